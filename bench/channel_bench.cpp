@@ -26,7 +26,7 @@ constexpr E_MSG_ID asks = E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME, pushes = E_MSG_ID::E
 class Ours {
  public:
   using Arrived = std::vector<int>;
-  Ours(double lost) : relay(server.Port(), {.lost = lost}) {
+  Ours(double lost) : relay(server.Port(), {.lossRate = lost}) {
     Clock::Set(&clock);
     main->AttachNode(X2MBridge::InitStaticInstance());
     X2MBridge::Instance()->AttachListener(EventId::N2M_UDPPacket, main.Get());
@@ -67,7 +67,7 @@ class Ours {
       GameUdpClient::RUdp()->RunSenderSync();
     }
     server.Poll();
-    relay.Step(clock.MonotonicNs());
+    relay.Poll(clock.MonotonicNs());
     main->SwapEventQueues(), main->UpdateEvents();
     clock.AdvanceNs(millisecond);
   }
@@ -85,13 +85,13 @@ class Ours {
   const Ref<Main> main = Make<Main>();
 
  public:
-  Relay relay;
+  UdpRelay relay;
 };
 
 class Theirs {
  public:
   using Arrived = std::vector<int>;
-  Theirs(double lost) : server(Host(true)), client(Host(false)), relay(server->address.port, {.lost = lost}) {
+  Theirs(double lost) : server(Host(true)), client(Host(false)), relay(server->address.port, {.lossRate = lost}) {
     ENetAddress address{.host = htonl(INADDR_LOOPBACK), .port = uint16_t(relay.port)};
     there = enet_host_connect(client, &address, 1, 0);
     while (there->state != ENET_PEER_STATE_CONNECTED || !back) Step();
@@ -105,7 +105,7 @@ class Theirs {
     enet_time_set(enet_uint32((now += millisecond) / millisecond));
     Serve(client, atClient);
     Serve(server, atServer);
-    relay.Step(now);
+    relay.Poll(now);
   }
 
  private:
@@ -136,7 +136,7 @@ class Theirs {
   int64_t now = 0;
 
  public:
-  Relay relay;
+  UdpRelay relay;
 };
 
 struct Row {

@@ -23,7 +23,7 @@ void HundredMegabytes(benchmark::State& state) {
   using Time = std::chrono::steady_clock;
   Console::sink = [](ConsoleLevel, const std::string&) {};
   LoadSampleGame();
-  ListScenes();
+  RegisterScenes();
   Scenes::Load("Boot");
   Engine::RunFrame();
   App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);

@@ -9,7 +9,7 @@ namespace {
 // A rendered and a logic frame. Target: the plots add at most 50 us.
 void FarmFrame(benchmark::State& state) {
   LobbyServer server;
-  ListAnswers(server);
+  RegisterFeatures(server);
   server.On(E_MSG_ID::E_MSG_ID_QUERY_FARM_INFO, [&](LobbyClient& client, const TMsgReqQueryFarmInfo&) {
     const auto farm = Make<TMsgRspQueryFarmInfo>();
     for (int id = 1; id <= int(state.range()); ++id) {
@@ -20,9 +20,9 @@ void FarmFrame(benchmark::State& state) {
       soil->uiNextStageTime = 1'000'000;
       farm->vSoilList.push_back(soil);
     }
-    client.Answer(E_MSG_ID::E_MSG_ID_QUERY_FARM_INFO, farm);
+    client.SendReply(E_MSG_ID::E_MSG_ID_QUERY_FARM_INFO, farm);
   });
-  LobbyPlayer player(server.port, 77, [&] { server.Settle(); });
+  LobbyPlayer player(server.port, 77, [&] { server.PollUntilIdle(); });
   player.EnterTown();
   player.Pass(5);
   for (auto _ : state) player.Frame(0.066);

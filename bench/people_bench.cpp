@@ -24,7 +24,7 @@ class Town {
     Console::sink = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
     LoadSampleGame();
-    ListScenes();
+    RegisterScenes();
     Scenes::Load("Boot");
     Pass(0.1);
     CGameBoot::Instance()->EnterToLobby();
@@ -55,7 +55,7 @@ class Town {
 
  private:
   void Pass(double seconds) {
-    for (double passed = 0; passed < seconds; passed += 0.0165) Frame(0.0165), MLogicCore::Settle();
+    for (double passed = 0; passed < seconds; passed += 0.0165) Frame(0.0165), MLogicCore::RunUntilIdle();
   }
   ManualClock clock{0};
 };

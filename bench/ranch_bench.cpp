@@ -34,7 +34,7 @@ class Ranch : BareStage {
   }
   ~Ranch() {
     CGameBootState::SceneState = ESceneState::None;
-    ModuleBase::ForgetAll();
+    ModuleBase::ClearAllData();
   }
   void Show() { Frame(0.0165); }
 };

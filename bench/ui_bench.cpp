@@ -43,7 +43,7 @@ struct Screen {
   ~Screen() {
     Engine::Quit();
     App_Panel::ForgetClient();
-    ModuleBase::ForgetAll();
+    ModuleBase::ClearAllData();
   }
   std::vector<PanelType> ids;
 };
@@ -116,7 +116,7 @@ void BagChangedTwentyTimes(benchmark::State& state) {
   Requests::Take();
   Engine::Quit();
   App_Panel::ForgetClient();
-  ModuleBase::ForgetAll();
+  ModuleBase::ClearAllData();
 }
 BENCHMARK(BagChangedTwentyTimes)->Unit(benchmark::kMicrosecond);
 

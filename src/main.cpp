@@ -33,7 +33,7 @@ static const char* const usage =
     "  --frames   stops after so many logic frames\n";
 
 template <class Number>
-static Number Read(std::string_view option, std::string_view text, Number highest) {
+static Number ParseNumber(std::string_view option, std::string_view text, Number highest) {
   Number number{};
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
   if (error != std::errc() || end != text.data() + text.size() || number > highest) {
@@ -42,7 +42,7 @@ static Number Read(std::string_view option, std::string_view text, Number highes
   return number;
 }
 
-static void Tell(const std::string& line) {
+static void PrintLine(const std::string& line) {
   if (std::puts(line.c_str()) >= 0 && std::fflush(stdout) == 0) return;
   Engine::quitRequested = true;  // a battle catches the Failure, and would go on without an end
   throw Failure("cannot write what happens");
@@ -50,7 +50,7 @@ static void Tell(const std::string& line) {
 
 // Each running game stores its data in a folder of its own. The first one gets Folders::persistent, the next ones get
 // its subfolders "2", "3" and so on.
-static void TakeFolder() {
+static void AcquireDataFolder() {
   constexpr int64_t room = 4 << 20;  // bytes that have to be free
   const std::string first = Folders::persistent;
   for (int game = 2;; ++game) {
@@ -59,7 +59,7 @@ static void TakeFolder() {
     std::filesystem::create_directories(Folders::persistent, error);
     const int file = open(taken.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);  // stays open and locked for this game
     if (file < 0) throw Failure("cannot write to " + Folders::persistent + ": " + std::strerror(errno));
-    if (FreeSpace(Folders::persistent) < room) throw Failure("the disk of " + Folders::persistent + " is full");
+    if (FreeDiskSpace(Folders::persistent) < room) throw Failure("the disk of " + Folders::persistent + " is full");
     if (flock(file, LOCK_EX | LOCK_NB) == 0) return;
     close(file);
     Folders::persistent = first + "/" + std::to_string(game);
@@ -91,13 +91,13 @@ int main(int count, char** arguments) try {
       options.map = value;
       options.fromTheFirstScreen = false;
     } else if (option == "--team") {
-      players = int(Read<unsigned>(option, value, 1u << 30));
+      players = int(ParseNumber<unsigned>(option, value, 1u << 30));
     } else if (option == "--seed") {
-      options.seed = Read<uint64_t>(option, value, ~uint64_t());
+      options.seed = ParseNumber<uint64_t>(option, value, ~uint64_t());
     } else if (option == "--threads") {
-      threads = eDemoThreadMode(Read<unsigned>(option, value, 2));
+      threads = eDemoThreadMode(ParseNumber<unsigned>(option, value, 2));
     } else if (option == "--frames") {
-      options.frames = int(Read<unsigned>(option, value, 1u << 30));
+      options.frames = int(ParseNumber<unsigned>(option, value, 1u << 30));
     } else {
       throw Failure("unknown option: " + std::string(option));
     }
@@ -108,19 +108,19 @@ int main(int count, char** arguments) try {
                   (exists(built / "DataTable") ? ": try --content " + built.string() : ""));
   }
   if (players && alone) throw Failure("a run alone, or a team: --run and --team do not go together");
-  TakeFolder();
-  options.pictures = options.fast ? 1 : 4;
+  AcquireDataFolder();
+  options.rendersPerFrame = options.fast ? 1 : 4;
   options.threads = threads.value_or(options.fast ? eDemoThreadMode::LMN : eDemoThreadMode::L_M_N);
   Console::sink = [](ConsoleLevel level, const std::string& text) {
     if (level == ConsoleLevel::Error) std::fprintf(stderr, "%s\n", text.c_str());
   };
   if (players) {
-    const TeamResult team = Team(options, *players, Tell).Play();
-    Tell(team.ToString());
-    return !team.faults.empty() ? 4 : team.result == "stopped" ? 3 : 0;
+    const TeamResult team = Team(options, *players, PrintLine).Play();
+    PrintLine(team.ToString());
+    return !team.errors.empty() ? 4 : team.result == "stopped" ? 3 : 0;
   }
-  const RunResult run = PlayRun(options, Tell);
-  Tell(run.ToString());
+  const RunResult run = PlayRun(options, PrintLine);
+  PrintLine(run.ToString());
   return run.result == "stopped" ? 3 : 0;
 } catch (const std::exception& failure) {
   std::fprintf(stderr, "play: %s\n", failure.what());

@@ -17,18 +17,18 @@ using enum E_MSG_ID;
 static int64_t Now() { return Clock::Get().MonotonicNs(); }
 
 template <class Record>
-static Ref<Record> Read(const BattleServer::Message& message) {
+static Ref<Record> Decode(const BattleServer::Message& message) {
   const auto record = Make<Record>();
   record->ReadFrom(message.record);
   return record;
 }
 
-BattleRoom::BattleRoom(Ref<TMsgResPVPEnterRoom> info, Link link)
-    : room(std::move(info)), server(std::move(link)), opened(Now()) {
+BattleRoom::BattleRoom(Ref<TMsgResPVPEnterRoom> info, SimulatedLink link)
+    : room(std::move(info)), server(std::move(link)), openedNs(Now()) {
   for (const auto& member : room->PVPRoomMemInfo) members.push_back({.uin = member->lMemGid, .pos = member->cMemPos});
 }
 
-Ref<TMsgResPVPEnterRoom> BattleRoom::Of(const TMatchRoomInfo& lobby, int seed) {
+Ref<TMsgResPVPEnterRoom> BattleRoom::CreateRoomInfo(const TMatchRoomInfo& lobby, int seed) {
   const auto room = Make<TMsgResPVPEnterRoom>();
   room->iModeType = lobby.iModeType;
   room->iMatchType = lobby.iMatchType;
@@ -51,10 +51,11 @@ Ref<TMsgResPVPEnterRoom> BattleRoom::Of(const TMatchRoomInfo& lobby, int seed) {
 }
 
 template <class Test>
-bool BattleRoom::AllPresent(Test test) const {
-  return !IsOver() && std::ranges::all_of(members, [&](const Member& member) { return member.out || test(member); });
+bool BattleRoom::AllInRoom(Test test) const {
+  return !IsOver() &&
+         std::ranges::all_of(members, [&](const Member& member) { return member.hasLeft || test(member); });
 }
-bool BattleRoom::IsOver() const { return std::ranges::all_of(members, &Member::out); }
+bool BattleRoom::IsOver() const { return std::ranges::all_of(members, &Member::hasLeft); }
 
 // A packet names only the lower half of the account's number.
 BattleRoom::Member* BattleRoom::Find(const BattleServer::Peer& peer) {
@@ -63,66 +64,67 @@ BattleRoom::Member* BattleRoom::Find(const BattleServer::Peer& peer) {
 }
 
 void BattleRoom::Close() {
-  for (auto& [port, peer] : server.peers) server.Control(peer, eRUDP_SC_FIN2);
+  for (auto& [port, peer] : server.peers) server.SendControl(peer, eRUDP_SC_FIN2);
 }
 
 void BattleRoom::Poll() {
   server.Poll();
-  const bool isKeepAliveDue = Now() - lastKeepAlive >= 1'000'000'000;
-  if (isKeepAliveDue) lastKeepAlive = Now();
+  const bool isKeepAliveDue = Now() - lastKeepAliveNs >= 1'000'000'000;
+  if (isKeepAliveDue) lastKeepAliveNs = Now();
   for (auto& [port, peer] : server.peers) {
     for (const auto& message : std::exchange(peer.received, {})) {
       try {
-        Serve(peer, message);
+        HandleMessage(peer, message);
       } catch (const Failure&) {}  // ignores a record that can't be decoded
     }
-    if (isKeepAliveDue && !peer.gone)
-      server.Control(peer, eRUDP_SC_KEEPALIVE, BattleServer::Number(uint64_t(lastKeepAlive), 8));
+    if (isKeepAliveDue && !peer.isClosed)
+      server.SendControl(peer, eRUDP_SC_KEEPALIVE, BattleServer::Number(uint64_t(lastKeepAliveNs), 8));
   }
   // Remove the members who have left, are silent, or load for too long.
   for (Member& member : members) {
-    if (member.out) continue;
+    if (member.hasLeft) continue;
     const auto peer = server.peers.find(member.port);
     const bool hasEntered = peer != server.peers.end();
-    const bool isSilent = Now() - (hasEntered ? peer->second.heard : opened) > silence;
-    if ((hasEntered && peer->second.gone) || isSilent || (!member.loaded && Now() - opened > loading)) Remove(member);
+    const bool isSilent = Now() - (hasEntered ? peer->second.lastPacketNs : openedNs) > silenceTimeoutNs;
+    if ((hasEntered && peer->second.isClosed) || isSilent || (!member.loaded && Now() - openedNs > loadingTimeoutNs))
+      Remove(member);
   }
-  SendFrames();
+  SendDueFrames();
 }
 
 // Tells the clients that the member at this place has left.
-static std::string LeavingOf(uint8_t pos) {
+static std::string LeaveNotification(uint8_t pos) {
   const auto notice = Make<TNotifyPVPKickOff>();
   notice->MemPos = pos;
   return notice->Encoded();
 }
 
 void BattleRoom::Remove(Member& member) {
-  member.out = true;
+  member.hasLeft = true;
   if (const auto peer = server.peers.find(member.port); peer != server.peers.end()) {
-    peer->second.gone = true;
-    peer->second.waiting.clear();  // repeated packets would look to his client like a battle that goes on
+    peer->second.isClosed = true;
+    peer->second.unacknowledged.clear();  // repeated packets would look to his client like a battle that goes on
   }
-  server.SendAll(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, LeavingOf(member.pos));
+  server.SendToAll(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, LeaveNotification(member.pos));
   StartWhenReady();  // the others may have waited for this member only
 }
 
 // --- requests of the members
 
-void BattleRoom::Serve(BattleServer::Peer& peer, const BattleServer::Message& message) {
+void BattleRoom::HandleMessage(BattleServer::Peer& peer, const BattleServer::Message& message) {
   Member* const member = Find(peer);
   if (message.id == E_MSG_UDP_ID_PVP_ENTER_ROOM) return EnterRoom(peer);
   if (!member) return;
-  if (member->out) {  // a client that still loads hasn't noticed its removal: tell it again
+  if (member->hasLeft) {  // a client that still loads hasn't noticed its removal: tell it again
     if (message.id == E_MSG_UDP_ID_POP_LOADING_PROGRESS)
-      server.Send(peer, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, LeavingOf(member->pos));
+      server.Send(peer, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, LeaveNotification(member->pos));
     return;
   }
   switch (message.id) {
-    case E_MSG_UDP_ID_POP_LOADING_PROGRESS: return Load(*member, message);
-    case E_MSG_UDP_ID_PVP_READY: return GetReady(*member, peer);
-    case E_MSG_UDP_ID_REQ_SYNC: return TakeInput(*member, message);
-    case E_MSG_UDP_ID_REQ_FRAME: return Repair(peer, message);
+    case E_MSG_UDP_ID_POP_LOADING_PROGRESS: return HandleLoadingProgress(*member, message);
+    case E_MSG_UDP_ID_PVP_READY: return HandleReady(*member, peer);
+    case E_MSG_UDP_ID_REQ_SYNC: return QueueInput(*member, message);
+    case E_MSG_UDP_ID_REQ_FRAME: return ResendFrames(peer, message);
     case E_MSG_UDP_ID_PVP_FINISH: {
       const auto answer = Make<TMsgResFinishPVP>();
       answer->MemPos = member->pos;
@@ -134,11 +136,11 @@ void BattleRoom::Serve(BattleServer::Peer& peer, const BattleServer::Message& me
 
 void BattleRoom::EnterRoom(BattleServer::Peer& peer) {
   Member* const member = Find(peer);
-  if (member && !member->out) {
+  if (member && !member->hasLeft) {
     member->port = peer.address.sin_port;
     server.Send(peer, E_MSG_UDP_ID_PVP_ENTER_ROOM, room->Encoded());
     for (const Member& other : members) {  // the reply lists all members, also those who have left
-      if (other.out) server.Send(peer, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, LeavingOf(other.pos));
+      if (other.hasLeft) server.Send(peer, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, LeaveNotification(other.pos));
     }
     return;
   }
@@ -147,34 +149,34 @@ void BattleRoom::EnterRoom(BattleServer::Peer& peer) {
   server.Send(peer, E_MSG_UDP_ID_PVP_ENTER_ROOM, refusal->Encoded());
 }
 
-void BattleRoom::Load(Member& member, const BattleServer::Message& message) {
-  member.loaded |= Read<TMsgReqPopLoadingProgress>(message)->Progress >= 100;
+void BattleRoom::HandleLoadingProgress(Member& member, const BattleServer::Message& message) {
+  member.loaded |= Decode<TMsgReqPopLoadingProgress>(message)->Progress >= 100;
   StartWhenReady();
 }
 
-void BattleRoom::GetReady(Member& member, BattleServer::Peer& peer) {
+void BattleRoom::HandleReady(Member& member, BattleServer::Peer& peer) {
   server.Send(peer, E_MSG_UDP_ID_PVP_READY, Make<TMsgResPVPReady>()->Encoded());
   member.ready = true;
   StartWhenReady();
 }
 
 void BattleRoom::StartWhenReady() {
-  if (!allLoaded && AllPresent([](const Member& member) { return member.loaded; })) {
+  if (!allLoaded && AllInRoom([](const Member& member) { return member.loaded; })) {
     allLoaded = true;
     const auto push = Make<TNotifyPopLoadingProgress>();
     push->StartFlag = 1;
-    server.SendAll(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, push->Encoded());
+    server.SendToAll(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, push->Encoded());
   }
-  if (started || !AllPresent([](const Member& member) { return member.ready; })) return;
+  if (started || !AllInRoom([](const Member& member) { return member.ready; })) return;
   started = true;
-  lastFrame = Now();
-  server.SendAll(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>()->Encoded());
+  lastFrameNs = Now();
+  server.SendToAll(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>()->Encoded());
 }
 
 // --- frames
 
 // Copies the button presses of an input that is dropped into the next one. Otherwise they would be lost.
-static void KeepPress(const TFrameOnePlayerInput& dropped, const TFrameOnePlayerInput& next) {
+static void MergePresses(const TFrameOnePlayerInput& dropped, const TFrameOnePlayerInput& next) {
   if (!dropped.PlayerInput || !next.PlayerInput) return;
   const auto &from = dropped.PlayerInput->playerInputAction, &to = next.PlayerInput->playerInputAction;
   if (!from || !to) return;
@@ -185,26 +187,26 @@ static void KeepPress(const TFrameOnePlayerInput& dropped, const TFrameOnePlayer
 }
 
 // Needs two inputs: the second one takes over the presses of the first.
-void BattleRoom::DropOldest(Member& member) {
-  KeepPress(*member.inputs[0], *member.inputs[1]);
+void BattleRoom::DropOldestInput(Member& member) {
+  MergePresses(*member.inputs[0], *member.inputs[1]);
   member.inputs.pop_front();
 }
 
 // An input belongs to the next frame that is sent, whatever frame number it has. Each client counts the frames since
 // its own start, so these numbers can't be compared.
-void BattleRoom::TakeInput(Member& member, const BattleServer::Message& message) {
+void BattleRoom::QueueInput(Member& member, const BattleServer::Message& message) {
   constexpr std::size_t most = 3;  // queued inputs. Each delays the hero's reaction by a frame
-  const auto input = Read<TMsgReqSync>(message)->FrameData;
+  const auto input = Decode<TMsgReqSync>(message)->FrameData;
   if (!started || !input) return;
   input->PlayerId = member.uin;  // nobody can play for another member
   member.inputs.push_back(input);
-  if (member.inputs.size() > most) DropOldest(member);
+  if (member.inputs.size() > most) DropOldestInput(member);
 }
 
-void BattleRoom::SendFrames() {
+void BattleRoom::SendDueFrames() {
   constexpr int64_t length = LogicFrameDelta * int64_t(1'000'000);  // ns
-  lastFrame = std::max(lastFrame, Now() - silence);                 // after a long sleep of this machine, skips frames
-  for (; started && Now() - lastFrame >= length; lastFrame += length) SendFrame();
+  lastFrameNs = std::max(lastFrameNs, Now() - silenceTimeoutNs);    // after a long sleep of this machine, skips frames
+  for (; started && Now() - lastFrameNs >= length; lastFrameNs += length) SendFrame();
 }
 
 void BattleRoom::SendFrame() {
@@ -214,10 +216,10 @@ void BattleRoom::SendFrame() {
   const auto group = Make<TOneGroupFrameData>();
   group->FrameID = int(frames.size());
   for (Member& member : members) {
-    if (member.out) continue;
-    if (member.framesBehind >= longest && member.inputs.size() > 1) {
-      DropOldest(member);
-      member.framesBehind = 0;
+    if (member.hasLeft) continue;
+    if (member.framesWithBacklog >= longest && member.inputs.size() > 1) {
+      DropOldestInput(member);
+      member.framesWithBacklog = 0;
     }
     if (member.inputs.empty()) {
       const auto missing = Make<TFrameOnePlayerInput>();  // IsMiss is true by default
@@ -228,18 +230,18 @@ void BattleRoom::SendFrame() {
       group->FrameData.push_back(member.inputs.front());
       member.inputs.pop_front();
     }
-    member.framesBehind = member.inputs.empty() ? 0 : member.framesBehind + 1;
+    member.framesWithBacklog = member.inputs.empty() ? 0 : member.framesWithBacklog + 1;
   }
   frames.push_back(group);
   const auto push = Make<TNotifySync>();
   push->MaxFrameID = group->FrameID;
   push->OneGroupFrameData = {group};
-  server.SendAll(E_MSG_UDP_ID_NOTIFY_SYNC, push->Encoded());
+  server.SendToAll(E_MSG_UDP_ID_NOTIFY_SYNC, push->Encoded());
 }
 
-void BattleRoom::Repair(BattleServer::Peer& peer, const BattleServer::Message& message) {
+void BattleRoom::ResendFrames(BattleServer::Peer& peer, const BattleServer::Message& message) {
   constexpr int most = 10;  // frames that fit into one datagram
-  const auto request = Read<TMsgReqFrame>(message);
+  const auto request = Decode<TMsgReqFrame>(message);
   const int end = std::min(request->iEndFrameID, int(frames.size()) - 1);
   for (int first = std::max(request->iBeginFrameID, 0); first <= end; first += most) {
     const auto answer = Make<TMsgResFrame>();

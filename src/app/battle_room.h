@@ -12,17 +12,18 @@
 
 class BattleRoom {
  public:
-  explicit BattleRoom(Ref<TMsgResPVPEnterRoom> room, Link link = {});
-  static Ref<TMsgResPVPEnterRoom> Of(const TMatchRoomInfo& room, int seed);  // the members of the lobby's room
+  explicit BattleRoom(Ref<TMsgResPVPEnterRoom> room, SimulatedLink link = {});
+  static Ref<TMsgResPVPEnterRoom> CreateRoomInfo(const TMatchRoomInfo& room,
+                                                 int seed);  // the members of the lobby's room
 
   int Port() const { return server.Port(); }
   void Poll();
-  void Close();                                      // disconnects all members
-  bool IsOver() const;                               // no member is left in the room
-  int Frames() const { return int(frames.size()); }  // sent so far
+  void Close();                                          // disconnects all members
+  bool IsOver() const;                                   // no member is left in the room
+  int FrameCount() const { return int(frames.size()); }  // sent so far
 
-  int64_t silence = 20'000'000'000;  // ns: a member who sends nothing for longer is removed
-  int64_t loading = 60'000'000'000;  // ns since the room was opened: a member who still loads then is removed
+  int64_t silenceTimeoutNs = 20'000'000'000;  // ns: a member who sends nothing for longer is removed
+  int64_t loadingTimeoutNs = 60'000'000'000;  // ns since the room was opened: a member who still loads then is removed
 
  private:
   struct Member {
@@ -30,30 +31,30 @@ class BattleRoom {
     uint8_t pos;
     int port = 0;  // of the member's client; 0: not in the room yet
     bool loaded = false, ready = false;
-    bool out = false;                              // has left the battle, or was removed from it
+    bool hasLeft = false;                          // has left the battle, or was removed from it
     std::deque<Ref<TFrameOnePlayerInput>> inputs;  // received, and in no frame yet
-    int framesBehind = 0;                          // in a row after which inputs were left
+    int framesWithBacklog = 0;                     // in a row after which inputs were left
   };
-  void Serve(BattleServer::Peer& peer, const BattleServer::Message& message);
+  void HandleMessage(BattleServer::Peer& peer, const BattleServer::Message& message);
   void EnterRoom(BattleServer::Peer& peer);
-  void Load(Member& member, const BattleServer::Message& message);
-  void GetReady(Member& member, BattleServer::Peer& peer);
-  void TakeInput(Member& member, const BattleServer::Message& message);
-  static void DropOldest(Member& member);
-  void Repair(BattleServer::Peer& peer, const BattleServer::Message& message);  // sends lost frames again
+  void HandleLoadingProgress(Member& member, const BattleServer::Message& message);
+  void HandleReady(Member& member, BattleServer::Peer& peer);
+  void QueueInput(Member& member, const BattleServer::Message& message);
+  static void DropOldestInput(Member& member);
+  void ResendFrames(BattleServer::Peer& peer, const BattleServer::Message& message);  // sends lost frames again
   void Remove(Member& member);
   void StartWhenReady();
-  void SendFrames();
+  void SendDueFrames();
   void SendFrame();
   Member* Find(const BattleServer::Peer& peer);  // null: a stranger
   template <class Test>
-  bool AllPresent(Test test) const;  // of the members who are still in the room; false for an empty room
+  bool AllInRoom(Test test) const;  // of the members who are still in the room; false for an empty room
 
   const Ref<TMsgResPVPEnterRoom> room;
   std::vector<Member> members;
   BattleServer server;
   std::vector<Ref<TOneGroupFrameData>> frames;  // all that were sent; the index is the frame's number
   bool allLoaded = false, started = false;      // the members have been told so
-  const int64_t opened;                         // ns of the clock, as below
-  int64_t lastFrame = 0, lastKeepAlive = 0;
+  const int64_t openedNs;                       // ns of the clock, as below
+  int64_t lastFrameNs = 0, lastKeepAliveNs = 0;
 };

@@ -48,13 +48,13 @@ class BattleWindows : public Object, public IGEventListener {
       : seed(options.seed),
         replay(options.replay),
         answers(answers),
-        picture(std::move(picture)),
-        tell(std::move(tell)) {
-    for (const auto key : keys) X2MBridge::Instance()->AttachListener(key, this);
+        renderFrame(std::move(picture)),
+        reportLine(std::move(tell)) {
+    for (const auto key : eventKeys) X2MBridge::Instance()->AttachListener(key, this);
   }
   ~BattleWindows() override {
     const auto bridge = X2MBridge::Instance();
-    for (const auto key : keys) {
+    for (const auto key : eventKeys) {
       if (bridge) bridge->DetachListener(key, this);
     }
   }
@@ -77,73 +77,74 @@ class BattleWindows : public Object, public IGEventListener {
     return false;
   }
 
-  void NextFrame() {
+  void Update() {
     ++frame;
     // The battle stands still as long as this window is open. isDead remembers to revive the hero.
     App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);
     if (replay) {
-      for (; sent < replay->answers.size() && replay->answers[sent].frame <= frame; ++sent) {
-        Answer(replay->answers[sent].what);
+      for (; replayedAnswers < replay->answers.size() && replay->answers[replayedAnswers].frame <= frame;
+           ++replayedAnswers) {
+        TryAnswer(replay->answers[replayedAnswers].kind);
       }
       return;
     }
-    Choose();
-    if (Open(PanelType::WindowID_EventNpc)) Answer(RunRecord::Answer::Bargain);
-    if (isAtCage && Answer(RunRecord::Answer::Free)) isAtCage = false;
-    if (Open(PanelType::WindowID_BattleGuide) && !Open(PanelType::WindowID_Loading)) FollowGuide();
-    if (isDead && Answer(RunRecord::Answer::Live)) isDead = false;
+    ChooseSkill();
+    if (IsOpen(PanelType::WindowID_EventNpc)) TryAnswer(RunRecord::Answer::AcceptOffer);
+    if (isAtCage && TryAnswer(RunRecord::Answer::FreeCaptive)) isAtCage = false;
+    if (IsOpen(PanelType::WindowID_BattleGuide) && !IsOpen(PanelType::WindowID_Loading)) FollowGuide();
+    if (isDead && TryAnswer(RunRecord::Answer::Revive)) isDead = false;
   }
 
   // Chooses a new skill, as soon as the columns on offer have stopped spinning. False: the window isn't open.
-  bool Choose() {
+  bool ChooseSkill() {
     constexpr int spinning = 40;  // frames
-    const bool isAsked = Open(PanelType::WindowID_ChooseSkill);
-    chooseFor = isAsked ? chooseFor + 1 : 0;
-    if (chooseFor >= spinning && Answer(RunRecord::Answer::Learn)) chooseFor = 0;
+    const bool isAsked = IsOpen(PanelType::WindowID_ChooseSkill);
+    skillWindowFrames = isAsked ? skillWindowFrames + 1 : 0;
+    if (skillWindowFrames >= spinning && TryAnswer(RunRecord::Answer::LearnSkill)) skillWindowFrames = 0;
     return isAsked;
   }
 
  private:
   // False: another window covers this one, and has to be answered first.
-  bool Answer(RunRecord::Answer::What what) {
+  bool TryAnswer(RunRecord::Answer::Kind what) {
     try {
-      Do(what);
+      Perform(what);
     } catch (const Failure&) { return false; }
-    MLogicCore::Settle();  // the answer has to reach the battle before the next frame
+    MLogicCore::RunUntilIdle();  // the answer has to reach the battle before the next frame
     if (!replay) answers.push_back({frame, what});
     return true;
   }
 
   // In a replay with changed inputs, the window may not be open. Then this does nothing.
-  void Do(RunRecord::Answer::What what) {
-    Hand hand(picture);
+  void Perform(RunRecord::Answer::Kind what) {
+    Hand hand(renderFrame);
     switch (what) {
-      case RunRecord::Answer::Live:
-        tell("dead, and back again");
+      case RunRecord::Answer::Revive:
+        reportLine("dead, and back again");
         X2LBridge::Post(MLEvent_AloneRevive{.OptType = 1});  // 1: revive
         break;
-      case RunRecord::Answer::Learn:
-        for (const auto* const column : In<SkillSelectColumnPanel>(PanelType::WindowID_ChooseSkill)) {
-          if (column->Offered() == 0) continue;
+      case RunRecord::Answer::LearnSkill:
+        for (const auto* const column : ComponentsIn<SkillSelectColumnPanel>(PanelType::WindowID_ChooseSkill)) {
+          if (column->OfferedSkill() == 0) continue;
           hand.Press(column->list[0].GetNode());  // of the first column that has an offer
-          const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(column->Offered());
-          tell(Format("learns {0}", row ? std::string(row->sSkillName) : std::to_string(column->Offered())));
+          const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(column->OfferedSkill());
+          reportLine(Format("learns {0}", row ? std::string(row->sSkillName) : std::to_string(column->OfferedSkill())));
           SeedOffers();  // the button may bring the next offer at once
           hand.Press(column->skillbutton->GetNode());
           break;
         }
         break;
-      case RunRecord::Answer::Bargain:
-        for (const auto* const choice : In<UISliderEffectEvent_Panel>(PanelType::WindowID_EventNpc)) {
+      case RunRecord::Answer::AcceptOffer:
+        for (const auto* const choice : ComponentsIn<UISliderEffectEvent_Panel>(PanelType::WindowID_EventNpc)) {
           hand.Press(choice->GetNode());
-          tell("bargains");
+          reportLine("bargains");
           break;
         }
         break;
-      case RunRecord::Answer::Free:
-        if (!std::ranges::count(hand.Read(), "确定")) break;  // OK
-        hand.Press("确定");                                   // OK
-        tell("opens the cage");
+      case RunRecord::Answer::FreeCaptive:
+        if (!std::ranges::count(hand.ReadScreen(), "确定")) break;  // OK
+        hand.Press("确定");                                         // OK
+        reportLine("opens the cage");
         break;
     }
   }
@@ -154,41 +155,41 @@ class BattleWindows : public Object, public IGEventListener {
     const auto& buttons = *MarlGameViewMgr::Get().SkillButtons;
     const EBattleGuideStep step = BattleGuideManager::Instance().GetCurGuideStep();
     if (step == EBattleGuideStep::EGuide_ControlJoyStick) {
-      if (!triesStick) Hand(picture).Drag(buttons.GetNode().Parent()->Child("joyStick"), {40, 0});
-      triesStick = true;
+      if (!hasMovedStick) Hand(renderFrame).Drag(buttons.GetNode().Parent()->Child("joyStick"), {40, 0});
+      hasMovedStick = true;
     } else if (GameMgr::PauseGame()) {
       const bool isSkill = step == EBattleGuideStep::EGuide_Skill;
-      Hand(picture).Press(buttons[isSkill ? SkillBtns::ActiveSkill : SkillBtns::Attack].GetNode());
+      Hand(renderFrame).Press(buttons[isSkill ? SkillBtns::ActiveSkill : SkillBtns::Attack].GetNode());
     }
   } catch (const Failure&) {}  // another window covers the buttons: the next frame tries again
 
-  static bool Open(PanelType window) { return App_Panel::Instance().IsWindhwoShowing(window); }
+  static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindhwoShowing(window); }
   template <class T>
-  static std::vector<T*> In(PanelType window) {
-    if (!Open(window)) return {};
+  static std::vector<T*> ComponentsIn(PanelType window) {
+    if (!IsOpen(window)) return {};
     return CUIFrame::Instance().GetControl(GamePanelList::Row(window).ClassName)->ViewObj->GetAllBelow<T>();
   }
 
   // Effects on the screen use the same random source as the skills on offer. So it gets a new seed before each offer.
   void SeedOffers() { LocalRandom::Seed(seed + uint64_t(++offers)); }
 
-  static constexpr eFakeEventIdDefs keys[] = {LMEvent_OnGameOver::Key, LMEvent_ShowChoose::Key,
-                                              LMEvent_L2M_SetPanelShow::Key, LMEvent_OnPlalyerOprate::Key};
+  static constexpr eFakeEventIdDefs eventKeys[] = {LMEvent_OnGameOver::Key, LMEvent_ShowChoose::Key,
+                                                   LMEvent_L2M_SetPanelShow::Key, LMEvent_OnPlalyerOprate::Key};
   const uint64_t seed;
   const RunRecord* const replay;
   std::vector<RunRecord::Answer>& answers;
-  const std::function<void()> picture;  // renders a frame without time passing
-  const std::function<void(const std::string&)> tell;
+  const std::function<void()> renderFrame;  // renders a frame without time passing
+  const std::function<void(const std::string&)> reportLine;
   int frame = 0, offers = 0;
-  int chooseFor = 0;        // frames since the window with the skills has opened
-  bool isDead = false;      // and waits for a revival
-  bool isAtCage = false;    // he has used a cage, and its window is to come
-  bool triesStick = false;  // in the tutorial, he has moved the stick
-  size_t sent = 0;          // answers of the replay so far
+  int skillWindowFrames = 0;   // frames since the window with the skills has opened
+  bool isDead = false;         // and waits for a revival
+  bool isAtCage = false;       // he has used a cage, and its window is to come
+  bool hasMovedStick = false;  // in the tutorial, he has moved the stick
+  size_t replayedAnswers = 0;  // answers of the replay so far
 };
 
-Client::Client(const RunOptions& options, Tell tell, std::function<void()> settle)
-    : options(options), tell(tell), settle(std::move(settle)), pilot(std::move(tell)) {
+HeadlessClient::HeadlessClient(const RunOptions& options, Reporter tell, std::function<void()> settle)
+    : options(options), reportLine(tell), waitUntilIdle(std::move(settle)), pilot(std::move(tell)) {
   Clock::Set(&clock);
   IsNetworkReachable = [] { return true; };  // the servers are on this machine
   LMDataOcean::raisePriority = false;
@@ -200,7 +201,7 @@ Client::Client(const RunOptions& options, Tell tell, std::function<void()> settl
   FrameSyncMgr::pilot = [this, replay = options.replay](PlayerInput& input) {
     if (!BattleRun::Get().InBattle()) isOver = false;  // the town: the next battle is a new run
     if (isOver || !BattleRun::Get().InBattle()) return;
-    pilot.Watch();
+    pilot.UpdateStats();
     if (!replay) {
       pilot.Play(input);
     } else if (record.inputs.size() < replay->inputs.size()) {
@@ -214,18 +215,18 @@ Client::Client(const RunOptions& options, Tell tell, std::function<void()> settl
   Start();
 }
 
-void Client::Start() {
-  ListScenes();
+void HeadlessClient::Start() {
+  RegisterScenes();
   Scenes::Load("Boot");
-  Frame();
+  RunFrame();
 }
 
-void Client::Restart() {
+void HeadlessClient::Restart() {
   Engine::Quit();
   Start();
 }
 
-Client::~Client() {
+HeadlessClient::~HeadlessClient() {
   windows = nullptr;
   Engine::Quit();
   FrameSyncMgr::pilot = {};
@@ -234,86 +235,86 @@ Client::~Client() {
   Clock::Set(nullptr);
 }
 
-void Client::Frame() {
-  const int64_t length = LogicFrameDelta * int64_t(1'000'000) / options.pictures;
-  for (int i = 0; i < options.pictures; ++i) {
+void HeadlessClient::RunFrame() {
+  const int64_t length = LogicFrameDelta * int64_t(1'000'000) / options.rendersPerFrame;
+  for (int i = 0; i < options.rendersPerFrame; ++i) {
     clock.AdvanceNs(length);
-    Picture();
-    if (!options.fast) std::this_thread::sleep_until(nextPicture += std::chrono::nanoseconds(length));
+    RenderFrame();
+    if (!options.fast) std::this_thread::sleep_until(nextRenderTime += std::chrono::nanoseconds(length));
   }
   TryToReconnect();
 }
 
 // Confirms the messages about a lost connection: "try again?", or in a team's battle, that the player is disconnected.
 // Then he leaves that battle. They can come at any time, and cover all other windows.
-void Client::TryToReconnect() {
+void HeadlessClient::TryToReconnect() {
   constexpr int pause = 100;  // frames: without a server, the same message comes back at once
-  if (untilRetry > 0) --untilRetry;
-  if (untilRetry > 0 || !App_Panel::Instance().IsWindhwoShowing(PanelType::WindowID_CommonPopPanel)) return;
-  Hand other([this] { Picture(); }, 1);  // a second finger, because the first one may hold something
-  const auto texts = other.Read();
+  if (framesUntilRetry > 0) --framesUntilRetry;
+  if (framesUntilRetry > 0 || !App_Panel::Instance().IsWindhwoShowing(PanelType::WindowID_CommonPopPanel)) return;
+  Hand other([this] { RenderFrame(); }, 1);  // a second finger, because the first one may hold something
+  const auto texts = other.ReadScreen();
   constexpr const char* disconnected = "网络不稳定，游戏已掉线";  // "unstable network, you are disconnected"
   if (!std::ranges::count(texts, CommonText(ECommonText::eText_networkFailed)) &&
       !std::ranges::count(texts, disconnected))
     return;
   try {
     other.Press("确定");  // OK
-    untilRetry = pause;
+    framesUntilRetry = pause;
   } catch (const Failure&) {}  // the window is still opening or closing
 }
 
-void Client::Picture() {
-  MLogicCore::Settle();
-  if (settle) settle();
+void HeadlessClient::RenderFrame() {
+  MLogicCore::RunUntilIdle();
+  if (waitUntilIdle) waitUntilIdle();
   Engine::RunFrame();
-  MLogicCore::Settle();
+  MLogicCore::RunUntilIdle();
 }
 
-bool Client::Fight(const std::function<bool()>& until) {
+bool HeadlessClient::PlayBattle(const std::function<bool()>& until) {
   constexpr int framesToBuildALevel = 150, patience = 300;  // patience: idle frames
   if (!windows) {
     windows = Make<BattleWindows>(
-        options, record.answers, [this] { Picture(); }, tell);
+        options, record.answers, [this] { RenderFrame(); }, reportLine);
   }
   while (windows->result.empty() && !until()) {
-    windows->NextFrame();
-    Frame();
-    if (pilot.idle >= patience) {
-      tell("nothing left to do here");
+    windows->Update();
+    RunFrame();
+    if (pilot.idleFrames >= patience) {
+      reportLine("nothing left to do here");
       windows->result = "stopped";
     }
     if (pilot.frames == framesToBuildALevel && pilot.maps == 0) throw Failure("no level to play in " + options.content);
     if (CGameBoot::IsLobbyState()) windows->result = "lost";  // he was disconnected from a team's battle
-    if (Engine::quitRequested || (options.frames > 0 && before.frames + pilot.frames >= options.frames))
+    if (Engine::quitRequested || (options.frames > 0 && earlierRuns.frames + pilot.frames >= options.frames))
       windows->result = "stopped";
   }
   isOver = !windows->result.empty();
   return isOver;
 }
 
-void Client::Collect() {
+void HeadlessClient::Collect() {
   const auto collects = [this] {
     try {
-      Hand([this] { Picture(); }).Press("领取");  // collect
+      Hand([this] { RenderFrame(); }).Press("领取");  // collect
     } catch (const Failure&) {
-      if (!windows->Choose()) throw;
+      if (!windows->ChooseSkill()) throw;
       return false;  // he rose a level at the very end: first he chooses a skill
     }
     return true;
   };
-  while (CGameBoot::IsBattleState() && !collects()) Frame();
-  while (CGameBoot::Instance()->IsSwitching()) Frame();
+  while (CGameBoot::IsBattleState() && !collects()) RunFrame();
+  while (CGameBoot::Instance()->IsSwitching()) RunFrame();
   if (!CGameBoot::IsLobbyState()) throw Failure("there is no way back into the town");
-  before = Result();
+  earlierRuns = Result();
   record = {};
   windows = nullptr;
-  pilot = Pilot(tell);
-  pilot.hash = before.hash;
+  pilot = Pilot(reportLine);
+  pilot.hash = earlierRuns.hash;
   ++*FrameSyncMgr::battleSeed;  // the next run is a different one
 }
 
-RunResult Client::Result() const {
-  RunResult run = before;
+RunResult HeadlessClient::Result() const {
+  RunResult run = earlierRuns;
   run.maps += pilot.maps;
   run.frames += pilot.frames;
   run.kills += pilot.kills;

@@ -15,40 +15,40 @@
 
 class BattleWindows;
 
-class Client {
+class HeadlessClient {
  public:
-  using Tell = std::function<void(const std::string& line)>;
+  using Reporter = std::function<void(const std::string& line)>;
   // settle: called before each rendered frame. It waits until all messages between the client and its servers have
   // arrived, so that each run receives them in the same frame.
-  Client(const RunOptions& options, Tell tell, std::function<void()> settle = {});
-  ~Client();
-  Client(const Client&) = delete;
+  HeadlessClient(const RunOptions& options, Reporter tell, std::function<void()> settle = {});
+  ~HeadlessClient();
+  HeadlessClient(const HeadlessClient&) = delete;
 
-  void Frame();    // one logic frame, with its rendered frames
-  void Picture();  // one more rendered frame, without time passing
-  void Restart();  // the player closes the game and starts it again
+  void RunFrame();     // one logic frame, with its rendered frames
+  void RenderFrame();  // one more rendered frame, without time passing
+  void Restart();      // the player closes the game and starts it again
 
   // Plays until the run is over, or `until` returns true. Returns whether the run is over: Result() tells how.
-  bool Fight(const std::function<bool()>& until = [] { return false; });
+  bool PlayBattle(const std::function<bool()>& until = [] { return false; });
   void Collect();  // after a run: the player takes his rewards, and returns to the town
-  const Pilot& Played() const { return pilot; }
+  const Pilot& GetPilot() const { return pilot; }
   RunResult Result() const;  // the sums of all runs so far, and the record of the last one
 
  private:
   void Start();
   void TryToReconnect();
-  int untilRetry = 0;  // frames for which TryToReconnect() does nothing
+  int framesUntilRetry = 0;  // frames for which TryToReconnect() does nothing
   const RunOptions options;
-  const Tell tell;
-  const std::function<void()> settle;
+  const Reporter reportLine;
+  const std::function<void()> waitUntilIdle;
   // Starts at the present date, which the log shows, and at a whole second. The client sends its hellos by the seconds
   // of the day, and replies that arrive together with a hello's are handled a rendered frame later. So each run has to
   // start at the same part of a second.
   ManualClock clock{Clock::Get().UtcTicks() / 10'000'000 * 10'000'000};
-  std::chrono::steady_clock::time_point nextPicture = std::chrono::steady_clock::now();  // in real time
+  std::chrono::steady_clock::time_point nextRenderTime = std::chrono::steady_clock::now();  // in real time
   Pilot pilot;
   Ref<BattleWindows> windows;        // null: no run
   std::atomic<bool> isOver = false;  // the run has its result. Its frames go on behind the last window, and don't count
-  RunResult before;                  // the sums of the earlier runs
+  RunResult earlierRuns;             // the sums of the earlier runs
   RunRecord record;                  // of this run
 };

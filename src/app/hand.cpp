@@ -15,16 +15,16 @@
 
 namespace {
 
-struct Reading {
+struct ScreenText {
   std::string text;
   Node* node;
 };
 
 // Front to back: the last child is in front of its siblings, and children are in front of their parent.
-void ReadBelow(const std::vector<Ref<Node>>& nodes, std::vector<Reading>& readings) {
+void AddTextsBelow(const std::vector<Ref<Node>>& nodes, std::vector<ScreenText>& readings) {
   for (auto node = nodes.rbegin(); node != nodes.rend(); ++node) {
     if (!(*node)->IsActive()) continue;
-    ReadBelow((*node)->Children(), readings);
+    AddTextsBelow((*node)->Children(), readings);
     // A field with a textComponent shows its text there, and so it is read as a Text.
     if (const InputField* const field = (*node)->Get<InputField>()) {
       if (!field->text.empty() && !field->isPassword && !field->textComponent)
@@ -36,21 +36,21 @@ void ReadBelow(const std::vector<Ref<Node>>& nodes, std::vector<Reading>& readin
   }
 }
 
-std::vector<Reading> ReadAll(const std::vector<Ref<Node>>& nodes = Node::Roots()) {
-  std::vector<Reading> readings;
-  ReadBelow(nodes, readings);
+std::vector<ScreenText> CollectTexts(const std::vector<Ref<Node>>& nodes = Node::Roots()) {
+  std::vector<ScreenText> readings;
+  AddTextsBelow(nodes, readings);
   return readings;
 }
 
-std::string ReadOut(const std::vector<Reading>& readings) {
+std::string JoinTexts(const std::vector<ScreenText>& readings) {
   std::string all;
-  for (const Reading& reading : readings) all += " " + reading.text;
+  for (const ScreenText& reading : readings) all += " " + reading.text;
   return all;
 }
 
 // The depth in the scene of the closest node that holds both. -1: they are in two lines of the same list. The lines of
 // a list are copies of one node, so they have the same name.
-int DepthOfLine(const Node& a, const Node& b) {
+int CommonParentDepth(const Node& a, const Node& b) {
   const auto wayTo = [](const Node& node) {
     std::vector<const Node*> way;
     for (const Node* at = &node; at; at = at->Parent()) way.insert(way.begin(), at);
@@ -64,57 +64,57 @@ int DepthOfLine(const Node& a, const Node& b) {
 
 }  // namespace
 
-std::vector<std::string> Hand::Read() const {
+std::vector<std::string> Hand::ReadScreen() const {
   std::vector<std::string> texts;
-  for (Reading& reading : ReadAll()) texts.push_back(std::move(reading.text));
+  for (ScreenText& reading : CollectTexts()) texts.push_back(std::move(reading.text));
   return texts;
 }
 
 Node& Hand::Find(std::string_view text, std::string_view inLine) const {
-  const auto readings = ReadAll();
+  const auto readings = CollectTexts();
   Node* found = nullptr;
   int deepest = 0;
-  for (const Reading& reading : readings) {
+  for (const ScreenText& reading : readings) {
     if (reading.text != text) continue;
     if (inLine.empty()) return *reading.node;
-    for (const Reading& other : readings) {
-      const int depth = other.text == inLine ? DepthOfLine(*reading.node, *other.node) : -1;
+    for (const ScreenText& other : readings) {
+      const int depth = other.text == inLine ? CommonParentDepth(*reading.node, *other.node) : -1;
       if (depth > deepest) deepest = depth, found = reading.node;
     }
   }
   if (found) return *found;
   std::string failure = "nothing reads " + std::string(text);
   if (!inLine.empty()) failure += " beside " + std::string(inLine);
-  throw Failure(failure + ", only:" + ReadOut(readings));
+  throw Failure(failure + ", only:" + JoinTexts(readings));
 }
 
-void Hand::Put(Node& thing, Vector2 at) {
+void Hand::PutFinger(Node& thing, Vector2 at) {
   const std::string name = thing.name;  // the press may remove the node
-  touched = &thing;
+  pressedNode = &thing;
   Input::PointerDown(thing, position = at, finger);
   nextFrame();
   const Node* const under = Input::PointerTarget(finger);
-  if (under && under == touched.Get()) return;
+  if (under && under == pressedNode.Get()) return;
   // Something covers the node. Tell which window, with its texts.
   const Node* window = under;
   while (window && window->Parent() && window->Parent()->Parent()) window = window->Parent();
-  const std::string front = window ? window->name + ":" + ReadOut(ReadAll(window->Children())) : "";
-  Lift();  // may close that window, so its texts were read before
+  const std::string front = window ? window->name + ":" + JoinTexts(CollectTexts(window->Children())) : "";
+  LiftFinger();  // may close that window, so its texts were read before
   throw Failure(name + " lies behind " + front);
 }
 
-void Hand::Move(Vector2 by, Node* over) {
+void Hand::MoveFinger(Vector2 by, Node* over) {
   constexpr int steps = 4;
-  const Weak<Node> last(over ? over : touched.Get());
+  const Weak<Node> last(over ? over : pressedNode.Get());
   for (int i = 1; i <= steps; ++i) {
-    Input::PointerMove((i == steps ? last : touched).Get(), position + by * (float(i) / steps), finger);
+    Input::PointerMove((i == steps ? last : pressedNode).Get(), position + by * (float(i) / steps), finger);
     nextFrame();
   }
   position = position + by;
 }
 
 // Also waits for the click, which a button raises in the second frame after it was released.
-void Hand::Lift() {
+void Hand::LiftFinger() {
   Input::PointerUp(finger);
   for (int i = 0; i < 4; ++i) nextFrame();
 }
@@ -123,15 +123,15 @@ void Hand::Press(std::string_view text, std::string_view inLine) { Press(Find(te
 void Hand::Press(Node& thing) { Hold(thing, 0); }
 
 void Hand::Hold(Node& thing, int frames) {
-  Put(thing);
+  PutFinger(thing);
   for (; frames > 0; --frames) nextFrame();
-  Lift();
+  LiftFinger();
 }
 
 void Hand::Drag(Node& thing, Vector2 by, Node* over) {
-  Put(thing);
-  Move(by, over);
-  Lift();
+  PutFinger(thing);
+  MoveFinger(by, over);
+  LiftFinger();
 }
 
 // The label is a text in the field, such as its placeholder, or a text near the field. Of several fields near the text,
@@ -186,10 +186,10 @@ void Hand::Walk(const std::function<Vector3()>& to) {
 // The context button belongs to the thing that is nearest to the hero.
 void Hand::Use(const Node& thing) {
   Walk([there = Weak<Node>(const_cast<Node*>(&thing))] { return there->WorldTransform().position; });
-  PressButton();
+  PressContextButton();
 }
 
-void Hand::PressButton() {
+void Hand::PressContextButton() {
   const Weak<SkillBtns>& buttons = MarlGameViewMgr::Get().SkillButtons;
   if (!buttons) throw Failure("no window has the hero's buttons");
   const SkillBtn& button = (*buttons)[SkillBtns::Interaction];

@@ -18,7 +18,7 @@ class Hand {
   // nextFrame: lets the game render its next frame. finger: two hands with different numbers are two fingers.
   explicit Hand(std::function<void()> nextFrame, int finger = 0) : nextFrame(std::move(nextFrame)), finger(finger) {}
 
-  std::vector<std::string> Read() const;  // all texts on the screen, front to back
+  std::vector<std::string> ReadScreen() const;  // all texts on the screen, front to back
   // The front-most node with exactly this text. inLine: another text in the same line of a list; empty: anywhere.
   Node& Find(std::string_view text, std::string_view inLine = {}) const;
   void Press(std::string_view text, std::string_view inLine = {});  // also waits for the click
@@ -31,17 +31,17 @@ class Hand {
   // --- the hero in the town and in battles
   void WalkTo(Vector3 place);   // straight on, until he is there or stuck
   void Use(const Node& thing);  // walks there, and presses the context button
-  void PressButton();           // the context button; throws a Failure if it does nothing here
+  void PressContextButton();    // the context button; throws a Failure if it does nothing here
 
   // --- the steps of Press(), Hold() and Drag()
-  void Put(Node& thing, Vector2 position = {});  // the finger stays down
-  void Move(Vector2 by, Node* over = nullptr);
-  void Lift();
+  void PutFinger(Node& thing, Vector2 position = {});  // the finger stays down
+  void MoveFinger(Vector2 by, Node* over = nullptr);
+  void LiftFinger();
 
  private:
   void Walk(const std::function<Vector3()>& to);
   std::function<void()> nextFrame;
   const int finger;
-  Weak<Node> touched;  // the node under the finger since Put()
-  Vector2 position;    // of the finger
+  Weak<Node> pressedNode;  // the node under the finger since PutFinger()
+  Vector2 position;        // of the finger
 };

@@ -8,7 +8,7 @@
 #include "shell/app/game_boot.h"
 #include "ui/framework/app_panel.h"
 
-void IntoTown::Play(LobbyServer& server, Hand& hand, const std::function<void()>& nextFrame) const {
+void TownLogin::Run(LobbyServer& server, Hand& hand, const std::function<void()>& nextFrame) const {
   const auto until = [&](const char* what, const std::function<bool()>& condition) {
     constexpr int patience = 2000;  // frames
     for (int frame = 0; !condition(); ++frame) {
@@ -25,7 +25,7 @@ void IntoTown::Play(LobbyServer& server, Hand& hand, const std::function<void()>
   hand.Type("密码", password);  // password
   hand.Press("注册");           // register
   until("account", [] { return bool(Login_Module::GetModule().GetModuleData()._RegistRsp); });
-  if (!isNew) SkipFirstSteps(AccountOf(server, account));
+  if (!stopsAtIntro) SkipFirstSteps(AccountOf(server, account));
   hand.Press("登录");  // log in
   until("entry", [] { return Login_Control::IsLogined; });
   until("scene", [] { return !CGameBoot::Instance()->IsSwitching(); });

@@ -7,11 +7,11 @@
 class Hand;
 class LobbyServer;
 
-struct IntoTown {
+struct TownLogin {
   std::string account = "player_1", password = "password";
-  bool isNew = false;  // true: stops at the intro. Then the caller has to choose a hero and play the tutorial
+  bool stopsAtIntro = false;  // true: stops at the intro. Then the caller has to choose a hero and play the tutorial
 
   // Registers and logs in. Returns when the player is in the town, or in the intro. Throws a Failure if he doesn't get
   // there.
-  void Play(LobbyServer& server, Hand& hand, const std::function<void()>& nextFrame) const;
+  void Run(LobbyServer& server, Hand& hand, const std::function<void()>& nextFrame) const;
 };

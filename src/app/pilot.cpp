@@ -31,18 +31,23 @@
 namespace {
 
 // The buttons, as PlayerInput::skillId names them.
-constexpr int useThing = SkillBtns::Interaction, castSkill = SkillBtns::ActiveSkill, changeWeapon = SkillBtns::Weapon;
+constexpr int contextButton = SkillBtns::Interaction, skillButton = SkillBtns::ActiveSkill,
+              weaponButton = SkillBtns::Weapon;
 
-void Push(PlayerInput& input, TSVector direction) { input.inputDir = TSVector2{direction.x, direction.z}.Normalized(); }
+void SetStick(PlayerInput& input, TSVector direction) {
+  input.inputDir = TSVector2{direction.x, direction.z}.Normalized();
+}
 
 // Whether two ranges of cells overlap.
-bool Touch(int startA, int sizeA, int startB, int sizeB) { return startA < startB + sizeB && startB < startA + sizeA; }
+bool Overlap(int startA, int sizeA, int startB, int sizeB) {
+  return startA < startB + sizeB && startB < startA + sizeA;
+}
 
 // Whether a corridor leads from one room straight to the other.
 bool AreNeighbours(const CRoomInstance& a, const CRoomInstance& b) {
   const CRoomTmxInfo &from = *a.TmxInfo(), &to = *b.TmxInfo();
-  const bool sameColumn = Touch(from.RoomStartX, from.RoomWidth, to.RoomStartX, to.RoomWidth);
-  const bool sameRow = Touch(from.RoomStartY, from.RoomHeight, to.RoomStartY, to.RoomHeight);
+  const bool sameColumn = Overlap(from.RoomStartX, from.RoomWidth, to.RoomStartX, to.RoomWidth);
+  const bool sameRow = Overlap(from.RoomStartY, from.RoomHeight, to.RoomStartY, to.RoomHeight);
   return (sameColumn && from.Corridor_S > 0 && to.RoomStartY == from.RoomStartY + from.RoomHeight + from.Corridor_S) ||
          (sameColumn && from.Corridor_N > 0 && from.RoomStartY == to.RoomStartY + to.RoomHeight + from.Corridor_N) ||
          (sameRow && from.Corridor_E > 0 && to.RoomStartX == from.RoomStartX + from.RoomWidth + from.Corridor_E) ||
@@ -77,16 +82,16 @@ CRoomInstance* NextRoom(const CMapMgr& map, CRoomInstance& from, const CRoomInst
 
 }  // namespace
 
-void Pilot::Watch() {
+void Pilot::UpdateStats() {
   constexpr int interval = 8;  // frames between two hashes of the state
   WorldMgr& world = *WorldMgr::Get();
   if (BattleRun::Get().team || world.CurTick % interval == 0) {  // a team compares the states of each frame
-    tick = world.CurTick;
-    state = StateHash(world);
-    hash = (hash ^ state) * 1099511628211u;
+    hashedFrame = world.CurTick;
+    stateHash = StateHash(world);
+    hash = (hash ^ stateHash) * 1099511628211u;
   }
   ++frames;
-  if (world.EntHost()) TellChanges(*world.EntHost());
+  if (world.EntHost()) ReportChanges(*world.EntHost());
 }
 
 void Pilot::Play(PlayerInput& input) {
@@ -94,10 +99,10 @@ void Pilot::Play(PlayerInput& input) {
   Player* const hero = world.EntHost();
   if (!hero || hero->IsDead() || world.PauseAction()) return;
   CRoomInstance* const room = CMapMgr::Get()->GetRoomInstByIndex(hero->CurRoomIndex);  // a friend may be elsewhere
-  if (!room) return void(++idle);  // the file of this map is damaged
+  if (!room) return void(++idleFrames);  // the file of this map is damaged
   if (room->RoomState() == ERoomState::eFight) {
     Fight(*hero, *room, input);
-  } else if (!TakeWhatLiesAbout(*hero, *room, input) && !UseThings(*hero, *room, input) &&
+  } else if (!PickUpItems(*hero, *room, input) && !UseThings(*hero, *room, input) &&
              !BreakThings(*hero, *room, input)) {
     Travel(*hero, *room, input);
   }
@@ -109,57 +114,57 @@ void Pilot::KeepCharmOnBack(const Player& hero, PlayerInput& input) const {
   const auto isCharm = [](const Ref<WeaponNormal>& weapon) { return weapon && weapon->GetAttackValue() == 0; };
   if (std::ranges::none_of(hero.WeaponComp->WeaponList(), isCharm)) return;
   if (!isCharm(hero.WeaponComp->CurData())) {
-    if (input.skillId == changeWeapon) input.skillId = 0;
+    if (input.skillId == weaponButton) input.skillId = 0;
   } else if (frames % 8 == 0) {
-    input.skillId = changeWeapon;
+    input.skillId = weaponButton;
   }
 }
 
 // Updates the numbers of the run, and tells what a player would notice: a new room, a wave, a weapon.
-void Pilot::TellChanges(const Player& hero) {
+void Pilot::ReportChanges(const Player& hero) {
   const CMapMgr& level = *CMapMgr::Get();
   const CBattleData& run = const_cast<Player&>(hero).BattleData();
   kills = run.KillMonsterCount;
   const int before = std::exchange(gold, run.GetGold().Floor());
-  if (gold < before) tell(Format("pays {0}", before - gold));
+  if (gold < before) reportLine(Format("pays {0}", before - gold));
   if (level.CurMapIndex != map && !level.GetRoomInsts().empty()) {
     maps = map = level.CurMapIndex;
     room = wave = -1;
-    idle = 0;
+    idleFrames = 0;
     tried.clear();
-    seen.clear();
-    tell(Format("map {0}: {1}", map, level.MapName));
+    visitedRooms.clear();
+    reportLine(Format("map {0}: {1}", map, level.MapName));
   }
   const CRoomInstance* const at = level.GetCurRoomInstance();
   if (!at) return;
   if (at->index != room) {
     room = at->index;
-    seen.insert(room);
+    visitedRooms.insert(room);
     wave = -1;
     framesToDoor = 0;
     const std::string& name = at->TmxInfo()->RoomName;  // only the part before the first "_" is told
-    tell(Format("room {0}{1}", name.substr(0, name.find('_')), at->IsBossRoom() ? ", the boss's" : ""));
+    reportLine(Format("room {0}{1}", name.substr(0, name.find('_')), at->IsBossRoom() ? ", the boss's" : ""));
   }
   const bool fighting = at->RoomState() == ERoomState::eFight;
   if (fighting && at->CurLayer != wave) {
     wave = at->CurLayer;
     const int monsters = at->GetCurRoomMonsterCount();
-    tell(wave <= at->TotalLayer
-             ? Format("wave {0} of {1}: {2} monsters", wave, at->TotalLayer, monsters)
-             : Format("another fight: {0} monsters", monsters));  // begun by a trap, an animal or the gong
+    reportLine(wave <= at->TotalLayer
+                   ? Format("wave {0} of {1}: {2} monsters", wave, at->TotalLayer, monsters)
+                   : Format("another fight: {0} monsters", monsters));  // begun by a trap, an animal or the gong
   }
-  if (fights && !fighting && at->RoomState() == ERoomState::ePassed) tell("room cleared");
+  if (fights && !fighting && at->RoomState() == ERoomState::ePassed) reportLine("room cleared");
   fights = fighting;
   if (hero.DataEntity->GetLevel() != heroLevel) {
     heroLevel = hero.DataEntity->GetLevel();
-    tell(Format("level {0}", heroLevel));
+    reportLine(Format("level {0}", heroLevel));
   }
   const int inHand = hero.WeaponComp->GetMainWeaponID();
   if (inHand != weapon) {
     weapon = inHand;
-    known.insert(weapon);
+    knownWeapons.insert(weapon);
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(weapon);
-    tell(row ? Format("takes {0}", row->sName) : "has nothing in his hand");
+    reportLine(row ? Format("takes {0}", row->sName) : "has nothing in his hand");
   }
 }
 
@@ -170,15 +175,16 @@ void Pilot::WalkTo(const Player& hero, TSVector target, PlayerInput& input) {
   const TSVector way = target - here;
   // The map of the way finding lacks some obstacles. If he hardly moves, he walks to one side for 8 frames, and the
   // next time to the other side.
-  if (frames % 8 == 0 && here.DistanceTo(std::exchange(lastPlace, here)) < 0.4_fp) sidesteps = 8, side = -side;
-  if (sidesteps == 0) return Push(input, way);
-  --sidesteps;
-  Push(input, TSVector{way.z * side, 0, -way.x * side});
+  if (frames % 8 == 0 && here.DistanceTo(std::exchange(lastPosition, here)) < 0.4_fp)
+    sidestepFrames = 8, sidestepSide = -sidestepSide;
+  if (sidestepFrames == 0) return SetStick(input, way);
+  --sidestepFrames;
+  SetStick(input, TSVector{way.z * sidestepSide, 0, -way.x * sidestepSide});
 }
 
 // Walks to a thing until the context button belongs to it. If it belongs to a neighbour, such as another ware of a
 // merchant, he goes to the side that is farther from the neighbour.
-void Pilot::GoTo(const Player& hero, const BaseEntity& thing, PlayerInput& input) {
+void Pilot::ApproachThing(const Player& hero, const BaseEntity& thing, PlayerInput& input) {
   TSVector target = thing.Position();
   const bool isNear = target.DistanceTo(hero.Position()) < 4;  // on the way there, the button may belong to anything
   if (isNear && hero.OptTarget) target += (target - hero.OptTarget->Position()).Normalized() * 2;
@@ -204,27 +210,27 @@ void Pilot::Fight(Player& hero, CRoomInstance& at, PlayerInput& input) {
   if (d > reach * 0.8_fp || hidden) {
     WalkTo(hero, target->Position(), input);
   } else if (d < 3 && reach > 3 && frames % 120 < 80) {
-    Push(input, at.GetRoomCenterWorldPos() - target->Position());  // back off, but not into a corner
+    SetStick(input, at.GetRoomCenterWorldPos() - target->Position());  // back off, but not into a corner
   } else {
     const int side = frames / 45 % 2 == 0 ? 1 : -1;  // never stand still
-    Push(input, TSVector{towards.z * side, 0, -towards.x * side});
+    SetStick(input, TSVector{towards.z * side, 0, -towards.x * side});
   }
   // He attacks within the range of his weapon, even if he only has his fists for the moment. A boss is so wide that
   // fists seem too short, and the hero takes his gun up again only when he attacks.
   if (d <= (inHand ? FP(inHand->GetAttackRange()) : reach)) Attack(hero, input);
   const int64_t health = target->HPValue();
-  if (std::exchange(targetHealth, health) != health) lastHit = frames;
-  constexpr int inVain = 200;       // frames
-  if (frames > lastHit + inVain) {  // this weapon doesn't hurt the monster
-    input.skillId = changeWeapon;
-    lastHit = frames;
+  if (std::exchange(targetHealth, health) != health) lastHitFrame = frames;
+  constexpr int inVain = 200;            // frames
+  if (frames > lastHitFrame + inVain) {  // this weapon doesn't hurt the monster
+    input.skillId = weaponButton;
+    lastHitFrame = frames;
   } else if (frames % 90 == 0) {
-    input.skillId = castSkill;
+    input.skillId = skillButton;
   } else if (frames % 30 == 0) {
     // He puts a weapon away when its energy is used up, and takes it again when half of the energy is back.
     const bool rested = hero.DataEntity->CurrentMP * 2 > hero.DataEntity->MpMax;
     const bool needsEnergy = inHand && inHand->GetMPCost() > 0;
-    if (needsEnergy ? !hero.WeaponComp->CheckMP(inHand.Get()) : rested) input.skillId = changeWeapon;
+    if (needsEnergy ? !hero.WeaponComp->CheckMP(inHand.Get()) : rested) input.skillId = weaponButton;
   }
 }
 
@@ -246,12 +252,12 @@ bool Pilot::Wants(Player& hero, CGameObjFoodBaseEntity& item) const {
   auto* const offered = dynamic_cast<OfferedPickup*>(&item);
   const auto* const arms = dynamic_cast<const CGameObjFoodEntity4002*>(&item);
   const bool armed = hero.WeaponComp->GetMainWeaponID() != -1;
-  if (armed && arms && arms->Item_Data && known.contains(arms->Item_Data->iID)) return false;
+  if (armed && arms && arms->Item_Data && knownWeapons.contains(arms->Item_Data->iID)) return false;
   return offered && !offered->CanLookAd && offered->IsCanAbsorbing(hero) == 0 && !tried.contains(item.ID);
 }
 
 // In each fifth frame: presses the context button if it does something that he wants. False: not pressed.
-bool Pilot::Press(Player& hero, PlayerInput& input) {
+bool Pilot::PressContextButton(Player& hero, PlayerInput& input) {
   const SkillBtnState state = hero.GetSkillBtnState();
   if (!hero.OptTarget || state == SkillBtnState::eNull || frames % 5 != 0) return false;
   if (state == SkillBtnState::ePick) {
@@ -259,32 +265,32 @@ bool Pilot::Press(Player& hero, PlayerInput& input) {
     if (!item || !Wants(hero, *item)) return false;
     tried.insert(item->ID);
   }
-  input.skillId = useThing;
+  input.skillId = contextButton;
   return true;
 }
 
 // Counts the frames that he spends on a thing. False: more than `most`, so he gives the thing up for good.
 bool Pilot::KeepsTrying(const BaseEntity& thing, int most) {
-  if (std::exchange(aim, thing.ID) != thing.ID) patience = 0;
-  if (++patience <= most) return true;
+  if (std::exchange(currentThing, thing.ID) != thing.ID) currentThingFrames = 0;
+  if (++currentThingFrames <= most) return true;
   tried.insert(thing.ID);
   return false;
 }
 
 // The thing that he is after already, or else the nearest. Null: he is done with all of them.
 template <class Things>
-const BaseEntity* Pilot::Choose(const Things& things, TSVector here) const {
+const BaseEntity* Pilot::ChooseThing(const Things& things, TSVector here) const {
   const BaseEntity* chosen = nullptr;
   for (const auto& thing : things) {
     if (IsGone(thing.Get()) || tried.contains(thing->ID)) continue;
-    if (thing->ID == aim) return thing.Get();
+    if (thing->ID == currentThing) return thing.Get();
     if (!chosen || thing->Position().DistanceTo(here) < chosen->Position().DistanceTo(here)) chosen = thing.Get();
   }
   return chosen;
 }
 
-bool Pilot::TakeWhatLiesAbout(Player& hero, const CRoomInstance& at, PlayerInput& input) {
-  if (hero.GetSkillBtnState() == SkillBtnState::ePick && Press(hero, input)) return true;
+bool Pilot::PickUpItems(Player& hero, const CRoomInstance& at, PlayerInput& input) {
+  if (hero.GetSkillBtnState() == SkillBtnState::ePick && PressContextButton(hero, input)) return true;
   for (const auto& food : WorldMgr::Get()->MonsterDropMgr()->GetAllDropFoods()) {
     auto* const item = dynamic_cast<CGameObjFoodBaseEntity*>(food.Get());
     if (!item || IsGone(item) || !Wants(hero, *item)) continue;
@@ -329,19 +335,19 @@ bool Pilot::UseThings(Player& hero, const CRoomInstance& at, PlayerInput& input)
   for (CRoomObjGoodEntity10900* const cage : WorldMgr::Get()->GetEntities<CRoomObjGoodEntity10900>(10900)) {
     if (at.IsPosInRoom(cage->Position())) things.push_back(Ref<BaseEntity>(cage));
   }
-  const BaseEntity* const thing = Choose(things, hero.Position());
+  const BaseEntity* const thing = ChooseThing(things, hero.Position());
   if (!thing) return false;
   if (!KeepsTrying(*thing, 300)) return true;  // frames to get there
   if (hero.OptTarget.Get() != thing) {
-    GoTo(hero, *thing, input);
+    ApproachThing(hero, *thing, input);
   } else if (frames % 15 == 0) {  // a blow at a tree takes about a second
-    input.skillId = useThing;
+    input.skillId = contextButton;
     const bool isTreeOrOre = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(thing);
-    const int press = ++presses[thing->ID];
-    if (press == 1) tell(Format("{0} {1}", isTreeOrOre ? "fells" : "tries", NameOf(thing->IDType)));
+    const int press = ++pressCounts[thing->ID];
+    if (press == 1) reportLine(Format("{0} {1}", isTreeOrOre ? "fells" : "tries", NameOf(thing->IDType)));
     // He gives up after 10 blows at a tree or an ore, and after 2 presses at anything else.
     if (press == (isTreeOrOre ? 10 : 2)) tried.insert(thing->ID);
-    patience = 0;  // the 300 frames begin again with each press
+    currentThingFrames = 0;  // the 300 frames begin again with each press
   }
   return true;
 }
@@ -354,14 +360,14 @@ bool Pilot::BreakThings(const Player& hero, const CRoomInstance& at, PlayerInput
   for (NeutralTrapEntity* const trap : WorldMgr::Get()->GetEntities<NeutralTrapEntity>()) {
     if (at.IsPosInRoom(trap->Position())) things.push_back(Ref<BaseEntity>(trap));
   }
-  const BaseEntity* const thing = Choose(things, here);
+  const BaseEntity* const thing = ChooseThing(things, here);
   if (!thing || !KeepsTrying(*thing, 450)) return thing;  // frames
   WalkTo(hero, thing->Position(), input);
   if (thing->Position().DistanceTo(here) >= 3) return true;
   Attack(hero, input);
-  const int strokes = ++presses[thing->ID];
-  if (strokes == 1) tell(Format("breaks {0}", NameOf(thing->IDType)));
-  if (strokes % 100 == 0) input.skillId = changeWeapon;  // this one may be unable to
+  const int strokes = ++pressCounts[thing->ID];
+  if (strokes == 1) reportLine(Format("breaks {0}", NameOf(thing->IDType)));
+  if (strokes % 100 == 0) input.skillId = weaponButton;  // this one may be unable to
   return true;
 }
 
@@ -373,17 +379,17 @@ void Pilot::Travel(Player& hero, CRoomInstance& at, PlayerInput& input) {
     if (hero.GetSkillBtnState() == SkillBtnState::ePortal) {
       // In the frame of the press he stands still: after a step, the button could belong to a weapon beside the portal.
       // In the frames between, he goes nearer, so that nothing pushes him out of the portal's reach.
-      if (!Press(hero, input)) WalkTo(hero, portal->Position(), input);
+      if (!PressContextButton(hero, input)) WalkTo(hero, portal->Position(), input);
     } else if (end && end != &at) {
-      WalkThroughDoor(hero, at, NextRoom(level, at, end, seen), input);
+      WalkThroughDoor(hero, at, NextRoom(level, at, end, visitedRooms), input);
     } else if (hero.OptTarget && hero.OptTarget->Position() == portal->Position()) {
-      if (frames % 15 == 0) input.skillId = useThing;  // takes what lies on the portal first
+      if (frames % 15 == 0) input.skillId = contextButton;  // takes what lies on the portal first
     } else {
-      GoTo(hero, *portal, input);
+      ApproachThing(hero, *portal, input);
     }
     return;
   }
-  WalkThroughDoor(hero, at, NextRoom(level, at, nullptr, seen), input);
+  WalkThroughDoor(hero, at, NextRoom(level, at, nullptr, visitedRooms), input);
 }
 
 // Walks to the cell before the door, and from there straight on. to: null if no way leads on. Then, and after 3000
@@ -391,11 +397,11 @@ void Pilot::Travel(Player& hero, CRoomInstance& at, PlayerInput& input) {
 void Pilot::WalkThroughDoor(const Player& hero, const CRoomInstance& from, const CRoomInstance* to,
                             PlayerInput& input) {
   constexpr int longest = 3000;  // frames
-  idle = to && ++framesToDoor <= longest ? 0 : idle + 1;
+  idleFrames = to && ++framesToDoor <= longest ? 0 : idleFrames + 1;
   if (!to) return;
   const CRoomTmxInfo &a = *from.TmxInfo(), &b = *to->TmxInfo();
   const TSVector here = hero.Position(), beyond = to->GetRoomCenterWorldPos();
-  const bool alongZ = Touch(a.RoomStartX, a.RoomWidth, b.RoomStartX, b.RoomWidth);
+  const bool alongZ = Overlap(a.RoomStartX, a.RoomWidth, b.RoomStartX, b.RoomWidth);
   Vector2Int door{a.CenterX(), a.CenterY()};
   if (alongZ) {
     door.y = b.RoomStartY > a.RoomStartY ? a.RoomStartY + a.RoomHeight - 2 : a.RoomStartY + 1;
@@ -406,11 +412,12 @@ void Pilot::WalkThroughDoor(const Player& hero, const CRoomInstance& from, const
   // How far the hero stands beside the line through the door.
   const FP aside = alongZ ? Abs(here.x - before.x) : Abs(here.z - before.z);
   const bool inside = from.IsPosInRoom(here, {-1, 0, -1});
-  if (frames % 64 == 0 && here.DistanceTo(std::exchange(lastPlaceToDoor, here)) < 1) detour = 40;  // he is stuck
-  if (inside && (aside > 0.4_fp || detour > 0)) {
-    detour = std::max(detour - 1, 0);
+  if (frames % 64 == 0 && here.DistanceTo(std::exchange(lastPositionToDoor, here)) < 1)
+    detourFrames = 40;  // he is stuck
+  if (inside && (aside > 0.4_fp || detourFrames > 0)) {
+    detourFrames = std::max(detourFrames - 1, 0);
     return WalkTo(hero, before, input);
   }
-  Push(input,
-       alongZ ? TSVector{before.x - here.x, 0, beyond.z - here.z} : TSVector{beyond.x - here.x, 0, before.z - here.z});
+  SetStick(input, alongZ ? TSVector{before.x - here.x, 0, beyond.z - here.z}
+                         : TSVector{beyond.x - here.x, 0, before.z - here.z});
 }

@@ -13,55 +13,56 @@
 
 class Pilot {
  public:
-  explicit Pilot(std::function<void(const std::string&)> tell) : tell(std::move(tell)) {}
-  void Watch();                   // call it before each logic frame: updates the numbers below
+  explicit Pilot(std::function<void(const std::string&)> tell) : reportLine(std::move(tell)) {}
+  void UpdateStats();             // call it before each logic frame: updates the numbers below
   void Play(PlayerInput& input);  // fills in the input of the next logic frame
 
   int frames = 0, kills = 0, gold = 0, maps = 0;
-  int idle = 0;        // frames in a row in which he finds nothing to do and no way on
-  uint64_t hash = 0;   // of the battle's states so far: equal hashes mean equal battles
-  int tick = 0;        // the last frame of which he took the battle's state
-  uint64_t state = 0;  // the hash of that state alone
+  int idleFrames = 0;      // frames in a row in which he finds nothing to do and no way on
+  uint64_t hash = 0;       // of the battle's states so far: equal hashes mean equal battles
+  int hashedFrame = 0;     // the last frame of which he took the battle's state
+  uint64_t stateHash = 0;  // the hash of that state alone
 
  private:
-  void TellChanges(const Player& hero);
+  void ReportChanges(const Player& hero);
   void Fight(Player& hero, CRoomInstance& room, PlayerInput& input);
   bool BreakThings(const Player& hero, const CRoomInstance& room, PlayerInput& input);
   void Attack(const Player& hero, PlayerInput& input) const;
   void KeepCharmOnBack(const Player& hero, PlayerInput& input) const;
   void Travel(Player& hero, CRoomInstance& room, PlayerInput& input);
-  bool TakeWhatLiesAbout(Player& hero, const CRoomInstance& room, PlayerInput& input);
+  bool PickUpItems(Player& hero, const CRoomInstance& room, PlayerInput& input);
   void WalkTo(const Player& hero, TSVector target, PlayerInput& input);
-  void GoTo(const Player& hero, const BaseEntity& thing, PlayerInput& input);
+  void ApproachThing(const Player& hero, const BaseEntity& thing, PlayerInput& input);
   void WalkThroughDoor(const Player& hero, const CRoomInstance& from, const CRoomInstance* to, PlayerInput& input);
   bool UseThings(Player& hero, const CRoomInstance& room, PlayerInput& input);
   template <class Things>
-  const BaseEntity* Choose(const Things& things, TSVector here) const;
+  const BaseEntity* ChooseThing(const Things& things, TSVector here) const;
   bool KeepsTrying(const BaseEntity& thing, int most);
   bool Wants(Player& hero, CGameObjFoodBaseEntity& item) const;
-  bool Press(Player& hero, PlayerInput& input);
+  bool PressContextButton(Player& hero, PlayerInput& input);
 
-  std::function<void(const std::string&)> tell;  // receives lines for people, such as "room cleared"
+  std::function<void(const std::string&)> reportLine;  // receives lines for people, such as "room cleared"
 
   // --- things, by their entity ids. A new map forgets `tried`
-  std::set<int> tried;         // he is done with these, or has given them up
-  std::map<int, int> presses;  // how often he has used or hit each
-  int aim = 0, patience = 0;   // the thing that he is after, and for how many frames
+  std::set<int> tried;                           // he is done with these, or has given them up
+  std::map<int, int> pressCounts;                // how often he has used or hit each
+  int currentThing = 0, currentThingFrames = 0;  // the thing that he is after, and for how many frames
 
   // --- ways
-  std::set<int> seen;           // rooms of this map, by their index
-  TSVector lastPlace;           // of the hero, at the last check whether he is stuck
-  int sidesteps = 0, side = 1;  // frames for which he still walks around an obstacle; 1 or -1: on which side
-  TSVector lastPlaceToDoor;     // the same on the way to a door, where the checks are rarer
-  int detour = 0;               // frames for which he looks for another way to the door
+  std::set<int> visitedRooms;  // rooms of this map, by their index
+  TSVector lastPosition;       // of the hero, at the last check whether he is stuck
+  int sidestepFrames = 0,
+      sidestepSide = 1;         // frames for which he still walks around an obstacle; 1 or -1: on which side
+  TSVector lastPositionToDoor;  // the same on the way to a door, where the checks are rarer
+  int detourFrames = 0;         // frames for which he looks for another way to the door
   int framesToDoor = 0;         // that he has spent on leaving this room
 
   // --- the fight
-  std::set<int> known;       // weapons that he has had in his hand
-  int64_t targetHealth = 0;  // of the monster that he attacks
-  int lastHit = 0;           // the frame in which targetHealth changed last
+  std::set<int> knownWeapons;  // weapons that he has had in his hand
+  int64_t targetHealth = 0;    // of the monster that he attacks
+  int lastHitFrame = 0;        // the frame in which targetHealth changed last
 
-  // --- what TellChanges() has told last
+  // --- what ReportChanges() has told last
   int map = 0, room = -1, wave = -1, heroLevel = 1, weapon = 0;
   bool fights = false;
 };

@@ -82,14 +82,14 @@ class SamplePlayer {
 };
 
 // A battle alone, without a server.
-RunResult PlayAlone(const RunOptions& options, const Client::Tell& tell) {
-  Client client(options, tell);
+RunResult PlayAlone(const RunOptions& options, const HeadlessClient::Reporter& tell) {
+  HeadlessClient client(options, tell);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);  // the login would come next
   Node::Find("NetWorkMgr")->Destroy();                                     // there is no lobby server
   const SamplePlayer player(options.map ? 1 : 3);
   CGameBoot::Instance()->EnterToBattle();
-  while (CGameBoot::Instance()->IsSwitching()) client.Frame();
-  client.Fight();
+  while (CGameBoot::Instance()->IsSwitching()) client.RunFrame();
+  client.PlayBattle();
   if (client.Result().result == "stopped") return client.Result();
   tell("collects");
   client.Collect();
@@ -99,32 +99,32 @@ RunResult PlayAlone(const RunOptions& options, const Client::Tell& tell) {
 // The tour's new tables: an achievement gets another name. Later the tour looks for that name, and so finds
 // out whether the client uses the new tables. Battles must not depend on the changed row, or they would end
 // differently.
-constexpr std::string_view renamed = "小试身手";
-std::string Renewed(std::string data, std::string_view was) {
+constexpr std::string_view newAchievementName = "小试身手";
+std::string RenameAchievement(std::string data, std::string_view was) {
   const std::size_t at = data.find(was);
-  return at == data.npos ? data : data.replace(at, was.size(), renamed);
+  return at == data.npos ? data : data.replace(at, was.size(), newAchievementName);
 }
 
 // From the first screen to the log-out, with a lobby server. Lines about battles are indented below the tour's steps.
-RunResult PlayTour(const RunOptions& options, const Client::Tell& tell) {
+RunResult PlayTour(const RunOptions& options, const HeadlessClient::Reporter& tell) {
   ManualClock noon(TodayAtNoon());
   Clock::Set(&noon);
   LobbyServer server;
-  ListAnswers(server);
-  if (!options.fast) server.manners.takes = 0.4;  // s, as on the internet
+  RegisterFeatures(server);
+  if (!options.fast) server.quirks.maxReplySeconds = 0.4;  // s, as on the internet
   WebServer web;
   const std::string data = Assets::ReadBytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value();
-  Publish(server, web, data);  // replaces newer tables that an earlier tour has stored on this machine
+  PublishTables(server, web, data);  // replaces newer tables that an earlier tour has stored on this machine
   FrameGameConfig::releaseSvr = {"127.0.0.1", server.port};
-  Client client(
-      options, [&](const std::string& line) { tell("  " + line); }, [&] { server.Settle(); });
+  HeadlessClient client(
+      options, [&](const std::string& line) { tell("  " + line); }, [&] { server.PollUntilIdle(); });
   Tour tour(client, tell, [&] { EndPlayTime(server); });
-  tour.newData = [&] {
-    Publish(server, web, Renewed(data, tour.achievement));
-    tour.achievement = renamed;
+  tour.publishNewTables = [&] {
+    PublishTables(server, web, RenameAchievement(data, tour.achievement));
+    tour.achievement = newAchievementName;
   };
   tour.Play();
-  if (!server.complaints.empty()) throw Failure("the lobby server complains: " + server.complaints.front());
+  if (!server.clientErrors.empty()) throw Failure("the lobby server complains: " + server.clientErrors.front());
   return client.Result();
 }
 
@@ -136,7 +136,7 @@ int64_t TodayAtNoon() {
 }
 
 // Without these files the game would start, but never get to a battle's end.
-static void Check(const RunOptions& options, const std::string& path, void (*read)(const std::string& bytes)) {
+static void CheckFile(const RunOptions& options, const std::string& path, void (*read)(const std::string& bytes)) {
   const std::string file = options.content + "/" + path;
   const auto bytes = Assets::ReadBytes(path);
   if (!bytes || bytes->empty()) throw Failure("the game lacks " + file);
@@ -147,8 +147,8 @@ static void Check(const RunOptions& options, const std::string& path, void (*rea
 
 void OpenGame(const RunOptions& options) {
   Assets::SetRoot(options.content);
-  Check(options, FrameApplication::DATATABLE_FILE_PATH_LOCAL, [](const std::string& bytes) { ConfigBlob{bytes}; });
-  Check(options, ConfigMgr::CollisionCfgPath, [](const std::string& bytes) { CustomPhysicsConfig::Read(bytes); });
+  CheckFile(options, FrameApplication::DATATABLE_FILE_PATH_LOCAL, [](const std::string& bytes) { ConfigBlob{bytes}; });
+  CheckFile(options, ConfigMgr::CollisionCfgPath, [](const std::string& bytes) { CustomPhysicsConfig::Read(bytes); });
   if (options.map && !Assets::ReadBytes(CMapMgr::FileOf(*options.map))) throw Failure("no map " + *options.map);
   if (options.map == "Level1_M_3_0000") throw Failure(*options.map + " is the town: a player without --map goes there");
 }

@@ -13,14 +13,14 @@
 // All that a player did in a run. A replay of it gives the same run.
 struct RunRecord {
   struct Answer {  // to a window of the battle
-    enum What {
-      Live,     // revives the hero
-      Learn,    // chooses a new skill
-      Bargain,  // accepts an offer of the demon
-      Free      // frees the captive of a cage
+    enum Kind {
+      Revive,       // revives the hero
+      LearnSkill,   // chooses a new skill
+      AcceptOffer,  // accepts an offer of the demon
+      FreeCaptive   // frees the captive of a cage
     };
     int frame = 0;
-    What what = Live;
+    Kind kind = Revive;
   };
   std::vector<PlayerInput> inputs;  // of each logic frame
   std::vector<Answer> answers;
@@ -34,7 +34,7 @@ struct RunOptions {
   eDemoThreadMode threads = eDemoThreadMode::L_M_N;
   int frames = 0;                     // the run stops after so many logic frames; 0: no limit
   bool fast = false;                  // as fast as the machine can; false: in real time
-  int pictures = 1;                   // rendered frames in a logic frame
+  int rendersPerFrame = 1;            // rendered frames in a logic frame
   const RunRecord* replay = nullptr;  // plays this record; null: the Pilot plays
 };
 

@@ -23,27 +23,27 @@ static constexpr struct {
     {"registers", &Tour::Register},
     {"logs in", &Tour::LogIn},
     {"chooses a hero", &Tour::ChooseHero},
-    {"learns to fight", &Tour::LearnToFight},
+    {"learns to fight", &Tour::PlayTutorial},
     {"wins a run", &Tour::WinRun},
     {"collects what it has brought", &Tour::Collect},
     {"logs out", &Tour::LogOut},
-    {"comes back when the game has new data", &Tour::TakeNewData},
+    {"comes back when the game has new data", &Tour::DownloadNewTables},
     {"logs in", &Tour::LogIn},
-    {"signs in for the day", &Tour::SignInForTheDay},
+    {"signs in for the day", &Tour::ClaimDailySignIn},
     {"looks into his bag", &Tour::LookIntoBag},
     {"sows a plot", &Tour::Sow},
     {"lets an animal out of its egg", &Tour::HatchAnimal},
     {"feeds it", &Tour::FeedAnimal},
-    {"raises the smithy", &Tour::RaiseSmithy},
+    {"raises the smithy", &Tour::UpgradeSmithy},
     {"learns to make a gun", &Tour::UnlockGun},
     {"forges it", &Tour::ForgeGun},
     {"takes it along", &Tour::TakeGun},
-    {"buys bread", &Tour::Buy},
-    {"promises to fell chasers", &Tour::TakeOnTask},
-    {"sets out again", &Tour::SetOut},
+    {"buys bread", &Tour::BuyBread},
+    {"promises to fell chasers", &Tour::AcceptTask},
+    {"sets out again", &Tour::StartRun},
     {"wins another run", &Tour::WinRun},
     {"collects what it has brought", &Tour::Collect},
-    {"is paid for the chasers", &Tour::TakePay},
+    {"is paid for the chasers", &Tour::ClaimTaskReward},
     {"claims what came by mail", &Tour::ClaimMail},
     {"claims an achievement", &Tour::ClaimAchievement},
     {"logs out", &Tour::LogOut},
@@ -53,14 +53,17 @@ static constexpr int gunsmith = 2006;
 
 static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
 // The scene has loaded.
-static bool IsThere() { return !CGameBoot::Instance()->IsSwitching() && !IsOpen(WindowID_Loading); }
+static bool IsSceneLoaded() { return !CGameBoot::Instance()->IsSwitching() && !IsOpen(WindowID_Loading); }
 
-Tour::Tour(Client& client, Client::Tell tell, std::function<void()> closingTime)
-    : client(client), tell(std::move(tell)), closingTime(std::move(closingTime)), hand([&client] { client.Frame(); }) {}
+Tour::Tour(HeadlessClient& client, HeadlessClient::Reporter tell, std::function<void()> closingTime)
+    : client(client),
+      reportLine(std::move(tell)),
+      endPlayTime(std::move(closingTime)),
+      hand([&client] { client.RunFrame(); }) {}
 
 void Tour::Play() {
   for (const auto& [what, step] : steps) {
-    tell(what);
+    reportLine(what);
     (this->*step)();
     if (client.Result().result == "stopped") return;
   }
@@ -73,7 +76,7 @@ void Tour::Play() {
 void Tour::WaitForLogin() {
   WaitUntil("login window", [] {
     if (IsOpen(WindowID_DataTableUpdate)) std::this_thread::sleep_for(5ms);  // downloads take real time
-    return IsOpen(WindowID_Login) && IsThere();
+    return IsOpen(WindowID_Login) && IsSceneLoaded();
   });
 }
 
@@ -85,40 +88,40 @@ void Tour::TypeAccount() {
 
 void Tour::Register() {
   TypeAccount();
-  PressUntil("注册", "account", [this] { return std::ranges::count(hand.Read(), "注册成功") > 0; });
+  PressUntil("注册", "account", [this] { return std::ranges::count(hand.ReadScreen(), "注册成功") > 0; });
 }
 
 // The window has filled in the account and the password, after a registration or an earlier login.
 void Tour::LogIn() {
   WaitForLogin();
-  PressUntil("登录", "way into the game", [] { return Login_Control::IsLogined && IsThere(); });  // log in
+  PressUntil("登录", "way into the game", [] { return Login_Control::IsLogined && IsSceneLoaded(); });  // log in
 }
 
 void Tour::ChooseHero() {
   Press("妮妮");  // the name of a hero, after the intro
   Press("随机");  // random name
-  PressUntil("进入游戏", "first run", [] { return CGameBoot::IsBattleState() && IsThere(); });  // enter the game
+  PressUntil("进入游戏", "first run", [] { return CGameBoot::IsBattleState() && IsSceneLoaded(); });  // enter the game
 }
 
-void Tour::LearnToFight() {
-  client.Fight([] { return !BattleGuideManager::Instance().isStart; });
+void Tour::PlayTutorial() {
+  client.PlayBattle([] { return !BattleGuideManager::Instance().isStart; });
 }
 
 void Tour::WinRun() {
-  while (client.Fight() && client.Result().result == "lost") {
+  while (client.PlayBattle() && client.Result().result == "lost") {
     Collect();
-    SetOut();
+    StartRun();
   }
 }
 
 void Tour::Collect() {
   Retry([this] { client.Collect(); });  // fails as long as there is no connection
-  WaitUntil("town", [] { return CGameBoot::IsLobbyState() && IsThere(); });
+  WaitUntil("town", [] { return CGameBoot::IsLobbyState() && IsSceneLoaded(); });
 }
 
 // --- in the town
 
-void Tour::SignInForTheDay() {
+void Tour::ClaimDailySignIn() {
   Claim("第1天", WindowID_CommonReward_Panel);  // day 1
   Press("返回");                                // back
 }
@@ -136,7 +139,7 @@ void Tour::Sow() {
 
 void Tour::HatchAnimal() {
   hand.WalkTo({-12, 0, 7});  // into the ranch
-  Retry([this] { hand.PressButton(); });
+  Retry([this] { hand.PressContextButton(); });
   Press("鸡蛋");  // egg
   Press("放养");  // let it graze
 }
@@ -149,7 +152,7 @@ void Tour::FeedAnimal() {
 
 // --- in the smithy. Its window closes after each of these steps
 
-void Tour::RaiseSmithy() {
+void Tour::UpgradeSmithy() {
   Use("Entrance/50012");
   Press("升级");  // upgrade
 }
@@ -166,7 +169,7 @@ void Tour::TakeGun() { Use("Entrance/50031"); }  // from the rack
 
 // --- with other people
 
-void Tour::Buy() {
+void Tour::BuyBread() {
   Press("商店");                    // shop
   Press("剩余购买次数:2", "面包");  // purchases left: 2, bread
   Press("购买");                    // buy
@@ -174,18 +177,18 @@ void Tour::Buy() {
   Press("返回");                    // back
 }
 
-void Tour::TakeOnTask() { TalkTo(gunsmith); }
+void Tour::AcceptTask() { TalkTo(gunsmith); }
 
-void Tour::SetOut() {
+void Tour::StartRun() {
   Retry([this] {
     if (IsOpen(WindowID_SignIn_SevenDay)) hand.Press("返回");  // opens by itself, and covers the button
     hand.Press("开始战斗");                                    // start the battle
     if (!CGameBoot::Instance()->IsSwitching() && CGameBoot::IsLobbyState()) throw Failure("he stays in the town");
   });
-  WaitUntil("run", [] { return CGameBoot::IsBattleState() && IsThere(); });
+  WaitUntil("run", [] { return CGameBoot::IsBattleState() && IsSceneLoaded(); });
 }
 
-void Tour::TakePay() {
+void Tour::ClaimTaskReward() {
   TalkTo(gunsmith);
   Dismiss(WindowID_NpcAwardPanel);
 }
@@ -205,13 +208,13 @@ void Tour::ClaimAchievement() {
 }
 
 void Tour::LogOut() {
-  closingTime();
+  endPlayTime();
   Press("确定");  // OK
   WaitForLogin();
 }
 
-void Tour::TakeNewData() {
-  newData();
+void Tour::DownloadNewTables() {
+  publishNewTables();
   client.Restart();
 }
 
@@ -221,10 +224,10 @@ void Tour::WaitUntil(const char* what, const std::function<bool()>& isSo) {
   constexpr int patience = 2000;  // frames
   for (int frame = 0; frame < patience; ++frame) {
     if (isSo()) return;
-    client.Frame();
+    client.RunFrame();
   }
   std::string failure = Format("the {0} never comes, only:", what);
-  for (const std::string& text : hand.Read()) failure += " " + text;
+  for (const std::string& text : hand.ReadScreen()) failure += " " + text;
   throw Failure(failure);
 }
 
@@ -236,7 +239,7 @@ void Tour::Retry(const std::function<void()>& act) {
     } catch (const Failure&) {
       if (frame == patience) throw;
     }
-    client.Frame();
+    client.RunFrame();
   }
 }
 

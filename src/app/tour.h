@@ -13,40 +13,40 @@
 class Tour {
  public:
   // closingTime: lets the lobby server end the playing time of the day. The game has no button for logging out.
-  Tour(Client& client, Client::Tell tell, std::function<void()> closingTime);
+  Tour(HeadlessClient& client, HeadlessClient::Reporter tell, std::function<void()> closingTime);
   void Play();  // all steps, or until the client is stopped
 
   std::string account = "player_1";
-  std::string achievement = "初出茅庐";  // the name of the achievement that he claims
-  std::function<void()> newData;         // publishes new tables of the game, while the player is logged out
+  std::string achievement = "初出茅庐";    // the name of the achievement that he claims
+  std::function<void()> publishNewTables;  // publishes new tables of the game, while the player is logged out
 
   // --- from the first screen into the town
   void TypeAccount();
   void Register();
   void LogIn();
   void ChooseHero();
-  void LearnToFight();  // on the first map of his first run
+  void PlayTutorial();  // on the first map of his first run
   void WinRun();        // plays the run that has begun, and others until he wins
   void Collect();       // takes the rewards of a run, and returns to the town
 
   // --- in the town
-  void SignInForTheDay();
+  void ClaimDailySignIn();
   void LookIntoBag();
   void Sow();
   void HatchAnimal();
   void FeedAnimal();
-  void RaiseSmithy();
+  void UpgradeSmithy();
   void UnlockGun();
   void ForgeGun();
   void TakeGun();
-  void Buy();
-  void TakeOnTask();
-  void SetOut();  // begins the next run, alone
-  void TakePay();
+  void BuyBread();
+  void AcceptTask();
+  void StartRun();  // begins the next run, alone
+  void ClaimTaskReward();
   void ClaimMail();
   void ClaimAchievement();
   void LogOut();
-  void TakeNewData();  // starts the client again, which then downloads the new tables
+  void DownloadNewTables();  // starts the client again, which then downloads the new tables
 
   // --- the parts of steps. They try again in each frame until they succeed, and throw a Failure in the end
   void Press(std::string_view text, std::string_view inLine = {});
@@ -63,8 +63,8 @@ class Tour {
   void WaitForLogin();
   void ChooseGun(const char* button);
   void Retry(const std::function<void()>& act);  // calls it in each frame until it throws no Failure
-  Client& client;
-  const Client::Tell tell;
-  const std::function<void()> closingTime;
+  HeadlessClient& client;
+  const HeadlessClient::Reporter reportLine;
+  const std::function<void()> endPlayTime;
   Hand hand;
 };

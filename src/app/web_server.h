@@ -1,6 +1,6 @@
 // A web server on this machine, for the files that the client downloads. It sends prepared answers, also faulty ones:
 //   WebServer server;
-//   server.Put("/new.zip", {{.bytes = archive, .breaksAfter = 100}, {.bytes = archive}});
+//   server.Put("/new.zip", {{.bytes = archive, .closesAfterBytes = 100}, {.bytes = archive}});
 // Each request for a path gets the next answer of its list. The last answer is used again and again.
 #pragma once
 
@@ -16,39 +16,39 @@
 
 class WebServer {
  public:
-  struct Answer {
+  struct PreparedReply {
     std::string bytes;                              // the whole file
     int status = 200;                               // 200: becomes 206 or 416 if the request names a range
     std::string type = "application/octet-stream";  // Content-Type; empty: not sent
-    std::string headers;                            // further lines, each with "\r\n"
-    bool ranges = true;                             // false: sends the whole file, even if a range was requested
-    int64_t breaksAfter = -1;                       // closes the connection after so many bytes of the body; -1: never
-    bool silent = false;                            // never answers
-    bool trickles = false;                          // sends header lines without an end
-    int shift = 0;                                  // bytes: a requested range begins so much later than it should
-    bool waits = false;                             // sends the head at once, and the body after Go()
+    std::string extraHeaders;                       // further lines, each with "\r\n"
+    bool supportsRanges = true;                     // false: sends the whole file, even if a range was requested
+    int64_t closesAfterBytes = -1;                  // closes the connection after so many bytes of the body; -1: never
+    bool neverReplies = false;                      // never answers
+    bool sendsEndlessHeaders = false;               // sends header lines without an end
+    int rangeShift = 0;                             // bytes: a requested range begins so much later than it should
+    bool holdsBody = false;                         // sends the head at once, and the body after ReleaseBodies()
   };
 
   WebServer();
   ~WebServer();
   WebServer(const WebServer&) = delete;
   std::string Url(const std::string& path) const { return "http://127.0.0.1:" + std::to_string(port) + path; }
-  void Put(const std::string& path, std::deque<Answer> answers);
-  void Go() { going = true; }
-  std::vector<std::string> Take();  // the requests since the last call, such as "/new.zip 0-99"
+  void Put(const std::string& path, std::deque<PreparedReply> answers);
+  void ReleaseBodies() { bodiesReleased = true; }
+  std::vector<std::string> TakeRequests();  // the requests since the last call, such as "/new.zip 0-99"
 
  private:
-  void Serve(int client);  // on the thread of its connection
-  void Reply(int client, const std::string& request);
+  void ServeConnection(int client);  // on the thread of its connection
+  void SendReply(int client, const std::string& request);
   // range: such as "0-99"; empty: the whole file.
-  std::shared_ptr<const Answer> Next(const std::string& path, const std::string& range);
+  std::shared_ptr<const PreparedReply> NextReply(const std::string& path, const std::string& range);
 
   int listener, port = 0;
-  std::atomic<bool> ends = false, going = false;
+  std::atomic<bool> isStopping = false, bodiesReleased = false;
   std::mutex lock;  // of the members from here to `threads`
-  std::map<std::string, std::deque<std::shared_ptr<const Answer>>> pages;
-  std::vector<std::string> asked;
+  std::map<std::string, std::deque<std::shared_ptr<const PreparedReply>>> pages;
+  std::vector<std::string> requests;
   std::vector<int> clients;
   std::vector<std::thread> threads;
-  std::thread accepter;
+  std::thread acceptThread;
 };

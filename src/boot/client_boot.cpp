@@ -143,12 +143,12 @@ void ClientBoot::OnApplicationQuit() {
 
 void ClientBoot::OnDestroy() {
   if (_Instance.Get() != this) return;
-  TearDownLauncher();
+  DestroyLauncher();
   Engine::onUncaught = nullptr;
   std::set_terminate(formerHandler);
   DropTasks();  // no frame will run them any more
   App_Panel::ForgetClient();
-  ModuleBase::ForgetAll();
+  ModuleBase::ClearAllData();
   GlobalTimerSystem::DestroyInstance();
   CGameMgr::Instance().EndAllPauses();
   _Instance = {};
@@ -169,7 +169,7 @@ void ClientBoot::SetSceneState(ESceneState state) {
 
 // Adds a scene to the queue, and drops an earlier request for the same scene. If that one is loading already, the scene
 // loads twice, but only the last callback is called.
-void ClientBoot::Switch(SceneSwitch next) {
+void ClientBoot::QueueSwitch(SceneSwitch next) {
   if (!switches.empty()) {
     if (switches.front().scene == next.scene) switches.front().callback = nullptr;
     const auto isReplaced = [&](const SceneSwitch& waiting) { return waiting.scene == next.scene; };
@@ -190,26 +190,26 @@ Routine ClientBoot::RunSwitches() {
   }
 }
 
-void ClientBoot::ForgetSwitches() {
+void ClientBoot::CancelQueuedScenes() {
   if (switches.empty()) return;
   switches.front().callback = nullptr;
   switches.erase(switches.begin() + 1, switches.end());
 }
 
-void ClientBoot::EnterToBattle(Action callback) { Switch({&battleScene, std::move(callback)}); }
-void ClientBoot::EnterToLobby(Action callback) { Switch({&lobbyScene, std::move(callback)}); }
-void ClientBoot::EnterToInitRole(Action callback) { Switch({&selectRoleScene, std::move(callback)}); }
-void ClientBoot::EnterMainStartScene() { Switch({&mainStartScene, {}}); }
+void ClientBoot::EnterToBattle(Action callback) { QueueSwitch({&battleScene, std::move(callback)}); }
+void ClientBoot::EnterToLobby(Action callback) { QueueSwitch({&lobbyScene, std::move(callback)}); }
+void ClientBoot::EnterToInitRole(Action callback) { QueueSwitch({&selectRoleScene, std::move(callback)}); }
+void ClientBoot::EnterMainStartScene() { QueueSwitch({&mainStartScene, {}}); }
 
 // Tells the caller who requested the scene that it has loaded. If his callback fails, the scene starts all the same.
-void ClientBoot::CallEntered() {
+void ClientBoot::RunSceneCallback() {
   try {
     if (const Action entered = std::exchange(switches.front().callback, {})) entered();
   } catch (...) { ReportFailure("scene callback"); }
 }
 
 // Ends the scene's world. Destroy() returns when the cores have stopped, so the next scene never meets the old world.
-void ClientBoot::TearDownLauncher() {
+void ClientBoot::DestroyLauncher() {
   if (SceneLauncher* old = launcher.Get()) old->Destroy();
   BackPack_Module::GetModule().OnWorld(false);
   WeaponPlatform_Module::GetModule().OnWorldGone();
@@ -226,7 +226,7 @@ void ClientBoot::LeaveScene(const SceneRow& next) {
   // A scene without its own music gets that of the town after a battle, or the battle's would go on.
   if (IsBattleState() && next.music == 0) CSoundMgr::Instance().MPlaySound(lobbyScene.music);
   if (next.state) SetSceneState(*next.state);
-  TearDownLauncher();
+  DestroyLauncher();
   StoredSettings::Save();  // again: the disk may have been full, and a guest's name is stored nowhere else
 }
 
@@ -234,8 +234,8 @@ Routine ClientBoot::LoadScene() {
   const SceneRow& scene = *switches.front().scene;
   LeaveScene(scene);
   co_await Until(Scenes::Load(scene.name));
-  CallEntered();
-  if (GoesOn()) co_return;  // the next scene follows at once, so nothing is started in this one
+  RunSceneCallback();
+  if (HasQueuedScene()) co_return;  // the next scene follows at once, so nothing is started in this one
   if (scene.begin) scene.begin();
   if (!scene.launch) co_return;
   launcher = &scene.launch(GetNode());

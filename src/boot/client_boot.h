@@ -14,9 +14,9 @@ class ClientBoot : public CGameBoot {
   void EnterToLobby(Action callback = {}) override;
   void EnterToInitRole(Action callback = {}) override;
   void EnterMainStartScene() override;
-  void ForgetSwitches() override;
+  void CancelQueuedScenes() override;
   bool IsSwitching() const override { return !switches.empty(); }
-  bool GoesOn() const override { return switches.size() > 1; }
+  bool HasQueuedScene() const override { return switches.size() > 1; }
   SceneLauncher* Launcher() const override { return launcher.Get(); }
 
   static void OnBattleInited();  // the world of a battle or of the town is ready
@@ -34,13 +34,13 @@ class ClientBoot : public CGameBoot {
     Action callback;  // called when the scene has loaded
   };
   void SetSceneState(ESceneState state);
-  void Switch(SceneSwitch next);
+  void QueueSwitch(SceneSwitch next);
   Routine RunSwitches();  // until no scene is waiting
-  void CallEntered();
+  void RunSceneCallback();
   Routine InitFrame();
   Routine LoadScene();  // the first one of `switches`
   void LeaveScene(const SceneRow& next);
-  void TearDownLauncher();
+  void DestroyLauncher();
 
   std::deque<SceneSwitch> switches;  // the first one is loading, the others wait
   Weak<SceneLauncher> launcher;      // null: no world is running

@@ -13,11 +13,11 @@
 #include "lobby/features.inc"
 #undef FEATURE
 
-void ListWindows() {
+void RegisterWindows() {
   Windows windows;
   ListCommonWindows(windows);
-  ListHudWindows(windows);
-  ListRunWindows(windows);
+  RegisterHudWindows(windows);
+  RegisterRunWindows(windows);
 #define FEATURE(name) List##name(windows);
 #include "lobby/features.inc"
 #undef FEATURE

@@ -2,4 +2,4 @@
 // before the first window opens.
 #pragma once
 
-void ListWindows();
+void RegisterWindows();

@@ -37,7 +37,7 @@ void SceneLauncher::Start() { Engine::targetFrameRate = TargetRenderFPS; }
 void SceneLauncher::OnDestroy() {
   if (hasNetwork) ShutdownCore(NLogicCore::Instance(), mNetThread);
   ShutdownCore(LLogicCore::Instance(), mLogicThread);
-  if (const auto bridge = X2MBridge::Instance()) bridge->FinishEvents(NMEvent_UDPPacket::Key);
+  if (const auto bridge = X2MBridge::Instance()) bridge->HandleOrDropEvents(NMEvent_UDPPacket::Key);
   if (MLogicCore* core = GetNode().Get<MLogicCore>()) core->Destroy();
   if (InputMono* const reader = input.Get()) reader->Destroy();
   MarlGameViewMgr::Get().CallDestroy();

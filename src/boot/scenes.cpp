@@ -122,11 +122,11 @@ const SceneRow battleScene{"BattleStart",          BuildPlayScene, ESceneState::
                            Launch<BattleLauncher>, battleMusic,    BeginBattle};
 const SceneRow selectRoleScene{"SelectRoleScene", BuildRoleSelect, std::nullopt, Launch<SelectRoleLauncher>};
 
-void ListScenes() {
+void RegisterScenes() {
   LLogicCore::MakeBattleNode = MakeNode<LBattleLogic>;
   NLogicCore::MakeBattleNode = MakeNode<NBattleLogic>;
   MLogicCore::MakeBattleNodes = {MakeNode<MBattleLogic>, MakeNode<MUISys>};
-  ListWindows();
+  RegisterWindows();
   Scenes::Add("Boot", [] {
     Node& root = Node::Create("ObjRoot");
     root.Add<ClientBoot>();

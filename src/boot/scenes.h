@@ -22,4 +22,4 @@ struct SceneRow {
 extern const SceneRow mainStartScene, lobbyScene, battleScene, selectRoleScene;
 
 // Registers these scenes, and "Boot": loading that one starts the client.
-void ListScenes();
+void RegisterScenes();

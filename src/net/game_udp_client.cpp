@@ -118,7 +118,7 @@ void GameUdpClient::CheckOffLine() {
   if (now - std::exchange(lastSendStep, now) > second) LastRevDataTime = now;
   if (!IsConnectToSvr || hasEnded || bOffLine || now - LastRevDataTime <= 8 * second) return;
   bOffLine = true;
-  if (!std::exchange(isSilenceReported, true)) X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Silent});
+  if (!std::exchange(isSilenceReported, true)) X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Silent});
   Diagnostic::Error("CheckOffLine offline");
 }
 
@@ -149,7 +149,8 @@ void GameUdpClient::OnHandlePacket(PacketBase& packet) {
 void GameUdpClient::HandleRUDP_SC_Data(RUDP_SC_Data& packet) {
   if (!IsConnectToSvr) return;  // the packet has overtaken the handshake. The server will send it again
   // Only data shows that the player is still in the battle. A server that has removed him still sends acknowledgements.
-  if (std::exchange(isSilenceReported, false)) X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Back});
+  if (std::exchange(isSilenceReported, false))
+    X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Restored});
   OnAllAcknowledgedUpTo(packet.ack_seq_id);
   const auto ahead = int64_t(packet.cur_seq_id - last_server_ack_seq_continue);
   if (ahead <= 0) return;  // has been delivered already

@@ -86,7 +86,7 @@ void UISliderEffectEvent_Panel::OnSelfClick() {
 
 static const auto& Data() { return GameEventNpc_Module::GetModule().GetModuleData(); }
 
-static std::string InLines(std::string_view text) {  // the tables write a line break as "*"
+static std::string WithLineBreaks(std::string_view text) {  // the tables write a line break as "*"
   std::string lines(text);
   std::ranges::replace(lines, '*', '\n');
   return lines;
@@ -116,7 +116,7 @@ void GameEventNpc_Panel::OnOpen() {
 void GameEventNpc_Panel::InitDemon() {
   _ImgCent->sprite = demonPicture;
   const Row<TEvent_Custom_Demon> demon = Data().NpcCfg;
-  _TxtTit2->text = demon ? InLines(demon->sDesc) : "";
+  _TxtTit2->text = demon ? WithLineBreaks(demon->sDesc) : "";
   if (!demon) return;
   const std::string_view effects[] = {demon->sOpEffects1, demon->sOpEffects2, demon->sOpEffects3, demon->sOpEffects4};
   const auto texts = CDTMgr::SpliteStrToString(demon->sOpTexts, '|');  // an empty cell has no texts
@@ -151,7 +151,7 @@ static std::string Dialog(int id) {
   return line ? std::string(line->sContent) : "";
 }
 
-static std::function<void()> Answer(int choice) {  // counts from 1; 0: only closes the window
+static std::function<void()> AnswerAction(int choice) {  // counts from 1; 0: only closes the window
   return [choice] {
     if (choice > 0) NPCTask_Module::GetModule().SendDoAnimalEvent(choice);
     App_Panel::Instance().CloseWindow(PanelType::WindowID_GameEventNpcPanel);
@@ -166,15 +166,15 @@ void GameEventNpc_Panel::InitAnimal(const TAnimalTask& task) {
   for (const std::string& id : cells(task.sDialogue)) lines.push_back(Dialog(ParseInt(id).value_or(0)));
   constexpr int dialogue = 0, choice = 1;  // iType: pages with one answer, or one page with several answers
   if (task.iType == dialogue) {
-    _TxtTit2->text = InLines(task.sDesc);
-    if (!task.sOpEffects1.empty() && !lines.empty()) mEffItem.Add().SetData(lines, Answer(1));
+    _TxtTit2->text = WithLineBreaks(task.sDesc);
+    if (!task.sOpEffects1.empty() && !lines.empty()) mEffItem.Add().SetData(lines, AnswerAction(1));
   } else if (task.iType == choice) {
     _TxtTit2->text = lines.empty() ? "" : lines[0];
     const std::string_view effects[] = {task.sOpEffects1, task.sOpEffects2};
     const auto texts = cells(task.sOpTexts);
     for (std::size_t i = 0; i < texts.size(); ++i) {
       const bool counts = i < std::size(effects) && !effects[i].empty();
-      mEffItem.Add().SetData({texts[i]}, Answer(counts ? int(i) + 1 : 0));
+      mEffItem.Add().SetData({texts[i]}, AnswerAction(counts ? int(i) + 1 : 0));
     }
   }
 }

@@ -63,14 +63,14 @@ void GameOver_Panel::OnOpen() {
   UpdateRoleModel(run->bWin);
   Run(UpdateItemPanel(StacksOf(*run, GameOver_Module::Count)));
   std::vector<int> carried;
-  for (const WeaponShown& weapon : run->weapons) carried.push_back(weapon.ID);
+  for (const WeaponViewData& weapon : run->weapons) carried.push_back(weapon.ID);
   // The weapon in the hero's hand comes first. If he carries another one of its kind, that is shown, too.
   const auto inHand = std::ranges::find(carried, run->curWeapon.ID);
   if (inHand != carried.end()) carried.erase(inHand);
   carried.insert(carried.begin(), run->curWeapon.ID);
   Run(UpdateWeaponPanel(std::move(carried)));
   openedAt = Time::Now();
-  reached = gameClockState.curMapIndex;
+  reachedStage = gameClockState.curMapIndex;
   shown = -1;
 }
 
@@ -94,7 +94,7 @@ void GameOver_Panel::UpdateStatusPanel(const LMEvent_OnGameOver& run) {
   lumoCount = BeansOf(run, gameClockState.curMapIndex);
   GCoinCountCtrl->StartAnimation(lumoCount);
   // Keeps the reward for the case that the client ends before the player collects it.
-  BackPack_Module::GetModule().SendChangeItemReq(Collected(OutBPItems, lumoCount, 1), OrginType::Battle, false);
+  BackPack_Module::GetModule().SendChangeItemReq(CollectedItems(OutBPItems, lumoCount, 1), OrginType::Battle, false);
   Achievement_Module::SendAchiValuereq(EN_ACHI_TYPE_GAME_COUNT_GOLD, run.Golds);
 }
 
@@ -104,19 +104,19 @@ void GameOver_Panel::UpdateRoleModel(bool bWin) {
   modelCtrl->SetRoleAnimation(bWin ? "Victory" : "Defeat");
 }
 
-static constexpr double betweenIcons = 0.15;  // s
+static constexpr double iconDelaySeconds = 0.15;  // s
 
 Routine GameOver_Panel::UpdateItemPanel(std::vector<PropData> stacks) {
   for (const PropData& item : stacks) {
     items.Add().Show(item.IiD, item.Numebr);
-    co_await Seconds(betweenIcons);
+    co_await Seconds(iconDelaySeconds);
   }
 }
 
 Routine GameOver_Panel::UpdateWeaponPanel(std::vector<int> carried) {
   for (const int id : carried) {
     weapons.Add().Show(id);
-    co_await Seconds(betweenIcons);
+    co_await Seconds(iconDelaySeconds);
   }
 }
 
@@ -135,18 +135,19 @@ void GameOver_Panel::InitStageGrids() {
   }
 }
 
-void GameOver_Panel::Update() { ShowTrack(StageTrack::At(Time::Now() - openedAt, reached)); }
+void GameOver_Panel::Update() { ShowTrack(StageTrack::At(Time::Now() - openedAt, reachedStage)); }
 
 // Moves the flag. When it reaches a stage, that stage gets its colors, and the last one also gets a circle of light.
 void GameOver_Panel::ShowTrack(const StageTrack& track) {
-  const Vector2 flag = track.Flag(m_stageGridSize) + Vector2{m_stageGridPivot.x, 0} + m_stageFlagOffset;
+  const Vector2 flag = track.FlagPosition(m_stageGridSize) + Vector2{m_stageGridPivot.x, 0} + m_stageFlagOffset;
   flagObj->Require<Rectangle>().SetAnchoredPosition(flag);
-  if (std::exchange(shown, track.passed) == track.passed) return;
-  const int stage = std::max(track.passed, 1);
+  if (std::exchange(shown, track.passedStages) == track.passedStages) return;
+  const int stage = std::max(track.passedStages, 1);
   m_flagText->text = Format("{0}-{1}", StageTrack::Chapter(stage), StageTrack::Layer(stage));
   const Ref<Material> gray = CButtonVok::GrayMaterial();
-  for (int i = 0; i < StageTrack::count; ++i) stageGrids[std::size_t(i)].material = i < track.passed ? nullptr : gray;
-  circleLightObj->SetActive(track.passed > 0 && track.passed == std::min(reached, StageTrack::count));
+  for (int i = 0; i < StageTrack::count; ++i)
+    stageGrids[std::size_t(i)].material = i < track.passedStages ? nullptr : gray;
+  circleLightObj->SetActive(track.passedStages > 0 && track.passedStages == std::min(reachedStage, StageTrack::count));
   circleLightObj->local.position = stageGrids[std::size_t(stage - 1)].GetNode().local.position;
 }
 
@@ -155,7 +156,7 @@ void GameOver_Panel::ShowTrack(const StageTrack& track) {
 void GameOver_Panel::OnBtnDraw() {
   if (isCollected) return;
   isCollected = true;
-  BackPack_Module::GetModule().SendChangeItemReq(Collected(OutBPItems, lumoCount, lumoRadio), OrginType::Battle);
+  BackPack_Module::GetModule().SendChangeItemReq(CollectedItems(OutBPItems, lumoCount, lumoRadio), OrginType::Battle);
   LeaveBattle();
 }
 

@@ -49,7 +49,7 @@ class GameOver_Panel : public CPanelBase {
   std::vector<PropData> OutBPItems;  // the items that the player brings home
   int lumoCount = 0, lumoRadio = 1;  // earned beans, and their ratio: an ad sets it to 2
   bool isCollected = false;
-  int reached = 0;      // the last stage of the run, from 1
-  int shown = -1;       // the stages that the track shows as passed; -1: nothing is shown yet
-  double openedAt = 0;  // s
+  int reachedStage = 0;  // the last stage of the run, from 1
+  int shown = -1;        // the stages that the track shows as passed; -1: nothing is shown yet
+  double openedAt = 0;   // s
 };

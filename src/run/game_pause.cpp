@@ -23,7 +23,7 @@
 #include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
 
-static constexpr const char* selected = N::Battle_GamePause::Battle_GamePause_SlectSkill;
+static constexpr const char* skillSelected = N::Battle_GamePause::Battle_GamePause_SlectSkill;
 
 void GamePauseSkill_Panel::Init(int skill) {
   mSkillID = skill;
@@ -35,7 +35,7 @@ void GamePauseSkill_Panel::Init(int skill) {
 }
 
 void GamePauseSkill_Panel::OnClick() const {
-  if (!imageSelect->GetNode().IsActive()) CUIFrame::SendNotification(selected, mSkillID);
+  if (!imageSelect->GetNode().IsActive()) CUIFrame::SendNotification(skillSelected, mSkillID);
 }
 
 // A team can't wait for one player, and the tutorial has to be played to its end.
@@ -92,7 +92,7 @@ void GamePause_Panel::ShowSkills() {
 }
 
 void GamePause_Panel::OnControlNotify(const Notification& news) {
-  if (news.Name == selected && news.Body.Is<int>()) SelectSkill(news.Body.As<int>());
+  if (news.Name == skillSelected && news.Body.Is<int>()) SelectSkill(news.Body.As<int>());
 }
 
 void GamePause_Panel::SelectSkill(int skill) {

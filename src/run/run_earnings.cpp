@@ -30,7 +30,7 @@ std::vector<PropData> StacksOf(const LMEvent_OnGameOver& run, int tickets) {
   return stacks;
 }
 
-std::vector<PropData> Collected(std::vector<PropData> items, int beans, int beanTimes) {
+std::vector<PropData> CollectedItems(std::vector<PropData> items, int beans, int beanTimes) {
   constexpr int bean = 10;  // item id
   const int ratio = Active_Moudle::RewardRadio;
   for (PropData& item : items) item.Numebr *= ratio;

@@ -13,4 +13,4 @@ int BeansOf(const LMEvent_OnGameOver& run, int maps);  // maps: how many maps th
 std::vector<PropData> StacksOf(const LMEvent_OnGameOver& run, int tickets);
 // The items that the player gets in the end, with the beans as one of them. An activity may multiply both.
 // beanTimes: 2 after an ad, otherwise 1. The ad adds the beans only once more, also if an activity has doubled them.
-std::vector<PropData> Collected(std::vector<PropData> items, int beans, int beanTimes);
+std::vector<PropData> CollectedItems(std::vector<PropData> items, int beans, int beanTimes);

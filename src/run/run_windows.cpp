@@ -6,7 +6,7 @@
 #include "run/skill_select.h"
 #include "ui/framework/windows.h"
 
-void ListRunWindows(Windows& windows) {
+void RegisterRunWindows(Windows& windows) {
   windows.Add<GameOver_Panel>("GameOver_Control", "GameOver/GameOver_Panel");
   windows.Add<GamePause_Panel>("GamePause_Control", "GamePause/GamePause_Panel",
                                {N::Battle_GamePause::Battle_GamePause_SlectSkill});

@@ -3,4 +3,4 @@
 
 class Windows;
 
-void ListRunWindows(Windows& windows);
+void RegisterRunWindows(Windows& windows);

@@ -6,28 +6,28 @@ static constexpr double speed = 2850;  // units a second, downwards
 static constexpr double pitch = 190;   // units from cell to cell
 static constexpr double around = 530;  // units by which a cell jumps up when it has left the column below
 
-static int Turns(int column) { return 10 + 5 * column; }  // how far a column turns: 220 units for each
+static int TurnCount(int column) { return 10 + 5 * column; }  // how far a column turns: 220 units for each
 // The row in which a cell stops. 0: the top one, 1: the middle.
-static int RowOf(int column, int cell) { return (Turns(column) + cell) % SkillColumns::cells; }
+static int RowOf(int column, int cell) { return (TurnCount(column) + cell) % SkillColumns::cells; }
 
-int SkillColumns::Middle(int column) {
+int SkillColumns::MiddleCell(int column) {
   int cell = 0;
   while (RowOf(column, cell) != 1) ++cell;
   return cell;
 }
 
-double SkillColumns::StopsAfter(int column) {
+double SkillColumns::StopSeconds(int column) {
   constexpr double turn = 220;  // units
-  return Turns(column) * turn / speed;
+  return TurnCount(column) * turn / speed;
 }
 
 // When the column has stopped, its middle cell still falls 30 units below the middle, and comes back more slowly.
 float SkillColumns::Height(int column, int cell, double seconds) {
-  const double turns = std::min(seconds, StopsAfter(column)), rests = seconds - turns;
+  const double turns = std::min(seconds, StopSeconds(column)), rests = seconds - turns;
   double height = pitch * (1 - cell) - speed * turns;
   while (height <= -pitch) height += around;
   if (rests <= 0) return float(height);
-  if (cell != Middle(column)) return float(pitch * (1 - RowOf(column, cell)));
+  if (cell != MiddleCell(column)) return float(pitch * (1 - RowOf(column, cell)));
   constexpr double lowest = -30;
   const double falls = std::max(height - lowest, 0.0) / speed;
   if (rests < falls) return float(height - speed * rests);

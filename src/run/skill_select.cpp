@@ -19,14 +19,14 @@
 
 static constexpr PanelType window = PanelType::WindowID_ChooseSkill;
 
-void SkillSelect_Module::Offer(int level) {
+void SkillSelect_Module::QueueChoice(int level) {
   if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver)) return;  // the run is over
   GetModuleData().levels.push_back(level);
   App_Panel::Instance().ShowWindow(window);
 }
 
 // The next choice may be drawn before the logic has given this skill to the hero. So it is excluded here.
-void SkillSelect_Module::Choose(int skill) {
+void SkillSelect_Module::ChooseSkill(int skill) {
   auto& levels = GetModuleData().levels;
   X2LBridge::Post(MLEvent_AddSkill{.skillID = skill});
   CHeroSkillRandom::Instance().ExcludeSkillInRandList(skill);
@@ -51,7 +51,7 @@ void SkillSelectOnePanel::Init(int skill) {
   imageBg->SetNativeSize();
 }
 
-void SkillSelectColumnPanel::Place(double seconds) const {
+void SkillSelectColumnPanel::PlaceCells(double seconds) const {
   for (int i = 0; i < SkillColumns::cells; ++i) {
     list[std::size_t(i)].GetNode().local.position.y = SkillColumns::Height(index, i, seconds);
   }
@@ -68,7 +68,7 @@ void SkillSelectPanel::OnInitialize() {
     }
     column.skillbutton->onClick = [&column] {
       CSoundMgr::LPlaySound(20031);
-      CUIFrame::SendNotification(N::BattleUI::BATTLE_CHOOSESKILL_SKILL_CHOOSE, column.Offered());
+      CUIFrame::SendNotification(N::BattleUI::BATTLE_CHOOSESKILL_SKILL_CHOOSE, column.OfferedSkill());
     };
   }
   BtnAds->onClick = [this] { OnBtnAds(); };
@@ -77,7 +77,7 @@ void SkillSelectPanel::OnInitialize() {
 void SkillSelectPanel::OnOpen() {
   RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);  // for BtnAds, which draws other skills
   BtnAds->GetNode().SetActive(!Battle_Module::IsTeamMode());
-  ShowDraw();
+  ShowNewSkills();
 }
 
 void SkillSelectPanel::OnClose() {
@@ -85,7 +85,7 @@ void SkillSelectPanel::OnClose() {
   CUIFrame::SendNotification(N::BattleUI::BATTLE_CHOOSESKILL_TO_BATTLE_CLOSE);
 }
 
-std::vector<int> SkillSelectPanel::Cells9(std::vector<int> drawn) {
+std::vector<int> SkillSelectPanel::FillCells(std::vector<int> drawn) {
   constexpr std::size_t all = SkillColumns::count * SkillColumns::cells;
   if (drawn.size() >= all) return drawn;
   drawn.resize(SkillColumns::count);
@@ -95,7 +95,7 @@ std::vector<int> SkillSelectPanel::Cells9(std::vector<int> drawn) {
 }
 
 // Draws the skills that the window offers, without those that are missing in the table.
-static std::vector<int> Draw() {
+static std::vector<int> DrawSkills() {
   std::vector<int> drawn = CHeroSkillRandom::Instance().GetSkill9();
   const auto isUnknown = [](int skill) { return !CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skill); };
   if (const auto unknown = std::erase_if(drawn, isUnknown))
@@ -103,9 +103,9 @@ static std::vector<int> Draw() {
   return drawn;
 }
 
-void SkillSelectPanel::ShowDraw() {
+void SkillSelectPanel::ShowNewSkills() {
   const auto& levels = SkillSelect_Module::GetModule().GetModuleData().levels;
-  const auto drawn = Cells9(levels.empty() ? std::vector<int>() : Draw());
+  const auto drawn = FillCells(levels.empty() ? std::vector<int>() : DrawSkills());
   for (std::size_t c = 0; c < columns.size(); ++c) {
     for (std::size_t i = 0; i < SkillColumns::cells; ++i) {
       columns[c].list[i].Init(drawn[c * SkillColumns::cells + i]);
@@ -114,7 +114,7 @@ void SkillSelectPanel::ShowDraw() {
   }
   SetSelect(-1, -1);
   cantclickObj->GetNode().SetActive(true);
-  resting = 0;
+  stoppedColumns = 0;
   startedAt = Time::UnscaledNow();
   ChooseDesc->text = "请选择一个技能";
   TextDesc->text = Format("请选择{0}级技能", levels.empty() ? 1 : levels.front());
@@ -124,13 +124,13 @@ void SkillSelectPanel::ShowDraw() {
 void SkillSelectPanel::Update() {
   const double seconds = Time::UnscaledNow() - startedAt;
   // The end of a fourth column, which doesn't exist: by then the last column has also come back to the middle.
-  if (resting == SkillColumns::count && seconds > SkillColumns::StopsAfter(SkillColumns::count)) return;
-  for (std::size_t c = 0; c < columns.size(); ++c) columns[c].Place(seconds);
-  while (resting < SkillColumns::count && seconds >= SkillColumns::StopsAfter(resting)) {
-    const SkillSelectColumnPanel& column = columns[std::size_t(resting)];
-    const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(column.Offered());
+  if (stoppedColumns == SkillColumns::count && seconds > SkillColumns::StopSeconds(SkillColumns::count)) return;
+  for (std::size_t c = 0; c < columns.size(); ++c) columns[c].PlaceCells(seconds);
+  while (stoppedColumns < SkillColumns::count && seconds >= SkillColumns::StopSeconds(stoppedColumns)) {
+    const SkillSelectColumnPanel& column = columns[std::size_t(stoppedColumns)];
+    const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(column.OfferedSkill());
     column.text->text = row ? row->sSkillDesc : "";
-    if (++resting == SkillColumns::count) CUIFrame::SendNotification(N::BattleUI::BATTLE_CHOOSESKILL_ACTION_END);
+    if (++stoppedColumns == SkillColumns::count) CUIFrame::SendNotification(N::BattleUI::BATTLE_CHOOSESKILL_ACTION_END);
   }
 }
 
@@ -146,13 +146,13 @@ void SkillSelectPanel::SetSelect(int column, int cell) {
 void SkillSelectPanel::OnControlNotify(const Notification& news) {
   if (news.Name == N::BattleUI::BATTLE_CHOOSESKILL_ACTION_END) cantclickObj->GetNode().SetActive(false);
   if (news.Name == N::BattleUI::BATTLE_CHOOSESKILL_SKILL_CHOOSE && news.Body.Is<int>()) {
-    SkillSelect_Module::GetModule().Choose(news.Body.As<int>());
+    SkillSelect_Module::GetModule().ChooseSkill(news.Body.As<int>());
   }
 }
 
 void SkillSelectPanel::OnBtnAds() {
   ClaimForAd(AdSituationEnum::SkillSelect, WhileOpen([this] {
                BtnAds->GetNode().SetActive(false);
-               ShowDraw();
+               ShowNewSkills();
              }));
 }

@@ -16,8 +16,8 @@ class SkillSelect_Module : public Module<SkillSelect_Module> {
   struct ModuleData {
     std::deque<int> levels;  // for which the player has still to choose a skill; the first one is shown
   };
-  void Offer(int level);
-  void Choose(int skill);
+  void QueueChoice(int level);
+  void ChooseSkill(int skill);
 };
 
 class SkillSelectOnePanel : public Component {
@@ -34,8 +34,8 @@ class SkillSelectOnePanel : public Component {
 
 class SkillSelectColumnPanel : public Component {
  public:
-  void Place(double seconds) const;  // moves the cells to where they are so many seconds after the start
-  int Offered() const { return list[std::size_t(SkillColumns::Middle(index))].Skill(); }  // 0: no skill
+  void PlaceCells(double seconds) const;  // moves the cells to where they are so many seconds after the start
+  int OfferedSkill() const { return list[std::size_t(SkillColumns::MiddleCell(index))].Skill(); }  // 0: no skill
   int index = 0;
   ChildArray<SkillSelectOnePanel> list{this, "columnctrl/cell", SkillColumns::cells};
   Child<Text> text{this, "text"};  // the description of the offered skill, when the column has stopped
@@ -46,7 +46,7 @@ class SkillSelectPanel : public CPanelBase {
  public:
   // The skills of the nine cells, column by column. If fewer than nine skills were drawn, each column shows one of the
   // first three in all its cells. 0: no skill.
-  static std::vector<int> Cells9(std::vector<int> drawn);
+  static std::vector<int> FillCells(std::vector<int> drawn);
 
  private:
   void OnInitialize() override;
@@ -54,7 +54,7 @@ class SkillSelectPanel : public CPanelBase {
   void OnClose() override;
   void Update() override;
   void OnControlNotify(const Notification& news) override;
-  void ShowDraw();
+  void ShowNewSkills();
   void SetSelect(int column, int cell);
   void OnBtnAds();
 
@@ -63,5 +63,5 @@ class SkillSelectPanel : public CPanelBase {
   Child<CButtonVok> BtnAds{this, "BtnAds", "换一批"};
   Child<RaycastImage> cantclickObj{this, "cantclickObj"};  // catches all touches while the columns turn
   double startedAt = 0;                                    // s, unscaled
-  int resting = 0;                                         // the number of columns that have stopped
+  int stoppedColumns = 0;                                  // the number of columns that have stopped
 };

@@ -18,8 +18,8 @@ StageTrack StageTrack::At(double seconds, int reached) {
   return {passed, float(std::pow(share, 5))};  // starts slowly, and arrives fast
 }
 
-Vector2 StageTrack::Flag(Vector2 step) const {
-  const int from = std::max(passed, 1), to = way > 0 ? passed + 1 : from;
+Vector2 StageTrack::FlagPosition(Vector2 step) const {
+  const int from = std::max(passedStages, 1), to = flagProgress > 0 ? passedStages + 1 : from;
   const auto place = [](int stage) { return Vector2{float(stage - 1), float(HeightOf(stage))}; };
-  return (place(from) + (place(to) - place(from)) * way) * step;
+  return (place(from) + (place(to) - place(from)) * flagProgress) * step;
 }

@@ -136,7 +136,7 @@ Node* EntityView::MountOf(std::size_t index) const {
   return Mask ? (Mask.Get()->*all[index]).Get() : nullptr;
 }
 
-static std::vector<std::string> PathsOf(const WeaponShown& weapon) {
+static std::vector<std::string> PathsOf(const WeaponViewData& weapon) {
   return weapon.ID != 0 ? WeaponData::GetModelPath(weapon.ID) : std::vector<std::string>();
 }
 
@@ -145,13 +145,13 @@ void EntityView::ShowWeapon() {
   if (row && !row->sWeaponPath.empty()) CreateWeaponGo(CDTMgr::SpliteStrToString(row->sWeaponPath, '|'), nullptr);
 }
 
-void EntityView::ChangeMainWeapon(const WeaponShown& old, const WeaponShown& now) {
+void EntityView::ChangeMainWeapon(const WeaponViewData& old, const WeaponViewData& now) {
   ClearWeaponGo(old);
   CreateWeaponGo(PathsOf(now), &now);
 }
 
 // Shows nothing if one of its mounts ever had a weapon that comes with a second one.
-void EntityView::ChangeSecondaryWeapon(const WeaponShown& old, const WeaponShown& now) {
+void EntityView::ChangeSecondaryWeapon(const WeaponViewData& old, const WeaponViewData& now) {
   ClearWeaponGo(old);
   const auto paths = PathsOf(now);
   for (std::size_t i = 0; i < std::min(paths.size(), mounts); ++i) {
@@ -162,7 +162,7 @@ void EntityView::ChangeSecondaryWeapon(const WeaponShown& old, const WeaponShown
 
 static constexpr const char* weaponName = "Weapon";  // the names of all weapon models begin with it
 
-void EntityView::CreateWeaponGo(const std::vector<std::string>& paths, const WeaponShown* weapon) {
+void EntityView::CreateWeaponGo(const std::vector<std::string>& paths, const WeaponViewData* weapon) {
   for (std::size_t i = 0; i < paths.size(); ++i) {
     if (paths[i].empty()) continue;
     if (i >= mounts) return Diagnostic::Error("[EntityView] RoleWeaponDummyType Err typeIdx:{0}", i);
@@ -176,11 +176,11 @@ void EntityView::CreateWeaponGo(const std::vector<std::string>& paths, const Wea
     model.local = {};
     if (!weapon) continue;
     mWeaponDict[i] = &model;
-    mSecondWeaponDict[i] |= weapon->HasSecond;
+    mSecondWeaponDict[i] |= weapon->HasSecondWeapon;
   }
 }
 
-void EntityView::ClearWeaponGo(const WeaponShown& weapon) {
+void EntityView::ClearWeaponGo(const WeaponViewData& weapon) {
   const auto paths = PathsOf(weapon);
   for (std::size_t i = 0; i < std::min(paths.size(), mounts); ++i) {
     const Node* const mount = MountOf(i);

@@ -52,8 +52,8 @@ class EntityView : public BaseEntityView {
 
   // --- weapons. A weapon has up to five models, each for another mount: right hand, left hand, two in the middle, back
   void ShowWeapon();  // the one in the entity's row of the table Character_Char
-  void ChangeMainWeapon(const WeaponShown& old, const WeaponShown& now);
-  void ChangeSecondaryWeapon(const WeaponShown& old, const WeaponShown& now);
+  void ChangeMainWeapon(const WeaponViewData& old, const WeaponViewData& now);
+  void ChangeSecondaryWeapon(const WeaponViewData& old, const WeaponViewData& now);
   void ChangeWeaponScale(float scale);
   void ShowWeaponObj(bool show);  // hides the weapons while a hero uses a tool, such as an axe
 
@@ -80,8 +80,8 @@ class EntityView : public BaseEntityView {
 
  private:
   // weapon: null for ShowWeapon(), whose models are never replaced by others.
-  void CreateWeaponGo(const std::vector<std::string>& paths, const WeaponShown* weapon);
-  void ClearWeaponGo(const WeaponShown& weapon);
+  void CreateWeaponGo(const std::vector<std::string>& paths, const WeaponViewData* weapon);
+  void ClearWeaponGo(const WeaponViewData& weapon);
   Node* MountOf(std::size_t index) const;
 
   static constexpr std::size_t mounts = 5;

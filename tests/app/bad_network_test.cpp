@@ -77,7 +77,7 @@ struct Client {
 
   explicit Client(eDemoThreadMode threads = eDemoThreadMode::L_M_N) {
     lookups = 0;
-    ListAnswers(*lobby);
+    RegisterFeatures(*lobby);
     Clock::Set(&clock);
     Console::sink = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = threads;
@@ -85,13 +85,13 @@ struct Client {
     FrameSyncMgr::pilot = [this](PlayerInput&) { tick = WorldMgr::Get()->CurTick; };
     Login_Module::Uin = uin;
     LoadSampleGame();
-    ListScenes();
+    RegisterScenes();
     BootWithoutLogin([this] { Frame(); });
     RecordFailures();
     CGameBoot::Instance()->EnterToLobby();
     Frame();
     NetWorkMgr::Instance()->ConnectedToServer();
-    EXPECT_TRUE(Until(60, [&] { return lobby->accepted == 1 && NetWorkMgr::IsConnected() && !Switches(); }));
+    EXPECT_TRUE(Until(60, [&] { return lobby->connectionCount == 1 && NetWorkMgr::IsConnected() && !Switches(); }));
   }
   ~Client() {
     Engine::Quit();
@@ -111,7 +111,7 @@ struct Client {
     longest = std::max(longest, steady_clock::now() - start);
     if (lobby) {
       lobby->Poll();
-      if (closes) lobby->Drop();
+      if (closes) lobby->DisconnectAll();
     }
     if (room && ++frames % framesToAnswer == 0) room->Poll();
     std::this_thread::sleep_for(std::chrono::milliseconds(2));
@@ -129,17 +129,18 @@ struct Client {
   static bool Switches() { return CGameBoot::Instance()->IsSwitching(); }
   // The player sees a message with buttons, such as the question whether to try again.
   static bool Asks() { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel); }
-  int Sent() const { return datagrams + lookups + (lobby ? lobby->accepted - 1 : 0); }
+  int Sent() const { return datagrams + lookups + (lobby ? lobby->connectionCount - 1 : 0); }
 
   void StartMatch(const std::string& host) {
-    room.emplace(BattleRoom::Of(*RoomOf({uin}), 17), Link([this](bool toServer, std::string_view datagram) {
+    room.emplace(BattleRoom::CreateRoomInfo(*RoomOf({uin}), 17),
+                 SimulatedLink([this](bool toServer, std::string_view datagram) {
                    datagrams += toServer && silent;
                    const bool isHeld = frozen && !toServer && datagram[1] == eRUDP_CS_DATA;
-                   return silent || isHeld ? Link::Drop : Link::Pass;
+                   return silent || isHeld ? SimulatedLink::Drop : SimulatedLink::Pass;
                  }));
     const auto start = Make<TNotifyPvpMatchStart>();
     start->sPvpUrl = host + ":" + std::to_string(room->Port());
-    lobby->Write(LobbyServer::Frame(E_MSG_ID::E_MSG_ID_PUSH_PVP_MATCH_START, *start));
+    lobby->Write(LobbyServer::EncodeMessage(E_MSG_ID::E_MSG_ID_PUSH_PVP_MATCH_START, *start));
   }
   void EnterTunnel() {
     IsNetworkReachable = [] { return false; };
@@ -212,7 +213,7 @@ TEST(SilentRoom, AsksThePlayerWhetherHeLeavesUntilItAnswersOrTheRunIsWon) {
   client.Pass(5);
   EXPECT_TRUE(CGameBoot::IsLobbyState());
   EXPECT_FALSE(Client::Asks());
-  EXPECT_EQ(client.lobby->Account(Client::uin).Owns(30101), 2);
+  EXPECT_EQ(client.lobby->Account(Client::uin).OwnedCount(30101), 2);
 }
 
 // The room still acknowledges his packets, so the link itself seems to be fine.
@@ -233,7 +234,7 @@ TEST(FrozenRoom, AsksThePlayerOnceWhetherHeLeavesUntilFramesComeAgain) {
   Client client;
   client.Battle();
   const auto pass = [&](double seconds) {  // also waits for the battle's thread, which may be late on a busy machine
-    client.Until(seconds, [] { return !MLogicCore::Settle(); });
+    client.Until(seconds, [] { return !MLogicCore::RunUntilIdle(); });
   };
   client.tick = 0;  // forgets the town's frames
   ASSERT_TRUE(client.Until(60, [&] { return client.tick > 30; }));
@@ -270,7 +271,7 @@ TEST(SlowLink, ShowsTheOwnHeroRunningAtOnce) {
       Node::Find("GameManager")->Get<InputMono>()->SetJoyDir(direction);
       for (int frame = 0; frame < frames; ++frame) {
         client.Frame();
-        MLogicCore::Settle();
+        MLogicCore::RunUntilIdle();
       }
     };
     Node::Find("GameManager")->Get<InputMono>()->Enable = false;

@@ -50,7 +50,7 @@ struct BattleRoomTest : testing::Test {
 
   void Pass(double seconds) {
     for (double passed = 0; passed < seconds; passed += 0.02) {
-      for (const auto& [uin, link] : links) link->Step(clock.MonotonicNs());
+      for (const auto& [uin, link] : links) link->Poll(clock.MonotonicNs());
       for (int pass = 0; pass < 3; ++pass) {
         if (const auto client = GameUdpClient::Get()) client->RunSenderSync(), client->RunReciveSync();
         room->Poll();
@@ -62,7 +62,8 @@ struct BattleRoomTest : testing::Test {
   void Connect(int64_t uin, int delay = 20) {  // delay: ms, each way
     Session::Uin = uin;
     auto& link = links[uin];
-    if (!link) link = std::make_unique<Relay>(room->Port(), Relay::Way{.shortest = delay, .longest = delay});
+    if (!link)
+      link = std::make_unique<UdpRelay>(room->Port(), UdpRelay::Conditions{.minDelayMs = delay, .maxDelayMs = delay});
     GameUdpClient::RUdp()->Stop();
     GameUdpClient::RudpConnect("127.0.0.1", link->port);
   }
@@ -71,7 +72,7 @@ struct BattleRoomTest : testing::Test {
     Pass(4);
     return std::ranges::count(Heard(), E_MSG_UDP_ID_PVP_ENTER_ROOM) > 0;
   }
-  void Open(const std::vector<int64_t>& members) { room.emplace(BattleRoom::Of(*RoomOf(members), 1)); }
+  void Open(const std::vector<int64_t>& members) { room.emplace(BattleRoom::CreateRoomInfo(*RoomOf(members), 1)); }
   static void Load() {
     const auto report = Make<TMsgReqPopLoadingProgress>();
     report->Progress = 100;
@@ -82,7 +83,7 @@ struct BattleRoomTest : testing::Test {
   ManualClock clock{0};
   const Ref<Main> main = Make<Main>();
   std::optional<BattleRoom> room;
-  std::map<int64_t, std::unique_ptr<Relay>> links;
+  std::map<int64_t, std::unique_ptr<UdpRelay>> links;
 };
 
 // The link is slow: at the second attempt, packets of the first handshake are still on their way.
@@ -124,10 +125,10 @@ TEST_F(BattleRoomTest, SendsNoFramesForTheTimeThatTheMachineHasSlept) {
   Pass(1);
   RUdpTarsHandler::sendMsg(E_MSG_UDP_ID_PVP_READY, Make<TMsgReqPVPReady>());
   Pass(1);
-  EXPECT_GT(room->Frames(), 10);
+  EXPECT_GT(room->FrameCount(), 10);
   clock.AdvanceNs(9 * 3600'000'000'000);
   Pass(1);
-  EXPECT_LT(room->Frames(), 400);
+  EXPECT_LT(room->FrameCount(), 400);
 }
 
 // After a silence, several inputs come at once, and delay the hero. The room drops them one by one, but keeps the

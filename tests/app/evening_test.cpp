@@ -22,23 +22,23 @@ namespace {
 
 struct Evening : testing::Test {
   explicit Evening(eDemoThreadMode threads = eDemoThreadMode::LMN)
-      : client(Options(threads), ignore, [this] { server.Settle(); }) {
-    Hand hand([this] { client.Frame(); });
-    IntoTown().Play(server, hand, [this] { client.Frame(); });
+      : client(Options(threads), ignore, [this] { server.PollUntilIdle(); }) {
+    Hand hand([this] { client.RunFrame(); });
+    TownLogin().Run(server, hand, [this] { client.RunFrame(); });
   }
   ~Evening() override { FrameGameConfig::releaseSvr = {}; }
 
   struct AllFeatures : LobbyServer {
     AllFeatures() {
       Clock::Set(&noon);  // the client's clock starts at the same time
-      ListAnswers(*this);
+      RegisterFeatures(*this);
       FrameGameConfig::releaseSvr = {"127.0.0.1", port};
       LoadSampleGame();
     }
     ManualClock noon{TodayAtNoon()};
   } server;
-  const Client::Tell ignore = [](const std::string&) {};
-  Client client;
+  const HeadlessClient::Reporter ignore = [](const std::string&) {};
+  HeadlessClient client;
   Tour player{client, ignore, {}};
 
  private:
@@ -70,11 +70,11 @@ TEST_F(Evening, KeepsNoMemoryAndNoNodesAfterARound) {
   for (int round = 1; round <= rounds; ++round) {
     FrameSyncMgr::battleSeed = 17;  // all rounds are equal, so the pools keep the same objects
     player.LookIntoBag();
-    player.SetOut();
+    player.StartRun();
     player.WinRun();
     player.Collect();
     Requests::Take();  // logs for tests, which would grow
-    server.Take();
+    server.TakeUnhandled();
     if (round == warm) nodes = CountNodes(Node::Roots()), bytes = mallinfo2().uordblks;
   }
   // The pools may differ by a few nodes, but a node or 1000 bytes in each round are a leak.
@@ -85,7 +85,7 @@ TEST_F(Evening, KeepsNoMemoryAndNoNodesAfterARound) {
 TEST_F(EveningOnThreeThreads, EndsTheThreadsOfABattleWithItsScene) {
   const std::size_t threads = CountThreads();
   for (int round = 1; round <= 3; ++round) {
-    player.SetOut();
+    player.StartRun();
     player.Press("暂停");
     player.Press("返回大厅");
     player.WaitUntil("town", [] { return CGameBoot::IsLobbyState() && !CGameBoot::Instance()->IsSwitching(); });

@@ -34,7 +34,7 @@ namespace {
 
 // Answers the windows of a battle: chooses a skill, and revives the hero.
 struct Answers : BridgeListener<X2MBridge> {
-  Answers() : BridgeListener{On<Choose, Revive>()} {}
+  Answers() : BridgeListener{Handlers<Choose, Revive>()} {}
   int GetPriority(eFakeEventIdDefs) override { return 1; }
   static bool Choose(const LMEvent_ShowChoose&) {
     X2LBridge::Post(MLEvent_AddSkill{.skillID = 2001 + ++chosen % 5});
@@ -54,7 +54,7 @@ struct Player {
   void Play(PlayerInput& input) {
     const int tick = WorldMgr::Get()->CurTick;
     if (tick == 0) pilot.emplace([](const std::string&) {});
-    pilot->Watch();
+    pilot->UpdateStats();
     if (BattleRun::Get().InBattle())
       pilot->Play(input);
     else
@@ -78,7 +78,7 @@ struct FreeRun : testing::TestWithParam<std::tuple<eDemoThreadMode, const char*>
     CMapMgr::onlyMap = map;
     FrameGameConfig::releaseSvr = {"127.0.0.1", lobby.port};
     LoadSampleGame();
-    ListScenes();
+    RegisterScenes();
     MLogicCore::MakeBattleNodes.push_back([]() -> Ref<ObjLogicNode> { return Make<Answers>(); });
     BootWithoutLogin([this] { Frame(); });
     RecordFailures();

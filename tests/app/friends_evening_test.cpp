@@ -42,30 +42,30 @@ namespace {
 
 constexpr int firstHero = 1001, secondHero = 1101, bean = 10, coin = 2;
 
-class Friend : public Companion {
+class Friend : public TeamPlayer {
  public:
-  Friend(const Seat& seat, const RunOptions& options, int evening, int minutes)
-      : Companion(seat, options), minutes(minutes), random(unsigned(evening * Team::most + seat.player)) {}
+  Friend(const TeamSlot& seat, const RunOptions& options, int evening, int minutes)
+      : TeamPlayer(seat, options), minutes(minutes), random(unsigned(evening * Team::maxPlayers + seat.player)) {}
 
   void Play() override {
     tour.Register();
-    Tell("comes");
+    ReportLine("comes");
     tour.LogIn();
     constexpr int64_t minute = 60'000'000'000;  // ns
     const auto now = [] { return Clock::Get().MonotonicNs(); };
     const int64_t quiet = now() + minutes * minute;
     for (int64_t end = quiet + minute; now() < end;) {
       if (now() < quiet) Act();
-      for (int frames = std::array{1, 2, 10, 60}[std::size_t(Draw(4))]; frames > 0; --frames) client.Frame();
+      for (int frames = std::array{1, 2, 10, 60}[std::size_t(Draw(4))]; frames > 0; --frames) client.RunFrame();
       if (HasMatch()) {
         WaitForBattle();
-        Tell(Format("fights in a team of {0}", BattleRun::Get().TeamCount()));
+        ReportLine(Format("fights in a team of {0}", BattleRun::Get().TeamCount()));
       }
       if (!CGameBoot::IsBattleState()) continue;
       PlayRun();
       end = std::max(end, now() + minute);  // time to repeat lost requests
     }
-    Tell(Format("has earned {0}", earned));
+    ReportLine(Format("has earned {0}", earned));
   }
 
  private:
@@ -94,25 +94,25 @@ class Friend : public Companion {
       if ((choice -= habit.often) >= 0) continue;
       try {
         (this->*habit.act)();
-        Tell(habit.what);
+        ReportLine(habit.what);
       } catch (const Failure&) {}  // he can't do this now, or waits for the others
       return;
     }
   }
   void MakeRoom() {
-    if (TeamUp_Module::GetModule().IsInTeam() || Draw(seat.player) != 0) throw Failure("he waits for the others");
+    if (TeamUp_Module::GetModule().IsInTeam() || Draw(slot.player) != 0) throw Failure("he waits for the others");
     hand.Use(*Node::Find("Entrance/50000"));
     hand.Press("多人游戏");
     hand.Press("创建队伍");
   }
   void Invite() {
-    if (std::ranges::count(hand.Read(), "邀请") == 0) hand.Press("好友");
+    if (std::ranges::count(hand.ReadScreen(), "邀请") == 0) hand.Press("好友");
     const auto& friends = Friend_Module::GetModule().GetModuleData().friendList;
     if (!friends.empty()) hand.Press("邀请", friends[std::size_t(Draw(int(friends.size())))]->sNickName);
   }
   void Accept() {
     hand.Press("同意");
-    if (std::ranges::count(hand.Read(), "同意") > 0) hand.Press("同意");
+    if (std::ranges::count(hand.ReadScreen(), "同意") > 0) hand.Press("同意");
   }
   void UsePortal() {  // mostly the captain; sometimes another member, who can't start the battle
     const TeamUp_Module& team = TeamUp_Module::GetModule();
@@ -120,11 +120,11 @@ class Friend : public Companion {
     if (!team.IsInTeam() || Draw(team.IsCaptain_ForSelf() && others > 0 ? 2 : 9) != 0)
       throw Failure("he waits for the others");
     hand.Use(*Node::Find("Entrance/50000"));
-    hand.PressButton();
+    hand.PressContextButton();
   }
   void LookIntoShop() {
     hand.Press("商店");
-    for (int frames = Draw(60); frames > 0; --frames) client.Frame();
+    for (int frames = Draw(60); frames > 0; --frames) client.RunFrame();
     hand.Press("返回");
   }
   void PickUpAxe() { BackPack_Module::GetModule().PickUp({.Numebr = 1, .IiD = 30301}); }
@@ -149,7 +149,7 @@ class Friend : public Companion {
   // In one of four runs, he loses his connection to the lobby.
   void PlayRun() {
     int frames = Draw(4) ? -1 : Draw(600);
-    while (!client.Fight([&] { return frames >= 0 && --frames < 0; })) Tell("loses his link"), frames = -1;
+    while (!client.PlayBattle([&] { return frames >= 0 && --frames < 0; })) ReportLine("loses his link"), frames = -1;
     if (CGameBoot::IsBattleState() && App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver))
       earned +=
           int64_t(BeansOf(*GameOver_Module::gameoverEvt, gameClockState.curMapIndex)) * Active_Moudle::RewardRadio;
@@ -190,13 +190,14 @@ struct FriendsEvening : testing::Test {
       if (line.ends_with(" loses his link")) CutLink(AccountOf(friends.server, name));
       if (words[3] == "has") earned[name] = ParseInt(words.back()).value();
     });
-    friends.patience = std::chrono::minutes(10);
-    friends.server.manners = {.newsFollow = true, .takes = std::array{0.05, 0.3, 1.}[std::size_t(number % 3)]};
-    friends.makePlayer = [=](const Seat& seat, const RunOptions& own) {
+    friends.frameTimeout = std::chrono::minutes(10);
+    friends.server.quirks = {.notifiesAfterReply = true,
+                             .maxReplySeconds = std::array{0.05, 0.3, 1.}[std::size_t(number % 3)]};
+    friends.makePlayer = [=](const TeamSlot& seat, const RunOptions& own) {
       return std::make_unique<Friend>(seat, own, number, minutes);
     };
     const TeamResult evening = friends.Play();
-    EXPECT_THAT(evening.faults, IsEmpty());
+    EXPECT_THAT(evening.errors, IsEmpty());
     for (const auto& [name, beans] : earned)
       EXPECT_EQ(AccountOf(friends.server, name).balances.at(bean), beans) << name;
     if (HasFailure() || std::getenv("FRIENDS_TELL")) std::fprintf(stderr, "evening %d\n%s", number, story.c_str());
@@ -209,7 +210,7 @@ struct FriendsEvening : testing::Test {
     account.nick = Format("friend_{0}", here.size() + 1);
     for (const int hero : {firstHero, secondHero}) GiveHero(account, hero);
     account.balances[coin] = 10'000;
-    account.Keeps<TownWeapons>().rack = {0, 80002, 80003};
+    account.GetData<TownWeapons>().rack = {0, 80002, 80003};
     for (const int64_t other : here) MakeFriends(friends.server, other, account.uin);
     here.insert(account.uin);
   }

@@ -94,10 +94,10 @@ struct OwnHero : testing::Test {
     CMapMgr::onlyMap = "Ruins";
     FrameGameConfig::releaseSvr = {"127.0.0.1", lobby.port};
     ListBattles(lobby);
-    SetLinks(lobby, {.shortest = delay, .longest = delay});
+    SetNetworkConditions(lobby, {.minDelayMs = delay, .maxDelayMs = delay});
     LoadSampleGame();
     Assets::AddFile("Map/Cfg/eChapter/Main1/Ruins", WriteLevelMap(hall));
-    ListScenes();
+    RegisterScenes();
     BootWithoutLogin([this] { Frame(); });
     RecordFailures();
     Login_Module::Uin = uin;
@@ -130,8 +130,8 @@ struct OwnHero : testing::Test {
   void Frame() {
     clock.AdvanceNs(16'000'000);
     Engine::RunFrame();
-    MLogicCore::Settle();
-    lobby.Settle();
+    MLogicCore::RunUntilIdle();
+    lobby.PollUntilIdle();
   }
   Player& Hero() { return *WorldMgr::Get()->EntHost(); }
   PlayerView& View() { return dynamic_cast<PlayerView&>(*MarlGameViewMgr::Get().ViewOf(Hero().ID)); }
@@ -189,7 +189,7 @@ TEST_F(OwnHero, TheHeroIsDrawnGoingWhereTheStickPointsWithoutSlidingBack) {
   EXPECT_EQ(Clip(), "Idle");
 
   slid = 0;  // now the link is silent for a second
-  LinkOf(lobby, uin).silentUntil = clock.MonotonicNs() + 1'000'000'000;
+  RelayOf(lobby, uin).silentUntilNs = clock.MonotonicNs() + 1'000'000'000;
   Hold({1, 0}, 0.3);
   Hold({0, 0}, 4);
   EXPECT_LT(slid, 0.2);

@@ -57,8 +57,8 @@ struct Killed {};                                    // thrown when the client i
 class RoughWay {
  public:
   explicit RoughWay(uint64_t seed) : chance(seed) {
-    ListAnswers(server);
-    server.WhenOneComes([this](LobbyAccount&) { calm = 0; });
+    RegisterFeatures(server);
+    server.OnPlayerEnter([this](LobbyAccount&) { calm = 0; });
     FrameGameConfig::releaseSvr = {"127.0.0.1", server.port};
     LoadSampleGame();
     Start();
@@ -123,12 +123,12 @@ class RoughWay {
   void Settle() {
     ++calm;
     if (back > 0 && --back == 0) {
-      if (std::exchange(server.losesAnswers, false)) server.Drop();
+      if (std::exchange(server.dropsReplies, false)) server.DisconnectAll();
       server.Open();
       calm = 0;
     }
     if (tour && untilFault-- == 0) Break();
-    server.Settle();
+    server.PollUntilIdle();
   }
   int Draw(int below) { return int(chance() % uint64_t(below)); }
   void Break() {
@@ -140,14 +140,14 @@ class RoughWay {
         if (fights && Draw(6) > 0) return;  // rarely, or he would never finish a run
         Say("    killed");
         throw Killed();
-      case 1: Say("    dropped"); return server.Drop();
+      case 1: Say("    dropped"); return server.DisconnectAll();
       case 2:
         Say("    out of reach");
         server.Close();
         break;
       case 3:
         Say("    answers are lost");
-        server.losesAnswers = true;
+        server.dropsReplies = true;
         break;
     }
     back = 1 + Draw(200);
@@ -160,7 +160,7 @@ class RoughWay {
 
   static constexpr int64_t first = 100'001;  // the number of the first account that registers
   LobbyAccount& Account() { return server.Account(first); }
-  bool Has(int item, EN_NotifyType place = NotifyType_Store) { return Account().Owns(item, place) > 0; }
+  bool Has(int item, EN_NotifyType place = NotifyType_Store) { return Account().OwnedCount(item, place) > 0; }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
 
   // False: nothing is left to do.
@@ -169,9 +169,9 @@ class RoughWay {
     Rest();
     if (IsOpen(WindowID_Login)) {
       Say("comes in");
-      if (!server.Knows(first)) {
+      if (!server.HasAccount(first)) {
         tour->Register();
-      } else if (std::ranges::count(Hand({}).Read(), tour->account) == 0) {
+      } else if (std::ranges::count(Hand({}).ReadScreen(), tour->account) == 0) {
         tour->TypeAccount();  // the client was killed before it stored the account
       }
       tour->LogIn();
@@ -180,7 +180,7 @@ class RoughWay {
       tour->ChooseHero();
     } else if (CGameBoot::IsBattleState()) {
       Say("fights");
-      client->Fight();
+      client->PlayBattle();
       tour->Collect();
     } else {
       Compare();
@@ -197,7 +197,7 @@ class RoughWay {
   void Rest() {
     constexpr int enough = 80, patience = 4000;  // rendered frames
     int waited = 0;
-    for (calm = 0; calm < enough; client->Frame()) {
+    for (calm = 0; calm < enough; client->RunFrame()) {
       const bool isThere = !CGameBoot::Instance()->IsSwitching() && !IsOpen(WindowID_Loading);
       const bool isBack = NetWorkMgr::IsConnected() && !Login_Control::IsReEnterGame;
       if (back > 0 || !isThere || (Login_Control::IsLogined && !isBack)) calm = 0;
@@ -207,7 +207,7 @@ class RoughWay {
 
   // Closes the front window. That of a workshop has no button for it: players tap beside the window.
   void MakeWay() {
-    Hand hand([this] { client->Frame(); });
+    Hand hand([this] { client->RunFrame(); });
     for (const char* const leave : {"返回", "关闭", "取消", "离开", "确定"}) {
       try {
         return hand.Press(leave);
@@ -246,7 +246,7 @@ class RoughWay {
   ManualClock time{DateTime::Of(2026, 5, 1).ticks + 12 * 60 * 60 * DateTime::ticksPerSecond};
   std::mt19937_64 chance;
   LobbyServer server;
-  std::optional<Client> client;
+  std::optional<HeadlessClient> client;
   std::optional<Tour> tour;
   bool isStuck = false, hasNewData = false;
   // In rendered frames:
@@ -258,22 +258,22 @@ class RoughWay {
       {"signs in for the day", [] { return SignIn_SevenDayModule::GetModule().CheckRedNode(); },
        [this] {
          if (!IsOpen(WindowID_SignIn_SevenDay)) tour->Press("七日签到");
-         tour->SignInForTheDay();
+         tour->ClaimDailySignIn();
        }},
       {"sows a plot", [this] { return Has(wheatSeed); }, [this] { tour->Sow(); }},
       {"lets an animal out", [this] { return Has(egg); }, [this] { tour->HatchAnimal(); }},
       {"feeds it", [this] { return Has(fodder); }, [this] { tour->FeedAnimal(); }},
       {"raises the smithy", [] { return WorkShop_Module::GetModule().GetWorkShopLv(E_ITEM_USE_TYPE_SMITHY) == 0; },
-       [this] { tour->RaiseSmithy(); }},
+       [this] { tour->UpgradeSmithy(); }},
       {"learns to make a gun", [] { return !WorkShop_Module::GetModule().IsUnlocked(E_ITEM_USE_TYPE_SMITHY, gun); },
        [this] { tour->UnlockGun(); }},
       {"forges it", [] { return !IsOnRack(gun); }, [this] { tour->ForgeGun(); }},
       {"takes it along", [] { return IsOnRack(gun); }, [this] { tour->TakeGun(); }},
-      {"buys bread", [this] { return Account().Owns(bread) == 0; }, [this] { tour->Buy(); }},
-      {"takes on a task", [] { return TaskState() == E_TASK_STATE_INITIALIZE; }, [this] { tour->TakeOnTask(); }},
-      {"sets out", [] { return TaskState() == E_TASK_STATE_PROGRESS; }, [this] { tour->SetOut(); }},
-      {"is paid", [] { return TaskState() == E_TASK_STATE_FINISHED; }, [this] { tour->TakePay(); }},
-      {"claims a mail", [this] { return Account().Keeps<Mails>().all[0]->iStatus != E_MAIL_STATUS_AWARD; },
+      {"buys bread", [this] { return Account().OwnedCount(bread) == 0; }, [this] { tour->BuyBread(); }},
+      {"takes on a task", [] { return TaskState() == E_TASK_STATE_INITIALIZE; }, [this] { tour->AcceptTask(); }},
+      {"sets out", [] { return TaskState() == E_TASK_STATE_PROGRESS; }, [this] { tour->StartRun(); }},
+      {"is paid", [] { return TaskState() == E_TASK_STATE_FINISHED; }, [this] { tour->ClaimTaskReward(); }},
+      {"claims a mail", [this] { return Account().GetData<Mails>().all[0]->iStatus != E_MAIL_STATUS_AWARD; },
        [this] { tour->ClaimMail(); }},
       {"claims an achievement", [this] { return MuseumOf(Account())->vAchiInfoList[0]->iGetTime == 0; },
        [this] { tour->ClaimAchievement(); }},

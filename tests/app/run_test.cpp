@@ -95,7 +95,7 @@ TEST(Run, GoesFromTheFirstScreenToTheLogOut) {
                            .fromTheFirstScreen = true,
                            .threads = eDemoThreadMode::LMN,
                            .fast = true,
-                           .pictures = 4};  // as in real time
+                           .rendersPerFrame = 4};  // as in real time
   const RunResult run = PlayRun(options, [&](const std::string& line) { told.push_back(line); });
   EXPECT_EQ(run.result, "won");
   EXPECT_EQ(run.maps, 6);
@@ -118,7 +118,7 @@ TEST(Run, GivesTheSameResultOnASlowDevice) {
   const auto play = [&] { return PlayRun(options, [](const std::string&) {}).ToString(); };
   const std::string quick = play();
   ResourceMgr::framesToLoad = 30;
-  options.pictures = 4;
+  options.rendersPerFrame = 4;
   EXPECT_EQ(play(), quick);
   ResourceMgr::framesToLoad = 1;
 }
@@ -127,7 +127,7 @@ TEST(Run, GoesOnWhenAFriendHasGoneBackToAnEarlierRoom) {
   LevelRun run;
   Pilot pilot([](const std::string&) {});
   FrameSyncMgr::pilot = [&](PlayerInput& input) {
-    pilot.Watch();
+    pilot.UpdateStats();
     pilot.Play(input);
   };
   CRoomInstance* const hall = run.Map().GetRoomInstByIndex(1);
@@ -288,7 +288,7 @@ struct HudOnlooker : Component {
     Expect("gold", hud->ViewObj->Child("offset/Text_Gold").Require<Text>().text,
            Format("{0}", hero->BattleData().GetGold()));
 
-    const WeaponShown weapon = hero->WeaponComp->Shown(hero->WeaponComp->GetCurWeaponData().Get());
+    const WeaponViewData weapon = hero->WeaponComp->Shown(hero->WeaponComp->GetCurWeaponData().Get());
     const auto item = tables.DT_Item.GetItemByID(weapon.ID);
     const SkillBtn& weapons = buttons[SkillBtns::Weapon];
     if (item) {

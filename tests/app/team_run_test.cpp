@@ -134,7 +134,7 @@ void Meet(int64_t uin, const std::function<void()>& nextFrame) {
   };
   const auto reads = [&](const char* text) {
     return [&hand, text] {
-      const auto texts = hand.Read();
+      const auto texts = hand.ReadScreen();
       return std::ranges::find(texts, text) != texts.end();
     };
   };
@@ -215,7 +215,7 @@ std::string Play(int64_t uin, int lobbyPort, const Habits& habits) {
     if (!CGameBoot::IsBattleState()) return;
     WorldMgr& world = *WorldMgr::Get();
     const int tick = world.CurTick;
-    pilot.Watch();
+    pilot.UpdateStats();
     obedience.Watch(uin);
     if (tick < framesToFight) pilot.Play(input);
     if (tick >= 100 && played < 100) {  // once. A new skill is a part of the input, too
@@ -233,7 +233,7 @@ std::string Play(int64_t uin, int lobbyPort, const Habits& habits) {
     }
     played = tick;
   };
-  ListScenes();
+  RegisterScenes();
   BootWithoutLogin(Engine::RunFrame);
   Engine::RunFrame();
   RecordFailures();
@@ -245,7 +245,7 @@ std::string Play(int64_t uin, int lobbyPort, const Habits& habits) {
     Meet(uin, [&] {
       time.Pass();
       Engine::RunFrame();
-      MLogicCore::Settle();
+      MLogicCore::RunUntilIdle();
     });
     townWeapon = TeamUp_Module::GetModule().weapons->back()->iWeaponID;
   }
@@ -267,7 +267,7 @@ std::string Play(int64_t uin, int lobbyPort, const Habits& habits) {
     if (uin == members[0] && played > 100 && !std::exchange(debugged, true)) PressDebugCommands();
     time.Pass();
     Engine::RunFrame();
-    MLogicCore::Settle();
+    MLogicCore::RunUntilIdle();
     const auto& match = Battle_Module::GetModule().match;
     if (match && match->udpConnectTimes == 6) Hand([] { Engine::RunFrame(); }).Press("确定");  // tries again
     if (match && !std::exchange(hurries, true)) {
@@ -377,7 +377,7 @@ void ExpectAlike(Member& first, Member& second) {
 
 TEST(TeamRun, TheBattleIsTheSameForBothMembersThoughDatagramsAreLost) {
   Lobby lobby;
-  SetLinks(lobby, {.lost = 0.2});
+  SetNetworkConditions(lobby, {.lossRate = 0.2});
   Member first(members[0], lobby.port), second(members[1], lobby.port);
   lobby.Serve(first, second);
   ExpectAlike(first, second);
@@ -387,10 +387,10 @@ TEST(TeamRun, HeroesObeyThoughAMemberLoadsLateAndTheOtherLosesHisLinkForASecond)
   Lobby lobby;
   Member first(members[0], lobby.port), second(members[1], lobby.port, {.loadsLater = true});
   bool isLost = false;
-  lobby.Beside([&] {
+  lobby.OnPoll([&] {
     const BattleRoom* const battle = LastBattle(lobby);
-    if (battle && battle->Frames() > 300 && !std::exchange(isLost, true))
-      LinkOf(lobby, members[0]).silentUntil = Clock::Get().MonotonicNs() + 1'000'000'000;
+    if (battle && battle->FrameCount() > 300 && !std::exchange(isLost, true))
+      RelayOf(lobby, members[0]).silentUntilNs = Clock::Get().MonotonicNs() + 1'000'000'000;
   });
   lobby.Serve(first, second);
   ExpectAlike(first, second);
@@ -398,7 +398,7 @@ TEST(TeamRun, HeroesObeyThoughAMemberLoadsLateAndTheOtherLosesHisLinkForASecond)
 
 TEST(TeamRun, TwoFriendsMeetInTheTownAndBringTheirWeapons) {
   Lobby lobby;
-  ListAnswers(lobby);
+  RegisterFeatures(lobby);
   lobby.sendsThem = false;
   MakeFriends(lobby, members[0], members[1]);
   const FastTime today;  // the day of the members' clocks, for the sign-in

@@ -41,7 +41,7 @@ struct TeamTest : testing::Test {
       told.push_back(line);
       if (const auto found = events.find(line); found != events.end()) found->second();
     });
-    team->patience = std::chrono::minutes(10);  // on a busy machine, a client may be slow without hanging
+    team->frameTimeout = std::chrono::minutes(10);  // on a busy machine, a client may be slow without hanging
     return *team;
   }
   void Kill(int player) { kill(team->ProcessOf(player), SIGKILL); }
@@ -54,7 +54,7 @@ struct TeamTest : testing::Test {
 
 TEST_F(TeamTest, TwoPlayersFindEachOtherAndWinARunTogether) {
   const TeamResult run = Gather(2).Play();
-  EXPECT_THAT(run.faults, IsEmpty());
+  EXPECT_THAT(run.errors, IsEmpty());
   EXPECT_EQ(run.result, "won");
   EXPECT_EQ(run.players, 2);
   EXPECT_EQ(run.maps, 1);
@@ -72,7 +72,7 @@ TEST_F(TeamTest, GoesOnWithTwoOfFourPlayersWhenTheOthersAreLost) {
   events["  player_1 has them around him"] = [this] { Kill(1); };  // the leader: the others have to find a new one
   events["  player_4 room crypt"] = [this] { Kill(4); };
   const TeamResult run = team->Play();
-  EXPECT_THAT(run.faults, ElementsAre(StartsWith("player_1 is lost"), StartsWith("player_4 is lost")));
+  EXPECT_THAT(run.errors, ElementsAre(StartsWith("player_1 is lost"), StartsWith("player_4 is lost")));
   EXPECT_EQ(run.result, "won");
   EXPECT_EQ(run.players, 2);
 }
@@ -82,14 +82,14 @@ TEST_F(TeamTest, GoesOnWithTwoOfFourPlayersWhenTheOthersAreLost) {
 TEST_F(TeamTest, GoesOnWhenTheLobbyDropsItsClientsAndIsClosedDuringTheRun) {
   Gather(2);
   for (const char* const moment : {"  player_2 follows player_1", "player_2 logs out"})
-    events[moment] = [this] { team->server.Drop(); };
+    events[moment] = [this] { team->server.DisconnectAll(); };
   bool wasAway = false;
   events["  player_2 room crypt"] = [&] {
     if (!std::exchange(wasAway, true)) team->server.Close();
   };
   for (const char* const moment : {"player_1 collects what it has brought", "  player_1 loses, and sets out again"})
     events[moment] = [this] { team->server.Open(); };
-  EXPECT_THAT(team->Play().faults, IsEmpty());
+  EXPECT_THAT(team->Play().errors, IsEmpty());
 }
 
 // The lobby is away for 10 s at several steps of the first player. He has to repeat his requests.
@@ -104,10 +104,10 @@ TEST_F(TeamTest, GoesOnWhenRequestsAreLostBecauseTheLobbyIsAway) {
       back = Clock::Get().MonotonicNs() + away;
     };
   }
-  team->server.Beside([&] {
+  team->server.OnPoll([&] {
     if (back > 0 && Clock::Get().MonotonicNs() > back) team->server.Open(), back = 0;
   });
-  EXPECT_THAT(team->Play().faults, IsEmpty());
+  EXPECT_THAT(team->Play().errors, IsEmpty());
 }
 
 TEST_F(TeamTest, SetsOutAgainWhenTheBattleServerHasClosed) {
@@ -117,7 +117,7 @@ TEST_F(TeamTest, SetsOutAgainWhenTheBattleServerHasClosed) {
     if (!std::exchange(isOut, true)) LastBattle(team->server)->Close();
   };
   const TeamResult run = team->Play();
-  EXPECT_THAT(run.faults, IsEmpty());
+  EXPECT_THAT(run.errors, IsEmpty());
   EXPECT_EQ(run.players, 2);
 }
 
@@ -130,10 +130,10 @@ TEST_F(TeamTest, APlayerWhoWasRemovedFromTheBattleSetsOutAgain) {
     bool isOut = false;
     events = {{Format("  player_{0} room crypt", player), [&] {
                  if (std::exchange(isOut, true)) return;
-                 LinkOf(team->server, team->UinOf(player)).silentUntil = Clock::Get().MonotonicNs() + silence;
+                 RelayOf(team->server, team->UinOf(player)).silentUntilNs = Clock::Get().MonotonicNs() + silence;
                }}};
     const TeamResult run = team->Play();
-    EXPECT_THAT(run.faults, IsEmpty());
+    EXPECT_THAT(run.errors, IsEmpty());
     EXPECT_EQ(run.players, 2);
   }
 }

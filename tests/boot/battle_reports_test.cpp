@@ -105,7 +105,7 @@ TEST_F(BattleReports, TracksARevivalOnlyWhenTheHeroIsAliveAgain) {
 
 TEST_F(BattleReports, ShowsATipAndShakesTheCamera) {
   Receive(LMEvent_FloatTip{.TipContent = "当前状态不可拾取武器"});
-  EXPECT_THAT(hand.Read(), Contains("当前状态不可拾取武器"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("当前状态不可拾取武器"));
   X2MBridge::Post(LMEvent_PlayCameraShake{.ShakeType = {}});
   Frame(), Frame();
   EXPECT_TRUE(Node::Find("CameraMgr")->Require<ClipPlayer>().IsPlaying("CamShake_Crit"));

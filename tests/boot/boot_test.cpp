@@ -83,7 +83,7 @@ struct Client : testing::TestWithParam<eDemoThreadMode> {
     Console::sink = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = GetParam();
     LoadSampleGame();
-    ListScenes();
+    RegisterScenes();
     BootWithoutLogin([this] { Frame(); });
     Node::Find("NetWorkMgr")->Destroy();  // there is no server in these tests
     RecordFailures();                     // again: the client's log has replaced the tests' handler
@@ -96,9 +96,9 @@ struct Client : testing::TestWithParam<eDemoThreadMode> {
   }
   void Frame() {
     clock.AdvanceNs(16'666'667);
-    EXPECT_TRUE(MLogicCore::Settle());
+    EXPECT_TRUE(MLogicCore::RunUntilIdle());
     Engine::RunFrame();
-    EXPECT_TRUE(MLogicCore::Settle());
+    EXPECT_TRUE(MLogicCore::RunUntilIdle());
   }
   void FinishSwitch() {
     for (int frames = 0; CGameBoot::Instance()->IsSwitching() && frames < 20; ++frames) Frame();
@@ -501,10 +501,10 @@ TEST_P(Client, StopsARunWhenNothingIsRenderedAfterItsFirstFrame) {
     clock.AdvanceNs(16'666'667);
     Engine::RunFrame();
   }
-  EXPECT_TRUE(MLogicCore::Settle());
+  EXPECT_TRUE(MLogicCore::RunUntilIdle());
   for (int seconds = 0; seconds < 10; ++seconds) {
     clock.AdvanceNs(1'000'000'000);
-    EXPECT_TRUE(MLogicCore::Settle());
+    EXPECT_TRUE(MLogicCore::RunUntilIdle());
   }
   EXPECT_LE(inputs, 15);  // of the first second
   FinishSwitch();
@@ -617,13 +617,13 @@ TEST_P(Battle, OffersTwoDifferentSkillsWhenTheHeroGainsTwoLevelsAtOnce) {
   const auto isAsked = [] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ChooseSkill); };
   for (const char* const level : {"请选择2级技能", "请选择3级技能"}) {
     ASSERT_TRUE(isAsked());
-    EXPECT_THAT(hand.Read(), Contains(level));
+    EXPECT_THAT(hand.ReadScreen(), Contains(level));
     const Node& window = *CUIFrame::Instance().GetControl("SkillSelect_Control")->ViewObj;
     const SkillSelectColumnPanel& column = *window.GetAllBelow<SkillSelectColumnPanel>()[1];
     EXPECT_THROW(hand.Press(column.list[0].GetNode()), Failure);
     for (int frame = 0; frame < 150; ++frame) Frame();
     hand.Press(column.list[0].GetNode());
-    learnt.insert(column.Offered());
+    learnt.insert(column.OfferedSkill());
     hand.Press("确定");
   }
   EXPECT_FALSE(isAsked());
@@ -754,7 +754,7 @@ TEST_P(Battle, ShowsTheHerosLastDeathInSlowMotion) {
 TEST_P(Client, TellsTheLogicWhatThePlayerPresses) {
   static PlayerInput heard;
   struct Logic : BridgeListener<X2LBridge> {
-    Logic() : BridgeListener{On<OnInput>()} {}
+    Logic() : BridgeListener{Handlers<OnInput>()} {}
     static bool OnInput(const MLEvent_InputUpdate& evt) {
       if (evt.Input.skillId || evt.Input.isInputFire) heard = evt.Input;
       return true;
@@ -772,12 +772,12 @@ TEST_P(Client, TellsTheLogicWhatThePlayerPresses) {
   EXPECT_EQ(heard, (PlayerInput{.inputDir = {-1, 0}, .skillId = 2}));
   input.Enable = false;
   input.SetJoyDir({0, 0.5_fp});
-  hand.Put(buttons[SkillBtns::Attack].GetNode());
+  hand.PutFinger(buttons[SkillBtns::Attack].GetNode());
   EXPECT_EQ(heard, (PlayerInput{.inputDir = {0, 0.5_fp},
                                 .isInputFire = true,
                                 .isLongPress = true,
                                 .touchState = int(InputUIEventType::PressDown)}));
-  hand.Lift();
+  hand.LiftFinger();
   Input::axes.clear();
 }
 

@@ -34,8 +34,8 @@ struct TimerTest : EngineTest {
 TEST_F(TimerTest, IgnoresTheTimeScaleAndCountsItsPausesInRealTimeOnly) {
   Time::scale = 0;
   for (const bool realTime : {false, true}) {
-    const Weak<Timer> once = Start({.realTime = realTime});
-    const Weak<Timer> repeats = Start({.repeat = true, .realTime = realTime});
+    const Weak<Timer> once = Start({.countsWhilePaused = realTime});
+    const Weak<Timer> repeats = Start({.repeat = true, .countsWhilePaused = realTime});
     EXPECT_EQ(repeats->GetCurrentTimeString(), "02.00");
     Frame(1.9);
     EXPECT_EQ(listener.Calls(), 0);

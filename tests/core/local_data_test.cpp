@@ -126,7 +126,7 @@ TEST(GameCommonFuns, SignsRequestsAsTheServiceExpects) {
 
 TEST(GameCommonFuns, AcceptsANameOnlyIfTheServiceConfirmsIt) {
   const Peer service;
-  GameCommonFuns::checkAddress = "http://127.0.0.1:" + std::to_string(service.port);
+  GameCommonFuns::identityCheckUrl = "http://127.0.0.1:" + std::to_string(service.port);
   GameCommonFuns::secretId = "id7";
   GameCommonFuns::secretKey = "key";
   struct {
@@ -156,7 +156,7 @@ TEST(GameCommonFuns, AcceptsANameOnlyIfTheServiceConfirmsIt) {
                  GameCommonFuns::HMACSHA1Text("x-date: " + date + "\nx-source: market", "key") + "\"\r\n"),
       std::string::npos)
       << asked;
-  GameCommonFuns::checkAddress = "https://127.0.0.1:1";
+  GameCommonFuns::identityCheckUrl = "https://127.0.0.1:1";
   EXPECT_FALSE(GameCommonFuns::SendToWebCheck("a", "2"));
   EXPECT_EQ(log.Take().size(), 1);
 }

@@ -81,13 +81,13 @@ struct Client {
                   const std::string& package = SampleGameFolder()) {
     Clock::Set(&clock);
     Console::sink = [](ConsoleLevel, const std::string&) {};
-    ListAnswers(lobby);
+    RegisterFeatures(lobby);
     if (prepare) prepare(lobby);
     FrameGameConfig::releaseSvr = {"127.0.0.1", lobby.port};
     SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
     Assets::SetRoot(package);
     Assets::AddFile(ConfigMgr::ColliderCfgPath + std::to_string(newcomer), Body());
-    ListScenes();
+    RegisterScenes();
     Scenes::Load("Boot");
     Frame();
     RecordFailures();
@@ -96,10 +96,10 @@ struct Client {
   void Frame() {
     RestAWhile();  // downloads take real time
     clock.AdvanceNs(33'000'000);
-    MLogicCore::Settle();
-    lobby.Settle();
+    MLogicCore::RunUntilIdle();
+    lobby.PollUntilIdle();
     Engine::RunFrame();
-    MLogicCore::Settle();
+    MLogicCore::RunUntilIdle();
   }
   void Pass(double seconds) {
     for (double passed = 0; passed < seconds; passed += 0.033) Frame();
@@ -131,7 +131,7 @@ class Launch : public testing::Test {
     for (char& byte : padding) byte = char(random());
     archive = MakeZip({{"data.bytes", blob, {}}, {"padding", padding, {}}});
   }
-  void Open(const WebServer::Answer& answer) {
+  void Open(const WebServer::PreparedReply& answer) {
     if (!web) web = std::make_unique<WebServer>();
     web->Put("/data.zip", {answer});
     url = web->Url("/data.zip");
@@ -176,7 +176,7 @@ class Launch : public testing::Test {
     return text;
   }
   std::function<void(LobbyServer&)> Offer() const {
-    return [file = NewData()](LobbyServer& lobby) { lobby.Keeps<CurrentFiles>().all = {file}; };
+    return [file = NewData()](LobbyServer& lobby) { lobby.GetData<CurrentFiles>().all = {file}; };
   }
 
   const std::string folder = Folders::persistent + "/launch";
@@ -191,15 +191,15 @@ constexpr const char* noAnswer = "服务器没有响应,请重试";
 
 TEST_F(Launch, DownloadsNewTablesOnceAndShowsTheProgress) {
   Run([&] {
-    Open({.bytes = archive, .waits = true});
+    Open({.bytes = archive, .holdsBody = true});
     Client client(Offer());
     const auto shows = [&] {
-      return std::ranges::any_of(client.hand.Read(),
+      return std::ranges::any_of(client.hand.ReadScreen(),
                                  [](const std::string& text) { return text.starts_with("正在更新 0.1MB/3."); });
     };
     EXPECT_TRUE(client.Until(shows));
     EXPECT_FALSE(Client::HasNewData());
-    web->Go();
+    web->ReleaseBodies();
     EXPECT_TRUE(client.ComesToTheLogin());
     EXPECT_TRUE(Client::HasNewData());
     EXPECT_FALSE(
@@ -209,7 +209,7 @@ TEST_F(Launch, DownloadsNewTablesOnceAndShowsTheProgress) {
     Client client(Offer());
     EXPECT_TRUE(Client::HasNewData());
     EXPECT_TRUE(client.ComesToTheLogin());
-    EXPECT_THAT(web->Take(), IsEmpty());
+    EXPECT_THAT(web->TakeRequests(), IsEmpty());
   });
 }
 
@@ -222,15 +222,15 @@ TEST_F(Launch, OffersToRetryOverTheLoginWhenTheTablesCannotBeLoaded) {
   static int64_t room;
   const struct {
     const char* name;
-    WebServer::Answer answer;
+    WebServer::PreparedReply answer;
     std::string archive;  // the lobby names its size and check sum
     const char* question = "游戏数据更新失败,是否重试？";
     int64_t room = 1 << 30;
   } cases[] = {
       {"missing", {.status = 404}, archive, "网络请求异常，请重试！"},
       {"damaged", {.bytes = damaged}, archive, "网络响应异常，请重试！"},
-      {"cut off", {.bytes = archive, .breaksAfter = 0}, archive, "网络多次异常，请重试！"},
-      {"never coming", {.silent = true}, archive, "网络多次异常，请重试！"},
+      {"cut off", {.bytes = archive, .closesAfterBytes = 0}, archive, "网络多次异常，请重试！"},
+      {"never coming", {.neverReplies = true}, archive, "网络多次异常，请重试！"},
       {"no archive", {.bytes = blob}, blob},
       {"packed badly", {.bytes = half}, half},
       {"with other data", {.bytes = other}, other},
@@ -247,16 +247,16 @@ TEST_F(Launch, OffersToRetryOverTheLoginWhenTheTablesCannotBeLoaded) {
       room = one.room;
       Native::GetAvailableSize = [](const std::string&) { return room; };
       const auto patience = HttpStream::dataTimeout;
-      if (one.answer.silent) HttpStream::dataTimeout = std::chrono::milliseconds(20);
+      if (one.answer.neverReplies) HttpStream::dataTimeout = std::chrono::milliseconds(20);
       const auto file = NewData();
       file->iFileSize = int(one.archive.size());
       file->sZipCRC = Digits(Crc32(one.archive));
-      Client client([&](LobbyServer& lobby) { lobby.Keeps<CurrentFiles>().all = {file}; });
+      Client client([&](LobbyServer& lobby) { lobby.GetData<CurrentFiles>().all = {file}; });
       EXPECT_TRUE(client.ComesToTheLogin());
-      EXPECT_THAT(client.hand.Read(), AllOf(Contains(one.question), Contains("登录")));
+      EXPECT_THAT(client.hand.ReadScreen(), AllOf(Contains(one.question), Contains("登录")));
       EXPECT_FALSE(Client::HasNewData());
       client.hand.Press("确定");
-      EXPECT_TRUE(client.Until([&] { return testing::Matches(Contains(one.question))(client.hand.Read()); }));
+      EXPECT_TRUE(client.Until([&] { return testing::Matches(Contains(one.question))(client.hand.ReadScreen()); }));
       const std::string unpacked = folder + "/tulk/ClientDataTable/";
       EXPECT_FALSE(FileUtils::IsExistsDirectory(unpacked + "new"));
       EXPECT_FALSE(FileUtils::Exists(unpacked + "china/all_table_data.zip"));
@@ -266,7 +266,7 @@ TEST_F(Launch, OffersToRetryOverTheLoginWhenTheTablesCannotBeLoaded) {
       Open({.bytes = archive});
       client.hand.Press("确定");
       EXPECT_TRUE(client.Until([] { return Client::HasNewData(); }));
-      EXPECT_THAT(client.hand.Read(), AllOf(Not(Contains(one.question)), Contains("登录")));
+      EXPECT_THAT(client.hand.ReadScreen(), AllOf(Not(Contains(one.question)), Contains("登录")));
     });
   }
 }
@@ -282,32 +282,32 @@ TEST_F(Launch, RequestsTheListAgainWhenThePlayerRetries) {
       client.Pass(1);
       return Client::IsOpen(PanelType::WindowID_CommonPopPanel);
     };
-    client.lobby.Refuse(E_MSG_ID::E_MSG_ID_RES_DOWNLOAD, E_SVR_RET_FAILED);
+    client.lobby.RefuseNext(E_MSG_ID::E_MSG_ID_RES_DOWNLOAD, E_SVR_RET_FAILED);
     EXPECT_TRUE(asksAgain());
-    client.lobby.losesAnswers = true;
+    client.lobby.dropsReplies = true;
     client.hand.Press("确定");
     client.Pass(0.5);
-    client.lobby.losesAnswers = false;
-    client.lobby.Drop();
+    client.lobby.dropsReplies = false;
+    client.lobby.DisconnectAll();
     client.Pass(3);
     EXPECT_TRUE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
-    web->Take();
-    client.lobby.Refuse(E_MSG_ID::E_MSG_ID_RES_DOWNLOAD, E_SVR_RET_RES_FILE_NOT_FOUND);
+    web->TakeRequests();
+    client.lobby.RefuseNext(E_MSG_ID::E_MSG_ID_RES_DOWNLOAD, E_SVR_RET_RES_FILE_NOT_FOUND);
     EXPECT_FALSE(asksAgain());
-    EXPECT_THAT(web->Take(), IsEmpty());
+    EXPECT_THAT(web->TakeRequests(), IsEmpty());
   });
   Run([&] {
     const auto broken = NewData();
     broken->sUrl = "http://127.0.0.1:1/gone";
-    Client client([&](LobbyServer& lobby) { lobby.Keeps<CurrentFiles>().all = {broken}; });
+    Client client([&](LobbyServer& lobby) { lobby.GetData<CurrentFiles>().all = {broken}; });
     EXPECT_TRUE(client.ComesToTheLogin());
-    client.lobby.Keeps<CurrentFiles>().all = {NewData()};
+    client.lobby.GetData<CurrentFiles>().all = {NewData()};
     const auto logIn = [](const std::string& password) {
       Login_Module::GetModule().SendLoginReq("player_1", password, E_LOGIN_TYPE_USERNAME);
     };
     logIn("wrong");
     client.Pass(1);
-    client.lobby.manners.takes = 1;
+    client.lobby.quirks.maxReplySeconds = 1;
     client.hand.Press("确定");
     logIn("password");  // while the request for the list of files is pending
     EXPECT_TRUE(client.Until([] { return Client::HasNewData(); }));
@@ -332,14 +332,14 @@ TEST_F(Launch, LoadsNoTablesIntoTheTownWhenARetryFindsNothingNew) {
     client.hand.Press("确定");
     EXPECT_TRUE(client.Until([] { return FileUtils::Exists(FrameApplication::DATATABLE_FILE_PATH()); }));
     client.Pass(1);
-    const Ref current = client.lobby.Keeps<CurrentFiles>().all.at(0), broken = NewData();
+    const Ref current = client.lobby.GetData<CurrentFiles>().all.at(0), broken = NewData();
     broken->sCRC = "1";
     broken->sUrl = "http://127.0.0.1:1/gone";
-    client.lobby.Keeps<CurrentFiles>().all = {broken};
+    client.lobby.GetData<CurrentFiles>().all = {broken};
     Login_Module::GetModule().LogOut();
     client.Frame();
     EXPECT_TRUE(client.ComesToTheLogin());
-    client.lobby.Keeps<CurrentFiles>().all = {current};
+    client.lobby.GetData<CurrentFiles>().all = {current};
     play();
     EXPECT_TRUE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
     while (Client::IsOpen(PanelType::WindowID_CommonPopPanel)) client.hand.Press("确定");
@@ -397,7 +397,7 @@ TEST_F(Launch, GivesTheSameBattleAfterADownloadAndAfterARestart) {
     EXPECT_TRUE(client.Until([] { return WorldMgr::Get()->CurTick >= 300; }));
     EXPECT_FALSE(WorldMgr::Get()->GetMonsters().empty());
     FileUtils::SaveFile(result, std::to_string(StateHash(*WorldMgr::Get())));
-    EXPECT_EQ(web->Take().empty(), isNew);
+    EXPECT_EQ(web->TakeRequests().empty(), isNew);
   };
   Run([&] { play(folder + "/updated", false); });
   Run([&] { play(folder + "/started", true); });
@@ -416,10 +416,11 @@ TEST_F(Launch, UsesTablesThatWereDownloadedInTheTownOnlyAfterTheLogOut) {
       EXPECT_TRUE(client.Until(
           [] { return !CGameBoot::Instance()->IsSwitching() && !Client::IsOpen(PanelType::WindowID_Loading); }));
       if (isThere) Open({.bytes = archive});
-      web->Take();
+      web->TakeRequests();
       client.hand.Press("确定");
-      EXPECT_TRUE(client.Until(
-          [&] { return isThere ? FileUtils::Exists(FrameApplication::DATATABLE_FILE_PATH()) : !web->Take().empty(); }));
+      EXPECT_TRUE(client.Until([&] {
+        return isThere ? FileUtils::Exists(FrameApplication::DATATABLE_FILE_PATH()) : !web->TakeRequests().empty();
+      }));
       client.Pass(1);
       EXPECT_FALSE(Client::HasNewData());
       EXPECT_FALSE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
@@ -438,40 +439,40 @@ TEST_F(Launch, UsesTablesThatWereDownloadedInTheTownOnlyAfterTheLogOut) {
 
 TEST_F(Launch, OffersToRetryWhenNoLobbyAnswers) {
   Run([&] {
-    Client client([](LobbyServer& lobby) { lobby.hangsUp = true; });
+    Client client([](LobbyServer& lobby) { lobby.closesNewConnections = true; });
     client.Pass(20);
-    EXPECT_EQ(client.lobby.accepted, 4);
-    EXPECT_THAT(client.hand.Read(), Contains(noAnswer));
-    client.lobby.hangsUp = false;
-    client.lobby.silent = true;
+    EXPECT_EQ(client.lobby.connectionCount, 4);
+    EXPECT_THAT(client.hand.ReadScreen(), Contains(noAnswer));
+    client.lobby.closesNewConnections = false;
+    client.lobby.ignoresRequests = true;
     client.hand.Press("确定");
     client.Pass(4);
-    EXPECT_THAT(client.hand.Read(), Not(Contains(noAnswer)));
+    EXPECT_THAT(client.hand.ReadScreen(), Not(Contains(noAnswer)));
     client.Pass(2);
-    client.lobby.silent = false;
+    client.lobby.ignoresRequests = false;
     client.hand.Press("确定");
     EXPECT_TRUE(client.ComesToTheLogin());
     client.Pass(10);
-    EXPECT_THAT(client.hand.Read(), Not(Contains(noAnswer)));
+    EXPECT_THAT(client.hand.ReadScreen(), Not(Contains(noAnswer)));
   });
 }
 
 // Nothing in the client starts these updates yet.
 TEST_F(Launch, UpdatesOfPacksAndOfTheClientWaitForTheServerAndLeadToTheLogin) {
-  const auto isAsked = [](Client& client) { return testing::Matches(Contains(noAnswer))(client.hand.Read()); };
+  const auto isAsked = [](Client& client) { return testing::Matches(Contains(noAnswer))(client.hand.ReadScreen()); };
   Run([&] {
     Client client;
-    client.lobby.silent = true;
+    client.lobby.ignoresRequests = true;
     UpdateController::GetModule().startResUpdate();
     client.Pass(6);
     EXPECT_TRUE(isAsked(client));
-    client.lobby.silent = false;
+    client.lobby.ignoresRequests = false;
     client.hand.Press("确定");
     EXPECT_TRUE(client.ComesToTheLogin());
   });
   Run([&] {
     Client client;
-    client.lobby.silent = true;  // no reply about the tables
+    client.lobby.ignoresRequests = true;  // no reply about the tables
     int asked = 0;
     PackageUpdateManager::Send = [&](const GameClient::TPkgVerConfigReq&) { ++asked; };
     UpdateController::GetModule().startPkgUpdate();
@@ -492,7 +493,7 @@ TEST_F(Launch, DownloadsNewTablesBeforeEachLogin) {
   Run([&] {
     Client client;
     EXPECT_TRUE(client.ComesToTheLogin());
-    client.lobby.Keeps<CurrentFiles>().all = {NewData()};
+    client.lobby.GetData<CurrentFiles>().all = {NewData()};
     Login_Module::GetModule().LogOut();
     client.Frame();
     EXPECT_TRUE(client.ComesToTheLogin());
@@ -540,7 +541,7 @@ TEST_F(Launch, ShowsThePicturesOfANewPackUntilANewerClientComes) {
     file->sUrl = web->Url("/list");
     file->iFileSize = int(list.size());
     file->sCRC = Digits(Crc32(list));
-    client.lobby.Keeps<CurrentFiles>().all = {file};
+    client.lobby.GetData<CurrentFiles>().all = {file};
     UpdateController::GetModule().startResUpdate();
     EXPECT_TRUE(client.Until([&] { return pictures() == " ItemIcon/new Common/same"; }));
     EXPECT_TRUE(ABManager::Instance()->GetBundleInfo("shader_new"));
@@ -562,7 +563,7 @@ TEST_F(Launch, ShowsThePicturesOfANewPackUntilANewerClientComes) {
 TEST_F(Launch, StopsTheUpdateWhenItsWindowIsClosedAtAnyTime) {
   for (const int frames : {0, 3, 20, 60}) {
     Run([&] {
-      Open({.bytes = archive, .waits = true});
+      Open({.bytes = archive, .holdsBody = true});
       Client client(Offer());
       for (int frame = 0; frame < frames; ++frame) client.Frame();
       App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);

@@ -43,18 +43,18 @@ class Evening {
           if (left-- == 0) link.Die();
           link.Settle();
         }) {
-    ListAnswers(server);
+    RegisterFeatures(server);
     SaveLocalData::DeleteKey("dorn_vok_account_number");
-    IntoTown{}.Play(server, hand, [this] { player.Frame(); });
+    TownLogin{}.Run(server, hand, [this] { player.Frame(); });
     account = &AccountOf(server, "player_1");
     for (auto& [coin, balance] : account->balances) balance = 100'000;
     for (const TItem& item : CDTMgr::Instance().DT_Item.GetAllItems()) {
       if (item.iWarehouseSort != 0) account->store[item.iID] = 1000;
     }
     link.hellosOvertake = Draw(2);
-    server.manners = AnyManners(random);
+    server.quirks = AnyManners(random);
     Reconnect();
-    for (const int thing : {axe, barrel, compost}) found[thing] = account->Owns(thing) + OnTheGround(thing);
+    for (const int thing : {axe, barrel, compost}) found[thing] = account->OwnedCount(thing) + OnTheGround(thing);
   }
 
   void Play(int steps) {
@@ -63,7 +63,7 @@ class Evening {
       Act();
       Pass(Draw(30) / 10.0);
     }
-    link.delay = server.manners.takes = 0;
+    link.delay = server.quirks.maxReplySeconds = 0;
     // Time for late replies to come and for lost ones to be noticed, one after the other.
     for (int i = 0; i < 9 || (i < 30 && ProtoController::HasPendingRequests()); ++i) Pass(10);
     Earnings_Module::GetModule().Refresh();  // as after a login: requests a reward that was lost twice
@@ -76,22 +76,22 @@ class Evening {
   void WinARun(int pictures) {
     BeginARun();
     constexpr int beans = 10, gold = 400;
-    const int had = account->Owns(beans), hadAxes = account->Owns(axe);
+    const int had = account->OwnedCount(beans), hadAxes = account->OwnedCount(axe);
     left = pictures;
     X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = gold, .OutBPItems = {{.Numebr = 1, .IiD = axe}}});
     Pass(0.1);
     hand.Press("领取");
     while (!CGameBoot::IsLobbyState() || CGameBoot::Instance()->IsSwitching()) player.Frame();
     for (int i = 0; i < 4; ++i) Pass(10);
-    EXPECT_EQ(account->Owns(beans) - had, 30 + gold / 4);
-    EXPECT_EQ(account->Owns(axe) - hadAxes, 1);
-    EXPECT_EQ(int(Player_Module::GetModule().GetCoinNumById(beans)), account->Owns(beans));
+    EXPECT_EQ(account->OwnedCount(beans) - had, 30 + gold / 4);
+    EXPECT_EQ(account->OwnedCount(axe) - hadAxes, 1);
+    EXPECT_EQ(int(Player_Module::GetModule().GetCoinNumById(beans)), account->OwnedCount(beans));
   }
 
   // In a run, alone. The connection ends this number of rendered frames after the window offers a revival.
   void PayForALife(int pictures) {
     constexpr int coins = 2, price = 50;
-    const int had = account->Owns(coins);
+    const int had = account->OwnedCount(coins);
     App_Panel::Instance().ShowWindow(PanelType::WindowID_AloneRevive);
     player.Pass(0.2);
     left = pictures;
@@ -101,7 +101,7 @@ class Evening {
       Pass(40);
     }
     EXPECT_FALSE(IsFallen());
-    EXPECT_EQ(had - account->Owns(coins), price);
+    EXPECT_EQ(had - account->OwnedCount(coins), price);
   }
   void BeginARun() {
     CGameBoot::Instance()->EnterToBattle();
@@ -110,7 +110,7 @@ class Evening {
     }
   }
 
-  void ForgetAReward() { server.Forget(E_MSG_ID_BATCH_CHANGE_ITEM_NUM); }
+  void ForgetAReward() { server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM); }
 
   // Compares what the player sees with the server's state, which all features request once more.
   void ExpectTheTruth() {
@@ -126,7 +126,7 @@ class Evening {
         found[offer->iItemId] += offer->iBuyNum * CDTMgr::Instance().DT_SaleItem.GetDataById(offer->iSaleId)->iItemNum;
     }
     for (const int thing : {axe, barrel, compost}) {
-      const int there = account->Owns(thing) + OnTheGround(thing);
+      const int there = account->OwnedCount(thing) + OnTheGround(thing);
       EXPECT_LE(there, found[thing]) << thing << " was doubled";
       EXPECT_GE(there, found[thing] - broken[thing]) << thing << " was lost";
     }
@@ -159,9 +159,9 @@ class Evening {
         E_MSG_ID_BATCH_CHANGE_ITEM_NUM};
     const E_MSG_ID one = some[Draw(int(std::size(some)))];
     switch (Draw(6)) {
-      case 0: return server.Refuse(some[Draw(changes)], E_SVR_RET_FAILED);
-      case 1: return server.Damage(one);
-      case 2: return server.Forget(one);
+      case 0: return server.RefuseNext(some[Draw(changes)], E_SVR_RET_FAILED);
+      case 1: return server.DamageNextReply(one);
+      case 2: return server.IgnoreNext(one);
       case 3: return link.Die();
       default: link.delay = Draw(2) ? Draw(25) : 0;
     }

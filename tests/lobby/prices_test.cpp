@@ -56,7 +56,7 @@ TEST_F(PriceTest, NamesTheMoneyThatIsMissing) {
   for (const auto& [what, reads, asks] : cases) {
     asks();
     Pass(0.5);
-    EXPECT_THAT(hand.Read(), Contains(reads)) << what;
+    EXPECT_THAT(hand.ReadScreen(), Contains(reads)) << what;
     Pass(5);
   }
 }

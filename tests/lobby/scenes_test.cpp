@@ -65,12 +65,12 @@ TEST_F(ScenesTest, ClosesTheScenesWindowsAndKeepsTheOthers) {
                                 row.id == WindowID_Logging;
         EXPECT_EQ(IsOpen(row.id), row.IsOfClient() && !(logsOut && isAboutHim)) << row.ClassName;
       }
-      EXPECT_THAT(hand.Read(), Contains(logsOut ? "账号被踢下线，请退出游戏！" : "again?"));
+      EXPECT_THAT(hand.ReadScreen(), Contains(logsOut ? "账号被踢下线，请退出游戏！" : "again?"));
       EXPECT_THAT(std::exchange(answers, {}), ElementsAre("ad 0"));
       windows.CloseAllWindows();
       Arrive();
-      TakeFailures();             // some windows had nothing to show
-      server.complaints.clear();  // the test goes on after a log-out
+      TakeFailures();               // some windows had nothing to show
+      server.clientErrors.clear();  // the test goes on after a log-out
     }
   }
 }
@@ -110,7 +110,7 @@ TEST_F(ScenesTest, ShowsATownsRewardAfterTheRun) {
   EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
   LeaveBattle();
   Arrive();
-  EXPECT_THAT(hand.Read(), AllOf(Contains("7"), Contains("8")));
+  EXPECT_THAT(hand.ReadScreen(), AllOf(Contains("7"), Contains("8")));
   hand.Press("返回");
 
   CGameBoot::Instance()->EnterToBattle();
@@ -119,7 +119,7 @@ TEST_F(ScenesTest, ShowsATownsRewardAfterTheRun) {
   Login_Module::GetModule().LogOut();
   Arrive();
   hand.Press("确定");
-  IntoTown{.account = "player_2"}.Play(server, hand, [this] { Frame(); });
+  TownLogin{.account = "player_2"}.Run(server, hand, [this] { Frame(); });
   Arrive();
   EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
 }

@@ -34,12 +34,12 @@ struct OnAnyScreen : testing::WithParamInterface<ScreenSize>, OtherScreen, Lobby
   }
   void ExpectToFollow(const char* text, Vector2 finger) {
     Node& thing = hand.Find(text);
-    hand.Put(thing);
-    hand.Move(finger);  // the drag begins here
+    hand.PutFinger(thing);
+    hand.MoveFinger(finger);  // the drag begins here
     const Vector2 before = Seen(thing.WorldTransform().position);
-    hand.Move(finger);
+    hand.MoveFinger(finger);
     ExpectAt(thing, before + finger);
-    hand.Lift();
+    hand.LiftFinger();
   }
 };
 
@@ -100,10 +100,10 @@ TEST_P(OnAnyScreen, StickFollowsTheThumb) {
   const Vector2 thumb{float(GetParam().width) * 0.1f, float(GetParam().height) * 0.1f};
   const Vector3 corner = Camera::Find("UICamera")->ViewportToWorld({0.1f, 0.1f, 0});
   EXPECT_TRUE((Place{{corner.x, corner.y}, {corner.x, corner.y}}.LiesWithin(PlaceOf(stick))));
-  hand.Put(stick, thumb);
+  hand.PutFinger(stick, thumb);
   ExpectAt(knob, thumb);
   const Vector2 way{(Seen({ring().max.x, 0, 0}).x - thumb.x) * 0.9f, 0};
-  hand.Move(way);
+  hand.MoveFinger(way);
   ExpectAt(knob, thumb + way);
-  hand.Lift();
+  hand.LiftFinger();
 }

@@ -11,9 +11,9 @@ struct StageTitle : LobbyTest {};
 TEST_F(StageTitle, NamesTheMapForASecondOnceItCanBeSeen) {
   CGameBoot::Instance()->EnterToBattle();
   while (CGameBoot::Instance()->IsSwitching()) Frame();
-  EXPECT_THAT(hand.Read(), Not(Contains("古道")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("古道")));
   while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
-  EXPECT_THAT(hand.Read(), Contains("古道"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("古道"));
   Pass(1.1);
-  EXPECT_THAT(hand.Read(), Not(Contains("古道")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("古道")));
 }

@@ -24,7 +24,7 @@ class AllWindowsTest : public UiTest {
  protected:
   AllWindowsTest() {
     LoadSampleGame();
-    ListWindows();
+    RegisterWindows();
     panels.Init();
     GameOver_Module::gameoverEvt.emplace();
     CSoundMgr& sounds = Node::Create("SoundMgr").Add<CSoundMgr>();
@@ -78,7 +78,7 @@ TEST_F(AllWindowsTest, OpenCloseAndOpenAgainWithoutAFailure) {
       }
       TellWithoutBody(row.ClassName);
       errors.Take(), TakeFailures();  // errors in the log are allowed
-      ModuleBase::ForgetAll();
+      ModuleBase::ClearAllData();
       CUIFrame::SendNotification(PUB_NOTIFICATION);
       for (int i = 0; i < 15; ++i) Frame(0.02);
       panels.CloseWindow(row.id);

@@ -28,7 +28,7 @@ class BattleChannel : public testing::Test, public ErrorLog {
   struct Main : ObjLogicNode, IGEventListener {  // gets the events for the main core
     bool HandleEvent(BaseEvent& event) override {
       if (event.EventKey() == EventId::N2M_UDPOffline) {
-        ++(event.As<NMEvent_UDPOffLine>().link == NMEvent_UDPOffLine::Back ? back : offline);
+        ++(event.As<NMEvent_UDPOffLine>().state == NMEvent_UDPOffLine::Restored ? back : offline);
       } else {
         const auto& packet = event.As<NMEvent_UDPPacket>();
         heard.push_back({E_MSG_ID(packet.msgID), packet.msgBody->Encoded()});
@@ -95,7 +95,7 @@ TEST_F(BattleChannel, DeliversEachMessageOnceAndInOrderOverABadLink) {
   }
   for (uint32_t seed = 1; seed <= 8; ++seed) {
     main->heard.clear();
-    BattleServer server(Link(seed, 20));
+    BattleServer server(SimulatedLink(seed, 20));
     Connect(server);
     for (int i = 0; i < 60; ++i) {
       RUdpTarsHandler::sendMsg(asks, Ask(i));
@@ -123,10 +123,10 @@ TEST_F(BattleChannel, RecoversFromTheLossOfAnySingleDatagram) {
     SCOPED_TRACE(lost.name);
     main->heard.clear();
     bool dropped = false;
-    BattleServer server(Link([&](bool toServer, std::string_view datagram) {
+    BattleServer server(SimulatedLink([&](bool toServer, std::string_view datagram) {
       const bool drop = !dropped && toServer == lost.toServer && datagram[1] == lost.kind;
       dropped |= drop;
-      return drop ? Link::Drop : Link::Pass;
+      return drop ? SimulatedLink::Drop : SimulatedLink::Pass;
     }));
     Connect(server);
     RUdpTarsHandler::sendMsg(asks, Ask(7));
@@ -141,11 +141,11 @@ TEST_F(BattleChannel, RecoversFromTheLossOfAnySingleDatagram) {
 
 TEST_F(BattleChannel, RequestsMissingPacketsUntilAllHaveCome) {
   int lost = 0;
-  BattleServer server(Link([&](bool toServer, std::string_view datagram) {
-    const bool isThird = !toServer && datagram[1] == eRUDP_CS_DATA && BattleServer::Read(datagram, 16, 8) == 1002;
-    return isThird && lost++ < 3 ? Link::Drop : Link::Pass;
+  BattleServer server(SimulatedLink([&](bool toServer, std::string_view datagram) {
+    const bool isThird = !toServer && datagram[1] == eRUDP_CS_DATA && BattleServer::ReadNumber(datagram, 16, 8) == 1002;
+    return isThird && lost++ < 3 ? SimulatedLink::Drop : SimulatedLink::Pass;
   }));
-  server.repeats = false;
+  server.resendsOnTimeout = false;
   Connect(server);
   for (int i = 0; i < 5; ++i) server.Send(server.Client(), pushes, Push(i));
   Run(&server, 1000);
@@ -158,10 +158,11 @@ TEST_F(BattleChannel, RequestsMissingPacketsUntilAllHaveCome) {
 TEST_F(BattleChannel, CatchesUpWhereDatagramsOvertakeEachOther) {
   for (const int longest : {250, 600}) {
     BattleServer server;
-    Relay relay(server.Port(), {.lost = 0.1, .shortest = 200, .longest = longest, .overtaking = true});
+    UdpRelay relay(server.Port(),
+                   {.lossRate = 0.1, .minDelayMs = 200, .maxDelayMs = longest, .allowsReordering = true});
     const auto run = [&](int milliseconds) {
       for (int passed = 0; passed < milliseconds; passed += 10) {
-        relay.Step(clock.MonotonicNs());
+        relay.Poll(clock.MonotonicNs());
         Run(&server, 10);
       }
     };
@@ -183,9 +184,9 @@ TEST_F(BattleChannel, CatchesUpWhereDatagramsOvertakeEachOther) {
 TEST_F(BattleChannel, StopsResendingWhileTheServerIsSilent) {
   int sent = 0;
   bool silent = false;
-  BattleServer server(Link([&](bool toServer, std::string_view) {
+  BattleServer server(SimulatedLink([&](bool toServer, std::string_view) {
     sent += toServer && silent;
-    return silent ? Link::Drop : Link::Pass;
+    return silent ? SimulatedLink::Drop : SimulatedLink::Pass;
   }));
   Connect(server);
   silent = true;
@@ -199,39 +200,40 @@ TEST_F(BattleChannel, StopsResendingWhileTheServerIsSilent) {
   Run(&server, 60'000);
   EXPECT_EQ(sent, 0) << "the player has been told already";
   silent = false;
-  server.Greet(server.Client());
+  server.SendSyn2(server.Client());
   Run(&server, 2000);
   EXPECT_EQ(server.Client().received.size(), 150u) << "everything is sent when the server is back";
 }
 
 TEST_F(BattleChannel, LogsARequestForUnknownPacketsOnce) {
-  BattleServer server(Link([](bool toServer, std::string_view datagram) {
-    return toServer && datagram[1] == eRUDP_CS_DATA ? Link::Drop : Link::Pass;
+  BattleServer server(SimulatedLink([](bool toServer, std::string_view datagram) {
+    return toServer && datagram[1] == eRUDP_CS_DATA ? SimulatedLink::Drop : SimulatedLink::Pass;
   }));
   Connect(server);
   for (int i = 0; i < 5; ++i) RUdpTarsHandler::sendMsg(asks, Ask(i));
   Take();
-  server.Control(server.Client(), eRUDP_DataNAck, std::string(8, '\0') + std::string("\0\2\0\0\0\0", 6));
+  server.SendControl(server.Client(), eRUDP_DataNAck, std::string(8, '\0') + std::string("\0\2\0\0\0\0", 6));
   Run(&server, 50);
   EXPECT_EQ(Take().size(), 1u);
 }
 
 TEST_F(BattleChannel, KeepsDataIfTheServerAcknowledgesWrongNumbers) {
   bool lost = true;
-  BattleServer server(Link([&](bool toServer, std::string_view datagram) {
-    return toServer && lost && datagram[1] == eRUDP_CS_DATA ? Link::Drop : Link::Pass;
+  BattleServer server(SimulatedLink([&](bool toServer, std::string_view datagram) {
+    return toServer && lost && datagram[1] == eRUDP_CS_DATA ? SimulatedLink::Drop : SimulatedLink::Pass;
   }));
   Connect(server);
   for (int i = 0; i < 3; ++i) RUdpTarsHandler::sendMsg(asks, Ask(i));
   Run(&server, 50);
   auto& peer = server.Client();
   const auto number = BattleServer::Number;
-  server.Control(peer, eRUDP_DataNAck,
-                 number(peer.next + 2, 8) + number(1, 2) + number(uint64_t(-2), 2));  // counted from above
-  server.Control(peer, eRUDP_DataNAck, number(peer.next + 1000, 8) + number(1, 2) + number(1, 2));
-  peer.next += 1000;
+  server.SendControl(
+      peer, eRUDP_DataNAck,
+      number(peer.expectedNumber + 2, 8) + number(1, 2) + number(uint64_t(-2), 2));  // counted from above
+  server.SendControl(peer, eRUDP_DataNAck, number(peer.expectedNumber + 1000, 8) + number(1, 2) + number(1, 2));
+  peer.expectedNumber += 1000;
   server.Send(peer, pushes, Push(1));
-  peer.next -= 1000;
+  peer.expectedNumber -= 1000;
   Run(&server, 50);
   lost = false;
   Run(&server, 1000);
@@ -269,9 +271,9 @@ TEST_F(BattleChannel, WaitsForASlowNameServerOnAnotherThread) {
 // A decoded record takes many times the memory of its bytes.
 TEST_F(BattleChannel, DecodesAnEarlyMessageOnlyWhenItIsDelivered) {
   bool lost = true;
-  BattleServer server(Link([&](bool toServer, std::string_view datagram) {
-    const bool isFirst = !toServer && datagram[1] == eRUDP_CS_DATA && BattleServer::Read(datagram, 16, 8) == 1000;
-    return isFirst && lost ? Link::Drop : Link::Pass;
+  BattleServer server(SimulatedLink([&](bool toServer, std::string_view datagram) {
+    const bool isFirst = !toServer && datagram[1] == eRUDP_CS_DATA && BattleServer::ReadNumber(datagram, 16, 8) == 1000;
+    return isFirst && lost ? SimulatedLink::Drop : SimulatedLink::Pass;
   }));
   Connect(server);
   server.Send(server.Client(), pushes, Push(1));
@@ -300,33 +302,34 @@ TEST_F(BattleChannel, GoesOnAfterARepeatedHandshakeAndAnUnknownMessage) {
   Connect(server);
   server.Send(server.Client(), pushes, Push(1));
   Run(&server, 50);
-  server.Greet(server.Client());
-  server.Client().greeted = 0;
+  server.SendSyn2(server.Client());
+  server.Client().lastSyn2Ns = 0;
   server.Send(server.Client(), E_MSG_ID::E_MSG_UDP_ID_PVP_HELLO, Push(2));  // which has no record
   server.Send(server.Client(), pushes, "\x0D\x01");                         // not a TNotifySync
   server.Send(server.Client(), pushes, Push(3));
   Run(&server, 50);
   EXPECT_THAT(main->heard, ElementsAre(BattleServer::Message{pushes, Push(1)}, BattleServer::Message{pushes, Push(3)}));
-  EXPECT_TRUE(server.Client().waiting.empty());
+  EXPECT_TRUE(server.Client().unacknowledged.empty());
   EXPECT_THAT(Take(), testing::Contains("HandleRUDP_SC_Data ReadPacket error:1001"));
 }
 
 TEST_F(BattleChannel, AcceptsAnySequenceNumbersOfTheServer) {
   for (const uint64_t first : {uint64_t(INT64_MAX), uint64_t(0), ~uint64_t() - 1}) {
     main->heard.clear();
-    BattleServer server(Link([&](bool toServer, std::string_view datagram) {
-      const bool isFirst = !toServer && datagram[1] == eRUDP_CS_DATA && BattleServer::Read(datagram, 16, 8) == first;
-      return isFirst ? Link::Late : Link::Pass;
+    BattleServer server(SimulatedLink([&](bool toServer, std::string_view datagram) {
+      const bool isFirst =
+          !toServer && datagram[1] == eRUDP_CS_DATA && BattleServer::ReadNumber(datagram, 16, 8) == first;
+      return isFirst ? SimulatedLink::Delay : SimulatedLink::Pass;
     }));
-    server.repeats = false;
-    server.firstNumber = first;
+    server.resendsOnTimeout = false;
+    server.firstPacketNumber = first;
     Connect(server);
     for (int i = 0; i < 3; ++i) server.Send(server.Client(), pushes, Push(i));
     const std::string lengths(8, '\0');
     for (const uint64_t odd : {uint64_t(INT64_MAX), uint64_t(INT64_MAX) + 1, ~uint64_t(), uint64_t(0)}) {
-      server.Control(server.Client(), eRUDP_CS_DATA,
-                     BattleServer::Number(odd, 8) + BattleServer::Number(first + odd, 8) + lengths +
-                         BattleServer::Number(uint64_t(pushes), 4) + std::string(9, '\0'));
+      server.SendControl(server.Client(), eRUDP_CS_DATA,
+                         BattleServer::Number(odd, 8) + BattleServer::Number(first + odd, 8) + lengths +
+                             BattleServer::Number(uint64_t(pushes), 4) + std::string(9, '\0'));
     }
     server.Send(server.Client(), pushes, Push(3));
     Run(&server, 500);
@@ -346,7 +349,7 @@ TEST_F(BattleChannel, OnlyLogsDamagedDatagrams) {
                                  std::string("\0\x11\0\0", 4),
                                  std::string("\0\x20", 2) + std::string(20, '\xFF'),
                                  std::string("\0\x24", 2) + std::string(14, '\0') + "\xFF\xFF"};
-  for (const auto& datagram : damaged) server.Transmit(peer, datagram);
+  for (const auto& datagram : damaged) server.SendRaw(peer, datagram);
   Run(&server, 50);
   EXPECT_EQ(Take().size(), 5u);  // an empty one is none
   server.Send(peer, pushes, Push(1));
@@ -364,7 +367,7 @@ TEST_F(BattleChannel, ReportsTheServersSilenceOnceAndNotItsOwnPause) {
   EXPECT_EQ(main->offline, 1);
   Run(&server, 500);
   RUdpTarsHandler::sendMsg(asks, Ask(1));
-  server.Control(server.Client(), eRUDP_SC_KEEPALIVE, BattleServer::Number(5, 8));
+  server.SendControl(server.Client(), eRUDP_SC_KEEPALIVE, BattleServer::Number(5, 8));
   Run(&server, 500);
   EXPECT_EQ(main->back, 0) << "a server that has removed the player still sends acknowledgements";
   Run(nullptr, 9000);
@@ -377,20 +380,20 @@ TEST_F(BattleChannel, ReportsTheServersSilenceOnceAndNotItsOwnPause) {
 
   // After RudpDisConnect(), silence is expected, whether the server confirms or not.
   Run(&server, 100);
-  server.Control(server.Client(), eRUDP_SC_KEEPALIVE, BattleServer::Number(5, 8));
+  server.SendControl(server.Client(), eRUDP_SC_KEEPALIVE, BattleServer::Number(5, 8));
   Run(&server, 100);
   GameUdpClient::RudpDisConnect();
   Run(nullptr, 20000);
   EXPECT_EQ(main->offline, 2);
   Run(&server, 100);
-  EXPECT_TRUE(server.Client().gone);
+  EXPECT_TRUE(server.Client().isClosed);
   EXPECT_FALSE(GameUdpClient::Get());
 }
 
 TEST_F(BattleChannel, ReportsWhenTheServerEndsTheConnection) {
   BattleServer server;
   Connect(server);
-  server.Control(server.Client(), eRUDP_SC_FIN2);
+  server.SendControl(server.Client(), eRUDP_SC_FIN2);
   Run(&server, 50);
   EXPECT_EQ(main->offline, 1);
   EXPECT_FALSE(GameUdpClient::Get());
@@ -402,9 +405,9 @@ TEST_F(BattleChannel, IgnoresPacketsOfOtherServers) {
   Run(&server, 100);
   BattleServer::Peer stranger = server.Client();  // has a wrong check value, or a wrong id
   for (const auto& [check, id] : {std::pair(1, 0), {0, 1}}) {
-    stranger.check = uint16_t(server.Client().check + check);
+    stranger.sessionToken = uint16_t(server.Client().sessionToken + check);
     stranger.id = server.Client().id + id;
-    server.Control(stranger, eRUDP_SC_FIN2);
+    server.SendControl(stranger, eRUDP_SC_FIN2);
     server.Send(stranger, pushes, Push(1));
     Run(&server, 50);
   }
@@ -422,7 +425,7 @@ TEST_F(BattleChannel, GoesOnWhenTheServersPortOpensAgain) {
   server.reset();
   RUdpTarsHandler::sendMsg(asks, Ask(1));
   Run(nullptr, 3000);
-  server = std::make_unique<BattleServer>(Link(), port);
+  server = std::make_unique<BattleServer>(SimulatedLink(), port);
   const int client = peer.address.sin_port;
   server->peers[client] = std::move(peer);
   Run(server.get(), 1500);
@@ -443,7 +446,7 @@ TEST_F(BattleChannel, SendsNothingOfTheLastConnectionToTheNextServer) {
   RUdpTarsHandler::sendMsg(asks, Ask(3));
   Run(&second, 2000);
   EXPECT_THAT(second.Client().received, ElementsAre(BattleServer::Message{asks, Ask(3)->Encoded()}));
-  EXPECT_NE(second.Client().check, first.Client().check);
+  EXPECT_NE(second.Client().sessionToken, first.Client().sessionToken);
 }
 
 TEST_F(BattleChannel, MeasuresThePingWithEveryFifthMessage) {
@@ -474,8 +477,8 @@ TEST(RudpPackets, HaveTheBytesThatTheServerReads) {
   data.RudpCorePacket = {.tars_msg_id = 10608, .uin = 7, .tarsStruct = record};
   const std::string bytes = write(data);
   EXPECT_EQ(bytes.size(), 358u);
-  EXPECT_EQ(BattleServer::Read(bytes, 24, 4), 330u);
-  EXPECT_EQ(BattleServer::Read(bytes, 28, 4), 326u);
+  EXPECT_EQ(BattleServer::ReadNumber(bytes, 24, 4), 330u);
+  EXPECT_EQ(BattleServer::ReadNumber(bytes, 28, 4), 326u);
   EXPECT_EQ(bytes.substr(46, 12), std::string("\0\0\0\x05\0\0\0\x01\0\0\x01\x2C", 12));
 }
 

@@ -64,7 +64,7 @@ class Lobby : public testing::Test {
     };
     FrameGameConfig::releaseSvr = {"127.0.0.1", server.port};
     LoadSampleGame();
-    ListScenes();
+    RegisterScenes();
     BootWithoutLogin([this] { Frame(); });
     Frame();
     RecordFailures();
@@ -102,14 +102,14 @@ class Lobby : public testing::Test {
   void Connect() {
     NetWorkMgr::Instance()->ConnectedToServer();
     ASSERT_TRUE(Connected());
-    ASSERT_TRUE(Until([&] { return server.accepted > 0; }));
+    ASSERT_TRUE(Until([&] { return server.connectionCount > 0; }));
   }
   bool AsksThePlayer() { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel); }
 
   static std::string Notice(const std::string& title) {
     const auto record = Make<TMsgResSysNotices>();
     record->sTitle = title;
-    return LobbyServer::Frame(notices, *record);
+    return LobbyServer::EncodeMessage(notices, *record);
   }
 
   static constexpr E_MSG_ID notices = E_MSG_ID::E_MSG_ID_SYS_NOTICES;
@@ -127,7 +127,7 @@ TEST_F(Lobby, SendsHellosReconnectsThreeTimesAndThenAsksThePlayer) {
   HeartbeatMgr::getInstance()->startHeartbeat();
   std::vector<Ref<TCSPackage>> sent;
   const auto nextHello = [&] {
-    EXPECT_TRUE(Until([&] { return !(sent = server.Take()).empty(); }));
+    EXPECT_TRUE(Until([&] { return !(sent = server.TakeUnhandled()).empty(); }));
     const auto hello = Make<TMsgReqHello>();
     if (!sent.empty())
       hello->ReadFrom({reinterpret_cast<const char*>(sent[0]->vecMsgBody.data()), sent[0]->vecMsgBody.size()});
@@ -141,7 +141,7 @@ TEST_F(Lobby, SendsHellosReconnectsThreeTimesAndThenAsksThePlayer) {
   echo->lEchoMS = first->lEchoMS;
   clock.AdvanceNs(250'000'000);
   clock.SetWallClock(DateTime::Of(2031, 1, 1).ticks);  // the player sets the device's clock
-  server.Write(LobbyServer::Frame(E_MSG_ID::E_MSG_ID_HELLO, *echo));
+  server.Write(LobbyServer::EncodeMessage(E_MSG_ID::E_MSG_ID_HELLO, *echo));
   ASSERT_TRUE(Until([&] { return QVNetwork::Instance()->NetworkReceiveFlowCount() > 0; }));
   Pass(22);
   const auto second = nextHello();
@@ -150,25 +150,25 @@ TEST_F(Lobby, SendsHellosReconnectsThreeTimesAndThenAsksThePlayer) {
   HeartbeatMgr::getInstance()->stopHeartbeat();
 
   for (int lost = 1; lost <= 3; ++lost) {
-    server.Drop();
-    ASSERT_TRUE(Until([&] { return server.accepted == lost + 1; }));
+    server.DisconnectAll();
+    ASSERT_TRUE(Until([&] { return server.connectionCount == lost + 1; }));
     ASSERT_TRUE(Connected());
     EXPECT_FALSE(AsksThePlayer());
   }
-  server.Drop();
+  server.DisconnectAll();
   ASSERT_TRUE(Until([&] { return AsksThePlayer(); }));
-  EXPECT_EQ(server.accepted, 4);
+  EXPECT_EQ(server.connectionCount, 4);
   EXPECT_THAT(listener->heard, ElementsAre("again", "back", "again", "back", "again", "back"));
   hand.Press("确定");
-  ASSERT_TRUE(Until([&] { return server.accepted == 5; }));
+  ASSERT_TRUE(Until([&] { return server.connectionCount == 5; }));
 }
 
 TEST_F(Lobby, SendsARequestAfterALossOnTheNextConnection) {
   Connect();
-  server.Drop();
+  server.DisconnectAll();
   ASSERT_TRUE(Until([&] { return QVNetwork::Instance()->ConnectState != EConnectState::EConnected; }));
   ProtoController::sendMsg(notices, Make<TMsgReqSysNotices>());
-  EXPECT_TRUE(Until([&] { return !server.Take().empty(); }));
+  EXPECT_TRUE(Until([&] { return !server.TakeUnhandled().empty(); }));
 }
 
 TEST_F(Lobby, ConnectsWhenItsStateMachineHasLoaded) {
@@ -241,18 +241,19 @@ TEST_F(Lobby, DeliversOnlyUnlockedMessagesWhileLocked) {
 
 TEST_F(Lobby, DropsDamagedMessagesAndClosesADamagedStream) {
   Connect();
-  const auto code = [](E_MSG_ID id) { return LobbyServer::Frame(id, std::string()); };
-  server.Write(LobbyServer::Framed("") + std::string("\xFF\0\0\x01", 4));  // no envelope; an error code
+  const auto code = [](E_MSG_ID id) { return LobbyServer::EncodeMessage(id, std::string()); };
+  server.Write(LobbyServer::AddLengthPrefix("") + std::string("\xFF\0\0\x01", 4));  // no envelope; an error code
   ASSERT_TRUE(
       Until([&] { return Errors().size() == 3; }));  // neither can be decoded, and the error code is logged, too
-  server.Write(LobbyServer::Frame(notices, "\x0D\x01") + code(E_MSG_ID::E_MSG_ID_REPORT_NEW_PLAYER) + Notice("good"));
+  server.Write(LobbyServer::EncodeMessage(notices, "\x0D\x01") + code(E_MSG_ID::E_MSG_ID_REPORT_NEW_PLAYER) +
+               Notice("good"));
   ASSERT_TRUE(Until([&] { return !listener->heard.empty(); }));
   EXPECT_THAT(Errors(), testing::Contains(testing::StartsWith("BytesToTarsStruct error")));
-  EXPECT_EQ(server.accepted, 1);
+  EXPECT_EQ(server.connectionCount, 1);
   for (const std::string_view length : {std::string_view("\0\0\0\x03", 4), std::string_view("\x7F\xFF\xFF\xFF", 4)}) {
-    const int before = server.accepted;
+    const int before = server.connectionCount;
     server.Write(length);
-    ASSERT_TRUE(Until([&] { return server.accepted == before + 1; }));
+    ASSERT_TRUE(Until([&] { return server.connectionCount == before + 1; }));
     ASSERT_TRUE(Connected());
   }
 }
@@ -260,7 +261,7 @@ TEST_F(Lobby, DropsDamagedMessagesAndClosesADamagedStream) {
 TEST_F(Lobby, DeliversTheLastMessageBeforeTheServerCloses) {
   Connect();
   server.Write(Notice("somebody else plays on this account"));
-  server.Drop();
+  server.DisconnectAll();
   while (NetWorkMgr::IsConnected()) std::this_thread::yield();  // both happen within one frame
   EXPECT_TRUE(Until([&] { return !listener->heard.empty(); }));
 }
@@ -268,13 +269,13 @@ TEST_F(Lobby, DeliversTheLastMessageBeforeTheServerCloses) {
 TEST_F(Lobby, ReconnectsIfNoMessageCanBeDecoded) {
   Connect();
   std::string nonsense;
-  for (int i = 0; i < 1000; ++i) nonsense += LobbyServer::Frame(E_MSG_ID(77'777), std::string());
+  for (int i = 0; i < 1000; ++i) nonsense += LobbyServer::EncodeMessage(E_MSG_ID(77'777), std::string());
   server.Write(nonsense);
-  ASSERT_TRUE(Until([&] { return server.accepted == 2; }));
+  ASSERT_TRUE(Until([&] { return server.connectionCount == 2; }));
   EXPECT_LT(Errors().size(), 400u);
 
   MsgDecoder unread;
-  const std::string frame = LobbyServer::Framed(std::string(1 << 20, 'x'));
+  const std::string frame = LobbyServer::AddLengthPrefix(std::string(1 << 20, 'x'));
   const auto receive = [&](int frames) {
     for (; frames > 0; --frames) unread.DecoderFromByteArray(frame);
   };
@@ -282,7 +283,7 @@ TEST_F(Lobby, ReconnectsIfNoMessageCanBeDecoded) {
   EXPECT_THROW(receive(2), Failure);
 
   MsgDecoder empty;  // also little ones take room
-  const std::string little = LobbyServer::Framed("");
+  const std::string little = LobbyServer::AddLengthPrefix("");
   std::string many;
   for (int i = 0; i < 300'000; ++i) many += little;
   EXPECT_THROW(empty.DecoderFromByteArray(many), Failure);
@@ -296,7 +297,7 @@ TEST_F(Lobby, DeliversMessagesAroundTheServersErrorCodes) {
   std::string codes;
   for (int i = 0; i < 200; ++i) codes += code;
   server.Write(codes);
-  EXPECT_TRUE(Until([&] { return server.accepted == 2; }));
+  EXPECT_TRUE(Until([&] { return server.connectionCount == 2; }));
 }
 
 TEST_F(Lobby, DoesNotConnectWhileThePlayerIsAsked) {
@@ -353,11 +354,11 @@ struct LobbyRequests : Lobby {
     const auto reply = Make<TMsgResDelMail>();
     reply->iRet = code;
     reply->iMailId = mail;
-    return LobbyServer::Frame(deletion, *reply);
+    return LobbyServer::EncodeMessage(deletion, *reply);
   }
   void AnswerHellos() {
     server.On(E_MSG_ID::E_MSG_ID_HELLO, [](LobbyClient& client, const TMsgReqHello&) {
-      client.Answer(E_MSG_ID::E_MSG_ID_HELLO, Make<TMsgResHello>());
+      client.SendReply(E_MSG_ID::E_MSG_ID_HELLO, Make<TMsgResHello>());
     });
   }
   bool Hears(std::size_t count) {
@@ -375,29 +376,29 @@ TEST_F(LobbyRequests, PassesARequestWithItsReplyAndShowsARefusal) {
   owner->Ask(3, OnRefusal::PassReply);
   owner->Ask(4);
   std::size_t sent = 0;
-  ASSERT_TRUE(Until([&] { return (sent += server.Take().size()) == 4; }));
+  ASSERT_TRUE(Until([&] { return (sent += server.TakeUnhandled().size()) == 4; }));
   server.Write(Reply(0) + Reply(E_SVR_RET_MAIL_NOT_READ) + Reply(E_SVR_RET_MAIL_NOT_READ) +
-               LobbyServer::Frame(deletion, "\x0D\x01") + Reply(0, 9));
+               LobbyServer::EncodeMessage(deletion, "\x0D\x01") + Reply(0, 9));
   ASSERT_TRUE(Hears(5));
   EXPECT_THAT(owner->heard, UnorderedElementsAre("1 0", "2 none", Format("3 {0}", int(E_SVR_RET_MAIL_NOT_READ)),
                                                  "4 none", "9 unasked"));
   const std::string told = ProtoErrorTip::GetErrorText(E_SVR_RET_MAIL_NOT_READ);
-  EXPECT_EQ(std::ranges::count(hand.Read(), told), 1);
+  EXPECT_EQ(std::ranges::count(hand.ReadScreen(), told), 1);
 }
 
 TEST_F(LobbyRequests, DeliversTheLastRepliesOfALostConnection) {
   Connect();
   for (const int mail : {1, 2, 3}) owner->Ask(mail);
   std::size_t sent = 0;
-  ASSERT_TRUE(Until([&] { return (sent += server.Take().size()) == 3; }));
+  ASSERT_TRUE(Until([&] { return (sent += server.TakeUnhandled().size()) == 3; }));
   server.Write(Reply(0) + Reply(0));
-  server.Drop();
+  server.DisconnectAll();
   while (NetWorkMgr::IsConnected()) std::this_thread::yield();
   ASSERT_TRUE(Hears(3));
   EXPECT_THAT(owner->heard, ElementsAre("1 0", "2 0", "3 none"));
   ASSERT_TRUE(Connected());
   owner->Ask(3);  // the next one belongs to the next connection
-  ASSERT_TRUE(Until([&] { return !server.Take().empty(); }));
+  ASSERT_TRUE(Until([&] { return !server.TakeUnhandled().empty(); }));
   server.Write(Reply(0));
   ASSERT_TRUE(Hears(4));
   EXPECT_EQ(owner->heard.back(), "3 0");
@@ -424,16 +425,16 @@ TEST_F(LobbyRequests, EndWithTheReplyToTheNextHelloIfTheirOwnIsLost) {
   Pass(2);
   ASSERT_TRUE(Hears(1));
   EXPECT_THAT(owner->heard, ElementsAre("1 none"));
-  EXPECT_EQ(server.accepted, 1);
+  EXPECT_EQ(server.connectionCount, 1);
 }
 
 TEST_F(LobbyRequests, CauseAReconnectIfTheServerNeverReplies) {
   Connect();
   owner->Ask(1);
   Pass(28);
-  EXPECT_EQ(server.accepted, 1);
+  EXPECT_EQ(server.connectionCount, 1);
   Pass(3);
-  ASSERT_TRUE(Until([&] { return server.accepted == 2; }));
+  ASSERT_TRUE(Until([&] { return server.connectionCount == 2; }));
   EXPECT_THAT(owner->heard, ElementsAre("1 none"));
 }
 
@@ -454,7 +455,7 @@ TEST_F(LobbyRequests, RefreshTheirOwnerIfNoGoodReplyComes) {
   server.On(notices, [](LobbyClient& client, const TMsgReqSysNotices&) {
     const auto list = Make<TMsgResSysNotices>();
     list->sTitle = "list";
-    client.Answer(notices, list);
+    client.SendReply(notices, list);
   });
   const auto hears = [&](const auto&... words) {
     EXPECT_TRUE(Until([&] { return shop->heard.size() >= sizeof...(words); }));
@@ -465,8 +466,8 @@ TEST_F(LobbyRequests, RefreshTheirOwnerIfNoGoodReplyComes) {
   Pass(16);
   hears("10 none", "list");  // never answered
   shop->Buy(2);
-  ASSERT_TRUE(Until([&] { return !server.Take().empty(); }));
-  server.Write(LobbyServer::Frame(deletion, "\x0D\x01"));
+  ASSERT_TRUE(Until([&] { return !server.TakeUnhandled().empty(); }));
+  server.Write(LobbyServer::EncodeMessage(deletion, "\x0D\x01"));
   hears("20 none", "list");  // the reply can't be decoded
   shop->Buy(3);
   server.Write(Reply(E_SVR_RET_MAIL_NOT_READ));
@@ -483,10 +484,11 @@ TEST_F(LobbyRequests, DoNotBlockOthersAfterALostList) {
     int lists = 0;
   };
   const auto window = Make<Window>();
-  server.On(notices,
-            [](LobbyClient& client, const TMsgReqSysNotices&) { client.Answer(notices, Make<TMsgResSysNotices>()); });
+  server.On(notices, [](LobbyClient& client, const TMsgReqSysNotices&) {
+    client.SendReply(notices, Make<TMsgResSysNotices>());
+  });
   Connect();
-  server.Forget(notices);
+  server.IgnoreNext(notices);
   window->Refresh();
   Pass(16);
   ASSERT_TRUE(Until([&] { return window->lists == 1; }));
@@ -504,7 +506,7 @@ TEST_F(LobbyRequests, DoNotBlockOthersAfterTwoLostHellos) {
   Connect();
   for (int i = 0; i < 2; ++i) {
     HeartbeatMgr::SayHello();
-    ASSERT_TRUE(Until([&] { return !server.Take().empty(); }));
+    ASSERT_TRUE(Until([&] { return !server.TakeUnhandled().empty(); }));
   }
   AnswerHellos();
   Pass(16);
@@ -519,7 +521,7 @@ TEST_F(LobbyRequests, WaitForAnExclusiveTurnAndItWaitsForThem) {
   std::vector<int> sent;
   const auto sends = [&](std::size_t count) {
     EXPECT_TRUE(Until([&] {
-      for (const auto& package : server.Take()) {
+      for (const auto& package : server.TakeUnhandled()) {
         const auto request = Make<TMsgReqDelMail>();
         request->ReadFrom({reinterpret_cast<const char*>(package->vecMsgBody.data()), package->vecMsgBody.size()});
         sent.push_back(request->iMailId);
@@ -548,7 +550,7 @@ TEST_F(LobbyRequests, DoNotWaitForReports) {
   ProtoController::SendReport(E_MSG_ID::E_MSG_ID_REPORT_NEW_PLAYER, Make<TMsgReqReportNewPlayer>());
   owner->Ask(2);
   std::size_t sent = 0;
-  EXPECT_TRUE(Until([&] { return (sent += server.Take().size()) == 3; }));
+  EXPECT_TRUE(Until([&] { return (sent += server.TakeUnhandled().size()) == 3; }));
   server.Write(Reply(0) + Reply(0));
   ASSERT_TRUE(Hears(2));
   EXPECT_FALSE(ProtoController::HasPendingRequests());
@@ -557,7 +559,7 @@ TEST_F(LobbyRequests, DoNotWaitForReports) {
 TEST_F(LobbyRequests, GetTheirReplyAfterTheDeviceHasSlept) {
   Connect();
   owner->Ask(1);
-  ASSERT_TRUE(Until([&] { return !server.Take().empty(); }));
+  ASSERT_TRUE(Until([&] { return !server.TakeUnhandled().empty(); }));
   Frame(60);
   server.Write(Reply(0));
   ASSERT_TRUE(Hears(1));
@@ -569,7 +571,7 @@ TEST_F(LobbyRequests, AreForgottenAfterALogOut) {
   owner->Ask(1);
   NetWorkMgr::Instance()->CloseSocketConnect();
   Connect();
-  ASSERT_TRUE(Until([&] { return server.accepted == 2; }));
+  ASSERT_TRUE(Until([&] { return server.connectionCount == 2; }));
   for (int i = 0; i < 5; ++i) Frame();
   EXPECT_THAT(owner->heard, ElementsAre());
 }
@@ -579,8 +581,8 @@ TEST_F(Lobby, DoesNotBeginASecondAttemptWhileConnecting) {
   const auto connect = [] { NetWorkMgr::Instance()->ConnectedToServer(); };
   connect();
   ProtoController::sendMsg(notices, Make<TMsgReqSysNotices>());
-  ASSERT_TRUE(Until([&] { return connect(), !server.Take().empty(); }));
-  EXPECT_EQ(server.accepted, 1);
+  ASSERT_TRUE(Until([&] { return connect(), !server.TakeUnhandled().empty(); }));
+  EXPECT_EQ(server.connectionCount, 1);
 
   SocketConnection::Resolve = [](const std::string&) { return std::vector<IpAddress>(); };  // it never comes about
   NetWorkMgr::Instance()->CloseSocketConnect();
@@ -600,7 +602,7 @@ TEST_F(Lobby, GivesTheUpdateItsWholeTimeAfterConnecting) {
   ASSERT_TRUE(Connected());
   Pass(4);
   ASSERT_FALSE(AsksThePlayer());
-  server.Write(LobbyServer::Frame(E_MSG_ID::E_MSG_ID_RES_DOWNLOAD, *Make<TMsgResResDownload>()));
+  server.Write(LobbyServer::EncodeMessage(E_MSG_ID::E_MSG_ID_RES_DOWNLOAD, *Make<TMsgResResDownload>()));
   EXPECT_TRUE(Until([] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Login); }));
 }
 
@@ -634,9 +636,9 @@ TEST_F(Lobby, IgnoresALateFailureOfAnOldAttempt) {
 TEST_F(Lobby, NoticesSilenceAndALostNetwork) {
   Connect();
   Pass(88);
-  EXPECT_EQ(server.accepted, 1);
+  EXPECT_EQ(server.connectionCount, 1);
   Pass(4);
-  ASSERT_TRUE(Until([&] { return server.accepted == 2; }));
+  ASSERT_TRUE(Until([&] { return server.connectionCount == 2; }));
   ASSERT_TRUE(Connected());
   EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
   IsNetworkReachable = [] { return false; };
@@ -661,7 +663,7 @@ TEST_F(Lobby, WaitsAMomentForANetworkBeforeEachAttempt) {
   const auto isSettled = [&] { return AsksThePlayer() || QVNetwork::Instance()->IsConnected(); };
   const auto secondsUntil = [&](double back) {  // he plays on or is asked
     isThere = false;
-    server.Drop();
+    server.DisconnectAll();
     EXPECT_TRUE(Until([&] { return !QVNetwork::Instance()->IsConnected(); }));
     const int64_t start = clock.MonotonicNs();
     const auto passed = [&] { return double(clock.MonotonicNs() - start) / 1e9; };
@@ -703,7 +705,7 @@ TEST_F(Lobby, SendsEverythingBeforeALogOutClosesTheConnection) {
   for (int i = 0; i < last; ++i) ProtoController::sendMsg(notices, Make<TMsgReqSysNotices>());
   NetWorkMgr::Instance()->CloseSocketConnect();
   std::size_t heard = 0;
-  EXPECT_TRUE(Until([&] { return (heard += server.Take().size()) == last; }));
+  EXPECT_TRUE(Until([&] { return (heard += server.TakeUnhandled().size()) == last; }));
 }
 
 TEST_F(Lobby, DeliversNothingOfOneAccountToTheNext) {
@@ -714,7 +716,7 @@ TEST_F(Lobby, DeliversNothingOfOneAccountToTheNext) {
   EXPECT_EQ(NetWorkMgr::GetNetStateHandler(), nullptr);
   for (int i = 0; i < 5; ++i) Frame();
   Connect();
-  ASSERT_TRUE(Until([&] { return server.accepted == 2; }));
+  ASSERT_TRUE(Until([&] { return server.connectionCount == 2; }));
   for (int i = 0; i < 5; ++i) Frame();
   EXPECT_THAT(listener->heard, ElementsAre("a"));
   EXPECT_FALSE(AsksThePlayer());
@@ -730,12 +732,12 @@ TEST_F(Lobby, SendsQueuedRequestsAndLeavesNoThreadBehind) {
   std::thread([] { ProtoController::sendMsg(notices, Make<TMsgReqSysNotices>()); }).join();
   std::vector<Ref<TCSPackage>> sent;
   ASSERT_TRUE(Until([&] {
-    for (auto& package : server.Take()) sent.push_back(package);
+    for (auto& package : server.TakeUnhandled()) sent.push_back(package);
     return sent.size() == 2;
   }));
   for (int i = 0; i < 20; ++i) {
     NetWorkMgr::Instance()->Reconnect();
-    ASSERT_TRUE(Until([&] { return server.accepted == i + 2; }));
+    ASSERT_TRUE(Until([&] { return server.connectionCount == i + 2; }));
     ASSERT_TRUE(Connected());
   }
   NetWorkMgr::Instance()->CloseSocketConnect();

@@ -143,8 +143,8 @@ TEST(HttpStream, ReadsRangesAndReportsWhyADownloadBreaksOff) {
            (stream.Error().empty() ? "" : " and breaks off") + stream.location;
   };
   server.Put("/file", {{.bytes = file}});
-  server.Put("/breaks", {{.bytes = file, .breaksAfter = 4}});
-  server.Put("/moved", {{.bytes = "there", .status = 302, .headers = "Location: file?a=b\r\n"}});
+  server.Put("/breaks", {{.bytes = file, .closesAfterBytes = 4}});
+  server.Put("/moved", {{.bytes = "there", .status = 302, .extraHeaders = "Location: file?a=b\r\n"}});
   EXPECT_EQ(read("/file", -1, -1), "200 0123456789");
   EXPECT_EQ(read("/file", 2, 5), "206 2345");
   EXPECT_EQ(read("/file", 7, -1), "206 789");
@@ -152,14 +152,14 @@ TEST(HttpStream, ReadsRangesAndReportsWhyADownloadBreaksOff) {
   EXPECT_EQ(read("/moved", -1, -1), "302 there" + server.Url("/file?a=b"));
   EXPECT_EQ(read("/none", -1, -1), "404 nothing here");
 
-  server.Put("/trickles", {{.trickles = true}});
+  server.Put("/trickles", {{.sendsEndlessHeaders = true}});
   const auto patience = std::exchange(HttpStream::dataTimeout, std::chrono::milliseconds(100));
   EXPECT_EQ(read("/trickles", -1, -1), "0  and breaks off");
   HttpStream::dataTimeout = patience;
 
-  server.Put("/silent", {{.silent = true}});
-  server.Take();
-  std::thread stops([&] { stopped = WaitFor([&] { return !server.Take().empty(); }); });
+  server.Put("/silent", {{.neverReplies = true}});
+  server.TakeRequests();
+  std::thread stops([&] { stopped = WaitFor([&] { return !server.TakeRequests().empty(); }); });
   const HttpStream silent(server.Url("/silent"), -1, -1, stopped);
   EXPECT_EQ(silent.status, 0);
   EXPECT_EQ(silent.Error(), "stopped");  // not "the server says nothing"

@@ -199,7 +199,7 @@ TEST_F(LobbyTest, ShowsTheBagWithoutPicturesWhenTheirBundlesAreMissing) {
   BackPack_Module::GetModule().SendPropAllDataReq();
   App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
   for (int i = 0; i < 9; ++i) Frame();
-  EXPECT_THAT(hand.Read(), testing::Contains("7"));
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains("7"));
   EXPECT_FALSE(ResourceManager::Load<Sprite>("Images/ItemIcon/icon_coin"));
 }
 

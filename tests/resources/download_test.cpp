@@ -32,7 +32,7 @@ class DownloadTest : public LobbyTest {
     for (char& byte : file) byte = char(LocalRandom::Next());
     order.fileURL = web.Url("/file");
   }
-  ~DownloadTest() override { Native::GetAvailableSize = FreeSpace; }
+  ~DownloadTest() override { Native::GetAvailableSize = FreeDiskSpace; }
 
   // Downloads the file. Returns "done", or the text of the failure.
   std::string Download() {
@@ -56,7 +56,7 @@ class DownloadTest : public LobbyTest {
   }
   // Leaves the files of an incomplete download, as if the client had been killed: 300 000 bytes have arrived.
   void LeaveAHalf() {
-    web.Put("/file", {{.bytes = file, .breaksAfter = 300'000}, {.silent = true}});
+    web.Put("/file", {{.bytes = file, .closesAfterBytes = 300'000}, {.neverReplies = true}});
     const int known = std::exchange(order.totalSize, int(file.size()));
     order.max_thread_count = 1;
     reported = 0;
@@ -64,7 +64,7 @@ class DownloadTest : public LobbyTest {
     while (reported < 300'000) Wait();
     service = nullptr;
     order.totalSize = known;
-    web.Take();
+    web.TakeRequests();
     web.Put("/file", {{.bytes = file}});
   }
   void Poke(std::streamoff place, int number) {  // changes a number in the stored table
@@ -87,7 +87,7 @@ class DownloadTest : public LobbyTest {
 }  // namespace
 
 TEST_F(DownloadTest, EndsWithTheCompleteFileOrOneFailure) {
-  using Answers = std::deque<WebServer::Answer>;
+  using Answers = std::deque<WebServer::PreparedReply>;
   const std::string circle = "Location: /file\r\n", elsewhere = "Location: /other\r\n";
   const struct {
     const char* name;
@@ -95,21 +95,23 @@ TEST_F(DownloadTest, EndsWithTheCompleteFileOrOneFailure) {
     const char* end;
   } cases[] = {
       {"ranges", {{.bytes = file}}, "done"},
-      {"no ranges", {{.bytes = file, .ranges = false}}, "done"},
-      {"breaks off each time", {{.bytes = file, .breaksAfter = 200'000}}, "done"},
-      {"no ranges, and breaks off once", {{.bytes = file, .ranges = false, .breaksAfter = 9}, {.bytes = file}}, "done"},
-      {"silent at first", {{.silent = true}, {.bytes = file}}, "done"},
+      {"no ranges", {{.bytes = file, .supportsRanges = false}}, "done"},
+      {"breaks off each time", {{.bytes = file, .closesAfterBytes = 200'000}}, "done"},
+      {"no ranges, and breaks off once",
+       {{.bytes = file, .supportsRanges = false, .closesAfterBytes = 9}, {.bytes = file}},
+       "done"},
+      {"silent at first", {{.neverReplies = true}, {.bytes = file}}, "done"},
       {"plain text", {{.bytes = file, .type = "text/plain"}}, "done"},
-      {"lies elsewhere", {{.status = 302, .headers = elsewhere}}, "done"},
-      {"has moved for good", {{.status = 308, .headers = elsewhere}}, "done"},
-      {"another range", {{.bytes = file, .shift = 7}}, oftenFailed},
-      {"never a word", {{.silent = true}}, oftenFailed},
+      {"lies elsewhere", {{.status = 302, .extraHeaders = elsewhere}}, "done"},
+      {"has moved for good", {{.status = 308, .extraHeaders = elsewhere}}, "done"},
+      {"another range", {{.bytes = file, .rangeShift = 7}}, oftenFailed},
+      {"never a word", {{.neverReplies = true}}, oftenFailed},
       {"missing", {{.status = 404}}, badRequest},
       {"broken", {{.status = 500}}, badServer},
-      {"in a circle", {{.status = 302, .headers = circle}}, unknown},
+      {"in a circle", {{.status = 302, .extraHeaders = circle}}, unknown},
       {"leads nowhere", {{.status = 302}}, unknown},
-      {"not modified", {{.status = 304, .headers = elsewhere}}, unknown},
-      {"opens a file of ours", {{.status = 302, .headers = "Location: file:///etc/hostname\r\n"}}, oftenFailed},
+      {"not modified", {{.status = 304, .extraHeaders = elsewhere}}, unknown},
+      {"opens a file of ours", {{.status = 302, .extraHeaders = "Location: file:///etc/hostname\r\n"}}, oftenFailed},
       {"a login page",
        {{.bytes = file, .type = "text/html; charset=utf-8"}},
        "网络异常，可能是弹出了页面需要您登录认证，建议您打开浏览器检查状态。"},
@@ -124,7 +126,7 @@ TEST_F(DownloadTest, EndsWithTheCompleteFileOrOneFailure) {
     FileUtils::SaveFile(target, "the old one");
     web.Put("/file", one.answers);
     const auto patience = HttpStream::dataTimeout;
-    if (one.answers.front().silent) HttpStream::dataTimeout = std::chrono::milliseconds(100);
+    if (one.answers.front().neverReplies) HttpStream::dataTimeout = std::chrono::milliseconds(100);
     const std::string end = Download();
     HttpStream::dataTimeout = patience;
     EXPECT_EQ(end, one.end);
@@ -140,8 +142,8 @@ TEST_F(DownloadTest, GoesOnWhereAnEarlierDownloadStopped) {
   LeaveAHalf();
   EXPECT_EQ(Download(), "done");
   EXPECT_EQ(startedWith, 300'000);
-  EXPECT_THAT(web.Take(), AllOf(Contains("/file 300000-524287"), Contains("/file 1048576-1299999"),
-                                Not(Contains("/file 0-524287"))));
+  EXPECT_THAT(web.TakeRequests(), AllOf(Contains("/file 300000-524287"), Contains("/file 1048576-1299999"),
+                                        Not(Contains("/file 0-524287"))));
   EXPECT_TRUE(Target() == file);
 }
 
@@ -190,7 +192,7 @@ TEST_F(DownloadTest, TellsThePlayerHowMuchSpaceIsMissing) {
   web.Put("/file", {{.bytes = file}});
   Native::GetAvailableSize = [](const std::string&) { return int64_t(100'000); };
   EXPECT_EQ(Download(), "存储空间不足,请清理2M以上，然后重试！");
-  Native::GetAvailableSize = FreeSpace;
+  Native::GetAvailableSize = FreeDiskSpace;
   std::filesystem::create_directories(target + "/in the way");
   EXPECT_NE(Download(), "done");
   EXPECT_TRUE(std::filesystem::exists(target + "/in the way"));
@@ -215,16 +217,16 @@ TEST_F(DownloadTest, ReportsADiskThatFillsUpDuringTheDownload) {
 }
 
 TEST_F(DownloadTest, WaitsForAnotherDownloadWithTheSameTarget) {
-  web.Put("/file", {{.bytes = file, .waits = true}});
+  web.Put("/file", {{.bytes = file, .holdsBody = true}});
   order.totalSize = int(file.size());
   order.max_thread_count = 1;
   Begin();
   const auto first = service;
-  while (web.Take().empty()) Wait();
+  while (web.TakeRequests().empty()) Wait();
   Begin();
   for (int i = 0; i < 20; ++i) Wait();
-  EXPECT_THAT(web.Take(), IsEmpty());
-  web.Go();
+  EXPECT_THAT(web.TakeRequests(), IsEmpty());
+  web.ReleaseBodies();
   while (ends.size() < 2) Wait();
   EXPECT_THAT(ends, ElementsAre("done", "done"));
   EXPECT_TRUE(Target() == file);
@@ -256,9 +258,9 @@ TEST_F(DownloadTest, UsesAProxyWhenForcedOrAfterThreeRestarts) {
 }
 
 TEST_F(DownloadTest, EndsAtOnceAndWithoutACallbackWhenItsObjectIsDeleted) {
-  web.Put("/file", {{.silent = true}});
+  web.Put("/file", {{.neverReplies = true}});
   Begin();
-  while (web.Take().empty()) Wait();
+  while (web.TakeRequests().empty()) Wait();
   const auto before = std::chrono::steady_clock::now();
   service = nullptr;
   EXPECT_LT(std::chrono::steady_clock::now() - before, HttpStream::dataTimeout / 2);

@@ -36,9 +36,9 @@ namespace {
 class RestlessPlayer {
  public:
   explicit RestlessPlayer(int number) : random(unsigned(number)), player(server.port, 0, [this] { Settle(); }) {
-    ListAnswers(server);
-    server.manners = AnyManners(random);
-    server.WhenOneComes([this](LobbyAccount& account) { Welcome(account); });
+    RegisterFeatures(server);
+    server.quirks = AnyManners(random);
+    server.OnPlayerEnter([this](LobbyAccount& account) { Welcome(account); });
     SaveLocalData::DeleteKey("dorn_vok_account_number");  // the account of the player before
     LocalRandom::Seed(uint64_t(number));
     errors.clear();  // also those from the end of the player before
@@ -46,7 +46,7 @@ class RestlessPlayer {
       if (level == ConsoleLevel::Error) errors.push_back(text.substr(text.find("]: ") + 3));
     };
     FrameSyncMgr::pilot = [this](PlayerInput& input) {
-      pilot.Watch();
+      pilot.UpdateStats();
       if (fights) pilot.Play(input);
     };
     while (!IsOpen(WindowID_Login)) Frame();
@@ -75,7 +75,7 @@ class RestlessPlayer {
   double Minutes() const { return double(player.clock.MonotonicNs()) / 60e9; }  // since the player began
   std::string Surroundings() const {
     std::string all = Format("after {0}, he reads", last);
-    for (const std::string& text : hand.Read()) all += " " + text;
+    for (const std::string& text : hand.ReadScreen()) all += " " + text;
     return all;
   }
 
@@ -102,7 +102,7 @@ class RestlessPlayer {
   // --- time
 
   void Settle() {
-    if (!isSlow || !NetWorkMgr::IsConnected() || ++frames % 20 == 0) server.Settle();
+    if (!isSlow || !NetWorkMgr::IsConnected() || ++frames % 20 == 0) server.PollUntilIdle();
   }
   void Frame(double seconds = 0.033) { player.Frame(seconds); }
   void Wait(int frames) {
@@ -174,7 +174,7 @@ class RestlessPlayer {
     Wait(4);
   }
   void PressText() {
-    const auto texts = hand.Read();
+    const auto texts = hand.ReadScreen();
     last = "pressing " + Any(texts);
     hand.Press(last.substr(9));
   }
@@ -199,17 +199,17 @@ class RestlessPlayer {
     const Weak<Node> from = Any(things), to = Any(things);
     if (Input::IsCovered(*from, {})) return;
     Note("dragging", *from);
-    hand.Put(*from);
+    hand.PutFinger(*from);
     const Vector2 by{float(Draw(600) - 300), float(Draw(600) - 300)};
-    hand.Move(by, Draw(2) ? to.Get() : nullptr);
-    hand.Lift();
+    hand.MoveFinger(by, Draw(2) ? to.Get() : nullptr);
+    hand.LiftFinger();
   }
   void Walk() {
     last = "walking";
     Input::axes = {{"Horizontal", float(Draw(3) - 1)}, {"Vertical", float(Draw(3) - 1)}};
     Wait(Draw(60));
     Input::axes.clear();
-    hand.PressButton();
+    hand.PressContextButton();
   }
   void UseSomething() {
     std::map<std::string, std::vector<Weak<Node>>> kinds;  // by name: otherwise he would mostly choose walls and plots
@@ -262,7 +262,7 @@ class RestlessPlayer {
       if (!IsOpen(WindowID_Pause)) hand.Press("暂停");
       return hand.Press("返回大厅");
     }
-    auto texts = hand.Read();
+    auto texts = hand.ReadScreen();
     std::erase_if(texts, [](const std::string& text) { return std::ranges::find(waysOut, text) == std::end(waysOut); });
     last = "pressing " + Any(texts);
     hand.Press(last.substr(9));
@@ -279,7 +279,7 @@ class RestlessPlayer {
     }
     MakeFriends(server, account.uin, someFriend);
     ApplyForFriend(server, stranger, account.uin);
-    WriteToFriend(server, someFriend, account.uin, "<b>{0}");
+    SendFriendMessage(server, someFriend, account.uin, "<b>{0}");
   }
   void HaveBadDay() {
     const auto someRequests = [this](int oneOf, const auto& spoil) {
@@ -290,19 +290,19 @@ class RestlessPlayer {
     };
     goodDay = false;
     switch (Draw(8)) {
-      case 0: return someRequests(4, [this](E_MSG_ID id) { server.Refuse(id, 1 + Draw(60)); });
-      case 1: return someRequests(6, [this](E_MSG_ID id) { server.Damage(id); });
-      case 2: server.silent = true; return;
-      case 3: return server.Drop();
+      case 0: return someRequests(4, [this](E_MSG_ID id) { server.RefuseNext(id, 1 + Draw(60)); });
+      case 1: return someRequests(6, [this](E_MSG_ID id) { server.DamageNextReply(id); });
+      case 2: server.ignoresRequests = true; return;
+      case 3: return server.DisconnectAll();
       case 4: return server.Close();
-      case 5: server.hangsUp = true; return server.Drop();
+      case 5: server.closesNewConnections = true; return server.DisconnectAll();
       case 6: isSlow = true; return;
       case 7: server.Push(Login_Module::Uin, E_MSG_ID::E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
     }
   }
   void HaveGoodDay() {
     goodDay = true;
-    server.silent = server.hangsUp = isSlow = false;
+    server.ignoresRequests = server.closesNewConnections = isSlow = false;
     server.Open();
   }
 

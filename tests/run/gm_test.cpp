@@ -42,7 +42,7 @@ struct TestBuild {
 struct GmTest : TestBuild, LobbyTest {
   GmTest() : LobbyTest(0) {
     BattleRun::Publish([](BattleRun& run) { run = {}; });
-    IntoTown{}.Play(server, hand, [this] { Frame(); });
+    TownLogin{}.Run(server, hand, [this] { Frame(); });
     Pass(3);  // until the town is visible
     hand.Press("GM");
   }
@@ -130,13 +130,13 @@ TEST_F(GmTest, SendsCommandsToTheServer) {
             [&](LobbyClient&, const TMsgReqGMStringCom& request) { heard.push_back(request.sCom); });
   Send("发送服务器指令", "gold|5");
   Send("发送服务器指令", "gold");
-  EXPECT_THAT(hand.Read(), Contains("指令不正确"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("指令不正确"));
   Send("修改服务器时间(秒)");
   Pass(1);
   EXPECT_THAT(heard, ElementsAre("gold 5", "time "));
   Send("增加物品", "30101|4");
   Pass(1);
-  EXPECT_EQ(server.Account(Login_Module::Uin).Owns(30101, NotifyType_Store), 4);
+  EXPECT_EQ(server.Account(Login_Module::Uin).OwnedCount(30101, NotifyType_Store), 4);
 }
 
 TEST_F(GmTest, TellsHowLongAnActivityLasts) {
@@ -144,7 +144,7 @@ TEST_F(GmTest, TellsHowLongAnActivityLasts) {
            {"x", "查询条件不正确"}, {"7", "ID对应的活动不存在！请检查"}, {"10001", "活动剩余时间：1时2分5秒"}}) {
     Active_Moudle::GetModule().GetModuleData().activityInfos = {{10001, Time::RealNow() + 3725.9}};
     Send("查询活动(输入活动ID)", id);
-    EXPECT_THAT(hand.Read(), Contains(told));
+    EXPECT_THAT(hand.ReadScreen(), Contains(told));
     Pass(5);
   }
 }
@@ -152,9 +152,9 @@ TEST_F(GmTest, TellsHowLongAnActivityLasts) {
 // The logic runs on a thread of its own here, as on a device.
 TEST(GmThreads, NoCommandChangesTheWorldWhileTheLogicUsesIt) {
   LobbyServer server;
-  ListAnswers(server);
+  RegisterFeatures(server);
   LobbyPlayer player(
-      server.port, 77, [&] { server.Settle(); }, eDemoThreadMode::L_M_N);
+      server.port, 77, [&] { server.PollUntilIdle(); }, eDemoThreadMode::L_M_N);
   for (const bool battle : {false, true}) {
     if (battle)
       CGameBoot::Instance()->EnterToBattle();
@@ -182,7 +182,7 @@ struct GmRelease : LobbyTest {};
 
 TEST_F(GmRelease, HasNoDebugTool) {
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_GM));
-  EXPECT_THAT(hand.Read(), Not(Contains("GM")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("GM")));
 }
 
 // All devices of a team have to compute the same battle, so it ignores the flags of one device.

@@ -24,16 +24,16 @@ namespace {
 class RewardTest : public testing::Test {
  protected:
   RewardTest() {
-    ListAnswers(server);
+    RegisterFeatures(server);
     Start();
     SaveLocalData::DeleteKey("dorn_vok_account_number");
-    IntoTown{.account = "player_5"}.Play(server, hand, [this] { player->Frame(); });
+    TownLogin{.account = "player_5"}.Run(server, hand, [this] { player->Frame(); });
     account = &AccountOf(server, "player_5");
   }
   void Start() {
     player.reset();
-    player.emplace(server.port, 0, [this] { server.Settle(); });
-    server.silent = server.losesAnswers = false;
+    player.emplace(server.port, 0, [this] { server.PollUntilIdle(); });
+    server.ignoresRequests = server.dropsReplies = false;
   }
   void StartAndLogIn() {
     Start();
@@ -47,7 +47,8 @@ class RewardTest : public testing::Test {
   void Play(LMEvent_OnGameOver over) {
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching() || IsOpen(PanelType::WindowID_Loading)) player->Frame();
-    beansBefore = account->Owns(beans), breadBefore = account->Owns(bread), timberBefore = account->store[timber];
+    beansBefore = account->OwnedCount(beans), breadBefore = account->OwnedCount(bread),
+    timberBefore = account->store[timber];
     over.OutBPItems = {{.Numebr = 2, .IiD = bread}, {.Numebr = 3, .IiD = timber}};
     X2MBridge::Post(std::move(over));
     player->Pass(1);
@@ -58,8 +59,8 @@ class RewardTest : public testing::Test {
   }
   // The beans of a run on one map: 30 for the map, and one for each 4 gold.
   void ExpectPaid(int times = 1) {
-    EXPECT_EQ(account->Owns(beans) - beansBefore, times * (30 + 400 / 4));
-    EXPECT_EQ(account->Owns(bread) - breadBefore, 2);
+    EXPECT_EQ(account->OwnedCount(beans) - beansBefore, times * (30 + 400 / 4));
+    EXPECT_EQ(account->OwnedCount(bread) - breadBefore, 2);
     EXPECT_EQ(account->store[timber] - timberBefore, 3);
   }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
@@ -77,8 +78,8 @@ class RewardTest : public testing::Test {
 TEST_F(RewardTest, TheRewardIsPaidOnceHoweverTheClientEnds) {
   const std::pair<const char*, std::function<void()>> ends[] = {
       {"he only sees it", [] {}},
-      {"nobody has heard that he takes it", [&] { server.silent = true, Press("领取"); }},
-      {"he has not heard that it is counted", [&] { server.losesAnswers = true, Press("领取"); }},
+      {"nobody has heard that he takes it", [&] { server.ignoresRequests = true, Press("领取"); }},
+      {"he has not heard that it is counted", [&] { server.dropsReplies = true, Press("领取"); }},
       {"he has heard of it", [&] { Press("领取"); }},
       {"he is thrown out", [&] {
          server.Push(account->uin, E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
@@ -97,7 +98,7 @@ TEST_F(RewardTest, TheRewardIsPaidOnceHoweverTheClientEnds) {
 
 TEST_F(RewardTest, TheRewardIsStillDoubledWhenTheClientEndsBeforeTheServerAnswers) {
   Win();
-  server.silent = true;
+  server.ignoresRequests = true;
   Press("双倍领取");
   StartAndLogIn();
   ExpectPaid(2);
@@ -112,18 +113,18 @@ TEST_F(RewardTest, TheRewardIsPaidWhenTheNextBattleClosesItsWindow) {
 
 // The request for the first reward is lost, and so is its repetition.
 TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheNextRunEndsBeforeTheServerAnswers) {
-  server.Forget(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
+  server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
   Win();
   Press("领取");
   const int before = beansBefore;
   Win();
   player->Pass(14);
-  server.Forget(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
+  server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
   player->Pass(40);
   CGameBoot::Instance()->EnterToBattle();
   player->Pass(5);
   StartAndLogIn();
-  EXPECT_EQ(account->Owns(beans) - before, 2 * (30 + 400 / 4));
+  EXPECT_EQ(account->OwnedCount(beans) - before, 2 * (30 + 400 / 4));
 }
 
 TEST_F(RewardTest, TheRewardIsGivenUpAfterTenRequestsWithoutAReply) {
@@ -149,7 +150,7 @@ TEST_F(RewardTest, TheRewardIsPaidLaterWhenTheServerIsInTrouble) {
   for (const int trouble : {E_SVR_RET_STOP_SERVICE, E_SVR_RET_NO_SESSION}) {
     SCOPED_TRACE(trouble);
     Win();
-    server.Refuse(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, trouble);
+    server.RefuseNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, trouble);
     Press("领取");
     player->Pass(10);
     ExpectPaid();
@@ -162,18 +163,18 @@ TEST_F(RewardTest, TheRewardIsPaidOnceWhenTheBagOrTheWarehouseWasNotLoaded) {
   for (const E_MSG_ID list : {E_MSG_ID_GET_BAG_LIST, E_MSG_ID_STORE_QUERY}) {
     for (const bool looks : {false, true}) {
       SCOPED_TRACE(testing::Message() << NameOf(list) << (looks ? ", and he looks into it" : ""));
-      server.Refuse(list, E_SVR_RET_GETUSERDATA_FAILED);
+      server.RefuseNext(list, E_SVR_RET_GETUSERDATA_FAILED);
       StartAndLogIn();
       Win();
-      server.Refuse(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, E_SVR_RET_LOGIN_OVERLOAD);
+      server.RefuseNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, E_SVR_RET_LOGIN_OVERLOAD);
       if (looks) {  // while the request for the reward is queued
-        server.manners.takes = 2;
+        server.quirks.maxReplySeconds = 2;
         Mail_Module::GetModule().Refresh();
         hand.Press("领取");
         App_Panel::Instance().ShowWindow(list == E_MSG_ID_STORE_QUERY ? PanelType::WindowID_WareHouse
                                                                       : PanelType::WindowID_BackPack);
         player->Pass(5);
-        server.manners.takes = 0;
+        server.quirks.maxReplySeconds = 0;
       } else {
         Press("领取");
       }
@@ -185,10 +186,10 @@ TEST_F(RewardTest, TheRewardIsPaidOnceWhenTheBagOrTheWarehouseWasNotLoaded) {
 
 // Without beans, only the bag shows whether the reward was paid, and here its list was refused before.
 TEST_F(RewardTest, TheRewardIsPaidOnceWithoutBeansWhenTheBagWasNotLoaded) {
-  server.Refuse(E_MSG_ID_GET_BAG_LIST, E_SVR_RET_GETUSERDATA_FAILED);
+  server.RefuseNext(E_MSG_ID_GET_BAG_LIST, E_SVR_RET_GETUSERDATA_FAILED);
   StartAndLogIn();
   Fall();
-  server.Damage(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);  // the server pays, but the client can't read the reply
+  server.DamageNextReply(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);  // the server pays, but the client can't read the reply
   Press("领取");
   StartAndLogIn();
   ExpectPaid(0);
@@ -199,8 +200,8 @@ TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheBagNeverLoads) {
     SCOPED_TRACE(comes ? "nobody can read it" : "it never comes");
     server.On(E_MSG_ID_GET_BAG_LIST, [&](LobbyClient& client, const TMsgReqBagList&) {
       if (!comes) return;
-      server.Damage(E_MSG_ID_GET_BAG_LIST);
-      client.Answer(E_MSG_ID_GET_BAG_LIST, Make<TMsgRspBagList>());
+      server.DamageNextReply(E_MSG_ID_GET_BAG_LIST);
+      client.SendReply(E_MSG_ID_GET_BAG_LIST, Make<TMsgRspBagList>());
     });
     StartAndLogIn();
     player->Pass(80);
@@ -215,11 +216,11 @@ TEST_F(RewardTest, ReportsWinsAndKillsAfterALostConnectionIsBack) {
   int wins = 0, kills = 0;
   server.On(E_MSG_ID_SINGLE_PLAY_FINISH, [&](LobbyClient& client, const TMsgReqSinglePlayFinish& request) {
     wins += request.bWin;
-    client.Answer(E_MSG_ID_SINGLE_PLAY_FINISH, Make<TMsgResSinglePlayFinish>());
+    client.SendReply(E_MSG_ID_SINGLE_PLAY_FINISH, Make<TMsgResSinglePlayFinish>());
   });
   server.On(E_MSG_ID_REPORT_ACHI, [&](LobbyClient& client, const TMsgReqReportAchi& request) {
     if (request.iAchiType == EN_ACHI_TYPE_KILL_NUM) kills += request.iFinishValue;
-    client.Answer(E_MSG_ID_REPORT_ACHI, Make<TMsgRspReportAchi>());
+    client.SendReply(E_MSG_ID_REPORT_ACHI, Make<TMsgRspReportAchi>());
   });
   server.Close();
   player->Pass(1);

@@ -44,7 +44,7 @@ struct RunEndTest : LobbyTest {
     X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = 400, .OutBPItems = {{.Numebr = 2, .IiD = bread}}});
     Pass(1);
   }
-  int Owns(int item) { return server.Account(77).Owns(item); }
+  int Owns(int item) { return server.Account(77).OwnedCount(item); }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
   template <class Window>
   static const Node& Shown() {
@@ -63,12 +63,12 @@ TEST_F(RunEndTest, ReturnsToTheTownAtOnceAndPaysOnceWhenTheReplyIsLost) {
     SCOPED_TRACE(arrives);
     Win();
     const int owned = Owns(beans), breads = Owns(bread);
-    (arrives ? server.losesAnswers : server.silent) = true;
+    (arrives ? server.dropsReplies : server.ignoresRequests) = true;
     hand.Press("领取");
     Pass(5);
     EXPECT_TRUE(CGameBoot::IsLobbyState());
-    server.losesAnswers = server.silent = false;
-    server.Drop();
+    server.dropsReplies = server.ignoresRequests = false;
+    server.DisconnectAll();
     Pass(1);
     for (int second = 0; second < 30 && !NetWorkMgr::IsConnected(); ++second) Pass(1);
     for (int login = 0; login < 2; ++login) {
@@ -90,7 +90,7 @@ TEST_F(RunEndTest, AnAdOffersOtherSkillsOnceAndItsTicketsCountForItsOwnRun) {
     Pass(0.5);
   };
   rises();
-  EXPECT_THAT(hand.Read(), Not(Contains("换一批")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("换一批")));
   EXPECT_GT(Owns(ticket), 0);
   EXPECT_EQ(GameOver_Module::Count, 2);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_ChooseSkill);
@@ -176,18 +176,18 @@ TEST_F(RunEndTest, LeavesNothingBehindInTheTownOrTheNextRun) {
   EXPECT_TRUE(buttons[SkillBtns::TransforWeapon].GetNode().IsActive());
   App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
   Pass(0.5);
-  X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Silent});
+  X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Silent});
   X2MBridge::Post(NMEvent_UDPOffLine{});  // final, whatever comes later
-  X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Back});
+  X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Restored});
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), Contains(offLine));
+  EXPECT_THAT(hand.ReadScreen(), Contains(offLine));
   hand.Press("确定");  // leaves the battle
   Pass(5);
   EXPECT_TRUE(CGameBoot::IsLobbyState());
   EXPECT_FALSE(IsOpen(PanelType::WindowID_BackPack));
   X2MBridge::Post(NMEvent_UDPOffLine{});  // too late: the player has left the battle
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), Not(Contains(offLine)));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(offLine)));
 
   SetOut();
   EXPECT_FALSE(buttons[SkillBtns::TransforWeapon].GetNode().IsActive());
@@ -195,7 +195,7 @@ TEST_F(RunEndTest, LeavesNothingBehindInTheTownOrTheNextRun) {
   Win();
   X2MBridge::Post(NMEvent_UDPOffLine{});
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), Not(Contains(offLine)));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(offLine)));
 }
 
 TEST_F(RunEndTest, ThePauseDescribesTheFirstSkillWhenItOpens) {
@@ -205,7 +205,7 @@ TEST_F(RunEndTest, ThePauseDescribesTheFirstSkillWhenItOpens) {
   ASSERT_GT(skills.size(), 1u);
   hand.Press("暂停");
   const auto first = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skills[0]);
-  EXPECT_THAT(hand.Read(), Contains(std::string(first->sSkillName)));
+  EXPECT_THAT(hand.ReadScreen(), Contains(std::string(first->sSkillName)));
 }
 
 TEST_F(RunEndTest, EachPauseShowsAllSkillsSideBySide) {
@@ -221,7 +221,7 @@ TEST_F(RunEndTest, EachPauseShowsAllSkillsSideBySide) {
 }
 
 TEST_F(RunEndTest, ShowsAllWeaponsAndItemsSideBySide) {
-  const WeaponShown pistol{.ID = 80001}, blade{.ID = 90001};
+  const WeaponViewData pistol{.ID = 80001}, blade{.ID = 90001};
   LMEvent_OnGameOver end{.bWin = true, .weapons = {blade, pistol, pistol}, .curWeapon = pistol};
   for (const int item : {30101, 30102, 30103, 30201, 30202}) end.Items.push_back({.Numebr = 250, .IiD = item});
   X2MBridge::Post(end);

@@ -80,7 +80,7 @@ TEST(CommonFunction, ReadsDropsAndFindsTheWeaponOfALevel) {
 }
 
 TEST_F(UiTest, AnOpenItemTipShowsNewContent) {
-  ListWindows();
+  RegisterWindows();
   Recorder recorder;
   Node& slot = Node::Create("slot");
   ItemTips_Module::ShowItemTipInternal(5, &slot, 1, 2, ItemTipType::Item, "more");

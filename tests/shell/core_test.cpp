@@ -114,7 +114,7 @@ TEST_F(Cores, WakeUpWhenTheBattleServersNameIsFound) {
   const auto start = std::chrono::steady_clock::now();
   found = true;
   found.notify_all();
-  while (server.syns == 0) server.Poll();
+  while (server.synCount == 0) server.Poll();
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(500));
   thread.Stop();
   GameUdpClient::RudpDestroy();

@@ -101,7 +101,7 @@ TEST_F(Tree, HandlesAnEventInTheLoopAfterItsPost) {
 TEST_F(Tree, FinishesQueuedEventsOfOneKey) {
   const auto listener = Make<Listener>("a");
   node->AttachListener(key, listener.Get());
-  listener->then = [&] { node->FinishEvents(key); };
+  listener->then = [&] { node->HandleOrDropEvents(key); };
   Post(1), Post(2);
   Loop();
   Post(3);
@@ -237,7 +237,7 @@ TEST_F(Tree, DetachesANodeOnceIfItAlsoDetachesItself) {
 // change: it is applied in the next loop.
 TEST_F(Tree, CanBeTakenApartByAHook) {
   struct Scene : ObjLogicNode {
-    void Finish() { TakeApart(); }
+    void Finish() { DetachWithSubNodes(); }
   };
   struct Ender : ObjLogicNode {
     void OnAttached(IGLogicNode& parent) override { dynamic_cast<Scene&>(*parent.RootNode()).Finish(); }

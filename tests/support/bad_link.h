@@ -146,7 +146,7 @@ class BadLink {
     if (relay == relays.end()) return connection->HasSettled(-1, -1);
     const Relay& one = **relay;
     return connection->HasSettled(one.fromClient, one.toClient) &&
-           (one.diedAt || server.HasArrived(PortOf(one.server, getsockname), one.toServer, one.fromServer));
+           (one.diedAt || server.IsIdle(PortOf(one.server, getsockname), one.toServer, one.fromServer));
   }
 
   LobbyServer& server;

@@ -169,7 +169,7 @@ map
       events.push_back(Ref(&event));
       if (event.EventKey() == LMEvent_BindView::Key) {
         const auto entity = event.As<LMEvent_BindView>().Entity;
-        answers.push_back([entity, view = ViewFor(*entity)] { TakeView(*entity, view); });
+        answers.push_back([entity, view = ViewFor(*entity)] { AttachView(*entity, view); });
       }
       return false;
     }

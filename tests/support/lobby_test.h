@@ -39,7 +39,7 @@ class LobbyPlayer {
     SceneLauncher::SelectThreadMode = threads;
     FrameGameConfig::releaseSvr = FrameGameConfig::testSvr = {"127.0.0.1", port};
     LoadSampleGame();
-    ListScenes();
+    RegisterScenes();
     if (uin != 0)
       BootWithoutLogin([this] { Frame(); });
     else
@@ -63,10 +63,10 @@ class LobbyPlayer {
 
   void Frame(double seconds = 0.016) {
     clock.AdvanceNs(int64_t(seconds * 1e9));
-    MLogicCore::Settle();
+    MLogicCore::RunUntilIdle();
     settle();
     Engine::RunFrame();
-    MLogicCore::Settle();  // the other cores have to finish at the time of this frame
+    MLogicCore::RunUntilIdle();  // the other cores have to finish at the time of this frame
   }
   void Pass(double seconds) {  // in frames of 0.1 s
     for (double passed = 0; passed < seconds; passed += 0.1) Frame(0.1);
@@ -82,19 +82,21 @@ class LobbyPlayer {
   const std::function<void()> settle;
 };
 
-// Random properties of a server: server.manners = AnyManners(random);
+// Random properties of a server: server.quirks = AnyManners(random);
 template <class Random>
-LobbyServer::Manners AnyManners(Random& random) {
+LobbyServer::Quirks AnyManners(Random& random) {
   const std::optional<bool> emptyLists[] = {{}, true, false};
-  return {.newsFollow = random() % 2 == 1, .emptyLists = emptyLists[random() % 3], .takes = random() % 2 * 4.0};
+  return {.notifiesAfterReply = random() % 2 == 1,
+          .sendsEmptyLists = emptyLists[random() % 3],
+          .maxReplySeconds = random() % 2 * 4.0};
 }
 
 class LobbyTest : public testing::Test {
  protected:
-  explicit LobbyTest(int64_t uin = 77) : player(server.port, uin, [this] { server.Settle(); }) {
+  explicit LobbyTest(int64_t uin = 77) : player(server.port, uin, [this] { server.PollUntilIdle(); }) {
     ClaimTodaysSignIn(server.Account(uin));  // otherwise the sign-in's window opens in the town
   }
-  ~LobbyTest() override { EXPECT_THAT(server.complaints, testing::ElementsAre()); }
+  ~LobbyTest() override { EXPECT_THAT(server.clientErrors, testing::ElementsAre()); }
   void Frame(double seconds = 0.016) { player.Frame(seconds); }
   void Frames(int count = 5) {  // five are enough to get a reply
     for (; count > 0; --count) Frame();
@@ -103,16 +105,16 @@ class LobbyTest : public testing::Test {
   // The server carries out the request that `press` sends, but the connection breaks before the reply. Then the client
   // connects again.
   void LoseAnswerTo(const std::function<void()>& press) {
-    server.losesAnswers = true;
+    server.dropsReplies = true;
     press();
     Pass(0.5);
-    server.losesAnswers = false;
-    server.Drop();
+    server.dropsReplies = false;
+    server.DisconnectAll();
     Pass(3);
   }
 
   struct AllFeatures : LobbyServer {
-    AllFeatures() { ListAnswers(*this); }
+    AllFeatures() { RegisterFeatures(*this); }
   } server;
   LobbyPlayer player;
   Hand hand{[this] { Frame(); }};

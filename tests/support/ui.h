@@ -24,7 +24,7 @@ class UiTest : public EngineTest {
   }
   ~UiTest() override {
     App_Panel::ForgetClient();
-    ModuleBase::ForgetAll();
+    ModuleBase::ClearAllData();
   }
   App_Panel& panels = App_Panel::Instance();
   Hand hand{[this] { Frame(0.02); }};

@@ -123,26 +123,26 @@ TEST_F(ButtonTest, ReportsALongPressOnce) {
 
 TEST_F(CommonWindowsTest, ShowsTipsOneAfterTheOther) {
   for (const char* const text : {"full", "full", "poor", "late"}) FloatTipsManager::Show(text);
-  EXPECT_THAT(hand.Read(), ElementsAre("full"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("full"));
   Scenes::Add("other", [] {});
   Node::Find("PanelTop")->KeepAcrossScenes();
   Scenes::Load("other");
   Pass(3.5);
-  EXPECT_THAT(hand.Read(), ElementsAre("poor"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("poor"));
   FloatTipsManager::Destroy();  // as a pause does
-  EXPECT_THAT(hand.Read(), ElementsAre("late"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("late"));
   FloatTipsManager::ShowImmediately("now", "and here", 1);
   FloatTipsManager::Show("last");
   Pass(0.6);
-  EXPECT_THAT(hand.Read(), ElementsAre("and here", "now"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("and here", "now"));
   Pass(1);
-  EXPECT_THAT(hand.Read(), ElementsAre("last"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("last"));
   FloatTipsManager::Show("never");
   FloatTipsManager::Clear();
   Pass(1);
-  EXPECT_THAT(hand.Read(), IsEmpty());
+  EXPECT_THAT(hand.ReadScreen(), IsEmpty());
   FloatTipsManager::Show("again");
-  EXPECT_THAT(hand.Read(), ElementsAre("again"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("again"));
 }
 
 TEST_F(CommonWindowsTest, AsksAboutPricesOneAfterTheOther) {
@@ -153,14 +153,14 @@ iID sName
 )");
   panels.ShowPopPanelConst("build?", {{.Numebr = 2, .IiD = 7}, {.Numebr = 3, .IiD = 8}}, Tell("built"));
   panels.ShowPopPanelConst("paint?", {{.Numebr = 1, .IiD = 8}}, Tell("painted"), Tell("not painted"));
-  EXPECT_THAT(hand.Read(), testing::IsSupersetOf({"build?", "wood", "0/2", "stone", "0/3"}));
+  EXPECT_THAT(hand.ReadScreen(), testing::IsSupersetOf({"build?", "wood", "0/2", "stone", "0/3"}));
   hand.Press("确定");
   EXPECT_EQ(Heard(), "built;");
-  EXPECT_THAT(hand.Read(), testing::IsSupersetOf({"paint?", "stone", "0/1"}));
-  EXPECT_THAT(hand.Read(), Not(Contains("wood")));
+  EXPECT_THAT(hand.ReadScreen(), testing::IsSupersetOf({"paint?", "stone", "0/1"}));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("wood")));
   hand.Press("取消");
   EXPECT_EQ(Heard(), "not painted;");
-  EXPECT_THAT(hand.Read(), IsEmpty());
+  EXPECT_THAT(hand.ReadScreen(), IsEmpty());
 }
 
 TEST_F(CommonWindowsTest, TheLoadingWindowClosesAfterItsShortestTimeEvenInAPause) {
@@ -170,12 +170,12 @@ iID  sParam1      sParam2 sParam3
 )");
   const auto isOpen = [&] { return panels.IsWindowOpened(WindowID_Loading); };
   panels.ShowWindow(WindowID_Loading);
-  const auto first = hand.Read();
+  const auto first = hand.ReadScreen();
   EXPECT_THAT(first, ElementsAre(AnyOf("left", "right")));
   panels.CloseLoading();
   Time::scale = 0;  // the player left a battle from its pause
   Pass(2.5);
-  EXPECT_NE(hand.Read(), first);
+  EXPECT_NE(hand.ReadScreen(), first);
   panels.ShowWindow(WindowID_Loading);  // the next change of scene
   Pass(2.5);
   panels.CloseLoading();

@@ -117,11 +117,11 @@ class WindowsTest : public UiTest {
 
 TEST_F(WindowsTest, AWindowIsOpenedPressedAndClosed) {
   panels.ShowWindow(WindowID_Mail);
-  EXPECT_THAT(hand.Read(), ElementsAre("删除", "没有邮件"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("删除", "没有邮件"));
   const Weak<Node> window = Node::Find("UIRoot")->Children().front().Get();
   hand.Press("删除");
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_Mail));
-  EXPECT_THAT(hand.Read(), IsEmpty());
+  EXPECT_THAT(hand.ReadScreen(), IsEmpty());
   EXPECT_EQ(Heard(), "initialize;close;");
 
   panels.ShowWindow(WindowID_Friend);
@@ -137,7 +137,7 @@ TEST_F(WindowsTest, AWindowIsOpenedPressedAndClosed) {
   window->Destroy();  // by mistake: only the window manager should do this
   panels.CloseWindow(WindowID_Mail);
   panels.ShowWindow(WindowID_Mail);
-  EXPECT_THAT(hand.Read(), Contains("删除"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("删除"));
   EXPECT_THAT(Heard(), HasSubstr("initialize;"));
 }
 
@@ -168,7 +168,7 @@ TEST_F(WindowsTest, ANotificationReachesTheWindowsThatWereOpenWhenItWasSent) {
   EXPECT_THAT(TakeFailures(), ElementsAre(HasSubstr("Mail_Control DelMail: ")));
   CUIFrame::SendNotification(N::Mail::delMail, "gone");
   CUIFrame::SendNotification(PUB_NOTIFICATION);
-  EXPECT_THAT(hand.Read(), Contains("gone"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("gone"));
   EXPECT_EQ(Heard(), "mail DelMail;mail PUB_NOTIFICATION;");
 }
 
@@ -178,7 +178,7 @@ TEST_F(WindowsTest, FillsAWindowOnceAFrameHoweverManyNotificationsCome) {
     CUIFrame::SendNotification(N::Mail::ReadMail);
     CUIFrame::SendNotification(PUB_LANGUAGE_UPDATE);
     CUIFrame::SendNotification(N::Mail::delMail);  // the window doesn't want this one
-    return hand.Read();
+    return hand.ReadScreen();
   };
   EXPECT_THAT(change(), IsEmpty());
   Frame(0.02);
@@ -188,12 +188,12 @@ TEST_F(WindowsTest, FillsAWindowOnceAFrameHoweverManyNotificationsCome) {
   Frame(0.02);
   window->SetActive(true);
   Frame(0.02);
-  EXPECT_THAT(hand.Read(), ElementsAre("2"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("2"));
   Frame(0.02);
   panels.CloseWindow(WindowID_TopUp);
   panels.ShowWindow(WindowID_TopUp);
   Frame(0.02);
-  EXPECT_THAT(hand.Read(), ElementsAre("3"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("3"));
 }
 
 // Templates may have fields that are always as large as their text.
@@ -238,23 +238,23 @@ TEST_F(WindowsTest, ABattleAndTheTownCloseEachOthersWindows) {
   panels.ShowCommonPopPanel("", "continue?", {});
   panels.ShowWindow(WindowID_Battle);
   panels.ShowWindow(WindowID_Pause);
-  EXPECT_THAT(hand.Read(), ElementsAre("continue?", "取消", "确定", "22", "4"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("continue?", "取消", "确定", "22", "4"));
   panels.ShowWindow(WindowID_Main);
-  EXPECT_THAT(hand.Read(), ElementsAre("continue?", "取消", "确定", "4"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("continue?", "取消", "确定", "4"));
 
   panels.ShowWindow(WindowID_NpcKnowPanel);
   panels.ShowWindow(WindowID_NpcAwardPanel);
   panels.CloseWindow(WindowID_NpcKnowPanel);
-  EXPECT_THAT(hand.Read(), Contains("142"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("142"));
 }
 
 TEST_F(WindowsTest, AWindowThatFailsKeepsNoOtherFromOpeningOrClosing) {
   Mail_Panel::isBroken = true;
   panels.ShowWindow(WindowID_Mail);
   panels.ShowWindow(WindowID_NpcAwardPanel);
-  EXPECT_THAT(hand.Read(), ElementsAre("142", "删除", "没有邮件"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("142", "删除", "没有邮件"));
   panels.ShowWindow(WindowID_Battle);
-  EXPECT_THAT(hand.Read(), ElementsAre("4"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("4"));
   EXPECT_THAT(TakeFailures(), ElementsAre("Mail_Control: broken", "Mail_Control: broken"));
   Mail_Panel::isBroken = false;
 }
@@ -285,20 +285,20 @@ TEST_F(WindowsTest, EachQuestionGetsItsOwnAnswer) {
   ask("lobby lost?");
   const int second = ask("battle lost?"), third = ask("update?");
   ask("kicked out?");
-  EXPECT_THAT(hand.Read(), Contains("lobby lost?"));
-  EXPECT_THAT(hand.Read(), Not(Contains("battle lost?")));
+  EXPECT_THAT(hand.ReadScreen(), Contains("lobby lost?"));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("battle lost?")));
   hand.Press("确定");
-  EXPECT_THAT(hand.Read(), Contains("battle lost?"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("battle lost?"));
   panels.TakeBack(third);
   panels.TakeBack(second);
-  EXPECT_THAT(hand.Read(), Contains("kicked out?"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("kicked out?"));
   hand.Press("取消");
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_CommonPopPanel));
   EXPECT_EQ(Heard(), "lobby lost? yes;kicked out? no;");
   ask("logged out?");
-  ModuleBase::ForgetAll();
+  ModuleBase::ClearAllData();
   ask("new here?");
-  EXPECT_THAT(hand.Read(), Contains("new here?"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("new here?"));
   hand.Press("确定");
   EXPECT_EQ(Heard(), "new here? yes;");
   panels.ShowWindow(WindowID_CommonPopPanel);  // without a question

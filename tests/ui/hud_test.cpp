@@ -44,8 +44,8 @@ struct HudTest : UiTest {
   HudTest() {
     LoadSampleGame();
     Windows windows;
-    ListHudWindows(windows);
-    ListRunWindows(windows);
+    RegisterHudWindows(windows);
+    RegisterRunWindows(windows);
   }
   Node& screen = *Node::Find("UIRoot");
 };
@@ -55,18 +55,18 @@ struct HudTest : UiTest {
 TEST_F(HudTest, ShowsGoldWeaponAndPriceAsTheLogicTells) {
   panels.ShowWindow(PanelType::WindowID_Battle);
   CUIFrame::SendNotification(News::BATTLE_GET_GOLD, FP(130));
-  const WeaponShown bow{.ID = 80001, .MPCost = 3, .IsCheaper = true, .IsMainWeapon = true};
+  const WeaponViewData bow{.ID = 80001, .MPCost = 3, .IsCheaper = true, .IsMainWeapon = true};
   CUIFrame::SendNotification(News::BATTLE_WEAPON_TYPE_SET, bow);
-  EXPECT_THAT(hand.Read(), Contains("130"));
-  EXPECT_THAT(hand.Read(), Contains("3"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("130"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("3"));
   const SkillBtn& weapon = (*MarlGameViewMgr::Get().SkillButtons)[SkillBtns::Weapon];
   EXPECT_TRUE(weapon.ImgIcon->IsEnabled());
   EXPECT_EQ(weapon.TxtMpCost->color, (Color{0, 1, 0}));
-  CUIFrame::SendNotification(News::BATTLE_WEAPON_TYPE_SET, WeaponShown());
+  CUIFrame::SendNotification(News::BATTLE_WEAPON_TYPE_SET, WeaponViewData());
   EXPECT_FALSE(weapon.ImgIcon->IsEnabled());
   panels.CloseWindow(PanelType::WindowID_Battle);
   panels.ShowWindow(PanelType::WindowID_Battle);
-  EXPECT_THAT(hand.Read(), Not(Contains("130")));  // the next run begins without gold
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("130")));  // the next run begins without gold
 }
 
 TEST_F(HudTest, KeepsEachPressUntilTheGameReadsIt) {
@@ -76,11 +76,11 @@ TEST_F(HudTest, KeepsEachPressUntilTheGameReadsIt) {
   EXPECT_EQ(row.GetSkillIdx(), SkillBtns::Interaction);
   EXPECT_EQ(row.GetSkillIdx(), SkillBtns::Weapon);
   EXPECT_EQ(row.GetSkillIdx(), -1);
-  hand.Put(row[SkillBtns::Attack].GetNode());
+  hand.PutFinger(row[SkillBtns::Attack].GetNode());
   Frame(0.02);
   EXPECT_TRUE(row.IsLongPress());
   EXPECT_EQ(row.GetTouchState(), int(InputUIEventType::LongPress));
-  hand.Lift();
+  hand.LiftFinger();
   EXPECT_FALSE(row.IsLongPress());
   EXPECT_EQ(row.GetSkillIdx(), SkillBtns::Attack);  // also if the finger has left the button
 
@@ -188,7 +188,7 @@ TEST_F(HudTest, RanksATeamByItsDamage) {
   EXPECT_EQ(best(3, -50), "one");  // healing doesn't count
   EXPECT_EQ(best(9, 500), "one");  // not in the team
   EXPECT_EQ(best(3, 1), "three");
-  EXPECT_THAT(hand.Read(), Contains("201"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("201"));
 }
 
 // --- a run's windows
@@ -239,34 +239,34 @@ TEST_F(HudTest, ADemonWithoutBargainsOffersNone) {
   const auto row = CDTMgr::Instance().DT_Event_Custom_Demon.GetItemByID(99);
   GameEventNpc_Module::GetModule().GetModuleData() = {.NpcCfg = row};
   panels.ShowWindow(PanelType::WindowID_EventNpc);
-  EXPECT_THAT(hand.Read(), Contains("……"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("……"));
   EXPECT_EQ(screen.GetAllBelow<UISliderEffectEvent_Panel>().size(), 0u);
 }
 
 TEST_F(HudTest, ClosesTheChoiceWhenNoSkillIsLeft) {
   const ErrorLog log;  // there are fewer skills than requested, which is an error
-  SkillSelect_Module::GetModule().Offer(3);
+  SkillSelect_Module::GetModule().QueueChoice(3);
   EXPECT_TRUE(panels.IsWindowOpened(PanelType::WindowID_ChooseSkill));
   Frame(0.02), Frame(0.02);
   EXPECT_FALSE(panels.IsWindowOpened(PanelType::WindowID_ChooseSkill));
 }
 
 TEST(SkillSelect, FewSkillsStopInTheMiddle) {
-  EXPECT_THAT(SkillSelectPanel::Cells9({1, 2, 3, 4, 5, 6, 7, 8, 9}), ElementsAre(1, 2, 3, 4, 5, 6, 7, 8, 9));
-  EXPECT_THAT(SkillSelectPanel::Cells9({1, 2}), ElementsAre(1, 1, 1, 2, 2, 2, 0, 0, 0));
+  EXPECT_THAT(SkillSelectPanel::FillCells({1, 2, 3, 4, 5, 6, 7, 8, 9}), ElementsAre(1, 2, 3, 4, 5, 6, 7, 8, 9));
+  EXPECT_THAT(SkillSelectPanel::FillCells({1, 2}), ElementsAre(1, 1, 1, 2, 2, 2, 0, 0, 0));
   for (int column = 0; column < SkillColumns::count; ++column) {
-    EXPECT_EQ(SkillColumns::Middle(column), column);
+    EXPECT_EQ(SkillColumns::MiddleCell(column), column);
     EXPECT_EQ(SkillColumns::Height(column, column, 3), 0);
     EXPECT_EQ(std::abs(SkillColumns::Height(column, (column + 1) % 3, 3)), 190);
   }
 }
 
 TEST(StageTrack, TheFlagStopsOnTheStageThatWasReached) {
-  EXPECT_EQ(StageTrack::At(0, 7).passed, 0);
-  EXPECT_EQ(StageTrack::At(1, 7).passed, 2);
-  EXPECT_EQ(StageTrack::At(9, 7).passed, 7);
-  EXPECT_EQ(StageTrack::At(9, 40).passed, StageTrack::count);
-  EXPECT_EQ(StageTrack::At(9, 7).Flag({10, 10}), (Vector2{60, 0}));
+  EXPECT_EQ(StageTrack::At(0, 7).passedStages, 0);
+  EXPECT_EQ(StageTrack::At(1, 7).passedStages, 2);
+  EXPECT_EQ(StageTrack::At(9, 7).passedStages, 7);
+  EXPECT_EQ(StageTrack::At(9, 40).passedStages, StageTrack::count);
+  EXPECT_EQ(StageTrack::At(9, 7).FlagPosition({10, 10}), (Vector2{60, 0}));
   EXPECT_EQ(StageTrack::Chapter(7), 2);
   EXPECT_EQ(StageTrack::Layer(10), 5);
 }

@@ -95,15 +95,15 @@ TEST_F(StickTest, KeepsItsDirectionWhileAnotherFingerShoots) {
   int shots = 0;
   fire.Add<Button>().onClick = [&] { ++shots; };
   Hand thumb([this] { Frame(0.02); }, 1);
-  hand.Put(node, {200, 150});
-  hand.Move({100, 0});
+  hand.PutFinger(node, {200, 150});
+  hand.MoveFinger({100, 0});
   thumb.Press(fire);
   Input::PointerMove(&node, {}, 1);  // the thumb slides onto the stick
   Input::PointerUp(1);
   Frame(0.02);
   EXPECT_EQ(shots, 1);
   EXPECT_EQ(heading, (TSVector2{1, 0}));
-  hand.Lift();
+  hand.LiftFinger();
   EXPECT_EQ(heading, TSVector2());
 }
 

@@ -48,14 +48,14 @@ TEST_F(WidgetsTest, ACountdownGoesOnWhileItIsHidden) {
   fill();
   Time::scale = 0;
   Pass(1.5, 0.1);
-  EXPECT_THAT(hand.Read(), ElementsAre("9"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("9"));
   left.GetNode().SetActive(false);
   Pass(6, 0.1);
   left.GetNode().SetActive(true);
   Frame(0.1);
-  EXPECT_THAT(hand.Read(), ElementsAre("3"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("3"));
   Pass(3, 0.1);
-  EXPECT_THAT(hand.Read(), ElementsAre("0"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("0"));
   fill();
   Pass(1, 0.1);
   EXPECT_EQ(ends, 1);
@@ -107,10 +107,10 @@ TEST_F(WidgetsTest, UnderAnOpenConfirmationNothingCanBePressed) {
   hand.Press("删除");
   EXPECT_EQ(removed, 1);
   hand.Press("是");
-  hand.Put(panel.remove->GetNode());
+  hand.PutFinger(panel.remove->GetNode());
   panel.confirm->GetNode().SetActive(true);  // under the finger
   panel.remove->onClick = [&] { ++removed; };
-  hand.Lift();
+  hand.LiftFinger();
   EXPECT_EQ(removed, 2);
 }
 
@@ -124,7 +124,7 @@ TEST_F(WidgetsTest, AButtonDoesNotClickIfSomethingCoversItBeforeTheClick) {
   panel.sell->onClick = [&] { ++sold; };
   panel.confirm->GetNode().SetActive(false);
   for (const bool opens : {false, true}) {
-    hand.Put(panel.sell->GetNode());
+    hand.PutFinger(panel.sell->GetNode());
     Input::PointerUp();
     Frame(0.01);
     panel.confirm->GetNode().SetActive(opens);
@@ -169,13 +169,13 @@ TEST_F(WidgetsTest, TheExceptionWindowSavesAllCallStacks) {
   Log_Module& failures = Log_Module::GetModule();
   failures.ApplicationOnLogMessageReceived("", "at Town", Log_Module::LogType::Exception);
   failures.ApplicationOnLogMessageReceived("", "at Shop", Log_Module::LogType::Error);
-  EXPECT_THAT(hand.Read(), Contains("at Town"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("at Town"));
   failures.ShowException("at Farm");
   hand.Press("保存");
   hand.Press("返回");
-  EXPECT_THAT(hand.Read(), IsEmpty());
+  EXPECT_THAT(hand.ReadScreen(), IsEmpty());
   panels.ShowWindow(PanelType::WindowID_Log_Panel);
-  EXPECT_THAT(hand.Read(), Contains("at Farm"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("at Farm"));
   const std::string line(57, '-');
   EXPECT_EQ(FileUtil::FsReadAllText(FrameApplication::DataPath() + "/ExceptionLog.txt"),
             "at Town\n" + line + "\nat Farm\n" + line + "\n");
@@ -245,14 +245,14 @@ TEST_F(WidgetsTest, ATipVanishesWithItsTargetOrAfterItsTime) {
   };
   show();
   Pass(1.9, 0.1);
-  EXPECT_THAT(hand.Read(), ElementsAre("金币数量不足！"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("金币数量不足！"));
   Pass(0.2, 0.1);
-  EXPECT_THAT(hand.Read(), IsEmpty());
+  EXPECT_THAT(hand.ReadScreen(), IsEmpty());
   show();
   Frame(0.1);
   target.Destroy();
   Frame(0.1);
-  EXPECT_THAT(hand.Read(), IsEmpty());
+  EXPECT_THAT(hand.ReadScreen(), IsEmpty());
 }
 
 TEST_F(WidgetsTest, ABackgroundReachesUnderTheNotch) {
@@ -324,7 +324,7 @@ TEST_F(WidgetsTest, ABarCountsUp) {
   ProgressLabelEvent& bar = Node::Create("bar", &screen).Add<ProgressLabelEvent>();
   bar.SetCurrent(15);
   EXPECT_EQ(bar.Value(), 1);
-  EXPECT_THAT(hand.Read(), ElementsAre("15/10"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("15/10"));
   bar.SetMax(0);
   bar.SetCurrent(0);
   std::string heard;

@@ -19,22 +19,22 @@ struct EcoMonsterViews : Stage {
 TEST_F(EcoMonsterViews, ShowTheirNameOrALineWhenTold) {
   using enum AIBehaviorTree_EcoMonster::Operation;
   EcoMonsterView& view = *ViewOf<EcoMonsterView>(*lamb);
-  EXPECT_THAT(hand.Read(), IsEmpty());
+  EXPECT_THAT(hand.ReadScreen(), IsEmpty());
   view.SetUICtrl(NameLabel, true);
-  EXPECT_THAT(hand.Read(), ElementsAre("小绵羊"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("小绵羊"));
   view.SetUICtrl(WalkingLine, true);
-  EXPECT_THAT(hand.Read(), AnyOf(ElementsAre("咩。"), ElementsAre("那边的草是不是更多？")));
+  EXPECT_THAT(hand.ReadScreen(), AnyOf(ElementsAre("咩。"), ElementsAre("那边的草是不是更多？")));
   Frame(2.9);
-  EXPECT_FALSE(hand.Read().empty());
+  EXPECT_FALSE(hand.ReadScreen().empty());
   Frame(0.2);
-  EXPECT_THAT(hand.Read(), IsEmpty());
+  EXPECT_THAT(hand.ReadScreen(), IsEmpty());
 
   view.SetUICtrl(TamedLine, true);
   view.SetUICtrl(NameLabel, true);  // replaces the line at once
-  EXPECT_THAT(hand.Read(), ElementsAre("小绵羊"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("小绵羊"));
   Leave(*lamb);
   Frame(0.016);
-  EXPECT_THAT(hand.Read(), IsEmpty());
+  EXPECT_THAT(hand.ReadScreen(), IsEmpty());
 }
 
 TEST_F(EcoMonsterViews, SayNothingWhenTheAnimalHasNoLines) {
@@ -44,11 +44,11 @@ TEST_F(EcoMonsterViews, SayNothingWhenTheAnimalHasNoLines) {
       "[Character_Char]\niID sName sModelID\n210099 小兔 ModelPrefab/Monster/210001_01\n\n"
       "[PastureItem]\niID sMonsterID\n99 210099\n");
   ViewOf<EcoMonsterView>(*lamb)->SetUICtrl(WalkingLine, true);
-  EXPECT_FALSE(hand.Read().empty());
+  EXPECT_FALSE(hand.ReadScreen().empty());
   Leave(*lamb);  // its label goes to the next animal
   const auto other = Enter<MonsterEntity>(ETypeEntity::Monster, silentOne);
   ViewOf<EcoMonsterView>(*other)->SetUICtrl(WalkingLine, true);
-  EXPECT_THAT(hand.Read(), IsEmpty());
+  EXPECT_THAT(hand.ReadScreen(), IsEmpty());
 }
 
 TEST(EcoMonsterLines, SkipEntriesWithoutExactlyTwoNumbersAndUnknownIds) {

@@ -337,7 +337,7 @@ TEST_F(HeroTest, ReplacesTheModelWhenTheWeaponChanges) {
     return names;
   };
   view.ChangeMainWeapon({}, {.ID = 80001});
-  view.ChangeMainWeapon({.ID = 80001}, {.ID = 90001, .HasSecond = true});
+  view.ChangeMainWeapon({.ID = 80001}, {.ID = 90001, .HasSecondWeapon = true});
   EXPECT_THAT(held(), ElementsAre("Weapon90001"));
   view.ChangeSecondaryWeapon({}, {.ID = 80001});  // hidden: the main weapon comes with a second one
   EXPECT_THAT(held(), ElementsAre("Weapon90001"));

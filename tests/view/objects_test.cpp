@@ -333,7 +333,7 @@ TEST_F(ObjectsTest, CagesOpenWhenThePlayerHasConfirmed) {
   Tell(LMEvent_OnPlalyerOprate{.nEntityID = cage->ID, .PlayerUin = 7});
   EXPECT_TRUE(IsShown(*cage, "meshparent") && !IsShown(*cage, "effectparent"));
   Hand hand([&] { Frame(0.02); });
-  EXPECT_THAT(hand.Read(), testing::Contains("确定打开笼子吗？"));
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains("确定打开笼子吗？"));
   hand.Press("确定");
   Deliver();
   EXPECT_EQ(logic->freed, cage->ID);
@@ -355,7 +355,7 @@ TEST_F(ObjectsTest, OnlyTheOwnerOpensACageInATeam) {
     cage->OwnerPlayerID = owner;
     Tell(LMEvent_OnPlalyerOprate{.nEntityID = cage->ID, .PlayerUin = presser});
     Frame(0.02);
-    const auto texts = hand.Read();
+    const auto texts = hand.ReadScreen();
     if (std::ranges::find(texts, "不可操作") != texts.end()) return "refused";
     if (std::ranges::find(texts, "取消") == texts.end()) return "nothing";
     hand.Press("取消");
@@ -381,7 +381,7 @@ TEST_F(ObjectsTest, PeopleShowAPictureOfTheirGiftUntilTheyHaveGivenIt) {
   const auto cook = Put<CRoomObjGoodEntity10725>(10725), other = Put<CRoomObjGoodEntity10725>(10725);
   const auto previews = [&] { return views.UIRoot_Common()->GetAllBelow<CRoomObjEventPreview>().size(); };
   for (const auto& each : {cook, other}) {
-    Tell(LMEvent_L2M_CreateNPCView{.NPCID = 10725, .EntityID = each->ID, .icon = "coin"});
+    Tell(LMEvent_L2M_CreateNPCView{.NPCID = 10725, .EntityID = each->ID, .giftIcon = "coin"});
   }
   EXPECT_EQ(previews(), 2);
 

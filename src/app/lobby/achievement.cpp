@@ -12,7 +12,7 @@ using enum E_MSG_ID;
 
 // Adds the achievements that the account lacks: all of them at first, and later those of newer tables.
 Ref<TMsgRspQueryMuseum> MuseumOf(LobbyAccount& account) {
-  auto& museum = account.Keeps<Ref<TMsgRspQueryMuseum>>();
+  auto& museum = account.GetData<Ref<TMsgRspQueryMuseum>>();
   if (!museum) museum = Make<TMsgRspQueryMuseum>();
   auto& all = museum->vAchiInfoList;
   for (const TMuseum& row : CDTMgr::Instance().DT_Museum.GetAllMuseum()) {
@@ -42,7 +42,7 @@ int Give(LobbyClient& client, std::string_view reward, Ref<TItemListParam>& give
 }
 
 void OnQuery(LobbyClient& client, const TMsgReqQueryMuseum&) {
-  client.Answer(E_MSG_ID_QUERY_MUSEUM, MuseumOf(client.Account()));
+  client.SendReply(E_MSG_ID_QUERY_MUSEUM, MuseumOf(client.Account()));
 }
 
 // The new progress of an achievement. Times keep the shortest one, and records the highest value. All other kinds add
@@ -67,7 +67,7 @@ void OnReport(LobbyClient& client, const TMsgReqReportAchi& request) {
     update->iProgress = info->iProgress;
     reply->vUpdateList.push_back(update);
   }
-  client.Answer(E_MSG_ID_REPORT_ACHI, reply);
+  client.SendReply(E_MSG_ID_REPORT_ACHI, reply);
 }
 
 void OnActivate(LobbyClient& client, const TMsgReqActivateAchi& request) {
@@ -84,10 +84,10 @@ void OnActivate(LobbyClient& client, const TMsgReqActivateAchi& request) {
   museum->iCurrHonor += row->iHonorValue;
   reply->stAchiInfo = *found;
   reply->iCurrHonor = museum->iCurrHonor;
-  client.Answer(E_MSG_ID_ACTIVATE_ACHI, reply);
+  client.SendReply(E_MSG_ID_ACTIVATE_ACHI, reply);
 }
 
-void OnCup(LobbyClient& client, const TMsgReqActivateCup& request) {
+void OnActivateCup(LobbyClient& client, const TMsgReqActivateCup& request) {
   const auto museum = MuseumOf(client.Account());
   const auto row = CDTMgr::Instance().DT_Cup.GetItemByID(request.iCupID);
   const bool isNext = request.iCupID == int(museum->vCupList.size()) + 1;
@@ -99,10 +99,10 @@ void OnCup(LobbyClient& client, const TMsgReqActivateCup& request) {
   museum->vCupList.push_back(cup);
   const auto reply = Make<TMsgRspActivateCup>();
   reply->stCupInfo = cup;
-  client.Answer(E_MSG_ID_ACTIVATE_CUP, reply);
+  client.SendReply(E_MSG_ID_ACTIVATE_CUP, reply);
 }
 
-void OnAward(LobbyClient& client, const TMsgReqGetHonorAward& request) {
+void OnClaimAward(LobbyClient& client, const TMsgReqGetHonorAward& request) {
   const auto museum = MuseumOf(client.Account());
   auto& claimed = museum->vHonorGetList;
   const auto row = CDTMgr::Instance().DT_HonorValue.GetItemByID(request.iID);
@@ -115,7 +115,7 @@ void OnAward(LobbyClient& client, const TMsgReqGetHonorAward& request) {
     return client.Refuse(E_MSG_ID_GET_HONOR_AWARD, refusal);
   claimed.push_back(request.iID);
   reply->iID = request.iID;
-  client.Answer(E_MSG_ID_GET_HONOR_AWARD, reply);
+  client.SendReply(E_MSG_ID_GET_HONOR_AWARD, reply);
 }
 
 // Puts an achievement on one of the show places. If it was on another one, that place becomes empty.
@@ -137,7 +137,7 @@ void OnShow(LobbyClient& client, const TMsgReqChangeShowAchi& request) {
   }
   const auto reply = Make<TMsgRspChangeShowAchi>();
   reply->vShowAchiID = shown;
-  client.Answer(E_MSG_ID_CHANGE_SHOW_ACHI, reply);
+  client.SendReply(E_MSG_ID_CHANGE_SHOW_ACHI, reply);
 }
 
 }  // namespace
@@ -146,7 +146,7 @@ void ListAchievement(LobbyServer& server) {
   server.On(E_MSG_ID_QUERY_MUSEUM, OnQuery);
   server.On(E_MSG_ID_REPORT_ACHI, OnReport);
   server.On(E_MSG_ID_ACTIVATE_ACHI, OnActivate);
-  server.On(E_MSG_ID_ACTIVATE_CUP, OnCup);
-  server.On(E_MSG_ID_GET_HONOR_AWARD, OnAward);
+  server.On(E_MSG_ID_ACTIVATE_CUP, OnActivateCup);
+  server.On(E_MSG_ID_GET_HONOR_AWARD, OnClaimAward);
   server.On(E_MSG_ID_CHANGE_SHOW_ACHI, OnShow);
 }

@@ -11,8 +11,8 @@ struct Ads {
   std::vector<int> watched;  // by the kind of offer
 };
 
-std::vector<int>& Watched(LobbyClient& client) {
-  Ads& ads = client.Account().Keeps<Ads>();
+std::vector<int>& WatchedAds(LobbyClient& client) {
+  Ads& ads = client.Account().GetData<Ads>();
   constexpr std::size_t kinds = 7;  // of offers
   const int64_t today = LobbyServer::Today();
   if (ads.watched.empty() || ads.day != today) ads = {today, std::vector<int>(kinds)};
@@ -20,20 +20,22 @@ std::vector<int>& Watched(LobbyClient& client) {
 }
 
 template <class Reply>
-void Answer(LobbyClient& client, E_MSG_ID id) {
+void ReplyWithCounts(LobbyClient& client, E_MSG_ID id) {
   const auto reply = Make<Reply>();
-  reply->vecCnt = Watched(client);
-  client.Answer(id, reply);
+  reply->vecCnt = WatchedAds(client);
+  client.SendReply(id, reply);
 }
 
-void OnQuery(LobbyClient& client, const TMsgReqQueryCnt&) { Answer<TMsgResQueryCnt>(client, E_MSG_ID_QUERY_CNT); }
+void OnQuery(LobbyClient& client, const TMsgReqQueryCnt&) {
+  ReplyWithCounts<TMsgResQueryCnt>(client, E_MSG_ID_QUERY_CNT);
+}
 
 void OnWatched(LobbyClient& client, const TMsgReqCostCnt& request) {
-  auto& watched = Watched(client);
+  auto& watched = WatchedAds(client);
   if (request.iType < 0 || std::size_t(request.iType) >= watched.size())
     return client.Refuse(E_MSG_ID_CNT_COST, E_SVR_RET_ERR_INVALIDPARAM);
   ++watched[std::size_t(request.iType)];
-  Answer<TMsgResCostCnt>(client, E_MSG_ID_CNT_COST);
+  ReplyWithCounts<TMsgResCostCnt>(client, E_MSG_ID_CNT_COST);
 }
 
 }  // namespace

@@ -17,7 +17,7 @@ using Bag = std::map<int, Ref<TBagSlot>>;
 
 int Capacity() { return BackPack_Module::Capacity().value_or(0); }
 
-void Tell(LobbyClient& client, const TBagSlot& slot, int change) {
+void NotifyChange(LobbyClient& client, const TBagSlot& slot, int change) {
   const auto item = Make<TChangeItem>();
   item->iID = slot.iItemID;
   item->iChangeCnt = change;
@@ -31,7 +31,7 @@ void Tell(LobbyClient& client, const TBagSlot& slot, int change) {
 // The place for new items: a stack with room for all of them, or else the first free place. Food, seeds and materials
 // (sort types below 4) may get a place on the shortcut bar. Tools, weapon parts and others only get a box. Null: the
 // bag is full.
-Ref<TBagSlot> PlaceFor(LobbyAccount& account, const TMsgReqGetItem& item, const TItem& row) {
+Ref<TBagSlot> SlotFor(LobbyAccount& account, const TMsgReqGetItem& item, const TItem& row) {
   Bag& bag = account.bag;
   const bool isTool = BackPack_Module::IsTool(item.iItemID);
   for (const auto& [index, slot] : bag) {
@@ -44,7 +44,7 @@ Ref<TBagSlot> PlaceFor(LobbyAccount& account, const TMsgReqGetItem& item, const 
   slot->iItemID = item.iItemID;
   slot->usIndex = index;
   slot->shWear = item.shWear;
-  slot->lUniqID = item.lUniqID != 0 || !isTool ? item.lUniqID : ++account.lastTool;
+  slot->lUniqID = item.lUniqID != 0 || !isTool ? item.lUniqID : ++account.lastToolId;
   return slot;
 }
 
@@ -53,12 +53,12 @@ void OnList(LobbyClient& client, const TMsgReqBagList&) {
   reply->vBagList = std::initializer_list<Ref<TBagSlot>>{};
   for (const auto& [index, slot] : client.Account().bag) reply->vBagList.push_back(slot);
   reply->usBagSize = Capacity();
-  client.Answer(E_MSG_ID_GET_BAG_LIST, reply);
+  client.SendReply(E_MSG_ID_GET_BAG_LIST, reply);
 }
 
 void Change(LobbyClient& client, TBagSlot& slot, int count) {
   slot.iItemCount += count;
-  Tell(client, slot, count);
+  NotifyChange(client, slot, count);
 }
 
 // One item comes into the bag, or leaves it (a count below 0).
@@ -68,7 +68,7 @@ void OnChange(LobbyClient& client, const TMsgReqGetItem& request) {
   if (!row || request.iItemCount == 0) return client.Refuse(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_ERR_INVALIDPARAM);
   Ref<TBagSlot> slot;
   if (request.iItemCount > 0) {
-    slot = PlaceFor(client.Account(), request, *row);
+    slot = SlotFor(client.Account(), request, *row);
   } else if (const auto found = bag.find(request.usIndex); found != bag.end()) {
     const bool isMeant = found->second->iItemID == request.iItemID && found->second->lUniqID == request.lUniqID;
     if (isMeant && found->second->iItemCount + request.iItemCount >= 0) slot = found->second;
@@ -85,7 +85,7 @@ void OnChange(LobbyClient& client, const TMsgReqGetItem& request) {
   reply->shWear = slot->shWear;
   reply->lUniqID = slot->lUniqID;
   if (slot->iItemCount == 0) bag.erase(slot->usIndex);
-  client.Answer(E_MSG_ID_CHANGE_ITEM_NUM, reply);
+  client.SendReply(E_MSG_ID_CHANGE_ITEM_NUM, reply);
 }
 
 void OnSwap(LobbyClient& client, const TMsgReqSwapBagItem& request) {
@@ -103,7 +103,7 @@ void OnSwap(LobbyClient& client, const TMsgReqSwapBagItem& request) {
   const auto reply = Make<TMsgRspSwapBagItem>();
   reply->stSolt1 = put(other, first);
   reply->stSolt2 = put(one, second);
-  client.Answer(E_MSG_ID_BAG_SWAP, reply);
+  client.SendReply(E_MSG_ID_BAG_SWAP, reply);
 }
 
 // Leaves the shortcut bar alone. Sorts the boxes by item id, and puts equal items together.
@@ -129,28 +129,29 @@ void OnTidy(LobbyClient& client, const TMsgReqTidyBag&) {
   const auto reply = Make<TMsgRspTidyBag>();
   reply->vBagList = std::initializer_list<Ref<TBagSlot>>{};
   for (const auto& [place, slot] : bag) reply->vBagList.push_back(slot);
-  client.Answer(E_MSG_ID_BAG_TIDY, reply);
+  client.SendReply(E_MSG_ID_BAG_TIDY, reply);
 }
 
 // The items and balances that a run has brought.
-void OnBatch(LobbyClient& client, const TMsgReqBatchChangeItemNum& request) {
+void OnBatchChange(LobbyClient& client, const TMsgReqBatchChangeItemNum& request) {
   for (const auto& item : request.vecChangeItem) {
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item->iItemID);
     if (!row || item->iItemCount == 0) continue;
     const bool isWare = BackPack_Module::IsWare(row->iID);
     if (item->iItemCount > 0 && !isWare && !client.Account().balances.contains(row->iID)) {
       const bool isNewTool = BackPack_Module::IsTool(row->iID) && item->lUniqID == 0;
-      const auto slot = isNewTool ? nullptr : PlaceFor(client.Account(), *item, *row);
+      const auto slot = isNewTool ? nullptr : SlotFor(client.Account(), *item, *row);
       if (slot)
         Change(client, *slot, item->iItemCount);
       else  // a place for each new tool; without room, behind the last box
-        client.server.Change(client.Account(), {{row->iID, item->iItemCount}});
+        client.server.ChangeItems(client.Account(), {{row->iID, item->iItemCount}});
       continue;
     }
-    client.server.Change(client.Account(), {{row->iID, item->iItemCount}}, isWare ? NotifyType_Store : NotifyType_Item);
+    client.server.ChangeItems(client.Account(), {{row->iID, item->iItemCount}},
+                              isWare ? NotifyType_Store : NotifyType_Item);
   }
   const auto reply = Make<TMsgResBatchChangeItemNum>();
-  client.Answer(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, reply);
+  client.SendReply(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, reply);
 }
 
 // A tool wears out. At 0 it breaks.
@@ -162,13 +163,13 @@ void OnWear(LobbyClient& client, const TMsgReqItemWearUpdata& request) {
   const auto slot = found->second;
   slot->shWear = request.shWear;
   if (slot->shWear < 1) {
-    Tell(client, *slot, -std::exchange(slot->iItemCount, 0));
+    NotifyChange(client, *slot, -std::exchange(slot->iItemCount, 0));
     bag.erase(found);
   }
   const auto reply = Make<TMsgResItemWearUpdata>();
   reply->usIndex = request.usIndex;
   reply->shWear = request.shWear;
-  client.Answer(E_MSG_ID_ITEM_WEAR_UPDATA, reply);
+  client.SendReply(E_MSG_ID_ITEM_WEAR_UPDATA, reply);
 }
 
 }  // namespace
@@ -178,6 +179,6 @@ void ListBag(LobbyServer& server) {
   server.On(E_MSG_ID_CHANGE_ITEM_NUM, OnChange);
   server.On(E_MSG_ID_BAG_SWAP, OnSwap);
   server.On(E_MSG_ID_BAG_TIDY, OnTidy);
-  server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, OnBatch);
+  server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, OnBatchChange);
   server.On(E_MSG_ID_ITEM_WEAR_UPDATA, OnWear);
 }

@@ -16,32 +16,32 @@ using enum E_MSG_ID;
 
 namespace {
 
-struct Arms {  // of one account
+struct CarriedWeapons {  // of one account
   Records<TWeapon> weapons;
 };
 struct Battles {  // of the server
   std::vector<std::unique_ptr<BattleRoom>> rooms;
-  std::map<int64_t, std::unique_ptr<Relay>> links;  // by account: its connection to its last battle
+  std::map<int64_t, std::unique_ptr<UdpRelay>> relays;  // by account: its connection to its last battle
   // By account: the bags and tasks of all members of its last battle, as they were at the start. All members have to
   // get the same reply, or their battles would differ. But a bag may change before the last one requests it.
-  std::map<int64_t, Ref<TMsgResGetMemberInfoBatch>> brought;
-  Relay::Way way;  // of new links
-  int seed = 0;    // of the last room
+  std::map<int64_t, Ref<TMsgResGetMemberInfoBatch>> memberInfo;
+  UdpRelay::Conditions conditions;  // of new links
+  int seed = 0;                     // of the last room
 };
 
 void OnSetWeapon(LobbyClient& client, const TMsgReqSetWeapon& request) {
-  client.Account().Keeps<Arms>().weapons = request.vecWeapon;
-  client.Answer(E_MSG_ID_SET_WEAPON, Make<TMsgResSetWeapon>());
+  client.Account().GetData<CarriedWeapons>().weapons = request.vecWeapon;
+  client.SendReply(E_MSG_ID_SET_WEAPON, Make<TMsgResSetWeapon>());
 }
 
-Ref<TMsgResGetMemberInfoBatch> BagsOf(LobbyServer& server, const TMsgReqGetMemberInfoBatch& request) {
+Ref<TMsgResGetMemberInfoBatch> CreateMemberInfo(LobbyServer& server, const TMsgReqGetMemberInfoBatch& request) {
   const auto reply = Make<TMsgResGetMemberInfoBatch>();
   for (const int64_t uin : request.vecUinList) {
     const auto member = Make<TMemberInfo>();
     member->uUin = uin;
     const People& people = PeopleOf(server.Account(uin));
     member->vecTaskData = people.tasks;
-    member->vNPCInfo = people.known;
+    member->vNPCInfo = people.npcs;
     member->stBagInfo = Make<TPlayerBagInfo>();
     member->stBagInfo->uUin = uin;
     for (const auto& [place, slot] : server.Account(uin).bag) member->stBagInfo->vBagList.push_back(slot);
@@ -51,38 +51,38 @@ Ref<TMsgResGetMemberInfoBatch> BagsOf(LobbyServer& server, const TMsgReqGetMembe
 }
 
 void OnMemberInfo(LobbyClient& client, const TMsgReqGetMemberInfoBatch& request) {
-  const auto& brought = client.server.Keeps<Battles>().brought;
+  const auto& brought = client.server.GetData<Battles>().memberInfo;
   const auto known = brought.find(client.Account().uin);
-  client.Answer(E_MSG_ID_GET_MEMBER_INFO_BATCH,
-                known == brought.end() ? BagsOf(client.server, request) : known->second);
+  client.SendReply(E_MSG_ID_GET_MEMBER_INFO_BATCH,
+                   known == brought.end() ? CreateMemberInfo(client.server, request) : known->second);
 }
 
 // Updates the hero, his level, cups and weapons: the player may have changed them after he entered the lobby's room.
-void Arm(TOnePVPRoomMemInfo& member, LobbyAccount& account) {
+void UpdateMember(TOnePVPRoomMemInfo& member, LobbyAccount& account) {
   if (const int hero = HeroOf(account)) {
     member.stPlayingInfo->iPlayerID = hero;
     member.stPlayingInfo->nLvl = GiveHero(account, hero)->nLvl;
   }
   for (const auto& cup : MuseumOf(account)->vCupList)
     member.stPlayingInfo->nMaxCupID = std::max(member.stPlayingInfo->nMaxCupID, int16_t(cup->iCupID));
-  const auto& weapons = account.Keeps<Arms>().weapons;
+  const auto& weapons = account.GetData<CarriedWeapons>().weapons;
   if (!weapons.empty()) member.weapon = weapons;
 }
 
 }  // namespace
 
 BattleRoom& StartBattle(LobbyServer& lobby, const TMatchRoomInfo& room) {
-  Battles& battles = lobby.Keeps<Battles>();
-  const auto info = BattleRoom::Of(room, ++battles.seed);
+  Battles& battles = lobby.GetData<Battles>();
+  const auto info = BattleRoom::CreateRoomInfo(room, ++battles.seed);
   const auto brought = Make<TMsgResGetMemberInfoBatch>();
   TMsgReqGetMemberInfoBatch members;
   for (const auto& member : info->PVPRoomMemInfo) {
     LobbyAccount& account = lobby.Account(member->lMemGid);
-    Arm(*member, account);
+    UpdateMember(*member, account);
     members.vecUinList.push_back(account.uin);
-    battles.brought[account.uin] = brought;
+    battles.memberInfo[account.uin] = brought;
   }
-  brought->ReadFrom(BagsOf(lobby, members)->Encoded());  // a deep copy: the bags go on changing
+  brought->ReadFrom(CreateMemberInfo(lobby, members)->Encoded());  // a deep copy: the bags go on changing
   BattleRoom& battle = *battles.rooms.emplace_back(std::make_unique<BattleRoom>(info));
   const auto start = Make<TNotifyPvpMatchStart>();
   start->lRoomID = room.lRoomID;
@@ -90,36 +90,38 @@ BattleRoom& StartBattle(LobbyServer& lobby, const TMatchRoomInfo& room) {
   start->iModeType = room.iModeType;
   start->iMatchType = room.iMatchType;
   for (const auto& member : room.vecMemInfo) {
-    auto link = std::make_unique<Relay>(battle.Port(), battles.way);
+    auto link = std::make_unique<UdpRelay>(battle.Port(), battles.conditions);
     start->sPvpUrl = Format("127.0.0.1:{0}", link->port);
-    battles.links[member->lMemGid] = std::move(link);
+    battles.relays[member->lMemGid] = std::move(link);
     lobby.Push(member->lMemGid, E_MSG_ID_PUSH_PVP_MATCH_START, *start);
   }
   return battle;
 }
 
-void SeedBattles(LobbyServer& lobby, uint64_t seed) { lobby.Keeps<Battles>().seed = int(seed % (1u << 30)); }
+void SetBattleSeed(LobbyServer& lobby, uint64_t seed) { lobby.GetData<Battles>().seed = int(seed % (1u << 30)); }
 
-void SetLinks(LobbyServer& lobby, const Relay::Way& way) { lobby.Keeps<Battles>().way = way; }
+void SetNetworkConditions(LobbyServer& lobby, const UdpRelay::Conditions& way) {
+  lobby.GetData<Battles>().conditions = way;
+}
 
-Relay& LinkOf(LobbyServer& lobby, int64_t uin) {
-  const auto& links = lobby.Keeps<Battles>().links;
+UdpRelay& RelayOf(LobbyServer& lobby, int64_t uin) {
+  const auto& links = lobby.GetData<Battles>().relays;
   const auto found = links.find(uin);
   if (found == links.end()) throw Failure("he was never called to a battle");
   return *found->second;
 }
 
 BattleRoom* LastBattle(LobbyServer& lobby) {
-  const auto& rooms = lobby.Keeps<Battles>().rooms;
+  const auto& rooms = lobby.GetData<Battles>().rooms;
   return rooms.empty() ? nullptr : rooms.back().get();
 }
 
 void ListBattles(LobbyServer& server) {
   server.On(E_MSG_ID_SET_WEAPON, OnSetWeapon);
   server.On(E_MSG_ID_GET_MEMBER_INFO_BATCH, OnMemberInfo);
-  server.Beside([&battles = server.Keeps<Battles>()] {
+  server.OnPoll([&battles = server.GetData<Battles>()] {
     const auto stepLinks = [&] {
-      for (const auto& [uin, link] : battles.links) link->Step(Clock::Get().MonotonicNs());
+      for (const auto& [uin, link] : battles.relays) link->Poll(Clock::Get().MonotonicNs());
     };
     stepLinks();
     for (const auto& room : battles.rooms) room->Poll();

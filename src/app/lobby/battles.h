@@ -10,7 +10,8 @@ void ListBattles(LobbyServer& server);
 
 // Opens a battle server and sends the room's members there. The lobby server polls it until all members have left.
 BattleRoom& StartBattle(LobbyServer& lobby, const TMatchRoomInfo& room);
-void SeedBattles(LobbyServer& lobby, uint64_t seed);       // each later battle gets the next seed
-void SetLinks(LobbyServer& lobby, const Relay::Way& way);  // how bad the links of later battles are
-Relay& LinkOf(LobbyServer& lobby, int64_t uin);            // to the account's last battle. Throws a Failure without any
-BattleRoom* LastBattle(LobbyServer& lobby);                // the newest one that isn't over; null: none
+void SetBattleSeed(LobbyServer& lobby, uint64_t seed);  // each later battle gets the next seed
+void SetNetworkConditions(LobbyServer& lobby,
+                          const UdpRelay::Conditions& way);  // how bad the links of later battles are
+UdpRelay& RelayOf(LobbyServer& lobby, int64_t uin);  // to the account's last battle. Throws a Failure without any
+BattleRoom* LastBattle(LobbyServer& lobby);          // the newest one that isn't over; null: none

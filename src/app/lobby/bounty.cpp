@@ -19,24 +19,24 @@ struct Bounties {  // of one account
 
 const Records<TUserTaskInfo>& BountiesOf(LobbyAccount& account) {
   constexpr int bounty = 2;  // a task type
-  Bounties& bounties = account.Keeps<Bounties>();
+  Bounties& bounties = account.GetData<Bounties>();
   const int64_t today = LobbyServer::Today();
   if (std::exchange(bounties.day, today) != today) {
     bounties.tasks.clear();
     for (const TTaskInfo& row : DataTableMgr::Instance().GetAllTaskInfo()) {
       if (row.iTaskType != bounty) continue;
-      bounties.tasks.push_back(TaskOf(row.iTaskId));
+      bounties.tasks.push_back(CreateTask(row.iTaskId));
       bounties.tasks.back()->bTaskState = E_TASK_STATE_PROGRESS;
     }
   }
-  for (const auto& task : bounties.tasks) CountGoods(account, *task);
+  for (const auto& task : bounties.tasks) UpdateDeliveries(account, *task);
   return bounties.tasks;
 }
 
 static void OnTasks(LobbyClient& client, const TMsgReqGetDayTaskInfo&) {
   const auto reply = Make<TMsgResGetDayTaskInfo>();
   reply->vecTaskData = BountiesOf(client.Account());
-  client.Answer(E_MSG_ID_GET_DAY_TASK_INFO, reply);
+  client.SendReply(E_MSG_ID_GET_DAY_TASK_INFO, reply);
 }
 
 static void OnClaim(LobbyClient& client, const TMsgReqDrawDayTaskAward& request) {
@@ -44,10 +44,10 @@ static void OnClaim(LobbyClient& client, const TMsgReqDrawDayTaskAward& request)
   const auto task = std::ranges::find(tasks, request.iTaskId, [](const auto& one) { return one->iTaskId; });
   const auto reply = Make<TMsgResDrawDayTaskAward>();
   const int refusal =
-      task == tasks.end() ? int(E_SVR_RET_FAILED) : Claim(client, **task, reply->vecRewards, request.bAdDouble);
+      task == tasks.end() ? int(E_SVR_RET_FAILED) : ClaimTask(client, **task, reply->vecRewards, request.bAdDouble);
   if (refusal != 0) return client.Refuse(E_MSG_ID_DRAW_DAY_TASK_AWARD, refusal);
   reply->iTaskId = request.iTaskId;
-  client.Answer(E_MSG_ID_DRAW_DAY_TASK_AWARD, reply);
+  client.SendReply(E_MSG_ID_DRAW_DAY_TASK_AWARD, reply);
 }
 
 void ListBounty(LobbyServer& server) {

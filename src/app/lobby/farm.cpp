@@ -17,20 +17,20 @@ using enum E_MSG_ID;
 namespace {
 
 struct Soil {
-  int plant = 0;          // the seed's item id; 0: nothing grows here
-  std::size_t stage = 0;  // finished stages of growth
-  int64_t nextStage = 0;  // when the next one is finished, in Unix seconds
+  int plant = 0;              // the seed's item id; 0: nothing grows here
+  std::size_t stage = 0;      // finished stages of growth
+  int64_t nextStageTime = 0;  // when the next one is finished, in Unix seconds
   bool isFertilised = false;
-  int faster = 0;  // %: the trophies' effect on the growth, as it was when the seed was sown
+  int growthPercent = 0;  // %: the trophies' effect on the growth, as it was when the seed was sown
 };
 
 struct Farm {
-  int unlocked = 3;  // plots
+  int unlockedCount = 3;  // plots
   std::array<Soil, Farm_Module::MaxSoildNum> soils;
   // id: from 1 on. Null: locked, or there is none.
-  Soil* Find(int id) { return id >= 1 && id <= unlocked ? &soils[std::size_t(id - 1)] : nullptr; }
+  Soil* Find(int id) { return id >= 1 && id <= unlockedCount ? &soils[std::size_t(id - 1)] : nullptr; }
 };
-Farm& Of(LobbyClient& client) { return client.Account().Keeps<Farm>(); }
+Farm& GetFarm(LobbyClient& client) { return client.Account().GetData<Farm>(); }
 
 int64_t Now() { return DateTime::UtcNow().ticks / DateTime::ticksPerSecond; }
 
@@ -41,10 +41,12 @@ struct Crop {  // the table's row for a plot's plant
   Row<TFarmItem> row;
   std::vector<int> stages, times;  // from cells like "1;2;3": the plant's status after each stage, and its length in s
   bool IsRipe(const Soil& soil) const { return soil.plant != 0 && soil.stage >= stages.size(); }
-  int TimeTo(std::size_t stage, const Soil& soil) const { return times[stage] * 100 / (100 + soil.faster); }
+  int SecondsToStage(std::size_t stage, const Soil& soil) const {
+    return times[stage] * 100 / (100 + soil.growthPercent);
+  }
 };
 
-int GrowthByTrophies(LobbyAccount& account) {
+int TrophyGrowthPercent(LobbyAccount& account) {
   int faster = 0;
   for (const auto& trophy : MuseumOf(account)->vCupList) {
     const auto row = CDTMgr::Instance().DT_Cup.GetItemByID(trophy->iCupID);
@@ -60,17 +62,17 @@ void Grow(Soil& soil) {
   const Crop crop(soil);
   if (crop.stages.empty()) return void(soil = {});
   soil.stage = std::min(soil.stage, crop.stages.size());
-  while (!crop.IsRipe(soil) && soil.nextStage <= Now()) {
-    if (++soil.stage < crop.times.size()) soil.nextStage += crop.TimeTo(soil.stage, soil);
+  while (!crop.IsRipe(soil) && soil.nextStageTime <= Now()) {
+    if (++soil.stage < crop.times.size()) soil.nextStageTime += crop.SecondsToStage(soil.stage, soil);
   }
 }
 
-Ref<TSoilInfo> Record(Farm& farm, int id) {
+Ref<TSoilInfo> CreateSoilInfo(Farm& farm, int id) {
   const auto record = Make<TSoilInfo>();
   record->iSoilID = id;
   Soil* const soil = farm.Find(id);
   if (!soil) {
-    record->iStatus = id == farm.unlocked + 1 ? EN_SOIL_STATUS_CAN_UNLOCK : EN_SOIL_STATUS_LOCK;
+    record->iStatus = id == farm.unlockedCount + 1 ? EN_SOIL_STATUS_CAN_UNLOCK : EN_SOIL_STATUS_LOCK;
     return record;
   }
   Grow(*soil);
@@ -82,78 +84,78 @@ Ref<TSoilInfo> Record(Farm& farm, int id) {
   if (crop.IsRipe(*soil))
     record->iStatus = EN_SOIL_STATUS_GROWN;
   else
-    record->uiNextStageTime = std::max<int64_t>(soil->nextStage - Now(), 0);
+    record->uiNextStageTime = std::max<int64_t>(soil->nextStageTime - Now(), 0);
   return record;
 }
 
 template <class Reply>
-void Answer(LobbyClient& client, E_MSG_ID id, int soil) {
+void ReplyWithSoil(LobbyClient& client, E_MSG_ID id, int soil) {
   const auto reply = Make<Reply>();
-  reply->stSoilInfo = Record(Of(client), soil);
-  client.Answer(id, reply);
+  reply->stSoilInfo = CreateSoilInfo(GetFarm(client), soil);
+  client.SendReply(id, reply);
 }
 
 void OnQuery(LobbyClient& client, const TMsgReqQueryFarmInfo&) {
-  client.Answer(E_MSG_ID_QUERY_FARM_INFO, FarmOf(client.Account()));
+  client.SendReply(E_MSG_ID_QUERY_FARM_INFO, FarmOf(client.Account()));
 }
 
 void OnQueryOne(LobbyClient& client, const TMsgReqQueryOneFarm& request) {
-  Answer<TMsgRspQueryOneFarm>(client, E_MSG_ID_QUERY_ONE_FARM, request.iSoilID);
+  ReplyWithSoil<TMsgRspQueryOneFarm>(client, E_MSG_ID_QUERY_ONE_FARM, request.iSoilID);
 }
 
 void OnPlant(LobbyClient& client, const TMsgReqFarming& request) {
-  Soil* const soil = Of(client).Find(request.iSoilID);
+  Soil* const soil = GetFarm(client).Find(request.iSoilID);
   if (!soil) return client.Refuse(E_MSG_ID_FARMING, E_SVR_RET_FARM_SOIL_LOCK);
   if (soil->plant != 0) return client.Refuse(E_MSG_ID_FARMING, E_SVR_RET_FARM_SOIL_USEING);
-  const Soil planted{.plant = request.iPlantID, .faster = GrowthByTrophies(client.Account())};
+  const Soil planted{.plant = request.iPlantID, .growthPercent = TrophyGrowthPercent(client.Account())};
   const Crop crop(planted);
   if (crop.times.empty()) return client.Refuse(E_MSG_ID_FARMING, E_SVR_RET_ERR_INVALIDPARAM);
-  if (!client.server.Change(client.Account(), {{request.iPlantID, -1}}, NotifyType_Store))
+  if (!client.server.ChangeItems(client.Account(), {{request.iPlantID, -1}}, NotifyType_Store))
     return client.Refuse(E_MSG_ID_FARMING, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
   *soil = planted;
-  soil->nextStage = Now() + crop.TimeTo(0, planted);
-  Answer<TMsgRspFarming>(client, E_MSG_ID_FARMING, request.iSoilID);
+  soil->nextStageTime = Now() + crop.SecondsToStage(0, planted);
+  ReplyWithSoil<TMsgRspFarming>(client, E_MSG_ID_FARMING, request.iSoilID);
 }
 
 void OnUproot(LobbyClient& client, const TMsgReqUproot& request) {
-  Soil* const soil = Of(client).Find(request.iSoilID);
+  Soil* const soil = GetFarm(client).Find(request.iSoilID);
   if (!soil) return client.Refuse(E_MSG_ID_FARM_UPROOT, E_SVR_RET_FARM_SOIL_LOCK);
   if (soil->plant == 0) return client.Refuse(E_MSG_ID_FARM_UPROOT, E_SVR_RET_ERR_INVALIDPARAM);
   Grow(*soil);
   if (!Crop(*soil).IsRipe(*soil)) *soil = {};  // a ripe crop stays: the player didn't know yet that he can harvest it
-  Answer<TMsgRspUproot>(client, E_MSG_ID_FARM_UPROOT, request.iSoilID);
+  ReplyWithSoil<TMsgRspUproot>(client, E_MSG_ID_FARM_UPROOT, request.iSoilID);
 }
 
 // Halves the time that is left until the next stage. Works once for each crop.
 void OnFertilise(LobbyClient& client, const TMsgReqFarmSF& request) {
   constexpr int fertiliser = 5;  // a TItem::iUseType
-  Soil* const soil = Of(client).Find(request.iSoilID);
+  Soil* const soil = GetFarm(client).Find(request.iSoilID);
   const auto item = CDTMgr::Instance().DT_Item.GetItemByID(request.iHFID);
   if (!soil || !item || item->iUseType != fertiliser)
     return client.Refuse(E_MSG_ID_FARM_SHIFEI, E_SVR_RET_ERR_INVALIDPARAM);
   Grow(*soil);
   if (soil->plant == 0 || soil->isFertilised || Crop(*soil).IsRipe(*soil))
     return client.Refuse(E_MSG_ID_FARM_SHIFEI, E_SVR_RET_ERR_INVALIDPARAM);
-  if (!client.server.Change(client.Account(), {{request.iHFID, -1}}))
+  if (!client.server.ChangeItems(client.Account(), {{request.iHFID, -1}}))
     return client.Refuse(E_MSG_ID_FARM_SHIFEI, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
   soil->isFertilised = true;
-  soil->nextStage -= (soil->nextStage - Now()) / 2;
-  Answer<TMsgRspFarmSF>(client, E_MSG_ID_FARM_SHIFEI, request.iSoilID);
+  soil->nextStageTime -= (soil->nextStageTime - Now()) / 2;
+  ReplyWithSoil<TMsgRspFarmSF>(client, E_MSG_ID_FARM_SHIFEI, request.iSoilID);
 }
 
 void OnUnlock(LobbyClient& client, const TMsgReqFarmUnlock&) {
-  Farm& farm = Of(client);
-  const auto row = CDTMgr::Instance().DT_Farm.GetItemByID(farm.unlocked + 1);
-  if (!row || farm.unlocked == int(farm.soils.size()))
+  Farm& farm = GetFarm(client);
+  const auto row = CDTMgr::Instance().DT_Farm.GetItemByID(farm.unlockedCount + 1);
+  if (!row || farm.unlockedCount == int(farm.soils.size()))
     return client.Refuse(E_MSG_ID_FARM_UNLOCK, E_SVR_RET_ERR_INVALIDPARAM);
-  const auto price = LobbyServer::PriceOf(row->sUnlockCost);
+  const auto price = LobbyServer::ParsePrice(row->sUnlockCost);
   if (const int refusal = client.server.Pay(client.Account(), price, NotifyType_Store))
     return client.Refuse(E_MSG_ID_FARM_UNLOCK, refusal);
-  Answer<TMsgRspFarmUnlock>(client, E_MSG_ID_FARM_UNLOCK, ++farm.unlocked);
+  ReplyWithSoil<TMsgRspFarmUnlock>(client, E_MSG_ID_FARM_UNLOCK, ++farm.unlockedCount);
 }
 
 void OnHarvest(LobbyClient& client, const TMsgReqFarmGet& request) {
-  Farm& farm = Of(client);
+  Farm& farm = GetFarm(client);
   Soil* const soil = farm.Find(request.iSoilID);
   if (soil) Grow(*soil);
   if (!soil || !Crop(*soil).IsRipe(*soil)) return client.Refuse(E_MSG_ID_FARM_GET, E_SVR_RET_ERR_INVALIDPARAM);
@@ -164,17 +166,17 @@ void OnHarvest(LobbyClient& client, const TMsgReqFarmGet& request) {
   const int refusal = client.server.Give(client.Account(), {{reply->iFruitID, reply->iGetNum}}, request.bDouble);
   if (refusal != 0) return client.Refuse(E_MSG_ID_FARM_GET, refusal);
   *soil = {};
-  reply->stSoilInfo = Record(farm, request.iSoilID);
-  client.Answer(E_MSG_ID_FARM_GET, reply);
+  reply->stSoilInfo = CreateSoilInfo(farm, request.iSoilID);
+  client.SendReply(E_MSG_ID_FARM_GET, reply);
 }
 
 }  // namespace
 
 Ref<TMsgRspQueryFarmInfo> FarmOf(LobbyAccount& account) {
-  Farm& farm = account.Keeps<Farm>();
+  Farm& farm = account.GetData<Farm>();
   const auto reply = Make<TMsgRspQueryFarmInfo>();
-  reply->usUnlockFarmNum = farm.unlocked;
-  for (int id = 1; id <= int(farm.soils.size()); ++id) reply->vSoilList.push_back(Record(farm, id));
+  reply->usUnlockFarmNum = farm.unlockedCount;
+  for (int id = 1; id <= int(farm.soils.size()); ++id) reply->vSoilList.push_back(CreateSoilInfo(farm, id));
   return reply;
 }
 

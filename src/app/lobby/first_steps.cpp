@@ -16,20 +16,20 @@ using enum E_MSG_ID;
 namespace {
 
 void OnSetStep(LobbyClient& client, const TSetNewbieStepReq& request) {
-  auto& steps = client.Account().Keeps<FirstSteps>().done;
+  auto& steps = client.Account().GetData<FirstSteps>().done;
   const auto type = std::size_t(request.iNewBieType);
   if (type >= steps.size()) return client.Refuse(E_MSG_ID_SET_NEWBIE_STEP, E_SVR_RET_ERR_INVALIDPARAM);
   steps[type] = std::max(steps[type], request.iStep);
   const auto reply = Make<TSetNewbieStepRsp>();
   reply->vCurrFinishedStep.assign(steps.begin(), steps.end());
-  client.Answer(E_MSG_ID_SET_NEWBIE_STEP, reply);
+  client.SendReply(E_MSG_ID_SET_NEWBIE_STEP, reply);
 }
 
 void OnQuerySteps(LobbyClient& client, const TQueryNewbieStepReq&) {
-  const auto& steps = client.Account().Keeps<FirstSteps>().done;
+  const auto& steps = client.Account().GetData<FirstSteps>().done;
   const auto reply = Make<TQueryNewbieStepRsp>();
   reply->vCurrFinishedStep.assign(steps.begin(), steps.end());
-  client.Answer(E_MSG_ID_QUERY_NEWBIE_STEP, reply);
+  client.SendReply(E_MSG_ID_QUERY_NEWBIE_STEP, reply);
 }
 
 void OnNick(LobbyClient& client, const TModifyNickReq& request) {
@@ -39,18 +39,18 @@ void OnNick(LobbyClient& client, const TModifyNickReq& request) {
   const auto isControl = [](char16_t sign) { return sign < 0x20 || (sign >= 0x7F && sign < 0xA0); };  // a line break
   if (std::ranges::any_of(nick, isControl)) return client.Refuse(E_MSG_ID_MODIFY_NICK, E_SVR_RET_ERR_INVALIDPARAM);
   const LobbyAccount& account = client.Account();
-  for (const auto& [name, uin] : client.server.Keeps<Names>().uins) {
+  for (const auto& [name, uin] : client.server.GetData<AccountNames>().uins) {
     if (uin != account.uin && client.server.Account(uin).nick == request.sNewNick)
       return client.Refuse(E_MSG_ID_MODIFY_NICK, E_SVR_RET_NICK_IS_USE);
   }
   client.Account().nick = request.sNewNick;
-  client.Answer(E_MSG_ID_MODIFY_NICK, Make<TModifyNickRsp>());
+  client.SendReply(E_MSG_ID_MODIFY_NICK, Make<TModifyNickRsp>());
 }
 
 void OnRecommend(LobbyClient& client, const TMsgReqGetRecommandName&) {
   const auto reply = Make<TMsgRspGetRecommandName>();
   reply->vNameList = {"晨风", "小石头", "云雀"};
-  client.Answer(E_MSG_ID_GET_RECOMMAND_NAME, reply);
+  client.SendReply(E_MSG_ID_GET_RECOMMAND_NAME, reply);
 }
 
 void OnReport(LobbyClient&, const TMsgReqReportNewPlayer&) {}  // only for statistics, and without a reply
@@ -60,7 +60,7 @@ void OnReport(LobbyClient&, const TMsgReqReportNewPlayer&) {}  // only for stati
 // Gives a new player some coins, items in his warehouse, and a mail with a present.
 void Welcome(LobbyServer& server, LobbyAccount& account) {
   constexpr int coins = 2, seed = 1001, egg = 60001, hay = 21002, timber = 30202, bread = 30101;
-  server.Change(account, {{coins, 100}, {seed, 1}, {egg, 1}, {hay, 1}, {timber, 5}}, NotifyType_Store);
+  server.ChangeItems(account, {{coins, 100}, {seed, 1}, {egg, 1}, {hay, 1}, {timber, 5}}, NotifyType_Store);
   const auto mail = Make<TMailData>();
   mail->sTitle = "欢迎";
   mail->sContent = "祝你旅途愉快！";
@@ -78,14 +78,14 @@ void OnFirstHero(LobbyClient& client, const TMsgReqSelectRoleNewBie& request) {
   if (HeroOf(client.Account()) != 0) return client.Refuse(E_MSG_ID_SELECT_ROLE_NEWBIE, E_SVR_RET_ROLE_EXIST);
   const auto reply = Make<TMsgResSelectRoleNewBie>();
   reply->stCliRoleInfo = GiveHero(client.Account(), request.iRoleID);
-  client.Answer(E_MSG_ID_SELECT_ROLE_NEWBIE, reply);
+  client.SendReply(E_MSG_ID_SELECT_ROLE_NEWBIE, reply);
   Welcome(client.server, client.Account());
 }
 
 }  // namespace
 
 void SkipFirstSteps(LobbyAccount& account) {
-  account.Keeps<FirstSteps>().done = {1, 1, 1};
+  account.GetData<FirstSteps>().done = {1, 1, 1};
   if (HeroOf(account) == 0) GiveHero(account, 1101);  // without a hero, he could not play a team's battle
   ClaimTodaysSignIn(account);
 }

@@ -30,8 +30,8 @@ struct Friends {                        // of one account
   std::map<int64_t, int64_t> unread;                   // by friend: the time of the last unread message
 };
 
-Friends& FriendsOf(LobbyServer& server, int64_t uin) { return server.Account(uin).Keeps<Friends>(); }
-Friends& Own(LobbyClient& client) { return client.Account().Keeps<Friends>(); }
+Friends& FriendsOf(LobbyServer& server, int64_t uin) { return server.Account(uin).GetData<Friends>(); }
+Friends& GetFriends(LobbyClient& client) { return client.Account().GetData<Friends>(); }
 bool Has(const Accounts& accounts, int64_t uin) { return std::ranges::find(accounts, uin) != accounts.end(); }
 
 Records<TSimpleProfile> ProfilesOf(LobbyServer& server, const Accounts& accounts) {
@@ -42,115 +42,116 @@ Records<TSimpleProfile> ProfilesOf(LobbyServer& server, const Accounts& accounts
 
 // The account that a request names. 0: there is none.
 template <class Request>
-int64_t Named(LobbyClient& client, const Request& request) {
-  return request.stFriendID && client.server.Knows(request.stFriendID->uUin) ? request.stFriendID->uUin : 0;
+int64_t RequestedAccount(LobbyClient& client, const Request& request) {
+  return request.stFriendID && client.server.HasAccount(request.stFriendID->uUin) ? request.stFriendID->uUin : 0;
 }
 
 // --- lists
 
 void OnFriends(LobbyClient& client, const TMsgReqGetFriendList&) {
   const auto reply = Make<TMsgResGetFriendList>();
-  reply->vecFriendList = ProfilesOf(client.server, Own(client).all);
-  client.Answer(E_MSG_ID_GET_FRIEND_LIST, reply);
+  reply->vecFriendList = ProfilesOf(client.server, GetFriends(client).all);
+  client.SendReply(E_MSG_ID_GET_FRIEND_LIST, reply);
 }
 
 void OnApplicants(LobbyClient& client, const TMsgReqGetApplyList&) {
   const auto reply = Make<TMsgResGetApplyList>();
-  reply->vecApplyList = ProfilesOf(client.server, Own(client).applicants);
-  client.Answer(E_MSG_ID_GET_APPLY_LIST, reply);
+  reply->vecApplyList = ProfilesOf(client.server, GetFriends(client).applicants);
+  client.SendReply(E_MSG_ID_GET_APPLY_LIST, reply);
 }
 
 void OnFind(LobbyClient& client, const TMsgReqFindUserByUin& request) {
-  const int64_t found = Named(client, request);
+  const int64_t found = RequestedAccount(client, request);
   if (found == 0) return client.Refuse(E_MSG_ID_FIND_USER_BY_UIN, E_SVR_RET_FRIEND_NOT_FOUND);
   const auto reply = Make<TMsgResFindUserByUin>();
   reply->stSimpleProfile = ProfileOf(client.server, found);
-  reply->relationship = Has(Own(client).all, found);
-  client.Answer(E_MSG_ID_FIND_USER_BY_UIN, reply);
+  reply->relationship = Has(GetFriends(client).all, found);
+  client.SendReply(E_MSG_ID_FIND_USER_BY_UIN, reply);
 }
 
 // --- applications, and the end of a friendship
 
 void OnApply(LobbyClient& client, const TMsgReqApplyForFriend& request) {
-  const int64_t other = Named(client, request), own = client.Account().uin;
+  const int64_t other = RequestedAccount(client, request), own = client.Account().uin;
   if (other == 0 || other == own) return client.Refuse(E_MSG_ID_APPLY_FOR_FRIEND, E_SVR_RET_FRIEND_NOT_FOUND);
   if (!ApplyForFriend(client.server, own, other))
     return client.Refuse(E_MSG_ID_APPLY_FOR_FRIEND, E_SVR_RET_DUPLICATE_APPLY_FOR_FRIEDN);
-  client.Answer(E_MSG_ID_APPLY_FOR_FRIEND, Make<TMsgResApplyForFriend>());
+  client.SendReply(E_MSG_ID_APPLY_FOR_FRIEND, Make<TMsgResApplyForFriend>());
 }
 
 void OnAgree(LobbyClient& client, const TMsgReqAgreeForFriend& request) {
-  const int64_t other = Named(client, request);
-  if (!Has(Own(client).applicants, other) && !Has(Own(client).all, other))
+  const int64_t other = RequestedAccount(client, request);
+  if (!Has(GetFriends(client).applicants, other) && !Has(GetFriends(client).all, other))
     return client.Refuse(E_MSG_ID_AGREE_FOR_FRIEND, E_SVR_RET_APPLY_NOT_FOUND);
   MakeFriends(client.server, client.Account().uin, other);
-  client.Answer(E_MSG_ID_AGREE_FOR_FRIEND, Make<TMsgResAgreeForFriend>());
+  client.SendReply(E_MSG_ID_AGREE_FOR_FRIEND, Make<TMsgResAgreeForFriend>());
 }
 
 void OnRefuse(LobbyClient& client, const TMsgReqRefuseForFriend& request) {
-  if (std::erase(Own(client).applicants, Named(client, request)) == 0)
+  if (std::erase(GetFriends(client).applicants, RequestedAccount(client, request)) == 0)
     return client.Refuse(E_MSG_ID_REFUSE_FOR_RRIEND, E_SVR_RET_APPLY_NOT_FOUND);
-  client.Answer(E_MSG_ID_REFUSE_FOR_RRIEND, Make<TMsgResRefuseForFriend>());
+  client.SendReply(E_MSG_ID_REFUSE_FOR_RRIEND, Make<TMsgResRefuseForFriend>());
 }
 
 void OnDelete(LobbyClient& client, const TMsgReqDeleteFriend& request) {
-  const int64_t former = Named(client, request);
-  if (std::erase(Own(client).all, former) == 0)
+  const int64_t former = RequestedAccount(client, request);
+  if (std::erase(GetFriends(client).all, former) == 0)
     return client.Refuse(E_MSG_ID_DELETE_FRIEND, E_SVR_RET_FRIEND_NOT_FOUND);
   std::erase(FriendsOf(client.server, former).all, client.Account().uin);
-  client.Answer(E_MSG_ID_DELETE_FRIEND, Make<TMsgResDeleteFriend>());
+  client.SendReply(E_MSG_ID_DELETE_FRIEND, Make<TMsgResDeleteFriend>());
 }
 
 void OnVisit(LobbyClient& client, const TMsgReqVisitFriend& request) {
-  if (!request.stFriend || !Has(Own(client).all, request.stFriend->uUin))
+  if (!request.stFriend || !Has(GetFriends(client).all, request.stFriend->uUin))
     return client.Refuse(E_MSG_ID_VISIT_FRIEND, E_SVR_RET_FRIEND_NOT_FOUND);
   const auto reply = Make<TMsgResVisitFriend>();
   reply->stFriend = request.stFriend;
   reply->stFarm = FarmOf(client.server.Account(request.stFriend->uUin));
   reply->stPasture = RanchOf(client.server.Account(request.stFriend->uUin));
   reply->stMuseum = MuseumOf(client.server.Account(request.stFriend->uUin));
-  client.Answer(E_MSG_ID_VISIT_FRIEND, reply);
+  client.SendReply(E_MSG_ID_VISIT_FRIEND, reply);
 }
 
 // --- messages
 
 void OnMessage(LobbyClient& client, const TMsgReqSendMsg& request) {
   constexpr std::size_t longest = 50;  // characters
-  if (!Has(Own(client).all, request.uin)) return client.Refuse(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_FRIEND_NOT_FOUND);
+  if (!Has(GetFriends(client).all, request.uin))
+    return client.Refuse(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_FRIEND_NOT_FOUND);
   if (ToUtf16(request.sCont).size() > longest) return client.Refuse(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_MSG_TOO_LONG);
-  WriteToFriend(client.server, client.Account().uin, request.uin, request.sCont);
+  SendFriendMessage(client.server, client.Account().uin, request.uin, request.sCont);
   const auto reply = Make<TMsgResSendMsg>();
   reply->uin = request.uin;
-  reply->vstMsgCont = Own(client).conversations[request.uin];
+  reply->vstMsgCont = GetFriends(client).conversations[request.uin];
   reply->iAllNum = int(reply->vstMsgCont.size());
-  client.Answer(E_MSG_ID_SEND_FRIEND_MSG, reply);
+  client.SendReply(E_MSG_ID_SEND_FRIEND_MSG, reply);
 }
 
 // iGetNo messages, without the newest iStartNo ones: the client reads a conversation page by page, from its end.
 void OnConversation(LobbyClient& client, const TMsgReqGetMsg& request) {
-  const auto& all = Own(client).conversations[request.uin];
+  const auto& all = GetFriends(client).conversations[request.uin];
   const auto reply = Make<TMsgResGetMsg>();
   const int end = int(all.size()) - std::max(request.iStartNo, 0);
   for (int i = std::max(end - request.iGetNo, 0); i < end; ++i) reply->vstMsgCont.push_back(all[std::size_t(i)]);
   reply->uin = request.uin;
   reply->iAllNum = int(all.size());
-  client.Answer(E_MSG_ID_GET_FRIEND_MSG, reply);
+  client.SendReply(E_MSG_ID_GET_FRIEND_MSG, reply);
 }
 
 void OnUnread(LobbyClient& client, const TMsgReqGetMsgRedPoint& request) {
   const auto reply = Make<TMsgResGetMsgRedPoint>();
-  const auto& unread = Own(client).unread;
+  const auto& unread = GetFriends(client).unread;
   if (const auto since = unread.find(request.uin); since != unread.end()) {
     reply->vstMsgRedPoint.push_back(Make<TMsgRedPoint>());
     reply->vstMsgRedPoint[0]->uin = request.uin;
     reply->vstMsgRedPoint[0]->time = since->second;
   }
-  client.Answer(E_MSG_ID_GET_MSG_RED_POINT, reply);
+  client.SendReply(E_MSG_ID_GET_MSG_RED_POINT, reply);
 }
 
 void OnHasRead(LobbyClient& client, const TMsgReqDelMsgRedPoint& request) {
-  Own(client).unread.erase(request.uin);
-  client.Answer(E_MSG_ID_DEL_MSG_RED_POINT, Make<TMsgResDelMsgRedPoint>());
+  GetFriends(client).unread.erase(request.uin);
+  client.SendReply(E_MSG_ID_DEL_MSG_RED_POINT, Make<TMsgResDelMsgRedPoint>());
 }
 
 }  // namespace
@@ -170,7 +171,7 @@ bool ApplyForFriend(LobbyServer& server, int64_t from, int64_t to) {
   return true;
 }
 
-void WriteToFriend(LobbyServer& server, int64_t from, int64_t to, const std::string& text) {
+void SendFriendMessage(LobbyServer& server, int64_t from, int64_t to, const std::string& text) {
   const auto message = Make<TMsgCont>();
   message->uin = from;
   message->time = GlobalTimer::GetGlobalTimeStamp();

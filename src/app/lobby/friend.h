@@ -7,4 +7,4 @@
 Ref<TSimpleProfile> ProfileOf(LobbyServer& server, int64_t uin);
 void MakeFriends(LobbyServer& server, int64_t one, int64_t other);
 bool ApplyForFriend(LobbyServer& server, int64_t from, int64_t to);  // false: already applied, or already friends
-void WriteToFriend(LobbyServer& server, int64_t from, int64_t to, const std::string& text);
+void SendFriendMessage(LobbyServer& server, int64_t from, int64_t to, const std::string& text);

@@ -19,23 +19,23 @@ struct Heroes {
     return found == owned.end() ? nullptr : *found;
   }
 };
-Heroes& Of(LobbyClient& client) { return client.Account().Keeps<Heroes>(); }
+Heroes& GetHeroes(LobbyClient& client) { return client.Account().GetData<Heroes>(); }
 
 template <class Reply>
-void Answer(LobbyClient& client, E_MSG_ID id, const Ref<TCliRoleInfo>& hero) {
+void ReplyWithHero(LobbyClient& client, E_MSG_ID id, const Ref<TCliRoleInfo>& hero) {
   const auto reply = Make<Reply>();
   reply->stCliRoleInfo = hero;
-  client.Answer(id, reply);
+  client.SendReply(id, reply);
 }
 
 }  // namespace
 
-int HeroOf(LobbyAccount& account) { return account.Keeps<Heroes>().current; }
+int HeroOf(LobbyAccount& account) { return account.GetData<Heroes>().current; }
 
-bool HasHero(LobbyAccount& account, int hero) { return bool(account.Keeps<Heroes>().Find(hero)); }
+bool HasHero(LobbyAccount& account, int hero) { return bool(account.GetData<Heroes>().Find(hero)); }
 
 Ref<TCliRoleInfo> GiveHero(LobbyAccount& account, int hero) {
-  Heroes& heroes = account.Keeps<Heroes>();
+  Heroes& heroes = account.GetData<Heroes>();
   if (const auto known = heroes.Find(hero)) return known;
   const auto given = Make<TCliRoleInfo>();
   given->iRoleID = hero;
@@ -46,42 +46,42 @@ Ref<TCliRoleInfo> GiveHero(LobbyAccount& account, int hero) {
 
 static void OnAll(LobbyClient& client, const TMsgReqGetAllRole&) {
   const auto reply = Make<TMsgResGetAllRole>();
-  reply->vecCliRoleInfo = std::vector(Of(client).owned);
-  reply->iCurrentRoleID = Of(client).current;
-  client.Answer(E_MSG_ID_GET_ALL_ROLE, reply);
+  reply->vecCliRoleInfo = std::vector(GetHeroes(client).owned);
+  reply->iCurrentRoleID = GetHeroes(client).current;
+  client.SendReply(E_MSG_ID_GET_ALL_ROLE, reply);
 }
 
 static void OnOne(LobbyClient& client, const TMsgReqGetRoleInfo& request) {
-  const auto hero = Of(client).Find(request.iRoleID);
+  const auto hero = GetHeroes(client).Find(request.iRoleID);
   if (!hero) return client.Refuse(E_MSG_ID_GET_ROLE_INFO, E_SVR_RET_ROLE_NOT_FOUND);
-  Answer<TMsgResGetRoleInfo>(client, E_MSG_ID_GET_ROLE_INFO, hero);
+  ReplyWithHero<TMsgResGetRoleInfo>(client, E_MSG_ID_GET_ROLE_INFO, hero);
 }
 
 static void OnSelect(LobbyClient& client, const TMsgReqSelectRole& request) {
-  const auto hero = Of(client).Find(request.iRoleID);
+  const auto hero = GetHeroes(client).Find(request.iRoleID);
   if (!hero) return client.Refuse(E_MSG_ID_SELECT_ROLE, E_SVR_RET_ROLE_NOT_FOUND);
-  Of(client).current = hero->iRoleID;
-  Answer<TMsgResSelectRole>(client, E_MSG_ID_SELECT_ROLE, hero);
+  GetHeroes(client).current = hero->iRoleID;
+  ReplyWithHero<TMsgResSelectRole>(client, E_MSG_ID_SELECT_ROLE, hero);
 }
 
 static void OnUnlock(LobbyClient& client, const TMsgReqUnlockRole& request) {
   const auto refuse = [&](int code) { client.Refuse(E_MSG_ID_UNLOCK_ROLE, code); };
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(request.iRoleID);
   if (!row || row->iTypeID != 1) return refuse(E_SVR_RET_ROLE_CONF_NOT_FOUND);  // 1: a hero, and no monster
-  if (Of(client).Find(request.iRoleID)) return refuse(E_SVR_RET_ROLE_EXIST);
+  if (GetHeroes(client).Find(request.iRoleID)) return refuse(E_SVR_RET_ROLE_EXIST);
   constexpr int forAnItem = 1;                           // the kind of condition that costs items
   const auto condition = CellNumbers(row->sCondi, ';');  // "kind;item;count"
   if (condition.size() != 3 || condition[0] != forAnItem) return refuse(E_SVR_RET_NOT_REACH_CONDITION);
   if (const int refusal = client.server.Pay(client.Account(), {{condition[1], -condition[2]}})) return refuse(refusal);
   const auto hero = GiveHero(client.Account(), request.iRoleID);
-  Of(client).current = hero->iRoleID;
-  Answer<TMsgResUnlockRole>(client, E_MSG_ID_UNLOCK_ROLE, hero);
+  GetHeroes(client).current = hero->iRoleID;
+  ReplyWithHero<TMsgResUnlockRole>(client, E_MSG_ID_UNLOCK_ROLE, hero);
 }
 
 // Raises a hero by one or more levels. Each level has a price of its own, in balances and items of the warehouse.
 static void OnUpgrade(LobbyClient& client, const TMsgReqUpgradeRole& request) {
   const auto refuse = [&](int code) { client.Refuse(E_MSG_ID_UPGRADE_ROLE, code); };
-  const auto hero = Of(client).Find(request.iRoleID);
+  const auto hero = GetHeroes(client).Find(request.iRoleID);
   if (!hero) return refuse(E_SVR_RET_ROLE_NOT_FOUND);
   const int level = hero->nLvl + request.iUpgradeLvl;
   if (request.iUpgradeLvl < 1 || level > RoleEditing_Module::ROLE_MAX_LEVEL)
@@ -92,11 +92,11 @@ static void OnUpgrade(LobbyClient& client, const TMsgReqUpgradeRole& request) {
     const int strengthening = tables.DT_Character_Char.GetStrengthenID(hero->iRoleID, step);
     const auto row = tables.DT_Character_Strength.GetItemByID(strengthening);
     if (!row) return refuse(E_SVR_RET_STRENGTHEN_CFG_ERR);
-    std::ranges::copy(LobbyServer::PriceOf(row->sUpClassGold), std::back_inserter(costs));
+    std::ranges::copy(LobbyServer::ParsePrice(row->sUpClassGold), std::back_inserter(costs));
   }
   if (const int refusal = client.server.Pay(client.Account(), costs, NotifyType_Store)) return refuse(refusal);
   hero->nLvl = int16_t(level);
-  Answer<TMsgResUpgradeRole>(client, E_MSG_ID_UPGRADE_ROLE, hero);
+  ReplyWithHero<TMsgResUpgradeRole>(client, E_MSG_ID_UPGRADE_ROLE, hero);
 }
 
 void ListHeroes(LobbyServer& server) {

@@ -26,7 +26,7 @@
 
 // --- accounts
 
-int LobbyAccount::Owns(int item, EN_NotifyType place) const {
+int LobbyAccount::OwnedCount(int item, EN_NotifyType place) const {
   if (const auto balance = balances.find(item); balance != balances.end()) return balance->second;
   if (place == NotifyType_Store) {
     const auto stored = store.find(item);
@@ -37,14 +37,14 @@ int LobbyAccount::Owns(int item, EN_NotifyType place) const {
   return count;
 }
 
-int LobbyAccount::RoomInStore() const {
+int LobbyAccount::FreeStoreSpace() const {
   const auto row = CDTMgr::Instance().DT_Warehouse.GetItemByID(storeLevel);
   int room = row ? row->iCapacity : 0;
   for (const auto& [item, count] : store) room -= count;
   return room;
 }
 
-int LobbyAccount::RoomInBag() const {
+int LobbyAccount::FreeBagSlots() const {
   constexpr int firstBox = BackPack_Module::shortcuts;
   const auto isInBox = [](const auto& place) { return place.first >= firstBox; };
   return BackPack_Module::Capacity().value_or(0) - firstBox - int(std::ranges::count_if(bag, isInBox));
@@ -60,12 +60,12 @@ class Changes {
     if (notice->astChangeTypeList.Present()) server.Push(account.uin, E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, *notice);
   }
 
-  void Weapon(int id) { Tell(NotifyType_EquipmentAdd, id, 1, 1); }
-  void Balance(int id, int count) { Tell(NotifyType_Profile, id, count, account.balances[id] += count); }
+  void Weapon(int id) { AddChange(NotifyType_EquipmentAdd, id, 1, 1); }
+  void Balance(int id, int count) { AddChange(NotifyType_Profile, id, count, account.balances[id] += count); }
   void Store(int id, int count) {
     const int left = account.store[id] += count;
     if (left == 0) account.store.erase(id);
-    Tell(NotifyType_Store, id, count, left);
+    AddChange(NotifyType_Store, id, count, left);
   }
   // Fills up stacks of the same item first, and then new boxes. Tools don't stack. A count below 0 takes items away.
   void Bag(int id, int count) {
@@ -84,7 +84,7 @@ class Changes {
       slot->iItemID = id;
       slot->usIndex = index;
       slot->shWear = 100;
-      if (isTool) slot->lUniqID = ++account.lastTool;
+      if (isTool) slot->lUniqID = ++account.lastToolId;
       const int change = isTool ? 1 : std::min(count, stack);
       Move(*slot, change), count -= change;
     }
@@ -93,12 +93,12 @@ class Changes {
  private:
   void Move(TBagSlot& slot, int change) {
     slot.iItemCount += change;
-    const auto item = Tell(NotifyType_Item, slot.iItemID, change, slot.iItemCount);
+    const auto item = AddChange(NotifyType_Item, slot.iItemID, change, slot.iItemCount);
     item->usIndex = slot.usIndex;
     item->shWear = slot.shWear;
     item->lUniqID = slot.lUniqID;
   }
-  Ref<TChangeItem> Tell(EN_NotifyType type, int id, int change, int now) {
+  Ref<TChangeItem> AddChange(EN_NotifyType type, int id, int change, int now) {
     auto& kinds = notice->astChangeTypeList;
     auto kind = std::ranges::find(kinds, type, [](const auto& known) { return known->usType; });
     if (kind == kinds.end()) {
@@ -119,14 +119,14 @@ class Changes {
 }  // namespace
 
 // The error code for an account that has too little of this item.
-static int RefusalWithout(const LobbyAccount& account, int item) {
+static int MissingItemError(const LobbyAccount& account, int item) {
   constexpr int coins = 2, beans = 10;
   if (item == coins) return E_SVR_RET_DIAMOND_NOT_ENOUGH;
   if (item == beans) return E_SVR_RET_LUMO_BEAN_NOT_ENOUGH;
   return account.balances.contains(item) ? E_SVR_RET_BASIC_DEC_OVER_HOLD_CNT : E_SVR_RET_BAG_ITEM_NOT_ENOUGH;
 }
 
-bool LobbyServer::Change(LobbyAccount& account, const std::vector<Item>& items, EN_NotifyType place) {
+bool LobbyServer::ChangeItems(LobbyAccount& account, const std::vector<Item>& items, EN_NotifyType place) {
   return Pay(account, items, place) == 0;
 }
 
@@ -134,7 +134,7 @@ int LobbyServer::Pay(LobbyAccount& account, const std::vector<Item>& price, EN_N
   std::map<int, int> wanted;
   for (const Item& item : price) wanted[item.id] -= item.count;
   for (const auto& [id, count] : wanted) {
-    if (account.Owns(id, place) < count) return RefusalWithout(account, id);
+    if (account.OwnedCount(id, place) < count) return MissingItemError(account, id);
   }
   Changes changes(account);
   for (const auto& [id, count] : price) {
@@ -150,7 +150,7 @@ int LobbyServer::Pay(LobbyAccount& account, const std::vector<Item>& price, EN_N
 }
 
 // The number of new boxes that these items need in the bag, after the present stacks are full.
-static int BoxesFor(const LobbyAccount& account, int item, int count) {
+static int NewBoxCount(const LobbyAccount& account, int item, int count) {
   if (BackPack_Module::IsTool(item)) return count;
   constexpr int stack = BackPack_Module::stack;
   for (const auto& [index, slot] : account.bag) count -= slot->iItemID == item ? stack - slot->iItemCount : 0;
@@ -166,15 +166,15 @@ int LobbyServer::Give(LobbyAccount& account, const std::vector<Item>& items, boo
   for (const Item& item : items) sums[item.id] += item.count;
   int wares = 0, boxes = 0;
   for (const auto& [id, count] : sums) {
-    if (account.Owns(id, BackPack_Module::IsWare(id) ? NotifyType_Store : NotifyType_Item) + count < 0)
-      return RefusalWithout(account, id);
+    if (account.OwnedCount(id, BackPack_Module::IsWare(id) ? NotifyType_Store : NotifyType_Item) + count < 0)
+      return MissingItemError(account, id);
     if (BackPack_Module::IsWare(id))
       wares += count;
     else if (!account.balances.contains(id) && !isWeapon(id))
-      boxes += BoxesFor(account, id, count);
+      boxes += NewBoxCount(account, id, count);
   }
-  if (!hasWatchedAd && wares > std::max(account.RoomInStore(), 0)) return E_SVR_RET_GOODS_LIMIT_MAX;
-  if (!hasWatchedAd && boxes > std::max(account.RoomInBag(), 0)) return E_SVR_RET_BAG_ITEM_FULL;
+  if (!hasWatchedAd && wares > std::max(account.FreeStoreSpace(), 0)) return E_SVR_RET_GOODS_LIMIT_MAX;
+  if (!hasWatchedAd && boxes > std::max(account.FreeBagSlots(), 0)) return E_SVR_RET_BAG_ITEM_FULL;
   Changes changes(account);
   for (const auto& [id, count] : items) {
     if (count == 0) continue;
@@ -191,7 +191,7 @@ int LobbyServer::Give(LobbyAccount& account, const std::vector<Item>& items, boo
   return 0;
 }
 
-std::vector<LobbyServer::Item> LobbyServer::PriceOf(std::string_view cell) {
+std::vector<LobbyServer::Item> LobbyServer::ParsePrice(std::string_view cell) {
   std::vector<Item> price;
   for (const CellItem& item : CellItems(cell)) price.push_back({item.id, -item.count});
   return price;
@@ -219,7 +219,8 @@ void LobbyServer::PushToAll(E_MSG_ID id, const TarsStruct& news) {
 
 // --- one client
 
-LobbyClient::LobbyClient(LobbyServer& server, int socket) : server(server), socket(socket), number(server.accepted) {
+LobbyClient::LobbyClient(LobbyServer& server, int socket)
+    : server(server), socket(socket), number(server.connectionCount) {
   sockaddr_in peer{};
   socklen_t size = sizeof peer;
   getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &size);
@@ -237,24 +238,24 @@ void LobbyClient::LeaveAccount() {
   const Ref left = std::exchange(account, nullptr);
   if (!left || left->client.Get() != this) return;  // another client plays on the account already
   left->client = {};
-  for (const auto& call : server.goes) call(*left);
+  for (const auto& call : server.leaveCallbacks) call(*left);
 }
 
 void LobbyClient::EnterAccount(const Ref<LobbyAccount>& entered) {
   if (account != entered) LeaveAccount();
   account = entered;
   account->client = this;
-  for (const auto& call : server.comes) call(*account);
+  for (const auto& call : server.enterCallbacks) call(*account);
 }
 
-void LobbyClient::Answer(E_MSG_ID id, const TarsStruct& reply) {
+void LobbyClient::SendReply(E_MSG_ID id, const TarsStruct& reply) {
   const bool damaged = server.damaged.erase(id) > 0;  // then sends bytes that no client can decode
-  Write(damaged ? LobbyServer::Frame(id, "\x0D\x01") : Frame(id, reply, E_MSG_TYPE_RESPONSE));
+  Write(damaged ? LobbyServer::EncodeMessage(id, "\x0D\x01") : EncodeMessage(id, reply, E_MSG_TYPE_RESPONSE));
 }
 
 // Whether a sound client could have known that the server refuses the request. It can't know what other players have
 // done meanwhile, which names are taken, or that the price is too high.
-static bool IsClientsFault(int code) {
+static bool IsClientError(int code) {
   constexpr int codes[] = {E_SVR_RET_FAILED,
                            E_SVR_RET_ERR_INVALIDPARAM,
                            E_SVR_RET_BAG_POS_ERROR,
@@ -276,32 +277,32 @@ static bool IsClientsFault(int code) {
 }
 
 void LobbyClient::Refuse(E_MSG_ID id, int code) {
-  if (IsClientsFault(code)) server.complaints.push_back(Format("{0} refused: {1}", NameOf(id), code));
-  AnswerCode(id, code);
+  if (IsClientError(code)) server.clientErrors.push_back(Format("{0} refused: {1}", NameOf(id), code));
+  SendErrorCode(id, code);
 }
 
 // All replies have the error code in the same field, so any record will do.
-void LobbyClient::AnswerCode(E_MSG_ID id, int code) {
+void LobbyClient::SendErrorCode(E_MSG_ID id, int code) {
   const auto reply = Make<TMsgRspVerificationCode>();
   reply->iRet = code;
-  Answer(id, *reply);
+  SendReply(id, *reply);
 }
 
 void LobbyClient::Push(E_MSG_ID id, const TarsStruct& news) {
-  const std::string frame = Frame(id, news, E_MSG_TYPE_NOTIFY);
-  if (isAnswering && server.manners.newsFollow && id == E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY)
-    changes += frame;
+  const std::string frame = EncodeMessage(id, news, E_MSG_TYPE_NOTIFY);
+  if (isHandlingRequest && server.quirks.notifiesAfterReply && id == E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY)
+    queuedNotifications += frame;
   else
     Write(frame);
 }
 
-std::string LobbyClient::Frame(E_MSG_ID id, const TarsStruct& record, E_MSG_TYPE type) const {
+std::string LobbyClient::EncodeMessage(E_MSG_ID id, const TarsStruct& record, E_MSG_TYPE type) const {
   std::string body;
   {
-    TarsWriter writer(body, server.manners.emptyLists);
+    TarsWriter writer(body, server.quirks.sendsEmptyLists);
     record.Visit(writer);
   }
-  return LobbyServer::Frame(id, body, type);
+  return LobbyServer::EncodeMessage(id, body, type);
 }
 
 void LobbyClient::PushChange(EN_NotifyType kind, const Ref<TChangeItem>& item) {
@@ -314,44 +315,45 @@ void LobbyClient::PushChange(EN_NotifyType kind, const Ref<TChangeItem>& item) {
 }
 
 void LobbyClient::Write(std::string_view bytes) {
-  if (closing || server.losesAnswers) return;
-  sent += int64_t(bytes.size());
-  unsent += bytes;
+  if (isClosing || server.dropsReplies) return;
+  bytesSent += int64_t(bytes.size());
+  sendBuffer += bytes;
   Flush();
 }
 
 void LobbyClient::Flush() {
-  const ssize_t size = unsent.empty() ? 0 : send(socket, unsent.data(), unsent.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
-  if (size > 0) unsent.erase(0, std::size_t(size));
-  if (size < 0 && errno != EAGAIN && errno != EINTR) closing = true, unsent.clear();
+  const ssize_t size =
+      sendBuffer.empty() ? 0 : send(socket, sendBuffer.data(), sendBuffer.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+  if (size > 0) sendBuffer.erase(0, std::size_t(size));
+  if (size < 0 && errno != EAGAIN && errno != EINTR) isClosing = true, sendBuffer.clear();
 }
 
 void LobbyClient::Receive() {
   char bytes[65536];
   for (ssize_t size; (size = recv(socket, bytes, sizeof bytes, MSG_DONTWAIT)) >= 0 || errno == EINTR;) {
-    if (size == 0) return void(hasLeft = true);
+    if (size == 0) return void(isClosedByClient = true);
     if (size < 0) continue;
-    received += size;
-    if (!closing) stream.append(bytes, std::size_t(size));
+    bytesReceived += size;
+    if (!isClosing) receiveBuffer.append(bytes, std::size_t(size));
   }
   if (errno != EAGAIN) Close();
 }
 
 // A frame is its length in 4 bytes, 6 fixed bytes, and the envelope with the request.
-Ref<TCSPackage> LobbyClient::Next() {
+Ref<TCSPackage> LobbyClient::NextRequest() {
   constexpr std::size_t head = 10, longest = 1 << 20;
-  if (closing || stream.size() < head) return nullptr;
+  if (isClosing || receiveBuffer.size() < head) return nullptr;
   std::size_t length = 0;
-  for (int i = 0; i < 4; ++i) length = length << 8 | uint8_t(stream[std::size_t(i)]);
-  if (length < head || length > longest || stream.compare(4, 6, "qv\1\0\0\0", 6) != 0) throw Failure("no frame");
-  if (stream.size() < length) return nullptr;
+  for (int i = 0; i < 4; ++i) length = length << 8 | uint8_t(receiveBuffer[std::size_t(i)]);
+  if (length < head || length > longest || receiveBuffer.compare(4, 6, "qv\1\0\0\0", 6) != 0) throw Failure("no frame");
+  if (receiveBuffer.size() < length) return nullptr;
   const auto package = Make<TCSPackage>();
-  package->ReadFrom(std::string_view(stream).substr(head, length - head));
-  stream.erase(0, length);
+  package->ReadFrom(std::string_view(receiveBuffer).substr(head, length - head));
+  receiveBuffer.erase(0, length);
   return package;
 }
 
-void LobbyClient::Close() { closing = true; }
+void LobbyClient::Close() { isClosing = true; }
 
 // --- receiving and answering
 
@@ -384,28 +386,28 @@ void LobbyServer::Open() {
 
 void LobbyServer::Close() {
   shutdown(listener, SHUT_RDWR);
-  Drop();
+  DisconnectAll();
 }
 
-void LobbyServer::Drop() {
+void LobbyServer::DisconnectAll() {
   for (const auto& client : clients) client->Close();
   Poll();
 }
 
 void LobbyServer::Poll() {
-  for (int next; (next = accept4(listener, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC)) >= 0; ++accepted) {
+  for (int next; (next = accept4(listener, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC)) >= 0; ++connectionCount) {
     const int yes = 1;  // otherwise a second reply waits up to 40 ms for the acknowledgement of the first
     setsockopt(next, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
     clients.push_back(Make<LobbyClient>(*this, next));
-    if (hangsUp) clients.back()->Close();
+    if (closesNewConnections) clients.back()->Close();
   }
-  for (const auto& call : std::vector(beside)) call();
+  for (const auto& call : std::vector(pollCallbacks)) call();
   for (const auto& client : std::vector(clients)) {
     try {
       client->Receive();
-      AnswerWhatIsDue(*client);
-      while (const auto package = client->Next()) Hear(*client, package);
-      if (client->hasLeft) client->Close();  // after its last requests were handled
+      HandleDueRequests(*client);
+      while (const auto package = client->NextRequest()) ReceiveRequest(*client, package);
+      if (client->isClosedByClient) client->Close();  // after its last requests were handled
     } catch (...) {
       ReportFailure("lobby server");
       client->Close();
@@ -414,49 +416,49 @@ void LobbyServer::Poll() {
   std::vector<Ref<LobbyClient>> gone;
   std::erase_if(clients, [&](const Ref<LobbyClient>& client) {
     client->Flush();
-    if (!client->closing || !client->unsent.empty()) return false;
+    if (!client->isClosing || !client->sendBuffer.empty()) return false;
     gone.push_back(client);
     return true;
   });
   for (const auto& client : gone) {
-    AnswerWhatIsDue(*client);
+    HandleDueRequests(*client);
     client->LeaveAccount();
   }
 }
 
 // Answers a request at once, or lets it wait for its time (Manners::takes).
-void LobbyServer::Hear(LobbyClient& client, const Ref<TCSPackage>& package) {
-  if (silent) return;
+void LobbyServer::ReceiveRequest(LobbyClient& client, const Ref<TCSPackage>& package) {
+  if (ignoresRequests) return;
   const auto id = E_MSG_ID(package->iMsgID);
-  const bool isAtOnce = manners.takes == 0 && client.waiting.empty();
-  if (isAtOnce || id == E_MSG_ID::E_MSG_ID_HELLO) return Answer(client, package);
-  const double takes = manners.takes * std::uniform_real_distribution(0.5, 1.0)(delays);
-  int64_t& due = client.due[features[id]];
-  due = std::max(manners.overtakes ? 0 : due, Clock::Get().MonotonicNs() + int64_t(takes * 1e9));
-  client.waiting.emplace(due, package);
+  const bool isAtOnce = quirks.maxReplySeconds == 0 && client.delayedRequests.empty();
+  if (isAtOnce || id == E_MSG_ID::E_MSG_ID_HELLO) return HandleRequest(client, package);
+  const double takes = quirks.maxReplySeconds * std::uniform_real_distribution(0.5, 1.0)(delayRandom);
+  int64_t& due = client.lastDueNs[featureNumbers[id]];
+  due = std::max(quirks.reordersReplies ? 0 : due, Clock::Get().MonotonicNs() + int64_t(takes * 1e9));
+  client.delayedRequests.emplace(due, package);
 }
 
 // Requests of a closed connection are all answered at once: they still count, even if the reply can't arrive.
-void LobbyServer::AnswerWhatIsDue(LobbyClient& client) {
-  auto& waiting = client.waiting;
-  while (!waiting.empty() && (client.closing || waiting.begin()->first <= Clock::Get().MonotonicNs()))
-    Answer(client, waiting.extract(waiting.begin()).mapped());
+void LobbyServer::HandleDueRequests(LobbyClient& client) {
+  auto& waiting = client.delayedRequests;
+  while (!waiting.empty() && (client.isClosing || waiting.begin()->first <= Clock::Get().MonotonicNs()))
+    HandleRequest(client, waiting.extract(waiting.begin()).mapped());
 }
 
-void LobbyServer::Answer(LobbyClient& client, const Ref<TCSPackage>& package) {
+void LobbyServer::HandleRequest(LobbyClient& client, const Ref<TCSPackage>& package) {
   const auto id = E_MSG_ID(package->iMsgID);
   client.uin = package->uUin;
   CheckSender(client, *package);
-  if (forgotten.erase(id) > 0) return;
-  if (const auto refusal = refused.extract(id)) return client.AnswerCode(id, refusal.mapped());
-  const auto answer = answers.find(id);
-  if (answer == answers.end()) return unanswered.push_back(package);
-  client.isAnswering = true;
+  if (ignored.erase(id) > 0) return;
+  if (const auto refusal = refusalCodes.extract(id)) return client.SendErrorCode(id, refusal.mapped());
+  const auto answer = handlers.find(id);
+  if (answer == handlers.end()) return unhandledRequests.push_back(package);
+  client.isHandlingRequest = true;
   try {
     answer->second(client, {reinterpret_cast<const char*>(package->vecMsgBody.data()), package->vecMsgBody.size()});
   } catch (...) { ReportFailure((std::string("lobby server ") + NameOf(id)).c_str()); }
-  client.isAnswering = false;
-  client.Write(std::exchange(client.changes, {}));
+  client.isHandlingRequest = false;
+  client.Write(std::exchange(client.queuedNotifications, {}));
 }
 
 // Complains about a request that doesn't name its sender correctly, or comes before the player has entered the game.
@@ -474,33 +476,33 @@ void LobbyServer::CheckSender(const LobbyClient& client, const TCSPackage& packa
                             : package.iZoneID != (account->openId.empty() ? 0 : zone)            ? "another zone"
                             : package.eOpenPlatType != E_OPEN_PLAT_TYPE_TRAVIK                   ? "another platform"
                                                                                                  : nullptr;
-  if (fault) complaints.push_back(Format("{0} from {1}", NameOf(id), fault));
+  if (fault) clientErrors.push_back(Format("{0} from {1}", NameOf(id), fault));
 }
 
-void LobbyServer::CheckRequest(E_MSG_ID id, const std::type_info& type) {
+void LobbyServer::CheckRequestType(E_MSG_ID id, const std::type_info& type) {
   const std::type_info* const request = ProtobufMsgID::RequestOf(id);
   if (!request || *request != type) throw Failure(std::string(NameOf(id)) + " does not ask by " + ClassName(type));
 }
 
-void LobbyServer::Settle() {
+void LobbyServer::PollUntilIdle() {
   using std::chrono::steady_clock;
   const auto end = steady_clock::now() + std::chrono::seconds(5);  // on a broken connection, some bytes never arrive
-  for (Poll(); !HasArrived() && steady_clock::now() < end; Poll()) std::this_thread::yield();
+  for (Poll(); !IsIdle() && steady_clock::now() < end; Poll()) std::this_thread::yield();
 }
 
-bool LobbyServer::HasArrived(int port, int64_t sent, int64_t received) const {
+bool LobbyServer::IsIdle(int port, int64_t sent, int64_t received) const {
   const auto client = std::ranges::find(clients, port, [](const Ref<LobbyClient>& one) { return one->port; });
-  return client != clients.end() && (*client)->received == sent && (*client)->sent == received;
+  return client != clients.end() && (*client)->bytesReceived == sent && (*client)->bytesSent == received;
 }
 
-bool LobbyServer::HasArrived() const {
+bool LobbyServer::IsIdle() const {
   const QVNetwork* const network = QVNetwork::Instance();
   const Ref connection = network ? network->Connection() : nullptr;
   if (!connection || connection->Port != port) return true;
   const auto client =
       std::ranges::find(clients, connection->OwnPort(), [](const Ref<LobbyClient>& one) { return one->port; });
   return client == clients.end() ? connection->HasSettled(-1, -1)
-                                 : connection->HasSettled((*client)->received, (*client)->sent);
+                                 : connection->HasSettled((*client)->bytesReceived, (*client)->bytesSent);
 }
 
 // --- for tests of the connection itself
@@ -510,15 +512,15 @@ void LobbyServer::Write(std::string_view bytes) {
   clients.back()->Write(bytes);
 }
 
-std::string LobbyServer::Frame(E_MSG_ID id, const std::string& body, E_MSG_TYPE type) {
+std::string LobbyServer::EncodeMessage(E_MSG_ID id, const std::string& body, E_MSG_TYPE type) {
   const auto package = Make<TSCPackage>();
   package->iMsgID = int32_t(id);
   package->eMsgType = type;
   package->vecMsgBody.assign(body.begin(), body.end());
-  return Framed(package->Encoded());
+  return AddLengthPrefix(package->Encoded());
 }
 
-std::string LobbyServer::Framed(const std::string& envelope) {
+std::string LobbyServer::AddLengthPrefix(const std::string& envelope) {
   const std::size_t length = envelope.size() + 4;
   return std::string{char(length >> 24), char(length >> 16), char(length >> 8), char(length)} + envelope;
 }
@@ -532,8 +534,8 @@ std::string LobbyServer::Framed(const std::string& envelope) {
 #include "lobby/features.inc"
 #undef FEATURE
 
-void ListAnswers(LobbyServer& server) {
-#define FEATURE(name) ++server.listed, List##name(server);
+void RegisterFeatures(LobbyServer& server) {
+#define FEATURE(name) ++server.featureCount, List##name(server);
 #include "lobby/features.inc"
 #undef FEATURE
 }

@@ -16,8 +16,8 @@ namespace {
 
 struct Identity {  // of one account
   std::string name, password;
-  int64_t registered = 0;  // Unix seconds
-  Weak<LobbyClient> last;  // the last client that has logged in or entered the game
+  int64_t registeredTime = 0;    // Unix seconds
+  Weak<LobbyClient> lastClient;  // the last client that has logged in or entered the game
 };
 
 int64_t Now() { return TimeUtil::GetTimestampByDataTime(DateTime::Now()); }
@@ -29,48 +29,48 @@ Ref<TTokenInfo> TokenOf(const LobbyAccount& account) {
 }
 
 Identity& Register(LobbyServer& server, const std::string& name, const std::string& password) {
-  Names& names = server.Keeps<Names>();
-  LobbyAccount& account = server.Account(names.uins[name] = ++names.last);
+  AccountNames& names = server.GetData<AccountNames>();
+  LobbyAccount& account = server.Account(names.uins[name] = ++names.lastUin);
   account.openId = Format("open{0}", account.uin);
-  Identity& identity = account.Keeps<Identity>();
+  Identity& identity = account.GetData<Identity>();
   identity.name = name;
   identity.password = password;
-  identity.registered = Now();
+  identity.registeredTime = Now();
   return identity;
 }
 
-void AnswerRegistered(LobbyClient& client, E_MSG_ID id, const Identity& identity) {
+void ReplyWithIdentity(LobbyClient& client, E_MSG_ID id, const Identity& identity) {
   const auto reply = Make<TMsgResRegistry>();
   reply->sUid = identity.name;
   reply->sPasswd = identity.password;
-  client.Answer(id, reply);
+  client.SendReply(id, reply);
 }
 
 void OnRegister(LobbyClient& client, const TMsgRegistryByName& request) {
-  if (client.server.Keeps<Names>().uins.contains(request.sUserID))
+  if (client.server.GetData<AccountNames>().uins.contains(request.sUserID))
     return client.Refuse(E_MSG_ID_REGISTRY_BY_NAME, E_SVR_RET_REGISTRY_DUPLICATE);
-  AnswerRegistered(client, E_MSG_ID_REGISTRY_BY_NAME, Register(client.server, request.sUserID, request.sPasswd));
+  ReplyWithIdentity(client, E_MSG_ID_REGISTRY_BY_NAME, Register(client.server, request.sUserID, request.sPasswd));
 }
 
 void OnRegisterGuest(LobbyClient& client, const TMsgRegistryByTourist&) {
-  const int64_t next = client.server.Keeps<Names>().last + 1;
-  AnswerRegistered(client, E_MSG_ID_REGISTRY_BY_TOURIST,
-                   Register(client.server, Format("guest{0}", next), Format("pass{0}", next)));
+  const int64_t next = client.server.GetData<AccountNames>().lastUin + 1;
+  ReplyWithIdentity(client, E_MSG_ID_REGISTRY_BY_TOURIST,
+                    Register(client.server, Format("guest{0}", next), Format("pass{0}", next)));
 }
 
 void LogIn(LobbyClient& client, E_MSG_ID id, const std::string& name, const std::string& password) {
-  const auto& uins = client.server.Keeps<Names>().uins;
+  const auto& uins = client.server.GetData<AccountNames>().uins;
   const auto uin = uins.find(name);
   if (uin == uins.end()) return client.Refuse(id, E_SVR_RET_NOT_REGISTER);
   LobbyAccount& account = client.server.Account(uin->second);
-  Identity& identity = account.Keeps<Identity>();
+  Identity& identity = account.GetData<Identity>();
   if (identity.password != password) return client.Refuse(id, E_SVR_RET_PASSWD_ERROR);
-  identity.last = &client;
+  identity.lastClient = &client;
   const auto reply = Make<TMsgResLogin>();
   reply->uUin = account.uin;
   reply->sOpenID = account.openId;
   reply->stTokenInfo = TokenOf(account);
-  client.Answer(id, reply);
+  client.SendReply(id, reply);
 }
 void OnLoginByName(LobbyClient& client, const TMsgReqLoginByName& request) {
   LogIn(client, E_MSG_ID_LOGIN_BY_NAME, request.sUserID, request.sPasswd);
@@ -82,35 +82,35 @@ void OnLoginByPhone(LobbyClient& client, const TMsgReqLoginByPhone& request) {
 // If another client plays on the account already, it is disconnected. The exception is a late request of an old
 // connection: the other client has connected later, and was the last to log in or enter. Then the request is ignored.
 void OnEnterGame(LobbyClient& client, const TMsgReqEnterGame& request) {
-  const auto& uins = client.server.Keeps<Names>().uins;
+  const auto& uins = client.server.GetData<AccountNames>().uins;
   const auto known = std::ranges::find_if(uins, [&](const auto& one) {
     return request.stTokenInfo &&
            TokenOf(client.server.Account(one.second))->sAccessToken == request.stTokenInfo->sAccessToken;
   });
   if (known == uins.end()) return client.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_TOKEN_EXPIRE);
   LobbyAccount& account = client.server.Account(known->second);
-  Identity& identity = account.Keeps<Identity>();
+  Identity& identity = account.GetData<Identity>();
   if (LobbyClient* const other = account.client.Get(); other && other != &client) {
-    if (client.CameBefore(*other) && identity.last.Get() != &client) return;
+    if (client.ConnectedBefore(*other) && identity.lastClient.Get() != &client) return;
     other->Push(E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
     other->Close();
   }
   client.EnterAccount(Ref(&account));
-  identity.last = &client;
+  identity.lastClient = &client;
   const auto reply = Make<TMsgResEnterGame>();
   reply->lSvrTime = Now();
-  reply->lRegistryTM = identity.registered;
-  const auto& steps = account.Keeps<FirstSteps>().done;
+  reply->lRegistryTM = identity.registeredTime;
+  const auto& steps = account.GetData<FirstSteps>().done;
   reply->vCurrFinishedStep.assign(steps.begin(), steps.end());
   reply->stBasicInfo = Make<TBasic>();
   reply->stBasicInfo->sName = account.nick;
-  reply->stBasicInfo->uDiamonds = account.Owns(2);  // LumoCoin
-  reply->stBasicInfo->uBean = account.Owns(10);     // LumoBean
+  reply->stBasicInfo->uDiamonds = account.OwnedCount(2);  // LumoCoin
+  reply->stBasicInfo->uBean = account.OwnedCount(10);     // LumoBean
   const auto tickets = Make<TBasicProp>();
   tickets->iID = 12;  // AdTicket
-  tickets->iNum = account.Owns(12);
+  tickets->iNum = account.OwnedCount(12);
   reply->stBasicInfo->vecBasicProp = {tickets};
-  client.Answer(E_MSG_ID_ENTER_GAME, reply);
+  client.SendReply(E_MSG_ID_ENTER_GAME, reply);
 }
 
 void OnHello(LobbyClient& client, const TMsgReqHello& request) {
@@ -118,23 +118,23 @@ void OnHello(LobbyClient& client, const TMsgReqHello& request) {
   reply->iSeq = request.iSeq;
   reply->lSvrTime = Now();
   reply->lEchoMS = request.lEchoMS;
-  client.Answer(E_MSG_ID_HELLO, reply);
+  client.SendReply(E_MSG_ID_HELLO, reply);
 }
 
 void OnZones(LobbyClient& client, const TMsgReqQueryZoneList&) {
   const auto reply = Make<TMsgResQueryZoneList>();
   reply->iNewestZone = 1;
-  client.Answer(E_MSG_ID_QUERY_ZONE_LIST, reply);
+  client.SendReply(E_MSG_ID_QUERY_ZONE_LIST, reply);
 }
 
 void OnNotices(LobbyClient& client, const TMsgReqSysNotices&) {  // nothing is new
-  client.Answer(E_MSG_ID_SYS_NOTICES, Make<TMsgResSysNotices>());
+  client.SendReply(E_MSG_ID_SYS_NOTICES, Make<TMsgResSysNotices>());
 }
 
 }  // namespace
 
 LobbyAccount& AccountOf(LobbyServer& server, const std::string& name) {
-  const auto& uins = server.Keeps<Names>().uins;
+  const auto& uins = server.GetData<AccountNames>().uins;
   const auto uin = uins.find(name);
   if (uin == uins.end()) throw Failure("no account " + name);
   return server.Account(uin->second);

@@ -12,7 +12,7 @@ namespace {
 
 struct Shelves {  // of one account
   Ref<TMsgResHHZStore> store;
-  std::size_t offered = 0;  // the number of goods that he has shown so far
+  std::size_t offeredCount = 0;  // the number of goods that he has shown so far
 };
 
 // Shows the next three goods of the table, from its start again after the last one.
@@ -24,13 +24,13 @@ void Restock(Shelves& shelves) {
   }
   shelves.store->vecSaleID.clear();
   for (std::size_t i = 0; i < places && !goods.empty(); ++i) {
-    shelves.store->vecSaleID.push_back(goods[shelves.offered++ % goods.size()]);
+    shelves.store->vecSaleID.push_back(goods[shelves.offeredCount++ % goods.size()]);
   }
 }
 
-Shelves& Of(LobbyClient& client) {
+Shelves& GetShelves(LobbyClient& client) {
   constexpr int coins = 2;
-  Shelves& shelves = client.Account().Keeps<Shelves>();
+  Shelves& shelves = client.Account().GetData<Shelves>();
   if (shelves.store) return shelves;
   shelves.store = Make<TMsgResHHZStore>();
   shelves.store->shFreeCnt = 1;
@@ -40,10 +40,12 @@ Shelves& Of(LobbyClient& client) {
   return shelves;
 }
 
-void OnStore(LobbyClient& client, const TMsgReqHHZStore&) { client.Answer(E_MSG_ID_HHZ_STORE, Of(client).store); }
+void OnStore(LobbyClient& client, const TMsgReqHHZStore&) {
+  client.SendReply(E_MSG_ID_HHZ_STORE, GetShelves(client).store);
+}
 
 void OnRestock(LobbyClient& client, const TMsgReqHHZStoreRefresh& request) {
-  Shelves& shelves = Of(client);
+  Shelves& shelves = GetShelves(client);
   TMsgResHHZStore& store = *shelves.store;
   if (!request.bAdFree && store.shFreeCnt > 0) {
     --store.shFreeCnt;
@@ -54,17 +56,19 @@ void OnRestock(LobbyClient& client, const TMsgReqHHZStoreRefresh& request) {
   Restock(shelves);
   const auto reply = Make<TMsgResHHZStoreRefresh>();
   reply->stPanel = shelves.store;
-  client.Answer(E_MSG_ID_HHZ_STORE_REFRESH, reply);
+  client.SendReply(E_MSG_ID_HHZ_STORE_REFRESH, reply);
 }
 
 }  // namespace
 
 bool MerchantOffers(LobbyClient& client, int sale) {
-  const auto& sales = Of(client).store->vecSaleID;
+  const auto& sales = GetShelves(client).store->vecSaleID;
   return std::ranges::find(sales, sale) != sales.end();
 }
 
-void TakeFromMerchant(LobbyClient& client, int sale) { std::ranges::replace(Of(client).store->vecSaleID, sale, 0); }
+void TakeFromMerchant(LobbyClient& client, int sale) {
+  std::ranges::replace(GetShelves(client).store->vecSaleID, sale, 0);
+}
 
 void ListMerchant(LobbyServer& server) {
   server.On(E_MSG_ID_HHZ_STORE, OnStore);

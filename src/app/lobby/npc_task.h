@@ -6,7 +6,7 @@
 #include "proto/task.h"
 
 struct People {  // of one account
-  Records<TBaseNpcInfo> known;
+  Records<TBaseNpcInfo> npcs;
   Records<TUserTaskInfo> tasks;
 };
 People& PeopleOf(LobbyAccount& account);

@@ -24,7 +24,7 @@ int64_t Now() { return TimeUtil::GetTimestampByDataTime(DateTime::Now()); }
 void BeginToGrow(Ranch::Animal& animal, const TPastureItem& row, int64_t now) {
   const auto times = CDTMgr::SpliteStrToInt(row.sGrowTime, ';');  // s, for each stage
   animal.hasEaten = true;
-  animal.grows = now + times.at(std::size_t(animal.stage));
+  animal.nextStageTime = now + times.at(std::size_t(animal.stage));
 }
 
 // A hungry animal takes its meal from the fodder store, if there is enough.
@@ -42,16 +42,16 @@ void Grow(Ranch& ranch) {
   const int64_t now = Now();
   for (Ranch::Animal& animal : ranch.animals) {
     Eat(ranch, animal, now);
-    while (animal.hasEaten && animal.stage != EN_ANIMAL_STATUS_GROWN && animal.grows <= now) {
+    while (animal.hasEaten && animal.stage != EN_ANIMAL_STATUS_GROWN && animal.nextStageTime <= now) {
       ++animal.stage;
       animal.hasEaten = animal.stage == EN_ANIMAL_STATUS_GROWN;  // a grown animal never gets hungry
-      Eat(ranch, animal, animal.grows);
+      Eat(ranch, animal, animal.nextStageTime);
     }
   }
 }
 
-Ranch& Own(LobbyClient& client) {
-  Ranch& ranch = client.Account().Keeps<Ranch>();
+Ranch& GetRanch(LobbyClient& client) {
+  Ranch& ranch = client.Account().GetData<Ranch>();
   Grow(ranch);
   return ranch;
 }
@@ -61,113 +61,113 @@ Ranch::Animal* Find(Ranch& ranch, int slot) {
   return found == ranch.animals.end() ? nullptr : &*found;
 }
 
-Ref<TAnimalSlot> Tell(const Ranch::Animal& animal) {
+Ref<TAnimalSlot> CreateAnimalInfo(const Ranch::Animal& animal) {
   const auto told = Make<TAnimalSlot>();
   told->iSlotID = animal.slot;
   told->iAnimalID = animal.kind;
   told->iAnimalStatus = animal.stage;
   told->bIsAte = animal.hasEaten;
   const bool grows = animal.hasEaten && animal.stage != EN_ANIMAL_STATUS_GROWN;
-  told->uiNextStageTime = told->uiNeedRefreshTime = grows ? animal.grows - Now() : 0;
+  told->uiNextStageTime = told->uiNeedRefreshTime = grows ? animal.nextStageTime - Now() : 0;
   return told;
 }
 
 // --- requests
 
 void OnQuery(LobbyClient& client, const TMsgReqQueryPastureInfo&) {
-  client.Answer(E_MSG_ID_QUERY_PASTURE_INFO, RanchOf(client.Account()));
+  client.SendReply(E_MSG_ID_QUERY_PASTURE_INFO, RanchOf(client.Account()));
 }
 
 void OnQueryOne(LobbyClient& client, const TMsgReqPastureQueryOne& request) {
-  Ranch& ranch = Own(client);
+  Ranch& ranch = GetRanch(client);
   const Ranch::Animal* const animal = Find(ranch, request.iSlotID);
   if (!animal) return client.Refuse(E_MSG_ID_PASTURE_QUERY_ONE, E_SVR_RET_ERR_INVALIDPARAM);
   const auto reply = Make<TMsgResPastureQueryOne>();
-  reply->stAniMalInfo = Tell(*animal);
+  reply->stAniMalInfo = CreateAnimalInfo(*animal);
   reply->iFodderNum = ranch.fodder;
-  client.Answer(E_MSG_ID_PASTURE_QUERY_ONE, reply);
+  client.SendReply(E_MSG_ID_PASTURE_QUERY_ONE, reply);
 }
 
-void OnRaise(LobbyClient& client, const TMsgReqPastureUp& request) {
-  Ranch& ranch = Own(client);
+void OnUpgrade(LobbyClient& client, const TMsgReqPastureUp& request) {
+  Ranch& ranch = GetRanch(client);
   const auto row = CDTMgr::Instance().DT_Pasture.GetItemByID(ranch.level + 1);
   if (!row || request.usLevel != ranch.level + 1) return client.Refuse(E_MSG_ID_PASTURE_UP, E_SVR_RET_ERR_INVALIDPARAM);
-  const auto price = LobbyServer::PriceOf(row->sUpgradeCost);
+  const auto price = LobbyServer::ParsePrice(row->sUpgradeCost);
   if (const int refusal = client.server.Pay(client.Account(), price, NotifyType_Store))
     return client.Refuse(E_MSG_ID_PASTURE_UP, refusal);
   const auto reply = Make<TMsgResPastureUp>();
   reply->usLevel = ++ranch.level;
-  client.Answer(E_MSG_ID_PASTURE_UP, reply);
+  client.SendReply(E_MSG_ID_PASTURE_UP, reply);
 }
 
 // An egg hatches. The item's iUseItemID names the animal.
 void OnGraze(LobbyClient& client, const TMsgReqPastureGraze& request) {
-  Ranch& ranch = Own(client);
+  Ranch& ranch = GetRanch(client);
   const auto level = CDTMgr::Instance().DT_Pasture.GetItemByID(ranch.level);
   if (!level || int(ranch.animals.size()) >= level->iMaxNum)
     return client.Refuse(E_MSG_ID_PASTURE_GRAZE, E_SVR_RET_ANIMAL_FULL);
   const auto egg = CDTMgr::Instance().DT_Item.GetItemByID(request.iAnimalID);
   if (!egg || !CDTMgr::Instance().DT_PastureItem.GetItemByID(egg->iUseItemID))
     return client.Refuse(E_MSG_ID_PASTURE_GRAZE, E_SVR_RET_ERR_INVALIDPARAM);
-  if (!client.server.Change(client.Account(), {{egg->iID, -1}}, NotifyType_Store))
+  if (!client.server.ChangeItems(client.Account(), {{egg->iID, -1}}, NotifyType_Store))
     return client.Refuse(E_MSG_ID_PASTURE_GRAZE, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
   ranch.animals.push_back({.slot = ++ranch.lastSlot, .kind = egg->iUseItemID});
   Grow(ranch);
   const auto reply = Make<TMsgResPastureGraze>();
-  reply->stAniMalInfo = Tell(ranch.animals.back());
+  reply->stAniMalInfo = CreateAnimalInfo(ranch.animals.back());
   reply->iFodderNum = ranch.fodder;
-  client.Answer(E_MSG_ID_PASTURE_GRAZE, reply);
+  client.SendReply(E_MSG_ID_PASTURE_GRAZE, reply);
 }
 
 void OnFodder(LobbyClient& client, const TMsgReqPastureAddFodder& request) {
   constexpr int roomForFodder = 2004;  // a row of Global
-  Ranch& ranch = Own(client);
+  Ranch& ranch = GetRanch(client);
   const int room = CDTMgr::Instance().DT_Global.Number(roomForFodder).value_or(0) - ranch.fodder;
   if (request.iNum < 1) return client.Refuse(E_MSG_ID_PASTURE_ADD_FODDER, E_SVR_RET_ERR_INVALIDPARAM);
   if (room < 1) return client.Refuse(E_MSG_ID_PASTURE_ADD_FODDER, E_SVR_RET_MAX_GRASS);
   const int taken = std::min(request.iNum, room);
-  if (!client.server.Change(client.Account(), {{fodderItem, -taken}}, NotifyType_Store))
+  if (!client.server.ChangeItems(client.Account(), {{fodderItem, -taken}}, NotifyType_Store))
     return client.Refuse(E_MSG_ID_PASTURE_ADD_FODDER, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
   ranch.fodder += taken;
   Grow(ranch);
   const auto reply = Make<TMsgResPastureAddFodder>();
   reply->iFodderNum = ranch.fodder;
-  client.Answer(E_MSG_ID_PASTURE_ADD_FODDER, reply);
+  client.SendReply(E_MSG_ID_PASTURE_ADD_FODDER, reply);
 }
 
 // The player feeds an animal with an item that it likes. It isn't hungry any more, and reaches the next stage earlier:
 // sFeedEffect lists the items, and the seconds that each saves.
 void OnFeed(LobbyClient& client, const TMsgReqPastureFeed& request) {
-  Ranch& ranch = Own(client);
+  Ranch& ranch = GetRanch(client);
   Ranch::Animal* const animal = Find(ranch, request.iSlotID);
   const auto row = animal ? CDTMgr::Instance().DT_PastureItem.GetItemByID(animal->kind) : nullptr;
   const auto foods = row ? CommonFunction::ParseDropItemList(row->sFeedEffect) : std::vector<TDropItem>();
   const auto food = std::ranges::find(foods, request.iItem, &TDropItem::iID);
   if (food == foods.end() || animal->stage == EN_ANIMAL_STATUS_GROWN)
     return client.Refuse(E_MSG_ID_PASTURE_FEED, E_SVR_RET_ERR_INVALIDPARAM);
-  if (!client.server.Change(client.Account(), {{request.iItem, -1}}))
+  if (!client.server.ChangeItems(client.Account(), {{request.iItem, -1}}))
     return client.Refuse(E_MSG_ID_PASTURE_FEED, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
   if (!animal->hasEaten) BeginToGrow(*animal, *row, Now());
-  animal->grows -= food->iCount;
+  animal->nextStageTime -= food->iCount;
   Grow(ranch);
   const auto reply = Make<TMsgResPastureFeed>();
-  reply->stAniMalInfo = Tell(*animal);
-  client.Answer(E_MSG_ID_PASTURE_FEED, reply);
+  reply->stAniMalInfo = CreateAnimalInfo(*animal);
+  client.SendReply(E_MSG_ID_PASTURE_FEED, reply);
 }
 
 void OnPickUp(LobbyClient& client, const TMsgReqPasturePickupShit&) {
-  Ranch& ranch = Own(client);
+  Ranch& ranch = GetRanch(client);
   if (ranch.droppings < 1) return client.Refuse(E_MSG_ID_PASTURE_PICKUP_SHIT, E_SVR_RET_ERR_INVALIDPARAM);
   if (const int refusal = client.server.Give(client.Account(), {{dung, 1}}))
     return client.Refuse(E_MSG_ID_PASTURE_PICKUP_SHIT, refusal);
   --ranch.droppings;
   const auto reply = Make<TMsgResPasturePickupShit>();
   reply->usShitNum = ranch.droppings;
-  client.Answer(E_MSG_ID_PASTURE_PICKUP_SHIT, reply);
+  client.SendReply(E_MSG_ID_PASTURE_PICKUP_SHIT, reply);
 }
 
 void OnReap(LobbyClient& client, const TMsgReqPastureReap& request) {
-  Ranch& ranch = Own(client);
+  Ranch& ranch = GetRanch(client);
   const Ranch::Animal* const animal = Find(ranch, request.iSlotID);
   const auto row = animal ? CDTMgr::Instance().DT_PastureItem.GetItemByID(animal->kind) : nullptr;
   if (!row || animal->stage != EN_ANIMAL_STATUS_GROWN)
@@ -179,7 +179,7 @@ void OnReap(LobbyClient& client, const TMsgReqPastureReap& request) {
   const int refusal = client.server.Give(client.Account(), {{reply->iItemID, reply->iCount}}, request.bDouble);
   if (refusal != 0) return client.Refuse(E_MSG_ID_PASTURE_REAP, refusal);
   std::erase_if(ranch.animals, [&](const Ranch::Animal& one) { return one.slot == request.iSlotID; });
-  client.Answer(E_MSG_ID_PASTURE_REAP, reply);
+  client.SendReply(E_MSG_ID_PASTURE_REAP, reply);
 }
 
 // --- midnight: each animal leaves dung
@@ -190,11 +190,11 @@ struct Ranches {  // of the server
 };
 
 void AddDungAtMidnight(LobbyServer& server) {
-  Ranches& ranches = server.Keeps<Ranches>();
+  Ranches& ranches = server.GetData<Ranches>();
   const int64_t today = LobbyServer::Today();
   if (std::exchange(ranches.day, today) == today) return;
   for (const int64_t owner : ranches.owners) {
-    Ranch& ranch = server.Account(owner).Keeps<Ranch>();
+    Ranch& ranch = server.Account(owner).GetData<Ranch>();
     ranch.droppings += int(ranch.animals.size());
     const auto news = Make<TMsgZeroTimeNotify>();
     news->iShitNum = ranch.droppings;
@@ -205,12 +205,12 @@ void AddDungAtMidnight(LobbyServer& server) {
 }  // namespace
 
 Ref<TMsgResQueryPastureInfo> RanchOf(LobbyAccount& account) {
-  Ranch& ranch = account.Keeps<Ranch>();
+  Ranch& ranch = account.GetData<Ranch>();
   Grow(ranch);
   const auto reply = Make<TMsgResQueryPastureInfo>();
   reply->usLevel = ranch.level;
   reply->vAnimal = std::initializer_list<Ref<TAnimalSlot>>{};  // sent even if it is empty
-  for (const Ranch::Animal& animal : ranch.animals) reply->vAnimal.push_back(Tell(animal));
+  for (const Ranch::Animal& animal : ranch.animals) reply->vAnimal.push_back(CreateAnimalInfo(animal));
   reply->usShitNum = ranch.droppings;
   reply->iFodderNum = ranch.fodder;
   return reply;
@@ -219,12 +219,13 @@ Ref<TMsgResQueryPastureInfo> RanchOf(LobbyAccount& account) {
 void ListRanch(LobbyServer& server) {
   server.On(E_MSG_ID_QUERY_PASTURE_INFO, OnQuery);
   server.On(E_MSG_ID_PASTURE_QUERY_ONE, OnQueryOne);
-  server.On(E_MSG_ID_PASTURE_UP, OnRaise);
+  server.On(E_MSG_ID_PASTURE_UP, OnUpgrade);
   server.On(E_MSG_ID_PASTURE_GRAZE, OnGraze);
   server.On(E_MSG_ID_PASTURE_ADD_FODDER, OnFodder);
   server.On(E_MSG_ID_PASTURE_FEED, OnFeed);
   server.On(E_MSG_ID_PASTURE_PICKUP_SHIT, OnPickUp);
   server.On(E_MSG_ID_PASTURE_REAP, OnReap);
-  server.WhenOneComes([&server](const LobbyAccount& account) { server.Keeps<Ranches>().owners.insert(account.uin); });
-  server.Beside([&server] { AddDungAtMidnight(server); });
+  server.OnPlayerEnter(
+      [&server](const LobbyAccount& account) { server.GetData<Ranches>().owners.insert(account.uin); });
+  server.OnPoll([&server] { AddDungAtMidnight(server); });
 }

@@ -6,11 +6,11 @@
 
 struct Ranch {
   struct Animal {
-    int slot;               // the animal's number on this ranch
-    int kind;               // a row of TPastureItem
-    int stage = 0;          // EN_ANIMAL_STATUS_GROWN is the last one
-    bool hasEaten = false;  // false: it is hungry, and doesn't grow
-    int64_t grows = 0;      // when it reaches the next stage, in Unix seconds
+    int slot;                   // the animal's number on this ranch
+    int kind;                   // a row of TPastureItem
+    int stage = 0;              // EN_ANIMAL_STATUS_GROWN is the last one
+    bool hasEaten = false;      // false: it is hungry, and doesn't grow
+    int64_t nextStageTime = 0;  // when it reaches the next stage, in Unix seconds
   };
   int level = 1, droppings = 0, fodder = 0;
   int lastSlot = 0;  // the number of the newest animal

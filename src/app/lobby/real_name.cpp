@@ -12,14 +12,14 @@ struct AgeCheck {  // of one account
 
 void OnVerify(LobbyClient& client, const TMsgReqAntiAuthentication& request) {
   if (request.sIdCard.empty()) return client.Refuse(E_MSG_ID_ANTI_AUTHENTICATION, E_SVR_RET_ERR_INVALIDPARAM);
-  client.Account().Keeps<AgeCheck>().status = request.iAgeStatus;
-  client.Answer(E_MSG_ID_ANTI_AUTHENTICATION, Make<TMsgResAntiAuthentication>());
+  client.Account().GetData<AgeCheck>().status = request.iAgeStatus;
+  client.SendReply(E_MSG_ID_ANTI_AUTHENTICATION, Make<TMsgResAntiAuthentication>());
 }
 
 void OnQueryRealName(LobbyClient& client, const TMsgReqQueryRealNameAuth&) {
   const auto reply = Make<TMsgResQueryRealNameAuth>();
-  reply->iAgeStatus = client.Account().Keeps<AgeCheck>().status;
-  client.Answer(E_MSG_ID_QUERY_REAL_NAME_AUTH, reply);
+  reply->iAgeStatus = client.Account().GetData<AgeCheck>().status;
+  client.SendReply(E_MSG_ID_QUERY_REAL_NAME_AUTH, reply);
 }
 
 }  // namespace

@@ -9,11 +9,11 @@ using enum E_MSG_ID;
 static void OnRevive(LobbyClient& client, const TMsgReqRebirth& request) {
   constexpr int forCoins = 1;
   const auto row = CDTMgr::Instance().DT_Global.GetItemByID(1003);  // the price in coins
-  const auto price = row ? LobbyServer::PriceOf(row->sParam1) : std::vector<LobbyServer::Item>();
+  const auto price = row ? LobbyServer::ParsePrice(row->sParam1) : std::vector<LobbyServer::Item>();
   const bool isPaid =
-      request.iRebirthWay != forCoins || (!price.empty() && client.server.Change(client.Account(), price));
+      request.iRebirthWay != forCoins || (!price.empty() && client.server.ChangeItems(client.Account(), price));
   if (!isPaid) return client.Refuse(E_MSG_ID_REBIRTH, E_SVR_RET_DIAMOND_NOT_ENOUGH);
-  client.Answer(E_MSG_ID_REBIRTH, Make<TMsgResRebirth>());
+  client.SendReply(E_MSG_ID_REBIRTH, Make<TMsgResRebirth>());
 }
 
 void ListRevive(LobbyServer& server) { server.On(E_MSG_ID_REBIRTH, OnRevive); }

@@ -17,22 +17,22 @@ namespace {
 struct Purchases {            // of an account
   std::map<int, int> bought;  // counts by offer
   int64_t day = 0;            // of these counts
-  int newAdLists = 3;         // how often the player can still renew the offers of the ad shop today
+  int adRefreshesLeft = 3;    // how often the player can still renew the offers of the ad shop today
 };
-Purchases& Of(LobbyClient& client) {
-  auto& purchases = client.Account().Keeps<Purchases>();
+Purchases& GetPurchases(LobbyClient& client) {
+  auto& purchases = client.Account().GetData<Purchases>();
   const int64_t today = LobbyServer::Today();
   if (std::exchange(purchases.day, today) != today) purchases = {.day = today};
   return purchases;
 }
 
 // How often the player has bought this today. A hero that he owns counts as sold out.
-int Bought(LobbyClient& client, const TSaleItem& row) {
+int BoughtToday(LobbyClient& client, const TSaleItem& row) {
   const bool isKnown = row.iItemType == E_SERVER_ITEM_TYPE_ROLE && HasHero(client.Account(), row.iItemId);
-  return isKnown ? row.iLimitBuyNum : Of(client).bought[row.iID];
+  return isKnown ? row.iLimitBuyNum : GetPurchases(client).bought[row.iID];
 }
 
-Ref<TSaleItemInfo> Offer(const TSaleItem& row, int bought) {
+Ref<TSaleItemInfo> CreateSaleInfo(const TSaleItem& row, int bought) {
   const auto offer = Make<TSaleItemInfo>();
   offer->iSaleId = row.iID;
   offer->iItemId = row.iItemId;
@@ -52,11 +52,11 @@ Ref<TSaleItemInfo> Offer(const TSaleItem& row, int bought) {
 }  // namespace
 
 static void OnList(LobbyClient& client, const TMsgReqQuerySaleItemList& request) {
-  Purchases& purchases = Of(client);
+  Purchases& purchases = GetPurchases(client);
   const auto rows = CDTMgr::Instance().DT_SaleItem.GetAllData();
   if (request.eSaleType == EN_SALE_TYPE_AD && request.iRefreshFlag == 1) {
-    if (purchases.newAdLists < 1) return client.Refuse(E_MSG_ID_QUERY_SALE_ITEM_LIST, E_SVR_RET_SALE_INVALID);
-    --purchases.newAdLists;
+    if (purchases.adRefreshesLeft < 1) return client.Refuse(E_MSG_ID_QUERY_SALE_ITEM_LIST, E_SVR_RET_SALE_INVALID);
+    --purchases.adRefreshesLeft;
     for (const TSaleItem& row : rows) {
       if (row.iSaleType == EN_SALE_TYPE_AD) purchases.bought.erase(row.iID);
     }
@@ -64,7 +64,7 @@ static void OnList(LobbyClient& client, const TMsgReqQuerySaleItemList& request)
   const auto reply = Make<TMsgResQuerySaleItemList>();
   reply->eSaleType = request.eSaleType;
   reply->iChangeDaySec = reply->iADStoreCountDown = LobbyServer::SecondsToTomorrow();
-  reply->iADFreshCnt = purchases.newAdLists;
+  reply->iADFreshCnt = purchases.adRefreshesLeft;
   reply->vSaleItemList = std::vector<Ref<TSaleItemList>>();
   for (const TSaleItem& row : rows) {
     if (row.iSaleType == 0 || (request.eSaleType != EN_SALE_TYPE_ALL && row.iSaleType != request.eSaleType)) continue;
@@ -74,9 +74,9 @@ static void OnList(LobbyClient& client, const TMsgReqQuerySaleItemList& request)
       list = lists.insert(lists.end(), Make<TSaleItemList>());
       (*list)->eSaleType = row.iSaleType;
     }
-    (*list)->vSaleItemList.push_back(Offer(row, Bought(client, row)));
+    (*list)->vSaleItemList.push_back(CreateSaleInfo(row, BoughtToday(client, row)));
   }
-  client.Answer(E_MSG_ID_QUERY_SALE_ITEM_LIST, reply);
+  client.SendReply(E_MSG_ID_QUERY_SALE_ITEM_LIST, reply);
 }
 
 // If the price is 0, the player has watched an ad for it: in the ad shop, or at the merchant (bAdFree).
@@ -84,7 +84,7 @@ static void OnBuy(LobbyClient& client, const TMsgReqBuySaleItem& request) {
   const auto refuse = [&](int code) { client.Refuse(E_MSG_ID_BUY_SALE_ITEM, code); };
   const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(request.iSaleId);
   if (!row) return refuse(E_SVR_RET_SALE_CONF_NOT_FOUND);
-  const int bought = Bought(client, *row);
+  const int bought = BoughtToday(client, *row);
   constexpr int most = 9999;  // at once, or the products below may overflow
   const int times = request.iBuyNum;
   if (times < 1 || times > most || (row->iLimitBuyNum > 0 && times > row->iLimitBuyNum - bought))
@@ -106,14 +106,14 @@ static void OnBuy(LobbyClient& client, const TMsgReqBuySaleItem& request) {
   reply->vecItemInfo.push_back(item);
   reply->iSaleId = row->iID;
   reply->iSaleType = row->iSaleType;
-  reply->iBuyNum = Of(client).bought[row->iID] = bought + times;
-  client.Answer(E_MSG_ID_BUY_SALE_ITEM, reply);
+  reply->iBuyNum = GetPurchases(client).bought[row->iID] = bought + times;
+  client.SendReply(E_MSG_ID_BUY_SALE_ITEM, reply);
 }
 
 static void OnAdWatched(LobbyClient& client, const TMsgReqWatchAD&) {
   constexpr int ticket = 12, perAd = 2008;  // perAd: the row of Global with the number of tickets
-  client.server.Change(client.Account(), {{ticket, CDTMgr::Instance().DT_Global.Number(perAd).value_or(0)}});
-  client.Answer(E_MSG_ID_WATCH_AD, Make<TMsgResWatchAD>());
+  client.server.ChangeItems(client.Account(), {{ticket, CDTMgr::Instance().DT_Global.Number(perAd).value_or(0)}});
+  client.SendReply(E_MSG_ID_WATCH_AD, Make<TMsgResWatchAD>());
 }
 
 void ListShop(LobbyServer& server) {

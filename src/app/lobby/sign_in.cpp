@@ -12,20 +12,22 @@ using enum E_MSG_ID;
 namespace {
 
 struct SignIns {
-  int days = 0;      // claimed so far
-  int64_t last = 0;  // the day of the last claim
+  int claimedDays = 0;       // claimed so far
+  int64_t lastClaimDay = 0;  // the day of the last claim
 };
 
 template <class Reply>
-void Answer(LobbyClient& client, E_MSG_ID id) {
-  const SignIns& signIns = client.Account().Keeps<SignIns>();
+void ReplyWithState(LobbyClient& client, E_MSG_ID id) {
+  const SignIns& signIns = client.Account().GetData<SignIns>();
   const auto reply = Make<Reply>();
-  reply->shSignDay = int16_t(signIns.days);
-  reply->bTodayGet = signIns.last == LobbyServer::Today();
-  client.Answer(id, reply);
+  reply->shSignDay = int16_t(signIns.claimedDays);
+  reply->bTodayGet = signIns.lastClaimDay == LobbyServer::Today();
+  client.SendReply(id, reply);
 }
 
-void OnState(LobbyClient& client, const TMsgReqSignPanel&) { Answer<TMsgResSignPanel>(client, E_MSG_ID_SIGN_PANEL); }
+void OnState(LobbyClient& client, const TMsgReqSignPanel&) {
+  ReplyWithState<TMsgResSignPanel>(client, E_MSG_ID_SIGN_PANEL);
+}
 
 void GiveAndNotify(LobbyClient& client, int hero) {
   GiveHero(client.Account(), hero);
@@ -36,9 +38,9 @@ void GiveAndNotify(LobbyClient& client, int hero) {
 }
 
 void OnClaim(LobbyClient& client, const TMsgReqGetSignAward&) {
-  SignIns& signIns = client.Account().Keeps<SignIns>();
-  const auto row = CDT_Activity_SignSevenDay::Instance().GetSignDataByDay(signIns.days + 1);
-  if (signIns.last == LobbyServer::Today() || !row)
+  SignIns& signIns = client.Account().GetData<SignIns>();
+  const auto row = CDT_Activity_SignSevenDay::Instance().GetSignDataByDay(signIns.claimedDays + 1);
+  if (signIns.lastClaimDay == LobbyServer::Today() || !row)
     return client.Refuse(E_MSG_ID_GET_SIGN_AWARD, E_SVR_RET_ERR_INVALIDPARAM);
   std::vector<LobbyServer::Item> award;
   std::vector<int> heroes;
@@ -51,13 +53,13 @@ void OnClaim(LobbyClient& client, const TMsgReqGetSignAward&) {
   if (const int refusal = client.server.Give(client.Account(), award))
     return client.Refuse(E_MSG_ID_GET_SIGN_AWARD, refusal);
   for (const int hero : heroes) GiveAndNotify(client, hero);
-  signIns = {signIns.days + 1, LobbyServer::Today()};
-  Answer<TMsgResGetSignAward>(client, E_MSG_ID_GET_SIGN_AWARD);
+  signIns = {signIns.claimedDays + 1, LobbyServer::Today()};
+  ReplyWithState<TMsgResGetSignAward>(client, E_MSG_ID_GET_SIGN_AWARD);
 }
 
 }  // namespace
 
-void ClaimTodaysSignIn(LobbyAccount& account) { account.Keeps<SignIns>().last = LobbyServer::Today(); }
+void ClaimTodaysSignIn(LobbyAccount& account) { account.GetData<SignIns>().lastClaimDay = LobbyServer::Today(); }
 
 void ListSignIn(LobbyServer& server) {
   server.On(E_MSG_ID_SIGN_PANEL, OnState);

@@ -7,7 +7,7 @@
 #include "config/tables/town.h"
 #include "proto/enums.h"
 
-Ref<TUserTaskInfo> TaskOf(int id) {
+Ref<TUserTaskInfo> CreateTask(int id) {
   const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(id);
   const auto task = Make<TUserTaskInfo>();
   task->iTaskId = id;
@@ -50,7 +50,7 @@ static bool IsVictim(const TSimpleDesire& desire, int victim) {
   return row && CDTMgr::SpliteStrToInt(row->sConditions, '&').back() == victim;
 }
 
-void Advance(TUserTaskInfo& task, int kind, int desire, int victim) {
+void AdvanceTask(TUserTaskInfo& task, int kind, int desire, int victim) {
   if (task.bTaskState != E_TASK_STATE_PROGRESS) return;
   for (const auto& wanted : task.vecDesire) {
     const bool isMeant = wanted->iCommonId == kind && (desire == 0 || wanted->iDesireId == desire);
@@ -61,25 +61,25 @@ void Advance(TUserTaskInfo& task, int kind, int desire, int victim) {
   UpdateState(task);
 }
 
-void CountGoods(const LobbyAccount& account, TUserTaskInfo& task) {
+void UpdateDeliveries(const LobbyAccount& account, TUserTaskInfo& task) {
   if (task.bTaskState == E_TASK_STATE_ALREADY) return;  // the reward is claimed, and the items are delivered
   for (const auto& one : task.vecDesire) {
     if (one->iCommonId != E_TASK_TARGET_COST) continue;
-    const int owned = account.Owns(one->iItemId) + account.Owns(one->iItemId, NotifyType_Store);
+    const int owned = account.OwnedCount(one->iItemId) + account.OwnedCount(one->iItemId, NotifyType_Store);
     one->iCurrentNum = std::min(owned, one->iDesireNum);
   }
   UpdateState(task);
 }
 
-int Claim(LobbyClient& client, TUserTaskInfo& task, Records<TItemInfo>& given, bool hasWatchedAd) {
+int ClaimTask(LobbyClient& client, TUserTaskInfo& task, Records<TItemInfo>& given, bool hasWatchedAd) {
   LobbyAccount& account = client.Account();
-  CountGoods(account, task);
+  UpdateDeliveries(account, task);
   if (task.bTaskState != E_TASK_STATE_FINISHED) return E_SVR_RET_FAILED;
-  const bool isInRun = account.Keeps<RunAlone>().isOn;
+  const bool isInRun = account.GetData<SoloRun>().isActive;
   std::vector<LobbyServer::Item> fromBag, trade;
   for (const auto& one : task.vecDesire) {
     if (one->iCommonId != E_TASK_TARGET_COST) continue;
-    const int inBag = std::min(account.Owns(one->iItemId), one->iDesireNum);
+    const int inBag = std::min(account.OwnedCount(one->iItemId), one->iDesireNum);
     fromBag.push_back({one->iItemId, -inBag});
     trade.push_back({one->iItemId, inBag - one->iDesireNum});  // the rest comes from the warehouse
   }
@@ -91,7 +91,7 @@ int Claim(LobbyClient& client, TUserTaskInfo& task, Records<TItemInfo>& given, b
     given.push_back(item);
   }
   if (const int refusal = client.server.Give(account, trade, hasWatchedAd)) return refusal;
-  if (!fromBag.empty()) client.server.Change(account, fromBag);
+  if (!fromBag.empty()) client.server.ChangeItems(account, fromBag);
   task.bTaskState = E_TASK_STATE_ALREADY;
   return 0;
 }

@@ -12,44 +12,44 @@ using enum E_MSG_ID;
 
 namespace {
 
-constexpr int lifetime = 30 * 60;  // s, until a room is dismissed
-constexpr std::size_t most = 4;    // players in a room
+constexpr int roomLifetimeSeconds = 30 * 60;  // s, until a room is dismissed
+constexpr std::size_t maxMembers = 4;         // players in a room
 struct Room {
   Ref<TMatchRoomInfo> info;
-  int64_t end = 0;  // Unix seconds
+  int64_t endTime = 0;  // Unix seconds
 };
 struct Rooms {  // of all accounts
   std::vector<Room> all;
   int64_t lastId = 0;
-  std::map<int64_t, int64_t> lost;  // by account: when it lost its connection, ns. It may be back by now
+  std::map<int64_t, int64_t> disconnectedSince;  // by account: when it lost its connection, ns. It may be back by now
 };
 enum Change { Joined = 1, Left };  // as TMsgNotifyPVPMatchTempTeam::bChangeType names them
 
 // Also dismisses the rooms whose time is over.
 std::vector<Room>& AllRooms(LobbyServer& server) {
-  auto& rooms = server.Keeps<Rooms>().all;
-  std::erase_if(rooms, [](const Room& room) { return room.end <= GlobalTimer::GetGlobalTimeStamp(); });
+  auto& rooms = server.GetData<Rooms>().all;
+  std::erase_if(rooms, [](const Room& room) { return room.endTime <= GlobalTimer::GetGlobalTimeStamp(); });
   return rooms;
 }
 
-auto MemberIn(TMatchRoomInfo& room, int64_t uin) {
+auto FindMember(TMatchRoomInfo& room, int64_t uin) {
   return std::ranges::find(room.vecMemInfo, uin, [](const auto& member) { return member->lMemGid; });
 }
 
-Room* RoomOf(LobbyServer& server, int64_t uin) {
+Room* FindRoomOf(LobbyServer& server, int64_t uin) {
   for (Room& room : AllRooms(server)) {
-    if (MemberIn(*room.info, uin) != room.info->vecMemInfo.end()) return &room;
+    if (FindMember(*room.info, uin) != room.info->vecMemInfo.end()) return &room;
   }
   return nullptr;
 }
 
-Room* Find(LobbyServer& server, int64_t id) {
+Room* FindRoom(LobbyServer& server, int64_t id) {
   auto& rooms = AllRooms(server);
   const auto found = std::ranges::find(rooms, id, [](const Room& room) { return room.info->lRoomID; });
   return found == rooms.end() ? nullptr : &*found;
 }
 
-Ref<TMatchRoomMemInfo> MemberOf(LobbyAccount& account) {
+Ref<TMatchRoomMemInfo> CreateMember(LobbyAccount& account) {
   const auto member = Make<TMatchRoomMemInfo>();
   member->lMemGid = account.uin;
   member->sNickName.assign(account.nick.begin(), account.nick.end());
@@ -58,7 +58,8 @@ Ref<TMatchRoomMemInfo> MemberOf(LobbyAccount& account) {
   return member;
 }
 
-void Tell(LobbyServer& server, const TMatchRoomInfo& room, Change change, const Ref<TMatchRoomMemInfo>& member) {
+void NotifyMembers(LobbyServer& server, const TMatchRoomInfo& room, Change change,
+                   const Ref<TMatchRoomMemInfo>& member) {
   const auto push = Make<TMsgNotifyPVPMatchTempTeam>();
   push->bChangeType = change;
   push->lRoomOwner = room.lRoomOwner;
@@ -74,10 +75,10 @@ void Tell(LobbyServer& server, const TMatchRoomInfo& room, Change change, const 
 
 // Removes an account from its room. If it was the captain, the next member takes over. An empty room is dismissed.
 void Leave(LobbyServer& server, int64_t uin) {
-  Room* const room = RoomOf(server, uin);
+  Room* const room = FindRoomOf(server, uin);
   if (!room) return;
   TMatchRoomInfo& info = *room->info;
-  const auto place = MemberIn(info, uin);
+  const auto place = FindMember(info, uin);
   const Ref<TMatchRoomMemInfo> member = *place;
   info.vecMemInfo.erase(place);
   if (info.vecMemInfo.empty()) {
@@ -85,13 +86,13 @@ void Leave(LobbyServer& server, int64_t uin) {
     return;
   }
   if (info.lRoomOwner == uin) info.lRoomOwner = info.vecMemInfo.front()->lMemGid;
-  Tell(server, info, Left, member);
+  NotifyMembers(server, info, Left, member);
 }
 
 // Removes members who have been away for two minutes. Otherwise, a player who has closed the game keeps his place.
-void RemoveLost(LobbyServer& server) {
+void RemoveDisconnected(LobbyServer& server) {
   constexpr int64_t patience = 120'000'000'000;  // ns
-  std::erase_if(server.Keeps<Rooms>().lost, [&](const auto& one) {
+  std::erase_if(server.GetData<Rooms>().disconnectedSince, [&](const auto& one) {
     if (Clock::Get().MonotonicNs() - one.second < patience) return false;
     if (!server.Account(one.first).client) Leave(server, one.first);
     return true;
@@ -101,24 +102,24 @@ void RemoveLost(LobbyServer& server) {
 // Returns 0, or an error code.
 int Enter(LobbyClient& client, Room* room) {
   if (!room) return E_SVR_RET_PVP_MATCH_ROOM_NOT_EXIST;
-  const Ref<TMatchRoomMemInfo> member = MemberOf(client.Account());
+  const Ref<TMatchRoomMemInfo> member = CreateMember(client.Account());
   const Ref<TMatchRoomInfo> info = room->info;
-  if (RoomOf(client.server, member->lMemGid) == room) return 0;
-  if (info->vecMemInfo.size() >= most) return E_SVR_RET_PVP_MATCH_ROOM_FULL;
+  if (FindRoomOf(client.server, member->lMemGid) == room) return 0;
+  if (info->vecMemInfo.size() >= maxMembers) return E_SVR_RET_PVP_MATCH_ROOM_FULL;
   Leave(client.server, member->lMemGid);
   info->vecMemInfo.push_back(member);
-  Tell(client.server, *info, Joined, member);
+  NotifyMembers(client.server, *info, Joined, member);
   return 0;
 }
 
 template <class Reply>
-void AnswerRoom(LobbyClient& client, E_MSG_ID id) {  // with the room that the player is in
-  const Room* const room = RoomOf(client.server, client.Account().uin);
+void ReplyWithRoom(LobbyClient& client, E_MSG_ID id) {  // with the room that the player is in
+  const Room* const room = FindRoomOf(client.server, client.Account().uin);
   if (!room) return client.Refuse(id, E_SVR_RET_PVP_MATCH_ROOM_NOT_EXIST);
   const auto reply = Make<Reply>();
   reply->stMatchRoomInfo = room->info;
-  reply->lDismissTM = room->end;
-  client.Answer(id, reply);
+  reply->lDismissTM = room->endTime;
+  client.SendReply(id, reply);
 }
 
 // Whether the account is the captain: returns 0, or an error code.
@@ -129,29 +130,29 @@ int CheckCaptain(const Room* room, int64_t uin) {
 
 // --- in and out
 
-void OnMake(LobbyClient& client, const TMsgReqPvpMatchAddTempTeam& request) {
-  const Ref<TMatchRoomInfo> room = MakeRoom(client.server, client.Account().uin);
+void OnCreateRoom(LobbyClient& client, const TMsgReqPvpMatchAddTempTeam& request) {
+  const Ref<TMatchRoomInfo> room = CreateTeamRoom(client.server, client.Account().uin);
   room->iModeType = request.iModeType;
   room->iMatchType = request.iMatchType;
   room->iMapID = request.iMapID;
   room->iOpenStatus = request.iOpenStatus;
-  AnswerRoom<TMsgResPvpMatchAddTempTeam>(client, E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM);
+  ReplyWithRoom<TMsgResPvpMatchAddTempTeam>(client, E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM);
 }
 
 void OnEnter(LobbyClient& client, const TMsgReqPvpMatchEnterTempTeam& request) {
-  if (const int refusal = Enter(client, Find(client.server, request.lRoomID)))
+  if (const int refusal = Enter(client, FindRoom(client.server, request.lRoomID)))
     return client.Refuse(E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM, refusal);
-  AnswerRoom<TMsgResPvpMatchEnterTempTeam>(client, E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM);
+  ReplyWithRoom<TMsgResPvpMatchEnterTempTeam>(client, E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM);
 }
 
 // The player leaves the room, or the captain removes another member. That member gets a notification.
 void OnRemove(LobbyClient& client, const TMsgReqCancelPVPMatchTempTeam& request) {
   const int64_t own = client.Account().uin;
-  const Room* const room = RoomOf(client.server, own);
+  const Room* const room = FindRoomOf(client.server, own);
   const int refusal = CheckCaptain(room, own);
   if (!room || (refusal != 0 && request.lKickGid != own))
     return client.Refuse(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, refusal);
-  const auto member = MemberIn(*room->info, request.lKickGid);
+  const auto member = FindMember(*room->info, request.lKickGid);
   const bool isThere = member != room->info->vecMemInfo.end();
   if (isThere && request.lKickGid != own) {
     const auto push = Make<TMsgNotifyPVPMatchTempTeam>();
@@ -164,27 +165,27 @@ void OnRemove(LobbyClient& client, const TMsgReqCancelPVPMatchTempTeam& request)
   reply->lKickGid = request.lKickGid;
   reply->lRoomId = room->info->lRoomID;
   if (isThere) Leave(client.server, request.lKickGid);
-  client.Answer(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, reply);
+  client.SendReply(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, reply);
 }
 
 void OnCurrent(LobbyClient& client, const TMsgReqQueryCurrentRoom&) {
   const auto reply = Make<TMsgResQueryCurrentRoom>();
-  if (const Room* const room = RoomOf(client.server, client.Account().uin)) reply->stMatchRoomInfo = room->info;
-  client.Answer(E_MSG_ID_QUERY_CURRENT_ROOM, reply);
+  if (const Room* const room = FindRoomOf(client.server, client.Account().uin)) reply->stMatchRoomInfo = room->info;
+  client.SendReply(E_MSG_ID_QUERY_CURRENT_ROOM, reply);
 }
 
 void OnReEnter(LobbyClient& client, const TMsgReqReAddTempTeam&) {
-  AnswerRoom<TMsgResReAddTempTeam>(client, E_MSG_ID_PVP_MATCH_READD_TEMP_TEAM);
+  ReplyWithRoom<TMsgResReAddTempTeam>(client, E_MSG_ID_PVP_MATCH_READD_TEMP_TEAM);
 }
 
 // --- finding a room
 
 void OnFind(LobbyClient& client, const TMsgReqPvpMatchFindRoom& request) {
-  const Room* const room = Find(client.server, request.lRoomID);
+  const Room* const room = FindRoom(client.server, request.lRoomID);
   if (!room) return client.Refuse(E_MSG_ID_PVP_MATCH_FIND_ROOM, E_SVR_RET_PVP_MATCH_ROOM_NOT_EXIST);
   const auto reply = Make<TMsgResPvpMatchFindRoom>();
   reply->stMatchRoomInfo = room->info;
-  client.Answer(E_MSG_ID_PVP_MATCH_FIND_ROOM, reply);
+  client.SendReply(E_MSG_ID_PVP_MATCH_FIND_ROOM, reply);
 }
 
 void OnList(LobbyClient& client, const TMsgReqPvpMatchQueryRoomList& request) {
@@ -194,17 +195,17 @@ void OnList(LobbyClient& client, const TMsgReqPvpMatchQueryRoomList& request) {
     if (room.info->iOpenStatus == 0 && int(reply->vecMatchRoomInfoList.size()) < request.iQueryNum)
       reply->vecMatchRoomInfoList.push_back(room.info);
   }
-  client.Answer(E_MSG_ID_PVP_MATCH_QUERY_ROOM_LIST, reply);
+  client.SendReply(E_MSG_ID_PVP_MATCH_QUERY_ROOM_LIST, reply);
 }
 
 void OnSetStatus(LobbyClient& client, const TMsgReqSetRoomStatus& request) {
   const int64_t own = client.Account().uin;
-  const Room* const room = RoomOf(client.server, own);
+  const Room* const room = FindRoomOf(client.server, own);
   if (const int refusal = CheckCaptain(room, own)) return client.Refuse(E_MSG_ID_SET_ROOM_STATUS, refusal);
   room->info->iOpenStatus = request.iOpenStatus;
   const auto reply = Make<TMsgResSetRoomStatus>();
   reply->iOpenStatus = request.iOpenStatus;
-  client.Answer(E_MSG_ID_SET_ROOM_STATUS, reply);
+  client.SendReply(E_MSG_ID_SET_ROOM_STATUS, reply);
   const auto push = Make<TMsgNotifySetRoomStatus>();
   push->iOpenStatus = request.iOpenStatus;
   push->iModeType = room->info->iModeType;
@@ -218,63 +219,63 @@ void OnSetStatus(LobbyClient& client, const TMsgReqSetRoomStatus& request) {
 // --- invitations
 
 void OnInvite(LobbyClient& client, const TMsgReqInviteFriendPVP& request) {
-  if (!client.server.Knows(request.uFriendUin) || !client.server.Account(request.uFriendUin).client)
+  if (!client.server.HasAccount(request.uFriendUin) || !client.server.Account(request.uFriendUin).client)
     return client.Refuse(E_MSG_ID_INVITE_FRIEND_PVP, E_SVR_RET_FRIEND_NOT_ONLINE);
   InviteToRoom(client.server, client.Account().uin, request.uFriendUin);
-  client.Answer(E_MSG_ID_INVITE_FRIEND_PVP, Make<TMsgResInviteFriendPVP>());
+  client.SendReply(E_MSG_ID_INVITE_FRIEND_PVP, Make<TMsgResInviteFriendPVP>());
 }
 
 void OnAccept(LobbyClient& client, const TMsgReqAcceptJoinRoom& request) {
   const bool refuses = request.Action != 0;
-  if (const int refusal = refuses ? 0 : Enter(client, Find(client.server, request.lRoomID)))
+  if (const int refusal = refuses ? 0 : Enter(client, FindRoom(client.server, request.lRoomID)))
     return client.Refuse(E_MSG_ID_ACCEPT_JOIN_ROOM, refusal);
   const auto push = Make<TNotifyAcceptJoinRoom>();
   push->lRoomID = request.lRoomID;
   push->Action = request.Action;
   push->stBeInviteProfile = ProfileOf(client.server, client.Account().uin);
-  if (client.server.Knows(request.lInviteUID))
+  if (client.server.HasAccount(request.lInviteUID))
     client.server.Push(request.lInviteUID, E_MSG_ID_NOTIFY_ACCEPT_JOIN_ROOM, *push);
-  if (refuses) return client.Answer(E_MSG_ID_ACCEPT_JOIN_ROOM, Make<TMsgResAcceptJoinRoom>());
-  AnswerRoom<TMsgResAcceptJoinRoom>(client, E_MSG_ID_ACCEPT_JOIN_ROOM);
+  if (refuses) return client.SendReply(E_MSG_ID_ACCEPT_JOIN_ROOM, Make<TMsgResAcceptJoinRoom>());
+  ReplyWithRoom<TMsgResAcceptJoinRoom>(client, E_MSG_ID_ACCEPT_JOIN_ROOM);
 }
 
 // --- into battle
 
 void OnStart(LobbyClient& client, const TMsgReqPvpMatchStart&) {
   const int64_t own = client.Account().uin;
-  const Room* const room = RoomOf(client.server, own);
+  const Room* const room = FindRoomOf(client.server, own);
   if (const int refusal = CheckCaptain(room, own)) return client.Refuse(E_MSG_ID_PVP_MATCH_START, refusal);
   const Ref<TMatchRoomInfo> info = room->info;
   const auto reply = Make<TMsgResPvpMatchStart>();
   reply->iMapID = info->iMapID;
   reply->iModeType = info->iModeType;
   reply->iMatchType = info->iMatchType;
-  client.Answer(E_MSG_ID_PVP_MATCH_START, reply);
+  client.SendReply(E_MSG_ID_PVP_MATCH_START, reply);
   std::erase_if(AllRooms(client.server), [&](const Room& one) { return one.info == info; });
   StartBattle(client.server, *info);
 }
 
 }  // namespace
 
-Ref<TMatchRoomInfo> RoomWith(LobbyServer& server, int64_t uin) {
-  const Room* const room = RoomOf(server, uin);
+Ref<TMatchRoomInfo> TeamRoomOf(LobbyServer& server, int64_t uin) {
+  const Room* const room = FindRoomOf(server, uin);
   return room ? room->info : nullptr;
 }
 
-Ref<TMatchRoomInfo> MakeRoom(LobbyServer& server, int64_t captain) {
+Ref<TMatchRoomInfo> CreateTeamRoom(LobbyServer& server, int64_t captain) {
   Leave(server, captain);
   const auto room = Make<TMatchRoomInfo>();
-  room->lRoomID = ++server.Keeps<Rooms>().lastId;
+  room->lRoomID = ++server.GetData<Rooms>().lastId;
   room->iModeType = MODE_TYPE_MULTIPLAYER_RATE;
   room->iMatchType = MATCH_TYPE_CREATE_ROOM_MULTI;
   room->lRoomOwner = captain;
-  room->vecMemInfo.push_back(MemberOf(server.Account(captain)));
-  AllRooms(server).push_back({room, GlobalTimer::GetGlobalTimeStamp() + lifetime});
+  room->vecMemInfo.push_back(CreateMember(server.Account(captain)));
+  AllRooms(server).push_back({room, GlobalTimer::GetGlobalTimeStamp() + roomLifetimeSeconds});
   return room;
 }
 
 void InviteToRoom(LobbyServer& server, int64_t from, int64_t to) {
-  const Room* const room = RoomOf(server, from);
+  const Room* const room = FindRoomOf(server, from);
   if (!room) return;
   const auto push = Make<TMsgNotifyInviteFriendPVP>();
   push->lRoomID = room->info->lRoomID;
@@ -286,7 +287,7 @@ void InviteToRoom(LobbyServer& server, int64_t from, int64_t to) {
 }
 
 void ListTeam(LobbyServer& server) {
-  server.On(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM, OnMake);
+  server.On(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM, OnCreateRoom);
   server.On(E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM, OnEnter);
   server.On(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, OnRemove);
   server.On(E_MSG_ID_QUERY_CURRENT_ROOM, OnCurrent);
@@ -297,7 +298,8 @@ void ListTeam(LobbyServer& server) {
   server.On(E_MSG_ID_INVITE_FRIEND_PVP, OnInvite);
   server.On(E_MSG_ID_ACCEPT_JOIN_ROOM, OnAccept);
   server.On(E_MSG_ID_PVP_MATCH_START, OnStart);
-  server.WhenOneGoes(
-      [&server](LobbyAccount& account) { server.Keeps<Rooms>().lost[account.uin] = Clock::Get().MonotonicNs(); });
-  server.Beside([&server] { RemoveLost(server); });
+  server.OnPlayerLeave([&server](LobbyAccount& account) {
+    server.GetData<Rooms>().disconnectedSince[account.uin] = Clock::Get().MonotonicNs();
+  });
+  server.OnPoll([&server] { RemoveDisconnected(server); });
 }

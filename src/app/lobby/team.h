@@ -4,6 +4,6 @@
 #include "app/lobby/lobby_server.h"
 #include "proto/team_room.h"
 
-Ref<TMatchRoomInfo> RoomWith(LobbyServer& server, int64_t uin);  // null: none
-Ref<TMatchRoomInfo> MakeRoom(LobbyServer& server, int64_t captain);
+Ref<TMatchRoomInfo> TeamRoomOf(LobbyServer& server, int64_t uin);  // null: none
+Ref<TMatchRoomInfo> CreateTeamRoom(LobbyServer& server, int64_t captain);
 void InviteToRoom(LobbyServer& server, int64_t from, int64_t to);  // into the room of `from`

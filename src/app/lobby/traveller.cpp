@@ -20,7 +20,7 @@ struct Traveller {  // of one account
 
 int64_t Now() { return TimeUtil::GetTimestampByDataTime(DateTime::Now()); }
 
-Ref<TItemInfo> Items(int id, int count) {
+Ref<TItemInfo> CreateItem(int id, int count) {
   const auto item = Make<TItemInfo>();
   item->iItemId = id;
   item->iItemType = E_SERVER_ITEM_TYPE_BASE_ITEM;
@@ -34,12 +34,12 @@ int Give(LobbyClient& client, const Records<TItemInfo>& items, bool hasWatchedAd
   return client.server.Give(client.Account(), given, hasWatchedAd);
 }
 
-Traveller& Of(LobbyClient& client) {
+Traveller& GetTraveller(LobbyClient& client) {
   constexpr int bread = 30101;
-  Traveller& traveller = client.Account().Keeps<Traveller>();
+  Traveller& traveller = client.Account().GetData<Traveller>();
   if (traveller.tour) return traveller;
   traveller.tour = Make<TTumeimeiInfo>();
-  traveller.tour->vecDayAward = {Items(bread, 2)};
+  traveller.tour->vecDayAward = {CreateItem(bread, 2)};
   return traveller;
 }
 
@@ -53,7 +53,7 @@ void BringAnimal(Traveller& traveller) {
 }
 
 void OnTour(LobbyClient& client, const TMsgReqGetTumeimeiNpcInfo&) {
-  Traveller& traveller = Of(client);
+  Traveller& traveller = GetTraveller(client);
   TTumeimeiInfo& tour = *traveller.tour;
   if (tour.Status != 0 && Now() >= tour.uComeBackTM) {
     tour.Status = 0;
@@ -64,14 +64,14 @@ void OnTour(LobbyClient& client, const TMsgReqGetTumeimeiNpcInfo&) {
   tour.uLastRefreshTM = Now();
   const auto reply = Make<TMsgResGetTumeimeiNpcInfo>();
   reply->stTumeimeiInfo = Ref(&tour);
-  client.Answer(E_MSG_ID_GET_TUMEIMEI_NPC_INFO, reply);
+  client.SendReply(E_MSG_ID_GET_TUMEIMEI_NPC_INFO, reply);
 }
 
 void OnDispatch(LobbyClient& client, const TMsgReqDispatchTour& request) {
   constexpr int length = 60;  // s
-  TTumeimeiInfo& tour = *Of(client).tour;
+  TTumeimeiInfo& tour = *GetTraveller(client).tour;
   if (tour.Status != 0) return client.Refuse(E_MSG_ID_DISPATCH_TOUR, E_SVR_RET_FAILED);
-  if (!client.server.Change(client.Account(), {{request.iCostItemID, -request.iCostItemCnt}}))
+  if (!client.server.ChangeItems(client.Account(), {{request.iCostItemID, -request.iCostItemCnt}}))
     return client.Refuse(E_MSG_ID_DISPATCH_TOUR, E_SVR_RET_BAG_ITEM_NOT_ENOUGH);
   tour.Status = 1;
   tour.iZoonID = 0;
@@ -79,11 +79,11 @@ void OnDispatch(LobbyClient& client, const TMsgReqDispatchTour& request) {
   tour.uComeBackTM = Now() + length;
   const auto reply = Make<TMsgResDispatchTour>();
   reply->stTumeimeiInfo = Ref(&tour);
-  client.Answer(E_MSG_ID_DISPATCH_TOUR, reply);
+  client.SendReply(E_MSG_ID_DISPATCH_TOUR, reply);
 }
 
 void OnAnimalEvent(LobbyClient& client, const TMsgReqDoAnimalEvent& request) {
-  TTumeimeiInfo& tour = *Of(client).tour;
+  TTumeimeiInfo& tour = *GetTraveller(client).tour;
   const auto row = CDTMgr::Instance().DT_AnimalTask.GetItemByEventID(request.iEventID);
   const std::string_view effects[] = {row ? row->sOpEffects1 : "", row ? row->sOpEffects2 : ""};
   const std::size_t choice = request.Opt - std::size_t(1);
@@ -92,22 +92,23 @@ void OnAnimalEvent(LobbyClient& client, const TMsgReqDoAnimalEvent& request) {
     return client.Refuse(E_MSG_ID_DO_ANIMAL_EVENT, E_SVR_RET_FAILED);
   }
   const auto reply = Make<TMsgResDoAnimalEvent>();
-  for (const CellItem& award : CellItems(effects[choice])) reply->vecRewards.push_back(Items(award.id, award.count));
+  for (const CellItem& award : CellItems(effects[choice]))
+    reply->vecRewards.push_back(CreateItem(award.id, award.count));
   if (const int refusal = Give(client, reply->vecRewards)) return client.Refuse(E_MSG_ID_DO_ANIMAL_EVENT, refusal);
   tour.iZoonID = 0;
-  client.Answer(E_MSG_ID_DO_ANIMAL_EVENT, reply);
+  client.SendReply(E_MSG_ID_DO_ANIMAL_EVENT, reply);
 }
 
 void OnDayAward(LobbyClient& client, const TMsgReqGetNpcDayAward& request) {
-  TTumeimeiInfo& tour = *Of(client).tour;
+  TTumeimeiInfo& tour = *GetTraveller(client).tour;
   if (tour.AwardStatus != 0) return client.Refuse(E_MSG_ID_GET_NPC_DAY_AWARD, E_SVR_RET_FAILED);
   const auto reply = Make<TMsgResGetNpcDayAward>();
   for (const auto& item : tour.vecDayAward)
-    reply->vecRewards.push_back(Items(item->iItemId, item->iItemCount * (request.bAdDouble ? 2 : 1)));
+    reply->vecRewards.push_back(CreateItem(item->iItemId, item->iItemCount * (request.bAdDouble ? 2 : 1)));
   if (const int refusal = Give(client, reply->vecRewards, request.bAdDouble))
     return client.Refuse(E_MSG_ID_GET_NPC_DAY_AWARD, refusal);
   tour.AwardStatus = 1;
-  client.Answer(E_MSG_ID_GET_NPC_DAY_AWARD, reply);
+  client.SendReply(E_MSG_ID_GET_NPC_DAY_AWARD, reply);
 }
 
 }  // namespace

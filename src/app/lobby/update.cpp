@@ -11,8 +11,8 @@ using enum E_MSG_ID;
 
 static void OnQuery(LobbyClient& client, const TMsgReqResDownload&) {
   const auto reply = Make<TMsgResResDownload>();
-  reply->vecResFileData = client.server.Keeps<CurrentFiles>().all;
-  client.Answer(E_MSG_ID_RES_DOWNLOAD, reply);
+  reply->vecResFileData = client.server.GetData<CurrentFiles>().all;
+  client.SendReply(E_MSG_ID_RES_DOWNLOAD, reply);
 }
 
 void ListUpdate(LobbyServer& server) { server.On(E_MSG_ID_RES_DOWNLOAD, OnQuery); }
@@ -23,7 +23,7 @@ static std::string CheckSum(const std::string& bytes) {
   return text;
 }
 
-void Publish(LobbyServer& lobby, WebServer& web, const std::string& data) {
+void PublishTables(LobbyServer& lobby, WebServer& web, const std::string& data) {
   constexpr const char* page = "/all_table_data.zip";
   const std::string archive = MakeZip({{"data.bytes", data, {}}});
   web.Put(page, {{.bytes = archive}});
@@ -33,5 +33,5 @@ void Publish(LobbyServer& lobby, WebServer& web, const std::string& data) {
   file->iFileSize = int(archive.size());
   file->sZipCRC = CheckSum(archive);
   file->sCRC = CheckSum(data);
-  lobby.Keeps<CurrentFiles>().all = {file};
+  lobby.GetData<CurrentFiles>().all = {file};
 }

@@ -1,5 +1,5 @@
 // The newest data files of the game. Clients with other versions download them. There are none by default:
-//   server.Keeps<CurrentFiles>().all = {file};
+//   server.GetData<CurrentFiles>().all = {file};
 #pragma once
 
 #include <string>
@@ -14,4 +14,4 @@ struct CurrentFiles {
 };
 
 // Makes these tables the newest ones, and puts them on the web server.
-void Publish(LobbyServer& lobby, WebServer& web, const std::string& data);
+void PublishTables(LobbyServer& lobby, WebServer& web, const std::string& data);

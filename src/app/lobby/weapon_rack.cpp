@@ -8,39 +8,39 @@
 using enum E_MSG_ID;
 
 // The place in the middle (3) stays free.
-int TownWeapons::FreePlace() const {
+int TownWeapons::FreeRackPlace() const {
   for (const int place : {1, 2, 4, 5}) {
     if (rack[std::size_t(place)] == 0) return place;
   }
   return 0;
 }
 
-static TownWeapons& Of(LobbyClient& client) { return client.Account().Keeps<TownWeapons>(); }
+static TownWeapons& GetTownWeapons(LobbyClient& client) { return client.Account().GetData<TownWeapons>(); }
 
-static void OnBar(LobbyClient& client, const TMsgReqUpdateWeaponSlot& request) {
-  Of(client).bar = request.vecWeaponSlot;
-  std::erase(Of(client).bar, 0);
+static void OnCarriedWeapons(LobbyClient& client, const TMsgReqUpdateWeaponSlot& request) {
+  GetTownWeapons(client).carried = request.vecWeaponSlot;
+  std::erase(GetTownWeapons(client).carried, 0);
   const auto reply = Make<TMsgResUpdateWeaponSlot>();
   reply->vecWeaponSlot = request.vecWeaponSlot;
-  client.Answer(E_MSG_ID_UPDATE_WEAPON_SLOT, reply);
+  client.SendReply(E_MSG_ID_UPDATE_WEAPON_SLOT, reply);
 }
 
 static void OnWeapons(LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
-  client.Account().Keeps<RunAlone>().isOn = false;
+  client.Account().GetData<SoloRun>().isActive = false;
   const auto reply = Make<TMsgResQueryWeaponInfo>();
-  reply->vecWeaponSlot = Of(client).bar;
-  for (std::size_t place = 1; place < Of(client).rack.size(); ++place) {
+  reply->vecWeaponSlot = GetTownWeapons(client).carried;
+  for (std::size_t place = 1; place < GetTownWeapons(client).rack.size(); ++place) {
     reply->vecWeaponPlat.push_back(Make<TWeaponPlat>());
     reply->vecWeaponPlat.back()->cID = uint8_t(place);
-    reply->vecWeaponPlat.back()->iEquipID = Of(client).rack[place];
+    reply->vecWeaponPlat.back()->iEquipID = GetTownWeapons(client).rack[place];
   }
-  client.Answer(E_MSG_ID_QUERY_WEAPON_INFO, reply);
+  client.SendReply(E_MSG_ID_QUERY_WEAPON_INFO, reply);
 }
 
 // The hero takes a weapon from the rack. If he carries two already, the first one takes its place there.
 static void OnPick(LobbyClient& client, const TMsgReqQueryWeaponPlatPick& request) {
   constexpr std::size_t most = 2;  // weapons that he carries
-  auto& [bar, rack] = Of(client);
+  auto& [bar, rack] = GetTownWeapons(client);
   const auto place = std::size_t(request.iID);
   if (place >= rack.size() || rack[place] == 0)
     return client.Refuse(E_MSG_ID_WEAPON_PLAT_PICK, E_SVR_RET_ERR_INVALIDPARAM);
@@ -53,11 +53,11 @@ static void OnPick(LobbyClient& client, const TMsgReqQueryWeaponPlatPick& reques
   reply->stWeaponPlat = Make<TWeaponPlat>();
   reply->stWeaponPlat->cID = uint8_t(place);
   reply->stWeaponPlat->iEquipID = rack[place];
-  client.Answer(E_MSG_ID_WEAPON_PLAT_PICK, reply);
+  client.SendReply(E_MSG_ID_WEAPON_PLAT_PICK, reply);
 }
 
 void ListWeaponRack(LobbyServer& server) {
-  server.On(E_MSG_ID_UPDATE_WEAPON_SLOT, OnBar);
+  server.On(E_MSG_ID_UPDATE_WEAPON_SLOT, OnCarriedWeapons);
   server.On(E_MSG_ID_QUERY_WEAPON_INFO, OnWeapons);
   server.On(E_MSG_ID_WEAPON_PLAT_PICK, OnPick);
 }

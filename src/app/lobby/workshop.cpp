@@ -20,8 +20,8 @@ struct Workshops {
   std::array<Workshop, E_WORKSHOP_TYPE_MAX> all;
 };
 
-Workshops::Workshop* Find(LobbyClient& client, int type) {
-  auto& all = client.Account().Keeps<Workshops>().all;
+Workshops::Workshop* FindWorkshop(LobbyClient& client, int type) {
+  auto& all = client.Account().GetData<Workshops>().all;
   return type >= 0 && type < E_WORKSHOP_TYPE_MAX ? &all[std::size_t(type)] : nullptr;
 }
 
@@ -30,25 +30,25 @@ void OnInfo(LobbyClient& client, const TMsgReqGetWorkshopInfo&) {
   for (int16_t type = 0; type < E_WORKSHOP_TYPE_MAX; ++type) {
     const auto info = Make<TWorkshopInfo>();
     info->shType = type;
-    info->shLevel = int16_t(Find(client, type)->level);
-    info->vUnlock = Find(client, type)->unlocked;
+    info->shLevel = int16_t(FindWorkshop(client, type)->level);
+    info->vUnlock = FindWorkshop(client, type)->unlocked;
     reply->vWorkshopList.push_back(info);
   }
-  client.Answer(E_MSG_ID_GET_WORKSHOP_INFO, reply);
+  client.SendReply(E_MSG_ID_GET_WORKSHOP_INFO, reply);
 }
 
-void OnRaise(LobbyClient& client, const TMsgReqWorkshopUpLevel& request) {
-  Workshops::Workshop* const shop = Find(client, request.shType);
+void OnUpgrade(LobbyClient& client, const TMsgReqWorkshopUpLevel& request) {
+  Workshops::Workshop* const shop = FindWorkshop(client, request.shType);
   const auto row = CDTMgr::Instance().DT_Workshop.GetItemByID(request.shType, request.shLevel);
   if (!shop || !row || request.shLevel != shop->level + 1)
     return client.Refuse(E_MSG_ID_WORKSHOP_UP_LEVEL, E_SVR_RET_ERR_INVALIDPARAM);
-  const auto price = LobbyServer::PriceOf(row->sUpgradeCost);
+  const auto price = LobbyServer::ParsePrice(row->sUpgradeCost);
   if (const int refusal = client.server.Pay(client.Account(), price, NotifyType_Store))
     return client.Refuse(E_MSG_ID_WORKSHOP_UP_LEVEL, refusal);
   const auto reply = Make<TMsgResWorkshopUpLevel>();
   reply->shType = request.shType;
   reply->shLevel = int16_t(++shop->level);
-  client.Answer(E_MSG_ID_WORKSHOP_UP_LEVEL, reply);
+  client.SendReply(E_MSG_ID_WORKSHOP_UP_LEVEL, reply);
 }
 
 // Whether a workshop of this level has the formula. sMakeCondition is "0;1|2002;2", for example: workshop 0 has it from
@@ -61,16 +61,16 @@ bool IsOffered(const TFormula& formula, int type, int level) {
 // The first request for a formula unlocks it. In the smithy, that gives no weapon yet: each later request buys one,
 // which is put on the rack. The other workshops make an item with each request, also with the first one.
 void OnMake(LobbyClient& client, const TMsgReqWorkshopMerger& request) {
-  Workshops::Workshop* const shop = Find(client, request.shType);
+  Workshops::Workshop* const shop = FindWorkshop(client, request.shType);
   const auto formula = CDT_Formula::Instance().GetItemByID(request.iItemID);
   if (!shop || !formula || !IsOffered(*formula, request.shType, shop->level))
     return client.Refuse(E_MSG_ID_WORKSHOP_MERGER, E_SVR_RET_ERR_INVALIDPARAM);
   const bool isKnown = std::ranges::find(shop->unlocked, request.iItemID) != shop->unlocked.end();
   const bool isBought = isKnown && request.shType == E_ITEM_USE_TYPE_SMITHY;
-  TownWeapons& weapons = client.Account().Keeps<TownWeapons>();
-  const int place = weapons.FreePlace();
+  TownWeapons& weapons = client.Account().GetData<TownWeapons>();
+  const int place = weapons.FreeRackPlace();
   if (isBought && place == 0) return client.Refuse(E_MSG_ID_WORKSHOP_MERGER, E_SVR_RET_WEAPON_PLAT_IS_FULL);
-  auto trade = LobbyServer::PriceOf(isBought ? formula->sWeaponPrices : formula->sMakeFormula);
+  auto trade = LobbyServer::ParsePrice(isBought ? formula->sWeaponPrices : formula->sMakeFormula);
   if (request.shType != E_ITEM_USE_TYPE_SMITHY) trade.push_back({request.iItemID, 1});
   if (const int refusal = client.server.Give(client.Account(), trade))
     return client.Refuse(E_MSG_ID_WORKSHOP_MERGER, refusal);
@@ -85,13 +85,13 @@ void OnMake(LobbyClient& client, const TMsgReqWorkshopMerger& request) {
     reply->stWeapon->cID = uint8_t(place);
     reply->stWeapon->iEquipID = request.iItemID;
   }
-  client.Answer(E_MSG_ID_WORKSHOP_MERGER, reply);
+  client.SendReply(E_MSG_ID_WORKSHOP_MERGER, reply);
 }
 
 }  // namespace
 
 void ListWorkShop(LobbyServer& server) {
   server.On(E_MSG_ID_GET_WORKSHOP_INFO, OnInfo);
-  server.On(E_MSG_ID_WORKSHOP_UP_LEVEL, OnRaise);
+  server.On(E_MSG_ID_WORKSHOP_UP_LEVEL, OnUpgrade);
   server.On(E_MSG_ID_WORKSHOP_MERGER, OnMake);
 }

@@ -60,8 +60,8 @@ void ContextButton::Choose() {
   hero.OptTarget = Ref(target);
   hero.SetSkillBtnState(holder ? holder->Use() : SkillBtnState::eNull);
   if (hero.IsSelf) {
-    X2MBridge::Post(target ? LMEvent_ButtonHolder{.entityID = target->ID, .configID = target->IDType}
-                           : LMEvent_ButtonHolder());
+    X2MBridge::Post(target ? LMEvent_ContextTarget{.entityID = target->ID, .configID = target->IDType}
+                           : LMEvent_ContextTarget());
   }
   if (holder) holder->OnButton(hero, true);
 }

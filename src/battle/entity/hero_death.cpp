@@ -70,7 +70,7 @@ LMEvent_OnGameOver Player::BuildGameOverEvent(bool showOverPanel) {
   Player& host = ownHero ? *ownHero : *this;
   const CBattleData run = host.BattleData().Settled();  // with what is still on its way through the battle server
   const CWeaponComp& carried = *host.WeaponComp;
-  std::vector<WeaponShown> weapons;
+  std::vector<WeaponViewData> weapons;
   for (const auto& weapon : carried.WeaponList()) weapons.push_back(carried.Shown(weapon.Get()));
   return {.Golds = run.GetGold().Floor(),
           .KillMonster = run.KillMonsterCount,

@@ -30,7 +30,7 @@ void CRoomObjGoodEntity10721::CallStart() {
                       IDType < 10725 ? "CRoomObjGoodEntity10722" : "CRoomObjGoodEntity10725", IDType, NpcLevel);
   }
   OnAddCacheFuncList([this] {  // now, or when it has its view
-    X2MBridge::Post(LMEvent_L2M_CreateNPCView{.NPCID = IDType, .EntityID = ID, .icon = Item_Preview_Icon});
+    X2MBridge::Post(LMEvent_L2M_CreateNPCView{.NPCID = IDType, .EntityID = ID, .giftIcon = Item_Preview_Icon});
   });
   RoomEvent::CallStart();
 }

@@ -120,7 +120,7 @@ void FrameSyncMgr::FrameTick() {
     for (const auto& notice : dataMgr.TakeLeaving(tick)) world.OnKickOffPlayer(*notice);
     world.FrameTick();
     lastStepMs = Now();
-    if (std::exchange(isFrozen, false)) X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Back});
+    if (std::exchange(isFrozen, false)) X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Restored});
     worldDeletionList.DeleteAll();  // after each frame: how many frames a pass has differs from device to device
     MeasureRate(world.CurTick);
   } else if (dataMgr.IsLost(tick)) {  // too far behind: this device can't catch up any more
@@ -143,7 +143,7 @@ void FrameSyncMgr::WatchFrames(int64_t now) {
   if (now - lastStepMs <= (WorldMgr::Get()->CurTick == 0 ? longestLoading : longest)) return;
   lastStepMs = now;  // reports it again after 20 s: the network core's "Back" may have closed the player's question
   isFrozen = true;
-  X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Frozen});
+  X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Frozen});
 }
 
 void FrameSyncMgr::MeasureRate(int tick) {

@@ -129,10 +129,10 @@ void CWeaponComp::ReportWeapons() const {
   if (!EntSelf->IsSelf) return;
   std::vector<int> bar;  // the weapons by slot
   for (const auto& weapon : OwnWeapons()) bar.push_back(weapon->ID);
-  X2MBridge::Post(LMEvent_WeaponsChanged{.weapons = GetWeapons(), .bar = std::move(bar)});
+  X2MBridge::Post(LMEvent_WeaponsChanged{.weapons = GetWeapons(), .slotWeapons = std::move(bar)});
 }
 
-WeaponShown CWeaponComp::Shown(const WeaponNormal* weapon) const {
+WeaponViewData CWeaponComp::Shown(const WeaponNormal* weapon) const {
   if (!weapon) return {};
   const int cost = weapon->GetShowMpCost();
   return {.ID = weapon->ID,
@@ -140,7 +140,7 @@ WeaponShown CWeaponComp::Shown(const WeaponNormal* weapon) const {
           .MPCost = cost >= 0 ? cost : weapon->GetMPCost(),
           .IsCheaper = EntSelf->DataEntity->attribute->MPCostAdd.ValueCount() < 0,
           .IsMainWeapon = weapon->IsMainWeapon,
-          .HasSecond = weapon->IsSecondWeapon()};
+          .HasSecondWeapon = weapon->IsSecondWeapon()};
 }
 
 void CWeaponComp::SendChangeView(WeaponNormal* old, WeaponNormal* weapon, WeaponGroupType group) {

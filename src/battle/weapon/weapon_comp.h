@@ -56,9 +56,9 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   bool IsMainWeapon(const WeaponData* weaponData) const {
     return weaponData && CurData() && weaponData->UID == CurData()->UID;
   }
-  std::vector<Ref<TWeapon>> GetWeapons() const;         // what he owns, as the server lists weapons; the main one last
-  void ReportWeapons() const;                           // tells the main core what the player's own hero carries
-  WeaponShown Shown(const WeaponNormal* weapon) const;  // what the views know of a weapon
+  std::vector<Ref<TWeapon>> GetWeapons() const;  // what he owns, as the server lists weapons; the main one last
+  void ReportWeapons() const;                    // tells the main core what the player's own hero carries
+  WeaponViewData Shown(const WeaponNormal* weapon) const;  // what the views know of a weapon
 
   // --- changes (weapon_changes.cpp). While a skill has lent him a weapon, he can't pick up, switch or combine any
   WeaponNormal* OnPickWeapon(int id, const WeaponPick& how = {});  // the new main weapon; null: he has a lent one

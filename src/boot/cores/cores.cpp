@@ -15,7 +15,7 @@ static constexpr int64_t second = 1'000'000'000;
 
 ThreadedLogicCore::ThreadedLogicCore(const char* name, ePMGameNodeNameDefs nodeName, eLogicCorePriority priority,
                                      int gcSeconds)
-    : name(name), gcGap(gcSeconds * second) {
+    : name(name), gcIntervalNs(gcSeconds * second) {
   NodeName = int(nodeName);
   LogicNodePriority = int(priority);
 }
@@ -26,7 +26,7 @@ void ThreadedLogicCore::OnStart() {
 }
 
 void ThreadedLogicCore::OnStop() {
-  isEnd = true;
+  isStopping = true;
   bridge->WakeUp();
 }
 
@@ -41,11 +41,11 @@ void ThreadedLogicCore::OnDetached(IGLogicNode&) {
 }
 
 void ThreadedLogicCore::RaisePriority() {
-  if (LMDataOcean::restWhenIdle && LMDataOcean::raisePriority) RaiseThreadPriority();
+  if (LMDataOcean::sleepWhenIdle && LMDataOcean::raisePriority) RaiseThreadPriority();
 }
 
 template <class Work>
-void ThreadedLogicCore::Guard(Work work) {
+void ThreadedLogicCore::TryCall(Work work) {
   try {
     work();
   } catch (...) { ReportFailure(name); }
@@ -53,45 +53,46 @@ void ThreadedLogicCore::Guard(Work work) {
 
 void ThreadedLogicCore::MainLoop() {
   SetThreadName(name);
-  Guard([this] { InitSubNodes(); });
-  while (!isEnd) {
-    Guard([this] { Pass(); });
-    ++passes;
-    if (!IsWaitedFor()) {
-      passes.notify_all();
-      if (LMDataOcean::restWhenIdle && !bridge->HasEvents()) bridge->WaitForPost(Rest());
+  TryCall([this] { InitSubNodes(); });
+  while (!isStopping) {
+    TryCall([this] { RunPass(); });
+    ++finishedPasses;
+    if (!IsPassRequested()) {
+      finishedPasses.notify_all();
+      if (LMDataOcean::sleepWhenIdle && !bridge->HasEvents()) bridge->WaitForEvent(MaxSleep());
     }
   }
-  Guard([this] { ShutdownSubNodes(); });
+  TryCall([this] { ShutdownSubNodes(); });
 }
 
 // One pass of a core's thread. It advances time by what has passed since the last pass began, but at most by 1 s.
-void ThreadedLogicCore::Pass() {
+void ThreadedLogicCore::RunPass() {
   const int64_t start = Clock::Get().MonotonicNs();
-  const int64_t passed = lastStart == 0 ? 0 : std::clamp<int64_t>(start - lastStart, 0, second);
-  lastStart = start;
+  const int64_t passed = lastStartNs == 0 ? 0 : std::clamp<int64_t>(start - lastStartNs, 0, second);
+  lastStartNs = start;
   UpdateLogicTree();
   UpdateListenerTree();
   UpdateEvents();
-  Guard([&] { OnLogicNodeUpdate(FP(passed) / second); });
+  TryCall([&] { OnLogicNodeUpdate(FP(passed) / second); });
   SwapEventQueues();
-  gcTime += passed;
-  if (gcTime > gcGap) {
-    gcTime -= gcGap;
+  sinceGcNs += passed;
+  if (sinceGcNs > gcIntervalNs) {
+    sinceGcNs -= gcIntervalNs;
     GC();
   }
 }
 
-void ThreadedLogicCore::AskForPass() {
-  wanted = passes + 2;  // the current pass doesn't count: it may have begun before the caller's events came
+void ThreadedLogicCore::RequestPass() {
+  requestedPass =
+      finishedPasses + 2;  // the current pass doesn't count: it may have begun before the caller's events came
   bridge->WakeUp();
 }
 
-bool ThreadedLogicCore::AwaitPass() {
+bool ThreadedLogicCore::WaitForPass() {
   for (int tries = 0; tries < 1000; ++tries) {
-    for (uint32_t seen = passes; IsWaitedFor(); seen = passes) passes.wait(seen);
+    for (uint32_t seen = finishedPasses; IsPassRequested(); seen = finishedPasses) finishedPasses.wait(seen);
     if (!bridge->HasEvents()) return true;
-    AskForPass();
+    RequestPass();
   }
   return false;
 }
@@ -125,7 +126,7 @@ void LLogicCore::ShutdownSubNodes() {
 
 // The time until the next logic frame. In a pause, and while nothing is rendered, no logic frame is due. Then the
 // player's input, which comes with the next rendered frame, wakes the core.
-std::chrono::milliseconds LLogicCore::Rest() const {
+std::chrono::milliseconds LLogicCore::MaxSleep() const {
   const auto game = GameMgr::Get();
   const auto* const frames = game ? game->GetMgr<FrameSyncMgr>() : nullptr;
   const int64_t left = frames && !GameMgr::PauseGame() ? frames->UntilNextFrame() : LogicFrameDelta;
@@ -171,8 +172,8 @@ void NLogicCore::ShutdownSubNodes() {
 void NLogicCore::OnLogicNodeUpdate(FP inDeltaTime) {
   ++LMDataOcean::mNetThreadFrameCounter;
   const auto client = GameUdpClient::Get();
-  pumping = client && client->IsRunning();
-  if (pumping) {
+  isConnectionRunning = client && client->IsRunning();
+  if (isConnectionRunning) {
     client->RunSenderSync();
     constexpr std::chrono::milliseconds rest{1};
     if (!ParentNode()) client->RunReciveSync(rest);  // on its own thread, the core waits here for a packet

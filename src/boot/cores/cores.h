@@ -31,7 +31,7 @@ struct LMDataOcean {
 
   // True: a core on its own thread sleeps when it has nothing to do. False: it starts the next pass at once. Then its
   // thread gets no higher priority, or the main thread would starve.
-  static inline std::atomic<bool> restWhenIdle = true;
+  static inline std::atomic<bool> sleepWhenIdle = true;
   static inline std::atomic<bool> raisePriority = true;  // of the cores' threads; false on shared machines
 };
 
@@ -45,11 +45,11 @@ class ThreadedLogicCore : public ObjLogicNode {
   // For callers that move the clock themselves, such as tests: returns when everything that was posted so far is
   // handled, and a whole pass has begun and ended since. False: the core posts events to itself without end.
   bool FinishPass() {
-    AskForPass();
-    return AwaitPass();
+    RequestPass();
+    return WaitForPass();
   }
-  void AskForPass();  // ask all cores first, and then wait for each: so they work in parallel
-  bool AwaitPass();
+  void RequestPass();  // ask all cores first, and then wait for each: so they work in parallel
+  bool WaitForPass();
 
   // --- nothing here calls these
   const char* ThreadName() const { return name; }
@@ -59,27 +59,29 @@ class ThreadedLogicCore : public ObjLogicNode {
   virtual Ref<BridgeNode> InitBridge() = 0;
   virtual void InitSubNodes() = 0;
   virtual void ShutdownSubNodes() = 0;
-  virtual std::chrono::milliseconds Rest() const = 0;  // how long the core may sleep if no event comes
+  virtual std::chrono::milliseconds MaxSleep() const = 0;  // how long the core may sleep if no event comes
   static void RaisePriority();
 
  private:
   void OnAttached(IGLogicNode&) override;  // as a sub-node of the main core
   void OnDetached(IGLogicNode&) override;
-  void Pass();
+  void RunPass();
   template <class Work>
-  void Guard(Work work);  // logs a failure of `work`, so that the core goes on
-  bool IsWaitedFor() const {
-    const uint32_t ahead = wanted - passes;
-    return ahead == 1 || ahead == 2;  // an old `wanted` doesn't count, also when `passes` has wrapped around
+  void TryCall(Work work);  // logs a failure of `work`, so that the core goes on
+  bool IsPassRequested() const {
+    const uint32_t ahead = requestedPass - finishedPasses;
+    return ahead == 1 ||
+           ahead == 2;  // an old `requestedPass` doesn't count, also when `finishedPasses` has wrapped around
   }
 
   const char* const name;
-  const int64_t gcGap;    // ns between two calls of GC()
-  int64_t gcTime = 0;     // ns since the last of them
-  int64_t lastStart = 0;  // when the last pass began, in ns; 0: there was none
-  std::atomic<bool> isEnd = false;
-  std::atomic<uint32_t> passes = 0;  // that have ended
-  std::atomic<uint32_t> wanted = 0;  // AwaitPass() waits for this value of `passes`, and the core doesn't sleep before
+  const int64_t gcIntervalNs;  // ns between two calls of GC()
+  int64_t sinceGcNs = 0;       // ns since the last of them
+  int64_t lastStartNs = 0;     // when the last pass began, in ns; 0: there was none
+  std::atomic<bool> isStopping = false;
+  std::atomic<uint32_t> finishedPasses = 0;  // that have ended
+  std::atomic<uint32_t> requestedPass =
+      0;  // WaitForPass() waits for this value of `finishedPasses`, and the core doesn't sleep before
   Ref<BridgeNode> bridge;
 };
 
@@ -95,7 +97,7 @@ class LLogicCore : public ThreadedLogicCore {
   Ref<BridgeNode> InitBridge() override;
   void InitSubNodes() override;
   void ShutdownSubNodes() override;
-  std::chrono::milliseconds Rest() const override;
+  std::chrono::milliseconds MaxSleep() const override;
   void OnLogicNodeUpdate(FP inDeltaTime) override;
   static inline AtomicRef<LLogicCore> mInstance;
 };
@@ -111,9 +113,11 @@ class NLogicCore : public ThreadedLogicCore {
   Ref<BridgeNode> InitBridge() override;
   void InitSubNodes() override;
   void ShutdownSubNodes() override;
-  std::chrono::milliseconds Rest() const override { return std::chrono::milliseconds(pumping ? 0 : 1000); }
+  std::chrono::milliseconds MaxSleep() const override {
+    return std::chrono::milliseconds(isConnectionRunning ? 0 : 1000);
+  }
   void OnLogicNodeUpdate(FP inDeltaTime) override;
-  bool pumping = false;  // the connection is running
+  bool isConnectionRunning = false;  // the connection is running
   static inline AtomicRef<NLogicCore> mInstance;
 };
 

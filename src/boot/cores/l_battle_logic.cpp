@@ -36,12 +36,12 @@ static Player& Host() {
 
 // --- the life of a world
 
-static void EndWorld() {
+static void DestroyWorld() {
   if (const auto game = GameMgr::Get()) game->CallDestroy();
 }
 
 static void OnGameMgrAwake(const MLEvent_GameMgrAwake& evt) {
-  EndWorld();
+  DestroyWorld();
   GameMgr::SetPauseGame(false);
   const auto game = GameMgr::Instance();
   game->SetInputMono(evt.Input);
@@ -51,12 +51,12 @@ static void OnGameMgrAwake(const MLEvent_GameMgrAwake& evt) {
 }
 
 static void OnExitLobby(const MLEvent_ExitLobby&) {
-  EndWorld();
+  DestroyWorld();
   X2MBridge::Post(LMEvent_Game_QuitLobby_Suc{});
 }
 
 static bool OnGameQuit(const MLEvent_Game_Quit&) {
-  EndWorld();
+  DestroyWorld();
   X2MBridge::Post(LMEvent_Game_Quit_Suc{});
   return X2MBridge::IsValid();
 }
@@ -69,7 +69,7 @@ static void OnInputUpdate(const MLEvent_InputUpdate& evt) {
   if (auto* input = game->GetMgr<InputMgr>()) input->UpdateInput(evt.Input);
 }
 
-void TakeView(BaseEntity& entity, const Ref<BaseEntityView>& view) {
+void AttachView(BaseEntity& entity, const Ref<BaseEntityView>& view) {
   entity.BaseEntView = view;
   if (auto* const living = dynamic_cast<Entity*>(&entity)) living->EntView = Ref(dynamic_cast<EntityView*>(view.Get()));
   if (auto* const hero = dynamic_cast<Player*>(&entity)) hero->mPlayerView = Ref(dynamic_cast<PlayerView*>(view.Get()));
@@ -89,7 +89,7 @@ static void OnEntityOnBind(const MLEvent_EntityOnBind& evt) {
         LMEvent_UnBindView{.EntityID = evt.Entity->ID, .TypeEntity = evt.Entity->TypeEntity, .BaseEntView = evt.View});
     return;
   }
-  TakeView(*evt.Entity, evt.View);
+  AttachView(*evt.Entity, evt.View);
 }
 
 static void OnAnimatorOnBind(const LMEvent_AnimatorOnBind& evt) {
@@ -214,23 +214,23 @@ static bool Callback(const LMEvent_Callback& evt) {
 // --- animals that the hero feeds or tames. Not in a team: the other devices wouldn't know of it
 
 // The living animal; null: gone, or in a team's battle
-static MonsterEntity* Creature(const Ref<Entity>& entity) {
+static MonsterEntity* LivingCreature(const Ref<Entity>& entity) {
   return BattleRun::Get().team || IsGone(entity.Get()) ? nullptr : dynamic_cast<MonsterEntity*>(entity.Get());
 }
 
 static bool OnEcoMonsterFeed(const LMEvent_EcoMonster_Feed& evt) {
-  if (MonsterEntity* const creature = Creature(evt.monster)) creature->Feed(evt.feedID);
+  if (MonsterEntity* const creature = LivingCreature(evt.monster)) creature->Feed(evt.feedID);
   return true;
 }
 
 static bool OnEcoMonsterDocile(const LMEvent_EcoMonster_Docile& evt) {
-  if (MonsterEntity* const creature = Creature(evt.monster)) creature->Docile(evt.GotoBeg);
+  if (MonsterEntity* const creature = LivingCreature(evt.monster)) creature->Docile(evt.GotoBeg);
   return true;
 }
 
 // --- messages of the battle server
 
-static FrameSyncMgr& FrameClock() {
+static FrameSyncMgr& GetFrameSync() {
   const auto game = GameMgr::Get();
   if (auto* const clock = game ? game->GetMgr<FrameSyncMgr>() : nullptr) return *clock;
   throw MissingObject("no battle");
@@ -245,12 +245,12 @@ static bool OnRecvUdpSyncData(const MLEvent_OnRecvUdpSyncData& evt) {
       const auto kick = Make<TNotifyPVPKickOff>();
       kick->MemPos = status->MemPos;
       kick->iReason = status->Status;
-      FrameClock().DataMgr().PushLeaving(kick);
+      GetFrameSync().DataMgr().PushLeaving(kick);
       break;
     }
     case E_MSG_ID::E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF:
       if (auto* kick = dynamic_cast<TNotifyPVPKickOff*>(evt.tarsMsg.Get())) {
-        FrameClock().DataMgr().PushLeaving(Ref(kick));
+        GetFrameSync().DataMgr().PushLeaving(Ref(kick));
       }
       break;
     case E_MSG_ID::E_MSG_UDP_ID_NOTIFY_SYNC: GameMgr::DispatchEvent(NetEvent::OnServerFrame, 0, {evt.tarsMsg}); break;
@@ -258,7 +258,7 @@ static bool OnRecvUdpSyncData(const MLEvent_OnRecvUdpSyncData& evt) {
       GameMgr::DispatchEvent(NetEvent::OnServerRepairFrame, 0, {evt.tarsMsg});
       break;
     case E_MSG_ID::E_MSG_UDP_ID_PVP_PUSH_START:
-      if (GameMgr::Get()) FrameClock().StartGame();
+      if (GameMgr::Get()) GetFrameSync().StartGame();
       break;
     default: break;
   }
@@ -266,8 +266,8 @@ static bool OnRecvUdpSyncData(const MLEvent_OnRecvUdpSyncData& evt) {
 }
 
 LBattleLogic::LBattleLogic()
-    : BridgeListener{On<OnGameMgrAwake, OnExitLobby, OnGameQuit, OnInputUpdate, OnEntityOnBind, OnAnimatorOnBind,
-                        OnAddSkill, OnAddBuff, OnChangeAttribute, OnRewardItem, OnPropCreate, OnPropPick, OnPropDiscard,
-                        OnAddFoodBuff, OnAloneRevive, OnChangeRoleInfo, OnEntityBirth, OnAdPopOptStatus, Callback,
-                        OnEcoMonsterFeed, OnEcoMonsterDocile, OnRecvUdpSyncData>(),
-                     TownRows()} {}
+    : BridgeListener{Handlers<OnGameMgrAwake, OnExitLobby, OnGameQuit, OnInputUpdate, OnEntityOnBind, OnAnimatorOnBind,
+                              OnAddSkill, OnAddBuff, OnChangeAttribute, OnRewardItem, OnPropCreate, OnPropPick,
+                              OnPropDiscard, OnAddFoodBuff, OnAloneRevive, OnChangeRoleInfo, OnEntityBirth,
+                              OnAdPopOptStatus, Callback, OnEcoMonsterFeed, OnEcoMonsterDocile, OnRecvUdpSyncData>(),
+                     TownHandlers()} {}

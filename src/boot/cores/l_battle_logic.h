@@ -8,12 +8,12 @@
 
 // Gives an entity its view. The battle's own sources only know the names of the view classes, so they can't cast to
 // them. That is done here.
-void TakeView(BaseEntity& entity, const Ref<BaseEntityView>& view);
+void AttachView(BaseEntity& entity, const Ref<BaseEntityView>& view);
 
 class LBattleLogic : public BridgeListener<X2LBridge> {
  public:
   LBattleLogic();
 
  private:
-  static EventRows TownRows();  // l_battle_town.cpp
+  static EventHandlers TownHandlers();  // l_battle_town.cpp
 };

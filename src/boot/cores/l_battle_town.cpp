@@ -93,6 +93,6 @@ static bool OnFirstTaskGuide(const MLEvent_M2L_FirstTaskGuide&) {
   return true;
 }
 
-EventRows LBattleLogic::TownRows() {
-  return On<OnCreateEntity, OnUserTaskInfoUpdate, OnPropShopCreate, OnDispatchTour, OnFirstTaskGuide>();
+EventHandlers LBattleLogic::TownHandlers() {
+  return Handlers<OnCreateEntity, OnUserTaskInfoUpdate, OnPropShopCreate, OnDispatchTour, OnFirstTaskGuide>();
 }

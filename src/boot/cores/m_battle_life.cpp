@@ -34,18 +34,18 @@ static bool OnReciveUDPPacket(const NMEvent_UDPPacket& evt) {
 // player doesn't need the others any more.
 bool MBattleLogic::OnReciveUDPOffLine(const NMEvent_UDPOffLine& evt) {
   App_Panel& windows = App_Panel::Instance();
-  if (evt.link == NMEvent_UDPOffLine::Back) {
-    if (!isOut) windows.TakeBack(question);
+  if (evt.state == NMEvent_UDPOffLine::Restored) {
+    if (!isBattleLost) windows.TakeBack(offlineQuestionId);
     return true;
   }
   if (Battle_Module::GetModule().IsCalled()) {  // the next battle is on its way. "Frozen" is about the one before
-    if (evt.link != NMEvent_UDPOffLine::Frozen) Battle_Module::GetModule().match->OnOffLine();
+    if (evt.state != NMEvent_UDPOffLine::Frozen) Battle_Module::GetModule().match->OnOffLine();
     return true;
   }
   if (!CGameBoot::IsBattleState() || windows.IsWindowOpened(PanelType::WindowID_GameOver)) return true;
-  isOut |= evt.link == NMEvent_UDPOffLine::Lost;
-  if (windows.IsAsked(question)) return true;
-  question = windows.AskInScene("", "网络不稳定，游戏已掉线", LeaveBattle, LeaveBattle);
+  isBattleLost |= evt.state == NMEvent_UDPOffLine::Lost;
+  if (windows.IsAsked(offlineQuestionId)) return true;
+  offlineQuestionId = windows.AskInScene("", "网络不稳定，游戏已掉线", LeaveBattle, LeaveBattle);
   return true;
 }
 
@@ -136,7 +136,7 @@ static bool Callback(const LMEvent_Callback& evt) {
   return true;
 }
 
-EventRows MBattleLogic::LifeRows() {
-  return On<OnReciveUDPPacket, &MBattleLogic::OnReciveUDPOffLine, OnGameQuitLobbySuc, OnGameQuitSuc, OnGameOver,
-            PropPickUp, BattleUpdate, OnLobbyInited, SendUdpSyncData, Callback>();
+EventHandlers MBattleLogic::LifecycleHandlers() {
+  return Handlers<OnReciveUDPPacket, &MBattleLogic::OnReciveUDPOffLine, OnGameQuitLobbySuc, OnGameQuitSuc, OnGameOver,
+                  PropPickUp, BattleUpdate, OnLobbyInited, SendUdpSyncData, Callback>();
 }

@@ -3,10 +3,10 @@
 #include "shell/events/hud.h"
 #include "ui/framework/ui_frame.h"
 
-MBattleLogic::MBattleLogic() : BridgeListener{ViewRows(), ScreenRows(), LifeRows(), TownRows()} {}
+MBattleLogic::MBattleLogic() : BridgeListener{ViewHandlers(), ScreenHandlers(), LifecycleHandlers(), TownHandlers()} {}
 
 static void OnBattleGoldChange(const LMEvent_Battle_GetGold& evt) {
   if (evt.IsSelf) CUIFrame::SendNotification(N::BattleUI::BATTLE_GET_GOLD, evt.GoldTotal);
 }
 
-MUISys::MUISys() : BridgeListener{On<OnBattleGoldChange>()} {}
+MUISys::MUISys() : BridgeListener{Handlers<OnBattleGoldChange>()} {}

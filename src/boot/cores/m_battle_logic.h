@@ -9,14 +9,15 @@ class MBattleLogic : public BridgeListener<X2MBridge> {
   MBattleLogic();
 
  private:
-  static EventRows ViewRows();    // m_battle_views.cpp: views, animations and effects
-  static EventRows ScreenRows();  // m_battle_screen.cpp: the HUD, the camera, sounds and windows
-  static EventRows LifeRows();    // m_battle_life.cpp: how a battle begins and ends, and its server
-  static EventRows TownRows();    // m_battle_town.cpp: the town, and what a world reports to its features
+  static EventHandlers ViewHandlers();       // m_battle_views.cpp: views, animations and effects
+  static EventHandlers ScreenHandlers();     // m_battle_screen.cpp: the HUD, the camera, sounds and windows
+  static EventHandlers LifecycleHandlers();  // m_battle_life.cpp: how a battle begins and ends, and its server
+  static EventHandlers TownHandlers();       // m_battle_town.cpp: the town, and what a world reports to its features
 
   bool OnReciveUDPOffLine(const struct NMEvent_UDPOffLine& evt);
-  int question = 0;    // the window that tells the player of a lost connection; 0: none yet
-  bool isOut = false;  // the team's battle is lost for good; false: that window closes when the connection is back
+  int offlineQuestionId = 0;  // the window that tells the player of a lost connection; 0: none yet
+  bool isBattleLost =
+      false;  // the team's battle is lost for good; false: that window closes when the connection is back
 };
 
 // Tells the HUD how much gold the own hero has. It gets the event after MBattleLogic.

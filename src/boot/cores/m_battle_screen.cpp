@@ -21,33 +21,33 @@
 
 // --- the HUD: buttons, weapons and skills
 
-static void Tell(const char* name, NewsBody body) { CUIFrame::SendNotification(name, std::move(body)); }
+static void Notify(const char* name, NewsBody body) { CUIFrame::SendNotification(name, std::move(body)); }
 
 static void OnShowTransforWeaponBtn(const LMEvent_ChangeTransforWeaponView& evt) {
-  Tell(N::BattleUI::TRANSFOR_WEAPON_STATE_UPDATE, evt.IsShowTransforBtn);
+  Notify(N::BattleUI::TRANSFOR_WEAPON_STATE_UPDATE, evt.IsShowTransforBtn);
 }
 static void OnChangeWeaponCostMpView(const LMEvent_ChangeWeaponCostMpView& evt) {
-  if (evt.weaponData.IsMainWeapon) Tell(N::BattleUI::BATTLE_WEAPON_TYPE_SET_COSTMP, evt.weaponData);
+  if (evt.weaponData.IsMainWeapon) Notify(N::BattleUI::BATTLE_WEAPON_TYPE_SET_COSTMP, evt.weaponData);
 }
 static void OnChangeWeaponPart(const LMEvent_ChangeWeaponPart& evt) {
-  Tell(N::BattleUI::BATTLE_WEAPON_PART_TYPE_SET, evt.weaponPrat);
+  Notify(N::BattleUI::BATTLE_WEAPON_PART_TYPE_SET, evt.weaponPrat);
 }
 static void OnSkillBtnChangeState(const LMEvent_SkillBtnChangeState& evt) {
   MarlGameViewMgr::Get().ContextUse = evt.state;  // for a HUD that opens later
-  Tell(N::BattleUI::BATTLE_CHANGE_SKILL_BTN_STATE, evt.state);
+  Notify(N::BattleUI::BATTLE_CHANGE_SKILL_BTN_STATE, evt.state);
 }
 static void OnRoomStageChange(const LMEvent_RoomStateChange& evt) {
-  Tell(N::BattleUI::BATTLE_ROOM_STATE_CHANGE, evt.roomState);
+  Notify(N::BattleUI::BATTLE_ROOM_STATE_CHANGE, evt.roomState);
 }
 static void OnChangeActiveSkill(const LMEvent_ChangeActiveSkill& evt) {
-  Tell(N::BattleUI::BATTLE_ADD_ACTIVE_SKILL, evt.skillID);
+  Notify(N::BattleUI::BATTLE_ADD_ACTIVE_SKILL, evt.skillID);
 }
-static void OnSkillCDStart(const LMEvent_SkillCDStart& evt) { Tell(N::BattleUI::BATTLE_START_SKILL_CD, evt); }
-static void OnSkillStart(const LMEvent_SkillStart& evt) { Tell(N::BattleUI::BATTLE_START_SKILL, evt.Time); }
+static void OnSkillCDStart(const LMEvent_SkillCDStart& evt) { Notify(N::BattleUI::BATTLE_START_SKILL_CD, evt); }
+static void OnSkillStart(const LMEvent_SkillStart& evt) { Notify(N::BattleUI::BATTLE_START_SKILL, evt.Time); }
 
 // The hero chooses a new skill. `curLevel` is the level after the one that he has reached.
 static bool OnLevelUp(const LMEvent_ShowChoose& evt) {
-  if (evt.IsSelf) SkillSelect_Module::GetModule().Offer(evt.curLevel.Floor() - 1);
+  if (evt.IsSelf) SkillSelect_Module::GetModule().QueueChoice(evt.curLevel.Floor() - 1);
   return evt.IsSelf;
 }
 
@@ -133,16 +133,16 @@ static void OnWeaponPartErr(const LMEvent_WeaponPartErr& evt) { FloatTipsManager
 
 static void OnGotoNextMap(const LMEvent_GotoNextMap&) { MarlGameViewMgr::Get().RecallEffects(); }
 
-static void Focus(const Ref<BaseEntity>& target, FP speed) {
+static void FocusCamera(const Ref<BaseEntity>& target, FP speed) {
   MarlGameViewMgr& views = MarlGameViewMgr::Get();
   views.SetSpeedFac(speed.ToFloat());
   views.SetCamFollowTarget(target ? views.ViewOf(target->ID) : nullptr);
 }
 
-static void OnCamFocusEntity(const LMEvent_CamFocusEntity& evt) { Focus(evt.Target, evt.SpeedFactor); }
+static void OnCamFocusEntity(const LMEvent_CamFocusEntity& evt) { FocusCamera(evt.Target, evt.SpeedFactor); }
 
 static void OnCamZoomEntity(const LMEvent_CamZoomEntity& evt) {
-  Focus(evt.Target, evt.FocusSpeedFactor);
+  FocusCamera(evt.Target, evt.FocusSpeedFactor);
   MarlGameViewMgr::Get().BeginZoom(evt.ZoomVal.ToFloat(), evt.ZoomDuration.ToFloat(), evt.TimeScale.ToFloat(),
                                    evt.OnZoomFinishAct);
 }
@@ -224,12 +224,13 @@ static bool OnFloatTip(const LMEvent_FloatTip& evt) {
   return true;
 }
 
-EventRows MBattleLogic::ScreenRows() {
-  return On<OnShowTransforWeaponBtn, OnChangeWeaponCostMpView, OnChangeWeaponPart, OnSkillBtnChangeState,
-            OnRoomStageChange, OnChangeActiveSkill, OnSkillCDStart, OnSkillStart, OnLevelUp, OnExpAdd, OnBuffAdd,
-            OnBuffRemove, OnGoldValueChange, OnEnityMaxHpChange, OnHpValueChange, OnMPValueChange, OnShieldValueChange,
-            OnCumulateStateChange, OnCumulateNumChange, OnCumulateWeaponChange, OnShowBuffTip, OnContinousFoodBuffAdd,
-            OnContinousFoodBuffRemove, OnWeaponPartErr, OnGotoNextMap, OnCamFocusEntity, OnCamZoomEntity,
-            OnCamZoomFinish, OnPlayCameraShake, OnBattleGuideStep, OnPlaySound, OnPlayerDead, OnPlayerRevive,
-            OnStopSound, Achievement, SendNotification, OnShowLoading, OnSetPanelShow, OnIntensify, OnFloatTip>();
+EventHandlers MBattleLogic::ScreenHandlers() {
+  return Handlers<OnShowTransforWeaponBtn, OnChangeWeaponCostMpView, OnChangeWeaponPart, OnSkillBtnChangeState,
+                  OnRoomStageChange, OnChangeActiveSkill, OnSkillCDStart, OnSkillStart, OnLevelUp, OnExpAdd, OnBuffAdd,
+                  OnBuffRemove, OnGoldValueChange, OnEnityMaxHpChange, OnHpValueChange, OnMPValueChange,
+                  OnShieldValueChange, OnCumulateStateChange, OnCumulateNumChange, OnCumulateWeaponChange,
+                  OnShowBuffTip, OnContinousFoodBuffAdd, OnContinousFoodBuffRemove, OnWeaponPartErr, OnGotoNextMap,
+                  OnCamFocusEntity, OnCamZoomEntity, OnCamZoomFinish, OnPlayCameraShake, OnBattleGuideStep, OnPlaySound,
+                  OnPlayerDead, OnPlayerRevive, OnStopSound, Achievement, SendNotification, OnShowLoading,
+                  OnSetPanelShow, OnIntensify, OnFloatTip>();
 }

@@ -36,7 +36,7 @@ static bool OnChangeBagItem(const LMEvent_ChangeBagItem& evt) {
 }
 
 // The slot in the bag for an egg; -1: the server finds one.
-static int PlaceForEgg(int creature) {
+static int BagSlotForEgg(int creature) {
   for (const TItem& item : CDTMgr::Instance().DT_Item.GetAllItems()) {
     if (item.iUseItemID != creature) continue;
     std::map<int, int> taken;
@@ -49,13 +49,13 @@ static int PlaceForEgg(int creature) {
 }
 
 static bool OnEggForBag(const LMEvent_EggForBag& evt) {
-  BackPack_Module::GetModule().PickUp({.Numebr = 1, .Locaposint = PlaceForEgg(evt.creature), .IiD = evt.egg});
+  BackPack_Module::GetModule().PickUp({.Numebr = 1, .Locaposint = BagSlotForEgg(evt.creature), .IiD = evt.egg});
   return true;
 }
 
 // The player has answered an offer of the town: he has watched an ad for it, or takes it without one. `price` is the
 // price that he has read. If he pays for a refresh and it costs something else by now, nothing is sent.
-static void Deal(ShowTypeEnum what, int sale, int price, OptStatusEnum answer) {
+static void HandleOfferAnswer(ShowTypeEnum what, int sale, int price, OptStatusEnum answer) {
   const bool watched = answer == OptStatusEnum::ShowADSuccess;
   if (!watched && answer != OptStatusEnum::NormalOpt) return;
   const auto& store = TownRun::Get().store;
@@ -76,7 +76,7 @@ static bool OnShowAdPopPanel(const LMEvent_ShowAdPopPanel& evt) {
   AdPopMoudle::Offer offer = evt;
   if (!offer.CallBackInMain)
     offer.CallBackInMain = [what = evt.ShowType, sale = evt.Sale, price = evt.Count](OptStatusEnum answer) {
-      Deal(what, sale, price, answer);
+      HandleOfferAnswer(what, sale, price, answer);
     };
   AdPopMoudle::GetModule().ShowOffer(std::move(offer));
   return true;
@@ -101,9 +101,9 @@ static bool OnReportKill(const LMEvent_ReportKill& evt) {
 }
 
 static bool OnWeaponsChanged(const LMEvent_WeaponsChanged& evt) {
-  HeldWeapons_Module::GetModule().GetModuleData().held = evt.bar;
+  HeldWeapons_Module::GetModule().GetModuleData().held = evt.slotWeapons;
   if (CGameBoot::IsBattleState()) return true;
-  WeaponPlatform_Module::GetModule().OnWeaponChangeInLobby(evt.bar);
+  WeaponPlatform_Module::GetModule().OnWeaponChangeInLobby(evt.slotWeapons);
   TeamUp_Module& team = TeamUp_Module::GetModule();
   team.weapons = evt.weapons;
   if (team.IsInTeam()) team.SendWeaponToBattle();
@@ -111,7 +111,7 @@ static bool OnWeaponsChanged(const LMEvent_WeaponsChanged& evt) {
 }
 
 // The own hero's context button belongs to another object now, or to none: entityID 0.
-static bool OnButtonHolder(const LMEvent_ButtonHolder& evt) {
+static bool OnContextTarget(const LMEvent_ContextTarget& evt) {
   Neutral_Module& at = Neutral_Module::GetModule();
   at.GetModuleData().hasTarget = evt.entityID != 0;
   at.StandsAt(&Neutral_Module::ModuleData::person, NPCTask_Module::IsNPC(evt.configID) ? evt.configID : 0);
@@ -155,8 +155,8 @@ static bool OnWorkShopMakAniFinish(const LMEvent_OnWorkShopMakAniFinish& evt) {
   return true;
 }
 
-EventRows MBattleLogic::TownRows() {
-  return On<OnChangeBagItem, OnEggForBag, OnShowAdPopPanel, OnOpenUseItem_Panel, OnUpdateItemWear, OnReportKill,
-            OnWeaponsChanged, OnButtonHolder, OnChangeEcoMonsterUI, LobbyObjFly, LobbyOnWorkShopPlayAniFinish,
-            OnWorkShopMakAniFinish>();
+EventHandlers MBattleLogic::TownHandlers() {
+  return Handlers<OnChangeBagItem, OnEggForBag, OnShowAdPopPanel, OnOpenUseItem_Panel, OnUpdateItemWear, OnReportKill,
+                  OnWeaponsChanged, OnContextTarget, OnChangeEcoMonsterUI, LobbyObjFly, LobbyOnWorkShopPlayAniFinish,
+                  OnWorkShopMakAniFinish>();
 }

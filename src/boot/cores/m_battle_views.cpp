@@ -81,20 +81,20 @@ static bool OnPlayMechanismEffect(const LMEvent_PlayMechanismEffect& evt) {
 
 // The view; null: it has been destroyed
 template <class View>
-static View* AliveOne(const Ref<View>& view) {
+static View* AliveOrNull(const Ref<View>& view) {
   return view && view->StillExists() ? view.Get() : nullptr;
 }
 template <class Kind>
 static Kind* AliveAs(const Ref<BaseEntityView>& view) {
-  return dynamic_cast<Kind*>(AliveOne(view));
+  return dynamic_cast<Kind*>(AliveOrNull(view));
 }
 
 static void OnViewSetActive(const LMEvent_ViewSetActive& evt) {
-  if (auto* const view = AliveOne(evt.View)) view->SetActive(evt.Active);
+  if (auto* const view = AliveOrNull(evt.View)) view->SetActive(evt.Active);
 }
 
 static void OnForceToUpdateViewTransform(const LMEvent_ForceToUpdateViewTransform& evt) {
-  auto* const view = AliveOne(evt.View);
+  auto* const view = AliveOrNull(evt.View);
   if (!view) return;
   Node& node = view->GetNode();
   node.SetWorldTransform({ToScene(evt.position), ToScene(evt.rotation), node.WorldTransform().scale});
@@ -102,7 +102,7 @@ static void OnForceToUpdateViewTransform(const LMEvent_ForceToUpdateViewTransfor
 }
 
 static void OnViewSetScale(const LMEvent_ViewSetScale& evt) {
-  auto* const view = AliveOne(evt.View);
+  auto* const view = AliveOrNull(evt.View);
   if (!view) return;
   if (evt.useVector)
     view->SetScale(ToScene(evt.ScaleVec));
@@ -111,20 +111,20 @@ static void OnViewSetScale(const LMEvent_ViewSetScale& evt) {
 }
 
 static bool OnSyncPos(const LMEvent_SyncPos& evt) {
-  if (auto* const view = AliveOne(evt.View)) view->SyncView();
+  if (auto* const view = AliveOrNull(evt.View)) view->SyncView();
   return true;
 }
 
 static void OnAddFollowEntity(const LMEvent_AddFollowEntity& evt) {
-  auto* const follower = AliveOne(evt.ViewFollow);
-  if (auto* const host = AliveOne(evt.ViewRoot))
+  auto* const follower = AliveOrNull(evt.ViewFollow);
+  if (auto* const host = AliveOrNull(evt.ViewRoot))
     host->OnAddFollowEntity(follower);
   else if (follower)
     follower->OnAttachToEntity();
 }
 
 static void OnLeaveFollowEntity(const LMEvent_LeaveFollowEntity& evt) {
-  if (auto* const view = AliveOne(evt.ViewFollow)) view->OnLeaveFollowEntity();
+  if (auto* const view = AliveOrNull(evt.ViewFollow)) view->OnLeaveFollowEntity();
 }
 
 // --- beams, bullets and shields
@@ -155,12 +155,12 @@ static bool OnBoss150007Shield(const LMEvent_Boss150007Shield& evt) {
 // --- bodies and weapons
 
 static void OnEntityBeHit(const LMEvent_EnityBeHit& evt) {
-  if (auto* const view = AliveOne(evt.View)) view->BeHit(evt);
+  if (auto* const view = AliveOrNull(evt.View)) view->BeHit(evt);
   if (evt.PlayerUin != 0) DPS_Moudle::GetModule().OnHit(evt.PlayerUin, -evt.Num);
 }
 
 static void OnBodyAddElem(const LMEvent_BodyAddElem& evt) {
-  const auto* const view = AliveOne(evt.view);
+  const auto* const view = AliveOrNull(evt.view);
   if (view && view->Mask) view->Mask->AddElement(evt.elemType);
 }
 
@@ -174,17 +174,17 @@ static void OnStartEffectShine(const LMEvent_StartEffectShine& evt) {
 static void OnEndEffectShine(const LMEvent_EndEffectShine& evt) { Views().EndEffectShine(evt.ID); }
 
 static bool OnStartInvisible(const LMEvent_StartInvisible& evt) {
-  if (auto* const view = AliveOne(evt.View)) view->StartInvisible();
+  if (auto* const view = AliveOrNull(evt.View)) view->StartInvisible();
   return true;
 }
 
 static bool OnResumeVisible(const LMEvent_ResumeVisible& evt) {
-  if (auto* const view = AliveOne(evt.View)) view->ResumeVisible();
+  if (auto* const view = AliveOrNull(evt.View)) view->ResumeVisible();
   return true;
 }
 
 static void OnChangeWeaponView(const LMEvent_ChangeWeaponView& evt) {
-  auto* const view = AliveOne(evt.View);
+  auto* const view = AliveOrNull(evt.View);
   if (evt.WeaponGroupType == WeaponGroupType::MainWeapon) {
     if (view) view->ChangeMainWeapon(evt.oldWeaponData, evt.weaponData);
     if (evt.IsSelf) CUIFrame::SendNotification(N::BattleUI::BATTLE_WEAPON_TYPE_SET, evt.weaponData);
@@ -194,18 +194,18 @@ static void OnChangeWeaponView(const LMEvent_ChangeWeaponView& evt) {
 }
 
 static void OnChangeWeaponScale(const LMEvent_ChangeWeaponScale& evt) {
-  if (auto* const view = AliveOne(evt.View)) view->ChangeWeaponScale(evt.Scale);
+  if (auto* const view = AliveOrNull(evt.View)) view->ChangeWeaponScale(evt.Scale);
 }
 
 // --- effects
 
 static void PlayActiveDisableEff(const LMEvent_PlayWeaponActiveDisableEff& evt) {
-  if (auto* const view = AliveOne(evt.View)) view->PlayActiveDisableEffect(evt.isActive, evt.fxID);
+  if (auto* const view = AliveOrNull(evt.View)) view->PlayActiveDisableEffect(evt.isActive, evt.fxID);
 }
 
 // Nothing posts this event.
 static void DestroyActiveFxOnDisableEff(const LMEvent_DestroyActiveFxOnDisableEff& evt) {
-  if (auto* const view = AliveOne(evt.View)) view->DestroyActiveFxOnDisableEff();
+  if (auto* const view = AliveOrNull(evt.View)) view->DestroyActiveFxOnDisableEff();
 }
 
 static void OnPlayEffByID(const LMEvent_PlayEffByID& evt) {
@@ -220,12 +220,12 @@ static void OnPlayEffByPath(const LMEvent_PlayEffByPath& evt) {
 static void OnEntityPlayEff(const LMEvent_EntityPlayEff& evt) { Views().EntityPlayEff(evt); }
 
 static bool EarlyWarning(const LMEvent_Warning& evt) {
-  if (const auto* const view = AliveOne(evt.awrning)) Views().Earlywarning(*view, evt.isTrue);
+  if (const auto* const view = AliveOrNull(evt.awrning)) Views().Earlywarning(*view, evt.isTrue);
   return true;
 }
 
 static bool SetLinePevSize(const LMEvent_SetLinePevSize& evt) {
-  const auto* const view = AliveOne(evt.View);
+  const auto* const view = AliveOrNull(evt.View);
   const Node* const line = view ? view->GetNode().FindChild(evt.path) : nullptr;
   if (auto* const sprite = line ? line->Get<SpriteRenderer>() : nullptr) {
     sprite->size = {evt.size.x.ToFloat(), evt.size.y.ToFloat()};
@@ -264,27 +264,27 @@ static void ShowWeapons(const std::string& clip, BaseEntityView* view, bool show
 }
 
 static void OnAniPlay(const LMEvent_AniPlay& evt) {
-  auto* const view = AliveOne(evt.View);
-  const auto* const hero = dynamic_cast<const PlayerView*>(AliveOne(evt.EntView));
+  auto* const view = AliveOrNull(evt.View);
+  const auto* const hero = dynamic_cast<const PlayerView*>(AliveOrNull(evt.EntView));
   if (view && !(hero && hero->HasOwnLegs(evt.AniName))) view->Play(evt.AniName, evt.FadeLen);
-  ShowWeapons(evt.AniName, AliveOne(evt.EntView), false);
+  ShowWeapons(evt.AniName, AliveOrNull(evt.EntView), false);
 }
 
 static void OnAniStop(const LMEvent_AniStop& evt) {
-  if (auto* const view = AliveOne(evt.View)) view->Stop(evt.AniName, evt.FadeLen);
-  ShowWeapons(evt.AniName, AliveOne(evt.EntView), true);
+  if (auto* const view = AliveOrNull(evt.View)) view->Stop(evt.AniName, evt.FadeLen);
+  ShowWeapons(evt.AniName, AliveOrNull(evt.EntView), true);
 }
 
 static void OnAniSample(const LMEvent_AniSample& evt) {
-  if (auto* const view = AliveOne(evt.View)) view->Sample(evt.Time);
+  if (auto* const view = AliveOrNull(evt.View)) view->Sample(evt.Time);
 }
 
 static void OnAniSetSpeed(const LMEvent_AniSetSpeed& evt) {
-  if (auto* const view = AliveOne(evt.View)) view->SetSpeed(evt.AniName, evt.Speed);
+  if (auto* const view = AliveOrNull(evt.View)) view->SetSpeed(evt.AniName, evt.Speed);
 }
 
 static void OnSetClipTime(const LMEvent_SetClipTime& evt) {
-  if (auto* const view = AliveOne(evt.View)) view->SetClipTime(evt.ClipName, evt.Time);
+  if (auto* const view = AliveOrNull(evt.View)) view->SetClipTime(evt.ClipName, evt.Time);
 }
 
 // --- effects that are loaded before the first shot
@@ -293,13 +293,14 @@ static void OnPreloadBullets(const LMEvent_PreloadBullets& evt) { Views().Effect
 
 static void OnUnUseBullets(const LMEvent_UnUseBullets& evt) { Views().EffectCache().UnUseBullets(evt.BulletIDs); }
 
-EventRows MBattleLogic::ViewRows() {
-  return On<OnBindView, OnSetAniObj, OnUnBindView, OnUnBindViewCustom, OnBindEffView, OnUnBindEffView, OnMapChangeTheme,
-            OnCreateFloorTile, OnRemoveFloorTile, OnPlayMechanismEffect, OnViewSetActive, OnForceToUpdateViewTransform,
-            OnViewSetScale, OnSyncPos, OnAddFollowEntity, OnLeaveFollowEntity, OnLaserViewUpdate,
-            OnLaserViewScaleUpdate, OnBulletHitDelay, OnResetTrailRenderer, OnBoss150007Shield, OnEntityBeHit,
-            OnBodyAddElem, OnBodyChangeShader, OnStartEffectShine, OnEndEffectShine, OnStartInvisible, OnResumeVisible,
-            OnChangeWeaponView, OnChangeWeaponScale, PlayActiveDisableEff, DestroyActiveFxOnDisableEff, OnPlayEffByID,
-            OnPlayEffByPath, OnEntityPlayEff, EarlyWarning, SetLinePevSize, OnDrawRay, OnDrawLine, OnAniPlay, OnAniStop,
-            OnAniSample, OnAniSetSpeed, OnSetClipTime, OnPreloadBullets, OnUnUseBullets>();
+EventHandlers MBattleLogic::ViewHandlers() {
+  return Handlers<OnBindView, OnSetAniObj, OnUnBindView, OnUnBindViewCustom, OnBindEffView, OnUnBindEffView,
+                  OnMapChangeTheme, OnCreateFloorTile, OnRemoveFloorTile, OnPlayMechanismEffect, OnViewSetActive,
+                  OnForceToUpdateViewTransform, OnViewSetScale, OnSyncPos, OnAddFollowEntity, OnLeaveFollowEntity,
+                  OnLaserViewUpdate, OnLaserViewScaleUpdate, OnBulletHitDelay, OnResetTrailRenderer, OnBoss150007Shield,
+                  OnEntityBeHit, OnBodyAddElem, OnBodyChangeShader, OnStartEffectShine, OnEndEffectShine,
+                  OnStartInvisible, OnResumeVisible, OnChangeWeaponView, OnChangeWeaponScale, PlayActiveDisableEff,
+                  DestroyActiveFxOnDisableEff, OnPlayEffByID, OnPlayEffByPath, OnEntityPlayEff, EarlyWarning,
+                  SetLinePevSize, OnDrawRay, OnDrawLine, OnAniPlay, OnAniStop, OnAniSample, OnAniSetSpeed,
+                  OnSetClipTime, OnPreloadBullets, OnUnUseBullets>();
 }

@@ -27,10 +27,10 @@ void MLogicCore::OnDestroy() {
 
 void MLogicCore::Update() {
   FrameSyncMgr::OnRenderedFrame();
-  Step(FP::FromFloat(float(Time::Delta())));
+  RunPass(FP::FromFloat(float(Time::Delta())));
 }
 
-void MLogicCore::Step(FP deltaTime) {
+void MLogicCore::RunPass(FP deltaTime) {
   UpdateLogicTree();
   UpdateListenerTree();
   UpdateEvents();
@@ -50,23 +50,23 @@ void MLogicCore::OnLogicNodeUpdate(FP inDeltaTime) {
 }
 
 template <class Bridge>
-static bool Waits() {
+static bool HasPendingEvents() {
   const auto bridge = Bridge::Instance();
   return bridge && bridge->HasEvents();
 }
 
-static bool FinishThreads() {
+static bool FinishThreadPasses() {
   std::vector<Ref<ThreadedLogicCore>> cores = {NLogicCore::Instance(), LLogicCore::Instance()};
   std::erase_if(cores, [](const auto& core) { return !core || core->ParentNode(); });
-  for (const auto& core : cores) core->AskForPass();
+  for (const auto& core : cores) core->RequestPass();
   return std::ranges::all_of(cores, [](const auto& core) { return core->AwaitPass(); });
 }
 
-bool MLogicCore::Settle() {
+bool MLogicCore::RunUntilIdle() {
   for (int round = 0; round < 1000; ++round) {
-    if (const Ref<MLogicCore> core(Instance().Get()); core) core->Step(0);
-    if (!FinishThreads()) return false;
-    if (!Waits<X2MBridge>() && !Waits<X2LBridge>() && !Waits<X2NBridge>()) return true;
+    if (const Ref<MLogicCore> core(Instance().Get()); core) core->RunPass(0);
+    if (!FinishThreadPasses()) return false;
+    if (!HasPendingEvents<X2MBridge>() && !HasPendingEvents<X2LBridge>() && !HasPendingEvents<X2NBridge>()) return true;
   }
   return false;
 }

@@ -8,7 +8,7 @@
 class MBLogicNode : public Component, public IGLogicNode {
  protected:
   MBLogicNode() : IGLogicNode("MBLogicNode") {}
-  void OnDestroy() override { TakeApart(); }
+  void OnDestroy() override { DetachWithSubNodes(); }
 };
 
 // Runs once per rendered frame, on the main thread.
@@ -18,7 +18,7 @@ class MLogicCore : public MBLogicNode {
 
   // For callers that move the clock themselves, such as tests: runs all cores, without any time passing, until all
   // events are handled. False: some cores post events to each other without end.
-  static bool Settle();
+  static bool RunUntilIdle();
 
   static inline std::vector<Ref<ObjLogicNode> (*)()> MakeBattleNodes;
 
@@ -27,7 +27,7 @@ class MLogicCore : public MBLogicNode {
   void Update() override;
   void OnDestroy() override;
   void OnLogicNodeUpdate(FP inDeltaTime) override;
-  void Step(FP deltaTime);
+  void RunPass(FP deltaTime);
 
   FP mLogicNodeGCTimeAccum;
   static constexpr int mLogicNodeGCGap = 10;  // seconds

@@ -23,4 +23,4 @@ static bool OnSendData(const NMEvent_SendData& evt) {
   return true;
 }
 
-NBattleLogic::NBattleLogic() : BridgeListener{On<OnStartUDPConnect, OnStopConnect, OnDisConnect, OnSendData>()} {}
+NBattleLogic::NBattleLogic() : BridgeListener{Handlers<OnStartUDPConnect, OnStopConnect, OnDisConnect, OnSendData>()} {}

@@ -6,7 +6,8 @@
 #include "platform/engine/node.h"
 #include "shell/post.h"
 
-LNumAccSys::LNumAccSys() : BridgeListener{On<&LNumAccSys::OnNumAccumForDemo1, &LNumAccSys::OnNumAccumForDemo2>()} {}
+LNumAccSys::LNumAccSys()
+    : BridgeListener{Handlers<&LNumAccSys::OnNumAccumForDemo1, &LNumAccSys::OnNumAccumForDemo2>()} {}
 
 void LNumAccSys::OnAttached(IGLogicNode& parent) {
   BridgeListener::OnAttached(parent);
@@ -32,7 +33,7 @@ void LNumAccSys::OnNumAccumForDemo2(const LMEvent_NumAccumForDemo2& evt) {
 }
 
 MNumAccSys::MNumAccSys()
-    : BridgeListener{On<&MNumAccSys::OnNumAccumForDemo1, &MNumAccSys::OnShowDisplayUIForDemo2>()} {}
+    : BridgeListener{Handlers<&MNumAccSys::OnNumAccumForDemo1, &MNumAccSys::OnShowDisplayUIForDemo2>()} {}
 
 void MNumAccSys::OnNumAccumForDemo1(const LMEvent_NumAccumForDemo1& evt) {
   if (!X2LBridge::IsValid()) return;
@@ -46,7 +47,7 @@ void MNumAccSys::OnShowDisplayUIForDemo2(const LMEvent_ShowDisplayUIForDemo2&) {
   Node::Create("TextForDemo2", Node::Find("Demo2Canvas")).Add<DisplayUIForDemo2>();
 }
 
-LFrameSyncSys::LFrameSyncSys() : BridgeListener{On<&LFrameSyncSys::OnServerGoOneFrameForDemo3>()} {}
+LFrameSyncSys::LFrameSyncSys() : BridgeListener{Handlers<&LFrameSyncSys::OnServerGoOneFrameForDemo3>()} {}
 
 // If a frame comes twice, the first one counts.
 void LFrameSyncSys::OnServerGoOneFrameForDemo3(const LMNEvent_ServerGoOneFrameForDemo3& evt) {
@@ -63,4 +64,4 @@ void LFrameSyncSys::OnLogicNodeUpdate(FP inDeltaTime) {
 }
 
 static void OnLogToMarl(const LMEvent_LogToMarl&) {}
-MLogger::MLogger() : BridgeListener{On<OnLogToMarl>()} {}
+MLogger::MLogger() : BridgeListener{Handlers<OnLogToMarl>()} {}

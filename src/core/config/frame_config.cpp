@@ -7,7 +7,7 @@
 #include "platform/device.h"
 #include "platform/engine/settings.h"
 
-static std::string MakeStorage() {
+static std::string CreateStorageFolder() {
   const std::string path = FrameApplication::DataPath() + "/" + FrameConfig::AppName + "/";
   std::error_code error;
   std::filesystem::create_directories(path, error);
@@ -18,7 +18,7 @@ static std::string MakeStorage() {
 }
 
 const std::string& FrameConfig::AppStoragePath() {
-  static const std::string path = MakeStorage();
+  static const std::string path = CreateStorageFolder();
   return path;
 }
 
@@ -35,7 +35,7 @@ std::string FrameConfig::GetPath(const std::string& defaut, const std::string& p
   return defaut;
 }
 
-int64_t FreeSpace(const std::string& folder) {
+int64_t FreeDiskSpace(const std::string& folder) {
   std::error_code error;
   const auto space = std::filesystem::space(folder.empty() ? "." : folder, error);
   return error ? 0 : int64_t(space.available);

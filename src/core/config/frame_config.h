@@ -29,11 +29,11 @@ struct CommonDefines {
   static constexpr const char* MapObj_Theme_Sky = "Images/Map0101/cubemaps/";       // + the theme
 };
 
-int64_t FreeSpace(const std::string& folder);  // bytes; 0 if it can't be found out
+int64_t FreeDiskSpace(const std::string& folder);  // bytes; 0 if it can't be found out
 
 // Services that a phone's own system would provide.
 struct Native {
-  static inline int64_t (*GetAvailableSize)(const std::string& folder) = FreeSpace;  // tests replace it
+  static inline int64_t (*GetAvailableSize)(const std::string& folder) = FreeDiskSpace;  // tests replace it
   static void RestartApplication() {}  // does nothing; Services::phone restarts the client
 
   // --- nothing here calls these

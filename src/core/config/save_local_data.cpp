@@ -17,7 +17,8 @@ static std::string RandomBytes(std::size_t count) {
 
 // The host's setting, or else the secret that this installation created at its first use. If the stored one is damaged,
 // creates a new one. A key of hex digits passes as Base64, too.
-static std::string Secret(const std::string& setting, const char* name, std::size_t length, std::string (*make)()) {
+static std::string GetOrCreateSecret(const std::string& setting, const char* name, std::size_t length,
+                                     std::string (*make)()) {
   if (!setting.empty()) return setting;
   const std::string stored = StoredSettings::Text(name);
   if (stored.size() != length || !FromBase64(stored)) StoredSettings::Set(name, make());
@@ -25,12 +26,12 @@ static std::string Secret(const std::string& setting, const char* name, std::siz
 }
 
 static std::string Key() {
-  return Secret(SaveLocalData::keySetting, "SaveLocalData.key", 32, [] { return ToHex(RandomBytes(16)); });
+  return GetOrCreateSecret(SaveLocalData::keySetting, "SaveLocalData.key", 32, [] { return ToHex(RandomBytes(16)); });
 }
 
 static std::string Iv() {
   const std::string text =
-      Secret(SaveLocalData::ivSetting, "SaveLocalData.iv", 24, [] { return ToBase64(RandomBytes(18)); });
+      GetOrCreateSecret(SaveLocalData::ivSetting, "SaveLocalData.iv", 24, [] { return ToBase64(RandomBytes(18)); });
   return FromBase64(text).value_or("").substr(0, 16);
 }
 

@@ -21,7 +21,7 @@ constexpr int64_t crcBlock = 1 << 20;
 
 // Runs the action, and logs its failure with the prefix.
 template <class Action>
-void Reported(const char* prefix, Action action) {
+void TryCall(const char* prefix, Action action) {
   try {
     action();
   } catch (const std::exception& failure) { Diagnostic::Error(std::string(prefix) + failure.what()); }
@@ -29,21 +29,21 @@ void Reported(const char* prefix, Action action) {
 
 // Writes a file beside its place, and moves it there when it is complete. So a failed write never destroys the old
 // file.
-class NewFile {
+class AtomicFile {
  public:
-  explicit NewFile(const std::string& path)
+  explicit AtomicFile(const std::string& path)
       : path(path),
-        beside(path + ".new" + std::to_string(getpid()) + "-" +
-               std::to_string(ThreadId())),  // other threads and processes may write it, too
-        stream(beside, std::ios::binary) {
+        temporaryPath(path + ".new" + std::to_string(getpid()) + "-" +
+                      std::to_string(ThreadId())),  // other threads and processes may write it, too
+        stream(temporaryPath, std::ios::binary) {
     if (!stream) throw Failure("cannot create " + path);
   }
-  ~NewFile() {
+  ~AtomicFile() {
     std::error_code ignored;
-    if (!done) fs::remove(beside, ignored);
+    if (!done) fs::remove(temporaryPath, ignored);
   }
-  NewFile(const NewFile&) = delete;
-  NewFile& operator=(const NewFile&) = delete;
+  AtomicFile(const AtomicFile&) = delete;
+  AtomicFile& operator=(const AtomicFile&) = delete;
 
   void Write(std::string_view bytes) {
     if (!stream.write(bytes.data(), std::streamsize(bytes.size()))) throw Failure("cannot write " + path);
@@ -51,18 +51,18 @@ class NewFile {
   void Finish() {
     stream.close();
     if (!stream) throw Failure("cannot write " + path);
-    fs::rename(beside, path);
+    fs::rename(temporaryPath, path);
     done = true;
   }
 
  private:
-  std::string path, beside;
+  std::string path, temporaryPath;
   std::ofstream stream;
   bool done = false;
 };
 
-void WriteWhole(const std::string& path, std::string_view bytes) {
-  NewFile file(path);
+void WriteAtomically(const std::string& path, std::string_view bytes) {
+  AtomicFile file(path);
   file.Write(bytes);
   file.Finish();
 }
@@ -105,7 +105,7 @@ FileUtil::Lines SplitLines(std::string_view text) {
 }
 
 // The path of a file in the folder, or nullopt if the name leads out of it: archives and lists may name any path.
-std::optional<fs::path> Below(const std::string& folder, const std::string& name) {
+std::optional<fs::path> PathInside(const std::string& folder, const std::string& name) {
   const fs::path inner = fs::path(name).lexically_normal();
   if (inner.empty() || inner.is_absolute() || inner == "." || *inner.begin() == "..") return std::nullopt;
   return fs::path(folder) / inner;
@@ -133,10 +133,10 @@ bool FileUtil::IsExistsDirectory(const std::string& path) {
   return fs::is_directory(path, none);
 }
 void FileUtil::CreateDirectory(const std::string& path) {
-  Reported("", [&] { fs::create_directories(path); });
+  TryCall("", [&] { fs::create_directories(path); });
 }
 void FileUtil::DeleteDirectory(const std::string& path) {
-  Reported("", [&] {
+  TryCall("", [&] {
     if (!IsExistsDirectory(path)) throw Failure("no folder " + path);
     fs::remove_all(path);
   });
@@ -201,11 +201,11 @@ std::optional<std::string> FileUtil::BrReadString(std::istream& br) {
   return std::nullopt;
 }
 
-void FileUtil::FsWriteAllText(const std::string& path, std::string_view content) { WriteWhole(path, content); }
+void FileUtil::FsWriteAllText(const std::string& path, std::string_view content) { WriteAtomically(path, content); }
 void FileUtil::FsWriteAllLine(const std::string& path, const Lines& content) {
   std::string text;
   for (const std::string& line : content) text += line + "\n";
-  WriteWhole(path, text);
+  WriteAtomically(path, text);
 }
 FileUtil::Lines FileUtil::FsReadAllLine(const std::string& path) { return SplitLines(FsReadAllText(path)); }
 std::string FileUtil::FsReadAllText(const std::string& path) { return WithoutByteOrderMark(ReadAll(path)); }
@@ -227,7 +227,7 @@ FileUtil::Lines FileUtil::readStringsFromFile(const std::string& path) {
 }
 
 void FileUtil::copyFileFromDirectory(const std::string& pathSrc, const std::string& pathDes) {
-  Reported("FileUtil copyFileFromDirectory error :", [&] { WriteWhole(pathDes, ReadAll(pathSrc)); });
+  TryCall("FileUtil copyFileFromDirectory error :", [&] { WriteAtomically(pathDes, ReadAll(pathSrc)); });
 }
 
 std::string FileUtil::convertByteArrayToString(std::string_view intput) { return ToUtf8(ToUtf16(intput)); }
@@ -288,7 +288,7 @@ bool FileUtils::SaveFile(const std::string& filePath, std::optional<std::string_
     if (Exists(filePath)) Delete(filePath);
     return true;
   }
-  std::optional<NewFile> file;
+  std::optional<AtomicFile> file;
   try {
     if (IsExistsDirectory(filePath)) throw Failure("there is a folder: " + filePath);
     file.emplace(filePath);
@@ -306,10 +306,10 @@ void FileUtils::ExtractZipFile(const std::string& archiveFilenameIn, const std::
   const ZipReader archive(archiveFilenameIn, password);
   for (std::size_t i = 0; i < archive.Entries().size(); ++i) {
     const ZipReader::Entry& entry = archive.Entries()[i];
-    const std::optional<fs::path> target = Below(outFolder, entry.name);
+    const std::optional<fs::path> target = PathInside(outFolder, entry.name);
     if (!entry.isFile || !target) continue;
     if (target->has_parent_path()) fs::create_directories(target->parent_path());
-    NewFile file(target->string());
+    AtomicFile file(target->string());
     archive.Read(i, [&](std::string_view block) { file.Write(block); });
     file.Finish();
   }
@@ -326,7 +326,7 @@ void FileUtils::removeFileList(const std::string& removeList_FileName, const std
   if (!Exists(removeList_FileName)) return;
   for (const std::string& line : FileUtil::FsReadAllLine(removeList_FileName)) {
     if (line.starts_with('\0')) return;  // lists may be filled up with zeros
-    const std::optional<fs::path> target = Below(destPath, line);
+    const std::optional<fs::path> target = PathInside(destPath, line);
     if (target && Exists(target->string())) fs::remove(*target);
   }
 }

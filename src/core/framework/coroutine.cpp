@@ -91,7 +91,7 @@ Steps Coroutine::WaitForSeconds(float seconds) {
 
 // --- on a component
 
-Routine Coroutine::OnEngine() {
+Routine Coroutine::AsRoutine() {
   const Ref<Coroutine> hold(this);
   const Steps steps = EnumerableRun();
   while (steps.Advance()) {
@@ -102,7 +102,7 @@ Routine Coroutine::OnEngine() {
 
 Ref<MarlCoroutine> MarlCoroutine::StartCoroutine(Component& behaviour, Steps steps, ExceptionHandler handler) {
   const auto started = Make<MarlCoroutine>(std::move(steps), std::move(handler));
-  started->Coroutine = behaviour.Run(started->OnEngine());
+  started->Coroutine = behaviour.Run(started->AsRoutine());
   return started;
 }
 

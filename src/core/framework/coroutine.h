@@ -101,7 +101,7 @@ class Coroutine : public Object {
   static Steps WaitForNumberOfFrames(uint32_t frames);
 
  protected:
-  Routine OnEngine();  // runs this coroutine as a Routine of a component
+  Routine AsRoutine();  // runs this coroutine as a Routine of a component
 
  private:
   using Pause = Steps::promise_type::Pause;

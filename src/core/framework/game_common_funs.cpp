@@ -31,7 +31,7 @@ void GameCommonFuns::SetParentNormal(Node& child, Node& parent) {
   child.local = {};
 }
 
-void GameCommonFuns::Stick(Node& node, Vector2 anchor, Vector2 pivot) {
+void GameCommonFuns::SetAnchor(Node& node, Vector2 anchor, Vector2 pivot) {
   Rectangle* const rectangle = node.Get<Rectangle>();
   if (!rectangle) return;
   rectangle->anchorMin = rectangle->anchorMax = anchor;
@@ -43,7 +43,7 @@ std::string GameCommonFuns::HMACSHA1Text(std::string_view EncryptText, std::stri
 }
 
 // Encodes a value for a URL, so that a name with "&" can't add parameters to the query.
-static std::string Escaped(std::string_view value) {
+static std::string UrlEncode(std::string_view value) {
   std::string text;
   for (const char sign : value) {
     const bool plain =
@@ -61,8 +61,9 @@ bool GameCommonFuns::SendToWebCheck(std::string_view sName, std::string_view id)
       "X-Source: market", "X-Date: " + date,
       "Authorization: hmac id=\"" + secretId +
           "\", algorithm=\"hmac-sha1\", headers=\"x-date x-source\", signature=\"" + signature + "\""};
-  const HttpReply answer = HttpGet(
-      checkAddress + "/release/VerifyIdcard?cardNo=" + Escaped(id) + "&realName=" + Escaped(sName), headers, seconds);
+  const HttpReply answer =
+      HttpGet(identityCheckUrl + "/release/VerifyIdcard?cardNo=" + UrlEncode(id) + "&realName=" + UrlEncode(sName),
+              headers, seconds);
   try {
     if (answer.status == 0) throw Failure(answer.error);  // no reply. Otherwise only the body counts
     const Json reply = Json::Parse(answer.body);

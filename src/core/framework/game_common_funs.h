@@ -31,14 +31,14 @@ struct GameCommonFuns {
   // reply.
   static bool SendToWebCheck(std::string_view sName, std::string_view id);
   static std::string HMACSHA1Text(std::string_view EncryptText, std::string_view EncryptKey);
-  static inline std::string checkAddress, secretId, secretKey;  // of that service; the host sets them
+  static inline std::string identityCheckUrl, secretId, secretKey;  // of that service; the host sets them
 
   // --- nothing here calls these
   // Anchor a rectangle to a side or corner of its parent. Do nothing to nodes that aren't rectangles.
-  static void SetLeft(Node& node) { Stick(node, {0, 1}, {0, 0.5f}); }
-  static void SetLeftTop(Node& node) { Stick(node, {0, 1}, {0, 1}); }
-  static void SetTop(Node& node) { Stick(node, {0.5f, 1}, {0.5f, 1}); }
+  static void SetLeft(Node& node) { SetAnchor(node, {0, 1}, {0, 0.5f}); }
+  static void SetLeftTop(Node& node) { SetAnchor(node, {0, 1}, {0, 1}); }
+  static void SetTop(Node& node) { SetAnchor(node, {0.5f, 1}, {0.5f, 1}); }
 
  private:
-  static void Stick(Node& node, Vector2 anchor, Vector2 pivot);
+  static void SetAnchor(Node& node, Vector2 anchor, Vector2 pivot);
 };

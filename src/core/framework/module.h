@@ -16,7 +16,7 @@
 //   };
 // When the player logs out, and when the client ends, the module gets a new ModuleData with its first values. It stands
 // at the same address, so that references to it stay valid. A module whose data are still needed after a logout has:
-//    bool StaysAtLogOut() const override { return true; }
+//    bool KeepsDataAtLogout() const override { return true; }
 // Main thread.
 #pragma once
 
@@ -27,21 +27,21 @@
 
 class ModuleBase : public Object {
  public:
-  // Clears the data of all modules, when the client ends. This loops by index, because Forget() may add modules.
-  static void ForgetAll() {
-    for (std::size_t i = 0; i < all.size(); ++i) all[i]->Forget();
+  // Clears the data of all modules, when the client ends. This loops by index, because ClearData() may add modules.
+  static void ClearAllData() {
+    for (std::size_t i = 0; i < all.size(); ++i) all[i]->ClearData();
   }
-  // Clears the data of a player who logs out. Modules with StaysAtLogOut() keep theirs.
-  static void ForgetPlayer() {
+  // Clears the data of a player who logs out. Modules with KeepsDataAtLogout() keep theirs.
+  static void ClearPlayerData() {
     for (std::size_t i = 0; i < all.size(); ++i) {
-      if (!all[i]->StaysAtLogOut()) all[i]->Forget();
+      if (!all[i]->KeepsDataAtLogout()) all[i]->ClearData();
     }
   }
 
  protected:
-  virtual void OnCreate() {}  // called once; subscribes to the server's notifications
-  virtual void Forget() {}    // modules with members beside their ModuleData override this, to clear them, too
-  virtual bool StaysAtLogOut() const { return false; }
+  virtual void OnCreate() {}   // called once; subscribes to the server's notifications
+  virtual void ClearData() {}  // modules with members beside their ModuleData override this, to clear them, too
+  virtual bool KeepsDataAtLogout() const { return false; }
   static inline std::vector<Ref<ModuleBase>> all;  // in the order of their first use
 };
 
@@ -64,7 +64,7 @@ class Module : public ModuleBase {
   }
 
  protected:
-  void Forget() override {
+  void ClearData() override {
     if constexpr (requires { typename T::ModuleData; }) GetModuleData() = typename T::ModuleData();
   }
 

@@ -22,14 +22,14 @@ class Singleton : public Object {
     return s_instance.Get();
   }
   static void CreateInstance() {
-    const std::lock_guard hold(creation);
+    const std::lock_guard hold(creationLock);
     if (HasInstance()) return;
     const Ref<T> made = Make<T>();
     s_instance.Set(made);  // before Init, which may call GetInstance()
     made->Init();
   }
   static void DestroyInstance() {
-    const std::lock_guard hold(creation);
+    const std::lock_guard hold(creationLock);
     if (const Ref<T> old = s_instance.Get()) {
       old->DeInit();
       s_instance.Set(nullptr);
@@ -42,7 +42,7 @@ class Singleton : public Object {
   virtual void DeInit() {}
 
  private:
-  static inline std::recursive_mutex creation;
+  static inline std::recursive_mutex creationLock;
   static inline AtomicRef<T> s_instance;
 };
 

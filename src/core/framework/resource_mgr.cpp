@@ -20,7 +20,7 @@ Node* ResourceMgr::LoadGameObj(const std::string& path) {
   return found;
 }
 
-void ResourceMgr::Later(std::function<void()> load) {
+void ResourceMgr::LoadLater(std::function<void()> load) {
   MarlCoroutine::ProcessNextFrame(root, std::move(load), framesToLoad);
 }
 

@@ -29,14 +29,14 @@ class ResourceMgr {
   static inline int framesToLoad = 1;  // a test makes it longer, as on a slow device
   template <class T>
   static void LoadResAsync(const std::string& path, std::function<void(Ref<T>)> callback) {
-    Later([path, callback = std::move(callback)] { callback(Assets::Load<T>(path)); });
+    LoadLater([path, callback = std::move(callback)] { callback(Assets::Load<T>(path)); });
   }
   static void LoadGameObjAsync(const std::string& path, std::function<void(Node*)> callback) {
-    Later([path, callback = std::move(callback)] { callback(Assets::FindTemplate(path)); });
+    LoadLater([path, callback = std::move(callback)] { callback(Assets::FindTemplate(path)); });
   }
 
  private:
-  static void Later(std::function<void()> load);
+  static void LoadLater(std::function<void()> load);
 };
 
 // Loads an asset at once, and calls back with it in the next frame. Until then, this component exists on a node of its

@@ -21,7 +21,7 @@ Timer* Timer::StartTimer(Node* target, const EventHandler& handler, double inter
   Timer& timer = target->Add<Timer>();
   timer.fTimeInterval = timer.fCountDownTime = interval;
   timer.bRepeat = options.repeat;
-  timer.isRealTime = options.realTime;
+  timer.isRealTime = options.countsWhilePaused;
   timer.fLastTime = Time::RealNow();
   timer.EventRaise.Add(handler);
   timer.StartTimer();

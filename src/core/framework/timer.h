@@ -13,7 +13,7 @@
 struct TimerOptions {
   bool repeat = false;  // calls back again after each interval
   // Counts on while the timer is paused. A callback that was due then comes when it goes on.
-  bool realTime = false;
+  bool countsWhilePaused = false;
 };
 
 class Timer : public Component {

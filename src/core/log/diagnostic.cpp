@@ -35,7 +35,7 @@ struct LogFile {
 };
 LogFile& file = *new LogFile;  // never destroyed: other static objects may log while they end
 
-constexpr uintmax_t largestFile = 5'242'880;  // bytes; only checked when a file is opened again
+constexpr uintmax_t maxFileSize = 5'242'880;  // bytes; only checked when a file is opened again
 
 // 100 ns since 1970, or 0 if the file system doesn't know it. SortNewestFirst then sorts by name, which is a date, too.
 int64_t CreationTime(const std::string& path) {
@@ -54,7 +54,7 @@ void SortNewestFirst(std::vector<std::string>& paths) {
 }
 
 // The folders or the files in a folder.
-std::vector<std::string> Listing(const std::string& folder, bool folders, std::size_t limit = SIZE_MAX) {
+std::vector<std::string> ListFolder(const std::string& folder, bool folders, std::size_t limit = SIZE_MAX) {
   std::vector<std::string> paths;
   std::error_code error;
   for (fs::directory_iterator entry(folder, error), end; !error && entry != end && paths.size() < limit;
@@ -65,7 +65,7 @@ std::vector<std::string> Listing(const std::string& folder, bool folders, std::s
 }
 
 void SearchAndDeleteOutDateLogFile() {
-  std::vector<std::string> folders = Listing(file.root, true);
+  std::vector<std::string> folders = ListFolder(file.root, true);
   SortNewestFirst(folders);
   for (std::size_t i = Diagnostic::MAX_LOG_FOLDER_COUNT; i < folders.size(); ++i) {
     std::error_code skipped;
@@ -87,7 +87,7 @@ void CloseStream() {
 }
 
 // The length in one byte, and then the text.
-void AppendSized(std::string& record, std::string_view text) {
+void AppendWithLength(std::string& record, std::string_view text) {
   record += char(uint8_t(text.size()));
   record += text;
 }
@@ -102,14 +102,14 @@ void SaveLogToFile(std::string_view tag, std::string_view time, std::string_view
     fs::create_directories(fs::path(file.path).parent_path());
   }
   if (!file.stream.is_open()) {
-    if (size > largestFile && size != uintmax_t(-1)) ResetCurLogDirectory();
+    if (size > maxFileSize && size != uintmax_t(-1)) ResetCurLogDirectory();
     file.stream.open(file.path, std::ios::binary | std::ios::app);
   }
   const uintmax_t before = fs::file_size(file.path, missing);
   const std::size_t length = std::min<std::size_t>(payload.size(), 65535);
   std::string record;
-  AppendSized(record, tag);
-  AppendSized(record, time);
+  AppendWithLength(record, tag);
+  AppendWithLength(record, time);
   record += {char(length & 255), char(length >> 8)};
   record += payload.substr(0, length);
   file.stream.write(record.data(), std::streamsize(record.size()));
@@ -220,7 +220,7 @@ void Diagnostic::Assert(bool condition, const char* assertString, bool) {
   if (!condition) std::fprintf(stderr, "%s\n", FormatLogMsg(assertString).c_str());
 }
 
-std::string Diagnostic::Fill(std::string_view format, const std::vector<TextArg>& args) {
+std::string Diagnostic::FormatText(std::string_view format, const std::vector<TextArg>& args) {
   if (args.empty()) return std::string(format);
   try {
     return FormatList(format, args);
@@ -273,7 +273,7 @@ std::vector<std::string> Diagnostic::GetNewestLogFolders() {
     const std::lock_guard lock(file.writeLock);
     root = file.root;
   }
-  std::vector<std::string> folders = Listing(root, true, 100);
+  std::vector<std::string> folders = ListFolder(root, true, 100);
   SortNewestFirst(folders);
   return folders;
 }
@@ -287,7 +287,7 @@ std::vector<std::string> Diagnostic::SearchNewestDateLogFile(int iDayCount) {
 std::vector<std::string> Diagnostic::SearchNewestLogFilePath(int dayCount, int fileLimit) {
   std::vector<std::string> files;
   for (const std::string& folder : SearchNewestDateLogFile(dayCount)) {
-    for (std::string& path : Listing(folder, false)) {
+    for (std::string& path : ListFolder(folder, false)) {
       files.push_back(std::move(path));
       if (fileLimit-- < 0) break;  // counted like this, it takes up to fileLimit + 2 files
     }

@@ -58,7 +58,7 @@ class Diagnostic {
   // Never throws. If the format and the arguments don't fit, it writes the format as it is.
   template <class... Args>
   static void Error(std::string_view format, const Args&... args) {
-    WriteError(Fill(format, {TextArg(args)...}));
+    WriteError(FormatText(format, {TextArg(args)...}));
   }
 
   static std::string CurrentFilePath();
@@ -79,7 +79,7 @@ class Diagnostic {
   // --- nothing here calls these
   template <class... Args>
   static void Fatal(std::string_view format, const Args&... args) {
-    WriteFatal(Fill(format, {TextArg(args)...}));
+    WriteFatal(FormatText(format, {TextArg(args)...}));
   }
   static void SaveMsg(int msgID, std::string_view logBytes, bool send);  // send: the client has sent it
   static void CloseAndResetLogFile();                                    // the next error begins a new file
@@ -87,7 +87,7 @@ class Diagnostic {
   static std::string LogFilesToZipStream(int day, int count);  // up to `count` files of the newest days, as an archive
 
  private:
-  static std::string Fill(std::string_view format, const std::vector<TextArg>& args);
+  static std::string FormatText(std::string_view format, const std::vector<TextArg>& args);
   static void WriteError(const std::string& message);
   static void WriteFatal(const std::string& message);
 };

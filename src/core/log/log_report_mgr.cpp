@@ -97,7 +97,7 @@ static ZipFile ReadLog(const fs::path& path) {
 }
 
 // Reads the files, one a frame, until the archive would be too large. Another thread then packs them.
-Routine LogReportMgr::Pack(std::vector<std::string> paths, Packed then) {
+Routine LogReportMgr::Pack(std::vector<std::string> paths, PackDone then) {
   const auto files = std::make_shared<std::vector<ZipFile>>();
   std::size_t total = 0;
   for (const std::string& path : paths) {
@@ -126,7 +126,7 @@ Routine LogReportMgr::Pack(std::vector<std::string> paths, Packed then) {
 
 // --- sending
 
-Routine LogReportMgr::Upload(std::string url, std::string archive, std::string name, Told then) {
+Routine LogReportMgr::Upload(std::string url, std::string archive, std::string name, UploadDone then) {
   if (archive.empty()) co_return;
   co_await NextFrame();
   const std::string file = Build::versionName + "_" + DateTime::Now().ToString("MMddHHmmss") + "_" + name + ".zip";

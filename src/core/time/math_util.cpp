@@ -16,14 +16,14 @@ float MathUtil::PointToLineSignedDistance(Vector2 p, Vector2 a, Vector2 b) {
 }
 
 // How far along the way from a to b the closest point lies: 0 at a, 1 at b.
-static float Share(Vector2 p, Vector2 a, Vector2 b) { return Dot(p - a, b - a) / Dot(b - a, b - a); }
+static float ProjectOnLine(Vector2 p, Vector2 a, Vector2 b) { return Dot(p - a, b - a) / Dot(b - a, b - a); }
 
-Vector2 MathUtil::ClosestPointFromLine(Vector2 p, Vector2 a, Vector2 b) { return a + (b - a) * Share(p, a, b); }
+Vector2 MathUtil::ClosestPointFromLine(Vector2 p, Vector2 a, Vector2 b) { return a + (b - a) * ProjectOnLine(p, a, b); }
 Vector2 MathUtil::ClosestPointFromLineSegment(Vector2 p, Vector2 a, Vector2 b) {
-  return a + (b - a) * std::clamp(Share(p, a, b), 0.f, 1.f);
+  return a + (b - a) * std::clamp(ProjectOnLine(p, a, b), 0.f, 1.f);
 }
 Vector2 MathUtil::ClosestPointFromRay(Vector2 p, Vector2 a, Vector2 b) {
-  return a + (b - a) * std::max(Share(p, a, b), 0.f);
+  return a + (b - a) * std::max(ProjectOnLine(p, a, b), 0.f);
 }
 
 std::optional<Vector2> MathUtil::LineLineIntersection(Vector2 a1, Vector2 b1, Vector2 a2, Vector2 b2) {

@@ -113,8 +113,8 @@ void M::PublishTrophy() {
   BattleRun::Publish([cup = HighestCup(GetModuleData().Own())](BattleRun& run) { run.maxCupID = int16_t(cup); });
 }
 
-void M::Forget() {
-  Module::Forget();
+void M::ClearData() {
+  Module::ClearData();
   PublishTrophy();
 }
 

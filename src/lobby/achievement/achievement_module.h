@@ -86,7 +86,7 @@ class Achievement_Module : public Module<Achievement_Module> {
   void ShowOwn();                                             // shows the own one as it was, and requests it again
 
  private:
-  void Forget() override;
+  void ClearData() override;
   void OnMuseum(const TMsgReqQueryMuseum&, const Ref<TMsgRspQueryMuseum>& answer);
   void OnProgress(const TMsgReqReportAchi&, const Ref<TMsgRspReportAchi>& answer);
   void OnActivated(const TMsgReqActivateAchi&, const Ref<TMsgRspActivateAchi>& answer);

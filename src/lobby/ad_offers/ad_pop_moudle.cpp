@@ -26,8 +26,8 @@ void AdPopMoudle::OnCreate() {
   ReadLimits();
 }
 
-void AdPopMoudle::Forget() {
-  Module::Forget();
+void AdPopMoudle::ClearData() {
+  Module::ClearData();
   RIZeRezeded::Forget();
   ReadLimits();
 }

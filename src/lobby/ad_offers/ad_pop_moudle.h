@@ -34,7 +34,7 @@ class AdPopMoudle : public Module<AdPopMoudle> {
 
  private:
   void OnCreate() override;
-  void Forget() override;
+  void ClearData() override;
   void OnQueried(const TMsgReqQueryCnt&, const Ref<TMsgResQueryCnt>& answer);
   void OnCounted(const TMsgReqCostCnt&, const Ref<TMsgResCostCnt>& answer);
   void OnZeroTime(const Ref<TMsgZeroTimeNotify>&);

@@ -109,8 +109,8 @@ void BackPack_Module::PublishBag() {
   NPCTask_Module::RefreshCostTask();
 }
 
-void BackPack_Module::Forget() {
-  Module::Forget();
+void BackPack_Module::ClearData() {
+  Module::ClearData();
   dropped.clear();
   BattleRun::Publish([](BattleRun& run) { run.bag.clear(); });
 }

@@ -71,7 +71,7 @@ class BackPack_Module : public Module<BackPack_Module> {
 
  private:
   void OnCreate() override;
-  void Forget() override;
+  void ClearData() override;
   Ref<Change> TakeOut(Change::Kind kind, const PropData& item);
   void SendChange(const Ref<Change>& change);
   void DropRest(const Change& change);  // of a change that has ended

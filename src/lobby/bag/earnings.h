@@ -88,9 +88,9 @@ class Earnings_Module : public Module<Earnings_Module> {
   static std::vector<int64_t> CountOwned(const Earning& earning);
   static bool IsCredited(const Earning& earning);
   static Ref<Earning> RewardOf(const Ref<TMsgReqBatchChangeItemNum>& request);
-  void Forget() override { earnings.clear(), shown = replied = nullptr; }
-  bool StaysAtLogOut() const override { return true; }  // the earnings of each account wait for its next login
-  Ref<Earning> Next() const;                            // null: this account has nothing to request
+  void ClearData() override { earnings.clear(), shown = replied = nullptr; }
+  bool KeepsDataAtLogout() const override { return true; }  // the earnings of each account wait for its next login
+  Ref<Earning> Next() const;                                // null: this account has nothing to request
   void Add(const Ref<Earning>& earning);
   void WriteToLocal();
   void AskNext(bool hasRefreshedLists = false);

@@ -9,8 +9,8 @@
 
 using enum E_MSG_ID;
 
-void BattleGuide_Module::Forget() {
-  Module::Forget();
+void BattleGuide_Module::ClearData() {
+  Module::ClearData();
   BattleGuideManager::Instance().Forget();
 }
 

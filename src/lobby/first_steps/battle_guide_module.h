@@ -44,7 +44,7 @@ class BattleGuide_Module : public Module<BattleGuide_Module> {
   void SendQueryNewbieStepReq();
 
  private:
-  void Forget() override;
+  void ClearData() override;
   void ReportStep(NewbieType type, bool isAgain);
   void SetNewBieStepRsp(const TSetNewbieStepReq&, const Ref<TSetNewbieStepRsp>& rsp, bool isAgain);
   void QueryNewbieStepRsp(const TQueryNewbieStepReq&, const Ref<TQueryNewbieStepRsp>& rsp);

@@ -87,7 +87,7 @@ SelectInitRoleMgr* SelectInitRoleMgr::Find() {
 }
 
 void SelectInitRoleMgr::Start() {
-  if (CGameBoot::Instance()->GoesOn()) return;  // the new player has logged out meanwhile
+  if (CGameBoot::Instance()->HasQueuedScene()) return;  // the new player has logged out meanwhile
   App_Panel::Instance().ShowWindow(PanelType::WindowID_RoleInit);
   CUIFrame::SendNotification(News::ShowLoading);
   PlayVideo();

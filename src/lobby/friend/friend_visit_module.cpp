@@ -11,8 +11,8 @@
 
 using enum E_MSG_ID;
 
-void FriendVisit_Module::Forget() {
-  Module::Forget();
+void FriendVisit_Module::ClearData() {
+  Module::ClearData();
   SetVisiting(false);
 }
 

@@ -22,7 +22,7 @@ class FriendVisit_Module : public Module<FriendVisit_Module> {
   const Handler<> refresh{&Friend_Module::GetModule(), &Friend_Module::Refresh};
 
  private:
-  void Forget() override;
+  void ClearData() override;
   void SetVisiting(bool visits);
   void OnVisiting(const TMsgReqVisitFriend&, const Ref<TMsgResVisitFriend>& answer);
 };

@@ -20,8 +20,8 @@
 
 using enum E_MSG_ID;
 
-void RoleEditing_Module::Forget() {
-  Module::Forget();
+void RoleEditing_Module::ClearData() {
+  Module::ClearData();
   CDT_Character_Char::RemovedRoleID = 0;
   Select(nullptr);
 }

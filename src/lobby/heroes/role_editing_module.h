@@ -59,7 +59,7 @@ class RoleEditing_Module : public Module<RoleEditing_Module> {
   void SendGetRoleInfoReq(int hero);
 
  private:
-  void Forget() override;
+  void ClearData() override;
   void OnAllRoles(const TMsgReqGetAllRole&, const Ref<TMsgResGetAllRole>& answer);
   void OnRoleInfo(const TMsgReqGetRoleInfo&, const Ref<TMsgResGetRoleInfo>& answer);
   void OnSelected(const TMsgReqSelectRole&, const Ref<TMsgResSelectRole>& answer);

@@ -18,7 +18,7 @@ struct LoginAccountString {
 };
 using Key = LoginAccountString;
 
-void LoginAccounts::Forget() {
+void LoginAccounts::ClearData() {
   accounts.clear();
   _ZoneListInfoRsp = nullptr;
   Login_Module::ZoneId = 0;

@@ -37,7 +37,7 @@ class LoginAccounts : public Module<LoginAccounts> {
   void OnBindPhone(const std::string& account, const std::string& phone, const std::string& password);
 
  private:
-  bool StaysAtLogOut() const override { return true; }
-  void Forget() override;
+  bool KeepsDataAtLogout() const override { return true; }
+  void ClearData() override;
   std::vector<LoginAccountInfo> accounts;
 };

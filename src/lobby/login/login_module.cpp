@@ -37,8 +37,8 @@ void Login_Module::OnCreate() {
   ProtoController::addRecvCallback(E_MSG_ID_PUSH_KICKEDOUT, this, &Login_Module::ParseTickOutNotify);
 }
 
-void Login_Module::Forget() {
-  Module::Forget();
+void Login_Module::ClearData() {
+  Module::ClearData();
   Uin = 0;
   OpenId.clear();
   svrTime = 0;
@@ -372,7 +372,7 @@ void Login_Module::Leave() {
     network->UnRegisterReconnection(this);
     network->CloseSocketConnect();
   }
-  ForgetPlayer();
+  ClearPlayerData();
 }
 
 // Everything of this player ends before the login window opens, since the next player's game begins there.
@@ -383,7 +383,7 @@ void Login_Module::LogOut() {
   Leave();
 
   CGameBoot& boot = *CGameBoot::Instance();
-  boot.ForgetSwitches();  // otherwise a town that waits to load would come first
+  boot.CancelQueuedScenes();  // otherwise a town that waits to load would come first
   boot.EnterMainStartScene();
   App_Panel::Instance().ShowCommonPopPanel("", "账号被踢下线，请退出游戏！", {});
 }

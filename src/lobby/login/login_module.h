@@ -102,7 +102,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
 
  private:
   void OnCreate() override;
-  void Forget() override;
+  void ClearData() override;
   template <class Request, class Reply>
   void SendAccountReq(E_MSG_ID id, const Ref<Request>& request,
                       void (Login_Module::*then)(const Request&, const Ref<Reply>&));

@@ -35,8 +35,8 @@ void NPCTask_Module::OnCreate() {
   ProtoController::addRecvCallback(E_MSG_ID_ZERO_TIME_NOTIFY, this, &NPCTask_Module::OnZeroTime);
 }
 
-void NPCTask_Module::Forget() {
-  Module::Forget();
+void NPCTask_Module::ClearData() {
+  Module::ClearData();
   PublishLists();
   TownRun::Publish([](TownRun& town) {
     town.isOnTour = {};

@@ -74,7 +74,7 @@ class NPCTask_Module : public Module<NPCTask_Module> {
 
  private:
   void OnCreate() override;
-  void Forget() override;
+  void ClearData() override;
   void ParseChangeNtf(const Ref<TMsgChangeNotify>& news);
   void OnZeroTime(const Ref<TMsgZeroTimeNotify>&);
   void OnPeople(const TMsgReqQueryAllNpcBaseInfo&, const Ref<TMsgResQueryAllNpcBaseInfo>& answer);

@@ -21,8 +21,8 @@ void RealName_Module::OnCreate() {
   ProtoController::addRecvCallback(E_MSG_ID_PUSH_MSG_ANTI, this, &RealName_Module::NotifyMsgAnti);
 }
 
-void RealName_Module::Forget() {
-  Module::Forget();
+void RealName_Module::ClearData() {
+  Module::ClearData();
   checks = false;
   ++players;
 }

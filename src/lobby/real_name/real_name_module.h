@@ -36,7 +36,7 @@ class RealName_Module : public Module<RealName_Module> {
 
  private:
   void OnCreate() override;
-  void Forget() override;
+  void ClearData() override;
   void NotifyMsgAnti(const Ref<TMsgNotifyAnti>& notice);
   void ParseAntiAuthenticationRsp(const TMsgReqAntiAuthentication&, const Ref<TMsgResAntiAuthentication>& rsp);
   void ParseQueryRealNameRsp(const TMsgReqQueryRealNameAuth&, const Ref<TMsgResQueryRealNameAuth>& rsp);

@@ -99,7 +99,7 @@ void Battle_Module::Reset() {
   pushedFrames.clear();
 }
 
-void Battle_Module::Forget() {
+void Battle_Module::ClearData() {
   if (const auto last = std::exchange(match, nullptr)) last->Leave();
   Reset();
 }

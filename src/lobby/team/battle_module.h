@@ -47,7 +47,7 @@ class Battle_Module : public Module<Battle_Module> {
 
  private:
   void OnCreate() override;
-  void Forget() override;
+  void ClearData() override;
   void ParserRudpSyncDataRsp(const Ref<TNotifySync>& rsp);
   void ParserRudpPvpPlayerStateNotify(const Ref<TNotifyPVPPlayerStatus>& rsp);
   template <class Record>

@@ -193,7 +193,7 @@ Routine TeamMatch::EnterBattle() {
     if (!match) return;
     match->stage = Stage::Loads;
     if (!GameUdpClient::IsLost()) return;
-    CGameBoot::AddTaskInMainThread([] { X2MBridge::Post(NMEvent_UDPOffLine{.link = NMEvent_UDPOffLine::Silent}); });
+    CGameBoot::AddTaskInMainThread([] { X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Silent}); });
   });
 }
 

@@ -35,8 +35,8 @@ void TeamUp_Module::OnCreate() {
   ProtoController::addRecvCallback(E_MSG_ID_NOTIFY_ACCEPT_JOIN_ROOM, this, &M::OnInvitationAnswered);
 }
 
-void TeamUp_Module::Forget() {
-  Module::Forget();
+void TeamUp_Module::ClearData() {
+  Module::ClearData();
   weapons = std::nullopt;
   myRoomInfo = nullptr;  // so SetRoom() shows no change: the town has gone
   SetRoom(nullptr);
@@ -91,8 +91,8 @@ void TeamUp_Module::SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime) {
   GetModuleData().dismissEnd = ends ? Time::RealNow() + left : 0;
   dismissal = {};
   if (ends)
-    dismissal =
-        Timer::StartTimer(&Timer::GetTimerGameObj(), {this, &TeamUp_Module::OnDismissed}, left, {.realTime = true});
+    dismissal = Timer::StartTimer(&Timer::GetTimerGameObj(), {this, &TeamUp_Module::OnDismissed}, left,
+                                  {.countsWhilePaused = true});
   BattleRun::Publish([this](BattleRun& run) { run.isInTeam = IsInTeam(); });
   ShowDifference(before.Get(), myRoomInfo.Get());
   if (IsInTeam() && sentWeapons != weapons) SendWeapons();  // they have changed since the request to join

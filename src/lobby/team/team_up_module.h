@@ -59,7 +59,7 @@ class TeamUp_Module : public Module<TeamUp_Module> {
 
  private:
   void OnCreate() override;
-  void Forget() override;
+  void ClearData() override;
   // Null: the player has left his room. dismissTime: when the server closes the room, Unix seconds; 0: never.
   void SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime = 0);
   // Returns false, and leaves the room again, if the player is in a battle by now.

@@ -179,7 +179,7 @@ void DataTableUpdateManager::Reload() {
   Neutral_Module::ReadCreatures();
 }
 
-void DataTableUpdateManager::Forget() {
-  UpdateManager::Forget();
+void DataTableUpdateManager::ClearData() {
+  UpdateManager::ClearData();
   _B_FILE_CRC = 0;
 }

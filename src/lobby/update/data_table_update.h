@@ -33,7 +33,7 @@ class DataTableUpdateManager : public UpdateManager<DataTableUpdateManager> {
     uint32_t archiveCRC, blobCRC;  // of the zip archive, and of the file with the tables in it
     int size;                      // of the archive, bytes
   };
-  void Forget() override;
+  void ClearData() override;
   using OnReply = void (DataTableUpdateManager::*)(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp);
   void Ask(OnReply then);
   void parse_B_FILE_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp);

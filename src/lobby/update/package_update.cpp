@@ -210,8 +210,8 @@ void PackageUpdateManager::StartUpdate() {
   }
 }
 
-void PackageUpdateManager::Forget() {
-  UpdateManager::Forget();
+void PackageUpdateManager::ClearData() {
+  UpdateManager::ClearData();
   Downloader = nullptr;
   if (std::exchange(_waitForServer, false)) DelegateFun::RebackEnableReconnect();
 }

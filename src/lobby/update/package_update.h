@@ -69,7 +69,7 @@ class PackageUpdateManager : public UpdateManager<PackageUpdateManager> {
   bool CheckPackageCRC(const std::string& forceVersion) const;
 
  private:
-  void Forget() override;
+  void ClearData() override;
   void ShowUpdateDialog(bool showCancel);  // false: the player can't play without the update
   void ShowErrorDialog(const std::string& why);
   void StartUpdate();

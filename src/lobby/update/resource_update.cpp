@@ -245,8 +245,8 @@ void ResourceUpdateManager::UpdateComplete(bool changed) {
   CallOnce(OnComplete, changed);
 }
 
-void ResourceUpdateManager::Forget() {
+void ResourceUpdateManager::ClearData() {
   if (OnGotMsgRsp) DelegateFun::RebackEnableReconnect();
-  UpdateManager::Forget();
+  UpdateManager::ClearData();
   lastStep = {};
 }

@@ -39,7 +39,7 @@ class ResourceUpdateManager : public UpdateManager<ResourceUpdateManager> {
     int size;  // bytes
   };
   void OnCreate() override;
-  void Forget() override;
+  void ClearData() override;
   void send_RES_DOWNLOAD_Req();
   void parse_Res_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp);
   void CheckUpdate();

@@ -121,7 +121,7 @@ void UpdateController::End() {
   PackageUpdateManager::GetModule().Cancel();
 }
 
-void UpdateController::Forget() {
+void UpdateController::ClearData() {
   isRunning = false;
   if (timer) timer->Kill();
 }

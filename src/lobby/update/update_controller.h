@@ -48,7 +48,7 @@ class UpdateController : public Module<UpdateController>, public IReconnection {
     void (UpdateController::*start)();  // if he wants to
     std::function<void()> check;        // sends the request
   };
-  void Forget() override;
+  void ClearData() override;
   void NotifyConnectSuc() override;
   void Start(Step next);
   void WaitForReply();

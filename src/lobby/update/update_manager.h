@@ -31,7 +31,7 @@ class UpdateManager : public Module<T> {
  public:
   void Cancel() {  // stops the update: no callback comes any more
     App_Panel::Instance().TakeBack(question);
-    Forget();
+    ClearData();
   }
 
  protected:
@@ -43,14 +43,14 @@ class UpdateManager : public Module<T> {
     OnGotMsgRsp = std::move(onGotMsgRsp);
     OnStartDownload = std::move(onStartDownload);
   }
-  void Forget() override {
+  void ClearData() override {
     OnGotMsgRsp = OnComplete = {};
     OnStartDownload = {};
     download = nullptr;
     if (installing) installing->Kill();
     question = 0;
   }
-  bool StaysAtLogOut() const override { return true; }
+  bool KeepsDataAtLogout() const override { return true; }
 
   // Each is called at most once, in this order.
   UpdateCallback OnGotMsgRsp;             // the server has replied

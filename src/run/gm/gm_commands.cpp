@@ -50,7 +50,7 @@ using Run = std::function<void(const GmArguments&)>;
 
 // Turns a function of whole numbers into a command. It does nothing if an argument is missing or isn't a whole number.
 template <class... Number>
-Run WholeNumbers(std::function<void(Number...)> command) {
+Run WithNumberArguments(std::function<void(Number...)> command) {
   return [=](const GmArguments& arguments) {
     std::array<int, sizeof...(Number)> numbers{};
     for (std::size_t i = 0; i < numbers.size(); ++i) {
@@ -62,18 +62,18 @@ Run WholeNumbers(std::function<void(Number...)> command) {
   };
 }
 template <class Command>
-Run Whole(Command command) {
-  return WholeNumbers(std::function(command));
+Run WithNumbers(Command command) {
+  return WithNumberArguments(std::function(command));
 }
 
 // A command that does nothing if the tester types more than one argument.
-Run OnlyOne(Run command) {
+Run WithOneArgument(Run command) {
   return [=](const GmArguments& arguments) {
     if (arguments.size() == 1) command(arguments);
   };
 }
 
-Run Flip(bool BattleRun::*flag) {
+Run Toggle(bool BattleRun::*flag) {
   return [=](const GmArguments&) { BattleRun::Publish([=](BattleRun& run) { run.*flag = !(run.*flag); }); };
 }
 
@@ -188,7 +188,7 @@ void TestAd(int step) {
   if (step == 4) RIZeRezeded::ReleaseAd(reward);
 }
 
-void FlipFPS(const GmArguments&) {
+void ToggleFPS(const GmArguments&) {
   if (ShowFPS* const shown = CGameBoot::Instance()->GetNode().Get<ShowFPS>()) shown->b_showIt = !shown->b_showIt;
 }
 
@@ -196,9 +196,9 @@ void FlipFPS(const GmArguments&) {
 
 GMTool_Module::ModuleData& Tool() { return GMTool_Module::GetModule().GetModuleData(); }
 
-const std::vector<GmCommand>& All() {
+const std::vector<GmCommand>& AllCommands() {
   static const std::vector<GmCommand> all{
-      {"客户端模拟新增角色", "AddNewRole", {"Id"}, Whole([](int role) {
+      {"客户端模拟新增角色", "AddNewRole", {"Id"}, WithNumbers([](int role) {
          RoleEditing_Module::GetModule().AddRoleInfo(role);
        })},
       {"相机拉近主角",
@@ -224,67 +224,67 @@ const std::vector<GmCommand>& All() {
        "ZoomCameraResetZoomCamera",
        {},
        [](const GmArguments&) { WithHero([](WorldMgr& world, Player&) { world.ResetZoomCamera(); }); }},
-      {"GM激活成就", "OnActiveAchievement", {}, Whole(Achievement_Module::GMSendActivateAchiReq)},
-      {"上报成就进度", "OnAchievementUpdate", {"ID", "Value"}, Whole([](int type, int value) {
+      {"GM激活成就", "OnActiveAchievement", {}, WithNumbers(Achievement_Module::GMSendActivateAchiReq)},
+      {"上报成就进度", "OnAchievementUpdate", {"ID", "Value"}, WithNumbers([](int type, int value) {
          Achievement_Module::SendAchiValuereq(type, value);
        })},
-      {"拾取武器配件(70001)", "OnPickWeaponPart", {}, Whole([](int part) {
+      {"拾取武器配件(70001)", "OnPickWeaponPart", {}, WithNumbers([](int part) {
          WithHero([part](WorldMgr&, Player& hero) {
            hero.WeaponComp->OnPickWeaponPart(part);  // on the main weapon
          });
        })},
-      {"一击必杀", "HackAttack", {}, Flip(&BattleRun::mHackAttack)},
-      {"攻击不耗蓝", "AtkNotNeedMP", {}, Flip(&BattleRun::mAtkNotNeedMP)},
-      {"英雄免伤", "HeroDamageReduct", {}, Flip(&BattleRun::mHeroDamageReduct)},
-      {"怪物免伤", "MonsterDamageReduct", {}, Flip(&BattleRun::mMonsterDamageReduct)},
-      {"新增buff", "AddBuff", {}, Whole([](int buff) { X2LBridge::Post(MLEvent_AddBuff{.buffID = buff}); })},
-      {"增加物品", "AddItemToWarehouse", {"ItemID", "ItemNum"}, Whole([](int item, int count) {
+      {"一击必杀", "HackAttack", {}, Toggle(&BattleRun::mHackAttack)},
+      {"攻击不耗蓝", "AtkNotNeedMP", {}, Toggle(&BattleRun::mAtkNotNeedMP)},
+      {"英雄免伤", "HeroDamageReduct", {}, Toggle(&BattleRun::mHeroDamageReduct)},
+      {"怪物免伤", "MonsterDamageReduct", {}, Toggle(&BattleRun::mMonsterDamageReduct)},
+      {"新增buff", "AddBuff", {}, WithNumbers([](int buff) { X2LBridge::Post(MLEvent_AddBuff{.buffID = buff}); })},
+      {"增加物品", "AddItemToWarehouse", {"ItemID", "ItemNum"}, WithNumbers([](int item, int count) {
          GMTool_Module::SendAddItemToWarehouse(item, count);
        })},
       {"增加广告次数", "OnAddAdCount", {}, [](const GmArguments&) { AdPopMoudle::GetModule().AddAdCount(); }},
-      {"隐藏/显示FPS", "ShowFPS", {}, FlipFPS},
+      {"隐藏/显示FPS", "ShowFPS", {}, ToggleFPS},
       {"打印玩家属性", "DebugPlayerAttr", {}, DebugPlayerAttr},
       {"玩家不攻击", "HeroNoAttack", {}, [](const GmArguments&) { Tool().mHeroNoAttack = !Tool().mHeroNoAttack; }},
       {"屏蔽对话", "NoDialog", {}, [](const GmArguments&) { Tool().mDiasbleDialog = !Tool().mDiasbleDialog; }},
-      {"增加技能", "OnAddSkill", {}, OnlyOne(Whole([](int skill) {
+      {"增加技能", "OnAddSkill", {}, WithOneArgument(WithNumbers([](int skill) {
          X2LBridge::Post(MLEvent_AddSkill{.skillID = skill});
          FloatTipsManager::ShowSkill(skill);
          App_Panel::Instance().CloseWindow(WindowID_ChooseSkill);
        }))},
-      {"删除技能", "OnRemoveSkill", {}, OnlyOne(Whole([](int) {}))},  // does nothing
-      {"游戏加速(倍数：5)", "OnSpeedUp", {}, OnlyOne([](const GmArguments& arguments) {
+      {"删除技能", "OnRemoveSkill", {}, WithOneArgument(WithNumbers([](int) {}))},  // does nothing
+      {"游戏加速(倍数：5)", "OnSpeedUp", {}, WithOneArgument([](const GmArguments& arguments) {
          Tool().mSpeedUp = ParseFloat(arguments[0]).value_or(0);
        })},
-      {"增加属性", "OnAddAttr", {}, OnlyOne([](const GmArguments& arguments) {
+      {"增加属性", "OnAddAttr", {}, WithOneArgument([](const GmArguments& arguments) {
          X2LBridge::Post(MLEvent_ChangeAttribute{.strAttr = arguments[0]});
        })},
-      {"拾取武器", "OnPickWeapon", {}, Whole([](int weapon) {
+      {"拾取武器", "OnPickWeapon", {}, WithNumbers([](int weapon) {
          WithHero([weapon](WorldMgr&, Player& hero) {
            hero.WeaponComp->OnPickWeapon(weapon, {.createPos = hero.Position(), .playSound = true});
          });
        })},
-      {"修改主动技能", "OnChangeActiveSkill", {}, Whole([](int skill) {
+      {"修改主动技能", "OnChangeActiveSkill", {}, WithNumbers([](int skill) {
          WithHero([skill](WorldMgr&, Player& hero) { hero.SkillComp->ChangeActiveSkill(skill); });
        })},
-      {"战斗内增加金币", "OnBattleAddGold", {}, Whole([](int gold) {
+      {"战斗内增加金币", "OnBattleAddGold", {}, WithNumbers([](int gold) {
          WithHero([gold](WorldMgr&, Player& hero) { hero.BattleData().AddGold(gold); });
        })},
-      {"保存帧同步数据", "OnSaveSyncData", {"1 客户端，2 接收服务器数据"}, Whole([](int which) {
+      {"保存帧同步数据", "OnSaveSyncData", {"1 客户端，2 接收服务器数据"}, WithNumbers([](int which) {
          GMTool_Module::SaveSyncDataToFile(which == 1);
        })},
-      {"增加主角经验", "OnAddExp", {}, Whole([](int experience) {
+      {"增加主角经验", "OnAddExp", {}, WithNumbers([](int experience) {
          WithHero([experience](WorldMgr&, Player& hero) { hero.DataEntity->AddExp(experience); });
        })},
-      {"修改队伍人数", "ChangeTeamCount", {}, Whole([](int count) {
+      {"修改队伍人数", "ChangeTeamCount", {}, WithNumbers([](int count) {
          BattleRun::Publish([count](BattleRun& run) { run.debugTeamCount = count; });
        })},
-      {"修改主动技能cd", "ChangeSkillCD", {}, Whole([](int seconds) {
+      {"修改主动技能cd", "ChangeSkillCD", {}, WithNumbers([](int seconds) {
          WithHero([seconds](WorldMgr&, Player& hero) {
            if (hero.SkillComp->IsSkillInCD()) hero.SkillComp->AddSkillCD(seconds);
          });
        })},
       {"自杀", "KillSelf", {}, KillSelf},
-      {"加npc", "AddNPC", {}, Whole([](int npc) { NPCTask_Module::GetModule().SendReqAddNpc(npc); })},
+      {"加npc", "AddNPC", {}, WithNumbers([](int npc) { NPCTask_Module::GetModule().SendReqAddNpc(npc); })},
       {"打开NPC悬赏任务",
        "OpenRewardTaskPanel",
        {},
@@ -292,20 +292,23 @@ const std::vector<GmCommand>& All() {
       {"给指定的NPC添加道具(好感度糖果ID 302)",
        "AddUseItemToNPC",
        {"ItemID", "ItemNum", "NPC"},
-       Whole([](int item, int count, int npc) { Board().SendReqAddUseItemToNPC(item, count, npc, -1); })},
-      {"上报任务进度", "SendNpcTaskProg", {"commonId", "desireId", "desireNum"}, Whole([](int kind, int desire, int n) {
-         NPCTask_Module::SendReqReportTaskProgress(kind, desire, n);
-       })},
-      {"修改每日任务刷新时间", "SendModifyTaskTime", {"lastRefreshTM"}, Whole([](int time) {
+       WithNumbers([](int item, int count, int npc) { Board().SendReqAddUseItemToNPC(item, count, npc, -1); })},
+      {"上报任务进度",
+       "SendNpcTaskProg",
+       {"commonId", "desireId", "desireNum"},
+       WithNumbers([](int kind, int desire, int n) { NPCTask_Module::SendReqReportTaskProgress(kind, desire, n); })},
+      {"修改每日任务刷新时间", "SendModifyTaskTime", {"lastRefreshTM"}, WithNumbers([](int time) {
          Board().SendReqModifyTaskTime(time);
        })},
-      {"指定每日任务ID", "SendSetDayTask", {"任务id"}, Whole([](int task) { Board().SendReqSetDayTaskGM(task); })},
+      {"指定每日任务ID", "SendSetDayTask", {"任务id"}, WithNumbers([](int task) {
+         Board().SendReqSetDayTaskGM(task);
+       })},
       {"模拟测试显示奖励弹窗", "SimulateOpenCommonReward", {}, SimulateOpenCommonReward},
-      {"跳到x关，组队不可用", "GotoLveleX", {}, Whole(GotoLveleX)},
-      {"创建队伍阵型", "CreateTeam", {"人数"}, Whole(CreateTeam)},
+      {"跳到x关，组队不可用", "GotoLveleX", {}, WithNumbers(GotoLveleX)},
+      {"创建队伍阵型", "CreateTeam", {"人数"}, WithNumbers(CreateTeam)},
       {"查询活动(输入活动ID)", "QueryTeam", {}, QueryTeam},
-      {"测试广告(1.获取 2.加载 3.显示 4.释放)", "TestAd", {}, Whole(TestAd)},
-      {"调整开火偏移(x|y|z)", "AdjustFireOffset", {}, Whole([](int x, int y, int z) {
+      {"测试广告(1.获取 2.加载 3.显示 4.释放)", "TestAd", {}, WithNumbers(TestAd)},
+      {"调整开火偏移(x|y|z)", "AdjustFireOffset", {}, WithNumbers([](int x, int y, int z) {
          const TSVector offset{FP(x) / 1000, FP(y) / 1000, FP(z) / 1000};  // the tester types thousandths
          BattleRun::Publish([offset](BattleRun& run) { run.testFireOffset = offset; });
        })}};
@@ -314,4 +317,4 @@ const std::vector<GmCommand>& All() {
 
 }  // namespace
 
-std::span<const GmCommand> GmCommands() { return All(); }
+std::span<const GmCommand> GmCommands() { return AllCommands(); }

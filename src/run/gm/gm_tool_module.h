@@ -21,6 +21,6 @@ class GMTool_Module : public Module<GMTool_Module> {
   static bool GetHackAttack();
 
  private:
-  bool StaysAtLogOut() const override { return true; }
+  bool KeepsDataAtLogout() const override { return true; }
   void GMParseAddItemToWarehouse(const TGMAddItemReq&, const Ref<TGMAddItemRsp>& rsp);
 };

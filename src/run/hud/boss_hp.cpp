@@ -19,12 +19,12 @@ void BattleBossHP_Panel::OnShowBossHP(bool bShow, int bossID) {
     Image_CrazyMark->SetAnchoredPosition({float(soldier->iHpDropPer) * markTravel / 100, 0});
   }
   if (!bShow) {
-    hidesAt = Time::Now() + 2;
+    hideTime = Time::Now() + 2;
     return;
   }
   const auto character = CDTMgr::Instance().DT_Character_Char.GetItemByID(bossID);
   TxtMonsName->text = character ? character->sName : "";
-  hidesAt.reset();
+  hideTime.reset();
   BossHP_FG->sizeDelta.x = float(BossHPWidth);
   child->SetActive(true);
   Ani_Boss->Play("BossHPShow");
@@ -37,20 +37,20 @@ void BattleBossHP_Panel::OnBossHPChange(int64_t curHP, int64_t maxHP) {
 void BattleBossHP_Panel::UpdateBossHP(double share) {
   if (share < 0) return;
   BossHP_FG->sizeDelta.x = mEndX = float(BossHPWidth * share);
-  if (!reducesSince) reducesSince = Time::Now();
+  if (!hitTime) hitTime = Time::Now();
   child->SetActive(true);
 }
 
 void BattleBossHP_Panel::Hide() {
-  hidesAt.reset();
-  reducesSince.reset();
+  hideTime.reset();
+  hitTime.reset();
   child->SetActive(false);
   BossHP_FG->sizeDelta.x = float(BossHPWidth);
 }
 
 void BattleBossHP_Panel::Update() {
-  if (hidesAt && Time::Now() >= *hidesAt) Hide();
-  if (reducesSince && Time::Now() - *reducesSince >= 0.2) Follow();
+  if (hideTime && Time::Now() >= *hideTime) Hide();
+  if (hitTime && Time::Now() - *hitTime >= 0.2) Follow();
 }
 
 // The new width is 10 units less than computed. So the second bar shrinks by 10 units in each rendered frame, and by
@@ -58,7 +58,7 @@ void BattleBossHP_Panel::Update() {
 void BattleBossHP_Panel::Follow() {
   constexpr double speed = 70;  // units a second
   const float now = BossHP_FGReduce1->sizeDelta.x - float(Time::Delta() * speed);
-  if (now < mEndX) reducesSince.reset();
+  if (now < mEndX) hitTime.reset();
   BossHP_FGReduce1->sizeDelta.x = std::max(now, mEndX) - 10;
   BossHP_FGReduce->sizeDelta = BossHP_FGReduce1->sizeDelta + Vector2{0, 6};
 }

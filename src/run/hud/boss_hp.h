@@ -30,6 +30,6 @@ class BattleBossHP_Panel : public Component {
 
   int BossHPWidth = 0;  // of a full bar
   // s: when the bars will be hidden, and when a hit came. The second bar begins to shrink 0.2 s after the hit.
-  std::optional<double> hidesAt, reducesSince;
+  std::optional<double> hideTime, hitTime;
   float mEndX = 0;  // the width that the second bar shrinks to
 };

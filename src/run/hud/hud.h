@@ -3,4 +3,4 @@
 
 class Windows;
 
-void ListHudWindows(Windows& windows);
+void RegisterHudWindows(Windows& windows);

@@ -35,9 +35,9 @@ class CGameBoot : public Component, public CGameBootState {
   virtual void EnterToLobby(Action callback = {}) = 0;
   virtual void EnterToInitRole(Action callback = {}) = 0;
   virtual void EnterMainStartScene() = 0;
-  virtual void ForgetSwitches() = 0;     // drops the scenes that are to follow, and the callback of the one that loads
-  virtual bool IsSwitching() const = 0;  // a scene is loading
-  virtual bool GoesOn() const = 0;       // another scene follows as soon as this one has loaded
+  virtual void CancelQueuedScenes() = 0;  // drops the scenes that are to follow, and the callback of the one that loads
+  virtual bool IsSwitching() const = 0;   // a scene is loading
+  virtual bool HasQueuedScene() const = 0;  // another scene follows as soon as this one has loaded
   virtual Component* Launcher() const = 0;  // the SceneLauncher of this scene; null: a scene without a hero
 
   // --- nothing here calls these

@@ -71,7 +71,7 @@ void CSoundMgr::MPlaySound(int soundId, Vector3 position) {
     voice.target = *volume;
     FadeIn(voice, false);
   }
-  voice.requested = soundId;
+  voice.requestedSoundId = soundId;
   voice.IsWaitPlaySound = true;
   voice.AudioSource->GetNode().SetWorldTransform({position});
   voice.AudioSource->spatialBlend = position != Vector3() ? spatial : 0;
@@ -83,7 +83,7 @@ void CSoundMgr::MPlaySound(int soundId, Vector3 position) {
 
 void CSoundMgr::OnLoaded(SoundGroup& voice, int soundId, const std::string& path, const Ref<AudioClip>& clip) {
   if (!clip) Diagnostic::Error("ID = {0} 的音效文件加载失败,Path = {1}", soundId, path);
-  if (voice.requested != soundId) return;                             // the voice has got another sound meanwhile
+  if (voice.requestedSoundId != soundId) return;                      // the voice has got another sound meanwhile
   if (!std::exchange(voice.IsWaitPlaySound, false) || !clip) return;  // stopped
   voice.CurSoundId = soundId;
   voice.AudioSource->SetClip(clip);

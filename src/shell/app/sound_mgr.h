@@ -24,7 +24,7 @@ struct SoundGroup {  // a voice
   void Stop();
 
   Weak<::AudioSource> AudioSource;
-  int requested = 0;             // the last sound that it got
+  int requestedSoundId = 0;      // the last sound that it got
   bool IsWaitPlaySound = false;  // true: that sound is still being loaded
   int CurSoundId = 0;            // the sound that it plays
   float target = 0;              // the volume of its music after fading in

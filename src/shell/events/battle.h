@@ -33,9 +33,9 @@ struct LMEvent_OnGameOver : EventKey<EventId::L2M_OnGameOver> {
   bool bWin = false;
   int Golds = 0, KillMonster = 0;
   std::vector<PropData> Items;
-  std::vector<WeaponShown> weapons;
+  std::vector<WeaponViewData> weapons;
   std::vector<PropData> OutBPItems;
-  WeaponShown curWeapon;
+  WeaponViewData curWeapon;
   bool ShowOverPanel = true;
   FP CoinAddPercent;  // the bonus to the beans that he gets; 0.2: 20 % more
 };

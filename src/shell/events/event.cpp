@@ -15,7 +15,7 @@
 #include "shell/events/views.h"
 #include "shell/events/windows.h"
 
-void BaseEvent::ThrowOtherEvent(const std::type_info& wanted) const {
+void BaseEvent::ThrowWrongEvent(const std::type_info& wanted) const {
   throw Failure(ClassName(typeid(*this)) + " is no " + ClassName(wanted));
 }
 

@@ -30,7 +30,7 @@ class BaseEvent : public Object {
   }
 
  private:
-  [[noreturn]] void ThrowOtherEvent(const std::type_info& wanted) const;
+  [[noreturn]] void ThrowWrongEvent(const std::type_info& wanted) const;
 };
 
 template <class T>
@@ -43,7 +43,7 @@ class EventOf final : public BaseEvent {
 
 template <class T>
 const T& BaseEvent::As() const {
-  if (typeid(*this) != typeid(EventOf<T>)) ThrowOtherEvent(typeid(T));
+  if (typeid(*this) != typeid(EventOf<T>)) ThrowWrongEvent(typeid(T));
   return static_cast<const EventOf<T>*>(this)->payload;
 }
 

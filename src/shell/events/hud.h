@@ -25,7 +25,7 @@ struct LMEvent_ChangeTransforWeaponView : EventKey<EventId::L2M_ChangeTransforWe
   Ref<EntityView> View;
   bool IsShowTransforBtn = false;
 };
-struct LMEvent_ChangeWeaponCostMpView : EventKey<EventId::L2M_ChangeWeaponCostMpView> { WeaponShown weaponData; };
+struct LMEvent_ChangeWeaponCostMpView : EventKey<EventId::L2M_ChangeWeaponCostMpView> { WeaponViewData weaponData; };
 struct LMEvent_ChangeWeaponPart : EventKey<EventId::L2M_ChangeWeaponPart> { int weaponPrat = 0; };
 struct LMEvent_UpdateExpAdd : EventKey<EventId::L2M_ExpAdd> {
   Ref<EntityView> View;

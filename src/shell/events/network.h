@@ -17,12 +17,12 @@ inline constexpr eFakeEventIdDefs M2N_StartUDPConnect{7}, M2N_StopUDP{8}, M2N_Di
 // --- to the main core, X2MBridge
 struct NMEvent_UDPPacket : EventKey<EventId::N2M_UDPPacket> { int msgID = 0; Ref<TarsStruct> msgBody; };
 struct NMEvent_UDPOffLine : EventKey<EventId::N2M_UDPOffline> {
-  enum Link {
+  enum State {
     Lost,    // for good: the connection has ended, the player was removed, or his device is too far behind
     Silent,  // nothing has come for 8 s, or there is no connection when the battle has loaded
     Frozen,  // packets come, but no frames of the battle
-    Back     // Silent or Frozen is over
-  } link = Lost;
+    Restored     // Silent or Frozen is over
+  } state = Lost;
   int TimeOff = 0;  // always 0
 };
 struct LMEvent_SendUdpSyncData : EventKey<EventId::L2M_SendUdpSyncData> { E_MSG_ID msg_id{}; Ref<TarsStruct> tarsMsg; };

@@ -10,7 +10,7 @@ struct TWeapon;
 // clang-format off
 namespace EventId {
 inline constexpr eFakeEventIdDefs L2M_ChangeBagItem{181}, L2M_ReportKill{182}, L2M_WeaponsChanged{183},
-    L2M_EggForBag{184}, L2M_ButtonHolder{185};
+    L2M_EggForBag{184}, L2M_ContextTarget{185};
 }  // namespace EventId
 
 // --- to the main core, X2MBridge
@@ -22,9 +22,9 @@ struct LMEvent_ReportKill : EventKey<EventId::L2M_ReportKill> {
 };
 struct LMEvent_WeaponsChanged : EventKey<EventId::L2M_WeaponsChanged> {  // the own hero's, without those from a skill
   std::vector<Ref<TWeapon>> weapons;  // for the next run. The one in his hand comes last
-  std::vector<int> bar;               // the ids of all, slot by slot
+  std::vector<int> slotWeapons;               // the ids of all, slot by slot
 };
-struct LMEvent_ButtonHolder : EventKey<EventId::L2M_ButtonHolder> {  // the own hero's context button is for this object
+struct LMEvent_ContextTarget : EventKey<EventId::L2M_ContextTarget> {  // the own hero's context button is for this object
   int entityID = 0, configID = 0;                                    // 0: for none
 };
 // clang-format on

@@ -54,7 +54,7 @@ struct LMEvent_ChangeEcoMonsterUI : EventKey<EventId::L2M_ChangeEcoMonsterUI> {
 struct LMEvent_OnWorkShopMakAniFinish : EventKey<EventId::L2M_OnWorkShopMakAniFinish> { E_WORKSHOP_TYPE ShType{}; };
 struct LMEvent_L2M_CreateNPCView : EventKey<EventId::L2M_CreateNPCView> {
   int NPCID = 0, EntityID = 0;
-  std::string_view icon;  // of his gift
+  std::string_view giftIcon;  // of his gift
 };
 // Nothing posts this event.
 struct LMEvent_OnCreateWeapon2Platform : EventKey<EventId::L2M_CreateWeapon2Platform> { TSVector Pos; int ItemId = 0; };

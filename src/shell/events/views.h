@@ -106,7 +106,7 @@ struct LMEvent_UnBindEffView : EventKey<EventId::L2M_UnBindEffView> { Ref<Effect
 struct LMEvent_ChangeWeaponView : EventKey<EventId::L2M_ChangeWeaponView> {
   Ref<EntityView> View;
   bool IsSelf = false;
-  WeaponShown oldWeaponData, weaponData;
+  WeaponViewData oldWeaponData, weaponData;
   ::WeaponGroupType WeaponGroupType{};
 };
 struct LMEvent_PlayWeaponActiveDisableEff : EventKey<EventId::L2M_PlayWeaponActiveDisableEff> {

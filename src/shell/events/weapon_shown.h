@@ -4,13 +4,13 @@
 
 #include "platform/object.h"
 
-struct WeaponShown {
+struct WeaponViewData {
   int ID = 0;      // 0: none
   int PartId = 0;  // 0: none
   int MPCost = 0;
   bool IsCheaper = false;  // this hero pays less than others
   bool IsMainWeapon = false;
-  bool HasSecond = false;  // it comes with a second weapon
+  bool HasSecondWeapon = false;  // it comes with a second weapon
 
-  bool operator==(const WeaponShown&) const = default;
+  bool operator==(const WeaponViewData&) const = default;
 };

@@ -9,20 +9,20 @@
 
 #include "shell/nodes/bridges.h"
 
-struct EventRow {  // an event and the function that handles it
+struct EventHandler {  // an event and the function that handles it
   eFakeEventIdDefs key;
   bool (*handle)(IGEventListener& node, BaseEvent& event);
 };
-using EventRows = std::span<const EventRow>;
+using EventHandlers = std::span<const EventHandler>;
 
 template <class Bridge>
 class BridgeListener : public ObjLogicNode, public IGEventListener {
  public:
-  BridgeListener(std::initializer_list<EventRows> lists) {
-    for (const EventRows& list : lists) rows.insert(rows.end(), list.begin(), list.end());
+  BridgeListener(std::initializer_list<EventHandlers> lists) {
+    for (const EventHandlers& list : lists) rows.insert(rows.end(), list.begin(), list.end());
   }
   bool HandleEvent(BaseEvent& inEvent) override {
-    for (const EventRow& row : rows) {
+    for (const EventHandler& row : rows) {
       if (row.key == inEvent.EventKey()) return row.handle(*this, inEvent);
     }
     return false;
@@ -31,43 +31,44 @@ class BridgeListener : public ObjLogicNode, public IGEventListener {
  protected:
   void OnAttached(IGLogicNode&) override {
     const auto bridge = Bridge::Instance();
-    for (const EventRow& row : rows) {
+    for (const EventHandler& row : rows) {
       if (bridge) bridge->AttachListener(row.key, this);
     }
   }
   void OnDetached(IGLogicNode&) override {
     const auto bridge = Bridge::Instance();
-    for (const EventRow& row : rows) {
+    for (const EventHandler& row : rows) {
       if (bridge) bridge->DetachListener(row.key, this);
     }
   }
 
  private:
-  std::vector<EventRow> rows;
+  std::vector<EventHandler> rows;
 };
 
 // True if the event goes no further.
 template <class Call>
-bool IsDoneBy(const Call& call) {
+bool IsConsumedBy(const Call& call) {
   if constexpr (std::is_void_v<decltype(call())>)
     return call(), false;
   else
     return call();
 }
 template <auto handler, class Answer, class T>
-constexpr EventRow RowFor(Answer (*)(const T&)) {
-  return {T::Key, [](IGEventListener&, BaseEvent& event) { return IsDoneBy([&] { return handler(event.As<T>()); }); }};
+constexpr EventHandler MakeHandler(Answer (*)(const T&)) {
+  return {T::Key,
+          [](IGEventListener&, BaseEvent& event) { return IsConsumedBy([&] { return handler(event.As<T>()); }); }};
 }
 template <auto handler, class Answer, class Node, class T>
-constexpr EventRow RowFor(Answer (Node::*)(const T&)) {
+constexpr EventHandler MakeHandler(Answer (Node::*)(const T&)) {
   return {T::Key, [](IGEventListener& node, BaseEvent& event) {
-            return IsDoneBy([&] { return (static_cast<Node&>(node).*handler)(event.As<T>()); });
+            return IsConsumedBy([&] { return (static_cast<Node&>(node).*handler)(event.As<T>()); });
           }};
 }
 
 template <auto... handlers>
-inline constexpr EventRow rowsOf[] = {RowFor<handlers>(handlers)...};
+inline constexpr EventHandler handlerTable[] = {MakeHandler<handlers>(handlers)...};
 template <auto... handlers>
-constexpr EventRows On() {
-  return rowsOf<handlers...>;
+constexpr EventHandlers Handlers() {
+  return handlerTable<handlers...>;
 }

@@ -18,8 +18,8 @@ bool BridgeNode::SendEventAsync(Ref<BaseEvent> inEvt, bool inCachUpWhenInactive)
 }
 
 // SendEventAsync() adds an event under the same lock. So the event is either seen here, or its poster sees isWaiting.
-void BridgeNode::WaitForPost(std::chrono::milliseconds most) {
-  std::unique_lock hold = Hold();
+void BridgeNode::WaitForEvent(std::chrono::milliseconds most) {
+  std::unique_lock hold = LockEvents();
   isWaiting = true;
   if (!isWoken && !HasEvents()) wake.wait_for(hold, most);
   isWaiting = isWoken = false;
@@ -27,7 +27,7 @@ void BridgeNode::WaitForPost(std::chrono::milliseconds most) {
 
 void BridgeNode::WakeUp() {
   {
-    const std::unique_lock hold = Hold();
+    const std::unique_lock hold = LockEvents();
     isWoken = true;
   }
   wake.notify_one();

@@ -15,7 +15,7 @@ class BridgeNode : public ObjLogicNode {
   bool SendEventSync(Ref<BaseEvent> inEvt) override;  // always fails: it would run listeners on the wrong thread
 
   // The core's thread sleeps here until an event is posted or WakeUp() is called, but no longer than `most`.
-  void WaitForPost(std::chrono::milliseconds most);
+  void WaitForEvent(std::chrono::milliseconds most);
   void WakeUp();  // any thread
 
   // --- nothing here calls these
@@ -24,6 +24,6 @@ class BridgeNode : public ObjLogicNode {
  private:
   const char* const name;  // for the log
   std::condition_variable wake;
-  std::atomic<bool> isWaiting = false;  // the core's thread is in WaitForPost()
+  std::atomic<bool> isWaiting = false;  // the core's thread is in WaitForEvent()
   bool isWoken = false;                 // WakeUp() was called, also if no thread was waiting yet
 };

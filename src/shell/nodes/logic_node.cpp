@@ -130,7 +130,7 @@ void IGLogicNode::OnRemovedFrom(IGLogicNode& formerParent) {
   parent = nullptr;
 }
 
-void IGLogicNode::TakeApart() {
+void IGLogicNode::DetachWithSubNodes() {
   DetachAllSubNodesSync();
   if (parent) parent->DetachNode(this);
 }
@@ -257,7 +257,7 @@ void IGLogicNode::GC() {
 
 // Tries several times before the thread goes to sleep: the lock is only held for a moment, and sleeping takes far
 // longer.
-std::unique_lock<std::mutex> IGLogicNode::Hold() {
+std::unique_lock<std::mutex> IGLogicNode::LockEvents() {
   if (!ThreadSafeLock) return {};
   std::unique_lock hold(lock, std::defer_lock);
   for (int tries = 0; tries < 200; ++tries) {
@@ -269,10 +269,10 @@ std::unique_lock<std::mutex> IGLogicNode::Hold() {
 
 bool IGLogicNode::SendEventAsync(Ref<BaseEvent> inEvt, bool inCachUpWhenInactive) {
   if (!inEvt) return false;
-  const auto hold = Hold();
+  const auto hold = LockEvents();
   if (status != AttachableStatus::Attached) return inEvt->TryToRecycle(), false;
   if (!IsNodeActive && !inCachUpWhenInactive) return false;
-  forNextFrame.push_back(std::move(inEvt));
+  queuedEvents.push_back(std::move(inEvt));
   if (!hasEvents) hasEvents = true;
   return true;
 }
@@ -289,12 +289,12 @@ bool IGLogicNode::SendEventSync(Ref<BaseEvent> inEvt) {
 void IGLogicNode::SwapEventQueues() {
   if (!IsNodeActive) return;
   if (hasEvents) {  // without the lock: an event that is posted in this moment waits for the next loop
-    const auto hold = Hold();
-    std::swap(forNextFrame, forThisFrame);
-    hasEvents = !forNextFrame.empty() || !forThisFrame.empty();
+    const auto hold = LockEvents();
+    std::swap(queuedEvents, currentEvents);
+    hasEvents = !queuedEvents.empty() || !currentEvents.empty();
   }
   for (const auto& node : subNodes) {
-    if (node->TakesPart()) node->SwapEventQueues();
+    if (node->IsAttachedAndActive()) node->SwapEventQueues();
   }
 }
 
@@ -307,16 +307,16 @@ void IGLogicNode::UpdateEvents() {
 
 // Loops by index, because a handler may detach this node. That empties the lists.
 void IGLogicNode::DispatchEvents() {
-  for (std::size_t i = 0; i < forThisFrame.size(); ++i) {
-    const Ref<BaseEvent> event = std::move(forThisFrame[i]);
+  for (std::size_t i = 0; i < currentEvents.size(); ++i) {
+    const Ref<BaseEvent> event = std::move(currentEvents[i]);
     DispatchAnEvent(*event);
     event->TryToRecycle();
   }
-  forThisFrame.clear();
+  currentEvents.clear();
   if (!AsEventDispatcher) return;
   for (std::size_t i = 0; i < subNodes.size(); ++i) {
     const Ref<IGLogicNode> node = subNodes[i];
-    if (node->TakesPart()) node->DispatchEvents();
+    if (node->IsAttachedAndActive()) node->DispatchEvents();
   }
 }
 
@@ -325,7 +325,7 @@ bool IGLogicNode::DispatchAnEvent(BaseEvent& inEvent) {
   if (TriggerEvent(inEvent)) return true;
   for (std::size_t i = 0; i < subNodes.size(); ++i) {
     const Ref<IGLogicNode> node = subNodes[i];
-    if (node->TakesPart() && node->DispatchAnEvent(inEvent)) return true;
+    if (node->IsAttachedAndActive() && node->DispatchAnEvent(inEvent)) return true;
   }
   return false;
 }
@@ -351,16 +351,16 @@ bool IGLogicNode::TriggerEvent(BaseEvent& event) {
 
 // Takes all queued events out of the node, in the order in which they were posted.
 std::vector<Ref<BaseEvent>> IGLogicNode::TakeEvents() {
-  const auto hold = Hold();
-  std::vector<Ref<BaseEvent>> events = std::exchange(forThisFrame, {});
+  const auto hold = LockEvents();
+  std::vector<Ref<BaseEvent>> events = std::exchange(currentEvents, {});
   std::erase(events, nullptr);  // the place of an event that has been dispatched
-  events.insert(events.end(), forNextFrame.begin(), forNextFrame.end());
-  forNextFrame.clear();
+  events.insert(events.end(), queuedEvents.begin(), queuedEvents.end());
+  queuedEvents.clear();
   hasEvents = false;
   return events;
 }
 
-void IGLogicNode::FinishEvents(eFakeEventIdDefs key) {
+void IGLogicNode::HandleOrDropEvents(eFakeEventIdDefs key) {
   for (const auto& event : TakeEvents()) {
     if (event->EventKey() == key) DispatchAnEvent(*event);
     event->TryToRecycle();
@@ -375,7 +375,7 @@ void IGLogicNode::OnLogicNodeUpdate(FP inDeltaTime) {
   if (!IsNodeActive) return;
   for (std::size_t i = 0; i < subNodes.size(); ++i) {
     const Ref<IGLogicNode> node = subNodes[i];
-    if (!node->TakesPart()) continue;
+    if (!node->IsAttachedAndActive()) continue;
     try {
       node->OnLogicNodeUpdate(inDeltaTime);
     } catch (...) { ReportFailure(ClassName(typeid(*node)).c_str()); }

@@ -53,7 +53,8 @@ class IGLogicNode {
   // Passes the event to the listeners, and then to the sub-nodes, until a listener returns true.
   virtual bool DispatchAnEvent(BaseEvent& inEvent);
   bool HasEvents() const { return hasEvents; }  // any thread: some are queued or being handled
-  void FinishEvents(eFakeEventIdDefs key);      // handles the queued events with this key at once, and drops all others
+  void HandleOrDropEvents(
+      eFakeEventIdDefs key);  // handles the queued events with this key at once, and drops all others
 
   // --- the steps of a loop, in this order. The core calls them on the root
   void UpdateLogicTree();
@@ -77,10 +78,10 @@ class IGLogicNode {
   virtual void OnDetached(IGLogicNode&) {}
   // Detaches all sub-nodes at once, even while the tree dispatches events, and then the node itself. For a node whose
   // scene object is destroyed.
-  void TakeApart();
+  void DetachWithSubNodes();
 
-  bool ThreadSafeLock = false;          // true: other threads may post to this node
-  std::unique_lock<std::mutex> Hold();  // locks the queued events, if ThreadSafeLock
+  bool ThreadSafeLock = false;                // true: other threads may post to this node
+  std::unique_lock<std::mutex> LockEvents();  // locks the queued events, if ThreadSafeLock
 
  private:
   struct NodeOperation {
@@ -112,7 +113,7 @@ class IGLogicNode {
   bool TriggerEvent(BaseEvent& event);
   std::vector<Ref<BaseEvent>> TakeEvents();
   void DropEvents();
-  bool TakesPart() const { return status != AttachableStatus::Detaching && IsNodeActive; }
+  bool IsAttachedAndActive() const { return status != AttachableStatus::Detaching && IsNodeActive; }
 
   const char* const className;  // for the log
   std::atomic<AttachableStatus> status = AttachableStatus::Detached;
@@ -120,7 +121,7 @@ class IGLogicNode {
   std::vector<Ref<IGLogicNode>> subNodes;
   std::map<int, IGLogicNode*> namedNodes;
   std::map<eFakeEventIdDefs, std::vector<ListenerEntry>> listeners;
-  std::vector<Ref<BaseEvent>> forThisFrame;  // are being dispatched. SwapEventQueues() swaps them with forNextFrame
+  std::vector<Ref<BaseEvent>> currentEvents;  // are being dispatched. SwapEventQueues() swaps them with queuedEvents
 
   bool nodeTreeLocked = false, listenerTreeLocked = false;    // true: changes go into the two lists below
   bool nodesNeedUpdate = false, listenersNeedUpdate = false;  // true: there are such changes, here or somewhere below
@@ -130,7 +131,7 @@ class IGLogicNode {
   // Posting threads write these members. In a cache line of their own, they don't slow down the core, which reads the
   // others all the time.
   alignas(64) std::mutex lock;
-  std::vector<Ref<BaseEvent>> forNextFrame;
+  std::vector<Ref<BaseEvent>> queuedEvents;
   std::atomic<bool> hasEvents = false;
 };
 

@@ -130,8 +130,9 @@ void SkillBtns::OnNews(const Notification& news) {
   static const std::map<std::string_view, void (*)(Self & self, Body & body)> handlers{
       {N::BATTLE_CHANGE_SKILL_BTN_STATE,
        [](Self& self, Body& state) { self.ChangeSkill1State(state.As<SkillBtnState>()); }},
-      {N::BATTLE_WEAPON_TYPE_SET, [](Self& self, Body& weapon) { self.ChangeWeaponID(weapon.As<WeaponShown>()); }},
-      {N::BATTLE_WEAPON_TYPE_SET_COSTMP, [](Self& self, Body& weapon) { self.UpdateCostMp(weapon.As<WeaponShown>()); }},
+      {N::BATTLE_WEAPON_TYPE_SET, [](Self& self, Body& weapon) { self.ChangeWeaponID(weapon.As<WeaponViewData>()); }},
+      {N::BATTLE_WEAPON_TYPE_SET_COSTMP,
+       [](Self& self, Body& weapon) { self.UpdateCostMp(weapon.As<WeaponViewData>()); }},
       {N::BATTLE_WEAPON_PART_TYPE_SET, [](Self& self, Body& part) { self.ChangeWeaponPart(part.As<int>()); }},
       {N::BATTLE_ADD_ACTIVE_SKILL, [](Self& self, Body& skill) { self.ChangeSkillIcon(skill.As<int>()); }},
       {N::BATTLE_START_SKILL, [](Self& self, Body& time) { self.StartSkill(time.As<float>()); }},
@@ -184,7 +185,7 @@ void SkillBtns::ChangeSkillIcon(int skillID) {
   if (skill) SkillBtnArr[ActiveSkill].SetSprite(MarlGameViewMgr::GetSkillIcon(skill->iSkillIcon));
 }
 
-void SkillBtns::ChangeWeaponID(const WeaponShown& weapon) {
+void SkillBtns::ChangeWeaponID(const WeaponViewData& weapon) {
   SkillBtn& button = SkillBtnArr[Weapon];
   const auto item = CDTMgr::Instance().DT_Item.GetItemByID(weapon.ID);
   button.ImgIcon->SetEnabled(bool(item));
@@ -197,7 +198,7 @@ void SkillBtns::ChangeWeaponID(const WeaponShown& weapon) {
   if (weapon.ID != 0) ChangeWeaponPart(weapon.PartId);
 }
 
-void SkillBtns::UpdateCostMp(const WeaponShown& weapon) {
+void SkillBtns::UpdateCostMp(const WeaponViewData& weapon) {
   const auto kind = WeaponData::GetTypeByID(weapon.ID);
   if (kind == WeaponType::None) return;
   Text& text = *SkillBtnArr[Weapon].TxtMpCost;

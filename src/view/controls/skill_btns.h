@@ -11,7 +11,7 @@
 
 enum class SkillBtnState;
 struct Notification;
-struct WeaponShown;
+struct WeaponViewData;
 
 class SkillBtn : public Component {
  public:
@@ -67,8 +67,8 @@ class SkillBtns : public Component {
   void ChangeSkillIcon(int skillID);
   void StartSkill(float time) { SkillBtnArr[ActiveSkill].StartTime(time); }
   void StartSkillCD(float length, float passed) { SkillBtnArr[ActiveSkill].StartCDTime(length, passed); }
-  void ChangeWeaponID(const WeaponShown& weapon);
-  void UpdateCostMp(const WeaponShown& weapon);
+  void ChangeWeaponID(const WeaponViewData& weapon);
+  void UpdateCostMp(const WeaponViewData& weapon);
   void ChangeWeaponPart(int partID);  // 0: none
 
   // --- nothing here calls these

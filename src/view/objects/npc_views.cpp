@@ -118,7 +118,7 @@ void CRoomObjGoodView10721::CreatePreview(const LMEvent_L2M_CreateNPCView& event
   if (event.EntityID != EntID || RewardPreview) return;
   RewardPreview = TakeLabel<CRoomObjEventPreview>("Prefab/Map/Goods/Event_Rwd_Preview");
   if (!RewardPreview) return;
-  RewardPreview->Init(event.icon, *this);
+  RewardPreview->Init(event.giftIcon, *this);
   SetPreviewShow(!IsNameShown() && !AreTipsShown());
 }
 

@@ -43,8 +43,8 @@ struct Count {
 };
 void OnAsked(LobbyClient& client, const TMsgReqDelMail&) {
   const auto answer = Make<TMsgResDelMail>();
-  answer->iMailId = ++client.Account().Keeps<Count>().asked;
-  client.Answer(E_MSG_ID_DEL_MAIL, answer);
+  answer->iMailId = ++client.Account().GetData<Count>().asked;
+  client.SendReply(E_MSG_ID_DEL_MAIL, answer);
 }
 
 struct LobbyServerTest : LobbyTest {
@@ -63,42 +63,42 @@ TEST_F(LobbyServerTest, ChangesAllItemsOfARequestOrNone) {
   asker->Ask();  // he is there
   Hear();
   LobbyAccount& account = server.Account(77);
-  EXPECT_TRUE(server.Change(account, {{coins, 50}, {wood, 3}, {wood, 4}}));
-  EXPECT_FALSE(server.Change(account, {{coins, -20}, {wood, -8}}));
-  EXPECT_TRUE(server.Change(account, {{coins, -20}, {wood, -7}, {stone, 1}}));
-  EXPECT_TRUE(server.Change(account, {{wood, 2}}, NotifyType_Store));
+  EXPECT_TRUE(server.ChangeItems(account, {{coins, 50}, {wood, 3}, {wood, 4}}));
+  EXPECT_FALSE(server.ChangeItems(account, {{coins, -20}, {wood, -8}}));
+  EXPECT_TRUE(server.ChangeItems(account, {{coins, -20}, {wood, -7}, {stone, 1}}));
+  EXPECT_TRUE(server.ChangeItems(account, {{wood, 2}}, NotifyType_Store));
   EXPECT_THAT(Hear(), ElementsAre("2: 2 50 50", "3: 30101 3 3", "3: 30101 4 7", "2: 2 -20 30", "3: 30101 -7 0",
                                   "3: 30102 1 1", "14: 30101 2 2"));
-  EXPECT_EQ(account.Owns(wood), 0);
-  EXPECT_EQ(account.Owns(wood, NotifyType_Store), 2);
+  EXPECT_EQ(account.OwnedCount(wood), 0);
+  EXPECT_EQ(account.OwnedCount(wood, NotifyType_Store), 2);
 }
 
 TEST_F(LobbyServerTest, ComplainsAboutARequestInAnotherPlayersName) {
   asker->Ask();
   Hear();
-  EXPECT_THAT(server.complaints, ElementsAre());
+  EXPECT_THAT(server.clientErrors, ElementsAre());
   Login_Module::Uin = 78;
   asker->Ask();
   Hear();
   Login_Module::Uin = 77;
-  EXPECT_THAT(std::exchange(server.complaints, {}), ElementsAre("E_MSG_ID_DEL_MAIL from somebody else"));
+  EXPECT_THAT(std::exchange(server.clientErrors, {}), ElementsAre("E_MSG_ID_DEL_MAIL from somebody else"));
 }
 
 TEST_F(LobbyServerTest, HasTheFaultsThatATestAsksFor) {
   int comes = 0, goes = 0;
-  server.WhenOneComes([&](LobbyAccount&) { ++comes; });
-  server.WhenOneGoes([&](LobbyAccount&) { ++goes; });
-  server.Refuse(E_MSG_ID_DEL_MAIL, E_SVR_RET_MAIL_NOT_READ);
+  server.OnPlayerEnter([&](LobbyAccount&) { ++comes; });
+  server.OnPlayerLeave([&](LobbyAccount&) { ++goes; });
+  server.RefuseNext(E_MSG_ID_DEL_MAIL, E_SVR_RET_MAIL_NOT_READ);
   asker->Ask(), asker->Ask();
   EXPECT_THAT(Hear(), ElementsAre("none", "1"));  // the refused request isn't counted
-  server.Damage(E_MSG_ID_DEL_MAIL);               // the request is counted, but its reply can't be read
+  server.DamageNextReply(E_MSG_ID_DEL_MAIL);      // the request is counted, but its reply can't be read
   asker->Ask();
   EXPECT_THAT(Hear(), ElementsAre("none"));
-  server.silent = true;  // the request is neither counted nor answered
+  server.ignoresRequests = true;  // the request is neither counted nor answered
   asker->Ask();
   EXPECT_THAT(Hear(), ElementsAre());
-  server.silent = false;
-  server.Drop();  // ends the wait for that reply
+  server.ignoresRequests = false;
+  server.DisconnectAll();  // ends the wait for that reply
   EXPECT_THAT(Hear(), ElementsAre("none"));
   asker->Ask();
   EXPECT_THAT(Hear(), ElementsAre("3"));
@@ -114,34 +114,34 @@ TEST_F(LobbyServerTest, HasTheFaultsThatATestAsksFor) {
   Pass(60);
   ASSERT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
   server.Open();
-  server.hangsUp = true;  // accepts connections again, but closes each at once
+  server.closesNewConnections = true;  // accepts connections again, but closes each at once
   hand.Press("确定");
   Pass(1);
   ASSERT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
-  server.hangsUp = false;
+  server.closesNewConnections = false;
   hand.Press("确定");
   asker->Ask();
   EXPECT_THAT(Hear(), ElementsAre("4"));
   TakeFailures();
 }
 
-// See LobbyServer::Manners.
+// See LobbyServer::Quirks.
 TEST_F(LobbyServerTest, OrdersAndDelaysItsMessagesAsATestAsksFor) {
   constexpr int coins = 2;
   asker->Ask();
   Hear();
   server.On(E_MSG_ID_DEL_MAIL, [](LobbyClient& client, const TMsgReqDelMail& request) {
-    client.server.Change(client.Account(), {{coins, 1}});
+    client.server.ChangeItems(client.Account(), {{coins, 1}});
     OnAsked(client, request);
   });
   asker->Ask(), asker->Ask();
   EXPECT_THAT(Hear(), ElementsAre("2: 2 1 1", "2", "2: 2 1 2", "3"));
-  server.manners.newsFollow = true;
+  server.quirks.notifiesAfterReply = true;
   asker->Ask(), asker->Ask();
   EXPECT_THAT(Hear(), ElementsAre("4", "2: 2 1 3", "5", "2: 2 1 4"));
 
   const auto tell = [&](std::optional<bool> emptyLists) {
-    server.manners = {.emptyLists = emptyLists};
+    server.quirks = {.sendsEmptyLists = emptyLists};
     const auto news = Make<TMsgChangeNotify>();
     server.Push(77, E_MSG_ID_CHANGE_NOTIFY, *news);
     news->astChangeTypeList = std::initializer_list<Ref<TChangeTypeInfo>>{};
@@ -152,7 +152,7 @@ TEST_F(LobbyServerTest, OrdersAndDelaysItsMessagesAsATestAsksFor) {
   EXPECT_THAT(tell(true), ElementsAre("an empty list", "an empty list"));
   EXPECT_THAT(tell(false), ElementsAre("no list", "no list"));
 
-  server.manners = {.newsFollow = true, .takes = 20};
+  server.quirks = {.notifiesAfterReply = true, .maxReplySeconds = 20};
   asker->Ask();
   Pass(9);
   EXPECT_THAT(Hear(), ElementsAre());
@@ -161,9 +161,9 @@ TEST_F(LobbyServerTest, OrdersAndDelaysItsMessagesAsATestAsksFor) {
   EXPECT_THAT(Hear(), ElementsAre("6", "2: 2 1 5"));
   asker->Ask();
   Hear();
-  server.Drop();  // the request is still carried out
+  server.DisconnectAll();  // the request is still carried out
   EXPECT_THAT(Hear(), Contains("none"));
-  EXPECT_EQ(server.Account(77).Owns(coins), 6);
+  EXPECT_EQ(server.Account(77).OwnedCount(coins), 6);
 }
 
 // Each line has the frame in which a message came. The connection is lost once.
@@ -172,15 +172,15 @@ TEST(LobbyServerScript, RepliesInTheSameFramesInAllThreadModes) {
     LobbyServer server;
     server.On(E_MSG_ID_DEL_MAIL, OnAsked);
     LobbyPlayer player(
-        server.port, 77, [&] { server.Settle(); }, threads);
+        server.port, 77, [&] { server.PollUntilIdle(); }, threads);
     player.EnterTown();
     const auto asker = Make<Asker>();
     std::string lines;
     for (int frame = 0; frame < 60; ++frame) {
       if (frame % 7 == 0) asker->Ask(), asker->Ask();
       if (frame % 10 == 5) std::thread([] { ProtoController::sendMsg(E_MSG_ID_HELLO, Make<TMsgReqHello>()); }).join();
-      if (frame == 22) server.Drop();
-      if (frame == 40) server.Change(server.Account(77), {{2, frame}});
+      if (frame == 22) server.DisconnectAll();
+      if (frame == 40) server.ChangeItems(server.Account(77), {{2, frame}});
       player.Frame();
       for (const auto& heard : std::exchange(asker->heard, {})) lines += Format("{0} {1}\n", frame, heard);
     }
@@ -202,7 +202,7 @@ TEST(LobbyServerProcesses, AreServedAtTheSameTimeAndKeepTheirAccounts) {
     const auto asker = Make<Asker>();
     for (;;) asker->Ask(), player.Frame();
   };
-  const auto asked = [&](int64_t uin) { return server.Account(uin).Keeps<Count>().asked; };
+  const auto asked = [&](int64_t uin) { return server.Account(uin).GetData<Count>().asked; };
   const auto until = [&](int64_t uin, int times) {
     return WaitFor([&] { return server.Poll(), asked(uin) >= times; }, [] {});
   };

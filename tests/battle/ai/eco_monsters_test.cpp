@@ -89,7 +89,7 @@ TEST_F(EcoMonsters, StopTheFightWhenNoHeroIsLeft) {
 
 TEST_F(EcoMonsters, OfferThemselvesToAHeroBesideThemUnlessAPortalIsNear) {
   const auto told = [&] {
-    const auto events = run.Take<LMEvent_ButtonHolder>();
+    const auto events = run.Take<LMEvent_ContextTarget>();
     return events.empty() ? -1 : events.back().entityID;
   };
   told();

@@ -277,7 +277,7 @@ TEST_F(NeutralTraps, OfABossMakeHimFireWhenAHeroHitsThem) {
 TEST_F(NeutralTraps, KeepTheDoorsClosedWhileTheyAreAwake) {
   CRoomInstance& room = *run.Map().GetCurRoomInstance();
   const auto trap = Put<NeutralTrapEntity>(turret, {0, 0, 3});
-  TakeView(*trap, Make<NeutralTrapView>());
+  AttachView(*trap, Make<NeutralTrapView>());
   trap->SetHPValue(2);
   EXPECT_FALSE(run.World().FindTargetThroughWalls(Hero(), 10));  // it sleeps
   trap->StopTheDoor = true;

@@ -363,11 +363,11 @@ TEST_F(FrameClock, ReportsEvery20SecondsThatATeamsBattleStandsStill) {
   const auto told = [&](int seconds) {
     for (int pass = 0; pass < seconds * 4; ++pass) After(250);
     run.Step();
-    std::vector<NMEvent_UDPOffLine::Link> links;
-    for (const auto& news : run.Take<NMEvent_UDPOffLine>()) links.push_back(news.link);
+    std::vector<NMEvent_UDPOffLine::State> links;
+    for (const auto& news : run.Take<NMEvent_UDPOffLine>()) links.push_back(news.state);
     return links;
   };
-  constexpr auto frozen = NMEvent_UDPOffLine::Frozen, back = NMEvent_UDPOffLine::Back;
+  constexpr auto frozen = NMEvent_UDPOffLine::Frozen, back = NMEvent_UDPOffLine::Restored;
   EXPECT_THAT(told(19), IsEmpty());
   Receive({run.World().CurTick});
   EXPECT_THAT(told(19), IsEmpty());

@@ -274,7 +274,7 @@ TEST_F(WeaponsTest, EventsKeepTheWeaponAsItWasWhenTheyWereSent) {
   Pick(formA);
   ASSERT_THAT(parts, SizeIs(1));
   EXPECT_EQ(parts[0].weaponPrat, barrel);
-  EXPECT_EQ(over.curWeapon, (WeaponShown{.ID = rifle, .PartId = barrel, .IsMainWeapon = true}));
+  EXPECT_EQ(over.curWeapon, (WeaponViewData{.ID = rifle, .PartId = barrel, .IsMainWeapon = true}));
   EXPECT_THAT(over.weapons, ElementsAre(over.curWeapon));
 }
 

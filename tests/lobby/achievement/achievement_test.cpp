@@ -57,7 +57,7 @@ TEST_F(AchievementTest, ListsAnAchievementOfNewerTables) {
   museum.SendQueryMuseumReq();
   Frames();
   Achieve(EN_ACHI_TYPE_KILL_NUM, 1);
-  EXPECT_THAT(hand.Read(), ElementsAre("Novice"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("Novice"));
 }
 
 TEST_F(AchievementTest, ShowsHintsOneByOneAlsoWhenARunBegins) {
@@ -65,16 +65,16 @@ TEST_F(AchievementTest, ShowsHintsOneByOneAlsoWhenARunBegins) {
   Achieve(EN_ACHI_TYPE_TIME_PASS, 490);  // s: 480 are allowed
   Achieve(EN_ACHI_TYPE_TIME_PASS, 50);
   Achieve(EN_ACHI_TYPE_KILL_NUM, 19);  // 20 are needed
-  EXPECT_THAT(hand.Read(), ElementsAre("初出茅庐"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("初出茅庐"));
   Pass(3.1);
-  EXPECT_THAT(hand.Read(), ElementsAre("分秒必争"));
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("分秒必争"));
   Achieve(EN_ACHI_TYPE_CHOP_TREE_COUNT, 9);
   App_Panel::Instance().GameBegin();
   EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
   Achieve(EN_ACHI_TYPE_KILL_NUM, 1);
-  EXPECT_THAT(hand.Read(), Contains("伐木工"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("伐木工"));
   Pass(3.1);
-  EXPECT_THAT(hand.Read(), Contains("怪物克星"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("怪物克星"));
   Pass(3.1);
   EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
 }
@@ -83,13 +83,13 @@ TEST_F(AchievementTest, ShowsTheRemainingHintsInTheTownAfterARun) {
   Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);
   Achieve(EN_ACHI_TYPE_TIME_PASS, 50);
   Achieve(EN_ACHI_TYPE_KILL_NUM, 20);
-  EXPECT_THAT(hand.Read(), Contains("初出茅庐"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("初出茅庐"));
   player.EnterTown();
   while (IsOpen(WindowID_Loading)) Frame();
   Frames();
-  EXPECT_THAT(hand.Read(), Contains("分秒必争"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("分秒必争"));
   Pass(3.1);
-  EXPECT_THAT(hand.Read(), Contains("怪物克星"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("怪物克星"));
   Pass(3.1);
   EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
 }
@@ -104,20 +104,20 @@ TEST_F(AchievementTest, UpdatesOpenWindowsWhenAnAchievementIsClaimed) {
     museum.Refresh();
     Open(window);
     if (window == WindowID_ShowAchie) Press("添加展示");
-    EXPECT_THAT(hand.Read(), Not(Contains(news)));
+    EXPECT_THAT(hand.ReadScreen(), Not(Contains(news)));
     museum.SendActivateAchiReq(1);
     Frames();
     App_Panel::Instance().CloseWindow(WindowID_ActivateAchieve);
-    EXPECT_THAT(hand.Read(), Contains(news));
+    EXPECT_THAT(hand.ReadScreen(), Contains(news));
   }
 }
 
 TEST_F(AchievementTest, ShowsProgressWhoseReplyWasUnreadable) {
-  server.Damage(E_MSG_ID::E_MSG_ID_REPORT_ACHI);
+  server.DamageNextReply(E_MSG_ID::E_MSG_ID_REPORT_ACHI);
   Achieve(EN_ACHI_TYPE_KILL_NUM, 19);
   EXPECT_EQ(museum.GetModuleData().Find(3)->mAchiInfo->iProgress, 19);
   Achieve(EN_ACHI_TYPE_KILL_NUM, 1);
-  server.Damage(E_MSG_ID::E_MSG_ID_ACTIVATE_ACHI);
+  server.DamageNextReply(E_MSG_ID::E_MSG_ID_ACTIVATE_ACHI);
   museum.SendActivateAchiReq(3);
   Frames();
   EXPECT_TRUE(museum.GetModuleData().Find(3)->IsActivated());
@@ -127,12 +127,12 @@ TEST_F(AchievementTest, OffersTheNextAwardWhenTheReplyToAClaimWasLost) {
   MuseumOf(server.Account(77))->iCurrHonor = 30;
   museum.Refresh();
   Open(WindowID_AchievementPanel);
-  EXPECT_THAT(hand.Read(), Contains("达到10点奖励"));
-  server.Damage(E_MSG_ID::E_MSG_ID_GET_HONOR_AWARD);
+  EXPECT_THAT(hand.ReadScreen(), Contains("达到10点奖励"));
+  server.DamageNextReply(E_MSG_ID::E_MSG_ID_GET_HONOR_AWARD);
   Press("领取奖励");
   museum.Refresh();  // as after each login
   Frames();
-  EXPECT_THAT(hand.Read(), Contains("达到30点奖励"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("达到30点奖励"));
 }
 
 TEST_F(AchievementTest, LetsThePlayerClaimAnAchievementWhenItsConditionIsMet) {
@@ -173,11 +173,11 @@ TEST_F(AchievementTest, ClaimsAchievementsAwardsAndTrophiesAndShowsThemInTheTown
 
   Open(WindowID_AchievementPanel);
   Press("生活");
-  EXPECT_THAT(hand.Read(), Not(Contains("初出茅庐")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("初出茅庐")));
   Press("战斗");
   for (const char* const one : {"初出茅庐", "分秒必争"}) {
     Press(one);
-    server.Refuse(E_MSG_ID::E_MSG_ID_ACTIVATE_ACHI, E_SVR_RET_FAILED);
+    server.RefuseNext(E_MSG_ID::E_MSG_ID_ACTIVATE_ACHI, E_SVR_RET_FAILED);
     Press("激活");
     EXPECT_FALSE(IsOpen(WindowID_ActivateAchieve));
     Press(one);
@@ -186,17 +186,17 @@ TEST_F(AchievementTest, ClaimsAchievementsAwardsAndTrophiesAndShowsThemInTheTown
     Press("返回");
   }
   EXPECT_EQ(Coins(), 300u);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"30", "达到10点奖励", "2026.05.01获取"}));
-  server.Refuse(E_MSG_ID::E_MSG_ID_GET_HONOR_AWARD, E_SVR_RET_FAILED);
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"30", "达到10点奖励", "2026.05.01获取"}));
+  server.RefuseNext(E_MSG_ID::E_MSG_ID_GET_HONOR_AWARD, E_SVR_RET_FAILED);
   Press("双倍领取");
   Press("领取奖励");
-  EXPECT_THAT(hand.Read(), Not(Contains("礼券")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("礼券")));
   Press("返回");
   Press("双倍领取");  // the ad also gives tickets
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"400", "礼券", "2"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"400", "礼券", "2"}));
   Press("返回");
   EXPECT_EQ(Coins(), 800u);
-  EXPECT_THAT(hand.Read(), Contains("已领取"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("已领取"));
 
   Press("成就展示");
   Press("添加展示");  // all three places have this text; the hand presses the last one
@@ -207,14 +207,14 @@ TEST_F(AchievementTest, ClaimsAchievementsAwardsAndTrophiesAndShowsThemInTheTown
 
   Open(WindowID_TrophyPanel);
   Press("白银图腾");  // the second trophy, but the player doesn't have the first one
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"荣耀值达成30获得(30/30)", "农作物生长速度加快+10%"}));
-  EXPECT_THAT(hand.Read(), Not(Contains("激活")));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"荣耀值达成30获得(30/30)", "农作物生长速度加快+10%"}));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("激活")));
   Press("确定");
   for (const auto& [cup, all] :
        {std::pair("青铜图腾", "农作物生长速度加快+5%"), {"白银图腾", "农作物生长速度加快+15%"}}) {
     Press(cup);
     Press("激活");
-    EXPECT_THAT(hand.Read(), Contains(all));
+    EXPECT_THAT(hand.ReadScreen(), Contains(all));
     Press("收下");
   }
   EXPECT_EQ(stand(), "30 jiangbei_02(Clone)");
@@ -223,7 +223,7 @@ TEST_F(AchievementTest, ClaimsAchievementsAwardsAndTrophiesAndShowsThemInTheTown
 TEST_F(AchievementTest, TellsWhyAnAwardCannotBeClaimedYet) {
   Open(WindowID_AwardAchie);
   Press("未达成", "荣耀值达成10点");
-  EXPECT_THAT(hand.Read(), Contains("条件未达成"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("条件未达成"));
 }
 
 // At 20:00 UTC, the next day has begun in China.
@@ -237,7 +237,7 @@ TEST_F(AchievementTest, ShowsTheLocalDateOfAClaim) {
   for (const auto& [window, date] :
        {std::pair(WindowID_AchievementPanel, "2026.05.01获取"), {WindowID_TrophyPanel, "2026.05.01获得"}}) {
     Open(window);
-    EXPECT_THAT(hand.Read(), Contains(date));
+    EXPECT_THAT(hand.ReadScreen(), Contains(date));
   }
 }
 
@@ -253,9 +253,9 @@ TEST_F(AchievementTest, KeepsTheNextChoiceOpenWhenALateReplyArrives) {
   Press("分秒必争");
   Press("确定");
   Press("添加展示");  // another place
-  asked->Answer(E_MSG_ID::E_MSG_ID_CHANGE_SHOW_ACHI, TMsgRspChangeShowAchi());
+  asked->SendReply(E_MSG_ID::E_MSG_ID_CHANGE_SHOW_ACHI, TMsgRspChangeShowAchi());
   Frames();
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"分秒必争", "取消"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"分秒必争", "取消"}));
 }
 
 TEST_F(AchievementTest, ShowsTheFriendsMuseumDuringAVisit) {
@@ -278,12 +278,12 @@ TEST_F(AchievementTest, KeepsThePlayersClaimsWhoseRepliesArriveDuringAVisit) {
   MuseumOf(server.Account(77))->iCurrHonor = 50;
   museum.SendQueryMuseumReq();
   Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);
-  server.manners.takes = 4;
+  server.quirks.maxReplySeconds = 4;
   museum.SendActivateAchiReq(won);
   museum.SendChangeShowreq(won, place);
   museum.SendActivateCupReq(cup);
   Frame();
-  server.manners.takes = 0;
+  server.quirks.maxReplySeconds = 0;
   Visit(88);
   Pass(5);
   const Achievement_Module::ModuleData& known = museum.GetModuleData();

@@ -51,7 +51,7 @@ struct AdsTest : LobbyTest {
 
 TEST_F(AdsTest, CallsTheCallbacksOfBothCoresOnce) {
   Offer(Item, 30101, 3);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"看电视免费获得", "面包x3"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"看电视免费获得", "面包x3"}));
   hand.Press("返回");
   EXPECT_EQ(Answers(), Both(ClickBack));
   Offer(DIQIFreeRefresh, 0, 40);  // new goods of the merchant, for an ad or 40 coins
@@ -117,7 +117,7 @@ TEST_F(AdsTest, ShowsNoAdForSomethingThatThePlayerHasJustPaidFor) {
     return std::ranges::count(Requests::Take(), "ads ShowAd 1");
   };
   const Recorder recorder;
-  server.manners.takes = 3;
+  server.quirks.maxReplySeconds = 3;
   take(std::to_string(price));
   EXPECT_EQ(take("观看广告"), 0);
   ads.Refresh();  // other requests are sent meanwhile
@@ -163,7 +163,7 @@ TEST_F(AdsTest, AnAdThatEndsDuringAChangeOfScenePaysOnce) {
     X2MBridge::Post(LMEvent_ShowAdPopPanel{.ShowType = DIQIFreeRefresh, .Count = 40});
     Frames();
     hand.Press("观看广告");
-    const int tickets = server.Account(77).Owns(adTicket);
+    const int tickets = server.Account(77).OwnedCount(adTicket);
     Recorder::Take();
     if (frame > 2) boot.EnterToBattle();
     for (int i = 0; i < frame; ++i) Frame();
@@ -172,7 +172,7 @@ TEST_F(AdsTest, AnAdThatEndsDuringAChangeOfScenePaysOnce) {
     if (frame <= 2) boot.EnterToBattle();
     while (boot.IsSwitching()) Frame();
     player.Pass(1);
-    EXPECT_GT(server.Account(77).Owns(adTicket), tickets);
+    EXPECT_GT(server.Account(77).OwnedCount(adTicket), tickets);
     const auto sent = Recorder::Take();
     for (const char* const request : {"sends TMsgReqWatchAD", "sends TMsgReqHHZStoreRefresh", "sends TMsgReqCostCnt"}) {
       EXPECT_EQ(std::ranges::count(sent, request), 1) << request;

@@ -98,7 +98,7 @@ struct BagPlay : LobbyTest {
 
 TEST_F(BagPlay, RequestsARefusedListWhenTheWindowOpens) {
   Lies(0, bread, 5);
-  server.Refuse(E_MSG_ID_GET_BAG_LIST, E_SVR_RET_FAILED);
+  server.RefuseNext(E_MSG_ID_GET_BAG_LIST, E_SVR_RET_FAILED);
   bag.SendPropAllDataReq();
   Frames();
   EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 0);
@@ -109,15 +109,16 @@ TEST_F(BagPlay, RequestsARefusedListWhenTheWindowOpens) {
 
 // Some servers leave out a list that is empty.
 TEST_F(BagPlay, TakesAnItemAfterAnEmptyBagWasTidied) {
-  server.On(E_MSG_ID_GET_BAG_LIST,
-            [](LobbyClient& client, const TMsgReqBagList&) { client.Answer(E_MSG_ID_GET_BAG_LIST, TMsgRspBagList()); });
+  server.On(E_MSG_ID_GET_BAG_LIST, [](LobbyClient& client, const TMsgReqBagList&) {
+    client.SendReply(E_MSG_ID_GET_BAG_LIST, TMsgRspBagList());
+  });
   server.On(E_MSG_ID_BAG_TIDY,
-            [](LobbyClient& client, const TMsgReqTidyBag&) { client.Answer(E_MSG_ID_BAG_TIDY, TMsgRspTidyBag()); });
+            [](LobbyClient& client, const TMsgReqTidyBag&) { client.SendReply(E_MSG_ID_BAG_TIDY, TMsgRspTidyBag()); });
   Open();
   hand.Press("整理");
   bag.PickUp({.Numebr = 1, .IiD = barrel});
   Frames(10);
-  EXPECT_EQ(account.Owns(barrel), 1);
+  EXPECT_EQ(account.OwnedCount(barrel), 1);
 }
 
 TEST_F(BagPlay, ShowsAllSlotsWithTheShortcutsInTheFirstRow) {
@@ -153,9 +154,9 @@ TEST_F(BagPlay, MovesAnItemToTheSlotWhereItIsDropped) {
   Drag(30, 35);
   EXPECT_EQ(CountAt(35), 2);
 
-  server.Refuse(E_MSG_ID_BAG_SWAP, E_SVR_RET_BAG_POS_ERROR);
+  server.RefuseNext(E_MSG_ID_BAG_SWAP, E_SVR_RET_BAG_POS_ERROR);
   Drag(35, 24);
-  EXPECT_THAT(hand.Read(), Contains("不能放在这里"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("不能放在这里"));
   EXPECT_EQ(CountAt(35), 2);
   EXPECT_EQ(Box(35).Item()->IiD, compost);
 
@@ -183,16 +184,16 @@ TEST_F(BagPlay, MovesNothingIfTheDraggedItemIsGone) {
   Open();
   const std::size_t inFront = Node::Find("UIRoot")->Children().size();
   for (const bool isStillThere : {true, false}) {
-    hand.Put(Box(6).GetNode());
-    hand.Move({60, 0});
+    hand.PutFinger(Box(6).GetNode());
+    hand.MoveFinger({60, 0});
     if (isStillThere) {
-      server.Change(account, {{seeds, 1}});
+      server.ChangeItems(account, {{seeds, 1}});
     } else {
-      server.Change(account, {{bread, -5}});
+      server.ChangeItems(account, {{bread, -5}});
     }
     Frames();
-    hand.Move({60, 0}, &Box(9).GetNode());
-    hand.Lift();
+    hand.MoveFinger({60, 0}, &Box(9).GetNode());
+    hand.LiftFinger();
     EXPECT_EQ(Node::Find("UIRoot")->Children().size(), inFront);
     if (!isStillThere) break;
     EXPECT_EQ(CountAt(9), 5);
@@ -210,11 +211,11 @@ TEST_F(BagPlay, ReturnsADraggedItemWhenItsPageOrWindowCloses) {
       [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_BackPack); },
   };
   for (const auto& end : ends) {
-    hand.Put(Box(6).GetNode());
-    hand.Move({60, 0}, &Box(9).GetNode());
+    hand.PutFinger(Box(6).GetNode());
+    hand.MoveFinger({60, 0}, &Box(9).GetNode());
     end();
     Frames();
-    hand.Lift();
+    hand.LiftFinger();
     EXPECT_EQ(CountAt(6), 5);
     CUIFrame::SendNotification(N::Mode_BagItem::UpdateBackPage, 1);
     Open();
@@ -231,8 +232,8 @@ TEST_F(BagPlay, DropsADiscardedToolBeforeTheHeroWhoCanPickItUpAgain) {
   const std::size_t before = OnTheGround().size();
   Open();
   hand.Press(Box(6).GetNode());
-  EXPECT_THAT(hand.Read(), Contains("砍树用的工具"));
-  server.Change(account, {{seeds, 1}});  // the other axe keeps its wear
+  EXPECT_THAT(hand.ReadScreen(), Contains("砍树用的工具"));
+  server.ChangeItems(account, {{seeds, 1}});  // the other axe keeps its wear
   Frames();
   hand.Press("丢弃");
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_BackPack));
@@ -262,7 +263,7 @@ TEST_F(BagPlay, PicksUpADiscardedToolInTheTown) {
   const Vector3 place = MarlGameViewMgr::Get().HostView()->GetNode().WorldTransform().position;
   hand.WalkTo({place.x, 0, place.z - 4});
   hand.WalkTo(place);
-  hand.PressButton();
+  hand.PressContextButton();
   Frames(100);
   ASSERT_EQ(account.bag.size(), 1u);
   EXPECT_EQ(account.bag.begin()->second->shWear, 40);
@@ -277,7 +278,7 @@ TEST_F(BagPlay, LeavesAnItemOnTheGroundWhenTheBagIsFull) {
   Frames(30);
   EXPECT_EQ(OnTheGround().size(), before + 1);
   EXPECT_EQ(Carried(), had);
-  EXPECT_THAT(hand.Read(), Contains("背包空间已满，无法拾取"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("背包空间已满，无法拾取"));
 }
 
 TEST_F(BagPlay, EatsNoMoreFoodThanThereIs) {
@@ -286,15 +287,15 @@ TEST_F(BagPlay, EatsNoMoreFoodThanThereIs) {
   EnterBattle();
   BackPack_Item& box = Box(1, false);
   hand.Press(box.GetNode());
-  EXPECT_THAT(hand.Read(), Not(Contains("使用")));  // chosen
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("使用")));  // chosen
   hand.Press(box.GetNode());
-  EXPECT_THAT(hand.Read(), Contains("使用"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("使用"));
   hand.Drag(box.GetNode(), {60, 0});
-  EXPECT_THAT(hand.Read(), Not(Contains("使用")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("使用")));
   hand.Press(box.GetNode());
   for (int left = 2; left > 0; --left) {
     hand.Press(box.GetNode());
-    server.silent = left == 1;
+    server.ignoresRequests = left == 1;
     hand.Press("使用");
     Frames();
     if (left == 2) { EXPECT_EQ(CountAt(1), 1); }
@@ -330,10 +331,10 @@ TEST_F(BagPlay, WearsAToolThatWasMovedDuringTheRun) {
 
 TEST_F(BagPlay, StartsARunWithTheNewestBag) {
   Lies(1, bread, 2);
-  EnterBattle([&] { server.Change(account, {{bread, 1}}); });
+  EnterBattle([&] { server.ChangeItems(account, {{bread, 1}}); });
   EXPECT_GT(CountAt(1), 2);
   EXPECT_EQ(Carried(), CountAt(1));
-  server.Change(account, {{bread, 3}});
+  server.ChangeItems(account, {{bread, 3}});
   Frames();
   EXPECT_EQ(Carried(), CountAt(1));
 }
@@ -376,14 +377,14 @@ TEST_F(BagPlay, DropsAnItemAgainWhenItsRequestIsLost) {
   Lies(1, bread, 5);
   EnterBattle();
   const std::size_t before = OnTheGround().size();
-  server.Damage(E_MSG_ID_CHANGE_ITEM_NUM);  // the item has come, but its reply is unreadable
+  server.DamageNextReply(E_MSG_ID_CHANGE_ITEM_NUM);  // the item has come, but its reply is unreadable
   bag.PickUp({.Numebr = 1, .IiD = bread});
   Frames();
-  server.silent = true;
+  server.ignoresRequests = true;
   bag.PickUp({.Numebr = 2, .IiD = bread});
   Frames();
-  server.silent = false;
-  server.Drop();
+  server.ignoresRequests = false;
+  server.DisconnectAll();
   Frames(30);
   bag.SendPropAllDataReq();  // as after each login
   Frames(30);
@@ -395,10 +396,10 @@ TEST_F(BagPlay, DropsAnItemAgainWhenItsRequestIsLost) {
 TEST_F(BagPlay, DropsAnItemAgainWhenTheServerRefusesIt) {
   EnterBattle();
   const std::size_t before = OnTheGround().size();
-  server.Refuse(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_BAG_ITEM_FULL);
+  server.RefuseNext(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_BAG_ITEM_FULL);
   bag.PickUp({.Numebr = 2, .IiD = bread});
   Frames(30);
-  EXPECT_THAT(hand.Read(), Contains("背包已满"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("背包已满"));
   ASSERT_EQ(OnTheGround().size(), before + 1);
   EXPECT_EQ(OnTheGround().back()->ItemCout, 2);
 }
@@ -407,12 +408,12 @@ TEST_F(BagPlay, DropsAnItemAgainWhenTheRefusalIsLost) {
   Lies(1, bread, 5);
   EnterBattle();
   const std::size_t before = OnTheGround().size();
-  server.Refuse(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_BAG_ITEM_FULL);
-  server.Damage(E_MSG_ID_CHANGE_ITEM_NUM);
+  server.RefuseNext(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_BAG_ITEM_FULL);
+  server.DamageNextReply(E_MSG_ID_CHANGE_ITEM_NUM);
   bag.PickUp({.Numebr = 2, .IiD = bread});
   bag.PickUp({.Numebr = 1, .IiD = bread});  // its notification looks like one for the first
   Frames();
-  server.Drop();
+  server.DisconnectAll();
   Frames(30);
   bag.SendPropAllDataReq();  // as after each login
   Frames(30);
@@ -425,7 +426,7 @@ TEST_F(BagPlay, DropsAnItemAgainWhenTheServerForgetsTheRequest) {
   Lies(1, bread, 5);
   EnterBattle();
   const std::size_t before = OnTheGround().size();
-  server.Forget(E_MSG_ID_CHANGE_ITEM_NUM);
+  server.IgnoreNext(E_MSG_ID_CHANGE_ITEM_NUM);
   bag.PickUp({.Numebr = 1, .IiD = axe, .Wear = 40});
   bag.Discard(*bag.GetModuleData().At(1));  // its reply seems to belong to the first request
   Pass(20);
@@ -438,11 +439,11 @@ TEST_F(BagPlay, DropsAnItemAgainWhenTheServerForgetsTheRequest) {
 TEST_F(BagPlay, TellsAnEarnedItemFromOneThatIsPickedUp) {
   EnterBattle();
   const std::size_t before = OnTheGround().size();
-  server.Forget(E_MSG_ID_CHANGE_ITEM_NUM);
+  server.IgnoreNext(E_MSG_ID_CHANGE_ITEM_NUM);
   bag.SendChangeItemReq({{.Numebr = 1, .IiD = barrel}}, OrginType::Battle);
   bag.PickUp({.Numebr = 1, .IiD = barrel});  // waits until the earned one has come
   Pass(20);
-  EXPECT_EQ(account.Owns(barrel), 1);
+  EXPECT_EQ(account.OwnedCount(barrel), 1);
   EXPECT_EQ(OnTheGround().size(), before + 1);
 }
 
@@ -451,20 +452,20 @@ TEST_F(BagPlay, TellsABoughtItemFromOneThatIsPickedUp) {
   Shop_Module& shop = Shop_Module::GetModule();
   shop.Refresh();
   EnterBattle();
-  server.Change(account, {{beans, 100}});
+  server.ChangeItems(account, {{beans, 100}});
   Frames();
   const std::size_t before = OnTheGround().size();
-  server.Forget(E_MSG_ID_CHANGE_ITEM_NUM);
-  server.losesAnswers = true;
+  server.IgnoreNext(E_MSG_ID_CHANGE_ITEM_NUM);
+  server.dropsReplies = true;
   shop.SendBuySaleItemReq(*shop.Find(twoBreads));
   bag.PickUp({.Numebr = 1, .IiD = bread});
   Frames();
-  server.losesAnswers = false;
-  server.Drop();
+  server.dropsReplies = false;
+  server.DisconnectAll();
   Frames(30);
   bag.SendPropAllDataReq();  // as after each login
   Pass(30);
-  EXPECT_EQ(account.Owns(bread) + int(OnTheGround().size() - before), 3);
+  EXPECT_EQ(account.OwnedCount(bread) + int(OnTheGround().size() - before), 3);
 }
 
 TEST_F(BagPlay, KeepsADiscardedItemInOnePlaceWhenTheConnectionEnds) {
@@ -474,12 +475,12 @@ TEST_F(BagPlay, KeepsADiscardedItemInOnePlaceWhenTheConnectionEnds) {
   EnterBattle();
   const std::size_t before = OnTheGround().size();
   for (const bool arrives : {false, true}) {
-    (arrives ? server.losesAnswers : server.silent) = true;
+    (arrives ? server.dropsReplies : server.ignoresRequests) = true;
     for (const int slot : {1, 6, 7}) bag.Discard(*bag.GetModuleData().At(slot));
     bag.PickUp({.Numebr = 1, .IiD = axe, .Wear = 90});
     Frames();
-    server.losesAnswers = server.silent = false;
-    server.Drop();
+    server.dropsReplies = server.ignoresRequests = false;
+    server.DisconnectAll();
     Frames(30);
     bag.SendPropAllDataReq();  // as after each login
     Frames(30);

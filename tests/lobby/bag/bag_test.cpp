@@ -101,7 +101,7 @@ TEST_F(BagTest, PassesTheServersChangesToTheBattle) {
   EXPECT_EQ(items.size(), 1u);
   EXPECT_EQ(errors.Take().size(), 5u);  // one for each invalid entry
 
-  ModuleBase::ForgetAll();
+  ModuleBase::ClearAllData();
   EXPECT_THAT(items, IsEmpty());
   EXPECT_THAT(BattleRun::Get().bag, IsEmpty());
 }

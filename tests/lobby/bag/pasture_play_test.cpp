@@ -84,7 +84,7 @@ struct PasturePlay : LobbyTest {
 TEST_F(PasturePlay, FeedsAndCatchesWildAnimals) {
   const auto tame = Find(hen);
   GoTo(*tame);
-  EXPECT_THAT(hand.Read(), Contains("母鸡"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("母鸡"));
   Use(0, "喂食");
   EXPECT_TRUE(Until([&] { return tame->IsDisposed(); }));
   EXPECT_EQ(server.Account(77).bag.at(0)->iItemCount, 4);

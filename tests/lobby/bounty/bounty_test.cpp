@@ -72,34 +72,34 @@ TEST_F(BountyTest, ShowsEachOfThreeModelsInItsOwnSize) {
 TEST_F(BountyTest, CountsAndPaysTheDailyBounties) {
   EXPECT_TRUE(board.CheckOpen());
   Open(WindowID_NpcRewardTaskPanel);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"追击者出没", "过冬的木材", "平安归来", "追击者(0/2)", "未完成"}));
-  server.Change(Own(), {{timber, 4}});
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"追击者出没", "过冬的木材", "平安归来", "追击者(0/2)", "未完成"}));
+  server.ChangeItems(Own(), {{timber, 4}});
   board.CheckReportKillTask({}, 101107);    // no bounty wants this monster
   board.CheckReportKillTask({11}, chaser);  // the goal 11 has been reported already
   for (int i = 0; i < 2; ++i) board.CheckReportKillTask({}, chaser);
   Frames();
   Reopen();
   Press("双倍领取");  // the ad also gives tickets
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"面包", "4", "礼券"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"面包", "4", "礼券"}));
   Press("返回");
   Press("过冬的木材");
-  EXPECT_THAT(hand.Read(), Contains("(3/3)"));
-  server.Refuse(E_MSG_ID::E_MSG_ID_DRAW_DAY_TASK_AWARD, E_SVR_RET_FAILED);
+  EXPECT_THAT(hand.ReadScreen(), Contains("(3/3)"));
+  server.RefuseNext(E_MSG_ID::E_MSG_ID_DRAW_DAY_TASK_AWARD, E_SVR_RET_FAILED);
   Press("双倍领取");
   EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
   Press("领取奖励");
-  EXPECT_THAT(hand.Read(), Contains("南瓜汤"));
-  EXPECT_THAT(hand.Read(), Not(Contains("礼券")));
+  EXPECT_THAT(hand.ReadScreen(), Contains("南瓜汤"));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("礼券")));
   Press("返回");
-  EXPECT_EQ(Own().Owns(timber), 1);
+  EXPECT_EQ(Own().OwnedCount(timber), 1);
   board.ReqGetDayTaskInfo();  // as after each login
   Frames();
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"已领取", "(3/3)"}));  // though the timber has been handed in
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"已领取", "(3/3)"}));  // though the timber has been handed in
 }
 
 TEST_F(BountyTest, DoublesTheBountyThatTheAdWasWatchedForAfterALostConnection) {
   for (int i = 0; i < 2; ++i) board.CheckReportKillTask({}, chaser);
-  server.Change(Own(), {{timber, 3}});
+  server.ChangeItems(Own(), {{timber, 3}});
   HeadlessServices::adShowResults = {"1"};  // the ad only begins, and the test ends it
   Open(WindowID_NpcRewardTaskPanel);
   Press("双倍领取");  // for the first bounty
@@ -113,7 +113,7 @@ TEST_F(BountyTest, DoublesTheBountyThatTheAdWasWatchedForAfterALostConnection) {
   EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
   RIZeRezeded::TryResend();  // as after a login
   Frames();
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"面包", "4"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"面包", "4"}));
   EXPECT_EQ(board.GetTaskInfoBySlot(1)->ProgressType, TaskStateType::AlreadyGetReward);
   EXPECT_EQ(board.GetTaskInfoBySlot(2)->ProgressType, TaskStateType::CanGetReward);
   HeadlessServices::adShowResults = {"1", "4", "3"};
@@ -136,13 +136,13 @@ TEST_F(BountyTest, ClaimsARewardOnceWhenThePlayerPressesSeveralTimes) {
     EXPECT_EQ(std::ranges::count(Requests::Take(), "ads ShowAd 1"), first == std::string_view("双倍领取"));
     TMsgResDrawDayTaskAward refusal;
     refusal.iRet = E_SVR_RET_FAILED;
-    client->Answer(E_MSG_ID::E_MSG_ID_DRAW_DAY_TASK_AWARD, refusal);
+    client->SendReply(E_MSG_ID::E_MSG_ID_DRAW_DAY_TASK_AWARD, refusal);
     Frames();
   }
 }
 
 TEST_F(BountyTest, RaisesAPersonsFavourWithGifts) {
-  server.Change(Own(), {{scarf, 5}});
+  server.ChangeItems(Own(), {{scarf, 5}});
   Frames();
   const auto give = [&] {
     board.SendReqAddUseItemToNPC(scarf, 1, gardener, -1);
@@ -150,20 +150,20 @@ TEST_F(BountyTest, RaisesAPersonsFavourWithGifts) {
   };
   give();
   EXPECT_TRUE(IsOpen(WindowID_NpcKnowPanel));
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"慕斯", "1", "0/30"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"慕斯", "1", "0/30"}));
   for (int i = 0; i < 3; ++i) give();
   EXPECT_FALSE(IsOpen(WindowID_NpcFavorUpPanel));  // it waits until the first window is closed
   Press("返回");
   EXPECT_TRUE(IsOpen(WindowID_NpcFavorUpPanel));
-  EXPECT_THAT(hand.Read(), Contains("1"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("1"));
   Pass(3);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"慕斯", "2", "0/60"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"慕斯", "2", "0/60"}));
   Press("返回");
-  EXPECT_EQ(Own().Owns(scarf), 1);
+  EXPECT_EQ(Own().OwnedCount(scarf), 1);
 }
 
 TEST_F(BountyTest, KeepsTheOtherWindowsModelWhenAFavourWindowCloses) {
-  server.Change(Own(), {{scarf, 4}});
+  server.ChangeItems(Own(), {{scarf, 4}});
   for (const auto& [window, gifts] : {std::pair(WindowID_NpcRewardTaskPanel, 1), {WindowID_RoleEditing, 3}}) {
     Open(window);
     board.SendReqAddUseItemToNPC(scarf, gifts, gardener, -1);
@@ -187,25 +187,25 @@ TEST_F(BountyTest, ShowsEachNewAcquaintanceAlsoAfterARun) {
   news.astChangeTypeList = {change};
   server.Push(77, E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, news);
   Frames();
-  EXPECT_THAT(hand.Read(), Contains("胖哒"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("胖哒"));
   Press("返回");
-  EXPECT_THAT(hand.Read(), Contains("慕斯"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("慕斯"));
   App_Panel::Instance().LeaveScene();
   App_Panel::Instance().ComeHome();
   Frames();
-  EXPECT_THAT(hand.Read(), Contains("墨家小飞"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("墨家小飞"));
   Press("返回");
   EXPECT_FALSE(IsOpen(WindowID_NpcKnowPanel));
 }
 
 TEST_F(BountyTest, RefusesGiftsAtTheHighestFavour) {
-  server.Change(Own(), {{scarf, 4}});
+  server.ChangeItems(Own(), {{scarf, 4}});
   for (int i = 0; i < 4; ++i) {
     board.SendReqAddUseItemToNPC(scarf, 1, trader, -1);
     Frames();
   }
-  EXPECT_EQ(Own().Owns(scarf), 1);
-  EXPECT_THAT(hand.Read(), Contains("好感度已满"));
+  EXPECT_EQ(Own().OwnedCount(scarf), 1);
+  EXPECT_THAT(hand.ReadScreen(), Contains("好感度已满"));
 }
 
 TEST_F(BountyTest, GivesAGiftToThePersonAtTheHero) {
@@ -227,7 +227,7 @@ TEST_F(BountyTest, GivesAGiftToThePersonAtTheHero) {
   }
   Press("赠送");
   EXPECT_TRUE(IsOpen(WindowID_NpcKnowPanel));
-  EXPECT_EQ(Own().Owns(scarf), 0);
+  EXPECT_EQ(Own().OwnedCount(scarf), 0);
 }
 
 TEST_F(BountyTest, ListsATaskInProgressInTheSideBar) {
@@ -235,11 +235,11 @@ TEST_F(BountyTest, ListsATaskInProgressInTheSideBar) {
   NPCTask_Module::SetCurNpcID(gunsmith, people.GetTaskByID(4));
   people.FinishTalk(11);
   Frames();
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"安静的夜晚", "追击者(0/2)"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"安静的夜晚", "追击者(0/2)"}));
   Press("安静的夜晚");
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"进行中", "2"}));  // the state, and the number of the award's items
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"进行中", "2"}));  // the state, and the number of the award's items
   Press("关闭");
-  EXPECT_THAT(hand.Read(), Not(Contains("进行中")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("进行中")));
 }
 
 // The task wants 5 pieces of timber, from the bag or the warehouse.
@@ -253,14 +253,14 @@ TEST_F(BountyTest, FinishesADeliveryOnlyWhileThePlayerOwnsEnough) {
     Frames();
     return int(people.GetTaskByID(3)->bTaskState);
   };
-  server.Change(Own(), {{timber, 3}});
+  server.ChangeItems(Own(), {{timber, 3}});
   EXPECT_EQ(state(), E_TASK_STATE_PROGRESS);
   NPCTask_Module::SendReqQueryTaskInfo();
   Frames();
-  EXPECT_THAT(hand.Read(), Contains("木材(3/5)"));
-  server.Change(Own(), {{timber, 2}}, NotifyType_Store);
+  EXPECT_THAT(hand.ReadScreen(), Contains("木材(3/5)"));
+  server.ChangeItems(Own(), {{timber, 2}}, NotifyType_Store);
   EXPECT_EQ(state(), E_TASK_STATE_FINISHED);
-  server.Change(Own(), {{timber, -1}});
+  server.ChangeItems(Own(), {{timber, -1}});
   EXPECT_EQ(state(), E_TASK_STATE_PROGRESS);
 
   // Changes during a lost connection count as soon as the next lists come.
@@ -273,7 +273,7 @@ TEST_F(BountyTest, FinishesADeliveryOnlyWhileThePlayerOwnsEnough) {
   bag.SendPropAllDataReq();
   EXPECT_EQ(state(), E_TASK_STATE_PROGRESS);
 
-  server.Change(Own(), {{timber, 2}});
+  server.ChangeItems(Own(), {{timber, 2}});
   EXPECT_EQ(state(), E_TASK_STATE_FINISHED);
   bag.Use({.Numebr = 1, .Locaposint = slot, .IiD = timber});  // one more than needed
   EXPECT_EQ(state(), E_TASK_STATE_FINISHED);
@@ -297,12 +297,12 @@ TEST_F(BountyTest, PutsThePeopleOfTasksIntoTheRun) {
   const auto talk = [&] {
     step = {1, 0};  // after a step of the hero, the person offers to talk
     Frames(30);
-    hand.PressButton();
+    hand.PressContextButton();
     Frames();
   };
   talk();
-  EXPECT_THAT(hand.Read(), Contains("这么快？那我这就往回走。"));
-  server.Refuse(E_MSG_ID::E_MSG_ID_REPORT_TASK_PROGRESS, E_SVR_RET_FAILED);
+  EXPECT_THAT(hand.ReadScreen(), Contains("这么快？那我这就往回走。"));
+  server.RefuseNext(E_MSG_ID::E_MSG_ID_REPORT_TASK_PROGRESS, E_SVR_RET_FAILED);
   Press("继续");
   EXPECT_TRUE(wanderer.GetNode().IsActive());  // he stays, because the server has refused
   talk();

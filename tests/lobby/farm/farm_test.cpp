@@ -55,7 +55,7 @@ struct FarmTest : LobbyTest {
     Pass(0.3);
   }
   int Status(int soil) { return FarmOf(account)->vSoilList[std::size_t(soil - 1)]->iStatus; }
-  int Stored(int item) const { return account.Owns(item, NotifyType_Store); }
+  int Stored(int item) const { return account.OwnedCount(item, NotifyType_Store); }
   static std::string Name() {  // the name label that the player sees; empty: none
     for (const CRoomObjEventName* const label :
          MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<CRoomObjEventName>()) {
@@ -100,8 +100,8 @@ TEST_F(FarmTest, SowsFertilisesAndHarvestsACrop) {
   hand.Press("施肥");
   Pass(0.3);
   EXPECT_EQ(Look(1), "huafei");
-  EXPECT_EQ(account.Owns(compost), 1);
-  EXPECT_THAT(hand.Read(), Not(Contains("施肥")));
+  EXPECT_EQ(account.OwnedCount(compost), 1);
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("施肥")));
   Pass(100);
   EXPECT_EQ(Name(), "小麦 ");
   Use(1);
@@ -142,11 +142,11 @@ TEST_F(FarmTest, HarvestsAllRipePlotsTwofoldForAnAd) {
 TEST_F(FarmTest, BuysTheNextPlotAndClearsACrop) {
   EXPECT_EQ(Look(4), "canunlock");
   Use(4);
-  EXPECT_THAT(hand.Read(), Contains("扩建这块土地需要消耗"));
-  server.Change(account, {{coins, 150}});
+  EXPECT_THAT(hand.ReadScreen(), Contains("扩建这块土地需要消耗"));
+  server.ChangeItems(account, {{coins, 150}});
   hand.Press("确定");
   Pass(0.5);
-  EXPECT_EQ(account.Owns(coins), 50);
+  EXPECT_EQ(account.OwnedCount(coins), 50);
   EXPECT_EQ(Look(4), "default");
   EXPECT_EQ(Look(5), "canunlock");
   Sow(4);
@@ -159,7 +159,7 @@ TEST_F(FarmTest, BuysTheNextPlotAndClearsACrop) {
 TEST_F(FarmTest, SowsOnceWhenThePlayerSowsAgainBeforeTheReply) {
   constexpr int pumpkin = 1101;
   account.store[pumpkin] = 1;
-  server.manners.takes = 4;
+  server.quirks.maxReplySeconds = 4;
   Use(1);
   for (const int kind : {int(seed), pumpkin}) Farm_Module::SendReqFarming(kind);
   Pass(5);
@@ -171,7 +171,7 @@ TEST_F(FarmTest, KeepsACropThatRipensWhileThePlayerIsAsked) {
   Sow(1);
   Pass(90);
   Use(1);
-  EXPECT_THAT(hand.Read(), Contains("确定铲除该作物吗？"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("确定铲除该作物吗？"));
   Pass(20);
   hand.Press("确定");
   Pass(0.3);
@@ -193,17 +193,17 @@ TEST_F(FarmTest, KeepsACropThatHasRipenedBeforeTheClientKnows) {
 
 // The server always sells the next plot, whatever the client shows.
 TEST_F(FarmTest, BuysNoFurtherPlotWhenTheReplyToAPurchaseWasLost) {
-  server.Change(account, {{coins, 1000}});
+  server.ChangeItems(account, {{coins, 1000}});
   Use(4);
   LoseAnswerTo([&] { hand.Press("确定"); });
   EXPECT_EQ(Look(4), "canunlock");
   Use(4);
-  EXPECT_THAT(hand.Read(), Not(Contains("扩建这块土地需要消耗")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("扩建这块土地需要消耗")));
   Farm_Module::SendReqQueryFarmInfo();  // as after each login
   Pass(0.5);
   EXPECT_EQ(Look(4), "default");
   EXPECT_EQ(Look(5), "canunlock");
-  EXPECT_EQ(account.Owns(coins), 900);
+  EXPECT_EQ(account.OwnedCount(coins), 900);
 }
 
 TEST_F(FarmTest, ShowsAFriendsFarmOnlyDuringTheVisit) {
@@ -223,7 +223,7 @@ TEST_F(FarmTest, ShowsAFriendsFarmOnlyDuringTheVisit) {
   Farm_Module::SendReqQueryOneFarm(2);
   Pass(0.3);
   EXPECT_EQ(Look(2), "default");
-  server.Refuse(E_MSG_ID_QUERY_FARM_INFO, E_SVR_RET_FAILED);
+  server.RefuseNext(E_MSG_ID_QUERY_FARM_INFO, E_SVR_RET_FAILED);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendVisit);
   Pass(0.3);
   EXPECT_EQ(Look(2), "using");
@@ -232,16 +232,16 @@ TEST_F(FarmTest, ShowsAFriendsFarmOnlyDuringTheVisit) {
 TEST_F(FarmTest, RequestsAPlotAgainWhenTheReplyWasLost) {
   Sow(1);
   Pass(20);
-  server.silent = true;
+  server.ignoresRequests = true;
   Pass(5);
-  server.silent = false;
+  server.ignoresRequests = false;
   Pass(17);
   EXPECT_EQ(Name().substr(0, 6), "嫩芽");
 }
 
 TEST_F(FarmTest, RequestsAPlotAgainFiveMinutesAfterARefusal) {
   Sow(1);
-  server.Refuse(E_MSG_ID_QUERY_ONE_FARM, E_SVR_RET_DCACHE_SYS_ERROR);
+  server.RefuseNext(E_MSG_ID_QUERY_ONE_FARM, E_SVR_RET_DCACHE_SYS_ERROR);
   Pass(300);
   EXPECT_EQ(Name().substr(0, 6), "种子");
   Pass(25);
@@ -252,12 +252,12 @@ TEST_F(FarmTest, RequestsAPlotAgainFiveMinutesAfterARefusal) {
 TEST_F(FarmTest, ShowsAChangeWhoseReplyWasUnreadable) {
   Sow(1);
   Pass(110);
-  server.Damage(E_MSG_ID_FARM_GET);
+  server.DamageNextReply(E_MSG_ID_FARM_GET);
   Farm_Module::SendReqFarmGet(1, false);
   Pass(0.5);
   EXPECT_EQ(Status(1), EN_SOIL_STATUS_DEFAULT);
   EXPECT_EQ(Look(1), "default");
-  server.Damage(E_MSG_ID_FARMING);
+  server.DamageNextReply(E_MSG_ID_FARMING);
   Farm_Module::SendReqFarming(seed);
   Pass(0.5);
   EXPECT_EQ(Look(1), "using");
@@ -266,10 +266,10 @@ TEST_F(FarmTest, ShowsAChangeWhoseReplyWasUnreadable) {
 TEST_F(FarmTest, RequestsTheFarmAgainWhileAnOlderRequestHasNoReply) {
   int asked = 0;
   server.On(E_MSG_ID_QUERY_FARM_INFO, [&](LobbyClient& client, const TMsgReqQueryFarmInfo&) {
-    if (++asked > 1) client.Answer(E_MSG_ID_QUERY_FARM_INFO, FarmOf(account));
+    if (++asked > 1) client.SendReply(E_MSG_ID_QUERY_FARM_INFO, FarmOf(account));
   });
   Use(1);
-  server.Damage(E_MSG_ID_FARMING);
+  server.DamageNextReply(E_MSG_ID_FARMING);
   Farm_Module::SendReqFarming(seed);
   Pass(0.5);
   EXPECT_EQ(Look(1), "default");
@@ -318,7 +318,7 @@ TEST_F(FarmTest, IgnoresImpossiblePlotsFromTheServer) {
       soil->uiNextStageTime = -5;
       reply->vSoilList.push_back(soil);
     }
-    client.Answer(E_MSG_ID_QUERY_FARM_INFO, reply);
+    client.SendReply(E_MSG_ID_QUERY_FARM_INFO, reply);
   });
   std::vector<int> asked;  // the plots that the client requests, because their crops should have grown
   server.On(E_MSG_ID_QUERY_ONE_FARM,

@@ -19,11 +19,11 @@ namespace {
 struct FirstStepsTest : LobbyTest {
   FirstStepsTest() : LobbyTest(0) {}
   void LogIn() {
-    IntoTown{.isNew = true}.Play(server, hand, [this] { Frame(); });
+    TownLogin{.stopsAtIntro = true}.Run(server, hand, [this] { Frame(); });
   }
   LobbyAccount& Account() { return AccountOf(server, "player_1"); }
   // What the server has noted, by NewbieType.
-  std::array<int, 3>& Done() { return Account().Keeps<FirstSteps>().done; }
+  std::array<int, 3>& Done() { return Account().GetData<FirstSteps>().done; }
   void GoHome() {
     player.EnterTown();
     Pass(3);
@@ -57,8 +57,8 @@ TEST_F(FirstStepsTest, ReportsAStepAgainInTheTownWhenTheServerHasNotNotedIt) {
     std::function<void()> begin;
     int tips;
   } const troubles[] = {{[&] { server.On(E_MSG_ID_SET_NEWBIE_STEP, refuse); }, 3},
-                        {[&] { server.Forget(E_MSG_ID_SET_NEWBIE_STEP); }, 0},
-                        {[&] { server.silent = true; }, 0}};
+                        {[&] { server.IgnoreNext(E_MSG_ID_SET_NEWBIE_STEP); }, 0},
+                        {[&] { server.ignoresRequests = true; }, 0}};
   for (const auto& [begin, tips] : troubles) {
     Done() = {};
     BattleGuide_Module::GetModule().GetModuleData() = {.finishSteps = {0, 0, 0}};
@@ -68,7 +68,7 @@ TEST_F(FirstStepsTest, ReportsAStepAgainInTheTownWhenTheServerHasNotNotedIt) {
       BattleGuide_Module::GetModule().SendSetNewBieStepReq(step);
       Pass(2);
     }
-    server.silent = false;
+    server.ignoresRequests = false;
     GoHome();
     ListFirstSteps(server);
     Pass(40);
@@ -85,7 +85,7 @@ TEST_F(FirstStepsTest, ReportsAStepOnceWhenTheServerDoesNotHaveIt) {
     ++heard;
     const auto reply = Make<TSetNewbieStepRsp>();
     reply->vCurrFinishedStep = {1, 1};
-    client.Answer(E_MSG_ID_SET_NEWBIE_STEP, reply);
+    client.SendReply(E_MSG_ID_SET_NEWBIE_STEP, reply);
   });
   BattleGuide_Module::GetModule().SendSetNewBieStepReq(NewbieType::TutorialBattle);
   Pass(1);
@@ -112,11 +112,11 @@ TEST_F(FirstStepsTest, KeepsTheWeaponsInTheTownDuringASecondTutorial) {
   Pass(1);
   hand.Press("确定");
   Done() = {1, 1, 0};
-  Account().Keeps<TownWeapons>().bar = {blade};
+  Account().GetData<TownWeapons>().carried = {blade};
   hand.Press("登录");
   Pass(5);
   ASSERT_TRUE(BattleGuideManager::Instance().isStart);
-  EXPECT_THAT(Account().Keeps<TownWeapons>().bar, ElementsAre(blade));
+  EXPECT_THAT(Account().GetData<TownWeapons>().carried, ElementsAre(blade));
   BattleGuideManager::Instance().GuideOver();
   GoHome();
   EXPECT_THAT(HeldWeapons_Module::GetModule().GetModuleData().held, ElementsAre(blade));

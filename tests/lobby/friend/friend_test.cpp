@@ -45,24 +45,24 @@ TEST_F(FriendTest, FindsAddsAcceptsAndDeletesFriends) {
   hand.Press("添加好友");
   hand.Type("请输入账号ID", std::to_string(ming));
   hand.Press("搜索");
-  EXPECT_THAT(hand.Read(), Contains("小明"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("小明"));
   hand.Press("添加", "小明");
-  EXPECT_THAT(hand.Read(), Contains("已发送请求"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("已发送请求"));
   EXPECT_FALSE(ApplyForFriend(server, own, ming));  // he has this request already
 
   ApplyForFriend(server, hua, own);
   MakeFriends(server, own, ming);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend);
   Open();
-  EXPECT_THAT(hand.Read(), IsSupersetOf(std::vector<std::string>{"小明", "账号ID：" + std::to_string(ming)}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf(std::vector<std::string>{"小明", "账号ID：" + std::to_string(ming)}));
   hand.Press("添加好友");
   hand.Press("同意", "小华");
   hand.Press("我的好友");
   hand.Press("删除", "小明");
   hand.Press("确定");
   Pass(1);
-  EXPECT_THAT(hand.Read(), Contains("小华"));
-  EXPECT_THAT(hand.Read(), Not(Contains("小明")));
+  EXPECT_THAT(hand.ReadScreen(), Contains("小华"));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("小明")));
 }
 
 TEST_F(FriendTest, TwoPlayersWhoHaveAskedEachOtherAreListedOnce) {
@@ -70,10 +70,10 @@ TEST_F(FriendTest, TwoPlayersWhoHaveAskedEachOtherAreListedOnce) {
   ApplyForFriend(server, own, hua);
   MakeFriends(server, hua, own);  // Hua agrees
   Open();
-  EXPECT_THAT(hand.Read(), Contains("小华"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("小华"));
   hand.Press("添加好友");
   Pass(1);
-  EXPECT_THAT(hand.Read(), Not(Contains("同意")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("同意")));
 }
 
 TEST_F(FriendTest, ARefusedApplicantMayAskAgain) {
@@ -82,7 +82,7 @@ TEST_F(FriendTest, ARefusedApplicantMayAskAgain) {
   hand.Press("添加好友");
   hand.Press("拒绝", "小华");
   Pass(1);
-  EXPECT_THAT(hand.Read(), Not(Contains("小华")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("小华")));
   EXPECT_TRUE(ApplyForFriend(server, hua, own));
 }
 
@@ -90,28 +90,28 @@ TEST_F(FriendTest, AnApplicantLeavesTheListAtOnceAndReturnsWhenTheServerRefuses)
   ApplyForFriend(server, hua, own);
   Open();
   hand.Press("添加好友");
-  server.Refuse(E_MSG_ID_AGREE_FOR_FRIEND, E_SVR_RET_FAILED);
+  server.RefuseNext(E_MSG_ID_AGREE_FOR_FRIEND, E_SVR_RET_FAILED);
   hand.Press("同意", "小华");
   Pass(1);
-  EXPECT_THAT(hand.Read(), Contains("小华"));
-  server.silent = true;
+  EXPECT_THAT(hand.ReadScreen(), Contains("小华"));
+  server.ignoresRequests = true;
   hand.Press("同意", "小华");
-  EXPECT_THAT(hand.Read(), Not(Contains("小华")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("小华")));
 }
 
 TEST_F(FriendTest, AnOlderListDoesNotBringAnAnsweredApplicantBack) {
   ApplyForFriend(server, hua, own);
   Open();
   hand.Press("添加好友");
-  server.manners.takes = 4;
+  server.quirks.maxReplySeconds = 4;
   Friend_Module::GetModule().Refresh();
   hand.Press("同意", "小华");
   for (int i = 0; i < 100; ++i) {
     Pass(0.1);
-    EXPECT_THAT(hand.Read(), Not(Contains("同意")));
+    EXPECT_THAT(hand.ReadScreen(), Not(Contains("同意")));
   }
   hand.Press("我的好友");
-  EXPECT_THAT(hand.Read(), Contains("小华"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("小华"));
 }
 
 TEST_F(FriendTest, PutsTheCaretBehindTheTextWhenTheFieldIsTappedAgain) {
@@ -131,13 +131,13 @@ TEST_F(FriendTest, ShowsMessagesFromALostConnectionAfterTheNextLogin) {
   MakeFriends(server, own, ming);
   Open();
   hand.Press("聊天", "小明");
-  server.Drop();
-  WriteToFriend(server, ming, own, "你好");
+  server.DisconnectAll();
+  SendFriendMessage(server, ming, own, "你好");
   Pass(3);
-  EXPECT_THAT(hand.Read(), Not(Contains("你好")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("你好")));
   Friend_Module::GetModule().Refresh();  // like each login
   Pass(1);
-  EXPECT_THAT(hand.Read(), Contains("你好"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("你好"));
 }
 
 TEST_F(FriendTest, AVisitEndsWhenItsWindowIsClosedInAnyWay) {
@@ -166,7 +166,7 @@ TEST_F(FriendTest, AVisitEndsWhenItsWindowIsClosedInAnyWay) {
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Friend);
   Frame();
   hand.Press("拜访", "小明");
-  asked->Answer(E_MSG_ID::E_MSG_ID_VISIT_FRIEND, Make<TMsgResVisitFriend>());
+  asked->SendReply(E_MSG_ID::E_MSG_ID_VISIT_FRIEND, Make<TMsgResVisitFriend>());
   Pass(1);
   EXPECT_FALSE(TownRun::Get().visitsFriend);  // the question of the second visit is still open
 }
@@ -175,7 +175,7 @@ TEST_F(FriendTest, CanVisitAnotherFriendAfterARefusal) {
   MakeFriends(server, own, ming);
   MakeFriends(server, own, hua);
   Open();
-  server.Refuse(E_MSG_ID_VISIT_FRIEND, E_SVR_RET_FAILED);
+  server.RefuseNext(E_MSG_ID_VISIT_FRIEND, E_SVR_RET_FAILED);
   for (const char* const host : {"小明", "小华"}) {
     hand.Press("拜访", host);
     hand.Press("确定");
@@ -186,7 +186,7 @@ TEST_F(FriendTest, CanVisitAnotherFriendAfterARefusal) {
 
 TEST_F(FriendTest, DeletingAFriendRemovesHisUnreadMessages) {
   MakeFriends(server, own, ming);
-  WriteToFriend(server, ming, own, "你好");
+  SendFriendMessage(server, ming, own, "你好");
   Open();
   EXPECT_TRUE(IsUnread());
   hand.Press("删除", "小明");
@@ -201,7 +201,7 @@ TEST_F(FriendTest, NamesTheFriendInTheQuestionBeforeItDeletesHim) {
   Open();
   for (const std::string name : {"小明", "小华"}) {
     hand.Press("删除", name);
-    EXPECT_THAT(hand.Read(), Contains("确定删除好友" + name + "吗？"));
+    EXPECT_THAT(hand.ReadScreen(), Contains("确定删除好友" + name + "吗？"));
     hand.Press("取消");
   }
 }
@@ -215,7 +215,7 @@ TEST_F(FriendTest, ARefusalRemovesAFriendWhoHasEndedTheFriendship) {
   server.On(E_MSG_ID_GET_FRIEND_LIST, [&](LobbyClient& client, const TMsgReqGetFriendList&) {
     const auto reply = Make<TMsgResGetFriendList>();
     if (isFriend) reply->vecFriendList = {ProfileOf(server, ming)};
-    client.Answer(E_MSG_ID_GET_FRIEND_LIST, reply);
+    client.SendReply(E_MSG_ID_GET_FRIEND_LIST, reply);
   });
   for (const bool visits : {true, false}) {
     isFriend = true;
@@ -240,7 +240,7 @@ TEST_F(FriendTest, ManyFriendsDoNotDelayOtherRequests) {
   hand.Type("请输入账号ID", std::to_string(hua));
   hand.Press("搜索");
   for (int i = 0; i < 5; ++i) Frame();
-  EXPECT_THAT(hand.Read(), Contains("小华"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("小华"));
 }
 
 TEST_F(FriendTest, OnlyTheOrderOfTheChatWaitsForAllConversations) {
@@ -248,8 +248,8 @@ TEST_F(FriendTest, OnlyTheOrderOfTheChatWaitsForAllConversations) {
   MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);
   for (int64_t one = 1000; one <= last; ++one) MakeFriends(server, own, one);
-  WriteToFriend(server, hua, own, "我是小华");
-  WriteToFriend(server, last, own, "在吗");
+  SendFriendMessage(server, hua, own, "我是小华");
+  SendFriendMessage(server, last, own, "在吗");
   Open();
   const auto isFirst = [](int64_t id) {
     const Node& label = *GameUtility::FindDeepChild(*Node::Find("UIRoot"), "Labels")->Children().front();
@@ -257,10 +257,10 @@ TEST_F(FriendTest, OnlyTheOrderOfTheChatWaitsForAllConversations) {
   };
   hand.Press("聊天", "小明");
   Frames();
-  EXPECT_THAT(hand.Read(), Not(Contains("我是小华")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("我是小华")));
   hand.Press("小华");
   Frames();
-  EXPECT_THAT(hand.Read(), Contains("我是小华"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("我是小华"));
   ScrollRect& list = GameUtility::FindDeepChild(*Node::Find("UIRoot"), "labels")->Require<ScrollRect>();
   list.Set({0, 0});
   EXPECT_EQ(list.Position().y, 0);
@@ -271,22 +271,22 @@ TEST_F(FriendTest, OnlyTheOrderOfTheChatWaitsForAllConversations) {
   while (!Chat_Module::GetModule().GetModuleData().bEnableToUpdate) Frame();
   Frames();
   EXPECT_TRUE(isFirst(last));
-  EXPECT_THAT(hand.Read(), Contains("我是小华"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("我是小华"));
 }
 
 TEST_F(FriendTest, ShowsTagsThatPlayersTypeAsPlainText) {
   server.Account(ming).nick = "<size=300>";
   MakeFriends(server, own, ming);
-  for (const char* const line : {"我<3你>", "<(^_^)>", "<<s03>好<s07"}) WriteToFriend(server, ming, own, line);
+  for (const char* const line : {"我<3你>", "<(^_^)>", "<<s03>好<s07"}) SendFriendMessage(server, ming, own, line);
   Open();
   hand.Press("删除", "<size=300>");
-  EXPECT_THAT(hand.Read(), Contains("确定删除好友<size=300>吗？"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("确定删除好友<size=300>吗？"));
   hand.Press("取消");
   hand.Press("聊天", "<size=300>");
   Pass(1);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"<size=300>", "我<3你>", "<(^_^)>", "<好<s07"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"<size=300>", "我<3你>", "<(^_^)>", "<好<s07"}));
   hand.Type("请输入内容", "<b>");
-  EXPECT_THAT(hand.Read(), Contains("<b>"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("<b>"));
   hand.Press("发送");
   Pass(1);
   EXPECT_EQ(Chat_Module::GetModule().GetChatDataByID(ming).back()->cont, "<b>");
@@ -310,7 +310,7 @@ TEST_F(FriendTest, TheServerRefusesLongMessagesAndNamesWithControlCharacters) {
     Pass(0.5);
     EXPECT_EQ(server.Account(own).nick == name, name == "小红");
   }
-  EXPECT_EQ(std::exchange(server.complaints, {}).size(), 3);
+  EXPECT_EQ(std::exchange(server.clientErrors, {}).size(), 3);
 }
 
 TEST_F(FriendTest, InsertsPicturesIntoTheText) {
@@ -333,10 +333,10 @@ TEST_F(FriendTest, KeepsTheTypedTextWhenTheServerRefusesIt) {
   Open();
   hand.Press("聊天", "小明");
   hand.Type("请输入内容", "你好");
-  server.Refuse(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_FAILED);
+  server.RefuseNext(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_FAILED);
   hand.Press("发送");
   Pass(1);
-  EXPECT_THAT(hand.Read(), Contains("你好"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("你好"));
   Pass(5);
   Weak<LobbyClient> asked;
   server.On(E_MSG_ID_SEND_FRIEND_MSG, [&](LobbyClient& client, const TMsgReqSendMsg&) { asked = &client; });
@@ -344,54 +344,54 @@ TEST_F(FriendTest, KeepsTheTypedTextWhenTheServerRefusesIt) {
   hand.Press("小华");
   asked->Refuse(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_MSG_TOO_LONG);
   Pass(1);
-  EXPECT_THAT(hand.Read(), Not(Contains("你好")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("你好")));
   hand.Press("小明");
-  EXPECT_THAT(hand.Read(), Contains("你好"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("你好"));
 }
 
 TEST_F(FriendTest, SortsTheFriendsWhenTheWindowWasClosedTooEarly) {
   MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);
-  WriteToFriend(server, ming, own, "你好");
+  SendFriendMessage(server, ming, own, "你好");
   Open();
   Friend_Module::GetModule().Refresh();
   while (Chat_Module::GetModule().GetModuleData().bEnableToUpdate) Frame();
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend);
-  server.silent = true;
+  server.ignoresRequests = true;
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Friend);
   Pass(1);
   hand.Press("好友聊天");
-  EXPECT_THAT(hand.Read(), Contains("你好"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("你好"));
 }
 
 TEST_F(FriendTest, SendsAndShowsMessages) {
   MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);
-  WriteToFriend(server, ming, own, "<s03>你好");
+  SendFriendMessage(server, ming, own, "<s03>你好");
   Open();
   EXPECT_TRUE(IsUnread());
   hand.Press("好友聊天");
-  EXPECT_THAT(hand.Read(), Contains("你好"));  // the friend with an unread message comes first
+  EXPECT_THAT(hand.ReadScreen(), Contains("你好"));  // the friend with an unread message comes first
   hand.Press("我的好友");
   EXPECT_FALSE(IsUnread());
   hand.Press("好友聊天");
   hand.Type("请输入内容", "在吗");
-  WriteToFriend(server, ming, own, "一二三四五六七八九十一二三四五");
+  SendFriendMessage(server, ming, own, "一二三四五六七八九十一二三四五");
   Pass(1);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"在吗", "一二三四五六七八九十一二三\n四五"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"在吗", "一二三四五六七八九十一二三\n四五"}));
   hand.Press("发送");
   Pass(1);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"在吗", "请输入内容"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"在吗", "请输入内容"}));
   hand.Type("请输入内容", "再见");
   hand.Press("发送");
-  EXPECT_THAT(hand.Read(), Contains("发送消息过于频繁，请稍后再试"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("发送消息过于频繁，请稍后再试"));
 }
 
 TEST_F(FriendTest, MessagesNeverOverlapWhenTheConversationChanges) {
   MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);
-  for (int i = 0; i < 9; ++i) WriteToFriend(server, ming, own, "你好");
-  for (const char* const line : {"一二三四五六七八九十一二三四五", "在吗"}) WriteToFriend(server, hua, own, line);
+  for (int i = 0; i < 9; ++i) SendFriendMessage(server, ming, own, "你好");
+  for (const char* const line : {"一二三四五六七八九十一二三四五", "在吗"}) SendFriendMessage(server, hua, own, line);
   const auto model = Assets::FindTemplate("Prefab/UI/Friend/Friend_Panel")->GetAllBelow<ChatContentItem>(true);
   model.front()->TxtDialog->GetNode().Add<ContentSizeFitter>();  // like the template
   Open();
@@ -414,13 +414,13 @@ TEST_F(FriendTest, MessagesNeverOverlapWhenTheConversationChanges) {
 
 TEST_F(FriendTest, ScrollsToTheNewestMessageOfALongConversation) {
   MakeFriends(server, own, ming);
-  for (int i = 0; i < 50; ++i) WriteToFriend(server, ming, own, "你好");  // the client requests 50
+  for (int i = 0; i < 50; ++i) SendFriendMessage(server, ming, own, "你好");  // the client requests 50
   Open();
   hand.Press("聊天", "小明");
   Pass(1);
   ScrollRect& talk = GameUtility::FindDeepChild(*Node::Find("UIRoot"), "ScrollView")->Require<ScrollRect>();
   talk.Set({0, 1});
-  WriteToFriend(server, ming, own, "在吗");
+  SendFriendMessage(server, ming, own, "在吗");
   const auto& bubbles = talk.GetNode().Child("Content").Children();
   while (bubbles.back()->Require<ChatContentItem>().TxtDialog->text != "在吗") Frame();
   EXPECT_EQ(talk.Position().y, 0);  // in the frame in which the message appears

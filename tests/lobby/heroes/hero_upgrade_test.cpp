@@ -48,21 +48,21 @@ class HeroUpgradeTest : public LobbyTest {
 }  // namespace
 
 TEST_F(HeroUpgradeTest, TakesThePriceOfAStarFromTheWarehouse) {
-  server.Change(account, {{wheat, 8}}, NotifyType_Store);
+  server.ChangeItems(account, {{wheat, 8}}, NotifyType_Store);
   WareHouse_Module::GetModule().SendStoreQueryReq();
   Pass(0.5);
   hand.Press("升级");
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"生命上限+50", "8/5", "600"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"生命上限+50", "8/5", "600"}));
   hand.Press("升星");
   Pass(0.5);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RoleUpgrade));
   EXPECT_ANY_THROW(hand.Press("升级"));  // the effects cover the window
   Pass(3);
-  EXPECT_THAT(hand.Read(), Contains("650"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("650"));
   hand.Press("升级");
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), Contains("3/5"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("3/5"));
   hand.Press("升星");
   Pass(0.5);
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RoleUpgrade));  // refused
@@ -106,17 +106,17 @@ TEST_F(HeroUpgradeTest, PlaysTheEffectsOfANewStarAndRemovesThem) {
 }
 
 TEST_F(HeroUpgradeTest, ShowsAStarWhoseReplyWasLostWithTheNextList) {
-  server.Change(account, {{wheat, 30}}, NotifyType_Store);
+  server.ChangeItems(account, {{wheat, 30}}, NotifyType_Store);
   GiveHero(account, ranger)->nLvl = 3;
   RoleEditing_Module::GetModule().Refresh();
   Pass(0.5);
   hand.Press("升级");
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"生命上限+50", "750"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"生命上限+50", "750"}));
   LoseAnswerTo([&] { hand.Press("升星"); });
   RoleEditing_Module::GetModule().Refresh();  // as after each login
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"开局更强", "800"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"开局更强", "800"}));
 }
 
 TEST_F(HeroUpgradeTest, ShowsTheRightStepWhenAnotherOneIsMissing) {
@@ -130,7 +130,7 @@ TEST_F(HeroUpgradeTest, ShowsTheRightStepWhenAnotherOneIsMissing) {
   RoleEditing_Module::GetModule().AddRoleInfo(hero);
   hand.Press("升级");
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), Contains("star 3"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("star 3"));
 }
 
 TEST_F(HeroUpgradeTest, KeepsSkillsThatTheCellLacks) {
@@ -147,7 +147,7 @@ TEST_F(HeroUpgradeTest, ShowsATipWhileTheFingerHoldsASkill) {
   bool shown = false;
   Hand finger([&] {
     Frame();
-    const auto texts = hand.Read();
+    const auto texts = hand.ReadScreen();
     shown = shown || std::ranges::find(texts, "解锁条件：升级到5星") != texts.end();
   });
   finger.Hold(Awakening(0), 60);
@@ -161,18 +161,18 @@ TEST_F(HeroUpgradeTest, PlacesATipBesideItsTarget) {
   const Weak<Node> target(&Awakening(0));
   ItemTips_Module::ShowItemTipCustom(target, 75, 15, "Name", "一二三四五六七八九十一二三四五六七八九十");
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"Name", "一二三四五六七八九十一二三四五\n六七八九十"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"Name", "一二三四五六七八九十一二三四五\n六七八九十"}));
   const Node& box = *GameUtility::FindDeepChild(*Node::Find("PanelTop"), "mItemBg");
   const float width = TextWidth("一二三四五六七八九十一二三四五", 24);
   EXPECT_NEAR(box.WorldTransform().position.x - target->WorldTransform().position.x, (width + 60) / 2 - 75, 0.1);
   hand.Press("妮妮");
-  EXPECT_THAT(hand.Read(), Not(Contains("Name")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("Name")));
   CUIFrame::SendNotification(N::Mode_ItemTip::AddCustomStr, std::string("more"));
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), Not(Contains("Name")));  // more text doesn't bring the tip back
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("Name")));  // more text doesn't bring the tip back
   ItemTips_Module::ShowItemTipInternal(wheat, target, 75, 15, ItemTipType::Item);
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), Contains("小麦"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("小麦"));
 }
 
 // The template of a real game can have a box that grows with its text. The test builds one.
@@ -192,51 +192,51 @@ TEST_F(HeroUpgradeTest, PlacesTheExtraTextOfATipAtTheEdgeOfItsBox) {
 
 TEST_F(HeroUpgradeTest, RaisesAClassOnlyWhenTheServerHasTakenThePrice) {
   BackPack_Module::GetModule().SendPropAllDataReq();
-  server.Change(account, {{wheat, 12}});
+  server.ChangeItems(account, {{wheat, 12}});
   Pass(1);
   X2MBridge::Post(LMEvent_OnIntenify{.RoleId = ranger});
   Pass(0.5);
   const int& level = IntensifyPower_Module::GetModule().Of(ranger).lv;
-  server.Refuse(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_FAILED);
+  server.RefuseNext(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_FAILED);
   hand.Press("升级");
   Pass(0.5);
   EXPECT_EQ(level, 0);
   for (const bool arrives : {false, true}) {  // the request. Its reply is lost in both cases
-    (arrives ? server.losesAnswers : server.silent) = true;
+    (arrives ? server.dropsReplies : server.ignoresRequests) = true;
     hand.Press("升级");
     Pass(0.5);
     hand.Press("升级");  // while the first request is pending
     Pass(0.5);
     EXPECT_EQ(level, 0);
-    server.losesAnswers = server.silent = false;
-    server.Drop();
+    server.dropsReplies = server.ignoresRequests = false;
+    server.DisconnectAll();
     Pass(3);
     BackPack_Module::GetModule().SendPropAllDataReq();  // as after each login
     Pass(3);
     EXPECT_EQ(level, arrives ? 1 : 0);
-    EXPECT_EQ(account.Owns(wheat), arrives ? 7 : 12);
+    EXPECT_EQ(account.OwnedCount(wheat), arrives ? 7 : 12);
   }
 }
 
 TEST_F(HeroUpgradeTest, RaisesNoClassForAPartOfThePrice) {
   BackPack_Module& bag = BackPack_Module::GetModule();
   IntensifyPower_Module& classes = IntensifyPower_Module::GetModule();
-  server.Change(account, {{wheat, 5}});
+  server.ChangeItems(account, {{wheat, 5}});
   bag.SendPropAllDataReq();
   Pass(1);
-  server.Forget(E_MSG_ID_BAG_TIDY);  // without this reply, payments wait: the slots may change
+  server.IgnoreNext(E_MSG_ID_BAG_TIDY);  // without this reply, payments wait: the slots may change
   bag.SendPropTidyReq();
   ASSERT_EQ(classes.Raise(ranger), IntensifyPower_Module::Rise::Asked);
-  server.Change(account, {{wheat, -2}});
+  server.ChangeItems(account, {{wheat, -2}});
   Pass(1);
-  server.Drop();
+  server.DisconnectAll();
   Pass(3);
   bag.SendPropAllDataReq();  // as after each login
   Pass(1);
   EXPECT_FALSE(classes.RiseIfPaid());
-  EXPECT_EQ(account.Owns(wheat), 3);
+  EXPECT_EQ(account.OwnedCount(wheat), 3);
 
-  server.Change(account, {{wheat, 2}});
+  server.ChangeItems(account, {{wheat, 2}});
   Pass(1);
   ASSERT_EQ(classes.Raise(ranger), IntensifyPower_Module::Rise::Asked);
   player.EnterTown();  // the hero gets a new figure
@@ -246,7 +246,7 @@ TEST_F(HeroUpgradeTest, RaisesNoClassForAPartOfThePrice) {
 
 TEST_F(HeroUpgradeTest, RaisesAClassWhenTheBagsChangeComesAfterTheReply) {
   IntensifyPower_Module& classes = IntensifyPower_Module::GetModule();
-  server.Change(account, {{wheat, 10}});
+  server.ChangeItems(account, {{wheat, 10}});
   BackPack_Module::GetModule().SendPropAllDataReq();
   Pass(1);
   int paid = 0;  // taken, but the change of the bag isn't sent yet
@@ -255,10 +255,10 @@ TEST_F(HeroUpgradeTest, RaisesAClassWhenTheBagsChangeComesAfterTheReply) {
     reply->iItemID = request.iItemID;
     reply->iItemCount = request.iItemCount;
     if (paid != 0) {
-      server.Change(account, {{wheat, paid}});
+      server.ChangeItems(account, {{wheat, paid}});
       reply->iRet = E_SVR_RET_FAILED;
     }
-    client.Answer(E_MSG_ID_CHANGE_ITEM_NUM, reply);
+    client.SendReply(E_MSG_ID_CHANGE_ITEM_NUM, reply);
     paid = request.iItemCount;
   });
   for (const bool pays : {true, false}) {  // the first payment's change of the bag comes during the second request
@@ -270,16 +270,16 @@ TEST_F(HeroUpgradeTest, RaisesAClassWhenTheBagsChangeComesAfterTheReply) {
 
 TEST_F(HeroUpgradeTest, RaisesAClassForItemsOfTheBag) {
   BackPack_Module::GetModule().SendPropAllDataReq();
-  server.Change(account, {{wheat, 12}});
+  server.ChangeItems(account, {{wheat, 12}});
   Pass(1);
   X2MBridge::Post(LMEvent_OnIntenify{.RoleId = ranger});
   Pass(0.5);
   for (const int left : {7, 2, 2}) {  // the third time, the player has too little
     hand.Press("升级");
     Pass(0.5);
-    EXPECT_EQ(account.Owns(wheat), left);
+    EXPECT_EQ(account.OwnedCount(wheat), left);
   }
-  EXPECT_THAT(hand.Read(), Contains("道具不足"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("道具不足"));
   Pass(1);
-  EXPECT_THAT(hand.Read(), Not(Contains("道具不足")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("道具不足")));
 }

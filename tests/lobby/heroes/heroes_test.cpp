@@ -56,20 +56,20 @@ TEST_F(HeroesTest, ShowsTheUnlockedOrSelectedHeroInTheTown) {
   EXPECT_EQ(InTown().IDType, ranger);
   InTown().WeaponComp->OnPickWeapon(80003);
   Open(PanelType::WindowID_RoleEditing);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"妮妮", "莉莉", "当当", "灵灵", "默默", "升级"}));
-  EXPECT_THAT(hand.Read(), Not(Contains("卡卡")));  // the first hero that the player didn't choose
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"妮妮", "莉莉", "当当", "灵灵", "默默", "升级"}));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("卡卡")));  // the first hero that the player didn't choose
 
   hand.Press("莉莉");
   hand.Press("解锁");  // the player has too few beans
   Pass(0.5);
   EXPECT_EQ(InTown().IDType, ranger);
-  server.Change(account, {{beans, 350}});
+  server.ChangeItems(account, {{beans, 350}});
   Pass(0.5);
   hand.Press("解锁");
   Pass(0.5);
   EXPECT_EQ(InTown().IDType, scout);
   EXPECT_THAT(Weapons(), testing::UnorderedElementsAre(80002, 80003));
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"50", "升级"}));  // 50 beans are left
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"50", "升级"}));  // 50 beans are left
 
   hand.Press("妮妮");
   EXPECT_EQ(InTown().IDType, scout);  // the player only looks at the other hero
@@ -85,7 +85,7 @@ TEST_F(HeroesTest, StartsARunWithTheNewHerosWeaponRightAfterTheChoice) {
   GiveHero(account, scout);
   roster.SendGetAllRoleReq();
   Pass(0.5);
-  server.manners.takes = 2;
+  server.quirks.maxReplySeconds = 2;
   roster.SendSelectRoleReq(scout);
   for (; CGameBoot::IsLobbyState(); Frame()) TeamUp_Module::GetModule().StartAlone();  // until a run begins
   while (CGameBoot::Instance()->IsSwitching()) Frame();
@@ -107,10 +107,10 @@ TEST_F(HeroesTest, TellsHowThePlayerCanGetTheOtherHeroes) {
   Open(PanelType::WindowID_RoleEditing);
   hand.Press("当当");
   hand.Press("解锁  ¥30");
-  EXPECT_THAT(hand.Read(), Contains("充值暂未开放"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("充值暂未开放"));
   for (const auto& [hero, how] : {std::pair("灵灵", "广告商店获得"), std::pair("默默", "七日签到获得")}) {
     hand.Press(hero);
-    EXPECT_THAT(hand.Read(), Contains(how));
+    EXPECT_THAT(hand.ReadScreen(), Contains(how));
   }
 }
 
@@ -120,14 +120,14 @@ TEST_F(HeroesTest, TakesThePriceOfAStarAndStrengthensTheHeroAtOnce) {
   roster.SendUpgradeRoleReq(ranger, 1);  // the warehouse is empty: the server refuses
   Pass(0.5);
   EXPECT_EQ(roster.Find(ranger)->nLvl, 0);
-  server.Change(account, {{wheat, 7}}, NotifyType_Store);
+  server.ChangeItems(account, {{wheat, 7}}, NotifyType_Store);
   roster.SendUpgradeRoleReq(ranger, 1);
   Pass(0.5);
   EXPECT_EQ(roster.Find(ranger)->nLvl, 1);
   EXPECT_EQ(roster.GetAddtionalHP(ranger), 50);
   EXPECT_EQ(InTown().StrengthenLevel, 1);
   EXPECT_EQ(InTown().HPMaxValue(), health + 50);
-  EXPECT_EQ(account.Owns(wheat, NotifyType_Store), 2);
+  EXPECT_EQ(account.OwnedCount(wheat, NotifyType_Store), 2);
   EXPECT_EQ(BattleRun::Get().nLvl, 1);
 }
 
@@ -168,7 +168,7 @@ TEST_F(HeroesTest, IgnoresImpossibleHeroesFromTheServer) {
       reply->vecCliRoleInfo.back()->nLvl = int16_t(level);
     }
     reply->iCurrentRoleID = warden;
-    client.Answer(E_MSG_ID_GET_ALL_ROLE, reply);
+    client.SendReply(E_MSG_ID_GET_ALL_ROLE, reply);
   });
   roster.SendGetAllRoleReq();
   Pass(0.5);
@@ -176,7 +176,7 @@ TEST_F(HeroesTest, IgnoresImpossibleHeroesFromTheServer) {
   EXPECT_EQ(InTown().IDType, warden);
   EXPECT_EQ(InTown().StrengthenLevel, 3);
   EXPECT_EQ(CDT_Character_Char::RemovedRoleID, ranger);
-  ModuleBase::ForgetAll();
+  ModuleBase::ClearAllData();
   Pass(0.5);
   EXPECT_EQ(CDT_Character_Char::RemovedRoleID, 0);  // another account may have chosen this hero
   EXPECT_EQ(BattleRun::Get().iRoleID, warden);
@@ -202,7 +202,7 @@ TEST_F(NewcomerTest, ChoosesHisFirstHeroAndNeverSeesTheOther) {
   roster.SendSelectRoleNewbieReq(scout);
   Pass(0.5);
   EXPECT_EQ(roster.GetModuleData().currSelectRole, nullptr);
-  EXPECT_EQ(std::exchange(server.complaints, {}).size(), 1u);  // the scout can't be the first hero
+  EXPECT_EQ(std::exchange(server.clientErrors, {}).size(), 1u);  // the scout can't be the first hero
   roster.SendSelectRoleNewbieReq(ranger);
   Pass(0.5);
   EXPECT_EQ(InTown().IDType, ranger);

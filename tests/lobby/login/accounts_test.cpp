@@ -33,7 +33,7 @@ TEST_F(AccountsTest, LogsInWhenTheStoredAccountsAreDamaged) {
   LoginAccounts stored;  // as at the next start
   stored.ReadAccountFromLocal();
   EXPECT_THAT(stored.All(), IsEmpty());  // the key in the store has changed
-  IntoTown{.account = "player_1"}.Play(server, hand, [this] { Frame(); });
+  TownLogin{.account = "player_1"}.Run(server, hand, [this] { Frame(); });
   stored.ReadAccountFromLocal();
   EXPECT_EQ(stored.All().at(0).sAccount, "player_1");
 }
@@ -43,15 +43,15 @@ TEST_F(AccountsTest, RemovesTheNameAndThePasswordOfADeletedAccount) {
   hand.Press("账号列表");
   hand.Press("删除", "player_1");
   hand.Press("账号列表");
-  EXPECT_THAT(hand.Read(), Contains("player_3"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("player_3"));
   hand.Press("账号列表");
   hand.Press("删除", "player_3");
   hand.Press("账号列表");
-  EXPECT_THAT(hand.Read(), Contains("player_2"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("player_2"));
   hand.Press("账号列表");
   hand.Press("删除", "player_2");
   hand.Press("账号列表");
-  EXPECT_THAT(hand.Read(), Not(Contains("player_2")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("player_2")));
   hand.Press("登录");
   Pass(2);
   EXPECT_FALSE(Login_Control::IsLogined);

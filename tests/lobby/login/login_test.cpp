@@ -74,7 +74,7 @@ struct LoginTest : LobbyTest {
     SkipFirstSteps(AccountOf(server, account));
   }
   void LogIn(const std::string& account, bool isNew = false) {
-    IntoTown{.account = account, .isNew = isNew}.Play(server, hand, [this] { Frame(); });
+    TownLogin{.account = account, .stopsAtIntro = isNew}.Run(server, hand, [this] { Frame(); });
   }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
   // The accounts that the device remembers.
@@ -112,10 +112,10 @@ TEST_F(LoginTest, EntersTheTownAndEntersAgainAfterALostConnection) {
   EXPECT_TRUE(RoleEditing_Module::GetModule().GetModuleData().currSelectRole);
 
   int entries = 0, hellos = 0;
-  server.WhenOneComes([&](LobbyAccount&) { ++entries; });
+  server.OnPlayerEnter([&](LobbyAccount&) { ++entries; });
   server.On(E_MSG_ID_HELLO, [&](LobbyClient& client, const TMsgReqHello&) {
     ++hellos;
-    client.Answer(E_MSG_ID_HELLO, TMsgResHello());
+    client.SendReply(E_MSG_ID_HELLO, TMsgResHello());
   });
   const Component* const town = CGameBoot::Instance()->Launcher();
   std::vector<std::string> paid;
@@ -145,7 +145,7 @@ TEST_F(LoginTest, EntersAgainWhenTheServerAsksForIt) {
   LogIn("player_1");
   Pass(3);  // the client handles one message in each frame
   int entries = 0;
-  server.WhenOneComes([&](LobbyAccount&) { ++entries; });
+  server.OnPlayerEnter([&](LobbyAccount&) { ++entries; });
   for (int times = 1; times < 3; ++times) {
     server.Push(Login_Module::Uin, E_MSG_ID_PUSH_RELOGIN, *Make<TMsgPushReLoginNotify>());
     Pass(3);
@@ -157,20 +157,20 @@ TEST_F(LoginTest, EntersAgainOnEachNewConnection) {
   LogIn("player_1");
   Pass(3);
   int entries = 0;
-  server.WhenOneComes([&](const LobbyAccount& account) {
-    for (int i = 0; i < 20 && entries == 0; ++i) account.client->Answer(E_MSG_ID_HELLO, TMsgResHello());
+  server.OnPlayerEnter([&](const LobbyAccount& account) {
+    for (int i = 0; i < 20 && entries == 0; ++i) account.client->SendReply(E_MSG_ID_HELLO, TMsgResHello());
     ++entries;
   });
-  server.Drop();
+  server.DisconnectAll();
   while (entries == 0) Frame();
   Frame();
-  server.Drop();  // while the reply to the entry waits behind 20 hellos
+  server.DisconnectAll();  // while the reply to the entry waits behind 20 hellos
   Pass(4);
   EXPECT_EQ(entries, 2);
-  server.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_LOGIN_OVERLOAD);
-  server.Drop();
+  server.RefuseNext(E_MSG_ID_ENTER_GAME, E_SVR_RET_LOGIN_OVERLOAD);
+  server.DisconnectAll();
   Pass(2);
-  server.Drop();  // before the client tries again after the refusal
+  server.DisconnectAll();  // before the client tries again after the refusal
   Pass(20);
   EXPECT_EQ(entries, 3);
 }
@@ -181,15 +181,15 @@ TEST_F(LoginTest, IgnoresTheReplyToAnEntryOnAnOlderConnection) {
   LogIn("player_1");
   Pass(3);
   int entries = 0;
-  server.WhenOneComes([&](const LobbyAccount& account) {
-    for (int i = 0; i < 20 && entries == 0; ++i) account.client->Answer(E_MSG_ID_HELLO, TMsgResHello());
-    if (entries++ == 0) account.client->Answer(E_MSG_ID_ENTER_GAME, TMsgResEnterGame());
+  server.OnPlayerEnter([&](const LobbyAccount& account) {
+    for (int i = 0; i < 20 && entries == 0; ++i) account.client->SendReply(E_MSG_ID_HELLO, TMsgResHello());
+    if (entries++ == 0) account.client->SendReply(E_MSG_ID_ENTER_GAME, TMsgResEnterGame());
   });
-  server.Drop();
+  server.DisconnectAll();
   while (entries == 0) Frame();
   Frame();
-  server.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_TOKEN_EXPIRE);
-  server.Drop();
+  server.RefuseNext(E_MSG_ID_ENTER_GAME, E_SVR_RET_TOKEN_EXPIRE);
+  server.DisconnectAll();
   Pass(4);
   EXPECT_FALSE(Login_Control::IsLogined);
 }
@@ -199,10 +199,10 @@ TEST_F(LoginTest, StopsAskingAServerThatNeverRepliesToARewardReport) {
   Pass(3);
   int entries = 0, asked = 0;
   bool answers = false;
-  server.WhenOneComes([&](const LobbyAccount&) { ++entries; });
+  server.OnPlayerEnter([&](const LobbyAccount&) { ++entries; });
   server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [&](LobbyClient& client, const TMsgReqBatchChangeItemNum&) {
     ++asked;
-    if (answers) client.Answer(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, TMsgResBatchChangeItemNum());
+    if (answers) client.SendReply(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, TMsgResBatchChangeItemNum());
   });
   for (const auto& [entriesByThen, askedByThen] : {std::pair(1, 2), std::pair(3, 4), std::pair(4, 7)}) {
     answers = entriesByThen == 4;
@@ -216,13 +216,13 @@ TEST_F(LoginTest, ReportsTheNextRewardWhenAnEarlierOneGetsNoReply) {
   LogIn("player_1");
   Pass(3);
   constexpr int bread = 30101;
-  const int had = AccountOf(server, "player_1").Owns(bread);
+  const int had = AccountOf(server, "player_1").OwnedCount(bread);
   server.On(E_MSG_ID_WATCH_AD, [](LobbyClient&, const TMsgReqWatchAD&) {});
   Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);
   Pass(20);
   BackPack_Module::GetModule().SendChangeItemReq({{.Numebr = 1, .IiD = bread}}, OrginType::Battle);
   Pass(100);
-  EXPECT_EQ(AccountOf(server, "player_1").Owns(bread), had + 1);
+  EXPECT_EQ(AccountOf(server, "player_1").OwnedCount(bread), had + 1);
 }
 
 TEST_F(LoginTest, GetsTheTicketsOfTwoAdsWhenTheSecondReplyIsLost) {
@@ -230,32 +230,32 @@ TEST_F(LoginTest, GetsTheTicketsOfTwoAdsWhenTheSecondReplyIsLost) {
   Pass(3);
   constexpr int tickets = 12;
   LobbyAccount& account = AccountOf(server, "player_1");
-  const int had = account.Owns(tickets);
+  const int had = account.OwnedCount(tickets);
   int asked = 0;
   server.On(E_MSG_ID_WATCH_AD, [&](LobbyClient& client, const TMsgReqWatchAD&) {
     if (++asked == 2) return client.Close();
-    if (asked == 3) server.Change(account, {{tickets, 2}});
-    client.Answer(E_MSG_ID_WATCH_AD, TMsgResWatchAD());
+    if (asked == 3) server.ChangeItems(account, {{tickets, 2}});
+    client.SendReply(E_MSG_ID_WATCH_AD, TMsgResWatchAD());
   });
   for (int ad = 0; ad < 2; ++ad) Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);
   Pass(0.5);
-  server.Change(account, {{tickets, 2}});  // the tickets of the first ad
+  server.ChangeItems(account, {{tickets, 2}});  // the tickets of the first ad
   Pass(20);
-  EXPECT_EQ(account.Owns(tickets), had + 4);
+  EXPECT_EQ(account.OwnedCount(tickets), had + 4);
 }
 
 TEST_F(LoginTest, GetsTheGoodsForAnAdWhenTheConnectionIsLost) {
   LogIn("player_1");
   Pass(3);
   const Ref offer = Shop_Module::GetModule().AdShopGoods(AdShopGroupType::Free).at(0);
-  const auto owned = [&] { return AccountOf(server, "player_1").Owns(offer->iItemId); };
+  const auto owned = [&] { return AccountOf(server, "player_1").OwnedCount(offer->iItemId); };
   const int had = owned();
-  for (bool* const isLost : {&server.silent, &server.losesAnswers}) {
+  for (bool* const isLost : {&server.ignoresRequests, &server.dropsReplies}) {
     *isLost = true;
     Shop_Module::GetModule().TakeForAd(*offer);
     Pass(1);
     *isLost = false;
-    server.Drop();
+    server.DisconnectAll();
     Pass(10);
   }
   EXPECT_EQ(owned(), had + 2 * CDTMgr::Instance().DT_SaleItem.GetDataById(offer->iSaleId)->iItemNum);
@@ -265,26 +265,26 @@ TEST_F(LoginTest, GetsTheMerchantsGoodsForAnAdWhenTheConnectionIsLost) {
   LogIn("player_1");
   Pass(3);
   constexpr int sale = 101, wheat = 30201;
-  const int had = AccountOf(server, "player_1").Owns(wheat, NotifyType_Store);
-  server.silent = true;
+  const int had = AccountOf(server, "player_1").OwnedCount(wheat, NotifyType_Store);
+  server.ignoresRequests = true;
   CommonShop_Module::GetModule().SendReqBuySaleItem(sale, true);
   Pass(1);
-  server.silent = false;
-  server.Drop();
+  server.ignoresRequests = false;
+  server.DisconnectAll();
   Pass(10);
-  EXPECT_EQ(AccountOf(server, "player_1").Owns(wheat, NotifyType_Store), had + 5);
+  EXPECT_EQ(AccountOf(server, "player_1").OwnedCount(wheat, NotifyType_Store), had + 5);
 }
 
 TEST_F(LoginTest, ReportsALostRewardAgainWhenThePlayerFindsTheSameItem) {
   LogIn("player_1");
   Pass(3);
   constexpr int bread = 30101;
-  const int had = AccountOf(server, "player_1").Owns(bread);
-  server.Forget(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
+  const int had = AccountOf(server, "player_1").OwnedCount(bread);
+  server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
   BackPack_Module::GetModule().SendChangeItemReq({{.Numebr = 1, .IiD = bread}}, OrginType::Battle);
   BackPack_Module::GetModule().PickUp({.Numebr = 1, .IiD = bread});
   Pass(40);
-  EXPECT_EQ(AccountOf(server, "player_1").Owns(bread), had + 2);
+  EXPECT_EQ(AccountOf(server, "player_1").OwnedCount(bread), had + 2);
 }
 
 TEST_F(LoginTest, ReportsALostRewardAgainWhenABrokenToolComesBack) {
@@ -293,33 +293,33 @@ TEST_F(LoginTest, ReportsALostRewardAgainWhenABrokenToolComesBack) {
   constexpr int axe = 30301, beans = 10;
   LobbyAccount& account = AccountOf(server, "player_1");
   BackPack_Module& bag = BackPack_Module::GetModule();
-  server.Change(account, {{axe, 1}});
+  server.ChangeItems(account, {{axe, 1}});
   Pass(1);
   PropData broken = *bag.GetModuleData().Find({.IiD = axe});
   broken.Wear = 0;
-  server.Forget(E_MSG_ID_ITEM_WEAR_UPDATA);  // so the server's next list still has the tool
+  server.IgnoreNext(E_MSG_ID_ITEM_WEAR_UPDATA);  // so the server's next list still has the tool
   bag.UpdateItemWear(broken);
   Pass(40);
-  const int had = account.Owns(beans);
-  server.Forget(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
+  const int had = account.OwnedCount(beans);
+  server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
   bag.SendChangeItemReq({{.Numebr = 1, .IiD = axe}, {.Numebr = 5, .IiD = beans}}, OrginType::Battle);
   Pass(60);
-  EXPECT_EQ(account.Owns(beans), had + 5);
+  EXPECT_EQ(account.OwnedCount(beans), had + 5);
 }
 
 TEST_F(LoginTest, ReportsWhatHappensBeforeThePlayerHasEnteredAgain) {
   LogIn("player_1");
   LobbyAccount& account = AccountOf(server, "player_1");
   constexpr int axe = 30301;
-  server.Change(account, {{axe, 1}});
+  server.ChangeItems(account, {{axe, 1}});
   Pass(3);
   int runs = 0;
   server.On(E_MSG_ID_SINGLE_PLAY_FINISH, [&](LobbyClient& client, const TMsgReqSinglePlayFinish&) {
     ++runs;
-    client.Answer(E_MSG_ID_SINGLE_PLAY_FINISH, TMsgResSinglePlayFinish());
+    client.SendReply(E_MSG_ID_SINGLE_PLAY_FINISH, TMsgResSinglePlayFinish());
   });
   const int lost = QVNetwork::Instance()->Connections();
-  server.Drop();
+  server.DisconnectAll();
   while (QVNetwork::Instance()->Connections() == lost) Frame();
   Battle_Module::GetModule().SendSingleGameStartReq();
   PropData tool = BackPack_Module::GetModule().GetModuleData()._Item.back();
@@ -328,7 +328,7 @@ TEST_F(LoginTest, ReportsWhatHappensBeforeThePlayerHasEnteredAgain) {
   BackPack_Module::GetModule().UpdateItemWear(tool);
   Battle_Module::GetModule().SendGameOver(true);
   Pass(20);
-  EXPECT_EQ(account.Owns(axe), 0);
+  EXPECT_EQ(account.OwnedCount(axe), 0);
   EXPECT_EQ(runs, 1);
 }
 
@@ -340,7 +340,7 @@ TEST_F(LoginTest, EntersAgainWhenTheReplyToTheEntryWasDamaged) {
   RIZeRezeded::ShowAd([&](AdPlayState) { isPaid = true; }, QVAdTypeEnum::Reward, AdSituationEnum::Shop);
   Pass(59);
   ASSERT_TRUE(IsOpen(WindowID_CommonPopPanel));
-  server.Damage(E_MSG_ID_ENTER_GAME);
+  server.DamageNextReply(E_MSG_ID_ENTER_GAME);
   server.Open();
   hand.Press("确定");
   Pass(2);
@@ -355,11 +355,11 @@ TEST_F(LoginTest, GetsBothALostRewardAndTheGoodsOfAnAdWatchedOffLine) {
   LogIn("player_1");
   Pass(5);
   LobbyAccount& account = server.Account(Login_Module::Uin);
-  server.silent = true;
+  server.ignoresRequests = true;
   BackPack_Module::GetModule().SendChangeItemReq({{.Numebr = 3, .IiD = wheat}}, OrginType::Battle);
   Pass(1);
   server.Close();
-  server.silent = false;
+  server.ignoresRequests = false;
   Pass(1);
   const auto buy = [](AdPlayState) { CommonShop_Module::GetModule().SendReqBuySaleItem(merchantsWheat, true); };
   RIZeRezeded::ShowAd(buy, QVAdTypeEnum::Reward, AdSituationEnum::DIQIFreeBuy);
@@ -367,14 +367,14 @@ TEST_F(LoginTest, GetsBothALostRewardAndTheGoodsOfAnAdWatchedOffLine) {
   server.Open();
   hand.Press("确定");
   Pass(10);
-  EXPECT_EQ(account.Owns(wheat) + account.Owns(wheat, NotifyType_Store), 3 + 5);
+  EXPECT_EQ(account.OwnedCount(wheat) + account.OwnedCount(wheat, NotifyType_Store), 3 + 5);
 }
 
 TEST_F(LoginTest, LogsInWhenThePlayerKeepsPressing) {
   ComeToTheLogin();
   Register("player_1");
-  server.manners.takes = 40;
-  const int before = server.accepted;
+  server.quirks.maxReplySeconds = 40;
+  const int before = server.connectionCount;
   for (int presses = 0; presses < 16 && !Login_Control::IsLogined; ++presses) {
     hand.Press(presses % 3 == 1 ? "注册" : "登录");
     EXPECT_TRUE(IsOpen(WindowID_Logging));
@@ -382,19 +382,19 @@ TEST_F(LoginTest, LogsInWhenThePlayerKeepsPressing) {
   }
   EXPECT_TRUE(Login_Control::IsLogined);
   EXPECT_FALSE(IsOpen(WindowID_Logging));
-  EXPECT_EQ(server.accepted, before);
+  EXPECT_EQ(server.connectionCount, before);
 }
 
 TEST_F(LoginTest, GivesUpALoginWithoutAReplyAfterAMinute) {
   ComeToTheLogin();
   Register("player_1");
-  server.Forget(E_MSG_ID_LOGIN_BY_NAME);
+  server.IgnoreNext(E_MSG_ID_LOGIN_BY_NAME);
   hand.Press("登录");
   Pass(55);
   EXPECT_TRUE(IsOpen(WindowID_Logging));
   Pass(6);
   EXPECT_FALSE(IsOpen(WindowID_Logging));
-  EXPECT_THAT(hand.Read(), Contains(testing::StartsWith("网络连接失败")));
+  EXPECT_THAT(hand.ReadScreen(), Contains(testing::StartsWith("网络连接失败")));
   hand.Press("登录");
   Pass(2);
   EXPECT_TRUE(Login_Control::IsLogined);
@@ -403,20 +403,20 @@ TEST_F(LoginTest, GivesUpALoginWithoutAReplyAfterAMinute) {
 TEST_F(LoginTest, ClosesOneConnectionWhenALoginGetsNoReply) {
   ComeToTheLogin();
   Register("player_1");
-  server.Forget(E_MSG_ID_LOGIN_BY_NAME);
+  server.IgnoreNext(E_MSG_ID_LOGIN_BY_NAME);
   hand.Press("登录");
-  const int before = server.accepted;
+  const int before = server.connectionCount;
   while (!ProtoController::IsLoginOverdue()) Frame(0.1);
   // The client handles one of these in each frame.
-  for (int i = 0; i < 6; ++i) server.Write(LobbyServer::Frame(E_MSG_ID_HELLO, TMsgResHello()));
+  for (int i = 0; i < 6; ++i) server.Write(LobbyServer::EncodeMessage(E_MSG_ID_HELLO, TMsgResHello()));
   Pass(3);
-  EXPECT_EQ(server.accepted, before + 1);
+  EXPECT_EQ(server.connectionCount, before + 1);
 }
 
 TEST_F(LoginTest, RepeatsTheEntryWhenTheServerDoesNotReply) {
   ComeToTheLogin();
   Register("player_1");
-  server.Forget(E_MSG_ID_ENTER_GAME);
+  server.IgnoreNext(E_MSG_ID_ENTER_GAME);
   hand.Press("登录");
   Pass(14);
   EXPECT_FALSE(Login_Control::IsLogined);
@@ -429,26 +429,26 @@ TEST_F(LoginTest, ConnectsAgainWhenAnEntryGetsNoReplyForTwoMinutes) {
   Register("player_1");
   // The client repeats the entry, and the server never replies.
   const auto entersInVain = [&](const std::function<void()>& enter) {
-    server.Forget(E_MSG_ID_ENTER_GAME);
+    server.IgnoreNext(E_MSG_ID_ENTER_GAME);
     enter();
-    const int before = server.accepted;
-    for (int i = 0; i < 11; ++i, server.Forget(E_MSG_ID_ENTER_GAME)) Pass(10);
-    EXPECT_EQ(server.accepted, before);
+    const int before = server.connectionCount;
+    for (int i = 0; i < 11; ++i, server.IgnoreNext(E_MSG_ID_ENTER_GAME)) Pass(10);
+    EXPECT_EQ(server.connectionCount, before);
     Pass(12);
-    EXPECT_EQ(server.accepted, before + 1);
+    EXPECT_EQ(server.connectionCount, before + 1);
   };
   entersInVain([&] { hand.Press("登录"); });
   EXPECT_FALSE(IsOpen(WindowID_Logging));
   hand.Press("登录");
   Pass(20);
   ASSERT_TRUE(Login_Control::IsLogined);
-  entersInVain([&] { server.Drop(), Pass(1); });
+  entersInVain([&] { server.DisconnectAll(), Pass(1); });
   Pass(20);
   EXPECT_TRUE(AccountOf(server, "player_1").client);
 }
 
 TEST_F(LoginTest, HasAZoneWhenThePlayerLogsInBeforeTheListOfZonesIsThere) {
-  server.Forget(E_MSG_ID_QUERY_ZONE_LIST);
+  server.IgnoreNext(E_MSG_ID_QUERY_ZONE_LIST);
   Login_Module::ZoneId = 0;
   LogIn("player_1");
   Pass(5);
@@ -463,7 +463,7 @@ TEST_F(LoginTest, RequestsTheListOfZonesAgainWhenItGetsNoReply) {
   ListLogin(server);
   Pass(15);
   EXPECT_EQ(Login_Module::ZoneId, 1);
-  server.complaints.clear();  // requests without a zone, from before the list came
+  server.clientErrors.clear();  // requests without a zone, from before the list came
 }
 
 TEST_F(LoginTest, RequestsTheListOfZonesOnceWhenTheEntryIsRefusedManyTimes) {
@@ -473,7 +473,7 @@ TEST_F(LoginTest, RequestsTheListOfZonesOnceWhenTheEntryIsRefusedManyTimes) {
     ++asked;
     const auto zones = Make<TMsgResQueryZoneList>();
     zones->iNewestZone = 1;
-    if (answers) client.Answer(E_MSG_ID_QUERY_ZONE_LIST, zones);
+    if (answers) client.SendReply(E_MSG_ID_QUERY_ZONE_LIST, zones);
   });
   Login_Module::ZoneId = 1;
   LogIn("player_1");
@@ -481,9 +481,9 @@ TEST_F(LoginTest, RequestsTheListOfZonesOnceWhenTheEntryIsRefusedManyTimes) {
   asked = 0;
   for (const int askedByThen : {1, 2, 2}) {
     answers = askedByThen == 2;
-    server.Drop();
+    server.DisconnectAll();
     for (int second = 0; second < 20; ++second) {
-      server.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_STOP_SERVICE);
+      server.RefuseNext(E_MSG_ID_ENTER_GAME, E_SVR_RET_STOP_SERVICE);
       Pass(1);
     }
     Pass(10);
@@ -500,19 +500,19 @@ TEST_F(LoginTest, ClosesTheWaitingWindowWhenALoginEnds) {
     return IsOpen(WindowID_Logging);
   };
   for (const E_MSG_ID id : {E_MSG_ID_LOGIN_BY_NAME, E_MSG_ID_ENTER_GAME}) {
-    server.Refuse(id, E_SVR_RET_FAILED);
+    server.RefuseNext(id, E_SVR_RET_FAILED);
     EXPECT_FALSE(isUnderWay(0.2));
-    server.Damage(id);
+    server.DamageNextReply(id);
     EXPECT_FALSE(isUnderWay(20));
   }
-  server.Refuse(E_MSG_ID_LOGIN_BY_NAME, E_SVR_RET_SUCCESS);  // accepted, but without a token to enter with
+  server.RefuseNext(E_MSG_ID_LOGIN_BY_NAME, E_SVR_RET_SUCCESS);  // accepted, but without a token to enter with
   EXPECT_FALSE(isUnderWay(0.2));
   LoseAnswerTo([&] { hand.Press("登录"); });
   EXPECT_FALSE(IsOpen(WindowID_Logging));
 
-  server.Forget(E_MSG_ID_ENTER_GAME);
+  server.IgnoreNext(E_MSG_ID_ENTER_GAME);
   EXPECT_TRUE(isUnderWay(1));
-  server.Write(LobbyServer::Frame(E_MSG_ID_PUSH_KICKEDOUT, TMsgPushKickedout(), E_MSG_TYPE_NOTIFY));
+  server.Write(LobbyServer::EncodeMessage(E_MSG_ID_PUSH_KICKEDOUT, TMsgPushKickedout(), E_MSG_TYPE_NOTIFY));
   Pass(3);
   EXPECT_FALSE(IsOpen(WindowID_Logging));
   hand.Press("确定");
@@ -525,7 +525,7 @@ TEST_F(LoginTest, LogsInTheLastAccountWhenLoginsTakeAMinute) {
   ComeToTheLogin();
   Register("player_2");
   Register("player_1");
-  server.manners.takes = 60;
+  server.quirks.maxReplySeconds = 60;
   hand.Press("登录");
   Pass(20);
   hand.Type("账号", "player_2");
@@ -540,8 +540,8 @@ TEST_F(LoginTest, LogsInTheLastAccountWhenLoginsTakeAMinute) {
 TEST_F(LoginTest, AsksForANewLoginWhenTheOldOneHasExpired) {
   LogIn("player_1");
   Pass(5);
-  server.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_TOKEN_EXPIRE);
-  server.Drop();
+  server.RefuseNext(E_MSG_ID_ENTER_GAME, E_SVR_RET_TOKEN_EXPIRE);
+  server.DisconnectAll();
   Pass(5);
   EXPECT_FALSE(Login_Control::IsLogined);
   ASSERT_TRUE(IsOpen(WindowID_Login));
@@ -556,18 +556,18 @@ TEST_F(LoginTest, RepeatsTheEntryWhileTheServerHasAProblem) {
   LogIn("player_1");
   Pass(5);
   int entries = 0;
-  server.WhenOneComes([&](LobbyAccount&) { ++entries; });
+  server.OnPlayerEnter([&](LobbyAccount&) { ++entries; });
   for (const int trouble : {E_SVR_RET_LOGIN_OVERLOAD, E_SVR_RET_FAILED, E_SVR_RET_GETUSERDATA_FAILED}) {
     entries = 0;
-    const int tickets = server.Account(Login_Module::Uin).Owns(int(CoinType::AdTicket));
-    server.Refuse(E_MSG_ID_ENTER_GAME, trouble);
-    server.Drop();
+    const int tickets = server.Account(Login_Module::Uin).OwnedCount(int(CoinType::AdTicket));
+    server.RefuseNext(E_MSG_ID_ENTER_GAME, trouble);
+    server.DisconnectAll();
     Pass(2);
     Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);  // is queued until the player has entered again
     Pass(10);
     EXPECT_EQ(entries, 1) << trouble;
     ASSERT_TRUE(Login_Control::IsLogined) << trouble;
-    EXPECT_GT(server.Account(Login_Module::Uin).Owns(int(CoinType::AdTicket)), tickets) << trouble;
+    EXPECT_GT(server.Account(Login_Module::Uin).OwnedCount(int(CoinType::AdTicket)), tickets) << trouble;
   }
 }
 
@@ -602,7 +602,7 @@ TEST_F(LoginTest, LetsThePlayerFinishHisRunWhenTheServerHasForgottenHisLogin) {
     ASSERT_TRUE(pressAndWait("开始战斗", CGameBoot::IsBattleState));
     replyToEntries(code);
     Recorder::Take();
-    server.Drop();
+    server.DisconnectAll();
     Pass(20);
     EXPECT_TRUE(Login_Control::IsLogined && CGameBoot::IsBattleState());
     // Without an error on the screen.
@@ -634,12 +634,12 @@ TEST_F(LoginTest, RepeatsARefusedEntryLessOftenAfterAMinute) {
     Pass(seconds);
     return std::exchange(asked, 0);
   };
-  server.Drop();
+  server.DisconnectAll();
   EXPECT_GE(askedIn(50), 10);
   Pass(50);
   asked = 0;
   EXPECT_EQ(askedIn(60), 2);
-  for (int losses = 0; losses < 3; ++losses) server.Drop(), Pass(2);
+  for (int losses = 0; losses < 3; ++losses) server.DisconnectAll(), Pass(2);
   asked = 0;
   EXPECT_EQ(askedIn(60), 2);
 }
@@ -649,9 +649,9 @@ TEST_F(LoginTest, ShowsOnceWhyTheServerRefusesTheEntry) {
   Pass(5);
   int times = 0;
   const auto recorder = Make<Recorder>();
-  server.Drop();
+  server.DisconnectAll();
   for (int second = 0; second < 20; ++second) {
-    server.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_STOP_SERVICE);
+    server.RefuseNext(E_MSG_ID_ENTER_GAME, E_SVR_RET_STOP_SERVICE);
     Pass(1);
   }
   for (const std::string& line : Recorder::Take()) times += line.starts_with("tip 服务器维护中");
@@ -664,13 +664,13 @@ TEST_F(LoginTest, KeepsTheTicketsOfAnAdWhenTheEntryTakesLong) {
   LogIn("player_1");
   Pass(5);
   LobbyAccount& account = AccountOf(server, "player_1");
-  const int tickets = account.Owns(int(CoinType::AdTicket));
-  server.manners.takes = 20;
-  server.Drop();
+  const int tickets = account.OwnedCount(int(CoinType::AdTicket));
+  server.quirks.maxReplySeconds = 20;
+  server.DisconnectAll();
   Pass(2);
   Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);
   Pass(60);
-  EXPECT_GT(account.Owns(int(CoinType::AdTicket)), tickets);
+  EXPECT_GT(account.OwnedCount(int(CoinType::AdTicket)), tickets);
 }
 
 // The town's requests were lost when it loaded.
@@ -694,15 +694,15 @@ TEST_F(LoginTest, FillsTheTownWhenRepliesWereLost) {
   Pass(5);  // until the server has replied to everything
   for (const auto id :
        {E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, E_MSG_ID_GET_TASK_INFO, E_MSG_ID_HHZ_STORE, E_MSG_ID_QUERY_FARM_INFO})
-    server.Damage(id);
+    server.DamageNextReply(id);
   player.EnterTown();
   Pass(10);
   EXPECT_TRUE(HasFullTown());
-  server.silent = true;
+  server.ignoresRequests = true;
   player.EnterTown();
   Pass(70);
   EXPECT_FALSE(GetNpc(2002));
-  server.silent = false;
+  server.ignoresRequests = false;
   Pass(20);
   EXPECT_TRUE(HasFullTown());
 }
@@ -710,14 +710,14 @@ TEST_F(LoginTest, FillsTheTownWhenRepliesWereLost) {
 TEST_F(LoginTest, FillsTheTownOnTheSameConnectionAfterASilence) {
   LogIn("player_1");
   Pass(5);
-  server.silent = true;
+  server.ignoresRequests = true;
   player.EnterTown();
   Pass(20);
-  server.silent = false;
-  const int before = server.accepted;
+  server.ignoresRequests = false;
+  const int before = server.connectionCount;
   Pass(20);
   EXPECT_TRUE(HasFullTown());
-  EXPECT_EQ(server.accepted, before);
+  EXPECT_EQ(server.connectionCount, before);
 }
 
 TEST_F(LoginTest, ShowsWhatIsWrongWithAnAccountAndLetsThePlayerTryAgain) {
@@ -736,7 +736,7 @@ TEST_F(LoginTest, ShowsWhatIsWrongWithAnAccountAndLetsThePlayerTryAgain) {
     hand.Type("密码", password);
     hand.Press("登录");
     for (int i = 0; i < 5; ++i) Frame();
-    EXPECT_THAT(hand.Read(), Contains(ProtoErrorTip::GetErrorText(told))) << account;
+    EXPECT_THAT(hand.ReadScreen(), Contains(ProtoErrorTip::GetErrorText(told))) << account;
     Pass(5);  // until the error's text has disappeared
   }
   hand.Press("注册");
@@ -791,7 +791,7 @@ TEST_F(LoginTest, ClearsTypedTextsWhenAnotherPlayerLogsIn) {
   Pass(3);
   hand.Press("确定");
   open("player_2");
-  EXPECT_THAT(hand.Read(), Not(Contains("4711")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("4711")));
 }
 
 TEST_F(LoginTest, OpensTheLoginWindowWhenThePlayerLogsOutWhileASceneLoads) {
@@ -815,7 +815,7 @@ TEST_F(LoginTest, OpensTheLoginWindowWhenThePlayerLogsOutWhileASceneLoads) {
 TEST_F(LoginTest, ForgetsEverythingOfThePlayerWhenHeIsLoggedOut) {
   LogIn("player_1");
   LobbyAccount& first = server.Account(Login_Module::Uin);
-  server.Change(first, {{int(CoinType::LumoCoin), 50}});
+  server.ChangeItems(first, {{int(CoinType::LumoCoin), 50}});
   Pass(3);  // the client handles one message in each frame
   EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 50u);
   TeamUp_Module::GetModule().myRoomInfo = Make<TMatchRoomInfo>();
@@ -861,7 +861,7 @@ TEST_F(LoginTest, DoesNotEnterAgainWhenAnotherDeviceHasLoggedIn) {
   Pass(10);
   EXPECT_THAT(Recorder::Take(), Not(Contains("sends TMsgReqEnterGame")));
   EXPECT_FALSE(Login_Control::IsLogined);
-  EXPECT_THAT(hand.Read(), Contains("账号被踢下线，请退出游戏！"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("账号被踢下线，请退出游戏！"));
 }
 
 TEST_F(LoginTest, TakesTheGameOverFromADeviceThatConnectedLater) {
@@ -931,15 +931,15 @@ TEST_F(LoginTest, LogsInTheTypedAccountWhileAGuestIsRegistered) {
 TEST_F(LoginTest, KeepsWhatThePlayerTypesWhileAGuestIsRegistered) {
   ComeToTheLogin();
   Register("player_1");
-  server.manners.takes = 2;
+  server.quirks.maxReplySeconds = 2;
   hand.Press("游客注册");
   Pass(0.5);
   hand.Type("账号", "player_2");
   Pass(5);
-  EXPECT_THAT(hand.Read(), Contains("player_2"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("player_2"));
   hand.Press("游客注册");
   Pass(5);
-  EXPECT_THAT(hand.Read(), Contains(testing::StartsWith("guest")));
+  EXPECT_THAT(hand.ReadScreen(), Contains(testing::StartsWith("guest")));
   EXPECT_THAT(Accounts(), testing::SizeIs(3));
 }
 
@@ -949,8 +949,8 @@ TEST_F(LoginTest, LogsInTheLastChosenAccountWhenRepliesOvertakeEachOther) {
   ComeToTheLogin();
   Register("player_2");
   Register("player_1");
-  server.manners = {.takes = 4, .overtakes = true};
-  server.WhenOneComes([&](const LobbyAccount& account) {
+  server.quirks = {.maxReplySeconds = 4, .reordersReplies = true};
+  server.OnPlayerEnter([&](const LobbyAccount& account) {
     if (account.uin == AccountOf(server, "player_2").uin)
       account.client->Push(E_MSG_ID_PUSH_MSG_ANTI, TMsgNotifyAnti());
   });
@@ -1015,7 +1015,7 @@ TEST_F(LoginTest, LogsInWithAPhoneNumber) {
   hand.Type("手机号", "1380000000");
   hand.Type("密码", "password");
   hand.Press("手机登录");
-  EXPECT_THAT(hand.Read(), Contains("手机号格式不正确"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("手机号格式不正确"));
   hand.Type("1380000000", "13800000000");
   hand.Press("手机登录");
   Pass(2);
@@ -1028,33 +1028,33 @@ TEST_F(LoginTest, LogsInWithAPhoneNumber) {
 TEST_F(LoginTest, KeepsThePhonesCodeWhenThePlayerLogsInWithAnotherAccountFirst) {
   ComeToTheLogin();
   Register("player_1");
-  server.manners.takes = 10;
+  server.quirks.maxReplySeconds = 10;
   Login_Module& login = Login_Module::GetModule();
   login.GetModuleData()._sPhoneNumber = "13800000000";
   login.GetModuleData()._sPhoneVerify = "1234";
-  const int before = server.accepted;
+  const int before = server.connectionCount;
   for (int presses = 0; presses < 3; ++presses) {
     login.SendLoginReq("", "", E_LOGIN_TYPE_PHONE_NUMBER);
     Pass(1);
   }
   EXPECT_EQ(login.GetModuleData()._sPhoneVerify, "1234");
-  EXPECT_EQ(server.accepted, before + 1);
+  EXPECT_EQ(server.connectionCount, before + 1);
 }
 
 TEST_F(LoginTest, AllowsACodeForAPhoneEveryTwoMinutes) {
   AccountPart& part = Show<LoginFindPwd_Panel>();
   part.OnLanguageChange();
-  EXPECT_THAT(hand.Read(), Contains("找回密码"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("找回密码"));
   hand.Type("请输入手机号", "13800000000");
   hand.Press("获取验证码");
-  EXPECT_THAT(hand.Read(), Contains("重新获取\n(119)"));
-  EXPECT_THAT(hand.Read(), Contains("验证码已发送至 13800000000"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("重新获取\n(119)"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("验证码已发送至 13800000000"));
   Pass(90);
   hand.Press(part.GetNode().Child("btn_GetVerifyCode"));
-  EXPECT_THAT(hand.Read(), Contains(testing::StartsWith("重新获取\n(")));
+  EXPECT_THAT(hand.ReadScreen(), Contains(testing::StartsWith("重新获取\n(")));
   Pass(40);
-  EXPECT_THAT(hand.Read(), Contains("获取验证码"));
-  EXPECT_THAT(hand.Read(), Not(Contains("验证码已发送至 13800000000")));
+  EXPECT_THAT(hand.ReadScreen(), Contains("获取验证码"));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("验证码已发送至 13800000000")));
   hand.Type("请输入验证码", "1234");
   hand.Press("下一步");
   EXPECT_EQ(Login_Module::GetModule().GetModuleData()._sPhoneVerify, "1234");
@@ -1071,7 +1071,7 @@ TEST_F(LoginTest, AcceptsANewPasswordOnlyIfItIsTypedTwiceAlike) {
     part.GetNode().Child("input_Pwd").Require<InputField>().Set(first);
     part.GetNode().Child("input_PwdVertify").Require<InputField>().Set(second);
     hand.Press("确定");
-    if (told != 0) { EXPECT_THAT(hand.Read(), Contains(ProtoErrorTip::GetErrorText(told))); }
+    if (told != 0) { EXPECT_THAT(hand.ReadScreen(), Contains(ProtoErrorTip::GetErrorText(told))); }
     EXPECT_EQ(data._sPassword, told == 0 ? "123456" : "");
     Pass(5);
   }
@@ -1088,12 +1088,12 @@ TEST_F(LoginTest, ShowsTheZonesOfTheSelectedGroup) {
   zone.SelectCallback = [&] { zones.currZoneID = 31, zones.bIsSelectZone = true; };
   zone._txtZoneName->text = "城镇";
   zones.ZoneGroupSelect(4);  // there is no such group
-  EXPECT_THAT(hand.Read(), Not(Contains("城镇")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("城镇")));
   hand.Press(group.GetNode());
-  EXPECT_THAT(hand.Read(), Contains("城镇"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("城镇"));
   hand.Press(zone.GetNode());
   hand.Press(group.GetNode());
-  EXPECT_THAT(hand.Read(), Not(Contains("城镇")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("城镇")));
   hand.Press("返回");
   EXPECT_EQ(Login_Module::GetModule().GetModuleData()._zoneID, 31);
   zones.DespawnZone(zone);
@@ -1104,7 +1104,7 @@ TEST_F(LoginTest, SaysSoWhenThereIsNoAnnouncement) {
   ComeToTheLogin();
   Pass(1);
   hand.Press("公告");
-  EXPECT_THAT(hand.Read(), Contains("暂无公告"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("暂无公告"));
 }
 
 TEST_F(LoginTest, AcceptsAnAnnouncementThatComesLate) {
@@ -1114,7 +1114,7 @@ TEST_F(LoginTest, AcceptsAnAnnouncementThatComesLate) {
   Pass(20);
   const auto notice = Make<TMsgResSysNotices>();
   notice->sNotices = "新的城镇";
-  asks->Answer(E_MSG_ID_SYS_NOTICES, notice);
+  asks->SendReply(E_MSG_ID_SYS_NOTICES, notice);
   Pass(1);
   EXPECT_TRUE(Login_Module::GetModule().GetModuleData()._SysNoticeRsp);
 }
@@ -1137,13 +1137,13 @@ TEST_F(LoginTest, ShowsANewAnnouncementOnceInARun) {
     const auto notice = Make<TMsgResSysNotices>();
     notice->sTitle = "公告";
     notice->sNotices = "新的城镇";
-    client.Answer(E_MSG_ID_SYS_NOTICES, notice);
+    client.SendReply(E_MSG_ID_SYS_NOTICES, notice);
   });
   StoredSettings::Delete("AnnoucementTitle");
   StoredSettings::Delete("AnnoucementContent");
   const auto isShown = [&] {
     for (int i = 0; i < 30; ++i) Frame();
-    return std::ranges::count(hand.Read(), "新的城镇") > 0;
+    return std::ranges::count(hand.ReadScreen(), "新的城镇") > 0;
   };
   const auto open = [&] {
     App_Panel::Instance().CloseWindow(WindowID_Login);
@@ -1158,7 +1158,7 @@ TEST_F(LoginTest, ShowsANewAnnouncementOnceInARun) {
   hand.Press("确定");
   EXPECT_TRUE(isShown());
   hand.Press("关闭");
-  EXPECT_THAT(hand.Read(), Contains("登录"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("登录"));
   EXPECT_FALSE(open());
   Login_Module::bFirstLogin = true;  // as at the next start
   EXPECT_FALSE(open());
@@ -1167,25 +1167,25 @@ TEST_F(LoginTest, ShowsANewAnnouncementOnceInARun) {
 TEST_F(LoginTest, LeadsANewPlayerFromTheIntroThroughTheTutorial) {
   LogIn("player_1", true);
   ASSERT_TRUE(IsOpen(WindowID_RoleInit));
-  EXPECT_THAT(hand.Read(), Not(Contains("进入游戏")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("进入游戏")));
   Pass(11);  // until the intro is over
   ErrorLog errors;
   hand.Press("妮妮");
   hand.Type("名字", " ");
   hand.Press("进入游戏");
-  EXPECT_THAT(hand.Read(), Contains("名字不能为空"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("名字不能为空"));
   hand.Press("随机");
-  EXPECT_THAT(hand.Read(), Contains(AnyOf("晨风", "小石头", "云雀")));  // the server's proposals
+  EXPECT_THAT(hand.ReadScreen(), Contains(AnyOf("晨风", "小石头", "云雀")));  // the server's proposals
   Pass(2);
-  server.manners.takes = 1;
+  server.quirks.maxReplySeconds = 1;
   hand.Press("进入游戏");
   while (!RoleEditing_Module::IsAskedAsFirst(1001)) Frame();
   hand.Press("卡卡");  // the server already has the choice
-  EXPECT_EQ(std::ranges::count(hand.Read(), "妮妮"), 2);
+  EXPECT_EQ(std::ranges::count(hand.ReadScreen(), "妮妮"), 2);
   while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) Frame();
   EXPECT_FALSE(IsOpen(WindowID_RoleInit));
   EXPECT_TRUE(BattleGuideManager::Instance().isStart);
-  server.manners = {};
+  server.quirks = {};
   EXPECT_FALSE(Login_Module::GetModule().PlayerName().empty());
   const auto& finished = BattleGuide_Module::GetModule().GetModuleData().finishSteps;
   for (int i = 0; i < 200 && (!IsOpen(WindowID_BattleGuide) || finished[1] == 0); ++i) Frame();
@@ -1196,7 +1196,7 @@ TEST_F(LoginTest, LeadsANewPlayerFromTheIntroThroughTheTutorial) {
 
   Pilot pilot([](const std::string&) {});
   FrameSyncMgr::pilot = [&](PlayerInput& input) {
-    pilot.Watch();
+    pilot.UpdateStats();
     pilot.Play(input);
   };
   std::vector<int> steps;
@@ -1241,7 +1241,7 @@ TEST_F(LoginTest, StartsTheTutorialWhenTheReplyToTheChoiceOfTheHeroWasLost) {
   hand.Press("妮妮");
   hand.Press("随机");
   Pass(2);
-  server.Damage(E_MSG_ID_SELECT_ROLE_NEWBIE);
+  server.DamageNextReply(E_MSG_ID_SELECT_ROLE_NEWBIE);
   hand.Press("进入游戏");
   Pass(2);
   EXPECT_TRUE(IsOpen(WindowID_RoleInit));
@@ -1250,7 +1250,8 @@ TEST_F(LoginTest, StartsTheTutorialWhenTheReplyToTheChoiceOfTheHeroWasLost) {
   for (int i = 0; i < 200 && !CGameBoot::IsBattleState(); ++i) Frame();
   EXPECT_TRUE(CGameBoot::IsBattleState());
   EXPECT_TRUE(RoleEditing_Module::GetModule().IsSelected(1001));
-  EXPECT_EQ(std::exchange(server.complaints, {}).size(), 1u);  // the client asks for a hero that the player already has
+  EXPECT_EQ(std::exchange(server.clientErrors, {}).size(),
+            1u);  // the client asks for a hero that the player already has
 }
 
 TEST_F(LoginTest, EndsAScriptedWalkWhenThePlayerIsLoggedOut) {
@@ -1262,13 +1263,13 @@ TEST_F(LoginTest, EndsAScriptedWalkWhenThePlayerIsLoggedOut) {
 
 TEST(Login, RemembersTheAccountAtTheNextStart) {
   LobbyServer server;
-  ListAnswers(server);
+  RegisterFeatures(server);
   for (const bool again : {false, true}) {
-    LobbyPlayer player(server.port, 0, [&] { server.Settle(); });
+    LobbyPlayer player(server.port, 0, [&] { server.PollUntilIdle(); });
     Hand hand([&] { player.Frame(); });
     if (!again) {
       SaveLocalData::DeleteKey("dorn_vok_account_number");
-      IntoTown{.account = "player_9"}.Play(server, hand, [&] { player.Frame(); });
+      TownLogin{.account = "player_9"}.Run(server, hand, [&] { player.Frame(); });
       BattleGuideManager::Instance().StartGuide();  // the tutorial isn't finished
       continue;
     }
@@ -1288,7 +1289,7 @@ class LoginEvenings : public testing::Test {
  protected:
   struct Evening {
     explicit Evening(int number) : random(unsigned(number)) {
-      ListAnswers(server);
+      RegisterFeatures(server);
       SaveLocalData::DeleteKey("dorn_vok_account_number");
       while (!IsOpen(WindowID_Login)) player.Frame();
       player.Frame();
@@ -1331,12 +1332,12 @@ class LoginEvenings : public testing::Test {
 
 TEST_F(LoginEvenings, KeepsTheNewLoginWhenTheServerHandlesAnOldEntryLate) {
   Evening evening(1);
-  evening.server.manners.takes = 20;
+  evening.server.quirks.maxReplySeconds = 20;
   evening.hand.Press("登录");
   while (!Login_Module::GetModule().GetModuleData()._loginRsp) evening.player.Frame(0.1);
   evening.player.Pass(0.2);
   evening.link.Die();  // the server notices it after 10 s
-  evening.server.manners.takes = 0;
+  evening.server.quirks.maxReplySeconds = 0;
   for (const char* const account : {"player_1", "player_2"})
     Login_Module::GetModule().SendLoginReq(account, "password", E_LOGIN_TYPE_USERNAME);
   evening.player.Pass(2);
@@ -1350,12 +1351,12 @@ TEST_F(LoginEvenings, KeepsTheNewLoginWhenTheServerHandlesAnOldEntryLate) {
 TEST_F(LoginEvenings, LogsInTheLastChosenAccountOnABadConnection) {
   Play(5, [](Evening& evening) {
     LobbyServer& server = evening.server;
-    server.manners = AnyManners(evening.random);
-    server.manners.takes *= evening.Draw(2) ? 10 : 1;
-    server.manners.overtakes = evening.Draw(2);
+    server.quirks = AnyManners(evening.random);
+    server.quirks.maxReplySeconds *= evening.Draw(2) ? 10 : 1;
+    server.quirks.reordersReplies = evening.Draw(2);
     std::string asked;
     for (int presses = 0; !Login_Control::IsLogined && presses < 100; ++presses) {
-      if (presses == 30) server.manners.takes = evening.link.delay = 0;
+      if (presses == 30) server.quirks.maxReplySeconds = evening.link.delay = 0;
       if (presses < 30 && evening.Draw(5) == 0) evening.SpoilLink();
       const std::string account =
           asked.empty() || evening.Draw(5) == 0 ? Format("player_{0}", 1 + evening.Draw(2)) : asked;
@@ -1382,17 +1383,17 @@ TEST_F(LoginEvenings, EntersAgainWithAllRewardsAfterEachLostConnection) {
     ASSERT_TRUE(Login_Control::IsLogined);
     LobbyAccount& account = AccountOf(server, "player_2");
     constexpr int beans = 10;
-    int earned = account.Owns(beans);
+    int earned = account.OwnedCount(beans);
     for (int loss = 0; loss < 5; ++loss) {
-      server.manners = AnyManners(evening.random);
-      server.manners.takes *= evening.Draw(2) ? 5 : 1;
-      server.manners.overtakes = evening.Draw(2);
+      server.quirks = AnyManners(evening.random);
+      server.quirks.maxReplySeconds *= evening.Draw(2) ? 5 : 1;
+      server.quirks.reordersReplies = evening.Draw(2);
       evening.link.Die();
       for (int step = 0; step < 8; ++step) {
         switch (evening.Draw(12)) {
-          case 0: server.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_STOP_SERVICE); break;
-          case 1: server.Damage(E_MSG_ID_ENTER_GAME); break;
-          case 2: server.Forget(E_MSG_ID_ENTER_GAME); break;
+          case 0: server.RefuseNext(E_MSG_ID_ENTER_GAME, E_SVR_RET_STOP_SERVICE); break;
+          case 1: server.DamageNextReply(E_MSG_ID_ENTER_GAME); break;
+          case 2: server.IgnoreNext(E_MSG_ID_ENTER_GAME); break;
           case 3: evening.SpoilLink(); break;
           case 4:
             ++earned;
@@ -1401,11 +1402,11 @@ TEST_F(LoginEvenings, EntersAgainWithAllRewardsAfterEachLostConnection) {
         evening.TryAgain();
         evening.player.Pass(evening.Draw(12));
       }
-      server.manners.takes = evening.link.delay = 0;
+      server.quirks.maxReplySeconds = evening.link.delay = 0;
       for (int i = 0; i < 12; ++i) evening.TryAgain(), evening.player.Pass(10);
       ASSERT_TRUE(Login_Control::IsLogined);
       ASSERT_TRUE(account.client);
-      EXPECT_EQ(account.Owns(beans), earned);
+      EXPECT_EQ(account.OwnedCount(beans), earned);
       EXPECT_EQ(int(Player_Module::GetModule().GetCoinNumById(beans)), earned);
     }
   });

@@ -54,13 +54,13 @@ TEST_F(MailTest, AMailStaysUntilTheServerHasDeletedIt) {
     hand.Press("删除");
     hand.Press("确定");
   };
-  server.Refuse(E_MSG_ID_DEL_MAIL, E_SVR_RET_MAIL_NOT_READ);
+  server.RefuseNext(E_MSG_ID_DEL_MAIL, E_SVR_RET_MAIL_NOT_READ);
   deletes({"欢迎"});
-  EXPECT_THAT(hand.Read(), Contains("欢迎"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("欢迎"));
   deletes({"欢迎", "礼物"});  // a mail with unclaimed items is kept
-  EXPECT_THAT(hand.Read(), Not(Contains("欢迎")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("欢迎")));
   Pass(4);  // until the text of the refusal is gone
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"礼物", "公告", "含有未接收邮件"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"礼物", "公告", "含有未接收邮件"}));
 }
 
 TEST_F(MailTest, DeletesSeveralMailsTogether) {
@@ -71,8 +71,8 @@ TEST_F(MailTest, DeletesSeveralMailsTogether) {
   hand.Press("删除");
   hand.Press("确定");
   Pass(1);
-  EXPECT_THAT(hand.Read(), Contains("公告"));
-  EXPECT_THAT(hand.Read(), Not(AnyOf(Contains("欢迎"), Contains("你好"))));
+  EXPECT_THAT(hand.ReadScreen(), Contains("公告"));
+  EXPECT_THAT(hand.ReadScreen(), Not(AnyOf(Contains("欢迎"), Contains("你好"))));
 }
 
 TEST_F(MailTest, KeepsTheCheckedMailsWhenANewOneComes) {
@@ -86,8 +86,8 @@ TEST_F(MailTest, KeepsTheCheckedMailsWhenANewOneComes) {
   hand.Press("删除");
   hand.Press("确定");
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"公告", "你好"}));
-  EXPECT_THAT(hand.Read(), Not(Contains("欢迎")));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"公告", "你好"}));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("欢迎")));
 }
 
 TEST_F(MailTest, ALongListStaysWhereThePlayerHasScrolledIt) {
@@ -108,14 +108,14 @@ TEST_F(MailTest, ClaimsTheItemsOfAMailOnce) {
   Open();
   EXPECT_EQ(Badge(), "red");
   hand.Press("礼物");
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"第一行\n第二行", "3", "剩余2天"}));
-  server.Refuse(E_MSG_ID_GET_MAILACCESSORY, E_SVR_RET_MAIL_HAS_OVER);
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"第一行\n第二行", "3", "剩余2天"}));
+  server.RefuseNext(E_MSG_ID_GET_MAILACCESSORY, E_SVR_RET_MAIL_HAS_OVER);
   hand.Press("领取");
   hand.Press("礼物");
   hand.Press("领取");  // after the refusal, the button is there again
   hand.Press("礼物");
-  EXPECT_THAT(hand.Read(), Not(Contains("领取")));
-  EXPECT_EQ(server.Account(77).Owns(timber, NotifyType_Store), 3);
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("领取")));
+  EXPECT_EQ(server.Account(77).OwnedCount(timber, NotifyType_Store), 3);
   EXPECT_EQ(Badge(), "");
 }
 
@@ -127,47 +127,47 @@ TEST_F(MailTest, AMailCanBeClaimedAgainAfterARefusal) {
   hand.Press("礼物");
   hand.Press("领取");
   hand.Press("礼物");
-  EXPECT_THAT(hand.Read(), Not(Contains("领取")));  // no reply yet
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("领取")));  // no reply yet
   asked->Refuse(E_MSG_ID_GET_MAILACCESSORY, E_SVR_RET_MAIL_HAS_OVER);
   for (int i = 0; i < 3; ++i) Frame();
-  EXPECT_THAT(hand.Read(), Contains("领取"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("领取"));
 }
 
 TEST_F(MailTest, ClaimsAllMailsTogether) {
   Post("木头", 2), Post("更多木头", 5), Post("你好");
   Open();
   hand.Press("一键领取");
-  EXPECT_EQ(server.Account(77).Owns(timber, NotifyType_Store), 7);
+  EXPECT_EQ(server.Account(77).OwnedCount(timber, NotifyType_Store), 7);
   hand.Press("更多木头");
-  EXPECT_THAT(hand.Read(), Not(Contains("领取")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("领取")));
 }
 
 TEST_F(MailTest, MailsCanBeReadWhileAllAreBeingClaimed) {
   Open();
-  EXPECT_THAT(hand.Read(), Contains("暂无邮件"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("暂无邮件"));
   Post("木头", 2);
   Open();
-  EXPECT_THAT(hand.Read(), Not(Contains("暂无邮件")));
-  server.manners.takes = 3;
-  server.Refuse(E_MSG_ID_BATGET_MAILACCESSORY, E_SVR_RET_GOODS_LIMIT_MAX);
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("暂无邮件")));
+  server.quirks.maxReplySeconds = 3;
+  server.RefuseNext(E_MSG_ID_BATGET_MAILACCESSORY, E_SVR_RET_GOODS_LIMIT_MAX);
   hand.Press("木头");
   hand.Press("一键领取");
-  EXPECT_THAT(hand.Read(), Not(Contains("领取")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("领取")));
   hand.Press("木头");
-  EXPECT_THAT(hand.Read(), Not(Contains("领取")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("领取")));
   Pass(10);
-  EXPECT_THAT(hand.Read(), Contains("领取"));  // the server has refused: the warehouse is full
+  EXPECT_THAT(hand.ReadScreen(), Contains("领取"));  // the server has refused: the warehouse is full
   hand.Press("返回");
-  EXPECT_THAT(hand.Read(), Not(Contains("领取")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("领取")));
 }
 
 TEST_F(MailTest, ShowsNoErrorForAMailThatWasReadOnAnotherDevice) {
   Post("欢迎");
   Open();
-  server.Refuse(E_MSG_ID_READ_MAIL, E_SVR_RET_MAIL_DUPLICATE_READ);
+  server.RefuseNext(E_MSG_ID_READ_MAIL, E_SVR_RET_MAIL_DUPLICATE_READ);
   hand.Press("欢迎");
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), Not(Contains("邮件已经读过")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("邮件已经读过")));
   EXPECT_EQ(Mail_Module::GetModule().GetAllMailInfo()[0]->iStatus, E_MAIL_STATUS_READ);
 }
 
@@ -179,6 +179,6 @@ TEST_F(MailTest, AnExpiredMailCanNotBeClaimed) {
   hand.Press("领取");
   hand.Press("一键领取");  // also requests the list again
   Pass(1);
-  EXPECT_EQ(server.Account(77).Owns(timber, NotifyType_Store), 0);
-  EXPECT_THAT(hand.Read(), Not(Contains("礼物")));
+  EXPECT_EQ(server.Account(77).OwnedCount(timber, NotifyType_Store), 0);
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("礼物")));
 }

@@ -47,7 +47,7 @@ enum {
 constexpr int64_t own = 77, ming = 88, hua = 99;  // accounts: the player, and two friends
 
 struct RanchTest : LobbyTest {
-  Ranch& Of(int64_t uin) { return server.Account(uin).Keeps<Ranch>(); }
+  Ranch& Of(int64_t uin) { return server.Account(uin).GetData<Ranch>(); }
   static Ranch::Animal Animal(int slot, int kind, int stage = 0) {
     return {.slot = slot, .kind = kind, .stage = stage, .hasEaten = stage == EN_ANIMAL_STATUS_GROWN};
   }
@@ -138,7 +138,7 @@ TEST_F(RanchTest, RequestsAnAnimalOnceWhenItsNextStageIsDue) {
 TEST_F(RanchTest, RequestsAnAnimalAgainFiveMinutesAfterARefusal) {
   Of(own) = {.fodder = 1, .animals = {Animal(1, hen)}};
   Come();
-  server.Refuse(E_MSG_ID_PASTURE_QUERY_ONE, E_SVR_RET_DCACHE_SYS_ERROR);
+  server.RefuseNext(E_MSG_ID_PASTURE_QUERY_ONE, E_SVR_RET_DCACHE_SYS_ERROR);
   Pass(300);
   EXPECT_EQ(module.GetAnimalSlotBySlotID(1)->iAnimalStatus, EN_ANIMAL_STATUS_SMALL);
   Pass(25);
@@ -148,7 +148,7 @@ TEST_F(RanchTest, RequestsAnAnimalAgainFiveMinutesAfterARefusal) {
 TEST_F(RanchTest, RequestsAnAnimalAgainWhenTheReplyWasLost) {
   Of(own) = {.fodder = 1, .animals = {Animal(1, hen)}};
   Come();
-  server.Damage(E_MSG_ID_PASTURE_QUERY_ONE);
+  server.DamageNextReply(E_MSG_ID_PASTURE_QUERY_ONE);
   Pass(35);
   EXPECT_EQ(module.GetAnimalSlotBySlotID(1)->iAnimalStatus, EN_ANIMAL_STATUS_MID);
 }
@@ -158,15 +158,15 @@ TEST_F(RanchTest, ShowsAChangeWhoseReplyWasUnreadable) {
   Of(own) = {.droppings = 2, .animals = {Animal(5, hen, EN_ANIMAL_STATUS_GROWN)}};
   server.Account(own).store[egg] = 1;
   Come();
-  server.Damage(E_MSG_ID_PASTURE_REAP);
+  server.DamageNextReply(E_MSG_ID_PASTURE_REAP);
   module.SendPastureReapReq(5, false);
   Pass(0.5);
   EXPECT_THAT(Seen(), IsEmpty());
-  server.Damage(E_MSG_ID_PASTURE_GRAZE);
+  server.DamageNextReply(E_MSG_ID_PASTURE_GRAZE);
   module.SendPastureGrazeReq(egg, 0);
   Pass(0.5);
   EXPECT_THAT(Seen(), ElementsAre("1 1"));
-  server.Damage(E_MSG_ID_PASTURE_PICKUP_SHIT);
+  server.DamageNextReply(E_MSG_ID_PASTURE_PICKUP_SHIT);
   module.SendPasturePickupShitReq();
   Pass(0.5);
   EXPECT_EQ(Droppings(), 1);
@@ -278,21 +278,21 @@ struct RanchPlay : RanchTest {
 TEST_F(RanchPlay, HatchesFeedsAndReapsAnAnimal) {
   Begin({{egg, 1}, {hay, 3}});
   WalkToFreeGrass();
-  hand.PressButton();
+  hand.PressContextButton();
   hand.Press("鸡蛋");
   hand.Press("放养");
   Pass(0.5);
   EXPECT_THAT(Seen(), ElementsAre("1 1"));
   EXPECT_EQ(Sign(), "(1/2)");
-  EXPECT_EQ(account.Owns(egg, NotifyType_Store), 0);
+  EXPECT_EQ(account.OwnedCount(egg, NotifyType_Store), 0);
 
   WalkToAnimal(1);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"小鸡", "叽叽叫(饥饿中)"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小鸡", "叽叽叫(饥饿中)"}));
   FeedByHand();
-  EXPECT_EQ(account.Owns(wheat), 4);
+  EXPECT_EQ(account.OwnedCount(wheat), 4);
   EXPECT_TRUE(Of(own).animals[0].hasEaten);
   Pass(3);
-  EXPECT_THAT(hand.Read(), Contains(testing::StartsWith("叽叽叫 00:00:0")));
+  EXPECT_THAT(hand.ReadScreen(), Contains(testing::StartsWith("叽叽叫 00:00:0")));
 
   hand.Use(*Node::Find("Entrance/50014"));
   Pass(0.3);
@@ -308,24 +308,24 @@ TEST_F(RanchPlay, HatchesFeedsAndReapsAnAnimal) {
 
   WalkToAnimal(1);
   FeedByHand();
-  EXPECT_THAT(hand.Read(), Contains("我吃不下了"));
-  EXPECT_EQ(account.Owns(wheat), 4);
+  EXPECT_THAT(hand.ReadScreen(), Contains("我吃不下了"));
+  EXPECT_EQ(account.OwnedCount(wheat), 4);
   const auto reap = [&] {
     WalkToAnimal(1);
-    hand.PressButton();
+    hand.PressContextButton();
     Pass(0.3);
     hand.Press("收获");
     Pass(0.5);
   };
   constexpr int axe = 30301, boxes = 54;
-  server.Change(account, {{axe, boxes}});  // fills the bag: each axe takes a box
+  server.ChangeItems(account, {{axe, boxes}});  // fills the bag: each axe takes a box
   reap();
   EXPECT_THAT(Seen(), ElementsAre("1 1"));  // there is no room for its yield yet
-  server.Change(account, {{axe, -1}});
+  server.ChangeItems(account, {{axe, -1}});
   reap();
   EXPECT_THAT(Seen(), IsEmpty());
   EXPECT_EQ(Sign(), "(0/2)");
-  EXPECT_EQ(account.Owns(bread), 3);
+  EXPECT_EQ(account.OwnedCount(bread), 3);
 }
 
 TEST_F(RanchPlay, TakesOnlyAsMuchFodderAsFitsIntoTheStore) {
@@ -336,7 +336,7 @@ TEST_F(RanchPlay, TakesOnlyAsMuchFodderAsFitsIntoTheStore) {
     module.SendPastureAddFodderReq(5);
     Pass(0.5);
     EXPECT_EQ(Of(own).fodder, room);
-    EXPECT_EQ(account.Owns(hay, NotifyType_Store), left);
+    EXPECT_EQ(account.OwnedCount(hay, NotifyType_Store), left);
   }
 }
 
@@ -349,12 +349,12 @@ TEST_F(RanchPlay, ReapsAllGrownAnimalsTwofoldForAnAd) {
     if (RL_Lobby_AnimalManager::Instance().GetNearestAnimal()->IsGrown()) break;
     WalkToFreeGrass();
   }
-  hand.PressButton();
+  hand.PressContextButton();
   Pass(0.3);
   hand.Press("观看广告");
   Pass(1);
   EXPECT_THAT(Seen(), ElementsAre("1 2"));
-  EXPECT_EQ(account.Owns(bread), 2 * 2 * 3);
+  EXPECT_EQ(account.OwnedCount(bread), 2 * 2 * 3);
 }
 
 TEST_F(RanchPlay, PicksUpOneDroppingPerPress) {
@@ -367,14 +367,14 @@ TEST_F(RanchPlay, PicksUpOneDroppingPerPress) {
     }
     ASSERT_TRUE(dropping);
     hand.WalkTo(dropping->WorldTransform().position);
-    EXPECT_THAT(hand.Read(), Contains("便便"));
-    hand.PressButton();
+    EXPECT_THAT(hand.ReadScreen(), Contains("便便"));
+    hand.PressContextButton();
     Pass(0.5);
     EXPECT_EQ(Of(own).droppings, left);
     EXPECT_EQ(Droppings(), left);
   }
-  EXPECT_EQ(account.Owns(dung, NotifyType_Store), 2);
-  EXPECT_THAT(hand.Read(), Not(Contains("便便")));
+  EXPECT_EQ(account.OwnedCount(dung, NotifyType_Store), 2);
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("便便")));
 }
 
 TEST_F(RanchPlay, ShowsLabelsAtTheRightPlaceFromTheirFirstFrame) {
@@ -416,7 +416,7 @@ TEST_F(RanchTest, ShowsTheGrowingTimeOfAFedAnimalWithoutARefreshTime) {
   const auto ranch = Make<TMsgResQueryPastureInfo>();
   ranch->vAnimal = {fed};
   server.On(E_MSG_ID_QUERY_PASTURE_INFO, [&](LobbyClient& client, const TMsgReqQueryPastureInfo&) {
-    client.Answer(E_MSG_ID_QUERY_PASTURE_INFO, ranch);
+    client.SendReply(E_MSG_ID_QUERY_PASTURE_INFO, ranch);
   });
   Come();
   EXPECT_NEAR(module.GrowsAt(*fed) - Time::RealNow(), 3600, 10);
@@ -425,17 +425,17 @@ TEST_F(RanchTest, ShowsTheGrowingTimeOfAFedAnimalWithoutARefreshTime) {
 TEST_F(RanchPlay, BuysEachLevelForItsPriceUpToTheLast) {
   constexpr int coins = 2;
   Begin({{timber, 10}});
-  server.Change(account, {{coins, 400}});
+  server.ChangeItems(account, {{coins, 400}});
   for (const char* const sign : {"(0/4)", "(0/8)"}) {
     OpenRanch();
-    EXPECT_THAT(hand.Read(), Contains("扩展牧场需要消耗"));
+    EXPECT_THAT(hand.ReadScreen(), Contains("扩展牧场需要消耗"));
     hand.Press("确定");
     Pass(0.5);
     EXPECT_EQ(Sign(), sign);
   }
-  EXPECT_EQ(account.Owns(coins), 0);
+  EXPECT_EQ(account.OwnedCount(coins), 0);
   OpenRanch();
-  EXPECT_THAT(hand.Read(), Contains("牧场已达最高等级"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("牧场已达最高等级"));
   hand.Press("确定");
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RangelandPanel));
 }
@@ -443,14 +443,14 @@ TEST_F(RanchPlay, BuysEachLevelForItsPriceUpToTheLast) {
 TEST_F(RanchPlay, BuysNothingIfTheLevelChangedWhileThePlayerWasAsked) {
   constexpr int coins = 2;
   Begin({{timber, 10}});
-  server.Change(account, {{coins, 400}});
+  server.ChangeItems(account, {{coins, 400}});
   OpenRanch();
-  account.Keeps<Ranch>().level = 2;  // an earlier purchase whose reply was lost
+  account.GetData<Ranch>().level = 2;  // an earlier purchase whose reply was lost
   Rangeland_Module::GetModule().SendQueryPastureInfoReq();
   Pass(0.5);
   hand.Press("确定");
   Pass(0.5);
-  EXPECT_EQ(account.Owns(coins), 400);
+  EXPECT_EQ(account.OwnedCount(coins), 400);
 }
 
 TEST_F(RanchPlay, GivesTheHeroNoButtonAtAFriendsRanch) {
@@ -471,7 +471,7 @@ TEST_F(RanchPlay, GivesTheHeroNoButtonAtAFriendsRanch) {
   ASSERT_THAT(Seen(), ElementsAre("1 1"));
   hand.WalkTo(Node::Find("Rangeland")->GetAllBelow<RL_Lobby_Animal>()[0]->GetNode().WorldTransform().position);
   EXPECT_EQ(button(), SkillBtnState::eNull);
-  EXPECT_THAT(hand.Read(), Not(Contains("母鸡")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("母鸡")));
   hand.Press("返回");
   Pass(0.5);
   EXPECT_EQ(button(), SkillBtnState::eGraze);

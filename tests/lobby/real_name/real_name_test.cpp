@@ -18,7 +18,7 @@ namespace {
 
 struct RealNameTest : LobbyTest {
   RealNameTest() : LobbyTest(0) {
-    IntoTown{}.Play(server, hand, [this] { Frame(); });
+    TownLogin{}.Run(server, hand, [this] { Frame(); });
     Pass(3);  // each frame handles one reply, and there are many after the login
   }
   // tips: the text's row in DT_Global. 10001: the account isn't verified; 10003: today's playing time is over.
@@ -39,16 +39,16 @@ TEST_F(RealNameTest, ANoticeCountsDownAndLeadsToTheCheckOrOut) {
   Pass(9);
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));
   Pass(2);
-  EXPECT_THAT(hand.Read(), Contains("剩余时间：2分钟"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("剩余时间：2分钟"));
   Pass(31);
-  EXPECT_THAT(hand.Read(), Contains("剩余时间：1分钟"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("剩余时间：1分钟"));
   hand.Press("前往认证");
   ASSERT_TRUE(IsOpen(WindowID_RealNameVerifyPanel));
   hand.Type("真实姓名", "张三");
   hand.Type("身份证号", "11010519491231002Y");  // the last character is wrong
   hand.Press("确定");
   Frame(), Frame();
-  EXPECT_THAT(hand.Read(), Contains("身份信息不正确"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("身份信息不正确"));
   hand.Press("确定");
   hand.Press("取消");
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyPanel));
@@ -67,7 +67,7 @@ TEST_F(RealNameTest, ANoticeForThePreviousPlayerOpensNoWindow) {
   Login_Module::GetModule().LogOut();
   Pass(1);
   hand.Press("确定");
-  IntoTown{.account = "player_2"}.Play(server, hand, [this] { Frame(); });
+  TownLogin{.account = "player_2"}.Run(server, hand, [this] { Frame(); });
   Pass(3);
   Notice(RealName_Module::MayGoOn, 10001, 100);
   Pass(9);
@@ -82,7 +82,7 @@ TEST_F(RealNameTest, ANoticeIsGoneWhenThePlayerReturnsAfterTwelveHours) {
     Pass(11);
     ASSERT_TRUE(IsOpen(WindowID_RealNameVerifyTips));
     player.clock.AdvanceNs(hours * int64_t(3600e9));
-    server.Drop();
+    server.DisconnectAll();
     Pass(5);
     EXPECT_EQ(IsOpen(WindowID_RealNameVerifyTips), hours < 12);
     EXPECT_TRUE(Login_Control::IsLogined);
@@ -91,7 +91,7 @@ TEST_F(RealNameTest, ANoticeIsGoneWhenThePlayerReturnsAfterTwelveHours) {
 
 TEST_F(RealNameTest, ShowsNoNoticeAfterTheCheck) {
   const Peer service;
-  GameCommonFuns::checkAddress = Format("http://127.0.0.1:{0}", service.port);
+  GameCommonFuns::identityCheckUrl = Format("http://127.0.0.1:{0}", service.port);
   const auto asked =
       Serve(service, "HTTP/1.1 200 OK\r\n\r\n{\"error_code\": 0, \"result\": {\"isok\": true}}", "\r\n\r\n");
   App_Panel::Instance().ShowWindow(WindowID_RealNameVerifyPanel);
@@ -101,7 +101,7 @@ TEST_F(RealNameTest, ShowsNoNoticeAfterTheCheck) {
   hand.Press("确定");
   asked.wait();
   WaitFor([] { return RealName_Module::GetModule().IsVerified(); }, [this] { Frame(); });
-  EXPECT_THAT(hand.Read(), Contains("实名认证成功"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("实名认证成功"));
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyPanel));
   hand.Press("确定");
   Notice(RealName_Module::MayGoOn, 10001, 100);
@@ -112,18 +112,18 @@ TEST_F(RealNameTest, ShowsNoNoticeAfterTheCheck) {
 // The clock of the device is wrong.
 TEST_F(RealNameTest, SendsTheNameAsTypedAndTheAgeByTheServersDate) {
   const Peer service;
-  GameCommonFuns::checkAddress = Format("http://127.0.0.1:{0}", service.port);
+  GameCommonFuns::identityCheckUrl = Format("http://127.0.0.1:{0}", service.port);
   auto asked = Serve(service, "HTTP/1.1 200 OK\r\n\r\n{\"error_code\": 0, \"result\": {\"isok\": true}}", "\r\n\r\n");
   std::string told;
   server.On(E_MSG_ID_ANTI_AUTHENTICATION, [&](LobbyClient& client, const TMsgReqAntiAuthentication& request) {
     told = Format("{0} {1} {2}", request.sRealName, request.sIdCard, request.iAgeStatus);
-    client.Answer(E_MSG_ID_ANTI_AUTHENTICATION, Make<TMsgResAntiAuthentication>());
+    client.SendReply(E_MSG_ID_ANTI_AUTHENTICATION, Make<TMsgResAntiAuthentication>());
   });
   player.clock.SetWallClock(DateTime::Of(1950, 1, 1).ticks);
   App_Panel::Instance().ShowWindow(WindowID_RealNameVerifyPanel);
   Frame();
   hand.Type("真实姓名", "张外挂 ");
-  EXPECT_THAT(hand.Read(), Contains("张** "));
+  EXPECT_THAT(hand.ReadScreen(), Contains("张** "));
   hand.Type("身份证号", " 11010519491231002X ");
   InputField& name = *hand.Find("张** ").Parent()->GetAllBelow<InputField>().at(0);
   name.Select();

@@ -36,13 +36,13 @@ TEST_F(ReviveTest, ChargesOnceForSeveralPresses) {
   account.balances[coins] = 120;
   Fall();
   EXPECT_TRUE(GameMgr::PauseGame());
-  server.silent = true;
+  server.ignoresRequests = true;
   for (int i = 0; i < 3; ++i) hand.Press("50");
   hand.Press("放弃");  // ignored while the request is pending
   EXPECT_TRUE(IsOpen());
-  server.silent = false;
+  server.ignoresRequests = false;
   Pass(16);  // no reply comes
-  server.Refuse(E_MSG_ID_REBIRTH, E_SVR_RET_DIAMOND_NOT_ENOUGH);
+  server.RefuseNext(E_MSG_ID_REBIRTH, E_SVR_RET_DIAMOND_NOT_ENOUGH);
   hand.Press("50");
   Frames();
   EXPECT_TRUE(IsOpen());
@@ -62,7 +62,7 @@ TEST_F(ReviveTest, SendsOneRequestToASlowServer) {
   Pass(11);
   for (const char* const way : {"50", "看广告复活"}) hand.Press(way);
   EXPECT_EQ(asked.size(), 1u);
-  asked[0]->Answer(E_MSG_ID_REBIRTH, Make<TMsgResRebirth>());
+  asked[0]->SendReply(E_MSG_ID_REBIRTH, Make<TMsgResRebirth>());
   Frames();
   EXPECT_FALSE(IsOpen());
 }
@@ -70,14 +70,14 @@ TEST_F(ReviveTest, SendsOneRequestToASlowServer) {
 TEST_F(ReviveTest, KeepsTheButtonsLockedWhenAnOlderRequestEnds) {
   account.balances[coins] = 120;
   Fall();
-  server.silent = true;
+  server.ignoresRequests = true;
   hand.Press("50");
   Pass(11);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);
   Fall();
   hand.Press("50");
   Pass(5);  // the first request ends as lost
-  server.silent = false;
+  server.ignoresRequests = false;
   hand.Press("50");
   Frames();
   EXPECT_EQ(account.balances[coins], 120);
@@ -95,11 +95,11 @@ TEST_F(ReviveTest, TakesNoCoinsForAnAd) {
 
 TEST_F(ReviveTest, NeedsNoSecondAdAfterALostReply) {
   Fall();
-  server.losesAnswers = true;
+  server.dropsReplies = true;
   hand.Press("看广告复活");
   Frames();
-  server.losesAnswers = false;
-  server.Drop();
+  server.dropsReplies = false;
+  server.DisconnectAll();
   Pass(3);
   EXPECT_TRUE(IsOpen());
   EXPECT_THAT(Requests::Take(), testing::Contains("ads ShowAd 1"));

@@ -76,7 +76,7 @@ TEST_F(ServicesTest, GivesTheRewardOfAnAdOnceAndLoadsTheNextAd) {
   EXPECT_THAT(Requests::Take(), Contains(AllOf(StartsWith("track ad_show "), HasSubstr("ad_situation=广告商店"))));
   Pass(2);  // until the server has replied about the reward
   EXPECT_FALSE(Show("early"));
-  EXPECT_THAT(hand.Read(), Contains("广告加载失败"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("广告加载失败"));
   HeadlessServices::adLoadResults = {"5"};
   Load();
   for (const auto& [answers, end] : std::initializer_list<std::pair<std::vector<std::string>, const char*>>{
@@ -164,7 +164,7 @@ TEST_F(ServicesTest, TurnsTheMicrophoneOnInAVoiceChannelAndMutesWithTheButtons) 
   };
   EXPECT_EQ(press("Btn_Speaker"), "muted, deaf");  // muting the speaker also mutes the microphone
   EXPECT_EQ(press("Btn_Microphone"), "muted, deaf");
-  EXPECT_THAT(hand.Read(), Contains("请先点击小喇叭按钮开启语音聊天!"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("请先点击小喇叭按钮开启语音聊天!"));
   EXPECT_EQ(press("Btn_Speaker"), "muted, hears");
   EXPECT_EQ(press("Btn_Microphone"), "speaks, hears");
   Requests::Take();

@@ -53,48 +53,48 @@ class ShopTest : public LobbyTest {
 
 TEST_F(ShopTest, SellsGoodsOfTheDayUntilNoneIsLeft) {
   Open(PanelType::WindowID_Shop);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"面包", "剩余购买次数:2"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"面包", "剩余购买次数:2"}));
   Buy("面包", 2);  // the player has no beans
-  EXPECT_THAT(hand.Read(), Contains("卢莫豆不足"));
-  EXPECT_EQ(account.Owns(bread), 0);
-  server.Change(account, {{beans, 100}});
+  EXPECT_THAT(hand.ReadScreen(), Contains("卢莫豆不足"));
+  EXPECT_EQ(account.OwnedCount(bread), 0);
+  server.ChangeItems(account, {{beans, 100}});
   for (int left = 2; left > 0; --left) {
     Buy("面包", left);
-    EXPECT_THAT(hand.Read(), Contains("面包"));
+    EXPECT_THAT(hand.ReadScreen(), Contains("面包"));
     hand.Press("确定");  // closes the window with the bought items
     Pass(0.5);
   }
-  EXPECT_EQ(account.Owns(bread), 4);
+  EXPECT_EQ(account.OwnedCount(bread), 4);
   EXPECT_EQ(Player_Module::GetModule().GetModuleData().LumoBean, 60u);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"60", "售罄"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"60", "售罄"}));
 }
 
 TEST_F(ShopTest, ThePlayerPaysNothingWhenHisBagIsFull) {
   constexpr int axe = 30301, stew = 30103, boxes = 54;
-  server.Change(account, {{axe, boxes}, {beans, 20}});  // each axe takes a box of the bag
+  server.ChangeItems(account, {{axe, boxes}, {beans, 20}});  // each axe takes a box of the bag
   Open(PanelType::WindowID_Shop);
   Buy("面包", 2);
-  EXPECT_THAT(hand.Read(), Contains("背包已满"));
-  EXPECT_EQ(account.Owns(beans), 20);
+  EXPECT_THAT(hand.ReadScreen(), Contains("背包已满"));
+  EXPECT_EQ(account.OwnedCount(beans), 20);
   shop.SendBuySaleItemReq(*shop.Find(soupOffer));  // for an ad: it comes although the bag is full, since the ad is over
   Pass(0.5);
-  EXPECT_EQ(account.Owns(stew), 2);
+  EXPECT_EQ(account.OwnedCount(stew), 2);
   hand.Press("确定");
-  server.Change(account, {{axe, -2}});
+  server.ChangeItems(account, {{axe, -2}});
   Buy("面包", 2);
-  EXPECT_EQ(account.Owns(bread), 2);
-  EXPECT_EQ(account.Owns(beans), 0);
+  EXPECT_EQ(account.OwnedCount(bread), 2);
+  EXPECT_EQ(account.OwnedCount(beans), 0);
 }
 
 // The farm and the ranch take them from the warehouse.
 TEST_F(ShopTest, SeedsEggsAndFodderGoIntoTheWarehouse) {
-  server.Change(account, {{beans, 100}});
+  server.ChangeItems(account, {{beans, 100}});
   Open(PanelType::WindowID_Shop);
   for (const auto& [thing, left, item] : {std::tuple("小麦种子", 5, 1001), {"鸡蛋", 2, 60001}, {"饲料麦", 5, 21002}}) {
     Buy(thing, left);
     hand.Press("确定");
     Pass(0.5);
-    EXPECT_GT(account.Owns(item, NotifyType_Store), 0) << thing;
+    EXPECT_GT(account.OwnedCount(item, NotifyType_Store), 0) << thing;
   }
 }
 
@@ -138,7 +138,7 @@ TEST_F(ShopTest, RequestsNewGoodsOnceWhenTheCountdownEnds) {
     const auto reply = Make<TMsgResQuerySaleItemList>();
     reply->vSaleItemList = std::vector<Ref<TSaleItemList>>();
     reply->iChangeDaySec = ++asked < 4 ? 3 : 1000;
-    client.Answer(E_MSG_ID_QUERY_SALE_ITEM_LIST, reply);
+    client.SendReply(E_MSG_ID_QUERY_SALE_ITEM_LIST, reply);
   });
   for (int time = 0; time < 3; ++time) {
     Open(PanelType::WindowID_Shop);
@@ -157,10 +157,10 @@ TEST_F(ShopTest, RequestsNewGoodsOnceMoreAfterARefusal) {
     const auto reply = Make<TMsgResQuerySaleItemList>();
     reply->vSaleItemList = std::vector<Ref<TSaleItemList>>();
     reply->iChangeDaySec = ++asked < 2 ? 3 : 1000;
-    client.Answer(E_MSG_ID_QUERY_SALE_ITEM_LIST, reply);
+    client.SendReply(E_MSG_ID_QUERY_SALE_ITEM_LIST, reply);
   });
   Open(PanelType::WindowID_Shop);
-  server.Refuse(E_MSG_ID_QUERY_SALE_ITEM_LIST, E_SVR_RET_FAILED);
+  server.RefuseNext(E_MSG_ID_QUERY_SALE_ITEM_LIST, E_SVR_RET_FAILED);
   Pass(5);
   EXPECT_EQ(asked, 2);
   Pass(32);
@@ -168,7 +168,7 @@ TEST_F(ShopTest, RequestsNewGoodsOnceMoreAfterARefusal) {
 }
 
 TEST_F(ShopTest, HidesItsCoverWhenTheServerDoesNotReply) {
-  server.silent = true;
+  server.ignoresRequests = true;
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Shop);
   Pass(9);
   EXPECT_ANY_THROW(hand.Press("返回"));
@@ -184,19 +184,19 @@ TEST_F(ShopTest, ShowsWhatTheMerchantAndEachAdHaveBrought) {
   shop.SendBuyAdTicketByWatchAdReq(true);
   shop.SendBuyAdTicketByWatchAdReq(false);
   Pass(3);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"礼券", "2"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"礼券", "2"}));
   hand.Press("返回");
   EXPECT_EQ(Player_Module::GetModule().GetModuleData().AdTicket, 4u);
   merchant.SendReqBuySaleItem(wheatOffer, false);  // is sold already
   NPCTask_Module::SendReqHHZStoreRefresh(false);
   Pass(0.5);
-  EXPECT_EQ(std::exchange(server.complaints, {}).size(), 1u);
+  EXPECT_EQ(std::exchange(server.clientErrors, {}).size(), 1u);
   merchant.SendReqBuySaleItem(wheatOffer, false);  // without coins
-  server.Change(account, {{coins, 10}});
+  server.ChangeItems(account, {{coins, 10}});
   merchant.SendReqBuySaleItem(gunOffer, false);
   merchant.SendReqBuySaleItem(wheatOffer, false);
   Pass(0.5);
-  EXPECT_EQ(account.Owns(wheat, NotifyType_Store), 10);
+  EXPECT_EQ(account.OwnedCount(wheat, NotifyType_Store), 10);
   EXPECT_TRUE(shop.GetModuleData().BuySuccessItems.empty());
 }
 
@@ -206,7 +206,7 @@ TEST_F(ShopTest, ASoldItemLeavesTheMerchantsShelf) {
   NPCTask_Module::GetModule().SendReqHHZStore();
   Pass(0.5);
   EXPECT_THAT(shelves(), Contains(sale));
-  server.Forget(E_MSG_ID_HHZ_STORE);  // the next list doesn't come at once
+  server.IgnoreNext(E_MSG_ID_HHZ_STORE);  // the next list doesn't come at once
   CommonShop_Module::GetModule().SendReqBuySaleItem(sale, true);
   Pass(0.5);
   EXPECT_THAT(shelves(), Not(Contains(sale)));
@@ -217,12 +217,12 @@ TEST_F(ShopTest, AnOlderListDoesNotBringASoldItemBackToTheShelf) {
   constexpr int sale = wheatOffer;
   const auto& store = [] { return TownRun::Get().store; };
   ASSERT_THAT(store().value().sales, Contains(sale));
-  server.Forget(E_MSG_ID_BUY_SALE_ITEM);  // the next request gets no reply
+  server.IgnoreNext(E_MSG_ID_BUY_SALE_ITEM);  // the next request gets no reply
   CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);
   NPCTask_Module::GetModule().SendReqHHZStore();
   Pass(0.5);
   EXPECT_THAT(store().value().sales, Not(Contains(sale)));
-  server.Forget(E_MSG_ID_HHZ_STORE_REFRESH);
+  server.IgnoreNext(E_MSG_ID_HHZ_STORE_REFRESH);
   NPCTask_Module::SendReqHHZStoreRefresh(true);
   NPCTask_Module::GetModule().SendReqHHZStore();
   Pass(0.5);
@@ -233,7 +233,7 @@ TEST_F(ShopTest, AnOlderListDoesNotBringASoldItemBackToTheShelf) {
 TEST_F(ShopTest, AnItemComesBackToTheShelfWhenItsPurchaseFails) {
   constexpr int sale = wheatOffer;
   const auto shelves = [] { return TownRun::Get().store.value().sales; };
-  for (void (LobbyServer::*const spoil)(E_MSG_ID) : {&LobbyServer::Forget, &LobbyServer::Damage}) {
+  for (void (LobbyServer::*const spoil)(E_MSG_ID) : {&LobbyServer::IgnoreNext, &LobbyServer::DamageNextReply}) {
     (server.*spoil)(E_MSG_ID_BUY_SALE_ITEM);
     CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);  // he has no coins
     EXPECT_THAT(shelves(), Not(Contains(sale)));
@@ -247,21 +247,21 @@ TEST_F(ShopTest, APurchaseWithALateReplyIsShownAndLeavesTheShelf) {
   const auto shelves = [] { return TownRun::Get().store.value().sales; };
   CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);  // he has no coins
   Pass(0.5);
-  server.Change(account, {{coins, 100}});
-  server.manners.takes = 60;
+  server.ChangeItems(account, {{coins, 100}});
+  server.quirks.maxReplySeconds = 60;
   CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);
   Frame();
-  server.manners.takes = 0;
+  server.quirks.maxReplySeconds = 0;
   Pass(20);
   EXPECT_THAT(shelves(), Contains(sale));  // without a reply, it may not have been sold
   Pass(45);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"小麦", "5"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小麦", "5"}));
   EXPECT_THAT(shelves(), Not(Contains(sale)));
   hand.Press("返回");
   TMsgResBuySaleItem again;
   again.iSaleType = EN_SALE_TYPE_HHZ;
   again.iSaleId = sale;
-  server.Write(LobbyServer::Frame(E_MSG_ID_BUY_SALE_ITEM, again));
+  server.Write(LobbyServer::EncodeMessage(E_MSG_ID_BUY_SALE_ITEM, again));
   Pass(0.5);
   // The same reply once more shows nothing.
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonReward_Panel));
@@ -275,12 +275,12 @@ TEST_F(ShopTest, ShowsTheMerchantsItemWhenALateReplyComesFirst) {
       reply->iSaleId = sale;
       reply->vecItemInfo.push_back(Make<TItemInfo>());
       reply->vecItemInfo[0]->iItemId = item;
-      client.Answer(E_MSG_ID_BUY_SALE_ITEM, reply);
+      client.SendReply(E_MSG_ID_BUY_SALE_ITEM, reply);
     }
   });
   CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer, false);
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"面包", "小麦"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"面包", "小麦"}));
 }
 
 // Each reply goes to the request after its own.
@@ -296,9 +296,9 @@ TEST_F(ShopTest, ShowsBothPurchasesOfTheSameItemWhenTheRepliesComeLate) {
     sold.iSaleId = sale;
     sold.vecItemInfo.push_back(Make<TItemInfo>());
     sold.vecItemInfo[0]->iItemId = wheat;
-    server.Write(LobbyServer::Frame(E_MSG_ID_BUY_SALE_ITEM, sold));
+    server.Write(LobbyServer::EncodeMessage(E_MSG_ID_BUY_SALE_ITEM, sold));
     Pass(0.5);
-    EXPECT_THAT(hand.Read(), Contains("小麦"));
+    EXPECT_THAT(hand.ReadScreen(), Contains("小麦"));
     App_Panel::Instance().CloseWindow(PanelType::WindowID_CommonReward_Panel);
   }
 }
@@ -309,7 +309,7 @@ TEST_F(ShopTest, ThePlayerGetsHisHeroInWhicheverOrderTheRepliesCome) {
   std::map<int, Weak<LobbyClient>> asked;
   server.On(E_MSG_ID_BUY_SALE_ITEM,
             [&](LobbyClient& client, const TMsgReqBuySaleItem& request) { asked[request.iSaleId] = &client; });
-  server.Change(account, {{adTicket, 80}, {coins, 100}});
+  server.ChangeItems(account, {{adTicket, 80}, {coins, 100}});
   shop.Refresh();
   Pass(0.5);
   const auto answer = [&](int sale, bool namesType) {
@@ -320,7 +320,7 @@ TEST_F(ShopTest, ThePlayerGetsHisHeroInWhicheverOrderTheRepliesCome) {
     reply.vecItemInfo.push_back(Make<TItemInfo>());
     reply.vecItemInfo[0]->iItemId = isHero ? lingling : wheat;
     reply.vecItemInfo[0]->iItemType = isHero ? E_SERVER_ITEM_TYPE_ROLE : E_SERVER_ITEM_TYPE_BASE_ITEM;
-    asked.at(sale)->Answer(E_MSG_ID_BUY_SALE_ITEM, reply);
+    asked.at(sale)->SendReply(E_MSG_ID_BUY_SALE_ITEM, reply);
     Pass(0.5);
   };
   for (const bool namesType : {true, false}) {
@@ -337,7 +337,7 @@ TEST_F(ShopTest, ThePlayerGetsHisHeroInWhicheverOrderTheRepliesCome) {
           }
           answer(firstToAnswer, namesType);
           answer(wheatOffer + linglingOffer - firstToAnswer, namesType);
-          const auto texts = hand.Read();
+          const auto texts = hand.ReadScreen();
           EXPECT_EQ(std::ranges::count(texts, "灵灵"), 1);
           EXPECT_EQ(std::ranges::count(texts, "小麦"), 1);
           EXPECT_TRUE(RoleEditing_Module::GetModule().Find(lingling));
@@ -352,7 +352,7 @@ TEST_F(ShopTest, ThePlayerGetsHisHeroInWhicheverOrderTheRepliesCome) {
 TEST_F(ShopTest, ARefusedItemComesBackToTheShelfWhenTheShopsReplyFollows) {
   Weak<LobbyClient> asked;
   server.On(E_MSG_ID_BUY_SALE_ITEM, [&](LobbyClient& client, const TMsgReqBuySaleItem&) { asked = &client; });
-  server.Change(account, {{beans, 20}});
+  server.ChangeItems(account, {{beans, 20}});
   shop.Refresh();
   Pass(0.5);
   shop.SendBuySaleItemReq(*shop.Find(breadOffer));
@@ -361,8 +361,8 @@ TEST_F(ShopTest, ARefusedItemComesBackToTheShelfWhenTheShopsReplyFollows) {
   TMsgResBuySaleItem refused, sold;
   refused.iRet = E_SVR_RET_FAILED;
   sold.iSaleType = EN_SALE_TYPE_DAY_SELECTION;
-  asked->Answer(E_MSG_ID_BUY_SALE_ITEM, refused);
-  asked->Answer(E_MSG_ID_BUY_SALE_ITEM, sold);
+  asked->SendReply(E_MSG_ID_BUY_SALE_ITEM, refused);
+  asked->SendReply(E_MSG_ID_BUY_SALE_ITEM, sold);
   Pass(1);
   EXPECT_THAT(TownRun::Get().store.value().sales, Contains(wheatOffer));
 }
@@ -379,7 +379,7 @@ TEST_F(ShopTest, AListReplacesOnlyTheListOfItsOwnKind) {
         list->vSaleItemList.back()->iHotSale = list->vSaleItemList.back()->iGroupID = 1;
       }
       reply->vSaleItemList.push_back(list);
-      client.Answer(E_MSG_ID_QUERY_SALE_ITEM_LIST, reply);
+      client.SendReply(E_MSG_ID_QUERY_SALE_ITEM_LIST, reply);
     });
     shop.SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
     Pass(0.5);
@@ -399,23 +399,23 @@ TEST_F(ShopTest, AListReplacesOnlyTheListOfItsOwnKind) {
 
 TEST_F(ShopTest, SellsBeansAfterAConfirmation) {
   Open(PanelType::WindowID_TopUp);
-  server.Change(account, {{coins, 10}});
+  server.ChangeItems(account, {{coins, 10}});
   Pass(0.5);
   hand.Press("25", "300颗卢莫豆");
-  EXPECT_THAT(hand.Read(), Contains("卢莫豆X300"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("卢莫豆X300"));
   hand.Press("购买");
   Pass(0.5);
-  EXPECT_EQ(account.Owns(beans), 0);  // not enough coins
+  EXPECT_EQ(account.OwnedCount(beans), 0);  // not enough coins
   hand.Press("6", "60颗卢莫豆");
   hand.Press("购买");
   Pass(0.5);
   hand.Press("确定");
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"4", "60"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"4", "60"}));
 }
 
 TEST_F(ShopTest, TheAdShopSellsForTicketsAndForAds) {
   Open(PanelType::WindowID_AdShop);
-  const auto texts = hand.Read();
+  const auto texts = hand.ReadScreen();
   const auto place = [&](const char* thing) { return std::ranges::find(texts, thing) - texts.begin(); };
   EXPECT_GT(place("木材"), place("灵灵"));  // read from the front to the back: the last one comes first
   EXPECT_GT(place("灵灵"), place("镐子"));
@@ -426,26 +426,26 @@ TEST_F(ShopTest, TheAdShopSellsForTicketsAndForAds) {
     Pass(0.5);
     hand.Press("看广告");
     Pass(0.5);
-    EXPECT_THAT(hand.Read(), Contains(tickets));
+    EXPECT_THAT(hand.ReadScreen(), Contains(tickets));
     hand.Press("返回");  // closes the window with the tickets
   }
   hand.Press("镐子");
   hand.Press("购买");
   Pass(0.5);
   hand.Press("确定");
-  EXPECT_EQ(account.Owns(pickaxe), 1);
+  EXPECT_EQ(account.OwnedCount(pickaxe), 1);
 
   hand.Press("免费");
   Pass(0.1);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"免费商城", "南瓜汤", "剩余次数：2"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"免费商城", "南瓜汤", "剩余次数：2"}));
   hand.Press("领取");
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"南瓜汤", "礼券"}));  // the bought soup, and the tickets for the ad
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"南瓜汤", "礼券"}));  // the bought soup, and the tickets for the ad
   hand.Press("确定");
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"剩余次数：1", "3"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"剩余次数：1", "3"}));
   hand.Press("看广告刷新");
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"剩余次数：2", "5"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"剩余次数：2", "5"}));
 }
 
 TEST_F(ShopTest, AllGoodsOfTheAdShopCanBeScrolledIntoView) {
@@ -485,7 +485,7 @@ TEST_F(ShopTest, TheAdShopsRedPointComesBackWithTheNextDay) {
     EXPECT_FALSE(isLit());
     player.clock.AdvanceNs(86400LL * 1'000'000'000);
     if (day == 1) {  // also if the server refuses the first list
-      server.Refuse(E_MSG_ID_QUERY_SALE_ITEM_LIST, E_SVR_RET_FAILED);
+      server.RefuseNext(E_MSG_ID_QUERY_SALE_ITEM_LIST, E_SVR_RET_FAILED);
       for (int i = 0; i < 2; ++i) shop.Refresh(), Pass(0.5);
     }
     EXPECT_TRUE(isLit());
@@ -502,12 +502,12 @@ TEST_F(ShopTest, AnAdPaysForAnItemThatHasLeftTheListMeanwhile) {
   HeadlessServices::adShowResults = {"1", "4", "3"};
   HeadlessServices::SendAdResult("4");
   Pass(1);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"南瓜汤", "礼券"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"南瓜汤", "礼券"}));
 }
 
 TEST_F(ShopTest, AHeroWhoIsForSaleBelongsToThePlayerAtOnce) {
   Open(PanelType::WindowID_AdShop);
-  server.Change(account, {{adTicket, 80}});
+  server.ChangeItems(account, {{adTicket, 80}});
   Pass(0.5);
   hand.Press("灵灵");
   hand.Press("购买");
@@ -521,9 +521,9 @@ TEST_F(ShopTest, AHeroWhoIsForSaleBelongsToThePlayerAtOnce) {
 
 TEST_F(ShopTest, ThePlayerGetsHisHeroWhenTheReplyIsUnreadable) {
   Open(PanelType::WindowID_AdShop);
-  server.Change(account, {{adTicket, 80}});
+  server.ChangeItems(account, {{adTicket, 80}});
   Pass(0.5);
-  server.Damage(E_MSG_ID_BUY_SALE_ITEM);
+  server.DamageNextReply(E_MSG_ID_BUY_SALE_ITEM);
   shop.SendBuySaleItemReq(*shop.Find(linglingOffer));
   Pass(5);
   EXPECT_TRUE(RoleEditing_Module::GetModule().Find(lingling));
@@ -544,10 +544,10 @@ TEST_F(ShopTest, EachAdPaysForOneItemWhenTheServerIsSlow) {
     }
     EXPECT_EQ(std::ranges::count(Requests::Take(), "ads ShowAd 1"), 1);
     ASSERT_EQ(asked.size(), ads);
-    server.Change(account, {{adTicket, 1}});  // the window is filled again
+    server.ChangeItems(account, {{adTicket, 1}});  // the window is filled again
     Pass(0.5);
-    EXPECT_THAT(hand.Read(), Contains("剩余次数：1"));
-    asked.back()->Answer(E_MSG_ID_BUY_SALE_ITEM, TMsgResBuySaleItem());
+    EXPECT_THAT(hand.ReadScreen(), Contains("剩余次数：1"));
+    asked.back()->SendReply(E_MSG_ID_BUY_SALE_ITEM, TMsgResBuySaleItem());
     Pass(2);
     App_Panel::Instance().CloseWindow(PanelType::WindowID_ShopSuccess);
   }
@@ -558,15 +558,15 @@ TEST_F(ShopTest, CountsFreeItemsWithoutAConnection) {
   hand.Press("免费");
   Pass(0.1);
   Requests::Take();
-  server.silent = true;
+  server.ignoresRequests = true;
   for (int press = 0; press < 4; ++press) {  // two are left
     hand.Press("领取");
     Pass(1);
-    server.Drop();
+    server.DisconnectAll();
     Pass(4);
   }
-  server.silent = false;
-  server.Drop();
+  server.ignoresRequests = false;
+  server.DisconnectAll();
   Pass(10);
   EXPECT_EQ(std::ranges::count(Requests::Take(), "ads ShowAd 1"), 2);
 }

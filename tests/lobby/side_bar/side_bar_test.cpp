@@ -25,12 +25,12 @@ struct SideBarTest : LobbyTest {
     Pass(5);  // until the loading window has closed
   }
   Ref<TUserTaskInfo> TakeOnTask() {
-    const auto task = TaskOf(2);
+    const auto task = CreateTask(2);
     task->bTaskState = E_TASK_STATE_PROGRESS;
     server.On(E_MSG_ID_GET_TASK_INFO, [=](LobbyClient& client, const TMsgReqGetTaskInfo&) {
       const auto reply = Make<TMsgResGetTaskInfo>();
       reply->vecTaskData = {task};
-      client.Answer(E_MSG_ID_GET_TASK_INFO, reply);
+      client.SendReply(E_MSG_ID_GET_TASK_INFO, reply);
     });
     AskForTasks();
     return task;
@@ -49,20 +49,20 @@ TEST_F(SideBarTest, CountsFriendsOnlineAndLimitsHowOftenTheyAreInvited) {
     const auto reply = Make<TMsgResGetFriendList>();
     reply->vecFriendList = {ProfileOf(server, hua), ProfileOf(server, ming)};
     reply->vecFriendList[1]->iState = 2;  // online, as all but 0
-    client.Answer(E_MSG_ID_GET_FRIEND_LIST, reply);
+    client.SendReply(E_MSG_ID_GET_FRIEND_LIST, reply);
   });
   int invitations = 0;
   server.On(E_MSG_ID_INVITE_FRIEND_PVP, [&](LobbyClient& client, const TMsgReqInviteFriendPVP& request) {
     invitations += request.uFriendUin == ming;
-    client.Answer(E_MSG_ID_INVITE_FRIEND_PVP, Make<TMsgResInviteFriendPVP>());
+    client.SendReply(E_MSG_ID_INVITE_FRIEND_PVP, Make<TMsgResInviteFriendPVP>());
   });
-  MakeRoom(server, own);
+  CreateTeamRoom(server, own);
   TeamUp_Module::GetModule().SendQueryCurrentRoomReq();
   Pass(1);
   hand.Press("好友");
   hand.Press("刷新");
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"1/2", "离线"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"1/2", "离线"}));
   for (const int sent : {1, 1}) {
     hand.Press("邀请");
     EXPECT_EQ(invitations, sent);
@@ -75,11 +75,11 @@ TEST_F(SideBarTest, CountsFriendsOnlineAndLimitsHowOftenTheyAreInvited) {
 TEST_F(SideBarTest, UnfoldsForANewTaskAndShowsItsDetails) {
   const auto task = TakeOnTask();
   hand.Press(task->sTaskName);
-  EXPECT_THAT(hand.Read(), Not(Contains("收起")));  // the task has to be closed first
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("收起")));  // the task has to be closed first
   hand.Press("关闭");
   hand.Press("收起");
   AskForTasks();
-  EXPECT_THAT(hand.Read(), Not(Contains(task->sTaskName)));  // the player has folded the list
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(task->sTaskName)));  // the player has folded the list
 }
 
 TEST_F(SideBarTest, TheDetailsOfATaskCloseWithTheList) {
@@ -88,12 +88,12 @@ TEST_F(SideBarTest, TheDetailsOfATaskCloseWithTheList) {
   CUIFrame::SendNotification(N::Mode_Friend::Friend_CloseTask);  // like a person of the town who speaks to the player
   Pass(0.5);
   hand.Press("任务");
-  EXPECT_THAT(hand.Read(), Contains("收起"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("收起"));
   hand.Press(task->sTaskName);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend_Invite);  // like the start of a run
   App_Panel::Instance().ShowFriendInvite();
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), Contains("收起"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("收起"));
 }
 
 TEST_F(SideBarTest, StaysFoldedInABattle) {
@@ -103,16 +103,16 @@ TEST_F(SideBarTest, StaysFoldedInABattle) {
   CGameBoot::Instance()->EnterToBattle();
   while (CGameBoot::Instance()->IsSwitching()) Frame();
   for (int i = 0; i < 2; ++i) AskForTasks();
-  EXPECT_THAT(hand.Read(), Contains("任务"));
-  EXPECT_THAT(hand.Read(), Not(Contains(task->sTaskName)));
+  EXPECT_THAT(hand.ReadScreen(), Contains("任务"));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(task->sTaskName)));
 }
 
 TEST_F(SideBarTest, ThePlayerCanInviteFriendsWhileHisTasksAreUnfolded) {
   const auto task = TakeOnTask();
-  MakeRoom(server, own);
+  CreateTeamRoom(server, own);
   TeamUp_Module::GetModule().SendQueryCurrentRoomReq();
   Pass(1);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({std::string("好友"), task->sTaskName}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({std::string("好友"), task->sTaskName}));
 }
 
 TEST_F(SideBarTest, ReportsATaskWhenItIsDoneAndNotWhenItStartsAgain) {
@@ -120,7 +120,7 @@ TEST_F(SideBarTest, ReportsATaskWhenItIsDoneAndNotWhenItStartsAgain) {
   const auto isTold = [&](E_TASK_STATE state) {
     task->bTaskState = state;
     AskForTasks();
-    const auto texts = hand.Read();
+    const auto texts = hand.ReadScreen();
     Pass(5);
     return std::ranges::count(texts, "完成：" + task->sTaskName) > 0;
   };

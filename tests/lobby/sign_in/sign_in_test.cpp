@@ -40,7 +40,7 @@ TEST_F(SignInTest, GivesOneRewardADay) {
   hand.Press("第1天");
   Frames();
   EXPECT_TRUE(IsOpen(WindowID_CommonReward_Panel));
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"卢莫币", "50", "已领取"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"卢莫币", "50", "已领取"}));
   EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 50u);
   hand.Press("返回");
   hand.Press("第2天");  // can't be claimed before tomorrow
@@ -90,12 +90,12 @@ TEST_F(SignInTest, LeavesOutAnUnknownItemAndStopsAtAnUnknownHero) {
   ErrorLog errors;
   CommonReward_Module::ShowWindow({{2, 30101, 3}, {2, 777, 1}, {2, 30301, 1}});
   Frames();
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"面包", "3", "斧头", "1"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"面包", "3", "斧头", "1"}));
   hand.Press("返回");
   CommonReward_Module::ShowWindow({{2, 30102, 1}, {7, 777, 1}, {2, 30301, 1}});
   Frames();
-  EXPECT_THAT(hand.Read(), Contains("苹果"));
-  EXPECT_THAT(hand.Read(), Not(Contains("斧头")));
+  EXPECT_THAT(hand.ReadScreen(), Contains("苹果"));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("斧头")));
   EXPECT_THAT(errors.Take(),
               ElementsAre("[通用奖励弹窗]没有找到正确的道具配置 777", "[通用奖励弹窗]没有找到正确的角色配置 777"));
 }

@@ -48,7 +48,7 @@ namespace {
 std::vector<E_MSG_ID> heardByLogic;
 
 struct Logic : BridgeListener<X2LBridge> {
-  Logic() : BridgeListener{On<OnRecv>()} {}
+  Logic() : BridgeListener{Handlers<OnRecv>()} {}
   static bool OnRecv(const MLEvent_OnRecvUdpSyncData& evt) {
     heardByLogic.push_back(evt.msg_id);
     return true;
@@ -69,14 +69,14 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     SceneLauncher::SelectThreadMode = GetParam();
     FrameGameConfig::releaseSvr = {"127.0.0.1", lobby.port};
     LoadSampleGame();
-    ListScenes();
+    RegisterScenes();
     LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<Logic>(); };  // takes the place of the world
     lobby.On(E_MSG_ID_UPDATE_WEAPON_SLOT, [](LobbyClient&, const TMsgReqUpdateWeaponSlot&) {});  // sent by each battle
     lobby.On(E_MSG_ID_RES_DOWNLOAD, [](LobbyClient& client, const TMsgReqResDownload&) {  // sent before each login
-      client.Answer(E_MSG_ID_RES_DOWNLOAD, Make<TMsgResResDownload>());
+      client.SendReply(E_MSG_ID_RES_DOWNLOAD, Make<TMsgResResDownload>());
     });
     lobby.On(E_MSG_ID_HELLO,
-             [](LobbyClient& client, const TMsgReqHello&) { client.Answer(E_MSG_ID_HELLO, Make<TMsgResHello>()); });
+             [](LobbyClient& client, const TMsgReqHello&) { client.SendReply(E_MSG_ID_HELLO, Make<TMsgResHello>()); });
     BootWithoutLogin([this] { Frame(); });
     Frame();
     RecordFailures();
@@ -84,7 +84,9 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     heardByLogic.clear();
     CGameBoot::Instance()->EnterToLobby();
     NetWorkMgr::Instance()->ConnectedToServer();
-    Until([&] { return lobby.accepted == 1 && NetWorkMgr::IsConnected() && !CGameBoot::Instance()->IsSwitching(); });
+    Until([&] {
+      return lobby.connectionCount == 1 && NetWorkMgr::IsConnected() && !CGameBoot::Instance()->IsSwitching();
+    });
   }
   ~TeamBattle() override {
     Engine::Quit();
@@ -99,13 +101,13 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
   void Frame(double seconds = 0.016) {
     clock.AdvanceNs(int64_t(seconds * 1e9));
     Engine::RunFrame();
-    EXPECT_TRUE(MLogicCore::Settle());
+    EXPECT_TRUE(MLogicCore::RunUntilIdle());
     lobby.Poll();
     if (!battle) return;
     battle->Poll();
     if (!battle->HasClient() || clock.MonotonicNs() < nextSign) return;
     nextSign = clock.MonotonicNs() + 1'000'000'000;
-    if (!isSilent) battle->Control(battle->Client(), eRUDP_SC_KEEPALIVE, BattleServer::Number(1, 8));
+    if (!isSilent) battle->SendControl(battle->Client(), eRUDP_SC_KEEPALIVE, BattleServer::Number(1, 8));
   }
   void Pass(double seconds) {
     for (double passed = 0; passed < seconds; passed += 0.05) Frame(0.05);
@@ -133,7 +135,7 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     const auto push = Make<TNotifyPvpMatchStart>();
     push->lRoomID = 31;
     push->sPvpUrl = host + std::to_string(battle ? battle->Port() : 9);
-    lobby.Write(LobbyServer::Frame(E_MSG_ID_PUSH_PVP_MATCH_START, *push));
+    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_PUSH_PVP_MATCH_START, *push));
     const Ref before = Battle_Module::GetModule().match;
     ASSERT_TRUE(Until([&] { return Battle_Module::GetModule().match != before; }));
   }
@@ -161,16 +163,16 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     StartMatch();
     Pass(2.2);
     ASSERT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
-    lobby.Take();
+    lobby.TakeUnhandled();
     Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(seed));
     AwaitProfilesRequest();
   }
   void AwaitProfilesRequest() {  // skips older requests
     const auto isBatch = [](const auto& request) { return request->iMsgID == int(E_MSG_ID_GET_MEMBER_INFO_BATCH); };
-    ASSERT_TRUE(Until([&] { return std::ranges::any_of(lobby.Take(), isBatch); }));
+    ASSERT_TRUE(Until([&] { return std::ranges::any_of(lobby.TakeUnhandled(), isBatch); }));
   }
   void EnterBattle() {
-    lobby.Write(LobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
+    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
     ASSERT_TRUE(Until([&] { return Battle_Module::IsTeamMode(); }));
     ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
     Pass(0.2);
@@ -183,12 +185,12 @@ TEST_P(TeamBattle, LeadsFromTheMatchToTheEndOfTheBattle) {
   EnterRoom(-7);
   Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(8));  // a second reply changes nothing
   EXPECT_EQ(Battle_Module::GetModule().match->room->Seed, -7);
-  EXPECT_THAT(lobby.Take(), IsEmpty());
+  EXPECT_THAT(lobby.TakeUnhandled(), IsEmpty());
   EXPECT_EQ(Battle_Module::GetModule().GetMemPos(), 2);
   EXPECT_EQ(Battle_Module::GetModule().GetCaptainUin(), 500);
   EnterBattle();
   EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_POP_LOADING_PROGRESS));
-  EXPECT_THAT(lobby.Take(), IsEmpty());  // the start of a battle without a team isn't reported
+  EXPECT_THAT(lobby.TakeUnhandled(), IsEmpty());  // the start of a battle without a team isn't reported
 
   // The report of 100 % is repeated until the start.
   Battle_Module::GetModule().SendRUdpLoadingProgressReq(100);
@@ -231,7 +233,7 @@ TEST_P(TeamBattle, LeadsFromTheMatchToTheEndOfTheBattle) {
   Pass(0.2);
   EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_FINISH));
   Answer(E_MSG_UDP_ID_PVP_FINISH, Make<TMsgResFinishPVP>());
-  EXPECT_TRUE(battle->Client().gone);
+  EXPECT_TRUE(battle->Client().isClosed);
   EXPECT_FALSE(GameUdpClient::Get());
   CGameBoot::Instance()->EnterToLobby();
   ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
@@ -287,7 +289,7 @@ TEST_P(TeamBattle, AppliesAKickOffBeforeTheStartWhenTheBattleStarts) {
 // The client has confirmed the message, so the battle server doesn't repeat it.
 TEST_P(TeamBattle, AppliesAKickOffThatComesInTheTownsLastFrame) {
   EnterRoom(1);
-  lobby.Write(LobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
+  lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
   ASSERT_TRUE(Until([] { return Battle_Module::GetModule().match->stage == TeamMatch::Stage::Enters; }));
   const auto notice = Make<TNotifyPVPKickOff>();
   notice->MemPos = 1;
@@ -329,13 +331,13 @@ TEST_P(TeamBattle, ForgetsAMatchThatNeverStarted) {
   EXPECT_FALSE(BattleRun::Get().room);
   EXPECT_EQ(BattleRun::Get().TeamCount(), 1);
   std::vector<Ref<TCSPackage>> told;
-  ASSERT_TRUE(Until([&] { return !(told = lobby.Take()).empty(); }));
+  ASSERT_TRUE(Until([&] { return !(told = lobby.TakeUnhandled()).empty(); }));
   EXPECT_EQ(told[0]->iMsgID, int(E_MSG_ID_SINGLE_PLAY_START));
 
   gameClockState.stage = 2, gameClockState.layer = 3;
   gameClockState.aliveTime = (FP(957) / 10).raw;
   Battle_Module::GetModule().SendGameOver(false);
-  ASSERT_TRUE(Until([&] { return !(told = lobby.Take()).empty(); }));
+  ASSERT_TRUE(Until([&] { return !(told = lobby.TakeUnhandled()).empty(); }));
   const auto report = Make<TMsgReqSinglePlayFinish>();
   report->ReadFrom({reinterpret_cast<const char*>(told[0]->vecMsgBody.data()), told[0]->vecMsgBody.size()});
   EXPECT_EQ(report->GetString(), "\tiMapID: 0\n\tiChapterID: 2\n\tiSectionID: 3\n\tbWin: F\n\tlBattleTime: 95\n");
@@ -349,7 +351,7 @@ TEST_P(TeamBattle, StartsOnlyWithTheProfilesOfAllMembers) {
   const Ref<TMsgResGetMemberInfoBatch> none;  // no reply at all
   for (const auto& answer : {refusal, Profiles({501, 502}), none}) {
     if (answer)
-      lobby.Write(LobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *answer));
+      lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *answer));
     else
       Pass(15.1);
     ASSERT_TRUE(Until([] { return !ProtoController::IsAsked(E_MSG_ID_GET_MEMBER_INFO_BATCH); }));
@@ -364,7 +366,7 @@ TEST_P(TeamBattle, StartsOnlyWithTheProfilesOfAllMembers) {
   battle = std::make_unique<BattleServer>();
   EnterRoom(2);
   Pass(30.5);
-  EXPECT_TRUE(battle->Client().gone);
+  EXPECT_TRUE(battle->Client().isClosed);
   EXPECT_FALSE(CGameBoot::IsBattleState());
 }
 
@@ -372,7 +374,7 @@ TEST_P(TeamBattle, LeavesTheMatchWhenTheLobbyCannotBeReached) {
   EnterRoom(1);
   lobby.Close();
   Pass(33);
-  EXPECT_TRUE(battle->Client().gone);
+  EXPECT_TRUE(battle->Client().isClosed);
 }
 
 // Before the battle has loaded.
@@ -381,7 +383,7 @@ TEST_P(TeamBattle, EntersTheRoomAgainWhenItsConnectionIsLostOrThePlayerIsOut) {
   const auto notice = Make<TNotifyPVPKickOff>();
   notice->MemPos = 2;
   const std::function<void()> ways[] = {[&] { isSilent = true, Pass(9), isSilent = false; },
-                                        [&] { battle->Control(battle->Client(), eRUDP_SC_FIN2); },
+                                        [&] { battle->SendControl(battle->Client(), eRUDP_SC_FIN2); },
                                         [&] { Answer(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, notice); }};
   for (const auto& strike : ways) {
     EnterRoom(1);
@@ -399,7 +401,7 @@ TEST_P(TeamBattle, EntersTheRoomAgainWhenItsConnectionIsLostOrThePlayerIsOut) {
   Pass(2.2);
   Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(2));  // the server lets the player in again
   for (int earlier = 0; earlier < 3; ++earlier)
-    lobby.Write(LobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
+    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
   EnterBattle();
   Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
   EXPECT_THAT(heardByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START));  // the old notification doesn't apply any more
@@ -411,9 +413,9 @@ TEST_P(TeamBattle, TellsThePlayerWhenTheConnectionIsLostWhileTheBattleLoads) {
   for (const bool isPutOut : {false, true}) {
     EnterRoom(1);
     TeamMatch& match = *Battle_Module::GetModule().match;
-    lobby.Write(LobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
+    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
     ASSERT_TRUE(Until([&] { return match.stage == TeamMatch::Stage::Enters; }));
-    isPutOut ? match.OnKickOff(notice) : battle->Control(battle->Client(), eRUDP_SC_FIN2);
+    isPutOut ? match.OnKickOff(notice) : battle->SendControl(battle->Client(), eRUDP_SC_FIN2);
     ASSERT_TRUE(Until([&] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
     Pass(0.2);
     EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
@@ -435,7 +437,7 @@ TEST_P(TeamBattle, LeavesTheMatchWhenTheRoomIsRefused) {
   const auto refusal = Make<TMsgResPVPEnterRoom>();
   refusal->iRet = 1;
   Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, refusal);
-  EXPECT_TRUE(battle->Client().gone);
+  EXPECT_TRUE(battle->Client().isClosed);
   battle = nullptr;
   Pass(10);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));  // there is no battle
@@ -470,7 +472,7 @@ TEST_P(TeamBattle, IgnoresTheBattleServerAfterThePlayerHasLeft) {
   for (const auto leave : {&CGameBoot::EnterToLobby, &CGameBoot::EnterToBattle}) {
     EnterRoom(1);
     ((*CGameBoot::Instance()).*leave)({});
-    lobby.Write(LobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
+    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
     isQuiet();
   }
   EnterRoom(3);
@@ -570,7 +572,7 @@ TEST_P(TeamBattle, IgnoresTheProfilesThatAnEarlierMatchRequested) {
     const auto profiles = Profiles({500, 501});
     profiles->vecMemberInfo[0]->aGameData = {Make<TGameData>()};
     profiles->vecMemberInfo[0]->aGameData[0]->iRound = round;
-    lobby.Write(LobbyServer::Frame(E_MSG_ID_GET_MEMBER_INFO_BATCH, *profiles));
+    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *profiles));
   };
   const auto round = [] {
     const auto& profiles = Battle_Module::GetModule().match->profiles;
@@ -601,8 +603,8 @@ TEST_P(TeamBattle, IgnoresTheProfilesThatAnEarlierMatchRequested) {
   // Neither do replies on an earlier connection to the lobby server.
   battle = std::make_unique<BattleServer>();
   EnterRoom(5);
-  lobby.Drop();
-  ASSERT_TRUE(Until([&] { return lobby.accepted == 2 && NetWorkMgr::IsConnected(); }));
+  lobby.DisconnectAll();
+  ASSERT_TRUE(Until([&] { return lobby.connectionCount == 2 && NetWorkMgr::IsConnected(); }));
   battle = std::make_unique<BattleServer>();
   EnterRoom(6);
   answer(6);

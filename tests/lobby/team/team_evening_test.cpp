@@ -33,7 +33,7 @@ class Evening : public LobbyTest {
  public:
   explicit Evening(int number) : LobbyTest(0), random(unsigned(number)) {
     SaveLocalData::DeleteKey("dorn_vok_account_number");  // forgets the account of the last play
-    IntoTown{}.Play(server, hand, [this] { Frame(); });
+    TownLogin{}.Run(server, hand, [this] { Frame(); });
     own = Login_Module::Uin;
     for (const int64_t uin : {own, ming}) GiveHero(server.Account(uin), 1001);
   }
@@ -45,7 +45,7 @@ class Evening : public LobbyTest {
       Pass(std::array{0., 0.1, 0.5, 3., 8.}[std::size_t(Draw(5))]);
     }
     story += "it gets quiet\n";
-    if (server.losesAnswers) LoseAnswers();  // stops losing them
+    if (server.dropsReplies) LoseAnswers();  // stops losing them
     for (int i = 0; i < 9; ++i) {
       Pass(i == 0 ? 40 : 10);  // by then, the client has noticed lost replies
       if (IsOpen(WindowID_CommonPopPanel)) hand.Press("确定");
@@ -53,7 +53,7 @@ class Evening : public LobbyTest {
     }
   }
   std::string Difference() {  // between the server's state and the client's; empty: none
-    const Ref<TMatchRoomInfo> known = RoomWith(server, own), believed = Rooms().myRoomInfo;
+    const Ref<TMatchRoomInfo> known = TeamRoomOf(server, own), believed = Rooms().myRoomInfo;
     const auto describe = [](const TMatchRoomInfo* room) -> std::string {
       if (!room) return "no room";
       const auto isMing = [](const auto& member) { return member->lMemGid == ming; };
@@ -79,7 +79,7 @@ class Evening : public LobbyTest {
     const auto& invitations = Rooms().GetModuleData().InviteFriendPVPNotifyList;
     const bool isInTown = CGameBoot::IsLobbyState() && !CGameBoot::Instance()->IsSwitching();
     const bool leads = isInTown && Rooms().IsCaptain_ForSelf();
-    const Ref<TMatchRoomInfo> his = RoomWith(server, ming), mine = RoomWith(server, own);
+    const Ref<TMatchRoomInfo> his = TeamRoomOf(server, ming), mine = TeamRoomOf(server, own);
     const struct {
       const char* what;
       int often;  // weight of the random draw; 0: not possible now
@@ -94,8 +94,8 @@ class Evening : public LobbyTest {
         {"sets out with him", leads, [] { Rooms().SendPvpMatchStartReq(); }},
         {"sets out alone", isInTown, [] { Rooms().StartAlone(); }},
         {"comes home", CGameBoot::IsBattleState() ? 4 : 0, LeaveBattle},
-        {"loses his link", 1, [this] { server.Drop(); }},
-        {"hears answers, or no more", server.losesAnswers ? 4 : 1, [this] { LoseAnswers(); }},
+        {"loses his link", 1, [this] { server.DisconnectAll(); }},
+        {"hears answers, or no more", server.dropsReplies ? 4 : 1, [this] { LoseAnswers(); }},
         {"logs out and in", Draw(3) == 0, [this] { ComeAgain(); }},
         {"is invited", 3, [&] { his ? InviteToRoom(server, ming, own) : Invite(); }},
         {"is invited into another room", 1, [this] { Invite(); }},
@@ -113,11 +113,11 @@ class Evening : public LobbyTest {
   }
 
   void LoseAnswers() {
-    server.losesAnswers = !server.losesAnswers;
-    if (!server.losesAnswers) server.Drop();  // the lost replies never come
+    server.dropsReplies = !server.dropsReplies;
+    if (!server.dropsReplies) server.DisconnectAll();  // the lost replies never come
   }
   void ComeAgain() {
-    server.losesAnswers = false;
+    server.dropsReplies = false;
     Login_Module::GetModule().LogOut();
     Pass(3);
     hand.Press("确定");
@@ -125,7 +125,7 @@ class Evening : public LobbyTest {
     while (!Login_Control::IsLogined || CGameBoot::Instance()->IsSwitching()) Frame();
   }
   void Invite() {
-    MakeRoom(server, ming);
+    CreateTeamRoom(server, ming);
     InviteToRoom(server, ming, own);
   }
 
@@ -142,7 +142,7 @@ class Evening : public LobbyTest {
     return request;
   }
   void Ask(E_MSG_ID id, const Ref<TarsStruct>& request) {
-    const auto complaints = server.complaints;  // ignores complaints that the friend hasn't logged in
+    const auto complaints = server.clientErrors;  // ignores complaints that the friend hasn't logged in
     TcpSocket link;
     std::atomic<bool> isThere = false;
     link.Connect({"127.0.0.1"}, server.port, [&](const SocketFailure*) { isThere = true; });
@@ -151,7 +151,7 @@ class Evening : public LobbyTest {
     link.Write(MsgEncoder::encodeNetMsg(MsgEncoder::encodeRequest(*request, id)));
     Login_Module::Uin = player;
     for (int i = 0; i < 20; ++i) server.Poll(), std::this_thread::sleep_for(std::chrono::microseconds(100));
-    server.complaints = complaints;
+    server.clientErrors = complaints;
   }
 
   std::mt19937 random;

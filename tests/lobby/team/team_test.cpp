@@ -45,7 +45,7 @@ class TeamTest : public LobbyTest {
   }
   Ref<TMatchRoomInfo> BeInvited() {  // into a friend's new room
     GiveHero(server.Account(ming), 1001);
-    const auto room = MakeRoom(server, ming);
+    const auto room = CreateTeamRoom(server, ming);
     InviteToRoom(server, ming, own);
     Pass(0.5);
     return room;
@@ -55,29 +55,29 @@ class TeamTest : public LobbyTest {
 }  // namespace
 
 TEST_F(TeamTest, FindsJoinsAndLeavesARoom) {
-  for (int i = 0; i < 3; ++i) MakeRoom(server, ming);  // only the last one stays
+  for (int i = 0; i < 3; ++i) CreateTeamRoom(server, ming);  // only the last one stays
   App_Panel::Instance().ShowWindow(WindowID_TeamUp);
   Pass(1);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"队伍ID:000003", "小明"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"队伍ID:000003", "小明"}));
   hand.Press("查找");
   hand.Type("请输入队伍ID", "3");
   hand.Press("搜索");
   Pass(1);
-  auto& members = RoomWith(server, ming)->vecMemInfo;
+  auto& members = TeamRoomOf(server, ming)->vecMemInfo;
   const Ref<TMatchRoomMemInfo> captain = members[0];
   for (int i = 0; i < 3; ++i) members.push_back(captain);
   hand.Press("加入", "队伍ID:000003");
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), Contains("队伍已满"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("队伍已满"));
   Pass(3);
   members = {captain};  // the others leave
   hand.Press("加入", "队伍ID:000003");
   Pass(1);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_TeamUp));
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "小红"}));
-  EXPECT_THAT(hand.Read(), Not(Contains("移出")));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小明", "小红"}));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("移出")));
   Rooms().StartAlone();
-  EXPECT_THAT(hand.Read(), Contains("请先退出当前所在队伍"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("请先退出当前所在队伍"));
   hand.Press("退出队伍");
   hand.Press("确定");
   Pass(1);
@@ -86,11 +86,11 @@ TEST_F(TeamTest, FindsJoinsAndLeavesARoom) {
 
 TEST_F(TeamTest, ThePlayerLosesHisPlaceInTheRoomAfterTwoMinutesWithoutAConnection) {
   CreateRoom();
-  const auto room = RoomWith(server, own);
+  const auto room = TeamRoomOf(server, own);
   const auto guest = ::Make<TMatchRoomMemInfo>();
   guest->lMemGid = ming;
   room->vecMemInfo.push_back(guest);
-  server.Drop();
+  server.DisconnectAll();
   Pass(100);
   Rooms().SendQueryCurrentRoomReq();  // counts as a sign of life
   Pass(25);
@@ -109,11 +109,11 @@ TEST_F(TeamTest, HidesTheButtonToAddAFriendWhenTheMemberHasBecomeOne) {
   BeInvited();
   hand.Press("同意");
   Pass(1);
-  EXPECT_THAT(hand.Read(), Contains("加好友"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("加好友"));
   MakeFriends(server, own, ming);
   Friend_Module::GetModule().SendGetFriendListReq();
   Pass(1);
-  EXPECT_THAT(hand.Read(), Not(Contains("加好友")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("加好友")));
 }
 
 TEST_F(TeamTest, ShowsMarkupInANameAsItWasTyped) {
@@ -122,22 +122,22 @@ TEST_F(TeamTest, ShowsMarkupInANameAsItWasTyped) {
   Friend_Module::GetModule().SendGetFriendListReq();
   Pass(0.5);
   BeInvited();
-  EXPECT_THAT(hand.Read(), Contains(name));
+  EXPECT_THAT(hand.ReadScreen(), Contains(name));
   hand.Press("同意");
   Pass(1);
-  EXPECT_THAT(hand.Read(), Contains(name));
+  EXPECT_THAT(hand.ReadScreen(), Contains(name));
   App_Panel::Instance().CloseWindow(WindowID_MyRoomTip);
   Friend_Module::GetModule().GetModuleData().ShowInviteBtn = true;
   App_Panel::Instance().ShowWindow(WindowID_Friend_Invite);
   Pass(1);
   hand.Press("好友");
-  EXPECT_THAT(hand.Read(), Contains(name));
+  EXPECT_THAT(hand.ReadScreen(), Contains(name));
 }
 
 TEST_F(TeamTest, DoesNotRemoveAMemberWhoMovesUnderThePressedButton) {
   constexpr int64_t hua = 99;
   CreateRoom();
-  const auto room = RoomWith(server, own);
+  const auto room = TeamRoomOf(server, own);
   for (const auto& [uin, name] : {std::pair<int64_t, std::string>(ming, "小明"), {hua, "小华"}}) {
     const auto member = ::Make<TMatchRoomMemInfo>();
     member->lMemGid = uin;
@@ -149,15 +149,15 @@ TEST_F(TeamTest, DoesNotRemoveAMemberWhoMovesUnderThePressedButton) {
     Pass(1);
   };
   look();
-  hand.Put(hand.Find("移出", "小明"));
+  hand.PutFinger(hand.Find("移出", "小明"));
   room->vecMemInfo.erase(room->vecMemInfo.begin() + 1);  // this member leaves by himself
   look();
-  hand.Lift();
+  hand.LiftFinger();
   Pass(1);
-  EXPECT_THAT(hand.Read(), Contains("小华"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("小华"));
   hand.Press("移出", "小华");
   Pass(1);
-  EXPECT_THAT(hand.Read(), Not(Contains("小华")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("小华")));
 }
 
 TEST_F(TeamTest, StartsTheBattleOfTheRoomForItsCaptain) {
@@ -165,13 +165,13 @@ TEST_F(TeamTest, StartsTheBattleOfTheRoomForItsCaptain) {
   player.EnterTown();
   Pass(5);  // until the loading window has closed
   CreateRoom();
-  EXPECT_THAT(hand.Read(), Contains("好友"));  // the list of friends for an invitation
+  EXPECT_THAT(hand.ReadScreen(), Contains("好友"));  // the list of friends for an invitation
   Rooms().SendPvpMatchStartReq();
   for (int i = 0; i < 3000 && !Battle_Module::IsTeamMode(); ++i) Frame();
   EXPECT_TRUE(Battle_Module::IsTeamMode());
   EXPECT_FALSE(Rooms().IsInTeam());
   Pass(5);
-  EXPECT_THAT(hand.Read(), Not(Contains("好友")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("好友")));
 }
 
 // As in a run without a team.
@@ -217,7 +217,7 @@ TEST_F(TeamTest, RemovesTheRoomWhenItsBattleNeverStarts) {
   Pass(35);
   EXPECT_TRUE(Battle_Module::GetModule().match->stage == TeamMatch::Stage::Over);
   EXPECT_FALSE(isSeen());
-  EXPECT_THAT(hand.Read(), Not(Contains("退出队伍")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("退出队伍")));
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_MyRoomTip));
 }
 
@@ -235,7 +235,7 @@ TEST_F(TeamTest, BlocksTheTownFromTheCallToABattleUntilThePlayerGivesUp) {
   server.Push(own, E_MSG_ID_PUSH_PVP_MATCH_START, *start);
   Pass(1);
   hand.Press("确定");
-  EXPECT_THAT(hand.Read(), Not(Contains("加速建造")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("加速建造")));
   EXPECT_THROW(hand.Press("退出队伍"), Failure);
   const TSVector place = WorldMgr::Get()->EntHost()->Position();
   Input::axes["Horizontal"] = 1;
@@ -248,12 +248,12 @@ TEST_F(TeamTest, BlocksTheTownFromTheCallToABattleUntilThePlayerGivesUp) {
   Pass(5);
   EXPECT_THROW(hand.Press("同意"), Failure);
   Pass(4);
-  EXPECT_THAT(hand.Read(), Contains("连接战斗服务器异常，是否重试?"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("连接战斗服务器异常，是否重试?"));
   hand.Press("取消");
   Pass(1);
   hand.Press("同意");
   Pass(1);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "小红", "退出队伍"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小明", "小红", "退出队伍"}));
 }
 
 // All devices get the weapon that the player had when the match began. The one that he has asked for comes later, into
@@ -261,7 +261,7 @@ TEST_F(TeamTest, BlocksTheTownFromTheCallToABattleUntilThePlayerGivesUp) {
 TEST_F(TeamTest, KeepsTheOldWeaponInTheBattleWhenANewOneComesAfterTheCall) {
   constexpr int pistol = 80001, rifle = 80002;
   GiveHero(server.Account(own), 1001);
-  auto& [bar, rack] = server.Account(own).Keeps<TownWeapons>();
+  auto& [bar, rack] = server.Account(own).GetData<TownWeapons>();
   bar = {pistol}, rack[1] = rifle;
   player.EnterTown();
   Pass(5);
@@ -279,7 +279,7 @@ TEST_F(TeamTest, KeepsTheOldWeaponInTheBattleWhenANewOneComesAfterTheCall) {
 TEST_F(TeamTest, SetsTheToggleBackWhenTheServerRefusesAPrivateRoom) {
   CreateRoom();
   const auto isPrivate = [&] { return hand.Find("私密").Parent()->Require<Toggle>().isOn; };
-  server.Refuse(E_MSG_ID_SET_ROOM_STATUS, E_SVR_RET_PVP_SYS_ERR);
+  server.RefuseNext(E_MSG_ID_SET_ROOM_STATUS, E_SVR_RET_PVP_SYS_ERR);
   hand.Press("私密");
   Pass(2);
   EXPECT_FALSE(isPrivate());
@@ -299,18 +299,18 @@ TEST_F(TeamTest, ClosesTheRoomAtItsTimeWhenItsWindowIsClosed) {
 
 TEST_F(TeamTest, LeavesTheVoiceChannelWhenThePlayerChangesTheRoom) {
   CreateRoom();
-  MakeRoom(server, ming);
+  CreateTeamRoom(server, ming);
   InviteToRoom(server, ming, own);
   Pass(0.5);
   Requests::Take();
   hand.Press("同意");
   Pass(1);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "小红"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小明", "小红"}));
   EXPECT_THAT(Requests::Take(), Contains("voice LeaveChannelAll"));
 }
 
 TEST_F(TeamTest, AcceptsRefusesAndDropsInvitations) {
-  MakeRoom(server, ming);
+  CreateTeamRoom(server, ming);
   Rooms().SendQueryCurrentRoomReq();  // the server learns which player this connection belongs to
   Pass(0.5);
   const auto invite = [&] {
@@ -318,7 +318,7 @@ TEST_F(TeamTest, AcceptsRefusesAndDropsInvitations) {
     Pass(0.5);
   };
   invite();
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "冒险模式组队邀请"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小明", "冒险模式组队邀请"}));
   hand.Press("拒绝");
   Pass(1);
   EXPECT_FALSE(Rooms().IsInTeam());
@@ -332,12 +332,12 @@ TEST_F(TeamTest, AcceptsRefusesAndDropsInvitations) {
   hand.Press("同意");
   Pass(1);
   EXPECT_TRUE(Rooms().IsInTeam());
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "小红"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小明", "小红"}));
 }
 
 TEST_F(TeamTest, KeepsAnInvitationInFrontOfWindowsThatOpenByThemselves) {
   CreateRoom();
-  MakeRoom(server, ming);
+  CreateTeamRoom(server, ming);
   Rooms().SendCancelTempTeamReq(own);
   Pass(0.3);
   InviteToRoom(server, ming, own);
@@ -345,7 +345,7 @@ TEST_F(TeamTest, KeepsAnInvitationInFrontOfWindowsThatOpenByThemselves) {
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(WindowID_TeamUp));  // the list of rooms opens by itself
   hand.Press("同意");
   Pass(1);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "小红", "退出队伍"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小明", "小红", "退出队伍"}));
 }
 
 TEST_F(TeamTest, ShowsAnInvitationAfterTheRunIfItHasNotEnded) {
@@ -391,7 +391,7 @@ TEST_F(TeamTest, ShowsAnInvitationAfterTheRunIfItHasNotEnded) {
   Pass(4);
   hand.Press("同意");
   Pass(1);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "小红"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小明", "小红"}));
   EXPECT_EQ(room->vecMemInfo.size(), 2u);
 }
 
@@ -402,7 +402,7 @@ TEST_F(TeamTest, OffersToInviteAFriendWhoHasComeOnLineSinceTheLogin) {
   server.Account(ming).client = server.Account(own).client;  // the friend is online
   CreateRoom();
   hand.Press("好友");
-  EXPECT_THAT(hand.Read(), Contains("邀请"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("邀请"));
 }
 
 TEST_F(TeamTest, ShowsAWaitingRewardWhenThePlayerAcceptsAnInvitation) {
@@ -417,7 +417,7 @@ TEST_F(TeamTest, ShowsAWaitingRewardWhenThePlayerAcceptsAnInvitation) {
   Rooms().SendAcceptJoinRoomReq(true, ming);
   Pass(1);
   EXPECT_TRUE(Rooms().IsInTeam());
-  EXPECT_THAT(hand.Read(), Contains("面包"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("面包"));
 }
 
 TEST_F(TeamTest, ShowsMembersInTheTownWhoCameWhileThePlayerWasOffLine) {
@@ -447,19 +447,19 @@ TEST_F(TeamTest, KeepsTheRoomsWindowWhenThePlayerIsBackAtOnce) {
   push->stRoomMemInfo->lMemGid = own;
   server.Push(own, E_MSG_ID_PUSH_PVP_MATCH_TEMP_TEAM, *push);
   Pass(0.3);
-  EXPECT_THAT(hand.Read(), Contains("您已离开队伍"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("您已离开队伍"));
   Rooms().SendQueryCurrentRoomReq();  // for the server, the player is still in the room
   Pass(2);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"小红", "退出队伍"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小红", "退出队伍"}));
 }
 
 TEST_F(TeamTest, FindsTheRoomWhenTheReplyToJoiningWasLost) {
   server.On(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM,
-            [&](LobbyClient&, const TMsgReqPvpMatchAddTempTeam&) { MakeRoom(server, own); });
+            [&](LobbyClient&, const TMsgReqPvpMatchAddTempTeam&) { CreateTeamRoom(server, own); });
   CreateRoom();
   EXPECT_FALSE(Rooms().IsInTeam());
   Pass(17);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"小红", "退出队伍"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小红", "退出队伍"}));
 
   hand.Press("退出队伍");
   hand.Press("确定");
@@ -472,7 +472,7 @@ TEST_F(TeamTest, FindsTheRoomWhenTheReplyToJoiningWasLost) {
   });
   hand.Press("同意");
   Pass(17);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"小明", "退出队伍"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小明", "退出队伍"}));
 }
 
 // Otherwise, when the captain starts the battle, the player would be taken out of his run.
@@ -486,14 +486,14 @@ TEST_F(TeamTest, LeavesTheRoomWhenTheReplyComesDuringARun) {
   CGameBoot::Instance()->EnterToBattle();
   while (CGameBoot::Instance()->IsSwitching()) Frame();
   const auto reply = ::Make<TMsgResPvpMatchAddTempTeam>();
-  reply->stMatchRoomInfo = MakeRoom(server, own);
-  asked->Answer(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM, reply);
+  reply->stMatchRoomInfo = CreateTeamRoom(server, own);
+  asked->SendReply(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM, reply);
   Pass(1);
   EXPECT_FALSE(Rooms().IsInTeam());
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_MyRoomTip));
   EXPECT_TRUE(reply->stMatchRoomInfo->vecMemInfo.empty());
 
-  const auto unknown = MakeRoom(server, own);  // a room whose reply was lost
+  const auto unknown = CreateTeamRoom(server, own);  // a room whose reply was lost
   Rooms().SendQueryCurrentRoomReq();
   Pass(1);
   EXPECT_TRUE(unknown->vecMemInfo.empty());
@@ -503,7 +503,7 @@ TEST_F(TeamTest, LeavesTheRoomWhenTheReplyComesDuringARun) {
     ++refused;
     client.Refuse(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, E_SVR_RET_PVP_SYS_ERR);
   });
-  MakeRoom(server, own);
+  CreateTeamRoom(server, own);
   Rooms().SendQueryCurrentRoomReq();
   Pass(5);
   EXPECT_EQ(refused, 1);
@@ -528,7 +528,7 @@ TEST_F(TeamTest, ShowsTheRoomInTheTownWhenTheServerDidNotLetThePlayerLeave) {
   player.EnterTown();
   Pass(5);
   BeInvited();
-  server.Refuse(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, E_SVR_RET_PVP_SYS_ERR);
+  server.RefuseNext(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, E_SVR_RET_PVP_SYS_ERR);
   Rooms().SendAcceptJoinRoomReq(true, ming);
   CGameBoot::Instance()->EnterToBattle();
   while (CGameBoot::Instance()->IsSwitching()) Frame();

@@ -93,8 +93,8 @@ struct LivingTown : LobbyTest {
       Pass(0.2);
     }
   }
-  int Owns(int item) { return server.Account(77).Owns(item); }
-  int Stored(int item) { return server.Account(77).Owns(item, NotifyType_Store); }
+  int Owns(int item) { return server.Account(77).OwnedCount(item); }
+  int Stored(int item) { return server.Account(77).OwnedCount(item, NotifyType_Store); }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
   static constexpr int bread = 30101, gunsmith = 2006;
 };
@@ -132,7 +132,7 @@ TEST_F(LivingTown, SendsTheTravellerAwayForAGiftUntilTheServersTime) {
   NPCTask_Module::SendDispatchTour(bread, 1);  // the player has no bread: the server refuses
   Pass(1);
   EXPECT_FALSE(*TownRun::Get().isOnTour);
-  server.Change(server.Account(77), {{bread, 1}});
+  server.ChangeItems(server.Account(77), {{bread, 1}});
   NPCTask_Module::SendDispatchTour(bread, 1);
   Pass(40);
   EXPECT_FALSE(IsHere(traveller));
@@ -151,14 +151,14 @@ TEST_F(LivingTown, SendsTheTravellerAwayAfterAQueryAndIgnoresHerTimerAfterALogOu
   int asked = 0;
   server.On(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, [&](LobbyClient& client, const TMsgReqGetTumeimeiNpcInfo&) {
     ++asked;
-    client.Answer(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, tour);
+    client.SendReply(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, tour);
   });
   NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
   Pass(0.5);
   EXPECT_TRUE(IsHere(traveller));  // on her way
   Pass(30);
   EXPECT_FALSE(IsHere(traveller));
-  ModuleBase::ForgetPlayer();
+  ModuleBase::ClearPlayerData();
   Login_Module::Uin = 77;
   tour->stTumeimeiInfo->Status = 0;
   NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
@@ -173,14 +173,14 @@ TEST_F(LivingTown, CountsTheTimeUntilTheTravellersReturnByTheServersClock) {
   tour->stTumeimeiInfo = Make<TTumeimeiInfo>();
   tour->stTumeimeiInfo->Status = 1;
   server.On(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, [&](LobbyClient& client, const TMsgReqGetTumeimeiNpcInfo&) {
-    client.Answer(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, tour);
+    client.SendReply(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, tour);
   });
   player.clock.SetWallClock(DateTime::UtcNow().ticks - 60 * DateTime::ticksPerSecond);
   tour->stTumeimeiInfo->uComeBackTM = GlobalTimer::GetGlobalTimeStamp() + 5;
   NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
   Pass(1);
   tour->stTumeimeiInfo->Status = 0;
-  server.Refuse(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, E_SVR_RET_FAILED);  // once
+  server.RefuseNext(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, E_SVR_RET_FAILED);  // once
   Pass(10);
   EXPECT_TRUE(*TownRun::Get().isOnTour);
   Pass(10);
@@ -195,17 +195,17 @@ TEST_F(LivingTown, ShowsOneTipWhileTheServerKeepsRefusingToTellOfTheTraveller) {
   server.On(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, [&](LobbyClient& client, const TMsgReqGetTumeimeiNpcInfo&) {
     if (TownRun::Get().isOnTour == true)
       return client.Refuse(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, E_SVR_RET_FAILED);
-    client.Answer(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, tour);
+    client.SendReply(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, tour);
   });
   NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
   bool wasShown = false;
   for (int i = 0; i < 200; ++i) {
     Pass(0.2);
-    const bool isShown = testing::Matches(testing::Contains("操作失败,请重试"))(hand.Read());
+    const bool isShown = testing::Matches(testing::Contains("操作失败,请重试"))(hand.ReadScreen());
     tips += !std::exchange(wasShown, isShown) && isShown;
   }
   EXPECT_EQ(tips, 1);
-  EXPECT_GT(std::exchange(server.complaints, {}).size(), 2u);
+  EXPECT_GT(std::exchange(server.clientErrors, {}).size(), 2u);
 }
 
 TEST_F(LivingTown, LetsANewHeroWalkInThroughTheGate) {
@@ -250,7 +250,7 @@ TEST_F(LivingTown, PaysARefusedAwardAtTheNextTalk) {
     NPCTask_Module::SetCurNpcID(trader, NPCTask_Module::GetModule().GetTaskByID(task));
     App_Panel::Instance().ShowWindow(PanelType::WindowID_NpcTaskPanel);
     Pass(0.3);
-    EXPECT_THAT(hand.Read(), testing::Contains(line));
+    EXPECT_THAT(hand.ReadScreen(), testing::Contains(line));
     hand.Press("继续");
     Pass(1);
   };
@@ -260,19 +260,19 @@ TEST_F(LivingTown, PaysARefusedAwardAtTheNextTalk) {
   talk(wish);
   EXPECT_EQ(state(), 1);
   EXPECT_EQ(MarkOver(trader), 0);
-  EXPECT_THAT(hand.Read(), testing::Contains("五份木材"));  // in the task list at the side
-  server.Change(server.Account(77), {{timber, 5}});
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains("五份木材"));  // in the task list at the side
+  server.ChangeItems(server.Account(77), {{timber, 5}});
   Pass(0.5);
   EXPECT_EQ(state(), 2);
   EXPECT_EQ(MarkOver(trader), 3);
-  server.Refuse(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, E_SVR_RET_BAG_ITEM_FULL);
+  server.RefuseNext(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, E_SVR_RET_BAG_ITEM_FULL);
   talk(thanks);
   EXPECT_EQ(state(), 2);
   EXPECT_TRUE(IsHere(trader));
   talk(thanks);
   EXPECT_EQ(state(), 3);
-  EXPECT_EQ(server.Account(77).Owns(bread), 3);
-  EXPECT_EQ(server.Account(77).Owns(timber), 0);
+  EXPECT_EQ(server.Account(77).OwnedCount(bread), 3);
+  EXPECT_EQ(server.Account(77).OwnedCount(timber), 0);
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_NpcAwardPanel));
 }
 
@@ -281,8 +281,8 @@ TEST_F(LivingTown, AcceptsAndPaysATaskOnceWhenThePlayerTalksSeveralTimes) {
   constexpr int task = 3, trader = 2002, timber = 30202;
   NPCTask_Module& people = NPCTask_Module::GetModule();
   OpenWindow();
-  server.Change(server.Account(77), {{timber, 10}});
-  server.manners.takes = 3;
+  server.ChangeItems(server.Account(77), {{timber, 10}});
+  server.quirks.maxReplySeconds = 3;
   for (const int state : {E_TASK_STATE_FINISHED, E_TASK_STATE_ALREADY}) {
     for (const double lasts : {0, 1, 4}) {
       NPCTask_Module::SetCurNpcID(trader, people.GetTaskByID(task));
@@ -292,8 +292,8 @@ TEST_F(LivingTown, AcceptsAndPaysATaskOnceWhenThePlayerTalksSeveralTimes) {
     Pass(10);
     EXPECT_EQ(people.GetTaskByID(task)->bTaskState, state);
   }
-  EXPECT_EQ(server.Account(77).Owns(bread), 3);
-  EXPECT_EQ(server.Account(77).Owns(timber), 5);
+  EXPECT_EQ(server.Account(77).OwnedCount(bread), 3);
+  EXPECT_EQ(server.Account(77).OwnedCount(timber), 5);
 }
 
 // In a run, the award of a task lies before the hero, who picks it up.
@@ -319,7 +319,7 @@ TEST_F(LivingTown, DropsTheAwardOfATaskOnceInARun) {
   CGameBoot::Instance()->EnterToBattle();
   while (CGameBoot::Instance()->IsSwitching()) Frame();
   Pass(1);
-  server.Drop();
+  server.DisconnectAll();
   Pass(3);
   ErrorLog errors;
   talk();
@@ -361,7 +361,7 @@ TEST_F(LivingTown, ShowsEachOfSeveralAwards) {
     const auto reply = Make<TMsgResDrawTaskAward>();
     reply->vecRewards = {Make<TItemInfo>()};
     reply->vecRewards[0]->iItemId = std::array{bread, apple, stew}[std::size_t(request.iTaskId - 4)];
-    client.Answer(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, reply);
+    client.SendReply(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, reply);
   });
   OpenWindow();
   for (const int id : {4, 5, 6}) {
@@ -372,10 +372,10 @@ TEST_F(LivingTown, ShowsEachOfSeveralAwards) {
     NPCTask_Module::GetModule().FinishTalk(0);
   }
   Pass(1);
-  EXPECT_THAT(hand.Read(), testing::Contains("面包"));
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains("面包"));
   hand.Press("返回");
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), testing::IsSupersetOf({"苹果", "南瓜汤"}));
+  EXPECT_THAT(hand.ReadScreen(), testing::IsSupersetOf({"苹果", "南瓜汤"}));
   hand.Press("返回");
   Pass(0.5);
   EXPECT_FALSE(IsOpen(PanelType::WindowID_NpcAwardPanel));
@@ -386,7 +386,7 @@ TEST_F(LivingTown, ShowsAnAwardAfterTheRunIfItCameDuringTheRun) {
   Weak<LobbyClient> asked;
   server.On(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD,
             [&](LobbyClient& client, const TMsgReqGetTaskInfo&) { asked = &client; });
-  const auto task = TaskOf(4);
+  const auto task = CreateTask(4);
   task->bTaskState = E_TASK_STATE_FINISHED;
   NPCTask_Module::SetCurNpcID(gunsmith, task);
   NPCTask_Module::GetModule().FinishTalk(0);
@@ -396,11 +396,11 @@ TEST_F(LivingTown, ShowsAnAwardAfterTheRunIfItCameDuringTheRun) {
   const auto reply = Make<TMsgResDrawTaskAward>();
   reply->vecRewards = {Make<TItemInfo>()};
   reply->vecRewards[0]->iItemId = bread;
-  asked->Answer(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, reply);
+  asked->SendReply(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, reply);
   Pass(1);
   EXPECT_FALSE(IsOpen(PanelType::WindowID_NpcAwardPanel));
   Come();
-  EXPECT_THAT(hand.Read(), testing::Contains("面包"));
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains("面包"));
 }
 
 // One of them is unknown to the tables, as if the server were newer.
@@ -417,13 +417,13 @@ TEST_F(LivingTown, ListsTasksInTheServersOrderWithAllGoals) {
     tasks->vecTaskData[0]->vecDesire.back()->sDesireName = goal;
   }
   server.On(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, [=](LobbyClient& client, const TMsgReqGetTaskInfo&) {
-    client.Answer(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks);
+    client.SendReply(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks);
   });
   OpenWindow();
   NPCTask_Module::GetModule().SendReqGetTaskInfo();
   Pass(0.5);
   std::string all;
-  for (const std::string& text : hand.Read()) all = text + all;  // Read() begins with the last text
+  for (const std::string& text : hand.ReadScreen()) all = text + all;  // ReadScreen() begins with the last text
   for (const char* const goal : {"One", "Five"}) EXPECT_THAT(all, testing::HasSubstr(goal));
   EXPECT_LT(all.find("First"), all.find("Second"));
   EXPECT_LT(all.find("Second"), all.find("Third"));
@@ -475,7 +475,7 @@ TEST_F(LivingTown, BringsNewBountiesAndAnotherAwardBoxAtMidnight) {
 TEST_F(LivingTown, SellsTheMerchantsGoodsAndRefreshesThem) {
   constexpr int first = CLobbyObjEntity50015::First, merchant = 2005, beans = 10, coins = 2;
   const auto sales = [] { return TownRun::Get().store->sales; };
-  server.Change(server.Account(77), {{beans, 1000}, {coins, 1000}});
+  server.ChangeItems(server.Account(77), {{beans, 1000}, {coins, 1000}});
   OpenWindow();
   const auto offers = sales();
   const int items[] = {CDTMgr::Instance().DT_SaleItem.GetDataById(offers[0])->iItemId,
@@ -483,11 +483,11 @@ TEST_F(LivingTown, SellsTheMerchantsGoodsAndRefreshesThem) {
   const int owned[] = {Stored(items[0]), Stored(items[1])};
   const std::string description(CDTMgr::Instance().DT_Item.GetItemByID(items[1])->sDec);
   hand.WalkTo(WalkUpTo(hand, first + 1).WorldTransform().position);
-  EXPECT_THAT(hand.Read(), testing::Contains(description));
-  hand.PressButton();
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains(description));
+  hand.PressContextButton();
   Pass(0.5);
   EXPECT_EQ(sales(), offers);  // the first press only asks
-  hand.PressButton();
+  hand.PressContextButton();
   Pass(0.5);
   EXPECT_GT(Stored(items[1]) + Owns(items[1]), owned[1]);
   EXPECT_EQ(sales()[1], 0);
@@ -502,8 +502,8 @@ TEST_F(LivingTown, SellsTheMerchantsGoodsAndRefreshesThem) {
   hand.Press("返回");
 
   Use(merchant);
-  EXPECT_THAT(hand.Read(), testing::Contains("免费1"));  // no ad is offered while a refresh is free
-  hand.PressButton();
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains("免费1"));  // no ad is offered while a refresh is free
+  hand.PressContextButton();
   Pass(0.5);
   EXPECT_NE(sales()[0], 0);
   const auto second = sales();
@@ -517,45 +517,45 @@ TEST_F(LivingTown, SellsTheMerchantsGoodsAndRefreshesThem) {
   const auto before = sales();
   Use(merchant);
   EXPECT_EQ(sales(), before);
-  EXPECT_THAT(hand.Read(), testing::Contains("确定刷新？"));
-  hand.PressButton();
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains("确定刷新？"));
+  hand.PressContextButton();
   Pass(0.5);
   EXPECT_NE(sales(), before);
 }
 
 TEST_F(LivingTown, ShowsNoPriceForNewGoodsUntilALostRefreshIsKnown) {
   constexpr int merchant = 2005, coins = 2;
-  server.Change(server.Account(77), {{coins, 1000}});
+  server.ChangeItems(server.Account(77), {{coins, 1000}});
   OpenWindow();
   UseUpAdsForGoods();
   Use(merchant);
   const auto goods = [] { return WorldMgr::Get()->GetEntities<CGameObjFoodEntity4001>().size(); };
   EXPECT_EQ(goods(), 3u);
-  LoseAnswerTo([&] { hand.PressButton(); });
+  LoseAnswerTo([&] { hand.PressContextButton(); });
   EXPECT_EQ(goods(), 0u);
   Use(merchant);
-  EXPECT_THAT(hand.Read(), testing::Not(testing::Contains("确定刷新？")));
+  EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains("确定刷新？")));
   NPCTask_Module::SendReqQueryTaskInfo();  // as after each login
   Pass(1);
   Use(merchant);
-  EXPECT_THAT(hand.Read(), testing::Contains("确定刷新？"));
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains("确定刷新？"));
 }
 
 TEST_F(LivingTown, AsksAgainWhenThePriceOfNewGoodsHasChanged) {
   constexpr int merchant = 2005, coins = 2;
-  server.Change(server.Account(77), {{coins, 1000}});
+  server.ChangeItems(server.Account(77), {{coins, 1000}});
   OpenWindow();
   UseUpAdsForGoods();
   Use(merchant);
-  EXPECT_THAT(hand.Read(), testing::Contains("免费1"));
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains("免费1"));
   NPCTask_Module::SendReqHHZStoreRefresh(false);  // the free one
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), testing::Not(testing::Contains("免费1")));
-  hand.PressButton();
+  EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains("免费1")));
+  hand.PressContextButton();
   Pass(0.5);
   EXPECT_EQ(Owns(coins), 1000);
-  EXPECT_THAT(hand.Read(), testing::Contains("20"));
-  hand.PressButton();
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains("20"));
+  hand.PressContextButton();
   Pass(0.5);
   EXPECT_EQ(Owns(coins), 980);
 }
@@ -563,15 +563,15 @@ TEST_F(LivingTown, AsksAgainWhenThePriceOfNewGoodsHasChanged) {
 // The replies take 6 s. A player who sees no effect walks up to the thing and presses again.
 TEST_F(LivingTown, OffersNothingAgainWhileItsRequestIsPending) {
   constexpr int shelf = CLobbyObjEntity50015::First, box = CLobbyObjEntity50250::Type, coins = 2;
-  server.Change(server.Account(77), {{coins, 1000}});
+  server.ChangeItems(server.Account(77), {{coins, 1000}});
   OpenWindow();
   const int price = CDTMgr::Instance().DT_SaleItem.GetDataById(TownRun::Get().store->sales[0])->iSaleMoney;
-  server.manners = {.newsFollow = true, .emptyLists = false, .takes = 6};
+  server.quirks = {.notifiesAfterReply = true, .sendsEmptyLists = false, .maxReplySeconds = 6};
   Use(shelf);
   hand.Press(std::to_string(price));
   Pass(0.5);
   Use(shelf);
-  EXPECT_THAT(hand.Read(), testing::Not(testing::Contains("观看广告")));
+  EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains("观看广告")));
   Pass(10);
   EXPECT_EQ(Owns(coins), 1000 - price);
   hand.Press("返回");
@@ -609,16 +609,16 @@ TEST_F(LivingTown, UsesNobodyAndNothingDuringAVisitToAFriend) {
 // The player buys the offer that he was asked about, or nothing.
 TEST_F(LivingTown, SellsNothingIfTheOfferHasChangedMeanwhile) {
   constexpr int first = CLobbyObjEntity50015::First, beans = 10, coins = 2, tickets = 12;
-  server.Change(server.Account(77), {{beans, 1000}, {coins, 1000}});
+  server.ChangeItems(server.Account(77), {{beans, 1000}, {coins, 1000}});
   OpenWindow();
   const auto offers = [] { return TownRun::Get().store->sales; };
   const int money = Owns(coins), owned = Owns(tickets);
   Use(first);
   const int offered = offers()[0];
   const int price = CDTMgr::Instance().DT_SaleItem.GetDataById(offered)->iSaleMoney;
-  EXPECT_THAT(hand.Read(), testing::Contains(std::to_string(price)));
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains(std::to_string(price)));
   while (std::ranges::count(offers(), offered) > 0) NPCTask_Module::SendReqHHZStoreRefresh(true), Pass(0.5);
-  EXPECT_THAT(hand.Read(), testing::Contains(std::to_string(price)));
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains(std::to_string(price)));
   hand.Press(std::to_string(price));
   Pass(0.5);
   EXPECT_EQ(Owns(coins), money);
@@ -637,7 +637,7 @@ TEST_F(LivingTown, SellsNothingIfTheOfferHasChangedMeanwhile) {
 TEST_F(LivingTown, BringsAnAnimalWithTheTravellerUntilItsEventIsDone) {
   constexpr int hen = 3001, fox = 3005;
   const auto tour = [&] {
-    server.Change(server.Account(77), {{bread, 1}});
+    server.ChangeItems(server.Account(77), {{bread, 1}});
     NPCTask_Module::SendDispatchTour(bread, 1);
     Pass(90);
   };
@@ -660,12 +660,12 @@ TEST_F(LivingTown, BringsAnAnimalWithTheTravellerUntilItsEventIsDone) {
 
 TEST_F(LivingTown, PointsAnArrowToAPersonWithATaskOffTheScreen) {
   OpenWindow();
-  EXPECT_THAT(hand.Read(), testing::Not(testing::Contains("胖哒")));
+  EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains("胖哒")));
   hand.WalkTo({30, 0, -8.5f});
-  EXPECT_THAT(hand.Read(), testing::Contains("胖哒"));
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains("胖哒"));
   Use(2002);
   hand.Press("离开");
-  EXPECT_THAT(hand.Read(), testing::Not(testing::Contains("胖哒")));
+  EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains("胖哒")));
   const auto points = [](float x, float z) { return NPCTips::GuideState({x, 0, z}); };
   EXPECT_EQ(points(-10, -3), NPCTips::Right);
   EXPECT_EQ(points(-2, -8), NPCTips::Up);
@@ -678,18 +678,18 @@ TEST_F(LivingTown, HidesTheArrowWhenTheTaskIsNoLongerFinished) {
   constexpr int delivery = 3, timber = 30202, needed = 5;
   OpenWindow();
   for (const bool isAnotherOneThere : {false, true}) {  // another task, of another person
-    auto& tasks = PeopleOf(server.Account(77)).tasks = {TaskOf(delivery)};
+    auto& tasks = PeopleOf(server.Account(77)).tasks = {CreateTask(delivery)};
     tasks[0]->bTaskState = E_TASK_STATE_PROGRESS;
-    if (isAnotherOneThere) tasks.push_back(TaskOf(4));
-    server.Change(server.Account(77), {{timber, needed}});
+    if (isAnotherOneThere) tasks.push_back(CreateTask(4));
+    server.ChangeItems(server.Account(77), {{timber, needed}});
     NPCTask_Module::SendReqQueryTaskInfo();
     Pass(0.5);
     hand.WalkTo({30, 0, -8.5f});
-    EXPECT_THAT(hand.Read(), testing::Contains("胖哒"));
-    server.Change(server.Account(77), {{timber, -needed}});  // the player has used the timber for something else
+    EXPECT_THAT(hand.ReadScreen(), testing::Contains("胖哒"));
+    server.ChangeItems(server.Account(77), {{timber, -needed}});  // the player has used the timber for something else
     Pass(0.5);
     hand.WalkTo({28, 0, -8.5f});
-    EXPECT_THAT(hand.Read(), testing::Not(testing::Contains("胖哒")));
+    EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains("胖哒")));
   }
 }
 
@@ -698,9 +698,9 @@ TEST(TownThreads, MakeNoDifferenceToWhatAPlayerSees) {
   std::set<std::string> ends;
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
     LobbyServer server;
-    ListAnswers(server);
+    RegisterFeatures(server);
     LobbyPlayer player(
-        server.port, 77, [&] { server.Settle(); }, threads);
+        server.port, 77, [&] { server.PollUntilIdle(); }, threads);
     ClaimTodaysSignIn(server.Account(77));
     Hand hand([&] { player.Frame(); });
     player.EnterTown();
@@ -714,7 +714,7 @@ TEST(TownThreads, MakeNoDifferenceToWhatAPlayerSees) {
     UseInTown(hand, 50004);
     player.Pass(0.5);
     std::string end;
-    for (const std::string& text : hand.Read()) end += text + '\n';
+    for (const std::string& text : hand.ReadScreen()) end += text + '\n';
     const Vector3 place = MarlGameViewMgr::Get().HostView()->GetNode().WorldTransform().position;
     ends.insert(end + Format("{0} {1}", place.x, place.z));
   }

@@ -60,7 +60,7 @@ struct TownTest : testing::Test {
     Console::sink = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
     LoadSampleGame();
-    ListScenes();
+    RegisterScenes();
     BootWithoutLogin([this] { Frame(); });
     Node::Find("NetWorkMgr")->Destroy();  // the tests answer in the server's place
     Node& network = Node::Create("network");
@@ -80,9 +80,9 @@ struct TownTest : testing::Test {
   void Frame(int count = 1) {
     for (; count > 0; --count) {
       clock.AdvanceNs(33'333'333);
-      MLogicCore::Settle();
+      MLogicCore::RunUntilIdle();
       Engine::RunFrame();
-      MLogicCore::Settle();
+      MLogicCore::RunUntilIdle();
     }
   }
   void Seconds(int count) { Frame(count * 30); }
@@ -133,7 +133,7 @@ struct TownTest : testing::Test {
   }
   void LearnFirstTask() {
     const auto tasks = Make<TMsgResGetTaskInfo>();
-    tasks->vecTaskData = {TaskOf(1)};
+    tasks->vecTaskData = {CreateTask(1)};
     NPCTask_Module::GetModule().SendReqGetTaskInfo();
     EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
     Frame(6);
@@ -296,7 +296,7 @@ TEST_F(TownTest, CreatesThePeopleAndTasksThatTheServerLists) {
   }
   EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, people));
   const auto tasks = Make<TMsgResGetTaskInfo>();
-  tasks->vecTaskData = {TaskOf(2)};
+  tasks->vecTaskData = {CreateTask(2)};
   EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
   Frame(6);
   EXPECT_FALSE(GetNpc(2004));
@@ -314,7 +314,7 @@ TEST_F(TownTest, ShowsTheNextTaskWhenOneIsOver) {
   const NPCEntity& npc = *Invite(trader);
   const auto tasks = Make<TMsgResGetTaskInfo>();
   for (const int id : {gunsmiths, traders}) {
-    tasks->vecTaskData.push_back(TaskOf(id));
+    tasks->vecTaskData.push_back(CreateTask(id));
     tasks->vecTaskData.back()->bTaskState = uint8_t(id == gunsmiths ? E_TASK_STATE_ALREADY : E_TASK_STATE_INITIALIZE);
   }
   NPCTask_Module::GetModule().SendReqGetTaskInfo();
@@ -329,7 +329,7 @@ TEST_F(TownTest, SkipsATaskThatTheTablesDoNotKnow) {
   constexpr int gone = 999, traders = 3, trader = 2002;
   const NPCEntity& npc = *Invite(trader);
   const auto tasks = Make<TMsgResGetTaskInfo>();
-  tasks->vecTaskData = {TaskOf(traders), TaskOf(traders)};
+  tasks->vecTaskData = {CreateTask(traders), CreateTask(traders)};
   tasks->vecTaskData[0]->iTaskId = gone;
   NPCTask_Module::GetModule().SendReqGetTaskInfo();
   EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));

@@ -86,14 +86,14 @@ class PackageUpdate : public LobbyTest {
 TEST_F(PackageUpdate, InstallsTheNewPackageWithTheOldOnesMark) {
   Ask();
   EXPECT_EQ(answers, 1);
-  EXPECT_THAT(hand.Read(), Contains("Now with frogs\r\n更新包大小：0.1MB"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("Now with frogs\r\n更新包大小：0.1MB"));
   hand.Press("确定");
   EXPECT_TRUE(IsInstalled());
-  web.Take();
+  web.TakeRequests();
   Ask();
   hand.Press("确定");
   EXPECT_TRUE(IsInstalled());
-  EXPECT_THAT(web.Take(), IsEmpty());  // it was in the folder already
+  EXPECT_THAT(web.TakeRequests(), IsEmpty());  // it was in the folder already
 }
 
 TEST_F(PackageUpdate, LetsThePlayerSkipOnlyOptionalUpdates) {
@@ -134,8 +134,8 @@ TEST_F(PackageUpdate, InstallsNothingWhenThePackageIsMissingOrDamaged) {
     one.spoil();
     Ask();
     hand.Press("确定");
-    EXPECT_TRUE(Until([&] { return testing::Matches(Not(Contains(testing::HasSubstr("frogs"))))(hand.Read()); }));
-    EXPECT_TRUE(Until([&] { return testing::Matches(Contains("确定"))(hand.Read()); }));
+    EXPECT_TRUE(Until([&] { return testing::Matches(Not(Contains(testing::HasSubstr("frogs"))))(hand.ReadScreen()); }));
+    EXPECT_TRUE(Until([&] { return testing::Matches(Contains("确定"))(hand.ReadScreen()); }));
     hand.Press("取消");  // not again: the first question follows
     hand.Press("取消");
     EXPECT_THAT(ends, ElementsAre(false));
@@ -162,7 +162,7 @@ TEST_F(PackageUpdate, UsesThePackageOfAnEarlierRunUnlessItIsDamaged) {
     Ask();
     hand.Press("确定");
     EXPECT_TRUE(IsInstalled());
-    EXPECT_EQ(!web.Take().empty(), one.isFetched);
+    EXPECT_EQ(!web.TakeRequests().empty(), one.isFetched);
   }
 }
 
@@ -205,14 +205,14 @@ TEST_F(PackageUpdate, PatchesTheInstalledPackageIfThePatchFits) {
     std::snprintf(digits, sizeof digits, "%x", one.installed);
     downloader->CheckLocalPackageCRC(digits);
     EXPECT_TRUE(IsInstalled());
-    EXPECT_EQ(!web.Take().empty(), one.isFetched);
+    EXPECT_EQ(!web.TakeRequests().empty(), one.isFetched);
   }
 }
 
 TEST_F(PackageUpdate, OpensTheStoresPageWhenTheServerHasNoPackage) {
   version.iClientPkgSize = 0;
   Ask();
-  EXPECT_THAT(hand.Read(), Contains("Now with frogs"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("Now with frogs"));
   hand.Press("确定");
   EXPECT_THAT(calls, ElementsAre("phone OpenURL " + version.sUpdateURL));
   EXPECT_THAT(ends, ElementsAre(true));

@@ -72,7 +72,7 @@ class ResourceUpdate : public LobbyTest {
     file->sUrl = web.Url("/list");
     file->iFileSize = int(list.size());
     file->sCRC = FormatCRC(Crc32(list));
-    server.Keeps<CurrentFiles>().all = {file};
+    server.GetData<CurrentFiles>().all = {file};
   }
   // An archive whose first file can be unpacked, and the second can't.
   static std::string BrokenOff() {
@@ -89,7 +89,7 @@ class ResourceUpdate : public LobbyTest {
     return WaitFor(condition, [this] { RestAWhile(), Frame(); });
   }
   bool Reads(const std::string& text) {
-    return Until([&] { return testing::Matches(Contains(text))(hand.Read()); });
+    return Until([&] { return testing::Matches(Contains(text))(hand.ReadScreen()); });
   }
   bool Ends(bool changed) {
     return Until([this] { return !ends.empty(); }) && ends == std::vector{changed};
@@ -107,10 +107,10 @@ TEST_F(ResourceUpdate, ReplacesTheOldBundlesByAFullPackOnce) {
   EXPECT_TRUE(Ends(true));
   EXPECT_EQ(Read("new_bundle"), "new");
   EXPECT_EQ(Read("old_bundle"), "none");
-  EXPECT_THAT(web.Take(), Contains(testing::StartsWith("/full")));
+  EXPECT_THAT(web.TakeRequests(), Contains(testing::StartsWith("/full")));
   Start();
   EXPECT_TRUE(Ends(false));
-  EXPECT_THAT(web.Take(), Not(Contains(testing::StartsWith("/full"))));
+  EXPECT_THAT(web.TakeRequests(), Not(Contains(testing::StartsWith("/full"))));
 }
 
 TEST_F(ResourceUpdate, AddsAnIncrementAndRemovesTheBundlesThatItLists) {
@@ -164,7 +164,7 @@ TEST_F(ResourceUpdate, KeepsTheOldBundlesAndOffersToTryAgainWhenAPackIsDamaged) 
       {"no archive", [&] { OfferArchive(7, "full", "no archive"); }},
       {"half an archive", [&] { OfferArchive(7, "inc", BrokenOff()); }},
       {"no list", [&] { web.Put("/list", {{.status = 404}}); }, noAnswer},
-      {"no check sum of the list", [&] { server.Keeps<CurrentFiles>().all.front()->sCRC = "none"; }},
+      {"no check sum of the list", [&] { server.GetData<CurrentFiles>().all.front()->sCRC = "none"; }},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);

@@ -33,13 +33,13 @@ struct WareHouseTest : LobbyTest {
     App_Panel::Instance().ShowWindow(window);
     Frames();
   }
-  void Store(int item, int count) { server.Change(account, {{item, count}}, NotifyType_Store); }
+  void Store(int item, int count) { server.ChangeItems(account, {{item, count}}, NotifyType_Store); }
   LobbyAccount& account = server.Account(77);
 };
 
 struct WareHouseAfterLogin : LobbyTest {
   WareHouseAfterLogin() : LobbyTest(0) {
-    IntoTown{}.Play(server, hand, [this] { Frame(); });
+    TownLogin{}.Run(server, hand, [this] { Frame(); });
     while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
     AccountOf(server, "player_1").store = {{wheat, 3}, {seed, 3}};
   }
@@ -50,23 +50,23 @@ struct WareHouseAfterLogin : LobbyTest {
 TEST_F(WareHouseTest, ShowsItsItemsAndBuysTheNextLevel) {
   for (const int item : {seed, wheat, timber, axe, egg}) account.store[item] = 3;
   Open(PanelType::WindowID_WareHouse);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"鸡蛋", "小麦种子", "小麦", "15/20", "0/500", "扩展仓库容量到:40"}));
-  EXPECT_THAT(hand.Read(), Not(Contains("木材")));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"鸡蛋", "小麦种子", "小麦", "15/20", "0/500", "扩展仓库容量到:40"}));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("木材")));
   hand.Press("材料");
   hand.Press("木材");
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"来源：副本", "建造和制作的材料"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"来源：副本", "建造和制作的材料"}));
   hand.Press("确定");
-  EXPECT_THAT(hand.Read(), Not(Contains("建造和制作的材料")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("建造和制作的材料")));
 
   hand.Press("扩建");  // he can't pay
-  EXPECT_THAT(hand.Read(), Contains("15/20"));
-  server.Change(account, {{coins, 600}});
+  EXPECT_THAT(hand.ReadScreen(), Contains("15/20"));
+  server.ChangeItems(account, {{coins, 600}});
   Store(wheat, 4);
   Frames();
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"19/20", "500/500"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"19/20", "500/500"}));
   hand.Press("扩建");
   Frames();
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"19/40", "100/1000", "3/20", "扩展仓库容量到:80"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"19/40", "100/1000", "3/20", "扩展仓库容量到:80"}));
   EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 100u);
 }
 
@@ -101,10 +101,10 @@ TEST_F(WareHouseTest, ScrollsALongListAndOpensAPressedItem) {
   for (WareHouse_Item* const box : {boxes.front(), boxes.back()}) {
     EXPECT_TRUE(isSeen(box));
     Node& thing = box->Btn->GetNode();
-    hand.Put(thing);
-    hand.Move({5, 5});  // a finger is never quite still
+    hand.PutFinger(thing);
+    hand.MoveFinger({5, 5});  // a finger is never quite still
     Frames(60);
-    hand.Lift();
+    hand.LiftFinger();
     EXPECT_TRUE(isOpen());
     hand.Press("确定");
     hand.Drag(thing, {0, 1000});
@@ -127,7 +127,7 @@ TEST_F(WareHouseTest, TakesNoItemsWithoutRoomUntilTheNextLevel) {
   player.EnterTown();
   account.storeLevel = 2;
   account.store = {{seed, 2}, {timber, 37}};
-  server.Change(account, {{coins, 1000}, {beans, 5}});
+  server.ChangeItems(account, {{coins, 1000}, {beans, 5}});
   const auto mail = Make<TMailData>();
   mail->vecAccessoryData = {Make<TItemInfo>()};
   mail->vecAccessoryData[0]->iItemId = timber;
@@ -153,22 +153,22 @@ TEST_F(WareHouseTest, TakesNoItemsWithoutRoomUntilTheNextLevel) {
   for (const auto& ask : gifts) {
     ask();
     Frames();
-    EXPECT_THAT(hand.Read(), IsSupersetOf({"仓库空间不足", "37/40"}));
+    EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"仓库空间不足", "37/40"}));
     Pass(5);
-    EXPECT_THAT(hand.Read(), Not(Contains("仓库空间不足")));
+    EXPECT_THAT(hand.ReadScreen(), Not(Contains("仓库空间不足")));
   }
-  EXPECT_EQ(account.Owns(beans), 5);
+  EXPECT_EQ(account.OwnedCount(beans), 5);
   Farm_Module::SendReqFarmGet(2, true);
   Frames();
-  EXPECT_THAT(hand.Read(), Contains("47/40"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("47/40"));
 
   hand.Press("扩建");
   Frames();
-  EXPECT_THAT(hand.Read(), Contains("27/80"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("27/80"));
   for (const auto& ask : gifts) ask();
   Frames();
   EXPECT_EQ(account.store, (std::map{std::pair(int(seed), 5), {timber, 21}, {wheat, 15}}));
-  EXPECT_EQ(account.Owns(beans), 0);
+  EXPECT_EQ(account.OwnedCount(beans), 0);
   WareHouse_Module::GetModule().SendStoreQueryReq();
   Frames();
   EXPECT_EQ(WareHouse_Module::GetModule().GetModuleData().UsedCapacity, 41);
@@ -177,8 +177,8 @@ TEST_F(WareHouseTest, TakesNoItemsWithoutRoomUntilTheNextLevel) {
 TEST_F(WareHouseTest, BuysNoLevelBeforeThePlayerHasSeenTheCurrentOne) {
   account.storeLevel = 2;
   account.store = {{timber, 20}};
-  server.Change(account, {{coins, 10'000}});
-  server.Forget(E_MSG_ID::E_MSG_ID_STORE_QUERY);  // no reply comes
+  server.ChangeItems(account, {{coins, 10'000}});
+  server.IgnoreNext(E_MSG_ID::E_MSG_ID_STORE_QUERY);  // no reply comes
   Open(PanelType::WindowID_WareHouse);
   hand.Press("扩建");
   Frames();
@@ -195,9 +195,9 @@ TEST_F(WareHouseTest, BuysNoLevelBeforeThePlayerHasSeenTheCurrentOne) {
 
 TEST_F(WareHouseTest, RequestsARefusedListWhenTheButtonIsPressed) {
   account.store = {{timber, 1000}};
-  server.Change(account, {{coins, 100'000}});
+  server.ChangeItems(account, {{coins, 100'000}});
   App_Panel::Instance().ShowWindow(PanelType::WindowID_WareHouse);
-  server.Refuse(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_GETUSERDATA_FAILED);
+  server.RefuseNext(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_GETUSERDATA_FAILED);
   WareHouse_Module::GetModule().SendStoreQueryReq();
   Pass(2);
   for (const int level : {1, 2}) {  // the first press only requests the list
@@ -209,7 +209,7 @@ TEST_F(WareHouseTest, RequestsARefusedListWhenTheButtonIsPressed) {
 
 TEST_F(WareHouseTest, BuysNoLevelWithinASecondAfterTheLastOne) {
   account.store = {{timber, 20}};
-  server.Change(account, {{coins, 10'000}});
+  server.ChangeItems(account, {{coins, 10'000}});
   Open(PanelType::WindowID_WareHouse);
   for (int press = 0; press < 3; ++press) {
     hand.Press("扩建");
@@ -225,18 +225,18 @@ TEST_F(WareHouseTest, BuysNoLevelWithinASecondAfterTheLastOne) {
 // The press and the reply may come in the same rendered frame.
 TEST_F(WareHouseTest, BuysNoLevelInTheFrameInWhichTheLastOneComes) {
   account.store = {{timber, 1000}};
-  server.Change(account, {{coins, 100'000}});
+  server.ChangeItems(account, {{coins, 100'000}});
   Open(PanelType::WindowID_WareHouse);
   for (int frames = 0; frames < 12; ++frames) {
     SCOPED_TRACE(frames);
     account.storeLevel = 1;
     WareHouse_Module::GetModule().SendStoreQueryReq();
     Pass(2);
-    server.manners.takes = 0.15;
+    server.quirks.maxReplySeconds = 0.15;
     hand.Press("扩建");
     Frames(frames);
     hand.Press("扩建");
-    server.manners.takes = 0;
+    server.quirks.maxReplySeconds = 0;
     Pass(1);
     EXPECT_EQ(account.storeLevel, 2);
   }
@@ -249,21 +249,21 @@ TEST_F(WareHouseAfterLogin, RequestsARefusedListWhenAWindowOpens) {
   };
   for (const auto& [thing, look] : looks) {
     WareHouse_Module::GetModule().GetModuleData() = {};
-    server.Refuse(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED);
-    server.Drop();  // the client logs in again
+    server.RefuseNext(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED);
+    server.DisconnectAll();  // the client logs in again
     Pass(3);
     EXPECT_THAT(WareHouse_Module::GetModule().GetModuleData().GetAllItem(), ElementsAre());
     look();
     Frames();
-    EXPECT_THAT(hand.Read(), Contains(thing));
+    EXPECT_THAT(hand.ReadScreen(), Contains(thing));
   }
 }
 
 // Without the list, the client couldn't tell whether the server has credited the item.
 TEST_F(WareHouseAfterLogin, CreditsAnAdsItemOnceThoughTheListWasRefused) {
   WareHouse_Module::GetModule().GetModuleData() = {};
-  server.Refuse(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED);
-  server.Drop();
+  server.RefuseNext(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED);
+  server.DisconnectAll();
   Pass(3);
   LoseAnswerTo([] { CommonShop_Module::GetModule().SendReqBuySaleItem(101, true); });
   Pass(10);
@@ -275,8 +275,8 @@ TEST_F(WareHouseTest, ShowsTheSeedsThoughTheListWasLost) {
   while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
   account.store[seed] = 3;
   const std::function<void()> losses[] = {
-      [&] { server.Damage(E_MSG_ID::E_MSG_ID_STORE_QUERY); },
-      [&] { server.Refuse(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED); },
+      [&] { server.DamageNextReply(E_MSG_ID::E_MSG_ID_STORE_QUERY); },
+      [&] { server.RefuseNext(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED); },
   };
   for (const auto& lose : losses) {
     WareHouse_Module::GetModule().GetModuleData().msgRspStoreQuery = nullptr;
@@ -285,7 +285,7 @@ TEST_F(WareHouseTest, ShowsTheSeedsThoughTheListWasLost) {
     Frames();
     X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = 0});
     Frames();
-    EXPECT_THAT(hand.Read(), Contains("小麦种子"));
+    EXPECT_THAT(hand.ReadScreen(), Contains("小麦种子"));
     App_Panel::Instance().CloseWindow(PanelType::WindowID_UseItem);
   }
 }
@@ -300,7 +300,7 @@ TEST_F(WareHouseTest, OffersSeedsForAPlotAndEggsForTheRanch) {
   const auto choose = [&](int use, const char* confirm, const char* item) {
     X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = use});
     Frames();
-    EXPECT_THAT(hand.Read(), Not(Contains("小麦")));
+    EXPECT_THAT(hand.ReadScreen(), Not(Contains("小麦")));
     Requests::Take();
     hand.Press(confirm);  // nothing is chosen yet
     EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_UseItem));
@@ -312,13 +312,13 @@ TEST_F(WareHouseTest, OffersSeedsForAPlotAndEggsForTheRanch) {
   Farm_Module::GetModule().GetModuleData().sowsOn = 1;
   choose(0, "种植", "小麦种子");
   Frames();
-  EXPECT_EQ(account.Owns(seed, NotifyType_Store), 2);
+  EXPECT_EQ(account.OwnedCount(seed, NotifyType_Store), 2);
   X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = 0});
   Frames();
   Store(seed, -2);  // sown by a machine meanwhile
   Frames();
-  EXPECT_THAT(hand.Read(), Not(Contains("小麦种子")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("小麦种子")));
   App_Panel::Instance().CloseWindow(PanelType::WindowID_UseItem);
   choose(1, "放养", "鸡蛋");
-  EXPECT_THAT(hand.Read(), Contains("宠物必须在牧场放养！"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("宠物必须在牧场放养！"));
 }

@@ -70,7 +70,7 @@ struct WorkshopTest : LobbyTest {
     Pass(4);
   }
   void ComeAnew() {  // as after another login
-    ModuleBase::ForgetPlayer();
+    ModuleBase::ClearPlayerData();
     Login_Module::Uin = account.uin;
     RoleEditing_Module::GetModule().Refresh();
     Come();
@@ -79,7 +79,7 @@ struct WorkshopTest : LobbyTest {
     hand.Use(*Node::Find("Entrance/" + house));
     Pass(0.5);
   }
-  void Own(int item, int count) { server.Change(account, {{item, count}}, NotifyType_Store); }
+  void Own(int item, int count) { server.ChangeItems(account, {{item, count}}, NotifyType_Store); }
   void Raise(const std::string& house) {
     Use(house);
     hand.Press("升级");
@@ -108,14 +108,14 @@ struct WorkshopTest : LobbyTest {
 
 TEST_F(WorkshopTest, BuysALevelAndMakesAnItem) {
   Use(carpenter);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"道具作坊", "露天作坊", "0/50"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"道具作坊", "露天作坊", "0/50"}));
   hand.Press("升级");  // he can't pay
   Pass(1);
   EXPECT_EQ(WorkShop_Module::GetModule().GetWorkShopLv(E_WORKSHOP_TYPE_PROP), 0);
   Own(coins, 60);
   Own(timber, 7);
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), Contains("60/50"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("60/50"));
   hand.Press("升级");
   Pass(0.5);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_WorkShopPanel));
@@ -131,11 +131,11 @@ TEST_F(WorkshopTest, BuysALevelAndMakesAnItem) {
   EXPECT_THAT(OnTheGround<CGameObjFoodEntity4001>(), Contains(pickaxe));
   Pass(4);
   EXPECT_THAT(OnTheGround<CGameObjFoodEntity4001>(), Not(Contains(pickaxe)));
-  EXPECT_EQ(account.Owns(pickaxe), 1);
+  EXPECT_EQ(account.OwnedCount(pickaxe), 1);
   Order(carpenter, "镐子", "制作");
   Pass(1);
-  EXPECT_EQ(account.Owns(pickaxe), 2);
-  EXPECT_EQ(account.Owns(timber, NotifyType_Store), 1);
+  EXPECT_EQ(account.OwnedCount(pickaxe), 2);
+  EXPECT_EQ(account.OwnedCount(timber, NotifyType_Store), 1);
 }
 
 TEST_F(WorkshopTest, ShowsEachFormulaWhereItCanBePressed) {
@@ -168,13 +168,13 @@ TEST_F(WorkshopTest, PutsEachNewItemWhereTheHeroCanUseIt) {
   EXPECT_EQ(server.Give(account, {{bow, 1}, {axe, 2}, {timber, 1}}), 0);
   Pass(1);
   EXPECT_THAT(Bar(), Contains(bow));
-  EXPECT_EQ(account.Owns(timber, NotifyType_Store), 1);
+  EXPECT_EQ(account.OwnedCount(timber, NotifyType_Store), 1);
   const auto& items = BackPack_Module::GetModule().GetModuleData()._Item;
   PropData tool = *std::ranges::find(items, axe, &PropData::IiD);
   tool.Wear = 0;
   BackPack_Module::GetModule().UpdateItemWear(tool);
   Pass(1);
-  EXPECT_EQ(account.Owns(axe), 1);  // each wears by itself
+  EXPECT_EQ(account.OwnedCount(axe), 1);  // each wears by itself
   EXPECT_EQ(BackPack_Module::GetModule().GetModuleData().GetItemCount(axe), 1);
 }
 
@@ -195,17 +195,17 @@ TEST_F(WorkshopTest, BuysNoWeaponWhenThePlayerPressesUnlockAgainAfterALostReply)
   Own(timber, 20);
   Own(coins, 500);
   Raise(smithy);
-  const int had = account.Owns(coins);
+  const int had = account.OwnedCount(coins);
   LoseAnswerTo([&] { Order(smithy, "游侠手枪", "解锁"); });
   hand.Press("解锁");  // the window still shows the formula as locked
   Pass(0.5);
-  EXPECT_EQ(account.Owns(coins), had);
+  EXPECT_EQ(account.OwnedCount(coins), had);
   WorkShop_Module::GetModule().Refresh();  // as after each login
   Pass(0.5);
-  EXPECT_THAT(hand.Read(), Contains("购买"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("购买"));
   hand.Press("购买");
   Pass(0.5);
-  EXPECT_LT(account.Owns(coins), had);
+  EXPECT_LT(account.OwnedCount(coins), had);
 }
 
 TEST_F(WorkshopTest, ShowsTheMissingConditionsOfALockedFormula) {
@@ -216,12 +216,12 @@ TEST_F(WorkshopTest, ShowsTheMissingConditionsOfALockedFormula) {
   Pass(0.1);
   hand.Press("长弓");
   Pass(0.1);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"铁匠铺等级达到1级", "(1/1)", "墨家小飞好感度达到2级", "(1/2)"}));
-  EXPECT_THAT(hand.Read(), Not(Contains("解锁")));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"铁匠铺等级达到1级", "(1/1)", "墨家小飞好感度达到2级", "(1/2)"}));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("解锁")));
   hand.Press("守卫之刃");
   Pass(0.1);
-  EXPECT_THAT(hand.Read(), IsSupersetOf({"铁匠铺等级达到2级", "(1/2)"}));
-  EXPECT_THAT(hand.Read(), Not(Contains("墨家小飞好感度达到2级")));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"铁匠铺等级达到2级", "(1/2)"}));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("墨家小飞好感度达到2级")));
 }
 
 TEST_F(WorkshopTest, KeepsAFormulaUnlockedWhileItsPersonIsAway) {
@@ -234,11 +234,11 @@ TEST_F(WorkshopTest, KeepsAFormulaUnlockedWhileItsPersonIsAway) {
   NPCTask_Module::GetModule().GetModuleData().NpcFavoInfos = {gunsmith};
   Order(smithy, "长弓", "解锁");
   Pass(3);
-  const int owned = account.Owns(coins);
+  const int owned = account.OwnedCount(coins);
   gunsmith->bVanish = true;
   Order(smithy, "长弓", "购买");
   Pass(3);
-  EXPECT_EQ(account.Owns(coins), owned - 60);
+  EXPECT_EQ(account.OwnedCount(coins), owned - 60);
 }
 
 struct RackTest : WorkshopTest {
@@ -275,7 +275,7 @@ TEST_F(RackTest, KeepsAForgedWeaponUntilTheServerGivesItToTheHero) {
   Forge();
   EXPECT_THAT(OnTheGround(), ElementsAre(gun));
   EXPECT_THAT(Bar(), ElementsAre(blade));
-  server.Refuse(E_MSG_ID_WEAPON_PLAT_PICK, E_SVR_RET_FAILED);
+  server.RefuseNext(E_MSG_ID_WEAPON_PLAT_PICK, E_SVR_RET_FAILED);
   Use(firstPlace);
   EXPECT_THAT(OnTheGround(), ElementsAre(gun));
   EXPECT_THAT(Bar(), ElementsAre(blade));
@@ -287,7 +287,7 @@ TEST_F(RackTest, KeepsAForgedWeaponUntilTheServerGivesItToTheHero) {
 // Otherwise the next report of the hero's weapons would lack it, and the server would remove it.
 TEST_F(RackTest, ArmsTheHeroThoughTheReplyWasUnreadable) {
   Forge();
-  server.Damage(E_MSG_ID_WEAPON_PLAT_PICK);
+  server.DamageNextReply(E_MSG_ID_WEAPON_PLAT_PICK);
   Use(firstPlace);
   Pass(1);
   EXPECT_THAT(OnTheGround(), IsEmpty());
@@ -347,7 +347,7 @@ TEST_F(RackTest, TakesAWeaponIntoARunAndLeavesItThere) {
 }
 
 TEST_F(RackTest, TakesTwoOfAKindIntoARun) {
-  account.Keeps<TownWeapons>() = {.bar = {blade}, .rack = {0, blade}};
+  account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {0, blade}};
   Come();
   Use(firstPlace);
   ASSERT_THAT(Bar(), ElementsAre(blade, blade));
@@ -357,13 +357,13 @@ TEST_F(RackTest, TakesTwoOfAKindIntoARun) {
 
 TEST_F(RackTest, DelaysARunUntilTheTakenWeaponHasCome) {
   Forge();
-  server.manners.takes = 6;
+  server.quirks.maxReplySeconds = 6;
   WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(1);
   hand.Press("开始战斗");
-  EXPECT_THAT(hand.Read(), Contains("正在准备，请稍候"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("正在准备，请稍候"));
   SetOut();
   EXPECT_THAT(Bar(), testing::UnorderedElementsAre(gun, blade));
-  server.manners.takes = 0;
+  server.quirks.maxReplySeconds = 0;
   Come();
   EXPECT_THAT(Bar(), ElementsAre(blade));
 }
@@ -371,8 +371,8 @@ TEST_F(RackTest, DelaysARunUntilTheTakenWeaponHasCome) {
 // The server has given the weapon, but the client doesn't know it.
 TEST_F(RackTest, KeepsTheWeaponAtHomeWhenNoReplyComesBeforeARun) {
   Forge();
-  server.Damage(E_MSG_ID_WEAPON_PLAT_PICK);
-  server.Forget(E_MSG_ID_QUERY_WEAPON_INFO);
+  server.DamageNextReply(E_MSG_ID_WEAPON_PLAT_PICK);
+  server.IgnoreNext(E_MSG_ID_QUERY_WEAPON_INFO);
   WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(1);
   EXPECT_LT(SetOut(), 20);
   EXPECT_THAT(Bar(), ElementsAre(blade));
@@ -392,44 +392,44 @@ TEST_F(RackTest, StartsARunThoughTheWeaponsCannotChange) {
 TEST_F(RackTest, KeepsTheWeaponAtHomeWhenTheConnectionEndsBeforeARun) {
   for (int frames = 0; frames < 6; ++frames) {
     SCOPED_TRACE(frames);
-    account.Keeps<TownWeapons>() = {.bar = {blade}, .rack = {0, gun}};
+    account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {0, gun}};
     Come();
-    server.losesAnswers = true;
+    server.dropsReplies = true;
     WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(1);
     Frames();
-    server.losesAnswers = false;
-    server.Drop();
+    server.dropsReplies = false;
+    server.DisconnectAll();
     for (int i = 0; i < frames; ++i) Frame();
     EXPECT_LT(SetOut(), 1);
     WeaponPlatform_Module::GetModule().Refresh();  // as after each login
     Pass(1);
     Come();
     EXPECT_THAT(Bar(), ElementsAre(gun, blade));
-    EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
+    EXPECT_EQ(account.GetData<TownWeapons>().carried, Bar());
   }
 }
 
 // The server doesn't know the weapon with which a new player begins, and would take its slot for a free one.
 TEST_F(RackTest, LosesNoWeaponWhenTwoAreTakenRightAfterTheLogin) {
   GiveHero(account, 1101);
-  account.Keeps<TownWeapons>() = {.bar = {}, .rack = {0, gun, bow}};
+  account.GetData<TownWeapons>() = {.carried = {}, .rack = {0, gun, bow}};
   ComeAnew();
-  EXPECT_THAT(account.Keeps<TownWeapons>().bar, IsEmpty());
+  EXPECT_THAT(account.GetData<TownWeapons>().carried, IsEmpty());
   for (const int place : {1, 2}) WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(place);
   Pass(1);
   EXPECT_THAT(Bar(), ElementsAre(bow, blade));
   EXPECT_THAT(Rack(), ElementsAre(0, gun, 0, 0, 0));
-  EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
+  EXPECT_EQ(account.GetData<TownWeapons>().carried, Bar());
 }
 
 TEST_F(RackTest, RepeatsARefusedReportRightAfterTheLogin) {
   GiveHero(account, 1101);
-  account.Keeps<TownWeapons>() = {};
+  account.GetData<TownWeapons>() = {};
   ComeAnew();
-  server.Refuse(E_MSG_ID_UPDATE_WEAPON_SLOT, E_SVR_RET_FAILED);
+  server.RefuseNext(E_MSG_ID_UPDATE_WEAPON_SLOT, E_SVR_RET_FAILED);
   ASSERT_EQ(server.Give(account, {{bow, 1}}), 0);
   Pass(1);
-  EXPECT_THAT(account.Keeps<TownWeapons>().bar, ElementsAre(bow, blade));
+  EXPECT_THAT(account.GetData<TownWeapons>().carried, ElementsAre(bow, blade));
 }
 
 TEST_F(RackTest, KeepsTheWeaponsAtHomeWhenARunStartsBeforeTheyCome) {
@@ -443,7 +443,7 @@ TEST_F(RackTest, KeepsTheWeaponsAtHomeWhenARunStartsBeforeTheyCome) {
   hand.Press("开始战斗");
   while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) Frame();
   Pass(1);
-  ListAnswers(server);
+  RegisterFeatures(server);
   Come();
   EXPECT_THAT(Bar(), ElementsAre(gun, blade));
 }
@@ -451,12 +451,12 @@ TEST_F(RackTest, KeepsTheWeaponsAtHomeWhenARunStartsBeforeTheyCome) {
 TEST_F(RackTest, ForgesNoWeaponWhenTheRackIsFull) {
   for (int i = 0; i < 4; ++i) Forge();
   EXPECT_THAT(Rack(), ElementsAre(gun, gun, 0, gun, gun));
-  const int money = account.Owns(coins);
+  const int money = account.OwnedCount(coins);
   Recorder recorder;
   Order(smithy, "游侠手枪", "购买");
   Pass(1);
   EXPECT_THAT(Recorder::Take(), Contains("tip 当前武器台已满，请先取走武器台上的武器"));
-  EXPECT_EQ(account.Owns(coins), money);
+  EXPECT_EQ(account.OwnedCount(coins), money);
 }
 
 TEST_F(RackTest, GivesATakenWeaponInTheNextTown) {
@@ -477,10 +477,10 @@ TEST_F(RackTest, GivesATakenWeaponInTheNextTown) {
 // The server has forged and given weapons, but the replies were lost.
 TEST_F(RackTest, ShowsTheServersWeaponsAfterALostConnection) {
   const auto lose = [&](const std::function<void()>& answer) {
-    server.losesAnswers = true;
+    server.dropsReplies = true;
     answer();
-    server.losesAnswers = false;
-    server.Drop();
+    server.dropsReplies = false;
+    server.DisconnectAll();
     Pass(2);
     WeaponPlatform_Module::GetModule().Refresh();
     Pass(1);
@@ -496,28 +496,28 @@ TEST_F(RackTest, ShowsTheServersWeaponsAfterALostConnection) {
 TEST_F(RackTest, GivesTheSecondWeaponThoughItsReplyIsLost) {
   WeaponPlatform_Module& rack = WeaponPlatform_Module::GetModule();
   for (const bool hasArrived : {true, false}) {
-    account.Keeps<TownWeapons>() = {.bar = {blade}, .rack = {0, gun, bow}};
+    account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {0, gun, bow}};
     rack.SendQueryWeaponInfoReq();
     Pass(1);
     rack.SendWeaponPlatPickReq(1);
     Frame();  // the hero has the first weapon, but the report is still to come
-    (hasArrived ? server.losesAnswers : server.silent) = true;
+    (hasArrived ? server.dropsReplies : server.ignoresRequests) = true;
     rack.SendWeaponPlatPickReq(2);
     Pass(0.5);
-    server.losesAnswers = server.silent = false;
-    server.Drop();
+    server.dropsReplies = server.ignoresRequests = false;
+    server.DisconnectAll();
     Pass(2);
     rack.Refresh();  // as after each login
     Pass(1);
     EXPECT_THAT(Bar(), ElementsAre(hasArrived ? bow : gun, blade));
     EXPECT_THAT(Rack(), ElementsAre(0, hasArrived ? gun : bow, 0, 0, 0));
-    EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
+    EXPECT_EQ(account.GetData<TownWeapons>().carried, Bar());
   }
 }
 
 // The hero has a new weapon, but the report about it is lost. So the server's list is older than his weapons.
 TEST_F(RackTest, KeepsANewWeaponThatTheServersListLacks) {
-  server.Forget(E_MSG_ID_UPDATE_WEAPON_SLOT);
+  server.IgnoreNext(E_MSG_ID_UPDATE_WEAPON_SLOT);
   HeldWeapons_Module::GetModule().OnGranted(bow);
   Pass(1);
   WeaponPlatform_Module::GetModule().Refresh();  // as after each login
@@ -525,32 +525,32 @@ TEST_F(RackTest, KeepsANewWeaponThatTheServersListLacks) {
   EXPECT_THAT(Bar(), ElementsAre(bow, blade));
   Pass(200);
   EXPECT_THAT(Bar(), ElementsAre(bow, blade));
-  EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
+  EXPECT_EQ(account.GetData<TownWeapons>().carried, Bar());
 }
 
 TEST_F(RackTest, GivesALateWeaponTogetherWithTheOthers) {
-  account.Keeps<TownWeapons>() = {.bar = {bow}, .rack = {0, gun}};
+  account.GetData<TownWeapons>() = {.carried = {bow}, .rack = {0, gun}};
   WeaponPlatform_Module::GetModule().Refresh();
   Pass(1);
-  server.manners.takes = 2;
+  server.quirks.maxReplySeconds = 2;
   Use(firstPlace);
   player.EnterTown();
   Pass(10);
   EXPECT_THAT(Bar(), ElementsAre(gun, bow));
-  EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
+  EXPECT_EQ(account.GetData<TownWeapons>().carried, Bar());
 }
 
 TEST_F(RackTest, TakesOverTheChangeOfAnotherDevice) {
-  server.Forget(E_MSG_ID_UPDATE_WEAPON_SLOT);
+  server.IgnoreNext(E_MSG_ID_UPDATE_WEAPON_SLOT);
   HeldWeapons_Module::GetModule().OnGranted(bow);
   Pass(1);
-  account.Keeps<TownWeapons>().bar = {gun};
-  server.Drop();
+  account.GetData<TownWeapons>().carried = {gun};
+  server.DisconnectAll();
   Pass(2);
   WeaponPlatform_Module::GetModule().Refresh();  // as after each login
   Pass(1);
   EXPECT_THAT(Bar(), ElementsAre(gun));
-  EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
+  EXPECT_EQ(account.GetData<TownWeapons>().carried, Bar());
 }
 
 TEST_F(RackTest, RepeatsARefusedReportOnceAndKeepsTheWeapons) {
@@ -563,16 +563,16 @@ TEST_F(RackTest, RepeatsARefusedReportOnceAndKeepsTheWeapons) {
   Pass(20);
   EXPECT_EQ(heard, 2);
   EXPECT_THAT(Bar(), ElementsAre(bow, blade));
-  ListAnswers(server);
+  RegisterFeatures(server);
   Come();
   EXPECT_THAT(Bar(), ElementsAre(bow, blade));
-  EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
+  EXPECT_EQ(account.GetData<TownWeapons>().carried, Bar());
 }
 
 // For the server, the hero has taken all his weapons into the run.
 TEST_F(RackTest, GivesAWeaponThatComesAfterAShortRun) {
   Forge();
-  server.manners.takes = 6;
+  server.quirks.maxReplySeconds = 6;
   Use(firstPlace);
   for (const auto leave : {&CGameBoot::EnterToBattle, &CGameBoot::EnterToLobby}) {
     (CGameBoot::Instance().Get()->*leave)({});
@@ -580,23 +580,23 @@ TEST_F(RackTest, GivesAWeaponThatComesAfterAShortRun) {
   }
   Pass(30);
   EXPECT_THAT(Bar(), ElementsAre(gun, blade));
-  EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
+  EXPECT_EQ(account.GetData<TownWeapons>().carried, Bar());
 }
 
 // Tries each rendered frame between the town and the run.
 TEST_F(RackTest, GivesAWeaponThatComesWhileARunLoads) {
   for (int frames = 0; frames < 8; ++frames) {
     SCOPED_TRACE(frames);
-    account.Keeps<TownWeapons>() = {.bar = {blade}, .rack = {0, gun}};
+    account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {0, gun}};
     player.EnterTown();
     Pass(1);
-    server.manners.takes = 3;
+    server.quirks.maxReplySeconds = 3;
     WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(1);
     Frame();
     CGameBoot::Instance()->EnterToBattle();
     for (int i = 0; i < frames; ++i) Frame();
     Frame(3);  // here it comes
-    server.manners.takes = 0;
+    server.quirks.maxReplySeconds = 0;
     while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) Frame();
     Pass(1);
     const bool hasItThere = std::ranges::count(Bar(), +gun) > 0;
@@ -604,21 +604,21 @@ TEST_F(RackTest, GivesAWeaponThatComesWhileARunLoads) {
     player.EnterTown();
     Pass(2);
     EXPECT_EQ(std::ranges::count(Bar(), +gun), hasItThere ? 0 : 1);
-    EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
+    EXPECT_EQ(account.GetData<TownWeapons>().carried, Bar());
   }
 }
 
 // The second weapon replaces the first one, which lies on the rack again.
 TEST_F(RackTest, DoublesNoWeaponWhenTwoComeWhileARunLoads) {
-  account.Keeps<TownWeapons>() = {.bar = {blade}, .rack = {0, gun, bow}};
+  account.GetData<TownWeapons>() = {.carried = {blade}, .rack = {0, gun, bow}};
   player.EnterTown();
   Pass(1);
-  server.manners.takes = 3;
+  server.quirks.maxReplySeconds = 3;
   for (const int place : {1, 2}) WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(place);
   Frame();
   CGameBoot::Instance()->EnterToBattle();
   Frame(3);  // here they come
-  server.manners.takes = 0;
+  server.quirks.maxReplySeconds = 0;
   while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) Frame();
   Pass(1);
   player.EnterTown();
@@ -627,7 +627,7 @@ TEST_F(RackTest, DoublesNoWeaponWhenTwoComeWhileARunLoads) {
 }
 
 TEST_F(RackTest, GivesTheOldWeaponBackThoughTheReplyIsLost) {
-  account.Keeps<TownWeapons>() = {.bar = {gun, blade}, .rack = {0, bow}};
+  account.GetData<TownWeapons>() = {.carried = {gun, blade}, .rack = {0, bow}};
   player.EnterTown();
   Pass(1);
   WeaponPlatform_Module& rack = WeaponPlatform_Module::GetModule();
@@ -638,7 +638,7 @@ TEST_F(RackTest, GivesTheOldWeaponBackThoughTheReplyIsLost) {
   Pass(1);
   EXPECT_THAT(Bar(), ElementsAre(gun, blade));
   EXPECT_THAT(Rack(), ElementsAre(bow, 0, 0, 0, 0));
-  EXPECT_EQ(account.Keeps<TownWeapons>().bar, Bar());
+  EXPECT_EQ(account.GetData<TownWeapons>().carried, Bar());
 }
 
 TEST_F(WorkshopTest, ShowsNothingOfAnotherWorkshopAtAnUnknownLevel) {
@@ -650,9 +650,9 @@ TEST_F(WorkshopTest, ShowsNothingOfAnotherWorkshopAtAnUnknownLevel) {
   grown->shLevel = 9;
   WorkShop_Module::GetModule().GetModuleData().vWorkshopList = {grown};
   Use(smithy);
-  EXPECT_THAT(hand.Read(), Contains("铁匠铺"));
-  EXPECT_THAT(hand.Read(), Not(Contains("露天作坊")));
-  EXPECT_THAT(hand.Read(), Not(Contains("升级")));
+  EXPECT_THAT(hand.ReadScreen(), Contains("铁匠铺"));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("露天作坊")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("升级")));
   EXPECT_THAT(errors.Take(), Contains("[WS_LevelPage]找不到对应的配置 type:1 level:9"));
 }
 
@@ -665,7 +665,7 @@ TEST_F(WorkshopTest, SkipsInvalidEntriesOfTheServer) {
       reply->vecWeaponPlat.back()->cID = uint8_t(slot);
       reply->vecWeaponPlat.back()->iEquipID = item;
     }
-    client.Answer(E_MSG_ID_QUERY_WEAPON_INFO, reply);
+    client.SendReply(E_MSG_ID_QUERY_WEAPON_INFO, reply);
   };
   server.On(E_MSG_ID_QUERY_WEAPON_INFO, weapons);
   Come();
@@ -680,7 +680,7 @@ TEST_F(WorkshopTest, SkipsInvalidEntriesOfTheServer) {
     reply->stWeapon = Make<TWeaponPlat>();
     reply->stWeapon->cID = 77;
     reply->stWeapon->iEquipID = gun;
-    client.Answer(E_MSG_ID_WORKSHOP_MERGER, reply);
+    client.SendReply(E_MSG_ID_WORKSHOP_MERGER, reply);
   });
   for (const int shop : {0, 1, 2, 5}) {
     WorkShop_Module::GetModule().SendWorkshopMergerReq(E_WORKSHOP_TYPE(shop), 1, true);
@@ -693,9 +693,9 @@ TEST_F(WorkshopTest, SkipsInvalidEntriesOfTheServer) {
 TEST(RackThreads, GiveTheHeroTheSameWeaponsInEachMode) {
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
     LobbyServer server;
-    ListAnswers(server);
+    RegisterFeatures(server);
     LobbyPlayer player(
-        server.port, 77, [&] { server.Settle(); }, threads);
+        server.port, 77, [&] { server.PollUntilIdle(); }, threads);
     ClaimTodaysSignIn(server.Account(77));
     Hand hand([&] { player.Frame(); });
     player.EnterTown();
@@ -703,7 +703,7 @@ TEST(RackThreads, GiveTheHeroTheSameWeaponsInEachMode) {
     WareHouse_Module::GetModule().SendStoreQueryReq();
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
     player.Pass(4);
-    server.Change(server.Account(77), {{coins, 1000}, {timber, 50}}, NotifyType_Store);
+    server.ChangeItems(server.Account(77), {{coins, 1000}, {timber, 50}}, NotifyType_Store);
     hand.Use(*Node::Find(std::string("Entrance/") + smithy));
     player.Pass(0.5);
     hand.Press("升级");
