@@ -44,7 +44,7 @@ class Town {
   }
   ~Town() {
     Engine::Quit();
-    BattleRun::Publish([](BattleRun& run) { run = {}; });
+    BattleContext::Publish([](BattleContext& run) { run = {}; });
     Console::sink = nullptr;
     Clock::Set(nullptr);
   }

@@ -49,14 +49,14 @@ BENCHMARK(RenderedFrame)->Unit(benchmark::kMicrosecond);
 
 // Target: 10 us.
 void PublishedEntities(benchmark::State& state) {
-  EntityShow show;
+  ViewPublisher show;
   std::vector<Ref<BaseEntity>> entities;
   for (int i = 0; i < 500; ++i) {
     entities.push_back(Make<BaseEntity>());
     entities.back()->ID = i;
     show.Add(*entities.back());
   }
-  for (int tick = 0; auto _ : state) show.EndPass(++tick);
+  for (int tick = 0; auto _ : state) show.Publish(++tick);
 }
 BENCHMARK(PublishedEntities)->Unit(benchmark::kMicrosecond);
 

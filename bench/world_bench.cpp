@@ -145,7 +145,7 @@ BENCHMARK(LongBattle)->Iterations(100'000)->Unit(benchmark::kMicrosecond);
 
 // Most levels have only few kinds of room objects. The systems of the other kinds must take no time.
 void RoomsWithNothingInThem(benchmark::State& state) {
-  const auto systems = LevelSystems();
+  const auto systems = CreateLevelSystems();
   for (auto _ : state) {
     for (const auto& system : systems) system->FrameTick();
   }

@@ -147,7 +147,7 @@ static void PackCollisions(const std::string& text, const fs::path& target) {
     return found->second;
   };
   for (const TextRow& row : ReadRows(text)) config.IgnoreLayerCollision(layer(row[0].second), layer(row[1].second));
-  Write(target / "CollisionCfg.bytes", config.Written());
+  Write(target / "CollisionCfg.bytes", config.ToBytes());
 }
 
 int main(int count, char** arguments) {
@@ -159,7 +159,7 @@ int main(int count, char** arguments) {
   std::string config;
   ConfigRows rows;
   EntityClasses things;
-  ListRoomObjects(things);
+  RegisterRoomObjects(things);
   const auto exists = [&](int id) {  // whether a map may name this id
     const bool isFloor = id >= 10100 && id < 10200;
     return isFloor || things.Has(WorldMgr::GetTypeID(id)) || rows.texts.contains({"Character_Char", id});

@@ -199,8 +199,8 @@ HeadlessClient::HeadlessClient(const RunOptions& options, Reporter tell, std::fu
   CMapMgr::onlyMap = options.map;
   // Called before each logic frame, on the thread of the battle: fills in the player's input.
   FrameSyncMgr::pilot = [this, replay = options.replay](PlayerInput& input) {
-    if (!BattleRun::Get().InBattle()) isOver = false;  // the town: the next battle is a new run
-    if (isOver || !BattleRun::Get().InBattle()) return;
+    if (!BattleContext::Get().InBattle()) isOver = false;  // the town: the next battle is a new run
+    if (isOver || !BattleContext::Get().InBattle()) return;
     pilot.UpdateStats();
     if (!replay) {
       pilot.Play(input);

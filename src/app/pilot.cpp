@@ -85,7 +85,7 @@ CRoomInstance* NextRoom(const CMapMgr& map, CRoomInstance& from, const CRoomInst
 void Pilot::UpdateStats() {
   constexpr int interval = 8;  // frames between two hashes of the state
   WorldMgr& world = *WorldMgr::Get();
-  if (BattleRun::Get().team || world.CurTick % interval == 0) {  // a team compares the states of each frame
+  if (BattleContext::Get().isTeamBattle || world.CurTick % interval == 0) {  // a team compares the states of each frame
     hashedFrame = world.CurTick;
     stateHash = StateHash(world);
     hash = (hash ^ stateHash) * 1099511628211u;
@@ -249,7 +249,7 @@ void Pilot::Attack(const Player& hero, PlayerInput& input) const {
 // He leaves what is offered for an ad (nothing shows ads here), and what he can't pay. With a weapon in his hand, he
 // also leaves weapons that he has had before.
 bool Pilot::Wants(Player& hero, CGameObjFoodBaseEntity& item) const {
-  auto* const offered = dynamic_cast<OfferedPickup*>(&item);
+  auto* const offered = dynamic_cast<InteractivePickup*>(&item);
   const auto* const arms = dynamic_cast<const CGameObjFoodEntity4002*>(&item);
   const bool armed = hero.WeaponComp->GetMainWeaponID() != -1;
   if (armed && arms && arms->Item_Data && knownWeapons.contains(arms->Item_Data->iID)) return false;
@@ -282,7 +282,7 @@ template <class Things>
 const BaseEntity* Pilot::ChooseThing(const Things& things, TSVector here) const {
   const BaseEntity* chosen = nullptr;
   for (const auto& thing : things) {
-    if (IsGone(thing.Get()) || tried.contains(thing->ID)) continue;
+    if (IsDeadOrRemoved(thing.Get()) || tried.contains(thing->ID)) continue;
     if (thing->ID == currentThing) return thing.Get();
     if (!chosen || thing->Position().DistanceTo(here) < chosen->Position().DistanceTo(here)) chosen = thing.Get();
   }
@@ -293,7 +293,7 @@ bool Pilot::PickUpItems(Player& hero, const CRoomInstance& at, PlayerInput& inpu
   if (hero.GetSkillBtnState() == SkillBtnState::ePick && PressContextButton(hero, input)) return true;
   for (const auto& food : WorldMgr::Get()->MonsterDropMgr()->GetAllDropFoods()) {
     auto* const item = dynamic_cast<CGameObjFoodBaseEntity*>(food.Get());
-    if (!item || IsGone(item) || !Wants(hero, *item)) continue;
+    if (!item || IsDeadOrRemoved(item) || !Wants(hero, *item)) continue;
     if (!at.IsPosInRoom(item->Position()) || !KeepsTrying(*item, 600)) continue;  // frames
     WalkTo(hero, item->Position(), input);
     return true;
@@ -329,7 +329,7 @@ bool Pilot::UseThings(Player& hero, const CRoomInstance& at, PlayerInput& input)
   for (const auto& entity : at.entities) {
     const auto* const treeOrOre = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(entity.Get());
     // IsToDeadBody: already felled or mined.
-    if (treeOrOre ? !treeOrOre->IsToDeadBody : bool(dynamic_cast<const RoomEvent*>(entity.Get())))
+    if (treeOrOre ? !treeOrOre->IsToDeadBody : bool(dynamic_cast<const RoomEventObject*>(entity.Get())))
       things.push_back(entity);
   }
   for (CRoomObjGoodEntity10900* const cage : WorldMgr::Get()->GetEntities<CRoomObjGoodEntity10900>(10900)) {

@@ -69,7 +69,7 @@ class SamplePlayer {
     const std::vector<PropData> bag = {{.Numebr = 1, .Locaposint = 0, .IiD = axe},
                                        {.Numebr = 1, .Locaposint = 1, .IiD = pickaxe}};
     BackPack_Module::GetModule().GetModuleData()._Item = bag;  // for the bag on the screen
-    BattleRun::Publish([&](BattleRun& run) {
+    BattleContext::Publish([&](BattleContext& run) {
       run = {};
       run.nLvl = 5;  // the hero's stars
       run.weapons = luggage;
@@ -149,7 +149,7 @@ void OpenGame(const RunOptions& options) {
   Assets::SetRoot(options.content);
   CheckFile(options, FrameApplication::DATATABLE_FILE_PATH_LOCAL, [](const std::string& bytes) { ConfigBlob{bytes}; });
   CheckFile(options, ConfigMgr::CollisionCfgPath, [](const std::string& bytes) { CustomPhysicsConfig::Read(bytes); });
-  if (options.map && !Assets::ReadBytes(CMapMgr::FileOf(*options.map))) throw Failure("no map " + *options.map);
+  if (options.map && !Assets::ReadBytes(CMapMgr::GetMapPath(*options.map))) throw Failure("no map " + *options.map);
   if (options.map == "Level1_M_3_0000") throw Failure(*options.map + " is the town: a player without --map goes there");
 }
 

@@ -27,7 +27,7 @@ class TimerSystem;
 class WorldMgr;
 struct CustomColliderData;
 struct CustomTSCollision;
-struct ShownEntity;
+struct EntityViewState;
 
 // entity
 class AIEntity;

@@ -70,7 +70,7 @@ void GameOver_Panel::OnOpen() {
   carried.insert(carried.begin(), run->curWeapon.ID);
   Run(UpdateWeaponPanel(std::move(carried)));
   openedAt = Time::Now();
-  reachedStage = gameClockState.curMapIndex;
+  reachedStage = battleStatus.curMapIndex;
   shown = -1;
 }
 
@@ -88,10 +88,10 @@ void GameOver_Panel::OnClose() {
 }
 
 void GameOver_Panel::UpdateStatusPanel(const LMEvent_OnGameOver& run) {
-  txtTime->text = TimeUtil::ConvertSecsToTimeString(FP::FromRaw(gameClockState.aliveTime).Floor());
+  txtTime->text = TimeUtil::ConvertSecsToTimeString(FP::FromRaw(battleStatus.aliveTime).Floor());
   GoldCountCtrl->StartAnimation(run.Golds);
   KillCountCtrl->StartAnimation(run.KillMonster);
-  lumoCount = BeansOf(run, gameClockState.curMapIndex);
+  lumoCount = BeansOf(run, battleStatus.curMapIndex);
   GCoinCountCtrl->StartAnimation(lumoCount);
   // Keeps the reward for the case that the client ends before the player collects it.
   BackPack_Module::GetModule().SendChangeItemReq(CollectedItems(OutBPItems, lumoCount, 1), OrginType::Battle, false);

@@ -39,7 +39,7 @@ void GamePauseSkill_Panel::OnClick() const {
 }
 
 // A team can't wait for one player, and the tutorial has to be played to its end.
-bool GamePause_Panel::IsAllowed() { return !Battle_Module::IsTeamMode() && !BattleRun::Get().isGuided; }
+bool GamePause_Panel::IsAllowed() { return !Battle_Module::IsTeamMode() && !BattleContext::Get().isTutorial; }
 
 void GamePause_Panel::OnInitialize() {
   Button_Continue->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_Pause); };
@@ -49,8 +49,8 @@ void GamePause_Panel::OnInitialize() {
 
 void GamePause_Panel::OnOpen() {
   isLeaving = false;
-  Text_used_time->text = TimeUtil::ConvertSecsToTimeString(FP::FromRaw(gameClockState.aliveTime).Floor());
-  Text_Stage_Name->text = Format("关卡{0}-{1}", gameClockState.stage.load(), gameClockState.layer.load());
+  Text_used_time->text = TimeUtil::ConvertSecsToTimeString(FP::FromRaw(battleStatus.aliveTime).Floor());
+  Text_Stage_Name->text = Format("关卡{0}-{1}", battleStatus.stage.load(), battleStatus.layer.load());
   ShowSkills();
   ShowTheme();
   GameMgr::SetPauseGame(true, this);

@@ -20,7 +20,7 @@ void BaseEntityView::OnBaseBindView(Ref<BaseEntity> entity) {
   EntID = entity->ID;
   BaseEntSelf = std::move(entity);
   // An entity that isn't in the table can't move, or has ended. So its own place can be read here.
-  const ShownEntity* const shown = Shown();
+  const EntityViewState* const shown = Shown();
   LastSyncPos = shown ? shown->position : BaseEntSelf->transform->Position();
   LastSyncRot = shown ? shown->rotation : BaseEntSelf->transform->GetRotation();
   if (!SetAwakePos) return;
@@ -48,13 +48,13 @@ void BaseEntityView::OnCache() {
   if (auto* const animator = GetNode().Get<MarlAnimatorView>()) animator->Reset();
 }
 
-const ShownEntity* BaseEntityView::Shown() const { return MarlGameViewMgr::Get().Entities().Find(EntID, place); }
+const EntityViewState* BaseEntityView::Shown() const { return MarlGameViewMgr::Get().Entities().Find(EntID, place); }
 
 // --- places
 
 void BaseEntityView::SyncView() {
   if (!BaseEntSelf) return;
-  const ShownEntity* const shown = Shown();
+  const EntityViewState* const shown = Shown();
   if (!shown) return;
   Transform world = GetNode().WorldTransform();
   world.position = ToScene(shown->position);
@@ -64,11 +64,11 @@ void BaseEntityView::SyncView() {
 
 void BaseEntityView::Update() {
   if (!UpdateSelf || !BaseEntSelf) return;
-  if (const ShownEntity* const shown = Shown()) Follow(*shown, shown->position);
+  if (const EntityViewState* const shown = Shown()) Follow(*shown, shown->position);
 }
 
 // Moves at an even speed, with which the view arrives when the logic computes the next place.
-void BaseEntityView::Follow(const ShownEntity& shown, TSVector target) {
+void BaseEntityView::Follow(const EntityViewState& shown, TSVector target) {
   const float logicFPS = LogicFPS.ToFloat();
   const Transform before = GetNode().WorldTransform();
   Transform world = before;

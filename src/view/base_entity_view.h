@@ -35,7 +35,7 @@ class BaseEntityView : public Component, public ViewSettings {
   virtual void OnAddFollowEntity(BaseEntityView* follower);  // the follower's entity sticks to this one
   virtual void OnLeaveFollowEntity();                        // this view's entity sticks to no other one any more
   void SyncView();                                           // moves to its entity at once
-  const ShownEntity* Shown() const;  // the entity's present values. Null: it has ended, or can't move
+  const EntityViewState* Shown() const;  // the entity's present values. Null: it has ended, or can't move
   static Node* FindChildRecursively(const Node& parent, std::string_view name);  // null: there is none
 
   // The entity. The logic changes it on another thread, so views may only read members that never change. Null:
@@ -47,7 +47,8 @@ class BaseEntityView : public Component, public ViewSettings {
   void OnBaseBindView(Ref<BaseEntity> entity);
   void TellBound();  // tells the logic, which then sends the events that have waited for this view
   void Update() override;
-  void Follow(const ShownEntity& shown, TSVector target);  // moves towards `target`, by the way of one rendered frame
+  void Follow(const EntityViewState& shown,
+              TSVector target);  // moves towards `target`, by the way of one rendered frame
   void OnCreated() override { settings = *this; }
   void OnDestroy() override { BaseEntSelf = nullptr; }  // the entity also refers to the view: neither would be freed
 
@@ -57,5 +58,5 @@ class BaseEntityView : public Component, public ViewSettings {
   double FrameStartTime = 0;  // s, when the entity was last seen to move or turn; 0: the view has turned and grown
   TSVector LastSyncPos;       // the last `target` of Follow()
   Rotation LastSyncRot;
-  mutable std::size_t place = 0;  // the entity's index in the table, see ShownEntities::Find()
+  mutable std::size_t place = 0;  // the entity's index in the table, see ViewStateTable::Find()
 };

@@ -9,10 +9,10 @@
 class BattleWatch {
  public:
   float Lap() {  // s since the last call; 0: a new battle has begun since
-    const int64_t now = gameClockState.aliveTime;
+    const int64_t now = battleStatus.aliveTime;
     return FP::FromRaw(std::max<int64_t>(now - std::exchange(last, now), 0)).ToFloat();
   }
 
  private:
-  int64_t last = gameClockState.aliveTime;
+  int64_t last = battleStatus.aliveTime;
 };

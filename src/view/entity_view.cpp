@@ -50,7 +50,7 @@ bool EntityView::MakeModel(const std::string& path, float scale, const char* nam
     return false;
   }
   Mask->SetEntity();
-  const ShownEntity* const shown = Shown();
+  const EntityViewState* const shown = Shown();
   if (shown && shown->isHidden) SetActive(false);
   return true;
 }
@@ -85,7 +85,7 @@ void EntityView::InitSlider() {
   HpSlider& slider = node.Require<HpSlider>();
   mHpSlider = &slider;
   slider.Reset();
-  if (const ShownEntity* const shown = Shown()) slider.SetProcess(int(shown->HP), int(shown->maxHP));
+  if (const EntityViewState* const shown = Shown()) slider.SetProcess(int(shown->HP), int(shown->maxHP));
   slider.SetTarget(GetNode(), IsSelf && BaseEntSelf->TypeEntity == ETypeEntity::Hero);
   UpdateSlider();
 }

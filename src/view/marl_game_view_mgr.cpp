@@ -95,11 +95,11 @@ Node* MarlGameViewMgr::UIRoot_Common() {
   return _UIRoot_Common.Get();
 }
 
-const ShownEntities& MarlGameViewMgr::Entities() {
+const ViewStateTable& MarlGameViewMgr::Entities() {
   const auto before = std::exchange(entitiesFrame, Time::FrameCount());
   if (before != entitiesFrame || !entities) {
-    entities = ShownEntities::newest.Get();
-    if (!entities) entities = Make<ShownEntities>();
+    entities = ViewStateTable::newest.Get();
+    if (!entities) entities = Make<ViewStateTable>();
   }
   return *entities;
 }
@@ -226,7 +226,7 @@ void MarlGameViewMgr::PlaceEffect(const EffectEntity& entity, Node& effect, cons
                                   int callerID) {
   entitiesFrame = -1;
   std::size_t place = 0;
-  const ShownEntity* const shown = Entities().Find(entity.ID, place);
+  const EntityViewState* const shown = Entities().Find(entity.ID, place);
   effect.SetWorldTransform({ToScene(shown ? shown->position : entity.transform->Position()),
                             ToScene(shown ? shown->rotation : entity.transform->GetRotation())});
   effect.local.scale = scale;

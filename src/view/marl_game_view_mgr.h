@@ -54,8 +54,8 @@ class MarlGameViewMgr : public Object {
   BaseEntityView* ViewOf(int id) const;                         // null: there is none
   BaseEntityView* ViewOfConfig(int configID) const;             // any entity with this config id; null: there is none
   BaseEntityView* HostView() const { return ViewOf(mHostID); }  // of the own hero; null: there is none
-  const ShownEntities& Entities();  // the newest table, which is read once in each rendered frame
-  void RecallEffects();             // returns bullets and effects to their pool, before the next map
+  const ViewStateTable& Entities();  // the newest table, which is read once in each rendered frame
+  void RecallEffects();              // returns bullets and effects to their pool, before the next map
 
   int ThemeID = 1;                                 // of the map; decides about the pictures of walls and floor
   void CreateFloorTile(int id, Vector3 position);  // the floor has no entities
@@ -172,6 +172,6 @@ class MarlGameViewMgr : public Object {
   int scene = 0;  // counts scenes: templates that were requested in an old one are ignored
   Ref<MapEffectCache> _EffectCache;
   Ref<MapObjCache> _ObjCache;
-  Ref<ShownEntities> entities;
+  Ref<ViewStateTable> entities;
   int entitiesFrame = -1;  // the rendered frame in which `entities` was read; -1: read it again at the next use
 };

@@ -55,7 +55,7 @@ struct Player {
     const int tick = WorldMgr::Get()->CurTick;
     if (tick == 0) pilot.emplace([](const std::string&) {});
     pilot->UpdateStats();
-    if (BattleRun::Get().InBattle())
+    if (BattleContext::Get().InBattle())
       pilot->Play(input);
     else
       input.inputDir = tick / 20 % 2 ? TSVector2{1, 0} : TSVector2{0, 1};

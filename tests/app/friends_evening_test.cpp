@@ -59,7 +59,7 @@ class Friend : public TeamPlayer {
       for (int frames = std::array{1, 2, 10, 60}[std::size_t(Draw(4))]; frames > 0; --frames) client.RunFrame();
       if (HasMatch()) {
         WaitForBattle();
-        ReportLine(Format("fights in a team of {0}", BattleRun::Get().TeamCount()));
+        ReportLine(Format("fights in a team of {0}", BattleContext::Get().TeamCount()));
       }
       if (!CGameBoot::IsBattleState()) continue;
       PlayRun();
@@ -151,8 +151,7 @@ class Friend : public TeamPlayer {
     int frames = Draw(4) ? -1 : Draw(600);
     while (!client.PlayBattle([&] { return frames >= 0 && --frames < 0; })) ReportLine("loses his link"), frames = -1;
     if (CGameBoot::IsBattleState() && App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver))
-      earned +=
-          int64_t(BeansOf(*GameOver_Module::gameoverEvt, gameClockState.curMapIndex)) * Active_Moudle::RewardRadio;
+      earned += int64_t(BeansOf(*GameOver_Module::gameoverEvt, battleStatus.curMapIndex)) * Active_Moudle::RewardRadio;
     tour.Collect();
   }
 

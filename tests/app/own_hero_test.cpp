@@ -204,11 +204,11 @@ TEST_F(OwnHero, TheHeroIsDrawnStandingWhenHeCannotWalkWhateverTheStickDoes) {
   EXPECT_LT((Drawn() - Real()).Length(), 0.01f);
   Hero().DataEntity->UpdateDizzy(-1);
   Hold({0, 0}, 1);
-  WorldMgr::Get()->Pause(Pauses::Zoom);  // the camera shows a boss
+  WorldMgr::Get()->Pause(PauseReason::CameraZoom);  // the camera shows a boss
   Hold({1, 0}, 1);
   EXPECT_LT((Drawn() - Real()).Length(), 0.01f);
   EXPECT_EQ(Clip(), "Idle");
-  WorldMgr::Get()->Resume(Pauses::Zoom);
+  WorldMgr::Get()->Resume(PauseReason::CameraZoom);
 
   Hold({-1, 0}, 5);  // to the wall, and against it
   Hold({0, 0}, 1);

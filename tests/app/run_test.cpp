@@ -135,7 +135,7 @@ TEST(Run, GoesOnWhenAFriendHasGoneBackToAnEarlierRoom) {
     for (const auto& monster : hall->GetCurRoomMonsters()) run.Kill(*monster);
     return hall->RoomState() == ERoomState::ePassed;
   }));
-  run.Map().Fight().WalkTo(0);
+  run.Map().GetRoomFight().SetCurRoomIndex(0);
   run.Map().WayFinding().Init(run.Map().GetRoomInsts()[0]);
   EXPECT_TRUE(run.StepUntil([&] { return run.Hero().CurRoomIndex == 2; }));
   FrameSyncMgr::pilot = {};
@@ -183,7 +183,7 @@ TEST_F(OneMap, FailsWithoutTheMapAndStopsWhereNothingIsLeftToDo) {
   LoadSampleGame();
   EXPECT_THROW(Play(town), Failure);
   EXPECT_THROW(Play("Nowhere"), Failure);
-  Assets::AddFile(CMapMgr::FileOf("Yard"), Assets::ReadBytes(CMapMgr::FileOf(town)).value());
+  Assets::AddFile(CMapMgr::GetMapPath("Yard"), Assets::ReadBytes(CMapMgr::GetMapPath(town)).value());
   EXPECT_EQ(Play("Yard").result, "stopped");
   EXPECT_THAT(seen, Contains("nothing left to do here"));
 }
@@ -209,7 +209,7 @@ TEST(Run, NamesTheFileAndEndsIfTheGameIsDamaged) {
     Assets::AddFile(file, whole);
   }
 
-  const std::string later = CMapMgr::FileOf("Ruins");
+  const std::string later = CMapMgr::GetMapPath("Ruins");
   Assets::AddFile(later, Assets::ReadBytes(later)->substr(0, 1000));
   ConfigMgr::Get().CallDestroy();  // forgets the maps of earlier runs
   EXPECT_EQ(play().result, "stopped");

@@ -243,9 +243,9 @@ TEST_P(Client, RunsTheLogicCoreOnlyAboutOnceForEachLogicFrame) {
   Clock::Set(nullptr);
   CGameBoot::Instance()->EnterToLobby();
   FinishSwitch();
-  const int64_t passes = LMDataOcean::mLogicThreadFrameCounter, time = gameClockState.aliveTime;
+  const int64_t passes = LMDataOcean::mLogicThreadFrameCounter, time = battleStatus.aliveTime;
   std::this_thread::sleep_for(std::chrono::milliseconds(400));
-  const auto frames = (gameClockState.aliveTime - time) / LogicFrameDeltaFP.raw;
+  const auto frames = (battleStatus.aliveTime - time) / LogicFrameDeltaFP.raw;
   EXPECT_GE(frames, GetParam() == eDemoThreadMode::L_M_N ? 5 : 0);
   EXPECT_LE(LMDataOcean::mLogicThreadFrameCounter - passes, frames + 4);
   Clock::Set(&clock);
@@ -443,8 +443,8 @@ TEST_P(Client, ReportsTheEndOfARunToTheServers) {
   FinishSwitch();
   GameMgr::SetPauseGame(true);  // the battle itself must not send events here
   Frame();
-  gameClockState.aliveTime = FP(90).raw;
-  gameClockState.curMapIndex = 2;
+  battleStatus.aliveTime = FP(90).raw;
+  battleStatus.curMapIndex = 2;
   Recorder::Take();
   static std::map<int, int> achievements;  // the last value of each kind
   static int64_t seconds;
@@ -560,7 +560,7 @@ struct Battle : Client {
   }
   std::size_t CountOf(int id) const {
     std::size_t count = 0;
-    WorldMgr::Get()->VisitAll([&](const BaseEntity& entity) { count += entity.IDType == id; });
+    WorldMgr::Get()->ForEachEntity([&](const BaseEntity& entity) { count += entity.IDType == id; });
     return count;
   }
 };
@@ -568,7 +568,7 @@ INSTANTIATE_TEST_SUITE_P(OneThread, Battle, testing::Values(eDemoThreadMode::LMN
 
 TEST_P(Battle, SendsTheLootOfARunOnceWhenItsButtonIsPressedTwice) {
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Loading);
-  gameClockState.curMapIndex = 3;
+  battleStatus.curMapIndex = 3;
   X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = 130, .OutBPItems = {{.Numebr = 2, .IiD = 30101}}});
   Frame();
   EXPECT_TRUE(GameMgr::PauseGame());
@@ -657,7 +657,7 @@ TEST_P(Battle, ChangesTheHeroAndTheWorldWhenWindowsAskForIt) {
   EXPECT_EQ(CountOf(10000), walls + 1);
   OptStatusEnum answer{};
   X2LBridge::SendM2LOnAdPlaySuccess(OptStatusEnum::ShowADSuccess, [&](OptStatusEnum status) { answer = status; });
-  BattleRun::Publish([](BattleRun& run) { run.iRoleID = 1001; });
+  BattleContext::Publish([](BattleContext& run) { run.iRoleID = 1001; });
   Ask(MLEvent_ChangeRoleInfo{.ChangeID = true});
   for (int frame = 0; frame < 10; ++frame) Frame();  // the old hero ends with a logic frame
   EXPECT_EQ(answer, OptStatusEnum::ShowADSuccess);
@@ -670,8 +670,8 @@ TEST_P(Battle, SendsChangesOfTheHeroWithHisInputInATeam) {
   const auto ask = [](auto event) {  // before the next input is taken
     X2LBridge::Instance()->DispatchAnEvent(*FakeObjPoolMgr::FetchAutoRecycleObj(std::move(event)));
   };
-  BattleRun::Publish([](BattleRun& run) { run.team = true; });
-  BattleRun::Begin();
+  BattleContext::Publish([](BattleContext& run) { run.isTeamBattle = true; });
+  BattleContext::Begin();
   ask(MLEvent_AddBuff{.buffID = 5003});
   ask(MLEvent_AddSkill{.skillID = 2101});
   ask(MLEvent_ChangeAttribute{.strAttr = "HPRecover + 20"});
@@ -684,7 +684,7 @@ TEST_P(Battle, SendsChangesOfTheHeroWithHisInputInATeam) {
   EXPECT_EQ(data.PopOprateItem()->nItemID, 30101);
   EXPECT_THAT(data.GetItemList(), testing::IsEmpty());
   EXPECT_FALSE(hero.GetBuffByID(5003) || hero.SkillAgent->GetSkillByID(2101));
-  BattleRun::Publish([](BattleRun& run) { run.team = false; });
+  BattleContext::Publish([](BattleContext& run) { run.isTeamBattle = false; });
 }
 
 TEST_P(Battle, RunsACallbackOnceWhenItsEventComesTwice) {

@@ -238,7 +238,8 @@ bool FightsBack(int monster) {
 // hero or his skill may be missing.
 bool HeroCasts(int hero) {
   ErrorLog log;
-  LevelRun run([hero] { BattleRun::Publish([hero](BattleRun& run) { run.iRoleID = hero, run.weapons.emplace(); }); });
+  LevelRun run(
+      [hero] { BattleContext::Publish([hero](BattleContext& run) { run.iRoleID = hero, run.weapons.emplace(); }); });
   run.EnterHall();
   // Away from the middle of the cells, where helpers appear.
   for (MonsterEntity* const dummy : run.World().GetMonsters()) {

@@ -189,7 +189,7 @@ TEST_F(SampleGame, HasManyDifferentMonstersInFiveRuns) {
     random.SetSeed(seed);
     for (int level = 1; level <= tables.DT_Stage_Level_Chapter1.Max_Level; ++level) {
       for (const std::string& name : MapNames(tables.DT_Stage_Level_Chapter1.GetItemByID(level)->sRoomIDs)) {
-        const auto map = ReadLevelMap(Assets::ReadBytes(CMapMgr::FileOf(name)).value(), 1, name);
+        const auto map = ReadLevelMap(Assets::ReadBytes(CMapMgr::GetMapPath(name)).value(), 1, name);
         ASSERT_TRUE(map);
         for (const auto& room : map->RoomTmxInfos) {
           EXPECT_EQ(room->IsBossRoom(), room->RoomType == ERoomType::eBoss) << name << " " << room->RoomName;

@@ -256,7 +256,7 @@ class Evening {
   std::map<int, int> found, broken;  // counts of these three items
   static int OnTheGround(int item) {
     int count = 0;
-    WorldMgr::Get()->VisitAll([&](const BaseEntity& entity) {
+    WorldMgr::Get()->ForEachEntity([&](const BaseEntity& entity) {
       const auto* const thing = dynamic_cast<const CGameObjFoodEntity4001*>(&entity);
       if (!thing || !thing->CanOperate || !thing->dropData) return;  // or it is for sale
       if (thing->dropData->ItemId == item) count += thing->dropData->ItemCout;

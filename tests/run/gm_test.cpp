@@ -41,13 +41,13 @@ struct TestBuild {
 
 struct GmTest : TestBuild, LobbyTest {
   GmTest() : LobbyTest(0) {
-    BattleRun::Publish([](BattleRun& run) { run = {}; });
+    BattleContext::Publish([](BattleContext& run) { run = {}; });
     TownLogin{}.Run(server, hand, [this] { Frame(); });
     Pass(3);  // until the town is visible
     hand.Press("GM");
   }
   ~GmTest() override {
-    BattleRun::Publish([](BattleRun& run) { run = {}; });
+    BattleContext::Publish([](BattleContext& run) { run = {}; });
   }
   void EnterBattle() {
     CGameBoot::Instance()->EnterToBattle();
@@ -175,7 +175,7 @@ TEST(GmThreads, NoCommandChangesTheWorldWhileTheLogicUsesIt) {
     if (command.key == std::string_view("GotoLveleX")) player.Pass(1), command.run({"3"});
   }
   player.Pass(5);
-  BattleRun::Publish([](BattleRun& run) { run = {}; });
+  BattleContext::Publish([](BattleContext& run) { run = {}; });
 }
 
 struct GmRelease : LobbyTest {};
@@ -187,12 +187,12 @@ TEST_F(GmRelease, HasNoDebugTool) {
 
 // All devices of a team have to compute the same battle, so it ignores the flags of one device.
 TEST(GmTeam, FlagsHaveNoEffectInATeam) {
-  BattleRun::Publish([](BattleRun& run) { run.team = run.mHackAttack = run.mAtkNotNeedMP = true; });
-  BattleRun::Begin();
-  EXPECT_FALSE(BattleRun::Get().mHackAttack || BattleRun::Get().mAtkNotNeedMP);
-  BattleRun::End();
+  BattleContext::Publish([](BattleContext& run) { run.isTeamBattle = run.mHackAttack = run.mAtkNotNeedMP = true; });
+  BattleContext::Begin();
+  EXPECT_FALSE(BattleContext::Get().mHackAttack || BattleContext::Get().mAtkNotNeedMP);
+  BattleContext::End();
   EXPECT_TRUE(GMTool_Module::GetHackAttack());
-  BattleRun::Publish([](BattleRun& run) { run = {}; });
+  BattleContext::Publish([](BattleContext& run) { run = {}; });
 }
 
 TEST_F(GmRelease, WritesTheFramesOfATeamBattleToAFile) {

@@ -142,7 +142,7 @@ class Device {
       member->weapon[0]->iWeaponID = i == 1 ? 90001 : 80001;
       room->PVPRoomMemInfo.push_back(member);
     }
-    BattleRun::Publish([&](BattleRun& run) { run.team = true, run.room = room; });
+    BattleContext::Publish([&](BattleContext& run) { run.isTeamBattle = true, run.room = room; });
   }
 
   const std::size_t own, heroes;

@@ -77,12 +77,12 @@ map
  #########
 )";
 
-  // prepare: called before the battle begins; may change BattleRun and the maps.
+  // prepare: called before the battle begins; may change BattleContext and the maps.
   explicit LevelRun(std::function<void()> prepare = {}) {
     Clock::Set(&clock);
     LoadSampleGame();
     for (const char* const map : {mapA, mapB}) Assets::AddFile(map, WriteLevelMap(drawing));
-    BattleRun::Publish([](BattleRun& run) { run.scene = ESceneState::Battle, run.uin = 7; });
+    BattleContext::Publish([](BattleContext& run) { run.scene = ESceneState::Battle, run.uin = 7; });
     if (prepare) prepare();
     ConfigMgr::Get().CallDestroy();  // an earlier test may have read other maps
     ConfigMgr::Get().CallAwake();
@@ -97,17 +97,17 @@ map
     ConfigMgr::Get().CallDestroy();
     X2MBridge::ShutdownStaticInstance();
     FrameSyncMgr::battleSeed.reset();
-    BattleRun::Publish([](BattleRun& run) { run = {}; });
+    BattleContext::Publish([](BattleContext& run) { run = {}; });
     Clock::Set(nullptr);
   }
 
   // Changes the settings of the run as if it had begun with them.
-  static void Tell(const std::function<void(BattleRun& run)>& change) {
-    BattleRun::Publish(change);
-    BattleRun::Begin();
+  static void Tell(const std::function<void(BattleContext& run)>& change) {
+    BattleContext::Publish(change);
+    BattleContext::Begin();
   }
   static void InTeam(bool team = true) {
-    Tell([team](BattleRun& run) { run.team = team; });
+    Tell([team](BattleContext& run) { run.isTeamBattle = team; });
   }
 
   CMapMgr& Map() { return *CMapMgr::Get(); }

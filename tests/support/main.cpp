@@ -20,7 +20,7 @@ class EachTest : public testing::EmptyTestEventListener {
   void OnTestStart(const testing::TestInfo&) override {
     TakeFailures();
     ReportAnew();  // damaged cells are only logged once
-    BattleRun::Publish([](BattleRun& run) { run = {}; });
+    BattleContext::Publish([](BattleContext& run) { run = {}; });
     LocalRandom::Seed(1);  // so that a test always does the same
     constexpr const char* rewards = "run_rewards";
     if (!SaveLocalData::HasKey(rewards)) return;

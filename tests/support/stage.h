@@ -41,7 +41,7 @@ class BareStage : protected EngineRun {
   }
   ~BareStage() {
     views.CallDestroy();
-    ShownEntities::newest.Set(nullptr);
+    ViewStateTable::newest.Set(nullptr);
     CGameUpdater::UpdaterDispose();
   }
 
@@ -69,7 +69,7 @@ class BareStage : protected EngineRun {
     for (int i = 0; i < 3 && !views.ViewOf(entity->ID); ++i) Frame(0);
   }
   void Play(double seconds) {  // a rendered frame in which the time of the battle goes on; with Frame() it stands still
-    gameClockState.aliveTime += FP::FromFloat(float(seconds)).raw;
+    battleStatus.aliveTime += FP::FromFloat(float(seconds)).raw;
     Frame(seconds);
   }
   template <class View = BaseEntityView>
@@ -83,12 +83,12 @@ class BareStage : protected EngineRun {
     views.UnBindViewByID(entity.ID);
   }
   void Publish() {  // passes `shown` on to the views, as the logic core does after each frame
-    const auto table = Make<ShownEntities>();
+    const auto table = Make<ViewStateTable>();
     for (const auto& [id, entity] : shown) table->all.push_back(entity);
-    ShownEntities::newest.Set(table);
+    ViewStateTable::newest.Set(table);
   }
 
-  std::map<int, ShownEntity> shown;  // by BaseEntity::ID. Call Publish() after a change
+  std::map<int, EntityViewState> shown;  // by BaseEntity::ID. Call Publish() after a change
   MarlGameViewMgr& views = MarlGameViewMgr::Get();
 
  private:

@@ -88,7 +88,7 @@ TEST_F(HudTest, KeepsEachPressUntilTheGameReadsIt) {
   const Image& icon = *row[SkillBtns::ActiveSkill].ImgIcon;
   EXPECT_EQ(icon.fillAmount, 0.5f);
   const auto play = [&](double seconds) {
-    gameClockState.aliveTime += FP::FromFloat(float(seconds)).raw;
+    battleStatus.aliveTime += FP::FromFloat(float(seconds)).raw;
     Frame(seconds);
   };
   play(0.25);

@@ -38,7 +38,7 @@ struct StickTest : UiTest {
   ~StickTest() override {
     onPosted = nullptr;
     Input::axes.clear();
-    BattleRun::Publish([](BattleRun& run) { run = {}; });
+    BattleContext::Publish([](BattleContext& run) { run = {}; });
   }
   QVJoyStick& AddStick() {
     Node& node = Node::Create("stick", &panel);
@@ -129,9 +129,9 @@ TEST_F(StickTest, UsesUnitsOfTheLayoutAndLeavesTheShortcutsFree) {
 TEST_F(StickTest, ReportsEachTouchToTheTutorial) {
   Node& node = AddStick().GetNode();
   const auto touchIn = [&](EBattleGuideStep step, bool isGuided) {
-    BattleRun::Publish([&](BattleRun& run) {
+    BattleContext::Publish([&](BattleContext& run) {
       run.guideStep = step;
-      run.isGuided = isGuided;
+      run.isTutorial = isGuided;
     });
     Input::PointerDown(node, {200, 150});
     Input::PointerUp();

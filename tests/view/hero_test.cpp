@@ -443,7 +443,7 @@ TEST_F(Ahead, PlaysRunAsLongAsTheViewOfAFriendMoves) {
   const auto tell = [&](const char* clip) {
     if (!view.HasOwnLegs(clip)) animator.Play(clip, 0);
   };
-  ShownEntity& real = shown[mate->ID];
+  EntityViewState& real = shown[mate->ID];
   real.viewMayFollow = true;
   float glides = 0, went = 0;
   // Fast and slow heroes. Units in a logic frame.

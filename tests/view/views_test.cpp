@@ -282,9 +282,9 @@ TEST_F(ViewsTest, ViewsExistForEachEntityOfTheGameAndLeaveNothingBehind) {
     ETypeEntity type;
     void (*list)(EntityClasses&);
     bool (*fits)(const BaseEntityView&);
-  } kinds[] = {{ETypeEntity::Goods, ListRoomObjects,
+  } kinds[] = {{ETypeEntity::Goods, RegisterRoomObjects,
                 [](const BaseEntityView& view) { return ClassName(typeid(view)).starts_with("CRoomObjGoodView"); }},
-               {ETypeEntity::Foods, ListPickups, Is<CGameObjFoodBaseView>},
+               {ETypeEntity::Foods, RegisterPickups, Is<CGameObjFoodBaseView>},
                {ETypeEntity::EntityComp, ListBossParts, Is<EntityCompView>},
                {ETypeEntity::Bullet, ListBullets, [](const BaseEntityView& view) {
                   const bool isBeam = dynamic_cast<const BulletSubLaser*>(view.BaseEntSelf.Get());

@@ -129,7 +129,7 @@ void CBulletMoveMgr::TickWave() {
 void CBulletMoveMgr::TickTracking() {
   if (!TrackingDestTarget.WasSet()) return TickRaycast();
   Entity* const target = TrackingDestTarget.Get();
-  if (IsGone(target)) return mBullet->SetIsDeleate(true);
+  if (IsDeadOrRemoved(target)) return mBullet->SetIsDeleate(true);
   CMapMgr& map = *CMapMgr::Get();
   const CRoomInstance* const room = map.GetCurRoomInstance();
   const TSVector s = mBullet->Position(), e = target->Position(), delta = e - s;

@@ -98,9 +98,9 @@ void BulletDelayBombHostDead::CallDestroy() {
   BulletDelayBomb::CallDestroy();
 }
 
-void BulletDelayBombHostDead::LetGo() {
+void BulletDelayBombHostDead::ReleaseRefs() {
   EntHost = nullptr;
-  BulletDelayBomb::LetGo();
+  BulletDelayBomb::ReleaseRefs();
 }
 
 void BulletMagnetic::FrameTick() {
@@ -201,7 +201,7 @@ std::vector<TSVector> BulletAirplaneBomb::GetRandomStartPos(TSVector startPos) c
   return places;
 }
 
-void BulletAirplaneBomb::LetGo() {
+void BulletAirplaneBomb::ReleaseRefs() {
   onBulletMaxPosY = {};
-  BulletRangeBomb::LetGo();
+  BulletRangeBomb::ReleaseRefs();
 }

@@ -52,7 +52,7 @@ class BulletDelayBombHostDead : public BulletDelayBomb {  // sticks to its targe
   void GoOff() override;
   void OnHitDelay() override {}
   void OnAttachToTarget(BaseEntity& host) override;
-  void LetGo() override;
+  void ReleaseRefs() override;
 
  protected:
   Ref<Entity> EntHost;
@@ -89,7 +89,7 @@ class BulletAirplaneBomb : public BulletRangeBomb {
   void CallStart() override;
   void FrameTick() override;
   void GoOff() override {}  // it explodes only when it comes down
-  void LetGo() override;
+  void ReleaseRefs() override;
 
  private:
   void Climb();

@@ -18,5 +18,5 @@ void BulletAgainstHeroes::OnCustomCollisionEnter(const CustomTSCollision& col) {
     EndTargetNotEntity = body;
     CallReachWall();
   }
-  TellContact(EntityEvent::Entity_OnCustomCollisionEnter, col);
+  DispatchCollision(EntityEvent::Entity_OnCustomCollisionEnter, col);
 }

@@ -286,8 +286,8 @@ void BulletBaseEntity::CallDestroy() {
 }
 
 bool BulletBaseEntity::IsTakenAway() {
-  if (mWorldMgr && mWorldMgr->MapEnds) EndedBy = BulletEnd::Map;
-  if (mWorldMgr && mWorldMgr->BattleEnds) EndedBy = BulletEnd::Battle;
+  if (mWorldMgr && mWorldMgr->IsMapEnding) EndedBy = BulletEnd::Map;
+  if (mWorldMgr && mWorldMgr->IsBattleEnding) EndedBy = BulletEnd::Battle;
   return EndedBy == BulletEnd::Map || EndedBy == BulletEnd::Battle;
 }
 
@@ -312,14 +312,14 @@ void BulletBaseEntity::OnDispose() {
   BaseEntity::OnDispose();
 }
 
-void BulletBaseEntity::LetGo() {
+void BulletBaseEntity::ReleaseRefs() {
   EntityOwn = nullptr;
   WeaponData = nullptr;
   _DataMgr->RunningAtkData = nullptr;
   _DataMgr->TargHitData = {};
   DisposeCb = {};
   DeadDelayCb = {};
-  BaseEntity::LetGo();
+  BaseEntity::ReleaseRefs();
 }
 
 // --- children and area effects

@@ -178,7 +178,7 @@ class BulletBaseEntity : public BaseEntity {
   void DisposeAll() override;
   void Dispose() override;
   void OnDispose() override;
-  void LetGo() override;
+  void ReleaseRefs() override;
 
   // --- nothing here calls these
   void SetParas(std::vector<FP> args);

@@ -12,7 +12,7 @@
 #include "shell/app/layers.h"
 
 void BulletBaseEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
-  if (CanTouch() && Touch(col)) TellContact(EntityEvent::Entity_OnCustomCollisionEnter, col);
+  if (CanTouch() && Touch(col)) DispatchCollision(EntityEvent::Entity_OnCustomCollisionEnter, col);
 }
 
 // A hidden collider still reports its contacts.

@@ -76,7 +76,7 @@ void Bullet15000303::OnAwaked() {
 void Bullet15000303::OnTick() {
   BulletBaseEntity::OnTick();
   if (!enableToMove || !MoveCurve) {
-    if (IsGone(EntityOwn.Get())) DisposeAll();
+    if (IsDeadOrRemoved(EntityOwn.Get())) DisposeAll();
     return;
   }
   if (Abs(curAngle) > Abs(targetAngle)) {  // it turns to the other side

@@ -128,10 +128,10 @@ void BulletPolygonForm::DisposeAll() {
   BulletBaseEntity::DisposeAll();
 }
 
-void BulletPolygonForm::LetGo() {
+void BulletPolygonForm::ReleaseRefs() {
   centerBullet = nullptr;
   members.clear();
-  BulletBaseEntity::LetGo();
+  BulletBaseEntity::ReleaseRefs();
 }
 
 // --- turning

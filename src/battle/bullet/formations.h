@@ -30,7 +30,7 @@ class BulletPolygonForm : public BulletBaseEntity {
   void CallStart() override;
   void FrameTick() override;
   void DisposeAll() override;
-  void LetGo() override;
+  void ReleaseRefs() override;
 
  protected:
   void SetVerticePos();

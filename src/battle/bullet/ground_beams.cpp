@@ -49,9 +49,9 @@ void BulletGroundBeam::OnDispose() {
   mTimerSys->AddDelayToTrrgger([mark](FP) { mark->DisposeAll(); }, 1.5_fp);
 }
 
-void BulletGroundBeam::LetGo() {
+void BulletGroundBeam::ReleaseRefs() {
   sparkEffect = markEffect = nullptr;
-  BulletLaser::LetGo();
+  BulletLaser::ReleaseRefs();
 }
 
 void BulletRunningBeam::LoadEffect() {

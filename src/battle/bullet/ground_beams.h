@@ -12,7 +12,7 @@ class BulletGroundBeam : public BulletLaser {
   int MaxReachWallCnt() const override { return 1; }
   int MaxSubBulletCnt() const override { return 1; }
   void OnDispose() override;
-  void LetGo() override;
+  void ReleaseRefs() override;
 
  protected:
   FP PitchTo(FP reach) const;  // degrees

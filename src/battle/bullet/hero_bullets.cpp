@@ -263,7 +263,7 @@ class Bullet1010801 : public BulletBaseEntity {
     if (!EntityOwn || !EntityOwn->DataEntity) return;
     const auto buffs = EntityOwn->DataEntity->mElemTrigBuffs;
     for (const auto& target : around) {
-      if (IsGone(target.Get()) || !target->CanBeHatred) continue;
+      if (IsDeadOrRemoved(target.Get()) || !target->CanBeHatred) continue;
       for (const int buff : buffs) {
         if (buff != 0) mWorldMgr->SendBuff(target.Get(), EntityOwn.Get(), buff);
       }
@@ -287,7 +287,7 @@ class Bullet2000355 : public BulletHurtPath {  // hurts the room's monsters
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (!room) return;
     for (const auto& monster : room->GetCurRoomMonsters()) {
-      if (!IsGone(monster.Get())) TriHurtEntity(*monster);
+      if (!IsDeadOrRemoved(monster.Get())) TriHurtEntity(*monster);
     }
   }
 };
@@ -334,7 +334,7 @@ class Bullet2001105 : public BulletCircleAround {
     for (const auto& member : Members()) {
       member->transform->SetRotation(Rotation::Euler(0, GetSubAngle(member->Position()), 0));
     }
-    if (IsGone(EntityOwn.Get())) DisposeAll();
+    if (IsDeadOrRemoved(EntityOwn.Get())) DisposeAll();
   }
   void OnWeaponBeThrow() override {
     BulletCircleAround::OnWeaponBeThrow();
@@ -345,7 +345,7 @@ class Bullet2001105 : public BulletCircleAround {
 class Bullet2001106 : public BulletSubCircleAround {  // ends when its owner dies or throws the weapon away
   bool HitWall() const override { return false; }
   void OnTick() override {
-    if (IsGone(EntityOwn.Get())) DisposeAll();
+    if (IsDeadOrRemoved(EntityOwn.Get())) DisposeAll();
   }
   void OnWeaponBeThrow() override { DisposeAll(); }
 };

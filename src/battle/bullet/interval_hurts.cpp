@@ -54,7 +54,7 @@ void BulletHurtShape::OnInitialize() {
        .debuffID = DebuffID(),
        .fxID = FxID(),
        .extraHurtMask = EffectEntity::Enemies,
-       .firstHurtDelay = FirstHurtDelay()});
+       .firstHurtDelayMs = FirstHurtDelay()});
   if (!mEffectEntity || !EntityOwn) return;
   mEffectEntity->MoveSpd = EntityOwn->MoveSpd;
   mEffectEntity->RotateSpd = EntityOwn->RotateSpd;
@@ -72,9 +72,9 @@ void BulletHurtShape::OnDispose() {
   if (const auto effect = std::exchange(mEffectEntity, nullptr)) effect->SetIsDeleate(true);
 }
 
-void BulletHurtShape::LetGo() {
+void BulletHurtShape::ReleaseRefs() {
   mEffectEntity = nullptr;
-  BulletBaseEntity::LetGo();
+  BulletBaseEntity::ReleaseRefs();
 }
 
 // --- a path

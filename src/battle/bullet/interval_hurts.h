@@ -20,7 +20,7 @@ class BulletHurtShape : public BulletBaseEntity {  // carries an area effect alo
   void OnInitialize() override;
   void FrameTick() override;
   void OnDispose() override;
-  void LetGo() override;
+  void ReleaseRefs() override;
 
  protected:
   void OnBindPhysics(int) override {}

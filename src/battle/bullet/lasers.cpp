@@ -69,9 +69,9 @@ void BulletLaser::CallDestroy() {
   BulletBaseEntity::CallDestroy();
   for (const auto& segment : std::exchange(mSubBullets, {})) segment->SetIsDeleate(true);
 }
-void BulletLaser::LetGo() {
+void BulletLaser::ReleaseRefs() {
   mSubBullets.clear();
-  BulletBaseEntity::LetGo();
+  BulletBaseEntity::ReleaseRefs();
 }
 
 void BulletSubLaser::OnBindPhysics(int id) {
@@ -129,13 +129,13 @@ void BulletSubLaser::OnBindView() {
 void BulletSubLaser::DisposeCustom() {
   if (!mViewBinded) return BulletBaseEntity::DisposeCustom();
   X2MBridge::Post(LMEvent_UnBindViewCustom{.View = BaseEntView, .Entity = Ref<BaseEntity>(this)});
-  ForgetView();
+  ClearView();
 }
 
-void BulletSubLaser::LetGo() {
+void BulletSubLaser::ReleaseRefs() {
   TrigRetlist.clear();
   mCacheFuncList.clear();
-  BulletBaseEntity::LetGo();
+  BulletBaseEntity::ReleaseRefs();
 }
 
 BaseEntity* BulletSubLaser::Enemy(const CustomTSCollision& col) const {
@@ -147,7 +147,7 @@ BaseEntity* BulletSubLaser::Enemy(const CustomTSCollision& col) const {
 
 void BulletSubLaser::OnCustomCollisionEnter(const CustomTSCollision& col) {
   UpdateTrigRet(Enemy(col), true);
-  TellContact(EntityEvent::Entity_OnCustomCollisionEnter, col);
+  DispatchCollision(EntityEvent::Entity_OnCustomCollisionEnter, col);
 }
 void BulletSubLaser::OnCustomCollisionStay(const CustomTSCollision& col) { UpdateTrigRet(Enemy(col), true); }
 void BulletSubLaser::OnCustomCollisionExit(const CustomTSCollision& col) { UpdateTrigRet(Enemy(col), false); }
@@ -158,7 +158,7 @@ void BulletSubLaser::UpdateTrigRet(BaseEntity* entity, bool isAdd) {
   const auto found = std::ranges::find(TrigRetlist, target);
   if (!isAdd) {
     if (found != TrigRetlist.end()) TrigRetlist.erase(found);
-  } else if (found == TrigRetlist.end() && !IsGone(entity)) {
+  } else if (found == TrigRetlist.end() && !IsDeadOrRemoved(entity)) {
     TrigRetlist.push_back(target);
     IntervalTrigHurt(*entity);
   }
@@ -167,7 +167,7 @@ void BulletSubLaser::UpdateTrigRet(BaseEntity* entity, bool isAdd) {
 void BulletSubLaser::UpdateHurt() {
   const auto inside = TrigRetlist;
   for (std::size_t i = inside.size(); i-- > 0;) {
-    if (!IsGone(inside[i].Get())) IntervalTrigHurt(*inside[i]);
+    if (!IsDeadOrRemoved(inside[i].Get())) IntervalTrigHurt(*inside[i]);
   }
 }
 

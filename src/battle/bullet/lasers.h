@@ -36,7 +36,7 @@ class BulletLaser : public BulletBaseEntity {
   void OnCustomCollisionEnter(const CustomTSCollision&) override {}
   void FrameTick() override;
   void CallDestroy() override;
-  void LetGo() override;
+  void ReleaseRefs() override;
 
   // --- nothing here calls these
   void RemoveUnUsed();
@@ -73,7 +73,7 @@ class BulletSubLaser : public BulletBaseEntity {
   void FrameTick() override;
   void OnBindView() override;
   void DisposeCustom() override;
-  void LetGo() override;
+  void ReleaseRefs() override;
 
  protected:
   void OnBindPhysics(int id) override;

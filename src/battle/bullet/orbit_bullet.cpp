@@ -37,7 +37,7 @@ void Bullet12001101::OnTick() {
   }
   MoveSpd = 0.8_fp;
   angle = (angle + 6) % 360;
-  if (!IsGone(parentBullet.Get())) {
+  if (!IsDeadOrRemoved(parentBullet.Get())) {
     parentPos = parentBullet->Position();
   } else {
     parentPos += parentDir * parentMoveSpd;
@@ -46,9 +46,9 @@ void Bullet12001101::OnTick() {
   SetPosition(parentPos + TSVector{originPos.x * c - originPos.z * s, 0, originPos.x * s + originPos.z * c});
 }
 
-void Bullet12001101::LetGo() {
+void Bullet12001101::ReleaseRefs() {
   parentBullet = nullptr;
-  BulletBaseEntity::LetGo();
+  BulletBaseEntity::ReleaseRefs();
 }
 
 // --- rings
@@ -100,9 +100,9 @@ void BulletCircleAround::OnWeaponBeThrow() {
   for (const auto& member : members) member->OnWeaponBeThrow();
 }
 
-void BulletCircleAround::LetGo() {
+void BulletCircleAround::ReleaseRefs() {
   mSubBullets.clear();
-  BulletBaseEntity::LetGo();
+  BulletBaseEntity::ReleaseRefs();
 }
 
 // --- shots that gather
@@ -156,15 +156,15 @@ void BulletAroundCumulate::OnTick() {
     LaunchOver = true;
   }
   if (!EntityOwn || !FollowEntity || !CustomMove) return;
-  if (IsGone(EntityOwn.Get())) return DisposeAll();
+  if (IsDeadOrRemoved(EntityOwn.Get())) return DisposeAll();
   const TSVector center = FollowEntity->Position();
   SetPosition({center.x + AroundRadius() * Sin(CurAngle), PosY(), center.z + AroundRadius() * Cos(CurAngle)});
   if (LaunchOver) CurAngle += AroundAnglePerSec() * LogicFrameDeltaFP;
 }
 
-void BulletAroundCumulate::LetGo() {
+void BulletAroundCumulate::ReleaseRefs() {
   FollowEntity = nullptr;
-  BulletBaseEntity::LetGo();
+  BulletBaseEntity::ReleaseRefs();
 }
 
 // --- orbs
@@ -213,9 +213,9 @@ void BulletRasengan::OnDispose() {
   BulletBaseEntity::OnDispose();
 }
 
-void BulletRasengan::LetGo() {
+void BulletRasengan::ReleaseRefs() {
   _subBullets.clear();
-  BulletBaseEntity::LetGo();
+  BulletBaseEntity::ReleaseRefs();
 }
 
 // Radii in thousandths of a unit, and the turn in thousandths of a degree for each frame.

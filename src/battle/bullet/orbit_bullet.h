@@ -18,7 +18,7 @@ class Bullet12001101 : public BulletBaseEntity {
   bool HitWall() const override { return false; }
   void CallStart() override;
   void OnTick() override;
-  void LetGo() override;
+  void ReleaseRefs() override;
 
  private:
   Ref<BulletBaseEntity> parentBullet;
@@ -42,7 +42,7 @@ class BulletCircleAround : public BulletBaseEntity {  // a ring of bullets that 
   void OnWeaponBeThrow() override;
   void OnAwaked() override;
   void OnTick() override;
-  void LetGo() override;
+  void ReleaseRefs() override;
   const std::vector<Ref<BulletSubCircleAround>>& Members() const { return mSubBullets; }  // also those that have ended
 
  protected:
@@ -69,7 +69,7 @@ class BulletAroundCumulate : public BulletBaseEntity {
   void OnWeaponBeThrow() override;
   void OnMove() override;
   void OnTick() override;
-  void LetGo() override;
+  void ReleaseRefs() override;
 
  private:
   Ref<Entity> FollowEntity;
@@ -83,7 +83,7 @@ class BulletRasengan : public BulletBaseEntity {  // an orb with smaller orbs ar
   void OnTick() override;
   void OnDispose() override;
   virtual void Spiral();
-  void LetGo() override;
+  void ReleaseRefs() override;
 
  protected:
   virtual RasenganData Config() const;

@@ -60,7 +60,7 @@ void BulletThroughTrace::ChooseTarget() {
   TraceTargetList.push_back(*chosen);
 }
 
-void BulletThroughTrace::LetGo() {
+void BulletThroughTrace::ReleaseRefs() {
   RecorderAttackEntities.clear();
-  BulletBaseEntity::LetGo();
+  BulletBaseEntity::ReleaseRefs();
 }

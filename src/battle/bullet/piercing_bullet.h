@@ -12,7 +12,7 @@ class BulletThroughTrace : public BulletBaseEntity {
   virtual bool IsIgnoreHasAttackTarget() const { return false; }
   void OnTick() override;
   void OnThroughEntity(Entity& entity) override;
-  void LetGo() override;
+  void ReleaseRefs() override;
 
  private:
   void Reset();

@@ -245,7 +245,7 @@ void CBulletMoveMgr::TickTraceTarget() {
       mBullet->TraceTarget = nullptr;
     }
   }
-  const auto found = std::ranges::find_if(targets, [](const Weak<Entity>& t) { return !IsGone(t.Get()); });
+  const auto found = std::ranges::find_if(targets, [](const Weak<Entity>& t) { return !IsDeadOrRemoved(t.Get()); });
   if (found == targets.end()) return targets.clear();
   const Entity& target = **found;
   TSVector delta = target.Position() - mBullet->Position();

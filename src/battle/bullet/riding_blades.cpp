@@ -25,7 +25,7 @@ void Bullet11000601::RideAhead() {
 
 void Bullet11000601::OnTick() {
   BulletBaseEntity::OnTick();
-  if (!isExistAfterDead() && IsGone(EntityOwn.Get())) return DisposeAll();
+  if (!isExistAfterDead() && IsDeadOrRemoved(EntityOwn.Get())) return DisposeAll();
   if (isFollowOwner()) RideAhead();
 }
 

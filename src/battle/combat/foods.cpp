@@ -38,7 +38,7 @@ void FoodBuffAction::OnExecuteAttribute(int64_t amount) const {
   Player* const host = WorldMgr::Get()->EntHost();
   if (!host) return;
   const std::string text = Format(attribute, amount);
-  if (BattleRun::Get().team) {  // all devices have to apply it in the same frame
+  if (BattleContext::Get().isTeamBattle) {  // all devices have to apply it in the same frame
     host->BattleData().AddAttrFrame(text);
   } else {
     host->DataEntity->ExcuteAttributes(text);
@@ -197,7 +197,7 @@ bool FoodBuffComp::IsAllowToAddFoodBuff(int useType) const {
 void FoodBuffComp::AddFoodBuff(int buffID, int propID, int localPosInt) {
   const auto item = CDTMgr::Instance().DT_Item.GetItemByID(buffID);
   if (!item) return;
-  if (!BattleRun::Get().InBattle()) return ChangeItem(propID, localPosInt);  // in the town, food has no effect
+  if (!BattleContext::Get().InBattle()) return ChangeItem(propID, localPosInt);  // in the town, food has no effect
   if (!IsAllowToAddFoodBuff(item->iUseType)) return;
   const auto same = std::ranges::find(foodBuffs, buffID, [](const auto& food) { return food->foodBuffID; });
   if (same != foodBuffs.end()) {

@@ -85,7 +85,7 @@ void Entity::OnOverHp() {
 
 // All layers together have one effect.
 void Entity::AddOverShieldEffect(bool bAdd) {
-  if (bAdd && !IsGone(OverShieldEff.Get())) return;
+  if (bAdd && !IsDeadOrRemoved(OverShieldEff.Get())) return;
   if (const auto held = std::exchange(OverShieldEff, nullptr)) held->DisposeAll();
   const auto& data = DataEntity->ShieldOverData;
   if (bAdd && data && data->FxBean) {

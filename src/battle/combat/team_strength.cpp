@@ -12,7 +12,7 @@ void CEntityData::AddAttrOnTeamModle() {
   // The list has a value for each size of the team: "2;50|3;100".
   const auto apply = [&](std::string_view list, const char* key) {
     for (const auto& v : CellEntries(list, 2)) {
-      if (v[0] == BattleRun::Get().TeamCount()) {
+      if (v[0] == BattleContext::Get().TeamCount()) {
         attribute->Excute(key, v[1]);
         return;
       }

@@ -66,7 +66,7 @@ class Bullet11000901 : public BulletBaseEntity {  // circles around its owner un
   void OnMove() override {}
   void OnTick() override {
     BulletBaseEntity::OnTick();
-    if (IsGone(EntityOwn.Get())) return End(BulletEnd::Removed);
+    if (IsDeadOrRemoved(EntityOwn.Get())) return End(BulletEnd::Removed);
     constexpr FP distance = 3;
     curAngle = (curAngle + 10) % 360;  // degrees a frame
     SetPosition(EntityOwn->Position() + TSVector{Sin(curAngle), 0, Cos(curAngle)} * distance);
@@ -126,7 +126,8 @@ struct AIBehavior_move110006_Dash : AIBehavior_impact {  // dashes with a blade 
     Carry(Shoot());
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
-    if (IsGone(attackTarget.Get()) || attackTarget->Position().DistanceTo(Entity->Position()) < 1.2_fp) return SUCCESS;
+    if (IsDeadOrRemoved(attackTarget.Get()) || attackTarget->Position().DistanceTo(Entity->Position()) < 1.2_fp)
+      return SUCCESS;
     return AIBehavior_impact::FrameTick(deltaTime);
   }
   FP rushDuration() const override { return 0.5_fp; }
@@ -221,7 +222,7 @@ struct AIBehavior_move11000901 : AIBehavior_move120003 {
     for (int i = 0; i < totalCnt; ++i) bullets.push_back(Carry(Shoot({0, 0, 3}, angleInterval * i)));
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
-    if (std::ranges::all_of(bullets, [](const auto& bullet) { return IsGone(bullet.Get()); })) return SUCCESS;
+    if (std::ranges::all_of(bullets, [](const auto& bullet) { return IsDeadOrRemoved(bullet.Get()); })) return SUCCESS;
     AIBehavior_move120003::FrameTick(deltaTime);
     return RUNNING;
   }

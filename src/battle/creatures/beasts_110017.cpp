@@ -60,7 +60,7 @@ class Bullet11002301 : public BulletLaser {  // a beam that turns around its own
     constexpr FP m_RotateSpeed = 3;  // degrees a frame
     transform->Rotate({0, m_RotateSpeed, 0});
     BulletLaser::FrameTick();
-    if (IsGone(EntityOwn.Get())) OnOver();
+    if (IsDeadOrRemoved(EntityOwn.Get())) OnOver();
   }
 };
 
@@ -77,7 +77,7 @@ class Bullet11002501 : public BulletBlow {  // a bite of 0.2 s. An event tells t
   void TrigHurt(IAttackable& target, int extraHurt) override {
     BulletBlow::TrigHurt(target, extraHurt);
     auto* const player = dynamic_cast<Player*>(&target);
-    if (player && !IsGone(EntityOwn.Get())) {
+    if (player && !IsDeadOrRemoved(EntityOwn.Get())) {
       EntityOwn->DispatchEvent(EntityEvent::FollowTarget, 0, {Ref<BaseEntity>(player)});
     }
   }
@@ -111,7 +111,7 @@ class Bullet11002902 : public BulletBaseEntity {
     constexpr int immunity = 9536;  // a hero with this buff isn't hurt
     for (Player* const player : mWorldMgr->GetPlayers()) {
       FP& hurtTime = hurtTimes.try_emplace(player->ID, startTime).first->second;
-      if (IsGone(player) || mWorldMgr->CurTime() <= hurtTime + rateTime || player->HasBuff(immunity)) continue;
+      if (IsDeadOrRemoved(player) || mWorldMgr->CurTime() <= hurtTime + rateTime || player->HasBuff(immunity)) continue;
       const TSVector way = player->Position() - Position();
       if (Abs(way.x) >= range || Abs(way.z) >= range) continue;
       TrigHurt(*player);
@@ -296,7 +296,7 @@ struct Bite : AIBehavior_told {  // hangs on to the hero whom it has bitten, for
     const FP angle = target ? MathUtils::getAngle(Entity->Position() - target->Position()) : FP(0);
     constexpr FP distance = 1.2_fp;
     const TSVector side{Sin(angle) * distance, 0.25_fp, Cos(angle) * distance};
-    for (const FP start = Now(); !IsGone(target.Get()) && !IsExpire(start, 5); co_await NextFrame()) {
+    for (const FP start = Now(); !IsDeadOrRemoved(target.Get()) && !IsExpire(start, 5); co_await NextFrame()) {
       Entity->SetPosition(target->Position() + side);
       Turning().RotateHero(target.Get());
     }
@@ -306,7 +306,7 @@ struct Bite : AIBehavior_told {  // hangs on to the hero whom it has bitten, for
     caught = worldMgr->CurTick;
   }
   // True in the frame of the bite and the next one. If the monster is stunned or lured just then, the hero gets away.
-  bool HasCaught() const { return !IsGone(target.Get()) && worldMgr->CurTick <= caught + 1; }
+  bool HasCaught() const { return !IsDeadOrRemoved(target.Get()) && worldMgr->CurTick <= caught + 1; }
 
   Weak<Player> target;
   int caught = 0;  // the logic frame of the bite
@@ -336,7 +336,7 @@ struct AIBehavior_move110027 : AIBehavior_told {  // shoots again and again, and
     }
     co_await For(0, follow);
   }
-  bool GoesOn() override { return !IsGone(attackTarget.Get()); }
+  bool GoesOn() override { return !IsDeadOrRemoved(attackTarget.Get()); }
   const int totalCnt;
   const FP createInterval;  // s
   Weak<::Entity> attackTarget;

@@ -43,7 +43,7 @@ class Bullet12000501 : public BulletBaseEntity {
     BulletBaseEntity::OnTick();
     if (!enableToMove && mWorldMgr->CurTime() <= startTime + 2) return;
     enableToMove = true;
-    if (IsGone(attackTarget.Get())) return;  // flies straight on
+    if (IsDeadOrRemoved(attackTarget.Get())) return;  // flies straight on
     const TSVector way = attackTarget->Position() - Position();
     if (way.Length() <= 0.3_fp) return SetPosition(attackTarget->Position());
     const FP angle = MathUtils::getAngle(way);
@@ -80,7 +80,7 @@ class Bullet12000701 : public BulletBaseEntity {  // a box around the rolling 12
   }
   void OnTick() override {
     BulletBaseEntity::OnTick();
-    if (IsGone(EntityOwn.Get())) return DisposeAll();
+    if (IsDeadOrRemoved(EntityOwn.Get())) return DisposeAll();
     SetPosition(EntityOwn->Position() + EntityOwn->transform->Forward() * 0.2_fpf);
   }
 
@@ -162,7 +162,7 @@ struct AIBehavior_move120001_Back : AIBehavior_told {  // runs away from its tar
     Machine().ChangeState("Run");
     StartWalk();
     TSVector away = Entity->Position() - target->Position();
-    for (FP start = Now(), looked = start; !IsGone(target.Get()) && Now() < start + backDuration;
+    for (FP start = Now(), looked = start; !IsDeadOrRemoved(target.Get()) && Now() < start + backDuration;
          co_await NextFrame()) {
       if (IsExpire(looked, 1)) {  // it only looks once a second where its target is
         away = Entity->Position() - target->Position();
@@ -204,7 +204,7 @@ struct AIBehavior_move120006 : AIBehavior_told {  // shoots again and again, and
       Shoot();
     }
   }
-  bool GoesOn() override { return !IsGone(atkTarget.Get()); }
+  bool GoesOn() override { return !IsDeadOrRemoved(atkTarget.Get()); }
   const FP atkInterval;  // s
   const int totalCount;  // shots
   Weak<::Entity> atkTarget;

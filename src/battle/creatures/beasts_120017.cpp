@@ -122,11 +122,12 @@ class Bullet12002101 : public BulletBaseEntity {
     const Ref<BulletBaseEntity> keep(this);
     BulletBaseEntity::FrameTick();
     if (IsDisposed()) return;
-    if (IsGone(EntityOwn.Get())) return DisposeAll();
+    if (IsDeadOrRemoved(EntityOwn.Get())) return DisposeAll();
     SetPosition(EntityOwn->Position());
     constexpr int immune = 9530;  // the cloud does nothing to a hero with this buff
     for (Player* const player : mWorldMgr->GetPlayers()) {
-      if (IsGone(player) || player->HasBuff(immune) || player->Position().DistanceTo(Position()) >= range) continue;
+      if (IsDeadOrRemoved(player) || player->HasBuff(immune) || player->Position().DistanceTo(Position()) >= range)
+        continue;
       if (hurt.insert(player->ID).second) {
         TrigHurt(*player);
       } else {
@@ -375,7 +376,9 @@ struct AIBehavior_move120019 : AIBehavior_told {
       Split();
     }
   }
-  bool GoesOn() override { return !m_Fire || (!IsGone(m_Bullet.Get()) && m_Bullet->EntityOwn.Get() == Entity); }
+  bool GoesOn() override {
+    return !m_Fire || (!IsDeadOrRemoved(m_Bullet.Get()) && m_Bullet->EntityOwn.Get() == Entity);
+  }
   void Split() {
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (!room || !room->IsPosInRoom(m_Bullet->Position(), {2, 0, 2})) return;

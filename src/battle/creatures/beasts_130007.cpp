@@ -53,14 +53,15 @@ class Bullet13001301 : public BulletBaseEntity {
   }
   void OnTick() override {
     BulletBaseEntity::OnTick();
-    if (IsGone(EntityOwn.Get())) return SetIsDeleate(true);
+    if (IsDeadOrRemoved(EntityOwn.Get())) return SetIsDeleate(true);
     TrihurtDetect();
     SetPosition(EntityOwn->Position());
   }
   void TrihurtDetect() {
     const FP now = mWorldMgr->CurTime();
     for (auto& [hero, lastHurt] : heroes) {
-      if (IsGone(hero.Get()) || now <= lastHurt + 0.6_fp || hero->Position().DistanceTo(Position()) >= 2.5_fp) continue;
+      if (IsDeadOrRemoved(hero.Get()) || now <= lastHurt + 0.6_fp || hero->Position().DistanceTo(Position()) >= 2.5_fp)
+        continue;
       TrigHurt(*hero);
       lastHurt = now;
     }
@@ -93,7 +94,7 @@ struct AIBehavior_move130007 : AIBehavior_told {
       Shoot({0.4_fp, 0, 0}, angleInterval * ((i + 1) / 2) * (i % 2 == 0 ? 1 : -1));
     }
   }
-  bool GoesOn() override { return !IsGone(atkTarget.Get()); }
+  bool GoesOn() override { return !IsDeadOrRemoved(atkTarget.Get()); }
   const FP angleInterval;  // degrees
   Weak<::Entity> atkTarget;
 };
@@ -177,7 +178,7 @@ struct AIBehavior_move130013 : AIBehavior_told {  // runs at its target for a ti
     Carry(Shoot());
     ChangeSpeed(speed);
     ForbidFlinching();
-    for (const FP start = Now(); !IsGone(target.Get()) && !IsExpire(start, duration); co_await NextFrame()) {
+    for (const FP start = Now(); !IsDeadOrRemoved(target.Get()) && !IsExpire(start, duration); co_await NextFrame()) {
       Head((target->Position() - Entity->Position()).Normalized());
       Walk();
     }

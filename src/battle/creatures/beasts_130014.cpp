@@ -28,7 +28,7 @@ namespace {
 
 using Monsters = std::vector<Weak<MonsterEntity>>;
 void ForgetGone(Monsters& monsters) {  // removes the dead ones from the list
-  std::erase_if(monsters, [](const auto& monster) { return IsGone(monster.Get()); });
+  std::erase_if(monsters, [](const auto& monster) { return IsDeadOrRemoved(monster.Get()); });
 }
 
 // --- bullets
@@ -54,7 +54,7 @@ class Bullet13001701 : public BulletTracker {
     const Ref<BulletBaseEntity> keep(this);
     BulletTracker::FrameTick();
     if (CanAtk || IsDisposed()) return;
-    CanAtk = mWorldMgr->CurTime() >= m_Timmer || IsGone(EntityOwn.Get());
+    CanAtk = mWorldMgr->CurTime() >= m_Timmer || IsDeadOrRemoved(EntityOwn.Get());
     if (EntityOwn) WaitAttack();
   }
   void WaitAttack() {
@@ -225,7 +225,7 @@ struct AIBehavior_move130021 : AIBehavior_told {  // heals the other monsters wi
     doRecoverEff.Show(Entity->Position() + TSVector{0, 0.5_fp, 0}, 1000);  // ms
     std::size_t healed = 0;
     for (const auto& monster : monsters) {
-      if (IsGone(monster.Get()) || monster.Get() == Entity) continue;
+      if (IsDeadOrRemoved(monster.Get()) || monster.Get() == Entity) continue;
       if (monster->Position().DistanceTo(Entity->Position()) >= 12) continue;
       monster->ChangeHP(-recoverHp);
       if (healed == recoverEffs.size()) recoverEffs.emplace_back(*Entity, "Prefab/Hero/Hero_Skill/HeroSkill_003_feed");
@@ -374,7 +374,7 @@ struct Summoner : MonsterTree {  // the monsters that it has called die with it
     const WorldMgr& world = *WorldMgr::Get();
     ForgetGone(called);
     for (const auto& monster : std::exchange(called, {})) {
-      if (!world.MapEnds && !world.BattleEnds) monster->OnKillSelf();
+      if (!world.IsMapEnding && !world.IsBattleEnding) monster->OnKillSelf();
     }
     MonsterTree::Terminate();
   }

@@ -36,7 +36,7 @@ namespace {
 class Bullet14000201 : public BulletBaseEntity {  // one of a fan that waits to fly. It vanishes if its monster is gone
   void OnTick() override {
     BulletBaseEntity::OnTick();
-    if (!enableToMove && IsGone(EntityOwn.Get())) DisposeAll();
+    if (!enableToMove && IsDeadOrRemoved(EntityOwn.Get())) DisposeAll();
   }
 };
 
@@ -212,9 +212,9 @@ class Bullet14000601 : public BulletBaseEntity {
     if (Shown(explodeEff)) explodeEff->PlayEffect(runner, 1900);
   }
   void OnCustomCollisionEnter(const CustomTSCollision&) override {}
-  void LetGo() override {
+  void ReleaseRefs() override {
     markEff = sparkEff = explodeEff = nullptr;
-    BulletBaseEntity::LetGo();
+    BulletBaseEntity::ReleaseRefs();
   }
   static bool Shown(const Ref<PureEffectEntity>& effect) { return effect && !effect->IsDisposed(); }
 

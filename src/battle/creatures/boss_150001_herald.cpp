@@ -229,7 +229,7 @@ struct AIBehavior_move15000105 : AIBehavior_told {
         distance(dis),
         genEffs(std::size_t(totalCount), Mark(entity, 4000176)) {}
   Routine Run() override {
-    std::erase_if(standMonsters, [](const auto& stand) { return IsGone(stand.Get()); });
+    std::erase_if(standMonsters, [](const auto& stand) { return IsDeadOrRemoved(stand.Get()); });
     Machine().ChangeState("Skill03");  // an animation; it has another number than the skill
     for (std::size_t i = 0; i < genEffs.size(); ++i) {
       if (i > 0) co_await For(genInterval);
@@ -240,12 +240,12 @@ struct AIBehavior_move15000105 : AIBehavior_told {
   void LastAct() override {
     bool first = true;  // all beams end at the same target, so one explosion is enough
     for (const auto& stand : standMonsters) {
-      if (!IsGone(stand.Get())) TreeOfStand(stand.Get())->StartShoot(std::exchange(first, false));
+      if (!IsDeadOrRemoved(stand.Get())) TreeOfStand(stand.Get())->StartShoot(std::exchange(first, false));
     }
   }
   void Dismiss() {  // the stands vanish without a shot
     for (const auto& stand : std::exchange(standMonsters, {})) {
-      if (!IsGone(stand.Get())) TreeOfStand(stand.Get())->Leave();
+      if (!IsDeadOrRemoved(stand.Get())) TreeOfStand(stand.Get())->Leave();
     }
   }
 

@@ -54,7 +54,7 @@ class Bullet15000203 : public BulletGroundBeam {
   }
   void GoOff() override {
     BulletGroundBeam::GoOff();
-    if (IsGone(EntityOwn.Get())) return;
+    if (IsDeadOrRemoved(EntityOwn.Get())) return;
     const TSVector end = GroundPoint(transform->GetAngle(), distance, 0.1_fp);
     if (Entity* const target = EntityOwn->AttackTarget(); target && target->Position().DistanceTo(end) < 3) {
       TrigHurt(*target);

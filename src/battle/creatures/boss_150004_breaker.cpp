@@ -51,7 +51,7 @@ class Bullet15000404 : public BulletBaseEntity {
     BulletBaseEntity::OnTick();
     if (bulletCnt == shocks.size() || mWorldMgr->CurTime() <= startTime + shocks[bulletCnt].time) return;
     const Shock& shock = shocks[bulletCnt++];
-    if (IsGone(EntityOwn.Get())) return;
+    if (IsDeadOrRemoved(EntityOwn.Get())) return;
     for (Player* const player : mWorldMgr->GetPlayers()) {
       const FP distance = player->Position().DistanceTo(Position());
       if (distance > shock.minRange && distance < shock.maxRange) TrigHurt(*player);

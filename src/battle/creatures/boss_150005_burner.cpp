@@ -35,7 +35,7 @@ class Bullet15000501 : public BulletBaseEntity {  // a strike of skill 01. It hu
   void OnBindPhysics(int id) override {
     TimerSystem::Get()->AddDelayToTrrgger(
         [self = Ref(this), id](FP) {
-          if (IsGone(self.Get())) return;
+          if (IsDeadOrRemoved(self.Get())) return;
           self->OnCreatePhxCapsule(id, 2, 2);
           self->GoLogic->SetLayer(CLayerMgr::Bullet);
         },

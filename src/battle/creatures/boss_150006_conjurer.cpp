@@ -115,7 +115,7 @@ class Bullet15000605 : public BulletAgainstHeroes {
   void OnBindPhysics(int id) override {  // later: it must not hurt the hero in the middle
     TimerSystem::Get()->AddDelayToTrrgger(
         [self = Ref(this), id](FP) {
-          if (!IsGone(self.Get())) self->BulletAgainstHeroes::OnBindPhysics(id);
+          if (!IsDeadOrRemoved(self.Get())) self->BulletAgainstHeroes::OnBindPhysics(id);
         },
         0.1_fpf);
   }

@@ -50,7 +50,7 @@ class Bullet1500070401 : public BulletBaseEntity {
     BulletBaseEntity::OnTick();
     if (isAttacked || mWorldMgr->CurTime() <= startTime + 0.3_fp) return;
     isAttacked = true;
-    if (IsGone(EntityOwn.Get())) return;
+    if (IsDeadOrRemoved(EntityOwn.Get())) return;
     for (Player* const player : mWorldMgr->GetPlayers()) {
       if (player->Position().DistanceTo(Position()) < radius) TrigHurt(*player);
     }
@@ -83,7 +83,7 @@ class Bullet1500070402 : public BulletBaseEntity {
   void OnMove() override {}
   void OnTick() override {
     BulletBaseEntity::OnTick();
-    if (IsGone(EntityOwn.Get())) return SetIsDeleate(true);
+    if (IsDeadOrRemoved(EntityOwn.Get())) return SetIsDeleate(true);
     if (!isEnable) return SetPosition(Position() - TSVector::up * (3 * 0.066_fp));  // 3 m a second
     for (Player* const player : mWorldMgr->GetPlayers()) {
       const auto known = PlayersInTriangleDic.find(player->ID);  // heroes who came later are never hurt
@@ -283,7 +283,7 @@ class EntityComp15000705 : public EntityComp, public IAttackable {
   }
   void FrameTick() override {
     EntityComp::FrameTick();
-    if (!entOwner || !IsGone(entOwner.Get())) return ChangePosition();
+    if (!entOwner || !IsDeadOrRemoved(entOwner.Get())) return ChangePosition();
     if (!std::exchange(isDisposed, true)) Dispose();
   }
   void ChangePosition() {
@@ -307,9 +307,9 @@ class EntityComp15000705 : public EntityComp, public IAttackable {
     recoverEffEnds = mWorldMgr->CurTime() + 1;
     recoverEff->PlayEffect(entOwner->Position() + TSVector{0, 1, 0}, 1000);
   }
-  void LetGo() override {
+  void ReleaseRefs() override {
     recoverEff = nullptr;
-    EntityComp::LetGo();
+    EntityComp::ReleaseRefs();
   }
 
   static constexpr FP offsetDistance = 3;  // from the boss

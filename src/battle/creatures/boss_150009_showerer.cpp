@@ -38,7 +38,7 @@ class Bullet1500090401 : public Bullet11002001 {  // skill 04: the ball. It hurt
  private:
   void OnBindPhysics(int) override { Aim(); }
   void OnLanded() override {
-    if (!IsGone(EntityOwn.Get())) End(BulletEnd::Range);
+    if (!IsDeadOrRemoved(EntityOwn.Get())) End(BulletEnd::Range);
   }
 };
 
@@ -57,7 +57,7 @@ class Bullet1500090402 : public BulletBaseEntity {
   void FrameTick() override {
     const Ref<BulletBaseEntity> keep(this);
     BulletBaseEntity::FrameTick();
-    if (IsGone(this)) return;
+    if (IsDeadOrRemoved(this)) return;
     const TSVector at = Position();
     if (at.y > 1 && dir.y < 0) return SetPosition(at + dir * MoveSpd / 15);  // 15 frames a second
     SetPosition({at.x, 0, at.z});
@@ -77,7 +77,7 @@ class Bullet15000906 : public BulletBaseEntity {
   void FrameTick() override {
     const Ref<BulletBaseEntity> keep(this);
     BulletBaseEntity::FrameTick();
-    if (IsGone(this) || m_Timmer > mWorldMgr->CurTime()) return;
+    if (IsDeadOrRemoved(this) || m_Timmer > mWorldMgr->CurTime()) return;
     transform->Rotate({0, m_LeftRotate ? -m_Angle : m_Angle, 0});
     m_LeftRotate = !m_LeftRotate;
     m_Timmer = mWorldMgr->CurTime() + m_TimeRate;
@@ -142,7 +142,7 @@ struct AIBehavior_move15000904 : AIBehavior_randomMove {
     } else {
       // A very short throw lands before any frame has seen the ball sink. Then the mines come from its highest point.
       const bool landed = m_BigBullet && m_BigBullet->EndedBy == BulletEnd::Range;
-      if (IsGone(m_BigBullet.Get()) && !landed) return SUCCESS;
+      if (IsDeadOrRemoved(m_BigBullet.Get()) && !landed) return SUCCESS;
       const FP y = m_BigBullet->Position().y;
       if (landed || y < std::exchange(m_BigBulletY, y)) {
         Burst(landed ? Bullet1500090401::peak : y);

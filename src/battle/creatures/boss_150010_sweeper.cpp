@@ -48,7 +48,7 @@ class Bullet1500100301 : public BulletRangeBomb {
   void FrameTick() override {
     const Ref<BulletBaseEntity> keep(this);
     BulletRangeBomb::FrameTick();
-    if (IsGone(this)) return;
+    if (IsDeadOrRemoved(this)) return;
     if (euler.x < 75) euler.x += 60 * LogicFrameDeltaFP;
     transform->SetRotation(Rotation::Euler(euler.x, euler.y, euler.z));
   }
@@ -62,7 +62,7 @@ class Bullet1500100301 : public BulletRangeBomb {
     mTimerSys->AddDelayToTrrgger(ring(1500100303, 5), 1.4_fp);
   }
   void CreateBullets(int id, int count, TSVector place) {
-    if (IsGone(EntityOwn.Get())) return;
+    if (IsDeadOrRemoved(EntityOwn.Get())) return;
     for (int i = 0; i < count; ++i) FireOfOwner(id, place, Rotation::Euler(0, i * (360 / count), 0));
   }
   TSVector euler;  // degrees
@@ -79,7 +79,7 @@ class Bullet15001005 : public BulletBaseEntity {
   void FrameTick() override {
     const Ref<BulletBaseEntity> keep(this);
     BulletBaseEntity::FrameTick();
-    if (IsGone(this) || IsGone(EntityOwn.Get()) || curTrigTime == 3) return;
+    if (IsDeadOrRemoved(this) || IsDeadOrRemoved(EntityOwn.Get()) || curTrigTime == 3) return;
     if (curTrigTime > 0 && mWorldMgr->CurTime() <= trigStartTime + 0.65_fp) return;
     constexpr FP width = 4;
     const FP inner = width * curTrigTime;

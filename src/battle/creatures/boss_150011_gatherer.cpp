@@ -129,7 +129,7 @@ struct GuestCall : AIBehavior_move {
   GuestCall(::Entity& entity, int attacks) : AIBehavior_move(entity), attacks(attacks) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
-    std::erase_if(guests, [](const auto& guest) { return IsGone(guest.Get()); });
+    std::erase_if(guests, [](const auto& guest) { return IsDeadOrRemoved(guest.Get()); });
     if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) Invite(*room);
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
@@ -142,7 +142,7 @@ struct GuestCall : AIBehavior_move {
   }
   void SeeOff() {
     for (const auto& guest : std::vector(guests)) {
-      if (!IsGone(guest.Get()) && guest->BehaviorTree->AttackCount > attacks) guest->Disappear();
+      if (!IsDeadOrRemoved(guest.Get()) && guest->BehaviorTree->AttackCount > attacks) guest->Disappear();
     }
   }
 
@@ -208,7 +208,7 @@ struct AIBehavior_move15001105 : AIBehavior_told {
     Entity->SetPosition(centerPos);
     AtEnd("shards", [this] {
       for (const auto& bullet : std::exchange(bullets, {})) {
-        if (!IsGone(bullet.Get())) bullet->Launch();
+        if (!IsDeadOrRemoved(bullet.Get())) bullet->Launch();
       }
     });
     const FP startTime = Now();

@@ -43,7 +43,7 @@ TSVector AIBehavior_move15001201::RandomPos() const {
   return place;
 }
 
-bool AIBehavior_move15001205::GoesOn() { return !IsGone(mTarget.Get()); }
+bool AIBehavior_move15001205::GoesOn() { return !IsDeadOrRemoved(mTarget.Get()); }
 
 Routine AIBehavior_move15001205::Run() {
   TakeUp(15000305);

@@ -101,7 +101,7 @@ class Bullet1500130502 : public BulletBaseEntity {
   void Circle() {
     const bool starts = !std::exchange(SetIndex, true);
     if (starts) m_CenterPos = Position();
-    if (!IsGone(Parent.Get())) m_CenterPos = Parent->Position();
+    if (!IsDeadOrRemoved(Parent.Get())) m_CenterPos = Parent->Position();
     if (starts) {
       const BaseEntity& ahead = Parent ? *Parent : static_cast<const BaseEntity&>(*this);
       m_OldPos = Rotation::Euler(0, 120 * Index, 0) * ahead.transform->Forward();

@@ -91,7 +91,7 @@ void AIBehaviorTree_EcoMonster::Chat() {  // it says something, and in one of th
 void AIBehaviorTree_EcoMonster::FrameTick(FP deltaTime) {
   if (!isCanDocile && !Entity->IsDead()) {
     MonsterTree::FrameTick(deltaTime);
-    if (IsGone(Entity)) return;
+    if (IsDeadOrRemoved(Entity)) return;
     ChangeToAttackState();
     LookForHeroes();
   }
@@ -118,15 +118,15 @@ void AIBehaviorTree_EcoMonster::OnEntityEvent_Hitted(const std::string&, int, co
   const auto* const hero = args.empty() ? nullptr : args[0].Entity<Player>();
   CMapMgr& map = *CMapMgr::Get();
   CRoomInstance* const room = map.GetRoomInstByPos(Entity->Position());
-  if (!hero || !room || isCanDocile || map.Fight().Room()) return;
+  if (!hero || !room || isCanDocile || map.GetRoomFight().ActiveRoom()) return;
   if (hero->CurRoomIndex != room->index || !room->IsPosInRoom(hero->Position())) return;
   bIsUnderAtk = true;
-  if (ChangeToAttackState()) map.Fight().Begin(*room, hero->Position());  // see IsHostile
+  if (ChangeToAttackState()) map.GetRoomFight().Begin(*room, hero->Position());  // see IsHostile
 }
 
 // Tells the room that one fighter less is there, as if the animal had been killed. The last one ends the fight.
 void AIBehaviorTree_EcoMonster::OpenDoors() {
-  CRoomInstance* const room = CMapMgr::Get()->Fight().Room();
+  CRoomInstance* const room = CMapMgr::Get()->GetRoomFight().ActiveRoom();
   if (room && room->index == Self().RoomIndex) room->OnMonsterDead();
 }
 

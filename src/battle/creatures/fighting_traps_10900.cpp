@@ -24,7 +24,7 @@ namespace {
 struct AIBehavior_move1090401 : AIBehavior_move {
   explicit AIBehavior_move1090401(::Entity& entity) : AIBehavior_move(entity), m_FindRange(entity.GetScoutRange()) {}
   EAIBehaviorState FrameTick(FP) override {
-    if (!IsGone(Entity->AttackTarget())) return SUCCESS;
+    if (!IsDeadOrRemoved(Entity->AttackTarget())) return SUCCESS;
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     FP best = 99999;
     for (Player* const player : worldMgr->GetPlayers()) {
@@ -69,7 +69,7 @@ struct TrapTree : MonsterTree {  // waits, and goes off when it is destroyed, bu
   virtual BehaviorNode Act() { return Pause(5000); }
   void Terminate() override {
     const WorldMgr* const world = WorldMgr::Get();
-    const bool taken = !world || world->MapEnds || world->BattleEnds;
+    const bool taken = !world || world->IsMapEnding || world->IsBattleEnding;
     if (!taken && Entity->Weapon) GoOff(Entity->Weapon->BulletCreater());
     MonsterTree::Terminate();
   }

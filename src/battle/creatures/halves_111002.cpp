@@ -72,7 +72,7 @@ class AIBehaviorTree_divide : public MonsterTree {
     combinePos = Entity->Position();
     behavior_combine = Leaf<AIBehavior_move111004_combine>();
     return Attack({Selector(
-        {CondiSequence{{[this] { return isAbleToCombine && !IsGone(combinePartner.Get()); }},
+        {CondiSequence{{[this] { return isAbleToCombine && !IsDeadOrRemoved(combinePartner.Get()); }},
                        {Callback([this] { Combine(); }), behavior_combine, Callback([this] { DoCombineAction(); })}},
          RandomOf({{1, Fight()}})})});
   }
@@ -101,7 +101,7 @@ class AIBehaviorTree_divide : public MonsterTree {
   }
   void OnEntityEvent_Combine(const std::string&, int, const EventArgs&) { isDoingCombineAction = true; }
   void Combine() {
-    if (IsGone(combinePartner.Get()) || std::exchange(isDoingCombineAction, true)) return;
+    if (IsDeadOrRemoved(combinePartner.Get()) || std::exchange(isDoingCombineAction, true)) return;
     combinePartner->DispatchEvent(EntityEvent::Combine, 0);
     combinePos = (Entity->Position() + combinePartner->Position()) / 2;
     behavior_combine->CombinePos = combinePos;
@@ -109,7 +109,7 @@ class AIBehaviorTree_divide : public MonsterTree {
   }
   void DoCombineAction() {
     isDoingCombineAction = false;
-    if (IsGone(combinePartner.Get())) return;
+    if (IsDeadOrRemoved(combinePartner.Get())) return;
     combinePartner->SetIsDeleate(true);
     const auto whole =
         WorldMgr::Get()->CreateEntity<MonsterEntity>(parentID, combinePos, Entity->transform->GetRotation());

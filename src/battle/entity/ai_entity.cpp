@@ -95,9 +95,9 @@ void AIEntity::CallDestroy() {
   DisposeAI();
 }
 
-void AIEntity::LetGo() {
+void AIEntity::ReleaseRefs() {
   m_Parent = nullptr;
-  Entity::LetGo();
+  Entity::ReleaseRefs();
 }
 
 void AIEntity::UpdateAttackManager(int idWeapon, bool needRotate) {
@@ -150,7 +150,7 @@ void MonsterEntity::FrameTick() {
 
 bool MonsterEntity::IsAttack() const { return !BehaviorTree || BehaviorTree->IsHostile(); }
 
-void MonsterEntity::LetGo() {
+void MonsterEntity::ReleaseRefs() {
   crazyEff = nullptr;
-  AIEntity::LetGo();
+  AIEntity::ReleaseRefs();
 }

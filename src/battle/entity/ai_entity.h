@@ -29,7 +29,7 @@ class AIEntity : public Entity {
   void CallDestroy() override;
   void FrameTick() override;
   void OnBindView() override;
-  void LetGo() override;
+  void ReleaseRefs() override;
 
   // --- death (monster_death.cpp)
   void OnDead() override;
@@ -84,7 +84,7 @@ class MonsterEntity : public AIEntity {
   void FrameTick() override;
   void OnDead() override;
   void SendChangeHPView(int64_t deltaHP) override;
-  void LetGo() override;
+  void ReleaseRefs() override;
 
  protected:
   void OnBindPhysics(int id) override;

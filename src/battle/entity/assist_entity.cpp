@@ -46,7 +46,7 @@ void AssistEntity::OnDead() {
 void AssistEntity::OnDisappear() { LeaveAlive(); }
 
 void AssistCalledEntity::Leave(int fxID) {
-  if (IsGone(this)) return;
+  if (IsDeadOrRemoved(this)) return;
   const auto effect = CreatePureEffectByID(fxID, Rotation::identity, {});
   mTimerSys->AddDelayToTrrgger(
       [self = Ref(this), effect](FP) {

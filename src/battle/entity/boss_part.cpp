@@ -8,7 +8,7 @@ EntityComp::~EntityComp() = default;
 void EntityComp::SetOwner(Entity* owner) {
   if (owner) entOwner = Ref<Entity>(owner);
 }
-void EntityComp::LetGo() {
+void EntityComp::ReleaseRefs() {
   entOwner = nullptr;
-  BaseEntity::LetGo();
+  BaseEntity::ReleaseRefs();
 }

@@ -11,6 +11,6 @@ class EntityComp : public BaseEntity {
 
   Ref<Entity> entOwner;                  // the boss
   virtual void SetOwner(Entity* owner);  // null: changes nothing
-  void LetGo() override;
+  void ReleaseRefs() override;
   bool StaysListed() const override { return true; }
 };

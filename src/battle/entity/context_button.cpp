@@ -40,7 +40,7 @@ void ContextThing::Withdraw() {
 }
 
 // In a friend's town, the player can't use anything.
-static bool IsVisit() { return BattleRun::Get().InTown() && TownRun::Get().visitsFriend; }
+static bool IsVisit() { return BattleContext::Get().InTown() && TownContext::Get().isVisitingFriend; }
 
 void ContextButton::Choose() {
   ContextThing* nearest = nullptr;
@@ -96,7 +96,7 @@ class MainCoreWish : public ContextThing {
 }  // namespace
 
 void ContextButton::Wish(SkillBtnState use, std::function<void()> press) {
-  ChangeWorld([use, press = std::move(press)] {
+  DoInSoloWorld([use, press = std::move(press)] {
     WorldMgr* const world = WorldMgr::Get();
     if (Player* const host = world ? world->EntHost() : nullptr) host->Button.Grant(use, press);
   });

@@ -91,7 +91,7 @@ void Entity::CallDestroy() {
   if (AttackCtrl) AttackCtrl->Dispose();
 }
 
-void Entity::LetGo() {
+void Entity::ReleaseRefs() {
   HittedSrc = nullptr;
   CallerEntity = nullptr;
   HatredEff = OverShieldEff = nullptr;
@@ -110,7 +110,7 @@ void Entity::LetGo() {
   WalkCtrl = nullptr;
   AttackCtrl = nullptr;
   mEventMgr->RemoveAllEvent();
-  BaseEntity::LetGo();
+  BaseEntity::ReleaseRefs();
 }
 
 void Entity::FrameTick() {
@@ -124,8 +124,8 @@ void Entity::OnBindView() {
   for (const auto& action : std::exchange(CacheViewFuncList, {})) action();
 }
 
-void Entity::ForgetView() {
-  BaseEntity::ForgetView();
+void Entity::ClearView() {
+  BaseEntity::ClearView();
   EntView = nullptr;
   if (AnimComp) AnimComp->AniView = nullptr;
 }
@@ -133,13 +133,13 @@ void Entity::ForgetView() {
 // Contacts of the body go to the game's bus and to the entity's own, where its behaviour tree listens.
 void Entity::OnCustomCollisionEnter(const CustomTSCollision& col) {
   BaseEntity::OnCustomCollisionEnter(col);
-  TellContact(EntityEvent::Entity_OnCustomCollisionEnter, col);
+  DispatchCollision(EntityEvent::Entity_OnCustomCollisionEnter, col);
   DispatchEvent(EntityEvent::Entity_OnCustomCollisionEnter, ID, {col.gameObject});
 }
 
 void Entity::OnCustomCollisionExit(const CustomTSCollision& col) {
   BaseEntity::OnCustomCollisionExit(col);
-  TellContact(EntityEvent::Entity_OnCustomCollisionExit, col);
+  DispatchCollision(EntityEvent::Entity_OnCustomCollisionExit, col);
   DispatchEvent(EntityEvent::Entity_OnCustomCollisionExit, ID, {col.gameObject});
 }
 
@@ -311,7 +311,7 @@ TSVector Entity::Muzzle(int index) const {
   return OffsetBullet[i < OffsetBullet.size() ? i : 0];
 }
 TSVector Entity::GetBulletCreatePos(TSVector originPos, int index) const {
-  return originPos + GetOffsetPos(BattleRun::Get().testFireOffset.value_or(Muzzle(index)));
+  return originPos + GetOffsetPos(BattleContext::Get().testFireOffset.value_or(Muzzle(index)));
 }
 TSVector Entity::GetBulletRelativeCreatePos(TSVector originPos, TSVector right, TSVector up, TSVector forward,
                                             TSVector offsetBullet2, int index) const {

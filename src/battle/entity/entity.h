@@ -101,9 +101,9 @@ class Entity : public BaseEntity, public IAttackable {
   void CallDestroy() override;
   void FrameTick() override;
   void OnBindView() override;
-  void LetGo() override;
+  void ReleaseRefs() override;
   void AddTo(StateHasher& hash) const override;
-  void FillShown(ShownEntity& shown) const override;
+  void FillViewState(EntityViewState& shown) const override;
   void OnCustomCollisionEnter(const CustomTSCollision& col) override;
   void OnCustomCollisionExit(const CustomTSCollision& col) override;
 
@@ -263,7 +263,7 @@ class Entity : public BaseEntity, public IAttackable {
   virtual void OnSetAniObjOver();
   virtual void OnSetHatred(TSVector, int) {}
   virtual void OnCancelHatred() {}
-  void ForgetView() override;
+  void ClearView() override;
 
   Weak<Entity> _AttackTarget;  // read only for heroes and traps: the others search anew
   TimerSystem* mTimerSys = nullptr;

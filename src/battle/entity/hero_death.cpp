@@ -18,7 +18,7 @@
 #include "shell/post.h"
 
 void Player::OnDead() {
-  const bool team = BattleRun::Get().team;
+  const bool team = BattleContext::Get().isTeamBattle;
   // The camera shows the last hero's death before the result comes. In a team it does so on all devices, since the
   // battle pauses meanwhile. This comes first, since Entity::OnDead() makes him count as dead.
   if ((IsSelf || team) && mWorldMgr->IsLastLifePlayer(*this)) DelaySendGameOver = 3.5_fp;
@@ -68,7 +68,8 @@ LMEvent_OnGameOver Player::BuildGameOverEvent(bool showOverPanel) {
   // In a team, this may be another hero: the last who died.
   Player* const ownHero = mWorldMgr->EntHost();
   Player& host = ownHero ? *ownHero : *this;
-  const CBattleData run = host.BattleData().Settled();  // with what is still on its way through the battle server
+  const CBattleData run =
+      host.BattleData().WithUnconfirmedItems();  // with what is still on its way through the battle server
   const CWeaponComp& carried = *host.WeaponComp;
   std::vector<WeaponViewData> weapons;
   for (const auto& weapon : carried.WeaponList()) weapons.push_back(carried.Shown(weapon.Get()));

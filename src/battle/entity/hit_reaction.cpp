@@ -47,9 +47,9 @@ void Entity::BeHit(const HpChange& hit) {
 
   // --- how much damage is left? Below 0, the hit heals
   int damage = hit.num;
-  if (hero && (BattleRun::Get().mHeroDamageReduct || IsInvincible)) damage = 0;
-  if (IsMonster() && BattleRun::Get().mMonsterDamageReduct) damage = 0;
-  if (!hero && BattleRun::Get().mHackAttack) damage = 999999;  // the debug tool: each hit kills
+  if (hero && (BattleContext::Get().mHeroDamageReduct || IsInvincible)) damage = 0;
+  if (IsMonster() && BattleContext::Get().mMonsterDamageReduct) damage = 0;
+  if (!hero && BattleContext::Get().mHackAttack) damage = 999999;  // the debug tool: each hit kills
 
   if (hero && DataEntity->recoveShield) DataEntity->recoveShield->Reset();  // his shield waits again before it grows
   if (hit.num >= 0 && !GetCanHitted()) return;                              // an invincible entity can still be healed

@@ -34,11 +34,11 @@ void Player::OnBeKill(const std::string&, int, const EventArgs& args) {
 
   const int deadID = victim ? victim->IDType : 0;
   // In a team, the captain's device reports the kills of all heroes for the captain's tasks.
-  if (BattleRun::Get().InBattle() && BattleRun::Get().team) {
-    const auto leader = IsSelf ? BattleRun::Get().CaptainProfile() : nullptr;
+  if (BattleContext::Get().InBattle() && BattleContext::Get().isTeamBattle) {
+    const auto leader = IsSelf ? BattleContext::Get().CaptainProfile() : nullptr;
     if (leader && leader->uUin == PlayerUinID) CheckReportKillTask(leader->vecTaskData, deadID);
-  } else if (BattleRun::Get().InBattle() && own) {
-    CheckReportKillTask(BattleRun::Get().tasks, deadID);
+  } else if (BattleContext::Get().InBattle() && own) {
+    CheckReportKillTask(BattleContext::Get().tasks, deadID);
   }
 
   constexpr int keyboard = 83022, bomb = 80021;  // weapons. The first one that he carries counts

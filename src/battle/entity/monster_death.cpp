@@ -91,9 +91,9 @@ void MonsterEntity::OnDead() {
     player->DataEntity->UpdateInvincible(true);  // he can't evade traps
     if (!player->IsDead()) player->AnimComp->ForceState("Idle");
   }
-  mWorldMgr->Pause(Pauses::Fall, this);
+  mWorldMgr->Pause(PauseReason::BossDeath, this);
   later(5, [](MonsterEntity& boss) {
-    boss.mWorldMgr->Resume(Pauses::Fall, &boss);
+    boss.mWorldMgr->Resume(PauseReason::BossDeath, &boss);
     for (Player* const player : boss.mWorldMgr->GetPlayers()) player->DataEntity->UpdateInvincible(false);
     if (boss.mWorldMgr->PauseAction()) return;  // another scene runs, such as that of a second boss
     if (CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) room->SendCamFocusHost();

@@ -95,21 +95,21 @@ void Player::CallDestroy() {
   GameMgr::DispatchEvent(EntityEvent::PLAYER_DESTROYED, 0, {Ref<BaseEntity>(this)});
 }
 
-void Player::LetGo() {
+void Player::ReleaseRefs() {
   OptTarget = nullptr;
   felling = nullptr;
   ReviveComp = nullptr;
-  Entity::LetGo();
+  Entity::ReleaseRefs();
 }
 
 void Player::OnBindView() {
   Entity::OnBindView();
   X2MBridge::Post(LMEvent_SetAniObj{.EntSelf = Ref<Entity>(this), .View = AnimComp});
-  if (IsSelf && !BattleRun::Get().InBattle()) CMapMgr::Get()->ResetPlayerPos({});
+  if (IsSelf && !BattleContext::Get().InBattle()) CMapMgr::Get()->ResetPlayerPos({});
 }
 
-void Player::ForgetView() {
-  Entity::ForgetView();
+void Player::ClearView() {
+  Entity::ClearView();
   mPlayerView = nullptr;
 }
 
@@ -147,7 +147,7 @@ void Player::MakeSelfViewFollowEnt() {
 
 void Player::SetSelfViewFollowEnt(bool follow) {
   isSelfViewCanFollowEnt = follow || IsViewMustFollowEnt();
-  mWorldMgr->Shown.SetChanged();  // the view learns it even if no logic frame follows
+  mWorldMgr->ViewUpdates.SetChanged();  // the view learns it even if no logic frame follows
 }
 
 void Player::ExcludeSkillInRandList(int skillid) { CHeroSkillRandom::Instance().ExcludeSkillInRandList(skillid); }
@@ -198,7 +198,7 @@ void Player::SyncFrameDataItem(const TPlayerInputData* inputData) {
   const auto* const item = inputData ? inputData->oprateItems.Get() : nullptr;
   if (!item || item->nItemID == 0) return;
   CBattleData& run = BattleData();
-  run.OnBroughtBack(*item);  // it was on its way through the battle server
+  run.OnItemConfirmed(*item);  // it was on its way through the battle server
   const PropData moved{.Numebr = item->nItemCount,
                        .Locaposint = item->nPos,
                        .IiD = item->nItemID,

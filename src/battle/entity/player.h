@@ -88,9 +88,9 @@ class Player : public Entity {
   void CallDestroy() override;
   void FrameTick() override;
   void OnBindView() override;
-  void LetGo() override;
+  void ReleaseRefs() override;
   void AddTo(StateHasher& hash) const override;
-  void FillShown(ShownEntity& shown) const override;
+  void FillViewState(EntityViewState& shown) const override;
   bool StaysListed() const override { return IsDead(); }  // a dead hero counts for AllPlayerIsDead()
   void PlayAttack() override {}
 
@@ -102,7 +102,7 @@ class Player : public Entity {
  protected:
   void OnBindComps() override;
   void OnBindPhysics(int id) override;
-  void ForgetView() override;
+  void ClearView() override;
 
  private:
   // kill_rewards.cpp

@@ -19,7 +19,7 @@ TSVector Cast(BaseEntity& ent, TSVector pos, TSVector originDelta, uint32_t mask
   if (!collider) return originDelta;
   const FP length = originDelta.Length();
   const TSVector dir = originDelta.Normalized();
-  FP front = collider->Front();
+  FP front = collider->FrontDistance();
   // For a box, its whole depth counts, and not half of it. So it stops a little before the wall.
   if (const auto* box = dynamic_cast<const CustomTSBoxCollider*>(collider)) front = box->Size().z;
   // The ray starts in the middle of the body. Its front may reach into a wall after a turn, and a ray from inside a

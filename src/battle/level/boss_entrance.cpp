@@ -15,7 +15,7 @@ void CRoomInstance::OnEnterBossRoom() {
   const Ref<MonsterEntity> boss(GetBossEntity());
   if (!boss) return Diagnostic::Error("[CRoomInstance] 进入boss房间,找不到boss");
   WorldMgr& world = *WorldMgr::Get();
-  world.Pause(Pauses::Entrance, boss.Get());
+  world.Pause(PauseReason::BossEntrance, boss.Get());
   for (Player* const player : world.GetPlayers()) {
     if (!player->GetIsDead()) player->AnimComp->ForceState("Idle");
   }
@@ -24,8 +24,8 @@ void CRoomInstance::OnEnterBossRoom() {
   timers.AddDelayToTrrgger([room = Ref(this)](FP) { room->SendCamFocusHost(); }, 4);
   timers.AddDelayToTrrgger(
       [boss](FP) {
-        WorldMgr::Get()->Resume(Pauses::Entrance, boss.Get());
-        if (IsGone(boss.Get())) return;
+        WorldMgr::Get()->Resume(PauseReason::BossEntrance, boss.Get());
+        if (IsDeadOrRemoved(boss.Get())) return;
         boss->InitBossHP();
         boss->AnimComp->CrossFade("Idle");  // ends his pose. His first attack may have no clip that would do it
       },

@@ -10,7 +10,7 @@
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 
-bool IsLoot(const TItem& item, int64_t uid) { return item.iWarehouseSort != 0 && uid == 0; }
+bool GoesToWarehouse(const TItem& item, int64_t uid) { return item.iWarehouseSort != 0 && uid == 0; }
 
 Ref<BattleDropObject> BattleDropObject::CreateItem(int id, const DropDetails& details) {
   return CreateDropObj(WeaponData::IsWeapon(id) ? PropType::eWeapon : PropType::eItem, id, details);
@@ -80,7 +80,7 @@ bool Exists(const Entry& entry) {
   return false;
 }
 
-enum class Choice { eGoOn, eTake, eTakeAndStop };
+enum class Choice { eSkip, eTake, eTakeAndStop };
 
 // If one entry can't be read, nothing drops at all. `choose` decides about an entry by its weight.
 template <class Choose>
@@ -95,7 +95,7 @@ std::vector<Ref<BattleDropObject>> Create(const std::vector<std::string>& strs, 
     }
     if (entry->count <= 0) continue;
     const Choice choice = choose(entry->weight);
-    if (choice == Choice::eGoOn) continue;
+    if (choice == Choice::eSkip) continue;
     if (auto drop = BattleDropObject::CreateDropObj(
             entry->type, entry->id, {.count = entry->count, .price = entry->price, .from = from, .uin = uin})) {
       drop->ItemCount = entry->count;
@@ -130,9 +130,9 @@ std::vector<Ref<BattleDropObject>> BattleDropObject::CreateDropObjs(const std::v
   int sum = 0;
   return Create(strs, from, uin, [&](int weight) {
     // With <=, an entry of weight 0 still drops once in 10,000.
-    if (rolls == Rolls::ForEach) return random.Range(0, 10000) <= weight ? Choice::eTake : Choice::eGoOn;
+    if (rolls == Rolls::ForEach) return random.Range(0, 10000) <= weight ? Choice::eTake : Choice::eSkip;
     sum += weight;
-    return roll < sum ? Choice::eTakeAndStop : Choice::eGoOn;
+    return roll < sum ? Choice::eTakeAndStop : Choice::eSkip;
   });
 }
 std::vector<Ref<BattleDropObject>> BattleDropObject::CreateDropObjsSure(const std::vector<std::string>& strs,
@@ -141,7 +141,7 @@ std::vector<Ref<BattleDropObject>> BattleDropObject::CreateDropObjsSure(const st
   return Create(strs, from, uin, [](int) { return Choice::eTake; });
 }
 
-std::vector<Ref<BattleDropObject>> ContentOf(const TBoxItem& box) {
+std::vector<Ref<BattleDropObject>> DrawBoxContent(const TBoxItem& box) {
   const auto drops = [](std::string_view cell, bool rolls) {
     return BattleDropObject::CreateDropObjs(BattleDropObject::UsableEntries(cell), rolls, EDropItemFrom::eBox);
   };

@@ -26,7 +26,7 @@ enum class EDropItemFrom { eDefault, eSale, eBox, eMonsterDead };
 // True: the item goes to the warehouse after the run. A tool that the player has brought along has a uid, and goes back
 // into his bag.
 struct TItem;
-bool IsLoot(const TItem& item, int64_t uid);
+bool GoesToWarehouse(const TItem& item, int64_t uid);
 
 struct DropItemData : Object {
   int ItemId = 0, ItemCout = 0, SalePrice = 0;  // Cout: count
@@ -87,4 +87,4 @@ class BattleDropObject : public Object {
 // Draws what is in a box. iRandomType 0: the goods of sItemId, each by its own chance; 1: one of sItemId1; others:
 // both.
 struct TBoxItem;
-std::vector<Ref<BattleDropObject>> ContentOf(const TBoxItem& box);
+std::vector<Ref<BattleDropObject>> DrawBoxContent(const TBoxItem& box);

@@ -42,7 +42,7 @@ Ref<BaseEntity> GoodBaseCtrl::CreateGood(const BattleDropObject& dropObj, TSVect
   if (fliesOut) {
     pickup->SetEndPosition(GetRandomEndPosition());
   } else {
-    pickup->stage = CGameObjFoodBaseEntity::Stage::Lies;
+    pickup->stage = CGameObjFoodBaseEntity::Stage::Placed;
   }
   if (auto* const item = dynamic_cast<CGameObjFoodEntity4001*>(pickup)) {
     item->CanOperate = fliesOut || dropObj.ItemCanOperate;
@@ -91,7 +91,7 @@ class CLobbyDropGoodCtrl : public GoodBaseCtrl {  // drops in the town, which li
 
 }  // namespace
 
-static Pickups PutAllDown(GoodBaseCtrl& ctrl, TSVector pos, const DropList& goods) {
+static Pickups PlaceAllGoods(GoodBaseCtrl& ctrl, TSVector pos, const DropList& goods) {
   Pickups made;
   for (const auto& good : goods) {
     if (good) made.push_back(ctrl.CreateGood(*good, pos, false));
@@ -111,7 +111,7 @@ void CDropBaseManager::StartDrop(Ref<GoodBaseCtrl> ctrl, TSVector pos, DropList 
     ended->Dispose();
     std::erase(mList, Ref<GoodBaseCtrl>(ended.Get()));
   });
-  PutAllDown(*ctrl, pos, weapons);
+  PlaceAllGoods(*ctrl, pos, weapons);
   if (staged) mList.push_back(ctrl);
 }
 
@@ -135,11 +135,11 @@ void CDropBaseManager::Dispose() {
 void CMonsterDropManager::StartDrop(TSVector pos, const DropList& goodslist, int radius) {
   CDropBaseManager::StartDrop(Make<DeadGoodCtrl>(), pos, goodslist, radius);
 }
-Pickups CMonsterDropManager::PutDown(TSVector pos, const DropList& goodslist) {
-  return PutAllDown(*Make<DeadGoodCtrl>(), pos, goodslist);
+Pickups CMonsterDropManager::PlaceGoods(TSVector pos, const DropList& goodslist) {
+  return PlaceAllGoods(*Make<DeadGoodCtrl>(), pos, goodslist);
 }
 
 Pickups CLobbyDropManager::StartDrop(TSVector pos, const DropList& goodslist) {
   Diagnostic::Log("[CLobbyDropManager] StartDrop cout:{0},radius:1,bTween:True", goodslist.size());
-  return PutAllDown(*Make<CLobbyDropGoodCtrl>(), pos, goodslist);
+  return PlaceAllGoods(*Make<CLobbyDropGoodCtrl>(), pos, goodslist);
 }

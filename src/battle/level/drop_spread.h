@@ -56,7 +56,7 @@ class CDropBaseManager : public IMgr {
 class CMonsterDropManager : public CDropBaseManager {
  public:
   void StartDrop(TSVector pos, const DropList& goodslist, int radius);  // one after the other, but weapons at once
-  Pickups PutDown(TSVector pos, const DropList& goodslist);             // all at once
+  Pickups PlaceGoods(TSVector pos, const DropList& goodslist);          // all at once
 };
 
 class CLobbyDropManager : public CDropBaseManager {

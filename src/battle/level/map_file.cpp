@@ -33,7 +33,7 @@ static int TmxID2EntityID(int tmxID, int themeID) {
   if (tmxID >= 100001 && tmxID <= 999998) return tmxID - 100000;
   if (tmxID >= 1000001 && tmxID <= 9999998) {
     return CDTMgr::Instance().DT_Stage_Monster.GetMonsterIdByPitId(tmxID - 1100000, themeID,
-                                                                   BattleRun::Get().TeamCount());
+                                                                   BattleContext::Get().TeamCount());
   }
   return tmxID;
 }
@@ -167,7 +167,7 @@ std::optional<CRoomTmxInfo> MapReader::ReadRoomName(std::string_view name) {
   room.RoomStartX = numbers[3], room.RoomStartY = numbers[4];
   room.Corridor_E = numbers[5], room.Corridor_S = numbers[6], room.Corridor_W = numbers[7],
   room.Corridor_N = numbers[8];
-  if (known > ofRoom) map.roomMap = {numbers[9], numbers[10], numbers[11], numbers[12]};
+  if (known > ofRoom) map.miniMap = {numbers[9], numbers[10], numbers[11], numbers[12]};
   return room;
 }
 

@@ -61,13 +61,13 @@ struct CRoomTmxInfo {
 };
 
 struct LevelMap {
-  struct RoomMap {                                               // the room map on the screen
+  struct MiniMapLayout {                                         // the room map on the screen
     int nStart_X_Offset, nStart_Y_Offset, nX_Length, nY_Length;  // place of the start room, and size, in rooms
   };
 
   CellGrid mapBase1_floor, mapBase2_wall;                         // floors; objects that belong to no room
   std::vector<std::shared_ptr<const CRoomTmxInfo>> RoomTmxInfos;  // from the upper left to the lower right
-  std::optional<RoomMap> roomMap;                                 // empty: the file has none
+  std::optional<MiniMapLayout> miniMap;                           // empty: the file has none
   int MapWidth() const { return mapBase1_floor.Width(); }
   int MapHeight() const { return mapBase1_floor.Height(); }
 };

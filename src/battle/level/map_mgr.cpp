@@ -29,7 +29,7 @@ CMapMgr* CMapMgr::Get() {
   return game ? game->GetMgr<CMapMgr>() : nullptr;
 }
 
-CMapMgr::CMapMgr() : wayFinding(std::make_unique<CWayFinding>()), fight(std::make_unique<RoomFight>(*this)) {}
+CMapMgr::CMapMgr() : wayFinding(std::make_unique<CWayFinding>()), roomFight(std::make_unique<RoomFight>(*this)) {}
 CMapMgr::~CMapMgr() = default;
 
 void CMapMgr::CallStart() {
@@ -49,24 +49,24 @@ void CMapMgr::OnMonsterDead(const std::string&, int, const EventArgs&) {
 
 // --- building a map
 
-std::string CMapMgr::FileOf(std::string_view map, int stage) {
+std::string CMapMgr::GetMapPath(std::string_view map, int stage) {
   return Format("Map/Cfg/eChapter/Main{0}/{1}", stage, map);
 }
 
 bool CMapMgr::CreateMap() {
-  const std::string path = FileOf(MapName, GameMgr::Get()->GameData().ChapterStage());
+  const std::string path = GetMapPath(MapName, GameMgr::Get()->GameData().ChapterStage());
   auto level = ReadLevelMap(ConfigMgr::Get().LoadTmxStr(path), ThemeID, path);
   const bool isRead = bool(level);
   map = isRead ? std::move(*level) : LevelMap();
   if (isRead) {
-    const auto relation = CRoomRelation::Of(map.RoomTmxInfos);
+    const auto relation = CRoomRelation::BuildTree(map.RoomTmxInfos);
     if (!relation) Diagnostic::Error("RoomRelation is null");
-    roomMap = map.roomMap.value_or(roomMap);
+    miniMap = map.miniMap.value_or(miniMap);
     X2MBridge::Post(LMEvent_MapRelationData{.RoomRelation = relation,
-                                            .startX = roomMap.nStart_X_Offset,
-                                            .startY = roomMap.nStart_Y_Offset,
-                                            .lengthX = roomMap.nX_Length,
-                                            .lengthY = roomMap.nY_Length});
+                                            .startX = miniMap.nStart_X_Offset,
+                                            .startY = miniMap.nStart_Y_Offset,
+                                            .lengthX = miniMap.nX_Length,
+                                            .lengthY = miniMap.nY_Length});
   }
   for (int x = 0; x < MapWidth(); ++x) {
     for (int y = 0; y < MapHeight(); ++y) CreateCell(x, y);
@@ -76,7 +76,7 @@ bool CMapMgr::CreateMap() {
   if (CurMapIndex > 1) CheckCreateNpcOrCage();  // for the first map, WorldPlayers::CreateDynamicNpc does it
   GameMgr::DispatchEvent(QVMapEvent::CreateRoomOver, 0);
   X2MBridge::Send_LMEvent_ShowLoading(false);
-  if (BattleRun::Get().InBattle()) {
+  if (BattleContext::Get().InBattle()) {
     WorldMgr& world = *WorldMgr::Get();
     for (Player* const player : world.GetPlayers()) player->SetFlashShow(true, 3);
     if (auto* const mechanisms = world.GetSystem<MechanismSystem>()) mechanisms->OnEnterNewMap();
@@ -89,8 +89,8 @@ void CMapMgr::CreateCell(int x, int y) {
   if (floor >= 10115 && floor <= 10126) return;  // a hole, without any object
   if (floor >= 10100 && floor <= 10199)
     X2MBridge::Post(LMEvent_CreateFloorTile{.nID = floor, .Pos = GetWorldPosition(x, y)});
-  if (IsLiquid(floor)) KeepEntity(CreateLiquid(floor, x, y));
-  if (object > 0) KeepEntity(CreateOneGoods(object, x, y));
+  if (IsLiquid(floor)) AddMapEntity(CreateLiquid(floor, x, y));
+  if (object > 0) AddMapEntity(CreateOneGoods(object, x, y));
 }
 
 void CMapMgr::CreateRoom() {
@@ -104,14 +104,14 @@ void CMapMgr::CreateRoom() {
     room->index = int(RoomInsts.size());
     RoomInsts.push_back(room);
     if (info->RoomType != ERoomType::eRoomStart) continue;
-    fight->WalkTo(room->index);
+    roomFight->SetCurRoomIndex(room->index);
     for (Player* const player : WorldMgr::Get()->GetPlayers()) player->CurRoomIndex = room->index;
   }
   if (RoomInsts.empty()) return;
   const Ref<CRoomInstance> room(GetCurRoomInstance());
-  SetBeenRoom(room.Get());
+  MarkRoomVisited(room.Get());
   wayFinding->Init(room);
-  GuideInRoom(*room);
+  ShowTutorialInRoom(*room);
   SetRoomGateState(EDoorState::eOpen);
 }
 
@@ -121,7 +121,7 @@ void CMapMgr::SetRoomGateState(EDoorState doorState) {
 
 void CMapMgr::ClearMap() {
   WorldMgr* const world = WorldMgr::Get();
-  if (world) world->MapEnds = true;
+  if (world) world->IsMapEnding = true;
   const auto end = [](BaseEntity& entity) {
     if (!entity.IsDisposed()) entity.DisposeAll();
   };
@@ -131,7 +131,7 @@ void CMapMgr::ClearMap() {
   for (const auto& room : std::exchange(RoomInsts, {})) room->Dispose();
   if (world) {
     // Monsters and others that belong to no room. They would stand somewhere in the next map, and count in its rooms.
-    world->VisitAll([&](BaseEntity& entity) {
+    world->ForEachEntity([&](BaseEntity& entity) {
       const ETypeEntity type = entity.TypeEntity;
       const bool stays = !entity.IsMonster() && type != ETypeEntity::NeutralTrap && type != ETypeEntity::NPC &&
                          type != ETypeEntity::SkillGoods;
@@ -139,20 +139,20 @@ void CMapMgr::ClearMap() {
     });
     // Bullets and area effects that would go on hurting in the next map. Others come along with their living owners.
     for (const auto& bullet : std::vector(world->BulletList)) {
-      if (!bullet->StaysWithOwner() || IsGone(bullet->EntityOwn.Get())) end(*bullet);
+      if (!bullet->StaysWithOwner() || IsDeadOrRemoved(bullet->EntityOwn.Get())) end(*bullet);
     }
-    world->VisitAll([&](BaseEntity& entity) {
+    world->ForEachEntity([&](BaseEntity& entity) {
       const auto* const area = dynamic_cast<EffectEntity*>(&entity);
-      if (area && (IsGone(area->Caller.Get()) || (area->TargetMask != 0 && !area->FollowTarget))) end(entity);
+      if (area && (IsDeadOrRemoved(area->Caller.Get()) || (area->TargetMask != 0 && !area->FollowTarget))) end(entity);
     });
     world->ClearDrops();
-    world->MapEnds = false;
+    world->IsMapEnding = false;
   }
   X2MBridge::Post(LMEvent_RemoveFloorTile{});
   HadBeenRoomNames.clear();
-  missedRooms.clear();
+  reportedRooms.clear();
   map = {};
-  fight->WalkTo(0);
+  roomFight->SetCurRoomIndex(0);
 }
 
 void CMapMgr::HideEntities(bool bHide) {
@@ -163,10 +163,10 @@ void CMapMgr::HideEntities(bool bHide) {
     return current->IsPosInRoomForHide(entity.Position()) || (wall && current->IsPosInRoomForHide(wall->GetOtherPos()));
   };
   for (const auto& entity : baseEntitys) {
-    if (entity->TypeEntity != ETypeEntity::Assist && !isInside(*entity)) fight->Cover(*entity, bHide);
+    if (entity->TypeEntity != ETypeEntity::Assist && !isInside(*entity)) roomFight->SetHidden(*entity, bHide);
   }
   for (const auto& bullet : CacheBullets) {
-    if (!isInside(*bullet)) fight->Cover(*bullet, bHide);
+    if (!isInside(*bullet)) roomFight->SetHidden(*bullet, bHide);
   }
   for (const auto& room : RoomInsts) {
     if (room.Get() != current) room->HideEntities(bHide);
@@ -178,7 +178,7 @@ void CMapMgr::HideEntities(bool bHide) {
 // The town has no rooms, so there it is no error that one is missing. Callers may ask in each frame: log an index once.
 CRoomInstance* CMapMgr::RoomAt(int index, const char* error) const {
   if (index >= 0 && std::size_t(index) < RoomInsts.size()) return RoomInsts[std::size_t(index)].Get();
-  if (!RoomInsts.empty() && missedRooms.insert(index).second) Diagnostic::Error("{0}{1}", error, index);
+  if (!RoomInsts.empty() && reportedRooms.insert(index).second) Diagnostic::Error("{0}{1}", error, index);
   return nullptr;
 }
 CRoomInstance* CMapMgr::GetCurRoomInstance() const { return RoomAt(CurRoomIndex, "GetCurRoomInstance error:"); }

@@ -18,7 +18,7 @@
 class AssistCalledEntity;
 class CWayFinding;
 class RoomFight;
-struct CreateInfo;
+struct NpcSpawnInfo;
 enum class EDoorState { eOpen, eClose };
 
 class CMapMgr : public IMgr {
@@ -31,18 +31,18 @@ class CMapMgr : public IMgr {
   void FrameTick();  // after all systems
 
   static inline std::optional<std::string> onlyMap;  // the run has only this map. For trying out a map
-  static std::string FileOf(std::string_view map, int stage = 1);
+  static std::string GetMapPath(std::string_view map, int stage = 1);
   std::string MapName;                             // such as "OldRoad"
   int CurMapIndex = 0;                             // the level, from 1; 0: before the first map
-  bool TutorialEnds = false;                       // the player has finished it: a normal map is next
+  bool IsTutorialFinished = false;                 // the player has finished it: a normal map is next
   int ThemeID = 1;                                 // how this map looks, and what monsters its pits have
   int MapWidth() const { return map.MapWidth(); }  // cells
   int MapHeight() const { return map.MapHeight(); }
-  int CurRoomIndex = 0;  // the room that a hero has entered last. Only Fight() sets it
+  int CurRoomIndex = 0;  // the room that a hero has entered last. Only GetRoomFight() sets it
   int CurStage() const;  // from 1. A stage has five maps
   int CurLayer() const;  // the map of the stage, 1 to 5
   CWayFinding& WayFinding() { return *wayFinding; }
-  RoomFight& Fight() { return *fight; }
+  RoomFight& GetRoomFight() { return *roomFight; }
 
   // --- events of the map, such as QVMapEvent::PassRoom
   void AddEvent(std::string_view eventKey, EventHandle handle) { mEventMgr.AddEvent(eventKey, handle); }
@@ -101,14 +101,14 @@ class CMapMgr : public IMgr {
   Ref<BaseEntity> CreateOneGoods(int GoodsID, int x, int y);  // an object, a monster or a trap, on a map cell
   Ref<BaseEntity> CreateGood(int goodID, int x, int y);       // only an object
   Ref<AssistCalledEntity> AddRoleToPos(int goodsID, TSVector position, Entity* callerEntity);  // a helper
-  void KeepEntity(Ref<BaseEntity> entity) {  // disposes it with the map; null: does nothing
+  void AddMapEntity(Ref<BaseEntity> entity) {  // disposes it with the map; null: does nothing
     if (entity) baseEntitys.push_back(std::move(entity));
   }
   void CacheBullet(BulletBaseEntity& bullet);  // it may outlive what it sticks to, but not the map
 
   // --- people whom a player's task puts into the first room of a type. Null: there is no such room (task_guests.cpp)
-  Ref<BaseEntity> CreateNpc(const CreateInfo& info);
-  Ref<BaseEntity> CreateCage(const CreateInfo& info);
+  Ref<BaseEntity> CreateNpc(const NpcSpawnInfo& info);
+  Ref<BaseEntity> CreateCage(const NpcSpawnInfo& info);
 
   // --- nothing here calls these
   int GetRoomIndex(Vector2Int cell) const { return GetEntityRoomIndex(GetWorldPosition(cell)); }
@@ -134,21 +134,21 @@ class CMapMgr : public IMgr {
   // from room to room
   bool GetEntityEnteredRoom(const BaseEntity& entity, int index) const;
   void OnEnterRoom(Player& player);
-  void SetBeenRoom(const CRoomInstance* room);  // the player has seen it, and the room map shows it; null: no room
+  void MarkRoomVisited(const CRoomInstance* room);  // the player has seen it, and the room map shows it; null: no room
   CRoomInstance* RoomAt(int index, const char* error) const;
-  void GuideInRoom(const CRoomInstance& room) const;  // tutorial.cpp
+  void ShowTutorialInRoom(const CRoomInstance& room) const;  // tutorial.cpp
 
   EventMgr mEventMgr;
   LevelMap map;
   TSVector _offset;                                 // the place of its first cell in the world
-  LevelMap::RoomMap roomMap{};                      // of the last map whose file has one
+  LevelMap::MiniMapLayout miniMap{};                // of the last map whose file has one
   std::vector<Ref<CRoomInstance>> RoomInsts;        // by index
-  mutable std::set<int> missedRooms;                // indices that were logged as errors: once is enough
+  mutable std::set<int> reportedRooms;              // indices that were logged as errors: once is enough
   std::vector<Ref<BaseEntity>> baseEntitys;         // those that belong to no room
   std::vector<Ref<BulletBaseEntity>> CacheBullets;  // see CacheBullet
   std::vector<std::string> PassedMapNames;          // maps that were played in this run
   std::vector<std::string> HadBeenRoomNames;        // rooms of this map that the player has seen
   std::unique_ptr<CWayFinding> wayFinding;
-  std::unique_ptr<RoomFight> fight;
+  std::unique_ptr<RoomFight> roomFight;
   bool GotoNextRoom = false;  // the next map is chosen, and built at the end of this frame
 };

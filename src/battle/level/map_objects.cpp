@@ -107,7 +107,7 @@ int CMapMgr::GetLiquidID(int x, int y) const {
 Ref<AssistCalledEntity> CMapMgr::AddRoleToPos(int goodsID, TSVector position, Entity* callerEntity) {
   const auto role =
       WorldMgr::Get()->CreateEntity<AssistCalledEntity>(goodsID, position, Rotation::identity, callerEntity);
-  KeepEntity(role);
+  AddMapEntity(role);
   return role;
 }
 

@@ -33,7 +33,7 @@ int Tile(std::string_view word) {
 class Drawing {
  public:
   explicit Drawing(const std::function<bool(int)>& exists) : exists(exists) {}
-  void Line(std::string_view line);
+  void AddLine(std::string_view line);
   std::string Write() const;
 
  private:
@@ -41,15 +41,15 @@ class Drawing {
     int floor = 0;           // 0: none
     std::vector<int> tiles;  // an object, or the monster of each wave
   };
-  using Cell = int (Drawing::*)(int column, int row, int wave) const;  // gives the tile of a cell
+  using TileGetter = int (Drawing::*)(int column, int row, int wave) const;  // gives the tile of a cell
   const Letter* At(int column, int row) const;
-  bool InRoom(int column, int row) const {
+  bool IsInRoom(int column, int row) const {
     return std::ranges::any_of(rooms, [&](const Room& room) { return room.Contains(column, row); });
   }
   // Heroes can't walk through it: a rock, a box, a stall or a monster, but not a trap in the floor.
   bool IsInTheWay(int column, int row) const {
     const int id = Object(column, row, 0) - 1;
-    return Waves(column, row) > 0 || (id >= 10200 && id <= 10399) || (id >= 10700 && id <= 13999);
+    return WaveCount(column, row) > 0 || (id >= 10200 && id <= 10399) || (id >= 10700 && id <= 13999);
   }
   static bool IsFloor(int tile) { return (tile > 10100 && tile <= 10200) || (tile > 10600 && tile <= 10700); }
   int Floor(int column, int row, int) const {
@@ -60,20 +60,20 @@ class Drawing {
     const Letter* const letter = At(column, row);
     return letter && !letter->tiles.empty() && letter->tiles.front() < 100000 ? letter->tiles.front() : 0;
   }
-  int ObjectOutside(int column, int row, int) const { return InRoom(column, row) ? 0 : Object(column, row, 0); }
-  std::size_t Waves(int column, int row) const {
+  int ObjectOutside(int column, int row, int) const { return IsInRoom(column, row) ? 0 : Object(column, row, 0); }
+  std::size_t WaveCount(int column, int row) const {
     const Letter* const letter = At(column, row);
     const bool monsters = letter && std::ranges::any_of(letter->tiles, [](int tile) { return tile >= 100000; });
     return monsters ? letter->tiles.size() : 0;
   }
   int Monster(int column, int row, int wave) const {
-    return std::size_t(wave) <= Waves(column, row) ? At(column, row)->tiles[std::size_t(wave) - 1] : 0;
+    return std::size_t(wave) <= WaveCount(column, row) ? At(column, row)->tiles[std::size_t(wave) - 1] : 0;
   }
-  std::string Layer(std::string_view name, Cell cell, const Room* room = nullptr, int wave = 0) const;
+  std::string Layer(std::string_view name, TileGetter cell, const Room* room = nullptr, int wave = 0) const;
   std::string Name(const Room& room) const;
-  int Corridor(const Room& room, int sideX, int sideY) const;
+  int CorridorLength(const Room& room, int sideX, int sideY) const;
   void Check() const;
-  void CheckRing(const Room& room) const;
+  void CheckWalls(const Room& room) const;
 
   const std::function<bool(int)>& exists;
   std::map<char, Letter> letters;
@@ -81,12 +81,12 @@ class Drawing {
   std::vector<std::string> rows;
   std::string grid;  // "_0_0_1_2": ends the name of the first room
   std::size_t width = 0;
-  bool drawing = false;  // the line "map" has come: the others are rows of cells
+  bool isReadingMap = false;  // the line "map" has come: the others are rows of cells
 };
 
-void Drawing::Line(std::string_view line) {
+void Drawing::AddLine(std::string_view line) {
   if (line.starts_with("//")) return;
-  if (drawing) {
+  if (isReadingMap) {
     rows.emplace_back(line);
     width = std::max(width, line.size());
     for (const char letter : line) {
@@ -102,7 +102,7 @@ void Drawing::Line(std::string_view line) {
   }
   if (words.empty()) return;
   if (words[0] == "map") {
-    drawing = true;
+    isReadingMap = true;
   } else if (words[0] == "grid" && words.size() == 5) {
     for (std::size_t i = 1; i < 5; ++i) grid += Format("_{0}", Number(words[i]));
   } else if (words[0] == "room" && words.size() == 7) {
@@ -133,7 +133,7 @@ const Drawing::Letter* Drawing::At(int column, int row) const {
   return found != letters.end() ? &found->second : nullptr;
 }
 
-std::string Drawing::Layer(std::string_view name, Cell cell, const Room* room, int wave) const {
+std::string Drawing::Layer(std::string_view name, TileGetter cell, const Room* room, int wave) const {
   std::string text = Format("<layer name=\"{0}\"><data encoding=\"csv\">\n", name);
   for (int row = 0; row < int(rows.size()); ++row) {
     for (int column = 0; column < int(width); ++column) {
@@ -145,7 +145,7 @@ std::string Drawing::Layer(std::string_view name, Cell cell, const Room* room, i
 }
 
 // The cells between a room's door and the next room on that side; 0 without a door.
-int Drawing::Corridor(const Room& room, int sideX, int sideY) const {
+int Drawing::CorridorLength(const Room& room, int sideX, int sideY) const {
   const auto isDoor = [&](int column, int row) {
     const int tile = Object(column, row, 0);
     return tile > 0 && CMapMgr::IsDoor(tile - 1);
@@ -155,7 +155,7 @@ int Drawing::Corridor(const Room& room, int sideX, int sideY) const {
   const Vector2Int start = sideX ? Vector2Int{edgeX, middleY} : Vector2Int{middleX, edgeY};
   if (!isDoor(start.x, start.y) && !(sideX ? isDoor(start.x, start.y + 2) : isDoor(start.x - 2, start.y))) return 0;
   int cells = 0;
-  for (int x = start.x + sideX, y = start.y + sideY; !InRoom(x, y); x += sideX, y += sideY) {
+  for (int x = start.x + sideX, y = start.y + sideY; !IsInRoom(x, y); x += sideX, y += sideY) {
     if (x < 0 || y < 0 || x >= int(width) || y >= int(rows.size())) {
       throw Failure(Format("a door of the room {0} leads nowhere", room.label));
     }
@@ -167,7 +167,7 @@ int Drawing::Corridor(const Room& room, int sideX, int sideY) const {
 std::string Drawing::Name(const Room& room) const {
   std::string name = Format("{0}_{1}_{2}_{3}_{4}_{5}", room.label, room.type, room.width, room.height, room.x, room.y);
   for (const auto& [x, y] : std::array<Vector2Int, 4>{{{1, 0}, {0, 1}, {-1, 0}, {0, -1}}}) {
-    name += Format("_{0}", Corridor(room, x, y));
+    name += Format("_{0}", CorridorLength(room, x, y));
   }
   return &room == &rooms.front() ? name + grid : name;
 }
@@ -185,11 +185,11 @@ void Drawing::Check() const {
                          room.y + room.height <= other.y || other.y + other.height <= room.y;
       if (&other != &room && !apart) throw Failure(Format("the rooms {0} and {1} overlap", room.label, other.label));
     }
-    CheckRing(room);
+    CheckWalls(room);
   }
   for (int row = 0; row < int(rows.size()); ++row) {
     for (int column = 0; column < int(width); ++column) {
-      if (Waves(column, row) > 0 && !InRoom(column, row)) {
+      if (WaveCount(column, row) > 0 && !IsInRoom(column, row)) {
         throw Failure(Format("a monster stands in no room: column {0}, row {1}", column, row));
       }
     }
@@ -198,7 +198,7 @@ void Drawing::Check() const {
 
 // Checks that there are walls all around the room, and that nothing bars its doors. Long walls and doors begin in their
 // own cell, and go on to the right or upwards.
-void Drawing::CheckRing(const Room& room) const {
+void Drawing::CheckWalls(const Room& room) const {
   std::set<std::pair<int, int>> walls, doors;
   for (int row = 0; row < int(rows.size()); ++row) {
     for (int column = 0; column < int(width); ++column) {
@@ -232,7 +232,7 @@ std::string Drawing::Write() const {
     text += Format("<group name=\"{0}\">", Name(room)) + Layer("obstacle", &Drawing::Object, &room);
     std::size_t waves = 0;
     for (int row = room.y; row < room.y + room.height; ++row) {
-      for (int column = room.x; column < room.x + room.width; ++column) waves = std::max(waves, Waves(column, row));
+      for (int column = room.x; column < room.x + room.width; ++column) waves = std::max(waves, WaveCount(column, row));
     }
     for (int wave = 1; wave <= int(waves); ++wave) {
       text += Layer(Format("monster{0}", wave), &Drawing::Monster, &room, wave);
@@ -251,7 +251,7 @@ std::string WriteLevelMap(std::string_view text, const std::function<bool(int)>&
   for (const std::string_view line : Split(text, '\n')) {
     ++number;
     try {
-      drawing.Line(line);
+      drawing.AddLine(line);
     } catch (const Failure& failure) { throw Failure(Format("line {0}: {1}", number, failure.what())); }
   }
   return drawing.Write();

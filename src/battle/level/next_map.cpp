@@ -28,7 +28,7 @@ int CMapMgr::CurLayer() const { return CurMapIndex % mapsPerStage != 0 ? CurMapI
 
 // Draws the map for CurMapIndex by chance. The first map of a stage also draws the theme for the whole stage.
 void CMapMgr::ResetMap() {
-  if (BattleRun::Get().isGuided && !TutorialEnds) {
+  if (BattleContext::Get().isTutorial && !IsTutorialFinished) {
     MapName = TutorialMapName;
     return X2MBridge::Send_LMEvent_MapChangeTheme(1);
   }
@@ -38,7 +38,7 @@ void CMapMgr::ResetMap() {
   // The tables may come from a newer version, with maps that this client doesn't have. If none is left, MapName stays,
   // and the heroes play the last map again.
   std::erase_if(names, [](const std::string& name) {
-    return ConfigMgr::Get().LoadTmxStr(FileOf(name, GameMgr::Get()->GameData().ChapterStage())).empty();
+    return ConfigMgr::Get().LoadTmxStr(GetMapPath(name, GameMgr::Get()->GameData().ChapterStage())).empty();
   });
   if (onlyMap) names = {*onlyMap};
   const auto isPassed = [this](const std::string& name) {
@@ -49,8 +49,8 @@ void CMapMgr::ResetMap() {
     do { MapName = names[std::size_t(random.Range(0, int(names.size())))]; } while (!mayRepeat && isPassed(MapName));
     PassedMapNames.push_back(MapName);
   }
-  if (!BattleRun::Get().InBattle()) MapName = LobbyMapName;  // the town
-  if (CurMapIndex % mapsPerStage != 1 || !row) return;       // not the first map of a stage
+  if (!BattleContext::Get().InBattle()) MapName = LobbyMapName;  // the town
+  if (CurMapIndex % mapsPerStage != 1 || !row) return;           // not the first map of a stage
   const auto themes = CellNumbers(row->sTheme, '|');
   if (themes.empty()) return;
   ThemeID = themes[std::size_t(random.Range(0, int(themes.size())))];
@@ -58,7 +58,7 @@ void CMapMgr::ResetMap() {
 }
 
 void CMapMgr::GotoNextMap(bool bInitGame) {
-  if (bInitGame || !BattleRun::Get().InBattle()) return GotoNextMapInternal(bInitGame);
+  if (bInitGame || !BattleContext::Get().InBattle()) return GotoNextMapInternal(bInitGame);
   constexpr FP vanishing = 0.7_fp;  // s
   for (Player* const player : WorldMgr::Get()->GetPlayers()) {
     player->SetFlashShow(false, vanishing);
@@ -68,7 +68,7 @@ void CMapMgr::GotoNextMap(bool bInitGame) {
   // A timer of the world, and not of a hero: he may leave the game meanwhile, and the others still have to get on.
   TimerSystem::Get()->AddDelayToTrrgger(
       [this](FP) {
-        if (BattleRun::Get().team && WorldMgr::Get()->AllPlayerIsDead()) return;  // they have just lost
+        if (BattleContext::Get().isTeamBattle && WorldMgr::Get()->AllPlayerIsDead()) return;  // they have just lost
         GotoNextMapInternal(false);
       },
       vanishing);
@@ -117,7 +117,7 @@ void CMapMgr::OnRunWon() {
   LMEvent_OnGameOver event;
   if (Player* const host = WorldMgr::Get()->EntHost()) {
     event = host->BuildGameOverEvent(true);
-    event.Items = host->BattleData().Settled().GainedItems(true);
+    event.Items = host->BattleData().WithUnconfirmedItems().GainedItems(true);
   }
   event.bWin = true;
   X2MBridge::Post(std::move(event));

@@ -40,13 +40,13 @@ bool CRoomInstance::IsMapPosNothing(int x, int y) const {
   return _mappeddata && _mappeddata->Contains(x, y) && (*_mappeddata)(x, y) < 1;
 }
 
-bool CRoomInstance::IsInside(TSVector pos, FP margin) const {
+bool CRoomInstance::IsInsideWalls(TSVector pos, FP margin) const {
   // A cell reaches half a meter to each side of its place, and the outermost cells are walls.
   const FP low = margin + 0.5_fp, high = margin + 1.5_fp;
   return IsPosInRoom(pos, low, high, low, high);
 }
 bool CRoomInstance::IsFree(TSVector pos) const {
-  if (!IsInside(pos)) return false;
+  if (!IsInsideWalls(pos)) return false;
   const uint32_t solid = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
   return !WorldMgr::Get()->PhysicsMgr().Raycast({pos.x, 0, pos.z}, TSVector::up, 0.1_fp, solid);
 }
@@ -57,7 +57,7 @@ TSVector CRoomInstance::NearestFree(TSVector pos) const {
   FP least = -1;
   for (int x = 1; x < RoomWidth() - 1; ++x) {
     for (int y = 1; y < RoomHeight() - 1; ++y) {
-      const TSVector cell = CMapMgr::GetWorldPosition(InMap({x, y}));
+      const TSVector cell = CMapMgr::GetWorldPosition(ToMapCell({x, y}));
       const FP distance = cell.DistanceTo({pos.x, 0, pos.z});
       if ((least >= 0 && distance >= least) || !IsFree(cell)) continue;
       nearest = cell;
@@ -84,7 +84,7 @@ std::vector<Vector2Int> CRoomInstance::FreeCells(Vector2Int from, Vector2Int end
   std::vector<Vector2Int> cells;
   for (int x = std::max(from.x, 1); x < std::min(end.x, RoomWidth()); ++x) {
     for (int y = std::max(from.y, 1); y < std::min(end.y, RoomHeight()); ++y) {
-      if (IsMapPosNothing(x, y)) cells.push_back(InMap({x, y}));
+      if (IsMapPosNothing(x, y)) cells.push_back(ToMapCell({x, y}));
     }
   }
   return cells;
@@ -97,7 +97,7 @@ std::vector<Vector2Int> CRoomInstance::GetRoundEmpty(TSVector pos, int size) con
 
 std::vector<Vector2Int> CRoomInstance::GetNearEmptyList(TSVector pos, Vector2Int& GoldsCenter, int radius) const {
   const Vector2Int center = GetRoomXY(pos), last{RoomWidth() - 1, RoomHeight() - 1};
-  GoldsCenter = InMap(center);
+  GoldsCenter = ToMapCell(center);
   for (radius = std::clamp(radius, 0, RoomWidth() + RoomHeight());; ++radius) {  // the tables may ask for any radius
     const Vector2Int end = center + Vector2Int{radius - 1, radius - 1};
     auto cells = FreeCells(center - Vector2Int{radius, radius}, {std::min(end.x, last.x), std::min(end.y, last.y)});
@@ -114,7 +114,7 @@ std::vector<Vector2Int> CRoomInstance::GetRoundSideEmpty(TSVector pos, int size,
   for (int x = clamp(center.x - size, RoomWidth()); x < clamp(center.x + size + 1, RoomWidth()); ++x) {
     for (int y = clamp(center.y - size, RoomHeight()); y < clamp(center.y + size + 1, RoomHeight()); ++y) {
       const bool isSide = std::abs(x - center.x) == size || std::abs(y - center.y) == size;
-      if (isSide && IsMapPosNothing(x, y)) cells.push_back(InMap({x, y}));
+      if (isSide && IsMapPosNothing(x, y)) cells.push_back(ToMapCell({x, y}));
     }
   }
   return cells;
@@ -151,7 +151,7 @@ Vector2Int CRoomInstance::RandomPosVec(int offset) const {
   return {RoomWidth() / 2, RoomHeight() / 2};
 }
 TSVector CRoomInstance::RandomPosition(int offset) const {
-  return CMapMgr::GetWorldPosition(InMap(RandomPosVec(offset)));
+  return CMapMgr::GetWorldPosition(ToMapCell(RandomPosVec(offset)));
 }
 
 Vector2Int CRoomInstance::RandomPosCenterVec(int offset) const {  // the first free cell near the middle
@@ -171,7 +171,7 @@ TSVector CRoomInstance::RandomItemSide(const BaseEntity& entity) const {
 }
 Vector2Int CRoomInstance::RandomItemSide(TSVector posCenter, int size, int offset) const {
   const auto cells = GetRoundSideEmpty(posCenter, size, offset);
-  return cells.empty() ? InMap(GetRoomXY(posCenter)) : Draw(cells);
+  return cells.empty() ? ToMapCell(GetRoomXY(posCenter)) : Draw(cells);
 }
 
 TSVector CRoomInstance::RandomItemSides(const BaseEntity& entity, int rangemin, int rangemax) const {

@@ -18,16 +18,16 @@
 
 static constexpr int doorSound = 20030;
 
-CRoomInstance* RoomFight::Room() const {
+CRoomInstance* RoomFight::ActiveRoom() const {
   CRoomInstance* const room = map.GetCurRoomInstance();
   return room && room->RoomState() == ERoomState::eFight ? room : nullptr;
 }
 
-void RoomFight::WalkTo(int room) { map.CurRoomIndex = room; }
+void RoomFight::SetCurRoomIndex(int room) { map.CurRoomIndex = room; }
 
 bool RoomFight::AreDoorsFree(const CRoomInstance& room) {
   const auto touch = [](const CustomTSCollider& a, const CustomTSCollider& b) {
-    const TSVector aLow = a.Low(), aHigh = a.High(), bLow = b.Low(), bHigh = b.High();
+    const TSVector aLow = a.BoundsMin(), aHigh = a.BoundsMax(), bLow = b.BoundsMin(), bHigh = b.BoundsMax();
     return aLow.x <= bHigh.x && bLow.x <= aHigh.x && aLow.y <= bHigh.y && bLow.y <= aHigh.y && aLow.z <= bHigh.z &&
            bLow.z <= aHigh.z;
   };
@@ -41,7 +41,7 @@ bool RoomFight::AreDoorsFree(const CRoomInstance& room) {
 }
 
 bool RoomFight::Begin(CRoomInstance& room, TSVector place) {
-  if (!MayBegin(room)) return false;
+  if (!CanBegin(room)) return false;
   map.CurRoomIndex = room.index;
   map.WayFinding().Init(Ref(&room));
   CSoundMgr::LPlaySound(doorSound);
@@ -53,11 +53,11 @@ bool RoomFight::Begin(CRoomInstance& room, TSVector place) {
   if (room.RoomState() != ERoomState::eFight) return true;
   place = room.NearestFree(place);
   for (Player* const player : WorldMgr::Get()->GetPlayers()) {
-    if (!room.IsInside(player->Position())) map.ForceSetEntityInRoom(*player, place, room.index);
+    if (!room.IsInsideWalls(player->Position())) map.ForceSetEntityInRoom(*player, place, room.index);
     player->CurRoomIndex = room.index;
   }
   for (AssistCalledEntity* const assist : WorldMgr::Get()->GetEntities<AssistCalledEntity>()) {
-    if (assist->IsDead() || room.IsInside(assist->Position())) continue;
+    if (assist->IsDead() || room.IsInsideWalls(assist->Position())) continue;
     map.ForceSetEntityInRoom(*assist, place, room.index);
     if (assist->BehaviorTree) assist->BehaviorTree->Abort();
   }
@@ -67,19 +67,19 @@ bool RoomFight::Begin(CRoomInstance& room, TSVector place) {
 // A room that was cleared becomes a fight again: now, or, if the heroes fight in another room, at their next visit.
 void RoomFight::BeginAgain(CRoomInstance& room, TSVector place) {
   if (!room.IsMonstRoom() || room.RoomState() != ERoomState::ePassed || room.GetCurRoomMonsterCount() == 0) return;
-  if (!Begin(room, place)) room.WaitAgain();
+  if (!Begin(room, place)) room.ResetForNextVisit();
 }
 
 void RoomFight::End() {
   CSoundMgr::LPlaySound(doorSound);
   if (CRoomInstance* const room = map.GetCurRoomInstance()) room->SetDoorState(EDoorState::eOpen);
   map.HideEntities(false);
-  covered.clear();
+  hiddenIDs.clear();
 }
 
-void RoomFight::Cover(BaseEntity& entity, bool cover) {
-  if (cover ? entity.IsHidden() : covered.erase(entity.ID) == 0) return;
-  if (cover) covered.insert(entity.ID);
+void RoomFight::SetHidden(BaseEntity& entity, bool cover) {
+  if (cover ? entity.IsHidden() : hiddenIDs.erase(entity.ID) == 0) return;
+  if (cover) hiddenIDs.insert(entity.ID);
   const bool isThing = !dynamic_cast<Entity*>(&entity) && !dynamic_cast<BulletBaseEntity*>(&entity);  // keeps its body
   entity.SetHide(cover, !isThing);
 }
@@ -102,12 +102,12 @@ void CRoomInstance::OnMonsterDead() {
   };
   if (std::ranges::any_of(traps, holds)) return;
   if (state == ERoomState::ePassed || GetCurRoomMonsterCount() > 0) return;
-  GuideAfterWave();
+  ShowTutorialAfterWave();
   CreateNextLayer();
   if (GetCurRoomMonsterCount() == 0) SetRoomState(ERoomState::ePassed);
   if (state != ERoomState::ePassed) return;
   CMapMgr& map = *CMapMgr::Get();
-  map.Fight().End();
+  map.GetRoomFight().End();
   map.DispatchEvent(QVMapEvent::PassRoom, 0, {CurLayer});
-  if (LeadsOn()) OpenPortal(*this);
+  if (IsExitRoom()) OpenPortal(*this);
 }

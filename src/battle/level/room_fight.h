@@ -9,8 +9,10 @@
 class RoomFight {
  public:
   explicit RoomFight(CMapMgr& map) : map(map) {}
-  CRoomInstance* Room() const;                                                           // null: no fight
-  bool MayBegin(const CRoomInstance& room) const { return !Room() || Room() == &room; }  // false: another room fights
+  CRoomInstance* ActiveRoom() const;  // null: no fight
+  bool CanBegin(const CRoomInstance& room) const {
+    return !ActiveRoom() || ActiveRoom() == &room;
+  }  // false: another room fights
   // No hero stands in a doorway of the room. Until then, nobody counts as having entered it.
   static bool AreDoorsFree(const CRoomInstance& room);
 
@@ -19,14 +21,14 @@ class RoomFight {
   bool Begin(CRoomInstance& room, TSVector place);
   void BeginAgain(CRoomInstance& room, TSVector place);  // a monster has come into a room, such as out of a box
   void End();                                            // opens the doors, and shows the other rooms again
-  void WalkTo(int room);                                 // makes it the current room, without a fight
+  void SetCurRoomIndex(int room);                        // makes it the current room, without a fight
 
   // Hides an entity of another room during a fight, or shows it again. Hidden monsters and bullets let others pass, and
   // heroes don't aim at them. Walls and things stay solid, so that a hero who is pushed through a door can't leave the
   // map. An entity that was hidden before the fight stays so after it.
-  void Cover(BaseEntity& entity, bool cover);
+  void SetHidden(BaseEntity& entity, bool cover);
 
  private:
-  CMapMgr& map;           // owns this
-  std::set<int> covered;  // ids of the entities that Cover has hidden
+  CMapMgr& map;             // owns this
+  std::set<int> hiddenIDs;  // ids of the entities that Cover has hidden
 };

@@ -22,7 +22,7 @@ void CRoomInstance::SetRoomState(ERoomState value) {
 // --- building
 
 // Trees and boxes have an id of their own in each theme, since they look different. The map has the id of theme 1.
-static int InTheme(int id, int theme) {
+static int ThemedID(int id, int theme) {
   if (theme == 1) return id;
   if (id == 10303) return theme <= 13 ? theme + 10350 : id;  // later themes have no tree of their own
   if (id >= 13011 && id <= 13015) return id + theme * 10 - 10;
@@ -41,7 +41,7 @@ bool CRoomInstance::CreateOneLayerMap(const std::string& sName) {
   for (int x = 0; x < RoomWidth(); ++x) {
     for (int y = 0; y < RoomHeight(); ++y) {
       if (layer->GetMapedID(x, y) <= 0) continue;
-      const int id = InTheme(layer->GetMapedID(x, y), map.ThemeID);
+      const int id = ThemedID(layer->GetMapedID(x, y), map.ThemeID);
       const auto entity = map.CreateOneGoods(id, StartX() + x, StartY() + y);
       if (auto* const door = dynamic_cast<CRoomObjGoodEntity10500*>(entity.Get())) {
         door->pos = {x, y};
@@ -86,14 +86,14 @@ void CRoomInstance::SetDoorState(EDoorState doorState) {
 
 void CRoomInstance::HideEntities(bool bHide) {
   Hidden = bHide;
-  RoomFight& fight = CMapMgr::Get()->Fight();
-  for (const auto& door : doorList) fight.Cover(*door, bHide);
+  RoomFight& fight = CMapMgr::Get()->GetRoomFight();
+  for (const auto& door : doorList) fight.SetHidden(*door, bHide);
   for (const auto& entity : entities) {
     const bool comesAlong = entity->TypeEntity == ETypeEntity::Assist;  // helpers follow the heroes into each fight
-    if (!entity->IsMonster() && !comesAlong) fight.Cover(*entity, bHide);
+    if (!entity->IsMonster() && !comesAlong) fight.SetHidden(*entity, bHide);
   }
   for (MonsterEntity* const monster : WorldMgr::Get()->GetMonsters()) {  // also those that aren't in `entities`
-    if (IsPosInRoomForHide(monster->Position())) fight.Cover(*monster, bHide);
+    if (IsPosInRoomForHide(monster->Position())) fight.SetHidden(*monster, bHide);
   }
 }
 
@@ -127,7 +127,7 @@ std::vector<Ref<CRoomObjGoodEntity10300>> CRoomInstance::BoxesWithin(FP range, T
   std::vector<Ref<CRoomObjGoodEntity10300>> boxes;
   for (const auto& entity : entities) {
     const Ref box(dynamic_cast<CRoomObjGoodEntity10300*>(entity.Get()));
-    if (box && !IsGone(box.Get()) && box->Position().DistanceTo(pos) < range) boxes.push_back(box);
+    if (box && !IsDeadOrRemoved(box.Get()) && box->Position().DistanceTo(pos) < range) boxes.push_back(box);
   }
   return boxes;
 }

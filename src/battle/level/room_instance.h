@@ -21,7 +21,7 @@ class CRoomInstance : public Object {
   ERoomState RoomState() const { return state; }
   void SetRoomState(ERoomState value);
   // Its monsters wait for the next visit. Windows aren't told: they only show the state of the current room.
-  void WaitAgain() { state = ERoomState::eInited; }
+  void ResetForNextVisit() { state = ERoomState::eInited; }
   ERoomType RoomType() const { return RoomTmxInfo->RoomType; }
   const std::shared_ptr<const CRoomTmxInfo>& TmxInfo() const { return RoomTmxInfo; }
   int StartX() const { return RoomTmxInfo->RoomStartX; }
@@ -34,7 +34,7 @@ class CRoomInstance : public Object {
   bool IsBossRoom() const { return RoomTmxInfo->IsBossRoom(); }
   // When it is cleared, a portal to the next map opens here. The room's own type counts, too: if the tables lack the
   // boss of a newer map, the heroes still have to get on.
-  bool LeadsOn() const { return IsBossRoom() || RoomType() == ERoomType::eBoss; }
+  bool IsExitRoom() const { return IsBossRoom() || RoomType() == ERoomType::eBoss; }
   std::vector<Ref<CRoomObjGoodEntity10500>> doorList;
   std::vector<Ref<BaseEntity>> entities;  // its other objects and its monsters
 
@@ -75,7 +75,7 @@ class CRoomInstance : public Object {
   bool IsPosInRoomForHide(TSVector pos) const { return IsPosInRoom(pos, {-2, 0, -2}); }
   bool IsMapPosNothing(int x, int y) const;  // a room cell on which the map has no object; outside: false
   bool IsMapPosNothing(Vector2Int vi) const { return IsMapPosNothing(vi.x, vi.y); }
-  bool IsInside(TSVector pos, FP margin = 0) const;  // within its walls and doors, and at least so far from them
+  bool IsInsideWalls(TSVector pos, FP margin = 0) const;  // within its walls and doors, and at least so far from them
   bool IsFree(TSVector pos) const;  // inside, and no object is in the way. Some objects are larger than their cell
   TSVector NearestFree(TSVector pos) const;  // this place, or the middle of the nearest free cell
   Vector2Int GetCenterPos() const;
@@ -110,8 +110,8 @@ class CRoomInstance : public Object {
   std::vector<Ref<Player>> GetCurRoomPlayers() const;
 
  private:
-  void GuideAfterWave() const;  // tutorial.cpp
-  Vector2Int InMap(Vector2Int roomCell) const { return {roomCell.x + StartX(), roomCell.y + StartY()}; }
+  void ShowTutorialAfterWave() const;  // tutorial.cpp
+  Vector2Int ToMapCell(Vector2Int roomCell) const { return {roomCell.x + StartX(), roomCell.y + StartY()}; }
   // Map cells for a range of room cells without its end. The first column and row are walls, and left out.
   std::vector<Vector2Int> FreeCells(Vector2Int from, Vector2Int end) const;
 

@@ -11,7 +11,7 @@ class Builder {
  public:
   explicit Builder(const CRoomRelation::Rooms& rooms) : rooms(rooms) {}
 
-  Ref<CRoomRelation> Node(const std::shared_ptr<const CRoomTmxInfo>& room) {
+  Ref<CRoomRelation> CreateNode(const std::shared_ptr<const CRoomTmxInfo>& room) {
     const auto node = Make<CRoomRelation>();
     node->tmxInfo = room;
     if (std::ranges::find(added, room.get()) != added.end()) return node;
@@ -20,10 +20,12 @@ class Builder {
     // door, then the next side.
     const int W = room->RoomWidth, H = room->RoomHeight;
     const int64_t x = room->RoomStartX, y = room->RoomStartY;  // a damaged file may have corridors of any length
-    if (HasDoor(*room, {W - 1, H / 2 + 2}, {W - 1, H / 2})) node->East = Behind(x + W + room->Corridor_E, y + H / 2);
-    if (HasDoor(*room, {W / 2 - 2, H - 1}, {W / 2, H - 1})) node->South = Behind(x + W / 2, y + H + room->Corridor_S);
-    if (HasDoor(*room, {0, H / 2 + 2}, {0, H / 2})) node->West = Behind(x - room->Corridor_W, y + H / 2);
-    if (HasDoor(*room, {W / 2 - 2, 0}, {W / 2, 0})) node->North = Behind(x + W / 2, y - room->Corridor_N);
+    if (HasDoor(*room, {W - 1, H / 2 + 2}, {W - 1, H / 2}))
+      node->East = CreateNodeAt(x + W + room->Corridor_E, y + H / 2);
+    if (HasDoor(*room, {W / 2 - 2, H - 1}, {W / 2, H - 1}))
+      node->South = CreateNodeAt(x + W / 2, y + H + room->Corridor_S);
+    if (HasDoor(*room, {0, H / 2 + 2}, {0, H / 2})) node->West = CreateNodeAt(x - room->Corridor_W, y + H / 2);
+    if (HasDoor(*room, {W / 2 - 2, 0}, {W / 2, 0})) node->North = CreateNodeAt(x + W / 2, y - room->Corridor_N);
     return node;
   }
 
@@ -38,13 +40,13 @@ class Builder {
   }
 
   // The room at this map cell, with all that is behind it. Null: there is none, and the map is damaged.
-  Ref<CRoomRelation> Behind(int64_t x, int64_t y) {
+  Ref<CRoomRelation> CreateNodeAt(int64_t x, int64_t y) {
     const auto isThere = [&](const auto& room) {
       return room->RoomStartX <= x && x <= room->RoomStartX + room->RoomWidth && room->RoomStartY <= y &&
              y <= room->RoomStartY + room->RoomHeight;
     };
     const auto room = std::ranges::find_if(rooms, isThere);
-    if (room != rooms.end()) return Node(*room);
+    if (room != rooms.end()) return CreateNode(*room);
     Diagnostic::Error("tmxInfo is error! sX:{0}, sY:{1}", x, y);
     return nullptr;
   }
@@ -55,10 +57,10 @@ class Builder {
 
 }  // namespace
 
-Ref<CRoomRelation> CRoomRelation::Of(const Rooms& rooms) {
+Ref<CRoomRelation> CRoomRelation::BuildTree(const Rooms& rooms) {
   if (rooms.empty()) return nullptr;
   const auto start = std::ranges::find_if(rooms, &CRoomTmxInfo::IsStart);
-  return Builder(rooms).Node(start != rooms.end() ? *start : rooms.front());
+  return Builder(rooms).CreateNode(start != rooms.end() ? *start : rooms.front());
 }
 
 std::vector<Ref<CRoomRelation>> CRoomRelation::GetRoomListAdjoin() const {

@@ -20,5 +20,5 @@ struct CRoomRelation : Object {
   CRoomRelation* GetItemByName(std::string_view name);           // this room or one below it; null: none
 
   using Rooms = std::vector<std::shared_ptr<const CRoomTmxInfo>>;
-  static Ref<CRoomRelation> Of(const Rooms& rooms);  // null: there are no rooms
+  static Ref<CRoomRelation> BuildTree(const Rooms& rooms);  // null: there are no rooms
 };

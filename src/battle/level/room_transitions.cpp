@@ -20,11 +20,11 @@
 // --- into another room
 
 void CMapMgr::OnPlayerMove(Player& player) {
-  if (fight->Room()) return;  // nobody leaves the room of a fight
+  if (roomFight->ActiveRoom()) return;  // nobody leaves the room of a fight
   const int index = GetEntityRoomIndex(player.Position());
   if (index == -1 || index == player.CurRoomIndex || !GetEntityEnteredRoom(player, index)) return;
   if (!RoomFight::AreDoorsFree(*RoomInsts[std::size_t(index)])) return;
-  fight->WalkTo(player.CurRoomIndex = index);
+  roomFight->SetCurRoomIndex(player.CurRoomIndex = index);
   OnEnterRoom(player);
 }
 
@@ -41,20 +41,20 @@ void CMapMgr::OnEnterRoom(Player& player) {
   if (!room) return;
   const auto fights = [&] { return room->IsMonstRoom() && room->RoomState() != ERoomState::ePassed; };
   if (fights()) {
-    fight->Begin(*room, player.Position());
+    roomFight->Begin(*room, player.Position());
   } else {
     wayFinding->Init(Ref(room));
-    if (room->LeadsOn()) OpenPortal(*room);
+    if (room->IsExitRoom()) OpenPortal(*room);
   }
   // The room may be a fight again after the boss has died, because of a monster out of a box. Then there is no
   // entrance.
   const MonsterEntity* const boss = room->GetBossEntity();
-  if (fights() && room->IsBossRoom() && !(boss && IsGone(boss))) {
+  if (fights() && room->IsBossRoom() && !(boss && IsDeadOrRemoved(boss))) {
     DispatchEvent(QVMapEvent::EnterBossRoom, 0);
     room->OnEnterBossRoom();
   }
-  if (player.IsSelf) SetBeenRoom(GetRoomInstByPos(player.Position()));
-  GuideInRoom(*room);
+  if (player.IsSelf) MarkRoomVisited(GetRoomInstByPos(player.Position()));
+  ShowTutorialInRoom(*room);
   if (!fights()) return;
   for (Player* const each : WorldMgr::Get()->GetPlayers()) DispatchEvent(QVMapEvent::EnterNewRoom, 0, {each});
 }
@@ -63,12 +63,12 @@ void CMapMgr::ForceSetEntityInRoom(BaseEntity& entity, TSVector targetPos, int t
   if (entity.GoLogic) entity.SetPosition(targetPos);
   auto* const player = dynamic_cast<Player*>(&entity);
   if (!player) return;
-  if (player->IsSelf) SetBeenRoom(GetRoomInstByPos(player->Position()));
+  if (player->IsSelf) MarkRoomVisited(GetRoomInstByPos(player->Position()));
   player->CurRoomIndex = targetRoomIndex;
   player->MoveComp->InvokePlayerMove();  // objects near his old place notice that he has left
 }
 
-void CMapMgr::SetBeenRoom(const CRoomInstance* room) {
+void CMapMgr::MarkRoomVisited(const CRoomInstance* room) {
   if (room) HadBeenRoomNames.push_back(room->TmxInfo()->RoomName);
   const CRoomTmxInfo* const current = GetCurRoomTmxInfo();
   X2MBridge::Post(
@@ -79,9 +79,9 @@ void CMapMgr::SetBeenRoom(const CRoomInstance* room) {
 
 void CMapMgr::ResetPlayerPos(TSVector position) {
   WorldMgr& world = *WorldMgr::Get();
-  if (!BattleRun::Get().InBattle()) {
+  if (!BattleContext::Get().InBattle()) {
     Player* const host = world.EntHost();
-    if (!host || !BattleRun::Get().InTown()) return;
+    if (!host || !BattleContext::Get().InTown()) return;
     const TSVector place = world.GetPlayerPosByLobby(0);
     host->SetPosition(position + TSVector{place.x, 0, place.z});
     host->transform->SetRotation(Rotation::Euler(0, -180, 0));
@@ -102,8 +102,8 @@ void CMapMgr::ResetPlayerPos(TSVector position) {
     transform.SetRotation(Rotation::Euler(0, angle, 0));
     const TSVector wanted =
         position + transform.Right().Normalized() * place.x + transform.Forward().Normalized() * place.z;
-    player.SetPosition(room ? room->NearestFree(wanted) : wanted);       // small rooms have no place for a whole party
-    if (player.GetIsDead() && BattleRun::Get().team) player.OnRevive();  // alone he is asked first
+    player.SetPosition(room ? room->NearestFree(wanted) : wanted);  // small rooms have no place for a whole party
+    if (player.GetIsDead() && BattleContext::Get().isTeamBattle) player.OnRevive();  // alone he is asked first
     if (player.IsSelf) player.MakeSelfViewFollowEnt();
     player.MoveComp->InvokePlayerMove();
   }

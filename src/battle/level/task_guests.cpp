@@ -22,13 +22,13 @@
 #include "shell/post.h"
 
 void WorldPlayers::CreateDynamicNpc(bool isTeamMode) {
-  if (!BattleRun::Get().InBattle() || !EntHost()) return;
+  if (!BattleContext::Get().InBattle() || !EntHost()) return;
   if (isTeamMode) {
-    const auto leader = BattleRun::Get().CaptainProfile();
+    const auto leader = BattleContext::Get().CaptainProfile();
     if (!leader) return;
     for (const auto& task : leader->vecTaskData) CreateDynamicNpcInternal(task, leader->uUin);
   } else {
-    for (const auto& task : BattleRun::Get().tasks) CreateDynamicNpcInternal(task, -1);
+    for (const auto& task : BattleContext::Get().tasks) CreateDynamicNpcInternal(task, -1);
   }
 }
 
@@ -44,12 +44,12 @@ void WorldPlayers::CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int6
     if (!placesHim || desire->sJumpTo.empty()) continue;   // for other desires, sJumpTo is no place in a run
     const auto place = CellNumbers(desire->sJumpTo, ';');  // such as "2;1": the map's index, the ERoomType
     if (place.size() < 2 || place[0] <= 0) continue;
-    const CreateInfo guest{place[0], row->iNpcCompleteID, ERoomType(place[1]), uinID, info};
+    const NpcSpawnInfo guest{place[0], row->iNpcCompleteID, ERoomType(place[1]), uinID, info};
     if (desire->iCommonId == E_TASK_TARGET_DIALOG) {
-      run.Npc = guest;
+      run.NpcSpawn = guest;
       if (guest.Level == map.CurMapIndex) map.CreateNpc(guest);
     } else {
-      run.Cage = guest;
+      run.CageSpawn = guest;
       if (guest.Level == map.CurMapIndex) map.CreateCage(guest);
     }
   }
@@ -64,11 +64,11 @@ void CMapMgr::CheckCreateNpcOrCage() {
   Player* const host = WorldMgr::Get()->EntHost();
   if (!host) return;
   const CBattleData& run = host->BattleData();
-  if (run.Npc.Level == CurMapIndex) CreateNpc(run.Npc);
-  if (run.Cage.Level == CurMapIndex) CreateCage(run.Cage);
+  if (run.NpcSpawn.Level == CurMapIndex) CreateNpc(run.NpcSpawn);
+  if (run.CageSpawn.Level == CurMapIndex) CreateCage(run.CageSpawn);
 }
 
-Ref<BaseEntity> CMapMgr::CreateNpc(const CreateInfo& info) {
+Ref<BaseEntity> CMapMgr::CreateNpc(const NpcSpawnInfo& info) {
   CRoomInstance* const room = FindRoom(info.RoomType);
   if (info.ID == 0 || !room) return nullptr;
   TSVector door;
@@ -81,16 +81,16 @@ Ref<BaseEntity> CMapMgr::CreateNpc(const CreateInfo& info) {
   const auto entity =
       WorldMgr::Get()->CreateEntityByTypeID(info.ID, ETypeEntity::NPC, position, Rotation::Euler(0, angle, 0));
   if (auto* const npc = dynamic_cast<NPCEntity*>(entity.Get())) {
-    npc->OwnerPlayerID = info.UinID;
+    npc->OwnerPlayerID = info.OwnerPlayerID;
     if (npc->AttackCtrl) npc->AttackCtrl->RotateHero(angle);
   }
   X2LBridge::Post(
-      MLEvent_M2L_BattleUpdateNPCTaskInfo{.PlyerUID = info.UinID, .NPCID = info.ID, .TaskInfo = info.TaskInfo});
-  KeepEntity(entity);
+      MLEvent_M2L_BattleUpdateNPCTaskInfo{.PlyerUID = info.OwnerPlayerID, .NPCID = info.ID, .TaskInfo = info.TaskInfo});
+  AddMapEntity(entity);
   return entity;
 }
 
-Ref<BaseEntity> CMapMgr::CreateCage(const CreateInfo& info) {
+Ref<BaseEntity> CMapMgr::CreateCage(const NpcSpawnInfo& info) {
   CRoomInstance* const room = FindRoom(info.RoomType);
   if (!room) return nullptr;
   constexpr int cageID = 10900;
@@ -98,9 +98,9 @@ Ref<BaseEntity> CMapMgr::CreateCage(const CreateInfo& info) {
   const auto entity = CreateGood(cageID, room->StartX() + cell.x, room->StartY() + cell.y);
   if (auto* const cage = dynamic_cast<CRoomObjGoodEntity10900*>(entity.Get())) {
     cage->NpcID = info.ID;
-    cage->OwnerPlayerID = info.UinID;
+    cage->OwnerPlayerID = info.OwnerPlayerID;
     cage->BattleInTask = info.TaskInfo;
   }
-  KeepEntity(entity);
+  AddMapEntity(entity);
   return entity;
 }

@@ -22,8 +22,8 @@ void ShowGuideLater(EBattleGuideStep step, int subStep, FP delay) {
 
 }  // namespace
 
-void CMapMgr::GuideInRoom(const CRoomInstance& room) const {
-  if (!BattleRun::Get().isGuided || MapName != tutorialMap) return;
+void CMapMgr::ShowTutorialInRoom(const CRoomInstance& room) const {
+  if (!BattleContext::Get().isTutorial || MapName != tutorialMap) return;
   const std::string& name = room.TmxInfo()->RoomName;
   if (name == tutorialStart) {
     ShowGuide(EBattleGuideStep::EGuide_ControlJoyStick, 1);
@@ -38,8 +38,8 @@ void CMapMgr::GuideInRoom(const CRoomInstance& room) const {
   if (name == tutorialEnd) ShowGuide(EBattleGuideStep::EGuide_Finish, 2, true);
 }
 
-void CRoomInstance::GuideAfterWave() const {
-  if (!BattleRun::Get().isGuided || RoomTmxInfo->RoomName != tutorialFight) return;
+void CRoomInstance::ShowTutorialAfterWave() const {
+  if (!BattleContext::Get().isTutorial || RoomTmxInfo->RoomName != tutorialFight) return;
   if (CurLayer == 1) ShowGuideLater(EBattleGuideStep::EGuide_Skill, 1, 1);
   if (CurLayer == 2) ShowGuideLater(EBattleGuideStep::EGuide_Finish, 1, 1.5_fp);
 }

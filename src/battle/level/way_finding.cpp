@@ -45,40 +45,40 @@ CRoomNode CWayFinding::GetRoomNodeByPos(TSVector s) const {
 std::vector<Vector2Int> CWayFinding::FindingPath(TSVector s, TSVector e) {
   const int start = IndexOf(s), end = IndexOf(e), outside = grid.Width() * grid.Height();
   const Vector2Int goal = CellOf(end);
-  if (start == end || end == outside || grid.At(goal.x, goal.y).Blocked()) return {};
+  if (start == end || end == outside || grid.At(goal.x, goal.y).IsBlocked()) return {};
   const auto distanceToGoal = [&](Vector2Int cell) {
     return (std::abs(goal.x - cell.x) + std::abs(goal.y - cell.y)) * 10;
   };
-  const auto at = [&](int index) -> Step& { return steps[std::size_t(index)]; };
+  const auto at = [&](int index) -> SearchNode& { return searchNodes[std::size_t(index)]; };
 
-  steps.assign(std::size_t(outside) + 1, {});
+  searchNodes.assign(std::size_t(outside) + 1, {});
   open.assign(1, start);
-  while (!open.empty() && at(end).state != Step::eClosed) {
+  while (!open.empty() && at(end).state != SearchNode::eClosed) {
     // Not simply the cheapest cell: a later one is only taken if it is nearer to the goal, and costs no more.
     auto chosen = open.begin();
     int cost = at(*chosen).gCost + at(*chosen).hCost, rest = at(*chosen).hCost;
     for (auto other = open.begin(); other != open.end(); ++other) {
-      const Step& step = at(*other);
+      const SearchNode& step = at(*other);
       if (step.hCost < rest && step.gCost + step.hCost <= cost) {
         chosen = other, cost = step.gCost + step.hCost, rest = step.hCost;
       }
     }
     const int current = *chosen;
     open.erase(chosen);
-    at(current).state = Step::eClosed;
+    at(current).state = SearchNode::eClosed;
 
     const Vector2Int cell = CellOf(current);
     for (const Vector2Int offset : neighbours) {
       const Vector2Int next = cell + offset;
-      if (!grid.Contains(next.x, next.y) || grid.At(next.x, next.y).Blocked()) continue;
+      if (!grid.Contains(next.x, next.y) || grid.At(next.x, next.y).IsBlocked()) continue;
       const int index = next.y * grid.Width() + next.x, gCost = at(current).gCost + 10;
-      Step& step = at(index);
-      if (step.state == Step::eClosed || (step.state == Step::eOpen && gCost >= step.gCost)) continue;
-      if (step.state == Step::eNew) open.push_back(index);
-      step = {gCost, distanceToGoal(next), current, Step::eOpen};
+      SearchNode& step = at(index);
+      if (step.state == SearchNode::eClosed || (step.state == SearchNode::eOpen && gCost >= step.gCost)) continue;
+      if (step.state == SearchNode::eNew) open.push_back(index);
+      step = {gCost, distanceToGoal(next), current, SearchNode::eOpen};
     }
   }
-  if (at(end).state != Step::eClosed) return {};
+  if (at(end).state != SearchNode::eClosed) return {};
   std::vector<Vector2Int> path;
   for (int index = end; index != start; index = at(index).parent) path.push_back(CellOf(index));
   std::ranges::reverse(path);

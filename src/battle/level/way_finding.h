@@ -11,7 +11,7 @@
 struct CRoomNode {  // a cell
   bool isWall = false, isObstacle = false;
   int MapX = 0, MapY = 0;  // its column and row in the room
-  bool Blocked() const { return isWall || isObstacle; }
+  bool IsBlocked() const { return isWall || isObstacle; }
 };
 
 class CRoomGrid {
@@ -23,7 +23,7 @@ class CRoomGrid {
   bool Contains(int x, int y) const { return x >= 0 && x < _fW && y >= 0 && y < _fH; }
   CRoomNode& At(int x, int y) { return nodes[std::size_t(y * _fW + x)]; }
   const CRoomNode& At(int x, int y) const { return nodes[std::size_t(y * _fW + x)]; }
-  bool IsWallOrObstacle(int x, int y) const { return Contains(x, y) && At(x, y).Blocked(); }
+  bool IsWallOrObstacle(int x, int y) const { return Contains(x, y) && At(x, y).IsBlocked(); }
 
  private:
   int _fW = 0, _fH = 0;
@@ -47,7 +47,7 @@ class CWayFinding {
   Vector2Int GetNeighborNotWall(Vector2Int cell) const;  // (0, 0): there is none
 
  private:
-  struct Step {                            // what a search knows about a cell
+  struct SearchNode {                      // what a search knows about a cell
     int gCost = 0, hCost = 0, parent = 0;  // 10 for each cell from the start, and to the goal; the cell before this one
     enum { eNew, eOpen, eClosed } state = eNew;
   };
@@ -57,6 +57,6 @@ class CWayFinding {
 
   Ref<CRoomInstance> room;
   CRoomGrid grid;
-  std::vector<Step> steps;  // by cell, row by row. The last one is for a start outside of the grid
-  std::vector<int> open;    // cells to go on from
+  std::vector<SearchNode> searchNodes;  // by cell, row by row. The last one is for a start outside of the grid
+  std::vector<int> open;                // cells to go on from
 };

@@ -85,7 +85,7 @@ bool CRoomObjGoodEntity10300::DropMonster() {
     const TSVector place = room ? room->RandomItemSide(*this) : Position();
     const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(fields[0], place, Rotation::identity);
     map.PutOnFreeCell(*monster);
-    if (room && room->Hidden) map.Fight().Cover(*monster, true);
+    if (room && room->Hidden) map.GetRoomFight().SetHidden(*monster, true);
     return true;
   }
   return false;
@@ -93,5 +93,5 @@ bool CRoomObjGoodEntity10300::DropMonster() {
 
 void CRoomObjGoodEntity10300::OnDropMonster() {
   CMapMgr& map = *CMapMgr::Get();
-  if (CRoomInstance* const room = map.GetEntityRoomInstance(this)) map.Fight().BeginAgain(*room, Position());
+  if (CRoomInstance* const room = map.GetEntityRoomInstance(this)) map.GetRoomFight().BeginAgain(*room, Position());
 }

@@ -16,24 +16,24 @@
 #include "shell/nodes/bridges.h"
 
 // s from the player's answer until the person comes out, and from then on until the cage goes
-static constexpr FP untilHeComes = 1, untilTheCageGoes = 0.8_fp;
+static constexpr FP npcAppearDelay = 1, cageRemoveDelay = 0.8_fp;
 
 // The person appears, and hears of the task that he was freed for.
-static void FreePerson(int id, TSVector place, Rotation rotation, int64_t owner, const Ref<TUserTaskInfo>& task) {
+static void SpawnFreedNpc(int id, TSVector place, Rotation rotation, int64_t owner, const Ref<TUserTaskInfo>& task) {
   const auto entity = WorldMgr::Get()->CreateEntityByTypeID(id, ETypeEntity::NPC, place, rotation);
   auto* const npc = dynamic_cast<NPCEntity*>(entity.Get());
   if (!npc) return;
   npc->IsFromCage = true;
   npc->OwnerPlayerID = owner;
-  CMapMgr::Get()->KeepEntity(entity);
+  CMapMgr::Get()->AddMapEntity(entity);
   X2LBridge::Post(MLEvent_M2L_BattleUpdateNPCTaskInfo{.PlyerUID = owner, .NPCID = id, .TaskInfo = task});
 }
 
-void CRoomObjGoodEntity10900::OnBindPhysics(int id) { MakeBody(id, {1.8_fp, 5, 1.8_fp}, {}); }
+void CRoomObjGoodEntity10900::OnBindPhysics(int id) { CreateBody(id, {1.8_fp, 5, 1.8_fp}, {}); }
 
 bool CRoomObjGoodEntity10900::HandleEvent(BaseEvent& inEvent) {
   if (inEvent.EventKey() == EventId::M2L_ReleaseNPC) return OnReleaseNPC(inEvent.As<MLEvent_ReleaseNPC>());
-  return RoomEvent::HandleEvent(inEvent);
+  return RoomEventObject::HandleEvent(inEvent);
 }
 
 void CRoomObjGoodEntity10900::TriggerOprate(Player& hero) {
@@ -48,7 +48,7 @@ bool CRoomObjGoodEntity10900::OnReleaseNPC(const MLEvent_ReleaseNPC& event) {
   if (event.ID != ID) return false;
   if (IsDisposed() || std::exchange(isConfirmed, true)) return true;  // he may have been asked twice
   Diagnostic::Error("释放npc");  // nothing is wrong: the log just has it as an error
-  BattleRun::Get().team ? ReleaseInTeam() : ReleaseNPC();
+  BattleContext::Get().isTeamBattle ? ReleaseInTeam() : ReleaseNPC();
   return true;
 }
 
@@ -58,15 +58,15 @@ void CRoomObjGoodEntity10900::ReleaseNPC() {
   TimerSystem::Get()->AddDelayToTrrgger(
       [self](FP) {
         if (self->IsDisposed()) return;  // the heroes have gone on to the next map
-        FreePerson(self->NpcID, self->Position(), self->transform->GetRotation(), self->OwnerPlayerID,
-                   self->BattleInTask);
+        SpawnFreedNpc(self->NpcID, self->Position(), self->transform->GetRotation(), self->OwnerPlayerID,
+                      self->BattleInTask);
         TimerSystem::Get()->AddDelayToTrrgger(
             [self](FP) {
               if (!self->IsDisposed()) self->DisposeAll();
             },
-            untilTheCageGoes);
+            cageRemoveDelay);
       },
-      untilHeComes);
+      npcAppearDelay);
 }
 
 // Only this device knows of the player's answer. So both changes of the world are sent with his input, and happen on
@@ -80,8 +80,8 @@ void CRoomObjGoodEntity10900::ReleaseInTeam() {
         },
         delay);
   };
-  later(untilHeComes, [](auto& cage, CBattleData& run) { run.AddEntityFrame(cage.NpcID, cage.Position()); });
-  later(untilHeComes + untilTheCageGoes,
+  later(npcAppearDelay, [](auto& cage, CBattleData& run) { run.AddEntityFrame(cage.NpcID, cage.Position()); });
+  later(npcAppearDelay + cageRemoveDelay,
         [](auto& cage, CBattleData& run) { run.RemoveEntityFrame(cage.IDType, cage.ID); });
 }
 
@@ -96,7 +96,7 @@ void OperateEntity(const TOprateEntites& operation) {
     if (!operation.bAdd && isRoomObject) {
       if (cage->IsEmpty) cage->DisposeAll();
     } else if (operation.bAdd && operation.iTypeID == cage->NpcID && !std::exchange(cage->IsEmpty, true)) {
-      FreePerson(cage->NpcID, place, Rotation::identity, cage->OwnerPlayerID, cage->BattleInTask);
+      SpawnFreedNpc(cage->NpcID, place, Rotation::identity, cage->OwnerPlayerID, cage->BattleInTask);
     }
   }
 }

@@ -7,7 +7,7 @@ struct MLEvent_ReleaseNPC;
 struct TOprateEntites;
 struct TUserTaskInfo;
 
-class CRoomObjGoodEntity10900 : public RoomEvent {
+class CRoomObjGoodEntity10900 : public RoomEventObject {
  public:
   int NpcID = 0;              // of the person in it
   int64_t OwnerPlayerID = 0;  // the player whose task it is; -1: he plays alone

@@ -30,7 +30,7 @@ void NeutralTrapEntity::OnNeutralTrapAwake() {
   CRoomInstance* const room = map.GetRoomInstByPos(Position());
   if (!room || !room->IsMonstRoom() || room->RoomState() != ERoomState::ePassed) return;
   const Entity* const seen = AttackTarget();
-  if (room->GetCurRoomMonsterCount() == 0) map.Fight().Begin(*room, seen ? seen->Position() : Position());
+  if (room->GetCurRoomMonsterCount() == 0) map.GetRoomFight().Begin(*room, seen ? seen->Position() : Position());
 }
 
 void NeutralTrapEntity::OnDead() {

@@ -28,11 +28,11 @@ void CRoomObjGoodEntityTrapBase::OnBindPhysics(int) {
     _AttackSpace = seconds(row->sAttackSpace);
     _BuffAddSpace = seconds(row->sBuffSpace);
     attack = row->iAttack;
-    buff = row->iBuffID;
+    buffID = row->iBuffID;
   }
-  if (buff > 0 && !CBuffMgr::Exists(buff)) {
-    Diagnostic::Error("the trap {0} has the buff {1}, which does not exist", IDType, buff);
-    buff = 0;
+  if (buffID > 0 && !CBuffMgr::Exists(buffID)) {
+    Diagnostic::Error("the trap {0} has the buff {1}, which does not exist", IDType, buffID);
+    buffID = 0;
   }
   if (readable) return;
   Diagnostic::Error("the trap {0} has no times that can be read", IDType);
@@ -41,28 +41,28 @@ void CRoomObjGoodEntityTrapBase::OnBindPhysics(int) {
 
 void CRoomObjGoodEntityTrapBase::CallStart() {
   BaseEntity::CallStart();
-  FollowPlayerMoves({this, &CRoomObjGoodEntityTrapBase::OnPlayerMove}, true);
+  ListenToPlayerMoves({this, &CRoomObjGoodEntityTrapBase::OnPlayerMove}, true);
 }
 
 void CRoomObjGoodEntityTrapBase::OnDispose() {
   BaseEntity::OnDispose();
-  FollowPlayerMoves({this, &CRoomObjGoodEntityTrapBase::OnPlayerMove}, false);
+  ListenToPlayerMoves({this, &CRoomObjGoodEntityTrapBase::OnPlayerMove}, false);
   listPlayers.clear();
 }
 
-void CRoomObjGoodEntityTrapBase::LetGo() {
+void CRoomObjGoodEntityTrapBase::ReleaseRefs() {
   listPlayers.clear();
-  BaseEntity::LetGo();
+  BaseEntity::ReleaseRefs();
 }
 
-bool CRoomObjGoodEntityTrapBase::IsOnIt(const Player& player) const {
+bool CRoomObjGoodEntityTrapBase::IsOnTrap(const Player& player) const {
   return player.Position().DistanceTo(Position()) < 0.6_fp;
 }
 
 void CRoomObjGoodEntityTrapBase::OnPlayerMove(Player& player) {
   const Ref<Player> hero(&player);
   const bool listed = std::ranges::find(listPlayers, hero) != listPlayers.end();
-  if (IsOnIt(player) == listed) return;
+  if (IsOnTrap(player) == listed) return;
   listed ? void(std::erase(listPlayers, hero)) : listPlayers.push_back(hero);
 }
 
@@ -72,7 +72,7 @@ void CRoomObjGoodEntityTrapBase::FrameTick() {
   if (_bTrapEnable) {
     for (const auto& player : std::vector(listPlayers)) {
       // He may be elsewhere without a step of his own: a fight has fetched him into its room.
-      if (!player->GetIsDead() && IsOnIt(*player)) Treat(*player);
+      if (!player->GetIsDead() && IsOnTrap(*player)) ApplyEffect(*player);
     }
   }
   const FP now = TimerSystem::Get()->AliveTime();
@@ -84,7 +84,7 @@ void CRoomObjGoodEntityTrapBase::FrameTick() {
   });
 }
 
-bool CRoomObjGoodEntityTrapBase::IsDue(FP& last, FP interval) const {
+bool CRoomObjGoodEntityTrapBase::TryStartCooldown(FP& last, FP interval) const {
   const FP now = TimerSystem::Get()->AliveTime();
   if (now - last <= interval) return false;
   last = now;
@@ -92,13 +92,13 @@ bool CRoomObjGoodEntityTrapBase::IsDue(FP& last, FP interval) const {
 }
 
 void CRoomObjGoodEntityTrapBase::GiveBuff(Player& player) {
-  if (IsDue(timeBuffAdd, _BuffAddSpace) && buff > 0) player.AddBuff(buff);
+  if (TryStartCooldown(timeBuffAdd, _BuffAddSpace) && buffID > 0) player.AddBuff(buffID);
 }
 
-void CRoomObjGoodEntityTrapBase::Treat(Player& player) {
+void CRoomObjGoodEntityTrapBase::ApplyEffect(Player& player) {
   if (player.IsInvisible) return;
   // A hero who is immune to the buff's element, such as fire, isn't hurt. The trap waits for its interval all the same.
-  if (IsDue(timeAttack, _AttackSpace) && !mWorldMgr->CheckImmuneElem(&player, buff)) {
+  if (TryStartCooldown(timeAttack, _AttackSpace) && !mWorldMgr->CheckImmuneElem(&player, buffID)) {
     player.BeHit({.src = GoLogic.Get(), .num = attack});
   }
   GiveBuff(player);
@@ -109,4 +109,4 @@ void CRoomObjGoodEntity10406::CallAwake() {
   bNeedSwitch = false;
 }
 
-void CRoomObjGoodEntity10406::Treat(Player& player) { GiveBuff(player); }
+void CRoomObjGoodEntity10406::ApplyEffect(Player& player) { GiveBuff(player); }

@@ -13,21 +13,21 @@ class CRoomObjGoodEntityTrapBase : public BaseEntity {  // spikes: they hurt, an
   void CallStart() override;
   void FrameTick() override;
   void OnDispose() override;
-  void LetGo() override;
+  void ReleaseRefs() override;
 
  protected:
   void OnBindPhysics(int id) override;
-  virtual void Treat(Player& player);  // in each frame in which he stands on the trap while it is out
+  virtual void ApplyEffect(Player& player);  // in each frame in which he stands on the trap while it is out
   // True if the interval has passed since the last time, which is now then. All heroes on the trap share the interval,
   // so only the first of them is hit.
-  bool IsDue(FP& last, FP interval) const;
+  bool TryStartCooldown(FP& last, FP interval) const;
   void GiveBuff(Player& player);
   FP timeBuffAdd, _BuffAddSpace;  // s: when the last buff was given, and the interval
-  int buff = 0;                   // its id; 0: none
+  int buffID = 0;                 // its id; 0: none
   bool bNeedSwitch = true;        // false: never rests, or never ends its rest
 
  private:
-  bool IsOnIt(const Player& player) const;
+  bool IsOnTrap(const Player& player) const;
   FP timeAttack, _AttackSpace;              // s: when the trap last hurt somebody, and the interval
   FP SwtichToTrapTime, SwitchToNoTrapTime;  // s: how long it rests, and how long it is out
   // s: when the trap last came out or went in. At first 0, the start of the battle: in later maps, the trap goes in at
@@ -43,7 +43,7 @@ class CRoomObjGoodEntity10406 : public CRoomObjGoodEntityTrapBase {  // mud: nev
   void CallAwake() override;
 
  protected:
-  void Treat(Player& player) override;
+  void ApplyEffect(Player& player) override;
 };
 
 class CRoomObjGoodEntity10405 : public BaseEntity {  // only looks like a trap

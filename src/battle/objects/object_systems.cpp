@@ -15,8 +15,8 @@ namespace {
 // Ticks the pickups, sorted by config id. On the devices of a team, gold ends in different frames, and all other
 // pickups have to move alike. So a pickup that ends must not cost the next one its tick.
 class PickupSystem : public EntitySystem {
-  int PlaceOf(const BaseEntity& entity) const override {
-    return dynamic_cast<const CGameObjFoodBaseEntity*>(&entity) ? entity.IDType : notMine;
+  int GetTickOrder(const BaseEntity& entity) const override {
+    return dynamic_cast<const CGameObjFoodBaseEntity*>(&entity) ? entity.IDType : notHandled;
   }
 };
 
@@ -36,19 +36,19 @@ class RoomObjectSystem : public EntitySystem {
 
  private:
   const std::span<const Range> order;
-  int PlaceOf(const BaseEntity& entity) const override {
+  int GetTickOrder(const BaseEntity& entity) const override {
     int place = 0;
     for (const auto [first, last] : order) {
-      if (entity.typeID >= first && entity.typeID <= last) return place + entity.typeID - first;
+      if (entity.ClassID >= first && entity.ClassID <= last) return place + entity.ClassID - first;
       place += last - first + 1;
     }
-    return notMine;
+    return notHandled;
   }
 };
 
 }  // namespace
 
-std::vector<Ref<ISystem>> LevelSystems() {
+std::vector<Ref<ISystem>> CreateLevelSystems() {
   return {Make<RoomObjectSystem>(objects), Make<PickupSystem>(),          Make<KindSystem<SkillGoodBase>>(),
           Make<RoomObjectSystem>(events),  Make<KindSystem<NPCEntity>>(), Make<KindSystem<NeutralTrapEntity>>(),
           Make<MechanismSystem>()};

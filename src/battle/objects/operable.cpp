@@ -8,8 +8,8 @@
 #include "shell/nodes/bridges.h"
 
 // What these objects listen to. Only cages handle the last one.
-static constexpr eFakeEventIdDefs heard[] = {EventId::M2L_DisableOprate, EventId::M2L_TransmitData,
-                                             EventId::M2L_ReleaseNPC};
+static constexpr eFakeEventIdDefs eventKeys[] = {EventId::M2L_DisableOprate, EventId::M2L_TransmitData,
+                                                 EventId::M2L_ReleaseNPC};
 
 CPlayerOprateEntityBase::CPlayerOprateEntityBase() = default;
 CPlayerOprateEntityBase::~CPlayerOprateEntityBase() = default;
@@ -17,20 +17,20 @@ CPlayerOprateEntityBase::~CPlayerOprateEntityBase() = default;
 void CPlayerOprateEntityBase::CallAwake() {
   BaseEntity::CallAwake();
   if (const auto bridge = X2LBridge::Instance()) {
-    for (const auto key : heard) bridge->AttachListener(key, this);
+    for (const auto key : eventKeys) bridge->AttachListener(key, this);
   }
 }
 
 void CPlayerOprateEntityBase::CallStart() {
   BaseEntity::CallStart();
-  FollowPlayerMoves({this, &CPlayerOprateEntityBase::OnPlayerMove}, true);
+  ListenToPlayerMoves({this, &CPlayerOprateEntityBase::OnPlayerMove}, true);
 }
 
 void CPlayerOprateEntityBase::OnDispose() {
   BaseEntity::OnDispose();
-  FollowPlayerMoves({this, &CPlayerOprateEntityBase::OnPlayerMove}, false);
+  ListenToPlayerMoves({this, &CPlayerOprateEntityBase::OnPlayerMove}, false);
   if (const auto bridge = X2LBridge::Instance(); bridge && ListenerStatus != AttachableStatus::Detached) {
-    for (const auto key : heard) bridge->DetachListener(key, this);
+    for (const auto key : eventKeys) bridge->DetachListener(key, this);
   }
   Withdraw();
 }
@@ -46,7 +46,7 @@ bool CPlayerOprateEntityBase::HandleEvent(BaseEvent& inEvent) {
 void CPlayerOprateEntityBase::OnPlayerMove(Player& player) {
   Serve(player, !IsDisposed() && bEnableOprate ? GetOprateDistance() : 0);
   // The hero reads the tips, but the object doesn't serve him any more: he has walked away, or another hero uses it.
-  if (Served() != &player && readers.contains(player.ID)) ShowTips(player, false);
+  if (Served() != &player && tipViewers.contains(player.ID)) ShowTips(player, false);
 }
 
 SkillBtnState CPlayerOprateEntityBase::Use() const { return SkillBtnState::eTalk; }
@@ -55,16 +55,16 @@ void CPlayerOprateEntityBase::OnButton(Player& player, bool gets) {
   OprateTimes = 0;
   if (gets) OnOprateStart();
   LMEvent_MapItemShowName name{.bShow = gets, .Name = gets ? "商店" : ""};  // the views show names of their own
-  Describe(name);
+  AddOfferToName(name);
   ShowName(*this, player, std::move(name));
   if (!gets) ShowTips(player, false);
 }
 
 void CPlayerOprateEntityBase::ShowTips(const Player& player, bool show) {
   if (show) {
-    readers.insert(player.ID);
+    tipViewers.insert(player.ID);
   } else {
-    readers.erase(player.ID);
+    tipViewers.erase(player.ID);
   }
   SendShowTips(player.PlayerUinID, show);
 }
@@ -90,7 +90,7 @@ void ShowName(BaseEntity& thing, const Player& hero, LMEvent_MapItemShowName nam
   });
 }
 
-void FollowPlayerMoves(Handler<Player&> callback, bool follow) {
+void ListenToPlayerMoves(Handler<Player&> callback, bool follow) {
   WorldMgr* const world = WorldMgr::Get();
   if (!world) return;
   for (Player* const player : world->GetPlayers()) {

@@ -50,11 +50,11 @@ class CPlayerOprateEntityBase : public BaseEntity, public ContextThing, public I
   void SetHideNameBetweenPresses();
   // Shows the hero what the object has to say, such as its price, until he loses the button or walks away.
   void ShowTips(const Player& player, bool show);
-  virtual void SendShowTips(int64_t /*uin*/, bool /*show*/) {}  // tells the object's view about this player's tips
-  virtual void Describe(LMEvent_MapItemShowName&) const {}      // adds the offer and its price to the name
+  virtual void SendShowTips(int64_t /*uin*/, bool /*show*/) {}    // tells the object's view about this player's tips
+  virtual void AddOfferToName(LMEvent_MapItemShowName&) const {}  // adds the offer and its price to the name
 
  private:
-  std::set<int> readers;  // ids of the heroes who see the tips
+  std::set<int> tipViewers;  // ids of the heroes who see the tips
 };
 
 // Shows the name of a thing to the hero who has got the button for it, or hides it again. Only the player of this
@@ -64,4 +64,4 @@ void ShowName(BaseEntity& thing, const Player& hero, LMEvent_MapItemShowName nam
 
 // Calls this at each step of the heroes who are in the world now, but not of those who come later. follow false: ends
 // that.
-void FollowPlayerMoves(Handler<Player&> callback, bool follow);
+void ListenToPlayerMoves(Handler<Player&> callback, bool follow);

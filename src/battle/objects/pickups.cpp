@@ -25,7 +25,7 @@
 #include "shell/events/windows.h"
 #include "shell/post.h"
 
-void ListPickups(EntityClasses& classes) {
+void RegisterPickups(EntityClasses& classes) {
   classes.Add<CGameObjFoodEntity2001>(2001);  // gold
   classes.Add<CGameObjFoodEntity3001>(3001);  // experience
   classes.Add<CGameObjFoodEntity4001>(4001);  // an item
@@ -47,31 +47,31 @@ void CGameObjFoodBaseEntity::SetData(EventArg d) {
 
 void CGameObjFoodBaseEntity::CallStart() {
   BaseEntity::CallStart();
-  if (stage == Stage::Glides) {
+  if (stage == Stage::Gliding) {
     stageStart = Now();
     startPos = {Position().x, 0, Position().z};
     SetPosition(startPos);
   }
-  FollowPlayerMoves({this, &CGameObjFoodBaseEntity::OnPlayerMove}, true);
+  ListenToPlayerMoves({this, &CGameObjFoodBaseEntity::OnPlayerMove}, true);
 }
 
 void CGameObjFoodBaseEntity::OnDispose() {
   BaseEntity::OnDispose();
-  FollowPlayerMoves({this, &CGameObjFoodBaseEntity::OnPlayerMove}, false);
+  ListenToPlayerMoves({this, &CGameObjFoodBaseEntity::OnPlayerMove}, false);
 }
 
-void CGameObjFoodBaseEntity::LetGo() {
+void CGameObjFoodBaseEntity::ReleaseRefs() {
   playerObj = nullptr;
-  BaseEntity::LetGo();
+  BaseEntity::ReleaseRefs();
 }
 
 void CGameObjFoodBaseEntity::FrameTick() {
   BaseEntity::FrameTick();
   if (IsDisposed()) return;
-  if (stage == Stage::Glides) Glide();
+  if (stage == Stage::Gliding) Glide();
   if (playerObj && playerObj->IsDisposed()) playerObj = nullptr;  // he has left the battle: others may have it
   const Ref<Player> player = playerObj;
-  if (!player || !CanHave(*player)) return;  // if he died, the pickup waits where it is
+  if (!player || !CanGiveTo(*player)) return;  // if he died, the pickup waits where it is
   if (BTween) return Absorbing(*player);
   GiveTo(*player);
   AbsorbEnd(*player, (Position() - player->Position()).Normalized());
@@ -97,7 +97,9 @@ void CGameObjFoodBaseEntity::CheckAutoAbsorb(Player& player, bool hasJustLanded)
   if (hasJustLanded || (stage == Stage::Landed && Now() - stageStart > 0.5_fp)) playerObj = Ref<Player>(&player);
 }
 
-bool CGameObjFoodBaseEntity::CanHave(const Player& player) const { return !player.GetIsDead() && !player.IsInvisible; }
+bool CGameObjFoodBaseEntity::CanGiveTo(const Player& player) const {
+  return !player.GetIsDead() && !player.IsInvisible;
+}
 
 // The pickup hops, hangs in the air, and flies to the hero, ever faster. This is one frame of it.
 void CGameObjFoodBaseEntity::Absorbing(Player& player) {
@@ -134,7 +136,7 @@ void CGameObjFoodEntity5001::GiveTo(Player& player) { player.BattleData().PickMp
 
 // --- pickups that are offered
 
-void OfferedPickup::CallStart() {
+void InteractivePickup::CallStart() {
   CGameObjFoodBaseEntity::CallStart();
   flyTime = 0.3_fpf;
   flyDelayTime = 0.5_fpf;
@@ -142,58 +144,58 @@ void OfferedPickup::CallStart() {
   bFlyRotate = false;
 }
 
-void OfferedPickup::OnDispose() {
+void InteractivePickup::OnDispose() {
   CGameObjFoodBaseEntity::OnDispose();
   Withdraw();
 }
 
-void OfferedPickup::OnPlayerMove(Player& player) { Serve(player, !IsDisposed() && IsOffered() ? Reach() : 0); }
+void InteractivePickup::OnPlayerMove(Player& player) { Serve(player, !IsDisposed() && IsAvailable() ? Reach() : 0); }
 
-SkillBtnState OfferedPickup::Use() const { return SkillBtnState::ePick; }
+SkillBtnState InteractivePickup::Use() const { return SkillBtnState::ePick; }
 
-void OfferedPickup::OnButton(Player& player, bool gets) {
-  gets ? OnOffered(player) : OnWithdrawn(player);
+void InteractivePickup::OnButton(Player& player, bool gets) {
+  gets ? OnButtonGained(player) : OnButtonLost(player);
   ShowName(*this, player, {.bShow = gets});
 }
 
-void OfferedPickup::OnPress(Player& player) {
+void InteractivePickup::OnPress(Player& player) {
   // A weapon that a skill has lent him can't be exchanged, so he takes nothing as long as he has it.
   if (!player.WeaponComp->IsWeasponReplacing()) return SetOprate(player);
   if (player.IsSelf) player.WeaponComp->ShowCannotPickTip();
 }
 
-void OfferedPickup::SetOprate(Player& player) {
-  if (Served() != &player || !IsOffered()) return;
-  if (CanLookAd && !BattleRun::Get().team) return OfferAd(player);
+void InteractivePickup::SetOprate(Player& player) {
+  if (Served() != &player || !IsAvailable()) return;
+  if (CanLookAd && !BattleContext::Get().isTeamBattle) return OfferAd(player);
   if (const int error = IsCanAbsorbing(player)) {
     const int target = player.OptTarget ? player.OptTarget->ID : 0;
     // The pickup's view tells the player what is missing.
     return X2MBridge::Send_LMEvent_SkillBtnPressTick(error, target, player.IsSelf);
   }
   SetCanAbsorbing(player);
-  OnTaken(player);
+  OnPressAccepted(player);
 }
 
-int OfferedPickup::IsCanAbsorbing(Player& player) { return player.BattleData().GetGold() < SalePrice() ? 1 : 0; }
+int InteractivePickup::IsCanAbsorbing(Player& player) { return player.BattleData().GetGold() < SalePrice() ? 1 : 0; }
 
-void OfferedPickup::Pay(Player& player) {
+void InteractivePickup::TakePayment(Player& player) {
   if (SalePrice() > 0) player.BattleData().AddGold(-SalePrice());
 }
 
-void OfferedPickup::SetCanAbsorbing(Player& player) {
-  if (!FitsFor(player)) return;
-  Pay(player);
+void InteractivePickup::SetCanAbsorbing(Player& player) {
+  if (!IsUsableBy(player)) return;
+  TakePayment(player);
   playerObj = Ref<Player>(&player);
   if (WeaponData::GetTypeByID(ContentID()) != WeaponType::None) BTween = false;
   Withdraw();
 }
 
 // The hero stands still until the player has decided. After the ad, the pickup is free.
-void OfferedPickup::OfferAd(Player& player) {
+void InteractivePickup::OfferAd(Player& player) {
   player.Stay(Stays::Decides);
   ShowAd([self = Ref(this), hero = Ref<Player>(&player)](OptStatusEnum status) {
     hero->Stay(Stays::Decides, false);
-    if (status != OptStatusEnum::ShowADSuccess || IsGone(self.Get())) return;
+    if (status != OptStatusEnum::ShowADSuccess || IsDeadOrRemoved(self.Get())) return;
     self->CanLookAd = false;
     self->SalePrice() = 0;
     self->SetOprate(*hero);
@@ -215,7 +217,7 @@ void CGameObjFoodEntity4001::FrameTick() {
   if (CanOperate) CGameObjFoodBaseEntity::FrameTick();
 }
 
-bool CGameObjFoodEntity4001::ActsAtOnce() const {
+bool CGameObjFoodEntity4001::IsUsedOnPickup() const {
   return Item_Data->iItemSortType == potion || WeaponData::IsWeaponPart(dropData->ItemId) ||
          WeaponData::GetTypeByID(dropData->ItemId) != WeaponType::None;
 }
@@ -225,8 +227,8 @@ bool CGameObjFoodEntity4001::ActsAtOnce() const {
 // goes to the hero who presses his button. An item with an owner flies to him alone.
 bool CGameObjFoodEntity4001::FliesTo(const Player& player) const {
   const EDropItemFrom from = dropData->DropFrom;
-  const bool isFound =
-      (from == EDropItemFrom::eBox || from == EDropItemFrom::eMonsterDead) && !(BattleRun::Get().team && ActsAtOnce());
+  const bool isFound = (from == EDropItemFrom::eBox || from == EDropItemFrom::eMonsterDead) &&
+                       !(BattleContext::Get().isTeamBattle && IsUsedOnPickup());
   const bool isOwned = from == EDropItemFrom::eDefault && player.PlayerUinID == dropData->Uin;
   return (isFound && player.IsSelf) || isOwned;
 }
@@ -238,21 +240,21 @@ void CGameObjFoodEntity4001::CheckAutoAbsorb(Player& player, bool) {
 }
 
 bool CGameObjFoodEntity4001::IsOnItsWayTo(const Player& player) const {
-  return playerObj ? playerObj.Get() == &player : stage == Stage::Glides && Item_Data && FliesTo(player);
+  return playerObj ? playerObj.Get() == &player : stage == Stage::Gliding && Item_Data && FliesTo(player);
 }
 
 // In a team, nobody can take an item that will fly to one of the heroes.
-bool CGameObjFoodEntity4001::IsOffered() const {
+bool CGameObjFoodEntity4001::IsAvailable() const {
   if (!CanOperate || playerObj || !Item_Data) return false;
-  if (!BattleRun::Get().team) return true;
+  if (!BattleContext::Get().isTeamBattle) return true;
   const auto players = WorldMgr::Get()->GetPlayers();
   return std::ranges::none_of(players.begin(), players.end(),
                               [&](const Player* player) { return IsOnItsWayTo(*player); });
 }
 
-bool CGameObjFoodEntity4001::CanHave(const Player& player) const {
+bool CGameObjFoodEntity4001::CanGiveTo(const Player& player) const {
   const auto& arms = player.WeaponComp;
-  if (!OfferedPickup::CanHave(player) || !arms) return false;
+  if (!InteractivePickup::CanGiveTo(player) || !arms) return false;
   const int id = dropData->ItemId;
   const bool isPart = WeaponData::IsWeaponPart(id);
   if (!isPart && WeaponData::GetTypeByID(id) == WeaponType::None) return true;
@@ -260,7 +262,7 @@ bool CGameObjFoodEntity4001::CanHave(const Player& player) const {
   return !isPart || arms->CheckCurWeaponInstallCond(id) == WeaponPartErr::Succ;
 }
 
-bool CGameObjFoodEntity4001::FitsFor(Player& player) {
+bool CGameObjFoodEntity4001::IsUsableBy(Player& player) {
   if (!WeaponData::IsWeaponPart(dropData->ItemId) || !player.WeaponComp) return true;
   const WeaponPartErr answer = player.WeaponComp->CheckCurWeaponInstallCond(dropData->ItemId);
   if (answer == WeaponPartErr::Succ) return true;
@@ -285,16 +287,16 @@ void CGameObjFoodEntity4001::GiveTo(Player& player) {
   if (WeaponData::IsWeaponPart(drop.ItemId)) {
     if (player.WeaponComp->OnPickWeaponPart(drop.ItemId) != WeaponPartErr::Succ) return;
   } else if (WeaponData::GetTypeByID(drop.ItemId) != WeaponType::None) {
-    TakeInHand(player, Position());
+    GiveWeaponTo(player, Position());
   }
-  // The main core puts items of these sorts into the player's bag, but sends loot of a run back (IsLoot).
+  // The main core puts items of these sorts into the player's bag, but sends loot of a run back (GoesToWarehouse).
   if (player.IsSelf && Item_Data->iItemSortType >= 1 && Item_Data->iItemSortType <= 5) {
     X2MBridge::Post(LMEvent_PropPick{
         .propData = {.Numebr = drop.ItemCout, .IiD = drop.ItemId, .Wear = drop.Wear, .UID = drop.UID}});
   }
 }
 
-void CGameObjFoodEntity4001::TakeInHand(Player& player, TSVector place) {
+void CGameObjFoodEntity4001::GiveWeaponTo(Player& player, TSVector place) {
   player.WeaponComp->OnPickWeapon(
       dropData->ItemId,
       {.createPos = place, .randomPartPos = dropData->SalePrice > 0, .pickOnMap = true, .playSound = true});
@@ -309,18 +311,18 @@ void CGameObjFoodEntity4002::OnPress(Player& player) {
   BindReplacePickAction(*this);
 }
 
-void CGameObjFoodEntity4002::TakeInHand(Player& player, TSVector place) {
-  CGameObjFoodEntity4001::TakeInHand(player, ChangeCreatePos2PlayerPos ? player.Position() : place);
+void CGameObjFoodEntity4002::GiveWeaponTo(Player& player, TSVector place) {
+  CGameObjFoodEntity4001::GiveWeaponTo(player, ChangeCreatePos2PlayerPos ? player.Position() : place);
 }
 
-bool CGameObjFoodEntity4001::IsGuided() const {
+bool CGameObjFoodEntity4001::IsTutorialTarget() const {
   constexpr int firstAxe = 30101;
-  const BattleRun& run = BattleRun::Get();
-  return run.isGuided && dropData->ItemId == firstAxe && run.guideStep == EBattleGuideStep::EGuide_PickAxe;
+  const BattleContext& run = BattleContext::Get();
+  return run.isTutorial && dropData->ItemId == firstAxe && run.guideStep == EBattleGuideStep::EGuide_PickAxe;
 }
 
 // While a hero has the button for a weapon, his buttons show what his own weapon and this one can be combined to.
-void CGameObjFoodEntity4001::OnOffered(Player& player) {
+void CGameObjFoodEntity4001::OnButtonGained(Player& player) {
   if (Item_Data->iItemType == E_SERVER_ITEM_TYPE_EQUIPMENT && dropData->DropFrom != EDropItemFrom::eSale &&
       player.WeaponComp) {
     auto& offered = player.WeaponComp->OfferedFormula;
@@ -328,20 +330,20 @@ void CGameObjFoodEntity4001::OnOffered(Player& player) {
     if (offered && player.IsSelf)
       X2MBridge::Post(LMEvent_SendNotification{.notifyString = synthesisChanged, .body = offered->targetWeaponId});
   }
-  if (sendGuideEvtCount == 0 && IsGuided()) {
+  if (sendGuideEvtCount == 0 && IsTutorialTarget()) {
     X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, 3);  // "take the axe"
     ++sendGuideEvtCount;
   }
 }
 
-void CGameObjFoodEntity4001::OnWithdrawn(Player& player) {
+void CGameObjFoodEntity4001::OnButtonLost(Player& player) {
   if (player.WeaponComp) player.WeaponComp->OfferedFormula = nullptr;
   if (Item_Data->iItemType == E_SERVER_ITEM_TYPE_EQUIPMENT && player.IsSelf)
     X2MBridge::Post(LMEvent_SendNotification{.notifyString = synthesisChanged});
 }
 
-void CGameObjFoodEntity4001::OnTaken(Player& player) {
-  if (IsGuided()) {
+void CGameObjFoodEntity4001::OnPressAccepted(Player& player) {
+  if (IsTutorialTarget()) {
     X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, 4);  // "now you can fell trees"
     ++sendGuideEvtCount;
   }
@@ -373,10 +375,10 @@ void CGameObjFoodEntity7001::ApplyData() {
 }
 
 void CGameObjFoodEntity7001::SetCanAbsorbing(Player& player) {
-  if (Served() != &player || !IsOffered()) return;
-  const DropList goods = ContentOf(*Box_Data);
+  if (Served() != &player || !IsAvailable()) return;
+  const DropList goods = DrawBoxContent(*Box_Data);
   if (goods.empty() && SalePrice() > 0) return;  // nobody pays for an empty box; the next press draws again
-  Pay(player);
+  TakePayment(player);
   SetIsDeleate(true);
   Withdraw();
   WorldMgr::Get()->BattleDrop(Position(), goods, 2);

@@ -1,7 +1,7 @@
 // Pickups: what lies on the floor for a hero to take. Gold, experience and energy fly to him by themselves, and so do
 // many items, such as those that a monster drops. Other items, skills and boxes wait for his context button.
 //
-// A new kind of pickup needs a class here, a line in ListPickups, a value in EGameObjFoodType, and a case in
+// A new kind of pickup needs a class here, a line in RegisterPickups, a value in EGameObjFoodType, and a case in
 // BattleDropObject::CreateDropObj, which makes the drops for it.
 #pragma once
 
@@ -23,10 +23,10 @@ class CGameObjFoodBaseEntity : public BaseEntity {
   ~CGameObjFoodBaseEntity() override;
 
   enum class Stage {
-    Glides,  // from where it fell to EndPosition
-    Landed,  // at EndPosition
-    Lies     // was put down at its place, and never flies to a hero by itself
-  } stage = Stage::Glides;
+    Gliding,  // from where it fell to EndPosition
+    Landed,   // at EndPosition
+    Placed    // was put down at its place, and never flies to a hero by itself
+  } stage = Stage::Gliding;
   TSVector EndPosition;
   Ref<Player> playerObj;  // the hero who gets it; null: nobody yet. May be set while it still glides
   bool BTween = true;     // it flies to him; false: he has it at once
@@ -42,7 +42,7 @@ class CGameObjFoodBaseEntity : public BaseEntity {
   void CallStart() override;
   void FrameTick() override;
   void OnDispose() override;
-  void LetGo() override;
+  void ReleaseRefs() override;
 
   // The hero has it: gives him its content. Use the Pick functions of his CBattleData for this. In a team, only one
   // device knows of a pickup that flew by itself. These functions send the gift along with the hero's input, so that he
@@ -53,7 +53,7 @@ class CGameObjFoodBaseEntity : public BaseEntity {
   const EventArg& GetData() const { return data; }
 
  protected:
-  virtual bool CanHave(const Player& player) const;  // false: not now. The pickup waits for him
+  virtual bool CanGiveTo(const Player& player) const;  // false: not now. The pickup waits for him
   virtual void ApplyData() {}
   void OnBindPhysics(int) override {}
 
@@ -95,7 +95,7 @@ class CGameObjFoodEntity5001 : public CGameObjFoodBaseEntity {  // energy
 };
 
 // A pickup that a hero within reach can take with his context button. He pays for it with the gold of this run.
-class OfferedPickup : public CGameObjFoodBaseEntity, public ContextThing {
+class InteractivePickup : public CGameObjFoodBaseEntity, public ContextThing {
  public:
   bool CanLookAd = false;  // a player who watches an ad gets it for free. Not in a team
   bool IsSelfPick() const override { return false; }
@@ -108,27 +108,27 @@ class OfferedPickup : public CGameObjFoodBaseEntity, public ContextThing {
   void OnDispose() override;
 
  protected:
-  virtual bool IsOffered() const = 0;             // false: a hero has taken it, or nobody can
-  virtual int ContentID() const = 0;              // of the item, the skill or the box
-  virtual int& SalePrice() = 0;                   // gold; 0: free
-  virtual bool FitsFor(Player&) { return true; }  // false: of no use to him. Tells him why
+  virtual bool IsAvailable() const = 0;              // false: a hero has taken it, or nobody can
+  virtual int ContentID() const = 0;                 // of the item, the skill or the box
+  virtual int& SalePrice() = 0;                      // gold; 0: free
+  virtual bool IsUsableBy(Player&) { return true; }  // false: of no use to him. Tells him why
   virtual FP Reach() const { return 2.5_fp; }
   virtual void ShowAd(std::function<void(OptStatusEnum)> /*onAnswer*/) {}
-  virtual void OnOffered(Player&) {}    // he has got the button for it
-  virtual void OnWithdrawn(Player&) {}  // and has lost it
-  virtual void OnTaken(Player&) {}      // he has pressed, and had the gold. Also called if it doesn't fit him
+  virtual void OnButtonGained(Player&) {}   // he has got the button for it
+  virtual void OnButtonLost(Player&) {}     // and has lost it
+  virtual void OnPressAccepted(Player&) {}  // he has pressed, and had the gold. Also called if it doesn't fit him
 
   BaseEntity& Thing() override { return *this; }
   SkillBtnState Use() const override;
   void OnButton(Player& player, bool gets) override;
   void OnPress(Player& player) override;
-  void Pay(Player& player);
+  void TakePayment(Player& player);
 
  private:
   void OfferAd(Player& player);
 };
 
-class CGameObjFoodEntity4001 : public OfferedPickup {  // an item
+class CGameObjFoodEntity4001 : public InteractivePickup {  // an item
  public:
   // False: it is only shown, as on the shelves of a shop. Then it isn't ticked either, so SetIsDeleate removes it only
   // after this was set again.
@@ -142,24 +142,24 @@ class CGameObjFoodEntity4001 : public OfferedPickup {  // an item
   bool IsOnItsWayTo(const Player& player) const;  // or will be, when it lands
 
  protected:
-  bool FitsFor(Player& player) override;
-  bool CanHave(const Player& player) const override;
+  bool IsUsableBy(Player& player) override;
+  bool CanGiveTo(const Player& player) const override;
   void ApplyData() override;
-  bool IsOffered() const override;
+  bool IsAvailable() const override;
   int ContentID() const override { return dropData->ItemId; }
   int& SalePrice() override { return dropData->SalePrice; }
   void ShowAd(std::function<void(OptStatusEnum)> onAnswer) override;
-  void OnOffered(Player& player) override;
-  void OnWithdrawn(Player& player) override;
-  void OnTaken(Player& player) override;
+  void OnButtonGained(Player& player) override;
+  void OnButtonLost(Player& player) override;
+  void OnPressAccepted(Player& player) override;
 
   // Gives him this weapon. If he has to give one up for it, that comes to lie at the place.
-  virtual void TakeInHand(Player& player, TSVector place);
+  virtual void GiveWeaponTo(Player& player, TSVector place);
 
  private:
-  bool ActsAtOnce() const;                   // changes its hero on the spot, and goes into no bag
+  bool IsUsedOnPickup() const;               // changes its hero on the spot, and goes into no bag
   bool FliesTo(const Player& player) const;  // by itself, when it lands
-  bool IsGuided() const;                     // the tutorial waits for the player to take it
+  bool IsTutorialTarget() const;             // the tutorial waits for the player to take it
   int sendGuideEvtCount = 0;                 // steps of the tutorial that it has shown
 };
 
@@ -176,10 +176,10 @@ class CGameObjFoodEntity4002 : public CGameObjFoodEntity4001 {  // a weapon
 
  protected:
   void OnPress(Player& player) override;
-  void TakeInHand(Player& player, TSVector place) override;
+  void GiveWeaponTo(Player& player, TSVector place) override;
 };
 
-class CGameObjFoodEntity6001 : public OfferedPickup {  // a passive skill
+class CGameObjFoodEntity6001 : public InteractivePickup {  // a passive skill
  public:
   Row<TSkill_skill> Skill_Data;
   Ref<DropSkillData> dropData;
@@ -187,13 +187,13 @@ class CGameObjFoodEntity6001 : public OfferedPickup {  // a passive skill
 
  protected:
   void ApplyData() override;
-  bool IsOffered() const override { return !playerObj && Skill_Data; }
+  bool IsAvailable() const override { return !playerObj && Skill_Data; }
   int ContentID() const override { return dropData->SkillID; }
   int& SalePrice() override { return dropData->SalePrice; }
   void ShowAd(std::function<void(OptStatusEnum)> onAnswer) override;
 };
 
-class CGameObjFoodEntity7001 : public OfferedPickup {  // a box: a press opens it, and it scatters its goods
+class CGameObjFoodEntity7001 : public InteractivePickup {  // a box: a press opens it, and it scatters its goods
  public:
   Row<TBoxItem> Box_Data;
   Ref<DropBoxData> dropData;
@@ -203,7 +203,7 @@ class CGameObjFoodEntity7001 : public OfferedPickup {  // a box: a press opens i
 
  protected:
   void ApplyData() override;
-  bool IsOffered() const override { return !IsDeleate() && Box_Data; }
+  bool IsAvailable() const override { return !IsDeleate() && Box_Data; }
   int ContentID() const override { return dropData->BoxID; }
   int& SalePrice() override { return dropData->SalePrice; }
   FP Reach() const override { return 1.5_fp; }

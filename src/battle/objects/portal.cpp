@@ -14,10 +14,10 @@
 SkillBtnState CRoomObjGoodEntity10501::Use() const { return SkillBtnState::ePortal; }
 
 void CRoomObjGoodEntity10501::OnPress(Player& player) {
-  const BattleRun& run = BattleRun::Get();
-  if (run.isGuided && run.guideStep == EBattleGuideStep::EGuide_Finish) {
+  const BattleContext& run = BattleContext::Get();
+  if (run.isTutorial && run.guideStep == EBattleGuideStep::EGuide_Finish) {
     X2MBridge::Post(LMEvent_BattleGuideStep{.guideStep = EBattleGuideStep::EGuide_Finish, .curSubStep = 3});
-    CMapMgr::Get()->TutorialEnds = true;
+    CMapMgr::Get()->IsTutorialFinished = true;
   }
   OnTranslate(player);
   Withdraw();
@@ -39,9 +39,9 @@ void OpenPortal(CRoomInstance& room) {
   room.entities.push_back(portal);
   // The nearest thing has a hero's button. Goods of the boss that lie on the portal would keep it from the portal for
   // ever, so they move aside.
-  WorldMgr::Get()->VisitAll([&](BaseEntity& entity) {
+  WorldMgr::Get()->ForEachEntity([&](BaseEntity& entity) {
     const TSVector place = portal->Position();
-    if (dynamic_cast<OfferedPickup*>(&entity) && entity.Position().DistanceTo(place) < 0.5_fp)
+    if (dynamic_cast<InteractivePickup*>(&entity) && entity.Position().DistanceTo(place) < 0.5_fp)
       entity.SetPosition(room.NearestFree(place + TSVector{0, 0, -1}));
   });
 }

@@ -12,7 +12,7 @@
 #include "shell/post.h"
 
 void CRoomObjGoodEntity10800::CallAwake() {
-  RoomEvent::CallAwake();
+  RoomEventObject::CallAwake();
   const auto row = CDTMgr::Instance().DT_Goods_Goods.GetItemByID(IDType);
   const std::string cell(row ? row->sDropItem : "");  // such as "1": the id of a box. More after a '|' isn't used
   const auto box = ParseInt(Split(cell, '|')[0]);
@@ -28,7 +28,7 @@ void CRoomObjGoodEntity10800::TriggerOprate(Player&) {
   Withdraw();
   X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID});
   bEnableOprate = false;
-  const DropList goods = ContentOf(*boxItem);
+  const DropList goods = DrawBoxContent(*boxItem);
   Disappear();
   if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, 4);
   SetIsDeleate(true);

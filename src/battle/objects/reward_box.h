@@ -4,7 +4,7 @@
 
 struct TBoxItem;
 
-class CRoomObjGoodEntity10800 : public RoomEvent {  // a box: a press opens it, it scatters its goods, and is gone
+class CRoomObjGoodEntity10800 : public RoomEventObject {  // a box: a press opens it, it scatters its goods, and is gone
  public:
   Row<TBoxItem> boxItem;  // what is in it. null: the tables have no such box, and nobody can open it
   void CallAwake() override;

@@ -24,42 +24,43 @@
 
 // --- presses
 
-void RoomEvent::TriggerOprate(Player& hero) {
+void RoomEventObject::TriggerOprate(Player& hero) {
   if (!bEnableOprate) return;  // used up. The hero still has the button, since he hasn't moved
-  const Ref<RoomEvent> keep(this);
+  const Ref<RoomEventObject> keep(this);
   ++OprateTimes;
   SetHideName();
-  const Press then = OprateTimes == 1 ? OnFirstPress(hero) : OnSecondPress(hero);
-  if (then == Press::UsedUp) {  // OprateTimes stays: its 2 tells the view to play the gift
+  const AfterPress then = OprateTimes == 1 ? OnFirstPress(hero) : OnSecondPress(hero);
+  if (then == AfterPress::UsedUp) {  // OprateTimes stays: its 2 tells the view to play the gift
     bEnableOprate = false;
-  } else if (then != Press::Shown) {
+  } else if (then != AfterPress::OfferShown) {
     OprateTimes = 0;
   }
-  SetNullOnOprate = then == Press::Withdrawn;
-  ShowTips(hero, then == Press::Shown);
+  SetNullOnOprate = then == AfterPress::LosesButton;
+  ShowTips(hero, then == AfterPress::OfferShown);
 }
 
-void RoomEvent::SendShowTips(int64_t uin, bool show) {
+void RoomEventObject::SendShowTips(int64_t uin, bool show) {
   X2MBridge::Post(
       LMEvent_OnPlalyerOprate{.nEntityID = ID, .bShow = show, .IndexOprate = OprateTimes, .PlayerUin = uin});
 }
 
-void RoomEvent::Answer(const Player& hero, Reply reply) const {
+void RoomEventObject::SendPressReply(const Player& hero, PressReply reply) const {
   X2MBridge::Send_LMEvent_SkillBtnPressTick(reply, ID, hero.IsSelf);
 }
 
-bool RoomEvent::OnDisableOprate(const MLEvent_DisableOprate& event) {
+bool RoomEventObject::OnDisableOprate(const MLEvent_DisableOprate& event) {
   if (event.nEntityID != ID) return false;
-  if (!BattleRun::Get().team) bEnableOprate = false;  // in a team, the other devices don't know of this window
+  if (!BattleContext::Get().isTeamBattle)
+    bEnableOprate = false;  // in a team, the other devices don't know of this window
   return true;
 }
 
-void RoomEvent::HasNothing(std::string_view missing) {
+void RoomEventObject::DisableWithError(std::string_view missing) {
   Diagnostic::Error("the event {0} has no {1}", IDType, missing);
   bEnableOprate = false;
 }
 
-std::vector<std::string> RoomEvent::GoodsOf(std::string_view cell) const {
+std::vector<std::string> RoomEventObject::ReadGoods(std::string_view cell) const {
   auto entries = BattleDropObject::UsableEntries(cell);
   if (entries.empty() || entries.size() < CDTMgr::SpliteStrToString(cell, '|').size())
     ReportOnce(cell, Format("the event {0} cannot give all of this: {1}", IDType, cell).c_str());
@@ -68,29 +69,29 @@ std::vector<std::string> RoomEvent::GoodsOf(std::string_view cell) const {
 
 // --- body and booths
 
-void RoomEvent::OnBindPhysics(int id) { MakeBody(id, {1.2_fp, 5, 1.2_fp}, {0, 0, 0.5_fp}); }
+void RoomEventObject::OnBindPhysics(int id) { CreateBody(id, {1.2_fp, 5, 1.2_fp}, {0, 0, 0.5_fp}); }
 
-void RoomEvent::MakeBody(int id, TSVector size, TSVector center) {
+void RoomEventObject::CreateBody(int id, TSVector size, TSVector center) {
   OnCreatePhxBox(id, size, center);
   GoLogic->SetLayer(CLayerMgr::Stone);
 }
 
-void RoomEvent::OnDispose() {
+void RoomEventObject::OnDispose() {
   CPlayerOprateEntityBase::OnDispose();
   for (const auto& booth : std::exchange(boothList, {})) booth->DisposeAll();
 }
 
-void RoomEvent::LetGo() {
+void RoomEventObject::ReleaseRefs() {
   boothList.clear();
-  CPlayerOprateEntityBase::LetGo();
+  CPlayerOprateEntityBase::ReleaseRefs();
 }
 
-TSVector RoomEvent::InRoom(TSVector place) const {
+TSVector RoomEventObject::NearestFreeInRoom(TSVector place) const {
   const CRoomInstance* const room = CMapMgr::Get()->GetEntityRoomInstance(this);
   return room ? room->NearestFree(place) : place;
 }
 
-void RoomEvent::CreateBooths(const std::vector<FP>& places) {
+void RoomEventObject::CreateBooths(const std::vector<FP>& places) {
   constexpr int boothID = 10702;
   for (const FP place : places) {
     boothList.push_back(WorldMgr::Get()->CreateEntityByTypeID(
@@ -98,12 +99,12 @@ void RoomEvent::CreateBooths(const std::vector<FP>& places) {
   }
 }
 
-Ref<BaseEntity> RoomEvent::PutOnBooth(std::size_t booth, const DropList& goods) const {
+Ref<BaseEntity> RoomEventObject::PutOnBooth(std::size_t booth, const DropList& goods) const {
   if (goods.empty()) return nullptr;
   const TSVector place = boothList[booth]->Position();
-  const auto made = WorldMgr::Get()->PutDown(place + TSVector{0, 0.4_fp, 0}, goods);
+  const auto made = WorldMgr::Get()->PlaceGoods(place + TSVector{0, 0.4_fp, 0}, goods);
   const bool leftmost = std::ranges::all_of(boothList, [&](const auto& each) { return place.x <= each->Position().x; });
-  return BattleRun::Get().team || !leftmost || made.empty() ? nullptr : made[0];
+  return BattleContext::Get().isTeamBattle || !leftmost || made.empty() ? nullptr : made[0];
 }
 
 // --- turn events
@@ -115,11 +116,11 @@ enum TurnEvent {
   Wheel,
   Weapons,
   Well,
-  Love,    // a shrine
-  Express  // a parcel
+  Shrine,  // a shrine
+  Parcel   // a parcel
 };
 
-bool GivesAttributes(int event) { return event == Well || event == Love; }  // the others give goods
+bool GivesAttributes(int event) { return event == Well || event == Shrine; }  // the others give goods
 
 }  // namespace
 
@@ -127,16 +128,16 @@ int CRoomObjGoodEntity10703::DrawEvent() const { return RandomMgr::Get().Range(B
 
 int CRoomObjGoodEntity10704::DrawEvent() const {
   const int roll = RandomMgr::Get().Range(0, 100);  // a third for each
-  return roll <= 32 ? Well : roll <= 66 ? Love : Express;
+  return roll <= 32 ? Well : roll <= 66 ? Shrine : Parcel;
 }
 
 void CRoomObjGoodEntity10703::OnBindPhysics(int id) {
-  RoomEvent::OnBindPhysics(id);
+  RoomEventObject::OnBindPhysics(id);
   event_Custom_Turn = CDTMgr::Instance().DT_Event_Custom_Turn.FindItemByMapEntityID(DrawEvent());
 }
 
 void CRoomObjGoodEntity10703::CallAwake() {
-  RoomEvent::CallAwake();
+  RoomEventObject::CallAwake();
   if (!event_Custom_Turn) {
     bEnableOprate = false;
     return;
@@ -155,13 +156,13 @@ void CRoomObjGoodEntity10703::CallAwake() {
 // Reads entries such as "2;30101;1;5000": type, id, count, weight out of 10,000. Only booths may have longer ones.
 void CRoomObjGoodEntity10703::ReadAwards() {
   const TEvent_Custom_Turn& row = *event_Custom_Turn;
-  const auto entries = GoodsOf(row.sAwards);
+  const auto entries = ReadGoods(row.sAwards);
   for (const auto& entry : entries) {
     const auto fields = CellNumbers(entry, ';');
     if (fields.size() < 4 || fields[3] <= 0 || (fields.size() > 4 && row.iMapEntityID != Booths)) continue;
     awards.push_back({Format("{0};{1};{2}", fields[0], fields[1], fields[2]), fields[3]});
   }
-  if (awards.empty() && !entries.empty()) return HasNothing("award with a weight");
+  if (awards.empty() && !entries.empty()) return DisableWithError("award with a weight");
   bEnableOprate = !awards.empty();
 }
 
@@ -180,14 +181,14 @@ void CRoomObjGoodEntity10703::CreateRewardItem() {
   }
 }
 
-RoomEvent::Press CRoomObjGoodEntity10703::OnSecondPress(Player& hero) {
+RoomEventObject::AfterPress CRoomObjGoodEntity10703::OnSecondPress(Player& hero) {
   const TEvent_Custom_Turn& row = *event_Custom_Turn;
   const int event = row.iMapEntityID;
-  if (event == Booths) return Press::Withdrawn;  // each thing on them is sold on its own
+  if (event == Booths) return AfterPress::LosesButton;  // each thing on them is sold on its own
   CBattleData& run = hero.BattleData();
   if (run.GetGold() < row.iPrices) {
-    Answer(hero, LacksGold);
-    return Press::Withdrawn;
+    SendPressReply(hero, NotEnoughGold);
+    return AfterPress::LosesButton;
   }
   const auto achieve = [&](EN_ACHI_TYPE what) {
     if (hero.IsSelf) X2MBridge::SendL2MAppearAchievement(what, 1);
@@ -196,18 +197,18 @@ RoomEvent::Press CRoomObjGoodEntity10703::OnSecondPress(Player& hero) {
     if (row.iPrices > 0) run.AddGold(-row.iPrices);
   };
   if (GivesAttributes(event)) {
-    if (!hero.DataEntity->ExcuteAttributes(row.sValues)) return Press::Withdrawn;
+    if (!hero.DataEntity->ExcuteAttributes(row.sValues)) return AfterPress::LosesButton;
     pay();
     achieve(event == Well ? EN_ACHI_TYPE::EN_ACHI_TYPE_DRINK_WELL_WATER : EN_ACHI_TYPE::EN_ACHI_TYPE_SAY_LOVE_COUNT);
-    return Press::UsedUp;
+    return AfterPress::UsedUp;
   }
   const DropList goods = DrawAward(hero);
-  if (goods.empty()) return Press::Withdrawn;  // he has won nothing, and pays nothing
+  if (goods.empty()) return AfterPress::LosesButton;  // he has won nothing, and pays nothing
   pay();
-  WorldMgr::Get()->BattleDrop(InRoom(Position() - transform->Forward() * 1.5_fp), goods, 1);
+  WorldMgr::Get()->BattleDrop(NearestFreeInRoom(Position() - transform->Forward() * 1.5_fp), goods, 1);
   if (event == Weapons) achieve(EN_ACHI_TYPE::EN_ACHI_TYPE_BUY_ALL_WEAPON3000);
-  if (event == Express) achieve(EN_ACHI_TYPE::EN_ACHI_TYPE_EXPRESS_COUNT);
-  return Press::UsedUp;
+  if (event == Parcel) achieve(EN_ACHI_TYPE::EN_ACHI_TYPE_EXPRESS_COUNT);
+  return AfterPress::UsedUp;
 }
 
 // At most one award. Each one draws a new number against the sum of the weights so far.
@@ -225,28 +226,29 @@ DropList CRoomObjGoodEntity10703::DrawAward(const Player& hero) const {
 // --- the challenge
 
 void CRoomObjGoodEntity10705::OnBindPhysics(int id) {
-  RoomEvent::OnBindPhysics(id);
+  RoomEventObject::OnBindPhysics(id);
   event_Custom_Task = CDTMgr::Instance().DT_Event_Custom_Task.RandomItem();
-  bEnableOprate = event_Custom_Task && !GoodsOf(event_Custom_Task->sVictoryRewards).empty();
+  bEnableOprate = event_Custom_Task && !ReadGoods(event_Custom_Task->sVictoryRewards).empty();
 }
 
 void CRoomObjGoodEntity10705::CallStart() {
-  RoomEvent::CallStart();
+  RoomEventObject::CallStart();
   CMapMgr::Get()->AddEvent(QVMapEvent::PassRoom, {this, &CRoomObjGoodEntity10705::OnPassRoom});
 }
 
 void CRoomObjGoodEntity10705::OnDispose() {
-  RoomEvent::OnDispose();
+  RoomEventObject::OnDispose();
   if (CMapMgr* const map = CMapMgr::Get()) {
     map->RemoveEvent(QVMapEvent::PassRoom, {this, &CRoomObjGoodEntity10705::OnPassRoom});
   }
 }
 
-RoomEvent::Press CRoomObjGoodEntity10705::OnSecondPress(Player& hero) {
+RoomEventObject::AfterPress CRoomObjGoodEntity10705::OnSecondPress(Player& hero) {
   CMapMgr& map = *CMapMgr::Get();
   CRoomInstance* const room = map.GetEntityRoomInstance(this);
-  if (!room) return Press::Withdrawn;
-  if (!map.Fight().MayBegin(*room)) return Press::Shown;  // his team fights elsewhere, and he was fetched there
+  if (!room) return AfterPress::LosesButton;
+  if (!map.GetRoomFight().CanBegin(*room))
+    return AfterPress::OfferShown;  // his team fights elsewhere, and he was fetched there
   if (hero.IsSelf) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_CHALLENGE_KING, 1);
   bUsed = true;
   challenger = hero.PlayerUinID;
@@ -259,15 +261,15 @@ RoomEvent::Press CRoomObjGoodEntity10705::OnSecondPress(Player& hero) {
     room->AddMonsterToRoom(soldier, free[std::size_t(RandomMgr::Get().Range(0, int(free.size())))]);
   }
   const TSVector place = room->NearestFree(hero.Position());  // he may have pressed from a doorway
-  map.Fight().Begin(*room, place);
+  map.GetRoomFight().Begin(*room, place);
   if (room->RoomState() == ERoomState::eFight) map.ResetPlayerPos(place);
-  return Press::UsedUp;
+  return AfterPress::UsedUp;
 }
 
 // A room was won. Since only one room fights at a time, it is that of the challenge.
 void CRoomObjGoodEntity10705::OnPassRoom(const std::string&, int, const EventArgs&) {
   if (!bUsed || IsDeleate()) return;
-  const auto entries = GoodsOf(event_Custom_Task->sVictoryRewards);
+  const auto entries = ReadGoods(event_Custom_Task->sVictoryRewards);
   const auto goods = BattleDropObject::CreateDropObjs(entries, Rolls::ForEach, EDropItemFrom::eDefault, challenger);
   if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, 1);
   SetIsDeleate(true);

@@ -12,34 +12,35 @@
 struct TEvent_Custom_Task;
 struct TEvent_Custom_Turn;
 
-class RoomEvent : public CPlayerOprateEntityBase {
+class RoomEventObject : public CPlayerOprateEntityBase {
  public:
   void TriggerOprate(Player& hero) override;
   void SetHideName() override { SetHideNameBetweenPresses(); }
   bool OnDisableOprate(const MLEvent_DisableOprate& event) override;
   void OnDispose() override;
-  void LetGo() override;
+  void ReleaseRefs() override;
 
  protected:
-  enum class Press {  // what follows a press
-    Shown,            // the hero sees the offer; his next press takes it
-    Again,            // done. He keeps the button, and the next press shows the offer again
-    Withdrawn,        // done. He loses the button until his next step
-    UsedUp            // done, and nobody can use the object any more
+  enum class AfterPress {  // what follows a press
+    OfferShown,            // the hero sees the offer; his next press takes it
+    KeepsButton,           // done. He keeps the button, and the next press shows the offer again
+    LosesButton,           // done. He loses the button until his next step
+    UsedUp                 // done, and nobody can use the object any more
   };
-  virtual Press OnFirstPress(Player&) { return Press::Shown; }
-  virtual Press OnSecondPress(Player&) { return Press::Again; }
+  virtual AfterPress OnFirstPress(Player&) { return AfterPress::OfferShown; }
+  virtual AfterPress OnSecondPress(Player&) { return AfterPress::KeepsButton; }
 
   void OnBindPhysics(int id) override;
-  void MakeBody(int id, TSVector size, TSVector center);
+  void CreateBody(int id, TSVector size, TSVector center);
   void SendShowTips(int64_t uin, bool show) override;
-  // What the object's view says to the hero. Wells, wheels and such know only LacksGold.
-  enum Reply { LacksGold = 1, Stranger, PartIsTaken, PartDoesNotFit, NoWeapon, NoPart, Modified };
-  void Answer(const Player& hero, Reply reply) const;
-  void HasNothing(std::string_view missing);  // logs what its row lacks. The object stands there, and is of no use
+  // What the object's view says to the hero. Wells, wheels and such know only NotEnoughGold.
+  enum PressReply { NotEnoughGold = 1, NotFriends, PartIsInstalled, PartDoesNotFit, NoWeapon, NoPart, Modified };
+  void SendPressReply(const Player& hero, PressReply reply) const;
+  void DisableWithError(
+      std::string_view missing);  // logs what its row lacks. The object stands there, and is of no use
   // The entries of a cell that name something to give, such as "2;30101;1;10000|1;0;50;10000". Reports the others once.
-  std::vector<std::string> GoodsOf(std::string_view cell) const;
-  TSVector InRoom(TSVector place) const;  // the nearest place in the room where a hero can stand
+  std::vector<std::string> ReadGoods(std::string_view cell) const;
+  TSVector NearestFreeInRoom(TSVector place) const;  // the nearest place in the room where a hero can stand
 
   std::vector<Ref<BaseEntity>> boothList;
   void CreateBooths(const std::vector<FP>& places);  // in front of the object. 0: right before it; 1: 2.5 m beside that
@@ -49,14 +50,14 @@ class RoomEvent : public CPlayerOprateEntityBase {
 };
 
 // Becomes one of several events by chance: booths, a wheel or weapons for sale.
-class CRoomObjGoodEntity10703 : public RoomEvent {
+class CRoomObjGoodEntity10703 : public RoomEventObject {
  public:
   Row<TEvent_Custom_Turn> event_Custom_Turn;  // null: no row was drawn, and nobody can use the object
   void CallAwake() override;
 
  protected:
   void OnBindPhysics(int id) override;
-  Press OnSecondPress(Player& hero) override;
+  AfterPress OnSecondPress(Player& hero) override;
   virtual int DrawEvent() const;  // an iMapEntityID of the event's rows
 
  private:
@@ -75,7 +76,8 @@ class CRoomObjGoodEntity10704 : public CRoomObjGoodEntity10703 {  // becomes a w
   int DrawEvent() const override;
 };
 
-class CRoomObjGoodEntity10705 : public RoomEvent {  // a challenge: a hero who accepts it is shut in with its monsters
+class CRoomObjGoodEntity10705
+    : public RoomEventObject {  // a challenge: a hero who accepts it is shut in with its monsters
  public:
   Row<TEvent_Custom_Task> event_Custom_Task;
   void CallStart() override;
@@ -83,7 +85,7 @@ class CRoomObjGoodEntity10705 : public RoomEvent {  // a challenge: a hero who a
 
  protected:
   void OnBindPhysics(int id) override;
-  Press OnSecondPress(Player& hero) override;
+  AfterPress OnSecondPress(Player& hero) override;
 
  private:
   void OnPassRoom(const std::string& eventString, int nType, const EventArgs& args);

@@ -1,5 +1,5 @@
 // The entities that the tiles of a room become. Here are liquids, booths and the base class of boxes, trees and ores.
-// Each other kind has a file of its own. ListRoomObjects tells which id has which class.
+// Each other kind has a file of its own. RegisterRoomObjects tells which id has which class.
 #pragma once
 
 #include "battle/level/map_mgr.h"

@@ -68,7 +68,7 @@ FP Now() { return WorldMgr::Get()->CurTime(); }
 MechanismRoomMgrHelper::MechanismRoomMgrHelper(Ref<CRoomInstance> room, FP AliveTime, FP Interval)
     : RoomInst(std::move(room)), AliveTime(AliveTime), Interval(Interval) {}
 
-Ref<MechanismRoomMgrHelper> MechanismRoomMgrHelper::For(EMechanismType type, const Ref<CRoomInstance>& room) {
+Ref<MechanismRoomMgrHelper> MechanismRoomMgrHelper::Create(EMechanismType type, const Ref<CRoomInstance>& room) {
   switch (type) {
     case EMechanismType::EHill: return Make<MechanismEarthCoreRoomMgrHelper>(room, 3, 8);  // 3 s on, 8 s off
     case EMechanismType::EEarthCore:
@@ -81,24 +81,24 @@ void MechanismRoomMgrHelper::SetActive(bool active) {
   if (std::exchange(bIsActive, active) != active) pendingSwitch = active;
 }
 
-void MechanismRoomMgrHelper::Switch(const MechanismList& mechanisms, bool on) {
-  for (const auto& mechanism : mechanisms) mechanism->SwitchOn(on);
+void MechanismRoomMgrHelper::SetAllOn(const MechanismList& mechanisms, bool on) {
+  for (const auto& mechanism : mechanisms) mechanism->SetOn(on);
 }
 
 void MechanismRoomMgrHelper::FrameTick(const MechanismList& mechanisms) {
   if (mechanisms.empty()) return;
-  if (pendingSwitch) Switch(mechanisms, *std::exchange(pendingSwitch, std::nullopt));
+  if (pendingSwitch) SetAllOn(mechanisms, *std::exchange(pendingSwitch, std::nullopt));
   const FP now = Now();
   const bool isPauseOver = !bIsMechanismRunning && LastDisableTime > 0 && now > LastDisableTime + Interval;
   if (isPauseOver || LastEnableTime == 0) {
     ResetMechanismsPos(mechanisms);
     bIsMechanismRunning = true;
     LastEnableTime = now;
-    if (bIsActive) Switch(mechanisms, true);
+    if (bIsActive) SetAllOn(mechanisms, true);
   } else if (bIsMechanismRunning && AliveTime > 0 && now > LastEnableTime + AliveTime) {
     bIsMechanismRunning = false;
     LastDisableTime = now;
-    if (bIsActive) Switch(mechanisms, false);
+    if (bIsActive) SetAllOn(mechanisms, false);
   } else if (bIsActive) {
     for (const auto& mechanism : mechanisms) mechanism->FrameTick();
   }
@@ -177,8 +177,8 @@ void MechanismEarthCoreRoomMgrHelper::AddPlayerHurtData(const Player& player, bo
 }
 
 // When the tiles are switched, they forget the heroes on them, so this does, too.
-void MechanismEarthCoreRoomMgrHelper::Switch(const MechanismList& mechanisms, bool on) {
-  MechanismRoomMgrHelper::Switch(mechanisms, on);
+void MechanismEarthCoreRoomMgrHelper::SetAllOn(const MechanismList& mechanisms, bool on) {
+  MechanismRoomMgrHelper::SetAllOn(mechanisms, on);
   for (auto& [player, data] : PlayerTriggerDic) data.InRangeCnt = 0;
 }
 
@@ -230,7 +230,7 @@ CMechanismRoomMgr::CMechanismRoomMgr(Ref<CRoomInstance> room, EMechanismType typ
 
 void CMechanismRoomMgr::AddPlayerMove() {
   for (const Player* const player : WorldMgr::Get()->GetPlayers()) m_PlayerInRangeFlagDic[player->ID];
-  FollowPlayerMoves({this, &CMechanismRoomMgr::OnPlayerMove}, true);
+  ListenToPlayerMoves({this, &CMechanismRoomMgr::OnPlayerMove}, true);
 }
 
 void CMechanismRoomMgr::OnPlayerMove(Player& player) {
@@ -239,7 +239,7 @@ void CMechanismRoomMgr::OnPlayerMove(Player& player) {
 }
 
 void CMechanismRoomMgr::CreateMechanisms() {
-  m_mechanismMgrHeler = MechanismRoomMgrHelper::For(type, m_RoomInst);
+  m_mechanismMgrHeler = MechanismRoomMgrHelper::Create(type, m_RoomInst);
   if (IsAllowToCreateMechanism(m_RoomInst->RoomType(), int(type))) {
     for (const TSVector place : PlacesOf(type, *m_RoomInst))
       m_MechanismLst.push_back(CreateMechanismEntity(type, place));
@@ -260,7 +260,7 @@ void CMechanismRoomMgr::FrameTick() {
 void CMechanismRoomMgr::OnDispose() {
   for (const auto& mechanism : std::exchange(m_MechanismLst, {})) mechanism->DisposeAll();
   m_mechanismMgrHeler = nullptr;
-  FollowPlayerMoves({this, &CMechanismRoomMgr::OnPlayerMove}, false);
+  ListenToPlayerMoves({this, &CMechanismRoomMgr::OnPlayerMove}, false);
 }
 
 // --- all rooms

@@ -17,7 +17,7 @@ using MechanismList = std::vector<Ref<MechanismEntity>>;
 class MechanismRoomMgrHelper : public Object {
  public:
   explicit MechanismRoomMgrHelper(Ref<CRoomInstance> room, FP AliveTime = -1, FP Interval = -1);
-  static Ref<MechanismRoomMgrHelper> For(EMechanismType type, const Ref<CRoomInstance>& room);
+  static Ref<MechanismRoomMgrHelper> Create(EMechanismType type, const Ref<CRoomInstance>& room);
   virtual void FrameTick(const MechanismList& mechanisms);
   void SetActive(bool active);  // a hero is near, or none. Without one, the turns go on, but all hazards are off
 
@@ -25,7 +25,7 @@ class MechanismRoomMgrHelper : public Object {
   const Ref<CRoomInstance> RoomInst;
   bool IsRunning() const { return bIsMechanismRunning; }
   virtual void ResetMechanismsPos(const MechanismList&) {}  // at the start of each turn
-  virtual void Switch(const MechanismList& mechanisms, bool on);
+  virtual void SetAllOn(const MechanismList& mechanisms, bool on);
 
  private:
   const FP AliveTime, Interval;        // s of a turn, and between two; -1: the first turn never ends
@@ -55,7 +55,7 @@ class MechanismEarthCoreRoomMgrHelper : public MechanismRoomMgrHelper {
 
  protected:
   void ResetMechanismsPos(const MechanismList& mechanisms) override;
-  void Switch(const MechanismList& mechanisms, bool on) override;
+  void SetAllOn(const MechanismList& mechanisms, bool on) override;
 
  private:
   struct RoomGridArea {  // a block of cells
@@ -106,7 +106,7 @@ class MechanismSystem : public ISystem {
  public:
   std::map<int, Ref<CMechanismRoomMgr>> m_MechanismRoomDic;  // by any number, such as the room's index
   void OnEnterNewMap();                                      // removes all of them
-  bool Take(BaseEntity& entity) override { return dynamic_cast<MechanismEntity*>(&entity); }
+  bool TryAddEntity(BaseEntity& entity) override { return dynamic_cast<MechanismEntity*>(&entity); }
   void FrameTick() override;
   void CallDestroy() override;
 };

@@ -15,17 +15,17 @@ static constexpr int strikeBuff = 9523;  // of spikes and plates
 
 void MechanismEntity::CallStart() {
   BaseEntity::CallStart();
-  FollowPlayerMoves({this, &MechanismEntity::OnPlayerMove}, true);
+  ListenToPlayerMoves({this, &MechanismEntity::OnPlayerMove}, true);
 }
 
 void MechanismEntity::OnDispose() {
   BaseEntity::OnDispose();
-  FollowPlayerMoves({this, &MechanismEntity::OnPlayerMove}, false);
+  ListenToPlayerMoves({this, &MechanismEntity::OnPlayerMove}, false);
 }
 
 void MechanismEntity::OnSetScale(FP scale) { transform->SetScale(TSVector::one * scale); }
 
-void MechanismEntity::SwitchOn(bool on) {
+void MechanismEntity::SetOn(bool on) {
   isOn = on;
   SetActive(on);
   OnSwitched();
@@ -57,7 +57,7 @@ static constexpr FP OutRange = 4, InRange = 2;  // the radius of the quicksand, 
 // Where the player steers his hero; zero: nowhere.
 static TSVector2 Steering(const Player& player) { return player.IsDizzy() ? TSVector2() : player.Input.inputDir; }
 
-static void SetFree(Player& player) {
+static void ReleaseHero(Player& player) {
   if (!player.MoveComp) return;
   player.MoveComp->ResetSpdAndDir();
   player.MoveComp->SetEnablePlayRunAnim(true);
@@ -85,14 +85,14 @@ bool MechanismEntityDesert::Holds(const Player& player) const {
 
 void MechanismEntityDesert::ReleaseAll() {
   for (Player* const player : mWorldMgr->GetPlayers()) {
-    if (Holds(*player)) SetFree(*player);
+    if (Holds(*player)) ReleaseHero(*player);
   }
 }
 
 void MechanismEntityDesert::OnPlayerMove(Player& player) {
   PlayerRangeData& range = mPlayerRangeDic[player.ID];
   const PlayerRangeData before = std::exchange(range, {IsNear(player, OutRange), IsNear(player, InRange)});
-  if (before.inOutRange && !range.inOutRange) SetFree(player);
+  if (before.inOutRange && !range.inOutRange) ReleaseHero(player);
   if (!before.inInRange && range.inInRange) TriggerTrap();
 }
 
@@ -179,8 +179,8 @@ void MechanismEntityEarthCore::OnPlayerMove(Player& player) {
   if (!IsOn()) return;
   const TSVector way = player.Position() - Position();
   const bool inRange = Abs(way.x) < lenOfSide && Abs(way.z) < lenOfSide;
-  if (inRange == onIt.contains(player.ID)) return;
-  inRange ? void(onIt.insert(player.ID)) : void(onIt.erase(player.ID));
+  if (inRange == heroesOnTile.contains(player.ID)) return;
+  inRange ? void(heroesOnTile.insert(player.ID)) : void(heroesOnTile.erase(player.ID));
   if (RoomMgrHelper) RoomMgrHelper->AddPlayerHurtData(player, inRange);
 }
 

@@ -18,7 +18,7 @@ class MechanismEntity : public BaseEntity {
  public:
   MechanismEntity() { TypeEntity = ETypeEntity::Mechanism; }
   bool IsTrapEnabled = true;  // quicksand, sharks and plates strike. False after the room's fight
-  void SwitchOn(bool on);     // takes effect at once, even if there is no view yet
+  void SetOn(bool on);        // takes effect at once, even if there is no view yet
   virtual void OnPlayerMove(Player&) {}
   void CallStart() override;
   void OnDispose() override;
@@ -91,10 +91,10 @@ class MechanismEntityEarthCore : public MechanismEntity {  // a burning tile. Th
   void CallAwake() override;
 
  protected:
-  void OnSwitched() override { onIt.clear(); }
+  void OnSwitched() override { heroesOnTile.clear(); }
 
  private:
-  std::set<int> onIt;  // heroes' ids
+  std::set<int> heroesOnTile;  // heroes' ids
 };
 class MechanismEntityBio : public MechanismEntityEarthCore {};
 

@@ -32,10 +32,10 @@ void CRoomObjGoodEntity10721::CallStart() {
   OnAddCacheFuncList([this] {  // now, or when it has its view
     X2MBridge::Post(LMEvent_L2M_CreateNPCView{.NPCID = IDType, .EntityID = ID, .giftIcon = Item_Preview_Icon});
   });
-  RoomEvent::CallStart();
+  RoomEventObject::CallStart();
 }
 
-void CRoomObjGoodEntity10721::Describe(LMEvent_MapItemShowName& name) const { name.offer = CfgEventCustom; }
+void CRoomObjGoodEntity10721::AddOfferToName(LMEvent_MapItemShowName& name) const { name.offer = CfgEventCustom; }
 
 void CRoomObjGoodEntity10721::ResetNpcInfo(Player* hero) {
   if (!hero) return;
@@ -47,32 +47,32 @@ void CRoomObjGoodEntity10721::ResetNpcInfo(Player* hero) {
 
 void CRoomObjGoodEntity10721::OnOprateStart() { ResetNpcInfo(Served()); }
 
-RoomEvent::Press CRoomObjGoodEntity10721::OnFirstPress(Player& hero) {
-  if (KnowThisNpc && HasOffer()) return Press::Shown;
-  Answer(hero, Stranger);
-  return Press::Withdrawn;
+RoomEventObject::AfterPress CRoomObjGoodEntity10721::OnFirstPress(Player& hero) {
+  if (KnowThisNpc && HasOffer()) return AfterPress::OfferShown;
+  SendPressReply(hero, NotFriends);
+  return AfterPress::LosesButton;
 }
 
 // A person who exchanges weapons or sells parts may have a row without goods.
 bool CRoomObjGoodEntity10721::HasOffer() const {
-  return CfgEventCustom && (CfgEventCustom->sNpcReward.empty() || !GoodsOf(CfgEventCustom->sNpcReward).empty());
+  return CfgEventCustom && (CfgEventCustom->sNpcReward.empty() || !ReadGoods(CfgEventCustom->sNpcReward).empty());
 }
 
 DropList CRoomObjGoodEntity10721::Reward(const Player& hero) const {
   if (CfgEventCustom->sNpcReward.empty()) return {};
-  return BattleDropObject::CreateDropObjs(GoodsOf(CfgEventCustom->sNpcReward), Rolls::Once, EDropItemFrom::eDefault,
+  return BattleDropObject::CreateDropObjs(ReadGoods(CfgEventCustom->sNpcReward), Rolls::Once, EDropItemFrom::eDefault,
                                           hero.PlayerUinID);
 }
 
-RoomEvent::Press CRoomObjGoodEntity10721::OnSecondPress(Player& hero) {
+RoomEventObject::AfterPress CRoomObjGoodEntity10721::OnSecondPress(Player& hero) {
   Drop(Position(), Reward(hero));
   SetIsDeleate(true);
-  return Press::UsedUp;
+  return AfterPress::UsedUp;
 }
 
 // --- a trade
 
-RoomEvent::Press CRoomObjGoodEntity10722::OnSecondPress(Player& hero) {
+RoomEventObject::AfterPress CRoomObjGoodEntity10722::OnSecondPress(Player& hero) {
   CWeaponComp& arms = *hero.WeaponComp;
   const int weapon = arms.GetMainWeaponID();
   const auto row = CDTMgr::Instance().DT_Npc2002Reward.GetItemByID(NpcLevel, weapon);
@@ -81,17 +81,18 @@ RoomEvent::Press CRoomObjGoodEntity10722::OnSecondPress(Player& hero) {
                       weapon);
   }
   const bool lent = weapon != -1 && arms.IsWeasponReplacing();  // a skill takes this weapon back
-  const auto entries = row && !lent ? GoodsOf(row->sReward) : std::vector<std::string>();
+  const auto entries = row && !lent ? ReadGoods(row->sReward) : std::vector<std::string>();
   const auto goods = entries.empty() ? DropList()
                                      : BattleDropObject::CreateDropObjs(entries, Rolls::ForEach,
                                                                         EDropItemFrom::eDefault, hero.PlayerUinID);
   if (goods.empty()) {
-    Answer(hero, NoWeapon);
-    return Press::Again;
+    SendPressReply(hero, NoWeapon);
+    return AfterPress::KeepsButton;
   }
   arms.DestroyMainWeapon(Position());
-  Drop(InRoom(Position() + TSVector{0, 0, -2}), goods);  // weapons stay where they drop: the hero has to reach it
-  return Press::Again;
+  Drop(NearestFreeInRoom(Position() + TSVector{0, 0, -2}),
+       goods);  // weapons stay where they drop: the hero has to reach it
+  return AfterPress::KeepsButton;
 }
 
 // --- a sale
@@ -106,36 +107,36 @@ void CRoomObjGoodEntity10725::OnOprateStart() {
   }
 }
 
-void CRoomObjGoodEntity10725::Describe(LMEvent_MapItemShowName& name) const {
-  CRoomObjGoodEntity10721::Describe(name);
+void CRoomObjGoodEntity10725::AddOfferToName(LMEvent_MapItemShowName& name) const {
+  CRoomObjGoodEntity10721::AddOfferToName(name);
   name.price = CostMoney;
 }
 
 bool CRoomObjGoodEntity10725::CanPay(Player& hero) const {
   if (hero.BattleData().GetGold() > CostMoney) return true;  // he has to keep at least one coin
-  Answer(hero, LacksGold);
+  SendPressReply(hero, NotEnoughGold);
   return false;
 }
 
-void CRoomObjGoodEntity10725::Pay(Player& hero) const {
+void CRoomObjGoodEntity10725::TakePayment(Player& hero) const {
   if (CostMoney > 0) hero.BattleData().AddGold(-CostMoney);
 }
 
-RoomEvent::Press CRoomObjGoodEntity10725::OnSecondPress(Player& hero) {
-  if (!CanPay(hero)) return Press::Again;
+RoomEventObject::AfterPress CRoomObjGoodEntity10725::OnSecondPress(Player& hero) {
+  if (!CanPay(hero)) return AfterPress::KeepsButton;
   const auto goods = Reward(hero);
-  if (goods.empty()) return Press::Again;  // nothing was drawn, and he pays nothing
-  Pay(hero);
-  Drop(InRoom(Position() + TSVector{2 - dropedCount++, 0, -2}), goods, 2);  // each sale beside the last one
-  return Press::Again;
+  if (goods.empty()) return AfterPress::KeepsButton;  // nothing was drawn, and he pays nothing
+  TakePayment(hero);
+  Drop(NearestFreeInRoom(Position() + TSVector{2 - dropedCount++, 0, -2}), goods, 2);  // each sale beside the last one
+  return AfterPress::KeepsButton;
 }
 
 // --- a modification
 
-RoomEvent::Press CRoomObjGoodEntity10726::OnSecondPress(Player& hero) {
-  const auto refuse = [&](Reply why) {
-    Answer(hero, why);
-    return Press::Again;
+RoomEventObject::AfterPress CRoomObjGoodEntity10726::OnSecondPress(Player& hero) {
+  const auto refuse = [&](PressReply why) {
+    SendPressReply(hero, why);
+    return AfterPress::KeepsButton;
   };
   const CWeaponComp& arms = *hero.WeaponComp;
   if (arms.IsWeasponReplacing()) return refuse(NoWeapon);  // a skill takes this weapon back
@@ -146,18 +147,19 @@ RoomEvent::Press CRoomObjGoodEntity10726::OnSecondPress(Player& hero) {
     case WeaponPartErr::Succ: break;
     case WeaponPartErr::WeaponNoExist: return refuse(NoWeapon);
     case WeaponPartErr::PartNoMatching: return refuse(PartDoesNotFit);
-    case WeaponPartErr::PartIsExist: return refuse(PartIsTaken);
-    default: return Press::Again;
+    case WeaponPartErr::PartIsExist: return refuse(PartIsInstalled);
+    default: return AfterPress::KeepsButton;
   }
   // A part that the hero has bought may still be flying to him.
   for (const auto* const item : WorldMgr::Get()->GetEntities<CGameObjFoodEntity4001>()) {
     const bool fits = arms.CheckCurWeaponInstallCond(item->dropData->ItemId) == WeaponPartErr::Succ;
-    if (fits && item->IsOnItsWayTo(hero)) return refuse(PartIsTaken);
+    if (fits && item->IsOnItsWayTo(hero)) return refuse(PartIsInstalled);
   }
-  if (!CanPay(hero)) return Press::Withdrawn;
-  Pay(hero);
+  if (!CanPay(hero)) return AfterPress::LosesButton;
+  TakePayment(hero);
   Drop(Position(), {BattleDropObject::CreateDropObj(PropType::eItem, part, {.uin = hero.PlayerUinID})});
-  Drop(InRoom(Position()), Reward(hero));  // beside the person: at his place, a weapon would never get the button
-  Answer(hero, Modified);
-  return Press::Again;
+  Drop(NearestFreeInRoom(Position()),
+       Reward(hero));  // beside the person: at his place, a weapon would never get the button
+  SendPressReply(hero, Modified);
+  return AfterPress::KeepsButton;
 }

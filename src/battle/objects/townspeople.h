@@ -6,7 +6,7 @@
 
 struct TEvent_Custom;
 
-class CRoomObjGoodEntity10721 : public RoomEvent {  // gives something, and goes
+class CRoomObjGoodEntity10721 : public RoomEventObject {  // gives something, and goes
  public:
   Row<TEvent_Custom> CfgEventCustom;  // the offer to the hero who has the button; null: none
   std::string_view Item_Preview_Icon;
@@ -18,11 +18,11 @@ class CRoomObjGoodEntity10721 : public RoomEvent {  // gives something, and goes
   void OnOprateStart() override;
 
  protected:
-  Press OnFirstPress(Player& hero) override;
-  Press OnSecondPress(Player& hero) override;
+  AfterPress OnFirstPress(Player& hero) override;
+  AfterPress OnSecondPress(Player& hero) override;
   bool HasOffer() const;                      // false: none, or its goods can't be read
   DropList Reward(const Player& hero) const;  // one of the offer's goods by chance, or none
-  void Describe(LMEvent_MapItemShowName& name) const override;
+  void AddOfferToName(LMEvent_MapItemShowName& name) const override;
 
  private:
   void ResetNpcInfo(Player* hero);
@@ -30,7 +30,7 @@ class CRoomObjGoodEntity10721 : public RoomEvent {  // gives something, and goes
 
 class CRoomObjGoodEntity10722 : public CRoomObjGoodEntity10721 {  // exchanges the hero's weapon for another one
  protected:
-  Press OnSecondPress(Player& hero) override;
+  AfterPress OnSecondPress(Player& hero) override;
 };
 
 class CRoomObjGoodEntity10725 : public CRoomObjGoodEntity10721 {  // sells goods, as often as a hero can pay
@@ -38,10 +38,10 @@ class CRoomObjGoodEntity10725 : public CRoomObjGoodEntity10721 {  // sells goods
   void OnOprateStart() override;
 
  protected:
-  Press OnSecondPress(Player& hero) override;
+  AfterPress OnSecondPress(Player& hero) override;
   bool CanPay(Player& hero) const;  // tells him if he can't
-  void Pay(Player& hero) const;
-  void Describe(LMEvent_MapItemShowName& name) const override;
+  void TakePayment(Player& hero) const;
+  void AddOfferToName(LMEvent_MapItemShowName& name) const override;
 
  private:
   int CostMoney = 0;    // gold, on this map
@@ -50,5 +50,5 @@ class CRoomObjGoodEntity10725 : public CRoomObjGoodEntity10721 {  // sells goods
 
 class CRoomObjGoodEntity10726 : public CRoomObjGoodEntity10725 {  // sells a part that fits the hero's weapon
  protected:
-  Press OnSecondPress(Player& hero) override;
+  AfterPress OnSecondPress(Player& hero) override;
 };

@@ -19,35 +19,35 @@
 // --- the merchant
 
 void CRoomObjGoodEntity10700::CallAwake() {
-  RoomEvent::CallAwake();
+  RoomEventObject::CallAwake();
   const auto& table = CDTMgr::Instance().DT_Event_Custom_Demon;
   // Range leaves out its upper end: if the table has several merchants, the last one never comes.
   NpcCfg = table.GetItemByID(RandomMgr::Get().Range(1, table.GetItemCount()));
-  if (!NpcCfg) HasNothing("merchant");
+  if (!NpcCfg) DisableWithError("merchant");
 }
 
 // In a team, only this device knows that its player is done. The others still offer the button, so this one does, too.
 // A press then opens no window.
 bool CRoomObjGoodEntity10700::OnDisableOprate(const MLEvent_DisableOprate& event) {
-  if (!BattleRun::Get().team || event.nEntityID != ID) return RoomEvent::OnDisableOprate(event);
-  return isDoneHere = true;
+  if (!BattleContext::Get().isTeamBattle || event.nEntityID != ID) return RoomEventObject::OnDisableOprate(event);
+  return isDoneForPlayer = true;
 }
 
 void CRoomObjGoodEntity10700::TriggerOprate(Player& hero) {
   Withdraw();
-  if (isDoneHere) return;  // each player bargains once, also if a friend presses now
+  if (isDoneForPlayer) return;  // each player bargains once, also if a friend presses now
   X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = hero.PlayerUinID});
 }
 
 // --- booths
 
 void CRoomObjGoodEntity10701::OnBindPhysics(int id) {
-  MakeBody(id, {1.5_fp, 5, 1.5_fp}, {});
+  CreateBody(id, {1.5_fp, 5, 1.5_fp}, {});
   good_goods = CDTMgr::Instance().DT_Goods_Goods.GetItemByID(IDType);
 }
 
 void CRoomObjGoodEntity10701::CallAwake() {
-  RoomEvent::CallAwake();
+  RoomEventObject::CallAwake();
   const int players = std::max(1, int(WorldMgr::Get()->GetPlayers().size()));
   constexpr int most = 20;  // more would not fit into any room
   const int count = std::min(RandomBoothCount(players), most);
@@ -64,7 +64,7 @@ void CRoomObjGoodEntity10701::CallAwake() {
   CreateBooths(places);
   event_Custom_Angels = CDTMgr::Instance().DT_Event_Custom_Angel.RandOneBeanFromPool(count, players);
   for (std::size_t i = 0; i < event_Custom_Angels.size(); ++i) {
-    const auto entries = GoodsOf(event_Custom_Angels[i]->sDropList);
+    const auto entries = ReadGoods(event_Custom_Angels[i]->sDropList);
     if (entries.empty()) continue;
     const auto advertised = PutOnBooth(i, BattleDropObject::CreateDropObjs(entries, Rolls::Once, EDropItemFrom::eSale));
     if (auto* const pickup = dynamic_cast<CGameObjFoodEntity4001*>(advertised.Get())) pickup->CanLookAd = true;

@@ -6,7 +6,7 @@
 struct TEvent_Custom_Angel;
 struct TEvent_Custom_Demon;
 
-class CRoomObjGoodEntity10700 : public RoomEvent {  // a merchant: a press opens the window with his offers
+class CRoomObjGoodEntity10700 : public RoomEventObject {  // a merchant: a press opens the window with his offers
  public:
   Row<TEvent_Custom_Demon> NpcCfg;  // who he is, and what he offers; null: the table is empty
   void CallAwake() override;
@@ -17,10 +17,11 @@ class CRoomObjGoodEntity10700 : public RoomEvent {  // a merchant: a press opens
   void SendShowTips(int64_t, bool) override {}  // sends nothing: the view opens the window at any such event
 
  private:
-  bool isDoneHere = false;  // in a team: the player of this device has had his choice
+  bool isDoneForPlayer = false;  // in a team: the player of this device has had his choice
 };
 
-class CRoomObjGoodEntity10701 : public RoomEvent {  // sets up booths with things for sale; a press only shows a text
+class CRoomObjGoodEntity10701
+    : public RoomEventObject {  // sets up booths with things for sale; a press only shows a text
  public:
   std::vector<Row<TEvent_Custom_Angel>> event_Custom_Angels;  // by booth
   void CallAwake() override;

@@ -27,12 +27,12 @@ void CRoomObjGoodEntityBreakBase::CallAwake() {
 
 void CRoomObjGoodEntityBreakBase::CallStart() {
   CRoomObjGoodEntityBase::CallStart();
-  FollowPlayerMoves({this, &CRoomObjGoodEntityBreakBase::OnPlayerMove}, true);
+  ListenToPlayerMoves({this, &CRoomObjGoodEntityBreakBase::OnPlayerMove}, true);
 }
 
 void CRoomObjGoodEntityBreakBase::OnDispose() {
   CRoomObjGoodEntityBase::OnDispose();
-  FollowPlayerMoves({this, &CRoomObjGoodEntityBreakBase::OnPlayerMove}, false);
+  ListenToPlayerMoves({this, &CRoomObjGoodEntityBreakBase::OnPlayerMove}, false);
   Withdraw();
 }
 
@@ -64,9 +64,9 @@ bool CRoomObjGoodEntityBreakBase::BeHit(Player& player) {
   if (IsToDeadBody || Served() != &player) return false;
   const Ref<CRoomObjGoodEntityBreakBase> keep(this);
   --CurBlood;
-  const BattleRun& run = BattleRun::Get();
+  const BattleContext& run = BattleContext::Get();
   constexpr int plainTree = 10303;
-  if (run.isGuided && run.guideStep == EBattleGuideStep::EGuide_PickAxe && IDType == plainTree && good_cfg &&
+  if (run.isTutorial && run.guideStep == EBattleGuideStep::EGuide_PickAxe && IDType == plainTree && good_cfg &&
       good_cfg->iBlood == CurBlood + 1) {                                      // the first blow
     X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, 5);  // hides the tutorial's hints
   }
@@ -79,7 +79,7 @@ bool CRoomObjGoodEntityBreakBase::BeHit(Player& player) {
     Withdraw();
     if (good_cfg) Drop(good_cfg->sDropItem, Rolls::ForEach, player);
     OnDead();
-    FollowPlayerMoves({this, &CRoomObjGoodEntityBreakBase::OnPlayerMove}, false);
+    ListenToPlayerMoves({this, &CRoomObjGoodEntityBreakBase::OnPlayerMove}, false);
   }
   X2MBridge::Post(LMEvent_GoodBreakStateChange{.curBlood = CurBlood, .entityID = ID});
   return true;

@@ -65,7 +65,7 @@ void Skill::TriggerSkill() {
     if (now == "Idle" || now == "Run") machine->SetHistoryState(now);
   }
   constexpr int thunderSkill = 10061;
-  if (BattleRun::Get().InBattle() && CfgOne->Id == thunderSkill && EntCaster->IsSelf) {
+  if (BattleContext::Get().InBattle() && CfgOne->Id == thunderSkill && EntCaster->IsSelf) {
     X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_USE_LSL_SKILL, 1);
   }
 }

@@ -96,16 +96,17 @@ void EffectEntity::UpdateFollowTarget() {
 }
 
 void EffectEntity::OnDispose() {
-  // TellLater(), since the event that binds the view may still be waiting.
-  if (!IsDisposed() && mWorldMgr) mWorldMgr->Shown.TellLater(LMEvent_UnBindEffView{.Entity = Ref<EffectEntity>(this)});
+  // QueueEvent(), since the event that binds the view may still be waiting.
+  if (!IsDisposed() && mWorldMgr)
+    mWorldMgr->ViewUpdates.QueueEvent(LMEvent_UnBindEffView{.Entity = Ref<EffectEntity>(this)});
   BaseEntity::OnDispose();
 }
 
-void EffectEntity::LetGo() {
+void EffectEntity::ReleaseRefs() {
   Caller = nullptr;
   TargetEntList.clear();
   ExtraHurtTargetList.clear();
-  BaseEntity::LetGo();
+  BaseEntity::ReleaseRefs();
 }
 
 // --- hits, buffs and bullets
@@ -132,11 +133,11 @@ void EffectEntity::TrigBuff(Entity& target) {
 void EffectEntity::TrigHurt(Entity& target) {
   if (target.IsDead() || !EnableHurt || !Caller) return;
   mWorldMgr->TrigBulletHurt(*Caller, target,
-                            {.fac = GetHurtFactor(*Caller, target),
+                            {.damageFactor = GetHurtFactor(*Caller, target),
                              .DebuffID = DebuffID,
                              .HittedFxID = HittedFxID,
-                             .setHitBack = true,
-                             .isNearAttack = IsFromWeapon});
+                             .knocksBack = true,
+                             .isMelee = IsFromWeapon});
 }
 
 // CheckDist() gets the two places in reverse order. So a sector removes the bullets behind it, and not those before it.
@@ -155,7 +156,7 @@ void EffectEntity::CheckResistBullets() {
 void EffectEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
   const Ref<BaseEntity> other(col.Entity());
   if (other.Get() != this && TouchBody(other.Get(), col.gameObject->Layer())) {
-    TellContact(EntityEvent::Entity_OnCustomCollisionEnter, col);
+    DispatchCollision(EntityEvent::Entity_OnCustomCollisionEnter, col);
   }
 }
 
@@ -179,12 +180,12 @@ bool EffectEntity::TouchBody(BaseEntity* other, int layer) {
     constexpr int bareHands = 4000097;  // the effect of a punch
     if (EnableHurt && Caller) {
       mWorldMgr->TrigBulletHurt(*Caller, *living,
-                                {.fac = GetHurtFactor(*Caller, *living),
+                                {.damageFactor = GetHurtFactor(*Caller, *living),
                                  .DebuffID = DebuffID,
                                  .HittedFxID = HittedFxID,
                                  .critDebuffID = CritDebuffID,
-                                 .isNoneWeapon = FxID == bareHands,
-                                 .isNearAttack = IsFromWeapon});
+                                 .isUnarmed = FxID == bareHands,
+                                 .isMelee = IsFromWeapon});
     }
     if (!ThroughEntity) SetIsDeleate(true);
   } else if (!EnableThroughWall && layer == CLayerMgr::MapOutWall) {

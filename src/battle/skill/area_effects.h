@@ -80,7 +80,7 @@ class EffectEntity : public BaseEntity {
   void CallAwake() override;
   void FrameTick() override;
   void OnDispose() override;
-  void LetGo() override;
+  void ReleaseRefs() override;
 
  protected:
   void OnBindPhysics(int id) override;

@@ -69,7 +69,7 @@ void CallBulletAction::OnStart(Entity& caller, Skill*, FP) {
   for (int i = 0; i < BulletNum; ++i) {
     TimerSystem::Get()->AddDelayToTrrgger(
         [self = Ref(this), owner = Ref<Entity>(&caller), origin](FP) {
-          if (!IsGone(owner.Get())) self->Shoot(*owner, origin);
+          if (!IsDeadOrRemoved(owner.Get())) self->Shoot(*owner, origin);
         },
         BulletInterval * i);
   }

@@ -102,7 +102,7 @@ class ThunderSeparate : public CritSpell {
       if (auto line = DrawThunderLink(*_EntSrc, link, 200)) lines.push_back(std::move(line));
     }
     for (std::size_t i = 1; i < reached.size(); ++i) {
-      if (!IsGone(reached[i].Get())) world.TrigBulletHurt(*_EntSrc, *reached[i], {});
+      if (!IsDeadOrRemoved(reached[i].Get())) world.TrigBulletHurt(*_EntSrc, *reached[i], {});
     }
   }
 

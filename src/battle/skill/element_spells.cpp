@@ -110,7 +110,7 @@ class ElemBomb : public CPassiveSpell {
     for (int i = 1; i < std::min(data->mNum, most); ++i) {  // the others come together, a moment later
       mTimerSys->AddDelayToTrrgger(
           [self = Ref(this), place, data](FP) {
-            if (self->_HasInited && !IsGone(self->_EntSrc)) self->CreateBomb(place, data);
+            if (self->_HasInited && !IsDeadOrRemoved(self->_EntSrc)) self->CreateBomb(place, data);
           },
           0.2_fp);
     }

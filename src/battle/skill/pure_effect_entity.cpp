@@ -62,8 +62,8 @@ void PureEffectEntity::FrameTick() {
   }
 }
 
-void PureEffectEntity::LetGo() {
+void PureEffectEntity::ReleaseRefs() {
   isFollowing = false;
   followTarget = nullptr;
-  EffectEntity::LetGo();
+  EffectEntity::ReleaseRefs();
 }

@@ -11,7 +11,7 @@ class PureEffectEntity : public EffectEntity {
   void PlayOnce(TSVector position, int dispearTime);                           // ms, and then it is disposed
   void PlayFollowTarget(Entity* followTarget, TSVector offset, int duration);  // s
   void FrameTick() override;
-  void LetGo() override;
+  void ReleaseRefs() override;
 
   // --- nothing here calls these
   void SetTransformDelay(FP delay, TSVector position, Rotation rotation);

@@ -48,7 +48,8 @@ void SkillGoodBase::FrameTick() {
   BaseEntity::FrameTick();
   if (IsDeleate() || IsDisposed() || !mTimerSys) return;
   if (mTimerSys->AliveTime() - starttime > time && !ShowEff) return DisposeAll();
-  std::erase_if(mList, [](const auto& entity) { return IsGone(entity.Get()); });  // there is no exit event for them
+  std::erase_if(mList,
+                [](const auto& entity) { return IsDeadOrRemoved(entity.Get()); });  // there is no exit event for them
   const auto touching = mList;
   for (const auto& entity : touching) {
     for (const int debuff : debuffs) mWorldMgr->SendBuff(entity.Get(), m_Entity.Get(), debuff);
@@ -60,8 +61,8 @@ void SkillGoodBase::OnDispose() {
   BaseEntity::OnDispose();
 }
 
-void SkillGoodBase::LetGo() {
+void SkillGoodBase::ReleaseRefs() {
   m_Entity = nullptr;
   mList.clear();
-  BaseEntity::LetGo();
+  BaseEntity::ReleaseRefs();
 }

@@ -20,7 +20,7 @@ class SkillGoodBase : public BaseEntity {
   void Init(Entity& owner, CPassiveSpell& spell);
   void FrameTick() override;
   void OnDispose() override;
-  void LetGo() override;
+  void ReleaseRefs() override;
   void OnCustomCollisionEnter(const CustomTSCollision& col) override;
   void OnCustomCollisionExit(const CustomTSCollision& col) override;
 

@@ -26,7 +26,7 @@ void SummonedAssistAction::OnStart(Entity& caller, Skill*, FP) {
   if (!map) return;
   SummonedPosList.clear();
   const TSVector start = caller.Position();
-  const Ref<CRoomInstance> room(BattleRun::Get().InBattle() ? map->GetCurRoomInstance() : nullptr);
+  const Ref<CRoomInstance> room(BattleContext::Get().InBattle() ? map->GetCurRoomInstance() : nullptr);
   if (!room) {
     for (int i = 0; i < SummonCnt; ++i) {
       Welcome(map->AddRoleToPos(AssistID, start + GetOffset(caller, i, SummonRadius), &caller));

@@ -62,9 +62,9 @@ void ThunderLinkAction::TrigHurts(Entity& caller, const std::vector<Ref<Entity>>
   for (const auto& target : targets) {
     const auto last = HurtRecordDic.find(target->ID);
     if (last != HurtRecordDic.end() && now - last->second < HurtInterval) continue;
-    if (IsGone(target.Get())) continue;  // the last hit may have killed this one, too
+    if (IsDeadOrRemoved(target.Get())) continue;  // the last hit may have killed this one, too
     constexpr int hit = 4000240;
-    WorldMgr::Get()->TrigBulletHurt(caller, *target, {.hurtNum = HurtNum});
+    WorldMgr::Get()->TrigBulletHurt(caller, *target, {.baseDamage = HurtNum});
     target->PlayHittedEffect(target->Position(), Rotation::identity, hit, 1);
     HurtRecordDic[target->ID] = now;
   }

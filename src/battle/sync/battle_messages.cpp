@@ -37,7 +37,7 @@ void Msg_PlayerInput::Deserialize(Deserializer& reader) {
 
 // --- frames
 
-std::string ServerFrame::ToString() const { return Format("t:{0} inputNum:{1}", tick, Packed().size()); }
+std::string ServerFrame::ToString() const { return Format("t:{0} inputNum:{1}", tick, Pack().size()); }
 
 std::string ServerFrame::ToFullString() const {
   std::string lines = "\nServerFrame ToFullString Start => \n";
@@ -49,7 +49,7 @@ std::string ServerFrame::ToFullString() const {
   return lines + "ServerFrame ToFullString End <= \n";
 }
 
-std::vector<uint8_t> ServerFrame::Packed() const {
+std::vector<uint8_t> ServerFrame::Pack() const {
   if (Inputs.size() > 255) throw Failure("too many inputs for one frame");
   Serializer writer;
   writer.Write(uint8_t(Inputs.size()));
@@ -77,7 +77,7 @@ void ServerFrame::Unpack(const ByteArray& inputDatas) {
 
 void ServerFrame::Serialize(Serializer& writer) const {
   writer.Write(tick);
-  writer.Write(Packed());
+  writer.Write(Pack());
 }
 void ServerFrame::Deserialize(Deserializer& reader) {
   tick = reader.ReadInt32();
@@ -88,7 +88,7 @@ void MutilFrames::Serialize(Serializer& writer) const {
   if (frames.size() > 65535) throw Failure("too many frames for one message");
   writer.Write(startTick);
   writer.Write(uint16_t(frames.size()));
-  for (const auto& frame : frames) writer.Write(frame->Packed());
+  for (const auto& frame : frames) writer.Write(frame->Pack());
 }
 void MutilFrames::Deserialize(Deserializer& reader) {
   startTick = reader.ReadInt32();

@@ -331,8 +331,8 @@ class ServerFrame : public BaseMsg {
   FIELDS(tick, Inputs, serverInputs)
 
   std::string ToString() const;
-  std::vector<uint8_t> Packed() const;
-  bool operator==(const ServerFrame& other) const { return tick == other.tick && Packed() == other.Packed(); }
+  std::vector<uint8_t> Pack() const;
+  bool operator==(const ServerFrame& other) const { return tick == other.tick && Pack() == other.Pack(); }
   void Unpack(const ByteArray& inputDatas);
   void Serialize(Serializer& writer) const override;
   void Deserialize(Deserializer& reader) override;

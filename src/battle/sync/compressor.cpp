@@ -53,5 +53,5 @@ std::string Compressor::Decompress(std::string_view data) {
   z_stream stream = StreamOver(data);
   if (inflateInit2(&stream, rawDeflate) != Z_OK) throw Failure("cannot unpack data");
   const std::unique_ptr<z_stream, int (*)(z_streamp)> end(&stream, inflateEnd);
-  return Run(stream, inflate, mostInflated);
+  return Run(stream, inflate, maxInflatedSize);
 }

@@ -8,9 +8,9 @@
 
 class Compressor {
  public:
-  static constexpr std::size_t mostInflated = 16 << 20;  // bytes; battle messages are far smaller
+  static constexpr std::size_t maxInflatedSize = 16 << 20;  // bytes; battle messages are far smaller
   static std::string Compress(std::string_view data);
   static std::string Compress(const Serializer& serializer);
-  // Throws a Failure if the data is damaged, or larger than mostInflated when it is unpacked.
+  // Throws a Failure if the data is damaged, or larger than maxInflatedSize when it is unpacked.
   static std::string Decompress(std::string_view data);
 };

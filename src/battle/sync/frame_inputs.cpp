@@ -18,7 +18,7 @@ void FrameDataMgr::SendInput(int tick) {
   const auto input = Make<TFrameOnePlayerInput>();
   input->FrameID = tick;
   input->IsMiss = false;
-  input->PlayerId = BattleRun::Get().uin;
+  input->PlayerId = BattleContext::Get().uin;
   input->PlayerInput = Make<TPlayerInputData>();
   Player* const host = game->GetWorldMgr()->EntHost();  // null: the frame gets an empty input
   const bool acts = host && !host->IsDead();            // a dead hero can't move or press buttons
@@ -36,13 +36,13 @@ void FrameDataMgr::SendInput(int tick) {
   if (!GameMgr::ClientMode()) {
     const TPlayerInputData& sent = *input->PlayerInput;
     if (sent.playerInputAction->inputDirX != 0 || sent.playerInputAction->inputDirY != 0) {
-      lastStep = tick;
+      lastMoveFrame = tick;
       host->SetSelfViewFollowEnt(false);  // there is a hero: otherwise the direction would be 0
-    } else if (tick - lastStep > longestRoundTrip) {
-      lastStep = none;
+    } else if (tick - lastMoveFrame > maxRoundTripFrames) {
+      lastMoveFrame = none;
     }
     if (sent.oprateSkills || sent.oprateItems || sent.oprateBuffs || sent.oprateAttrs || sent.oprateEntites) {
-      unconfirmed.push_back(input);
+      unconfirmedInputs.push_back(input);
     }
     X2MBridge::Send_LMEvent_SendUdpSyncData(E_MSG_ID::E_MSG_UDP_ID_REQ_SYNC, input);
     return;
@@ -56,11 +56,11 @@ void FrameDataMgr::SendInput(int tick) {
   Store(group);
 }
 
-bool FrameDataMgr::AwaitsStep(const TFrameOnePlayerInput& played) {
-  if (played.IsMiss) return lastStep != none;
-  if (played.FrameID >= lastStep) lastStep = none;
+bool FrameDataMgr::HasPendingMove(const TFrameOnePlayerInput& played) {
+  if (played.IsMiss) return lastMoveFrame != none;
+  if (played.FrameID >= lastMoveFrame) lastMoveFrame = none;
   // After a lost input the view has to follow the battle again, or it would stay at another place for good.
-  return lastStep != none && lastStep - played.FrameID <= longestRoundTrip;
+  return lastMoveFrame != none && lastMoveFrame - played.FrameID <= maxRoundTripFrames;
 }
 
 void FrameDataMgr::PushServerFrame(const TNotifySync* sFrames, int nextToPlay) {
@@ -75,26 +75,26 @@ void FrameDataMgr::PushServerFrame(const TNotifySync* sFrames, int nextToPlay) {
   const auto group = Make<TOneGroupFrameData>();
   group->ReadFrom(last->Encoded());
   MaxServerTick = std::max(MaxServerTick, group->FrameID);
-  SendLostAgain(*group);
+  RequeueLostInputs(*group);
   FillMissedInputs(*group);
   Store(group);
 }
 
 // If an input reached the server too late, it is in no frame. The skills that the player chose and the items that he
 // picked up in it would be lost. So they are queued again and travel with the next inputs.
-void FrameDataMgr::SendLostAgain(const TOneGroupFrameData& group) {
+void FrameDataMgr::RequeueLostInputs(const TOneGroupFrameData& group) {
   const auto own =
-      std::ranges::find(group.FrameData, BattleRun::Get().uin, [](const auto& input) { return input->PlayerId; });
+      std::ranges::find(group.FrameData, BattleContext::Get().uin, [](const auto& input) { return input->PlayerId; });
   if (own == group.FrameData.end() || (*own)->IsMiss) return;
   const int frame = (*own)->FrameID;
   const auto isOlder = [&](const auto& input) { return input->FrameID < frame; };
-  const auto firstLeft = std::ranges::find_if_not(unconfirmed, isOlder);
+  const auto firstLeft = std::ranges::find_if_not(unconfirmedInputs, isOlder);
   Player* const host = WorldMgr::Get()->EntHost();
-  // From the newest to the oldest, since QueueAgain() puts each before the others.
-  for (auto lost = firstLeft; host && lost != unconfirmed.begin();)
-    host->BattleData().QueueAgain(*(*--lost)->PlayerInput);
-  unconfirmed.erase(unconfirmed.begin(), firstLeft);
-  if (!unconfirmed.empty() && unconfirmed.front()->FrameID == frame) unconfirmed.pop_front();
+  // From the newest to the oldest, since RequeueOperations() puts each before the others.
+  for (auto lost = firstLeft; host && lost != unconfirmedInputs.begin();)
+    host->BattleData().RequeueOperations(*(*--lost)->PlayerInput);
+  unconfirmedInputs.erase(unconfirmedInputs.begin(), firstLeft);
+  if (!unconfirmedInputs.empty() && unconfirmedInputs.front()->FrameID == frame) unconfirmedInputs.pop_front();
 }
 
 // True if the player's input was missing in all of the last 45 frames, for example because he is on the phone. All
@@ -148,9 +148,9 @@ void FrameDataMgr::PushRepairFrame(const TMsgResFrame* rsp, int nextToPlay) {
   }
 }
 
-std::vector<Ref<TNotifyPVPKickOff>> FrameDataMgr::TakeLeaving(int nextToPlay) {
+std::vector<Ref<TNotifyPVPKickOff>> FrameDataMgr::TakeDueKickOffs(int nextToPlay) {
   std::vector<Ref<TNotifyPVPKickOff>> due;
-  std::erase_if(leaving, [&](const auto& entry) {
+  std::erase_if(queuedKickOffs, [&](const auto& entry) {
     if (entry.first > nextToPlay) return false;
     due.push_back(entry.second);
     return true;

@@ -21,11 +21,13 @@ class FrameDataMgr {
   void PushRepairFrame(const TMsgResFrame* rsp, int nextToPlay = 0);
   // Keeps the notice that a player has left until the frames that came before it are played. So he leaves in the same
   // frame on every device.
-  void PushLeaving(Ref<TNotifyPVPKickOff> notice) { leaving.emplace_back(MaxServerTick + 1, std::move(notice)); }
-  std::vector<Ref<TNotifyPVPKickOff>> TakeLeaving(int nextToPlay);  // the notices that are due before this frame
+  void QueueKickOff(Ref<TNotifyPVPKickOff> notice) {
+    queuedKickOffs.emplace_back(MaxServerTick + 1, std::move(notice));
+  }
+  std::vector<Ref<TNotifyPVPKickOff>> TakeDueKickOffs(int nextToPlay);  // the notices that are due before this frame
   // Called with each input that the own hero plays in a team. True while a later input that moves him is on its way to
   // the server and back: until then his view walks ahead of the battle.
-  bool AwaitsStep(const TFrameOnePlayerInput& played);
+  bool HasPendingMove(const TFrameOnePlayerInput& played);
   Ref<TOneGroupFrameData> GetServerFrameByTick(int tick) const;  // null: not received, or lost
   bool IsLost(int tick) const;                                   // a newer frame has taken its slot
 
@@ -38,13 +40,13 @@ class FrameDataMgr {
   void Store(const Ref<TOneGroupFrameData>& group) { Slot(group->FrameID) = group; }
   void FillMissedInputs(TOneGroupFrameData& group);
   bool IsMissingForLong(const TFrameOnePlayerInput& input, int frame) const;
-  void SendLostAgain(const TOneGroupFrameData& group);
+  void RequeueLostInputs(const TOneGroupFrameData& group);
 
   std::vector<Ref<TOneGroupFrameData>> mServerFrames;
   static constexpr int none = -1;
-  static constexpr int longestRoundTrip = 45;  // frames, 3 s: an input that isn't back by then is lost
-  int lastStep = none;  // frame of the newest input sent that moves the own hero; none: it is back, or lost
+  static constexpr int maxRoundTripFrames = 45;  // frames, 3 s: an input that isn't back by then is lost
+  int lastMoveFrame = none;  // frame of the newest input sent that moves the own hero; none: it is back, or lost
   // The inputs sent with operations (skills, items, buffs …) that the server's frames haven't brought back yet.
-  std::deque<Ref<TFrameOnePlayerInput>> unconfirmed;
-  std::vector<std::pair<int, Ref<TNotifyPVPKickOff>>> leaving;  // with the first frame without the player
+  std::deque<Ref<TFrameOnePlayerInput>> unconfirmedInputs;
+  std::vector<std::pair<int, Ref<TNotifyPVPKickOff>>> queuedKickOffs;  // with the first frame without the player
 };

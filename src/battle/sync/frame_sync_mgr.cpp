@@ -18,13 +18,14 @@
 #include "shell/post.h"
 
 static constexpr int64_t none = -1;
-static std::atomic<int64_t> lastRendered = none;        // when, in ns; none: nothing is rendered now
-static std::atomic<int> renderingGaps = 0;              // how often rendering went on after more than longestGap
-static constexpr int64_t longestGap = 1'000'000'000;    // ns
-static constexpr int64_t longestHold = 3 * longestGap;  // a finger that no rendered frame reports any more lets go then
-static constexpr int64_t longestSleep = 20'000;         // ms; after a longer sleep of the device, the team has gone on
+static std::atomic<int64_t> lastRenderedNs = none;        // when, in ns; none: nothing is rendered now
+static std::atomic<int> renderGapCount = 0;               // how often rendering went on after more than maxRenderGapNs
+static constexpr int64_t maxRenderGapNs = 1'000'000'000;  // ns
+static constexpr int64_t maxHoldNs =
+    3 * maxRenderGapNs;                        // a finger that no rendered frame reports any more lets go then
+static constexpr int64_t maxSleepMs = 20'000;  // ms; after a longer sleep of the device, the team has gone on
 
-int64_t FrameSyncMgr::Now() { return LTime::realtimeSinceStartupMS() - GameMgr::PauseTime(); }
+int64_t FrameSyncMgr::NowMs() { return LTime::realtimeSinceStartupMS() - GameMgr::PauseTime(); }
 
 void FrameSyncMgr::CallAwake() {
   GameMgr::AddEvent(NetEvent::OnServerHello, {this, &FrameSyncMgr::OnServerHello});
@@ -36,14 +37,14 @@ void FrameSyncMgr::CallAwake() {
 void FrameSyncMgr::CallStart() {
   InitWorld();
   if (GameMgr::ClientMode()) StartGame();
-  lastFrameTimeMs = lastStepMs = Now();
+  lastFrameTimeMs = lastStepMs = NowMs();
 }
 
 void FrameSyncMgr::InitWorld() {
   RandomMgr& random = RandomMgr::Get();
-  if (const auto& room = BattleRun::Get().room) {
+  if (const auto& room = BattleContext::Get().room) {
     random.SetSeed(uint64_t(int64_t(room->Seed)));  // the same on all devices
-  } else if (!BattleRun::Get().team) {
+  } else if (!BattleContext::Get().isTeamBattle) {
     random.SetSeed(battleSeed ? *battleSeed : uint64_t(LocalRandom::Next()));
   }
   GameMgr::Get()->GetWorldMgr()->InitWorld();
@@ -52,27 +53,27 @@ void FrameSyncMgr::InitWorld() {
 void FrameSyncMgr::StartGame(int64_t timeStart) {
   if (std::exchange(mStarted, true)) return;
   LTime::DoStart(timeStart);
-  lastFrameTimeMs = lastStepMs = Now();  // DoStart() has changed the time that Now() counts from
+  lastFrameTimeMs = lastStepMs = NowMs();  // DoStart() has changed the time that NowMs() counts from
   lastIputFrameTimeMs = FP(lastFrameTimeMs);
-  seenGaps = renderingGaps;
+  handledGapCount = renderGapCount;
 }
 
 void FrameSyncMgr::UpdatePreSendInput() {
-  if (mStarted && !GameMgr::ClientMode() && FP(Now()) > lastIputFrameTimeMs) lastIputFrameTimeMs += RenderFpsDelta;
+  if (mStarted && !GameMgr::ClientMode() && FP(NowMs()) > lastIputFrameTimeMs) lastIputFrameTimeMs += RenderFpsDelta;
 }
 
 // --- rendering
 
 void FrameSyncMgr::OnRenderedFrame() {
-  const int64_t now = Clock::Get().MonotonicNs(), last = lastRendered;
+  const int64_t now = Clock::Get().MonotonicNs(), last = lastRenderedNs;
   // The gap is counted first: the logic thread must not see the new time without it.
-  if (last != none && now - last > longestGap) ++renderingGaps;
-  lastRendered = now;
+  if (last != none && now - last > maxRenderGapNs) ++renderGapCount;
+  lastRenderedNs = now;
 }
-void FrameSyncMgr::EndRendering() { lastRendered = none; }
+void FrameSyncMgr::OnRenderingEnded() { lastRenderedNs = none; }
 
-static int64_t SinceRendered() {  // ns; 0 if no scene is rendered, as in many tests
-  const int64_t last = lastRendered;
+static int64_t SinceRenderedNs() {  // ns; 0 if no scene is rendered, as in many tests
+  const int64_t last = lastRenderedNs;
   return last == none ? 0 : Clock::Get().MonotonicNs() - last;
 }
 
@@ -80,16 +81,16 @@ static int64_t SinceRendered() {  // ns; 0 if no scene is rendered, as in many t
 
 void FrameSyncMgr::CallUpdate() {
   if (GameMgr::ClientMode()) {  // a battle alone leaves out the time in which nothing was rendered
-    if (SinceRendered() > longestGap) return;
-    const int gaps = renderingGaps;
-    if (std::exchange(seenGaps, gaps) != gaps) lastFrameTimeMs = Now();
+    if (SinceRenderedNs() > maxRenderGapNs) return;
+    const int gaps = renderGapCount;
+    if (std::exchange(handledGapCount, gaps) != gaps) lastFrameTimeMs = NowMs();
   }
-  const int64_t now = Now();
+  const int64_t now = NowMs();
   if (!GameMgr::ClientMode()) {
-    WatchFrames(now);
-    if (now - lastFrameTimeMs > longestSleep) {
+    CheckForFreeze(now);
+    if (now - lastFrameTimeMs > maxSleepMs) {
       lastFrameTimeMs = now;
-      EndOffLine();
+      ReportOffline();
     }
   }
   const WorldMgr& world = *GameMgr::Get()->GetWorldMgr();
@@ -106,7 +107,7 @@ void FrameSyncMgr::CallUpdate() {
 void FrameSyncMgr::UpdateInput() {
   InputMgr& inputs = *GameMgr::Get()->GetMgr<InputMgr>();
   // During a slow rendered frame, the hero keeps walking and drawing his bow. Otherwise he would shoot too early.
-  if (SinceRendered() <= longestHold) inputs.HoldOn();
+  if (SinceRenderedNs() <= maxHoldNs) inputs.RepeatHeldInput();
   if (pilot) pilot(inputs.FrameInput);
   dataMgr.SendInput(mClientFrameID);
   inputs.FrameInput.Reset();
@@ -115,38 +116,38 @@ void FrameSyncMgr::UpdateInput() {
 void FrameSyncMgr::FrameTick() {
   WorldMgr& world = *GameMgr::Get()->GetWorldMgr();
   const int tick = world.CurTick;
-  BattleRun::Renew();
+  BattleContext::ApplyUpdates();
   if (dataMgr.GetServerFrameByTick(tick)) {
-    for (const auto& notice : dataMgr.TakeLeaving(tick)) world.OnKickOffPlayer(*notice);
+    for (const auto& notice : dataMgr.TakeDueKickOffs(tick)) world.OnKickOffPlayer(*notice);
     world.FrameTick();
-    lastStepMs = Now();
+    lastStepMs = NowMs();
     if (std::exchange(isFrozen, false)) X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Restored});
     worldDeletionList.DeleteAll();  // after each frame: how many frames a pass has differs from device to device
-    MeasureRate(world.CurTick);
+    MeasureFrameRate(world.CurTick);
   } else if (dataMgr.IsLost(tick)) {  // too far behind: this device can't catch up any more
-    EndOffLine();
+    ReportOffline();
   } else if (tick != 0 && Build::mode != Build::BuildMode::Release) {
     Diagnostic::Error("[FrameSyncMgr] FrameTick 服务器帧数据丢失 tick = {0}", tick);
   }
 }
 
-void FrameSyncMgr::EndOffLine() {
-  if (!std::exchange(offline, true)) X2MBridge::Post(NMEvent_UDPOffLine{});
+void FrameSyncMgr::ReportOffline() {
+  if (!std::exchange(isOfflineReported, true)) X2MBridge::Post(NMEvent_UDPOffLine{});
 }
 
 // Reports that a team's battle stands still, if no frame has come for 20 s. The connection may be fine meanwhile: then
 // the server sends no frames, or none to this player. Time in which the device slept or rendered nothing doesn't count,
 // since the frames of that time are handled only afterwards.
-void FrameSyncMgr::WatchFrames(int64_t now) {
+void FrameSyncMgr::CheckForFreeze(int64_t now) {
   constexpr int64_t longest = 20'000, longestLoading = 90'000;  // ms; the slowest friend may load for a minute
-  if (now - lastFrameTimeMs > longestGap / 1'000'000 || SinceRendered() > longestGap) lastStepMs = now;
+  if (now - lastFrameTimeMs > maxRenderGapNs / 1'000'000 || SinceRenderedNs() > maxRenderGapNs) lastStepMs = now;
   if (now - lastStepMs <= (WorldMgr::Get()->CurTick == 0 ? longestLoading : longest)) return;
   lastStepMs = now;  // reports it again after 20 s: the network core's "Back" may have closed the player's question
   isFrozen = true;
   X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Frozen});
 }
 
-void FrameSyncMgr::MeasureRate(int tick) {
+void FrameSyncMgr::MeasureFrameRate(int tick) {
   constexpr int64_t interval = 1000;  // ms
   const int64_t now = Clock::Get().MonotonicNs() / 1'000'000, passed = now - mLastRecordMS;
   if (passed <= interval) return;

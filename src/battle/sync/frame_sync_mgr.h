@@ -25,13 +25,13 @@ class FrameSyncMgr : public IMgr {
   // The main core reports each rendered frame, and when rendering ends with the scene. A battle alone stands still
   // while nothing is rendered, as during a phone call.
   static void OnRenderedFrame();
-  static void EndRendering();
+  static void OnRenderingEnded();
   // The battle has begun, and its next frame is due in 66 ms. Later calls do nothing. timeStart: when it began, in 100
   // ns since 1601, UTC; 0: now
   void StartGame(int64_t timeStart = 0);
   FrameDataMgr& DataMgr() { return dataMgr; }
   int ClientFrameID() const { return mClientFrameID; }
-  int64_t UntilNextFrame() const { return lastFrameTimeMs + LogicFrameDelta - Now(); }  // ms; less than 0: overdue
+  int64_t MsUntilNextFrame() const { return lastFrameTimeMs + LogicFrameDelta - NowMs(); }  // ms; less than 0: overdue
   static inline std::atomic<float> LogicFPSReal = 0;  // measured logic frames in a second, for the FPS display
 
   // --- nothing here calls these
@@ -40,13 +40,13 @@ class FrameSyncMgr : public IMgr {
   void UpdatePreSendInput();         // advances a clock for inputs that are captured once per rendered frame
 
  private:
-  static int64_t Now();  // ms; pauses do not count
+  static int64_t NowMs();  // ms; pauses do not count
   void InitWorld();
   void UpdateInput();
   void FrameTick();
-  void EndOffLine();  // reports once that the player has lost his team's battle for good
-  void WatchFrames(int64_t now);
-  void MeasureRate(int tick);
+  void ReportOffline();  // reports once that the player has lost his team's battle for good
+  void CheckForFreeze(int64_t now);
+  void MeasureFrameRate(int tick);
   void OnServerHello(const std::string& eventStr, int nType, const EventArgs& args);
   void OnGameCreate(const std::string& eventStr, int nType, const EventArgs& args);
   void OnServerFrame(const std::string& eventStr, int nType, const EventArgs& args);
@@ -55,13 +55,13 @@ class FrameSyncMgr : public IMgr {
   static constexpr int framesKept = 2000;
   FrameDataMgr dataMgr{framesKept};
   int64_t lastFrameTimeMs = 0;  // when the last logic frame was due
-  int64_t lastStepMs = 0;       // when the world was last stepped; WatchFrames() starts it anew
+  int64_t lastStepMs = 0;       // when the world was last stepped; CheckForFreeze() starts it anew
   FP lastIputFrameTimeMs;       // of UpdatePreSendInput()
   int mClientFrameID = 0;       // the next frame whose input is captured
-  int64_t mLastRecordMS = 0;    // of MeasureRate(); 0: not measured yet
+  int64_t mLastRecordMS = 0;    // of MeasureFrameRate(); 0: not measured yet
   int mLastRecordFrame = 0;
   bool mStarted = false;
-  bool offline = false;   // EndOffLine() has reported it
-  bool isFrozen = false;  // WatchFrames() has reported that no frames come
-  int seenGaps = 0;       // the value of renderingGaps that this clock has taken into account
+  bool isOfflineReported = false;  // ReportOffline() has reported it
+  bool isFrozen = false;           // CheckForFreeze() has reported that no frames come
+  int handledGapCount = 0;         // the value of renderGapCount that this clock has taken into account
 };

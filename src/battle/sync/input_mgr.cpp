@@ -17,13 +17,13 @@ void InputMgr::UpdateInput(const PlayerInput& input) {
   if (input.IsPressedDown()) FrameInput.touchState = input.touchState;
   FrameInput.mousePos = input.mousePos;
   FrameInput.inputDir = input.inputDir;
-  held = {.mousePos = input.mousePos, .inputDir = input.inputDir, .isLongPress = input.isLongPress};
-  isSampled = true;
+  heldInput = {.mousePos = input.mousePos, .inputDir = input.inputDir, .isLongPress = input.isLongPress};
+  hasNewSample = true;
 }
 
 // A slow rendered frame lasts for several logic frames, and only the first of them gets a sample.
-void InputMgr::HoldOn() {
-  if (!std::exchange(isSampled, false)) FrameInput = held;
+void InputMgr::RepeatHeldInput() {
+  if (!std::exchange(hasNewSample, false)) FrameInput = heldInput;
 }
 
 Ref<TPlayerInputAction> InputMgr::GetInput() const {

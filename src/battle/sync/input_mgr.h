@@ -12,7 +12,7 @@ class InputMgr : public IMgr {
  public:
   PlayerInput FrameInput;                      // the merged input of the next logic frame
   void UpdateInput(const PlayerInput& input);  // adds a sample; a short tap stays in the merged input
-  void HoldOn();  // before the logic frame: if no sample came, the player still holds the same controls
+  void RepeatHeldInput();  // before the logic frame: if no sample came, the player still holds the same controls
   Ref<TPlayerInputAction> GetInput() const;
   static void SetInput(const TPlayerInputAction* action, PlayerInput& input);
 
@@ -22,6 +22,6 @@ class InputMgr : public IMgr {
   static bool IsEmptyImput(const TPlayerInputData* playerInput);
 
  private:
-  PlayerInput held;        // what goes on without a new sample: stick and long press, but no taps
-  bool isSampled = false;  // since the last logic frame
+  PlayerInput heldInput;      // what goes on without a new sample: stick and long press, but no taps
+  bool hasNewSample = false;  // since the last logic frame
 };

@@ -17,48 +17,48 @@
 // The socket and its buffers. The reading thread shares it, so it may outlive its NetClient. That thread ends when the
 // socket closes.
 struct NetClient::Session {
-  static constexpr std::size_t lengthSize = 2, headSize = 3, longestFrame = 60000;  // bytes; the head: flag and id
+  static constexpr std::size_t lengthSize = 2, headSize = 3, maxFrameSize = 60000;  // bytes; the head: flag and id
 
   TcpSocket socket;
-  std::mutex lock;
+  std::mutex mutex;
   bool open = false;
   std::string received;  // not dispatched yet
-  std::string waiting;   // is sent once the connection is open
+  std::string queued;    // is sent once the connection is open
 
   void Open() {
-    const std::lock_guard hold(lock);
+    const std::lock_guard hold(mutex);
     open = true;
-    Write(std::exchange(waiting, {}));
+    Write(std::exchange(queued, {}));
   }
   void Send(std::string frame) {
-    const std::lock_guard hold(lock);
+    const std::lock_guard hold(mutex);
     if (open) return Write(frame);
-    if (waiting.size() < longestFrame) waiting += frame;  // more is dropped: there may be no server at all
+    if (queued.size() < maxFrameSize) queued += frame;  // more is dropped: there may be no server at all
   }
   void Receive() {
     SetThreadName("BattleServer");
     try {
       char bytes[4096];
       while (const std::size_t size = socket.Read(bytes, sizeof bytes)) {
-        const std::lock_guard hold(lock);
+        const std::lock_guard hold(mutex);
         received.append(bytes, size);
-        if (received.size() > 64 * longestFrame) break;  // the battle has stopped dispatching
+        if (received.size() > 64 * maxFrameSize) break;  // the battle has stopped dispatching
       }
     } catch (const Failure&) {}  // the socket was closed
     socket.Close();
   }
-  void Drop() {
+  void Abort() {
     socket.Close();
-    const std::lock_guard hold(lock);
+    const std::lock_guard hold(mutex);
     received.clear();
   }
 
   // The next packet without its length: the flag, the id and the fields. Empty: no whole packet has come.
   std::optional<std::string> TakeFrame() {
-    const std::lock_guard hold(lock);
+    const std::lock_guard hold(mutex);
     if (received.size() < lengthSize) return {};
     const std::size_t size = Deserializer(received).ReadUInt16();
-    if (size < headSize || size > longestFrame) throw Failure("a frame of the battle server has a wrong length");
+    if (size < headSize || size > maxFrameSize) throw Failure("a frame of the battle server has a wrong length");
     if (received.size() < lengthSize + size) return {};
     std::string frame = received.substr(lengthSize, size);
     received.erase(0, lengthSize + size);
@@ -83,7 +83,7 @@ NetClient::NetClient(int port) : session(std::make_shared<Session>()) {
 NetClient::~NetClient() { session->socket.Close(); }
 
 void NetClient::SendMessage(EMsgSC type, std::string_view bytes) {
-  if (bytes.size() + Session::headSize > Session::longestFrame) throw Failure("a message is too long to be sent");
+  if (bytes.size() + Session::headSize > Session::maxFrameSize) throw Failure("a message is too long to be sent");
   Serializer frame;
   frame.Write(uint16_t(bytes.size() + Session::headSize));
   frame.Write(uint8_t(0));
@@ -101,7 +101,7 @@ void NetClient::Dispatch(const Receive& receive) {
     }
   } catch (...) {
     ReportFailure("battle server");
-    session->Drop();
+    session->Abort();
   }
 }
 

@@ -113,7 +113,7 @@ constexpr auto primers = [] {  // all primes below 10 000
 static_assert(primers.back() == 9973);
 
 // Unsigned, so an overflow wraps on every device.
-int Weighed(uint32_t a, uint32_t weightA, uint32_t b, uint32_t weightB, uint32_t more) {
+int WeightedSum(uint32_t a, uint32_t weightA, uint32_t b, uint32_t weightB, uint32_t more) {
   return int(a * weightA + b * weightB + more);
 }
 
@@ -126,7 +126,7 @@ int PrimerLUT::GetPrimer(int idx) {
 
 int WorldState::GetHash(int& idx) const {
   const int first = PrimerLUT::GetPrimer(idx++), second = PrimerLUT::GetPrimer(idx++);
-  return Weighed(uint32_t(EntityCnt), uint32_t(second), uint32_t(CurFrame), uint32_t(first), 1);
+  return WeightedSum(uint32_t(EntityCnt), uint32_t(second), uint32_t(CurFrame), uint32_t(first), 1);
 }
 
 int HashCodeExtension::GetHash(TSVector2 val) { return PrimerLUT::GetPrimer(val.x) + 17 * PrimerLUT::GetPrimer(val.y); }

@@ -14,14 +14,14 @@ FieldEntity::~FieldEntity() = default;
 void FieldEntity::SetSoil(Ref<TSoilInfo> record) {
   soil = std::move(record);
   SoilID = soil->iSoilID;
-  OnSoil();
+  OnSoilChanged();
 }
 
 bool FieldEntity::OnTransmitData(const MLEvent_TransmitData& news) {
   auto* const record = news.IDFind == SoilID ? news.ObjToEntity.Entity<TSoilInfo>() : nullptr;
   if (!record) return false;
   soil = Ref(record);
-  OnSoil();
+  OnSoilChanged();
   X2MBridge::Post(LMEvent_OnTransmitData{.EntityID = ID});
   Withdraw();  // the hero at the plot gets a new button, since it may do something else now
   for (Player* const player : mWorldMgr->GetPlayers()) OnPlayerMove(*player);
@@ -31,7 +31,7 @@ bool FieldEntity::OnTransmitData(const MLEvent_TransmitData& news) {
 void CLobbyObjEntity50100::OnBindPhysics(int id) { OnCreatePhxBox(id, {0.6_fp, 3, 0.6_fp}); }
 
 // Land that the player can buy next stands in the hero's way. He walks over all other land.
-void CLobbyObjEntity50100::OnSoil() {
+void CLobbyObjEntity50100::OnSoilChanged() {
   GoLogic->SetLayer(soil->iStatus == EN_SOIL_STATUS_CAN_UNLOCK ? CLayerMgr::Stone : CLayerMgr::Hide);
   bEnableOprate = soil->iStatus != EN_SOIL_STATUS_LOCK;
 }

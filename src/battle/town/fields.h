@@ -13,8 +13,8 @@ class FieldEntity : public CPlayerOprateEntityBase {
   bool OnTransmitData(const MLEvent_TransmitData& news) override;
 
  protected:
-  virtual void OnSoil() {}  // soil has changed
-  Ref<TSoilInfo> soil;      // the plot's state, as of the server's last message
+  virtual void OnSoilChanged() {}  // soil has changed
+  Ref<TSoilInfo> soil;             // the plot's state, as of the server's last message
 };
 
 class CLobbyObjEntity50100 : public FieldEntity {  // the land
@@ -25,7 +25,7 @@ class CLobbyObjEntity50100 : public FieldEntity {  // the land
 
  protected:
   void OnBindPhysics(int id) override;
-  void OnSoil() override;
+  void OnSoilChanged() override;
   SkillBtnState Use() const override;
 };
 

@@ -30,19 +30,19 @@ constexpr TownObject rows[] = {
 
 }  // namespace
 
-void ListTownObjects(EntityClasses& classes) {
+void RegisterTownObjects(EntityClasses& classes) {
   const auto isOf = [](int id, int first, int last) { return id >= first && id <= last; };
   for (const TownObject& row : rows) {
-    if (!isOf(row.id, CLobbyObjEntity50015::First, CLobbyObjEntity50015::Last) &&
-        !isOf(row.id, CLobbyObjEntity50031::First, CLobbyObjEntity50031::Last)) {
-      classes.AddStill<CLobbyObjEntityBase>(row.id);
+    if (!isOf(row.id, CLobbyObjEntity50015::FirstID, CLobbyObjEntity50015::LastID) &&
+        !isOf(row.id, CLobbyObjEntity50031::FirstID, CLobbyObjEntity50031::LastID)) {
+      classes.AddStatic<CLobbyObjEntityBase>(row.id);
     }
   }
-  classes.AddStill<CLobbyObjEntity50015>(CLobbyObjEntity50015::First, CLobbyObjEntity50015::Last);
-  classes.AddStill<CLobbyObjEntity50031>(CLobbyObjEntity50031::First, CLobbyObjEntity50031::Last);
-  classes.AddStill<CLobbyObjEntity50100>(CLobbyObjEntity50100::Type);
-  classes.AddStill<CLobbyObjEntity50150>(CLobbyObjEntity50150::Type);
-  classes.AddStill<CLobbyObjEntity50250>(50250);
+  classes.AddStatic<CLobbyObjEntity50015>(CLobbyObjEntity50015::FirstID, CLobbyObjEntity50015::LastID);
+  classes.AddStatic<CLobbyObjEntity50031>(CLobbyObjEntity50031::FirstID, CLobbyObjEntity50031::LastID);
+  classes.AddStatic<CLobbyObjEntity50100>(CLobbyObjEntity50100::Type);
+  classes.AddStatic<CLobbyObjEntity50150>(CLobbyObjEntity50150::Type);
+  classes.AddStatic<CLobbyObjEntity50250>(50250);
 }
 
 void CLobbyObjEntityBase::OnBindPhysics(int id) {
@@ -56,10 +56,10 @@ void CLobbyObjEntityBase::OnBindPhysics(int id) {
 
 void CLobbyObjEntityBase::TriggerOprate(Player& player) {
   SetHideName();
-  TellPress(player);
+  ReportPress(player);
 }
 
-void CLobbyObjEntityBase::TellPress(const Player& player) const {
+void CLobbyObjEntityBase::ReportPress(const Player& player) const {
   X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = player.PlayerUinID});
 }
 

@@ -22,7 +22,7 @@ class CLobbyObjEntityBase : public CPlayerOprateEntityBase {
 
  protected:
   void OnBindPhysics(int id) override;
-  void TellPress(const Player& player) const;  // the view then opens the window of this object
+  void ReportPress(const Player& player) const;  // the view then opens the window of this object
 
  private:
   FP reach;  // 0: nobody can use it
@@ -31,4 +31,4 @@ class CLobbyObjEntityBase : public CPlayerOprateEntityBase {
 CLobbyObjEntityBase* GetLobbyEntity(int id);  // null: it doesn't stand in this world
 
 class EntityClasses;
-void ListTownObjects(EntityClasses& classes);
+void RegisterTownObjects(EntityClasses& classes);

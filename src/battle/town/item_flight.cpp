@@ -17,7 +17,7 @@ void LobbyItemFly(int itemId, TSVector dropPos, FP zOffset, FP flyTime, std::fun
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(itemId);
   if (!row) return flyFail();
   const BaseEntity* const wareHouse = row->iItemType != weapon ? GetLobbyEntity(CangKu) : nullptr;
-  const auto drop = BattleDropObject::CreateItem(itemId, {.uin = BattleRun::Get().uin});
+  const auto drop = BattleDropObject::CreateItem(itemId, {.uin = BattleContext::Get().uin});
   drop->ItemCanOperate = !wareHouse;
   std::vector<Weak<CGameObjFoodEntity4001>> items;
   for (const auto& made : WorldMgr::Get()->LobbyDrop(dropPos + TSVector{0, 0, zOffset}, {drop})) {

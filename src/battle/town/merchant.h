@@ -18,7 +18,7 @@ class NPCEntity2005 : public NPCEntity {
   void OnButton(Player& player, bool gets) override;
 
  private:
-  std::optional<TownRun::Store::Refresh> shownPrice;  // that the first press has shown; empty: none yet
+  std::optional<TownContext::Store::Refresh> shownPrice;  // that the first press has shown; empty: none yet
 };
 
 // A shelf with something for sale. The first press asks whether to buy it, the second one buys. On the first shelf, it
@@ -27,7 +27,7 @@ class CLobbyObjEntity50015 : public CLobbyObjEntityBase {
  public:
   CLobbyObjEntity50015();
   ~CLobbyObjEntity50015() override;
-  static constexpr int First = 50015, Last = 50017;
+  static constexpr int FirstID = 50015, LastID = 50017;
   void TriggerOprate(Player& player) override;
   void ShowProp(const PropData* prop, TSVector place);  // puts this on the shelf; null: empties it
 
@@ -37,7 +37,7 @@ class CLobbyObjEntity50015 : public CLobbyObjEntityBase {
   void OnOprateStart() override;
 
  private:
-  int Offer() const;   // the sale on this shelf, an id of DT_SaleItem; 0: nothing
-  int askedAbout = 0;  // the sale that the first press has asked about; 0: none
+  int GetSaleID() const;  // the sale on this shelf, an id of DT_SaleItem; 0: nothing
+  int askedSaleID = 0;    // the sale that the first press has asked about; 0: none
   Ref<CGameObjFoodEntity4001> shown;
 };

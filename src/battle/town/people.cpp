@@ -28,7 +28,7 @@
 
 using namespace EventId;
 
-static constexpr eFakeEventIdDefs heard[] = {
+static constexpr eFakeEventIdDefs eventKeys[] = {
     M2L_UserTaskInfoUpdate, M2L_RemoveNpcEntity, M2L_NpcComeBackFromTour,     M2L_NpcInfoUpdate,      M2L_NpcTalkEnd,
     M2L_TaskStateToCurNPC,  M2L_HideNPC,         M2L_BattleUpdateNPCTaskInfo, M2L_TumeimeiStartToTour};
 
@@ -48,10 +48,10 @@ void NPCEntity::CallAwake() {
   BehaviorTree = Make<AIBehaviorTree_Npc>();
   BehaviorTree->Initialize(*this);
   if (const auto bridge = X2LBridge::Instance()) {
-    for (const auto key : heard) bridge->AttachListener(key, this);
+    for (const auto key : eventKeys) bridge->AttachListener(key, this);
   }
   NpcCfg = CDTMgr::Instance().DT_NPC.GetItemByID(IDType);
-  if (!BattleRun::Get().InTown() || !NpcCfg) return;
+  if (!BattleContext::Get().InTown() || !NpcCfg) return;
   mTimerSys->AddDelayToTrrgger(
       [self = Ref<NPCEntity>(this)](FP) {
         if (!self->IsDisposed() && self->isHere && self->MoveState == NpcMoveState::Stay) self->OnStartAI();
@@ -61,14 +61,14 @@ void NPCEntity::CallAwake() {
 
 void NPCEntity::CallStart() {
   AIEntity::CallStart();
-  FollowPlayerMoves({this, &NPCEntity::OnPlayerMove}, true);
+  ListenToPlayerMoves({this, &NPCEntity::OnPlayerMove}, true);
 }
 
 void NPCEntity::OnDispose() {
   AIEntity::OnDispose();
-  FollowPlayerMoves({this, &NPCEntity::OnPlayerMove}, false);
+  ListenToPlayerMoves({this, &NPCEntity::OnPlayerMove}, false);
   if (const auto bridge = X2LBridge::Instance(); bridge && ListenerStatus != AttachableStatus::Detached) {
-    for (const auto key : heard) bridge->DetachListener(key, this);
+    for (const auto key : eventKeys) bridge->DetachListener(key, this);
   }
   Withdraw();
 }
@@ -81,7 +81,7 @@ void NPCEntity::CallDestroy() {
 void NPCEntity::FrameTick() {
   const Player* const host = mWorldMgr->EntHost();
   // A hero who has left the world never gets to OnCustomCollisionExit.
-  if (inHisWay != 0 && !(host && host->ID == inHisWay)) StandInHisWay(nullptr);
+  if (blockingHeroID != 0 && !(host && host->ID == blockingHeroID)) SetBlockingHero(nullptr);
   TickAndMove();
 }
 
@@ -100,7 +100,7 @@ void NPCEntity::FlashHide(bool hide) {
 
 void NPCEntity::Remove() {
   Player* const host = mWorldMgr->EntHost();
-  if (!BattleRun::Get().team) return DisposeAll();
+  if (!BattleContext::Get().isTeamBattle) return DisposeAll();
   if (host) host->BattleData().RemoveEntityFrame(IDType, ID);
 }
 
@@ -118,7 +118,7 @@ void NPCEntity::OnStartAI() {
 }
 
 void NPCEntity::SetMoveState(NpcMoveState state) {
-  if (!BattleRun::Get().InTown()) return;  // in a battle, he only stands
+  if (!BattleContext::Get().InTown()) return;  // in a battle, he only stands
   MoveState = state;
   bEnableOprate = state != NpcMoveState::OutDoor;
   if (state == NpcMoveState::OutDoor) {  // he leaves, and no hero can stop him
@@ -160,16 +160,16 @@ void NPCEntity::EnableMove(bool enable) {
 void NPCEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
   AIEntity::OnCustomCollisionEnter(col);
   const auto* const player = col.gameObject->EntityAs<Player>();
-  const bool stays = BattleRun::Get().InTown() && MoveState != NpcMoveState::OutDoor;
-  if (player && player->IsSelf && stays) StandInHisWay(player);
+  const bool stays = BattleContext::Get().InTown() && MoveState != NpcMoveState::OutDoor;
+  if (player && player->IsSelf && stays) SetBlockingHero(player);
 }
 void NPCEntity::OnCustomCollisionExit(const CustomTSCollision& col) {
   AIEntity::OnCustomCollisionExit(col);
   const auto* const player = col.gameObject->EntityAs<Player>();
-  if (player && player->IsSelf && BattleRun::Get().InTown()) StandInHisWay(nullptr);
+  if (player && player->IsSelf && BattleContext::Get().InTown()) SetBlockingHero(nullptr);
 }
-void NPCEntity::StandInHisWay(const Player* hero) {
-  inHisWay = hero ? hero->ID : 0;
+void NPCEntity::SetBlockingHero(const Player* hero) {
+  blockingHeroID = hero ? hero->ID : 0;
   EnableMove(!hero);
 }
 
@@ -207,7 +207,7 @@ static Row<TTaskInfo> RowOf(const Ref<TUserTaskInfo>& task) {
 }
 
 Ref<TUserTaskInfo> FilterTaskInfo(int npc) {
-  std::vector<Ref<TUserTaskInfo>> his = BattleRun::Get().tasks;
+  std::vector<Ref<TUserTaskInfo>> his = BattleContext::Get().tasks;
   // Without a row, a task has no texts: the tables may be newer than the task.
   std::erase_if(his, [&](const auto& task) { return task->iNpcID != npc || !RowOf(task); });
   for (const E_TASK_STATE first : {E_TASK_STATE_FINISHED, E_TASK_STATE_INITIALIZE}) {
@@ -219,13 +219,13 @@ Ref<TUserTaskInfo> FilterTaskInfo(int npc) {
 
 // The player has to see another person about this task. Each task has up to three: iNpcID gives it, iNpcCompleteID is
 // where it is done, and iNpcSubmitID takes it back; 0: none.
-static void HandTo(int npc, const Ref<TUserTaskInfo>& task) {
+static void HandOverTask(int npc, const Ref<TUserTaskInfo>& task) {
   if (npc != 0) X2LBridge::Post(MLEvent_TaskStateToCurNPC{.NPCID = npc, .TaskInfo = task});
 }
 
 void NPCEntity::OnTasksChanged() {
-  if (BattleRun::Get().InBattle()) return SetHintState(NPCHintState::NotReceive);
-  BattleRun::Renew();  // reads the tasks anew
+  if (BattleContext::Get().InBattle()) return SetHintState(NPCHintState::NotReceive);
+  BattleContext::ApplyUpdates();  // reads the tasks anew
   TaskInfo = FilterTaskInfo(IDType);
   const auto row = RowOf(TaskInfo);
   if (!row) return;
@@ -234,26 +234,26 @@ void NPCEntity::OnTasksChanged() {
   switch (task->bTaskState) {
     case E_TASK_STATE_INITIALIZE:
       HintState = NPCHintState::NotReceive;
-      if (task->iTaskId != firstTaskID || firstTask != Scene::None) break;
-      firstTask = Scene::Awaited;
+      if (task->iTaskId != firstTaskID || firstTaskScene != Scene::None) break;
+      firstTaskScene = Scene::Awaited;
       SetActive(false);
       break;
     case E_TASK_STATE_PROGRESS:
       HintState = NPCHintState::None;
       if (row->iNpcID == row->iNpcCompleteID) break;
-      HandTo(row->iNpcCompleteID, task);
+      HandOverTask(row->iNpcCompleteID, task);
       TaskInfo = nullptr;
       break;
     case E_TASK_STATE_FINISHED:
       HintState = row->iNpcID == row->iNpcSubmitID ? NPCHintState::FinishNotCommit : NPCHintState::None;
       if (row->iNpcID == row->iNpcSubmitID || row->iNpcSubmitID == 0) break;
-      HandTo(row->iNpcCompleteID, task);
-      if (GetNpc(row->iNpcSubmitID)) HandTo(row->iNpcSubmitID, task);  // otherwise the main core lets him come
+      HandOverTask(row->iNpcCompleteID, task);
+      if (GetNpc(row->iNpcSubmitID)) HandOverTask(row->iNpcSubmitID, task);  // otherwise the main core lets him come
       TaskInfo = nullptr;
       break;
     case E_TASK_STATE_ALREADY:
       HintState = NPCHintState::None;
-      HandTo(row->iNpcSubmitID, task);
+      HandOverTask(row->iNpcSubmitID, task);
       break;
     default: break;
   }
@@ -263,18 +263,18 @@ void NPCEntity::OnTasksChanged() {
 // --- the scene of the first task
 
 bool NPCEntity::EndWaitForScene() {
-  if (firstTask != Scene::Awaited) return false;
-  firstTask = Scene::Over;
+  if (firstTaskScene != Scene::Awaited) return false;
+  firstTaskScene = Scene::Over;
   return true;
 }
 
 // --- a task of somebody else, and of a battle
 
-// The player has to see this person about a task that another one has given (see HandTo).
+// The player has to see this person about a task that another one has given (see HandOverTask).
 void NPCEntity::OnTaskHandedOver(const MLEvent_TaskStateToCurNPC& event) {
   const auto row = RowOf(event.TaskInfo);
   if (!row) return;
-  BattleRun::Renew();
+  BattleContext::ApplyUpdates();
   const auto task = FilterTaskInfo(row->iNpcID);
   if (!task) return;
   const auto own = FilterTaskInfo(IDType);
@@ -308,7 +308,7 @@ void NPCEntity::UpdateState() {
   if (!mViewBinded) return OnAddCacheFuncList([this] { UpdateState(); });
   X2MBridge::Post(LMEvent_NPCHintStateChange{.EntityID = ID,
                                              .HintState = isHere ? HintState : NPCHintState::None,
-                                             .TaskInfo = BattleRun::Get().InBattle() ? BattleInTask : TaskInfo});
+                                             .TaskInfo = BattleContext::Get().InBattle() ? BattleInTask : TaskInfo});
 }
 
 // --- one speaks at a time
@@ -317,7 +317,7 @@ static Weak<NPCEntity> talker;  // the last person who began to speak
 
 NPCEntity* TalkingNpc() {
   NPCEntity* const npc = talker.Get();
-  return !IsGone(npc) && npc->IsActive ? npc : nullptr;
+  return !IsDeadOrRemoved(npc) && npc->IsActive ? npc : nullptr;
 }
 void BeginTalk(NPCEntity& npc) { talker = &npc; }
 static void EndTalk(const NPCEntity& npc) {
@@ -375,12 +375,12 @@ NPCEntity* GetNpc(int id) {
   if (!world) return nullptr;
   for (const auto& [runtimeID, entity] : world->EntitiesByID()) {
     auto* const npc = entity->IDType == id ? dynamic_cast<NPCEntity*>(entity.Get()) : nullptr;
-    if (npc && !IsGone(npc)) return npc;
+    if (npc && !IsDeadOrRemoved(npc)) return npc;
   }
   return nullptr;
 }
 
-void ListPeople(EntityClasses& classes) {
+void RegisterPeople(EntityClasses& classes) {
   classes.Add<NPCEntity2001>(2001);
   classes.Add<NPCEntity2005>(2005);
 }

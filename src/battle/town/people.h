@@ -86,14 +86,14 @@ class NPCEntity : public AIEntity, public ContextThing, public IGEventListener {
 
  private:
   void OnPlayerMove(Player& player);
-  void StandInHisWay(const Player* hero);
+  void SetBlockingHero(const Player* hero);
   void OnTasksChanged();
   void OnTaskHandedOver(const MLEvent_TaskStateToCurNPC& event);
   void OnBattleTask(const MLEvent_M2L_BattleUpdateNPCTaskInfo& event);
   NpcMoveState MoveState = NpcMoveState::Stay;
-  int inHisWay = 0;      // id of the hero who stands against him, so that he can't walk; 0: none
+  int blockingHeroID = 0;  // id of the hero who stands against him, so that he can't walk; 0: none
   bool pressed = false;  // the hero has pressed, and not moved since. He has no button, but the person still faces him
-  enum class Scene { None, Awaited, Over } firstTask = Scene::None;  // see EndWaitForScene
+  enum class Scene { None, Awaited, Over } firstTaskScene = Scene::None;  // see EndWaitForScene
 };
 
 // The most urgent task that the player has from this person: a finished one, then a new one, then any. Null: none.
@@ -104,4 +104,4 @@ NPCEntity* TalkingNpc();    // the only person who speaks now; null: none
 void BeginTalk(NPCEntity& npc);
 
 class EntityClasses;
-void ListPeople(EntityClasses& classes);  // people with a class of their own
+void RegisterPeople(EntityClasses& classes);  // people with a class of their own

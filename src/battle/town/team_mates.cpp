@@ -16,7 +16,7 @@ constexpr TSVector birthDestinations[] = {
     {5, 0, -1.65_fpf}, {6.3_fpf, 0, -1.65_fpf}, {7.6_fpf, 0, -1.65_fpf}, {8.9_fpf, 0, -1.65_fpf}};
 
 void WalkIn(Player& player, TSVector startPos, std::size_t slot) {
-  if (!BattleRun::Get().InTown()) return;
+  if (!BattleContext::Get().InTown()) return;
   player.SetPosition(startPos);
   player.SyncViewPos();
   player.SetActive(true);
@@ -46,7 +46,8 @@ void WorldPlayers::EntityBirth(bool isHost, int entityID, TSVector startPos, int
   std::ranges::replace(slots, uin, freed);  // the player has changed his hero: the old one's place is free
   std::size_t slot =
       std::size_t(std::ranges::find_if(slots, [](int64_t holder) { return holder < 0; }) - slots.begin());
-  if (slot == slots.size() || (isHost && !BattleRun::Get().isInTeam)) slot = 0;  // alone, he has the first place
+  if (slot == slots.size() || (isHost && !BattleContext::Get().isInTeamRoom))
+    slot = 0;  // alone, he has the first place
   slots[slot] = uin;
   const FP angle = (birthDestinations[slot] - startPos).AngleTo(TSVector::forward);
   const Rotation rotation = Rotation::Euler(0, angle, 0);
@@ -57,13 +58,13 @@ void WorldPlayers::EntityBirth(bool isHost, int entityID, TSVector startPos, int
     host->transform->SetRotation(rotation);
     return WalkIn(*host, startPos, slot);
   }
-  const auto player = World().CreateEntity<Player>(KnownHero(entityID), startPos, rotation);
+  const auto player = World().CreateEntity<Player>(HeroIDOrDefault(entityID), startPos, rotation);
   player->PlayerUinID = uin;
   player->InitWeapon();
   player->nMaxCupID = 0;
   TimerSystem::Get()->AddDelayToTrrgger(
       [player, rotation, startPos, slot](FP) {
-        if (IsGone(player.Get())) return;
+        if (IsDeadOrRemoved(player.Get())) return;
         player->transform->SetRotation(rotation);
         WalkIn(*player, startPos, slot);
       },

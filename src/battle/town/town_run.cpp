@@ -5,21 +5,21 @@
 namespace {
 
 struct Published : Object {
-  explicit Published(TownRun town) : town(std::move(town)) {}
-  const TownRun town;
+  explicit Published(TownContext town) : town(std::move(town)) {}
+  const TownContext town;
 };
 AtomicRef<Published> newest;
 
 }  // namespace
 
-void TownRun::Publish(const std::function<void(TownRun& town)>& change) {
-  TownRun next = Get();
+void TownContext::Publish(const std::function<void(TownContext& town)>& change) {
+  TownContext next = Get();
   change(next);
   newest.Set(Make<Published>(std::move(next)));
 }
 
-const TownRun& TownRun::Get() {
-  static const auto untold = Make<Published>(TownRun());
+const TownContext& TownContext::Get() {
+  static const auto untold = Make<Published>(TownContext());
   thread_local Ref<Published> read;
   read = newest.Get();
   if (!read) read = untold;

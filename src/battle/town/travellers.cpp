@@ -12,7 +12,7 @@
 using namespace EventId;
 
 // The main core lets this person or animal leave the town.
-static bool IsCalledOut(BaseEvent& event, const BaseEntity& who) {
+static bool IsSentAway(BaseEvent& event, const BaseEntity& who) {
   return event.EventKey() == M2L_TumeimeiStartToTour &&
          event.As<LMEvent_TumeimeiStartToTour>().EntityID == who.IDType && !who.IsDisposed();
 }
@@ -20,16 +20,17 @@ static bool IsCalledOut(BaseEvent& event, const BaseEntity& who) {
 // --- the traveller
 
 void NPCEntity2001::FrameTick() {
-  if (const auto told = TownRun::Get().isOnTour; told && told != tour && BattleRun::Get().InTown()) {
-    const auto before = std::exchange(tour, told);
+  if (const auto told = TownContext::Get().isTravellerOnTour;
+      told && told != lastIsOnTour && BattleContext::Get().InTown()) {
+    const auto before = std::exchange(lastIsOnTour, told);
     // If she was away already when the town opened, she is hidden at once. Otherwise an event lets her walk out. When
     // the tour ends, she walks in, unless the event for that has come first.
-    if (*told ? !before && isHere : before == true && !isHere) OnTour(*told);
+    if (*told ? !before && isHere : before == true && !isHere) OnTourChanged(*told);
   }
   NPCEntity::FrameTick();
 }
 
-void NPCEntity2001::OnTour(bool away) {
+void NPCEntity2001::OnTourChanged(bool away) {
   if (!away) return SetMoveState(NpcMoveState::OutDoorBack);
   if (GetMoveState() == NpcMoveState::OutDoor) return;  // she is just leaving
   constexpr TSVector farOutside = {500, 0, 500};
@@ -39,7 +40,7 @@ void NPCEntity2001::OnTour(bool away) {
 }
 
 bool NPCEntity2001::HandleEvent(BaseEvent& inEvent) {
-  if (!IsCalledOut(inEvent, *this)) return NPCEntity::HandleEvent(inEvent);
+  if (!IsSentAway(inEvent, *this)) return NPCEntity::HandleEvent(inEvent);
   SetMoveState(NpcMoveState::OutDoor);
   SetHintState(NPCHintState::None);
   return true;
@@ -59,7 +60,7 @@ void NPCAnimalEntity::CallAwake() {
 }
 
 bool NPCAnimalEntity::HandleEvent(BaseEvent& inEvent) {
-  if (!IsCalledOut(inEvent, *this)) return NPCEntity::HandleEvent(inEvent);
+  if (!IsSentAway(inEvent, *this)) return NPCEntity::HandleEvent(inEvent);
   SetMoveState(NpcMoveState::OutDoor);
   return true;
 }

@@ -11,8 +11,8 @@ class NPCEntity2001 : public NPCEntity {  // a gift sends her on a tour. The ser
   bool HandleEvent(BaseEvent& inEvent) override;
 
  private:
-  void OnTour(bool away);
-  std::optional<bool> tour;  // TownRun::isOnTour when she last looked
+  void OnTourChanged(bool away);
+  std::optional<bool> lastIsOnTour;  // TownContext::isTravellerOnTour when she last looked
 };
 
 // An animal that came home with the traveller. It leaves when the server no longer has it in her record.

@@ -105,12 +105,12 @@ class AIBehavior_MoveWorldPath : public TownBehavior {
   EAIBehaviorState FrameTick(FP) override {
     const Player* const visitor = Visitor();
     if (path.empty() || visitor || !npc.IsEnableMove) {
-      if (std::exchange(walks, false)) Stop();
+      if (std::exchange(isWalking, false)) Stop();
       if (visitor) Face(*visitor);
       return EAIBehaviorState::RUNNING;
     }
     Talk();
-    if (!walks) Go();
+    if (!isWalking) Go();
     constexpr FP near = 0.5_fp;
     if (npc.Position().DistanceTo(path[at]) < near) {
       last = at;
@@ -128,7 +128,7 @@ class AIBehavior_MoveWorldPath : public TownBehavior {
   }
 
   void Terminate() override {
-    if (std::exchange(walks, false)) Stop();
+    if (std::exchange(isWalking, false)) Stop();
     AIBehavior_move::Terminate();
   }
 
@@ -137,7 +137,7 @@ class AIBehavior_MoveWorldPath : public TownBehavior {
 
  private:
   void Go() {
-    walks = true;
+    isWalking = true;
     StartWalk();
     Machine().ForceState("Run");
   }
@@ -145,7 +145,7 @@ class AIBehavior_MoveWorldPath : public TownBehavior {
     EndWalk();
     Machine().ForceState("Idle");
   }
-  bool walks = false;
+  bool isWalking = false;
 };
 
 class Patrol : public AIBehavior_MoveWorldPath {
@@ -175,10 +175,10 @@ class Patrol : public AIBehavior_MoveWorldPath {
   }
 };
 
-class WayOut : public AIBehavior_MoveWorldPath {
+class WalkPathOnce : public AIBehavior_MoveWorldPath {
  public:
-  WayOut(::Entity& entity, AIBehaviorTree_Npc::Path path, std::function<void()> finish)
-      : AIBehavior_MoveWorldPath(entity, std::move(path), 0), finish(std::move(finish)) {}
+  WalkPathOnce(::Entity& entity, AIBehaviorTree_Npc::Path path, std::function<void()> finish)
+      : AIBehavior_MoveWorldPath(entity, std::move(path), 0), onFinished(std::move(finish)) {}
 
  private:
   void Begin() override {
@@ -187,9 +187,10 @@ class WayOut : public AIBehavior_MoveWorldPath {
     goal = path.size() - 1;
   }
   void OnArrived() override {
-    if (const auto then = std::exchange(finish, {})) then();  // once: he may stay at the goal, and arrive in each frame
+    if (const auto then = std::exchange(onFinished, {}))
+      then();  // once: he may stay at the goal, and arrive in each frame
   }
-  std::function<void()> finish;
+  std::function<void()> onFinished;
 };
 
 }  // namespace
@@ -213,5 +214,5 @@ void AIBehaviorTree_Npc::StartOutDoor(const Path& patrolPosList, const Path& out
   Path way;
   for (int i = here; i >= 0 && i < places; i += step) way.push_back(patrolPosList[std::size_t(i)]);
   way.insert(way.end(), outdoorPosList.begin(), outdoorPosList.end());
-  Start(Leaf<WayOut>(std::move(way), std::move(finishCb)));
+  Start(Leaf<WalkPathOnce>(std::move(way), std::move(finishCb)));
 }

@@ -12,7 +12,7 @@ CLobbyObjEntity50031::CLobbyObjEntity50031() = default;
 CLobbyObjEntity50031::~CLobbyObjEntity50031() = default;
 
 void CLobbyObjEntity50031::ShowAll() {
-  for (int id = First; id <= Last; ++id) {
+  for (int id = FirstID; id <= LastID; ++id) {
     if (auto* const place = dynamic_cast<CLobbyObjEntity50031*>(GetLobbyEntity(id))) place->Show();
   }
 }
@@ -23,15 +23,15 @@ void CLobbyObjEntity50031::CallStart() {
 }
 
 int CLobbyObjEntity50031::Weapon() const {
-  const TownRun& town = TownRun::Get();
-  return town.visitsFriend ? 0 : town.rack.weapons[std::size_t(IDType - First)];
+  const TownContext& town = TownContext::Get();
+  return town.isVisitingFriend ? 0 : town.rack.weapons[std::size_t(IDType - FirstID)];
 }
 
 void CLobbyObjEntity50031::Show() {
   constexpr int tellsWhatIsMissing = 50033;  // the place in the middle: see TriggerOprate
-  if (IDType == tellsWhatIsMissing) UpdateOperateEnable(!TownRun::Get().rack.isOpen);
+  if (IDType == tellsWhatIsMissing) UpdateOperateEnable(!TownContext::Get().rack.isOpen);
   const int weapon = Weapon();
-  if (shown && !IsGone(shown.Get()) && shown->dropData->ItemId == weapon) {
+  if (shown && !IsDeadOrRemoved(shown.Get()) && shown->dropData->ItemId == weapon) {
     shown->CanOperate = true;  // if he has pressed, the server's answer is here: the hero may press again
     return;
   }
@@ -46,14 +46,14 @@ void CLobbyObjEntity50031::Show() {
   }
   if (!shown) return;
   shown->HasPickCondition = true;
-  shown->PickCondition = [this](CGameObjFoodEntity4002&) { return MayTake(); };
-  shown->BindReplacePickAction = [this](CGameObjFoodEntity4002&) { TellPress(*mWorldMgr->EntHost()); };
+  shown->PickCondition = [this](CGameObjFoodEntity4002&) { return CanTake(); };
+  shown->BindReplacePickAction = [this](CGameObjFoodEntity4002&) { ReportPress(*mWorldMgr->EntHost()); };
 }
 
-bool CLobbyObjEntity50031::MayTake() const {
-  const char* const obstacle = !TownRun::Get().rack.isOpen ? "需要武器锻造台达到一级"
-                               : Weapon() == 0             ? "槽位上没有武器 无法取走武器"
-                                                           : nullptr;
+bool CLobbyObjEntity50031::CanTake() const {
+  const char* const obstacle = !TownContext::Get().rack.isOpen ? "需要武器锻造台达到一级"
+                               : Weapon() == 0                 ? "槽位上没有武器 无法取走武器"
+                                                               : nullptr;
   if (obstacle) X2MBridge::Post(LMEvent_FloatTip{.TipContent = obstacle});
   return !obstacle;
 }

@@ -201,7 +201,7 @@ void HeroWeaponRemote::AttackMagic() {
   const auto targets = EnemiesInRange();
   const std::size_t count = std::min(std::size_t(std::max(CurData->GetMaxAttackNum(), 0)), targets.size());
   BulletHurtArgs hurt{.HittedFxID = FirstHitEffect()};
-  if (BulletCfg) hurt.hurtNum = GetMulTargetHurt(BulletCfg->sMultipleTargetAttact, int(count));
+  if (BulletCfg) hurt.baseDamage = GetMulTargetHurt(BulletCfg->sMultipleTargetAttact, int(count));
   for (std::size_t i = 0; i < count; ++i) world.TrigBulletHurt(*player, *targets[i], hurt);
 }
 

@@ -80,7 +80,7 @@ class HeroWeapon80021 : public HeroWeaponRemote {  // waits while four of its bu
 class HeroWeapon80028 : public HeroWeaponRemote {
   bool RecordBullets() const override { return true; }
   void OnAttack() override {
-    const auto waits = [](const auto& bullet) { return !IsGone(bullet.Get()); };
+    const auto waits = [](const auto& bullet) { return !IsDeadOrRemoved(bullet.Get()); };
     if (std::ranges::count_if(CreatedBullets, waits) < CurData->GetCumulateGridNum()) {
       return HeroWeaponRemote::OnAttack();
     }
@@ -166,7 +166,7 @@ class HeroWeapon81105 : public HeroWeaponRemote {
   void OnAttack() override {
     for (const auto& bullet : CreatedBullets) {
       const auto* const ring = dynamic_cast<BulletCircleAround*>(bullet.Get());
-      const auto circles = [](const auto& member) { return !IsGone(member.Get()); };
+      const auto circles = [](const auto& member) { return !IsDeadOrRemoved(member.Get()); };
       if (ring && std::ranges::any_of(ring->Members(), circles)) return;
     }
     EndRing();
@@ -198,7 +198,7 @@ class HeroWeapon80009 : public HeroWeaponRemote {  // the bullets of its fan fol
     const FP start = GetStartAngle(n);
     for (int j = 0; j < n; ++j) {
       const auto follow = [target = targets[std::size_t(j) % targets.size()]](BulletBaseEntity& bullet) {
-        if (IsGone(target.Get())) return;
+        if (IsDeadOrRemoved(target.Get())) return;
         bullet.OriginTraceTarget = bullet.TraceTarget = target.Get();
         bullet.TraceTargetList = {target.Get()};
       };
@@ -457,7 +457,7 @@ class HeroWeapon90015 : public HeroWeaponNear {
     }
     if (assistEntity) {
       left -= LogicFrameDeltaFP;
-      if (left > 0 && !IsGone(assistEntity.Get())) return;  // gone: he ends with his map
+      if (left > 0 && !IsDeadOrRemoved(assistEntity.Get())) return;  // gone: he ends with his map
       Dismiss();
       rest = m_cd;
     }

@@ -49,7 +49,9 @@ class WpObj_Leap : public WpObj_SprintBase {  // its owner jumps forward over ob
   // The leap is shortened by half a metre at a time until it ends inside the room.
   TSVector FindEnd(TSVector start, TSVector heading) override {
     const CRoomInstance* const room = CMapMgr::Get()->GetEntityRoomInstance(EntSelf);
-    const auto leaves = [&](TSVector end) { return room && !room->IsInside(end, 0.75_fp); };  // 0.75 m from the wall
+    const auto leaves = [&](TSVector end) {
+      return room && !room->IsInsideWalls(end, 0.75_fp);
+    };  // 0.75 m from the wall
     FP length = distance;
     while (length > 0 && leaves(start + heading * length)) length -= 0.5_fp;
     return start + heading * length;

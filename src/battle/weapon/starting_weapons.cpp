@@ -23,15 +23,15 @@ void Player::InitWeapon() {
   const auto pickOwn = [&] {
     if (Data_table) WeaponComp->OnPickWeapon(Data_table->iWeaponID);
   };
-  if (!BattleRun::Get().InBattle()) return pickOwn();
+  if (!BattleContext::Get().InBattle()) return pickOwn();
 
   std::vector<Ref<TWeapon>> weapons;
-  if (BattleRun::Get().team) {
-    const TOnePVPRoomMemInfo* const member = BattleRun::Get().Member(PlayerUinID);
+  if (BattleContext::Get().isTeamBattle) {
+    const TOnePVPRoomMemInfo* const member = BattleContext::Get().Member(PlayerUinID);
     if (!member) return Diagnostic::Error("InitWeapon error! uin:{0}", PlayerUinID);
     weapons = member->weapon;
   } else {
-    const auto& alone = BattleRun::Get().weapons;
+    const auto& alone = BattleContext::Get().weapons;
     if (!alone) {  // a new player's first run begins without a visit to the town
       Diagnostic::Error("InitWeapon error! weapons is null uin:{0}", PlayerUinID);
       return pickOwn();

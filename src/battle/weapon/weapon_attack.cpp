@@ -73,7 +73,7 @@ int WeaponData::GetMPCost() const {
 }
 
 bool CWeaponComp::CheckMP(const WeaponData* weapon) const {
-  if (BattleRun::Get().mAtkNotNeedMP) return true;
+  if (BattleContext::Get().mAtkNotNeedMP) return true;
   if (!weapon) return false;
   const int cost = weapon->GetMPCost();
   if (cost > 0 && EntSelf->DataEntity->GetCurrentMPValue() < cost) return false;
@@ -83,7 +83,7 @@ bool CWeaponComp::CheckMP(const WeaponData* weapon) const {
 }
 
 bool CWeaponComp::CostMP(WeaponData* weapon) {
-  if (BattleRun::Get().mAtkNotNeedMP) return true;
+  if (BattleContext::Get().mAtkNotNeedMP) return true;
   if (!CheckMP(weapon)) return false;
   EntSelf->DataEntity->ChangeMPValue(weapon->GetMPCost());  // takes it away
   return true;
@@ -215,7 +215,7 @@ bool CWeaponComp::Shooting(WeaponNormal& weapon) {
   if (!IsInHandMode() && !weapon.IsIgnoreCD()) weapon.isOnCD = true;
   const int cost = weapon.GetMPCost();
   const bool affordable =
-      cost < 1 || BattleRun::Get().mAtkNotNeedMP || EntSelf->DataEntity->GetCurrentMPValue() >= cost;
+      cost < 1 || BattleContext::Get().mAtkNotNeedMP || EntSelf->DataEntity->GetCurrentMPValue() >= cost;
   if (!weapon.IsMainWeapon) return affordable;
   if (!affordable) {  // he goes on with his bare hands
     SwitchHand(&weapon, true);

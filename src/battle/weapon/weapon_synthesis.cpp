@@ -65,7 +65,7 @@ void CWeaponComp::OnSythesisWeapon() {
   if (!formula || IsLocked()) return;
   Player& player = GetPlayer();
   const Ref<CGameObjFoodEntity4002> drop(dynamic_cast<CGameObjFoodEntity4002*>(player.OptTarget.Get()));
-  if (IsGone(drop.Get()) || !drop->dropData) return;  // he may have picked it up already
+  if (IsDeadOrRemoved(drop.Get()) || !drop->dropData) return;  // he may have picked it up already
   // All materials are found first, and then taken. The weapon on the ground has to be one of them.
   const auto ground = Make<WeaponNormal>(drop->dropData->ItemId, player);
   auto left = WeaponList();

@@ -16,7 +16,7 @@ BaseEntity::BaseEntity() : Object(&worldDeletionList), transform(Make<CustomTSTr
 BaseEntity::~BaseEntity() = default;
 
 void BaseEntity::SetIsDeleate(bool value) {
-  if (!IsDisposed()) stage = value ? Stage::Leaves : Stage::Lives;
+  if (!IsDisposed()) stage = value ? Stage::Removing : Stage::Active;
 }
 
 TSVector BaseEntity::Position() const { return transform->Position(); }
@@ -45,7 +45,7 @@ void BaseEntity::FrameTick() {
   if (IsDisposed()) return;
   transform->FrameTick();
   for (std::size_t i = 0; i < mComs.size(); ++i) Ref(mComs[i])->FrameTick();  // a tick may add or remove components
-  if (stage == Stage::Leaves) DisposeAll();
+  if (stage == Stage::Removing) DisposeAll();
 }
 
 void BaseEntity::DisposeAll() {
@@ -58,7 +58,7 @@ void BaseEntity::DisposeAll() {
 }
 
 void BaseEntity::SetDisposed() {
-  if (std::exchange(stage, Stage::Ended) != Stage::Ended && mWorldMgr) mWorldMgr->OnEnded(*this);
+  if (std::exchange(stage, Stage::Disposed) != Stage::Disposed && mWorldMgr) mWorldMgr->OnDisposed(*this);
 }
 
 void BaseEntity::Dispose() {
@@ -71,7 +71,7 @@ void BaseEntity::DisposeCustom() {
   if (std::exchange(isViewReleased, true)) return;
   OnAddCacheFuncList([this] {
     X2MBridge::Post(LMEvent_UnBindView{.EntityID = ID, .TypeEntity = TypeEntity, .BaseEntView = BaseEntView});
-    ForgetView();
+    ClearView();
   });
 }
 
@@ -86,14 +86,14 @@ void BaseEntity::CallDestroy() {
   for (const auto& com : comps) com->CallDestroy();
 }
 
-void BaseEntity::LetGo() {
+void BaseEntity::ReleaseRefs() {
   FollowEntities.clear();
   mComs.clear();
   End();
 }
 
-void BaseEntity::TellContact(std::string_view eventKey, const CustomTSCollision& col) const {
-  if (GameMgr::IsHeard(eventKey)) GameMgr::DispatchEvent(eventKey, ID, {col.gameObject});
+void BaseEntity::DispatchCollision(std::string_view eventKey, const CustomTSCollision& col) const {
+  if (GameMgr::HasHandlers(eventKey)) GameMgr::DispatchEvent(eventKey, ID, {col.gameObject});
 }
 
 // --- components and body
@@ -211,7 +211,7 @@ void BaseEntity::SetHide(bool bHide, bool andBody) {
 }
 
 void BaseEntity::SyncViewPos() {
-  if (mWorldMgr) mWorldMgr->Shown.SetChanged();  // views read the new place from there
+  if (mWorldMgr) mWorldMgr->ViewUpdates.SetChanged();  // views read the new place from there
   X2MBridge::SendSyncPos(BaseEntView);
 }
 

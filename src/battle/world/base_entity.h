@@ -1,8 +1,8 @@
 // The base class of everything that lives in the lock-step world: heroes, monsters, bullets, areas, pickups, room
 // objects. It has ids, a place, an optional body, components, and a link to the view that shows it.
 //
-// After its end an entity stays in memory while somebody refers to it, and can still be read. Test it with IsGone()
-// before you let it act.
+// After its end an entity stays in memory while somebody refers to it, and can still be read. Test it with
+// IsDeadOrRemoved() before you let it act.
 #pragma once
 
 #include <functional>
@@ -18,9 +18,9 @@ class BaseEntity : public Object, public IRollbackAble {
   BaseEntity();
   ~BaseEntity() override;
 
-  int ID = 0;      // run-time id, unique in this process
-  int IDType = 0;  // config id: the row in the table of characters, bullets or objects
-  int typeID = 0;  // of room objects: the config id whose class this one shares, see WorldMgr::GetTypeID(). Others: 0
+  int ID = 0;       // run-time id, unique in this process
+  int IDType = 0;   // config id: the row in the table of characters, bullets or objects
+  int ClassID = 0;  // of room objects: the config id whose class this one shares, see WorldMgr::GetTypeID(). Others: 0
   ETypeEntity TypeEntity = ETypeEntity::Empty;
   FP RotateSpd = 2;  // tenths of the remaining turn that the view makes in a rendered frame
   FP MoveSpd = 5;    // units per second
@@ -30,22 +30,22 @@ class BaseEntity : public Object, public IRollbackAble {
   bool IsActive = true;             // false: the view is switched off
   bool ForceResistBullet = false;   // bullets of other sides end on this entity
   bool ReboundBullet = false;       // bullets of the other side fly back from this entity
-  bool StandsStill = false;         // needs no ticks, and views need not follow it
+  bool IsStatic = false;            // needs no ticks, and views need not follow it
   FP DelayDisposeTime = 2;          // s after which a follower of this entity is disposed. 0: only with this entity
   bool EndWithHost = true;          // as a follower: is disposed together with the entity that it follows
 
   bool IsDead() const { return isDead; }
   void SetIsDead(bool value) { isDead = value; }
-  bool IsDeleate() const { return stage != Stage::Lives; }  // marked for its end, or disposed
+  bool IsDeleate() const { return stage != Stage::Active; }  // marked for its end, or disposed
   // true: the entity disposes itself at the end of its next tick. false: takes that back, as for a revived hero.
   void SetIsDeleate(bool value);
-  bool IsDisposed() const { return stage == Stage::Ended; }
+  bool IsDisposed() const { return stage == Stage::Disposed; }
   bool IsMonster() const { return TypeEntity == ETypeEntity::Monster || TypeEntity == ETypeEntity::Boss; }
   TSVector Position() const;
-  void SetPosition(TSVector position);               // at once, also into walls
-  virtual std::string ToString() const;              // for the log: "1001 #57", the config id and the run-time id
-  virtual void AddTo(StateHasher& hash) const;       // all that has to be equal on the devices of a team
-  virtual void FillShown(ShownEntity& shown) const;  // what views need, see shown_entities.h
+  void SetPosition(TSVector position);          // at once, also into walls
+  virtual std::string ToString() const;         // for the log: "1001 #57", the config id and the run-time id
+  virtual void AddTo(StateHasher& hash) const;  // all that has to be equal on the devices of a team
+  virtual void FillViewState(EntityViewState& shown) const;  // what views need, see shown_entities.h
 
   // --- the steps of a life, in this order. The world calls the first six.
   void BindComps() { OnBindComps(); }
@@ -64,7 +64,7 @@ class BaseEntity : public Object, public IRollbackAble {
   virtual void OnDispose();
   virtual void CallDestroy();
   // 10 s after the end, or when the world ends: drops the references to other entities.
-  virtual void LetGo();
+  virtual void ReleaseRefs();
 
   virtual bool StaysListed() const { return false; }  // true: DisposeAll() leaves the entity in the lists of the world
   void Disappear() { OnDisappear(); }                 // a creature leaves without having been killed
@@ -108,10 +108,10 @@ class BaseEntity : public Object, public IRollbackAble {
   virtual void OnSetScaleBefore(FP) {}  // at once
   virtual void OnSetScale(FP) {}        // once a view is bound
   virtual void OnSetScaleVec(TSVector) {}
-  virtual void ForgetView() { BaseEntView = nullptr; }  // the view may soon show another entity
-  void SetDisposed();                                   // from now on IsDisposed() is true
+  virtual void ClearView() { BaseEntView = nullptr; }  // the view may soon show another entity
+  void SetDisposed();                                  // from now on IsDisposed() is true
   // Raises the event on the game's bus, with the body that was touched.
-  void TellContact(std::string_view eventKey, const CustomTSCollision& col) const;
+  void DispatchCollision(std::string_view eventKey, const CustomTSCollision& col) const;
 
   // --- bodies, for OnBindPhysics(). The center is relative to the entity's place.
   void OnCreatePhxCapsule(int id, FP length, FP radius, TSVector center = {});
@@ -128,7 +128,7 @@ class BaseEntity : public Object, public IRollbackAble {
  private:
   void TrigFuncList();
 
-  enum class Stage { Lives, Leaves, Ended } stage = Stage::Lives;  // Leaves: marked by SetIsDeleate()
+  enum class Stage { Active, Removing, Disposed } stage = Stage::Active;  // Leaves: marked by SetIsDeleate()
   bool isDead = false;
   bool isViewReleased = false;  // DisposeCustom() was called
   bool hidden = false;
@@ -138,7 +138,7 @@ class BaseEntity : public Object, public IRollbackAble {
 };
 
 // True: the entity must not act any more. It is null, dead, marked for its end or disposed.
-inline bool IsGone(const BaseEntity* entity) { return !entity || entity->IsDead() || entity->IsDeleate(); }
+inline bool IsDeadOrRemoved(const BaseEntity* entity) { return !entity || entity->IsDead() || entity->IsDeleate(); }
 
 // --- nothing here calls these
 bool IsFaceFront(const BaseEntity* entity, const BaseEntity* target);  // false if either is null

@@ -22,7 +22,7 @@
 namespace {
 
 // The change has to go through the server first, so that all devices make it in the same frame.
-bool HasToTravel(bool fromFrame) { return BattleRun::Get().team && !fromFrame; }
+bool NeedsServerRoundTrip(bool fromFrame) { return BattleContext::Get().isTeamBattle && !fromFrame; }
 
 // PropData: IiD is the id in the item table, Numebr how many, Locaposint the slot in the bag.
 auto FindItem(std::vector<PropData>& list, int id, int64_t uid) {
@@ -41,23 +41,23 @@ int CBattleData::GetNpcFavoLevelById(int npcID) const {
 }
 
 void CBattleData::PickGold(int num, bool fromFrame) {
-  HasToTravel(fromFrame) ? AddItemFrame({.Numebr = num, .IiD = NoItem::Gold}, true) : AddGold(num);
+  NeedsServerRoundTrip(fromFrame) ? AddItemFrame({.Numebr = num, .IiD = NoItem::Gold}, true) : AddGold(num);
 }
 void CBattleData::PickExp(int num, bool fromFrame) {
-  HasToTravel(fromFrame) ? AddItemFrame({.Numebr = num, .IiD = NoItem::Experience}, true)
-                         : void(player.DataEntity->ExcuteAttributes("Exp", num));
+  NeedsServerRoundTrip(fromFrame) ? AddItemFrame({.Numebr = num, .IiD = NoItem::Experience}, true)
+                                  : void(player.DataEntity->ExcuteAttributes("Exp", num));
 }
 void CBattleData::PickMp(int num, bool fromFrame) {
-  HasToTravel(fromFrame) ? AddItemFrame({.Numebr = num, .IiD = NoItem::Mana}, true)
-                         : player.DataEntity->ChangeMPValue(-num);  // a negative cost adds energy
+  NeedsServerRoundTrip(fromFrame) ? AddItemFrame({.Numebr = num, .IiD = NoItem::Mana}, true)
+                                  : player.DataEntity->ChangeMPValue(-num);  // a negative cost adds energy
 }
 
 void CBattleData::PickAttribute(std::string_view name, int64_t value, bool fromFrame) {
-  HasToTravel(fromFrame) ? AddAttrFrame(Format("{0} + {1}", name, value))
-                         : void(player.DataEntity->ExcuteAttributes(name, value, true));
+  NeedsServerRoundTrip(fromFrame) ? AddAttrFrame(Format("{0} + {1}", name, value))
+                                  : void(player.DataEntity->ExcuteAttributes(name, value, true));
 }
 void CBattleData::PickSkill(int id, bool fromFrame) {
-  HasToTravel(fromFrame) ? AddSKillFrame(id) : player.AddPassiveSkill(id);
+  NeedsServerRoundTrip(fromFrame) ? AddSKillFrame(id) : player.AddPassiveSkill(id);
 }
 
 void CBattleData::AddGold(FP value) {
@@ -70,19 +70,19 @@ void CBattleData::AddGold(FP value) {
 }
 
 void CBattleData::AddItem(const PropData& item, bool fromFrame) {
-  if (HasToTravel(fromFrame)) return AddItemFrame(item, true);
+  if (NeedsServerRoundTrip(fromFrame)) return AddItemFrame(item, true);
   CSoundMgr::LPlaySound(20031);  // an item goes into the bag
-  PutIntoBag({.Numebr = item.Numebr,
-              .Locaposint = uint8_t(item.Locaposint),
-              .IiD = item.IiD,
-              .Wear = item.Wear,
-              .UID = item.UID});
+  StoreItem({.Numebr = item.Numebr,
+             .Locaposint = uint8_t(item.Locaposint),
+             .IiD = item.IiD,
+             .Wear = item.Wear,
+             .UID = item.UID});
 }
 
-void CBattleData::PutIntoBag(const PropData& item) {
+void CBattleData::StoreItem(const PropData& item) {
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
   if (!row) return;
-  auto& list = IsLoot(*row, item.UID) ? _ItemOutBPList : _ItemInBPList;
+  auto& list = GoesToWarehouse(*row, item.UID) ? _ItemOutBPList : _ItemInBPList;
   const auto same = FindItem(list, item.IiD, item.UID);
   if (same != list.end()) {
     same->Numebr += item.Numebr;
@@ -92,8 +92,8 @@ void CBattleData::PutIntoBag(const PropData& item) {
 }
 
 void CBattleData::RemoveItem(const PropData& item, bool fromFrame) {
-  if (HasToTravel(fromFrame)) return AddItemFrame(item, false);
-  WorldMgr::Get()->PutDown(
+  if (NeedsServerRoundTrip(fromFrame)) return AddItemFrame(item, false);
+  WorldMgr::Get()->PlaceGoods(
       player.Position(),
       {BattleDropObject::CreateItem(item.IiD, {.count = item.Numebr, .wear = item.Wear, .uid = item.UID})});
   RemoveItemInternal(item.IiD, item.Numebr, item.UID);
@@ -104,7 +104,7 @@ void CBattleData::RemoveItem(int id, TSVector dropPos, bool fliesOut) {
   if (fliesOut) {
     WorldMgr::Get()->BattleDrop(dropPos, {drop}, 1);
   } else {
-    WorldMgr::Get()->PutDown(dropPos, {drop});
+    WorldMgr::Get()->PlaceGoods(dropPos, {drop});
   }
   RemoveItemInternal(id, 1, 0);
 }
@@ -149,7 +149,7 @@ void CBattleData::InitItemFromBackpack(const std::vector<Ref<TBagSlot>>& slots) 
 }
 
 void CBattleData::OnPickWeapon(int nID) {
-  if (!BattleRun::Get().InBattle() || std::ranges::find(GetWeaponIDList, nID) != GetWeaponIDList.end()) return;
+  if (!BattleContext::Get().InBattle() || std::ranges::find(GetWeaponIDList, nID) != GetWeaponIDList.end()) return;
   GetWeaponIDList.push_back(nID);
   if (player.IsSelf)
     X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_USE_WEAPON_COUNT, int(GetWeaponIDList.size()));
@@ -170,13 +170,13 @@ void CBattleData::AddItemFrame(const PropData& item, bool bAdd) {
 }
 
 // On the other devices of the team, the item isn't in the list.
-void CBattleData::OnBroughtBack(const TOprateItem& item) {
+void CBattleData::OnItemConfirmed(const TOprateItem& item) {
   const auto known =
       std::ranges::find(unconfirmedItems, item.Encoded(), [](const auto& sent) { return sent->Encoded(); });
   if (known != unconfirmedItems.end()) unconfirmedItems.erase(known);
 }
 
-CBattleData CBattleData::Settled() const {
+CBattleData CBattleData::WithUnconfirmedItems() const {
   CBattleData settled = *this;
   for (const auto& item : unconfirmedItems) {
     const int id = item->nItemID, count = item->nItemCount;
@@ -185,8 +185,7 @@ CBattleData CBattleData::Settled() const {
     else if (id == NoItem::Gold)
       settled._nGetGold += count;
     else if (id != NoItem::Mana && id != NoItem::Experience)
-      settled.PutIntoBag(
-          {.Numebr = count, .Locaposint = item->nPos, .IiD = id, .Wear = item->nWear, .UID = item->lUid});
+      settled.StoreItem({.Numebr = count, .Locaposint = item->nPos, .IiD = id, .Wear = item->nWear, .UID = item->lUid});
   }
   return settled;
 }
@@ -243,7 +242,7 @@ void CBattleData::RemoveEntityFrame(int nTypeID, int nID) {
   FrameOprateEntity.push_back(operation);
 }
 
-void CBattleData::QueueAgain(const TPlayerInputData& lost) {
+void CBattleData::RequeueOperations(const TPlayerInputData& lost) {
   const auto queue = [](auto& operations, const auto& operation) {
     if (operation) operations.push_front(operation);
   };
@@ -267,5 +266,5 @@ void CBattleData::ResetData() {
   _ItemInBPList.clear();
   _ItemListOut.clear();
   _nGetGold = 0;
-  Npc = Cage = {};
+  NpcSpawn = CageSpawn = {};
 }

@@ -16,11 +16,11 @@ struct TUserTaskInfo;
 enum class ERoomType;
 
 // A task of a player puts one of the townspeople into a level, free or in a cage.
-struct CreateInfo {
+struct NpcSpawnInfo {
   int Level = 0;  // CMapMgr::CurMapIndex
   int ID = 0;     // config id of the person
   ERoomType RoomType{};
-  int64_t UinID = 0;  // the account of the team's captain, whose task it is. -1: the player is alone
+  int64_t OwnerPlayerID = 0;  // the account of the team's captain, whose task it is. -1: the player is alone
   Ref<TUserTaskInfo> TaskInfo;
 };
 
@@ -30,7 +30,7 @@ class CBattleData {
   ~CBattleData();
 
   int KillMonsterCount = 0;                     // of the whole team. Only this device's own hero has it
-  CreateInfo Npc, Cage;                         // Level 0: no task places anybody
+  NpcSpawnInfo NpcSpawn, CageSpawn;             // Level 0: no task places anybody
   std::vector<Ref<TBaseNpcInfo>> baseNpcInfos;  // how much each of the townspeople likes the player
   int GetNpcFavoLevelById(int npcID) const;     // 0: the player doesn't know this person
 
@@ -64,7 +64,7 @@ class CBattleData {
   std::vector<PropData> GainedItems(bool keepPlace) const;
   // A copy that counts items and gold that are still on their way through the server, gained or lost. A run may end
   // before they come back.
-  CBattleData Settled() const;
+  CBattleData WithUnconfirmedItems() const;
 
   // --- the queues of a team's battle. "Oprate" means an operation: each travels with one of the next inputs.
   void AddItemFrame(const PropData& item, bool bAdd);  // bAdd: the hero gets it. Otherwise he loses it
@@ -79,8 +79,9 @@ class CBattleData {
   Ref<TOprateBuff> PopOprateBuff() { return Pop(FrameOprateBuff); }
   Ref<TPVPProperty> PopOprateProperty() { return Pop(FrameOprateAttr); }
   Ref<TOprateEntites> PopOprateEntity() { return Pop(FrameOprateEntity); }
-  void QueueAgain(const TPlayerInputData& lost);  // an input came too late for its frame: its operations go first now
-  void OnBroughtBack(const TOprateItem& item);    // a frame has brought the item back
+  void RequeueOperations(
+      const TPlayerInputData& lost);              // an input came too late for its frame: its operations go first now
+  void OnItemConfirmed(const TOprateItem& item);  // a frame has brought the item back
 
   // --- nothing here calls these
   const std::vector<PropData>& ItemListOut() const { return _ItemListOut; }
@@ -96,7 +97,7 @@ class CBattleData {
     return oldest;
   }
 
-  void PutIntoBag(const PropData& item);
+  void StoreItem(const PropData& item);
 
   Player& player;  // owns this
   FP _nGetGold;

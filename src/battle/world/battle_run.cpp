@@ -7,75 +7,75 @@
 namespace {
 
 struct Published : Object {
-  explicit Published(BattleRun run) : run(std::move(run)) {}
-  BattleRun run;
+  explicit Published(BattleContext run) : run(std::move(run)) {}
+  BattleContext run;
 };
 
 AtomicRef<Published> newest;
 
-thread_local Ref<Published> current;  // what BattleRun::Get() returns
+thread_local Ref<Published> current;  // what BattleContext::Get() returns
 thread_local Ref<Published> seen;     // the published record from which the current one was made
 thread_local bool playing = false;    // between Begin() and End()
 
 Ref<Published> Newest() {
   const auto latest = newest.Get();
-  return latest ? latest : Make<Published>(BattleRun());
+  return latest ? latest : Make<Published>(BattleContext());
 }
 
 }  // namespace
 
-void BattleRun::Publish(const std::function<void(BattleRun& run)>& change) {
-  BattleRun next = Newest()->run;
+void BattleContext::Publish(const std::function<void(BattleContext& run)>& change) {
+  BattleContext next = Newest()->run;
   change(next);
   newest.Set(Make<Published>(std::move(next)));
 }
 
-const BattleRun& BattleRun::Get() {
+const BattleContext& BattleContext::Get() {
   if (!playing) current = Newest();
   return current->run;
 }
 
-void BattleRun::Begin() {
+void BattleContext::Begin() {
   playing = true;
   current = seen = Newest();
-  if (!current->run.team) return;
+  if (!current->run.isTeamBattle) return;
   current = Make<Published>(current->run);  // a copy, without the debug tool's cheats
-  BattleRun& run = current->run;
+  BattleContext& run = current->run;
   run.mHeroDamageReduct = run.mMonsterDamageReduct = run.mHackAttack = run.mAtkNotNeedMP = false;
   run.testFireOffset.reset();
 }
 
-void BattleRun::Renew() {
-  if (!playing || current->run.team) return;
+void BattleContext::ApplyUpdates() {
+  if (!playing || current->run.isTeamBattle) return;
   const auto latest = Newest();
   if (latest == seen) return;
   seen = latest;
   const auto renewed = Make<Published>(latest->run);
-  static_cast<BattleStart&>(renewed->run) = current->run;  // this part stays as it was at the start
+  static_cast<BattleStartInfo&>(renewed->run) = current->run;  // this part stays as it was at the start
   current = renewed;
 }
 
-void BattleRun::End() { playing = false; }
+void BattleContext::End() { playing = false; }
 
-int BattleRun::TeamCount() const {
+int BattleContext::TeamCount() const {
   if (room) return int(room->PVPRoomMemInfo.size());
   return debugTeamCount != 0 ? debugTeamCount : 1;
 }
 
-const TOnePVPRoomMemInfo* BattleRun::Member(int64_t uin) const {
+const TOnePVPRoomMemInfo* BattleContext::Member(int64_t uin) const {
   if (!room) return nullptr;
   const auto& members = room->PVPRoomMemInfo;
   const auto found = std::ranges::find(members, uin, [](const auto& member) { return member->lMemGid; });
   return found == members.end() ? nullptr : found->Get();
 }
 
-Ref<TMemberInfo> BattleRun::Profile(int64_t uin) const {
+Ref<TMemberInfo> BattleContext::Profile(int64_t uin) const {
   if (!profiles) return nullptr;
   const auto& members = profiles->vecMemberInfo;
   const auto found = std::ranges::find(members, uin, [](const auto& member) { return member->uUin; });
   return found == members.end() ? nullptr : *found;
 }
 
-Ref<TMemberInfo> BattleRun::CaptainProfile() const {
+Ref<TMemberInfo> BattleContext::CaptainProfile() const {
   return room && !room->PVPRoomMemInfo.empty() ? Profile(room->PVPRoomMemInfo[0]->lMemGid) : nullptr;
 }

@@ -2,8 +2,8 @@
 // the windows have changed since. (In the other direction the battle posts events.)
 //
 // The main core publishes a new record for each change. The logic core takes over the newest one between two frames,
-// except for the part in BattleStart, which stays as it was at the start. In a team's battle the whole record stays:
-// there only frames may change the battle, since the other devices don't have this record.
+// except for the part in BattleStartInfo, which stays as it was at the start. In a team's battle the whole record
+// stays: there only frames may change the battle, since the other devices don't have this record.
 #pragma once
 
 #include <functional>
@@ -26,17 +26,17 @@ enum class EBattleGuideStep {
   EGuide_PickAxe = 1000
 };
 
-struct BattleStart {
+struct BattleStartInfo {
   ESceneState scene = ESceneState::None;
   int64_t uin = 0;                          // the account of the player at this device
-  bool team = false;                        // a team's battle, whose frames come from the battle server
+  bool isTeamBattle = false;                // a team's battle, whose frames come from the battle server
   Ref<TMsgResPVPEnterRoom> room;            // null: alone. The team's members, the captain first, and the random seed
   Ref<TMsgResGetMemberInfoBatch> profiles;  // null: alone. What the members bring: their bags and tasks
   // Of a player who is alone. The hero holds the last one. nullopt: unknown, so he gets his hero's own weapon
   std::optional<std::vector<Ref<TWeapon>>> weapons;
 };
 
-struct BattleRun : BattleStart {
+struct BattleContext : BattleStartInfo {
   // --- the hero of a player who is alone
   int iRoleID = 1101;    // config id. Until the player has chosen a hero, it is this one
   int nLvl = 0;          // the hero's level outside of battles
@@ -44,10 +44,10 @@ struct BattleRun : BattleStart {
   std::vector<PropData> bag;
   std::vector<Ref<TBaseNpcInfo>> npcs;    // how much each of the townspeople likes him
   std::vector<Ref<TUserTaskInfo>> tasks;  // in the order of the server's list
-  bool isInTeam = false;                  // the player is in the town, and waits in a team's room
+  bool isInTeamRoom = false;              // the player is in the town, and waits in a team's room
 
   // --- the tutorial
-  bool isGuided = false;  // it is running
+  bool isTutorial = false;  // it is running
   EBattleGuideStep guideStep{};
 
   // --- the debug tool. In a team's battle all of this is off.
@@ -66,11 +66,12 @@ struct BattleRun : BattleStart {
   Ref<TMemberInfo> CaptainProfile() const;
 
   // --- the main core
-  static void Publish(const std::function<void(BattleRun& run)>& change);  // `change` gets a copy of the newest record
+  static void Publish(
+      const std::function<void(BattleContext& run)>& change);  // `change` gets a copy of the newest record
 
   // --- the logic core
-  static const BattleRun& Get();  // on other threads: the newest record
-  static void Begin();            // a game starts, with the newest record
-  static void Renew();            // takes over what has changed
+  static const BattleContext& Get();  // on other threads: the newest record
+  static void Begin();                // a game starts, with the newest record
+  static void ApplyUpdates();         // takes over what has changed
   static void End();
 };

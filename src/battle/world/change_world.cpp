@@ -3,8 +3,8 @@
 #include "battle/world/battle_run.h"
 #include "shell/do.h"
 
-void ChangeWorld(std::function<void()> action) {
+void DoInSoloWorld(std::function<void()> action) {
   DoOnLogicCore([action = std::move(action)] {
-    if (!BattleRun::Get().team) action();
+    if (!BattleContext::Get().isTeamBattle) action();
   });
 }

@@ -21,7 +21,7 @@ void WorldMgr::SetUpEffect(EffectEntity& effect, const EffectArgs& args) {
   effect.ForceResistBullet = args.resistBullet;
   effect.ReboundBullet = args.reboundBullet;
   effect.ExtraHurtMask = args.extraHurtMask;
-  effect.FirstHurtDelay = FP(args.firstHurtDelay) / 1000;
+  effect.FirstHurtDelay = FP(args.firstHurtDelayMs) / 1000;
   effect.IsFromWeapon = args.isFromWeapon;
   if (args.followTarget) {
     effect.FollowOffset = args.offsetPos;
@@ -45,8 +45,8 @@ void WorldMgr::SetUpEffect(EffectEntity& effect, const EffectArgs& args) {
   effect.BindPhysics(effect.ID);
   effect.BeforeBindView();
   constexpr std::string_view folder = "Effect/";  // may be missing in the path
-  Shown.Add(effect);
-  Shown.TellLater(LMEvent_BindEffView{
+  ViewUpdates.Add(effect);
+  ViewUpdates.QueueEvent(LMEvent_BindEffView{
       .EffPath = args.effPath.starts_with(folder) ? args.effPath : std::string(folder) + args.effPath,
       .Entity = Ref<EffectEntity>(&effect),
       .EffScale = args.effScale,

@@ -6,22 +6,22 @@
 
 class EntityClasses : public Classes<BaseEntity> {
  public:
-  // For classes that are never ticked, see BaseEntity::StandsStill. The range includes both ids.
+  // For classes that are never ticked, see BaseEntity::IsStatic. The range includes both ids.
   template <class T>
-  void AddStill(int first, int last) {
+  void AddStatic(int first, int last) {
     Add(first, last, []() -> Object* {
       BaseEntity* const entity = new T;
-      entity->StandsStill = true;
+      entity->IsStatic = true;
       return entity;
     });
   }
   template <class T>
-  void AddStill(int id) {
-    AddStill<T>(id, id);
+  void AddStatic(int id) {
+    AddStatic<T>(id, id);
   }
 };
 
-void ListRoomObjects(EntityClasses& classes);  // battle/objects
-void ListPickups(EntityClasses& classes);      // battle/objects
-void ListBullets(EntityClasses& classes);      // battle/bullet. Other bullets are plain BulletBaseEntity
-void ListBossParts(EntityClasses& classes);    // battle/creatures
+void RegisterRoomObjects(EntityClasses& classes);  // battle/objects
+void RegisterPickups(EntityClasses& classes);      // battle/objects
+void ListBullets(EntityClasses& classes);          // battle/bullet. Other bullets are plain BulletBaseEntity
+void ListBossParts(EntityClasses& classes);        // battle/creatures

@@ -12,11 +12,11 @@ EventMgr::Key* EventMgr::Find(std::string_view eventKey) {
 void EventMgr::AddEvent(std::string_view eventKey, EventHandle handle) {
   const std::lock_guard lock(syncObj);
   Key* key = Find(eventKey);
-  if (!key && freePlaces.empty()) {
+  if (!key && freeSlots.empty()) {
     key = &eventDic.emplace_back(Key{std::string(eventKey), {}});
   } else if (!key) {
-    key = &eventDic[freePlaces.back()];
-    freePlaces.pop_back();
+    key = &eventDic[freeSlots.back()];
+    freeSlots.pop_back();
     *key = {std::string(eventKey), {}};
   }
   if (std::ranges::find(key->handles, handle) == key->handles.end()) key->handles.push_back(handle);
@@ -36,7 +36,7 @@ void EventMgr::RemoveEvent(std::string_view eventKey) {
     if (eventDic[i].used && eventDic[i].name == eventKey) {
       eventDic[i].used = false;
       eventDic[i].handles.clear();
-      freePlaces.push_back(i);
+      freeSlots.push_back(i);
     }
   }
 }
@@ -44,7 +44,7 @@ void EventMgr::RemoveEvent(std::string_view eventKey) {
 void EventMgr::RemoveAllEvent() {
   const std::lock_guard lock(syncObj);
   eventDic.clear();
-  freePlaces.clear();
+  freeSlots.clear();
 }
 
 void EventMgr::DispatchEvent(std::string_view eventKey, int nType, const EventArgs& args) {
@@ -62,7 +62,7 @@ void EventMgr::DispatchEvent(std::string_view eventKey, int nType, const EventAr
   for (const std::string& name : longer) DoDispatchEvent(name, nType, args);
 }
 
-bool EventMgr::IsHeard(std::string_view eventKey) {
+bool EventMgr::HasHandlers(std::string_view eventKey) {
   const std::lock_guard lock(syncObj);
   return std::ranges::any_of(eventDic, [&](const Key& key) {
     return key.used && !key.handles.empty() && key.name.find(eventKey) != key.name.npos;

@@ -27,7 +27,7 @@ class EventMgr : public IMgr {
   // Calls the handlers of this key. If the bus doesn't know the key, those of all keys that contain it: "Divide" then
   // reaches "LastDivide". The bus knows a key from its first handler until RemoveEvent(eventKey).
   void DispatchEvent(std::string_view eventKey, int nType, const EventArgs& args = {});
-  bool IsHeard(std::string_view eventKey);  // false: DispatchEvent() would call nobody
+  bool HasHandlers(std::string_view eventKey);  // false: DispatchEvent() would call nobody
 
  private:
   struct Key {
@@ -39,7 +39,7 @@ class EventMgr : public IMgr {
   void DoDispatchEvent(const std::string& eventKey, int nType, const EventArgs& args);
 
   std::vector<Key> eventDic;
-  std::vector<std::size_t> freePlaces;  // of removed keys in eventDic, the last removed at the end
+  std::vector<std::size_t> freeSlots;  // of removed keys in eventDic, the last removed at the end
   std::recursive_mutex syncObj;
 };
 

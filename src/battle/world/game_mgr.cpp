@@ -35,15 +35,15 @@ void ForEach(const std::vector<Ref<IMgr>>& mgrs, Call call) {
 }
 
 struct Pause {
-  std::mutex lock;
+  std::mutex mutex;
   std::vector<const void*> open;  // the windows that pause the game
   int64_t start = 0;              // ns: when the first of them was opened
   int64_t total = 0;              // ns, of the pauses that are over
   void Reset() {
-    const std::lock_guard hold(lock);
+    const std::lock_guard hold(mutex);
     open.clear();
     total = 0;
-    gameClockState.paused = false;
+    battleStatus.isPaused = false;
   }
 } pauses;
 
@@ -64,7 +64,7 @@ WorldMgr* WorldMgr::Get() { return instance ? instance->GetWorldMgr() : nullptr;
 void GameMgr::CallAwake() {
   needUpdate = true;
   pauses.Reset();
-  BattleRun::Begin();
+  BattleContext::Begin();
   MgrContainer = std::make_unique<BaseMgrContainer>();
   const Ref<IMgr> mgrs[] = {Make<IDMgr>(),        Make<EventMgr>(),  Make<NetworkMgr>(), Make<InputMgr>(),
                             Make<FrameSyncMgr>(), Make<RandomMgr>(), Make<CMapMgr>()};
@@ -78,8 +78,8 @@ void GameMgr::CallStart() {
   ForEach(mMgrs, [](IMgr& mgr) { mgr.CallStart(); });
 }
 
-void GameMgr::Publish() const {
-  GameClockState& state = gameClockState;
+void GameMgr::PublishStatus() const {
+  BattleStatus& state = battleStatus;
   if (const TimerSystem* const timer = TimerSystem::Get()) state.aliveTime = timer->AliveTime().raw;
   if (const RandomMgr* const random = GetRandomMgr()) state.seed = random->Seed();
   if (const CMapMgr* const map = GetMgr<CMapMgr>()) {
@@ -89,15 +89,15 @@ void GameMgr::Publish() const {
   }
   const Player* const host = worldMgr ? worldMgr->EntHost() : nullptr;
   state.mainWeaponID = host && host->WeaponComp ? std::max(host->WeaponComp->GetMainWeaponID(), 0) : 0;
-  state.pauseAction = worldMgr && worldMgr->PauseAction();
-  if (worldMgr) worldMgr->Shown.EndPass(worldMgr->CurTick);
+  state.isActionPaused = worldMgr && worldMgr->PauseAction();
+  if (worldMgr) worldMgr->ViewUpdates.Publish(worldMgr->CurTick);
 }
 
 void GameMgr::CallUpdate() {
   if (!needUpdate) return;
   LTime::DoUpdate();
   ForEach(mMgrs, [](IMgr& mgr) { mgr.CallUpdate(); });
-  Publish();
+  PublishStatus();
   worldDeletionList.DeleteAll();
 }
 
@@ -112,7 +112,7 @@ void GameMgr::CallDestroy() {
   mMgrs.clear();
   MgrContainer = nullptr;
   InputModule = {};
-  BattleRun::End();
+  BattleContext::End();
   worldDeletionList.DeleteAll();
 }
 
@@ -144,15 +144,15 @@ void GameMgr::DispatchEvent(std::string_view eventKey, int nType, const EventArg
   if (EventMgr* const bus = Bus()) bus->DispatchEvent(eventKey, nType, args);
 }
 
-bool GameMgr::IsHeard(std::string_view eventKey) {
+bool GameMgr::HasHandlers(std::string_view eventKey) {
   EventMgr* const bus = Bus();
-  return bus && bus->IsHeard(eventKey);
+  return bus && bus->HasHandlers(eventKey);
 }
 
 // --- pauses
 
 void GameMgr::SetPauseGame(bool value, const void* window) {
-  const std::lock_guard hold(pauses.lock);
+  const std::lock_guard hold(pauses.mutex);
   const int64_t now = Clock::Get().MonotonicNs();
   if (value) {
     if (pauses.open.empty()) pauses.start = now;
@@ -161,12 +161,12 @@ void GameMgr::SetPauseGame(bool value, const void* window) {
     pauses.open.erase(found);
     if (pauses.open.empty()) pauses.total += now - pauses.start;
   }
-  gameClockState.paused = !pauses.open.empty();
+  battleStatus.isPaused = !pauses.open.empty();
 }
 
 int64_t GameMgr::PauseTime() {
-  const std::lock_guard hold(pauses.lock);
+  const std::lock_guard hold(pauses.mutex);
   return pauses.total / 1'000'000;
 }
 
-bool GameMgr::ClientMode() { return !BattleRun::Get().InBattle() || !BattleRun::Get().team; }
+bool GameMgr::ClientMode() { return !BattleContext::Get().InBattle() || !BattleContext::Get().isTeamBattle; }

@@ -13,16 +13,17 @@ class InputMono;
 
 // What windows and views read of the battle, from any thread and also without a battle. The logic core updates it after
 // each pass.
-struct GameClockState {
-  std::atomic<bool> paused = false;       // by a window, see SetPauseGame()
-  std::atomic<bool> pauseAction = false;  // a scene is shown: the battle goes on, but heroes and monsters stand still
-  std::atomic<int64_t> aliveTime = 0;     // seconds of the running world, as FP::raw
+struct BattleStatus {
+  std::atomic<bool> isPaused = false;  // by a window, see SetPauseGame()
+  std::atomic<bool> isActionPaused =
+      false;                           // a scene is shown: the battle goes on, but heroes and monsters stand still
+  std::atomic<int64_t> aliveTime = 0;  // seconds of the running world, as FP::raw
   std::atomic<int> curMapIndex = 0;
   std::atomic<int> stage = 0, layer = 0;
   std::atomic<int> mainWeaponID = 0;  // of the own hero. 0: none
   std::atomic<uint64_t> seed = 0;     // RandomMgr::Seed()
 };
-inline GameClockState gameClockState;
+inline BattleStatus battleStatus;
 
 // Only the thread that runs a game sees it. On other threads the static functions behave as if there were none.
 class GameMgr : public Object {
@@ -50,10 +51,10 @@ class GameMgr : public Object {
   static void RemoveEvent(std::string_view eventKey, const EventHandle& handle);
   static void RemoveEvent(std::string_view eventKey);
   static void DispatchEvent(std::string_view eventKey, int nType, const EventArgs& args = {});
-  static bool IsHeard(std::string_view eventKey);  // ask before you raise events that come by the hundred
+  static bool HasHandlers(std::string_view eventKey);  // ask before you raise events that come by the hundred
 
   // --- pauses of the whole battle, by windows. Any thread.
-  static bool PauseGame() { return gameClockState.paused; }
+  static bool PauseGame() { return battleStatus.isPaused; }
   // Several windows may pause at once: the battle goes on when the last of them is closed. `window` tells them apart,
   // so that a window of the last battle that closes late doesn't end the pause of another one.
   static void SetPauseGame(bool value, const void* window = nullptr);
@@ -69,7 +70,7 @@ class GameMgr : public Object {
   Weak<InputMono> GetInputMono() const;
 
  private:
-  void Publish() const;  // updates gameClockState
+  void PublishStatus() const;  // updates battleStatus
   std::unique_ptr<BaseMgrContainer> MgrContainer;
   std::vector<Ref<IMgr>> mMgrs;  // those of MgrContainer
   Ref<WorldMgr> worldMgr;

@@ -43,7 +43,7 @@ CustomPhysicsConfig CustomPhysicsConfig::Read(std::string_view file) {
   return config;
 }
 
-std::string CustomPhysicsConfig::Written() const {
+std::string CustomPhysicsConfig::ToBytes() const {
   std::string file = {char(physics2DEnabled),
                       char(physics3DEnabled),
                       char(COLLISION_TOGGLES & 255),

@@ -19,7 +19,7 @@ struct CustomPhysicsConfig {
   void IgnoreLayerCollision(int a, int b);  // sets the flag, for the tool that writes the file
 
   static CustomPhysicsConfig Read(std::string_view file);  // throws a Failure if the file is damaged
-  std::string Written() const;                             // the file's bytes
+  std::string ToBytes() const;                             // the file's bytes
 };
 
 struct CustomLayerCollisionMatrix {

@@ -21,9 +21,9 @@ class BaseEntity;
 class ISystem : public IMgr {
  public:
   virtual void FrameTick() {}  // once for each logic frame
-  // A new entity is offered to the systems in their order. The first that returns true ticks it until Leave().
-  virtual bool Take(BaseEntity&) { return false; }
-  virtual void Leave(BaseEntity&) {}  // the entity leaves the world; also called if another system ticks it
+  // A new entity is offered to the systems in their order. The first that returns true ticks it until RemoveEntity().
+  virtual bool TryAddEntity(BaseEntity&) { return false; }
+  virtual void RemoveEntity(BaseEntity&) {}  // the entity leaves the world; also called if another system ticks it
 };
 
 // The managers of a game, in the order in which they were registered.

@@ -10,7 +10,7 @@
 
 void CustomTSTransform::SetPosition(TSVector value) {
   _position = value;
-  if (body) body->SetPosition(value + _toBody);
+  if (body) body->SetPosition(value + _bodyOffset);
 }
 
 void CustomTSTransform::SetRotation(Rotation value) {
@@ -45,7 +45,7 @@ void CustomTSTransform::FrameTick() {
   _lossyScale = _scale;
   if (gameObject && gameObject->collider) {
     gameObject->collider->UpdateShape();
-    gameObject->Place();
+    gameObject->MoveBodyToTransform();
   }
 }
 
@@ -61,11 +61,11 @@ TSVector CustomTSCollider::ScaledCenter() const { return center.ScaledBy(LossySc
 
 void CustomTSCollider::SetCenter(TSVector value) {
   center = value;
-  if (gameObject) gameObject->Place();
+  if (gameObject) gameObject->MoveBodyToTransform();
 }
 
-TSVector CustomTSCollider::Low() const { return GetBody() ? GetBody()->BoundsMin() : center; }
-TSVector CustomTSCollider::High() const { return GetBody() ? GetBody()->BoundsMax() : center; }
+TSVector CustomTSCollider::BoundsMin() const { return GetBody() ? GetBody()->BoundsMin() : center; }
+TSVector CustomTSCollider::BoundsMax() const { return GetBody() ? GetBody()->BoundsMax() : center; }
 
 void CustomTSBoxCollider::SetSize(TSVector value) {
   _size = value;
@@ -129,13 +129,13 @@ void LogicGo::AddBody(CustomPhysicsWorldManager& manager) {
     transform->body = body.Get();
     body->SetRotation(transform->GetRotation());
   }
-  Place();
+  MoveBodyToTransform();
   manager.physics.Add(*body);
 }
 
-void LogicGo::Place() {
+void LogicGo::MoveBodyToTransform() {
   if (!body || !transform || !collider) return;
-  transform->_toBody = collider->ScaledCenter();
+  transform->_bodyOffset = collider->ScaledCenter();
   transform->SetPosition(transform->Position());
 }
 

@@ -43,7 +43,7 @@ class CustomTSTransform final : public LogicCompBase {
   friend LogicGo;
   Body* body = nullptr;  // moves with this transform. Set from LogicGo::AddBody() to Destroy()
   TSVector _position;
-  TSVector _toBody;        // from the position to the middle of the body
+  TSVector _bodyOffset;    // from the position to the middle of the body
   Rotation _rotation;      // empty: turns nothing
   bool _rescaled = false;  // the collider doesn't have the scale yet
   TSVector _scale = TSVector::one, _lossyScale = TSVector::one;
@@ -60,10 +60,10 @@ class CustomTSCollider : public LogicCompBase {
   TSVector Center() const { return center; }  // relative to the transform, before it is scaled
   void SetCenter(TSVector value);
   TSVector ScaledCenter() const;
-  TSVector Low() const;            // the lowest x, y and z of the shape, in the world
-  TSVector High() const;           // the highest
-  virtual FP Front() const = 0;    // from the centre to the front
-  virtual void UpdateShape() = 0;  // gives the size to the physics
+  TSVector BoundsMin() const;            // the lowest x, y and z of the shape, in the world
+  TSVector BoundsMax() const;            // the highest
+  virtual FP FrontDistance() const = 0;  // from the centre to the front
+  virtual void UpdateShape() = 0;        // gives the size to the physics
 
  protected:
   Body* GetBody() const;
@@ -77,7 +77,7 @@ class CustomTSBoxCollider : public CustomTSCollider {
  public:
   TSVector Size() const { return _size; }
   void SetSize(TSVector value);
-  FP Front() const override { return _size.z * 0.5_fp; }
+  FP FrontDistance() const override { return _size.z * 0.5_fp; }
   void UpdateShape() override;
 
  private:
@@ -90,7 +90,7 @@ class CustomTSCapsuleCollider : public CustomTSCollider {
   FP Length() const { return _length; }
   void SetRadius(FP value);
   void SetLength(FP value);
-  FP Front() const override { return _radius; }
+  FP FrontDistance() const override { return _radius; }
   void UpdateShape() override;
 
  private:
@@ -144,7 +144,7 @@ class LogicGo : public Object, public ContactListener {
   friend CustomTSCollider;
   friend CustomTSTransform;
   void OnContact(Body& own, Body& other, Contact contact) override;
-  void Place();  // moves the body to the transform
+  void MoveBodyToTransform();  // moves the body to the transform
 
   Weak<BaseEntity> EntBind;
   int layer = 0;
@@ -159,8 +159,8 @@ class LogicGo : public Object, public ContactListener {
 struct CustomTSCollision {
   LogicGo* gameObject = nullptr;  // the body that is touched
   Body *own = nullptr, *other = nullptr;
-  ContactPoint Contact() const { return own->GetContactPoint(*other); }  // on the surface of the own body
-  BaseEntity* Entity() const { return gameObject->Entity(); }            // the entity that is touched
+  ContactPoint GetContactPoint() const { return own->GetContactPoint(*other); }  // on the surface of the own body
+  BaseEntity* Entity() const { return gameObject->Entity(); }                    // the entity that is touched
   template <class T>
   T* EntityAs() const {
     return gameObject->EntityAs<T>();

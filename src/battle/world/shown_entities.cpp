@@ -12,34 +12,34 @@ namespace {
 
 // Passes its memory on to the next table. Otherwise the system would take back this large block, and hand it out again,
 // in each frame.
-class Table : public ShownEntities {
+class Table : public ViewStateTable {
  public:
   Table() {
-    std::lock_guard hold(lock);
+    std::lock_guard hold(mutex);
     all.swap(spare);
     all.clear();
   }
   ~Table() override {
-    std::lock_guard hold(lock);
+    std::lock_guard hold(mutex);
     all.swap(spare);
   }
 
  private:
-  static inline std::mutex lock;
-  static inline std::vector<ShownEntity>& spare = *new std::vector<ShownEntity>;  // outlives the newest table
+  static inline std::mutex mutex;
+  static inline std::vector<EntityViewState>& spare = *new std::vector<EntityViewState>;  // outlives the newest table
 };
 
 }  // namespace
 
-const ShownEntity* ShownEntities::Find(int id, std::size_t& place) const {
+const EntityViewState* ViewStateTable::Find(int id, std::size_t& place) const {
   if (place < all.size() && all[place].ID == id) return &all[place];
-  const auto found = std::ranges::lower_bound(all, id, {}, &ShownEntity::ID);
+  const auto found = std::ranges::lower_bound(all, id, {}, &EntityViewState::ID);
   if (found == all.end() || found->ID != id) return nullptr;
   place = std::size_t(found - all.begin());
   return &*found;
 }
 
-void BaseEntity::FillShown(ShownEntity& shown) const {
+void BaseEntity::FillViewState(EntityViewState& shown) const {
   shown.ID = ID;
   shown.isDead = IsDead();
   shown.isHidden = hidden;
@@ -50,8 +50,8 @@ void BaseEntity::FillShown(ShownEntity& shown) const {
   shown.rotateSpd = RotateSpd;
 }
 
-void Entity::FillShown(ShownEntity& shown) const {
-  BaseEntity::FillShown(shown);
+void Entity::FillViewState(EntityViewState& shown) const {
+  BaseEntity::FillViewState(shown);
   if (!DataEntity) return;
   shown.isDizzy = IsDizzy();
   shown.HP = DataEntity->CurrentHP;
@@ -59,29 +59,29 @@ void Entity::FillShown(ShownEntity& shown) const {
   shown.shield = DataEntity->GetCurrentShield();
 }
 
-void Player::FillShown(ShownEntity& shown) const {
-  Entity::FillShown(shown);
+void Player::FillViewState(EntityViewState& shown) const {
+  Entity::FillViewState(shown);
   shown.viewMayFollow = IsSelfViewFollowEnt();
   shown.viewMustFollow = IsViewMustFollowEnt();
 }
 
-void EntityShow::Add(BaseEntity& entity) {
+void ViewPublisher::Add(BaseEntity& entity) {
   changed = true;
-  if (entity.StandsStill) return;
+  if (entity.IsStatic) return;
   entities.insert(std::ranges::upper_bound(entities, entity.ID, {}, [](const auto& one) { return one->ID; }),
                   Ref(&entity));
 }
 
 // Publishes a new table, unless nothing has happened since the last one.
-void EntityShow::EndPass(int tick) {
-  if (!std::exchange(changed, false) && tick == publishedTick && news.empty()) return;
+void ViewPublisher::Publish(int tick) {
+  if (!std::exchange(changed, false) && tick == publishedTick && queuedEvents.empty()) return;
   publishedTick = tick;
   const auto hasEnded = [](const auto& entity) { return entity->IsDeleate(); };
   const auto table = Make<Table>();
   for (const auto& entity : entities) {
-    if (!hasEnded(entity)) entity->FillShown(table->all.emplace_back());
+    if (!hasEnded(entity)) entity->FillViewState(table->all.emplace_back());
   }
   if (table->all.size() < entities.size()) std::erase_if(entities, hasEnded);
-  ShownEntities::newest.Set(table);  // before the events, whose receivers look into it
-  for (auto& event : std::exchange(news, {})) X2MBridge::Send(std::move(event));
+  ViewStateTable::newest.Set(table);  // before the events, whose receivers look into it
+  for (auto& event : std::exchange(queuedEvents, {})) X2MBridge::Send(std::move(event));
 }

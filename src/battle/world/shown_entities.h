@@ -9,7 +9,7 @@
 #include "shell/events/event.h"
 
 // An entity after a pass of the logic core.
-struct ShownEntity {
+struct EntityViewState {
   int ID = 0;  // run-time id
   bool isDead = false, isDizzy = false, isHidden = false;
   bool viewMayFollow = true;    // of a hero, see Player::IsSelfViewFollowEnt()
@@ -21,30 +21,30 @@ struct ShownEntity {
 };
 
 // The table of all entities that can move. A published table never changes.
-class ShownEntities : public Object {
+class ViewStateTable : public Object {
  public:
-  std::vector<ShownEntity> all;  // sorted by id
+  std::vector<EntityViewState> all;  // sorted by id
   // Null: the entity stands still, or has ended. `place` is an index into `all`: pass the variable of the last call, in
   // which the entity was found, and there is nearly never a search.
-  const ShownEntity* Find(int id, std::size_t& place) const;
+  const EntityViewState* Find(int id, std::size_t& place) const;
 
-  static inline AtomicRef<ShownEntities> newest;  // any thread. Views read it through MarlGameViewMgr
+  static inline AtomicRef<ViewStateTable> newest;  // any thread. Views read it through MarlGameViewMgr
 };
 
 // The logic core's side: collects entities and events, and publishes them at the end of a pass.
-class EntityShow {
+class ViewPublisher {
  public:
   void Add(BaseEntity& entity);
   template <class T>
-  void TellLater(T event) {  // sends the event to the main core at the end of the pass
-    news.push_back(FakeObjPoolMgr::FetchAutoRecycleObj(std::move(event)));
+  void QueueEvent(T event) {  // sends the event to the main core at the end of the pass
+    queuedEvents.push_back(FakeObjPoolMgr::FetchAutoRecycleObj(std::move(event)));
   }
   void SetChanged() { changed = true; }  // an entity has changed outside of a logic frame: publish a new table
-  void EndPass(int tick);                // tick: WorldMgr::CurTick
+  void Publish(int tick);                // tick: WorldMgr::CurTick
 
  private:
-  std::vector<Ref<BaseEntity>> entities;  // sorted by id
-  std::vector<Ref<BaseEvent>> news;       // what TellLater() got, in this order
-  int publishedTick = -1;                 // the tick of the newest table
+  std::vector<Ref<BaseEntity>> entities;     // sorted by id
+  std::vector<Ref<BaseEvent>> queuedEvents;  // what QueueEvent() got, in this order
+  int publishedTick = -1;                    // the tick of the newest table
   bool changed = false;
 };

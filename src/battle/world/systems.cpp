@@ -21,7 +21,7 @@ void TickEntity(BaseEntity& entity) {
 }
 
 // The list for a change. While FrameTick() walks through it, that is a copy.
-std::vector<EntitySystem::Entry>& EntitySystem::Changeable() {
+std::vector<EntitySystem::Entry>& EntitySystem::EditableEntries() {
   if (entries.use_count() > 1) entries = std::make_shared<std::vector<Entry>>(*entries);
   return *entries;
 }
@@ -31,17 +31,17 @@ void EntitySystem::FrameTick() {
   for (const Entry& entry : *now) TickEntity(*entry.entity);
 }
 
-bool EntitySystem::Take(BaseEntity& entity) {
-  const int place = PlaceOf(entity);
-  if (place == notMine) return false;
-  auto& list = Changeable();
-  list.insert(std::ranges::upper_bound(list, place, {}, &Entry::place), {place, Ref(&entity)});
+bool EntitySystem::TryAddEntity(BaseEntity& entity) {
+  const int place = GetTickOrder(entity);
+  if (place == notHandled) return false;
+  auto& list = EditableEntries();
+  list.insert(std::ranges::upper_bound(list, place, {}, &Entry::tickOrder), {place, Ref(&entity)});
   return true;
 }
 
-void EntitySystem::Leave(BaseEntity& entity) {
+void EntitySystem::RemoveEntity(BaseEntity& entity) {
   const auto isIt = [&](const Entry& entry) { return entry.entity.Get() == &entity; };
-  if (std::ranges::any_of(*entries, isIt)) std::erase_if(Changeable(), isIt);
+  if (std::ranges::any_of(*entries, isIt)) std::erase_if(EditableEntries(), isIt);
 }
 
 namespace {
@@ -82,5 +82,5 @@ void WorldMgr::RegisterSystems() {
   RegisterSystem(Make<BulletBaseSystem>());
   RegisterSystem(timers = Make<TimerSystem>());
   RegisterSystem(Make<EffectSystem>());
-  for (const auto& system : LevelSystems()) RegisterSystem(system);
+  for (const auto& system : CreateLevelSystems()) RegisterSystem(system);
 }

@@ -14,28 +14,28 @@ void TickEntity(BaseEntity& entity);  // logs an exception, so that the other en
 class EntitySystem : public ISystem {
  public:
   void FrameTick() override;
-  bool Take(BaseEntity& entity) override;
-  void Leave(BaseEntity& entity) override;
+  bool TryAddEntity(BaseEntity& entity) override;
+  void RemoveEntity(BaseEntity& entity) override;
 
  protected:
-  static constexpr int notMine = -1;
-  virtual int PlaceOf(const BaseEntity& entity) const = 0;  // the order of the entity's kind, or notMine
+  static constexpr int notHandled = -1;
+  virtual int GetTickOrder(const BaseEntity& entity) const = 0;  // the order of the entity's kind, or notHandled
 
  private:
   struct Entry {
-    int place;
+    int tickOrder;
     Ref<BaseEntity> entity;
   };
-  std::vector<Entry>& Changeable();
+  std::vector<Entry>& EditableEntries();
   std::shared_ptr<std::vector<Entry>> entries = std::make_shared<std::vector<Entry>>();  // sorted by place
 };
 
 // Ticks entities of these classes, and of classes that derive from them, in the order of the classes.
 template <class... Kinds>
 class KindSystem : public EntitySystem {
-  int PlaceOf(const BaseEntity& entity) const override {
+  int GetTickOrder(const BaseEntity& entity) const override {
     int place = 0;
     const bool isMine = ((dynamic_cast<const Kinds*>(&entity) || (++place, false)) || ...);  // stops at the first match
-    return isMine ? place : notMine;
+    return isMine ? place : notHandled;
   }
 };

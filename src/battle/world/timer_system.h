@@ -1,7 +1,7 @@
 // The clock of the battle's rules. It counts logic frames, so it is the same on all devices of a team, and stands still
 // while the game is paused. It calls functions in each frame, or once after a delay.
 //   TimerSystem::Get()->AddDelayToTrrgger([hero = Ref(this)](FP) { hero->OnRevive(); }, 2);  // in 2 s
-// The world may have changed by then: test what you captured, for example with IsGone().
+// The world may have changed by then: test what you captured, for example with IsDeadOrRemoved().
 #pragma once
 
 #include <atomic>

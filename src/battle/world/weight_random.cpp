@@ -31,8 +31,8 @@ int WeightRandomCount::GetRandom() {
   const auto choices = std::ranges::count_if(weights, [](int weight) { return weight > 0; });
   for (;;) {
     const int index = DrawByWeight(weights, allweight);
-    if (index == last && inARow >= maxcontinuecount && choices > 1) continue;
-    inARow = index == last ? inARow + 1 : 1;
+    if (index == last && repeatCount >= maxcontinuecount && choices > 1) continue;
+    repeatCount = index == last ? repeatCount + 1 : 1;
     last = index;
     return ids[std::size_t(index)];
   }

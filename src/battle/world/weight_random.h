@@ -21,8 +21,8 @@ class WeightRandomCount {
   std::vector<int> ids, weights;
   int allweight = 0;
   const int maxcontinuecount;
-  int last = -1;   // index of the id that came last. -1: none yet
-  int inARow = 0;  // how often it has come in a row
+  int last = -1;        // index of the id that came last. -1: none yet
+  int repeatCount = 0;  // how often it has come in a row
 };
 
 struct WeightRandomDataBase : Object {

@@ -34,12 +34,12 @@ const Kind& KindOf(ETypeEntity type) {
       kind.name = name;
       if (list) list(kind.classes);
     };
-    add(ETypeEntity::Goods, "VIRuziVidod.CRoomObjGoodEntity", ListRoomObjects);
+    add(ETypeEntity::Goods, "VIRuziVidod.CRoomObjGoodEntity", RegisterRoomObjects);
     add(ETypeEntity::Bullet, "VIRuziVidod.Bullet", ListBullets);
     add(ETypeEntity::SkillGoods, "VIRuziVidod.SkillGood", nullptr);
-    add(ETypeEntity::Foods, "VIRuziVidod.CGameObjFoodEntity", ListPickups);
-    add(ETypeEntity::LobbyObj, "VIRuziVidod.CLobbyObjEntity", ListTownObjects);
-    add(ETypeEntity::NPC, "VIRuziVidod.NPCEntity", ListPeople);
+    add(ETypeEntity::Foods, "VIRuziVidod.CGameObjFoodEntity", RegisterPickups);
+    add(ETypeEntity::LobbyObj, "VIRuziVidod.CLobbyObjEntity", RegisterTownObjects);
+    add(ETypeEntity::NPC, "VIRuziVidod.NPCEntity", RegisterPeople);
     add(ETypeEntity::NPCAnimal, "VIRuziVidod.NPCAnimalEntity", nullptr);
     add(ETypeEntity::EntityComp, "VIRuziVidod.EntityComp", ListBossParts);
     return all;
@@ -92,7 +92,7 @@ Ref<BaseEntity> WorldMgr::CreateEntityByTypeID(int entID, ETypeEntity entityType
   }
   entity->ID = IDMgr::GenID();
   entity->IDType = entID;
-  if (entityType == ETypeEntity::Goods) entity->typeID = GetTypeID(entID);
+  if (entityType == ETypeEntity::Goods) entity->ClassID = GetTypeID(entID);
   Place(*entity, position, rot);
   entity->TypeEntity = entityType;
   if (bullet && !ownClass && entOwner && entOwner->TypeEntity == ETypeEntity::Hero && args.faceTarget) {
@@ -102,8 +102,8 @@ Ref<BaseEntity> WorldMgr::CreateEntityByTypeID(int entID, ETypeEntity entityType
   entity->BindComps();
   entity->BindPhysics(entity->ID);
   entity->BeforeBindView();
-  Shown.Add(*entity);
-  Shown.TellLater(LMEvent_BindView{.Entity = entity});
+  ViewUpdates.Add(*entity);
+  ViewUpdates.QueueEvent(LMEvent_BindView{.Entity = entity});
   entity->CallAwake();
   if (bullet) {
     if (entOwner) AimAtTargetOf(*entOwner, *bullet);
@@ -132,8 +132,8 @@ void WorldMgr::SetUpEntity(BaseEntity& entity, int entID, TSVector position, Rot
   if (auto* const assist = dynamic_cast<AssistEntity*>(&entity)) assist->CallerEntity = Ref(entOwner);
   if (auto* const bullet = dynamic_cast<BulletBaseEntity*>(&entity)) bullet->EntityOwn = Ref(entOwner);
   entity.BeforeBindView();
-  Shown.Add(entity);
-  Shown.TellLater(LMEvent_BindView{.Entity = Ref<BaseEntity>(&entity)});
+  ViewUpdates.Add(entity);
+  ViewUpdates.QueueEvent(LMEvent_BindView{.Entity = Ref<BaseEntity>(&entity)});
   entity.BindComps();
   entity.BindPhysics(entity.ID);
   entity.CallAwake();

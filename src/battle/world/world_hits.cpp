@@ -123,27 +123,27 @@ void WorldHits::TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHu
   bullet->EntityOwn = Ref(&Caller);
   bullet->Initialize(false);
 
-  CBulletAtkData::Args shot{.entity = &Caller, .bulletid = bulletID, .noneWeaponMode = args.isNoneWeapon};
+  CBulletAtkData::Args shot{.entity = &Caller, .bulletid = bulletID, .noneWeaponMode = args.isUnarmed};
   const Ref<WeaponNormal> weapon = CWeaponComp::HeldBy(player);
   if (weapon) {
     shot.critFac = weapon->GetCritFac();
-    if (!args.isNoneWeapon && args.setHitBack) {
+    if (!args.isUnarmed && args.knocksBack) {
       EntTarget.ExtraBackRatio =
           weapon->GetBackRatio() + FP(ParseInt(bullet->WeaponCfg->sBackRatio).value_or(0)) / 1000;
     }
-    if (args.isNearAttack) {
+    if (args.isMelee) {
       shot.extraHurt = weapon->GetAttackAddByTime(Caller.LastCumulatedTime);
       EntTarget.ExtraBackRatio += weapon->GetBackRatioAddByTime(Caller.LastCumulatedTime);
     }
   }
   const auto snapshot = Make<CBulletAtkData>(shot);
-  snapshot->AddAttackRatio(args.fac);
+  snapshot->AddAttackRatio(args.damageFactor);
   snapshot->CritDebuffID = args.critDebuffID;
   if (args.DebuffID >= 1) snapshot->AddDebuff(args.DebuffID);
   snapshot->SetIsElem(args.DebuffID >= 1 || args.critDebuffID >= 1);
-  if (args.hurtNum > 0) snapshot->SetAttack(args.hurtNum);
-  if (args.isNearAttack) snapshot->SetBackRatio(EntTarget.ExtraBackRatio);
-  snapshot->SrcWeaponType = args.isNearAttack ? WeaponType::Sword : WeaponType::Gun;
+  if (args.baseDamage > 0) snapshot->SetAttack(args.baseDamage);
+  if (args.isMelee) snapshot->SetBackRatio(EntTarget.ExtraBackRatio);
+  snapshot->SrcWeaponType = args.isMelee ? WeaponType::Sword : WeaponType::Gun;
   bullet->AttrSet(snapshot);
 
   const auto record = std::make_shared<CAttackBulletData>();

@@ -11,14 +11,14 @@
 
 // For a hit without a flying bullet, as of a sword, an area or a chain of lightning.
 struct BulletHurtArgs {
-  FP fac = 1;                 // multiplies the damage
-  int DebuffID = 0;           // a buff that the target gets. 0: none
-  int HittedFxID = 0;         // the effect on the target. 0: the usual one
-  int64_t hurtNum = 0;        // the damage before the formulas. 0: that of the attacker's weapon
-  bool setHitBack = false;    // a hero's weapon throws the target back
-  int critDebuffID = 0;       // a buff that the target gets if the hit is critical. 0: none
-  bool isNoneWeapon = false;  // with bare hands: the damage is in the character's row
-  bool isNearAttack = false;  // of a sword: a hero's charge adds damage, and throws the target back further
+  FP damageFactor = 1;      // multiplies the damage
+  int DebuffID = 0;         // a buff that the target gets. 0: none
+  int HittedFxID = 0;       // the effect on the target. 0: the usual one
+  int64_t baseDamage = 0;   // the damage before the formulas. 0: that of the attacker's weapon
+  bool knocksBack = false;  // a hero's weapon throws the target back
+  int critDebuffID = 0;     // a buff that the target gets if the hit is critical. 0: none
+  bool isUnarmed = false;   // with bare hands: the damage is in the character's row
+  bool isMelee = false;     // of a sword: a hero's charge adds damage, and throws the target back further
 };
 
 class WorldHits {

@@ -72,34 +72,35 @@ void WorldMgr::InitWorld() {
   ReportProgress(25);                        // percent
   GameMgr::DispatchEvent(enterMonsRoom, 0);  // finds no entities yet, and isn't raised again
   Guarded("first map", [] {
-    if (BattleRun::Get().InBattle()) CMapMgr::Get()->GotoNextMap(true);
+    if (BattleContext::Get().InBattle()) CMapMgr::Get()->GotoNextMap(true);
   });
-  const bool team = BattleRun::Get().team;
+  const bool team = BattleContext::Get().isTeamBattle;
   Guarded("heroes", [&] {
     if (team) {
       CreateTeamAllPlayer();
     } else {
       CreatePlayerSelf({}, Rotation::identity);
     }
-    if (BattleRun::Get().InBattle()) CMapMgr::Get()->ResetPlayerPos({});  // the first map was there before its heroes
+    if (BattleContext::Get().InBattle())
+      CMapMgr::Get()->ResetPlayerPos({});  // the first map was there before its heroes
   });
   Guarded("guests", [&] { CreateDynamicNpc(team); });
   GameMgr::DispatchEvent(BattleEvent::OnCreatePlayer, 0);
   X2MBridge::Post(LMEvent_OnBattleInited{});
   ReportProgress(66);
   static std::atomic<bool> LobbySceneIsInit = false;  // the event comes once in the life of the process
-  if (BattleRun::Get().InTown() && !LobbySceneIsInit.exchange(true)) X2MBridge::Post(LMEvent_OnLobbyInited{});
+  if (BattleContext::Get().InTown() && !LobbySceneIsInit.exchange(true)) X2MBridge::Post(LMEvent_OnLobbyInited{});
 }
 
 // Passes the event on to all living entities, whose passive skills may wait for it.
 void WorldMgr::OnRecvPassiveSkillEvents(const std::string& eventType, int, const EventArgs&) {
-  VisitAll([&](BaseEntity& entity) {
+  ForEachEntity([&](BaseEntity& entity) {
     if (auto* const living = dynamic_cast<Entity*>(&entity)) living->DispatchPassiveSkillEvent(eventType);
   });
 }
 
 void WorldMgr::CallDestroy() {
-  BattleEnds = true;
+  IsBattleEnding = true;
   GameMgr::RemoveEvent(NameOf(PassiveSkillEventType::EnterMonsRoom));
   const auto systems = std::exchange(mSystemList, {});  // kept here: ending entities have pointers to them
   timers = nullptr;
@@ -118,12 +119,12 @@ void WorldMgr::CallDestroy() {
   IDEntDic.clear();
   TypeEntDic.clear();
   EntityToStart.clear();
-  for (const auto& [tick, entity] : std::exchange(ended, {})) entities.push_back(entity);
-  Shown.EndPass(CurTick);
-  for (const auto& entity : entities) Guarded("entity's end", [&] { entity->LetGo(); });
+  for (const auto& [tick, entity] : std::exchange(disposedEntities, {})) entities.push_back(entity);
+  ViewUpdates.Publish(CurTick);
+  for (const auto& entity : entities) Guarded("entity's end", [&] { entity->ReleaseRefs(); });
 }
 
-void WorldMgr::OnEnded(BaseEntity& e) { ended.emplace_back(CurTick, Ref(&e)); }
+void WorldMgr::OnDisposed(BaseEntity& e) { disposedEntities.emplace_back(CurTick, Ref(&e)); }
 
 // --- a logic frame
 
@@ -146,10 +147,10 @@ void WorldMgr::FrameTick() {
   ++CurTick;
   ++CurState.CurFrame;
   constexpr int keptFrames = 152;  // 10 s
-  while (!ended.empty() && ended.front().first + keptFrames <= CurTick) {
-    const auto entity = std::exchange(ended.front().second, nullptr);
-    ended.pop_front();
-    Guarded("entity's end", [&] { entity->LetGo(); });
+  while (!disposedEntities.empty() && disposedEntities.front().first + keptFrames <= CurTick) {
+    const auto entity = std::exchange(disposedEntities.front().second, nullptr);
+    disposedEntities.pop_front();
+    Guarded("entity's end", [&] { entity->ReleaseRefs(); });
   }
 }
 
@@ -166,7 +167,7 @@ void WorldMgr::ApplyInputs(const TOneGroupFrameData& group) {
     if (player.IsSelf && !GameMgr::ClientMode()) {
       // The view of the own hero walks ahead of the battle, or each step would wait for the server. It follows the
       // battle again when the hero stands still, and no step of his is on its way.
-      const bool awaits = GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().AwaitsStep(*record);
+      const bool awaits = GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().HasPendingMove(*record);
       player.SetSelfViewFollowEnt(!awaits && !player.Input.IsMove());
     }
     player.SyncFrameDataItem(input);
@@ -180,25 +181,25 @@ void WorldMgr::ApplyInputs(const TOneGroupFrameData& group) {
 // --- its entities
 
 void WorldMgr::AddEntity(BaseEntity& e) {
-  ClassList& list = TypeEntDic[{typeid(e), e.typeID}];
+  ClassList& list = TypeEntDic[{typeid(e), e.ClassID}];
   const Ref<BaseEntity> entity(&e);
-  Changeable(list).push_back(entity);
+  EditableList(list).push_back(entity);
   ++CurState.EntityCnt;
   IDEntDic[e.ID] = entity;
   EntityToStart.push_back(entity);
   const bool ticks = std::ranges::any_of(mSystemList, [&](const auto& system) { return system->Take(e); });
-  if (!ticks && !e.StandsStill) Diagnostic::Error("no system ticks {0}", e.ToString());
+  if (!ticks && !e.IsStatic) Diagnostic::Error("no system ticks {0}", e.ToString());
 }
 
 void WorldMgr::RemoveEntity(BaseEntity& e) {
   const Ref<BaseEntity> keep(&e);
-  const auto list = TypeEntDic.find({typeid(e), e.typeID});
+  const auto list = TypeEntDic.find({typeid(e), e.ClassID});
   if (list == TypeEntDic.end()) {
     return Diagnostic::Error("[WorldMgr] RemoveEntity entity not exist => {0}", e.ToString());
   }
   if (IDEntDic.erase(e.ID) == 0) return;  // it was removed before
-  for (const auto& system : mSystemList) system->Leave(e);
-  std::erase(Changeable(list->second), keep);
+  for (const auto& system : mSystemList) system->RemoveEntity(e);
+  std::erase(EditableList(list->second), keep);
   --CurState.EntityCnt;
 }
 
@@ -217,7 +218,7 @@ void WorldMgr::RemoveBullet(BulletBaseEntity& bullet) {
 }
 
 // The list for a change. While somebody has an EntityList of it, that is a copy.
-EntityVector& WorldMgr::Changeable(ClassList& list) {
+EntityVector& WorldMgr::EditableList(ClassList& list) {
   if (!list) {
     list = std::make_shared<EntityVector>();
   } else if (list.use_count() > 1) {
@@ -247,12 +248,12 @@ void WorldMgr::UnRegisterSystem(ISystem& sys) { std::erase(mSystemList, Ref<ISys
 
 void WorldMgr::TakeSnapShot(int frame) {
   FrameStateDic[frame] = CurState;
-  VisitAll([&](BaseEntity& entity) { entity.TakeSnapShot(frame); });
+  ForEachEntity([&](BaseEntity& entity) { entity.TakeSnapShot(frame); });
 }
 
 void WorldMgr::RollbackTo(int frame) {
   CurTick = frame;
-  VisitAll([&](BaseEntity& entity) { entity.RollbackTo(frame); });
+  ForEachEntity([&](BaseEntity& entity) { entity.RollbackTo(frame); });
 }
 
 // --- drops and camera
@@ -262,16 +263,18 @@ void WorldMgr::ClearDrops() { _monsterDropMgr->Dispose(); }
 void WorldMgr::BattleDrop(TSVector pos, const DropList& goodslist, int radius) {
   _monsterDropMgr->StartDrop(pos, goodslist, radius);
 }
-Pickups WorldMgr::PutDown(TSVector pos, const DropList& goodslist) { return _monsterDropMgr->PutDown(pos, goodslist); }
+Pickups WorldMgr::PlaceGoods(TSVector pos, const DropList& goodslist) {
+  return _monsterDropMgr->PlaceGoods(pos, goodslist);
+}
 Pickups WorldMgr::LobbyDrop(TSVector pos, const DropList& goodslist) {
   return _lobbyDropMgr->StartDrop(pos, goodslist);
 }
 
-void WorldMgr::Pause(Pauses why, const Entity* whose) { pauses.emplace(why, whose ? whose->ID : 0); }
-void WorldMgr::Resume(Pauses why, const Entity* whose) { pauses.erase({why, whose ? whose->ID : 0}); }
+void WorldMgr::Pause(PauseReason why, const Entity* whose) { pauses.emplace(why, whose ? whose->ID : 0); }
+void WorldMgr::Resume(PauseReason why, const Entity* whose) { pauses.erase({why, whose ? whose->ID : 0}); }
 
 void WorldMgr::ZoomCamera(BaseEntity* target, FP zoomVal, FP zoomDuration, FP timeScale) {
-  Pause(Pauses::Zoom);
+  Pause(PauseReason::CameraZoom);
   X2MBridge::Post(LMEvent_CamZoomEntity{.Target = Ref(target),
                                         .FocusSpeedFactor = 0.5_fp,
                                         .ZoomVal = zoomVal,
@@ -281,5 +284,5 @@ void WorldMgr::ZoomCamera(BaseEntity* target, FP zoomVal, FP zoomDuration, FP ti
 
 void WorldMgr::ResetZoomCamera() {
   X2MBridge::Post(LMEvent_CamFinishZoomEntity{.TimeScale = 1});
-  Resume(Pauses::Zoom);
+  Resume(PauseReason::CameraZoom);
 }

@@ -29,7 +29,7 @@
 struct TOneGroupFrameData;
 
 // Scenes during which heroes and monsters stand still: a boss appears, a boss falls, the camera zooms in on somebody.
-enum class Pauses { Entrance, Fall, Zoom };
+enum class PauseReason { BossEntrance, BossDeath, CameraZoom };
 
 // A summary of a saved frame.
 struct WorldState {
@@ -64,7 +64,7 @@ struct EffectArgs {
   bool reboundBullet = false;                       // bullets of the other side fly back from it
   int critDebuffID = 0;                             // a buff for critical hits of a box or a capsule. 0: none
   int extraHurtMask = 0;      // who is hurt besides getting the buffs: bits of EffectEntity::Target
-  int firstHurtDelay = 0;     // ms
+  int firstHurtDelayMs = 0;   // ms
   bool enableHurt = true;     // false: the area hurts nobody
   int extraHurt = 0;          // passed on to its buffs, which hurt more by it
   bool isFromWeapon = false;  // hurts like a blow of the caller's sword
@@ -89,15 +89,15 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   void FrameTick();  // computes the next logic frame
   void CallDestroy() override;
 
-  int CurTick = 0;                                         // the number of the next logic frame
-  FP CurTime() const;                                      // s
-  bool PauseAction() const { return !pauses.empty(); }     // heroes and monsters stand still
-  void Pause(Pauses why, const Entity* whose = nullptr);   // whose: the boss who appears or falls
-  void Resume(Pauses why, const Entity* whose = nullptr);  // ends the pause with the same arguments, and no other
-  FP MonsterBulletSpdAdd;   // units per second that monsters' bullets fly faster. Talents of heroes change it
-  bool MapEnds = false;     // true while the entities of a map are removed: they must not act on their end
-  bool BattleEnds = false;  // the same for the whole battle
-  EntityShow Shown;         // what the main core learns of the entities
+  int CurTick = 0;                                              // the number of the next logic frame
+  FP CurTime() const;                                           // s
+  bool PauseAction() const { return !pauses.empty(); }          // heroes and monsters stand still
+  void Pause(PauseReason why, const Entity* whose = nullptr);   // whose: the boss who appears or falls
+  void Resume(PauseReason why, const Entity* whose = nullptr);  // ends the pause with the same arguments, and no other
+  FP MonsterBulletSpdAdd;       // units per second that monsters' bullets fly faster. Talents of heroes change it
+  bool IsMapEnding = false;     // true while the entities of a map are removed: they must not act on their end
+  bool IsBattleEnding = false;  // the same for the whole battle
+  ViewPublisher ViewUpdates;    // what the main core learns of the entities
 
   CustomPhysicsWorldManager& PhysicsMgr() { return *physicsMgr.Get(); }
   CBulletCreater& BulletCreater() { return *_BulletCreater; }
@@ -114,8 +114,8 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   BaseEntity* GetEntityByID(int Id);  // by run-time id. null: it is not in the world
   const std::map<int, Ref<BaseEntity>>& EntitiesByID() const { return IDEntDic; }
   template <class Visit>
-  void VisitAll(Visit visit) {  // in the order of the run-time ids
-    EntityVector entities;      // a copy: visits may add and remove entities
+  void ForEachEntity(Visit visit) {  // in the order of the run-time ids
+    EntityVector entities;           // a copy: visits may add and remove entities
     entities.reserve(IDEntDic.size());
     for (const auto& [id, entity] : IDEntDic) entities.push_back(entity);
     for (const auto& entity : entities) visit(*entity);
@@ -127,7 +127,7 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   // --- remove entities. Call BaseEntity::DisposeAll(), which calls these.
   void RemoveEntity(BaseEntity& e);
   void RemoveBullet(BulletBaseEntity& bullet);
-  void OnEnded(BaseEntity& e);  // 10 s later the world calls e.LetGo()
+  void OnDisposed(BaseEntity& e);  // 10 s later the world calls e.LetGo()
 
   // --- systems, in the order of systems.cpp
   void RegisterSystem(Ref<ISystem> sys);
@@ -172,7 +172,7 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   // The goods fly out one after the other, to free map cells within the radius. Weapons lie at the place at once.
   void BattleDrop(TSVector pos, const std::vector<Ref<BattleDropObject>>& goodslist, int radius);
   // All goods lie at the place at once.
-  std::vector<Ref<BaseEntity>> PutDown(TSVector pos, const std::vector<Ref<BattleDropObject>>& goodslist);
+  std::vector<Ref<BaseEntity>> PlaceGoods(TSVector pos, const std::vector<Ref<BattleDropObject>>& goodslist);
   std::vector<Ref<BaseEntity>> LobbyDrop(TSVector pos, const std::vector<Ref<BattleDropObject>>& goodslist);
   void ClearDrops();  // removes all that was dropped in battle
 
@@ -190,14 +190,14 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
  private:
   struct EntityClass {  // see GetEntities()
     std::type_index type;
-    int typeID;
+    int classID;
     bool operator==(const EntityClass&) const = default;
   };
   struct EntityClassHash {
-    std::size_t operator()(const EntityClass& c) const { return c.type.hash_code() * 31 + std::size_t(c.typeID); }
+    std::size_t operator()(const EntityClass& c) const { return c.type.hash_code() * 31 + std::size_t(c.classID); }
   };
   using ClassList = std::shared_ptr<EntityVector>;
-  static EntityVector& Changeable(ClassList& list);
+  static EntityVector& EditableList(ClassList& list);
   std::shared_ptr<const EntityVector> EntitiesOf(EntityClass type) const;
   void RegisterSystems();  // systems.cpp
   void OnRecvPassiveSkillEvents(const std::string& eventType, int, const EventArgs& args);
@@ -209,10 +209,11 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   std::unordered_map<EntityClass, ClassList, EntityClassHash> TypeEntDic;  // never loop over it: its order is random
   std::map<int, Ref<BaseEntity>> IDEntDic;                                 // by run-time id
   std::vector<Ref<BaseEntity>> EntityToStart;                              // wait for CallStart()
-  std::set<std::pair<Pauses, int>> pauses;                                 // with the run-time id of the boss. 0: none
+  std::set<std::pair<PauseReason, int>> pauses;                            // with the run-time id of the boss. 0: none
   WorldState CurState;
   std::map<int, WorldState> FrameStateDic;
-  std::deque<std::pair<int, Ref<BaseEntity>>> ended;  // with the value of CurTick at their end, the oldest first
+  std::deque<std::pair<int, Ref<BaseEntity>>>
+      disposedEntities;  // with the value of CurTick at their end, the oldest first
   std::vector<Ref<ISystem>> mSystemList;
   Ref<TimerSystem> timers;  // in mSystemList
   Ref<CustomPhysicsWorldManager> physicsMgr;

@@ -24,7 +24,7 @@ namespace {
 
 // Where heroes stand, relative to the start of a map. In a battle, x is to their right, and z ahead.
 using Places = std::span<const TSVector>;
-constexpr TSVector bornPlaces[] = {
+constexpr TSVector battlePlaces[] = {
     {2, 0, 0},                                    // one hero
     {3, 0, 0}, {1, 0, 0},                         // two
     {4, 0, 0}, {2, 0, 2}, {2, 0, -2},             // three
@@ -37,28 +37,28 @@ constexpr TSVector lobbyPlaces[] = {
     {5, 0, 0}, {5, 0, 2}, {5, 0, 0},  {5, 0, -2}  // four
 };
 // The part of such a table for this number of heroes.
-Places For(Places all, std::size_t players) { return all.subspan(players * (players - 1) / 2, players); }
+Places PlacesFor(Places all, std::size_t players) { return all.subspan(players * (players - 1) / 2, players); }
 
 TSVector PlaceOf(Places all, std::size_t players, int index, const char* tooMany) {
   if (players > WorldPlayers::MAX_TEAM_MEM_NUM) {
     Diagnostic::Error(tooMany);
     return {};
   }
-  return index >= 0 && std::size_t(index) < players ? For(all, players)[std::size_t(index)] : TSVector();
+  return index >= 0 && std::size_t(index) < players ? PlacesFor(all, players)[std::size_t(index)] : TSVector();
 }
 
-void Appear(Player& player) { player.SetFlashShow(true, 3); }  // in 3 s
+void FadeIn(Player& player) { player.SetFlashShow(true, 3); }  // in 3 s
 
 }  // namespace
 
 WorldMgr& WorldPlayers::World() { return static_cast<WorldMgr&>(*this); }
 
-int WorldPlayers::KnownHero(int id) {
+int WorldPlayers::HeroIDOrDefault(int id) {
   constexpr int hero = 1;
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(id);
   if (row && row->iTypeID == hero) return id;
   Diagnostic::Error("[WorldMgr] no hero {0}", id);
-  return BattleRun().iRoleID;  // the default of a fresh record
+  return BattleContext().iRoleID;  // the default of a fresh record
 }
 
 EntityList<Player> WorldPlayers::GetPlayers() { return World().GetEntities<Player>(); }
@@ -71,7 +71,7 @@ Player* WorldPlayers::EntHost() {
 }
 
 Ref<Player> WorldPlayers::CreatePlayerSelf(TSVector pos, Rotation quaternion) {
-  const BattleRun& run = BattleRun::Get();
+  const BattleContext& run = BattleContext::Get();
   const auto player = World().CreatePlayer(run.iRoleID, pos, quaternion, true);
   player->PlayerUinID = run.uin;
   player->InitWeapon();
@@ -80,12 +80,12 @@ Ref<Player> WorldPlayers::CreatePlayerSelf(TSVector pos, Rotation quaternion) {
   player->BattleData().InitItemFromBackpack(run.bag);
   player->BattleData().baseNpcInfos = run.npcs;
   player->CurRoomIndex = CMapMgr::Get()->CurRoomIndex;
-  if (run.InBattle()) Appear(*player);
+  if (run.InBattle()) FadeIn(*player);
   return player;
 }
 
 void WorldPlayers::CreateTeamAllPlayer() {
-  const BattleRun& run = BattleRun::Get();
+  const BattleContext& run = BattleContext::Get();
   if (!run.room) return Diagnostic::Error("CreateTeamAllPlayer error ");
   const auto& members = run.room->PVPRoomMemInfo;
   if (members.size() > MAX_TEAM_MEM_NUM) return Diagnostic::Error("[WorldMgr] CreateTeamAllPlayer 角色数量超过最大值");
@@ -96,14 +96,15 @@ void WorldPlayers::CreateTeamAllPlayer() {
     }
     const TOnePVPRoomMemInfo& member = *members[i];
     const TPVPPlayingInfo& playing = *member.stPlayingInfo;
-    const auto player = World().CreatePlayer(KnownHero(playing.iPlayerID), For(bornPlaces, members.size())[i],
-                                             Rotation::identity, member.lMemGid == run.uin);
+    const auto player =
+        World().CreatePlayer(HeroIDOrDefault(playing.iPlayerID), PlacesFor(battlePlaces, members.size())[i],
+                             Rotation::identity, member.lMemGid == run.uin);
     player->PlayerUinID = member.lMemGid;
     player->Name.assign(member.sNickName.begin(), member.sNickName.end());
     player->InitWeapon();
     player->nMaxCupID = playing.nMaxCupID;
     player->SetStrengthenLevel(playing.nLvl);
-    Appear(*player);
+    FadeIn(*player);
     player->CurRoomIndex = CMapMgr::Get()->CurRoomIndex;
     if (const auto details = run.Profile(member.lMemGid)) {
       if (details->stBagInfo) player->BattleData().InitItemFromBackpack(details->stBagInfo->vBagList);
@@ -113,7 +114,7 @@ void WorldPlayers::CreateTeamAllPlayer() {
 }
 
 TSVector WorldPlayers::GetPlayerPos(int index) {
-  return PlaceOf(bornPlaces, GetPlayers().size(), index, "[WorldMgr] TestCreateTeam 角色数量超过最大值");
+  return PlaceOf(battlePlaces, GetPlayers().size(), index, "[WorldMgr] TestCreateTeam 角色数量超过最大值");
 }
 TSVector WorldPlayers::GetPlayerPosByLobby(int index) {
   return PlaceOf(lobbyPlaces, GetPlayers().size(), index, "[WorldMgr] GetPlayerPosByLobby 角色数量超过最大值");
@@ -121,7 +122,7 @@ TSVector WorldPlayers::GetPlayerPosByLobby(int index) {
 
 void WorldPlayers::OnChangeHero() {
   const Ref<Player> old(EntHost());
-  if (!old || old->IDType == BattleRun::Get().iRoleID) return;
+  if (!old || old->IDType == BattleContext::Get().iRoleID) return;
   // A skill may have lent him a weapon, which the new hero must not get.
   for (const auto& skill : std::vector(old->SkillComp->SkillList)) skill->StopSkill();
   World().RemoveEntity(*old);
@@ -132,11 +133,11 @@ void WorldPlayers::OnChangeHero() {
 }
 
 void WorldPlayers::OnHeroLevelUp() {
-  if (Player* const host = EntHost()) host->SetStrengthenLevel(BattleRun::Get().nLvl);
+  if (Player* const host = EntHost()) host->SetStrengthenLevel(BattleContext::Get().nLvl);
 }
 
 void WorldPlayers::OnKickOffPlayer(const TNotifyPVPKickOff& rsp) {
-  const auto& room = BattleRun::Get().room;
+  const auto& room = BattleContext::Get().room;
   if (!room) return;
   const auto& members = room->PVPRoomMemInfo;
   const auto member = std::ranges::find(members, rsp.MemPos, [](const auto& member) { return member->cMemPos; });
@@ -158,18 +159,18 @@ void WorldPlayers::TestCreateTeam(int playerCnt) {
   for (Player* const player : GetPlayers()) player->SetIsDeleate(true);
   if (playerCnt > MAX_TEAM_MEM_NUM) return Diagnostic::Error("[WorldMgr] TestCreateTeam 角色数量超过最大值");
   for (int i = 0; i < playerCnt; ++i) {
-    const TSVector place = For(bornPlaces, std::size_t(playerCnt))[std::size_t(i)];
+    const TSVector place = PlacesFor(battlePlaces, std::size_t(playerCnt))[std::size_t(i)];
     const auto player = World().CreatePlayer(HeroStartID + i, place, Rotation::identity, i == 0);
     player->InitWeapon();
     player->nMaxCupID = 1;
     player->SetStrengthenLevel(1);
-    Appear(*player);
+    FadeIn(*player);
   }
 }
 
 bool WorldPlayers::IsLastLifePlayer(Player& player) {
   if (player.IsDead()) return false;
-  if (!BattleRun::Get().team) return true;
+  if (!BattleContext::Get().isTeamBattle) return true;
   const auto players = GetPlayers();
   return std::size_t(std::ranges::count_if(players.begin(), players.end(), &Player::GetIsDead)) + 1 == players.size();
 }

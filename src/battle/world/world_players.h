@@ -31,7 +31,7 @@ class WorldPlayers {
 
   // --- changes
   void OnChangeHero();   // the player has chosen another hero: he takes the place of the old one
-  void OnHeroLevelUp();  // the own hero's level has changed in BattleRun
+  void OnHeroLevelUp();  // the own hero's level has changed in BattleContext
   void OnKickOffPlayer(const TNotifyPVPKickOff& rsp);  // a member of the team has left the battle
   void TestCreateTeam(int playerCnt);                  // for the debug tool: replaces all heroes by new ones
   // A member of the player's team walks into the town (isShow) or leaves it (town/team_mates.cpp). isHost: it is the
@@ -44,7 +44,7 @@ class WorldPlayers {
  private:
   WorldMgr& World();
   // The id itself. If this client's tables don't have such a hero, that of the default hero, on all devices alike.
-  static int KnownHero(int id);
+  static int HeroIDOrDefault(int id);
   void CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int64_t uinID);
 
   // Accounts of the heroes who stand at the four places of a team in the town. -1: the place is free

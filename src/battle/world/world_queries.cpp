@@ -41,9 +41,10 @@ std::vector<Ref<Entity>> WorldQueries::GetRoundEntities(Entity& entity, FP range
 
 std::vector<Ref<Entity>> WorldQueries::GetRoundFriends(Entity& entity, FP range) {
   std::vector<Ref<Entity>> found;
-  World().VisitAll([&](BaseEntity& other) {
+  World().ForEachEntity([&](BaseEntity& other) {
     auto* const living = dynamic_cast<Entity*>(&other);
-    if (living && !IsGone(living) && WorldMgr::IsSameTeam(living, &entity) && Distance(*living, entity) < range) {
+    if (living && !IsDeadOrRemoved(living) && WorldMgr::IsSameTeam(living, &entity) &&
+        Distance(*living, entity) < range) {
       found.push_back(Ref<Entity>(living));
     }
   });
@@ -53,7 +54,7 @@ std::vector<Ref<Entity>> WorldQueries::GetRoundFriends(Entity& entity, FP range)
 std::vector<Ref<Entity>> WorldQueries::GetRoundMonstersByPos(TSVector pos, FP range, BaseEntity* exceptEnt) {
   std::vector<Ref<Entity>> found;
   const auto add = [&](Entity* other) {
-    if (!IsGone(other) && other != exceptEnt && (other->Position() - pos).Length() < range)
+    if (!IsDeadOrRemoved(other) && other != exceptEnt && (other->Position() - pos).Length() < range)
       found.push_back(Ref<Entity>(other));
   };
   for (MonsterEntity* const monster : World().GetMonsters()) add(monster);
@@ -64,8 +65,9 @@ std::vector<Ref<Entity>> WorldQueries::GetRoundMonstersByPos(TSVector pos, FP ra
 
 std::vector<Ref<BaseEntity>> WorldQueries::GetRoundDestructibleBoxByPos(TSVector pos, FP range, BaseEntity* exceptEnt) {
   std::vector<Ref<BaseEntity>> found;
-  World().VisitAll([&](BaseEntity& other) {
-    const bool isBox = dynamic_cast<CRoomObjGoodEntity10300*>(&other) && !IsGone(&other) && &other != exceptEnt;
+  World().ForEachEntity([&](BaseEntity& other) {
+    const bool isBox =
+        dynamic_cast<CRoomObjGoodEntity10300*>(&other) && !IsDeadOrRemoved(&other) && &other != exceptEnt;
     if (isBox && other.Position().DistanceTo(pos) < range) found.push_back(Ref(&other));
   });
   SortByDistance(found, pos);

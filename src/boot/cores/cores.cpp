@@ -129,7 +129,7 @@ void LLogicCore::ShutdownSubNodes() {
 std::chrono::milliseconds LLogicCore::MaxSleep() const {
   const auto game = GameMgr::Get();
   const auto* const frames = game ? game->GetMgr<FrameSyncMgr>() : nullptr;
-  const int64_t left = frames && !GameMgr::PauseGame() ? frames->UntilNextFrame() : LogicFrameDelta;
+  const int64_t left = frames && !GameMgr::PauseGame() ? frames->MsUntilNextFrame() : LogicFrameDelta;
   const bool isRendered = left > -1000;  // otherwise the clock stands still, and its next frame is long overdue
   return std::chrono::milliseconds(isRendered ? std::clamp<int64_t>(left, 1, LogicFrameDelta) : LogicFrameDelta);
 }
@@ -141,7 +141,7 @@ void LLogicCore::OnLogicNodeUpdate(FP inDeltaTime) {
     if (game) game->CallUpdate();
     ObjLogicNode::OnLogicNodeUpdate(inDeltaTime);
   } else if (WorldMgr* const world = game ? game->GetWorldMgr() : nullptr) {
-    world->Shown.EndPass(world->CurTick);  // in a pause, too, events create entities that the views have to show
+    world->ViewUpdates.Publish(world->CurTick);  // in a pause, too, events create entities that the views have to show
   }
   worldDeletionList.DeleteAll();
 }

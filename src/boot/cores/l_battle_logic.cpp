@@ -101,21 +101,21 @@ static void OnAnimatorOnBind(const LMEvent_AnimatorOnBind& evt) {
 // him in the same logic frame
 
 static void OnAddSkill(const MLEvent_AddSkill& evt) {
-  if (BattleRun::Get().team)
+  if (BattleContext::Get().isTeamBattle)
     Host().BattleData().AddSKillFrame(evt.skillID);
   else
     Host().AddPassiveSkill(evt.skillID);
 }
 
 static void OnAddBuff(const MLEvent_AddBuff& evt) {
-  if (BattleRun::Get().team)
+  if (BattleContext::Get().isTeamBattle)
     Host().BattleData().AddBuffFrame(evt.buffID);
   else
     World().SendBuff(&Host(), &Host(), evt.buffID);
 }
 
 static void OnChangeAttribute(const MLEvent_ChangeAttribute& evt) {
-  if (BattleRun::Get().team)
+  if (BattleContext::Get().isTeamBattle)
     Host().BattleData().AddAttrFrame(evt.strAttr);
   else
     Host().DataEntity->ExcuteAttributes(evt.strAttr);
@@ -146,7 +146,7 @@ static void GiveInTeam(const std::vector<std::string>& drops) {
 }
 
 static void OnRewardItem(const MLEvent_RewardItem& evt) {
-  if (BattleRun::Get().team) return GiveInTeam(evt.dropStr);
+  if (BattleContext::Get().isTeamBattle) return GiveInTeam(evt.dropStr);
   const auto goods =
       BattleDropObject::CreateDropObjs(evt.dropStr, Rolls::ForEach, EDropItemFrom::eDefault, Host().PlayerUinID);
   World().BattleDrop(evt.pos, goods, 1);
@@ -181,16 +181,16 @@ static bool OnAddFoodBuff(const MLEvent_AddFoodBuff& evt) {
 
 static bool OnAloneRevive(const MLEvent_AloneRevive& evt) {
   constexpr int revive = 1, endRun = 2;
-  if (!BattleRun::Get().InBattle()) return true;
+  if (!BattleContext::Get().InBattle()) return true;
   if (evt.OptType == endRun) Host().DeadToSendGameOver();
   if (evt.OptType == revive) Host().ReviveInAlone();
   return true;
 }
 
 static bool OnChangeRoleInfo(const MLEvent_ChangeRoleInfo& evt) {
-  if (!WorldMgr::Get()) return true;       // the next world begins with the new hero
-  if (BattleRun::Get().team) return true;  // a team's battle keeps the hero that it began with
-  BattleRun::Renew();                      // reads which hero it is now
+  if (!WorldMgr::Get()) return true;                   // the next world begins with the new hero
+  if (BattleContext::Get().isTeamBattle) return true;  // a team's battle keeps the hero that it began with
+  BattleContext::ApplyUpdates();                       // reads which hero it is now
   if (evt.ChangeID) World().OnChangeHero();
   if (evt.LevelUp) World().OnHeroLevelUp();
   return true;
@@ -215,7 +215,9 @@ static bool Callback(const LMEvent_Callback& evt) {
 
 // The living animal; null: gone, or in a team's battle
 static MonsterEntity* LivingCreature(const Ref<Entity>& entity) {
-  return BattleRun::Get().team || IsGone(entity.Get()) ? nullptr : dynamic_cast<MonsterEntity*>(entity.Get());
+  return BattleContext::Get().isTeamBattle || IsDeadOrRemoved(entity.Get())
+             ? nullptr
+             : dynamic_cast<MonsterEntity*>(entity.Get());
 }
 
 static bool OnEcoMonsterFeed(const LMEvent_EcoMonster_Feed& evt) {
@@ -245,12 +247,12 @@ static bool OnRecvUdpSyncData(const MLEvent_OnRecvUdpSyncData& evt) {
       const auto kick = Make<TNotifyPVPKickOff>();
       kick->MemPos = status->MemPos;
       kick->iReason = status->Status;
-      GetFrameSync().DataMgr().PushLeaving(kick);
+      GetFrameSync().DataMgr().QueueKickOff(kick);
       break;
     }
     case E_MSG_ID::E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF:
       if (auto* kick = dynamic_cast<TNotifyPVPKickOff*>(evt.tarsMsg.Get())) {
-        GetFrameSync().DataMgr().PushLeaving(Ref(kick));
+        GetFrameSync().DataMgr().QueueKickOff(Ref(kick));
       }
       break;
     case E_MSG_ID::E_MSG_UDP_ID_NOTIFY_SYNC: GameMgr::DispatchEvent(NetEvent::OnServerFrame, 0, {evt.tarsMsg}); break;

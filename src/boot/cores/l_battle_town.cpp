@@ -46,7 +46,7 @@ static bool OnCreateEntity(const MLEvent_CreateEntity& evt) {
 
 // A task is finished. If the person to report to isn't in the town yet, the main core is asked to create him.
 static void OnUserTaskInfoUpdate(const MLEvent_UserTaskInfoUpdate& evt) {
-  if (!evt.TaskInfo || evt.TaskInfo->bTaskState != E_TASK_STATE_FINISHED || !BattleRun::Get().InTown()) return;
+  if (!evt.TaskInfo || evt.TaskInfo->bTaskState != E_TASK_STATE_FINISHED || !BattleContext::Get().InTown()) return;
   const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(evt.TaskInfo->iTaskId);
   if (row && row->iNpcSubmitID != 0 && !GetNpc(row->iNpcSubmitID)) {
     X2MBridge::Post(
@@ -72,7 +72,7 @@ static bool OnDispatchTour(const LMEvent_TumeimeiDispatchTour& evt) {
 // hero stands still meanwhile.
 static bool OnFirstTaskGuide(const MLEvent_M2L_FirstTaskGuide&) {
   constexpr int firstTask = 1, middleOfTown = 50030;
-  BattleRun::Renew();
+  BattleContext::ApplyUpdates();
   const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(firstTask);
   NPCEntity* const giver = row ? GetNpc(row->iNpcID) : nullptr;
   BaseEntity* const middle = GetLobbyEntity(middleOfTown);

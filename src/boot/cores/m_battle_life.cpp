@@ -60,8 +60,8 @@ static void OnGameQuitSuc(const LMEvent_Game_Quit_Suc&) {
 
 static void OnGameOver(const LMEvent_OnGameOver& evt) {
   // Read before anything is sent: the world goes on meanwhile, or ends.
-  const int seconds = FP::FromRaw(gameClockState.aliveTime).Floor();
-  const int map = gameClockState.curMapIndex;
+  const int seconds = FP::FromRaw(battleStatus.aliveTime).Floor();
+  const int map = battleStatus.curMapIndex;
   const auto report = Achievement_Module::SendAchiValuereq;
   App_Panel& windows = App_Panel::Instance();
   if (evt.ShowOverPanel) {
@@ -91,7 +91,7 @@ static bool PropPickUp(const LMEvent_PropPick& evt) {
   if (CGameBoot::IsBattleState()) {
     const auto item = CDTMgr::Instance().DT_Item.GetItemByID(prop.IiD);
     if (!item) onFailure("MBattleLogic.PropPickUp", ("no item " + std::to_string(prop.IiD)).c_str());
-    if (item && IsLoot(*item, prop.UID)) {
+    if (item && GoesToWarehouse(*item, prop.UID)) {
       X2LBridge::Send_MLEvent_PropPick(prop);
       return true;
     }

@@ -58,13 +58,13 @@ static bool OnEggForBag(const LMEvent_EggForBag& evt) {
 static void HandleOfferAnswer(ShowTypeEnum what, int sale, int price, OptStatusEnum answer) {
   const bool watched = answer == OptStatusEnum::ShowADSuccess;
   if (!watched && answer != OptStatusEnum::NormalOpt) return;
-  const auto& store = TownRun::Get().store;
+  const auto& store = TownContext::Get().store;
   switch (what) {
     case ShowTypeEnum::DIQIFreeRefresh:
       if (watched || (store && store->refresh.cost == price)) NPCTask_Module::SendReqHHZStoreRefresh(watched);
       return;
     case ShowTypeEnum::DIQIFreeBuy:
-      if (store && std::ranges::count(store->sales, sale) > 0)  // else sold meanwhile
+      if (store && std::ranges::count(store->saleIDs, sale) > 0)  // else sold meanwhile
         CommonShop_Module::GetModule().SendReqBuySaleItem(sale, watched);
       return;
     case ShowTypeEnum::SignDaily: return NPCTask_Module::SendNpcDaliyAward(watched);

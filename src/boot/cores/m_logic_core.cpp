@@ -20,7 +20,7 @@ void MLogicCore::Awake() {
 
 void MLogicCore::OnDestroy() {
   MBLogicNode::OnDestroy();
-  FrameSyncMgr::EndRendering();
+  FrameSyncMgr::OnRenderingEnded();
   mInstance = {};
   X2MBridge::ShutdownStaticInstance();
 }

@@ -110,7 +110,8 @@ bool M::CanActivateCup(const TCup& cup) {
 std::string M::StarTime(int64_t unixTime) { return TimeUtil::GetDataTimeByTimestamp(unixTime).ToString("yyyy.MM.dd"); }
 
 void M::PublishTrophy() {
-  BattleRun::Publish([cup = HighestCup(GetModuleData().Own())](BattleRun& run) { run.maxCupID = int16_t(cup); });
+  BattleContext::Publish(
+      [cup = HighestCup(GetModuleData().Own())](BattleContext& run) { run.maxCupID = int16_t(cup); });
 }
 
 void M::ClearData() {
@@ -125,7 +126,7 @@ void M::SendQueryMuseumReq() {
 }
 
 void M::OnMuseum(const TMsgReqQueryMuseum&, const Ref<TMsgRspQueryMuseum>& answer) {
-  if (!answer || TownRun::Get().visitsFriend) return;  // after the visit, ShowOwn() requests it again
+  if (!answer || TownContext::Get().isVisitingFriend) return;  // after the visit, ShowOwn() requests it again
   Apply(*answer);
   PublishTrophy();
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_GetHonorAward);  // perhaps the reply to a claim was lost
@@ -177,7 +178,7 @@ void M::SendAchiValuereq(int type, int value) {
 }
 
 void M::OnProgress(const TMsgReqReportAchi&, const Ref<TMsgRspReportAchi>& answer) {
-  if (!answer || TownRun::Get().visitsFriend) return;  // the list is the friend's now
+  if (!answer || TownContext::Get().isVisitingFriend) return;  // the list is the friend's now
   for (const auto& update : answer->vUpdateList) {
     auto& all = GetModuleData().totalAchiList;
     const auto found = update ? std::ranges::find(all, update->iAchiID, &AchievementStruct::mAchiId) : all.end();

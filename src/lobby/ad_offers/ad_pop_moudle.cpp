@@ -51,7 +51,7 @@ void AdPopMoudle::ReadLimits() {
 }
 
 void AdPopMoudle::Publish() {
-  TownRun::Publish([this](TownRun& town) {
+  TownContext::Publish([this](TownContext& town) {
     town.adsLeft.clear();
     for (const auto& [kind, limit] : GetModuleData().AdMaxCountDict) town.adsLeft[kind] = Left(kind);
   });
@@ -152,7 +152,7 @@ void AdPopMoudle::Watch() {
   const bool showsTickets = kind == Fram || kind == Pasture || kind == DIQIFreeRefresh;  // no other window shows them
   if (!RIZeRezeded::ShowAd(over, QVAdTypeEnum::Reward, AdSituationEnum(kind), showsTickets))
     return over(AdPlayState::Fail);
-  ChangeWorld([] {
+  DoInSoloWorld([] {
     WorldMgr* const world = WorldMgr::Get();
     if (Player* const hero = world ? world->EntHost() : nullptr) hero->Stay(Stays::Decides, false);
   });

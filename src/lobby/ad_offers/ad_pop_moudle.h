@@ -39,6 +39,6 @@ class AdPopMoudle : public Module<AdPopMoudle> {
   void OnCounted(const TMsgReqCostCnt&, const Ref<TMsgResCostCnt>& answer);
   void OnZeroTime(const Ref<TMsgZeroTimeNotify>&);
   void ReadLimits();
-  void Publish();               // copies what is left to TownRun: the town runs on another thread
+  void Publish();               // copies what is left to TownContext: the town runs on another thread
   int Left(ShowTypeEnum kind);  // today; only for kinds with a limit
 };

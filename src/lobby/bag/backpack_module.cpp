@@ -103,7 +103,7 @@ bool BackPack_Module::IsBackPackFull(int id, int count) {
 void BackPack_Module::PublishBag() {
   const auto& items = GetModuleData()._Item;
   GetModuleData().ledger.OnBagChanged(items);
-  BattleRun::Publish([&](BattleRun& run) { run.bag = items; });
+  BattleContext::Publish([&](BattleContext& run) { run.bag = items; });
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateBackProp);
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
   NPCTask_Module::RefreshCostTask();
@@ -112,7 +112,7 @@ void BackPack_Module::PublishBag() {
 void BackPack_Module::ClearData() {
   Module::ClearData();
   dropped.clear();
-  BattleRun::Publish([](BattleRun& run) { run.bag.clear(); });
+  BattleContext::Publish([](BattleContext& run) { run.bag.clear(); });
 }
 
 // --- requests
@@ -407,7 +407,7 @@ void BackPack_Module::AddToBattle(const PropData& item) const {
   if (!hasWorld) return;
   if (CGameBoot::IsBattleState()) {
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
-    if (item.Numebr < 1 || !row || IsLoot(*row, item.UID)) return;
+    if (item.Numebr < 1 || !row || GoesToWarehouse(*row, item.UID)) return;
   }
   X2LBridge::Send_MLEvent_PropPick(item);
 }
@@ -444,9 +444,9 @@ void BackPack_Module::ApplyChange(const TChangeItem& change) {
 void BackPack_Module::OnWorld(bool exists) {
   hasWorld = exists;
   if (!exists) return;
-  // The bag may have changed while the world was loading. In a team, ChangeWorld does nothing: all devices must keep
+  // The bag may have changed while the world was loading. In a team, DoInSoloWorld does nothing: all devices must keep
   // the same bags.
-  ChangeWorld([bag = GetModuleData()._Item] {
+  DoInSoloWorld([bag = GetModuleData()._Item] {
     WorldMgr* const world = WorldMgr::Get();
     const Ref<Player> hero(world ? world->EntHost() : nullptr);
     if (hero) hero->BattleData().InitItemFromBackpack(bag);

@@ -44,7 +44,7 @@ void TakeOne(PropData item) {
 // use another item on it.
 void TellCreature(void (*tell)(const Ref<MonsterEntity>& creature, int item), int item) {
   Neutral_Module& at = Neutral_Module::GetModule();
-  ChangeWorld([=, creature = at.GetModuleData().NeutralMonster] {
+  DoInSoloWorld([=, creature = at.GetModuleData().NeutralMonster] {
     WorldMgr* const world = WorldMgr::Get();
     const Ref<MonsterEntity> found(world ? dynamic_cast<MonsterEntity*>(world->GetEntityByID(creature)) : nullptr);
     if (found) tell(found, item);
@@ -86,7 +86,7 @@ void UseNow(const PropData& item) {
 }  // namespace
 
 const char* ShortcutUse(const PropData& item) {
-  if (TownRun::Get().visitsFriend) return nullptr;
+  if (TownContext::Get().isVisitingFriend) return nullptr;
   const auto& at = Neutral_Module::GetModule().GetModuleData();
   const bool inTown = CGameBoot::IsLobbyState();
   switch (UseTypeOf(item)) {

@@ -47,7 +47,7 @@ bool Farm_Module::ModuleData::IsCanFertItem() const {
 
 // --- requests and their replies
 
-static bool IsVisit() { return TownRun::Get().visitsFriend; }
+static bool IsVisit() { return TownContext::Get().isVisitingFriend; }
 
 void Farm_Module::SendReqQueryFarmInfo() {
   ProtoController::Ask(E_MSG_ID_QUERY_FARM_INFO, Make<TMsgReqQueryFarmInfo>(), &GetModule(), &Farm_Module::OnFarm);

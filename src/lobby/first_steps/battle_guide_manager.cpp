@@ -17,9 +17,9 @@ BattleGuideManager& BattleGuideManager::Instance() {
 // The hero takes no damage during the tutorial. mHeroDamageReduct changes only at its start and end, because the debug
 // tool sets this flag, too.
 void BattleGuideManager::Publish() const {
-  BattleRun::Publish([&](BattleRun& run) {
-    if (run.isGuided != isStart) run.mHeroDamageReduct = isStart;
-    run.isGuided = isStart;
+  BattleContext::Publish([&](BattleContext& run) {
+    if (run.isTutorial != isStart) run.mHeroDamageReduct = isStart;
+    run.isTutorial = isStart;
     run.guideStep = GetCurGuideStep();
   });
 }

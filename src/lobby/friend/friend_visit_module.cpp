@@ -18,7 +18,7 @@ void FriendVisit_Module::ClearData() {
 
 void FriendVisit_Module::SetVisiting(bool visits) {
   GetModuleData().InFreindLobby = visits;
-  TownRun::Publish([&](TownRun& town) { town.visitsFriend = visits; });
+  TownContext::Publish([&](TownContext& town) { town.isVisitingFriend = visits; });
 }
 
 void FriendVisit_Module::AskToVisit(const Ref<TFriendAccountID>& host) {

@@ -1,5 +1,6 @@
 // A visit to a friend. The player stays in his town, but it shows the farm, the ranch and the museum of the friend, and
-// an empty weapon rack. The player can't use anything there: the things of the town check TownRun::visitsFriend.
+// an empty weapon rack. The player can't use anything there: the things of the town check
+// TownContext::isVisitingFriend.
 #pragma once
 
 #include "core/framework/module.h"

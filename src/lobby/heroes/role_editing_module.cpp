@@ -72,13 +72,13 @@ void RoleEditing_Module::AddRoleInfo(int newInfoId) {
 
 // --- the selected hero
 
-// Tells the next battle and the town. Null: the hero and stars of a new BattleRun.
+// Tells the next battle and the town. Null: the hero and stars of a new BattleContext.
 void RoleEditing_Module::Select(Ref<TCliRoleInfo> hero) {
-  const BattleRun defaults;
+  const BattleContext defaults;
   const int id = hero ? hero->iRoleID : defaults.iRoleID, level = hero ? hero->nLvl : defaults.nLvl;
   GetModuleData().currSelectRole = std::move(hero);
   MLEvent_ChangeRoleInfo news;
-  BattleRun::Publish([&](BattleRun& run) {
+  BattleContext::Publish([&](BattleContext& run) {
     news.ChangeID = std::exchange(run.iRoleID, id) != id;
     news.LevelUp = std::exchange(run.nLvl, level) != level;
   });

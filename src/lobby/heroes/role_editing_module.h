@@ -1,5 +1,5 @@
 // The player's heroes ("roles"): which ones he owns, how many stars each has, and which one he plays. The lobby server
-// keeps them. This module tells the town and the next battle which hero he plays (BattleRun::iRoleID and nLvl).
+// keeps them. This module tells the town and the next battle which hero he plays (BattleContext::iRoleID and nLvl).
 #pragma once
 
 #include <map>

@@ -38,15 +38,15 @@ void NPCTask_Module::OnCreate() {
 void NPCTask_Module::ClearData() {
   Module::ClearData();
   PublishLists();
-  TownRun::Publish([](TownRun& town) {
-    town.isOnTour = {};
+  TownContext::Publish([](TownContext& town) {
+    town.isTravellerOnTour = {};
     town.store = {};
   });
 }
 
 // The logic core reads the same records. So they are never changed here, but replaced by changed copies.
 void NPCTask_Module::PublishLists() {
-  BattleRun::Publish([&](BattleRun& run) {
+  BattleContext::Publish([&](BattleContext& run) {
     run.npcs = GetModuleData().NpcFavoInfos;
     run.tasks = GetModuleData().TaskList;
   });
@@ -347,8 +347,8 @@ void NPCTask_Module::ShowAward(const Records<TItemInfo>& items) {
 
 // --- the merchant
 
-static void ChangeStore(const std::function<void(std::optional<TownRun::Store>& store)>& change) {
-  TownRun::Publish([&](TownRun& town) { change(town.store); });
+static void ChangeStore(const std::function<void(std::optional<TownContext::Store>& store)>& change) {
+  TownContext::Publish([&](TownContext& town) { change(town.store); });
   X2MBridge::Post(LMEvent_DiQoShopOrInfoRefresh{.IsShopReFresh = true});
 }
 

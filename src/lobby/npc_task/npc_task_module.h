@@ -1,5 +1,6 @@
 // The people of the town (NPCs): how much each of them likes the player, their tasks for him, the traveller's tours,
-// and the merchant's goods. The logic core reads copies of this: BattleRun::npcs, BattleRun::tasks and TownRun.
+// and the merchant's goods. The logic core reads copies of this: BattleContext::npcs, BattleContext::tasks and
+// TownContext.
 #pragma once
 
 #include <map>

@@ -42,7 +42,7 @@ class NpcTask_Panel : public CPanelBase {
   }
   void OnClose() override { LetWalk(true); }
   void LetWalk(bool on) const {  // the person stands still during the talk
-    ChangeWorld([npc = NpcID, on] {
+    DoInSoloWorld([npc = NpcID, on] {
       if (NPCEntity* const speaker = GetNpc(npc)) speaker->EnableMove(on);
     });
   }

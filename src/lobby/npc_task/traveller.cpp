@@ -58,8 +58,9 @@ void NPCTask_Module::SetTour(Ref<TTumeimeiInfo> now) {
   }
   const auto walksOut = [](int who) { X2LBridge::Post(LMEvent_TumeimeiStartToTour{.EntityID = who}); };
   const bool isInTown = CGameBootState::IsLobbyState();
-  if (isInTown && before && isAway && !wasAway) walksOut(traveller);  // before isOnTour, which could hide her at once
-  TownRun::Publish([&](TownRun& town) { town.isOnTour = isAway; });
+  if (isInTown && before && isAway && !wasAway)
+    walksOut(traveller);  // before isTravellerOnTour, which could hide her at once
+  TownContext::Publish([&](TownContext& town) { town.isTravellerOnTour = isAway; });
   if (!isInTown) return;
   const bool comesHome = wasAway && !isAway;
   if (comesHome) X2LBridge::Post(MLEvent_NpcComeBackFromTour{.EntityID = traveller});
@@ -69,7 +70,7 @@ void NPCTask_Module::SetTour(Ref<TTumeimeiInfo> now) {
   if (now->AwardStatus == 0 && !now->vecDayAward.empty())  // 0: not taken yet
     CreateDailyAwardBox();
   else if (std::exchange(data.isDailyAwardBoxCreated, false))
-    ChangeWorld(CLobbyObjEntity50250::Open);
+    DoInSoloWorld(CLobbyObjEntity50250::Open);
 }
 
 // Makes a change that the server has made, too, but that the reply doesn't have.

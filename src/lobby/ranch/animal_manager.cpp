@@ -109,7 +109,7 @@ void RL_Lobby_AnimalManager::OnGrazy() {
 
 void RL_Lobby_AnimalManager::OnRangeLandOperation(std::optional<int> slot) {
   Rangeland_Module& ranch = Rangeland_Module::GetModule();
-  if (TownRun::Get().visitsFriend) return;
+  if (TownContext::Get().isVisitingFriend) return;
   slot ? ranch.Reap(*slot) : ranch.SendPasturePickupShitReq();
 }
 

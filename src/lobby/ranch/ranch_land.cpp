@@ -16,7 +16,7 @@ void RL_Lobby_Randland::Start() {
 }
 
 void RL_Lobby_Randland::ShowWhatIsKnown() {
-  if (TownRun::Get().visitsFriend) {
+  if (TownContext::Get().isVisitingFriend) {
     VisitFriend();
   } else {
     Own().UpdateAllAnimals(GetNode());
@@ -52,7 +52,7 @@ void RL_Lobby_Randland::VisitFriend() {
 void RL_Lobby_Randland::Update() {
   if (!CGameBootState::IsLobbyState()) return;
   const BaseEntityView* const hero = MarlGameViewMgr::Get().HostView();
-  if (TownRun::Get().visitsFriend || !hero) return;
+  if (TownContext::Get().isVisitingFriend || !hero) return;
   Rangeland_Module::GetModule().QueryGrownAnimals();
   Own().LookAround(*hero);
   Own().PlaceDroppingName();

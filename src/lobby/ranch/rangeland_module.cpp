@@ -30,7 +30,7 @@ static void Notify(E_Rangeland_LOBBY_MSG_ID what, const Ref<TAnimalSlot>& animal
 // shown: ShowOwn() requests everything afterwards.
 template <class Answer>
 static bool IsForShownRanch(const Ref<Answer>& answer) {
-  return answer && !TownRun::Get().visitsFriend;
+  return answer && !TownContext::Get().isVisitingFriend;
 }
 
 void Rangeland_Module::OnCreate() {

@@ -81,19 +81,19 @@ void Battle_Module::StartMatch(Ref<TNotifyPvpMatchStart> start) {
 }
 
 void Battle_Module::TellBattle() const {
-  BattleRun::Publish([&](BattleRun& run) {
+  BattleContext::Publish([&](BattleContext& run) {
     run.scene = CGameBootState::SceneState;
     run.uin = Login_Module::Uin;
-    run.team = IsTeamMode();
-    run.room = run.team ? match->room : nullptr;
-    run.profiles = run.team ? match->profiles : nullptr;
+    run.isTeamBattle = IsTeamMode();
+    run.room = run.isTeamBattle ? match->room : nullptr;
+    run.profiles = run.isTeamBattle ? match->profiles : nullptr;
   });
 }
 
 // A new match that is still looking for its server goes on: it may have been announced while the player came home.
 void Battle_Module::Reset() {
   if (match && match->stage != TeamMatch::Stage::Connects) match->Leave();
-  BattleRun::Publish([](BattleRun& run) { run.weapons = std::nullopt; });
+  BattleContext::Publish([](BattleContext& run) { run.weapons = std::nullopt; });
   allClientSendInputDatas.clear();
   allServerNotifySyncDatas.clear();
   pushedFrames.clear();
@@ -123,7 +123,7 @@ void Battle_Module::SendRUdpSyncDataReq(Ref<TFrameOnePlayerInput> input) {
   request->MemPos = uint8_t(GetMemPos());
   request->FrameData = input;
   X2NBridge::Send_NMEvent_SendData(E_MSG_UDP_ID_REQ_SYNC, request);
-  allClientSendInputDatas.push_back({input, TimeText(), gameClockState.seed});
+  allClientSendInputDatas.push_back({input, TimeText(), battleStatus.seed});
 }
 
 void Battle_Module::SendRudpPvpFrameReq(Ref<TMsgReqFrame> frames) {
@@ -139,7 +139,7 @@ void Battle_Module::ParserRudpSyncDataRsp(const Ref<TNotifySync>& rsp) {
   const int first = rsp->OneGroupFrameData[0]->FrameID;
   if (!pushedFrames.insert(first).second && first != 0)
     return;  // a repeated push. Those that begin with frame 0 all count
-  allServerNotifySyncDatas.push_back({rsp, TimeText(), gameClockState.seed});
+  allServerNotifySyncDatas.push_back({rsp, TimeText(), battleStatus.seed});
   PassToLogic<E_MSG_UDP_ID_NOTIFY_SYNC>(rsp);
 }
 
@@ -177,7 +177,7 @@ void Battle_Module::SendRUdpDiscardItemReq(Ref<TMsgReqPopDiscardItem> request) {
 // --- the end, and battles without a team
 
 void Battle_Module::SendGameOver(bool won, std::span<const PropData> items) {
-  const int stage = gameClockState.stage, layer = gameClockState.layer;
+  const int stage = battleStatus.stage, layer = battleStatus.layer;
   constexpr int map = 0;  // the maps of a run have names, but no numbers
   if (IsTeamMode()) {
     const auto request = Make<TMsgReqFinishPVP>();
@@ -191,12 +191,12 @@ void Battle_Module::SendGameOver(bool won, std::span<const PropData> items) {
     request->iChapterID = stage;
     request->iSectionID = layer;
     request->bWin = won;
-    request->lBattleTime = FP::FromRaw(gameClockState.aliveTime).Floor();
+    request->lBattleTime = FP::FromRaw(battleStatus.aliveTime).Floor();
     Report<TMsgResSinglePlayFinish>(E_MSG_ID_SINGLE_PLAY_FINISH, request);
   }
-  const int heroes = BattleRun::Get().TeamCount();
+  const int heroes = BattleContext::Get().TeamCount();
   VUDEVIzorazo::TrackDungeon(map, won, IsTeamMode(), heroes);
-  VUDEVIzorazo::TrackWeaponUse(map, won, IsTeamMode(), heroes, gameClockState.mainWeaponID);
+  VUDEVIzorazo::TrackWeaponUse(map, won, IsTeamMode(), heroes, battleStatus.mainWeaponID);
   for (const PropData& item : items) VUDEVIzorazo::TrackDungeonOutput(item.IiD, item.Numebr);
 }
 

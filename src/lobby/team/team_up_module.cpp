@@ -93,7 +93,7 @@ void TeamUp_Module::SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime) {
   if (ends)
     dismissal = Timer::StartTimer(&Timer::GetTimerGameObj(), {this, &TeamUp_Module::OnDismissed}, left,
                                   {.countsWhilePaused = true});
-  BattleRun::Publish([this](BattleRun& run) { run.isInTeam = IsInTeam(); });
+  BattleContext::Publish([this](BattleContext& run) { run.isInTeamRoom = IsInTeam(); });
   ShowDifference(before.Get(), myRoomInfo.Get());
   if (IsInTeam() && sentWeapons != weapons) SendWeapons();  // they have changed since the request to join
   if (before && IsInTeam() && before->lRoomID == myRoomInfo->lRoomID) return;
@@ -427,7 +427,7 @@ void TeamUp_Module::OnInvitationAnswered(const Ref<TNotifyAcceptJoinRoom>& push)
 
 void TeamUp_Module::SendWeaponToBattle() {
   if (IsInTeam()) return SendWeapons();
-  BattleRun::Publish([this](BattleRun& run) { run.weapons = weapons; });
+  BattleContext::Publish([this](BattleContext& run) { run.weapons = weapons; });
 }
 
 void TeamUp_Module::SendWeapons() {

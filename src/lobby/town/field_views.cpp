@@ -67,7 +67,7 @@ void CLobbyObjView50100::OnShowName(const LMEvent_MapItemShowName& event) {
 
 bool CLobbyObjView50100::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (press.nEntityID != EntID) return false;
-  if (TownRun::Get().visitsFriend) return true;
+  if (TownContext::Get().isVisitingFriend) return true;
   Farm_Module::GetModule().Oprate(SoilOf(*BaseEntSelf));
   VUDEVIzorazo::TrackUIClick(QVTrackUITypeEnum::Farm);
   return true;

@@ -99,7 +99,7 @@ std::string CLobbyObjViewBase::GetShowName() const { return BaseEntSelf ? LookOf
 
 bool CLobbyObjViewBase::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (press.nEntityID != EntID) return false;
-  if (!TownRun::Get().visitsFriend) LookOf(*BaseEntSelf).open();
+  if (!TownContext::Get().isVisitingFriend) LookOf(*BaseEntSelf).open();
   return true;
 }
 

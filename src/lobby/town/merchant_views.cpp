@@ -28,7 +28,7 @@ static constexpr const char* weaponPath = "Prefab/Food/aliment_item_name_2";
 // How much the merchant likes the player. Empty: the server hasn't listed him.
 static std::optional<int> KnownMerchantLevel() {
   constexpr int merchant = 2005;
-  const auto& npcs = BattleRun::Get().npcs;
+  const auto& npcs = BattleContext::Get().npcs;
   const auto him = std::ranges::find(npcs, merchant, [](const auto& npc) { return npc->iNpcID; });
   if (him == npcs.end()) return {};
   return (*him)->iLvl;
@@ -61,11 +61,13 @@ bool CLobbyObjViewDiQi::HandleEvent(BaseEvent& event) {
   return false;
 }
 
-std::size_t CLobbyObjViewDiQi::Place() const { return std::size_t(BaseEntSelf->IDType - CLobbyObjEntity50015::First); }
+std::size_t CLobbyObjViewDiQi::Place() const {
+  return std::size_t(BaseEntSelf->IDType - CLobbyObjEntity50015::FirstID);
+}
 
 int CLobbyObjViewDiQi::Sale() const {
-  const auto& store = TownRun::Get().store;
-  return store && Place() < store->sales.size() ? std::max(store->sales[Place()], 0) : 0;
+  const auto& store = TownContext::Get().store;
+  return store && Place() < store->saleIDs.size() ? std::max(store->saleIDs[Place()], 0) : 0;
 }
 
 void CLobbyObjViewDiQi::OnShowName(const LMEvent_MapItemShowName& event) {
@@ -82,7 +84,7 @@ void CLobbyObjViewDiQi::SetNameShow(bool show) {
   if (!show || level <= 0) return;
   const auto row = CDTMgr::Instance().DT_NPC2005.GetDataByLevel(level);
   if (!row || row->iGoodsNum <= int(Place())) return offer->ShowUnlock(LevelFor(Place() + 1));
-  offer->ShowGoods(Sale(), Place() == 0 && TownRun::Get().CanPlayAd(ShowTypeEnum::DIQIFreeBuy));
+  offer->ShowGoods(Sale(), Place() == 0 && TownContext::Get().CanPlayAd(ShowTypeEnum::DIQIFreeBuy));
 }
 
 void CLobbyObjViewDiQi::ResetTips() {
@@ -92,7 +94,7 @@ void CLobbyObjViewDiQi::ResetTips() {
 
 bool CLobbyObjViewDiQi::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (press.nEntityID != EntID) return false;
-  if (TownRun::Get().visitsFriend || Sale() == 0) return true;
+  if (TownContext::Get().isVisitingFriend || Sale() == 0) return true;
   if (const int sale = std::exchange(saleToConfirm, 0)) {
     CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);
     return true;
@@ -132,8 +134,8 @@ void NPCView2005::BindView(Ref<BaseEntity> entity) {
   Listen({LMEvent_DiQoShopOrInfoRefresh::Key});
 }
 
-static std::optional<TownRun::Store::Refresh> RefreshPrice() {
-  const auto& store = TownRun::Get().store;
+static std::optional<TownContext::Store::Refresh> RefreshPrice() {
+  const auto& store = TownContext::Get().store;
   return store ? std::optional(store->refresh) : std::nullopt;
 }
 
@@ -161,7 +163,7 @@ bool NPCView2005::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (const auto read = std::exchange(shownPrice, {}); read && read == RefreshPrice()) {
     NPCTask_Module::SendReqHHZStoreRefresh(false);
   } else if (mNPCTips && (shownPrice = RefreshPrice())) {
-    mNPCTips->ShowRefeshInfo(shownPrice->cost, shownPrice->free);
+    mNPCTips->ShowRefeshInfo(shownPrice->cost, shownPrice->freeCount);
     SetNameShow(false);
   }
   return true;

@@ -37,5 +37,5 @@ class NPCView2005 : public NPCView {  // the merchant. He sells new goods for hi
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
   Weak<CLobbyObjEventNPCTips> mNPCTips;
   // The price of new goods that the player sees: the next press pays it. Empty: the next press shows the price first.
-  std::optional<TownRun::Store::Refresh> shownPrice;
+  std::optional<TownContext::Store::Refresh> shownPrice;
 };

@@ -73,7 +73,7 @@ bool NPCView::HandleEvent(BaseEvent& event) {
     case LMEvent_MapItemShowName::Key: OnShowName(event.As<LMEvent_MapItemShowName>()); return false;
     case LMEvent_OnPlalyerOprate::Key: {
       const auto& press = event.As<LMEvent_OnPlalyerOprate>();
-      return press.nEntityID == EntID && !TownRun::Get().visitsFriend && OnPlayerOprate(press);
+      return press.nEntityID == EntID && !TownContext::Get().isVisitingFriend && OnPlayerOprate(press);
     }
     case LMEvent_NPCShowTalk::Key:
       if (event.As<LMEvent_NPCShowTalk>().EntityID == EntID) OnShowTalk();

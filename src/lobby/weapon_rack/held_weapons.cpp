@@ -44,11 +44,11 @@ void HeldWeapons_Module::GiveGrants() {
 }
 
 // Gives the weapon to the hero if that is possible now. If not, it waits for GiveGrants: in a team's run, where
-// ChangeWorld does nothing, and in a town until the hero has got his own weapons, which would replace this one.
+// DoInSoloWorld does nothing, and in a town until the hero has got his own weapons, which would replace this one.
 void HeldWeapons_Module::Give(Grant grant) {
   using Bar = WeaponPlatform_Module::Bar;
   if (!CGameBoot::IsBattleState() && WeaponPlatform_Module::GetModule().GetModuleData().bar != Bar::Known) return;
-  ChangeWorld([grant] {
+  DoInSoloWorld([grant] {
     WorldMgr* const world = WorldMgr::Get();
     const Ref<Player> hero(world ? world->EntHost() : nullptr);
     if (!hero || !hero->WeaponComp) return;

@@ -42,7 +42,7 @@ void WeaponPlatform_Module::SendQueryWeaponInfoReq() {
 void WeaponPlatform_Module::OnWorldGone() {
   ++lastChange;
   GetModuleData().bar = Bar::NoTown;
-  TownRun::Publish([](TownRun& town) { town.rack.weapons = {}; });  // the next town requests them
+  TownContext::Publish([](TownContext& town) { town.rack.weapons = {}; });  // the next town requests them
 }
 
 // The hero's weapons that he doesn't take into the run. A team's battle was told his weapons when the match was made.
@@ -126,7 +126,7 @@ void WeaponPlatform_Module::OnInfo(const TMsgReqQueryWeaponInfo& request, const 
 // server.
 void WeaponPlatform_Module::Rearm(std::function<void(Player& hero)> change) {
   GetModuleData().bar = Bar::Changing;
-  ChangeWorld([change = std::move(change), number = ++lastChange] {
+  DoInSoloWorld([change = std::move(change), number = ++lastChange] {
     bool isDone = false;
     try {
       WorldMgr* const world = WorldMgr::Get();
@@ -200,7 +200,7 @@ void WeaponPlatform_Module::OnUpdated(const TMsgReqUpdateWeaponSlot&, const Ref<
 // --- the rack
 
 void WeaponPlatform_Module::UpdateWeaponPlatform() {
-  TownRun::Publish([&](TownRun& town) {
+  TownContext::Publish([&](TownContext& town) {
     std::ranges::copy(GetModuleData().WeaponPlatforms.begin() + Slot_1, GetModuleData().WeaponPlatforms.end(),
                       town.rack.weapons.begin());
     town.rack.isOpen = OnTriggerWeaponPlatformCondition();

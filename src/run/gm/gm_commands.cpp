@@ -73,14 +73,14 @@ Run WithOneArgument(Run command) {
   };
 }
 
-Run Toggle(bool BattleRun::*flag) {
-  return [=](const GmArguments&) { BattleRun::Publish([=](BattleRun& run) { run.*flag = !(run.*flag); }); };
+Run Toggle(bool BattleContext::*flag) {
+  return [=](const GmArguments&) { BattleContext::Publish([=](BattleContext& run) { run.*flag = !(run.*flag); }); };
 }
 
 // --- in the hero's world
 
 void WithHero(std::function<void(WorldMgr& world, Player& hero)> action) {
-  ChangeWorld([action = std::move(action)] {
+  DoInSoloWorld([action = std::move(action)] {
     WorldMgr* const world = WorldMgr::Get();
     Player* const hero = world ? world->EntHost() : nullptr;
     if (hero) action(*world, *hero);
@@ -233,10 +233,10 @@ const std::vector<GmCommand>& AllCommands() {
            hero.WeaponComp->OnPickWeaponPart(part);  // on the main weapon
          });
        })},
-      {"一击必杀", "HackAttack", {}, Toggle(&BattleRun::mHackAttack)},
-      {"攻击不耗蓝", "AtkNotNeedMP", {}, Toggle(&BattleRun::mAtkNotNeedMP)},
-      {"英雄免伤", "HeroDamageReduct", {}, Toggle(&BattleRun::mHeroDamageReduct)},
-      {"怪物免伤", "MonsterDamageReduct", {}, Toggle(&BattleRun::mMonsterDamageReduct)},
+      {"一击必杀", "HackAttack", {}, Toggle(&BattleContext::mHackAttack)},
+      {"攻击不耗蓝", "AtkNotNeedMP", {}, Toggle(&BattleContext::mAtkNotNeedMP)},
+      {"英雄免伤", "HeroDamageReduct", {}, Toggle(&BattleContext::mHeroDamageReduct)},
+      {"怪物免伤", "MonsterDamageReduct", {}, Toggle(&BattleContext::mMonsterDamageReduct)},
       {"新增buff", "AddBuff", {}, WithNumbers([](int buff) { X2LBridge::Post(MLEvent_AddBuff{.buffID = buff}); })},
       {"增加物品", "AddItemToWarehouse", {"ItemID", "ItemNum"}, WithNumbers([](int item, int count) {
          GMTool_Module::SendAddItemToWarehouse(item, count);
@@ -276,7 +276,7 @@ const std::vector<GmCommand>& AllCommands() {
          WithHero([experience](WorldMgr&, Player& hero) { hero.DataEntity->AddExp(experience); });
        })},
       {"修改队伍人数", "ChangeTeamCount", {}, WithNumbers([](int count) {
-         BattleRun::Publish([count](BattleRun& run) { run.debugTeamCount = count; });
+         BattleContext::Publish([count](BattleContext& run) { run.debugTeamCount = count; });
        })},
       {"修改主动技能cd", "ChangeSkillCD", {}, WithNumbers([](int seconds) {
          WithHero([seconds](WorldMgr&, Player& hero) {
@@ -310,7 +310,7 @@ const std::vector<GmCommand>& AllCommands() {
       {"测试广告(1.获取 2.加载 3.显示 4.释放)", "TestAd", {}, WithNumbers(TestAd)},
       {"调整开火偏移(x|y|z)", "AdjustFireOffset", {}, WithNumbers([](int x, int y, int z) {
          const TSVector offset{FP(x) / 1000, FP(y) / 1000, FP(z) / 1000};  // the tester types thousandths
-         BattleRun::Publish([offset](BattleRun& run) { run.testFireOffset = offset; });
+         BattleContext::Publish([offset](BattleContext& run) { run.testFireOffset = offset; });
        })}};
   return all;
 }

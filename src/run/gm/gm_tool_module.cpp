@@ -18,7 +18,7 @@
 #include "proto/frame_sync.h"
 #include "ui/texts/float_tips.h"
 
-bool GMTool_Module::GetHackAttack() { return BattleRun::Get().mHackAttack; }
+bool GMTool_Module::GetHackAttack() { return BattleContext::Get().mHackAttack; }
 
 bool GMTool_Module::SendAddItemToWarehouse(int item, int count) {
   if (!Login_Control::IsLogined) {

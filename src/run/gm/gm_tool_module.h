@@ -1,5 +1,5 @@
-// The settings and reports of the debug tool. Flags that change the battle are in BattleRun, and keep their value until
-// a command changes them again.
+// The settings and reports of the debug tool. Flags that change the battle are in BattleContext, and keep their value
+// until a command changes them again.
 #pragma once
 
 #include "core/framework/module.h"

@@ -31,7 +31,7 @@ void Battle_Panel::OnInitialize() {
   JoyPos->anchorMin = JoyPos->anchorMax = {0, 0};
   JoyPos->SetAnchoredPosition({200, 160});
   Btn_Pause->onClick = [] {
-    if (!gameClockState.pauseAction) App_Panel::Instance().ShowWindow(PanelType::WindowID_Pause);
+    if (!battleStatus.isActionPaused) App_Panel::Instance().ShowWindow(PanelType::WindowID_Pause);
   };
   Button_Back->onClick = [] { App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack); };
   BtnDPS->onClick = ToggleDPS;

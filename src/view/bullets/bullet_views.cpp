@@ -49,10 +49,10 @@ void BulletBaseView::BindView(Ref<BaseEntity> entity) {
 void BulletBaseView::UnbindView() { MarlGameViewMgr::Get().UnBindViewByID(EntID); }
 
 void BulletBaseView::Update() {
-  if (const ShownEntity* const shown = UpdateSelf ? Shown() : nullptr) Fly(*shown);
+  if (const EntityViewState* const shown = UpdateSelf ? Shown() : nullptr) Fly(*shown);
 }
 
-void BulletBaseView::Fly(const ShownEntity& shown) {
+void BulletBaseView::Fly(const EntityViewState& shown) {
   if (shown.moveSpd == 0) return SyncView();
   const Vector3 before = GetNode().WorldTransform().position;
   Follow(shown, shown.position);
@@ -98,13 +98,13 @@ void BulletView1010014::OnAttachToEntity() {
 static constexpr float nearby = 0.01f;  // units; a smaller gap to the bullet can't be seen
 
 // The way in this rendered frame: horizontally at the bullet's speed, and vertically 60 % of the gap.
-static Vector3 Glide(const ShownEntity& shown, Vector3 gap) {
+static Vector3 Glide(const EntityViewState& shown, Vector3 gap) {
   const float step = shown.moveSpd.ToFloat() * float(Time::Delta());
   const Vector3 level = Vector3{gap.x, 0, gap.z}.Normalized() * step;
   return {level.x, 0.6f * gap.y, level.z};
 }
 
-Vector3 BulletBaseView::WayTo(const ShownEntity& shown) const {
+Vector3 BulletBaseView::WayTo(const EntityViewState& shown) const {
   return ToScene(shown.position) - GetNode().WorldTransform().position;
 }
 
@@ -117,21 +117,21 @@ void BulletBaseView::Tumble(Vector3 way, Vector3 axis) {
 }
 
 // At the height of its bullet, the blade moves by 60 % of the gap in each rendered frame. Otherwise it glides there.
-void BulletViewMoveFac::Fly(const ShownEntity& shown) {
+void BulletViewMoveFac::Fly(const EntityViewState& shown) {
   const Vector3 gap = WayTo(shown);
   const float share = gap.Length() < nearby ? 1 : 0.6f;
   Tumble(gap.y == 0 ? gap * share : Glide(shown, gap), {0, 1, 0});
 }
 
 // It seems to be the wrong way round that only small gaps are closed slowly. But these can't be seen anyway.
-void BulletViewSyncFac::Fly(const ShownEntity& shown) {
+void BulletViewSyncFac::Fly(const EntityViewState& shown) {
   const Vector3 gap = WayTo(shown);
   Transform world = GetNode().WorldTransform();
   world.position = world.position + gap * (gap.Length() > nearby ? 1 : 0.7f);
   GetNode().SetWorldTransform(world);
 }
 
-void BulletView11000201::Fly(const ShownEntity& shown) { Tumble(Glide(shown, WayTo(shown)), {1, 0, 0}); }
+void BulletView11000201::Fly(const EntityViewState& shown) { Tumble(Glide(shown, WayTo(shown)), {1, 0, 0}); }
 
 void BulletSplitView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(std::move(entity));
@@ -139,7 +139,7 @@ void BulletSplitView::BindView(Ref<BaseEntity> entity) {
 }
 
 void BulletSplitView::Update() {
-  const ShownEntity* const shown = UpdateSelf ? Shown() : nullptr;
+  const EntityViewState* const shown = UpdateSelf ? Shown() : nullptr;
   if (!shown) return;
   if (shown->moveSpd == 0) return SyncView();
   const float time = float(Time::Delta());

@@ -40,7 +40,7 @@ void EffectView::SetFirstSize(const BaseEntity& entity) {
 // Jumps to its entity if that is more than 1 unit away, and otherwise moves at the entity's speed. It glides over the
 // last 0.1 units.
 void EffectView::Update() {
-  const ShownEntity* const shown = UpdateSelf ? Shown() : nullptr;
+  const EntityViewState* const shown = UpdateSelf ? Shown() : nullptr;
   if (!shown) return;
   const float time = float(Time::Delta());
   Transform world = GetNode().WorldTransform();

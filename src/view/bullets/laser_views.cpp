@@ -74,7 +74,7 @@ void BulletSubLaserView::UpdateLaserWidth() {
 
 void BulletSubLaserView::Update() {
   if (isInEndState) return Fade();
-  const ShownEntity* const shown = Shown();
+  const EntityViewState* const shown = Shown();
   if (!shown) return;
   if (look->IsContinus) Pulse();
   Transform world = GetNode().WorldTransform();

@@ -64,8 +64,8 @@ static InputMono* Controls() {  // null: the next scene is being loaded
 
 // Two steps of the tutorial wait for a touch of the stick. 3 and 2 are the sub-steps that begin with it.
 static void TellGuide() {
-  const BattleRun& run = BattleRun::Get();
-  if (!run.isGuided) return;
+  const BattleContext& run = BattleContext::Get();
+  if (!run.isTutorial) return;
   if (run.guideStep == EBattleGuideStep::EGuide_ControlJoyStick) X2MBridge::Send_LMEvent_BattleGuide(run.guideStep, 3);
   if (run.guideStep == EBattleGuideStep::EGuide_PickAxe) X2MBridge::Send_LMEvent_BattleGuide(run.guideStep, 2);
 }

@@ -28,7 +28,7 @@ void SkillBtn::Awake() {
 
 // Two steps of the tutorial wait for a press of these buttons. 2 is the sub-step that begins with it.
 static void TellGuide(EBattleGuideStep step) {
-  if (BattleRun::Get().isGuided) X2MBridge::Send_LMEvent_BattleGuide(step, 2);
+  if (BattleContext::Get().isTutorial) X2MBridge::Send_LMEvent_BattleGuide(step, 2);
 }
 
 void SkillBtn::OnSelfClick() {

@@ -28,7 +28,7 @@ void PlayerView::BindView(Ref<BaseEntity> entity) {
     for (const auto key : heard) bridge->AttachListener(key, this);
   }
   OnBaseBindView(entity);
-  const ShownEntity* const shown = Shown();
+  const EntityViewState* const shown = Shown();
   if (shown) PreviewPos = shown->position;
   OnEntityBindView();
   MakeModel("ModelPrefab/Hero/entity" + std::to_string(entity->IDType));
@@ -62,7 +62,7 @@ void PlayerView::ForgetStick() {
 }
 
 void PlayerView::InitSlider() {
-  const ShownEntity* const shown = Shown();
+  const EntityViewState* const shown = Shown();
   isDown = false;
   if (CGameBootState::IsBattleState()) EntityView::InitSlider();
   if (HeroHpSlider* const bar = Bar()) {
@@ -165,14 +165,14 @@ void PlayerView::OnPlayerInput(const std::string&, int, const std::vector<EventA
 }
 
 void PlayerView::Update() {
-  const ShownEntity* const shown = UpdateSelf && BaseEntSelf ? Shown() : nullptr;
+  const EntityViewState* const shown = UpdateSelf && BaseEntSelf ? Shown() : nullptr;
   if (!shown) return;
   const Vector3 before = GetNode().WorldTransform().position;
   Go(*shown);
   if (MarlGameViewMgr::Get().IsTeam) MoveLegs(*shown, (GetNode().WorldTransform().position - before).Length());
 }
 
-void PlayerView::Go(const ShownEntity& shown) {
+void PlayerView::Go(const EntityViewState& shown) {
   // The logic has moved the hero to another place, as a portal does: the view is there at once, and the stick is
   // ignored.
   if (shown.viewMustFollow || PreviewPos.DistanceTo(shown.position) > 5) {
@@ -193,11 +193,11 @@ void PlayerView::SetPlace(Vector3 position) {
 }
 
 // The hero can't walk: he is stunned, or everybody has to stand still while the camera shows a boss.
-static bool Stands(const ShownEntity& shown) { return shown.isDizzy || gameClockState.pauseAction; }
+static bool Stands(const EntityViewState& shown) { return shown.isDizzy || battleStatus.isActionPaused; }
 
 // With the stick: asks the logic for a step, and OnPlayerPosDelta() adds what it allows. Without: moves PreviewPos
 // towards the hero's real place.
-void PlayerView::UpdatePreDisplay(const ShownEntity& shown) {
+void PlayerView::UpdatePreDisplay(const EntityViewState& shown) {
   const TSVector direction = std::exchange(inputDir, {});
   const bool obeys = !shown.isDead && !Stands(shown);
   if (direction.Length() > 0 && obeys) {
@@ -221,7 +221,7 @@ static bool AttacksOnTheWay(const MarlAnimatorView& animator) {
 bool PlayerView::OnPlayerPosDelta(const L2M_PlayerPosDelta& evt) {
   if (evt.entityID != EntID) return false;
   PreviewPos += evt.posDelta;
-  const ShownEntity* const shown = Shown();
+  const EntityViewState* const shown = Shown();
   // Far from the hero's real place, the view is drawn back a little with each step.
   if (shown && PreviewPos.DistanceTo(shown->position) > 1.5_fp) PreviewPos = PreviewPos.Lerp(shown->position, 0.036_fp);
   auto* const animator = GetNode().Get<MarlAnimatorView>();
@@ -242,7 +242,7 @@ bool PlayerView::HasOwnLegs(const std::string& clip) const {
 
 // Rendered frames are too short to tell from one of them whether the hero walks: the logic moves him only 15 times a
 // second. So the clip changes after he has moved, or stood still, for 0.1 s.
-void PlayerView::MoveLegs(const ShownEntity& shown, float way) {
+void PlayerView::MoveLegs(const EntityViewState& shown, float way) {
   constexpr double longest = 0.1;  // s, how long the clip may be wrong
   constexpr double slowest = 1;    // units a second; below that he stands
   const double now = Time::Now();

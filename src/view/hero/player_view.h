@@ -54,10 +54,10 @@ class PlayerView : public EntityView, public IGEventListener {
   void SetReviveSlider(float share, bool start, bool end);
   bool OnPlayerPosDelta(const L2M_PlayerPosDelta& evt);
   void OnPlayerInput(const std::string& eventString, int nType, const std::vector<EventArg>& args);
-  void UpdatePreDisplay(const ShownEntity& shown);  // moves PreviewPos, or asks the logic to allow a step
+  void UpdatePreDisplay(const EntityViewState& shown);  // moves PreviewPos, or asks the logic to allow a step
   void SetPlace(Vector3 position);
-  void Go(const ShownEntity& shown);                   // moves the view towards PreviewPos
-  void MoveLegs(const ShownEntity& shown, float way);  // chooses between "Run" and "Idle", by the way in this frame
+  void Go(const EntityViewState& shown);                   // moves the view towards PreviewPos
+  void MoveLegs(const EntityViewState& shown, float way);  // chooses between "Run" and "Idle", by the way in this frame
 
   Weak<HeroReviveSlider> mHeroReviveSld;
   Weak<CRoomObjEventName> mNameCtrl;  // "revive", for a friend who is near while this hero is dead

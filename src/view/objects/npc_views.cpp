@@ -105,8 +105,8 @@ bool CRoomObjGoodView10721::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press)
 }
 
 void CRoomObjGoodView10721::OnPressTip(int code) {
-  // For each RoomEvent::Reply, from 1. In English: Where is your gold? We aren't friends yet! Your weapon has a part
-  // already. This weapon is strong already. Where is your weapon? Such a good weapon can't be changed! Done!
+  // For each RoomEventObject::Reply, from 1. In English: Where is your gold? We aren't friends yet! Your weapon has a
+  // part already. This weapon is strong already. Where is your weapon? Such a good weapon can't be changed! Done!
   constexpr const char* answers[] = {"你的金币呢？", "小伙伴未结识！",     "你的武器已经有配件", "这把武器已经很强了",
                                      "你的武器呢？", "高级武器无法改造！", "改造完成！"};
   if (code >= 1 && code <= int(std::size(answers))) Say(answers[code - 1]);

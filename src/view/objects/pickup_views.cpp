@@ -21,7 +21,7 @@
 
 // Follows the entity closely: at 55 rendered frames a second or fewer, it is always at the entity's place.
 void CGameObjFoodBaseView::Update() {
-  const ShownEntity* const shown = BaseEntSelf ? Shown() : nullptr;
+  const EntityViewState* const shown = BaseEntSelf ? Shown() : nullptr;
   if (!shown) return;
   Transform world = GetNode().WorldTransform();
   if (UpdateSelf) world.position = world.position.Lerp(ToScene(shown->position), float(Time::Delta()) * 55);

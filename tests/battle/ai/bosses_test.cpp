@@ -490,7 +490,7 @@ TEST_F(BossesTest, ABallBurstsIntoMines) {
     return !Bullets(1500090402).empty();
   }));
   EXPECT_GT(highest, 7);
-  EXPECT_TRUE(IsGone(ball.Get()));
+  EXPECT_TRUE(IsDeadOrRemoved(ball.Get()));
   EXPECT_EQ(Bullets(1500090402).size(), 30u);
   EXPECT_TRUE(Births(1500090403, 59).empty());  // longer than they need to come down
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500090403).empty(); }));
@@ -745,7 +745,7 @@ TEST_F(BossesTest, ABossStillCallsMonstersAfterAStun) {
 TEST_F(BossesTest, ALongFightLeavesNoEntitiesBehind) {
   const auto count = [&] {
     std::size_t all = run.World().BulletList.size() + run.World().EntityCompList.size();
-    run.World().VisitAll([&](const BaseEntity&) { ++all; });
+    run.World().ForEachEntity([&](const BaseEntity&) { ++all; });
     return all;
   };
   for (const int id : Bosses()) {

@@ -32,9 +32,9 @@ struct EcoMonsters : testing::Test {
   }
   std::vector<int> Items() {  // on the ground
     std::vector<int> items;
-    run.World().VisitAll([&](BaseEntity& entity) {
+    run.World().ForEachEntity([&](BaseEntity& entity) {
       const auto* const item = dynamic_cast<CGameObjFoodEntity4001*>(&entity);
-      if (item && !IsGone(item)) items.push_back(item->dropData->ItemId);
+      if (item && !IsDeadOrRemoved(item)) items.push_back(item->dropData->ItemId);
     });
     return items;
   }

@@ -139,7 +139,7 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
       Step();
       for (Subject& subject : subjects) {
         Entity& self = *subject.self;
-        if (IsGone(&self)) continue;
+        if (IsDeadOrRemoved(&self)) continue;
         if (frame == subject.moment) subject.interruption->begin(self);
         if (frame == subject.moment + interval) {
           subject.interruption->end(self);
@@ -153,7 +153,7 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
       }
     }
     for (const Subject& subject : subjects) {
-      if (!IsGone(subject.self.Get())) subject.self->DataEntity->UpdateDizzy(1);
+      if (!IsDeadOrRemoved(subject.self.Get())) subject.self->DataEntity->UpdateDizzy(1);
     }
     Step(160);                                               // the bullets are gone by then
     std::map<std::string, std::vector<std::string>> faults;  // by what leads to them
@@ -162,7 +162,7 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
       const auto expect = [&](bool holds, const char* fault) {
         if (!holds) faults[fault].push_back(subject.interruption->name + std::to_string(subject.moment));
       };
-      if (IsGone(&self)) {
+      if (IsDeadOrRemoved(&self)) {
         expect(brief.contains(id), "is gone");
         continue;
       }
@@ -227,14 +227,14 @@ TEST_P(EveryMonster, IsSeenDyingAndLeavesGoodsAtAnyMoment) {
   for (const auto& [id, skill] : Shown()) {
     SCOPED_TRACE(std::to_string(id) + " " + skill);
     std::set<int> before;
-    run.World().VisitAll([&](const BaseEntity& entity) { before.insert(entity.ID); });
+    run.World().ForEachEntity([&](const BaseEntity& entity) { before.insert(entity.ID); });
     std::vector<std::pair<Ref<MonsterEntity>, int>> subjects;
     for (int moment = first; moment < 160; moment += 10) subjects.emplace_back(Add(id, subjects.size(), skill), moment);
     std::set<int> goods;
     for (int frame = 0; frame < 500; ++frame) {  // the bullets are gone by then
       Step();
       if (frame % 4 == 0) {
-        run.World().VisitAll([&](const BaseEntity& entity) {
+        run.World().ForEachEntity([&](const BaseEntity& entity) {
           if (IsGoods(entity)) goods.insert(entity.ID);
         });
       }
@@ -248,7 +248,7 @@ TEST_P(EveryMonster, IsSeenDyingAndLeavesGoodsAtAnyMoment) {
     }
     for (const auto& [self, moment] : subjects) EXPECT_EQ(reports->dead[self.Get()], 1) << moment;
     std::set<std::string> left;
-    run.World().VisitAll([&](BaseEntity& entity) {
+    run.World().ForEachEntity([&](BaseEntity& entity) {
       if (before.contains(entity.ID)) return;
       if (!IsGoods(entity)) left.insert(entity.ToString());
       entity.DisposeAll();

@@ -161,7 +161,7 @@ TEST_F(TrapsTest, CloseAClearedRoomWhenTheyWakeAndOpenItWhenTheyEnd) {
   Step(40);
   EXPECT_TRUE(trap->StopTheDoor);
   EXPECT_EQ(Hall().RoomState(), ERoomState::eFight);
-  EXPECT_TRUE(Hall().IsInside(run.Hero().Position()));
+  EXPECT_TRUE(Hall().IsInsideWalls(run.Hero().Position()));
   trap->ExcuteDead(nullptr);
   Step(40);
   EXPECT_EQ(Hall().RoomState(), ERoomState::ePassed);

@@ -41,8 +41,8 @@ struct Mishaps : testing::TestWithParam<unsigned> {
         return;
       case 3:
         if (Draw(20) != 0) return;
-        BattleRun::Publish([&](BattleRun& told) { told.iRoleID = hero.IDType == 1001 ? 1101 : 1001; });
-        BattleRun::Renew();
+        BattleContext::Publish([&](BattleContext& told) { told.iRoleID = hero.IDType == 1001 ? 1101 : 1001; });
+        BattleContext::ApplyUpdates();
         run.World().OnChangeHero();
         return;
       case 4:
@@ -112,7 +112,7 @@ TEST_P(Mishaps, NeverStopABattle) {
   for (int frame = 0; frame < 2000 && !run.Hero().IsDisposed(); ++frame) {
     Press();
     std::vector<Ref<Entity>> living;
-    run.World().VisitAll([&](BaseEntity& entity) {
+    run.World().ForEachEntity([&](BaseEntity& entity) {
       if (auto* const one = dynamic_cast<Entity*>(&entity); one && !one->IsDisposed()) living.push_back(Ref(one));
     });
     if (living.empty() || run.Hero().IsDisposed()) break;

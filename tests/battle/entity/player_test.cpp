@@ -54,7 +54,7 @@ class HeroTest : public testing::Test {
     mate.PlayerUinID = 8;
     const auto member = Make<TOnePVPRoomMemInfo>();
     member->lMemGid = 8, member->cMemPos = 2;
-    run.Tell([&](BattleRun& told) {
+    run.Tell([&](BattleContext& told) {
       told.room = Make<TMsgResPVPEnterRoom>();
       told.room->PVPRoomMemInfo = {member};
     });
@@ -337,7 +337,7 @@ TEST_F(HeroTest, IsRemovedEvenIfHeDiesWhileHeLeavesTheTeam) {
 }
 
 TEST_F(HeroTest, ReportsKillsForTheTasksThatWantThem) {
-  run.Tell([](BattleRun& told) {
+  run.Tell([](BattleContext& told) {
     for (const auto& [state, kind] : {std::pair(int(E_TASK_STATE_PROGRESS), int(E_TASK_TARGET_KILL)),
                                       {E_TASK_STATE_PROGRESS, E_TASK_TARGET_GAME},
                                       {E_TASK_STATE_FINISHED, E_TASK_TARGET_KILL}}) {
@@ -372,7 +372,7 @@ TEST_F(HeroTest, ShowsHimWhereHeIsForThreeSecondsAfterAStart) {
 TEST_F(HeroTest, IsOfferedSkillsAlsoAfterTheHeroWasChanged) {
   const auto offered = CHeroSkillRandom::Instance().GetSkill9().size();
   EXPECT_GT(offered, 0u);
-  BattleRun::Publish([](BattleRun& told) { told.iRoleID = 1001; });
+  BattleContext::Publish([](BattleContext& told) { told.iRoleID = 1001; });
   run.Step();
   run.World().OnChangeHero();
   run.Step(3);
@@ -381,8 +381,8 @@ TEST_F(HeroTest, IsOfferedSkillsAlsoAfterTheHeroWasChanged) {
 
 TEST_F(HeroTest, IsReplacedWhenThePlayerChoosesAnotherHero) {
   const auto choose = [&](int hero, int level) {
-    BattleRun::Publish([&](BattleRun& told) { told.iRoleID = hero, told.nLvl = level; });
-    BattleRun::Renew();
+    BattleContext::Publish([&](BattleContext& told) { told.iRoleID = hero, told.nLvl = level; });
+    BattleContext::ApplyUpdates();
     run.World().OnChangeHero();
   };
   run.Hero().WeaponComp->OnPickWeapon(80003);
@@ -414,8 +414,8 @@ TEST_F(HeroTest, HandsBoughtWeaponsToTheNextHeroButNotHisOwn) {
                {{archer, guard, monk, archer}, {shotgun, blade}, {shotgun, blade}}};
   for (const auto& [heroes, carried, left] : cases) {
     for (std::size_t i = 0; i < heroes.size(); ++i) {
-      BattleRun::Publish([hero = heroes[i]](BattleRun& told) { told.iRoleID = hero, told.nLvl = 0; });
-      BattleRun::Renew();
+      BattleContext::Publish([hero = heroes[i]](BattleContext& told) { told.iRoleID = hero, told.nLvl = 0; });
+      BattleContext::ApplyUpdates();
       run.World().OnChangeHero();
       CWeaponComp& arms = *run.Hero().WeaponComp;
       if (i == 0) arms.DestroyAllWeapon();

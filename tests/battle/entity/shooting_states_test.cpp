@@ -26,7 +26,7 @@ class Attacks {
       : run([&] {
           const auto carried = Make<TWeapon>();
           carried->iWeaponID = weapon;
-          BattleRun::Publish([&](BattleRun& run) { run.weapons = {carried}; });
+          BattleContext::Publish([&](BattleContext& run) { run.weapons = {carried}; });
           if (prepare) prepare();
         }) {
     run.Step(60);

@@ -215,7 +215,7 @@ TEST(LevelRun, GoesFromMapToMapAndIsWon) {
   run.Step(10, SkillBtns::Interaction);  // uses the portal
   EXPECT_THAT(run.Take<LMEvent_ShowLoading>(), IsEmpty());
   std::vector<Ref<BaseEntity>> old;
-  run.World().VisitAll([&](BaseEntity& entity) {
+  run.World().ForEachEntity([&](BaseEntity& entity) {
     if (&entity != &run.Hero()) old.push_back(Ref(&entity));
   });
   run.Step();
@@ -241,7 +241,7 @@ TEST(LevelRun, GoesFromMapToMapAndIsWon) {
 // --- the tutorial
 
 TEST(LevelRun, GuidesANewPlayerThroughHisFirstMap) {
-  LevelRun run([] { BattleRun::Publish([](BattleRun& run) { run.isGuided = true; }); });
+  LevelRun run([] { BattleContext::Publish([](BattleContext& run) { run.isTutorial = true; }); });
   using enum EBattleGuideStep;
   const auto shown = [&] {
     std::vector<std::pair<EBattleGuideStep, int>> steps;
@@ -282,7 +282,7 @@ TEST(LevelRun, GuidesANewPlayerThroughHisFirstMap) {
   enter({50, 0, -50});
   EXPECT_THAT(shown(), ElementsAre(std::pair(EGuide_Finish, 2)));
   ASSERT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::ePortal);
-  BattleRun::Publish([](BattleRun& told) { told.guideStep = EGuide_Finish; });  // by the next frame he knows
+  BattleContext::Publish([](BattleContext& told) { told.guideStep = EGuide_Finish; });  // by the next frame he knows
   run.Step(12, SkillBtns::Interaction);
   EXPECT_THAT(shown(), ElementsAre(std::pair(EGuide_Finish, 3)));
   EXPECT_NE(run.Map().MapName, tutorial);
@@ -331,9 +331,9 @@ TEST(LevelRun, OpensThePortalWhereNothingElseLies) {
   const Ref<CRoomInstance> lair = run.Map().GetRoomInsts()[2];
   const Ref<MonsterEntity> boss(lair->GetBossEntity());
   const TSVector middle = lair->GetRoomCenterWorldPos();
-  const auto weapon = run.World().PutDown(middle, BattleDropObject::CreateDropObjsSure({"3;80002;1;0"}));
+  const auto weapon = run.World().PlaceGoods(middle, BattleDropObject::CreateDropObjsSure({"3;80002;1;0"}));
   run.Hero().SetPosition(middle + TSVector{0, 0, 3});
-  run.Map().Fight().Begin(*lair, run.Hero().Position());
+  run.Map().GetRoomFight().Begin(*lair, run.Hero().Position());
   run.Kill(*boss);
   ASSERT_TRUE(run.StepUntil([&] { return lair->RoomState() == ERoomState::ePassed; }));
   run.Step(40);  // until everybody may move again
@@ -483,7 +483,7 @@ TEST(LevelRun, IsNotWonWhenThereAreNoLevels) {
 TEST(LevelRun, PutsTheHeroOfTheTownAtItsGate) {
   LevelRun run;
   run.Step(2);
-  run.Tell([](BattleRun& run) { run.scene = ESceneState::Lobby; });
+  run.Tell([](BattleContext& run) { run.scene = ESceneState::Lobby; });
   run.Map().ResetPlayerPos({1, 0, -2});
   EXPECT_EQ(run.Hero().Position(), (TSVector{6, 0, -2}));
   EXPECT_EQ(run.Hero().transform->GetAngle(), 180);
@@ -575,7 +575,7 @@ TEST(LevelRun, MovesItsGridToWhereAHeroStands) {
       EXPECT_EQ(hall.IsPosInRoom(place), x > 0 && y > 0);
       const bool isInner = x > 0 && y > 0 && x < hall.RoomWidth() - 1 && y < hall.RoomHeight() - 1;
       for (const TSVector off : {TSVector{0.4_fp, 0, -0.4_fp}, TSVector{-0.4_fp, 0, 0.4_fp}}) {  // the whole cell
-        EXPECT_EQ(hall.IsInside(place + off), isInner);
+        EXPECT_EQ(hall.IsInsideWalls(place + off), isInner);
         EXPECT_EQ(map.GetEntityRoomIndex(place + off), isInner ? hall.index : -1);
       }
     }

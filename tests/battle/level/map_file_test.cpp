@@ -42,7 +42,7 @@ TEST(MapFile, GivesTheRoomsOfADrawing) {
   EXPECT_EQ(map->MapHeight(), 32);
   EXPECT_EQ(map->mapBase1_floor(5, 5), 10100);
   EXPECT_EQ(map->mapBase2_wall(2, 10), 10000);
-  EXPECT_EQ(map->roomMap->nY_Length, 3);
+  EXPECT_EQ(map->miniMap->nY_Length, 3);
   ASSERT_EQ(map->RoomTmxInfos.size(), 3u);
   const CRoomTmxInfo &start = *map->RoomTmxInfos[0], &hall = *map->RoomTmxInfos[1], &boss = *map->RoomTmxInfos[2];
   EXPECT_EQ(start.RoomName, "start_0_9_9_1_1_0_2_0_0_0_0_1_3");
@@ -102,7 +102,7 @@ TEST(MapFile, LeavesOutRoomsItCannotPlace) {
   std::vector<std::string> names;
   for (const auto& room : map->RoomTmxInfos) names.push_back(room->RoomName);
   EXPECT_THAT(names, ElementsAre("a_0_2_2_0_0_0_0_0_0", "b_1_2_2_2_1_0_0_0_0", "e_1_2_2_2_1_0_0_0_0_copy"));
-  EXPECT_FALSE(map->roomMap);
+  EXPECT_FALSE(map->miniMap);
   EXPECT_EQ(log.Take().size(), 4u);
 }
 

@@ -41,7 +41,7 @@ TEST(RoomRelation, FollowsEachDoorToItsEndBeforeTheNext) {
   // a - start
   // |     |
   // b  -  c
-  const auto root = CRoomRelation::Of(
+  const auto root = CRoomRelation::BuildTree(
       {Room("a", 0, 0, "ES"), Room("start", 1, 0, "WS"), Room("b", 0, 1, "EN"), Room("c", 1, 1, "WN")});
   EXPECT_EQ(Tree(root), "start(- c(- - b(c - - a(start b - -)) start) a -)");
   EXPECT_EQ(root->GetItemByName("b"), root->South->West.Get());
@@ -52,14 +52,14 @@ TEST(RoomRelation, FollowsEachDoorToItsEndBeforeTheNext) {
 }
 
 TEST(RoomRelation, ToleratesMapsWithoutRoomsOrDoors) {
-  EXPECT_FALSE(CRoomRelation::Of({}));
-  EXPECT_EQ(Tree(CRoomRelation::Of({Room("a", 0, 0, "E", 3), Room("b", 1, 0, "")})), "a(b - - -)");
+  EXPECT_FALSE(CRoomRelation::BuildTree({}));
+  EXPECT_EQ(Tree(CRoomRelation::BuildTree({Room("a", 0, 0, "E", 3), Room("b", 1, 0, "")})), "a(b - - -)");
   ErrorLog log;
-  EXPECT_EQ(Tree(CRoomRelation::Of({Room("a", 0, 0, "S"), Room("b", 1, 0, "")})), "a");
+  EXPECT_EQ(Tree(CRoomRelation::BuildTree({Room("a", 0, 0, "S"), Room("b", 1, 0, "")})), "a");
   EXPECT_THAT(log.Take(), ElementsAre("tmxInfo is error! sX:2, sY:10"));
   const auto endless = std::make_shared<CRoomTmxInfo>(*Room("a", 1, 0, "E"));
   endless->Corridor_E = std::numeric_limits<int>::max();
-  EXPECT_EQ(Tree(CRoomRelation::Of({endless})), "a");
+  EXPECT_EQ(Tree(CRoomRelation::BuildTree({endless})), "a");
   EXPECT_THAT(log.Take(), ElementsAre("tmxInfo is error! sX:2147483662, sY:2"));
 }
 

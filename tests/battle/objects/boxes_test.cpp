@@ -154,18 +154,18 @@ TEST_F(Boxes, InAnotherRoomKeepTheirMonsterForTheNextVisit) {
   CMapMgr& map = run.Map();
   const auto hall = ClearHall();
   const auto enemy = Target({0, 0, -3});
-  ASSERT_TRUE(map.Fight().Begin(*map.GetCurRoomInstance(), middle));
+  ASSERT_TRUE(map.GetRoomFight().Begin(*map.GetCurRoomInstance(), middle));
   EXPECT_TRUE(Open(*hall, cage));
   EXPECT_EQ(map.CurRoomIndex, 0);
   EXPECT_NE(hall->RoomState(), ERoomState::ePassed);
   ASSERT_THAT(hall->GetCurRoomMonsters(), SizeIs(1));
   EXPECT_TRUE(hall->GetCurRoomMonsters()[0]->IsHidden());
   run.Kill(*enemy);
-  ASSERT_TRUE(run.StepUntil([&] { return !map.Fight().Room(); }));
+  ASSERT_TRUE(run.StepUntil([&] { return !map.GetRoomFight().ActiveRoom(); }));
   EXPECT_FALSE(hall->GetCurRoomMonsters()[0]->IsHidden());
   Hero().SetPosition(hall->GetRoomCenterWorldPos());
   Hero().MoveComp->InvokePlayerMove();
-  EXPECT_EQ(map.Fight().Room(), hall.Get());
+  EXPECT_EQ(map.GetRoomFight().ActiveRoom(), hall.Get());
 }
 
 // The monster out of the box is fought at once.
@@ -177,16 +177,16 @@ TEST_F(Boxes, InTheRoomOfADeadBossDontRepeatHisEntrance) {
   lair->SetRoomState(ERoomState::ePassed);
   run.Step(60);
   const auto enemy = Target({0, 0, -3});
-  ASSERT_TRUE(map.Fight().Begin(*map.GetCurRoomInstance(), middle));
+  ASSERT_TRUE(map.GetRoomFight().Begin(*map.GetCurRoomInstance(), middle));
   const auto box = lair->AddMonsterToRoom(cage, {5, 26});
   Fire(shot)->SetPosition(box->Position());
   run.Step();
   ASSERT_NE(lair->RoomState(), ERoomState::ePassed);
   run.Kill(*enemy);
-  ASSERT_TRUE(run.StepUntil([&] { return !map.Fight().Room() && !run.World().PauseAction(); }));
+  ASSERT_TRUE(run.StepUntil([&] { return !map.GetRoomFight().ActiveRoom() && !run.World().PauseAction(); }));
   Hero().SetPosition(lair->GetRoomCenterWorldPos());
   Hero().MoveComp->InvokePlayerMove();
-  EXPECT_EQ(map.Fight().Room(), lair.Get());
+  EXPECT_EQ(map.GetRoomFight().ActiveRoom(), lair.Get());
   EXPECT_FALSE(run.World().PauseAction());
 }
 
@@ -251,7 +251,7 @@ TEST_F(Traps, WithoutReadableTimesLogOneErrorAndDoNothing) {
 
 TEST_F(Traps, ReportAMissingBuffOnce) {
   struct Curse : CRoomObjGoodEntityTrapBase {
-    Curse() { typeID = spikes; }
+    Curse() { ClassID = spikes; }
   };
   ErrorLog errors;
   const auto trap = run.World().CreateEntity<Curse>(10499, middle, Rotation::identity);
@@ -311,10 +311,10 @@ TEST_F(NeutralTraps, LeftBehindByTheHeroesKeepNoOtherDoorsClosed) {
   trap->StopTheDoor = true;
   const Ref<CRoomInstance> hall = map.GetRoomInsts()[1];
   trap->SetPosition(hall->GetRoomCenterWorldPos());  // it has followed the heroes
-  ASSERT_TRUE(map.Fight().Begin(*hall, hall->GetRoomCenterWorldPos()));
+  ASSERT_TRUE(map.GetRoomFight().Begin(*hall, hall->GetRoomCenterWorldPos()));
   EXPECT_TRUE(run.StepUntil([&] {
     for (const auto& monster : hall->GetCurRoomMonsters()) run.Kill(*monster);
-    return !map.Fight().Room();
+    return !map.GetRoomFight().ActiveRoom();
   }));
 }
 

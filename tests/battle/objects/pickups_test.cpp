@@ -98,7 +98,7 @@ TEST_F(Pickups, ThatFallOutsideOfARoomStayThere) {
 
 TEST_F(Pickups, AreSoldForTheGoldOfTheRun) {
   const auto bread = Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), Bread(300));
-  bread->stage = CGameObjFoodBaseEntity::Stage::Lies;
+  bread->stage = CGameObjFoodBaseEntity::Stage::Placed;
   run.Step(2);
   Nudge();
   ASSERT_EQ(run.Hero().OptTarget.Get(), bread.Get());
@@ -125,7 +125,7 @@ TEST_F(Pickups, AreSoldForTheGoldOfTheRun) {
 TEST_F(Pickups, ShowTheirNamesOnceTheirViewsAreThere) {
   run.answersEvery = 1000;  // no view comes for now
   const auto bread = Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), Bread(300));
-  bread->stage = CGameObjFoodBaseEntity::Stage::Lies;
+  bread->stage = CGameObjFoodBaseEntity::Stage::Placed;
   run.Step(2);
   Nudge();
   EXPECT_EQ(run.Hero().OptTarget.Get(), bread.Get());
@@ -142,7 +142,7 @@ TEST_F(Pickups, TeachSkills) {
   const auto skill = Make<DropSkillData>();
   skill->SkillID = steadfast;
   const auto lesson = Lay<CGameObjFoodEntity6001>(EGameObjFoodType::eSkill, run.Hero().Position(), skill);
-  lesson->stage = CGameObjFoodBaseEntity::Stage::Lies;
+  lesson->stage = CGameObjFoodBaseEntity::Stage::Placed;
   run.Step(2);
   Nudge();
   EXPECT_FALSE(run.Hero().SkillAgent->GetSkillByID(steadfast));
@@ -293,7 +293,7 @@ TEST_F(Pickups, OfBoxesOpenOnce) {
   const auto data = Make<DropBoxData>();
   data->BoxID = 1;
   const auto box = Lay<CGameObjFoodEntity7001>(EGameObjFoodType::eBox, run.Hero().Position(), data);
-  box->stage = CGameObjFoodBaseEntity::Stage::Lies;
+  box->stage = CGameObjFoodBaseEntity::Stage::Placed;
   run.Step(2);
   Nudge();
   ASSERT_EQ(run.Hero().OptTarget.Get(), box.Get());
@@ -312,7 +312,7 @@ TEST_F(Pickups, LeaveTheButtonToTheNearestThing) {
   hero.SetPosition({2, 0, -2});
   const auto portal = run.Map().CreateOneGoods(10501, 6, 6);
   const auto weapon = Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, {5, 0, -6}, Bread(1));
-  weapon->stage = CGameObjFoodBaseEntity::Stage::Lies;
+  weapon->stage = CGameObjFoodBaseEntity::Stage::Placed;
   const auto mate = run.World().CreateEntity<Player>(1001, {6, 0, -5}, Rotation::identity);
   run.Step(2);
   run.InTeam();
@@ -352,7 +352,7 @@ TEST_F(Pickups, OfEmptyBoxesCostNothing) {
   const auto data = Make<DropBoxData>();
   data->BoxID = 99, data->SalePrice = 10;  // an unknown box
   const auto box = Lay<CGameObjFoodEntity7001>(EGameObjFoodType::eBox, run.Hero().Position(), data);
-  box->stage = CGameObjFoodBaseEntity::Stage::Lies;
+  box->stage = CGameObjFoodBaseEntity::Stage::Placed;
   run.Hero().BattleData().AddGold(10);
   run.Step(2);
   Nudge();

@@ -24,7 +24,7 @@ using testing::UnorderedElementsAre;
 namespace {
 
 constexpr int shotgun = 80003;
-constexpr int lacksGold = 1, stranger = 2, partIsTaken = 3, noWeapon = 5, modified = 7;  // as RoomEvent::Reply
+constexpr int lacksGold = 1, stranger = 2, partIsTaken = 3, noWeapon = 5, modified = 7;  // as RoomEventObject::Reply
 
 constexpr const char* rows = R"(
 [Event_Custom]
@@ -36,7 +36,7 @@ iID  iNpcId  iNpcLev  sNpcReward
 struct RoomEvents : ArenaTest {
   RoomEvents() : ArenaTest(rows) {}
   CRoomInstance& Room() { return *run.Map().GetCurRoomInstance(); }
-  template <class T = RoomEvent>
+  template <class T = RoomEventObject>
   Ref<T> Put(int id, TSVector from = {0, 0, 2}) {
     const auto made = Room().AddMonsterToRoom(id, run.Map().GetMapCoordinate(middle + from));
     run.Step();
@@ -113,9 +113,9 @@ TEST_F(RoomEvents, FillTheirBoothsWithDifferentThings) {
 TEST_F(RoomEvents, CostNothingWhenTheyHaveNothingToGive) {
   static TEvent_Custom_Turn row;
   struct Damaged : CRoomObjGoodEntity10703 {
-    Damaged() { typeID = 10703; }
+    Damaged() { ClassID = 10703; }
     void OnBindPhysics(int id) override {
-      RoomEvent::OnBindPhysics(id);
+      RoomEventObject::OnBindPhysics(id);
       event_Custom_Turn = &row;
     }
   };
@@ -264,11 +264,11 @@ TEST_F(RoomEvents, OfAChallengeWaitWhileAnotherRoomFights) {
   const auto challenge = Put<CRoomObjGoodEntity10705>(10705);
   Press();
   ASSERT_EQ(Hero().OptTarget, challenge);
-  ASSERT_TRUE(run.Map().Fight().Begin(*hall, hall->GetRoomCenterWorldPos()));  // a mate has walked in
+  ASSERT_TRUE(run.Map().GetRoomFight().Begin(*hall, hall->GetRoomCenterWorldPos()));  // a mate has walked in
   EXPECT_FALSE(Hero().OptTarget);
   for (int press = 0; press < 2; ++press) challenge->TriggerOprate(Hero());
   EXPECT_THAT(start->GetCurRoomMonsters(), IsEmpty());
-  EXPECT_EQ(run.Map().Fight().Room(), hall.Get());
+  EXPECT_EQ(run.Map().GetRoomFight().ActiveRoom(), hall.Get());
 }
 
 TEST_F(RoomEvents, OfBoxesDropTheirContentOnce) {
@@ -364,7 +364,7 @@ struct Cages : RoomEvents {
   }
   int Freed() {
     int people = 0;
-    run.World().VisitAll([&](const BaseEntity& entity) { people += entity.TypeEntity == ETypeEntity::NPC; });
+    run.World().ForEachEntity([&](const BaseEntity& entity) { people += entity.TypeEntity == ETypeEntity::NPC; });
     return people;
   }
 };

@@ -95,7 +95,7 @@ TEST_F(HeroActionsTest, RestoresTheHeroHoweverTheSkillEnds) {
 
 TEST_F(HeroActionsTest, GivesTheOwnWeaponToANewHeroAndNotTheOneOfTheSkill) {
   const int own = Held();
-  run.Tell([](BattleRun& run) { run.iRoleID = 1101; });
+  run.Tell([](BattleContext& run) { run.iRoleID = 1101; });
   Start(everything);
   run.Step(5);
   ASSERT_EQ(Held(), 90001);
@@ -191,7 +191,8 @@ TEST_F(HeroActionsTest, LinksTheNearestMonstersAndHurtsThemAtIntervals) {
                                {"IntValue": 500}, {"IntValue": 70}, {}, {}]})");
   const auto lines = [&] {
     int count = 0;
-    for (const auto* line : run.World().GetEntities<PureEffectEntity>()) count += !IsGone(line) && line->size.z >= 2;
+    for (const auto* line : run.World().GetEntities<PureEffectEntity>())
+      count += !IsDeadOrRemoved(line) && line->size.z >= 2;
     return count;
   };
   const auto hurts = [&](Entity& target, int frames) {
@@ -258,7 +259,7 @@ struct SummonTest : HeroActionsTest {
   std::vector<TSVector> Helpers() {
     std::vector<TSVector> places;
     for (const auto* helper : run.World().GetEntities<AssistCalledEntity>()) {
-      if (!IsGone(helper)) places.push_back(helper->Position());
+      if (!IsDeadOrRemoved(helper)) places.push_back(helper->Position());
     }
     return places;
   }

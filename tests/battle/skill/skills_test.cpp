@@ -224,7 +224,7 @@ TEST_F(SkillsTest, HurtsTheEnemiesInTheShapeOfAnArea) {
   };
   EffectArgs again = circle(3), late = circle(3), sector = circle(0), friends = circle(3);
   again.intervalData = often;
-  late.firstHurtDelay = 300;
+  late.firstHurtDelayMs = 300;
   friends.targetMask = EffectEntity::Friends;
   sector.shapeType = ShapeType::SECTOR;
   sector.size = {3, 90, 0};

@@ -46,7 +46,7 @@ struct SpellsTest : ArenaTest {
   }
   std::vector<Ref<BaseEntity>> Trail() {
     std::vector<Ref<BaseEntity>> pieces;
-    run.World().VisitAll([&](BaseEntity& entity) {
+    run.World().ForEachEntity([&](BaseEntity& entity) {
       if (entity.TypeEntity == ETypeEntity::SkillGoods && !entity.IsDisposed()) pieces.push_back(Ref(&entity));
     });
     return pieces;
@@ -109,7 +109,7 @@ TEST_F(SpellsTest, AHeroWhoHasLeftCanStillHurt) {  // with bullets and areas tha
   Set(Hero(), "HitRate%", 10000);
   const Ref<Player> hero(&Hero());
   hero->DisposeAll();
-  hero->LetGo();
+  hero->ReleaseRefs();
   run.World().TrigBulletHurt(*hero, *target, {});
   EXPECT_GT(Lost(*target), 0);
 }
@@ -169,7 +169,7 @@ TEST_F(SpellsTest, TheShieldFromHealingIsVisibleWhileALayerIsLeft) {
   const auto pictures = [&] {
     run.Step();
     return std::ranges::count_if(run.World().GetEntities<PureEffectEntity>(), [&](const PureEffectEntity* effect) {
-      return !IsGone(effect) && effect->Caller.Get() == &Hero() && !effect->AutoRelease;
+      return !IsDeadOrRemoved(effect) && effect->Caller.Get() == &Hero() && !effect->AutoRelease;
     });
   };
   const auto expect = [&](int layers) {

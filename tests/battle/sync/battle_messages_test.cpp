@@ -46,7 +46,7 @@ TEST(BattleMessages, LeaveOutWhatThePlaceOfAnInputTells) {
   const auto frame = Make<ServerFrame>();
   frame->tick = 40;
   frame->Inputs = {Input({{{{7, 8}}}}), Input({})};
-  EXPECT_THAT(frame->Packed(), ElementsAre(2, 1, 2, 7, 8, 0, 0));
+  EXPECT_THAT(frame->Pack(), ElementsAre(2, 1, 2, 7, 8, 0, 0));
 
   const auto run = Make<Msg_ServerFrames>();
   run->startTick = 40;

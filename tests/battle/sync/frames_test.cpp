@@ -217,7 +217,7 @@ TEST_F(FrameClock, StopsABattleAloneWhileNothingIsRendered) {
   FrameSyncMgr::OnRenderedFrame();  // before the logic has noticed anything
   EXPECT_EQ(After(66), 0);
   EXPECT_EQ(After(66), 1);
-  FrameSyncMgr::EndRendering();
+  FrameSyncMgr::OnRenderingEnded();
 }
 
 // Otherwise the hero would stop at each of them, and shoot the arrow that he is still drawing.
@@ -250,14 +250,14 @@ TEST_F(FrameClock, ReleasesTheControlsWhenNothingIsRenderedFor3Seconds) {
   for (const auto& event : run.Take<LMEvent_SendUdpSyncData>())
     held += dynamic_cast<const TFrameOnePlayerInput&>(*event.tarsMsg).PlayerInput->playerInputAction->inputDirX != 0;
   EXPECT_EQ(held, 45);  // three seconds
-  FrameSyncMgr::EndRendering();
+  FrameSyncMgr::OnRenderingEnded();
 }
 
 // The first input with operations is in no frame of the server, but the one after it is.
 TEST_F(FrameClock, SendsOperationsAgainWhenTheirInputCameTooLate) {
   run.Step();
   run.InTeam();
-  const int64_t own = BattleRun::Get().uin;
+  const int64_t own = BattleContext::Get().uin;
   struct Sent {
     int frame, skill, gold;
   };
@@ -381,7 +381,7 @@ TEST_F(FrameClock, ReportsEvery20SecondsThatATeamsBattleStandsStill) {
 }
 
 TEST(FrameClockOfATeam, Waits90SecondsForTheFirstFrame) {
-  LevelRun run([] { BattleRun::Publish([](BattleRun& run) { run.team = true; }); });
+  LevelRun run([] { BattleContext::Publish([](BattleContext& run) { run.isTeamBattle = true; }); });
   const auto told = [&](int seconds) {
     run.Step(seconds * 1000 / LogicFrameDelta);
     return run.Take<NMEvent_UDPOffLine>().size();

@@ -100,7 +100,7 @@ TEST(Peers, AgreeWithEachBoss) {
         if (own == 0) hashes.push_back(hash);
         ASSERT_EQ(hash, hashes[std::size_t(tick)]) << "frame " << tick << ", boss " << id;
       }
-      EXPECT_FALSE(IsGone(boss.Get())) << id;
+      EXPECT_FALSE(IsDeadOrRemoved(boss.Get())) << id;
     }
   }
 }
@@ -244,7 +244,7 @@ TEST(Peers, RemoveALeavingPlayerInTheSameFrame) {
       if (tick == 70) {
         const auto notice = Make<TNotifyPVPKickOff>();
         notice->MemPos = 2;
-        GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().PushLeaving(notice);
+        GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().QueueKickOff(notice);
       }
       if (tick >= 60 && tick < 60 + behind) continue;  // the device is busy, and lags behind
       device.run.Step();

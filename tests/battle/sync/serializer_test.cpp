@@ -119,7 +119,8 @@ TEST(Compressor, UnpacksWhatItPackedAndRefusesDamagedOrHugeData) {
   EXPECT_THROW(Compressor::Decompress(packed.substr(0, packed.size() / 2)), Failure);
   EXPECT_THROW(Compressor::Decompress("\xFF\xFF"), Failure);
   EXPECT_THROW(Compressor::Decompress(""), Failure);
-  EXPECT_THROW(Compressor::Decompress(Compressor::Compress(std::string(Compressor::mostInflated + 1, 'a'))), Failure);
+  EXPECT_THROW(Compressor::Decompress(Compressor::Compress(std::string(Compressor::maxInflatedSize + 1, 'a'))),
+               Failure);
 }
 
 }  // namespace

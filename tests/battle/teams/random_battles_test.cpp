@@ -225,7 +225,7 @@ void Play(const Battle& battle, std::size_t own, int channel) {
     const auto takeNotice = [&] {
       const auto leaves = Make<TNotifyPVPKickOff>();
       leaves->ReadFrom(notice);
-      GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().PushLeaving(leaves);
+      GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().QueueKickOff(leaves);
     };
     if (!notice.empty() && tick == 0) takeNotice();  // while the team was loading
     device.Receive(tick, group);

@@ -126,7 +126,7 @@ TEST_F(WeaponObjectsTest, LeapsEndInsideTheRoom) {
     steps.Act_FightStart();  // there are no 4 m left before the wall
     run.Step(12);
     const CRoomInstance& room = *run.Map().GetCurRoomInstance();
-    EXPECT_TRUE(room.IsInside(monster->Position(), 0.75_fp));
+    EXPECT_TRUE(room.IsInsideWalls(monster->Position(), 0.75_fp));
     EXPECT_EQ(monster->Position().y, 0);
 
     monster->SetPosition(middle);

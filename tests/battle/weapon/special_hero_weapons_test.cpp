@@ -343,7 +343,7 @@ TEST(Charge, EndsWhenATeammateLeaves) {
         device.Frame(tick++, inputs);
       }
       int count = 0;
-      device.run.World().VisitAll([&](BaseEntity& entity) {
+      device.run.World().ForEachEntity([&](BaseEntity& entity) {
         const auto* const effect = dynamic_cast<EffectEntity*>(&entity);
         count += effect && effect->FxID != 0;
       });

@@ -612,7 +612,7 @@ TEST_F(WeaponsTest, ASynthesisUsesUpTheWeaponOnTheGround) {
   Pick(rifle);
   Pick(fan);
   const auto drop = BattleDropObject::CreateDropObj(PropType::eWeapon, rifle);
-  const auto dropped = run.World().PutDown(middle + TSVector{0, 0, 1}, {drop});
+  const auto dropped = run.World().PlaceGoods(middle + TSVector{0, 0, 1}, {drop});
   ASSERT_THAT(dropped, SizeIs(1));
   run.Step(20);
   run.stick = {0, 1};
@@ -705,7 +705,7 @@ TEST_F(WeaponsTest, ABeamGoesOnAfterAPause) {
     const Ref beam(&Pick(weapon));
     HoldTrigger(5);
     EXPECT_TRUE(beam->CurBullet);
-    run.World().Pause(Pauses::Entrance);
+    run.World().Pause(PauseReason::BossEntrance);
     Hero().AnimComp->ForceState("Idle");
     const auto hold = [this] {
       for (int frame = 0; frame < 10; ++frame) {
@@ -715,7 +715,7 @@ TEST_F(WeaponsTest, ABeamGoesOnAfterAPause) {
     };
     hold();
     EXPECT_FALSE(beam->CurBullet);
-    run.World().Resume(Pauses::Entrance);
+    run.World().Resume(PauseReason::BossEntrance);
     hold();
     EXPECT_TRUE(beam->CurBullet) << weapon;
   }

@@ -16,7 +16,7 @@ namespace {
 struct Thing : BaseEntity {
   void OnCustomCollisionEnter(const CustomTSCollision& col) override {
     met.push_back(col.gameObject->ID);
-    point = col.Contact().point;
+    point = col.GetContactPoint().point;
     if (endAtOnce) DisposeLogicGo();
   }
   void OnCustomCollisionExit(const CustomTSCollision& col) override { met.push_back(-col.gameObject->ID); }
@@ -99,12 +99,12 @@ TEST_F(PhysicsObjectsTest, MovesAndScalesBoxesButOnlyMovesCapsules) {
     thing->transform->SetScale(TSVector::one * 3);
     thing->transform->FrameTick();
   }
-  EXPECT_EQ(box->Low(), (TSVector{4.5_fp, -1.5_fp, 3.5_fp}));  // its centre is scaled, too
-  EXPECT_EQ(capsule->Low(), (TSVector{4.5_fp, -1, -0.5_fp}));  // a capsule keeps its size
+  EXPECT_EQ(box->BoundsMin(), (TSVector{4.5_fp, -1.5_fp, 3.5_fp}));  // its centre is scaled, too
+  EXPECT_EQ(capsule->BoundsMin(), (TSVector{4.5_fp, -1, -0.5_fp}));  // a capsule keeps its size
   box->SetSize({1, 1, 2});
-  EXPECT_EQ(box->High(), (TSVector{7.5_fp, 1.5_fp, 8}));
+  EXPECT_EQ(box->BoundsMax(), (TSVector{7.5_fp, 1.5_fp, 8}));
   Add(3, {}, cone);
-  EXPECT_EQ(cone->High(), (TSVector{0.5_fp, 1.5_fp, 0.5_fp}));  // its whole height is 3
+  EXPECT_EQ(cone->BoundsMax(), (TSVector{0.5_fp, 1.5_fp, 0.5_fp}));  // its whole height is 3
 }
 
 TEST_F(PhysicsObjectsTest, TurnsAndMovesTransformsOnTheirOwnAxes) {
@@ -131,8 +131,8 @@ TEST(CollisionConfig, HasAFlagForEachPairOfLayers) {
       CustomPhysicsConfig config;
       config.physics2DEnabled = false;
       config.IgnoreLayerCollision(b, a);
-      files.insert(config.Written());
-      const auto read = CustomPhysicsConfig::Read(config.Written());
+      files.insert(config.ToBytes());
+      const auto read = CustomPhysicsConfig::Read(config.ToBytes());
       EXPECT_TRUE(read.GetIgnoreLayerCollision(a, b) && read.GetIgnoreLayerCollision(b, a));
     }
   }

@@ -98,7 +98,7 @@ TEST_F(WorldTest, FindsTheClassThatAConfigIdShares) {
                                         {10850, 10800}, {10003, 10001}, {10098, 10002}, {10100, 10100}};
   for (const auto& [id, shared] : folded) EXPECT_EQ(WorldMgr::GetTypeID(id), shared) << id;
   const auto wall = world.CreateEntityByTypeID(10003, ETypeEntity::Goods, {}, Rotation::identity);
-  EXPECT_EQ(std::pair(wall->IDType, wall->typeID), std::pair(10003, 10001));
+  EXPECT_EQ(std::pair(wall->IDType, wall->ClassID), std::pair(10003, 10001));
 
   ErrorLog errors;
   EXPECT_FALSE(world.CreateEntityByTypeID(100101, ETypeEntity::Monster, {}, Rotation::identity));
@@ -136,7 +136,7 @@ TEST_F(WorldTest, ReportsATaskThatNamesNoPlaceForItsPerson) {
   room->PVPRoomMemInfo = {captain};
   const auto team = Make<TMsgResGetMemberInfoBatch>();
   team->vecMemberInfo = {details};
-  run.Tell([&](BattleRun& run) { run.room = room, run.profiles = team; });
+  run.Tell([&](BattleContext& run) { run.room = room, run.profiles = team; });
   ErrorLog log;
   world.CreateDynamicNpc(true);
   EXPECT_THAT(log.Take(), SizeIs(1));
@@ -232,7 +232,7 @@ TEST_F(WorldTest, PlacesATeamAroundItsStartAndRemovesAMemberWhoLeaves) {
   run.InTeam();
   ErrorLog errors;
   world.CreateTeamAllPlayer();
-  run.Tell([&](BattleRun& run) { run.room = room; });
+  run.Tell([&](BattleContext& run) { run.room = room; });
   for (int i = 1; i <= 5; ++i) room->PVPRoomMemInfo.push_back(Member(i + 5, i));
   world.CreateTeamAllPlayer();
   EXPECT_THAT(errors.Take(),
@@ -248,7 +248,7 @@ TEST_F(WorldTest, PlacesATeamAroundItsStartAndRemovesAMemberWhoLeaves) {
   profile->stBagInfo->vBagList = {bread};
   const auto profiles = Make<TMsgResGetMemberInfoBatch>();
   profiles->vecMemberInfo = {profile};
-  run.Tell([&](BattleRun& run) { run.profiles = profiles; });
+  run.Tell([&](BattleContext& run) { run.profiles = profiles; });
   world.CreateTeamAllPlayer();
   const auto players = world.GetPlayers();
   ASSERT_EQ(players.size(), 3u);
@@ -282,7 +282,7 @@ TEST_F(WorldTest, PlacesATeamAroundItsStartAndRemovesAMemberWhoLeaves) {
 }
 
 TEST_F(WorldTest, LetsFriendsWalkIntoTheTownAndLeaveIt) {
-  run.Tell([](BattleRun& run) { run.scene = ESceneState::Lobby; });
+  run.Tell([](BattleContext& run) { run.scene = ESceneState::Lobby; });
   Player& hero = run.Hero();
   const TSVector gate{5, 0, -5};
   world.EntityBirth(true, 0, gate, 7, true);
@@ -309,7 +309,7 @@ TEST_F(WorldTest, LetsFriendsWalkIntoTheTownAndLeaveIt) {
 }
 
 TEST_F(WorldTest, KeepsThePlacesOfFriendsWhenThePlayerChangesHisHero) {
-  run.Tell([](BattleRun& run) { run.scene = ESceneState::Lobby, run.isInTeam = true; });
+  run.Tell([](BattleContext& run) { run.scene = ESceneState::Lobby, run.isInTeamRoom = true; });
   const TSVector gate{5, 0, -5};
   for (int change = 0; change < 4; ++change) world.EntityBirth(true, 0, gate, 0, true);
   for (const int64_t uin : {8, 9, 10}) world.EntityBirth(false, 1001, gate, uin, true);
@@ -337,7 +337,7 @@ TEST(World, ReportsItsStartEvenWithoutAMapOrAHero) {
 TEST_F(WorldTest, LetsATeamPlayWithoutAMemberWhoHasNoHero) {
   const auto room = Make<TMsgResPVPEnterRoom>();
   room->PVPRoomMemInfo = {Member(8, 1), Make<TOnePVPRoomMemInfo>()};
-  run.Tell([&](BattleRun& run) { run.room = room; });
+  run.Tell([&](BattleContext& run) { run.room = room; });
   ErrorLog errors;
   world.CreateTeamAllPlayer();
   EXPECT_THAT(errors.Take(), Contains("CreateTeamAllPlayer error "));
@@ -349,9 +349,9 @@ TEST_F(WorldTest, ReplacesAnUnknownHeroByTheDefaultOne) {
   const auto room = Make<TMsgResPVPEnterRoom>();
   room->PVPRoomMemInfo = {Member(8, 1), Member(9, 2)};
   room->PVPRoomMemInfo[0]->stPlayingInfo->iPlayerID = 1999;
-  run.Tell([&](BattleRun& run) { run.room = room; });
+  run.Tell([&](BattleContext& run) { run.room = room; });
   world.CreateTeamAllPlayer();
-  run.Tell([](BattleRun& run) { run.scene = ESceneState::Lobby; });
+  run.Tell([](BattleContext& run) { run.scene = ESceneState::Lobby; });
   world.EntityBirth(false, 0, {5, 0, -5}, 10, true);
   for (const auto& [uin, hero] : {std::pair(8, 1101), {9, 1001}, {10, 1101}}) {
     const Player* const player = world.GetPlayerByUin(uin);

@@ -291,7 +291,7 @@ TEST_F(AchievementTest, KeepsThePlayersClaimsWhoseRepliesArriveDuringAVisit) {
   EXPECT_EQ(known.HonorValue, 0);
   EXPECT_TRUE(known.showList.empty());
   EXPECT_TRUE(known.CupInfoList.empty());
-  EXPECT_EQ(BattleRun::Get().maxCupID, cup);
+  EXPECT_EQ(BattleContext::Get().maxCupID, cup);
   FriendVisit_Module::GetModule().GoHome();  // the server has sent no new list yet
   EXPECT_TRUE(known.Find(won)->IsActivated());
   EXPECT_GT(known.HonorValue, 50);

@@ -76,7 +76,7 @@ TEST_F(AdsTest, TellsTheTownHowManyAdsAreLeftToday) {
   ads.GetModuleData().AdMaxCountDict = {{DIQIFreeBuy, 0}};  // a limit from before an update
   ads.Refresh();
   Frames();
-  const auto left = [] { return TownRun::Get().adsLeft.at(DIQIFreeBuy); };
+  const auto left = [] { return TownContext::Get().adsLeft.at(DIQIFreeBuy); };
   const int most = left();
   EXPECT_GT(most, 0);
   for (int i = 0; i < most; ++i) {
@@ -94,7 +94,7 @@ TEST_F(AdsTest, TellsTheTownHowManyAdsAreLeftToday) {
 }
 
 TEST_F(AdsTest, AllowsAllAdsOfTheNextDayAtMidnight) {
-  const auto hasOne = [] { return TownRun::Get().CanPlayAd(DIQIFreeBuy); };
+  const auto hasOne = [] { return TownContext::Get().CanPlayAd(DIQIFreeBuy); };
   for (int i = 0; hasOne() && i < 100; ++i) {
     ads.SendReqCostCnt(DIQIFreeBuy);
     Frames();
@@ -108,7 +108,7 @@ TEST_F(AdsTest, AllowsAllAdsOfTheNextDayAtMidnight) {
 TEST_F(AdsTest, ShowsNoAdForSomethingThatThePlayerHasJustPaidFor) {
   RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);  // RIZeRezeded: the ads
   Frames();
-  const int price = TownRun::Get().store.value().refresh.cost;
+  const int price = TownContext::Get().store.value().refresh.cost;
   const auto take = [&](const std::string& way) {
     X2MBridge::Post(LMEvent_ShowAdPopPanel{.ShowType = DIQIFreeRefresh, .Count = price});
     Frames();

@@ -76,7 +76,7 @@ struct BagPlay : LobbyTest {
   int CountAt(int slot) const { return account.bag.contains(slot) ? account.bag.at(slot)->iItemCount : 0; }
   static std::vector<const DropItemData*> OnTheGround() {
     std::vector<const DropItemData*> drops;
-    WorldMgr::Get()->VisitAll([&](const BaseEntity& entity) {
+    WorldMgr::Get()->ForEachEntity([&](const BaseEntity& entity) {
       const auto* const item = dynamic_cast<const CGameObjFoodEntity4001*>(&entity);
       if (item && item->dropData) drops.push_back(item->dropData.Get());
     });

@@ -94,7 +94,7 @@ TEST_F(BagTest, PassesTheServersChangesToTheBattle) {
                                      {.Numebr = 2, .Locaposint = 1, .IiD = apple},
                                      {.Numebr = 1, .Locaposint = 5, .IiD = axe, .Wear = 80, .UID = 11}};
   EXPECT_EQ(items, now);
-  EXPECT_EQ(BattleRun::Get().bag, now);
+  EXPECT_EQ(BattleContext::Get().bag, now);
   Tell(NotifyType_Item, {Change(0, bread, 0, -3)});
   EXPECT_EQ(items.size(), 2u);
   Tell(NotifyType_Item, {Change(1, 777, 1, 1)});  // an unknown item replaces the apples
@@ -103,7 +103,7 @@ TEST_F(BagTest, PassesTheServersChangesToTheBattle) {
 
   ModuleBase::ClearAllData();
   EXPECT_THAT(items, IsEmpty());
-  EXPECT_THAT(BattleRun::Get().bag, IsEmpty());
+  EXPECT_THAT(BattleContext::Get().bag, IsEmpty());
 }
 
 // A slot holds up to 99 items, but in a full bag, a pick-up may only fill it to 98.

@@ -88,7 +88,7 @@ TEST_F(PasturePlay, FeedsAndCatchesWildAnimals) {
   Use(0, "喂食");
   EXPECT_TRUE(Until([&] { return tame->IsDisposed(); }));
   EXPECT_EQ(server.Account(77).bag.at(0)->iItemCount, 4);
-  WorldMgr::Get()->VisitAll([&](const BaseEntity& thing) {
+  WorldMgr::Get()->ForEachEntity([&](const BaseEntity& thing) {
     if (dynamic_cast<const CGameObjFoodEntity4001*>(&thing)) GoTo(thing);  // an item on the ground
   });
   EXPECT_TRUE(Until([&] {

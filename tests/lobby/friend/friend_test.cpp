@@ -151,13 +151,13 @@ TEST_F(FriendTest, AVisitEndsWhenItsWindowIsClosedInAnyWay) {
     for (int i = 0; i < 3; ++i) Frame();
   };
   visit();
-  EXPECT_TRUE(TownRun::Get().visitsFriend);
+  EXPECT_TRUE(TownContext::Get().isVisitingFriend);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Friend));
   hand.Press("返回");
-  EXPECT_FALSE(TownRun::Get().visitsFriend);
+  EXPECT_FALSE(TownContext::Get().isVisitingFriend);
   visit();
   App_Panel::Instance().TempCloseAllWindow();  // an invitation does this
-  EXPECT_FALSE(TownRun::Get().visitsFriend);
+  EXPECT_FALSE(TownContext::Get().isVisitingFriend);
 
   Weak<LobbyClient> asked;
   server.On(E_MSG_ID::E_MSG_ID_VISIT_FRIEND, [&](LobbyClient& client, const TMsgReqVisitFriend&) { asked = &client; });
@@ -168,7 +168,7 @@ TEST_F(FriendTest, AVisitEndsWhenItsWindowIsClosedInAnyWay) {
   hand.Press("拜访", "小明");
   asked->SendReply(E_MSG_ID::E_MSG_ID_VISIT_FRIEND, Make<TMsgResVisitFriend>());
   Pass(1);
-  EXPECT_FALSE(TownRun::Get().visitsFriend);  // the question of the second visit is still open
+  EXPECT_FALSE(TownContext::Get().isVisitingFriend);  // the question of the second visit is still open
 }
 
 TEST_F(FriendTest, CanVisitAnotherFriendAfterARefusal) {

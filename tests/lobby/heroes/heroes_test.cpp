@@ -78,7 +78,7 @@ TEST_F(HeroesTest, ShowsTheUnlockedOrSelectedHeroInTheTown) {
   Pass(0.5);
   EXPECT_EQ(InTown().IDType, ranger);
   EXPECT_EQ(WorldMgr::Get()->GetPlayers().size(), 1u);
-  EXPECT_EQ(BattleRun::Get().iRoleID, ranger);
+  EXPECT_EQ(BattleContext::Get().iRoleID, ranger);
 }
 
 TEST_F(HeroesTest, StartsARunWithTheNewHerosWeaponRightAfterTheChoice) {
@@ -128,7 +128,7 @@ TEST_F(HeroesTest, TakesThePriceOfAStarAndStrengthensTheHeroAtOnce) {
   EXPECT_EQ(InTown().StrengthenLevel, 1);
   EXPECT_EQ(InTown().HPMaxValue(), health + 50);
   EXPECT_EQ(account.OwnedCount(wheat, NotifyType_Store), 2);
-  EXPECT_EQ(BattleRun::Get().nLvl, 1);
+  EXPECT_EQ(BattleContext::Get().nLvl, 1);
 }
 
 TEST_F(HeroesTest, ClosesTheSimpleWindowAfterTheChoice) {
@@ -179,8 +179,8 @@ TEST_F(HeroesTest, IgnoresImpossibleHeroesFromTheServer) {
   ModuleBase::ClearAllData();
   Pass(0.5);
   EXPECT_EQ(CDT_Character_Char::RemovedRoleID, 0);  // another account may have chosen this hero
-  EXPECT_EQ(BattleRun::Get().iRoleID, warden);
-  EXPECT_EQ(BattleRun::Get().nLvl, 0);
+  EXPECT_EQ(BattleContext::Get().iRoleID, warden);
+  EXPECT_EQ(BattleContext::Get().nLvl, 0);
 }
 
 TEST_F(HeroesTest, SkipsAStepThatCannotBeRead) {

@@ -84,7 +84,7 @@ struct LoginTest : LobbyTest {
     return names;
   }
   static bool HasFullTown() {
-    return GetNpc(2002) && TownRun::Get().store && !BattleRun::Get().tasks.empty() &&
+    return GetNpc(2002) && TownContext::Get().store && !BattleContext::Get().tasks.empty() &&
            Farm_Module::GetModule().GetModuleData().lands.size() == 18u;
   }
   // Opens a part of the login window that no button opens, and returns it.

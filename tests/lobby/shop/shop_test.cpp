@@ -202,7 +202,7 @@ TEST_F(ShopTest, ShowsWhatTheMerchantAndEachAdHaveBrought) {
 
 TEST_F(ShopTest, ASoldItemLeavesTheMerchantsShelf) {
   constexpr int sale = wheatOffer;
-  const auto shelves = [] { return TownRun::Get().store.value().sales; };
+  const auto shelves = [] { return TownContext::Get().store.value().saleIDs; };
   NPCTask_Module::GetModule().SendReqHHZStore();
   Pass(0.5);
   EXPECT_THAT(shelves(), Contains(sale));
@@ -215,13 +215,13 @@ TEST_F(ShopTest, ASoldItemLeavesTheMerchantsShelf) {
 // A slow server may send a list from before the purchase.
 TEST_F(ShopTest, AnOlderListDoesNotBringASoldItemBackToTheShelf) {
   constexpr int sale = wheatOffer;
-  const auto& store = [] { return TownRun::Get().store; };
-  ASSERT_THAT(store().value().sales, Contains(sale));
+  const auto& store = [] { return TownContext::Get().store; };
+  ASSERT_THAT(store().value().saleIDs, Contains(sale));
   server.IgnoreNext(E_MSG_ID_BUY_SALE_ITEM);  // the next request gets no reply
   CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);
   NPCTask_Module::GetModule().SendReqHHZStore();
   Pass(0.5);
-  EXPECT_THAT(store().value().sales, Not(Contains(sale)));
+  EXPECT_THAT(store().value().saleIDs, Not(Contains(sale)));
   server.IgnoreNext(E_MSG_ID_HHZ_STORE_REFRESH);
   NPCTask_Module::SendReqHHZStoreRefresh(true);
   NPCTask_Module::GetModule().SendReqHHZStore();
@@ -232,7 +232,7 @@ TEST_F(ShopTest, AnOlderListDoesNotBringASoldItemBackToTheShelf) {
 // The server doesn't reply, or its refusal can't be read.
 TEST_F(ShopTest, AnItemComesBackToTheShelfWhenItsPurchaseFails) {
   constexpr int sale = wheatOffer;
-  const auto shelves = [] { return TownRun::Get().store.value().sales; };
+  const auto shelves = [] { return TownContext::Get().store.value().saleIDs; };
   for (void (LobbyServer::*const spoil)(E_MSG_ID) : {&LobbyServer::IgnoreNext, &LobbyServer::DamageNextReply}) {
     (server.*spoil)(E_MSG_ID_BUY_SALE_ITEM);
     CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);  // he has no coins
@@ -244,7 +244,7 @@ TEST_F(ShopTest, AnItemComesBackToTheShelfWhenItsPurchaseFails) {
 
 TEST_F(ShopTest, APurchaseWithALateReplyIsShownAndLeavesTheShelf) {
   constexpr int sale = wheatOffer;
-  const auto shelves = [] { return TownRun::Get().store.value().sales; };
+  const auto shelves = [] { return TownContext::Get().store.value().saleIDs; };
   CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);  // he has no coins
   Pass(0.5);
   server.ChangeItems(account, {{coins, 100}});
@@ -364,7 +364,7 @@ TEST_F(ShopTest, ARefusedItemComesBackToTheShelfWhenTheShopsReplyFollows) {
   asked->SendReply(E_MSG_ID_BUY_SALE_ITEM, refused);
   asked->SendReply(E_MSG_ID_BUY_SALE_ITEM, sold);
   Pass(1);
-  EXPECT_THAT(TownRun::Get().store.value().sales, Contains(wheatOffer));
+  EXPECT_THAT(TownContext::Get().store.value().saleIDs, Contains(wheatOffer));
 }
 
 TEST_F(ShopTest, AListReplacesOnlyTheListOfItsOwnKind) {

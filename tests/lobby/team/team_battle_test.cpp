@@ -238,7 +238,7 @@ TEST_P(TeamBattle, LeadsFromTheMatchToTheEndOfTheBattle) {
   CGameBoot::Instance()->EnterToLobby();
   ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
   EXPECT_FALSE(Battle_Module::IsTeamMode());
-  EXPECT_FALSE(BattleRun::Get().room);
+  EXPECT_FALSE(BattleContext::Get().room);
 }
 
 // Its frame numbers start at 0 again, too.
@@ -328,14 +328,14 @@ TEST_P(TeamBattle, ForgetsAMatchThatNeverStarted) {
   // A run without a team isn't affected either.
   CGameBoot::Instance()->EnterToBattle();
   ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
-  EXPECT_FALSE(BattleRun::Get().room);
-  EXPECT_EQ(BattleRun::Get().TeamCount(), 1);
+  EXPECT_FALSE(BattleContext::Get().room);
+  EXPECT_EQ(BattleContext::Get().TeamCount(), 1);
   std::vector<Ref<TCSPackage>> told;
   ASSERT_TRUE(Until([&] { return !(told = lobby.TakeUnhandled()).empty(); }));
   EXPECT_EQ(told[0]->iMsgID, int(E_MSG_ID_SINGLE_PLAY_START));
 
-  gameClockState.stage = 2, gameClockState.layer = 3;
-  gameClockState.aliveTime = (FP(957) / 10).raw;
+  battleStatus.stage = 2, battleStatus.layer = 3;
+  battleStatus.aliveTime = (FP(957) / 10).raw;
   Battle_Module::GetModule().SendGameOver(false);
   ASSERT_TRUE(Until([&] { return !(told = lobby.TakeUnhandled()).empty(); }));
   const auto report = Make<TMsgReqSinglePlayFinish>();

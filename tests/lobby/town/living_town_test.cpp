@@ -88,7 +88,7 @@ struct LivingTown : LobbyTest {
     return 0;
   }
   void UseUpAdsForGoods() {  // from now on, no ad pays for the merchant's new goods
-    while (TownRun::Get().CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) {
+    while (TownContext::Get().CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) {
       AdPopMoudle::GetModule().SendReqCostCnt(ShowTypeEnum::DIQIFreeRefresh);
       Pass(0.2);
     }
@@ -105,7 +105,7 @@ TEST_F(LivingTown, HasItsPeopleAwardBoxAndStoreAfterEachRun) {
   for (int run = 0; run < 2; ++run) {
     for (const int npc : {2001, 2002, 2003, 2004, 2005, 2006}) EXPECT_TRUE(IsHere(npc)) << npc;
     EXPECT_EQ(WorldMgr::Get()->GetEntities<CLobbyObjEntity50250>().size(), 1u);  // the award box
-    EXPECT_TRUE(TownRun::Get().store);
+    EXPECT_TRUE(TownContext::Get().store);
     Run();
   }
 }
@@ -131,7 +131,7 @@ TEST_F(LivingTown, SendsTheTravellerAwayForAGiftUntilTheServersTime) {
   constexpr int traveller = 2001;
   NPCTask_Module::SendDispatchTour(bread, 1);  // the player has no bread: the server refuses
   Pass(1);
-  EXPECT_FALSE(*TownRun::Get().isOnTour);
+  EXPECT_FALSE(*TownContext::Get().isTravellerOnTour);
   server.ChangeItems(server.Account(77), {{bread, 1}});
   NPCTask_Module::SendDispatchTour(bread, 1);
   Pass(40);
@@ -182,9 +182,9 @@ TEST_F(LivingTown, CountsTheTimeUntilTheTravellersReturnByTheServersClock) {
   tour->stTumeimeiInfo->Status = 0;
   server.RefuseNext(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, E_SVR_RET_FAILED);  // once
   Pass(10);
-  EXPECT_TRUE(*TownRun::Get().isOnTour);
+  EXPECT_TRUE(*TownContext::Get().isTravellerOnTour);
   Pass(10);
-  EXPECT_FALSE(*TownRun::Get().isOnTour);
+  EXPECT_FALSE(*TownContext::Get().isTravellerOnTour);
 }
 
 TEST_F(LivingTown, ShowsOneTipWhileTheServerKeepsRefusingToTellOfTheTraveller) {
@@ -193,7 +193,7 @@ TEST_F(LivingTown, ShowsOneTipWhileTheServerKeepsRefusingToTellOfTheTraveller) {
   tour->stTumeimeiInfo->Status = 1;
   int tips = 0;
   server.On(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, [&](LobbyClient& client, const TMsgReqGetTumeimeiNpcInfo&) {
-    if (TownRun::Get().isOnTour == true)
+    if (TownContext::Get().isTravellerOnTour == true)
       return client.Refuse(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, E_SVR_RET_FAILED);
     client.SendReply(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, tour);
   });
@@ -342,8 +342,8 @@ TEST_F(LivingTown, StopsAPersonDuringATalkExceptInATeamsBattle) {
   WorldMgr& world = *WorldMgr::Get();
   world.CreateEntityByTypeID(trader, ETypeEntity::NPC, world.EntHost()->Position(), Rotation::identity);
   for (const bool team : {false, true}) {
-    BattleRun::Publish([team](BattleRun& run) { run.team = team; });
-    BattleRun::Begin();
+    BattleContext::Publish([team](BattleContext& run) { run.isTeamBattle = team; });
+    BattleContext::Begin();
     NPCTask_Module::SetCurNpcID(trader, nullptr);
     App_Panel::Instance().ShowWindow(PanelType::WindowID_NpcTaskPanel);
     Pass(0.3);
@@ -473,8 +473,8 @@ TEST_F(LivingTown, BringsNewBountiesAndAnotherAwardBoxAtMidnight) {
 }
 
 TEST_F(LivingTown, SellsTheMerchantsGoodsAndRefreshesThem) {
-  constexpr int first = CLobbyObjEntity50015::First, merchant = 2005, beans = 10, coins = 2;
-  const auto sales = [] { return TownRun::Get().store->sales; };
+  constexpr int first = CLobbyObjEntity50015::FirstID, merchant = 2005, beans = 10, coins = 2;
+  const auto sales = [] { return TownContext::Get().store->saleIDs; };
   server.ChangeItems(server.Account(77), {{beans, 1000}, {coins, 1000}});
   OpenWindow();
   const auto offers = sales();
@@ -562,10 +562,10 @@ TEST_F(LivingTown, AsksAgainWhenThePriceOfNewGoodsHasChanged) {
 
 // The replies take 6 s. A player who sees no effect walks up to the thing and presses again.
 TEST_F(LivingTown, OffersNothingAgainWhileItsRequestIsPending) {
-  constexpr int shelf = CLobbyObjEntity50015::First, box = CLobbyObjEntity50250::Type, coins = 2;
+  constexpr int shelf = CLobbyObjEntity50015::FirstID, box = CLobbyObjEntity50250::Type, coins = 2;
   server.ChangeItems(server.Account(77), {{coins, 1000}});
   OpenWindow();
-  const int price = CDTMgr::Instance().DT_SaleItem.GetDataById(TownRun::Get().store->sales[0])->iSaleMoney;
+  const int price = CDTMgr::Instance().DT_SaleItem.GetDataById(TownContext::Get().store->saleIDs[0])->iSaleMoney;
   server.quirks = {.notifiesAfterReply = true, .sendsEmptyLists = false, .maxReplySeconds = 6};
   Use(shelf);
   hand.Press(std::to_string(price));
@@ -585,7 +585,7 @@ TEST_F(LivingTown, OffersNothingAgainWhileItsRequestIsPending) {
 
 TEST_F(LivingTown, UsesNobodyAndNothingDuringAVisitToAFriend) {
   constexpr int friends = 50004, merchant = 2005, ming = 88;
-  const int all[] = {friends, merchant, CLobbyObjEntity50015::First, CLobbyObjEntity50250::Type};
+  const int all[] = {friends, merchant, CLobbyObjEntity50015::FirstID, CLobbyObjEntity50250::Type};
   server.Account(ming).nick = "小明";
   MakeFriends(server, 77, ming);
   Friend_Module::GetModule().SendGetFriendListReq();
@@ -608,10 +608,10 @@ TEST_F(LivingTown, UsesNobodyAndNothingDuringAVisitToAFriend) {
 
 // The player buys the offer that he was asked about, or nothing.
 TEST_F(LivingTown, SellsNothingIfTheOfferHasChangedMeanwhile) {
-  constexpr int first = CLobbyObjEntity50015::First, beans = 10, coins = 2, tickets = 12;
+  constexpr int first = CLobbyObjEntity50015::FirstID, beans = 10, coins = 2, tickets = 12;
   server.ChangeItems(server.Account(77), {{beans, 1000}, {coins, 1000}});
   OpenWindow();
-  const auto offers = [] { return TownRun::Get().store->sales; };
+  const auto offers = [] { return TownContext::Get().store->saleIDs; };
   const int money = Owns(coins), owned = Owns(tickets);
   Use(first);
   const int offered = offers()[0];

@@ -73,7 +73,7 @@ struct TownTest : testing::Test {
   ~TownTest() override {
     Engine::Quit();
     Recorder::Take();
-    BattleRun::Publish([](BattleRun& run) { run = {}; });
+    BattleContext::Publish([](BattleContext& run) { run = {}; });
     Console::sink = nullptr;
     Clock::Set(nullptr);
   }
@@ -175,7 +175,7 @@ TEST_F(TownTest, ShowsEachHousesNameAndOpensItsWindowAtAPress) {
 TEST_F(TownTest, UsesNothingDuringAVisitToAFriend) {
   const BaseEntity& board = *GetLobbyEntity(50004);
   StandBefore(board);
-  TownRun::Publish([](TownRun& town) { town.visitsFriend = true; });
+  TownContext::Publish([](TownContext& town) { town.isVisitingFriend = true; });
   Frame(3);
   Recorder::Take();
   Press();  // he already had the button
@@ -183,7 +183,7 @@ TEST_F(TownTest, UsesNothingDuringAVisitToAFriend) {
   Press();
   EXPECT_THAT(Recorder::Take(), Not(Contains("opens Friend")));
   EXPECT_EQ(Name(), "");
-  TownRun::Publish([](TownRun& town) { town.visitsFriend = false; });
+  TownContext::Publish([](TownContext& town) { town.isVisitingFriend = false; });
   StandBefore(board);
   Press();
   EXPECT_THAT(Recorder::Take(), Contains("opens Friend"));
@@ -249,7 +249,7 @@ TEST_F(TownTest, FreesAPersonWhoTouchedTheHeroWhenThePlayerChangesHisHero) {
     ASSERT_FALSE(trader.IsEnableMove);
     clock.AdvanceNs(moment * 11'000'000);
     Frame(moment);
-    BattleRun::Publish([](BattleRun& run) { run.iRoleID = Hero().IDType == ranger ? warden : ranger; });
+    BattleContext::Publish([](BattleContext& run) { run.iRoleID = Hero().IDType == ranger ? warden : ranger; });
     DoOnLogicCore([] { World().OnChangeHero(); });
     Frame(6);
     StandAt({0, 0, -25});
@@ -342,7 +342,7 @@ TEST_F(TownTest, SkipsATaskThatTheTablesDoNotKnow) {
 TEST_F(TownTest, HidesThePersonWithTheFirstTaskUntilTheCameraShowsHim) {
   const NPCEntity& traveller = *Invite(2001);
   LearnFirstTask();
-  TownRun::Publish([](TownRun& town) { town.isOnTour = false; });
+  TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = false; });
   Frame(6);
   EXPECT_FALSE(traveller.IsActive);
   X2LBridge::Post(MLEvent_M2L_FirstTaskGuide{});
@@ -368,7 +368,7 @@ TEST_F(TownTest, ShowsThePersonWithTheFirstTaskAgainAfterARun) {
 }
 
 TEST_F(TownTest, ShowsTheTravellerInARunEvenIfSheIsOnTour) {
-  TownRun::Publish([](TownRun& town) { town.isOnTour = true; });
+  TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = true; });
   Enter(&CGameBoot::EnterToBattle);
   PutIntoTown(ETypeEntity::NPC, 2001, Node::Create("place"));
   Seconds(1);
@@ -391,10 +391,10 @@ TEST_F(TownTest, ShowsAPictureOfTheWishInAHealthBar) {
 
 TEST_F(TownTest, HidesTheTravellerFromHerGiftUntilTheServerBringsHerBack) {
   NPCEntity* traveller = Invite(2001);
-  TownRun::Publish([](TownRun& town) { town.isOnTour = false; });
+  TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = false; });
   StandBefore(*traveller, 1.2_fp);
   EXPECT_EQ(Name(), "兔美美");
-  TownRun::Publish([](TownRun& town) { town.isOnTour = true; });
+  TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = true; });
   X2LBridge::Post(LMEvent_TumeimeiStartToTour{.EntityID = 2001});  // even before she has started her patrol
   Frame(3);
   EXPECT_EQ(Name(), "");  // the player can't talk to her
@@ -404,7 +404,7 @@ TEST_F(TownTest, HidesTheTravellerFromHerGiftUntilTheServerBringsHerBack) {
   traveller = Invite(2001);
   Seconds(4);
   EXPECT_FALSE(traveller->IsActive);
-  TownRun::Publish([](TownRun& town) { town.isOnTour = false; });
+  TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = false; });
   X2LBridge::Post(MLEvent_NpcComeBackFromTour{.EntityID = 2001});
   Seconds(1);
   EXPECT_TRUE(traveller->IsActive);

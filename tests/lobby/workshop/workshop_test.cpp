@@ -97,7 +97,7 @@ struct WorkshopTest : LobbyTest {
   static std::vector<int> OnTheGround() {
     std::vector<int> items;
     for (const auto* const item : WorldMgr::Get()->GetEntities<Pickup>()) {
-      if (!IsGone(item)) items.push_back(item->dropData->ItemId);
+      if (!IsDeadOrRemoved(item)) items.push_back(item->dropData->ItemId);
     }
     return items;
   }

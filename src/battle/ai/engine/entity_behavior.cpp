@@ -41,7 +41,7 @@ AIBehavior_entity::EntityEventHandles AIBehavior_entity::DicEntityEventNHandle()
 AniFSMMachine_entity& AIBehavior_entity::Machine() const { return *Entity->AnimComp->AniFSMMachine; }
 AttackControl& AIBehavior_entity::Turning() const { return *Entity->AttackCtrl; }
 bool AIBehavior_entity::TurnOver() const { return Turning().RotateOver() || !Entity->AttackTarget(); }
-bool AIBehavior_entity::Living() const { return !IsGone(Entity) && Entity->HPValue() > 0; }
+bool AIBehavior_entity::Living() const { return !IsDeadOrRemoved(Entity) && Entity->HPValue() > 0; }
 
 // --- attack and clip
 

@@ -16,7 +16,7 @@ void AIBehavior_move::Hold(const Ref<BulletBaseEntity>& bullet, HeldBullet as) {
 
 void AIBehavior_move::LetFly() {
   for (const auto& bullet : std::exchange(heldBullets, {})) {
-    if (IsGone(bullet.Get())) continue;
+    if (IsDeadOrRemoved(bullet.Get())) continue;
     bullet->EnableMoving(true);
     bullet->SetActive(true);
   }

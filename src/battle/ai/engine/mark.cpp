@@ -23,7 +23,7 @@ Mark::Mark(::Entity& owner, int effectId, FP size)
     : Mark(owner, effectId > 0 ? CSkillUtil::EffectPath(effectId) : "", size) {}
 
 PureEffectEntity* Mark::Effect() {
-  if (effect || path.empty() || IsGone(owner)) return effect.Get();
+  if (effect || path.empty() || IsDeadOrRemoved(owner)) return effect.Get();
   effect = WorldMgr::Get()->CreateEffect<PureEffectEntity>({.effPath = path, .caller = owner});
   if (!effect) return nullptr;
   effect->SetActive(false);

@@ -78,7 +78,7 @@ bool AIBehavior_impact::CheckEnd() { return IsCloseToBound() || Now() > endTime 
 bool AIBehavior_impact::IsCloseToBound() {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   const TSVector ahead = Entity->Position() + Entity->transform->Forward() * 2;
-  return room && !room->IsInside(ahead);
+  return room && !room->IsInsideWalls(ahead);
 }
 
 AIBehavior_entity::EntityEventHandles AIBehavior_impact::DicEntityEventNHandle() {
@@ -107,7 +107,7 @@ EAIBehaviorState AIBehavior_move110022::FrameTick(FP) {
     m_BaseEntity = Carry(Shoot({0, 0, BulletForward()}));
   }
   if (CheckEnd() || rushStop) return SUCCESS;
-  if (!IsGone(m_BaseEntity.Get())) {
+  if (!IsDeadOrRemoved(m_BaseEntity.Get())) {
     const CustomTSTransform& at = *Entity->transform;
     m_BaseEntity->SetPosition(at.Position() + at.Forward() * BulletForward());
     m_BaseEntity->transform->SetRotation(at.GetRotation());
@@ -278,7 +278,7 @@ void AIBehavior_move_ImpactFollowed::Initialize() {
 }
 
 EAIBehaviorState AIBehavior_move_ImpactFollowed::FrameTick(FP) {
-  if (IsGone(attackTarget.Get())) return SUCCESS;
+  if (IsDeadOrRemoved(attackTarget.Get())) return SUCCESS;
   if (Entity->Position().DistanceTo(attackTarget->Position()) > StopDistance()) {
     StartWalk(false);
     Moving();

@@ -110,7 +110,7 @@ Routine AIBehavior_FixedParabola::Run() {
   co_await Landed();
 }
 
-bool AIBehavior_FixedParabola::GoesOn() { return !IsGone(target.Get()); }
+bool AIBehavior_FixedParabola::GoesOn() { return !IsDeadOrRemoved(target.Get()); }
 
 void AIBehavior_FixedParabola::TakeOff() {
   beginPos = Entity->Position() + TSVector{0, startHeight, 0};
@@ -149,7 +149,7 @@ Wait AIBehavior_FixedParabola::Landed() {
 
 void AIBehavior_FixedParabola::Fly() {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  if (room && !room->IsInside(Entity->Position(), 0.8_fp)) isCloseToBound = true;
+  if (room && !room->IsInsideWalls(Entity->Position(), 0.8_fp)) isCloseToBound = true;
   if (isCloseToBound) {  // sinks by 2 units a second
     const TSVector position = Entity->Position();
     if (position.y > 0) Entity->SetPosition(position - TSVector::up * (LogicFrameDeltaFP * 2));
@@ -251,11 +251,11 @@ void AIBehavior_Parabola::InitTotalDistance() {
 
 bool AIBehavior_Parabola::IsInRoom(TSVector position, FP margin) const {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  return !room || room->IsInside(position, margin);
+  return !room || room->IsInsideWalls(position, margin);
 }
 
 EAIBehaviorState AIBehavior_Parabola::FrameTick(FP) {
-  if (IsGone(target.Get())) return SUCCESS;
+  if (IsDeadOrRemoved(target.Get())) return SUCCESS;
   if (!isRotateFinish) {
     Rotate(target.Get());
     if (!isRotateFinish) return RUNNING;

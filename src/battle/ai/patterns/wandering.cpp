@@ -114,7 +114,8 @@ Routine AIBehavior_move100102::Run() {
 
 bool AIBehavior_move15000101_move::IsCloseToBound(FP offset) const {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  return room && !room->IsInside(Entity->Position(), offset - 1.5_fp);  // IsInside() adds up to 1.5 units itself
+  return room &&
+         !room->IsInsideWalls(Entity->Position(), offset - 1.5_fp);  // IsInsideWalls() adds up to 1.5 units itself
 }
 
 Routine AIBehavior_move15000101_move::Run() {
