@@ -1,6 +1,6 @@
 // In the game's data, an id tells which class a bullet or a monster has. Classes<Bullet> makes bullets by such ids.
 // Each folder with such classes lists them in one plain function:
-//   void ListBullets(Classes<Bullet>& classes) {
+//   void RegisterBullets(Classes<Bullet>& classes) {
 //     classes.Add<Bullet10010>(10010);
 //     classes.Add<BulletBomb>(10020, 10039);  // one class for all these ids
 //   }

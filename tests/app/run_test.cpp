@@ -288,7 +288,7 @@ struct HudOnlooker : Component {
     Expect("gold", hud->ViewObj->Child("offset/Text_Gold").Require<Text>().text,
            Format("{0}", hero->BattleData().GetGold()));
 
-    const WeaponViewData weapon = hero->WeaponComp->Shown(hero->WeaponComp->GetCurWeaponData().Get());
+    const WeaponViewData weapon = hero->WeaponComp->GetViewState(hero->WeaponComp->GetCurWeaponData().Get());
     const auto item = tables.DT_Item.GetItemByID(weapon.ID);
     const SkillBtn& weapons = buttons[SkillBtns::Weapon];
     if (item) {

@@ -286,7 +286,7 @@ TEST_F(ViewsTest, ViewsExistForEachEntityOfTheGameAndLeaveNothingBehind) {
                 [](const BaseEntityView& view) { return ClassName(typeid(view)).starts_with("CRoomObjGoodView"); }},
                {ETypeEntity::Foods, RegisterPickups, Is<CGameObjFoodBaseView>},
                {ETypeEntity::EntityComp, ListBossParts, Is<EntityCompView>},
-               {ETypeEntity::Bullet, ListBullets, [](const BaseEntityView& view) {
+               {ETypeEntity::Bullet, RegisterBullets, [](const BaseEntityView& view) {
                   const bool isBeam = dynamic_cast<const BulletSubLaser*>(view.BaseEntSelf.Get());
                   return Is<BulletSubLaserView>(view) == isBeam &&
                          (Is<BulletBaseView>(view) || Is<BulletSplitView>(view));

@@ -15,7 +15,7 @@
 
 FP CBulletMoveMgr::_FrameDist() const { return mBullet->MoveSpd * LogicFrameDeltaFP; }
 
-const CurveGroup* CBulletMoveMgr::CurveOf(BulletBaseEntity& bullet, int curveID) {
+const CurveGroup* CBulletMoveMgr::FindCurveOrEnd(BulletBaseEntity& bullet, int curveID) {
   try {
     return &CDTMgr::Instance().DT_Curve_Curve.GetCurve(curveID);
   } catch (const Failure& failure) {
@@ -37,9 +37,9 @@ void CBulletMoveMgr::Init(BulletBaseEntity& bullet) {
     wave.resize(2);
     WaveMax = FP(wave[0]) / 1000;
     WaveFactor = FP(wave[1]) / 1000;
-    waveGrows = false;
+    swingsRight = false;
   }
-  if (row.iBallistic == eParabola) _ParaCurve = CurveOf(bullet, row.iParabolaBallistic);
+  if (row.iBallistic == eParabola) _ParaCurve = FindCurveOrEnd(bullet, row.iParabolaBallistic);
   TraceDelay = FP(row.iFaceTargetDelay) / 1000;
   _Angle = bullet.transform->GetAngle();
   _PosStart = bullet.Position();
@@ -58,7 +58,7 @@ void CBulletMoveMgr::SetTargetEntity(Entity* entity) {
   _PosBeginToEnd = Max(_PosTarget.DistanceTo(_PosStart), 0.01_fpf);
 }
 
-bool CBulletMoveMgr::HuntsByRays() const { return mBullet->WeaponCfg->iBallistic == eTracking && !HasDestTarget(); }
+bool CBulletMoveMgr::TracksByRays() const { return mBullet->WeaponCfg->iBallistic == eTracking && !HasDestTarget(); }
 
 void CBulletMoveMgr::TickUpdate(int kind) {
   switch (kind) {
@@ -75,16 +75,16 @@ void CBulletMoveMgr::TickUpdate(int kind) {
 
 void CBulletMoveMgr::_UpdateMoveDir() {
   // Most bullets fly straight on, so sine and cosine are computed only after a turn.
-  const bool turned = _Angle != headingOf;
+  const bool turned = _Angle != computedAngle;
   if (turned) {
-    headingOf = _Angle;
+    computedAngle = _Angle;
     _DeltaX = Sin(_Angle);
     _DeltaY = Cos(_Angle);
   }
   CustomTSTransform& transform = *mBullet->transform;
-  if (turned || transform.GetRotation() != facing) {
+  if (turned || transform.GetRotation() != computedRotation) {
     const TSVector euler = transform.GetRotation().EulerAngles();
-    transform.SetRotation(facing = Rotation::Euler(euler.x, MathUtils::getAngle(_DeltaX, _DeltaY), euler.z));
+    transform.SetRotation(computedRotation = Rotation::Euler(euler.x, MathUtils::getAngle(_DeltaX, _DeltaY), euler.z));
   }
   _MoveDir = {_DeltaX, DestY, _DeltaY};
   mBullet->moveDir = _MoveDir;
@@ -92,7 +92,7 @@ void CBulletMoveMgr::_UpdateMoveDir() {
 
 void CBulletMoveMgr::TickMove(FP distance) {
   _VecMove = {_DeltaX, DestY, _DeltaY};
-  distance = UpToNext(distance);
+  distance = ClampToNextBody(distance);
   mBullet->SetPosition(mBullet->Position() + _VecMove * distance);
   CurDis += distance;
 }
@@ -111,16 +111,16 @@ void CBulletMoveMgr::TickPara() {
   const FP share = Clamp(CurDis / (IsCustomDisPosToEnd ? CustomDisPosToEnd : _PosBeginToEnd), 0, 1);
   const TSVector at = mBullet->Position();
   mBullet->SetPosition({at.x + _DeltaX * f, _ParaCurve->SampleFP(share) * _MaxHeightPara, at.z + _DeltaY * f});
-  if (share >= (_Targ.WasSet() ? 1_fp : 0.9_fpf)) mBullet->ReachWallAtOnce();  // without a target, it lands earlier
+  if (share >= (_Targ.WasSet() ? 1_fp : 0.9_fpf)) mBullet->ReachWallAndDispose();  // without a target, it lands earlier
 }
 
 void CBulletMoveMgr::TickWave() {
   if (!BMoveable) return;
   mBullet->CallMove();
-  const FP f = waveGrows ? _FrameDist() : -_FrameDist();
+  const FP f = swingsRight ? _FrameDist() : -_FrameDist();
   mBullet->SetPosition(mBullet->Position() + mBullet->transform->Right() * f * WaveFactor);
   CurWave += f;
-  if (waveGrows ? CurWave >= WaveMax : CurWave <= -WaveMax) waveGrows = !waveGrows;
+  if (swingsRight ? CurWave >= WaveMax : CurWave <= -WaveMax) swingsRight = !swingsRight;
   if (CurDis >= Dist() && !mBullet->IgnoreDistanceDestroy) mBullet->CallOverDis();
 }
 

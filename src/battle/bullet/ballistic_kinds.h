@@ -27,7 +27,7 @@ class CBulletMoveMgr : public Object {
   };
 
   // null: there is no such curve. Then an error is logged, and the bullet ends.
-  static const CurveGroup* CurveOf(BulletBaseEntity& bullet, int curveID);
+  static const CurveGroup* FindCurveOrEnd(BulletBaseEntity& bullet, int curveID);
   void Init(BulletBaseEntity& bullet);
   void TickUpdate(int kind);
   void _UpdateMoveDir();
@@ -45,8 +45,8 @@ class CBulletMoveMgr : public Object {
 
  private:
   BulletBaseEntity* mBullet = nullptr;  // owns this
-  FP headingOf;                         // the _Angle for which _DeltaX and _DeltaY were computed
-  Rotation facing;                      // the bullet's rotation for this angle
+  FP computedAngle;                     // the _Angle for which _DeltaX and _DeltaY were computed
+  Rotation computedRotation;            // the bullet's rotation for this angle
 
  public:
   FP _FrameDist() const;  // a frame's distance
@@ -63,7 +63,7 @@ class CBulletMoveMgr : public Object {
   // --- hits
   bool HitWall = true;  // walls stop the bullet
   bool HasDestTarget() const { return TrackingDestTarget.WasSet(); }
-  bool HuntsByRays() const;  // eTracking found no enemy at the start, and flies like eRaycast
+  bool TracksByRays() const;  // eTracking found no enemy at the start, and flies like eRaycast
 
   // --- bullets that come back (boomerang.cpp)
   bool IsWaitingReturn = false;  // it still flies away from its owner
@@ -94,32 +94,32 @@ class CBulletMoveMgr : public Object {
     TSVector start, delta;             // the way up to the first body that stops the bullet
     std::vector<BulletTrigData> hits;  // the nearest first
     TSVector reflectDir;               // the direction after a bounce off a wall; zero: no bounce
-    bool crosses = false;              // critical hits decide how far it flies, so it moves on with each hit
+    bool movesPerHit = false;          // critical hits decide how far it flies, so it moves on with each hit
     bool blocked = false;              // a wall is in the way
   };
   // After a hit: the step goes on to the next body, the bullet has been turned round, or the step ends at a wall or
   // with the bullet.
-  enum class Course { On, Turns, Ends };
-  struct Touch {
+  enum class HitResult { Continue, Reverse, Stop };
+  struct Obstacle {
     BaseEntity* body = nullptr;  // null: nothing that the bullet hits
     bool blocks = false;         // a wall, and not a target
   };
   uint32_t FilterMask() const;
-  Touch TrigTestOne(const CustomTSRaycastHit& hit) const;
+  Obstacle TrigTestOne(const CustomTSRaycastHit& hit) const;
   Step TrigTest(TSVector originDelta);
-  void CheckThroughWall();         // for bullets that fly through targets
-  FP UpToNext(FP distance) const;  // shortens a step, so that a fast bullet doesn't jump over a body
+  void CheckThroughWall();                // for bullets that fly through targets
+  FP ClampToNextBody(FP distance) const;  // shortens a step, so that a fast bullet doesn't jump over a body
   void TickRaycast();
-  bool CastHits(Step& step);
-  void CrossTo(const Step& step, TSVector delta);  // moves the bullet if the step crosses targets
-  Course Meet(const BulletTrigData& hit, Step& step);
-  Course MeetEnemy(IAttackable& target, const BulletTrigData& hit, const Step& step);
-  Course MeetWall(TSVector delta, const Step& step);
+  bool ApplyHits(Step& step);
+  void MoveIfPerHit(const Step& step, TSVector delta);  // moves the bullet if the step crosses targets
+  HitResult OnHit(const BulletTrigData& hit, Step& step);
+  HitResult OnHitEnemy(IAttackable& target, const BulletTrigData& hit, const Step& step);
+  HitResult OnHitWall(TSVector delta, const Step& step);
   void TickTraceTarget();
 
   // --- walls and shields that turn the bullet (rebounds.cpp)
   TSVector Reflect(const CustomTSRaycastHit& wall, TSVector way, TSVector at) const;
-  Course MeetShield(const BaseEntity& shield, TSVector delta, Step& step);
+  HitResult OnHitShield(const BaseEntity& shield, TSVector delta, Step& step);
   void CallReachWall();  // counts a bounce, or ends the bullet if it has none left
 
   // --- bullets that come back (boomerang.cpp)
@@ -139,9 +139,9 @@ class CBulletMoveMgr : public Object {
   Weak<Entity> _Targ, TrackingDestTarget;
   FP _CastCurDis;                   // the length of this frame's rays
   FP WaveMax, CurWave, WaveFactor;  // eWave: CurWave × WaveFactor is the way to the side; it turns at WaveMax
-  bool waveGrows = false;           // it swings to the right
+  bool swingsRight = false;         // it swings to the right
   std::vector<Ref<Entity>> throughCheckList, tmpThroughCheckList;  // inside these targets: until now, and in this frame
-  std::vector<Weak<Entity>> hurtInside;                            // hurt, and not left yet: they aren't hurt again
+  std::vector<Weak<Entity>> hurtTargets;                           // hurt, and not left yet: they aren't hurt again
   std::vector<Vector2Int> path;                                    // eTracking: the next cells of the room's grid
   TSVector dir;                                                    // eTracking: where to
 };

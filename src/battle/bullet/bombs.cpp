@@ -16,11 +16,11 @@
 
 void BulletRangeBomb::OnAttrSet() {
   const auto& blast = CheckBlastRangeAdd();
-  HitEffectScale = (blast.IsAddRange ? blast.AddFactor : FP(0)) + StaffBlastAdd();
+  HitEffectScale = (blast.IsAddRange ? blast.AddFactor : FP(0)) + StaffBlastRangeAdd();
   ShowMgr().HitEffectScale = HitEffectScale;
 }
 
-void BulletRangeBomb::GoOff() {
+void BulletRangeBomb::OnExplode() {
   if (!IsReachWall && playDeadEff()) ShowDeadEff();
   TrigEffect();
 }
@@ -45,7 +45,7 @@ static std::shared_ptr<IntervalCheckData> Every(FP interval) {
 BulletArea BulletEndRangeBomb::Area() const {
   return {.FxID = 4000162, .BuffIDs = {9502}, .CheckData = Every(0.1_fpf), .radius = 5};
 }
-void BulletEndRangeBomb::GoOff() {
+void BulletEndRangeBomb::OnExplode() {
   if (!std::exchange(mBombed, true)) AddEffect(Area(), {Position().x, 0, Position().z});
 }
 
@@ -87,7 +87,7 @@ void BulletDelayBombHostDead::TrigEffect() {
   AddEffect(Area(), Position());
 }
 
-void BulletDelayBombHostDead::GoOff() {
+void BulletDelayBombHostDead::OnExplode() {
   if (DisposeBomb()) TrigEffect();
 }
 
@@ -111,7 +111,7 @@ void BulletMagnetic::FrameTick() {
   }
 }
 
-void BulletMagnetic::GoOff() {
+void BulletMagnetic::OnExplode() {
   if (!IsReachWall) ShowDeadEff();
   TrigEffect();
 }

@@ -13,7 +13,7 @@ class BulletRangeBomb : public BulletBaseEntity {  // hurts the monsters and tra
   virtual FP Radius() const { return 3; }
   virtual bool playDeadEff() const { return true; }
   virtual void TrigEffect();  // the explosion
-  void GoOff() override;
+  void OnExplode() override;
   void OnAttrSet() override;
 
  protected:
@@ -24,7 +24,7 @@ class BulletRangeBomb : public BulletBaseEntity {  // hurts the monsters and tra
 class BulletEndRangeBomb : public BulletBaseEntity {  // leaves an area on the ground where it ends
  public:
   virtual BulletArea Area() const;
-  void GoOff() override;
+  void OnExplode() override;
 
  protected:
   bool mBombed = false;
@@ -49,7 +49,7 @@ class BulletDelayBombHostDead : public BulletDelayBomb {  // sticks to its targe
   void TrigEffect();
 
   void CallDestroy() override;
-  void GoOff() override;
+  void OnExplode() override;
   void OnHitDelay() override {}
   void OnAttachToTarget(BaseEntity& host) override;
   void ReleaseRefs() override;
@@ -67,7 +67,7 @@ class BulletMagnetic : public BulletDelayBomb {  // pulls monsters towards it wh
   virtual FP Radius() const { return 3; }
   virtual void TrigEffect();
   void FrameTick() override;
-  void GoOff() override;
+  void OnExplode() override;
 };
 
 // Climbs out of sight and comes down somewhere else. There it hurts the monsters around it, and leaves areas on the
@@ -88,7 +88,7 @@ class BulletAirplaneBomb : public BulletRangeBomb {
   void BindFirePos(TSVector upPos, TSVector downPos, std::function<void()> atTop);
   void CallStart() override;
   void FrameTick() override;
-  void GoOff() override {}  // it explodes only when it comes down
+  void OnExplode() override {}  // it explodes only when it comes down
   void ReleaseRefs() override;
 
  private:

@@ -65,7 +65,7 @@ void CBulletMoveMgr::TickReturn(FP flown) {
     IsWaitingReturn = false;
     mBullet->TraceTarget = mBullet->EntityOwn.Get();
     mBullet->EndTarget = nullptr;
-    hurtInside.clear();
+    hurtTargets.clear();
     mBullet->Return();
     TraceOwner();
   }

@@ -139,7 +139,7 @@ Ref<BulletBaseEntity> BulletBaseEntity::CreateBullet(int bulletID, TSVector star
   return child;
 }
 
-Ref<BulletBaseEntity> BulletBaseEntity::FireOfOwner(int weaponID, TSVector pos, Rotation rot) {
+Ref<BulletBaseEntity> BulletBaseEntity::FireForOwner(int weaponID, TSVector pos, Rotation rot) {
   if (!EntityOwn || EntityOwn->IsDeleate() || EntityOwn->IsDisposed()) return nullptr;
   const auto weapon = Make<WpObj_Base>();  // only for this shot: the owner keeps the weapon in his hand
   weapon->EntSelf = EntityOwn.Get();
@@ -150,7 +150,7 @@ Ref<BulletBaseEntity> BulletBaseEntity::FireOfOwner(int weaponID, TSVector pos, 
 bool BulletBaseEntity::IsFazhangBullet() const {
   return WeaponData && WeaponData->GetSubType() == WeaponSubType::Fazhang;
 }
-FP BulletBaseEntity::RowRange() const { return CellDecimal(WeaponCfg->SAoeRange); }
+FP BulletBaseEntity::AoeRadius() const { return CellDecimal(WeaponCfg->SAoeRange); }
 int BulletBaseEntity::HitEffect() const { return WeaponCfg->iHittedEffectID; }
 bool BulletBaseEntity::ThroughWall() const { return CDT_Weapon_Weapon::bThroughWall(*WeaponCfg); }
 FP BulletBaseEntity::KnockBack() const { return FP(CellNumber(WeaponCfg->sBackRatio)) / 1000; }
@@ -206,20 +206,20 @@ void BulletBaseEntity::SetEndPos(TSVector endPos) {
 // --- the end
 
 // showDeadEff: with the sound and effect of its end. leave: removes the bullet, at once or in its next tick.
-void BulletBaseEntity::ReachWall(bool showDeadEff, Leave leave) {
+void BulletBaseEntity::ReachWall(bool showDeadEff, RemoveFunction leave) {
   if (IsDeleate() || IsInProtecting) return;
-  if (_DataMgr->DeadDelay <= 0) return EndAtWall(showDeadEff, leave);
+  if (_DataMgr->DeadDelay <= 0) return FinishReachWall(showDeadEff, leave);
   if (std::exchange(DelayEntered, true)) return;
   MoveSpd = 0;  // it waits where it is
   _DataMgr->DeadDelayLeftTime = _DataMgr->DeadDelay;
   DisposeLogicGo();  // removes the collider
   DeadDelayCb = [this, showDeadEff, leave] {
-    if (!IsDeleate() && !IsInProtecting) EndAtWall(showDeadEff, leave);
+    if (!IsDeleate() && !IsInProtecting) FinishReachWall(showDeadEff, leave);
   };
   OnHitDelay();
 }
 
-void BulletBaseEntity::EndAtWall(bool showDeadEff, Leave leave) {
+void BulletBaseEntity::FinishReachWall(bool showDeadEff, RemoveFunction leave) {
   OnReachWall(showDeadEff);
   IsReachWall = showDeadEff && !WallHitted;  // a bullet that stays may get here again, but shows its end once
   if (IsReachWall) OverAct();
@@ -285,7 +285,7 @@ void BulletBaseEntity::CallDestroy() {
   _DataMgr->OnDataDispose();
 }
 
-bool BulletBaseEntity::IsTakenAway() {
+bool BulletBaseEntity::IsEndedByMap() {
   if (mWorldMgr && mWorldMgr->IsMapEnding) EndedBy = BulletEnd::Map;
   if (mWorldMgr && mWorldMgr->IsBattleEnding) EndedBy = BulletEnd::Battle;
   return EndedBy == BulletEnd::Map || EndedBy == BulletEnd::Battle;
@@ -294,7 +294,7 @@ bool BulletBaseEntity::IsTakenAway() {
 void BulletBaseEntity::Dispose() {
   TraceTarget = nullptr;
   TraceTargetList.clear();
-  if (!IsTakenAway() && WeaponCfg && WeaponCfg->iStayWall == 1 &&
+  if (!IsEndedByMap() && WeaponCfg && WeaponCfg->iStayWall == 1 &&
       !std::exchange(IsCached, true)) {  // it stays visible, and sticks in its target or in the wall
     BaseEntity* const host = EndTarget ? EndTarget.Get() : EndTargetNotEntity.Get();
     if (host && !host->IsDisposed()) {
@@ -307,7 +307,7 @@ void BulletBaseEntity::Dispose() {
 }
 
 void BulletBaseEntity::OnDispose() {
-  if (!std::exchange(mWentOff, true) && !IsTakenAway()) GoOff();
+  if (!std::exchange(mExploded, true) && !IsEndedByMap()) OnExplode();
   if (DisposeCb) DisposeCb(*this);
   BaseEntity::OnDispose();
 }
@@ -354,7 +354,7 @@ int BulletBaseEntity::GetBlastAttackAdd() const {
   return owner && CanBlast() ? int(owner->BlastAttackAdd.ValueCount()) : 0;
 }
 
-FP BulletBaseEntity::StaffBlastAdd() const {
+FP BulletBaseEntity::StaffBlastRangeAdd() const {
   const CAttributeBase* const owner = OwnerAttribute();
   return owner && IsFazhangBullet() ? Max(owner->FazhangBlastRangeAddPercent.Value(), 0) : FP(0);
 }
@@ -366,7 +366,7 @@ void BulletBaseEntity::AddEffect(const BulletArea& area, TSVector pos) {
   const auto [wider, factor] = CheckBlastRangeAdd();
   TSVector size{shape.width, shape.height, area.radius ? *area.radius : shape.radius};
   if (wider) size = area.radius ? size * factor : TSVector{size.x * factor, size.y * factor, size.z};  // z: the radius
-  const FP staff = StaffBlastAdd();
+  const FP staff = StaffBlastRangeAdd();
   const auto effect = mWorldMgr->CreateEffect({.pos = pos,
                                                .center = shape.center,
                                                .size = size,

@@ -110,7 +110,7 @@ class BulletBaseEntity : public BaseEntity {
   // The bullet ends at a wall or a target. If its row has a delay, it stays there for a while first.
   void CallReachWall(bool showDeadEff = true) { ReachWall(showDeadEff, &BulletBaseEntity::MarkDel); }
   // The same, but the bullet is disposed at once, and not in its next tick.
-  void ReachWallAtOnce() { ReachWall(true, &BulletBaseEntity::DisposeAll); }
+  void ReachWallAndDispose() { ReachWall(true, &BulletBaseEntity::DisposeAll); }
   void MarkDel();           // disposed by the next tick
   void End(BulletEnd why);  // the same, with a reason; a second reason is ignored
   void OnOver() { SetIsDeleate(true); }
@@ -128,7 +128,7 @@ class BulletBaseEntity : public BaseEntity {
 
   // --- values of its row
   FP KnockBack() const;
-  FP RowRange() const;
+  FP AoeRadius() const;
   int HitEffect() const;
   bool ThroughWall() const;
   bool CanBlast() const;
@@ -143,8 +143,8 @@ class BulletBaseEntity : public BaseEntity {
   virtual bool HitWallDispose() const { return true; }  // its end at a wall or target removes it; false: it only stops
   virtual bool IsLaserSegment() const { return false; }
   virtual bool IsLaserBeam() const { return false; }
-  virtual bool StaysWithOwner() const { return false; }  // the bullet comes along into the next map
-  virtual void OnWeaponBeThrow() {}                      // the hero throws the weapon of this bullet away
+  virtual bool FollowsToNextMap() const { return false; }  // the bullet comes along into the next map
+  virtual void OnWeaponBeThrow() {}                        // the hero throws the weapon of this bullet away
   virtual void OnWeaponPickUp() {}
   virtual void OnMove();        // a step of a bullet that flies straight, weaves or tracks
   virtual void OnUpdateMove();  // after each step: the limits of time and range
@@ -157,7 +157,7 @@ class BulletBaseEntity : public BaseEntity {
   virtual void OverDis();       // the bullet has used up its range
   virtual void OverAct();       // sound and effect of its end
   virtual void _OnOverDis() {}  // at the end of its range
-  virtual void GoOff() {}       // the explosion, once, at any end except that of the map or the battle
+  virtual void OnExplode() {}   // the explosion, once, at any end except that of the map or the battle
   virtual void SetColliderEnable(bool enable);
   virtual std::vector<FP> OnGetBuffArg() { return {}; }  // arguments for the row's debuff
   virtual void OnHitDelay();                             // the wait after the hit begins
@@ -186,28 +186,28 @@ class BulletBaseEntity : public BaseEntity {
 
  protected:
   void OnBindPhysics(int id) override;
-  virtual void HurtTouched(IAttackable& target, const CustomTSCollision& col);  // its body touches an enemy
-  void EndOnTouched(Entity& target);                                            // or flies on through the target
+  virtual void HurtOnCollision(IAttackable& target, const CustomTSCollision& col);  // its body touches an enemy
+  void EndOrFlyThrough(Entity& target);                                             // or flies on through the target
   void PlayHitEffect(Entity& target);
-  bool CanTouch() const;
-  bool IsTakenAway();    // true: it ends because its map or its battle ends
+  bool CanCollide() const;
+  bool IsEndedByMap();   // true: it ends because its map or its battle ends
   void TickDeadDelay();  // counts the wait after the hit. A class with its own FrameTick() has to call it, too
   // Fires a bullet of another weapon for the owner, from any place. null: no owner, or he has been removed. A dying
   // owner still fires.
-  Ref<BulletBaseEntity> FireOfOwner(int weaponID, TSVector pos, Rotation rot);
+  Ref<BulletBaseEntity> FireForOwner(int weaponID, TSVector pos, Rotation rot);
   bool OnBeforePhysics(int id);                  // false: no collider, since the bullet flies by rays or has no row
-  FP StaffBlastAdd() const;                      // a staff's share of a larger explosion; 0: none
+  FP StaffBlastRangeAdd() const;                 // a staff's share of a larger explosion; 0: none
   const CAttributeBase* OwnerAttribute() const;  // null: no owner
   void OnSetScale(FP scale) override;
   TimerSystem* mTimerSys = nullptr;
 
  private:
-  using Leave = void (BulletBaseEntity::*)();  // how the bullet is removed: MarkDel() or DisposeAll()
-  void ReachWall(bool showDeadEff, Leave leave);
-  void EndAtWall(bool showDeadEff, Leave leave);
-  bool Touch(const CustomTSCollision& col);
+  using RemoveFunction = void (BulletBaseEntity::*)();  // how the bullet is removed: MarkDel() or DisposeAll()
+  void ReachWall(bool showDeadEff, RemoveFunction leave);
+  void FinishReachWall(bool showDeadEff, RemoveFunction leave);
+  bool HandleCollision(const CustomTSCollision& col);
   bool ShowsItsEnd() const;
-  bool mWentOff = false;
+  bool mExploded = false;
   Ref<CBulletShowMgr> _ShowMgr;
 };
 

@@ -12,14 +12,14 @@
 #include "shell/app/layers.h"
 
 void BulletBaseEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
-  if (CanTouch() && Touch(col)) DispatchCollision(EntityEvent::Entity_OnCustomCollisionEnter, col);
+  if (CanCollide() && HandleCollision(col)) DispatchCollision(EntityEvent::Entity_OnCustomCollisionEnter, col);
 }
 
 // A hidden collider still reports its contacts.
-bool BulletBaseEntity::CanTouch() const { return enableCol && (!GoLogic || GoLogic->Layer() != CLayerMgr::Hide); }
+bool BulletBaseEntity::CanCollide() const { return enableCol && (!GoLogic || GoLogic->Layer() != CLayerMgr::Hide); }
 
 // False: the contact isn't reported to listeners.
-bool BulletBaseEntity::Touch(const CustomTSCollision& col) {
+bool BulletBaseEntity::HandleCollision(const CustomTSCollision& col) {
   const Ref<BaseEntity> body(col.Entity());
   if (!body || body.Get() == this) return true;
   const int layer = body->GoLogic ? body->GoLogic->Layer() : 0;
@@ -28,9 +28,9 @@ bool BulletBaseEntity::Touch(const CustomTSCollision& col) {
   auto* const living = dynamic_cast<Entity*>(body.Get());
   const bool friendly = living && WorldMgr::IsSameTeam(EntityOwn.Get(), living);
   if (auto* const target = dynamic_cast<IAttackable*>(body.Get()); target && body != EntityOwn && !friendly) {
-    if (_MoveMgr->HuntsByRays()) return true;  // its rays hurt the target
-    HurtTouched(*target, col);
-    if (living) EndOnTouched(*living);
+    if (_MoveMgr->TracksByRays()) return true;  // its rays hurt the target
+    HurtOnCollision(*target, col);
+    if (living) EndOrFlyThrough(*living);
     if (layer == CLayerMgr::BulletResist) CallReachWall(ShowsItsEnd());
     return true;
   }
@@ -42,9 +42,9 @@ bool BulletBaseEntity::Touch(const CustomTSCollision& col) {
   return true;
 }
 
-void BulletBaseEntity::HurtTouched(IAttackable& target, const CustomTSCollision&) { TrigHurt(target); }
+void BulletBaseEntity::HurtOnCollision(IAttackable& target, const CustomTSCollision&) { TrigHurt(target); }
 
-void BulletBaseEntity::EndOnTouched(Entity& target) {
+void BulletBaseEntity::EndOrFlyThrough(Entity& target) {
   if (ThroughEntity) {
     OnThroughEntity(target);
   } else if (!IsInProtecting) {

@@ -27,7 +27,7 @@ CBulletAtkData::CBulletAtkData(const Args& args)
   attribute = asHeIs ? shooter->DataEntity->attribute->Snapshot(character) : Make<CAttributeBase>(character);
   if (!shooter) return;
   auto* const player = dynamic_cast<Player*>(shooter);
-  const Ref<WeaponNormal> weapon = CWeaponComp::HeldBy(shooter);
+  const Ref<WeaponNormal> weapon = CWeaponComp::CurWeaponOf(shooter);
   if (args.clear) {
     ExtraHurt = HitEffectID = 0;
   } else {

@@ -1,9 +1,9 @@
 #include "battle/world/entity_classes.h"
 
-void ListWeaponBullets(EntityClasses& classes);
-void ListCreatureBullets(EntityClasses& classes);
+void RegisterWeaponBullets(EntityClasses& classes);
+void RegisterCreatureBullets(EntityClasses& classes);
 
-void ListBullets(EntityClasses& classes) {
-  ListWeaponBullets(classes);
-  ListCreatureBullets(classes);
+void RegisterBullets(EntityClasses& classes) {
+  RegisterWeaponBullets(classes);
+  RegisterCreatureBullets(classes);
 }

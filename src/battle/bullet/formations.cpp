@@ -68,7 +68,7 @@ void BulletPolygonForm::FrameTick() {
   BulletBaseEntity::FrameTick();
   if (IsDisposed()) return;
   if (!isCenter) return MoveAsNormal();
-  if (!Carries()) return DisposeAll();
+  if (!HasLiveMembers()) return DisposeAll();
   MoveAsCenterOne();
 }
 
@@ -113,7 +113,7 @@ void BulletPolygonForm::RotateSelf(FP angle) { transform->SetRotation(Rotation::
 
 // --- the end
 
-bool BulletPolygonForm::Carries() const {
+bool BulletPolygonForm::HasLiveMembers() const {
   return std::ranges::any_of(members, [](const auto& member) { return member && !member->IsDisposed(); });
 }
 
@@ -124,7 +124,7 @@ void BulletPolygonForm::HideCenter() {
 
 // The centre ends with the last of the others. If it hits before, it is only hidden.
 void BulletPolygonForm::DisposeAll() {
-  if (isCenter && !IsTakenAway() && Carries()) return HideCenter();
+  if (isCenter && !IsEndedByMap() && HasLiveMembers()) return HideCenter();
   BulletBaseEntity::DisposeAll();
 }
 

@@ -36,7 +36,7 @@ class BulletPolygonForm : public BulletBaseEntity {
   void SetVerticePos();
 
  private:
-  bool Carries() const;  // a bullet of its formation still flies
+  bool HasLiveMembers() const;  // a bullet of its formation still flies
   void HideCenter();
   void SetPos();
   int Index = 0;

@@ -16,7 +16,7 @@ TSVector BulletGroundBeam::GroundPoint(FP yaw, FP length, FP lift) const {
   return Position() + TSVector{Sin(yaw) * length, lift, Cos(yaw) * length};
 }
 
-void BulletGroundBeam::Point(FP pitch, FP yaw) {
+void BulletGroundBeam::SetAngles(FP pitch, FP yaw) {
   eulerAngle = {pitch, yaw, 0};
   transform->SetRotation(Rotation::Euler(pitch, yaw, 0));
 }
@@ -45,7 +45,7 @@ void BulletGroundBeam::OnDispose() {
   if (const auto spark = std::exchange(sparkEffect, nullptr)) spark->DisposeAll();
   const auto mark = std::exchange(markEffect, nullptr);
   if (!mark) return;
-  if (IsTakenAway()) return mark->DisposeAll();
+  if (IsEndedByMap()) return mark->DisposeAll();
   mTimerSys->AddDelayToTrrgger([mark](FP) { mark->DisposeAll(); }, 1.5_fp);
 }
 
@@ -75,7 +75,7 @@ void BulletRunningBeam::OnTick() {
   const FP yaw = transform->GetAngle();
   curAngle -= deltaAngle * LogicFrameDeltaFP;
   if (curAngle <= targetAngle) return;
-  Point(curAngle, yaw);
+  SetAngles(curAngle, yaw);
   endPos = GroundPoint(yaw, LaunchHeight() / Tan(curAngle) - 0.1_fp, 0.1_fp);
   if (sparkEffect && markEffect) PlaceEffects(endPos, 0.2_fpf);
 }
@@ -86,9 +86,9 @@ void BulletSweepingBeam::OnAwaked() {
   if (!target) return Diagnostic::Error("Bullet{0}=>atktarget is null", IDType);
   midAngle = transform->GetAngle();
   angle = midAngle - sweep.offsetAngle;
-  distance = EntityOwn->Position().DistanceTo(target->Position()) + sweep.beyond;
+  distance = EntityOwn->Position().DistanceTo(target->Position()) + sweep.behindTarget;
   targetAngle = PitchTo(distance);
-  Point(targetAngle, angle);
+  SetAngles(targetAngle, angle);
   deltaAngle = sweep.offsetAngle * 2 / Max(liveTime, LogicFrameDeltaFP);
 }
 
@@ -96,6 +96,6 @@ void BulletSweepingBeam::OnTick() {
   BulletGroundBeam::OnTick();
   angle += deltaAngle * LogicFrameDeltaFP;
   if (angle >= midAngle + sweep.offsetAngle) return;
-  Point(targetAngle, angle);
+  SetAngles(targetAngle, angle);
   PlaceEffects(GroundPoint(angle, distance, 0.2_fp), sweep.beforeWall);
 }

@@ -17,7 +17,7 @@ class BulletGroundBeam : public BulletLaser {
  protected:
   FP PitchTo(FP reach) const;  // degrees
   TSVector GroundPoint(FP yaw, FP length, FP lift) const;
-  void Point(FP pitch, FP yaw);
+  void SetAngles(FP pitch, FP yaw);
   void PlaceEffects(TSVector end, FP beforeWall);  // at "end"; outside of the room: so far before the wall
   Ref<PureEffectEntity> CreateEffect(std::string path);
   Ref<PureEffectEntity> sparkEffect, markEffect;  // the mark stays 1.5 s longer than the beam
@@ -45,9 +45,9 @@ class BulletSweepingBeam : public BulletGroundBeam {
 
  protected:
   struct Sweep {
-    FP offsetAngle;  // degrees to each side
-    FP beyond;       // how far behind the target the beam meets the ground
-    FP beforeWall;   // if a wall is in the way: how far before it the effects are
+    FP offsetAngle;   // degrees to each side
+    FP behindTarget;  // how far behind the target the beam meets the ground
+    FP beforeWall;    // if a wall is in the way: how far before it the effects are
   };
   explicit BulletSweepingBeam(const Sweep& sweep) : sweep(sweep) {}
 

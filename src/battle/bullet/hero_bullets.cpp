@@ -46,7 +46,7 @@ class Bullet1090001 : public BulletLaser {  // a single straight piece, which ke
 
 // Hurts more from nearby, and gives more debuffs: three times within 1 unit, twice within 2 units.
 class Bullet1090301 : public BulletBaseEntity {
-  void HurtTouched(IAttackable& target, const CustomTSCollision& col) override {
+  void HurtOnCollision(IAttackable& target, const CustomTSCollision& col) override {
     const auto shape = CellNumbers(WeaponCfg->sHurtShapeParam, '|');  // width, height, radius in thousandths
     const FP radius = WeaponCfg->iHurtShapeType != 0 && shape.size() >= 3 ? FP(shape[2]) / 1000 : FP(0);
     FP d = col.Entity()->Position().DistanceTo(Position()) - radius;
@@ -103,7 +103,7 @@ class Bullet10210900 : public BulletBaseEntity {      // weaves around its line.
   const CurveGroup* curve = nullptr;
   FP starttime;
   TSVector straightpos;
-  void OnAwaked() override { curve = CBulletMoveMgr::CurveOf(*this, 100011); }
+  void OnAwaked() override { curve = CBulletMoveMgr::FindCurveOrEnd(*this, 100011); }
   void OnInitialize() override {
     starttime = mTimerSys->AliveTime();
     straightpos = Position();
@@ -233,11 +233,11 @@ class Bullet2001101 : public BulletEndRangeBomb {  // leaves its area when it st
             .AutoDeleteTime = 1000,
             .BuffIDs = {9504},
             .CheckData = std::make_shared<IntervalCheckData>(IntervalCheckData{.Interval = 0.1_fp}),
-            .radius = RowRange()};
+            .radius = AoeRadius()};
   }
   void OnAttachToTarget(BaseEntity& host) override {
     BulletEndRangeBomb::OnAttachToTarget(host);
-    GoOff();
+    OnExplode();
   }
 };
 // A bomb of an element. It takes a share of their maximum HP from the monsters around it. For a boss, it is a share of
@@ -310,7 +310,7 @@ class Bullet2001105 : public BulletCircleAround {
   FP Radius() override {
     const Player* const player = Hero();
     if (!player) return 0;
-    const Ref<WeaponNormal> weapon = CWeaponComp::HeldBy(player);
+    const Ref<WeaponNormal> weapon = CWeaponComp::CurWeaponOf(player);
     const bool widens = weapon && player->WeaponComp->IsMainWeapon(weapon.Get()) && player->Input.isLongPress &&
                         player->DataEntity->GetCurrentMPValue() > 0;
     if (!widens) m_rotateSpd = 120;  // stays slow from the first pause on
@@ -329,7 +329,7 @@ class Bullet2001105 : public BulletCircleAround {
     m_lerpAmount = duration > 0 ? Clamp((m_maxRadius - m_initRadius) / (FP(duration) / 30), 0, 1) : FP(1);
   }
   void OnTick() override {
-    Turn();
+    RotateRing();
     SetPosition(Hero() ? Hero()->Position() : TSVector::zero);
     for (const auto& member : Members()) {
       member->transform->SetRotation(Rotation::Euler(0, GetSubAngle(member->Position()), 0));
@@ -392,7 +392,7 @@ class GroundBomb : public BulletEndRangeBomb {
 
 }  // namespace
 
-void ListWeaponBullets(EntityClasses& classes) {
+void RegisterWeaponBullets(EntityClasses& classes) {
   classes.Add<BroadBullet<800>>(10000000, 10000001);
   classes.Add<BulletBaseEntity>(1010008);
   classes.Add<Bullet1010011>(1010011);

@@ -8,7 +8,7 @@
 
 void BulletJumpBase::OnAwaked() {
   constexpr int hop = 100006;
-  jumpCurve = CBulletMoveMgr::CurveOf(*this, hop);
+  jumpCurve = CBulletMoveMgr::FindCurveOrEnd(*this, hop);
   canJump = jumpCurve;
   jumpStartTime = mTimerSys->AliveTime();
   SetColliderEnable(true);

@@ -25,7 +25,7 @@ std::shared_ptr<IntervalCheckData> BulletHurtShape::HurtInterval() const {
   data->Interval = CustomHurtInterval();
   if (data->Interval != 0) return data;
   const CAttributeBase* const attribute = OwnerAttribute();
-  const Ref<WeaponNormal> weapon = CWeaponComp::HeldBy(player);
+  const Ref<WeaponNormal> weapon = CWeaponComp::CurWeaponOf(player);
   const FP rate = (attribute ? attribute->AttackSpeedPercent.Value() : FP(0)) +
                   (weapon ? player->WeaponComp->GetAttackSpeed(weapon.Get()) : FP(0));
   data->Interval = 1 / (rate > 0 ? rate : FP(1));
@@ -101,7 +101,7 @@ void BulletHurtPath::OnTick() {
   BulletBaseEntity::OnTick();
   if (bIsOutOfRange) {
     MoveSpd = 0;
-    if (!StaysHot()) return;
+    if (!HurtsAfterStop()) return;
   } else {
     bIsOutOfRange = OriginPos.DistanceTo(EndPos) > MaxRange;
     EndPos = Position() + Direction * Speed() * LogicFrameDeltaFP;
@@ -175,7 +175,7 @@ void Bullet1090101::OnInitialize() {
   m_AtkEntList.clear();
 }
 
-void Bullet1090101::HurtTouched(IAttackable& target, const CustomTSCollision& col) {
+void Bullet1090101::HurtOnCollision(IAttackable& target, const CustomTSCollision& col) {
   m_AtkEntList[col.Entity()->ID] = mWorldMgr->CurTime();
   TrigHurt(target);
 }
@@ -189,7 +189,7 @@ void Bullet1090101::OnCustomCollisionStay(const CustomTSCollision& col) {
   if (hurt == m_AtkEntList.end() || mWorldMgr->CurTime() - hurt->second <= m_AtkRate) return;
   hurt->second = mWorldMgr->CurTime();
   TrigHurt(*target);
-  if (auto* const living = dynamic_cast<Entity*>(entity.Get())) EndOnTouched(*living);
+  if (auto* const living = dynamic_cast<Entity*>(entity.Get())) EndOrFlyThrough(*living);
 }
 
 void Bullet1090101::OnCustomCollisionExit(const CustomTSCollision& col) {

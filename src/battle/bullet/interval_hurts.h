@@ -36,9 +36,9 @@ class BulletHurtPath : public BulletBaseEntity {  // hurts everywhere on the way
   virtual FP HurtRange() const { return 1; }           // to either side
   virtual FP HurtInterval() const { return 0.5_fpf; }  // s
   virtual TSVector GetDirection() const;
-  virtual FP GetMaxRange() const;                  // it stops there
-  virtual bool StaysHot() const { return false; }  // true: it goes on hurting after its stop
-  virtual void TrigHurts();                        // tries all possible targets with TriHurtEntity()
+  virtual FP GetMaxRange() const;                        // it stops there
+  virtual bool HurtsAfterStop() const { return false; }  // true: it goes on hurting after its stop
+  virtual void TrigHurts();                              // tries all possible targets with TriHurtEntity()
   void SetDir(TSVector dir) { Direction = dir; }
   void SetMaxRange(FP range) { MaxRange = range; }
   void CallAwake() override;
@@ -93,7 +93,7 @@ class Bullet1090101 : public BulletBaseEntity {
   void TrigHurt(IAttackable& target, int extraHurt = 0) override;
 
  protected:
-  void HurtTouched(IAttackable& target, const CustomTSCollision& col) override;
+  void HurtOnCollision(IAttackable& target, const CustomTSCollision& col) override;
 
  private:
   FP m_AtkRate;                    // s between two hurts

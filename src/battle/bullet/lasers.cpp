@@ -138,7 +138,7 @@ void BulletSubLaser::ReleaseRefs() {
   BulletBaseEntity::ReleaseRefs();
 }
 
-BaseEntity* BulletSubLaser::Enemy(const CustomTSCollision& col) const {
+BaseEntity* BulletSubLaser::FindEnemy(const CustomTSCollision& col) const {
   BaseEntity* const body = col.Entity();
   auto* const living = dynamic_cast<Entity*>(body);
   if (mHidden || !body || body == EntityOwn.Get() || !dynamic_cast<IAttackable*>(body)) return nullptr;
@@ -146,11 +146,11 @@ BaseEntity* BulletSubLaser::Enemy(const CustomTSCollision& col) const {
 }
 
 void BulletSubLaser::OnCustomCollisionEnter(const CustomTSCollision& col) {
-  UpdateTrigRet(Enemy(col), true);
+  UpdateTrigRet(FindEnemy(col), true);
   DispatchCollision(EntityEvent::Entity_OnCustomCollisionEnter, col);
 }
-void BulletSubLaser::OnCustomCollisionStay(const CustomTSCollision& col) { UpdateTrigRet(Enemy(col), true); }
-void BulletSubLaser::OnCustomCollisionExit(const CustomTSCollision& col) { UpdateTrigRet(Enemy(col), false); }
+void BulletSubLaser::OnCustomCollisionStay(const CustomTSCollision& col) { UpdateTrigRet(FindEnemy(col), true); }
+void BulletSubLaser::OnCustomCollisionExit(const CustomTSCollision& col) { UpdateTrigRet(FindEnemy(col), false); }
 
 void BulletSubLaser::UpdateTrigRet(BaseEntity* entity, bool isAdd) {
   if (!entity) return;
@@ -172,7 +172,7 @@ void BulletSubLaser::UpdateHurt() {
 }
 
 void BulletSubLaser::IntervalTrigHurt(BaseEntity& entity) {
-  const Ref<WeaponNormal> weapon = CWeaponComp::HeldBy(EntityOwn.Get());
+  const Ref<WeaponNormal> weapon = CWeaponComp::CurWeaponOf(EntityOwn.Get());
   mCheckHitInterval = weapon ? 1 / (weapon->FinalSpeed != 0 ? weapon->FinalSpeed : FP(1)) : DefaultHitInterval();
   const FP now = mTimerSys->AliveTime();
   const auto [last, first] = TrigTimeDic.try_emplace(entity.ID, now);

@@ -32,7 +32,7 @@ class BulletLaser : public BulletBaseEntity {
 
   bool HitWall() const override { return false; }
   bool IsLaserBeam() const override { return true; }
-  bool StaysWithOwner() const override { return true; }
+  bool FollowsToNextMap() const override { return true; }
   void OnCustomCollisionEnter(const CustomTSCollision&) override {}
   void FrameTick() override;
   void CallDestroy() override;
@@ -65,7 +65,7 @@ class BulletSubLaser : public BulletBaseEntity {
 
   bool HitWall() const override { return false; }
   bool IsLaserSegment() const override { return true; }
-  bool StaysWithOwner() const override { return true; }
+  bool FollowsToNextMap() const override { return true; }
   void OnCustomCollisionEnter(const CustomTSCollision& col) override;
   void OnCustomCollisionStay(const CustomTSCollision& col) override;
   void OnCustomCollisionExit(const CustomTSCollision& col) override;
@@ -79,7 +79,7 @@ class BulletSubLaser : public BulletBaseEntity {
   void OnBindPhysics(int id) override;
 
  private:
-  BaseEntity* Enemy(const CustomTSCollision& col) const;  // null: nothing to hurt
+  BaseEntity* FindEnemy(const CustomTSCollision& col) const;  // null: nothing to hurt
   void IntervalTrigHurt(BaseEntity& entity);
   void UpdateTrigRet(BaseEntity* entity, bool isAdd);
 

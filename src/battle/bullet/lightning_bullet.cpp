@@ -4,7 +4,7 @@
 #include "battle/world/frame_time.h"
 #include "battle/world/world_mgr.h"
 
-void BulletLinkThunder::OnAwaked() { Radius = RowRange(); }
+void BulletLinkThunder::OnAwaked() { Radius = AoeRadius(); }
 
 void BulletLinkThunder::OnTick() {
   TimePast += LogicFrameDeltaFP;

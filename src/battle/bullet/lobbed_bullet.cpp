@@ -52,5 +52,5 @@ void Bullet11002001::Land() {
 }
 
 void Bullet11002001::OnLanded() {
-  if (FireOfOwner(11002002, Position(), transform->GetRotation())) End(BulletEnd::Hit);
+  if (FireForOwner(11002002, Position(), transform->GetRotation())) End(BulletEnd::Hit);
 }

@@ -79,7 +79,7 @@ TSVector BulletCircleAround::GetStartPosByIndex(int index) {
 
 FP BulletCircleAround::GetSubAngle(TSVector position) const { return MathUtils::getAngle(position - CenterPos()) + 90; }
 
-bool BulletCircleAround::Turn() {
+bool BulletCircleAround::RotateRing() {
   RotatedAngle += RotateSpeed() * LogicFrameDeltaFP;
   bool any = false;
   for (std::size_t i = 0; i < mSubBullets.size(); ++i) {
@@ -92,7 +92,7 @@ bool BulletCircleAround::Turn() {
 
 void BulletCircleAround::OnTick() {
   BulletBaseEntity::OnTick();
-  if (!Turn()) DisposeAll();
+  if (!RotateRing()) DisposeAll();
 }
 
 void BulletCircleAround::OnWeaponBeThrow() {

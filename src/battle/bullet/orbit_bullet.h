@@ -46,7 +46,7 @@ class BulletCircleAround : public BulletBaseEntity {  // a ring of bullets that 
   const std::vector<Ref<BulletSubCircleAround>>& Members() const { return mSubBullets; }  // also those that have ended
 
  protected:
-  bool Turn();  // false: all members have ended
+  bool RotateRing();  // false: all members have ended
 
  private:
   std::vector<Ref<BulletSubCircleAround>> mSubBullets;

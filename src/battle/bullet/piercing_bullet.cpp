@@ -14,7 +14,7 @@ void BulletThroughTrace::OnThroughEntity(Entity&) {
   if (++ThroughedTimes > MaxTraceTime()) return CallReachWall();
   AngleStart = MoveMgr()._Angle;
   AngleDest = AngleStart + TotalAngle();
-  RangeRadius = RowRange();
+  RangeRadius = AoeRadius();
   InCurveState = true;
   if (IsOpenInCurveAni()) return;
   Reset();

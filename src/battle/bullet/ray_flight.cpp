@@ -25,7 +25,7 @@ uint32_t CBulletMoveMgr::FilterMask() const {
 }
 
 // Whether the bullet hits the body that a ray has found: a target, a crate, a wall or a shield.
-CBulletMoveMgr::Touch CBulletMoveMgr::TrigTestOne(const CustomTSRaycastHit& hit) const {
+CBulletMoveMgr::Obstacle CBulletMoveMgr::TrigTestOne(const CustomTSRaycastHit& hit) const {
   BaseEntity* const b = hit.gameObject->Entity();
   if (!b) return {};
   Entity* const owner = mBullet->EntityOwn.Get();
@@ -46,7 +46,7 @@ CBulletMoveMgr::Touch CBulletMoveMgr::TrigTestOne(const CustomTSRaycastHit& hit)
   return {b, true};
 }
 
-FP CBulletMoveMgr::UpToNext(FP distance) const {
+FP CBulletMoveMgr::ClampToNextBody(FP distance) const {
   if (!mBullet->GoLogic || mBullet->IsInProtecting) return distance;
   const auto* const capsule = mBullet->GoLogic->GetComponent<CustomTSCapsuleCollider>();
   const FP slow = capsule ? capsule->Radius() * 2.2_fp : 1.1_fp;  // about its own width in a frame: it can't jump over
@@ -64,8 +64,9 @@ FP CBulletMoveMgr::UpToNext(FP distance) const {
 
 // Casts the rays of a step. The nearest body ends the step, unless the bullet can fly through it.
 CBulletMoveMgr::Step CBulletMoveMgr::TrigTest(TSVector originDelta) {
-  Step step{
-      .start = mBullet->Position(), .delta = originDelta, .crosses = mBullet->CritThrough && !mBullet->ThroughEntity};
+  Step step{.start = mBullet->Position(),
+            .delta = originDelta,
+            .movesPerHit = mBullet->CritThrough && !mBullet->ThroughEntity};
   if (mBullet->IsInProtecting) return step;
   const TSVector way = originDelta.Normalized();
   TSVector start = mBullet->Position();
@@ -147,28 +148,28 @@ void CBulletMoveMgr::TickRaycast() {
   tmpThroughCheckList.clear();
   Step step = TrigTest(mBullet->moveDir * _CastCurDis);
   CheckThroughWall();
-  if (!step.crosses) mBullet->SetPosition(step.start + step.delta);
+  if (!step.movesPerHit) mBullet->SetPosition(step.start + step.delta);
   if (step.reflectDir != TSVector::zero) {
     mBullet->SetPosition(mBullet->Position() + step.reflectDir * 0.05_fpf);  // off the wall
     mBullet->ReboundWall(step.reflectDir);
   }
-  std::erase_if(hurtInside, [&](const Weak<Entity>& e) {  // targets that it has left: see MeetEnemy()
+  std::erase_if(hurtTargets, [&](const Weak<Entity>& e) {  // targets that it has left: see OnHitEnemy()
     const auto isHim = [&](const auto& body) { return body.Get() == e.Get(); };
     return std::ranges::none_of(step.hits, isHim, &BulletTrigData::HitTarget) &&
            std::ranges::none_of(throughCheckList, isHim);
   });
-  if (!CastHits(step)) return;
+  if (!ApplyHits(step)) return;
   CurDis += _CastCurDis;
   if (!mBullet->IgnoreDistanceDestroy && CurDis >= Dist()) mBullet->CallOverDis();
 }
 
 // False: the flight has ended, or a wall is in the way. Then this step doesn't count for the range.
-bool CBulletMoveMgr::CastHits(Step& step) {
+bool CBulletMoveMgr::ApplyHits(Step& step) {
   for (const BulletTrigData& hit : step.hits) {
-    const Course course = Meet(hit, step);
-    if (course != Course::On) return course == Course::Turns;
+    const HitResult course = OnHit(hit, step);
+    if (course != HitResult::Continue) return course == HitResult::Reverse;
   }
-  CrossTo(step, step.hits.empty() ? step.delta : mBullet->moveDir * _CastCurDis);
+  MoveIfPerHit(step, step.hits.empty() ? step.delta : mBullet->moveDir * _CastCurDis);
   if (!step.hits.empty() && (mBullet->ThroughEntity || mBullet->IsInProtecting)) return true;  // flies on
   if (step.blocked)
     CallReachWall();  // bounces or ends
@@ -177,32 +178,32 @@ bool CBulletMoveMgr::CastHits(Step& step) {
   return !step.blocked;
 }
 
-void CBulletMoveMgr::CrossTo(const Step& step, TSVector delta) {
-  if (step.crosses) mBullet->SetPosition(step.start + delta);
+void CBulletMoveMgr::MoveIfPerHit(const Step& step, TSVector delta) {
+  if (step.movesPerHit) mBullet->SetPosition(step.start + delta);
 }
 
-CBulletMoveMgr::Course CBulletMoveMgr::Meet(const BulletTrigData& hit, Step& step) {
+CBulletMoveMgr::HitResult CBulletMoveMgr::OnHit(const BulletTrigData& hit, Step& step) {
   BaseEntity& body = *hit.HitTarget;
-  if (auto* const target = dynamic_cast<IAttackable*>(&body)) return MeetEnemy(*target, hit, step);
+  if (auto* const target = dynamic_cast<IAttackable*>(&body)) return OnHitEnemy(*target, hit, step);
   if (auto* const crate = dynamic_cast<CRoomObjGoodEntity10300*>(&body)) {
     crate->BeHitted(1);
-    return Course::On;
+    return HitResult::Continue;
   }
-  return body.ReboundBullet ? MeetShield(body, hit.MoveDelta, step) : MeetWall(hit.MoveDelta, step);
+  return body.ReboundBullet ? OnHitShield(body, hit.MoveDelta, step) : OnHitWall(hit.MoveDelta, step);
 }
 
 // Hurts an enemy once. He is hurt again only after the bullet has left him and has hit another enemy, or when it
 // turns back to its owner.
 // Other things, such as boxes, are hurt in each frame.
-CBulletMoveMgr::Course CBulletMoveMgr::MeetEnemy(IAttackable& target, const BulletTrigData& hit, const Step& step) {
+CBulletMoveMgr::HitResult CBulletMoveMgr::OnHitEnemy(IAttackable& target, const BulletTrigData& hit, const Step& step) {
   const Ref<Entity> living(dynamic_cast<Entity*>(hit.HitTarget.Get()));
   CBulletDataMgr& data = mBullet->DataMgr();
   const auto snapshot = data.RunningAtkData;
   bool ends = false;
   if (snapshot) {
     data.TargHitData = snapshot->GetAttackStruct();
-    const bool hurt = std::ranges::find(hurtInside, Weak<Entity>(living)) != hurtInside.end();
-    if (living && (hurt || living.Get() == mBullet->EndTarget.Get())) return Course::On;
+    const bool hurt = std::ranges::find(hurtTargets, Weak<Entity>(living)) != hurtTargets.end();
+    if (living && (hurt || living.Get() == mBullet->EndTarget.Get())) return HitResult::Continue;
     const auto record = std::make_shared<CAttackBulletData>();
     record->weaponCfg = mBullet->WeaponCfg;
     record->bulletObj = Ref<BulletBaseEntity>(mBullet);
@@ -210,25 +211,25 @@ CBulletMoveMgr::Course CBulletMoveMgr::MeetEnemy(IAttackable& target, const Bull
     ends = record->endsBullet;
     if (living) {
       mBullet->EndTarget = living;
-      hurtInside.push_back(living);
+      hurtTargets.push_back(living);
       snapshot->AddDebuffsToTarget(*living);
     }
   }
-  CrossTo(step, hit.MoveDelta);
+  MoveIfPerHit(step, hit.MoveDelta);
   if (living) {
     living->PlayHittedEffect(mBullet->Position(), mBullet->transform->GetRotation(),
                              snapshot ? snapshot->HitEffectID : 0, mBullet->ShowMgr().HitEffectScale);
     std::erase(mBullet->TraceTargetList, Weak<Entity>(living));
   }
-  return ends ? Course::Ends : Course::On;
+  return ends ? HitResult::Stop : HitResult::Continue;
 }
 
-CBulletMoveMgr::Course CBulletMoveMgr::MeetWall(TSVector delta, const Step& step) {
-  if (!step.blocked) return Course::On;
-  CrossTo(step, delta);
+CBulletMoveMgr::HitResult CBulletMoveMgr::OnHitWall(TSVector delta, const Step& step) {
+  if (!step.blocked) return HitResult::Continue;
+  MoveIfPerHit(step, delta);
   if (step.reflectDir != TSVector::zero) mBullet->SetPosition(mBullet->Position() + step.reflectDir * 0.05_fpf);
   CallReachWall();
-  return Course::Ends;
+  return HitResult::Stop;
 }
 
 // Turns the bullet to its target, if it has one.

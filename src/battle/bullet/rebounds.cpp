@@ -24,20 +24,20 @@ TSVector CBulletMoveMgr::Reflect(const CustomTSRaycastHit& wall, TSVector way, T
 
 // An enemy's shield throws the bullet back, which belongs to the enemy then. If the bullet's row doesn't allow that,
 // the shield may stop it.
-CBulletMoveMgr::Course CBulletMoveMgr::MeetShield(const BaseEntity& shield, TSVector delta, Step& step) {
+CBulletMoveMgr::HitResult CBulletMoveMgr::OnHitShield(const BaseEntity& shield, TSVector delta, Step& step) {
   const auto* const effect = dynamic_cast<const EffectEntity*>(&shield);
   const auto* const blow = dynamic_cast<const BulletBaseEntity*>(&shield);
   const Ref<Entity> holder = effect ? effect->Caller : blow ? blow->EntityOwn : nullptr;
-  if (WorldMgr::IsSameTeam(holder.Get(), mBullet->EntityOwn.Get())) return Course::On;
+  if (WorldMgr::IsSameTeam(holder.Get(), mBullet->EntityOwn.Get())) return HitResult::Continue;
   if (mBullet->WeaponCfg->iCanBeRebound < 1) {
     step.blocked = step.blocked || mBullet->WeaponCfg->iCanBeResist >= 1;
-    return Course::On;
+    return HitResult::Continue;
   }
-  CrossTo(step, delta);
+  MoveIfPerHit(step, delta);
   mBullet->EntityOwn = holder;
   mBullet->WeaponData = nullptr;
   mBullet->MoveReverse();
-  return Course::Turns;
+  return HitResult::Reverse;
 }
 
 void CBulletMoveMgr::CallReachWall() {

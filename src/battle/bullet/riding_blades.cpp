@@ -5,7 +5,7 @@
 #include "battle/world/world_mgr.h"
 #include "shell/app/layers.h"
 
-void BulletBlow::OnBindPhysics(int id) {
+void BulletBox::OnBindPhysics(int id) {
   if (!OnBeforePhysics(id)) return;
   OnCreatePhxBox(id, BodySize(), BodyCenter());
   GoLogic->SetLayer(CLayerMgr::Bullet);
@@ -16,7 +16,7 @@ void Bullet11000601::CallStart() {
   MoveSpd *= 2;
 }
 
-void Bullet11000601::RideAhead() {
+void Bullet11000601::FollowOwner() {
   if (!EntityOwn) return;
   const CustomTSTransform& owner = *EntityOwn->transform;
   SetPosition(owner.Position() + owner.Forward() * offset());
@@ -26,12 +26,12 @@ void Bullet11000601::RideAhead() {
 void Bullet11000601::OnTick() {
   BulletBaseEntity::OnTick();
   if (!isExistAfterDead() && IsDeadOrRemoved(EntityOwn.Get())) return DisposeAll();
-  if (isFollowOwner()) RideAhead();
+  if (isFollowOwner()) FollowOwner();
 }
 
 void Bullet12000401::OnBindPhysics(int id) {
   Bullet11000601::OnBindPhysics(id);
-  if (isFollowOwner()) RideAhead();
+  if (isFollowOwner()) FollowOwner();
 }
 
 // Hurts a target at most once in triHurtInterval. Other hits by the owner count, too.

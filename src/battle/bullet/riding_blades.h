@@ -5,14 +5,14 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 
-class BulletBlow : public BulletBaseEntity {  // has a box of its own size, whatever its row says
+class BulletBox : public BulletBaseEntity {  // has a box of its own size, whatever its row says
  protected:
   virtual TSVector BodySize() const = 0;  // width, height and length
   virtual TSVector BodyCenter() const { return {}; }
   void OnBindPhysics(int id) override;
 };
 
-class Bullet11000601 : public BulletBlow {  // a blade in front of its owner, which ends with him
+class Bullet11000601 : public BulletBox {  // a blade in front of its owner, which ends with him
  public:
   virtual FP offset() const { return 1; }  // its distance from him
   virtual bool isFollowOwner() const { return true; }
@@ -23,7 +23,7 @@ class Bullet11000601 : public BulletBlow {  // a blade in front of its owner, wh
 
  protected:
   TSVector BodySize() const override { return {3.5_fp, 0.4_fp, 0.5_fp}; }
-  void RideAhead();
+  void FollowOwner();
 };
 
 class Bullet12000401 : public Bullet11000601 {

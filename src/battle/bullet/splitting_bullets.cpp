@@ -24,11 +24,11 @@ void BulletDivide::FrameTick() {
 
 void BulletDivide::Split() {
   transform->Rotate({0, offsetAngle, 0});
-  AskForSplit();
+  RequestSplit();
   transform->Rotate({0, offsetAngle * -2, 0});
 }
 
-void BulletDivide::AskForSplit() {
+void BulletDivide::RequestSplit() {
   if (!EntityOwn) return;
   EntityOwn->DispatchEvent(EntityEvent::DivideBullet, 0, {Position(), transform->GetRotation(), Count, EntityOwn});
 }
@@ -45,7 +45,7 @@ void BulletDivideAside::CallStart() {
 
 void BulletDivideAside::Split() {
   BulletDivide::Split();
-  AskForSplit();
+  RequestSplit();
   transform->Rotate({0, offsetAngle, 0});
 }
 

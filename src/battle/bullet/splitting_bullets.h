@@ -15,7 +15,7 @@ class BulletDivide : public BulletBaseEntity {
 
  protected:
   virtual void Split();
-  void AskForSplit();   // for a bullet at this place, with the present heading
+  void RequestSplit();  // for a bullet at this place, with the present heading
   FP timmer = 0.5_fpf;  // when it splits next
 };
 

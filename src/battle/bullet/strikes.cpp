@@ -9,7 +9,7 @@
 #include "battle/world/world_mgr.h"
 #include "config/tables/bullets.h"
 
-FP Bullet12000301::Radius() const { return RowRange(); }
+FP Bullet12000301::Radius() const { return AoeRadius(); }
 
 void Bullet12000301::CallStart() {
   BulletRangeBomb::CallStart();
@@ -43,7 +43,7 @@ void Bullet12000301::OnTick() {
   if (bTriggered) End(BulletEnd::Hit);
 }
 
-FP Bullet11000201::Radius() const { return RowRange(); }
+FP Bullet11000201::Radius() const { return AoeRadius(); }
 
 void Bullet11000201::CallStart() {
   BulletRangeBomb::CallStart();
@@ -51,7 +51,7 @@ void Bullet11000201::CallStart() {
   if (target && DataMgr().hittedTime == 0 && target->Position().DistanceTo(Position()) < Radius()) TrigHurt(*target);
 }
 
-FP Bullet12000101::Radius() const { return RowRange(); }
+FP Bullet12000101::Radius() const { return AoeRadius(); }
 
 void Bullet12000101::CallStart() {
   BulletRangeBomb::CallStart();

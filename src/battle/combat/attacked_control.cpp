@@ -43,7 +43,7 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
   if (record.type != EAttackType::Rebound && value < 0) {  // heals and reflected damage don't use the formulas
     if (!hitData.GetCanHitted()) return;
     if (fromBullet) {
-      if (!ValueOfBullet(record, hitData, value)) return;
+      if (!ComputeBulletDamage(record, hitData, value)) return;
     } else if (record.sourcetype != EAttackSource::eRecover) {
       record = self->DataEntity->GetHurt(record);
       value = record.attack_Real;

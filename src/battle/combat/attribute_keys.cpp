@@ -8,7 +8,7 @@ namespace {
 
 using Change = void (*)(CAttributeBase& set, int64_t value);
 
-int64_t MaxMana(const CAttributeBase& set) {
+int64_t MaxEnergy(const CAttributeBase& set) {
   return (FP(set.MPValueMax.Value()) * (1 + set.MPValueMaxPercent.Value())).Floor();
 }
 
@@ -62,13 +62,13 @@ const std::unordered_map<std::string_view, Change> changes = {
      }},
     {"MPValueMax",
      [](CAttributeBase& set, int64_t value) {
-       const int64_t before = MaxMana(set);
+       const int64_t before = MaxEnergy(set);
        set.MPValueMax.AddValueCount(value);
        if (set.OnMPMaxUpdate) set.OnMPMaxUpdate(before);
      }},
     {"MPValueMax%",
      [](CAttributeBase& set, int64_t value) {
-       const int64_t before = MaxMana(set);
+       const int64_t before = MaxEnergy(set);
        set.MPValueMaxPercent.AddValuePercent(value);
        if (set.OnMPMaxUpdate) set.OnMPMaxUpdate(before);
      }},

@@ -143,7 +143,7 @@ void ValueMult::UpdateValue(int64_t v) {
 }
 
 // Adds a positive value. A negative one removes the first value of the same size.
-static void Hold(std::vector<int64_t>& list, int64_t v) {
+static void AddOrRemove(std::vector<int64_t>& list, int64_t v) {
   if (v > 0) {
     list.push_back(v);
   } else if (const auto found = std::ranges::find(list, -v); found != list.end()) {
@@ -152,7 +152,7 @@ static void Hold(std::vector<int64_t>& list, int64_t v) {
 }
 
 void ValueReduce::UpdateValue(int64_t v) {
-  Hold(mList, v);
+  AddOrRemove(mList, v);
   FP rest = 1;
   for (const int64_t chance : mList) rest *= 1 - FP(chance) * CAttributeBase::NUM_TO_MULTIPLY;
   value = 1 - rest;
@@ -160,7 +160,7 @@ void ValueReduce::UpdateValue(int64_t v) {
 
 int64_t ValueLargest::ValueLong() const { return mList.empty() ? 0 : std::ranges::max(mList); }
 FP ValueLargest::Value() const { return FP(ValueLong()) * CAttributeBase::NUM_TO_MULTIPLY; }
-void ValueLargest::UpdateValue(int64_t v) { Hold(mList, v); }
+void ValueLargest::UpdateValue(int64_t v) { AddOrRemove(mList, v); }
 
 int ValueRange::Value() const { return count < 1 ? 0 : RandomMgr::Get().Range(min, max + 1); }
 
@@ -169,8 +169,8 @@ int ValueRange::Value() const { return count < 1 ? 0 : RandomMgr::Get().Range(mi
 CAttributeBase::CAttributeBase(int CharID) {
   HitRate = CritValue = BodyScale = CritSuperValue = ValueFPBase(0, 10000);
   Bullet_Forward = ValueBase(1);
-  WeaponSlotNum = ValueBase(WeaponSlots::slotsAtFirst);
-  Monster_DizzyDelay = ValueTime(restBetweenStuns);
+  WeaponSlotNum = ValueBase(WeaponSlots::initialSlotCount);
+  Monster_DizzyDelay = ValueTime(stunCooldownMs);
   InitAttributeData(CharID);
 }
 
@@ -190,7 +190,8 @@ void CAttributeBase::InitAttributeData(int CharID) {
   Excute("AttackSpeed%", row->iAttackSpeed);
   Excute("CritRate%", row->iCritRate);
   Excute("AddShieldValue", row->iShield);
-  for (const char* key : {"BulletEjectCeof%", "BulletThroughCeof%", "BulletReboundCeof%"}) Excute(key, lostByDetour);
+  for (const char* key : {"BulletEjectCeof%", "BulletThroughCeof%", "BulletReboundCeof%"})
+    Excute(key, damageChangePerDetour);
   for (const int skill : CellNumbers(row->sSkills, '|')) {
     const auto skillRow = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skill);
     if (!skillRow) continue;
@@ -242,9 +243,9 @@ void CAttributeBase::AttributeTo(CAttributeBase& target) const {
 }
 
 Ref<CAttributeBase> CAttributeBase::Snapshot(int CharID) {
-  if (!snapshot || snapshotFor != CharID) {
+  if (!snapshot || snapshotCharID != CharID) {
     snapshot = Make<CAttributeBase>(CharID);
-    snapshotFor = CharID;
+    snapshotCharID = CharID;
     AttributeTo(*snapshot);
   }
   return snapshot;

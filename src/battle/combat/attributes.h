@@ -127,8 +127,8 @@ class CAttributeBase : public Object, public AttributeValues {
  public:
   static const FP NUM_TO_MULTIPLY;                   // turns ten-thousandths into a ratio
   static constexpr int64_t MAX_CUMULATE_DUR = 5000;  // ten-thousandths: charges become shorter by half at most
-  static const int restBetweenStuns;                 // ms, in stuns.cpp
-  static const int lostByDetour;                     // ten-thousandths, in damage_formulas.cpp
+  static const int stunCooldownMs;                   // ms, in stuns.cpp
+  static const int damageChangePerDetour;            // ten-thousandths, in damage_formulas.cpp
 
   // CharID is a row of the character table. -1, or no row: attack, maximum HP, HitRate and CritValue are 0.
   explicit CAttributeBase(int CharID = -1);
@@ -163,5 +163,5 @@ class CAttributeBase : public Object, public AttributeValues {
 
  private:
   Ref<CAttributeBase> snapshot;  // null: none since the last change
-  int snapshotFor = -1;          // its CharID
+  int snapshotCharID = -1;       // its CharID
 };

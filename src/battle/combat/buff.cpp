@@ -27,8 +27,8 @@
 namespace {
 
 constexpr int attackWithoutSource = 200;
-constexpr int frost = 1008;                   // its script stuns the owner later, and not its start
-constexpr int countedHeals[] = {9507, 9426};  // buffs that count for an achievement
+constexpr int frostBuffID = 1008;                 // its script stuns the owner later, and not its start
+constexpr int achievementBuffs[] = {9507, 9426};  // buffs that count for an achievement
 
 std::string_view WithoutBrackets(std::string_view text) {
   while (!text.empty() && (text.front() == '(' || text.front() == ' ')) text.remove_prefix(1);
@@ -52,26 +52,26 @@ void CBuffEffect::Initialize(Entity& owner, Entity* source, std::vector<FP> args
   _ArgCfgs = std::move(args);
   _isForever = row->iTime == 0;
   const bool ownHero = source ? source->IsSelf : owner.IsSelf;
-  if (std::ranges::count(countedHeals, BuffID) && ownHero && owner.HPValue() < owner.HPMaxValue()) {
+  if (std::ranges::count(achievementBuffs, BuffID) && ownHero && owner.HPValue() < owner.HPMaxValue()) {
     X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_BUFF_RECOVER, 1);
   }
   TimeReset();
-  BeginEffects();
+  BeginBuff();
   OnBegin();
 }
 
 // --- the start
 
-void CBuffEffect::BeginEffects() {
+void CBuffEffect::BeginBuff() {
   bool isShown = true;
-  if (_BuffCfg->iBuffType == stunBuff) {
+  if (_BuffCfg->iBuffType == stunBuffType) {
     // Without luck, only the first effects come: the stun isn't shown, no attribute changes, and nothing is repeated.
     if (DrawPercent() >= _BuffCfg->iDizzyChance) return ApplyFirstEffects();
-    if (BuffID == frost) {
+    if (BuffID == frostBuffID) {
       mNextIceRemoveTime = Now() + 1;
     } else {
       _EntSelf->DataEntity->SetDizzyTime(Now());
-      HoldStun();
+      BeginStun();
       isShown = _EntSelf->DataEntity->attribute->DizzyImmune.ValueCount() <= 0;
     }
   }
@@ -79,7 +79,7 @@ void CBuffEffect::BeginEffects() {
     if (auto effect = ShowEffect(0)) _TmpEff.push_back(std::move(effect));
   }
   ApplyFirstEffects();
-  BeginAttributes();
+  ApplyAttributes();
   BeginEffs();
   const auto element = _BuffCfg->sAttribute == "Att_Fire"  ? GameBattleElementEnum::eFire
                        : _BuffCfg->sAttribute == "Att_Ice" ? GameBattleElementEnum::eIce
@@ -89,7 +89,7 @@ void CBuffEffect::BeginEffects() {
 }
 
 // "HP - 50|Attack% - 20". A modifier replaces the effects, but gives none to a buff that has none.
-std::vector<std::string> CBuffEffect::Entries(std::string_view cell) const {
+std::vector<std::string> CBuffEffect::EffectEntries(std::string_view cell) const {
   if (!cell.empty() && _FormuModifier && !_FormuModifier->mFormuStr.empty())
     return CDTMgr::SpliteStrToString(_FormuModifier->mFormuStr, '#');
   return CDTMgr::SpliteStrToString(cell, '|');
@@ -114,7 +114,7 @@ CBuffEffDat CBuffEffect::ReadEffect(std::string_view entry, bool repeats) {
                                              MathUtils::CalcValueByStrOp(ParseFP(words[2]), 1, words[3]), words[1]);
     if (formula.size() > 1) {
       const CBuffEffDat extra = ReadEffect(WithoutBrackets(formula[1]), false);
-      dat.m_Num += extra.m_HurtTp.empty() ? FP(1) : ValueOf(extra);
+      dat.m_Num += extra.m_HurtTp.empty() ? FP(1) : GetHPChange(extra);
     }
     if (parts.size() > 1) dat.m_RefreshTime = FP(ParseInt(parts[1]).value_or(0)) / 1000;
     return dat;
@@ -135,10 +135,10 @@ CBuffEffDat CBuffEffect::ReadEffect(std::string_view entry, bool repeats) {
 
 void CBuffEffect::ApplyFirstEffects() {
   if (_BuffCfg->sAttribute == "Att_Thunder") return BeginLightning();
-  for (const std::string& entry : Entries(_BuffCfg->sFirstEffects)) ApplyBuff(ReadEffect(entry, false));
+  for (const std::string& entry : EffectEntries(_BuffCfg->sFirstEffects)) ApplyBuff(ReadEffect(entry, false));
 }
 
-void CBuffEffect::BeginAttributes() {
+void CBuffEffect::ApplyAttributes() {
   for (const std::string& entry : CDTMgr::SpliteStrToString(_BuffCfg->sAttributes, '|')) {
     if (entry.find(':') != entry.npos) {
       ApplyDynamicAttr(entry);
@@ -182,7 +182,7 @@ void CBuffEffect::ApplyDynamicAttr(const std::string& entry) {
 // "SelfFixedDamage - 10|OtherFixedDamage - 7|Range + 3", or shares of the source's attack: "SelfAttack% - 20".
 void CBuffEffect::BeginLightning() {
   FP range, self, others;
-  for (const std::string& entry : Entries(_BuffCfg->sFirstEffects)) {
+  for (const std::string& entry : EffectEntries(_BuffCfg->sFirstEffects)) {
     if (entry.find(':') != entry.npos) {
       others = ReadEffect(entry, false).m_Num;
       continue;
@@ -198,7 +198,7 @@ void CBuffEffect::BeginLightning() {
   }
   const FP factor = _ArgCfgs.empty() ? FP(1) : _ArgCfgs[0];
   const auto strengthened = [&](FP v) {
-    return _EntTarg ? ElementBonus(*_EntTarg->DataEntity->attribute, _BuffCfg->sAttribute, v * factor) : v * factor;
+    return _EntTarg ? AddElementBonus(*_EntTarg->DataEntity->attribute, _BuffCfg->sAttribute, v * factor) : v * factor;
   };
   self = strengthened(self);
   others = strengthened(others);
@@ -213,7 +213,7 @@ void CBuffEffect::BeginLightning() {
 // --- effects
 
 // The change of HP, negative for damage. Unknown kinds change nothing.
-FP CBuffEffect::ValueOf(const CBuffEffDat& dat) const {
+FP CBuffEffect::GetHPChange(const CBuffEffDat& dat) const {
   const std::string_view kind = dat.m_HurtTp;
   const FP amount = dat.m_Num;
   if (kind == "HP" || kind == "HPRecover" || kind == "FixedDamage") return amount;
@@ -237,15 +237,15 @@ FP CBuffEffect::ValueOf(const CBuffEffDat& dat) const {
 
 void CBuffEffect::ApplyBuff(const CBuffEffDat& dat) {
   if (dat.m_HurtTp.empty()) return;
-  FP v = OnValue(ValueOf(dat));
-  if (_EntTarg) v = ElementBonus(*_EntTarg->DataEntity->attribute, _BuffCfg->sAttribute, v);
+  FP v = OnValue(GetHPChange(dat));
+  if (_EntTarg) v = AddElementBonus(*_EntTarg->DataEntity->attribute, _BuffCfg->sAttribute, v);
   if (Abs(v) < 1) return;
   if (_ArgCfgs.size() > 1) v -= _ArgCfgs[1];
   _EntSelf->DataEntity->ExcuteBuffs(_EntTarg.Get(), BuffID, _BuffCfg->sAttribute, v);
 }
 
 void CBuffEffect::BeginEffs() {
-  for (const std::string& entry : Entries(_BuffCfg->sEffects)) _Effs.push_back(ReadEffect(entry, true));
+  for (const std::string& entry : EffectEntries(_BuffCfg->sEffects)) _Effs.push_back(ReadEffect(entry, true));
 }
 
 void CBuffEffect::RenewEffs(bool keepTime) {
@@ -262,7 +262,7 @@ void CBuffEffect::OnTick() {
   if (now < _TmStart || _isFinish || disposed) return;
   if (mNextIceRemoveTime > 0 && now >= mNextIceRemoveTime) {
     mNextIceRemoveTime = -1;
-    ReleaseStun();
+    EndStun();
   }
   OnCheckDizzy();
   // First count all effects that are due, then apply them: a hit may lower the buff's level, which replaces _Effs, or
@@ -322,8 +322,9 @@ void CBuffEffect::DecreaseLevel() {
 
 void CBuffEffect::Dispose() {
   if (std::exchange(disposed, true)) return;
-  for (auto* const list : {&_AttDatList, &mDynamicAttrs}) _EntSelf->DataEntity->Hold(std::exchange(*list, {}), -1);
-  ReleaseStun();
+  for (auto* const list : {&_AttDatList, &mDynamicAttrs})
+    _EntSelf->DataEntity->ApplyOrRevert(std::exchange(*list, {}), -1);
+  EndStun();
   RemoveVisuals();
   OnDispose();
   if (_BuffCfg->iShowOnHead == 1)
@@ -341,7 +342,7 @@ void CBuffEffect::RemoveVisuals() {
 Ref<EffectEntity> CBuffEffect::ShowEffect(std::size_t index) {
   const auto ids = CellNumbers(_BuffCfg->sFxId, '|');
   if (index >= ids.size() || ids[index] == 0) return nullptr;
-  if (_BuffCfg->iOverType == BuffOverType::EachForItself) {  // only the newest of several buffs is shown
+  if (_BuffCfg->iOverType == BuffOverType::Independent) {  // only the newest of several buffs is shown
     for (const auto& other : _EntSelf->GetBuffListByID(BuffID)) other->RemoveVisuals();
   }
   if (!CDTMgr::Instance().DT_Fx_Fx.GetItemByID(ids[index])) {

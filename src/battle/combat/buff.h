@@ -56,9 +56,9 @@ class CBuffEffect : public Object {
   virtual FP OnValue(FP value) { return value; }   // of each effect
   virtual void ApplyBuff(const CBuffEffDat& dat);  // each time that an effect comes
 
-  FP Now() const;   // on the battle's clock, s
-  void HoldStun();  // stuns the owner until ReleaseStun() or the end of the buff (stuns.cpp)
-  void ReleaseStun();
+  FP Now() const;    // on the battle's clock, s
+  void BeginStun();  // stuns the owner until EndStun() or the end of the buff (stuns.cpp)
+  void EndStun();
   CBuffEffDat ReadEffect(std::string_view entry, bool repeats);  // repeats: "HP - 1000/50" has an interval
 
   Row<TBuff_alone> _BuffCfg;
@@ -69,23 +69,23 @@ class CBuffEffect : public Object {
   FP mNextIceRemoveTime = -1;  // when the stun ends, if it ends before the buff; -1: with the buff
 
  private:
-  std::vector<std::string> Entries(std::string_view cell) const;  // of sFirstEffects or sEffects
-  void BeginEffects();                                            // the whole start: stun, effects, attributes
-  void ApplyFirstEffects();                                       // those of sFirstEffects
-  void BeginAttributes();
+  std::vector<std::string> EffectEntries(std::string_view cell) const;  // of sFirstEffects or sEffects
+  void BeginBuff();                                                     // the whole start: stun, effects, attributes
+  void ApplyFirstEffects();                                             // those of sFirstEffects
+  void ApplyAttributes();
   void RefreshDynamicAttrs();  // after a change of the level
   void ApplyDynamicAttr(const std::string& entry);
   void BeginLightning();
   void BeginEffs();               // reads the repeated effects of sEffects
   void RenewEffs(bool keepTime);  // reads them again; keepTime: without a new start of their intervals
-  FP ValueOf(const CBuffEffDat& dat) const;
+  FP GetHPChange(const CBuffEffDat& dat) const;
   Ref<EffectEntity> ShowEffect(std::size_t index);
   void RemoveVisuals();
 
   BuffLevelData levels;
   int _Level = 0;
   std::shared_ptr<BuffFormuModifier> _FormuModifier;  // null: the row's own effects
-  bool _isForever = false, _isFinish = false, disposed = false, holdsStun = false;
+  bool _isForever = false, _isFinish = false, disposed = false, isStunning = false;
   std::vector<GoodData> _AttDatList, mDynamicAttrs;  // the changes now in force; the dynamic ones follow the level
   std::vector<CBuffEffDat> _Effs;
   std::vector<Ref<EffectEntity>> _TmpEff;  // shown while the buff lasts

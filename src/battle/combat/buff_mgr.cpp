@@ -53,7 +53,7 @@ void CBuffMgr::AddBuff(Entity* source, int buffId, const std::vector<FP>& args) 
   }
   Ref<CBuffEffect> known(FindInDic(buffId));
   switch (row->iOverType) {
-    case BuffOverType::StartsAgain:
+    case BuffOverType::RestartsTime:
       if (known) {
         known->TimeReset();
         known->Renew(source);
@@ -62,7 +62,7 @@ void CBuffMgr::AddBuff(Entity* source, int buffId, const std::vector<FP>& args) 
         _BuffDic.emplace_back(buffId, fresh);
       }
       break;
-    case BuffOverType::EachForItself: {
+    case BuffOverType::Independent: {
       const auto fresh = FetchBuff(source, args, row);
       _OverList.push_back(fresh);
       break;
@@ -71,7 +71,7 @@ void CBuffMgr::AddBuff(Entity* source, int buffId, const std::vector<FP>& args) 
       const BuffLevelData levels = BuffLevelData::Read(row->sOverTypeData);
       if (levels.NextBuffID > 0 && FindInDic(levels.NextBuffID)) return;  // he still has the buff of the highest level
       if (known) {
-        if (row->iBuffType != stunBuff) known->TimeReset();  // a new level doesn't prolong a stun
+        if (row->iBuffType != stunBuffType) known->TimeReset();  // a new level doesn't prolong a stun
       } else {
         known = FetchBuff(source, args, row);
         known->ApplyLevelData(levels);

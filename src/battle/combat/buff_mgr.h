@@ -21,7 +21,7 @@ class CBuffMgr : public CAttackedBase {
   CBuffEffect* GetBuffByID(int buffID) const;  // null: the entity doesn't have it
   std::vector<Ref<CBuffEffect>> GetBuffListByID(int buffID) const;
   bool RemoveBuffByID(int buffID);  // also removes buffs of the type CannotRemove
-  void RemoveAllBuffs();            // except those of the type EachForItself
+  void RemoveAllBuffs();            // except those of the type Independent
 
   // --- nothing here calls these
   bool HasBuffContainAttr(std::string_view attrName) const;
@@ -35,5 +35,5 @@ class CBuffMgr : public CAttackedBase {
   CBuffEffect* FindInDic(int buffID) const;  // null: not in _BuffDic
 
   std::vector<std::pair<int, Ref<CBuffEffect>>> _BuffDic;  // by id, in the order in which the entity got them
-  std::vector<Ref<CBuffEffect>> _OverList;                 // buffs of the type EachForItself
+  std::vector<Ref<CBuffEffect>> _OverList;                 // buffs of the type Independent
 };

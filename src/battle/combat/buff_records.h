@@ -10,12 +10,12 @@
 // iOverType: what happens if an entity gets a buff that it already has.
 struct BuffOverType {
   enum {
-    StartsAgain,    // the time of the old buff begins again
-    EachForItself,  // both last their own time
-    HasLevels       // the old buff rises by a level
+    RestartsTime,  // the time of the old buff begins again
+    Independent,   // both last their own time
+    HasLevels      // the old buff rises by a level
   };
 };
-constexpr int stunBuff = 1;  // an iBuffType
+constexpr int stunBuffType = 1;  // an iBuffType
 // CannotRemove: no battle command removes the buff. CBuffMgr::RemoveBuffByID() does.
 enum class BuffNewType { Positive = 1, Negative = 2, CannotRemove = 3 };
 enum class BuffTargetType { Self = 1, Target = 2, Range = 3 };

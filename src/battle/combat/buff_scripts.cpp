@@ -37,7 +37,7 @@ class Freeze : public CBuffEffect {
     mNextIceRemoveTime = Now() + FP::FromFloat(float(extra + mIceExtraData.mDizzyTime) / 1000.0f);
     if (!freezes) return;
     own.SetDizzyTime(Now());
-    HoldStun();
+    BeginStun();
     ApplyBuff(ReadEffect(mIceExtraData.mFormuStr, true));
   }
 

@@ -59,10 +59,10 @@ const Element* FindElement(std::string_view name) {
 }
 
 // The attacker's bonus, and the victim's resistance. v is negative for damage, so a bonus is subtracted.
-FP Added(const Set& set, Pair pair, FP v) {
+FP AddBonus(const Set& set, Pair pair, FP v) {
   return (v - FP((set.*pair.value).Value())) * (1 + (set.*pair.percent).Value());
 }
-FP Resisted(const Set& set, Pair pair, FP v) {
+FP ApplyResistance(const Set& set, Pair pair, FP v) {
   return (v + FP((set.*pair.value).Value())) * (1 - (set.*pair.percent).Value());
 }
 
@@ -77,13 +77,13 @@ CBulletAtkData* SnapshotOf(const CAttackData& record) {
   return bullet ? bullet->DataMgr().RunningAtkData.Get() : nullptr;
 }
 
-Row<TCharacter_Char> Character(const CEntityData& data) { return data.EntSelf->Data_table; }
+Row<TCharacter_Char> CharacterRow(const CEntityData& data) { return data.EntSelf->Data_table; }
 
 }  // namespace
 
-FP ElementBonus(const CAttributeBase& source, std::string_view name, FP v) {
-  if (const Element* const element = FindElement(name)) v = Added(source, element->add, v);
-  return Added(source, PAIR(Att_Element_Add), v);
+FP AddElementBonus(const CAttributeBase& source, std::string_view name, FP v) {
+  if (const Element* const element = FindElement(name)) v = AddBonus(source, element->add, v);
+  return AddBonus(source, PAIR(Att_Element_Add), v);
 }
 
 const TargetAttrData* CEntityData::AddTargetOnAttackCnt(const CAttackData& record) {
@@ -143,7 +143,7 @@ CAttackData CEntityData::GetHurt(CAttackData record) {
       v = Min(v + FP(attribute->TrapDefCount.Value()), -1) * (1 - attribute->TrapDef.Value());
       break;
     case EAttackSource::eBuff:
-    case EAttackSource::eSkill: v = Resisted(*attribute, PAIR(Att_Element_Resist), v); break;
+    case EAttackSource::eSkill: v = ApplyResistance(*attribute, PAIR(Att_Element_Resist), v); break;
     default: break;
   }
   record.attack_Real = std::min(v.Ceil(), -1);  // each hit takes at least 1 HP
@@ -158,11 +158,11 @@ bool CEntityData::GetMiss(const Entity* source) const {
 
 // A bullet hurts 30 % less after each detour. Bounces off walls are the only detours that are counted yet. Leaps to
 // another enemy and enemies on the way have the same value.
-const int CAttributeBase::lostByDetour = -3000;
+const int CAttributeBase::damageChangePerDetour = -3000;
 
 // Draws whether the hit is critical, and returns the damage. A bullet that flies on only through those whom it hits
 // critically learns here whether it does.
-static FP WithCrit(const CEntityData& victim, CAttackData& record, FP v) {
+static FP ApplyCrit(const CEntityData& victim, CAttackData& record, FP v) {
   Entity* const source = record.source.Get();
   const CEntityData& attacker = *source->DataEntity;
   const CAttributeBase& bonuses = *attacker.attribute;
@@ -195,7 +195,7 @@ static FP WithCrit(const CEntityData& victim, CAttackData& record, FP v) {
 }
 
 // The change of a hit's damage by the detours of its bullet: -0.3 for one, and 0.7 × 0.7 - 1 for two of the same kind.
-static FP DetourBonus(const BulletBaseEntity& bullet, const CAttributeBase& bonuses) {
+static FP DetourDamageChange(const BulletBaseEntity& bullet, const CAttributeBase& bonuses) {
   const CBulletDataMgr& data = bullet.DataMgr();
   const std::pair<int, FP> changes[] = {{data._ArrowEjectCnt, bonuses.BulletEjectCeofPercent.Value()},
                                         {data._ReboundWallCnt, bonuses.BulletReboundCeofPercent.Value()},
@@ -225,7 +225,7 @@ FP CEntityData::GetAttackToAdjust(CAttackData& record, FP v) {
   v *= 1 + bonuses.Attack_Value.Value();
   if (isHero) v -= FP(bonuses.EquipAttackValue.Value());
   BulletBaseEntity* const bullet = BulletOf(record);
-  v = WithCrit(*this, record, v);
+  v = ApplyCrit(*this, record, v);
   v -= FP(source->DataEntity->GetHpMaxValue()) * bonuses.HpMax_ToAttackAddPercent.Value();
 
   FP ratio = 1;
@@ -234,12 +234,12 @@ FP CEntityData::GetAttackToAdjust(CAttackData& record, FP v) {
     v -= FP((bonuses.*pair.value).Value()) * modify;
     ratio += (bonuses.*pair.percent).Value();
   };
-  const auto victim = Character(*this);
+  const auto victim = CharacterRow(*this);
   add(PAIR(HitToGround));
   if (victim && victim->iAttackrangetype == 1) add(PAIR(HitToNear));  // attacks from nearby
   if (victim && victim->iAttackrangetype == 2) add(PAIR(HitToFar));   // shoots
   if (EntSelf->TypeEntity == ETypeEntity::Boss) add(PAIR(HitToBoss));
-  if (bullet) ratio += DetourBonus(*bullet, bonuses);
+  if (bullet) ratio += DetourDamageChange(*bullet, bonuses);
   if (victim) {
     add(PairFor(toQuality, victim->iQuality));
     add(PairFor(toBoi, victim->iBoiType));
@@ -269,7 +269,7 @@ FP CEntityData::GetHurtFromAdjust(const CAttackData& record, FP& v) const {
     factor *= 1 - (defence.*pair.percent).Value();
   };
   if (record.source) {
-    if (const auto own = Character(*this)) {  // in spite of the names HitFrom..., not the attacker's kind
+    if (const auto own = CharacterRow(*this)) {  // in spite of the names HitFrom..., not the attacker's kind
       resist(PairFor(fromQuality, own->iQuality));
       resist(PairFor(fromBoi, own->iBoiType));
     }
@@ -287,22 +287,22 @@ FP CEntityData::ExcuteElement(const CEntityData& source, const BulletBaseEntity&
   const auto names = CDTMgr::SpliteStrToString(bullet.WeaponCfg->sArgs, '|');
   for (const std::string& name : names) {
     if (const Element* const element = FindElement(name)) {
-      v = Added(*source.attribute, element->add, v);
+      v = AddBonus(*source.attribute, element->add, v);
       record.elementType = element->element;
     }
     v = GetBuffValueInternal(name, v);
   }
-  return Added(*source.attribute, PAIR(Att_Element_Add), v);
+  return AddBonus(*source.attribute, PAIR(Att_Element_Add), v);
 }
 
 FP CEntityData::GetBuffValueInternal(std::string_view name, FP value) const {
   const Element* const element = FindElement(name);
-  return element ? Resisted(*attribute, element->resist, value) : FP(value.Ceil());
+  return element ? ApplyResistance(*attribute, element->resist, value) : FP(value.Ceil());
 }
 
 // --- a bullet's hit: it hurts more from nearby, and may kill a weak victim at once
 
-bool CAttackedControl::ValueOfBullet(CAttackData& record, const CAttackedData& hitData, int64_t& value) {
+bool CAttackedControl::ComputeBulletDamage(CAttackData& record, const CAttackedData& hitData, int64_t& value) {
   Entity& self = *_EntBelong;
   if (!record.bulletdata || !record.bulletdata->weaponCfg) return false;
   const Entity* const source = record.source.Get();

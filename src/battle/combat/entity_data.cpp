@@ -120,7 +120,7 @@ bool CEntityData::ExcuteAttributes(std::string_view text) {
   return ExcuteAttributes(CDT_Goods_Goods::GetGoodData(text));
 }
 
-void CEntityData::Hold(const std::vector<GoodData>& changes, int symbol) {
+void CEntityData::ApplyOrRevert(const std::vector<GoodData>& changes, int symbol) {
   for (const GoodData& change : changes) {
     const std::string_view name = change.goodType;
     const bool once =
@@ -140,10 +140,10 @@ FP CEntityData::GetSpeed() const {
 
 // --- elements of the arrows
 
-void CEntityData::AddElement(GameBattleElementEnum e) { CountElement(e, 1); }
-void CEntityData::RemoveElement(GameBattleElementEnum e) { CountElement(e, -1); }
+void CEntityData::AddElement(GameBattleElementEnum e) { ChangeElementCount(e, 1); }
+void CEntityData::RemoveElement(GameBattleElementEnum e) { ChangeElementCount(e, -1); }
 
-void CEntityData::CountElement(GameBattleElementEnum e, int change) {
+void CEntityData::ChangeElementCount(GameBattleElementEnum e, int change) {
   mBuffAttrList[e] += change;
   // Arrowheads look special only with fire and thunder together.
   const bool both =

@@ -82,7 +82,7 @@ struct IceElemExtraData {
 
 // Adds the source's bonuses for an element to v, which is negative for damage. The name is "Att_Fire" or another
 // element; with any other name, only the bonus for all elements counts.
-FP ElementBonus(const CAttributeBase& source, std::string_view name, FP v);
+FP AddElementBonus(const CAttributeBase& source, std::string_view name, FP v);
 
 class CEntityData : public Object {
  public:
@@ -120,8 +120,8 @@ class CEntityData : public Object {
   void ReviveShieldValeToMax();
 
   // --- level (experience.cpp)
-  static const int levelsAtFirst;
-  int Level = 1, MaxLevel = levelsAtFirst;
+  static const int initialMaxLevel;
+  int Level = 1, MaxLevel = initialMaxLevel;
   FP Exp;     // within the level
   FP ExpAdd;  // gained in this fight; counts when the room is passed
   void InitExp();
@@ -137,7 +137,7 @@ class CEntityData : public Object {
   bool ExcuteAttributes(std::string_view text);  // "Attack + 30"
   // Changes that hold as long as a buff, a skill or a charge. The symbol 1 applies them and -1 takes them back, except
   // for heals and other changes that happen only once.
-  void Hold(const std::vector<GoodData>& changes, int symbol);
+  void ApplyOrRevert(const std::vector<GoodData>& changes, int symbol);
   // A buff's change of the HP, negative for damage. The name is its element, "Att_Fire", or empty.
   void ExcuteBuffs(Entity* source, int buffId, std::string_view name, FP value);
 
@@ -199,7 +199,7 @@ class CEntityData : public Object {
   void SendShieldView();
   bool ModifyAttrByStr(std::string_view name, int64_t value, bool isUseMedicine);
   FP GetHP2HPAddPercent() const;
-  void CountElement(GameBattleElementEnum e, int change);
+  void ChangeElementCount(GameBattleElementEnum e, int change);
 
   // The parts of the damage formulas (damage_formulas.cpp). v is the damage so far, and negative.
   const TargetAttrData* AddTargetOnAttackCnt(const CAttackData& record);  // counts the hit. null: no such rule

@@ -50,7 +50,7 @@ void ExpData::Play(FP amount, Entity& entity) {
   }
 }
 
-const int CEntityData::levelsAtFirst = 11;  // each level that the hero reaches raises this limit by 1
+const int CEntityData::initialMaxLevel = 11;  // each level that the hero reaches raises this limit by 1
 
 void CEntityData::InitExp() {
   Exp = 0;

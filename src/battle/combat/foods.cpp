@@ -50,7 +50,7 @@ void FoodBuffAction::OnStart() {
   curExecuteCount = 0;
   lastExecuteTime = 0;  // long ago: the first portion comes in the next frame
   IsOver = false;
-  if (IsStrength()) OnExecuteAttribute(value);
+  if (IsAttributeBoost()) OnExecuteAttribute(value);
 }
 
 void FoodBuffAction::OnUpdate() {
@@ -58,7 +58,7 @@ void FoodBuffAction::OnUpdate() {
   curTime += FP(LogicFrameDelta) / 1000;
   const auto execute = [this] {
     if (!IsEnableToExecute()) return false;
-    if (!IsStrength()) OnExecuteAttribute(value);
+    if (!IsAttributeBoost()) OnExecuteAttribute(value);
     lastExecuteTime = curTime;
     return true;
   };
@@ -76,7 +76,7 @@ void FoodBuffAction::OnUpdate() {
 
 void FoodBuffAction::OnOver() {
   isFinish = IsOver = true;
-  if (IsStrength()) OnExecuteAttribute(-value);
+  if (IsAttributeBoost()) OnExecuteAttribute(-value);
 }
 
 void FoodBuffAction::Reset() {

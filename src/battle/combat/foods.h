@@ -49,7 +49,7 @@ class FoodBuffAction {
 
  private:
   // Raised at the start and lowered at the end.
-  bool IsStrength() const { return mBuffType != FoodBuffType::HP && mBuffType != FoodBuffType::Energy; }
+  bool IsAttributeBoost() const { return mBuffType != FoodBuffType::HP && mBuffType != FoodBuffType::Energy; }
   void OnExecuteAttribute(int64_t amount) const;
   FP StartTime, curTime, lastExecuteTime;
   int curExecuteCount = 0;

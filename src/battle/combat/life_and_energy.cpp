@@ -24,18 +24,18 @@ int64_t CEntityData::GetMPValueMax() const {
 FP CEntityData::GetHPPercent() const { return MaxHP == 0 ? FP(1) : FP(CurrentHP) / FP(MaxHP); }
 
 // If the maximum rises, the current value rises by the same amount. If it sinks, the current value is limited to it.
-static void Follow(int64_t& current, int64_t& max, int64_t before, int64_t after) {
+static void AdjustToNewMax(int64_t& current, int64_t& max, int64_t before, int64_t after) {
   max = after;
   current = after > before ? current + after - before : std::min(current, after);
 }
 
 void CEntityData::OnHPUpdate(int64_t before) {
-  Follow(CurrentHP, MaxHP, before, std::max<int64_t>(GetHpMaxValue(), 1));
+  AdjustToNewMax(CurrentHP, MaxHP, before, std::max<int64_t>(GetHpMaxValue(), 1));
   EntSelf->DispatchEvent(EntityEvent::MaxHpChange, 0, {before, MaxHP, CurrentHP});
 }
 
 void CEntityData::OnMPMaxUpdate(int64_t before) {
-  Follow(CurrentMP, MpMax, before, std::max<int64_t>(GetMPValueMax(), 1));
+  AdjustToNewMax(CurrentMP, MpMax, before, std::max<int64_t>(GetMPValueMax(), 1));
   EntSelf->DispatchEvent(EntityEvent::MaxMPChange, 0, {before, MpMax, CurrentMP});
 }
 

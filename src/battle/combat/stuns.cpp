@@ -7,18 +7,18 @@
 #include "battle/world/timer_system.h"
 
 // Each buff adds at most 1 to the entity's count of stuns, and takes only its own away again.
-void CBuffEffect::HoldStun() {
-  if (std::exchange(holdsStun, true)) return;
+void CBuffEffect::BeginStun() {
+  if (std::exchange(isStunning, true)) return;
   const int before = _EntSelf->DataEntity->DizzyCount;
   _EntSelf->DataEntity->UpdateDizzy(1);
-  holdsStun = _EntSelf->DataEntity->DizzyCount > before;  // false: the owner is immune
+  isStunning = _EntSelf->DataEntity->DizzyCount > before;  // false: the owner is immune
 }
 
-void CBuffEffect::ReleaseStun() {
-  if (std::exchange(holdsStun, false)) _EntSelf->DataEntity->UpdateDizzy(-1);
+void CBuffEffect::EndStun() {
+  if (std::exchange(isStunning, false)) _EntSelf->DataEntity->UpdateDizzy(-1);
 }
 
-const int CAttributeBase::restBetweenStuns = 3000;  // ms
+const int CAttributeBase::stunCooldownMs = 3000;  // ms
 
 void CEntityData::UpdateDizzy(int delta) {
   const int before = DizzyCount;
@@ -44,5 +44,5 @@ void Entity::OnDizzy(bool stunned) {
   if (!stunned || IsDead() || !machine) return;
   machine->ForceState("Dizzy");
   machine->SetHistoryState("Idle");  // after the stun he stands, and doesn't go on with his run or blow
-  if (WeaponComp) WeaponComp->BreakOff();
+  if (WeaponComp) WeaponComp->CancelAttacks();
 }

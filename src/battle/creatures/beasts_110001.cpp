@@ -26,7 +26,7 @@ namespace {
 
 // --- bullets
 
-class Bullet11000101 : public BulletBlow {  // a blow, 1 m wide
+class Bullet11000101 : public BulletBox {  // a blow, 1 m wide
   TSVector BodySize() const override { return {1, 2, 1}; }
 };
 
@@ -82,7 +82,7 @@ class Bullet11001002 : public Bullet11001001 {  // the second breath of 110010. 
   bool isFollowOwner() const override { return false; }
   void CallAwake() override {
     Bullet11001001::CallAwake();
-    RideAhead();
+    FollowOwner();
   }
 };
 
@@ -90,10 +90,10 @@ class Bullet11001302 : public Bullet12000301 {         // the blast where 110013
   bool playDeadEff() const override { return false; }  // the monster's tree shows a flash
 };
 
-class Bullet11001501 : public BulletBlow {  // a blow of 0.2 s, whatever its row says
+class Bullet11001501 : public BulletBox {  // a blow of 0.2 s, whatever its row says
  public:
   void CallAwake() override {
-    BulletBlow::CallAwake();
+    BulletBox::CallAwake();
     liveTime = 0.2_fp;  // s
   }
 
@@ -101,7 +101,7 @@ class Bullet11001501 : public BulletBlow {  // a blow of 0.2 s, whatever its row
   TSVector BodySize() const override { return {3, 1, 1.5_fp}; }
 };
 
-class Bullet11001601 : public BulletBlow {  // a thrust
+class Bullet11001601 : public BulletBox {  // a thrust
   TSVector BodySize() const override { return {1.5_fp, 1.5_fp, 5}; }
 };
 

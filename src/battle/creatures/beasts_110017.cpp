@@ -64,18 +64,18 @@ class Bullet11002301 : public BulletLaser {  // a beam that turns around its own
   }
 };
 
-class Bullet11002401 : public BulletBlow {  // the blow of 110024, 5 m deep
+class Bullet11002401 : public BulletBox {  // the blow of 110024, 5 m deep
   TSVector BodySize() const override { return {1.5_fp, 0.4_fp, 5}; }
 };
 
-class Bullet11002501 : public BulletBlow {  // a bite of 0.2 s. An event tells the monster which hero it has caught
+class Bullet11002501 : public BulletBox {  // a bite of 0.2 s. An event tells the monster which hero it has caught
  public:
   void CallStart() override {
-    BulletBlow::CallStart();
+    BulletBox::CallStart();
     liveTime = 0.2_fp;  // s
   }
   void TrigHurt(IAttackable& target, int extraHurt) override {
-    BulletBlow::TrigHurt(target, extraHurt);
+    BulletBox::TrigHurt(target, extraHurt);
     auto* const player = dynamic_cast<Player*>(&target);
     if (player && !IsDeadOrRemoved(EntityOwn.Get())) {
       EntityOwn->DispatchEvent(EntityEvent::FollowTarget, 0, {Ref<BaseEntity>(player)});
@@ -130,17 +130,17 @@ class Bullet11002902 : public BulletBaseEntity {
 class Bullet11003001 : public BulletBaseEntity {  // a strike of 110030: a pillar, 9 m high
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
-    OnCreatePhxCapsule(id, 9, RowRange());
+    OnCreatePhxCapsule(id, 9, AoeRadius());
     GoLogic->SetLayer(CLayerMgr::Bullet);
   }
 };
 
-class Bullet11003101 : public BulletBlow {  // hurts 0.75 s after it appears
+class Bullet11003101 : public BulletBox {  // hurts 0.75 s after it appears
   TSVector BodySize() const override { return {2, 1, 8.75_fp}; }
   void OnBindPhysics(int id) override {
     TimerSystem::Get()->AddDelayToTrrgger(
         [self = Ref(this), id](FP) {
-          if (!self->IsDeleate() && !self->IsDisposed()) self->BulletBlow::OnBindPhysics(id);
+          if (!self->IsDeleate() && !self->IsDisposed()) self->BulletBox::OnBindPhysics(id);
         },
         0.75_fp);
   }

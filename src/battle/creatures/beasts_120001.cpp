@@ -59,7 +59,7 @@ class Bullet12000501 : public BulletBaseEntity {
     TrigHurt(*target);
     if (EntityOwn) EntityOwn->DispatchEvent(EntityEvent::HitTarget, 0, {Ref<BaseEntity>(target)});
   }
-  void GoOff() override { ShowDeadEff(); }
+  void OnExplode() override { ShowDeadEff(); }
 
  private:
   FP startTime, triHurtTime;  // when it was made, and when it last hurt
@@ -105,7 +105,7 @@ class Bullet12000801 : public Bullet15000303 {  // weaves less far to the sides,
 // Explodes where it ends. The blast hurts all heroes near it, even if a hero has thrown the bullet back, and all
 // monsters that are enemies of its owner.
 class Bullet12000901 : public BulletBaseEntity {
-  void GoOff() override {
+  void OnExplode() override {
     constexpr FP radius = 2;
     constexpr int blast = 4000247;
     for (const auto& target : mWorldMgr->GetRoundMonstersByPos(Position(), radius, EndTarget.Get())) {

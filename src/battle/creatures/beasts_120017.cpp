@@ -72,7 +72,7 @@ class Bullet12001701 : public BulletBaseEntity {
   void Burst() {
     if (IsDeleate() || IsDisposed()) return;
     End(BulletEnd::Time);
-    FireOfOwner(12001702, Position(), transform->GetRotation());
+    FireForOwner(12001702, Position(), transform->GetRotation());
   }
   bool m_ReadyBoom = false;  // its time to the explosion runs
   Ref<PureEffectEntity> effect;
@@ -219,7 +219,7 @@ class Bullet12002501 : public BulletRunningBeam {  // a low and thin beam that r
 class Bullet12002502 : public BulletHurtPath {
   FP HurtRange() const override { return 1.2_fp; }
   FP HurtInterval() const override { return 0; }
-  bool StaysHot() const override { return true; }
+  bool HurtsAfterStop() const override { return true; }
   void TrigHurts() override {
     for (Player* const player : mWorldMgr->GetPlayers()) {
       FP& last = hurtTimes[player->ID];
@@ -236,7 +236,7 @@ class Bullet12002701 : public BulletRunningBeam {  // a beam that stays on the p
     const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
     if (!target) return Diagnostic::Error("Bullet12002701=>atktarget is null");
     const FP distance = EntityOwn->Position().DistanceTo(target->Position()), yaw = transform->GetAngle();
-    Point(PitchTo(distance), yaw);
+    SetAngles(PitchTo(distance), yaw);
     end = GroundPoint(yaw, distance, 0.1_fp);
   }
   void OnTick() override {
@@ -285,9 +285,9 @@ class Bullet12003101 : public BulletBaseEntity {
     TickDeadDelay();
     BaseEntity::FrameTick();
   }
-  void GoOff() override {
+  void OnExplode() override {
     const TSVector place = Position() - m_Dir * 0.2_fp;
-    for (int i = 0; i < 4; ++i) FireOfOwner(12003102, place, Rotation::Euler(0, 90 * i, 0));
+    for (int i = 0; i < 4; ++i) FireForOwner(12003102, place, Rotation::Euler(0, 90 * i, 0));
   }
 
  protected:
@@ -305,7 +305,7 @@ class Bullet12003101 : public BulletBaseEntity {
   }
   void Land() {
     Init();
-    if (++m_Count > 2) ReachWallAtOnce();
+    if (++m_Count > 2) ReachWallAndDispose();
   }
   TSVector m_StartPos, m_Dir;  // of this hop; of its way
   int m_Count = 0;             // landings

@@ -21,11 +21,11 @@ namespace {
 // --- bullets
 
 class Bullet13001001 : public BulletBaseEntity {  // bursts into six bullets that fly to all sides
-  void GoOff() override {
+  void OnExplode() override {
     // About 60 degrees apart.
     constexpr Rotation rots[] = {{0, 0, 0, 1}, {0, 0.5_fp, 0, 0.9_fp},  {0, 0.9_fp, 0, 0.5_fp},
                                  {0, 1, 0, 0}, {0, 0.9_fp, 0, -0.5_fp}, {0, 0.5_fp, 0, -0.9_fp}};
-    for (const Rotation rot : rots) FireOfOwner(13001002, Position(), rot);
+    for (const Rotation rot : rots) FireForOwner(13001002, Position(), rot);
   }
 };
 

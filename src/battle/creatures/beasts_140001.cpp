@@ -61,8 +61,8 @@ class Bullet14000401 : public Bullet11000201 {
     End(BulletEnd::Time);
     BulletMagneticField();
   }
-  void GoOff() override {
-    Bullet11000201::GoOff();
+  void OnExplode() override {
+    Bullet11000201::OnExplode();
     BulletMagneticField();
   }
   void BulletMagneticField() {
@@ -88,7 +88,7 @@ class Bullet14000402 : public Bullet11000201 {  // the magnetic field. It has no
 class Bullet14000501 : public BulletBaseEntity {
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
-    const FP range = RowRange();
+    const FP range = AoeRadius();
     OnCreatePhxCapsule(id, range, range);
     GoLogic->SetLayer(CLayerMgr::Bullet);
   }
@@ -112,8 +112,8 @@ class Bullet14000501 : public BulletBaseEntity {
 };
 
 class Bullet14000901 : public BulletBaseEntity {  // leaves the bullet 14000902 where it ends
-  void GoOff() override {
-    if (IsDeleate()) FireOfOwner(14000902, Position(), transform->GetRotation());
+  void OnExplode() override {
+    if (IsDeleate()) FireForOwner(14000902, Position(), transform->GetRotation());
   }
 };
 
@@ -205,7 +205,7 @@ class Bullet14000601 : public BulletBaseEntity {
       isTriHurt = true;
     }
   }
-  void GoOff() override { Explode(); }
+  void OnExplode() override { Explode(); }
   void Explode() {
     if (std::exchange(isExploded, true)) return;
     if (Shown(sparkEff)) sparkEff->SetActive(false);

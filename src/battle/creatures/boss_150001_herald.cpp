@@ -114,7 +114,7 @@ AIBehaviorTree_151001* TreeOfStand(const Entity* entity) {  // null: the entity 
 
 class Bullet15000104 : public BulletSweepingBeam {  // the boss's own beam
  public:
-  Bullet15000104() : BulletSweepingBeam({.offsetAngle = 30, .beyond = 4, .beforeWall = 0}) {}
+  Bullet15000104() : BulletSweepingBeam({.offsetAngle = 30, .behindTarget = 4, .beforeWall = 0}) {}
   FP Width() const override { return 0.3_fpf; }
   TSVector offset() const override { return {0, 0, 0.3_fp}; }
   FP LaunchHeight() const override { return 2.2_fpf; }
@@ -133,11 +133,11 @@ class Bullet15000105 : public BulletGroundBeam {  // a stand's beam. It ends on 
     const auto* const tree = TreeOfStand(EntityOwn.Get());
     if (!tree) return;
     const TSVector way = tree->targetPos - EntityOwn->Position();
-    Point(PitchTo(way.Length()), MathUtils::getAngle(way));
+    SetAngles(PitchTo(way.Length()), MathUtils::getAngle(way));
   }
   void OnTick() override {
     BulletGroundBeam::OnTick();
-    Point(eulerAngle.x, eulerAngle.y);  // keeps its direction
+    SetAngles(eulerAngle.x, eulerAngle.y);  // keeps its direction
   }
 };
 

@@ -25,7 +25,7 @@ namespace {
 
 class Bullet15000202 : public BulletSweepingBeam {  // skill 02
  public:
-  Bullet15000202() : BulletSweepingBeam({.offsetAngle = 45, .beyond = 6, .beforeWall = 0.2_fpf}) {}
+  Bullet15000202() : BulletSweepingBeam({.offsetAngle = 45, .behindTarget = 6, .beforeWall = 0.2_fpf}) {}
   TSVector offset() const override { return {0, 0, 0.7_fp}; }
   FP LaunchHeight() const override { return 2.8_fp; }
   void OnAwaked() override {
@@ -46,14 +46,14 @@ class Bullet15000203 : public BulletGroundBeam {
     const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
     if (!target) return;
     distance = EntityOwn->Position().DistanceTo(target->Position());
-    Point(PitchTo(distance), EntityOwn->transform->GetAngle());
+    SetAngles(PitchTo(distance), EntityOwn->transform->GetAngle());
   }
   void OnTick() override {
     BulletGroundBeam::OnTick();
-    Point(eulerAngle.x, eulerAngle.y);  // keeps its direction
+    SetAngles(eulerAngle.x, eulerAngle.y);  // keeps its direction
   }
-  void GoOff() override {
-    BulletGroundBeam::GoOff();
+  void OnExplode() override {
+    BulletGroundBeam::OnExplode();
     if (IsDeadOrRemoved(EntityOwn.Get())) return;
     const TSVector end = GroundPoint(transform->GetAngle(), distance, 0.1_fp);
     if (Entity* const target = EntityOwn->AttackTarget(); target && target->Position().DistanceTo(end) < 3) {

@@ -62,7 +62,7 @@ class Bullet1500090402 : public BulletBaseEntity {
     if (at.y > 1 && dir.y < 0) return SetPosition(at + dir * MoveSpd / 15);  // 15 frames a second
     SetPosition({at.x, 0, at.z});
     if (mWorldMgr->CurTime() < m_WaitTime) return;
-    if (FireOfOwner(1500090403, Position(), transform->GetRotation())) End(BulletEnd::Time);
+    if (FireForOwner(1500090403, Position(), transform->GetRotation())) End(BulletEnd::Time);
   }
   FP m_WaitTime;  // the world time at which it becomes a mine
   TSVector dir;   // towards a random place in the room

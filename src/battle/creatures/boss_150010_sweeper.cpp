@@ -53,8 +53,8 @@ class Bullet1500100301 : public BulletRangeBomb {
     transform->SetRotation(Rotation::Euler(euler.x, euler.y, euler.z));
   }
   // The timers keep the ended bomb in memory until its rings have come.
-  void GoOff() override {
-    BulletRangeBomb::GoOff();
+  void OnExplode() override {
+    BulletRangeBomb::OnExplode();
     const auto ring = [self = Ref(this), place = Position()](int id, int count) {
       return [=](FP) { self->CreateBullets(id, count, place); };
     };
@@ -63,7 +63,7 @@ class Bullet1500100301 : public BulletRangeBomb {
   }
   void CreateBullets(int id, int count, TSVector place) {
     if (IsDeadOrRemoved(EntityOwn.Get())) return;
-    for (int i = 0; i < count; ++i) FireOfOwner(id, place, Rotation::Euler(0, i * (360 / count), 0));
+    for (int i = 0; i < count; ++i) FireForOwner(id, place, Rotation::Euler(0, i * (360 / count), 0));
   }
   TSVector euler;  // degrees
 };

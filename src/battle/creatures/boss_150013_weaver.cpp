@@ -31,7 +31,7 @@ namespace {
 class Bullet1500130302 : public BulletBaseEntity {  // a strike of skill 03: a pillar, 9 m high
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
-    OnCreatePhxCapsule(id, 9, RowRange());
+    OnCreatePhxCapsule(id, 9, AoeRadius());
     GoLogic->SetLayer(CLayerMgr::Bullet);
   }
 };

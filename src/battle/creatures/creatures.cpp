@@ -8,7 +8,7 @@ static void ListCreatures(const CreatureClasses& all) {
 
 // Each source lists its bullets, parts and trees in one function. These three keep one kind, and drop the others.
 
-void ListCreatureBullets(EntityClasses& classes) {
+void RegisterCreatureBullets(EntityClasses& classes) {
   EntityClasses parts;
   TreeClasses trees;
   ListCreatures({classes, parts, trees});

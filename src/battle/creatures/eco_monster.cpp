@@ -47,13 +47,13 @@ void AIBehaviorTree_EcoMonster::InitEgg() {
 }
 
 void AIBehaviorTree_EcoMonster::Terminate() {
-  Withdraw();
+  ReleaseButton();
   if (const auto effect = std::exchange(docileEff, nullptr)) effect->DisposeAll();
   MonsterTree::Terminate();
 }
 
 void AIBehaviorTree_EcoMonster::FallAsleep() {
-  Withdraw();
+  ReleaseButton();
   MonsterTree::FallAsleep();
 }
 
@@ -137,17 +137,17 @@ void AIBehaviorTree_EcoMonster::OpenDoors() {
 void AIBehaviorTree_EcoMonster::LookForHeroes() {
   constexpr FP distance = 3;
   if (isInAttackState) return;
-  for (Player* const player : WorldMgr::Get()->GetPlayers()) Serve(*player, distance);
-  const bool wasNear = std::exchange(isPlayerNear, Served() != nullptr);
+  for (Player* const player : WorldMgr::Get()->GetPlayers()) UpdateHeroInReach(*player, distance);
+  const bool wasNear = std::exchange(isPlayerNear, HeroInReach() != nullptr);
   if (wasNear != isPlayerNear) Abort();
 }
 
 // In practice always eNull: an animal that was won is tamed in the same call, and then serves no hero any more.
-SkillBtnState AIBehaviorTree_EcoMonster::Use() const {
+SkillBtnState AIBehaviorTree_EcoMonster::ButtonState() const {
   return isCanDocile ? SkillBtnState::eDocile : SkillBtnState::eNull;
 }
 
-void AIBehaviorTree_EcoMonster::OnButton(Player& hero, bool gets) {
+void AIBehaviorTree_EcoMonster::OnButtonChanged(Player& hero, bool gets) {
   if (!hero.IsSelf) return;
   SetEcoMonsterUI(NameLabel, gets);
   const auto& animals = CDTMgr::Instance().DT_PastureItem;
@@ -156,7 +156,7 @@ void AIBehaviorTree_EcoMonster::OnButton(Player& hero, bool gets) {
     CSoundMgr::LPlaySound(animals.GetItemByID(animal)->iNearSoundId);
 }
 
-void AIBehaviorTree_EcoMonster::OnPress(Player&) { X2LBridge::Send_MLEvent_EcoMonsterDocile(Ref(Entity), true); }
+void AIBehaviorTree_EcoMonster::OnButtonPress(Player&) { X2LBridge::Send_MLEvent_EcoMonsterDocile(Ref(Entity), true); }
 
 void AIBehaviorTree_EcoMonster::SetEcoMonsterUI(int iOprate, bool bShow) {
   X2MBridge::Post(LMEvent_ChangeEcoMonsterUI{.view = Entity->BaseEntView, .iOprate = iOprate, .bShow = bShow});
@@ -178,8 +178,9 @@ void AIBehaviorTree_EcoMonster::Feed(int feedID) {
 void AIBehaviorTree_EcoMonster::DropAfterFeed() {
   const auto& row = Self().m_SoldierData;
   if (!row) return;
-  const auto drops = BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(row->sFeedDropList, '|'), Rolls::Once,
-                                                      EDropItemFrom::eDefault, Served() ? Served()->PlayerUinID : 0);
+  const auto drops =
+      BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(row->sFeedDropList, '|'), Rolls::Once,
+                                       EDropItemFrom::eDefault, HeroInReach() ? HeroInReach()->PlayerUinID : 0);
   WorldMgr::Get()->BattleDrop(Entity->Position(), drops, 1);
 }
 
@@ -194,7 +195,7 @@ void AIBehaviorTree_EcoMonster::Docile(bool GetIntoBag) {
   Talk(TamedLine);
   Abort();
   docileEff->SetPosition(Entity->Position() + TSVector{0, 0.2_fp, 0});
-  Withdraw();
+  ReleaseButton();
   if (std::exchange(isInAttackState, false)) OpenDoors();
   if (eggID < 1) return;                       // without an egg it doesn't vanish
   Entity->DataEntity->UpdateInvincible(true);  // else it could still be killed, and leave its loot besides the egg

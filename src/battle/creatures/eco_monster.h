@@ -7,7 +7,7 @@
 #include "battle/ai/trees/monster_tree.h"
 #include "battle/entity/context_button.h"
 
-class AIBehaviorTree_EcoMonster : public MonsterTree, public ContextThing {
+class AIBehaviorTree_EcoMonster : public MonsterTree, public Interactable {
  public:
   // What is shown above its head. A "Line" is a sentence that it says; FedLine is for food that hasn't tamed it.
   enum Operation { TamedLine, FedLine, NameLabel, WalkingLine };
@@ -29,18 +29,18 @@ class AIBehaviorTree_EcoMonster : public MonsterTree, public ContextThing {
   BehaviorNode Build() override;
   bool ChangeToAttackState() override;
   void OnEntityEvent_Hitted(const std::string& eventString, int nType, const EventArgs& args) override;
-  void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override { Withdraw(); }
+  void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override { ReleaseButton(); }
 
   // --- what differs between the kinds
   bool idlesNearHero = false;  // it stands still while a hero is near; else it wanders on
   const char *FeedAnim = "Skill02", *DocileAnim = "Skill03";
 
   // --- the hero beside it: his button acts on the animal, unless there is something else for the button to do
-  BaseEntity& Thing() override { return *Entity; }
-  SkillBtnState Use() const override;
-  bool ComesLast() const override { return true; }
-  void OnButton(Player& hero, bool gets) override;
-  void OnPress(Player& hero) override;
+  BaseEntity& GetEntity() override { return *Entity; }
+  SkillBtnState ButtonState() const override;
+  bool HasLowPriority() const override { return true; }
+  void OnButtonChanged(Player& hero, bool gets) override;
+  void OnButtonPress(Player& hero) override;
 
  private:
   void InitEgg();

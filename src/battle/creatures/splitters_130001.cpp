@@ -54,7 +54,7 @@ class Bullet13000602 : public BulletBaseEntity {  // circles around the place wh
   void OnTick() override {
     BulletBaseEntity::OnTick();
     if (!std::exchange(Inited, true)) InitAngle = MathUtils::getAngle(Position() - CenterPos);
-    const FP radius = RowRange();
+    const FP radius = AoeRadius();
     SetPosition({CenterPos.x + radius * Sin(InitAngle), TargetPos.y, CenterPos.z + radius * Cos(InitAngle)});
     SetDir(MathUtils::getAngle(Position() - CenterPos) + 90);
     RefreshDir();
@@ -76,14 +76,14 @@ class Bullet13000601 : public BulletBaseEntity {
     CreateCubeAngle30();
     End(BulletEnd::Time);
   }
-  void GoOff() override {
-    BulletBaseEntity::GoOff();
+  void OnExplode() override {
+    BulletBaseEntity::OnExplode();
     CreateCubeAngle30();
   }
   void CreateCubeAngle30() {
     if (!EntityOwn || EntityOwn->IsDisposed()) return;
     const TSVector center = Position();
-    const FP radius = RowRange();
+    const FP radius = AoeRadius();
     for (int i = 0; i < 9; ++i) {
       const TSVector place = center + TSVector{radius * Cos(44 * i), 1, radius * Sin(44 * i)};
       const auto member = mWorldMgr->BulletCreater().GenerateBullet({.EntSelf = EntityOwn.Get(),

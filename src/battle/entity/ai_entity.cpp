@@ -134,7 +134,7 @@ bool AIEntity::TickAndMove() {
   AIEntity::FrameTick();
   if (IsDisposed()) return false;
   if (IsDead()) {
-    if (std::exchange(removesCorpse, false)) DisposeLogicGo();
+    if (std::exchange(removeBodyNextTick, false)) DisposeLogicGo();
     return false;
   }
   UpdateHittedBack();

@@ -10,15 +10,15 @@ class AIEntity : public Entity {
   AIEntity();
   ~AIEntity() override;
 
-  static constexpr int restAtFirst = 1000;  // ms that a monster stands still if it appears during a fight
-  int RoomIndex = -1;                       // -1: in no room
-  int ActionMode = 0;                       // 1: a boss has let it out, and it begins with a leap
-  Ref<::CallManager> CallManager;           // counts the monsters that this one summons. null once DisposeAI() has run
-  Ref<::DivideManager> DivideManager;       // splits this monster into several
-  Ref<AIBehaviorTree_entity> BehaviorTree;  // null once DisposeAI() has run
-  Ref<CAttackBase> AttackManager;           // the attack that started last. null: none yet
-  Row<TSoldier_soldier> m_SoldierData;      // drops and the rage of bosses. null: the table lacks this entity's id
-  void SetParent(Entity* parent);           // the monster that summoned this one
+  static constexpr int spawnPauseMs = 1000;  // ms that a monster stands still if it appears during a fight
+  int RoomIndex = -1;                        // -1: in no room
+  int ActionMode = 0;                        // 1: a boss has let it out, and it begins with a leap
+  Ref<::CallManager> CallManager;            // counts the monsters that this one summons. null once DisposeAI() has run
+  Ref<::DivideManager> DivideManager;        // splits this monster into several
+  Ref<AIBehaviorTree_entity> BehaviorTree;   // null once DisposeAI() has run
+  Ref<CAttackBase> AttackManager;            // the attack that started last. null: none yet
+  Row<TSoldier_soldier> m_SoldierData;       // drops and the rage of bosses. null: the table lacks this entity's id
+  void SetParent(Entity* parent);            // the monster that summoned this one
   Entity* GetParent() const { return m_Parent.Get(); }
 
   void SetRoomIndex();  // from the entity's place. Between rooms it stays as it is
@@ -43,10 +43,10 @@ class AIEntity : public Entity {
   void BindBody(int id, FP defaultRadius, int layer);  // defaultRadius: for ids without a file in ColliderCfg
   // One logic frame. False if the entity is dead, disposed or hasn't woken yet. The caller has to hold a reference.
   bool TickAndMove();
-  void DropLocal();            // its drops appear around it
-  void LeaveAfterDeath();      // followers, buffs and body go one after the other, within 4 s
-  void LeaveAlive();           // at once, without drops, clip or scene
-  bool removesCorpse = false;  // the next tick removes the body from the physics, and heroes can walk there
+  void DropLocal();                 // its drops appear around it
+  void DisposeAfterDeath();         // followers, buffs and body go one after the other, within 4 s
+  void DisposeAlive();              // at once, without drops, clip or scene
+  bool removeBodyNextTick = false;  // the next tick removes the body from the physics, and heroes can walk there
 
  private:
   void OnMapCreate(const std::string& eventString, int nType, const EventArgs& args);
@@ -95,7 +95,7 @@ class MonsterEntity : public AIEntity {
   void OnCancelHatred() override;
 
  private:
-  void DeadProper();  // drops, the death clip, and the end of the fight if it was the last monster
+  void FinishDeath();  // drops, the death clip, and the end of the fight if it was the last monster
 
   Ref<PureEffectEntity> crazyEff;  // the rage's effect
 };

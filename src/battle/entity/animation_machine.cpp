@@ -18,7 +18,7 @@ bool IsOneOf(std::string_view name, std::initializer_list<std::string_view> name
 }
 
 // The states that may follow a state. "Dead", "Skill01" to "Skill06" and "RAW" may follow each one, listed or not.
-struct Link {
+struct Transitions {
   std::string_view from;
   std::initializer_list<std::string_view> to;
 };
@@ -28,7 +28,7 @@ struct Link {
     "Run", "Hitted", "AttackPrev", "Skill", "Call", "Continuous", "Dizzy", "JumpPrev", "Prepare", "Cumulate", \
         "FowardPrepare", "FowardCumulate", "BackPrepare", "BackCumulate", "Idle"                              \
   }
-const Link heroLinks[] = {
+const Transitions heroTransitions[] = {
     {"Idle",
      {"Run", "Hitted", "AttackPrev", "FowardAttackPrev", "BackAttackPrev", "Skill", "FowardSkill", "BackSkill", "Call",
       "Continuous", "Dizzy", "JumpPrev", "Fell", "Victory", "Defeat", "Prepare"}},
@@ -61,7 +61,7 @@ const Link heroLinks[] = {
     {"BackPrepare", CHARGE_LINKS},
     {"BackCumulate", CHARGE_LINKS}};
 #undef CHARGE_LINKS
-const Link links[] = {  // of all others
+const Transitions otherTransitions[] = {  // of all others
     {"Idle",
      {"Run", "Hitted", "AttackPrev", "Skill", "Call", "Continuous", "Dizzy", "JumpPrev", "Fell", "Skill01", "Skill02",
       "Skill03", "Skill04", "Skill05", "Skill06"}},
@@ -87,8 +87,8 @@ const Link links[] = {  // of all others
     {"Skill06", {"Run", "Idle"}}};
 
 // Tells the state which others may follow it.
-void LinkUp(AniFSMState& state, std::span<const Link> table) {
-  const auto link = std::ranges::find(table, state.Name, &Link::from);
+void AddTransitions(AniFSMState& state, std::span<const Transitions> table) {
+  const auto link = std::ranges::find(table, state.Name, &Transitions::from);
   if (link == table.end()) return;
   for (const std::string_view to : link->to) state.AddTransition(to);
 }
@@ -107,7 +107,7 @@ AniFSMMachine_entity::~AniFSMMachine_entity() = default;
 void AniFSMMachine_entity::Initialize() {
   RegisterUpdater(true);
   for (const auto& state : MakeStates(entity, ani, hero)) {
-    LinkUp(*state, hero ? std::span<const Link>(heroLinks) : links);
+    AddTransitions(*state, hero ? std::span<const Transitions>(heroTransitions) : otherTransitions);
     AddState(state);
   }
   SetInitState("Idle");
@@ -322,7 +322,7 @@ void AniFSMMachine_entity::CancelAni(std::string_view nameState, bool isCancel) 
 void AniFSMMachine_roleFire::Initialize() {
   AniFSMMachine_entity::Initialize();
   const auto windUp = MakeRoleFireWindUp(entity, ani);
-  LinkUp(*windUp, hero ? std::span<const Link>(heroLinks) : links);
+  AddTransitions(*windUp, hero ? std::span<const Transitions>(heroTransitions) : otherTransitions);
   ReplaceState(*GetState("AttackPrev"), windUp);
 }
 
@@ -350,10 +350,10 @@ FP AniFSMState::Now() const { return TimerSystem::Get()->AliveTime(); }
 FP AniFSMState::GetClipLength() const { return Ani.GetClipLen(AniClipName); }
 
 // Seconds. A clip without a length or a speed is over at once.
-static FP RunLength(FP clipLength, FP speed) { return clipLength <= 0 || speed <= 0 ? FP(0) : clipLength / speed; }
+static FP ClipSeconds(FP clipLength, FP speed) { return clipLength <= 0 || speed <= 0 ? FP(0) : clipLength / speed; }
 
 FP AniFSMState::Time() const {
-  return time >= 0 && timeClip == AniClipName ? time : RunLength(Ani.GetClipLen(AniClipName), Speed());
+  return time >= 0 && timeClip == AniClipName ? time : ClipSeconds(Ani.GetClipLen(AniClipName), Speed());
 }
 
 void AniFSMState::ShowClip() {
@@ -364,43 +364,43 @@ void AniFSMState::ShowClip() {
   fades ? Ani.CrossFade(AniClipName) : Ani.PlayView(AniClipName);
 }
 
-void AniFSMState::ShowInstead(AniFSMState& other) {
-  if (&other == &Shown()) return;
+void AniFSMState::ShowClipOf(AniFSMState& other) {
+  if (&other == &ShownState()) return;
   shownInstead = &other == this ? nullptr : Ref(&other);
   other.ShowClip();
 }
 
-bool AniFSMState::BeginRun() {
+bool AniFSMState::BeginClip() {
   ShowClip();
-  const int before = exits;
+  const int before = exitCount;
   AniBegin();
-  if (exits != before) return false;
-  _timeAni = RunLength(GetClipLength(), Speed());
-  StartRun();
+  if (exitCount != before) return false;
+  _timeAni = ClipSeconds(GetClipLength(), Speed());
+  StartClipTimer();
   return true;
 }
 
-void AniFSMState::Enter() { BeginRun(); }
+void AniFSMState::Enter() { BeginClip(); }
 
 void AniFSMState::Exit() {
-  ++exits;
-  StopRun();
-  Ani.StopView(Shown().AniClipName);
+  ++exitCount;
+  StopClipTimer();
+  Ani.StopView(ShownState().AniClipName);
   shownInstead = nullptr;
 }
 
 // Each step may leave the state, and even enter it again. The remaining steps are left out then.
 void AniFSMState::OnFrameTick(FP deltaTime) {
-  const int before = exits;
+  const int before = exitCount;
   if (Abs(_tickAniPlayEnd) > 0.001_fp) {  // a run is on
     const FP now = Now();
     if (now > _tickAniPlayEnd) {
-      StopRun();
+      StopClipTimer();
       AniEnd();
     } else {
       Aning(_timeAni <= 0 ? FP(1) : 1 - (_tickAniPlayEnd - now) / _timeAni);
     }
   }
-  if (exits == before) Tick(deltaTime);
-  if (exits == before && std::exchange(startsLate, false)) StartRun();
+  if (exitCount == before) Tick(deltaTime);
+  if (exitCount == before && std::exchange(startTimerNextTick, false)) StartClipTimer();
 }

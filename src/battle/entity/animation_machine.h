@@ -118,7 +118,7 @@ class AniFSMState : public Object {
   bool IsOnlyCallback = false;              // the view doesn't show its clip
 
   // The view shows the clip of the other state until this state is left. Nothing else changes: shots and charge go on.
-  void ShowInstead(AniFSMState& other);
+  void ShowClipOf(AniFSMState& other);
 
   // --- the names of the states that may follow
   void AddTransition(std::string_view nameState);
@@ -150,26 +150,28 @@ class AniFSMState : public Object {
   virtual void AniEnd() {}   // isn't called if the state is left early
   virtual void Tick(FP) {}   // each frame, after the others, also when the run is over. The argument is in seconds
   void ShowClip();
-  bool BeginRun();  // false: AniBegin() has left the state already
-  void StartRun() { _tickAniPlayEnd = Now() + _timeAni; }
-  void StopRun() { _tickAniPlayEnd = 0; }  // AniEnd() won't come
-  int Exits() const { return exits; }      // has grown if the state was left meanwhile, even if it was entered again
-  FP Now() const;                          // s, by the battle's clock
-  AniFSMState& Shown() { return shownInstead ? *shownInstead : *this; }  // the state whose clip the view shows
+  bool BeginClip();  // false: AniBegin() has left the state already
+  void StartClipTimer() { _tickAniPlayEnd = Now() + _timeAni; }
+  void StopClipTimer() { _tickAniPlayEnd = 0; }  // AniEnd() won't come
+  int ExitCount() const {
+    return exitCount;
+  }                // has grown if the state was left meanwhile, even if it was entered again
+  FP Now() const;  // s, by the battle's clock
+  AniFSMState& ShownState() { return shownInstead ? *shownInstead : *this; }  // the state whose clip the view shows
 
   AnimatorComp& Ani;
   Entity& EntSelf;
-  bool fades = false;       // the view fades over to the clip
-  bool startsLate = false;  // the run lasts one frame longer: its time counts from the first tick on
-  FP _timeAni;              // s that this run takes
-  FP _tickAniPlayEnd;       // when it ends, by Now(). 0: nothing runs
+  bool fades = false;               // the view fades over to the clip
+  bool startTimerNextTick = false;  // the run lasts one frame longer: its time counts from the first tick on
+  FP _timeAni;                      // s that this run takes
+  FP _tickAniPlayEnd;               // when it ends, by Now(). 0: nothing runs
 
  private:
   const FP SpeedInit;
   // Factors of the speed: of a raw clip, added to by weapons and attributes, multiplied, and of SetAniSpeed().
   FP _speedExtra = 1, _speedExtraAdd = 1, _speedExtraMulti = 1, _speedAdjust = 1;
-  int exits = 0;
-  Ref<AniFSMState> shownInstead;  // see ShowInstead(). null: none
+  int exitCount = 0;
+  Ref<AniFSMState> shownInstead;  // see ShowClipOf(). null: none
   std::vector<std::string> _listTransitions;
   FP time = -1;          // of SetTime(). -1: none
   std::string timeClip;  // the clip for which time holds

@@ -23,7 +23,7 @@ enum class AtEnd {
   Nothing,  // the state stays
   Resume,   // the history state comes back
   Idle,
-  Blow,  // a hero's tool hits the tree, and the history state comes back
+  HitTree,  // a hero's tool hits the tree, and the history state comes back
 };
 
 // A state that only plays a clip.
@@ -42,7 +42,7 @@ class SimpleState : public AniFSMState {
       case AtEnd::Nothing: break;
       case AtEnd::Resume: Machine->ResumeHistory(); break;
       case AtEnd::Idle: Machine->ChangeState("Idle"); break;
-      case AtEnd::Blow:
+      case AtEnd::HitTree:
         Machine->ResumeHistory();
         if (auto* const hero = dynamic_cast<Player*>(&EntSelf)) hero->FellDownToBeak();
         break;
@@ -61,11 +61,11 @@ class MonsterSkill : public AniFSMState {
     IsAnyToState = true;
   }
   void Enter() override {
-    if (!BeginRun()) return;
+    if (!BeginClip()) return;
     // By the clip's own length: GetClipLen() would take that of "Skill".
     const FP length = Ani.GetClipLen(AniClipName, false);
     SetTime(length <= 0 || Speed() <= 0 ? FP(0) : length / Speed());
-    StartRun();
+    StartClipTimer();
   }
 
  protected:
@@ -77,7 +77,7 @@ class AttackPrev : public AniFSMState {
  public:
   AttackPrev(AnimatorComp& ani, FP speed, Entity& entity)
       : AniFSMState("AttackPrev", "AttackPrev", ani, speed, entity) {}
-  void Enter() override { startsLate = BeginRun(); }
+  void Enter() override { startTimerNextTick = BeginClip(); }
 
  protected:
   void AniBegin() override {
@@ -143,7 +143,7 @@ std::vector<Ref<AniFSMState>> MakeStates(Entity& entity, AnimatorComp& ani, bool
   add("Continuous", "Continuous", speeds[8], cuts, AtEnd::Nothing);
   add("JumpPrev", "JumpPrev", 1, fades, AtEnd::Nothing);
   add("JumpEnd", "JumpEnd", 1, fades, AtEnd::Idle);
-  add("Fell", "Fell", 1, cuts, AtEnd::Blow);
+  add("Fell", "Fell", 1, cuts, AtEnd::HitTree);
   states.push_back(MakePrepareState(entity, ani));
   for (const char* name : {"Skill01", "Skill02", "Skill03", "Skill04", "Skill05", "Skill06"}) {
     states.push_back(Make<MonsterSkill>(name, ani, entity));
@@ -189,9 +189,9 @@ void AniFSMState_raw::AniEnd() {
   _isAniEnd = true;
   const auto ended = std::exchange(clip, {});
   ResetSpeedExtras();
-  const int before = Exits();
+  const int before = ExitCount();
   if (ended.end) ended.end();
-  if (ended.isResume && Exits() == before) Machine->ResumeHistory();  // unless end() has started something else
+  if (ended.isResume && ExitCount() == before) Machine->ResumeHistory();  // unless end() has started something else
 }
 
 void AniFSMState_raw::Exit() {

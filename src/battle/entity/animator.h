@@ -54,8 +54,8 @@ class AnimatorComp : public BaseComponent {
   void CallDestroy() override;
   void InitAnim();  // makes a new AniFSMMachine
 
-  void Play(std::string_view aniName);       // changes to the state aniName, unless the last call had the same name
-  void ForgetClip() { CurAniName.clear(); }  // the next Play() may repeat the last name
+  void Play(std::string_view aniName);        // changes to the state aniName, unless the last call had the same name
+  void ClearCurAni() { CurAniName.clear(); }  // the next Play() may repeat the last name
   bool ForceState(std::string_view sFsmName) { return AniFSMMachine && AniFSMMachine->ForceState(sFsmName); }
   static bool IsAttacking(std::string_view state);  // also while he charges
   bool IsAttacking() const { return AniFSMMachine && IsAttacking(AniFSMMachine->CurStateName()); }

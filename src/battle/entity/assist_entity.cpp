@@ -38,12 +38,12 @@ void AssistEntity::OnDead() {
   AIEntity::OnDead();
   DropLocal();
   DisposeAI();
-  removesCorpse = true;
+  removeBodyNextTick = true;
   if (playAnimWhenDead && DataEntity->DizzyCount < 1) AnimComp->ForceState("Dead");
-  LeaveAfterDeath();
+  DisposeAfterDeath();
 }
 
-void AssistEntity::OnDisappear() { LeaveAlive(); }
+void AssistEntity::OnDisappear() { DisposeAlive(); }
 
 void AssistCalledEntity::Leave(int fxID) {
   if (IsDeadOrRemoved(this)) return;

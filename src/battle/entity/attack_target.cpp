@@ -42,7 +42,7 @@ namespace {
 struct Choice {
   FP curDis;  // of target, or the range of the search
   Entity* target = nullptr;
-  bool Better(FP distance, const Entity& candidate) const {
+  bool IsBetter(FP distance, const Entity& candidate) const {
     return distance < curDis || (distance == curDis && target && candidate.HPValue() < target->HPValue());
   }
 };
@@ -55,7 +55,7 @@ Entity* FindMonsterInRange(WorldMgr& world, Entity& entSelf, FP minDist, FP dist
     const TSVector way = other.Position() - entSelf.Position();
     if (way.IsLongerThan(best.curDis)) return;
     const FP d = way.Length();
-    if (d <= minDist || d >= dist || !best.Better(d, other)) return;
+    if (d <= minDist || d >= dist || !best.IsBetter(d, other)) return;
     if (!ignoreObstacle && world.CheckHasObstacle(entSelf, other)) return;
     best = {.curDis = d, .target = &other};
   };

@@ -15,7 +15,7 @@
 void CGameData::ShowBossHP(bool show) const {
   X2MBridge::Post(LMEvent_ShowBossHP{.CurHP = BossCurrentHP, .MaxHP = BossMaxHP, .SetShow = show, .EntityID = BossID});
 }
-void CGameData::SendChange(int64_t change, int64_t maxChange) const {
+void CGameData::SendBossHPChange(int64_t change, int64_t maxChange) const {
   X2MBridge::Post(
       LMEvent_BossHPChange{.HPChange = change, .MaxHPChange = maxChange, .CurHP = BossCurrentHP, .MaxHP = BossMaxHP});
 }
@@ -29,13 +29,13 @@ void CGameData::InitBossHP(int64_t hp, int entityID) {
 void CGameData::AddBossMaxHP(int64_t hp) {
   BossMaxHP += hp;
   BossCurrentHP += hp;
-  SendChange(hp, hp);
+  SendBossHPChange(hp, hp);
 }
 
 void CGameData::BossChangeHP(int64_t hp) {
   const int64_t change = std::min(hp, BossMaxHP - BossCurrentHP);  // healing ends at the maximum
   BossCurrentHP += change;
-  SendChange(change, 0);
+  SendBossHPChange(change, 0);
   if (BossCurrentHP <= 0) BossHPClear();
 }
 

@@ -19,9 +19,9 @@ class Prepare : public AniFSMState {
       : AniFSMState(name, name, ani, 1, entity), cumulateState(cumulateState) {}
 
   void Enter() override {
-    if (!BeginRun()) return;
+    if (!BeginClip()) return;
     if (Name == "Prepare") _timeAni = Time();  // weapons may set its length
-    EnterCumulate = startsLate = true;
+    EnterCumulate = startTimerNextTick = true;
     EnterTick = WorldMgr::Get()->CurTick;
     WpData = EntSelf.WeaponComp ? EntSelf.WeaponComp->GetCurWeaponData() : nullptr;
   }
@@ -72,7 +72,7 @@ std::vector<Ref<AniFSMState>> MakeChargeStates(Entity& entity, AnimatorComp& ani
 }
 
 void AniFSMState_cumulateBase::Enter() {
-  BeginRun();
+  BeginClip();
   WpData = EntSelf.WeaponComp->GetCurWeaponData();
   if (WpData) WpData->OnActiveCumulate();
 }
@@ -80,7 +80,7 @@ void AniFSMState_cumulateBase::Enter() {
 namespace {
 
 // Shows an effect at the weapon's first muzzle.
-Ref<PureEffectEntity> ChargeEffect(Entity& hero, const WeaponData& weapon, int fxID) {
+Ref<PureEffectEntity> CreateChargeEffect(Entity& hero, const WeaponData& weapon, int fxID) {
   const auto offsets = weapon.GetOffsetPos();
   return hero.CreatePureEffectByID(fxID, hero.transform->GetRotation(), offsets.empty() ? TSVector() : offsets[0]);
 }
@@ -88,21 +88,21 @@ Ref<PureEffectEntity> ChargeEffect(Entity& hero, const WeaponData& weapon, int f
 }  // namespace
 
 void AniFSMState_cumulateBase::SetCumulateTime(FP cumulateTime) {
-  StopRun();  // the charge ends when fire is released, and not with the clip
+  StopClipTimer();  // the charge ends when fire is released, and not with the clip
   EntSelf.IsInCumulateState = true;
   if (EntSelf.CumulatedTime > 0) {  // the charge goes on from another state, and so does the clip
     const FP length = GetClipLength(), time = Clamp(cumulateTime, 0, length);
     Ani.Sample(time);
     if (Speed() <= 0) return;
     _timeAni = (length - time) / Speed();
-    StartRun();
+    StartClipTimer();
     return;
   }
   DisposeEff();
   const auto weapon = EntSelf.WeaponComp->GetCurWeaponData();
   if (!weapon) return;
   if (weapon->GetCumulateFxID() > 0) {
-    const auto effect = ChargeEffect(EntSelf, *weapon, weapon->GetCumulateFxID());
+    const auto effect = CreateChargeEffect(EntSelf, *weapon, weapon->GetCumulateFxID());
     if (effect) effect->MoveSpd = EntSelf.MoveSpd;
     CumulateEff = effect;
   }
@@ -120,7 +120,7 @@ void AniFSMState_cumulateBase::Tick(FP deltaTime) {
   if (WpData && !FullEffectPlayed && WpData->ReachCumulateFullTime(EntSelf.CumulatedTime)) {
     FullEffectPlayed = true;
     const int id = WpData->GetCumulateFullFxID();
-    if (const auto effect = id > 0 ? ChargeEffect(EntSelf, *WpData, id) : nullptr) {
+    if (const auto effect = id > 0 ? CreateChargeEffect(EntSelf, *WpData, id) : nullptr) {
       effect->AutoDeleteLogic = true;
       effect->SetAutoDeletTime(2000);  // ms
     }

@@ -11,63 +11,63 @@
 #include "shell/events/reports.h"
 #include "shell/post.h"
 
-// Without Withdraw(), which would ask the other things while this one is half deleted.
-ContextThing::~ContextThing() {
-  if (!served) return;
-  ContextButton& button = served->Button;
-  std::erase(button.things, this);
+// Without ReleaseButton(), which would ask the other things while this one is half deleted.
+Interactable::~Interactable() {
+  if (!heroInReach) return;
+  ContextButton& button = heroInReach->contextButton;
+  std::erase(button.candidates, this);
   if (button.holder == this) button.holder = nullptr;
 }
 
-void ContextThing::Serve(Player& hero, FP reach) {
-  if (served && served.Get() != &hero) return;
+void Interactable::UpdateHeroInReach(Player& hero, FP reach) {
+  if (heroInReach && heroInReach.Get() != &hero) return;
   const auto isNear = [&] {  // distance < reach. All things ask this at each step, so it has to be fast
-    return !(Thing().Position() - hero.Position()).IsLongerThan(reach - FP::FromRaw(1));
+    return !(GetEntity().Position() - hero.Position()).IsLongerThan(reach - FP::FromRaw(1));
   };
-  if (reach == 0 || hero.IsDead() || !isNear()) return Withdraw();
-  if (!served) {
-    served = Ref<Player>(&hero);
-    hero.Button.things.push_back(this);
+  if (reach == 0 || hero.IsDead() || !isNear()) return ReleaseButton();
+  if (!heroInReach) {
+    heroInReach = Ref<Player>(&hero);
+    hero.contextButton.candidates.push_back(this);
   }
-  hero.Button.Choose();
+  hero.contextButton.ChooseHolder();
 }
 
-void ContextThing::Withdraw() {
-  if (!served) return;
-  const auto hero = std::exchange(served, nullptr);
-  std::erase(hero->Button.things, this);
-  hero->Button.Choose();
+void Interactable::ReleaseButton() {
+  if (!heroInReach) return;
+  const auto hero = std::exchange(heroInReach, nullptr);
+  std::erase(hero->contextButton.candidates, this);
+  hero->contextButton.ChooseHolder();
 }
 
 // In a friend's town, the player can't use anything.
-static bool IsVisit() { return BattleContext::Get().InTown() && TownContext::Get().isVisitingFriend; }
+static bool IsVisitingFriend() { return BattleContext::Get().InTown() && TownContext::Get().isVisitingFriend; }
 
-void ContextButton::Choose() {
-  ContextThing* nearest = nullptr;
-  std::pair<bool, FP> least;  // ComesLast(), distance
-  const bool isVisit = IsVisit();
-  for (ContextThing* const thing : things) {
+void ContextButton::ChooseHolder() {
+  Interactable* nearest = nullptr;
+  std::pair<bool, FP> least;  // HasLowPriority(), distance
+  const bool isVisit = IsVisitingFriend();
+  for (Interactable* const thing : candidates) {
     if (isVisit || !thing->WantsButton()) continue;
-    const std::pair rank(thing->ComesLast(), thing->Thing().Position().DistanceTo(hero.Position()));
+    const std::pair rank(thing->HasLowPriority(), thing->GetEntity().Position().DistanceTo(hero.Position()));
     if (nearest && rank >= least) continue;
     nearest = thing;
     least = rank;
   }
   if (nearest == holder) return;
-  if (ContextThing* const before = std::exchange(holder, nearest)) before->OnButton(hero, false);
+  if (Interactable* const before = std::exchange(holder, nearest)) before->OnButtonChanged(hero, false);
   // A wish of the main core has no entity of its own.
-  BaseEntity* const target = holder && &holder->Thing() != &hero ? &holder->Thing() : nullptr;
+  BaseEntity* const target = holder && &holder->GetEntity() != &hero ? &holder->GetEntity() : nullptr;
   hero.OptTarget = Ref(target);
-  hero.SetSkillBtnState(holder ? holder->Use() : SkillBtnState::eNull);
+  hero.SetSkillBtnState(holder ? holder->ButtonState() : SkillBtnState::eNull);
   if (hero.IsSelf) {
     X2MBridge::Post(target ? LMEvent_ContextTarget{.entityID = target->ID, .configID = target->IDType}
                            : LMEvent_ContextTarget());
   }
-  if (holder) holder->OnButton(hero, true);
+  if (holder) holder->OnButtonChanged(hero, true);
 }
 
-void ContextButton::WithdrawAll() {
-  while (!things.empty()) things.back()->Withdraw();
+void ContextButton::ReleaseAll() {
+  while (!candidates.empty()) candidates.back()->ReleaseButton();
 }
 
 // --- a wish of the main core
@@ -75,18 +75,18 @@ void ContextButton::WithdrawAll() {
 namespace {
 
 // Has no entity, so the hero himself stands in for it.
-class MainCoreWish : public ContextThing {
+class MainCoreAction : public Interactable {
  public:
-  MainCoreWish(Player& hero, SkillBtnState use, std::function<void()> press)
+  MainCoreAction(Player& hero, SkillBtnState use, std::function<void()> press)
       : hero(hero), use(use), press(std::move(press)) {
-    Serve(hero, 1);  // at a distance of 0
+    UpdateHeroInReach(hero, 1);  // at a distance of 0
   }
 
  private:
-  BaseEntity& Thing() override { return hero; }
-  SkillBtnState Use() const override { return use; }
-  bool ComesLast() const override { return true; }
-  void OnPress(Player&) override { DoOnMainCore(press); }
+  BaseEntity& GetEntity() override { return hero; }
+  SkillBtnState ButtonState() const override { return use; }
+  bool HasLowPriority() const override { return true; }
+  void OnButtonPress(Player&) override { DoOnMainCore(press); }
 
   Player& hero;
   const SkillBtnState use;
@@ -95,25 +95,26 @@ class MainCoreWish : public ContextThing {
 
 }  // namespace
 
-void ContextButton::Wish(SkillBtnState use, std::function<void()> press) {
+void ContextButton::SetMainCoreAction(SkillBtnState use, std::function<void()> press) {
   DoInSoloWorld([use, press = std::move(press)] {
     WorldMgr* const world = WorldMgr::Get();
-    if (Player* const host = world ? world->EntHost() : nullptr) host->Button.Grant(use, press);
+    if (Player* const host = world ? world->EntHost() : nullptr) host->contextButton.ApplyMainCoreAction(use, press);
   });
 }
 
-void ContextButton::Grant(SkillBtnState use, std::function<void()> press) {
-  if (wish) wish->Withdraw();
-  wish = use == SkillBtnState::eNull ? nullptr : std::make_unique<MainCoreWish>(hero, use, std::move(press));
+void ContextButton::ApplyMainCoreAction(SkillBtnState use, std::function<void()> press) {
+  if (mainCoreAction) mainCoreAction->ReleaseButton();
+  mainCoreAction =
+      use == SkillBtnState::eNull ? nullptr : std::make_unique<MainCoreAction>(hero, use, std::move(press));
 }
 
 // --- a press
 
 void ContextButton::Press() {
-  if (IsVisit()) return Choose();
+  if (IsVisitingFriend()) return ChooseHolder();
   if (!holder) return;
-  const Ref<BaseEntity> keep(&holder->Thing());
-  holder->OnPress(hero);
+  const Ref<BaseEntity> keep(&holder->GetEntity());
+  holder->OnButtonPress(hero);
 }
 
 void SkillComp::OnContextButton(Player& player) {
@@ -121,5 +122,5 @@ void SkillComp::OnContextButton(Player& player) {
   if (player.GetSkillBtnState() == SkillBtnState::eNull) return;
   constexpr int click = 10001;  // sound
   CSoundMgr::LPlaySound(click);
-  player.Button.Press();
+  player.contextButton.Press();
 }

@@ -219,7 +219,7 @@ void Entity::DispatchPassiveSkillEvent(const std::string& eventType) {
 void Entity::InitWeapon(int weaponID) {
   if (Weapon) {
     Weapon->UnLoad();
-    Weapon->DataMgr().HoldSpeed(0);  // takes back what it has added to the attack speed
+    Weapon->DataMgr().SetAttackSpeed(0);  // takes back what it has added to the attack speed
   }
   Weapon = WpObj_Base::CreateWeapon(weaponID);
   if (Weapon) Weapon->Initialize(*this, weaponID);
@@ -255,7 +255,7 @@ void Entity::ExcuteDead(LogicGo* src) {
 void Entity::OnDead() {
   SetIsDead(true);
   IsGuideMoving = false;
-  if (WeaponComp) WeaponComp->OnFall();
+  if (WeaponComp) WeaponComp->StopWeapons();
 }
 
 void Entity::DelayDisposeAll() {
@@ -305,17 +305,17 @@ TSVector Entity::GetOffsetPos(TSVector offset) const {
   return Along(offset, transform->Right(), transform->Up(), transform->Forward());
 }
 
-TSVector Entity::Muzzle(int index) const {
+TSVector Entity::MuzzleOffset(int index) const {
   if (OffsetBullet.empty()) return {};
   const std::size_t i = std::size_t(index);
   return OffsetBullet[i < OffsetBullet.size() ? i : 0];
 }
 TSVector Entity::GetBulletCreatePos(TSVector originPos, int index) const {
-  return originPos + GetOffsetPos(BattleContext::Get().testFireOffset.value_or(Muzzle(index)));
+  return originPos + GetOffsetPos(BattleContext::Get().testFireOffset.value_or(MuzzleOffset(index)));
 }
 TSVector Entity::GetBulletRelativeCreatePos(TSVector originPos, TSVector right, TSVector up, TSVector forward,
                                             TSVector offsetBullet2, int index) const {
-  return originPos + Along(Muzzle(index), right, up, forward) + Along(offsetBullet2, right, up, forward);
+  return originPos + Along(MuzzleOffset(index), right, up, forward) + Along(offsetBullet2, right, up, forward);
 }
 
 void Entity::OnSetAniObjOver() {
@@ -372,12 +372,12 @@ void Entity::SetHatredEffectScale(FP scale) {
 
 void Entity::SetFlashShow(bool bShow, FP waitTime, std::function<void()> finishCb) {
   constexpr int appear = 6000002, vanish = 6000003;  // effects
-  Stay(Stays::Flashes);
+  BlockMove(BlockReason::Flash);
   SetActive(false);
   const Ref<Entity> self(this);
   const auto done = [self, finishCb] {
     if (self->IsDisposed()) return;
-    self->Stay(Stays::Flashes, false);
+    self->BlockMove(BlockReason::Flash, false);
     if (finishCb) finishCb();
   };
   if (!bShow) {

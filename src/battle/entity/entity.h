@@ -11,15 +11,15 @@
 struct TCharacter_Char;
 
 // Why an entity may not walk. Several reasons can hold at once; each one ends without touching the others.
-enum class Stays {
-  Strikes,  // a melee strike that allows no steps
-  Shoots,   // a charged shot, or the recovery after a shot
-  Pushed,   // a hit pushes the entity back
-  Jumps,    // a skill moves the hero
-  Flashes,  // SetFlashShow() lets the entity appear or vanish
-  Decides,  // a window asks the player
-  WalksIn,  // a teammate enters the town
-  Watches,  // the camera shows the player something else
+enum class BlockReason {
+  MeleeStrike,  // a melee strike that allows no steps
+  Shot,         // a charged shot, or the recovery after a shot
+  KnockBack,    // a hit pushes the entity back
+  Jump,         // a skill moves the hero
+  Flash,        // SetFlashShow() lets the entity appear or vanish
+  Dialog,       // a window asks the player
+  TownEntry,    // a teammate enters the town
+  Cutscene,     // the camera shows the player something else
 };
 
 struct StepRules {
@@ -55,8 +55,10 @@ class Entity : public BaseEntity, public IAttackable {
   int64_t HPMaxValue() const;
 
   // --- what the entity may do, and what may happen to it
-  bool AllowMove() const { return stays == 0; }
-  void Stay(Stays why, bool on = true) { stays = on ? stays | 1u << int(why) : stays & ~(1u << int(why)); }
+  bool AllowMove() const { return moveBlocks == 0; }
+  void BlockMove(BlockReason why, bool on = true) {
+    moveBlocks = on ? moveBlocks | 1u << int(why) : moveBlocks & ~(1u << int(why));
+  }
   bool AllowAttack = true;           // false: a hero starts no attack, as during a phase of a combo
   bool CanBeHatred = true;           // false: nobody aims at it, as at summoned helpers
   bool ForceHatredFlag = false;      // true: it has no target. Nothing here sets this
@@ -278,9 +280,9 @@ class Entity : public BaseEntity, public IAttackable {
   void TickGuideMove();
   bool IsBusy() const;
   void Flinch();
-  TSVector Muzzle(int index) const;
+  TSVector MuzzleOffset(int index) const;
 
-  unsigned stays = 0;  // a bit for each of Stays
+  unsigned moveBlocks = 0;  // a bit for each of Stays
   bool isPushed = false;
   std::vector<Ref<CAttackedBase>> _AttackList;  // the controllers
   std::vector<int> DebuffList;

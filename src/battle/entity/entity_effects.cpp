@@ -26,7 +26,7 @@ void Entity::PlayHittedEffect(TSVector pos, Rotation rot, int hittedFxID, FP eff
 }
 
 // The arguments for an effect of the table that follows the entity.
-static EffectArgs Following(Entity& entity, const TFx_fx& fx, Rotation rot, TSVector offset) {
+static EffectArgs FollowingEffect(Entity& entity, const TFx_fx& fx, Rotation rot, TSVector offset) {
   return {.pos = entity.Position(),
           .rot = rot,
           .offsetPos = offset,
@@ -46,21 +46,21 @@ Ref<PureEffectEntity> Entity::CreatePureEffectByPath(const std::string& fxPath, 
 Ref<EffectEntity> Entity::CreateEffectAutoRelease(int fxID, Rotation rot, TSVector offset, int autoDeleateTime) {
   const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(fxID);
   if (!fx) return nullptr;
-  EffectArgs args = Following(*this, *fx, rot, offset);
+  EffectArgs args = FollowingEffect(*this, *fx, rot, offset);
   args.AutoDeletLogic = autoDeleateTime;
   return mWorldMgr->CreateEffect<EffectEntity>(args);
 }
 
 Ref<PureEffectEntity> Entity::CreatePureEffectByID(int fxID, Rotation rot, TSVector offset) {
   const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(fxID);
-  return fx ? mWorldMgr->CreateEffect<PureEffectEntity>(Following(*this, *fx, rot, offset)) : nullptr;
+  return fx ? mWorldMgr->CreateEffect<PureEffectEntity>(FollowingEffect(*this, *fx, rot, offset)) : nullptr;
 }
 
 Ref<EffectEntity> Entity::CreatePhysicEffectByID(int fxID, Rotation rot) {
   const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(fxID);
   if (!fx) return nullptr;
   const EffectShapeData shape(*fx);
-  EffectArgs args = Following(*this, *fx, rot, shape.offsetPos);
+  EffectArgs args = FollowingEffect(*this, *fx, rot, shape.offsetPos);
   args.center = shape.center;
   args.size = {shape.width, shape.height, shape.radius};
   args.targetMask = int(1u << (fx->iTargetMaskType & 31));  // one of EffectEntity::Target, by the number of its bit

@@ -23,7 +23,7 @@ void Player::OnDead() {
   // battle pauses meanwhile. This comes first, since Entity::OnDead() makes him count as dead.
   if ((IsSelf || team) && mWorldMgr->IsLastLifePlayer(*this)) DelaySendGameOver = 3.5_fp;
   Entity::OnDead();
-  Button.WithdrawAll();
+  contextButton.ReleaseAll();
   if (team) {
     RegisterComp(ReviveComp = Make<CReviveComp>());
     ReviveComp->CallStart();
@@ -72,24 +72,24 @@ LMEvent_OnGameOver Player::BuildGameOverEvent(bool showOverPanel) {
       host.BattleData().WithUnconfirmedItems();  // with what is still on its way through the battle server
   const CWeaponComp& carried = *host.WeaponComp;
   std::vector<WeaponViewData> weapons;
-  for (const auto& weapon : carried.WeaponList()) weapons.push_back(carried.Shown(weapon.Get()));
+  for (const auto& weapon : carried.WeaponList()) weapons.push_back(carried.GetViewState(weapon.Get()));
   return {.Golds = run.GetGold().Floor(),
           .KillMonster = run.KillMonsterCount,
           .Items = run.GainedItems(false),
           .weapons = std::move(weapons),
           .OutBPItems = run.GetOutItemList(),
-          .curWeapon = carried.Shown(carried.GetCurWeaponData().Get()),
+          .curWeapon = carried.GetViewState(carried.GetCurWeaponData().Get()),
           .ShowOverPanel = showOverPanel,
           .CoinAddPercent = host.DataEntity->attribute->CoinAddPercent.Value()};
 }
 
-void Player::StandUp(int64_t hp) {
+void Player::ReviveWithHP(int64_t hp) {
   if (GoLogic) GoLogic->SetLayer(CLayerMgr::Player);
   SetIsDead(false);
   SetIsDeleate(false);
   SetHPValue(hp);
   AnimComp->ForceState("Idle");
-  WeaponComp->OnStandUp();
+  WeaponComp->RestartWeapons();
   DataEntity->ReviveShieldValeToMax();
   DataEntity->SendChangeHPView();
 }
@@ -105,13 +105,13 @@ void Player::OnRevive() {
     comp->CallDestroy();
     UnRegisterComp(*comp);
   }
-  if (IsDead()) StandUp(1);
+  if (IsDead()) ReviveWithHP(1);
   ShowRevived();
 }
 
 void Player::ReviveInAlone() {
   if (!IsDead() || m_ReviveCount < 1 || gameOverSent) return;  // he has revived or given up already
-  StandUp(HPMaxValue());
+  ReviveWithHP(HPMaxValue());
   DataEntity->CurrentMP = DataEntity->MpMax;
   X2MBridge::Send_LMEvent_MPValueChange(mPlayerView, int(DataEntity->CurrentMP), int(DataEntity->MpMax), 0);
   IsInvincible = true;
@@ -134,8 +134,8 @@ bool CWeaponComp::LimitDead() {
   const auto weapon = *saviour;
   EntSelf->DataEntity->ExcuteAttributes("HPRecover", weapon->GetReviveHpVal());
   weapon->OnWeaponUseReviveAct();
-  Lose(*weapon);
-  OnSelected(UseUp(weapon));
+  NotifyLost(*weapon);
+  OnSelected(Remove(weapon));
   if (!CurData()) ReportWeapons();  // for a next weapon, OnWeaponChanged() has done it
   return true;
 }

@@ -144,7 +144,7 @@ void MoveComp::TurnLegs(std::string_view state, TSVector step) {
   constexpr std::string_view ways[][2] = {{"FowardAttackPrev", "BackAttackPrev"}, {"FowardCumulate", "BackCumulate"}};
   for (const auto& [ahead, back] : ways) {
     if (state != ahead && state != back) continue;
-    machine.GetState(state)->ShowInstead(*machine.GetState(dir == MoveDirType::Back ? back : ahead));
+    machine.GetState(state)->ShowClipOf(*machine.GetState(dir == MoveDirType::Back ? back : ahead));
   }
 }
 

@@ -178,7 +178,7 @@ bool Entity::SetHittedBack(FP backRatio) {
   if (backRatio <= 0) return false;
   const bool hero = TypeEntity == ETypeEntity::Hero;
   isPushed = !hero;
-  Stay(Stays::Pushed, isPushed);
+  BlockMove(BlockReason::KnockBack, isPushed);
   HitBackCurIndex = 0;
   CurBackRatio = TypeEntity == ETypeEntity::Boss ? FP(0) : backRatio;
   return true;
@@ -189,7 +189,7 @@ void Entity::UpdateHittedBack() {
   if (++HitBackCurIndex > HitBackFrameCnt) {
     isPushed = false;
     ExtraBackRatio = 0;
-    Stay(Stays::Pushed, false);
+    BlockMove(BlockReason::KnockBack, false);
     return;
   }
   const TSVector step = (Position() - HittedSrcPos).Normalized() * LogicFrameDeltaFP * CurBackRatio;

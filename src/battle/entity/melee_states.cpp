@@ -26,7 +26,7 @@ class HeroSkill : public AniFSMState {
     if (PhaseList.empty()) {
       if (const auto weapon = comp.GetCurNearAttackData()) AniClipName = weapon->GetAnimName("Skill");
       EntSelf.CanSlipping = false;
-      BeginRun();
+      BeginClip();
       return;
     }
     EntSelf.AddEvent(EntityEvent::SingleAttack, {this, &HeroSkill::OnTrigAttack});
@@ -74,12 +74,12 @@ class HeroSkill : public AniFSMState {
     PrevEnterPhaseTick = WorldMgr::Get()->CurTick;
     CWeaponComp& comp = *EntSelf.WeaponComp;
     const auto weapon = comp.GetCurWeaponData();
-    if (weapon && !weapon->IsAllowMove()) EntSelf.Stay(Stays::Strikes);
+    if (weapon && !weapon->IsAllowMove()) EntSelf.BlockMove(BlockReason::MeleeStrike);
     EntSelf.CanSlipping = false;
     if (Phase()) AniClipName = Phase()->AniName;
     PhaseTimePast = travelled = 0;
     comp.UpdateAttackTarget(weapon.Get());
-    BeginRun();
+    BeginClip();
   }
 
   void OnTrigAttack(const std::string&, int, const EventArgs&) {  // fire was pressed. The first frames are too early
@@ -90,12 +90,12 @@ class HeroSkill : public AniFSMState {
   void OnEnd() {
     Machine->EndSkill();
     CurPhase = 0;
-    StopRun();
+    StopClipTimer();
     EntSelf.DispatchEvent(EntityEvent::SkillEnd, 0);
     Release();
   }
   void Release() {
-    EntSelf.Stay(Stays::Strikes, false);
+    EntSelf.BlockMove(BlockReason::MeleeStrike, false);
     EntSelf.AllowAttack = EntSelf.CanSlipping = true;
   }
 
@@ -135,7 +135,7 @@ class HeroSkill : public AniFSMState {
       comp.AttackFx(*weapon, {.fxBean = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(phase.FxIDList[i]),
                               .startTime = phase.DelayList[i],
                               .duration = phase.DurationList[i]});
-      EntSelf.Stay(Stays::Strikes, false);  // from now on he can walk again
+      EntSelf.BlockMove(BlockReason::MeleeStrike, false);  // from now on he can walk again
     }
   }
 
@@ -152,7 +152,7 @@ class HeroSkill : public AniFSMState {
 class DirectedSkill : public AniFSMState {
  public:
   DirectedSkill(const char* name, AnimatorComp& ani, Entity& entity) : AniFSMState(name, name, ani, 1, entity) {}
-  void Enter() override { startsLate = BeginRun(); }
+  void Enter() override { startTimerNextTick = BeginClip(); }
 
  protected:
   void AniEnd() override {

@@ -45,7 +45,7 @@ void AIEntity::DropLocal() {
   mWorldMgr->BattleDrop(Position(), drops, CMapMgr::IsBoss(IDType) ? aroundBoss : m_SoldierData->iDropRadius);
 }
 
-void AIEntity::LeaveAfterDeath() {
+void AIEntity::DisposeAfterDeath() {
   const Ref<AIEntity> self(this);
   mTimerSys->AddDelayToTrrgger([self](FP) { self->DisposeFollowEntities(); }, 0.2_fp);
   mTimerSys->AddDelayToTrrgger(
@@ -65,14 +65,14 @@ void AIEntity::OnDeadAnimEnd() {
       1);
 }
 
-void AIEntity::LeaveAlive() {
+void AIEntity::DisposeAlive() {
   AIEntity::OnDead();
   DisposeAI();
   RemoveAllBuffs();
   DisposeAll();
 }
 
-void MonsterEntity::OnDisappear() { LeaveAlive(); }
+void MonsterEntity::OnDisappear() { DisposeAlive(); }
 
 // A boss dies in a scene of 5 s: everybody stands still while the camera looks at him. He explodes after 1 s, and drops
 // his things after 3 s.
@@ -82,7 +82,7 @@ void MonsterEntity::OnDead() {
   const auto later = [&](FP delay, auto action) {
     mTimerSys->AddDelayToTrrgger([self, action](FP) { action(*self); }, delay);
   };
-  if (TypeEntity != ETypeEntity::Boss) return later(deadDelay, [](MonsterEntity& monster) { monster.DeadProper(); });
+  if (TypeEntity != ETypeEntity::Boss) return later(deadDelay, [](MonsterEntity& monster) { monster.FinishDeath(); });
   for (const auto& bullet : std::vector(mWorldMgr->BulletList)) {  // his bullets would hit heroes who can't move
     if (bullet->EntityOwn.Get() == this) bullet->DisposeAll();
   }
@@ -99,19 +99,19 @@ void MonsterEntity::OnDead() {
     if (CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) room->SendCamFocusHost();
   });
   later(1, [](MonsterEntity& boss) { boss.PlayEffect(FXID_BOMB); });
-  later(3, [](MonsterEntity& boss) { boss.DeadProper(); });
+  later(3, [](MonsterEntity& boss) { boss.FinishDeath(); });
 }
 
-void MonsterEntity::DeadProper() {
+void MonsterEntity::FinishDeath() {
   SetPosition({Position().x, 0, Position().z});  // a monster that dies in a leap falls down, and its drops with it
   DropLocal();
   DisposeAI();
-  removesCorpse = true;
+  removeBodyNextTick = true;
   if (playAnimWhenDead && DataEntity->DizzyCount < 1) {
     if (Data_table) CSoundMgr::LPlaySound(Data_table->iDeadSoundID);
     AnimComp->ForceState("Dead");
   }
   GameMgr::DispatchEvent(EntityEvent::MonsterDead, 0, {Ref<BaseEntity>(this)});
   if (Player* const host = mWorldMgr->EntHost()) ++host->BattleData().KillMonsterCount;
-  LeaveAfterDeath();
+  DisposeAfterDeath();
 }

@@ -91,13 +91,13 @@ void Player::CallDestroy() {
     map->RemoveEvent(EntityEvent::MonsterBeHit, {this, &Player::OnMonsterBeHitBeHit});
   }
   CHeroSkillRandom::Instance().DeInit(*this);
-  Button.WithdrawAll();
+  contextButton.ReleaseAll();
   GameMgr::DispatchEvent(EntityEvent::PLAYER_DESTROYED, 0, {Ref<BaseEntity>(this)});
 }
 
 void Player::ReleaseRefs() {
   OptTarget = nullptr;
-  felling = nullptr;
+  fellTarget = nullptr;
   ReviveComp = nullptr;
   Entity::ReleaseRefs();
 }
@@ -140,7 +140,7 @@ void Player::FrameTick() {
   if (DataEntity->NeedUpdateRecoveShield() && !IsDead()) DataEntity->UpdateRecoveShield(LogicFrameDelta);
 }
 
-void Player::MakeSelfViewFollowEnt() {
+void Player::ForceSelfViewFollowEnt() {
   timeMustFollow = 3000;  // ms
   SetSelfViewFollowEnt(true);
 }

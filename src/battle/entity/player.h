@@ -34,7 +34,7 @@ class Player : public Entity {
   int16_t nMaxCupID = 1;                                // the player's highest cup, shown at the hero's bar. 0: none
   SkillBtnState skill1BtnState = SkillBtnState::ePick;  // what the context button does now
   Ref<BaseEntity> OptTarget;                            // the thing that it does this to. null: none
-  ContextButton Button{*this};                          // sets both
+  ContextButton contextButton{*this};                   // sets both
   Ref<CReviveComp> ReviveComp;                          // null, unless he lies dead in a team
   Ref<PlayerView> mPlayerView;                          // null until the view is bound
   int CurRoomIndex = 0;
@@ -80,7 +80,7 @@ class Player : public Entity {
   // --- where the own hero is drawn (view/hero/player_view.cpp): ahead of the logic, as long as he walks
   bool IsSelfViewFollowEnt() const { return isSelfViewCanFollowEnt; }  // he stands: the view may go to his real place
   void SetSelfViewFollowEnt(bool follow);
-  void MakeSelfViewFollowEnt();  // he was moved: the view shows his real place for 3 s
+  void ForceSelfViewFollowEnt();  // he was moved: the view shows his real place for 3 s
   bool IsViewMustFollowEnt() const { return timeMustFollow > 0; }  // during these 3 s
 
   void CallAwake() override;
@@ -114,14 +114,14 @@ class Player : public Entity {
   void OnPassRoom(const std::string& eventString, int nType, const EventArgs& args);
   void OnLevelUpEvent(const std::string& eventString, int nType, const EventArgs& args);
 
-  void StandUp(int64_t hp);  // alive again, with so many HP
+  void ReviveWithHP(int64_t hp);  // alive again, with so many HP
   void ShowRevived();
 
   std::unique_ptr<CBattleData> _BattleData;
-  PropData curFellTool;                      // the last choice of IsCanHitBreak(). Id 0: none yet
-  Ref<CRoomObjGoodEntityBreakBase> felling;  // the tree or ore that the running stroke is for. null: none runs
+  PropData curFellTool;                         // the last choice of IsCanHitBreak(). Id 0: none yet
+  Ref<CRoomObjGoodEntityBreakBase> fellTarget;  // the tree or ore that the running stroke is for. null: none runs
   bool isSelfViewCanFollowEnt = true;
-  FP timeMustFollow;          // ms that are left of MakeSelfViewFollowEnt()
+  FP timeMustFollow;          // ms that are left of ForceSelfViewFollowEnt()
   bool isPrevAttack = false;  // he attacks, and his weapon hasn't been told to stop
   int m_ReviveCount = 0;      // revivals that are left to a player without a team
   bool gameOverSent = false;

@@ -37,15 +37,16 @@ class AttackContinus : public HeroState {
         IsLoopAnim(Name == "FowardAttackPrev") {}
 
   void Enter() override {
-    if (!BeginRun()) return;
+    if (!BeginClip()) return;
     IsInContinus = InitIsInContinus;
     NextAttackTime = 0;
     AllowLongPress = WpComp().IsAllowLongPress(CurWeapon().Get());
     ContinueFirstAttackTime = IsInContinus ? Now() + _timeAni : FP(0);
-    startsLate = !IsInContinus;
+    startTimerNextTick = !IsInContinus;
     EntSelf.AddEvent(EntityEvent::TrigAttack, {this, &AttackContinus::OnTrigAttack});
     if (Name != "AttackPrev" || EntSelf.LastCumulatedTime <= 0 || !CurWeapon()) return;
-    if (!CurWeapon()->IsAttackCanMove()) EntSelf.Stay(Stays::Shoots);  // he stands still while a charged shot leaves
+    if (!CurWeapon()->IsAttackCanMove())
+      EntSelf.BlockMove(BlockReason::Shot);  // he stands still while a charged shot leaves
   }
 
   void Exit() override {
@@ -53,7 +54,7 @@ class AttackContinus : public HeroState {
     WpComp().ShootFuncList.clear();  // queued shots are lost
     HeroState::Exit();
     EntSelf.RemoveEvent(EntityEvent::TrigAttack, {this, &AttackContinus::OnTrigAttack});
-    if (Name == "AttackPrev") EntSelf.Stay(Stays::Shoots, false);
+    if (Name == "AttackPrev") EntSelf.BlockMove(BlockReason::Shot, false);
   }
 
  protected:
@@ -76,7 +77,7 @@ class AttackContinus : public HeroState {
       }
     }
     // The first tick of a hero who stands: the clip's run takes at least one cooldown.
-    if (startsLate) _timeAni = Max(_timeAni, WpComp().GetCD(CurWeapon().Get()));
+    if (startTimerNextTick) _timeAni = Max(_timeAni, WpComp().GetCD(CurWeapon().Get()));
   }
 
   void AniBegin() override { EntSelf.WeaponHolded ? TrigShoot() : ExitContinus(); }  // no boomerang may be out
@@ -102,7 +103,7 @@ class AttackContinus : public HeroState {
     if (!WpComp().CheckMP(CurWeapon().Get()) || !EntSelf.WeaponHolded) return ExitContinus();
     ReleaseShot();
     // While he walks, the view may show the clip of the other direction. Its state is of this class, too.
-    if (auto& seen = static_cast<AttackContinus&>(Shown()); !seen.IsLoopAnim) seen.ShowClip();
+    if (auto& seen = static_cast<AttackContinus&>(ShownState()); !seen.IsLoopAnim) seen.ShowClip();
     UpdateNextAttackTime();
   }
 
@@ -110,7 +111,7 @@ class AttackContinus : public HeroState {
 
   // false: the caller leaves the state next, and the next Enter() sets all four again.
   void SetContinus(bool continuous) {
-    startsLate = !continuous;
+    startTimerNextTick = !continuous;
     IsInContinus = continuous;
     _tickAniPlayEnd = continuous ? FP(0) : _timeAni;
     ContinueFirstAttackTime = continuous ? Now() : FP(0);
@@ -148,12 +149,12 @@ class AttackContinus : public HeroState {
     AttrContinuePastTime -= weapon->GetAddAttrInterval();
     std::vector<GoodData> more;
     CSkillUtil::AddAttrsToList(weapon->GetAddAttrStr(), more);
-    EntSelf.DataEntity->Hold(more, 1);
+    EntSelf.DataEntity->ApplyOrRevert(more, 1);
     lstEffs.insert(lstEffs.end(), more.begin(), more.end());
   }
   void UnloadAttrs() {
     MaxContinueTime = AttrContinueTime = AttrContinuePastTime = 0;
-    EntSelf.DataEntity->Hold(std::exchange(lstEffs, {}), -1);
+    EntSelf.DataEntity->ApplyOrRevert(std::exchange(lstEffs, {}), -1);
   }
 
   const bool InitIsInContinus;  // he walks: IsInContinus is true from the start
@@ -178,12 +179,12 @@ class AttackEndHero : public HeroState {
   AttackEndHero(AnimatorComp& ani, FP speed, Entity& entity)
       : HeroState("AttackEnd", "AttackEnd", ani, speed, entity) {}
   void Enter() override {
-    BeginRun();
-    EntSelf.Stay(Stays::Shoots);
+    BeginClip();
+    EntSelf.BlockMove(BlockReason::Shot);
   }
   void Exit() override {
     HeroState::Exit();
-    EntSelf.Stay(Stays::Shoots, false);
+    EntSelf.BlockMove(BlockReason::Shot, false);
   }
 
  protected:

@@ -10,7 +10,7 @@
 #include "shell/events/hud.h"
 #include "shell/post.h"
 
-Player& CReviveComp::Dead() const { return static_cast<Player&>(*mEntity); }  // only heroes have this component
+Player& CReviveComp::DeadHero() const { return static_cast<Player&>(*mEntity); }  // only heroes have this component
 
 void CReviveComp::CallStart() {
   constexpr int reviveTime = 1001;  // id of a global setting
@@ -23,7 +23,7 @@ void CReviveComp::CallStart() {
 
 void CReviveComp::CallDestroy() {
   BaseComponent::CallDestroy();
-  Withdraw();
+  ReleaseButton();
   WorldMgr* const world = WorldMgr::Get();
   if (!world) return;
   for (Player* const player : world->GetPlayers()) {
@@ -34,13 +34,13 @@ void CReviveComp::CallDestroy() {
 void CReviveComp::OnPlayerMove(Player& player) {
   if (&player == mEntity) return;
   constexpr FP reach = 2.5_fp;
-  if (reviver.Get() == &player && player.Position().DistanceTo(Dead().Position()) >= reach) StopRevive();
-  Serve(player, reach);
+  if (reviver.Get() == &player && player.Position().DistanceTo(DeadHero().Position()) >= reach) StopRevive();
+  UpdateHeroInReach(player, reach);
 }
 
-BaseEntity& CReviveComp::Thing() { return *mEntity; }
-SkillBtnState CReviveComp::Use() const { return SkillBtnState::eTalk; }
-void CReviveComp::OnButton(Player& player, bool gets) {
+BaseEntity& CReviveComp::GetEntity() { return *mEntity; }
+SkillBtnState CReviveComp::ButtonState() const { return SkillBtnState::eTalk; }
+void CReviveComp::OnButtonChanged(Player& player, bool gets) {
   X2MBridge::Send_LMEvent_MapItemShowName(mEntity->ID, gets, player.IsSelf);
 }
 
@@ -50,7 +50,7 @@ void CReviveComp::TriggerOprate(Player& player) {
   reviver = Ref<Player>(&player);
   curReviveTime = 0;
   X2MBridge::Post(LMEvent_PlayerRevive{.entityID = mEntity->ID, .bStart = true});
-  player.Button.Choose();
+  player.contextButton.ChooseHolder();
 }
 
 void CReviveComp::StopRevive(bool isUp) {
@@ -58,9 +58,9 @@ void CReviveComp::StopRevive(bool isUp) {
   bRevive = false;
   curReviveTime = 0;
   reviver = nullptr;
-  Withdraw();
+  ReleaseButton();
   X2MBridge::Post(LMEvent_PlayerRevive{.entityID = mEntity->ID, .bEnd = true, .isUp = isUp});
-  Dead().OnRoleReviveSucc();
+  DeadHero().OnRoleReviveSucc();
 }
 
 void CReviveComp::FrameTick() {
@@ -74,5 +74,5 @@ void CReviveComp::FrameTick() {
   constexpr int revived = 20011;  // sound
   CSoundMgr::LPlaySound(revived);
   StopRevive(true);
-  Dead().OnRevive();
+  DeadHero().OnRevive();
 }

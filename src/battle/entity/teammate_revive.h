@@ -5,7 +5,7 @@
 #include "battle/entity/context_button.h"
 #include "battle/world/component.h"
 
-class CReviveComp : public BaseComponent, public ContextThing {
+class CReviveComp : public BaseComponent, public Interactable {
  public:
   void CallStart() override;
   void CallDestroy() override;
@@ -13,16 +13,16 @@ class CReviveComp : public BaseComponent, public ContextThing {
   void TriggerOprate(Player& player);  // Oprate: the context button. The friend has pressed it: the countdown starts
 
  protected:
-  BaseEntity& Thing() override;
-  SkillBtnState Use() const override;
+  BaseEntity& GetEntity() override;
+  SkillBtnState ButtonState() const override;
   bool WantsButton() const override { return !bRevive; }
-  void OnButton(Player& player, bool gets) override;
-  void OnPress(Player& player) override { TriggerOprate(player); }
+  void OnButtonChanged(Player& player, bool gets) override;
+  void OnButtonPress(Player& player) override { TriggerOprate(player); }
 
  private:
   void OnPlayerMove(Player& player);
   void StopRevive(bool isUp = false);  // isUp: the dead hero gets up. false: the friend has left
-  Player& Dead() const;
+  Player& DeadHero() const;
 
   bool bRevive = false;  // the countdown runs
   Ref<Player> reviver;   // the friend. null: no countdown

@@ -61,13 +61,13 @@ void Player::FellDown() {
   CSoundMgr::LPlaySound(target->FellItemType == axe ? chop : hack);
   const auto& machine = AnimComp->AniFSMMachine;
   if (!machine || machine->CurStateName() == "Fell") return;
-  felling = target;
+  fellTarget = target;
   machine->ForceState("Fell");
 }
 
 // Hits the tree for which the stroke began, even if the button has changed to another thing meanwhile.
 void Player::FellDownToBeak() {
-  const auto target = std::exchange(felling, nullptr);
+  const auto target = std::exchange(fellTarget, nullptr);
   if (!target || !target->BeHit(*this)) return;
   if (IsSelf && dynamic_cast<const CRoomObjGoodEntity10303*>(target.Get())) {
     X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_CHOP_TREE_COUNT, 1);

@@ -139,7 +139,7 @@ void CMapMgr::ClearMap() {
     });
     // Bullets and area effects that would go on hurting in the next map. Others come along with their living owners.
     for (const auto& bullet : std::vector(world->BulletList)) {
-      if (!bullet->StaysWithOwner() || IsDeadOrRemoved(bullet->EntityOwn.Get())) end(*bullet);
+      if (!bullet->FollowsToNextMap() || IsDeadOrRemoved(bullet->EntityOwn.Get())) end(*bullet);
     }
     world->ForEachEntity([&](BaseEntity& entity) {
       const auto* const area = dynamic_cast<EffectEntity*>(&entity);

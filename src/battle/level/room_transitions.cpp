@@ -104,7 +104,7 @@ void CMapMgr::ResetPlayerPos(TSVector position) {
         position + transform.Right().Normalized() * place.x + transform.Forward().Normalized() * place.z;
     player.SetPosition(room ? room->NearestFree(wanted) : wanted);  // small rooms have no place for a whole party
     if (player.GetIsDead() && BattleContext::Get().isTeamBattle) player.OnRevive();  // alone he is asked first
-    if (player.IsSelf) player.MakeSelfViewFollowEnt();
+    if (player.IsSelf) player.ForceSelfViewFollowEnt();
     player.MoveComp->InvokePlayerMove();
   }
 }

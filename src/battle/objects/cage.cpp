@@ -40,7 +40,7 @@ void CRoomObjGoodEntity10900::TriggerOprate(Player& hero) {
   const CRoomInstance* const room = CMapMgr::Get()->GetRoomInstByPos(Position());
   const ERoomState state = room ? room->RoomState() : ERoomState::ePassed;
   if (state == ERoomState::eFight || (state != ERoomState::ePassed && room->IsMonstRoom())) return;  // monsters first
-  Withdraw();
+  ReleaseButton();
   X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = hero.PlayerUinID});
 }
 

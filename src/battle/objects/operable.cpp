@@ -32,7 +32,7 @@ void CPlayerOprateEntityBase::OnDispose() {
   if (const auto bridge = X2LBridge::Instance(); bridge && ListenerStatus != AttachableStatus::Detached) {
     for (const auto key : eventKeys) bridge->DetachListener(key, this);
   }
-  Withdraw();
+  ReleaseButton();
 }
 
 bool CPlayerOprateEntityBase::HandleEvent(BaseEvent& inEvent) {
@@ -44,14 +44,14 @@ bool CPlayerOprateEntityBase::HandleEvent(BaseEvent& inEvent) {
 }
 
 void CPlayerOprateEntityBase::OnPlayerMove(Player& player) {
-  Serve(player, !IsDisposed() && bEnableOprate ? GetOprateDistance() : 0);
+  UpdateHeroInReach(player, !IsDisposed() && bEnableOprate ? GetOprateDistance() : 0);
   // The hero reads the tips, but the object doesn't serve him any more: he has walked away, or another hero uses it.
-  if (Served() != &player && tipViewers.contains(player.ID)) ShowTips(player, false);
+  if (HeroInReach() != &player && tipViewers.contains(player.ID)) ShowTips(player, false);
 }
 
-SkillBtnState CPlayerOprateEntityBase::Use() const { return SkillBtnState::eTalk; }
+SkillBtnState CPlayerOprateEntityBase::ButtonState() const { return SkillBtnState::eTalk; }
 
-void CPlayerOprateEntityBase::OnButton(Player& player, bool gets) {
+void CPlayerOprateEntityBase::OnButtonChanged(Player& player, bool gets) {
   OprateTimes = 0;
   if (gets) OnOprateStart();
   LMEvent_MapItemShowName name{.bShow = gets, .Name = gets ? "商店" : ""};  // the views show names of their own
@@ -69,14 +69,14 @@ void CPlayerOprateEntityBase::ShowTips(const Player& player, bool show) {
   SendShowTips(player.PlayerUinID, show);
 }
 
-void CPlayerOprateEntityBase::OnPress(Player& player) {
+void CPlayerOprateEntityBase::OnButtonPress(Player& player) {
   TriggerOprate(player);
-  if (SetNullOnOprate) Withdraw();  // at his next step, the hero gets the button again
+  if (SetNullOnOprate) ReleaseButton();  // at his next step, the hero gets the button again
 }
 
 void CPlayerOprateEntityBase::SetHideNameBetweenPresses() {
-  if (OprateTimes != 1 && OprateTimes != 2) return Withdraw();
-  if (Served()) X2MBridge::Send_LMEvent_MapItemShowName(ID, false, Served()->IsSelf);
+  if (OprateTimes != 1 && OprateTimes != 2) return ReleaseButton();
+  if (HeroInReach()) X2MBridge::Send_LMEvent_MapItemShowName(ID, false, HeroInReach()->IsSelf);
 }
 
 void ShowName(BaseEntity& thing, const Player& hero, LMEvent_MapItemShowName name) {

@@ -14,7 +14,7 @@ struct LMEvent_MapItemShowName;
 struct MLEvent_DisableOprate;
 struct MLEvent_TransmitData;
 
-class CPlayerOprateEntityBase : public BaseEntity, public ContextThing, public IGEventListener {
+class CPlayerOprateEntityBase : public BaseEntity, public Interactable, public IGEventListener {
  public:
   CPlayerOprateEntityBase();
   ~CPlayerOprateEntityBase() override;
@@ -27,7 +27,7 @@ class CPlayerOprateEntityBase : public BaseEntity, public ContextThing, public I
   virtual FP GetOprateDistance() const { return 2.5_fp; }  // the reach; 0: nobody can use the object
   void OnPlayerMove(Player& player);                       // at each step of each hero
   virtual void OnOprateStart() {}                          // a hero has got the button for this object
-  virtual void SetHideName() { Withdraw(); }              // takes the button from its hero, and the name off his screen
+  virtual void SetHideName() { ReleaseButton(); }         // takes the button from its hero, and the name off his screen
   virtual void TriggerOprate(Player&) { SetHideName(); }  // a press
 
   // Events of the main core, for objects of any id. True: handled, and no other object gets the event.
@@ -40,10 +40,10 @@ class CPlayerOprateEntityBase : public BaseEntity, public ContextThing, public I
   void OnDispose() override;
 
  protected:
-  BaseEntity& Thing() override { return *this; }
-  SkillBtnState Use() const override;
-  void OnButton(Player& player, bool gets) override;
-  void OnPress(Player& player) override;
+  BaseEntity& GetEntity() override { return *this; }
+  SkillBtnState ButtonState() const override;
+  void OnButtonChanged(Player& player, bool gets) override;
+  void OnButtonPress(Player& player) override;
   void OnBindPhysics(int) override {}
   // The SetHideName of objects that take two presses. It runs at each press, after OprateTimes was counted up: the name
   // goes, but the hero keeps the button.

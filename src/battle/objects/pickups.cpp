@@ -146,26 +146,28 @@ void InteractivePickup::CallStart() {
 
 void InteractivePickup::OnDispose() {
   CGameObjFoodBaseEntity::OnDispose();
-  Withdraw();
+  ReleaseButton();
 }
 
-void InteractivePickup::OnPlayerMove(Player& player) { Serve(player, !IsDisposed() && IsAvailable() ? Reach() : 0); }
+void InteractivePickup::OnPlayerMove(Player& player) {
+  UpdateHeroInReach(player, !IsDisposed() && IsAvailable() ? Reach() : 0);
+}
 
-SkillBtnState InteractivePickup::Use() const { return SkillBtnState::ePick; }
+SkillBtnState InteractivePickup::ButtonState() const { return SkillBtnState::ePick; }
 
-void InteractivePickup::OnButton(Player& player, bool gets) {
+void InteractivePickup::OnButtonChanged(Player& player, bool gets) {
   gets ? OnButtonGained(player) : OnButtonLost(player);
   ShowName(*this, player, {.bShow = gets});
 }
 
-void InteractivePickup::OnPress(Player& player) {
+void InteractivePickup::OnButtonPress(Player& player) {
   // A weapon that a skill has lent him can't be exchanged, so he takes nothing as long as he has it.
   if (!player.WeaponComp->IsWeasponReplacing()) return SetOprate(player);
   if (player.IsSelf) player.WeaponComp->ShowCannotPickTip();
 }
 
 void InteractivePickup::SetOprate(Player& player) {
-  if (Served() != &player || !IsAvailable()) return;
+  if (HeroInReach() != &player || !IsAvailable()) return;
   if (CanLookAd && !BattleContext::Get().isTeamBattle) return OfferAd(player);
   if (const int error = IsCanAbsorbing(player)) {
     const int target = player.OptTarget ? player.OptTarget->ID : 0;
@@ -187,14 +189,14 @@ void InteractivePickup::SetCanAbsorbing(Player& player) {
   TakePayment(player);
   playerObj = Ref<Player>(&player);
   if (WeaponData::GetTypeByID(ContentID()) != WeaponType::None) BTween = false;
-  Withdraw();
+  ReleaseButton();
 }
 
 // The hero stands still until the player has decided. After the ad, the pickup is free.
 void InteractivePickup::OfferAd(Player& player) {
-  player.Stay(Stays::Decides);
+  player.BlockMove(BlockReason::Dialog);
   ShowAd([self = Ref(this), hero = Ref<Player>(&player)](OptStatusEnum status) {
-    hero->Stay(Stays::Decides, false);
+    hero->BlockMove(BlockReason::Dialog, false);
     if (status != OptStatusEnum::ShowADSuccess || IsDeadOrRemoved(self.Get())) return;
     self->CanLookAd = false;
     self->SalePrice() = 0;
@@ -235,7 +237,7 @@ bool CGameObjFoodEntity4001::FliesTo(const Player& player) const {
 
 void CGameObjFoodEntity4001::CheckAutoAbsorb(Player& player, bool) {
   if (playerObj || !Item_Data || !FliesTo(player)) return;
-  Withdraw();
+  ReleaseButton();
   playerObj = Ref<Player>(&player);
 }
 
@@ -302,12 +304,12 @@ void CGameObjFoodEntity4001::GiveWeaponTo(Player& player, TSVector place) {
       {.createPos = place, .randomPartPos = dropData->SalePrice > 0, .pickOnMap = true, .playSound = true});
 }
 
-void CGameObjFoodEntity4002::OnPress(Player& player) {
+void CGameObjFoodEntity4002::OnButtonPress(Player& player) {
   const bool isRefused = player.WeaponComp->IsWeasponReplacing();  // the base class tells the player why
   if (!isRefused && HasPickCondition && !(PickCondition && PickCondition(*this))) return;
-  if (isRefused || !BindReplacePickAction) return CGameObjFoodEntity4001::OnPress(player);
+  if (isRefused || !BindReplacePickAction) return CGameObjFoodEntity4001::OnButtonPress(player);
   CanOperate = false;
-  Withdraw();
+  ReleaseButton();
   BindReplacePickAction(*this);
 }
 
@@ -375,11 +377,11 @@ void CGameObjFoodEntity7001::ApplyData() {
 }
 
 void CGameObjFoodEntity7001::SetCanAbsorbing(Player& player) {
-  if (Served() != &player || !IsAvailable()) return;
+  if (HeroInReach() != &player || !IsAvailable()) return;
   const DropList goods = DrawBoxContent(*Box_Data);
   if (goods.empty() && SalePrice() > 0) return;  // nobody pays for an empty box; the next press draws again
   TakePayment(player);
   SetIsDeleate(true);
-  Withdraw();
+  ReleaseButton();
   WorldMgr::Get()->BattleDrop(Position(), goods, 2);
 }

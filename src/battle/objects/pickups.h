@@ -95,7 +95,7 @@ class CGameObjFoodEntity5001 : public CGameObjFoodBaseEntity {  // energy
 };
 
 // A pickup that a hero within reach can take with his context button. He pays for it with the gold of this run.
-class InteractivePickup : public CGameObjFoodBaseEntity, public ContextThing {
+class InteractivePickup : public CGameObjFoodBaseEntity, public Interactable {
  public:
   bool CanLookAd = false;  // a player who watches an ad gets it for free. Not in a team
   bool IsSelfPick() const override { return false; }
@@ -118,10 +118,10 @@ class InteractivePickup : public CGameObjFoodBaseEntity, public ContextThing {
   virtual void OnButtonLost(Player&) {}     // and has lost it
   virtual void OnPressAccepted(Player&) {}  // he has pressed, and had the gold. Also called if it doesn't fit him
 
-  BaseEntity& Thing() override { return *this; }
-  SkillBtnState Use() const override;
-  void OnButton(Player& player, bool gets) override;
-  void OnPress(Player& player) override;
+  BaseEntity& GetEntity() override { return *this; }
+  SkillBtnState ButtonState() const override;
+  void OnButtonChanged(Player& player, bool gets) override;
+  void OnButtonPress(Player& player) override;
   void TakePayment(Player& player);
 
  private:
@@ -175,7 +175,7 @@ class CGameObjFoodEntity4002 : public CGameObjFoodEntity4001 {  // a weapon
   bool ChangeCreatePos2PlayerPos = false;  // the weapon that the hero gives up falls where he stands
 
  protected:
-  void OnPress(Player& player) override;
+  void OnButtonPress(Player& player) override;
   void GiveWeaponTo(Player& player, TSVector place) override;
 };
 

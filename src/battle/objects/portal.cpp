@@ -11,20 +11,20 @@
 #include "shell/events/windows.h"
 #include "shell/post.h"
 
-SkillBtnState CRoomObjGoodEntity10501::Use() const { return SkillBtnState::ePortal; }
+SkillBtnState CRoomObjGoodEntity10501::ButtonState() const { return SkillBtnState::ePortal; }
 
-void CRoomObjGoodEntity10501::OnPress(Player& player) {
+void CRoomObjGoodEntity10501::OnButtonPress(Player& player) {
   const BattleContext& run = BattleContext::Get();
   if (run.isTutorial && run.guideStep == EBattleGuideStep::EGuide_Finish) {
     X2MBridge::Post(LMEvent_BattleGuideStep{.guideStep = EBattleGuideStep::EGuide_Finish, .curSubStep = 3});
     CMapMgr::Get()->IsTutorialFinished = true;
   }
   OnTranslate(player);
-  Withdraw();
+  ReleaseButton();
 }
 
 void CRoomObjGoodEntity10501::OnTranslate(Player& player) {
-  if (Served() != &player) return;
+  if (HeroInReach() != &player) return;
   bEnableOprate = false;  // a second press would skip a map
   CMapMgr::Get()->GotoNextMap(false);
 }

@@ -9,9 +9,9 @@ class CRoomObjGoodEntity10501 : public CPlayerOprateEntityBase {
   void OnTranslate(Player& player);  // all heroes go on, if this one has the button for the portal
 
  protected:
-  SkillBtnState Use() const override;
-  void OnButton(Player&, bool) override {}  // the portal has no name to show
-  void OnPress(Player& player) override;
+  SkillBtnState ButtonState() const override;
+  void OnButtonChanged(Player&, bool) override {}  // the portal has no name to show
+  void OnButtonPress(Player& player) override;
 };
 
 void OpenPortal(CRoomInstance& room);  // in the middle of the room, unless it has one

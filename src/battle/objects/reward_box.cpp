@@ -25,7 +25,7 @@ void CRoomObjGoodEntity10800::CallAwake() {
 
 void CRoomObjGoodEntity10800::TriggerOprate(Player&) {
   if (!bEnableOprate) return;
-  Withdraw();
+  ReleaseButton();
   X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID});
   bEnableOprate = false;
   const DropList goods = DrawBoxContent(*boxItem);

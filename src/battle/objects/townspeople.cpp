@@ -45,7 +45,7 @@ void CRoomObjGoodEntity10721::ResetNpcInfo(Player* hero) {
   CfgEventCustom = CDTMgr::Instance().DT_Event_Custom.GetItemByID(NpcEventID(), NpcLevel);
 }
 
-void CRoomObjGoodEntity10721::OnOprateStart() { ResetNpcInfo(Served()); }
+void CRoomObjGoodEntity10721::OnOprateStart() { ResetNpcInfo(HeroInReach()); }
 
 RoomEventObject::AfterPress CRoomObjGoodEntity10721::OnFirstPress(Player& hero) {
   if (KnowThisNpc && HasOffer()) return AfterPress::OfferShown;

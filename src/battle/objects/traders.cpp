@@ -34,7 +34,7 @@ bool CRoomObjGoodEntity10700::OnDisableOprate(const MLEvent_DisableOprate& event
 }
 
 void CRoomObjGoodEntity10700::TriggerOprate(Player& hero) {
-  Withdraw();
+  ReleaseButton();
   if (isDoneForPlayer) return;  // each player bargains once, also if a friend presses now
   X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = hero.PlayerUinID});
 }
@@ -92,6 +92,6 @@ int CRoomObjGoodEntity10701::RandomBoothCount(int playerCount) const {
 }
 
 void CRoomObjGoodEntity10701::TriggerOprate(Player& hero) {
-  Withdraw();
+  ReleaseButton();
   ShowTips(hero, true);
 }

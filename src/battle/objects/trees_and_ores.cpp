@@ -33,7 +33,7 @@ void CRoomObjGoodEntityBreakBase::CallStart() {
 void CRoomObjGoodEntityBreakBase::OnDispose() {
   CRoomObjGoodEntityBase::OnDispose();
   ListenToPlayerMoves({this, &CRoomObjGoodEntityBreakBase::OnPlayerMove}, false);
-  Withdraw();
+  ReleaseButton();
 }
 
 void CRoomObjGoodEntityBreakBase::OnBindPhysics(int id) {
@@ -44,24 +44,24 @@ void CRoomObjGoodEntityBreakBase::OnBindPhysics(int id) {
 
 void CRoomObjGoodEntityBreakBase::OnPlayerMove(Player& player) {
   constexpr FP reach = 2.5_fp;
-  Serve(player, !IsToDeadBody && !IsDisposed() ? reach : 0);
+  UpdateHeroInReach(player, !IsToDeadBody && !IsDisposed() ? reach : 0);
 }
 
-SkillBtnState CRoomObjGoodEntityBreakBase::Use() const { return SkillBtnState::eFell; }
+SkillBtnState CRoomObjGoodEntityBreakBase::ButtonState() const { return SkillBtnState::eFell; }
 
-void CRoomObjGoodEntityBreakBase::OnButton(Player& player, bool gets) {
+void CRoomObjGoodEntityBreakBase::OnButtonChanged(Player& player, bool gets) {
   ShowName(*this, player, {.bShow = gets, .Name = std::string(good_cfg ? good_cfg->sNotes : "")});
 }
 
-void CRoomObjGoodEntityBreakBase::OnPress(Player& player) {
+void CRoomObjGoodEntityBreakBase::OnButtonPress(Player& player) {
   const int error = player.IsCanHitBreak();
   if (error == 0) return player.FellDown();
   X2MBridge::Send_LMEvent_SkillBtnPressTick(error, ID, player.IsSelf);  // the view tells him why not
-  Withdraw();  // at his next step, the hero gets the button again
+  ReleaseButton();  // at his next step, the hero gets the button again
 }
 
 bool CRoomObjGoodEntityBreakBase::BeHit(Player& player) {
-  if (IsToDeadBody || Served() != &player) return false;
+  if (IsToDeadBody || HeroInReach() != &player) return false;
   const Ref<CRoomObjGoodEntityBreakBase> keep(this);
   --CurBlood;
   const BattleContext& run = BattleContext::Get();
@@ -76,7 +76,7 @@ bool CRoomObjGoodEntityBreakBase::BeHit(Player& player) {
     Disappear();
     IsToDeadBody = true;
     CurBlood = 0;
-    Withdraw();
+    ReleaseButton();
     if (good_cfg) Drop(good_cfg->sDropItem, Rolls::ForEach, player);
     OnDead();
     ListenToPlayerMoves({this, &CRoomObjGoodEntityBreakBase::OnPlayerMove}, false);

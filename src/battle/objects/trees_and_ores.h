@@ -4,7 +4,7 @@
 #include "battle/entity/context_button.h"
 #include "battle/objects/room_objects.h"
 
-class CRoomObjGoodEntityBreakBase : public CRoomObjGoodEntityBase, public ContextThing {
+class CRoomObjGoodEntityBreakBase : public CRoomObjGoodEntityBase, public Interactable {
  public:
   int FellItemType = 0;           // what tools it needs. 1: axes; others: pickaxes
   std::vector<int> FellItemList;  // item ids of the tools that work on it; empty: it needs none
@@ -20,10 +20,10 @@ class CRoomObjGoodEntityBreakBase : public CRoomObjGoodEntityBase, public Contex
  protected:
   void OnBindPhysics(int id) override;
   virtual void OnDead() {}
-  BaseEntity& Thing() override { return *this; }
-  SkillBtnState Use() const override;
-  void OnButton(Player& player, bool gets) override;
-  void OnPress(Player& player) override;
+  BaseEntity& GetEntity() override { return *this; }
+  SkillBtnState ButtonState() const override;
+  void OnButtonChanged(Player& player, bool gets) override;
+  void OnButtonPress(Player& player) override;
 
  private:
   void Drop(std::string_view goods, bool rolls, const Player& player);

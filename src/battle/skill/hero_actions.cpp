@@ -29,7 +29,7 @@ JumpAction::JumpAction(const ActionRecord& record) : SkillAction(record) {
 }
 
 void JumpAction::OnStart(Entity& caller, Skill*, FP) {
-  caller.Stay(Stays::Jumps);
+  caller.BlockMove(BlockReason::Jump);
   originDir = caller.transform->Forward();
   if (isFlash) caller.SetActive(false);
 }
@@ -44,7 +44,7 @@ TweenState JumpAction::OnUpdate(Entity& caller, Skill*, FP time) {
 }
 
 void JumpAction::OnStop(Entity& caller, Skill*, FP) {
-  caller.Stay(Stays::Jumps, false);
+  caller.BlockMove(BlockReason::Jump, false);
   if (isFlash) caller.SetActive(true);
 }
 
@@ -148,6 +148,6 @@ void PlayModelAction::OnClean(Entity& caller, Skill*) {
   if (IsOnHisFeet(caller)) {
     caller.AnimComp->Play("Idle");
   } else {
-    caller.AnimComp->ForgetClip();  // otherwise the next Play() of this clip would do nothing
+    caller.AnimComp->ClearCurAni();  // otherwise the next Play() of this clip would do nothing
   }
 }

@@ -22,7 +22,7 @@ void CSpell::InstallEffects() {
 void CSpell::RefreshSpellAttrs(int symbol) {
   std::vector<GoodData> changes;
   CSkillUtil::AddAttrsToList(_SkCfg->sAttributes, changes);
-  _EntSrc->DataEntity->Hold(changes, symbol);
+  _EntSrc->DataEntity->ApplyOrRevert(changes, symbol);
 }
 
 void CSpell::AddEffOne(int effID) {

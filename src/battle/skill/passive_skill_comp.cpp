@@ -24,13 +24,13 @@ void PassiveSkill::ForEachEvent(void (PassiveSkillComp::*act)(const std::string&
 void PassiveSkill::CallStart() {
   ForEachEvent(&PassiveSkillComp::RegisterSkillEvent);
   for (const std::string& attr : mCfg.AttrList) CSkillUtil::AddAttrsToList(attr, lstEffs);
-  EntSelf->DataEntity->Hold(lstEffs, 1);
+  EntSelf->DataEntity->ApplyOrRevert(lstEffs, 1);
   for (const int buff : mCfg.Buffs) EntSelf->AddBuff(buff);
 }
 
 void PassiveSkill::CallDestroy() {
   ForEachEvent(&PassiveSkillComp::UnRegisterSkillEvent);
-  EntSelf->DataEntity->Hold(lstEffs, -1);
+  EntSelf->DataEntity->ApplyOrRevert(lstEffs, -1);
   for (const int buff : mCfg.Buffs) EntSelf->RemoveBuff(buff);
 }
 

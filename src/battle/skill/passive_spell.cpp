@@ -54,7 +54,7 @@ void CPassiveSpell::Load(Entity& entity, Row<TSkill_skill> skilldata, Row<TSkill
   OnLoad();
 }
 
-void CPassiveSpell::LoadAttrs(int symbol) { _EntSrc->DataEntity->Hold(lstEffs, symbol); }
+void CPassiveSpell::LoadAttrs(int symbol) { _EntSrc->DataEntity->ApplyOrRevert(lstEffs, symbol); }
 
 void CPassiveSpell::RemoveEffect() {
   if (const auto effect = std::exchange(_EffTmp, nullptr)) effect->DisposeAll();

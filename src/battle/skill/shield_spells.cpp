@@ -35,7 +35,7 @@ class CumulateShield : public CPassiveSpell {
  private:
   void Charge(bool on) {
     if (_EntSrc->IsDisposed() || !_EntSrc->WeaponComp) return;
-    if (const auto weapon = _EntSrc->WeaponComp->GetCurWeaponData()) _EntSrc->WeaponComp->ChargeForSpell(*weapon, on);
+    if (const auto weapon = _EntSrc->WeaponComp->GetCurWeaponData()) _EntSrc->WeaponComp->SetSpellCharge(*weapon, on);
   }
 
   void OnCumulateFull(const std::string&, int, const EventArgs&) {

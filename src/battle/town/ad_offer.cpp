@@ -4,11 +4,11 @@
 #include "shell/post.h"
 
 void OfferAd(Player& hero, BaseEntity& seller, LMEvent_ShowAdPopPanel offer) {
-  hero.Stay(Stays::Decides);
+  hero.BlockMove(BlockReason::Dialog);
   // Both may have left the world when the player answers.
   offer.CallBackInLogic = [player = Weak<Player>(&hero), thing = Weak<BaseEntity>(&seller)](OptStatusEnum) {
-    if (player) player->Stay(Stays::Decides, false);
-    if (auto* const sold = dynamic_cast<ContextThing*>(thing.Get())) sold->Withdraw();
+    if (player) player->BlockMove(BlockReason::Dialog, false);
+    if (auto* const sold = dynamic_cast<Interactable*>(thing.Get())) sold->ReleaseButton();
   };
   X2MBridge::Post(std::move(offer));
 }

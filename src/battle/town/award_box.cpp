@@ -25,7 +25,7 @@ void CLobbyObjEntity50250::Open() {
   for (CLobbyObjEntity50250* const box : world->GetEntities<CLobbyObjEntity50250>()) {
     if (std::exchange(box->isOpen, true)) continue;
     box->bEnableOprate = false;
-    box->Withdraw();
+    box->ReleaseButton();
     X2MBridge::Post(LMEvent_DailyBoxOpen{});
     world->Timers()->AddDelayToTrrgger(
         [box = Ref<CLobbyObjEntity50250>(box)](FP) {

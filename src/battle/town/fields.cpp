@@ -23,7 +23,7 @@ bool FieldEntity::OnTransmitData(const MLEvent_TransmitData& news) {
   soil = Ref(record);
   OnSoilChanged();
   X2MBridge::Post(LMEvent_OnTransmitData{.EntityID = ID});
-  Withdraw();  // the hero at the plot gets a new button, since it may do something else now
+  ReleaseButton();  // the hero at the plot gets a new button, since it may do something else now
   for (Player* const player : mWorldMgr->GetPlayers()) OnPlayerMove(*player);
   return false;  // the event is for the land and for the crop
 }
@@ -36,7 +36,7 @@ void CLobbyObjEntity50100::OnSoilChanged() {
   bEnableOprate = soil->iStatus != EN_SOIL_STATUS_LOCK;
 }
 
-SkillBtnState CLobbyObjEntity50100::Use() const {
+SkillBtnState CLobbyObjEntity50100::ButtonState() const {
   return soil->iStatus == EN_SOIL_STATUS_GROWN ? SkillBtnState::ePick : SkillBtnState::eTalk;
 }
 

@@ -26,7 +26,7 @@ class CLobbyObjEntity50100 : public FieldEntity {  // the land
  protected:
   void OnBindPhysics(int id) override;
   void OnSoilChanged() override;
-  SkillBtnState Use() const override;
+  SkillBtnState ButtonState() const override;
 };
 
 class CLobbyObjEntity50150 : public FieldEntity {  // the crop

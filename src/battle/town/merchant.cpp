@@ -29,7 +29,7 @@ static bool CanTrade(const BattleContext& run) {
          std::ranges::any_of(run.npcs, [](const auto& npc) { return npc->iNpcID == merchantID && npc->iLvl > 0; });
 }
 
-void NPCEntity2005::OnButton(Player& player, bool gets) {
+void NPCEntity2005::OnButtonChanged(Player& player, bool gets) {
   ShowName(*this, player, {.bShow = gets, .Name = gets && BattleContext::Get().InTown() ? "商店" : ""});
   shownPrice.reset();
 }
@@ -52,7 +52,7 @@ void NPCEntity2005::TriggerOprate(Player& player) {
 CLobbyObjEntity50015::CLobbyObjEntity50015() = default;
 CLobbyObjEntity50015::~CLobbyObjEntity50015() = default;
 
-SkillBtnState CLobbyObjEntity50015::Use() const { return SkillBtnState::eTalk; }
+SkillBtnState CLobbyObjEntity50015::ButtonState() const { return SkillBtnState::eTalk; }
 bool CLobbyObjEntity50015::WantsButton() const { return TownContext::Get().store.has_value(); }
 
 int CLobbyObjEntity50015::GetSaleID() const {

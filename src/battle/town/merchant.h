@@ -15,7 +15,7 @@ class NPCEntity2005 : public NPCEntity {
   void TriggerOprate(Player& player) override;
 
  protected:
-  void OnButton(Player& player, bool gets) override;
+  void OnButtonChanged(Player& player, bool gets) override;
 
  private:
   std::optional<TownContext::Store::Refresh> shownPrice;  // that the first press has shown; empty: none yet
@@ -32,7 +32,7 @@ class CLobbyObjEntity50015 : public CLobbyObjEntityBase {
   void ShowProp(const PropData* prop, TSVector place);  // puts this on the shelf; null: empties it
 
  protected:
-  SkillBtnState Use() const override;
+  SkillBtnState ButtonState() const override;
   bool WantsButton() const override;
   void OnOprateStart() override;
 

@@ -70,11 +70,11 @@ void NPCEntity::OnDispose() {
   if (const auto bridge = X2LBridge::Instance(); bridge && ListenerStatus != AttachableStatus::Detached) {
     for (const auto key : eventKeys) bridge->DetachListener(key, this);
   }
-  Withdraw();
+  ReleaseButton();
 }
 
 void NPCEntity::CallDestroy() {
-  Withdraw();
+  ReleaseButton();
   AIEntity::CallDestroy();
 }
 
@@ -87,7 +87,7 @@ void NPCEntity::FrameTick() {
 
 void NPCEntity::SetActive(bool bActive) {
   isHere = bActive;
-  if (!bActive) Withdraw();
+  if (!bActive) ReleaseButton();
   AIEntity::SetActive(bActive);
   if (GoLogic) GoLogic->SetLayer(bActive ? CLayerMgr::Stone : CLayerMgr::Hide);
   UpdateState();
@@ -123,7 +123,7 @@ void NPCEntity::SetMoveState(NpcMoveState state) {
   bEnableOprate = state != NpcMoveState::OutDoor;
   if (state == NpcMoveState::OutDoor) {  // he leaves, and no hero can stop him
     IsEnableMove = true;
-    Withdraw();
+    ReleaseButton();
   }
   AIBehaviorTree_Npc* const tree = Tree();
   if (!tree) return;
@@ -152,7 +152,7 @@ void NPCEntity::SetMoveState(NpcMoveState state) {
 
 void NPCEntity::EnableMove(bool enable) {
   IsEnableMove = enable;
-  if (enable) Withdraw();  // at his next step, the hero gets the button again
+  if (enable) ReleaseButton();  // at his next step, the hero gets the button again
 }
 
 // A person whom the hero bumps into stands still until the hero has stepped back, unless the person is leaving the
@@ -175,7 +175,7 @@ void NPCEntity::SetBlockingHero(const Player* hero) {
 
 // --- the hero's button
 
-SkillBtnState NPCEntity::Use() const { return SkillBtnState::eTalk; }
+SkillBtnState NPCEntity::ButtonState() const { return SkillBtnState::eTalk; }
 
 void NPCEntity::OnPlayerMove(Player& player) {
   static int told = -1;  // the tick in which the notification was last sent: once is enough for all people
@@ -183,17 +183,17 @@ void NPCEntity::OnPlayerMove(Player& player) {
     X2MBridge::Post(LMEvent_SendNotification{.notifyString = N::Mode_NPCTask::Mode_NPCTaskTipsStateUpdate});
   }
   pressed = false;
-  Serve(player, !IsDisposed() && isHere && bEnableOprate ? GetOprateDistance() : 0);
+  UpdateHeroInReach(player, !IsDisposed() && isHere && bEnableOprate ? GetOprateDistance() : 0);
 }
 
-void NPCEntity::OnButton(Player& player, bool gets) { ShowName(*this, player, {.bShow = gets}); }
+void NPCEntity::OnButtonChanged(Player& player, bool gets) { ShowName(*this, player, {.bShow = gets}); }
 
-void NPCEntity::OnPress(Player& player) {
+void NPCEntity::OnButtonPress(Player& player) {
   if (!bEnableOprate) return;
   TriggerOprate(player);
   if (!SetNullOnOprate) return;
   pressed = true;  // so WantsButton is false now
-  player.Button.Choose();
+  player.contextButton.ChooseHolder();
 }
 
 void NPCEntity::TriggerOprate(Player& player) {

@@ -27,7 +27,7 @@ enum class NpcMoveState {
 // The sign over a person: he has a task to give, a task isn't done yet, or it is done and can be handed in to him.
 enum class NPCHintState { None, NotReceive, NotFinish, FinishNotCommit };
 
-class NPCEntity : public AIEntity, public ContextThing, public IGEventListener {
+class NPCEntity : public AIEntity, public Interactable, public IGEventListener {
  public:
   NPCEntity();
   ~NPCEntity() override;
@@ -70,11 +70,11 @@ class NPCEntity : public AIEntity, public ContextThing, public IGEventListener {
   void OnBindPhysics(int id) override;
   void OnCustomCollisionEnter(const CustomTSCollision& col) override;
   void OnCustomCollisionExit(const CustomTSCollision& col) override;
-  BaseEntity& Thing() override { return *this; }
-  SkillBtnState Use() const override;
+  BaseEntity& GetEntity() override { return *this; }
+  SkillBtnState ButtonState() const override;
   bool WantsButton() const override { return !pressed; }
-  void OnButton(Player& player, bool gets) override;
-  void OnPress(Player& player) override;
+  void OnButtonChanged(Player& player, bool gets) override;
+  void OnButtonPress(Player& player) override;
 
   void UpdateState();  // shows the sign for his task
   AIBehaviorTree_Npc* Tree() const;

@@ -20,11 +20,11 @@ void WalkIn(Player& player, TSVector startPos, std::size_t slot) {
   player.SetPosition(startPos);
   player.SyncViewPos();
   player.SetActive(true);
-  player.Stay(Stays::WalksIn);
+  player.BlockMove(BlockReason::TownEntry);
   player.AllowAttack = false;
   player.AnimComp->ForceState("Run");
   player.GuideMove(birthDestinations[slot] - startPos, 3, [walker = Ref<Player>(&player)] {  // in 3 s
-    walker->Stay(Stays::WalksIn, false);
+    walker->BlockMove(BlockReason::TownEntry, false);
     walker->AllowAttack = true;
     walker->AnimComp->ForceState("Idle");
   });

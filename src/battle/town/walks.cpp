@@ -24,7 +24,7 @@ class TownBehavior : public AIBehavior_move {
     nextTalk = Now() + talkInterval;
   }
   // The hero who stands at this person and can talk to him; null: none.
-  const Player* Visitor() const { return npc.IsCanOprate() ? npc.Served() : nullptr; }
+  const Player* Visitor() const { return npc.IsCanOprate() ? npc.HeroInReach() : nullptr; }
   void Face(const Player& player) { Turning().RotateHero(MathUtils::getAngle(player.Position() - npc.Position())); }
 
   // Calls out if it is time for that. If another person speaks, this one tries again 2 s later.

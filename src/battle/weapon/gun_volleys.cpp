@@ -22,7 +22,7 @@
 
 namespace {
 
-constexpr FP timeBetweenShots = 0.1_fpf;  // s, of shots that repeat
+constexpr FP secondsBetweenShots = 0.1_fpf;  // s, of shots that repeat
 
 // `angle` as MathUtils::getAngle returns it: 0 is +z, and 90 is +x.
 Rotation Heading(FP angle) { return Rotation::Euler(0, angle, 0); }
@@ -88,12 +88,12 @@ void HeroWeaponRemote::OnAttack() {
   }
 }
 
-ShotOrigin HeroWeaponRemote::OriginNow() const {
+ShotOrigin HeroWeaponRemote::GetShotOrigin() const {
   const CustomTSTransform& transform = *player->transform;
   return {transform.Right(), transform.Up(), transform.Forward(), transform.Position()};
 }
 
-FP HeroWeaponRemote::GetStartAngle(int bulletNum) const { return FirstOfFan(bulletNum, CurSeparateAngle); }
+FP HeroWeaponRemote::GetStartAngle(int bulletNum) const { return FirstFanAngle(bulletNum, CurSeparateAngle); }
 
 FP HeroWeaponRemote::GetAngleOffset(int index) const {
   const auto& attribute = *player->DataEntity->attribute;
@@ -107,7 +107,7 @@ FP HeroWeaponRemote::GetAngleOffset(int index) const {
 }
 
 void HeroWeaponRemote::CreateBullets(int bulletNum) {
-  const ShotOrigin origin = OriginNow();
+  const ShotOrigin origin = GetShotOrigin();
   const auto& attribute = *player->DataEntity->attribute;
   int n = bulletNum;
   if (CurData->GetSubType() == WeaponSubType::Cast) n += int(attribute.CastNumAdd.ValueCount());
@@ -156,7 +156,7 @@ Ref<BulletBaseEntity> HeroWeaponRemote::Shoot(const ShotOrigin& origin, const Bu
                                                    .rot = bullet.rot,
                                                    .from = origin,
                                                    .showEffect = bullet.showEff,
-                                                   .hitEffectID = bullet.hitEffectID.value_or(FirstHitEffect()),
+                                                   .hitEffectID = bullet.hitEffectID.value_or(FirstBulletHitEffect()),
                                                    .index = bullet.index,
                                                    .bulletID = bullet.customBulletID,
                                                    .bullets = &BulletList});
@@ -171,12 +171,12 @@ void HeroWeaponRemote::CreateBullet(const ShotOrigin& origin, const Bullet& bull
   if (!CurData->EnableContinue()) return;
   const int64_t repeats = player->DataEntity->attribute->Bullet_QuickShoot.ValueCount();
   for (int k = 1; k <= repeats; ++k) {
-    Later(timeBetweenShots * k, [=, this] { Shoot(origin, bullet); });
+    Later(secondsBetweenShots * k, [=, this] { Shoot(origin, bullet); });
   }
 }
 
 Ref<BulletBaseEntity> HeroWeaponRemote::CreateBullet(const Bullet& bullet) {
-  return player->IsContinusAttackState ? nullptr : Shoot(OriginNow(), bullet);
+  return player->IsContinusAttackState ? nullptr : Shoot(GetShotOrigin(), bullet);
 }
 
 void HeroWeaponRemote::CheckRecordBullet(BulletBaseEntity& bullet) {
@@ -200,7 +200,7 @@ void HeroWeaponRemote::AttackMagic() {
   WorldMgr& world = *WorldMgr::Get();
   const auto targets = EnemiesInRange();
   const std::size_t count = std::min(std::size_t(std::max(CurData->GetMaxAttackNum(), 0)), targets.size());
-  BulletHurtArgs hurt{.HittedFxID = FirstHitEffect()};
+  BulletHurtArgs hurt{.HittedFxID = FirstBulletHitEffect()};
   if (BulletCfg) hurt.baseDamage = GetMulTargetHurt(BulletCfg->sMultipleTargetAttact, int(count));
   for (std::size_t i = 0; i < count; ++i) world.TrigBulletHurt(*player, *targets[i], hurt);
 }
@@ -218,7 +218,7 @@ void HeroWeaponRemote::AttackCumulate() {
   }
   LastAtkBulletNum = data->BulletNumOnce + int(player->DataEntity->attribute->Bullet_Continue.ValueCount());
   for (int k = 0; k < LastAtkBulletNum; ++k) {
-    Later(timeBetweenShots * k, [this] { CreateBullet({.rot = player->transform->GetRotation()}); });
+    Later(secondsBetweenShots * k, [this] { CreateBullet({.rot = player->transform->GetRotation()}); });
   }
   comp.SetCumulateInfoByCumulateAttack(*CurData, CurData->CumulateVal + 1);
 }
@@ -227,7 +227,7 @@ void HeroWeaponRemote::AttackCumulate() {
 void HeroWeaponRemote::AttackListedBullets() {
   const int n = LastAtkBulletNum = CurData->BulletsPerShot();
   const auto ids = CellNumbers(CurData->GetAttackExtraParam(), '|');
-  const FP step = SeparateAngle(), start = FirstOfFan(n, step);
+  const FP step = SeparateAngle(), start = FirstFanAngle(n, step);
   const int64_t count = n + player->DataEntity->attribute->Bullet_Continue.ValueCount();
   for (int i = 0; i < count && std::size_t(i) < ids.size(); ++i) {  // no more than there are ids
     const int id = ids[std::size_t(i)];
@@ -261,7 +261,7 @@ void HeroWeaponRemote::AttackCallBullets() {
   for (const TSVector& point : BulletTargetPosList) ShowEffect(warning, point);
   for (int k = 0; k < n; ++k) {
     const TSVector end = BulletTargetPosList[std::size_t(k)];
-    Later(timeBetweenShots * k, [=, this] {
+    Later(secondsBetweenShots * k, [=, this] {
       const auto bullet = WorldMgr::Get()->BulletCreater().GenerateBullet(
           {.EntSelf = player.Get(), .BulletID = BulletID, .pos = start});
       if (!bullet) return;
@@ -294,4 +294,4 @@ std::vector<Ref<Entity>> HeroWeaponRemote::EnemiesInRange() const {
   return WorldMgr::Get()->GetRoundMonstersByPos(player->Position(), CurData->GetAttackRange(), nullptr);
 }
 
-int HeroWeaponRemote::FirstHitEffect() const { return BulletCfg ? BulletCfg->iHittedEffectID : 0; }
+int HeroWeaponRemote::FirstBulletHitEffect() const { return BulletCfg ? BulletCfg->iHittedEffectID : 0; }

@@ -28,17 +28,17 @@ void HeroWeapon::OnThrow() {
 void HeroWeapon::OnActiveCumulate() {
   if (!addAttrs.empty()) return;  // the same charge goes on, in another state of the hero
   CSkillUtil::AddAttrsToList(CurData->GetRoleXuliAttr(), addAttrs);
-  player->DataEntity->Hold(addAttrs, 1);  // 1: applies them. -1 below: takes them back
+  player->DataEntity->ApplyOrRevert(addAttrs, 1);  // 1: applies them. -1 below: takes them back
 }
 
-void HeroWeapon::OnDisableCumulate() { player->DataEntity->Hold(std::exchange(addAttrs, {}), -1); }
+void HeroWeapon::OnDisableCumulate() { player->DataEntity->ApplyOrRevert(std::exchange(addAttrs, {}), -1); }
 
 void HeroWeapon::SpendEnergy(int energy) { player->DataEntity->ChangeMPValue(energy); }
 
 Ref<HeroWeapon> CreateHeroWeapon(int weaponID) {
   static const auto classes = [] {
     Classes<HeroWeapon> list;
-    ListHeroWeapons(list);
+    RegisterHeroWeapons(list);
     return list;
   }();
   if (Ref<HeroWeapon> own = classes.Make(weaponID)) return own;

@@ -80,7 +80,7 @@ class HeroWeaponRemote : public HeroWeapon {
   void OnThrow() override;
   void OnAttack() override;
 
-  ShotOrigin OriginNow() const;
+  ShotOrigin GetShotOrigin() const;
   void CreateBullets(int bulletNum);  // a volley: a fan, or one after another
   // One bullet of a volley: `index` steps to the right of startAngle, and with a random spread.
   void CreateBulletOne(const ShotOrigin& origin, OnCreate onCreate = {}, FP startAngle = 0, int index = 0,
@@ -88,11 +88,11 @@ class HeroWeaponRemote : public HeroWeapon {
   // These two make no bullet while a beam burns.
   void CreateBullet(const ShotOrigin& origin, const Bullet& bullet);  // and repeats it for the bonus Bullet_QuickShoot
   Ref<BulletBaseEntity> CreateBullet(const Bullet& bullet);           // a single one, from where the hero stands now
-  FP GetStartAngle(int bulletNum) const;                              // of the first bullet of a fan: see FirstOfFan
+  FP GetStartAngle(int bulletNum) const;                              // of the first bullet of a fan: see FirstFanAngle
   FP GetAngleOffset(int index) const;  // a random angle within the spread of the weapon's bullet at this index
   void InitBullets() { BulletList = CurData->GetBulletIDs(); }  // for the next volley
   void CheckRecordBullet(BulletBaseEntity& bullet);
-  int FirstHitEffect() const;
+  int FirstBulletHitEffect() const;
   std::vector<Ref<Entity>> EnemiesInRange() const;  // the nearest first
   void PlayCastEffect();
   void ShowEffect(int fxID, TSVector at);
@@ -117,4 +117,4 @@ class HeroWeaponRemote : public HeroWeapon {
 int GetMulTargetHurt(std::string_view sMultipleTargetAttact, int targetNum);
 
 Ref<HeroWeapon> CreateHeroWeapon(int weaponID);
-void ListHeroWeapons(Classes<HeroWeapon>& classes);  // the ids with a class of their own
+void RegisterHeroWeapons(Classes<HeroWeapon>& classes);  // the ids with a class of their own

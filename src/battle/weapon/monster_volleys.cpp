@@ -39,11 +39,11 @@ Ref<BulletBaseEntity> CWeaponBulletCreater::CreateBulletOneToWorldTs(TSVector po
   bullet->SetScale(TSVector{scale, scale, scale});
   bullet->DataMgr().SetShowEff(mWp->DataMgr().BShowCreateBulletEff);
   bullet->Initialize(true);
-  Arm(*bullet);
+  SetAttackData(*bullet);
   return bullet;
 }
 
-void CWeaponBulletCreater::Arm(BulletBaseEntity& bullet) const {
+void CWeaponBulletCreater::SetAttackData(BulletBaseEntity& bullet) const {
   const auto snapshot =
       Make<CBulletAtkData>(CBulletAtkData::Args{.entity = mWp->EntSelf, .bulletid = mWp->DataMgr().BulletID});
   snapshot->SetBackRatio(bullet.KnockBack());
@@ -52,7 +52,8 @@ void CWeaponBulletCreater::Arm(BulletBaseEntity& bullet) const {
 
 Ref<BulletBaseEntity> CWeaponBulletCreater::CreateBulletOneInternal(TSVector offsetpos, FP rota) {
   const auto bullet = CreateBulletOne(offsetpos, rota + DrawSpread());
-  Arm(*bullet);  // a second time, since it draws random numbers: without it, the battle would go on differently
+  SetAttackData(
+      *bullet);  // a second time, since it draws random numbers: without it, the battle would go on differently
   Aim(bullet);
   return bullet;
 }

@@ -20,8 +20,8 @@ class CWeaponBulletCreater {
   Ref<BulletBaseEntity> CreateBulletOneToWorldTs(TSVector pos, Rotation rot);           // from anywhere
 
  private:
-  FP DrawSpread() const;                     // a random angle within the spread of the weapon's row
-  void Arm(BulletBaseEntity& bullet) const;  // the bullet hurts as the owner's attributes are now
+  FP DrawSpread() const;                               // a random angle within the spread of the weapon's row
+  void SetAttackData(BulletBaseEntity& bullet) const;  // the bullet hurts as the owner's attributes are now
   void Aim(const Ref<BulletBaseEntity>& bullet) const;
   WpObj_Base* const mWp;  // owns this
 };

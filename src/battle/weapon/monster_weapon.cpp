@@ -22,7 +22,7 @@ void CWeaponDataMgr::OnInit() {
   IsInit = true;
   Entity& owner = *mWp->EntSelf;
   owner.AddEvent(EntityEvent::BeDizzy, {mWp, &WpObj_Base::OnDizzy});
-  HoldSpeed(WeapCfg ? ParseFP(WeapCfg->sAttackSpeed) : FP(0));
+  SetAttackSpeed(WeapCfg ? ParseFP(WeapCfg->sAttackSpeed) : FP(0));
 }
 
 void CWeaponDataMgr::DeInit() {
@@ -32,7 +32,7 @@ void CWeaponDataMgr::DeInit() {
 }
 
 // Tells the clips only the difference, since the owner's attributes change their speed, too.
-void CWeaponDataMgr::HoldSpeed(FP speed) {
+void CWeaponDataMgr::SetAttackSpeed(FP speed) {
   const AnimatorComp* const anim = mWp->EntSelf->AnimComp.Get();
   const FP change = speed - std::exchange(AttackSpeed, speed);
   if (anim && anim->AniFSMMachine) anim->AniFSMMachine->ChangeAttackSpeedAdd(change);
@@ -63,7 +63,7 @@ WpObj_Base::~WpObj_Base() = default;
 Ref<WpObj_Base> WpObj_Base::CreateWeapon(int weaponID) {
   static const auto classes = [] {
     Classes<WpObj_Base> list;
-    ListWeaponObjects(list);
+    RegisterWeaponObjects(list);
     return list;
   }();
   if (weaponID == 0) return nullptr;
@@ -116,10 +116,10 @@ void WpObj_SprintBase::OnAttackStartStart() {
   starttime = mTimerSys->AliveTime() + delaytime;
   const FP facing = EntSelf->transform->GetAngle();
   startpos = EntSelf->Position();
-  endpos = FindEnd(startpos, TSVector{Sin(facing), 0, Cos(facing)}.Normalized());
+  endpos = FindDashEnd(startpos, TSVector{Sin(facing), 0, Cos(facing)}.Normalized());
 }
 
-TSVector WpObj_SprintBase::FindEnd(TSVector start, TSVector heading) { return start + heading * distance; }
+TSVector WpObj_SprintBase::FindDashEnd(TSVector start, TSVector heading) { return start + heading * distance; }
 
 void WpObj_SprintBase::OnUpdate(FP) {
   if (!bStart || mTimerSys->AliveTime() < starttime) return;

@@ -28,7 +28,7 @@ class CWeaponDataMgr {
   void DeInit();
   // Speeds up the owner's attack clips: with 0.5, they run 1.5 times as fast. This replaces the value before. It stays
   // after a stun, and Entity::InitWeapon sets it to 0 when the owner gets another weapon.
-  void HoldSpeed(FP speed);
+  void SetAttackSpeed(FP speed);
   bool IsBelongToHero() const;
 
   bool IsInit = false;               // the weapon is loaded: see WpObj_Base::Load
@@ -36,7 +36,7 @@ class CWeaponDataMgr {
   bool BShowCreateBulletEff = true;  // a flash at the muzzle. Nothing here clears it
   Row<TWeapon_weapon> WeapCfg;       // null: the id is unknown
   int BulletID = 0;                  // the weapon's own id
-  FP AttackSpeed;                    // see HoldSpeed
+  FP AttackSpeed;                    // see SetAttackSpeed
   CWeaponEventActionData ActionData;
 
   // --- nothing here uses this
@@ -111,7 +111,7 @@ class WpObj_SprintBase : public WpObj_Base {
  protected:
   void OnLoad() override;
   void OnUnLoad() override;
-  virtual TSVector FindEnd(TSVector start, TSVector heading);
+  virtual TSVector FindDashEnd(TSVector start, TSVector heading);
   virtual void Advance(TSVector step, FP percent);     // the next step; percent: 0 to 1 of the whole way, after it
   virtual void OnUpdateMove(FP) {}                     // after a step of so many metres. Nothing here overrides this
   virtual void OnAttackStartEnd() { bStart = false; }  // the wind-up has ended: the dash ends where it is
@@ -127,4 +127,4 @@ class WpObj_SprintBase : public WpObj_Base {
   TimerSystem* mTimerSys = nullptr;
 };
 
-void ListWeaponObjects(Classes<WpObj_Base>& classes);  // the ids with a class of their own
+void RegisterWeaponObjects(Classes<WpObj_Base>& classes);  // the ids with a class of their own

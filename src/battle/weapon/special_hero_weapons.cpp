@@ -46,7 +46,7 @@ class ShownEffect {
   void Hide() {
     if (const auto shown = std::exchange(effect, nullptr)) shown->DisposeAll();
   }
-  static void Once(const Ref<EffectEntity>& shown) {  // it ends by itself after 2 s
+  static void ShowOnce(const Ref<EffectEntity>& shown) {  // it ends by itself after 2 s
     if (!shown) return;
     shown->AutoDeleteLogic = true;
     shown->SetAutoDeletTime(2000);
@@ -63,16 +63,17 @@ class HeroWeapon80021 : public HeroWeaponRemote {  // waits while four of its bu
   bool RecordBullets() const override { return true; }
   bool AttackCondition() override {
     constexpr std::size_t most = 4;
-    std::erase_if(flying, [](const auto& bullet) { return bullet->IsDisposed(); });
-    return flying.size() < most;
+    std::erase_if(flyingBullets, [](const auto& bullet) { return bullet->IsDisposed(); });
+    return flyingBullets.size() < most;
   }
   void OnAttack() override {
     if (!AttackCondition()) return;  // OnChange() attacks without this check
     CreatedBullets.clear();
     HeroWeaponRemote::OnAttack();
-    flying.insert(flying.end(), CreatedBullets.begin(), CreatedBullets.end());  // those that leave later don't count
+    flyingBullets.insert(flyingBullets.end(), CreatedBullets.begin(),
+                         CreatedBullets.end());  // those that leave later don't count
   }
-  std::vector<Ref<BulletBaseEntity>> flying;
+  std::vector<Ref<BulletBaseEntity>> flyingBullets;
 };
 
 // Its bullets gather around the hero. Once there are as many as a full charge has steps, the next shot sends them to
@@ -192,7 +193,7 @@ class HeroWeapon80009 : public HeroWeaponRemote {  // the bullets of its fan fol
     if (targets.empty()) return HeroWeaponRemote::OnAttack();
     int n = CurData->BulletsPerShot();
     if (CurData->EnableSeparate()) n += int(player->DataEntity->attribute->Bullet_ForSide.ValueCount());
-    const ShotOrigin origin = OriginNow();
+    const ShotOrigin origin = GetShotOrigin();
     // The angle between two bullets is that of the last volley without an enemy. Before the first such volley, all
     // bullets leave in one direction.
     const FP start = GetStartAngle(n);
@@ -223,7 +224,7 @@ class HeroWeapon81002 : public HeroWeaponRemote {  // its bullet passes through 
   virtual bool CanThrough() const { return true; }
   void OnAttack() override {
     const auto pass = [through = CanThrough()](BulletBaseEntity& bullet) { bullet.ThroughEntity = through; };
-    CreateBulletOne(OriginNow(), pass);
+    CreateBulletOne(GetShotOrigin(), pass);
   }
 };
 
@@ -281,32 +282,32 @@ class HeroWeapon80062 : public HeroWeaponRemote {
   static constexpr FP bulletOffset = 8;          // m between two bombs
   static constexpr FP bulletDelayTime = 0.5_fp;  // s between them
   static constexpr FP m_cd = 6;                  // s from one shot to the next
-  FP rest;                                       // s until it can fire again
-  int fired = 0;                                 // bombs of this attack
+  FP cooldownLeft;                               // s until it can fire again
+  int firedBombs = 0;                            // bombs of this attack
 
-  bool AttackCondition() override { return rest <= 0; }
-  void FrameTick() override { rest = Max(rest - LogicFrameDeltaFP, 0); }
+  bool AttackCondition() override { return cooldownLeft <= 0; }
+  void FrameTick() override { cooldownLeft = Max(cooldownLeft - LogicFrameDeltaFP, 0); }
   void OnAttack() override {
     InitBullets();
-    fired = 0;
-    rest = m_cd;
+    firedBombs = 0;
+    cooldownLeft = m_cd;
     ShowEffect(FxId_Fire, player->Position() + TSVector{0, 3.5_fp, 0});
     const TSVector first = MiddleOfRoom(*player) - TSVector{bulletOffset * (subBulletNum / 2), 0, 0};
-    for (int i = 0; i < subBulletNum; ++i) Later(bulletDelayTime * i, [this, first] { Drop(first); });
+    for (int i = 0; i < subBulletNum; ++i) Later(bulletDelayTime * i, [this, first] { DropBomb(first); });
   }
-  void Drop(TSVector first) {
-    if (fired >= subBulletNum) return;  // the bonus Bullet_QuickShoot has already repeated the first ones
-    const auto place = [=, this] { return first + TSVector{bulletOffset * fired, 0, 0}; };
+  void DropBomb(TSVector first) {
+    if (firedBombs >= subBulletNum) return;  // the bonus Bullet_QuickShoot has already repeated the first ones
+    const auto place = [=, this] { return first + TSVector{bulletOffset * firedBombs, 0, 0}; };
     const auto bind = [=, this](BulletBaseEntity& bullet) {
       auto* const bomb = dynamic_cast<BulletAirplaneBomb*>(&bullet);
       if (!bomb) return;
-      if (fired >= subBulletNum) return bomb->DisposeAll();  // a repeated one, after the last place is taken
+      if (firedBombs >= subBulletNum) return bomb->DisposeAll();  // a repeated one, after the last place is taken
       const TSVector down = place();
       ShowEffect(FxId, down);
       bomb->BindFirePos(down + TSVector::up * bomb->bulletMaxAniPosY(), down, [bomb] {
         bomb->transform->Rotate({90, 0, 90});
       });
-      ++fired;
+      ++firedBombs;
     };
     CreateBulletOne({.pos = place()}, bind);
   }
@@ -315,41 +316,41 @@ class HeroWeapon80062 : public HeroWeaponRemote {
 // --- weapons that help their hero
 
 class HeroWeapon80025 : public HeroWeaponRemote {  // a charm: it never fires, but gives itself for the hero's life
-  ShownEffect carried;
+  ShownEffect carriedEffect;
   void OnPickUp() override {
     HeroWeaponRemote::OnPickUp();
     const auto effects = CurData->GetPickExFx();
     const auto id = effects.empty() ? std::nullopt : ParseInt(effects[0]);
-    if (id) carried.Show(player->CreatePureEffectByID(*id, player->transform->GetRotation(), {}));
+    if (id) carriedEffect.Show(player->CreatePureEffectByID(*id, player->transform->GetRotation(), {}));
   }
   void OnThrow() override {
     HeroWeaponRemote::OnThrow();
-    carried.Hide();
+    carriedEffect.Hide();
   }
   void OnAttack() override {}
   void OnWeaponUseReviveAct() override {
     constexpr int receiveFxId = 4000214, buffId = 9527;
-    ShownEffect::Once(player->CreatePureEffectByID(receiveFxId, player->transform->GetRotation(), {}));
+    ShownEffect::ShowOnce(player->CreatePureEffectByID(receiveFxId, player->transform->GetRotation(), {}));
     WorldMgr::Get()->SendBuff(player.Get(), buffId);
-    carried.Hide();
+    carriedEffect.Hide();
   }
 };
 
 // Its charge costs energy each second, and hurts enemies nearby.
 class HeroWeapon90012 : public HeroWeaponNear {
-  ShownEffect charge;  // an area that hurts
-  FP TimePast;         // s since the last payment
+  ShownEffect chargeEffect;  // an area that hurts
+  FP TimePast;               // s since the last payment
   void OnActiveCumulate() override {
     HeroWeaponNear::OnActiveCumulate();
-    if (!charge) charge.Show(player->CreatePhysicEffectByID(CurData->GetLongPressXuliFxId()));
+    if (!chargeEffect) chargeEffect.Show(player->CreatePhysicEffectByID(CurData->GetLongPressXuliFxId()));
   }
   void OnDisableCumulate() override {
     HeroWeaponNear::OnDisableCumulate();
-    charge.Hide();
+    chargeEffect.Hide();
   }
   void OnThrow() override {  // for a hero who leaves the battle: his charge doesn't end by itself
     HeroWeaponNear::OnThrow();
-    charge.Hide();
+    chargeEffect.Hide();
   }
   void FrameTick() override {
     if (!IsCharging()) return;
@@ -363,10 +364,10 @@ class HeroWeapon90012 : public HeroWeaponNear {
 // When the player releases a full charge, it strikes every monster of the room. For that, the hero's largest HP fall by
 // his current HP less 1, and the weapon becomes the weapon 90014.
 class HeroWeapon90013 : public HeroWeaponNear {
-  ShownEffect charge;
+  ShownEffect chargeEffect;
   FP TimePast;                // s of the charge
   FP m_executeSkillTime = 6;  // s of a full charge
-  bool charges = false;
+  bool isChargeHeld = false;
   bool hasExcuteSeckill = false;  // it has struck
 
   void OnInitialize() override {
@@ -376,22 +377,23 @@ class HeroWeapon90013 : public HeroWeaponNear {
   void OnAttack() override {}
   void OnActiveCumulate() override {
     HeroWeaponNear::OnActiveCumulate();
-    charges = true;
+    isChargeHeld = true;
   }
   void FrameTick() override {
-    if (!charges || hasExcuteSeckill) return StopCharge();
+    if (!isChargeHeld || hasExcuteSeckill) return StopCharge();
     TimePast += LogicFrameDeltaFP;
-    if (!IsFull() && !charge) {
-      charge.Show(player->CreatePureEffectByID(CurData->GetLongPressXuliFxId(), player->transform->GetRotation(), {}));
+    if (!IsFullyCharged() && !chargeEffect) {
+      chargeEffect.Show(
+          player->CreatePureEffectByID(CurData->GetLongPressXuliFxId(), player->transform->GetRotation(), {}));
     }
   }
   void OnDisableCumulate() override {
     HeroWeaponNear::OnDisableCumulate();
-    charges = false;
+    isChargeHeld = false;
     CWeaponComp& comp = *player->WeaponComp;
     // A charge may also end because the hero dies, or changes weapons.
     const bool letGo = !player->IsTriggerFire() && !player->IsDead() && comp.IsMainWeapon(CurData);
-    const bool strikes = letGo && IsFull() && !hasExcuteSeckill && comp.CostMP(CurData);
+    const bool strikes = letGo && IsFullyCharged() && !hasExcuteSeckill && comp.CostMP(CurData);
     StopCharge();
     if (strikes) ExcuteSkill();
   }
@@ -399,15 +401,15 @@ class HeroWeapon90013 : public HeroWeaponNear {
     HeroWeaponNear::OnThrow();
     StopCharge();
   }
-  bool IsFull() const { return TimePast > 0 && TimePast >= m_executeSkillTime; }
+  bool IsFullyCharged() const { return TimePast > 0 && TimePast >= m_executeSkillTime; }
   void StopCharge() {
     TimePast = 0;
-    charge.Hide();
+    chargeEffect.Hide();
   }
   void ExcuteSkill() {
     constexpr int bombFxId = 4000299, m_excuteSkillWpId = 90014, hurt = 9999;
     hasExcuteSeckill = true;
-    ShownEffect::Once(player->CreatePureEffectByID(bombFxId, player->transform->GetRotation(), {}));
+    ShownEffect::ShowOnce(player->CreatePureEffectByID(bombFxId, player->transform->GetRotation(), {}));
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     for (const auto& monster : room ? room->GetCurRoomMonsters() : std::vector<Ref<MonsterEntity>>()) {
       if (!monster->CanBeHatred) continue;
@@ -428,52 +430,52 @@ class HeroWeapon90015 : public HeroWeaponNear {
   static constexpr int m_charId = 160001, m_activeFxId = 4000262, m_disableFxId = 4000263, m_wpActiveFxId = 4000302;
   static constexpr FP m_disposeTime = 17, m_cd = 5;  // s
   Ref<AssistCalledEntity> assistEntity;
-  FP left, rest;              // s that the helper stays, and s of the pause after that
-  ShownEffect ready, around;  // on the hero while the weapon is ready; on the helper
+  FP helperTimeLeft, cooldownLeft;        // s that the helper stays, and s of the pause after that
+  ShownEffect readyEffect, helperEffect;  // on the hero while the weapon is ready; on the helper
 
-  bool IsReady() const { return !assistEntity && rest <= 0; }
+  bool IsReady() const { return !assistEntity && cooldownLeft <= 0; }
   bool AttackCondition() override {
     if (!IsReady()) return true;
-    Call();
+    CallHelper();
     return false;
   }
-  void Call() {
+  void CallHelper() {
     const int costMp = CurData->GetShowMpCost();
     if (player->DataEntity->GetCurrentMPValue() < costMp || !CMapMgr::Get()->GetCurRoomInstance()) return;
     assistEntity = CMapMgr::Get()->AddRoleToPos(m_charId, player->Position(), player.Get());
-    left = m_disposeTime;
-    if (assistEntity) around.Show(assistEntity->CreatePureEffectByID(m_activeFxId, Rotation::identity, {}));
+    helperTimeLeft = m_disposeTime;
+    if (assistEntity) helperEffect.Show(assistEntity->CreatePureEffectByID(m_activeFxId, Rotation::identity, {}));
     SpendEnergy(costMp);
   }
-  void Dismiss() {
-    around.Hide();
+  void DismissHelper() {
+    helperEffect.Hide();
     if (const auto helper = std::exchange(assistEntity, nullptr)) helper->Leave(m_disableFxId);
   }
   void FrameTick() override {
     if (!IsReady()) {
-      ready.Hide();
-    } else if (!ready) {
-      ready.Show(player->CreatePureEffectByID(m_wpActiveFxId, Rotation::identity, {}));
+      readyEffect.Hide();
+    } else if (!readyEffect) {
+      readyEffect.Show(player->CreatePureEffectByID(m_wpActiveFxId, Rotation::identity, {}));
     }
     if (assistEntity) {
-      left -= LogicFrameDeltaFP;
-      if (left > 0 && !IsDeadOrRemoved(assistEntity.Get())) return;  // gone: he ends with his map
-      Dismiss();
-      rest = m_cd;
+      helperTimeLeft -= LogicFrameDeltaFP;
+      if (helperTimeLeft > 0 && !IsDeadOrRemoved(assistEntity.Get())) return;  // gone: he ends with his map
+      DismissHelper();
+      cooldownLeft = m_cd;
     }
-    rest = Max(rest - LogicFrameDeltaFP, 0);
+    cooldownLeft = Max(cooldownLeft - LogicFrameDeltaFP, 0);
   }
   void OnThrow() override {
     HeroWeaponNear::OnThrow();
-    ready.Hide();
-    Dismiss();
-    rest = 0;
+    readyEffect.Hide();
+    DismissHelper();
+    cooldownLeft = 0;
   }
 };
 
 }  // namespace
 
-void ListHeroWeapons(Classes<HeroWeapon>& classes) {
+void RegisterHeroWeapons(Classes<HeroWeapon>& classes) {
   classes.Add<HeroWeaponRemote>(80004);  // does no more than other guns
   classes.Add<HeroWeapon80009>(80009);
   classes.Add<HeroWeapon80013>(80013);

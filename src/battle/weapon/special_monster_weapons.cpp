@@ -47,7 +47,7 @@ class WpObj_Leap : public WpObj_SprintBase {  // its owner jumps forward over ob
     Land();
   }
   // The leap is shortened by half a metre at a time until it ends inside the room.
-  TSVector FindEnd(TSVector start, TSVector heading) override {
+  TSVector FindDashEnd(TSVector start, TSVector heading) override {
     const CRoomInstance* const room = CMapMgr::Get()->GetEntityRoomInstance(EntSelf);
     const auto leaves = [&](TSVector end) {
       return room && !room->IsInsideWalls(end, 0.75_fp);
@@ -118,7 +118,7 @@ class WpObj_14000401 : public WpObj_Base {  // four bullets, one in each frame, 
 }  // namespace
 
 // WpObj_Fan<bullets, first angle, step>, in tenths of a degree.
-void ListWeaponObjects(Classes<WpObj_Base>& classes) {
+void RegisterWeaponObjects(Classes<WpObj_Base>& classes) {
   classes.Add<WpObj_Fan<1>>(130003);
   classes.Add<WpObj_Fan<1>>(130006);
   classes.Add<WpObj_10110207>(10110207);

@@ -108,7 +108,7 @@ void CWeaponComp::OnChangeHero(int beReplaceRoleLv, int beReplaceCharId, std::ve
   const auto pick = [this](const Wanted& weapon) {
     WeaponNormal* const fresh = OnPickWeapon(weapon.id, {.createPos = EntSelf->Position(), .playSound = true});
     if (!fresh) return;
-    fresh->IsTakenOver = !weapon.isOwn;
+    fresh->IsInherited = !weapon.isOwn;
     if (weapon.part != 0) fresh->InstallWeaponPart(weapon.part);
   };
   for (const Wanted& weapon : wanted) {

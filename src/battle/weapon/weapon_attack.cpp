@@ -66,8 +66,8 @@ FP CWeaponComp::GetCD(const WeaponData* weapon) const {
 int WeaponData::GetMPCost() const {
   constexpr int forEachBullet = 2;
   const auto& attribute = *EntSelf->DataEntity->attribute;
-  int cost = Both(&TWeapon_Remote::iAttackCost, &TWeapon_Near::iAttackCost);
-  if (Gun(&TWeapon_Remote::iCostType) == forEachBullet)
+  int cost = EitherCell(&TWeapon_Remote::iAttackCost, &TWeapon_Near::iAttackCost);
+  if (GunCell(&TWeapon_Remote::iCostType) == forEachBullet)
     cost *= BulletsPerShot() + int(attribute.Bullet_ForSide.ValueCount());
   return std::max(cost + int(attribute.MPCostAdd.ValueCount()), 0);
 }
@@ -95,16 +95,16 @@ FP CWeaponComp::GetAttackRange(const WeaponData* weapon) const {
 }
 
 void CWeaponComp::SwitchHand(const WeaponData* weapon, bool bIn) {
-  UseHands(bIn);
+  SetHandMode(bIn);
   SwitchSpeed(weapon);
 }
 
 // Takes back what the last weapon has added to the speed of the attack clips, and adds what this one gives.
 void CWeaponComp::SwitchSpeed(const WeaponData* weapon) {
   AniFSMMachine_entity& machine = *EntSelf->AnimComp->AniFSMMachine;
-  machine.ChangeAttackSpeedAdd(-animSpeed);
-  animSpeed = GetAttackSpeed(weapon);
-  machine.ChangeAttackSpeedAdd(animSpeed);
+  machine.ChangeAttackSpeedAdd(-animSpeedBonus);
+  animSpeedBonus = GetAttackSpeed(weapon);
+  machine.ChangeAttackSpeedAdd(animSpeedBonus);
 }
 
 void CWeaponComp::UpdateAttackTarget(WeaponData* weapon) {
@@ -261,7 +261,7 @@ void CWeaponComp::EnterLaserAttack(WeaponData& weapon) {
 void CWeaponComp::TickLaserState(WeaponData& weapon) {
   if (!EntSelf->IsContinusAttackState || !weapon.IsLaserWeapon()) return;
   weapon.LaserContinueTime += LogicFrameDeltaFP;
-  const FP interval = weapon.ShotTime();
+  const FP interval = weapon.ShotInterval();
   if (weapon.LaserContinueTime >= interval) {
     weapon.LaserContinueTime -= interval;
     if (!CostMP(&weapon)) {

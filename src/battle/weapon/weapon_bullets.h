@@ -13,7 +13,7 @@ struct ShotOrigin {
 };
 
 // The angle of the first of n bullets that fan out around the hero's front, with `step` degrees between neighbours.
-inline FP FirstOfFan(int n, FP step) { return -FP(n - 1) / 2 * step; }
+inline FP FirstFanAngle(int n, FP step) { return -FP(n - 1) / 2 * step; }
 
 // One bullet of a hero's weapon.
 struct WeaponShot {

@@ -21,20 +21,20 @@ static constexpr int changeSound = 20023;  // a row of the sound table
 
 void CWeaponComp::ShowCannotPickTip() { X2MBridge::Post(LMEvent_FloatTip{.TipContent = "当前状态不可拾取武器"}); }
 
-bool CWeaponComp::IsLocked() {
+bool CWeaponComp::CheckWeaponLocked() {
   if (IsWeasponReplacing() && EntSelf->IsSelf) ShowCannotPickTip();
   return IsWeasponReplacing();
 }
 
 WeaponNormal* CWeaponComp::OnPickWeapon(int id, const WeaponPick& how) {
-  if (IsLocked()) return nullptr;
+  if (CheckWeaponLocked()) return nullptr;
   if (how.playSound) CSoundMgr::LPlaySound(changeSound);
-  UseHands(false);  // he holds the new weapon, even if he has no energy for it
+  SetHandMode(false);  // he holds the new weapon, even if he has no energy for it
   Player& player = GetPlayer();
   const Change change = Add(Make<WeaponNormal>(id, player), SlotCount());
   const auto& [old, fresh] = change;
   if (old && std::ranges::find(WeaponList(), old) == WeaponList().end()) {  // his slots were full
-    player.BattleData().RemoveItem(old->ComparisonId(), how.createPos, how.randomPartPos);
+    player.BattleData().RemoveItem(old->FirstFormID(), how.createPos, how.randomPartPos);
     // Before OnMainWeaponChanged(): a part only drops while its weapon still counts as the main one.
     OnThrowWeapon(*old, how.createPos, how.randomPartPos);
   }
@@ -49,11 +49,11 @@ WeaponNormal* CWeaponComp::OnPickWeapon(int id, const WeaponPick& how) {
   return fresh.Get();
 }
 
-void CWeaponComp::Lose(WeaponNormal& weapon) { weapon.HeroWeapon->WeaponThrow(); }
+void CWeaponComp::NotifyLost(WeaponNormal& weapon) { weapon.HeroWeapon->WeaponThrow(); }
 
 void CWeaponComp::OnThrowWeapon(WeaponNormal& old, TSVector createPos, bool bRandPos) {
   old.IsBeThrow = true;
-  Lose(old);
+  NotifyLost(old);
   ThrowPartByWeapon(old, createPos, bRandPos);
 }
 
@@ -65,25 +65,25 @@ void CWeaponComp::ThrowPartByWeapon(WeaponNormal& weapon, TSVector createPos, bo
 
 void CWeaponComp::DestroyMainWeapon(TSVector createPos, AfterLoss then) {
   if (!CurData()) return;
-  const Change change = Drop();
-  Lose(*change.before);
+  const Change change = RemoveMain();
+  NotifyLost(*change.before);
   ThrowPartByWeapon(*change.before, createPos, true);
   OnMainWeaponChanged(change);
   if (then == AfterLoss::NextWeapon) ChangeWeapon(0);
   if (!CurData()) ReportWeapons();  // for a next weapon, OnWeaponChanged() has done it
 }
 
-// Only the main weapon needs more than Lose(): it alone has changed its hero's clips and attributes.
+// Only the main weapon needs more than NotifyLost(): it alone has changed its hero's clips and attributes.
 void CWeaponComp::DestroyAllWeapon() {
   for (const auto& weapon : Clear()) {
-    Lose(*weapon);
+    NotifyLost(*weapon);
     if (weapon->IsMainWeapon) OnMainWeaponChanged({weapon, nullptr});
   }
   OnSecondaryWeaponChanged(false);
 }
 
 void CWeaponComp::ChangeWeapon() {
-  if (IsLocked()) return;
+  if (CheckWeaponLocked()) return;
   ChangeWeapon(CurIndex() + 1 < int(WeaponList().size()) ? CurIndex() + 1 : 0);
   if (CurData()) CurData()->HeroWeapon->OnChange();
   CSoundMgr::LPlaySound(changeSound);
@@ -102,11 +102,11 @@ bool CWeaponComp::Replace2NewWeapon(int oWpUuid, int wpId) {
   const auto slot = std::ranges::find(WeaponList(), oWpUuid, [](const auto& weapon) { return weapon->UID; });
   if (slot == WeaponList().end()) return false;
   const auto old = *slot, fresh = Make<WeaponNormal>(wpId, GetPlayer());
-  fresh->IsTakenOver = old->IsTakenOver;
-  Lose(*old);
+  fresh->IsInherited = old->IsInherited;
+  NotifyLost(*old);
   const int part = old->Part->PartId;  // moves to the new weapon
   if (part != 0) old->InstallWeaponPart(0);
-  OnSelected(Exchange(old, fresh));
+  OnSelected(Replace(old, fresh));
   if (part != 0) fresh->InstallWeaponPart(part);
   return true;
 }
@@ -129,12 +129,12 @@ void CWeaponComp::TmpReplaceWeapon(int newWeaponID) {
 
 void CWeaponComp::TmpResumeWeapon() {
   if (!IsWeasponReplacing()) return;
-  const auto [temporary, change] = GiveBack();
-  Lose(*temporary);
+  const auto [temporary, change] = TakeBack();
+  NotifyLost(*temporary);
   if (change.before != change.now) OnMainWeaponChanged(change);  // the same: he has taken another weapon meanwhile
 }
 
-void CWeaponComp::PutAway(WeaponNormal& weapon) {
+void CWeaponComp::Deactivate(WeaponNormal& weapon) {
   // The charge ends with its weapon, also one that was about to begin, and gives no bonus to the next weapon.
   AniFSMMachine_entity& machine = *EntSelf->AnimComp->AniFSMMachine;
   if (machine.IsCumulating() || machine.IsPreparing()) machine.ForceState("Idle");
@@ -198,11 +198,11 @@ void CWeaponComp::OnMainWeaponChanged(const Change& change, bool pickOnMap) {
   WeaponNormal* const weapon = change.now.Get();
   WeaponNormal* const old = change.before.Get();
   ExitAttack(old);
-  if (old && old != weapon) PutAway(*old);  // before the new one gives its buff: both may have the same part
+  if (old && old != weapon) Deactivate(*old);  // before the new one gives its buff: both may have the same part
   // A weapon that stays in his hand already gives the buff of its part. A second buff would add to it.
   if (weapon && !std::exchange(weapon->IsMainWeapon, true)) weapon->OnWeaponBeMainUse();
   ChangeAnims(weapon);
-  if (weapon && weapon->WpType == WeaponType::Sword) UseHands(false);  // a hero with a gun may go on with his fists
+  if (weapon && weapon->WpType == WeaponType::Sword) SetHandMode(false);  // a hero with a gun may go on with his fists
   SwitchSpeed(weapon);
   if (weapon) {
     UpdateFinalSpeed(*weapon);
@@ -239,7 +239,7 @@ void CWeaponComp::OnSecondaryWeaponChanged(bool pickOnMap) {
     second = made;
   }
   const Ref<WeaponNormal> old = SecondWeaponDatas.empty() ? nullptr : SecondWeaponDatas[0];
-  if (old && old != second) PutAway(*old);
+  if (old && old != second) Deactivate(*old);
   SendChangeView(old.Get(), second.Get(), WeaponGroupType::SecondaryWeapon);
   OnWeaponChanged(second.Get(), pickOnMap);
   SecondWeaponDatas.clear();
@@ -286,7 +286,7 @@ void CWeaponComp::OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap) {
     weapon->IsCumulateBulletUIShow = false;
     SetCumulateBulletUIShow(*weapon, false);
   }
-  ResumeSpellCharge();
+  RestartSpellCharge();
   RefreshSkills(*weapon);
   ReportWeapons();
 }

@@ -48,10 +48,10 @@ int WeaponData::GetCurCumulateGrid(FP t) const {
 
 int WeaponData::GetAttackAddByTime(FP t) const { return (FP(GetAttackAdd()) * ChargedSteps(t)).Floor(); }
 int WeaponData::GetCritFacAddByTime(FP t) const {
-  return (FP(Gun(&TWeapon_Remote::iCumulateAttackAddCritDamage)) / 1000 * ChargedSteps(t)).Floor();
+  return (FP(GunCell(&TWeapon_Remote::iCumulateAttackAddCritDamage)) / 1000 * ChargedSteps(t)).Floor();
 }
 int WeaponData::GetAttackAddCirtByTime(FP t) const {
-  return (FP(Gun(&TWeapon_Remote::iCumulateAttackAddCirt)) / 10000 * ChargedSteps(t)).Floor();
+  return (FP(GunCell(&TWeapon_Remote::iCumulateAttackAddCirt)) / 10000 * ChargedSteps(t)).Floor();
 }
 int WeaponData::GetRangeAddByTime(FP t) const { return (GetRangeAdd() * Clamp(t, 0, GetRangeAddMaxTime())).Ceil(); }
 FP WeaponData::GetBackRatioAddByTime(FP t) const {
@@ -75,13 +75,14 @@ FP WeaponData::GetCumulateClipLen(std::string_view stateName) const {
   const struct {
     std::string_view state;
     int length;
-  } clips[] = {{"Prepare", Both(&TWeapon_Remote::iPrepareClipLen, &TWeapon_Near::iPrepareClipLen)},
-               {"Cumulate", Both(&TWeapon_Remote::iCumulateClipLen, &TWeapon_Near::iCumulateClipLen)},
-               {"FowardPrepare", Both(&TWeapon_Remote::iPrepareClipLenFoward, &TWeapon_Near::iPrepareClipLenFoward)},
-               {"FowardCumulate", Both(&TWeapon_Remote::iCumulateClipLenFoward, &TWeapon_Near::iCumulateClipLenFoward)},
-               {"BackPrepare", Both(&TWeapon_Remote::iPrepareClipLenBack, &TWeapon_Near::iPrepareClipLenBack)},
-               {"BackCumulate", Both(&TWeapon_Remote::iCumulateClipLenBack, &TWeapon_Near::iCumulateClipLenBack)},
-               {"AttackEnd", Gun(&TWeapon_Remote::iAttackEndClipLen)}};
+  } clips[] = {
+      {"Prepare", EitherCell(&TWeapon_Remote::iPrepareClipLen, &TWeapon_Near::iPrepareClipLen)},
+      {"Cumulate", EitherCell(&TWeapon_Remote::iCumulateClipLen, &TWeapon_Near::iCumulateClipLen)},
+      {"FowardPrepare", EitherCell(&TWeapon_Remote::iPrepareClipLenFoward, &TWeapon_Near::iPrepareClipLenFoward)},
+      {"FowardCumulate", EitherCell(&TWeapon_Remote::iCumulateClipLenFoward, &TWeapon_Near::iCumulateClipLenFoward)},
+      {"BackPrepare", EitherCell(&TWeapon_Remote::iPrepareClipLenBack, &TWeapon_Near::iPrepareClipLenBack)},
+      {"BackCumulate", EitherCell(&TWeapon_Remote::iCumulateClipLenBack, &TWeapon_Near::iCumulateClipLenBack)},
+      {"AttackEnd", GunCell(&TWeapon_Remote::iAttackEndClipLen)}};
   for (const auto& clip : clips) {
     if (clip.state == stateName) return FP(clip.length) / 1000;
   }
@@ -98,7 +99,7 @@ void CWeaponComp::TickCumulateBullet(WeaponData& weapon) {
   if (EntSelf->AnimComp->IsAttacking()) return DisposeXuliEffect(weapon);
   if (GetPlayer().IsTriggerFire()) return;
   weapon.CumulateBulletTime += LogicFrameDeltaFP;
-  const FP interval = firesSingly ? weapon.GetCumulateEachTime() : weapon.ShotTime();
+  const FP interval = firesSingly ? weapon.GetCumulateEachTime() : weapon.ShotInterval();
   if (weapon.CumulateBulletTime < interval) return;
   weapon.CumulateBulletTime -= interval;
   const int limit = firesSingly ? weapon.GetCumulateGridNum() : weapon.GetBulletNum();
@@ -134,7 +135,7 @@ void CWeaponComp::SetCumulateBulletUIShow(const WeaponData& weapon, bool bShow, 
   if (weapon.GetRemoteAttackType() == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne) {
     PostChargeBar(weapon, bShow, weapon.GetCumulateEachTime(), weapon.GetCumulateGridNum(), curGridNum);
   } else {  // the bar fills one frame early
-    PostChargeBar(weapon, bShow, weapon.ShotTime() - LogicFrameDeltaFP, weapon.GetBulletNum(), curGridNum);
+    PostChargeBar(weapon, bShow, weapon.ShotInterval() - LogicFrameDeltaFP, weapon.GetBulletNum(), curGridNum);
   }
 }
 
@@ -150,8 +151,8 @@ void CWeaponComp::PostChargeBar(const WeaponData& weapon, bool show, FP eachTime
 
 // --- a skill's own charge, which grows by itself in the weapon's charge time (skill/shield_spells.cpp)
 
-void CWeaponComp::ChargeForSpell(const WeaponData& weapon, bool on) {
-  chargesForSpell = on;
+void CWeaponComp::SetSpellCharge(const WeaponData& weapon, bool on) {
+  isSpellCharging = on;
   mTimerSys->RemoveDelay({this, &CWeaponComp::OnCumulateFull});
   const FP eachTime = weapon.GetCumulateEachTime();
   const int grids = weapon.GetCumulateGridNum();
@@ -162,11 +163,11 @@ void CWeaponComp::ChargeForSpell(const WeaponData& weapon, bool on) {
 }
 
 // It starts again with each weapon that the hero takes in his hand, and after his revival.
-void CWeaponComp::ResumeSpellCharge() {
-  if (chargesForSpell && CurData()) ChargeForSpell(*CurData(), true);
+void CWeaponComp::RestartSpellCharge() {
+  if (isSpellCharging && CurData()) SetSpellCharge(*CurData(), true);
 }
 
-// Without a weapon or after his death, the hero gets nothing: ResumeSpellCharge() starts the charge again.
+// Without a weapon or after his death, the hero gets nothing: RestartSpellCharge() starts the charge again.
 void CWeaponComp::OnCumulateFull(FP) {
   if (CurData() && !EntSelf->IsDead()) EntSelf->DispatchEvent(EntityEvent::CumulateFull, 0);
 }

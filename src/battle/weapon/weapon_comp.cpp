@@ -18,7 +18,7 @@
 namespace {
 
 // The numbers of an entry like "4000002|300|100". A field that isn't a number counts as 0.
-std::vector<int> Numbers(const std::string& entry) {
+std::vector<int> ParseNumbers(const std::string& entry) {
   std::vector<int> numbers;
   for (const std::string_view field : Split(entry, '|')) numbers.push_back(ParseInt(field).value_or(0));
   return numbers;
@@ -37,10 +37,10 @@ void CWeaponComp::CallAwake() {
 
 void CWeaponComp::CallDestroy() {
   BaseComponent::CallDestroy();
-  OnFall();
-  const bool worldEnds = !TimerSystem::Get();  // then all helpers and effects end without Lose()
+  StopWeapons();
+  const bool worldEnds = !TimerSystem::Get();  // then all helpers and effects end without NotifyLost()
   for (const auto& weapon : Clear()) {
-    if (!worldEnds) Lose(*weapon);
+    if (!worldEnds) NotifyLost(*weapon);
   }
   SecondWeaponDatas.clear();
   weaponRelationMap.clear();
@@ -57,7 +57,7 @@ void CWeaponComp::InitHandData() {
 Player& CWeaponComp::GetPlayer() const { return dynamic_cast<Player&>(*mEntity); }
 int CWeaponComp::SlotCount() const { return int(EntSelf->DataEntity->attribute->WeaponSlotNum.ValueCount()); }
 
-Ref<WeaponNormal> CWeaponComp::HeldBy(const Entity* entity) {
+Ref<WeaponNormal> CWeaponComp::CurWeaponOf(const Entity* entity) {
   const bool armed = entity && entity->TypeEntity == ETypeEntity::Hero && entity->WeaponComp;
   return armed ? entity->WeaponComp->GetCurWeaponData() : nullptr;
 }
@@ -94,20 +94,20 @@ std::vector<Ref<WeaponNormal>> CWeaponComp::WeaponsInUse() const {
   }
   return weapons;
 }
-void CWeaponComp::BreakOff() {
+void CWeaponComp::CancelAttacks() {
   ShootFuncList.clear();
   for (const auto& weapon : WeaponsInUse()) {
     ExitAttack(weapon.Get());
     ClearHitInfos(*weapon);
   }
 }
-void CWeaponComp::OnFall() {
-  BreakOff();
+void CWeaponComp::StopWeapons() {
+  CancelAttacks();
   for (const auto& weapon : WeaponsInUse()) RemoveColliderAI(*weapon);
 }
-void CWeaponComp::OnStandUp() {
+void CWeaponComp::RestartWeapons() {
   for (const auto& weapon : WeaponsInUse()) CreateColliderAI(*weapon);
-  ResumeSpellCharge();
+  RestartSpellCharge();
 }
 
 // Shows the secondary weapons as active again.
@@ -132,7 +132,7 @@ void CWeaponComp::ReportWeapons() const {
   X2MBridge::Post(LMEvent_WeaponsChanged{.weapons = GetWeapons(), .slotWeapons = std::move(bar)});
 }
 
-WeaponViewData CWeaponComp::Shown(const WeaponNormal* weapon) const {
+WeaponViewData CWeaponComp::GetViewState(const WeaponNormal* weapon) const {
   if (!weapon) return {};
   const int cost = weapon->GetShowMpCost();
   return {.ID = weapon->ID,
@@ -144,7 +144,7 @@ WeaponViewData CWeaponComp::Shown(const WeaponNormal* weapon) const {
 }
 
 void CWeaponComp::SendChangeView(WeaponNormal* old, WeaponNormal* weapon, WeaponGroupType group) {
-  OnceViewExists([this, old = Shown(old), weapon = Shown(weapon), group] {
+  OnceViewExists([this, old = GetViewState(old), weapon = GetViewState(weapon), group] {
     X2MBridge::Post(LMEvent_ChangeWeaponView{.View = EntSelf->EntView,
                                              .IsSelf = EntSelf->IsSelf,
                                              .oldWeaponData = old,
@@ -155,7 +155,7 @@ void CWeaponComp::SendChangeView(WeaponNormal* old, WeaponNormal* weapon, Weapon
 
 void CWeaponComp::SendChangeCostMpView(const WeaponNormal* weaponData) {
   if (!weaponData || !EntSelf->IsSelf) return;
-  X2MBridge::Post(LMEvent_ChangeWeaponCostMpView{.weaponData = Shown(weaponData)});
+  X2MBridge::Post(LMEvent_ChangeWeaponCostMpView{.weaponData = GetViewState(weaponData)});
 }
 
 void CWeaponComp::RemoveColliderAI(WeaponNormal& weapon) {
@@ -189,8 +189,8 @@ void CWeaponComp::SetFxData(WeaponData& weapon) {
     weapon.mCumulateAtkFxBean = effects.GetItemByID(weapon.GetCumulateAttackFxID());
   weapon.MoreFxBean.clear();
   for (const auto& entry : CDTMgr::SpliteStrToString(weapon.GetMoreFxIDs(), ';')) {
-    auto fields = Numbers(entry);  // effect, duration, delay
-    fields.resize(3);              // missing times are 0
+    auto fields = ParseNumbers(entry);  // effect, duration, delay
+    fields.resize(3);                   // missing times are 0
     const auto row = fields[0] != 0 ? effects.GetItemByID(fields[0]) : nullptr;
     if (row) weapon.MoreFxBean.push_back({row, fields[1], fields[2]});
   }

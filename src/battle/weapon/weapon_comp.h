@@ -49,7 +49,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void InitHandData();  // makes his bare hands, which HandWeaponData() then returns
 
   // --- which weapon
-  static Ref<WeaponNormal> HeldBy(const Entity* entity);  // GetCurWeaponData() of a hero; null for all others
+  static Ref<WeaponNormal> CurWeaponOf(const Entity* entity);  // GetCurWeaponData() of a hero; null for all others
   int GetMainWeaponID() const { return CurData() ? CurData()->ID : -1; }
   // What he strikes with: his bare hands while he uses them, also if he has a weapon.
   Ref<WeaponNormal> GetCurNearAttackData() const { return IsInHandMode() ? HandWeaponData() : GetCurWeaponData(); }
@@ -58,7 +58,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   }
   std::vector<Ref<TWeapon>> GetWeapons() const;  // what he owns, as the server lists weapons; the main one last
   void ReportWeapons() const;                    // tells the main core what the player's own hero carries
-  WeaponViewData Shown(const WeaponNormal* weapon) const;  // what the views know of a weapon
+  WeaponViewData GetViewState(const WeaponNormal* weapon) const;  // what the views know of a weapon
 
   // --- changes (weapon_changes.cpp). While a skill has lent him a weapon, he can't pick up, switch or combine any
   WeaponNormal* OnPickWeapon(int id, const WeaponPick& how = {});  // the new main weapon; null: he has a lent one
@@ -78,10 +78,10 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   // --- what happens to its hero
   bool LimitDead();         // true: a weapon gave itself for the dying hero's life (entity/hero_death.cpp)
   void OnGotoNextMap();     // tells his weapons
-  void OnRoleDead();        // tells them, too. Then OnFall() follows
-  void BreakOff();          // a stun: ends beams and swings, and forgets queued shots
-  void OnFall();            // dead or removed: also ends the areas around him that hurt
-  void OnStandUp();         // revived: these areas come back
+  void OnRoleDead();        // tells them, too. Then StopWeapons() follows
+  void CancelAttacks();     // a stun: ends beams and swings, and forgets queued shots
+  void StopWeapons();       // dead or removed: also ends the areas around him that hurt
+  void RestartWeapons();    // revived: these areas come back
   void OnRoleReviveSucc();  // a teammate has revived him, or has given up
 
   // --- weapons at the start (starting_weapons.cpp)
@@ -135,7 +135,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void OnCumulateTimeUpdate();  // shows how a melee weapon grows with its charge
   void SetCumulateBulletUIShow(const WeaponData& weapon, bool bShow, int curGridNum = 0);  // its charge bar
   // A skill of his charges by itself, in the weapon's charge time. A full charge raises "CumulateFull".
-  void ChargeForSpell(const WeaponData& weapon, bool on);
+  void SetSpellCharge(const WeaponData& weapon, bool on);
   void SendChangeCostMpView(const WeaponNormal* weaponData);          // shows what an attack costs now
   void SendChangeWeaponScale(const WeaponData& weapon, float scale);  // shows a melee weapon larger; 1: as it is
 
@@ -154,12 +154,13 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap);                // what a weapon brings in both cases
   void OnThrowWeapon(WeaponNormal& old, TSVector createPos, bool bRandPos);  // it made room for a new one
   void ThrowPartByWeapon(WeaponNormal& weapon, TSVector createPos, bool bRandPos);  // only of the main weapon
-  void PutAway(WeaponNormal& weapon);      // ends all that it does while in use; he may still carry it
-  static void Lose(WeaponNormal& weapon);  // he no longer carries it: ends the helpers and effects that it has called
+  void Deactivate(WeaponNormal& weapon);  // ends all that it does while in use; he may still carry it
+  static void NotifyLost(
+      WeaponNormal& weapon);  // he no longer carries it: ends the helpers and effects that it has called
   void ChangeAnims(const WeaponNormal* weapon);     // his clips with this weapon; null: with none
   void ClearSecondaryWeapon(WeaponNormal* weapon);  // the one that this weapon has brought
   void SendChangeView(WeaponNormal* old, WeaponNormal* weapon, WeaponGroupType group);
-  bool IsLocked();  // a skill has lent him a weapon. Also tells the player so
+  bool CheckWeaponLocked();  // a skill has lent him a weapon. Also tells the player so
   void RefreshSkills(WeaponNormal& weapon);
   void RemoveSkills(WeaponNormal& weapon);
   std::vector<Ref<WeaponNormal>> WeaponsInUse() const;  // in his hand, his bare hands, and the secondary one
@@ -206,11 +207,11 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void CreateBullet(WeaponData& weapon);      // the beam itself
 
   // --- charges (weapon_charge.cpp)
-  void OnCumulateFull(FP);                     // of a skill: see ChargeForSpell
+  void OnCumulateFull(FP);                     // of a skill: see SetSpellCharge
   void CreateXuliEffect(WeaponData& weapon);   // shows a charge at the muzzle
   void DisposeXuliEffect(WeaponData& weapon);  // hides it
   void OnCumulateInfoChange(WeaponData& weapon, int maxGridNum);
-  void ResumeSpellCharge();
+  void RestartSpellCharge();
   void PostChargeBar(const WeaponData& weapon, bool show, FP eachTime, int grids, int curGridNum);
 
   Entity* EntSelf = nullptr;  // the hero. Owns this
@@ -219,7 +220,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   std::shared_ptr<EffectShapeData> NearCumulateAtkData;  // of its charged swing; null: like others
   std::shared_ptr<EffectShapeData> HandNearData;         // of the bare hands
   std::map<int, Ref<WeaponNormal>> weaponRelationMap;    // secondary weapons, by the ID of the one that brings them
-  FP animSpeed;                         // what the weapon in his hand adds to the speed of his attack clips
+  FP animSpeedBonus;                    // what the weapon in his hand adds to the speed of his attack clips
   int NearAttackFireBulletCounter = 0;  // swings since the last one that threw bullets
-  bool chargesForSpell = false;         // see ChargeForSpell
+  bool isSpellCharging = false;         // see SetSpellCharge
 };

@@ -80,9 +80,9 @@ bool WeaponData::IsInvisibleWeapon() const {
 }
 
 bool WeaponData::TryGetInitAttackRange(int& init, int& max, int& duration) const {
-  init = Both(&TWeapon_Remote::iInitAttackRange, &TWeapon_Near::iInitAttackRange);
-  max = Both(&TWeapon_Remote::iMaxAttackRange, &TWeapon_Near::iMaxAttackRange);
-  duration = Both(&TWeapon_Remote::iDurationAttackRange, &TWeapon_Near::iDurationAttackRange);
+  init = EitherCell(&TWeapon_Remote::iInitAttackRange, &TWeapon_Near::iInitAttackRange);
+  max = EitherCell(&TWeapon_Remote::iMaxAttackRange, &TWeapon_Near::iMaxAttackRange);
+  duration = EitherCell(&TWeapon_Remote::iDurationAttackRange, &TWeapon_Near::iDurationAttackRange);
   return WpType == WeaponType::None || RemoteCfg || NearCfg;  // an ID of no kind has no row, which is no mistake
 }
 
@@ -94,7 +94,7 @@ int WeaponData::GetCritDebuffID() const {
 }
 
 int WeaponData::GetShowMpCost() const {
-  return WpType == WeaponType::None ? -1 : Both(&TWeapon_Remote::iShowAttackCost, &TWeapon_Near::iShowAttackCost);
+  return WpType == WeaponType::None ? -1 : EitherCell(&TWeapon_Remote::iShowAttackCost, &TWeapon_Near::iShowAttackCost);
 }
 
 // --- bullets
@@ -107,7 +107,7 @@ int WeaponData::GetBulletID(int idx) const {
 
 std::vector<int> WeaponData::GetBulletIDs() const {
   auto ids = CellNumbers(GunText(&TWeapon_Remote::sBulletID), '|');
-  const int wanted = Gun(&TWeapon_Remote::iRandomBulletIDNum);
+  const int wanted = GunCell(&TWeapon_Remote::iRandomBulletIDNum);
   if (wanted == -1) return ids;  // all of them
   std::vector<int> drawn;
   const int count = int(ids.size());
@@ -121,7 +121,7 @@ std::vector<int> WeaponData::GetBulletIDs() const {
   return drawn;
 }
 
-int WeaponData::GetBulletNum() const { return Both(&TWeapon_Remote::iBulletNum, &TWeapon_Near::iBulletNum); }
+int WeaponData::GetBulletNum() const { return EitherCell(&TWeapon_Remote::iBulletNum, &TWeapon_Near::iBulletNum); }
 
 int WeaponData::BulletsPerShot() const {
   const auto type = GetRemoteAttackType();
@@ -137,7 +137,7 @@ std::vector<int> WeaponData::GetPreloadBullets() const {
 namespace {
 
 // "100|0|-250;0|0|500": two vectors, in thousandths.
-std::vector<TSVector> Vectors(std::string_view text) {
+std::vector<TSVector> ParseVectors(std::string_view text) {
   std::vector<TSVector> vectors;
   for (const std::string& piece : CDTMgr::SpliteStrToString(text, ';'))
     vectors.push_back(PhaseData::ParseVector(piece));
@@ -145,7 +145,7 @@ std::vector<TSVector> Vectors(std::string_view text) {
 }
 
 // "9900001", or "9900001|3|10|3": bullet, number, degrees between them, swings for each throw.
-std::shared_ptr<ExtraBulletData> ExtraBullets(std::string_view text) {
+std::shared_ptr<ExtraBulletData> ParseExtraBullets(std::string_view text) {
   const auto v = CellNumbers(text, '|');
   if (v.empty()) return nullptr;
   if (v.size() < 4) return std::make_shared<ExtraBulletData>(ExtraBulletData{v[0], 1, 0, 0});
@@ -154,16 +154,18 @@ std::shared_ptr<ExtraBulletData> ExtraBullets(std::string_view text) {
 
 }  // namespace
 
-std::vector<TSVector> WeaponData::GetBulletOffset() const { return Vectors(GunText(&TWeapon_Remote::sBulletOffset)); }
+std::vector<TSVector> WeaponData::GetBulletOffset() const {
+  return ParseVectors(GunText(&TWeapon_Remote::sBulletOffset));
+}
 std::vector<TSVector> WeaponData::GetOffsetPos() const {
-  return Vectors(BothText(&TWeapon_Remote::sStartOffset, &TWeapon_Near::sStartOffset));
+  return ParseVectors(EitherText(&TWeapon_Remote::sStartOffset, &TWeapon_Near::sStartOffset));
 }
 
 std::shared_ptr<ExtraBulletData> WeaponData::GetExtraBulletID() const {
-  return NearCfg ? ExtraBullets(NearCfg->sExtraBulletID) : nullptr;
+  return NearCfg ? ParseExtraBullets(NearCfg->sExtraBulletID) : nullptr;
 }
 std::shared_ptr<ExtraBulletData> WeaponData::GetExtraBulletOnCumulateFinish() const {
-  return NearCfg ? ExtraBullets(NearCfg->sCumulateEmitBullet) : nullptr;
+  return NearCfg ? ParseExtraBullets(NearCfg->sCumulateEmitBullet) : nullptr;
 }
 
 std::shared_ptr<CumulativeData> WeaponData::GetCumulativeData() const {
@@ -178,11 +180,11 @@ std::vector<std::string> WeaponData::GetAttackBodyFx() const {
   return NearCfg ? CDTMgr::SpliteStrToString(NearCfg->sAttackBodyFx, '|') : std::vector<std::string>();
 }
 std::vector<std::string> WeaponData::GetPickExFx() const {
-  return CDTMgr::SpliteStrToString(BothText(&TWeapon_Remote::sPickGenExtraFx, &TWeapon_Near::sPickGenExtraFx), '|');
+  return CDTMgr::SpliteStrToString(EitherText(&TWeapon_Remote::sPickGenExtraFx, &TWeapon_Near::sPickGenExtraFx), '|');
 }
 
 int WeaponData::GetActiveDisableFxId(std::size_t fxIndex) const {
-  const auto ids = Split(BothText(&TWeapon_Remote::sActiveDisableFxId, &TWeapon_Near::sActiveDisableFxId), '|');
+  const auto ids = Split(EitherText(&TWeapon_Remote::sActiveDisableFxId, &TWeapon_Near::sActiveDisableFxId), '|');
   return fxIndex < ids.size() ? ParseInt(ids[fxIndex]).value_or(0) : 0;
 }
 
@@ -220,6 +222,6 @@ std::vector<int> WeaponData::GetAddSkills() const { return CellNumbers(GunText(&
 
 std::string WeaponData::GetWeaponAIExtraParamsByType(WeaponAttackAIType aiType) const {
   const auto params = CDTMgr::SpliteStrToString(
-      BothText(&TWeapon_Remote::sWeaponAttackAIExtraParam, &TWeapon_Near::sWeaponAttackAIExtraParam), '|');
+      EitherText(&TWeapon_Remote::sWeaponAttackAIExtraParam, &TWeapon_Near::sWeaponAttackAIExtraParam), '|');
   return std::size_t(aiType) < params.size() ? params[std::size_t(aiType)] : "";
 }

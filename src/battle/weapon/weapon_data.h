@@ -79,7 +79,7 @@ class WeaponData : public Object {
   FP LastShootTime;                // world time at which its last queued shot left
   // Attacks a second with the hero's bonus, up to date while this is the main weapon. A secondary weapon keeps 1.
   FP FinalSpeed = 1;
-  FP ShotTime() const { return 1 / (FinalSpeed != 0 ? FinalSpeed : FP(1)); }  // between two shots
+  FP ShotInterval() const { return 1 / (FinalSpeed != 0 ? FinalSpeed : FP(1)); }  // between two shots
   // of a laser: weapon_attack.cpp
   Ref<BulletBaseEntity> CurBullet;  // the beam; null: it does not burn
   FP LaserContinueTime;             // since the last payment for the beam
@@ -249,12 +249,12 @@ class WeaponData : public Object {
   void OnCreated() override;  // the hero weapon may ask for everything
 
   // A cell of the weapon's row. Without a row, and for cells that only the other kind has: 0 or an empty text.
-  int Gun(int32_t TWeapon_Remote::*field) const;
-  int Melee(int32_t TWeapon_Near::*field) const;
-  int Both(int32_t TWeapon_Remote::*gun, int32_t TWeapon_Near::*melee) const;
+  int GunCell(int32_t TWeapon_Remote::*field) const;
+  int MeleeCell(int32_t TWeapon_Near::*field) const;
+  int EitherCell(int32_t TWeapon_Remote::*gun, int32_t TWeapon_Near::*melee) const;
   FP Thousandths(int32_t TWeapon_Remote::*gun, int32_t TWeapon_Near::*melee) const;
   std::string_view GunText(std::string_view TWeapon_Remote::*field) const;
-  std::string_view BothText(std::string_view TWeapon_Remote::*gun, std::string_view TWeapon_Near::*melee) const;
+  std::string_view EitherText(std::string_view TWeapon_Remote::*gun, std::string_view TWeapon_Near::*melee) const;
 
  private:
   FP ChargedSteps(FP t) const;

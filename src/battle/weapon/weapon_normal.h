@@ -16,14 +16,14 @@ class WeaponNormal : public WeaponData {
   bool IsMainWeapon = false;
   // The hero has it from the one whom he replaced. So it isn't the weapon that he started with, even if it has the same
   // ID.
-  bool IsTakenOver = false;
+  bool IsInherited = false;
   const Ref<WeaponParts> Part;  // its slot for a part; never null
 
   // Some weapons change their form when the player presses a button. All forms name the same first one.
   const bool IsTransforWeapon;
   int GetTransforSuperiorWeapon() const;  // the ID of the first form
   int GetTransforNextWeapon() const;      // the ID of the next form; 0: none
-  int ComparisonId() const { return IsTransforWeapon ? GetTransforSuperiorWeapon() : ID; }  // the same for all forms
+  int FirstFormID() const { return IsTransforWeapon ? GetTransforSuperiorWeapon() : ID; }  // the same for all forms
 
   // The stronger weapon that a hero gets instead of this one when his level is high enough. 0: none
   static int GetStrengthWeapon(int id);

@@ -7,7 +7,7 @@
 WeaponSlots::WeaponSlots() = default;
 WeaponSlots::~WeaponSlots() = default;
 
-WeaponSlots::Weapon WeaponSlots::GetCurWeaponData() const { return main ? main : usesHands ? fists : nullptr; }
+WeaponSlots::Weapon WeaponSlots::GetCurWeaponData() const { return main ? main : inHandMode ? fists : nullptr; }
 
 std::vector<WeaponSlots::Weapon> WeaponSlots::OwnWeapons() const {
   auto weapons = slots;
@@ -38,23 +38,23 @@ WeaponSlots::Change WeaponSlots::Select(int slot) {
   return {before, main};
 }
 
-WeaponSlots::Change WeaponSlots::Exchange(const Weapon& old, Weapon fresh) {
+WeaponSlots::Change WeaponSlots::Replace(const Weapon& old, Weapon fresh) {
   std::ranges::replace(slots, Weapon(old), fresh);
   if (lent == old) lent = fresh;  // a new form of the lent weapon is lent, too
   return Select(index);
 }
 
-WeaponSlots::Change WeaponSlots::Drop() {
+WeaponSlots::Change WeaponSlots::RemoveMain() {
   std::erase(slots, main);
   return {std::exchange(main, nullptr), nullptr};
 }
 
-WeaponSlots::Change WeaponSlots::UseUp(const Weapon& weapon) {
+WeaponSlots::Change WeaponSlots::Remove(const Weapon& weapon) {
   std::erase(slots, Weapon(weapon));
   return Select(0);
 }
 
-WeaponSlots::Change WeaponSlots::Take(std::vector<Weapon> all) {
+WeaponSlots::Change WeaponSlots::ReplaceAll(std::vector<Weapon> all) {
   slots = std::move(all);
   return Select(0);
 }
@@ -65,7 +65,7 @@ WeaponSlots::Change WeaponSlots::Lend(Weapon weapon) {
   return {own, weapon};
 }
 
-WeaponSlots::Return WeaponSlots::GiveBack() {
+WeaponSlots::TakenBack WeaponSlots::TakeBack() {
   const Weapon mine = std::exchange(own, nullptr), temporary = std::exchange(lent, nullptr);
   auto slot = std::ranges::find(slots, temporary);
   if (slot == slots.end()) {  // the lent weapon is used up

@@ -15,7 +15,7 @@ class WeaponNormal;
 // - his bare hands: always there, without a slot. He may use them although he has a main weapon ("hand mode").
 class WeaponSlots {
  public:
-  static constexpr int slotsAtFirst = 2;
+  static constexpr int initialSlotCount = 2;
   using Weapon = Ref<WeaponNormal>;
   struct Change {
     Weapon before, now;  // the main weapon; null: none
@@ -25,28 +25,28 @@ class WeaponSlots {
   int CurIndex() const { return index; }                           // slot of the main weapon
   const Weapon& CurData() const { return main; }                   // the main weapon, or null
   const Weapon& HandWeaponData() const { return fists; }           // null before CWeaponComp::InitHandData
-  bool IsInHandMode() const { return usesHands; }
+  bool IsInHandMode() const { return inHandMode; }
   bool IsWeasponReplacing() const { return bool(lent); }  // a skill has lent him a weapon
   Weapon GetCurWeaponData() const;                        // the main weapon; without one, his bare hands in hand mode
   std::vector<Weapon> OwnWeapons() const;                 // carried, with the one set aside instead of the lent one
   Weapon OwnMain() const { return lent && main == lent ? own : main; }
-  void UseHands(bool bare) { usesHands = bare; }
+  void SetHandMode(bool bare) { inHandMode = bare; }
 
  protected:
   WeaponSlots();
   ~WeaponSlots();
-  Change Add(Weapon fresh, int most);  // the new main weapon. With `most` weapons, it replaces the old one
-  Change Select(int slot);             // no such slot: there is no main weapon then
-  Change Exchange(const Weapon& old, Weapon fresh);  // puts another weapon in a slot
-  Change Drop();                                     // removes the main weapon, and leaves his hand empty
-  Change UseUp(const Weapon& weapon);                // removes a weapon; the first slot has the main weapon then
-  Change Take(std::vector<Weapon> all);              // replaces all; the first one is the main weapon
-  Change Lend(Weapon weapon);                        // in the slot of the main weapon, which is set aside
-  struct Return {
+  Change Add(Weapon fresh, int most);               // the new main weapon. With `most` weapons, it replaces the old one
+  Change Select(int slot);                          // no such slot: there is no main weapon then
+  Change Replace(const Weapon& old, Weapon fresh);  // puts another weapon in a slot
+  Change RemoveMain();                              // removes the main weapon, and leaves his hand empty
+  Change Remove(const Weapon& weapon);              // removes a weapon; the first slot has the main weapon then
+  Change ReplaceAll(std::vector<Weapon> all);       // replaces all; the first one is the main weapon
+  Change Lend(Weapon weapon);                       // in the slot of the main weapon, which is set aside
+  struct TakenBack {
     Weapon temporary;  // the weapon that was lent
     Change change;
   };
-  Return GiveBack();            // ends the loan
+  TakenBack TakeBack();         // ends the loan
   std::vector<Weapon> Clear();  // removes all, and returns them with the one that was set aside
   Weapon fists;
 
@@ -55,5 +55,5 @@ class WeaponSlots {
   int index = 0;
   Weapon main, lent;
   Weapon own;  // set aside for the lent one
-  bool usesHands = true;
+  bool inHandMode = true;
 };

@@ -17,7 +17,7 @@
 #include "core/log/diagnostic.h"
 #include "platform/text.h"
 
-static constexpr FP chargedFrom = 0.1_fpf;  // s of a charge from which a swing counts as charged
+static constexpr FP minChargeSeconds = 0.1_fpf;  // s of a charge from which a swing counts as charged
 
 // The main weapon attacks, if it is a melee weapon: a swing, or the clips and the charge that come before it.
 bool CWeaponComp::NearAttack(WeaponData& weapon) {
@@ -62,7 +62,7 @@ bool CWeaponComp::AttackNonePhase(WeaponData& weapon, FP speed, bool ignoreCD) {
 // Only starts the combo: its state plays the phases, and adds their hits (entity/melee_states.cpp).
 bool CWeaponComp::AttackPhase(WeaponData& weapon) {
   if (!EntSelf->AllowMove()) return false;
-  EntSelf->Stay(Stays::Strikes, !weapon.IsAllowMove());
+  EntSelf->BlockMove(BlockReason::MeleeStrike, !weapon.IsAllowMove());
   ForceAnim("Skill");
   weapon.isOnCD = true;
   weapon.SetCd(GetCD(&weapon));
@@ -77,7 +77,7 @@ std::vector<PhaseData> CWeaponComp::GetPhaseDatas(const WeaponData* weapon) cons
 
 // Replaces the hits of the last swing by those of a new one, which begins in `startTime` ms.
 void CWeaponComp::AttackAllFx(WeaponData& weapon, int startTime, FP scale) {
-  const bool charged = EntSelf->CumulatedTime >= chargedFrom;
+  const bool charged = EntSelf->CumulatedTime >= minChargeSeconds;
   if (charged) OnCumulateTriggerAttack(weapon);
   ClearHitInfos(weapon);
   const bool ownRow = charged && weapon.mCumulateAtkFxBean;  // it has an effect for charged swings
@@ -182,7 +182,7 @@ void CWeaponComp::NearAttackBullet(const ExtraBulletData& data, WeaponData& weap
   const int hitEffect = row ? row->iHittedEffectID : 0, n = data.BulletNum;
   const CustomTSTransform& at = *EntSelf->transform;
   const FP facing = MathUtils::getAngle(at.Forward());
-  const FP first = FirstOfFan(n, data.Angle);
+  const FP first = FirstFanAngle(n, data.Angle);
   for (int i = 0; i < n; ++i) {
     const Rotation rot = n == 1 ? at.GetRotation() : Rotation::Euler(0, facing + first + data.Angle * i, 0);
     WorldMgr::Get()->WeaponCreateBullet(

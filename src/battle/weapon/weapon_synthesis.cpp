@@ -62,7 +62,7 @@ std::shared_ptr<const WeaponComPoseFormula> CWeaponComp::GetWeaponComPoseFormula
 // By the player's button.
 void CWeaponComp::OnSythesisWeapon() {
   const auto formula = OfferedFormula;
-  if (!formula || IsLocked()) return;
+  if (!formula || CheckWeaponLocked()) return;
   Player& player = GetPlayer();
   const Ref<CGameObjFoodEntity4002> drop(dynamic_cast<CGameObjFoodEntity4002*>(player.OptTarget.Get()));
   if (IsDeadOrRemoved(drop.Get()) || !drop->dropData) return;  // he may have picked it up already
@@ -85,10 +85,10 @@ void CWeaponComp::OnSythesisWeapon() {
   if (std::ranges::find(used, ground) == used.end()) return;
   for (const auto& weapon : used) {
     player.BattleData().RemoveItemInternal(weapon->ID, 1, 0);  // one piece, with the UID 0
-    Lose(*weapon);
+    NotifyLost(*weapon);
   }
   left.insert(left.begin(), Make<WeaponNormal>(formula->targetWeaponId, player));
-  OnMainWeaponChanged(Take(std::move(left)));
+  OnMainWeaponChanged(ReplaceAll(std::move(left)));
   OnSecondaryWeaponChanged(false);
   player.BattleData().OnPickWeapon(formula->targetWeaponId);
   drop->SetIsDeleate(true);

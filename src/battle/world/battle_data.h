@@ -129,7 +129,7 @@ class CGameData {
 
  private:
   void ShowBossHP(bool show) const;
-  void SendChange(int64_t change, int64_t maxChange) const;
+  void SendBossHPChange(int64_t change, int64_t maxChange) const;
   int64_t BossMaxHP = 0, BossCurrentHP = 0;  // 0: no bar is shown
   int BossID = 0;
 };

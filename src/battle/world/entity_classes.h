@@ -23,5 +23,5 @@ class EntityClasses : public Classes<BaseEntity> {
 
 void RegisterRoomObjects(EntityClasses& classes);  // battle/objects
 void RegisterPickups(EntityClasses& classes);      // battle/objects
-void ListBullets(EntityClasses& classes);          // battle/bullet. Other bullets are plain BulletBaseEntity
+void RegisterBullets(EntityClasses& classes);      // battle/bullet. Other bullets are plain BulletBaseEntity
 void ListBossParts(EntityClasses& classes);        // battle/creatures

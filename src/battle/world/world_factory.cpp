@@ -35,7 +35,7 @@ const Kind& KindOf(ETypeEntity type) {
       if (list) list(kind.classes);
     };
     add(ETypeEntity::Goods, "VIRuziVidod.CRoomObjGoodEntity", RegisterRoomObjects);
-    add(ETypeEntity::Bullet, "VIRuziVidod.Bullet", ListBullets);
+    add(ETypeEntity::Bullet, "VIRuziVidod.Bullet", RegisterBullets);
     add(ETypeEntity::SkillGoods, "VIRuziVidod.SkillGood", nullptr);
     add(ETypeEntity::Foods, "VIRuziVidod.CGameObjFoodEntity", RegisterPickups);
     add(ETypeEntity::LobbyObj, "VIRuziVidod.CLobbyObjEntity", RegisterTownObjects);

@@ -124,7 +124,7 @@ void WorldHits::TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHu
   bullet->Initialize(false);
 
   CBulletAtkData::Args shot{.entity = &Caller, .bulletid = bulletID, .noneWeaponMode = args.isUnarmed};
-  const Ref<WeaponNormal> weapon = CWeaponComp::HeldBy(player);
+  const Ref<WeaponNormal> weapon = CWeaponComp::CurWeaponOf(player);
   if (weapon) {
     shot.critFac = weapon->GetCritFac();
     if (!args.isUnarmed && args.knocksBack) {

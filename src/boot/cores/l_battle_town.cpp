@@ -83,10 +83,10 @@ static bool OnFirstTaskGuide(const MLEvent_M2L_FirstTaskGuide&) {
   };
   lookAt(Ref(middle));
   X2LBridge::Post(MLEvent_M2L_HideNPC{.Hide = false, .NPCID = row->iNpcID});
-  host->Stay(Stays::Watches);
+  host->BlockMove(BlockReason::Cutscene);
   World().Timers()->AddDelayToTrrgger(
       [host, lookAt](FP) {
-        host->Stay(Stays::Watches, false);
+        host->BlockMove(BlockReason::Cutscene, false);
         lookAt(host);
       },
       4);

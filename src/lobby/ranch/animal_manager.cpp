@@ -83,7 +83,7 @@ void RL_Lobby_AnimalManager::SetNUll() {
 void RL_Lobby_AnimalManager::Leave() {
   SetNUll();
   ShowDroppingName(false);
-  if (std::exchange(wish, {}).use != SkillBtnState::eNull) ContextButton::Wish(SkillBtnState::eNull, {});
+  if (std::exchange(wish, {}).use != SkillBtnState::eNull) ContextButton::SetMainCoreAction(SkillBtnState::eNull, {});
 }
 
 // --- the hero's button
@@ -99,7 +99,7 @@ void RL_Lobby_AnimalManager::CheckCanOperation(int hero) {
   if (now == wish) return;
   wish = now;
   ShowDroppingName(now.use == eRangelandAnimal && !now.slot);
-  ContextButton::Wish(now.use, [now] { now.use == eGraze ? OnGrazy() : OnRangeLandOperation(now.slot); });
+  ContextButton::SetMainCoreAction(now.use, [now] { now.use == eGraze ? OnGrazy() : OnRangeLandOperation(now.slot); });
 }
 
 void RL_Lobby_AnimalManager::OnGrazy() {

@@ -478,7 +478,7 @@ TEST_F(EndingsTest, RemovesAllBulletsWithoutExplosionsWhenTheMapEnds) {
   run.Map().GotoNextMap(true);
   run.Step(2);
   for (const auto& made : run.Take<LMEvent_BindEffView>()) EXPECT_NE(made.Entity->Caller.Get(), &Hero());
-  for (const auto& bullet : Bullets()) EXPECT_TRUE(bullet->StaysWithOwner()) << bullet->IDType;
+  for (const auto& bullet : Bullets()) EXPECT_TRUE(bullet->FollowsToNextMap()) << bullet->IDType;
   EXPECT_THAT(run.World().GetEntities<EffectEntityCircle>(), IsEmpty());
 }
 
@@ -587,14 +587,14 @@ TEST_F(MadeBulletsTest, HurtsAHeroInTwoAreasOnceASecondByEach) {
 
 TEST_F(MadeBulletsTest, FiresForADyingOwnerButNotForARemovedOwner) {
   struct Late : BulletBaseEntity {
-    using BulletBaseEntity::FireOfOwner;
+    using BulletBaseEntity::FireForOwner;
   };
   const auto owner = Target({0, 0, 3});
   const auto bullet = FireAs<Late>(still, *owner);
   owner->SetIsDead(true);
-  EXPECT_TRUE(bullet->FireOfOwner(plain, middle, {}));
+  EXPECT_TRUE(bullet->FireForOwner(plain, middle, {}));
   owner->DisposeAll();
-  EXPECT_FALSE(bullet->FireOfOwner(plain, middle, {}));
+  EXPECT_FALSE(bullet->FireForOwner(plain, middle, {}));
 }
 
 TEST_F(MadeBulletsTest, ExplodesAtItsStart) {

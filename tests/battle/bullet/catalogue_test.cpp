@@ -110,13 +110,13 @@ struct CatalogueTest : ArenaTest {
 // Without this test, nobody would notice a missing class: the bullet would fly like a plain one.
 TEST(Catalogue, HasAClassForEachId) {
   EntityClasses classes;
-  ListBullets(classes);
+  RegisterBullets(classes);
   EXPECT_THAT(classes.Ids(), testing::ElementsAreArray(ids));
 }
 
 TEST_F(CatalogueTest, LetsFiveBulletsPassShields) {
   EntityClasses classes;
-  ListBullets(classes);
+  RegisterBullets(classes);
   std::vector<int> passing;
   for (const int id : ids) {
     if (const auto made = classes.Make(id); dynamic_cast<BulletBaseEntity&>(*made).PassesShields) passing.push_back(id);
@@ -176,7 +176,7 @@ TEST_F(CatalogueTest, RemovesAllBulletsWithTheirMap) {
   run.Step();
   run.Map().GotoNextMap(true);
   run.Step(5);
-  for (const auto& left : Bullets()) EXPECT_TRUE(left->StaysWithOwner()) << left->IDType;
+  for (const auto& left : Bullets()) EXPECT_TRUE(left->FollowsToNextMap()) << left->IDType;
 }
 
 TEST_F(CatalogueTest, RemovesAllBulletsWithTheirBattle) {

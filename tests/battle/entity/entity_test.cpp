@@ -142,11 +142,11 @@ TEST_F(LivingEntity, IsPushedToTheEndWhenABlastWithoutASourceHitsItMeanwhile) {
 
 TEST_F(LivingEntity, WalksOnlyWhenTheLastReasonToStayHasEnded) {
   Player& hero = run.Hero();
-  hero.Stay(Stays::Decides);
+  hero.BlockMove(BlockReason::Dialog);
   hero.SetFlashShow(false, 1);
   Hit(hero, 1, 3);
   for (const char* const shot : {"AttackPrev", "AttackEnd", "Skill", "Idle"}) hero.AnimComp->ForceState(shot);
-  hero.Stay(Stays::Decides, false);
+  hero.BlockMove(BlockReason::Dialog, false);
   EXPECT_FALSE(hero.AllowMove());
   run.Step(17);
   EXPECT_TRUE(hero.AllowMove());

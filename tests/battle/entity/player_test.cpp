@@ -158,7 +158,7 @@ TEST_F(HeroTest, ChoosesTheStateOfAnAttackByHisDirection) {
   for (const auto& c : cases) {
     hero.Input.inputDir = c.stick;
     hero.SetAttackTarget(c.target ? monster.Get() : nullptr);
-    hero.WeaponComp->UseHands(c.bareHands);
+    hero.WeaponComp->SetHandMode(c.bareHands);
     hero.IsContinusAttackState = c.continuous;
     EXPECT_EQ(hero.GetMoveAttackStateName(), c.state);
   }
@@ -362,7 +362,7 @@ TEST_F(HeroTest, ReportsKillsForTheTasksThatWantThem) {
 }
 
 TEST_F(HeroTest, ShowsHimWhereHeIsForThreeSecondsAfterAStart) {
-  run.Hero().MakeSelfViewFollowEnt();
+  run.Hero().ForceSelfViewFollowEnt();
   run.Step(45);
   EXPECT_TRUE(run.Hero().IsViewMustFollowEnt());
   run.Step();

@@ -391,7 +391,7 @@ class Operable : public Pickups {
 
 TEST_F(Operable, KeepsItsHeroBetweenTwoPresses) {
   Nudge();
-  ASSERT_EQ(stall->Served(), &run.Hero());
+  ASSERT_EQ(stall->HeroInReach(), &run.Hero());
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eTalk);
   run.Step(1, SkillBtns::Interaction);
   EXPECT_EQ(stall->OprateTimes, 1);
@@ -403,7 +403,7 @@ TEST_F(Operable, KeepsItsHeroBetweenTwoPresses) {
   EXPECT_EQ(stall->OprateTimes, 0);
   run.stick = {0, -1};
   run.Step(10);  // out of reach
-  EXPECT_FALSE(stall->Served());
+  EXPECT_FALSE(stall->HeroInReach());
   EXPECT_EQ(stall->OprateTimes, 0);
 }
 
@@ -413,7 +413,7 @@ TEST_F(Operable, LetsGoOfAHeroWhoLeavesTheBattle) {
   const Ref<Player> hero(&run.Hero());
   hero->SetIsDeleate(true);
   run.Step(2);
-  EXPECT_FALSE(stall->Served());
+  EXPECT_FALSE(stall->HeroInReach());
 }
 
 TEST_F(Operable, LeavesNoTraceInTheHeroWhenItEnds) {
@@ -429,11 +429,11 @@ TEST_F(Operable, WorksOnlyWhileItIsEnabled) {
   Nudge();
   stall->UpdateOperateEnable(false);
   Nudge();
-  EXPECT_FALSE(stall->Served());
+  EXPECT_FALSE(stall->HeroInReach());
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eNull);
   stall->UpdateOperateEnable(true);
   Nudge();
-  EXPECT_TRUE(stall->Served());
+  EXPECT_TRUE(stall->HeroInReach());
 }
 
 }  // namespace

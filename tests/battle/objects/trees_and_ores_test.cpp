@@ -122,7 +122,7 @@ TEST_F(Resources, TakeBlowsOnlyFromTheHeroWhoHasTheirButton) {
   run.Step(1, SkillBtns::Interaction);
   ASSERT_TRUE(run.StepUntil([&] { return Hero().AnimComp->AniFSMMachine->CurStateName() == "Fell"; }, 3));
   const auto bush = Put(shrub, {1, 0, 1});  // nearer, and needs no tool
-  oak->Withdraw();
+  oak->ReleaseButton();
   bush->OnPlayerMove(Hero());
   ASSERT_EQ(Hero().OptTarget, bush);
   run.Step(60);

@@ -160,7 +160,7 @@ TEST_F(HeroActionsTest, JumpsFasterAndFasterAndInvisiblyUpToTheWall) {
 TEST_F(HeroActionsTest, LetsTheHeroWalkAgainIfHeDiesDuringAJump) {
   const auto jump = Action(R"({"actionType": 11, "Duration": 528, "Args": [{}, {}, {}, {}, {}]})");
   Hero().AnimComp->ForceState("Skill");
-  Hero().Stay(Stays::Strikes);
+  Hero().BlockMove(BlockReason::MeleeStrike);
   jump->Simulate(Hero(), nullptr, 0);
   LevelRun::Kill(Hero());
   run.Step();

@@ -407,7 +407,7 @@ TEST_F(WeaponsTest, AStunEndsABeamThoughTheTriggerIsHeld) {
 TEST_F(WeaponsTest, AWeaponHasItsSpeedEvenIfTheHeroUsesHisBareHands) {
   Pick(laser);
   Pick(rifle);
-  Arms().UseHands(true);
+  Arms().SetHandMode(true);
   Arms().ChangeWeapon();
   EXPECT_EQ(Arms().CurData()->FinalSpeed, Of(Hero()).AttackSpeedPercent.Value() + 2);
 }
@@ -538,7 +538,7 @@ TEST_F(WeaponsTest, AFullChargeFiresASpecialBullet) {
   ASSERT_THAT(Bullets(), SizeIs(1));
   EXPECT_EQ(Bullets()[0]->IDType, other);
   const auto full = Make<EventCount>(Hero(), EntityEvent::CumulateFull);
-  Arms().ChargeForSpell(weapon, true);  // three grids of half a second
+  Arms().SetSpellCharge(weapon, true);  // three grids of half a second
   run.Step(22);
   EXPECT_EQ(full->count, 0);
   run.Step(3);

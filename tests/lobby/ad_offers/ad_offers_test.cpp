@@ -64,7 +64,7 @@ TEST_F(AdsTest, CallsTheCallbacksOfBothCoresOnce) {
   Offer(Item, 30101, 1);  // replaces the first offer, which is declined
   EXPECT_EQ(Answers(), Both(ClickBack));
 
-  WorldMgr::Get()->EntHost()->Stay(Stays::Decides);
+  WorldMgr::Get()->EntHost()->BlockMove(BlockReason::Dialog);
   hand.Press("观看广告");
   EXPECT_EQ(Answers(), Both(ShowADSuccess));
   EXPECT_TRUE(WorldMgr::Get()->EntHost()->AllowMove());

@@ -328,7 +328,7 @@ TEST_F(LivingTown, DropsTheAwardOfATaskOnceInARun) {
   EXPECT_EQ(Owns(bread), 0);
   Player& hero = *WorldMgr::Get()->EntHost();
   hero.MoveComp->InvokePlayerMove();
-  hero.Button.Press();
+  hero.contextButton.Press();
   Pass(1);
   EXPECT_EQ(Owns(bread), 1);
 }

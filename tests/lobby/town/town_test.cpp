@@ -463,7 +463,8 @@ TEST_F(TownTest, SellsFromAShelfAtTheSecondPress) {
   Press();
   restock(0);
   Press();
-  EXPECT_FALSE(dynamic_cast<CLobbyObjEntity50015&>(*GetLobbyEntity(50016)).Served());  // the hero gets no button here
+  EXPECT_FALSE(
+      dynamic_cast<CLobbyObjEntity50015&>(*GetLobbyEntity(50016)).HeroInReach());  // the hero gets no button here
 }
 
 TEST_F(TownTest, RemovesTheDailyAwardBoxOnceItIsOpened) {

@@ -24,7 +24,7 @@ void AIBehaviorTree::SetRoot(BehaviorNode root) {
         2);
   }
   const BehaviorNode gate =
-      Sequence({Condi([this] { return isInit; }), Pause(AIEntity::restAtFirst), Callback([this] { isInit = false; })});
+      Sequence({Condi([this] { return isInit; }), Pause(AIEntity::spawnPauseMs), Callback([this] { isInit = false; })});
   _root = root ? Selector({gate, root}) : Selector({gate});
 }
 
