@@ -66,7 +66,7 @@ static void PackSkills(const std::string& text, const fs::path& target) {
   for (const auto& [id, fields] : skills.Fields()) {
     if (id == "//") continue;
     QVSkillEditor::Skill skill;
-    QVSkillEditor::ReadText(fields, skill);
+    QVSkillEditor::ReadJson(fields, skill);
     Write(target / ("Skill_" + id + ".bytes"), skill.SerializeToBytes(skill));
   }
 }

@@ -129,6 +129,6 @@ map
     auto& tree = dynamic_cast<AIBehaviorTree_boss&>(*boss.BehaviorTree);
     const BehaviorNode node = (tree.*&Access::GetBossSkill)(skill);
     ASSERT_TRUE(node) << skill;
-    tree.SetRoot(Sequence({node, Pause(300)}));
+    tree.SetRoot(Sequence({node, PauseMs(300)}));
   }
 };

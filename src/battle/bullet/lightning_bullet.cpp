@@ -20,7 +20,7 @@ void BulletLinkThunder::CheckHurt() {
   if (targets.size() > std::size_t(MaxTargetNum())) targets.resize(std::size_t(MaxTargetNum()));
   const int life = (HitInterval() * 1000).Floor();
   for (const auto& target : targets) {
-    DrawThunderLink(*EntityOwn, {.SrcPos = Position(), .DstPos = target->Position()}, life, LinkFxID());
+    CreateThunderLink(*EntityOwn, {.SrcPos = Position(), .DstPos = target->Position()}, life, LinkFxID());
   }
   if (!hurts) return;
   for (const auto& target : targets) { mWorldMgr->TrigBulletHurt(*EntityOwn, *target, {.HittedFxID = HitEffect()}); }

@@ -12,31 +12,31 @@ namespace {
 
 struct AIBehavior_move1009 : AIBehavior_sprint {  // backs off for a second, and then sprints
   explicit AIBehavior_move1009(::Entity& entity)
-      : AIBehavior_sprint(entity, {.backTime = 1,
-                                   .durationTime = 1.7_fp,
+      : AIBehavior_sprint(entity, {.sprintStart = 1,
+                                   .sprintEnd = 1.7_fp,
                                    .moveRatio = 3,
-                                   .firstLength = 2,
+                                   .walkStickLength = 2,
                                    .away = true,
-                                   .firstClip = "Skill"}) {}
+                                   .walkClip = "Skill"}) {}
 };
 
 // Runs to the place where its target stood at the start, or until it is within 1.5 m of the target.
-struct AIBehavior_move1034 : AIBehavior_told {
-  using AIBehavior_told::AIBehavior_told;
+struct AIBehavior_move1034 : AIBehavior_routine {
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
     const ::Entity* const target = Target();
     if (!target) co_return;
     const TSVector position = Entity->Position(), end{target->Position().x, 0, target->Position().z};
-    Head(TSVector{end.x - position.x, 0, end.z - position.z}.Normalized());
-    Turning().SetRotate(m_MoveData.angle);
+    SetHeading(TSVector{end.x - position.x, 0, end.z - position.z}.Normalized());
+    TurnControl().SetRotate(m_MoveData.angle);
     StartWalk();
-    for (FP left = position.DistanceTo(end); IsApart(); co_await NextFrame()) {
+    for (FP left = position.DistanceTo(end); IsAwayFromTarget(); co_await NextFrame()) {
       Walk();
       left -= Entity->DataEntity->GetSpeed() * LogicFrameDeltaFP;
       if (left <= 0) co_return;
     }
   }
-  bool IsApart() const {
+  bool IsAwayFromTarget() const {
     const ::Entity* const target = Target();
     return target && Entity->Position().DistanceTo(target->Position()) > 1.5_fp;
   }
@@ -46,34 +46,37 @@ struct AIBehavior_move1034 : AIBehavior_told {
 // Pause(1000) waits 1000 ms, and Pause(0.5_fp, 1) 0.5 to 1 s.
 
 struct AIBehaviorTree_100100 : MonsterTree {  // does nothing
-  BehaviorNode Build() override { return Pause(100); }
+  BehaviorNode Build() override { return PauseMs(100); }
 };
 
 struct AIBehaviorTree_100101 : MonsterTree {  // comes near, takes aim and leaps onto its target
   BehaviorNode Build() override {
     return Sequence(
-        {Util::GetNearTarget(*Entity, 5), Util::GetAim(*Entity, 5), Util::GetMove100101(*Entity, 100), Pause(1000)});
+        {Util::GetNearTarget(*Entity, 5), Util::GetAim(*Entity, 5), Util::GetMove100101(*Entity, 100), PauseMs(1000)});
   }
 };
 
 struct AIBehaviorTree_100102 : MonsterTree {  // charges faster and faster, then stops in front of its target
-  BehaviorNode Build() override { return Sequence({Util::GetMove1022(*Entity, 2, 1, 1.3_fp), Pause(500, 800)}); }
+  BehaviorNode Build() override { return Sequence({Util::GetMove1022(*Entity, 2, 1, 1.3_fp), PauseMs(500, 800)}); }
 };
 
 struct AIBehaviorTree_101102 : MonsterTree {  // runs four times to where its target stands, and rests
   BehaviorNode Build() override {
-    return CondiSequence{{TargetPresent(), Alive()}, {Repeat(4, Leaf<AIBehavior_move1034>()), Pause(0.5_fp, 0.8_fp)}};
+    return CondiSequence{{TargetPresent(), Alive()},
+                         {Repeat(4, Leaf<AIBehavior_move1034>()), PauseSeconds(0.5_fp, 0.8_fp)}};
   }
 };
 
 struct AIBehaviorTree_101103 : MonsterTree {  // shoots from where it stands
-  BehaviorNode Build() override { return Sequence({Pause(0.2_fp, 0.4_fp), Shoot(), Pause(0.1_fp, 0.3_fp)}); }
+  BehaviorNode Build() override {
+    return Sequence({PauseSeconds(0.2_fp, 0.4_fp), Shoot(), PauseSeconds(0.1_fp, 0.3_fp)});
+  }
 };
 
 struct AIBehaviorTree_101104 : MonsterTree {  // wanders, or shoots at its target, which is twice as likely
   BehaviorNode Build() override {
     return RandomOf({{20, Sequence({Util::GetMove100102(*Entity, 500, 700)})},
-                     {40, CondiSequence{{TargetPresent()}, {Shoot(), Pause(600, 800)}}}});
+                     {40, CondiSequence{{TargetPresent()}, {Shoot(), PauseMs(600, 800)}}}});
   }
 };
 
@@ -83,7 +86,7 @@ struct AIBehaviorTree_101106 : MonsterTree {  // chases its target for ever
 
 struct AIBehaviorTree_101107 : MonsterTree {  // leaps about the room and strikes where it lands
   BehaviorNode Build() override {
-    return RandomOf({{5, Sequence({Pause(500, 1000), Util::GetMove101103(*Entity), Pause(1000, 1000)})}});
+    return RandomOf({{5, Sequence({PauseMs(500, 1000), Util::GetMove101103(*Entity), PauseMs(1000, 1000)})}});
   }
 };
 
@@ -99,8 +102,9 @@ struct AIBehaviorTree_101407 : MonsterTree {  // sprints at its target every 8 s
 
  private:
   BehaviorNode Skill3() {
-    return Selector({CondiSequence{{Apart()}, {Sequence({GetActionRotateToEntity(), Util::GetMove5049(*Entity)})}},
-                     Sequence({Pause(500, 1000)})});
+    return Selector(
+        {CondiSequence{{AwayFromTarget()}, {Sequence({GetActionRotateToEntity(), Util::GetMove5049(*Entity)})}},
+         Sequence({PauseMs(500, 1000)})});
   }
   FP mCDSkill3;  // s until it may sprint again
 };
@@ -108,29 +112,30 @@ struct AIBehaviorTree_101407 : MonsterTree {  // sprints at its target every 8 s
 struct AIBehaviorTree_102101 : MonsterTree {  // shoots, waits and runs up to its target
   BehaviorNode Build() override {
     return CondiSequence{
-        {Ready()}, {Sequence({Shoot(), Pause(400, 700)}), RandomOf({{10, Sequence({Pause(1000, 1500), Approach()})}})}};
+        {AliveWithTarget()},
+        {Sequence({Shoot(), PauseMs(400, 700)}), RandomOf({{10, Sequence({PauseMs(1000, 1500), Approach()})}})}};
   }
 
  protected:
-  BehaviorNode Approach() { return Sequence({Leaf<AIBehavior_move1018>(500, 1500), Pause(200, 400)}); }
+  BehaviorNode Approach() { return Sequence({Leaf<AIBehavior_move1018>(500, 1500), PauseMs(200, 400)}); }
 };
 
 struct AIBehaviorTree_102109 : AIBehaviorTree_102101 {  // the same, with a shorter rest after the shot
   BehaviorNode Build() override {
-    return CondiSequence{{Ready()}, {RandomOf({{10, Sequence({Shoot(), Pause(1000, 1500), Approach()})}})}};
+    return CondiSequence{{AliveWithTarget()}, {RandomOf({{10, Sequence({Shoot(), PauseMs(1000, 1500), Approach()})}})}};
   }
 };
 
 struct AIBehaviorTree_103101 : MonsterTree {  // backs off and sprints, shoots, then runs at its target
   BehaviorNode Build() override {
-    return Selector({CondiSequence{{[this] { return GetCanMoveOnGround(); }},
-                                   {Leaf<AIBehavior_move1009>(), GetActionAttack(10110201, TurnFirst), Pause(300),
+    return Selector({CondiSequence{{[this] { return LandAndCheckTarget(); }},
+                                   {Leaf<AIBehavior_move1009>(), GetActionAttack(10110201, TurnFirst), PauseMs(300),
                                     Util::GetMove100106(*Entity, 1800, 2500)}},
-                     Sequence({Pause(300, 600), Util::GetMove100102(*Entity, 800, 1000)})});
+                     Sequence({PauseMs(300, 600), Util::GetMove100102(*Entity, 800, 1000)})});
   }
 
  private:
-  bool GetCanMoveOnGround() const {  // also puts the monster on the ground
+  bool LandAndCheckTarget() const {  // also puts the monster on the ground
     const TSVector position = Entity->Position();
     Entity->SetPosition({position.x, 0, position.z});
     return GetCanMoveToHatred();
@@ -144,20 +149,21 @@ struct AIBehaviorTree_103102 : MonsterTree {  // chases its target for ever
 struct AIBehaviorTree_105101 : MonsterTree {  // sprints, winds up for a second, and dashes straight ahead
   BehaviorNode Build() override {
     return Selector(
-        {CondiSequence{{Apart()},
-                       {Util::GetMove10510501(*Entity), CondiSequence{{TargetPresent()}, {GetActionRotateToEntity()}},
-                        Leaf<AIBehavior_ani>("AttackPrev"), Pause(1000), Util::GetImpact(*Entity, 2500), Pause(1500)}},
-         Sequence({Pause(300, 600), Util::GetMove10510501(*Entity)})});
+        {CondiSequence{
+             {AwayFromTarget()},
+             {Util::GetMove10510501(*Entity), CondiSequence{{TargetPresent()}, {GetActionRotateToEntity()}},
+              Leaf<AIBehavior_ani>("AttackPrev"), PauseMs(1000), Util::GetImpact(*Entity, 2500), PauseMs(1500)}},
+         Sequence({PauseMs(300, 600), Util::GetMove10510501(*Entity)})});
   }
 };
 
 struct AIBehaviorTree_105105 : MonsterTree {  // chases its target for about two seconds, or leaps onto it
   BehaviorNode Build() override {
     const BehaviorNode jump = Util::GetMove105105(*Entity, 99);
-    return RandomOf(
-        {{15, Util::GetMove1011(*Entity, 1500, 2500)},
-         {15, Sequence({Util::GetAim(*Entity, 0.7_fp), jump,
-                        Callback([this] { Entity->AnimComp->AniFSMMachine->ResumeHistory(); }), Pause(1200, 2600)})}});
+    return RandomOf({{15, Util::GetMove1011(*Entity, 1500, 2500)},
+                     {15, Sequence({Util::GetAim(*Entity, 0.7_fp), jump,
+                                    Callback([this] { Entity->AnimComp->AniFSMMachine->ResumeHistory(); }),
+                                    PauseMs(1200, 2600)})}});
   }
 };
 

@@ -38,11 +38,11 @@ class Bullet11000701 : public BulletBaseEntity {  // slows down after 0.5 to 1 s
  public:
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
-    turnTime = mWorldMgr->CurTime() + RandomMgr::Get().Range(0.5_fp, FP(1));
+    slowDownTime = mWorldMgr->CurTime() + RandomMgr::Get().Range(0.5_fp, FP(1));
   }
   void OnTick() override {
     BulletBaseEntity::OnTick();
-    if (isDecelerated || mWorldMgr->CurTime() <= turnTime) return;
+    if (isDecelerated || mWorldMgr->CurTime() <= slowDownTime) return;
     isDecelerated = true;
     MoveSpd /= 4;
     const int angle = RandomMgr::Get().Range(0, 359);
@@ -51,7 +51,7 @@ class Bullet11000701 : public BulletBaseEntity {  // slows down after 0.5 to 1 s
   }
 
  private:
-  FP turnTime;  // the world time at which it slows down
+  FP slowDownTime;  // the world time at which it slows down
   bool isDecelerated = false;
 };
 
@@ -111,8 +111,8 @@ struct AIBehavior_move110001 : TimedMove {  // a blow, and a rest
   using TimedMove::TimedMove;
   void Initialize() override {
     TimedMove::Initialize();
-    Machine().ForceState("Skill");
-    TakeUp(11000101);
+    AniMachine().ForceState("Skill");
+    EquipWeapon(11000101);
     Shoot({0, 0, 1.5_fp});
   }
 };
@@ -122,8 +122,8 @@ struct AIBehavior_move110006_Dash : AIBehavior_impact {  // dashes with a blade 
   void Initialize() override {
     AIBehavior_impact::Initialize();
     attackTarget = Entity->AttackTarget();
-    TakeUp(11000601);
-    Carry(Shoot());
+    EquipWeapon(11000601);
+    DisposeAtEnd(Shoot());
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
     if (IsDeadOrRemoved(attackTarget.Get()) || attackTarget->Position().DistanceTo(Entity->Position()) < 1.2_fp)
@@ -134,35 +134,36 @@ struct AIBehavior_move110006_Dash : AIBehavior_impact {  // dashes with a blade 
   Weak<::Entity> attackTarget;
 };
 
-struct AIBehavior_move110006_MeleeAtk : AIBehavior_told {  // swings its blade, and turns to its target after each swing
+struct AIBehavior_move110006_MeleeAtk
+    : AIBehavior_routine {  // swings its blade, and turns to its target after each swing
   AIBehavior_move110006_MeleeAtk(::Entity& entity, FP atkinterval, int atkCnt)
-      : AIBehavior_told(entity),
+      : AIBehavior_routine(entity),
         attackInterval(atkinterval),
         attackCount(atkCnt),
         attackEff(entity, "Prefab/Monster/Bullet/Monster_110006") {}
   Routine Run() override {
-    TakeUp(11000602);
+    EquipWeapon(11000602);
     Attack();
     for (int swings = 1; swings < attackCount; ++swings) {
       const FP swung = Now();
       co_await For(0.45_fp);
-      for (; !IsExpire(swung, attackInterval); co_await NextFrame()) Turning().RotateHero(Entity->AttackTarget());
+      for (; !IsExpire(swung, attackInterval); co_await NextFrame()) TurnControl().RotateHero(Entity->AttackTarget());
       Attack();
     }
     co_await NextFrame();
   }
   void Attack() {
-    Turning().RotateHero(Entity->AttackTarget());
+    TurnControl().RotateHero(Entity->AttackTarget());
     Shoot({0, 0, 3.5_fp});
     PlayAttackAnimation(5.5_fp, 5.5_fp);
-    Later(0.25_fp, [this] {
+    LaterIfAlive(0.25_fp, [this] {
       const CustomTSTransform& at = *Entity->transform;
       attackEff.Show(at.Position() + at.Forward() * 0.05_fp, 300, at.GetRotation());  // ms
     });
   }
   const FP attackInterval;  // s from one swing to the next
   const int attackCount;
-  Mark attackEff;
+  ReusableEffect attackEff;
 };
 
 // A burst of shots. Each goes to a random angle on the monster's left, except for the smallest angles, which go to the
@@ -188,7 +189,7 @@ struct AIBehavior_move11000801 : AIBehavior_move {  // lays a trap under its tar
     PlayAttackAnimation();
     const ::Entity* const target = Entity->AttackTarget();
     if (!target) return;
-    TakeUp(11000801);
+    EquipWeapon(11000801);
     const auto bullet = Shoot();
     if (!bullet) return;
     const FP angle = RunAngle(*target);
@@ -217,9 +218,9 @@ struct AIBehavior_move11000901 : AIBehavior_move120003 {
       : AIBehavior_move120003(entity, distance), totalCnt(totalcnt), angleInterval(angleinterval) {}
   void Initialize() override {
     AIBehavior_move120003::Initialize();
-    TakeUp(11000901);
+    EquipWeapon(11000901);
     bullets.clear();
-    for (int i = 0; i < totalCnt; ++i) bullets.push_back(Carry(Shoot({0, 0, 3}, angleInterval * i)));
+    for (int i = 0; i < totalCnt; ++i) bullets.push_back(DisposeAtEnd(Shoot({0, 0, 3}, angleInterval * i)));
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
     if (std::ranges::all_of(bullets, [](const auto& bullet) { return IsDeadOrRemoved(bullet.Get()); })) return SUCCESS;
@@ -244,11 +245,11 @@ struct AIBehavior_move110011 : AIBehavior_aimedShots {  // several shots at once
   const FP angleRange;  // degrees to each side
 };
 
-struct AIBehavior_move110014 : AIBehavior_told {  // winds up, and fires a fan in one frame
+struct AIBehavior_move110014 : AIBehavior_routine {  // winds up, and fires a fan in one frame
   AIBehavior_move110014(::Entity& entity, FP atkInterval, FP angInterval, int atkCnt)
-      : AIBehavior_told(entity), attackInterval(atkInterval), angleInterval(angInterval), attackCnt(atkCnt) {}
+      : AIBehavior_routine(entity), attackInterval(atkInterval), angleInterval(angInterval), attackCnt(atkCnt) {}
   Routine Run() override {
-    TakeUp(11001401);
+    EquipWeapon(11001401);
     PlayAttackAnimation(1.5_fp, 2.6_fp);
     co_await For(attackInterval);
     for (int i = 0; i < attackCnt; ++i) Shoot({-0.2_fp, 0, 0.6_fp}, angleInterval * (i - 1));
@@ -265,8 +266,8 @@ struct AIBehavior_move110015 : AIBehavior_move_ImpactFollowed {  // runs at its 
         dashEff(entity, "Prefab/Monster/Bullet/Monster_110015") {}
   void Initialize() override {
     AIBehavior_move_ImpactFollowed::Initialize();
-    TakeUp(11001501);
-    Machine().PlayAni({.aniClipName = "Skill02", .speed = animSpd, .canAbort = true});
+    EquipWeapon(11001501);
+    AniMachine().PlayAni({.aniClipName = "Skill02", .speed = animSpd, .canAbort = true});
     ShowDash();
     AtEnd("dash", [this] { dashEff.Hide(); });
   }
@@ -278,14 +279,14 @@ struct AIBehavior_move110015 : AIBehavior_move_ImpactFollowed {  // runs at its 
   void Attack() override { Shoot({0, 0, 1}); }
   FP StopDistance() const override { return attackDis; }
   const FP animSpd, attackDis;  // runs of its clip a second; it runs no nearer to its target than this
-  Mark dashEff;
+  ReusableEffect dashEff;
 };
 
-struct AIBehavior_move110016 : AIBehavior_told {  // a thrust at the end of its clip
-  AIBehavior_move110016(::Entity& entity, FP dura) : AIBehavior_told(entity), duration(dura) {}
+struct AIBehavior_move110016 : AIBehavior_routine {  // a thrust at the end of its clip
+  AIBehavior_move110016(::Entity& entity, FP dura) : AIBehavior_routine(entity), duration(dura) {}
   Routine Run() override {
-    TakeUp(11001601);
-    Machine().PlayAni({.aniClipName = "Attack1", .canAbort = true});
+    EquipWeapon(11001601);
+    AniMachine().PlayAni({.aniClipName = "Attack1", .canAbort = true});
     co_await For(duration);
     Shoot({0, 0, 2.75_fp});
   }
@@ -293,24 +294,26 @@ struct AIBehavior_move110016 : AIBehavior_told {  // a thrust at the end of its 
 };
 
 // --- behaviour trees: what each monster does
-// Pause(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away. Wander(3) wanders for 3 s.
+// PauseMs(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away. Wander(3) wanders for 3 s.
 
 struct AIBehaviorTree_110001 : MonsterTree {  // walks up and strikes
   BehaviorNode Build() override {
-    return Sequence({CondiSequence{{Alive()}, {Approach(2)}}, Sequence({Turn(), Leaf<AIBehavior_move110001>(1)})});
+    return Sequence(
+        {CondiSequence{{Alive()}, {Approach(2)}}, Sequence({TurnToTarget(), Leaf<AIBehavior_move110001>(1)})});
   }
 };
 
-// Wanders for two seconds. Then it attacks Attacks() times, if a hero is in its scout range. Boss 150001 lets these
-// monsters leap out of itself (ActionMode): then the leap comes first.
+// Wanders for two seconds. Then it attacks AttacksPerCycle() times, if a hero is in its scout range. Boss 150001 lets
+// these monsters leap out of itself (ActionMode): then the leap comes first.
 class SplitOffTree : public MonsterTree {
  protected:
   BehaviorNode Build() override {
-    return Sequence({Pause(100), Selector({CondiSequence{{FreshSplit()}, {Arm(12000101), JumpOut(), ArmFromRow()}},
-                                           Sequence(WanderAndAttack())})});
+    return Sequence(
+        {PauseMs(100), Selector({CondiSequence{{JustSplitOff()}, {EquipWeapon(12000101), JumpOut(), EquipRowWeapon()}},
+                                 Sequence(WanderAndAttack())})});
   }
-  virtual int Attacks() const = 0;
-  virtual BehaviorNode OneAttack() { return Attack({Turn(), GetActionAttack(RowWeapon(), AsItStands)}); }
+  virtual int AttacksPerCycle() const = 0;
+  virtual BehaviorNode OneAttack() { return Attack({TurnToTarget(), GetActionAttack(RowWeapon(), WithoutTurn)}); }
   bool ChangeToAttackState() override {  // unlike other monsters, a hit alone doesn't provoke it
     return WorldMgr::Get()->FindTargetThroughWalls(*Entity, Entity->GetScoutRange());
   }
@@ -318,7 +321,7 @@ class SplitOffTree : public MonsterTree {
  private:
   BehaviorNodes WanderAndAttack() {
     BehaviorNodes steps{Wander(2)};
-    for (int i = 0; i < Attacks(); ++i) steps.push_back(OneAttack());
+    for (int i = 0; i < AttacksPerCycle(); ++i) steps.push_back(OneAttack());
     return steps;
   }
 };
@@ -329,9 +332,9 @@ struct AIBehaviorTree_110002 : SplitOffTree {  // attacks once, with a fan of th
     Entity->playAttackWhenAniEnd = false;
     return SplitOffTree::Build();
   }
-  int Attacks() const override { return 1; }
+  int AttacksPerCycle() const override { return 1; }
   BehaviorNode OneAttack() override {
-    return Attack({Turn(), ToAttack(), Pause(300), Callback([this] { Fire(); })});
+    return Attack({TurnToTarget(), PlayAttackClips(), PauseMs(300), Callback([this] { Fire(); })});
   }
   void Fire() {
     if (!Entity->Weapon) return;
@@ -340,60 +343,61 @@ struct AIBehaviorTree_110002 : SplitOffTree {  // attacks once, with a fan of th
 };
 
 struct AIBehaviorTree_110003 : SplitOffTree {  // attacks twice
-  int Attacks() const override { return 2; }
+  int AttacksPerCycle() const override { return 2; }
 };
 
 struct AIBehaviorTree_110004 : SplitOffTree {  // attacks three times
-  int Attacks() const override { return 3; }
+  int AttacksPerCycle() const override { return 3; }
 };
 
 struct AIBehaviorTree_110005 : MonsterTree {  // does nothing
-  BehaviorNode Build() override { return Pause(100); }
+  BehaviorNode Build() override { return PauseMs(100); }
 };
 
 struct AIBehaviorTree_110006 : MonsterTree {  // dashes at its target, and swings twice
   BehaviorNode Build() override {
     return Selector(
-        {Attack({CondiSequence{{TargetPresent()}, {Approach(5), Turn()}}, Pause(300),
-                 Leaf<AIBehavior_move110006_Dash>(300), Pause(150), Leaf<AIBehavior_move110006_MeleeAtk>(0.7_fp, 2),
-                 Pause(500), Wander(0.5_fp), ToState("Idle"), Pause(1000, 2000)}),
-         Sequence({Wander(3), Pause(1000)})});
+        {Attack({CondiSequence{{TargetPresent()}, {Approach(5), TurnToTarget()}}, PauseMs(300),
+                 Leaf<AIBehavior_move110006_Dash>(300), PauseMs(150), Leaf<AIBehavior_move110006_MeleeAtk>(0.7_fp, 2),
+                 PauseMs(500), Wander(0.5_fp), ChangeAniState("Idle"), PauseMs(1000, 2000)}),
+         Sequence({Wander(3), PauseMs(1000)})});
   }
 };
 
 struct AIBehaviorTree_110007 : MonsterTree {  // fires bursts of bullets that drift about
   BehaviorNode Build() override {
-    return AttackOrPatrol({Leaf<AIBehavior_move110007>(0.15_fp, 60, 10), Pause(1000), Wander(3), Pause(500)});
+    return AttackOrPatrol({Leaf<AIBehavior_move110007>(0.15_fp, 60, 10), PauseMs(1000), Wander(3), PauseMs(500)});
   }
 };
 
 struct AIBehaviorTree_110008 : MonsterTree {  // lays traps
   BehaviorNode Build() override {
-    return AttackOrPatrol({Turn(), Leaf<AIBehavior_move11000801>(0.6_fp), Pause(1000), Wander(3), Pause(300)});
+    return AttackOrPatrol(
+        {TurnToTarget(), Leaf<AIBehavior_move11000801>(0.6_fp), PauseMs(1000), Wander(3), PauseMs(300)});
   }
 };
 
-// Surrounds itself with bullets, and chases its target. If a boss had let it out (FreshSplit), it would first leap out
-// of the boss, but no boss does so today. The same holds for the next two.
+// Surrounds itself with bullets, and chases its target. If a boss had let it out (JustSplitOff), it would first leap
+// out of the boss, but no boss does so today. The same holds for the next two.
 struct AIBehaviorTree_110009 : MonsterTree {
   BehaviorNode Build() override {
-    return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
-                     Attack({Leaf<AIBehavior_move120010_Anim>(), Leaf<AIBehavior_move11000901>(8, 45, 3), Pause(1000),
-                             Wander(3), Pause(500)}),
+    return Selector({CondiSequence{{JustSplitOff()}, {JumpOut(), PauseMs(1000)}},
+                     Attack({Leaf<AIBehavior_move120010_Anim>(), Leaf<AIBehavior_move11000901>(8, 45, 3), PauseMs(1000),
+                             Wander(3), PauseMs(500)}),
                      Patrol()});
   }
 };
 
 struct AIBehaviorTree_110010 : MonsterTree {  // comes near, marks a strip on the floor, and breathes along it twice
   BehaviorNode Build() override {
-    return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
-                     Attack({Approach(7), Turn(), Callback([this] { DrawBreath(); }),
+    return Selector({CondiSequence{{JustSplitOff()}, {JumpOut(), PauseMs(1000)}},
+                     Attack({Approach(7), TurnToTarget(), Callback([this] { PlayBreathClip(); }),
                              Leaf<AIBehavior_move110010Warning>(1, TSVector2{7.1_fp, 4.4_fp}, 1),
-                             Leaf<AIBehavior_move110028>(11001001), Pause(1800), Leaf<AIBehavior_move110028>(11001002),
-                             Pause(1000), Wander(3), Pause(1000)}),
+                             Leaf<AIBehavior_move110028>(11001001), PauseMs(1800),
+                             Leaf<AIBehavior_move110028>(11001002), PauseMs(1000), Wander(3), PauseMs(1000)}),
                      Patrol()});
   }
-  void DrawBreath() {
+  void PlayBreathClip() {
     AniFSMMachine_entity& machine = *Entity->AnimComp->AniFSMMachine;
     machine.SetAniSpeed("Skill01", 1.5_fp);
     machine.ChangeState("Skill01");
@@ -402,49 +406,50 @@ struct AIBehaviorTree_110010 : MonsterTree {  // comes near, marks a strip on th
 
 struct AIBehaviorTree_110011 : MonsterTree {  // fires three shots at once, each up to 20 degrees aside
   BehaviorNode Build() override {
-    return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
-                     Attack({Leaf<AIBehavior_move110011>(3, 20), Pause(1000), Wander(2), Pause(1000)}), Patrol()});
+    return Selector({CondiSequence{{JustSplitOff()}, {JumpOut(), PauseMs(1000)}},
+                     Attack({Leaf<AIBehavior_move110011>(3, 20), PauseMs(1000), Wander(2), PauseMs(1000)}), Patrol()});
   }
 };
 
 struct AIBehaviorTree_110012 : MonsterTree {  // walks up, winds up and strikes
   BehaviorNode Build() override {
-    return AttackOrPatrol({Approach(1.8_fp), Turn(), Leaf<AIBehavior_move110012>(0.5_fp, 11001201, 1.5_fp, 0.5_fp),
-                           Pause(1000), Wander(3), Pause(1000)});
+    return AttackOrPatrol({Approach(1.8_fp), TurnToTarget(),
+                           Leaf<AIBehavior_move110012>(0.5_fp, 11001201, 1.5_fp, 0.5_fp), PauseMs(1000), Wander(3),
+                           PauseMs(1000)});
   }
 };
 
 struct AIBehaviorTree_110013 : MonsterTree {  // the same, but faster. It explodes when it is killed
   BehaviorNode Build() override {
-    return AttackOrPatrol({Approach(1.8_fp), Turn(), Leaf<AIBehavior_move110012>(0.3_fp, 11001301, 2, 1), Pause(1000),
-                           Wander(3), Pause(1000)});
+    return AttackOrPatrol({Approach(1.8_fp), TurnToTarget(), Leaf<AIBehavior_move110012>(0.3_fp, 11001301, 2, 1),
+                           PauseMs(1000), Wander(3), PauseMs(1000)});
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
-    if (auto* const weapon = DrawWeapon(11001302)) weapon->CreateBulletOne();
-    LeaveFlash("Prefab/Monster/Bullet/Monster_110013", 1000);  // ms
+    if (auto* const weapon = EquipWeaponNow(11001302)) weapon->CreateBulletOne();
+    LeaveEffect("Prefab/Monster/Bullet/Monster_110013", 1000);  // ms
   }
 };
 
 struct AIBehaviorTree_110014 : MonsterTree {  // comes near, and fires three fans of three shots
   BehaviorNode Build() override {
-    return AttackOrPatrol({Approach(8), Turn(), Fan(), Pause(500), Turn(), Fan(), Pause(500), Turn(), Fan(),
-                           Pause(1000), Wander(3), Pause(1000)});
+    return AttackOrPatrol({Approach(8), TurnToTarget(), FireFan(), PauseMs(500), TurnToTarget(), FireFan(),
+                           PauseMs(500), TurnToTarget(), FireFan(), PauseMs(1000), Wander(3), PauseMs(1000)});
   }
-  BehaviorNode Fan() { return Leaf<AIBehavior_move110014>(0.5_fp, 10, 3); }
+  BehaviorNode FireFan() { return Leaf<AIBehavior_move110014>(0.5_fp, 10, 3); }
 };
 
 struct AIBehaviorTree_110015 : MonsterTree {  // comes near, runs at its target, and strikes
   BehaviorNode Build() override {
     return AttackOrPatrol(
-        {Approach(6), Turn(), Leaf<AIBehavior_move110015>(1, 1.5_fp, 0.9_fp), Pause(1000), Wander(2)});
+        {Approach(6), TurnToTarget(), Leaf<AIBehavior_move110015>(1, 1.5_fp, 0.9_fp), PauseMs(1000), Wander(2)});
   }
 };
 
 struct AIBehaviorTree_110016 : MonsterTree {  // comes near, marks a strip on the floor, and thrusts along it
   BehaviorNode Build() override {
-    return AttackOrPatrol({Approach(5), Turn(),
+    return AttackOrPatrol({Approach(5), TurnToTarget(),
                            Leaf<AIBehavior_move110010Warning>(0.25_fp, TSVector2{5, 2.5_fp}, 0.25_fp, LineGrows),
-                           Leaf<AIBehavior_move110016>(0.4_fp), Pause(1000), Wander(2)});
+                           Leaf<AIBehavior_move110016>(0.4_fp), PauseMs(1000), Wander(2)});
   }
 };
 
@@ -452,14 +457,14 @@ struct AIBehaviorTree_11001 : MonsterTree {  // wanders, or shoots at its target
   BehaviorNode Build() override {
     return RandomOf(
         {{20, Sequence({Util::GetMove100102(*Entity, 3000, 1000)})},
-         {40, CondiSequence{{TargetPresent()}, {GetActionAttack(RowWeapon(), TurnFirst), Pause(600, 2000)}}}});
+         {40, CondiSequence{{TargetPresent()}, {GetActionAttack(RowWeapon(), TurnFirst), PauseMs(600, 2000)}}}});
   }
 };
 
 struct AIBehaviorTree_11002 : MonsterTree {  // wanders or rests, and never attacks
   BehaviorNode Build() override {
     return RandomOf({{20, Sequence({Util::GetMove100102(*Entity, 3000, 1000)})},
-                     {40, Sequence({Pause(500, 1000), Pause(1000, 1000)})}});
+                     {40, Sequence({PauseMs(500, 1000), PauseMs(1000, 1000)})}});
   }
 };
 

@@ -162,37 +162,37 @@ struct AIBehavior_move110017 : AIBehavior_move_MultipleBullets {  // shots side 
   const FP angle, offsetX;  // between neighbours: degrees, m
 };
 
-void ShowSized(Mark& mark, TSVector position, FP size) {  // for 1.5 s
+void ShowSized(ReusableEffect& mark, TSVector position, FP size) {  // for 1.5 s
   mark.Show(position, 1500);
   if (PureEffectEntity* const effect = mark.Effect()) effect->SetScale(TSVector::one * size);
 }
 
 // Grows as it loses HP, by half its first size with each quarter. It fires bursts at the nearest hero, nearly all of
 // whose bullets fly to the monster's left. It never ends by itself.
-struct AIBehavior_move110018 : AIBehavior_told {
+struct AIBehavior_move110018 : AIBehavior_routine {
   AIBehavior_move110018(::Entity& entity, FP attackRange)
-      : AIBehavior_told(entity), m_AttackRange(attackRange), bigEff(entity, 4000310) {}
+      : AIBehavior_routine(entity), m_AttackRange(attackRange), growthEff(entity, 4000310) {}
   Routine Run() override {
-    TakeUp(11001801);
+    EquipWeapon(11001801);
     m_EntitySize = 1;
     for (FP rested = 0;; co_await NextFrame()) {
-      const Player* const hero = Aim();
-      if (!hero || Acted() < rested) continue;
-      Turning().RotateHero(hero);
+      const Player* const hero = TargetNearestHero();
+      if (!hero || ActingTime() < rested) continue;
+      TurnControl().RotateHero(hero);
       co_await NextFrame();
-      while (!TurnOver()) co_await NextFrame();
+      while (!HasTurned()) co_await NextFrame();
       PlayAttackAnimation();
       for (int bullet = 0; bullet < 10; ++bullet) {
-        if (bullet > 0) co_await Pause(0.15_fp);
-        while (!TurnOver()) co_await NextFrame();
+        if (bullet > 0) co_await ForActingTime(0.15_fp);
+        while (!HasTurned()) co_await NextFrame();
         const FP angle = RandomMgr::Get().Range(FP(0), 22.5_fp);
         Shoot({0, 0.8_fp, 0.4_fp}, angle < 2 ? angle : -angle);
       }
-      rested = Acted() + 3.5_fp;
+      rested = ActingTime() + 3.5_fp;
     }
   }
-  Player* Aim() {  // at the nearest hero
-    if (Machine().CurStateName() != "Idle") Machine().ChangeState("Idle");
+  Player* TargetNearestHero() {  // at the nearest hero
+    if (AniMachine().CurStateName() != "Idle") AniMachine().ChangeState("Idle");
     Player* const nearest = worldMgr->FindTarget(*Entity, m_AttackRange);
     if (nearest) Entity->SetAttackTarget(nearest);
     return nearest;
@@ -204,34 +204,34 @@ struct AIBehavior_move110018 : AIBehavior_told {
     if (size <= m_EntitySize) return;
     m_EntitySize = size;
     SetSize(size);
-    ShowSized(bigEff, Entity->Position(), size);
+    ShowSized(growthEff, Entity->Position(), size);
   }
   const FP m_AttackRange;  // in which it looks for heroes
   FP m_EntitySize = 1;     // times its first size
-  Mark bigEff;
+  ReusableEffect growthEff;
 };
 
 // Leaps, and grows at each landing, up to three times its size.
 struct AIBehavior_move11001901 : AIBehavior_move100101 {
   explicit AIBehavior_move11001901(::Entity& entity)
-      : AIBehavior_move100101(entity, 99, 7), bigEff(entity, 4000310), shockEff(entity, 4000343) {}
+      : AIBehavior_move100101(entity, 99, 7), growthEff(entity, 4000310), shockEff(entity, 4000343) {}
   void Initialize() override {
-    warned = false;
+    hasWarned = false;
     AIBehavior_move100101::Initialize();
     PlayAttackAnimation();
   }
   void ShowWarning() override {
-    warned = true;
+    hasWarned = true;
     AIBehavior_move100101::ShowWarning();
     if (PureEffectEntity* const mark = mWarning.Effect()) mark->SetScale(TSVector::one * (m_EntitySize / 3));
   }
-  void LastAct() override {
-    if (warned) m_EntitySize = Min(m_EntitySize + 0.5_fp, 3);
+  void OnEndIfAlive() override {
+    if (hasWarned) m_EntitySize = Min(m_EntitySize + 0.5_fp, 3);
     const TSVector position = Entity->Position();
-    TakeUp(11001901);
+    EquipWeapon(11001901);
     ShootFrom(position, Entity->transform->GetRotation());
     Grow();
-    ShowSized(bigEff, position, m_EntitySize / 2);
+    ShowSized(growthEff, position, m_EntitySize / 2);
     ShowSized(shockEff, position, m_EntitySize / 2);
   }
   void Grow() {  // for good: unlike SetSize, this isn't taken back at the run's end
@@ -244,10 +244,10 @@ struct AIBehavior_move11001901 : AIBehavior_move100101 {
                                                        .rotation = Entity->transform->GetRotation(),
                                                        .localScale = TSVector::one * m_EntitySize});
   }
-  FP m_EntitySize = 1;  // times its first size
-  TSVector size;        // its body's first size
-  bool warned = false;  // it has shown where it will land. An interrupted leap only lets it grow after that
-  Mark bigEff, shockEff;
+  FP m_EntitySize = 1;     // times its first size
+  TSVector size;           // its body's first size
+  bool hasWarned = false;  // it has shown where it will land. An interrupted leap only lets it grow after that
+  ReusableEffect growthEff, shockEff;
 };
 
 struct AIBehavior_move110023 : AIBehavior_move {  // fires four beams that turn around it
@@ -270,8 +270,8 @@ struct AIBehavior_move110024 : TimedMove {
     TimedMove::Initialize();
     PlayAttackAnimation(animSpd, animSpd);
   }
-  void LastAct() override {
-    TakeUp(weapon);
+  void OnEndIfAlive() override {
+    EquipWeapon(weapon);
     Shoot({0, 0, reach});
   }
   const FP reach, animSpd;  // m from the monster to the blow's middle; runs of the clip a second
@@ -282,13 +282,13 @@ struct AIBehavior_move110025 : AIBehavior_move110024 {  // bites: the same, and 
   AIBehavior_move110025(::Entity& entity, FP duration)
       : AIBehavior_move110024(entity, duration, 11002501, 0.25_fp, 1.5_fp) {}
   EAIBehaviorState FrameTick(FP deltaTime) override {
-    Turning().RotateHero(Entity->AttackTarget());
+    TurnControl().RotateHero(Entity->AttackTarget());
     return AIBehavior_move110024::FrameTick(deltaTime);
   }
 };
 
-struct Bite : AIBehavior_told {  // hangs on to the hero whom it has bitten, for five seconds
-  using AIBehavior_told::AIBehavior_told;
+struct ClingToHero : AIBehavior_routine {  // hangs on to the hero whom it has bitten, for five seconds
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
     SetLayer(CLayerMgr::Bullet);  // hard to hit
     LeaveGround();
@@ -298,18 +298,18 @@ struct Bite : AIBehavior_told {  // hangs on to the hero whom it has bitten, for
     const TSVector side{Sin(angle) * distance, 0.25_fp, Cos(angle) * distance};
     for (const FP start = Now(); !IsDeadOrRemoved(target.Get()) && !IsExpire(start, 5); co_await NextFrame()) {
       Entity->SetPosition(target->Position() + side);
-      Turning().RotateHero(target.Get());
+      TurnControl().RotateHero(target.Get());
     }
   }
   void Catch(Player& hero) {
     target = &hero;
-    caught = worldMgr->CurTick;
+    caughtTick = worldMgr->CurTick;
   }
   // True in the frame of the bite and the next one. If the monster is stunned or lured just then, the hero gets away.
-  bool HasCaught() const { return !IsDeadOrRemoved(target.Get()) && worldMgr->CurTick <= caught + 1; }
+  bool HasCaught() const { return !IsDeadOrRemoved(target.Get()) && worldMgr->CurTick <= caughtTick + 1; }
 
   Weak<Player> target;
-  int caught = 0;  // the logic frame of the bite
+  int caughtTick = 0;  // the logic frame of the bite
 };
 
 struct AIBehavior_move110026 : AIBehavior_move_MultipleBullets {  // a wide fan of bullets that start together
@@ -322,21 +322,21 @@ struct AIBehavior_move110026 : AIBehavior_move_MultipleBullets {  // a wide fan 
   const FP AngleInterval;  // degrees
 };
 
-struct AIBehavior_move110027 : AIBehavior_told {  // shoots again and again, and keeps facing its target
+struct AIBehavior_move110027 : AIBehavior_routine {  // shoots again and again, and keeps facing its target
   AIBehavior_move110027(::Entity& entity, int totalCNnt, FP createinterval)
-      : AIBehavior_told(entity), totalCnt(totalCNnt), createInterval(createinterval) {}
+      : AIBehavior_routine(entity), totalCnt(totalCNnt), createInterval(createinterval) {}
   Routine Run() override {
     attackTarget = Entity->AttackTarget();
-    TakeUp(11002701);
-    if (!GoesOn()) co_return;
-    const auto follow = [this] { Turning().RotateHero(attackTarget.Get()); };
+    EquipWeapon(11002701);
+    if (!CanContinue()) co_return;
+    const auto follow = [this] { TurnControl().RotateHero(attackTarget.Get()); };
     for (int i = 0; i < totalCnt; ++i) {
       if (i > 0) co_await For(createInterval, follow);
       Shoot({0, 0, 0.5_fp});
     }
     co_await For(0, follow);
   }
-  bool GoesOn() override { return !IsDeadOrRemoved(attackTarget.Get()); }
+  bool CanContinue() override { return !IsDeadOrRemoved(attackTarget.Get()); }
   const int totalCnt;
   const FP createInterval;  // s
   Weak<::Entity> attackTarget;
@@ -356,7 +356,7 @@ struct AIBehavior_move110029 : AIBehavior_randomMove {
   }
   void Drop(TSVector offset) {
     m_Timmer = 0;
-    TakeUp(11002902);
+    EquipWeapon(11002902);
     Shoot(offset);
   }
   void EventCollision(const std::string& eventString, int nType, const EventArgs& args) override {
@@ -367,33 +367,33 @@ struct AIBehavior_move110029 : AIBehavior_randomMove {
   FP m_Timmer;  // s since the last hot spot
 };
 
-struct AIBehavior_move110030 : AIBehavior_told {  // marks five places around its target, and strikes a second later
+struct AIBehavior_move110030 : AIBehavior_routine {  // marks five places around its target, and strikes a second later
   explicit AIBehavior_move110030(::Entity& entity)
-      : AIBehavior_told(entity), m_WarningEffect(5, Mark(entity, 4000163, AoeRange(11003001))) {}
+      : AIBehavior_routine(entity), m_WarningEffect(5, ReusableEffect(entity, 4000163, AoeRange(11003001))) {}
   Routine Run() override {
     const ::Entity* const target = Entity->AttackTarget();
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (!target || !room) co_return;
     std::vector<TSVector> places;
-    for (Mark& mark : m_WarningEffect) mark.Show(places.emplace_back(room->RandomItemSides(*target, 0, 4)));
+    for (ReusableEffect& mark : m_WarningEffect) mark.Show(places.emplace_back(room->RandomItemSides(*target, 0, 4)));
     AtEnd("warnings", [this] {
-      for (Mark& mark : m_WarningEffect) mark.Hide();
+      for (ReusableEffect& mark : m_WarningEffect) mark.Hide();
     });
-    Turning().RotateHero(target);
-    Machine().ChangeState("Skill01");
-    co_await Pause(1);
+    TurnControl().RotateHero(target);
+    AniMachine().ChangeState("Skill01");
+    co_await ForActingTime(1);
     for (const TSVector place : places) ShootFrom(place, Entity->transform->GetRotation());
   }
-  std::vector<Mark> m_WarningEffect;
+  std::vector<ReusableEffect> m_WarningEffect;
 };
 
 struct AIBehavior_move11003101 : AIBehavior_move110010Warning {  // marks a line on the floor, and strikes along it
   AIBehavior_move11003101(::Entity& entity, FP dura, TSVector2 warnize, FP offsetz)
       : AIBehavior_move110010Warning(entity, dura, warnize, offsetz, LineGrows) {}
   Routine Run() override {
-    co_await Warned();
+    co_await ShowWarning();
     warningEff.Hide();
-    Machine().ChangeState("Skill02");
+    AniMachine().ChangeState("Skill02");
     co_await NextFrame();
     const CustomTSTransform& at = *Entity->transform;
     ShootFrom(at.Position() + at.Forward() * 3, at.GetRotation());
@@ -405,10 +405,10 @@ struct AIBehavior_move11003101 : AIBehavior_move110010Warning {  // marks a line
 
 struct AIBehaviorTree_110017 : MonsterTree {  // charges up with its face to its target, and fires three shots at once
   BehaviorNode Build() override {
-    const auto charge = std::make_shared<Mark>(*Entity, 4000312);
+    const auto charge = std::make_shared<ReusableEffect>(*Entity, 4000312);
     return AttackOrPatrol({PlayClip("Attack2"), Callback([=, this] { charge->Show(Entity->Position(), 1250); }),
                            Leaf<AIBehavior_keepRotateToEntity>(1.25_fp), Leaf<AIBehavior_move110017>(3, 10, 1),
-                           Pause(1000), Wander(3), Pause(500)});
+                           PauseMs(1000), Wander(3), PauseMs(500)});
   }
 };
 
@@ -420,7 +420,7 @@ struct AIBehaviorTree_110018 : MonsterTree {
     return pattern;
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
-    auto* const weapon = DrawWeapon(11001802);
+    auto* const weapon = EquipWeaponNow(11001802);
     const FP size = pattern->m_EntitySize;
     if (const auto flash = WorldMgr::Get()->CreatePureEffect(4000310, Entity)) {
       flash->PlayOnce(Entity->Position(), 1500);  // ms
@@ -439,52 +439,53 @@ struct AIBehaviorTree_110018 : MonsterTree {
 struct AIBehaviorTree_110019 : MonsterTree {  // leaps at its target, and is larger after each leap
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Selector({Attack({Approach(5), Leaf<AIBehavior_move11001901>(), Pause(1000)}), Wander(5)});
+    return Selector({Attack({Approach(5), Leaf<AIBehavior_move11001901>(), PauseMs(1000)}), Wander(5)});
   }
 };
 
 struct AIBehaviorTree_110020 : MonsterTree {  // lobs a bullet that leaves a puddle
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Leaf<AIBehvaior_Move110021>(11002001), Pause(500)}), Wander(1.8_fp), Pause(400)});
+    return Sequence({Attack({Leaf<AIBehvaior_Move110021>(11002001), PauseMs(500)}), Wander(1.8_fp), PauseMs(400)});
   }
 };
 
 struct AIBehaviorTree_110021 : MonsterTree {  // fires six shots that curve to its target
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Leaf<AIBehavior_move110021>(6, 0.5_fp), Pause(500)}), Wander(2.3_fp), Pause(400)});
+    return Sequence({Attack({Leaf<AIBehavior_move110021>(6, 0.5_fp), PauseMs(500)}), Wander(2.3_fp), PauseMs(400)});
   }
 };
 
 struct AIBehaviorTree_110022 : MonsterTree {  // dashes with a wall ahead, which pushes heroes along
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Approach(8), Leaf<AIBehavior_move110022>(200), Pause(500)}), Wander(1.2_fp), Pause(400)});
+    return Sequence(
+        {Attack({Approach(8), Leaf<AIBehavior_move110022>(200), PauseMs(500)}), Wander(1.2_fp), PauseMs(400)});
   }
 };
 
 struct AIBehaviorTree_110023 : MonsterTree {  // comes near, and stands for five seconds amid four turning beams
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence(
-        {Attack({Approach(8), Turn(), Leaf<AIBehavior_move110023>(), Pause(5000)}), Wander(2.5_fp), Pause(500)});
+    return Sequence({Attack({Approach(8), TurnToTarget(), Leaf<AIBehavior_move110023>(), PauseMs(5000)}),
+                     Wander(2.5_fp), PauseMs(500)});
   }
 };
 
 struct AIBehaviorTree_110024 : MonsterTree {  // walks up and strikes
   BehaviorNode Build() override {
     return Sequence({CondiSequence{{Alive()}, {Approach(2.5_fp)}},
-                     Sequence({Turn(), Leaf<AIBehavior_move110024>(0.75_fp), Pause(1200)})});
+                     Sequence({TurnToTarget(), Leaf<AIBehavior_move110024>(0.75_fp), PauseMs(1200)})});
   }
 };
 
 struct AIBehaviorTree_110025 : MonsterTree {  // bites, and hangs on to the hero for up to five seconds
   BehaviorNode Build() override {
-    bite = Leaf<Bite>();
-    return Selector({CondiSequence{{[this] { return bite->HasCaught(); }}, {bite}},
+    clingToHero = Leaf<ClingToHero>();
+    return Selector({CondiSequence{{[this] { return clingToHero->HasCaught(); }}, {clingToHero}},
                      Sequence({CondiSequence{{Alive()}, {Wander(2.5_fp), Approach(1.85_fp)}},
-                               Sequence({Turn(), Leaf<AIBehavior_move110025>(0.25_fp), Pause(1000)})})});
+                               Sequence({TurnToTarget(), Leaf<AIBehavior_move110025>(0.25_fp), PauseMs(1000)})})});
   }
   EntityEventHandles DicEntityEventNHandle() override {
     auto handles = MonsterTree::DicEntityEventNHandle();
@@ -496,35 +497,36 @@ struct AIBehaviorTree_110025 : MonsterTree {  // bites, and hangs on to the hero
     auto* const player = args.empty() ? nullptr : args[0].Entity<Player>();
     if (!player || InAbnormalState()) return;
     Abort();
-    bite->Catch(*player);
+    clingToHero->Catch(*player);
   }
-  Ref<Bite> bite;
+  Ref<ClingToHero> clingToHero;
 };
 
 struct AIBehaviorTree_110026 : MonsterTree {  // fires three wide fans of eight bullets
   BehaviorNode Build() override {
     Entity->playAttackWhenAniEnd = false;
-    return AttackOrPatrol({Repeat(3, Sequence({Turn(), ToAttack(1.3_fp, 1.4_fp), Pause(500),
-                                               Leaf<AIBehavior_move110026>(8, 22.5_fp), Pause(700)})),
-                           Pause(2000)});
+    return AttackOrPatrol({Repeat(3, Sequence({TurnToTarget(), PlayAttackClips(1.3_fp, 1.4_fp), PauseMs(500),
+                                               Leaf<AIBehavior_move110026>(8, 22.5_fp), PauseMs(700)})),
+                           PauseMs(2000)});
   }
 };
 
 struct AIBehaviorTree_110027 : MonsterTree {  // comes near, and fires two shots
   BehaviorNode Build() override {
     Entity->playAttackWhenAniEnd = false;
-    return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)});
+    return AttackOrPatrol({PauseMs(1000), GetAttackMove(), PauseMs(1000), Wander(2)});
   }
   BehaviorNode GetAttackMove() override {
-    return Sequence({Approach(12), Turn(), PlayClip("Attack1"), Pause(700), Leaf<AIBehavior_move110027>(2, 0.15_fp)});
+    return Sequence(
+        {Approach(12), TurnToTarget(), PlayClip("Attack1"), PauseMs(700), Leaf<AIBehavior_move110027>(2, 0.15_fp)});
   }
 };
 
 struct AIBehaviorTree_110028 : MonsterTree {  // comes near, and fires a beam that a wall throws back
-  BehaviorNode Build() override { return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)}); }
+  BehaviorNode Build() override { return AttackOrPatrol({PauseMs(1000), GetAttackMove(), PauseMs(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
     return Sequence({Approach(12), Leaf<AIBehavior_ani>("AttackPrev"), Leaf<AIBehavior_keepRotateToEntity>(0.4_fp),
-                     Pause(250), Leaf<AIBehavior_move110028>(11002801, TSVector{0, 0, 0.25_fp}), Pause(1000)});
+                     PauseMs(250), Leaf<AIBehavior_move110028>(11002801, TSVector{0, 0, 0.25_fp}), PauseMs(1000)});
   }
 };
 
@@ -538,7 +540,7 @@ struct AIBehaviorTree_110029 : MonsterTree {  // wanders about, and the floor bu
 struct AIBehaviorTree_110030 : MonsterTree {  // stands there, and strikes five marked places around its target
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Leaf<AIBehavior_move110030>(), Pause(500)}), Pause(2500)});
+    return Sequence({Attack({Leaf<AIBehavior_move110030>(), PauseMs(500)}), PauseMs(2500)});
   }
 };
 
@@ -547,7 +549,8 @@ struct AIBehaviorTree_110031 : MonsterTree {  // stands there, marks a line on t
     Entity->InitWeapon(RowWeapon());
     Entity->playAttackWhenAniEnd = false;
     return Sequence(
-        {Attack({Turn(), Leaf<AIBehavior_move11003101>(1, TSVector2{6.9_fp, 4.4_fp}, 1), Pause(500)}), Pause(2500)});
+        {Attack({TurnToTarget(), Leaf<AIBehavior_move11003101>(1, TSVector2{6.9_fp, 4.4_fp}, 1), PauseMs(500)}),
+         PauseMs(2500)});
   }
 };
 

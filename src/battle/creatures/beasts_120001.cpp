@@ -144,22 +144,23 @@ struct AIBehavior_move120001 : AIBehavior_FixedParabola {  // jumps at its targe
   AIBehavior_move120001(::Entity& entity, FP speed)
       : AIBehavior_FixedParabola(entity, speed, weapon),
         mAtkEff(entity, "Prefab/Monster/Bullet/Monster_120001", AoeRange(weapon) * 0.75_fp) {}
-  void LastAct() override {
-    TakeUp(weapon);
+  void OnEndIfAlive() override {
+    EquipWeapon(weapon);
     const TSVector position = Entity->Position();
     ShootFrom({position.x, 0, position.z}, Rotation::identity);
     mAtkEff.Show(endPos + TSVector{0, 0.1_fp, 0}, 600);  // ms
   }
   static constexpr int weapon = 12000101;
-  Mark mAtkEff;
+  ReusableEffect mAtkEff;
 };
 
-struct AIBehavior_move120001_Back : AIBehavior_told {  // runs away from its target
-  AIBehavior_move120001_Back(::Entity& entity, FP backduration) : AIBehavior_told(entity), backDuration(backduration) {}
+struct AIBehavior_move120001_Back : AIBehavior_routine {  // runs away from its target
+  AIBehavior_move120001_Back(::Entity& entity, FP backduration)
+      : AIBehavior_routine(entity), backDuration(backduration) {}
   Routine Run() override {
     const Weak<::Entity> target(Entity->AttackTarget());
     if (!target) co_return;
-    Machine().ChangeState("Run");
+    AniMachine().ChangeState("Run");
     StartWalk();
     TSVector away = Entity->Position() - target->Position();
     for (FP start = Now(), looked = start; !IsDeadOrRemoved(target.Get()) && Now() < start + backDuration;
@@ -168,7 +169,7 @@ struct AIBehavior_move120001_Back : AIBehavior_told {  // runs away from its tar
         away = Entity->Position() - target->Position();
         looked = Now();
       }
-      Head(away.Normalized());
+      SetHeading(away.Normalized());
       Walk();
     }
   }
@@ -180,7 +181,7 @@ struct AIBehavior_move12000501 : AIBehavior_move {  // lays up to three bullets 
   void Initialize() override {
     AIBehavior_move::Initialize();
     PlayAttackAnimation();
-    TakeUp(12000501);
+    EquipWeapon(12000501);
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     for (const int angle : {0, 120, 240}) {
       const TSVector place = Entity->Position() + TSVector{Sin(angle), 0, Cos(angle)} * 4;
@@ -191,20 +192,20 @@ struct AIBehavior_move12000501 : AIBehavior_move {  // lays up to three bullets 
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };
 
-struct AIBehavior_move120006 : AIBehavior_told {  // shoots again and again, and keeps facing its target
+struct AIBehavior_move120006 : AIBehavior_routine {  // shoots again and again, and keeps facing its target
   AIBehavior_move120006(::Entity& entity, FP interval, int totalCnt)
-      : AIBehavior_told(entity), atkInterval(interval), totalCount(totalCnt) {}
+      : AIBehavior_routine(entity), atkInterval(interval), totalCount(totalCnt) {}
   Routine Run() override {
-    TakeUp(12000601);
+    EquipWeapon(12000601);
     atkTarget = Entity->AttackTarget();
-    if (!GoesOn()) co_return;
+    if (!CanContinue()) co_return;
     for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
     for (int shot = 0; shot < totalCount; ++shot) {
-      if (shot > 0) co_await For(atkInterval, [this] { Turning().RotateHero(atkTarget.Get()); });
+      if (shot > 0) co_await For(atkInterval, [this] { TurnControl().RotateHero(atkTarget.Get()); });
       Shoot();
     }
   }
-  bool GoesOn() override { return !IsDeadOrRemoved(atkTarget.Get()); }
+  bool CanContinue() override { return !IsDeadOrRemoved(atkTarget.Get()); }
   const FP atkInterval;  // s
   const int totalCount;  // shots
   Weak<::Entity> atkTarget;
@@ -220,15 +221,15 @@ struct AIBehavior_move12000701 : AIBehavior_move {
     const TSVector way = target ? target->Position() - Entity->Position() : TSVector::zero;
     dir = TSVector{way.x, 0, way.z}.Normalized();
     if (dir == TSVector::zero) return;
-    TakeUp(12000701);
+    EquipWeapon(12000701);
     curScale = 1;
     startTime = Now();
-    ForbidTurning();
+    DisableTurning();
     StartWalk();
     SetSpeedFactor(2.2_fp);
     curEuler = Entity->transform->GetRotation().EulerAngles();
-    AtEnd("roll", [this] { Entity->transform->SetRotation(Rotation::Euler(0, Turning().GetCurrentAngle(), 0)); });
-    bullet = Ref<Bullet12000701>(dynamic_cast<Bullet12000701*>(Carry(Shoot()).Get()));
+    AtEnd("roll", [this] { Entity->transform->SetRotation(Rotation::Euler(0, TurnControl().GetCurrentAngle(), 0)); });
+    bullet = Ref<Bullet12000701>(dynamic_cast<Bullet12000701*>(DisposeAtEnd(Shoot()).Get()));
   }
   EAIBehaviorState FrameTick(FP) override {
     if (dir == TSVector::zero) return SUCCESS;
@@ -273,13 +274,13 @@ struct AIBehavior_move120010 : AIBehavior_move120011 {
   AIBehavior_move120010(::Entity& entity, FP size, int bulletCntOnSeg)
       : AIBehavior_move120011(entity, size), bulletCntOnSegment(bulletCntOnSeg) {}
   void GenerateBullets() override {
-    TakeUp(12001001);
+    EquipWeapon(12001001);
     const auto corners = Corners();
-    for (const TSVector corner : corners) SendOut(corner);
+    for (const TSVector corner : corners) ShootCircling(corner);
     for (std::size_t i = 0; i < corners.size(); ++i) {
       for (int k = 1; k <= bulletCntOnSegment; ++k) {
         const FP t = FP(k) / (bulletCntOnSegment + 1 - k);
-        SendOut((corners[i] + corners[(i + 1) % corners.size()] * t) / (1 + t));
+        ShootCircling((corners[i] + corners[(i + 1) % corners.size()] * t) / (1 + t));
       }
     }
   }
@@ -324,12 +325,12 @@ struct AIBehavior_move120016 : AIBehavior_move_MultipleBullets {
 };
 
 // --- behaviour trees: what each monster does
-// Pause(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away. Wander(3) wanders for 3 s.
+// PauseMs(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away. Wander(3) wanders for 3 s.
 
 struct AIBehaviorTree_120001 : MonsterTree {  // jumps at its target, and then runs away from it
   BehaviorNode Build() override {
-    return Attack({Pause(500), Leaf<AIBehavior_move15000101_move>(2.4_fp, 3.5_fp), Leaf<AIBehavior_move120001>(6),
-                   Pause(200), Leaf<AIBehavior_move120001_Back>(0.8_fp), ToState("Idle")});
+    return Attack({PauseMs(500), Leaf<AIBehavior_move15000101_move>(2.4_fp, 3.5_fp), Leaf<AIBehavior_move120001>(6),
+                   PauseMs(200), Leaf<AIBehavior_move120001_Back>(0.8_fp), ChangeAniState("Idle")});
   }
 };
 
@@ -342,10 +343,11 @@ struct AIBehaviorTree_120002 : MonsterTree {
           if (self && !self->InAbnormalState()) self->Sleep();
         },
         1);
-    return Selector({Attack({Callback([this] { Wake(); }), Pause(200), ToState("Run"),
-                             Approach(Entity->GetScoutRange()), Turn(), Leaf<AIBehavior_ani>("AttackPrev", 0.6_fp),
-                             Callback([this] { Strike(); }), Wander(0.8_fp), Pause(150)}),
-                     Callback([this] { Sleep(); })});
+    return Selector(
+        {Attack({Callback([this] { Wake(); }), PauseMs(200), ChangeAniState("Run"), Approach(Entity->GetScoutRange()),
+                 TurnToTarget(), Leaf<AIBehavior_ani>("AttackPrev", 0.6_fp), Callback([this] { Strike(); }),
+                 Wander(0.8_fp), PauseMs(150)}),
+         Callback([this] { Sleep(); })});
   }
   void Sleep() {
     AniFSMMachine_entity& machine = *Entity->AnimComp->AniFSMMachine;
@@ -360,22 +362,22 @@ struct AIBehaviorTree_120002 : MonsterTree {
     Entity->InitWeapon(RowWeapon());
     Entity->WeaponAttack();
   }
-  std::optional<Mark> sleepEff;
+  std::optional<ReusableEffect> sleepEff;
 };
 
 // Runs at a hero who comes near, and explodes beside him. It also explodes when it is killed. If a boss has let it out
-// (FreshSplit), it first leaps out of the boss.
+// (JustSplitOff), it first leaps out of the boss.
 struct AIBehaviorTree_120003 : MonsterTree {
   BehaviorNode Build() override {
     Entity->ChangeWeapon(RowWeapon());
-    return Selector({CondiSequence{{FreshSplit()}, {Arm(12000101), JumpOut(), ArmFromRow()}},
-                     Sequence({Pause(100), Leaf<AIBehavior_move120003>(2), Callback([this] { Explode(); }),
+    return Selector({CondiSequence{{JustSplitOff()}, {EquipWeapon(12000101), JumpOut(), EquipRowWeapon()}},
+                     Sequence({PauseMs(100), Leaf<AIBehavior_move120003>(2), Callback([this] { Explode(); }),
                                Callback([this] { Entity->OnKillSelf(); })})});
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override { Explode(); }
   void Explode() {
-    if (auto* const weapon = DrawWeapon(12000301)) weapon->CreateBulletOneInternal();
-    LeaveFlash("Prefab/Monster/Bullet/Monster_120003", 1000);  // ms
+    if (auto* const weapon = EquipWeaponNow(12000301)) weapon->CreateBulletOneInternal();
+    LeaveEffect("Prefab/Monster/Bullet/Monster_120003", 1000);  // ms
   }
 };
 
@@ -384,13 +386,13 @@ struct AIBehaviorTree_120004 : MonsterTree {  // dashes with a blade ahead of it
     using AIBehavior_impact::AIBehavior_impact;
     void Initialize() override {
       AIBehavior_impact::Initialize();
-      Carry(Shoot({0, 0, 2}));
+      DisposeAtEnd(Shoot({0, 0, 2}));
     }
   };
   BehaviorNode Build() override {
     Entity->ChangeWeapon(RowWeapon());
-    return Sequence({CondiSequence{{TargetPresent()}, {Turn()}}, Pause(300), Leaf<Dash>(145), Pause(300),
-                     Wander(0.5_fp), ToState("Idle"), Pause(1000, 2000)});
+    return Sequence({CondiSequence{{TargetPresent()}, {TurnToTarget()}}, PauseMs(300), Leaf<Dash>(145), PauseMs(300),
+                     Wander(0.5_fp), ChangeAniState("Idle"), PauseMs(1000, 2000)});
   }
   EntityEventHandles DicEntityEventNHandle() override {
     auto handles = MonsterTree::DicEntityEventNHandle();
@@ -406,96 +408,98 @@ struct AIBehaviorTree_120004 : MonsterTree {  // dashes with a blade ahead of it
 
 struct AIBehaviorTree_120005 : MonsterTree {  // lays three bullets around itself, which soon hunt its target
   BehaviorNode Build() override {
-    return AttackOrPatrol({Leaf<AIBehavior_move12000501>(), Pause(400), Wander(4), Pause(300)});
+    return AttackOrPatrol({Leaf<AIBehavior_move12000501>(), PauseMs(400), Wander(4), PauseMs(300)});
   }
 };
 
 struct AIBehaviorTree_120006 : MonsterTree {  // fires five shots in a row
   BehaviorNode Build() override {
     Entity->playAttackWhenAniEnd = false;
-    return AttackOrPatrol({ToAttack(2.2_fp, 2.2_fp), Pause(300), Leaf<AIBehavior_move120006>(0.35_fp, 5), Pause(400),
-                           Wander(3), Pause(300)});
+    return AttackOrPatrol({PlayAttackClips(2.2_fp, 2.2_fp), PauseMs(300), Leaf<AIBehavior_move120006>(0.35_fp, 5),
+                           PauseMs(400), Wander(3), PauseMs(300)});
   }
 };
 
 struct AIBehaviorTree_120007 : MonsterTree {  // a ball that rolls for the rest of its life
   BehaviorNode Build() override {
     Entity->SetPosition(Entity->Position() + TSVector{0, 0.7_fp, 0});
-    return AttackOrPatrol({Turn(), Leaf<AIBehavior_move12000701>(1.5_fp, 1)});
+    return AttackOrPatrol({TurnToTarget(), Leaf<AIBehavior_move12000701>(1.5_fp, 1)});
   }
 };
 
-// Fires a fan of three weaving bullets. If a boss had let it out (FreshSplit), it would first leap out of the boss, but
-// no boss does so today. The same holds for the next one.
+// Fires a fan of three weaving bullets. If a boss had let it out (JustSplitOff), it would first leap out of the boss,
+// but no boss does so today. The same holds for the next one.
 struct AIBehaviorTree_120008 : MonsterTree {
   BehaviorNode Build() override {
-    return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
-                     Attack({Leaf<AIBehavior_move12000801>(20, 1, 12000801), Pause(1000), Wander(3), Pause(1000)}),
+    return Selector({CondiSequence{{JustSplitOff()}, {JumpOut(), PauseMs(1000)}},
+                     Attack({Leaf<AIBehavior_move12000801>(20, 1, 12000801), PauseMs(1000), Wander(3), PauseMs(1000)}),
                      Patrol()});
   }
 };
 
 struct AIBehaviorTree_120009 : MonsterTree {  // fires a fan of three bullets that explode
   BehaviorNode Build() override {
-    return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
-                     Attack({Leaf<AIBehavior_move120009>(15), Pause(1000), Wander(3), Pause(1000)}), Patrol()});
+    return Selector({CondiSequence{{JustSplitOff()}, {JumpOut(), PauseMs(1000)}},
+                     Attack({Leaf<AIBehavior_move120009>(15), PauseMs(1000), Wander(3), PauseMs(1000)}), Patrol()});
   }
 };
 
 struct AIBehaviorTree_120010 : MonsterTree {  // sends out a large turning square
   BehaviorNode Build() override {
-    return AttackOrPatrol({Turn(), Leaf<AIBehavior_move120010_Anim>(), Leaf<AIBehavior_move120010>(6, 2), Pause(1000),
-                           Wander(3), Pause(1000)});
+    return AttackOrPatrol({TurnToTarget(), Leaf<AIBehavior_move120010_Anim>(), Leaf<AIBehavior_move120010>(6, 2),
+                           PauseMs(1000), Wander(3), PauseMs(1000)});
   }
 };
 
 struct AIBehaviorTree_120011 : MonsterTree {  // comes near, and sends out a turning square of bullets
   BehaviorNode Build() override {
-    return AttackOrPatrol({Approach(12), Turn(), Leaf<AIBehavior_move120011>(4), Pause(1500), Wander(3), Pause(1000)});
+    return AttackOrPatrol(
+        {Approach(12), TurnToTarget(), Leaf<AIBehavior_move120011>(4), PauseMs(1500), Wander(3), PauseMs(1000)});
   }
 };
 
 struct AIBehaviorTree_120012 : MonsterTree {  // walks up, winds up and strikes
   BehaviorNode Build() override {
-    return AttackOrPatrol({Approach(2.3_fp), Turn(), Leaf<AIBehavior_move120012>(0.55_fp, 12001201, 1, 0.5_fp),
-                           Pause(1000), Wander(3), Pause(1000)});
+    return AttackOrPatrol({Approach(2.3_fp), TurnToTarget(), Leaf<AIBehavior_move120012>(0.55_fp, 12001201, 1, 0.5_fp),
+                           PauseMs(1000), Wander(3), PauseMs(1000)});
   }
 };
 
 struct AIBehaviorTree_120013 : MonsterTree {  // fires four shots in a row. It leaves a pool where it is killed
   BehaviorNode Build() override {
     Entity->playAttackWhenAniEnd = false;
-    return AttackOrPatrol({Approach(12), Turn(), ToAttack(), Pause(600), Leaf<AIBehavior_move120013>(4, 0.3_fp),
-                           Pause(1500), Wander(3), Pause(1000)});
+    return AttackOrPatrol({Approach(12), TurnToTarget(), PlayAttackClips(), PauseMs(600),
+                           Leaf<AIBehavior_move120013>(4, 0.3_fp), PauseMs(1500), Wander(3), PauseMs(1000)});
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
-    if (auto* const weapon = DrawWeapon(12001302)) weapon->CreateBulletOne({0, 0.1_fp, 0});
+    if (auto* const weapon = EquipWeaponNow(12001302)) weapon->CreateBulletOne({0, 0.1_fp, 0});
   }
 };
 
 struct AIBehaviorTree_120014 : MonsterTree {  // makes an arc of seven bullets, and lets them fly together
   BehaviorNode Build() override {
     return AttackOrPatrol({PlayClip("Attack2"), Leaf<AIBehavior_keepRotateToEntity>(0.3_fp),
-                           Leaf<AIBehavior_move120014>(7, 2.8_fp), Pause(1000), Wander(2)});
+                           Leaf<AIBehavior_move120014>(7, 2.8_fp), PauseMs(1000), Wander(2)});
   }
 };
 
 struct AIBehaviorTree_120015 : MonsterTree {  // fires two quick shots
   BehaviorNode Build() override {
     return AttackOrPatrol({PlayClip("Attack1"), Leaf<AIBehavior_keepRotateToEntity>(0.5_fp),
-                           Leaf<AIBehavior_move120013>(2, 0.25_fp, 12001501), Pause(1000), Wander(2)});
+                           Leaf<AIBehavior_move120013>(2, 0.25_fp, 12001501), PauseMs(1000), Wander(2)});
   }
 };
 
 // Fires ten shots that swing from side to side, and keeps facing its target for the first second.
 struct AIBehaviorTree_120016 : MonsterTree {
   BehaviorNode Build() override {
-    return AttackOrPatrol({PlayClip("Attack2"),
-                           Make<AIBehavior_parallel>(
-                               EAIBehaviorParallelType::ALL, EAIBehaviorParallelType::ONE,
-                               BehaviorNodes{Leaf<AIBehavior_keepRotateToEntity>(1),
-                                             Sequence({Pause(100), Leaf<AIBehavior_move120016>(10, 0.2_fp, 5.5_fp)})}),
-                           Pause(1000), Wander(2)});
+    return AttackOrPatrol(
+        {PlayClip("Attack2"),
+         Make<AIBehavior_parallel>(
+             EAIBehaviorParallelType::ALL, EAIBehaviorParallelType::ONE,
+             BehaviorNodes{Leaf<AIBehavior_keepRotateToEntity>(1),
+                           Sequence({PauseMs(100), Leaf<AIBehavior_move120016>(10, 0.2_fp, 5.5_fp)})}),
+         PauseMs(1000), Wander(2)});
   }
 };
 

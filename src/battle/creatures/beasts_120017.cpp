@@ -146,7 +146,7 @@ class Bullet12002101 : public BulletBaseEntity {
 
 // A strike whose picture is scaled by the strike's radius. percent: the picture's scale for a radius of 1 m.
 template <class Strike, int percent>
-class AsWideAsItStrikes : public Strike {
+class ScaledStrike : public Strike {
   void OnInitialize() override {
     Strike::OnInitialize();
     this->SetScale(this->Radius() * percent / 100);
@@ -314,17 +314,17 @@ class Bullet12003101 : public BulletBaseEntity {
 // --- patterns: the steps of the trees below
 
 // Rises to 5 m, flies over its target and up to 5 m beyond, drops a row of three bombs every 2 m, and comes down.
-struct AIBehvaior_move12001701 : AIBehavior_told {
-  using AIBehavior_told::AIBehavior_told;
+struct AIBehvaior_move12001701 : AIBehavior_routine {
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    TakeUp(weapon);
+    EquipWeapon(weapon);
     const ::Entity* const target = Entity->AttackTarget();
     if (!target) co_return;
     TSVector lastRow = Entity->Position();
     const TSVector dir = (target->Position() - lastRow).Normalized(), end = FindEnd(target->Position(), dir);
-    Turning().RotateHero(target);
+    TurnControl().RotateHero(target);
     LeaveGround();
-    while (!TurnOver()) co_await NextFrame();
+    while (!HasTurned()) co_await NextFrame();
     for (; Entity->Position().y < 5; co_await NextFrame()) Rise(0.5_fp);
     for (;; co_await NextFrame()) {
       const TSVector at = Entity->Position(), way{end.x - at.x, 0, end.z - at.z};
@@ -332,7 +332,7 @@ struct AIBehvaior_move12001701 : AIBehavior_told {
         Entity->SetPosition(at + dir * 0.4_fpf);  // a row every five steps. With 0.4_fp, they would be just below 2 m
         if (lastRow.DistanceTo(Entity->Position()) < 2) continue;
         lastRow = Entity->Position();
-        DropRow(dir);
+        DropBombRow(dir);
       } else if (at.y > 0) {
         Rise(-0.5_fp);
       } else {
@@ -350,8 +350,8 @@ struct AIBehvaior_move12001701 : AIBehavior_told {
     return target;
   }
   void Rise(FP height) { Entity->SetPosition(Entity->Position() + TSVector::up * height); }
-  void DropRow(TSVector dir) {
-    TakeUp(weapon);
+  void DropBombRow(TSVector dir) {
+    EquipWeapon(weapon);
     const TSVector here = Entity->Position(), across = TSVector{dir.z, 0, -dir.x} * (dir.z < 0 ? -2 : 2);
     for (const TSVector aside : {TSVector{}, across, -across})
       ShootFrom(here + aside, Entity->transform->GetRotation());
@@ -360,47 +360,47 @@ struct AIBehvaior_move12001701 : AIBehavior_told {
 };
 
 // Fires a bullet that makes two more on its way every half second. The run lasts as long as that first bullet.
-struct AIBehavior_move120019 : AIBehavior_told {
-  using AIBehavior_told::AIBehavior_told;
+struct AIBehavior_move120019 : AIBehavior_routine {
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
     m_Fire = false;
-    Turning().RotateHero(Entity->AttackTarget());
-    while (!TurnOver()) co_await NextFrame();
-    Machine().ChangeState("Skill02");
+    TurnControl().RotateHero(Entity->AttackTarget());
+    while (!HasTurned()) co_await NextFrame();
+    AniMachine().ChangeState("Skill02");
     for (int frame = 0; frame < 7; ++frame) co_await NextFrame();  // half a second, with this one
-    TakeUp(12001901);
+    EquipWeapon(12001901);
     m_Bullet = Shoot({0, 0, 1});
     m_Fire = true;
     for (;;) {
-      co_await Pause(0.5_fp);
+      co_await ForActingTime(0.5_fp);
       Split();
     }
   }
-  bool GoesOn() override {
+  bool CanContinue() override {
     return !m_Fire || (!IsDeadOrRemoved(m_Bullet.Get()) && m_Bullet->EntityOwn.Get() == Entity);
   }
   void Split() {
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (!room || !room->IsPosInRoom(m_Bullet->Position(), {2, 0, 2})) return;
-    TakeUp(12001902);
+    EquipWeapon(12001902);
     for (int i = 0; i < 2; ++i) ShootFrom(m_Bullet->Position(), m_Bullet->transform->GetRotation());
   }
   bool m_Fire = false;  // the first bullet is out
   Ref<BulletBaseEntity> m_Bullet;
 };
 
-struct AIBehavior_move120020 : AIBehavior_told {  // fires four aimed shots, and then a beam
-  using AIBehavior_told::AIBehavior_told;
+struct AIBehavior_move120020 : AIBehavior_routine {  // fires four aimed shots, and then a beam
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    Turning().RotateHero(Entity->AttackTarget());
+    TurnControl().RotateHero(Entity->AttackTarget());
     for (int shot = 1; shot <= 5; ++shot) {
-      const FP loaded = Acted() + 0.3_fp;
+      const FP loaded = ActingTime() + 0.3_fp;
       if (shot > 1) co_await NextFrame();
-      co_await Turned();
-      while (Acted() < loaded) co_await NextFrame();
+      co_await TurnToTarget();
+      while (ActingTime() < loaded) co_await NextFrame();
       const bool last = shot == 5;
-      TakeUp(last ? 12002002 : 12002001);
-      Machine().ChangeState("Skill02");
+      EquipWeapon(last ? 12002002 : 12002001);
+      AniMachine().ChangeState("Skill02");
       Shoot(last ? TSVector{} : TSVector{0, 1.6_fp, 1.4_fp});
     }
   }
@@ -411,7 +411,7 @@ struct AIBehavior_move120021 : AIBehavior_nearTarget {  // shoots, and follows i
   void Initialize() override {
     AIBehavior_nearTarget::Initialize();
     m_Timmer = 0;
-    Machine().ChangeState("Skill02");
+    AniMachine().ChangeState("Skill02");
     Shoot();
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
@@ -424,8 +424,8 @@ struct AIBehavior_move120021 : AIBehavior_nearTarget {  // shoots, and follows i
     if (!isNear) {
       StartWalk();  // also while it flinches: a burst of shots would hold it there
       Moving(target->Position());
-    } else if (walks && Machine().CurStateName() == "Run") {
-      EndWalk();
+    } else if (walks && AniMachine().CurStateName() == "Run") {
+      StopWalk();
       path.clear();  // the target will be elsewhere when it walks again
     } else if (walks) {
       m_MoveData.direction = {};  // it stands, and its shot or its flinching is seen to its end
@@ -438,8 +438,8 @@ struct AIBehavior_move120021 : AIBehavior_nearTarget {  // shoots, and follows i
 
 struct AIBehavior_move120022 : AIBehavior_move_FlyAndFallAttack {  // strikes where it comes down
   using AIBehavior_move_FlyAndFallAttack::AIBehavior_move_FlyAndFallAttack;
-  void LastAct() override {
-    TakeUp(12002201);
+  void OnEndIfAlive() override {
+    EquipWeapon(12002201);
     Shoot({0, 0.1_fp, 0});
   }
 };
@@ -455,18 +455,18 @@ struct AIBehavior_move120024 : AIBehavior_move {  // sends out a spinning triang
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };
 
-struct AIBehavior_move120027 : AIBehavior_told {  // a beam at its target, and 0.2 s later poison at the beam's end
-  AIBehavior_move120027(::Entity& entity, FP dura) : AIBehavior_told(entity), duration(dura) {}
+struct AIBehavior_move120027 : AIBehavior_routine {  // a beam at its target, and 0.2 s later poison at the beam's end
+  AIBehavior_move120027(::Entity& entity, FP dura) : AIBehavior_routine(entity), duration(dura) {}
   Routine Run() override {
     const ::Entity* const target = Entity->AttackTarget();
     if (!target) co_return;
     const TSVector place = target->Position() + TSVector{0, 0.2_fp, 0};
     const FP start = Now();
-    TakeUp(12002701);
+    EquipWeapon(12002701);
     Shoot({0, 0, -0.5_fp});
     co_await For(Min(duration, 0.2_fp));
     if (duration < 0.2_fp) co_return;
-    TakeUp(12002702);
+    EquipWeapon(12002702);
     ShootFrom(place, Rotation::identity);
     while (!IsExpire(start, duration)) co_await NextFrame();
   }
@@ -499,41 +499,41 @@ struct AIBehavior_move120030 : AIBehavior_impact {  // charges at its target, an
 struct AIBehaviorTree_120017 : MonsterTree {  // flies over its target, and drops rows of bombs
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Leaf<AIBehvaior_move12001701>(), Pause(500)}), Wander(1.8_fp), Pause(400)});
+    return Sequence({Attack({Leaf<AIBehvaior_move12001701>(), PauseMs(500)}), Wander(1.8_fp), PauseMs(400)});
   }
 };
 
 struct AIBehaviorTree_120018 : MonsterTree {  // fires two homing shots, and wanders for a moment
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence(
-        {Attack({Leaf<AIBehvaior_Move110021>(12001801), Pause(800), Leaf<AIBehvaior_Move110021>(12001801), Pause(500)}),
-         Wander(1.8_fp), Pause(400)});
+    return Sequence({Attack({Leaf<AIBehvaior_Move110021>(12001801), PauseMs(800), Leaf<AIBehvaior_Move110021>(12001801),
+                             PauseMs(500)}),
+                     Wander(1.8_fp), PauseMs(400)});
   }
 };
 
 struct AIBehaviorTree_120019 : MonsterTree {  // comes near, and fires a bullet that makes others on its way
   BehaviorNode Build() override {
     return Sequence(
-        {Attack({Approach(RowAttackRange()), Leaf<AIBehavior_move120019>(), Pause(500)}), Wander(5), Pause(500)});
+        {Attack({Approach(RowAttackRange()), Leaf<AIBehavior_move120019>(), PauseMs(500)}), Wander(5), PauseMs(500)});
   }
 };
 
 struct AIBehaviorTree_120020 : MonsterTree {  // stands there, and fires four shots and a beam
-  BehaviorNode Build() override { return Attack({Leaf<AIBehavior_move120020>(), Pause(500)}); }
+  BehaviorNode Build() override { return Attack({Leaf<AIBehavior_move120020>(), PauseMs(500)}); }
 };
 
 struct AIBehaviorTree_120021 : MonsterTree {  // follows its target for eight seconds, in a cloud that weakens heroes
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Leaf<AIBehavior_move120021>(2)}), Pause(2000)});
+    return Sequence({Attack({Leaf<AIBehavior_move120021>(2)}), PauseMs(2000)});
   }
 };
 
 struct AIBehaviorTree_120022 : MonsterTree {  // falls on its target from high up
   BehaviorNode Build() override {
-    return AttackOrPatrol(
-        {Approach(10), Turn(), Leaf<AIBehavior_move120022>(2, 8, "Run"), Pause(1000), Wander(3), Pause(1000)});
+    return AttackOrPatrol({Approach(10), TurnToTarget(), Leaf<AIBehavior_move120022>(2, 8, "Run"), PauseMs(1000),
+                           Wander(3), PauseMs(1000)});
   }
 };
 
@@ -541,10 +541,11 @@ struct AIBehaviorTree_120022 : MonsterTree {  // falls on its target from high u
 struct AIBehaviorTree_120023 : MonsterTree {
   BehaviorNode Build() override {
     Entity->playAttackWhenAniEnd = false;
-    return AttackOrPatrol({Pause(2000), GetAttackMove(), Pause(2000), Leaf<Stroll>(2)});
+    return AttackOrPatrol({PauseMs(2000), GetAttackMove(), PauseMs(2000), Leaf<Stroll>(2)});
   }
   BehaviorNode GetAttackMove() override {
-    return Sequence({Turn(), Jump(-2), Pause(500), Turn(), Jump(1), Pause(500), Turn(), Jump(0)});
+    return Sequence(
+        {TurnToTarget(), Jump(-2), PauseMs(500), TurnToTarget(), Jump(1), PauseMs(500), TurnToTarget(), Jump(0)});
   }
   BehaviorNode Jump(FP beyond) { return Leaf<AIBehavior_move120023>(8, beyond); }
   struct Stroll : AIBehavior_randomMove {  // the same walk with a faster clip
@@ -556,60 +557,61 @@ struct AIBehaviorTree_120023 : MonsterTree {
   };
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
     const TSVector position = Entity->Position();
-    if (auto* const weapon = DrawWeapon(12002302)) {  // its bullet is the pool
+    if (auto* const weapon = EquipWeaponNow(12002302)) {  // its bullet is the pool
       weapon->CreateBulletOneToWorldTs({position.x, 0.25_fp, position.z}, Rotation::identity);
     }
-    LeaveFlash(CSkillUtil::EffectPath(4000337), 2000);  // ms
+    LeaveEffect(CSkillUtil::EffectPath(4000337), 2000);  // ms
   }
 };
 
 struct AIBehaviorTree_120024 : MonsterTree {  // sends out two spinning triangles of bullets
   BehaviorNode Build() override {
     Entity->playAttackWhenAniEnd = false;
-    return AttackOrPatrol({Pause(2000), Turn(), ToState("AttackPrev"), Pause(500), Leaf<AIBehavior_move120024>(),
-                           Pause(800), Leaf<AIBehavior_move120024>(), Pause(2000)});
+    return AttackOrPatrol({PauseMs(2000), TurnToTarget(), ChangeAniState("AttackPrev"), PauseMs(500),
+                           Leaf<AIBehavior_move120024>(), PauseMs(800), Leaf<AIBehavior_move120024>(), PauseMs(2000)});
   }
 };
 
 struct AIBehaviorTree_120025 : MonsterTree {  // comes near, fires a beam, and leaves a hot line on the floor
-  BehaviorNode Build() override { return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)}); }
+  BehaviorNode Build() override { return AttackOrPatrol({PauseMs(1000), GetAttackMove(), PauseMs(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
-    return Sequence({Approach(12), Turn(), PlayClip("Skill03"), Pause(300), Leaf<AIBehavior_move120025>(), Pause(100),
-                     PlayClip("Idle")});
+    return Sequence({Approach(12), TurnToTarget(), PlayClip("Skill03"), PauseMs(300), Leaf<AIBehavior_move120025>(),
+                     PauseMs(100), PlayClip("Idle")});
   }
 };
 
 // Comes near, and fires three figures of bullets: an arrowhead, half a circle and a line.
 struct AIBehaviorTree_120026 : MonsterTree {
-  BehaviorNode Build() override { return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)}); }
+  BehaviorNode Build() override { return AttackOrPatrol({PauseMs(1000), GetAttackMove(), PauseMs(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
     ++AttackCount;
-    return Sequence({Approach(12), Turn(), Pose(), Pause(400), Turn(), Leaf<AIBehavior_move12002601>(), Pose(),
-                     Pause(400), Turn(), Leaf<AIBehavior_move12002602>(), Pose(), Pause(400), Turn(),
+    return Sequence({Approach(12), TurnToTarget(), Pose(), PauseMs(400), TurnToTarget(),
+                     Leaf<AIBehavior_move12002601>(), Pose(), PauseMs(400), TurnToTarget(),
+                     Leaf<AIBehavior_move12002602>(), Pose(), PauseMs(400), TurnToTarget(),
                      Leaf<AIBehavior_move12002603>(10)});
   }
   BehaviorNode Pose() { return PlayClip("Skill01", 1.5_fp); }
 };
 
 struct AIBehaviorTree_120027 : MonsterTree {  // comes near, fires a beam at its target, and leaves poison there
-  BehaviorNode Build() override { return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)}); }
+  BehaviorNode Build() override { return AttackOrPatrol({PauseMs(1000), GetAttackMove(), PauseMs(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
-    return Sequence({Approach(12), Turn(), PlayClip("Skill03"), Pause(500), Leaf<AIBehavior_move120027>(1)});
+    return Sequence({Approach(12), TurnToTarget(), PlayClip("Skill03"), PauseMs(500), Leaf<AIBehavior_move120027>(1)});
   }
 };
 
 struct AIBehaviorTree_120028 : MonsterTree {  // comes near, vanishes, and dashes past its target and at it
-  BehaviorNode Build() override { return AttackOrPatrol({Pause(1000), GetAttackMove(), Pause(1000), Wander(2)}); }
+  BehaviorNode Build() override { return AttackOrPatrol({PauseMs(1000), GetAttackMove(), PauseMs(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
     const auto dash = Leaf<AIBehavior_move120028>(5, 12002801, 12002802);
-    return Sequence({Approach(12), Leaf<AIBehavior_ani>("AttackPrev"), Pause(500), dash->Plan(), dash});
+    return Sequence({Approach(12), Leaf<AIBehavior_ani>("AttackPrev"), PauseMs(500), dash->PlanPath(), dash});
   }
 };
 
 struct AIBehaviorTree_120029 : MonsterTree {  // fires fans of five
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Turn(), Leaf<AIBehavior_move120029>(5), Pause(500)}), Wander(2), Pause(500)});
+    return Sequence({Attack({TurnToTarget(), Leaf<AIBehavior_move120029>(5), PauseMs(500)}), Wander(2), PauseMs(500)});
   }
 };
 
@@ -617,10 +619,10 @@ struct AIBehaviorTree_120030 : MonsterTree {  // charges halfway to its target, 
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     Entity->playAttackWhenAniEnd = false;
-    const auto pose = [this] { ShowAttack(); };
-    return Sequence({Attack({Turn(), Leaf<AIBehavior_move120030>(200),
-                             Leaf<AIBehavior_move14001002>(24, 12003001, pose), Pause(500)}),
-                     Wander(2), Pause(500)});
+    const auto pose = [this] { PlayAttackClipsNow(); };
+    return Sequence({Attack({TurnToTarget(), Leaf<AIBehavior_move120030>(200),
+                             Leaf<AIBehavior_move14001002>(24, 12003001, pose), PauseMs(500)}),
+                     Wander(2), PauseMs(500)});
   }
 };
 
@@ -628,12 +630,12 @@ struct AIBehaviorTree_120031 : MonsterTree {  // throws three balls that hop, an
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     Entity->playAttackWhenAniEnd = false;
-    return Sequence({Attack({Turn(), Callback([this] {
+    return Sequence({Attack({TurnToTarget(), Callback([this] {
                                Entity->ChangeWeapon(12003101);
-                               ShowAttack();
+                               PlayAttackClipsNow();
                              }),
-                             Leaf<AIBehavior_move120029>(3), Pause(500)}),
-                     Wander(2), Pause(500)});
+                             Leaf<AIBehavior_move120029>(3), PauseMs(500)}),
+                     Wander(2), PauseMs(500)});
   }
 };
 
@@ -645,8 +647,8 @@ void ListBeasts120017(const CreatureClasses& all) {
   all.bullets.Add<Bullet11002101>(12001902);
   all.bullets.Add<Bullet12002002>(12002002);
   all.bullets.Add<Bullet12002101>(12002101);
-  all.bullets.Add<AsWideAsItStrikes<Bullet15000302, 40>>(12002201);
-  all.bullets.Add<AsWideAsItStrikes<Bullet12000101, 100>>(12002301);
+  all.bullets.Add<ScaledStrike<Bullet15000302, 40>>(12002201);
+  all.bullets.Add<ScaledStrike<Bullet12000101, 100>>(12002301);
   all.bullets.Add<Bullet12002302>(12002302);
   all.bullets.Add<Bullet12002401>(12002401);
   all.bullets.Add<Bullet12002501>(12002501);
@@ -654,7 +656,7 @@ void ListBeasts120017(const CreatureClasses& all) {
   all.bullets.Add<Bullet12002701>(12002701);
   all.bullets.Add<Bullet12002702>(12002702);
   all.bullets.Add<Bullet15000102>(12002801);
-  all.bullets.Add<AsWideAsItStrikes<Bullet12000101, 36>>(12002802);
+  all.bullets.Add<ScaledStrike<Bullet12000101, 36>>(12002802);
   all.bullets.Add<Bullet12003101>(12003101);
   all.trees.Add<AIBehaviorTree_120017>(120017);
   all.trees.Add<AIBehaviorTree_120018>(120018);

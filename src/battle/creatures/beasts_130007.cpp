@@ -66,23 +66,24 @@ class Bullet13001301 : public BulletBaseEntity {
       lastHurt = now;
     }
   }
-  struct Near {
+  struct HurtRecord {
     Weak<Player> hero;
-    FP lastHurt;  // world time; 0: never
+    FP lastHurtTime;  // world time; 0: never
   };
-  std::vector<Near> heroes;  // all who were there when it was made
+  std::vector<HurtRecord> heroes;  // all who were there when it was made
 };
 
 // --- patterns: the steps of the trees below
 
 // A fan of shots, one a frame, from its middle outward. It has a single shot while the monster is unhurt, and another
 // one for every 10 % of its HP that the monster has lost.
-struct AIBehavior_move130007 : AIBehavior_told {
-  AIBehavior_move130007(::Entity& entity, FP angleinterval) : AIBehavior_told(entity), angleInterval(angleinterval) {}
+struct AIBehavior_move130007 : AIBehavior_routine {
+  AIBehavior_move130007(::Entity& entity, FP angleinterval)
+      : AIBehavior_routine(entity), angleInterval(angleinterval) {}
   Routine Run() override {
-    TakeUp(13000701);
+    EquipWeapon(13000701);
     atkTarget = Entity->AttackTarget();
-    if (!GoesOn()) co_return;
+    if (!CanContinue()) co_return;
     const int64_t full = std::max<int64_t>(Entity->HPMaxValue(), 1);
     const int count = int((full - Entity->HPValue()) * 100 / full / 10) + 1;
     PlayAttackAnimation(2, 2);
@@ -94,24 +95,25 @@ struct AIBehavior_move130007 : AIBehavior_told {
       Shoot({0.4_fp, 0, 0}, angleInterval * ((i + 1) / 2) * (i % 2 == 0 ? 1 : -1));
     }
   }
-  bool GoesOn() override { return !IsDeadOrRemoved(atkTarget.Get()); }
+  bool CanContinue() override { return !IsDeadOrRemoved(atkTarget.Get()); }
   const FP angleInterval;  // degrees
   Weak<::Entity> atkTarget;
 };
 
 struct AIBehavior_move13000801 : AIBehavior_FixedParabola {  // jumps at its target, and fires where it lands
   using AIBehavior_FixedParabola::AIBehavior_FixedParabola;
-  void LastAct() override {
-    TakeUp(13000801);
+  void OnEndIfAlive() override {
+    EquipWeapon(13000801);
     ShootAimed();
   }
 };
 
-struct AIBehavior_move13000802 : AIBehavior_told {  // winds up, and fires several shots, clockwise from straight ahead
+struct AIBehavior_move13000802
+    : AIBehavior_routine {  // winds up, and fires several shots, clockwise from straight ahead
   AIBehavior_move13000802(::Entity& entity, FP angleinterval, int totalCnt)
-      : AIBehavior_told(entity), angleInterval(angleinterval), totalCnt(totalCnt) {}
+      : AIBehavior_routine(entity), angleInterval(angleinterval), totalCnt(totalCnt) {}
   Routine Run() override {
-    TakeUp(13000802);
+    EquipWeapon(13000802);
     PlayAttackAnimation();
     co_await For(0.5_fp);
     for (int i = 0; i < totalCnt; ++i) Shoot({0, 0.3_fp, 0}, angleInterval * i);
@@ -130,100 +132,100 @@ struct AIBehavior_move13001101 : AIBehavior_MultiAttack {  // shots one after th
       : AIBehavior_MultiAttack(entity, totalAtkCnt, 0, TurnOnce), atkAngleInterval(angleInterval) {}
   void Initialize() override {
     AIBehavior_MultiAttack::Initialize();
-    TakeUp(13001101);
+    EquipWeapon(13001101);
     PlayAttackAnimation();
   }
   void CreateBullet() override { Shoot({}, atkAngleInterval * curAttackCnt); }
   const FP atkAngleInterval;  // degrees
 };
 
-struct AIBehavior_move13001102 : AIBehavior_told {  // vanishes, and comes back somewhere else in the room
+struct AIBehavior_move13001102 : AIBehavior_routine {  // vanishes, and comes back somewhere else in the room
   AIBehavior_move13001102(::Entity& entity, FP duration)
-      : AIBehavior_told(entity), hideDuration(duration), hiddenEff(entity, "Prefab/Monster/Bullet/BOSS_150006_04") {}
+      : AIBehavior_routine(entity), hideDuration(duration), hiddenEff(entity, "Prefab/Monster/Bullet/BOSS_150006_04") {}
   Routine Run() override {
     Flash();
     Hide();
     co_await For(hideDuration);
     if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) {
-      AppearAt(room->RandomPositionInRoom(3));
+      TeleportTo(room->RandomPositionInRoom(3));
     }
     Flash();
   }
   void Flash() { hiddenEff.Show(Entity->Position() + TSVector{0, 0.1_fp, 0}, 1250); }
   const FP hideDuration;  // s
-  Mark hiddenEff;
+  ReusableEffect hiddenEff;
 };
 
 // A bullet that flies ahead, and eight others that circle it in the shape of a pinwheel.
 struct AIBehavior_move130012 : AIBehavior_move120011 {
   using AIBehavior_move120011::AIBehavior_move120011;
   void GenerateBullets() override {
-    TakeUp(13001201);
+    EquipWeapon(13001201);
     const auto first = Shoot();
     if (auto* const middle = dynamic_cast<Bullet12001101*>(first.Get())) middle->isParent = true;
-    for (const TSVector corner : Corners()) SendOut(corner);
+    for (const TSVector corner : Corners()) ShootCircling(corner);
     const FP s = sizeOfSquare, h = s / 2;
-    for (const TSVector wing : {TSVector{-s, 0, h}, {h, 0, s}, {s, 0, -h}, {-h, 0, -s}}) SendOut(wing);
+    for (const TSVector wing : {TSVector{-s, 0, h}, {h, 0, s}, {s, 0, -h}, {-h, 0, -s}}) ShootCircling(wing);
     PlayAttackAnimation();
   }
 };
 
-struct AIBehavior_move130013 : AIBehavior_told {  // runs at its target for a time, and hurts the heroes near it
-  AIBehavior_move130013(::Entity& entity, FP dura, FP spd) : AIBehavior_told(entity), duration(dura), speed(spd) {}
+struct AIBehavior_move130013 : AIBehavior_routine {  // runs at its target for a time, and hurts the heroes near it
+  AIBehavior_move130013(::Entity& entity, FP dura, FP spd) : AIBehavior_routine(entity), duration(dura), speed(spd) {}
   Routine Run() override {
     const Weak<::Entity> target(Entity->AttackTarget());
-    Machine().PlayAni({.aniClipName = "Atk1", .canAbort = true});
+    AniMachine().PlayAni({.aniClipName = "Atk1", .canAbort = true});
     StartWalk();
     Entity->InitWeapon(13001301);
-    Carry(Shoot());
+    DisposeAtEnd(Shoot());
     ChangeSpeed(speed);
-    ForbidFlinching();
+    DisableFlinching();
     for (const FP start = Now(); !IsDeadOrRemoved(target.Get()) && !IsExpire(start, duration); co_await NextFrame()) {
-      Head((target->Position() - Entity->Position()).Normalized());
+      SetHeading((target->Position() - Entity->Position()).Normalized());
       Walk();
     }
   }
-  void LastAct() override {
-    EndWalk();
-    Machine().PlayAni({.aniClipName = "Skill03", .isResume = true, .canAbort = true});
-    Machine().SetHistoryState("Idle");
+  void OnEndIfAlive() override {
+    StopWalk();
+    AniMachine().PlayAni({.aniClipName = "Skill03", .isResume = true, .canAbort = true});
+    AniMachine().SetHistoryState("Idle");
   }
   const FP duration, speed;  // s; times its own
 };
 
 // --- behaviour trees: what each monster does
-// Pause(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away. Wander(3) wanders for 3 s.
+// PauseMs(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away. Wander(3) wanders for 3 s.
 
 struct AIBehaviorTree_130007 : MonsterTree {  // fires fans of shots. The fewer HP it has, the wider they are
   BehaviorNode Build() override {
-    return AttackOrPatrol({Leaf<AIBehavior_move130007>(5), Pause(400), Wander(3), Pause(300)});
+    return AttackOrPatrol({Leaf<AIBehavior_move130007>(5), PauseMs(400), Wander(3), PauseMs(300)});
   }
 };
 
 struct AIBehaviorTree_130008 : MonsterTree {  // jumps at its target, and fires ten shots to all sides
   BehaviorNode Build() override {
-    const auto flash = std::make_shared<Mark>(*Entity, "Prefab/Monster/Bullet/Monster_120001");
+    const auto flash = std::make_shared<ReusableEffect>(*Entity, "Prefab/Monster/Bullet/Monster_120001");
     const auto show = [=, this] { flash->Show(Entity->Position() + Entity->transform->Forward() * 0.5_fp, 500); };
-    return AttackOrPatrol({Leaf<AIBehavior_move13000801>(7), Callback(show), Pause(250),
-                           Leaf<AIBehavior_move13000802>(36, 10), Pause(1000, 1500), Wander(2)});
+    return AttackOrPatrol({Leaf<AIBehavior_move13000801>(7), Callback(show), PauseMs(250),
+                           Leaf<AIBehavior_move13000802>(36, 10), PauseMs(1000, 1500), Wander(2)});
   }
 };
 
-// Fires a fan of three shots. If a boss had let it out (FreshSplit), it would first leap out of the boss, but no boss
+// Fires a fan of three shots. If a boss had let it out (JustSplitOff), it would first leap out of the boss, but no boss
 // does so today. The same holds for the next one.
 struct AIBehaviorTree_130009 : MonsterTree {
   BehaviorNode Build() override {
-    return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
-                     Attack({Leaf<AIBehavior_move12000801>(15, 1, 13000901), Pause(1000), Wander(3), Pause(1000)}),
+    return Selector({CondiSequence{{JustSplitOff()}, {JumpOut(), PauseMs(1000)}},
+                     Attack({Leaf<AIBehavior_move12000801>(15, 1, 13000901), PauseMs(1000), Wander(3), PauseMs(1000)}),
                      Patrol()});
   }
 };
 
 struct AIBehaviorTree_130010 : MonsterTree {  // fires a shot that bursts into six
   BehaviorNode Build() override {
-    return Selector({CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}},
-                     Attack({Turn(), Leaf<AIBehavior_move120010_Anim>(), Leaf<AIBehavior_move130010>(), Pause(1000),
-                             Wander(3), Pause(1000)}),
+    return Selector({CondiSequence{{JustSplitOff()}, {JumpOut(), PauseMs(1000)}},
+                     Attack({TurnToTarget(), Leaf<AIBehavior_move120010_Anim>(), Leaf<AIBehavior_move130010>(),
+                             PauseMs(1000), Wander(3), PauseMs(1000)}),
                      Patrol()});
   }
 };
@@ -231,29 +233,29 @@ struct AIBehaviorTree_130010 : MonsterTree {  // fires a shot that bursts into s
 // Comes near, and fires a ring of 16 shots. Then it vanishes for two seconds, and fires another ring somewhere else.
 struct AIBehaviorTree_130011 : MonsterTree {
   BehaviorNode Build() override {
-    return AttackOrPatrol({Approach(12), Turn(), Ring(), Pause(300), Leaf<AIBehavior_move13001102>(2), Ring(),
-                           Pause(2500), Wander(3), Pause(100)});
+    return AttackOrPatrol({Approach(12), TurnToTarget(), FireRing(), PauseMs(300), Leaf<AIBehavior_move13001102>(2),
+                           FireRing(), PauseMs(2500), Wander(3), PauseMs(100)});
   }
-  BehaviorNode Ring() { return Leaf<AIBehavior_move13001101>(16, 22.5_fp); }
+  BehaviorNode FireRing() { return Leaf<AIBehavior_move13001101>(16, 22.5_fp); }
 };
 
 struct AIBehaviorTree_130012 : MonsterTree {  // comes near, and sends out a pinwheel of bullets
   BehaviorNode Build() override {
     return AttackOrPatrol(
-        {Approach(12), Turn(), Leaf<AIBehavior_move130012>(2.5_fp), Pause(1500), Wander(3), Pause(1000)});
+        {Approach(12), TurnToTarget(), Leaf<AIBehavior_move130012>(2.5_fp), PauseMs(1500), Wander(3), PauseMs(1000)});
   }
 };
 
 struct AIBehaviorTree_130013 : MonsterTree {  // charges three times, and then stands there dizzy for three seconds
   BehaviorNode Build() override {
-    const auto dizzyEff = std::make_shared<Mark>(*Entity, 4000258);
-    return AttackOrPatrol({Turn(), Approach(8), Pause(250),
-                           Repeat(3, Sequence({PlayClip("Atk1Begin"), Pause(150),
-                                               Leaf<AIBehavior_move130013>(1.1_fp, 1.3_fp), Pause(300)})),
+    const auto dizzyEff = std::make_shared<ReusableEffect>(*Entity, 4000258);
+    return AttackOrPatrol({TurnToTarget(), Approach(8), PauseMs(250),
+                           Repeat(3, Sequence({PlayClip("Atk1Begin"), PauseMs(150),
+                                               Leaf<AIBehavior_move130013>(1.1_fp, 1.3_fp), PauseMs(300)})),
                            Callback([=, this] {
                              dizzyEff->Show(Entity->Position() + TSVector{0, 2, 0}, 3000);
                            }),
-                           Pause(3000)});
+                           PauseMs(3000)});
   }
 };
 

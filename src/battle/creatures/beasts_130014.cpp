@@ -27,7 +27,7 @@ using enum EAIBehaviorState;
 namespace {
 
 using Monsters = std::vector<Weak<MonsterEntity>>;
-void ForgetGone(Monsters& monsters) {  // removes the dead ones from the list
+void RemoveDead(Monsters& monsters) {  // removes the dead ones from the list
   std::erase_if(monsters, [](const auto& monster) { return IsDeadOrRemoved(monster.Get()); });
 }
 
@@ -126,15 +126,15 @@ struct AIBehavior_move130014 : AIBehavior_move_MultipleBullets {
   const FP offsetX;     // the farthest
 };
 
-struct AIBehavior_move130016 : AIBehavior_told {  // five fans of six shots. It aims for about 1.6 s before each
-  using AIBehavior_told::AIBehavior_told;
+struct AIBehavior_move130016 : AIBehavior_routine {  // five fans of six shots. It aims for about 1.6 s before each
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    Turning().RotateUpdate(Target());
+    TurnControl().RotateUpdate(Target());
     for (int fans = 0; fans < 5; ++fans) {
       // This takes twice as long as the 0.8 s: only every second frame counts, since each turn takes one more.
       for (FP aimed = 0; aimed < 0.8_fp; aimed += LogicFrameDeltaFP) {
         if (fans > 0 || aimed > 0) co_await NextFrame();
-        co_await Turned();
+        co_await TurnToTarget();
       }
       PlayAttackAnimation();
       for (const int angle : {10, -10, 30, -30, 50, -50}) ShootAimed(TSVector::up, angle);
@@ -143,29 +143,30 @@ struct AIBehavior_move130016 : AIBehavior_told {  // five fans of six shots. It 
   }
 };
 
-struct AIBehavior_move130017 : AIBehavior_told {  // makes eight orbs that circle it, and then releases them one by one
-  using AIBehavior_told::AIBehavior_told;
+struct AIBehavior_move130017
+    : AIBehavior_routine {  // makes eight orbs that circle it, and then releases them one by one
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
     AtEnd("orbs", [this] {  // interrupted: the others follow at once
-      while (!m_bullets.empty()) SendOut();
+      while (!m_bullets.empty()) ReleaseOrb();
     });
     for (int i = 0; i < 8; ++i) {
-      co_await Pause(0.3_fp);
-      Plant();
+      co_await ForActingTime(0.3_fp);
+      CreateOrb();
     }
     for (FP rest = 2.5_fp; !m_bullets.empty(); rest = 0.5_fp) {
-      co_await Pause(rest);
-      SendOut();
+      co_await ForActingTime(rest);
+      ReleaseOrb();
     }
     co_await NextFrame();
   }
-  void Plant() {
-    Machine().ChangeState("Skill01");
+  void CreateOrb() {
+    AniMachine().ChangeState("Skill01");
     const int ahead = RandomMgr::Get().Range(2, 5);
     const auto bullet = Shoot({0, 0, ahead});
     if (auto* const orb = dynamic_cast<Bullet13001701*>(bullet.Get())) m_bullets.push_back(orb);
   }
-  void SendOut() {
+  void ReleaseOrb() {
     if (const auto& oldest = m_bullets.front()) oldest->CanAtk = true;
     m_bullets.erase(m_bullets.begin());
   }
@@ -182,11 +183,11 @@ struct AIBehavior_move130019 : AIBehavior_move_ImpactFollowed {
   using AIBehavior_move_ImpactFollowed::AIBehavior_move_ImpactFollowed;
   void Initialize() override {
     AIBehavior_move_ImpactFollowed::Initialize();
-    TakeUp(13001901);
-    dashBullet = Carry(Shoot({0, 0, 1.25_fp}));
-    Machine().PlayAni({.aniClipName = "Continuous", .canAbort = true});
+    EquipWeapon(13001901);
+    dashBullet = DisposeAtEnd(Shoot({0, 0, 1.25_fp}));
+    AniMachine().PlayAni({.aniClipName = "Continuous", .canAbort = true});
     AtEnd("clip", [this] {  // the running clip would go on after the target is dead
-      if (Machine().CurStateName() == "RAW") Machine().ChangeState("Idle");
+      if (AniMachine().CurStateName() == "RAW") AniMachine().ChangeState("Idle");
     });
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
@@ -198,9 +199,9 @@ struct AIBehavior_move130019 : AIBehavior_move_ImpactFollowed {
   Ref<BulletBaseEntity> dashBullet;
 };
 
-struct AIBehavior_move130021 : AIBehavior_told {  // heals the other monsters within 12 m, several times
+struct AIBehavior_move130021 : AIBehavior_routine {  // heals the other monsters within 12 m, several times
   AIBehavior_move130021(::Entity& entity, int64_t hpvalue, FP interval, int maxcnt)
-      : AIBehavior_told(entity),
+      : AIBehavior_routine(entity),
         recoverHp(hpvalue),
         recoverInterval(interval),
         recoverCount(maxcnt),
@@ -213,8 +214,8 @@ struct AIBehavior_move130021 : AIBehavior_told {  // heals the other monsters wi
     Wait ready = NextFrame();
     for (int i = 0; i < recoverCount; ++i) {
       if (i > 0) co_await For(1);
-      Machine().SetAniSpeed("Skill01", 1);
-      Machine().ChangeState("Skill01");
+      AniMachine().SetAniSpeed("Skill01", 1);
+      AniMachine().ChangeState("Skill01");
       co_await ready;
       Recover(monsters);
       ready = For(recoverInterval);
@@ -235,8 +236,8 @@ struct AIBehavior_move130021 : AIBehavior_told {  // heals the other monsters wi
   const int64_t recoverHp;   // for each monster, each time
   const FP recoverInterval;  // s between two times
   const int recoverCount;    // times
-  Mark doRecoverEff;
-  std::vector<Mark> recoverEffs;  // a glow for each monster that is healed at the same time
+  ReusableEffect doRecoverEff;
+  std::vector<ReusableEffect> recoverEffs;  // a glow for each monster that is healed at the same time
 };
 
 // Calls a monster 131022 to a place 3 m from its target, unless five of them live already.
@@ -244,7 +245,7 @@ struct AIBehavior_move130022 : AIBehavior_move {
   AIBehavior_move130022(::Entity& entity, Monsters& entitys) : AIBehavior_move(entity), StandMonsters(entitys) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
-    ForgetGone(StandMonsters);
+    RemoveDead(StandMonsters);
     const ::Entity* const target = Entity->AttackTarget();
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (StandMonsters.size() >= 5 || !target || !room) return;
@@ -264,16 +265,16 @@ struct AIBehavior_move130022 : AIBehavior_move {
 };
 
 // Two shots at its target out of the walls of the nearest corner, one from each.
-struct AIBehavior_move130024 : AIBehavior_told {
-  using AIBehavior_told::AIBehavior_told;
+struct AIBehavior_move130024 : AIBehavior_routine {
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    Machine().ForceState("Skill01");
-    co_await Pause(1);
+    AniMachine().ForceState("Skill01");
+    co_await ForActingTime(1);
     CreateBullet(false);
-    while (Acted() < 1.5_fp) co_await NextFrame();
+    while (ActingTime() < 1.5_fp) co_await NextFrame();
     CreateBullet(true);
   }
-  bool GoesOn() override { return Entity->AttackTarget(); }
+  bool CanContinue() override { return Entity->AttackTarget(); }
   void CreateBullet(bool index) {  // true: the second
     const CRoomTmxInfo* const room = CMapMgr::Get()->GetCurRoomTmxInfo();
     if (!room) return;
@@ -294,7 +295,7 @@ struct AIBehavior_move131022 : AIBehavior_move {  // a single shot, from "ahead"
       : AIBehavior_move(entity), weapon(weapon), ahead(ahead) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
-    TakeUp(weapon);
+    EquipWeapon(weapon);
     Shoot({0, 0, ahead});
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
@@ -308,26 +309,27 @@ struct AIBehavior_move131022 : AIBehavior_move {  // a single shot, from "ahead"
 struct AIBehaviorTree_130014 : MonsterTree {  // fires two rows of shots, one on each side, half a second apart
   BehaviorNode Build() override {
     return AttackOrPatrol({PlayClip("Attack1"), Leaf<AIBehavior_keepRotateToEntity>(0.7_fp), GetAIBhaviorShoot(),
-                           Pause(1000), Wander(2)});
+                           PauseMs(1000), Wander(2)});
   }
   BehaviorNode GetAIBhaviorShoot() {
-    return Sequence({Pause(150), Make<AIBehavior_parallel>(EAIBehaviorParallelType::ALL, EAIBehaviorParallelType::ONE,
-                                                           BehaviorNodes{Arc(-1), Sequence({Pause(500), Arc(1)})})});
+    return Sequence(
+        {PauseMs(150), Make<AIBehavior_parallel>(EAIBehaviorParallelType::ALL, EAIBehaviorParallelType::ONE,
+                                                 BehaviorNodes{FireArc(-1), Sequence({PauseMs(500), FireArc(1)})})});
   }
-  BehaviorNode Arc(int side) { return Leaf<AIBehavior_move130014>(8, side, 0.2_fp, 4); }
+  BehaviorNode FireArc(int side) { return Leaf<AIBehavior_move130014>(8, side, 0.2_fp, 4); }
 };
 
 struct AIBehaviorTree_130015 : MonsterTree {  // fires a bullet that splits, until there were eight
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Leaf<AIBehvaior_move13001501>(13001501, 8), Pause(500)}), Wander(2), Pause(400)});
+    return Sequence({Attack({Leaf<AIBehvaior_move13001501>(13001501, 8), PauseMs(500)}), Wander(2), PauseMs(400)});
   }
 };
 
 struct AIBehaviorTree_130016 : MonsterTree {  // fires five fans of six shots
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Leaf<AIBehavior_move130016>(), Pause(500)}), Wander(1.4_fp), Pause(400)});
+    return Sequence({Attack({Leaf<AIBehavior_move130016>(), PauseMs(500)}), Wander(1.4_fp), PauseMs(400)});
   }
 };
 
@@ -341,87 +343,89 @@ struct AIBehaviorTree_130017 : MonsterTree {  // surrounds itself with eight orb
 struct AIBehaviorTree_130018 : MonsterTree {  // fires a bullet that splits again and again, until there were 27
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Leaf<AIBehavior_move130018>(), Pause(500)}), Wander(2), Pause(400)});
+    return Sequence({Attack({Leaf<AIBehavior_move130018>(), PauseMs(500)}), Wander(2), PauseMs(400)});
   }
 };
 
 struct AIBehaviorTree_130019 : MonsterTree {  // comes near, runs at its target with a blade ahead, and strikes
   BehaviorNode Build() override {
     // The strike is a single shot, so the pattern of 131022 does for it.
-    return AttackOrPatrol({Approach(9), Turn(), Leaf<AIBehavior_move130019>(1.2_fp, 1.2_fp), Pause(600),
-                           Leaf<AIBehavior_move131022>(13001902, 2.5_fp), Pause(2000)});
+    return AttackOrPatrol({Approach(9), TurnToTarget(), Leaf<AIBehavior_move130019>(1.2_fp, 1.2_fp), PauseMs(600),
+                           Leaf<AIBehavior_move131022>(13001902, 2.5_fp), PauseMs(2000)});
   }
 };
 
 struct AIBehaviorTree_130020 : MonsterTree {  // sends out a spinning pentagon of bullets, and then a triangle
   BehaviorNode Build() override {
     Entity->playAttackWhenAniEnd = false;
-    return AttackOrPatrol({Pause(1000), Turn(), ToAttack(1.5_fp, 1.5_fp), Pause(500),
-                           Leaf<AIBehavior_move130020>(13002001), Pause(1000), Turn(), ToAttack(1.5_fp, 1.5_fp),
-                           Leaf<AIBehavior_move130020>(13002002), Pause(2000), Wander(2)});
+    return AttackOrPatrol({PauseMs(1000), TurnToTarget(), PlayAttackClips(1.5_fp, 1.5_fp), PauseMs(500),
+                           Leaf<AIBehavior_move130020>(13002001), PauseMs(1000), TurnToTarget(),
+                           PlayAttackClips(1.5_fp, 1.5_fp), Leaf<AIBehavior_move130020>(13002002), PauseMs(2000),
+                           Wander(2)});
   }
 };
 
 struct AIBehaviorTree_130021 : MonsterTree {  // heals the other monsters near it, and wanders
   BehaviorNode Build() override {
     Entity->playAttackWhenAniEnd = false;
-    return AttackOrPatrol({Pause(1000), Leaf<AIBehavior_move130021>(1, 1.4_fp, 3), Pause(1000), Wander(2)});
+    return AttackOrPatrol({PauseMs(1000), Leaf<AIBehavior_move130021>(1, 1.4_fp, 3), PauseMs(1000), Wander(2)});
   }
 };
 
-struct Summoner : MonsterTree {  // the monsters that it has called die with it
+struct SummonerTree : MonsterTree {  // the monsters that it has called die with it
   void Terminate() override {
     const WorldMgr& world = *WorldMgr::Get();
-    ForgetGone(called);
-    for (const auto& monster : std::exchange(called, {})) {
+    RemoveDead(calledMonsters);
+    for (const auto& monster : std::exchange(calledMonsters, {})) {
       if (!world.IsMapEnding && !world.IsBattleEnding) monster->OnKillSelf();
     }
     MonsterTree::Terminate();
   }
-  Monsters called;
+  Monsters calledMonsters;
 };
 
-struct AIBehaviorTree_130022 : Summoner {  // stands there, and calls up to five monsters to its target
+struct AIBehaviorTree_130022 : SummonerTree {  // stands there, and calls up to five monsters to its target
   BehaviorNode Build() override {
-    return Selector({Attack({Pause(1000), Leaf<AIBehavior_move130022>(called)}), Pause(1000)});
+    return Selector({Attack({PauseMs(1000), Leaf<AIBehavior_move130022>(calledMonsters)}), PauseMs(1000)});
   }
 };
 
 struct AIBehaviorTree_131022 : MonsterTree {  // the monster that 130022 calls: it stands there and shoots
   BehaviorNode Build() override {
     return Selector(
-        {Attack({Pause(1100), Turn(), PlayClip("Attack"), Pause(400), Leaf<AIBehavior_move131022>()}), Pause(1000)});
+        {Attack({PauseMs(1100), TurnToTarget(), PlayClip("Attack"), PauseMs(400), Leaf<AIBehavior_move131022>()}),
+         PauseMs(1000)});
   }
 };
 
 // Stands there, and calls monsters 110031 into the room, one or two at a time. It stops while more than four of them
 // live.
-struct AIBehaviorTree_130023 : Summoner {
+struct AIBehaviorTree_130023 : SummonerTree {
   BehaviorNode Build() override {
-    for (int i = 0; i < 2; ++i) bigEffects.emplace_back(*Entity, 4000176);
-    return Sequence({Attack({Turn(), Callback([this] { Summon(); }), Pause(500)}), Pause(2500)});
+    for (int i = 0; i < 2; ++i) appearEffects.emplace_back(*Entity, 4000176);
+    return Sequence({Attack({TurnToTarget(), Callback([this] { Summon(); }), PauseMs(500)}), PauseMs(2500)});
   }
   void Summon() {
-    ForgetGone(called);
+    RemoveDead(calledMonsters);
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-    if (called.size() > 4 || !room) return;
+    if (calledMonsters.size() > 4 || !room) return;
     Entity->AnimComp->AniFSMMachine->ChangeState("Skill01");
-    SummonOne(*room, bigEffects[0]);
-    if (RandomMgr::Get().Range(0, 10000) > 5000) SummonOne(*room, bigEffects[1]);
+    SummonOne(*room, appearEffects[0]);
+    if (RandomMgr::Get().Range(0, 10000) > 5000) SummonOne(*room, appearEffects[1]);
   }
-  void SummonOne(const CRoomInstance& room, Mark& bigEffect) {
+  void SummonOne(const CRoomInstance& room, ReusableEffect& bigEffect) {
     const TSVector place = room.RandomPositionInRoom(2);
     const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(110031, place, Entity->transform->GetRotation());
-    called.push_back(monster);
+    calledMonsters.push_back(monster);
     bigEffect.Show(place, 1500);  // ms
   }
-  std::vector<Mark> bigEffects;  // where they appear
+  std::vector<ReusableEffect> appearEffects;  // where they appear
 };
 
 struct AIBehaviorTree_130024 : MonsterTree {  // stands there, and shoots at its target out of the walls
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Turn(), Leaf<AIBehavior_move130024>(), Pause(500)}), Pause(2000)});
+    return Sequence({Attack({TurnToTarget(), Leaf<AIBehavior_move130024>(), PauseMs(500)}), PauseMs(2000)});
   }
 };
 

@@ -147,7 +147,7 @@ class Bullet14000601 : public BulletBaseEntity {
     MoveTo(owner + TSVector{0, 0.5_fp, 0} + offsetPos);
     mTimerSys->AddDelayToTrrgger(
         [self = Ref(this)](FP) {
-          if (!self->isExploded && Shown(self->sparkEff)) self->sparkEff->SetActive(true);
+          if (!self->isExploded && IsUsable(self->sparkEff)) self->sparkEff->SetActive(true);
         },
         0.1_fp);
   }
@@ -186,16 +186,18 @@ class Bullet14000601 : public BulletBaseEntity {
       return End(BulletEnd::Range);
     }
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-    if (!room || !room->IsPosInRoom(runner, {3, 0, 3})) return Explode();
+    if (!room || !room->IsPosInRoom(lightPos, {3, 0, 3})) return Explode();
     const TSVector next = paths[moveIndex + 1];
-    if (runner.DistanceTo(next) >= 1.2_fp) { return MoveTo(runner + (next - paths[moveIndex]).Normalized() * moveSpd); }
+    if (lightPos.DistanceTo(next) >= 1.2_fp) {
+      return MoveTo(lightPos + (next - paths[moveIndex]).Normalized() * moveSpd);
+    }
     ++moveIndex;
     MoveTo(next);
   }
   void MoveTo(TSVector place) {
-    runner = place;
+    lightPos = place;
     for (const auto& light : {markEff, sparkEff}) {
-      if (Shown(light)) light->SetPosition(place);
+      if (IsUsable(light)) light->SetPosition(place);
     }
   }
   void TriHurt() {
@@ -208,20 +210,20 @@ class Bullet14000601 : public BulletBaseEntity {
   void OnExplode() override { Explode(); }
   void Explode() {
     if (std::exchange(isExploded, true)) return;
-    if (Shown(sparkEff)) sparkEff->SetActive(false);
-    if (Shown(explodeEff)) explodeEff->PlayEffect(runner, 1900);
+    if (IsUsable(sparkEff)) sparkEff->SetActive(false);
+    if (IsUsable(explodeEff)) explodeEff->PlayEffect(lightPos, 1900);
   }
   void OnCustomCollisionEnter(const CustomTSCollision&) override {}
   void ReleaseRefs() override {
     markEff = sparkEff = explodeEff = nullptr;
     BulletBaseEntity::ReleaseRefs();
   }
-  static bool Shown(const Ref<PureEffectEntity>& effect) { return effect && !effect->IsDisposed(); }
+  static bool IsUsable(const Ref<PureEffectEntity>& effect) { return effect && !effect->IsDisposed(); }
 
   TSVector offsetPos;           // from its owner to the start of its way
   std::vector<TSVector> paths;  // the corners of the zigzag
   std::size_t moveIndex = 0;    // the last corner that it has reached
-  TSVector runner;              // where the light is
+  TSVector lightPos;            // where the light is
   Ref<PureEffectEntity> markEff;
   FP startTime;
   bool isTriHurt = false, isExploded = false;
@@ -229,12 +231,12 @@ class Bullet14000601 : public BulletBaseEntity {
 
 // --- patterns: the steps of the trees below
 
-struct AIBehavior_move140001 : AIBehavior_told {  // several shots. It keeps facing its target
+struct AIBehavior_move140001 : AIBehavior_routine {  // several shots. It keeps facing its target
   AIBehavior_move140001(::Entity& entity, FP interval, int totalcount)
-      : AIBehavior_told(entity), atkInterval(interval), totalCount(totalcount) {}
+      : AIBehavior_routine(entity), atkInterval(interval), totalCount(totalcount) {}
   Routine Run() override {
     for (int shot = 0; shot < totalCount; ++shot) {
-      if (shot > 0) co_await For(atkInterval, [this] { Turning().RotateUpdate(Target()); });
+      if (shot > 0) co_await For(atkInterval, [this] { TurnControl().RotateUpdate(Target()); });
       ShootAimed({0, 0, 1});
     }
   }
@@ -242,32 +244,32 @@ struct AIBehavior_move140001 : AIBehavior_told {  // several shots. It keeps fac
   const int totalCount;
 };
 
-struct AIBehavior_move140002 : AIBehavior_told {  // makes a fan of bullets in two rows, which then fly off together
+struct AIBehavior_move140002 : AIBehavior_routine {  // makes a fan of bullets in two rows, which then fly off together
   AIBehavior_move140002(::Entity& entity, int weapon, FP angleinterval, FP createneedTime, int totalcount)
-      : AIBehavior_told(entity),
+      : AIBehavior_routine(entity),
         weapon(weapon),
         totalbulletCount(totalcount),
         angleInterval(angleinterval),
         createNeedTime(createneedTime) {}
   Routine Run() override {
-    TakeUp(weapon);
-    Turning().RotateUpdate(Target());
-    while (!Turning().RotateOver() && !IsExpire(startRotateTime, 1)) co_await NextFrame();
+    EquipWeapon(weapon);
+    TurnControl().RotateUpdate(Target());
+    while (!TurnControl().RotateOver() && !IsExpire(startRotateTime, 1)) co_await NextFrame();
     for (int count = 0; count < totalbulletCount; count += count < 2 ? 1 : 2) {
       co_await For(createNeedTime);
       CreateBullet(count);
     }
     co_await NextFrame();
     PlayAttackAnimation();
-    LetFly();
+    ReleaseBullets();
   }
   // Makes the next one or two bullets. count: how many there are. The first two come one by one in the middle, the
   // others in pairs, one on each side. Each place gets its front row first.
   void CreateBullet(int count) {
     const int place = count < 2 ? 0 : (count - 2) / 4 + 1;
     const FP x = place * 0.4_fp, z = count == 0 || count % 4 == 2 ? 2.5_fp : 1.5_fp;
-    Hold(ShootAimed({x, 0, z}, angleInterval * place));
-    if (place > 0) Hold(ShootAimed({-x, 0, z}, -angleInterval * place));
+    HoldBullet(ShootAimed({x, 0, z}, angleInterval * place));
+    if (place > 0) HoldBullet(ShootAimed({-x, 0, z}, -angleInterval * place));
   }
   const int weapon, totalbulletCount;
   const FP angleInterval, createNeedTime;  // degrees between neighbours; s before each pair
@@ -275,30 +277,30 @@ struct AIBehavior_move140002 : AIBehavior_told {  // makes a fan of bullets in t
 
 using Places = std::array<TSVector, 3>;
 
-struct AIBehavior_move14000501_Warning : AIBehavior_told {  // marks the three places where it will strike
+struct AIBehavior_move14000501_Warning : AIBehavior_routine {  // marks the three places where it will strike
   AIBehavior_move14000501_Warning(::Entity& entity, const Places& pos, FP warninginterval)
-      : AIBehavior_told(entity),
+      : AIBehavior_routine(entity),
         pos(pos),
         warningInterval(warninginterval),
-        warningEffs(pos.size(), Mark(entity, 4000163, AoeRange(14000501, 1.5f))) {}
+        warningEffs(pos.size(), ReusableEffect(entity, 4000163, AoeRange(14000501, 1.5f))) {}
   Routine Run() override {
     for (std::size_t i = 0; i < pos.size(); ++i) warningEffs[i].Show(pos[i] + TSVector{0, 0.1_fp, 0});
     AtEnd("warning", [this] {
-      for (Mark& mark : warningEffs) mark.Hide();
+      for (ReusableEffect& mark : warningEffs) mark.Hide();
     });
     PlayAttackAnimation();
     co_await For(warningInterval);
   }
   const Places& pos;         // the tree owns and sets them
   const FP warningInterval;  // s
-  std::vector<Mark> warningEffs;
+  std::vector<ReusableEffect> warningEffs;
 };
 
 struct AIBehavior_move14000501_Attack : AIBehavior_move {  // and strikes there
   AIBehavior_move14000501_Attack(::Entity& entity, const Places& pos) : AIBehavior_move(entity), pos(pos) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
-    TakeUp(14000501);
+    EquipWeapon(14000501);
     for (const TSVector place : pos) {
       if (const auto bullet = Shoot()) bullet->SetPosition(place + TSVector{0, 0.15_fp, 0});
     }
@@ -310,11 +312,11 @@ struct AIBehavior_move14000501_Attack : AIBehavior_move {  // and strikes there
 struct AIBehavior_move140006 : AIBehavior_move {  // sends out six lights to all sides, one of them to its target
   explicit AIBehavior_move140006(::Entity& entity)
       : AIBehavior_move(entity),
-        sparkEffs(6, Mark(entity, "Prefab/Monster/Bullet/Monster_140006_00")),
-        explodeEffs(6, Mark(entity, "Prefab/Monster/Bullet/Monster_140006_02")) {}
+        sparkEffs(6, ReusableEffect(entity, "Prefab/Monster/Bullet/Monster_140006_00")),
+        explodeEffs(6, ReusableEffect(entity, "Prefab/Monster/Bullet/Monster_140006_02")) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
-    TakeUp(14000601);
+    EquipWeapon(14000601);
     ::Entity* const target = Entity->AttackTarget();
     if (!target) return;
     const FP a = MathUtils::getAngle((target->Position() - Entity->Position()).Normalized());
@@ -330,28 +332,28 @@ struct AIBehavior_move140006 : AIBehavior_move {  // sends out six lights to all
     }
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
-  std::vector<Mark> sparkEffs, explodeEffs;
+  std::vector<ReusableEffect> sparkEffs, explodeEffs;
 };
 
 // Makes a spiral of bullets around itself, one a frame. Then they fly outward together.
-struct AIBehavior_move140007 : AIBehavior_told {
+struct AIBehavior_move140007 : AIBehavior_routine {
   AIBehavior_move140007(::Entity& entity, FP radInterval, FP angInterval, int totBulletCnt)
-      : AIBehavior_told(entity),
+      : AIBehavior_routine(entity),
         radiusInterval(radInterval),
         originAngInterval(angInterval),
         totalBulletCnt(totBulletCnt) {}
   Routine Run() override {
-    TakeUp(14000701);
+    EquipWeapon(14000701);
     PlayAttackAnimation();
     FP radius = 1, angle = 0;
     for (int i = 0; i < totalBulletCnt; ++i) {
-      Hold(Shoot({Sin(angle) * radius, 0.1_fp, Cos(angle) * radius}, angle));
+      HoldBullet(Shoot({Sin(angle) * radius, 0.1_fp, Cos(angle) * radius}, angle));
       radius += radiusInterval;
       // Farther out, bullets at the same angle would lie farther apart.
       angle = (angle + (i < 4 ? originAngInterval : originAngInterval / 3 * 2)) % 360;
       co_await NextFrame();
     }
-    LetFly();
+    ReleaseBullets();
   }
   const FP radiusInterval, originAngInterval;  // from one bullet to the next: m, degrees
   const int totalBulletCnt;
@@ -363,7 +365,7 @@ struct AIBehavior_move140007Dash : AIBehavior_impact {  // dashes to endPos, wit
   FP rushDuration() const override { return 1; }
   void Initialize() override {
     AIBehavior_impact::Initialize();
-    TakeUp(14000702);
+    EquipWeapon(14000702);
     ShowGlow();
     AtEnd("glow", [this] { dashEff.Hide(); });
   }
@@ -377,11 +379,12 @@ struct AIBehavior_move140007Dash : AIBehavior_impact {  // dashes to endPos, wit
   }
   bool CheckEnd() override { return Entity->Position().DistanceTo(endPos) < 0.6_fp || AIBehavior_impact::CheckEnd(); }
   TSVector endPos;  // set before each run
-  Mark dashEff;
+  ReusableEffect dashEff;
 };
 
-struct AIBehavior_move140008 : AIBehavior_told {  // crosses of four bullets, one a frame, each turned a little further
-  AIBehavior_move140008(::Entity& entity, int totalbulletcnt) : AIBehavior_told(entity), total(totalbulletcnt) {}
+struct AIBehavior_move140008
+    : AIBehavior_routine {  // crosses of four bullets, one a frame, each turned a little further
+  AIBehavior_move140008(::Entity& entity, int totalbulletcnt) : AIBehavior_routine(entity), total(totalbulletcnt) {}
   Routine Run() override {
     Entity->InitWeapon(12001601);
     for (int count = 0; count < total; ++count) {
@@ -393,15 +396,15 @@ struct AIBehavior_move140008 : AIBehavior_told {  // crosses of four bullets, on
   const int total;  // crosses
 };
 
-struct AIBehavior_move140009 : AIBehavior_told {  // ten waves to three sides, each turned a little further
-  using AIBehavior_told::AIBehavior_told;
+struct AIBehavior_move140009 : AIBehavior_routine {  // ten waves to three sides, each turned a little further
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    TakeUp(14000901);
-    Turning().RotateUpdate(Target());
+    EquipWeapon(14000901);
+    TurnControl().RotateUpdate(Target());
     PlayAttackAnimation();
-    co_await Turned();
+    co_await TurnToTarget();
     for (int wave = 0; wave < 10; ++wave) {
-      co_await Pause(wave == 0 ? 0.1_fp : 0.15_fp);
+      co_await ForActingTime(wave == 0 ? 0.1_fp : 0.15_fp);
       for (int i = 0; i < 3; ++i) ShootAimed(TSVector::up, 15 * wave + 120 * i);
     }
     co_await NextFrame();
@@ -413,24 +416,24 @@ struct AIBehavior_move14001001 : AIBehavior_move100101 {
   explicit AIBehavior_move14001001(::Entity& entity) : AIBehavior_move100101(entity, 99) {}
   Routine Run() override {
     Aim();
-    const FP start = Now() + untilLeap;
+    const FP start = Now() + leapDelay;
     for (; Now() < start; co_await NextFrame()) ShowWarning();
     while (!Fly(Now() - start)) co_await NextFrame();
-    Machine().ForceState("Skill03");
-    TakeUp(14001001);
+    AniMachine().ForceState("Skill03");
+    EquipWeapon(14001001);
     Shoot({0, 0, 1});
     mWarning.Hide();
     co_await For(1);
   }
-  void LastAct() override {}
+  void OnEndIfAlive() override {}
 };
 
-struct AIBehavior_move14001003 : AIBehavior_told {  // eight shots, each up to 20 degrees aside
-  using AIBehavior_told::AIBehavior_told;
+struct AIBehavior_move14001003 : AIBehavior_routine {  // eight shots, each up to 20 degrees aside
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    TakeUp(14001003);
-    Turning().RotateHero(Entity->AttackTarget());
-    Machine().ChangeState("Skill02");
+    EquipWeapon(14001003);
+    TurnControl().RotateHero(Entity->AttackTarget());
+    AniMachine().ChangeState("Skill02");
     for (int i = 0; i < 8; ++i) {
       co_await For(0.3_fp);
       const int angle = RandomMgr::Get().Range(-20, 20);
@@ -447,39 +450,41 @@ struct AIBehavior_move14001003 : AIBehavior_told {  // eight shots, each up to 2
 struct AIBehaviorTree_140001 : MonsterTree {
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Attack({Turn(), ToAttack(), Pause(400), Leaf<AIBehavior_move140001>(0.2_fp, 5), Pause(500), Wander(2.5_fp)});
+    return Attack({TurnToTarget(), PlayAttackClips(), PauseMs(400), Leaf<AIBehavior_move140001>(0.2_fp, 5),
+                   PauseMs(500), Wander(2.5_fp)});
   }
 };
 
 struct AIBehaviorTree_140002 : MonsterTree {  // makes a fan of 18 bullets, which fly off together
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence(
-        {Attack({Leaf<AIBehavior_move140002>(RowWeapon(), 10, 0.1_fp, 18), Pause(500)}), Wander(1.4_fp), Pause(400)});
+    return Sequence({Attack({Leaf<AIBehavior_move140002>(RowWeapon(), 10, 0.1_fp, 18), PauseMs(500)}), Wander(1.4_fp),
+                     PauseMs(400)});
   }
 };
 
 // The base of 140003 and 140004. Both wander, and fire a shot if a hero is in scout range. Unlike other monsters, a hit
 // doesn't provoke them.
-struct Stroller : MonsterTree {
+struct WanderingTree : MonsterTree {
   bool ChangeToAttackState() override {
     return WorldMgr::Get()->FindTargetThroughWalls(*Entity, Entity->GetScoutRange());
   }
 };
 
-struct AIBehaviorTree_140003 : Stroller {
+struct AIBehaviorTree_140003 : WanderingTree {
   BehaviorNode Build() override {
     return Sequence(
-        {Wander(2), Attack({Turn(), GetActionAttack(RowWeapon(), AsItStands), Pause(1.7_fpf, 1.7_fpf)}), Pause(500)});
+        {Wander(2), Attack({TurnToTarget(), GetActionAttack(RowWeapon(), WithoutTurn), PauseSeconds(1.7_fpf, 1.7_fpf)}),
+         PauseMs(500)});
   }
 };
 
-struct AIBehaviorTree_140004 : Stroller {
+struct AIBehaviorTree_140004 : WanderingTree {
   BehaviorNode Build() override {
     return Sequence({Wander(2),
                      CondiSequence{{Provoked(), TargetPresent()},
-                                   {Turn(), GetActionAttack(RowWeapon(), AsItStands), Pause(600, 800)}},
-                     Pause(500)});
+                                   {TurnToTarget(), GetActionAttack(RowWeapon(), WithoutTurn), PauseMs(600, 800)}},
+                     PauseMs(500)});
   }
 };
 
@@ -487,9 +492,9 @@ struct AIBehaviorTree_140004 : Stroller {
 struct AIBehaviorTree_140005 : MonsterTree {
   BehaviorNode Build() override {
     warning_radius = AoeRange(14000501);
-    return AttackOrPatrol({Turn(), Callback([this] { return GetBulletsPos(); }),
+    return AttackOrPatrol({TurnToTarget(), Callback([this] { return GetBulletsPos(); }),
                            Leaf<AIBehavior_move14000501_Warning>(pos, 1), Leaf<AIBehavior_move14000501_Attack>(pos),
-                           Pause(400), Wander(4), Pause(300)});
+                           PauseMs(400), Wander(4), PauseMs(300)});
   }
   bool GetBulletsPos() {
     const ::Entity* const target = Entity->AttackTarget();
@@ -526,7 +531,7 @@ struct AIBehaviorTree_140006 : MonsterTree {  // sends out six lights that run z
   BehaviorNode Build() override {
     Entity->playAttackWhenAniEnd = false;
     return AttackOrPatrol(
-        {ToAttack(), Pause(1000), Leaf<AIBehavior_move140006>(), Pause(1000), Wander(2), Pause(1000)});
+        {PlayAttackClips(), PauseMs(1000), Leaf<AIBehavior_move140006>(), PauseMs(1000), Wander(2), PauseMs(1000)});
   }
 };
 
@@ -541,35 +546,35 @@ struct AIBehaviorTree_140007 : MonsterTree {
       dash->endPos = Entity->Position() + way.Normalized() * (way.Length() + 4);
       return true;
     };
-    return AttackOrPatrol({Approach(12), Turn(), Spiral(), Callback(aim), Turn(), dash, Turn(), Spiral(), Pause(200),
-                           Pause(2500), Wander(3), Pause(100)});
+    return AttackOrPatrol({Approach(12), TurnToTarget(), FireSpiral(), Callback(aim), TurnToTarget(), dash,
+                           TurnToTarget(), FireSpiral(), PauseMs(200), PauseMs(2500), Wander(3), PauseMs(100)});
   }
-  BehaviorNode Spiral() { return Leaf<AIBehavior_move140007>(0.2_fp, 45, 11); }
+  BehaviorNode FireSpiral() { return Leaf<AIBehavior_move140007>(0.2_fp, 45, 11); }
 };
 
 struct AIBehaviorTree_140008 : MonsterTree {  // fires three series of crosses: six, four and three of them
   BehaviorNode Build() override {
-    return AttackOrPatrol({PlayClip("Attack2"), Turn(), Crosses(6), Pause(400), Crosses(4), Pause(400), Crosses(3),
-                           Pause(1000), Wander(2)});
+    return AttackOrPatrol({PlayClip("Attack2"), TurnToTarget(), FireCrosses(6), PauseMs(400), FireCrosses(4),
+                           PauseMs(400), FireCrosses(3), PauseMs(1000), Wander(2)});
   }
-  BehaviorNode Crosses(int count) { return Leaf<AIBehavior_move140008>(count); }
+  BehaviorNode FireCrosses(int count) { return Leaf<AIBehavior_move140008>(count); }
 };
 
 struct AIBehaviorTree_140009 : MonsterTree {  // fires ten waves of three shots, each turned a little further
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Leaf<AIBehavior_move140009>(), Pause(500)}), Wander(2.3_fp), Pause(400)});
+    return Sequence({Attack({Leaf<AIBehavior_move140009>(), PauseMs(500)}), Wander(2.3_fp), PauseMs(400)});
   }
 };
 
 struct AIBehaviorTree_140010 : MonsterTree {  // leaps at its target, and fires three rings and a burst
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Turn(), Leaf<AIBehavior_move14001001>(), Pause(500), Ring(15), Pause(500), Ring(25),
-                             Pause(500), Ring(15), Pause(500), Leaf<AIBehavior_move14001003>()}),
-                     Wander(2), Pause(400)});
+    return Sequence({Attack({TurnToTarget(), Leaf<AIBehavior_move14001001>(), PauseMs(500), FireRing(15), PauseMs(500),
+                             FireRing(25), PauseMs(500), FireRing(15), PauseMs(500), Leaf<AIBehavior_move14001003>()}),
+                     Wander(2), PauseMs(400)});
   }
-  BehaviorNode Ring(int bullets) {
+  BehaviorNode FireRing(int bullets) {
     return Leaf<AIBehavior_move14001002>(bullets, 14001002,
                                          [this] { Entity->AnimComp->AniFSMMachine->ChangeState("Skill01"); });
   }

@@ -28,34 +28,34 @@ class Bullet14001102 : public Bullet14001101 {  // a larger pentagon without a b
 class Bullet14001201 : public BulletBaseEntity {
   void OnInitialize() override {
     m_Center = EntityOwn ? EntityOwn->Position() : Position();
-    legs = RandomMgr::Get().Range(2, 7);
-    m_MoveLength = FP(30) / legs;  // 5 to 15 m
+    arcsLeft = RandomMgr::Get().Range(2, 7);
+    m_MoveLength = FP(30) / arcsLeft;  // 5 to 15 m
     CreateCure(5, false);
   }
   void CreateCure(FP length, bool isBent) {
     const TSVector at = Position(), away{at.x - m_Center.x, 0, at.z - m_Center.z};
     const TSVector to = at + (away == TSVector::zero ? transform->Forward() : away).Normalized() * length;
-    const FP aside = isBent ? RandomMgr::Get().Range(-bulge, bulge) : FP();
+    const FP aside = isBent ? RandomMgr::Get().Range(-maxBulge, maxBulge) : FP();
     curve = BezierCurve({at.x, at.z}, {to.x, to.z}, aside, transform->Forward());
     m_MaxMoveTime = curve.Length() * 0.05_fp;  // 0.05 s for each metre
     m_Timer = mWorldMgr->CurTime();
-    --legs;
+    --arcsLeft;
   }
   void OnMove() override {}
   void FrameTick() override {
-    if (!IsDisposed()) Snake();
+    if (!IsDisposed()) FollowCurve();
     BulletBaseEntity::FrameTick();
   }
-  void Snake() {
+  void FollowCurve() {
     const FP passed = mWorldMgr->CurTime() - m_Timer;
-    if (m_MaxMoveTime <= passed) return CreateCure(m_MoveLength, legs > 0);
+    if (m_MaxMoveTime <= passed) return CreateCure(m_MoveLength, arcsLeft > 0);
     const TSVector next = curve.GetPointFromBezierCurve(passed / m_MaxMoveTime);
     transform->SetRotation(Rotation::Facing(next - Position(), transform->GetRotation()));
     SetPosition(next);
   }
-  static constexpr FP bulge = 10;  // the farthest that an arc's middle lies aside
-  TSVector m_Center;               // the place from which it flies away
-  int legs = 0;                    // arcs still to come
+  static constexpr FP maxBulge = 10;  // the farthest that an arc's middle lies aside
+  TSVector m_Center;                  // the place from which it flies away
+  int arcsLeft = 0;                   // arcs still to come
   BezierCurve curve;
   FP m_MoveLength, m_MaxMoveTime, m_Timer;  // of an arc: m, s, the world time at which this one began
 };
@@ -83,7 +83,7 @@ struct AIBehavior_move140011_Dead : AIBehavior_move_MultipleBullets {
 };
 
 // --- behaviour trees: what each monster does
-// Pause(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away. Wander(3) wanders for 3 s.
+// PauseMs(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away. Wander(3) wanders for 3 s.
 
 // Jumps at its target, and sends out two spinning pentagons. When it is killed, it fires a ring of ten bullets.
 struct AIBehaviorTree_140011 : MonsterTree {
@@ -91,13 +91,13 @@ struct AIBehaviorTree_140011 : MonsterTree {
     // Time for its last act.
     if (auto* const self = dynamic_cast<MonsterEntity*>(Entity)) self->deadDelay = 0.15_fp;
     Entity->playAttackWhenAniEnd = false;
-    return AttackOrPatrol({Pause(2000), Turn(), Leaf<AIBehavior_move120023>(7), Pause(350), Turn(),
-                           ToAttack(1.5_fp, 1.5_fp), Pause(500), Leaf<AIBehavior_move130020>(14001101),
-                           Leaf<AIBehavior_move130020>(14001102), Pause(1000), Pause(2000), Wander(2)});
+    return AttackOrPatrol({PauseMs(2000), TurnToTarget(), Leaf<AIBehavior_move120023>(7), PauseMs(350), TurnToTarget(),
+                           PlayAttackClips(1.5_fp, 1.5_fp), PauseMs(500), Leaf<AIBehavior_move130020>(14001101),
+                           Leaf<AIBehavior_move130020>(14001102), PauseMs(1000), PauseMs(2000), Wander(2)});
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
     Entity->AnimComp->AniFSMMachine->PlayAni({.aniClipName = "Skill", .speed = 0.8_fp, .canAbort = true});
-    SetLastWords(Leaf<AIBehavior_move140011_Dead>(10, 36));
+    SetDeathRoot(Leaf<AIBehavior_move140011_Dead>(10, 36));
   }
 };
 
@@ -106,39 +106,41 @@ struct AIBehaviorTree_140012 : MonsterTree {  // comes near, and fires rings of 
     Entity->InitWeapon(RowWeapon());
     const auto pose = [this] {
       Entity->playAttackWhenAniEnd = false;
-      ShowAttack();
+      PlayAttackClipsNow();
     };
-    return Sequence({Approach(7), Attack({Turn(), Leaf<AIBehavior_move14001002>(6, 14001201, pose), Pause(500)}),
-                     Wander(2), Pause(500)});
+    return Sequence({Approach(7),
+                     Attack({TurnToTarget(), Leaf<AIBehavior_move14001002>(6, 14001201, pose), PauseMs(500)}),
+                     Wander(2), PauseMs(500)});
   }
 };
 
 // Attacks like 120025, 120026 or 120028, by chance, and wanders. "Figures" are shapes of bullets: an arrowhead, half a
-// circle and a line. AimedFigures turns to its target before each of them.
+// circle and a line. FireAimedFigures turns to its target before each of them.
 struct AIBehaviorTree_140013 : MonsterTree {
-  BehaviorNode Build() override { return AttackOrPatrol({Pause(500), GetAttackMove(), Wander(3)}); }
+  BehaviorNode Build() override { return AttackOrPatrol({PauseMs(500), GetAttackMove(), Wander(3)}); }
   BehaviorNode GetAttackMove() override {
     ++AttackCount;
-    return RandomOf({{1, Beam()}, {1, AimedFigures()}, {1, Figures()}, {1, Dash()}});
+    return RandomOf({{1, FireBeam()}, {1, FireAimedFigures()}, {1, FireFigures()}, {1, Dash()}});
   }
-  BehaviorNode Beam() {
-    return Sequence({Approach(12), Turn(), PlayClip("Skill03"), Pause(300), Leaf<AIBehavior_move120025>(), Pause(100),
-                     PlayClip("Idle"), Pause(1000)});
+  BehaviorNode FireBeam() {
+    return Sequence({Approach(12), TurnToTarget(), PlayClip("Skill03"), PauseMs(300), Leaf<AIBehavior_move120025>(),
+                     PauseMs(100), PlayClip("Idle"), PauseMs(1000)});
   }
-  BehaviorNode AimedFigures() {
+  BehaviorNode FireAimedFigures() {
     const auto pose = PlayClip("Skill01", 1.5_fp);
-    return Sequence({Approach(12), Turn(), pose, Pause(400), Turn(), Leaf<AIBehavior_move12002601>(), pose, Pause(400),
-                     Turn(), Leaf<AIBehavior_move12002602>(), pose, Pause(400), Turn(),
-                     Leaf<AIBehavior_move12002603>(10), Pause(1000)});
+    return Sequence({Approach(12), TurnToTarget(), pose, PauseMs(400), TurnToTarget(), Leaf<AIBehavior_move12002601>(),
+                     pose, PauseMs(400), TurnToTarget(), Leaf<AIBehavior_move12002602>(), pose, PauseMs(400),
+                     TurnToTarget(), Leaf<AIBehavior_move12002603>(10), PauseMs(1000)});
   }
-  BehaviorNode Figures() {
-    return Sequence({Approach(12), Turn(), Leaf<AIBehavior_ani>("AttackPrev"), Pause(500),
-                     Leaf<AIBehavior_move12002601>(), Pause(400), Leaf<AIBehavior_move12002602>(), Pause(400),
-                     Leaf<AIBehavior_move12002603>(5), Pause(1000)});
+  BehaviorNode FireFigures() {
+    return Sequence({Approach(12), TurnToTarget(), Leaf<AIBehavior_ani>("AttackPrev"), PauseMs(500),
+                     Leaf<AIBehavior_move12002601>(), PauseMs(400), Leaf<AIBehavior_move12002602>(), PauseMs(400),
+                     Leaf<AIBehavior_move12002603>(5), PauseMs(1000)});
   }
   BehaviorNode Dash() {
     const auto dash = Leaf<AIBehavior_move120028>(4, 1500010201, 1500010202);
-    return Sequence({Approach(12), Leaf<AIBehavior_ani>("AttackPrev"), Pause(500), dash->Plan(), dash, Pause(1000)});
+    return Sequence(
+        {Approach(12), Leaf<AIBehavior_ani>("AttackPrev"), PauseMs(500), dash->PlanPath(), dash, PauseMs(1000)});
   }
 };
 

@@ -34,9 +34,9 @@ namespace {
 
 // Shows a player that a stand aims at him: a line grows from the stand to its target, and then follows the target. It
 // goes on until the stand's tree is aborted.
-struct AIBehavior_move151001_Aiming : AIBehavior_told {
+struct AIBehavior_move151001_Aiming : AIBehavior_routine {
   explicit AIBehavior_move151001_Aiming(::Entity& entity)
-      : AIBehavior_told(entity),
+      : AIBehavior_routine(entity),
         preLineEff(entity, "Prefab/Monster/Pev/Line_Pev"),
         preCirEff(entity, "Prefab/Monster/Pev/Point_Pev") {}
   Routine Run() override {
@@ -47,24 +47,24 @@ struct AIBehavior_move151001_Aiming : AIBehavior_told {
     for (FP curDistance;; co_await NextFrame()) {
       const ::Entity* const target = Target();
       if (!target) continue;
-      Turning().RotateHero(target);
+      TurnControl().RotateHero(target);
       const TSVector way = target->Position() - Entity->Position();
       const FP pitch = 180 * Atan2(0.5_fp, way.Length()) / pi;
       curDistance = Min(curDistance + 1.4_fp, way.Length());  // a frame's growth
       preLineEff.Show(Entity->Position() + TSVector{0, 1.1_fp, 0}, Rotation::Euler(pitch, MathUtils::getAngle(way), 0));
-      preLineEff.Stretch({curDistance, 0.2_fp});
+      preLineEff.SetLineSize({curDistance, 0.2_fp});
       preCirEff.Show(target->Position() + TSVector::up);
     }
   }
 
-  Mark preLineEff, preCirEff;
+  ReusableEffect preLineEff, preCirEff;
 };
 
 struct AIBehavior_move151001_Shoot : AIBehavior_move {  // a stand's shot
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
-    TakeUp(15000105);
+    EquipWeapon(15000105);
   }
   EAIBehaviorState FrameTick(FP) override {
     ShootAimed();
@@ -89,9 +89,10 @@ struct AIBehaviorTree_151001 : MonsterTree {
 
  private:
   BehaviorNode Build() override {
-    return Selector({CondiSequence{{[this] { return !startShoot; }}, {Leaf<AIBehavior_move151001_Aiming>()}},
-                     Sequence({Callback([this] { return TakeAim(); }), Pause(250), Leaf<AIBehavior_move151001_Shoot>(),
-                               Callback([this] { Explode(); }), Pause(250), Callback([this] { Leave(); })})});
+    return Selector(
+        {CondiSequence{{[this] { return !startShoot; }}, {Leaf<AIBehavior_move151001_Aiming>()}},
+         Sequence({Callback([this] { return TakeAim(); }), PauseMs(250), Leaf<AIBehavior_move151001_Shoot>(),
+                   Callback([this] { Explode(); }), PauseMs(250), Callback([this] { Leave(); })})});
   }
   bool TakeAim() {
     const ::Entity* const target = Entity->AttackTarget();
@@ -100,7 +101,7 @@ struct AIBehaviorTree_151001 : MonsterTree {
   }
   void Explode() {
     if (showsExplosion)
-      LeaveFlash("Prefab/Monster/Bullet/Boss_150001_05_Boom", 1500, targetPos + TSVector{0, 0.1_fp, 0});
+      LeaveEffect("Prefab/Monster/Bullet/Boss_150001_05_Boom", 1500, targetPos + TSVector{0, 0.1_fp, 0});
   }
   bool startShoot = false, showsExplosion = false;
 };
@@ -150,9 +151,9 @@ bool IsInner(const CRoomInstance& room, TSVector place, int margin) {
 }
 
 // Skill 01: monsters leap out of the boss, one after the other, unless there are many in the room already.
-struct AIBehavior_move15000101 : AIBehavior_told {
+struct AIBehavior_move15000101 : AIBehavior_routine {
   AIBehavior_move15000101(::Entity& entity, int total, FP interval)
-      : AIBehavior_told(entity), totalCreateCount(total), genInterval(interval) {}
+      : AIBehavior_routine(entity), totalCreateCount(total), genInterval(interval) {}
   Routine Run() override {
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (!room || room->GetCurRoomMonsterCount() > 2) co_return;
@@ -160,7 +161,7 @@ struct AIBehavior_move15000101 : AIBehavior_told {
     for (int left = totalCreateCount;; co_await NextFrame()) {
       const ::Entity* const target = Target();
       if (!target) co_return;
-      Turning().RotateHero(target);
+      TurnControl().RotateHero(target);
       if (left == 0 || worldMgr->GetMonsters().size() > 5) co_return;
       if (Now() <= next) continue;
       GenerateMonster();
@@ -174,42 +175,42 @@ struct AIBehavior_move15000101 : AIBehavior_told {
     const int id = genMonsterID[std::size_t(RandomMgr::Get().Range(0, int(genMonsterID.size())))];
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     const TSVector ahead = Entity->Position() + Entity->transform->Forward() * 1.1_fp;
-    const auto monster = CallMonster(*Entity, id, room && IsInner(*room, ahead, 2) ? ahead : Entity->Position());
+    const auto monster = SummonMonster(*Entity, id, room && IsInner(*room, ahead, 2) ? ahead : Entity->Position());
     if (monster) {
       monster->SetHide(true);   // until it leaps
       monster->ActionMode = 1;  // its tree begins with the leap
     }
-    Later(1.4_fp, [this] { Machine().ChangeState("Skill01"); });
+    LaterIfAlive(1.4_fp, [this] { AniMachine().ChangeState("Skill01"); });
   }
 
   const int totalCreateCount;
   const FP genInterval;  // s
 };
 
-struct AIBehavior_move15000102_Warning : AIBehavior_told {  // a glow warns of the dash
+struct AIBehavior_move15000102_Warning : AIBehavior_routine {  // a glow warns of the dash
   AIBehavior_move15000102_Warning(::Entity& entity, FP warningInterval)
-      : AIBehavior_told(entity),
+      : AIBehavior_routine(entity),
         showInterval(warningInterval),
         chargeEff(entity, "Prefab/Monster/Bullet/Boss_150001_02_Xl") {}
   Routine Run() override {
     chargeEff.Show(Entity->Position() + TSVector::up);
     AtEnd("charge", [this] { chargeEff.Hide(); });
-    Machine().ChangeState("Skill02");
+    AniMachine().ChangeState("Skill02");
     co_await For(showInterval);
   }
 
   const FP showInterval;  // s
-  Mark chargeEff;
+  ReusableEffect chargeEff;
 };
 
 // Skill 04: turns to its target for warnTime, and fires its sweeping beam. It stays until the beam has ended.
-struct AIBehavior_move15000104 : AIBehavior_told {
+struct AIBehavior_move15000104 : AIBehavior_routine {
   AIBehavior_move15000104(::Entity& entity, FP warnTime)
-      : AIBehavior_told(entity), warnTime(warnTime), attackTime(AliveTime(15000104)) {}
+      : AIBehavior_routine(entity), warnTime(warnTime), attackTime(BulletLifetime(15000104)) {}
   Routine Run() override {
-    TakeUp(15000104);
-    Machine().ChangeState("Skill04");
-    co_await For(warnTime, [this] { Turning().RotateUpdate(Target()); });
+    EquipWeapon(15000104);
+    AniMachine().ChangeState("Skill04");
+    co_await For(warnTime, [this] { TurnControl().RotateUpdate(Target()); });
     co_await NextFrame();
     if (!Target()) co_return;
     ShootAimed();
@@ -221,23 +222,23 @@ struct AIBehavior_move15000104 : AIBehavior_told {
 
 // Skill 05: monsters that fire a beam ("stands") appear in a ring around the boss, one after the other. All are told to
 // fire 1.2 s after the last one has come, or at once if the boss is interrupted.
-struct AIBehavior_move15000105 : AIBehavior_told {
+struct AIBehavior_move15000105 : AIBehavior_routine {
   AIBehavior_move15000105(::Entity& entity, FP angleInterval, FP genInterval, FP dis, int totalCount)
-      : AIBehavior_told(entity),
+      : AIBehavior_routine(entity),
         angleInterval(angleInterval),
         genInterval(genInterval),
         distance(dis),
-        genEffs(std::size_t(totalCount), Mark(entity, 4000176)) {}
+        genEffs(std::size_t(totalCount), ReusableEffect(entity, 4000176)) {}
   Routine Run() override {
     std::erase_if(standMonsters, [](const auto& stand) { return IsDeadOrRemoved(stand.Get()); });
-    Machine().ChangeState("Skill03");  // an animation; it has another number than the skill
+    AniMachine().ChangeState("Skill03");  // an animation; it has another number than the skill
     for (std::size_t i = 0; i < genEffs.size(); ++i) {
       if (i > 0) co_await For(genInterval);
       GenerateStand(int(i) * angleInterval, genEffs[i]);
     }
     co_await For(1.2_fp);
   }
-  void LastAct() override {
+  void OnEndIfAlive() override {
     bool first = true;  // all beams end at the same target, so one explosion is enough
     for (const auto& stand : standMonsters) {
       if (!IsDeadOrRemoved(stand.Get())) TreeOfStand(stand.Get())->StartShoot(std::exchange(first, false));
@@ -250,21 +251,21 @@ struct AIBehavior_move15000105 : AIBehavior_told {
   }
 
  private:
-  void GenerateStand(FP angle, Mark& mark) {
+  void GenerateStand(FP angle, ReusableEffect& mark) {
     const TSVector place = Entity->Position() + TSVector{Sin(angle), 0, Cos(angle)} * distance;
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-    const auto stand = room && IsInner(*room, place, 1) ? CallMonster(*Entity, 151001, place) : nullptr;
+    const auto stand = room && IsInner(*room, place, 1) ? SummonMonster(*Entity, 151001, place) : nullptr;
     if (!stand) return;
     standMonsters.push_back(stand);
     mark.Show(stand->Position() + TSVector{0, 0.2_fp, 0}, 1200);  // ms
   }
 
   const FP angleInterval, genInterval, distance;  // between neighbours: degrees, s; from the boss
-  std::vector<Mark> genEffs;                      // shows where each stand appears
+  std::vector<ReusableEffect> genEffs;            // shows where each stand appears
   std::vector<Weak<MonsterEntity>> standMonsters;
 };
 
-struct AIBehaviorTree_150001 : AIBehaviorTree_judgedBoss {
+struct AIBehaviorTree_150001 : AIBehaviorTree_cycleBoss {
   Skills CreateAIRoot() override {
     const auto dash =
         Leaf<AIBehavior_move15000102_Dash>(6, "Prefab/Monster/Bullet/Boss_150001_02_Canying", 1500010201, 1500010202);
@@ -273,14 +274,15 @@ struct AIBehaviorTree_150001 : AIBehaviorTree_judgedBoss {
         {"15000101", Sequence({Leaf<AIBehavior_move15000101_move>(1, 4), GetActionRotateToEntity(),
                                Leaf<AIBehavior_move15000101>(4, 1)})},
         // Planned twice: without a target, the first plan makes the skill fail. The second aims anew after the warning.
-        {"15000102", Sequence({dash->Plan(), Leaf<AIBehavior_move15000102_Warning>(0.5_fp), dash->Plan(), dash})},
+        {"15000102",
+         Sequence({dash->PlanPath(), Leaf<AIBehavior_move15000102_Warning>(0.5_fp), dash->PlanPath(), dash})},
         {"15000104", Leaf<AIBehavior_move15000104>(0.8_fp)},
         {"15000105", AI_GenerateStand},
     };
   }
   void AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds) override {
     // The config may name a skill 03, which doesn't exist. The boss goes on at once; for other unknown ids, it pauses.
-    if (id != "15000103") AIBehaviorTree_judgedBoss::AddStep(cycle, id, seconds);
+    if (id != "15000103") AIBehaviorTree_cycleBoss::AddStep(cycle, id, seconds);
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override { AI_GenerateStand->Dismiss(); }
 

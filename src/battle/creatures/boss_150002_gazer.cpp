@@ -79,18 +79,18 @@ class Bullet15000204 : public BulletBaseEntity {  // one of the fan of skill 04
 struct AIBehavior_move15000201 : AIBehavior_move15000202 {  // skill 01
   explicit AIBehavior_move15000201(::Entity& entity) : AIBehavior_move15000202(entity, 15000201) {}
   void OnTurned() override { startAtkTime = Now(); }
-  void Attack() override { Carry(Shoot({0, 0, 10})); }
+  void Attack() override { DisposeAtEnd(Shoot({0, 0, 10})); }
 };
 
 // Skill 03: three beams. Before each, the boss aims for half a second and then stands still for a second, in which its
 // target can get away.
-struct AIBehavior_move15000203 : AIBehavior_told {
-  using AIBehavior_told::AIBehavior_told;
-  bool GoesOn() override { return Target(); }
+struct AIBehavior_move15000203 : AIBehavior_routine {
+  using AIBehavior_routine::AIBehavior_routine;
+  bool CanContinue() override { return Target(); }
   Routine Run() override {
-    TakeUp(15000203);
-    Machine().ChangeState("Skill02");
-    const auto aim = [this] { Turning().RotateUpdate(Target()); };
+    EquipWeapon(15000203);
+    AniMachine().ChangeState("Skill02");
+    const auto aim = [this] { TurnControl().RotateUpdate(Target()); };
     for (int beam = 0; beam < 3; ++beam) {
       const FP start = Now();
       if (beam > 0) {
@@ -98,22 +98,22 @@ struct AIBehavior_move15000203 : AIBehavior_told {
         co_await NextFrame();
       }
       for (aim(); !IsExpire(start, 0.5_fp); aim()) co_await NextFrame();
-      Machine().ChangeState("Skill02");
+      AniMachine().ChangeState("Skill02");
       co_await For(1);
       ShootAimed();
-      Machine().ChangeState("Idle");
+      AniMachine().ChangeState("Idle");
     }
   }
 };
 
 // Skill 04: makes a fan of bullets in front of the boss, one a frame, and then releases them one by one.
-struct AIBehavior_move15000204 : AIBehavior_told {
-  using AIBehavior_told::AIBehavior_told;
+struct AIBehavior_move15000204 : AIBehavior_routine {
+  using AIBehavior_routine::AIBehavior_routine;
   using Fan = std::array<Ref<BulletBaseEntity>, 36>;  // in the order of their release
   Routine Run() override {
-    TakeUp(15000204);
+    EquipWeapon(15000204);
     for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
-    Machine().ChangeState("Skill03");
+    AniMachine().ChangeState("Skill03");
     Fan bulletsData;
     for (int i = 0; i < int(bulletsData.size()); ++i) {
       co_await NextFrame();
@@ -134,14 +134,14 @@ struct AIBehavior_move15000204 : AIBehavior_told {
     const FP aside = distance * Sin(angle) + 1.7_fp * group - 0.1_fp;
     const bool right = place % 2 != 0;
     const auto bullet = ShootAimed({right ? aside : -aside, 0.5_fp, distance * Cos(angle)});
-    Hold(bullet);
+    HoldBullet(bullet);
     // The release runs along the farthest row from left to right, back along the middle one, and to the right again.
     const int turn = (right ? group + 1 : -group) + 12 * (place / 2);
     bulletsData[std::size_t(7 <= turn && turn <= 18 ? 30 - turn : turn + 5)] = bullet;
   }
 };
 
-struct AIBehaviorTree_150002 : AIBehaviorTree_judgedBoss {
+struct AIBehaviorTree_150002 : AIBehaviorTree_cycleBoss {
   Skills CreateAIRoot() override {
     return {{"15000201", Leaf<AIBehavior_move15000201>()},
             {"15000202", Leaf<AIBehavior_move15000202>(15000202)},

@@ -60,12 +60,13 @@ class Bullet1500030401 : public Bullet15000102 {  // rides ahead of the dash of 
 // --- skills
 
 // Skill 01: turns to its target for half a second, and breathes fire.
-struct AIBehavior_move15000301 : AIBehavior_told {
-  explicit AIBehavior_move15000301(::Entity& entity) : AIBehavior_told(entity), attackTime(AliveTime(15000301)) {}
+struct AIBehavior_move15000301 : AIBehavior_routine {
+  explicit AIBehavior_move15000301(::Entity& entity)
+      : AIBehavior_routine(entity), attackTime(BulletLifetime(15000301)) {}
   Routine Run() override {
-    TakeUp(15000301);
-    Machine().ChangeState("Skill01");
-    co_await For(0.5_fp, [this] { Turning().RotateUpdate(Target()); });
+    EquipWeapon(15000301);
+    AniMachine().ChangeState("Skill01");
+    co_await For(0.5_fp, [this] { TurnControl().RotateUpdate(Target()); });
     const FP startAtkTime = Now();
     co_await NextFrame();
     Shoot();
@@ -83,28 +84,28 @@ struct AIBehavior_move15000302 : AIBehavior_move_FlyAndFallAttack {  // skill 02
   void Initialize() override {
     AIBehavior_move_FlyAndFallAttack::Initialize();
     SetClipSpeed("Run", 3);
-    Machine().ChangeState("Run");
+    AniMachine().ChangeState("Run");
   }
-  void LastAct() override {
+  void OnEndIfAlive() override {
     Shoot();
     bulletEff.Show(Entity->Position() + TSVector::up * 0.2_fp, 500);  // ms
     if (PureEffectEntity* const slam = bulletEff.Effect()) slam->SetScale(TSVector::one * size);
   }
 
   const FP size;  // scale of the slam's effect, along all axes
-  Mark bulletEff;
+  ReusableEffect bulletEff;
 };
 
 // Skill 03: three walls of ten bullets across the way to its target, one after the other. A wall is invisible until it
 // is complete, and flies half a second later. The bullets of the second wall weave to the other side first.
-struct AIBehavior_move15000303 : AIBehavior_told {
-  using AIBehavior_told::AIBehavior_told;
-  bool GoesOn() override { return Target(); }
+struct AIBehavior_move15000303 : AIBehavior_routine {
+  using AIBehavior_routine::AIBehavior_routine;
+  bool CanContinue() override { return Target(); }
   Routine Run() override {
-    TakeUp(15000303);
+    EquipWeapon(15000303);
     if (!Target()) co_return;
     for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
-    Machine().ChangeState("Skill03");
+    AniMachine().ChangeState("Skill03");
     for (int group = 0; group < 3; ++group) {
       std::vector<Ref<BulletBaseEntity>> wall;
       for (int i = 0; i < 10; ++i) {
@@ -118,11 +119,11 @@ struct AIBehavior_move15000303 : AIBehavior_told {
         bullet->transform->SetRotation(Entity->transform->GetRotation());
       }
       while (!IsExpire(complete, 0.5_fp)) co_await NextFrame();
-      LetFly();
+      ReleaseBullets();
     }
   }
   FP maxRotateTime() const override { return 1.2_fp; }
-  void LastAct() override { Machine().ChangeState("Idle"); }
+  void OnEndIfAlive() override { AniMachine().ChangeState("Idle"); }
 
   // Makes bullet i of a wall, from the middle outward, the left one of a pair first. Null: its place is outside the
   // room. rotPositive: 1 or -1, the side to which it weaves first.
@@ -134,7 +135,7 @@ struct AIBehavior_move15000303 : AIBehavior_told {
       return nullptr;
     const auto bullet = ShootAimed({lateral, 0, 2});
     if (auto* const weaving = dynamic_cast<Bullet15000303*>(bullet.Get())) weaving->rotPositive = rotPositive;
-    Hold(bullet, {.visible = false});
+    HoldBullet(bullet, {.visible = false});
     return bullet;
   }
 };
@@ -145,8 +146,8 @@ struct AIBehavior_move15000304_Dash : AIBehavior_impact {
       : AIBehavior_impact(entity, 200), finishEff(entity, 4000227) {}
   void Initialize() override {
     AIBehavior_impact::Initialize();
-    TakeUp(1500030401);
-    Carry(Shoot());
+    EquipWeapon(1500030401);
+    DisposeAtEnd(Shoot());
     SetLayer(CLayerMgr::Bullet);  // hard to hit
     LaterInRun(0.1_fp, [this] {
       if (State() != RUNNING) return;
@@ -159,53 +160,53 @@ struct AIBehavior_move15000304_Dash : AIBehavior_impact {
     const ::Entity* const target = Target();
     rushDir = target ? target->Position() - Entity->Position() : Entity->transform->Forward();
   }
-  void LastAct() override {
+  void OnEndIfAlive() override {
     if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) {
       const Vector2Int cell = room->GetRoomXY_NoClamp(Entity->Position());
       const auto inner = [](int at, int size) { return std::max(2, std::min(at, size - 2)); };
-      AppearAt(room->NearestFree(
+      TeleportTo(room->NearestFree(
           CMapMgr::Get()->GetWorldPositionInRoom(inner(cell.x, room->RoomWidth()), inner(cell.y, room->RoomHeight()))));
     }
     finishEff.Show(Entity->Position() + TSVector::up * 0.5_fp, 1000, Entity->transform->GetRotation());  // ms
   }
 
-  Mark finishEff;
+  ReusableEffect finishEff;
 };
 
 // Skill 04, second half: a row of bullets side by side, one a frame, from the middle outward.
-struct AIBehavior_move15000304_Shoot : AIBehavior_told {
-  using AIBehavior_told::AIBehavior_told;
+struct AIBehavior_move15000304_Shoot : AIBehavior_routine {
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    TakeUp(1500030402);
-    Machine().ChangeState("Skill03");
+    EquipWeapon(1500030402);
+    AniMachine().ChangeState("Skill03");
     for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
     for (const int aside : {0, 3, -3, 6, -6, 9}) {
       co_await NextFrame();
       Shoot({aside, 0, 2});
     }
   }
-  void LastAct() override { Machine().ChangeState("Idle"); }
+  void OnEndIfAlive() override { AniMachine().ChangeState("Idle"); }
 };
 
 // Skill 05: marks five places around its target, and strikes them 0.6 s later, one a frame.
-struct AIBehavior_move15000305 : AIBehavior_told {
+struct AIBehavior_move15000305 : AIBehavior_routine {
   AIBehavior_move15000305(::Entity& entity, const FP& judged)
-      : AIBehavior_told(entity),
-        judged(judged),
-        attackTime(AliveTime(15000305) + 0.5_fp),
+      : AIBehavior_routine(entity),
+        lastSkillTime(judged),
+        attackTime(BulletLifetime(15000305) + 0.5_fp),
         radius(AoeRange(15000305)),
-        warningEffs(5, Mark(entity, 4000163, radius / 1.5_fp)) {}
-  bool GoesOn() override { return isAttacked || Target(); }
+        warningEffs(5, ReusableEffect(entity, 4000163, radius / 1.5_fp)) {}
+  bool CanContinue() override { return isAttacked || Target(); }
   Routine Run() override {
     isAttacked = false;
-    TakeUp(15000305);
-    Machine().ChangeState("Skill05");
+    EquipWeapon(15000305);
+    AniMachine().ChangeState("Skill05");
     const ::Entity* const target = Target();
     if (!target) co_return;
     const FP distance = Entity->Position().DistanceTo(target->Position());
     while (!isRotateFinish) {
       Rotate();
-      isRotateFinish |= IsExpire(judged, 1.2_fp);
+      isRotateFinish |= IsExpire(lastSkillTime, 1.2_fp);
       co_await NextFrame();
     }
     const std::vector<TSVector> warningPos = Warning(distance);
@@ -225,7 +226,7 @@ struct AIBehavior_move15000305 : AIBehavior_told {
     AtEnd("marks", [this] { HideMarks(); });
     const CustomTSTransform& self = *Entity->transform;
     std::vector<TSVector> warningPos;
-    for (Mark& mark : warningEffs) {
+    for (ReusableEffect& mark : warningEffs) {
       const TSVector place = warningPos.emplace_back(GetPosByIndex(warningPos, distance));
       mark.Show(self.Position() + self.Forward() * place.z + self.Right() * place.x);
     }
@@ -235,7 +236,7 @@ struct AIBehavior_move15000305 : AIBehavior_told {
     if (const auto bullet = Shoot(place)) bullet->scaleFactor = radius / 1.5_fp;
   }
   void HideMarks() {
-    for (Mark& mark : warningEffs) mark.Hide();
+    for (ReusableEffect& mark : warningEffs) mark.Hide();
   }
 
   // Draws the next place, as seen from the boss (x: right, z: ahead). The first lies straight ahead, then come two to
@@ -244,12 +245,12 @@ struct AIBehavior_move15000305 : AIBehavior_told {
     constexpr int redraws = 15;  // while the strike would overlap an earlier one. The last draw holds in any case
     TSVector place;
     for (int i = 0; i <= redraws; ++i) {
-      place = DrawPlace(earlier.size(), distance);
+      place = RandomPlace(earlier.size(), distance);
       if (std::ranges::none_of(earlier, [&](TSVector other) { return place.DistanceTo(other) < radius * 2; })) break;
     }
     return place;
   }
-  static TSVector DrawPlace(std::size_t index, FP distance) {
+  static TSVector RandomPlace(std::size_t index, FP distance) {
     constexpr FP maxDistance = 15;
     const FP nearest = Clamp(distance - 4, 1.5_fp, maxDistance - 1);
     const FP farthest = Clamp(distance + 2, nearest, maxDistance);
@@ -259,28 +260,29 @@ struct AIBehavior_move15000305 : AIBehavior_told {
     return {index <= 2 ? -aside : aside, 0, z};
   }
 
-  const FP& judged;  // when the boss chose its last skill, in world time. It turns until 1.2 s after that at the latest
+  const FP& lastSkillTime;  // when the boss chose its last skill, in world time. It turns until 1.2 s after that at the
+                            // latest
   const FP attackTime, radius;  // s until the skill ends, from its first strike on; of a strike
-  std::vector<Mark> warningEffs;
+  std::vector<ReusableEffect> warningEffs;
   bool isAttacked = false;  // it has begun to strike, and goes on even if the target is gone
 };
 
-struct AIBehaviorTree_150003 : AIBehaviorTree_judgedBoss {
+struct AIBehaviorTree_150003 : AIBehaviorTree_cycleBoss {
   Skills CreateAIRoot() override {
     return {{"15000301", Sequence({Leaf<AIBehavior_nearTarget>(7.5_fp), Leaf<AIBehavior_move15000301>()})},
             {"15000302", Leaf<AIBehavior_move15000302>()},
             {"15000303", Leaf<AIBehavior_move15000303>()},
             {"15000304",
              Sequence({GetActionRotateToEntity(),
-                       Callback([this] { Entity->AnimComp->AniFSMMachine->ChangeState("Skill04"); }), Pause(120),
-                       Leaf<AIBehavior_move15000304_Dash>(), Pause(100), Leaf<AIBehavior_move15000304_Shoot>()})},
-            {"15000305", Leaf<AIBehavior_move15000305>(judged)}};
+                       Callback([this] { Entity->AnimComp->AniFSMMachine->ChangeState("Skill04"); }), PauseMs(120),
+                       Leaf<AIBehavior_move15000304_Dash>(), PauseMs(100), Leaf<AIBehavior_move15000304_Shoot>()})},
+            {"15000305", Leaf<AIBehavior_move15000305>(lastSkillTime)}};
   }
   void AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds) override {
-    judged = WorldMgr::Get()->CurTime();
-    AIBehaviorTree_judgedBoss::AddStep(cycle, id, seconds);
+    lastSkillTime = WorldMgr::Get()->CurTime();
+    AIBehaviorTree_cycleBoss::AddStep(cycle, id, seconds);
   }
-  FP judged;  // world time at which the boss last chose a skill
+  FP lastSkillTime;  // world time at which the boss last chose a skill
 };
 
 }  // namespace

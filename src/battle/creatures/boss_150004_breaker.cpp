@@ -69,10 +69,10 @@ class Bullet1500040501 : public Bullet12000401 {  // rides ahead of the charge o
 
 // --- skills
 
-struct AIBehavior_move15000402 : AIBehavior_told {  // skill 02: ten rings of six, each turned 16 degrees further
-  using AIBehavior_told::AIBehavior_told;
+struct AIBehavior_move15000402 : AIBehavior_routine {  // skill 02: ten rings of six, each turned 16 degrees further
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    TakeUp(13000802);
+    EquipWeapon(13000802);
     for (int ring = 0; ring < 10; ++ring) {
       if (ring > 0) co_await For(0.1_fp);
       for (int i = 0; i < 6; ++i) Shoot({0, 0.15_fp, 0}, i * 60 + ring * 16);
@@ -82,10 +82,10 @@ struct AIBehavior_move15000402 : AIBehavior_told {  // skill 02: ten rings of si
 };
 
 // Skill 03: marks the place where its target stands, and strikes there a second later.
-struct AIBehavior_move15000403 : AIBehavior_told {
-  explicit AIBehavior_move15000403(::Entity& entity) : AIBehavior_told(entity), warningEff(entity, 4000163, 2) {}
+struct AIBehavior_move15000403 : AIBehavior_routine {
+  explicit AIBehavior_move15000403(::Entity& entity) : AIBehavior_routine(entity), warningEff(entity, 4000163, 2) {}
   Routine Run() override {
-    TakeUp(15000403);
+    EquipWeapon(15000403);
     const ::Entity* const target = Target();
     if (!target) co_return;
     const TSVector targetPos = target->Position() + TSVector::up * 0.1_fp;
@@ -95,24 +95,24 @@ struct AIBehavior_move15000403 : AIBehavior_told {
     if (const auto bullet = Shoot()) bullet->SetPosition(targetPos);
   }
 
-  Mark warningEff;
+  ReusableEffect warningEff;
 };
 
 // Skill 04, first half: leaps onto the place where its target stood when the skill began. A mark shows the place. The
 // landing hits each hero within 5 m.
-struct AIBehavior_move15000404_Rising : AIBehavior_told {
+struct AIBehavior_move15000404_Rising : AIBehavior_routine {
   explicit AIBehavior_move15000404_Rising(::Entity& entity)
-      : AIBehavior_told(entity), warningEff(entity, 4000163, 5 / 1.5_fp) {}
+      : AIBehavior_routine(entity), warningEff(entity, 4000163, 5 / 1.5_fp) {}
   Routine Run() override {
     const ::Entity* const target = Target();
     if (!target) co_return;
-    Turning().RotateHero(target);
+    TurnControl().RotateHero(target);
     targetPos = LandingPlace(target->Position());
-    while (!TurnOver()) co_await NextFrame();
+    while (!HasTurned()) co_await NextFrame();
     if (!Target()) co_return;
 
     const FP dis = GroundDistance();
-    Machine().ChangeState("Skill01");
+    AniMachine().ChangeState("Skill01");
     warningEff.Show(targetPos + TSVector::up * 0.1_fp);
     AtEnd("mark", [this] { warningEff.Hide(); });
     LaterInRun(0.25_fp, [this] { TakeOff(); });
@@ -147,7 +147,7 @@ struct AIBehavior_move15000404_Rising : AIBehavior_told {
     StartWalk(false);
   }
   void Aim(TSVector way) {
-    Head(way.Normalized());
+    SetHeading(way.Normalized());
     m_MoveData._moveDirection = m_MoveData.direction;
   }
   FP GroundDistance() const {
@@ -155,7 +155,7 @@ struct AIBehavior_move15000404_Rising : AIBehavior_told {
     return TSVector{way.x, 0, way.z}.Length();
   }
 
-  Mark warningEff;
+  ReusableEffect warningEff;
   TSVector targetPos;  // where it lands
 };
 
@@ -163,7 +163,7 @@ struct AIBehavior_move15000404_Attack : AIBehavior_move {  // skill 04, second h
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
-    TakeUp(15000404);
+    EquipWeapon(15000404);
     Shoot();
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
@@ -180,10 +180,10 @@ struct AIBehavior_move15000405_Impact : AIBehavior_impact {
     if (target) targetDis = target->Position().DistanceTo(originPos) + 2;
     AIBehavior_impact::Initialize();
     if (!target) return;
-    TakeUp(1500040501);
-    Carry(Shoot());
+    EquipWeapon(1500040501);
+    DisposeAtEnd(Shoot());
     SetClipSpeed("Skill02", 1);
-    Machine().ChangeState("Skill02");
+    AniMachine().ChangeState("Skill02");
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
     if (isRotateFinish) return AIBehavior_impact::FrameTick(deltaTime);
@@ -200,7 +200,7 @@ struct AIBehavior_move15000405_Impact : AIBehavior_impact {
   bool CheckEnd() override {
     return Entity->Position().DistanceTo(originPos) > targetDis || ReachBound() || Now() > endTime;
   }
-  void LastAct() override { Machine().ChangeState("Idle"); }
+  void OnEndIfAlive() override { AniMachine().ChangeState("Idle"); }
 
   bool ReachBound() const {  // a wall or rock is within 2 m ahead
     constexpr uint32_t walls = LayerMask(CLayerMgr::Stone, CLayerMgr::MapOutWall);
@@ -217,22 +217,22 @@ struct AIBehavior_move15000405_Attack : AIBehavior_move {
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
-    TakeUp(1500040502);
-    Machine().ChangeState("Skill03");
-    Later(0.4_fp, [this] { Shoot({0, 0, 2}); });
+    EquipWeapon(1500040502);
+    AniMachine().ChangeState("Skill03");
+    LaterIfAlive(0.4_fp, [this] { Shoot({0, 0, 2}); });
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };
 
-struct AIBehaviorTree_150004 : AIBehaviorTree_judgedBoss {
+struct AIBehaviorTree_150004 : AIBehaviorTree_cycleBoss {
   Skills CreateAIRoot() override {
     return {
         {"15000401", Leaf<AIBehavior_move15000205>(0.2_fp, 4, 1, std::vector{110007, 110008, 120006, 120007, 130008})},
-        {"15000402", Sequence({ToState("Skill01"), Pause(1000), Leaf<AIBehavior_move15000402>()})},
-        {"15000403", Sequence({ToState("Skill04"), Leaf<AIBehavior_move15000403>()})},
+        {"15000402", Sequence({ChangeAniState("Skill01"), PauseMs(1000), Leaf<AIBehavior_move15000402>()})},
+        {"15000403", Sequence({ChangeAniState("Skill04"), Leaf<AIBehavior_move15000403>()})},
         {"15000404",
-         Sequence({Leaf<AIBehavior_move15000404_Rising>(), Leaf<AIBehavior_move15000404_Attack>(), Pause(1000)})},
-        {"15000405", Sequence({GetActionRotateToEntity(), Pause(250), Leaf<AIBehavior_move15000405_Impact>(),
+         Sequence({Leaf<AIBehavior_move15000404_Rising>(), Leaf<AIBehavior_move15000404_Attack>(), PauseMs(1000)})},
+        {"15000405", Sequence({GetActionRotateToEntity(), PauseMs(250), Leaf<AIBehavior_move15000405_Impact>(),
                                Leaf<AIBehavior_move15000405_Attack>()})}};
   }
   // Where the config names an unknown skill, this boss wanders for the seconds given there. Others stand for half a

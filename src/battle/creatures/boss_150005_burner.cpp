@@ -108,10 +108,10 @@ class Bullet1500050402 : public Orb {
   void OnInitialize() override {
     Orb::OnInitialize();
     waitTime = mWorldMgr->CurTime() + RandomMgr::Get().Range(1, 3);
-    step = (Aim() - Position()).Normalized() * 5 / 15;
+    step = (ChooseAimPoint() - Position()).Normalized() * 5 / 15;
   }
   TSVector Step() const override { return step; }
-  TSVector Aim() const {  // without a target, the middle of the room
+  TSVector ChooseAimPoint() const {  // without a target, the middle of the room
     if (const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr) {
       const int column = target->Position().x.Floor(), row = target->Position().z.Floor();
       const int x = RandomMgr::Get().Range(column - 1, column + 2);
@@ -153,13 +153,13 @@ struct AIBehavior_move15000501 : AIBehavior_move {
   void Initialize() override {
     AIBehavior_move::Initialize();
     curBulletCount = 0;
-    spot.reset();
+    nextStrikePos.reset();
     PlayState("Skill01");
-    TakeUp(15000501);
+    EquipWeapon(15000501);
   }
   EAIBehaviorState FrameTick(FP) override {
-    if (spot) {
-      Attack(*std::exchange(spot, std::nullopt));
+    if (nextStrikePos) {
+      Attack(*std::exchange(nextStrikePos, std::nullopt));
       return RUNNING;
     }
     if (curBulletCount == 6) return SUCCESS;
@@ -172,7 +172,7 @@ struct AIBehavior_move15000501 : AIBehavior_move {
     }
     isRotateFinish = false;
     atkTime = Now();
-    spot = target->Position();
+    nextStrikePos = target->Position();
     ++curBulletCount;
     return RUNNING;
   }
@@ -185,23 +185,23 @@ struct AIBehavior_move15000501 : AIBehavior_move {
   const FP radiusRatio;                      // scale of a strike
   int curBulletCount = 0;                    // strikes so far
   FP atkTime;                                // world time of the last strike. The next run counts from there, too
-  std::optional<TSVector> spot;              // the place to strike in the next frame. None: it has to aim first
+  std::optional<TSVector> nextStrikePos;     // the place to strike in the next frame. None: it has to aim first
 };
 
-struct AIBehavior_move15000502 : AIBehavior_told {  // skill 02: a wall of fire, 6 m ahead
-  using AIBehavior_told::AIBehavior_told;
+struct AIBehavior_move15000502 : AIBehavior_routine {  // skill 02: a wall of fire, 6 m ahead
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
     PlayState("Skill02");
-    TakeUp(15000502);
-    while (!TurnOver()) co_await NextFrame();
+    EquipWeapon(15000502);
+    while (!HasTurned()) co_await NextFrame();
     const CustomTSTransform& at = *Entity->transform;
     ShootFrom(at.Position() + at.Forward() * 6, at.GetRotation());
   }
 };
 
 // Skill 04: eight orbs in an arc before the boss, and three seconds later twelve more along the walls.
-struct AIBehavior_move15000504 : AIBehavior_told {
-  using AIBehavior_told::AIBehavior_told;
+struct AIBehavior_move15000504 : AIBehavior_routine {
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
     PlayState("Skill01");
     const ::Entity* const target = Target();
@@ -217,7 +217,7 @@ struct AIBehavior_move15000504 : AIBehavior_told {
     };
     static constexpr std::array<Place, 8> arc{
         {{-7, 3.65_fp}, {-5, 4.3_fp}, {-3, 4.75_fp}, {-1, 5}, {1, 5}, {3, 4.75_fp}, {5, 4.3_fp}, {7, 3.65_fp}}};
-    TakeUp(1500050401);
+    EquipWeapon(1500050401);
     const TSVector position = Entity->Position(), forward = Entity->transform->Forward();
     const TSVector side = GetVerticalDir(target.Position() - position);
     for (const auto& [aside, ahead] : arc) { ShootFrom(position + forward * ahead + side * aside, Rotation::identity); }
@@ -225,22 +225,22 @@ struct AIBehavior_move15000504 : AIBehavior_told {
   void CreateBulletTypeTwo() {
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (!room) return;
-    TakeUp(1500050402);
+    EquipWeapon(1500050402);
     for (int i = 0; i < 12; ++i) ShootFrom(RandomPosition(*room), Rotation::identity);
   }
 };
 
 // Skill 05: pulls its target to itself, marks the strip ahead, and fires two blasts along the strip.
-struct AIBehavior_move15000505 : AIBehavior_told {
-  explicit AIBehavior_move15000505(::Entity& entity) : AIBehavior_told(entity), warningEffect(entity, 4000257) {}
-  bool GoesOn() override { return Target(); }
+struct AIBehavior_move15000505 : AIBehavior_routine {
+  explicit AIBehavior_move15000505(::Entity& entity) : AIBehavior_routine(entity), warningEffect(entity, 4000257) {}
+  bool CanContinue() override { return Target(); }
   void EachFrame() override {  // the mark grows
-    if (zSize < fullSize) SetStrip(zSize + 0.2_fp);
+    if (zSize < fullSize) SetStripLength(zSize + 0.2_fp);
   }
   Routine Run() override {
     zSize = fullSize;
-    TakeUp(1500050501);
-    SetExtraSpeed("Skill01", 0.33_fp - 1);
+    EquipWeapon(1500050501);
+    SetExtraClipSpeed("Skill01", 0.33_fp - 1);
     PlayState("Skill01");
     co_await NextFrame();
     Shoot(Entity->transform->Forward());
@@ -267,24 +267,24 @@ struct AIBehavior_move15000505 : AIBehavior_told {
   }
   void Warning() {
     const CustomTSTransform& at = *Entity->transform;
-    SetStrip(0);
+    SetStripLength(0);
     warningEffect.Show(at.Position() - at.Forward() * 0.5_fp + TSVector::up * 0.1_fp, 2000, at.GetRotation());  // ms
   }
-  void SetStrip(FP size) {
+  void SetStripLength(FP size) {
     zSize = size;
     if (PureEffectEntity* const strip = warningEffect.Effect()) strip->SetScale({15, 1, Min(zSize, 2.15_fp)});
   }
   void Attack(int id) {
-    TakeUp(id);
+    EquipWeapon(id);
     Shoot();
   }
 
   static constexpr FP fullSize = 2;
-  Mark warningEffect;
+  ReusableEffect warningEffect;
   FP zSize;  // the strip's length, as a scale of its picture. fullSize: it doesn't grow
 };
 
-struct AIBehaviorTree_150005 : AIBehaviorTree_skilledBoss {
+struct AIBehaviorTree_150005 : AIBehaviorTree_phaseBoss {
   Skills CreateAIRoot() override {
     return {
         {"15000501", Leaf<AIBehavior_move15000501>()},

@@ -128,10 +128,10 @@ class Bullet15000605 : public BulletAgainstHeroes {
 // --- skills
 
 // Skill 01: makes the ring of twelve bullets at once.
-struct AIBehavior_move15000601 : AIBehavior_told {
-  using AIBehavior_told::AIBehavior_told;
+struct AIBehavior_move15000601 : AIBehavior_routine {
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    TakeUp(15000601);
+    EquipWeapon(15000601);
     PlayState("Skill01");
     const TSVector forward = Entity->transform->Forward();
     for (int i = 0; i < 12; ++i) Shoot(Rotation::Euler(0, 30 * i, 0) * forward);
@@ -140,14 +140,14 @@ struct AIBehavior_move15000601 : AIBehavior_told {
 };
 
 // Skill 03: a wall of nine bullets across the way to its target.
-struct AIBehavior_move15000603 : AIBehavior_told {
-  using AIBehavior_told::AIBehavior_told;
+struct AIBehavior_move15000603 : AIBehavior_routine {
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
     PlayState("Skill03");
     for (;; co_await NextFrame()) {
-      if (!TurnOver()) {
-        Turning().RotateHero(Target());
-      } else if (Acted() > 1.3_fp) {
+      if (!HasTurned()) {
+        TurnControl().RotateHero(Target());
+      } else if (ActingTime() > 1.3_fp) {
         break;
       }
     }
@@ -156,17 +156,17 @@ struct AIBehavior_move15000603 : AIBehavior_told {
     const TSVector position = Entity->Position(), side = GetVerticalDir(target->Position() - position);
     const TSVector middle = position + Entity->transform->Forward();
     for (int i = 0; i < 9; ++i) {
-      TakeUp(i % 2 == 0 ? 1500060301 : 1500060302);
+      EquipWeapon(i % 2 == 0 ? 1500060301 : 1500060302);
       ShootFrom(side * (-8 + 2 * i) + middle, Entity->transform->GetRotation());
     }
   }
 };
 
 // Skill 05: twelve bullets appear one by one in a ring around the place where its target stood. Then all fly outward.
-struct AIBehavior_move15000605 : AIBehavior_told {
-  using AIBehavior_told::AIBehavior_told;
+struct AIBehavior_move15000605 : AIBehavior_routine {
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    TakeUp(15000605);
+    EquipWeapon(15000605);
     const ::Entity* const target = Target();
     const TSVector targetPos = target ? target->Position() : Entity->Position();
     PlayState("Skill04");
@@ -175,16 +175,16 @@ struct AIBehavior_move15000605 : AIBehavior_told {
       if (place < last) co_await For(0.1_fp);
       const auto made = ShootFrom(targetPos, Rotation::identity);
       if (auto* const bullet = dynamic_cast<Bullet15000605*>(made.Get())) bullet->Idx = place;
-      Hold(made);
+      HoldBullet(made);
     }
     co_await NextFrame();
-    LetFly();
+    ReleaseBullets();
   }
 };
 
 struct AIBehavior_move15000604 : AIBehavior_vanish {  // skill 04
   explicit AIBehavior_move15000604(::Entity& entity)
-      : AIBehavior_vanish(entity, Mark(entity, "Prefab/Monster/Bullet/BOSS_150006_04")) {}
+      : AIBehavior_vanish(entity, ReusableEffect(entity, "Prefab/Monster/Bullet/BOSS_150006_04")) {}
   Routine Run() override {
     Vanish();
     co_await For(2);
@@ -192,7 +192,7 @@ struct AIBehavior_move15000604 : AIBehavior_vanish {  // skill 04
   }
 };
 
-struct AIBehaviorTree_150006 : AIBehaviorTree_skilledBoss {
+struct AIBehaviorTree_150006 : AIBehaviorTree_phaseBoss {
   Skills CreateAIRoot() override {
     return {{"15000601", Leaf<AIBehavior_move15000601>()},
             {"15000602", Leaf<AIBehavior_move15000602>(15000602, 8)},

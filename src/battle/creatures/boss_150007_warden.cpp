@@ -116,7 +116,7 @@ struct AIBehavior_move15000701 : AIBehavior_move {
     AIBehavior_move::Initialize();
     const ::Entity* const target = Target();
     if (!target) return;
-    TakeUp(15000701);
+    EquipWeapon(15000701);
     constexpr FP radius = 20;
     int angle = RandomMgr::Get().Range(1, 359);
     for (int i = 0; i < attackCount; ++i) {
@@ -131,9 +131,9 @@ struct AIBehavior_move15000701 : AIBehavior_move {
 };
 
 // Skill 03, first half: marks a place, and strikes there. The strike comes at once if the boss is interrupted.
-struct AIBehavior_move1500070301 : AIBehavior_told {
+struct AIBehavior_move1500070301 : AIBehavior_routine {
   AIBehavior_move1500070301(::Entity& entity, FP warnDura, FP launchDura)
-      : AIBehavior_told(entity),
+      : AIBehavior_routine(entity),
         Warnduration(warnDura),
         Launchduration(launchDura),
         WarningEff(entity, 4000163, AoeRange(1500070301, 1.5f)),
@@ -142,7 +142,7 @@ struct AIBehavior_move1500070301 : AIBehavior_told {
   TSVector targetPos;  // the tree sets it before each run
 
   Routine Run() override {
-    TakeUp(1500070301);
+    EquipWeapon(1500070301);
     WarningEff.Show(targetPos);
     AtEnd("mark", [this] { WarningEff.Hide(); });
     risingEff.Show(Entity->Position(), 750, Entity->transform->GetRotation());  // ms
@@ -151,22 +151,22 @@ struct AIBehavior_move1500070301 : AIBehavior_told {
     co_await For(Launchduration);
     fallingEff.Show(targetPos, 1000, Entity->transform->GetRotation());  // ms
   }
-  void LastAct() override { ShootFrom(targetPos, Rotation::identity); }
+  void OnEndIfAlive() override { ShootFrom(targetPos, Rotation::identity); }
 
   const FP Warnduration, Launchduration;  // s: with the mark, and from then until the strike
-  Mark WarningEff, risingEff, fallingEff;
+  ReusableEffect WarningEff, risingEff, fallingEff;
 };
 
 // Skill 03, second half: crosses of four bullets, one after the other, all from one place and in the same directions.
-struct AIBehavior_move1500070302 : AIBehavior_told {
+struct AIBehavior_move1500070302 : AIBehavior_routine {
   AIBehavior_move1500070302(::Entity& entity, int totalbulletcnt)
-      : AIBehavior_told(entity), totalBulletCnt(totalbulletcnt) {}
+      : AIBehavior_routine(entity), totalBulletCnt(totalbulletcnt) {}
   TSVector targetPos;  // the tree sets it before each run
 
   Routine Run() override {
     const ::Entity* const target = Target();
     const FP startAngle = target ? MathUtils::getAngle(target->Position() - Entity->Position()) : 0;
-    TakeUp(1500070302);
+    EquipWeapon(1500070302);
     for (int i = 0; i < totalBulletCnt; ++i) {
       if (i > 0) co_await For(0.2_fp);
       for (int k = 0; k < 4; ++k) ShootFrom(targetPos, Rotation::Euler(0, startAngle + k * 90, 0));
@@ -183,15 +183,15 @@ struct AIBehavior_move15000704 : AIBehavior_move {
       : AIBehavior_move(entity),
         duration(dura),
         disableDuration(disabledura),
-        WarningEffs(3, Mark(entity, 4000163, AoeRange(1500070401, 1.5f))) {}
+        WarningEffs(3, ReusableEffect(entity, 4000163, AoeRange(1500070401, 1.5f))) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
     isShowWarning = false;
     startTime = createSpearTime = Now();
     curSpearCnt = 0;
-    TakeUp(1500070402);
-    mainBullet = dynamic_cast<Bullet1500070402*>(Carry(ShootFrom({}, Rotation::identity)).Get());
-    TakeUp(1500070401);
+    EquipWeapon(1500070402);
+    mainBullet = dynamic_cast<Bullet1500070402*>(DisposeAtEnd(ShootFrom({}, Rotation::identity)).Get());
+    EquipWeapon(1500070401);
     AtEnd("marks", [this] { HideMarks(); });
   }
   EAIBehaviorState FrameTick(FP) override {
@@ -220,7 +220,7 @@ struct AIBehavior_move15000704 : AIBehavior_move {
     isShowWarning = true;
   }
   void HideMarks() {
-    for (Mark& mark : WarningEffs) mark.Hide();
+    for (ReusableEffect& mark : WarningEffs) mark.Hide();
   }
   void CreateBullets() {
     createSpearTime = Now();
@@ -234,7 +234,7 @@ struct AIBehavior_move15000704 : AIBehavior_move {
   static constexpr int maxSpearCnt = 3;                                         // waves
   const FP duration, disableDuration;  // s: of the skill, and until the triangle sinks
   Weak<Bullet1500070402> mainBullet;
-  std::vector<Mark> WarningEffs;  // one for each spear of a wave
+  std::vector<ReusableEffect> WarningEffs;  // one for each spear of a wave
   std::array<TSVector, 3> spearPos;
   FP startTime, createSpearTime;  // world time: of the skill's start, and of the last wave
   int curSpearCnt = 0;            // waves so far
@@ -322,8 +322,8 @@ class EntityComp15000705 : public EntityComp, public IAttackable {
 };
 
 // Skill 05: holds the shield up for a time, and keeps facing its target.
-struct AIBehavior_move15000705 : AIBehavior_told {
-  AIBehavior_move15000705(::Entity& entity, FP dura) : AIBehavior_told(entity), duration(dura) {
+struct AIBehavior_move15000705 : AIBehavior_routine {
+  AIBehavior_move15000705(::Entity& entity, FP dura) : AIBehavior_routine(entity), duration(dura) {
     const CustomTSTransform& at = *entity.transform;
     const auto made = worldMgr->CreateEntityByTypeID(
         15000705, ETypeEntity::EntityComp, at.Position() + at.Forward() * 3, at.GetRotation(), {.owner = &entity});
@@ -332,14 +332,14 @@ struct AIBehavior_move15000705 : AIBehavior_told {
   }
   Routine Run() override {
     const auto follow = [this, attackTarget = Weak<::Entity>(Target())] {
-      if (attackTarget) Turning().RotateHero(attackTarget.Get());
+      if (attackTarget) TurnControl().RotateHero(attackTarget.Get());
     };
     SetShieldActive(true);
     AtEnd("shield", [this] { SetShieldActive(false); });
-    Machine().PlayAni({.aniClipName = "Attack4Attacking", .canAbort = true});
+    AniMachine().PlayAni({.aniClipName = "Attack4Attacking", .canAbort = true});
     co_await For(duration, follow);
   }
-  void LastAct() override { Machine().PlayAni({.aniClipName = "Attack4End", .canAbort = true}); }
+  void OnEndIfAlive() override { AniMachine().PlayAni({.aniClipName = "Attack4End", .canAbort = true}); }
   void SetShieldActive(bool active) {
     if (compShield) compShield->SetActive(active);
   }
@@ -348,7 +348,7 @@ struct AIBehavior_move15000705 : AIBehavior_told {
   Weak<EntityComp> compShield;  // ends with its boss
 };
 
-struct AIBehaviorTree_150007 : AIBehaviorTree_skilledBoss {
+struct AIBehaviorTree_150007 : AIBehaviorTree_phaseBoss {
   Skills CreateAIRoot() override {
     const auto AImove1500070301 = Leaf<AIBehavior_move1500070301>(1, 0.4_fp);
     const auto AImove1500070302 = Leaf<AIBehavior_move1500070302>(3);
@@ -359,16 +359,16 @@ struct AIBehaviorTree_150007 : AIBehaviorTree_skilledBoss {
       strike->targetPos = crosses->targetPos = {place.x, 0.1_fp, place.z};
     };
     return {
-        {"15000701", Sequence({PlayClip("Attack2"), Pause(500), Leaf<AIBehavior_move15000701>(2)})},
+        {"15000701", Sequence({PlayClip("Attack2"), PauseMs(500), Leaf<AIBehavior_move15000701>(2)})},
         // One monster every 0.25 s, four in all, around the boss.
-        {"15000702", Sequence({PlayClip("Attack3"), Pause(700),
+        {"15000702", Sequence({PlayClip("Attack3"), PauseMs(700),
                                Leaf<AIBehavior_move15000205>(
                                    0.25_fp, 4, 0, std::vector{110017, 120014, 120015, 120016, 130013, 140008}, 8)})},
-        {"15000703",
-         Sequence({Callback(aim), PlayClip("Attack1"), Pause(150), AImove1500070301, Pause(300), AImove1500070302})},
-        {"15000704", Sequence({PlayClip("Attack3"), Pause(700), Leaf<AIBehavior_move15000704>(5.5_fp, 4.5_fp)})},
-        {"15000705",
-         Sequence({PlayClip("Attack4"), Pause(500), Leaf<AIBehavior_move15000705>(3), Pause(750), ToState("Idle")})}};
+        {"15000703", Sequence({Callback(aim), PlayClip("Attack1"), PauseMs(150), AImove1500070301, PauseMs(300),
+                               AImove1500070302})},
+        {"15000704", Sequence({PlayClip("Attack3"), PauseMs(700), Leaf<AIBehavior_move15000704>(5.5_fp, 4.5_fp)})},
+        {"15000705", Sequence({PlayClip("Attack4"), PauseMs(500), Leaf<AIBehavior_move15000705>(3), PauseMs(750),
+                               ChangeAniState("Idle")})}};
   }
 };
 

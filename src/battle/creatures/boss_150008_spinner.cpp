@@ -86,11 +86,11 @@ class Bullet15000805 : public BulletBaseEntity {
 
 // --- skills
 
-struct AIBehavior_move15000801 : AIBehavior_told {  // skill 01: three rings of eight, about half a second apart
-  using AIBehavior_told::AIBehavior_told;
+struct AIBehavior_move15000801 : AIBehavior_routine {  // skill 01: three rings of eight, about half a second apart
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    TakeUp(15000801);
-    Turning().RotateUpdate(Target());
+    EquipWeapon(15000801);
+    TurnControl().RotateUpdate(Target());
     PlayAttackAnimation();
     for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
     for (const bool toTheRight : {true, false, true}) {
@@ -122,7 +122,7 @@ struct AIBehavior_move15000804 : AIBehvaior_move13001501 {
 
 // Skill 05: vanishes, and comes back at the place where the bullet that carries the boss has ended.
 struct AIBehavior_move15000805 : AIBehavior_vanish {
-  explicit AIBehavior_move15000805(::Entity& entity) : AIBehavior_vanish(entity, Mark(entity, 4000344)) {}
+  explicit AIBehavior_move15000805(::Entity& entity) : AIBehavior_vanish(entity, ReusableEffect(entity, 4000344)) {}
   EntityEventHandles DicEntityEventNHandle() override {
     auto all = AIBehavior_vanish::DicEntityEventNHandle();
     all.emplace_back(EntityEvent::BulletDestory, EventHandle{this, &AIBehavior_move15000805::OnBulletDestroy});
@@ -134,9 +134,10 @@ struct AIBehavior_move15000805 : AIBehavior_vanish {
     // Vanish() lifts the boss out of the room after the same 0.28 s. Of two actions that are due together, the one that
     // was added last comes first. So the boss still stands on the ground here.
     LaterInRun(0.28_fp, [this] {
-      TakeUp(15000805);
+      EquipWeapon(15000805);
       landing = Entity->Position();
-      Show = !Carry(ShootFrom(landing, Entity->transform->GetRotation()));  // without a bullet, it comes back at once
+      Show = !DisposeAtEnd(
+          ShootFrom(landing, Entity->transform->GetRotation()));  // without a bullet, it comes back at once
     });
     while (!Show) co_await NextFrame();
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
@@ -152,7 +153,7 @@ struct AIBehavior_move15000805 : AIBehavior_vanish {
   bool Show = false;  // the bullet has ended, and the boss may come back
 };
 
-struct AIBehaviorTree_150008 : AIBehaviorTree_skilledBoss {
+struct AIBehaviorTree_150008 : AIBehaviorTree_phaseBoss {
   Skills CreateAIRoot() override {
     return {{"15000801", Leaf<AIBehavior_move15000801>()},
             {"15000802", Leaf<AIBehavior_move15000802>(

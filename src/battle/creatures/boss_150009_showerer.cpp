@@ -98,47 +98,47 @@ struct AIBehavior_move15000901 : AIBehavior_move110021 {  // skill 01
   explicit AIBehavior_move15000901(::Entity& entity) : AIBehavior_move110021(entity, 12, 0.2_fp) {}
   void Initialize() override {
     AIBehavior_move110021::Initialize();
-    Machine().ChangeState("Skill02");
+    AniMachine().ChangeState("Skill02");
   }
   void CreateBullet() override {
-    TakeUp(15000901);
+    EquipWeapon(15000901);
     Shoot(TSVector::up);
   }
 };
 
 // Skill 03: a monster at each corner of a square around the room's middle, unless there are many in the room already.
-struct AIBehavior_move15000903 : AIBehavior_told {
-  using AIBehavior_told::AIBehavior_told;
+struct AIBehavior_move15000903 : AIBehavior_routine {
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    Machine().ChangeState("Skill01");
-    Turning().RotateHero(Target());
+    AniMachine().ChangeState("Skill01");
+    TurnControl().RotateHero(Target());
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (!room || room->GetCurRoomMonsterCount() > 2) co_return;
     const TSVector center = room->GetRoomCenterWorldPos();
     constexpr FP half = 7.5_fp;
     for (const TSVector corner : {TSVector{-half, 0, half}, {half, 0, half}, {half, 0, -half}, {-half, 0, -half}}) {
-      CallMonster(*Entity, 120020, center + corner);
+      SummonMonster(*Entity, 120020, center + corner);
     }
-    co_await Pause(1);
+    co_await ForActingTime(1);
   }
 };
 
 // Skill 04: lobs a ball, and walks about until the ball begins to fall. There it bursts into mines.
 struct AIBehavior_move15000904 : AIBehavior_randomMove {
   AIBehavior_move15000904(::Entity& entity, FP duration)
-      : AIBehavior_randomMove(entity, duration), bigEffect(entity, 4000333) {}
+      : AIBehavior_randomMove(entity, duration), burstEffect(entity, 4000333) {}
   void Initialize() override {
     AIBehavior_randomMove::Initialize();
-    Turning().RotateHero(Target());
+    TurnControl().RotateHero(Target());
     m_FireBigBullet = false;
     m_BigBulletY = 0;
   }
   EAIBehaviorState FrameTick(FP) override {
     if (!curRoom) return SUCCESS;
-    if (!TurnOver()) return RUNNING;
+    if (!HasTurned()) return RUNNING;
     if (!std::exchange(m_FireBigBullet, true)) {
-      TakeUp(1500090401);
-      m_BigBullet = Carry(Shoot({0, 0, 1}));
+      EquipWeapon(1500090401);
+      m_BigBullet = DisposeAtEnd(Shoot({0, 0, 1}));
     } else {
       // A very short throw lands before any frame has seen the ball sink. Then the mines come from its highest point.
       const bool landed = m_BigBullet && m_BigBullet->EndedBy == BulletEnd::Range;
@@ -160,12 +160,12 @@ struct AIBehavior_move15000904 : AIBehavior_randomMove {
   void Burst(FP height) {
     const TSVector at = m_BigBullet->Position(), place{at.x, height, at.z};
     const Rotation rotation = m_BigBullet->transform->GetRotation();
-    TakeUp(1500090402);
+    EquipWeapon(1500090402);
     for (int i = 0; i < 30; ++i) ShootFrom(place, rotation);
-    bigEffect.Show(place, 1500);  // ms
+    burstEffect.Show(place, 1500);  // ms
   }
 
-  Mark bigEffect;
+  ReusableEffect burstEffect;
   Ref<BulletBaseEntity> m_BigBullet;
   bool m_FireBigBullet = false;  // the ball was thrown
   FP m_BigBulletY;               // the ball's height in the frame before
@@ -178,8 +178,8 @@ struct AIBehavior_move15000905 : AIBehvaior_move13001501 {
   EAIBehaviorState FrameTick(FP deltaTime) override {
     m_Timmer += deltaTime;
     if (m_Timmer > m_DivideMaxTime) return SUCCESS;
-    if (!TurnOver() || HasAtk || m_Timmer <= 0.75_fp) return RUNNING;
-    TakeUp(weaponID);
+    if (!HasTurned() || HasAtk || m_Timmer <= 0.75_fp) return RUNNING;
+    EquipWeapon(weaponID);
     for (const FP aside : {-1.2_fp, 1.2_fp}) {
       const auto bullet = Shoot({aside, 1.6_fp, 1.4_fp});
       if (const auto* const first = dynamic_cast<const BulletDivide*>(bullet.Get())) {
@@ -196,19 +196,19 @@ struct AIBehavior_move15000905 : AIBehvaior_move13001501 {
 struct AIBehavior_move15000906 : AIBehavior_move14001002 {  // skill 06: three rings of eight
   explicit AIBehavior_move15000906(::Entity& entity) : AIBehavior_move14001002(entity, 8, 15000906, nullptr) {}
   Routine Run() override {
-    Turning().RotateHero(Entity->AttackTarget());
-    TakeUp(mWeaponId);
+    TurnControl().RotateHero(Entity->AttackTarget());
+    EquipWeapon(mWeaponId);
     for (int ring = 0; ring < 3; ++ring) {
-      co_await Pause(0.5_fp);
-      while (!TurnOver()) co_await NextFrame();
-      Machine().ChangeState("Skill03");
-      TakeUp(mWeaponId);
+      co_await ForActingTime(0.5_fp);
+      while (!HasTurned()) co_await NextFrame();
+      AniMachine().ChangeState("Skill03");
+      EquipWeapon(mWeaponId);
       FireRing();
     }
   }
 };
 
-struct AIBehaviorTree_150009 : AIBehaviorTree_skilledBoss {
+struct AIBehaviorTree_150009 : AIBehaviorTree_phaseBoss {
   Skills CreateAIRoot() override {
     const std::vector callable{110021, 110023, 120019, 120020, 130017, 130018, 140010};
     return {{"15000901", Leaf<AIBehavior_move15000901>()}, {"15000902", Leaf<AIBehavior_move15000802>(callable)},

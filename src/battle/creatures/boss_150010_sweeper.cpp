@@ -100,20 +100,20 @@ struct AIBehavior_move15001001 : AIBehavior_move110022 {  // skill 01: dashes wi
   using AIBehavior_move110022::AIBehavior_move110022;
   void Initialize() override {
     AIBehavior_move110022::Initialize();
-    TakeUp(15001001);
+    EquipWeapon(15001001);
   }
   FP BulletForward() const override { return 2; }
   bool playRunAnim() const override { return false; }
 };
 
-struct AIBehavior_move15001003 : AIBehavior_told {  // skill 03: throws the bomb after a delay
-  AIBehavior_move15001003(::Entity& entity, FP delay) : AIBehavior_told(entity), Delay(delay) {}
+struct AIBehavior_move15001003 : AIBehavior_routine {  // skill 03: throws the bomb after a delay
+  AIBehavior_move15001003(::Entity& entity, FP delay) : AIBehavior_routine(entity), Delay(delay) {}
   Routine Run() override {
     Entity->playAttackWhenAniEnd = false;
     SetClipSpeed("Skill01", 1);
-    Machine().ChangeState("Skill01");
+    AniMachine().ChangeState("Skill01");
     co_await For(Delay);
-    TakeUp(1500100301);
+    EquipWeapon(1500100301);
     Shoot({0, 4, 2});
   }
   const FP Delay;  // s
@@ -124,7 +124,7 @@ struct AIBehavior_move15001004 : AIBehvaior_move13001501 {  // skill 04: one bul
   void Initialize() override {
     AIBehvaior_move13001501::Initialize();
     SetClipSpeed("Skill03", 1);
-    Machine().ChangeState("Skill03");
+    AniMachine().ChangeState("Skill03");
   }
   TSVector bulletOffset() const override { return {0, 1, 2}; }
 };
@@ -135,25 +135,25 @@ struct AIBehavior_move15001005 : AIBehavior_FixedParabola {  // skill 05: the le
     AIBehavior_FixedParabola::StartParabola();
     SetClip("Skill02", "Call");
     SetClipSpeed("Skill02", distance > 0 ? 5 / distance : 0.5_fp);
-    Machine().ForceState("Skill02");
+    AniMachine().ForceState("Skill02");
   }
-  void LastAct() override {
-    TakeUp(15001005);
+  void OnEndIfAlive() override {
+    EquipWeapon(15001005);
     Shoot();
-    Machine().ChangeState("Idle");
+    AniMachine().ChangeState("Idle");
   }
 };
 
-struct AIBehaviorTree_150010 : AIBehaviorTree_skilledBoss {
+struct AIBehaviorTree_150010 : AIBehaviorTree_phaseBoss {
   Skills CreateAIRoot() override {
     const std::vector callable{110025, 110026, 120022, 120023, 120024, 130019, 130020, 140011};
-    return {{"15001001", Sequence({PlayClip("Skill"), Pause(500), Leaf<AIBehavior_move15001001>(200), Pause(750),
-                                   ToState("Idle")})},
+    return {{"15001001", Sequence({PlayClip("Skill"), PauseMs(500), Leaf<AIBehavior_move15001001>(200), PauseMs(750),
+                                   ChangeAniState("Idle")})},
             {"15001002",
-             Sequence({PlayClip("Call"), Pause(150), Leaf<AIBehavior_move15000205>(0.25_fp, 3, 0, callable, 8)})},
+             Sequence({PlayClip("Call"), PauseMs(150), Leaf<AIBehavior_move15000205>(0.25_fp, 3, 0, callable, 8)})},
             {"15001003", Sequence({GetActionRotateToEntity(), Leaf<AIBehavior_move15001003>(0.3_fp)})},
             {"15001004", Sequence({GetActionRotateToEntity(), Leaf<AIBehavior_move15001004>()})},
-            {"15001005", Sequence({Leaf<AIBehavior_move15001005>(), Pause(250), ToState("Idle")})}};
+            {"15001005", Sequence({Leaf<AIBehavior_move15001005>(), PauseMs(250), ChangeAniState("Idle")})}};
   }
 };
 

@@ -118,29 +118,29 @@ struct AIBehavior_move15001101 : AIBehavior_move_MultipleBullets {
   }
   BulletOffset GetBulletOffsetByIndex(int index) override { return {BulletsPosOffset[std::size_t(index)], 0}; }
 
-  Mark WarnEff;
+  ReusableEffect WarnEff;
   const int warnMs;
   const FP Radius;                         // the farthest from the boss. The nearest is 3 m
   std::vector<TSVector> BulletsPosOffset;  // right, up and forward of the boss, for each bullet
 };
 
 // Calls monsters that leave when their trees have built more than "attacks" attack moves (AttackCount).
-struct GuestCall : AIBehavior_move {
-  GuestCall(::Entity& entity, int attacks) : AIBehavior_move(entity), attacks(attacks) {}
+struct GuestSummon : AIBehavior_move {
+  GuestSummon(::Entity& entity, int attacks) : AIBehavior_move(entity), attacks(attacks) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
     std::erase_if(guests, [](const auto& guest) { return IsDeadOrRemoved(guest.Get()); });
-    if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) Invite(*room);
+    if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) SummonGuests(*room);
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
-  virtual void Invite(const CRoomInstance& room) = 0;
-  void Invite(int id, TSVector place) {
-    const auto guest = CallMonster(*Entity, id, place);
+  virtual void SummonGuests(const CRoomInstance& room) = 0;
+  void SummonGuest(int id, TSVector place) {
+    const auto guest = SummonMonster(*Entity, id, place);
     if (!guest) return;
     guests.push_back(guest);
-    guest->BehaviorTree->AddActionPlayerAICallBack({this, &GuestCall::SeeOff});
+    guest->BehaviorTree->AddActionPlayerAICallBack({this, &GuestSummon::DismissGuests});
   }
-  void SeeOff() {
+  void DismissGuests() {
     for (const auto& guest : std::vector(guests)) {
       if (!IsDeadOrRemoved(guest.Get()) && guest->BehaviorTree->AttackCount > attacks) guest->Disappear();
     }
@@ -150,23 +150,23 @@ struct GuestCall : AIBehavior_move {
   std::vector<Weak<MonsterEntity>> guests;
 };
 
-struct AIBehavior_move15001102 : GuestCall {  // skill 02: another boss
-  explicit AIBehavior_move15001102(::Entity& entity) : GuestCall(entity, 1) {}
-  void Invite(const CRoomInstance& room) override {
+struct AIBehavior_move15001102 : GuestSummon {  // skill 02: another boss
+  explicit AIBehavior_move15001102(::Entity& entity) : GuestSummon(entity, 1) {}
+  void SummonGuests(const CRoomInstance& room) override {
     static constexpr int SpawnID[] = {150014, 150013, 150012};
     const int id = SpawnID[RandomMgr::Get().Range(0, 3)];
-    GuestCall::Invite(id, room.RandomPositionInRoom(4));
+    GuestSummon::SummonGuest(id, room.RandomPositionInRoom(4));
   }
 };
 
-struct AIBehavior_move15001103 : GuestCall {  // skill 03: monsters 120025 to 120028, one in each corner
-  explicit AIBehavior_move15001103(::Entity& entity) : GuestCall(entity, 0) {}
-  void Invite(const CRoomInstance& room) override {
+struct AIBehavior_move15001103 : GuestSummon {  // skill 03: monsters 120025 to 120028, one in each corner
+  explicit AIBehavior_move15001103(::Entity& entity) : GuestSummon(entity, 0) {}
+  void SummonGuests(const CRoomInstance& room) override {
     constexpr int toEdge = 4;  // cells
     int id = 120025;
     for (const int x : {toEdge, room.RoomWidth() - toEdge}) {
       for (const int y : {toEdge, room.RoomHeight() - toEdge})
-        GuestCall::Invite(id++, CMapMgr::Get()->GetWorldPositionInRoom(x, y));
+        GuestSummon::SummonGuest(id++, CMapMgr::Get()->GetWorldPositionInRoom(x, y));
     }
   }
 };
@@ -175,7 +175,7 @@ struct AIBehavior_move15001104 : AIBehavior_move {  // skill 04
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
-    TakeUp(15001104);
+    EquipWeapon(15001104);
     ShootAimed();
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
@@ -196,12 +196,12 @@ class EntityComp15001105 : public EntityComp, public IAttackable {
 
 // Skill 05: the boss vanishes, and the orb appears in the middle of the room. When the skill ends, the bullets that
 // circle the orb (shards) fly at the boss's target.
-struct AIBehavior_move15001105 : AIBehavior_told {
+struct AIBehavior_move15001105 : AIBehavior_routine {
   AIBehavior_move15001105(::Entity& entity, FP dura, Shards& bullets)
-      : AIBehavior_told(entity), duration(dura), bullets(bullets) {}
+      : AIBehavior_routine(entity), duration(dura), bullets(bullets) {}
   Routine Run() override {
     bullets.clear();
-    TakeUp(1500110503);
+    EquipWeapon(1500110503);
     Hide();
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     const TSVector centerPos = room ? room->GetRoomCenterWorldPos() : Entity->Position();
@@ -238,7 +238,7 @@ struct AIBehaviorTree_150011 : AIBehaviorTree_boss {
   BehaviorNode Build() override {
     AIBehaviorTree_boss::Build();
     Entity->playAttackWhenAniEnd = false;
-    return Sequence({Pause(2500), GetBossSkill("15001101")});  // whatever the config's phases say
+    return Sequence({PauseMs(2500), GetBossSkill("15001101")});  // whatever the config's phases say
   }
   EntityEventHandles DicEntityEventNHandle() override {
     auto handles = AIBehaviorTree_boss::DicEntityEventNHandle();

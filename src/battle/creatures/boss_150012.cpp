@@ -9,20 +9,21 @@ using enum EAIBehaviorState;
 
 void AIBehavior_move15001201::Initialize() {
   AIBehavior_move::Initialize();
-  marked = mCurAtkCnt = 0;
+  markedCount = mCurAtkCnt = 0;
   AtEnd("marks", [this] {
     for (auto& data : mAtkDatas) data.warnEff.Hide();
   });
 }
 
 EAIBehaviorState AIBehavior_move15001201::FrameTick(FP) {
-  if (marked < mAtkDatas.size() && (marked == 0 || IsExpire(mAtkDatas[marked - 1].activeTime, mAtkInterval))) {
-    AtkData15001201& next = mAtkDatas[marked++];
+  if (markedCount < mAtkDatas.size() &&
+      (markedCount == 0 || IsExpire(mAtkDatas[markedCount - 1].activeTime, mAtkInterval))) {
+    AtkData15001201& next = mAtkDatas[markedCount++];
     next.atkPos = RandomPos();
     next.activeTime = Now();
     next.warnEff.Show(next.atkPos + TSVector{0, 0.25_fp, 0});
   }
-  for (; mCurAtkCnt < marked && IsExpire(mAtkDatas[mCurAtkCnt].activeTime, mWarnDuration); ++mCurAtkCnt) {
+  for (; mCurAtkCnt < markedCount && IsExpire(mAtkDatas[mCurAtkCnt].activeTime, mWarnDuration); ++mCurAtkCnt) {
     AtkData15001201& due = mAtkDatas[mCurAtkCnt];
     due.warnEff.Hide();
     ShootFrom(due.atkPos, Rotation::identity);
@@ -43,10 +44,10 @@ TSVector AIBehavior_move15001201::RandomPos() const {
   return place;
 }
 
-bool AIBehavior_move15001205::GoesOn() { return !IsDeadOrRemoved(mTarget.Get()); }
+bool AIBehavior_move15001205::CanContinue() { return !IsDeadOrRemoved(mTarget.Get()); }
 
 Routine AIBehavior_move15001205::Run() {
-  TakeUp(15000305);
+  EquipWeapon(15000305);
   mTarget = Target();
   if (!mTarget) co_return;
   TSVector mAtkPos = mTarget->Position();

@@ -15,7 +15,7 @@ class AIBehavior_move15001201 : public AIBehavior_move {
         mRange(range),
         mAtkInterval(attackInterval),
         mWarnDuration(warnDura),
-        mAtkDatas(std::size_t(cnt), AtkData15001201{Mark(entity, 4000163), {}, {}}) {}
+        mAtkDatas(std::size_t(cnt), AtkData15001201{ReusableEffect(entity, 4000163), {}, {}}) {}
 
  protected:
   void Initialize() override;
@@ -23,25 +23,25 @@ class AIBehavior_move15001201 : public AIBehavior_move {
 
  private:
   struct AtkData15001201 {
-    Mark warnEff;
+    ReusableEffect warnEff;
     TSVector atkPos;
     FP activeTime;  // the world time at which the mark appeared
   };
   TSVector RandomPos() const;
 
   const FP mRange, mAtkInterval, mWarnDuration;
-  std::vector<AtkData15001201> mAtkDatas;  // one for each place
-  std::size_t marked = 0, mCurAtkCnt = 0;  // how many places were marked, and how many of those were struck
+  std::vector<AtkData15001201> mAtkDatas;       // one for each place
+  std::size_t markedCount = 0, mCurAtkCnt = 0;  // how many places were marked, and how many of those were struck
 };
 
 // Strikes several times, each time at the place where its target stood at the strike before.
-class AIBehavior_move15001205 : public AIBehavior_told {
+class AIBehavior_move15001205 : public AIBehavior_routine {
  public:
   AIBehavior_move15001205(::Entity& entity, int cnt, FP delay)  // delay: s before each strike
-      : AIBehavior_told(entity), mTotalAtkCnt(cnt), mAtkDelay(delay) {}
+      : AIBehavior_routine(entity), mTotalAtkCnt(cnt), mAtkDelay(delay) {}
 
  protected:
-  bool GoesOn() override;
+  bool CanContinue() override;
   Routine Run() override;
 
  private:

@@ -119,14 +119,14 @@ class Bullet1500130502 : public BulletBaseEntity {
 
 // Skill 01: four shots at its target, from places near two opposite corners, some of them outside the room. The
 // target's quarter of the room decides which corners.
-struct AIBehavior_move15001301 : AIBehavior_told {
-  using AIBehavior_told::AIBehavior_told;
-  bool GoesOn() override { return Target(); }
+struct AIBehavior_move15001301 : AIBehavior_routine {
+  using AIBehavior_routine::AIBehavior_routine;
+  bool CanContinue() override { return Target(); }
   Routine Run() override {
-    TakeUp(15001301);
-    Machine().ForceState("Skill01");
+    EquipWeapon(15001301);
+    AniMachine().ForceState("Skill01");
     for (std::size_t i = 0; i < 4; ++i) {
-      co_await Pause(0.3_fp);
+      co_await ForActingTime(0.3_fp);
       CreateBullet(i);
     }
     co_await NextFrame();
@@ -142,7 +142,7 @@ struct AIBehavior_move15001301 : AIBehavior_told {
          {{{false, false, -2, 2}, {false, false, 2, -2}, {true, true, 2, -2}, {true, true, -2, 2}}},    // north-west
          {{{true, true, 2, -2}, {true, true, -2, 2}, {false, false, -2, 2}, {false, false, 2, -2}}},    // south-east
          {{{true, false, 2, -2}, {true, false, -2, 2}, {false, true, 2, 2}, {false, true, -2, -2}}}}};  // north-east
-    Machine().ChangeState("Skill01");
+    AniMachine().ChangeState("Skill01");
     const CRoomTmxInfo* const room = CMapMgr::Get()->GetCurRoomTmxInfo();
     if (!room) return;
     const TSVector aim = Target()->Position(), d = aim - CMapMgr::GetWorldPosition(room->CenterX(), room->CenterY());
@@ -159,44 +159,44 @@ struct AIBehavior_move15001301 : AIBehavior_told {
 struct AIBehavior_move15001303 : AIBehavior_move120029 {
   AIBehavior_move15001303(::Entity& entity, int bulletCount)
       : AIBehavior_move120029(entity, bulletCount),
-        m_WarningEffect(strikes, Mark(entity, 4000163, AoeRange(1500130302))) {}
+        m_WarningEffect(strikeCount, ReusableEffect(entity, 4000163, AoeRange(1500130302))) {}
   Routine Run() override {
-    Turning().RotateHero(Target());
-    TakeUp(1500130301);
+    TurnControl().RotateHero(Target());
+    EquipWeapon(1500130301);
     for (int fan = 0; fan < 2; ++fan) {
-      co_await Pause(1);
-      while (!TurnOver()) co_await NextFrame();
-      Machine().ChangeState("Skill02");
+      co_await ForActingTime(1);
+      while (!HasTurned()) co_await NextFrame();
+      AniMachine().ChangeState("Skill02");
       FireFan();
     }
-    for (Mark& mark : m_WarningEffect) {
-      co_await Pause(1);
+    for (ReusableEffect& mark : m_WarningEffect) {
+      co_await ForActingTime(1);
       Strike(mark, Target()->Position());
     }
-    co_await Pause(untilStrike);
+    co_await ForActingTime(strikeDelay);
   }
-  bool GoesOn() override { return Target(); }
-  void Strike(Mark& mark, TSVector place) {
-    Machine().ChangeState("Skill03");
+  bool CanContinue() override { return Target(); }
+  void Strike(ReusableEffect& mark, TSVector place) {
+    AniMachine().ChangeState("Skill03");
     mark.Show(place, 800);  // ms
-    Later(untilStrike, [this, place] {
-      TakeUp(1500130302);
+    LaterIfAlive(strikeDelay, [this, place] {
+      EquipWeapon(1500130302);
       ShootFrom(place, Entity->transform->GetRotation());
     });
   }
 
-  static constexpr std::size_t strikes = 5;
-  static constexpr FP untilStrike = 0.8_fp;  // s from a mark to its strike
-  std::vector<Mark> m_WarningEffect;
+  static constexpr std::size_t strikeCount = 5;
+  static constexpr FP strikeDelay = 0.8_fp;  // s from a mark to its strike
+  std::vector<ReusableEffect> m_WarningEffect;
 };
 
 struct AIBehavior_move15001304 : AIBehavior_move120029 {  // skill 04
   using AIBehavior_move120029::AIBehavior_move120029;
   Routine Run() override {
-    Turning().RotateHero(Target());
-    TakeUp(1500130401);
-    Machine().ChangeState("Skill02");
-    while (!TurnOver()) co_await NextFrame();
+    TurnControl().RotateHero(Target());
+    EquipWeapon(1500130401);
+    AniMachine().ChangeState("Skill02");
+    while (!HasTurned()) co_await NextFrame();
     FireFan();
   }
 };
@@ -207,17 +207,17 @@ struct AIBehavior_move15001305 : AIBehavior_move {  // skill 05: three bullets, 
     AIBehavior_move::Initialize();
     const ::Entity* const target = Target();
     if (!target) return;
-    Turning().RotateHero(target);
+    TurnControl().RotateHero(target);
     const TSVector d = (target->Position() - Entity->Position()).Normalized();
     const TSVector side = (d.z == 0 ? TSVector{1, 0, -1} : TSVector{Abs(d.z), 0, d.z > 0 ? -d.x : d.x}).Normalized();
     const TSVector middle = Entity->Position() + d * 3;
     for (const int aside : {0, 5, -5}) CreateBullet(middle + side * aside, Rotation::Facing(d));
-    Machine().ChangeState("Skill02");
+    AniMachine().ChangeState("Skill02");
   }
   void CreateBullet(TSVector pos, Rotation rot) {
-    TakeUp(1500130501);
+    EquipWeapon(1500130501);
     const auto parent = ShootFrom(pos, rot);
-    TakeUp(1500130502);
+    EquipWeapon(1500130502);
     for (int i = 0; i < 3; ++i) {
       const auto bullet = ShootFrom(pos, rot);
       auto* const satellite = dynamic_cast<Bullet1500130502*>(bullet.Get());
@@ -229,7 +229,7 @@ struct AIBehavior_move15001305 : AIBehavior_move {  // skill 05: three bullets, 
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };
 
-struct AIBehaviorTree_150013 : AIBehaviorTree_skilledBoss {
+struct AIBehaviorTree_150013 : AIBehaviorTree_phaseBoss {
   Skills CreateAIRoot() override {
     const std::vector callable{110030, 110031, 120030, 130024, 140012};
     return {{"15001301", Leaf<AIBehavior_move15001301>()},

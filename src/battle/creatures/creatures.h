@@ -11,9 +11,9 @@
 // 01, and Bullet15000601 is the bullet of weapon 15000601.
 //
 // Many names in these sources come from two headers. ai/trees/monster_tree.h has what trees are made of, such as
-// Attack(), Approach() and Wander(). ai/engine/pattern.h has what a pattern does with its monster, such as TakeUp(),
-// Shoot() and AtEnd(). "playAttackWhenAniEnd = false" means that the clip of an attack fires no weapon, since the tree
-// makes the bullets itself. A RandomOf() with a single entry always runs that one.
+// Attack(), Approach() and Wander(). ai/engine/pattern.h has what a pattern does with its monster, such as
+// EquipWeapon(), Shoot() and AtEnd(). "playAttackWhenAniEnd = false" means that the clip of an attack fires no weapon,
+// since the tree makes the bullets itself. A RandomOf() with a single entry always runs that one.
 //
 // Units, where nothing else is said: seconds, metres, degrees. Whole numbers in a tree's Pause are ms: Pause(500).
 //

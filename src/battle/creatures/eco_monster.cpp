@@ -52,9 +52,9 @@ void AIBehaviorTree_EcoMonster::Terminate() {
   MonsterTree::Terminate();
 }
 
-void AIBehaviorTree_EcoMonster::FallAsleep() {
+void AIBehaviorTree_EcoMonster::Deactivate() {
   ReleaseButton();
-  MonsterTree::FallAsleep();
+  MonsterTree::Deactivate();
 }
 
 // --- what it does
@@ -63,22 +63,23 @@ BehaviorNode AIBehaviorTree_EcoMonster::Build() {
   const auto isFree = [this] { return !isInAttackState && !isCanDocile; };
   const BehaviorNode feeding =
       CondiSequence{{[this] { return isFeeding && !isCanDocile; }},
-                    {PlayClip(FeedAnim), Pause(3400), Callback([this] { isFeeding = false; })}};
+                    {PlayClip(FeedAnim), PauseMs(3400), Callback([this] { isFeeding = false; })}};
   const BehaviorNode idling = idlesNearHero ? CondiSequence{{isFree, [this] { return isPlayerNear; }},
-                                                            {Pause(5000, 10000), Callback([this] { Chat(); })}}
+                                                            {PauseMs(5000, 10000), Callback([this] { Chat(); })}}
                                             : BehaviorNode();
   const BehaviorNode wandering = CondiSequence{
       {isFree, [this] { return !idlesNearHero || !isPlayerNear; }},
-      {Wander(4), Make<AIBehavior_parallel>(
-                      EAIBehaviorParallelType::ALL, EAIBehaviorParallelType::ONE,
-                      BehaviorNodes{Pause(5000, 10000), Sequence({Pause(1500, 5000), Callback([this] { Chat(); })})})}};
+      {Wander(4),
+       Make<AIBehavior_parallel>(
+           EAIBehaviorParallelType::ALL, EAIBehaviorParallelType::ONE,
+           BehaviorNodes{PauseMs(5000, 10000), Sequence({PauseMs(1500, 5000), Callback([this] { Chat(); })})})}};
   const BehaviorNode attack =
       CondiSequence{{[this] { return IsHostile(); }},
-                    {Approach(2.5_fp), Turn(), PlayClip("Skill05"), Pause(200), Callback([this] {
+                    {Approach(2.5_fp), TurnToTarget(), PlayClip("Skill05"), PauseMs(200), Callback([this] {
                        constexpr int weapon = 11000101;
-                       if (auto* const hand = DrawWeapon(weapon)) hand->CreateBulletOne({0, 0, 1.9_fp});
+                       if (auto* const hand = EquipWeaponNow(weapon)) hand->CreateBulletOne({0, 0, 1.9_fp});
                      }),
-                     Pause(600)}};
+                     PauseMs(600)}};
   return idling ? Selector({feeding, idling, wandering, attack}) : Selector({feeding, wandering, attack});
 }
 
@@ -110,7 +111,7 @@ bool AIBehaviorTree_EcoMonster::ChangeToAttackState() {
   isFeeding = false;
   Abort();
   isInAttackState = bIsUnderAtk;
-  if (!isInAttackState) OpenDoors();
+  if (!isInAttackState) LeaveFight();
   return isInAttackState;
 }
 
@@ -125,7 +126,7 @@ void AIBehaviorTree_EcoMonster::OnEntityEvent_Hitted(const std::string&, int, co
 }
 
 // Tells the room that one fighter less is there, as if the animal had been killed. The last one ends the fight.
-void AIBehaviorTree_EcoMonster::OpenDoors() {
+void AIBehaviorTree_EcoMonster::LeaveFight() {
   CRoomInstance* const room = CMapMgr::Get()->GetRoomFight().ActiveRoom();
   if (room && room->index == Self().RoomIndex) room->OnMonsterDead();
 }
@@ -196,7 +197,7 @@ void AIBehaviorTree_EcoMonster::Docile(bool GetIntoBag) {
   Abort();
   docileEff->SetPosition(Entity->Position() + TSVector{0, 0.2_fp, 0});
   ReleaseButton();
-  if (std::exchange(isInAttackState, false)) OpenDoors();
+  if (std::exchange(isInAttackState, false)) LeaveFight();
   if (eggID < 1) return;                       // without an egg it doesn't vanish
   Entity->DataEntity->UpdateInvincible(true);  // else it could still be killed, and leave its loot besides the egg
   docileEff->SetActive(true);

@@ -10,7 +10,7 @@
 class AIBehaviorTree_EcoMonster : public MonsterTree, public Interactable {
  public:
   // What is shown above its head. A "Line" is a sentence that it says; FedLine is for food that hasn't tamed it.
-  enum Operation { TamedLine, FedLine, NameLabel, WalkingLine };
+  enum HeadLabel { TamedLine, FedLine, NameLabel, WalkingLine };
 
   void Feed(int feedID);         // the config id of a food item
   void CatchByGun();             // by the net
@@ -23,7 +23,7 @@ class AIBehaviorTree_EcoMonster : public MonsterTree, public Interactable {
   void FrameTick(FP deltaTime) override;
   bool ActsInPeace() const override { return true; }
   bool IsHostile() const override { return isInAttackState && !isCanDocile; }
-  void FallAsleep() override;
+  void Deactivate() override;
 
  protected:
   BehaviorNode Build() override;
@@ -45,7 +45,7 @@ class AIBehaviorTree_EcoMonster : public MonsterTree, public Interactable {
  private:
   void InitEgg();
   void LookForHeroes();
-  void OpenDoors();
+  void LeaveFight();
   void Chat();
   void DropAfterFeed();
   void DropEgg();

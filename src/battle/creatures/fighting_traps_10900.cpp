@@ -46,7 +46,7 @@ struct AIBehavior_move10905 : AIBehavior_move {  // grows to twice its size when
     if (Entity->HPValue() == m_OldHP || std::exchange(isBig, true)) return RUNNING;
     const TSVector size = TSVector::one * 2;
     Entity->transform->SetScale(size);
-    AppearAt(Entity->Position());
+    TeleportTo(Entity->Position());
     if (const auto effect = LoadEffect(4000310)) {
       effect->SetPosition(Entity->Position());
       effect->SetScale(size);
@@ -59,25 +59,25 @@ struct AIBehavior_move10905 : AIBehavior_move {  // grows to twice its size when
 };
 
 // --- behaviour trees: what each monster does
-// Pause(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away.
+// PauseMs(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away.
 
 struct TrapTree : MonsterTree {  // waits, and goes off when it is destroyed, but not when its map ends
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     return Act();
   }
-  virtual BehaviorNode Act() { return Pause(5000); }
+  virtual BehaviorNode Act() { return PauseMs(5000); }
   void Terminate() override {
     const WorldMgr* const world = WorldMgr::Get();
     const bool taken = !world || world->IsMapEnding || world->IsBattleEnding;
-    if (!taken && Entity->Weapon) GoOff(Entity->Weapon->BulletCreater());
+    if (!taken && Entity->Weapon) OnDestroyed(Entity->Weapon->BulletCreater());
     MonsterTree::Terminate();
   }
-  virtual void GoOff(CWeaponBulletCreater&) {}
+  virtual void OnDestroyed(CWeaponBulletCreater&) {}
 };
 
 struct AIBehaviorTree_10900 : TrapTree {  // fires four beams in a cross when it is destroyed
-  void GoOff(CWeaponBulletCreater& weapon) override {
+  void OnDestroyed(CWeaponBulletCreater& weapon) override {
     for (const int angle : {0, 90, 180, 270}) {
       if (auto* const light = dynamic_cast<BulletLaser*>(weapon.CreateBulletOne().Get())) {
         light->offsetAngle = angle;
@@ -87,7 +87,7 @@ struct AIBehaviorTree_10900 : TrapTree {  // fires four beams in a cross when it
 };
 
 struct AIBehaviorTree_10901 : TrapTree {  // fires a bullet of its weapon when it is destroyed
-  void GoOff(CWeaponBulletCreater& weapon) override {
+  void OnDestroyed(CWeaponBulletCreater& weapon) override {
     if (Entity->HPValue() == 0) weapon.CreateBulletOne();
   }
 };
@@ -96,9 +96,9 @@ struct AIBehaviorTree_10903 : AIBehaviorTree_10901 {};
 
 struct AIBehaviorTree_10904 : TrapTree {  // wakes up when a hero comes near, walks up to him, and strikes
   BehaviorNode Act() override {
-    return Selector(
-        {Sequence({Leaf<AIBehavior_move1090401>(), Approach(2), Turn(), Callback([this] { Strike(); }), Pause(2000)}),
-         Pause(1000)});
+    return Selector({Sequence({Leaf<AIBehavior_move1090401>(), Approach(2), TurnToTarget(),
+                               Callback([this] { Strike(); }), PauseMs(2000)}),
+                     PauseMs(1000)});
   }
   void Strike() {
     Entity->AnimComp->AniFSMMachine->ChangeState("Skill01");

@@ -19,17 +19,17 @@ constexpr int combineEffect = 4000166;  // the flash when two halves become one
 
 // --- patterns: the steps of the trees below
 
-struct AIBehavior_move111002_combine : AIBehavior_told {  // walks straight to the place where two halves meet
-  using AIBehavior_told::AIBehavior_told;
+struct AIBehavior_move111002_combine : AIBehavior_routine {  // walks straight to the place where two halves meet
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
     startTime = Now();
     const TSVector way = (CombinePos - Entity->Position()).Normalized();
-    Machine().ChangeState("Run");
-    Head(way);
+    AniMachine().ChangeState("Run");
+    SetHeading(way);
     StartWalk();
     for (; !CheckEnd(); co_await NextFrame()) {
       if (!combineStart) continue;
-      Head(way);
+      SetHeading(way);
       Walk();
     }
   }
@@ -51,15 +51,15 @@ struct AIBehavior_move111004_combine : AIBehavior_move111002_combine {  // for 0
 struct AIBehavior_move120001_Attack : AIBehavior_move100101 {
   explicit AIBehavior_move120001_Attack(::Entity& entity) : AIBehavior_move100101(entity, 99, 7) { alltime = 2; }
   void Initialize() override {
-    Machine().ChangeState("Skill");
-    SetExtraSpeed("AttackPrev", -0.4_fp);
+    AniMachine().ChangeState("Skill");
+    SetExtraClipSpeed("AttackPrev", -0.4_fp);
     SetLayer(CLayerMgr::Bullet);  // hard to hit
     AIBehavior_move100101::Initialize();
   }
 };
 
 // --- behaviour trees: what each monster does
-// Pause(1000) waits 1000 ms. Wander(3) wanders for 3 s.
+// PauseMs(1000) waits 1000 ms. Wander(3) wanders for 3 s.
 
 // The tree of a half. While its partner lives, the two become one again: the half that begins tells its partner (event
 // Combine), and walks to the middle between them, while the partner waits where it is. The half that is ready first
@@ -87,7 +87,7 @@ class AIBehaviorTree_divide : public MonsterTree {
   BehaviorNode Fight() {
     BehaviorNodes steps{Sequence({Wander(2)})};
     for (int i = 0; i < attacks; ++i)
-      steps.push_back(Attack({Sequence({Turn(), GetActionAttack(RowWeapon(), AsItStands)})}));
+      steps.push_back(Attack({Sequence({TurnToTarget(), GetActionAttack(RowWeapon(), WithoutTurn)})}));
     return Sequence(std::move(steps));
   }
   // args: the monster that has split, and then both halves. If the monster was killed, its halves get the event
@@ -116,7 +116,7 @@ class AIBehaviorTree_divide : public MonsterTree {
     CMapMgr::Get()->PutOnFreeCell(*whole);
     whole->DispatchEvent(EntityEvent::Combine, 0);
     Entity->SetIsDeleate(true);
-    LeaveFlash(CSkillUtil::EffectPath(combineEffect), 1000);  // ms
+    LeaveEffect(CSkillUtil::EffectPath(combineEffect), 1000);  // ms
   }
 
   const int attacks;                                           // after each wander
@@ -142,18 +142,19 @@ struct AIBehaviorTree_111004 : AIBehaviorTree_divide {
 struct AIBehaviorTree_112002 : MonsterTree {
   BehaviorNode Build() override {
     mAtkEff.emplace(*Entity, "Prefab/Monster/Bullet/Monster_120001");
-    return Sequence({Pause(100), Selector({CondiSequence{{[this] { return Self().ActionMode == 0; }}, {Fight()}},
-                                           CondiSequence{{[this] { return Self().ActionMode == 1; }},
-                                                         {Selector({CondiSequence{{[this] { return !hasJumpOut; }},
-                                                                                  {Arm(12000101), Leap(), Landed()}},
-                                                                    Fight()})}}})});
+    return Sequence(
+        {PauseMs(100), Selector({CondiSequence{{[this] { return Self().ActionMode == 0; }}, {Fight()}},
+                                 CondiSequence{{[this] { return Self().ActionMode == 1; }},
+                                               {Selector({CondiSequence{{[this] { return !hasJumpOut; }},
+                                                                        {EquipWeapon(12000101), Leap(), EndLeap()}},
+                                                          Fight()})}}})});
   }
   BehaviorNode Fight() {
     return RandomOf({{1, Sequence({Sequence({Wander(2)}),
-                                   Attack({Sequence({Turn(), GetActionAttack(RowWeapon(), AsItStands)})})})}});
+                                   Attack({Sequence({TurnToTarget(), GetActionAttack(RowWeapon(), WithoutTurn)})})})}});
   }
   BehaviorNode Leap() { return Leaf<AIBehavior_move120001_Attack>(); }
-  BehaviorNode Landed() {
+  BehaviorNode EndLeap() {
     return Callback([this] {
       Entity->ChangeWeapon(RowWeapon());
       hasJumpOut = true;
@@ -161,7 +162,7 @@ struct AIBehaviorTree_112002 : MonsterTree {
     });
   }
   bool hasJumpOut = false;  // its first leap is over
-  std::optional<Mark> mAtkEff;
+  std::optional<ReusableEffect> mAtkEff;
 };
 
 }  // namespace

@@ -12,12 +12,12 @@ struct AIBehavior_move16000201 : TimedMove {  // a thrust with a lance, and a re
   using TimedMove::TimedMove;
   void Initialize() override {
     TimedMove::Initialize();
-    Machine().ChangeAni("Skill", "ChanggunAttack1");
-    Machine().ForceState("Skill");
+    AniMachine().ChangeAni("Skill", "ChanggunAttack1");
+    AniMachine().ForceState("Skill");
     Attack();
   }
   virtual void Attack() {
-    TakeUp(2000356);
+    EquipWeapon(2000356);
     Shoot();
   }
 };
@@ -28,7 +28,7 @@ struct HelperTree : MonsterTree {
     Entity->ChangeWeapon(RowWeapon());
     return Selector({CondiSequence{{[this] { return !HasTarget(); }},
                                    {Sequence({Leaf<AIBehavior_nearTarget>(reach(), EntityTargetType::CallerTarget),
-                                              ToState("Idle"), Pause(1000, 2000)})}},
+                                              ChangeAniState("Idle"), PauseMs(1000, 2000)})}},
                      CondiSequence{{TargetPresent()}, Fight()}});
   }
   virtual FP reach() const = 0;  // how near to the hero it stays
@@ -37,7 +37,7 @@ struct HelperTree : MonsterTree {
 
 struct AIBehaviorTree_160001 : HelperTree {  // shoots, and steps about
   FP reach() const override { return 1.3_fp; }
-  BehaviorNodes Fight() override { return {Turn(), Shoot(), Leaf<Stroll>(1)}; }
+  BehaviorNodes Fight() override { return {TurnToTarget(), Shoot(), Leaf<Stroll>(1)}; }
   struct Stroll : AIBehavior_randomMove {  // in the room where the helper is now, and not in the first one
     using AIBehavior_randomMove::AIBehavior_randomMove;
     void Initialize() override {
@@ -49,7 +49,7 @@ struct AIBehaviorTree_160001 : HelperTree {  // shoots, and steps about
 
 struct AIBehaviorTree_160002 : HelperTree {  // closes in and thrusts
   FP reach() const override { return 1; }
-  BehaviorNodes Fight() override { return {Turn(), Approach(2), Leaf<AIBehavior_move16000201>(2)}; }
+  BehaviorNodes Fight() override { return {TurnToTarget(), Approach(2), Leaf<AIBehavior_move16000201>(2)}; }
 };
 
 }  // namespace

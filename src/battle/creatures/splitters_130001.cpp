@@ -100,14 +100,15 @@ class Bullet13000601 : public BulletBaseEntity {
 
 // --- patterns: the steps of the trees below
 
-struct AIBehavior_move130002 : AIBehavior_told {  // walks up to a hero in scout range, and attacks once
+struct AIBehavior_move130002 : AIBehavior_routine {  // walks up to a hero in scout range, and attacks once
   explicit AIBehavior_move130002(::Entity& entity)
-      : AIBehavior_told(entity), behavior_moveToTarget(Make<AIBehavior_nearTarget>(entity, entity.GetAttackRange())) {}
+      : AIBehavior_routine(entity),
+        behavior_moveToTarget(Make<AIBehavior_nearTarget>(entity, entity.GetAttackRange())) {}
   Routine Run() override {
-    co_await InRange();
+    co_await WalkIntoRange();
     Entity->WeaponAttack();
   }
-  Wait InRange() {  // walks up. The routine goes on in the frame after the monster has arrived
+  Wait WalkIntoRange() {  // walks up. The routine goes on in the frame after the monster has arrived
     target = worldMgr->FindTargetThroughWalls(*Entity, Entity->GetScoutRange());
     isInAtkRange = false;
     WalkUp();
@@ -128,19 +129,19 @@ struct AIBehavior_move130004 : AIBehavior_move130002 {  // walks up and turns, w
   using AIBehavior_move130002::AIBehavior_move130002;
   FP maxRotateTime() const override { return 0; }
   Routine Run() override {
-    co_await InRange();
-    co_await Turned();
-    Turning().RotateUpdate(Target());
+    co_await WalkIntoRange();
+    co_await TurnToTarget();
+    TurnControl().RotateUpdate(Target());
   }
 };
 
 struct AIBehavior_move130001 : AIBehavior_move130004 {  // walks up, turns, and attacks three times
   using AIBehavior_move130004::AIBehavior_move130004;
   Routine Run() override {
-    co_await InRange();
-    co_await Turned();
+    co_await WalkIntoRange();
+    co_await TurnToTarget();
     for (int attack = 0; attack < 3; ++attack) {
-      if (attack > 0) co_await For(0.3_fp, [this] { Turning().RotateUpdate(Target()); });
+      if (attack > 0) co_await For(0.3_fp, [this] { TurnControl().RotateUpdate(Target()); });
       Entity->WeaponAttack();
     }
   }
@@ -184,7 +185,9 @@ class AIBehaviorTree_combine : public MonsterTree {
     Entity->SetHide(false);
     Flash();
   }
-  void Flash() { LeaveFlash(CSkillUtil::EffectPath(combineEffect), 1000, Entity->Position() + TSVector{0, 0.1_fp, 0}); }
+  void Flash() {
+    LeaveEffect(CSkillUtil::EffectPath(combineEffect), 1000, Entity->Position() + TSVector{0, 0.1_fp, 0});
+  }
 
   // Two halves take the monster's place. False: it is outside of all rooms, and stays whole.
   bool OnDivideAction(bool isLastDivide) {
@@ -221,30 +224,30 @@ class AIBehaviorTree_combine : public MonsterTree {
 struct AIBehaviorTree_130001 : AIBehaviorTree_combine {  // wanders, comes near, and attacks three times
   AIBehaviorTree_130001() : AIBehaviorTree_combine(111002) {}
   BehaviorNode GetActionOne() override {
-    return Sequence({Wander(1.4_fp), Pause(200), Wander(1.4_fp), Leaf<AIBehavior_move130001>(), Pause(300),
-                     ToState("Idle"), Pause(200, 400)});
+    return Sequence({Wander(1.4_fp), PauseMs(200), Wander(1.4_fp), Leaf<AIBehavior_move130001>(), PauseMs(300),
+                     ChangeAniState("Idle"), PauseMs(200, 400)});
   }
 };
 
 struct AIBehaviorTree_130002 : AIBehaviorTree_combine {  // wanders, comes near, and attacks once
   AIBehaviorTree_130002() : AIBehaviorTree_combine(111003) {}
   BehaviorNode GetActionOne() override {
-    return Sequence({Wander(2), Leaf<AIBehavior_move130002>(), ToState("Idle"), Pause(600)});
+    return Sequence({Wander(2), Leaf<AIBehavior_move130002>(), ChangeAniState("Idle"), PauseMs(600)});
   }
 };
 
 struct AIBehaviorTree_130003 : AIBehaviorTree_combine {  // wanders, comes near, and attacks three times
   AIBehaviorTree_130003() : AIBehaviorTree_combine(111004) {}
   BehaviorNode GetActionOne() override {
-    return Sequence({Wander(2), Leaf<AIBehavior_move130003>(), ToState("Idle"), Pause(600, 800)});
+    return Sequence({Wander(2), Leaf<AIBehavior_move130003>(), ChangeAniState("Idle"), PauseMs(600, 800)});
   }
 };
 
 struct AIBehaviorTree_130004 : AIBehaviorTree_combine {  // wanders, comes near, leaps aside, and strikes there
   AIBehaviorTree_130004() : AIBehaviorTree_combine(111002) {}
   BehaviorNode GetActionOne() override {
-    return Sequence({Wander(2), Leaf<AIBehavior_move130004>(), Util::GetMove101103(*Entity), ToState("Idle"),
-                     Pause(1000), Pause(200, 300)});
+    return Sequence({Wander(2), Leaf<AIBehavior_move130004>(), Util::GetMove101103(*Entity), ChangeAniState("Idle"),
+                     PauseMs(1000), PauseMs(200, 300)});
   }
 };
 
@@ -259,7 +262,7 @@ class AIBehaviorTree_shooter : public AIBehaviorTree_combine {
     };
     return RandomOf({{1, Sequence({Sequence({Wander(walk)}), CondiSequence{{seen}, std::move(attack)}})}});
   }
-  BehaviorNode Shot() { return Sequence({Turn(), GetActionAttack(RowWeapon(), AsItStands)}); }
+  BehaviorNode Shot() { return Sequence({TurnToTarget(), GetActionAttack(RowWeapon(), WithoutTurn)}); }
 };
 
 struct AIBehaviorTree_130005 : AIBehaviorTree_shooter {
@@ -267,7 +270,7 @@ struct AIBehaviorTree_130005 : AIBehaviorTree_shooter {
   BehaviorNode GetActionOne() override {
     const auto nothing = Make<AIBehavior_parallel>(EAIBehaviorParallelType::ALL, EAIBehaviorParallelType::ALL);
     // The empty node fails. So the cycle begins anew, and the last pause never comes.
-    return Cycle(2, {Shot(), Pause(1.5_fp, 1.5_fp), nothing, Pause(0.7_fp, 0.7_fp)});
+    return Cycle(2, {Shot(), PauseSeconds(1.5_fp, 1.5_fp), nothing, PauseSeconds(0.7_fp, 0.7_fp)});
   }
 };
 

@@ -71,7 +71,7 @@ void AIEntity::FrameTick() {
     tree->SetIsUpdate(tree->ActsInPeace() || room->RoomState() == ERoomState::eFight);
     return tree->FrameTick(LogicFrameDeltaFP);
   }
-  if (tree->IsUpdate()) tree->FallAsleep();
+  if (tree->IsUpdate()) tree->Deactivate();
 }
 
 void AIEntity::RangelandAnimalFrameTick() {

@@ -10,13 +10,13 @@
 
 using ActionRecord = QVSkillEditor::SkillAction;
 
-constexpr int MostAtOnce = 1000;  // bullets or helpers of an action. More than that: the file is damaged
+constexpr int MaxPerAction = 1000;  // bullets or helpers of an action. More than that: the file is damaged
 
-inline bool IsSensible(bool sensible) {  // logs an error if not
+inline bool CheckArg(bool sensible) {  // logs an error if not
   if (!sensible) Diagnostic::Error("QVSkillEditor.SkillAction skill data error");
   return sensible;
 }
-inline bool HasArgs(const ActionRecord& record, std::size_t count) { return IsSensible(record.Args.size() >= count); }
+inline bool HasArgs(const ActionRecord& record, std::size_t count) { return CheckArg(record.Args.size() >= count); }
 
 // 0 or empty: the record has no value there.
 inline int IntArg(const ActionRecord& record, std::size_t i) { return record.Args[i] ? record.Args[i]->IntValue : 0; }

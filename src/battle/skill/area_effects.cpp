@@ -26,7 +26,7 @@
 namespace {
 
 // Up to four numbers, such as "1500|90". Missing ones are 0. A single number is ignored.
-std::array<int, 4> Numbers(std::string_view cell) {
+std::array<int, 4> ParseNumbers(std::string_view cell) {
   std::array<int, 4> numbers{};
   const auto parts = CellNumbers(cell, '|');
   if (parts.size() > 1)
@@ -34,22 +34,22 @@ std::array<int, 4> Numbers(std::string_view cell) {
   return numbers;
 }
 
-TSVector Thousandths(const std::array<int, 4>& numbers) {
+TSVector FromThousandths(const std::array<int, 4>& numbers) {
   return {FP(numbers[0]) / 1000, FP(numbers[1]) / 1000, FP(numbers[2]) / 1000};
 }
 
 }  // namespace
 
 EffectShapeData::EffectShapeData(const TFx_fx& cfg)
-    : offsetPos(Thousandths(Numbers(cfg.sOffset))),
-      center(Thousandths(Numbers(cfg.sCenter))),
+    : offsetPos(FromThousandths(ParseNumbers(cfg.sOffset))),
+      center(FromThousandths(ParseNumbers(cfg.sCenter))),
       shapeType(ShapeType(cfg.iHurtShapeType)) {
-  const auto shape = Numbers(cfg.sHurtShapeParam);
+  const auto shape = ParseNumbers(cfg.sHurtShapeParam);
   if (shapeType == ShapeType::SECTOR) {
     radius = FP(shape[0]) / 1000, angle = shape[1];  // degrees
     width = FP(shape[2]) / 1000, height = FP(shape[3]) / 1000;
   } else {
-    const TSVector size = Thousandths(shape);
+    const TSVector size = FromThousandths(shape);
     width = size.x, height = size.y, radius = size.z;
   }
 }
@@ -155,13 +155,13 @@ void EffectEntity::CheckResistBullets() {
 
 void EffectEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
   const Ref<BaseEntity> other(col.Entity());
-  if (other.Get() != this && TouchBody(other.Get(), col.gameObject->Layer())) {
+  if (other.Get() != this && HandleContact(other.Get(), col.gameObject->Layer())) {
     DispatchCollision(EntityEvent::Entity_OnCustomCollisionEnter, col);
   }
 }
 
 // Returns whether others are told about the contact.
-bool EffectEntity::TouchBody(BaseEntity* other, int layer) {
+bool EffectEntity::HandleContact(BaseEntity* other, int layer) {
   auto* const living = dynamic_cast<Entity*>(other);
   if (living && WorldMgr::IsSameTeam(Caller.Get(), living)) return true;
   auto* const bullet = dynamic_cast<BulletBaseEntity*>(other);

@@ -90,7 +90,7 @@ class EffectEntity : public BaseEntity {
   FP _autoDeleteTime, _autoDeleteDT;  // ms: its life, and what is left of it
 
  private:
-  bool TouchBody(BaseEntity* other, int layer);
+  bool HandleContact(BaseEntity* other, int layer);
 };
 
 // --- areas without a body

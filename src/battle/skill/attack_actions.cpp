@@ -61,7 +61,7 @@ CallBulletAction::CallBulletAction(const ActionRecord& record) : SkillAction(rec
   TargetSearchRange = FP(IntArg(record, 4)) / 1000;
   DefaultRange = FP(IntArg(record, 5)) / 1000;
   const bool isBullet = bool(CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(BulletID));
-  if (!IsSensible(isBullet && BulletNum <= MostAtOnce)) BulletNum = 0;
+  if (!CheckArg(isBullet && BulletNum <= MaxPerAction)) BulletNum = 0;
 }
 
 void CallBulletAction::OnStart(Entity& caller, Skill*, FP) {
@@ -100,7 +100,7 @@ TSVector CallBulletAction::FindTargetPos(Entity& caller) const {
 AddBuffAction::AddBuffAction(const ActionRecord& record) : SkillAction(record) {
   if (!HasArgs(record, 1)) return;
   const int id = ParseInt(StringArg(record, 0)).value_or(0);
-  if (IsSensible(CBuffMgr::Exists(id))) buffID = id;
+  if (CheckArg(CBuffMgr::Exists(id))) buffID = id;
 }
 void AddBuffAction::OnStart(Entity& caller, Skill*, FP) {
   if (buffID != 0) caller.AddBuff(buffID);

@@ -19,10 +19,10 @@ constexpr int most = 64;  // bullets, leaps, or targets of a leap. Larger number
 class CritSpell : public CPassiveSpell {
  protected:
   // Argument 0 is the kind of weapon. Without it, the spell's own bullets would set off the spell again.
-  bool NeedCounts(std::initializer_list<std::size_t> counts) {
-    const auto sensible = [this](std::size_t i) { return Whole(i) >= 1; };
-    return (Whole(0) >= 1 && std::ranges::all_of(counts, sensible)) ||
-           Refuse("[CPassiveSpell] a count or the kind of weapon makes no sense: " + std::string(_Dat->sArgs));
+  bool CheckCountArgs(std::initializer_list<std::size_t> counts) {
+    const auto sensible = [this](std::size_t i) { return Integer(i) >= 1; };
+    return (Integer(0) >= 1 && std::ranges::all_of(counts, sensible)) ||
+           FailLoad("[CPassiveSpell] a count or the kind of weapon makes no sense: " + std::string(_Dat->sArgs));
   }
   void ListenToCrits() { ListenToHero(EntityEvent::Crit, {this, &CritSpell::OnHitCrit}); }
   virtual void OnCrit(Entity& target) = 0;
@@ -31,8 +31,8 @@ class CritSpell : public CPassiveSpell {
   // A spell's hits may be critical themselves. They must not set off a spell, or this would never end.
   void OnHitCrit(const std::string&, int, const EventArgs& args) {
     const Ref<Entity> target(args.size() < 3 ? nullptr : args[1].Entity<Entity>());
-    bool& striking = _EntSrc->SkillAgent->CritSpellStrikes;
-    if (!target || args[2].As<int>() != Whole(0) || striking) return;
+    bool& striking = _EntSrc->SkillAgent->isCritSpellActive;
+    if (!target || args[2].As<int>() != Integer(0) || striking) return;
     const struct Strike {
       bool& on;
       explicit Strike(bool& on) : on(on) { on = true; }
@@ -47,11 +47,11 @@ class CritSpell : public CPassiveSpell {
 class CritBulletPath : public CritSpell {
  protected:
   void OnLoad() override {
-    if (NeedArgs(6, "[CPassiveSpellCritBulletPath] OnLoad argCnt < 6") && NeedCounts({1, 2}) && NeedBullet(3))
+    if (CheckArgs(6, "[CPassiveSpellCritBulletPath] OnLoad argCnt < 6") && CheckCountArgs({1, 2}) && CheckBulletArg(3))
       ListenToCrits();
   }
   void OnCrit(Entity& target) override {
-    const int slots = Whole(1), count = std::min(Whole(2), most), step = 360 / slots;
+    const int slots = Integer(1), count = std::min(Integer(2), most), step = 360 / slots;
     const TSVector center = target.Position();
     int slot = RandomMgr::Get().Range(0, slots);
     for (int i = 0; i < count; ++i) {
@@ -64,12 +64,12 @@ class CritBulletPath : public CritSpell {
   void Shoot(TSVector center, int angle) {
     const TSVector place = center + TSVector{Sin(angle), 0, Cos(angle)};
     const auto bullet = WorldMgr::Get()->BulletCreater().GenerateBullet(
-        {.EntSelf = _EntSrc, .BulletID = Whole(3), .pos = place, .rota = angle});
+        {.EntSelf = _EntSrc, .BulletID = Integer(3), .pos = place, .rota = angle});
     if (!bullet) return;
     bullet->SetPosition(place);
     if (auto* const path = dynamic_cast<BulletHurtPath*>(bullet.Get())) {
       path->SetDir(place - center);
-      path->SetMaxRange(Whole(4));
+      path->SetMaxRange(Integer(4));
     }
   }
 };
@@ -79,11 +79,11 @@ class CritBulletPath : public CritSpell {
 class ThunderSeparate : public CritSpell {
  protected:
   void OnLoad() override {
-    if (NeedArgs(4, "[CPassiveSpellThunderSeparate] OnLoad argCnt < 4") && NeedCounts({1, 3})) ListenToCrits();
+    if (CheckArgs(4, "[CPassiveSpellThunderSeparate] OnLoad argCnt < 4") && CheckCountArgs({1, 3})) ListenToCrits();
   }
   void OnCrit(Entity& target) override {
     WorldMgr& world = *WorldMgr::Get();
-    const int each = std::min(Whole(1), most), jumps = std::min(Whole(3), most);
+    const int each = std::min(Integer(1), most), jumps = std::min(Integer(3), most);
     std::vector<Ref<Entity>> reached{Ref(&target)};
     std::vector<BulletLinkData> links;
     Ref<Entity> center(&target);
@@ -99,7 +99,7 @@ class ThunderSeparate : public CritSpell {
     }
     for (const auto& line : std::exchange(lines, {})) _EntSrc->DisposeEffect(line.Get());
     for (const BulletLinkData& link : links) {
-      if (auto line = DrawThunderLink(*_EntSrc, link, 200)) lines.push_back(std::move(line));
+      if (auto line = CreateThunderLink(*_EntSrc, link, 200)) lines.push_back(std::move(line));
     }
     for (std::size_t i = 1; i < reached.size(); ++i) {
       if (!IsDeadOrRemoved(reached[i].Get())) world.TrigBulletHurt(*_EntSrc, *reached[i], {});

@@ -49,9 +49,9 @@ class ElementAttr : public CPassiveSpell {
 class ElemEtraCrit : public CPassiveSpell {
  protected:
   void OnLoad() override {
-    if (!NeedArgs(1, "[CPassiveSpellElemEtraCrit] OnLoad argCnt < 1")) return;
+    if (!CheckArgs(1, "[CPassiveSpellElemEtraCrit] OnLoad argCnt < 1")) return;
     CEntityData& own = *_EntSrc->DataEntity;
-    own.ExtraRate += ExtraRate = Whole(0);
+    own.ExtraRate += ExtraRate = Integer(0);
     own.EnableElemCrit = true;
   }
   void OnUnLoad() override {
@@ -68,8 +68,8 @@ class ElemEtraCrit : public CPassiveSpell {
 class ElemBomb : public CPassiveSpell {
  protected:
   void OnLoad() override {
-    if (!NeedArgs(7, "[CPassiveSpellElemBomb] OnLoad argCnt < 7") || !NeedBullet(6)) return;
-    if (Whole(5) != 0 && !NeedBuff(5)) return;  // 0: none
+    if (!CheckArgs(7, "[CPassiveSpellElemBomb] OnLoad argCnt < 7") || !CheckBulletArg(6)) return;
+    if (Integer(5) != 0 && !CheckBuffArg(5)) return;  // 0: none
     for (std::size_t i = 0; i < mArgs.size(); ++i) mBombData.InitArg(int(i), mArgs[i]);
     CEntityData& own = *_EntSrc->DataEntity;
     own.mElemTrigBuffs.push_back(mBombData.mBuffID);
@@ -78,17 +78,17 @@ class ElemBomb : public CPassiveSpell {
   void OnUnLoad() override {
     --_EntSrc->DataEntity->mElemSkillCnt;
     auto& buffs = _EntSrc->DataEntity->mElemTrigBuffs;
-    if (const auto own = OwnBuff(); own != buffs.end()) buffs.erase(own);
+    if (const auto own = FindOwnBuff(); own != buffs.end()) buffs.erase(own);
   }
   void OnModifyAttr(int idx, const std::string& text) override {
     if (!ChangeArg(idx, text, "CPassiveSpellElemBomb")) return;
-    const auto own = OwnBuff();
+    const auto own = FindOwnBuff();
     mBombData.InitArg(idx, text);
     if (own != _EntSrc->DataEntity->mElemTrigBuffs.end()) *own = mBombData.mBuffID;
   }
 
  private:
-  std::vector<int>::iterator OwnBuff() const {
+  std::vector<int>::iterator FindOwnBuff() const {
     return std::ranges::find(_EntSrc->DataEntity->mElemTrigBuffs, mBombData.mBuffID);
   }
 
@@ -142,7 +142,7 @@ class ElemPath : public CPassiveSpell {
     const auto parts = Split(_SkDat->sArgs, '|');  // of the skill's row, not of the spell's
     createdis = ParseFP(parts[0]);
     if (createdis <= 0 || parts.size() < 2) {
-      Refuse("[CPassiveSpellElemPath] OnLoad needs the distance between two pieces, and how long they lie there");
+      FailLoad("[CPassiveSpellElemPath] OnLoad needs the distance between two pieces, and how long they lie there");
       return;
     }
     ListenToHero(EntityEvent::PosBy, {this, &ElemPath::OnPositionBy});
@@ -162,15 +162,15 @@ class ElemPath : public CPassiveSpell {
   void CreateOne() {
     if (good && good->IsDisposed()) good = nullptr;  // the last map has ended, and all its objects
     if (!good) {
-      good = Drop(_EntSrc->Position(), _EntSrc->transform->GetRotation(), true);
-    } else if (auto piece = Drop(good->Position(), good->transform->GetRotation(), false)) {
+      good = CreatePiece(_EntSrc->Position(), _EntSrc->transform->GetRotation(), true);
+    } else if (auto piece = CreatePiece(good->Position(), good->transform->GetRotation(), false)) {
       mList.push_back(std::move(piece));
     }
     std::erase_if(mList, [](const auto& piece) { return piece->IsDisposed(); });
     if (good) good->SetPosition(_EntSrc->Position());
   }
 
-  Ref<BaseEntity> Drop(TSVector place, Rotation rotation, bool showEffect) {
+  Ref<BaseEntity> CreatePiece(TSVector place, Rotation rotation, bool showEffect) {
     auto made = WorldMgr::Get()->CreateEntityByTypeID(_Dat->iSkillID, ETypeEntity::SkillGoods, place, rotation,
                                                       {.owner = _EntSrc, .showEff = showEffect});
     if (auto* const piece = dynamic_cast<SkillGoodBase*>(made.Get())) piece->Init(*_EntSrc, *this);

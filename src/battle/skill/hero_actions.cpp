@@ -16,7 +16,7 @@
 
 namespace {
 
-bool IsOnHisFeet(const Entity& caller) { return !caller.IsDead() && !caller.IsDizzy(); }
+bool CanAct(const Entity& caller) { return !caller.IsDead() && !caller.IsDizzy(); }
 
 }  // namespace
 
@@ -35,7 +35,7 @@ void JumpAction::OnStart(Entity& caller, Skill*, FP) {
 }
 
 TweenState JumpAction::OnUpdate(Entity& caller, Skill*, FP time) {
-  if (!IsOnHisFeet(caller)) return TweenState::STOPED;  // he won't go on after a revival
+  if (!CanAct(caller)) return TweenState::STOPED;  // he won't go on after a revival
   if (!caller.GoLogic || Duration <= 0) return TweenState::STARTED;
   caller.SelfMoveBy(TSVector{originDir.x, 0, originDir.z} * GetCurrnetDistance(time),
                     {.throughEntity = true, .slipping = false});
@@ -51,7 +51,7 @@ void JumpAction::OnStop(Entity& caller, Skill*, FP) {
 // --- size
 
 DurationScaleAction::DurationScaleAction(const ActionRecord& record) : SkillAction(record) {
-  if (!HasArgs(record, 2) || !IsSensible(IntArg(record, 1) > 0)) return;
+  if (!HasArgs(record, 2) || !CheckArg(IntArg(record, 1) > 0)) return;
   Dur = FP(IntArg(record, 0)) / 1000;
   Scale = FP(IntArg(record, 1)) / 1000;
 }
@@ -77,7 +77,7 @@ ReplaceWeaponAction::ReplaceWeaponAction(const ActionRecord& record) : SkillActi
   if (!HasArgs(record, 1)) return;
   const int id = IntArg(record, 0);
   const DataTableMgr& tables = DataTableMgr::Instance();
-  if (IsSensible(tables.Find<TWeapon_Remote>(id) || tables.Find<TWeapon_Near>(id))) WeaponID = id;
+  if (CheckArg(tables.Find<TWeapon_Remote>(id) || tables.Find<TWeapon_Near>(id))) WeaponID = id;
 }
 
 void ReplaceWeaponAction::OnStart(Entity& caller, Skill*, FP) {
@@ -89,16 +89,16 @@ void ReplaceWeaponAction::OnStart(Entity& caller, Skill*, FP) {
 }
 
 void ReplaceWeaponAction::OnBeKill(const std::string&, int, const EventArgs& args) {
-  if (Caller && !args.empty() && args[0].Entity<Entity>() == Caller.Get()) Resume();
+  if (Caller && !args.empty() && args[0].Entity<Entity>() == Caller.Get()) RestoreWeapon();
 }
 
 void ReplaceWeaponAction::OnStop(Entity& caller, Skill*, FP) {
   if (!Caller) return;
-  if (!caller.IsDisposed() && IsOnHisFeet(caller)) caller.AnimComp->ForceState("Idle");
-  Resume();
+  if (!caller.IsDisposed() && CanAct(caller)) caller.AnimComp->ForceState("Idle");
+  RestoreWeapon();
 }
 
-void ReplaceWeaponAction::Resume() {
+void ReplaceWeaponAction::RestoreWeapon() {
   const Ref<Entity> caller = std::exchange(Caller, nullptr);
   if (CMapMgr* const map = CMapMgr::Get()) {
     map->RemoveEvent(EntityEvent::BeKill, {this, &ReplaceWeaponAction::OnBeKill});
@@ -111,7 +111,7 @@ void ReplaceWeaponAction::Resume() {
 PlayEffectAction::PlayEffectAction(const ActionRecord& record) : SkillAction(record) {
   if (!HasArgs(record, 4)) return;
   const int id = ParseInt(StringArg(record, 0)).value_or(0);
-  if (IsSensible(bool(CDTMgr::Instance().DT_Fx_Fx.GetItemByID(id)))) FxID = id;
+  if (CheckArg(bool(CDTMgr::Instance().DT_Fx_Fx.GetItemByID(id)))) FxID = id;
   if (const auto place = record.Args[2] ? record.Args[2]->Vector3Value : nullptr) {
     offset = TSVector{FP::FromFloat(place->X), FP::FromFloat(place->Y), FP::FromFloat(place->Z)} / 1000;
   }
@@ -140,12 +140,12 @@ PlayModelAction::PlayModelAction(const ActionRecord& record) : SkillAction(recor
 }
 
 void PlayModelAction::OnStart(Entity& caller, Skill*, FP) {
-  if (!actionName.empty() && IsOnHisFeet(caller)) caller.AnimComp->Play(actionName);
+  if (!actionName.empty() && CanAct(caller)) caller.AnimComp->Play(actionName);
 }
 
 void PlayModelAction::OnClean(Entity& caller, Skill*) {
   if (actionName.empty() || caller.IsDisposed()) return;
-  if (IsOnHisFeet(caller)) {
+  if (CanAct(caller)) {
     caller.AnimComp->Play("Idle");
   } else {
     caller.AnimComp->ClearCurAni();  // otherwise the next Play() of this clip would do nothing

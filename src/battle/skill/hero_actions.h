@@ -52,7 +52,7 @@ class ReplaceWeaponAction : public SkillAction {
 
  private:
   void OnBeKill(const std::string& eventString, int nType, const EventArgs& args);
-  void Resume();
+  void RestoreWeapon();
   int WeaponID = 0;    // 0: the skill's file names no weapon
   Ref<Entity> Caller;  // null: he doesn't have the weapon now
 };

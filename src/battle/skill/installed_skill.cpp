@@ -47,7 +47,7 @@ void CSpell::ModifyAttrServer(const std::string& attrStr) {
 
 CPassiveSpell* CSpell::GetSpellEffByID(int effID) const {
   for (const auto& spell : _EffList) {
-    if (spell->Dat()->iSkillID == effID) return spell.Get();
+    if (spell->SpellRow()->iSkillID == effID) return spell.Get();
   }
   return nullptr;
 }

@@ -30,7 +30,7 @@ class KillSpell : public CPassiveSpell {
 class KillRateRecover : public KillSpell {
  protected:
   void OnLoad() override {
-    if (!NeedArgs(1, "[CPassiveSpellKillRateRecover] OnLoad argCnt < 1", std::string::npos)) return;
+    if (!CheckArgs(1, "[CPassiveSpellKillRateRecover] OnLoad argCnt < 1", std::string::npos)) return;
     _EntSrc->DataEntity->KillRateRecData.Init(mArgs);
     ListenToKills();
   }
@@ -48,8 +48,8 @@ class KillDecreaseActiveCD : public KillSpell {
  protected:
   void OnLoad() override {
     if (!_EntSrc->SkillComp) {
-      Refuse("[CPassiveSpellKillDecreaseActiveCD] OnLoad m_Entity is not Entity");
-    } else if (NeedArgs(1, "[CPassiveSpellKillDecreaseActiveCD] OnLoad argCnt < 1")) {
+      FailLoad("[CPassiveSpellKillDecreaseActiveCD] OnLoad m_Entity is not Entity");
+    } else if (CheckArgs(1, "[CPassiveSpellKillDecreaseActiveCD] OnLoad argCnt < 1")) {
       ListenToKills();
     }
   }
@@ -63,7 +63,7 @@ class KillDecreaseActiveCD : public KillSpell {
 class LoopInvincible : public CPassiveSpell {
  protected:
   void OnLoad() override {
-    if (NeedArgs(4, "[CPassiveSpellLoopInvincible] OnInstall argCnt < 4")) EachFrame({this, &LoopInvincible::OnTick});
+    if (CheckArgs(4, "[CPassiveSpellLoopInvincible] OnInstall argCnt < 4")) EachFrame({this, &LoopInvincible::OnTick});
   }
   void OnUnLoad() override { EndCycle(); }
   void OnModifyAttr(int idx, const std::string& text) override { ChangeArg(idx, text, "CPassiveSpellLoopInvincible"); }
@@ -91,7 +91,7 @@ class LoopInvincible : public CPassiveSpell {
         constexpr int protection = 3000001;
         Enter(State::Effect);
         _EntSrc->DataEntity->UpdateInvincible(mEffecting = true);
-        RemoveShown();
+        RemoveShownEffect();
         shown = CSkillUtil::CreateEffect(protection, *_EntSrc);
         break;
       }
@@ -109,12 +109,12 @@ class LoopInvincible : public CPassiveSpell {
     mState = state;
     mPastTime = 0;
   }
-  void RemoveShown() {
+  void RemoveShownEffect() {
     if (const auto effect = std::exchange(shown, nullptr)) effect->DisposeAll();
   }
   void EndCycle() {
     Enter(State::Wait);
-    RemoveShown();
+    RemoveShownEffect();
     if (std::exchange(mEffecting, false)) _EntSrc->DataEntity->UpdateInvincible(false);
   }
 
@@ -128,7 +128,7 @@ class LoopInvincible : public CPassiveSpell {
 class LoopInvisible : public CPassiveSpell {
  protected:
   void OnLoad() override {
-    if (NeedArgs(2, "[CPassiveSpellLoopInvisible] OnInstall argCnt < 2")) EachFrame({this, &LoopInvisible::OnTick});
+    if (CheckArgs(2, "[CPassiveSpellLoopInvisible] OnInstall argCnt < 2")) EachFrame({this, &LoopInvisible::OnTick});
   }
   void OnUnLoad() override {
     if (mEffecting) Toggle();
@@ -156,8 +156,8 @@ class LoopInvisible : public CPassiveSpell {
 class MonsterBulletSpdAdd : public CPassiveSpell {
  protected:
   void OnLoad() override {
-    if (!NeedArgs(1, "[CPassiveSpellMonsterBulletSpdAdd] OnInstall argCnt < 1")) return;
-    WorldMgr::Get()->MonsterBulletSpdAdd += AddMoveSpd = Whole(0);
+    if (!CheckArgs(1, "[CPassiveSpellMonsterBulletSpdAdd] OnInstall argCnt < 1")) return;
+    WorldMgr::Get()->MonsterBulletSpdAdd += AddMoveSpd = Integer(0);
   }
   void OnUnLoad() override {
     if (WorldMgr* const world = WorldMgr::Get()) world->MonsterBulletSpdAdd -= AddMoveSpd;

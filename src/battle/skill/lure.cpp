@@ -48,7 +48,7 @@ void MonsterEntity::OnSetHatred(TSVector targetPos, int effID) {
   if (HatredEff) HatredEff->DisposeAll();
   if (effID > 0) HatredEff = CSkillUtil::CreateEffect(effID, *this);
   if (!BehaviorTree) return;
-  BehaviorTree->ReplaceRoot(Sequence({Make<AIBehavior_FindPathToPosition>(*this, 1, targetPos), Pause(10000)}));
+  BehaviorTree->ReplaceRoot(Sequence({Make<AIBehavior_FindPathToPosition>(*this, 1, targetPos), PauseMs(10000)}));
 }
 
 void MonsterEntity::OnCancelHatred() {

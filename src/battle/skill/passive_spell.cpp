@@ -50,7 +50,7 @@ void CPassiveSpell::Load(Entity& entity, Row<TSkill_skill> skilldata, Row<TSkill
   mTimerSys = TimerSystem::Get();
   CSkillUtil::AddAttrsToList(skill->sAttributes, lstEffs);
   LoadAttrs(1);
-  _EffTmp = CSkillUtil::CreateEffectAt(skill->iCreateEffectID, entity);
+  _EffTmp = CSkillUtil::CreateStationaryEffect(skill->iCreateEffectID, entity);
   OnLoad();
 }
 
@@ -71,7 +71,7 @@ void CPassiveSpell::UnLoad() {
     if (map) map->RemoveEvent(event, handle);
   }
   for (const auto& update : std::exchange(updates, {})) mTimerSys->RemoveFromUpdater(update);
-  if (!refused) OnUnLoad();
+  if (!loadFailed) OnUnLoad();
 }
 
 // --- its arguments
@@ -81,34 +81,34 @@ std::optional<FP> CPassiveSpell::ToNumber(std::string_view text) {
   return number ? std::optional(FP::FromFloat(*number)) : std::nullopt;
 }
 
-int CPassiveSpell::Whole(std::size_t i) const { return ParseInt(mArgs.at(i)).value_or(Number(i).Floor()); }
+int CPassiveSpell::Integer(std::size_t i) const { return ParseInt(mArgs.at(i)).value_or(Number(i).Floor()); }
 
-bool CPassiveSpell::Refuse(std::string_view reason) {
+bool CPassiveSpell::FailLoad(std::string_view reason) {
   Diagnostic::Error("{0}", reason);
-  refused = true;
+  loadFailed = true;
   return false;
 }
 
-bool CPassiveSpell::NeedBullet(std::size_t i) {
-  return CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(Whole(i)) ||
-         Refuse(Format("[CPassiveSpell] {0}: there is no bullet {1}", _Dat->iSkillID, mArgs[i]));
+bool CPassiveSpell::CheckBulletArg(std::size_t i) {
+  return CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(Integer(i)) ||
+         FailLoad(Format("[CPassiveSpell] {0}: there is no bullet {1}", _Dat->iSkillID, mArgs[i]));
 }
-bool CPassiveSpell::NeedBuff(std::size_t i) {
-  return CDTMgr::Instance().DT_Buff_Alone.GetItemByID(Whole(i)) ||
-         Refuse(Format("[CPassiveSpell] {0}: there is no buff {1}", _Dat->iSkillID, mArgs[i]));
+bool CPassiveSpell::CheckBuffArg(std::size_t i) {
+  return CDTMgr::Instance().DT_Buff_Alone.GetItemByID(Integer(i)) ||
+         FailLoad(Format("[CPassiveSpell] {0}: there is no buff {1}", _Dat->iSkillID, mArgs[i]));
 }
 
-bool CPassiveSpell::NeedArgs(std::size_t least, std::string_view tooFew, std::size_t firstNumber) {
+bool CPassiveSpell::CheckArgs(std::size_t least, std::string_view tooFew, std::size_t firstNumber) {
   mArgs = CDTMgr::SpliteStrToString(_Dat->sArgs, '|');
-  if (mArgs.size() < least) return Refuse(tooFew);
+  if (mArgs.size() < least) return FailLoad(tooFew);
   for (std::size_t i = firstNumber; i < mArgs.size(); ++i) {
-    if (!ToNumber(mArgs[i])) return Refuse(Format("[CPassiveSpell] {0}: {1} is no number", _Dat->iSkillID, mArgs[i]));
+    if (!ToNumber(mArgs[i])) return FailLoad(Format("[CPassiveSpell] {0}: {1} is no number", _Dat->iSkillID, mArgs[i]));
   }
   return true;
 }
 
 bool CPassiveSpell::ChangeArg(int idx, const std::string& text, std::string_view name) {
-  if (refused) return false;
+  if (loadFailed) return false;
   if (idx < 0 || std::size_t(idx) >= mArgs.size()) {
     Diagnostic::Error("[{0}] OnModifyAttr attrIdx out of range, attrIdx = {1}", name, idx);
     return false;

@@ -31,8 +31,8 @@ class CPassiveSpell : public Object {
   void LoadAttrs(int symbol);  // 1: adds the changes of attributes, -1: takes them back
   void RemoveEffect();
 
-  const Row<TSkill_alone>& Dat() const { return _Dat; }
-  const Row<TSkill_skill>& SkDat() const { return _SkDat; }  // of its skill
+  const Row<TSkill_alone>& SpellRow() const { return _Dat; }
+  const Row<TSkill_skill>& SkillRow() const { return _SkDat; }  // of its skill
 
   // --- nothing here calls this
   void ModifyAttrServer(const std::string& attrStr) { OnModifyAttrServer(attrStr); }
@@ -46,15 +46,15 @@ class CPassiveSpell : public Object {
   // OnLoad() reads the arguments of the row, such as "1500|20", with these. If something is missing, they log an error
   // and return false. Then OnLoad() has to return, and the spell does nothing but change attributes. firstNumber: the
   // arguments from there on have to be numbers.
-  bool NeedArgs(std::size_t least, std::string_view tooFew, std::size_t firstNumber = 0);
-  bool NeedBullet(std::size_t i);  // the argument has to be the id of a bullet
-  bool NeedBuff(std::size_t i);
-  bool Refuse(std::string_view reason);  // always returns false
+  bool CheckArgs(std::size_t least, std::string_view tooFew, std::size_t firstNumber = 0);
+  bool CheckBulletArg(std::size_t i);  // the argument has to be the id of a bullet
+  bool CheckBuffArg(std::size_t i);
+  bool FailLoad(std::string_view reason);  // always returns false
 
   bool ChangeArg(int idx, const std::string& text, std::string_view name);  // false: it has no such argument
   FP Number(std::size_t i) const { return ToNumber(mArgs.at(i)).value_or(0); }
   FP Seconds(std::size_t i) const { return Number(i) / 1000; }
-  int Whole(std::size_t i) const;  // for ids, which may be too large for FP
+  int Integer(std::size_t i) const;  // for ids, which may be too large for FP
 
   // These end when the spell ends.
   void ListenToHero(std::string_view event, EventHandle handle);
@@ -62,7 +62,7 @@ class CPassiveSpell : public Object {
   void EachFrame(Handler<FP> update);
   void StopListeningToHero();
 
-  std::vector<std::string> mArgs;  // empty until NeedArgs() reads them
+  std::vector<std::string> mArgs;  // empty until CheckArgs() reads them
   TimerSystem* mTimerSys = nullptr;
 
   Ref<EffectEntity> _EffTmp;      // stays where the entity has learnt the skill. Null: the row names none
@@ -74,10 +74,10 @@ class CPassiveSpell : public Object {
 
  private:
   static std::optional<FP> ToNumber(std::string_view text);
-  using Listening = std::vector<std::pair<std::string, EventHandle>>;
-  Listening heroEvents, mapEvents;
+  using Subscriptions = std::vector<std::pair<std::string, EventHandle>>;
+  Subscriptions heroEvents, mapEvents;
   std::vector<Handler<FP>> updates;
-  bool refused = false;  // by one of the Need functions
+  bool loadFailed = false;  // by one of the Need functions
 };
 
 // The classes of spells, by the name of the script. Each source file adds its own.

@@ -8,16 +8,16 @@
 void PureEffectEntity::PlayEffect(TSVector position, int dispearTime, Rotation rotation) {
   SetPosition(position);
   transform->SetRotation(rotation);
-  if (dispearTime >= 1) Later(dispearTime, &PureEffectEntity::PutAside);
+  if (dispearTime >= 1) AfterMs(dispearTime, &PureEffectEntity::HideForReuse);
   SetActive(true);
 }
 
 void PureEffectEntity::PlayOnce(TSVector position, int dispearTime) {
   PlayEffect(position, 0);
-  Later(dispearTime, &PureEffectEntity::DisposeAll);
+  AfterMs(dispearTime, &PureEffectEntity::DisposeAll);
 }
 
-void PureEffectEntity::Later(int ms, void (PureEffectEntity::*action)()) {
+void PureEffectEntity::AfterMs(int ms, void (PureEffectEntity::*action)()) {
   mTimerSys->AddDelayToTrrgger(
       [self = Ref(this), action](FP) {
         if (!self->IsDisposed()) (self.Get()->*action)();
@@ -25,7 +25,7 @@ void PureEffectEntity::Later(int ms, void (PureEffectEntity::*action)()) {
       FP(ms) / 1000);
 }
 
-void PureEffectEntity::PutAside() {
+void PureEffectEntity::HideForReuse() {
   SetActive(false);
   SetPosition({1000, 1000, 1000});  // out of sight, until it is played again
 }

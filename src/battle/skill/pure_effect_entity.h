@@ -20,8 +20,8 @@ class PureEffectEntity : public EffectEntity {
   void OnBindPhysics(int) override {}  // nothing touches it
 
  private:
-  void Later(int ms, void (PureEffectEntity::*action)());
-  void PutAside();
+  void AfterMs(int ms, void (PureEffectEntity::*action)());
+  void HideForReuse();
 
   Ref<Entity> followTarget;
   TSVector followOffset;

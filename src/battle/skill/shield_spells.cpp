@@ -22,18 +22,18 @@ namespace {
 class CumulateShield : public CPassiveSpell {
  protected:
   void OnLoad() override {
-    if (!NeedArgs(2, "[CPassiveSpellCumulateShield] OnLoad argCnt < 2")) return;
+    if (!CheckArgs(2, "[CPassiveSpellCumulateShield] OnLoad argCnt < 2")) return;
     ListenToHero(EntityEvent::CumulateFull, {this, &CumulateShield::OnCumulateFull});
     EachFrame({this, &CumulateShield::OnTimeUpdate});
-    Charge(true);
+    SetCharging(true);
   }
   void OnUnLoad() override {
     DisposeEffect();
-    Charge(false);
+    SetCharging(false);
   }
 
  private:
-  void Charge(bool on) {
+  void SetCharging(bool on) {
     if (_EntSrc->IsDisposed() || !_EntSrc->WeaponComp) return;
     if (const auto weapon = _EntSrc->WeaponComp->GetCurWeaponData()) _EntSrc->WeaponComp->SetSpellCharge(*weapon, on);
   }
@@ -60,7 +60,7 @@ class CumulateShield : public CPassiveSpell {
     if (PastTime < Seconds(1)) return;
     running = false;
     DisposeEffect();
-    Charge(true);
+    SetCharging(true);
   }
 
   void OpenShield() {
@@ -94,8 +94,8 @@ class ShieldBreakShock : public CPassiveSpell {
  protected:
   void OnLoad() override {
     if (!dynamic_cast<Player*>(_EntSrc)) {
-      Refuse("[CPassiveSpellShieldBreakShock] OnLoad m_Entity is not Entity");
-    } else if (NeedArgs(3, "[CPassiveSpellShieldBreakShock] OnLoad argCnt < 3") && NeedBuff(2)) {
+      FailLoad("[CPassiveSpellShieldBreakShock] OnLoad m_Entity is not Entity");
+    } else if (CheckArgs(3, "[CPassiveSpellShieldBreakShock] OnLoad argCnt < 3") && CheckBuffArg(2)) {
       ListenToHero(EntityEvent::ShieldBreak, {this, &ShieldBreakShock::OnShieldBreak});
     }
   }
@@ -103,7 +103,7 @@ class ShieldBreakShock : public CPassiveSpell {
  private:
   void OnShieldBreak(const std::string&, int, const EventArgs&) {
     WorldMgr& world = *WorldMgr::Get();
-    const int effect = Whole(1);
+    const int effect = Integer(1);
     world.CreateEffect<PureEffectEntity>({.pos = _EntSrc->Position(),
                                           .effPath = CSkillUtil::EffectPath(effect),
                                           .caller = _EntSrc,
@@ -113,7 +113,7 @@ class ShieldBreakShock : public CPassiveSpell {
     if (!room) return;
     for (const auto& monster : room->GetCurRoomMonsters()) {
       const bool reached = monster->Position().DistanceTo(_EntSrc->Position()) <= Number(0) / 1000;
-      if (reached && !WorldMgr::IsSameTeam(_EntSrc, monster.Get())) world.SendBuff(monster.Get(), _EntSrc, Whole(2));
+      if (reached && !WorldMgr::IsSameTeam(_EntSrc, monster.Get())) world.SendBuff(monster.Get(), _EntSrc, Integer(2));
     }
   }
 };
@@ -122,7 +122,7 @@ class ShieldBreakShock : public CPassiveSpell {
 class ShieldToHP : public CPassiveSpell {
  protected:
   void OnLoad() override {
-    if (NeedArgs(1, "[CPassiveSpellShieldToHP] OnInstall argCnt < 1"))
+    if (CheckArgs(1, "[CPassiveSpellShieldToHP] OnInstall argCnt < 1"))
       ListenToHero(EntityEvent::SkillOver, {this, &ShieldToHP::OnSkillOver});
   }
 
@@ -138,10 +138,10 @@ class ShieldToHP : public CPassiveSpell {
 class OverRecoverShield : public CPassiveSpell {
  protected:
   void OnLoad() override {
-    if (!NeedArgs(4, "[CPassiveSpellOverRecoverShield] OnLoad argCnt < 4")) return;
+    if (!CheckArgs(4, "[CPassiveSpellOverRecoverShield] OnLoad argCnt < 4")) return;
     auto& rule = _EntSrc->DataEntity->ShieldOverData;
     rule = std::make_shared<OverShieldData>();
-    rule->Init(Whole(0), Whole(1), Whole(2), Whole(3));
+    rule->Init(Integer(0), Integer(1), Integer(2), Integer(3));
   }
   void OnUnLoad() override {  // he loses the layers, too
     _EntSrc->DataEntity->ShieldOverData->Reset();
@@ -154,7 +154,7 @@ class OverRecoverShield : public CPassiveSpell {
 class DecreaseHurt : public CPassiveSpell {
  protected:
   void OnLoad() override {
-    if (NeedArgs(2, "[CPassiveSpellDecreaseHurt] OnLoad argCnt < 2")) Apply();
+    if (CheckArgs(2, "[CPassiveSpellDecreaseHurt] OnLoad argCnt < 2")) Apply();
   }
   void OnUnLoad() override { _EntSrc->DataEntity->DecreaseData.Reset(); }
   void OnModifyAttr(int idx, const std::string& text) override {
@@ -170,26 +170,28 @@ class DecreaseHurt : public CPassiveSpell {
 class PlayerBloodAngry : public CPassiveSpell {
  protected:
   void OnLoad() override {
-    if (!NeedArgs(3, "[CPassiveSpellPlayerBloodAngry] OnLoad argCnt < 3", 1) || !NeedBuff(2)) return;
+    if (!CheckArgs(3, "[CPassiveSpellPlayerBloodAngry] OnLoad argCnt < 3", 1) || !CheckBuffArg(2)) return;
     ListenToHero(EntityEvent::HPChange, {this, &PlayerBloodAngry::OnChangeHP});
     ListenToHero(EntityEvent::MaxHpChange, {this, &PlayerBloodAngry::OnMaxHPChange});
-    Judge(_EntSrc->HPValue(), _EntSrc->HPMaxValue());
+    UpdateBuff(_EntSrc->HPValue(), _EntSrc->HPMaxValue());
   }
-  void OnUnLoad() override { Hold(false); }
+  void OnUnLoad() override { SetBuffActive(false); }
   void OnModifyAttr(int idx, const std::string& text) override {
     ChangeArg(idx, text, "CPassiveSpellPlayerBloodAngry");
   }
 
  private:
-  void Hold(bool hold) {  // gives or takes the buff, if that changes anything
+  void SetBuffActive(bool hold) {  // gives or takes the buff, if that changes anything
     if (std::exchange(mBuffAdded, hold) == hold) return;
     if (hold) {
-      _EntSrc->AddBuff(Whole(2));
+      _EntSrc->AddBuff(Integer(2));
     } else {
-      _EntSrc->RemoveBuffByID(Whole(2));
+      _EntSrc->RemoveBuffByID(Integer(2));
     }
   }
-  void Judge(int64_t hp, int64_t max) { Hold(hp > 0 && (hp == 1 || max == 1 || Compare(FP(hp) / FP(max)))); }
+  void UpdateBuff(int64_t hp, int64_t max) {
+    SetBuffActive(hp > 0 && (hp == 1 || max == 1 || Compare(FP(hp) / FP(max))));
+  }
   bool Compare(FP share) const {
     const FP wanted = Number(1) / 100;
     const std::string& how = mArgs[0];
@@ -197,10 +199,10 @@ class PlayerBloodAngry : public CPassiveSpell {
            (how == ">=" && share >= wanted);
   }
   void OnChangeHP(const std::string&, int, const EventArgs& args) {  // HP, its maximum, the share, the change
-    if (args.size() >= 4) Judge(args[0].As<int64_t>(), args[1].As<int64_t>());
+    if (args.size() >= 4) UpdateBuff(args[0].As<int64_t>(), args[1].As<int64_t>());
   }
   void OnMaxHPChange(const std::string&, int, const EventArgs& args) {  // its maximum before and now, HP
-    if (args.size() >= 3) Judge(args[2].As<int64_t>(), args[1].As<int64_t>());
+    if (args.size() >= 3) UpdateBuff(args[2].As<int64_t>(), args[1].As<int64_t>());
   }
   bool mBuffAdded = false;
 };
@@ -210,9 +212,9 @@ class PlayerBloodAngry : public CPassiveSpell {
 class TargetLowHpAddCrit : public CPassiveSpell {
  protected:
   void OnLoad() override {
-    if (!NeedArgs(2, "[CPassiveSpellTargetLowHpAddCrit] OnLoad argCnt < 2")) return;
+    if (!CheckArgs(2, "[CPassiveSpellTargetLowHpAddCrit] OnLoad argCnt < 2")) return;
     if (Number(0) <= 0) {
-      Refuse("[CPassiveSpellTargetLowHpAddCrit] OnLoad needs a share of the target's HP");
+      FailLoad("[CPassiveSpellTargetLowHpAddCrit] OnLoad needs a share of the target's HP");
       return;
     }
     _EntSrc->DataEntity->TargLowHpData.Init(Number(0) / 100, Number(1) / 100);

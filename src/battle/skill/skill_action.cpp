@@ -47,7 +47,7 @@ Ref<SkillAction> Construct(const ActionRecord& record) {
 }
 
 // An action that does nothing. But it makes the skill last longer, and so delays the event SkillOver.
-Ref<SkillAction> Lasting(const ActionRecord& record, std::size_t args) {
+Ref<SkillAction> CreateWaitAction(const ActionRecord& record, std::size_t args) {
   HasArgs(record, args);  // logs if they are missing
   return Make<SkillAction>(record);
 }
@@ -67,11 +67,11 @@ Ref<SkillAction> SkillAction::CreateSkillAction(const ActionRecord& record) {
     case ActionType::PLAY_EFFECT: return Construct<PlayEffectAction>(record);
     case ActionType::HIT_POINT: return Construct<SkillHitAction>(record);
     case ActionType::ADD_BUFF: return Construct<AddBuffAction>(record);
-    case ActionType::MAKE_SKILL: return Lasting(record, 1);
-    case ActionType::PLAY_SOUND: return Lasting(record, 2);  // the sound is in the skill's row of the table
+    case ActionType::MAKE_SKILL: return CreateWaitAction(record, 1);
+    case ActionType::PLAY_SOUND: return CreateWaitAction(record, 2);  // the sound is in the skill's row of the table
     case ActionType::JUMP: return Construct<JumpAction>(record);
-    case ActionType::SUMMONED: return Lasting(record, 2);       // SUMMON_ASSIST has replaced it
-    case ActionType::EMIT_PARTICLE: return Lasting(record, 0);  // emitters start by themselves
+    case ActionType::SUMMONED: return CreateWaitAction(record, 2);       // SUMMON_ASSIST has replaced it
+    case ActionType::EMIT_PARTICLE: return CreateWaitAction(record, 0);  // emitters start by themselves
     case ActionType::CHARGE: return Construct<ChargeAction>(record);
     case ActionType::THUNDER_LINK: return Construct<ThunderLinkAction>(record);
     case ActionType::RANGE_HATRED: return Construct<RangeHatredAction>(record);

@@ -32,7 +32,8 @@ void CSkillAgent::AddSkillInternal(int skillId) {
   if (const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skillId)) {
     const int mainSkill = row->iMainSkillID;
     if (mainSkill == 0 || (mainSkill > 0 && GetSkillByID(mainSkill))) {
-      if (const auto before = dropped.extract(skillId)) before.mapped()->UnLoad();  // otherwise it would work twice
+      if (const auto before = orphanedSkills.extract(skillId))
+        before.mapped()->UnLoad();  // otherwise it would work twice
       const auto spell = Make<CSpell>(row, *mEntity);
       spell->InstallEffects();
       skillsList[skillId] = spell;
@@ -64,7 +65,7 @@ void CSkillAgent::RemoveSubSkillByMainSkillID(int mainSkillID) {
   std::erase_if(skillidList, [&](int id) {
     const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(id);
     if (!row || row->iMainSkillID != mainSkillID) return false;
-    dropped.insert(skillsList.extract(id));
+    orphanedSkills.insert(skillsList.extract(id));
     return true;
   });
 }
@@ -82,7 +83,7 @@ std::vector<int> CSkillAgent::GetShowSkillList() const {
 void CSkillAgent::UnLoadAllSkills() {
   const auto installed = std::exchange(skillsList, {});
   for (const auto& [id, spell] : installed) spell->UnLoad();
-  for (const auto& [id, spell] : std::exchange(dropped, {})) spell->UnLoad();
+  for (const auto& [id, spell] : std::exchange(orphanedSkills, {})) spell->UnLoad();
   ActiveSkillList.clear();
   const std::lock_guard hold(lock);
   skillidList.clear();

@@ -22,13 +22,13 @@ class CSkillAgent : public Object {
   void UnLoadAllSkills();
 
   std::vector<int> ActiveSkillList;  // a hero uses only the first one
-  bool CritSpellStrikes = false;     // a spell of crit_spells.cpp strikes now. Its own critical hits set off no spell
+  bool isCritSpellActive = false;    // a spell of crit_spells.cpp strikes now. Its own critical hits set off no spell
 
  private:
   void RemoveSubSkillByMainSkillID(int mainSkillID);
   std::map<int, Ref<CSpell>> skillsList;
-  std::map<int, Ref<CSpell>> dropped;  // skills whose main skill was removed. They still work
-  std::vector<int> skillidList;        // in the order in which they were added
-  mutable std::mutex lock;             // guards skillidList, which a window reads on the main thread
-  Entity* mEntity = nullptr;           // owns this
+  std::map<int, Ref<CSpell>> orphanedSkills;  // skills whose main skill was removed. They still work
+  std::vector<int> skillidList;               // in the order in which they were added
+  mutable std::mutex lock;                    // guards skillidList, which a window reads on the main thread
+  Entity* mEntity = nullptr;                  // owns this
 };

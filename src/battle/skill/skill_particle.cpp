@@ -15,7 +15,7 @@ namespace {
 
 FP Seconds(int ms) { return FP(ms) / 1000; }
 
-int IdOf(const auto& text) { return text ? ParseInt(*text).value_or(0) : 0; }
+int ParseId(const auto& text) { return text ? ParseInt(*text).value_or(0) : 0; }
 
 }  // namespace
 
@@ -26,7 +26,7 @@ SkillParticle::SkillParticle(Ref<QVSkillEditor::SkillParticle> record, Entity& c
     : skillParticleCfg(record),
       SkillCaller(&caller),
       Skiller(&skill),
-      FxID(IdOf(record->Effect)),
+      FxID(ParseId(record->Effect)),
       targetMask(skill.Cfg().TargetMask),
       EmitterPos(emitterPos),
       path(*record->Path),
@@ -56,7 +56,7 @@ void SkillParticle::OnStart(Entity& caller, Skill*, FP) {
       .caller = &caller,
       .AutoDeletLogic = (Duration * 1000).Floor(),
       .followTarget = cfg.FollowTarget,
-      .hittedFxID = IdOf(cfg.HitEffect),
+      .hittedFxID = ParseId(cfg.HitEffect),
       .shapeType = shape.shapeType,
       .intervalData = cfg.HurtInterval != 0
                           ? std::make_shared<IntervalCheckData>(IntervalCheckData{true, Seconds(cfg.HurtInterval)})
@@ -113,7 +113,7 @@ TweenState SkillParticleEmitter::OnUpdate(Entity& caller, Skill* skill, FP time)
     particlesCfg.erase(particlesCfg.begin() + std::ptrdiff_t(i));
     if (!record || !record->Path) {
       Diagnostic::Error("skillParticle path is null");
-    } else if (!record->IsBullet && !CDTMgr::Instance().DT_Fx_Fx.GetItemByID(IdOf(record->Effect))) {
+    } else if (!record->IsBullet && !CDTMgr::Instance().DT_Fx_Fx.GetItemByID(ParseId(record->Effect))) {
       Diagnostic::Error("a skill's particle names no effect: {0}", record->Effect.value_or(""));
     } else {
       WorldMgr::Get()->RegisterSystem(Make<SkillParticle>(record, caller, *skill, origin));

@@ -10,12 +10,12 @@ namespace {
 
 using PathType = QVSkillEditor::SkillPath::PathType;
 
-FP Thousandths(float value) {
+FP FromThousandths(float value) {
   const double raw = double(value) * 0.001 * 0x1p32;
   return std::abs(raw) < 0x1p63 ? FP::FromRaw(int64_t(raw)) : FP(0);
 }
-TSVector Thousandths(const Ref<QVSkillEditor::Vector3f>& v) {
-  return v ? TSVector{Thousandths(v->X), Thousandths(v->Y), Thousandths(v->Z)} : TSVector();
+TSVector FromThousandths(const Ref<QVSkillEditor::Vector3f>& v) {
+  return v ? TSVector{FromThousandths(v->X), FromThousandths(v->Y), FromThousandths(v->Z)} : TSVector();
 }
 
 }  // namespace
@@ -25,8 +25,8 @@ SkillPath::SkillPath(const QVSkillEditor::SkillPath& record) : pathType(record.p
   const auto needs = [&](std::size_t count) {
     if (record.Args.size() < count) Diagnostic::Error("a skill's path has too few arguments");
   };
-  const auto number = [&](std::size_t i) { return arg(i) ? Thousandths(arg(i)->FloatValue) : FP(0); };
-  const auto vector = [&](std::size_t i) { return arg(i) ? Thousandths(arg(i)->Vector3Value) : TSVector(); };
+  const auto number = [&](std::size_t i) { return arg(i) ? FromThousandths(arg(i)->FloatValue) : FP(0); };
+  const auto vector = [&](std::size_t i) { return arg(i) ? FromThousandths(arg(i)->Vector3Value) : TSVector(); };
   switch (pathType) {
     case PathType::LINE:
       needs(2);

@@ -37,6 +37,6 @@ static Ref<EffectEntity> MakeEffect(int fxID, Entity& entity, TSVector scale, bo
 Ref<EffectEntity> CSkillUtil::CreateEffect(int fxID, Entity& entity, TSVector scale) {
   return MakeEffect(fxID, entity, scale, true);
 }
-Ref<EffectEntity> CSkillUtil::CreateEffectAt(int fxID, Entity& entity) {
+Ref<EffectEntity> CSkillUtil::CreateStationaryEffect(int fxID, Entity& entity) {
   return MakeEffect(fxID, entity, TSVector::one, false);
 }

@@ -19,5 +19,5 @@ struct CSkillUtil {
   // An effect that follows the entity. Null: the table has no such effect.
   static Ref<EffectEntity> CreateEffect(int fxID, Entity& entity, TSVector scale = TSVector::one);
   // The same, but it stays where the entity stands now.
-  static Ref<EffectEntity> CreateEffectAt(int fxID, Entity& entity);
+  static Ref<EffectEntity> CreateStationaryEffect(int fxID, Entity& entity);
 };

@@ -19,8 +19,8 @@ SkillGoodBase::~SkillGoodBase() = default;
 void SkillGoodBase::Init(Entity& owner, CPassiveSpell& spell) {
   m_Entity = Ref<Entity>(&owner);
   mTimerSys = TimerSystem::Get();
-  debuffs = CellNumbers(spell.Dat()->sDebuffs, '|');
-  time = ParseFP(CSkillUtil::PartOf(spell.SkDat()->sArgs, 1));
+  debuffs = CellNumbers(spell.SpellRow()->sDebuffs, '|');
+  time = ParseFP(CSkillUtil::PartOf(spell.SkillRow()->sArgs, 1));
   starttime = mTimerSys->AliveTime();
 }
 

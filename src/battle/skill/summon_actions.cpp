@@ -18,7 +18,7 @@ SummonedAssistAction::SummonedAssistAction(const ActionRecord& record) : SkillAc
   if (!HasArgs(record, 5)) return;
   AssistID = IntArg(record, 0);
   SummonRadius = IntArg(record, 3) / 1000;
-  if (IsSensible(CMapMgr::IsAssist(AssistID) && IntArg(record, 1) <= MostAtOnce)) SummonCnt = IntArg(record, 1);
+  if (CheckArg(CMapMgr::IsAssist(AssistID) && IntArg(record, 1) <= MaxPerAction)) SummonCnt = IntArg(record, 1);
 }
 
 void SummonedAssistAction::OnStart(Entity& caller, Skill*, FP) {
@@ -29,7 +29,7 @@ void SummonedAssistAction::OnStart(Entity& caller, Skill*, FP) {
   const Ref<CRoomInstance> room(BattleContext::Get().InBattle() ? map->GetCurRoomInstance() : nullptr);
   if (!room) {
     for (int i = 0; i < SummonCnt; ++i) {
-      Welcome(map->AddRoleToPos(AssistID, start + GetOffset(caller, i, SummonRadius), &caller));
+      AddAssist(map->AddRoleToPos(AssistID, start + GetOffset(caller, i, SummonRadius), &caller));
     }
     return;
   }
@@ -72,7 +72,7 @@ void SummonedAssistAction::CallAssistByDir(Entity& caller, TSVector dir) {
     return std::ranges::any_of(hits, [](const auto& hit) { return hit.distance > 0; });
   };
   const TSVector step = !isBlocked(dir) ? dir : !isBlocked(-dir) ? -dir : TSVector::zero;
-  Welcome(CMapMgr::Get()->AddRoleToPos(AssistID, from + step, &caller));
+  AddAssist(CMapMgr::Get()->AddRoleToPos(AssistID, from + step, &caller));
 }
 
 void SummonedAssistAction::SummonAssistRound(Entity& caller, CRoomInstance& room) {
@@ -85,10 +85,10 @@ void SummonedAssistAction::SummonAssistRound(Entity& caller, CRoomInstance& room
 
 void SummonedAssistAction::SummonAssist(Entity& caller, CRoomInstance& room, Vector2Int cell) {
   SummonedPosList.push_back(cell);
-  Welcome(room.AddRoleToRoom(AssistID, cell, &caller));
+  AddAssist(room.AddRoleToRoom(AssistID, cell, &caller));
 }
 
-void SummonedAssistAction::Welcome(Ref<AssistCalledEntity> assist) {
+void SummonedAssistAction::AddAssist(Ref<AssistCalledEntity> assist) {
   if (!assist) return;
   constexpr int appears = 7000007;
   if (auto effect = assist->CreatePureEffectByID(appears, Rotation::identity, {})) {

@@ -23,7 +23,7 @@ class SummonedAssistAction : public SkillAction {
   void CallAssistByDir(Entity& caller, TSVector dir);
   void SummonAssistRound(Entity& caller, CRoomInstance& room);
   void SummonAssist(Entity& caller, CRoomInstance& room, Vector2Int cell);
-  void Welcome(Ref<AssistCalledEntity> assist);
+  void AddAssist(Ref<AssistCalledEntity> assist);
 
   int AssistID = 0, SummonCnt = 0;
   int SummonRadius = 0;                     // around the hero: in units, or in cells if he is in a room

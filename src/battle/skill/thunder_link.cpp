@@ -9,7 +9,7 @@
 #include "config/tables.h"
 #include "config/tables/effects.h"
 
-static Ref<EffectEntity> Draw(Entity& caller, const BulletLinkData& link, int duration, int fxID, bool hurts) {
+static Ref<EffectEntity> CreateLink(Entity& caller, const BulletLinkData& link, int duration, int fxID, bool hurts) {
   const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(fxID);
   if (!fx) return nullptr;
   const EffectShapeData shape(*fx);
@@ -27,15 +27,15 @@ static Ref<EffectEntity> Draw(Entity& caller, const BulletLinkData& link, int du
   return hurts ? world.CreateEffect(line) : world.CreateEffect<PureEffectEntity>(line);
 }
 
-Ref<EffectEntity> DrawThunderLink(Entity& caller, const BulletLinkData& link, int duration, int fxID) {
-  return Draw(caller, link, duration, fxID, false);
+Ref<EffectEntity> CreateThunderLink(Entity& caller, const BulletLinkData& link, int duration, int fxID) {
+  return CreateLink(caller, link, duration, fxID, false);
 }
-Ref<EffectEntity> DrawHurtingThunderLink(Entity& caller, const BulletLinkData& link, int duration) {
-  return Draw(caller, link, duration, thunderLinkFx, true);
+Ref<EffectEntity> CreateHurtingThunderLink(Entity& caller, const BulletLinkData& link, int duration) {
+  return CreateLink(caller, link, duration, thunderLinkFx, true);
 }
 
 ThunderLinkAction::ThunderLinkAction(const ActionRecord& record) : SkillAction(record) {
-  if (!HasArgs(record, 6) || !IsSensible(IntArg(record, 1) <= MostAtOnce)) return;
+  if (!HasArgs(record, 6) || !CheckArg(IntArg(record, 1) <= MaxPerAction)) return;
   Radius = FP(IntArg(record, 0)) / 1000;
   MaxTargetNum = IntArg(record, 1);
   HurtInterval = FP(IntArg(record, 2)) / 1000;
@@ -50,7 +50,7 @@ TweenState ThunderLinkAction::OnUpdate(Entity& caller, Skill*, FP) {
   for (const auto& line : std::exchange(LinkEffectList, {})) caller.DisposeEffect(line.Get());
   for (const auto& target : targets) {
     constexpr int duration = 100;  // ms; the next frame draws a new one anyway
-    auto line = DrawThunderLink(caller, {center, target->Position()}, duration);
+    auto line = CreateThunderLink(caller, {center, target->Position()}, duration);
     if (line) LinkEffectList.push_back(std::move(line));
   }
   TrigHurts(caller, targets);

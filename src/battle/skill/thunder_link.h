@@ -12,9 +12,9 @@ struct BulletLinkData {
 
 // A bolt that is only seen, for so many ms. Null: the table has no such effect.
 constexpr int thunderLinkFx = 4000231;
-Ref<EffectEntity> DrawThunderLink(Entity& caller, const BulletLinkData& link, int duration, int fxID = thunderLinkFx);
+Ref<EffectEntity> CreateThunderLink(Entity& caller, const BulletLinkData& link, int duration, int fxID = thunderLinkFx);
 // A bolt that also hurts the caller's enemies on its way, and stops bullets.
-Ref<EffectEntity> DrawHurtingThunderLink(Entity& caller, const BulletLinkData& link, int duration);
+Ref<EffectEntity> CreateHurtingThunderLink(Entity& caller, const BulletLinkData& link, int duration);
 
 // Draws new bolts to the nearest monsters in each frame. A monster that stays linked is hurt at intervals.
 class ThunderLinkAction : public SkillAction {

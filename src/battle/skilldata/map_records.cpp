@@ -3,7 +3,7 @@
 
 namespace QVSkillEditor {
 
-void MapEventCondition::Fields(FieldVisitor& v) {
+void MapEventCondition::VisitFields(FieldVisitor& v) {
   v.Visit(8, "Type", Type);
   v.Visit(18, "Name", Name);
   v.Visit(26, "Arg1", Arg1);
@@ -11,14 +11,14 @@ void MapEventCondition::Fields(FieldVisitor& v) {
   v.Visit(42, "Composites", Composites);
 }
 
-void MapEventAction::Fields(FieldVisitor& v) {
+void MapEventAction::VisitFields(FieldVisitor& v) {
   v.Visit(10, "Target", Target);
   v.Visit(16, "ActionType", ActionType);
   v.Visit(26, "Args", Args);
   v.Visit(32, "DelayTime", DelayTime);
 }
 
-void MapEvent::Fields(FieldVisitor& v) {
+void MapEvent::VisitFields(FieldVisitor& v) {
   v.Visit(8, "Id", Id);
   v.Visit(16, "EventType", EventType);
   v.Visit(26, "Target", Target);
@@ -29,7 +29,7 @@ void MapEvent::Fields(FieldVisitor& v) {
   v.Visit(64, "sendType", sendType, ZeroRule::LeftOut);
 }
 
-void MapTrigger::Fields(FieldVisitor& v) {
+void MapTrigger::VisitFields(FieldVisitor& v) {
   v.Visit(8, "Id", Id);
   v.Visit(16, "type", type);
   v.Visit(24, "shape", shape);
@@ -44,7 +44,7 @@ void MapTrigger::Fields(FieldVisitor& v) {
   v.Visit(96, "AutoShow", AutoShow);
 }
 
-void MapActionTrigger::Fields(FieldVisitor& v) {
+void MapActionTrigger::VisitFields(FieldVisitor& v) {
   v.Visit(8, "Id", Id);
   v.Visit(16, "EventType", EventType);
   v.Visit(26, "Target", Target);
@@ -53,23 +53,23 @@ void MapActionTrigger::Fields(FieldVisitor& v) {
   v.Visit(50, "Actions", Actions);
 }
 
-void MapEntityEvent::Fields(FieldVisitor& v) {
+void MapEntityEvent::VisitFields(FieldVisitor& v) {
   v.Visit(8, "TargetId", TargetId);
   v.Visit(16, "TargetType", TargetType);
   v.Visit(26, "Triggers", Triggers);
 }
 
-void MapTimer::Fields(FieldVisitor& v) {
+void MapTimer::VisitFields(FieldVisitor& v) {
   v.Visit(8, "Id", Id);
   v.Visit(18, "Triggers", Triggers);
 }
 
-void MapTimerTrigger::Fields(FieldVisitor& v) {
+void MapTimerTrigger::VisitFields(FieldVisitor& v) {
   v.Visit(8, "TriggerTime", TriggerTime);
   v.Visit(18, "Actions", Actions);
 }
 
-void MapWall::Fields(FieldVisitor& v) {
+void MapWall::VisitFields(FieldVisitor& v) {
   v.Visit(8, "Id", Id);
   v.Visit(16, "RequiredKey", RequiredKey);
   v.Visit(26, "Center", Center);
@@ -79,7 +79,7 @@ void MapWall::Fields(FieldVisitor& v) {
   v.Visit(58, "EffectPath", EffectPath);
 }
 
-void MapItem::Fields(FieldVisitor& v) {
+void MapItem::VisitFields(FieldVisitor& v) {
   v.Visit(8, "Id", Id);
   v.Visit(16, "RequiredKey", RequiredKey);
   v.Visit(26, "Center", Center);
@@ -87,7 +87,7 @@ void MapItem::Fields(FieldVisitor& v) {
   v.Visit(42, "Path", Path);
 }
 
-void MapArea::Fields(FieldVisitor& v) {
+void MapArea::VisitFields(FieldVisitor& v) {
   v.Visit(8, "Id", Id);
   v.Visit(16, "type", type);
   v.Visit(24, "shape", shape);
@@ -98,7 +98,7 @@ void MapArea::Fields(FieldVisitor& v) {
   v.Visit(74, "Audio", Audio);
 }
 
-void MapAudioSource::Fields(FieldVisitor& v) {
+void MapAudioSource::VisitFields(FieldVisitor& v) {
   v.Visit(10, "Id", Id);
   v.Visit(18, "Path", Path);
   v.Visit(26, "Pos", Pos);
@@ -110,9 +110,9 @@ void MapAudioSource::Fields(FieldVisitor& v) {
   v.Visit(72, "RolloffMode", RolloffMode);
 }
 
-void MapTile::Fields(FieldVisitor& v) { v.Visit(8, "Type", Type); }
+void MapTile::VisitFields(FieldVisitor& v) { v.Visit(8, "Type", Type); }
 
-void MapTiles::Fields(FieldVisitor& v) {
+void MapTiles::VisitFields(FieldVisitor& v) {
   v.Visit(8, "Row", Row);
   v.Visit(16, "Column", Column);
   v.Visit(29, "CellSize", CellSize);
@@ -120,14 +120,14 @@ void MapTiles::Fields(FieldVisitor& v) {
   v.Visit(40, "Tiles", Tiles);
 }
 
-void MapObject::Fields(FieldVisitor& v) {
+void MapObject::VisitFields(FieldVisitor& v) {
   v.Visit(8, "type", type);
   v.Visit(16, "Id", Id);
   v.Visit(26, "Name", Name);
   v.Visit(32, "status", status);
 }
 
-void MapEventData::Fields(FieldVisitor& v) {
+void MapEventData::VisitFields(FieldVisitor& v) {
   v.Visit(10, "Walls", Walls);
   v.Visit(18, "Events", Events);
   v.Visit(26, "Triggers", Triggers);
@@ -139,7 +139,7 @@ void MapEventData::Fields(FieldVisitor& v) {
   v.Visit(74, "Timers", Timers);
 }
 
-void EffectConfig::Fields(FieldVisitor& v) {
+void EffectConfig::VisitFields(FieldVisitor& v) {
   v.Visit(10, "Id", Id);
   v.Visit(18, "EffectName", EffectName);
   v.Visit(24, "posType", posType);
@@ -148,6 +148,6 @@ void EffectConfig::Fields(FieldVisitor& v) {
   v.Visit(48, "lifeTime", lifeTime);
 }
 
-void AllEffectConfig::Fields(FieldVisitor& v) { v.Visit(10, "Effects", Effects); }
+void AllEffectConfig::VisitFields(FieldVisitor& v) { v.Visit(10, "Effects", Effects); }
 
 }  // namespace QVSkillEditor

@@ -17,7 +17,7 @@ struct MapEventCondition : RecordOf<MapEventCondition> {
   Text Name;
   Ref<ContentValue> Arg1, Arg2;
   std::vector<Ref<MapEventCondition>> Composites;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 struct MapEventAction : RecordOf<MapEventAction> {
@@ -36,7 +36,7 @@ struct MapEventAction : RecordOf<MapEventAction> {
   Type ActionType{};
   std::vector<Ref<ContentValue>> Args;
   int32_t DelayTime = 0;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 struct MapEvent : RecordOf<MapEvent> {
@@ -48,8 +48,8 @@ struct MapEvent : RecordOf<MapEvent> {
   int32_t ExecuteCount = 0;  // 1 if a file doesn't contain it
   bool Interception = false;
   SendType sendType{};
-  void Fields(FieldVisitor& visitor) override;
-  void Preset() override { ExecuteCount = 1, Interception = false; }
+  void VisitFields(FieldVisitor& visitor) override;
+  void SetDefaults() override { ExecuteCount = 1, Interception = false; }
 };
 
 struct MapTrigger : RecordOf<MapTrigger> {
@@ -65,7 +65,7 @@ struct MapTrigger : RecordOf<MapTrigger> {
   std::vector<Ref<MapEventAction>> InActions, OutActions;
   Text ObjPath;
   bool AutoShow = false;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 struct MapActionTrigger : RecordOf<MapActionTrigger> {
@@ -82,7 +82,7 @@ struct MapActionTrigger : RecordOf<MapActionTrigger> {
   Ref<ContentValue> Value;
   int32_t TriggerEventId = 0;
   std::vector<Ref<MapEventAction>> Actions;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 struct MapEntityEvent : RecordOf<MapEntityEvent> {
@@ -90,19 +90,19 @@ struct MapEntityEvent : RecordOf<MapEntityEvent> {
   int32_t TargetId = 0;
   Type TargetType{};
   std::vector<Ref<MapActionTrigger>> Triggers;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 struct MapTimerTrigger : RecordOf<MapTimerTrigger> {
   int32_t TriggerTime = 0;
   std::vector<Ref<MapEventAction>> Actions;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 struct MapTimer : RecordOf<MapTimer> {
   int32_t Id = 0;
   std::vector<Ref<MapTimerTrigger>> Triggers;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 struct MapWall : RecordOf<MapWall> {
@@ -110,14 +110,14 @@ struct MapWall : RecordOf<MapWall> {
   Ref<Vector3f> Center, Size, Rotation;
   bool Autoshow = false;
   Text EffectPath;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 struct MapItem : RecordOf<MapItem> {
   int32_t Id = 0, RequiredKey = 0;
   Ref<Vector3f> Center, Size;
   Text Path;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 struct MapArea : RecordOf<MapArea> {
@@ -130,7 +130,7 @@ struct MapArea : RecordOf<MapArea> {
   float Radius = 0;
   Ref<Vector3f> Size, Rotation;
   Text Audio;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 struct MapAudioSource : RecordOf<MapAudioSource> {
@@ -139,13 +139,13 @@ struct MapAudioSource : RecordOf<MapAudioSource> {
   bool Autoshow = false;
   float MinDistance = 0, MaxDistance = 0, Volume = 0;
   int32_t Loop = 0, RolloffMode = 0;
-  void Fields(FieldVisitor& visitor) override;
-  void Preset() override { MinDistance = 1, MaxDistance = 15, Volume = 1, Loop = -1, RolloffMode = 0; }
+  void VisitFields(FieldVisitor& visitor) override;
+  void SetDefaults() override { MinDistance = 1, MaxDistance = 15, Volume = 1, Loop = -1, RolloffMode = 0; }
 };
 
 struct MapTile : RecordOf<MapTile> {
   MapArea::Type Type{};
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 struct MapTiles : RecordOf<MapTiles> {
@@ -153,7 +153,7 @@ struct MapTiles : RecordOf<MapTiles> {
   float CellSize = 0;
   Ref<Vector3f> Pos;
   std::vector<int32_t> Tiles;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 struct MapObject : RecordOf<MapObject> {
@@ -163,7 +163,7 @@ struct MapObject : RecordOf<MapObject> {
   int32_t Id = 0;
   Text Name;
   Status status{};
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 struct MapEventData : RecordOf<MapEventData> {
@@ -175,7 +175,7 @@ struct MapEventData : RecordOf<MapEventData> {
   std::vector<Ref<MapAudioSource>> AudioSources;
   std::vector<Ref<MapArea>> Areas;
   std::vector<Ref<MapTimer>> Timers;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 struct EffectConfig : RecordOf<EffectConfig> {
@@ -186,12 +186,12 @@ struct EffectConfig : RecordOf<EffectConfig> {
   Ref<Vector3f> Position;
   Text BoneName;
   LifeTime lifeTime{};
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 struct AllEffectConfig : RecordOf<AllEffectConfig> {
   std::vector<Ref<EffectConfig>> Effects;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 }  // namespace QVSkillEditor

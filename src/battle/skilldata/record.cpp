@@ -9,16 +9,16 @@ namespace QVSkillEditor {
 
 namespace {
 
-constexpr int deepestNesting = 64;
+constexpr int maxNesting = 64;
 
 // An empty record takes two bytes in a file and a hundred in memory. So a damaged file could fill the memory with them,
 // if it weren't for this limit.
-std::size_t MostRecords(const ByteStream& stream) { return 16384 + stream.bytes.size() / 16; }
+std::size_t MaxRecordCount(const ByteStream& stream) { return 16384 + stream.bytes.size() / 16; }
 
 // For each key in the file, it visits all fields of the record. The field that has this key reads the value.
 class Reader final : public FieldVisitor {
  public:
-  explicit Reader(ByteStream& stream) : stream(stream), recordsLeft(MostRecords(stream)) {}
+  explicit Reader(ByteStream& stream) : stream(stream), recordsLeft(MaxRecordCount(stream)) {}
 
   void ReadToEnd(Record& record) {
     Prepare(record);
@@ -27,15 +27,15 @@ class Reader final : public FieldVisitor {
   void ReadUpTo(int64_t limit, Record& record) {
     Prepare(record);
     while (stream.position < limit) {
-      if (AtEnd()) ThrowEnd();
+      if (AtEnd()) ThrowUnexpectedEnd();
       ReadField(record);
     }
     if (stream.position > limit) throw Failure("Read past max limit");
   }
-  uint32_t Length() {
+  uint32_t ReadLength() {
     uint32_t value = 0;
     for (int shift = 0; shift < 35; shift += 7) {
-      const uint8_t byte = Byte();
+      const uint8_t byte = ReadByte();
       if (shift == 28 && byte > 15) break;
       value |= uint32_t(byte & 127) << shift;
       if (byte < 128) return value;
@@ -44,40 +44,40 @@ class Reader final : public FieldVisitor {
   }
 
   void Visit(int key, const char*, int32_t& value) override {
-    if (Take(key)) value = Number();
+    if (ConsumeKey(key)) value = ReadNumber();
   }
   void Visit(int key, const char*, bool& value) override {
-    if (!Take(key)) return;
-    const uint8_t byte = Byte();
+    if (!ConsumeKey(key)) return;
+    const uint8_t byte = ReadByte();
     if (byte > 1) throw Failure("Invalid boolean value");
     value = byte;
   }
   void Visit(int key, const char*, float& value) override {
-    if (Take(key)) value = std::bit_cast<float>(FourBytes());
+    if (ConsumeKey(key)) value = std::bit_cast<float>(ReadFourBytes());
   }
   void Visit(int key, const char*, FP& value) override {
-    if (Take(key)) value = FP(int32_t(FourBytes())) / 1000;
+    if (ConsumeKey(key)) value = FP(int32_t(ReadFourBytes())) / 1000;
   }
   void Visit(int key, const char*, Text& value) override {
-    if (!Take(key)) return;
-    const uint32_t length = Length();
+    if (!ConsumeKey(key)) return;
+    const uint32_t length = ReadLength();
     const std::string_view rest = Rest();
     if (length > rest.size()) throw Failure(Format("Expected {0} got {1}", length - rest.size(), rest.size()));
     stream.position += length;
     value = ToUtf8(ToUtf16(rest.substr(0, length)));  // replaces invalid UTF-8
   }
   void Visit(int key, const char*, std::vector<int32_t>& value) override {
-    if (Take(key)) value.push_back(Number());
+    if (ConsumeKey(key)) value.push_back(ReadNumber());
   }
   void Visit(int key, const char*, std::optional<std::vector<int32_t>>& value) override {
-    if (!Take(key)) return;
+    if (!ConsumeKey(key)) return;
     value.emplace();
-    for (int32_t count = Number(); count > 0; --count) value->push_back(Number());
+    for (int32_t count = ReadNumber(); count > 0; --count) value->push_back(ReadNumber());
   }
   void Visit(int key, const char*, RecordSlot& records) override {
-    if (!Take(key)) return;
-    const uint32_t length = Length();
-    if (depth == deepestNesting) throw Failure("records nested too deep");
+    if (!ConsumeKey(key)) return;
+    const uint32_t length = ReadLength();
+    if (depth == maxNesting) throw Failure("records nested too deep");
     if (recordsLeft-- == 0) throw Failure("more records than the data can mean");
     ++depth;
     ReadUpTo(stream.position + length, records.Add());
@@ -90,36 +90,36 @@ class Reader final : public FieldVisitor {
   }
 
  private:
-  [[noreturn]] static void ThrowEnd() { throw Failure("the data ends before its record"); }
+  [[noreturn]] static void ThrowUnexpectedEnd() { throw Failure("the data ends before its record"); }
 
-  // Enumerations start at 0 again, also in a used record. Other fields only if Preset() says so.
+  // Enumerations start at 0 again, also in a used record. Other fields only if SetDefaults() says so.
   void Prepare(Record& record) {
     resetsEnums = true;
-    record.Fields(*this);
+    record.VisitFields(*this);
     resetsEnums = false;
-    record.Preset();
+    record.SetDefaults();
   }
   void ReadField(Record& record) {
-    pendingKey = Byte();
-    record.Fields(*this);
-    if (pendingKey != none) Skip(uint8_t(pendingKey));
+    pendingKey = ReadByte();
+    record.VisitFields(*this);
+    if (pendingKey != none) SkipValue(uint8_t(pendingKey));
   }
-  bool Take(int key) {  // true: the field has this key, and reads the value now
+  bool ConsumeKey(int key) {  // true: the field has this key, and reads the value now
     if (resetsEnums || key != pendingKey) return false;
     pendingKey = none;
     return true;
   }
-  void Skip(uint8_t key) {  // and its value
+  void SkipValue(uint8_t key) {  // and its value
     const bool isLong = key >= 128;
-    const uint32_t field = isLong ? key / 8 % 16 | Length() << 4 : key / 8;
+    const uint32_t field = isLong ? key / 8 % 16 | ReadLength() << 4 : key / 8;
     if (field == 0) throw Failure("Invalid field id: 0, something went wrong in the stream");
     switch (key % 8) {
       case 0:
-        while (Byte() >= 128) {}
+        while (ReadByte() >= 128) {}
         break;
       case 1: stream.position += 8; break;
       case 2: {
-        const uint32_t length = Length();
+        const uint32_t length = ReadLength();
         stream.position += length;
         break;
       }
@@ -132,22 +132,22 @@ class Reader final : public FieldVisitor {
   std::string_view Rest() const {
     return AtEnd() ? std::string_view() : stream.bytes.substr(std::size_t(stream.position));
   }
-  uint8_t Byte() {
+  uint8_t ReadByte() {
     if (AtEnd()) throw Failure("Stream ended too early");
     return uint8_t(stream.bytes[std::size_t(stream.position++)]);
   }
-  uint32_t FourBytes() {
+  uint32_t ReadFourBytes() {
     const std::string_view rest = Rest();
-    if (rest.size() < 4) ThrowEnd();
+    if (rest.size() < 4) ThrowUnexpectedEnd();
     stream.position += 4;
     uint32_t value = 0;
     for (int i = 0; i < 4; ++i) value |= uint32_t(uint8_t(rest[std::size_t(i)])) << (8 * i);
     return value;
   }
-  int32_t Number() {  // from 64 bits, of which the upper half is dropped
+  int32_t ReadNumber() {  // from 64 bits, of which the upper half is dropped
     uint64_t value = 0;
     for (int shift = 0; shift < 70; shift += 7) {
-      const uint8_t byte = Byte();
+      const uint8_t byte = ReadByte();
       if (shift == 63 && byte > 1) break;
       value |= uint64_t(byte & 127) << shift;
       if (byte < 128) return int32_t(value);
@@ -167,44 +167,46 @@ class Writer final : public FieldVisitor {
  public:
   explicit Writer(std::string& stream) : stream(stream) {}
 
-  void Visit(int key, const char*, int32_t& value) override { Key(key), VarInt(uint64_t(int64_t(value))); }
-  void Visit(int key, const char*, bool& value) override { Key(key), stream += char(value); }
-  void Visit(int key, const char*, float& value) override { Key(key), FourBytes(std::bit_cast<uint32_t>(value)); }
+  void Visit(int key, const char*, int32_t& value) override { WriteKey(key), WriteVarInt(uint64_t(int64_t(value))); }
+  void Visit(int key, const char*, bool& value) override { WriteKey(key), stream += char(value); }
+  void Visit(int key, const char*, float& value) override {
+    WriteKey(key), WriteFourBytes(std::bit_cast<uint32_t>(value));
+  }
   void Visit(int key, const char*, FP& value) override {
     constexpr FP most = FP(INT32_MAX) / 1000, least = FP(INT32_MIN) / 1000;
-    Key(key), FourBytes(uint32_t((Clamp(value, least, most) * 1000).Round()));
+    WriteKey(key), WriteFourBytes(uint32_t((Clamp(value, least, most) * 1000).Round()));
   }
   void Visit(int key, const char*, Text& value) override {
-    if (value) Key(key), Delimited(*value);
+    if (value) WriteKey(key), WriteDelimited(*value);
   }
   void Visit(int key, const char* name, std::vector<int32_t>& value) override {
     for (int32_t& element : value) Visit(key, name, element);
   }
   void Visit(int key, const char*, std::optional<std::vector<int32_t>>& value) override {
-    Key(key), VarInt(value ? value->size() : 0);
+    WriteKey(key), WriteVarInt(value ? value->size() : 0);
     if (!value) return;
-    for (const int32_t element : *value) VarInt(uint64_t(int64_t(element)));
+    for (const int32_t element : *value) WriteVarInt(uint64_t(int64_t(element)));
   }
   void Visit(int key, const char*, RecordSlot& records) override {
-    for (std::size_t i = 0; i < records.Size(); ++i) Key(key), WriteLengthDelimited(stream, records.At(i));
+    for (std::size_t i = 0; i < records.Size(); ++i) WriteKey(key), WriteLengthDelimited(stream, records.At(i));
   }
   void VisitEnum(int key, const char* name, int32_t& value, ZeroRule zero) override {
     if (value != 0 || zero == ZeroRule::Written) Visit(key, name, value);
   }
 
-  void Delimited(std::string_view bytes) {
+  void WriteDelimited(std::string_view bytes) {
     if (bytes.size() > UINT32_MAX) throw Failure("a field is too long to be written");
-    VarInt(bytes.size());
+    WriteVarInt(bytes.size());
     stream += bytes;
   }
 
  private:
-  void Key(int key) { stream += char(key); }
-  void VarInt(uint64_t value) {
+  void WriteKey(int key) { stream += char(key); }
+  void WriteVarInt(uint64_t value) {
     for (; value >= 128; value >>= 7) stream += char(value | 128);
     stream += char(value);
   }
-  void FourBytes(uint32_t value) {
+  void WriteFourBytes(uint32_t value) {
     for (int i = 0; i < 4; ++i) stream += char(value >> (8 * i));
   }
 
@@ -221,22 +223,22 @@ void ReadRecord(ByteStream& stream, int32_t length, Record& record) {
 
 void ReadLengthDelimited(ByteStream& stream, Record& record) {
   Reader reader(stream);
-  const uint32_t length = reader.Length();
+  const uint32_t length = reader.ReadLength();
   reader.ReadUpTo(stream.position + length, record);
 }
 
 void WriteRecord(std::string& stream, const Record& record) {
   Writer writer(stream);
-  const_cast<Record&>(record).Fields(writer);  // a writer changes none
+  const_cast<Record&>(record).VisitFields(writer);  // a writer changes none
 }
 
 void WriteLengthDelimited(std::string& stream, const Record& record) {
   std::string bytes;
   WriteRecord(bytes, record);
-  Writer(stream).Delimited(bytes);
+  Writer(stream).WriteDelimited(bytes);
 }
 
-std::string_view Present(const std::optional<std::string_view>& bytes) {
+std::string_view RequireBytes(const std::optional<std::string_view>& bytes) {
   if (!bytes) throw Failure("there are no bytes to read a record from");
   return *bytes;
 }

@@ -1,5 +1,5 @@
-// The base of the skill editor's records. A record lists its fields once, in Fields(). Three visitors use this list:
-// they read a record from a file, write it, and read it from JSON (record_text.h).
+// The base of the skill editor's records. A record lists its fields once, in VisitFields(). Three visitors use this
+// list: they read a record from a file, write it, and read it from JSON (record_text.h).
 //
 // In a file, each field is a key byte and a value. The keys look like those of protocol buffers, where the lowest three
 // bits tell the type of the value. Some fields of SkillParticle break that rule. So a reader has to compare the whole
@@ -27,9 +27,9 @@ class FieldVisitor;
 
 class Record : public Object {
  public:
-  virtual void Fields(FieldVisitor& visitor) = 0;
+  virtual void VisitFields(FieldVisitor& visitor) = 0;
   // Sets the fields that have a default other than 0. Each read begins with it, also a read into a used record.
-  virtual void Preset() {}
+  virtual void SetDefaults() {}
 };
 
 // A field that holds a record or a list of records, whatever their class.
@@ -103,17 +103,17 @@ void ReadRecord(ByteStream& stream, int32_t length, Record& record);
 void ReadLengthDelimited(ByteStream& stream, Record& record);  // the length comes first
 void WriteRecord(std::string& stream, const Record& record);
 void WriteLengthDelimited(std::string& stream, const Record& record);
-std::string_view Present(const std::optional<std::string_view>& bytes);  // throws a Failure if there are none
+std::string_view RequireBytes(const std::optional<std::string_view>& bytes);  // throws a Failure if there are none
 
 // What each record class R can do. A read without an instance makes a new record. A read into an instance appends
 // to the lists, except for the kind with a count. It keeps the other fields that the data doesn't set, except for
-// enumerations and those of Preset().
+// enumerations and those of SetDefaults().
 template <class R>
 class RecordOf : public Record {
  public:
   static Ref<R> Deserialize(std::optional<std::string_view> bytes) { return Ref<R>(&Deserialize(bytes, *Make<R>())); }
   static R& Deserialize(std::optional<std::string_view> bytes, R& instance) {
-    ByteStream stream{Present(bytes)};
+    ByteStream stream{RequireBytes(bytes)};
     return Deserialize(stream, instance);
   }
   static R& Deserialize(ByteStream& stream, R& instance) { return ReadRecord(stream, instance), instance; }

@@ -13,17 +13,17 @@ namespace {
 //
 // Json can't tell the type of a value. But it returns the given default if the type is wrong. So a value that changes
 // with the default has the wrong type.
-class TextReader final : public FieldVisitor {
+class JsonReader final : public FieldVisitor {
  public:
-  TextReader(const std::string& name, const Json& json) : name(name), json(json) {}
+  JsonReader(const std::string& name, const Json& json) : name(name), json(json) {}
 
   void Visit(int, const char* field, int32_t& value) override {
-    if (IsNamed(field)) value = Whole(json);
+    if (IsNamed(field)) value = Integer(json);
   }
   void Visit(int, const char* field, bool& value) override {
     if (IsNamed(field)) {
       value = json.Bool();
-      if (value != json.Bool(!value)) Refuse("yes or no");
+      if (value != json.Bool(!value)) ThrowWrongType("yes or no");
     }
   }
   void Visit(int, const char* field, float& value) override {
@@ -35,34 +35,34 @@ class TextReader final : public FieldVisitor {
   void Visit(int, const char* field, Text& value) override {
     if (!IsNamed(field)) return;
     value = json.Text();
-    if (value->empty() && !json.Text("other").empty()) Refuse("a text");
+    if (value->empty() && !json.Text("other").empty()) ThrowWrongType("a text");
   }
   void Visit(int, const char* field, std::vector<int32_t>& value) override {
     if (!IsNamed(field)) return;
-    for (const Json& item : json.Items()) value.push_back(Whole(item));
+    for (const Json& item : json.Items()) value.push_back(Integer(item));
   }
   void Visit(int key, const char* field, std::optional<std::vector<int32_t>>& value) override {
     if (name == field) Visit(key, field, value.emplace());
   }
   void Visit(int, const char* field, RecordSlot& records) override {
     if (!IsNamed(field)) return;
-    if (!records.isList) return ReadText(json, records.Add());
-    for (const Json& item : json.Items()) ReadText(item, records.Add());
+    if (!records.isList) return ReadJson(json, records.Add());
+    for (const Json& item : json.Items()) ReadJson(item, records.Add());
   }
   void VisitEnum(int key, const char* field, int32_t& value, ZeroRule) override { Visit(key, field, value); }
 
   bool found = false;
 
  private:
-  [[noreturn]] void Refuse(const char* wanted) const { throw Failure(name + " takes " + wanted); }
-  int32_t Whole(const Json& number) const {
+  [[noreturn]] void ThrowWrongType(const char* wanted) const { throw Failure(name + " takes " + wanted); }
+  int32_t Integer(const Json& number) const {
     const int64_t value = number.Long(INT64_MAX);  // this default is refused as too large
-    if (value != int32_t(value)) Refuse("a whole number");
+    if (value != int32_t(value)) ThrowWrongType("a whole number");
     return int32_t(value);
   }
   double Number() const {
     const double value = json.Double(NAN);
-    if (std::isnan(value)) Refuse("a number");
+    if (std::isnan(value)) ThrowWrongType("a number");
     return value;
   }
 
@@ -74,12 +74,12 @@ class TextReader final : public FieldVisitor {
 
 }  // namespace
 
-void ReadText(const Json& text, Record& record) {
-  record.Preset();
+void ReadJson(const Json& text, Record& record) {
+  record.SetDefaults();
   for (const auto& [name, value] : text.Fields()) {
     if (name == "//") continue;
-    TextReader reader(name, value);
-    record.Fields(reader);
+    JsonReader reader(name, value);
+    record.VisitFields(reader);
     if (!reader.found) throw Failure("there is no field " + name);
   }
 }

@@ -12,5 +12,5 @@ class Json;
 namespace QVSkillEditor {
 // Throws a Failure if the record has no such field, or if a number, a text or a bool has another type. For a list or
 // a record, a value of another type counts as empty.
-void ReadText(const Json& text, Record& record);
+void ReadJson(const Json& text, Record& record);
 }  // namespace QVSkillEditor

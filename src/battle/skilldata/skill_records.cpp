@@ -3,30 +3,30 @@
 
 namespace QVSkillEditor {
 
-void Vector3f::Fields(FieldVisitor& v) {
+void Vector3f::VisitFields(FieldVisitor& v) {
   v.Visit(13, "X", X);
   v.Visit(21, "Y", Y);
   v.Visit(29, "Z", Z);
 }
 
-void Vector2f::Fields(FieldVisitor& v) {
+void Vector2f::VisitFields(FieldVisitor& v) {
   v.Visit(13, "X", X);
   v.Visit(21, "Y", Y);
 }
 
-void Vector2i::Fields(FieldVisitor& v) {
+void Vector2i::VisitFields(FieldVisitor& v) {
   v.Visit(8, "X", X);
   v.Visit(16, "Y", Y);
 }
 
-void RectF::Fields(FieldVisitor& v) {
+void RectF::VisitFields(FieldVisitor& v) {
   v.Visit(13, "X", X);
   v.Visit(21, "Y", Y);
   v.Visit(29, "Width", Width);
   v.Visit(37, "Height", Height);
 }
 
-void ContentValue::Fields(FieldVisitor& v) {
+void ContentValue::VisitFields(FieldVisitor& v) {
   v.Visit(8, "BoolValue", BoolValue);
   v.Visit(16, "IntValue", IntValue);
   v.Visit(26, "StrValue", StrValue);
@@ -34,14 +34,14 @@ void ContentValue::Fields(FieldVisitor& v) {
   v.Visit(42, "Vector3Value", Vector3Value);
 }
 
-void SkillAction::Fields(FieldVisitor& v) {
+void SkillAction::VisitFields(FieldVisitor& v) {
   v.Visit(8, "actionType", actionType);
   v.Visit(16, "StartTime", StartTime);
   v.Visit(24, "Duration", Duration);
   v.Visit(34, "Args", Args);
 }
 
-void SkillShapeNew::Fields(FieldVisitor& v) {
+void SkillShapeNew::VisitFields(FieldVisitor& v) {
   v.Visit(8, "shapeType", shapeType);
   v.Visit(21, "Radius", Radius);
   v.Visit(29, "Width", Width);
@@ -49,13 +49,13 @@ void SkillShapeNew::Fields(FieldVisitor& v) {
   v.Visit(45, "Angle", Angle);
 }
 
-void SkillPath::Fields(FieldVisitor& v) {
+void SkillPath::VisitFields(FieldVisitor& v) {
   v.Visit(8, "pathType", pathType);
   v.Visit(16, "basePoint", basePoint);
   v.Visit(26, "Args", Args);
 }
 
-void SkillParticle::Fields(FieldVisitor& v) {
+void SkillParticle::VisitFields(FieldVisitor& v) {
   v.Visit(8, "Id", Id);
   v.Visit(16, "StartTime", StartTime);
   v.Visit(24, "Duration", Duration);
@@ -70,7 +70,7 @@ void SkillParticle::Fields(FieldVisitor& v) {
   v.Visit(72, "HitBuffs", HitBuffs);
 }
 
-void SkillParticleEmitter::Fields(FieldVisitor& v) {
+void SkillParticleEmitter::VisitFields(FieldVisitor& v) {
   v.Visit(8, "Id", Id);
   v.Visit(16, "StartTime", StartTime);
   v.Visit(24, "Duration", Duration);
@@ -82,20 +82,20 @@ void SkillParticleEmitter::Fields(FieldVisitor& v) {
   v.Visit(74, "Particles", Particles);
 }
 
-void SkillEvent::Fields(FieldVisitor& v) {
+void SkillEvent::VisitFields(FieldVisitor& v) {
   v.Visit(8, "Id", Id);
   v.Visit(16, "eventType", eventType);
   v.Visit(26, "Conditions", Conditions);
   v.Visit(34, "Actions", Actions);
 }
 
-void SkillActionGroup::Fields(FieldVisitor& v) {
+void SkillActionGroup::VisitFields(FieldVisitor& v) {
   v.Visit(8, "Id", Id);
   v.Visit(16, "groupType", groupType);
   v.Visit(26, "Actions", Actions);
 }
 
-void Skill::Fields(FieldVisitor& v) {
+void Skill::VisitFields(FieldVisitor& v) {
   v.Visit(8, "Id", Id);
   v.Visit(16, "skillType", skillType);
   v.Visit(24, "TargetMask", TargetMask);
@@ -108,12 +108,12 @@ void Skill::Fields(FieldVisitor& v) {
   v.Visit(82, "ActionGroups", ActionGroups);
 }
 
-void SkillID::Fields(FieldVisitor& v) {
+void SkillID::VisitFields(FieldVisitor& v) {
   v.Visit(10, "Id", Id);
   v.Visit(18, "StrID", StrID);
 }
-void SkillIDS::Fields(FieldVisitor& v) { v.Visit(10, "Skills", Skills); }
-void StringID::Fields(FieldVisitor& v) { v.Visit(10, "Id", Id); }
-void AllStringID::Fields(FieldVisitor& v) { v.Visit(10, "Ids", Ids); }
+void SkillIDS::VisitFields(FieldVisitor& v) { v.Visit(10, "Skills", Skills); }
+void StringID::VisitFields(FieldVisitor& v) { v.Visit(10, "Id", Id); }
+void AllStringID::VisitFields(FieldVisitor& v) { v.Visit(10, "Ids", Ids); }
 
 }  // namespace QVSkillEditor

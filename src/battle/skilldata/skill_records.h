@@ -11,19 +11,19 @@ namespace QVSkillEditor {
 
 struct Vector3f : RecordOf<Vector3f> {
   float X = 0, Y = 0, Z = 0;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 struct Vector2f : RecordOf<Vector2f> {
   float X = 0, Y = 0;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 struct Vector2i : RecordOf<Vector2i> {
   int32_t X = 0, Y = 0;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 struct RectF : RecordOf<RectF> {
   float X = 0, Y = 0, Width = 0, Height = 0;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 // One argument of an action or a path. The code that reads the argument knows which member is set.
@@ -33,7 +33,7 @@ struct ContentValue : RecordOf<ContentValue> {
   Text StrValue;
   float FloatValue = 0;
   Ref<Vector3f> Vector3Value;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 struct SkillAction : RecordOf<SkillAction> {
@@ -47,13 +47,13 @@ struct SkillAction : RecordOf<SkillAction> {
   ActionType actionType{};
   int32_t StartTime = 0, Duration = 0;
   std::vector<Ref<ContentValue>> Args;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 struct SkillShapeNew : RecordOf<SkillShapeNew> {
   ::ShapeType shapeType{};
   FP Radius, Width, Height, Angle;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 // The way of a particle.
@@ -63,7 +63,7 @@ struct SkillPath : RecordOf<SkillPath> {
   PathType pathType{};
   BasePoint basePoint{};  // unused
   std::vector<Ref<ContentValue>> Args;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 struct SkillParticle : RecordOf<SkillParticle> {
@@ -76,7 +76,7 @@ struct SkillParticle : RecordOf<SkillParticle> {
   Ref<SkillShapeNew> HitShape;  // unused: the effect has a shape
   bool IsBullet = false, FollowTarget = false;
   std::optional<std::vector<int32_t>> HitBuffs;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 struct SkillParticleEmitter : RecordOf<SkillParticleEmitter> {
@@ -90,7 +90,7 @@ struct SkillParticleEmitter : RecordOf<SkillParticleEmitter> {
   Ref<SkillShapeNew> EmitterShape;
   int32_t MaxCount = 0;
   Ref<SkillParticle> ParticleTemplate;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 // Unused.
@@ -100,7 +100,7 @@ struct SkillEvent : RecordOf<SkillEvent> {
   EventType eventType{};
   std::vector<Ref<ContentValue>> Conditions;
   std::vector<Ref<SkillAction>> Actions;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 // Unused.
@@ -109,7 +109,7 @@ struct SkillActionGroup : RecordOf<SkillActionGroup> {
   int32_t Id = 0;
   GroupType groupType{};
   std::vector<Ref<SkillAction>> Actions;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 // The root of a skill file.
@@ -128,25 +128,25 @@ struct Skill : RecordOf<Skill> {
   std::vector<Ref<SkillEvent>> Events;
   std::vector<Ref<SkillActionGroup>> ActionGroups;
   std::vector<TargetType> TargetTypes;  // not in the files, either
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 // --- unused: lists of ids
 struct SkillID : RecordOf<SkillID> {
   Text Id, StrID;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 struct SkillIDS : RecordOf<SkillIDS> {
   std::vector<Ref<SkillID>> Skills;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 struct StringID : RecordOf<StringID> {
   Text Id;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 struct AllStringID : RecordOf<AllStringID> {
   std::vector<Ref<StringID>> Ids;
-  void Fields(FieldVisitor& visitor) override;
+  void VisitFields(FieldVisitor& visitor) override;
 };
 
 }  // namespace QVSkillEditor

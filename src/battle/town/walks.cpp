@@ -25,7 +25,7 @@ class TownBehavior : public AIBehavior_move {
   }
   // The hero who stands at this person and can talk to him; null: none.
   const Player* Visitor() const { return npc.IsCanOprate() ? npc.HeroInReach() : nullptr; }
-  void Face(const Player& player) { Turning().RotateHero(MathUtils::getAngle(player.Position() - npc.Position())); }
+  void Face(const Player& player) { TurnControl().RotateHero(MathUtils::getAngle(player.Position() - npc.Position())); }
 
   // Calls out if it is time for that. If another person speaks, this one tries again 2 s later.
   bool Talk() {
@@ -53,7 +53,7 @@ class AIBehavior_Stay : public TownBehavior {
   void Initialize() override {
     TownBehavior::Initialize();
     next = Now() + interval;
-    Machine().ForceState("Idle");
+    AniMachine().ForceState("Idle");
   }
   EAIBehaviorState FrameTick(FP) override {
     if (interval > 0 && Now() >= next) {
@@ -75,7 +75,7 @@ class AIBehavior_Yell : public TownBehavior {
  protected:
   void Initialize() override {
     TownBehavior::Initialize();
-    Machine().ForceState("Idle");
+    AniMachine().ForceState("Idle");
   }
   EAIBehaviorState FrameTick(FP) override {
     if (const Player* const visitor = Visitor()) {
@@ -122,7 +122,7 @@ class AIBehavior_MoveWorldPath : public TownBehavior {
         at = at < goal ? at + 1 : at - 1;
       }
     }
-    Head((path[at] - npc.Position()).Normalized());
+    SetHeading((path[at] - npc.Position()).Normalized());
     Walk();
     return EAIBehaviorState::RUNNING;
   }
@@ -139,11 +139,11 @@ class AIBehavior_MoveWorldPath : public TownBehavior {
   void Go() {
     isWalking = true;
     StartWalk();
-    Machine().ForceState("Run");
+    AniMachine().ForceState("Run");
   }
   void Stop() {
-    EndWalk();
-    Machine().ForceState("Idle");
+    StopWalk();
+    AniMachine().ForceState("Idle");
   }
   bool isWalking = false;
 };

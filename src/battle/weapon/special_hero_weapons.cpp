@@ -151,7 +151,7 @@ class HeroWeapon80013 : public HeroWeaponRemote {
     constexpr int duration = 100;  // ms
     for (std::size_t i = 0; i < stopped.size() && player; ++i) {
       const BulletBaseEntity& next = *stopped[(i + 1) % stopped.size()];
-      DrawHurtingThunderLink(*player, {stopped[i]->Position(), next.Position()}, duration);
+      CreateHurtingThunderLink(*player, {stopped[i]->Position(), next.Position()}, duration);
     }
     for (const auto& bullet : stopped) bullet->DisposeAll();
   }

@@ -92,7 +92,7 @@ TEST_F(BehaviorTest, AParallelCountsTheResultsOfItsChildrenOverARun) {
   EXPECT_EQ(Run(Make<AIBehavior_parallel>(ONE, ALL, BehaviorNodes{Act("a", "f"), Act("b", "f")}), 1), "f");
   EXPECT_EQ(Run(Make<AIBehavior_parallel>(ONE, ALL), 1), "f");
   EXPECT_EQ(Run(Make<AIBehavior_parallel>(ONE, ONE), 2), "rr");
-  EXPECT_EQ(Run(Either({Pause(66), Act("b", "r")}), 2), "rs");  // 66 ms are a little more than a frame
+  EXPECT_EQ(Run(Race({PauseMs(66), Act("b", "r")}), 2), "rs");  // 66 ms are a little more than a frame
 }
 
 TEST_F(BehaviorTest, AMonitorPausesItsBehavioursWhileAConditionFails) {
@@ -112,7 +112,7 @@ TEST_F(BehaviorTest, DrawsTimesWhenATreeIsBuiltAndChildrenWhenANodeStarts) {
   EXPECT_EQ(Make<AIBehavior_wait>(1000, 0)->TimeWait, 1);
   EXPECT_EQ(Run(RandomOf({{5, Act("only", "s")}}), 1), "s");
   EXPECT_EQ(random.Seed(), seed);
-  EXPECT_EQ(Run(Pause(1000), 32), std::string(15, 'r') + 's' + std::string(15, 'r') + 's');
+  EXPECT_EQ(Run(PauseMs(1000), 32), std::string(15, 'r') + 's' + std::string(15, 'r') + 's');
 
   const auto node = RandomOf({{20, Act("a", "s")}, {40, Act("b", "s")}});
   Calls();
@@ -173,7 +173,7 @@ TEST_F(BehaviorTest, StartsNothingMoreWhenANodeAbortsItsOwnTree) {
   EXPECT_EQ(Run(node, 1), "r");
   EXPECT_THAT(Calls(), ElementsAre("a starts"));
 
-  for (const auto make : {&Selector, &Either}) {  // although the node fails, the next one doesn't start
+  for (const auto make : {&Selector, &Race}) {  // although the node fails, the next one doesn't start
     for (const bool atEnd : {false, true}) {
       const auto failing = Act("a", "f");
       const auto both = make({failing, next});
@@ -188,7 +188,7 @@ TEST_F(BehaviorTest, StartsNothingMoreWhenANodeAbortsItsOwnTree) {
 TEST_F(BehaviorTest, EndsTheOtherNodesWhenTheEndOfOneThrows) {
   const auto failing = Act("failing", "r"), other = Act("other", "r");
   failing->atEnd = [] { throw Failure("broken end"); };
-  const auto node = Either({failing, other});
+  const auto node = Race({failing, other});
   Run(node, 1);
   Calls();
   node->Abort();

@@ -118,18 +118,18 @@ struct Busy : AIBehavior_move {
     SetSize(2);
     ChangeSpeed(3);
     SetClipSpeed("Run", 3);
-    SetExtraSpeed("Run", 0.5_fp);
+    SetExtraClipSpeed("Run", 0.5_fp);
     SetClip("Run", "Skill");
-    ForbidFlinching();
-    ForbidTurning();
+    DisableFlinching();
+    DisableTurning();
     StartWalk();
-    Hold(waiting = Shoot({0, 0, 1}), {.visible = false});
-    carried = Carry(Shoot({0, 0, 1}));
+    HoldBullet(waiting = Shoot({0, 0, 1}), {.visible = false});
+    carried = DisposeAtEnd(Shoot({0, 0, 1}));
   }
   EAIBehaviorState FrameTick(FP) override {
     return ticks-- > 0 ? EAIBehaviorState::RUNNING : EAIBehaviorState::SUCCESS;
   }
-  void LastAct() override { ++strikes; }
+  void OnEndIfAlive() override { ++strikes; }
   int ticks = 99, strikes = 0;
   Ref<BulletBaseEntity> waiting, carried;
 };
@@ -171,11 +171,11 @@ TEST_F(MonstersTest, TakesBackAllChangesWhateverEndsThePattern) {
 }
 
 TEST_F(MonstersTest, ARoutineRunsUntilItEndsThrowsOrIsAborted) {
-  struct Told : AIBehavior_told {
-    using AIBehavior_told::AIBehavior_told;
+  struct Told : AIBehavior_routine {
+    using AIBehavior_routine::AIBehavior_routine;
     void Initialize() override {
       if (mood == "clumsy") throw Failure("stumbled");
-      AIBehavior_told::Initialize();
+      AIBehavior_routine::Initialize();
     }
     Routine Run() override {
       said += 'A';
@@ -189,8 +189,8 @@ TEST_F(MonstersTest, ARoutineRunsUntilItEndsThrowsOrIsAborted) {
       co_await NextFrame();
       said += 'D';
     }
-    bool GoesOn() override { return mood != "bored"; }
-    void LastAct() override { said += '!'; }
+    bool CanContinue() override { return mood != "bored"; }
+    void OnEndIfAlive() override { said += '!'; }
     std::string mood, said;
   };
   const struct {
@@ -214,9 +214,9 @@ TEST_F(MonstersTest, ARoutineRunsUntilItEndsThrowsOrIsAborted) {
 }
 
 TEST_F(MonstersTest, ForGoesOnAndPauseDoesNotWhileAllMonstersStandStill) {
-  struct Told : AIBehavior_told {
-    using AIBehavior_told::AIBehavior_told;
-    Routine Run() override { co_await (pauses ? Pause(0.3_fp) : For(0.3_fp)); }
+  struct Told : AIBehavior_routine {
+    using AIBehavior_routine::AIBehavior_routine;
+    Routine Run() override { co_await (pauses ? ForActingTime(0.3_fp) : For(0.3_fp)); }
     bool pauses = false;
   };
   const auto monster = Add(119999);
@@ -233,8 +233,8 @@ TEST_F(MonstersTest, ForGoesOnAndPauseDoesNotWhileAllMonstersStandStill) {
 
 // g++ 12 destroys a temporary closure in a co_await twice.
 TEST_F(MonstersTest, ForRefusesATemporaryClosureThatOwnsSomething) {
-  struct Told : AIBehavior_told {
-    using AIBehavior_told::For;
+  struct Told : AIBehavior_routine {
+    using AIBehavior_routine::For;
   };
   const auto isTaken = []<class Closure>(const Closure&) {
     return requires(const Told& told, Closure meanwhile) { told.For(1, std::move(meanwhile)); };
@@ -391,7 +391,7 @@ TEST_F(MonstersTest, ABossChoosesItsSkillsByItsHp) {
 }
 
 TEST_F(MonstersTest, ABossPlaysOneStringOfItsPhaseInEachCycle) {
-  struct Judged : AIBehaviorTree_judgedBoss {
+  struct Judged : AIBehaviorTree_cycleBoss {
     Skills CreateAIRoot() override {
       Skills skills;
       for (const char* const id : {"15000601", "15000602", "15000603", "15000604", "15000605"}) {
@@ -423,11 +423,11 @@ TEST_F(MonstersTest, ABossPlaysOneStringOfItsPhaseInEachCycle) {
 }
 
 TEST_F(MonstersTest, LogsAnErrorWhenABossHasNoNodeForASkill) {
-  struct Forgetful : AIBehaviorTree_skilledBoss {
+  struct Forgetful : AIBehaviorTree_phaseBoss {
     Skills CreateAIRoot() override {
-      return {{"15000601", Pause(1)}, {"15000602", Pause(1)}, {"15000603", Pause(1)}, {"15000605", Pause(1)}};
+      return {{"15000601", PauseMs(1)}, {"15000602", PauseMs(1)}, {"15000603", PauseMs(1)}, {"15000605", PauseMs(1)}};
     }
-    using AIBehaviorTree_skilledBoss::GetBossSkill;
+    using AIBehaviorTree_phaseBoss::GetBossSkill;
   };
   const auto boss = Add(150006);
   const auto tree = Make<Forgetful>();
@@ -537,7 +537,7 @@ TEST_F(MonstersTest, SummonsNoMoreThanItsQuotaAllows) {
 TEST_F(MonstersTest, ACalledMonsterAppearsInTheRoomWhenItsPlaceIsOutside) {
   const auto caller = Add(119999);
   for (const TSVector corner : {TSVector{-8, 0, 8}, {8, 0, 8}, {8, 0, -8}, {-8, 0, -8}}) {
-    const auto called = CallMonster(*caller, 120020, Hall().GetRoomCenterWorldPos() + corner);
+    const auto called = SummonMonster(*caller, 120020, Hall().GetRoomCenterWorldPos() + corner);
     EXPECT_EQ(called->RoomIndex, Hall().index);
     EXPECT_TRUE(Hall().IsFree(called->Position()));
   }
@@ -567,10 +567,10 @@ TEST_F(MonstersTest, FiresNothingWithoutAWeapon) {
   EXPECT_TRUE(run.World().BulletList.empty());
 }
 
-// Patterns don't have to call TakeUp().
+// Patterns don't have to call EquipWeapon().
 TEST_F(MonstersTest, ShootsWithTheWeaponOfItsRowWhenItsHandIsEmpty) {
-  struct Shot : AIBehavior_told {
-    using AIBehavior_told::AIBehavior_told;
+  struct Shot : AIBehavior_routine {
+    using AIBehavior_routine::AIBehavior_routine;
     Routine Run() override {
       Shoot({0, 0, 1});
       co_await For(1);
@@ -759,13 +759,13 @@ iID  sSkillgroup                                     iCanWalk
   ErrorLog log;
   const auto phases = BossPhase::Read(1);
   ASSERT_EQ(phases.size(), 2u);
-  EXPECT_EQ(phases[0].threshold, 100);
+  EXPECT_EQ(phases[0].thresholdPercent, 100);
   EXPECT_EQ(phases[0].iCanWalk, 1);
-  ASSERT_EQ(phases[0].strings.size(), 2u);
-  EXPECT_EQ(phases[0].strings[0].steps.size(), 2u);
-  EXPECT_EQ(phases[0].strings[1].steps, (BossPhase::Steps{{"15000802", 4}, {"0", 0}, {"5", 5}}));
-  ASSERT_EQ(phases[1].strings.size(), 2u);
-  EXPECT_TRUE(phases[1].strings[1].steps.empty());
+  ASSERT_EQ(phases[0].sequences.size(), 2u);
+  EXPECT_EQ(phases[0].sequences[0].steps.size(), 2u);
+  EXPECT_EQ(phases[0].sequences[1].steps, (BossPhase::Steps{{"15000802", 4}, {"0", 0}, {"5", 5}}));
+  ASSERT_EQ(phases[1].sequences.size(), 2u);
+  EXPECT_TRUE(phases[1].sequences[1].steps.empty());
   EXPECT_EQ(log.Take().size(), 5u);
 }
 

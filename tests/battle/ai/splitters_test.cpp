@@ -112,7 +112,7 @@ TEST_F(SplittersTest, FireBallsThatBurstIntoRings) {
 
 TEST_F(SplittersTest, FlyAlongAnArcAndLandAtTheirTarget) {
   const auto jumper = Add(110005, middle);
-  jumper->BehaviorTree->SetRoot(Sequence({Make<AIBehavior_Parabola>(*jumper, 12, 2, 45, 60), Pause(60'000)}));
+  jumper->BehaviorTree->SetRoot(Sequence({Make<AIBehavior_Parabola>(*jumper, 12, 2, 45, 60), PauseMs(60'000)}));
   FP highest;
   for (int frame = 0; frame < 150; ++frame) {
     Step();
@@ -125,7 +125,7 @@ TEST_F(SplittersTest, FlyAlongAnArcAndLandAtTheirTarget) {
 
 TEST_F(SplittersTest, RunToTheirTargetByAWayThatIsSearchedOnce) {
   const auto runner = Add(110005, middle - TSVector{7, 0, 5});
-  runner->BehaviorTree->SetRoot(Sequence({Make<AIbehavior_move11000101>(*runner), Pause(60'000)}));
+  runner->BehaviorTree->SetRoot(Sequence({Make<AIbehavior_move11000101>(*runner), PauseMs(60'000)}));
   Step(150);
   EXPECT_LE(runner->Position().DistanceTo(run.Hero().Position()), 1.5_fp);
 }

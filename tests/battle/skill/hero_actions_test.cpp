@@ -21,7 +21,7 @@ namespace {
 template <class Record>
 Ref<Record> Read(const char* json) {
   const auto record = Make<Record>();
-  QVSkillEditor::ReadText(Json::Parse(json), *record);
+  QVSkillEditor::ReadJson(Json::Parse(json), *record);
   return record;
 }
 

@@ -36,12 +36,12 @@ TEST(SampleSkills, NamesOnlyEffectsAndBulletsThatExist) {
 
 TEST(SkillText, RefusesUnknownFieldsAndWrongTypes) {
   Skill skill;
-  QVSkillEditor::ReadText(Json::Parse(R"({"//": "a remark", "SkillCD": 5, "Actions": [{"Duration": 7}]})"), skill);
+  QVSkillEditor::ReadJson(Json::Parse(R"({"//": "a remark", "SkillCD": 5, "Actions": [{"Duration": 7}]})"), skill);
   EXPECT_EQ(skill.Actions.at(0)->Duration, 7);
   for (const char* const wrong :
        {R"({"Actions": [{"duration": 7}]})", R"({"SkillCD": "5"})", R"({"SkillCD": true})",
         R"({"Actions": [{"Duration": 5000000000}]})", R"({"Emitters": [{"Particles": [{"Effect": 4000214}]}]})"}) {
-    EXPECT_THROW(QVSkillEditor::ReadText(Json::Parse(wrong), skill), Failure) << wrong;
+    EXPECT_THROW(QVSkillEditor::ReadJson(Json::Parse(wrong), skill), Failure) << wrong;
   }
 }
 

@@ -19,7 +19,7 @@ EAIBehaviorState AIBehavior_base::Tick(FP deltaTime) {
   const EAIBehaviorState result = _state == RUNNING ? FrameTick(deltaTime) : _state;
   if (_state != RUNNING) return _state;  // what the node did has aborted it, such as a stun of its own entity
   _state = result;
-  if (result != RUNNING) RunEnd();
+  if (result != RUNNING) EndRun();
   return _state;
 }
 
@@ -32,21 +32,21 @@ static void Try(auto step) {
 }
 
 void AIBehavior_base::Abort() {
-  if (ending) return;  // called by this very end: it may stun the entity, and a stun aborts the whole tree
+  if (isEnding) return;  // called by this very end: it may stun the entity, and a stun aborts the whole tree
   const bool ran = _state == RUNNING;
-  ending = true;
+  isEnding = true;
   Try([&] { OnAbort(); });
-  if (ran) RunEnd();
-  ending = false;
+  if (ran) EndRun();
+  isEnding = false;
   _state = ABORT;
 }
 
-void AIBehavior_base::RunEnd() {
-  ending = true;
+void AIBehavior_base::EndRun() {
+  isEnding = true;
   Try([&] { AbortChildren(); });
   Try([&] { Terminate(); });
-  Try([&] { TakeBack(); });
-  ending = false;
+  Try([&] { UndoChanges(); });
+  isEnding = false;
 }
 
 // --- composites
@@ -132,7 +132,7 @@ void AIBehavior_random::AddChild(BehaviorNode child, int weight) {
   const auto place = std::ranges::find(_listChild, child) - _listChild.begin();  // its first one, if it is added again
   AIBehavior_composite::AddChild(std::move(child));
   _random.Add(int(place), weight);
-  allWeight += weight;
+  totalWeight += weight;
 }
 
 void AIBehavior_random::RemoveChild(const BehaviorNode&) {
@@ -144,8 +144,8 @@ void AIBehavior_random::ClearChild() {
 
 void AIBehavior_random::Initialize() {
   AIBehavior_composite::Initialize();
-  if (_listChild.size() > 1 && allWeight < 1) {
-    if (!std::exchange(isReported, true))
+  if (_listChild.size() > 1 && totalWeight < 1) {
+    if (!std::exchange(isErrorLogged, true))
       Diagnostic::Error("none of {0} random behaviours has a weight", _listChild.size());
     return;
   }
@@ -246,12 +246,12 @@ BehaviorNode Callback(std::function<void()> action) {
 }
 
 // s
-static FP DrawTime(FP min, FP max) { return max == 0 ? min : RandomMgr::Get().Range(min, max); }
+static FP RandomTime(FP min, FP max) { return max == 0 ? min : RandomMgr::Get().Range(min, max); }
 
 AIBehavior_wait::AIBehavior_wait(FP timeMin, FP timeMax)
-    : TimeWait(DrawTime(timeMin, Abs(timeMax) < 0.001_fp ? 0 : timeMax)) {}
+    : TimeWait(RandomTime(timeMin, Abs(timeMax) < 0.001_fp ? 0 : timeMax)) {}
 AIBehavior_wait::AIBehavior_wait(int timeMin, int timeMax)
-    : TimeWait(DrawTime(FP(timeMin) / 1000, FP(timeMax) / 1000)) {}
+    : TimeWait(RandomTime(FP(timeMin) / 1000, FP(timeMax) / 1000)) {}
 
 EAIBehaviorState AIBehavior_wait::FrameTick(FP deltaTime) {
   _curTime += deltaTime;

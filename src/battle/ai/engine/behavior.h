@@ -29,8 +29,8 @@ enum class EAIBehaviorState {
 enum class EAIBehaviorParallelType { ALL = 0, ONE = -1 };  // how many children have to succeed or fail
 enum class ECDType { BEGIN_CD, END_CD };                   // a cooldown starts when its behaviour begins, or ends
 
-// A node. Each run goes through Initialize, FrameTick in each frame, Terminate and TakeBack, and the next Tick begins
-// another run.
+// A node. Each run goes through Initialize, FrameTick in each frame, Terminate and UndoChanges, and the next Tick
+// begins another run.
 class AIBehavior_base : public Object {
  public:
   AIBehavior_base() : Object(&worldDeletionList) {}
@@ -46,14 +46,14 @@ class AIBehavior_base : public Object {
   // --- the end of a run, in this order. If one of these throws, the next ones are called all the same
   virtual void AbortChildren() {}  // aborts the children that still run
   virtual void Terminate() {}
-  virtual void TakeBack() {}  // takes back what the run has changed on the entity
+  virtual void UndoChanges() {}  // takes back what the run has changed on the entity
 
   virtual void OnAbort() {}  // called first by Abort(), also if the node doesn't run
 
  private:
-  void RunEnd();
+  void EndRun();
   EAIBehaviorState _state = EAIBehaviorState::INVALID;
-  bool ending = false;  // Abort() or RunEnd() is on the stack
+  bool isEnding = false;  // Abort() or EndRun() is on the stack
 };
 using BehaviorNode = Ref<AIBehavior_base>;
 using BehaviorNodes = std::vector<BehaviorNode>;
@@ -158,8 +158,8 @@ class AIBehavior_random : public AIBehavior_composite {
  private:
   WeightRandomCount _random;
   BehaviorNode _curChild;  // null: there was nothing to draw from, and each run succeeds at once
-  int allWeight = 0;
-  bool isReported = false;  // the log says that no child has a weight
+  int totalWeight = 0;
+  bool isErrorLogged = false;  // the log says that no child has a weight
 };
 
 // Ticks its behaviours in the frames in which its conditions hold. In the other frames they pause, and go on later
@@ -304,8 +304,8 @@ struct CondiSequence {  // no function: its two lists have to be built in this o
   BehaviorNodes children;
   operator BehaviorNode() const;
 };
-// Runs all children at once, until the first of them ends: Either({Pause(2000), Leaf<...>()}) sets a time limit.
-inline BehaviorNode Either(BehaviorNodes children) {
+// Runs all children at once, until the first of them ends: Race({Pause(2000), Leaf<...>()}) sets a time limit.
+inline BehaviorNode Race(BehaviorNodes children) {
   return Make<AIBehavior_parallel>(EAIBehaviorParallelType::ONE, EAIBehaviorParallelType::ONE, std::move(children));
 }
 struct WeightedNode {
@@ -327,5 +327,5 @@ BehaviorNode Callback(Action action) {
   return Make<AIBehavior_callback>(std::move(action));
 }
 // Waits. Whole numbers are milliseconds, others are seconds: Pause(500) and Pause(0.5_fp, 0.8_fp).
-inline BehaviorNode Pause(int msMin, int msMax = 0) { return Make<AIBehavior_wait>(msMin, msMax); }
-inline BehaviorNode Pause(FP min, FP max) { return Make<AIBehavior_wait>(min, max); }
+inline BehaviorNode PauseMs(int msMin, int msMax = 0) { return Make<AIBehavior_wait>(msMin, msMax); }
+inline BehaviorNode PauseSeconds(FP min, FP max) { return Make<AIBehavior_wait>(min, max); }

@@ -23,8 +23,8 @@ void AIBehaviorTree::SetRoot(BehaviorNode root) {
         },
         2);
   }
-  const BehaviorNode gate =
-      Sequence({Condi([this] { return isInit; }), Pause(AIEntity::spawnPauseMs), Callback([this] { isInit = false; })});
+  const BehaviorNode gate = Sequence(
+      {Condi([this] { return isInit; }), PauseMs(AIEntity::spawnPauseMs), Callback([this] { isInit = false; })});
   _root = root ? Selector({gate, root}) : Selector({gate});
 }
 
@@ -52,7 +52,7 @@ void AIBehaviorTree_entity::Terminate() {
 
 // An exception ends only what the entity does at the moment: the next tick begins at the root again.
 void AIBehaviorTree_entity::FrameTick(FP deltaTime) {
-  if (!_isUpdate || (Entity->IsDead() && !hasLastWords)) return;
+  if (!_isUpdate || (Entity->IsDead() && !hasDeathRoot)) return;
   const Ref<AIBehaviorTree_entity> keep(this);
   try {
     AIBehaviorTree::FrameTick(deltaTime);
@@ -67,22 +67,22 @@ void AIBehaviorTree_entity::Abort() {
   if (const BehaviorNode root = _root) root->Abort();
 }
 
-void AIBehaviorTree_entity::FallAsleep() {
+void AIBehaviorTree_entity::Deactivate() {
   SetIsUpdate(false);
   Abort();
 }
 
-void AIBehaviorTree_entity::SetLastWords(BehaviorNode root) {
+void AIBehaviorTree_entity::SetDeathRoot(BehaviorNode root) {
   Abort();
-  hasLastWords = true;
-  isReplaced = false;  // ResumeRoot() brings nothing back, if the entity died at a lure
+  hasDeathRoot = true;
+  isRootReplaced = false;  // ResumeRoot() brings nothing back, if the entity died at a lure
   SetRoot(std::move(root));
 }
 
 void AIBehaviorTree_entity::ReplaceRoot(BehaviorNode newRoot) {
   Abort();
   if (newRoot) {
-    isReplaced = true;
+    isRootReplaced = true;
   } else {
     ownRoot = nullptr;
   }
@@ -90,7 +90,7 @@ void AIBehaviorTree_entity::ReplaceRoot(BehaviorNode newRoot) {
 }
 
 void AIBehaviorTree_entity::ResumeRoot() {
-  if (!std::exchange(isReplaced, false)) return;
+  if (!std::exchange(isRootReplaced, false)) return;
   Abort();
   SetRoot(ownRoot);
 }
@@ -146,7 +146,7 @@ BehaviorNode AIBehaviorTree_entity::PlayClip(std::string clip, FP speed) {
   });
 }
 
-BehaviorNode AIBehaviorTree_entity::ToState(const char* state) {
+BehaviorNode AIBehaviorTree_entity::ChangeAniState(const char* state) {
   return Callback([this, state] { Entity->AnimComp->AniFSMMachine->ChangeState(state); });
 }
 
@@ -158,8 +158,8 @@ BehaviorNode AIBehaviorTree_entity::GetActionAttackSpecial(int attackId, bool ro
   return GetActionAttack(attackId, rotate);
 }
 BehaviorNode AIBehaviorTree_entity::GetActionAttackWait(int attackId, int waittime, int waitmaxtime) {
-  return Sequence({GetActionAttack(attackId, true), Pause(waittime, waitmaxtime == -1 ? waittime : waitmaxtime)});
+  return Sequence({GetActionAttack(attackId, true), PauseMs(waittime, waitmaxtime == -1 ? waittime : waitmaxtime)});
 }
 BehaviorNode AIBehaviorTree_entity::GetActionWaitDelegate(int time, std::function<void()> action) {
-  return Sequence({Pause(time), Callback(std::move(action))});
+  return Sequence({PauseMs(time), Callback(std::move(action))});
 }

@@ -36,7 +36,7 @@ class AIBehaviorTree_entity : public AIBehaviorTree {
 
   virtual bool ActsInPeace() const { return false; }  // true: the entity also acts while its room doesn't fight
   virtual bool IsHostile() const { return true; }     // true: a fight can't end while the entity lives
-  virtual void FallAsleep();                          // the heroes are in another room now
+  virtual void Deactivate();                          // the heroes are in another room now
 
   // --- whether the root is ticked. A stunned entity does nothing, and ignores SetIsUpdate()
   bool IsUpdate() const { return _isUpdate; }
@@ -67,7 +67,7 @@ class AIBehaviorTree_entity : public AIBehaviorTree {
   virtual void OnEntityEvent_BeDizzy(const std::string& eventString, int nType, const EventArgs& args);
   virtual void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) {}
   // Runs this root while the dead entity still lies there. Only for OnEntityEvent_WillDead.
-  void SetLastWords(BehaviorNode root);
+  void SetDeathRoot(BehaviorNode root);
   virtual void OnEntityEvent_Hitted(const std::string& eventString, int nType, const EventArgs& args);
   virtual void OnEntityEvent_RegEffect(const std::string& eventString, int nType, const EventArgs& args);
   virtual void OnEntityEvent_MoveIsBlocked(const std::string& eventString, int nType,
@@ -85,10 +85,10 @@ class AIBehaviorTree_entity : public AIBehaviorTree {
     return Make<T>(*Entity, std::forward<Args>(args)...);
   }
   BehaviorNode PlayClip(std::string clip, FP speed = 1);  // starts the clip, and doesn't wait for its end
-  BehaviorNode ToState(const char* state);                // of the animation. Doesn't wait, either
+  BehaviorNode ChangeAniState(const char* state);         // of the animation. Doesn't wait, either
   BehaviorNode GetActionRotateToEntity();                 // turns to where the target stands at the start
-  static constexpr bool TurnFirst = true, AsItStands = false;
-  BehaviorNode GetActionAttack(int attackId, bool rotate);  // once, with this weapon. rotate: TurnFirst or AsItStands
+  static constexpr bool TurnFirst = true, WithoutTurn = false;
+  BehaviorNode GetActionAttack(int attackId, bool rotate);  // once, with this weapon. rotate: TurnFirst or WithoutTurn
 
   ::Entity* Entity = nullptr;  // owns this tree
   bool bIsUnderAtk = false;    // the entity was hit once
@@ -101,9 +101,9 @@ class AIBehaviorTree_entity : public AIBehaviorTree {
   BehaviorNode GetActionWaitDelegate(int time, std::function<void()> action);          // ms
 
  private:
-  BehaviorNode ownRoot;       // from Build(), without its gate
-  bool isReplaced = false;    // another root runs, and ResumeRoot() brings ownRoot back
-  bool hasLastWords = false;  // SetLastWords() was called: the dead entity is ticked, too
+  BehaviorNode ownRoot;         // from Build(), without its gate
+  bool isRootReplaced = false;  // another root runs, and ResumeRoot() brings ownRoot back
+  bool hasDeathRoot = false;    // SetDeathRoot() was called: the dead entity is ticked, too
   EntityEventHandles handles;
   HandlerList<> ActionPlayerAICallBack;
   std::vector<std::function<void()>> willDeadDele;

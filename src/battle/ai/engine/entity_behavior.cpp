@@ -9,7 +9,7 @@
 
 using enum EAIBehaviorState;
 
-AIBehavior_entity::AIBehavior_entity(::Entity& entity) : Entity(&entity), bus(&entity) {}
+AIBehavior_entity::AIBehavior_entity(::Entity& entity) : Entity(&entity), eventSource(&entity) {}
 
 AIBehavior_entity::~AIBehavior_entity() { StopListening(); }
 
@@ -25,7 +25,7 @@ void AIBehavior_entity::OnCreated() {
 
 void AIBehavior_entity::StopListening() {
   const auto all = std::exchange(handles, {});
-  ::Entity* const entity = bus.Get();
+  ::Entity* const entity = eventSource.Get();
   if (!entity) return;
   for (const auto& [key, handle] : all) entity->RemoveEvent(key, handle);
 }
@@ -38,10 +38,10 @@ AIBehavior_entity::EntityEventHandles AIBehavior_entity::DicEntityEventNHandle()
   return targetType == EntityTargetType::AttackTarget ? Entity->AttackTarget() : Entity->CallerEntity.Get();
 }
 
-AniFSMMachine_entity& AIBehavior_entity::Machine() const { return *Entity->AnimComp->AniFSMMachine; }
-AttackControl& AIBehavior_entity::Turning() const { return *Entity->AttackCtrl; }
-bool AIBehavior_entity::TurnOver() const { return Turning().RotateOver() || !Entity->AttackTarget(); }
-bool AIBehavior_entity::Living() const { return !IsDeadOrRemoved(Entity) && Entity->HPValue() > 0; }
+AniFSMMachine_entity& AIBehavior_entity::AniMachine() const { return *Entity->AnimComp->AniFSMMachine; }
+AttackControl& AIBehavior_entity::TurnControl() const { return *Entity->AttackCtrl; }
+bool AIBehavior_entity::HasTurned() const { return TurnControl().RotateOver() || !Entity->AttackTarget(); }
+bool AIBehavior_entity::IsAlive() const { return !IsDeadOrRemoved(Entity) && Entity->HPValue() > 0; }
 
 // --- attack and clip
 
@@ -51,9 +51,9 @@ void AIBehavior_attack::Initialize() {
   if (self && self->AttackManager) self->AttackManager->UnLoad();
   // A pattern may have changed the speed of these clips. An ordinary attack is as fast as its weapon.
   for (const char* const name : {"AttackPrev", "AttackEnd"}) {
-    if (AniFSMState* const state = Machine().GetState(name)) state->ResetSpeedAdjust();
+    if (AniFSMState* const state = AniMachine().GetState(name)) state->ResetSpeedAdjust();
   }
-  if (self && _needRotate) Turning().RotateUpdate(Target());
+  if (self && _needRotate) TurnControl().RotateUpdate(Target());
 }
 
 EAIBehaviorState AIBehavior_attack::FrameTick(FP) {
@@ -62,10 +62,10 @@ EAIBehaviorState AIBehavior_attack::FrameTick(FP) {
     Diagnostic::Error("【AI行为树】Entity{0}不具备攻击能力，请检查", Entity->IDType);
     return SUCCESS;
   }
-  if (_isAttacking) return Turning().GetAttacking() ? RUNNING : SUCCESS;
+  if (_isAttacking) return TurnControl().GetAttacking() ? RUNNING : SUCCESS;
   // Tests the turn of the last frame first. Aiming at a running target begins another turn, which would never be over.
-  if (_needRotate && !TurnOver()) {
-    Turning().RotateUpdate(Target());
+  if (_needRotate && !HasTurned()) {
+    TurnControl().RotateUpdate(Target());
     return RUNNING;
   }
   self->UpdateAttackManager(_idWeapon, _needRotate);
@@ -79,21 +79,21 @@ AIBehavior_ani::AIBehavior_ani(::Entity& entity, std::string aniClipName, FP per
 void AIBehavior_ani::Initialize() {
   _shouldSuccess = false;
   const Ref<AIBehavior_ani> self(this);  // for the callbacks: the clip may go on after the tree has ended
-  Machine().PlayAni({.aniClipName = _aniClipName,
-                     .isResume = true,
-                     .canAbort = true,
-                     .begin =
-                         [self] {
-                           if (self->_percent < 0.001_fp) self->_shouldSuccess = true;
-                         },
-                     .ani =
-                         [self](FP percent) {
-                           if (percent >= self->_percent) self->_shouldSuccess = true;
-                         },
-                     .end = [self] { self->_shouldSuccess = true; },
-                     .abort = [self](FP) { self->_shouldSuccess = true; }});
+  AniMachine().PlayAni({.aniClipName = _aniClipName,
+                        .isResume = true,
+                        .canAbort = true,
+                        .begin =
+                            [self] {
+                              if (self->_percent < 0.001_fp) self->_shouldSuccess = true;
+                            },
+                        .ani =
+                            [self](FP percent) {
+                              if (percent >= self->_percent) self->_shouldSuccess = true;
+                            },
+                        .end = [self] { self->_shouldSuccess = true; },
+                        .abort = [self](FP) { self->_shouldSuccess = true; }});
   // While the clip plays, the state is "RAW". Another state has refused it, such as the one of a dying monster.
-  if (Machine().CurStateName() != "RAW") _shouldSuccess = true;
+  if (AniMachine().CurStateName() != "RAW") _shouldSuccess = true;
 }
 
 EAIBehaviorState AIBehavior_ani::FrameTick(FP) { return _shouldSuccess ? SUCCESS : RUNNING; }

@@ -29,17 +29,17 @@ class AIBehavior_entity : public AIBehavior_base {
   void OnCreated() override;
 
   virtual ::Entity* Target() const;  // by targetType. May search the world: read it once for each step
-  AniFSMMachine_entity& Machine() const;
-  AttackControl& Turning() const;
+  AniFSMMachine_entity& AniMachine() const;
+  AttackControl& TurnControl() const;
   // The entity has turned where it wanted to. Also true without a target: a standing monster doesn't turn then.
-  bool TurnOver() const;
-  bool Living() const;     // neither dead nor dying nor removed
+  bool HasTurned() const;
+  bool IsAlive() const;    // neither dead nor dying nor removed
   ::Entity* const Entity;  // owns the tree
   EntityTargetType targetType = EntityTargetType::AttackTarget;
 
  private:
   void StopListening();
-  Weak<::Entity> bus;  // Entity as the source of events. It may be freed before this node
+  Weak<::Entity> eventSource;  // Entity as the source of events. It may be freed before this node
   EntityEventHandles handles;
 };
 

@@ -30,20 +30,20 @@ std::vector<Vector2Int> AIBehavior_gridWalk::FindPath(TSVector from, TSVector go
   return map.WayFinding().FindingPath(from, goal);
 }
 
-TSVector AIBehavior_gridWalk::PlaceOf(Vector2Int cell) {
+TSVector AIBehavior_gridWalk::CellCenter(Vector2Int cell) {
   return CMapMgr::Get()->GetWorldPositionInRoom(cell.x, cell.y);
 }
 
-void AIBehavior_gridWalk::HeadToCell(Vector2Int from, Vector2Int to) {
+void AIBehavior_gridWalk::SetDirToCell(Vector2Int from, Vector2Int to) {
   if (from != to) dir = {to.x - from.x, 0, from.y - to.y};  // rows go toward -z
 }
 
-void AIBehavior_gridWalk::Steer() {
-  Head(dir.Normalized());
+void AIBehavior_gridWalk::WalkAlongDir() {
+  SetHeading(dir.Normalized());
   Walk();
 }
 
-void AIBehavior_gridWalk::WithoutPath(TSVector goal) {
+void AIBehavior_gridWalk::OnNoPath(TSVector goal) {
   nextpos = goal;
   dir = nextpos - Entity->Position();
 }
@@ -54,7 +54,7 @@ void AIBehavior_gridWalk::Moving(TSVector goal, bool plan) {
   if (!path.empty()) {
     Vector2Int here = CMapMgr::Get()->GetCurRoomInstance()->GetRoomXY(position);
     const Vector2Int cell = path.front();
-    nextpos = PlaceOf(cell);
+    nextpos = CellCenter(cell);
     const bool inCell = here == cell;
     if (inCell || (Abs(nextpos.x - position.x) < ReachDistance() && Abs(nextpos.z - position.z) < ReachDistance())) {
       here = cell;  // reached: the way is planned again from here
@@ -62,13 +62,13 @@ void AIBehavior_gridWalk::Moving(TSVector goal, bool plan) {
       if (!path.empty() && path.front() == here) path.erase(path.begin());
     }
     if (!path.empty()) {
-      nextpos = PlaceOf(path.front());
-      HeadToCell(here, path.front());
-      return Steer();
+      nextpos = CellCenter(path.front());
+      SetDirToCell(here, path.front());
+      return WalkAlongDir();
     }
   }
-  WithoutPath(goal);
-  Steer();
+  OnNoPath(goal);
+  WalkAlongDir();
 }
 
 // --- to a target, to a place
@@ -93,10 +93,10 @@ void AIBehavior_nearTarget::SetBlockedState() {
     path = FindPath(position, target->Position());
     return;
   }
-  const TSVector cell = PlaceOf(path.front());
+  const TSVector cell = CellCenter(path.front());
   Entity->SetPosition(cell + (position - cell).Normalized() * 0.5_fp);  // past the obstacle, near the cell's middle
   path.erase(path.begin());
-  if (path.empty()) WithoutPath(target->Position());
+  if (path.empty()) OnNoPath(target->Position());
 }
 
 EAIBehaviorState AIBehavior_FindPathToPosition::FrameTick(FP) {
@@ -115,13 +115,13 @@ EAIBehaviorState AIBehavior_givenPosition::FrameTick(FP) {
   if (position.DistanceTo(targetPosition) <= nearDistance) return SUCCESS;
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (path.empty() || !room) {
-    WithoutPath(targetPosition);
+    OnNoPath(targetPosition);
   } else if (const Vector2Int here = room->GetRoomXY(position); path.front() != here) {
-    HeadToCell(here, path.front());
+    SetDirToCell(here, path.front());
   } else {
     path.erase(path.begin());  // it turns to the next one in the next frame
   }
-  Steer();
+  WalkAlongDir();
   return RUNNING;
 }
 

@@ -15,14 +15,14 @@ class AIBehavior_gridWalk : public AIBehavior_move {
  protected:
   void Initialize() override;
   void Terminate() override;
-  // Walks for a frame. plan: searches a way if there is none; false: then it walks as WithoutPath() says.
+  // Walks for a frame. plan: searches a way if there is none; false: then it walks as OnNoPath() says.
   void Moving(TSVector goal, bool plan = true);
   virtual FP ReachDistance() const { return 0.8_fp; }  // on each axis; a cell that is nearer counts as reached
-  virtual void WithoutPath(TSVector goal);             // sets dir if no way leads to the goal: straight at it
+  virtual void OnNoPath(TSVector goal);                // sets dir if no way leads to the goal: straight at it
   std::vector<Vector2Int> FindPath(TSVector from, TSVector goal) const;  // room cells. Empty: no way, or no room
-  static TSVector PlaceOf(Vector2Int cell);                              // the middle of a room cell
-  void Steer();                                                          // walks along dir for a frame
-  void HeadToCell(Vector2Int from, Vector2Int to);                       // sets dir, unless both are the same
+  static TSVector CellCenter(Vector2Int cell);                           // the middle of a room cell
+  void WalkAlongDir();                                                   // walks along dir for a frame
+  void SetDirToCell(Vector2Int from, Vector2Int to);                     // sets dir, unless both are the same
 
   std::vector<Vector2Int> path;  // the cells that are still to come
   TSVector nextpos;              // where the monster is heading now

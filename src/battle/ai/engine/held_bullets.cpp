@@ -3,18 +3,18 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/entity/entity.h"
 
-void AIBehavior_move::Hold(const Ref<BulletBaseEntity>& bullet, HeldBullet as) {
+void AIBehavior_move::HoldBullet(const Ref<BulletBaseEntity>& bullet, HoldOptions as) {
   if (!bullet) return;
   if (as.still) bullet->EnableMoving(false);
   if (!as.visible) bullet->SetActive(false);
   heldBullets.push_back(bullet);
   AtEnd("held bullets", [this] {
-    if (Living()) return LetFly();
+    if (IsAlive()) return ReleaseBullets();
     for (const auto& left : std::exchange(heldBullets, {})) left->DisposeAll();
   });
 }
 
-void AIBehavior_move::LetFly() {
+void AIBehavior_move::ReleaseBullets() {
   for (const auto& bullet : std::exchange(heldBullets, {})) {
     if (IsDeadOrRemoved(bullet.Get())) continue;
     bullet->EnableMoving(true);
@@ -22,7 +22,7 @@ void AIBehavior_move::LetFly() {
   }
 }
 
-Ref<BulletBaseEntity> AIBehavior_move::Carry(Ref<BulletBaseEntity> bullet) {
+Ref<BulletBaseEntity> AIBehavior_move::DisposeAtEnd(Ref<BulletBaseEntity> bullet) {
   if (bullet) AtEnd("bullet " + std::to_string(bullet->ID), [bullet] { bullet->DisposeAll(); });
   return bullet;
 }

@@ -19,10 +19,10 @@ FP AoeRange(int bulletID, float divisor) {
   return 1;
 }
 
-Mark::Mark(::Entity& owner, int effectId, FP size)
-    : Mark(owner, effectId > 0 ? CSkillUtil::EffectPath(effectId) : "", size) {}
+ReusableEffect::ReusableEffect(::Entity& owner, int effectId, FP size)
+    : ReusableEffect(owner, effectId > 0 ? CSkillUtil::EffectPath(effectId) : "", size) {}
 
-PureEffectEntity* Mark::Effect() {
+PureEffectEntity* ReusableEffect::Effect() {
   if (effect || path.empty() || IsDeadOrRemoved(owner)) return effect.Get();
   effect = WorldMgr::Get()->CreateEffect<PureEffectEntity>({.effPath = path, .caller = owner});
   if (!effect) return nullptr;
@@ -32,7 +32,7 @@ PureEffectEntity* Mark::Effect() {
   return effect.Get();
 }
 
-void Mark::Show(TSVector position, int ms, Rotation rotation) {
+void ReusableEffect::Show(TSVector position, int ms, Rotation rotation) {
   PureEffectEntity* const mark = Effect();
   if (!mark) return;
   if (shown && ms < 1) {
@@ -43,12 +43,12 @@ void Mark::Show(TSVector position, int ms, Rotation rotation) {
   mark->PlayEffect(position, ms, rotation);
 }
 
-void Mark::Hide() {
+void ReusableEffect::Hide() {
   if (std::exchange(shown, false)) effect->SetActive(false);
 }
 
 // To be called in each frame: the view of the effect may come later than the effect, and then misses the first calls.
-void Mark::Stretch(TSVector2 line) {
+void ReusableEffect::SetLineSize(TSVector2 line) {
   if (const PureEffectEntity* const mark = Effect())
     X2MBridge::Post(LMEvent_SetLinePevSize{.View = mark->BaseEntView, .size = line, .path = "line"});
 }

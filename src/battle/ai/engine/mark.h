@@ -14,16 +14,16 @@ FP AoeRange(int bulletID, float divisor = 1);
 
 // One effect of an entity. The effect entity is created when it is first needed, and is disposed when the behaviour
 // tree of its owner ends.
-class Mark {
+class ReusableEffect {
  public:
   // size: scales the effect along the ground
-  Mark(::Entity& owner, int effectId, FP size = 1);  // effectId 0: shows nothing
-  Mark(::Entity& owner, std::string path, FP size = 1) : owner(&owner), path(std::move(path)), size(size) {}
+  ReusableEffect(::Entity& owner, int effectId, FP size = 1);  // effectId 0: shows nothing
+  ReusableEffect(::Entity& owner, std::string path, FP size = 1) : owner(&owner), path(std::move(path)), size(size) {}
   void Show(TSVector position, int ms = 0, Rotation rotation = Rotation::identity);  // ms 0: until Hide()
   void Show(TSVector position, Rotation rotation) { Show(position, 0, rotation); }   // until Hide()
-  void Hide();                   // only what is shown until then. A mark with a time ends by itself
-  void Stretch(TSVector2 line);  // length and width, for effects that are a line
-  PureEffectEntity* Effect();    // null: no effect, or the owner is gone
+  void Hide();                       // only what is shown until then. A mark with a time ends by itself
+  void SetLineSize(TSVector2 line);  // length and width, for effects that are a line
+  PureEffectEntity* Effect();        // null: no effect, or the owner is gone
 
  private:
   ::Entity* const owner;  // also owns the tree that has this mark

@@ -37,7 +37,7 @@ void AIBehavior_move::Initialize() {
 
 void AIBehavior_move::Terminate() {
   if (Entity->ableToMoveVertical) Land();
-  if (Living()) LastAct();
+  if (IsAlive()) OnEndIfAlive();
 }
 
 // args[0]: whether the entity is stunned, or no longer. A stun also stops a walk that this pattern hasn't started.
@@ -50,8 +50,8 @@ void AIBehavior_move::OnEntityEvent_BeDizzy(const std::string&, int, const Event
 FP AIBehavior_move::Now() const { return worldMgr->CurTime(); }
 
 void AIBehavior_move::Rotate(::Entity* target) {
-  Turning().RotateUpdate(target);
-  if (Turning().RotateOver() || IsExpire(startRotateTime, maxRotateTime())) isRotateFinish = true;
+  TurnControl().RotateUpdate(target);
+  if (TurnControl().RotateOver() || IsExpire(startRotateTime, maxRotateTime())) isRotateFinish = true;
 }
 
 // --- what a run changes
@@ -61,18 +61,18 @@ void AIBehavior_move::AtEnd(std::string what, std::function<void()> takeBack) {
   changes.push_back({std::move(what), std::move(takeBack)});
 }
 
-void AIBehavior_move::TakeBack() {
+void AIBehavior_move::UndoChanges() {
   if (State() == RUNNING) ++runNumber;  // the run is cut short: at its own end, State() already tells the result
   for (auto all = std::exchange(changes, {}); !all.empty(); all.pop_back()) {
     try {
-      all.back().takeBack();
+      all.back().undo();
     } catch (...) { ReportFailure(("taking back: " + all.back().what).c_str()); }
   }
 }
 
 void AIBehavior_move::StartWalk(bool playRunAnim) {
   Entity->WalkCtrl->AIMoveStart(m_MoveData, playRunAnim);
-  AtEnd("walk", [this] { EndWalk(); });
+  AtEnd("walk", [this] { StopWalk(); });
 }
 
 void AIBehavior_move::SetSpeedFactor(FP speed) {
@@ -114,51 +114,51 @@ void AIBehavior_move::SetLayer(int layer) {
 void AIBehavior_move::SetSize(FP size) {
   const auto set = [this](FP factor) {
     Entity->transform->SetScale(TSVector::one * factor);
-    AppearAt(Entity->Position());
+    TeleportTo(Entity->Position());
   };
   set(size);
   AtEnd("size", [set] { set(1); });
 }
 
 void AIBehavior_move::SetClip(const char* state, std::string clip) {
-  const AniFSMState* const ani = Machine().GetState(state);
+  const AniFSMState* const ani = AniMachine().GetState(state);
   if (!ani) return;
-  AtEnd(std::string("clip of ") + state, [this, state, own = ani->AniClipName] { Machine().ChangeAni(state, own); });
-  Machine().ChangeAni(state, std::move(clip));
+  AtEnd(std::string("clip of ") + state, [this, state, own = ani->AniClipName] { AniMachine().ChangeAni(state, own); });
+  AniMachine().ChangeAni(state, std::move(clip));
 }
 
 void AIBehavior_move::SetClipSpeed(const char* state, FP speed) {
-  Machine().SetAniSpeed(state, speed);
+  AniMachine().SetAniSpeed(state, speed);
   AtEnd(std::string("speed of ") + state, [this, state] {
-    if (AniFSMState* const ani = Machine().GetState(state)) ani->ResetSpeedAdjust();
+    if (AniFSMState* const ani = AniMachine().GetState(state)) ani->ResetSpeedAdjust();
   });
 }
 
-void AIBehavior_move::SetExtraSpeed(const char* state, FP extra) {
+void AIBehavior_move::SetExtraClipSpeed(const char* state, FP extra) {
   const auto set = [this, state](FP value) {
-    Machine().ChangeStateSpeedAdd(state, value - extraSpeed);
-    extraSpeed = value;
+    AniMachine().ChangeStateSpeedAdd(state, value - extraClipSpeed);
+    extraClipSpeed = value;
   };
   set(extra);
   AtEnd("extra speed", [set] { set(0); });
 }
 
-void AIBehavior_move::ForbidTurning() {
-  Turning().SetCanRotate(false);
-  AtEnd("turning", [this] { Turning().SetCanRotate(true); });
+void AIBehavior_move::DisableTurning() {
+  TurnControl().SetCanRotate(false);
+  AtEnd("turning", [this] { TurnControl().SetCanRotate(true); });
 }
 
-void AIBehavior_move::ForbidFlinching() {
+void AIBehavior_move::DisableFlinching() {
   AtEnd("flinching", [this, own = Entity->EnableHittedAni] { Entity->EnableHittedAni = own; });
   Entity->EnableHittedAni = false;
 }
 
 // --- later
 
-void AIBehavior_move::Later(FP delay, std::function<void()> action) {
+void AIBehavior_move::LaterIfAlive(FP delay, std::function<void()> action) {
   TimerSystem::Get()->AddDelayToTrrgger(
       [self = Ref(this), owner = Ref<::Entity>(Entity), action = std::move(action)](FP) {
-        if (self->Living()) action();
+        if (self->IsAlive()) action();
       },
       delay);
 }
@@ -173,16 +173,16 @@ void AIBehavior_move::LaterInRun(FP delay, std::function<void()> action) {
 
 // --- walks and places
 
-void AIBehavior_move::Head(TSVector direction) {
+void AIBehavior_move::SetHeading(TSVector direction) {
   m_MoveData.angle = MathUtils::getAngle(direction);
   m_MoveData.direction = direction;
-  Turning().RotateHero(m_MoveData.angle);
+  TurnControl().RotateHero(m_MoveData.angle);
 }
 
 void AIBehavior_move::Walk() { Entity->WalkCtrl->AIMoving(m_MoveData, true); }
-void AIBehavior_move::EndWalk() { Entity->WalkCtrl->AIMoveEnd(m_MoveData); }
+void AIBehavior_move::StopWalk() { Entity->WalkCtrl->AIMoveEnd(m_MoveData); }
 
-void AIBehavior_move::AppearAt(TSVector position) {
+void AIBehavior_move::TeleportTo(TSVector position) {
   Entity->SetPosition(position);
   X2MBridge::Post(LMEvent_ForceToUpdateViewTransform{.View = Entity->BaseEntView,
                                                      .position = position,
@@ -211,43 +211,43 @@ void AIBehavior_move::ShowEffect(int effectId) {
 
 void AIBehavior_move::PlayAttackAnimation(FP prevSpeed, FP endSpeed) {
   Entity->playAttackWhenAniEnd = false;  // the end of the clip fires nothing
-  Machine().SetAniSpeed("AttackPrev", prevSpeed);
-  Machine().SetAniSpeed("AttackEnd", endSpeed);
-  Machine().ChangeState("AttackPrev");
+  AniMachine().SetAniSpeed("AttackPrev", prevSpeed);
+  AniMachine().SetAniSpeed("AttackEnd", endSpeed);
+  AniMachine().ChangeState("AttackPrev");
 }
 
 void AIBehavior_move::PlayState(const char* state) {
-  Machine().ChangeAni(state, state);
-  Machine().ForceState(state);
+  AniMachine().ChangeAni(state, state);
+  AniMachine().ForceState(state);
 }
 
-void AIBehavior_move::TakeUp(int id) {
+void AIBehavior_move::EquipWeapon(int id) {
   Entity->ChangeWeapon(id);
   weaponOfRun = Entity->Weapon;
 }
 
-CWeaponBulletCreater* AIBehavior_move::Muzzle() {
+CWeaponBulletCreater* AIBehavior_move::BulletCreater() {
   if (!weaponOfRun && !Entity->Weapon) Entity->ChangeWeapon(Entity->RowWeapon());
   WpObj_Base* const weapon = weaponOfRun ? weaponOfRun.Get() : Entity->Weapon.Get();
   return weapon ? &weapon->BulletCreater() : nullptr;
 }
 
 Ref<BulletBaseEntity> AIBehavior_move::Shoot(TSVector offset, FP angle) {
-  auto* const muzzle = Muzzle();
+  auto* const muzzle = BulletCreater();
   return muzzle ? muzzle->CreateBulletOne(offset, angle) : nullptr;
 }
 Ref<BulletBaseEntity> AIBehavior_move::ShootAimed(TSVector offset, FP angle) {
-  auto* const muzzle = Muzzle();
+  auto* const muzzle = BulletCreater();
   return muzzle ? muzzle->CreateBulletOneInternal(offset, angle) : nullptr;
 }
 Ref<BulletBaseEntity> AIBehavior_move::ShootFrom(TSVector position, Rotation rotation) {
-  auto* const muzzle = Muzzle();
+  auto* const muzzle = BulletCreater();
   return muzzle ? muzzle->CreateBulletOneToWorldTs(position, rotation) : nullptr;
 }
 
 // --- patterns that are routines
 
-Wait AIBehavior_told::For(FP seconds, std::function<void()> meanwhile) const {
+Wait AIBehavior_routine::For(FP seconds, std::function<void()> meanwhile) const {
   const FP end = Now() + seconds;
   if (!meanwhile) return {[this, end] { return Now() > end; }};
   meanwhile();
@@ -256,11 +256,11 @@ Wait AIBehavior_told::For(FP seconds, std::function<void()> meanwhile) const {
     return Now() > end;
   }};
 }
-Wait AIBehavior_told::Pause(FP seconds) const {
-  return {[this, end = acted + seconds] { return acted >= end; }};
+Wait AIBehavior_routine::ForActingTime(FP seconds) const {
+  return {[this, end = actingTime + seconds] { return actingTime >= end; }};
 }
 
-Wait AIBehavior_told::Turned() {
+Wait AIBehavior_routine::TurnToTarget() {
   isRotateFinish = false;
   Rotate();
   return {[this] {
@@ -270,24 +270,24 @@ Wait AIBehavior_told::Turned() {
   }};
 }
 
-void AIBehavior_told::Initialize() {
+void AIBehavior_routine::Initialize() {
   AIBehavior_move::Initialize();
-  acted = 0;
+  actingTime = 0;
   routine.emplace(Run());
-  GoOn();
+  ResumeRoutine();
 }
 
-EAIBehaviorState AIBehavior_told::FrameTick(FP deltaTime) {
-  acted += deltaTime;
+EAIBehaviorState AIBehavior_routine::FrameTick(FP deltaTime) {
+  actingTime += deltaTime;
   if (!routine) return SUCCESS;  // the Initialize of a subclass threw before it called the one above
   EachFrame();
-  if (!GoesOn()) return SUCCESS;
+  if (!CanContinue()) return SUCCESS;
   // A wait lasts until the next frame at least. IsDue() calls what the pattern does meanwhile, and that may abort it.
-  if (Now() > waitsSince && routine->IsDue() && State() == RUNNING) GoOn();
+  if (Now() > lastResumeTime && routine->IsDue() && State() == RUNNING) ResumeRoutine();
   return routine->IsOver() ? SUCCESS : RUNNING;
 }
 
-void AIBehavior_told::GoOn() {
-  waitsSince = Now();
+void AIBehavior_routine::ResumeRoutine() {
+  lastResumeTime = Now();
   routine->Resume();
 }

@@ -5,13 +5,14 @@
 // pattern needs code for its end.
 //
 // A pattern that does several things one after the other is written as a routine:
-//   struct AIBehavior_move15000403 : AIBehavior_told {  // marks the place where its target stands, and strikes there
-//     explicit AIBehavior_move15000403(::Entity& entity) : AIBehavior_told(entity), mark(entity, 4000163) {}
+//   struct AIBehavior_move15000403 : AIBehavior_routine {  // marks the place where its target stands, and strikes
+//   there
+//     explicit AIBehavior_move15000403(::Entity& entity) : AIBehavior_routine(entity), mark(entity, 4000163) {}
 //     Routine Run() override {
 //       const ::Entity* const target = Target();  // may be gone after a wait
 //       if (!target) co_return;
 //       const TSVector place = target->Position();
-//       TakeUp(15000403);
+//       EquipWeapon(15000403);
 //       mark.Show(place);
 //       AtEnd("mark", [this] { mark.Hide(); });
 //       co_await For(0.4_fp);
@@ -33,7 +34,7 @@
 
 class CWeaponBulletCreater;
 
-struct HeldBullet {  // how a bullet waits
+struct HoldOptions {  // how a bullet waits
   bool still = true, visible = true;
 };
 
@@ -44,10 +45,10 @@ class AIBehavior_move : public AIBehavior_entity {
  protected:
   void Initialize() override;
   void Terminate() override;
-  void TakeBack() override;
+  void UndoChanges() override;
   // The last act of a run, such as the strike after a leap. It also comes if a stun cuts the run short, but not if the
   // monster dies or is removed. The monster is on the ground by then.
-  virtual void LastAct() {}
+  virtual void OnEndIfAlive() {}
   void OnEntityEvent_BeDizzy(const std::string& eventString, int nType, const EventArgs& args) override;
 
   FP Now() const;  // s, of the world
@@ -72,35 +73,36 @@ class AIBehavior_move : public AIBehavior_entity {
   void SetSize(FP size);                              // 1: its own size
   void SetClip(const char* state, std::string clip);  // the clip that the animation plays in this state
   void SetClipSpeed(const char* state, FP speed);     // the clip of this state then takes 1 / speed s
-  void SetExtraSpeed(const char* state, FP extra);    // added to the speed factor of a state. Only one state at a time
-  void ForbidTurning();
-  void ForbidFlinching();  // hits play no clip
+  void SetExtraClipSpeed(const char* state,
+                         FP extra);  // added to the speed factor of a state. Only one state at a time
+  void DisableTurning();
+  void DisableFlinching();  // hits play no clip
   // Anything else that has to be done at the end of the run, the last one first. A second call with the same name is
   // ignored.
   void AtEnd(std::string what, std::function<void()> takeBack);
 
   // --- bullets
-  // Holds a bullet back until LetFly(). If the run ends before, the bullet flies then; if the monster dies, the bullet
-  // is disposed.
-  void Hold(const Ref<BulletBaseEntity>& bullet, HeldBullet as = {});
-  void LetFly();                                              // all that are held
-  Ref<BulletBaseEntity> Carry(Ref<BulletBaseEntity> bullet);  // disposes the bullet when the run ends
+  // Holds a bullet back until ReleaseBullets(). If the run ends before, the bullet flies then; if the monster dies, the
+  // bullet is disposed.
+  void HoldBullet(const Ref<BulletBaseEntity>& bullet, HoldOptions as = {});
+  void ReleaseBullets();                                             // all that are held
+  Ref<BulletBaseEntity> DisposeAtEnd(Ref<BulletBaseEntity> bullet);  // disposes the bullet when the run ends
 
   // --- later. The delays are in seconds
-  void Later(FP delay, std::function<void()> action);  // also after the run, if the monster still lives
+  void LaterIfAlive(FP delay, std::function<void()> action);  // also after the run, if the monster still lives
   // Also after the end of the run, even if the monster has died since. Not if the run is cut short or another begins.
   void LaterInRun(FP delay, std::function<void()> action);
 
   // --- walking. A pattern moves its monster as a stick moves a hero: StartWalk() once, and then Walk() in each frame
-  void Head(TSVector direction);  // turns there. The length is a factor of the speed, 1 for its own
-  void Walk();                    // does nothing without StartWalk()
-  void EndWalk();
+  void SetHeading(TSVector direction);  // turns there. The length is a factor of the speed, 1 for its own
+  void Walk();                          // does nothing without StartWalk()
+  void StopWalk();
   // The stick. Without _moveDirection the monster walks the way it faces; with it, it walks there, whatever it faces,
   // and the length of _moveDirection is the factor of the speed.
   JoyData m_MoveData;
 
-  void Land();                       // on the floor, on the nearest free cell
-  void AppearAt(TSVector position);  // its view jumps there, instead of gliding
+  void Land();                         // on the floor, on the nearest free cell
+  void TeleportTo(TSVector position);  // its view jumps there, instead of gliding
 
   // --- effects. They are hidden at first, and are disposed when the behaviour tree ends
   Ref<PureEffectEntity> LoadEffect(const std::string& path);
@@ -111,7 +113,7 @@ class AIBehavior_move : public AIBehavior_entity {
 
   // Takes a weapon for this run, which shoots with it even if another weapon comes into the hand meanwhile. The weapon
   // stays in the hand after the run, and the next pattern that takes none shoots with it, too.
-  void TakeUp(int weapon);
+  void EquipWeapon(int weapon);
   // Only shows an attack: the pattern makes the bullets itself. The speeds are runs a second, and hold until the
   // monster's next ordinary attack.
   void PlayAttackAnimation(FP prevSpeed = 1, FP endSpeed = 1);
@@ -127,21 +129,21 @@ class AIBehavior_move : public AIBehavior_entity {
   void ShowEffect(int effectId);  // at the monster's place
 
  private:
-  CWeaponBulletCreater* Muzzle();  // makes the bullets of the weapon. Null: there is no weapon
+  CWeaponBulletCreater* BulletCreater();  // makes the bullets of the weapon. Null: there is no weapon
   struct Change {
     std::string what;
-    std::function<void()> takeBack;
+    std::function<void()> undo;
   };
   std::vector<Change> changes;  // of this run
   std::vector<Ref<BulletBaseEntity>> heldBullets;
-  Ref<WpObj_Base> weaponOfRun;  // null: TakeUp() was not called, and the weapon in the hand shoots
-  FP extraSpeed;                // what SetExtraSpeed() has added
+  Ref<WpObj_Base> weaponOfRun;  // null: EquipWeapon() was not called, and the weapon in the hand shoots
+  FP extraClipSpeed;            // what SetExtraClipSpeed() has added
   int runNumber = 0;            // changes when a run begins, and when one is cut short
 };
 
 // A pattern that is written as a routine. It succeeds when the routine has ended. If the run is cut short, the routine
 // never goes on from its current wait: the next run begins a new routine.
-class AIBehavior_told : public AIBehavior_move {
+class AIBehavior_routine : public AIBehavior_move {
  public:
   using AIBehavior_move::AIBehavior_move;
 
@@ -150,7 +152,7 @@ class AIBehavior_told : public AIBehavior_move {
   // on a frame later, and this frame is part of the monster's timing.
   virtual Routine Run() = 0;
   virtual void EachFrame() {}  // called in each frame: in the first one after the routine, and then before it
-  virtual bool GoesOn() { return true; }  // tested after EachFrame(). False: the run succeeds at once
+  virtual bool CanContinue() { return true; }  // tested after EachFrame(). False: the run succeeds at once
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
 
@@ -161,17 +163,17 @@ class AIBehavior_told : public AIBehavior_move {
   Wait For(FP seconds, std::function<void()> meanwhile = {}) const;
   template <OwnsSomething Closure>
   Wait For(FP seconds, const Closure&& meanwhile) const = delete;  // put the closure into a variable first, see Until
-  // Waits by Acted(). This time stands still while all monsters have to, as when a boss is introduced.
-  Wait Pause(FP seconds) const;
-  FP Acted() const { return acted; }    // s of this run, with this frame. 0 up to the first wait
-  void Seconds(double) const = delete;  // the clock of views, which differs between the devices of a team
+  // Waits by ActingTime(). This time stands still while all monsters have to, as when a boss is introduced.
+  Wait ForActingTime(FP seconds) const;
+  FP ActingTime() const { return actingTime; }  // s of this run, with this frame. 0 up to the first wait
+  void Seconds(double) const = delete;          // the clock of views, which differs between the devices of a team
   // Turns by Rotate(), and goes on in the frame after the turn. A routine that has to go on in the same frame says:
   //   for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
-  Wait Turned();
+  Wait TurnToTarget();
 
  private:
-  void GoOn();
+  void ResumeRoutine();
   std::optional<Routine> routine;
-  FP waitsSince;  // s, of the world: when the routine was last resumed
-  FP acted;
+  FP lastResumeTime;  // s, of the world: when the routine was last resumed
+  FP actingTime;
 };

@@ -15,19 +15,19 @@ EAIBehaviorState AIBehavior_aim::FrameTick(FP deltaTime) {
   _tickAimed += deltaTime;
   const ::Entity* const target = Entity->AttackTarget();
   if (!target || _tickAimed >= _timeAim) return SUCCESS;
-  Turning().RotateHero(target);
+  TurnControl().RotateHero(target);
   return RUNNING;
 }
 
-void AIBehavior_rotateAngle::Initialize() { Turning().RotateHero(_angle); }
-void AIBehavior_rotateToEntity::Initialize() { Turning().RotateHero(Target()); }
-void AIBehavior_rotateToPosi::Initialize() { Turning().RotateHero(_posi); }
+void AIBehavior_rotateAngle::Initialize() { TurnControl().RotateHero(_angle); }
+void AIBehavior_rotateToEntity::Initialize() { TurnControl().RotateHero(Target()); }
+void AIBehavior_rotateToPosi::Initialize() { TurnControl().RotateHero(_posi); }
 
 void AIBehavior_keepRotateToEntity::Initialize() { statrTime = WorldMgr::Get()->CurTime(); }
 
 EAIBehaviorState AIBehavior_keepRotateToEntity::FrameTick(FP) {
   const ::Entity* const target = Entity->AttackTarget();
   if (statrTime + keepTime <= WorldMgr::Get()->CurTime() || !target) return SUCCESS;
-  Turning().RotateHero(target);
+  TurnControl().RotateHero(target);
   return RUNNING;
 }

@@ -21,7 +21,9 @@ class AIBehavior_aim : public AIBehavior_move {
 class AIBehavior_rotate : public AIBehavior_entity {
  protected:
   using AIBehavior_entity::AIBehavior_entity;
-  EAIBehaviorState FrameTick(FP) override { return TurnOver() ? EAIBehaviorState::SUCCESS : EAIBehaviorState::RUNNING; }
+  EAIBehaviorState FrameTick(FP) override {
+    return HasTurned() ? EAIBehaviorState::SUCCESS : EAIBehaviorState::RUNNING;
+  }
 };
 
 class AIBehavior_rotateAngle : public AIBehavior_rotate {  // no monster uses it

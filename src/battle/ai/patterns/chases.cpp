@@ -27,7 +27,7 @@ TSVector Ground(TSVector2 v) { return {v.x, 0, v.y}; }
 TSVector2 DirectionTo(const Entity& self, const Entity& target, TSVector2 jitter = {}) {
   const TSVector away = target.Position() - self.Position();
   const TSVector2 direction = (TSVector2{away.x, away.z} + jitter).Normalized();
-  return direction == TSVector2{} ? DrawDirection(1).Normalized() : direction;
+  return direction == TSVector2{} ? RandomDirection(1).Normalized() : direction;
 }
 
 }  // namespace
@@ -39,14 +39,14 @@ void AIBehavior_move100106::Initialize() {
   SetHatred();
   const ::Entity* const target = Entity->AttackTarget();
   if (!target) return;
-  Head(Ground(DirectionTo(*Entity, *target)));
+  SetHeading(Ground(DirectionTo(*Entity, *target)));
   StartWalk();
 }
 
 EAIBehaviorState AIBehavior_move100106::FrameTick(FP) {
   const ::Entity* const target = Entity->AttackTarget();
   if (!target) return SUCCESS;
-  Head(Ground(DirectionTo(*Entity, *target)));
+  SetHeading(Ground(DirectionTo(*Entity, *target)));
   Walk();
   return RUNNING;
 }
@@ -58,40 +58,40 @@ void AIBehavior_move1052::Initialize() {
 
 // --- sprints
 
-void AIBehavior_sprint::SetRun(const char* clip, FP extraSpeed) {
-  if (!plan.firstClip) return;
+void AIBehavior_sprint::SetRunClip(const char* clip, FP extraSpeed) {
+  if (!plan.walkClip) return;
   SetClip("Run", clip);
-  SetExtraSpeed("Run", extraSpeed);
+  SetExtraClipSpeed("Run", extraSpeed);
 }
 
-bool AIBehavior_sprint::GoesOn() { return Entity->AttackTarget() && LogicTime() - starttime < plan.durationTime; }
+bool AIBehavior_sprint::CanContinue() { return Entity->AttackTarget() && LogicTime() - starttime < plan.sprintEnd; }
 
 Routine AIBehavior_sprint::Run() {
   starttime = LogicTime();
   const ::Entity* const target = Entity->AttackTarget();
   if (!target) co_return;
-  const TSVector2 jitter = DrawDirection(2);  // it misses a target that stands still by up to 2 units on each axis
+  const TSVector2 jitter = RandomDirection(2);  // it misses a target that stands still by up to 2 units on each axis
   const TSVector direction = Ground(DirectionTo(*Entity, *target, jitter));
-  for (; LogicTime() - starttime < plan.backTime; co_await NextFrame()) {
+  for (; LogicTime() - starttime < plan.sprintStart; co_await NextFrame()) {
     if (Entity->WalkCtrl->GetMoving()) {  // else this is the first frame, or something has stopped the walk
       Walk();
       continue;
     }
-    Head(direction * plan.firstLength);
+    SetHeading(direction * plan.walkStickLength);
     m_MoveData._moveDirection = direction * (plan.away ? -1 : 1);
-    SetRun(plan.firstClip, -0.5_fp);
+    SetRunClip(plan.walkClip, -0.5_fp);
     StartWalk();
   }
   m_MoveData.direction = direction * plan.moveRatio;
   m_MoveData._moveDirection = {};  // the way it faces
-  SetRun("Run", 0);
-  Machine().ForceState(plan.firstClip ? "Run" : "SkillEnd");  // the clip of the sprint
-  for (;; co_await NextFrame()) Walk();                       // until GoesOn() ends it
+  SetRunClip("Run", 0);
+  AniMachine().ForceState(plan.walkClip ? "Run" : "SkillEnd");  // the clip of the sprint
+  for (;; co_await NextFrame()) Walk();                         // until CanContinue() ends it
 }
 
 // --- chases
 
-void AIBehavior_chase::Start(FP delay) {
+void AIBehavior_chase::StartChase(FP delay) {
   AIBehavior_move::Initialize();
   findDelay = delay;
   Find();
@@ -105,7 +105,7 @@ void AIBehavior_chase::Find() {
   if (!target) return;
   path = FindPath(Entity->Position(), target->Position());
   if (path.empty()) return;
-  nextpos = PlaceOf(path.front());
+  nextpos = CellCenter(path.front());
   UpdateDirection();
 }
 
@@ -117,16 +117,16 @@ void AIBehavior_chase::UpdateFindPath() {
 
 void AIBehavior_chase::UpdateDirection() {
   const TSVector position = Entity->Position();
-  Head(TSVector{nextpos.x - position.x, 0, nextpos.z - position.z}.Normalized());
+  SetHeading(TSVector{nextpos.x - position.x, 0, nextpos.z - position.z}.Normalized());
 }
 
 void AIBehavior_chase::UpdateMoveData() {
   const ::Entity* const target = Target();
   if (!target) return;
-  nextpos = path.empty() ? target->Position() : PlaceOf(path.front());
+  nextpos = path.empty() ? target->Position() : CellCenter(path.front());
   if (!path.empty() && Entity->Position().DistanceTo(nextpos) < reachDistance) {
     path.erase(path.begin());
-    if (turnAtOnce && !path.empty()) nextpos = PlaceOf(path.front());
+    if (turnAtOnce && !path.empty()) nextpos = CellCenter(path.front());
   }
   UpdateDirection();
 }
@@ -136,7 +136,7 @@ AIBehavior_move1011::AIBehavior_move1011(::Entity& entity, int min, int max) : A
 }
 
 void AIBehavior_move1011::Initialize() {
-  Start(RandomMgr::Get().Range(0.5_fp, 0.7_fp));
+  StartChase(RandomMgr::Get().Range(0.5_fp, 0.7_fp));
   starttime = findTime;
 }
 
@@ -159,7 +159,7 @@ void AIBehavior_move1018::DrawUnusedTime() const {
 }
 
 void AIBehavior_move1018::Initialize() {
-  Start(0.4_fp);
+  StartChase(0.4_fp);
   DrawUnusedTime();
 }
 
@@ -174,8 +174,8 @@ void AIBehavior_move1022::Initialize() {
   bNear = false;
   movetime = 0;
   neardelaytime = _timeDelayAttack;
-  SetExtraSpeed("Run", _speedRunIncrease);
-  Start(RandomMgr::Get().Range(0.5_fp, 0.7_fp));
+  SetExtraClipSpeed("Run", _speedRunIncrease);
+  StartChase(RandomMgr::Get().Range(0.5_fp, 0.7_fp));
 }
 
 void AIBehavior_move1022::UpdateDirection() {
@@ -214,13 +214,13 @@ bool AIBehavior_move1022::IsNear() const {
 }
 
 void AIBehavior_move1022::AIMoveEnd() {
-  SetExtraSpeed("Run", 0);
-  EndWalk();
+  SetExtraClipSpeed("Run", 0);
+  StopWalk();
 }
 
 void AIbehavior_move11000101::Initialize() {
   AIBehavior_move::Initialize();
-  Machine().ForceState("Run");
+  AniMachine().ForceState("Run");
   // Nothing reads these numbers. But without the draws, all later ones of the battle would be others.
   if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) {
     RandomMgr::Get().Range(1, room->RoomWidth() - 1);
@@ -228,7 +228,7 @@ void AIbehavior_move11000101::Initialize() {
   }
   if (const ::Entity* const target = Target()) {
     path = FindPath(Entity->Position(), target->Position());
-    Turn(*target);
+    UpdateDir(*target);
   }
   StartWalk();
 }
@@ -236,16 +236,16 @@ void AIbehavior_move11000101::Initialize() {
 EAIBehaviorState AIbehavior_move11000101::FrameTick(FP) {
   const ::Entity* const target = Target();
   if (!target || Entity->Position().DistanceTo(target->Position()) <= 1.5_fp) return SUCCESS;
-  Turn(*target);
-  Steer();
+  UpdateDir(*target);
+  WalkAlongDir();
   return RUNNING;
 }
 
-void AIbehavior_move11000101::Turn(const ::Entity& target) {
-  if (path.empty()) return WithoutPath(target.Position());
+void AIbehavior_move11000101::UpdateDir(const ::Entity& target) {
+  if (path.empty()) return OnNoPath(target.Position());
   const Vector2Int here = CMapMgr::Get()->GetCurRoomInstance()->GetRoomXY(Entity->Position()), next = path.front();
-  nextpos = PlaceOf(next);
-  HeadToCell(here, next);
+  nextpos = CellCenter(next);
+  SetDirToCell(here, next);
   if (here == next) path.erase(path.begin());
 }
 

@@ -29,22 +29,22 @@ class AIBehavior_move1052 : public AIBehavior_move {
 };
 
 // First walks towards its target or away from it, at its own speed. Then sprints the way it faces.
-class AIBehavior_sprint : public AIBehavior_told {
+class AIBehavior_sprint : public AIBehavior_routine {
  protected:
   struct Plan {
-    FP backTime;        // s from the start to the sprint
-    FP durationTime;    // s from the start to the end of the sprint
-    FP moveRatio;       // the sprint's speed, times the monster's own
-    FP firstLength;     // length of the stick in the first phase. It only changes how the heading is rounded
-    bool away = false;  // in the first phase it walks backwards, its face to the target
-    const char* firstClip = nullptr;  // of the state "Run" in the first phase. Null: the animation stays as it is
+    FP sprintStart;      // s from the start to the sprint
+    FP sprintEnd;        // s from the start to the end of the sprint
+    FP moveRatio;        // the sprint's speed, times the monster's own
+    FP walkStickLength;  // length of the stick in the first phase. It only changes how the heading is rounded
+    bool away = false;   // in the first phase it walks backwards, its face to the target
+    const char* walkClip = nullptr;  // of the state "Run" in the first phase. Null: the animation stays as it is
   };
-  AIBehavior_sprint(::Entity& entity, const Plan& plan) : AIBehavior_told(entity), plan(plan) {}
+  AIBehavior_sprint(::Entity& entity, const Plan& plan) : AIBehavior_routine(entity), plan(plan) {}
   Routine Run() override;
-  bool GoesOn() override;
+  bool CanContinue() override;
 
  private:
-  void SetRun(const char* clip, FP extraSpeed);  // of the state "Run". Does nothing without a firstClip
+  void SetRunClip(const char* clip, FP extraSpeed);  // of the state "Run". Does nothing without a walkClip
 
   const Plan plan;
   FP starttime;  // s, of the timer system
@@ -52,13 +52,13 @@ class AIBehavior_sprint : public AIBehavior_told {
 
 struct AIBehavior_move5049 : AIBehavior_sprint {  // walks for 1.5 s, and sprints for half a second
   explicit AIBehavior_move5049(::Entity& entity)
-      : AIBehavior_sprint(entity, {.backTime = 1.5_fp, .durationTime = 2, .moveRatio = 5, .firstLength = 0.1_fp}) {}
+      : AIBehavior_sprint(entity, {.sprintStart = 1.5_fp, .sprintEnd = 2, .moveRatio = 5, .walkStickLength = 0.1_fp}) {}
 };
 
 struct AIBehavior_move10510501 : AIBehavior_sprint {  // walks for half a second, and sprints for 2.5 s
   explicit AIBehavior_move10510501(::Entity& entity)
       : AIBehavior_sprint(
-            entity, {.backTime = 0.5_fp, .durationTime = 3, .moveRatio = 2, .firstLength = 2, .firstClip = "Run"}) {}
+            entity, {.sprintStart = 0.5_fp, .sprintEnd = 3, .moveRatio = 2, .walkStickLength = 2, .walkClip = "Run"}) {}
 };
 
 // The base of the chases: follows the target around obstacles, and searches the way again at intervals.
@@ -66,7 +66,7 @@ class AIBehavior_chase : public AIBehavior_gridWalk {
  protected:
   AIBehavior_chase(::Entity& entity, FP reachDistance, bool turnAtOnce)
       : AIBehavior_gridWalk(entity), reachDistance(reachDistance), turnAtOnce(turnAtOnce) {}
-  void Start(FP delay);            // searches the way and starts the walk. delay: s between two searches
+  void StartChase(FP delay);       // searches the way and starts the walk. delay: s between two searches
   void UpdateFindPath();           // searches the way again if it is time
   void UpdateMoveData();           // heads for the next cell of the way, or straight for the target without one
   virtual void UpdateDirection();  // turns the walk towards nextpos
@@ -146,7 +146,7 @@ class AIbehavior_move11000101 : public AIBehavior_gridWalk {
   EAIBehaviorState FrameTick(FP deltaTime) override;
 
  private:
-  void Turn(const ::Entity& target);  // sets dir
+  void UpdateDir(const ::Entity& target);  // sets dir
 };
 
 // Only calls OnArrive(), in its first frame: it doesn't walk. No monster uses it.

@@ -36,7 +36,7 @@ void AIBehavior_impact::Initialize() {
 void AIBehavior_impact::StartRush() {
   if (playRunAnim()) {
     SetClipSpeed("Run", 3);
-    Machine().ChangeState("Run");
+    AniMachine().ChangeState("Run");
   }
   SetSpeedFactor(FP(speedPercent) / 100);
   if (isStartMoveFirst) AIMoveStart();
@@ -49,7 +49,7 @@ void AIBehavior_impact::AIMoveStart() {
 }
 
 void AIBehavior_impact::UpdateMoveData() {
-  Head(rushDir.Normalized());
+  SetHeading(rushDir.Normalized());
   m_MoveData._moveDirection = m_MoveData.direction;
 }
 
@@ -94,17 +94,17 @@ void AIBehavior_impact::OnCollision(const std::string&, int, const EventArgs& ar
 
 void AIBehavior_move110022::Initialize() {
   AIBehavior_impact::Initialize();
-  Turning().RotateHero(Entity->AttackTarget());
+  TurnControl().RotateHero(Entity->AttackTarget());
   m_SetDir = false;
 }
 
 EAIBehaviorState AIBehavior_move110022::FrameTick(FP) {
-  if (!TurnOver()) return RUNNING;
+  if (!HasTurned()) return RUNNING;
   if (!std::exchange(m_SetDir, true)) {
     SetRushDirection();
     // If it faced the end of the room at first, the rush has not begun yet.
     if (!Entity->WalkCtrl->GetMoving()) StartRush();
-    m_BaseEntity = Carry(Shoot({0, 0, BulletForward()}));
+    m_BaseEntity = DisposeAtEnd(Shoot({0, 0, BulletForward()}));
   }
   if (CheckEnd() || rushStop) return SUCCESS;
   if (!IsDeadOrRemoved(m_BaseEntity.Get())) {
@@ -120,10 +120,10 @@ EAIBehaviorState AIBehavior_move110022::FrameTick(FP) {
 void AIBehavior_move15000102_Dash::Initialize() {
   AIBehavior_move::Initialize();
   isMoving = isOnTargetPos = false;
-  if (DashWeaponID >= 1) TakeUp(DashWeaponID);
+  if (DashWeaponID >= 1) EquipWeapon(DashWeaponID);
   targetPosIndex = 0;
   ChangeDirection();
-  Carry(Shoot());
+  DisposeAtEnd(Shoot());
   const FP length = targetPos[0].DistanceTo(targetPos[1]) + targetPos[1].DistanceTo(targetPos[2]) +
                     targetPos[0].DistanceTo(Entity->Position());
   startTime = Now();
@@ -147,7 +147,7 @@ void AIBehavior_move15000102_Dash::ResetTrailRenderer() {
 void AIBehavior_move15000102_Dash::ChangeDirection() {
   const ::Entity* const target = targetPosIndex == 2 ? Entity->AttackTarget() : nullptr;
   if (target) targetPos[2] = target->Position();  // without a target, the planned place stays
-  Head((targetPos[targetPosIndex] - Entity->Position()).Normalized());
+  SetHeading((targetPos[targetPosIndex] - Entity->Position()).Normalized());
   m_MoveData._moveDirection = m_MoveData.direction;
   ChangeSpeed(maxSpeed);
 }
@@ -167,7 +167,7 @@ EAIBehaviorState AIBehavior_move15000102_Dash::FrameTick(FP) {
       End();
       return SUCCESS;
     }
-    EndWalk();
+    StopWalk();
     isOnTargetPos = true;
   }
   Walk();
@@ -183,9 +183,9 @@ void AIBehavior_move15000102_Dash::ReStart() {
 }
 
 void AIBehavior_move15000102_Dash::End() {
-  EndWalk();
+  StopWalk();
   if (EndWeaponID < 1) return;
-  TakeUp(EndWeaponID);
+  EquipWeapon(EndWeaponID);
   Shoot();
 }
 
@@ -210,14 +210,14 @@ void AIBehavior_move120028::Vanish() {
 
 // --- the three points of a dash
 
-static constexpr int toEdge = 3;  // cells that a dash stays away from the walls
+static constexpr int edgeMarginCells = 3;  // cells that a dash stays away from the walls
 
 // Shortens the way between two places so that it ends in the inner part of the room, and returns its end.
-static TSVector StayInside(const CRoomInstance& room, TSVector from, TSVector to) {
+static TSVector ClipToRoom(const CRoomInstance& room, TSVector from, TSVector to) {
   const Vector2Int o = room.GetRoomXY(from), d = room.GetRoomXY_NoClamp(to);  // cells of origin and destination
-  const int right = room.RoomWidth() - toEdge, bottom = room.RoomHeight() - toEdge;
-  const auto isOut = [](int cell, int end) { return cell <= toEdge || cell >= end; };
-  const auto edge = [](int cell, int end) { return cell <= toEdge ? toEdge : end; };
+  const int right = room.RoomWidth() - edgeMarginCells, bottom = room.RoomHeight() - edgeMarginCells;
+  const auto isOut = [](int cell, int end) { return cell <= edgeMarginCells || cell >= end; };
+  const auto edge = [](int cell, int end) { return cell <= edgeMarginCells ? edgeMarginCells : end; };
   const auto share = [](int start, int border, int end) {  // of the way, up to the border
     return start == end ? FP(0) : FP(std::abs(start - border)) / std::abs(start - end);
   };
@@ -225,14 +225,15 @@ static TSVector StayInside(const CRoomInstance& room, TSVector from, TSVector to
   if (isOut(d.x, right)) {
     x = edge(d.x, right);
     y = o.y + share(o.x, edge(d.x, right), d.x) * (d.y - o.y);
-    if (y <= toEdge || y >= bottom) x += edge(y.Floor(), bottom) - y;  // in a corner, x moves as far as y
+    if (y <= edgeMarginCells || y >= bottom) x += edge(y.Floor(), bottom) - y;  // in a corner, x moves as far as y
   } else if (isOut(d.y, bottom)) {
     y = edge(d.y, bottom);
     x = o.x + share(o.y, edge(d.y, bottom), d.y) * (d.x - o.x);
   } else {
     return to;
   }
-  return CMapMgr::Get()->GetWorldPositionInRoom(Clamp(x, toEdge, right).Floor(), Clamp(y, toEdge, bottom).Floor());
+  return CMapMgr::Get()->GetWorldPositionInRoom(Clamp(x, edgeMarginCells, right).Floor(),
+                                                Clamp(y, edgeMarginCells, bottom).Floor());
 }
 
 std::optional<std::array<TSVector, 3>> GetDashPath(Entity& entity) {
@@ -242,7 +243,7 @@ std::optional<std::array<TSVector, 3>> GetDashPath(Entity& entity) {
   if (!target || !room) return std::nullopt;
   const auto reach = [&](TSVector from, TSVector toward, int aside) {  // aside: degrees off that direction
     const FP angle = MathUtils::getAngle(toward - from) + aside;
-    return StayInside(*room, from, from + TSVector{Sin(angle), 0, Cos(angle)} * length);
+    return ClipToRoom(*room, from, from + TSVector{Sin(angle), 0, Cos(angle)} * length);
   };
   const TSVector self = entity.Position(), goal = target->Position();
   const int aside = RandomMgr::Get().Range(30, 90);
@@ -252,13 +253,13 @@ std::optional<std::array<TSVector, 3>> GetDashPath(Entity& entity) {
   const FP between = RandomMgr::Get().Range(0.3_fp * distance * 1000, 0.7_fp * distance * 1000) / 1000;
   const TSVector second = reach(first, self + (goal - self).Normalized() * between, 0);
   const Vector2Int cell = room->GetRoomXY_NoClamp(goal);
-  const auto inner = [](int at, int size) { return std::min(std::max(at, toEdge), size - toEdge); };
+  const auto inner = [](int at, int size) { return std::min(std::max(at, edgeMarginCells), size - edgeMarginCells); };
   const TSVector third =
       CMapMgr::Get()->GetWorldPositionInRoom(inner(cell.x, room->RoomWidth()), inner(cell.y, room->RoomHeight()));
   return std::array{first, second, third};
 }
 
-BehaviorNode AIBehavior_move15000102_Dash::Plan() {
+BehaviorNode AIBehavior_move15000102_Dash::PlanPath() {
   return Callback([this] {
     const auto path = GetDashPath(*Entity);
     if (path) targetPos = *path;
@@ -283,7 +284,7 @@ EAIBehaviorState AIBehavior_move_ImpactFollowed::FrameTick(FP) {
     StartWalk(false);
     Moving();
   } else {
-    EndWalk();
+    StopWalk();
   }
   if (!IsExpire(startTime, dashDuration) && !isAborted) return RUNNING;
   Attack();
@@ -291,6 +292,6 @@ EAIBehaviorState AIBehavior_move_ImpactFollowed::FrameTick(FP) {
 }
 
 void AIBehavior_move_ImpactFollowed::Moving() {
-  Head((attackTarget->Position() - Entity->Position()).Normalized());
+  SetHeading((attackTarget->Position() - Entity->Position()).Normalized());
   Walk();
 }

@@ -69,7 +69,7 @@ class AIBehavior_move15000102_Dash : public AIBehavior_move {
         EndWeaponID(endweaponID),
         canying_Eff(entity, std::move(canyingEff)) {}
   std::array<TSVector, 3> targetPos;  // set before each run
-  BehaviorNode Plan();                // a node that sets them by GetDashPath(). Fails without a target
+  BehaviorNode PlanPath();            // a node that sets them by GetDashPath(). Fails without a target
 
  protected:
   void Initialize() override;
@@ -88,7 +88,7 @@ class AIBehavior_move15000102_Dash : public AIBehavior_move {
 
   const FP maxSpeed;
   const int DashWeaponID, EndWeaponID;
-  Mark canying_Eff;
+  ReusableEffect canying_Eff;
   std::size_t targetPosIndex = 0;  // the point that it is heading for
   FP arrivalTime;                  // at the point where it rests
   bool isMoving = false;           // the start's delay is over
@@ -109,7 +109,7 @@ class AIBehavior_move120028 : public AIBehavior_move15000102_Dash {
 
  private:
   void Vanish();
-  Mark moveEff;
+  ReusableEffect moveEff;
 };
 
 // Plans the three points of such a dash. The first leg leads past the target, 30 to 89 degrees beside it. The second

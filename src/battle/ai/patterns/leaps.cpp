@@ -21,7 +21,7 @@ static constexpr TSVector aboveGround{0, 0.1_fp, 0};
 
 void AIBehavior_leap::Initialize() {
   startpos = Entity->Position();
-  AIBehavior_told::Initialize();
+  AIBehavior_routine::Initialize();
 }
 
 bool AIBehavior_leap::Fly(FP passed) {
@@ -31,21 +31,21 @@ bool AIBehavior_leap::Fly(FP passed) {
     return true;
   }
   const FP t = passed / alltime, height = g - g * 4 * (t - 0.5_fp) * (t - 0.5_fp);  // 0, g in the middle, 0
-  Entity->SetPosition(startpos + way * t + TSVector{0, height, 0});
+  Entity->SetPosition(startpos + leapOffset * t + TSVector{0, height, 0});
   return false;
 }
 
-void AIBehavior_leap::FindFreeSpot() {
+void AIBehavior_leap::AimAtFreeSpot() {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (!room) return;
   TSVector spot;
   room->RandomItem(*Entity, 5, spot.x, spot.z);
-  way = {spot.x - startpos.x, 0, spot.z - startpos.z};
+  leapOffset = {spot.x - startpos.x, 0, spot.z - startpos.z};
 }
 
 Routine AIBehavior_move100101::Run() {
   Aim();
-  const FP start = Now() + untilLeap;
+  const FP start = Now() + leapDelay;
   for (; Now() < start; co_await NextFrame()) ShowWarning();
   while (!Fly(Now() - start)) co_await NextFrame();
 }
@@ -56,37 +56,39 @@ void AIBehavior_move100101::Aim() {
   if (!target) return;  // leaps as far as the last time
   const TSVector toTarget = target->Position() - startpos;
   if (toTarget.Length() < findrange) {
-    way = {Clamp(toTarget.x, -maxJumpRange, maxJumpRange), 0, Clamp(toTarget.z, -maxJumpRange, maxJumpRange)};
+    leapOffset = {Clamp(toTarget.x, -maxJumpRange, maxJumpRange), 0, Clamp(toTarget.z, -maxJumpRange, maxJumpRange)};
   } else {
-    FindFreeSpot();
+    AimAtFreeSpot();
   }
-  Turning().RotateHero(startpos + way);
+  TurnControl().RotateHero(startpos + leapOffset);
   disOffset = toTarget.Normalized() * 0.5_fp;
 }
 
-void AIBehavior_move100101::ShowWarning() { mWarning.Show(startpos + way + TSVector{0, 0.05_fp, 0} + disOffset); }
+void AIBehavior_move100101::ShowWarning() {
+  mWarning.Show(startpos + leapOffset + TSVector{0, 0.05_fp, 0} + disOffset);
+}
 
-void AIBehavior_move100101::LastAct() {
-  if (Entity->Data_table) TakeUp(Entity->RowWeapon());
-  Machine().ChangeState("AttackPrev");
+void AIBehavior_move100101::OnEndIfAlive() {
+  if (Entity->Data_table) EquipWeapon(Entity->RowWeapon());
+  AniMachine().ChangeState("AttackPrev");
   if (Entity->Weapon) Entity->WeaponAttack();
 }
 
 void AIBehavior_move105105::Initialize() {
-  SetExtraSpeed("Skill", -0.4_fp);
+  SetExtraClipSpeed("Skill", -0.4_fp);
   AIBehavior_move100101::Initialize();
 }
 
 Routine AIBehavior_move101103::Run() {
   constexpr FP delaytime = 0.3_fp;
-  FindFreeSpot();
-  Machine().ChangeState("Skill");
-  for (; Acted() < delaytime; co_await NextFrame()) Head(way);  // turns there
-  Machine().ForceState("Call");                                 // the animation of the leap
-  while (!Fly(Acted() - delaytime)) co_await NextFrame();
+  AimAtFreeSpot();
+  AniMachine().ChangeState("Skill");
+  for (; ActingTime() < delaytime; co_await NextFrame()) SetHeading(leapOffset);  // turns there
+  AniMachine().ForceState("Call");                                                // the animation of the leap
+  while (!Fly(ActingTime() - delaytime)) co_await NextFrame();
   const int weapon = Entity->RowWeapon();
   if (weapon != 0) {
-    TakeUp(weapon);
+    EquipWeapon(weapon);
   } else {
     Diagnostic::Error("weapon {0} weapon is 0", Entity->IDType);
   }
@@ -96,7 +98,7 @@ Routine AIBehavior_move101103::Run() {
 // --- jumps along a curve
 
 AIBehavior_FixedParabola::AIBehavior_FixedParabola(::Entity& entity, FP speed, int bulletID)
-    : AIBehavior_told(entity),
+    : AIBehavior_routine(entity),
       parabolaSpd(speed),
       maxDistance(entity.GetScoutRange()),
       mWarning(entity, 4000163, AoeRange(bulletID, 1.5f)) {}
@@ -104,13 +106,13 @@ AIBehavior_FixedParabola::AIBehavior_FixedParabola(::Entity& entity, FP speed, i
 Routine AIBehavior_FixedParabola::Run() {
   target = Entity->AttackTarget();
   endPos = Entity->Position();  // where a strike comes if it never takes off
-  if (!GoesOn()) co_return;
+  if (!CanContinue()) co_return;
   for (Rotate(target.Get()); !isRotateFinish; Rotate(target.Get())) co_await NextFrame();
   TakeOff();
-  co_await Landed();
+  co_await FlyUntilLanded();
 }
 
-bool AIBehavior_FixedParabola::GoesOn() { return !IsDeadOrRemoved(target.Get()); }
+bool AIBehavior_FixedParabola::CanContinue() { return !IsDeadOrRemoved(target.Get()); }
 
 void AIBehavior_FixedParabola::TakeOff() {
   beginPos = Entity->Position() + TSVector{0, startHeight, 0};
@@ -137,7 +139,7 @@ void AIBehavior_FixedParabola::StartParabola() {
   startTime = Now();
 }
 
-Wait AIBehavior_FixedParabola::Landed() {
+Wait AIBehavior_FixedParabola::FlyUntilLanded() {
   return {[this] {
     const FP height = Entity->Position().y, passed = Now() - startTime;
     // The curve begins near the ground, too, so the first 0.8 s don't count. After 10 s, something holds it in the air.
@@ -161,7 +163,7 @@ void AIBehavior_FixedParabola::Fly() {
 
 void AIBehavior_move120023::Rotate(::Entity* other) {
   AIBehavior_FixedParabola::Rotate(other);
-  Machine().ChangeState("Run");
+  AniMachine().ChangeState("Run");
 }
 
 void AIBehavior_move120023::InitTotalDistance() {
@@ -169,14 +171,14 @@ void AIBehavior_move120023::InitTotalDistance() {
   if (distance > 0) SetClipSpeed("Run", 1.5_fp / distance);
 }
 
-void AIBehavior_move120023::LastAct() {
-  TakeUp(12002301);
+void AIBehavior_move120023::OnEndIfAlive() {
+  EquipWeapon(12002301);
   ShootFrom(endPos, Rotation::identity);
-  Machine().ChangeState("Idle");
+  AniMachine().ChangeState("Idle");
 }
 
-void AIBehavior_move140011_Jump::LastAct() {
-  TakeUp(12002301);
+void AIBehavior_move140011_Jump::OnEndIfAlive() {
+  EquipWeapon(12002301);
   ShootFrom(endPos, Rotation::identity);
 }
 
@@ -195,14 +197,14 @@ Routine AIBehavior_move_DivideFrom150001::Run() {
     Entity->transform->SetRotation(facing);
   }
   if (target) TakeOff();
-  ForbidTurning();
+  DisableTurning();
   AtEnd("spin", [this] {
-    Turning().SetRotate(startEuler.y);
+    TurnControl().SetRotate(startEuler.y);
     Entity->transform->SetRotation(Rotation::Euler(startEuler.x, startEuler.y, startEuler.z));
   });
   if (!target) co_return;
   Fly();
-  co_await Landed();
+  co_await FlyUntilLanded();
 }
 
 void AIBehavior_move_DivideFrom150001::EachFrame() {
@@ -211,7 +213,7 @@ void AIBehavior_move_DivideFrom150001::EachFrame() {
   Entity->transform->SetRotation(Rotation::Euler(curEuler.x, curEuler.y, curEuler.z));
 }
 
-void AIBehavior_move_DivideFrom150001::LastAct() {
+void AIBehavior_move_DivideFrom150001::OnEndIfAlive() {
   if (target) landingEff.Show(Entity->Position() + aboveGround, 1500);  // ms
 }
 
@@ -304,14 +306,14 @@ void AIBehavior_Parabola::Fly(FP pitch, TSVector atEdge) {
   Entity->WalkCtrl->AIMoving(m_MoveData, false);
 }
 
-void AIBehavior_Parabola::LastAct() {
+void AIBehavior_Parabola::OnEndIfAlive() {
   if (target) landingEff.Show(Entity->Position() + aboveGround, 1500);  // ms
 }
 
 // --- a dive
 
 Routine AIBehavior_move_FlyAndFallAttack::Run() {
-  TakeUp(15000302);
+  EquipWeapon(15000302);
   LeaveGround();
   SetSpeedFactor(upSpeed);
   m_MoveData.direction = m_MoveData._moveDirection = TSVector::up;
@@ -319,7 +321,7 @@ Routine AIBehavior_move_FlyAndFallAttack::Run() {
   StartWalk();
   if (Entity->GoLogic) {
     Entity->GoLogic->SetLayer(CLayerMgr::Bullet);
-    AtEnd("layer", [this] { Living() ? BeHitAgain(1.5_fp) : Entity->GoLogic->SetLayer(CLayerMgr::Monster); });
+    AtEnd("layer", [this] { IsAlive() ? RestoreLayerLater(1.5_fp) : Entity->GoLogic->SetLayer(CLayerMgr::Monster); });
   }
   for (;; co_await NextFrame()) {  // rises, with its face to its target
     if (const ::Entity* const target = Entity->AttackTarget()) {
@@ -328,12 +330,12 @@ Routine AIBehavior_move_FlyAndFallAttack::Run() {
     Walk();
     if (Entity->Position().y > maxHeight) break;
   }
-  EndWalk();
+  StopWalk();
   const FP stop = Now();
   constexpr FP hovers = 1;        // s
   co_await For(hovers - 0.5_fp);  // the clip of the dive begins half a second before it
   SetClipSpeed(FallAnimName, 2);
-  Machine().ChangeState(FallAnimName);
+  AniMachine().ChangeState(FallAnimName);
   while (!IsExpire(stop, hovers)) co_await NextFrame();
   Dive();
   for (FP last = Entity->Position().y + 1;;) {
@@ -342,14 +344,14 @@ Routine AIBehavior_move_FlyAndFallAttack::Run() {
     if (height < 1 || height >= std::exchange(last, height)) break;  // on the ground, or held by something
     Walk();
   }
-  EndWalk();
+  StopWalk();
   Land();
 }
 
-void AIBehavior_move_FlyAndFallAttack::BeHitAgain(FP delay) {
-  Later(delay, [this] {
+void AIBehavior_move_FlyAndFallAttack::RestoreLayerLater(FP delay) {
+  LaterIfAlive(delay, [this] {
     constexpr FP untilNextLook = 0.1_fp;
-    Entity->IsActive ? Entity->GoLogic->SetLayer(CLayerMgr::Monster) : BeHitAgain(untilNextLook);
+    Entity->IsActive ? Entity->GoLogic->SetLayer(CLayerMgr::Monster) : RestoreLayerLater(untilNextLook);
   });
 }
 
@@ -360,7 +362,7 @@ void AIBehavior_move_FlyAndFallAttack::Dive() {
       target ? target->Position() + (ground - target->Position()).Normalized() * 1.25_fp : ground;  // straight down
   SetSpeedFactor(4);
   const TSVector way = goal - position;
-  Head(way.Normalized());
+  SetHeading(way.Normalized());
   m_MoveData._moveDirection = m_MoveData.direction;
   StartWalk(false);
 }

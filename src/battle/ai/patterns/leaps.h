@@ -1,5 +1,5 @@
 // Patterns in which a monster leaves the ground. If one is cut short in the air, the monster lands at once. Then
-// LastAct() follows, in which some of them strike.
+// OnEndIfAlive() follows, in which some of them strike.
 #pragma once
 
 #include <string>
@@ -7,17 +7,17 @@
 #include "battle/ai/engine/pattern.h"
 
 // The base of the leaps along an arc. The subclass sets the way.
-class AIBehavior_leap : public AIBehavior_told {
+class AIBehavior_leap : public AIBehavior_routine {
  protected:
-  AIBehavior_leap(::Entity& entity, FP g, FP alltime) : AIBehavior_told(entity), g(g), alltime(alltime) {}
+  AIBehavior_leap(::Entity& entity, FP g, FP alltime) : AIBehavior_routine(entity), g(g), alltime(alltime) {}
   void Initialize() override;
-  bool Fly(FP passed);  // flies for a frame. passed: s since it took off. True: it has landed
-  void FindFreeSpot();  // sets the way to a random free place, if possible within 5 cells
+  bool Fly(FP passed);   // flies for a frame. passed: s since it took off. True: it has landed
+  void AimAtFreeSpot();  // sets the way to a random free place, if possible within 5 cells
 
-  FP g;               // height of the arc, in units
-  FP alltime;         // s that the flight lasts
-  TSVector startpos;  // where the run began
-  TSVector way;       // from startpos to where it lands
+  FP g;                 // height of the arc, in units
+  FP alltime;           // s that the flight lasts
+  TSVector startpos;    // where the run began
+  TSVector leapOffset;  // from startpos to where it lands
 };
 
 // Leaps onto its target, and strikes where it lands. If the target is far away, it leaps to a free place near itself. A
@@ -33,14 +33,14 @@ class AIBehavior_move100101 : public AIBehavior_leap {
 
  protected:
   Routine Run() override;
-  void LastAct() override;
+  void OnEndIfAlive() override;
   virtual void ShowWarning();  // in each frame before the leap
   void Aim();                  // sets the way
 
-  static constexpr FP untilLeap = 0.15_fp;  // s from the start to the leap
+  static constexpr FP leapDelay = 0.15_fp;  // s from the start to the leap
   const FP findrange, maxJumpRange;
   TSVector disOffset;  // from where it lands to the mark: half a unit towards the target
-  Mark mWarning;
+  ReusableEffect mWarning;
 };
 
 class AIBehavior_move105105 : public AIBehavior_move100101 {  // the same leap, slower
@@ -62,7 +62,7 @@ class AIBehavior_move101103 : public AIBehavior_leap {
 
 // Turns to its target, and jumps to half a unit in front of it, but not farther than its scout range. A mark shows
 // where it will land. If it comes near the edge of the room, it stops there and sinks to the ground.
-class AIBehavior_FixedParabola : public AIBehavior_told {
+class AIBehavior_FixedParabola : public AIBehavior_routine {
  public:
   // speed: units a second. The flight takes the time of a straight way to the control point above the middle of the
   // curve. bulletID: the range of this bullet sets the size of the mark.
@@ -70,12 +70,12 @@ class AIBehavior_FixedParabola : public AIBehavior_told {
 
  protected:
   Routine Run() override;
-  bool GoesOn() override;            // while its target lives
+  bool CanContinue() override;       // while its target lives
   virtual void InitTotalDistance();  // sets distance
   virtual void StartParabola();      // shows the mark
   void TakeOff();                    // plans the curve
   void Fly();                        // for a frame
-  Wait Landed();                     // flies until it has landed
+  Wait FlyUntilLanded();             // flies until it has landed
 
   const FP parabolaSpd, maxDistance;
   FP startHeight = 0;                           // units above the ground, where the curve begins
@@ -84,7 +84,7 @@ class AIBehavior_FixedParabola : public AIBehavior_told {
   FP totalDuration, startTime;                  // s
   bool isCloseToBound = false;                  // it has stopped at the edge of the room
   Weak<::Entity> target;
-  Mark mWarning;
+  ReusableEffect mWarning;
 };
 
 // Jumps onto its target, and strikes there. The longer the jump, the slower it plays the clip "Run".
@@ -96,7 +96,7 @@ class AIBehavior_move120023 : public AIBehavior_FixedParabola {
  protected:
   void Rotate(::Entity* target) override;
   void InitTotalDistance() override;
-  void LastAct() override;
+  void OnEndIfAlive() override;
 
  private:
   const FP distanceOffset;
@@ -108,7 +108,7 @@ class AIBehavior_move140011_Jump : public AIBehavior_FixedParabola {
   using AIBehavior_FixedParabola::AIBehavior_FixedParabola;
 
  protected:
-  void LastAct() override;
+  void OnEndIfAlive() override;
 };
 
 // The entrance of a monster that a boss splits off. The monster was hidden until now. It appears at the boss and
@@ -120,8 +120,8 @@ class AIBehavior_move_DivideFrom150001 : public AIBehavior_FixedParabola {
  private:
   Routine Run() override;
   void EachFrame() override;  // it spins
-  void LastAct() override;
-  Mark landingEff;
+  void OnEndIfAlive() override;
+  ReusableEffect landingEff;
   TSVector curEuler, startEuler;  // degrees. startEuler: comes back after the spin
 };
 
@@ -137,7 +137,7 @@ class AIBehavior_Parabola : public AIBehavior_move {
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
-  void LastAct() override;
+  void OnEndIfAlive() override;
   FP maxRotateTime() const override { return 0.5_fp; }
   virtual void InitTotalDistance();
 
@@ -161,22 +161,22 @@ class AIBehavior_Parabola : public AIBehavior_move {
   bool bEnableBoundCheck = false;  // the flight would end outside of the room
   bool bIsCloseToBound = false;
   bool bFixedPos = false;  // it was put back to validPos
-  Mark mWarning, landingEff;
+  ReusableEffect mWarning, landingEff;
 };
 
 // Rises, hovers for a second, and dives to a place beside its target. Hard to hit until 1.5 s after the run: see
 // SetLayer().
-class AIBehavior_move_FlyAndFallAttack : public AIBehavior_told {
+class AIBehavior_move_FlyAndFallAttack : public AIBehavior_routine {
  public:
   AIBehavior_move_FlyAndFallAttack(::Entity& entity, FP upSpd, FP maxheight, const char* fallAnimName)
-      : AIBehavior_told(entity), upSpeed(upSpd), maxHeight(maxheight), FallAnimName(fallAnimName) {}
+      : AIBehavior_routine(entity), upSpeed(upSpd), maxHeight(maxheight), FallAnimName(fallAnimName) {}
 
  protected:
   Routine Run() override;
 
  private:
   void Dive();
-  void BeHitAgain(FP delay);  // in so many seconds, or later if it is hidden then
+  void RestoreLayerLater(FP delay);  // in so many seconds, or later if it is hidden then
 
   const FP upSpeed;                // times its own speed
   const FP maxHeight;              // units, where it hovers

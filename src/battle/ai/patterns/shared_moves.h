@@ -17,7 +17,7 @@ struct AIBehaviorUtility {
     return Make<AIBehavior_move100102>(entity, min, max);
   }
   static BehaviorNode GetMove100106(Entity& entity, int min, int max) {  // ms: runs straight at its target
-    return Either({Pause(min, max), Make<AIBehavior_move100106>(entity)});
+    return Race({PauseMs(min, max), Make<AIBehavior_move100106>(entity)});
   }
   // Leaps to a free place nearby.
   static BehaviorNode GetMove101103(Entity& entity) { return Make<AIBehavior_move101103>(entity); }
@@ -46,7 +46,7 @@ struct AIBehaviorUtility {
 
   // --- nothing here calls these
   static BehaviorNode GetMove1018(Entity& entity, int min, int max) {  // ms: chases its target until it is there
-    return Either({Pause(min, max), Make<AIBehavior_move1018>(entity, min, max)});
+    return Race({PauseMs(min, max), Make<AIBehavior_move1018>(entity, min, max)});
   }
   static BehaviorNode GetMove1052(Entity& entity) { return Make<AIBehavior_move1052>(entity); }
   static BehaviorNode GetApproach(Entity& entity) { return Make<AIBehavior_approach>(entity); }

@@ -10,24 +10,24 @@
 using enum EAIBehaviorState;
 
 Routine AIBehvaior_Move110021::Run() {
-  Turning().RotateHero(Entity->AttackTarget());
-  while (!TurnOver()) co_await NextFrame();
+  TurnControl().RotateHero(Entity->AttackTarget());
+  while (!HasTurned()) co_await NextFrame();
   PlayAttackAnimation();
-  Later(0.3_fp, [this] {
-    TakeUp(m_WeaponID);
+  LaterIfAlive(0.3_fp, [this] {
+    EquipWeapon(m_WeaponID);
     Shoot({0, 1.1_fp, 0});
   });
 }
 
 Routine AIBehavior_move110021::Run() {
-  if (!GoesOn()) co_return;
-  Turning().RotateUpdate(Target());
+  if (!CanContinue()) co_return;
+  TurnControl().RotateUpdate(Target());
   PlayAttackAnimation();
-  for (int shot = 0; shot < shots; ++shot) {
-    const FP loaded = Acted() + m_WareTimeRate;  // the turn counts as a part of this time
+  for (int shot = 0; shot < shotCount; ++shot) {
+    const FP loaded = ActingTime() + m_WareTimeRate;  // the turn counts as a part of this time
     if (shot > 0) co_await NextFrame();
-    co_await Turned();
-    while (Acted() < loaded) co_await NextFrame();
+    co_await TurnToTarget();
+    while (ActingTime() < loaded) co_await NextFrame();
     CreateBullet();
   }
   co_await NextFrame();
@@ -35,13 +35,13 @@ Routine AIBehavior_move110021::Run() {
 
 void AIBehavior_move110028::Initialize() {
   AIBehavior_move::Initialize();
-  TakeUp(weapon);
+  EquipWeapon(weapon);
   Shoot(offset);
 }
 
 AIBehavior_move110012::AIBehavior_move110012(::Entity& entity, FP interval, int bulletid, FP atkAnimSpd, FP attackDis,
                                              std::string effect_path)
-    : AIBehavior_told(entity),
+    : AIBehavior_routine(entity),
       attackInterval(interval),
       attackAnimSpd(atkAnimSpd),
       attackDistance(attackDis),
@@ -51,11 +51,11 @@ AIBehavior_move110012::AIBehavior_move110012(::Entity& entity, FP interval, int 
 }
 
 Routine AIBehavior_move110012::Run() {
-  TakeUp(bulletID);
+  EquipWeapon(bulletID);
   PlayAttackAnimation(attackAnimSpd, attackAnimSpd);
-  co_await For(attackInterval, [this] { Turning().RotateHero(Entity->AttackTarget()); });
+  co_await For(attackInterval, [this] { TurnControl().RotateHero(Entity->AttackTarget()); });
   CreateBullet();
-  Later(effPlayInterval(), [this] {
+  LaterIfAlive(effPlayInterval(), [this] {
     const CustomTSTransform& at = *Entity->transform;
     attackEff.Show(at.Position() + at.Forward() * attackDistance, 800, at.GetRotation());  // ms
   });
@@ -67,8 +67,8 @@ Routine AIBehavior_move120010_Anim::Run() {
 }
 
 Routine AIBehavior_aimedShots::Run() {
-  TakeUp(weapon);
-  co_await Turned();
+  EquipWeapon(weapon);
+  co_await TurnToTarget();
   Fire();
 }
 
@@ -79,7 +79,7 @@ std::array<TSVector, 4> AIBehavior_move120011::Corners() const {
   return {{{-h, 0, h}, {h, 0, h}, {h, 0, -h}, {-h, 0, -h}}};
 }
 
-void AIBehavior_move120011::SendOut(TSVector offset) {
+void AIBehavior_move120011::ShootCircling(TSVector offset) {
   const auto made = Shoot();
   auto* const bullet = dynamic_cast<Bullet12001101*>(made.Get());
   if (!bullet) return;
@@ -96,7 +96,7 @@ void AIBehavior_move120011::Initialize() {
 }
 
 void AIBehavior_move120011::GenerateBullets() {
-  TakeUp(12001101);
+  EquipWeapon(12001101);
   const auto parent = Shoot();
   if (auto* const middle = dynamic_cast<Bullet12001101*>(parent.Get())) middle->isParent = true;
   for (const TSVector corner : Corners()) {
@@ -110,7 +110,7 @@ void AIBehavior_move120011::GenerateBullets() {
 }
 
 Routine AIBehavior_move12000801::Run() {
-  TakeUp(weapon);
+  EquipWeapon(weapon);
   for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
   PlayAttackAnimation();
   co_await For(attackInterval);
@@ -118,9 +118,9 @@ Routine AIBehavior_move12000801::Run() {
 }
 
 Routine AIBehavior_move120029::Run() {
-  Turning().RotateHero(Entity->AttackTarget());
+  TurnControl().RotateHero(Entity->AttackTarget());
   PlayAttackAnimation();
-  while (!TurnOver()) co_await NextFrame();
+  while (!HasTurned()) co_await NextFrame();
   FireFan();
 }
 
@@ -139,19 +139,19 @@ void AIBehavior_move120029::FireFan() {
 }
 
 Routine AIBehavior_move120025::Run() {
-  TakeUp(12002501);
+  EquipWeapon(12002501);
   Shoot({0, 0, -0.5_fp});
-  TakeUp(12002502);
+  EquipWeapon(12002502);
   Shoot({0, 0.5_fp, -0.5_fp});
   co_await For(1);
 }
 
 Routine AIBehavior_move14001002::Run() {
-  Turning().RotateHero(Entity->AttackTarget());
-  TakeUp(mWeaponId);
+  TurnControl().RotateHero(Entity->AttackTarget());
+  EquipWeapon(mWeaponId);
   if (m_PlayAni) m_PlayAni();
-  co_await Pause(0.5_fp);
-  while (!TurnOver()) co_await NextFrame();
+  co_await ForActingTime(0.5_fp);
+  while (!HasTurned()) co_await NextFrame();
   FireRing();
 }
 
@@ -171,8 +171,8 @@ AIBehavior_entity::EntityEventHandles AIBehvaior_move13001501::DicEntityEventNHa
 
 void AIBehvaior_move13001501::Initialize() {
   AIBehavior_move::Initialize();
-  Turning().RotateHero(Entity->AttackTarget());
-  TakeUp(weaponID);
+  TurnControl().RotateHero(Entity->AttackTarget());
+  EquipWeapon(weaponID);
   HasAtk = false;
   m_Timmer = 0;
   bulletCount = 0;
@@ -182,7 +182,7 @@ void AIBehvaior_move13001501::Initialize() {
 EAIBehaviorState AIBehvaior_move13001501::FrameTick(FP deltaTime) {
   m_Timmer += deltaTime;
   if (m_Timmer > m_DivideMaxTime) return SUCCESS;
-  if (HasAtk || !TurnOver()) return RUNNING;
+  if (HasAtk || !HasTurned()) return RUNNING;
   PlayAttackAnimation();
   const auto bullet = ShootFirst();
   if (const auto* const first = dynamic_cast<const BulletDivide*>(bullet.Get())) {

@@ -10,9 +10,9 @@
 
 // Turns to its target, and shoots once. The shot comes 0.3 s after the run has ended. (AIBehavior_move110021 below is
 // another pattern.)
-class AIBehvaior_Move110021 : public AIBehavior_told {
+class AIBehvaior_Move110021 : public AIBehavior_routine {
  public:
-  AIBehvaior_Move110021(::Entity& entity, int weaponID) : AIBehavior_told(entity), m_WeaponID(weaponID) {}
+  AIBehvaior_Move110021(::Entity& entity, int weaponID) : AIBehavior_routine(entity), m_WeaponID(weaponID) {}
 
  private:
   Routine Run() override;
@@ -20,18 +20,18 @@ class AIBehvaior_Move110021 : public AIBehavior_told {
 };
 
 // Shoots several times, and turns to its target before each shot.
-class AIBehavior_move110021 : public AIBehavior_told {
+class AIBehavior_move110021 : public AIBehavior_routine {
  public:
   AIBehavior_move110021(::Entity& entity, int shots, FP wareTimeRate)  // s between two shots, at least
-      : AIBehavior_told(entity), shots(shots), m_WareTimeRate(wareTimeRate) {}
+      : AIBehavior_routine(entity), shotCount(shots), m_WareTimeRate(wareTimeRate) {}
 
  protected:
   Routine Run() override;
-  bool GoesOn() override { return Target(); }
+  bool CanContinue() override { return Target(); }
   virtual void CreateBullet() { Shoot({0, 1.6_fp, 1.4_fp}); }
 
  private:
-  const int shots;
+  const int shotCount;
   const FP m_WareTimeRate;
 };
 
@@ -51,7 +51,7 @@ class AIBehavior_move110028 : public AIBehavior_move {
 };
 
 // Winds up while it faces its target, and then fires one bullet. A flash in front of it follows.
-class AIBehavior_move110012 : public AIBehavior_told {
+class AIBehavior_move110012 : public AIBehavior_routine {
  public:
   // The parameters are explained at the members.
   AIBehavior_move110012(::Entity& entity, FP interval, int bulletid, FP atkAnimSpd, FP attackDis,
@@ -67,22 +67,22 @@ class AIBehavior_move110012 : public AIBehavior_told {
   const FP attackAnimSpd;   // runs of the attack's clip in a second
   const FP attackDistance;  // units from the monster to the flash
   const int bulletID;       // the weapon
-  Mark attackEff;
+  ReusableEffect attackEff;
 };
 
 // Only shows an attack, for a second. Trees use it before patterns that make bullets without a clip.
-class AIBehavior_move120010_Anim : public AIBehavior_told {
+class AIBehavior_move120010_Anim : public AIBehavior_routine {
  public:
-  using AIBehavior_told::AIBehavior_told;
+  using AIBehavior_routine::AIBehavior_routine;
 
  private:
   Routine Run() override;
 };
 
 // Takes a weapon, turns to its target, and fires. The subclass says what.
-class AIBehavior_aimedShots : public AIBehavior_told {
+class AIBehavior_aimedShots : public AIBehavior_routine {
  public:
-  AIBehavior_aimedShots(::Entity& entity, int weapon) : AIBehavior_told(entity), weapon(weapon) {}
+  AIBehavior_aimedShots(::Entity& entity, int weapon) : AIBehavior_routine(entity), weapon(weapon) {}
 
  protected:
   Routine Run() override;
@@ -106,16 +106,16 @@ class AIBehavior_move120011 : public AIBehavior_move {
   virtual void GenerateBullets();
   std::array<TSVector, 4> Corners() const;  // of the square, from its middle
   // For subclasses: fires a bullet that circles, but without another bullet in the middle. The middle flies by itself.
-  void SendOut(TSVector offset);
+  void ShootCircling(TSVector offset);
 
   const FP sizeOfSquare;
 };
 
 // Turns to its target, winds up, and fires a fan of three bullets.
-class AIBehavior_move12000801 : public AIBehavior_told {
+class AIBehavior_move12000801 : public AIBehavior_routine {
  public:
   AIBehavior_move12000801(::Entity& entity, FP offsetangle, FP attackinterval, int weapon)
-      : AIBehavior_told(entity), offsetAngle(offsetangle), attackInterval(attackinterval), weapon(weapon) {}
+      : AIBehavior_routine(entity), offsetAngle(offsetangle), attackInterval(attackinterval), weapon(weapon) {}
 
  private:
   Routine Run() override;
@@ -125,9 +125,9 @@ class AIBehavior_move12000801 : public AIBehavior_told {
 };
 
 // Turns to its target, and fires a fan with the weapon in its hand.
-class AIBehavior_move120029 : public AIBehavior_told {
+class AIBehavior_move120029 : public AIBehavior_routine {
  public:
-  AIBehavior_move120029(::Entity& entity, int bulletCount) : AIBehavior_told(entity), m_BulletCount(bulletCount) {}
+  AIBehavior_move120029(::Entity& entity, int bulletCount) : AIBehavior_routine(entity), m_BulletCount(bulletCount) {}
 
  protected:
   Routine Run() override;
@@ -137,19 +137,19 @@ class AIBehavior_move120029 : public AIBehavior_told {
 };
 
 // Leaves two bullets behind itself, and stays with them for a second.
-class AIBehavior_move120025 : public AIBehavior_told {
+class AIBehavior_move120025 : public AIBehavior_routine {
  public:
-  using AIBehavior_told::AIBehavior_told;
+  using AIBehavior_routine::AIBehavior_routine;
 
  private:
   Routine Run() override;
 };
 
 // Turns to its target, and fires a ring of bullets. playAni: called before, to show a clip; may be empty.
-class AIBehavior_move14001002 : public AIBehavior_told {
+class AIBehavior_move14001002 : public AIBehavior_routine {
  public:
   AIBehavior_move14001002(::Entity& entity, int bulletCount, int weaponId, std::function<void()> playAni)
-      : AIBehavior_told(entity), m_BulletCount(bulletCount), mWeaponId(weaponId), m_PlayAni(std::move(playAni)) {}
+      : AIBehavior_routine(entity), m_BulletCount(bulletCount), mWeaponId(weaponId), m_PlayAni(std::move(playAni)) {}
 
  protected:
   Routine Run() override;

@@ -90,19 +90,19 @@ TSVector DivideManager::DividePos(const ::Entity& entity) {
 }
 
 AIBehavior_call::AIBehavior_call(::Entity& entity, CallData quota) : AIBehavior_entity(entity) {
-  if (!Calls()) return;
-  uid = quota.UID = Calls()->ApplyUIDCalldata();
-  Calls()->RegisterCalldata(std::move(quota));
+  if (!GetCallManager()) return;
+  uid = quota.UID = GetCallManager()->ApplyUIDCalldata();
+  GetCallManager()->RegisterCalldata(std::move(quota));
 }
 
-CallManager* AIBehavior_call::Calls() const {
+CallManager* AIBehavior_call::GetCallManager() const {
   const auto* const self = dynamic_cast<AIEntity*>(Entity);
   return self ? self->CallManager.Get() : nullptr;
 }
 
 EAIBehaviorState AIBehavior_call::FrameTick(FP) {
   if (Entity->IsDead()) return EAIBehaviorState::FAIL;
-  if (Calls()) Calls()->Call(uid);
+  if (GetCallManager()) GetCallManager()->Call(uid);
   return EAIBehaviorState::SUCCESS;
 }
 
@@ -121,27 +121,27 @@ EAIBehaviorState AIBehavior_divide::FrameTick(FP) {
 
 AIBehavior_move15000205::AIBehavior_move15000205(::Entity& entity, FP spawninterval, int totalcount, FP delay,
                                                  std::vector<int> spawnID, FP DomainRange)
-    : AIBehavior_told(entity),
+    : AIBehavior_routine(entity),
       spawnInterval(spawninterval),
       delayTime(delay),
       totalCount(totalcount),
       spawnID(std::move(spawnID)),
       domainRange(DomainRange),
-      spawnEffs(std::size_t(totalcount), Mark(entity, 4000176)) {}
+      spawnEffs(std::size_t(totalcount), ReusableEffect(entity, 4000176)) {}
 
-bool AIBehavior_move15000205::GoesOn() {
+bool AIBehavior_move15000205::CanContinue() {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   return room && room->GetCurRoomMonsterCount() <= 4;  // with the boss
 }
 
 Routine AIBehavior_move15000205::Run() {
   if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) SetSpawnPos(*room);
-  Machine().ChangeState("Skill01");
+  AniMachine().ChangeState("Skill01");
   co_await For(delayTime);
   for (std::size_t i = 0; i < spawnPos.size(); ++i) {
     if (i > 0) co_await For(spawnInterval);
     const int id = spawnID[std::size_t(RandomMgr::Get().Range(0, totalCount - 1))];
-    if (const auto monster = CallMonster(*Entity, id, spawnPos[i])) {
+    if (const auto monster = SummonMonster(*Entity, id, spawnPos[i])) {
       spawnEffs[i].Show(monster->Position() + TSVector::up * 0.2_fp, 1500);  // ms
     }
   }
@@ -168,16 +168,17 @@ void AIBehavior_move15000205::SetSpawnPos(const CRoomInstance& room) {
 // --- monsters along the walls
 
 Routine AIBehavior_move15000802::Run() {
-  Turning().RotateHero(Target());
-  while (!TurnOver()) co_await NextFrame();
+  TurnControl().RotateHero(Target());
+  while (!HasTurned()) co_await NextFrame();
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (!room || !Target() || room->GetCurRoomMonsterCount() > 2) co_return;
   std::vector<TSVector> places;
-  for (Mark& mark : warningEffects) mark.Show(places.emplace_back(room->NearestFree(RandomPosition(*room))), 2000);
+  for (ReusableEffect& mark : warningEffects)
+    mark.Show(places.emplace_back(room->NearestFree(RandomPosition(*room))), 2000);
   for (int frame = 0; frame < 3; ++frame) co_await NextFrame();
   PlayState("Skill03");
   for (const TSVector place : places) {
-    CallMonster(*Entity, MonsterIDs[std::size_t(RandomMgr::Get().Range(0, int(MonsterIDs.size())))], place);
+    SummonMonster(*Entity, MonsterIDs[std::size_t(RandomMgr::Get().Range(0, int(MonsterIDs.size())))], place);
   }
 }
 
@@ -205,7 +206,7 @@ TSVector RandomPosition(const CRoomInstance& room) {
   return CMapMgr::GetWorldPosition(x + room.StartX(), y + room.StartY());
 }
 
-Ref<MonsterEntity> CallMonster(const Entity& boss, int id, TSVector place) {
+Ref<MonsterEntity> SummonMonster(const Entity& boss, int id, TSVector place) {
   // The free cell is searched before the monster is created. A monster that appears outside of all rooms belongs to
   // none, and would never act.
   if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) {

@@ -72,7 +72,7 @@ class AIBehavior_call : public AIBehavior_entity {
   EAIBehaviorState FrameTick(FP deltaTime) override;
 
  private:
-  CallManager* Calls() const;
+  CallManager* GetCallManager() const;
   int64_t uid = 0;  // of the quota
 };
 
@@ -92,7 +92,7 @@ class AIBehavior_divide : public AIBehavior_entity {
 // --- skills of bosses
 
 // Calls monsters one after the other, to a square around the boss.
-class AIBehavior_move15000205 : public AIBehavior_told {
+class AIBehavior_move15000205 : public AIBehavior_routine {
  public:
   // spawninterval, delay: s between two monsters, and before the first one. spawnID: the kinds to draw from.
   // DomainRange: half the side of the square in which the places are drawn.
@@ -101,34 +101,34 @@ class AIBehavior_move15000205 : public AIBehavior_told {
 
  private:
   Routine Run() override;
-  bool GoesOn() override;  // until the room is full
+  bool CanContinue() override;  // until the room is full
   void SetSpawnPos(const CRoomInstance& room);
 
   const FP spawnInterval, delayTime;
   const int totalCount;
   const std::vector<int> spawnID;  // only the first totalCount - 1 kinds ever come
   const FP domainRange;
-  std::vector<Mark> spawnEffs;
+  std::vector<ReusableEffect> spawnEffs;
   std::vector<TSVector> spawnPos;
 };
 
 // Marks four places along the walls, and calls a monster to each a moment later.
-class AIBehavior_move15000802 : public AIBehavior_told {
+class AIBehavior_move15000802 : public AIBehavior_routine {
  public:
   // MonsterIDs: the kinds to draw from. radiusRatio: size of the marks.
   AIBehavior_move15000802(::Entity& entity, std::vector<int> MonsterIDs, FP radiusRatio = 2)
-      : AIBehavior_told(entity),
+      : AIBehavior_routine(entity),
         MonsterIDs(std::move(MonsterIDs)),
-        warningEffects(4, Mark(entity, 4000176, radiusRatio)) {}
+        warningEffects(4, ReusableEffect(entity, 4000176, radiusRatio)) {}
 
  private:
   Routine Run() override;
   const std::vector<int> MonsterIDs;
-  std::vector<Mark> warningEffects;
+  std::vector<ReusableEffect> warningEffects;
 };
 
 // A random place near the walls of the room, 2 cells from them at least.
 TSVector RandomPosition(const CRoomInstance& room);
 
 // Creates a monster on the free cell nearest to a place. Never null.
-Ref<MonsterEntity> CallMonster(const Entity& boss, int id, TSVector place);
+Ref<MonsterEntity> SummonMonster(const Entity& boss, int id, TSVector place);

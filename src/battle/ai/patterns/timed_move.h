@@ -4,12 +4,12 @@
 
 #include "battle/ai/engine/pattern.h"
 
-class TimedMove : public AIBehavior_told {
+class TimedMove : public AIBehavior_routine {
  public:
-  TimedMove(::Entity& entity, FP seconds) : AIBehavior_told(entity), fTimeMax(seconds) {}
+  TimedMove(::Entity& entity, FP seconds) : AIBehavior_routine(entity), fTimeMax(seconds) {}
 
  protected:
-  Routine Run() override { co_await Pause(fTimeMax); }
+  Routine Run() override { co_await ForActingTime(fTimeMax); }
 
  private:
   const FP fTimeMax;  // s

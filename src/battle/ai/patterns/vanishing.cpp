@@ -7,20 +7,20 @@ void AIBehavior_vanish::Vanish() {
   // If the run is cut short meanwhile, the monster is back where it vanished.
   AtEnd("away", [this, home = Entity->Position()] {
     if (!isAway) return;
-    AppearAt({home.x, 0, home.z});
+    TeleportTo({home.x, 0, home.z});
     Entity->SetActive(true);
   });
-  LaterInRun(0.28_fp, [this] { AppearAt(Entity->Position() + TSVector::up * 100); });  // where nothing hits it
+  LaterInRun(0.28_fp, [this] { TeleportTo(Entity->Position() + TSVector::up * 100); });  // where nothing hits it
   Flash(vanishFlash, false);
 }
 
 void AIBehavior_vanish::ComeBack(TSVector position) {
-  AppearAt(position);
+  TeleportTo(position);
   isAway = false;
   Flash(returnFlash, true);
 }
 
-void AIBehavior_vanish::Flash(Mark& mark, bool isSeen) {
+void AIBehavior_vanish::Flash(ReusableEffect& mark, bool isSeen) {
   mark.Show(Entity->Position(), 1250);  // ms
   LaterInRun(0.28_fp, [this, isSeen] { Entity->SetActive(isSeen); });
 }

@@ -10,20 +10,20 @@
 // --- volley
 
 Routine AIBehavior_move_MultipleBullets::Run() {
-  if (weapon != weaponInHand) TakeUp(weapon);
+  if (weapon != weaponInHand) EquipWeapon(weapon);
   for (int i = 0; i < totalBulletCnt; ++i) {
     if (i > 0 && !bCreateBulletsPerFrame()) co_await For(createInterval);
     CreateBulletOne(i);
   }
   co_await NextFrame();
-  LetFly();
+  ReleaseBullets();
 }
 
 void AIBehavior_move_MultipleBullets::CreateBulletOne(int index) {
   const auto [offset, angle] = GetBulletOffsetByIndex(index);
   const auto bullet = Shoot(offset, angle);
   if (bLaunchAfterAllCreated() || !bVisibleDuringCreating()) {
-    Hold(bullet, {.still = bLaunchAfterAllCreated(), .visible = bVisibleDuringCreating()});
+    HoldBullet(bullet, {.still = bLaunchAfterAllCreated(), .visible = bVisibleDuringCreating()});
   }
 }
 
@@ -32,10 +32,10 @@ void AIBehavior_move_MultipleBullets::CreateBulletOne(int index) {
 Routine AIBehavior_MultiAttack::Run() {
   const Weak<::Entity> target(Entity->AttackTarget());
   const auto follow = [this, target] {
-    if (isFollowTarget) Turning().RotateHero(target.Get());
+    if (isFollowTarget) TurnControl().RotateHero(target.Get());
   };
-  if (weapon != 0) TakeUp(weapon);
-  co_await Turned();
+  if (weapon != 0) EquipWeapon(weapon);
+  co_await TurnToTarget();
   for (curAttackCnt = 0; curAttackCnt < totalAttackCnt; ++curAttackCnt) {
     if (curAttackCnt > 0) co_await For(attackInterval, follow);
     CreateBullet();
@@ -46,25 +46,25 @@ Routine AIBehavior_MultiAttack::Run() {
 // --- beam
 
 Routine AIBehavior_RoundLaser::Run() {
-  co_await Pause(1.2_fp);
-  Carry(Shoot());
+  co_await ForActingTime(1.2_fp);
+  DisposeAtEnd(Shoot());
   for (;; co_await NextFrame()) {
     constexpr FP step = 1;  // degrees a frame
-    Turning().SetRotate((Turning().GetCurrentAngle() + step) % 360);
-    Turning().RotateDir();
-    if (Acted() > 7.5_fp) co_return;  // with the warning
+    TurnControl().SetRotate((TurnControl().GetCurrentAngle() + step) % 360);
+    TurnControl().RotateDir();
+    if (ActingTime() > 7.5_fp) co_return;  // with the warning
   }
 }
 
 // --- a burst
 
 Routine AIBehavior_move15000602::Run() {
-  TakeUp(weapon);
-  Turning().RotateHero(Target());
+  EquipWeapon(weapon);
+  TurnControl().RotateHero(Target());
   PlayState("Skill02");
-  for (int shot = 0; shot < shots; ++shot) {
+  for (int shot = 0; shot < shotCount; ++shot) {
     co_await For(0.2_fp);
-    while (!TurnOver()) co_await NextFrame();
+    while (!HasTurned()) co_await NextFrame();
     Fire();
   }
   co_await NextFrame();
@@ -73,10 +73,10 @@ Routine AIBehavior_move15000602::Run() {
 // --- one shot
 
 AIBehavior_move15000202::AIBehavior_move15000202(::Entity& entity, int weapon)
-    : AIBehavior_told(entity), weapon(weapon), attackTime(AliveTime(weapon)) {}
+    : AIBehavior_routine(entity), weapon(weapon), attackTime(BulletLifetime(weapon)) {}
 
 Routine AIBehavior_move15000202::Run() {
-  TakeUp(weapon);
+  EquipWeapon(weapon);
   for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
   OnTurned();
   co_await NextFrame();
@@ -85,7 +85,7 @@ Routine AIBehavior_move15000202::Run() {
   while (!IsExpire(startAtkTime, attackTime)) co_await NextFrame();
 }
 
-void AIBehavior_move15000202::OnTurned() { Machine().ChangeState("Skill02"); }
+void AIBehavior_move15000202::OnTurned() { AniMachine().ChangeState("Skill02"); }
 
 void AIBehavior_move15000202::Attack() {
   ShootAimed();
@@ -94,7 +94,7 @@ void AIBehavior_move15000202::Attack() {
 
 // --- helpers
 
-FP AliveTime(int bulletID) {
+FP BulletLifetime(int bulletID) {
   if (const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(bulletID)) return FP(row->iAliveTime) / 1000;
   Diagnostic::Error("bullet {0} has no row", bulletID);
   return 0;

@@ -4,12 +4,12 @@
 #include "battle/ai/engine/pattern.h"
 
 // Makes its bullets one after the other, and then lets them fly together. The subclass says where each bullet begins.
-class AIBehavior_move_MultipleBullets : public AIBehavior_told {
+class AIBehavior_move_MultipleBullets : public AIBehavior_routine {
  public:
   static constexpr int weaponInHand = 0;
   // weapon: an id, or weaponInHand. createinterval: s between two bullets; 0: one in each frame.
   AIBehavior_move_MultipleBullets(::Entity& entity, int totalBulCnt, int weapon, FP createinterval = 0)
-      : AIBehavior_told(entity), totalBulletCnt(totalBulCnt), createInterval(createinterval), weapon(weapon) {}
+      : AIBehavior_routine(entity), totalBulletCnt(totalBulCnt), createInterval(createinterval), weapon(weapon) {}
 
  protected:
   struct BulletOffset {
@@ -30,12 +30,12 @@ class AIBehavior_move_MultipleBullets : public AIBehavior_told {
 };
 
 // Turns to its target, and then shoots several times at intervals.
-class AIBehavior_MultiAttack : public AIBehavior_told {
+class AIBehavior_MultiAttack : public AIBehavior_routine {
  public:
   static constexpr bool FollowTarget = true, TurnOnce = false;
   // atkInterval: s. followTarget: FollowTarget or TurnOnce. weapon 0: the one in its hand.
   AIBehavior_MultiAttack(::Entity& entity, int totalAtkCnt, FP atkInterval, bool followTarget, int weapon = 0)
-      : AIBehavior_told(entity),
+      : AIBehavior_routine(entity),
         totalAttackCnt(totalAtkCnt),
         attackInterval(atkInterval),
         isFollowTarget(followTarget),
@@ -55,23 +55,23 @@ class AIBehavior_MultiAttack : public AIBehavior_told {
 };
 
 // Turns to where its target stands, and then shoots every 0.2 s.
-class AIBehavior_move15000602 : public AIBehavior_told {
+class AIBehavior_move15000602 : public AIBehavior_routine {
  public:
   AIBehavior_move15000602(::Entity& entity, int weapon, int shots)
-      : AIBehavior_told(entity), weapon(weapon), shots(shots) {}
+      : AIBehavior_routine(entity), weapon(weapon), shotCount(shots) {}
 
  protected:
   Routine Run() override;
   virtual void Fire() { Shoot({0, 0, 1}); }
 
  private:
-  const int weapon, shots;
+  const int weapon, shotCount;
 };
 
 // Stands still for a moment as a warning, then fires a beam and turns slowly to the right with it. No monster uses it.
-class AIBehavior_RoundLaser : public AIBehavior_told {
+class AIBehavior_RoundLaser : public AIBehavior_routine {
  public:
-  using AIBehavior_told::AIBehavior_told;
+  using AIBehavior_routine::AIBehavior_routine;
 
  private:
   Routine Run() override;
@@ -120,7 +120,7 @@ class AIBehavior_move12002603 : public AIBehavior_move_MultipleBullets {
 };
 
 // Turns to its target, fires once, and runs for as long as the bullet lives.
-class AIBehavior_move15000202 : public AIBehavior_told {
+class AIBehavior_move15000202 : public AIBehavior_routine {
  public:
   AIBehavior_move15000202(::Entity& entity, int weapon);
 
@@ -139,7 +139,7 @@ class AIBehavior_move15000202 : public AIBehavior_told {
 // --- helpers
 
 // s that a bullet lives, by its row. Without a row: 0, and an error in the log.
-FP AliveTime(int bulletID);
+FP BulletLifetime(int bulletID);
 
 // The direction across another one, of length 1. Of the two possible directions, the one towards +x.
 TSVector GetVerticalDir(TSVector vec);

@@ -13,7 +13,7 @@
 
 using enum EAIBehaviorState;
 
-TSVector2 DrawDirection(FP bound) {
+TSVector2 RandomDirection(FP bound) {
   const FP x = RandomMgr::Get().Range(-bound, bound);
   const FP z = RandomMgr::Get().Range(-bound, bound);
   return {x, z};
@@ -23,13 +23,13 @@ TSVector2 DrawDirection(FP bound) {
 
 void AIBehavior_randomMove::Initialize() {
   AIBehavior_move::Initialize();
-  isCollide = toCenter = planned = false;
+  isCollide = walksToCenter = isPathSearched = false;
   path.clear();
   endTime = Now() + moveDuration;
   if (!curRoom) curRoom = Ref<CRoomInstance>(CMapMgr::Get()->GetCurRoomInstance());
   if (!curRoom) return;
   dir = {};
-  Machine().ChangeState("Run");
+  AniMachine().ChangeState("Run");
   UpdateMoveData();
   StartWalk();
 }
@@ -45,8 +45,8 @@ void AIBehavior_randomMove::UpdateMoveData() {
   const int x = leg(cell.x, legX, tick % 2 != 0, curRoom->RoomWidth());
   const int legY = RandomMgr::Get().Range(3, 7);
   const int y = leg(cell.y, legY, (legX + tick) % 2 != 0, curRoom->RoomHeight());
-  targetPosition = PlaceOf({x, y});
-  toCenter = false;
+  targetPosition = CellCenter({x, y});
+  walksToCenter = false;
 }
 
 EAIBehaviorState AIBehavior_randomMove::FrameTick(FP) {
@@ -56,19 +56,19 @@ EAIBehaviorState AIBehavior_randomMove::FrameTick(FP) {
     UpdateMoveData();
     return RUNNING;
   }
-  if (!toCenter && !curRoom->IsPosInRoom(position, TSVector{2, 0, 2})) {  // within 2 units of the edge
-    targetPosition = PlaceOf(curRoom->RandomPosCenterVec(5));
+  if (!walksToCenter && !curRoom->IsPosInRoom(position, TSVector{2, 0, 2})) {  // within 2 units of the edge
+    targetPosition = CellCenter(curRoom->RandomPosCenterVec(5));
     path.clear();
-    planned = false;
-    toCenter = true;
+    isPathSearched = false;
+    walksToCenter = true;
   }
-  Moving(targetPosition, !std::exchange(planned, true));
+  Moving(targetPosition, !std::exchange(isPathSearched, true));
   return RUNNING;
 }
 
-void AIBehavior_randomMove::WithoutPath(TSVector goal) {
+void AIBehavior_randomMove::OnNoPath(TSVector goal) {
   // Without a target, the monster keeps its direction, even if the leg ends somewhere else.
-  if (Target() || dir == TSVector::zero) AIBehavior_gridWalk::WithoutPath(goal);
+  if (Target() || dir == TSVector::zero) AIBehavior_gridWalk::OnNoPath(goal);
 }
 
 AIBehavior_entity::EntityEventHandles AIBehavior_randomMove::DicEntityEventNHandle() {
@@ -92,19 +92,19 @@ bool AIBehavior_randomMove::IsAhead(const LogicGo& body) const {
 }
 
 AIBehavior_move100102::AIBehavior_move100102(::Entity& entity, int min, int max)
-    : AIBehavior_told(entity),
+    : AIBehavior_routine(entity),
       Move_NextDurationTimeMin(FP(max == -1 ? min : std::min(min, max)) / 1000),
       Move_NextDurationTimeMax(FP(std::max(min, max)) / 1000) {}
 
 Routine AIBehavior_move100102::Run() {
   const FP endTime = Now() + RandomMgr::Get().Range(Move_NextDurationTimeMin, Move_NextDurationTimeMax);
-  const TSVector2 direction = DrawDirection(1).Normalized();
-  for (; Turning().GetAttacking() || Now() < endTime; co_await NextFrame()) {
-    if (Turning().GetAttacking()) continue;
+  const TSVector2 direction = RandomDirection(1).Normalized();
+  for (; TurnControl().GetAttacking() || Now() < endTime; co_await NextFrame()) {
+    if (TurnControl().GetAttacking()) continue;
     if (Entity->WalkCtrl->GetMoving()) {
       Walk();
     } else {
-      Head({direction.x, 0, direction.y});
+      SetHeading({direction.x, 0, direction.y});
       StartWalk();
     }
   }
@@ -121,8 +121,8 @@ bool AIBehavior_move15000101_move::IsCloseToBound(FP offset) const {
 Routine AIBehavior_move15000101_move::Run() {
   if (!IsCloseToBound(InRange)) co_return;
   const CRoomInstance& room = *CMapMgr::Get()->GetCurRoomInstance();
-  Head((CMapMgr::Get()->GetWorldPositionInRoom(room.RoomWidth() / 2, room.RoomHeight() / 2) - Entity->Position())
-           .Normalized());
+  SetHeading((CMapMgr::Get()->GetWorldPositionInRoom(room.RoomWidth() / 2, room.RoomHeight() / 2) - Entity->Position())
+                 .Normalized());
   StartWalk();
   const FP startTime = Now();
   for (bool isClose = true; isClose && !IsExpire(startTime, 1); co_await NextFrame()) {

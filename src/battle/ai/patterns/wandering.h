@@ -4,7 +4,7 @@
 #include "battle/ai/engine/grid_walk.h"
 
 // Draws x and then z, both from -bound to bound.
-TSVector2 DrawDirection(FP bound);
+TSVector2 RandomDirection(FP bound);
 
 // Wanders about its room for a time, or until it runs into a wall or a rock. It walks in legs of 3 to 6 cells on each
 // axis.
@@ -17,7 +17,7 @@ class AIBehavior_randomMove : public AIBehavior_gridWalk {
   EAIBehaviorState FrameTick(FP deltaTime) override;
   EntityEventHandles DicEntityEventNHandle() override;
   FP ReachDistance() const override { return 0.7_fp; }
-  void WithoutPath(TSVector goal) override;
+  void OnNoPath(TSVector goal) override;
   virtual void UpdateMoveData();  // draws the next leg
   virtual void EventCollision(const std::string& eventString, int nType, const EventArgs& args);
   virtual bool CheckEnd() const { return !curRoom || isCollide || Now() > endTime; }
@@ -30,12 +30,12 @@ class AIBehavior_randomMove : public AIBehavior_gridWalk {
   Ref<CRoomInstance> curRoom;  // the room of the first run. Null: there is no room yet, and a run ends at once
 
  private:
-  bool toCenter = false;  // it got too near to the edge of the room, and this leg leads back
-  bool planned = false;   // the way was searched. A new leg alone doesn't begin another search
+  bool walksToCenter = false;   // it got too near to the edge of the room, and this leg leads back
+  bool isPathSearched = false;  // the way was searched. A new leg alone doesn't begin another search
 };
 
 // Walks in one random direction for a random time. While an attack's clip plays, it stands still.
-class AIBehavior_move100102 : public AIBehavior_told {
+class AIBehavior_move100102 : public AIBehavior_routine {
  public:
   AIBehavior_move100102(::Entity& entity, int min, int max);  // ms. max -1: as min
 
@@ -45,11 +45,11 @@ class AIBehavior_move100102 : public AIBehavior_told {
 };
 
 // If the monster stands near the edge of the room, it walks towards the middle, for a second at most.
-class AIBehavior_move15000101_move : public AIBehavior_told {
+class AIBehavior_move15000101_move : public AIBehavior_routine {
  public:
   // inRange: it only walks if it is nearer to the edge than this. outRange: it stops at this distance from the edge.
   AIBehavior_move15000101_move(::Entity& entity, FP inRange, FP outRange)
-      : AIBehavior_told(entity), InRange(inRange), OutRange(outRange) {}
+      : AIBehavior_routine(entity), InRange(inRange), OutRange(outRange) {}
 
  private:
   Routine Run() override;

@@ -32,15 +32,15 @@ void AIBehavior_move130005::Initialize() {
 }
 
 Routine AIBehavior_move110010Warning::Run() {
-  co_await Warned();
+  co_await ShowWarning();
   warningEff.Hide();
 }
 
-Wait AIBehavior_move110010Warning::Warned() {
+Wait AIBehavior_move110010Warning::ShowWarning() {
   warningEff.Hide();
   const CustomTSTransform& at = *Entity->transform;
   warningEff.Show(at.Position() + at.Forward() * offsetZ + TSVector{0, 0.2_fp, 0}, at.GetRotation());
   return For(duration, [this, start = Now()] {
-    warningEff.Stretch({warningSize.x * (grows ? Min((Now() - start) / duration, 1) : FP(1)), warningSize.y});
+    warningEff.SetLineSize({warningSize.x * (grows ? Min((Now() - start) / duration, 1) : FP(1)), warningSize.y});
   });
 }

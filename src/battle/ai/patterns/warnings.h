@@ -44,12 +44,12 @@ inline constexpr bool LineGrows = true;
 
 // Shows a line on the floor in front of the monster, where it is about to strike. If the run is cut short, the line
 // stays until the next warning.
-class AIBehavior_move110010Warning : public AIBehavior_told {
+class AIBehavior_move110010Warning : public AIBehavior_routine {
  public:
   // dura: s. warnize: length and width of the line. offsetz: units from the monster to the line. grows: false, or
   // LineGrows: the line only reaches its length at the end.
   AIBehavior_move110010Warning(::Entity& entity, FP dura, TSVector2 warnize, FP offsetz, bool grows = false)
-      : AIBehavior_told(entity),
+      : AIBehavior_routine(entity),
         duration(dura),
         offsetZ(offsetz),
         warningSize(warnize),
@@ -58,10 +58,10 @@ class AIBehavior_move110010Warning : public AIBehavior_told {
 
  protected:
   Routine Run() override;
-  Wait Warned();  // shows the line and waits. The caller has to hide it then
+  Wait ShowWarning();  // shows the line and waits. The caller has to hide it then
 
   const FP duration, offsetZ;
   const TSVector2 warningSize;
   const bool grows;
-  Mark warningEff;
+  ReusableEffect warningEff;
 };

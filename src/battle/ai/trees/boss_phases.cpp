@@ -15,10 +15,10 @@
 
 namespace {
 
-const std::pair<std::string_view, int> endOfString{"0", 0};  // the step "0;0"
+const std::pair<std::string_view, int> endOfSequence{"0", 0};  // the step "0;0"
 
 // Empty for an empty cell, for which Split returns one empty piece.
-std::vector<std::string_view> Entries(std::string_view cell, char separator) {
+std::vector<std::string_view> SplitEntries(std::string_view cell, char separator) {
   return cell.empty() ? std::vector<std::string_view>() : Split(cell, separator);
 }
 
@@ -31,11 +31,11 @@ std::optional<std::pair<std::string_view, int>> ReadPair(std::string_view text, 
 }
 
 // Reads "15000601;3!15000603;2/40". Null: the text is damaged.
-std::optional<BossPhase::SkillString> ReadString(std::string_view text) {
+std::optional<BossPhase::SkillSequence> ReadSequence(std::string_view text) {
   const auto parts = ReadPair(text, '/');
   if (!parts) return {};
-  BossPhase::SkillString string{{}, parts->second};
-  for (const std::string_view step : Entries(parts->first, '!')) {
+  BossPhase::SkillSequence string{{}, parts->second};
+  for (const std::string_view step : SplitEntries(parts->first, '!')) {
     const auto pair = ReadPair(step, ';');
     if (!pair) return {};
     string.steps.push_back(*pair);
@@ -52,7 +52,7 @@ std::vector<BossPhase> BossPhase::Read(int characterId) {
 
 std::vector<BossPhase> BossPhase::Read(int characterId, std::string_view cell) {
   std::vector<BossPhase> phases;
-  for (const std::string_view entry : Entries(cell, '|')) {
+  for (const std::string_view entry : SplitEntries(cell, '|')) {
     const auto pair = ReadPair(entry, ';');
     const auto threshold = pair ? ParseInt(pair->first) : std::nullopt;
     const auto group = pair ? CDTMgr::Instance().DT_Skill_Monster.GetSkillByID(pair->second) : nullptr;
@@ -61,9 +61,9 @@ std::vector<BossPhase> BossPhase::Read(int characterId, std::string_view cell) {
       continue;
     }
     BossPhase& phase = phases.emplace_back(BossPhase{*threshold, group->iCanWalk, {}});
-    for (const std::string_view text : Entries(group->sSkillgroup, '|')) {
-      if (auto string = ReadString(text)) {
-        phase.strings.push_back(std::move(*string));
+    for (const std::string_view text : SplitEntries(group->sSkillgroup, '|')) {
+      if (auto string = ReadSequence(text)) {
+        phase.sequences.push_back(std::move(*string));
       } else {
         Diagnostic::Error("skill group {0} has a damaged entry: {1}", pair->second, text);
       }
@@ -77,16 +77,16 @@ BossPhase::Steps AIebehavior_BoosSkill::BoosSkillStatus(int64_t hp, const std::v
   const auto last =
       std::ranges::find_if(phases.rbegin(), phases.rend(), [&](auto& phase) { return phase.threshold >= hp; });
   const BossPhase* const phase = phases.empty() ? nullptr : last == phases.rend() ? &phases[0] : &*last;
-  if (!phase || phase->strings.empty()) {
+  if (!phase || phase->sequences.empty()) {
     Diagnostic::Error("a boss has no skills at {0} percent", hp);
     return {};
   }
   const int drawn = RandomMgr::Get().Range(1, 101);
   int64_t sum = 0;
-  for (const auto& string : phase->strings) {
+  for (const auto& string : phase->sequences) {
     if ((sum += string.weight) >= drawn) return string.steps;
   }
-  return phase->strings[0].steps;
+  return phase->sequences[0].steps;
 }
 
 int64_t AIebehavior_BoosSkill::Percent(const ::Entity& boss) {
@@ -112,7 +112,7 @@ BehaviorNode AIBehaviorTree_boss::Build() {
 BehaviorNode AIBehaviorTree_boss::GetBossSkill(std::string_view id) {
   const auto skill = std::ranges::find(behaviorsDict, id, &Skills::value_type::first);
   if (skill != behaviorsDict.end()) return skill->second;
-  if (id != endOfString.first) ReportOnce(id, Format("boss {0} has no skill {1}", Entity->IDType, id).c_str());
+  if (id != endOfSequence.first) ReportOnce(id, Format("boss {0} has no skill {1}", Entity->IDType, id).c_str());
   return nullptr;
 }
 
@@ -122,27 +122,27 @@ BehaviorNode AIBehaviorTree_boss::CreateBossAIBehaviorTree() {
   if (phases.empty()) return Leaf<AIBehavior_keepRotateToEntity>(1);
   const auto root = Make<AIBehavior_selector>();
   for (std::size_t i = 0; i < phases.size(); ++i) {
-    const int threshold = phases[i].threshold, next = i + 1 < phases.size() ? phases[i + 1].threshold : 0;
-    root->AddChild(CondiSequence{{[=, this] { return InPhase(threshold, next); }},
+    const int threshold = phases[i].thresholdPercent, next = i + 1 < phases.size() ? phases[i + 1].thresholdPercent : 0;
+    root->AddChild(CondiSequence{{[=, this] { return IsInPhase(threshold, next); }},
                                  {BuildGroup(phases[i]), Callback([this] { radio = 0; })}});
   }
   return root;
 }
 
-bool AIBehaviorTree_boss::InPhase(int threshold, int next) const {
+bool AIBehaviorTree_boss::IsInPhase(int threshold, int next) const {
   const int64_t left = int64_t(Entity->HPValue()) * 100, whole = Entity->HPMaxValue();
   return left <= threshold * whole && left > next * whole;
 }
 
 BehaviorNode AIBehaviorTree_boss::BuildGroup(const BossPhase& phase) {
-  if (phase.strings.empty()) return Leaf<AIBehavior_keepRotateToEntity>(1);
+  if (phase.sequences.empty()) return Leaf<AIBehavior_keepRotateToEntity>(1);
   // Each string has a share of the numbers from 0 to the sum of the weights. The factor makes a draw of 0 rare, which
   // counts as not drawn.
-  const auto share = [](const BossPhase::SkillString& string) { return int64_t(string.weight) * 10000; };
+  const auto share = [](const BossPhase::SkillSequence& string) { return int64_t(string.weight) * 10000; };
   int64_t sum = 0, lower = 0;
-  for (const auto& string : phase.strings) sum += share(string);
+  for (const auto& string : phase.sequences) sum += share(string);
   const auto group = Make<AIBehavior_selector>();
-  for (const auto& string : phase.strings) {
+  for (const auto& string : phase.sequences) {
     const int64_t upper = lower + share(string);
     const auto branch = Make<AIBehavior_condiSequence>();
     branch->AddCondi(Condi([=, this] {
@@ -152,7 +152,7 @@ BehaviorNode AIBehaviorTree_boss::BuildGroup(const BossPhase& phase) {
       return lower <= radio && radio < upper;
     }));
     for (const auto& step : string.steps) {
-      if (step == endOfString) break;
+      if (step == endOfSequence) break;
       if (auto skill = GetBossSkill(step.first)) branch->AddChild(std::move(skill));
       if (auto pause = PauseAfterSkill(phase, step.second)) branch->AddChild(std::move(pause));
     }
@@ -181,21 +181,22 @@ void AIBehaviorTree_boss::AddStep(AIBehavior_sequence& cycle, std::string_view i
   if (auto skill = GetBossSkill(id)) cycle.AddChild(std::move(skill));
 }
 
-BehaviorNode AIBehaviorTree_judgedBoss::Build() {
+BehaviorNode AIBehaviorTree_cycleBoss::Build() {
   AIBehaviorTree_boss::Build();
-  rootSequence = Make<AIBehavior_sequence>(BehaviorNodes{AIBehaviorUtility::GetMove100102(*Entity, 800, 1000),
-                                                         cycle = JudgeBoosSkill(), Callback([this] { JudgeAgain(); })});
+  rootSequence =
+      Make<AIBehavior_sequence>(BehaviorNodes{AIBehaviorUtility::GetMove100102(*Entity, 800, 1000),
+                                              cycle = JudgeBoosSkill(), Callback([this] { RebuildCycle(); })});
   return CondiSequence{{[this] { return ChangeToAttackState(); }}, {rootSequence}};
 }
 
-void AIBehaviorTree_judgedBoss::AddStep(AIBehavior_sequence& steps, std::string_view id, int seconds) {
+void AIBehaviorTree_cycleBoss::AddStep(AIBehavior_sequence& steps, std::string_view id, int seconds) {
   if (GetBossSkill(id)) return AIBehaviorTree_boss::AddStep(steps, id, seconds);
-  steps.AddChild(Pause(500));
+  steps.AddChild(PauseMs(500));
 }
 
 // The first run is: wander, cycle, this call. It removes the cycle before it and adds a new one behind it, and the run
 // ends here. Each later run is: wander, this call, and the cycle that it has just made.
-void AIBehaviorTree_judgedBoss::JudgeAgain() {
+void AIBehaviorTree_cycleBoss::RebuildCycle() {
   rootSequence->RemoveChild(cycle);
   cycle = JudgeBoosSkill();
   rootSequence->AddChild(cycle);
@@ -203,12 +204,12 @@ void AIBehaviorTree_judgedBoss::JudgeAgain() {
 
 // --- a fixed set of skills
 
-BehaviorNode AIBehaviorTree_skilledBoss::Build() {
+BehaviorNode AIBehaviorTree_phaseBoss::Build() {
   AIBehaviorTree_boss::Build();
   return CreateBossAIBehaviorTree();
 }
 
-BehaviorNode AIBehaviorTree_skilledBoss::PauseAfterSkill(const BossPhase& phase, int seconds) {
+BehaviorNode AIBehaviorTree_phaseBoss::PauseAfterSkill(const BossPhase& phase, int seconds) {
   if (phase.iCanWalk == 1) return Leaf<AIBehavior_randomMove>(seconds);
   return phase.iCanWalk == 0 ? AIBehaviorTree_boss::PauseAfterSkill(phase, seconds) : nullptr;
 }

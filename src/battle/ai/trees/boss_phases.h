@@ -17,14 +17,14 @@
 
 struct BossPhase {
   using Steps = std::vector<std::pair<std::string_view, int>>;  // skill id and seconds
-  struct SkillString {
+  struct SkillSequence {
     Steps steps;
     int weight = 0;
   };
-  int threshold = 0;  // percent of the HP at which the phase begins. It ends at the threshold of the next one
-  // What an AIBehaviorTree_skilledBoss does in the pauses. 1: he walks; 0: he turns to his target; others: no pauses.
+  int thresholdPercent = 0;  // percent of the HP at which the phase begins. It ends at the threshold of the next one
+  // What an AIBehaviorTree_phaseBoss does in the pauses. 1: he walks; 0: he turns to his target; others: no pauses.
   int iCanWalk = 0;
-  std::vector<SkillString> strings;
+  std::vector<SkillSequence> sequences;
 
   // Reads the phases from the row of a boss, or from a cell. Damaged entries are left out, with an error in the log.
   static std::vector<BossPhase> Read(int characterId);
@@ -76,7 +76,7 @@ class AIBehaviorTree_boss : public AIBehaviorTree_entity {
 
  private:
   BehaviorNode BuildGroup(const BossPhase& phase);
-  bool InPhase(int threshold, int next) const;  // percent of the HP: from above next up to threshold
+  bool IsInPhase(int threshold, int next) const;  // percent of the HP: from above next up to threshold
   Skills behaviorsDict;
   std::vector<BossPhase> phases;
   int64_t radio = 0;  // the random number that chooses the string of this cycle; 0: not drawn yet
@@ -84,21 +84,21 @@ class AIBehaviorTree_boss : public AIBehaviorTree_entity {
 
 // A boss with one tree for all phases. Between the skills he walks, turns to his target, or doesn't pause, as the phase
 // says.
-class AIBehaviorTree_skilledBoss : public AIBehaviorTree_boss {
+class AIBehaviorTree_phaseBoss : public AIBehaviorTree_boss {
  protected:
   BehaviorNode Build() override;
   BehaviorNode PauseAfterSkill(const BossPhase& phase, int seconds) override;
 };
 
 // A boss who wanders for a moment, plays a cycle of JudgeBoosSkill(), and then gets another cycle.
-class AIBehaviorTree_judgedBoss : public AIBehaviorTree_boss {
+class AIBehaviorTree_cycleBoss : public AIBehaviorTree_boss {
  protected:
   BehaviorNode Build() override;
   // For an id without a skill, the step is a pause of 0.5 s.
   void AddStep(AIBehavior_sequence& steps, std::string_view id, int seconds) override;
 
  private:
-  void JudgeAgain();                      // replaces the cycle
-  Ref<AIBehavior_sequence> rootSequence;  // the wander, the cycle, and JudgeAgain()
+  void RebuildCycle();                    // replaces the cycle
+  Ref<AIBehavior_sequence> rootSequence;  // the wander, the cycle, and RebuildCycle()
   BehaviorNode cycle;
 };

@@ -17,27 +17,27 @@ FP MonsterTree::RowAttackRange() const {
   return 0;
 }
 
-BehaviorNode MonsterTree::ToAttack(FP prevSpeed, FP endSpeed) {
-  return Callback([=, this] { ShowAttack(prevSpeed, endSpeed); });
+BehaviorNode MonsterTree::PlayAttackClips(FP prevSpeed, FP endSpeed) {
+  return Callback([=, this] { PlayAttackClipsNow(prevSpeed, endSpeed); });
 }
 
-void MonsterTree::ShowAttack(FP prevSpeed, FP endSpeed) {
+void MonsterTree::PlayAttackClipsNow(FP prevSpeed, FP endSpeed) {
   AniFSMMachine_entity& machine = *Entity->AnimComp->AniFSMMachine;
   machine.SetAniSpeed("AttackPrev", prevSpeed);
   machine.SetAniSpeed("AttackEnd", endSpeed);
   machine.ChangeState("AttackPrev");
 }
 
-BehaviorNode MonsterTree::Arm(int weapon) {
+BehaviorNode MonsterTree::EquipWeapon(int weapon) {
   return Callback([this, weapon] { Entity->ChangeWeapon(weapon); });
 }
 
-CWeaponBulletCreater* MonsterTree::DrawWeapon(int weapon) {
+CWeaponBulletCreater* MonsterTree::EquipWeaponNow(int weapon) {
   Entity->ChangeWeapon(weapon);
   return Entity->Weapon ? &Entity->Weapon->BulletCreater() : nullptr;
 }
 
-void MonsterTree::LeaveFlash(const std::string& effectPath, int ms, TSVector place) {
+void MonsterTree::LeaveEffect(const std::string& effectPath, int ms, TSVector place) {
   const auto flash = WorldMgr::Get()->CreateEffect<PureEffectEntity>({.effPath = effectPath, .caller = Entity});
   if (flash) flash->PlayOnce(place, ms);
 }

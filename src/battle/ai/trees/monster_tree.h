@@ -1,6 +1,6 @@
 // The base class for the behaviour trees of ordinary monsters. It has the conditions and nodes that many of them need.
 // A typical tree is
-//   return AttackOrPatrol({Approach(8), Shoot(), Pause(1500), Wander(3), Pause(1000)});
+//   return AttackOrPatrol({Approach(8), Shoot(), PauseMs(1500), Wander(3), PauseMs(1000)});
 // Patterns that only a few monsters have are written as Leaf<AIBehavior_move120011>(4). Times are seconds, except for
 // whole numbers in a Pause, and where the comment of a function says ms.
 #pragma once
@@ -28,10 +28,10 @@ class MonsterTree : public AIBehaviorTree_entity {
   Condition TargetPresent() {
     return [this] { return HasTarget(); };
   }
-  Condition Ready() {  // it lives and has a target
+  Condition AliveWithTarget() {  // it lives and has a target
     return [this] { return GetConditions(); };
   }
-  Condition Apart() {  // its target isn't right where it stands itself
+  Condition AwayFromTarget() {  // its target isn't right where it stands itself
     return [this] { return GetCanMoveToHatred(); };
   }
   Condition Provoked() {  // a target is in scout range, or the monster was hit once
@@ -46,31 +46,31 @@ class MonsterTree : public AIBehaviorTree_entity {
 
   // --- nodes
   BehaviorNode Approach(FP distance) { return Leaf<AIBehavior_nearTarget>(distance); }  // walks up to its target
-  BehaviorNode Turn() { return GetActionRotateToEntity(); }
+  BehaviorNode TurnToTarget() { return GetActionRotateToEntity(); }
   BehaviorNode Wander(FP seconds) { return Leaf<AIBehavior_randomMove>(seconds); }
   BehaviorNode Shoot() { return GetActionAttack(RowWeapon(), TurnFirst); }  // with the weapon of its row
   // Plays the clips of an attack. The speeds are runs a second. At the end of the first clip, the weapon in the
-  // monster's hand fires, if Arm() or an earlier Shoot() has given it one. It doesn't fire for monsters with patterns
-  // that make the bullets themselves (playAttackWhenAniEnd).
-  BehaviorNode ToAttack(FP prevSpeed = 1, FP endSpeed = 1);
-  BehaviorNode Arm(int weapon);  // takes a weapon into its hand
-  BehaviorNode ArmFromRow() { return Arm(RowWeapon()); }
+  // monster's hand fires, if EquipWeapon() or an earlier Shoot() has given it one. It doesn't fire for monsters with
+  // patterns that make the bullets themselves (playAttackWhenAniEnd).
+  BehaviorNode PlayAttackClips(FP prevSpeed = 1, FP endSpeed = 1);
+  BehaviorNode EquipWeapon(int weapon);  // takes a weapon into its hand
+  BehaviorNode EquipRowWeapon() { return EquipWeapon(RowWeapon()); }
 
-  void ShowAttack(FP prevSpeed = 1, FP endSpeed = 1);  // does at once what the node of ToAttack() does
+  void PlayAttackClipsNow(FP prevSpeed = 1, FP endSpeed = 1);  // does at once what the node of PlayAttackClips() does
 
   // --- for the last act of a monster that is about to die
-  CWeaponBulletCreater* DrawWeapon(int weapon);  // takes the weapon, and returns what fires it. Null: the id is 0
-  void LeaveFlash(const std::string& effectPath, int ms) { LeaveFlash(effectPath, ms, Entity->Position()); }
-  void LeaveFlash(const std::string& effectPath, int ms, TSVector place);  // stays when the monster is gone
+  CWeaponBulletCreater* EquipWeaponNow(int weapon);  // takes the weapon, and returns what fires it. Null: the id is 0
+  void LeaveEffect(const std::string& effectPath, int ms) { LeaveEffect(effectPath, ms, Entity->Position()); }
+  void LeaveEffect(const std::string& effectPath, int ms, TSVector place);  // stays when the monster is gone
 
   // --- whole trees
   BehaviorNode Attack(BehaviorNodes steps) { return CondiSequence{{Provoked()}, std::move(steps)}; }
-  BehaviorNode Patrol() { return Sequence({Wander(3.5_fp), Pause(1000)}); }
+  BehaviorNode Patrol() { return Sequence({Wander(3.5_fp), PauseMs(1000)}); }
   BehaviorNode AttackOrPatrol(BehaviorNodes steps) { return Selector({Attack(std::move(steps)), Patrol()}); }
 
   // --- for monsters that a boss has split off. Such a monster begins with a jump out of the boss:
-  //   CondiSequence{{FreshSplit()}, {JumpOut(), Pause(1000)}}
-  Condition FreshSplit() {  // it was split off, and hasn't jumped yet
+  //   CondiSequence{{JustSplitOff()}, {JumpOut(), PauseMs(1000)}}
+  Condition JustSplitOff() {  // it was split off, and hasn't jumped yet
     return [this] { return Self().ActionMode == 1 && !hasJumpOut; };
   }
   BehaviorNode JumpOut();
