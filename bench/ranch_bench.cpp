@@ -15,8 +15,8 @@ namespace {
 class Ranch : BareStage {
  public:
   Ranch() {
-    ListRanchFigures();
-    ListDroppingName();
+    RegisterRanchTemplates();
+    RegisterDroppingLabel();
     CGameBootState::SceneState = ESceneState::Lobby;
     Node::Create("SoundMgr").Add<CSoundMgr>();
     EnterOwnHero({-17, 0, 9});

@@ -113,7 +113,7 @@ void BagChangedTwentyTimes(benchmark::State& state) {
     for (int slot = 0; slot < 20; ++slot) change(slot, count % 90 + 1);
     Engine::RunFrame();
   }
-  Requests::Take();
+  ServiceLog::Take();
   Engine::Quit();
   App_Panel::ForgetClient();
   ModuleBase::ClearAllData();

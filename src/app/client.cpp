@@ -193,7 +193,7 @@ HeadlessClient::HeadlessClient(const RunOptions& options, Reporter tell, std::fu
   Clock::Set(&clock);
   IsNetworkReachable = [] { return true; };  // the servers are on this machine
   LMDataOcean::raisePriority = false;
-  Requests::Take();  // clears the log of the run before
+  ServiceLog::Take();  // clears the log of the run before
   SceneLauncher::SelectThreadMode = options.threads;
   FrameSyncMgr::battleSeed = options.seed;
   CMapMgr::onlyMap = options.map;

@@ -33,10 +33,10 @@ void TeamPlayer::SyncWithTeam() {
   for (;; std::this_thread::yield()) {
     const QVNetwork* const network = QVNetwork::Instance();
     if (const Ref connection = network ? network->Connection() : nullptr) {
-      report.port = connection->HasEnded() ? 0 : connection->OwnPort();
+      report.port = connection->HasEnded() ? 0 : connection->LocalPort();
       report.bytesSent = connection->SendFlowCount;
       report.bytesReceived = connection->ReceiveFlowCount;
-      report.isIdle = connection->HasSettled(report.bytesSent, report.bytesReceived);
+      report.isIdle = connection->IsIdle(report.bytesSent, report.bytesReceived);
     }
     slot.Report(report);
     if (recv(slot.socket, &teamReply, sizeof teamReply, 0) != sizeof teamReply) throw Failure("the others are gone");
@@ -217,7 +217,7 @@ void TeamPlayer::Follow() {
   while (!isIn()) {  // his reply may get lost. Then he is invited again
     WaitUntil("an invitation", [&] {
       const auto& invitations = TeamUp_Module::GetModule().GetModuleData().InviteFriendPVPNotifyList;
-      return isIn() || std::ranges::count(invitations, teamReply.leaderUin, &TeamUp_Module::Invitation::From) > 0;
+      return isIn() || std::ranges::count(invitations, teamReply.leaderUin, &TeamUp_Module::Invitation::InviterUin) > 0;
     });
     if (!isIn()) tour.Press("同意", TeamSlot{.player = befriendedLeader}.Name());  // accept
   }

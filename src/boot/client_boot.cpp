@@ -82,12 +82,13 @@ void ClientBoot::Awake() {
   // Functions for the lower layers, which don't know the windows and views.
   CGameMgr::onPause = FloatTipsManager::Destroy;
   App_Panel::onUncover = [] { MarlGameViewMgr::Get().CamDirectFocusTarget(); };
-  ToPlayer::Ask = [](std::string title, std::string content, std::function<void()> ok, std::function<void()> cancel) {
+  PlayerDialogs::ShowQuestion = [](std::string title, std::string content, std::function<void()> ok,
+                                   std::function<void()> cancel) {
     return App_Panel::Instance().ShowCommonPopPanel(std::move(title), std::move(content), std::move(ok),
                                                     std::move(cancel));
   };
-  ToPlayer::TakeBack = [](int question) { App_Panel::Instance().TakeBack(question); };
-  ToPlayer::Tell = [](std::string text) { FloatTipsManager::Show(std::move(text)); };
+  PlayerDialogs::RemoveQuestion = [](int question) { App_Panel::Instance().TakeBack(question); };
+  PlayerDialogs::ShowTip = [](std::string text) { FloatTipsManager::Show(std::move(text)); };
 
   InitDiagnostic();
   StoredSettings::Open(FrameApplication::DataPath() + "/settings");
@@ -186,7 +187,7 @@ Routine ClientBoot::RunSwitches() {
     switches.pop_front();
     // A battle closes the loading window itself when its world is ready, but not if it failed to start. After other
     // scenes it closes here, unless the player's team has been called to a battle: that comes next.
-    if (isBattle ? !launcher : !Battle_Module::GetModule().IsCalled()) App_Panel::Instance().CloseLoading();
+    if (isBattle ? !launcher : !Battle_Module::GetModule().IsMatchStarting()) App_Panel::Instance().CloseLoading();
   }
 }
 
@@ -212,7 +213,7 @@ void ClientBoot::RunSceneCallback() {
 void ClientBoot::DestroyLauncher() {
   if (SceneLauncher* old = launcher.Get()) old->Destroy();
   BackPack_Module::GetModule().OnWorld(false);
-  WeaponPlatform_Module::GetModule().OnWorldGone();
+  WeaponPlatform_Module::GetModule().OnWorldDestroyed();
 }
 
 // Ends everything that belongs to the current scene: its windows, pauses, slow motion, music and world.
@@ -248,7 +249,7 @@ void ClientBoot::OnBattleInited() {
   BackPack_Module::GetModule().OnWorld(true);
   BattleGuide_Module::GetModule().TellAgain();
   if (IsBattleState()) return;
-  TeamUp_Module::GetModule().OnTown();
+  TeamUp_Module::GetModule().OnTownLoaded();
   Farm_Module::SendReqQueryFarmInfo();
   WeaponPlatform_Module::GetModule().SendQueryWeaponInfoReq();
 }

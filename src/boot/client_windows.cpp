@@ -25,5 +25,5 @@ void RegisterWindows() {
 #undef ANSWERS
   ListModels();
   ListEntityTemplates();
-  ListTownViews();
+  RegisterTownViews();
 }

@@ -25,7 +25,7 @@ void SceneLauncher::Awake() {
   Node* const gameManager = Node::Find("GameManager");
   if (gameManager) input = &gameManager->Add<InputMono>();
   Neutral_Module::GetModule().GetModuleData() = {};  // the objects next to the hero: none yet
-  Battle_Module::GetModule().TellBattle();
+  Battle_Module::GetModule().PublishPlayers();
   X2LBridge::Post(MLEvent_GameMgrAwake{.Input = input, .CfgMgr = Ref(&ConfigMgr::Get())});
   OnLaunched();
 }

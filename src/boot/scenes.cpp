@@ -86,7 +86,7 @@ static void BeginBattle() {
   constexpr int rewardRatio = 3001;  // the row of the Global sheet with the factor for the rewards of a run
   constexpr int richDays = 10001;    // the activity during which it holds
   GameOver_Module::Count = 0;
-  ++GameOver_Module::run;
+  ++GameOver_Module::runNumber;
   WeaponPlatform_Module::GetModule().OnEnterFight();
   const auto ratio = CDTMgr::Instance().DT_Global.Number(rewardRatio);
   Active_Moudle::RewardRadio = ratio && Active_Moudle::GetActiveResidueTime(richDays) > 0 ? *ratio : 1;

@@ -45,13 +45,13 @@ void GameUdpClient::Connect(const std::string& host, int port) {
   IsConnectToSvr = false;
   ClearQueues();
   pingValues.clear();
-  waitingForTurn.clear();
-  lastMissingRequest = 0, requestedUpTo = 0;
+  outOfOrderPackets.clear();
+  lastMissingRequestTime = 0, requestedUpTo = 0;
   last_server_ack_seq_continue = 0;
-  hasEnded = serverSendsOurNumbers = isSilenceReported = false;
+  hasDisconnected = serverSendsOurIds = isSilenceReported = false;
   uin = uint32_t(Session::Uin);
   Start(host, port);
-  lastSendStep = Clock::Get().MonotonicNs();
+  lastSendTime = Clock::Get().MonotonicNs();
   OnRecvPacket();  // the server's silence counts from here
 
   check_sum = uint16_t(CGameBoot::Randoms().Next());  // no check sum: a random number that marks this connection
@@ -69,7 +69,7 @@ void GameUdpClient::Connect(const std::string& host, int port) {
 void GameUdpClient::HandleRUDP_SC_Sync2(const RUDP_SC_Syn2Packet& packet) {
   if (!IsConnectToSvr) {
     server_rudp_id = packet.local_rudp_id;
-    serverSendsOurNumbers = HasOurNumbers(packet);
+    serverSendsOurIds = HasOurIds(packet);
     last_server_ack_seq_continue = packet.start_seq - 1;
     IsConnectToSvr = true;
   }
@@ -88,7 +88,7 @@ void GameUdpClient::HandleAckKeepAliveClient() {
 void GameUdpClient::RudpDisConnect() {
   const auto client = Get();
   if (!client) return;
-  client->hasEnded = true;
+  client->hasDisconnected = true;
   client->SendPacket(client->MakePacket<RUDP_CS_FIN>());
   Diagnostic::Log("GameUdpClient RudpDisConnect:{0}", client->server_rudp_id);
 }
@@ -100,7 +100,7 @@ void GameUdpClient::RudpDestroy() {
 // The server has ended the connection. If we haven't asked for that, the battle gets no more frames, and the main core
 // has to know.
 void GameUdpClient::HandleAckFIN2Client() {
-  if (IsConnectToSvr && !hasEnded) X2MBridge::Post(NMEvent_UDPOffLine{});
+  if (IsConnectToSvr && !hasDisconnected) X2MBridge::Post(NMEvent_UDPOffLine{});
   Stop();
   if (Get().Get() == this) RudpDestroy();  // unless another thread has replaced this client
 }
@@ -115,8 +115,8 @@ void GameUdpClient::OnRecvPacket() {
 void GameUdpClient::CheckOffLine() {
   const int64_t now = Clock::Get().MonotonicNs();
   // While a scene loads, the network core stands still and reads nothing. That isn't the server's silence.
-  if (now - std::exchange(lastSendStep, now) > second) LastRevDataTime = now;
-  if (!IsConnectToSvr || hasEnded || bOffLine || now - LastRevDataTime <= 8 * second) return;
+  if (now - std::exchange(lastSendTime, now) > second) LastRevDataTime = now;
+  if (!IsConnectToSvr || hasDisconnected || bOffLine || now - LastRevDataTime <= 8 * second) return;
   bOffLine = true;
   if (!std::exchange(isSilenceReported, true)) X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Silent});
   Diagnostic::Error("CheckOffLine offline");
@@ -129,12 +129,12 @@ bool GameUdpClient::IsLost() {
 
 // --- data
 
-bool GameUdpClient::HasOurNumbers(const PacketBase& packet) const {
+bool GameUdpClient::HasOurIds(const PacketBase& packet) const {
   return packet.check_sum == check_sum && packet.remote_rudp_id == local_rudp_id;
 }
 
 void GameUdpClient::OnHandlePacket(PacketBase& packet) {
-  if (serverSendsOurNumbers && !HasOurNumbers(packet)) throw Failure("a packet of somebody else");
+  if (serverSendsOurIds && !HasOurIds(packet)) throw Failure("a packet of somebody else");
   switch (packet.msg_id()) {
     case eRUDP_SC_SYN2: return HandleRUDP_SC_Sync2(static_cast<RUDP_SC_Syn2Packet&>(packet));
     case eRUDP_SC_KEEPALIVE: return HandleAckKeepAliveClient();
@@ -156,12 +156,12 @@ void GameUdpClient::HandleRUDP_SC_Data(RUDP_SC_Data& packet) {
   if (ahead <= 0) return;  // has been delivered already
   if (ahead > 1) {
     constexpr int64_t farthest = 1000;  // limits the memory
-    if (ahead <= farthest) waitingForTurn.emplace(packet.cur_seq_id, &packet);
+    if (ahead <= farthest) outOfOrderPackets.emplace(packet.cur_seq_id, &packet);
     return RequestMissing(ahead);
   }
   Deliver(packet);
-  while (!waitingForTurn.empty() && waitingForTurn.begin()->first == last_server_ack_seq_continue + 1) {
-    Deliver(*waitingForTurn.extract(waitingForTurn.begin()).mapped());
+  while (!outOfOrderPackets.empty() && outOfOrderPackets.begin()->first == last_server_ack_seq_continue + 1) {
+    Deliver(*outOfOrderPackets.extract(outOfOrderPackets.begin()).mapped());
   }
 }
 
@@ -171,7 +171,7 @@ void GameUdpClient::Deliver(const RUDP_SC_Data& packet) {
   answer->ack_seq_id = seq;
   SendPacket(answer);
   const SCRudpCorePacket& core = packet.RudpCorePacket;
-  const Ref<TarsStruct> record = core.Record();
+  const Ref<TarsStruct> record = core.DecodeRecord();
   if (!record) {  // the message is damaged, or newer than this client. The stream goes on after it
     Diagnostic::Error("HandleRUDP_SC_Data ReadPacket error:{0}", seq);
   } else if (X2MBridge::IsValid()) {
@@ -181,9 +181,9 @@ void GameUdpClient::Deliver(const RUDP_SC_Data& packet) {
   }
 }
 
-void GameUdpClient::OnSendStep() {
-  if (waitingForTurn.empty() || bOffLine) return;
-  RequestMissing(int64_t(waitingForTurn.rbegin()->first - last_server_ack_seq_continue));
+void GameUdpClient::OnBeforeSend() {
+  if (outOfOrderPackets.empty() || bOffLine) return;
+  RequestMissing(int64_t(outOfOrderPackets.rbegin()->first - last_server_ack_seq_continue));
 }
 
 // Asks the server to send the missing packets again. `ahead` tells how many numbers after the last delivered packet the
@@ -194,9 +194,9 @@ void GameUdpClient::RequestMissing(int64_t ahead) {
   constexpr int64_t afterNewGap = 5'000'000;  // ns
   const int64_t now = Clock::Get().MonotonicNs();
   const uint64_t last = last_server_ack_seq_continue, newest = last + uint64_t(ahead);
-  const bool isNewGap = int64_t(newest - requestedUpTo) > 1 && !waitingForTurn.contains(newest - 1);
-  if (now - lastMissingRequest < (isNewGap ? afterNewGap : ExpectedRoundTrip())) return;
-  lastMissingRequest = now;
+  const bool isNewGap = int64_t(newest - requestedUpTo) > 1 && !outOfOrderPackets.contains(newest - 1);
+  if (now - lastMissingRequestTime < (isNewGap ? afterNewGap : ExpectedRoundTrip())) return;
+  lastMissingRequestTime = now;
   requestedUpTo = newest;
   const auto size = int16_t(std::min<int64_t>(ahead, 50));
   const auto missing = MakePacket<RUDP_SC_DataNAck>();

@@ -34,7 +34,7 @@ class GameUdpClient : public RUdpClient {
   void Connect(const std::string& host, int port);
   void OnHandlePacket(PacketBase& packet) override;
   void OnRecvPacket() override;
-  void OnSendStep() override;
+  void OnBeforeSend() override;
   void CheckOffLine() override;
   void HandleRUDP_SC_Sync2(const RUDP_SC_Syn2Packet& packet);
   void HandleAckKeepAliveClient();
@@ -47,23 +47,23 @@ class GameUdpClient : public RUdpClient {
   template <class Packet>
   Ref<Packet> MakePacket() const;  // with the ids of this connection
   // True if the packet has check_sum and local_rudp_id, the two random numbers that only our server got from us.
-  bool HasOurNumbers(const PacketBase& packet) const;
+  bool HasOurIds(const PacketBase& packet) const;
 
   uint16_t check_sum = 0;  // no check sum, but a random number that all our packets on this connection have
   int32_t server_rudp_id = 0, local_rudp_id = 0;  // each side has an id of its own for the connection
   // True if the server's handshake repeated our two numbers. Then packets without them come from somebody else.
-  bool serverSendsOurNumbers = false;
-  uint32_t uin = 0;       // the player's account
-  bool hasEnded = false;  // RudpDisConnect() was called, so the server's silence is expected
+  bool serverSendsOurIds = false;
+  uint32_t uin = 0;              // the player's account
+  bool hasDisconnected = false;  // RudpDisConnect() was called, so the server's silence is expected
 
   // --- received data
   uint64_t last_server_ack_seq_continue = 0;  // the number of the last packet that was delivered
   struct IsEarlier {                          // after the highest number comes 0
     bool operator()(uint64_t one, uint64_t other) const { return int64_t(one - other) < 0; }
   };
-  std::map<uint64_t, Ref<RUDP_SC_Data>, IsEarlier> waitingForTurn;  // an earlier packet is missing
-  int64_t lastMissingRequest = 0;                                   // monotonic, ns
-  uint64_t requestedUpTo = 0;                                       // the newest packet that had come by then
+  std::map<uint64_t, Ref<RUDP_SC_Data>, IsEarlier> outOfOrderPackets;  // an earlier packet is missing
+  int64_t lastMissingRequestTime = 0;                                  // monotonic, ns
+  uint64_t requestedUpTo = 0;                                          // the newest packet that had come by then
 
   // --- ping: the average time until a data packet is acknowledged
   struct CPingValue {
@@ -75,7 +75,7 @@ class GameUdpClient : public RUdpClient {
   std::atomic<float> PingValue = 0;   // their average
 
   // --- the server's silence
-  int64_t lastSendStep = 0;        // monotonic, ns
+  int64_t lastSendTime = 0;        // monotonic, ns
   bool isSilenceReported = false;  // the main core knows of a silence, and no data has come since
 
   static inline AtomicRef<GameUdpClient> _rUdpClient;

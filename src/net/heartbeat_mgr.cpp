@@ -26,7 +26,7 @@ void HeartbeatMgr::Update() {
   if (!Login_Control::IsReconnLogining) sendPack();
 }
 
-void HeartbeatMgr::SayHello() {
+void HeartbeatMgr::SendIfConnected() {
   if (Instance && NetWorkMgr::IsConnected()) Instance->sendPack();
 }
 
@@ -35,7 +35,7 @@ void HeartbeatMgr::sendPack() {
   hello->iSeq = ++nIndex_hello;
   hello->lEchoMS = LocalMilliseconds();
   hello->lRtt = _lastRTT;
-  ProtoController::Ask(E_MSG_ID::E_MSG_ID_HELLO, hello, this, &HeartbeatMgr::recvPack, OnRefusal::PassReply);
+  ProtoController::SendRequest(E_MSG_ID::E_MSG_ID_HELLO, hello, this, &HeartbeatMgr::recvPack, OnRefusal::PassReply);
 }
 
 void HeartbeatMgr::recvPack(const TMsgReqHello&, const Ref<TMsgResHello>& rsp) {

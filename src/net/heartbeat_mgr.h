@@ -10,8 +10,8 @@ class HeartbeatMgr : public Component {
   static HeartbeatMgr* getInstance() { return Instance.Get(); }
   void startHeartbeat() { running = true; }
   void stopHeartbeat() { running = false; }
-  void sendPack();         // sends a hello at once
-  static void SayHello();  // the same, but only with a connection
+  void sendPack();                // sends a hello at once
+  static void SendIfConnected();  // the same, but only with a connection
   void recvPack(const TMsgReqHello&, const Ref<TMsgResHello>& rsp);
 
   // --- nothing here calls these

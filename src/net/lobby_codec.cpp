@@ -63,8 +63,8 @@ bool MsgDecoder::decodePackages(std::string_view& unread) {
 
 void MsgDecoder::AddToMsgQueue(std::string envelope) {
   const std::lock_guard hold(lock);
-  if (msgQueueSize > mostUnread) throw Failure("more messages than anybody reads");
-  msgQueueSize += RoomOf(envelope);
+  if (msgQueueSize > maxQueueSize) throw Failure("more messages than anybody reads");
+  msgQueueSize += MemorySize(envelope);
   msgQueue.push_back(std::move(envelope));
 }
 

@@ -32,10 +32,10 @@ class MsgDecoder {
   int64_t LastMsgTime() const { return lastMsgTime; }  // monotonic, ns, of the last complete frame
 
   static MsgPackage DecodePackage(std::string_view envelope);
-  static E_MSG_ID IdOf(std::string_view envelope);     // of its message, without decoding that
-  static constexpr std::size_t mostUnread = 16 << 20;  // bytes of waiting envelopes; the same in QVNetwork
+  static E_MSG_ID IdOf(std::string_view envelope);       // of its message, without decoding that
+  static constexpr std::size_t maxQueueSize = 16 << 20;  // bytes of waiting envelopes; the same in QVNetwork
   // The memory that an envelope counts for. Even an empty one takes some.
-  static std::size_t RoomOf(const std::string& envelope) { return envelope.size() + 64; }
+  static std::size_t MemorySize(const std::string& envelope) { return envelope.size() + 64; }
 
  private:
   bool decodePackages(std::string_view& unread);

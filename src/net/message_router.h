@@ -55,7 +55,7 @@ class MessageRouter {
 
  protected:
   static void CheckRecord(E_MSG_ID id, const std::type_info& type) {
-    const std::type_info* const record = ProtobufMsgID::RecordOf(id);
+    const std::type_info* const record = ProtobufMsgID::ServerRecordType(id);
     if (!record || *record != type) throw Failure(std::string(NameOf(id)) + " does not bring " + ClassName(type));
   }
 

@@ -20,15 +20,15 @@ void NetworkStateHandler::NotifyError() {
   const auto retry = [self = Weak(this)] {
     if (self) self->ReConnect();
   };
-  if (ToPlayer::TakeBack) ToPlayer::TakeBack(question);
-  if (ToPlayer::Ask)
-    question = ToPlayer::Ask(CommonText(ECommonText::eText_EquipTips), CommonText(ECommonText::eText_networkFailed),
-                             retry, retry);
+  if (PlayerDialogs::RemoveQuestion) PlayerDialogs::RemoveQuestion(questionId);
+  if (PlayerDialogs::ShowQuestion)
+    questionId = PlayerDialogs::ShowQuestion(CommonText(ECommonText::eText_EquipTips),
+                                             CommonText(ECommonText::eText_networkFailed), retry, retry);
 }
 
 // The connection was closed on purpose, so nobody needs to answer the question any more.
 NetworkStateHandler::~NetworkStateHandler() {
-  if (ToPlayer::TakeBack) ToPlayer::TakeBack(question);
+  if (PlayerDialogs::RemoveQuestion) PlayerDialogs::RemoveQuestion(questionId);
 }
 
 void NetworkStateHandler::HandleReconnect() {

@@ -13,12 +13,12 @@ enum class EConnectState { ENotConnected, EToConnect, EConnecting, EConnected, E
 
 // Shows the player a window or a text. `net` doesn't know the windows, so ClientBoot sets these functions. Null: nobody
 // can see anything, as in some tests.
-struct ToPlayer {
-  // Opens a window with a question and two buttons. Returns a number for TakeBack.
-  static inline int (*Ask)(std::string title, std::string content, std::function<void()> ok,
-                           std::function<void()> cancel) = nullptr;
-  static inline void (*TakeBack)(int question) = nullptr;  // closes the window, if it is still open
-  static inline void (*Tell)(std::string text) = nullptr;  // shows a text for a moment
+struct PlayerDialogs {
+  // Opens a window with a question and two buttons. Returns a number for RemoveQuestion.
+  static inline int (*ShowQuestion)(std::string title, std::string content, std::function<void()> ok,
+                                    std::function<void()> cancel) = nullptr;
+  static inline void (*RemoveQuestion)(int question) = nullptr;  // closes the window, if it is still open
+  static inline void (*ShowTip)(std::string text) = nullptr;     // shows a text for a moment
 };
 
 // Derive from it to be notified of reconnects; see NetWorkMgr::RegisterReconnection.
@@ -58,5 +58,5 @@ class NetworkStateHandler : public Object {
   void Notify(void (IReconnection::*call)());
   static constexpr int MAX_RECONN_COUNT = 4;
   std::vector<Weak<IReconnection>> listReconner;
-  int question = 0;  // of ToPlayer::Ask; 0: none yet
+  int questionId = 0;  // of PlayerDialogs::ShowQuestion; 0: none yet
 };

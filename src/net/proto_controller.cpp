@@ -36,66 +36,68 @@ void ProtoController::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
 
 // --- requests and their replies
 
-static constexpr double overdueAfter = 15, timeout = 75, loginTimeout = 60, entryTimeout = 120;  // s
+static constexpr double overdueAfter = 15, timeout = 75, loginTimeout = 60, enterGameTimeout = 120;  // s
 
-static bool IsEntry(E_MSG_ID id) { return id == E_MSG_ID::E_MSG_ID_ENTER_GAME; }
+static bool IsEnterGame(E_MSG_ID id) { return id == E_MSG_ID::E_MSG_ID_ENTER_GAME; }
 static bool IsLogin(E_MSG_ID id) {
   using enum E_MSG_ID;
   constexpr E_MSG_ID all[] = {E_MSG_ID_LOGIN_BY_NAME, E_MSG_ID_LOGIN_BY_PHONE, E_MSG_ID_REGISTRY_BY_NAME,
                               E_MSG_ID_REGISTRY_BY_TOURIST};
   return std::ranges::find(all, id) != std::end(all);
 }
-static bool IsAboutAccount(E_MSG_ID id) { return IsLogin(id) || IsEntry(id); }
+static bool IsAccountRequest(E_MSG_ID id) { return IsLogin(id) || IsEnterGame(id); }
 
 bool ProtoController::IsAccountRequestPending() {
-  return std::ranges::any_of(pending, IsAboutAccount, &PendingRequest::id);
+  return std::ranges::any_of(pending, IsAccountRequest, &PendingRequest::id);
 }
 
 // False: this connection has ended. Its requests stay pending until all messages from there have been handled, since
 // their replies may be among them.
-static bool IsCurrent(int connection) { return connection == QVNetwork::Instance()->Connections(); }
+static bool IsCurrentConnection(int connection) { return connection == QVNetwork::Instance()->ConnectionNumber(); }
 
 // False: the player was logged in, the connection is new, and he hasn't entered the game on it yet. Until then, the
 // server accepts nothing but logins and hellos.
-bool ProtoController::IsPlayerKnown() { return !Login_Control::IsLogined || IsCurrent(enteredConnection); }
+bool ProtoController::CanSendRequests() { return !Login_Control::IsLogined || IsCurrentConnection(enteredConnection); }
 
 bool ProtoController::IsLoginOverdue() {
   return std::ranges::any_of(pending, [](const auto& request) {
-    return IsAboutAccount(request->id) && IsCurrent(request->connection) &&
-           request->age > (IsEntry(request->id) ? entryTimeout : loginTimeout);
+    return IsAccountRequest(request->id) && IsCurrentConnection(request->connection) &&
+           request->age > (IsEnterGame(request->id) ? enterGameTimeout : loginTimeout);
   });
 }
 
-Handler<> ProtoController::HelloAsRefresh() { return {HeartbeatMgr::getInstance(), &HeartbeatMgr::sendPack}; }
+Handler<> ProtoController::GetHelloHandler() { return {HeartbeatMgr::getInstance(), &HeartbeatMgr::sendPack}; }
 
-void ProtoController::Ask(Ref<PendingRequest> request) {
+void ProtoController::SendRequest(Ref<PendingRequest> request) {
   const QVNetwork* const network = QVNetwork::Instance();
   if (!network) return sendMsg(request->id, request->request);  // no reply can ever come
   ReconnectIfNeeded();                                          // also if the request is queued until a login
-  request->connection = network->Connections();
+  request->connectionNumber = network->ConnectionNumber();
   request->isRefresh = isRefreshing;
   request->isExclusive = isInExclusiveTurn;
-  request->age = refreshAge;
+  request->ageSeconds = refreshAgeSeconds;
   if (isRefreshing) refreshIds.insert(request->id);
-  const bool isNeverQueued = IsAboutAccount(request->id) || request->id == E_MSG_ID::E_MSG_ID_HELLO;
+  const bool isNeverQueued = IsAccountRequest(request->id) || request->id == E_MSG_ID::E_MSG_ID_HELLO;
   if (isRefreshing || isInExclusiveTurn || isNeverQueued) return request->Send();
   queued.push_back(std::move(request));
   SendQueued();
 }
 
-void ProtoController::SendReport(E_MSG_ID id, Ref<TarsStruct> record) { Ask(Make<Report>(id, std::move(record))); }
+void ProtoController::SendReport(E_MSG_ID id, Ref<TarsStruct> record) {
+  SendRequest(Make<Report>(id, std::move(record)));
+}
 
 void ProtoController::PendingRequest::Send() {
-  if (IsEntry(id)) enteredConnection = -1;  // also if the player enters again on the same connection
+  if (IsEnterGame(id)) enteredConnection = -1;  // also if the player enters again on the same connection
   sendMsg(id, request);
-  connection = QVNetwork::Instance()->Connections();  // sendMsg may have begun a new one
+  connectionNumber = QVNetwork::Instance()->ConnectionNumber();  // sendMsg may have begun a new one
   pending.emplace_back(this);
 }
 
-void ProtoController::AskExclusively(std::function<void()> then) {
+void ProtoController::RunExclusively(std::function<void()> then) {
   ReconnectIfNeeded();
   const auto turn = Make<ExclusiveTurn>(std::move(then));
-  if (const QVNetwork* const network = QVNetwork::Instance()) turn->connection = network->Connections();
+  if (const QVNetwork* const network = QVNetwork::Instance()) turn->connectionNumber = network->ConnectionNumber();
   // The turns of a refresh come before what the player has pressed since the connection was lost.
   queued.insert(isRefreshing ? queued.begin() : queued.end(), turn);
   if (!isRefreshing) SendQueued();
@@ -112,7 +114,7 @@ void ProtoController::ExclusiveTurn::Send() {
 // Sends the queued requests in their order, up to the first one that has to wait. An exclusive turn waits until all
 // received messages have been handled: they could still change what the turn looks at.
 void ProtoController::SendQueued(bool isAllHandled) {
-  if (queued.empty() || !IsPlayerKnown()) return;
+  if (queued.empty() || !CanSendRequests()) return;
   const auto blocksNext = [](const Ref<PendingRequest>& request) {
     return !request->isRedundant && (request->isExclusive || dynamic_cast<ExclusiveTurn*>(queued.front().Get()));
   };
@@ -126,21 +128,22 @@ void ProtoController::SendQueued(bool isAllHandled) {
 
 // In a refresh this is always false, so that the request is sent again: if an equal one is pending, perhaps its reply
 // was lost.
-bool ProtoController::IsAsked(E_MSG_ID id, const TarsStruct& record) {
+bool ProtoController::IsPending(E_MSG_ID id, const TarsStruct& record) {
   const auto isSame = [&](const Ref<PendingRequest>& request) {
-    return request->id == id && !request->isRedundant && (!IsEntry(id) || IsCurrent(request->connection)) &&
+    return request->id == id && !request->isRedundant &&
+           (!IsEnterGame(id) || IsCurrentConnection(request->connectionNumber)) &&
            request->request->Encoded() == record.Encoded();
   };
   return !isRefreshing && (std::ranges::any_of(pending, isSame) || std::ranges::any_of(queued, isSame));
 }
 
-bool ProtoController::IsAsked(E_MSG_ID id) {
+bool ProtoController::IsPending(E_MSG_ID id) {
   const auto isSame = [&](const Ref<PendingRequest>& request) { return request->id == id && !request->isRedundant; };
   return std::ranges::any_of(pending, isSame) || std::ranges::any_of(queued, isSame);
 }
 
 bool ProtoController::IsReplyExpected(bool (*isMatch)(E_MSG_ID id, const TarsStruct& request)) {
-  if (!NetWorkMgr::IsConnected() || !IsPlayerKnown()) return false;
+  if (!NetWorkMgr::IsConnected() || !CanSendRequests()) return false;
   const auto isExpected = [=](const Ref<PendingRequest>& request) {
     return request->request && !request->isOverdue && isMatch(request->id, *request->request);
   };
@@ -154,7 +157,8 @@ void ProtoController::End(const Ref<PendingRequest>& request, const Ref<TarsStru
   if (std::erase(pending, request) + std::erase(queued, request) == 0) return;
   try {
     // The server also refuses what it has done already, for example if the first reply was lost. A refresh shows that.
-    if (!request->Finish(reply) && !request->isRefresh && IsPlayerKnown()) CallRefresh(request->refresh, request->age);
+    if (!request->Finish(reply) && !request->isRefresh && CanSendRequests())
+      CallRefresh(request->refresh, request->ageSeconds);
   } catch (...) { ReportFailure(NameOf(request->id)); }
 }
 
@@ -163,12 +167,12 @@ void ProtoController::End(const Ref<PendingRequest>& request, const Ref<TarsStru
 // ever.
 void ProtoController::CallRefresh(const ::Handler<>& refresh, double age) {
   isRefreshing = true;
-  refreshAge = age;
+  refreshAgeSeconds = age;
   try {
     refresh();
   } catch (...) { ReportFailure("ask anew"); }
   isRefreshing = false;
-  refreshAge = 0;
+  refreshAgeSeconds = 0;
 }
 
 bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
@@ -176,7 +180,7 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
       pending, [&](const Ref<PendingRequest>& request) { return request->id == id && !request->isUnreadable; });
   if (found == pending.end()) return false;
   const Ref request = *found;
-  if (!reply && IsAboutAccount(id)) {
+  if (!reply && IsAccountRequest(id)) {
     End(request, nullptr);
     return true;
   }
@@ -184,7 +188,7 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
     request->isUnreadable = true;
     // It becomes overdue in the next frame. A refresh still waits its 15 s, or a list that is always damaged would be
     // requested in each frame.
-    if (!request->isRefresh) request->waited = overdueAfter;
+    if (!request->isRefresh) request->waitedSeconds = overdueAfter;
     return true;
   }
   // After an overdue request, nobody knows whether this is its late reply or the reply to a later request for the same
@@ -198,9 +202,9 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
     if (older->isOverdue && older->refresh == request->refresh) End(older, nullptr);
   }
   const auto* const entry = dynamic_cast<const TMsgResEnterGame*>(reply.Get());
-  if (entry && entry->iRet == 0) enteredConnection = request->connection;
+  if (entry && entry->iRet == 0) enteredConnection = request->connectionNumber;
   // What the callback of a login requests comes before the queued requests, which could change the result.
-  isRefreshing = IsEntry(id);
+  isRefreshing = IsEnterGame(id);
   End(request, reply);
   isRefreshing = false;
   SendQueued();
@@ -212,7 +216,7 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
 
 // Reports of what the player has done. If they are still queued when the connection is lost, they stay queued: he can't
 // do it again.
-static bool IsReportOfDeed(E_MSG_ID id) {
+static bool IsProgressReport(E_MSG_ID id) {
   using enum E_MSG_ID;
   return id == E_MSG_ID_REPORT_ACHI || id == E_MSG_ID_REPORT_TASK_PROGRESS || id == E_MSG_ID_SINGLE_PLAY_FINISH;
 }
@@ -220,7 +224,7 @@ static bool IsReportOfDeed(E_MSG_ID id) {
 void ProtoController::EndLostRequests(int connection) {
   for (const auto* const list : {&pending, &queued}) {
     const auto isLost = [=](const Ref<PendingRequest>& request) {
-      return request->connection < connection && (list != &queued || !IsReportOfDeed(request->id));
+      return request->connectionNumber < connection && (list != &queued || !IsProgressReport(request->id));
     };
     for (auto lost = std::ranges::find_if(*list, isLost); lost != list->end();
          lost = std::ranges::find_if(*list, isLost))
@@ -232,14 +236,14 @@ void ProtoController::EndLostRequests(int connection) {
 void ProtoController::AdvanceTimeouts(double seconds) {
   SendQueued(true);
   for (const auto& request : std::vector(pending)) {
-    request->waited += seconds;
-    request->age += seconds;
-    if (IsEntry(request->id) && std::fmod(request->age, overdueAfter) < seconds)
+    request->waitedSeconds += seconds;
+    request->ageSeconds += seconds;
+    if (IsEnterGame(request->id) && std::fmod(request->ageSeconds, overdueAfter) < seconds)
       sendMsg(request->id, request->request);  // each 15 s; the first reply counts
-    if (request->age > timeout && !IsAboutAccount(request->id)) End(request, nullptr);
+    if (request->ageSeconds > timeout && !IsAccountRequest(request->id)) End(request, nullptr);
   }
   const auto isLate = [](const Ref<PendingRequest>& request) {
-    return request->waited > overdueAfter && !request->isRedundant && !IsAboutAccount(request->id);
+    return request->waitedSeconds > overdueAfter && !request->isRedundant && !IsAccountRequest(request->id);
   };
   for (auto late = std::ranges::find_if(pending, isLate); late != pending.end();
        late = std::ranges::find_if(pending, isLate)) {
@@ -247,10 +251,10 @@ void ProtoController::AdvanceTimeouts(double seconds) {
     for (const auto& request : pending) {
       if (request->refresh != refresh) continue;
       request->isOverdue |= isLate(request);
-      request->waited = 0;
+      request->waitedSeconds = 0;
     }
     const std::vector before = pending;
-    CallRefresh(refresh, (*late)->age);
+    CallRefresh(refresh, (*late)->ageSeconds);
     if (pending.size() > before.size()) continue;
     // The owner shows nothing, so no reply could tell whether the server has done what was asked.
     for (const auto& request : before) {
@@ -265,5 +269,5 @@ std::string ProtoErrorTip::GetErrorText(int code) {
 }
 
 void ProtoErrorTip::ShowTips(int code) {
-  if (ToPlayer::Tell) ToPlayer::Tell(GetErrorText(code));
+  if (PlayerDialogs::ShowTip) PlayerDialogs::ShowTip(GetErrorText(code));
 }

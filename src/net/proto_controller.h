@@ -16,7 +16,7 @@ struct ProtoErrorTip {
 
 // What happens if the server refuses a request, that is, if its reply has an error code.
 enum class OnRefusal {
-  ShowText,   // the player sees the error's text, and the callback gets no reply
+  ShowError,  // the player sees the error's text, and the callback gets no reply
   PassReply,  // the callback gets the reply with its error code; the player sees nothing
 };
 
@@ -34,7 +34,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   // `then` is not called any more. Main thread.
   //
   // The callback can also get a value that was passed to Ask:
-  //   ProtoController::Ask(id, request, this, &M::OnAward, IsInTown());
+  //   ProtoController::SendRequest(id, request, this, &M::OnAward, IsInTown());
   //   void M::OnAward(const TMsgReqAward& request, const Ref<TMsgResAward>& reply, bool wasInTown);
   //
   // Replies don't say which request they belong to: a reply goes to the oldest pending request with its message id. So
@@ -51,40 +51,42 @@ class ProtoController : public MessageRouter<ProtoController> {
   // They end with their reply or with the connection, which is closed if they take more than 60 s. E_MSG_ID_ENTER_GAME
   // is sent again every 15 s, and has 120 s.
   template <class Request, class Owner, class Base, class Reply>
-  static void Ask(E_MSG_ID id, const Ref<Request>& request, Owner* owner,
-                  void (Base::*then)(const Request&, const Ref<Reply>&), OnRefusal onRefusal = OnRefusal::ShowText) {
+  static void SendRequest(E_MSG_ID id, const Ref<Request>& request, Owner* owner,
+                          void (Base::*then)(const Request&, const Ref<Reply>&),
+                          OnRefusal onRefusal = OnRefusal::ShowError) {
     CheckRecord(id, typeid(Reply));
-    Ask(Make<TypedRequest<Request, Reply>>(id, request, onRefusal, RefreshOf(owner), ::Handler(owner, then)));
+    SendRequest(
+        Make<TypedRequest<Request, Reply>>(id, request, onRefusal, GetRefreshHandler(owner), ::Handler(owner, then)));
   }
   template <class Request, class Owner, class Base, class Reply, class Carried>
-  static void Ask(E_MSG_ID id, const Ref<Request>& request, Owner* owner,
-                  void (Base::*then)(const Request&, const Ref<Reply>&, Carried), std::type_identity_t<Carried> carried,
-                  OnRefusal onRefusal = OnRefusal::ShowText) {
+  static void SendRequest(E_MSG_ID id, const Ref<Request>& request, Owner* owner,
+                          void (Base::*then)(const Request&, const Ref<Reply>&, Carried),
+                          std::type_identity_t<Carried> carried, OnRefusal onRefusal = OnRefusal::ShowError) {
     CheckRecord(id, typeid(Reply));
-    Ask(Make<TypedRequest<Request, Reply, Carried>>(id, request, onRefusal, RefreshOf(owner), ::Handler(owner, then),
-                                                    carried));
+    SendRequest(Make<TypedRequest<Request, Reply, Carried>>(id, request, onRefusal, GetRefreshHandler(owner),
+                                                            ::Handler(owner, then), carried));
   }
   // Like Ask, but does nothing while an equal request is pending or queued. Use it if the player may press a button
   // twice. In a Refresh() it always sends the request.
   template <class Request, class... Rest>
-  static void AskOnce(E_MSG_ID id, const Ref<Request>& request, Rest&&... rest) {
-    if (!IsAsked(id, *request)) Ask(id, request, std::forward<Rest>(rest)...);
+  static void SendUnlessPending(E_MSG_ID id, const Ref<Request>& request, Rest&&... rest) {
+    if (!IsPending(id, *request)) SendRequest(id, request, std::forward<Rest>(rest)...);
   }
   // True while a request with this id and the same content is pending or queued. Always false in a Refresh().
-  static bool IsAsked(E_MSG_ID id, const TarsStruct& request);
+  static bool IsPending(E_MSG_ID id, const TarsStruct& request);
   // The same, whether the request's field `isForAd` is true or false. So the player can't get the same thing twice,
   // once for its price and once for an ad.
   template <class Request>
-  static bool IsAsked(E_MSG_ID id, Request& request, bool Request::*isForAd) {
+  static bool IsPending(E_MSG_ID id, Request& request, bool Request::*isForAd) {
     const auto isOtherAsked = [&] {  // flips the field, and the second call flips it back
       request.*isForAd = !(request.*isForAd);
-      return IsAsked(id, request);
+      return IsPending(id, request);
     };
     const bool other = isOtherAsked(), same = isOtherAsked();
     return other || same;
   }
   // True while any request with this id is pending or queued.
-  static bool IsAsked(E_MSG_ID id);
+  static bool IsPending(E_MSG_ID id);
   // True while the reply to a matching request is expected soon. False without a connection, until the player has
   // logged in again, and while the request is overdue or queued behind an overdue one.
   static bool IsReplyExpected(bool (*isMatch)(E_MSG_ID id, const TarsStruct& request));
@@ -93,18 +95,18 @@ class ProtoController : public MessageRouter<ProtoController> {
   // Calls `then` as soon as no other request is pending and all received messages have been handled. While the requests
   // that `then` sends are pending, all others are queued, except for those of a Refresh(), hellos and logins. So the
   // caller can tell what his requests have changed. `then` is not called if the connection ends before.
-  static void AskExclusively(std::function<void()> then);
+  static void RunExclusively(std::function<void()> then);
 
   // --- for the connection
   // Gives a reply to its request. A null reply is one that couldn't be decoded. False: no request waits for this id.
   static bool HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply);
-  static void EndLostRequests(int connection);  // those of earlier connections; see QVNetwork::Connections()
+  static void EndLostRequests(int connection);  // those of earlier connections; see QVNetwork::ConnectionNumber()
   static bool IsAccountRequestPending();        // a login, a registration or E_MSG_ID_ENTER_GAME
   static bool IsLoginOverdue();                 // such a request has used up its time
   // Call it with the seconds since the last call, when all received messages have been handled.
   static void AdvanceTimeouts(double seconds);
   static bool HasPendingRequests() { return !std::ranges::all_of(pending, &PendingRequest::isRedundant); }
-  static void ForgetRequests() { pending.clear(), queued.clear(); }
+  static void ClearRequests() { pending.clear(), queued.clear(); }
 
  private:
   // A request, from Ask until it ends. First it may be queued, then it is pending.
@@ -116,25 +118,25 @@ class ProtoController : public MessageRouter<ProtoController> {
     const E_MSG_ID id;
     const Ref<TarsStruct> request;
     const ::Handler<> refresh;  // the owner's Refresh(), or a hello
-    bool isExclusive = false;   // sent by a callback of AskExclusively: others are queued until this request ends
+    bool isExclusive = false;   // sent by a callback of RunExclusively: others are queued until this request ends
     bool isRefresh = false;     // sent by a refresh or right after a login
-    int connection = 0;         // the one of Ask, and later the one on which it was sent
-    double waited = 0;          // s, since it was sent, or since the last refresh of its owner
-    double age = 0;             // s, since it was sent. A refresh is as old as the request that caused it
+    int connectionNumber = 0;   // the one of Ask, and later the one on which it was sent
+    double waitedSeconds = 0;   // s, since it was sent, or since the last refresh of its owner
+    double ageSeconds = 0;      // s, since it was sent. A refresh is as old as the request that caused it
     bool isOverdue = false;     // no reply for 15 s, so refresh was called
     bool isUnreadable = false;  // its reply came, but couldn't be decoded. It soon becomes overdue
     bool isRedundant = false;   // an older request for the same list got the reply: nothing waits for another
   };
-  // A callback of AskExclusively. It has its place in the queue, like a request, but is never pending.
+  // A callback of RunExclusively. It has its place in the queue, like a request, but is never pending.
   struct ExclusiveTurn : PendingRequest {
     explicit ExclusiveTurn(std::function<void()> then)
-        : PendingRequest({}, nullptr, HelloAsRefresh()), then(std::move(then)) {}
+        : PendingRequest({}, nullptr, GetHelloHandler()), then(std::move(then)) {}
     void Send() override;
     bool Finish(const Ref<TarsStruct>&) override { return true; }
     const std::function<void()> then;
   };
   struct Report : PendingRequest {  // a record of SendReport. It is queued like a request, but never pending
-    Report(E_MSG_ID id, Ref<TarsStruct> record) : PendingRequest(id, std::move(record), HelloAsRefresh()) {}
+    Report(E_MSG_ID id, Ref<TarsStruct> record) : PendingRequest(id, std::move(record), GetHelloHandler()) {}
     void Send() override { sendMsg(id, request); }
     bool Finish(const Ref<TarsStruct>&) override { return true; }
   };
@@ -146,7 +148,7 @@ class ProtoController : public MessageRouter<ProtoController> {
         : PendingRequest(id, request, refresh), onRefusal(onRefusal), then(then), carried(carried...) {}
     bool Finish(const Ref<TarsStruct>& record) override {
       Ref<Reply> reply(dynamic_cast<Reply*>(record.Get()));
-      const bool isRefused = reply && reply->iRet != 0 && onRefusal == OnRefusal::ShowText;
+      const bool isRefused = reply && reply->iRet != 0 && onRefusal == OnRefusal::ShowError;
       if (isRefused) {
         ProtoErrorTip::ShowTips(reply->iRet);
         reply = nullptr;
@@ -160,17 +162,17 @@ class ProtoController : public MessageRouter<ProtoController> {
     const std::tuple<std::decay_t<Carried>...> carried;
   };
   template <class Owner>
-  static ::Handler<> RefreshOf(Owner* owner) {
+  static ::Handler<> GetRefreshHandler(Owner* owner) {
     if constexpr (requires { owner->refresh; })  // a member that leads to another module's Refresh()
       return owner->refresh;
     else if constexpr (requires { owner->Refresh(); })
       return {owner, &Owner::Refresh};
     else
-      return HelloAsRefresh();
+      return GetHelloHandler();
   }
-  static ::Handler<> HelloAsRefresh();
-  static bool IsPlayerKnown();
-  static void Ask(Ref<PendingRequest> request);
+  static ::Handler<> GetHelloHandler();
+  static bool CanSendRequests();
+  static void SendRequest(Ref<PendingRequest> request);
   static void SendQueued(bool isAllHandled = false);  // isAllHandled: no received message is left
   static void End(const Ref<PendingRequest>& request, const Ref<TarsStruct>& reply);
   static void CallRefresh(const ::Handler<>& refresh, double age);
@@ -181,6 +183,6 @@ class ProtoController : public MessageRouter<ProtoController> {
   static inline std::set<E_MSG_ID> refreshIds;
   static inline int enteredConnection = 0;  // on which E_MSG_ID_ENTER_GAME succeeded. -1: not since it was last sent
   static inline bool isRefreshing = false;  // requests made now belong to a refresh, and aren't queued
-  static inline bool isInExclusiveTurn = false;  // a callback of AskExclusively is running
-  static inline double refreshAge = 0;           // s, the age of requests made now
+  static inline bool isInExclusiveTurn = false;  // a callback of RunExclusively is running
+  static inline double refreshAgeSeconds = 0;    // s, the age of requests made now
 };

@@ -15,7 +15,7 @@
 #include "shell/app/game_boot.h"
 
 static constexpr int64_t second = 1'000'000'000;
-static constexpr int longestAttempt = 6, longestSilence = 90;  // s, to connect and once it is connected
+static constexpr int connectTimeout = 6, silenceTimeout = 90;  // s, to connect and once it is connected
 
 // --- the state
 
@@ -37,14 +37,14 @@ void QVNetwork::Awake() {
 
 void QVNetwork::OnDestroy() {
   CloseConnection();
-  ProtoController::ForgetRequests();
-  for (const auto& old : closed) old->Join();
+  ProtoController::ClearRequests();
+  for (const auto& old : closedConnections) old->Join();
   if (netFSM) netFSM->GetNode().Destroy();
   QVBehaviour::OnDestroy();
 }
 
 void QVNetwork::OnApplicationQuit() {
-  CloseConnection(&SocketConnection::Leave);
+  CloseConnection(&SocketConnection::CloseAfterSending);
   SetState(EConnectState::Exit);
 }
 
@@ -69,9 +69,10 @@ void QVNetwork::OnError(const char* description) {
 // function looks for it, and delivers it in place of a reconnect: that would throw out the other player. False: there
 // is no such notification.
 bool QVNetwork::DeliverKickOut() {
-  if (connection && unreadable < mostUnreadable) FetchMessages();
-  const auto push = std::ranges::find(msgQueue, E_MSG_ID::E_MSG_ID_PUSH_KICKEDOUT,
-                                      [](const Received& message) { return MsgDecoder::IdOf(message.envelope); });
+  if (connection && unreadableCount < maxUnreadable) FetchMessages();
+  const auto push = std::ranges::find(msgQueue, E_MSG_ID::E_MSG_ID_PUSH_KICKEDOUT, [](const ReceivedMessage& message) {
+    return MsgDecoder::IdOf(message.envelope);
+  });
   if (push == msgQueue.end()) return false;
   const MsgPackage package = MsgDecoder::DecodePackage(push->envelope);
   if (!package.msgBody) return false;
@@ -98,7 +99,7 @@ void QVNetwork::OnSocketEvent(SocketEvent event, const std::string& description)
 void QVNetwork::RequestConnect() {
   CloseConnection();
   requestOpenConnect = true;
-  connectStart = Clock::Get().MonotonicNs();
+  connectStartTime = Clock::Get().MonotonicNs();
 }
 
 void QVNetwork::Close() {
@@ -107,20 +108,20 @@ void QVNetwork::Close() {
   CloseConnection();
 }
 
-void QVNetwork::Leave() {
-  CloseConnection(&SocketConnection::Leave);
+void QVNetwork::CloseAfterSending() {
+  CloseConnection(&SocketConnection::CloseAfterSending);
   Close();
 }
 
 void QVNetwork::CloseConnection(void (SocketConnection::*end)()) {
   unsent.clear();
   if (connection) (*connection.*end)();
-  if (connection && unreadable < mostUnreadable) FetchMessages();  // the last one may be a kick-out
-  ++connections;
+  if (connection && unreadableCount < maxUnreadable) FetchMessages();  // the last one may be a kick-out
+  ++connectionNumber;
   if (!connection) return;
-  sentBefore += connection->SendFlowCount;
-  receivedBefore += connection->ReceiveFlowCount;
-  closed.push_back(std::exchange(connection, nullptr));
+  sentBytesBefore += connection->SendFlowCount;
+  receivedBytesBefore += connection->ReceiveFlowCount;
+  closedConnections.push_back(std::exchange(connection, nullptr));
   SetState(EConnectState::ENotConnected);
 }
 
@@ -132,20 +133,20 @@ void QVNetwork::SendData(std::string frame) {
 }
 
 void QVNetwork::RecvTimeOut(std::chrono::milliseconds time) {
-  recv_time_out = std::max<std::chrono::milliseconds>(time, std::chrono::seconds(longestSilence));
+  recv_time_out = std::max<std::chrono::milliseconds>(time, std::chrono::seconds(silenceTimeout));
   if (connection) connection->SetReceiveTimeOut(recv_time_out);
 }
 
 // True in the first second after RequestConnect() while the device has no network: a phone that changes from Wi-Fi to
 // mobile data has none for a moment.
-bool QVNetwork::AwaitsNetwork() const {
-  return Clock::Get().MonotonicNs() - connectStart < second && !IsNetworkReachable();
+bool QVNetwork::IsWaitingForNetwork() const {
+  return Clock::Get().MonotonicNs() - connectStartTime < second && !IsNetworkReachable();
 }
 
 void QVNetwork::OpenConnection() {
   requestOpenConnect = Error = false;
-  unreadable = 0;
-  unanswered = 0;
+  unreadableCount = 0;
+  unansweredSeconds = 0;
   SetState(EConnectState::ENotConnected);
   std::string ip;
   int port = 0;
@@ -159,7 +160,7 @@ void QVNetwork::OpenConnection() {
       });
   connection->SetReceiveTimeOut(recv_time_out);
   for (std::string& frame : std::exchange(unsent, {})) connection->SendData(std::move(frame));
-  connectStart = lastTime_CheckNetWorkReachable = Clock::Get().MonotonicNs();
+  connectStartTime = lastTime_CheckNetWorkReachable = Clock::Get().MonotonicNs();
   connection->ConnectServer();
 }
 
@@ -191,13 +192,13 @@ void QVNetwork::SaveCacheIpPort() {
 // --- each frame
 
 void QVNetwork::Update() {
-  std::erase_if(closed, [](const Ref<SocketConnection>& old) {
+  std::erase_if(closedConnections, [](const Ref<SocketConnection>& old) {
     if (old->HasEnded()) old->Join();
     return old->HasEnded();
   });
-  if (requestOpenConnect && netFSM && netFSM->Loaded() && !AwaitsNetwork()) OpenConnection();
+  if (requestOpenConnect && netFSM && netFSM->Loaded() && !IsWaitingForNetwork()) OpenConnection();
   if (connection && !Error && !connection->IsConnected() &&
-      Clock::Get().MonotonicNs() - connectStart >= longestAttempt * second) {
+      Clock::Get().MonotonicNs() - connectStartTime >= connectTimeout * second) {
     CloseConnection();  // or it might still come up, while the client has given it up
     OnError("Connected timeOut");
   }
@@ -209,12 +210,12 @@ void QVNetwork::Update() {
     HandleMessageQueue();
   }
   if (!Error && IsConnected()) CheckConnection();  // a handler of a message may have closed the connection
-  ProtoController::EndLostRequests(msgQueue.empty() ? connections : msgQueue.front().connection);
+  ProtoController::EndLostRequests(msgQueue.empty() ? connectionNumber : msgQueue.front().connectionNumber);
   if (IsConnected() && msgQueue.empty()) {
     // If the device has slept, that time doesn't count: the replies of that time are only read now.
     const double passed = std::min(Time::UnscaledDelta(), 1.0);
     ProtoController::AdvanceTimeouts(passed);
-    unanswered = ProtoController::HasPendingRequests() ? unanswered + passed : 0;
+    unansweredSeconds = ProtoController::HasPendingRequests() ? unansweredSeconds + passed : 0;
   }
   if (connection) connection->EndSpeedTest(2 * second);  // without a reply, the test ends after 2 s
   if (const int speed = connection ? int(connection->SpeedMsgTime) : -1; speed >= 0 && speed != SpeedMsgTime) {
@@ -234,8 +235,8 @@ void QVNetwork::CheckConnection() {
     unreachable = !IsNetworkReachable();
   }
   constexpr double longestAnswer = 30;  // s
-  const bool silent = unanswered > longestAnswer || ProtoController::IsLoginOverdue() ||
-                      now - connection->decoder.LastMsgTime() > longestSilence * second;
+  const bool silent = unansweredSeconds > longestAnswer || ProtoController::IsLoginOverdue() ||
+                      now - connection->decoder.LastMsgTime() > silenceTimeout * second;
   if (!unreachable && !silent) return;
   Close();
   OnError(unreachable ? "没有连接网络。" : "网络异常，消息超时，请重试。");  // once, even if both are true
@@ -271,17 +272,17 @@ void QVNetwork::AddParsedMsg(E_MSG_ID id, const Ref<TarsStruct>& message) {
 // Takes the received messages from the decoder. If too many wait here, they stay there; and if too many wait there, the
 // decoder ends the connection.
 void QVNetwork::FetchMessages() {
-  if (msgQueueSize > MsgDecoder::mostUnread) return;
+  if (msgQueueSize > MsgDecoder::maxQueueSize) return;
   for (std::string& envelope : connection->decoder.FetchAllMsgQueue()) {
-    msgQueueSize += MsgDecoder::RoomOf(envelope);
-    msgQueue.push_back({std::move(envelope), connections});
-    unanswered = 0;
+    msgQueueSize += MsgDecoder::MemorySize(envelope);
+    msgQueue.push_back({std::move(envelope), connectionNumber});
+    unansweredSeconds = 0;
   }
 }
 
 // Before the login, notifications would open windows above that of the login. So they are dropped, except for the two
 // that are about the login itself.
-static bool IsDelivered(E_MSG_ID push) {
+static bool CanDeliver(E_MSG_ID push) {
   return Session::Uin != 0 || push == E_MSG_ID::E_MSG_ID_PUSH_KICKEDOUT || push == E_MSG_ID::E_MSG_ID_PUSH_RELOGIN;
 }
 
@@ -293,31 +294,31 @@ static bool IsDelivered(E_MSG_ID push) {
 // before, Update() has to end the requests that were lost with the old connection.
 void QVNetwork::HandleMessageQueue() {
   std::vector<MsgPackage> due;
-  const int first = msgQueue.empty() ? connections : msgQueue.front().connection;
+  const int first = msgQueue.empty() ? connectionNumber : msgQueue.front().connectionNumber;
   for (auto received = msgQueue.begin(); received != msgQueue.end();) {
-    const bool isNext = due.empty() && EnableMsgProcess && received->connection == first;
+    const bool isNext = due.empty() && EnableMsgProcess && received->connectionNumber == first;
     if (!isNext && unlockList.empty()) break;
     if (!isNext && !unlockList.contains(MsgDecoder::IdOf(received->envelope))) {
       ++received;
       continue;
     }
-    const Received next = std::move(*received);
+    const ReceivedMessage next = std::move(*received);
     received = msgQueue.erase(received);
-    msgQueueSize -= MsgDecoder::RoomOf(next.envelope);
+    msgQueueSize -= MsgDecoder::MemorySize(next.envelope);
     MsgPackage package = MsgDecoder::DecodePackage(next.envelope);
-    const bool isOfOldConnection = next.connection != connections;
+    const bool isOfOldConnection = next.connectionNumber != connectionNumber;
     // The player has entered the game on the old connection, and not on the new one.
     if (isOfOldConnection && package.eMsgID == E_MSG_ID::E_MSG_ID_ENTER_GAME) continue;
-    unreadable = package.msgBody ? 0 : unreadable + 1;
+    unreadableCount = package.msgBody ? 0 : unreadableCount + 1;
     if (package.msgBody || package.eMsgType == E_MSG_TYPE_RESPONSE) due.push_back(std::move(package));
-    if (unreadable < mostUnreadable) continue;
+    if (unreadableCount < maxUnreadable) continue;
     DropMessages();
     OnError("no message can be read");
     break;
   }
   for (const auto& [id, type, message] : due) {
     if (type == E_MSG_TYPE_RESPONSE && ProtoController::HandleReply(id, message)) continue;
-    if (message && (type != E_MSG_TYPE_NOTIFY || IsDelivered(id))) ProtoController::simuRecvMsg(id, message);
+    if (message && (type != E_MSG_TYPE_NOTIFY || CanDeliver(id))) ProtoController::simuRecvMsg(id, message);
   }
 }
 
@@ -360,9 +361,9 @@ bool NetWorkMgr::CloseSocketConnect() {
   QVNetwork* const network = QVNetwork::Instance();
   if (!network) return false;
   network->netStateNotifyer = nullptr;
-  network->Leave();
+  network->CloseAfterSending();
   network->DropMessages();
-  ProtoController::ForgetRequests();
+  ProtoController::ClearRequests();
   return true;
 }
 

@@ -20,7 +20,7 @@ class QVNetwork : public QVBehaviour {
   // to be sent on the old connection is dropped.
   void RequestConnect();
   void Close();               // at once: what is still to be sent is dropped
-  void Leave();               // closes the connection, but first sends everything that is still to be sent
+  void CloseAfterSending();   // closes the connection, but first sends everything that is still to be sent
   void DropMessages();        // those that have been received, and not yet delivered
   bool IsConnected() const {  // not before ConnectState says so, too
     return ConnectState == EConnectState::EConnected && connection && connection->IsConnected();
@@ -28,7 +28,7 @@ class QVNetwork : public QVBehaviour {
   const Ref<SocketConnection>& Connection() const { return connection; }  // null: closed, or not opened yet
   bool IsConnecting() const { return requestOpenConnect || (connection && !Error && !IsConnected()); }
   // The number of the present connection, or of the next one. It rises whenever a connection is closed or requested.
-  int Connections() const { return connections; }
+  int ConnectionNumber() const { return connectionNumber; }
   void SendData(std::string frame);  // sends it as soon as the client is connected
 
   // After LockMsgProcess(), received messages wait until this call.
@@ -41,8 +41,12 @@ class QVNetwork : public QVBehaviour {
   // --- nothing here uses these
   HandlerList<> ConnectReadyRaise;    // the client is connected
   HandlerList<int> SpeedMsgCallBack;  // the time in ms until the server replied, whenever it changes
-  int NetworkSendFlowCount() const { return sentBefore + (connection ? int(connection->SendFlowCount) : 0); }  // bytes
-  int NetworkReceiveFlowCount() const { return receivedBefore + (connection ? int(connection->ReceiveFlowCount) : 0); }
+  int NetworkSendFlowCount() const {
+    return sentBytesBefore + (connection ? int(connection->SendFlowCount) : 0);
+  }  // bytes
+  int NetworkReceiveFlowCount() const {
+    return receivedBytesBefore + (connection ? int(connection->ReceiveFlowCount) : 0);
+  }
   void AddParsedMsg(E_MSG_ID id, const Ref<TarsStruct>& message);  // as if the server had sent it just now
   void RecvTimeOut(std::chrono::milliseconds time);  // the longest time between two receptions; at least 90 s
   void LockMsgProcess(float timeOut);                // for so many seconds; 0: until UnlockMsgProcess()
@@ -52,7 +56,7 @@ class QVNetwork : public QVBehaviour {
   void Update() override;
   void OnDestroy() override;
   void OnApplicationQuit() override;
-  bool AwaitsNetwork() const;
+  bool IsWaitingForNetwork() const;
   void OpenConnection();
   void CloseConnection(void (SocketConnection::*end)() = &SocketConnection::Close);
   void OnSocketEvent(SocketEvent event, const std::string& description);
@@ -65,21 +69,21 @@ class QVNetwork : public QVBehaviour {
   void InitConnectIpPort(std::string& ip, int& port);
   void SaveCacheIpPort();
 
-  Ref<SocketConnection> connection;           // being opened, or open, or failed; null: closed
-  std::vector<Ref<SocketConnection>> closed;  // until their threads have ended
-  std::vector<std::string> unsent;            // frames for the next connection
+  Ref<SocketConnection> connection;                      // being opened, or open, or failed; null: closed
+  std::vector<Ref<SocketConnection>> closedConnections;  // until their threads have ended
+  std::vector<std::string> unsent;                       // frames for the next connection
   std::chrono::milliseconds recv_time_out = std::chrono::seconds(90);
-  int connections = 0;  // see Connections()
+  int connectionNumber = 0;  // see ConnectionNumber()
 
   // --- received messages
-  struct Received {
+  struct ReceivedMessage {
     std::string envelope;
-    int connection;  // its number
+    int connectionNumber;  // its number
   };
-  std::deque<Received> msgQueue;
+  std::deque<ReceivedMessage> msgQueue;
   std::size_t msgQueueSize = 0;                   // bytes
-  int unreadable = 0;                             // the number of messages in a row that couldn't be decoded
-  static constexpr int mostUnreadable = 100;      // then the connection is given up
+  int unreadableCount = 0;                        // the number of messages in a row that couldn't be decoded
+  static constexpr int maxUnreadable = 100;       // then the connection is given up
   bool EnableMsgProcess = true;                   // false: LockMsgProcess() was called
   int64_t MsgLockStartTime = 0, LockTimeOut = 0;  // ns
 
@@ -87,12 +91,12 @@ class QVNetwork : public QVBehaviour {
   Weak<VisualFSM> netFSM;           // has the same state as ConnectState. No connection is opened before it has loaded
   bool requestOpenConnect = false;  // RequestConnect() was called
   bool Error = false;               // the current connection has failed
-  double unanswered = 0;            // s, for which a request has been pending and no message at all has come
-  int64_t connectStart = 0;         // when the connection was requested, and later when it was opened; monotonic, ns
+  double unansweredSeconds = 0;     // s, for which a request has been pending and no message at all has come
+  int64_t connectStartTime = 0;     // when the connection was requested, and later when it was opened; monotonic, ns
   int64_t ConnectTimeFirst = 0;     // when the first attempt since the last success began; 0: none has begun
   int64_t lastTime_CheckNetWorkReachable = 0;
-  int SpeedMsgTime = 0;                    // ms, until the server last replied
-  int sentBefore = 0, receivedBefore = 0;  // bytes, on earlier connections
+  int SpeedMsgTime = 0;                              // ms, until the server last replied
+  int sentBytesBefore = 0, receivedBytesBefore = 0;  // bytes, on earlier connections
 };
 
 // What the game's features use to connect. A component of the boot scene that stays as long as the client.

@@ -13,7 +13,7 @@
 
 struct RUdpClient::Socket : Object {
   Socket(const std::string& host, int port) : host(host), port(port) {}
-  enum Stage { LooksUpHost, Open, Failed };
+  enum Stage { LookingUpHost, Open, Failed };
   bool IsOpen() const { return stage == Open; }
 
   void OpenAt(const std::string& address) {
@@ -35,7 +35,7 @@ struct RUdpClient::Socket : Object {
   const std::string host;
   const int port;
   std::unique_ptr<UdpSocket> udp;  // null until the stage is Open
-  std::atomic<Stage> stage = LooksUpHost;
+  std::atomic<Stage> stage = LookingUpHost;
 };
 
 // A caller who gets no connection tries again every few seconds. If the same host is still being looked up, the new
@@ -44,7 +44,7 @@ void RUdpClient::Start(const std::string& host, int port) {
   if (IsRunning()) Diagnostic::Error("RUdpClient Init m_client is not null");
   Stop();
   const bool isBeingLookedUp =
-      lastSocket && lastSocket->stage == Socket::LooksUpHost && lastSocket->host == host && lastSocket->port == port;
+      lastSocket && lastSocket->stage == Socket::LookingUpHost && lastSocket->host == host && lastSocket->port == port;
   if (!isBeingLookedUp) {
     const auto socket = Make<Socket>(host, port);
     if (IsNumericHost(host)) {
@@ -156,8 +156,8 @@ void RUdpClient::PushReliablePktoQueue() {
 // would be too few: a server that drops each packet that has overtaken another one would never catch up.
 void RUdpClient::ResendFrom(uint64_t seq) {
   const int64_t now = Clock::Get().MonotonicNs();
-  if (now - lastResendFrom < std::max<int64_t>(roundTrip / 6, 15'000'000)) return;
-  lastResendFrom = now;
+  if (now - lastResendTime < std::max<int64_t>(roundTrip / 6, 15'000'000)) return;
+  lastResendTime = now;
   const std::size_t first = FirstIndexFrom(seq), end = std::min(first + 32, ReliablePackets.size());
   for (std::size_t i = first; i < end; ++i) Resend(ReliablePackets[i], 2);
 }
@@ -169,7 +169,7 @@ void RUdpClient::ResendFrom(uint64_t seq) {
 void RUdpClient::RunSenderSync() {
   const Ref<Socket> socket = m_client.Get();
   if (!socket || !socket->IsOpen()) return;
-  OnSendStep();
+  OnBeforeSend();
   if (!bOffLine) ResendOverdue();
   for (const auto& packet : std::exchange(SendQueue, {})) {
     RawPacket bytes;

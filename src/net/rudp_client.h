@@ -34,7 +34,7 @@ class RUdpClient : public Object {
  protected:
   virtual void OnHandlePacket(PacketBase& packet) = 0;
   virtual void OnRecvPacket() {}  // after each packet that was handled without a failure
-  virtual void OnSendStep() {}    // at the beginning of RunSenderSync()
+  virtual void OnBeforeSend() {}  // at the beginning of RunSenderSync()
   virtual void CheckOffLine() {}  // at its end
 
   void ClearQueues();  // forgets all packets that are queued or unacknowledged
@@ -66,5 +66,5 @@ class RUdpClient : public Object {
   std::deque<SentData> ReliablePackets;  // unacknowledged, in the order of their numbers
   uint64_t newestSeq = 0;                // of all data packets on this connection; 0: none yet
   int64_t roundTrip = 100'000'000;       // ns, a moving average
-  int64_t lastResendFrom = 0;            // when ResendFrom() last sent something; monotonic, ns
+  int64_t lastResendTime = 0;            // when ResendFrom() last sent something; monotonic, ns
 };

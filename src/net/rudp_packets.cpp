@@ -46,7 +46,7 @@ void RUDP_CS_Data::WritePacket(RawPacket& packet) {
 }
 
 // For the log: "00-1F-A0".
-static std::string Dump(std::string_view bytes) {
+static std::string HexDump(std::string_view bytes) {
   std::string text;
   for (const char byte : bytes) {
     constexpr const char* digits = "0123456789ABCDEF";
@@ -69,12 +69,12 @@ void SCRudpCorePacket::ReadPacket(RawPacket& packet) {
   bytes = packet;
 }
 
-Ref<TarsStruct> SCRudpCorePacket::Record() const {
+Ref<TarsStruct> SCRudpCorePacket::DecodeRecord() const {
   std::string problem;
   try {
-    if (auto record = ProtobufMsgID::BytesToTarsStruct(E_MSG_ID(tars_msg_id), bytes.Rest())) return record;
+    if (auto record = ProtobufMsgID::BytesToTarsStruct(E_MSG_ID(tars_msg_id), bytes.Remaining())) return record;
   } catch (const Failure& failure) { problem = std::string(" ") + failure.what(); }
-  Diagnostic::Error("SCRudpCorePacket ReadPacket error:{0}{1}", Dump(bytes.Done()), problem);
+  Diagnostic::Error("SCRudpCorePacket ReadPacket error:{0}{1}", HexDump(bytes.Consumed()), problem);
   return nullptr;
 }
 
@@ -93,7 +93,7 @@ void RUDP_SC_DataNAck::ReadPacket(RawPacket& packet) {
   PacketOf::ReadPacket(packet);
   uint16_t count;
   packet.Read(count);
-  if (packet.Rest().size() < count * sizeof(int16_t)) throw Failure("the packet ends within a field");
+  if (packet.Remaining().size() < count * sizeof(int16_t)) throw Failure("the packet ends within a field");
   loss_ids.resize(count);
   for (int16_t& id : loss_ids) packet.Read(id);
 }

@@ -44,8 +44,8 @@ class RawPacket {
     value = T(read);
   }
   // The bytes that have been read, and those that haven't.
-  std::string_view Done() const { return std::string_view(buffer).substr(0, position); }
-  std::string_view Rest() const { return std::string_view(buffer).substr(position); }
+  std::string_view Consumed() const { return std::string_view(buffer).substr(0, position); }
+  std::string_view Remaining() const { return std::string_view(buffer).substr(position); }
   const std::string& Bytes() const { return buffer; }
 
  private:
@@ -66,7 +66,7 @@ class PacketBase : public Object {
 };
 
 // The base of each kind of packet. `Self` lists its fields once, in the order of their bytes, in a function Fields().
-// Its text for the log is `form`, with the fields in the same order.
+// Its text for the log is `logFormat`, with the fields in the same order.
 template <class Self, uint8_t id>
 class PacketOf : public PacketBase {
  public:
@@ -81,10 +81,11 @@ class PacketOf : public PacketBase {
   }
   std::string Text() const override {
     auto& self = const_cast<Self&>(static_cast<const Self&>(*this));
-    return PacketBase::Text() + std::apply([](auto&... field) { return Format(Self::form, field...); }, self.Fields());
+    return PacketBase::Text() +
+           std::apply([](auto&... field) { return Format(Self::logFormat, field...); }, self.Fields());
   }
   auto Fields() { return std::tie(); }
-  static constexpr const char* form = "";
+  static constexpr const char* logFormat = "";
 };
 
 // --- from the client
@@ -96,19 +97,19 @@ struct RUDP_CS_SynPacket : PacketOf<RUDP_CS_SynPacket, eRUDP_CS_SYN> {
   uint64_t start_seq = 0;  // the number of the first data packet to come
   uint64_t local_ts = 0;   // now, in Unix ms
   auto Fields() { return std::tie(version, max_segment_size, local_rudp_id, start_seq, local_ts); }
-  static constexpr const char* form =  // the log has it without the first bracket
+  static constexpr const char* logFormat =  // the log has it without the first bracket
       "version: {0}, max_segment_size: {1}, local_rudp_id: {2}, start_seq: {3}, local_ts: {4}]";
 };
 struct RUDP_CS_Syn2AckPacket : PacketOf<RUDP_CS_Syn2AckPacket, eRUDP_CS_SYN_ACK> {
   uint8_t result = 0;     // always 0
   int64_t remote_ts = 0;  // now, in Unix ms, on the client's clock
   auto Fields() { return std::tie(result, remote_ts); }
-  static constexpr const char* form = "[result: {0}, remote_ts: {1}]";
+  static constexpr const char* logFormat = "[result: {0}, remote_ts: {1}]";
 };
 struct RUDP_CS_KEEPALIVE_ACK : PacketOf<RUDP_CS_KEEPALIVE_ACK, eRUDP_CS_KEEPALIVE_ACK> {
   int64_t timestamp = 0;  // now, in Unix ms
   auto Fields() { return std::tie(timestamp); }
-  static constexpr const char* form = "[timestamp: {0}]";
+  static constexpr const char* logFormat = "[timestamp: {0}]";
 };
 struct RUDP_CS_FIN : PacketOf<RUDP_CS_FIN, eRUDP_CS_FIN> {};
 
@@ -123,7 +124,7 @@ struct RUDP_CS_Data : PacketOf<RUDP_CS_Data, eRUDP_CS_DATA> {
   CSRudpCorePacket RudpCorePacket;
   void WritePacket(RawPacket& packet) override;
   auto Fields() { return std::tie(ack_seq_id, cur_seq_id); }
-  static constexpr const char* form = "[ack_seq_id: {0}, cur_seq_id: {1}]";
+  static constexpr const char* logFormat = "[ack_seq_id: {0}, cur_seq_id: {1}]";
 };
 
 // --- from the server
@@ -136,7 +137,7 @@ struct RUDP_SC_Syn2Packet : PacketOf<RUDP_SC_Syn2Packet, eRUDP_SC_SYN2> {
   auto Fields() {
     return std::tie(version, syn2_result, max_segment_size, local_rudp_id, start_seq, local_ts, remote_ts);
   }
-  static constexpr const char* form =
+  static constexpr const char* logFormat =
       "[version: {0}, syn2_result: {1}, max_segment_size: {2}, local_rudp_id: {3}, start_seq: {4}, local_ts: {5}, "
       "remote_ts: {6}";
 };
@@ -144,7 +145,7 @@ struct RUDP_SC_FIN2 : PacketOf<RUDP_SC_FIN2, eRUDP_SC_FIN2> {};
 struct RUDP_SC_KEEPALIVE : PacketOf<RUDP_SC_KEEPALIVE, eRUDP_SC_KEEPALIVE> {
   int64_t timestamp = 0;
   auto Fields() { return std::tie(timestamp); }
-  static constexpr const char* form = "[timestamp: {0}]";
+  static constexpr const char* logFormat = "[timestamp: {0}]";
 };
 
 struct SCRudpCorePacket {
@@ -153,7 +154,7 @@ struct SCRudpCorePacket {
   RawPacket bytes;  // of the whole packet, read up to the record
   // Decodes the record. Call it only when the message is delivered: a record takes many times the memory of its bytes.
   // Null: the record can't be decoded.
-  Ref<TarsStruct> Record() const;
+  Ref<TarsStruct> DecodeRecord() const;
   void ReadPacket(RawPacket& packet);
 };
 struct RUDP_SC_Data : PacketOf<RUDP_SC_Data, eRUDP_CS_DATA> {
@@ -161,7 +162,7 @@ struct RUDP_SC_Data : PacketOf<RUDP_SC_Data, eRUDP_CS_DATA> {
   SCRudpCorePacket RudpCorePacket;
   void ReadPacket(RawPacket& packet) override;
   auto Fields() { return std::tie(ack_seq_id, cur_seq_id); }
-  static constexpr const char* form = "[ack_seq_id: {0}, cur_seq_id: {1}]";
+  static constexpr const char* logFormat = "[ack_seq_id: {0}, cur_seq_id: {1}]";
 };
 
 // --- both ways
@@ -169,7 +170,7 @@ struct RUDP_SC_Data : PacketOf<RUDP_SC_Data, eRUDP_CS_DATA> {
 struct RUDP_SC_DataAck : PacketOf<RUDP_SC_DataAck, eRUDP_SC_DataAck> {
   uint64_t ack_seq_id = 0;  // this packet has come. Tells nothing about earlier ones
   auto Fields() { return std::tie(ack_seq_id); }
-  static constexpr const char* form = "[ack_seq_id: {0}]";
+  static constexpr const char* logFormat = "[ack_seq_id: {0}]";
 };
 struct RUDP_SC_DataNAck : PacketOf<RUDP_SC_DataNAck, eRUDP_DataNAck> {
   uint64_t base_seq = 0;          // all packets up to this number have come
@@ -177,7 +178,7 @@ struct RUDP_SC_DataNAck : PacketOf<RUDP_SC_DataNAck, eRUDP_DataNAck> {
   void WritePacket(RawPacket& packet) override;
   void ReadPacket(RawPacket& packet) override;
   auto Fields() { return std::tie(base_seq); }
-  static constexpr const char* form = "[base_seq: {0}]";
+  static constexpr const char* logFormat = "[base_seq: {0}]";
 };
 
 struct PacketReader {

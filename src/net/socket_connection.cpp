@@ -25,12 +25,12 @@ void SocketConnection::ConnectServer() {
   }).detach();  // nobody waits for this thread, because a lookup can take long
 }
 
-int SocketConnection::OwnPort() const {
+int SocketConnection::LocalPort() const {
   const std::lock_guard hold(lock);
   return TCP_Client ? TCP_Client->LocalPort() : 0;
 }
 
-bool SocketConnection::HasSettled(int64_t receivedByServer, int64_t sentByServer) const {
+bool SocketConnection::IsIdle(int64_t receivedByServer, int64_t sentByServer) const {
   if (connecting) return false;
   if (HasEnded()) return true;
   const std::lock_guard hold(lock);
@@ -49,7 +49,7 @@ bool SocketConnection::IsConnected() const {
 
 // --- connecting
 
-static const char* Prefix(SocketProblem problem) {
+static const char* ErrorPrefix(SocketProblem problem) {
   switch (problem) {
     case SocketProblem::NoHost: return "host为空:";
     case SocketProblem::SocketError: return "访问套接字时发生错误:";
@@ -83,8 +83,8 @@ bool SocketConnection::BeginConnect() {
     });
     return true;
   } catch (const SocketFailure& failure) {
-    Fail(Prefix(failure.problem) + std::string(failure.what()));
-  } catch (const std::exception& failure) { Fail(Prefix(SocketProblem::Other) + std::string(failure.what())); }
+    Fail(ErrorPrefix(failure.problem) + std::string(failure.what()));
+  } catch (const std::exception& failure) { Fail(ErrorPrefix(SocketProblem::Other) + std::string(failure.what())); }
   return false;
 }
 
@@ -96,7 +96,7 @@ void SocketConnection::OnConnectCompleted(const SocketFailure* failure) {
     if (closed) return;
     TCP_Client->SetNoDelay(true);
     TCP_Client->SetAckTimeout(std::chrono::seconds(10));  // if sent data stays unconfirmed for longer, the link is dead
-    workers = 2;
+    runningThreads = 2;
     Receiver_Thread = std::thread([self = Ref(this), client = TCP_Client] { self->RunReceiver(*client); });
     Sender_Thread = std::thread([self = Ref(this), client = TCP_Client] { self->RunSender(*client); });
   }
@@ -123,7 +123,7 @@ void SocketConnection::RunSender(TcpSocket& client) {
   SetThreadName("Sender");
   try {
     for (std::unique_lock hold(lock);;) {
-      signalEvent.wait(hold, [this] { return closed || leaves || !sendQueue.empty(); });
+      signalEvent.wait(hold, [this] { return closed || closesAfterSending || !sendQueue.empty(); });
       if (closed || sendQueue.empty()) break;
       const std::string frame = std::move(sendQueue.front());
       sendQueue.pop_front();
@@ -133,9 +133,9 @@ void SocketConnection::RunSender(TcpSocket& client) {
       client.Write(frame);
       hold.lock();
     }
-    client.Close();  // after Leave()
+    client.Close();  // after CloseAfterSending()
   } catch (const Failure& failure) { Fail(std::string("发送数据异常:") + failure.what()); }
-  --workers;
+  --runningThreads;
 }
 
 void SocketConnection::RunReceiver(TcpSocket& client) {
@@ -148,18 +148,18 @@ void SocketConnection::RunReceiver(TcpSocket& client) {
       decoder.DecoderFromByteArray({recBuf, size});
       LastReceiveTime = Clock::Get().MonotonicNs();
       EndSpeedTest();
-      ReceiveFlowCount += int(size);  // must come last, or HasSettled() might be true too early
+      ReceiveFlowCount += int(size);  // must come last, or IsIdle() might be true too early
     }
   } catch (const Failure& failure) { Fail(std::string("接收数据异常:") + failure.what()); }
-  --workers;
+  --runningThreads;
 }
 
-void SocketConnection::StartSpeedTest() { startTestTime = std::max<int64_t>(Clock::Get().MonotonicNs(), 1); }
+void SocketConnection::StartSpeedTest() { speedTestStart = std::max<int64_t>(Clock::Get().MonotonicNs(), 1); }
 
 void SocketConnection::EndSpeedTest(int64_t atLeast) {
-  int64_t start = startTestTime;
+  int64_t start = speedTestStart;
   const int64_t time = Clock::Get().MonotonicNs() - start;
-  if (start != 0 && time >= atLeast && startTestTime.compare_exchange_strong(start, 0))
+  if (start != 0 && time >= atLeast && speedTestStart.compare_exchange_strong(start, 0))
     SpeedMsgTime = int(time / 1'000'000);
 }
 
@@ -178,7 +178,7 @@ void SocketConnection::Report(SocketEvent event, const char* description) {
 void SocketConnection::Fail(const std::string& description) {
   {
     const std::lock_guard hold(lock);
-    if (closed || leaves || std::exchange(failed, true)) return;
+    if (closed || closesAfterSending || std::exchange(failed, true)) return;
   }
   EndSpeedTest();
   listener(SocketID, SocketEvent::onError, description);
@@ -198,12 +198,12 @@ void SocketConnection::Close() {
   listener(SocketID, SocketEvent::onClose, "关闭连接");
 }
 
-void SocketConnection::Leave() {
+void SocketConnection::CloseAfterSending() {
   {
     const std::lock_guard hold(lock);
-    leaves = workers > 0;
+    closesAfterSending = runningThreads > 0;
   }
-  if (!leaves) return Close();  // not connected, so nothing can be sent
+  if (!closesAfterSending) return Close();  // not connected, so nothing can be sent
   signalEvent.notify_all();
 }
 

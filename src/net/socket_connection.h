@@ -34,16 +34,16 @@ class SocketConnection : public Object {
   bool IsConnected() const;
   void SendData(std::string frame);                        // sends it as soon as the client is connected
   void SetReceiveTimeOut(std::chrono::milliseconds time);  // also has an effect on a read that has begun
-  void Close();                                   // any thread; doesn't wait. What is still to be sent is dropped
-  void Leave();                                   // closes the connection as soon as everything is sent
-  bool HasEnded() const { return workers == 0; }  // the sender and the receiver aren't running
-  void Join();                                    // waits until both have ended. Call Close() or Leave() before
+  void Close();              // any thread; doesn't wait. What is still to be sent is dropped
+  void CloseAfterSending();  // closes the connection as soon as everything is sent
+  bool HasEnded() const { return runningThreads == 0; }  // the sender and the receiver aren't running
+  void Join();  // waits until both have ended. Call Close() or CloseAfterSending() before
 
   // For runs in which the caller moves the clock, and the server runs on the same machine. True if nothing is on its
   // way: both sides have received all bytes that the other one has sent, and no thread here is still busy with some.
   // -1: the server doesn't know this connection.
-  bool HasSettled(int64_t receivedByServer, int64_t sentByServer) const;
-  int OwnPort() const;  // the local one; 0: there is no socket
+  bool IsIdle(int64_t receivedByServer, int64_t sentByServer) const;
+  int LocalPort() const;  // the local one; 0: there is no socket
 
   MsgDecoder decoder;                                        // of the received bytes
   IpAddress Address() const;                                 // the server's
@@ -70,16 +70,16 @@ class SocketConnection : public Object {
   const std::string ip;
   const Resolver resolve;
   const Listener listener;
-  mutable std::mutex lock;  // for the members up to `leaves`. Never held while the listener is called
+  mutable std::mutex lock;  // for the members up to `closesAfterSending`. Never held while the listener is called
   std::condition_variable signalEvent;
   std::shared_ptr<TcpSocket> TCP_Client;
   IpAddress connecedIpAddress;
   std::chrono::milliseconds recv_time_out = std::chrono::seconds(90);
   std::deque<std::string> sendQueue;
   bool failed = false, closed = false;
-  bool leaves = false;  // Leave() was called while the sender was running
+  bool closesAfterSending = false;  // CloseAfterSending() was called while the sender was running
   std::thread Sender_Thread, Receiver_Thread;
-  std::atomic<int> workers = 0;  // the sender and the receiver, while they are running
+  std::atomic<int> runningThreads = 0;  // the sender and the receiver, while they are running
   std::atomic<bool> connecting = false;
-  std::atomic<int64_t> startTestTime = 0;  // of the speed test; monotonic, ns; 0: none is running
+  std::atomic<int64_t> speedTestStart = 0;  // of the speed test; monotonic, ns; 0: none is running
 };

@@ -58,7 +58,7 @@ std::string SvrEnvSetting::getCacheIpPortFilePath() {
 
 // --- addresses
 
-static const std::string unknown = "UNKNOWN";  // the type of all networks: the client doesn't tell them apart
+static const std::string unknownNetwork = "UNKNOWN";  // the type of all networks: the client doesn't tell them apart
 
 IpPollManager& IpPollManager::Instance() {
   static IpPollManager instance;
@@ -107,9 +107,9 @@ int IpPollManager::SearchIpPortIndex(const IpPort& address) const {
 void IpPollManager::SaveIpPortToCache(IpPort address) {
   if (vecCachedIpPortList.size() > MAX_CACHE_IP_PORT) vecCachedIpPortList.clear();
   address.saveTime = TimeUtil::GetLocationTimeStamp();
-  address.netWorkType = unknown;
+  address.netWorkType = unknownNetwork;
   address.apnType = 0;
-  const auto old = std::ranges::find(vecCachedIpPortList, unknown, &IpPort::netWorkType);
+  const auto old = std::ranges::find(vecCachedIpPortList, unknownNetwork, &IpPort::netWorkType);
   if (old == vecCachedIpPortList.end()) {
     vecCachedIpPortList.push_back(std::move(address));
   } else {
@@ -123,7 +123,7 @@ void IpPollManager::SaveIpPortToCache(IpPort address) {
 IpPort IpPollManager::GetCacheMatchIpPort() const {
   const int64_t now = TimeUtil::GetLocationTimeStamp();
   for (const IpPort& one : vecCachedIpPortList) {
-    if (one.netWorkType == unknown && one.apnType == 0 && now - one.saveTime < CACHE_EXPIRE_TIME) return one;
+    if (one.netWorkType == unknownNetwork && one.apnType == 0 && now - one.saveTime < CACHE_EXPIRE_TIME) return one;
   }
   return {};
 }

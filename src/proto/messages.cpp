@@ -11,7 +11,7 @@ struct Message {
   E_MSG_ID id;
   const char* name;
   Ref<TarsStruct> (*make)();
-  const std::type_info *record, *request;  // that the server and the client send
+  const std::type_info *serverRecord, *clientRecord;  // that the server and the client send
 };
 struct NoRecord {};
 
@@ -43,14 +43,14 @@ const char* NameOf(E_MSG_ID id) {
   return message ? message->name : "";
 }
 
-const std::type_info* ProtobufMsgID::RecordOf(E_MSG_ID id) {
+const std::type_info* ProtobufMsgID::ServerRecordType(E_MSG_ID id) {
   const Message* const message = Find(id);
-  return message && *message->record != typeid(NoRecord) ? message->record : nullptr;
+  return message && *message->serverRecord != typeid(NoRecord) ? message->serverRecord : nullptr;
 }
 
-const std::type_info* ProtobufMsgID::RequestOf(E_MSG_ID id) {
+const std::type_info* ProtobufMsgID::ClientRecordType(E_MSG_ID id) {
   const Message* const message = Find(id);
-  return message && *message->request != typeid(NoRecord) ? message->request : nullptr;
+  return message && *message->clientRecord != typeid(NoRecord) ? message->clientRecord : nullptr;
 }
 
 Ref<TarsStruct> ProtobufMsgID::BytesToTarsStruct(E_MSG_ID id, std::string_view body) {

@@ -15,6 +15,6 @@ struct ProtobufMsgID {
   // Decodes a message from the server. Null, and an error in the log: the message has no record. Throws if it is
   // damaged.
   static Ref<TarsStruct> BytesToTarsStruct(E_MSG_ID id, std::string_view body);
-  static const std::type_info* RecordOf(E_MSG_ID id);   // that the server sends; null: none
-  static const std::type_info* RequestOf(E_MSG_ID id);  // that the client sends; null: none
+  static const std::type_info* ServerRecordType(E_MSG_ID id);  // that the server sends; null: none
+  static const std::type_info* ClientRecordType(E_MSG_ID id);  // that the client sends; null: none
 };

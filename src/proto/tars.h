@@ -46,7 +46,7 @@ class List : public std::vector<T> {
   void assign(Iterator first, Iterator last) {
     *this = std::vector<T>(first, last);
   }
-  bool Present() const { return present || !this->empty(); }
+  bool IsPresent() const { return present || !this->empty(); }
   void SetPresent(bool value) {
     present = value;
     if (!value) this->clear();

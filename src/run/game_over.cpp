@@ -167,5 +167,5 @@ void GameOver_Panel::OnBtnDoubleDraw() {
     lumoRadio = 2;
     OnBtnDraw();
   });
-  ClaimForAd(AdSituationEnum::GameOver, collects, true);
+  ClaimAfterAd(AdSituationEnum::GameOver, collects, true);
 }

@@ -151,8 +151,8 @@ void SkillSelectPanel::OnControlNotify(const Notification& news) {
 }
 
 void SkillSelectPanel::OnBtnAds() {
-  ClaimForAd(AdSituationEnum::SkillSelect, WhileOpen([this] {
-               BtnAds->GetNode().SetActive(false);
-               ShowNewSkills();
-             }));
+  ClaimAfterAd(AdSituationEnum::SkillSelect, WhileOpen([this] {
+                 BtnAds->GetNode().SetActive(false);
+                 ShowNewSkills();
+               }));
 }

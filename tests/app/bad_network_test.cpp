@@ -95,7 +95,7 @@ struct Client {
   }
   ~Client() {
     Engine::Quit();
-    Requests::Take();
+    ServiceLog::Take();
     SocketConnection::Resolve = ResolveHost;
     IsNetworkReachable = [] { return true; };
     Login_Module::Uin = 0;

@@ -73,7 +73,7 @@ TEST_F(Evening, KeepsNoMemoryAndNoNodesAfterARound) {
     player.StartRun();
     player.WinRun();
     player.Collect();
-    Requests::Take();  // logs for tests, which would grow
+    ServiceLog::Take();  // logs for tests, which would grow
     server.TakeUnhandled();
     if (round == warm) nodes = CountNodes(Node::Roots()), bytes = mallinfo2().uordblks;
   }

@@ -85,7 +85,7 @@ struct FreeRun : testing::TestWithParam<std::tuple<eDemoThreadMode, const char*>
   }
   ~FreeRun() override {
     Engine::Quit();
-    Requests::Take();
+    ServiceLog::Take();
     FrameSyncMgr::pilot = {};
     FrameSyncMgr::battleSeed = {};
     CMapMgr::onlyMap = {};

@@ -120,7 +120,7 @@ struct OwnHero : testing::Test {
   }
   ~OwnHero() override {
     Engine::Quit();
-    Requests::Take();
+    ServiceLog::Take();
     CMapMgr::onlyMap = {};
     SceneLauncher::SelectThreadMode = eDemoThreadMode::L_M_N;
     Console::sink = nullptr;

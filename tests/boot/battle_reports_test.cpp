@@ -98,9 +98,9 @@ TEST_F(BattleReports, ShowsElementsRidersAndWeaponSizesOnTheHero) {
 TEST_F(BattleReports, TracksARevivalOnlyWhenTheHeroIsAliveAgain) {
   const auto isTracked = Contains(testing::HasSubstr("队友救助"));
   Receive(LMEvent_PlayerRevive{.entityID = hero->EntID, .bEnd = true});
-  EXPECT_THAT(Requests::Take(), Not(isTracked));
+  EXPECT_THAT(ServiceLog::Take(), Not(isTracked));
   Receive(LMEvent_PlayerRevive{.entityID = hero->EntID, .bEnd = true, .isUp = true});
-  EXPECT_THAT(Requests::Take(), isTracked);
+  EXPECT_THAT(ServiceLog::Take(), isTracked);
 }
 
 TEST_F(BattleReports, ShowsATipAndShakesTheCamera) {

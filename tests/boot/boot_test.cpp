@@ -299,7 +299,7 @@ TEST_P(Client, LoadsRequestedScenesInOrderAndEachOnlyOnce) {
 
 void PutInTeamBattle() {
   const auto match = Make<TeamMatch>(Make<TNotifyPvpMatchStart>());
-  match->stage = TeamMatch::Stage::Loads;
+  match->stage = TeamMatch::Stage::WaitingForPlayers;
   Battle_Module::GetModule().match = match;
 }
 

@@ -200,7 +200,7 @@ class Evening {
         if (offers.empty()) return;
         const Ref offer = offers[std::size_t(Draw(int(offers.size())))];
         // The client couldn't tell it from one that is being picked up.
-        if (offer->iItemId == axe && ProtoController::IsAsked(E_MSG_ID_CHANGE_ITEM_NUM)) return;
+        if (offer->iItemId == axe && ProtoController::IsPending(E_MSG_ID_CHANGE_ITEM_NUM)) return;
         return Press([=] { Shop_Module::GetModule().SendBuySaleItemReq(*offer); });
       }
       case 4: {

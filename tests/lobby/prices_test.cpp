@@ -24,7 +24,7 @@ TEST_F(PriceTest, NamesTheMoneyThatIsMissing) {
     RoleEditing_Module::GetModule().SendUpgradeRoleReq(hero, 1);
   };
   const auto enlarge = [] {
-    WareHouse_Module::GetModule().GetModuleData().mayHaveGrown = false;
+    WareHouse_Module::GetModule().GetModuleData().mayHaveUpgraded = false;
     WareHouse_Module::GetModule().SendStoreUpReq();
   };
   const struct {

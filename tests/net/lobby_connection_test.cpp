@@ -73,7 +73,7 @@ class Lobby : public testing::Test {
   }
   ~Lobby() override {
     Engine::Quit();
-    Requests::Take();
+    ServiceLog::Take();
     Login_Control::IsLogined = false;
     SocketConnection::Resolve = ResolveHost;
     IsNetworkReachable = [] { return true; };
@@ -336,8 +336,8 @@ TEST_F(Lobby, CallsTheOtherHandlersIfOneFails) {
 // A request is overdue after 15 s. If the server replies to nothing for 30 s, the client connects again.
 struct LobbyRequests : Lobby {
   struct Owner : Object {
-    void Ask(int mail, OnRefusal onRefusal = OnRefusal::ShowText) {
-      ProtoController::AskOnce(deletion, Request(mail), this, &Owner::OnDeleted, onRefusal);
+    void Ask(int mail, OnRefusal onRefusal = OnRefusal::ShowError) {
+      ProtoController::SendUnlessPending(deletion, Request(mail), this, &Owner::OnDeleted, onRefusal);
     }
     void OnDeleted(const TMsgReqDelMail& request, const Ref<TMsgResDelMail>& answer) {
       heard.push_back(Format("{0} {1}", request.iMailId, answer ? std::to_string(answer->iRet) : "none"));
@@ -441,8 +441,10 @@ TEST_F(LobbyRequests, CauseAReconnectIfTheServerNeverReplies) {
 // If a request gets no good reply, the owner's list shows whether the server has done what was requested.
 TEST_F(LobbyRequests, RefreshTheirOwnerIfNoGoodReplyComes) {
   struct Shop : Object {
-    void Refresh() { ProtoController::Ask(notices, Make<TMsgReqSysNotices>(), this, &Shop::OnList); }
-    void Buy(int mail) { ProtoController::AskOnce(deletion, Request(mail), this, &Shop::OnBought, mail * 10); }
+    void Refresh() { ProtoController::SendRequest(notices, Make<TMsgReqSysNotices>(), this, &Shop::OnList); }
+    void Buy(int mail) {
+      ProtoController::SendUnlessPending(deletion, Request(mail), this, &Shop::OnBought, mail * 10);
+    }
     void OnList(const TMsgReqSysNotices&, const Ref<TMsgResSysNotices>& list) {
       heard.push_back(list ? list->sTitle : "no list");
     }
@@ -479,7 +481,7 @@ TEST_F(LobbyRequests, RefreshTheirOwnerIfNoGoodReplyComes) {
 
 TEST_F(LobbyRequests, DoNotBlockOthersAfterALostList) {
   struct Window : Object {
-    void Refresh() { ProtoController::Ask(notices, Make<TMsgReqSysNotices>(), this, &Window::OnList); }
+    void Refresh() { ProtoController::SendRequest(notices, Make<TMsgReqSysNotices>(), this, &Window::OnList); }
     void OnList(const TMsgReqSysNotices&, const Ref<TMsgResSysNotices>& list) { lists += list ? 1 : 0; }
     int lists = 0;
   };
@@ -494,7 +496,7 @@ TEST_F(LobbyRequests, DoNotBlockOthersAfterALostList) {
   ASSERT_TRUE(Until([&] { return window->lists == 1; }));
   EXPECT_FALSE(ProtoController::HasPendingRequests());
   bool isAlone = false;
-  ProtoController::AskExclusively([&] { isAlone = true; });
+  ProtoController::RunExclusively([&] { isAlone = true; });
   ASSERT_TRUE(Until([&] { return isAlone; }));
   Pass(40);
   EXPECT_EQ(window->lists, 1);  // it is not asked for again
@@ -505,13 +507,13 @@ TEST_F(LobbyRequests, DoNotBlockOthersAfterALostList) {
 TEST_F(LobbyRequests, DoNotBlockOthersAfterTwoLostHellos) {
   Connect();
   for (int i = 0; i < 2; ++i) {
-    HeartbeatMgr::SayHello();
+    HeartbeatMgr::SendIfConnected();
     ASSERT_TRUE(Until([&] { return !server.TakeUnhandled().empty(); }));
   }
   AnswerHellos();
   Pass(16);
   bool isAlone = false;
-  ProtoController::AskExclusively([&] { isAlone = true; });
+  ProtoController::RunExclusively([&] { isAlone = true; });
   const int64_t end = clock.MonotonicNs() + 10'000'000'000;  // before the next hello
   EXPECT_TRUE(Until([&] { return isAlone || clock.MonotonicNs() > end; }) && isAlone);
 }
@@ -531,7 +533,7 @@ TEST_F(LobbyRequests, WaitForAnExclusiveTurnAndItWaitsForThem) {
     return sent;
   };
   owner->Ask(1);
-  ProtoController::AskExclusively([&] { owner->Ask(2), owner->Ask(3); });
+  ProtoController::RunExclusively([&] { owner->Ask(2), owner->Ask(3); });
   owner->Ask(4);
   Pass(1);
   EXPECT_THAT(sends(1), ElementsAre(1));
@@ -686,7 +688,7 @@ TEST_F(Lobby, WaitsAMomentForANetworkBeforeEachAttempt) {
 // On one machine, a link can't die. So the test asks the system for the time limit of the client's socket.
 TEST_F(Lobby, GivesUpALinkThatConfirmsNothingForTenSeconds) {
   Connect();
-  const int port = QVNetwork::Instance()->Connection()->OwnPort();
+  const int port = QVNetwork::Instance()->Connection()->LocalPort();
   std::vector<unsigned> patience;
   for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
     const int socket = std::stoi(entry.path().filename());

@@ -32,11 +32,11 @@ struct Feature : Object {
 template <E_MSG_ID list, class ListRequest, class List, E_MSG_ID change, class Request, class Reply>
 struct FeatureOf : Feature {
   void Refresh() {
-    if (!showsNothing) ProtoController::Ask(list, Make<ListRequest>(), this, &FeatureOf::OnList);
+    if (!showsNothing) ProtoController::SendRequest(list, Make<ListRequest>(), this, &FeatureOf::OnList);
   }
   void Change() override {
     ++sent;
-    ProtoController::Ask(change, Make<Request>(), this, &FeatureOf::OnChanged);
+    ProtoController::SendRequest(change, Make<Request>(), this, &FeatureOf::OnChanged);
   }
   void OnList(const ListRequest&, const Ref<List>&) {}
   void OnChanged(const Request&, const Ref<Reply>&) { ++finished; }
@@ -51,13 +51,16 @@ using Heroes = FeatureOf<E_MSG_ID_GET_ALL_ROLE, TMsgReqGetAllRole, TMsgResGetAll
 struct Weapons : Feature {  // has no Refresh()
   void Change() override {
     ++sent;
-    ProtoController::Ask(E_MSG_ID_UPDATE_WEAPON_SLOT, Make<TMsgReqUpdateWeaponSlot>(), this, &Weapons::OnChanged);
+    ProtoController::SendRequest(E_MSG_ID_UPDATE_WEAPON_SLOT, Make<TMsgReqUpdateWeaponSlot>(), this,
+                                 &Weapons::OnChanged);
   }
   void OnChanged(const TMsgReqUpdateWeaponSlot&, const Ref<TMsgResUpdateWeaponSlot>&) { ++finished; }
 };
 
 struct Player : Object {  // enters the game again after each loss of the connection
-  void Enter() { ProtoController::AskOnce(E_MSG_ID_ENTER_GAME, Make<TMsgReqEnterGame>(), this, &Player::OnEntered); }
+  void Enter() {
+    ProtoController::SendUnlessPending(E_MSG_ID_ENTER_GAME, Make<TMsgReqEnterGame>(), this, &Player::OnEntered);
+  }
   void OnEntered(const TMsgReqEnterGame&, const Ref<TMsgResEnterGame>& answer) {
     isIn = bool(answer);
     if (isIn && onEntered) onEntered();
@@ -90,7 +93,7 @@ class ForgetfulRun : EngineRun {
     for (int second = 0; second < 900; ++second) {
       if (Draw(8) == 0) features[Draw(4)]->Change();
       if (Draw(40) == 0 && !std::exchange(wantsTurn, true)) {
-        ProtoController::AskExclusively([this] {
+        ProtoController::RunExclusively([this] {
           wantsTurn = false;
           features[Draw(4)]->Change();
         });
@@ -109,7 +112,7 @@ class ForgetfulRun : EngineRun {
   void ExpectThatAllHaveEnded() {
     EXPECT_FALSE(ProtoController::HasPendingRequests());
     bool hasTurn = false;
-    ProtoController::AskExclusively([&] { hasTurn = true; });
+    ProtoController::RunExclusively([&] { hasTurn = true; });
     Pass();
     EXPECT_TRUE(hasTurn);
     for (const auto& feature : features) EXPECT_EQ(feature->finished, feature->sent);
@@ -131,13 +134,13 @@ class ForgetfulRun : EngineRun {
     player->Enter();
     EXPECT_TRUE(hasAskedToEnter);
     for (int heard = Draw(4); heard > 0 && !before.empty(); --heard) AnswerFirst(before);
-    ProtoController::EndLostRequests(network->Connections());
+    ProtoController::EndLostRequests(network->ConnectionNumber());
   }
 
   // The server gets a request. Replies with the same id come in the order of their requests, others in any order.
   void Receive(const TarsStruct& request) {
     const auto& [id, answer] = *std::ranges::find_if(
-        replies, [&](const auto& reply) { return *ProtobufMsgID::RequestOf(reply.first) == typeid(request); });
+        replies, [&](const auto& reply) { return *ProtobufMsgID::ClientRecordType(reply.first) == typeid(request); });
     EXPECT_TRUE(player->isIn || id == E_MSG_ID_ENTER_GAME || id == E_MSG_ID_HELLO);  // the server accepts nothing else
     hasAskedToEnter |= id == E_MSG_ID_ENTER_GAME;
     if (!isGood && Draw(12) == 0) return;  // forgotten
@@ -152,7 +155,7 @@ class ForgetfulRun : EngineRun {
     while (!answers.empty() && answers.begin()->first <= now) AnswerFirst(answers);
     ProtoController::AdvanceTimeouts(1);
     if (ProtoController::IsLoginOverdue()) Lose();
-    if (!player->isIn && !ProtoController::IsAsked(E_MSG_ID_ENTER_GAME)) player->Enter();
+    if (!player->isIn && !ProtoController::IsPending(E_MSG_ID_ENTER_GAME)) player->Enter();
   }
 
   using Answers = std::multimap<int, E_MSG_ID>;  // by the second that they are due

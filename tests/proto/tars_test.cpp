@@ -107,7 +107,7 @@ TEST(Tars, ReadsBothFormsOfAByteListAndSkipsUnknownFields) {
     package->ReadFrom(Bytes("00 01 11 28 3D 20 01") + Bytes(body) + Bytes("4A 06 01 41 0B 58 00 01 06 01 41 0C"));
     EXPECT_EQ(package->iMsgID, 10301);
     EXPECT_EQ(package->vecMsgBody, bytes) << body;
-    EXPECT_TRUE(package->vecMsgBody.Present());
+    EXPECT_TRUE(package->vecMsgBody.IsPresent());
   }
 }
 

@@ -284,7 +284,8 @@ class RestlessPlayer {
   void HaveBadDay() {
     const auto someRequests = [this](int oneOf, const auto& spoil) {
       for (int id = 1; id < 20'000; ++id) {
-        const bool isAnswered = ProtobufMsgID::RequestOf(E_MSG_ID(id)) && ProtobufMsgID::RecordOf(E_MSG_ID(id));
+        const bool isAnswered =
+            ProtobufMsgID::ClientRecordType(E_MSG_ID(id)) && ProtobufMsgID::ServerRecordType(E_MSG_ID(id));
         if (isAnswered && Draw(oneOf) == 0) spoil(E_MSG_ID(id));
       }
     };

@@ -142,10 +142,10 @@ class BadLink {
     const QVNetwork* const network = QVNetwork::Instance();
     const Ref connection = network ? network->Connection() : nullptr;
     if (!connection || connection->Port != port) return true;
-    const auto relay = std::ranges::find(relays, connection->OwnPort(), [](const auto& one) { return one->port; });
-    if (relay == relays.end()) return connection->HasSettled(-1, -1);
+    const auto relay = std::ranges::find(relays, connection->LocalPort(), [](const auto& one) { return one->port; });
+    if (relay == relays.end()) return connection->IsIdle(-1, -1);
     const Relay& one = **relay;
-    return connection->HasSettled(one.fromClient, one.toClient) &&
+    return connection->IsIdle(one.fromClient, one.toClient) &&
            (one.diedAt || server.IsIdle(PortOf(one.server, getsockname), one.toServer, one.fromServer));
   }
 

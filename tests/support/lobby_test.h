@@ -53,7 +53,7 @@ class LobbyPlayer {
   }
   ~LobbyPlayer() {
     Engine::Quit();
-    Requests::Take();
+    ServiceLog::Take();
     Login_Module::Uin = 0;
     SceneLauncher::SelectThreadMode = eDemoThreadMode::L_M_N;
     Console::sink = nullptr;

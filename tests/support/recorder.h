@@ -18,7 +18,7 @@ class Recorder : public Object {
     App_Panel::Instance().OnInGameWindowOpen.Add({this, &Recorder::OnOpen});
     App_Panel::Instance().OnInGameWindowClose.Add({this, &Recorder::OnClose});
     if (auto* const tips = FloatTipsManager::Instance()) tips->onShow.Add({this, &Recorder::OnTip});
-    ProtoController::onSend = [](const TarsStruct& record) { Requests::Make("sends " + ClassName(typeid(record))); };
+    ProtoController::onSend = [](const TarsStruct& record) { ServiceLog::Add("sends " + ClassName(typeid(record))); };
   }
   ~Recorder() override {
     ProtoController::onSend = nullptr;
@@ -27,10 +27,10 @@ class Recorder : public Object {
   static void RecordPosts() {
     onPosted = [](const BaseEvent& event) {
       const std::string name = ClassName(typeid(event));  // such as EventOf<MLEvent_PropPick>
-      Requests::Make("posts " + name.substr(name.find('<') + 1, name.rfind('>') - name.find('<') - 1));
+      ServiceLog::Add("posts " + name.substr(name.find('<') + 1, name.rfind('>') - name.find('<') - 1));
     };
   }
-  static std::vector<std::string> Take() { return Requests::Take(); }  // the lines since the last call
+  static std::vector<std::string> Take() { return ServiceLog::Take(); }  // the lines since the last call
 
  private:
   void OnNews(const Notification& news) {
@@ -38,11 +38,11 @@ class Recorder : public Object {
     if (news.Body.Is<int>()) body = Format(" {0}", news.Body.As<int>());
     if (news.Body.Is<FP>()) body = Format(" {0}", news.Body.As<FP>());
     if (news.Body.Is<std::string>()) body = " " + news.Body.As<std::string>();
-    Requests::Make("news " + news.Name + body);
+    ServiceLog::Add("news " + news.Name + body);
   }
-  void OnOpen(PanelType id, const App_Panel::WindowIds&) { Requests::Make("opens " + Name(id)); }
-  void OnClose(PanelType id, const App_Panel::WindowIds&) { Requests::Make("closes " + Name(id)); }
-  void OnTip(const std::string& text) { Requests::Make("tip " + text); }
+  void OnOpen(PanelType id, const App_Panel::WindowIds&) { ServiceLog::Add("opens " + Name(id)); }
+  void OnClose(PanelType id, const App_Panel::WindowIds&) { ServiceLog::Add("closes " + Name(id)); }
+  void OnTip(const std::string& text) { ServiceLog::Add("tip " + text); }
   static std::string Name(PanelType id) {
     static const std::map<PanelType, std::string> names = {
 #define WINDOW(id, name, ...) {PanelType::WindowID_##name, #name},

@@ -27,7 +27,7 @@ class BareStage : protected EngineRun {
     LoadSampleGame();
     ListModels();
     ListEntityTemplates();
-    ListTownViews();
+    RegisterTownViews();
     for (const char* const name : {"SpawnParent", "MapRoot", "BulletRoot", "MonsterParent", "NeutralTrapParent",
                                    "MechanismParent", "EffParent", "MainCamera", "CameraMgr"}) {
       Node::Create(name);

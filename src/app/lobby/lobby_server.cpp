@@ -57,7 +57,7 @@ class Changes {
  public:
   explicit Changes(LobbyAccount& account) : account(account) {}
   void Push(LobbyServer& server) const {
-    if (notice->astChangeTypeList.Present()) server.Push(account.uin, E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, *notice);
+    if (notice->astChangeTypeList.IsPresent()) server.Push(account.uin, E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, *notice);
   }
 
   void Weapon(int id) { AddChange(NotifyType_EquipmentAdd, id, 1, 1); }
@@ -480,7 +480,7 @@ void LobbyServer::CheckSender(const LobbyClient& client, const TCSPackage& packa
 }
 
 void LobbyServer::CheckRequestType(E_MSG_ID id, const std::type_info& type) {
-  const std::type_info* const request = ProtobufMsgID::RequestOf(id);
+  const std::type_info* const request = ProtobufMsgID::ClientRecordType(id);
   if (!request || *request != type) throw Failure(std::string(NameOf(id)) + " does not ask by " + ClassName(type));
 }
 
@@ -500,9 +500,9 @@ bool LobbyServer::IsIdle() const {
   const Ref connection = network ? network->Connection() : nullptr;
   if (!connection || connection->Port != port) return true;
   const auto client =
-      std::ranges::find(clients, connection->OwnPort(), [](const Ref<LobbyClient>& one) { return one->port; });
-  return client == clients.end() ? connection->HasSettled(-1, -1)
-                                 : connection->HasSettled((*client)->bytesReceived, (*client)->bytesSent);
+      std::ranges::find(clients, connection->LocalPort(), [](const Ref<LobbyClient>& one) { return one->port; });
+  return client == clients.end() ? connection->IsIdle(-1, -1)
+                                 : connection->IsIdle((*client)->bytesReceived, (*client)->bytesSent);
 }
 
 // --- for tests of the connection itself

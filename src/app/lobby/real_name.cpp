@@ -26,7 +26,7 @@ void OnQueryRealName(LobbyClient& client, const TMsgReqQueryRealNameAuth&) {
 
 void EndPlayTime(LobbyServer& server) {
   const auto notice = Make<TMsgNotifyAnti>();
-  notice->iType = RealName_Module::MayNot;
+  notice->iType = RealName_Module::MustStop;
   notice->iTips = 10003;  // the row of Global with the text
   server.PushToAll(E_MSG_ID_PUSH_MSG_ANTI, *notice);
 }

@@ -38,7 +38,8 @@ bool MBattleLogic::OnReciveUDPOffLine(const NMEvent_UDPOffLine& evt) {
     if (!isBattleLost) windows.TakeBack(offlineQuestionId);
     return true;
   }
-  if (Battle_Module::GetModule().IsCalled()) {  // the next battle is on its way. "Frozen" is about the one before
+  if (Battle_Module::GetModule()
+          .IsMatchStarting()) {  // the next battle is on its way. "Frozen" is about the one before
     if (evt.state != NMEvent_UDPOffLine::Frozen) Battle_Module::GetModule().match->OnOffLine();
     return true;
   }

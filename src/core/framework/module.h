@@ -7,7 +7,7 @@
 //     void SendReadMailReq(int mailID) {
 //       const auto request = Make<TMsgReqReadMail>();
 //       request->iMailId = mailID;
-//       ProtoController::AskOnce(E_MSG_ID_READ_MAIL, request, this, &Mail_Module::OnRead);
+//       ProtoController::SendUnlessPending(E_MSG_ID_READ_MAIL, request, this, &Mail_Module::OnRead);
 //     }
 //
 //    private:

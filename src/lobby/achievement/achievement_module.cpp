@@ -122,7 +122,7 @@ void M::ClearData() {
 // --- the museum as a whole
 
 void M::SendQueryMuseumReq() {
-  ProtoController::Ask(E_MSG_ID_QUERY_MUSEUM, Make<TMsgReqQueryMuseum>(), this, &M::OnMuseum);
+  ProtoController::SendRequest(E_MSG_ID_QUERY_MUSEUM, Make<TMsgReqQueryMuseum>(), this, &M::OnMuseum);
 }
 
 void M::OnMuseum(const TMsgReqQueryMuseum&, const Ref<TMsgRspQueryMuseum>& answer) {
@@ -174,7 +174,7 @@ void M::SendAchiValuereq(int type, int value) {
   const auto request = Make<TMsgReqReportAchi>();
   request->iAchiType = type;
   request->iFinishValue = value;
-  ProtoController::Ask(E_MSG_ID_REPORT_ACHI, request, &GetModule(), &M::OnProgress);
+  ProtoController::SendRequest(E_MSG_ID_REPORT_ACHI, request, &GetModule(), &M::OnProgress);
 }
 
 void M::OnProgress(const TMsgReqReportAchi&, const Ref<TMsgRspReportAchi>& answer) {
@@ -193,7 +193,7 @@ void M::OnProgress(const TMsgReqReportAchi&, const Ref<TMsgRspReportAchi>& answe
 void M::SendActivateAchiReq(int achievement) {
   const auto request = Make<TMsgReqActivateAchi>();
   request->iAchiID = achievement;
-  ProtoController::AskOnce(E_MSG_ID_ACTIVATE_ACHI, request, this, &M::OnActivated);
+  ProtoController::SendUnlessPending(E_MSG_ID_ACTIVATE_ACHI, request, this, &M::OnActivated);
 }
 
 void M::GMSendActivateAchiReq(int achievement) {
@@ -221,7 +221,7 @@ void M::OnActivated(const TMsgReqActivateAchi&, const Ref<TMsgRspActivateAchi>& 
 bool M::IsBeingClaimed(int award) {
   TMsgReqGetHonorAward claim;
   claim.iID = award;
-  return ProtoController::IsAsked(E_MSG_ID_GET_HONOR_AWARD, claim, &TMsgReqGetHonorAward::bAdDouble);
+  return ProtoController::IsPending(E_MSG_ID_GET_HONOR_AWARD, claim, &TMsgReqGetHonorAward::bAdDouble);
 }
 
 void M::SendGetHonorAwardReq(int award, bool doubled) {
@@ -229,7 +229,7 @@ void M::SendGetHonorAwardReq(int award, bool doubled) {
   const auto request = Make<TMsgReqGetHonorAward>();
   request->iID = award;
   request->bAdDouble = doubled;
-  ProtoController::Ask(E_MSG_ID_GET_HONOR_AWARD, request, this, &M::OnAward);
+  ProtoController::SendRequest(E_MSG_ID_GET_HONOR_AWARD, request, this, &M::OnAward);
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_GetHonorAward);
 }
 
@@ -249,7 +249,7 @@ void M::SendChangeShowreq(int achievement, int place) {
   const auto request = Make<TMsgReqChangeShowAchi>();
   request->iAchiID = achievement;
   request->iPos = place;
-  ProtoController::AskOnce(E_MSG_ID_CHANGE_SHOW_ACHI, request, this, &M::OnShown);
+  ProtoController::SendUnlessPending(E_MSG_ID_CHANGE_SHOW_ACHI, request, this, &M::OnShown);
 }
 
 void M::OnShown(const TMsgReqChangeShowAchi&, const Ref<TMsgRspChangeShowAchi>& answer) {
@@ -264,7 +264,7 @@ void M::OnShown(const TMsgReqChangeShowAchi&, const Ref<TMsgRspChangeShowAchi>& 
 void M::SendActivateCupReq(int cup) {
   const auto request = Make<TMsgReqActivateCup>();
   request->iCupID = cup;
-  ProtoController::AskOnce(E_MSG_ID_ACTIVATE_CUP, request, this, &M::OnCup);
+  ProtoController::SendUnlessPending(E_MSG_ID_ACTIVATE_CUP, request, this, &M::OnCup);
 }
 
 void M::OnCup(const TMsgReqActivateCup&, const Ref<TMsgRspActivateCup>& answer) {

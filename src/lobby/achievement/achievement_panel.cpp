@@ -77,7 +77,7 @@ struct Achievement_AwardItem : Component {  // an award in the list
     btnGetAward->onClick = [id = award.iID] { Museum().SendGetHonorAwardReq(id, false); };
     const Rewards rewards = RewardsOf(award.sReward);
     for (std::size_t i = 0; i < AwardItems.size(); ++i) {
-      const auto look = i < rewards.size() ? LookOf(rewards[i]) : std::nullopt;
+      const auto look = i < rewards.size() ? GetRewardDisplay(rewards[i]) : std::nullopt;
       AwardItems[i].GetNode().SetActive(bool(look));
       if (!look) continue;
       AwardItems[i].Icon->sprite = look->icon;
@@ -164,7 +164,7 @@ void Achievement_Panel::OnInitialize() {
   GetAwardDoubleBtn->onClick = [] {
     const auto award = Claimable();
     if (!award) return;
-    ClaimForAd(AdSituationEnum::Achievement, [award] {
+    ClaimAfterAd(AdSituationEnum::Achievement, [award] {
       if (!MuseumData().Own().IsClaimed(*award)) Museum().SendGetHonorAwardReq(award->iID, true);
     });
   };
@@ -229,7 +229,7 @@ void DesPanelAchie_Panel::OnFill() {
                           : Format("{0}({1}/{2})", row.sDes, one->mAchiInfo->iProgress, row.iConditionValue);
   const Rewards rewards = RewardsOf(row.sReward);
   for (std::size_t i = 0; i < std::min(rewards.size(), AdditionValue.size()); ++i) {
-    if (const auto look = LookOf(rewards[i]))
+    if (const auto look = GetRewardDisplay(rewards[i]))
       AdditionValue[i].text = Format("{0}:{1}", look->name, rewards[i].ItemCount);
   }
 }

@@ -7,8 +7,8 @@
 #include "proto/activity.h"
 
 void Active_Moudle::SendReqActiveList() {
-  ProtoController::Ask(E_MSG_ID::E_MSG_ID_GET_ACTIVITY_LIST, Make<TMsgReqGetActivityList>(), this,
-                       &Active_Moudle::OnList);
+  ProtoController::SendRequest(E_MSG_ID::E_MSG_ID_GET_ACTIVITY_LIST, Make<TMsgReqGetActivityList>(), this,
+                               &Active_Moudle::OnList);
 }
 
 void Active_Moudle::OnList(const TMsgReqGetActivityList&, const Ref<TMsgResGetActivityList>& answer) {

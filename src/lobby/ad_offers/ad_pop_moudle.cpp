@@ -28,7 +28,7 @@ void AdPopMoudle::OnCreate() {
 
 void AdPopMoudle::ClearData() {
   Module::ClearData();
-  RIZeRezeded::Forget();
+  RIZeRezeded::ClearCallbacks();
   ReadLimits();
 }
 
@@ -83,13 +83,13 @@ void AdPopMoudle::AddAdCount() {
 }
 
 void AdPopMoudle::SendQueryADCnt() {
-  ProtoController::Ask(E_MSG_ID_QUERY_CNT, Make<TMsgReqQueryCnt>(), this, &AdPopMoudle::OnQueried);
+  ProtoController::SendRequest(E_MSG_ID_QUERY_CNT, Make<TMsgReqQueryCnt>(), this, &AdPopMoudle::OnQueried);
 }
 
 void AdPopMoudle::SendReqCostCnt(ShowTypeEnum kind) {
   const auto request = Make<TMsgReqCostCnt>();
   request->iType = int(kind);
-  ProtoController::Ask(E_MSG_ID_CNT_COST, request, this, &AdPopMoudle::OnCounted);
+  ProtoController::SendRequest(E_MSG_ID_CNT_COST, request, this, &AdPopMoudle::OnCounted);
 }
 
 void AdPopMoudle::OnQueried(const TMsgReqQueryCnt&, const Ref<TMsgResQueryCnt>& answer) {
@@ -132,8 +132,8 @@ void AdPopMoudle::Answer(OptStatusEnum answer) {
   const Offer offer = Take(GetModuleData().offer);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_AdPop);
   if (answer != OptStatusEnum::NormalOpt) return Tell(offer, answer);
-  // The player takes it without an ad. Claim() allows no further ad until the server has replied.
-  RIZeRezeded::Claim([&] { Tell(offer, answer); });
+  // The player takes it without an ad. ClaimReward() allows no further ad until the server has replied.
+  RIZeRezeded::ClaimReward([&] { Tell(offer, answer); });
 }
 
 // The hero, who stood still during the offer, can walk again at once: the ad may take minutes, and without a connection

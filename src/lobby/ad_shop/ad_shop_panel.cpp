@@ -36,13 +36,13 @@ void AdShopGiftItem::InitUI(const TSaleItemInfo& entry) {
     CoinItem->sprite = CoinItem_tejia->sprite = MarlGameViewMgr::GetCurrencyIcon(row->iPriceType);
   Price->text = std::to_string(entry.iRawSaleMoney);
   Price_now->text = Price_tejia->text = std::to_string(entry.iSaleMoney);
-  Soldout->SetActive(Shop().Left(entry) < 1);
+  Soldout->SetActive(Shop().PurchasesLeft(entry) < 1);
   Flag_remai->SetActive(entry.iHotSale == Hot);
   Flag_tejia->SetActive(entry.iHotSale == Cheaper);
   tejia->SetActive(entry.iHotSale == Cheaper);
   normal->SetActive(entry.iHotSale == Plain || entry.iHotSale == Hot);
-  button->onClick = [id = entry.iSaleId, left = Shop().Left(entry)] {
-    if (left > 0) ShopItem::AskToBuy(id);
+  button->onClick = [id = entry.iSaleId, left = Shop().PurchasesLeft(entry)] {
+    if (left > 0) ShopItem::ShowBuyConfirm(id);
   };
 }
 
@@ -55,16 +55,16 @@ static void TakeFree(const TSaleItemInfo& entry) {
     tickets->iItemCount = Shop_Module::WatchAdGetTicketNum();
     Shop().GetModuleData().BuySuccessItems.push_back(tickets);
   }
-  Shop().TakeForAd(entry);
+  Shop().BuyForAd(entry);
 }
 
 void AdShopFreeItem::InitUI(const TSaleItemInfo& entry) {
   ShowItem(entry, *ItemIconBG, *ItemIcon, *ItemName, *ItemCnt);
-  residue->text = Format("剩余次数：{0}", Shop().Left(entry));
+  residue->text = Format("剩余次数：{0}", Shop().PurchasesLeft(entry));
   BtnBuy->onClick = [id = entry.iSaleId] {
     const auto offered = Shop().Find(id);  // kept for the callback: a new list may lack the item
     if (!offered) return;
-    if (Shop().Left(*offered) < 1) return FloatTipsManager::Show("剩余购买次数已用完");
+    if (Shop().PurchasesLeft(*offered) < 1) return FloatTipsManager::Show("剩余购买次数已用完");
     Shop().PlaySdkAd({.onPlayFinish = [offered] { TakeFree(*offered); }, .onPlayFail = TellUnfinished});
   };
 }
@@ -93,7 +93,7 @@ void AdShop_Panel::OnInitialize() {
 
 void AdShop_Panel::OnOpen() {
   Shop().SendQuerySaleItemListReq(EN_SALE_TYPE_AD, false);
-  buyConfirm->Ask(0);
+  buyConfirm->SetSaleId(0);
   buyTicketConfirm->GetNode().SetActive(false);
   loading->Show();
   Open(AdShopGroupType::Gift);
@@ -116,10 +116,10 @@ void AdShop_Panel::OnFill() {
   giftItem.Fill(Shop().AdShopGoods(AdShopGroupType::Gift), &TSaleItemInfo::iSaleId, &AdShopGiftItem::InitUI);
   freeItem.Fill(Shop().AdShopGoods(AdShopGroupType::Free), &TSaleItemInfo::iSaleId, &AdShopFreeItem::InitUI);
   buyConfirm->OnFill();
-  if (Shop().GetModuleData().nextAdDay == 0) return;  // not known yet
+  if (Shop().GetModuleData().nextAdGoodsTime == 0) return;  // not known yet
   const auto words = [](int seconds) { return Format("{0} 自动刷新", TimeUtil::ConvertSecsToTimeStringCN(seconds)); };
-  txtCountdown->Until(Shop().GetModuleData().nextAdDay, words, [] {
-    if (Shop().GetModuleData().nextAdDay > Time::RealNow()) return;  // a new list came just before the end
+  txtCountdown->Until(Shop().GetModuleData().nextAdGoodsTime, words, [] {
+    if (Shop().GetModuleData().nextAdGoodsTime > Time::RealNow()) return;  // a new list came just before the end
     Shop().SendQuerySaleItemListReq(EN_SALE_TYPE_AD, false);
   });
 }
@@ -130,7 +130,7 @@ void AdShop_Panel::OnControlNotify(const Notification& news) {
   if (news.Name == Shopping::OpenBuyAdTicket) buyTicketConfirm->GetNode().SetActive(true);
   if (news.Name == Shopping::BuyAdTicketSuccess) buyTicketConfirm->GetNode().SetActive(false);
   if (news.Name != Shopping::BuyConfirm || curOpenGroup == AdShopGroupType::Free) return;
-  if (const auto* const entry = news.Body.Entity<TSaleItemInfo>()) buyConfirm->Ask(entry->iSaleId);
+  if (const auto* const entry = news.Body.Entity<TSaleItemInfo>()) buyConfirm->SetSaleId(entry->iSaleId);
 }
 
 // --- ads

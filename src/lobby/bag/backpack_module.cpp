@@ -118,12 +118,12 @@ void BackPack_Module::ClearData() {
 // --- requests
 
 void BackPack_Module::SendPropAllDataReq() {
-  ProtoController::Ask(E_MSG_ID_GET_BAG_LIST, Make<TMsgReqBagList>(), this, &BackPack_Module::OnList,
-                       OnRefusal::PassReply);
+  ProtoController::SendRequest(E_MSG_ID_GET_BAG_LIST, Make<TMsgReqBagList>(), this, &BackPack_Module::OnList,
+                               OnRefusal::PassReply);
 }
 
 void BackPack_Module::RefreshIfStale() {
-  if (GetModuleData().isStale && !ProtoController::IsAsked(E_MSG_ID_GET_BAG_LIST)) SendPropAllDataReq();
+  if (GetModuleData().isStale && !ProtoController::IsPending(E_MSG_ID_GET_BAG_LIST)) SendPropAllDataReq();
 }
 
 // Puts an item that was in the bag on the ground before the hero.
@@ -172,8 +172,8 @@ void BackPack_Module::SendChange(const Ref<Change>& change) {
   request->usIndex = change->item.Locaposint;
   request->lUniqID = change->item.UID;
   request->shWear = change->item.Wear;
-  ProtoController::Ask(E_MSG_ID_CHANGE_ITEM_NUM, request, this, &BackPack_Module::OnChanged, change,
-                       OnRefusal::PassReply);
+  ProtoController::SendRequest(E_MSG_ID_CHANGE_ITEM_NUM, request, this, &BackPack_Module::OnChanged, change,
+                               OnRefusal::PassReply);
 }
 
 Ref<BagLedger::Change> BackPack_Module::Use(const PropData& item) { return TakeOut(Change::Uses, item); }
@@ -285,14 +285,16 @@ void BackPack_Module::SendPropSwapReq(int index1, int index2) {
   request->usIndex1 = index1;
   request->usIndex2 = index2;
   const auto move = GetModuleData().ledger.Begin(Change::Moves);
-  ProtoController::Ask(E_MSG_ID_BAG_SWAP, request, this, &BackPack_Module::OnSwapped, move, OnRefusal::PassReply);
+  ProtoController::SendRequest(E_MSG_ID_BAG_SWAP, request, this, &BackPack_Module::OnSwapped, move,
+                               OnRefusal::PassReply);
 }
 
 void BackPack_Module::SendPropTidyReq() {
   const auto request = Make<TMsgReqTidyBag>();
-  if (ProtoController::IsAsked(E_MSG_ID_BAG_TIDY, *request)) return;
+  if (ProtoController::IsPending(E_MSG_ID_BAG_TIDY, *request)) return;
   const auto move = GetModuleData().ledger.Begin(Change::Moves);
-  ProtoController::Ask(E_MSG_ID_BAG_TIDY, request, this, &BackPack_Module::OnTidied, move, OnRefusal::PassReply);
+  ProtoController::SendRequest(E_MSG_ID_BAG_TIDY, request, this, &BackPack_Module::OnTidied, move,
+                               OnRefusal::PassReply);
 }
 
 // Tells the server the tool's new wear. A tool that is worn out (below 1) leaves the bag at once, without a reply.

@@ -102,7 +102,7 @@ void Earnings_Module::Add(const Ref<Earning>& earning) {
 // has changed what the player owns.
 void Earnings_Module::AskNext(bool hasRefreshedLists) {
   if (!Next()) return;  // an exclusive turn for nothing would only delay all other requests
-  ProtoController::AskExclusively([=, this] {
+  ProtoController::RunExclusively([=, this] {
     const Ref earning = Next();
     if (!earning || replied) return;
     if (!earning->ownedBefore.empty()) return LogInToCheck(*earning);  // its reply was lost
@@ -152,7 +152,7 @@ void Earnings_Module::AwaitItems(float seconds) {
 
 void Earnings_Module::Refresh() {
   if (!Next()) return;
-  ProtoController::AskExclusively([this] {
+  ProtoController::RunExclusively([this] {
     std::erase_if(earnings, [](const auto& earning) { return IsOfThisAccount(earning) && IsCredited(*earning); });
     for (const auto& earning : earnings) {
       if (IsOfThisAccount(earning)) earning->ownedBefore.clear();
@@ -170,8 +170,8 @@ void Earnings_Module::Refresh() {
 Ref<Earnings_Module::Earning> Earnings_Module::RewardOf(const Ref<TMsgReqBatchChangeItemNum>& request) {
   BackPack_Module* const bag = &BackPack_Module::GetModule();
   const Ref<Earning> reward = Make<EarnedBy<TMsgReqBatchChangeItemNum, TMsgResBatchChangeItemNum>>(
-      E_MSG_ID::E_MSG_ID_BATCH_CHANGE_ITEM_NUM, request, OnRefusal::ShowText, Handler<>(bag, &BackPack_Module::Refresh),
-      Handler(bag, &BackPack_Module::OnEarned));
+      E_MSG_ID::E_MSG_ID_BATCH_CHANGE_ITEM_NUM, request, OnRefusal::ShowError,
+      Handler<>(bag, &BackPack_Module::Refresh), Handler(bag, &BackPack_Module::OnEarned));
   for (const auto& item : request->vecChangeItem)
     reward->items.push_back({.Numebr = item->iItemCount, .IiD = item->iItemID, .UID = item->lUniqID});
   return reward;

@@ -25,7 +25,7 @@ class Earnings_Module : public Module<Earnings_Module> {
  public:
   template <class Request, class Owner, class Base, class Reply>
   static void Earn(std::vector<PropData> items, E_MSG_ID id, const Ref<Request>& request, Owner* owner,
-                   void (Base::*then)(const Request&, const Ref<Reply>&), OnRefusal onRefusal = OnRefusal::ShowText) {
+                   void (Base::*then)(const Request&, const Ref<Reply>&), OnRefusal onRefusal = OnRefusal::ShowError) {
     const auto earning = Make<EarnedBy<Request, Reply>>(id, request, onRefusal, Handler<>(owner, &Owner::Refresh),
                                                         Handler<const Request&, const Ref<Reply>&>(owner, then));
     earning->items = std::move(items);
@@ -67,7 +67,7 @@ class Earnings_Module : public Module<Earnings_Module> {
         : Earning(id, request), refresh(refresh), onRefusal(onRefusal), then(then) {}
     void Ask() override {
       const Ref<Request> typed(static_cast<Request*>(request.Get()));
-      ProtoController::Ask(id, typed, this, &EarnedBy::OnReply, OnRefusal::PassReply);
+      ProtoController::SendRequest(id, typed, this, &EarnedBy::OnReply, OnRefusal::PassReply);
     }
     // An error of the server itself counts as a lost reply: the server may credit the earning later.
     void OnReply(const Request& typed, const Ref<Reply>& received) {

@@ -128,7 +128,7 @@ void NpcRewardTask_Panel::OnInitialize() {
   BtnGetRewardDouble->onClick = [] {
     const auto* const selected = Selected();
     if (!selected || Board().IsBeingClaimed(selected->TaskId)) return;
-    ClaimForAd(AdSituationEnum::RewardTask, [id = selected->TaskId] {
+    ClaimAfterAd(AdSituationEnum::RewardTask, [id = selected->TaskId] {
       const auto* const task = Board().Find(id);
       if (task && task->ProgressType == CanGetReward) Board().ReqDrawDayTaskAward(id, true);
     });

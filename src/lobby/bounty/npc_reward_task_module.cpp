@@ -122,7 +122,7 @@ void M::CheckReportKillTask(const std::vector<int>& alreadyReported, int deadID)
 void M::OnCreate() { ProtoController::addRecvCallback(E_MSG_ID_ZERO_TIME_NOTIFY, this, &M::OnZeroTime); }
 
 void M::ReqGetDayTaskInfo() {
-  ProtoController::Ask(E_MSG_ID_GET_DAY_TASK_INFO, Make<TMsgReqGetDayTaskInfo>(), this, &M::OnTasks);
+  ProtoController::SendRequest(E_MSG_ID_GET_DAY_TASK_INFO, Make<TMsgReqGetDayTaskInfo>(), this, &M::OnTasks);
 }
 void M::OnTasks(const TMsgReqGetDayTaskInfo&, const Ref<TMsgResGetDayTaskInfo>& answer) {
   if (answer) RefreshAllTasks(answer->vecTaskData);
@@ -131,7 +131,7 @@ void M::OnTasks(const TMsgReqGetDayTaskInfo&, const Ref<TMsgResGetDayTaskInfo>& 
 bool M::IsBeingClaimed(int task) {
   TMsgReqDrawDayTaskAward claim;
   claim.iTaskId = task;
-  return ProtoController::IsAsked(E_MSG_ID_DRAW_DAY_TASK_AWARD, claim, &TMsgReqDrawDayTaskAward::bAdDouble);
+  return ProtoController::IsPending(E_MSG_ID_DRAW_DAY_TASK_AWARD, claim, &TMsgReqDrawDayTaskAward::bAdDouble);
 }
 
 void M::ReqDrawDayTaskAward(int task, bool doubled) {
@@ -139,7 +139,7 @@ void M::ReqDrawDayTaskAward(int task, bool doubled) {
   const auto request = Make<TMsgReqDrawDayTaskAward>();
   request->iTaskId = task;
   request->bAdDouble = doubled;
-  ProtoController::Ask(E_MSG_ID_DRAW_DAY_TASK_AWARD, request, this, &M::OnAward);
+  ProtoController::SendRequest(E_MSG_ID_DRAW_DAY_TASK_AWARD, request, this, &M::OnAward);
   CUIFrame::SendNotification(N::Mode_NpcRewardTask::RefreshTaskPanel);
 }
 
@@ -161,19 +161,19 @@ void M::SendReqAddUseItemToNPC(int item, int count, int npc, int slot) {
   request->iItemCnt = count;
   request->iNpcID = npc;
   request->iIndex = slot;
-  ProtoController::AskOnce(E_MSG_ID_USE_ITEM, request, this, &M::OnGiven);
+  ProtoController::SendUnlessPending(E_MSG_ID_USE_ITEM, request, this, &M::OnGiven);
 }
 
 void M::SendReqModifyTaskTime(int lastRefresh) {
   const auto request = Make<TMsgReqModifyDayTaskTM>();
   request->uLastRefreshTM = lastRefresh;
-  ProtoController::Ask(E_MSG_ID_MODIFY_DAY_TASK_TM, request, this, &M::OnTime);
+  ProtoController::SendRequest(E_MSG_ID_MODIFY_DAY_TASK_TM, request, this, &M::OnTime);
 }
 
 void M::SendReqSetDayTaskGM(int task) {
   const auto request = Make<TMsgReqSetDayTaskGM>();
   request->iTaskId = task;
-  ProtoController::Ask(E_MSG_ID_SET_DAY_TASK_GM, request, this, &M::OnSet);
+  ProtoController::SendRequest(E_MSG_ID_SET_DAY_TASK_GM, request, this, &M::OnSet);
 }
 void M::OnSet(const TMsgReqSetDayTaskGM&, const Ref<TMsgResSetDayTaskGM>& answer) {
   if (answer) RefreshAllTasks(answer->vecTaskData);

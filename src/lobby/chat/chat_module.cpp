@@ -46,7 +46,8 @@ bool Chat_Module::SendFriendMsgReq(int64_t friendID, const std::string& typed) {
   request->sCont = ChatText::ToSend(typed);
   request->iZoneID = friendData->iZoneID;
   request->eOpenPlatType = friendData->eOpenPlatType;
-  ProtoController::Ask(E_MSG_ID_SEND_FRIEND_MSG, request, this, &Chat_Module::OnSent, typed, OnRefusal::PassReply);
+  ProtoController::SendRequest(E_MSG_ID_SEND_FRIEND_MSG, request, this, &Chat_Module::OnSent, typed,
+                               OnRefusal::PassReply);
   return true;
 }
 
@@ -63,7 +64,7 @@ void Chat_Module::SendGetFirendMsgReq(int64_t uin) {
   const auto request = Make<TMsgReqGetMsg>();
   request->uin = uin;
   request->iGetNo = 50;  // messages at most
-  ProtoController::Ask(E_MSG_ID_GET_FRIEND_MSG, request, this, &Chat_Module::OnMessages);
+  ProtoController::SendRequest(E_MSG_ID_GET_FRIEND_MSG, request, this, &Chat_Module::OnMessages);
 }
 
 void Chat_Module::OnMessages(const TMsgReqGetMsg&, const Ref<TMsgResGetMsg>& answer) {
@@ -103,7 +104,7 @@ void Chat_Module::KeepOnly(const Records<TSimpleProfile>& friends) {
 void Chat_Module::SendGetMsgRedPoint(int64_t uin) {
   const auto request = Make<TMsgReqGetMsgRedPoint>();
   request->uin = uin;
-  ProtoController::Ask(E_MSG_ID_GET_MSG_RED_POINT, request, this, &Chat_Module::OnRedPoint);
+  ProtoController::SendRequest(E_MSG_ID_GET_MSG_RED_POINT, request, this, &Chat_Module::OnRedPoint);
 }
 
 void Chat_Module::OnRedPoint(const TMsgReqGetMsgRedPoint&, const Ref<TMsgResGetMsgRedPoint>& answer) {
@@ -120,8 +121,8 @@ void Chat_Module::SendDelMsgRedPoint(int64_t uin) {
   GetModuleData().bHasUnread = !unread.empty();
   const auto request = Make<TMsgReqDelMsgRedPoint>();
   request->uin = uin;
-  ProtoController::AskOnce(E_MSG_ID_DEL_MSG_RED_POINT, request, this, &Chat_Module::OnRedPointGone,
-                           OnRefusal::PassReply);  // the player needs no text about a refusal
+  ProtoController::SendUnlessPending(E_MSG_ID_DEL_MSG_RED_POINT, request, this, &Chat_Module::OnRedPointGone,
+                                     OnRefusal::PassReply);  // the player needs no text about a refusal
 }
 
 bool Chat_Module::IsUnread(int64_t id) { return GetModuleData().FriendChatRedpointDic.contains(id); }

@@ -50,7 +50,8 @@ bool Farm_Module::ModuleData::IsCanFertItem() const {
 static bool IsVisit() { return TownContext::Get().isVisitingFriend; }
 
 void Farm_Module::SendReqQueryFarmInfo() {
-  ProtoController::Ask(E_MSG_ID_QUERY_FARM_INFO, Make<TMsgReqQueryFarmInfo>(), &GetModule(), &Farm_Module::OnFarm);
+  ProtoController::SendRequest(E_MSG_ID_QUERY_FARM_INFO, Make<TMsgReqQueryFarmInfo>(), &GetModule(),
+                               &Farm_Module::OnFarm);
 }
 
 void Farm_Module::OnFarm(const TMsgReqQueryFarmInfo&, const Ref<TMsgRspQueryFarmInfo>& answer) {
@@ -87,8 +88,8 @@ void Farm_Module::SendReqFarming(int seed) {
   const auto request = Make<TMsgReqFarming>();
   request->iSoilID = GetModule().GetModuleData().sowsOn;
   request->iPlantID = seed;
-  ProtoController::AskOnce(E_MSG_ID_FARMING, request, &GetModule(),
-                           &Farm_Module::OnChanged<TMsgReqFarming, TMsgRspFarming>);
+  ProtoController::SendUnlessPending(E_MSG_ID_FARMING, request, &GetModule(),
+                                     &Farm_Module::OnChanged<TMsgReqFarming, TMsgRspFarming>);
 }
 
 void Farm_Module::SendReqFarmSF(int item, int bagCell) {
@@ -97,21 +98,22 @@ void Farm_Module::SendReqFarmSF(int item, int bagCell) {
   request->iSoilID = GetModule().GetModuleData().CurSoilId;
   request->iHFID = item;
   request->uiIndex = bagCell;
-  ProtoController::AskOnce(E_MSG_ID_FARM_SHIFEI, request, &GetModule(),
-                           &Farm_Module::OnChanged<TMsgReqFarmSF, TMsgRspFarmSF>);
+  ProtoController::SendUnlessPending(E_MSG_ID_FARM_SHIFEI, request, &GetModule(),
+                                     &Farm_Module::OnChanged<TMsgReqFarmSF, TMsgRspFarmSF>);
 }
 
 void Farm_Module::SendReqUproot(int soil) {
   const auto request = Make<TMsgReqUproot>();
   request->iSoilID = soil;
-  ProtoController::AskOnce(E_MSG_ID_FARM_UPROOT, request, &GetModule(),
-                           &Farm_Module::OnChanged<TMsgReqUproot, TMsgRspUproot>);
+  ProtoController::SendUnlessPending(E_MSG_ID_FARM_UPROOT, request, &GetModule(),
+                                     &Farm_Module::OnChanged<TMsgReqUproot, TMsgRspUproot>);
 }
 
 void Farm_Module::SendReqQueryOneFarm(int soil) {
   const auto request = Make<TMsgReqQueryOneFarm>();
   request->iSoilID = soil;
-  ProtoController::AskOnce(E_MSG_ID_QUERY_ONE_FARM, request, &GetModule(), &Farm_Module::OnGrown, OnRefusal::PassReply);
+  ProtoController::SendUnlessPending(E_MSG_ID_QUERY_ONE_FARM, request, &GetModule(), &Farm_Module::OnGrown,
+                                     OnRefusal::PassReply);
 }
 
 void Farm_Module::AskWhetherGrown(int soil) {
@@ -128,7 +130,8 @@ void Farm_Module::OnGrown(const TMsgReqQueryOneFarm& request, const Ref<TMsgRspQ
 }
 
 void Farm_Module::SendReqFarmUnlock() {
-  ProtoController::AskOnce(E_MSG_ID_FARM_UNLOCK, Make<TMsgReqFarmUnlock>(), &GetModule(), &Farm_Module::OnUnlocked);
+  ProtoController::SendUnlessPending(E_MSG_ID_FARM_UNLOCK, Make<TMsgReqFarmUnlock>(), &GetModule(),
+                                     &Farm_Module::OnUnlocked);
 }
 
 void Farm_Module::OnUnlocked(const TMsgReqFarmUnlock& request, const Ref<TMsgRspFarmUnlock>& answer) {
@@ -144,14 +147,14 @@ void Farm_Module::SendReqFarmGet(int soil, bool doubled) {
   const auto request = Make<TMsgReqFarmGet>();
   request->iSoilID = soil;
   request->bDouble = doubled;
-  ProtoController::AskOnce(E_MSG_ID_FARM_GET, request, &GetModule(), &Farm_Module::OnHarvested);
+  ProtoController::SendUnlessPending(E_MSG_ID_FARM_GET, request, &GetModule(), &Farm_Module::OnHarvested);
 }
 
 void Farm_Module::OnHarvested(const TMsgReqFarmGet& request, const Ref<TMsgRspFarmGet>& answer) {
   OnChanged(request, answer);
   if (!answer || IsVisit()) return;
-  if (const Node* const land = LandOf(request.iSoilID)) {
-    FlyIntoWarehouse(land->WorldTransform().position, answer->iFruitID, answer->iGetNum);
+  if (const Node* const land = FindPlotNode(request.iSoilID)) {
+    PlayFlyToWarehouse(land->WorldTransform().position, answer->iFruitID, answer->iGetNum);
   }
 }
 
@@ -202,11 +205,11 @@ void Farm_Module::Show(int soil) {
     }
     return X2LBridge::Post(MLEvent_TransmitData{.IDFind = soil, .ObjToEntity = shown});
   }
-  const Node* const place = shown ? LandOf(soil) : nullptr;
+  const Node* const place = shown ? FindPlotNode(soil) : nullptr;
   if (!place) return;
   data.lands.insert(soil);
-  PutIntoTown(ETypeEntity::LobbyObj, CLobbyObjEntity50100::Type, *place, shown);
-  PutIntoTown(ETypeEntity::LobbyObj, CLobbyObjEntity50150::Type, *place, shown);
+  CreateTownEntity(ETypeEntity::LobbyObj, CLobbyObjEntity50100::Type, *place, shown);
+  CreateTownEntity(ETypeEntity::LobbyObj, CLobbyObjEntity50150::Type, *place, shown);
 }
 
 // --- the player at a plot

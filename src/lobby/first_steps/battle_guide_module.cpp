@@ -51,8 +51,8 @@ void BattleGuide_Module::ReportStep(NewbieType type, bool isAgain) {
   const auto request = Make<TSetNewbieStepReq>();
   request->iStep = GUIDE_STEPS[int(type)];
   request->iNewBieType = int(type);
-  ProtoController::AskOnce(E_MSG_ID_SET_NEWBIE_STEP, request, this, &BattleGuide_Module::SetNewBieStepRsp, isAgain,
-                           OnRefusal::PassReply);
+  ProtoController::SendUnlessPending(E_MSG_ID_SET_NEWBIE_STEP, request, this, &BattleGuide_Module::SetNewBieStepRsp,
+                                     isAgain, OnRefusal::PassReply);
 }
 void BattleGuide_Module::SetNewBieStepRsp(const TSetNewbieStepReq&, const Ref<TSetNewbieStepRsp>& rsp, bool isAgain) {
   if (rsp && rsp->iRet == 0) {
@@ -64,15 +64,15 @@ void BattleGuide_Module::SetNewBieStepRsp(const TSetNewbieStepReq&, const Ref<TS
 }
 
 void BattleGuide_Module::SendQueryNewbieStepReq() {
-  ProtoController::AskOnce(E_MSG_ID_QUERY_NEWBIE_STEP, Make<TQueryNewbieStepReq>(), this,
-                           &BattleGuide_Module::QueryNewbieStepRsp);
+  ProtoController::SendUnlessPending(E_MSG_ID_QUERY_NEWBIE_STEP, Make<TQueryNewbieStepReq>(), this,
+                                     &BattleGuide_Module::QueryNewbieStepRsp);
 }
 void BattleGuide_Module::QueryNewbieStepRsp(const TQueryNewbieStepReq&, const Ref<TQueryNewbieStepRsp>&) {}
 
 void BattleGuide_Module::SendModifyNickNameReq(const std::string& name) {
   const auto request = Make<TModifyNickReq>();
   request->sNewNick = name;
-  ProtoController::AskOnce(E_MSG_ID_MODIFY_NICK, request, this, &BattleGuide_Module::ModifyNickNameRsp);
+  ProtoController::SendUnlessPending(E_MSG_ID_MODIFY_NICK, request, this, &BattleGuide_Module::ModifyNickNameRsp);
 }
 void BattleGuide_Module::ModifyNickNameRsp(const TModifyNickReq& request, const Ref<TModifyNickRsp>& rsp) {
   if (!rsp) return;
@@ -81,8 +81,8 @@ void BattleGuide_Module::ModifyNickNameRsp(const TModifyNickReq& request, const 
 }
 
 void BattleGuide_Module::SendGetRecommandNameReq() {
-  ProtoController::AskOnce(E_MSG_ID_GET_RECOMMAND_NAME, Make<TMsgReqGetRecommandName>(), this,
-                           &BattleGuide_Module::GetRecommandNameRsp);
+  ProtoController::SendUnlessPending(E_MSG_ID_GET_RECOMMAND_NAME, Make<TMsgReqGetRecommandName>(), this,
+                                     &BattleGuide_Module::GetRecommandNameRsp);
 }
 void BattleGuide_Module::GetRecommandNameRsp(const TMsgReqGetRecommandName&, const Ref<TMsgRspGetRecommandName>& rsp) {
   if (rsp) GetModuleData().recommandNames = rsp->vNameList;

@@ -35,7 +35,7 @@ void Friend_Module::Refresh() {
 }
 
 void Friend_Module::SendGetFriendListReq() {
-  ProtoController::Ask(E_MSG_ID_GET_FRIEND_LIST, Make<TMsgReqGetFriendList>(), this, &Friend_Module::OnFriends);
+  ProtoController::SendRequest(E_MSG_ID_GET_FRIEND_LIST, Make<TMsgReqGetFriendList>(), this, &Friend_Module::OnFriends);
 }
 
 void Friend_Module::OnFriends(const TMsgReqGetFriendList&, const Ref<TMsgResGetFriendList>& answer) {
@@ -56,15 +56,15 @@ TSimpleProfile* Friend_Module::GetFriendDataByUin(int64_t uin) {
 }
 
 void Friend_Module::SendGetFriendProfileReq(const Ref<TFriendAccountID>& player) {
-  ProtoController::Ask(E_MSG_ID_GET_FRIEND_PROFILE, About<TMsgReqGetFriendProfile>(player), this,
-                       &Friend_Module::OnProfile);
+  ProtoController::SendRequest(E_MSG_ID_GET_FRIEND_PROFILE, About<TMsgReqGetFriendProfile>(player), this,
+                               &Friend_Module::OnProfile);
 }
 
 void Friend_Module::SendDeleteFriendReq(int64_t id) {
   const TSimpleProfile* const former = GetFriendDataByUin(id);
   if (!former) return;
-  ProtoController::AskOnce(E_MSG_ID_DELETE_FRIEND, About<TMsgReqDeleteFriend>(AccountOf(*former)), this,
-                           &Friend_Module::OnDeleted);
+  ProtoController::SendUnlessPending(E_MSG_ID_DELETE_FRIEND, About<TMsgReqDeleteFriend>(AccountOf(*former)), this,
+                                     &Friend_Module::OnDeleted);
 }
 
 void Friend_Module::OnDeleted(const TMsgReqDeleteFriend& request, const Ref<TMsgResDeleteFriend>& answer) {
@@ -86,8 +86,8 @@ bool Friend_Module::Search(const std::string& typed) {
 }
 
 void Friend_Module::SendFindUserByUinReq(const Ref<TFriendAccountID>& player) {
-  ProtoController::AskOnce(E_MSG_ID_FIND_USER_BY_UIN, About<TMsgReqFindUserByUin>(player), this,
-                           &Friend_Module::OnFound);
+  ProtoController::SendUnlessPending(E_MSG_ID_FIND_USER_BY_UIN, About<TMsgReqFindUserByUin>(player), this,
+                                     &Friend_Module::OnFound);
 }
 
 void Friend_Module::OnFound(const TMsgReqFindUserByUin&, const Ref<TMsgResFindUserByUin>& answer) {
@@ -102,8 +102,8 @@ bool Friend_Module::IsFoundOneFriend() {
 }
 
 void Friend_Module::SendApplyForFriendReq(const Ref<TFriendAccountID>& player) {
-  ProtoController::AskOnce(E_MSG_ID_APPLY_FOR_FRIEND, About<TMsgReqApplyForFriend>(player), this,
-                           &Friend_Module::OnApplied);
+  ProtoController::SendUnlessPending(E_MSG_ID_APPLY_FOR_FRIEND, About<TMsgReqApplyForFriend>(player), this,
+                                     &Friend_Module::OnApplied);
 }
 
 void Friend_Module::OnApplied(const TMsgReqApplyForFriend&, const Ref<TMsgResApplyForFriend>& answer) {
@@ -112,7 +112,8 @@ void Friend_Module::OnApplied(const TMsgReqApplyForFriend&, const Ref<TMsgResApp
 }
 
 void Friend_Module::SendGetApplyListReq() {
-  ProtoController::Ask(E_MSG_ID_GET_APPLY_LIST, Make<TMsgReqGetApplyList>(), this, &Friend_Module::OnApplicants);
+  ProtoController::SendRequest(E_MSG_ID_GET_APPLY_LIST, Make<TMsgReqGetApplyList>(), this,
+                               &Friend_Module::OnApplicants);
 }
 
 // True until the server has replied to the player's answer. A list from before still has the applicant.
@@ -120,8 +121,8 @@ static bool IsAnswered(const Ref<TSimpleProfile>& applicant) {
   const auto player = Make<TFriendAccountID>();
   player->uUin = applicant->uUin;
   player->iZoneID = applicant->iZoneID;
-  return ProtoController::IsAsked(E_MSG_ID_AGREE_FOR_FRIEND, *About<TMsgReqAgreeForFriend>(player)) ||
-         ProtoController::IsAsked(E_MSG_ID_REFUSE_FOR_RRIEND, *About<TMsgReqRefuseForFriend>(player));
+  return ProtoController::IsPending(E_MSG_ID_AGREE_FOR_FRIEND, *About<TMsgReqAgreeForFriend>(player)) ||
+         ProtoController::IsPending(E_MSG_ID_REFUSE_FOR_RRIEND, *About<TMsgReqRefuseForFriend>(player));
 }
 
 void Friend_Module::OnApplicants(const TMsgReqGetApplyList&, const Ref<TMsgResGetApplyList>& answer) {
@@ -132,8 +133,8 @@ void Friend_Module::OnApplicants(const TMsgReqGetApplyList&, const Ref<TMsgResGe
 }
 
 void Friend_Module::SendAgreeForFriendReq(const Ref<TFriendAccountID>& player) {
-  ProtoController::AskOnce(E_MSG_ID_AGREE_FOR_FRIEND, About<TMsgReqAgreeForFriend>(player), this,
-                           &Friend_Module::OnAgreed);
+  ProtoController::SendUnlessPending(E_MSG_ID_AGREE_FOR_FRIEND, About<TMsgReqAgreeForFriend>(player), this,
+                                     &Friend_Module::OnAgreed);
   RemoveApplicant(player->uUin);
 }
 
@@ -142,8 +143,8 @@ void Friend_Module::OnAgreed(const TMsgReqAgreeForFriend&, const Ref<TMsgResAgre
 }
 
 void Friend_Module::SendRefuseForFriendReq(const Ref<TFriendAccountID>& player) {
-  ProtoController::AskOnce(E_MSG_ID_REFUSE_FOR_RRIEND, About<TMsgReqRefuseForFriend>(player), this,
-                           &Friend_Module::OnRefused);
+  ProtoController::SendUnlessPending(E_MSG_ID_REFUSE_FOR_RRIEND, About<TMsgReqRefuseForFriend>(player), this,
+                                     &Friend_Module::OnRefused);
   RemoveApplicant(player->uUin);
 }
 
@@ -160,7 +161,7 @@ void Friend_Module::RemoveApplicant(int64_t uin) {
 // --- playing together
 
 void Friend_Module::SendInviteFriendPVPReq(const Ref<TMsgReqInviteFriendPVP>& invitation) {
-  ProtoController::Ask(E_MSG_ID_INVITE_FRIEND_PVP, invitation, this, &Friend_Module::OnInvited);
+  ProtoController::SendRequest(E_MSG_ID_INVITE_FRIEND_PVP, invitation, this, &Friend_Module::OnInvited);
 }
 
 void Friend_Module::OnInvited(const TMsgReqInviteFriendPVP&, const Ref<TMsgResInviteFriendPVP>& answer) {

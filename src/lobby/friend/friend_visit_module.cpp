@@ -31,7 +31,7 @@ void FriendVisit_Module::SendReqVisitFriend(const Ref<TFriendAccountID>& host) {
   GetModuleData().awaited = host->uUin;
   const auto request = Make<TMsgReqVisitFriend>();
   request->stFriend = host;
-  ProtoController::AskOnce(E_MSG_ID_VISIT_FRIEND, request, this, &FriendVisit_Module::OnVisiting);
+  ProtoController::SendUnlessPending(E_MSG_ID_VISIT_FRIEND, request, this, &FriendVisit_Module::OnVisiting);
 }
 
 // A refusal starts a visit, too: the window with the way back is open, and GoHome() shows the player's own things
@@ -43,7 +43,7 @@ void FriendVisit_Module::OnVisiting(const TMsgReqVisitFriend& request, const Ref
   if (!answer) return;
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend);
   Farm_Module::GetModule().ShowFriends(answer->stFarm);
-  Rangeland_Module::GetModule().ShowFriends(answer->stPasture);
+  Rangeland_Module::GetModule().BeginVisit(answer->stPasture);
   Achievement_Module::GetModule().SetMuseumData(answer->stMuseum);
   WeaponPlatform_Module::GetModule().OnEnter2FriendHome();
 }
@@ -52,7 +52,7 @@ void FriendVisit_Module::GoHome() {
   GetModuleData().awaited = 0;
   if (!GetModuleData().InFreindLobby) return;
   Farm_Module::GetModule().ShowOwn();
-  Rangeland_Module::GetModule().ShowOwn();
+  Rangeland_Module::GetModule().EndVisit();
   Achievement_Module::GetModule().ShowOwn();
   SetVisiting(false);
   WeaponPlatform_Module::GetModule().OnLeaveFriendHome();

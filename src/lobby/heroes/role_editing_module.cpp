@@ -152,11 +152,11 @@ template <class Request, class Reply>
 static void Ask(E_MSG_ID id, int hero, void (RoleEditing_Module::*then)(const Request&, const Ref<Reply>&)) {
   const auto request = Make<Request>();
   request->iRoleID = hero;
-  ProtoController::AskOnce(id, request, &RoleEditing_Module::GetModule(), then);
+  ProtoController::SendUnlessPending(id, request, &RoleEditing_Module::GetModule(), then);
 }
 
 void RoleEditing_Module::SendGetAllRoleReq() {
-  ProtoController::Ask(E_MSG_ID_GET_ALL_ROLE, Make<TMsgReqGetAllRole>(), this, &RoleEditing_Module::OnAllRoles);
+  ProtoController::SendRequest(E_MSG_ID_GET_ALL_ROLE, Make<TMsgReqGetAllRole>(), this, &RoleEditing_Module::OnAllRoles);
 }
 
 void RoleEditing_Module::OnAllRoles(const TMsgReqGetAllRole&, const Ref<TMsgResGetAllRole>& answer) {
@@ -206,7 +206,7 @@ void RoleEditing_Module::SendUpgradeRoleReq(int hero, int upgradelvl) {
   const auto request = Make<TMsgReqUpgradeRole>();
   request->iRoleID = hero;
   request->iUpgradeLvl = upgradelvl;
-  ProtoController::AskOnce(E_MSG_ID_UPGRADE_ROLE, request, this, &RoleEditing_Module::OnUpgraded);
+  ProtoController::SendUnlessPending(E_MSG_ID_UPGRADE_ROLE, request, this, &RoleEditing_Module::OnUpgraded);
 }
 void RoleEditing_Module::OnUpgraded(const TMsgReqUpgradeRole&, const Ref<TMsgResUpgradeRole>& answer) {
   GetModuleData().isUpgradeUnclear = !answer;
@@ -225,11 +225,11 @@ static Ref<TMsgReqSelectRoleNewBie> FirstHeroRequest(int hero) {
   return request;
 }
 bool RoleEditing_Module::IsAskedAsFirst(int hero) {
-  return ProtoController::IsAsked(E_MSG_ID_SELECT_ROLE_NEWBIE, *FirstHeroRequest(hero));
+  return ProtoController::IsPending(E_MSG_ID_SELECT_ROLE_NEWBIE, *FirstHeroRequest(hero));
 }
 void RoleEditing_Module::SendSelectRoleNewbieReq(int hero) {
-  ProtoController::AskOnce(E_MSG_ID_SELECT_ROLE_NEWBIE, FirstHeroRequest(hero), this,
-                           &RoleEditing_Module::OnFirstChosen, OnRefusal::PassReply);
+  ProtoController::SendUnlessPending(E_MSG_ID_SELECT_ROLE_NEWBIE, FirstHeroRequest(hero), this,
+                                     &RoleEditing_Module::OnFirstChosen, OnRefusal::PassReply);
 }
 // The player has a first hero already, and goes on with him.
 void RoleEditing_Module::OnChosenBefore(const TMsgReqGetAllRole& request, const Ref<TMsgResGetAllRole>& answer) {
@@ -239,8 +239,8 @@ void RoleEditing_Module::OnChosenBefore(const TMsgReqGetAllRole& request, const 
 }
 void RoleEditing_Module::OnFirstChosen(const TMsgReqSelectRoleNewBie&, const Ref<TMsgResSelectRoleNewBie>& answer) {
   if (answer && answer->iRet == E_SVR_RET_ROLE_EXIST) {  // the reply to an earlier choice was lost
-    return ProtoController::Ask(E_MSG_ID_GET_ALL_ROLE, Make<TMsgReqGetAllRole>(), this,
-                                &RoleEditing_Module::OnChosenBefore);
+    return ProtoController::SendRequest(E_MSG_ID_GET_ALL_ROLE, Make<TMsgReqGetAllRole>(), this,
+                                        &RoleEditing_Module::OnChosenBefore);
   }
   if (answer && answer->iRet != E_SVR_RET_SUCCESS) {
     ProtoErrorTip::ShowTips(answer->iRet);

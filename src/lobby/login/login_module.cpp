@@ -104,9 +104,9 @@ void Login_Module::SendAccountReq(E_MSG_ID id, const Ref<Request>& request,
   const bool isSameAccount = before && before->Encoded() == request->Encoded();
   if (isSameAccount && ProtoController::IsAccountRequestPending()) return;
   if (before && !isSameAccount) {
-    const bool awaitsZones = ProtoController::IsAsked(E_MSG_ID_QUERY_ZONE_LIST);
-    const bool awaitsNotices = ProtoController::IsAsked(E_MSG_ID_SYS_NOTICES);
-    const bool awaitsData = ProtoController::IsAsked(E_MSG_ID_RES_DOWNLOAD);
+    const bool awaitsZones = ProtoController::IsPending(E_MSG_ID_QUERY_ZONE_LIST);
+    const bool awaitsNotices = ProtoController::IsPending(E_MSG_ID_SYS_NOTICES);
+    const bool awaitsData = ProtoController::IsPending(E_MSG_ID_RES_DOWNLOAD);
     const ModuleData data = GetModuleData();  // with the code for a phone, which this login may need
     Leave();
     GetModuleData() = data;
@@ -118,7 +118,7 @@ void Login_Module::SendAccountReq(E_MSG_ID id, const Ref<Request>& request,
   GetModuleData().accountRequest = request;
   Connect();
   App_Panel::Instance().ShowWindow(WindowID_Logging);
-  ProtoController::Ask(id, request, this, then, OnRefusal::PassReply);
+  ProtoController::SendRequest(id, request, this, then, OnRefusal::PassReply);
 }
 
 // Shows what went wrong. Null: the reply was lost.
@@ -208,7 +208,8 @@ void Login_Module::ParsePlatRegistRsp(const Ref<TMsgResRegistry>& rsp) {
 
 void Login_Module::SendZoneListReq() {
   Connect();
-  ProtoController::Ask(E_MSG_ID_QUERY_ZONE_LIST, Make<TMsgReqQueryZoneList>(), this, &Login_Module::ParseZoneListRsp);
+  ProtoController::SendRequest(E_MSG_ID_QUERY_ZONE_LIST, Make<TMsgReqQueryZoneList>(), this,
+                               &Login_Module::ParseZoneListRsp);
 }
 
 // If there is nothing to request again, a hello takes its place: its reply shows whether those of older requests were
@@ -217,7 +218,7 @@ void Login_Module::Refresh() {
   if (mFirstRequestZone)
     SendZoneListReq();
   else
-    HeartbeatMgr::SayHello();
+    HeartbeatMgr::SendIfConnected();
 }
 
 void Login_Module::ParseZoneListRsp(const TMsgReqQueryZoneList&, const Ref<TMsgResQueryZoneList>& rsp) {
@@ -230,8 +231,8 @@ void Login_Module::ParseZoneListRsp(const TMsgReqQueryZoneList&, const Ref<TMsgR
 
 void Login_Module::SendSysNoticesReq() {
   Connect();
-  ProtoController::AskOnce(E_MSG_ID_SYS_NOTICES, Make<TMsgReqSysNotices>(), this, &Login_Module::SysNoticesRsp,
-                           OnRefusal::PassReply);
+  ProtoController::SendUnlessPending(E_MSG_ID_SYS_NOTICES, Make<TMsgReqSysNotices>(), this,
+                                     &Login_Module::SysNoticesRsp, OnRefusal::PassReply);
 }
 
 void Login_Module::SysNoticesRsp(const TMsgReqSysNotices&, const Ref<TMsgResSysNotices>& rsp) {
@@ -282,7 +283,8 @@ void Login_Module::SendEnterGameReq(const Ref<TMsgResLogin>& login) {
   const auto request = Make<TMsgReqEnterGame>();
   request->stTokenInfo = login->stTokenInfo;
   request->stMobilePhoneInfo = phone;
-  ProtoController::AskOnce(E_MSG_ID_ENTER_GAME, request, this, &Login_Module::ParseEnterGameRsp, OnRefusal::PassReply);
+  ProtoController::SendUnlessPending(E_MSG_ID_ENTER_GAME, request, this, &Login_Module::ParseEnterGameRsp,
+                                     OnRefusal::PassReply);
 }
 
 // True if the server itself has a problem. So the same player may be let in a moment later.
@@ -356,7 +358,7 @@ void Login_Module::EnterFirstScene() {
   if (!step) return CGameBoot::Instance()->EnterToLobby(VUDEVIzorazo::TrackEnterMain);
   if (step != NewbieType::TutorialBattle) return CGameBoot::Instance()->EnterToInitRole();
   // A player who has to play the tutorial a second time may have weapons. They stay in the town.
-  WeaponPlatform_Module::GetModule().GetModuleData().areAtHome = true;
+  WeaponPlatform_Module::GetModule().GetModuleData().keepsServerList = true;
   BattleGuideManager::Instance().StartGuide();
   CGameBoot::Instance()->EnterToBattle();
 }

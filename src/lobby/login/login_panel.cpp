@@ -88,7 +88,7 @@ void Login_Panel::OnOpen() {
   loginPanelMgr.ClearLoginPanelStack();
   Login_Module::GetModule().SendSysNoticesReq();
   if (Build::IsIOS()) ShowSplash(false);
-  CallLater("SendHeartBeat", 10, HeartbeatMgr::SayHello, 20);  // HeartbeatMgr itself begins with the login
+  CallLater("SendHeartBeat", 10, HeartbeatMgr::SendIfConnected, 20);  // HeartbeatMgr itself begins with the login
   const auto askForZones = [this] {
     if (!Login_Module::mFirstRequestZone) return CancelCalls("SendZoneListReqRepeat");
     // Not while the player is asked whether to connect again: a request would connect without his answer.

@@ -18,7 +18,7 @@ E_MAIL_STATUS Mail_Module::StatusOf(const TMailData& mail) {
   return GetModuleData().areAllClaimed ? E_MAIL_STATUS_AWARD : E_MAIL_STATUS(mail.iStatus);
 }
 
-void Mail_Module::LightRedPoint() {
+void Mail_Module::UpdateRedPoint() {
   const auto isNew = [](const auto& mail) { return mail->iStatus == E_MAIL_STATUS_NORMAL; };
   GetModuleData().bHasAvailableReward = std::ranges::any_of(GetModuleData().MailDatas, isNew);
 }
@@ -27,7 +27,7 @@ void Mail_Module::LightRedPoint() {
 
 // For sorting: first the unread mails, then those that were read, then the claimed ones; in each group, the latest mail
 // first. A mail that is read or claimed keeps its place until the next list.
-static std::pair<int, int64_t> PlaceOf(const Ref<TMailData>& mail) {
+static std::pair<int, int64_t> SortKeyOf(const Ref<TMailData>& mail) {
   return {mail->iStatus, -int64_t(mail->iSendTime)};
 }
 
@@ -36,10 +36,10 @@ void Mail_Module::SendGetMailListReq() {
   request->iMailType = E_MAIL_TYPE_SYS_MAIL;
   request->iPageId = 1;
   request->iPageSize = 100;  // mails
-  ProtoController::Ask(E_MSG_ID_GET_MAIL_LIST, request, this, &Mail_Module::OnList);
+  ProtoController::SendRequest(E_MSG_ID_GET_MAIL_LIST, request, this, &Mail_Module::OnList);
 }
 
-Routine Mail_Module::AskNowAndThen() {
+Routine Mail_Module::RefreshPeriodically() {
   for (;;) {
     SendGetMailListReq();
     co_await Seconds(30);
@@ -51,8 +51,8 @@ void Mail_Module::OnList(const TMsgReqGetMailList&, const Ref<TMsgResGetMailList
   auto& data = GetModuleData();
   data.MailDatas = answer->vecMailList;
   data.areAllClaimed = false;
-  std::ranges::stable_sort(data.MailDatas, {}, PlaceOf);
-  LightRedPoint();
+  std::ranges::stable_sort(data.MailDatas, {}, SortKeyOf);
+  UpdateRedPoint();
   CUIFrame::SendNotification(N::LobbyUI::UpdateMailRedPoint);
   CUIFrame::SendNotification(N::Mail::mail_List, answer);
 }
@@ -64,7 +64,7 @@ void Mail_Module::SendReadMailReq(int mailID, int mailType) {
   request->iMailId = mailID;
   request->iMailType = uint8_t(mailType);
   GetModuleData().MailReadItemList.insert(mailID);
-  ProtoController::AskOnce(E_MSG_ID_READ_MAIL, request, this, &Mail_Module::OnRead, OnRefusal::PassReply);
+  ProtoController::SendUnlessPending(E_MSG_ID_READ_MAIL, request, this, &Mail_Module::OnRead, OnRefusal::PassReply);
 }
 
 void Mail_Module::OnRead(const TMsgReqReadMail& request, const Ref<TMsgResReadMail>& answer) {
@@ -82,14 +82,14 @@ void Mail_Module::SendGetMailAccessoryReq(int mailID, int mailType) {
   request->iMailId = mailID;
   request->iMailType = mailType;
   GetModuleData().MailAlreayHandAwardList.insert(mailID);
-  ProtoController::AskOnce(E_MSG_ID_GET_MAILACCESSORY, request, this, &Mail_Module::OnClaimed);
+  ProtoController::SendUnlessPending(E_MSG_ID_GET_MAILACCESSORY, request, this, &Mail_Module::OnClaimed);
 }
 
 void Mail_Module::OnClaimed(const TMsgReqGetMailAccessory& request, const Ref<TMsgResGetMailAccessory>& answer) {
   GetModuleData().MailAlreayHandAwardList.erase(request.iMailId);
   if (!answer) return CUIFrame::SendNotification(N::Mail::getMailAccessory);  // the window shows the button again
   if (TMailData* const mail = Find(answer->iMailId)) mail->iStatus = E_MAIL_STATUS_AWARD;
-  LightRedPoint();
+  UpdateRedPoint();
   if (answer->reptRewards.empty()) return;
   CommonReward_Module::ShowWindow(RewardsOf(answer->reptRewards));
   CUIFrame::SendNotification(N::LobbyUI::UpdateMailRedPoint);
@@ -100,7 +100,7 @@ void Mail_Module::SendBatchGetMailAccessoryReq(int mailType) {
   const auto request = Make<TMsgReqBatchGetMailAccessory>();
   request->iMailType = mailType;
   for (const auto& mail : GetAllMailInfo()) GetModuleData().MailAlreayHandAwardList.insert(mail->iMailId);
-  ProtoController::AskOnce(E_MSG_ID_BATGET_MAILACCESSORY, request, this, &Mail_Module::OnAllClaimed);
+  ProtoController::SendUnlessPending(E_MSG_ID_BATGET_MAILACCESSORY, request, this, &Mail_Module::OnAllClaimed);
 }
 
 void Mail_Module::OnAllClaimed(const TMsgReqBatchGetMailAccessory&, const Ref<TMsgResBatchGetMailAccessory>& answer) {
@@ -140,7 +140,7 @@ void Mail_Module::SendDelMailReq(int deleteMailID, int type) {
   const auto request = Make<TMsgReqDelMail>();
   request->iMailId = deleteMailID;
   request->iMailType = type;
-  ProtoController::AskOnce(E_MSG_ID_DEL_MAIL, request, this, &Mail_Module::OnDeleted);
+  ProtoController::SendUnlessPending(E_MSG_ID_DEL_MAIL, request, this, &Mail_Module::OnDeleted);
 }
 
 void Mail_Module::OnDeleted(const TMsgReqDelMail&, const Ref<TMsgResDelMail>& answer) {
@@ -154,7 +154,7 @@ void Mail_Module::SendBatDelMailReq(const std::vector<int>& deleteMailIDs, const
   const auto request = Make<TMsgReqBatDelMail>();
   request->vecMailId = deleteMailIDs;
   request->vecMailType = types;
-  ProtoController::AskOnce(E_MSG_ID_BATDEL_MAIL, request, this, &Mail_Module::OnSomeDeleted);
+  ProtoController::SendUnlessPending(E_MSG_ID_BATDEL_MAIL, request, this, &Mail_Module::OnSomeDeleted);
 }
 
 void Mail_Module::OnSomeDeleted(const TMsgReqBatDelMail&, const Ref<TMsgResBatDelMail>& answer) {

@@ -28,7 +28,7 @@ class Mail_Module : public Module<Mail_Module> {
   void SendDelMailReq(int deleteMailID, int type);
   void SendBatDelMailReq(const std::vector<int>& deleteMailIDs, const std::vector<int>& types);  // a type for each mail
   bool Delete(const std::set<int>& mails);  // false: keeps some, which aren't claimed
-  Routine AskNowAndThen();                  // requests the list every 30 s; runs while the player is in the town
+  Routine RefreshPeriodically();            // requests the list every 30 s; runs while the player is in the town
 
   const Records<TMailData>& GetAllMailInfo() { return GetModuleData().MailDatas; }
   TMailData* Find(int mailID);  // null: not in the list
@@ -44,5 +44,5 @@ class Mail_Module : public Module<Mail_Module> {
   void OnAllClaimed(const TMsgReqBatchGetMailAccessory&, const Ref<TMsgResBatchGetMailAccessory>& answer);
   void OnDeleted(const TMsgReqDelMail&, const Ref<TMsgResDelMail>& answer);
   void OnSomeDeleted(const TMsgReqBatDelMail&, const Ref<TMsgResBatDelMail>& answer);
-  void LightRedPoint();
+  void UpdateRedPoint();
 };

@@ -57,8 +57,8 @@ void NPCTask_Module::PublishLists() {
 void NPCTask_Module::SetNPCCreated() { GetModule().GetModuleData().isDailyAwardBoxCreated = false; }
 
 void NPCTask_Module::SendReqQueryTaskInfo() {
-  ProtoController::Ask(E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, Make<TMsgReqQueryAllNpcBaseInfo>(), &GetModule(),
-                       &NPCTask_Module::OnPeople);
+  ProtoController::SendRequest(E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, Make<TMsgReqQueryAllNpcBaseInfo>(), &GetModule(),
+                               &NPCTask_Module::OnPeople);
 }
 
 void NPCTask_Module::OnPeople(const TMsgReqQueryAllNpcBaseInfo&, const Ref<TMsgResQueryAllNpcBaseInfo>& answer) {
@@ -72,13 +72,13 @@ void NPCTask_Module::OnPeople(const TMsgReqQueryAllNpcBaseInfo&, const Ref<TMsgR
   if (!CGameBootState::IsLobbyState()) return;
   CreateLobbyNPC(people);
   ShowAward({});  // awards that came during a run
-  for (const auto& person : people) OnPersonKnown(person);
+  for (const auto& person : people) OnPersonUpdated(person);
 }
 
 void NPCTask_Module::SendReqQueryNpcBaseInfo(int npc) {
   const auto request = Make<TMsgReqQueryNpcBaseInfo>();
   request->iNpcID = npc;
-  ProtoController::Ask(E_MSG_ID_QUERY_NPC_BASE_INFO, request, this, &NPCTask_Module::OnPerson);
+  ProtoController::SendRequest(E_MSG_ID_QUERY_NPC_BASE_INFO, request, this, &NPCTask_Module::OnPerson);
 }
 
 void NPCTask_Module::OnPerson(const TMsgReqQueryNpcBaseInfo&, const Ref<TMsgResQueryNpcBaseInfo>& answer) {
@@ -88,10 +88,10 @@ void NPCTask_Module::OnPerson(const TMsgReqQueryNpcBaseInfo&, const Ref<TMsgResQ
   const auto known = std::ranges::find(people, person->iNpcID, [](const auto& each) { return each->iNpcID; });
   if (known != people.end()) *known = person;
   PublishLists();
-  OnPersonKnown(person);
+  OnPersonUpdated(person);
 }
 
-void NPCTask_Module::OnPersonKnown(const Ref<TBaseNpcInfo>& person) {
+void NPCTask_Module::OnPersonUpdated(const Ref<TBaseNpcInfo>& person) {
   X2LBridge::Post(MLEvent_NpcInfoUpdate{.NpcID = person->iNpcID, .Info = person});
   if (person->iNpcID == merchant) SendReqHHZStore();
   if (person->iNpcID == traveller) SendGetTumeimeiNpcInfo();
@@ -100,9 +100,9 @@ void NPCTask_Module::OnPersonKnown(const Ref<TBaseNpcInfo>& person) {
 void NPCTask_Module::SendReqAddNpc(int npc) {
   const auto request = Make<TMsgReqAddNpc>();
   request->iNpcID = npc;
-  ProtoController::Ask(E_MSG_ID_ADD_NPC, request, this, &NPCTask_Module::OnAdded);
+  ProtoController::SendRequest(E_MSG_ID_ADD_NPC, request, this, &NPCTask_Module::OnNpcAdded);
 }
-void NPCTask_Module::OnAdded(const TMsgReqAddNpc&, const Ref<TMsgResAddNpc>& answer) {
+void NPCTask_Module::OnNpcAdded(const TMsgReqAddNpc&, const Ref<TMsgResAddNpc>& answer) {
   if (answer) SendReqGetTaskInfo();
 }
 
@@ -145,7 +145,7 @@ void NPCTask_Module::SetCurNpcID(int npc, Ref<TUserTaskInfo> task) {
 }
 
 void NPCTask_Module::SendReqGetTaskInfo() {
-  ProtoController::Ask(E_MSG_ID_GET_TASK_INFO, Make<TMsgReqGetTaskInfo>(), this, &NPCTask_Module::OnTasks);
+  ProtoController::SendRequest(E_MSG_ID_GET_TASK_INFO, Make<TMsgReqGetTaskInfo>(), this, &NPCTask_Module::OnTasks);
 }
 
 void NPCTask_Module::OnTasks(const TMsgReqGetTaskInfo&, const Ref<TMsgResGetTaskInfo>& answer) {
@@ -192,7 +192,7 @@ static Ref<TUserTaskInfo> CopyOf(const TUserTaskInfo& task) {
 
 // Returns the task with its deliveries counted: the items lie in the bag and in the warehouse. If a task has several
 // deliveries, the last one decides whether it is finished.
-static Ref<TUserTaskInfo> WithOwnedItems(const TUserTaskInfo& task) {
+static Ref<TUserTaskInfo> CountDeliveries(const TUserTaskInfo& task) {
   const auto counted = CopyOf(task);
   for (const auto& desire : counted->vecDesire) {
     if (!desire || desire->iCommonId != E_TASK_TARGET_COST) continue;
@@ -211,7 +211,7 @@ void NPCTask_Module::RefreshCostTask() {
   for (auto& task : GetModule().GetModuleData().TaskList) {
     const auto isDelivery = [](const auto& desire) { return desire && desire->iCommonId == E_TASK_TARGET_COST; };
     if (std::ranges::none_of(task->vecDesire, isDelivery)) continue;
-    const int before = std::exchange(task, WithOwnedItems(*task))->bTaskState;
+    const int before = std::exchange(task, CountDeliveries(*task))->bTaskState;
     if (task->bTaskState != before) changed.push_back(task->iTaskId);
   }
   if (!changed.empty()) GetModule().PublishTasks(changed);
@@ -222,7 +222,8 @@ void NPCTask_Module::SendProgress(int kind, int desire, int value, AfterTalk aft
   request->iEventID = kind;
   request->iDisireId = desire;
   request->iValue = value;
-  ProtoController::Ask(E_MSG_ID_REPORT_TASK_PROGRESS, request, &GetModule(), &NPCTask_Module::OnProgress, afterTalk);
+  ProtoController::SendRequest(E_MSG_ID_REPORT_TASK_PROGRESS, request, &GetModule(), &NPCTask_Module::OnProgress,
+                               afterTalk);
 }
 
 // --- talks
@@ -243,14 +244,15 @@ void NPCTask_Module::FinishTalk(int lastLine) {
     if (row->iNpcID == row->iNpcCompleteID || task->iTaskId == first) afterTalk.leaver = row->iNpcID;
     const auto request = Make<TMsgReqAcceptTask>();
     request->iTaskId = task->iTaskId;
-    return ProtoController::AskOnce(E_MSG_ID_ACCEPT_TASK, request, this, &NPCTask_Module::OnAccepted, afterTalk);
+    return ProtoController::SendUnlessPending(E_MSG_ID_ACCEPT_TASK, request, this, &NPCTask_Module::OnTaskAccepted,
+                                              afterTalk);
   }
   if (task->bTaskState > E_TASK_STATE_FINISHED) return;
 
   // An accepted task: some goals are reached by this talk, and the client reports them.
   const auto request = Make<TMsgReqGetTaskInfo>();
   request->iTaskId = task->iTaskId;
-  if (ProtoController::IsAsked(E_MSG_ID_DRAW_TASK_AWARD, *request)) return;  // the last talk has no reply yet
+  if (ProtoController::IsPending(E_MSG_ID_DRAW_TASK_AWARD, *request)) return;  // the last talk has no reply yet
   const auto desire = task->vecDesire.empty() ? nullptr : task->vecDesire[0];
   const int kind = desire ? desire->iCommonId : 0;
   const bool reports = (kind == E_TASK_TARGET_DIALOG && task->bTaskState == E_TASK_STATE_PROGRESS) ||
@@ -269,20 +271,20 @@ void NPCTask_Module::FinishTalk(int lastLine) {
     SendProgress(kind, desire->iDesireId, value, drawsLater ? afterTalk : AfterTalk());
   }
   if (drawsLater) {
-    if (!reports) afterTalk.SendAway();
+    if (!reports) afterTalk.RemoveLeaver();
     return;
   }
 
   // The award.
-  ProtoController::Ask(E_MSG_ID_DRAW_TASK_AWARD, request, this, &NPCTask_Module::OnAward, afterTalk);
+  ProtoController::SendRequest(E_MSG_ID_DRAW_TASK_AWARD, request, this, &NPCTask_Module::OnTaskAward, afterTalk);
 }
 
-bool NPCTask_Module::AfterTalk::IsSceneThere() const {
+bool NPCTask_Module::AfterTalk::IsSameScene() const {
   return scene && scene.Get() == CGameBoot::Instance()->Launcher();
 }
 
-void NPCTask_Module::AfterTalk::SendAway() const {
-  if (leaver == 0 || !IsSceneThere()) return;
+void NPCTask_Module::AfterTalk::RemoveLeaver() const {
+  if (leaver == 0 || !IsSameScene()) return;
   if (Battle_Module::IsTeamMode()) {
     X2LBridge::Post(MLEvent_RemoveNpcEntity{.NpcID = leaver});
   } else {
@@ -290,10 +292,10 @@ void NPCTask_Module::AfterTalk::SendAway() const {
   }
 }
 
-void NPCTask_Module::OnAccepted(const TMsgReqAcceptTask& request, const Ref<TMsgResAcceptTask>& answer,
-                                AfterTalk afterTalk) {
+void NPCTask_Module::OnTaskAccepted(const TMsgReqAcceptTask& request, const Ref<TMsgResAcceptTask>& answer,
+                                    AfterTalk afterTalk) {
   if (!answer) return;
-  afterTalk.SendAway();
+  afterTalk.RemoveLeaver();
   SetState(request.iTaskId, E_TASK_STATE_PROGRESS);
 }
 
@@ -311,16 +313,16 @@ void NPCTask_Module::SetState(int id, E_TASK_STATE state) {
 void NPCTask_Module::OnProgress(const TMsgReqReportTaskProgress&, const Ref<TMsgResReportTaskProgress>& answer,
                                 AfterTalk afterTalk) {
   if (!answer) return;
-  afterTalk.SendAway();
+  afterTalk.RemoveLeaver();
   SendReqGetTaskInfo();
 }
 
-void NPCTask_Module::OnAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgResDrawTaskAward>& answer,
-                             AfterTalk afterTalk) {
+void NPCTask_Module::OnTaskAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgResDrawTaskAward>& answer,
+                                 AfterTalk afterTalk) {
   if (!answer) return;
-  afterTalk.SendAway();
+  afterTalk.RemoveLeaver();
   // In the run of the talk, the hero gets the items there. Otherwise a window in the town shows them.
-  if (CGameBootState::IsBattleState() && afterTalk.IsSceneThere())
+  if (CGameBootState::IsBattleState() && afterTalk.IsSameScene())
     DropAward(answer->vecRewards);
   else
     ShowAward(answer->vecRewards);
@@ -359,8 +361,8 @@ void NPCTask_Module::SendReqHHZStore() { CommonShop_Module::GetModule().Refresh(
 void NPCTask_Module::SendReqHHZStoreRefresh(bool free) {
   const auto request = Make<TMsgReqHHZStoreRefresh>();
   request->bAdFree = free;
-  if (ProtoController::IsAsked(E_MSG_ID_HHZ_STORE_REFRESH, *request, &TMsgReqHHZStoreRefresh::bAdFree)) return;
-  ProtoController::Ask(E_MSG_ID_HHZ_STORE_REFRESH, request, &GetModule(), &NPCTask_Module::OnNewStore);
+  if (ProtoController::IsPending(E_MSG_ID_HHZ_STORE_REFRESH, *request, &TMsgReqHHZStoreRefresh::bAdFree)) return;
+  ProtoController::SendRequest(E_MSG_ID_HHZ_STORE_REFRESH, request, &GetModule(), &NPCTask_Module::OnNewStore);
   ChangeStore([](auto& store) { store.reset(); });
 }
 void NPCTask_Module::OnNewStore(const TMsgReqHHZStoreRefresh&, const Ref<TMsgResHHZStoreRefresh>& answer) {
@@ -369,13 +371,13 @@ void NPCTask_Module::OnNewStore(const TMsgReqHHZStoreRefresh&, const Ref<TMsgRes
 
 void NPCTask_Module::SetStore(const TMsgResHHZStore& store) {
   std::vector<int> sales(store.vecSaleID.begin(), store.vecSaleID.end());
-  std::ranges::replace_if(sales, CommonShop_Module::IsAsked, 0);
+  std::ranges::replace_if(sales, CommonShop_Module::IsPurchasePending, 0);
   ChangeStore([&](auto& offered) {
     offered = {.sales = sales, .refresh = {.cost = store.iNextRefreshCost, .free = store.shFreeCnt}};
   });
 }
 
-void NPCTask_Module::TakeFromShelf(int sale) {
+void NPCTask_Module::RemoveFromStore(int sale) {
   ChangeStore([=](auto& store) {
     if (store) std::ranges::replace(store->sales, sale, 0);
   });

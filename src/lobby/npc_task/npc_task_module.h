@@ -39,8 +39,8 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   struct AfterTalk {
     Weak<Component> scene;  // the launcher of the town or the run in which they talked
     int leaver = 0;         // the person who disappears then; 0: nobody. If the server refuses, he has to stay
-    bool IsSceneThere() const;
-    void SendAway() const;
+    bool IsSameScene() const;
+    void RemoveLeaver() const;
   };
   static bool IsNPC(int id) { return id >= 2000 && id <= 3999; }  // animals are NPCs, too
   Ref<TUserTaskInfo> GetTaskByID(int task);                       // null: the server doesn't list it
@@ -71,7 +71,7 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   void SendReqHHZStore();  // requests the merchant's goods
   void SetStore(const TMsgResHHZStore& store);
   static void SendReqHHZStoreRefresh(bool free);  // requests new goods. Free: an ad was watched
-  static void TakeFromShelf(int sale);            // the player is buying this offer of DT_SaleItem
+  static void RemoveFromStore(int sale);          // the player is buying this offer of DT_SaleItem
 
  private:
   void OnCreate() override;
@@ -80,11 +80,11 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   void OnZeroTime(const Ref<TMsgZeroTimeNotify>&);
   void OnPeople(const TMsgReqQueryAllNpcBaseInfo&, const Ref<TMsgResQueryAllNpcBaseInfo>& answer);
   void OnPerson(const TMsgReqQueryNpcBaseInfo&, const Ref<TMsgResQueryNpcBaseInfo>& answer);
-  void OnAdded(const TMsgReqAddNpc&, const Ref<TMsgResAddNpc>& answer);
+  void OnNpcAdded(const TMsgReqAddNpc&, const Ref<TMsgResAddNpc>& answer);
   void OnTasks(const TMsgReqGetTaskInfo& request, const Ref<TMsgResGetTaskInfo>& answer);
-  void OnAccepted(const TMsgReqAcceptTask& request, const Ref<TMsgResAcceptTask>& answer, AfterTalk afterTalk);
+  void OnTaskAccepted(const TMsgReqAcceptTask& request, const Ref<TMsgResAcceptTask>& answer, AfterTalk afterTalk);
   void OnProgress(const TMsgReqReportTaskProgress&, const Ref<TMsgResReportTaskProgress>& answer, AfterTalk afterTalk);
-  void OnAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgResDrawTaskAward>& answer, AfterTalk afterTalk);
+  void OnTaskAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgResDrawTaskAward>& answer, AfterTalk afterTalk);
   static void SendProgress(int kind, int desire, int value, AfterTalk afterTalk);
   static void DropAward(const Records<TItemInfo>& items);  // in a run: before the hero, or straight to him in a team
   void ShowAward(const Records<TItemInfo>& items);
@@ -95,7 +95,7 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   void OnDayAward(const TMsgReqGetNpcDayAward& request, const Ref<TMsgResGetNpcDayAward>& answer);
   void OnAnimalEvent(const TMsgReqDoAnimalEvent&, const Ref<TMsgResDoAnimalEvent>& answer);
   void OnNewStore(const TMsgReqHHZStoreRefresh&, const Ref<TMsgResHHZStoreRefresh>& answer);
-  void OnPersonKnown(const Ref<TBaseNpcInfo>& person);
+  void OnPersonUpdated(const Ref<TBaseNpcInfo>& person);
   void SetTour(Ref<TTumeimeiInfo> now);
   void ChangeTour(void (*change)(TTumeimeiInfo& tour));
   void PublishLists();

@@ -37,11 +37,11 @@ class NpcTask_Panel : public CPanelBase {
     CurPlayIndex = 0;
     NpcID = NPCTask_Module::GetModule().GetModuleData().CurNpcID;
     lines = Lines();
-    LetWalk(false);
+    EnableWalking(false);
     CUIFrame::SendNotification(N::Mode_Friend::Friend_CloseTask);  // closes the list at the side
   }
-  void OnClose() override { LetWalk(true); }
-  void LetWalk(bool on) const {  // the person stands still during the talk
+  void OnClose() override { EnableWalking(true); }
+  void EnableWalking(bool on) const {  // the person stands still during the talk
     DoInSoloWorld([npc = NpcID, on] {
       if (NPCEntity* const speaker = GetNpc(npc)) speaker->EnableMove(on);
     });
@@ -51,13 +51,13 @@ class NpcTask_Panel : public CPanelBase {
   static Row<TTaskInfo> TaskRow() {
     return Task() ? CDTMgr::Instance().DT_TaskInfo.GetItemByID(Task()->iTaskId) : nullptr;
   }
-  bool Concerns(const TTaskInfo& row) const {  // the person gives, completes or takes back this task
+  bool IsInvolvedIn(const TTaskInfo& row) const {  // the person gives, completes or takes back this task
     return NpcID == row.iNpcID || NpcID == row.iNpcCompleteID || NpcID == row.iNpcSubmitID;
   }
   std::vector<int> Lines() const {
     const auto task = Task();
     const auto row = TaskRow();
-    if (!row || !Concerns(*row)) return {};
+    if (!row || !IsInvolvedIn(*row)) return {};
     const std::string_view talk = !CGameBootState::IsLobbyState()               ? row->sTaskDialog
                                   : task->bTaskState == E_TASK_STATE_INITIALIZE ? row->sDialog
                                                                                 : row->sFinishDialog;
@@ -68,7 +68,7 @@ class NpcTask_Panel : public CPanelBase {
   void Next() {
     if (++CurPlayIndex < lines.size()) return FillLater();
     App_Panel::Instance().CloseWindow(PanelType::WindowID_NpcTaskPanel);
-    if (const auto row = TaskRow(); row && !Concerns(*row)) return;
+    if (const auto row = TaskRow(); row && !IsInvolvedIn(*row)) return;
     NPCTask_Module::GetModule().FinishTalk(lines.empty() ? 0 : lines.back());
   }
 

@@ -35,20 +35,20 @@ static std::set<int> PeopleWithTasks() {
 }
 
 void NPCTips::OnEnable() {
-  Point(None, nullptr);
-  CUIFrame::Instance().onNotification.Add({this, &NPCTips::OnNews});
+  ShowArrow(None, nullptr);
+  CUIFrame::Instance().onNotification.Add({this, &NPCTips::OnNotification});
 }
-void NPCTips::OnDisable() { CUIFrame::Instance().onNotification.Remove({this, &NPCTips::OnNews}); }
+void NPCTips::OnDisable() { CUIFrame::Instance().onNotification.Remove({this, &NPCTips::OnNotification}); }
 
-void NPCTips::OnNews(const Notification& news) {
+void NPCTips::OnNotification(const Notification& news) {
   if (news.Name == N::Mode_NPCTask::Mode_NPCTaskTipsStateUpdate) UpdateState();  // the hero has moved
   if (news.Name == N::Mode_Loading::CloseLoadingActually || news.Name == N::Mode_NPCTask::Mode_NPCTaskInfoUpdate)
-    GuideToFirstTask();
+    StartFirstTaskScene();
 }
 
 // The person with the first task stays hidden until this event starts the scene. So it is posted when the player sees
 // the town, and again when tasks arrive after that.
-void NPCTips::GuideToFirstTask() {
+void NPCTips::StartFirstTaskScene() {
   constexpr int first = 1;
   const auto task = NPCTask_Module::GetModule().GetTaskByID(first);
   const bool isCovered = App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading);
@@ -70,17 +70,17 @@ void NPCTips::UpdateState() {
   }
   const auto* const hero = MarlGameViewMgr::Get().HostView();
   NPCView* const npc = m_CurNPCView.Get();
-  if (!hero || !waitsOutside(npc)) return Point(None, nullptr);
-  Point(GuideState(hero->GetNode().WorldTransform().position - npc->GetNode().WorldTransform().position), npc);
+  if (!hero || !waitsOutside(npc)) return ShowArrow(None, nullptr);
+  ShowArrow(GetArrowState(hero->GetNode().WorldTransform().position - npc->GetNode().WorldTransform().position), npc);
 }
 
-NPCTips::State NPCTips::GuideState(Vector3 way) {
+NPCTips::State NPCTips::GetArrowState(Vector3 way) {
   if (way.x == 0 && way.z == 0) return None;
   if (std::abs(way.x) < std::abs(way.z)) return way.z < 0 ? Up : Down;
   return way.x < 0 ? Right : Left;
 }
 
-void NPCTips::Point(State state, NPCView* npc) {
+void NPCTips::ShowArrow(State state, NPCView* npc) {
   m_CurState = state;
   m_CurNPCView = npc;
   for (const auto& [shows, arrow] :

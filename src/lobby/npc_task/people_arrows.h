@@ -12,7 +12,7 @@ struct Notification;
 class NPCTips : public Component {
  public:
   enum State { None, Up, Left, Right, Down };
-  static State GuideState(Vector3 way);  // `way` leads from the person to the hero
+  static State GetArrowState(Vector3 way);  // `way` leads from the person to the hero
 
  private:
   struct Arrow : Component {
@@ -20,10 +20,10 @@ class NPCTips : public Component {
   };
   void OnEnable() override;
   void OnDisable() override;
-  void OnNews(const Notification& news);
+  void OnNotification(const Notification& news);
   void UpdateState();
-  static void GuideToFirstTask();
-  void Point(State state, NPCView* npc);  // None, null: hides the arrow
+  static void StartFirstTaskScene();
+  void ShowArrow(State state, NPCView* npc);  // None, null: hides the arrow
   Child<Arrow> up{this, "Up"}, left{this, "Left"}, right{this, "Right"}, down{this, "Down"};
   Weak<NPCView> m_CurNPCView;  // the person to whom the arrow points
   State m_CurState = None;

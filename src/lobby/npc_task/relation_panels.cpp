@@ -31,15 +31,15 @@ class Relation_Panel : public CPanelBase {
     BakcBtn->onClick = [id = id] { App_Panel::Instance().CloseWindow(id); };
   }
   void OnClose() override {
-    ShowFigures(false);
+    EnableModelCamera(false);
     modelCtrl->Reset();
   }
-  void Meet(Records<TChangeItem>& waiting);  // takes the next person from this list, and shows his name
+  void ShowNextPerson(Records<TChangeItem>& waiting);  // takes the next person from this list, and shows his name
   void ShowModel(RoleModelCtrl::Callback loaded) {
-    ShowFigures(true);
+    EnableModelCamera(true);
     modelCtrl->Initialize(Format("ModelPrefab/Npc/{0}_01", npc), std::move(loaded));
   }
-  void ShowFigures(bool on) const {
+  void EnableModelCamera(bool on) const {
     if (UIModelMgr* const models = UIModelMgr::Instance()) models->SetCameraActive(on, this);
   }
 
@@ -55,7 +55,7 @@ class Relation_Panel : public CPanelBase {
   const PanelType id;
 };
 
-void Relation_Panel::Meet(Records<TChangeItem>& waiting) {
+void Relation_Panel::ShowNextPerson(Records<TChangeItem>& waiting) {
   const auto news = waiting.empty() ? nullptr : waiting.front();
   if (news) waiting.erase(waiting.begin());
   npc = news ? int(news->iID) : 0;
@@ -78,7 +78,7 @@ class NpcKnow_Panel : public Relation_Panel {
 
  private:
   void OnOpen() override {
-    Meet(NPCTask_Module::GetModule().GetModuleData().ChangeItem);
+    ShowNextPerson(NPCTask_Module::GetModule().GetModuleData().ChangeItem);
     modelCtrl->modelLocalPos = {-22, -11, 60};
     ShowModel([this](Node&) {  // walks in
       modelCtrl->SetRotation(sideways);
@@ -106,7 +106,7 @@ class NpcFavorUp_Panel : public Relation_Panel {
 void NpcFavorUp_Panel::OnOpen() {
   constexpr int known = 20024, liked = 20025;
   EffRoleFull->SetActive(false);
-  Meet(NPCTask_Module::GetModule().GetModuleData().ChangeItemLv);
+  ShowNextPerson(NPCTask_Module::GetModule().GetModuleData().ChangeItemLv);
   CSoundMgr::Instance().MPlaySound(change && change->iCurLvl == 1 ? known : liked);
   ShowModel([this](Node&) { modelCtrl->SetRotation(sideways); });
   modelCtrl->SetRoleAnimation("Idle");

@@ -17,7 +17,7 @@ static const char* GetTaskStateStr(int state) {  // an E_TASK_STATE
   return state < int(std::size(names)) ? names[state] : "";
 }
 
-// The bar at the side passes this on to NPCTask_SummaryPanel::Unfolds(). 0: closes the details.
+// The bar at the side passes this on to NPCTask_SummaryPanel::HandleNotification(). 0: closes the details.
 static void ShowDetail(int task) { CUIFrame::SendNotification(N::Mode_NPCTask::Mode_NPCTaskShowDetail, task); }
 
 // --- the list
@@ -44,19 +44,19 @@ static std::ptrdiff_t Count(int state) {
   return std::ranges::count_if(NPCTask_Module::GetModule().AcceptedTasks(),
                                [&](const auto& task) { return task->bTaskState == state; });
 }
-bool NPCTask_SummaryPanel::HasFinished() const { return Count(E_TASK_STATE_FINISHED) > 0; }
+bool NPCTask_SummaryPanel::HasFinishedTask() const { return Count(E_TASK_STATE_FINISHED) > 0; }
 
 void NPCTask_SummaryPanel::CountTasks() { taskCount = Count(E_TASK_STATE_PROGRESS); }
 
 // Also shows a tip about each finished task, which doesn't open the list.
-bool NPCTask_SummaryPanel::Unfolds(const Notification& news) {
-  using News = N::Mode_NPCTask;
-  if (news.Name == News::Mode_NPCTaskShowDetail && news.Body.Is<int>()) detailed = news.Body.As<int>();
-  if (news.Name == News::Mode_NPCTaskFinish && news.Body.Is<int>()) {
+bool NPCTask_SummaryPanel::HandleNotification(const Notification& news) {
+  using Notifications = N::Mode_NPCTask;
+  if (news.Name == Notifications::Mode_NPCTaskShowDetail && news.Body.Is<int>()) detailTaskId = news.Body.As<int>();
+  if (news.Name == Notifications::Mode_NPCTaskFinish && news.Body.Is<int>()) {
     const auto task = NPCTask_Module::GetModule().GetTaskByID(news.Body.As<int>());
     if (task) MarlGameViewMgr::Get().ShowTaskFinishTextTips("完成：" + task->sTaskName);
   }
-  if (news.Name != News::Mode_NPCTaskInfoUpdate) return news.Name == News::Mode_ShowTaskList;
+  if (news.Name != Notifications::Mode_NPCTaskInfoUpdate) return news.Name == Notifications::Mode_ShowTaskList;
   const auto before = taskCount;
   CountTasks();
   return taskCount > before;
@@ -64,7 +64,7 @@ bool NPCTask_SummaryPanel::Unfolds(const Notification& news) {
 
 void NPCTask_SummaryPanel::Fill() {
   tasks.Fill(NPCTask_Module::GetModule().AcceptedTasks(), &TUserTaskInfo::iTaskId, &NPCTask_SummaryItem::Show);
-  const auto task = NPCTask_Module::GetModule().GetTaskByID(detailed);
+  const auto task = NPCTask_Module::GetModule().GetTaskByID(detailTaskId);
   DetailPanel->GetNode().SetActive(bool(task));
   if (task) DetailPanel->Show(*task);
 }

@@ -54,16 +54,17 @@ class NPCTask_SummaryPanel : public Component {
  public:
   void CountTasks();  // remembers how many are in progress, to notice a new one
   void Fill();
-  bool Unfolds(const Notification& news);  // true: the bar has to show the list, for example because of a new task
-  bool HasFinished() const;                // a task can be handed in
-  void CloseDetail() { detailed = 0; }
-  bool ShowsDetail() const { return DetailPanel->GetNode().IsActive(); }
+  bool HandleNotification(
+      const Notification& news);  // true: the bar has to show the list, for example because of a new task
+  bool HasFinishedTask() const;   // a task can be handed in
+  void CloseDetail() { detailTaskId = 0; }
+  bool IsDetailShown() const { return DetailPanel->GetNode().IsActive(); }
 
  private:
   Child<ScrollRect> list{this, "own:list"};
   Child<LayoutGroup> TransItemRoot{this, "own:list/TransItemRoot"};
   ChildList<NPCTask_SummaryItem> tasks{this, "own:list/TransItemRoot/own:task"};
   Child<NPCTask_DetailPanel> DetailPanel{this, "DetailPanel"};
-  int detailed = 0;              // the task with the details; 0: none
+  int detailTaskId = 0;          // the task with the details; 0: none
   std::ptrdiff_t taskCount = 0;  // tasks in progress, at the last count
 };

@@ -23,11 +23,11 @@
 using enum E_MSG_ID;
 
 static constexpr int traveller = 2001;
-static constexpr int untilNextTry = 10;  // s, if the server refuses, or says that she is still away
+static constexpr int retrySeconds = 10;  // s, if the server refuses, or says that she is still away
 
 void NPCTask_Module::SendGetTumeimeiNpcInfo() {
-  ProtoController::AskOnce(E_MSG_ID_GET_TUMEIMEI_NPC_INFO, Make<TMsgReqGetTumeimeiNpcInfo>(), this,
-                           &NPCTask_Module::OnTour, OnRefusal::PassReply);
+  ProtoController::SendUnlessPending(E_MSG_ID_GET_TUMEIMEI_NPC_INFO, Make<TMsgReqGetTumeimeiNpcInfo>(), this,
+                                     &NPCTask_Module::OnTour, OnRefusal::PassReply);
 }
 
 // At midnight, there is a new daily award.
@@ -41,7 +41,7 @@ void NPCTask_Module::OnTour(const TMsgReqGetTumeimeiNpcInfo&, const Ref<TMsgResG
   const bool isRefused = answer->iRet != 0, wasRefused = std::exchange(GetModuleData().isTourRefused, isRefused);
   if (isRefused) {
     if (!wasRefused) ProtoErrorTip::ShowTips(answer->iRet);
-    return QueryTourIn(untilNextTry);
+    return QueryTourIn(retrySeconds);
   }
   if (answer->stTumeimeiInfo) SetTour(answer->stTumeimeiInfo);
 }
@@ -54,7 +54,7 @@ void NPCTask_Module::SetTour(Ref<TTumeimeiInfo> now) {
   const bool isAway = now->Status != 0, wasAway = before && before->Status != 0;  // 0: she is in the town
   if (isAway) {
     const int64_t left = now->uComeBackTM - GlobalTimer::GetGlobalTimeStamp();
-    QueryTourIn(left > 0 ? left : untilNextTry);
+    QueryTourIn(left > 0 ? left : retrySeconds);
   }
   const auto walksOut = [](int who) { X2LBridge::Post(LMEvent_TumeimeiStartToTour{.EntityID = who}); };
   const bool isInTown = CGameBootState::IsLobbyState();
@@ -92,11 +92,11 @@ void NPCTask_Module::QueryTourIn(int64_t seconds) {
 }
 
 void NPCTask_Module::SendDispatchTour(int item, int count) {
-  if (ProtoController::IsAsked(E_MSG_ID_DISPATCH_TOUR)) return;
+  if (ProtoController::IsPending(E_MSG_ID_DISPATCH_TOUR)) return;
   const auto request = Make<TMsgReqDispatchTour>();
   request->iCostItemID = item;
   request->iCostItemCnt = count;
-  ProtoController::Ask(E_MSG_ID_DISPATCH_TOUR, request, &GetModule(), &NPCTask_Module::OnDispatched);
+  ProtoController::SendRequest(E_MSG_ID_DISPATCH_TOUR, request, &GetModule(), &NPCTask_Module::OnDispatched);
 }
 
 void NPCTask_Module::OnDispatched(const TMsgReqDispatchTour&, const Ref<TMsgResDispatchTour>& answer) {
@@ -108,14 +108,14 @@ void NPCTask_Module::OnDispatched(const TMsgReqDispatchTour&, const Ref<TMsgResD
 void NPCTask_Module::CreateDailyAwardBox() {
   const Node* const place = Node::Find("DailyAwardBox");
   if (!place || std::exchange(GetModuleData().isDailyAwardBoxCreated, true)) return;
-  PutIntoTown(ETypeEntity::LobbyObj, CLobbyObjEntity50250::Type, *place);
+  CreateTownEntity(ETypeEntity::LobbyObj, CLobbyObjEntity50250::Type, *place);
 }
 
 void NPCTask_Module::SendNpcDaliyAward(bool doubled) {
   const auto request = Make<TMsgReqGetNpcDayAward>();
   request->bAdDouble = doubled;
-  if (ProtoController::IsAsked(E_MSG_ID_GET_NPC_DAY_AWARD, *request, &TMsgReqGetNpcDayAward::bAdDouble)) return;
-  ProtoController::Ask(E_MSG_ID_GET_NPC_DAY_AWARD, request, &GetModule(), &NPCTask_Module::OnDayAward);
+  if (ProtoController::IsPending(E_MSG_ID_GET_NPC_DAY_AWARD, *request, &TMsgReqGetNpcDayAward::bAdDouble)) return;
+  ProtoController::SendRequest(E_MSG_ID_GET_NPC_DAY_AWARD, request, &GetModule(), &NPCTask_Module::OnDayAward);
 }
 
 void NPCTask_Module::OnDayAward(const TMsgReqGetNpcDayAward& request, const Ref<TMsgResGetNpcDayAward>& answer) {
@@ -138,17 +138,18 @@ void NPCTask_Module::OnDayAward(const TMsgReqGetNpcDayAward& request, const Ref<
 void NPCTask_Module::CreateAnimalNPC(int animal, bool atExit) {
   const Node* const place = Node::Find(atExit ? "exit" : "pos3001");
   if (place) {
-    PutIntoTown(ETypeEntity::NPCAnimal, animal, *place, GetPosPathList(traveller), GetOutDoorPathList(3001), atExit);
+    CreateTownEntity(ETypeEntity::NPCAnimal, animal, *place, GetPosPathList(traveller), GetOutDoorPathList(3001),
+                     atExit);
   }
 }
 
 void NPCTask_Module::SendDoAnimalEvent(int option) {
   const auto& tour = GetModuleData().TumeimeiInfo;
-  if (!tour || ProtoController::IsAsked(E_MSG_ID_DO_ANIMAL_EVENT)) return;
+  if (!tour || ProtoController::IsPending(E_MSG_ID_DO_ANIMAL_EVENT)) return;
   const auto request = Make<TMsgReqDoAnimalEvent>();
   request->iEventID = tour->iEventID;
   request->Opt = uint8_t(option);
-  ProtoController::Ask(E_MSG_ID_DO_ANIMAL_EVENT, request, this, &NPCTask_Module::OnAnimalEvent);
+  ProtoController::SendRequest(E_MSG_ID_DO_ANIMAL_EVENT, request, this, &NPCTask_Module::OnAnimalEvent);
 }
 
 void NPCTask_Module::OnAnimalEvent(const TMsgReqDoAnimalEvent&, const Ref<TMsgResDoAnimalEvent>& answer) {

@@ -44,7 +44,7 @@ static auto FindNearest(const Things& things, Vector3 hero, float least = std::n
   return nearest;
 }
 
-void RL_Lobby_AnimalManager::LookAround(const BaseEntityView& hero) {
+void RL_Lobby_AnimalManager::UpdateNearest(const BaseEntityView& hero) {
   const Vector3 place = hero.GetNode().WorldTransform().position;
   if (Neutral_Module::GetModule().GetModuleData().hasTarget) {
     SetNUll();
@@ -59,11 +59,11 @@ void RL_Lobby_AnimalManager::LookAround(const BaseEntityView& hero) {
 void RL_Lobby_AnimalManager::CheckNearestAnimal(Vector3 hero) {
   if (nearestAnimal && (nearestAnimal->GetNode().WorldTransform().position - hero).Length() <= reach) return;
   const auto nearest = FindNearest(animals, hero, reach);
-  StandAt(nearest == animals.end() ? nullptr : nearest->Get());
+  SetNearestAnimal(nearest == animals.end() ? nullptr : nearest->Get());
 }
 
 // If the hero stands at a dropping already, the animal neither stops nor shows its name.
-void RL_Lobby_AnimalManager::StandAt(RL_Lobby_Animal* animal) {
+void RL_Lobby_AnimalManager::SetNearestAnimal(RL_Lobby_Animal* animal) {
   if (nearestAnimal) nearestAnimal->SetIsNearestAnimal(false);
   nearestAnimal = animal;
   if (animal && !nearestDropping) animal->SetIsNearestAnimal(true);
@@ -77,13 +77,14 @@ void RL_Lobby_AnimalManager::CheckNearestShit(Vector3 hero) {
 
 void RL_Lobby_AnimalManager::SetNUll() {
   nearestDropping = {};
-  StandAt(nullptr);
+  SetNearestAnimal(nullptr);
 }
 
-void RL_Lobby_AnimalManager::Leave() {
+void RL_Lobby_AnimalManager::Deactivate() {
   SetNUll();
-  ShowDroppingName(false);
-  if (std::exchange(wish, {}).use != SkillBtnState::eNull) ContextButton::SetMainCoreAction(SkillBtnState::eNull, {});
+  ShowDroppingLabel(false);
+  if (std::exchange(buttonAction, {}).use != SkillBtnState::eNull)
+    ContextButton::SetMainCoreAction(SkillBtnState::eNull, {});
 }
 
 // --- the hero's button
@@ -91,14 +92,14 @@ void RL_Lobby_AnimalManager::Leave() {
 // A grown animal comes first, then a dropping. Anywhere else on the ranch, the button hatches eggs.
 void RL_Lobby_AnimalManager::CheckCanOperation(int hero) {
   using enum SkillBtnState;
-  Wish now{.hero = hero, .use = Rangeland_Module::IsHeroOnPasture() ? eGraze : eNull};
+  ButtonAction now{.hero = hero, .use = Rangeland_Module::IsHeroOnPasture() ? eGraze : eNull};
   if (nearestAnimal && nearestAnimal->IsGrown())
     now = {hero, eRangelandAnimal, nearestAnimal->Slot().iSlotID};
   else if (nearestDropping)
     now = {hero, eRangelandAnimal, {}};
-  if (now == wish) return;
-  wish = now;
-  ShowDroppingName(now.use == eRangelandAnimal && !now.slot);
+  if (now == buttonAction) return;
+  buttonAction = now;
+  ShowDroppingLabel(now.use == eRangelandAnimal && !now.slot);
   ContextButton::SetMainCoreAction(now.use, [now] { now.use == eGraze ? OnGrazy() : OnRangeLandOperation(now.slot); });
 }
 
@@ -127,7 +128,7 @@ void RL_Lobby_AnimalManager::OnPickUpShit() {
   const auto nearest = hero ? FindNearest(droppings, hero->GetNode().WorldTransform().position) : droppings.end();
   nearestDropping = {};
   if (nearest == droppings.end()) return;
-  FlyIntoWarehouse((*nearest)->WorldTransform().position, dung, 1);
+  PlayFlyToWarehouse((*nearest)->WorldTransform().position, dung, 1);
   (*nearest)->Destroy();
   droppings.erase(nearest);
 }
@@ -135,11 +136,11 @@ void RL_Lobby_AnimalManager::OnPickUpShit() {
 void RL_Lobby_AnimalManager::OnPastureReap(const TMsgResPastureReap& reaped) {
   if (RL_Lobby_Animal* const animal = Find(reaped.iSlotID)) {
     if (const auto row = animal->GetRow()) CSoundMgr::Instance().MPlaySound(row->iOptSoundId);
-    FlyIntoWarehouse(animal->GetNode().WorldTransform().position, reaped.iItemID, reaped.iCount);
+    PlayFlyToWarehouse(animal->GetNode().WorldTransform().position, reaped.iItemID, reaped.iCount);
     animal->DestroySelf();
     std::erase_if(animals, [](const auto& one) { return !one; });
   }
-  StandAt(nullptr);
+  SetNearestAnimal(nullptr);
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
 }
 
@@ -158,9 +159,9 @@ class BianBianState : public Component {
 
 static constexpr const char* namePath = "Prefab/UI/Rangeland/BianBianState";
 
-void ListDroppingName() { ListOnScreen<BianBianState>(namePath); }
+void RegisterDroppingLabel() { ListOnScreen<BianBianState>(namePath); }
 
-void RL_Lobby_AnimalManager::ShowDroppingName(bool show) {
+void RL_Lobby_AnimalManager::ShowDroppingLabel(bool show) {
   const Node* const original = show && !m_BianBianUI ? ResourceMgr::LoadGameObj(namePath) : nullptr;
   if (original) {
     m_BianBianUI = &original->Clone(MarlGameViewMgr::Get().UIRoot_Common());
@@ -169,7 +170,7 @@ void RL_Lobby_AnimalManager::ShowDroppingName(bool show) {
   if (m_BianBianUI) m_BianBianUI->SetActive(show);
 }
 
-void RL_Lobby_AnimalManager::PlaceDroppingName() const {
+void RL_Lobby_AnimalManager::UpdateDroppingLabel() const {
   if (!m_BianBianUI || !m_BianBianUI->IsActive() || !nearestDropping) return;
   PlaceOnScreen(*m_BianBianUI, nearestDropping->WorldTransform().position + Vector3{0, 2.5f, 0});
 }

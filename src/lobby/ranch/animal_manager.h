@@ -14,10 +14,10 @@ class RL_Lobby_AnimalManager : public RanchHerd {
  public:
   static RL_Lobby_AnimalManager& Instance();
 
-  void LookAround(const BaseEntityView& hero);  // finds what the hero stands at. In each frame, except during visits
-  void SetNUll();                               // the hero stands at nothing here
-  void Leave();                                 // the same, and takes back the hero's button
-  void PlaceDroppingName() const;               // moves the name over the dropping
+  void UpdateNearest(const BaseEntityView& hero);  // finds what the hero stands at. In each frame, except during visits
+  void SetNUll();                                  // the hero stands at nothing here
+  void Deactivate();                               // the same, and takes back the hero's button
+  void UpdateDroppingLabel() const;                // moves the name over the dropping
 
   static bool FeedAnimal(int item, int cell);  // feeds the animal at the hero; false: there is none
   RL_Lobby_Animal* GetNearestAnimal() const { return nearestAnimal ? nearestAnimal.Get() : nullptr; }
@@ -34,22 +34,22 @@ class RL_Lobby_AnimalManager : public RanchHerd {
   bool IsNearestAnimalExist() const { return bool(nearestAnimal); }
 
  private:
-  struct Wish {    // what the ranch wants the hero's button to do (see ContextButton::Wish)
-    int hero = 0;  // entity id: a new hero gets the button again
+  struct ButtonAction {  // what the ranch wants the hero's button to do (see ContextButton::ButtonAction)
+    int hero = 0;        // entity id: a new hero gets the button again
     SkillBtnState use{};
     std::optional<int> slot;  // of the animal to reap; empty: it is about a dropping, or about grazing
-    bool operator==(const Wish&) const = default;
+    bool operator==(const ButtonAction&) const = default;
   };
   void CheckNearestAnimal(Vector3 hero);
   void CheckNearestShit(Vector3 hero);
   void CheckCanOperation(int hero);
-  void StandAt(RL_Lobby_Animal* animal);
-  void ShowDroppingName(bool show);
+  void SetNearestAnimal(RL_Lobby_Animal* animal);
+  void ShowDroppingLabel(bool show);
 
   Weak<RL_Lobby_Animal> nearestAnimal;
   Weak<Node> nearestDropping;
   Weak<Node> m_BianBianUI;  // the label with the dropping's name
-  Wish wish;
+  ButtonAction buttonAction;
 };
 
-void ListDroppingName();  // registers the template of that label
+void RegisterDroppingLabel();  // registers the template of that label

@@ -23,7 +23,7 @@ static constexpr const char *animalPath = "Prefab/UI/Rangeland/RangelandAnimal",
                             *droppingPath = "Prefab/UI/Rangeland/BianBian";
 
 // Takes the animal's part of a cell with one for each stage, such as the names "小鸡;半大鸡;母鸡".
-static std::string OfAge(std::string_view cell, const TAnimalSlot& animal) {
+static std::string EntryForStage(std::string_view cell, const TAnimalSlot& animal) {
   const auto ages = Split(cell, ';');
   const auto age = std::size_t(animal.iAnimalStatus);
   return age < ages.size() ? std::string(ages[age]) : "";
@@ -38,12 +38,12 @@ void RL_Lobby_AnimalState::SetTarget(Node& animal) {
 }
 
 void RL_Lobby_AnimalState::UpdateSelfWithAnimalSlotData(const TAnimalSlot& animal, const TPastureItem& row) {
-  Txt_AnimalName->text = OfAge(row.sName, animal);
+  Txt_AnimalName->text = EntryForStage(row.sName, animal);
   for (int i = 0; i < 3; ++i) kinds[i]->SetActive(i == row.iType);
-  const std::string how = OfAge(row.sDes, animal);
+  const std::string how = EntryForStage(row.sDes, animal);
   const bool isGrown = animal.iAnimalStatus == EN_ANIMAL_STATUS_GROWN;
   if (animal.bIsAte && !isGrown) {
-    return timeLeft->Until(Rangeland_Module::GetModule().GrowsAt(animal),
+    return timeLeft->Until(Rangeland_Module::GetModule().NextStageTime(animal),
                            [how](int seconds) { return how + " " + TimeUtil::ConvertSecsToTime(seconds); });
   }
   timeLeft->Stop();
@@ -111,7 +111,7 @@ void RL_Lobby_Animal::BindModel() {
   m_AniNames.clear();
   const auto row = GetRow();
   if (!row) return Diagnostic::Error("PastureItem ID = {0}的数据无法找到", mAnimaliSlotData->iAnimalID);
-  const std::string figure = OfAge(row->sMonsterID, *mAnimaliSlotData);
+  const std::string figure = EntryForStage(row->sMonsterID, *mAnimaliSlotData);
   const auto character = CDTMgr::Instance().DT_Character_Char.GetItemByID(ParseInt(figure).value_or(0));
   if (!character) return Diagnostic::Error("Character ID = {0}的数据无法找到", figure);
   const std::string path(character->sModelID);
@@ -186,7 +186,7 @@ void RL_Lobby_Animal::OnDestroy() {
 
 // --- the herd
 
-static Node* Put(const char* path, std::string name, Node& ranch) {
+static Node* SpawnOnRanch(const char* path, std::string name, Node& ranch) {
   const Node* const original = ResourceMgr::LoadGameObj(path);
   if (!original) return nullptr;
   Node& made = original->Clone(&ranch);
@@ -203,7 +203,7 @@ RL_Lobby_Animal* RanchHerd::Find(int slot) const {
 
 void RanchHerd::AddAnimal(const Ref<TAnimalSlot>& animal, Node& ranch) {
   if (RL_Lobby_Animal* const known = Find(animal->iSlotID)) return known->UpdateSelf(animal);
-  Node* const made = Put(animalPath, Format("Animal_{0}_{1}", animal->iAnimalID, animal->iSlotID), ranch);
+  Node* const made = SpawnOnRanch(animalPath, Format("Animal_{0}_{1}", animal->iAnimalID, animal->iSlotID), ranch);
   if (!made) return;
   animals.push_back(made->Get<RL_Lobby_Animal>());
   animals.back()->InitSelfWithSlotData(animal);
@@ -230,7 +230,7 @@ void RanchHerd::UpdateAllShit(Node& ranch) {
     if (droppings.back()) droppings.back()->Destroy();
   }
   while (int(droppings.size()) < count) {
-    droppings.push_back(Put(droppingPath, Format("BianBian_{0}", droppings.size()), ranch));
+    droppings.push_back(SpawnOnRanch(droppingPath, Format("BianBian_{0}", droppings.size()), ranch));
   }
 }
 
@@ -252,7 +252,7 @@ void RanchHerd::DestroyAll() {
   }
 }
 
-void ListRanchFigures() {
+void RegisterRanchTemplates() {
   Assets::AddTemplate<RL_Lobby_Animal>(animalPath);
   Assets::AddTemplate(droppingPath, [](Node&) {});
   ListOnScreen<RL_Lobby_AnimalState>(labelPath);

@@ -89,4 +89,4 @@ class RanchHerd {
   std::vector<Weak<Node>> droppings;
 };
 
-void ListRanchFigures();  // registers the templates of animals, droppings and labels
+void RegisterRanchTemplates();  // registers the templates of animals, droppings and labels

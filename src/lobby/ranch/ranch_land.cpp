@@ -9,18 +9,18 @@
 #include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
 
-static RL_Lobby_AnimalManager& Own() { return RL_Lobby_AnimalManager::Instance(); }
+static RL_Lobby_AnimalManager& OwnHerd() { return RL_Lobby_AnimalManager::Instance(); }
 
 void RL_Lobby_Randland::Start() {
-  CallLater("begin", 0.5, [this] { ShowWhatIsKnown(); });
+  CallLater("begin", 0.5, [this] { ShowCurrentState(); });
 }
 
-void RL_Lobby_Randland::ShowWhatIsKnown() {
+void RL_Lobby_Randland::ShowCurrentState() {
   if (TownContext::Get().isVisitingFriend) {
     VisitFriend();
   } else {
-    Own().UpdateAllAnimals(GetNode());
-    Own().UpdateAllShit(GetNode());
+    OwnHerd().UpdateAllAnimals(GetNode());
+    OwnHerd().UpdateAllShit(GetNode());
   }
   for (const auto news :
        {E_MSG_UpdateAllAnimals, E_MSG_AddNewAnimals, E_MSG_UpdateShitNum, E_MSG_VisitFriend, E_MSG_ExitVisitFriend}) {
@@ -31,36 +31,36 @@ void RL_Lobby_Randland::ShowWhatIsKnown() {
 void RL_Lobby_Randland::OnControllerNotify(E_Rangeland_LOBBY_MSG_ID news, const Ref<TAnimalSlot>& animal) {
   switch (news) {
     case E_MSG_UpdateAllAnimals:
-      Own().ShowOrHideSelf(true);  // a visit has hidden them
-      return animal ? Own().UpdateAnimal(animal) : Own().UpdateAllAnimals(GetNode());
-    case E_MSG_UpdateShitNum: return Own().UpdateAllShit(GetNode());
-    case E_MSG_AddNewAnimals: return Own().AddAnimal(animal, GetNode());
+      OwnHerd().ShowOrHideSelf(true);  // a visit has hidden them
+      return animal ? OwnHerd().UpdateAnimal(animal) : OwnHerd().UpdateAllAnimals(GetNode());
+    case E_MSG_UpdateShitNum: return OwnHerd().UpdateAllShit(GetNode());
+    case E_MSG_AddNewAnimals: return OwnHerd().AddAnimal(animal, GetNode());
     case E_MSG_VisitFriend: return VisitFriend();
-    case E_MSG_ExitVisitFriend: return friends.DestroyAll();
+    case E_MSG_ExitVisitFriend: return friendHerd.DestroyAll();
     default: return;
   }
 }
 
 void RL_Lobby_Randland::VisitFriend() {
-  Own().Leave();
-  Own().ShowOrHideSelf(false);
-  friends.DestroyAll();  // those of the last friend, if the player goes from one to the next
-  friends.UpdateAllAnimals(GetNode());
-  friends.UpdateAllShit(GetNode());
+  OwnHerd().Deactivate();
+  OwnHerd().ShowOrHideSelf(false);
+  friendHerd.DestroyAll();  // those of the last friend, if the player goes from one to the next
+  friendHerd.UpdateAllAnimals(GetNode());
+  friendHerd.UpdateAllShit(GetNode());
 }
 
 void RL_Lobby_Randland::Update() {
   if (!CGameBootState::IsLobbyState()) return;
   const BaseEntityView* const hero = MarlGameViewMgr::Get().HostView();
   if (TownContext::Get().isVisitingFriend || !hero) return;
-  Rangeland_Module::GetModule().QueryGrownAnimals();
-  Own().LookAround(*hero);
-  Own().PlaceDroppingName();
+  Rangeland_Module::GetModule().RefreshDueAnimals();
+  OwnHerd().UpdateNearest(*hero);
+  OwnHerd().UpdateDroppingLabel();
 }
 
 void RL_Lobby_Randland::OnDestroy() {
-  Own().Leave();
-  Own().DestroyAll();
+  OwnHerd().Deactivate();
+  OwnHerd().DestroyAll();
 }
 
 // --- the sign

@@ -10,10 +10,10 @@ class RL_Lobby_Randland : public Component {
   void Start() override;
   void Update() override;
   void OnDestroy() override;
-  void ShowWhatIsKnown();  // and then listens to the notifications of Rangeland_Module
+  void ShowCurrentState();  // and then listens to the notifications of Rangeland_Module
   void VisitFriend();
   void OnControllerNotify(E_Rangeland_LOBBY_MSG_ID news, const Ref<TAnimalSlot>& animal);
-  RanchHerd friends;  // of the friend whom the player visits. RL_Lobby_AnimalManager has the player's own
+  RanchHerd friendHerd;  // of the friend whom the player visits. RL_Lobby_AnimalManager has the player's own
 };
 
 class RL_Lobby_Level : public Component {  // the sign, such as "(2/4)": two animals, and room for four

@@ -27,7 +27,7 @@ static void Notify(E_Rangeland_LOBBY_MSG_ID what, const Ref<TAnimalSlot>& animal
 }
 
 // Replies are always about the player's own ranch. During a visit they are ignored, because the friend's ranch is
-// shown: ShowOwn() requests everything afterwards.
+// shown: EndVisit() requests everything afterwards.
 template <class Answer>
 static bool IsForShownRanch(const Ref<Answer>& answer) {
   return answer && !TownContext::Get().isVisitingFriend;
@@ -40,11 +40,11 @@ void Rangeland_Module::OnCreate() {
 // --- all of it
 
 void Rangeland_Module::SendQueryPastureInfoReq() {
-  ProtoController::Ask(E_MSG_ID_QUERY_PASTURE_INFO, Make<TMsgReqQueryPastureInfo>(), this,
-                       &Rangeland_Module::OnQueried);
+  ProtoController::SendRequest(E_MSG_ID_QUERY_PASTURE_INFO, Make<TMsgReqQueryPastureInfo>(), this,
+                               &Rangeland_Module::OnPasture);
 }
 
-void Rangeland_Module::OnQueried(const TMsgReqQueryPastureInfo&, const Ref<TMsgResQueryPastureInfo>& answer) {
+void Rangeland_Module::OnPasture(const TMsgReqQueryPastureInfo&, const Ref<TMsgResQueryPastureInfo>& answer) {
   if (!IsForShownRanch(answer)) return;
   SetPasture(*answer);
   UpdateScene();
@@ -64,7 +64,7 @@ void Rangeland_Module::SetPasture(const TMsgResQueryPastureInfo& ranch) {
   data.reaping.clear();
   data.vAnimal = ranch.vAnimal;
   data.growths.clear();
-  for (const auto& animal : data.vAnimal) NoteGrowth(*animal);
+  for (const auto& animal : data.vAnimal) UpdateGrowth(*animal);
 }
 
 void Rangeland_Module::OnZeroTime(const Ref<TMsgZeroTimeNotify>& news) {
@@ -86,33 +86,33 @@ bool Rangeland_Module::Replace(const Ref<TAnimalSlot>& animal) {
   const auto old = std::ranges::find(animals, animal->iSlotID, [](const auto& known) { return known->iSlotID; });
   if (old == animals.end()) return false;
   *old = animal;
-  NoteGrowth(*animal);
+  UpdateGrowth(*animal);
   return true;
 }
 
 // The server sends times in seconds from now on.
-void Rangeland_Module::NoteGrowth(const TAnimalSlot& animal) {
+void Rangeland_Module::UpdateGrowth(const TAnimalSlot& animal) {
   auto& growths = GetModuleData().growths;
   growths.erase(animal.iSlotID);
   const double stage = double(animal.uiNextStageTime), refresh = double(animal.uiNeedRefreshTime);
   if (!animal.bIsAte || animal.iAnimalStatus == EN_ANIMAL_STATUS_GROWN || stage <= 0) return;
   const double now = Time::RealNow();
-  growths[animal.iSlotID] = {.nextStage = now + stage,
-                             .nextQuery = now + (refresh > 0 ? std::min(stage, refresh) : stage)};
+  growths[animal.iSlotID] = {.nextStageTime = now + stage,
+                             .nextQueryTime = now + (refresh > 0 ? std::min(stage, refresh) : stage)};
 }
 
-double Rangeland_Module::GrowsAt(const TAnimalSlot& animal) {
+double Rangeland_Module::NextStageTime(const TAnimalSlot& animal) {
   const auto& growths = GetModuleData().growths;
   const auto growth = growths.find(animal.iSlotID);
-  return growth == growths.end() ? Time::RealNow() : growth->second.nextStage;
+  return growth == growths.end() ? Time::RealNow() : growth->second.nextStageTime;
 }
 
-void Rangeland_Module::QueryGrownAnimals() {
+void Rangeland_Module::RefreshDueAnimals() {
   constexpr double nextTry = 300;  // s, in case the server refuses
   const double now = Time::RealNow();
   for (auto& [slot, growth] : GetModuleData().growths) {
-    if (growth.nextQuery > now) continue;
-    growth.nextQuery = now + nextTry;
+    if (growth.nextQueryTime > now) continue;
+    growth.nextQueryTime = now + nextTry;
     SendPastureQueryOneReq(slot);
   }
 }
@@ -120,11 +120,11 @@ void Rangeland_Module::QueryGrownAnimals() {
 void Rangeland_Module::SendPastureQueryOneReq(int slot) {
   const auto request = Make<TMsgReqPastureQueryOne>();
   request->iSlotID = slot;
-  ProtoController::AskOnce(E_MSG_ID_PASTURE_QUERY_ONE, request, this, &Rangeland_Module::OnQueriedOne,
-                           OnRefusal::PassReply);
+  ProtoController::SendUnlessPending(E_MSG_ID_PASTURE_QUERY_ONE, request, this, &Rangeland_Module::OnAnimal,
+                                     OnRefusal::PassReply);
 }
 
-void Rangeland_Module::OnQueriedOne(const TMsgReqPastureQueryOne&, const Ref<TMsgResPastureQueryOne>& answer) {
+void Rangeland_Module::OnAnimal(const TMsgReqPastureQueryOne&, const Ref<TMsgResPastureQueryOne>& answer) {
   if (answer && answer->iRet != 0) return ProtoErrorTip::ShowTips(answer->iRet);
   if (!IsForShownRanch(answer) || !answer->stAniMalInfo || !Replace(answer->stAniMalInfo)) return;
   GetModuleData().iFodderNum = answer->iFodderNum;
@@ -150,7 +150,7 @@ void Rangeland_Module::SendPastureFeedReq(int slot, int item, int cell) {
   request->iSlotID = slot;
   request->iItem = item;
   request->iIndex = cell;
-  ProtoController::AskOnce(E_MSG_ID_PASTURE_FEED, request, this, &Rangeland_Module::OnFed);
+  ProtoController::SendUnlessPending(E_MSG_ID_PASTURE_FEED, request, this, &Rangeland_Module::OnFed);
 }
 
 void Rangeland_Module::OnFed(const TMsgReqPastureFeed&, const Ref<TMsgResPastureFeed>& answer) {
@@ -158,13 +158,13 @@ void Rangeland_Module::OnFed(const TMsgReqPastureFeed&, const Ref<TMsgResPasture
   Notify(E_MSG_UpdateAllAnimals, answer->stAniMalInfo);
 }
 
-bool Rangeland_Module::Pasture::IsReady(const TAnimalSlot& animal) const {
+bool Rangeland_Module::Pasture::CanReap(const TAnimalSlot& animal) const {
   return animal.iAnimalStatus == EN_ANIMAL_STATUS_GROWN && !reaping.contains(animal.iSlotID);
 }
 
 void Rangeland_Module::Reap(int slot) {
   const auto animal = GetAnimalSlotBySlotID(slot);
-  if (!animal || !GetModuleData().IsReady(*animal)) return;
+  if (!animal || !GetModuleData().CanReap(*animal)) return;
   AdPopMoudle& ads = AdPopMoudle::GetModule();
   if (!ads.CanPlayAd(ShowTypeEnum::Pasture)) return OnReapChoice(slot, OptStatusEnum::NormalOpt);
   ads.ShowOffer({.ShowType = ShowTypeEnum::Pasture,
@@ -177,9 +177,9 @@ void Rangeland_Module::OnReapChoice(int slot, OptStatusEnum choice) {
   const bool watched = choice == OptStatusEnum::ShowADSuccess;
   if (!watched && choice != OptStatusEnum::NormalOpt) return;
   ModuleData& data = GetModuleData();
-  Pasture& own = data.own ? *data.own : data;
+  Pasture& own = data.ownPasture ? *data.ownPasture : data;
   for (const auto& animal : own.vAnimal) {
-    if ((!watched && animal->iSlotID != slot) || !own.IsReady(*animal)) continue;
+    if ((!watched && animal->iSlotID != slot) || !own.CanReap(*animal)) continue;
     own.reaping.insert(animal->iSlotID);
     SendPastureReapReq(animal->iSlotID, watched);
   }
@@ -189,7 +189,7 @@ void Rangeland_Module::SendPastureReapReq(int slot, bool isDouble) {
   const auto request = Make<TMsgReqPastureReap>();
   request->iSlotID = slot;
   request->bDouble = isDouble;
-  ProtoController::AskOnce(E_MSG_ID_PASTURE_REAP, request, this, &Rangeland_Module::OnReaped);
+  ProtoController::SendUnlessPending(E_MSG_ID_PASTURE_REAP, request, this, &Rangeland_Module::OnReaped);
 }
 
 void Rangeland_Module::OnReaped(const TMsgReqPastureReap&, const Ref<TMsgResPastureReap>& answer) {
@@ -229,15 +229,15 @@ void Rangeland_Module::SendPastureGrazeReq(int animal, int index) {
   const auto request = Make<TMsgReqPastureGraze>();
   request->iAnimalID = animal;
   request->iIndex = index;
-  ProtoController::AskOnce(E_MSG_ID_PASTURE_GRAZE, request, this, &Rangeland_Module::OnGrazes);
+  ProtoController::SendUnlessPending(E_MSG_ID_PASTURE_GRAZE, request, this, &Rangeland_Module::OnAnimalAdded);
 }
 
-void Rangeland_Module::OnGrazes(const TMsgReqPastureGraze&, const Ref<TMsgResPastureGraze>& answer) {
+void Rangeland_Module::OnAnimalAdded(const TMsgReqPastureGraze&, const Ref<TMsgResPastureGraze>& answer) {
   if (!IsForShownRanch(answer) || !answer->stAniMalInfo) return;
   const Ref<TAnimalSlot>& animal = answer->stAniMalInfo;
   if (!Replace(animal)) {
     GetModuleData().vAnimal.push_back(animal);
-    NoteGrowth(*animal);
+    UpdateGrowth(*animal);
   }
   Notify(E_MSG_AddNewAnimals, animal);
   Notify(E_MSG_UpdateAnimalNum);
@@ -253,10 +253,10 @@ void Rangeland_Module::OpenRangelandPanel(E_RANGELAND_PANEL_TYPE page) {
 void Rangeland_Module::SendPastureUpReq() {
   const auto request = Make<TMsgReqPastureUp>();
   request->usLevel = GetModuleData().usLevel + 1;
-  ProtoController::AskOnce(E_MSG_ID_PASTURE_UP, request, this, &Rangeland_Module::OnEnlarged);
+  ProtoController::SendUnlessPending(E_MSG_ID_PASTURE_UP, request, this, &Rangeland_Module::OnUpgraded);
 }
 
-void Rangeland_Module::OnEnlarged(const TMsgReqPastureUp&, const Ref<TMsgResPastureUp>& answer) {
+void Rangeland_Module::OnUpgraded(const TMsgReqPastureUp&, const Ref<TMsgResPastureUp>& answer) {
   constexpr int raised = 10002;
   if (!IsForShownRanch(answer)) return;
   CSoundMgr::Instance().MPlaySound(raised);
@@ -267,10 +267,10 @@ void Rangeland_Module::OnEnlarged(const TMsgReqPastureUp&, const Ref<TMsgResPast
 void Rangeland_Module::SendPastureAddFodderReq(int count) {
   const auto request = Make<TMsgReqPastureAddFodder>();
   request->iNum = count;
-  ProtoController::AskOnce(E_MSG_ID_PASTURE_ADD_FODDER, request, this, &Rangeland_Module::OnFodder);
+  ProtoController::SendUnlessPending(E_MSG_ID_PASTURE_ADD_FODDER, request, this, &Rangeland_Module::OnFodderAdded);
 }
 
-void Rangeland_Module::OnFodder(const TMsgReqPastureAddFodder&, const Ref<TMsgResPastureAddFodder>& answer) {
+void Rangeland_Module::OnFodderAdded(const TMsgReqPastureAddFodder&, const Ref<TMsgResPastureAddFodder>& answer) {
   constexpr int poured = 20040;
   if (!IsForShownRanch(answer)) return;
   CSoundMgr::Instance().MPlaySound(poured);
@@ -279,8 +279,8 @@ void Rangeland_Module::OnFodder(const TMsgReqPastureAddFodder&, const Ref<TMsgRe
 }
 
 void Rangeland_Module::SendPasturePickupShitReq() {
-  ProtoController::AskOnce(E_MSG_ID_PASTURE_PICKUP_SHIT, Make<TMsgReqPasturePickupShit>(), this,
-                           &Rangeland_Module::OnPickedUp);
+  ProtoController::SendUnlessPending(E_MSG_ID_PASTURE_PICKUP_SHIT, Make<TMsgReqPasturePickupShit>(), this,
+                                     &Rangeland_Module::OnPickedUp);
 }
 
 void Rangeland_Module::OnPickedUp(const TMsgReqPasturePickupShit&, const Ref<TMsgResPasturePickupShit>& answer) {
@@ -292,18 +292,18 @@ void Rangeland_Module::OnPickedUp(const TMsgReqPasturePickupShit&, const Ref<TMs
 
 // --- a visit to a friend
 
-void Rangeland_Module::ShowFriends(const Ref<TMsgResQueryPastureInfo>& ranch) {
+void Rangeland_Module::BeginVisit(const Ref<TMsgResQueryPastureInfo>& ranch) {
   ModuleData& data = GetModuleData();
-  if (!data.own) data.own = Pasture(data);
+  if (!data.ownPasture) data.ownPasture = Pasture(data);
   SetPasture(ranch ? *ranch : *Make<TMsgResQueryPastureInfo>());
   Notify(E_MSG_UpdateAnimalNum);
   Notify(E_MSG_VisitFriend);
 }
 
-void Rangeland_Module::ShowOwn() {
+void Rangeland_Module::EndVisit() {
   ModuleData& data = GetModuleData();
-  if (data.own) static_cast<Pasture&>(data) = *data.own;
-  data.own.reset();
+  if (data.ownPasture) static_cast<Pasture&>(data) = *data.ownPasture;
+  data.ownPasture.reset();
   Notify(E_MSG_ExitVisitFriend);
   UpdateScene();
   SendQueryPastureInfoReq();

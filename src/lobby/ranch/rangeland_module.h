@@ -20,21 +20,21 @@ enum E_RANGELAND_PANEL_TYPE { E_RANGELAND_UPGRADE, E_RANGELAND_FEED };  // the p
 class Rangeland_Module : public Module<Rangeland_Module> {
  public:
   struct Growth {  // in Time::Real()
-    double nextStage;
-    double nextQuery;  // when to request the animal again
+    double nextStageTime;
+    double nextQueryTime;  // when to request the animal again
   };
   struct Pasture {
     int usLevel = 1;
     Records<TAnimalSlot> vAnimal;
     std::map<int, Growth> growths;                  // by slot, without hungry and grown animals
     std::set<int> reaping;                          // slots whose animals the server has been asked to reap
-    bool IsReady(const TAnimalSlot& animal) const;  // can be reaped
+    bool CanReap(const TAnimalSlot& animal) const;  // can be reaped
     int usShitNum = 0;                              // droppings
     int iFodderNum = 0;                             // in the store: animals eat from it by themselves
   };
   struct ModuleData : Pasture {
     E_RANGELAND_PANEL_TYPE CurrentType = E_RANGELAND_FEED;
-    std::optional<Pasture> own;  // the player's ranch, while the rest of this is a friend's
+    std::optional<Pasture> ownPasture;  // the player's ranch, while the rest of this is a friend's
   };
 
   void Refresh() { SendQueryPastureInfoReq(); }
@@ -53,8 +53,8 @@ class Rangeland_Module : public Module<Rangeland_Module> {
   void Reap(int slot);  // if the animal has grown. Offers an ad first, while there are ads left for today
 
   Ref<TAnimalSlot> GetAnimalSlotBySlotID(int slot);  // null: the slot is empty
-  double GrowsAt(const TAnimalSlot& animal);         // the time of its next stage, in Time::Real()
-  void QueryGrownAnimals();                          // requests animals whose next stage is due. In each rendered frame
+  double NextStageTime(const TAnimalSlot& animal);   // the time of its next stage, in Time::Real()
+  void RefreshDueAnimals();                          // requests animals whose next stage is due. In each rendered frame
 
   static Vector3 GetRandomPosInRangland();  // relative to the scene's ranch
   static bool IsHeroOnPasture();
@@ -63,16 +63,16 @@ class Rangeland_Module : public Module<Rangeland_Module> {
   static bool GrazeAnimation(int egg);
 
   // --- a visit to a friend
-  void ShowFriends(const Ref<TMsgResQueryPastureInfo>& ranch);
-  void ShowOwn();  // shows the own ranch as it was, and requests its new state
+  void BeginVisit(const Ref<TMsgResQueryPastureInfo>& ranch);
+  void EndVisit();  // shows the own ranch as it was, and requests its new state
 
  private:
   void OnCreate() override;
-  void OnQueried(const TMsgReqQueryPastureInfo&, const Ref<TMsgResQueryPastureInfo>& answer);
-  void OnEnlarged(const TMsgReqPastureUp&, const Ref<TMsgResPastureUp>& answer);
-  void OnGrazes(const TMsgReqPastureGraze&, const Ref<TMsgResPastureGraze>& answer);
-  void OnQueriedOne(const TMsgReqPastureQueryOne&, const Ref<TMsgResPastureQueryOne>& answer);
-  void OnFodder(const TMsgReqPastureAddFodder&, const Ref<TMsgResPastureAddFodder>& answer);
+  void OnPasture(const TMsgReqQueryPastureInfo&, const Ref<TMsgResQueryPastureInfo>& answer);
+  void OnUpgraded(const TMsgReqPastureUp&, const Ref<TMsgResPastureUp>& answer);
+  void OnAnimalAdded(const TMsgReqPastureGraze&, const Ref<TMsgResPastureGraze>& answer);
+  void OnAnimal(const TMsgReqPastureQueryOne&, const Ref<TMsgResPastureQueryOne>& answer);
+  void OnFodderAdded(const TMsgReqPastureAddFodder&, const Ref<TMsgResPastureAddFodder>& answer);
   void OnFed(const TMsgReqPastureFeed&, const Ref<TMsgResPastureFeed>& answer);
   void OnPickedUp(const TMsgReqPasturePickupShit&, const Ref<TMsgResPasturePickupShit>& answer);
   void OnReaped(const TMsgReqPastureReap&, const Ref<TMsgResPastureReap>& answer);
@@ -80,7 +80,7 @@ class Rangeland_Module : public Module<Rangeland_Module> {
   void OnReapChoice(int slot, OptStatusEnum choice);
   void SetPasture(const TMsgResQueryPastureInfo& ranch);
   static void UpdateScene();
-  void NoteGrowth(const TAnimalSlot& animal);
+  void UpdateGrowth(const TAnimalSlot& animal);
   bool Replace(const Ref<TAnimalSlot>& animal);  // the one in the same slot; false: that slot was empty
 };
 

@@ -22,7 +22,7 @@ void Close() { App_Panel::Instance().CloseWindow(PanelType::WindowID_RangelandPa
 // --- fodder
 
 constexpr int fodder = 21002;  // the item "hay"
-int Stored() { return WareHouse_Module::GetModule().GetModuleData().GetItemCount(fodder); }
+int StoredFodder() { return WareHouse_Module::GetModule().GetModuleData().GetItemCount(fodder); }
 
 class Rangeland_FeedPage : public Component {
  public:
@@ -30,7 +30,7 @@ class Rangeland_FeedPage : public Component {
 
  private:
   void Awake() override;
-  void Choose(int count);
+  void SetAmount(int count);
   Child<Image> m_quality{this, "m_quality"};
   Child<Text> Txt_FoodNum{this, "Txt_FoodNum"};  // fodder in the warehouse
   Child<InputField> Txt_FeedNum{this, "Txt_FeedNum", "数量"};
@@ -40,9 +40,9 @@ class Rangeland_FeedPage : public Component {
 };
 
 void Rangeland_FeedPage::Awake() {
-  Btn_Add->onClick = [this] { Choose(CurrentNum + 1); };
-  Btn_Reduce->onClick = [this] { Choose(CurrentNum - 1); };
-  Txt_FeedNum->onEndEdit = [this](const std::string& text) { Choose(ParseInt(text).value_or(0)); };
+  Btn_Add->onClick = [this] { SetAmount(CurrentNum + 1); };
+  Btn_Reduce->onClick = [this] { SetAmount(CurrentNum - 1); };
+  Txt_FeedNum->onEndEdit = [this](const std::string& text) { SetAmount(ParseInt(text).value_or(0)); };
   Btn_Close->onClick = Close;
   Btn_Sure->onClick = [this] {
     if (CurrentNum > 0) Rangeland_Module::GetModule().SendPastureAddFodderReq(CurrentNum);
@@ -50,14 +50,14 @@ void Rangeland_FeedPage::Awake() {
   };
 }
 
-void Rangeland_FeedPage::Choose(int count) {
-  CurrentNum = std::clamp(count, 0, std::max(Stored(), 0));
+void Rangeland_FeedPage::SetAmount(int count) {
+  CurrentNum = std::clamp(count, 0, std::max(StoredFodder(), 0));
   Txt_FeedNum->Set(std::to_string(CurrentNum));
 }
 
 void Rangeland_FeedPage::UpdateSelf() {
-  Choose(0);
-  Txt_FoodNum->text = std::to_string(Stored());
+  SetAmount(0);
+  Txt_FoodNum->text = std::to_string(StoredFodder());
   const auto item = CDTMgr::Instance().DT_Item.GetItemByID(fodder);
   if (!item) return Diagnostic::Error("【牧场】 无法得到正确的道具图标 id:{0}", fodder);
   MarlGameViewMgr::SetQualityFrame(m_quality.Get(), item->iQuality);
@@ -94,7 +94,7 @@ int Rangeland_UpgradePage::UpdateSelf(const TPasture* next) {
 
 class Rangeland_Panel : public CPanelBase {
   void OnOpen() override;
-  void OnClose() override { App_Panel::Instance().TakeBack(std::exchange(question, 0)); }
+  void OnClose() override { App_Panel::Instance().TakeBack(std::exchange(questionId, 0)); }
   void OnAskedAgain() override {
     OnClose();
     OnOpen();
@@ -103,7 +103,7 @@ class Rangeland_Panel : public CPanelBase {
   Child<CButtonVok> Btn_PanelMask{this, "Btn_PanelMask"};
   Child<Rangeland_FeedPage> Panel_FeedPage{this, "Panel_FeedPage"};
   Child<Rangeland_UpgradePage> Panel_UpgradePage{this, "Panel_UpgradePage"};
-  int question = 0;  // the open question, to close it with the window; 0: none
+  int questionId = 0;  // the open question, to close it with the window; 0: none
 };
 
 void Rangeland_Panel::OnOpen() {
@@ -116,13 +116,13 @@ void Rangeland_Panel::OnOpen() {
   if (feeds)
     Panel_FeedPage->UpdateSelf();
   else
-    question = Panel_UpgradePage->UpdateSelf(next ? &*next : nullptr);
+    questionId = Panel_UpgradePage->UpdateSelf(next ? &*next : nullptr);
 }
 
 }  // namespace
 
 void ListRanch(Windows& windows) {
   windows.Add<Rangeland_Panel>("Rangeland_Control", "Rangeland/Rangeland_Panel");
-  ListRanchFigures();
-  ListDroppingName();
+  RegisterRanchTemplates();
+  RegisterDroppingLabel();
 }

@@ -23,8 +23,8 @@ void RealName_Module::OnCreate() {
 
 void RealName_Module::ClearData() {
   Module::ClearData();
-  checks = false;
-  ++players;
+  isChecking = false;
+  ++logoutCount;
 }
 
 bool RealName_Module::IsVerified() const {
@@ -37,28 +37,30 @@ void RealName_Module::NotifyMsgAnti(const Ref<TMsgNotifyAnti>& notice) {
   if (!notice) return;
   constexpr int64_t longest = 1'000'000;  // s
   GetModuleData().NotifyMsgAnti = notice;
-  GetModuleData().noticeCame = Time::RealNow();
+  GetModuleData().noticeTime = Time::RealNow();
   GetModuleData().noticeEnd = Time::RealNow() + double(std::clamp<int64_t>(notice->lLeftTime, 0, longest));
-  CGameBoot::Instance()->Run(After(10, [this, player = players] {
+  CGameBoot::Instance()->Run(After(10, [this, player = logoutCount] {
     const bool isCheckShown = App_Panel::Instance().IsWindowOpened(WindowID_RealNameVerifyPanel);
-    if (player == players && GetModuleData().NotifyMsgAnti && !isCheckShown && !IsVerified())
+    if (player == logoutCount && GetModuleData().NotifyMsgAnti && !isCheckShown && !IsVerified())
       App_Panel::Instance().ShowWindow(WindowID_RealNameVerifyTips);
   }));
   CUIFrame::SendNotification(N::RealNameVerify::NotifyMsgAnti, notice);
 }
 
-bool RealName_Module::IsLimit(const TMsgNotifyAnti& notice) { return notice.iTips >= 10002 && notice.iTips <= 10006; }
+bool RealName_Module::IsForMinor(const TMsgNotifyAnti& notice) {
+  return notice.iTips >= 10002 && notice.iTips <= 10006;
+}
 
-void RealName_Module::Accept() {
+void RealName_Module::ConfirmNotice() {
   const Ref<TMsgNotifyAnti> notice = GetModuleData().NotifyMsgAnti;
   const bool timeLeft = GetModuleData().noticeEnd > Time::RealNow();
   App_Panel::Instance().CloseWindow(WindowID_RealNameVerifyTips);
   if (!notice) return;
-  if (IsLimit(*notice)) {
-    if (notice->iType == MayNot) Login_Module::GetModule().LogOut();
+  if (IsForMinor(*notice)) {
+    if (notice->iType == MustStop) Login_Module::GetModule().LogOut();
     return;
   }
-  sIsConstraint = notice->iType != MayGoOn || !timeLeft;
+  sIsConstraint = notice->iType != MayContinue || !timeLeft;
   App_Panel::Instance().ShowWindow(WindowID_RealNameVerifyPanel);
 }
 
@@ -66,7 +68,7 @@ void RealName_Module::Accept() {
 // hours tell it from a notice of the same night, which is still valid after midnight.
 void RealName_Module::Refresh() {
   constexpr double longest = 12 * 60 * 60;  // s
-  if (GetModuleData().NotifyMsgAnti && Time::RealNow() - GetModuleData().noticeCame > longest) {
+  if (GetModuleData().NotifyMsgAnti && Time::RealNow() - GetModuleData().noticeTime > longest) {
     GetModuleData().NotifyMsgAnti = nullptr;
     App_Panel::Instance().CloseWindow(WindowID_RealNameVerifyTips);
   }
@@ -74,8 +76,8 @@ void RealName_Module::Refresh() {
 }
 
 void RealName_Module::SendQueryRealNameInfo() {
-  ProtoController::AskOnce(E_MSG_ID_QUERY_REAL_NAME_AUTH, Make<TMsgReqQueryRealNameAuth>(), this,
-                           &RealName_Module::ParseQueryRealNameRsp);
+  ProtoController::SendUnlessPending(E_MSG_ID_QUERY_REAL_NAME_AUTH, Make<TMsgReqQueryRealNameAuth>(), this,
+                                     &RealName_Module::ParseQueryRealNameRsp);
 }
 
 void RealName_Module::ParseQueryRealNameRsp(const TMsgReqQueryRealNameAuth&, const Ref<TMsgResQueryRealNameAuth>& rsp) {
@@ -85,16 +87,16 @@ void RealName_Module::ParseQueryRealNameRsp(const TMsgReqQueryRealNameAuth&, con
 }
 
 void RealName_Module::Verify(const std::string& name, const std::string& idNumber) {
-  const auto onChecked = [this, name, idNumber, player = players](bool valid) {
-    if (player != players) return;
-    checks = false;
+  const auto onChecked = [this, name, idNumber, player = logoutCount](bool valid) {
+    if (player != logoutCount) return;
+    isChecking = false;
     const DateTime today = Login_Module::GetFixedDateTimeNow();
     if (valid) return SendAntiAuthenticationReq(CommonFunction::IsIDNumberAdult(idNumber, today), name, idNumber, "1");
     App_Panel::Instance().ShowCommonPopPanel("", "身份信息不正确", {});
   };
-  if (checks) return;
+  if (isChecking) return;
   if (name.empty() || !CommonFunction::IsIdNumbValid(idNumber)) return onChecked(false);
-  checks = true;
+  isChecking = true;
   std::thread([onChecked, name, idNumber] {
     SetThreadName("RealName");
     const bool valid = GameCommonFuns::SendToWebCheck(name, idNumber);
@@ -109,7 +111,8 @@ void RealName_Module::SendAntiAuthenticationReq(int iAge, const std::string& nam
   request->sRealName = name;
   request->sIdCard = IDCard;
   request->sCardType = cardType;
-  ProtoController::AskOnce(E_MSG_ID_ANTI_AUTHENTICATION, request, this, &RealName_Module::ParseAntiAuthenticationRsp);
+  ProtoController::SendUnlessPending(E_MSG_ID_ANTI_AUTHENTICATION, request, this,
+                                     &RealName_Module::ParseAntiAuthenticationRsp);
 }
 
 void RealName_Module::ParseAntiAuthenticationRsp(const TMsgReqAntiAuthentication&,

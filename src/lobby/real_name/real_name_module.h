@@ -11,19 +11,19 @@ class RealName_Module : public Module<RealName_Module> {
  public:
   struct ModuleData {
     Ref<TMsgNotifyAnti> NotifyMsgAnti;               // the last notice; null: none
-    double noticeCame = 0;                           // s, by Time::Real
+    double noticeTime = 0;                           // s, by Time::Real
     double noticeEnd = 0;                            // s, by Time::Real: the end of the player's time
     Ref<TMsgResQueryRealNameAuth> QueryRealNameRsp;  // nothing reads this
   };
   bool IsVerified() const;                  // the player has passed the check since the client was started
   static inline bool sIsConstraint = true;  // the window of the check has no cancel button
 
-  enum { MayGoOn = 1, MayNot };  // iType of a notice: whether the player may go on playing
+  enum { MayContinue = 1, MustStop };  // iType of a notice: whether the player may go on playing
   // True: a notice for a minor. False: for a player whose age isn't known, who can go on after the check.
-  static bool IsLimit(const TMsgNotifyAnti& notice);
+  static bool IsForMinor(const TMsgNotifyAnti& notice);
   // The player has pressed ok in the notice, which closes. A minor whose time is over is logged out. A player whose age
   // isn't known gets the check.
-  void Accept();
+  void ConfirmNotice();
 
   void Refresh();
   void SendQueryRealNameInfo();
@@ -41,6 +41,6 @@ class RealName_Module : public Module<RealName_Module> {
   void ParseAntiAuthenticationRsp(const TMsgReqAntiAuthentication&, const Ref<TMsgResAntiAuthentication>& rsp);
   void ParseQueryRealNameRsp(const TMsgReqQueryRealNameAuth&, const Ref<TMsgResQueryRealNameAuth>& rsp);
 
-  bool checks = false;  // the web service is checking
-  int players = 0;      // counts logouts. A callback compares it, to notice that another player has logged in
+  bool isChecking = false;  // the web service is checking
+  int logoutCount = 0;      // counts logouts. A callback compares it, to notice that another player has logged in
 };

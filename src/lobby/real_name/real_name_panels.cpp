@@ -11,7 +11,7 @@
 
 namespace {
 
-using News = N::RealNameVerify;
+using Notifications = N::RealNameVerify;
 using enum PanelType;
 
 void CloseWindow(PanelType window) { App_Panel::Instance().CloseWindow(window); }
@@ -26,15 +26,16 @@ class RealName_VerifyTipsPanel : public CPanelBase {
 
   void OnInitialize() override {
     btn_cancel->onClick = [] { CloseWindow(WindowID_RealNameVerifyTips); };
-    btn_ok->onClick = [] { RealName_Module::GetModule().Accept(); };
+    btn_ok->onClick = [] { RealName_Module::GetModule().ConfirmNotice(); };
   }
   void OnFill() override {
     const TMsgNotifyAnti* const notice = Notice();
     if (!notice) return;
     const auto row = CDTMgr::Instance().DT_Global.GetItemByID(notice->iTips);
     txtContent->text = row ? std::string(row->sParam1) : "";
-    const bool limit = RealName_Module::IsLimit(*notice);
-    const bool mayGoOn = notice->iType == RealName_Module::MayGoOn, mayNot = notice->iType == RealName_Module::MayNot;
+    const bool limit = RealName_Module::IsForMinor(*notice);
+    const bool mayGoOn = notice->iType == RealName_Module::MayContinue,
+               mayNot = notice->iType == RealName_Module::MustStop;
     if (mayGoOn) {
       text_cancel->text = limit ? "继续游戏" : "继续体验";
       btn_cancel->interactable = true;
@@ -77,7 +78,7 @@ class RealName_VerifyPanel : public CPanelBase {
 }  // namespace
 
 void ListRealName(Windows& windows) {
-  const auto news = {News::NotifyMsgAnti, News::QueryRealNameAuth, News::AntiAuthentication};
+  const auto news = {Notifications::NotifyMsgAnti, Notifications::QueryRealNameAuth, Notifications::AntiAuthentication};
   windows.Add<RealName_VerifyTipsPanel>("RealName_VerifyTipsControl", "RealName/RealName_VerifyTipsPanel", news);
   windows.Add<RealName_VerifyPanel>("Realname_Control", "RealName/RealName_VerifyPanel", news);
 }

@@ -18,16 +18,16 @@ static constexpr double maxWait = 10;  // s, for a reply. Then the player can gi
 void AloneRevive_Moudle::OnOpen() {
   GameMgr::SetPauseGame(true, this);
   ModuleData& data = GetModuleData();
-  ++data.offer;
+  ++data.offerId;
   data.waitEnd = 0;
-  data.pending = nullptr;  // if a reply from before still comes, it was paid for, and revives the hero now
+  data.pendingRequest = nullptr;  // if a reply from before still comes, it was paid for, and revives the hero now
   data.coinsBefore = 0;
-  data.hasWatched = false;
+  data.hasWatchedAd = false;
 }
 
 void AloneRevive_Moudle::OnClose() {
   GameMgr::SetPauseGame(false, this);
-  ++GetModuleData().offer;
+  ++GetModuleData().offerId;
 }
 
 bool AloneRevive_Moudle::IsWaiting() { return Time::RealNow() < GetModuleData().waitEnd; }
@@ -39,7 +39,7 @@ void AloneRevive_Moudle::GiveUp() {
 }
 
 // While a request is pending, there is no second one, also after maxWait: a slow server would take both payments.
-bool AloneRevive_Moudle::CanRequest() { return !IsWaiting() && !GetModuleData().pending; }
+bool AloneRevive_Moudle::CanRequest() { return !IsWaiting() && !GetModuleData().pendingRequest; }
 
 static uint32_t Coins() { return Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin); }
 
@@ -48,8 +48,8 @@ static uint32_t Coins() { return Player_Module::GetModule().GetCoinNum(CoinType:
 void AloneRevive_Moudle::Pay() {
   if (!CanRequest()) return;
   if (GetModuleData().coinsBefore == 0) return SendReqRebirth(ReviveType::LumoCoin);
-  ProtoController::AskExclusively([this, offer = GetModuleData().offer] {
-    if (GetModuleData().offer != offer || !CanRequest()) return;
+  ProtoController::RunExclusively([this, offer = GetModuleData().offerId] {
+    if (GetModuleData().offerId != offer || !CanRequest()) return;
     if (Coins() < GetModuleData().coinsBefore) return Revive();
     SendReqRebirth(ReviveType::LumoCoin);
   });
@@ -58,11 +58,11 @@ void AloneRevive_Moudle::Pay() {
 // If the ad ends after the window has closed, the player only gets its tickets.
 void AloneRevive_Moudle::WatchAd() {
   if (!CanRequest()) return;
-  if (GetModuleData().hasWatched) return SendReqRebirth(ReviveType::Ad);  // the reply was lost
-  ClaimForAd(AdSituationEnum::AloneRevive, [offer = GetModuleData().offer] {
+  if (GetModuleData().hasWatchedAd) return SendReqRebirth(ReviveType::Ad);  // the reply was lost
+  ClaimAfterAd(AdSituationEnum::AloneRevive, [offer = GetModuleData().offerId] {
     AloneRevive_Moudle& revive = GetModule();
-    if (revive.GetModuleData().offer != offer || revive.GetModuleData().pending) return;
-    revive.GetModuleData().hasWatched = true;
+    if (revive.GetModuleData().offerId != offer || revive.GetModuleData().pendingRequest) return;
+    revive.GetModuleData().hasWatchedAd = true;
     revive.SendReqRebirth(ReviveType::Ad);
   });
 }
@@ -72,16 +72,16 @@ void AloneRevive_Moudle::SendReqRebirth(ReviveType way) {
   data.CurReviceType = way;
   if (way == ReviveType::LumoCoin) data.coinsBefore = Coins();
   data.waitEnd = Time::RealNow() + maxWait;
-  const auto request = data.pending = Make<TMsgReqRebirth>();
+  const auto request = data.pendingRequest = Make<TMsgReqRebirth>();
   request->iRebirthWay = int(way);
-  ProtoController::Ask(E_MSG_ID::E_MSG_ID_REBIRTH, request, this, &AloneRevive_Moudle::OnResRebirth,
-                       OnRefusal::PassReply);
+  ProtoController::SendRequest(E_MSG_ID::E_MSG_ID_REBIRTH, request, this, &AloneRevive_Moudle::OnResRebirth,
+                               OnRefusal::PassReply);
 }
 
 void AloneRevive_Moudle::OnResRebirth(const TMsgReqRebirth& request, const Ref<TMsgResRebirth>& reply) {
   ModuleData& data = GetModuleData();
-  if (!reply && data.pending.Get() != &request) return;  // lost, but the player waits for a newer one
-  data.pending = nullptr;
+  if (!reply && data.pendingRequest.Get() != &request) return;  // lost, but the player waits for a newer one
+  data.pendingRequest = nullptr;
   data.waitEnd = 0;
   if (!reply) return;
   if (reply->iRet != 0) return ProtoErrorTip::ShowTips(reply->iRet);

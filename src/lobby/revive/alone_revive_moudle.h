@@ -10,11 +10,11 @@ class AloneRevive_Moudle : public Module<AloneRevive_Moudle> {
  public:
   struct ModuleData {
     ReviveType CurReviceType = ReviveType::Ad;  // what the player has chosen last
-    int offer = 0;                // changes when the window opens or closes: an ad that ends later has no effect on it
-    double waitEnd = 0;           // in Time::Real. The buttons do nothing before
-    Ref<TMsgReqRebirth> pending;  // the newest request, until its reply. Null: none
-    uint32_t coinsBefore = 0;     // when a revival for coins was last requested; 0: not requested for this death
-    bool hasWatched = false;      // the player has watched an ad for this death
+    int offerId = 0;     // changes when the window opens or closes: an ad that ends later has no effect on it
+    double waitEnd = 0;  // in Time::Real. The buttons do nothing before
+    Ref<TMsgReqRebirth> pendingRequest;  // the newest request, until its reply. Null: none
+    uint32_t coinsBefore = 0;            // when a revival for coins was last requested; 0: not requested for this death
+    bool hasWatchedAd = false;           // the player has watched an ad for this death
   };
   void OnOpen();   // the window opens: pauses the battle
   void OnClose();  // ends the pause

@@ -29,7 +29,7 @@ Rewards RewardsOf(std::string_view cell) {
   return rewards;
 }
 
-void ClaimForAd(AdSituationEnum why, std::function<void()> claim, bool showsTickets) {
+void ClaimAfterAd(AdSituationEnum why, std::function<void()> claim, bool showsTickets) {
   const auto onEnd = [claim = std::move(claim)](AdPlayState end) {
     if (end == AdPlayState::Suc) claim();
   };

@@ -24,7 +24,7 @@ Rewards RewardsOf(std::string_view cell);
 
 // Shows an ad, and calls `claim` if the player has watched it to its end. That may be minutes later: `claim` has to
 // check whether its window is still open and still shows the same thing.
-void ClaimForAd(AdSituationEnum why, std::function<void()> claim, bool showsTickets = false);
+void ClaimAfterAd(AdSituationEnum why, std::function<void()> claim, bool showsTickets = false);
 
 class CommonReward_Module : public Module<CommonReward_Module> {
  public:

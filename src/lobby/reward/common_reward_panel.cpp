@@ -11,29 +11,29 @@
 #include "view/marl_game_view_mgr.h"
 
 // A hero has the golden frame. One hero has no number, several do.
-std::optional<RewardLook> LookOf(const CommonRewardItemInfo& reward) {
+std::optional<RewardDisplay> GetRewardDisplay(const CommonRewardItemInfo& reward) {
   if (reward.IsHero()) {
     constexpr int gold = 5;
     const auto hero = CDTMgr::Instance().DT_Character_Char.GetItemByID(reward.ItemId);
     if (!hero) return std::nullopt;
-    return RewardLook{.icon = ResourceMgr::LoadRes<Sprite>(Format("Images/RoleIcon/{0}", hero->sIcon)),
-                      .name = std::string(hero->sName),
-                      .number = reward.ItemCount < 2 ? "" : std::to_string(reward.ItemCount),
-                      .quality = gold};
+    return RewardDisplay{.icon = ResourceMgr::LoadRes<Sprite>(Format("Images/RoleIcon/{0}", hero->sIcon)),
+                         .name = std::string(hero->sName),
+                         .number = reward.ItemCount < 2 ? "" : std::to_string(reward.ItemCount),
+                         .quality = gold};
   }
   const auto item = CDTMgr::Instance().DT_Item.GetItemByID(reward.ItemId);
   if (!item) return std::nullopt;
-  return RewardLook{.icon = MarlGameViewMgr::GetItemIcon(item->sIcon),
-                    .name = std::string(item->sName),
-                    .number = std::to_string(reward.ItemCount),
-                    .quality = item->iQuality};
+  return RewardDisplay{.icon = MarlGameViewMgr::GetItemIcon(item->sIcon),
+                       .name = std::string(item->sName),
+                       .number = std::to_string(reward.ItemCount),
+                       .quality = item->iQuality};
 }
 
 void CommonRewardItem::SetEff(int quality) {
   for (std::size_t i = 0; i < effects.size(); ++i) effects[i].SetActive(int(i) + 1 == quality);
 }
 
-void CommonRewardItem::Show(const RewardLook& look) {
+void CommonRewardItem::Show(const RewardDisplay& look) {
   MarlGameViewMgr::SetQualityFrame(frame.Get(), look.quality);
   SetEff(look.quality);
   if (look.icon) Icon->sprite = look.icon;
@@ -45,7 +45,7 @@ void CommonRewardItem::Show(const RewardLook& look) {
 void RewardCells::Show(const Rewards& rewards, const char* missing) {
   for (std::size_t i = 0; i < cells.size(); ++i) cells[i].GetNode().SetActive(false);
   for (std::size_t i = 0; i < std::min(rewards.size(), cells.size()); ++i) {
-    const auto look = LookOf(rewards[i]);
+    const auto look = GetRewardDisplay(rewards[i]);
     if (!look && rewards[i].IsHero())
       return Diagnostic::Error("[通用奖励弹窗]没有找到正确的角色配置 {0}", rewards[i].ItemId);
     if (look)

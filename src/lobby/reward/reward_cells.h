@@ -8,16 +8,16 @@
 #include "platform/engine/children.h"
 #include "platform/engine/widgets.h"
 
-struct RewardLook {
+struct RewardDisplay {
   Ref<Sprite> icon;
   std::string name, number;
   int quality = 0;
 };
-std::optional<RewardLook> LookOf(const CommonRewardItemInfo& reward);  // empty: the tables don't have it
+std::optional<RewardDisplay> GetRewardDisplay(const CommonRewardItemInfo& reward);  // empty: the tables don't have it
 
 class CommonRewardItem : public Component {  // one reward
  public:
-  void Show(const RewardLook& look);
+  void Show(const RewardDisplay& look);
   void SetEff(int quality);  // the glow. 1: white, 5: gold
 
  private:

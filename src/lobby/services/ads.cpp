@@ -54,19 +54,19 @@ static constexpr double timeout = 15;  // s, for a plugin or a server that doesn
 // hasn't replied to all requests.
 static double showingUntil = 0, claimingUntil = 0;
 
-void RIZeRezeded::Claim(const std::function<void()>& claim) {
+void RIZeRezeded::ClaimReward(const std::function<void()>& claim) {
   claimingUntil = Time::RealNow() + timeout;
   claim();
 }
 
 // Adds the ad's tickets to the callback. The window at the end of a run lists them if the ad began in the same run.
 static RIZeRezeded::PlayCallback WithTickets(RIZeRezeded::PlayCallback callback, bool showsTickets) {
-  return [callback = std::move(callback), showsTickets, run = GameOver_Module::run](AdPlayState end) {
+  return [callback = std::move(callback), showsTickets, run = GameOver_Module::runNumber](AdPlayState end) {
     if (end != AdPlayState::Suc) return CallBack(callback, end);
-    // After Claim(), the next ad waits for the replies to all requests, also to the one for the tickets.
-    RIZeRezeded::Claim([&] { CallBack(callback, end); });
+    // After ClaimReward(), the next ad waits for the replies to all requests, also to the one for the tickets.
+    RIZeRezeded::ClaimReward([&] { CallBack(callback, end); });
     Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(showsTickets);
-    if (run == GameOver_Module::run) GameOver_Module::Count += adTickets.ItemCount;
+    if (run == GameOver_Module::runNumber) GameOver_Module::Count += adTickets.ItemCount;
   };
 }
 
@@ -79,7 +79,7 @@ bool RIZeRezeded::ShowAd(PlayCallback adPlayCb, QVAdTypeEnum adType, AdSituation
   if (!VUDEVIzorazo::IsChannelHasAd()) return adPlayCb(AdPlayState::Suc), true;
   AdSituation = situation;
   if (std::exchange(CurState, LoadState::NotStart) == LoadState::Loaded) {
-    Hold(AdPlayCb, std::move(adPlayCb));
+    HoldCallback(AdPlayCb, std::move(adPlayCb));
     showingUntil = Time::RealNow() + timeout;
     if (!VUDEVIzorazo::ShowAd(int(adType))) OnAdPlayFail();
     return true;
@@ -103,43 +103,43 @@ void RIZeRezeded::OnAdLoadFail() {
 void RIZeRezeded::OnAdPlay(QVAdTypeEnum adType) { VUDEVIzorazo::TrackAd("ad_show", adType, Label(AdSituation)); }
 void RIZeRezeded::OnAdClick(QVAdTypeEnum adType) { VUDEVIzorazo::TrackAd("ad_click", adType, Label(AdSituation)); }
 
-void RIZeRezeded::Report(const PlayCallback& callback) {
+void RIZeRezeded::ReportSuccess(const PlayCallback& callback) {
   Achievement_Module::SendAchiValuereq(EN_ACHI_TYPE_SEE_AD_COUNT, 1);
   callback(AdPlayState::Suc);
 }
 
 // Holds a callback until the ad ends or the server can be reached. Meanwhile the mask window blocks all buttons:
 // another one could undo what the player watches the ad for.
-void RIZeRezeded::Hold(PlayCallback& place, PlayCallback callback) {
+void RIZeRezeded::HoldCallback(PlayCallback& place, PlayCallback callback) {
   place = std::move(callback);
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Mask);
 }
-RIZeRezeded::PlayCallback RIZeRezeded::Release(PlayCallback& place) {
+RIZeRezeded::PlayCallback RIZeRezeded::ReleaseCallback(PlayCallback& place) {
   if (place) App_Panel::Instance().CloseWindow(PanelType::WindowID_Mask);
   return std::exchange(place, nullptr);
 }
 
 void RIZeRezeded::OnAdReward() {
-  if (const PlayCallback callback = Release(AdPlayCb)) {
+  if (const PlayCallback callback = ReleaseCallback(AdPlayCb)) {
     if (NetWorkMgr::IsConnected())
-      Report(callback);
+      ReportSuccess(callback);
     else
-      Hold(NeedResend, callback);
+      HoldCallback(NeedResend, callback);
   }
   LoadAd(QVAdTypeEnum::Reward);
 }
 
 // Also comes after OnAdReward(). Then AdPlayCb is empty already.
 void RIZeRezeded::OnAdClose() {
-  if (const PlayCallback callback = Release(AdPlayCb)) callback(AdPlayState::Fail);
+  if (const PlayCallback callback = ReleaseCallback(AdPlayCb)) callback(AdPlayState::Fail);
   LoadAd(QVAdTypeEnum::Reward);
 }
 
 void RIZeRezeded::TryResend() {
-  if (const PlayCallback callback = Release(NeedResend)) Report(callback);
+  if (const PlayCallback callback = ReleaseCallback(NeedResend)) ReportSuccess(callback);
 }
 
-void RIZeRezeded::Forget() {
+void RIZeRezeded::ClearCallbacks() {
   AdPlayCb = NeedResend = nullptr;
   claimingUntil = 0;
 }

@@ -44,11 +44,11 @@ class RIZeRezeded {  // the rewarded ads
   static bool ShowAd(PlayCallback adPlayCb, QVAdTypeEnum adType, AdSituationEnum situation, bool showsTickets = false);
   // Calls `claim`, which requests something that can be had for an ad. The next ad waits until the server has replied.
   // Otherwise the player might watch it for something that he already gets.
-  static void Claim(const std::function<void()>& claim);
+  static void ClaimReward(const std::function<void()>& claim);
   static void ObtainAd(QVAdTypeEnum adType, const std::string& sAdID);
   static void ReleaseAd(QVAdTypeEnum adType);
-  static void TryResend();  // after each login: calls the callback that waits for it
-  static void Forget();     // drops all callbacks, since the player has logged out
+  static void TryResend();       // after each login: calls the callback that waits for it
+  static void ClearCallbacks();  // drops all callbacks, since the player has logged out
 
  private:
   friend class QVSDKCallback;
@@ -60,9 +60,10 @@ class RIZeRezeded {  // the rewarded ads
   static void OnAdReward();
   static void OnAdClose();
   static void OnAdPlayFail() { OnAdClose(); }
-  static void Hold(PlayCallback& place, PlayCallback callback);
-  static PlayCallback Release(PlayCallback& place);  // empties the place, and returns what it held; may be empty
-  static void Report(const PlayCallback& callback);  // the ad was watched to its end
+  static void HoldCallback(PlayCallback& place, PlayCallback callback);
+  static PlayCallback ReleaseCallback(
+      PlayCallback& place);                                 // empties the place, and returns what it held; may be empty
+  static void ReportSuccess(const PlayCallback& callback);  // the ad was watched to its end
 
   static inline LoadState CurState = LoadState::NotStart;
   static inline PlayCallback AdPlayCb;    // of the ad that is shown; empty: none, or its reward has come

@@ -16,7 +16,7 @@ using Properties = VUDEVIzorazo::Properties;
 // --- start and end
 
 void VUDEVIzorazo::Awake() {
-  HeadlessServices::onCall = Requests::Make;
+  HeadlessServices::onCall = ServiceLog::Add;
   instance = this;
   channel = Channel;
   if (channel != QVChannel::eDefault) return;
@@ -148,14 +148,14 @@ void VUDEVIzorazo::TrackRevive(ReviveType way) {
 
 void VUDEVIzorazo::TrackDeath(const std::string& hero) { Track("death", {{"death_type", hero}}); }
 
-static Properties Dungeon(int map, bool won, bool team, int members) {
+static Properties DungeonProperties(int map, bool won, bool team, int members) {
   return {{"Dungeon_id", map}, {"Dungeon_result", won ? 1 : 2}, {"Dungeon_Team_up", team ? members : 0}};
 }
 void VUDEVIzorazo::TrackDungeon(int map, bool won, bool team, int members) {
-  Track("Dungeon", Dungeon(map, won, team, members));
+  Track("Dungeon", DungeonProperties(map, won, team, members));
 }
 void VUDEVIzorazo::TrackWeaponUse(int map, bool won, bool team, int members, int weapon) {
-  Properties properties = Dungeon(map, won, team, members);
+  Properties properties = DungeonProperties(map, won, team, members);
   properties["weapon_id"] = weapon;
   Track("Dungeon_weapon_use", std::move(properties));
 }

@@ -4,13 +4,13 @@
 #include <utility>
 
 static std::mutex lock;
-static std::vector<std::string> made;
+static std::vector<std::string> calls;
 
-void Requests::Make(std::string what) {
+void ServiceLog::Add(std::string what) {
   const std::lock_guard hold(lock);
-  if (made.size() < 1000) made.push_back(std::move(what));
+  if (calls.size() < 1000) calls.push_back(std::move(what));
 }
-std::vector<std::string> Requests::Take() {
+std::vector<std::string> ServiceLog::Take() {
   const std::lock_guard hold(lock);
-  return std::exchange(made, {});
+  return std::exchange(calls, {});
 }

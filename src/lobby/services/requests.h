@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-struct Requests {                          // any thread: a crash is tracked on the thread where it happens
-  static void Make(std::string what);      // adds a call, such as "track Dungeon run_type=1"
+struct ServiceLog {                        // any thread: a crash is tracked on the thread where it happens
+  static void Add(std::string what);       // adds a call, such as "track Dungeon run_type=1"
   static std::vector<std::string> Take();  // the calls since the last time; at most the first 1000
 };

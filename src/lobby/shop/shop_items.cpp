@@ -9,7 +9,7 @@
 #include "ui/framework/ui_frame.h"
 #include "view/marl_game_view_mgr.h"
 
-void ShopItem::AskToBuy(int saleId) {
+void ShopItem::ShowBuyConfirm(int saleId) {
   if (const auto entry = Shop_Module::GetModule().Find(saleId))
     CUIFrame::SendNotification(N::Mode_Shopping::BuyConfirm, entry);
 }
@@ -30,12 +30,12 @@ void ShopLimitedItem::InitUI(const TSaleItemInfo& entry) {
   TxtBuyBtn->GetNode().SetActive(left > 0);
   TxtBuyBtn->text = Format("剩余购买次数:{0}", left);
   BtnBuy->onClick = [id = entry.iSaleId, left] {
-    if (left > 0) AskToBuy(id);
+    if (left > 0) ShowBuyConfirm(id);
   };
 }
 
 void ShopTopupItem::InitUI(const TSaleItemInfo& entry) {
-  BtnBuy->onClick = [id = entry.iSaleId] { AskToBuy(id); };
+  BtnBuy->onClick = [id = entry.iSaleId] { ShowBuyConfirm(id); };
   const auto item = CDTMgr::Instance().DT_Item.GetItemByID(entry.iItemId);
   const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(entry.iSaleId);
   if (!item || !row) return;
@@ -55,16 +55,16 @@ void LoadingCover::Show() {
 // --- the question
 
 void BuyConfirm::Awake() {
-  BtnCancel->onClick = [this] { Ask(0); };
+  BtnCancel->onClick = [this] { SetSaleId(0); };
   BtnOK->onClick = [this] {
     const auto entry = Shop_Module::GetModule().Find(BuySaleId);
-    Ask(0);  // closes the question, and forgets BuySaleId
+    SetSaleId(0);  // closes the question, and forgets BuySaleId
     if (!entry && onCannotPay) Diagnostic::Error("[广告商店]购买广告券商品失败 data为空");
     if (entry && !Shop_Module::GetModule().SendBuySaleItemReq(*entry) && onCannotPay) onCannotPay();
   };
 }
 
-void BuyConfirm::Ask(int saleId) {
+void BuyConfirm::SetSaleId(int saleId) {
   BuySaleId = saleId;
   OnFill();
   const auto entry = Shop_Module::GetModule().Find(saleId);
@@ -96,8 +96,8 @@ void ShopLimitedItemsCtrl::OnInitUI() {
   ShopItemsCtrl::OnInitUI();
   const auto words = [](int seconds) { return Format("刷新倒计时:{0}", TimeUtil::ConvertSecsToTimeStringCN(seconds)); };
   Shop_Module& shop = Shop_Module::GetModule();
-  TxtCountdown->Until(shop.GetModuleData().nextDay, words, [&shop] {
-    const bool isListNew = shop.GetModuleData().nextDay > Time::RealNow();  // it came just before the end
+  TxtCountdown->Until(shop.GetModuleData().nextGoodsTime, words, [&shop] {
+    const bool isListNew = shop.GetModuleData().nextGoodsTime > Time::RealNow();  // it came just before the end
     if (!isListNew) shop.SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
   });
 }

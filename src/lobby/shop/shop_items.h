@@ -12,7 +12,7 @@
 // An item in a list of goods. Its button asks the window to show BuyConfirm.
 class ShopItem : public Component {
  public:
-  static void AskToBuy(int saleId);  // ignored if it isn't for sale any more
+  static void ShowBuyConfirm(int saleId);  // ignored if it isn't for sale any more
 
  protected:
   Child<CButtonVok> BtnBuy{this, "BtnBuy"};
@@ -51,13 +51,13 @@ class LoadingCover : public Component {
   Child<RaycastImage> cover{this, ""};
 };
 
-// Asks whether the player really wants to buy an item, and buys it. Its window calls Ask() when it receives the
+// Asks whether the player really wants to buy an item, and buys it. Its window calls SetSaleId() when it receives the
 // notification BuyConfirm.
 class BuyConfirm : public Component {
  public:
   bool countInName = false;           // true: "BeansX300"; set by the window that sells beans
   std::function<void()> onCannotPay;  // set by the ad shop, which then offers an ad for tickets
-  void Ask(int saleId);               // 0: closes the question
+  void SetSaleId(int saleId);         // 0: closes the question
   void OnFill();                      // closes the question if the item isn't for sale any more
 
  private:

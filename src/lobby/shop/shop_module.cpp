@@ -58,27 +58,27 @@ void Shop_Module::SendQuerySaleItemListReq(EN_SALE_TYPE saleType, bool refreshFl
   request->eSaleType = saleType;
   request->iFunctionVersion = 2;  // of the shops
   request->iRefreshFlag = refreshFlag;
-  ProtoController::AskOnce(E_MSG_ID_QUERY_SALE_ITEM_LIST, request, this, &Shop_Module::OnList);
+  ProtoController::SendUnlessPending(E_MSG_ID_QUERY_SALE_ITEM_LIST, request, this, &Shop_Module::OnList);
 }
 
 // The moment in so many seconds, by Time::RealNow. At least one second from now, since the open windows request a new
 // list at that moment.
-static double In(int seconds) { return Time::RealNow() + std::max(seconds, 1); }
+static double TimeAfter(int seconds) { return Time::RealNow() + std::max(seconds, 1); }
 
 void Shop_Module::OnList(const TMsgReqQuerySaleItemList& request, const Ref<TMsgResQuerySaleItemList>& answer) {
   auto& data = GetModuleData();
-  data.isAdShopSeen = IsAdShopSeen() && !(answer && request.iRefreshFlag);  // first: it needs the old nextAdDay
+  data.isAdShopSeen = IsAdShopSeen() && !(answer && request.iRefreshFlag);  // first: it needs the old nextAdGoodsTime
   if (!answer) {  // if an open shop waits for the list, it counts down once more, and then requests the list again
     constexpr int pause = 30;  // s
     bool isAwaited = false;
-    for (double* const end : {&data.nextDay, &data.nextAdDay}) {
-      if (*end > 0 && *end <= Time::RealNow()) *end = In(pause), isAwaited = true;
+    for (double* const end : {&data.nextGoodsTime, &data.nextAdGoodsTime}) {
+      if (*end > 0 && *end <= Time::RealNow()) *end = TimeAfter(pause), isAwaited = true;
     }
     if (isAwaited) CUIFrame::SendNotification(N::Mode_Shopping::UpdateAll);
     return;
   }
-  data.nextDay = In(answer->iChangeDaySec);
-  data.nextAdDay = In(answer->iADStoreCountDown);
+  data.nextGoodsTime = TimeAfter(answer->iChangeDaySec);
+  data.nextAdGoodsTime = TimeAfter(answer->iADStoreCountDown);
   data.AdFreshShopCnt = answer->iADFreshCnt;
   for (const auto& list : answer->vSaleItemList) {
     if (list) AddAllSaleItemList(*list);
@@ -87,7 +87,7 @@ void Shop_Module::OnList(const TMsgReqQuerySaleItemList& request, const Ref<TMsg
 }
 
 // False if the tables lack the item, or a number is below 0.
-static bool IsSound(const Ref<TSaleItemInfo>& entry) {
+static bool IsValidSale(const Ref<TSaleItemInfo>& entry) {
   if (!entry) return false;
   const bool isKnown = bool(CDTMgr::Instance().DT_Item.GetItemByID(entry->iItemId));
   if (isKnown && std::min({entry->iSaleMoney, entry->iLimitBuyNum, entry->iBuyNum}) >= 0) return true;
@@ -100,13 +100,13 @@ void Shop_Module::AddAllSaleItemList(const TSaleItemList& list) {
   auto& data = GetModuleData();
   if (list.eSaleType <= EN_SALE_TYPE_ALL || list.eSaleType > EN_SALE_TYPE_MYSTICAL) return;
   auto& entries = data.AllSaleItemList[list.eSaleType] = list.vSaleItemList;
-  std::erase_if(entries, [](const auto& entry) { return !IsSound(entry); });
+  std::erase_if(entries, [](const auto& entry) { return !IsValidSale(entry); });
   for (const auto& entry : entries) data.SaleIdToSaleType.emplace(entry->iSaleId, list.eSaleType);
 }
 
 // --- buying
 
-static Ref<TMsgReqBuySaleItem> ToBuy(int sale, bool isForAd = false) {
+static Ref<TMsgReqBuySaleItem> MakeBuyRequest(int sale, bool isForAd = false) {
   const auto request = Make<TMsgReqBuySaleItem>();
   request->iSaleId = sale;
   request->iBuyNum = 1;
@@ -115,14 +115,14 @@ static Ref<TMsgReqBuySaleItem> ToBuy(int sale, bool isForAd = false) {
 }
 
 // What a purchase brings into the bag.
-static PropData Bringing(int sale, int item) {
+static PropData PropFromSale(int sale, int item) {
   const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(sale);
   return {.Numebr = row ? row->iItemNum : 1, .IiD = item};
 }
 
-int Shop_Module::Left(const TSaleItemInfo& saleInfo) {
+int Shop_Module::PurchasesLeft(const TSaleItemInfo& saleInfo) {
   return saleInfo.iLimitBuyNum - saleInfo.iBuyNum -
-         Earnings_Module::GetModule().CountPending(E_MSG_ID_BUY_SALE_ITEM, *ToBuy(saleInfo.iSaleId));
+         Earnings_Module::GetModule().CountPending(E_MSG_ID_BUY_SALE_ITEM, *MakeBuyRequest(saleInfo.iSaleId));
 }
 
 bool Shop_Module::SendBuySaleItemReq(const TSaleItemInfo& saleInfo) {
@@ -130,37 +130,38 @@ bool Shop_Module::SendBuySaleItemReq(const TSaleItemInfo& saleInfo) {
     const auto price = uint32_t(saleInfo.iSaleMoney);
     if (!Player_Module::GetModule().CheckEnoughCoin(CoinType(row->iPriceType), price, true)) return false;
   }
-  const auto request = ToBuy(saleInfo.iSaleId);
-  if (!ProtoController::IsAsked(E_MSG_ID_BUY_SALE_ITEM, *request)) {
-    ProtoController::Ask(E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnPaid,
-                         BackPack_Module::GetModule().Expect({Bringing(saleInfo.iSaleId, saleInfo.iItemId)}));
+  const auto request = MakeBuyRequest(saleInfo.iSaleId);
+  if (!ProtoController::IsPending(E_MSG_ID_BUY_SALE_ITEM, *request)) {
+    ProtoController::SendRequest(
+        E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnBoughtForMoney,
+        BackPack_Module::GetModule().Expect({PropFromSale(saleInfo.iSaleId, saleInfo.iItemId)}));
   }
   return true;
 }
 
-void Shop_Module::OnPaid(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
-                         const std::vector<Ref<BagLedger::Change>>& changes) {
+void Shop_Module::OnBoughtForMoney(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
+                                   const std::vector<Ref<BagLedger::Change>>& changes) {
   BackPack_Module::GetModule().OnExpected(changes, bool(answer));
   OnBought(request, answer);
 }
 
-void Shop_Module::TakeForAd(const TSaleItemInfo& saleInfo) {
-  Earnings_Module::Earn({Bringing(saleInfo.iSaleId, saleInfo.iItemId)}, E_MSG_ID_BUY_SALE_ITEM, ToBuy(saleInfo.iSaleId),
-                        this, &Shop_Module::OnBought);
+void Shop_Module::BuyForAd(const TSaleItemInfo& saleInfo) {
+  Earnings_Module::Earn({PropFromSale(saleInfo.iSaleId, saleInfo.iItemId)}, E_MSG_ID_BUY_SALE_ITEM,
+                        MakeBuyRequest(saleInfo.iSaleId), this, &Shop_Module::OnBought);
 }
 
 // A reply goes to the oldest request with its message id. So this one may be meant for the merchant's request. Then the
 // reply to this shop's purchase is still to come, and CommonShop_Module gets it.
 void Shop_Module::OnBought(const TMsgReqBuySaleItem&, const Ref<TMsgResBuySaleItem>& answer) {
-  if (answer && answer->iSaleType == EN_SALE_TYPE_HHZ) return CommonShop_Module::GetModule().OnLate(answer);
-  if (answer) return Show(answer);
+  if (answer && answer->iSaleType == EN_SALE_TYPE_HHZ) return CommonShop_Module::GetModule().OnLateReply(answer);
+  if (answer) return ShowPurchase(answer);
   // The purchase failed. So the tickets that were to be shown with it aren't shown, unless their window is open
   // already.
   if (!App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ShopSuccess)) GetModuleData().BuySuccessItems.clear();
 }
 
 // Plays the sound of a purchase, and gives the player the heroes among the items.
-static void Take(const Records<TItemInfo>& items) {
+static void ReceiveItems(const Records<TItemInfo>& items) {
   constexpr int bought = 10003;
   CSoundMgr::Instance().MPlaySound(bought);
   for (const auto& item : items) {
@@ -168,8 +169,8 @@ static void Take(const Records<TItemInfo>& items) {
   }
 }
 
-void Shop_Module::Show(const Ref<TMsgResBuySaleItem>& answer) {
-  Take(answer->vecItemInfo);
+void Shop_Module::ShowPurchase(const Ref<TMsgResBuySaleItem>& answer) {
+  ReceiveItems(answer->vecItemInfo);
   std::ranges::copy_if(answer->vecItemInfo, std::back_inserter(GetModuleData().BuySuccessItems),
                        &Ref<TItemInfo>::operator bool);
   for (const auto& [saleType, list] : GetModuleData().AllSaleItemList) {
@@ -184,65 +185,66 @@ void Shop_Module::Show(const Ref<TMsgResBuySaleItem>& answer) {
 // --- the merchant
 
 void CommonShop_Module::OnCreate() {
-  ProtoController::addRecvCallback(E_MSG_ID_BUY_SALE_ITEM, this, &CommonShop_Module::OnLate);
+  ProtoController::addRecvCallback(E_MSG_ID_BUY_SALE_ITEM, this, &CommonShop_Module::OnLateReply);
 }
 
-bool CommonShop_Module::IsAsked(int sale) {
-  const auto forMoney = ToBuy(sale), forAd = ToBuy(sale, true);
-  return ProtoController::IsAsked(E_MSG_ID_BUY_SALE_ITEM, *forMoney) ||
+bool CommonShop_Module::IsPurchasePending(int sale) {
+  const auto forMoney = MakeBuyRequest(sale), forAd = MakeBuyRequest(sale, true);
+  return ProtoController::IsPending(E_MSG_ID_BUY_SALE_ITEM, *forMoney) ||
          Earnings_Module::GetModule().CountPending(E_MSG_ID_BUY_SALE_ITEM, *forAd) > 0;
 }
 
 void CommonShop_Module::SendReqBuySaleItem(int iSaleId, bool isFree) {
-  if (IsAsked(iSaleId)) return;
-  const auto request = ToBuy(iSaleId, isFree);
+  if (IsPurchasePending(iSaleId)) return;
+  const auto request = MakeBuyRequest(iSaleId, isFree);
   const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(iSaleId);
-  const PropData item = Bringing(iSaleId, row ? row->iItemId : 0);
+  const PropData item = PropFromSale(iSaleId, row ? row->iItemId : 0);
   if (isFree)
     Earnings_Module::Earn({item}, E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnBought);
   else
-    ProtoController::Ask(E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnPaid,
-                         BackPack_Module::GetModule().Expect({item}));
-  GetModuleData().unanswered[iSaleId] = isFree;
-  NPCTask_Module::TakeFromShelf(iSaleId);  // if the server refuses, the next list brings it back
+    ProtoController::SendRequest(E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnBoughtForMoney,
+                                 BackPack_Module::GetModule().Expect({item}));
+  GetModuleData().pendingPurchases[iSaleId] = isFree;
+  NPCTask_Module::RemoveFromStore(iSaleId);  // if the server refuses, the next list brings it back
 }
 
-void CommonShop_Module::OnPaid(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
-                               const std::vector<Ref<BagLedger::Change>>& changes) {
+void CommonShop_Module::OnBoughtForMoney(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
+                                         const std::vector<Ref<BagLedger::Change>>& changes) {
   BackPack_Module::GetModule().OnExpected(changes, bool(answer));
   OnBought(request, answer);
 }
 
-// If the request has ended without this reply, the item is on its shelf again. So Show() refreshes the shelves.
-void CommonShop_Module::OnLate(const Ref<TMsgResBuySaleItem>& answer) {
+// If the request has ended without this reply, the item is on its shelf again. So ShowPurchase() refreshes the shelves.
+void CommonShop_Module::OnLateReply(const Ref<TMsgResBuySaleItem>& answer) {
   if (answer->iRet != 0) return;
-  if (GetModuleData().unanswered.contains(answer->iSaleId))
-    Show(*answer);
+  if (GetModuleData().pendingPurchases.contains(answer->iSaleId))
+    ShowPurchase(*answer);
   else if (answer->iSaleType != EN_SALE_TYPE_HHZ)
-    Shop_Module::GetModule().Show(answer);
+    Shop_Module::GetModule().ShowPurchase(answer);
 }
 
 void CommonShop_Module::Refresh() {
-  ProtoController::Ask(E_MSG_ID_HHZ_STORE, Make<TMsgReqHHZStore>(), this, &CommonShop_Module::OnStore);
+  ProtoController::SendRequest(E_MSG_ID_HHZ_STORE, Make<TMsgReqHHZStore>(), this, &CommonShop_Module::OnStore);
 }
 void CommonShop_Module::OnStore(const TMsgReqHHZStore&, const Ref<TMsgResHHZStore>& answer) {
-  if (answer && !ProtoController::IsAsked(E_MSG_ID_HHZ_STORE_REFRESH)) NPCTask_Module::GetModule().SetStore(*answer);
+  if (answer && !ProtoController::IsPending(E_MSG_ID_HHZ_STORE_REFRESH)) NPCTask_Module::GetModule().SetStore(*answer);
 }
 
 // A reply goes to the oldest request with its message id. So this one may be about an earlier purchase, here or in the
-// shop. Then the reply to this request is still to come, and the purchase stays in `unanswered`.
+// shop. Then the reply to this request is still to come, and the purchase stays in `pendingPurchases`.
 void CommonShop_Module::OnBought(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer) {
-  if (!answer || answer->iSaleId != request.iSaleId) GetModuleData().unanswered[request.iSaleId] = request.bAdFree;
+  if (!answer || answer->iSaleId != request.iSaleId)
+    GetModuleData().pendingPurchases[request.iSaleId] = request.bAdFree;
   if (!answer) return;
   const int kind = answer->iSaleType;
-  if (kind == EN_SALE_TYPE_HHZ || kind == 0) return Show(*answer);  // 0: some servers leave the type out
-  Shop_Module::GetModule().Show(answer);
+  if (kind == EN_SALE_TYPE_HHZ || kind == 0) return ShowPurchase(*answer);  // 0: some servers leave the type out
+  Shop_Module::GetModule().ShowPurchase(answer);
   Refresh();  // if the server has refused this purchase, the item has to come back to its shelf
 }
 
-void CommonShop_Module::Show(const TMsgResBuySaleItem& answer) {
-  const auto sale = GetModuleData().unanswered.extract(answer.iSaleId);
-  Take(answer.vecItemInfo);
+void CommonShop_Module::ShowPurchase(const TMsgResBuySaleItem& answer) {
+  const auto sale = GetModuleData().pendingPurchases.extract(answer.iSaleId);
+  ReceiveItems(answer.vecItemInfo);
   Rewards items = RewardsOf(answer.vecItemInfo);
   if (sale && sale.mapped()) items.push_back(adTickets);
   CommonReward_Module::ShowWindow(std::move(items));
@@ -277,12 +279,12 @@ void Shop_Module::OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& an
 void Shop_Module::OnOpenAdShop() {
   ModuleData& data = GetModuleData();
   // The old goods are out of date, and the window has requested new ones. 0 marks those as seen, too.
-  if (data.nextAdDay <= Time::RealNow()) data.nextAdDay = 0;
+  if (data.nextAdGoodsTime <= Time::RealNow()) data.nextAdGoodsTime = 0;
   data.isAdShopSeen = true;
   RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
 }
 
-void Shop_Module::PlaySdkAd(const AdCalls& calls) {
+void Shop_Module::PlaySdkAd(const AdCallbacks& calls) {
   const auto tell = [=](AdPlayState state) {
     const auto& action = state == AdPlayState::Suc ? calls.onPlayFinish : calls.onPlayFail;
     if (action) action();
@@ -293,7 +295,7 @@ void Shop_Module::PlaySdkAd(const AdCalls& calls) {
 // False again as soon as new goods are due, even if their list hasn't come yet.
 bool Shop_Module::IsAdShopSeen() {
   const ModuleData& data = GetModuleData();
-  return data.isAdShopSeen && (data.nextAdDay == 0 || data.nextAdDay > Time::RealNow());
+  return data.isAdShopSeen && (data.nextAdGoodsTime == 0 || data.nextAdGoodsTime > Time::RealNow());
 }
 
 bool Shop_Module::CheckAlert(EN_SALE_TYPE saleType) {

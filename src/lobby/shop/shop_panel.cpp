@@ -14,7 +14,7 @@ void Shop_Panel::OnInitialize() {
 }
 
 void Shop_Panel::OnOpen() {
-  BuyConfirmPanel->Ask(0);
+  BuyConfirmPanel->SetSaleId(0);
   Shop().SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
   LoadingPanel->Show();
 }
@@ -30,7 +30,7 @@ void Shop_Panel::OnFill() {
 void Shop_Panel::OnControlNotify(const Notification& news) {
   if (news.Name == N::Mode_Shopping::UpdateAll) LoadingPanel->Hide();
   if (news.Name != N::Mode_Shopping::BuyConfirm) return;
-  if (const auto* const entry = news.Body.Entity<TSaleItemInfo>()) BuyConfirmPanel->Ask(entry->iSaleId);
+  if (const auto* const entry = news.Body.Entity<TSaleItemInfo>()) BuyConfirmPanel->SetSaleId(entry->iSaleId);
 }
 
 // --- the bought items

@@ -14,9 +14,9 @@
 #include "ui/framework/windows.h"
 #include "ui/widgets/button_vok.h"
 
-using News = N::Mode_Friend;
+using Notifications = N::Mode_Friend;
 
-using TaskNews = N::Mode_NPCTask;
+using TaskNotifications = N::Mode_NPCTask;
 
 static Friend_Module::ModuleData& Friends() { return Friend_Module::GetModule().GetModuleData(); }
 
@@ -49,7 +49,7 @@ class Friend_Invite_Panel : public CPanelBase {
   Child<ScrollRect> list{this, "Obj_FriendList/own:list"};
   Child<LayoutGroup> Grid{this, "Obj_FriendList/own:list/Grid"};
   ChildList<Friend_Invite_Item> friends{this, "Obj_FriendList/own:list/Grid/Friend_Invite_Item"};
-  bool isUnfolded = false;  // the list of friends
+  bool showsFriends = false;  // the list of friends
   Child<CButtonVok> Btn_openTask{this, "Obj_Evocation/Btn_openTask", "任务"};
   Child<Image> ImgRedPoint{this, "Obj_Evocation/Btn_openTask/ImgRedPoint"};  // a task is done
   Child<Node> Obj_TaskList{this, "Obj_TaskList"};
@@ -59,41 +59,41 @@ class Friend_Invite_Panel : public CPanelBase {
 
   void OnInitBefore() override { letsPointerThrough = true; }
   void OnInitialize() override {
-    Btn_openFrientList->onClick = [this] { Unfold(true); };
+    Btn_openFrientList->onClick = [this] { ShowFriends(true); };
     Btn_openTask->onClick = [this] { ShowTasks(true); };
     Btn_closeTaskList->onClick = [this] { ShowTasks(false); };
-    Btn_closeFrientList->onClick = [this] { Unfold(false); };
+    Btn_closeFrientList->onClick = [this] { ShowFriends(false); };
     Btn_refreshFrientList->onClick = [] { Friend_Module::GetModule().SendGetFriendListReq(); };
   }
   void OnOpen() override {
-    Unfold(false);
+    ShowFriends(false);
     TaskPanel->CountTasks();
     // In the town, the tasks are unfolded from the start, if there are any and the player isn't in a room.
     showsTasks = CGameBootState::IsLobbyState() && !Friends().ShowInviteBtn && !Tasks().empty();
   }
 
   // Unfolds or folds the list of friends, and folds the list of tasks.
-  void Unfold(bool on) {
-    isUnfolded = on;
+  void ShowFriends(bool on) {
+    showsFriends = on;
     showsTasks = false;
     TaskPanel->CloseDetail();
     FillLater();
   }
   void ShowTasks(bool on) {
     if (on && showsTasks) return;  // the player may be reading the details of a task
-    Unfold(false);
+    ShowFriends(false);
     showsTasks = on;
   }
   static Records<TUserTaskInfo> Tasks() { return NPCTask_Module::GetModule().AcceptedTasks(); }
 
   void OnControlNotify(const Notification& news) override {
-    if (TaskPanel->Unfolds(news)) ShowTasks(true);
-    if (news.Name == News::Friend_CloseTask) ShowTasks(false);
-    if (news.Name == News::Friend_CloseFriendInvite) {
+    if (TaskPanel->HandleNotification(news)) ShowTasks(true);
+    if (news.Name == Notifications::Friend_CloseTask) ShowTasks(false);
+    if (news.Name == Notifications::Friend_CloseFriendInvite) {
       Diagnostic::Error("close");  // only a trace in the log, not a failure
-      Friends().ShowInviteBtn = isUnfolded = false;
+      Friends().ShowInviteBtn = showsFriends = false;
     }
-    if (news.Name == N::Mode_TeamUp::JoinRoomSuc) isUnfolded = false;
+    if (news.Name == N::Mode_TeamUp::JoinRoomSuc) showsFriends = false;
   }
 
   void OnFill() override {
@@ -101,15 +101,15 @@ class Friend_Invite_Panel : public CPanelBase {
     const auto online = std::ranges::count_if(all, [](const auto& one) { return one->iState != 0; });
     FriendNumber->text = Format("{0}<color=white>/{1}</color>", online, all.size());
     friends.Fill(all, &TSimpleProfile::uUin, &Friend_Invite_Item::Show);
-    Obj_FriendList->SetActive(isUnfolded);
+    Obj_FriendList->SetActive(showsFriends);
     const bool hidesTasks = !showsTasks && !Tasks().empty();
     Obj_TaskList->SetActive(showsTasks);
     if (showsTasks) TaskPanel->Fill();
-    Btn_closeTaskList->GetNode().SetActive(!TaskPanel->ShowsDetail());  // the details have a button of their own
-    ImgRedPoint->GetNode().SetActive(TaskPanel->HasFinished());
+    Btn_closeTaskList->GetNode().SetActive(!TaskPanel->IsDetailShown());  // the details have a button of their own
+    ImgRedPoint->GetNode().SetActive(TaskPanel->HasFinishedTask());
     Btn_openTask->GetNode().SetActive(hidesTasks);
     Btn_openFrientList->GetNode().SetActive(Friends().ShowInviteBtn);
-    Obj_Evocation->SetActive(!isUnfolded && (Friends().ShowInviteBtn || hidesTasks));
+    Obj_Evocation->SetActive(!showsFriends && (Friends().ShowInviteBtn || hidesTasks));
   }
 };
 
@@ -120,7 +120,8 @@ class FriendHint_Panel : public CPanelBase {
     Run(After(2.5, [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendHint); }));
   }
   void OnControlNotify(const Notification& news) override {
-    if (news.Name == News::Friend_HintPnale && news.Body.Is<std::string>()) StrText->text = news.Body.As<std::string>();
+    if (news.Name == Notifications::Friend_HintPnale && news.Body.Is<std::string>())
+      StrText->text = news.Body.As<std::string>();
   }
 };
 
@@ -129,8 +130,9 @@ class FriendHint_Panel : public CPanelBase {
 void ListSideBar(Windows& windows) {
   windows.Add<Friend_Invite_Panel>(
       "Friend_Invite_Control", "Friend/Friend_Invite_Panel",
-      {News::Friend_GetFriendList, News::Friend_CloseFriendInvite, News::Friend_ShowFriendInvite,
-       N::Mode_TeamUp::JoinRoomSuc, News::Friend_CloseTask, TaskNews::Mode_NPCTaskInfoUpdate,
-       TaskNews::Mode_ShowTaskList, TaskNews::Mode_NPCTaskFinish, TaskNews::Mode_NPCTaskShowDetail});
-  windows.Add<FriendHint_Panel>("FriendHint_Control", "Friend/FriendHint_Panel", {News::Friend_HintPnale});
+      {Notifications::Friend_GetFriendList, Notifications::Friend_CloseFriendInvite,
+       Notifications::Friend_ShowFriendInvite, N::Mode_TeamUp::JoinRoomSuc, Notifications::Friend_CloseTask,
+       TaskNotifications::Mode_NPCTaskInfoUpdate, TaskNotifications::Mode_ShowTaskList,
+       TaskNotifications::Mode_NPCTaskFinish, TaskNotifications::Mode_NPCTaskShowDetail});
+  windows.Add<FriendHint_Panel>("FriendHint_Control", "Friend/FriendHint_Panel", {Notifications::Friend_HintPnale});
 }

@@ -42,7 +42,7 @@ void M::RefreshAllTasks() {
   }
 }
 
-void M::Tell() {
+void M::NotifyWindows() {
   CUIFrame::SendNotification(N::Mode_SignIn::SevenDay_RefreshPanel);
   CUIFrame::SendNotification(N::Mode_SignIn::SevenDay_RefreshLobbyPanel, CheckOpen());
 }
@@ -52,19 +52,19 @@ void M::Tell() {
 void M::OnCreate() { ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &M::ParseMsgChangeNotify); }
 
 void M::ReqGetSevenDaySignInInfo() {
-  ProtoController::Ask(E_MSG_ID_SIGN_PANEL, Make<TMsgReqSignPanel>(), this, &M::OnState);
+  ProtoController::SendRequest(E_MSG_ID_SIGN_PANEL, Make<TMsgReqSignPanel>(), this, &M::OnState);
 }
 
 void M::ReqSevenDaySignTaskAward(int day) {
   const ModuleData& data = GetModuleData();
   if (data.AllCanGetRewardHasGet || day != data.HasSignInDay + 1) return;
-  ProtoController::AskOnce(E_MSG_ID_GET_SIGN_AWARD, Make<TMsgReqGetSignAward>(), this, &M::OnAward);
+  ProtoController::SendUnlessPending(E_MSG_ID_GET_SIGN_AWARD, Make<TMsgReqGetSignAward>(), this, &M::OnAward);
 }
 
 void M::ChangeServTime(const std::string& sTime) {
   const auto request = Make<TMsgReqChangeTime>();
   request->sTime = sTime;
-  ProtoController::Ask(E_MSG_ID_GM_CHANGE_SVR_TM, request, this, &M::OnTime);
+  ProtoController::SendRequest(E_MSG_ID_GM_CHANGE_SVR_TM, request, this, &M::OnTime);
 }
 
 void M::OnState(const TMsgReqSignPanel&, const Ref<TMsgResSignPanel>& answer) {
@@ -72,7 +72,7 @@ void M::OnState(const TMsgReqSignPanel&, const Ref<TMsgResSignPanel>& answer) {
   GetModuleData().HasSignInDay = answer->shSignDay;
   GetModuleData().AllCanGetRewardHasGet = answer->bTodayGet;
   RefreshAllTasks();
-  Tell();
+  NotifyWindows();
 }
 
 void M::OnAward(const TMsgReqGetSignAward&, const Ref<TMsgResGetSignAward>& answer) {
@@ -81,7 +81,7 @@ void M::OnAward(const TMsgReqGetSignAward&, const Ref<TMsgResGetSignAward>& answ
   GetModuleData().AllCanGetRewardHasGet = answer->bTodayGet;
   if (const TaskInfo* const day = GetTaskInfoByDay(answer->shSignDay)) CommonReward_Module::ShowWindow(day->Rewards);
   RefreshAllTasks();
-  Tell();
+  NotifyWindows();
 }
 
 // The server has changed what the player owns. This module only cares about new heroes, which may be a reward.

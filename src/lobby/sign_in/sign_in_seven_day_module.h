@@ -40,5 +40,5 @@ class SignIn_SevenDayModule : public Module<SignIn_SevenDayModule> {
   void OnTime(const TMsgReqChangeTime&, const Ref<TMsgResChangeTime>&) {}
   void ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news);
   void RefreshAllTasks();
-  void Tell();
+  void NotifyWindows();
 };

@@ -31,8 +31,8 @@ class SignIn_SevenDayItem : public Component {
   Child<Image> m_bgImg{this, "m_bgImg"}, m_itemImg{this, "m_itemImg"};
   Child<Node> m_redNode{this, "m_redNode"}, m_completeFlag{this, "m_completeFlag", "已领取"};
   Child<Text> m_itemNum{this, "m_itemNum"}, m_titleText{this, "m_titleText"}, m_descText{this, "m_descText"};
-  bool shines = false;  // the day can be claimed
-  Weak<Lent> EffAdd;    // the glow, which loads in the background. Null: none, or still loading
+  bool isGlowing = false;  // the day can be claimed
+  Weak<Lent> EffAdd;       // the glow, which loads in the background. Null: none, or still loading
 };
 
 void SignIn_SevenDayItem::RefreshTaskItem(int day) {
@@ -47,7 +47,7 @@ void SignIn_SevenDayItem::RefreshTaskItem(int day) {
   PlayEffect(isNext);
   if (!SetPicture(*m_bgImg, isNext ? "sign_bg_item_02" : "sign_bg_item_01")) return;
   const CommonRewardItemInfo& reward = info->Rewards[0];
-  const auto look = LookOf(reward);
+  const auto look = GetRewardDisplay(reward);
   if (!look) {
     return Diagnostic::Error(reward.IsHero() ? "[七天签到]不存在的角色 id:{0}" : "[七天签到]不存在的道具 id:{0}",
                              reward.ItemId);
@@ -60,7 +60,7 @@ void SignIn_SevenDayItem::RefreshTaskItem(int day) {
 }
 
 void SignIn_SevenDayItem::PlayEffect(bool on) {
-  if (std::exchange(shines, on) == on) return;
+  if (std::exchange(isGlowing, on) == on) return;
   if (!on) {
     if (EffAdd) ViewPool::GiveBack(EffAdd->GetNode());
     return;
@@ -70,7 +70,7 @@ void SignIn_SevenDayItem::PlayEffect(bool on) {
   if (!row) return;
   MarlGameViewMgr::Get().EffectCache().GetAsync(std::string(row->sPath), [self = Weak(this)](Weak<Lent> effect) {
     if (!effect) return;
-    if (!self || !self->shines || self->EffAdd)
+    if (!self || !self->isGlowing || self->EffAdd)
       return void(ViewPool::GiveBack(effect->GetNode()));  // claimed meanwhile, or it glows already
     self->EffAdd = effect;
     effect->GetNode().SetParent(&self->GetNode());

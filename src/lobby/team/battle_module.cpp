@@ -24,8 +24,8 @@ void Battle_Module::OnCreate() {
   using Udp = RUdpTarsHandler;
   using M = Battle_Module;
   Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_SYNC, this, &M::ParserRudpSyncDataRsp);
-  Udp::addRecvCallback(E_MSG_UDP_ID_PVP_FINISH, this, &M::Leave<TMsgResFinishPVP>);
-  Udp::addRecvCallback(E_MSG_UDP_ID_PVP_PUSH_FINISH, this, &M::Leave<TNotifyPVPFinish>);
+  Udp::addRecvCallback(E_MSG_UDP_ID_PVP_FINISH, this, &M::OnBattleOver<TMsgResFinishPVP>);
+  Udp::addRecvCallback(E_MSG_UDP_ID_PVP_PUSH_FINISH, this, &M::OnBattleOver<TNotifyPVPFinish>);
   Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_POP_USE_ITEM, this, &M::LogRecord<TNotifyPopUseItem>);
   Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_POP_GET_ITEM, this,
                        &M::PassToLogic<E_MSG_UDP_ID_NOTIFY_POP_GET_ITEM, TNotifyPopGetItem>);
@@ -49,7 +49,7 @@ void Battle_Module::LogRecord(const Ref<Record>& record) {
 // Sends a report whose reply only goes to the log. Without a connection, it is sent after the next login.
 template <class Reply, class Request>
 void Battle_Module::Report(E_MSG_ID id, const Ref<Request>& request) {
-  ProtoController::Ask(id, request, this, &Battle_Module::OnReported<Request, Reply>, OnRefusal::PassReply);
+  ProtoController::SendRequest(id, request, this, &Battle_Module::OnReported<Request, Reply>, OnRefusal::PassReply);
 }
 template <class Request, class Reply>
 void Battle_Module::OnReported(const Request&, const Ref<Reply>& reply) {
@@ -64,7 +64,7 @@ bool Battle_Module::IsTeamMode() {
 }
 
 int Battle_Module::GetMemPos() const {
-  const auto* const own = match ? match->Own() : nullptr;
+  const auto* const own = match ? match->OwnMember() : nullptr;
   return own ? own->cMemPos : 0;
 }
 
@@ -80,7 +80,7 @@ void Battle_Module::StartMatch(Ref<TNotifyPvpMatchStart> start) {
   match->Connect();
 }
 
-void Battle_Module::TellBattle() const {
+void Battle_Module::PublishPlayers() const {
   BattleContext::Publish([&](BattleContext& run) {
     run.scene = CGameBootState::SceneState;
     run.uin = Login_Module::Uin;
@@ -92,7 +92,7 @@ void Battle_Module::TellBattle() const {
 
 // A new match that is still looking for its server goes on: it may have been announced while the player came home.
 void Battle_Module::Reset() {
-  if (match && match->stage != TeamMatch::Stage::Connects) match->Leave();
+  if (match && match->stage != TeamMatch::Stage::Connecting) match->Leave();
   BattleContext::Publish([](BattleContext& run) { run.weapons = std::nullopt; });
   allClientSendInputDatas.clear();
   allServerNotifySyncDatas.clear();
@@ -145,7 +145,8 @@ void Battle_Module::ParserRudpSyncDataRsp(const Ref<TNotifySync>& rsp) {
 
 void Battle_Module::ParserRudpPvpPlayerStateNotify(const Ref<TNotifyPVPPlayerStatus>& rsp) {
   constexpr int gone = 5;  // from this status on, the member is out of the battle
-  if (match && match->stage == TeamMatch::Stage::Plays) return PassToLogic<E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS>(rsp);
+  if (match && match->stage == TeamMatch::Stage::Playing)
+    return PassToLogic<E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS>(rsp);
   if (match && match->stage != TeamMatch::Stage::Over && rsp->Status >= gone) {
     const auto notice = Make<TNotifyPVPKickOff>();
     notice->MemPos = rsp->MemPos;
@@ -201,12 +202,12 @@ void Battle_Module::SendGameOver(bool won, std::span<const PropData> items) {
 }
 
 template <class Record>
-void Battle_Module::Leave(const Ref<Record>&) {
+void Battle_Module::OnBattleOver(const Ref<Record>&) {
   X2NBridge::Send_MNEvent_DisConnect();
 }
 
 void Battle_Module::SendSingleGameStartReq() {
-  if (match && (match->IsInBattle() || match->stage == TeamMatch::Stage::Enters)) return;
+  if (match && (match->IsInBattle() || match->stage == TeamMatch::Stage::LoadingScene)) return;
   if (match) match->Leave();
   Report<TMsgResSinglePlayStart>(E_MSG_ID_SINGLE_PLAY_START, Make<TMsgReqSinglePlayStart>());
 }

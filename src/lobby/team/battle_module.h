@@ -17,7 +17,7 @@ class Battle_Module : public Module<Battle_Module> {
   int GetMemPos() const;     // the player's place in the battle's room; 0: in no room
   Ref<TeamMatch> match;      // the last one, which may be over; null: none yet
   void StartMatch(Ref<TNotifyPvpMatchStart> start);
-  void TellBattle() const;  // publishes who plays. Call it before a battle or a town starts
+  void PublishPlayers() const;  // publishes who plays. Call it before a battle or a town starts
   void SendRUdpLoadingProgressReq(int progress);
   void SendRUdpLoadingProgressReq(Ref<TMsgReqPopLoadingProgress> report);
   void SendRUdpSyncDataReq(Ref<TFrameOnePlayerInput> input);
@@ -26,7 +26,7 @@ class Battle_Module : public Module<Battle_Module> {
   void SendSingleGameStartReq();                                      // does nothing in the battle of a team
   void SendUpdateItemWear(const PropData& item);
   // The player's team has been called to a battle that isn't there yet. The loading window covers everything meanwhile.
-  bool IsCalled() const { return match && match->IsOnItsWay(); }
+  bool IsMatchStarting() const { return match && match->IsStarting(); }
   void Reset();  // the player is back in the town
 
   // For the debug tool: all inputs sent and all frames received. Seed is the state of the battle's random source.
@@ -51,7 +51,7 @@ class Battle_Module : public Module<Battle_Module> {
   void ParserRudpSyncDataRsp(const Ref<TNotifySync>& rsp);
   void ParserRudpPvpPlayerStateNotify(const Ref<TNotifyPVPPlayerStatus>& rsp);
   template <class Record>
-  void Leave(const Ref<Record>&);  // the battle is over: closes the connection to its server
+  void OnBattleOver(const Ref<Record>&);  // the battle is over: closes the connection to its server
   template <E_MSG_ID id, class Record>
   void PassToLogic(const Ref<Record>& record);
   template <class Record>

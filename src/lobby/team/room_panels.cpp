@@ -23,7 +23,7 @@
 #include "ui/widgets/time_left.h"
 #include "ui/widgets/ui_helpers.h"
 
-using News = N::Mode_TeamUp;
+using Notifications = N::Mode_TeamUp;
 
 static TeamUp_Module& Rooms() { return TeamUp_Module::GetModule(); }
 
@@ -62,13 +62,14 @@ struct TeamUp_MemCtrl : Component {
 
 // Always shows four places.
 void ShowMembers(ChildList<TeamUp_MemCtrl>& places, const TMatchRoomInfo& room) {
-  struct Place {
+  struct MemberSlot {
     const TMatchRoomMemInfo* member = nullptr;
     int64_t Id() const { return member ? member->lMemGid : 0; }  // for Rows::Fill()
   };
-  std::array<Place, 4> all;
+  std::array<MemberSlot, 4> all;
   for (std::size_t i = 0; i < std::min(all.size(), room.vecMemInfo.size()); ++i) all[i] = {room.vecMemInfo[i].Get()};
-  places.Fill(all, &Place::Id, [&](TeamUp_MemCtrl& line, const Place& place) { line.Show(room, place.member); });
+  places.Fill(all, &MemberSlot::Id,
+              [&](TeamUp_MemCtrl& line, const MemberSlot& place) { line.Show(room, place.member); });
 }
 
 // A room in the list. isFound: the player has looked for its number, so it has another background.
@@ -133,8 +134,8 @@ class TeamUp_Panel : public CPanelBase {
   }
 
   void OnControlNotify(const Notification& news) override {
-    if (news.Name == News::QueryRoomSuc) CloseQuery();
-    if (news.Name == News::CreateRoomSuc || news.Name == News::JoinRoomSuc)
+    if (news.Name == Notifications::QueryRoomSuc) CloseQuery();
+    if (news.Name == Notifications::CreateRoomSuc || news.Name == Notifications::JoinRoomSuc)
       App_Panel::Instance().CloseWindow(PanelType::WindowID_TeamUp);
   }
 
@@ -144,13 +145,14 @@ class TeamUp_Panel : public CPanelBase {
                [&](TeamUp_SingleRoomCtrl& line, const TMatchRoomInfo& room) {
                  line.Show(room, &room == data.myQueryRoom.Get());
                });
-    const bool waits = Time::RealNow() < data.refreshEnd;
+    const bool waits = Time::RealNow() < data.nextRefreshTime;
     btnRefresh->SetEnabledLook(!waits);
     Refresh->GetNode().SetActive(!waits);
     CDing->GetNode().SetActive(waits);
     // `seconds` is rounded up. With 1 less, the last second shows "0S".
     CDing->Until(
-        data.refreshEnd, [](int seconds) { return Format("{0}S", std::max(seconds - 1, 0)); }, [this] { FillLater(); });
+        data.nextRefreshTime, [](int seconds) { return Format("{0}S", std::max(seconds - 1, 0)); },
+        [this] { FillLater(); });
   }
 };
 
@@ -171,8 +173,8 @@ class MyRoomTip_Panel : public CPanelBase {
   Child<Text> exitConfirmTitle{this, "closeConfirmPanel/bg/Title", "确定退出队伍吗？"};
   Child<CButtonVok> btnExitConfirm{this, "closeConfirmPanel/bg/BtnOK", "确定"},
       btnCloseConfirmPanel{this, "closeConfirmPanel/bg/BtnClose", "取消"};
-  bool sendsStatus = false;     // true for the captain, except while OnFill() sets the toggles
-  Ref<RunningRoutine> goodbye;  // waits to replace this window by the list of rooms
+  bool sendsStatus = false;            // true for the captain, except while OnFill() sets the toggles
+  Ref<RunningRoutine> kickTipRoutine;  // waits to replace this window by the list of rooms
 
   void OnInitBefore() override { letsPointerThrough = true; }
   void OnInitialize() override {
@@ -183,29 +185,29 @@ class MyRoomTip_Panel : public CPanelBase {
       Friend_Module::GetModule().GetModuleData().IsShowTrue = false;
       App_Panel::Instance().CloseWindow(PanelType::WindowID_MyRoomTip);
     };
-    AddStatus(*togSetPvt, TeamUp_Module::OPENSTATUS_PVT);
-    AddStatus(*togSetPub, TeamUp_Module::OPENSTATUS_PUB);
+    InitStatusToggle(*togSetPvt, TeamUp_Module::OPENSTATUS_PVT);
+    InitStatusToggle(*togSetPub, TeamUp_Module::OPENSTATUS_PUB);
   }
-  void AddStatus(Toggle& toggle, int status) {
+  void InitStatusToggle(Toggle& toggle, int status) {
     toggleGroup->Add(toggle);
     toggle.onValueChanged = [this, status](bool on) {
       if (!on || !sendsStatus) return;
-      SetChangeable(false);  // for 1 s
-      Run(After(1, [this] { SetChangeable(true); }));
+      EnableStatusToggles(false);  // for 1 s
+      Run(After(1, [this] { EnableStatusToggles(true); }));
       Rooms().SendSetRoomStatusReq(status);
     };
   }
-  void SetChangeable(bool on) { togSetPvt->interactable = togSetPub->interactable = on; }
+  void EnableStatusToggles(bool on) { togSetPvt->interactable = togSetPub->interactable = on; }
 
   void OnOpen() override {
     closeConfirmPanel->GetNode().SetActive(false);
     transKickTip->SetActive(false);
     mainPanel->SetActive(true);
-    SetChangeable(true);
+    EnableStatusToggles(true);
     auto& friends = Friend_Module::GetModule().GetModuleData();
     friends.IsShowTrue = friends.ShowInviteBtn = true;
   }
-  void OnAskedAgain() override { TakeBackGoodbye(); }
+  void OnAskedAgain() override { CancelKickTip(); }
   void OnClose() override {
     CUIFrame::SendNotification(N::Mode_Friend::Friend_CloseFriendInvite);
     // The notification doesn't reach the side bar if that is closed.
@@ -213,8 +215,8 @@ class MyRoomTip_Panel : public CPanelBase {
   }
 
   void OnControlNotify(const Notification& news) override {
-    if (news.Name == News::KickFromMyRoom) SayGoodbye();
-    if (news.Name == News::ReEnterRoomSuc) TakeBackGoodbye();
+    if (news.Name == Notifications::KickFromMyRoom) ShowKickTip();
+    if (news.Name == Notifications::ReEnterRoomSuc) CancelKickTip();
     using Voice = N::Mode_Voice_Sdk;
     if (news.Name == Voice::On_Voice_State_Chane) voiceOprate->Refresh();
     if (news.Name == Voice::On_SomeBody_Speak_Start) voiceOprate->ShowSpeaking(true);
@@ -222,21 +224,21 @@ class MyRoomTip_Panel : public CPanelBase {
   }
 
   // Shows for 1 s that the player is out of the room, and then the list of rooms.
-  void SayGoodbye() {
+  void ShowKickTip() {
     closeConfirmPanel->GetNode().SetActive(false);
     mainPanel->SetActive(false);
     transKickTip->SetActive(true);
     Friend_Module::GetModule().GetModuleData().IsShowTrue = false;
-    goodbye = Run(After(1, [] {
+    kickTipRoutine = Run(After(1, [] {
       App_Panel::Instance().CloseWindow(PanelType::WindowID_MyRoomTip);
       App_Panel::Instance().ShowWindow(PanelType::WindowID_TeamUp);
     }));
   }
 
   // The player is in a room again within this second.
-  void TakeBackGoodbye() {
-    if (!goodbye || !goodbye->IsRunning()) return;
-    goodbye->Stop();
+  void CancelKickTip() {
+    if (!kickTipRoutine || !kickTipRoutine->IsRunning()) return;
+    kickTipRoutine->Stop();
     OnOpen();
   }
 
@@ -246,7 +248,7 @@ class MyRoomTip_Panel : public CPanelBase {
     ShowMembers(memberList, *room);
     txtMode->text = "冒险模式";
     txtTeamID->text = "队伍ID:" + TeamUp_Module::GetRoomID(room->lRoomID);
-    const double end = Rooms().GetModuleData().dismissEnd;
+    const double end = Rooms().GetModuleData().roomEndTime;
     txtRoomTime->GetNode().SetActive(end > 0);
     txtRoomTime->Until(end, [](int seconds) {
       return Format("<color=#FFE16D>{0}</color>后自动离开", TimeUtil::ConvertSecsToTimeStringCN(seconds));
@@ -268,13 +270,13 @@ struct TeamUp_NotifyInvite_Item : Component {
 
   void Show(const TeamUp_Module::Invitation& shown) {
     end = shown.end;
-    Txt_Name->text = EscapeTags(shown.push->stSimpleProfile->sNickName);
-    const bool isAdventure = shown.push->iModeType == MODE_TYPE_MULTIPLAYER_RATE;
+    Txt_Name->text = EscapeTags(shown.notification->stSimpleProfile->sNickName);
+    const bool isAdventure = shown.notification->iModeType == MODE_TYPE_MULTIPLAYER_RATE;
     Txt_ModeType->text = isAdventure ? "冒险模式组队邀请" : "组队邀请";
-    Btn_Agree->onClick = [from = shown.From()] { Rooms().SendAcceptJoinRoomReq(true, from); };
-    Btn_Refuse->onClick = [from = shown.From()] { Rooms().SendAcceptJoinRoomReq(false, from); };
+    Btn_Agree->onClick = [from = shown.InviterUin()] { Rooms().SendAcceptJoinRoomReq(true, from); };
+    Btn_Refuse->onClick = [from = shown.InviterUin()] { Rooms().SendAcceptJoinRoomReq(false, from); };
   }
-  void Update() override { bar->Set(float((end - Time::RealNow()) / TeamUp_Module::invitationLasts)); }
+  void Update() override { bar->Set(float((end - Time::RealNow()) / TeamUp_Module::invitationSeconds)); }
 };
 
 class TeamUp_NotifyInvite_Panel : public CPanelBase {
@@ -283,7 +285,7 @@ class TeamUp_NotifyInvite_Panel : public CPanelBase {
   void OnInitBefore() override { letsPointerThrough = staysInFront = true; }
   void OnFill() override {
     const auto& pending = Rooms().GetModuleData().InviteFriendPVPNotifyList;
-    items.Fill(pending, &TeamUp_Module::Invitation::From, &TeamUp_NotifyInvite_Item::Show);
+    items.Fill(pending, &TeamUp_Module::Invitation::InviterUin, &TeamUp_NotifyInvite_Item::Show);
     if (pending.empty()) App_Panel::Instance().CloseWindow(PanelType::WindowID_TeamUp_NotifyInvite);
   }
 };
@@ -296,7 +298,7 @@ class FuBenEntrance_Panel : public CPanelBase {
   static void Close() { App_Panel::Instance().CloseWindow(PanelType::WindowID_FuBenEntrance); }
 
   void OnInitialize() override {
-    btnSinglePlay->onClick = [] { Rooms().StartAlone(); };
+    btnSinglePlay->onClick = [] { Rooms().StartSoloRun(); };
     btnMultiPlay->onClick = [] {
       App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend_Invite);
       App_Panel::Instance().ShowWindow(PanelType::WindowID_TeamUp);
@@ -314,15 +316,17 @@ class FuBenEntrance_Panel : public CPanelBase {
 }  // namespace
 
 void ListTeam(Windows& windows) {
-  windows.Add<TeamUp_Panel>("TeamUp_Control", "TeamUp/TeamUp_Panel",
-                            {News::QueryRoomsListSuc, News::QueryRoomSuc, News::CreateRoomSuc, News::JoinRoomSuc,
-                             N::Mode_Friend::Friend_GetFriendList});
+  windows.Add<TeamUp_Panel>(
+      "TeamUp_Control", "TeamUp/TeamUp_Panel",
+      {Notifications::QueryRoomsListSuc, Notifications::QueryRoomSuc, Notifications::CreateRoomSuc,
+       Notifications::JoinRoomSuc, N::Mode_Friend::Friend_GetFriendList});
   using Voice = N::Mode_Voice_Sdk;
-  windows.Add<MyRoomTip_Panel>("MyRoomTip_Control", "TeamUp/MyRoomTip_Panel",
-                               {News::Notify_TeamMemChange, News::Notify_RoomStatusChange, News::KickFromMyRoom,
-                                News::ReEnterRoomSuc, N::Mode_Friend::Friend_GetFriendList, Voice::On_Voice_State_Chane,
-                                Voice::On_SomeBody_Speak_Start, Voice::On_SomeBody_Speak_End});
+  windows.Add<MyRoomTip_Panel>(
+      "MyRoomTip_Control", "TeamUp/MyRoomTip_Panel",
+      {Notifications::Notify_TeamMemChange, Notifications::Notify_RoomStatusChange, Notifications::KickFromMyRoom,
+       Notifications::ReEnterRoomSuc, N::Mode_Friend::Friend_GetFriendList, Voice::On_Voice_State_Chane,
+       Voice::On_SomeBody_Speak_Start, Voice::On_SomeBody_Speak_End});
   windows.Add<TeamUp_NotifyInvite_Panel>("TeamUp_NotifyInvite_Control", "TeamUp/TeamUp_NotifyInvite_Panel",
-                                         {News::Notify_InviteFriendPVP});
+                                         {Notifications::Notify_InviteFriendPVP});
   windows.Add<FuBenEntrance_Panel>("FuBenEntrance_Control", "TeamUp/FuBenEntrance_Panel");
 }

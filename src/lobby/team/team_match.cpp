@@ -20,11 +20,11 @@
 
 using enum E_MSG_ID;
 
-static constexpr double retryAfter = 3;  // s without a reply, or after an incomplete one
+static constexpr double retrySeconds = 3;  // s without a reply, or after an incomplete one
 
 void TeamMatch::OnCreated() {
   using Udp = RUdpTarsHandler;
-  Udp::addRecvCallback(E_MSG_UDP_ID_PVP_ENTER_ROOM, this, &TeamMatch::OnRoom);
+  Udp::addRecvCallback(E_MSG_UDP_ID_PVP_ENTER_ROOM, this, &TeamMatch::OnRoomEntered);
   Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, this, &TeamMatch::OnLoadingProgress);
   Udp::addRecvCallback(E_MSG_UDP_ID_PVP_READY, this, &TeamMatch::OnReady);
   Udp::addRecvCallback(E_MSG_UDP_ID_PVP_PUSH_START, this, &TeamMatch::OnStart);
@@ -34,8 +34,8 @@ void TeamMatch::OnCreated() {
 }
 
 void TeamMatch::RunLater(double seconds, void (TeamMatch::*step)()) {
-  if (next) next->Stop();
-  next = CGameBoot::Instance()->Run(After(seconds, [this, step] { (this->*step)(); }));
+  if (nextStep) nextStep->Stop();
+  nextStep = CGameBoot::Instance()->Run(After(seconds, [this, step] { (this->*step)(); }));
 }
 
 // Closes the connection. Otherwise, the silence of this server would later count as a lost connection of another
@@ -46,10 +46,10 @@ void TeamMatch::Leave() {
 }
 
 void TeamMatch::Finish() {
-  if (next) next->Stop();
-  App_Panel::Instance().TakeBack(question);
+  if (nextStep) nextStep->Stop();
+  App_Panel::Instance().TakeBack(questionId);
   // While a scene loads, the loading window belongs to that scene.
-  const bool isCovered = IsOnItsWay() && !CGameBoot::Instance()->IsSwitching();
+  const bool isCovered = IsStarting() && !CGameBoot::Instance()->IsSwitching();
   stage = Stage::Over;
   if (isCovered) App_Panel::Instance().CloseLoading();
   End();
@@ -63,7 +63,7 @@ void TeamMatch::GiveUp() {
   TeamUp_Module::GetModule().SendQueryCurrentRoomReq();
 }
 
-const TOnePVPRoomMemInfo* TeamMatch::Own() const {
+const TOnePVPRoomMemInfo* TeamMatch::OwnMember() const {
   if (!room) return nullptr;
   const auto& members = room->PVPRoomMemInfo;
   const auto own =
@@ -83,7 +83,7 @@ void TeamMatch::Connect() {
   }
   constexpr int most = 6;          // attempts, until the player is asked whether to go on
   constexpr double handshake = 2;  // s for each
-  awaitsRoom = false;
+  isRoomPending = false;
   X2NBridge::Send_MNEvent_StopUDP();
   X2NBridge::Send_MNEvent_StartUDPConnect(std::string(parts[0]), *port);
   if (++udpConnectTimes < most) return RunLater(handshake, &TeamMatch::CheckConnection);
@@ -95,7 +95,7 @@ void TeamMatch::Connect() {
   const auto giveUp = [match = Weak(this)] {
     if (match) match->GiveUp();
   };
-  question = App_Panel::Instance().ShowCommonPopPanel("提示", "连接战斗服务器异常，是否重试?", retry, giveUp);
+  questionId = App_Panel::Instance().ShowCommonPopPanel("提示", "连接战斗服务器异常，是否重试?", retry, giveUp);
 }
 
 void TeamMatch::CheckConnection() {
@@ -114,63 +114,64 @@ void TeamMatch::EnterRoom() {
   request->ConnectType = CS_CONNECT_TYPE_NEW;
   request->iFrameRate = 30;
   X2NBridge::Send_NMEvent_SendData(E_MSG_UDP_ID_PVP_ENTER_ROOM, request);
-  hasAskedForRoom = awaitsRoom = true;
-  RunLater(retryAfter, &TeamMatch::Connect);
+  hasRequestedRoom = isRoomPending = true;
+  RunLater(retrySeconds, &TeamMatch::Connect);
 }
 
 // Ignores the reply if no request is pending: it may be that of an earlier match's server. Also while a scene loads,
 // since the connection may end with the old scene. Then RunLater() connects again in the new one.
-void TeamMatch::OnRoom(const Ref<TMsgResPVPEnterRoom>& rsp) {
-  if (CGameBoot::Instance()->IsSwitching() || !std::exchange(awaitsRoom, false)) return;
+void TeamMatch::OnRoomEntered(const Ref<TMsgResPVPEnterRoom>& rsp) {
+  if (CGameBoot::Instance()->IsSwitching() || !std::exchange(isRoomPending, false)) return;
   if (rsp->iRet != E_SVR_RET_SUCCESS) {
     ProtoErrorTip::ShowTips(rsp->iRet);
     return GiveUp();
   }
   const bool isFirst = !room;  // false: the player has entered again after a lost connection
   room = rsp;
-  stage = Stage::Gathers;
+  stage = Stage::RequestingProfiles;
   udpConnectTimes = 0;
   if (room->PVPRoomMemInfo.empty()) return GiveUpWithError();
   constexpr double longest = 30;  // s, until the profiles of all members are there
   RunLater(longest, &TeamMatch::GiveUpWithError);
-  AskForMembers();
+  RequestProfiles();
   if (!isFirst) return;
-  if (const auto* const own = Own(); own && own->stPlayingInfo)
+  if (const auto* const own = OwnMember(); own && own->stPlayingInfo)
     VUDEVIzorazo::TrackRoleUse(own->stPlayingInfo->iPlayerID);
   TeamUp_Module::GetModule().OnBattleEntered();
 }
 
 // Enters the room again. The server may refuse, if the player has lost his place.
 void TeamMatch::OnOffLine() {
-  if (stage != Stage::Gathers) return;
-  stage = Stage::Connects;
+  if (stage != Stage::RequestingProfiles) return;
+  stage = Stage::Connecting;
   Connect();
 }
 
 // All devices compute the battle from these profiles. So it only begins with the profiles of all members.
-void TeamMatch::AskForMembers() {
-  if (stage != Stage::Gathers) return;
+void TeamMatch::RequestProfiles() {
+  if (stage != Stage::RequestingProfiles) return;
   const auto request = Make<TMsgReqGetMemberInfoBatch>();
   for (const auto& member : room->PVPRoomMemInfo) request->vecUinList.push_back(member->lMemGid);
-  ProtoController::Ask(E_MSG_ID_GET_MEMBER_INFO_BATCH, request, this, &TeamMatch::OnMembers, OnRefusal::PassReply);
+  ProtoController::SendRequest(E_MSG_ID_GET_MEMBER_INFO_BATCH, request, this, &TeamMatch::OnProfiles,
+                               OnRefusal::PassReply);
 }
 
-void TeamMatch::OnMembers(const TMsgReqGetMemberInfoBatch&, const Ref<TMsgResGetMemberInfoBatch>& answer) {
-  if (stage != Stage::Gathers) return;
+void TeamMatch::OnProfiles(const TMsgReqGetMemberInfoBatch&, const Ref<TMsgResGetMemberInfoBatch>& answer) {
+  if (stage != Stage::RequestingProfiles) return;
   const auto isKnown = [&](const auto& member) {
     return std::ranges::any_of(answer->vecMemberInfo, [&](const auto& one) { return one->uUin == member->lMemGid; });
   };
   if (!answer || answer->iRet != E_SVR_RET_SUCCESS || !std::ranges::all_of(room->PVPRoomMemInfo, isKnown)) {
     if (answer) Diagnostic::Error("TeamMatch OnMembers {0}, {1} members", answer->iRet, answer->vecMemberInfo.size());
-    CGameBoot::Instance()->Run(After(retryAfter, [match = Weak(this)] {
-      if (match) match->AskForMembers();
+    CGameBoot::Instance()->Run(After(retrySeconds, [match = Weak(this)] {
+      if (match) match->RequestProfiles();
     }));
     return;
   }
   profiles = answer;
-  stage = Stage::Enters;
-  next->Stop();
-  next = CGameBoot::Instance()->Run(EnterBattle());
+  stage = Stage::LoadingScene;
+  nextStep->Stop();
+  nextStep = CGameBoot::Instance()->Run(EnterBattle());
 }
 
 // The other members wait for this player, so he can't take longer.
@@ -191,7 +192,7 @@ Routine TeamMatch::EnterBattle() {
   });
   CGameBoot::Instance()->EnterToBattle([match = Weak(this)] {
     if (!match) return;
-    match->stage = Stage::Loads;
+    match->stage = Stage::WaitingForPlayers;
     if (!GameUdpClient::IsLost()) return;
     CGameBoot::AddTaskInMainThread([] { X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Silent}); });
   });
@@ -204,7 +205,7 @@ void TeamMatch::ReportProgress(Ref<TMsgReqPopLoadingProgress> report) {
   constexpr int loaded = 100;  // %
   constexpr double pause = 2;  // s
   X2NBridge::Send_NMEvent_SendData(E_MSG_UDP_ID_POP_LOADING_PROGRESS, report);
-  if (report->Progress < loaded || stage != Stage::Loads) return;
+  if (report->Progress < loaded || stage != Stage::WaitingForPlayers) return;
   lastReport = report;
   RunLater(pause, &TeamMatch::ReportAgain);
 }
@@ -223,25 +224,25 @@ void TeamMatch::OnReady(const Ref<TMsgResPVPReady>& rsp) {
 }
 
 void TeamMatch::OnStart(const Ref<TNotifyPVPStart>& rsp) {
-  if (stage != Stage::Loads) return;
-  stage = Stage::Plays;
+  if (stage != Stage::WaitingForPlayers) return;
+  stage = Stage::Playing;
   X2LBridge::Post(MLEvent_OnRecvUdpSyncData{.msg_id = E_MSG_UDP_ID_PVP_PUSH_START, .tarsMsg = rsp});
-  for (const auto& notice : std::exchange(kickOffs, {})) OnKickOff(notice);
+  for (const auto& notice : std::exchange(queuedKickOffs, {})) OnKickOff(notice);
 }
 
 // A member is out of the battle. Some devices may have loaded it already, and others not yet. So the notification waits
 // until the battle starts, and all apply it then. Before the client has asked for the room, it belongs to an earlier
 // match.
 void TeamMatch::OnKickOff(const Ref<TNotifyPVPKickOff>& notice) {
-  if (!hasAskedForRoom) return;
-  if (stage == Stage::Plays) {
+  if (!hasRequestedRoom) return;
+  if (stage == Stage::Playing) {
     return X2LBridge::Post(MLEvent_OnRecvUdpSyncData{.msg_id = E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, .tarsMsg = notice});
   }
-  const auto* const own = Own();
-  if (!own || own->cMemPos != notice->MemPos) return kickOffs.push_back(notice);
+  const auto* const own = OwnMember();
+  if (!own || own->cMemPos != notice->MemPos) return queuedKickOffs.push_back(notice);
   // The player himself is out. That counts like a lost connection. Before the scene loads, OnOffLine() enters the room
   // again. While it loads, only the connection is closed, and EnterBattle() reports that at its end. Afterwards, the
   // player is asked to leave.
-  if (stage == Stage::Enters) return GameUdpClient::RudpDestroy();
+  if (stage == Stage::LoadingScene) return GameUdpClient::RudpDestroy();
   X2MBridge::Post(NMEvent_UDPOffLine{});
 }

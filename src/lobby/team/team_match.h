@@ -14,11 +14,11 @@
 class TeamMatch : public Object {
  public:
   enum class Stage {
-    Connects,  // connects to its battle server, and requests to enter the room
-    Gathers,   // has entered the room, and requests its members' profiles
-    Enters,    // the battle's scene loads
-    Loads,     // the battle is there, and waits for the other devices
-    Plays,
+    Connecting,          // connects to its battle server, and requests to enter the room
+    RequestingProfiles,  // has entered the room, and requests its members' profiles
+    LoadingScene,        // the battle's scene loads
+    WaitingForPlayers,   // the battle is there, and waits for the other devices
+    Playing,
     Over
   };
 
@@ -28,12 +28,12 @@ class TeamMatch : public Object {
   void OnOffLine();                                            // the connection was lost before the battle has loaded
   void OnKickOff(const Ref<TNotifyPVPKickOff>& notice);        // a member is out of the battle
   void ReportProgress(Ref<TMsgReqPopLoadingProgress> report);  // %. 100 is repeated until the battle starts
-  bool IsOnItsWay() const { return stage < Stage::Loads; }
-  bool IsInBattle() const { return stage == Stage::Loads || stage == Stage::Plays; }
-  const TOnePVPRoomMemInfo* Own() const;  // the player in the list of the room's members; null: not there
+  bool IsStarting() const { return stage < Stage::WaitingForPlayers; }
+  bool IsInBattle() const { return stage == Stage::WaitingForPlayers || stage == Stage::Playing; }
+  const TOnePVPRoomMemInfo* OwnMember() const;  // the player in the list of the room's members; null: not there
 
   const Ref<TNotifyPvpMatchStart> start;
-  Stage stage = Stage::Connects;
+  Stage stage = Stage::Connecting;
   Ref<TMsgResPVPEnterRoom> room;            // null until the player has entered it
   Ref<TMsgResGetMemberInfoBatch> profiles;  // null until all are there
   int udpConnectTimes = 0;                  // attempts to connect, since the last success or question to the player
@@ -42,9 +42,9 @@ class TeamMatch : public Object {
   void OnCreated() override;
   void CheckConnection();
   void EnterRoom();
-  void OnRoom(const Ref<TMsgResPVPEnterRoom>& rsp);
-  void AskForMembers();
-  void OnMembers(const TMsgReqGetMemberInfoBatch& request, const Ref<TMsgResGetMemberInfoBatch>& answer);
+  void OnRoomEntered(const Ref<TMsgResPVPEnterRoom>& rsp);
+  void RequestProfiles();
+  void OnProfiles(const TMsgReqGetMemberInfoBatch& request, const Ref<TMsgResGetMemberInfoBatch>& answer);
   void GiveUpWithError();  // shows an error, too
   Routine EnterBattle();
   void OnLoadingProgress(const Ref<TNotifyPopLoadingProgress>& rsp);
@@ -55,10 +55,10 @@ class TeamMatch : public Object {
   void Finish();
   void RunLater(double seconds, void (TeamMatch::*step)());  // replaces the step that waits
 
-  Ref<RunningRoutine> next;  // waits to run the next step, unless a reply comes before
+  Ref<RunningRoutine> nextStep;  // waits to run the next step, unless a reply comes before
   Ref<TMsgReqPopLoadingProgress> lastReport;
-  std::vector<Ref<TNotifyPVPKickOff>> kickOffs;  // received before the start of the battle, which gets them then
-  bool hasAskedForRoom = false;                  // has sent a request to enter the room
-  bool awaitsRoom = false;                       // has done so on the current connection, and has no reply yet
-  int question = 0;                              // for App_Panel::TakeBack(); 0: none
+  std::vector<Ref<TNotifyPVPKickOff>> queuedKickOffs;  // received before the start of the battle, which gets them then
+  bool hasRequestedRoom = false;                       // has sent a request to enter the room
+  bool isRoomPending = false;                          // has done so on the current connection, and has no reply yet
+  int questionId = 0;                                  // for App_Panel::TakeBack(); 0: none
 };

@@ -24,7 +24,7 @@
 #include "ui/texts/float_tips.h"
 
 using enum E_MSG_ID;
-using News = N::Mode_TeamUp;
+using Notifications = N::Mode_TeamUp;
 
 void TeamUp_Module::OnCreate() {
   using M = TeamUp_Module;
@@ -64,16 +64,16 @@ static void ShowMember(const TMatchRoomMemInfo& member, bool show) {
   CUIFrame::SendNotification(N::Mode_Role::ShowBirth, birth);
 }
 
-static bool IsIn(const TMatchRoomInfo* room, int64_t uin) {
+static bool IsMember(const TMatchRoomInfo* room, int64_t uin) {
   return room && std::ranges::any_of(room->vecMemInfo, [&](const auto& member) { return member->lMemGid == uin; });
 }
 
 // Removes the members who have left, and brings in the new ones. Null: no room.
-static void ShowDifference(const TMatchRoomInfo* before, const TMatchRoomInfo* now) {
+static void UpdateMembersInTown(const TMatchRoomInfo* before, const TMatchRoomInfo* now) {
   const auto show = [](const TMatchRoomInfo* room, const TMatchRoomInfo* other, bool show) {
     if (!room) return;
     for (const auto& member : room->vecMemInfo) {
-      if (!IsIn(other, member->lMemGid)) ShowMember(*member, show);
+      if (!IsMember(other, member->lMemGid)) ShowMember(*member, show);
     }
   };
   show(before, now, false);
@@ -85,28 +85,28 @@ static void ShowDifference(const TMatchRoomInfo* before, const TMatchRoomInfo* n
 // Does everything that follows if the player is in another room, or in none, whatever has caused it.
 void TeamUp_Module::SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime) {
   const Ref<TMatchRoomInfo> before = std::exchange(myRoomInfo, std::move(room));
-  if (dismissal) dismissal->StopTimer();
+  if (dismissTimer) dismissTimer->StopTimer();
   const double left = double(dismissTime - GlobalTimer::GetGlobalTimeStamp());
   const bool ends = IsInTeam() && left > 0;
-  GetModuleData().dismissEnd = ends ? Time::RealNow() + left : 0;
-  dismissal = {};
+  GetModuleData().roomEndTime = ends ? Time::RealNow() + left : 0;
+  dismissTimer = {};
   if (ends)
-    dismissal = Timer::StartTimer(&Timer::GetTimerGameObj(), {this, &TeamUp_Module::OnDismissed}, left,
-                                  {.countsWhilePaused = true});
+    dismissTimer = Timer::StartTimer(&Timer::GetTimerGameObj(), {this, &TeamUp_Module::OnDismissed}, left,
+                                     {.countsWhilePaused = true});
   BattleContext::Publish([this](BattleContext& run) { run.isInTeamRoom = IsInTeam(); });
-  ShowDifference(before.Get(), myRoomInfo.Get());
+  UpdateMembersInTown(before.Get(), myRoomInfo.Get());
   if (IsInTeam() && sentWeapons != weapons) SendWeapons();  // they have changed since the request to join
   if (before && IsInTeam() && before->lRoomID == myRoomInfo->lRoomID) return;
   if (before && !IsPlaying()) SelkoVoiceSdk::LeaveChannelAll();  // in its battle, a team can still talk
   if (IsInTeam()) {
-    DropInvitation(nullptr);
+    RemoveInvitation(nullptr);
     OpenMyRoom();
   } else if (before) {
-    CUIFrame::SendNotification(News::KickFromMyRoom);
+    CUIFrame::SendNotification(Notifications::KickFromMyRoom);
   }
 }
 
-static Ref<TMsgReqCancelPVPMatchTempTeam> RemovalOf(int64_t uin, const TMatchRoomInfo& room) {
+static Ref<TMsgReqCancelPVPMatchTempTeam> MakeRemoveRequest(int64_t uin, const TMatchRoomInfo& room) {
   const auto request = Make<TMsgReqCancelPVPMatchTempTeam>();
   request->iModeType = room.iModeType;
   request->iMatchType = room.iMatchType;
@@ -114,11 +114,11 @@ static Ref<TMsgReqCancelPVPMatchTempTeam> RemovalOf(int64_t uin, const TMatchRoo
   return request;
 }
 
-// If the server refuses to let him leave, it isn't asked again: OnTown() finds the room later.
-bool TeamUp_Module::MayJoin(const TMatchRoomInfo& room) {
+// If the server refuses to let him leave, it isn't asked again: OnTownLoaded() finds the room later.
+bool TeamUp_Module::ConfirmJoin(const TMatchRoomInfo& room) {
   if (!IsPlaying()) return true;
-  ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, RemovalOf(Login_Module::Uin, room), this,
-                           &TeamUp_Module::OnDeclined, OnRefusal::PassReply);
+  ProtoController::SendUnlessPending(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, MakeRemoveRequest(Login_Module::Uin, room),
+                                     this, &TeamUp_Module::OnDeclined, OnRefusal::PassReply);
   return false;
 }
 
@@ -126,13 +126,13 @@ void TeamUp_Module::OnBattleEntered() {
   GetModuleData().matchRoomInfoList.clear();
   GetModuleData().myQueryRoom = nullptr;
   App_Panel::Instance().CloseWindow(PanelType::WindowID_MyRoomTip);  // first: SetRoom() would make it open the list
-  DropInvitation(nullptr);
+  RemoveInvitation(nullptr);
   SetRoom(nullptr);
 }
 
 // Also requests the player's room: the reply that took him into it may have been lost.
-void TeamUp_Module::OnTown() {
-  ShowDifference(nullptr, myRoomInfo.Get());
+void TeamUp_Module::OnTownLoaded() {
+  UpdateMembersInTown(nullptr, myRoomInfo.Get());
   SendQueryCurrentRoomReq();
   ShowInvitations();
 }
@@ -168,13 +168,13 @@ void TeamUp_Module::OnMemberChange(const Ref<TMsgNotifyPVPMatchTempTeam>& push) 
   myRoomInfo->iModeType = push->iModeType;
   myRoomInfo->lRoomID = push->lRoomID;
   if (push->stRoomMemInfo) ChangeMemOfMyRoom(push->bChangeType, push->stRoomMemInfo);
-  CUIFrame::SendNotification(News::Notify_TeamMemChange);
+  CUIFrame::SendNotification(Notifications::Notify_TeamMemChange);
 }
 
 void TeamUp_Module::SendCancelTempTeamReq(int64_t uin) {
   if (!IsInTeam()) return;
-  ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, RemovalOf(uin, *myRoomInfo), this,
-                           &TeamUp_Module::OnRemoved);
+  ProtoController::SendUnlessPending(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, MakeRemoveRequest(uin, *myRoomInfo), this,
+                                     &TeamUp_Module::OnRemoved);
 }
 
 void TeamUp_Module::OnRemoved(const TMsgReqCancelPVPMatchTempTeam&, const Ref<TMsgResCancelPVPMatchTempTeam>& answer) {
@@ -184,7 +184,7 @@ void TeamUp_Module::OnRemoved(const TMsgReqCancelPVPMatchTempTeam&, const Ref<TM
   const auto gone = std::ranges::find(members, answer->lKickGid, [](const auto& one) { return one->lMemGid; });
   if (gone == members.end()) return;
   ChangeMemOfMyRoom(Left, Ref(*gone));
-  CUIFrame::SendNotification(News::Notify_TeamMemChange);
+  CUIFrame::SendNotification(Notifications::Notify_TeamMemChange);
 }
 
 // --- creating, joining and finding a room
@@ -195,7 +195,7 @@ void TeamUp_Module::SendMatchAddTempTeamReq(int openStatus) {
   request->iMatchType = MATCH_TYPE_CREATE_ROOM_MULTI;
   request->iOpenStatus = openStatus;
   SendWeapons();
-  ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM, request, this, &TeamUp_Module::OnRoomMade);
+  ProtoController::SendUnlessPending(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM, request, this, &TeamUp_Module::OnRoomMade);
 }
 
 static void JoinVoice(int64_t room) {
@@ -203,10 +203,10 @@ static void JoinVoice(int64_t room) {
 }
 
 void TeamUp_Module::OnRoomMade(const TMsgReqPvpMatchAddTempTeam&, const Ref<TMsgResPvpMatchAddTempTeam>& answer) {
-  if (!answer || !answer->stMatchRoomInfo || !MayJoin(*answer->stMatchRoomInfo)) return;
+  if (!answer || !answer->stMatchRoomInfo || !ConfirmJoin(*answer->stMatchRoomInfo)) return;
   SetRoom(answer->stMatchRoomInfo, answer->lDismissTM);
   JoinVoice(myRoomInfo->lRoomID);
-  CUIFrame::SendNotification(News::CreateRoomSuc);
+  CUIFrame::SendNotification(Notifications::CreateRoomSuc);
 }
 
 void TeamUp_Module::SendEnterTempTeamReq(int mode, int match, int map, int64_t room, int64_t inviter) {
@@ -218,26 +218,26 @@ void TeamUp_Module::SendEnterTempTeamReq(int mode, int match, int map, int64_t r
   request->lRoomID = room;
   request->lInviteUID = inviter;
   SendWeapons();
-  ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM, request, this, &TeamUp_Module::OnEntered);
+  ProtoController::SendUnlessPending(E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM, request, this, &TeamUp_Module::OnEntered);
 }
 
 void TeamUp_Module::OnEntered(const TMsgReqPvpMatchEnterTempTeam&, const Ref<TMsgResPvpMatchEnterTempTeam>& answer) {
-  if (!answer || !answer->stMatchRoomInfo || !MayJoin(*answer->stMatchRoomInfo)) return;
+  if (!answer || !answer->stMatchRoomInfo || !ConfirmJoin(*answer->stMatchRoomInfo)) return;
   SetRoom(answer->stMatchRoomInfo, answer->lDismissTM);
   JoinVoice(myRoomInfo->lRoomID);
-  CUIFrame::SendNotification(News::JoinRoomSuc);
+  CUIFrame::SendNotification(Notifications::JoinRoomSuc);
 }
 
 void TeamUp_Module::SendFindMatchRoomReq(int64_t room) {
   const auto request = Make<TMsgReqPvpMatchFindRoom>();
   request->lRoomID = room;
-  ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_FIND_ROOM, request, this, &TeamUp_Module::OnFound);
+  ProtoController::SendUnlessPending(E_MSG_ID_PVP_MATCH_FIND_ROOM, request, this, &TeamUp_Module::OnRoomFound);
 }
 
-void TeamUp_Module::OnFound(const TMsgReqPvpMatchFindRoom&, const Ref<TMsgResPvpMatchFindRoom>& answer) {
+void TeamUp_Module::OnRoomFound(const TMsgReqPvpMatchFindRoom&, const Ref<TMsgResPvpMatchFindRoom>& answer) {
   if (!answer) return;
   GetModuleData().myQueryRoom = answer->stMatchRoomInfo;
-  CUIFrame::SendNotification(News::QueryRoomSuc);
+  CUIFrame::SendNotification(Notifications::QueryRoomSuc);
 }
 
 Records<TMatchRoomInfo> TeamUp_Module::RoomsToShow() {
@@ -251,7 +251,7 @@ Records<TMatchRoomInfo> TeamUp_Module::RoomsToShow() {
 
 void TeamUp_Module::RefreshRooms() {
   constexpr double pause = 4;  // s
-  double& end = GetModuleData().refreshEnd;
+  double& end = GetModuleData().nextRefreshTime;
   if (Time::RealNow() < end) return;
   end = Time::RealNow() + pause;
   SendQueryRoomListReq();
@@ -261,7 +261,7 @@ void TeamUp_Module::SendQueryRoomListReq(int64_t room, int count) {
   const auto request = Make<TMsgReqPvpMatchQueryRoomList>();
   request->lRoomID = room;
   request->iQueryNum = count;
-  ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_QUERY_ROOM_LIST, request, this, &TeamUp_Module::OnList);
+  ProtoController::SendUnlessPending(E_MSG_ID_PVP_MATCH_QUERY_ROOM_LIST, request, this, &TeamUp_Module::OnList);
 }
 
 void TeamUp_Module::OnList(const TMsgReqPvpMatchQueryRoomList&, const Ref<TMsgResPvpMatchQueryRoomList>& answer) {
@@ -269,7 +269,7 @@ void TeamUp_Module::OnList(const TMsgReqPvpMatchQueryRoomList&, const Ref<TMsgRe
   const auto& rooms = GetModuleData().matchRoomInfoList = answer->vecMatchRoomInfoList;
   const auto wanted = std::ranges::find(rooms, answer->lRoomID, [](const auto& room) { return room->lRoomID; });
   GetModuleData().myQueryRoom = answer->lRoomID > 0 && wanted != rooms.end() ? *wanted : nullptr;
-  CUIFrame::SendNotification(News::QueryRoomsListSuc);
+  CUIFrame::SendNotification(Notifications::QueryRoomsListSuc);
 }
 
 // --- public and private rooms
@@ -278,12 +278,13 @@ void TeamUp_Module::SendSetRoomStatusReq(int openStatus) {
   const auto request = Make<TMsgReqSetRoomStatus>();
   request->lGID = Login_Module::Uin;
   request->iOpenStatus = openStatus;
-  ProtoController::AskOnce(E_MSG_ID_SET_ROOM_STATUS, request, this, &TeamUp_Module::OnStatusSet);
+  ProtoController::SendUnlessPending(E_MSG_ID_SET_ROOM_STATUS, request, this, &TeamUp_Module::OnStatusSet);
 }
 
 void TeamUp_Module::OnStatusSet(const TMsgReqSetRoomStatus&, const Ref<TMsgResSetRoomStatus>& answer) {
   if (answer && IsInTeam()) myRoomInfo->iOpenStatus = answer->iOpenStatus;
-  CUIFrame::SendNotification(News::Notify_RoomStatusChange);  // also after a refusal, so that the toggles go back
+  CUIFrame::SendNotification(
+      Notifications::Notify_RoomStatusChange);  // also after a refusal, so that the toggles go back
 }
 
 void TeamUp_Module::OnStatusChange(const Ref<TMsgNotifySetRoomStatus>& push) {
@@ -291,7 +292,7 @@ void TeamUp_Module::OnStatusChange(const Ref<TMsgNotifySetRoomStatus>& push) {
   myRoomInfo->iOpenStatus = push->iOpenStatus;
   myRoomInfo->iModeType = push->iModeType;
   myRoomInfo->iMatchType = push->iMatchType;
-  CUIFrame::SendNotification(News::Notify_RoomStatusChange);
+  CUIFrame::SendNotification(Notifications::Notify_RoomStatusChange);
 }
 
 // --- back into the room, after a login or a battle
@@ -299,36 +300,36 @@ void TeamUp_Module::OnStatusChange(const Ref<TMsgNotifySetRoomStatus>& push) {
 void TeamUp_Module::SendQueryCurrentRoomReq() {
   const auto request = Make<TMsgReqQueryCurrentRoom>();
   request->lGID = Login_Module::Uin;
-  ProtoController::AskOnce(E_MSG_ID_QUERY_CURRENT_ROOM, request, this, &TeamUp_Module::OnCurrentRoom,
-                           OnRefusal::PassReply);
+  ProtoController::SendUnlessPending(E_MSG_ID_QUERY_CURRENT_ROOM, request, this, &TeamUp_Module::OnCurrentRoom,
+                                     OnRefusal::PassReply);
 }
 
-// The player may be in a run without a team. Then MayJoin() leaves the room: otherwise the captain's start would take
-// him out of the run.
+// The player may be in a run without a team. Then ConfirmJoin() leaves the room: otherwise the captain's start would
+// take him out of the run.
 void TeamUp_Module::OnCurrentRoom(const TMsgReqQueryCurrentRoom&, const Ref<TMsgResQueryCurrentRoom>& answer) {
   const Ref<TeamMatch> match = Battle_Module::GetModule().match;
   if (!answer || answer->iRet != 0 || (match && match->stage != TeamMatch::Stage::Over)) return;
   const Ref<TMatchRoomInfo> room = answer->stMatchRoomInfo;
   if (!room) return SetRoom(nullptr);
-  if (!MayJoin(*room)) return;
+  if (!ConfirmJoin(*room)) return;
   const auto request = Make<TMsgReqReAddTempTeam>();
   request->lRoomID = room->lRoomID;
   request->iModeType = room->iModeType;
   request->iMatchType = room->iMatchType;
   request->iMapID = room->iMapID;
   SendWeapons();
-  ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_READD_TEMP_TEAM, request, this, &TeamUp_Module::OnReEntered,
-                           OnRefusal::PassReply);
+  ProtoController::SendUnlessPending(E_MSG_ID_PVP_MATCH_READD_TEMP_TEAM, request, this, &TeamUp_Module::OnReEntered,
+                                     OnRefusal::PassReply);
 }
 
 void TeamUp_Module::OnReEntered(const TMsgReqReAddTempTeam&, const Ref<TMsgResReAddTempTeam>& answer) {
   if (!answer) return;  // Refresh() asks again after the next login
   if (answer->iRet != 0) ProtoErrorTip::ShowTips(answer->iRet);
   if (answer->iRet != 0 || !answer->stMatchRoomInfo) return SetRoom(nullptr);
-  if (!MayJoin(*answer->stMatchRoomInfo)) return;
+  if (!ConfirmJoin(*answer->stMatchRoomInfo)) return;
   SetRoom(answer->stMatchRoomInfo, answer->lDismissTM);
   if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_MyRoomTip))
-    CUIFrame::SendNotification(News::ReEnterRoomSuc);
+    CUIFrame::SendNotification(Notifications::ReEnterRoomSuc);
   else
     OpenMyRoom();
 }
@@ -338,7 +339,7 @@ void TeamUp_Module::OnReEntered(const TMsgReqReAddTempTeam&, const Ref<TMsgResRe
 void TeamUp_Module::Invite(const TFriendAccountID& player) {
   constexpr double pause = 5;  // s
   if (!IsInTeam()) return;
-  auto& invited = GetModuleData().invited;
+  auto& invited = GetModuleData().inviteTimes;
   const auto last = invited.find(player.uUin);
   if (last != invited.end() && Time::RealNow() - last->second <= pause) return FloatTipsManager::Show("邀请太频繁了");
   invited[player.uUin] = Time::RealNow();
@@ -354,10 +355,10 @@ void TeamUp_Module::Invite(const TFriendAccountID& player) {
 }
 
 // Waits by Time::RealNow, as the invitation's bar does. Other timers slow down with the game's time.
-Routine TeamUp_Module::DropInvitationLater(Invitation invitation) {
+Routine TeamUp_Module::RemoveInvitationLater(Invitation invitation) {
   const auto isOver = [end = invitation.end] { return Time::RealNow() >= end; };
   co_await Until(isOver);
-  GetModule().DropInvitation(invitation.push);
+  GetModule().RemoveInvitation(invitation.notification);
 }
 
 // Outside the town, the invitation waits for the player to come home, until its time is over. A friend has one
@@ -366,34 +367,34 @@ Routine TeamUp_Module::DropInvitationLater(Invitation invitation) {
 void TeamUp_Module::OnInvited(const Ref<TMsgNotifyInviteFriendPVP>& push) {
   if (!push || !push->stSimpleProfile) return;
   auto& pending = GetModuleData().InviteFriendPVPNotifyList;
-  const auto known = std::ranges::find(pending, push->stSimpleProfile->uUin, &Invitation::From);
+  const auto known = std::ranges::find(pending, push->stSimpleProfile->uUin, &Invitation::InviterUin);
   const bool isLoading = CGameBoot::Instance()->IsSwitching();
   if (known != pending.end() && IsInTown() && !isLoading) return;
   if (known != pending.end()) pending.erase(known);
   constexpr std::size_t most = 3;
   if (pending.size() == most) pending.erase(pending.begin());
-  pending.push_back({push, Time::RealNow() + invitationLasts});
-  CGameBoot::Instance()->Run(DropInvitationLater(pending.back()));
+  pending.push_back({push, Time::RealNow() + invitationSeconds});
+  CGameBoot::Instance()->Run(RemoveInvitationLater(pending.back()));
   if (IsInTown()) ShowInvitations();
 }
 
 void TeamUp_Module::ShowInvitations() {
   if (GetModuleData().InviteFriendPVPNotifyList.empty()) return;
   App_Panel::Instance().ShowWindow(PanelType::WindowID_TeamUp_NotifyInvite);
-  CUIFrame::SendNotification(News::Notify_InviteFriendPVP);
+  CUIFrame::SendNotification(Notifications::Notify_InviteFriendPVP);
 }
 
-void TeamUp_Module::DropInvitation(Ref<TMsgNotifyInviteFriendPVP> invitation) {
+void TeamUp_Module::RemoveInvitation(Ref<TMsgNotifyInviteFriendPVP> invitation) {
   std::erase_if(GetModuleData().InviteFriendPVPNotifyList,
-                [&](const Invitation& one) { return !invitation || one.push == invitation; });
-  CUIFrame::SendNotification(News::Notify_InviteFriendPVP);
+                [&](const Invitation& one) { return !invitation || one.notification == invitation; });
+  CUIFrame::SendNotification(Notifications::Notify_InviteFriendPVP);
 }
 
 void TeamUp_Module::SendAcceptJoinRoomReq(bool accept, int64_t inviter) {
   const auto& pending = GetModuleData().InviteFriendPVPNotifyList;
-  const auto found = std::ranges::find(pending, inviter, &Invitation::From);
+  const auto found = std::ranges::find(pending, inviter, &Invitation::InviterUin);
   if (found == pending.end()) return;
-  const TMsgNotifyInviteFriendPVP& invitation = *found->push;
+  const TMsgNotifyInviteFriendPVP& invitation = *found->notification;
   const auto request = Make<TMsgReqAcceptJoinRoom>();
   request->iModeType = invitation.iModeType;
   request->iMatchType = invitation.iMatchType;
@@ -404,16 +405,16 @@ void TeamUp_Module::SendAcceptJoinRoomReq(bool accept, int64_t inviter) {
   request->eInviteOpenPlatType = invitation.stSimpleProfile->eOpenPlatType;
   request->Action = accept ? 0 : 1;
   if (accept) SendWeapons();
-  ProtoController::AskOnce(E_MSG_ID_ACCEPT_JOIN_ROOM, request, this, &TeamUp_Module::OnAccepted);
-  DropInvitation(found->push);
+  ProtoController::SendUnlessPending(E_MSG_ID_ACCEPT_JOIN_ROOM, request, this, &TeamUp_Module::OnJoinReply);
+  RemoveInvitation(found->notification);
 }
 
 // The server also replies if the player has refused the invitation. He has joined only if he is a member of the room in
 // the reply, and if that isn't the room he was in before.
-void TeamUp_Module::OnAccepted(const TMsgReqAcceptJoinRoom&, const Ref<TMsgResAcceptJoinRoom>& answer) {
+void TeamUp_Module::OnJoinReply(const TMsgReqAcceptJoinRoom&, const Ref<TMsgResAcceptJoinRoom>& answer) {
   const Ref<TMatchRoomInfo> room = answer ? answer->stMatchRoomInfo : nullptr;
-  if (!IsIn(room.Get(), Login_Module::Uin) || (myRoomInfo && myRoomInfo->lRoomID == room->lRoomID)) return;
-  if (!MayJoin(*room)) return;
+  if (!IsMember(room.Get(), Login_Module::Uin) || (myRoomInfo && myRoomInfo->lRoomID == room->lRoomID)) return;
+  if (!ConfirmJoin(*room)) return;
   App_Panel::Instance().TempCloseAllWindow();
   App_Panel::Instance().ComeHome();
   SetRoom(room, answer->lDismissTM);
@@ -435,14 +436,14 @@ void TeamUp_Module::SendWeapons() {
   sentWeapons = weapons;
   const auto request = Make<TMsgReqSetWeapon>();
   request->vecWeapon = *weapons;
-  ProtoController::Ask(E_MSG_ID_SET_WEAPON, request, this, &TeamUp_Module::OnWeaponsSet, OnRefusal::PassReply);
+  ProtoController::SendRequest(E_MSG_ID_SET_WEAPON, request, this, &TeamUp_Module::OnWeaponsSet, OnRefusal::PassReply);
 }
 
 void TeamUp_Module::SendPvpMatchStartReq() {
   if (!IsCaptain_ForSelf()) return FloatTipsManager::Show("队长才可以开始！");
   const auto request = Make<TMsgReqPvpMatchStart>();
   request->lGID = Login_Module::Uin;
-  ProtoController::AskOnce(E_MSG_ID_PVP_MATCH_START, request, this, &TeamUp_Module::OnStarted);
+  ProtoController::SendUnlessPending(E_MSG_ID_PVP_MATCH_START, request, this, &TeamUp_Module::OnStarted);
 }
 
 void TeamUp_Module::ParserNotifyMatchStartRsp(const Ref<TNotifyPvpMatchStart>& rsp) {
@@ -463,14 +464,14 @@ static bool IsPreparation(E_MSG_ID id, const TarsStruct& request) {
   return std::ranges::find(all, id) != std::end(all) && (!invitation || invitation->Action == 0);
 }
 
-void TeamUp_Module::StartAlone() {
+void TeamUp_Module::StartSoloRun() {
   if (Login_Module& login = Login_Module::GetModule(); login.IsForgotten()) return login.LogOut();
   if (IsInTeam()) return FloatTipsManager::Show("请先退出当前所在队伍");
   WeaponPlatform_Module& rack = WeaponPlatform_Module::GetModule();
-  const bool isChanging = rack.GetModuleData().bar == WeaponPlatform_Module::Bar::Changing;
+  const bool isChanging = rack.GetModuleData().syncState == WeaponPlatform_Module::SyncState::Changing;
   if (isChanging || ProtoController::IsReplyExpected(IsPreparation)) return FloatTipsManager::Show("正在准备，请稍候");
-  if (ProtoController::IsAsked(E_MSG_ID_WEAPON_PLAT_PICK))
-    rack.Doubt();  // overdue: the server may have changed the weapons
+  if (ProtoController::IsPending(E_MSG_ID_WEAPON_PLAT_PICK))
+    rack.MarkUnconfirmed();  // overdue: the server may have changed the weapons
   SendWeaponToBattle();
   CGameBoot::Instance()->EnterToBattle();
   if (const auto& hero = RoleEditing_Module::GetModule().GetModuleData().currSelectRole)

@@ -14,19 +14,19 @@ class TeamUp_Module : public Module<TeamUp_Module> {
  public:
   static constexpr int OPENSTATUS_PUB = 0, OPENSTATUS_PVT = 1;  // public rooms are in the list, private ones aren't
   struct Invitation {
-    Ref<TMsgNotifyInviteFriendPVP> push;
+    Ref<TMsgNotifyInviteFriendPVP> notification;
     double end = 0;  // Time::Real, as are all times below
-    int64_t From() const { return push->stSimpleProfile->uUin; }
+    int64_t InviterUin() const { return notification->stSimpleProfile->uUin; }
   };
   struct ModuleData {
     Records<TMatchRoomInfo> matchRoomInfoList;
     Ref<TMatchRoomInfo> myQueryRoom;                    // found by its number; null: none
-    double refreshEnd = 0;                              // from then on, the player may refresh the list again
-    std::map<int64_t, double> invited;                  // by the friend's uin: when the player invited him last
-    double dismissEnd = 0;                              // when the server closes the player's room; 0: never
+    double nextRefreshTime = 0;                         // from then on, the player may refresh the list again
+    std::map<int64_t, double> inviteTimes;              // by the friend's uin: when the player invited him last
+    double roomEndTime = 0;                             // when the server closes the player's room; 0: never
     std::vector<Invitation> InviteFriendPVPNotifyList;  // to this player, the oldest first
   };
-  static constexpr double invitationLasts = 20;  // s
+  static constexpr double invitationSeconds = 20;  // s
 
   Ref<TMatchRoomInfo> myRoomInfo;  // null: the player is in no room
   bool IsInTeam() const { return bool(myRoomInfo); }
@@ -52,10 +52,10 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   std::optional<std::vector<Ref<TWeapon>>> weapons;  // of the hero in the town; empty until the town reports them
   void SendWeaponToBattle();                         // for the next battle, of the room or without a team
 
-  void StartAlone();  // starts a run without a team
+  void StartSoloRun();  // starts a run without a team
   // The player has entered the room of a team's battle. He isn't in the team's room of the lobby any more.
   void OnBattleEntered();
-  void OnTown();  // the town has loaded
+  void OnTownLoaded();  // the town has loaded
 
  private:
   void OnCreate() override;
@@ -63,12 +63,12 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   // Null: the player has left his room. dismissTime: when the server closes the room, Unix seconds; 0: never.
   void SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime = 0);
   // Returns false, and leaves the room again, if the player is in a battle by now.
-  bool MayJoin(const TMatchRoomInfo& room);
+  bool ConfirmJoin(const TMatchRoomInfo& room);
   void OnDismissed(Timer&, const TKEventArgs&) { SetRoom(nullptr); }
   void OpenMyRoom();
   void ChangeMemOfMyRoom(int change, const Ref<TMatchRoomMemInfo>& member);
-  void DropInvitation(Ref<TMsgNotifyInviteFriendPVP> invitation);  // null: all
-  static Routine DropInvitationLater(Invitation invitation);       // at its end
+  void RemoveInvitation(Ref<TMsgNotifyInviteFriendPVP> invitation);  // null: all
+  static Routine RemoveInvitationLater(Invitation invitation);       // at its end
   void ShowInvitations();
 
   void OnRoomMade(const TMsgReqPvpMatchAddTempTeam&, const Ref<TMsgResPvpMatchAddTempTeam>& answer);
@@ -78,11 +78,11 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   void OnStatusSet(const TMsgReqSetRoomStatus&, const Ref<TMsgResSetRoomStatus>& answer);
   // Nothing to do: ParserNotifyMatchStartRsp() follows, for all members.
   void OnStarted(const TMsgReqPvpMatchStart&, const Ref<TMsgResPvpMatchStart>&) {}
-  void OnFound(const TMsgReqPvpMatchFindRoom&, const Ref<TMsgResPvpMatchFindRoom>& answer);
+  void OnRoomFound(const TMsgReqPvpMatchFindRoom&, const Ref<TMsgResPvpMatchFindRoom>& answer);
   void OnList(const TMsgReqPvpMatchQueryRoomList&, const Ref<TMsgResPvpMatchQueryRoomList>& answer);
   void OnCurrentRoom(const TMsgReqQueryCurrentRoom&, const Ref<TMsgResQueryCurrentRoom>& answer);
   void OnReEntered(const TMsgReqReAddTempTeam&, const Ref<TMsgResReAddTempTeam>& answer);
-  void OnAccepted(const TMsgReqAcceptJoinRoom& request, const Ref<TMsgResAcceptJoinRoom>& answer);
+  void OnJoinReply(const TMsgReqAcceptJoinRoom& request, const Ref<TMsgResAcceptJoinRoom>& answer);
   // Before each request to join a room, because the room's battle may start right after the reply.
   void SendWeapons();
   void OnWeaponsSet(const TMsgReqSetWeapon&, const Ref<TMsgResSetWeapon>&) {}
@@ -92,6 +92,6 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   void OnInvitationAnswered(const Ref<TNotifyAcceptJoinRoom>& push);
   void ParserNotifyMatchStartRsp(const Ref<TNotifyPvpMatchStart>& rsp);
 
-  Weak<Timer> dismissal;
+  Weak<Timer> dismissTimer;
   decltype(weapons) sentWeapons;  // the last ones that were sent to the server
 };

@@ -10,7 +10,7 @@ void TopUp_Panel::OnInitialize() {
 }
 
 void TopUp_Panel::OnOpen() {
-  TopupConfirmPanel->Ask(0);
+  TopupConfirmPanel->SetSaleId(0);
   Shop_Module::GetModule().SendQuerySaleItemListReq(EN_SALE_TYPE_CHARGE, false);
 }
 
@@ -24,7 +24,7 @@ void TopUp_Panel::OnFill() {
 
 void TopUp_Panel::OnControlNotify(const Notification& news) {
   if (news.Name != N::Mode_Shopping::BuyConfirm) return;
-  if (const auto* const entry = news.Body.Entity<TSaleItemInfo>()) TopupConfirmPanel->Ask(entry->iSaleId);
+  if (const auto* const entry = news.Body.Entity<TSaleItemInfo>()) TopupConfirmPanel->SetSaleId(entry->iSaleId);
 }
 
 void ListTopUp(Windows& windows) {

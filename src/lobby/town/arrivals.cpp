@@ -14,15 +14,15 @@
 #include "shell/post.h"
 #include "view/to_scene.h"
 
-static void Create(int npc) {
+static void CreateNpc(int npc) {
   const Node* const place = Node::Find(Format("NPCPos/pos{0}", npc));
   if (!place) return Diagnostic::Error("the town has no place for {0}", npc);
-  PutIntoTown(ETypeEntity::NPC, npc, *place, GetPosPathList(npc), GetOutDoorPathList(npc));
+  CreateTownEntity(ETypeEntity::NPC, npc, *place, GetPosPathList(npc), GetOutDoorPathList(npc));
 }
 
 void CreateLobbyNPC(const std::vector<Ref<TBaseNpcInfo>>& people) {
   for (const auto& person : people) {
-    if (person && !person->bVanish) Create(person->iNpcID);
+    if (person && !person->bVanish) CreateNpc(person->iNpcID);
   }
 }
 
@@ -35,6 +35,6 @@ void EntityBirthShow(MLEvent_EntityBirth birth) {
 void CreateSubmitNPC(const Ref<TUserTaskInfo>& task) {
   const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(task->iTaskId);
   if (!row || row->iNpcSubmitID == 0) return;
-  Create(row->iNpcSubmitID);
+  CreateNpc(row->iNpcSubmitID);
   X2LBridge::Post(MLEvent_TaskStateToCurNPC{.NPCID = row->iNpcSubmitID, .TaskInfo = task});
 }

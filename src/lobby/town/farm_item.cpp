@@ -55,7 +55,7 @@ void CGameObjFoodFarmItem::Absorbing(Vector3& position) {
   }
 }
 
-void FlyIntoWarehouse(Vector3 from, int item, int pieces) {
+void PlayFlyToWarehouse(Vector3 from, int item, int pieces) {
   constexpr int most = 30;
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item);
   if (!row) return Diagnostic::Error("CGameObjFoodView4001 Data == null");

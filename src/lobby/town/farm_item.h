@@ -23,4 +23,4 @@ class CGameObjFoodFarmItem : public Component {
   float flightTime = 0;    // s, but each rendered frame counts as a logic frame of 66 ms
 };
 
-void FlyIntoWarehouse(Vector3 from, int item, int pieces);  // at most 30 pieces are in the air at once
+void PlayFlyToWarehouse(Vector3 from, int item, int pieces);  // at most 30 pieces are in the air at once

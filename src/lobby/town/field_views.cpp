@@ -33,7 +33,7 @@ void CLobbyObjView50100::SetState() {
   const auto* const plot = PlotOf(*BaseEntSelf);
   int status = plot ? plot->soil->iStatus : EN_SOIL_STATUS_LOCK;
   if (status == EN_SOIL_STATUS_GROWN) status = EN_SOIL_STATUS_USEING;
-  for (int i = 0; i < int(std::size(looks)); ++i) looks[i]->SetActive(i == status);
+  for (int i = 0; i < int(std::size(statusNodes)); ++i) statusNodes[i]->SetActive(i == status);
   ResetName();
 }
 
@@ -54,7 +54,7 @@ std::string CLobbyObjView50100::GetShowName() const {
 void CLobbyObjView50100::Update() {
   const auto* const plot = BaseEntSelf ? PlotOf(*BaseEntSelf) : nullptr;
   if (!plot) return;
-  if (IsNameShown() && std::exchange(left, plot->SecondsLeft()) != plot->SecondsLeft()) ResetName();
+  if (IsNameShown() && std::exchange(shownSeconds, plot->SecondsLeft()) != plot->SecondsLeft()) ResetName();
   Farm_Module::GetModule().AskWhetherGrown(plot->soil->iSoilID);
 }
 

@@ -17,9 +17,9 @@ class CLobbyObjView50100 : public CPlayerOprateViewBase {  // the land
   bool OnTransmitData(const LMEvent_OnTransmitData& news) override;
   void SetState();
   // By EN_SOIL_STATUS, from EN_SOIL_STATUS_DEFAULT to EN_SOIL_STATUS_LOCK ("unlock").
-  Child<Node> looks[6] = {{this, "child/default"}, {this, "child/dry"},       {this, "child/using"},
-                          {this, "child/huafei"},  {this, "child/canunlock"}, {this, "child/unlock"}};
-  int left = 0;  // s, in the name that the player sees
+  Child<Node> statusNodes[6] = {{this, "child/default"}, {this, "child/dry"},       {this, "child/using"},
+                                {this, "child/huafei"},  {this, "child/canunlock"}, {this, "child/unlock"}};
+  int shownSeconds = 0;  // s, in the name that the player sees
 };
 
 class CLobbyObjView50150 : public ObjectView {  // the crop on the land

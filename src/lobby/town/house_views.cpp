@@ -69,37 +69,39 @@ void OpenBounties() {
   Open(PanelType::WindowID_NpcRewardTaskPanel, QVTrackUITypeEnum::RewardTask);
 }
 
-struct Look {  // the columns of houses.inc that the player sees
+struct HouseRow {  // the columns of houses.inc that the player sees
   int id;
   const char* name;
   float offsetX, offsetY;
   void (*open)();
 };
-constexpr Look looks[] = {
+constexpr HouseRow houseRows[] = {
 #define OBJECT(id, width, height, depth, reach, operable, name, x, y, open) {id, name, x, y, open},
 #include "battle/town/houses.inc"
 #undef OBJECT
 };
 // Each id that has a CLobbyObjViewBase has a row.
-const Look& LookOf(const BaseEntity& entity) { return *std::ranges::find(looks, entity.IDType, &Look::id); }
+const HouseRow& FindHouseRow(const BaseEntity& entity) {
+  return *std::ranges::find(houseRows, entity.IDType, &HouseRow::id);
+}
 
 }  // namespace
 
 // --- names and presses
 
 void CLobbyObjViewBase::BindView(Ref<BaseEntity> entity) {
-  const Look& look = LookOf(*entity);
+  const HouseRow& look = FindHouseRow(*entity);
   CPlayerOprateViewBase::BindView(std::move(entity));
   if (!mNameCtrl) return;
   mNameCtrl->offsetX = look.offsetX;
   mNameCtrl->offsetY = look.offsetY;
 }
 
-std::string CLobbyObjViewBase::GetShowName() const { return BaseEntSelf ? LookOf(*BaseEntSelf).name : ""; }
+std::string CLobbyObjViewBase::GetShowName() const { return BaseEntSelf ? FindHouseRow(*BaseEntSelf).name : ""; }
 
 bool CLobbyObjViewBase::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (press.nEntityID != EntID) return false;
-  if (!TownContext::Get().isVisitingFriend) LookOf(*BaseEntSelf).open();
+  if (!TownContext::Get().isVisitingFriend) FindHouseRow(*BaseEntSelf).open();
   return true;
 }
 
@@ -128,7 +130,7 @@ bool CLobbyObjView50250::HandleEvent(BaseEvent& event) {
   return true;
 }
 
-void ListTownViews() {
+void RegisterTownViews() {
   constexpr const char* town = "Prefab/Lobby/";
   ListViews<CLobbyObjViewBase>(town, 50000, 50013);  // the portal and the houses
   ListView<CLobbyObjView50014>(town, 50014);         // the feed store

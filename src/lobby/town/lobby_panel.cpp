@@ -20,7 +20,7 @@ void Lobby_Panel::OnInitialize() {
   JoyPos->anchorMin = JoyPos->anchorMax = {0, 0};
   JoyPos->SetAnchoredPosition({200, 160});
   const auto opens = [](PanelType window) { return [window] { App_Panel::Instance().ShowWindow(window); }; };
-  btnStart->onClick = [] { TeamUp_Module::GetModule().StartAlone(); };
+  btnStart->onClick = [] { TeamUp_Module::GetModule().StartSoloRun(); };
   BackPack_Btn->onClick = opens(PanelType::WindowID_BackPack);
   Shop_Btn->onClick = [open = opens(PanelType::WindowID_Shop)] {
     VUDEVIzorazo::TrackUIClick(QVTrackUITypeEnum::Shop);
@@ -29,7 +29,7 @@ void Lobby_Panel::OnInitialize() {
   Mail_Btn->onClick = [this, open = opens(PanelType::WindowID_Mail)] {
     constexpr double listArrives = 0.15;  // s: by then, the reply is usually here
     Mail_Module::GetModule().SendGetMailListReq();
-    if (!opensMails || !opensMails->IsRunning()) opensMails = Run(After(listArrives, open));
+    if (!openMailRoutine || !openMailRoutine->IsRunning()) openMailRoutine = Run(After(listArrives, open));
   };
   AdShop_Btn->onClick = opens(PanelType::WindowID_AdShop);
   SignIn_SevenDay_Btn->onClick = opens(PanelType::WindowID_SignIn_SevenDay);
@@ -39,7 +39,7 @@ void Lobby_Panel::OnInitialize() {
 
 void Lobby_Panel::OnOpen() {
   joyStick->SetInitPos(JoyPos->GetNode().WorldTransform().position);
-  Run(Mail_Module::GetModule().AskNowAndThen());
+  Run(Mail_Module::GetModule().RefreshPeriodically());
   offersSignIn = true;
   SignIn_SevenDayModule::GetModule().ReqGetSevenDaySignInInfo();
 }

@@ -30,7 +30,7 @@ class Lobby_Panel : public CPanelBase {
   Child<Image> SignIn_SevenDay_Btn_RedNode{this, "SignIn/SignIn_SevenDay_Btn/RedNode"};
   Child<NPCTips> Tips{this, "NPCTips"};  // arrows to people who are off the screen
   Child<Image> Mail_Rednode{this, "Mail_Btn/Mail_Rednode"};
-  Ref<RunningRoutine> opensMails;  // runs between the press on Mail_Btn and the opening of the window
+  Ref<RunningRoutine> openMailRoutine;  // runs between the press on Mail_Btn and the opening of the window
   Child<Image> Img_AdShopRedNode{this, "AdShop_Btn/Img_AdShopRedNode"};      // the shop has something free
   Child<Text> TextGold{this, "TextGold"}, TextLumoDou{this, "TextLumoDou"};  // ad tickets (not gold), and beans
 };

@@ -36,7 +36,7 @@ static std::optional<int> KnownMerchantLevel() {
 static int MerchantLevel() { return KnownMerchantLevel().value_or(0); }
 
 // The merchant's first level at which this number of shelves is open; 0: none.
-static int LevelFor(std::size_t shelves) {
+static int LevelForShelves(std::size_t shelves) {
   for (const TNPC2005& row : CDTMgr::Instance().DT_NPC2005.GetAllData()) {
     if (row.iGoodsNum >= int(shelves)) return row.iLvl;
   }
@@ -47,8 +47,8 @@ static int LevelFor(std::size_t shelves) {
 
 void CLobbyObjViewDiQi::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(std::move(entity));
-  offer = TakeLabel<CLobbyObjEventNPCTips>(tipsPath);
-  if (offer) offer->Init(*this, TakeLabel<CLobbyObjEventWeaponInfo>(weaponPath));
+  offerLabel = TakeLabel<CLobbyObjEventNPCTips>(tipsPath);
+  if (offerLabel) offerLabel->Init(*this, TakeLabel<CLobbyObjEventWeaponInfo>(weaponPath));
   CreateTips();
   if (mTips) mTips->offsetY = 50;
   Listen({LMEvent_MapItemShowName::Key, LMEvent_OnPlalyerOprate::Key, LMEvent_DiQoShopOrInfoRefresh::Key});
@@ -61,13 +61,13 @@ bool CLobbyObjViewDiQi::HandleEvent(BaseEvent& event) {
   return false;
 }
 
-std::size_t CLobbyObjViewDiQi::Place() const {
+std::size_t CLobbyObjViewDiQi::ShelfIndex() const {
   return std::size_t(BaseEntSelf->IDType - CLobbyObjEntity50015::FirstID);
 }
 
-int CLobbyObjViewDiQi::Sale() const {
+int CLobbyObjViewDiQi::SaleId() const {
   const auto& store = TownContext::Get().store;
-  return store && Place() < store->saleIDs.size() ? std::max(store->saleIDs[Place()], 0) : 0;
+  return store && ShelfIndex() < store->saleIDs.size() ? std::max(store->saleIDs[ShelfIndex()], 0) : 0;
 }
 
 void CLobbyObjViewDiQi::OnShowName(const LMEvent_MapItemShowName& event) {
@@ -78,29 +78,29 @@ void CLobbyObjViewDiQi::OnShowName(const LMEvent_MapItemShowName& event) {
 // Shows the offer, or the merchant's level that opens this shelf. From here on, a first press asks again.
 void CLobbyObjViewDiQi::SetNameShow(bool show) {
   saleToConfirm = 0;
-  if (!offer) return;
-  offer->Show(false);
+  if (!offerLabel) return;
+  offerLabel->Show(false);
   const int level = MerchantLevel();
   if (!show || level <= 0) return;
   const auto row = CDTMgr::Instance().DT_NPC2005.GetDataByLevel(level);
-  if (!row || row->iGoodsNum <= int(Place())) return offer->ShowUnlock(LevelFor(Place() + 1));
-  offer->ShowGoods(Sale(), Place() == 0 && TownContext::Get().CanPlayAd(ShowTypeEnum::DIQIFreeBuy));
+  if (!row || row->iGoodsNum <= int(ShelfIndex())) return offerLabel->ShowUnlock(LevelForShelves(ShelfIndex() + 1));
+  offerLabel->ShowGoods(SaleId(), ShelfIndex() == 0 && TownContext::Get().CanPlayAd(ShowTypeEnum::DIQIFreeBuy));
 }
 
 void CLobbyObjViewDiQi::ResetTips() {
-  const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(Sale());
+  const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(SaleId());
   if (mTips) mTips->Init(GetTips(), *this, sale ? sale->iSaleMoney : CRoomObjEventTips::noPrice);
 }
 
 bool CLobbyObjViewDiQi::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (press.nEntityID != EntID) return false;
-  if (TownContext::Get().isVisitingFriend || Sale() == 0) return true;
+  if (TownContext::Get().isVisitingFriend || SaleId() == 0) return true;
   if (const int sale = std::exchange(saleToConfirm, 0)) {
     CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);
     return true;
   }
-  saleToConfirm = Sale();
-  if (offer) offer->Show(false);
+  saleToConfirm = SaleId();
+  if (offerLabel) offerLabel->Show(false);
   ResetTips();
   SetTipsShow(true);
   return true;
@@ -112,11 +112,11 @@ void CLobbyObjViewDiQi::OnShopOrInfoRefresh() {
     if (place && !place->Children().empty()) lockObj = place->Children()[0].Get();
   }
   const auto level = KnownMerchantLevel();
-  if (lockObj) lockObj->SetActive(level && *level < LevelFor(Place() + 1));
-  const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(Sale());
+  if (lockObj) lockObj->SetActive(level && *level < LevelForShelves(ShelfIndex() + 1));
+  const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(SaleId());
   const int item = sale ? sale->iItemId : 0;
   // The player was asked about an offer that has gone: he sees the new one instead.
-  if (saleToConfirm != 0 && saleToConfirm != Sale()) SetTipsShow(false), SetNameShow(true);
+  if (saleToConfirm != 0 && saleToConfirm != SaleId()) SetTipsShow(false), SetNameShow(true);
   if (std::exchange(shownItem, item) == item) return;
   std::optional<PropData> prop;
   if (item != 0) prop = PropData{.Numebr = 1, .IiD = item};

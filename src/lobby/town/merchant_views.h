@@ -19,9 +19,9 @@ class CLobbyObjViewDiQi : public CPlayerOprateViewBase {  // a shelf
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
   void ResetTips() override;
   void OnShopOrInfoRefresh();
-  std::size_t Place() const;  // among the shelves, from 0 on
-  int Sale() const;           // the id of the shelf's offer in DT_SaleItem; 0: nothing is for sale
-  Weak<CLobbyObjEventNPCTips> offer;
+  std::size_t ShelfIndex() const;  // among the shelves, from 0 on
+  int SaleId() const;              // the id of the shelf's offer in DT_SaleItem; 0: nothing is for sale
+  Weak<CLobbyObjEventNPCTips> offerLabel;
   Weak<Node> lockObj;     // the lock on the shelf
   int shownItem = 0;      // the item that lies on the shelf; 0: none
   int saleToConfirm = 0;  // the offer that the next press buys; 0: the next press asks first

@@ -61,16 +61,17 @@ void CRoomNpcEventTips::Say(const std::string& line, BaseEntityView& view) {
   constexpr int oneLine = 12;  // characters that fit into the bubble
   constexpr float margins = 30, longest = 280;
   Init(line, view, noPrice);
-  runs = CommonFunction::GetStringLen(line) > oneLine;
+  isScrolling = CommonFunction::GetStringLen(line) > oneLine;
   const float width = Text_Name->PreferredWidth();
   Rectangle& ground = Image_BG->GetNode().Require<Rectangle>();
-  ground.SetSize({runs ? longest : width + margins, ground.Size().y});
+  ground.SetSize({isScrolling ? longest : width + margins, ground.Size().y});
   // A long line begins at the left end of the bubble, and LateUpdate() moves it on.
-  Text_Name->GetNode().local.position.x = runs ? width / 2 - float(Text_Name->fontSize * oneLine) / 2 + margins : 0;
+  Text_Name->GetNode().local.position.x =
+      isScrolling ? width / 2 - float(Text_Name->fontSize * oneLine) / 2 + margins : 0;
 }
 
 void CRoomNpcEventTips::LateUpdate() {
   constexpr float speed = 50;  // units of the screen per second
   CRoomObjEventTips::LateUpdate();
-  if (runs) Text_Name->GetNode().local.position.x -= speed * float(Time::Delta());
+  if (isScrolling) Text_Name->GetNode().local.position.x -= speed * float(Time::Delta());
 }

@@ -46,5 +46,5 @@ class CRoomNpcEventTips : public CRoomObjEventTips {  // a speech bubble. A long
 
  private:
   void LateUpdate() override;
-  bool runs = false;  // the line scrolls
+  bool isScrolling = false;  // the line scrolls
 };

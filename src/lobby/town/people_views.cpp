@@ -132,7 +132,7 @@ void NPCView::OnShowTalk() {
   const auto row = tables.DT_NPC.GetItemByID(BaseEntSelf->IDType);
   const int chosen = row ? ChooseLine(row->sDialogue, CGameBoot::Randoms().Next(0, 100)) : 0;  // 0: says nothing
   const auto line = chosen != 0 ? tables.DT_NPCDialog.GetItemByID(chosen) : nullptr;
-  talks = true;
+  isTalking = true;
   if (!line || !mTips) return HideTip();
   const std::string text(line->sContent);
   mTips->GetNode().SetActive(true);
@@ -144,7 +144,7 @@ void NPCView::OnShowTalk() {
 // MLEvent_NpcTalkEnd lets the next person speak.
 void NPCView::HideTip() {
   if (mTips) mTips->GetNode().SetActive(false);
-  if (std::exchange(talks, false)) X2LBridge::Post(MLEvent_NpcTalkEnd{.NpcID = EntID});
+  if (std::exchange(isTalking, false)) X2LBridge::Post(MLEvent_NpcTalkEnd{.NpcID = EntID});
 }
 
 // --- a press

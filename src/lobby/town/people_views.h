@@ -42,7 +42,7 @@ class NPCView : public EntityView, public ViewParts {
   Weak<NpcHintView> NPCHint;
   Weak<CRoomObjEventName> mNameCtrl;
   Weak<CRoomNpcEventTips> mTips;
-  bool talks = false;  // from OnShowTalk() to HideTip(). Others can't speak meanwhile
+  bool isTalking = false;  // from OnShowTalk() to HideTip(). Others can't speak meanwhile
 };
 
 class NPCAnimalView : public NPCView {  // a press opens the animal's event instead of a task

@@ -30,7 +30,7 @@ constexpr Place entrances[] = {{"50000", 0, 1},    {"50001", 30, -9},   {"50002"
 // The four walls around the town.
 constexpr Place edges[] = {{"50200", -38, 0}, {"50201", 38, 0}, {"50202", 0, -38}, {"50203", 0, 38}};
 
-Node& Put(Node& parent, const std::string& name, float x = 0, float z = 0) {
+Node& AddNode(Node& parent, const std::string& name, float x = 0, float z = 0) {
   Node& node = Node::Create(name, &parent);
   node.local.position = {x, 0, z};
   return node;
@@ -45,18 +45,18 @@ struct Person {
 constexpr Person people[] = {{2001, -2, -12, 6},  {2002, -14, -14, 8}, {2003, -26, -12, 4}, {2004, 14, 1, 6},
                              {2005, -19, -10, 4}, {2006, 12, -12, 8},  {3001, 4, -20, 4}};
 
-void BuildPeoplesPlaces() {
+void BuildNpcPlaces() {
   Node& root = Node::Create("NPCPos");
   for (const Person& person : people) {
-    Put(root, Format("pos{0}", person.id), person.x, person.z);
-    Node& path = Put(root, Format("posList{0}", person.id), person.x, person.z);
-    for (const float step : {0.0f, 0.5f, 1.0f}) Put(path, "point", person.length * step, 0);
+    AddNode(root, Format("pos{0}", person.id), person.x, person.z);
+    Node& path = AddNode(root, Format("posList{0}", person.id), person.x, person.z);
+    for (const float step : {0.0f, 0.5f, 1.0f}) AddNode(path, "point", person.length * step, 0);
   }
   for (const int id : {2001, 3001}) {  // the traveller; all animals, which share one way
-    Node& wayOut = Put(root, Format("outPosList{0}", id));
-    for (const float z : {-17.0f, -24.0f, -34.0f}) Put(wayOut, "point", 0, z);
+    Node& wayOut = AddNode(root, Format("outPosList{0}", id));
+    for (const float z : {-17.0f, -24.0f, -34.0f}) AddNode(wayOut, "point", 0, z);
   }
-  Put(root, "exit", 0, -34);
+  AddNode(root, "exit", 0, -34);
 }
 
 }  // namespace
@@ -64,31 +64,31 @@ void BuildPeoplesPlaces() {
 void BuildTownScene() {
   Node::Create("LobbySceneMgr").Add<LobbySceneMgr>();
   Node& houses = Node::Create("Entrance");
-  for (const Place& place : entrances) Put(houses, place.name, place.x, place.z);
+  for (const Place& place : entrances) AddNode(houses, place.name, place.x, place.z);
   // The locks on the merchant's shelves. Their views show them until he likes the player enough.
   for (const char* const shelf : {"50015", "50016", "50017"})
     Node::Create("lock", &houses.Child(shelf)).SetActive(false);
   Node& rim = Node::Create("MapEdges");
-  for (const Place& place : edges) Put(rim, place.name, place.x, place.z);
+  for (const Place& place : edges) AddNode(rim, place.name, place.x, place.z);
   Node& lands = Node::Create("Lands");
   // The farm's plots, 6 in a row.
-  for (int i = 0; i < 18; ++i) Put(lands, std::to_string(50100 + i), float(18 + i % 6 * 3), float(4 + i / 6 * 3));
-  Put(Node::Create("LobbyObj"), "BirthStartPos", 5, -8);
+  for (int i = 0; i < 18; ++i) AddNode(lands, std::to_string(50100 + i), float(18 + i % 6 * 3), float(4 + i / 6 * 3));
+  AddNode(Node::Create("LobbyObj"), "BirthStartPos", 5, -8);
   Node::Create("DailyAwardBox").local.position = {12, 0, -2};
   Node& museum = Node::Create("Museum");
-  Put(museum, "gonggaopai", 22, 19).Add<Achi_Lobby_gonggaopai>();  // the board with achievements
-  Put(museum, "jiangbei", 13, 19).Add<Achi_Lobby_jiangbei>();      // the stand with the trophy
+  AddNode(museum, "gonggaopai", 22, 19).Add<Achi_Lobby_gonggaopai>();  // the board with achievements
+  AddNode(museum, "jiangbei", 13, 19).Add<Achi_Lobby_jiangbei>();      // the stand with the trophy
   // The ranch's animals graze to the left of this place.
   Node& ranch = Node::Create("Rangeland");
   ranch.local.position = {-10.5f, 0, 6};
   ranch.Add<RL_Lobby_Randland>();
-  Put(ranch, "sign", 1, 0).Add<RL_Lobby_Level>();
-  BuildPeoplesPlaces();
+  AddNode(ranch, "sign", 1, 0).Add<RL_Lobby_Level>();
+  BuildNpcPlaces();
 }
 
-const Node* LandOf(int soil) { return Node::Find(Format("Lands/{0}", 50099 + soil)); }
+const Node* FindPlotNode(int soil) { return Node::Find(Format("Lands/{0}", 50099 + soil)); }
 
-void PutIntoTown(ETypeEntity kind, int id, const Node& place, Ref<Object> data, Ref<Object> more, bool walksIn) {
+void CreateTownEntity(ETypeEntity kind, int id, const Node& place, Ref<Object> data, Ref<Object> more, bool walksIn) {
   const Transform world = place.WorldTransform();
   MLEvent_CreateEntity made{.pos = ToBattle(world.position), .quaternion = ToBattle(world.rotation)};
   made.EntityType = kind;
@@ -100,7 +100,7 @@ void PutIntoTown(ETypeEntity kind, int id, const Node& place, Ref<Object> data, 
 }
 
 // The path whose points are the children of this node. Null: there is no such node.
-static Ref<TownPath> PathBelow(const std::string& name) {
+static Ref<TownPath> FindTownPath(const std::string& name) {
   const Node* const places = Node::Find("NPCPos/" + name);
   if (!places) return nullptr;
   const auto path = Make<TownPath>();
@@ -109,16 +109,16 @@ static Ref<TownPath> PathBelow(const std::string& name) {
 }
 
 Ref<TownPath> GetPosPathList(int npc) {
-  const auto path = PathBelow(Format("posList{0}", npc));
+  const auto path = FindTownPath(Format("posList{0}", npc));
   return path ? path : Make<TownPath>();
 }
-Ref<TownPath> GetOutDoorPathList(int npc) { return PathBelow(Format("outPosList{0}", npc)); }
+Ref<TownPath> GetOutDoorPathList(int npc) { return FindTownPath(Format("outPosList{0}", npc)); }
 
 void SendCreateLobbyEntity() {
   const auto send = [](const char* root, int first, int last) {
     for (int id = first; id <= last; ++id) {
       if (const Node* const place = Node::Find(root + std::to_string(id)))
-        PutIntoTown(ETypeEntity::LobbyObj, id, *place);
+        CreateTownEntity(ETypeEntity::LobbyObj, id, *place);
     }
   };
   send("Entrance/", 50000, 50035);

@@ -18,15 +18,15 @@ class LobbySceneMgr : public Component {
 };
 
 void BuildTownScene();
-void ListTownViews();          // registers the views of everything that stands or walks about in the town
-const Node* LandOf(int soil);  // the place of a farm plot, by its number from 1 on; null: the scene has none
+void RegisterTownViews();            // registers the views of everything that stands or walks about in the town
+const Node* FindPlotNode(int soil);  // the place of a farm plot, by its number from 1 on; null: the scene has none
 
 // Posts MLEvent_CreateEntity, which creates an entity of the town at this place. For a person, `data` is the TownPath
 // of his patrol and `more` the one out of the town; for a farm plot, `data` is its TSoilInfo. `walksIn` is for animals:
 // they come in through the gate.
 enum class ETypeEntity;
-void PutIntoTown(ETypeEntity kind, int id, const Node& place, Ref<Object> data = nullptr, Ref<Object> more = nullptr,
-                 bool walksIn = false);
+void CreateTownEntity(ETypeEntity kind, int id, const Node& place, Ref<Object> data = nullptr,
+                      Ref<Object> more = nullptr, bool walksIn = false);
 
 void SendCreateLobbyEntity();  // creates all houses, shelves, racks and edges of the town
 

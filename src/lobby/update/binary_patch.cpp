@@ -22,22 +22,23 @@ namespace {
 constexpr int blockSize = 1 << 20;  // bytes that are read at a time
 // A zip archive ends with a record of 22 bytes that begins with "PK\5\6", and then its comment. The last two bytes of
 // the record are the comment's length.
-constexpr int endRecord = 22, commentLength = 20;
-constexpr int longestComment = 65'535;
+constexpr int endRecordSize = 22, commentLengthOffset = 20;
+constexpr int maxCommentSize = 65'535;
 
 int64_t SizeOf(const std::string& path) { return int64_t(std::filesystem::file_size(path)); }
 
 // The package's comment, which may be empty. Nothing if the file has no such record. The comment itself may contain
 // "PK\5\6", so its length has to fit, too.
 std::optional<std::string> FindComment(std::istream& package, int64_t size) {
-  std::string end(std::size_t(std::min<int64_t>(size, endRecord + longestComment)), '\0');
+  std::string end(std::size_t(std::min<int64_t>(size, endRecordSize + maxCommentSize)), '\0');
   package.seekg(size - int64_t(end.size()));
   if (!package.read(end.data(), std::streamsize(end.size()))) throw Failure("cannot read the package");
   for (std::size_t at = end.size(); (at = end.rfind("PK\5\6", at)) != end.npos; --at) {
-    const std::size_t comment = at + endRecord;
+    const std::size_t comment = at + endRecordSize;
     if (comment <= end.size()) {
       const auto digit = [&](int place) { return std::size_t(uint8_t(end[at + std::size_t(place)])); };
-      if (comment + digit(commentLength) + 256 * digit(commentLength + 1) == end.size()) return end.substr(comment);
+      if (comment + digit(commentLengthOffset) + 256 * digit(commentLengthOffset + 1) == end.size())
+        return end.substr(comment);
     }
     if (at == 0) break;
   }
@@ -90,7 +91,7 @@ std::string ToBytes(int64_t number) {
 }
 
 // A part of the new package that is nearly the same in the old one.
-struct Common {
+struct CommonPart {
   std::size_t start, oldStart, length;
   std::size_t End() const { return start + length; }
   std::size_t OldEnd() const { return oldStart + length; }
@@ -98,7 +99,7 @@ struct Common {
 
 // Finds these parts, in the order of the new package: looks for blocks of the old package anywhere in the new one, and
 // extends them to both sides. The first part is always empty, at the beginning of both packages.
-std::vector<Common> FindCommon(std::string_view before, std::string_view after) {
+std::vector<CommonPart> FindCommonParts(std::string_view before, std::string_view after) {
   constexpr std::size_t block = 32;
   // A part ends at its best place: where the number of equal bytes, less that of different ones, is highest. The search
   // for this place stops when the number has fallen by 64.
@@ -106,14 +107,14 @@ std::vector<Common> FindCommon(std::string_view before, std::string_view after) 
   std::unordered_map<std::string_view, std::size_t> blocks;
   for (std::size_t at = 0; at + block <= before.size(); at += block) blocks.try_emplace(before.substr(at, block), at);
 
-  std::vector<Common> all{{0, 0, 0}};
+  std::vector<CommonPart> all{{0, 0, 0}};
   for (std::size_t at = 0; at + block <= after.size();) {
     const auto found = blocks.find(after.substr(at, block));
     if (found == blocks.end()) {
       ++at;
       continue;
     }
-    Common next{at, found->second, 0};
+    CommonPart next{at, found->second, 0};
     while (next.start > all.back().End() && next.oldStart > 0 && after[next.start - 1] == before[next.oldStart - 1])
       --next.start, --next.oldStart;
     const std::size_t most = std::min(after.size() - next.start, before.size() - next.oldStart);
@@ -190,11 +191,11 @@ void BinaryPatchUtility::Apply(const std::string& input, const std::string& patc
 void BinaryPatchUtility::Create(const std::string& oldPackage, const std::string& newPackage,
                                 const std::string& patch) {
   const std::string before = PackageWithoutMark(oldPackage).ReadAll(), after = PackageWithoutMark(newPackage).ReadAll();
-  std::vector<Common> common = FindCommon(before, after);
+  std::vector<CommonPart> common = FindCommonParts(before, after);
   common.push_back({after.size(), common.back().OldEnd(), 0});
   std::string control, diff, extra;
   for (std::size_t i = 0; i + 1 < common.size(); ++i) {
-    const Common &part = common[i], &next = common[i + 1];
+    const CommonPart &part = common[i], &next = common[i + 1];
     for (std::size_t at = 0; at < part.length; ++at) diff += char(after[part.start + at] - before[part.oldStart + at]);
     extra.append(after, part.End(), next.start - part.End());
     control += ToBytes(int64_t(part.length)) + ToBytes(int64_t(next.start - part.End())) +
@@ -230,7 +231,7 @@ void BinaryPatchUtility::SetComment(const std::string& package, const std::optio
   const std::string text = comment.value_or("");
   std::fstream stream(package, std::ios::in | std::ios::out | std::ios::binary);
   if (!stream) return Diagnostic::Error("SetComment Error, Stream Cann't Write");
-  if (text.size() > longestComment) return Diagnostic::Error("SetComment Error, Comment Size Overflow");
+  if (text.size() > maxCommentSize) return Diagnostic::Error("SetComment Error, Comment Size Overflow");
   const int64_t size = SizeOf(package);
   const auto before = FindComment(stream, size);
   if (!before) return Diagnostic::Error("SetComment Error, EOCD Not Found");
@@ -273,7 +274,7 @@ uint32_t BsdiffDelegate::delegate_Patch(const Paths& pathList) {
 }
 
 // Always calls `result`. If the work fails, for example since a file can't be read, the check sum is 0.
-static void WorkInThread(std::function<uint32_t()> work, BsdiffDelegate::Result result) {
+static void RunInThread(std::function<uint32_t()> work, BsdiffDelegate::Result result) {
   std::thread([work = std::move(work), result = std::move(result)] {
     SetThreadName("Patch");
     uint32_t crc = 0;
@@ -284,8 +285,8 @@ static void WorkInThread(std::function<uint32_t()> work, BsdiffDelegate::Result 
   }).detach();
 }
 void BsdiffDelegate::delegate_PatchInThread(Paths pathList, Result result) {
-  WorkInThread([paths = std::move(pathList)] { return delegate_Patch(paths); }, std::move(result));
+  RunInThread([paths = std::move(pathList)] { return delegate_Patch(paths); }, std::move(result));
 }
 void BsdiffDelegate::delegate_GetModifiedCRCInThread(std::string path, Result result) {
-  WorkInThread([path = std::move(path)] { return delegate_GetModifiedCRC(path); }, std::move(result));
+  RunInThread([path = std::move(path)] { return delegate_GetModifiedCRC(path); }, std::move(result));
 }

@@ -37,24 +37,24 @@ void DataTableUpdateManager::CheckDataTableUpdate(UpdateCallback onComplete, Upd
   send_B_FILE_Req();
 }
 
-void DataTableUpdateManager::send_B_FILE_Req() { Ask(&DataTableUpdateManager::parse_B_FILE_Download_Rsp); }
+void DataTableUpdateManager::send_B_FILE_Req() { SendRequest(&DataTableUpdateManager::parse_B_FILE_Download_Rsp); }
 
-void DataTableUpdateManager::Ask(OnReply then) {
+void DataTableUpdateManager::SendRequest(ReplyHandler then) {
   constexpr int china = 0, high = 1;
   const auto request = Make<TMsgReqResDownload>();
   request->eLang = china;
   request->eDeviceQuality = high;
-  ProtoController::Ask(E_MSG_ID_RES_DOWNLOAD, request, this, then, OnRefusal::PassReply);
+  ProtoController::SendRequest(E_MSG_ID_RES_DOWNLOAD, request, this, then, OnRefusal::PassReply);
 }
 
 void DataTableUpdateManager::parse_B_FILE_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp) {
   // Without a reply, UpdateController asks the player whether to try again. Without a callback, nobody waits any more.
   if (!rsp || !OnGotMsgRsp) return;
   const auto found = FindUpdate(*rsp);
-  CallOnce(OnGotMsgRsp, found.has_value());
+  CallAndClear(OnGotMsgRsp, found.has_value());
   if (found) return StartUpdate(*found);
   if (isReloadPending) Reload();
-  CallOnce(OnComplete, false);
+  CallAndClear(OnComplete, false);
 }
 
 // The first tables in the reply that the device doesn't have. Reads the check sums of the others, too, so that a
@@ -87,7 +87,7 @@ uint32_t DataTableUpdateManager::getResourcesCRC(const std::string& path) {
 
 void DataTableUpdateManager::StartUpdate(Update found) {
   update = std::move(found);
-  CallOnce(OnStartDownload);
+  CallAndClear(OnStartDownload);
   StartDownload();
 }
 
@@ -108,12 +108,12 @@ void DataTableUpdateManager::StartDownload() {
 
 // Unzip() blocks the main thread. So it runs in a later frame, when the player can already see the new state.
 void DataTableUpdateManager::Install() {
-  installing = &Tween::Start(this)
-                    .Wait(0)
-                    .Call([this] { unzipFailure = Unzip(); })
-                    .Wait(0.2)
-                    .Call([this] { OnDownloaded(unzipFailure); })
-                    .Unscaled();
+  installTween = &Tween::Start(this)
+                      .Wait(0)
+                      .Call([this] { unzipError = Unzip(); })
+                      .Wait(0.2)
+                      .Call([this] { OnDownloaded(unzipError); })
+                      .Unscaled();
 }
 
 // Unpacks the archive into another folder, and replaces the old tables only if the new ones are complete.
@@ -148,7 +148,7 @@ static bool CanReload() {
   return !boot.Launcher() && !boot.IsSwitching();
 }
 
-void DataTableUpdateManager::CheckAgain() { Ask(&DataTableUpdateManager::OnCheckedAgain); }
+void DataTableUpdateManager::CheckAgain() { SendRequest(&DataTableUpdateManager::OnCheckedAgain); }
 
 void DataTableUpdateManager::OnCheckedAgain(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp) {
   if (!rsp || (rsp->iRet != 0 && rsp->iRet != E_SVR_RET_RES_FILE_NOT_FOUND))
@@ -165,9 +165,9 @@ void DataTableUpdateManager::OnDownloaded(const std::string& failure) {
     if (failure.empty())
       Reload();
     else
-      question = App_Panel::Instance().ShowCommonPopPanel("", failure, [this] { CheckAgain(); });
+      questionId = App_Panel::Instance().ShowCommonPopPanel("", failure, [this] { CheckAgain(); });
   }
-  CallOnce(OnComplete, failure.empty());
+  CallAndClear(OnComplete, failure.empty());
 }
 
 // Loads the new tables, and everything that the client has read from the old ones at its start.

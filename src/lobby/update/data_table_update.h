@@ -34,8 +34,8 @@ class DataTableUpdateManager : public UpdateManager<DataTableUpdateManager> {
     int size;                      // of the archive, bytes
   };
   void ClearData() override;
-  using OnReply = void (DataTableUpdateManager::*)(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp);
-  void Ask(OnReply then);
+  using ReplyHandler = void (DataTableUpdateManager::*)(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp);
+  void SendRequest(ReplyHandler then);
   void parse_B_FILE_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp);
   void OnCheckedAgain(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp);
   std::optional<Update> FindUpdate(const TMsgResResDownload& rsp);
@@ -50,5 +50,5 @@ class DataTableUpdateManager : public UpdateManager<DataTableUpdateManager> {
   // New tables are in place, but the player was already in the game. The next check finds nothing new, and loads them.
   bool isReloadPending = false;
   Update update;
-  std::string unzipFailure;
+  std::string unzipError;
 };

@@ -37,7 +37,7 @@ void GameUpdatePanel::OnOpen() {
   // The number before the function is the delay, and the one behind it the interval, both in seconds.
   CallLater(
       "ShowProgress", 0.1, [this] { ShowProgress(); }, 0.5);
-  CallLater("SendHeartBeat", 10, HeartbeatMgr::SayHello, 20);
+  CallLater("SendHeartBeat", 10, HeartbeatMgr::SendIfConnected, 20);
 }
 
 void GameUpdatePanel::OnClose() {

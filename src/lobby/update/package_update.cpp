@@ -24,31 +24,34 @@ static std::string Folder() { return FrameApplication::StoragePath() + "PkgUpgra
 
 // --- the package
 
-PackageDownloader::PackageDownloader(const GameClient::TPkgVerConfigRsp& package, Installed onInstall, Failed onFailed)
+PackageDownloader::PackageDownloader(const GameClient::TPkgVerConfigRsp& package, InstalledCallback onInstall,
+                                     FailedCallback onFailed)
     : package(package), onInstall(std::move(onInstall)), onFailed(std::move(onFailed)) {
-  if (IsPage()) return;
+  if (IsWebPage()) return;
   _fullPackagePath = Folder() + FormatCRC(ParseCRC(package.sClientPkgCRC)) + ".apk";
   _fullPackagePathUncomment = _fullPackagePath + ".uncomment";
   _incrementPackagePath = Folder() + FormatCRC(ParseCRC(package.sClientPkgCRC)) + ".patchFile";
 }
 
-bool PackageDownloader::IsPage() const { return Build::IsIOS() || package.iClientPkgSize < 1; }
+bool PackageDownloader::IsWebPage() const { return Build::IsIOS() || package.iClientPkgSize < 1; }
 
 void PackageDownloader::Clear() { FileUtils::DeletedDirectory(Folder()); }
 
-void PackageDownloader::Show(STATE state) const { GameUpdatePanel::SetProgressInfo(state, downloaded, downloaded); }
+void PackageDownloader::Show(STATE state) const {
+  GameUpdatePanel::SetProgressInfo(state, downloadedBytes, downloadedBytes);
+}
 
 void PackageDownloader::StartDownload() {
-  if (IsPage()) {
+  if (IsWebPage()) {
     if (!package.sUpdateURL.starts_with("https://") && !package.sUpdateURL.starts_with("http://"))
       throw Failure("no address of a page: " + package.sUpdateURL);
     Services::phone->OpenURL(package.sUpdateURL);
     return onInstall();
   }
-  if (FileUtils::Exists(_fullPackagePath)) return Check(false);
+  if (FileUtils::Exists(_fullPackagePath)) return InstallIfValid(false);
   if (!FileUtils::Exists(_fullPackagePathUncomment)) return DownloadFullPackage();
   ResetComment();
-  Check(false);
+  InstallIfValid(false);
 }
 
 void PackageDownloader::DownloadFullPackage() {
@@ -59,9 +62,9 @@ void PackageDownloader::DownloadFullPackage() {
        .totalSize = package.iClientPkgSize,
        .verifyCRC = ParseCRC(package.sClientPkgCRC)},
       [this](int size) {
-        downloaded = size;
+        downloadedBytes = size;
         ResetComment();
-        Check(true);
+        InstallIfValid(true);
       },
       onFailed);
 }
@@ -76,7 +79,7 @@ bool PackageDownloader::CheckCompositePackageCRC(uint32_t compositeCrc) const {
 }
 
 // A package that an earlier run has left may be damaged. Then it is downloaded again.
-void PackageDownloader::Check(bool isFresh) {
+void PackageDownloader::InstallIfValid(bool isFresh) {
   Show(STATE::CHECK_CRC);
   BsdiffDelegate::delegate_GetModifiedCRCInThread(_fullPackagePath, [self = Weak(this), isFresh](uint32_t crc) {
     if (!self) return;
@@ -160,7 +163,7 @@ void PackageUpdateManager::send_PKG_DOWNLOAD_Req() {
 }
 
 void PackageUpdateManager::parse_Pkg_Download_Rsp(const GameClient::TPkgVerConfigRsp& rsp) {
-  CallOnce(OnGotMsgRsp, false);
+  CallAndClear(OnGotMsgRsp, false);
   if (!std::exchange(_waitForServer, false)) return;
   DelegateFun::RebackEnableReconnect();
   _pkgVersionConfig = rsp;
@@ -185,24 +188,24 @@ void PackageUpdateManager::ShowUpdateDialog(bool showCancel) {
   std::string content = _pkgVersionConfig.sPkgUpdateInfo;
   if (const int size = _pkgVersionConfig.iClientPkgSize; size != 0)
     content += "\r\n" + CommonText(eText_total) + Format("{0:F1}MB", float(size) / 1024 / 1024);
-  question = App_Panel::Instance().ShowCommonPopPanel(
+  questionId = App_Panel::Instance().ShowCommonPopPanel(
       CommonText(eText_newVersion), content, [this] { StartUpdate(); },
       [this, showCancel] { showCancel ? SkipUpdate() : ShowUpdateDialog(false); });
 }
 
 void PackageUpdateManager::ShowErrorDialog(const std::string& why) {
   GameUpdatePanel::SetProgressInfo(GameUpdatePanel::STATE::NONE);
-  question = App_Panel::Instance().ShowCommonPopPanel(
+  questionId = App_Panel::Instance().ShowCommonPopPanel(
       "", why, [this] { StartUpdate(); },
       [this] { ShowUpdateDialog(_pkgVersionConfig.iUpdateFlag == E_CLIENT_VERSION_UPDATE_TYPE_OPTION); });
 }
 
 void PackageUpdateManager::StartUpdate() {
-  CallOnce(OnStartDownload);
+  CallAndClear(OnStartDownload);
   const auto fail = [this](const std::string& why) { ShowErrorDialog(why); };
   try {
     Downloader = Make<PackageDownloader>(
-        _pkgVersionConfig, [this] { CallOnce(OnComplete, true); }, fail);
+        _pkgVersionConfig, [this] { CallAndClear(OnComplete, true); }, fail);
     Downloader->StartDownload();
   } catch (const std::exception& failure) {
     Diagnostic::Error("{0}", failure.what());

@@ -13,9 +13,9 @@
 // Downloads and installs one package. Continues with the files that an earlier run has left in its folder.
 class PackageDownloader : public Object {
  public:
-  using Installed = std::function<void()>;                     // the phone's installer has been started
-  using Failed = std::function<void(const std::string& why)>;  // why: the error's text for the player
-  PackageDownloader(const GameClient::TPkgVerConfigRsp& package, Installed onInstall, Failed onFailed);
+  using InstalledCallback = std::function<void()>;                     // the phone's installer has been started
+  using FailedCallback = std::function<void(const std::string& why)>;  // why: the error's text for the player
+  PackageDownloader(const GameClient::TPkgVerConfigRsp& package, InstalledCallback onInstall, FailedCallback onFailed);
 
   void StartDownload();
   void DownloadFullPackage();
@@ -30,11 +30,11 @@ class PackageDownloader : public Object {
  private:
   using STATE = GameUpdatePanel::STATE;
   // True if there is no package, but the address of a store's page. Then the page opens.
-  bool IsPage() const;
+  bool IsWebPage() const;
   void ResetComment();  // adds the mark
   // Installs the package if its check sum is right. Otherwise downloads it again, unless it has just been downloaded
   // (isFresh).
-  void Check(bool isFresh);
+  void InstallIfValid(bool isFresh);
   bool CheckCompositePackageCRC(uint32_t compositeCrc) const;
   void Setup();
   void CRCCheckThread(uint32_t crc);
@@ -43,12 +43,12 @@ class PackageDownloader : public Object {
   void Show(STATE state) const;
 
   const GameClient::TPkgVerConfigRsp package;
-  const Installed onInstall;
-  const Failed onFailed;
+  const InstalledCallback onInstall;
+  const FailedCallback onFailed;
   // The package with its mark, the package as it was downloaded, and the patch. Empty for a page.
   std::string _fullPackagePath, _fullPackagePathUncomment, _incrementPackagePath;
   Ref<HttpDownloadService> download;
-  int downloaded = 0;  // bytes; 0 until the download has ended
+  int downloadedBytes = 0;  // bytes; 0 until the download has ended
 };
 
 class PackageUpdateManager : public UpdateManager<PackageUpdateManager> {
@@ -73,7 +73,7 @@ class PackageUpdateManager : public UpdateManager<PackageUpdateManager> {
   void ShowUpdateDialog(bool showCancel);  // false: the player can't play without the update
   void ShowErrorDialog(const std::string& why);
   void StartUpdate();
-  void SkipUpdate() { CallOnce(OnComplete, false); }
+  void SkipUpdate() { CallAndClear(OnComplete, false); }
 
   GameClient::TPkgVerConfigRsp _pkgVersionConfig;
   Ref<PackageDownloader> Downloader;

@@ -67,21 +67,21 @@ void ResourceUpdateManager::send_RES_DOWNLOAD_Req() {
   list->sFileName = "ResUpdate.cfg";
   list->sCRC = LowerCase(FormatCRC(_config.GetConfigCrc()));
   request->vecFileData = {list};
-  ProtoController::Ask(E_MSG_ID::E_MSG_ID_RES_DOWNLOAD, request, this, &ResourceUpdateManager::parse_Res_Download_Rsp,
-                       OnRefusal::PassReply);
+  ProtoController::SendRequest(E_MSG_ID::E_MSG_ID_RES_DOWNLOAD, request, this,
+                               &ResourceUpdateManager::parse_Res_Download_Rsp, OnRefusal::PassReply);
 }
 
 void ResourceUpdateManager::parse_Res_Download_Rsp(const TMsgReqResDownload&, const Ref<TMsgResResDownload>& rsp) {
   constexpr int listOfPacks = 6;  // a type of files
   // Without a reply, UpdateController asks the player whether to try again. Without a callback, nobody waits any more.
   if (!rsp || !OnGotMsgRsp) return;
-  CallOnce(OnGotMsgRsp, true);
+  CallAndClear(OnGotMsgRsp, true);
   DelegateFun::RebackEnableReconnect();
   if (rsp->iRet != 0) return UpdateComplete(false);
   const auto& files = rsp->vecResFileData;
   const auto found = std::ranges::find_if(files, [](const auto& file) { return file->eResType == listOfPacks; });
   if (found == files.end()) return CheckUpdate();  // the list on this device is current
-  Try([this, file = *found] {
+  RunStep([this, file = *found] {
     Download(file->sUrl, CONFIG_FILE_PATH(), file->iFileSize, ParseCRC(file->sCRC), [this] {
       _config.Clear();
       _config.Load(CONFIG_FILE_PATH());
@@ -119,14 +119,14 @@ void ResourceUpdateManager::ShowTips() {
   const float MiB = float(size) / 1024 / 1024;
   const std::string text =
       size > 1'048'576 ? Format("{0}MB", int(MiB)) : Format(size > 102'400 ? "{0:F1}MB" : "{0:F2}MB", MiB);
-  question = App_Panel::Instance().ShowCommonPopPanel(
+  questionId = App_Panel::Instance().ShowCommonPopPanel(
       CommonText(_config.FindIncConfig(_versionNumber) ? eText_incrementUpdate : eText_resourceUpdate),
       Format(CommonText(eText_newResTips), text), [this] { StartUpdate(); });
 }
 
 // --- the download
 
-void ResourceUpdateManager::Try(const std::function<void()>& step) {
+void ResourceUpdateManager::RunStep(const std::function<void()>& step) {
   lastStep = step;
   try {
     step();
@@ -137,22 +137,22 @@ void ResourceUpdateManager::Try(const std::function<void()>& step) {
 }
 
 void ResourceUpdateManager::OnFailed(const std::string& why) {
-  question = App_Panel::Instance().ShowCommonPopPanel(
-      "", why, [this] { Try(std::function(lastStep)); }, [this] { UpdateComplete(false); });
+  questionId = App_Panel::Instance().ShowCommonPopPanel(
+      "", why, [this] { RunStep(std::function(lastStep)); }, [this] { UpdateComplete(false); });
 }
 
 void ResourceUpdateManager::Download(const std::string& url, const std::string& path, int size, uint32_t crc,
                                      std::function<void()> then) {
   DownloadUpdate(
       download, {.fileURL = url, .destPath = path, .totalSize = size, .verifyCRC = crc},
-      [this, then = std::move(then)](int) { Try(then); }, [this](const std::string& why) { OnFailed(why); });
+      [this, then = std::move(then)](int) { RunStep(then); }, [this](const std::string& why) { OnFailed(why); });
 }
 
 void ResourceUpdateManager::StartUpdate() {
   const FullConfig* const full = _config.FindFullConfig(_versionNumber);
   if (!full) return UpdateComplete(false);
-  CallOnce(OnStartDownload);
-  Try([this, full = *full] {
+  CallAndClear(OnStartDownload);
+  RunStep([this, full = *full] {
     const IncConfig* const changes = _config.FindIncConfig(_versionNumber);
     const std::string& crc = changes ? changes->Crc : full.FullResourceCrc;
     const Pack pack{bool(changes), changes ? changes->Url : full.FullResourceUrl, DownloadFolder() + crc + ".zip",
@@ -168,11 +168,11 @@ void ResourceUpdateManager::StartUpdate() {
 // Unzip() blocks the main thread. So it runs in a later frame, when the player can already see the new state.
 void ResourceUpdateManager::Install(const Pack& pack) {
   GameUpdatePanel::SetProgressInfo(STATE::UNZIP, pack.size, pack.size);
-  installing = &Tween::Start(this).Wait(0).Call([=, this] { Try([=, this] { Unzip(pack); }); }).Unscaled();
+  installTween = &Tween::Start(this).Wait(0).Call([=, this] { RunStep([=, this] { Unzip(pack); }); }).Unscaled();
 }
 
 // If `fresh` can't be moved, `target` stays as it was.
-static void Replace(const fs::path& target, const fs::path& fresh, const fs::path& old) {
+static void ReplaceFolder(const fs::path& target, const fs::path& fresh, const fs::path& old) {
   fs::rename(target, old);
   std::error_code error;
   fs::rename(fresh, target, error);
@@ -201,14 +201,14 @@ void ResourceUpdateManager::Unzip(const Pack& pack) {
   if (pack.isIncrement)
     FileUtils::MoveAll(fresh.string(), target.string());
   else
-    Replace(target, fresh, beside.path / "old");
+    ReplaceFolder(target, fresh, beside.path / "old");
   const std::string removals = (target / "remove.txt").string();  // the bundles that the new version no longer has
   FileUtils::removeFileList(removals, target.string());
   fs::remove(removals);
   FileUtil::FsWriteAllText(QVAssetPool::VersionFile(), std::to_string(NewResourceVersion));
   GameUpdatePanel::SetProgressInfo(STATE::RELOAD);
   if (!needsRestart) {
-    installing = &Tween::Start(this).Wait(0.2).Call([this] { Reload(); }).Unscaled();
+    installTween = &Tween::Start(this).Wait(0.2).Call([this] { Reload(); }).Unscaled();
     return;
   }
   const auto restart = [] {
@@ -217,8 +217,8 @@ void ResourceUpdateManager::Unzip(const Pack& pack) {
     Services::phone->Restart(0);
   };
   // A player who doesn't want to restart goes on with the bundles that are loaded.
-  question = App_Panel::Instance().ShowCommonPopPanel(CommonText(eText_EquipTips), CommonText(eText_resUpdateRestat),
-                                                      restart, [this] { UpdateComplete(true); });
+  questionId = App_Panel::Instance().ShowCommonPopPanel(CommonText(eText_EquipTips), CommonText(eText_resUpdateRestat),
+                                                        restart, [this] { UpdateComplete(true); });
 }
 
 void ResourceUpdateManager::Reload() {
@@ -242,7 +242,7 @@ void ResourceUpdateManager::Reload() {
 
 void ResourceUpdateManager::UpdateComplete(bool changed) {
   FileUtils::DeletedDirectory(DownloadFolder());
-  CallOnce(OnComplete, changed);
+  CallAndClear(OnComplete, changed);
 }
 
 void ResourceUpdateManager::ClearData() {

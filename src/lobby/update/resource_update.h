@@ -47,11 +47,11 @@ class ResourceUpdateManager : public UpdateManager<ResourceUpdateManager> {
   void Install(const Pack& pack);
   void Unzip(const Pack& pack);
   void Reload();
-  void Try(const std::function<void()>& step);  // if it throws, asks the player whether to repeat it
-  void OnFailed(const std::string& why);        // why: the error's text for the player
+  void RunStep(const std::function<void()>& step);  // if it throws, asks the player whether to repeat it
+  void OnFailed(const std::string& why);            // why: the error's text for the player
   void UpdateComplete(bool changed);
 
-  std::function<void()> lastStep;  // of Try(), for a repetition
+  std::function<void()> lastStep;  // of RunStep(), for a repetition
   ResourceUpdateConfigNew _config;
   int _versionNumber = 0;  // of the game, as in the list of packs: 1000 for version 1.0
 };

@@ -15,72 +15,72 @@ bool IsDigit(char sign) { return sign >= '0' && sign <= '9'; }
 bool IsWord(char sign) {
   return IsDigit(sign) || sign == '_' || (sign >= 'a' && sign <= 'z') || (sign >= 'A' && sign <= 'Z');
 }
-bool IsBreak(char sign) { return sign == '\n' || sign == '\r' || sign == '|'; }  // between two lines
+bool IsLineBreak(char sign) { return sign == '\n' || sign == '\r' || sign == '|'; }  // between two lines
 
 // Reads a section from its "[" on. As soon as something isn't as expected, Fits() is false, and the functions read
 // nothing more.
-class Section {
+class SectionReader {
  public:
-  Section(std::string_view text, std::size_t start) : text(text), at(start) {}
+  SectionReader(std::string_view text, std::size_t start) : text(text), at(start) {}
 
-  Section& Expect(std::string_view what) {
-    fits = fits && text.substr(at).starts_with(what);
-    at += fits ? what.size() : 0;
+  SectionReader& Expect(std::string_view what) {
+    isValid = isValid && text.substr(at).starts_with(what);
+    at += isValid ? what.size() : 0;
     return *this;
   }
-  Section& SkipBlanks() {
-    Take(IsBlank);
+  SectionReader& SkipBlanks() {
+    TakeWhile(IsBlank);
     return *this;
   }
-  std::string_view Number() { return Some(IsDigit); }
-  std::string_view Number(std::string_view key) { return Line(key).Number(); }  // the value of "key = 12"
-  std::string_view CheckSum(std::string_view key) {
-    const std::string_view digits = Line(key).Some(IsWord);
-    fits = fits && digits.size() == 8;
+  std::string_view ReadNumber() { return TakeOneOrMore(IsDigit); }
+  std::string_view ReadNumber(std::string_view key) { return ReadKey(key).ReadNumber(); }  // the value of "key = 12"
+  std::string_view ReadCheckSum(std::string_view key) {
+    const std::string_view digits = ReadKey(key).TakeOneOrMore(IsWord);
+    isValid = isValid && digits.size() == 8;
     return digits;
   }
   // The rest of the line. "|" separates lines, too, but may also be part of an address: so the address ends before the
   // next line's key.
-  std::string_view Address(std::string_view key, std::string_view nextKey) {
-    Line(key);
-    const std::size_t next = fits ? text.find(nextKey, at) : text.npos;
-    fits = next != text.npos && next > at && IsBreak(text[next - 1]);
-    if (!fits) return {};
+  std::string_view ReadUrl(std::string_view key, std::string_view nextKey) {
+    ReadKey(key);
+    const std::size_t next = isValid ? text.find(nextKey, at) : text.npos;
+    isValid = next != text.npos && next > at && IsLineBreak(text[next - 1]);
+    if (!isValid) return {};
     const std::string_view address = text.substr(at, next - 1 - at);
-    fits = address.starts_with("http") && address.size() > 4 && address.find('\n') == address.npos;
+    isValid = address.starts_with("http") && address.size() > 4 && address.find('\n') == address.npos;
     at = next - 1;
     return Trim(address);
   }
 
-  bool Fits() const { return fits; }
+  bool IsValid() const { return isValid; }
   std::size_t End() const { return at; }
 
  private:
   // Reads the line break and "key =".
-  Section& Line(std::string_view key) {
+  SectionReader& ReadKey(std::string_view key) {
     const std::size_t before = at;
     SkipBlanks();
     if (at < text.size() && text[at] == '|')
       ++at;
     else
-      fits = fits && at > before && IsBreak(text[at - 1]);
+      isValid = isValid && at > before && IsLineBreak(text[at - 1]);
     return Expect(key).SkipBlanks().Expect("=").SkipBlanks();
   }
-  // All signs of this kind that follow. Some() wants at least one.
-  std::string_view Take(bool (*belongs)(char)) {
+  // All signs of this kind that follow. TakeOneOrMore() wants at least one.
+  std::string_view TakeWhile(bool (*belongs)(char)) {
     const std::size_t start = at;
-    while (fits && at < text.size() && belongs(text[at])) ++at;
+    while (isValid && at < text.size() && belongs(text[at])) ++at;
     return text.substr(start, at - start);
   }
-  std::string_view Some(bool (*belongs)(char)) {
-    const std::string_view taken = Take(belongs);
-    fits = fits && !taken.empty();
+  std::string_view TakeOneOrMore(bool (*belongs)(char)) {
+    const std::string_view taken = TakeWhile(belongs);
+    isValid = isValid && !taken.empty();
     return taken;
   }
 
   std::string_view text;
   std::size_t at;
-  bool fits = true;
+  bool isValid = true;
 };
 
 int ToInt(std::string_view digits) {
@@ -91,9 +91,9 @@ int ToInt(std::string_view digits) {
 
 // Reads all sections of one kind. `read` returns false at a section of another kind.
 template <class Config, class Read>
-void ReadAll(std::string_view text, std::vector<Config>& configs, const Read& read) {
+void ReadSections(std::string_view text, std::vector<Config>& configs, const Read& read) {
   for (std::size_t at = 0; (at = text.find('[', at)) != text.npos;) {
-    Section section(text, at);
+    SectionReader section(text, at);
     section.Expect("[");
     at = read(section, configs) ? section.End() : at + 1;
   }
@@ -103,39 +103,39 @@ void ReadAll(std::string_view text, std::vector<Config>& configs, const Read& re
 // numbers, and have these three fields after them.
 template <class Config>
 bool Add(std::vector<Config>& configs, std::string_view first, std::string_view second, std::string_view third,
-         Section& section, const std::string& kind) {
-  const auto url = section.Address(kind + "ResPkgUrl", kind + "ResPkgCRC");
-  const auto crc = section.CheckSum(kind + "ResPkgCRC");
-  const auto size = section.Number(kind + "ResPkgSize");
-  if (section.Fits())
+         SectionReader& section, const std::string& kind) {
+  const auto url = section.ReadUrl(kind + "ResPkgUrl", kind + "ResPkgCRC");
+  const auto crc = section.ReadCheckSum(kind + "ResPkgCRC");
+  const auto size = section.ReadNumber(kind + "ResPkgSize");
+  if (section.IsValid())
     configs.push_back({ToInt(first), ToInt(second), ToInt(third), std::string(url), std::string(crc), ToInt(size)});
-  return section.Fits();
+  return section.IsValid();
 }
 
-bool ReadFull(Section& section, std::vector<FullConfig>& configs) {
-  const auto version = section.Number();
+bool ReadFull(SectionReader& section, std::vector<FullConfig>& configs) {
+  const auto version = section.ReadNumber();
   section.SkipBlanks().Expect("]");
-  const auto min = section.Number("ResPkgMinVer"), max = section.Number("ResPkgMaxVer");
+  const auto min = section.ReadNumber("ResPkgMinVer"), max = section.ReadNumber("ResPkgMaxVer");
   return Add(configs, version, min, max, section, "Full");
 }
 
-bool ReadInc(Section& section, std::vector<IncConfig>& configs) {
-  const auto from = section.SkipBlanks().Number();
-  const auto to = section.SkipBlanks().Expect("-").Number();
+bool ReadInc(SectionReader& section, std::vector<IncConfig>& configs) {
+  const auto from = section.SkipBlanks().ReadNumber();
+  const auto to = section.SkipBlanks().Expect("-").ReadNumber();
   section.SkipBlanks().Expect("]");
-  const auto version = section.Number("BaseGameVer");
+  const auto version = section.ReadNumber("BaseGameVer");
   return Add(configs, version, from, to, section, "Inc");
 }
 
-bool ReadSub(Section& section, std::vector<SubConfig>& configs) {
-  const auto subVersion = section.Number();
+bool ReadSub(SectionReader& section, std::vector<SubConfig>& configs) {
+  const auto subVersion = section.ReadNumber();
   section.SkipBlanks().Expect("]");
-  const auto version = section.Number("BaseGameVer"), index = section.Number("Index");
+  const auto version = section.ReadNumber("BaseGameVer"), index = section.ReadNumber("Index");
   return Add(configs, version, subVersion, index, section, "Sub");
 }
 
 template <class Config, class Fits>
-const Config* First(const std::vector<Config>& configs, const Fits& fits) {
+const Config* FindFirst(const std::vector<Config>& configs, const Fits& fits) {
   const auto found = std::ranges::find_if(configs, fits);
   return found == configs.end() ? nullptr : &*found;
 }
@@ -151,10 +151,10 @@ void ResourceUpdateConfigNew::Parse(std::string text) {
   Clear();
   _text = std::move(text);
   try {
-    ReadAll(_text, fullConfigList, ReadFull);
+    ReadSections(_text, fullConfigList, ReadFull);
     if (fullConfigList.empty()) return;
-    ReadAll(_text, IncConfigList, ReadInc);
-    ReadAll(_text, SubConfigList, ReadSub);
+    ReadSections(_text, IncConfigList, ReadInc);
+    ReadSections(_text, SubConfigList, ReadSub);
   } catch (const Failure& failure) { Diagnostic::Error("{0}", failure.what()); }  // what has been read so far holds
 }
 
@@ -165,13 +165,13 @@ uint32_t ResourceUpdateConfigNew::GetConfigCrc() const {
 }
 
 const FullConfig* ResourceUpdateConfigNew::FindFullConfig(int gameVersion) const {
-  return First(fullConfigList, [=](const FullConfig& pack) { return pack.BaseGameVersion == gameVersion; });
+  return FindFirst(fullConfigList, [=](const FullConfig& pack) { return pack.BaseGameVersion == gameVersion; });
 }
 const IncConfig* ResourceUpdateConfigNew::FindIncConfig(int gameVersion) const {
-  return First(IncConfigList, [=](const IncConfig& pack) { return pack.BaseGameVersion == gameVersion; });
+  return FindFirst(IncConfigList, [=](const IncConfig& pack) { return pack.BaseGameVersion == gameVersion; });
 }
 const SubConfig* ResourceUpdateConfigNew::FindSubConfig(int gameVersion, int index) const {
-  return First(SubConfigList, [=](const SubConfig& pack) {
+  return FindFirst(SubConfigList, [=](const SubConfig& pack) {
     return pack.BaseGameVersion == gameVersion && pack.nSubResIndex == index;
   });
 }

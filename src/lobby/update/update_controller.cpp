@@ -14,7 +14,7 @@
 void UpdateController::startDataTableUpdate() {
   if (UpdateConfig::skipDataTableUpdate) {
     isRunning = true;
-    return Later(1, [this] { gotoLoginStage(); });
+    return RunLater(1, [this] { gotoLoginStage(); });
   }
   Start({5, &UpdateController::startDataTableUpdate, [this] {
            DataTableUpdateManager::GetModule().CheckDataTableUpdate([this](bool) { gotoLoginStage(); },
@@ -45,22 +45,22 @@ void UpdateController::Start(Step next) {
     network->RegisterReconnection(this);
   }
   WaitForReply();
-  step.check();
+  step.sendRequest();
 }
 
 // --- the server
 
-void UpdateController::Later(double seconds, std::function<void()> action) {
+void UpdateController::RunLater(double seconds, std::function<void()> action) {
   if (timer) timer->Kill();
   timer = &Tween::Start(this).Wait(seconds).Call(std::move(action)).Unscaled();
 }
 
 void UpdateController::WaitForReply() {
-  Later(step.patience, [this] {
+  RunLater(step.replyTimeout, [this] {
     CloseConnection();
     const auto again = [this] { std::invoke(step.start, this); };
-    question = App_Panel::Instance().ShowCommonPopPanel(CommonText(ECommonText::eText_EquipTips),
-                                                        CommonText(ECommonText::eText_1700128), again, again);
+    questionId = App_Panel::Instance().ShowCommonPopPanel(CommonText(ECommonText::eText_EquipTips),
+                                                          CommonText(ECommonText::eText_1700128), again, again);
   });
 }
 
@@ -68,7 +68,7 @@ void UpdateController::WaitForReply() {
 // NetworkStateHandler has to go on counting the errors of this step.
 void UpdateController::NotifyConnectSuc() {
   WaitForReply();
-  step.check();
+  step.sendRequest();
 }
 
 void UpdateController::OnReply() {
@@ -114,7 +114,7 @@ void UpdateController::gotoLoginStage() {
 void UpdateController::End() {
   if (!std::exchange(isRunning, false)) return;
   if (timer) timer->Kill();
-  App_Panel::Instance().TakeBack(question);
+  App_Panel::Instance().TakeBack(questionId);
   CloseConnection();
   DataTableUpdateManager::GetModule().Cancel();
   ResourceUpdateManager::GetModule().Cancel();

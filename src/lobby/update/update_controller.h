@@ -44,9 +44,9 @@ class UpdateController : public Module<UpdateController>, public IReconnection {
 
  private:
   struct Step {
-    double patience;                    // s, until the player is asked whether to try again
+    double replyTimeout;                // s, until the player is asked whether to try again
     void (UpdateController::*start)();  // if he wants to
-    std::function<void()> check;        // sends the request
+    std::function<void()> sendRequest;  // sends the request
   };
   void ClearData() override;
   void NotifyConnectSuc() override;
@@ -54,10 +54,10 @@ class UpdateController : public Module<UpdateController>, public IReconnection {
   void WaitForReply();
   void OnReply();
   void CloseConnection();
-  void Later(double seconds, std::function<void()> action);  // replaces the action that waits
+  void RunLater(double seconds, std::function<void()> action);  // replaces the action that waits
 
   bool isRunning = false;  // a step has been started, and the login window isn't open yet
   Step step{};
   Weak<Tween> timer;
-  int question = 0;  // for App_Panel::TakeBack(); 0: none
+  int questionId = 0;  // for App_Panel::TakeBack(); 0: none
 };

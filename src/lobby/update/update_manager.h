@@ -17,7 +17,7 @@ using UpdateCallback = std::function<void(bool)>;
 
 // Calls the function and clears it, so that it can't be called again. Does nothing if it is empty.
 template <class... Values>
-void CallOnce(std::function<void(Values...)>& callback, Values... values) {
+void CallAndClear(std::function<void(Values...)>& callback, Values... values) {
   if (const auto call = std::exchange(callback, {})) call(values...);
 }
 
@@ -30,7 +30,7 @@ template <class T>
 class UpdateManager : public Module<T> {
  public:
   void Cancel() {  // stops the update: no callback comes any more
-    App_Panel::Instance().TakeBack(question);
+    App_Panel::Instance().TakeBack(questionId);
     ClearData();
   }
 
@@ -47,8 +47,8 @@ class UpdateManager : public Module<T> {
     OnGotMsgRsp = OnComplete = {};
     OnStartDownload = {};
     download = nullptr;
-    if (installing) installing->Kill();
-    question = 0;
+    if (installTween) installTween->Kill();
+    questionId = 0;
   }
   bool KeepsDataAtLogout() const override { return true; }
 
@@ -58,6 +58,6 @@ class UpdateManager : public Module<T> {
   UpdateCallback OnComplete;              // the update has ended; true: with something new
 
   Ref<HttpDownloadService> download;
-  Weak<Tween> installing;  // the steps after the download, each in a later frame
-  int question = 0;        // for App_Panel::TakeBack(); 0: none
+  Weak<Tween> installTween;  // the steps after the download, each in a later frame
+  int questionId = 0;        // for App_Panel::TakeBack(); 0: none
 };

@@ -9,9 +9,9 @@
 #include "lobby/ranch/rangeland_module.h"
 #include "lobby/warehouse/ware_house_module.h"
 
-const UseItem_Module::Use* UseItem_Module::Current() {
+const UseItem_Module::UseKind* UseItem_Module::CurrentUse() {
   // Seeds have item ids from 1001 to 4999, and eggs from 60001 to 69999.
-  static constexpr Use uses[] = {
+  static constexpr UseKind uses[] = {
       {1000, 4999, "请选择一个种子", "种植", &Farm_Module::SendReqFarming},
       {60000, 69999, "请选择一个蛋", "放养", [](int egg) { Rangeland_Module::GrazeAnimation(egg); }}};
   const int type = GetModuleData().UseType;
@@ -19,17 +19,17 @@ const UseItem_Module::Use* UseItem_Module::Current() {
 }
 
 // The warehouse's list may have an item several times: these are added up.
-std::vector<UseItem_Module::Offer> UseItem_Module::Offers() {
-  std::vector<Offer> offers;
-  const Use* const use = Current();
+std::vector<UseItem_Module::UsableItem> UseItem_Module::UsableItems() {
+  std::vector<UsableItem> offers;
+  const UseKind* const use = CurrentUse();
   for (const auto& stored : WareHouse_Module::GetModule().GetModuleData().GetAllItem()) {
     const int id = stored->iItemID;
-    if (!use || id <= use->above || id > use->upTo) continue;
-    auto same = std::ranges::find(offers, id, &Offer::id);
+    if (!use || id <= use->aboveId || id > use->lastId) continue;
+    auto same = std::ranges::find(offers, id, &UsableItem::id);
     if (same == offers.end()) same = offers.insert(same, {id, 0, CDTMgr::Instance().DT_Item.GetItemByID(id)});
     same->count += stored->uItemCount;
   }
-  std::ranges::sort(offers, std::greater(), [](const Offer& one) {
+  std::ranges::sort(offers, std::greater(), [](const UsableItem& one) {
     return std::tuple(bool(one.item), one.item ? one.item->iQuality : 0, one.id);
   });
   return offers;

@@ -12,17 +12,17 @@ class UseItem_Module : public Module<UseItem_Module> {
   struct ModuleData {
     int UseType = 0;  // 0: a seed, 1: an egg. Set it before the window opens
   };
-  struct Use {
-    int above, upTo;              // offers items with ids above the first, up to the second
-    const char *title, *confirm;  // the texts of the window and its button
-    void (*choose)(int item);
+  struct UseKind {
+    int aboveId, lastId;             // offers items with ids above the first, up to the second
+    const char *title, *buttonText;  // the texts of the window and its button
+    void (*onChosen)(int item);
   };
-  const Use* Current();  // null: UseType is unknown
+  const UseKind* CurrentUse();  // null: UseType is unknown
 
-  struct Offer {
+  struct UsableItem {
     int id;
     int64_t count;
     Row<TItem> item;  // null: this client doesn't know the item
   };
-  std::vector<Offer> Offers();  // the best quality first
+  std::vector<UsableItem> UsableItems();  // the best quality first
 };

@@ -19,34 +19,35 @@ void UseItem_Panel::OnOpen() {
   CurUseItem = 0;
   Parent->Set({0, 1});
   WareHouse_Module::GetModule().RefreshIfStale();
-  const auto* const use = Choice().Current();
+  const auto* const use = Choice().CurrentUse();
   if (!use) return;
   Text_Title->text = use->title;
-  SetLabel(Btn_OK->GetNode(), use->confirm);
+  SetLabel(Btn_OK->GetNode(), use->buttonText);
 }
 
 void UseItem_Panel::OnFill() {
-  const auto offers = Choice().Offers();
-  if (std::ranges::find(offers, CurUseItem, &UseItem_Module::Offer::id) == offers.end()) CurUseItem = 0;
-  UseItem.Fill(offers, &UseItem_Module::Offer::id, [this](::UseItem& line, const UseItem_Module::Offer& offer) {
-    line.Masking->GetNode().SetActive(offer.id == CurUseItem);
-    if (!offer.item) return;
-    line.Image_Icon->sprite = MarlGameViewMgr::GetItemIcon(offer.item->sIcon);
-    line.Text_Name->text = offer.item->sName;
-    line.Text_Num->text = std::to_string(offer.count);
-    MarlGameViewMgr::SetQualityFrame(line.QualityFrame.Get(), offer.item->iQuality);
-    line.Btn->onClick = [this, id = offer.id] {
-      CurUseItem = id;
-      FillLater();
-    };
-  });
+  const auto offers = Choice().UsableItems();
+  if (std::ranges::find(offers, CurUseItem, &UseItem_Module::UsableItem::id) == offers.end()) CurUseItem = 0;
+  UseItem.Fill(offers, &UseItem_Module::UsableItem::id,
+               [this](::UseItem& line, const UseItem_Module::UsableItem& offer) {
+                 line.Masking->GetNode().SetActive(offer.id == CurUseItem);
+                 if (!offer.item) return;
+                 line.Image_Icon->sprite = MarlGameViewMgr::GetItemIcon(offer.item->sIcon);
+                 line.Text_Name->text = offer.item->sName;
+                 line.Text_Num->text = std::to_string(offer.count);
+                 MarlGameViewMgr::SetQualityFrame(line.QualityFrame.Get(), offer.item->iQuality);
+                 line.Btn->onClick = [this, id = offer.id] {
+                   CurUseItem = id;
+                   FillLater();
+                 };
+               });
   Btn_OK->SetEnabledLook(CurUseItem != 0);  // looks grey until an item is chosen
 }
 
 void UseItem_Panel::OnConfirm() {
-  const auto* const use = Choice().Current();
+  const auto* const use = Choice().CurrentUse();
   const int item = CurUseItem;
   if (item == 0 || !use) return;
   App_Panel::Instance().CloseWindow(PanelType::WindowID_UseItem);
-  use->choose(item);
+  use->onChosen(item);
 }

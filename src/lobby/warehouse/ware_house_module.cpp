@@ -27,8 +27,8 @@ int WareHouse_Module::ModuleData::GetItemCount(int id) const {
   return 0;
 }
 
-std::vector<WareHouse_Module::ModuleData::Stored> WareHouse_Module::ModuleData::GetSortedItems() const {
-  std::vector<Stored> items;
+std::vector<WareHouse_Module::ModuleData::StoredItem> WareHouse_Module::ModuleData::GetSortedItems() const {
+  std::vector<StoredItem> items;
   for (const auto& stored : GetAllItem()) {
     const auto item = CDTMgr::Instance().DT_Item.GetItemByID(stored->iItemID);
     if (item)
@@ -37,36 +37,37 @@ std::vector<WareHouse_Module::ModuleData::Stored> WareHouse_Module::ModuleData::
       Diagnostic::Error("ResetItems error iId:{0}", stored->iItemID);
   }
   std::ranges::stable_sort(items, std::greater(),
-                           [](const Stored& one) { return std::tuple(one.item->iQuality, one.item->iID); });
+                           [](const StoredItem& one) { return std::tuple(one.item->iQuality, one.item->iID); });
   return items;
 }
 
 // --- requests
 
 void WareHouse_Module::SendStoreQueryReq() {
-  ProtoController::Ask(E_MSG_ID_STORE_QUERY, Make<TMsgReqStoreQuery>(), this, &WareHouse_Module::OnQueried,
-                       OnRefusal::PassReply);
+  ProtoController::SendRequest(E_MSG_ID_STORE_QUERY, Make<TMsgReqStoreQuery>(), this, &WareHouse_Module::OnItemList,
+                               OnRefusal::PassReply);
 }
 void WareHouse_Module::RefreshIfStale() {
-  if (GetModuleData().isStale && !ProtoController::IsAsked(E_MSG_ID_STORE_QUERY)) SendStoreQueryReq();
+  if (GetModuleData().isStale && !ProtoController::IsPending(E_MSG_ID_STORE_QUERY)) SendStoreQueryReq();
 }
 void WareHouse_Module::SendStoreUpReq() {
-  if (GetModuleData().mayHaveGrown) return RefreshIfStale();  // or he might pay for a level whose price he hasn't seen
-  ProtoController::AskOnce(E_MSG_ID_STORE_UP, Make<TMsgReqStoreUp>(), this, &WareHouse_Module::OnRaised);
+  if (GetModuleData().mayHaveUpgraded)
+    return RefreshIfStale();  // or he might pay for a level whose price he hasn't seen
+  ProtoController::SendUnlessPending(E_MSG_ID_STORE_UP, Make<TMsgReqStoreUp>(), this, &WareHouse_Module::OnUpgraded);
 }
 
 void WareHouse_Module::SendStoreDeleteReq(int item, int count) {
   const auto request = Make<TMsgReqStoreDelete>();
   request->iItemID = item;
   request->iNum = count;
-  ProtoController::Ask(E_MSG_ID_STORE_DELETE, request, this, &WareHouse_Module::OnDeleted);
+  ProtoController::SendRequest(E_MSG_ID_STORE_DELETE, request, this, &WareHouse_Module::OnDeleted);
 }
 
 void WareHouse_Module::SendStoreExtractReq(int item, int count) {
   const auto request = Make<TMsgReqStoreExtract>();
   request->iItemID = item;
   request->iItemCount = count;
-  ProtoController::Ask(E_MSG_ID_STORE_EXTRACT, request, this, &WareHouse_Module::OnExtracted);
+  ProtoController::SendRequest(E_MSG_ID_STORE_EXTRACT, request, this, &WareHouse_Module::OnExtracted);
 }
 
 // --- replies and notifications
@@ -75,22 +76,22 @@ void WareHouse_Module::OnCreate() {
   ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &WareHouse_Module::ParseMsgChangeNotify);
 }
 
-void WareHouse_Module::OnQueried(const TMsgReqStoreQuery&, const Ref<TMsgRspStoreQuery>& reply) {
+void WareHouse_Module::OnItemList(const TMsgReqStoreQuery&, const Ref<TMsgRspStoreQuery>& reply) {
   if (!reply) return;
   ModuleData& data = GetModuleData();
   data.isStale = reply->iRet != 0;
   if (data.isStale) return ProtoErrorTip::ShowTips(reply->iRet);
   if (!reply->stItemList) reply->stItemList = Make<TItemListParam>();
   data.msgRspStoreQuery = reply;
-  data.mayHaveGrown = false;
+  data.mayHaveUpgraded = false;
   data.StoreLevel = reply->usStoreLv;
   data.UsedCapacity = reply->iUseCapacity;
   CUIFrame::SendNotification(N::Mode_WareHouse::WareHouse_QueryAll);
   NPCTask_Module::RefreshCostTask();
 }
 
-void WareHouse_Module::OnRaised(const TMsgReqStoreUp&, const Ref<TMsgRspStoreUp>& reply) {
-  GetModuleData().mayHaveGrown = !reply;
+void WareHouse_Module::OnUpgraded(const TMsgReqStoreUp&, const Ref<TMsgRspStoreUp>& reply) {
+  GetModuleData().mayHaveUpgraded = !reply;
   if (!reply) return;
   GetModuleData().StoreLevel = reply->iStoreLv;
   CUIFrame::SendNotification(N::Mode_WareHouse::WareHouse_StoreUP);

@@ -13,17 +13,18 @@ class WareHouse_Module : public Module<WareHouse_Module> {
   struct ModuleData {
     Ref<TMsgRspStoreQuery> msgRspStoreQuery;  // the last list, kept up to date. Null: none has come since the login
     int StoreLevel = 1;
-    bool mayHaveGrown = true;  // StoreLevel may be too low: no list has come yet, or the reply to an upgrade was lost
-    bool isStale = false;      // the server has refused the last list
-    int UsedCapacity = 0;      // how many items it holds
+    bool mayHaveUpgraded =
+        true;              // StoreLevel may be too low: no list has come yet, or the reply to an upgrade was lost
+    bool isStale = false;  // the server has refused the last list
+    int UsedCapacity = 0;  // how many items it holds
     const Records<TItemParam>& GetAllItem() const;
     int GetItemCount(int id) const;
 
-    struct Stored {
+    struct StoredItem {
       Row<TItem> item;
       int64_t count = 0;
     };
-    std::vector<Stored> GetSortedItems() const;  // the best quality first
+    std::vector<StoredItem> GetSortedItems() const;  // the best quality first
   };
 
   void Refresh() { SendStoreQueryReq(); }
@@ -37,8 +38,8 @@ class WareHouse_Module : public Module<WareHouse_Module> {
 
  private:
   void OnCreate() override;
-  void OnQueried(const TMsgReqStoreQuery&, const Ref<TMsgRspStoreQuery>& reply);
-  void OnRaised(const TMsgReqStoreUp&, const Ref<TMsgRspStoreUp>& reply);
+  void OnItemList(const TMsgReqStoreQuery&, const Ref<TMsgRspStoreQuery>& reply);
+  void OnUpgraded(const TMsgReqStoreUp&, const Ref<TMsgRspStoreUp>& reply);
   void OnDeleted(const TMsgReqStoreDelete&, const Ref<TMsgRspStoreDelete>& reply);
   void OnExtracted(const TMsgReqStoreExtract&, const Ref<TMsgRspStoreExtract>& reply);
   void ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news);

@@ -52,7 +52,7 @@ void WareHouse_Expansion::Reset(int level) {
       Diagnostic::Error("WareHouse_Expansion item error:{0}", id);
       continue;
     }
-    CostItem.Add().Init(*item, std::min(need, WS_Item::Owned(*item)), need);  // never more than needed: "500/500"
+    CostItem.Add().Init(*item, std::min(need, WS_Item::OwnedCount(*item)), need);  // never more than needed: "500/500"
   }
   Text_Capacity->text = Format("扩展仓库容量到:{0}", row->iCapacity);
 }
@@ -103,7 +103,7 @@ void WareHouse_Panel::OnFill() {
 void WareHouse_Panel::ResetItems() {
   const auto& data = WareHouse_Module::GetModule().GetModuleData();
   if (!data.msgRspStoreQuery) return;
-  std::vector<WareHouse_Module::ModuleData::Stored> entries;
+  std::vector<WareHouse_Module::ModuleData::StoredItem> entries;
   const Category* const wanted[] = {nullptr, Toggle_Crop.Get(), Toggle_Material.Get(), Toggle_Func.Get()};
   for (const auto& stored : data.GetSortedItems()) {
     const int sort = stored.item->iWarehouseSort;

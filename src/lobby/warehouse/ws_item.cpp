@@ -10,7 +10,7 @@
 #include "lobby/warehouse/ware_house_module.h"
 #include "view/marl_game_view_mgr.h"
 
-int WS_Item::Owned(const TItem& item) {
+int WS_Item::OwnedCount(const TItem& item) {
   if (!Player_Module::IsCoin(item.iID)) return WareHouse_Module::GetModule().GetModuleData().GetItemCount(item.iID);
   return int(std::min<uint32_t>(Player_Module::GetModule().GetCoinNumById(item.iID), INT_MAX));
 }
@@ -27,7 +27,7 @@ bool WS_Item::UpdateSelfWithItemStr(const CellItem& cost, bool isMaxLevel) {
     Show(*item, "∞/∞", true);
     return true;
   }
-  const int owned = Owned(*item);
+  const int owned = OwnedCount(*item);
   Init(*item, owned, count);
   return owned >= count;
 }

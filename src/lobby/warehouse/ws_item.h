@@ -10,9 +10,9 @@ struct TItem;
 class WS_Item : public Component {
  public:
   bool UpdateSelfWithItemStr(const CellItem& cost, bool isMaxLevel);  // true: he has enough
-  void Init(const TItem& item, int count) { Init(item, Owned(item), count); }
+  void Init(const TItem& item, int count) { Init(item, OwnedCount(item), count); }
   void Init(const TItem& item, int owned, int count);
-  static int Owned(const TItem& item);  // a coin's balance; of all else, how many are in the warehouse
+  static int OwnedCount(const TItem& item);  // a coin's balance; of all else, how many are in the warehouse
   Child<CButtonVok> Btn_Self{this, "Btn_Self"};
 
  private:

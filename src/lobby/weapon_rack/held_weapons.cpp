@@ -34,27 +34,29 @@ bool HeldWeapons_Module::Holds(int item) {
 void HeldWeapons_Module::OnGranted(int weapon) {
   if (!WeaponData::IsWeapon(weapon)) return Diagnostic::Error("BackPack: {0} is no weapon", weapon);
   static int last = 0;
-  auto& grants = GetModuleData().grants;
+  auto& grants = GetModuleData().pendingGrants;
   grants.push_back({weapon, ++last});
   Give(grants.back());
 }
 
-void HeldWeapons_Module::GiveGrants() {
-  for (const Grant& grant : std::vector(GetModuleData().grants)) Give(grant);
+void HeldWeapons_Module::GivePendingGrants() {
+  for (const Grant& grant : std::vector(GetModuleData().pendingGrants)) Give(grant);
 }
 
-// Gives the weapon to the hero if that is possible now. If not, it waits for GiveGrants: in a team's run, where
+// Gives the weapon to the hero if that is possible now. If not, it waits for GivePendingGrants: in a team's run, where
 // DoInSoloWorld does nothing, and in a town until the hero has got his own weapons, which would replace this one.
 void HeldWeapons_Module::Give(Grant grant) {
-  using Bar = WeaponPlatform_Module::Bar;
-  if (!CGameBoot::IsBattleState() && WeaponPlatform_Module::GetModule().GetModuleData().bar != Bar::Known) return;
+  using SyncState = WeaponPlatform_Module::SyncState;
+  if (!CGameBoot::IsBattleState() && WeaponPlatform_Module::GetModule().GetModuleData().syncState != SyncState::Synced)
+    return;
   DoInSoloWorld([grant] {
     WorldMgr* const world = WorldMgr::Get();
     const Ref<Player> hero(world ? world->EntHost() : nullptr);
     if (!hero || !hero->WeaponComp) return;
     if (!hero->WeaponComp->OnPickWeapon(grant.weapon, {.createPos = hero->Position(), .playSound = true})) return;
     DoOnMainCore([grant] {
-      std::erase_if(GetModule().GetModuleData().grants, [&](const Grant& one) { return one.number == grant.number; });
+      std::erase_if(GetModule().GetModuleData().pendingGrants,
+                    [&](const Grant& one) { return one.number == grant.number; });
     });
   });
 }

@@ -14,13 +14,13 @@ class HeldWeapons_Module : public Module<HeldWeapons_Module> {
     int weapon, number;  // the number tells two of a kind apart
   };
   struct ModuleData {
-    std::vector<int> held;      // slot by slot, as the battle last sent them
-    std::vector<Grant> grants;  // that no hero has got yet
+    std::vector<int> held;             // slot by slot, as the battle last sent them
+    std::vector<Grant> pendingGrants;  // that no hero has got yet
   };
 
   bool Holds(int item);
   void OnGranted(int weapon);
-  void GiveGrants();  // to the hero of a town, after he has got his own weapons
+  void GivePendingGrants();  // to the hero of a town, after he has got his own weapons
 
  private:
   void OnCreate() override;

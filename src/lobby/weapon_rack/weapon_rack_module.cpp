@@ -35,13 +35,13 @@ static bool IsKnownWeapon(int weapon) {
 // --- the hero's weapons
 
 void WeaponPlatform_Module::SendQueryWeaponInfoReq() {
-  GetModuleData().bar = Bar::Unknown;
+  GetModuleData().syncState = SyncState::AwaitingList;
   Refresh();
 }
 
-void WeaponPlatform_Module::OnWorldGone() {
-  ++lastChange;
-  GetModuleData().bar = Bar::NoTown;
+void WeaponPlatform_Module::OnWorldDestroyed() {
+  ++lastReplaceId;
+  GetModuleData().syncState = SyncState::NoTown;
   TownContext::Publish([](TownContext& town) { town.rack.weapons = {}; });  // the next town requests them
 }
 
@@ -50,7 +50,7 @@ void WeaponPlatform_Module::OnWorldGone() {
 static std::vector<int> WeaponsLeftAtHome() {
   if (!Battle_Module::IsTeamMode()) return {};
   std::vector<int> list = HeldWeapons_Module::GetModule().GetModuleData().held;
-  const auto* const own = Battle_Module::GetModule().match->Own();
+  const auto* const own = Battle_Module::GetModule().match->OwnMember();
   for (const auto& taken : own ? own->weapon : Records<TWeapon>()) {
     const auto found = std::ranges::find(list, taken->iWeaponID);
     if (found != list.end()) list.erase(found);
@@ -59,33 +59,33 @@ static std::vector<int> WeaponsLeftAtHome() {
 }
 
 void WeaponPlatform_Module::OnEnterFight() {
-  if (!CGameBoot::IsBattleState() || GetModuleData().areAtHome) return;
-  ++fights;
+  if (!CGameBoot::IsBattleState() || GetModuleData().keepsServerList) return;
+  ++runCount;
   SendUpdateWeaponSlot(WeaponsLeftAtHome());
 }
 
 // Only the server knows what was forged or taken just before the connection was lost.
 void WeaponPlatform_Module::Refresh() {
   ModuleData& data = GetModuleData();
-  if (CGameBoot::IsBattleState() && !data.areAtHome) Report(data.reported.back());  // the weapons left at home
-  if (data.bar == Bar::NoTown) return;
-  Doubt();
-  data.areAtHome = true;
-  ProtoController::Ask(E_MSG_ID_QUERY_WEAPON_INFO, Make<TMsgReqQueryWeaponInfo>(), this,
-                       &WeaponPlatform_Module::OnInfo);
+  if (CGameBoot::IsBattleState() && !data.keepsServerList) Report(data.reported.back());  // the weapons left at home
+  if (data.syncState == SyncState::NoTown) return;
+  MarkUnconfirmed();
+  data.keepsServerList = true;
+  ProtoController::SendRequest(E_MSG_ID_QUERY_WEAPON_INFO, Make<TMsgReqQueryWeaponInfo>(), this,
+                               &WeaponPlatform_Module::OnInfo);
 }
 
-void WeaponPlatform_Module::Doubt() {
-  ++lastChange;  // the result of an earlier Rearm doesn't count any more
-  if (!IsArmed()) return;
-  GetModuleData().bar = Bar::Doubted;
-  GetModuleData().areAtHome = true;
+void WeaponPlatform_Module::MarkUnconfirmed() {
+  ++lastReplaceId;  // the result of an earlier Rearm doesn't count any more
+  if (!HasServerWeapons()) return;
+  GetModuleData().syncState = SyncState::Unconfirmed;
+  GetModuleData().keepsServerList = true;
 }
 
 void WeaponPlatform_Module::OnInfo(const TMsgReqQueryWeaponInfo& request, const Ref<TMsgResQueryWeaponInfo>& reply) {
   ModuleData& data = GetModuleData();
-  const bool isNewest = !ProtoController::IsAsked(E_MSG_ID_QUERY_WEAPON_INFO, request);  // no other list is to come
-  if (!reply || !isNewest || data.bar == Bar::NoTown) return;
+  const bool isNewest = !ProtoController::IsPending(E_MSG_ID_QUERY_WEAPON_INFO, request);  // no other list is to come
+  if (!reply || !isNewest || data.syncState == SyncState::NoTown) return;
 
   data.WeaponPlatforms = {};
   for (const auto& place : reply->vecWeaponPlat) {
@@ -98,20 +98,21 @@ void WeaponPlatform_Module::OnInfo(const TMsgReqQueryWeaponInfo& request, const 
   }
   UpdateWeaponPlatform();
 
-  if (IsArmed()) return;  // an earlier reply has armed the hero. He may have changed weapons after this list was made
+  if (HasServerWeapons())
+    return;  // an earlier reply has armed the hero. He may have changed weapons after this list was made
   std::vector<int> list = reply->vecWeaponSlot;
   std::erase(list, 0);
   if (std::ranges::find(data.reported, list) == data.reported.end()) {
     // The server has changed the list itself: for a weapon from the rack, or for another device.
-    if (!ProtoController::IsAsked(E_MSG_ID_UPDATE_WEAPON_SLOT)) data.reported.clear();
+    if (!ProtoController::IsPending(E_MSG_ID_UPDATE_WEAPON_SLOT)) data.reported.clear();
     data.reported.insert(data.reported.begin(), list);
-  } else if (data.bar == Bar::Doubted) {
-    return OnRearmed(lastChange, true);  // the hero keeps his weapons, which are as new as the list or newer
+  } else if (data.syncState == SyncState::Unconfirmed) {
+    return OnWeaponsReplaced(lastReplaceId, true);  // the hero keeps his weapons, which are as new as the list or newer
   } else {
     list = data.reported.back();  // a new town's hero gets the newest list, also if the server has not heard of it yet
   }
   std::erase_if(list, [](int weapon) { return !IsKnownWeapon(weapon); });
-  Rearm([list](Player& hero) {
+  ReplaceWeapons([list](Player& hero) {
     const auto slots = std::size_t(std::max<int64_t>(hero.DataEntity->attribute->WeaponSlotNum.ValueCount(), 0));
     const auto isOwn = [](const auto& weapon, int id) { return weapon->ID == id; };
     if (list.empty() || std::ranges::equal(hero.WeaponComp->WeaponList(), list, isOwn)) return;  // he keeps his
@@ -124,9 +125,9 @@ void WeaponPlatform_Module::OnInfo(const TMsgReqQueryWeaponInfo& request, const 
 
 // Changes the hero's weapons on the logic core. That takes several steps, and only the last one is reported to the
 // server.
-void WeaponPlatform_Module::Rearm(std::function<void(Player& hero)> change) {
-  GetModuleData().bar = Bar::Changing;
-  DoInSoloWorld([change = std::move(change), number = ++lastChange] {
+void WeaponPlatform_Module::ReplaceWeapons(std::function<void(Player& hero)> change) {
+  GetModuleData().syncState = SyncState::Changing;
+  DoInSoloWorld([change = std::move(change), number = ++lastReplaceId] {
     bool isDone = false;
     try {
       WorldMgr* const world = WorldMgr::Get();
@@ -135,36 +136,37 @@ void WeaponPlatform_Module::Rearm(std::function<void(Player& hero)> change) {
       change(*hero);
       isDone = true;
     } catch (...) { ReportFailure("weapons"); }
-    DoOnMainCore([=] { GetModule().OnRearmed(number, isDone); });  // also after a failure: a run can't begin before
+    DoOnMainCore(
+        [=] { GetModule().OnWeaponsReplaced(number, isDone); });  // also after a failure: a run can't begin before
   });
 }
 
 void WeaponPlatform_Module::OnHeroChange() {
-  if (IsArmed()) Rearm([](Player&) {});
+  if (HasServerWeapons()) ReplaceWeapons([](Player&) {});
 }
 
 // True if the hero only carries the weapon that he has begun with. The server need not know it.
-static bool IsFirstWeapon(const std::vector<int>& list) {
+static bool HasOnlyFirstWeapon(const std::vector<int>& list) {
   const auto& hero = RoleEditing_Module::GetModule().GetModuleData().currSelectRole;
   const auto row = hero ? CDTMgr::Instance().DT_Character_Char.GetItemByID(hero->iRoleID) : nullptr;
   return row && list.size() == 1 &&
          (list[0] == row->iWeaponID || list[0] == CWeaponComp::GetRoleInitWeaponId(hero->iRoleID, hero->nLvl));
 }
 
-void WeaponPlatform_Module::OnRearmed(int change, bool isDone) {
-  if (change != lastChange) return;
-  if (!isDone) return Doubt();
+void WeaponPlatform_Module::OnWeaponsReplaced(int change, bool isDone) {
+  if (change != lastReplaceId) return;
+  if (!isDone) return MarkUnconfirmed();
   ModuleData& data = GetModuleData();
   const auto& list = HeldWeapons_Module::GetModule().GetModuleData().held;
-  data.bar = Bar::Known;
-  data.areAtHome = false;
+  data.syncState = SyncState::Synced;
+  data.keepsServerList = false;
   // Right after the login, the first weapon alone is not reported before the next change.
-  if (!std::exchange(data.IsGameStart, false) || !IsFirstWeapon(list)) Report(list);
-  HeldWeapons_Module::GetModule().GiveGrants();
+  if (!std::exchange(data.IsGameStart, false) || !HasOnlyFirstWeapon(list)) Report(list);
+  HeldWeapons_Module::GetModule().GivePendingGrants();
 }
 
 void WeaponPlatform_Module::OnWeaponChangeInLobby(const std::vector<int>& list) {
-  if (GetModuleData().bar == Bar::Known) Report(list);
+  if (GetModuleData().syncState == SyncState::Synced) Report(list);
 }
 
 // Sends nothing if the server knows the list or is being told, and nothing while the player takes a weapon from the
@@ -172,16 +174,16 @@ void WeaponPlatform_Module::OnWeaponChangeInLobby(const std::vector<int>& list) 
 void WeaponPlatform_Module::Report(const std::vector<int>& list) {
   const auto& reported = GetModuleData().reported;
   const bool isReported =
-      reported.back() == list && (reported.size() == 1 || ProtoController::IsAsked(E_MSG_ID_UPDATE_WEAPON_SLOT));
-  if (!isReported && !ProtoController::IsAsked(E_MSG_ID_WEAPON_PLAT_PICK)) SendUpdateWeaponSlot(list);
+      reported.back() == list && (reported.size() == 1 || ProtoController::IsPending(E_MSG_ID_UPDATE_WEAPON_SLOT));
+  if (!isReported && !ProtoController::IsPending(E_MSG_ID_WEAPON_PLAT_PICK)) SendUpdateWeaponSlot(list);
 }
 
 void WeaponPlatform_Module::SendUpdateWeaponSlot(const std::vector<int>& list) {
   const auto request = Make<TMsgReqUpdateWeaponSlot>();
   request->vecWeaponSlot = list.empty() ? std::vector{0, 0} : list;  // an empty list is sent as two empty slots
   GetModuleData().reported.push_back(list);
-  ProtoController::Ask(E_MSG_ID_UPDATE_WEAPON_SLOT, request, this, &WeaponPlatform_Module::OnUpdated,
-                       OnRefusal::PassReply);
+  ProtoController::SendRequest(E_MSG_ID_UPDATE_WEAPON_SLOT, request, this, &WeaponPlatform_Module::OnUpdated,
+                               OnRefusal::PassReply);
 }
 
 // A report that was lost or refused is repeated with the hero's next change or the server's next list. The first one
@@ -192,7 +194,7 @@ void WeaponPlatform_Module::OnUpdated(const TMsgReqUpdateWeaponSlot&, const Ref<
   if (reply->iRet != 0) {
     ProtoErrorTip::ShowTips(reply->iRet);
     if (reported.size() == 2) Report(reported.back());
-  } else if (!ProtoController::IsAsked(E_MSG_ID_UPDATE_WEAPON_SLOT)) {
+  } else if (!ProtoController::IsPending(E_MSG_ID_UPDATE_WEAPON_SLOT)) {
     reported.erase(reported.begin(), reported.end() - 1);  // the last one is confirmed
   }
 }
@@ -230,15 +232,16 @@ void WeaponPlatform_Module::SendWeaponPlatPickReq(int slot) {
   // The server puts the weapon into a free slot of its own list. So it must know all that the hero carries, also his
   // first weapon, which may not have been reported yet.
   OnWeaponChangeInLobby(HeldWeapons_Module::GetModule().GetModuleData().held);
-  ProtoController::AskOnce(E_MSG_ID_WEAPON_PLAT_PICK, request, this, &WeaponPlatform_Module::OnPicked, fights);
+  ProtoController::SendUnlessPending(E_MSG_ID_WEAPON_PLAT_PICK, request, this, &WeaponPlatform_Module::OnPicked,
+                                     runCount);
 }
 
 // The hero gets the weapon from the rack. If he had no free slot, the server has chosen the weapon that he gives up for
 // it: that one lies on the rack from now on.
 void WeaponPlatform_Module::OnPicked(const TMsgReqQueryWeaponPlatPick&, const Ref<TMsgResWeaponPlatPick>& reply,
                                      int fightsBefore) {
-  UpdateWeaponPlatform();      // whatever still lies there can be taken again
-  if (!reply) return Doubt();  // the server may have given it to him all the same
+  UpdateWeaponPlatform();                // whatever still lies there can be taken again
+  if (!reply) return MarkUnconfirmed();  // the server may have given it to him all the same
   if (!reply->stWeaponPlat) return Diagnostic::Error("【武器台】服务器返回数据异常 stWeaponPlat为null");
   ModuleData& data = GetModuleData();
   const int slot = reply->stWeaponPlat->cID, givenUp = reply->stWeaponPlat->iEquipID;
@@ -250,18 +253,18 @@ void WeaponPlatform_Module::OnPicked(const TMsgReqQueryWeaponPlatPick&, const Re
   data.WeaponPlatforms[slot] = givenUp != 0 && IsKnownWeapon(givenUp) ? givenUp : 0;
 
   // If a run has begun or is loading, the weapon becomes a grant: the hero gets it there or in the next town. That
-  // isn't needed if the run leaves the server's list as it is (areAtHome), as the weapon is on that list.
-  const bool setsOut = CGameBoot::IsBattleState() && !data.areAtHome;
-  if (fightsBefore != fights || setsOut) {
-    auto& grants = HeldWeapons_Module::GetModule().GetModuleData().grants;
+  // isn't needed if the run leaves the server's list as it is (keepsServerList), as the weapon is on that list.
+  const bool setsOut = CGameBoot::IsBattleState() && !data.keepsServerList;
+  if (fightsBefore != runCount || setsOut) {
+    auto& grants = HeldWeapons_Module::GetModule().GetModuleData().pendingGrants;
     const auto first = std::ranges::find(grants, givenUp, &HeldWeapons_Module::Grant::weapon);
     if (first != grants.end()) grants.erase(first);  // he took two: the first lies on the rack again
     return HeldWeapons_Module::GetModule().OnGranted(weapon);
   }
   data.reported = {{}};  // the server has changed its list
   UpdateWeaponPlatform();
-  if (!IsArmed()) return;  // the list that is requested will have it
-  Rearm([=](Player& hero) {
+  if (!HasServerWeapons()) return;  // the list that is requested will have it
+  ReplaceWeapons([=](Player& hero) {
     CWeaponComp& arms = *hero.WeaponComp;
     arms.TmpResumeWeapon();  // ends a temporary weapon, with which he could take none
     const auto& list = arms.WeaponList();

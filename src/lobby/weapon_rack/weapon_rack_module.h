@@ -16,17 +16,17 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
   enum WeaponPlatformSlotType { None, Slot_1, Slot_2, Slot_3, Slot_4, Slot_5, Slot_Max };
 
   // Do the hero and the server have the same weapons?
-  enum class Bar {
-    NoTown,    // there is no town
-    Unknown,   // the town is new: its hero waits for the server's list
-    Doubted,   // they had, but the server may have given him others since. Its next list decides
-    Changing,  // the hero is getting other weapons, in several steps
-    Known,     // yes. Each change is reported to the server
+  enum class SyncState {
+    NoTown,        // there is no town
+    AwaitingList,  // the town is new: its hero waits for the server's list
+    Unconfirmed,   // they had, but the server may have given him others since. Its next list decides
+    Changing,      // the hero is getting other weapons, in several steps
+    Synced,        // yes. Each change is reported to the server
   };
 
   struct ModuleData {
     std::array<int, Slot_Max> WeaponPlatforms{};  // the weapon on each slot of the rack; 0: none
-    Bar bar = Bar::NoTown;
+    SyncState syncState = SyncState::NoTown;
     // The lists of his weapons that were reported to the server, the last one at the end. Only one is left once the
     // server has confirmed it. The server's list is always one of these, unless the server has changed it itself: then
     // it replaces the hero's weapons. {{}}: nothing to compare with, so the server's list counts.
@@ -34,12 +34,12 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
     bool IsGameStart = true;  // until the first town after the login is ready
     // The server's list may differ from the hero's weapons. So the next run takes nothing off it, and all that the
     // server has waits for the hero at home, even if he carries some of it in the run.
-    bool areAtHome = false;
+    bool keepsServerList = false;
   };
 
   // --- scenes
   void SendQueryWeaponInfoReq();  // a town has come up
-  void OnWorldGone();
+  void OnWorldDestroyed();
   void OnEnterFight();  // the hero takes his weapons into a run
   void OnEnter2FriendHome() { UpdateWeaponPlatform(); }
   void OnLeaveFriendHome() { UpdateWeaponPlatform(); }
@@ -47,7 +47,7 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
   // --- the hero's weapons
   void OnWeaponChangeInLobby(const std::vector<int>& list);  // with the weapon in each of his slots
   void OnHeroChange();                                       // another hero takes them over
-  void Doubt();                                              // the server may have given him others
+  void MarkUnconfirmed();                                    // the server may have given him others
   void Refresh();  // requests both lists, and repeats a report that was lost. In towns and runs
 
   // --- the rack
@@ -59,14 +59,14 @@ class WeaponPlatform_Module : public Module<WeaponPlatform_Module> {
 
  private:
   // The hero has the server's weapons, or is getting them.
-  bool IsArmed() { return GetModuleData().bar >= Bar::Changing; }
+  bool HasServerWeapons() { return GetModuleData().syncState >= SyncState::Changing; }
   void OnInfo(const TMsgReqQueryWeaponInfo& request, const Ref<TMsgResQueryWeaponInfo>& reply);
   void OnPicked(const TMsgReqQueryWeaponPlatPick& request, const Ref<TMsgResWeaponPlatPick>& reply, int fightsBefore);
   void SendUpdateWeaponSlot(const std::vector<int>& list);
   void OnUpdated(const TMsgReqUpdateWeaponSlot& request, const Ref<TMsgResUpdateWeaponSlot>& reply);
-  void Rearm(std::function<void(Player& hero)> change);
-  void OnRearmed(int change, bool isDone);
+  void ReplaceWeapons(std::function<void(Player& hero)> change);
+  void OnWeaponsReplaced(int change, bool isDone);
   void Report(const std::vector<int>& list);
-  int lastChange = 0;  // the number of the last Rearm. An older one that ends later is ignored
-  int fights = 0;      // runs into which the hero has taken his weapons
+  int lastReplaceId = 0;  // the number of the last Rearm. An older one that ends later is ignored
+  int runCount = 0;       // runs into which the hero has taken his weapons
 };

@@ -30,7 +30,7 @@ struct Workshop {
   const char* name;
   int object;  // the building's id in the town
   Child<Animator> LobbySceneMgr::*building;
-  const char* atWork;  // the parameter of its animator: 1 while it is at work
+  const char* workParameter;  // the parameter of its animator: 1 while it is at work
   int craftSound;
 };
 constexpr Workshop workshops[] = {
@@ -40,7 +40,7 @@ constexpr Workshop workshops[] = {
 const Workshop* Find(int type) { return type >= 0 && type < E_WORKSHOP_TYPE_MAX ? &workshops[type] : nullptr; }
 
 void SetAtWork(const Workshop& shop, int on) {
-  if (auto* const town = LobbySceneMgr::Instance()) (town->*shop.building)->SetParameter(shop.atWork, on);
+  if (auto* const town = LobbySceneMgr::Instance()) (town->*shop.building)->SetParameter(shop.workParameter, on);
 }
 
 }  // namespace
@@ -60,7 +60,7 @@ const TWorkshopInfo* WorkShop_Module::GetWorkShopInfoByType(E_WORKSHOP_TYPE type
   return found == all.end() ? nullptr : found->Get();
 }
 
-TWorkshopInfo& WorkShop_Module::InfoOf(int type) {
+TWorkshopInfo& WorkShop_Module::GetOrCreateInfo(int type) {
   auto& all = GetModuleData().vWorkshopList;
   auto found = std::ranges::find(all, type, [](const auto& info) { return info->shType; });
   if (found == all.end()) {
@@ -114,15 +114,16 @@ eFormulaState WorkShop_Module::StateOf(E_WORKSHOP_TYPE type, const TFormula& for
 }
 
 // An unlocked weapon is bought at its own price. Everything else costs the same to unlock and to make.
-bool WorkShop_Module::IsBought(E_WORKSHOP_TYPE type, const TFormula& formula) {
+bool WorkShop_Module::HasOwnPrice(E_WORKSHOP_TYPE type, const TFormula& formula) {
   return type == E_ITEM_USE_TYPE_SMITHY && StateOf(type, formula) == eFormulaState::eUnLocked;
 }
 std::string_view WorkShop_Module::PriceOf(E_WORKSHOP_TYPE type, const TFormula& formula) {
-  return IsBought(type, formula) ? formula.sWeaponPrices : formula.sMakeFormula;
+  return HasOwnPrice(type, formula) ? formula.sWeaponPrices : formula.sMakeFormula;
 }
 
 void WorkShop_Module::SendGetWorkshopInfoReq() {
-  ProtoController::Ask(E_MSG_ID_GET_WORKSHOP_INFO, Make<TMsgReqGetWorkshopInfo>(), this, &WorkShop_Module::OnInfo);
+  ProtoController::SendRequest(E_MSG_ID_GET_WORKSHOP_INFO, Make<TMsgReqGetWorkshopInfo>(), this,
+                               &WorkShop_Module::OnInfo);
 }
 
 void WorkShop_Module::OnInfo(const TMsgReqGetWorkshopInfo&, const Ref<TMsgResGetWorkshopInfo>& reply) {
@@ -135,7 +136,7 @@ void WorkShop_Module::OnInfo(const TMsgReqGetWorkshopInfo&, const Ref<TMsgResGet
 
 // The window's buttons are disabled meanwhile, so the player makes one change at a time.
 bool WorkShop_Module::IsBusy() {
-  return ProtoController::IsAsked(E_MSG_ID_WORKSHOP_UP_LEVEL) || ProtoController::IsAsked(E_MSG_ID_WORKSHOP_MERGER);
+  return ProtoController::IsPending(E_MSG_ID_WORKSHOP_UP_LEVEL) || ProtoController::IsPending(E_MSG_ID_WORKSHOP_MERGER);
 }
 
 // --- the next level
@@ -144,15 +145,15 @@ void WorkShop_Module::SendWorkshopUpLevelReq(E_WORKSHOP_TYPE type, int level) {
   const auto request = Make<TMsgReqWorkshopUpLevel>();
   request->shType = int16_t(type);
   request->shLevel = int16_t(level);
-  ProtoController::AskOnce(E_MSG_ID_WORKSHOP_UP_LEVEL, request, this, &WorkShop_Module::OnRaised);
+  ProtoController::SendUnlessPending(E_MSG_ID_WORKSHOP_UP_LEVEL, request, this, &WorkShop_Module::OnUpgraded);
   CUIFrame::SendNotification(N::Mode_WorkShop::WS_GetWorkshopInfo);
 }
 
-void WorkShop_Module::OnRaised(const TMsgReqWorkshopUpLevel&, const Ref<TMsgResWorkshopUpLevel>& reply) {
+void WorkShop_Module::OnUpgraded(const TMsgReqWorkshopUpLevel&, const Ref<TMsgResWorkshopUpLevel>& reply) {
   if (!reply) return;
   App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
   PlayWorkShopBuildingEff(E_WORKSHOP_TYPE(reply->shType));
-  InfoOf(reply->shType).shLevel = reply->shLevel;
+  GetOrCreateInfo(reply->shType).shLevel = reply->shLevel;
   CUIFrame::SendNotification(N::Mode_WorkShop::WS_UpgradeWorkShop);
   if (reply->shType == E_ITEM_USE_TYPE_SMITHY) WeaponPlatform_Module::GetModule().UpdateWeaponPlatform();
 }
@@ -167,7 +168,7 @@ void WorkShop_Module::SendWorkshopMergerReq(E_WORKSHOP_TYPE type, int itemID, bo
   const auto request = Make<TMsgReqWorkshopMerger>();
   request->shType = int16_t(type);
   request->iItemID = itemID;
-  ProtoController::AskOnce(E_MSG_ID_WORKSHOP_MERGER, request, this, &WorkShop_Module::OnMade);
+  ProtoController::SendUnlessPending(E_MSG_ID_WORKSHOP_MERGER, request, this, &WorkShop_Module::OnMade);
   CUIFrame::SendNotification(N::Mode_WorkShop::WS_GetWorkshopInfo);
 }
 
@@ -178,7 +179,7 @@ void WorkShop_Module::OnMade(const TMsgReqWorkshopMerger&, const Ref<TMsgResWork
   const auto type = E_WORKSHOP_TYPE(reply->shType);
   const int item = reply->iItemID;
   const bool isNew = !IsUnlocked(type, item);
-  if (isNew) InfoOf(type).vUnlock.push_back(item);
+  if (isNew) GetOrCreateInfo(type).vUnlock.push_back(item);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
   const Workshop* const shop = Find(type);
   if (shop) CSoundMgr::Instance().MPlaySound(shop->craftSound);

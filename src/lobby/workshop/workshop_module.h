@@ -47,7 +47,7 @@ class WorkShop_Module : public Module<WorkShop_Module> {
   std::vector<MakeCondition> ConditionsOf(const TFormula& formula);
   eFormulaState StateOf(E_WORKSHOP_TYPE type, int level, const TFormula& formula);  // in the list of this level
   eFormulaState StateOf(E_WORKSHOP_TYPE type, const TFormula& formula);
-  bool IsBought(E_WORKSHOP_TYPE type, const TFormula& formula);  // true: an unlocked weapon, with a price of its own
+  bool HasOwnPrice(E_WORKSHOP_TYPE type, const TFormula& formula);  // true: an unlocked weapon, with a price of its own
   std::string_view PriceOf(E_WORKSHOP_TYPE type, const TFormula& formula);
   static const char* NameOf(E_WORKSHOP_TYPE type);  // "": unknown type
   static void OpenWorkShopPanel(E_WORKSHOP_TYPE type);
@@ -59,7 +59,7 @@ class WorkShop_Module : public Module<WorkShop_Module> {
 
  private:
   void OnInfo(const TMsgReqGetWorkshopInfo&, const Ref<TMsgResGetWorkshopInfo>& reply);
-  void OnRaised(const TMsgReqWorkshopUpLevel&, const Ref<TMsgResWorkshopUpLevel>& reply);
+  void OnUpgraded(const TMsgReqWorkshopUpLevel&, const Ref<TMsgResWorkshopUpLevel>& reply);
   void OnMade(const TMsgReqWorkshopMerger&, const Ref<TMsgResWorkshopMerger>& reply);
-  TWorkshopInfo& InfoOf(int type);
+  TWorkshopInfo& GetOrCreateInfo(int type);
 };

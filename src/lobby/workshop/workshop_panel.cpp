@@ -185,7 +185,7 @@ void WS_FormulaDetailsPage::UpdateSelfUI(E_WORKSHOP_TYPE type, int id) {
   const bool canPay = ShowCost(MakeCostItems, Shops().PriceOf(type, *formula), false);
   Btn_Make->SetEnable(canPay && !Shops().IsBusy());
   Btn_Make->GetNode().SetActive(!isLocked);
-  Txt_Make->text = Shops().IsBought(type, *formula) ? "购买" : isKnown ? "制作" : "解锁";
+  Txt_Make->text = Shops().HasOwnPrice(type, *formula) ? "购买" : isKnown ? "制作" : "解锁";
   Btn_Make->onClick = [=] { Shops().SendWorkshopMergerReq(type, id, !isKnown); };
   Obj_UnlockCondition->SetActive(isLocked);
   if (isLocked) ShowConditions(*formula);
@@ -228,19 +228,19 @@ class WorkShop_Panel : public CPanelBase {
 
   void OnInitialize() override {
     Btn_PanelMask->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel); };
-    Btn_LevelPage->Btn->onClick = [this] { Choose(Level); };
-    Btn_MakePage->Btn->onClick = [this] { Choose(Make); };
+    Btn_LevelPage->Btn->onClick = [this] { ShowPage(Level); };
+    Btn_MakePage->Btn->onClick = [this] { ShowPage(Make); };
     Btn_MakePage->Label->text = "配方";
   }
   void OnOpen() override {
     type = Shops().GetModuleData().CurrentType;
     Btn_LevelPage->Label->text = WorkShop_Module::NameOf(type);
-    page = Make;  // so that Choose(Level) resets the page
-    Choose(Level);
+    page = Make;  // so that ShowPage(Level) resets the page
+    ShowPage(Level);
   }
-  void Choose(Page wanted) {
+  void ShowPage(Page wanted) {
     if (std::exchange(page, wanted) == wanted) return;
-    marked = shown = 0;
+    markedFormula = shownFormula = 0;
     if (page == Level) {
       Panel_LevelPage->Scroll->Set({0, 1});
     } else {
@@ -249,19 +249,20 @@ class WorkShop_Panel : public CPanelBase {
     FillLater();
   }
   void OnControlNotify(const Notification& news) override {
-    if (news.Name == N::Mode_WorkShop::WS_ClickedFormaItem) marked = shown = news.Body.As<int>();
+    if (news.Name == N::Mode_WorkShop::WS_ClickedFormaItem) markedFormula = shownFormula = news.Body.As<int>();
     // An item has arrived. -1: its formula wasn't new, so the mark stays.
-    if (news.Name == N::Mode_WorkShop::WS_WorkshopMerger && news.Body.As<int>() != -1) marked = news.Body.As<int>();
+    if (news.Name == N::Mode_WorkShop::WS_WorkshopMerger && news.Body.As<int>() != -1)
+      markedFormula = news.Body.As<int>();
   }
   void OnFill() override {
     Btn_LevelPage->Show(page == Level);
     Btn_MakePage->Show(page == Make);
     Panel_LevelPage->GetNode().SetActive(page == Level);
     Panel_MakePage->GetNode().SetActive(page == Make);
-    Panel_FormulaDetailsPage->GetNode().SetActive(page == Make && shown != 0);
+    Panel_FormulaDetailsPage->GetNode().SetActive(page == Make && shownFormula != 0);
     if (page == Level) return Panel_LevelPage->UpdateSelfUI(type);
-    Panel_MakePage->UpdateSelfUI(type, marked);
-    if (shown != 0) Panel_FormulaDetailsPage->UpdateSelfUI(type, shown);
+    Panel_MakePage->UpdateSelfUI(type, markedFormula);
+    if (shownFormula != 0) Panel_FormulaDetailsPage->UpdateSelfUI(type, shownFormula);
   }
 
   Child<CButtonVok> Btn_PanelMask{this, "Btn_PanelMask"};
@@ -271,8 +272,8 @@ class WorkShop_Panel : public CPanelBase {
   Child<WS_FormulaDetailsPage> Panel_FormulaDetailsPage{this, "Panel_FormulaDetailsPage"};
   E_WORKSHOP_TYPE type{};
   Page page = Level;
-  int marked = 0;  // the formula that is marked in the list; 0: none
-  int shown = 0;   // the formula whose details are shown; 0: none
+  int markedFormula = 0;  // the formula that is marked in the list; 0: none
+  int shownFormula = 0;   // the formula whose details are shown; 0: none
 };
 
 void ListWorkShop(Windows& windows) {

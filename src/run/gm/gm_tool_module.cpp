@@ -28,8 +28,8 @@ bool GMTool_Module::SendAddItemToWarehouse(int item, int count) {
   const auto request = Make<TGMAddItemReq>();
   request->iItemID = item;
   request->iItemCount = count;
-  ProtoController::Ask(E_MSG_ID::E_MSG_ID_ADD_ITEM_COUNT, request, &GetModule(),
-                       &GMTool_Module::GMParseAddItemToWarehouse, OnRefusal::PassReply);
+  ProtoController::SendRequest(E_MSG_ID::E_MSG_ID_ADD_ITEM_COUNT, request, &GetModule(),
+                               &GMTool_Module::GMParseAddItemToWarehouse, OnRefusal::PassReply);
   return true;
 }
 

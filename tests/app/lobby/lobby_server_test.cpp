@@ -23,13 +23,13 @@ namespace {
 // A part of the client that sends requests. The server's reply is the number of requests so far.
 struct Asker : Object {
   Asker() { ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &Asker::OnChange); }
-  void Ask() { ProtoController::Ask(E_MSG_ID_DEL_MAIL, Make<TMsgReqDelMail>(), this, &Asker::OnAnswer); }
+  void Ask() { ProtoController::SendRequest(E_MSG_ID_DEL_MAIL, Make<TMsgReqDelMail>(), this, &Asker::OnAnswer); }
   void OnAnswer(const TMsgReqDelMail&, const Ref<TMsgResDelMail>& answer) {
     heard.push_back(answer ? std::to_string(answer->iMailId) : "none");
   }
   void OnChange(const Ref<TMsgChangeNotify>& change) {
     const auto& kinds = change->astChangeTypeList;
-    if (kinds.empty()) heard.push_back(kinds.Present() ? "an empty list" : "no list");
+    if (kinds.empty()) heard.push_back(kinds.IsPresent() ? "an empty list" : "no list");
     for (const auto& kind : kinds) {
       for (const auto& item : kind->astChangeItemlist)
         heard.push_back(Format("{0}: {1} {2} {3}", kind->usType, item->iID, item->iChangeCnt, item->iCurCnt));

@@ -112,9 +112,9 @@ TEST_F(AdsTest, ShowsNoAdForSomethingThatThePlayerHasJustPaidFor) {
   const auto take = [&](const std::string& way) {
     X2MBridge::Post(LMEvent_ShowAdPopPanel{.ShowType = DIQIFreeRefresh, .Count = price});
     Frames();
-    Requests::Take();
+    ServiceLog::Take();
     hand.Press(way);
-    return std::ranges::count(Requests::Take(), "ads ShowAd 1");
+    return std::ranges::count(ServiceLog::Take(), "ads ShowAd 1");
   };
   const Recorder recorder;
   server.quirks.maxReplySeconds = 3;

@@ -303,7 +303,7 @@ TEST_F(BagPlay, EatsNoMoreFoodThanThereIs) {
   }
   // The request for the last one is pending: another press doesn't eat it again.
   EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 1);
-  const auto eaten = [] { return Requests::Take().size(); };
+  const auto eaten = [] { return ServiceLog::Take().size(); };
   eaten();
   for (int i = 0; i < 3; ++i) hand.Press(box.GetNode());
   EXPECT_EQ(bag.GetModuleData().Left(*bag.GetModuleData().At(1)), 0);
@@ -370,7 +370,7 @@ TEST_F(BagPlay, GivesAGrantedWeaponWhenTheTownIsReady) {
   Frames(60);
   const auto& weapons = HeldWeapons_Module::GetModule().GetModuleData();
   EXPECT_EQ(std::ranges::count(weapons.held, weapon), 1);
-  EXPECT_TRUE(weapons.grants.empty());
+  EXPECT_TRUE(weapons.pendingGrants.empty());
 }
 
 TEST_F(BagPlay, DropsAnItemAgainWhenItsRequestIsLost) {

@@ -130,10 +130,10 @@ TEST_F(BountyTest, ClaimsARewardOnceWhenThePlayerPressesSeveralTimes) {
   Open(WindowID_NpcRewardTaskPanel);
   for (const char* const first : {"双倍领取", "领取奖励"}) {
     SCOPED_TRACE(first);
-    Requests::Take();
+    ServiceLog::Take();
     for (const char* const button : {first, "双倍领取", "领取奖励"}) Press(button);
     EXPECT_EQ(std::exchange(asked, 0), 1);
-    EXPECT_EQ(std::ranges::count(Requests::Take(), "ads ShowAd 1"), first == std::string_view("双倍领取"));
+    EXPECT_EQ(std::ranges::count(ServiceLog::Take(), "ads ShowAd 1"), first == std::string_view("双倍领取"));
     TMsgResDrawDayTaskAward refusal;
     refusal.iRet = E_SVR_RET_FAILED;
     client->SendReply(E_MSG_ID::E_MSG_ID_DRAW_DAY_TASK_AWARD, refusal);

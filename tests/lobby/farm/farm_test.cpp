@@ -45,7 +45,7 @@ struct FarmTest : LobbyTest {
     Pass(1);
   }
   void Use(int soil) {
-    hand.Use(*LandOf(soil));
+    hand.Use(*FindPlotNode(soil));
     Pass(0.3);
   }
   void Sow(int soil) {
@@ -329,6 +329,6 @@ TEST_F(FarmTest, IgnoresImpossiblePlotsFromTheServer) {
   EXPECT_EQ(Look(1), "");
   EXPECT_EQ(Look(2), "using");
   EXPECT_EQ(Look(3), "unlock");
-  FlyIntoWarehouse({}, wheat, 1'000'000'000);
+  PlayFlyToWarehouse({}, wheat, 1'000'000'000);
   EXPECT_EQ(Flying(), 30u);  // never more at once
 }

@@ -49,7 +49,7 @@ TEST(FirstSteps, StartsAfterTheLastStepThatIsDone) {
 TEST_F(FirstStepsTest, ReportsAStepAgainInTheTownWhenTheServerHasNotNotedIt) {
   LogIn();
   static int told;
-  ToPlayer::Tell = [](std::string) { ++told; };
+  PlayerDialogs::ShowTip = [](std::string) { ++told; };
   const auto refuse = [](LobbyClient& client, const TSetNewbieStepReq&) {
     client.Refuse(E_MSG_ID_SET_NEWBIE_STEP, E_SVR_RET_ZONE_MATTAIN);
   };

@@ -87,7 +87,7 @@ TEST_F(HeroesTest, StartsARunWithTheNewHerosWeaponRightAfterTheChoice) {
   Pass(0.5);
   server.quirks.maxReplySeconds = 2;
   roster.SendSelectRoleReq(scout);
-  for (; CGameBoot::IsLobbyState(); Frame()) TeamUp_Module::GetModule().StartAlone();  // until a run begins
+  for (; CGameBoot::IsLobbyState(); Frame()) TeamUp_Module::GetModule().StartSoloRun();  // until a run begins
   while (CGameBoot::Instance()->IsSwitching()) Frame();
   Pass(1);
   EXPECT_EQ(InTown().IDType, scout);

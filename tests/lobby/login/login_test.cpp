@@ -252,7 +252,7 @@ TEST_F(LoginTest, GetsTheGoodsForAnAdWhenTheConnectionIsLost) {
   const int had = owned();
   for (bool* const isLost : {&server.ignoresRequests, &server.dropsReplies}) {
     *isLost = true;
-    Shop_Module::GetModule().TakeForAd(*offer);
+    Shop_Module::GetModule().BuyForAd(*offer);
     Pass(1);
     *isLost = false;
     server.DisconnectAll();
@@ -318,9 +318,9 @@ TEST_F(LoginTest, ReportsWhatHappensBeforeThePlayerHasEnteredAgain) {
     ++runs;
     client.SendReply(E_MSG_ID_SINGLE_PLAY_FINISH, TMsgResSinglePlayFinish());
   });
-  const int lost = QVNetwork::Instance()->Connections();
+  const int lost = QVNetwork::Instance()->ConnectionNumber();
   server.DisconnectAll();
-  while (QVNetwork::Instance()->Connections() == lost) Frame();
+  while (QVNetwork::Instance()->ConnectionNumber() == lost) Frame();
   Battle_Module::GetModule().SendSingleGameStartReq();
   PropData tool = BackPack_Module::GetModule().GetModuleData()._Item.back();
   ASSERT_EQ(tool.IiD, axe);
@@ -752,9 +752,9 @@ TEST_F(LoginTest, DoesNotConnectWhileThePlayerIsAskedWhetherToTryAgain) {
   server.Close();
   Pass(30);
   ASSERT_TRUE(IsOpen(WindowID_CommonPopPanel));
-  const int before = QVNetwork::Instance()->Connections();
+  const int before = QVNetwork::Instance()->ConnectionNumber();
   Pass(12);
-  EXPECT_EQ(QVNetwork::Instance()->Connections(), before);
+  EXPECT_EQ(QVNetwork::Instance()->ConnectionNumber(), before);
   server.Open();
   hand.Press("确定");
   Pass(2);

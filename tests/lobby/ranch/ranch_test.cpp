@@ -419,7 +419,7 @@ TEST_F(RanchTest, ShowsTheGrowingTimeOfAFedAnimalWithoutARefreshTime) {
     client.SendReply(E_MSG_ID_QUERY_PASTURE_INFO, ranch);
   });
   Come();
-  EXPECT_NEAR(module.GrowsAt(*fed) - Time::RealNow(), 3600, 10);
+  EXPECT_NEAR(module.NextStageTime(*fed) - Time::RealNow(), 3600, 10);
 }
 
 TEST_F(RanchPlay, BuysEachLevelForItsPriceUpToTheLast) {

@@ -35,7 +35,7 @@ struct RealNameTest : LobbyTest {
 }  // namespace
 
 TEST_F(RealNameTest, ANoticeCountsDownAndLeadsToTheCheckOrOut) {
-  Notice(RealName_Module::MayGoOn, 10001, 100);
+  Notice(RealName_Module::MayContinue, 10001, 100);
   Pass(9);
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));
   Pass(2);
@@ -53,7 +53,7 @@ TEST_F(RealNameTest, ANoticeCountsDownAndLeadsToTheCheckOrOut) {
   hand.Press("取消");
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyPanel));
 
-  Notice(RealName_Module::MayNot, 10003, 0);
+  Notice(RealName_Module::MustStop, 10003, 0);
   Pass(11);
   hand.Press("确定");
   Pass(1);
@@ -62,14 +62,14 @@ TEST_F(RealNameTest, ANoticeCountsDownAndLeadsToTheCheckOrOut) {
 }
 
 TEST_F(RealNameTest, ANoticeForThePreviousPlayerOpensNoWindow) {
-  Notice(RealName_Module::MayGoOn, 10001, 100);
+  Notice(RealName_Module::MayContinue, 10001, 100);
   Pass(2);
   Login_Module::GetModule().LogOut();
   Pass(1);
   hand.Press("确定");
   TownLogin{.account = "player_2"}.Run(server, hand, [this] { Frame(); });
   Pass(3);
-  Notice(RealName_Module::MayGoOn, 10001, 100);
+  Notice(RealName_Module::MayContinue, 10001, 100);
   Pass(9);
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));
   Pass(2);
@@ -78,7 +78,7 @@ TEST_F(RealNameTest, ANoticeForThePreviousPlayerOpensNoWindow) {
 
 TEST_F(RealNameTest, ANoticeIsGoneWhenThePlayerReturnsAfterTwelveHours) {
   for (const int hours : {11, 13}) {
-    Notice(RealName_Module::MayNot, 10003, 0);
+    Notice(RealName_Module::MustStop, 10003, 0);
     Pass(11);
     ASSERT_TRUE(IsOpen(WindowID_RealNameVerifyTips));
     player.clock.AdvanceNs(hours * int64_t(3600e9));
@@ -104,7 +104,7 @@ TEST_F(RealNameTest, ShowsNoNoticeAfterTheCheck) {
   EXPECT_THAT(hand.ReadScreen(), Contains("实名认证成功"));
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyPanel));
   hand.Press("确定");
-  Notice(RealName_Module::MayGoOn, 10001, 100);
+  Notice(RealName_Module::MayContinue, 10001, 100);
   Pass(12);
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));
 }

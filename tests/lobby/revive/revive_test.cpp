@@ -102,9 +102,9 @@ TEST_F(ReviveTest, NeedsNoSecondAdAfterALostReply) {
   server.DisconnectAll();
   Pass(3);
   EXPECT_TRUE(IsOpen());
-  EXPECT_THAT(Requests::Take(), testing::Contains("ads ShowAd 1"));
+  EXPECT_THAT(ServiceLog::Take(), testing::Contains("ads ShowAd 1"));
   hand.Press("看广告复活");
   Frames();
   EXPECT_FALSE(IsOpen());
-  EXPECT_THAT(Requests::Take(), testing::Not(testing::Contains("ads ShowAd 1")));
+  EXPECT_THAT(ServiceLog::Take(), testing::Not(testing::Contains("ads ShowAd 1")));
 }

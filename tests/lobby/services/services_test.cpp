@@ -24,7 +24,7 @@ struct ServicesTest : LobbyTest {
     HeadlessServices::adLoadResults = {"5"};
     HeadlessServices::adShowResults = {"1", "4", "3"};
     HeadlessServices::voiceResult = 0;
-    RIZeRezeded::Forget();
+    RIZeRezeded::ClearCallbacks();
   }
   void Load() {
     RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
@@ -68,12 +68,12 @@ TEST_F(ServicesTest, GivesTheRewardOfAnAdOnceAndLoadsTheNextAd) {
   Load();
   HeadlessServices::adLoadResults = {"6"};
   Load();  // doesn't load another ad, since one is there
-  Requests::Take();
+  ServiceLog::Take();
   EXPECT_TRUE(Show("a"));
   EXPECT_THAT(Take(), IsEmpty());  // the ad isn't over
   Frames();
   EXPECT_THAT(Take(), ElementsAre("a pays"));
-  EXPECT_THAT(Requests::Take(), Contains(AllOf(StartsWith("track ad_show "), HasSubstr("ad_situation=广告商店"))));
+  EXPECT_THAT(ServiceLog::Take(), Contains(AllOf(StartsWith("track ad_show "), HasSubstr("ad_situation=广告商店"))));
   Pass(2);  // until the server has replied about the reward
   EXPECT_FALSE(Show("early"));
   EXPECT_THAT(hand.ReadScreen(), Contains("广告加载失败"));
@@ -167,9 +167,9 @@ TEST_F(ServicesTest, TurnsTheMicrophoneOnInAVoiceChannelAndMutesWithTheButtons) 
   EXPECT_THAT(hand.ReadScreen(), Contains("请先点击小喇叭按钮开启语音聊天!"));
   EXPECT_EQ(press("Btn_Speaker"), "muted, hears");
   EXPECT_EQ(press("Btn_Microphone"), "speaks, hears");
-  Requests::Take();
+  ServiceLog::Take();
   SelkoVoiceSdk::LeaveChannelAll();
-  EXPECT_THAT(Requests::Take(), ElementsAre("voice LeaveChannelAll", "voice microphone off"));
+  EXPECT_THAT(ServiceLog::Take(), ElementsAre("voice LeaveChannelAll", "voice microphone off"));
   SelkoVoiceSdk::JoinChannelSingleMode("77", "31");
   SelkoVoiceSdk::LeaveChannelAll();
   Frames();  // until the event comes that the channel was joined

@@ -179,7 +179,7 @@ TEST_F(ShopTest, HidesItsCoverWhenTheServerDoesNotReply) {
 
 TEST_F(ShopTest, ShowsWhatTheMerchantAndEachAdHaveBrought) {
   CommonShop_Module& merchant = CommonShop_Module::GetModule();
-  Requests::Take();
+  ServiceLog::Take();
   merchant.SendReqBuySaleItem(wheatOffer, true);  // after an ad
   shop.SendBuyAdTicketByWatchAdReq(true);
   shop.SendBuyAdTicketByWatchAdReq(false);
@@ -536,13 +536,13 @@ TEST_F(ShopTest, EachAdPaysForOneItemWhenTheServerIsSlow) {
   std::vector<Weak<LobbyClient>> asked;
   server.On(E_MSG_ID_BUY_SALE_ITEM,
             [&](LobbyClient& client, const TMsgReqBuySaleItem&) { asked.emplace_back(&client); });
-  Requests::Take();
+  ServiceLog::Take();
   for (const std::size_t ads : {1, 2}) {
     for (int press = 0; press < 3; ++press) {
       hand.Press("领取");
       Pass(1);
     }
-    EXPECT_EQ(std::ranges::count(Requests::Take(), "ads ShowAd 1"), 1);
+    EXPECT_EQ(std::ranges::count(ServiceLog::Take(), "ads ShowAd 1"), 1);
     ASSERT_EQ(asked.size(), ads);
     server.ChangeItems(account, {{adTicket, 1}});  // the window is filled again
     Pass(0.5);
@@ -557,7 +557,7 @@ TEST_F(ShopTest, CountsFreeItemsWithoutAConnection) {
   Open(PanelType::WindowID_AdShop);
   hand.Press("免费");
   Pass(0.1);
-  Requests::Take();
+  ServiceLog::Take();
   server.ignoresRequests = true;
   for (int press = 0; press < 4; ++press) {  // two are left
     hand.Press("领取");
@@ -568,5 +568,5 @@ TEST_F(ShopTest, CountsFreeItemsWithoutAConnection) {
   server.ignoresRequests = false;
   server.DisconnectAll();
   Pass(10);
-  EXPECT_EQ(std::ranges::count(Requests::Take(), "ads ShowAd 1"), 2);
+  EXPECT_EQ(std::ranges::count(ServiceLog::Take(), "ads ShowAd 1"), 2);
 }

@@ -90,7 +90,7 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
   }
   ~TeamBattle() override {
     Engine::Quit();
-    Requests::Take();
+    ServiceLog::Take();
     Battle_Module::GetModule().Reset();
     SceneLauncher::SelectThreadMode = eDemoThreadMode::L_M_N;
     Console::sink = nullptr;
@@ -290,7 +290,7 @@ TEST_P(TeamBattle, AppliesAKickOffBeforeTheStartWhenTheBattleStarts) {
 TEST_P(TeamBattle, AppliesAKickOffThatComesInTheTownsLastFrame) {
   EnterRoom(1);
   lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
-  ASSERT_TRUE(Until([] { return Battle_Module::GetModule().match->stage == TeamMatch::Stage::Enters; }));
+  ASSERT_TRUE(Until([] { return Battle_Module::GetModule().match->stage == TeamMatch::Stage::LoadingScene; }));
   const auto notice = Make<TNotifyPVPKickOff>();
   notice->MemPos = 1;
   X2MBridge::Post(NMEvent_UDPPacket{.msgID = int(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF), .msgBody = notice});
@@ -354,8 +354,8 @@ TEST_P(TeamBattle, StartsOnlyWithTheProfilesOfAllMembers) {
       lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *answer));
     else
       Pass(15.1);
-    ASSERT_TRUE(Until([] { return !ProtoController::IsAsked(E_MSG_ID_GET_MEMBER_INFO_BATCH); }));
-    ASSERT_TRUE(Battle_Module::GetModule().match->stage == TeamMatch::Stage::Gathers);
+    ASSERT_TRUE(Until([] { return !ProtoController::IsPending(E_MSG_ID_GET_MEMBER_INFO_BATCH); }));
+    ASSERT_TRUE(Battle_Module::GetModule().match->stage == TeamMatch::Stage::RequestingProfiles);
     Pass(3);
     AwaitProfilesRequest();  // the client asks again
   }
@@ -414,7 +414,7 @@ TEST_P(TeamBattle, TellsThePlayerWhenTheConnectionIsLostWhileTheBattleLoads) {
     EnterRoom(1);
     TeamMatch& match = *Battle_Module::GetModule().match;
     lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
-    ASSERT_TRUE(Until([&] { return match.stage == TeamMatch::Stage::Enters; }));
+    ASSERT_TRUE(Until([&] { return match.stage == TeamMatch::Stage::LoadingScene; }));
     isPutOut ? match.OnKickOff(notice) : battle->SendControl(battle->Client(), eRUDP_SC_FIN2);
     ASSERT_TRUE(Until([&] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
     Pass(0.2);

@@ -92,7 +92,7 @@ class Evening : public LobbyTest {
         {"leaves", isInTown, [&] { Rooms().SendCancelTempTeamReq(own); }},
         {"puts his friend out", leads, [] { Rooms().SendCancelTempTeamReq(ming); }},
         {"sets out with him", leads, [] { Rooms().SendPvpMatchStartReq(); }},
-        {"sets out alone", isInTown, [] { Rooms().StartAlone(); }},
+        {"sets out alone", isInTown, [] { Rooms().StartSoloRun(); }},
         {"comes home", CGameBoot::IsBattleState() ? 4 : 0, LeaveBattle},
         {"loses his link", 1, [this] { server.DisconnectAll(); }},
         {"hears answers, or no more", server.dropsReplies ? 4 : 1, [this] { LoseAnswers(); }},

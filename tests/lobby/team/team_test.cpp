@@ -76,7 +76,7 @@ TEST_F(TeamTest, FindsJoinsAndLeavesARoom) {
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_TeamUp));
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小明", "小红"}));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("移出")));
-  Rooms().StartAlone();
+  Rooms().StartSoloRun();
   EXPECT_THAT(hand.ReadScreen(), Contains("请先退出当前所在队伍"));
   hand.Press("退出队伍");
   hand.Press("确定");
@@ -271,8 +271,8 @@ TEST_F(TeamTest, KeepsTheOldWeaponInTheBattleWhenANewOneComesAfterTheCall) {
   while (!Battle_Module::IsTeamMode()) Frame();
   Pass(3);
   const Ref<TeamMatch> match = Battle_Module::GetModule().match;
-  ASSERT_EQ(match->Own()->weapon.size(), 1u);
-  EXPECT_EQ(match->Own()->weapon[0]->iWeaponID, pistol);
+  ASSERT_EQ(match->OwnMember()->weapon.size(), 1u);
+  EXPECT_EQ(match->OwnMember()->weapon[0]->iWeaponID, pistol);
   EXPECT_THAT(bar, ElementsAre(rifle));
 }
 
@@ -302,11 +302,11 @@ TEST_F(TeamTest, LeavesTheVoiceChannelWhenThePlayerChangesTheRoom) {
   CreateTeamRoom(server, ming);
   InviteToRoom(server, ming, own);
   Pass(0.5);
-  Requests::Take();
+  ServiceLog::Take();
   hand.Press("同意");
   Pass(1);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小明", "小红"}));
-  EXPECT_THAT(Requests::Take(), Contains("voice LeaveChannelAll"));
+  EXPECT_THAT(ServiceLog::Take(), Contains("voice LeaveChannelAll"));
 }
 
 TEST_F(TeamTest, AcceptsRefusesAndDropsInvitations) {
@@ -515,7 +515,7 @@ TEST_F(TeamTest, DoesNotStartARunAfterThePlayerHasAcceptedAnInvitation) {
   for (const bool accepts : {true, false}) {
     BeInvited();
     Rooms().SendAcceptJoinRoomReq(accepts, ming);
-    Rooms().StartAlone();
+    Rooms().StartSoloRun();
     EXPECT_EQ(CGameBoot::Instance()->IsSwitching(), !accepts);
     Pass(1);
     EXPECT_EQ(Rooms().IsInTeam(), accepts);

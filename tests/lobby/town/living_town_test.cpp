@@ -666,7 +666,7 @@ TEST_F(LivingTown, PointsAnArrowToAPersonWithATaskOffTheScreen) {
   Use(2002);
   hand.Press("离开");
   EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains("胖哒")));
-  const auto points = [](float x, float z) { return NPCTips::GuideState({x, 0, z}); };
+  const auto points = [](float x, float z) { return NPCTips::GetArrowState({x, 0, z}); };
   EXPECT_EQ(points(-10, -3), NPCTips::Right);
   EXPECT_EQ(points(-2, -8), NPCTips::Up);
   EXPECT_EQ(points(3, 3), NPCTips::Left);

@@ -126,8 +126,8 @@ struct TownTest : testing::Test {
     return "";
   }
   NPCEntity* Invite(int id) {
-    PutIntoTown(ETypeEntity::NPC, id, *Node::Find("NPCPos/pos" + std::to_string(id)), GetPosPathList(id),
-                GetOutDoorPathList(id));
+    CreateTownEntity(ETypeEntity::NPC, id, *Node::Find("NPCPos/pos" + std::to_string(id)), GetPosPathList(id),
+                     GetOutDoorPathList(id));
     Frame(6);
     return GetNpc(id);
   }
@@ -218,14 +218,14 @@ TEST_F(TownTest, PeopleWalkAboutAndStopForTheHero) {
 }
 
 TEST_F(TownTest, CreatesAnAnimalWithAnyId) {
-  PutIntoTown(ETypeEntity::NPCAnimal, 3020, Node::Create("place"));
+  CreateTownEntity(ETypeEntity::NPCAnimal, 3020, Node::Create("place"));
   Frame(3);
   EXPECT_TRUE(dynamic_cast<NPCAnimalEntity*>(GetNpc(3020)));
 }
 
 TEST_F(TownTest, DetachesPeopleFromAllTheirEventsWhenTheyAreDisposed) {
   constexpr int traveller = 2001, hen = 3001;
-  PutIntoTown(ETypeEntity::NPCAnimal, hen, Node::Create("place"));
+  CreateTownEntity(ETypeEntity::NPCAnimal, hen, Node::Create("place"));
   Invite(traveller);
   for (const int id : {traveller, hen}) {
     const Ref<NPCEntity> npc(GetNpc(id));
@@ -370,7 +370,7 @@ TEST_F(TownTest, ShowsThePersonWithTheFirstTaskAgainAfterARun) {
 TEST_F(TownTest, ShowsTheTravellerInARunEvenIfSheIsOnTour) {
   TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = true; });
   Enter(&CGameBoot::EnterToBattle);
-  PutIntoTown(ETypeEntity::NPC, 2001, Node::Create("place"));
+  CreateTownEntity(ETypeEntity::NPC, 2001, Node::Create("place"));
   Seconds(1);
   EXPECT_TRUE(GetNpc(2001)->IsActive);
 }
@@ -505,7 +505,7 @@ TEST_F(TownTest, StartsARunWithTheWeaponsFromTheTown) {
   Hero().WeaponComp->DestroyAllWeapon();
   for (const int id : {rifle, blade}) Hero().WeaponComp->OnPickWeapon(id);
   Frame(3);
-  TeamUp_Module::GetModule().StartAlone();
+  TeamUp_Module::GetModule().StartSoloRun();
   while (CGameBoot::Instance()->IsSwitching()) Frame();
   Seconds(2);
   std::set<int> carried;

@@ -301,13 +301,13 @@ TEST_F(WareHouseTest, OffersSeedsForAPlotAndEggsForTheRanch) {
     X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = use});
     Frames();
     EXPECT_THAT(hand.ReadScreen(), Not(Contains("小麦")));
-    Requests::Take();
+    ServiceLog::Take();
     hand.Press(confirm);  // nothing is chosen yet
     EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_UseItem));
     hand.Press(item);
     hand.Press(confirm);
     EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_UseItem));
-    return Requests::Take();
+    return ServiceLog::Take();
   };
   Farm_Module::GetModule().GetModuleData().sowsOn = 1;
   choose(0, "种植", "小麦种子");
