@@ -212,7 +212,7 @@ void ClientBoot::RunSceneCallback() {
 // Ends the scene's world. Destroy() returns when the cores have stopped, so the next scene never meets the old world.
 void ClientBoot::DestroyLauncher() {
   if (SceneLauncher* old = launcher.Get()) old->Destroy();
-  BackPack_Module::GetModule().OnWorld(false);
+  BackPack_Module::GetModule().OnWorldChanged(false);
   WeaponPlatform_Module::GetModule().OnWorldDestroyed();
 }
 
@@ -246,8 +246,8 @@ Routine ClientBoot::LoadScene() {
 void ClientBoot::OnBattleInited() {
   NPCTask_Module::SendReqQueryTaskInfo();
   MarlGameViewMgr::Get().CamDirectFocusTarget();
-  BackPack_Module::GetModule().OnWorld(true);
-  BattleGuide_Module::GetModule().TellAgain();
+  BackPack_Module::GetModule().OnWorldChanged(true);
+  BattleGuide_Module::GetModule().ReportMissingSteps();
   if (IsBattleState()) return;
   TeamUp_Module::GetModule().OnTownLoaded();
   Farm_Module::SendReqQueryFarmInfo();

@@ -111,7 +111,7 @@ static void BuildRoleSelect() {
 static void ShowLogin() { App_Panel::Instance().ShowWindow(PanelType::WindowID_DataTableUpdate); }
 static void BeginTown() {
   App_Panel::Instance().ComeHome();
-  AchieveHint_Module::GetModule().GoOn();
+  AchieveHint_Module::GetModule().ShowQueued();
 }
 
 constexpr int townMusic = 30001, battleMusic = 30002;  // sound ids

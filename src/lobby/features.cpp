@@ -28,7 +28,7 @@
 #include "proto/enums.h"
 #include "shell/app/game_boot.h"
 
-void SendFirstQueries() {
+void RefreshAllFeatures() {
   RoleEditing_Module::GetModule().Refresh();
   TeamUp_Module::GetModule().Refresh();
   WareHouse_Module::GetModule().Refresh();

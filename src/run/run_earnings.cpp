@@ -14,7 +14,7 @@ int BeansOf(const LMEvent_OnGameOver& run, int maps) {
 }
 
 std::vector<PropData> StacksOf(const LMEvent_OnGameOver& run, int tickets) {
-  constexpr int largest = BackPack_Module::stack, most = 30;
+  constexpr int largest = BackPack_Module::maxStack, most = 30;
   std::vector<PropData> items = run.Items, stacks;
   if (tickets > 0) items.push_back({.Numebr = tickets, .IiD = adTickets.ItemId});
   for (PropData item : items) {

@@ -309,7 +309,7 @@ struct HudOnlooker : Component {
       if (box->Item()) shown.insert({box->Item()->IiD, box->Item()->Numebr});
     }
     for (const PropData& one : hero->BattleData().GetItemList()) {
-      if (one.Locaposint < BackPack_Module::shortcuts && one.Numebr > 0) owned.insert({one.IiD, one.Numebr});
+      if (one.Locaposint < BackPack_Module::shortcutCount && one.Numebr > 0) owned.insert({one.IiD, one.Numebr});
     }
     Expect("items", testing::PrintToString(shown), testing::PrintToString(owned));
   }

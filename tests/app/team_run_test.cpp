@@ -141,7 +141,7 @@ void Meet(int64_t uin, const std::function<void()>& nextFrame) {
   App_Panel& windows = App_Panel::Instance();
   const TeamUp_Module& team = TeamUp_Module::GetModule();
   until("the server", [] { return NetWorkMgr::IsConnected(); });
-  SendFirstQueries();
+  RefreshAllFeatures();
   until("the town", [&] {
     return !CGameBoot::Instance()->IsSwitching() && !windows.IsWindowOpened(PanelType::WindowID_Loading) &&
            team.weapons && !Friend_Module::GetModule().GetModuleData().friendList.empty();

@@ -116,7 +116,7 @@ class Evening {
   void ExpectTheTruth() {
     EXPECT_FALSE(ProtoController::HasPendingRequests());
     const std::string seen = Seen();
-    SendFirstQueries();
+    RefreshAllFeatures();
     player.Pass(5);
     EXPECT_EQ(seen, Seen());
     for (const auto& [coin, balance] : account->balances)
@@ -243,7 +243,7 @@ class Evening {
         if (one.IiD == axe || one.IiD == barrel || one.IiD == compost) return;
         return press([&](PropData item) {
           item.Numebr = 1;
-          bag.Use(item);
+          bag.Consume(item);
         });
       case 4:
         if (one.IiD != axe) return;

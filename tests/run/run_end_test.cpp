@@ -73,7 +73,7 @@ TEST_F(RunEndTest, ReturnsToTheTownAtOnceAndPaysOnceWhenTheReplyIsLost) {
     for (int second = 0; second < 30 && !NetWorkMgr::IsConnected(); ++second) Pass(1);
     for (int login = 0; login < 2; ++login) {
       Player_Module::GetModule().GetModuleData().LumoBean = uint32_t(Owns(beans));
-      SendFirstQueries();
+      RefreshAllFeatures();
       Pass(5);
       EXPECT_EQ(Owns(bread) - breads, 2);
       EXPECT_EQ(Owns(beans) - owned, 30 + 400 / 4);

@@ -120,7 +120,7 @@ void OnClaimAward(LobbyClient& client, const TMsgReqGetHonorAward& request) {
 
 // Puts an achievement on one of the show places. If it was on another one, that place becomes empty.
 void OnShow(LobbyClient& client, const TMsgReqChangeShowAchi& request) {
-  constexpr int places = Achievement_Module::showPlaces;
+  constexpr int places = Achievement_Module::showcaseSize;
   const auto museum = MuseumOf(client.Account());
   const bool isOwn = std::ranges::any_of(
       museum->vAchiInfoList, [&](const auto& info) { return info->iAchiID == request.iAchiID && info->iGetTime > 0; });

@@ -12,7 +12,7 @@ using enum E_MSG_ID;
 
 namespace {
 
-constexpr int stack = BackPack_Module::stack, firstBox = BackPack_Module::shortcuts;
+constexpr int stack = BackPack_Module::maxStack, firstBox = BackPack_Module::shortcutCount;
 using Bag = std::map<int, Ref<TBagSlot>>;
 
 int Capacity() { return BackPack_Module::Capacity().value_or(0); }
@@ -137,7 +137,7 @@ void OnBatchChange(LobbyClient& client, const TMsgReqBatchChangeItemNum& request
   for (const auto& item : request.vecChangeItem) {
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item->iItemID);
     if (!row || item->iItemCount == 0) continue;
-    const bool isWare = BackPack_Module::IsWare(row->iID);
+    const bool isWare = BackPack_Module::IsWarehouseItem(row->iID);
     if (item->iItemCount > 0 && !isWare && !client.Account().balances.contains(row->iID)) {
       const bool isNewTool = BackPack_Module::IsTool(row->iID) && item->lUniqID == 0;
       const auto slot = isNewTool ? nullptr : SlotFor(client.Account(), *item, *row);

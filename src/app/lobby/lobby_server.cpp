@@ -45,7 +45,7 @@ int LobbyAccount::FreeStoreSpace() const {
 }
 
 int LobbyAccount::FreeBagSlots() const {
-  constexpr int firstBox = BackPack_Module::shortcuts;
+  constexpr int firstBox = BackPack_Module::shortcutCount;
   const auto isInBox = [](const auto& place) { return place.first >= firstBox; };
   return BackPack_Module::Capacity().value_or(0) - firstBox - int(std::ranges::count_if(bag, isInBox));
 }
@@ -69,7 +69,7 @@ class Changes {
   }
   // Fills up stacks of the same item first, and then new boxes. Tools don't stack. A count below 0 takes items away.
   void Bag(int id, int count) {
-    constexpr int stack = BackPack_Module::stack, firstBox = BackPack_Module::shortcuts;
+    constexpr int stack = BackPack_Module::maxStack, firstBox = BackPack_Module::shortcutCount;
     const bool isTool = BackPack_Module::IsTool(id);
     for (auto place = account.bag.begin(); count != 0 && place != account.bag.end();) {
       const Ref slot = place->second;
@@ -152,7 +152,7 @@ int LobbyServer::Pay(LobbyAccount& account, const std::vector<Item>& price, EN_N
 // The number of new boxes that these items need in the bag, after the present stacks are full.
 static int NewBoxCount(const LobbyAccount& account, int item, int count) {
   if (BackPack_Module::IsTool(item)) return count;
-  constexpr int stack = BackPack_Module::stack;
+  constexpr int stack = BackPack_Module::maxStack;
   for (const auto& [index, slot] : account.bag) count -= slot->iItemID == item ? stack - slot->iItemCount : 0;
   return (std::max(count, 0) + stack - 1) / stack;
 }
@@ -166,9 +166,9 @@ int LobbyServer::Give(LobbyAccount& account, const std::vector<Item>& items, boo
   for (const Item& item : items) sums[item.id] += item.count;
   int wares = 0, boxes = 0;
   for (const auto& [id, count] : sums) {
-    if (account.OwnedCount(id, BackPack_Module::IsWare(id) ? NotifyType_Store : NotifyType_Item) + count < 0)
+    if (account.OwnedCount(id, BackPack_Module::IsWarehouseItem(id) ? NotifyType_Store : NotifyType_Item) + count < 0)
       return MissingItemError(account, id);
-    if (BackPack_Module::IsWare(id))
+    if (BackPack_Module::IsWarehouseItem(id))
       wares += count;
     else if (!account.balances.contains(id) && !isWeapon(id))
       boxes += NewBoxCount(account, id, count);
@@ -182,7 +182,7 @@ int LobbyServer::Give(LobbyAccount& account, const std::vector<Item>& items, boo
       changes.Balance(id, count);
     else if (isWeapon(id))
       changes.Weapon(id);
-    else if (BackPack_Module::IsWare(id))
+    else if (BackPack_Module::IsWarehouseItem(id))
       changes.Store(id, count);
     else
       changes.Bag(id, count);

@@ -31,7 +31,7 @@
 #include "view/to_scene.h"
 
 static bool OnChangeBagItem(const LMEvent_ChangeBagItem& evt) {
-  BackPack_Module::GetModule().Use({.Numebr = -evt.count, .Locaposint = evt.localPosInt, .IiD = evt.propID});
+  BackPack_Module::GetModule().Consume({.Numebr = -evt.count, .Locaposint = evt.localPosInt, .IiD = evt.propID});
   return true;
 }
 
@@ -114,11 +114,11 @@ static bool OnWeaponsChanged(const LMEvent_WeaponsChanged& evt) {
 static bool OnContextTarget(const LMEvent_ContextTarget& evt) {
   Neutral_Module& at = Neutral_Module::GetModule();
   at.GetModuleData().hasTarget = evt.entityID != 0;
-  at.StandsAt(&Neutral_Module::ModuleData::person, NPCTask_Module::IsNPC(evt.configID) ? evt.configID : 0);
+  at.SetNearby(&Neutral_Module::ModuleData::person, NPCTask_Module::IsNPC(evt.configID) ? evt.configID : 0);
   // In a team, animals can't be fed or caught: only this device would know of it.
   const bool isCreature =
       CMapMgr::GetGoodType(evt.configID) == ERoomObjType::MonsterEco && !Battle_Module::IsTeamMode();
-  at.StandsAt(&Neutral_Module::ModuleData::NeutralMonster, isCreature ? evt.entityID : 0);
+  at.SetNearby(&Neutral_Module::ModuleData::NeutralMonster, isCreature ? evt.entityID : 0);
   return true;
 }
 

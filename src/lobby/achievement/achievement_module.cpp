@@ -59,7 +59,7 @@ const AchievementStruct* M::ModuleData::Find(int achievement) const {
   return found == totalAchiList.end() ? nullptr : &*found;
 }
 
-bool M::ModuleData::IsShown(int achievement) const {
+bool M::ModuleData::IsInShowcase(int achievement) const {
   return std::ranges::any_of(showList, [&](const auto& shown) { return shown.second == achievement; });
 }
 
@@ -67,7 +67,7 @@ std::vector<AchievementStruct> M::ModuleData::GetShowable() const {
   std::vector<AchievementStruct> showable = totalAchiList;
   std::erase_if(showable, [](const AchievementStruct& one) { return !one.IsActivated() || !one.mAchiCfg; });
   std::stable_partition(showable.begin(), showable.end(),
-                        [this](const AchievementStruct& one) { return IsShown(one.mAchiId); });
+                        [this](const AchievementStruct& one) { return IsInShowcase(one.mAchiId); });
   return showable;
 }
 
@@ -111,7 +111,7 @@ std::string M::StarTime(int64_t unixTime) { return TimeUtil::GetDataTimeByTimest
 
 void M::PublishTrophy() {
   BattleContext::Publish(
-      [cup = HighestCup(GetModuleData().Own())](BattleContext& run) { run.maxCupID = int16_t(cup); });
+      [cup = HighestCup(GetModuleData().OwnMuseum())](BattleContext& run) { run.maxCupID = int16_t(cup); });
 }
 
 void M::ClearData() {
@@ -126,7 +126,7 @@ void M::SendQueryMuseumReq() {
 }
 
 void M::OnMuseum(const TMsgReqQueryMuseum&, const Ref<TMsgRspQueryMuseum>& answer) {
-  if (!answer || TownContext::Get().isVisitingFriend) return;  // after the visit, ShowOwn() requests it again
+  if (!answer || TownContext::Get().isVisitingFriend) return;  // after the visit, EndVisit() requests it again
   Apply(*answer);
   PublishTrophy();
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_GetHonorAward);  // perhaps the reply to a claim was lost
@@ -156,7 +156,7 @@ void M::Apply(const TMsgRspQueryMuseum& museum) {
   UpdateTown();
 }
 
-void M::ShowOwn() {
+void M::EndVisit() {
   ModuleData& data = GetModuleData();
   if (data.own) static_cast<Museum&>(data) = *data.own;
   data.own.reset();
@@ -185,7 +185,7 @@ void M::OnProgress(const TMsgReqReportAchi&, const Ref<TMsgRspReportAchi>& answe
     if (found != all.end()) found->UpdateProgress(update->iProgress);
   }
   SortAchiList(GetModuleData());
-  AchieveHint_Module::GetModule().GoOn();
+  AchieveHint_Module::GetModule().ShowQueued();
 }
 
 // --- claiming
@@ -208,7 +208,7 @@ void M::OnActivated(const TMsgReqActivateAchi&, const Ref<TMsgRspActivateAchi>& 
   ModuleData& data = GetModuleData();
   data.activateAchiID = answer->stAchiInfo->iAchiID;
   data.activateAchiItemList = answer->stItemList ? answer->stItemList->vItemList : Records<TItemParam>();
-  Museum& own = data.Own();  // the player may have begun a visit meanwhile
+  Museum& own = data.OwnMuseum();  // the player may have begun a visit meanwhile
   own.HonorValue = answer->iCurrHonor;
   const auto found = std::ranges::find(own.totalAchiList, data.activateAchiID, &AchievementStruct::mAchiId);
   if (found != own.totalAchiList.end()) found->UpdateAchiInfo(answer->stAchiInfo);
@@ -236,7 +236,7 @@ void M::SendGetHonorAwardReq(int award, bool doubled) {
 void M::OnAward(const TMsgReqGetHonorAward& request, const Ref<TMsgRspGetHonorAward>& answer) {
   if (!answer) return;
   ModuleData& data = GetModuleData();
-  data.Own().HonorGetIDList.push_back(answer->iID);  // an ad may have ended during a visit
+  data.OwnMuseum().HonorGetIDList.push_back(answer->iID);  // an ad may have ended during a visit
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_GetHonorAward);
   Rewards rewards = answer->stItemList ? RewardsOf(answer->stItemList->vItemList) : Rewards();
   if (request.bAdDouble) rewards.push_back(adTickets);
@@ -249,13 +249,13 @@ void M::SendChangeShowreq(int achievement, int place) {
   const auto request = Make<TMsgReqChangeShowAchi>();
   request->iAchiID = achievement;
   request->iPos = place;
-  ProtoController::SendUnlessPending(E_MSG_ID_CHANGE_SHOW_ACHI, request, this, &M::OnShown);
+  ProtoController::SendUnlessPending(E_MSG_ID_CHANGE_SHOW_ACHI, request, this, &M::OnShowcaseChanged);
 }
 
-void M::OnShown(const TMsgReqChangeShowAchi&, const Ref<TMsgRspChangeShowAchi>& answer) {
+void M::OnShowcaseChanged(const TMsgReqChangeShowAchi&, const Ref<TMsgRspChangeShowAchi>& answer) {
   if (!answer) return;
   for (const auto& shown : answer->vShowAchiID) {
-    if (shown) GetModuleData().Own().showList[shown->iPos] = shown->iAchiID;
+    if (shown) GetModuleData().OwnMuseum().showList[shown->iPos] = shown->iAchiID;
   }
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_ShowItem);
   Achi_Lobby_Controller::recvSwitch[E_MSG_UPDATE_ACHI_SHOW]();
@@ -264,12 +264,12 @@ void M::OnShown(const TMsgReqChangeShowAchi&, const Ref<TMsgRspChangeShowAchi>& 
 void M::SendActivateCupReq(int cup) {
   const auto request = Make<TMsgReqActivateCup>();
   request->iCupID = cup;
-  ProtoController::SendUnlessPending(E_MSG_ID_ACTIVATE_CUP, request, this, &M::OnCup);
+  ProtoController::SendUnlessPending(E_MSG_ID_ACTIVATE_CUP, request, this, &M::OnCupActivated);
 }
 
-void M::OnCup(const TMsgReqActivateCup&, const Ref<TMsgRspActivateCup>& answer) {
+void M::OnCupActivated(const TMsgReqActivateCup&, const Ref<TMsgRspActivateCup>& answer) {
   if (!answer || !answer->stCupInfo) return;
-  GetModuleData().Own().CupInfoList.push_back(answer->stCupInfo);
+  GetModuleData().OwnMuseum().CupInfoList.push_back(answer->stCupInfo);
   PublishTrophy();
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_ActivateCup);
   Achi_Lobby_Controller::recvSwitch[E_MSG_ACHI_UPDATE_ACHI_CUP]();
@@ -279,10 +279,10 @@ void M::OnCup(const TMsgReqActivateCup&, const Ref<TMsgRspActivateCup>& answer) 
 
 void AchieveHint_Module::ShowAchiHitTips(int achievement) {
   GetModuleData().needShowList.push_back(achievement);
-  GoOn();
+  ShowQueued();
 }
 
-void AchieveHint_Module::GoOn() {
+void AchieveHint_Module::ShowQueued() {
   ModuleData& data = GetModuleData();
   if (data.needShowList.empty() || std::exchange(data.achiHitPanelIsOpen, true)) return;
   App_Panel::Instance().ShowWindow(PanelType::WindowID_AchievementHint);

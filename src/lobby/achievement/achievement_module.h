@@ -57,15 +57,15 @@ class Achievement_Module : public Module<Achievement_Module> {
     int activateAchiID = 0;                    // the achievement that was claimed last
     Records<TItemParam> activateAchiItemList;  // its reward
 
-    Museum& Own() { return own ? *own : *this; }
+    Museum& OwnMuseum() { return own ? *own : *this; }
     const AchievementStruct* Find(int achievement) const;   // null: none
-    bool IsShown(int achievement) const;                    // in the town
+    bool IsInShowcase(int achievement) const;               // in the town
     std::vector<AchievementStruct> GetShowable() const;     // the claimed ones. Those in the town come first
     bool IsReached(const THonorValue& award) const;         // there is enough honour for it
     Row<THonorValue> NextAward() const;                     // the first unclaimed one, reached or not; null: none
     std::vector<Row<THonorValue>> GetSortedAwards() const;  // sorted: claimable, not reached, claimed
   };
-  static constexpr int showPlaces = 3;            // for achievements in the town
+  static constexpr int showcaseSize = 3;          // for achievements in the town
   bool CanActivateCup(const TCup& cup);           // it is the player's next trophy, and he has the honour for it
   int GetMaxActivedAchiId();                      // the highest trophy (not achievement); 0: none
   static std::string StarTime(int64_t unixTime);  // "2021.03.07"
@@ -83,16 +83,16 @@ class Achievement_Module : public Module<Achievement_Module> {
 
   // --- a visit to a friend
   void SetMuseumData(const Ref<TMsgRspQueryMuseum>& museum);  // shows the friend's museum
-  void ShowOwn();                                             // shows the own one as it was, and requests it again
+  void EndVisit();                                            // shows the own one as it was, and requests it again
 
  private:
   void ClearData() override;
   void OnMuseum(const TMsgReqQueryMuseum&, const Ref<TMsgRspQueryMuseum>& answer);
   void OnProgress(const TMsgReqReportAchi&, const Ref<TMsgRspReportAchi>& answer);
   void OnActivated(const TMsgReqActivateAchi&, const Ref<TMsgRspActivateAchi>& answer);
-  void OnShown(const TMsgReqChangeShowAchi&, const Ref<TMsgRspChangeShowAchi>& answer);
+  void OnShowcaseChanged(const TMsgReqChangeShowAchi&, const Ref<TMsgRspChangeShowAchi>& answer);
   void OnAward(const TMsgReqGetHonorAward& request, const Ref<TMsgRspGetHonorAward>& answer);
-  void OnCup(const TMsgReqActivateCup&, const Ref<TMsgRspActivateCup>& answer);
+  void OnCupActivated(const TMsgReqActivateCup&, const Ref<TMsgRspActivateCup>& answer);
   void Apply(const TMsgRspQueryMuseum& museum);
   static void SortAchiList(Museum& museum);
   static void UpdateTown();
@@ -107,5 +107,5 @@ class AchieveHint_Module : public Module<AchieveHint_Module> {
     std::vector<int> needShowList;  // queued achievements
   };
   void ShowAchiHitTips(int achievement);
-  void GoOn();  // opens the window if there is something to show. The end of a scene closes it too early
+  void ShowQueued();  // opens the window if there is something to show. The end of a scene closes it too early
 };

@@ -15,11 +15,11 @@
 #include "ui/framework/windows.h"
 #include "view/marl_game_view_mgr.h"
 
-using News = N::Mode_Achievement;
+using Notifications = N::Mode_Achievement;
 
 static Achievement_Module& Museum() { return Achievement_Module::GetModule(); }
 static Achievement_Module::ModuleData& MuseumData() { return Museum().GetModuleData(); }
-static void Leave(PanelType window) { App_Panel::Instance().CloseWindow(window); }
+static void CloseWindow(PanelType window) { App_Panel::Instance().CloseWindow(window); }
 
 // --- categories
 
@@ -93,7 +93,7 @@ class AwardAchie_Panel : public CPanelBase {
   Child<CButtonVok> BackBtn{this, "BackBtn", "返回"};
 
   void OnInitialize() override {
-    BackBtn->onClick = [] { Leave(PanelType::WindowID_AwardAchie); };
+    BackBtn->onClick = [] { CloseWindow(PanelType::WindowID_AwardAchie); };
   }
   void OnFill() override {
     awards.Fill(MuseumData().GetSortedAwards(), &THonorValue::iID, &Achievement_AwardItem::Show);
@@ -124,7 +124,7 @@ struct Achievement_Item : Component {  // an achievement in the list
     Schedule->text = Format("({0}/{1})", one.CanGet ? condition : one.mAchiInfo->iProgress, condition);
     Btn->onClick = [id = one.mAchiId] {
       App_Panel::Instance().ShowWindow(PanelType::WindowID_DesPanelAchieve);
-      CUIFrame::SendNotification(News::Achievement_DesPanel, id);
+      CUIFrame::SendNotification(Notifications::Achievement_DesPanel, id);
     };
   }
 };
@@ -147,25 +147,25 @@ class Achievement_Panel : public CPanelBase {
     RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
   }
   void OnFill() override;
-  static Row<THonorValue> Claimable() {  // the next award, if it can be claimed now; null: none
+  static Row<THonorValue> ClaimableAward() {  // the next award, if it can be claimed now; null: none
     const auto award = MuseumData().NextAward();
     return award && MuseumData().IsReached(*award) && !Museum().IsBeingClaimed(award->iID) ? award : nullptr;
   }
 };
 
 void Achievement_Panel::OnInitialize() {
-  BackBtn->onClick = [] { Leave(PanelType::WindowID_AchievementPanel); };
+  BackBtn->onClick = [] { CloseWindow(PanelType::WindowID_AchievementPanel); };
   AwardListBtn->onClick = [] { App_Panel::Instance().ShowWindow(PanelType::WindowID_AwardAchie); };
   ShowBtn->onClick = [] { App_Panel::Instance().ShowWindow(PanelType::WindowID_ShowAchie); };
   BtnObj->onChosen = [this] { FillLater(); };
   GetAwardBtn->onClick = [] {
-    if (const auto award = Claimable()) Museum().SendGetHonorAwardReq(award->iID, false);
+    if (const auto award = ClaimableAward()) Museum().SendGetHonorAwardReq(award->iID, false);
   };
   GetAwardDoubleBtn->onClick = [] {
-    const auto award = Claimable();
+    const auto award = ClaimableAward();
     if (!award) return;
     ClaimAfterAd(AdSituationEnum::Achievement, [award] {
-      if (!MuseumData().Own().IsClaimed(*award)) Museum().SendGetHonorAwardReq(award->iID, true);
+      if (!MuseumData().OwnMuseum().IsClaimed(*award)) Museum().SendGetHonorAwardReq(award->iID, true);
     });
   };
 }
@@ -183,8 +183,8 @@ void Achievement_Panel::OnFill() {
   const auto next = MuseumData().NextAward();
   const auto all = CDTMgr::Instance().DT_HonorValue.GetAllItems();
   SetLabel(GetAwardBtn->GetNode(), next ? "领取奖励" : "已领取");
-  GetAwardBtn->SetEnabledLook(bool(Claimable()));
-  GetAwardDoubleBtn->GetNode().SetActive(bool(Claimable()));
+  GetAwardBtn->SetEnabledLook(bool(ClaimableAward()));
+  GetAwardDoubleBtn->GetNode().SetActive(bool(ClaimableAward()));
   if (all.empty()) return;
   const THonorValue& award = next ? *next : all[all.size() - 1];
   AwardText->text = Format("达到{0}点奖励", award.iHonorValue);
@@ -202,14 +202,14 @@ class DesPanelAchie_Panel : public CPanelBase {
   int CurrItemId = 0;
 
   void OnInitialize() override {
-    Confirm->onClick = [] { Leave(PanelType::WindowID_DesPanelAchieve); };
+    Confirm->onClick = [] { CloseWindow(PanelType::WindowID_DesPanelAchieve); };
     Upgrade->onClick = [this] {
       Museum().SendActivateAchiReq(CurrItemId);
-      Leave(PanelType::WindowID_DesPanelAchieve);
+      CloseWindow(PanelType::WindowID_DesPanelAchieve);
     };
   }
   void OnControlNotify(const Notification& news) override {
-    if (news.Name == News::Achievement_DesPanel && news.Body.Is<int>()) CurrItemId = news.Body.As<int>();
+    if (news.Name == Notifications::Achievement_DesPanel && news.Body.Is<int>()) CurrItemId = news.Body.As<int>();
   }
   void OnFill() override;
 };
@@ -240,7 +240,7 @@ class ActivateAchie_Panel : public CPanelBase {  // the reward of an achievement
   Child<CButtonVok> BackBtn{this, "BackBtn", "返回"};
 
   void OnInitialize() override {
-    BackBtn->onClick = [] { Leave(PanelType::WindowID_ActivateAchieve); };
+    BackBtn->onClick = [] { CloseWindow(PanelType::WindowID_ActivateAchieve); };
   }
   void OnFill() override {
     if (const auto row = CDTMgr::Instance().DT_Museum.GetItemByID(MuseumData().activateAchiID))
@@ -254,7 +254,7 @@ class HonourHin_Panel : public CPanelBase {  // an empty list of rewards. Nothin
   Child<CButtonVok> BakcBtn{this, "BakcBtn", "返回"};
 
   void OnInitialize() override {
-    BakcBtn->onClick = [] { Leave(PanelType::WindowID_HonourHin_Panel); };
+    BakcBtn->onClick = [] { CloseWindow(PanelType::WindowID_HonourHin_Panel); };
   }
   void OnFill() override { PropTransform->Show({}, ""); }
 };
@@ -287,7 +287,7 @@ class AchieveHint_Panel : public CPanelBase {
       }
       co_await NextFrame();  // without a hint, the window would close while it opens
     } while (!hints.empty());
-    Leave(PanelType::WindowID_AchievementHint);
+    CloseWindow(PanelType::WindowID_AchievementHint);
   }
 };
 
@@ -296,11 +296,11 @@ class AchieveHint_Panel : public CPanelBase {
 void ListAchievement(Windows& windows) {
   Assets::AddTemplate<MeshRenderer>("MainMap/Prefab/Trophy/");  // the models of the trophies
   windows.Add<Achievement_Panel>("Achievement_Control", "Achievement/Achievement_Panel",
-                                 {News::Achievement_ActivateAchie, News::Achievement_GetHonorAward});
+                                 {Notifications::Achievement_ActivateAchie, Notifications::Achievement_GetHonorAward});
   windows.Add<AwardAchie_Panel>("AwardAchie_Control", "Achievement/AwardAchie_Panel",
-                                {News::Achievement_ActivateAchie, News::Achievement_GetHonorAward});
+                                {Notifications::Achievement_ActivateAchie, Notifications::Achievement_GetHonorAward});
   windows.Add<DesPanelAchie_Panel>("DesPanelAchie_Control", "Achievement/DesPanelAchieve_Panel",
-                                   {News::Achievement_DesPanel});
+                                   {Notifications::Achievement_DesPanel});
   windows.Add<ActivateAchie_Panel>("ActivateAchie_Control", "Achievement/ActivateAchieve_Panel");
   windows.Add<AchieveHint_Panel>("AchieveHint_Control", "Achievement/AchieveHint_Panel");
   windows.Add<HonourHin_Panel>("HonourHin_Control", "Achievement/HonourHin_Panel");

@@ -8,13 +8,13 @@
 #include "ui/framework/windows.h"
 #include "view/marl_game_view_mgr.h"
 
-using News = N::Mode_Achievement;
+using Notifications = N::Mode_Achievement;
 
 static Achievement_Module::ModuleData& MuseumData() { return Achievement_Module::GetModule().GetModuleData(); }
 
 namespace {
 
-struct ShownAchievement : Component {  // one of the three places
+struct ShowcaseSlot : Component {  // one of the three places
   Child<Node> Empty{this, "Empty"};
   Child<CButtonVok> Button{this, "Empty/Button", "添加展示"}, Item{this, "Item"};
   Child<Text> Title{this, "Item/Text"};
@@ -39,7 +39,7 @@ struct AchievementPanel_Item : Component {  // an achievement in the list
 
 class ShowAchie_Panel : public CPanelBase {
   Child<Node> ShowPage{this, "ShowPage"}, ChangePage{this, "ChangePage"};
-  ChildArray<ShownAchievement> ShowItems{this, "ShowPage/ShowItems/item", Achievement_Module::showPlaces};
+  ChildArray<ShowcaseSlot> ShowItems{this, "ShowPage/ShowItems/item", Achievement_Module::showcaseSize};
   Child<CButtonVok> Btn_ClosePanel{this, "ShowPage/Btn_ClosePanel", "返回"},
       Btn_SureChange{this, "ChangePage/Btn_SureChange", "确定"},
       Btn_CancelChange{this, "ChangePage/Btn_CancelChange", "取消"},
@@ -61,7 +61,8 @@ class ShowAchie_Panel : public CPanelBase {
   }
   void Confirm();
   void OnControlNotify(const Notification& news) override {
-    if (news.Name == News::Achievement_ShowChange && news.Body.Is<int>()) CurrChooseAchie = news.Body.As<int>();
+    if (news.Name == Notifications::Achievement_ShowChange && news.Body.Is<int>())
+      CurrChooseAchie = news.Body.As<int>();
   }
   void OnFill() override;
 };
@@ -71,8 +72,8 @@ void ShowAchie_Panel::OnInitialize() {
   Btn_SureChange->onClick = [this] { Confirm(); };
   Btn_CancelChange->onClick = Btn_CloseChange->onClick = [this] { OpenChangePage(0); };
   BtnTags->onChosen = [this] { FillLater(); };
-  for (int i = 0; i < Achievement_Module::showPlaces; ++i) {
-    const ShownAchievement& place = ShowItems[std::size_t(i)];
+  for (int i = 0; i < Achievement_Module::showcaseSize; ++i) {
+    const ShowcaseSlot& place = ShowItems[std::size_t(i)];
     place.Button->onClick = place.Item->onClick = [this, i] { OpenChangePage(i + 1); };
   }
 }
@@ -88,7 +89,7 @@ void ShowAchie_Panel::OnFill() {
   ShowPage->SetActive(CurrPos == 0);
   ChangePage->SetActive(CurrPos != 0);
   const auto& showList = MuseumData().showList;
-  for (int i = 0; i < Achievement_Module::showPlaces; ++i) {
+  for (int i = 0; i < Achievement_Module::showcaseSize; ++i) {
     const auto shown = showList.find(i + 1);
     ShowItems[std::size_t(i)].Show(shown == showList.end() ? nullptr
                                                            : CDTMgr::Instance().DT_Museum.GetItemByID(shown->second));
@@ -99,9 +100,9 @@ void ShowAchie_Panel::OnFill() {
     line.Name->text = one.mAchiCfg->sTitle;
     line.GetTime->text = Achievement_Module::StarTime(one.mAchiInfo->iGetTime) + "获取";
     line.Icon->sprite = MarlGameViewMgr::GetAchievementIcon(one.mAchiCfg->sIcon);
-    line.ShowImage->SetActive(MuseumData().IsShown(one.mAchiId));
+    line.ShowImage->SetActive(MuseumData().IsInShowcase(one.mAchiId));
     line.PitchOn->SetActive(one.mAchiId == CurrChooseAchie);
-    line.Btn->onClick = [id = one.mAchiId] { CUIFrame::SendNotification(News::Achievement_ShowChange, id); };
+    line.Btn->onClick = [id = one.mAchiId] { CUIFrame::SendNotification(Notifications::Achievement_ShowChange, id); };
   });
 }
 
@@ -109,6 +110,6 @@ void ShowAchie_Panel::OnFill() {
 
 void ListShowcase(Windows& windows) {
   windows.Add<ShowAchie_Panel>("ShowAchie_Control", "Achievement/ShowAchie_Panel",
-                               {News::Achievement_ActivateAchie, News::Achievement_ShowChange,
-                                News::Achievement_ShowItem, News::Achievement_GetHonorAward});
+                               {Notifications::Achievement_ActivateAchie, Notifications::Achievement_ShowChange,
+                                Notifications::Achievement_ShowItem, Notifications::Achievement_GetHonorAward});
 }

@@ -17,7 +17,7 @@ namespace {
 Ref<Sprite> IconOf(int cup) { return MarlGameViewMgr::GetTrophyIcon(Format("icon_honor_{0:D2}", cup)); }
 Ref<Material> IconMaterial(bool isOwned) { return isOwned ? nullptr : CButtonVok::GrayMaterial(); }
 
-Ref<TCupInfo> Owned(int cup) {  // null: the player doesn't have it
+Ref<TCupInfo> FindOwnedCup(int cup) {  // null: the player doesn't have it
   const auto& owned = Museum().GetModuleData().CupInfoList;
   const auto found = std::ranges::find(owned, cup, [](const auto& one) { return one->iCupID; });
   return found == owned.end() ? nullptr : *found;
@@ -85,7 +85,7 @@ struct TrophyPanel_Item : Component {  // a trophy in the list
       NumberValue{this, "UnActive/NumberValue"};
 
   void Show(const TCup& cup) {
-    const Ref<TCupInfo> owned = Owned(cup.iID);
+    const Ref<TCupInfo> owned = FindOwnedCup(cup.iID);
     Name->text = cup.sTitle;
     Icon->sprite = IconOf(cup.iID);
     Icon->material = IconMaterial(bool(owned));
@@ -161,7 +161,7 @@ void TrophyPanel_Panel::OnFill() {
 // For a trophy that the player has, the details show the bonuses of all his trophies together.
 void TrophyPanel_Panel::FillDetails(const TCup& cup) {
   constexpr Color blue{0.3f, 0.45f, 0.55f}, gray{0.5f, 0.5f, 0.5f};
-  const Ref<TCupInfo> owned = Owned(cup.iID);
+  const Ref<TCupInfo> owned = FindOwnedCup(cup.iID);
   const bool canUpgrade = Museum().CanActivateCup(cup);
   DetailsName->text = cup.sTitle;
   DetailsIcon->sprite = IconOf(cup.iID);
@@ -190,8 +190,8 @@ void TrophyPanel_Panel::PlayUpgradeAnimation() {
 }  // namespace
 
 void ListTrophies(Windows& windows) {
-  using News = N::Mode_Achievement;
-  windows.Add<TrophyPanel_Panel>(
-      "TrophyPanel_Control", "TrophyPanel/TrophyPanel_Panel",
-      {News::Achievement_ActivateAchie, News::Achievement_ActivateCup, News::Achievement_GetHonorAward});
+  using Notifications = N::Mode_Achievement;
+  windows.Add<TrophyPanel_Panel>("TrophyPanel_Control", "TrophyPanel/TrophyPanel_Panel",
+                                 {Notifications::Achievement_ActivateAchie, Notifications::Achievement_ActivateCup,
+                                  Notifications::Achievement_GetHonorAward});
 }

@@ -53,11 +53,11 @@ void AdPopMoudle::ReadLimits() {
 void AdPopMoudle::Publish() {
   TownContext::Publish([this](TownContext& town) {
     town.adsLeft.clear();
-    for (const auto& [kind, limit] : GetModuleData().AdMaxCountDict) town.adsLeft[kind] = Left(kind);
+    for (const auto& [kind, limit] : GetModuleData().AdMaxCountDict) town.adsLeft[kind] = AdsLeft(kind);
   });
 }
 
-int AdPopMoudle::Left(ShowTypeEnum kind) {
+int AdPopMoudle::AdsLeft(ShowTypeEnum kind) {
   const ModuleData& data = GetModuleData();
   const auto index = std::size_t(kind);
   return data.AdMaxCountDict.at(kind) - (index < data.AdCount.size() ? data.AdCount[index] : 0);
@@ -66,7 +66,7 @@ int AdPopMoudle::Left(ShowTypeEnum kind) {
 bool AdPopMoudle::CanPlayAd(ShowTypeEnum kind) {
   if (!GetModuleData().AdMaxCountDict.contains(kind)) return true;
   const auto index = std::size_t(kind);
-  if (index >= GetModuleData().AdCount.size() || Left(kind) > 0) return true;  // also while the count isn't known
+  if (index >= GetModuleData().AdCount.size() || AdsLeft(kind) > 0) return true;  // also while the count isn't known
   Diagnostic::Error("当前无法看广告");
   return false;
 }
@@ -74,7 +74,7 @@ bool AdPopMoudle::CanPlayAd(ShowTypeEnum kind) {
 std::string AdPopMoudle::GetAdCountInfo(ShowTypeEnum kind) {
   const auto& limits = GetModuleData().AdMaxCountDict;
   const bool isLimited = limits.contains(kind);
-  return Format("剩余次数:{0}/{1}", isLimited ? Left(kind) : 1, isLimited ? limits.at(kind) : 1);
+  return Format("剩余次数:{0}/{1}", isLimited ? AdsLeft(kind) : 1, isLimited ? limits.at(kind) : 1);
 }
 
 void AdPopMoudle::AddAdCount() {
@@ -108,13 +108,13 @@ void AdPopMoudle::OnZeroTime(const Ref<TMsgZeroTimeNotify>&) { SendQueryADCnt();
 
 // --- the offer
 
-static void Tell(const AdPopMoudle::Offer& offer, OptStatusEnum answer) {
+static void RunCallbacks(const AdPopMoudle::Offer& offer, OptStatusEnum answer) {
   if (offer.CallBackInLogic) X2LBridge::SendM2LOnAdPlaySuccess(answer, offer.CallBackInLogic);
   if (offer.CallBackInMain) offer.CallBackInMain(answer);
 }
 
 void AdPopMoudle::ShowOffer(Offer offer) {
-  Answer(OptStatusEnum::ClickBack);  // declines an offer that is still open
+  AnswerOffer(OptStatusEnum::ClickBack);  // declines an offer that is still open
   GetModuleData().offer = std::move(offer);
   GetModuleData().isOpen = true;
   App_Panel::Instance().ShowWindow(PanelType::WindowID_AdPop);
@@ -127,25 +127,25 @@ static AdPopMoudle::Offer Take(AdPopMoudle::Offer& offer) {
   return taken;
 }
 
-void AdPopMoudle::Answer(OptStatusEnum answer) {
+void AdPopMoudle::AnswerOffer(OptStatusEnum answer) {
   if (!std::exchange(GetModuleData().isOpen, false)) return;
   const Offer offer = Take(GetModuleData().offer);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_AdPop);
-  if (answer != OptStatusEnum::NormalOpt) return Tell(offer, answer);
+  if (answer != OptStatusEnum::NormalOpt) return RunCallbacks(offer, answer);
   // The player takes it without an ad. ClaimReward() allows no further ad until the server has replied.
-  RIZeRezeded::ClaimReward([&] { Tell(offer, answer); });
+  RIZeRezeded::ClaimReward([&] { RunCallbacks(offer, answer); });
 }
 
 // The hero, who stood still during the offer, can walk again at once: the ad may take minutes, and without a connection
 // its reward comes only after the next login.
-void AdPopMoudle::Watch() {
+void AdPopMoudle::WatchAd() {
   if (!std::exchange(GetModuleData().isOpen, false)) return;
   const Offer offer = Take(GetModuleData().offer);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_AdPop);
   const ShowTypeEnum kind = offer.ShowType;
   const auto over = [this, offer](AdPlayState state) {
     const bool watched = state == AdPlayState::Suc;
-    Tell(offer, watched ? OptStatusEnum::ShowADSuccess : OptStatusEnum::ShowAdFail);
+    RunCallbacks(offer, watched ? OptStatusEnum::ShowADSuccess : OptStatusEnum::ShowAdFail);
     if (watched && GetModuleData().AdMaxCountDict.contains(offer.ShowType)) SendReqCostCnt(offer.ShowType);
   };
   using enum ShowTypeEnum;

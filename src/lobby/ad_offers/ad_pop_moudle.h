@@ -23,14 +23,14 @@ class AdPopMoudle : public Module<AdPopMoudle> {
 
   void Refresh();
   void SendQueryADCnt();
-  void SendReqCostCnt(ShowTypeEnum kind);  // reports a watched ad; for Watch()
+  void SendReqCostCnt(ShowTypeEnum kind);  // reports a watched ad; for WatchAd()
   bool CanPlayAd(ShowTypeEnum kind);
   std::string GetAdCountInfo(ShowTypeEnum kind);  // for the player: left today/limit; 1/1: no limit
   void AddAdCount();                              // for the debug tool: raises all limits by 1
 
   void ShowOffer(Offer offer);
-  void Answer(OptStatusEnum answer);  // the player's decision; ignored if he has decided already
-  void Watch();                       // shows the ad; the callbacks are called at its end
+  void AnswerOffer(OptStatusEnum answer);  // the player's decision; ignored if he has decided already
+  void WatchAd();                          // shows the ad; the callbacks are called at its end
 
  private:
   void OnCreate() override;
@@ -39,6 +39,6 @@ class AdPopMoudle : public Module<AdPopMoudle> {
   void OnCounted(const TMsgReqCostCnt&, const Ref<TMsgResCostCnt>& answer);
   void OnZeroTime(const Ref<TMsgZeroTimeNotify>&);
   void ReadLimits();
-  void Publish();               // copies what is left to TownContext: the town runs on another thread
-  int Left(ShowTypeEnum kind);  // today; only for kinds with a limit
+  void Publish();                  // copies what is left to TownContext: the town runs on another thread
+  int AdsLeft(ShowTypeEnum kind);  // today; only for kinds with a limit
 };

@@ -15,7 +15,7 @@ class AdPopPanel : public CPanelBase {
   void OnInitialize() override;
   void OnOpen() override { RIZeRezeded::LoadAd(QVAdTypeEnum::Reward); }
   void OnFill() override;
-  void OnClose() override { AdPopMoudle::GetModule().Answer(OptStatusEnum::ClickBack); }
+  void OnClose() override { AdPopMoudle::GetModule().AnswerOffer(OptStatusEnum::ClickBack); }
   bool ShowReward(const AdPopMoudle::Offer& offer);
 
   Child<Text> Text_Tips{this, "Text_Tips"}, Text_Count{this, "Text_Count"};
@@ -27,10 +27,10 @@ class AdPopPanel : public CPanelBase {
 };
 
 void AdPopPanel::OnInitialize() {
-  const auto answers = [](OptStatusEnum answer) { return [answer] { AdPopMoudle::GetModule().Answer(answer); }; };
+  const auto answers = [](OptStatusEnum answer) { return [answer] { AdPopMoudle::GetModule().AnswerOffer(answer); }; };
   Btn_Back->onClick = answers(OptStatusEnum::ClickBack);
   Btn_Opt1->onClick = Btn_Opt2->onClick = answers(OptStatusEnum::NormalOpt);
-  Btn_Ad->onClick = [] { AdPopMoudle::GetModule().Watch(); };
+  Btn_Ad->onClick = [] { AdPopMoudle::GetModule().WatchAd(); };
 }
 
 void AdPopPanel::OnFill() {

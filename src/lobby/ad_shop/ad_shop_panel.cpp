@@ -15,7 +15,7 @@
 
 // The window may have been destroyed when an ad ends. So the callbacks of ads use no part of it.
 static Shop_Module& Shop() { return Shop_Module::GetModule(); }
-static void TellUnfinished() { FloatTipsManager::Show("播放未完成"); }
+static void ShowAdUnfinished() { FloatTipsManager::Show("播放未完成"); }
 
 // --- the goods
 
@@ -47,7 +47,7 @@ void AdShopGiftItem::InitUI(const TSaleItemInfo& entry) {
 }
 
 // The ad is over. Its tickets are shown together with the item.
-static void TakeFree(const TSaleItemInfo& entry) {
+static void ClaimFreeItem(const TSaleItemInfo& entry) {
   if (const auto row = CDTMgr::Instance().DT_Item.GetItemByID(adTickets.ItemId)) {
     const auto tickets = Make<TItemInfo>();
     tickets->iItemId = adTickets.ItemId;
@@ -65,7 +65,7 @@ void AdShopFreeItem::InitUI(const TSaleItemInfo& entry) {
     const auto offered = Shop().Find(id);  // kept for the callback: a new list may lack the item
     if (!offered) return;
     if (Shop().PurchasesLeft(*offered) < 1) return FloatTipsManager::Show("剩余购买次数已用完");
-    Shop().PlaySdkAd({.onPlayFinish = [offered] { TakeFree(*offered); }, .onPlayFail = TellUnfinished});
+    Shop().PlaySdkAd({.onPlayFinish = [offered] { ClaimFreeItem(*offered); }, .onPlayFail = ShowAdUnfinished});
   };
 }
 
@@ -80,12 +80,12 @@ void AdShop_Panel::OnInitialize() {
   btnClose->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_AdShop); };
   tabGift->button->onClick = [this] { Open(AdShopGroupType::Gift); };
   tabFree->button->onClick = [this] { Open(AdShopGroupType::Free); };
-  btnRefresh->onClick = WatchForNewGoods;
+  btnRefresh->onClick = WatchAdForNewGoods;
   btnTicketHelp->onClick = [] {
     FloatTipsManager::Show(Format("每完整看1次视频广告，均会获得{0}张礼券", Shop_Module::WatchAdGetTicketNum()));
   };
   buyConfirm->onCannotPay = [] { CUIFrame::SendNotification(N::Mode_Shopping::OpenBuyAdTicket); };
-  btnWatch->onClick = WatchForTickets;
+  btnWatch->onClick = WatchAdForTickets;
   btnCancel->onClick = [this] { buyTicketConfirm->GetNode().SetActive(false); };
   imgTicket->sprite = MarlGameViewMgr::GetCurrencyIcon(int(CoinType::AdTicket));
   for (const auto* const list : {&giftList, &freeList}) StandInRows(**list);
@@ -135,9 +135,9 @@ void AdShop_Panel::OnControlNotify(const Notification& news) {
 
 // --- ads
 
-void AdShop_Panel::WatchForTickets() { Shop().PlaySdkAd({.onPlayFail = TellUnfinished, .showsTickets = true}); }
+void AdShop_Panel::WatchAdForTickets() { Shop().PlaySdkAd({.onPlayFail = ShowAdUnfinished, .showsTickets = true}); }
 
-void AdShop_Panel::WatchForNewGoods() {
+void AdShop_Panel::WatchAdForNewGoods() {
   if (Shop().GetModuleData().AdFreshShopCnt < 1) return FloatTipsManager::Show("刷新次数已用完");
   const auto renew = [] { Shop().SendQuerySaleItemListReq(EN_SALE_TYPE_AD, true); };
   Shop().PlaySdkAd({.onPlayFinish = renew, .showsTickets = true});

@@ -50,8 +50,8 @@ class AdShop_Panel : public CPanelBase {
   void OnFill() override;
   void OnControlNotify(const Notification& news) override;
   void Open(AdShopGroupType group);
-  static void WatchForTickets();   // shows an ad, which brings tickets
-  static void WatchForNewGoods();  // shows an ad, which replaces the goods
+  static void WatchAdForTickets();   // shows an ad, which brings tickets
+  static void WatchAdForNewGoods();  // shows an ad, which replaces the goods
 
   AdShopGroupType curOpenGroup = AdShopGroupType::Gift;
   Child<CButtonVok> btnClose{this, "btnClose", "返回"}, btnRefresh{this, "btnRefresh", "看广告刷新"},

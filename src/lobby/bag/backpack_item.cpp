@@ -18,7 +18,7 @@ void BackPack_Item::Awake() {
 void BackPack_Item::Show(int slot, const PropData* item) {
   backboxId = slot;
   data = item ? std::optional(*item) : std::nullopt;
-  const bool isAtHand = slot < BackPack_Module::shortcuts;
+  const bool isAtHand = slot < BackPack_Module::shortcutCount;
   Tlie->SetActive(!isShortcutOrBox || isAtHand);
   BoxNullImage->SetActive(data.has_value());
   canvasGroup->GetNode().SetActive(data.has_value());
@@ -30,7 +30,7 @@ void BackPack_Item::Show(int slot, const PropData* item) {
   SetText(*data);
 }
 
-void BackPack_Item::ShowTitle() { Title->SetActive(isShortcutOrBox && backboxId < BackPack_Module::shortcuts); }
+void BackPack_Item::ShowTitle() { Title->SetActive(isShortcutOrBox && backboxId < BackPack_Module::shortcutCount); }
 
 // A tool shows how much of its durability is left, in per cent. The first number of sDurable ("100;5") is the whole.
 // Other items show their count.
@@ -50,7 +50,7 @@ bool BackPack_Item::OnPointerClick(const PointerEvent&) {
 // --- dragging. Only the item's picture follows the finger. The slot stays, and may get another item meanwhile.
 
 // Converts pixels to the units of UIRoot, the layer of the dragged picture.
-static Vector2 ToLayer(Vector2 pixels) { return pixels * (1 / CGameMgr::Instance().HeightScale); }
+static Vector2 PixelsToUnits(Vector2 pixels) { return pixels * (1 / CGameMgr::Instance().HeightScale); }
 
 bool BackPack_Item::OnBeginDrag(const PointerEvent& event) {
   Node* const root = Node::Find("UIRoot");
@@ -64,12 +64,12 @@ bool BackPack_Item::OnBeginDrag(const PointerEvent& event) {
   canvasGroup->blocksRaycasts = false;
   canvasGroup->alpha = 0.5f;
   const Vector3 place = item.local.position;
-  offset = Vector2{place.x, place.y} - ToLayer(event.position);
+  offset = Vector2{place.x, place.y} - PixelsToUnits(event.position);
   return true;
 }
 
 void BackPack_Item::OnDrag(const PointerEvent& event) {
-  const Vector2 place = ToLayer(event.position) + offset;
+  const Vector2 place = PixelsToUnits(event.position) + offset;
   canvasGroup->GetNode().local.position = {place.x, place.y, 0};
 }
 

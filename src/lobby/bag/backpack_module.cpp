@@ -76,7 +76,7 @@ const PropData* BackPack_Module::ModuleData::Find(const PropData& item) const {
 int BackPack_Module::ModuleData::GetItemCount(int id) const {
   int count = 0;
   for (const PropData& item : _Item) {
-    if (item.IiD == id) count += Left(item);
+    if (item.IiD == id) count += AvailableCount(item);
   }
   return count;
 }
@@ -97,7 +97,7 @@ bool BackPack_Module::IsBackPackFull(int id, int count) {
   if (!capacity || int(items.size()) < *capacity) return false;
   // "<" is meant: in a full bag, what is picked up never fills a stack completely.
   return std::ranges::none_of(items,
-                              [&](const PropData& item) { return item.IiD == id && count < stack - item.Numebr; });
+                              [&](const PropData& item) { return item.IiD == id && count < maxStack - item.Numebr; });
 }
 
 void BackPack_Module::PublishBag() {
@@ -146,7 +146,7 @@ void BackPack_Module::PickUp(const PropData& item) {
     DropAgain(item);
     return FloatTipsManager::Show("背包空间已满，无法拾取");
   }
-  const auto change = GetModuleData().ledger.Begin(Change::PicksUp, item);
+  const auto change = GetModuleData().ledger.Begin(Change::PickUp, item);
   WhenSlotsAreKnown([=, this] { SendChange(change); });
 }
 
@@ -156,7 +156,7 @@ Ref<BagLedger::Change> BackPack_Module::TakeOut(Change::Kind kind, const PropDat
   WhenSlotsAreKnown([=, this] {
     const PropData* const there = GetModuleData().Find(change->item);
     // A stack is thrown away with whatever is left of it. But what is used may be a price, and is needed in full.
-    const bool isEnough = there && (kind != Change::Uses || there->Numebr >= change->item.Numebr);
+    const bool isEnough = there && (kind != Change::Consume || there->Numebr >= change->item.Numebr);
     if (!isEnough) return GetModuleData().ledger.End(change);
     change->item.Locaposint = there->Locaposint;
     change->item.Numebr = std::min(change->item.Numebr, there->Numebr);
@@ -176,13 +176,13 @@ void BackPack_Module::SendChange(const Ref<Change>& change) {
                                OnRefusal::PassReply);
 }
 
-Ref<BagLedger::Change> BackPack_Module::Use(const PropData& item) { return TakeOut(Change::Uses, item); }
+Ref<BagLedger::Change> BackPack_Module::Consume(const PropData& item) { return TakeOut(Change::Consume, item); }
 
 // The battle decides whether the hero may eat now. If he may, it has the food taken out of the bag through Use. Until
 // then, this food counts as eaten, so that the player can't eat it twice.
 void BackPack_Module::Eat(PropData food) {
   food.Numebr = 1;
-  const auto wish = GetModuleData().ledger.Begin(Change::WantsToEat, food);
+  const auto wish = GetModuleData().ledger.Begin(Change::TryEat, food);
   X2LBridge::Post(MLEvent_AddFoodBuff{.foodID = food.IiD, .propID = food.IiD, .localPosInt = food.Locaposint});
   // Cores handle their events in order. So when this action comes back, the battle has decided, and Use has been
   // called.
@@ -212,30 +212,30 @@ bool BackPack_Module::IsTool(int id) {
   return row && (row->iUseType == 1 || row->iUseType == 2);  // axes and pickaxes
 }
 
-bool BackPack_Module::IsWare(int id) {
+bool BackPack_Module::IsWarehouseItem(int id) {
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(id);
   return row && row->iWarehouseSort != 0 && !IsTool(id);
 }
 
 // Leaves out coins and what goes into the warehouse: they never come into the bag.
-BackPack_Module::Changes BackPack_Module::Expect(const std::vector<PropData>& items) {
+BackPack_Module::Changes BackPack_Module::ExpectItems(const std::vector<PropData>& items) {
   Changes changes;
   for (const PropData& item : items) {
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
-    if (row && !IsWare(item.IiD) && !Player_Module::IsCoin(item.IiD))
-      changes.push_back(GetModuleData().ledger.Begin(Change::Earns, item));
+    if (row && !IsWarehouseItem(item.IiD) && !Player_Module::IsCoin(item.IiD))
+      changes.push_back(GetModuleData().ledger.Begin(Change::Earn, item));
   }
   return changes;
 }
 
 // If the request was refused or its reply was lost, a new list of the bag shows whether the items have come.
-void BackPack_Module::OnExpected(const Changes& changes, bool haveCome) {
+void BackPack_Module::EndExpecting(const Changes& changes, bool haveCome) {
   if (changes.empty()) return;
   for (const auto& change : changes) {
     change->isLost = !haveCome;
     if (haveCome) GetModuleData().ledger.Confirm(change);
   }
-  if (haveCome) return RunWaiting();
+  if (haveCome) return RunQueued();
   SendPropAllDataReq();
 }
 
@@ -244,26 +244,26 @@ bool BackPack_Module::Discard(const PropData& item) {
   const PropData* const now = data.At(item.Locaposint);
   if (!now || now->IiD != item.IiD || now->UID != item.UID) return false;
   if (HeldWeapons_Module::GetModule().Holds(item.IiD)) return false;
-  const int count = data.Left(*now);
+  const int count = data.AvailableCount(*now);
   PropData rest = *now;
   rest.Numebr = count;
-  if (count > 0) TakeOut(Change::ThrowsAway, rest);  // 0: all of it is being taken out already
+  if (count > 0) TakeOut(Change::Discard, rest);  // 0: all of it is being taken out already
   return true;
 }
 
 // --- moving items
 
 void BackPack_Module::WhenSlotsAreKnown(std::function<void()> then) {
-  GetModuleData().waiting.push_back(std::move(then));
+  GetModuleData().queued.push_back(std::move(then));
   RefreshIfStale();
-  RunWaiting();
+  RunQueued();
 }
 
-void BackPack_Module::RunWaiting() {
+void BackPack_Module::RunQueued() {
   ModuleData& data = GetModuleData();
-  while (!data.waiting.empty() && data.ledger.AreSlotsKnown()) {
-    const auto next = std::move(data.waiting.front());
-    data.waiting.erase(data.waiting.begin());
+  while (!data.queued.empty() && data.ledger.AreSlotsKnown()) {
+    const auto next = std::move(data.queued.front());
+    data.queued.erase(data.queued.begin());
     next();
   }
 }
@@ -274,7 +274,7 @@ void BackPack_Module::Move(const PropData& item, int to, bool isInBag) {
   WhenSlotsAreKnown([=, this] {
     const PropData* const there = GetModuleData().Find(item);
     const auto row = there ? CDTMgr::Instance().DT_Item.GetItemByID(item.IiD) : nullptr;
-    const bool isLarge = row && row->iItemSortType >= 5, staysInBag = isInBag && to >= shortcuts;
+    const bool isLarge = row && row->iItemSortType >= 5, staysInBag = isInBag && to >= shortcutCount;
     if (there && (!isLarge || !staysInBag || !GetModuleData().At(to))) SendPropSwapReq(there->Locaposint, to);
   });
 }
@@ -284,7 +284,7 @@ void BackPack_Module::SendPropSwapReq(int index1, int index2) {
   const auto request = Make<TMsgReqSwapBagItem>();
   request->usIndex1 = index1;
   request->usIndex2 = index2;
-  const auto move = GetModuleData().ledger.Begin(Change::Moves);
+  const auto move = GetModuleData().ledger.Begin(Change::Move);
   ProtoController::SendRequest(E_MSG_ID_BAG_SWAP, request, this, &BackPack_Module::OnSwapped, move,
                                OnRefusal::PassReply);
 }
@@ -292,7 +292,7 @@ void BackPack_Module::SendPropSwapReq(int index1, int index2) {
 void BackPack_Module::SendPropTidyReq() {
   const auto request = Make<TMsgReqTidyBag>();
   if (ProtoController::IsPending(E_MSG_ID_BAG_TIDY, *request)) return;
-  const auto move = GetModuleData().ledger.Begin(Change::Moves);
+  const auto move = GetModuleData().ledger.Begin(Change::Move);
   ProtoController::SendRequest(E_MSG_ID_BAG_TIDY, request, this, &BackPack_Module::OnTidied, move,
                                OnRefusal::PassReply);
 }
@@ -303,7 +303,7 @@ void BackPack_Module::UpdateItemWear(const PropData& tool) {
     auto& items = GetModuleData()._Item;
     const auto item =
         std::ranges::find_if(items, [&](const PropData& one) { return one.IiD == tool.IiD && one.UID == tool.UID; });
-    if (item == items.end() || GetModuleData().Left(*item) < 1) return;  // it is being taken out
+    if (item == items.end() || GetModuleData().AvailableCount(*item) < 1) return;  // it is being taken out
     item->Wear = tool.Wear;
     Battle_Module::GetModule().SendUpdateItemWear(*item);
     if (item->Wear < 1) items.erase(item);
@@ -321,7 +321,7 @@ void BackPack_Module::OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& r
   GetModuleData().isStale = !reply || reply->iRet != 0;
   if (GetModuleData().isStale) return Diagnostic::Error("TBagSlot error! BackPack");
   Replace(reply->vBagList);
-  RunWaiting();
+  RunQueued();
 }
 
 void BackPack_Module::OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& reply, const Ref<Change>& move) {
@@ -360,8 +360,8 @@ void BackPack_Module::OnChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>
 // Puts on the ground what the server did not take into the bag, and what it took out because the player threw it away.
 void BackPack_Module::DropRest(const Change& change) {
   PropData item = change.item;
-  if (change.kind == Change::PicksUp && (item.Numebr -= change.doneCount) > 0) DropAgain(item);
-  if (change.kind == Change::ThrowsAway && (item.Numebr = change.doneCount) > 0) Drop(item);
+  if (change.kind == Change::PickUp && (item.Numebr -= change.doneCount) > 0) DropAgain(item);
+  if (change.kind == Change::Discard && (item.Numebr = change.doneCount) > 0) Drop(item);
 }
 
 void BackPack_Module::OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwapBagItem>& reply,
@@ -379,7 +379,7 @@ void BackPack_Module::OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwap
 void BackPack_Module::EndMove(const Ref<Change>& move, bool isReplied) {
   move->isLost = !isReplied;
   if (isReplied) GetModuleData().ledger.End(move);
-  RunWaiting();
+  RunQueued();
 }
 
 void BackPack_Module::OnSwapBagItem(const TBagSlot& slot) {
@@ -443,7 +443,7 @@ void BackPack_Module::ApplyChange(const TChangeItem& change) {
 
 // --- the battle
 
-void BackPack_Module::OnWorld(bool exists) {
+void BackPack_Module::OnWorldChanged(bool exists) {
   hasWorld = exists;
   if (!exists) return;
   // The bag may have changed while the world was loading. In a team, DoInSoloWorld does nothing: all devices must keep
@@ -453,6 +453,6 @@ void BackPack_Module::OnWorld(bool exists) {
     const Ref<Player> hero(world ? world->EntHost() : nullptr);
     if (hero) hero->BattleData().InitItemFromBackpack(bag);
   });
-  GetModuleData().ledger.End(Change::WantsToEat);  // the old world will not decide any more
+  GetModuleData().ledger.End(Change::TryEat);  // the old world will not decide any more
   for (const PropData& item : std::exchange(dropped, {})) DropAgain(item);
 }

@@ -28,7 +28,7 @@ Ref<Change> BagLedger::HandleReply(const Ref<Change>& asked, const TMsgRspGetIte
   std::vector<Ref<Change>> open;
   std::ranges::copy_if(changes, std::back_inserter(open), [](const Ref<Change>& change) {
     return !change->isLost &&
-           (change->kind == Change::PicksUp || change->kind == Change::Uses || change->kind == Change::ThrowsAway);
+           (change->kind == Change::PickUp || change->kind == Change::Consume || change->kind == Change::Discard);
   });
   auto first = std::ranges::find(open, asked);
   if (first == open.end()) first = open.begin();
@@ -53,7 +53,7 @@ void BagLedger::OnBagChanged(const std::vector<PropData>& bag) {
   for (const PropData& item : bag) now[{item.IiD, item.UID}] += item.Numebr;
   for (const auto& [item, count] : now) lastBag[item] -= count;
   for (const auto& [item, gone] : lastBag) {  // how many have gone since then. Below 0: they have come
-    if (gone < 0 && ReturnsByItself(item)) continue;
+    if (gone < 0 && IsBrokenTool(item)) continue;
     const ItemKey key = gone < 0 ? ItemKey(item.first, 0) : item;
     int& balance = balances[key];
     if (gone < 0) balance = std::max(balance, std::min(balance - gone, PendingCount(key, false)));
@@ -64,7 +64,7 @@ void BagLedger::OnBagChanged(const std::vector<PropData>& bag) {
 
 // True for a tool that was in the bag before and that the player isn't picking up: it broke, and the server has not
 // been told yet.
-bool BagLedger::ReturnsByItself(const ItemKey& tool) {
+bool BagLedger::IsBrokenTool(const ItemKey& tool) {
   if (tool.second == 0 || toolsSeen.insert(tool).second) return false;
   return std::ranges::none_of(changes, [&](const auto& change) { return change->item.UID == tool.second; });
 }
@@ -72,7 +72,7 @@ bool BagLedger::ReturnsByItself(const ItemKey& tool) {
 int BagLedger::PendingCount(const ItemKey& item, bool takesOut) const {
   int count = 0;
   for (const auto& change : changes) {
-    if (change->TakesOut() == takesOut && KeyOf(*change) == item) count += change->item.Numebr;
+    if (change->IsRemoval() == takesOut && KeyOf(*change) == item) count += change->item.Numebr;
   }
   return count;
 }
@@ -87,11 +87,11 @@ std::vector<Ref<Change>> BagLedger::ResolveLost(const std::vector<PropData>& lis
   std::ranges::stable_sort(lost, {}, &Change::kind);
   for (const auto& change : lost) {
     int& balance = balances[KeyOf(*change)];
-    change->doneCount = std::clamp(change->TakesOut() ? -balance : balance, 0, change->item.Numebr);
+    change->doneCount = std::clamp(change->IsRemoval() ? -balance : balance, 0, change->item.Numebr);
     // A used item has had its effect, so it counts as gone even if the server still has it. What the bag then has too
     // many of counts for a lost pick-up of the same item.
-    const int count = change->kind == Change::Uses ? change->item.Numebr : change->doneCount;
-    balance += change->TakesOut() ? count : -count;
+    const int count = change->kind == Change::Consume ? change->item.Numebr : change->doneCount;
+    balance += change->IsRemoval() ? count : -count;
   }
   for (auto& [item, balance] : balances)
     balance = std::clamp(balance, -PendingCount(item, true), PendingCount(item, false));
@@ -100,10 +100,10 @@ std::vector<Ref<Change>> BagLedger::ResolveLost(const std::vector<PropData>& lis
 
 bool BagLedger::AreSlotsKnown() const {
   return std::ranges::none_of(
-      changes, [](const auto& one) { return one->isLost || one->kind == Change::Moves || one->kind == Change::Earns; });
+      changes, [](const auto& one) { return one->isLost || one->kind == Change::Move || one->kind == Change::Earn; });
 }
 
-int BagLedger::Left(const PropData& stack) const {
+int BagLedger::AvailableCount(const PropData& stack) const {
   const ItemKey item(stack.IiD, stack.UID);
   const auto found = balances.find(item);
   const int balance = found == balances.end() ? 0 : found->second;
@@ -112,7 +112,7 @@ int BagLedger::Left(const PropData& stack) const {
   int left = stack.Numebr - std::max(balance - PendingCount(item, false), 0);
   int gone = std::max(-balance, 0);  // these have left the bag already, so they aren't subtracted again
   for (const auto& change : changes) {
-    if (!change->TakesOut() || KeyOf(*change) != item) continue;
+    if (!change->IsRemoval() || KeyOf(*change) != item) continue;
     const int seen = std::min(gone, change->item.Numebr);
     gone -= seen;
     if (change->item.Locaposint == stack.Locaposint) left -= change->item.Numebr - seen;

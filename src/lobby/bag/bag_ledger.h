@@ -33,10 +33,10 @@ class BagLedger {
  public:
   struct Change : Object {
     // If a balance can be explained by several lost changes, the first kind in this order is taken to have happened.
-    enum Kind { Earns, Uses, WantsToEat, PicksUp, ThrowsAway, Moves };
+    enum Kind { Earn, Consume, TryEat, PickUp, Discard, Move };
     Change(Kind kind, const PropData& item) : kind(kind), item(item) {}
-    bool TakesOut() const { return kind == Uses || kind == WantsToEat || kind == ThrowsAway; }
-    int SignedCount() const { return TakesOut() ? -item.Numebr : item.Numebr; }  // as in the request
+    bool IsRemoval() const { return kind == Consume || kind == TryEat || kind == Discard; }
+    int SignedCount() const { return IsRemoval() ? -item.Numebr : item.Numebr; }  // as in the request
     const Kind kind;
     PropData item;        // with the count that changes. Of a move: empty
     int doneCount = 0;    // how many of them the server has taken or given, once the change has ended
@@ -57,16 +57,17 @@ class BagLedger {
   // False while items are being moved, while an earned one is to come, and while a change is lost. Until then, nobody
   // can be sure what lies in a slot, and no request that names a slot may be sent.
   bool AreSlotsKnown() const;
-  int Left(const PropData& stack) const;  // the stack's count without what the player has asked to take out of it
+  int AvailableCount(
+      const PropData& stack) const;  // the stack's count without what the player has asked to take out of it
   // An item's id and its unique number. Only tools have one. It is 0 for a tool that is coming in, since the server may
   // only number it then.
   using ItemKey = std::pair<int, int64_t>;
   const std::set<ItemKey>& ToolsSeen() const { return toolsSeen; }
 
  private:
-  static ItemKey KeyOf(const Change& change) { return {change.item.IiD, change.TakesOut() ? change.item.UID : 0}; }
+  static ItemKey KeyOf(const Change& change) { return {change.item.IiD, change.IsRemoval() ? change.item.UID : 0}; }
   int PendingCount(const ItemKey& item, bool takesOut) const;
-  bool ReturnsByItself(const ItemKey& tool);
+  bool IsBrokenTool(const ItemKey& tool);
   std::vector<Ref<Change>> changes;  // that have not ended, the oldest first
   std::map<ItemKey, int> lastBag;    // counts in the bag, as last seen
   std::set<ItemKey> toolsSeen;       // all that have been in the bag since the login

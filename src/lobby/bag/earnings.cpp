@@ -22,15 +22,15 @@
 bool Earnings_Module::IsServerFailure(int code) {
   constexpr int codes[] = {E_SVR_RET_DCACHE_SYS_ERROR, E_SVR_RET_GETUSERDATA_FAILED, E_SVR_RET_LOGIN_OVERLOAD,
                            E_SVR_RET_GET_CFG_FAIL,     E_SVR_RET_STOP_SERVICE,       E_SVR_RET_ZONE_MATTAIN};
-  return Login_Module::KnowsNobody(code) || std::ranges::find(codes, code) != std::end(codes);
+  return Login_Module::IsSessionError(code) || std::ranges::find(codes, code) != std::end(codes);
 }
 
-static constexpr int64_t unknown = -1;  // in place of a count: the last list with this item was refused or lost
+static constexpr int64_t unknownCount = -1;  // in place of a count: the last list with this item was refused or lost
 
 static bool IsListRefused(int item) {
   if (Player_Module::IsCoin(item)) return false;
   return BackPack_Module::GetModule().GetModuleData().isStale ||
-         (WareHouse_Module::GetModule().GetModuleData().isStale && BackPack_Module::IsWare(item));
+         (WareHouse_Module::GetModule().GetModuleData().isStale && BackPack_Module::IsWarehouseItem(item));
 }
 
 // True if only a refused list could show whether these items were credited. Then it is worth requesting that list
@@ -46,7 +46,7 @@ std::vector<int64_t> Earnings_Module::CountOwned(const Earning& earning) {
   std::vector<int64_t> owned;
   for (const PropData& item : earning.items) {
     if (IsListRefused(item.IiD)) {
-      owned.push_back(unknown);
+      owned.push_back(unknownCount);
       continue;
     }
     const bool isCoin = Player_Module::IsCoin(item.IiD);
@@ -64,7 +64,7 @@ std::vector<int64_t> Earnings_Module::CountOwned(const Earning& earning) {
 bool Earnings_Module::IsCredited(const Earning& earning) {
   const auto owned = CountOwned(earning);
   for (std::size_t i = 0; i < earning.ownedBefore.size(); ++i) {
-    if (owned[i] == unknown || earning.ownedBefore[i] == unknown) continue;
+    if (owned[i] == unknownCount || earning.ownedBefore[i] == unknownCount) continue;
     const int item = earning.items[i].IiD;
     const auto isNew = [&](const PropData& one) {
       return one.IiD == item && one.UID != 0 && !earning.toolsBefore.contains({item, one.UID});
@@ -86,7 +86,7 @@ int Earnings_Module::CountPending(E_MSG_ID id, const TarsStruct& request) const 
 
 Ref<Earnings_Module::Earning> Earnings_Module::Next() const {
   const auto next =
-      std::ranges::find_if(earnings, [&](const auto& one) { return IsOfThisAccount(one) && one != shown; });
+      std::ranges::find_if(earnings, [&](const auto& one) { return IsOfThisAccount(one) && one != shownReward; });
   return next == earnings.end() ? nullptr : *next;
 }
 
@@ -95,28 +95,28 @@ void Earnings_Module::Add(const Ref<Earning>& earning) {
   earning->uin = Login_Module::Uin;
   earnings.push_back(earning);
   WriteToLocal();
-  AskNext();
+  SendNext();
 }
 
 // Requests the next earning while no other request is pending: otherwise nobody could tell whether this one or another
 // has changed what the player owns.
-void Earnings_Module::AskNext(bool hasRefreshedLists) {
+void Earnings_Module::SendNext(bool hasRefreshedLists) {
   if (!Next()) return;  // an exclusive turn for nothing would only delay all other requests
   ProtoController::RunExclusively([=, this] {
     const Ref earning = Next();
-    if (!earning || replied) return;
+    if (!earning || awaitedEarning) return;
     if (!earning->ownedBefore.empty()) return LogInToCheck(*earning);  // its reply was lost
     if (!hasRefreshedLists && NeedsRefusedList(earning->items)) {
       BackPack_Module::GetModule().RefreshIfStale();
       WareHouse_Module::GetModule().RefreshIfStale();
-      return AskNext(true);
+      return SendNext(true);
     }
     earning->ownedBefore = CountOwned(*earning);
     earning->toolsBefore = BackPack_Module::GetModule().GetModuleData().ledger.ToolsSeen();
-    earning->bagChanges = BackPack_Module::GetModule().Expect(earning->items);
+    earning->bagChanges = BackPack_Module::GetModule().ExpectItems(earning->items);
     ++earning->attempts;
     WriteToLocal();  // before the request: if the client ends now, the next one has to know that it was sent
-    earning->Ask();
+    earning->SendRequest();
   });
 }
 
@@ -133,21 +133,21 @@ void Earnings_Module::OnReply(const Ref<Earning>& earning, bool isReplied, bool 
   else
     LogInToCheck(*earning);  // before anything else is requested
   WriteToLocal();
-  BackPack_Module::GetModule().OnExpected(std::exchange(earning->bagChanges, {}), isReplied && !isRefused);
-  if (!isReplied) return AskNext();
-  replied = earning;
-  awaitTime = 1;
+  BackPack_Module::GetModule().EndExpecting(std::exchange(earning->bagChanges, {}), isReplied && !isRefused);
+  if (!isReplied) return SendNext();
+  awaitedEarning = earning;
+  awaitSeconds = 1;
   CGameUpdater::AddToUpdater({this, &Earnings_Module::AwaitItems}, true);
 }
 
 // The notification about the new items may come after the reply. If the next earning were requested before, these items
 // would be taken for its own. Called in each rendered frame.
 void Earnings_Module::AwaitItems(float seconds) {
-  awaitTime -= seconds;
-  if (replied && !IsCredited(*replied) && awaitTime > 0) return;
+  awaitSeconds -= seconds;
+  if (awaitedEarning && !IsCredited(*awaitedEarning) && awaitSeconds > 0) return;
   CGameUpdater::RemoveFromUpdater({this, &Earnings_Module::AwaitItems});
-  replied = nullptr;
-  AskNext();
+  awaitedEarning = nullptr;
+  SendNext();
 }
 
 void Earnings_Module::Refresh() {
@@ -161,15 +161,15 @@ void Earnings_Module::Refresh() {
     std::stable_partition(earnings.begin(), earnings.end(),
                           [](const auto& earning) { return !earning->hasCausedLogin; });
     WriteToLocal();
-    AskNext();
+    SendNext();
   });
 }
 
 // --- the rewards of runs
 
-Ref<Earnings_Module::Earning> Earnings_Module::RewardOf(const Ref<TMsgReqBatchChangeItemNum>& request) {
+Ref<Earnings_Module::Earning> Earnings_Module::CreateRunReward(const Ref<TMsgReqBatchChangeItemNum>& request) {
   BackPack_Module* const bag = &BackPack_Module::GetModule();
-  const Ref<Earning> reward = Make<EarnedBy<TMsgReqBatchChangeItemNum, TMsgResBatchChangeItemNum>>(
+  const Ref<Earning> reward = Make<TypedEarning<TMsgReqBatchChangeItemNum, TMsgResBatchChangeItemNum>>(
       E_MSG_ID::E_MSG_ID_BATCH_CHANGE_ITEM_NUM, request, OnRefusal::ShowError,
       Handler<>(bag, &BackPack_Module::Refresh), Handler(bag, &BackPack_Module::OnEarned));
   for (const auto& item : request->vecChangeItem)
@@ -178,19 +178,19 @@ Ref<Earnings_Module::Earning> Earnings_Module::RewardOf(const Ref<TMsgReqBatchCh
 }
 
 void Earnings_Module::AddRunReward(const Ref<TMsgReqBatchChangeItemNum>& request, bool isTaken) {
-  std::erase(earnings, std::exchange(shown, nullptr));
-  const auto reward = RewardOf(request);
-  if (!isTaken) shown = reward;
+  std::erase(earnings, std::exchange(shownReward, nullptr));
+  const auto reward = CreateRunReward(request);
+  if (!isTaken) shownReward = reward;
   Add(reward);
 }
 
 // The window also closes when the player is logged out. So the request waits for the next frame: by then nobody is
 // logged in, and the reward waits for this account's next login.
 void Earnings_Module::ClaimShownReward() {
-  const Ref reward = std::exchange(shown, nullptr);
+  const Ref reward = std::exchange(shownReward, nullptr);
   if (std::erase(earnings, reward) == 0) return;
   earnings.push_back(reward);  // behind one whose reply may be lost, which has to be checked first
-  CGameBoot::AddTaskInMainThread([this] { AskNext(); });
+  CGameBoot::AddTaskInMainThread([this] { SendNext(); });
 }
 
 static constexpr const char* rewards = "run_rewards";  // the key of the stored text
@@ -212,21 +212,21 @@ void Earnings_Module::WriteToLocal() {
                                  {"tools", std::move(tools)}});
   }
   const std::string text = list.empty() ? "" : Json(std::move(list)).ToString();
-  if (std::exchange(stored, text) == text) return;
+  if (std::exchange(storedText, text) == text) return;
   SaveLocalData::SetString(rewards, text);
   SaveLocalData::Save();
 }
 
 void Earnings_Module::ReadFromLocal() {
   constexpr int maxAttempts = 10;  // a request that no server replies to would delay all others for ever
-  stored = SaveLocalData::GetString(rewards, "");
-  if (stored.empty()) return;
+  storedText = SaveLocalData::GetString(rewards, "");
+  if (storedText.empty()) return;
   try {
-    const Json list = Json::Parse(stored);
+    const Json list = Json::Parse(storedText);
     for (const Json& one : list.Items()) {
       const auto request = Make<TMsgReqBatchChangeItemNum>();
       request->ReadFrom(FromBase64(one["request"].Text()).value_or(""));
-      const auto reward = RewardOf(request);
+      const auto reward = CreateRunReward(request);
       reward->uin = one["uin"].Long();
       reward->attempts = int(one["asked"].Long());
       for (const Json& count : one["had"].Items()) reward->ownedBefore.push_back(count.Long());

@@ -3,8 +3,8 @@
 // log-outs, and it is credited only once. Rewards of runs are also stored on this device, as the system may end the
 // client at any time.
 //
-// A feature uses Earn in place of ProtoController::Ask, and adds the items that the request brings:
-//   Earnings_Module::Earn({tickets}, E_MSG_ID_WATCH_AD, request, this, &Shop_Module::OnTickets);
+// A feature uses Earn in place of ProtoController::SendRequest, and adds the items that the request brings:
+//   Earnings_Module::RequestItems({tickets}, E_MSG_ID_WATCH_AD, request, this, &Shop_Module::OnTickets);
 //
 // How it works: only one earning is requested at a time, and nothing else that could change the player's items. Before
 // the request, this module remembers how many of the items he owns. If the reply is lost, the client logs in again and
@@ -24,10 +24,11 @@ struct TMsgReqBatchChangeItemNum;
 class Earnings_Module : public Module<Earnings_Module> {
  public:
   template <class Request, class Owner, class Base, class Reply>
-  static void Earn(std::vector<PropData> items, E_MSG_ID id, const Ref<Request>& request, Owner* owner,
-                   void (Base::*then)(const Request&, const Ref<Reply>&), OnRefusal onRefusal = OnRefusal::ShowError) {
-    const auto earning = Make<EarnedBy<Request, Reply>>(id, request, onRefusal, Handler<>(owner, &Owner::Refresh),
-                                                        Handler<const Request&, const Ref<Reply>&>(owner, then));
+  static void RequestItems(std::vector<PropData> items, E_MSG_ID id, const Ref<Request>& request, Owner* owner,
+                           void (Base::*then)(const Request&, const Ref<Reply>&),
+                           OnRefusal onRefusal = OnRefusal::ShowError) {
+    const auto earning = Make<TypedEarning<Request, Reply>>(id, request, onRefusal, Handler<>(owner, &Owner::Refresh),
+                                                            Handler<const Request&, const Ref<Reply>&>(owner, then));
     earning->items = std::move(items);
     GetModule().Add(earning);
   }
@@ -46,7 +47,7 @@ class Earnings_Module : public Module<Earnings_Module> {
  private:
   struct Earning : Object {
     Earning(E_MSG_ID id, Ref<TarsStruct> request) : id(id), request(std::move(request)) {}
-    virtual void Ask() = 0;
+    virtual void SendRequest() = 0;
     const E_MSG_ID id;
     const Ref<TarsStruct> request;
     std::vector<PropData> items;  // that the request brings
@@ -61,13 +62,13 @@ class Earnings_Module : public Module<Earnings_Module> {
     bool hasCausedLogin = false;  // the client has logged in again to check this one
   };
   template <class Request, class Reply>
-  struct EarnedBy : Earning {
-    EarnedBy(E_MSG_ID id, const Ref<Request>& request, OnRefusal onRefusal, Handler<> refresh,
-             Handler<const Request&, const Ref<Reply>&> then)
+  struct TypedEarning : Earning {
+    TypedEarning(E_MSG_ID id, const Ref<Request>& request, OnRefusal onRefusal, Handler<> refresh,
+                 Handler<const Request&, const Ref<Reply>&> then)
         : Earning(id, request), refresh(refresh), onRefusal(onRefusal), then(then) {}
-    void Ask() override {
+    void SendRequest() override {
       const Ref<Request> typed(static_cast<Request*>(request.Get()));
-      ProtoController::SendRequest(id, typed, this, &EarnedBy::OnReply, OnRefusal::PassReply);
+      ProtoController::SendRequest(id, typed, this, &TypedEarning::OnReply, OnRefusal::PassReply);
     }
     // An error of the server itself counts as a lost reply: the server may credit the earning later.
     void OnReply(const Request& typed, const Ref<Reply>& received) {
@@ -87,19 +88,19 @@ class Earnings_Module : public Module<Earnings_Module> {
   static bool IsServerFailure(int code);
   static std::vector<int64_t> CountOwned(const Earning& earning);
   static bool IsCredited(const Earning& earning);
-  static Ref<Earning> RewardOf(const Ref<TMsgReqBatchChangeItemNum>& request);
-  void ClearData() override { earnings.clear(), shown = replied = nullptr; }
+  static Ref<Earning> CreateRunReward(const Ref<TMsgReqBatchChangeItemNum>& request);
+  void ClearData() override { earnings.clear(), shownReward = awaitedEarning = nullptr; }
   bool KeepsDataAtLogout() const override { return true; }  // the earnings of each account wait for its next login
   Ref<Earning> Next() const;                                // null: this account has nothing to request
   void Add(const Ref<Earning>& earning);
   void WriteToLocal();
-  void AskNext(bool hasRefreshedLists = false);
+  void SendNext(bool hasRefreshedLists = false);
   void OnReply(const Ref<Earning>& earning, bool isReplied, bool isRefused);
   void LogInToCheck(Earning& earning);
   void AwaitItems(float seconds);
   std::vector<Ref<Earning>> earnings;  // of all accounts, the oldest first
-  Ref<Earning> shown;                  // the run's reward that he sees and has not taken yet. Also in `earnings`
-  std::string stored;                  // the text that was last written to this device
-  Ref<Earning> replied;                // the last with a reply, until its items have come or awaitTime is over
-  float awaitTime = 0;                 // s, left
+  Ref<Earning> shownReward;            // the run's reward that he sees and has not taken yet. Also in `earnings`
+  std::string storedText;              // the text that was last written to this device
+  Ref<Earning> awaitedEarning;         // the last with a reply, until its items have come or awaitSeconds is over
+  float awaitSeconds = 0;              // s, left
 };

@@ -14,8 +14,8 @@ class Neutral_Module : public Module<Neutral_Module>, public CreatureFeeding {
     bool hasTarget = false;  // the context button has an entity to act on
   };
   // Call it when one of these ids changes:
-  //   Neutral_Module::GetModule().StandsAt(&Neutral_Module::ModuleData::person, 2001);
-  void StandsAt(int ModuleData::*kind, int id);
+  //   Neutral_Module::GetModule().SetNearby(&Neutral_Module::ModuleData::person, 2001);
+  void SetNearby(int ModuleData::*kind, int id);
 
  private:
   void OnCreate() override { ReadCreatures(); }

@@ -26,7 +26,7 @@ void ShortcutBar::Fill() {
     const auto& now = box.Item();
     const bool isSame = before && now && before->IiD == now->IiD && before->UID == now->UID;
     if (!isSame) box.isTwoClicks = false;
-    if (!isSame || !ShortcutUse(*now)) box.UseBtn->GetNode().SetActive(false);
+    if (!isSame || !GetUseText(*now)) box.UseBtn->GetNode().SetActive(false);
   }
 }
 
@@ -35,7 +35,7 @@ void ShortcutBar::OnTap(const BackPack_Item& tapped) {
   if (!row || row->iUseType == 0) return;
   for (std::size_t i = 0; i < boxes.size(); ++i) {
     BackPack_Item& box = boxes[i];
-    const char* const use = &box == &tapped ? ShortcutUse(*box.Item()) : nullptr;
+    const char* const use = &box == &tapped ? GetUseText(*box.Item()) : nullptr;
     box.UseBtn->GetNode().SetActive(use && box.isTwoClicks);
     if (!use) continue;
     SetLabel(box.UseBtn->GetNode(), use);

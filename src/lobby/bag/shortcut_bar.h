@@ -15,5 +15,5 @@ class ShortcutBar : public Component {
  private:
   void Awake() override;
   void OnTap(const BackPack_Item& tapped);
-  ChildArray<BackPack_Item> boxes{this, "Box", BackPack_Module::shortcuts};
+  ChildArray<BackPack_Item> boxes{this, "Box", BackPack_Module::shortcutCount};
 };

@@ -20,8 +20,8 @@
 
 namespace {
 
-// Of iUseType. FoodOfPeace can't be eaten during a fight.
-enum UseType { Fertiliser = 5, CatchGun, Feed, Gift, Food, FoodOfPeace };
+// Of iUseType. NonCombatFood can't be eaten during a fight.
+enum UseType { Fertiliser = 5, CatchGun, Feed, Gift, Food, NonCombatFood };
 constexpr int traveller = 2001;    // an NPC, Tumeimei. She takes food along on her journeys
 constexpr int firstAnimal = 3000;  // NPCs from this id on are animals, which take no gifts
 
@@ -31,51 +31,51 @@ int UseTypeOf(const PropData& item) {
 }
 
 // Counts for achievements, but only in runs.
-void Achieve(EN_ACHI_TYPE what) {
+void ReportAchievement(EN_ACHI_TYPE what) {
   if (CGameBoot::IsBattleState()) Achievement_Module::SendAchiValuereq(int(what), 1);
 }
 
-void TakeOne(PropData item) {
+void ConsumeOne(PropData item) {
   item.Numebr = 1;
-  BackPack_Module::GetModule().Use(item);
+  BackPack_Module::GetModule().Consume(item);
 }
 
 // Calls `tell` in the battle if the creature still exists. Afterwards the hero has to step up to it again before he can
 // use another item on it.
-void TellCreature(void (*tell)(const Ref<MonsterEntity>& creature, int item), int item) {
+void UseOnCreature(void (*tell)(const Ref<MonsterEntity>& creature, int item), int item) {
   Neutral_Module& at = Neutral_Module::GetModule();
   DoInSoloWorld([=, creature = at.GetModuleData().NeutralMonster] {
     WorldMgr* const world = WorldMgr::Get();
     const Ref<MonsterEntity> found(world ? dynamic_cast<MonsterEntity*>(world->GetEntityByID(creature)) : nullptr);
     if (found) tell(found, item);
   });
-  at.StandsAt(&Neutral_Module::ModuleData::NeutralMonster, 0);
+  at.SetNearby(&Neutral_Module::ModuleData::NeutralMonster, 0);
 }
 
 void Eat(const PropData& food) {
   BackPack_Module::GetModule().Eat(food);
   CSoundMgr::Instance().MPlaySound(20035);
-  Achieve(EN_ACHI_TYPE::EN_ACHI_TYPE_USE_FOOD_NUM);
+  ReportAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_USE_FOOD_NUM);
 }
 
 void UseNow(const PropData& item) {
   const auto& at = Neutral_Module::GetModule().GetModuleData();
-  if (!ShortcutUse(item) || BackPack_Module::GetModule().GetModuleData().Left(item) < 1) return;
+  if (!GetUseText(item) || BackPack_Module::GetModule().GetModuleData().AvailableCount(item) < 1) return;
   switch (UseTypeOf(item)) {
     case Fertiliser: return Farm_Module::SendReqFarmSF(item.IiD, item.Locaposint);
     case CatchGun:
-      TakeOne(item);
-      TellCreature([](const Ref<MonsterEntity>& creature, int) { creature->CatchByGun(); }, item.IiD);
-      return Achieve(EN_ACHI_TYPE::EN_ACHI_TYPE_CATCH_ANIMAL);
+      ConsumeOne(item);
+      UseOnCreature([](const Ref<MonsterEntity>& creature, int) { creature->CatchByGun(); }, item.IiD);
+      return ReportAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_CATCH_ANIMAL);
     case Feed:
       if (at.animal != 0) return void(RL_Lobby_AnimalManager::FeedAnimal(item.IiD, item.Locaposint));
-      TakeOne(item);
-      return TellCreature(
+      ConsumeOne(item);
+      return UseOnCreature(
           [](const Ref<MonsterEntity>& creature, int food) { X2LBridge::Send_MLEvent_EcoMonsterFeed(creature, food); },
           item.IiD);
     case Gift: return NpcRewardTask_Module::GetModule().SendReqAddUseItemToNPC(item.IiD, 1, at.person, item.Locaposint);
     case Food:
-    case FoodOfPeace:
+    case NonCombatFood:
       if (at.person != traveller) return Eat(item);
       return X2LBridge::Post(
           LMEvent_TumeimeiDispatchTour{.EntityID = traveller, .CostItemID = item.IiD, .CostItemCnt = 1});
@@ -85,7 +85,7 @@ void UseNow(const PropData& item) {
 
 }  // namespace
 
-const char* ShortcutUse(const PropData& item) {
+const char* GetUseText(const PropData& item) {
   if (TownContext::Get().isVisitingFriend) return nullptr;
   const auto& at = Neutral_Module::GetModule().GetModuleData();
   const bool inTown = CGameBoot::IsLobbyState();
@@ -95,7 +95,7 @@ const char* ShortcutUse(const PropData& item) {
     case Feed: return at.animal != 0 || (!inTown && at.NeutralMonster != 0) ? "喂食" : nullptr;
     case Gift: return at.person != 0 && at.person < firstAnimal ? "赠送" : nullptr;
     case Food:
-    case FoodOfPeace: return at.person == traveller ? "打包" : inTown ? nullptr : "使用";
+    case NonCombatFood: return at.person == traveller ? "打包" : inTown ? nullptr : "使用";
     default: return nullptr;
   }
 }

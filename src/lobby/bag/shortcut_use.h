@@ -3,5 +3,5 @@
 
 struct PropData;
 
-const char* ShortcutUse(const PropData& item);  // the text for its button. Null: it has no use here
-void UseShortcut(PropData item);                // uses one of it
+const char* GetUseText(const PropData& item);  // the text for its button. Null: it has no use here
+void UseShortcut(PropData item);               // uses one of it

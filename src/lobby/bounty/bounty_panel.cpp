@@ -86,7 +86,7 @@ struct TargetItem : Component {  // a goal with an item's icon
 };
 
 class NpcRewardTask_Panel : public CPanelBase {
-  ChildArray<NpcRewardTask_Item> m_tasks{this, "m_tasks/task", NpcRewardTask_Module::slots};
+  ChildArray<NpcRewardTask_Item> m_tasks{this, "m_tasks/task", NpcRewardTask_Module::slotCount};
   Child<Rectangle> m_selectorImage{this, "m_selectorImage"}, m_offsetTarget{this, "m_offsetTarget"};
   Child<Text> m_title{this, "m_title"}, m_desc{this, "m_desc"};
   // Three places for goals. Each shows a model, an icon or only a text.
@@ -180,7 +180,7 @@ void NpcRewardTask_Panel::RefreshTaskDetail(const NpcRewardTaskInfo& task) {
 }  // namespace
 
 void ListBounty(Windows& windows) {
-  using News = N::Mode_NpcRewardTask;
+  using Notifications = N::Mode_NpcRewardTask;
   windows.Add<NpcRewardTask_Panel>("NpcRewardTask_Control", "Npc_RewardTask/NpcRewardTask_Panel",
-                                   {News::SuccGetReward, News::RefreshTaskPanel});
+                                   {Notifications::SuccGetReward, Notifications::RefreshTaskPanel});
 }

@@ -29,11 +29,11 @@ NpcRewardTaskTargetInfo::NpcRewardTaskTargetInfo(const TSimpleDesire& desire)
       TargetProgress(desire.iDesireNum),
       TargetName(desire.sDesireName),
       EvtType(TaskEvtType(desire.iCommonId)) {
-  if (EvtType == TaskEvtType::KillMonster || EvtType == TaskEvtType::SaveFriend) ShowFigure();
-  if (EvtType == TaskEvtType::CommitMaterial) ShowItem(desire.iItemId);
+  if (EvtType == TaskEvtType::KillMonster || EvtType == TaskEvtType::SaveFriend) SetModel();
+  if (EvtType == TaskEvtType::CommitMaterial) SetItemIcon(desire.iItemId);
 }
 
-void NpcRewardTaskTargetInfo::ShowItem(int item) {
+void NpcRewardTaskTargetInfo::SetItemIcon(int item) {
   showType = TaskTargetShowType::Image;
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item);
   if (!row) return Diagnostic::Error("[悬赏任务] 读取道具失败 Id:{0}", item);
@@ -49,7 +49,7 @@ static Vector3 ReadVector(std::string_view cell, Vector3 otherwise) {
 }
 
 // sConditions is for example "1002&3&101106". Its last number is the monster to kill, or the person to save.
-void NpcRewardTaskTargetInfo::ShowFigure() {
+void NpcRewardTaskTargetInfo::SetModel() {
   showType = TaskTargetShowType::Model;
   const auto row = CDTMgr::Instance().DT_TaskDesire.GetDesire(TargetId);
   if (!row) return Diagnostic::Error("[悬赏任务] TaskDesire 读取不到条件 id:{0}", TargetId);
@@ -92,7 +92,7 @@ void M::RefreshAllTasks(const Records<TUserTaskInfo>& tasks) {
   infos.clear();
   for (const auto& task : tasks) {
     const int slot = int(infos.size()) + 1;
-    if (!task || slot > slots) continue;
+    if (!task || slot > slotCount) continue;
     NpcRewardTaskInfo& info = infos[slot];
     info.TaskId = task->iTaskId;
     info.TaskTitle = task->sTaskName;
@@ -167,14 +167,14 @@ void M::SendReqAddUseItemToNPC(int item, int count, int npc, int slot) {
 void M::SendReqModifyTaskTime(int lastRefresh) {
   const auto request = Make<TMsgReqModifyDayTaskTM>();
   request->uLastRefreshTM = lastRefresh;
-  ProtoController::SendRequest(E_MSG_ID_MODIFY_DAY_TASK_TM, request, this, &M::OnTime);
+  ProtoController::SendRequest(E_MSG_ID_MODIFY_DAY_TASK_TM, request, this, &M::OnTimeSet);
 }
 
 void M::SendReqSetDayTaskGM(int task) {
   const auto request = Make<TMsgReqSetDayTaskGM>();
   request->iTaskId = task;
-  ProtoController::SendRequest(E_MSG_ID_SET_DAY_TASK_GM, request, this, &M::OnSet);
+  ProtoController::SendRequest(E_MSG_ID_SET_DAY_TASK_GM, request, this, &M::OnTaskSet);
 }
-void M::OnSet(const TMsgReqSetDayTaskGM&, const Ref<TMsgResSetDayTaskGM>& answer) {
+void M::OnTaskSet(const TMsgReqSetDayTaskGM&, const Ref<TMsgResSetDayTaskGM>& answer) {
   if (answer) RefreshAllTasks(answer->vecTaskData);
 }

@@ -40,8 +40,8 @@ struct NpcRewardTaskTargetInfo {  // one of a bounty's goals
   int KillMonsterRoleId = -1;                // the monster to kill; -1: none
 
  private:
-  void ShowFigure();
-  void ShowItem(int item);
+  void SetModel();
+  void SetItemIcon(int item);
 };
 
 struct NpcRewardTaskInfo {  // a bounty
@@ -55,7 +55,7 @@ struct NpcRewardTaskInfo {  // a bounty
 
 class NpcRewardTask_Module : public Module<NpcRewardTask_Module> {
  public:
-  static constexpr int slots = 5;
+  static constexpr int slotCount = 5;
   struct ModuleData {
     std::map<int, NpcRewardTaskInfo> TaskInfos;  // by their places on the board, from 1 on
     int CurSelectTaskSlot = 1;
@@ -84,7 +84,7 @@ class NpcRewardTask_Module : public Module<NpcRewardTask_Module> {
   void OnTasks(const TMsgReqGetDayTaskInfo&, const Ref<TMsgResGetDayTaskInfo>& answer);
   void OnAward(const TMsgReqDrawDayTaskAward& request, const Ref<TMsgResDrawDayTaskAward>& answer);
   void OnGiven(const TMsgReqUseItem&, const Ref<TMsgResUseItem>&) {}  // E_MSG_ID_CHANGE_NOTIFY tells the new favour
-  void OnTime(const TMsgReqModifyDayTaskTM&, const Ref<TMsgResModifyDayTaskTM>&) {}
-  void OnSet(const TMsgReqSetDayTaskGM&, const Ref<TMsgResSetDayTaskGM>& answer);
+  void OnTimeSet(const TMsgReqModifyDayTaskTM&, const Ref<TMsgResModifyDayTaskTM>&) {}
+  void OnTaskSet(const TMsgReqSetDayTaskGM&, const Ref<TMsgResSetDayTaskGM>& answer);
   void RefreshAllTasks(const Records<TUserTaskInfo>& tasks);
 };

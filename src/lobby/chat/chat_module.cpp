@@ -12,13 +12,13 @@
 #include "ui/texts/float_tips.h"
 
 using enum E_MSG_ID;
-using News = N::Mode_Friend;
+using Notifications = N::Mode_Friend;
 
 void Chat_Module::OnCreate() { ProtoController::addRecvCallback(E_MSG_ID_PUSH_FRIEND_MSG, this, &Chat_Module::OnPush); }
 
 // --- messages
 
-bool Chat_Module::Write(int64_t friendID, const std::string& typed) {
+bool Chat_Module::TrySend(int64_t friendID, const std::string& typed) {
   constexpr int longest = 50;       // UTF-16 characters
   constexpr double interval = 5.0;  // s
   const auto refuse = [](std::string why) {
@@ -26,7 +26,7 @@ bool Chat_Module::Write(int64_t friendID, const std::string& typed) {
     return false;
   };
   double& last = GetModuleData().lastSendMsgTime;
-  const std::string content = ChatText::ToSend(typed);
+  const std::string content = ChatText::ForServer(typed);
   if (content.empty()) return refuse("请输入信息");
   if (ToUtf16(content).size() > longest) return refuse(Format("字数超过限制{0}字", longest));
   if (Time::RealNow() - last < interval) return refuse("发送消息过于频繁，请稍后再试");
@@ -43,7 +43,7 @@ bool Chat_Module::SendFriendMsgReq(int64_t friendID, const std::string& typed) {
   }
   const auto request = Make<TMsgReqSendMsg>();
   request->uin = friendID;
-  request->sCont = ChatText::ToSend(typed);
+  request->sCont = ChatText::ForServer(typed);
   request->iZoneID = friendData->iZoneID;
   request->eOpenPlatType = friendData->eOpenPlatType;
   ProtoController::SendRequest(E_MSG_ID_SEND_FRIEND_MSG, request, this, &Chat_Module::OnSent, typed,
@@ -54,7 +54,7 @@ bool Chat_Module::SendFriendMsgReq(int64_t friendID, const std::string& typed) {
 void Chat_Module::OnSent(const TMsgReqSendMsg& request, const Ref<TMsgResSendMsg>& answer, std::string typed) {
   if (answer && answer->iRet == 0) return AddMsgConts(answer->uin, answer->vstMsgCont);
   GetModuleData().unsent[request.uin] = std::move(typed);
-  CUIFrame::SendNotification(News::Friend_UpdateChatContent);
+  CUIFrame::SendNotification(Notifications::Friend_UpdateChatContent);
   if (!answer) return;
   ProtoErrorTip::ShowTips(answer->iRet);
   Friend_Module::GetModule().SendGetFriendListReq();  // the friendship may have ended
@@ -74,11 +74,11 @@ void Chat_Module::OnMessages(const TMsgReqGetMsg&, const Ref<TMsgResGetMsg>& ans
 // Each reply has the conversation from its start, and not only new messages. So this replaces the old one.
 void Chat_Module::AddMsgConts(int64_t friendID, const Records<TMsgCont>& messages) {
   GetModuleData().FriendChatContDic[friendID] = messages;
-  CUIFrame::SendNotification(News::Friend_UpdateChatContent);
+  CUIFrame::SendNotification(Notifications::Friend_UpdateChatContent);
 }
 
 void Chat_Module::OnPush(const Ref<TMsgNotifyFriendMsg>& push) {
-  if (push) CUIFrame::SendNotification(News::Friend_FriendMsgPush, push);
+  if (push) CUIFrame::SendNotification(Notifications::Friend_FriendMsgPush, push);
 }
 
 const Records<TMsgCont>& Chat_Module::GetChatDataByID(int64_t id) {
@@ -112,7 +112,7 @@ void Chat_Module::OnRedPoint(const TMsgReqGetMsgRedPoint&, const Ref<TMsgResGetM
   auto& unread = GetModuleData().FriendChatRedpointDic;
   if (const auto& marks = answer->vstMsgRedPoint; !marks.empty()) unread[marks.front()->uin] = marks;
   GetModuleData().bHasUnread = !unread.empty();
-  CUIFrame::SendNotification(News::Friend_FriendRedpoint);
+  CUIFrame::SendNotification(Notifications::Friend_FriendRedpoint);
 }
 
 void Chat_Module::SendDelMsgRedPoint(int64_t uin) {
@@ -121,19 +121,19 @@ void Chat_Module::SendDelMsgRedPoint(int64_t uin) {
   GetModuleData().bHasUnread = !unread.empty();
   const auto request = Make<TMsgReqDelMsgRedPoint>();
   request->uin = uin;
-  ProtoController::SendUnlessPending(E_MSG_ID_DEL_MSG_RED_POINT, request, this, &Chat_Module::OnRedPointGone,
+  ProtoController::SendUnlessPending(E_MSG_ID_DEL_MSG_RED_POINT, request, this, &Chat_Module::OnRedPointDeleted,
                                      OnRefusal::PassReply);  // the player needs no text about a refusal
 }
 
-bool Chat_Module::IsUnread(int64_t id) { return GetModuleData().FriendChatRedpointDic.contains(id); }
+bool Chat_Module::HasUnreadFrom(int64_t id) { return GetModuleData().FriendChatRedpointDic.contains(id); }
 
-Records<TSimpleProfile> Chat_Module::FriendsToShow() {
+Records<TSimpleProfile> Chat_Module::GetSortedFriends() {
   auto friends = Friend_Module::GetModule().GetModuleData().friendList;
-  auto& ranks = GetModuleData().ranks;
+  auto& ranks = GetModuleData().sortKeys;
   if (GetModuleData().bEnableToUpdate) {
     for (const auto& one : friends) {
       const auto& messages = GetChatDataByID(one->uUin);
-      ranks[one->uUin] = {IsUnread(one->uUin), messages.empty() ? 0 : messages.back()->time};
+      ranks[one->uUin] = {HasUnreadFrom(one->uUin), messages.empty() ? 0 : messages.back()->time};
     }
   }
   std::ranges::stable_sort(friends, std::greater(), [&](const auto& one) { return ranks[one->uUin]; });

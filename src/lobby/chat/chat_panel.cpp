@@ -24,14 +24,14 @@ void ChatContentItem::SetPanel(const TMsgCont& message) {
   const bool isOwn = message.uin == Login_Module::Uin;
   const TSimpleProfile* const sender = Friend_Module::GetModule().GetFriendDataByUin(message.uin);
   TxtName->text = EscapeTags(isOwn ? Login_Module::GetModule().PlayerName() : sender ? sender->sNickName : "");
-  TxtDialog->text = EscapeTags(ChatText::ToRead(message.cont));
+  TxtDialog->text = EscapeTags(ChatText::ForDisplay(message.cont));
   // The player's own messages are on the right, in a mirrored bubble. Their texts are mirrored a second time, and so
   // can be read.
   for (Component* const part : {static_cast<Component*>(ImgDialog.Get()), static_cast<Component*>(TxtDialog.Get()),
                                 static_cast<Component*>(RectName.Get()), static_cast<Component*>(TxtName.Get())})
     part->GetNode().local.scale.x = isOwn ? -1 : 1;
   layout->left = isOwn ? 340 : 100;
-  Avatar->GetNode().local.position.x = isOwn ? GetNode().Require<Rectangle>().Size().x - avatarPlace : avatarPlace;
+  Avatar->GetNode().local.position.x = isOwn ? GetNode().Require<Rectangle>().Size().x - avatarX : avatarX;
   TxtName->alignment = isOwn ? TextAnchor::MiddleRight : TextAnchor::MiddleLeft;
   TxtName->GetNode().local.position.x = isOwn ? 90 : 0;
   ImgDialog->sprite = ResourceMgr::LoadRes<Sprite>(isOwn ? "Images/Friend/friend_bg_2" : "Images/Friend/friend_bg_1");
@@ -61,15 +61,15 @@ void Chat_Panel::Awake() {
 }
 
 void Chat_Panel::Fill() {
-  const auto friends = Chat().FriendsToShow();
+  const auto friends = Chat().GetSortedFriends();
   const bool isOrdered = Chat().GetModuleData().bEnableToUpdate;  // false: the first friend isn't known yet
   if (!Friend_Module::GetModule().GetFriendDataByUin(CurSelectFirendID))
     Select(isOrdered && !friends.empty() ? friends.front()->uUin : 0);
-  if (Chat().IsUnread(CurSelectFirendID)) Chat().SendDelMsgRedPoint(CurSelectFirendID);
+  if (Chat().HasUnreadFrom(CurSelectFirendID)) Chat().SendDelMsgRedPoint(CurSelectFirendID);
   labels.Fill(friends, &TSimpleProfile::uUin, [this](ChatLabelItem& line, const TSimpleProfile& one) {
     line.TxtName->text = EscapeTags(one.sNickName);
     line.TxtDialog->text = Format("玩家ID:{0}", one.uUin);
-    line.Redpoint->SetActive(Chat().IsUnread(one.uUin));
+    line.Redpoint->SetActive(Chat().HasUnreadFrom(one.uUin));
     line.SelectedFrame->SetActive(one.uUin == CurSelectFirendID);
     line.BtnSelf->onClick = [this, id = one.uUin] { JumpToChat(id); };
   });
@@ -116,5 +116,5 @@ void Chat_Panel::OnInputValueChanged() {
 
 void Chat_Panel::OnBtnSendMsg() {
   EmojiPanel->SetActive(false);
-  if (Chat().Write(CurSelectFirendID, InputCtrl->text)) InputCtrl->Set("");
+  if (Chat().TrySend(CurSelectFirendID, InputCtrl->text)) InputCtrl->Set("");
 }

@@ -35,10 +35,10 @@ struct ChatContentItem : Component {  // a message
 
  private:
   void Awake() override {
-    avatarPlace = Avatar->GetNode().local.position.x;
+    avatarX = Avatar->GetNode().local.position.x;
     height->horizontal = false;
   }
-  float avatarPlace = 0;  // x, in messages of others
+  float avatarX = 0;  // x, in messages of others
 };
 
 class Chat_Panel : public Component {

@@ -14,7 +14,7 @@ static std::size_t LengthOfTag(std::string_view text, std::string_view begin) {
   return isTag ? length : 0;
 }
 
-std::string ChatText::ToSend(std::string_view typed) {
+std::string ChatText::ForServer(std::string_view typed) {
   std::string text;
   while (!typed.empty()) {
     const std::size_t tag = LengthOfTag(typed, shown);
@@ -26,7 +26,7 @@ std::string ChatText::ToSend(std::string_view typed) {
   return text;
 }
 
-std::string ChatText::ToRead(std::string_view received) {
+std::string ChatText::ForDisplay(std::string_view received) {
   constexpr int longest = 13;  // UTF-16 characters
   std::string text;
   for (int length = 0; !received.empty();) {

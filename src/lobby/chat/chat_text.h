@@ -6,6 +6,7 @@
 #include <string_view>
 
 struct ChatText {
-  static std::string ToSend(std::string_view typed);
-  static std::string ToRead(std::string_view received);  // breaks lines after 13 characters; a picture counts as one
+  static std::string ForServer(std::string_view typed);
+  static std::string ForDisplay(
+      std::string_view received);  // breaks lines after 13 characters; a picture counts as one
 };

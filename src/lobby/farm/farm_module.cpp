@@ -30,7 +30,7 @@ using enum E_MSG_ID;
 
 bool Farm_Module::Plot::IsGrowing() const { return soil->iPlantID != 0 && soil->iPlantStatus != EN_PLANT_STATUS_GROWN; }
 bool Farm_Module::Plot::IsRipe() const { return soil->iPlantID != 0 && soil->iPlantStatus == EN_PLANT_STATUS_GROWN; }
-int Farm_Module::Plot::SecondsLeft() const { return int(std::ceil(std::max(nextStage - Time::RealNow(), 0.0))); }
+int Farm_Module::Plot::SecondsLeft() const { return int(std::ceil(std::max(nextStageTime - Time::RealNow(), 0.0))); }
 
 const Farm_Module::Plot* Farm_Module::ModuleData::FindPlot(int soil) const {
   const auto plot = plots.find(soil);
@@ -58,19 +58,19 @@ void Farm_Module::OnFarm(const TMsgReqQueryFarmInfo&, const Ref<TMsgRspQueryFarm
   if (answer && !IsVisit()) SetFarm(answer->vSoilList);
 }
 
-void Farm_Module::ShowFriends(const Ref<TMsgRspQueryFarmInfo>& farm) {
+void Farm_Module::BeginVisit(const Ref<TMsgRspQueryFarmInfo>& farm) {
   if (auto& data = GetModuleData(); !data.own) data.own = data.plots;
   SetFarm(farm ? farm->vSoilList : Records<TSoilInfo>());
 }
 
-void Farm_Module::ShowOwn() {
+void Farm_Module::EndVisit() {
   if (auto& own = GetModuleData().own) GetModuleData().plots = *std::exchange(own, {});
   ShowAll();
   SendReqQueryFarmInfo();
 }
 
 // Replies are always about the player's own plots. During a visit they are ignored, because the friend's farm is shown:
-// ShowOwn() requests all plots afterwards.
+// EndVisit() requests all plots afterwards.
 template <class Request, class Reply>
 void Farm_Module::OnChanged(const Request&, const Ref<Reply>& answer) {
   if (!answer || !answer->stSoilInfo || IsVisit() || !ReplaceItem(answer->stSoilInfo)) return;
@@ -84,9 +84,9 @@ bool Farm_Module::BeginChange(int soil) {
 }
 
 void Farm_Module::SendReqFarming(int seed) {
-  if (!GetModule().BeginChange(GetModule().GetModuleData().sowsOn)) return;
+  if (!GetModule().BeginChange(GetModule().GetModuleData().plotToSow)) return;
   const auto request = Make<TMsgReqFarming>();
-  request->iSoilID = GetModule().GetModuleData().sowsOn;
+  request->iSoilID = GetModule().GetModuleData().plotToSow;
   request->iPlantID = seed;
   ProtoController::SendUnlessPending(E_MSG_ID_FARMING, request, &GetModule(),
                                      &Farm_Module::OnChanged<TMsgReqFarming, TMsgRspFarming>);
@@ -112,19 +112,19 @@ void Farm_Module::SendReqUproot(int soil) {
 void Farm_Module::SendReqQueryOneFarm(int soil) {
   const auto request = Make<TMsgReqQueryOneFarm>();
   request->iSoilID = soil;
-  ProtoController::SendUnlessPending(E_MSG_ID_QUERY_ONE_FARM, request, &GetModule(), &Farm_Module::OnGrown,
+  ProtoController::SendUnlessPending(E_MSG_ID_QUERY_ONE_FARM, request, &GetModule(), &Farm_Module::OnPlotRefreshed,
                                      OnRefusal::PassReply);
 }
 
-void Farm_Module::AskWhetherGrown(int soil) {
+void Farm_Module::RefreshIfDue(int soil) {
   constexpr double nextTry = 300;  // s, in case the server refuses
   const auto plot = GetModuleData().plots.find(soil);
-  if (plot == GetModuleData().plots.end() || plot->second.nextQuery > Time::RealNow() || IsVisit()) return;
-  plot->second.nextQuery = Time::RealNow() + nextTry;
+  if (plot == GetModuleData().plots.end() || plot->second.nextQueryTime > Time::RealNow() || IsVisit()) return;
+  plot->second.nextQueryTime = Time::RealNow() + nextTry;
   SendReqQueryOneFarm(soil);
 }
 
-void Farm_Module::OnGrown(const TMsgReqQueryOneFarm& request, const Ref<TMsgRspQueryOneFarm>& answer) {
+void Farm_Module::OnPlotRefreshed(const TMsgReqQueryOneFarm& request, const Ref<TMsgRspQueryOneFarm>& answer) {
   if (answer && answer->iRet != 0) return ProtoErrorTip::ShowTips(answer->iRet);
   OnChanged(request, answer);
 }
@@ -164,7 +164,7 @@ static Farm_Module::Plot PlotFrom(const Ref<TSoilInfo>& soil) {
   constexpr int64_t longest = 1'000'000'000;  // s. Limits odd values from the server
   const double nextStage = Time::RealNow() + double(std::clamp<int64_t>(soil->uiNextStageTime, 0, longest));
   Farm_Module::Plot plot{soil, nextStage};
-  if (plot.IsGrowing()) plot.nextQuery = nextStage + 1;  // a second later, so that the server has changed the stage
+  if (plot.IsGrowing()) plot.nextQueryTime = nextStage + 1;  // a second later, so that the server has changed the stage
   return plot;
 }
 
@@ -190,14 +190,14 @@ bool Farm_Module::ReplaceItem(const Ref<TSoilInfo>& soil) {
   return true;
 }
 
-void Farm_Module::OnTownBuilt() { GetModule().GetModuleData().lands.clear(); }
+void Farm_Module::OnTownBuilt() { GetModule().GetModuleData().spawnedPlots.clear(); }
 
 // A friend may have fewer plots than the player. The others look locked during the visit.
 void Farm_Module::Show(int soil) {
   auto& data = GetModuleData();
   const Plot* const plot = data.FindPlot(soil);
   Ref<TSoilInfo> shown = plot ? plot->soil : nullptr;
-  if (data.lands.contains(soil)) {
+  if (data.spawnedPlots.contains(soil)) {
     if (!shown) {
       shown = Make<TSoilInfo>();
       shown->iSoilID = soil;
@@ -207,34 +207,34 @@ void Farm_Module::Show(int soil) {
   }
   const Node* const place = shown ? FindPlotNode(soil) : nullptr;
   if (!place) return;
-  data.lands.insert(soil);
+  data.spawnedPlots.insert(soil);
   CreateTownEntity(ETypeEntity::LobbyObj, CLobbyObjEntity50100::Type, *place, shown);
   CreateTownEntity(ETypeEntity::LobbyObj, CLobbyObjEntity50150::Type, *place, shown);
 }
 
 // --- the player at a plot
 
-void Farm_Module::StandsAt(int soil) {
+void Farm_Module::SetNearbyPlot(int soil) {
   auto& data = GetModuleData();
   data.CurSoilId = soil;
-  Neutral_Module::GetModule().StandsAt(&Neutral_Module::ModuleData::soil, data.IsCanFertItem() ? soil : 0);
+  Neutral_Module::GetModule().SetNearby(&Neutral_Module::ModuleData::soil, data.IsCanFertItem() ? soil : 0);
 }
 
-void Farm_Module::Oprate(int soil) {
+void Farm_Module::OnContextButton(int soil) {
   auto& data = GetModuleData();
   const auto known = data.plots.find(soil);
   if (known == data.plots.end() || known->second.isChanging) return;
   Plot* const plot = &known->second;
   switch (plot->soil->iStatus) {
     case EN_SOIL_STATUS_DEFAULT:
-      data.sowsOn = soil;
+      data.plotToSow = soil;
       UseItem_Module::GetModule().GetModuleData().UseType = 0;  // the window lists seeds
       return App_Panel::Instance().ShowWindow(PanelType::WindowID_UseItem);
     case EN_SOIL_STATUS_USEING:
     case EN_SOIL_STATUS_HUAFEI:
     case EN_SOIL_STATUS_GROWN:
       if (!plot->IsRipe()) {  // asks whether to remove the crop
-        App_Panel::Instance().AskInScene("提示", "确定铲除该作物吗？", [soil] { GetModule().Clear(soil); });
+        App_Panel::Instance().AskInScene("提示", "确定铲除该作物吗？", [soil] { GetModule().RemoveCrop(soil); });
         return;
       }
       if (!AdPopMoudle::GetModule().CanPlayAd(ShowTypeEnum::Fram)) return Harvest(*plot, false);
@@ -254,7 +254,7 @@ void Farm_Module::Harvest(Plot& plot, bool doubled) {
 }
 
 // The crop may have ripened while the player was asked: then it stays.
-void Farm_Module::Clear(int soil) {
+void Farm_Module::RemoveCrop(int soil) {
   const Plot* const plot = GetModuleData().FindPlot(soil);
   if (plot && plot->IsGrowing() && BeginChange(soil)) SendReqUproot(soil);
 }

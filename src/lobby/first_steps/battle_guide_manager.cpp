@@ -29,7 +29,7 @@ EBattleGuideStep BattleGuideManager::GetCurGuideStep() const {
 }
 
 void BattleGuideManager::StartGuide() {
-  battleGuides = fresh;
+  battleGuides = initialSteps;
   curGuideIndex = 0;
   isStart = true;
   Publish();
@@ -38,12 +38,12 @@ void BattleGuideManager::StartGuide() {
 
 void BattleGuideManager::GuideOver() {
   if (!isStart) return;
-  Forget();
+  Reset();
   BattleGuide_Module::GetModule().SendSetNewBieStepReq(NewbieType::TutorialBattle);
   CUIFrame::SendNotification(N::BattleUI::BATTLEUI_SHOW_PAUSE);
 }
 
-void BattleGuideManager::Forget() {
+void BattleGuideManager::Reset() {
   if (!isStart) return;
   isStart = false;
   GameMgr::SetPauseGame(false, this);

@@ -13,7 +13,7 @@ class BattleGuideManager {
   bool isStart = false;  // the tutorial is on
   void StartGuide();
   void GuideOver();  // the player has finished the tutorial: reports it to the server
-  void Forget();     // the same without a report: the player has logged out
+  void Reset();      // the same without a report: the player has logged out
   // guide, step: a step and its sub-step, from 1 on. forceUpdate: continues there, even if earlier steps aren't done.
   void HandleGuideUpdate(EBattleGuideStep guide, int step, bool forceUpdate);
   EBattleGuideStep GetCurGuideStep() const;  // after the tutorial: its last step
@@ -29,10 +29,10 @@ class BattleGuideManager {
   void DoActionInCurStep(EBattleGuideStep guide, int step);
   void Publish() const;  // for the battle, which runs on another core
 
-  static constexpr std::array<BattleGuideStep, 4> fresh{{{EBattleGuideStep::EGuide_ControlJoyStick, 3, 0},
-                                                         {EBattleGuideStep::EGuide_Aattack, 2, 0},
-                                                         {EBattleGuideStep::EGuide_Skill, 2, 0},
-                                                         {EBattleGuideStep::EGuide_Finish, 3, 0}}};
-  std::array<BattleGuideStep, 4> battleGuides = fresh;
+  static constexpr std::array<BattleGuideStep, 4> initialSteps{{{EBattleGuideStep::EGuide_ControlJoyStick, 3, 0},
+                                                                {EBattleGuideStep::EGuide_Aattack, 2, 0},
+                                                                {EBattleGuideStep::EGuide_Skill, 2, 0},
+                                                                {EBattleGuideStep::EGuide_Finish, 3, 0}}};
+  std::array<BattleGuideStep, 4> battleGuides = initialSteps;
   std::size_t curGuideIndex = 0;
 };

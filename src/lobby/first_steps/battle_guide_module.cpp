@@ -11,12 +11,12 @@ using enum E_MSG_ID;
 
 void BattleGuide_Module::ClearData() {
   Module::ClearData();
-  BattleGuideManager::Instance().Forget();
+  BattleGuideManager::Instance().Reset();
 }
 
 // A server may have fewer steps than the client: then the others don't matter. Its list is also empty if nothing is
 // done.
-bool BattleGuide_Module::IsLeft(NewbieType type) {
+bool BattleGuide_Module::IsUnfinished(NewbieType type) {
   const auto& steps = GetModuleData().finishSteps;
   const auto place = std::size_t(type);
   return steps.empty() || (place < steps.size() && steps[place] < GUIDE_STEPS[place]);
@@ -27,24 +27,24 @@ std::optional<NewbieType> BattleGuide_Module::CheckToStartGuide() {
   const std::size_t counted = std::min(GetModuleData().finishSteps.size(), std::size(GUIDE_STEPS));
   if (counted == 0) return NewbieType::Intro;
   std::optional<NewbieType> first;
-  for (std::size_t i = counted; i-- > 0 && IsLeft(NewbieType(i));) first = NewbieType(i);
+  for (std::size_t i = counted; i-- > 0 && IsUnfinished(NewbieType(i));) first = NewbieType(i);
   return first;
 }
 
-void BattleGuide_Module::OnEntered(const std::vector<int>& steps) {
+void BattleGuide_Module::OnGameEntered(const std::vector<int>& steps) {
   GetModuleData().finishSteps = steps;
-  TellAgain();
+  ReportMissingSteps();
 }
 
 // Without these reports, the player would have to do the steps again after his next login.
-void BattleGuide_Module::TellAgain() {
-  for (const NewbieType type : GetModuleData().done) {
-    if (IsLeft(type)) ReportStep(type, true);
+void BattleGuide_Module::ReportMissingSteps() {
+  for (const NewbieType type : GetModuleData().reportedSteps) {
+    if (IsUnfinished(type)) ReportStep(type, true);
   }
 }
 
 void BattleGuide_Module::SendSetNewBieStepReq(NewbieType type) {
-  GetModuleData().done.insert(type);
+  GetModuleData().reportedSteps.insert(type);
   ReportStep(type, false);
 }
 void BattleGuide_Module::ReportStep(NewbieType type, bool isAgain) {
@@ -59,7 +59,7 @@ void BattleGuide_Module::SetNewBieStepRsp(const TSetNewbieStepReq&, const Ref<TS
     GetModuleData().finishSteps = rsp->vCurrFinishedStep;
   } else if (!isAgain) {  // refused or lost: repeats it once now, and then in each scene
     if (rsp) ProtoErrorTip::ShowTips(rsp->iRet);
-    TellAgain();
+    ReportMissingSteps();
   }
 }
 

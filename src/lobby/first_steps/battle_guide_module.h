@@ -26,16 +26,16 @@ class BattleGuide_Module : public Module<BattleGuide_Module> {
  public:
   struct ModuleData {
     std::vector<int> finishSteps;             // the server's list, by NewbieType: 0, or 1 if the step is done
-    std::set<NewbieType> done;                // what the player has done since his login
+    std::set<NewbieType> reportedSteps;       // what the player has done since his login
     std::vector<std::string> recommandNames;  // the server's proposals for his name
   };
   static constexpr int GUIDE_STEPS[] = {1, 1, 1};  // by NewbieType: from this value on, a step is done
   std::optional<NewbieType> CheckToStartGuide();   // where the player has to start; empty: everything is done
-  bool IsLeft(NewbieType type);                    // the server hasn't noted this step as done
+  bool IsUnfinished(NewbieType type);              // the server hasn't noted this step as done
 
-  void OnEntered(const std::vector<int>& steps);  // the player has entered the game; the server's list
-  void SendSetNewBieStepReq(NewbieType type);     // reports that this step is done
-  void TellAgain();                               // reports the steps again that the server still hasn't noted
+  void OnGameEntered(const std::vector<int>& steps);  // the player has entered the game; the server's list
+  void SendSetNewBieStepReq(NewbieType type);         // reports that this step is done
+  void ReportMissingSteps();                          // reports the steps again that the server still hasn't noted
   void SendModifyNickNameReq(const std::string& name);
   void SendGetRecommandNameReq();
   void SendReportNewPlayerReq(NewPlayerReport report);

@@ -18,7 +18,7 @@ class BattleGuide_Panel : public CPanelBase {
   Child<Text> txtGuideTip{this, "guideTipPanel/txtGuideTip"};
   Child<Image> imgFinger{this, "imgFinger"};
   Weak<Node> clickEffect;
-  std::vector<Weak<Tween>> fingers;
+  std::vector<Weak<Tween>> fingerTweens;
 
   void OnInitialize() override {
     letsPointerThrough = true;  // to the buttons of the battle below
@@ -61,10 +61,10 @@ class BattleGuide_Panel : public CPanelBase {
           .Wait(0.2);
     }
     tween.Loops(-1);
-    fingers.push_back(&tween);
+    fingerTweens.push_back(&tween);
   }
   void StopFingers() {
-    for (const auto& finger : std::exchange(fingers, {})) {
+    for (const auto& finger : std::exchange(fingerTweens, {})) {
       if (finger) finger->Kill();
     }
   }

@@ -16,7 +16,7 @@
 
 namespace {
 
-using News = N::Mode_LoginGuide;
+using Notifications = N::Mode_LoginGuide;
 constexpr int nini = SelectInitRoleMgr::ID_NINI, kaka = SelectInitRoleMgr::ID_KAKA;
 
 class RoleInit_Panel : public CPanelBase {
@@ -59,7 +59,7 @@ class RoleInit_Panel : public CPanelBase {
     SelectInitRoleMgr* const scene = SelectInitRoleMgr::Find();
     if (!scene) return Diagnostic::Error("[RoleInit_Panel]=>cant find selectInitRoleMgr");
     // Not while a hero runs, nor after the player has pressed "进入游戏" with the hero that he had picked.
-    if (scene->IsMoving() || RoleEditing_Module::IsAskedAsFirst(selectRoleID)) return;
+    if (scene->IsMoving() || RoleEditing_Module::IsFirstHeroPending(selectRoleID)) return;
     scene->MoveForward(hero);
     Show(hero);
   }
@@ -76,17 +76,18 @@ class RoleInit_Panel : public CPanelBase {
 
   void OnControlNotify(const Notification& news) override {
     BattleGuide_Module& guide = BattleGuide_Module::GetModule();
-    if (news.Name == News::ShowLoading) {
+    if (news.Name == Notifications::ShowLoading) {
       loadingPanel->SetActive(true);
       mainPanel->SetActive(false);
-    } else if (news.Name == News::CloseLoading) {
+    } else if (news.Name == Notifications::CloseLoading) {
       CallLater("CloseLoading", 0.1, [this] { loadingPanel->SetActive(false); });
-    } else if (news.Name == News::VideoPlayFinish) {
+    } else if (news.Name == Notifications::VideoPlayFinish) {
       mainPanel->SetActive(true);
-    } else if (news.Name == News::NameIsVaild) {
+    } else if (news.Name == Notifications::NameIsVaild) {
       RoleEditing_Module::GetModule().SendSelectRoleNewbieReq(selectRoleID);
       guide.SendReportNewPlayerReq(NewPlayerReport::NameAccepted);
-    } else if (news.Name == News::EnterGuide && !BattleGuideManager::Instance().isStart && CGameBoot::Instance()) {
+    } else if (news.Name == Notifications::EnterGuide && !BattleGuideManager::Instance().isStart &&
+               CGameBoot::Instance()) {
       guide.SendSetNewBieStepReq(NewbieType::FirstHero);
       BattleGuideManager::Instance().StartGuide();
       CGameBoot::Instance()->EnterToBattle();
@@ -100,6 +101,7 @@ void ListBattleGuide(Windows& windows);
 void ListFirstSteps(Windows& windows) {
   ListBattleGuide(windows);
   windows.Add<RoleInit_Panel>("RoleInit_Control", "Guide/RoleInit_Panel",
-                              {News::ShowLoading, News::CloseLoading, News::EnterGuide, News::VideoPlayFinish,
-                               News::NameIsVaild, N::Mode_Role::ChangedRole, News::GetRecommandName});
+                              {Notifications::ShowLoading, Notifications::CloseLoading, Notifications::EnterGuide,
+                               Notifications::VideoPlayFinish, Notifications::NameIsVaild, N::Mode_Role::ChangedRole,
+                               Notifications::GetRecommandName});
 }

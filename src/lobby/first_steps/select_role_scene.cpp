@@ -12,7 +12,7 @@
 #include "ui/framework/ui_frame.h"
 #include "view/model_mask.h"
 
-using News = N::Mode_LoginGuide;
+using Notifications = N::Mode_LoginGuide;
 
 // --- a hero who runs
 
@@ -89,7 +89,7 @@ SelectInitRoleMgr* SelectInitRoleMgr::Find() {
 void SelectInitRoleMgr::Start() {
   if (CGameBoot::Instance()->HasQueuedScene()) return;  // the new player has logged out meanwhile
   App_Panel::Instance().ShowWindow(PanelType::WindowID_RoleInit);
-  CUIFrame::SendNotification(News::ShowLoading);
+  CUIFrame::SendNotification(Notifications::ShowLoading);
   PlayVideo();
   LoadRole(ID_NINI);
   LoadRole(ID_KAKA);
@@ -98,12 +98,12 @@ void SelectInitRoleMgr::Start() {
 // The intro. A player who has already seen it goes on at once.
 void SelectInitRoleMgr::PlayVideo() {
   BattleGuide_Module& guide = BattleGuide_Module::GetModule();
-  if (!guide.IsLeft(NewbieType::Intro)) return CUIFrame::SendNotification(News::VideoPlayFinish);
+  if (!guide.IsUnfinished(NewbieType::Intro)) return CUIFrame::SendNotification(Notifications::VideoPlayFinish);
   VideoPlayer& video = GetNode().Require<VideoPlayer>();
   video.onEnd = [&guide] {
     guide.SendSetNewBieStepReq(NewbieType::Intro);
     guide.SendReportNewPlayerReq(NewPlayerReport::IntroWatched);
-    CUIFrame::SendNotification(News::VideoPlayFinish);
+    CUIFrame::SendNotification(Notifications::VideoPlayFinish);
   };
   video.Play();
 }
@@ -118,7 +118,7 @@ void SelectInitRoleMgr::LoadRole(int hero) {
     model.local = {.rotation = Quaternion::Euler(12, 0, 0)};
     control.Init(model, model.WorldTransform().position, self->GetNode().Child("midPos").WorldTransform().position,
                  hero == ID_KAKA);
-    if (++self->LoadedCnt == 2) CUIFrame::SendNotification(News::CloseLoading);  // both heroes
+    if (++self->LoadedCnt == 2) CUIFrame::SendNotification(Notifications::CloseLoading);  // both heroes
   });
 }
 

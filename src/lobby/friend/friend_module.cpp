@@ -9,11 +9,11 @@
 #include "ui/texts/float_tips.h"
 
 using enum E_MSG_ID;
-using News = N::Mode_Friend;
+using Notifications = N::Mode_Friend;
 
 // A request that contains nothing but a player's account.
 template <class Request>
-static Ref<Request> About(const Ref<TFriendAccountID>& player) {
+static Ref<Request> RequestFor(const Ref<TFriendAccountID>& player) {
   const auto request = Make<Request>();
   request->stFriendID = player;
   return request;
@@ -42,7 +42,7 @@ void Friend_Module::OnFriends(const TMsgReqGetFriendList&, const Ref<TMsgResGetF
   if (!answer) return;
   GetModuleData().friendList = answer->vecFriendList;
   SortFriendList();
-  CUIFrame::SendNotification(News::Friend_GetFriendList);
+  CUIFrame::SendNotification(Notifications::Friend_GetFriendList);
 }
 
 void Friend_Module::SortFriendList() {
@@ -56,14 +56,14 @@ TSimpleProfile* Friend_Module::GetFriendDataByUin(int64_t uin) {
 }
 
 void Friend_Module::SendGetFriendProfileReq(const Ref<TFriendAccountID>& player) {
-  ProtoController::SendRequest(E_MSG_ID_GET_FRIEND_PROFILE, About<TMsgReqGetFriendProfile>(player), this,
+  ProtoController::SendRequest(E_MSG_ID_GET_FRIEND_PROFILE, RequestFor<TMsgReqGetFriendProfile>(player), this,
                                &Friend_Module::OnProfile);
 }
 
 void Friend_Module::SendDeleteFriendReq(int64_t id) {
   const TSimpleProfile* const former = GetFriendDataByUin(id);
   if (!former) return;
-  ProtoController::SendUnlessPending(E_MSG_ID_DELETE_FRIEND, About<TMsgReqDeleteFriend>(AccountOf(*former)), this,
+  ProtoController::SendUnlessPending(E_MSG_ID_DELETE_FRIEND, RequestFor<TMsgReqDeleteFriend>(AccountOf(*former)), this,
                                      &Friend_Module::OnDeleted);
 }
 
@@ -86,29 +86,29 @@ bool Friend_Module::Search(const std::string& typed) {
 }
 
 void Friend_Module::SendFindUserByUinReq(const Ref<TFriendAccountID>& player) {
-  ProtoController::SendUnlessPending(E_MSG_ID_FIND_USER_BY_UIN, About<TMsgReqFindUserByUin>(player), this,
+  ProtoController::SendUnlessPending(E_MSG_ID_FIND_USER_BY_UIN, RequestFor<TMsgReqFindUserByUin>(player), this,
                                      &Friend_Module::OnFound);
 }
 
 void Friend_Module::OnFound(const TMsgReqFindUserByUin&, const Ref<TMsgResFindUserByUin>& answer) {
   if (!answer || !answer->stSimpleProfile) return;
   GetModuleData().FindFriendData = answer;
-  CUIFrame::SendNotification(News::Friend_FindFriend);
+  CUIFrame::SendNotification(Notifications::Friend_FindFriend);
 }
 
-bool Friend_Module::IsFoundOneFriend() {
+bool Friend_Module::IsFoundPlayerFriend() {
   const auto& found = GetModuleData().FindFriendData;
   return found && found->relationship == 1;  // 1: a friend
 }
 
 void Friend_Module::SendApplyForFriendReq(const Ref<TFriendAccountID>& player) {
-  ProtoController::SendUnlessPending(E_MSG_ID_APPLY_FOR_FRIEND, About<TMsgReqApplyForFriend>(player), this,
+  ProtoController::SendUnlessPending(E_MSG_ID_APPLY_FOR_FRIEND, RequestFor<TMsgReqApplyForFriend>(player), this,
                                      &Friend_Module::OnApplied);
 }
 
 void Friend_Module::OnApplied(const TMsgReqApplyForFriend&, const Ref<TMsgResApplyForFriend>& answer) {
   if (answer) FloatTipsManager::Show("已发送请求");
-  CUIFrame::SendNotification(News::Friend_ClickedAddFriend);
+  CUIFrame::SendNotification(Notifications::Friend_ClickedAddFriend);
 }
 
 void Friend_Module::SendGetApplyListReq() {
@@ -117,23 +117,23 @@ void Friend_Module::SendGetApplyListReq() {
 }
 
 // True until the server has replied to the player's answer. A list from before still has the applicant.
-static bool IsAnswered(const Ref<TSimpleProfile>& applicant) {
+static bool IsAnswerPending(const Ref<TSimpleProfile>& applicant) {
   const auto player = Make<TFriendAccountID>();
   player->uUin = applicant->uUin;
   player->iZoneID = applicant->iZoneID;
-  return ProtoController::IsPending(E_MSG_ID_AGREE_FOR_FRIEND, *About<TMsgReqAgreeForFriend>(player)) ||
-         ProtoController::IsPending(E_MSG_ID_REFUSE_FOR_RRIEND, *About<TMsgReqRefuseForFriend>(player));
+  return ProtoController::IsPending(E_MSG_ID_AGREE_FOR_FRIEND, *RequestFor<TMsgReqAgreeForFriend>(player)) ||
+         ProtoController::IsPending(E_MSG_ID_REFUSE_FOR_RRIEND, *RequestFor<TMsgReqRefuseForFriend>(player));
 }
 
 void Friend_Module::OnApplicants(const TMsgReqGetApplyList&, const Ref<TMsgResGetApplyList>& answer) {
   if (!answer) return;
   GetModuleData().applyList = answer->vecApplyList;
-  std::erase_if(GetModuleData().applyList, IsAnswered);
-  CUIFrame::SendNotification(News::Friend_GetApplyList);
+  std::erase_if(GetModuleData().applyList, IsAnswerPending);
+  CUIFrame::SendNotification(Notifications::Friend_GetApplyList);
 }
 
 void Friend_Module::SendAgreeForFriendReq(const Ref<TFriendAccountID>& player) {
-  ProtoController::SendUnlessPending(E_MSG_ID_AGREE_FOR_FRIEND, About<TMsgReqAgreeForFriend>(player), this,
+  ProtoController::SendUnlessPending(E_MSG_ID_AGREE_FOR_FRIEND, RequestFor<TMsgReqAgreeForFriend>(player), this,
                                      &Friend_Module::OnAgreed);
   RemoveApplicant(player->uUin);
 }
@@ -143,7 +143,7 @@ void Friend_Module::OnAgreed(const TMsgReqAgreeForFriend&, const Ref<TMsgResAgre
 }
 
 void Friend_Module::SendRefuseForFriendReq(const Ref<TFriendAccountID>& player) {
-  ProtoController::SendUnlessPending(E_MSG_ID_REFUSE_FOR_RRIEND, About<TMsgReqRefuseForFriend>(player), this,
+  ProtoController::SendUnlessPending(E_MSG_ID_REFUSE_FOR_RRIEND, RequestFor<TMsgReqRefuseForFriend>(player), this,
                                      &Friend_Module::OnRefused);
   RemoveApplicant(player->uUin);
 }
@@ -155,7 +155,7 @@ void Friend_Module::OnRefused(const TMsgReqRefuseForFriend&, const Ref<TMsgResRe
 // Removes the applicant before the server has replied. If it refuses, the next list brings him back.
 void Friend_Module::RemoveApplicant(int64_t uin) {
   std::erase_if(GetModuleData().applyList, [&](const auto& one) { return one->uUin == uin; });
-  CUIFrame::SendNotification(News::Friend_GetApplyList);
+  CUIFrame::SendNotification(Notifications::Friend_GetApplyList);
 }
 
 // --- playing together

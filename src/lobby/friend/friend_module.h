@@ -27,7 +27,7 @@ class Friend_Module : public Module<Friend_Module> {
   void SendInviteFriendPVPReq(const Ref<TMsgReqInviteFriendPVP>& invitation);
 
   TSimpleProfile* GetFriendDataByUin(int64_t uin);  // null: not a friend
-  bool IsFoundOneFriend();                          // the player in FindFriendData is a friend already
+  bool IsFoundPlayerFriend();                       // the player in FindFriendData is a friend already
   static Ref<TFriendAccountID> AccountOf(const TSimpleProfile& player);
 
   // --- nothing here calls these

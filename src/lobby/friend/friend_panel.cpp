@@ -12,7 +12,7 @@
 #include "ui/widgets/button_vok.h"
 #include "ui/widgets/ui_helpers.h"
 
-using News = N::Mode_Friend;
+using Notifications = N::Mode_Friend;
 
 static Friend_Module& Friends() { return Friend_Module::GetModule(); }
 
@@ -39,21 +39,21 @@ struct Friend_Item : Component {
     Obj_NormalFriend->SetActive(type == E_NormalFriend);
     Obj_ApplyFriend->SetActive(type == E_ApplyFriend);
     Obj_AddFriend->SetActive(type == E_SearchList);
-    Btn_AddFriend->GetNode().SetActive(!Friends().IsFoundOneFriend());
-    Txt_TipsFriend->GetNode().SetActive(Friends().IsFoundOneFriend());
+    Btn_AddFriend->GetNode().SetActive(!Friends().IsFoundPlayerFriend());
+    Txt_TipsFriend->GetNode().SetActive(Friends().IsFoundPlayerFriend());
 
-    const auto stranger = Make<TFriendAccountID>();  // no platform, as in IsAnswered() of friend_module.cpp
+    const auto stranger = Make<TFriendAccountID>();  // no platform, as in IsAnswerPending() of friend_module.cpp
     stranger->uUin = player.uUin;
     stranger->iZoneID = player.iZoneID;
     Btn_AcceptFriend->onClick = [stranger] { Friends().SendAgreeForFriendReq(stranger); };
     Btn_RefuseFriend->onClick = [stranger] { Friends().SendRefuseForFriendReq(stranger); };
     Btn_AddFriend->onClick = [stranger] {
-      if (Friends().IsFoundOneFriend()) return FloatTipsManager::Show("该玩家已经是你的好友");
+      if (Friends().IsFoundPlayerFriend()) return FloatTipsManager::Show("该玩家已经是你的好友");
       Friends().SendApplyForFriendReq(stranger);
       App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendHint);  // which nothing here opens
     };
     Btn_Home->onClick = [account = Friend_Module::AccountOf(player)] {
-      FriendVisit_Module::GetModule().AskToVisit(account);
+      FriendVisit_Module::GetModule().ShowVisitQuestion(account);
     };
   }
 };
@@ -83,9 +83,9 @@ class Friend_Panel : public CPanelBase {
   Child<Text> question{this, "AffirmPanel/own:text"};
   Child<CButtonVok> EnterBtn{this, "AffirmPanel/EnterBtn", "确定"}, CancelBtn{this, "AffirmPanel/CancelBtn", "取消"};
 
-  bool showsFound = false;       // `strangers` has the search result; false: the applicants
-  int64_t CurrRomeFriendId = 0;  // the friend to delete if the player confirms it
-  Ref<RunningRoutine> fetching;  // FetchConversations()
+  bool showsSearchResult = false;  // `strangers` has the search result; false: the applicants
+  int64_t CurrRomeFriendId = 0;    // the friend to delete if the player confirms it
+  Ref<RunningRoutine> fetching;    // FetchConversations()
 
   void OnInitialize() override {
     AddTab(*MyFriendBtn, *FriendPanel);
@@ -109,7 +109,7 @@ class Friend_Panel : public CPanelBase {
       constexpr Color selected{0.2f, 0.6f, 0.9f}, other;
       tab.GetNode().Child("Text").Require<Text>().color = on ? selected : other;
       page.SetActive(on);
-      showsFound = false;
+      showsSearchResult = false;
       FillLater();
     };
   }
@@ -130,7 +130,7 @@ class Friend_Panel : public CPanelBase {
     isOrdered = false;
     const auto all = Friends().GetModuleData().friendList;
     for (const auto& one : all) {
-      AskForConversation(one->uUin);
+      RequestConversation(one->uUin);
       co_await NextFrame();
       co_await NextFrame();
     }
@@ -138,19 +138,19 @@ class Friend_Panel : public CPanelBase {
     FillLater();
   }
 
-  static void AskForConversation(int64_t friendId) {
+  static void RequestConversation(int64_t friendId) {
     Chat_Module::GetModule().SendGetFirendMsgReq(friendId);
     Chat_Module::GetModule().SendGetMsgRedPoint(friendId);
   }
 
   void OnControlNotify(const Notification& news) override {
-    if (news.Name == News::Friend_GetFriendList) {
+    if (news.Name == Notifications::Friend_GetFriendList) {
       if (fetching) fetching->Stop();
       fetching = Run(FetchConversations());
     }
-    if (news.Name == News::Friend_FindFriend) showsFound = AddFriendBtn->isOn;
-    if (news.Name == News::Friend_ClickedAddFriend) showsFound = false;
-    if (const auto* const push = news.Body.Entity<TMsgNotifyFriendMsg>()) AskForConversation(push->uin);
+    if (news.Name == Notifications::Friend_FindFriend) showsSearchResult = AddFriendBtn->isOn;
+    if (news.Name == Notifications::Friend_ClickedAddFriend) showsSearchResult = false;
+    if (const auto* const push = news.Body.Entity<TMsgNotifyFriendMsg>()) RequestConversation(push->uin);
   }
 
   void OnFill() override {
@@ -169,7 +169,7 @@ class Friend_Panel : public CPanelBase {
         ChatPanel->JumpToChat(id);
       };
     });
-    const bool isFound = showsFound && data.FindFriendData;
+    const bool isFound = showsSearchResult && data.FindFriendData;
     const auto shown = isFound ? Records<TSimpleProfile>{data.FindFriendData->stSimpleProfile} : data.applyList;
     strangers.Fill(shown, &TSimpleProfile::uUin, [&](Friend_Item& line, const TSimpleProfile& player) {
       line.Show(player, isFound ? E_SearchList : E_ApplyFriend);
@@ -191,14 +191,14 @@ class FriendVisit_Panel : public CPanelBase {
   Child<CButtonVok> okBtn{this, "affirmPanel/okBtn", "确定"}, cancelBtn{this, "affirmPanel/cancelBtn", "取消"};
   Child<CButtonVok> backBtn{this, "backBtn", "返回"};
   static FriendVisit_Module& Visit() { return FriendVisit_Module::GetModule(); }
-  static void CloseIt() { App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendVisit); }
+  static void CloseVisit() { App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendVisit); }
 
   void OnInitBefore() override { letsPointerThrough = true; }
   void OnInitialize() override {
-    cancelBtn->onClick = backBtn->onClick = CloseIt;
+    cancelBtn->onClick = backBtn->onClick = CloseVisit;
     okBtn->onClick = [this] {
       const Ref<TFriendAccountID> host = Visit().GetModuleData().host;
-      if (!host) return ProtoErrorTip::ShowTips(-41);  // the window was opened without AskToVisit()
+      if (!host) return ProtoErrorTip::ShowTips(-41);  // the window was opened without ShowVisitQuestion()
       Visit().SendReqVisitFriend(host);
       ShowQuestion(false);  // last: SendReqVisitFriend() has called OnAskedAgain()
     };
@@ -209,7 +209,7 @@ class FriendVisit_Panel : public CPanelBase {
   }
   void OnOpen() override { ShowQuestion(true); }
   void OnAskedAgain() override { ShowQuestion(true); }  // after a refusal, for another friend
-  void OnClose() override { Visit().GoHome(); }         // a match or an invitation closes the window, too
+  void OnClose() override { Visit().EndVisit(); }       // a match or an invitation closes the window, too
 };
 
 }  // namespace
@@ -217,7 +217,8 @@ class FriendVisit_Panel : public CPanelBase {
 void ListFriend(Windows& windows) {
   windows.Add<Friend_Panel>(
       "Friend_Control", "Friend/Friend_Panel",
-      {News::Friend_GetFriendList, News::Friend_GetApplyList, News::Friend_FindFriend, News::Friend_ClickedAddFriend,
-       News::Friend_UpdateChatContent, News::Friend_FriendMsgPush, News::Friend_FriendRedpoint});
+      {Notifications::Friend_GetFriendList, Notifications::Friend_GetApplyList, Notifications::Friend_FindFriend,
+       Notifications::Friend_ClickedAddFriend, Notifications::Friend_UpdateChatContent,
+       Notifications::Friend_FriendMsgPush, Notifications::Friend_FriendRedpoint});
   windows.Add<FriendVisit_Panel>("FriendVisit_Control", "Friend/FriendVisit_Panel");
 }

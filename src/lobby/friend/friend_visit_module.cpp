@@ -21,39 +21,40 @@ void FriendVisit_Module::SetVisiting(bool visits) {
   TownContext::Publish([&](TownContext& town) { town.isVisitingFriend = visits; });
 }
 
-void FriendVisit_Module::AskToVisit(const Ref<TFriendAccountID>& host) {
+void FriendVisit_Module::ShowVisitQuestion(const Ref<TFriendAccountID>& host) {
   GetModuleData().host = host;
   App_Panel::Instance().ShowWindow(PanelType::WindowID_FriendVisit);
 }
 
 void FriendVisit_Module::SendReqVisitFriend(const Ref<TFriendAccountID>& host) {
   App_Panel::Instance().ShowWindow(PanelType::WindowID_FriendVisit);  // has the button that leads back
-  GetModuleData().awaited = host->uUin;
+  GetModuleData().requestedHost = host->uUin;
   const auto request = Make<TMsgReqVisitFriend>();
   request->stFriend = host;
   ProtoController::SendUnlessPending(E_MSG_ID_VISIT_FRIEND, request, this, &FriendVisit_Module::OnVisiting);
 }
 
-// A refusal starts a visit, too: the window with the way back is open, and GoHome() shows the player's own things
+// A refusal starts a visit, too: the window with the way back is open, and EndVisit() shows the player's own things
 // again.
 void FriendVisit_Module::OnVisiting(const TMsgReqVisitFriend& request, const Ref<TMsgResVisitFriend>& answer) {
-  if (request.stFriend->uUin != GetModuleData().awaited) return;  // the player has gone back, or visits another friend
-  GetModuleData().awaited = 0;
+  if (request.stFriend->uUin != GetModuleData().requestedHost)
+    return;  // the player has gone back, or visits another friend
+  GetModuleData().requestedHost = 0;
   SetVisiting(true);
   if (!answer) return;
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend);
-  Farm_Module::GetModule().ShowFriends(answer->stFarm);
+  Farm_Module::GetModule().BeginVisit(answer->stFarm);
   Rangeland_Module::GetModule().BeginVisit(answer->stPasture);
   Achievement_Module::GetModule().SetMuseumData(answer->stMuseum);
   WeaponPlatform_Module::GetModule().OnEnter2FriendHome();
 }
 
-void FriendVisit_Module::GoHome() {
-  GetModuleData().awaited = 0;
+void FriendVisit_Module::EndVisit() {
+  GetModuleData().requestedHost = 0;
   if (!GetModuleData().InFreindLobby) return;
-  Farm_Module::GetModule().ShowOwn();
+  Farm_Module::GetModule().EndVisit();
   Rangeland_Module::GetModule().EndVisit();
-  Achievement_Module::GetModule().ShowOwn();
+  Achievement_Module::GetModule().EndVisit();
   SetVisiting(false);
   WeaponPlatform_Module::GetModule().OnLeaveFriendHome();
 }

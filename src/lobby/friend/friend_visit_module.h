@@ -12,13 +12,13 @@ class FriendVisit_Module : public Module<FriendVisit_Module> {
  public:
   struct ModuleData {
     Ref<TFriendAccountID> host;  // the friend whom the player last chose for a visit
-    int64_t awaited = 0;         // the friend whose home was requested. 0: the reply came, or the player went back
+    int64_t requestedHost = 0;   // the friend whose home was requested. 0: the reply came, or the player went back
     bool InFreindLobby = false;  // a visit, from the server's reply on, even if it refuses
   };
 
-  void AskToVisit(const Ref<TFriendAccountID>& host);  // asks the player whether he wants to
+  void ShowVisitQuestion(const Ref<TFriendAccountID>& host);  // asks the player whether he wants to
   void SendReqVisitFriend(const Ref<TFriendAccountID>& host);
-  void GoHome();  // ends the visit; does nothing if there is none
+  void EndVisit();  // ends the visit; does nothing if there is none
   // For ProtoController. Requests the friends again, since a host who refuses a visit may have ended the friendship.
   const Handler<> refresh{&Friend_Module::GetModule(), &Friend_Module::Refresh};
 

@@ -10,11 +10,11 @@
 #include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
 
-StrengthenData& IntensifyPower_Module::Of(int hero) {
+StrengthenData& IntensifyPower_Module::GetStrengthenData(int hero) {
   ModuleData& data = GetModuleData();
   const Weak<BaseEntityView> host(MarlGameViewMgr::Get().HostView());
-  if (!(data.host == host)) {  // a payment that is still pending counts for the new figure
-    data.host = host;
+  if (!(data.heroView == host)) {  // a payment that is still pending counts for the new figure
+    data.heroView = host;
     data.heroes.clear();
   }
   auto& known = data.heroes[hero];
@@ -27,44 +27,46 @@ static const std::vector<UpgradeData>& StepsOf(int hero) {
 }
 
 // A hero without an unlock condition can't be raised. isLock means the opposite of its name: the class can be raised.
-bool IntensifyPower_Module::MayRise(const TCharacter_Char& hero) { return !hero.sCondi.empty() && Of(hero.iID).isLock; }
+bool IntensifyPower_Module::CanRaise(const TCharacter_Char& hero) {
+  return !hero.sCondi.empty() && GetStrengthenData(hero.iID).isLock;
+}
 
 const UpgradeData* IntensifyPower_Module::Next(int hero) {
   const auto& steps = StepsOf(hero);
-  const auto next = std::ranges::find(steps, Of(hero).lv + 1, &UpgradeData::index);
+  const auto next = std::ranges::find(steps, GetStrengthenData(hero).lv + 1, &UpgradeData::index);
   return next == steps.end() ? nullptr : &*next;
 }
 
-bool IntensifyPower_Module::IsHighest(int hero) { return Of(hero).lv >= int(StepsOf(hero).size()); }
+bool IntensifyPower_Module::IsHighest(int hero) { return GetStrengthenData(hero).lv >= int(StepsOf(hero).size()); }
 
-bool IntensifyPower_Module::RiseIfPaid() {
+bool IntensifyPower_Module::RaiseIfPaid() {
   ModuleData& data = GetModuleData();
-  if (!data.price || BackPack_Module::GetModule().GetModuleData().ledger.IsPending(data.price)) return false;
-  const bool isPaid = std::exchange(data.price, nullptr)->doneCount > 0;
-  if (isPaid) ++Of(data.payer).lv;
+  if (!data.payment || BackPack_Module::GetModule().GetModuleData().ledger.IsPending(data.payment)) return false;
+  const bool isPaid = std::exchange(data.payment, nullptr)->doneCount > 0;
+  if (isPaid) ++GetStrengthenData(data.raisedHero).lv;
   return isPaid;
 }
 
 // One stack of the bag has to be enough for the whole price. There is only one payment at a time.
-IntensifyPower_Module::Rise IntensifyPower_Module::Raise(int hero) {
-  if (RiseIfPaid() || GetModuleData().price) return Rise::Impossible;
+IntensifyPower_Module::RaiseResult IntensifyPower_Module::RequestRaise(int hero) {
+  if (RaiseIfPaid() || GetModuleData().payment) return RaiseResult::Impossible;
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(hero);
-  if (!row || !MayRise(*row)) return Rise::Locked;
+  if (!row || !CanRaise(*row)) return RaiseResult::Locked;
   // The highest class can't be reached: the game has it so.
-  if (Of(hero).lv + 1 >= int(StepsOf(hero).size())) return Rise::TooHigh;
+  if (GetStrengthenData(hero).lv + 1 >= int(StepsOf(hero).size())) return RaiseResult::TooHigh;
   const UpgradeData* const next = Next(hero);
-  if (!next || next->costType.empty()) return Rise::Impossible;
+  if (!next || next->costType.empty()) return RaiseResult::Impossible;
   const int item = next->costType[0], count = next->costNum[0];
   auto& bag = BackPack_Module::GetModule();
   std::vector<PropData> stacks;
   std::ranges::copy_if(bag.GetModuleData()._Item, std::back_inserter(stacks),
                        [&](const PropData& stack) { return stack.IiD == item; });
-  if (stacks.empty()) return Rise::Impossible;
-  const auto stack =
-      std::ranges::find_if(stacks, [&](const PropData& one) { return bag.GetModuleData().Left(one) >= count; });
-  if (stack == stacks.end()) return Rise::TooPoor;
+  if (stacks.empty()) return RaiseResult::Impossible;
+  const auto stack = std::ranges::find_if(
+      stacks, [&](const PropData& one) { return bag.GetModuleData().AvailableCount(one) >= count; });
+  if (stack == stacks.end()) return RaiseResult::CannotPay;
   stack->Numebr = count;
-  GetModuleData().price = bag.Use(*stack);
-  GetModuleData().payer = hero;
-  return Rise::Asked;
+  GetModuleData().payment = bag.Consume(*stack);
+  GetModuleData().raisedHero = hero;
+  return RaiseResult::Requested;
 }

@@ -20,19 +20,19 @@ struct StrengthenData : Object {
 class IntensifyPower_Module : public Module<IntensifyPower_Module> {
  public:
   struct ModuleData {
-    Weak<BaseEntityView> host;                  // the figure of the player's hero to which `heroes` belongs
+    Weak<BaseEntityView> heroView;              // the figure of the player's hero to which `heroes` belongs
     std::map<int, Ref<StrengthenData>> heroes;  // by hero
-    Ref<BagLedger::Change> price;               // the payment that the server hasn't confirmed yet; null: none
-    int payer = 0;                              // the hero whose class it raises
+    Ref<BagLedger::Change> payment;             // the payment that the server hasn't confirmed yet; null: none
+    int raisedHero = 0;                         // the hero whose class it raises
   };
-  StrengthenData& Of(int hero);
-  bool MayRise(const TCharacter_Char& hero);
+  StrengthenData& GetStrengthenData(int hero);
+  bool CanRaise(const TCharacter_Char& hero);
   const UpgradeData* Next(int hero);  // the step to the next class; null: none
   bool IsHighest(int hero);
 
   // Asked: the server has the request. Impossible: nothing happens. The player only sees a hint for the other three.
-  enum class Rise { Asked, Locked, TooHigh, TooPoor, Impossible };
-  Rise Raise(int hero);  // asks the server to take the price of the next class
+  enum class RaiseResult { Requested, Locked, TooHigh, CannotPay, Impossible };
+  RaiseResult RequestRaise(int hero);  // asks the server to take the price of the next class
   // Raises the class if the server has taken the price since the last call. Call it before the classes are shown.
-  bool RiseIfPaid();
+  bool RaiseIfPaid();
 };

@@ -57,7 +57,7 @@ class IntensifyPower_Panel : public CPanelBase {
   void OnFill() override;
   void Choose(int hero);
   void Upgrade();
-  void Hint(const char* words);
+  void ShowHint(const char* words);
 
   int NowShadeId = 1001;  // the hero that the window shows; 1001: the first one of the table
   Ref<RunningRoutine> hint;
@@ -83,7 +83,7 @@ void IntensifyPower_Panel::Choose(int hero) {
 }
 
 void IntensifyPower_Panel::OnFill() {
-  if (Classes().RiseIfPaid()) modelCtrl->SetRoleAnimation("Victory");
+  if (Classes().RaiseIfPaid()) modelCtrl->SetRoleAnimation("Victory");
   const auto heroes = CDTMgr::Instance().DT_Character_Char.GetAllHeros();
   SelectRoleItem.Fill(heroes, &TCharacter_Char::iID, [&](RoleSelectData& line, const TCharacter_Char& hero) {
     line.UpdateUI(hero, hero.iID, hero.iID == NowShadeId, *group, [this](int id) { Choose(id); });
@@ -92,7 +92,7 @@ void IntensifyPower_Panel::OnFill() {
   const auto found = std::ranges::find(heroes, NowShadeId, [](const auto& hero) { return hero->iID; });
   if (found == heroes.end()) return;
   const TCharacter_Char& hero = **found;
-  const StrengthenData& now = Classes().Of(hero.iID);
+  const StrengthenData& now = Classes().GetStrengthenData(hero.iID);
   Name->text = hero.sName;
   Profession->text = hero.sTitle;
   const auto skills = SkillsOf(hero.sSkills);
@@ -101,7 +101,7 @@ void IntensifyPower_Panel::OnFill() {
   AwakenSkill->UpdateUI(skills[1], skills[1] && skills[1]->iSkillID == now.AwkaeSkill);
   AwakenSkillTwo->UpdateUI(skills[2], skills[2] && skills[2]->iSkillID == now.AwkaeSkillTwo);
   const UpgradeData* const next = Classes().Next(hero.iID);
-  const bool mayRise = Classes().MayRise(hero);
+  const bool mayRise = Classes().CanRaise(hero);
   NextClass->text = next ? next->desc : "";
   UpGradGold->text = mayRise ? "" : "未解锁";
   UpClass->GetNode().SetActive(mayRise && next);
@@ -116,16 +116,16 @@ void IntensifyPower_Panel::OnFill() {
 
 void IntensifyPower_Panel::Upgrade() {
   using enum IntensifyPower_Module::Rise;
-  switch (Classes().Raise(NowShadeId)) {
-    case Locked: return Hint("未解锁");
-    case TooHigh: return Hint("当前等级无法晋升");
-    case TooPoor: modelCtrl->SetRoleAnimation("Defeat"); return Hint("道具不足");
-    case Asked:
+  switch (Classes().RequestRaise(NowShadeId)) {
+    case Locked: return ShowHint("未解锁");
+    case TooHigh: return ShowHint("当前等级无法晋升");
+    case CannotPay: modelCtrl->SetRoleAnimation("Defeat"); return ShowHint("道具不足");
+    case Requested:
     case Impossible: return;
   }
 }
 
-void IntensifyPower_Panel::Hint(const char* words) {
+void IntensifyPower_Panel::ShowHint(const char* words) {
   HintText->text = words;
   HintText->GetNode().SetActive(true);
   if (hint) hint->Stop();

@@ -20,7 +20,7 @@ std::array<Row<TSkill_skill>, 3> SkillsOf(std::string_view skillCell) {
 
 HeroAttributes::HeroAttributes(const TCharacter_Char& hero, int stars)
     : HP(hero.iHP), MP(hero.iMP), Shield(hero.iShield), Crit(hero.iCritRate) {
-  const auto sums = RoleEditing_Module::GetModule().Sum(hero.iID, stars);
+  const auto sums = RoleEditing_Module::GetModule().GetStarBonuses(hero.iID, stars);
   HP += sums.addHP, MP += sums.addMP, Shield += sums.addShield, Crit += sums.addCrit;
 }
 
@@ -38,15 +38,15 @@ void RoleSelectData::UpdateUI(const TCharacter_Char& hero, int icon, bool isShow
   };
 }
 
-Ref<Sprite> HeroStars::Lit(bool lit) {
+Ref<Sprite> HeroStars::StarSprite(bool lit) {
   return ResourceManager::Load<Sprite>(lit ? "Images/Common/icon_star_3" : "Images/Common/icon_star_2");
 }
 
 void HeroStars::UpdateLevel(int level) {
   if (level < 0) return;
-  transBigStars->SetActive(level > smallOnes);
-  transSmallStars->SetActive(level <= smallOnes);
-  for (int i = 0; i < smallOnes; ++i) small[std::size_t(i)].sprite = Lit(i < level);
+  transBigStars->SetActive(level > smallStarCount);
+  transSmallStars->SetActive(level <= smallStarCount);
+  for (int i = 0; i < smallStarCount; ++i) small[std::size_t(i)].sprite = StarSprite(i < level);
 }
 
 void SliderItem::UpdateUI(int value, int max) {
@@ -62,7 +62,7 @@ void AttributeBars::UpdateUI(const HeroAttributes& attributes, int critUnit) {
   SliderCrit->UpdateUI(attributes.Crit / critUnit, 50);
 }
 
-SliderItem* AttributeBars::Of(std::string_view param) {
+SliderItem* AttributeBars::FindBar(std::string_view param) {
   return param == "HPMax"       ? SliderHP.Get()
          : param == "MPMax"     ? SliderEnergy.Get()
          : param == "ShieldMax" ? SliderShield.Get()
@@ -72,7 +72,7 @@ SliderItem* AttributeBars::Of(std::string_view param) {
 
 void AttributeBars::ShowUpgrade(std::string_view param, int value) {
   for (const auto* const bar : {&SliderHP, &SliderEnergy, &SliderShield, &SliderCrit}) (*bar)->ShowUpgrade("");
-  if (SliderItem* const bar = Of(param)) bar->ShowUpgrade(Format("+{0}", value));
+  if (SliderItem* const bar = FindBar(param)) bar->ShowUpgrade(Format("+{0}", value));
 }
 
 void HeroSkill::UpdateSkill(const TSkill_skill& skill, int icon) {

@@ -37,15 +37,15 @@ class RoleSelectData : public Component {  // a hero in the list
 
 class HeroStars : public Component {
  public:
-  static constexpr int smallOnes = 6;  // with seven stars, one big star is shown in place of the small ones
+  static constexpr int smallStarCount = 6;  // with seven stars, one big star is shown in place of the small ones
   void UpdateLevel(int level);
   // The star that a hero gets with this level, from 1 on.
-  Image& Star(int level) { return level > smallOnes ? *big : small[std::size_t(level - 1)]; }
-  static Ref<Sprite> Lit(bool lit);
+  Image& Star(int level) { return level > smallStarCount ? *big : small[std::size_t(level - 1)]; }
+  static Ref<Sprite> StarSprite(bool lit);
 
  private:
   Child<Node> transSmallStars{this, "Sstars"}, transBigStars{this, "Lstars"};
-  ChildArray<Image> small{this, "Sstars/star", smallOnes};
+  ChildArray<Image> small{this, "Sstars/star", smallStarCount};
   Child<Image> big{this, "Lstars/star"};
 };
 
@@ -64,7 +64,7 @@ class AttributeBars : public Component {
   // `critUnit`: the critical rate is divided by this, so 100 shows it in percent.
   void UpdateUI(const HeroAttributes& attributes, int critUnit);
   void ShowUpgrade(std::string_view param, int value);  // "+50" at a bar, for the next star. Empty: none
-  SliderItem* Of(std::string_view param);               // HPMax, MPMax, ShieldMax or CritMax; null for other names
+  SliderItem* FindBar(std::string_view param);          // HPMax, MPMax, ShieldMax or CritMax; null for other names
 
  private:
   Child<SliderItem> SliderHP{this, "SliderHP"}, SliderEnergy{this, "SliderEnergy"}, SliderShield{this, "SliderShield"},

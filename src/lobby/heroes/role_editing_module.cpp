@@ -39,7 +39,7 @@ bool RoleEditing_Module::IsSelected(int hero) {
   return selected && selected->iRoleID == hero;
 }
 
-bool RoleEditing_Module::MayChoose() {
+bool RoleEditing_Module::CanSwitchHero() {
   const bool inTeam = TeamUp_Module::GetModule().IsInTeam();
   if (inTeam) FloatTipsManager::Show("组队状态下不可切换角色");
   return !inTeam;
@@ -130,7 +130,7 @@ static std::map<int, std::vector<UpgradeData>> ReadSteps() {
   return all;
 }
 
-Additional_Attributes RoleEditing_Module::Sum(int hero, int stars) {
+Additional_Attributes RoleEditing_Module::GetStarBonuses(int hero, int stars) {
   Additional_Attributes sums;
   for (const UpgradeData& step : GetModuleData().upgradeDatas[hero]) {
     if (step.index > stars) continue;  // not by position: steps with errors are missing in the list
@@ -143,13 +143,15 @@ Additional_Attributes RoleEditing_Module::Sum(int hero, int stars) {
 }
 
 void RoleEditing_Module::UpdateUpgraded_Attributes(int id) {
-  if (const TCliRoleInfo* const hero = Find(id)) GetModuleData().additionalAttributes[id] = Sum(id, hero->nLvl);
+  if (const TCliRoleInfo* const hero = Find(id))
+    GetModuleData().additionalAttributes[id] = GetStarBonuses(id, hero->nLvl);
 }
 
 // --- requests and their replies
 
 template <class Request, class Reply>
-static void Ask(E_MSG_ID id, int hero, void (RoleEditing_Module::*then)(const Request&, const Ref<Reply>&)) {
+static void SendHeroRequest(E_MSG_ID id, int hero,
+                            void (RoleEditing_Module::*then)(const Request&, const Ref<Reply>&)) {
   const auto request = Make<Request>();
   request->iRoleID = hero;
   ProtoController::SendUnlessPending(id, request, &RoleEditing_Module::GetModule(), then);
@@ -176,14 +178,14 @@ void RoleEditing_Module::OnAllRoles(const TMsgReqGetAllRole&, const Ref<TMsgResG
 }
 
 void RoleEditing_Module::SendGetRoleInfoReq(int hero) {
-  Ask(E_MSG_ID_GET_ROLE_INFO, hero, &RoleEditing_Module::OnRoleInfo);
+  SendHeroRequest(E_MSG_ID_GET_ROLE_INFO, hero, &RoleEditing_Module::OnRoleInfo);
 }
 void RoleEditing_Module::OnRoleInfo(const TMsgReqGetRoleInfo&, const Ref<TMsgResGetRoleInfo>& answer) {
   if (answer && IsValid(answer->stCliRoleInfo)) AddRoleInfo(answer->stCliRoleInfo);
 }
 
 void RoleEditing_Module::SendSelectRoleReq(int hero) {
-  Ask(E_MSG_ID_SELECT_ROLE, hero, &RoleEditing_Module::OnSelected);
+  SendHeroRequest(E_MSG_ID_SELECT_ROLE, hero, &RoleEditing_Module::OnSelected);
 }
 void RoleEditing_Module::OnSelected(const TMsgReqSelectRole&, const Ref<TMsgResSelectRole>& answer) {
   if (!answer || !IsValid(answer->stCliRoleInfo)) return;
@@ -192,7 +194,7 @@ void RoleEditing_Module::OnSelected(const TMsgReqSelectRole&, const Ref<TMsgResS
 }
 
 void RoleEditing_Module::SendUnlockRoleReq(int hero) {
-  Ask(E_MSG_ID_UNLOCK_ROLE, hero, &RoleEditing_Module::OnUnlocked);
+  SendHeroRequest(E_MSG_ID_UNLOCK_ROLE, hero, &RoleEditing_Module::OnUnlocked);
 }
 void RoleEditing_Module::OnUnlocked(const TMsgReqUnlockRole&, const Ref<TMsgResUnlockRole>& answer) {
   if (!answer || !IsValid(answer->stCliRoleInfo)) return;
@@ -224,23 +226,23 @@ static Ref<TMsgReqSelectRoleNewBie> FirstHeroRequest(int hero) {
   request->iRoleID = hero;
   return request;
 }
-bool RoleEditing_Module::IsAskedAsFirst(int hero) {
+bool RoleEditing_Module::IsFirstHeroPending(int hero) {
   return ProtoController::IsPending(E_MSG_ID_SELECT_ROLE_NEWBIE, *FirstHeroRequest(hero));
 }
 void RoleEditing_Module::SendSelectRoleNewbieReq(int hero) {
   ProtoController::SendUnlessPending(E_MSG_ID_SELECT_ROLE_NEWBIE, FirstHeroRequest(hero), this,
-                                     &RoleEditing_Module::OnFirstChosen, OnRefusal::PassReply);
+                                     &RoleEditing_Module::OnFirstHeroChosen, OnRefusal::PassReply);
 }
 // The player has a first hero already, and goes on with him.
-void RoleEditing_Module::OnChosenBefore(const TMsgReqGetAllRole& request, const Ref<TMsgResGetAllRole>& answer) {
+void RoleEditing_Module::OnFirstHeroExists(const TMsgReqGetAllRole& request, const Ref<TMsgResGetAllRole>& answer) {
   if (!answer) return;
   OnAllRoles(request, answer);
   CUIFrame::SendNotification(N::Mode_LoginGuide::EnterGuide);
 }
-void RoleEditing_Module::OnFirstChosen(const TMsgReqSelectRoleNewBie&, const Ref<TMsgResSelectRoleNewBie>& answer) {
+void RoleEditing_Module::OnFirstHeroChosen(const TMsgReqSelectRoleNewBie&, const Ref<TMsgResSelectRoleNewBie>& answer) {
   if (answer && answer->iRet == E_SVR_RET_ROLE_EXIST) {  // the reply to an earlier choice was lost
     return ProtoController::SendRequest(E_MSG_ID_GET_ALL_ROLE, Make<TMsgReqGetAllRole>(), this,
-                                        &RoleEditing_Module::OnChosenBefore);
+                                        &RoleEditing_Module::OnFirstHeroExists);
   }
   if (answer && answer->iRet != E_SVR_RET_SUCCESS) {
     ProtoErrorTip::ShowTips(answer->iRet);

@@ -36,8 +36,8 @@ class RoleEditing_Module : public Module<RoleEditing_Module> {
   };
   const TCliRoleInfo* Find(int hero);  // null: the player doesn't own this hero
   bool IsSelected(int hero);
-  static bool MayChoose();                         // false in a team's room: then the player also sees a tip
-  Additional_Attributes Sum(int hero, int stars);  // what the hero's steps add up to this number of stars
+  static bool CanSwitchHero();                                // false in a team's room: then the player also sees a tip
+  Additional_Attributes GetStarBonuses(int hero, int stars);  // what the hero's steps add up to this number of stars
 
   void Refresh() { SendGetAllRoleReq(); }
   void SendGetAllRoleReq();
@@ -45,7 +45,7 @@ class RoleEditing_Module : public Module<RoleEditing_Module> {
   void SendUnlockRoleReq(int hero);                   // buys the hero
   void SendUpgradeRoleReq(int hero, int upgradelvl);  // buys so many stars
   void SendSelectRoleNewbieReq(int hero);             // chooses the first hero of a new player
-  static bool IsAskedAsFirst(int hero);               // true until the reply to that comes
+  static bool IsFirstHeroPending(int hero);           // true until the reply to that comes
 
   void AddRoleInfo(Ref<TCliRoleInfo> newInfo);  // adds a hero, or replaces his old state
   void AddRoleInfo(int newInfoId);              // adds a hero without stars, which the player has got as a reward
@@ -65,7 +65,7 @@ class RoleEditing_Module : public Module<RoleEditing_Module> {
   void OnSelected(const TMsgReqSelectRole&, const Ref<TMsgResSelectRole>& answer);
   void OnUnlocked(const TMsgReqUnlockRole&, const Ref<TMsgResUnlockRole>& answer);
   void OnUpgraded(const TMsgReqUpgradeRole&, const Ref<TMsgResUpgradeRole>& answer);
-  void OnChosenBefore(const TMsgReqGetAllRole&, const Ref<TMsgResGetAllRole>& answer);
-  void OnFirstChosen(const TMsgReqSelectRoleNewBie&, const Ref<TMsgResSelectRoleNewBie>& answer);
+  void OnFirstHeroExists(const TMsgReqGetAllRole&, const Ref<TMsgResGetAllRole>& answer);
+  void OnFirstHeroChosen(const TMsgReqSelectRoleNewBie&, const Ref<TMsgResSelectRoleNewBie>& answer);
   void Select(Ref<TCliRoleInfo> hero);
 };

@@ -43,7 +43,7 @@ void HeroPanel::OnOpen() {
 
 std::vector<Row<TCharacter_Char>> HeroPanel::Heroes() { return CDTMgr::Instance().DT_Character_Char.GetAllHeros(); }
 
-Row<TCharacter_Char> HeroPanel::Shown() const {
+Row<TCharacter_Char> HeroPanel::ShownHero() const {
   const auto heroes = Heroes();
   const auto found = std::ranges::find(heroes, roleid, [](const auto& hero) { return hero->iID; });
   return found == heroes.end() ? nullptr : *found;
@@ -52,7 +52,7 @@ Row<TCharacter_Char> HeroPanel::Shown() const {
 void HeroPanel::ChangeRole(int hero) {
   roleid = hero;
   FillLater();
-  if (const auto row = Shown()) ShowModel(*row);
+  if (const auto row = ShownHero()) ShowModel(*row);
 }
 
 void HeroPanel::UpdateRoleModel(int model, int weapon) {
@@ -97,26 +97,27 @@ void RoleEditing_Panel::OnFill() {
   TextLumoCount->text = std::to_string(balances.LumoBean);
   txtCoinCount->text = std::to_string(balances.AdTicket);
   FillList([](const TCharacter_Char& hero) { return hero.iID; });
-  const auto hero = Shown();
+  const auto hero = ShownHero();
   if (!hero) return;
   const TCliRoleInfo* const owned = Roster().Find(roleid);
   const int stars = owned ? owned->nLvl : 0;
   UpdateRoleTitle(*hero);
   transRoleLvl->UpdateLevel(stars);
   basicAttriPanel->UpdateUI(HeroAttributes(*hero, stars), 100);  // 100: critical rate in percent
-  UpdateUpgrade(*hero, stars);
+  UpdateNextStar(*hero, stars);
   if (const auto skill = SkillsOf(hero->sSkills)[0]) skillPanel->UpdateSkill(*skill, skill->iSkillIcon);
   UpdateAwaken(*hero, stars);
   UpdateButton(*hero, owned);
 }
 
 // The next star: its text is shown for each hero, but the number at the attribute's bar only for the selected one.
-void RoleEditing_Panel::UpdateUpgrade(const TCharacter_Char& hero, int stars) {
+void RoleEditing_Panel::UpdateNextStar(const TCharacter_Char& hero, int stars) {
   const auto& steps = Roster().GetModuleData().upgradeDatas[hero.iID];
   const auto next = std::ranges::find(steps, stars + 1, &UpgradeData::index);
-  effectParam = next == steps.end() ? "" : next->param;
+  nextStarAttribute = next == steps.end() ? "" : next->param;
   upgradeText->text = next == steps.end() ? "" : next->desc;
-  basicAttriPanel->ShowUpgrade(Roster().IsSelected(hero.iID) ? effectParam : "", next == steps.end() ? 0 : next->value);
+  basicAttriPanel->ShowUpgrade(Roster().IsSelected(hero.iID) ? nextStarAttribute : "",
+                               next == steps.end() ? 0 : next->value);
 }
 
 void RoleEditing_Panel::UpdateAwaken(const TCharacter_Char& hero, int stars) {
@@ -229,7 +230,7 @@ void RoleEditing_Panel::OnControlNotify(const Notification& news) {
 // The hero has this number of stars now. Until the last effect begins, the player can't press anything.
 Routine RoleEditing_Panel::PlayStarUp(int stars) {
   if (stars < 1) co_return;
-  SliderItem* const raised = basicAttriPanel->Of(effectParam);  // before OnFill() sets it for the next star
+  SliderItem* const raised = basicAttriPanel->FindBar(nextStarAttribute);  // before OnFill() sets it for the next star
   Image& star = transRoleLvl->Star(stars);
   PlayEffect("LevelUp", *modelBase, {70, 200, 0}, 1);
   if (stars == RoleEditing_Module::ROLE_MAX_LEVEL) PlayEffect("Star_Fit", *star.GetNode().Parent(), {}, 1);
@@ -256,7 +257,7 @@ void RoleSelect_Panel::ShowModel(const TCharacter_Char&) { UpdateRoleModel(1001,
 
 void RoleSelect_Panel::OnFill() {
   FillList([](const TCharacter_Char&) { return 1001; });
-  const auto hero = Shown();
+  const auto hero = ShownHero();
   if (!hero) return;
   UpdateRoleTitle(*hero);
   basicAttriPanel->UpdateUI(HeroAttributes(*hero, 0), 10);  // this window shows the critical rate ten times as high

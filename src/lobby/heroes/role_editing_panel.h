@@ -22,7 +22,7 @@ class HeroPanel : public CPanelBase {  // what both windows have in common
   void ChangeRole(int hero);  // shows this hero
   void UpdateRoleModel(int model, int weapon);
   void UpdateRoleTitle(const TCharacter_Char& hero);
-  Row<TCharacter_Char> Shown() const;  // the row of `roleid`; null: the player doesn't get to see this hero
+  Row<TCharacter_Char> ShownHero() const;  // the row of `roleid`; null: the player doesn't get to see this hero
   // Lists all heroes. `icon` gets a hero's row and returns the id of his icon.
   template <class Icon>
   void FillList(Icon icon) {
@@ -70,7 +70,7 @@ class RoleEditing_Panel : public HeroPanel {
   void OnClose() override;
   void OnControlNotify(const Notification& news) override;
   void ShowModel(const TCharacter_Char& hero) override;
-  void UpdateUpgrade(const TCharacter_Char& hero, int stars);
+  void UpdateNextStar(const TCharacter_Char& hero, int stars);
   void UpdateAwaken(const TCharacter_Char& hero, int stars);
   void UpdateButton(const TCharacter_Char& hero, const TCliRoleInfo* owned);
   // Shows how the player can get this hero, and returns what a press on the button does for it.
@@ -78,8 +78,8 @@ class RoleEditing_Panel : public HeroPanel {
   Routine PlayStarUp(int stars);  // the effects of a new star
   void PlayEffect(const char* name, Node& parent, Vector3 position, double aliveTime);
 
-  int originRoleID = 0;     // the selected hero when the window opened
-  std::string effectParam;  // the attribute that the next star raises
+  int originRoleID = 0;           // the selected hero when the window opened
+  std::string nextStarAttribute;  // the attribute that the next star raises
   Ref<RunningRoutine> starUp;
   Child<Text> txtCoinCount{this, "txtCoinCount"}, TextLumoCount{this, "TextLumoCount"},
       upgradeText{this, "upgradeText"};

@@ -3,7 +3,7 @@
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 
-static void ShowItemTip() {
+static void OpenTipWindow() {
   if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ItemTip))
     CUIFrame::SendNotification(N::Mode_ItemTip::ReOpenUI);
   else
@@ -14,7 +14,7 @@ void ItemTips_Module::ShowItemTipInternal(int itemId, Weak<Node> target, float o
                                           std::string addtionalContent) {
   auto& data = GetModule().GetModuleData();
   data = {type, itemId, target, offsetX, offsetY, "", "", std::move(addtionalContent), data.isReverse};
-  ShowItemTip();
+  OpenTipWindow();
 }
 
 void ItemTips_Module::ShowItemTipCustom(Weak<Node> target, float offsetX, float offsetY, std::string name,
@@ -26,5 +26,5 @@ void ItemTips_Module::ShowItemTipCustom(Weak<Node> target, float offsetX, float 
   data.offsetY = offsetY;
   data.customName = std::move(name);
   data.customContent = std::move(content);
-  ShowItemTip();
+  OpenTipWindow();
 }

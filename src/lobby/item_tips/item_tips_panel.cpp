@@ -18,12 +18,12 @@ namespace {
 
 struct Tip {
   std::string name, text;
-  bool hasOwnLines = false;  // the text has its line breaks. Otherwise it is cut into lines of equal length
+  bool hasLineBreaks = false;  // the text has its line breaks. Otherwise it is cut into lines of equal length
 };
 
 // Some rows have a text for tips, with line breaks and other escapes such as "\n". If an escape is wrong, the text is
 // shown as it stands in the table.
-Tip TipOrText(std::string_view name, std::string_view forTips, std::string_view otherwise) {
+Tip MakeTip(std::string_view name, std::string_view forTips, std::string_view otherwise) {
   if (forTips.empty()) return {std::string(name), std::string(otherwise)};
   try {
     return {std::string(name), Unescape(forTips), true};
@@ -48,7 +48,7 @@ class ItemTips_Panel : public CPanelBase {
     Show(false);
   }
   std::optional<Tip> Describe() const;
-  void Place();
+  void MoveToTarget();
 
   bool isHidden = false;  // after a press. The window stays open, and can show the next tip
   Child<MaskFiltersUI> mBg{this, "mBg"};
@@ -81,10 +81,10 @@ std::optional<Tip> ItemTips_Panel::Describe() const {
                          [&](const auto& row) { return plain(row.sSkillName, row.sSkillDesc); });
     case ItemTipType::Item:
       return DescribeRow(tables.DT_Item.GetItemByID(id), "mItemBean", "skillID",
-                         [](const auto& row) { return TipOrText(row.sName, row.sDescInTip, row.sDec); });
+                         [](const auto& row) { return MakeTip(row.sName, row.sDescInTip, row.sDec); });
     case ItemTipType::Equip:
       return DescribeRow(tables.DT_Equip.GetItemByID(id), "mEquipBean", "equipID",
-                         [](const auto& row) { return TipOrText(row.sName, row.sDescInTip, row.sDesc); });
+                         [](const auto& row) { return MakeTip(row.sName, row.sDescInTip, row.sDesc); });
     case ItemTipType::Char:
       return DescribeRow(tables.DT_Character_Char.GetItemByID(id), "mCharBean", "charID",
                          [&](const auto& row) { return plain(row.sName, row.sHeroIntro); });
@@ -93,7 +93,7 @@ std::optional<Tip> ItemTips_Panel::Describe() const {
                          [&](const auto& row) { return plain(row.sNotes, row.sNotes); });
     case ItemTipType::Skin:
       return DescribeRow(tables.DT_Character_Skin.GetItemByID(id), "mSkinBean", "buffID",
-                         [](const auto& row) { return TipOrText(row.sName, row.sDescInTip, row.sSkinIntro); });
+                         [](const auto& row) { return MakeTip(row.sName, row.sDescInTip, row.sSkinIntro); });
     case ItemTipType::Custom: return Tip{Data().customName, Data().customContent};
   }
   return std::nullopt;
@@ -106,14 +106,14 @@ void ItemTips_Panel::OnFill() {
   Show(bool(tip));
   if (!tip) return;
   mTxtName->text = tip->name;
-  mTxtDesc->text = tip->hasOwnLines ? tip->text : CommonFunction::SplitStrToLines(tip->text, charactersPerLine);
+  mTxtDesc->text = tip->hasLineBreaks ? tip->text : CommonFunction::SplitStrToLines(tip->text, charactersPerLine);
   mTxtSubDesc->text = Data().addtionalContent;
-  mItemBg->pivot = {0.5f, tip->hasOwnLines ? 0.25f : 0.5f};
+  mItemBg->pivot = {0.5f, tip->hasLineBreaks ? 0.25f : 0.5f};
   mItemBg->GetNode().LayOut();
-  Place();
+  MoveToTarget();
 }
 
-void ItemTips_Panel::Place() {
+void ItemTips_Panel::MoveToTarget() {
   const Node* const target = Data().mTarget.Get();
   if (!target) return Show(false);  // the icon is gone
   Node& box = mItemBg->GetNode();

@@ -11,7 +11,7 @@
 using enum ECommonText;
 
 static Login_Module& Login() { return Login_Module::GetModule(); }
-static void Write(const CButtonVok& button, ECommonText text) { SetLabel(button.GetNode(), CommonText(text)); }
+static void SetLabel(const CButtonVok& button, ECommonText text) { SetLabel(button.GetNode(), CommonText(text)); }
 
 Login_Panel& AccountPart::Window() const {
   for (const Node* node = &GetNode(); node; node = node->Parent()) {
@@ -40,7 +40,7 @@ void LoginRegist_Panel::OnCreate() {
 
 void LoginRegist_Panel::OnLanguageChange() {
   input_Account->placeholder = CommonText(eText_inputAccount);
-  Write(*btn_Next, eText_NextStep);
+  SetLabel(*btn_Next, eText_NextStep);
   title->text = CommonText(eText_PersonalizedRegist);
 }
 
@@ -61,7 +61,7 @@ void VerifyCodePart::VerifyCountDown() {
   const int left = Login().SecondsToNextCode();
   btn_GetVerifyCode->SetEnable(left == 0);
   if (left == 0) {
-    Write(*btn_GetVerifyCode, eText_getVerification);
+    SetLabel(*btn_GetVerifyCode, eText_getVerification);
     return VertifySentTip->text.clear();
   }
   SetLabel(btn_GetVerifyCode->GetNode(), Format("{0}\n({1})", CommonText(eText_Resend), left));
@@ -95,15 +95,15 @@ void LoginPhoneReg_Panel::OnCreate() {
 
 void LoginPhoneReg_Panel::OnLanguageChange() {
   VerifyCodePart::OnLanguageChange();
-  Write(*btn_Next, eText_NextStep);
-  Write(*btn_Account_Reg, eText_PersonalizedRegist);
-  Write(*btn_OneKey_Reg, eText_registOneKey);
+  SetLabel(*btn_Next, eText_NextStep);
+  SetLabel(*btn_Account_Reg, eText_PersonalizedRegist);
+  SetLabel(*btn_OneKey_Reg, eText_registOneKey);
   title->text = CommonText(eText_PhoneRegist);
 }
 
 void LoginFindPwd_Panel::OnLanguageChange() {
   VerifyCodePart::OnLanguageChange();
-  Write(*btn_OK, eText_NextStep);
+  SetLabel(*btn_OK, eText_NextStep);
   title->text = CommonText(eText_1700154);
 }
 
@@ -138,16 +138,16 @@ void LoginPhone_Panel::OnLanguageChange() {
   txt_Password->text = CommonText(eText_password);
   input_Phone->placeholder = CommonText(eText_inputPhone);
   input_Pwd->placeholder = CommonText(eText_inputPassword);
-  Write(*btn_Account_Login, eText_accountToLogin);
-  Write(*btn_Phone_Login, eText_login);
-  Write(*btn_Phone_Regist, eText_PhoneRegist);
+  SetLabel(*btn_Account_Login, eText_accountToLogin);
+  SetLabel(*btn_Phone_Login, eText_login);
+  SetLabel(*btn_Phone_Regist, eText_PhoneRegist);
 }
 
 void LoginFindAccount_Panel::OnLanguageChange() {
   txt_PhoneNumber->text = CommonText(eText_phoneNumber);
   input_PhoneNum->placeholder = CommonText(eText_inputPhone);
-  Write(*btn_OK, eText_ok);
-  Write(*btn_Account_Login, eText_accountToLogin);
+  SetLabel(*btn_OK, eText_ok);
+  SetLabel(*btn_Account_Login, eText_accountToLogin);
 }
 
 void LoginFindAccount_Panel::OnCreate() {
@@ -174,7 +174,7 @@ void NewPasswordPart::OnCreate() {
 void NewPasswordPart::OnLanguageChange() {
   for (const auto* const input : {&input_Pwd, &input_PwdVertify})
     (*input)->field->placeholder = CommonText(eText_inputPassword);
-  Write(*btn_OK, OkText());
+  SetLabel(*btn_OK, OkText());
   tip->text = CommonText(eText_TipForSetPwd);
 }
 

@@ -10,10 +10,10 @@
 #include "ui/framework/ui_frame.h"
 #include "ui/texts/float_tips.h"
 
-using News = N::Mode_Login;
+using Notifications = N::Mode_Login;
 
 // Shows the error's text, if the server has refused.
-static bool IsRefused(int code) {
+static bool ShowIfRefused(int code) {
   if (code != 0) ProtoErrorTip::ShowTips(code);
   return code != 0;
 }
@@ -23,33 +23,33 @@ void Login_Module::sendFindPasswdReq(const std::string&, const std::string&) { C
 void Login_Module::SendResetPasswdReq(const std::string&) { Connect(); }
 void Login_Module::SendBindPhoneReq(const std::string&, const std::string&, int, const std::string&) { Connect(); }
 
-void Login_Module::ParseFindAccountRsp(const TMsgResFindAccount& rsp) { IsRefused(rsp.iRet); }
+void Login_Module::ParseFindAccountRsp(const TMsgResFindAccount& rsp) { ShowIfRefused(rsp.iRet); }
 
 void Login_Module::ParseFindPasswdRsp(const TMsgResFindPasswd& rsp) {
-  if (!IsRefused(rsp.iRet)) CUIFrame::SendNotification(News::Open_Login_Panel, "LoginResetPwd");
+  if (!ShowIfRefused(rsp.iRet)) CUIFrame::SendNotification(Notifications::Open_Login_Panel, "LoginResetPwd");
 }
 
 void Login_Module::ParseResetPasswdRsp(const TMsgResResetPasswd& rsp) {
-  if (!IsRefused(rsp.iRet)) OnResetPwdSuc();
+  if (!ShowIfRefused(rsp.iRet)) OnResetPwdSuc();
 }
 void Login_Module::OnResetPwdSuc() {
   FloatTipsManager::Show(CommonText(ECommonText::eText_ResetPwdSuccessed));
-  CUIFrame::SendNotification(News::Open_Login_Panel, "LoginPanel");
+  CUIFrame::SendNotification(Notifications::Open_Login_Panel, "LoginPanel");
 }
 
 void Login_Module::ParsBindPhoneRsp(const TMsgResBinding& rsp) {
-  if (IsRefused(rsp.iRet)) return;
+  if (ShowIfRefused(rsp.iRet)) return;
   GetModuleData()._sPhoneNumber = rsp.sPhoneNumber;
   OnBindPhoneSuc();
 }
-void Login_Module::OnBindPhoneSuc() { CUIFrame::SendNotification(News::Binding_Success); }
+void Login_Module::OnBindPhoneSuc() { CUIFrame::SendNotification(Notifications::Binding_Success); }
 
 void Login_Module::SendBindGuestReq(const std::string&, const std::string&) { Diagnostic::Log("SendBindGuestReq"); }
 void Login_Module::BindGuestRsp(int code) {
-  if (IsRefused(code)) return;
+  if (ShowIfRefused(code)) return;
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Ostrel);
   SendEnterGameReq(GetModuleData()._loginRsp);
-  CUIFrame::SendNotification(News::BindOstrel_Success);
+  CUIFrame::SendNotification(Notifications::BindOstrel_Success);
 }
 
 void Login_Module::QuickLogin() { Diagnostic::Log("QuickLogin"); }
@@ -73,7 +73,7 @@ void Login_Module::ParsePkgVerUpdateRsp(const GameClient::TPkgVerConfigRsp&) {
 
 void Login_Module::SendUserBaseInfoReq() { Diagnostic::Log("SendUserBaseInfoReq"); }
 void Login_Module::ParseBaseInfoRsp(const GameClient::TQueryUserBaseInfoRsp& rsp) {
-  if (!IsRefused(rsp.iRet)) CUIFrame::SendNotification(N::MainUIAdTurnTableUI::NotifyUpdatePlayerData);
+  if (!ShowIfRefused(rsp.iRet)) CUIFrame::SendNotification(N::MainUIAdTurnTableUI::NotifyUpdatePlayerData);
 }
 
 void Login_Module::SendChannelADReq() { Diagnostic::Log("SendChannelADReq"); }

@@ -34,7 +34,7 @@ static int CountPlaces() {
   return stored < 0 || stored > most ? most : stored;
 }
 
-std::span<const LoginAccountInfo> LoginAccounts::Offered() const {
+std::span<const LoginAccountInfo> LoginAccounts::GetRecent() const {
   constexpr std::size_t most = 10;
   return std::span(accounts).first(std::min(accounts.size(), most));
 }

@@ -20,7 +20,7 @@ struct LoginAccountInfo {
 class LoginAccounts : public Module<LoginAccounts> {
  public:
   const std::vector<LoginAccountInfo>& All() const { return accounts; }
-  std::span<const LoginAccountInfo> Offered() const;        // the first ten, for the list in the login window
+  std::span<const LoginAccountInfo> GetRecent() const;      // the first ten, for the list in the login window
   void AppendAccountInfo(const LoginAccountInfo& account);  // replaces the one with the same name
   void PutFirst(const std::string& account);                // the last used one
   void DeleteAccount(const std::string& account);           // from the store, too

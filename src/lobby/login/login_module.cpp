@@ -108,7 +108,7 @@ void Login_Module::SendAccountReq(E_MSG_ID id, const Ref<Request>& request,
     const bool awaitsNotices = ProtoController::IsPending(E_MSG_ID_SYS_NOTICES);
     const bool awaitsData = ProtoController::IsPending(E_MSG_ID_RES_DOWNLOAD);
     const ModuleData data = GetModuleData();  // with the code for a phone, which this login may need
-    Leave();
+    EndSession();
     GetModuleData() = data;
     Connect();  // first: the requests below belong to the new connection
     if (awaitsZones) SendZoneListReq();
@@ -123,7 +123,7 @@ void Login_Module::SendAccountReq(E_MSG_ID id, const Ref<Request>& request,
 
 // Shows what went wrong. Null: the reply was lost.
 template <class Reply>
-static bool HasFailed(const Ref<Reply>& rsp) {
+static bool ShowIfFailed(const Ref<Reply>& rsp) {
   if (rsp && rsp->iRet == 0) return false;
   App_Panel::Instance().CloseWindow(WindowID_Logging);
   if (rsp)
@@ -165,7 +165,7 @@ void Login_Module::OnPhoneLogin(const TMsgReqLoginByPhone& request, const Ref<TM
 
 void Login_Module::ParseLoginRsp(const Ref<TMsgResLogin>& rsp) {
   App_Panel::Instance().HideLoadingUI();
-  if (HasFailed(rsp)) {
+  if (ShowIfFailed(rsp)) {
     if (rsp) VUDEVIzorazo::TrackError("Login_failed", ProtoErrorTip::GetErrorText(rsp->iRet));
     return;
   }
@@ -187,14 +187,16 @@ void Login_Module::SendPlatRegistReq(const std::string& account, const std::stri
 }
 
 void Login_Module::SendRegistryByTourist() {
-  SendAccountReq(E_MSG_ID_REGISTRY_BY_TOURIST, Make<TMsgRegistryByTourist>(), &Login_Module::OnGuest);
+  SendAccountReq(E_MSG_ID_REGISTRY_BY_TOURIST, Make<TMsgRegistryByTourist>(), &Login_Module::OnGuestRegistered);
 }
 
 void Login_Module::OnRegistered(const TMsgRegistryByName&, const Ref<TMsgResRegistry>& rsp) { ParsePlatRegistRsp(rsp); }
-void Login_Module::OnGuest(const TMsgRegistryByTourist&, const Ref<TMsgResRegistry>& rsp) { ParsePlatRegistRsp(rsp); }
+void Login_Module::OnGuestRegistered(const TMsgRegistryByTourist&, const Ref<TMsgResRegistry>& rsp) {
+  ParsePlatRegistRsp(rsp);
+}
 
 void Login_Module::ParsePlatRegistRsp(const Ref<TMsgResRegistry>& rsp) {
-  if (HasFailed(rsp)) return;
+  if (ShowIfFailed(rsp)) return;
   App_Panel::Instance().CloseWindow(WindowID_Logging);
   ModuleData& data = GetModuleData();
   data._RegistRsp = rsp;
@@ -288,7 +290,7 @@ void Login_Module::SendEnterGameReq(const Ref<TMsgResLogin>& login) {
 }
 
 // True if the server itself has a problem. So the same player may be let in a moment later.
-static bool IsServersTrouble(int code) {
+static bool IsTemporaryFailure(int code) {
   constexpr int codes[] = {
       E_SVR_RET_FAILED,         E_SVR_RET_DCACHE_SYS_ERROR, E_SVR_RET_GETUIN_FAILED,  E_SVR_RET_GETUSERDATA_FAILED,
       E_SVR_RET_LOGIN_OVERLOAD, E_SVR_RET_GET_CFG_FAIL,     E_SVR_RET_STOP_SERVICE,   E_SVR_RET_NO_ZONE_INFO,
@@ -296,21 +298,21 @@ static bool IsServersTrouble(int code) {
   return std::ranges::find(codes, code) != std::end(codes);
 }
 
-bool Login_Module::KnowsNobody(int code) {
+bool Login_Module::IsSessionError(int code) {
   return code == E_SVR_RET_NO_SESSION || code == E_SVR_RET_NOT_FOUND_SESSION || code == E_SVR_RET_TOKEN_EXPIRE;
 }
 
 void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame&, const Ref<TMsgResEnterGame>& rsp) {
   // After a lost connection, the client tries again until the server lets the player in.
-  if (Login_Control::IsLogined && (!rsp || IsServersTrouble(rsp->iRet))) {
-    if (rsp && !std::exchange(isTroubleShown, true)) ProtoErrorTip::ShowTips(rsp->iRet);
-    return RetryEntryLater();
+  if (Login_Control::IsLogined && (!rsp || IsTemporaryFailure(rsp->iRet))) {
+    if (rsp && !std::exchange(isErrorShown, true)) ProtoErrorTip::ShowTips(rsp->iRet);
+    return RetryEnterGame();
   }
-  if (Login_Control::IsLogined && KnowsNobody(rsp->iRet) && CGameBoot::IsBattleState()) {
-    isForgotten = true;
-    return RetryEntryLater();  // refused again in the town, the player is logged out
+  if (Login_Control::IsLogined && IsSessionError(rsp->iRet) && CGameBoot::IsBattleState()) {
+    isSessionExpired = true;
+    return RetryEnterGame();  // refused again in the town, the player is logged out
   }
-  if (HasFailed(rsp)) {
+  if (ShowIfFailed(rsp)) {
     if (Login_Control::IsLogined) LogOut();  // all requests wait for the entry, which is refused for good
     return;
   }
@@ -318,7 +320,7 @@ void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame&, const Ref<TMsgResE
   EndReconnection();
   SendFlageCfgReq();
   GetModuleData()._enterGameRsp = rsp;
-  BattleGuide_Module::GetModule().OnEntered(rsp->vCurrFinishedStep);
+  BattleGuide_Module::GetModule().OnGameEntered(rsp->vCurrFinishedStep);
   svrTime = rsp->lSvrTime;
   svrTimeReceived = Clock::Get().MonotonicNs();
   if (rsp->stBasicInfo) {
@@ -347,7 +349,7 @@ void Login_Module::OnLoginSuccessed() {
   }
   Login_Control::IsLogined = true;
   HeartbeatMgr::getInstance()->startHeartbeat();
-  SendFirstQueries();
+  RefreshAllFeatures();
   // In the next frame, so that the rewards of ads come after the queries above. In the replies to these, a reward would
   // be mistaken for one that a run has earned and whose report was lost.
   CGameBoot::AddTaskInMainThread(RIZeRezeded::TryResend);
@@ -368,7 +370,7 @@ void Login_Module::EnterFirstScene() {
 void Login_Module::ParseTickOutNotify(const Ref<TMsgPushKickedout>&) { LogOut(); }
 
 // Closes the connection, and forgets all that belongs to the account.
-void Login_Module::Leave() {
+void Login_Module::EndSession() {
   if (HeartbeatMgr* const hellos = HeartbeatMgr::getInstance()) hellos->stopHeartbeat();
   if (NetWorkMgr* const network = NetWorkMgr::Instance()) {
     network->UnRegisterReconnection(this);
@@ -382,7 +384,7 @@ void Login_Module::LogOut() {
   App_Panel::Instance().ForgetPlayer();  // first: closing windows may still need the player's data
   VUDEVIzorazo::LogoutAnalytics();
   SelkoVoiceSdk::LeaveChannelAll();
-  Leave();
+  EndSession();
 
   CGameBoot& boot = *CGameBoot::Instance();
   boot.CancelQueuedScenes();  // otherwise a town that waits to load would come first

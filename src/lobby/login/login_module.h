@@ -39,7 +39,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
     Ref<TMsgResEnterGame> _enterGameRsp;  // with the player's name in stBasicInfo
     Ref<TMsgResSysNotices> _SysNoticeRsp;
     Ref<TarsStruct> accountRequest;                              // the last login or registration; null: none yet
-    std::optional<int64_t> codeRequested;                        // monotonic ns; empty: no code, or it was refused
+    std::optional<int64_t> codeRequestTime;                      // monotonic ns; empty: no code, or it was refused
     std::vector<GameClient::TChannelADInfo> mChannelADInfoList;  // the ad ids of each distribution channel
   };
   std::string PlayerName();                     // empty before the login
@@ -58,9 +58,9 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void LogOut();  // forgets everything of this player, and leads back to the login window
   // True if the server has forgotten this player's login during a run, for example by a restart. He may finish the run.
   // Then he has to log in again, because the server wouldn't pay for another run.
-  bool IsForgotten() const { return isForgotten; }
+  bool IsSessionExpired() const { return isSessionExpired; }
   // True for the error codes of a server that doesn't know the player's login.
-  static bool KnowsNobody(int code);
+  static bool IsSessionError(int code);
 
   // After a lost connection (reconnection.cpp).
   void SendEnterGameReqRelogin();
@@ -106,12 +106,12 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   template <class Request, class Reply>
   void SendAccountReq(E_MSG_ID id, const Ref<Request>& request,
                       void (Login_Module::*then)(const Request&, const Ref<Reply>&));
-  void Leave();
+  void EndSession();
   void OnLogin(const TMsgReqLoginByName&, const Ref<TMsgResLogin>& rsp);
   void OnPhoneLogin(const TMsgReqLoginByPhone&, const Ref<TMsgResLogin>& rsp);
   void ParseLoginRsp(const Ref<TMsgResLogin>& rsp);
   void OnRegistered(const TMsgRegistryByName&, const Ref<TMsgResRegistry>& rsp);
-  void OnGuest(const TMsgRegistryByTourist&, const Ref<TMsgResRegistry>& rsp);
+  void OnGuestRegistered(const TMsgRegistryByTourist&, const Ref<TMsgResRegistry>& rsp);
   void ParsePlatRegistRsp(const Ref<TMsgResRegistry>& rsp);
   void ParseZoneListRsp(const TMsgReqQueryZoneList&, const Ref<TMsgResQueryZoneList>& rsp);
   void SysNoticesRsp(const TMsgReqSysNotices&, const Ref<TMsgResSysNotices>& rsp);
@@ -124,15 +124,15 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void NotifyConnectSuc() override;
   void ParseReloginNotify(const Ref<TMsgPushReLoginNotify>&);
   void OnReConnect();
-  void RetryEntryLater();
-  void RunLater(double seconds, std::function<void()> action);  // replaces the action that waits
-  void EndReconnection();                                       // the player is back in the game, or has logged out
+  void RetryEnterGame();
+  void ScheduleReconnect(double seconds, std::function<void()> action);  // replaces the action that waits
+  void EndReconnection();  // the player is back in the game, or has logged out
 
   std::function<void(bool)> _onIdetifyCodeRsp;
-  Ref<RunningRoutine> reconnect;              // waits for the next attempt
-  bool isTroubleShown = false;                // the player has read why the server doesn't let him back in
-  bool isForgotten = false;                   // see IsForgotten()
-  int refusals = 0;                           // failed attempts to enter again, in a row
+  Ref<RunningRoutine> reconnectRoutine;       // waits for the next attempt
+  bool isErrorShown = false;                  // the player has read why the server doesn't let him back in
+  bool isSessionExpired = false;              // see IsSessionExpired()
+  int failedAttempts = 0;                     // failed attempts to enter again, in a row
   static inline int64_t svrTime = 0;          // Unix seconds, at the last entry into the game; 0: none yet
   static inline int64_t svrTimeReceived = 0;  // when it came, monotonic ns
 };

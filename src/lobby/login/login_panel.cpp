@@ -62,7 +62,7 @@ void Login_Panel::OnInitialize() {
   btn_login->onClick = [this] { OnBtnLogin(); };
   btn_register->onClick = [this] { OnBtnRegister(); };
   btn_registerByTourist->onClick = [this] {
-    typedToRegister = Typed();
+    typedToRegister = TypedAccount();
     Login_Module::GetModule().SendRegistryByTourist();
   };
   btn_accountOption->onClick = [this] { OnBtnAccountOption(); };
@@ -108,7 +108,7 @@ void Login_Panel::OnControlNotify(const Notification& news) {
   Login_Module& login = Login_Module::GetModule();
   auto& data = login.GetModuleData();
   if (news.Name == Login::Plat_Regist_Rsp && data._RegistRsp) {
-    if (Typed() == typedToRegister) FillAccount(data._RegistRsp->sUid, data._RegistRsp->sPasswd);
+    if (TypedAccount() == typedToRegister) FillAccount(data._RegistRsp->sUid, data._RegistRsp->sPasswd);
   } else if (news.Name == Login::OfficialWriteLocal) {
     data._sUserName = input_account->text;
     data._sPassword = input_pwd->text;
@@ -151,7 +151,7 @@ void Login_Panel::OnBtnLogin() {
 void Login_Panel::OnBtnRegister() {
   const std::string account = input_account->text, password = input_pwd->text;
   if (!LoginInput::IsInputAccountValid(account) || !LoginInput::IsInputPasswordValid(password)) return;
-  typedToRegister = Typed();
+  typedToRegister = TypedAccount();
   Login_Module::GetModule().SendPlatRegistReq(account, password);
 }
 
@@ -163,7 +163,7 @@ void Login_Panel::OnSocialLogin() {
 
 void Login_Panel::OnFill() {
   const auto id = [](const LoginAccountInfo& account) { return std::hash<std::string>()(account.sAccount); };
-  accountOption.Fill(LoginAccounts::GetModule().Offered(), id,
+  accountOption.Fill(LoginAccounts::GetModule().GetRecent(), id,
                      [this](AccountOption& option, const LoginAccountInfo& account) {
                        option.txtAccount->text = account.sAccount;
                        option.choose->onClick = [this, account] { ChooseAccount(account); };

@@ -47,7 +47,7 @@ class Login_Panel : public CPanelBase {
   void FillAccount(const std::string& account, const std::string& password);
   void FillLastAccount();  // clears the fields if there is none
   // The account and the password.
-  std::pair<std::string, std::string> Typed() const { return {input_account->text, input_pwd->text}; }
+  std::pair<std::string, std::string> TypedAccount() const { return {input_account->text, input_pwd->text}; }
   void ChooseAccount(const LoginAccountInfo& account);
   void OnBtnAccountOption();
   void OnBtnLogin();
@@ -56,7 +56,8 @@ class Login_Panel : public CPanelBase {
   void ShowAnnoucement(bool show);
   void OnBtnAnnouce() { ShowAnnoucement(!_annoucementPanel->IsActive()); }
 
-  // What Typed() was when the player registered. If he types something else meanwhile, the reply doesn't replace it.
+  // What TypedAccount() was when the player registered. If he types something else meanwhile, the reply doesn't replace
+  // it.
   std::pair<std::string, std::string> typedToRegister;
 
   Child<Node> Splash{this, "Splash"}, _AccountLogin{this, "login"};

@@ -7,7 +7,7 @@
 
 int Login_Module::SecondsToNextCode() {
   constexpr int64_t betweenCodes = 120, second = 1'000'000'000;  // s; ns
-  const auto asked = GetModuleData().codeRequested;
+  const auto asked = GetModuleData().codeRequestTime;
   if (!asked) return 0;
   const int64_t begun = (Clock::Get().MonotonicNs() - *asked) / second + 1;  // the current second counts, too
   return int(std::max<int64_t>(betweenCodes - begun, 0));
@@ -15,7 +15,7 @@ int Login_Module::SecondsToNextCode() {
 
 void Login_Module::sendIdentifyCodeReq(const std::string&, std::function<void(bool)> callback) {
   Connect();
-  GetModuleData().codeRequested = Clock::Get().MonotonicNs();
+  GetModuleData().codeRequestTime = Clock::Get().MonotonicNs();
   _onIdetifyCodeRsp = std::move(callback);
 }
 
@@ -23,6 +23,6 @@ void Login_Module::sendIdentifyCodeReq(const std::string&, std::function<void(bo
 void Login_Module::ParseIdentifyCodeRsp(const TMsgRspVerificationCode& rsp) {
   if (rsp.iRet == 0) return;
   ProtoErrorTip::ShowTips(rsp.iRet);
-  GetModuleData().codeRequested = std::nullopt;
+  GetModuleData().codeRequestTime = std::nullopt;
   if (const auto callback = std::exchange(_onIdetifyCodeRsp, nullptr)) callback(false);
 }

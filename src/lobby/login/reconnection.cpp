@@ -27,27 +27,27 @@ void Login_Module::ParseReloginNotify(const Ref<TMsgPushReLoginNotify>&) {
 
 // Call it if the server didn't let the player back in, for a reason that may pass. Does nothing without a connection,
 // or while ReConnection() looks for one: then the request is sent anyway as soon as there is one.
-void Login_Module::RetryEntryLater() {
+void Login_Module::RetryEnterGame() {
   if (!Login_Control::IsLogined || Login_Control::IsReconnLogining || !NetWorkMgr::IsConnected()) return;
-  Login_Control::reConnectCount = Login_Control::Idle;  // RunLater() stops ReConnection()
+  Login_Control::reConnectCount = Login_Control::Idle;  // ScheduleReconnect() stops ReConnection()
   // Every 5 s, and after a minute every 30 s. If the server doesn't know the player, it stays at 5 s: when he comes
   // home from his run, the next refusal has to log him out soon.
   constexpr int aMinute = 12;
-  RunLater(++refusals > aMinute && !isForgotten ? 30 : 5, [this] {
+  ScheduleReconnect(++failedAttempts > aMinute && !isSessionExpired ? 30 : 5, [this] {
     if (NetWorkMgr::IsConnected()) SendEnterGameReqRelogin();
   });
 }
 
-void Login_Module::RunLater(double seconds, std::function<void()> action) {
-  if (reconnect) reconnect->Stop();
-  reconnect = CGameBoot::Instance()->Run(After(seconds, std::move(action)));
+void Login_Module::ScheduleReconnect(double seconds, std::function<void()> action) {
+  if (reconnectRoutine) reconnectRoutine->Stop();
+  reconnectRoutine = CGameBoot::Instance()->Run(After(seconds, std::move(action)));
 }
 
 void Login_Module::EndReconnection() {
   Login_Control::reConnectCount = Login_Control::Idle;
-  isTroubleShown = isForgotten = false;
-  refusals = 0;
-  if (reconnect) reconnect->Stop();
+  isErrorShown = isSessionExpired = false;
+  failedAttempts = 0;
+  if (reconnectRoutine) reconnectRoutine->Stop();
 }
 
 // Enters the game again as soon as there is a connection: looks for one ten times, every 5 s. NetworkStateHandler is
@@ -60,7 +60,7 @@ void Login_Module::ReConnection(bool bCall) {
     return App_Panel::Instance().HideLoadingUI();
   }
   --Login_Control::reConnectCount;
-  RunLater(5, [this] { OnReConnect(); });
+  ScheduleReconnect(5, [this] { OnReConnect(); });
 }
 
 void Login_Module::OnReConnect() {

@@ -67,7 +67,7 @@ void RL_Lobby_AnimalManager::SetNearestAnimal(RL_Lobby_Animal* animal) {
   if (nearestAnimal) nearestAnimal->SetIsNearestAnimal(false);
   nearestAnimal = animal;
   if (animal && !nearestDropping) animal->SetIsNearestAnimal(true);
-  Neutral_Module::GetModule().StandsAt(&Neutral_Module::ModuleData::animal, animal ? animal->Slot().iAnimalID : 0);
+  Neutral_Module::GetModule().SetNearby(&Neutral_Module::ModuleData::animal, animal ? animal->Slot().iAnimalID : 0);
 }
 
 void RL_Lobby_AnimalManager::CheckNearestShit(Vector3 hero) {

@@ -134,20 +134,20 @@ bool Shop_Module::SendBuySaleItemReq(const TSaleItemInfo& saleInfo) {
   if (!ProtoController::IsPending(E_MSG_ID_BUY_SALE_ITEM, *request)) {
     ProtoController::SendRequest(
         E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnBoughtForMoney,
-        BackPack_Module::GetModule().Expect({PropFromSale(saleInfo.iSaleId, saleInfo.iItemId)}));
+        BackPack_Module::GetModule().ExpectItems({PropFromSale(saleInfo.iSaleId, saleInfo.iItemId)}));
   }
   return true;
 }
 
 void Shop_Module::OnBoughtForMoney(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
                                    const std::vector<Ref<BagLedger::Change>>& changes) {
-  BackPack_Module::GetModule().OnExpected(changes, bool(answer));
+  BackPack_Module::GetModule().EndExpecting(changes, bool(answer));
   OnBought(request, answer);
 }
 
 void Shop_Module::BuyForAd(const TSaleItemInfo& saleInfo) {
-  Earnings_Module::Earn({PropFromSale(saleInfo.iSaleId, saleInfo.iItemId)}, E_MSG_ID_BUY_SALE_ITEM,
-                        MakeBuyRequest(saleInfo.iSaleId), this, &Shop_Module::OnBought);
+  Earnings_Module::RequestItems({PropFromSale(saleInfo.iSaleId, saleInfo.iItemId)}, E_MSG_ID_BUY_SALE_ITEM,
+                                MakeBuyRequest(saleInfo.iSaleId), this, &Shop_Module::OnBought);
 }
 
 // A reply goes to the oldest request with its message id. So this one may be meant for the merchant's request. Then the
@@ -200,17 +200,17 @@ void CommonShop_Module::SendReqBuySaleItem(int iSaleId, bool isFree) {
   const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(iSaleId);
   const PropData item = PropFromSale(iSaleId, row ? row->iItemId : 0);
   if (isFree)
-    Earnings_Module::Earn({item}, E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnBought);
+    Earnings_Module::RequestItems({item}, E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnBought);
   else
     ProtoController::SendRequest(E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnBoughtForMoney,
-                                 BackPack_Module::GetModule().Expect({item}));
+                                 BackPack_Module::GetModule().ExpectItems({item}));
   GetModuleData().pendingPurchases[iSaleId] = isFree;
   NPCTask_Module::RemoveFromStore(iSaleId);  // if the server refuses, the next list brings it back
 }
 
 void CommonShop_Module::OnBoughtForMoney(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& answer,
                                          const std::vector<Ref<BagLedger::Change>>& changes) {
-  BackPack_Module::GetModule().OnExpected(changes, bool(answer));
+  BackPack_Module::GetModule().EndExpecting(changes, bool(answer));
   OnBought(request, answer);
 }
 
@@ -261,8 +261,8 @@ int Shop_Module::WatchAdGetTicketNum() {
 // Several requests may be pending. Each has a callback of its own for whether the player sees the tickets.
 void Shop_Module::SendBuyAdTicketByWatchAdReq(bool isPopCommonReward) {
   const auto then = isPopCommonReward ? &Shop_Module::OnTickets<true> : &Shop_Module::OnTickets<false>;
-  Earnings_Module::Earn({{.Numebr = WatchAdGetTicketNum(), .IiD = adTickets.ItemId}}, E_MSG_ID_WATCH_AD,
-                        Make<TMsgReqWatchAD>(), this, then, OnRefusal::PassReply);
+  Earnings_Module::RequestItems({{.Numebr = WatchAdGetTicketNum(), .IiD = adTickets.ItemId}}, E_MSG_ID_WATCH_AD,
+                                Make<TMsgReqWatchAD>(), this, then, OnRefusal::PassReply);
 }
 
 template <bool show>

@@ -465,7 +465,7 @@ static bool IsPreparation(E_MSG_ID id, const TarsStruct& request) {
 }
 
 void TeamUp_Module::StartSoloRun() {
-  if (Login_Module& login = Login_Module::GetModule(); login.IsForgotten()) return login.LogOut();
+  if (Login_Module& login = Login_Module::GetModule(); login.IsSessionExpired()) return login.LogOut();
   if (IsInTeam()) return FloatTipsManager::Show("请先退出当前所在队伍");
   WeaponPlatform_Module& rack = WeaponPlatform_Module::GetModule();
   const bool isChanging = rack.GetModuleData().syncState == WeaponPlatform_Module::SyncState::Changing;

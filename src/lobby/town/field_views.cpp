@@ -55,20 +55,20 @@ void CLobbyObjView50100::Update() {
   const auto* const plot = BaseEntSelf ? PlotOf(*BaseEntSelf) : nullptr;
   if (!plot) return;
   if (IsNameShown() && std::exchange(shownSeconds, plot->SecondsLeft()) != plot->SecondsLeft()) ResetName();
-  Farm_Module::GetModule().AskWhetherGrown(plot->soil->iSoilID);
+  Farm_Module::GetModule().RefreshIfDue(plot->soil->iSoilID);
 }
 
 void CLobbyObjView50100::OnShowName(const LMEvent_MapItemShowName& event) {
   CPlayerOprateViewBase::OnShowName(event);
   if (event.entityID != EntID) return;
   ResetName();
-  Farm_Module::GetModule().StandsAt(event.bShow ? SoilOf(*BaseEntSelf) : -1);
+  Farm_Module::GetModule().SetNearbyPlot(event.bShow ? SoilOf(*BaseEntSelf) : -1);
 }
 
 bool CLobbyObjView50100::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (press.nEntityID != EntID) return false;
   if (TownContext::Get().isVisitingFriend) return true;
-  Farm_Module::GetModule().Oprate(SoilOf(*BaseEntSelf));
+  Farm_Module::GetModule().OnContextButton(SoilOf(*BaseEntSelf));
   VUDEVIzorazo::TrackUIClick(QVTrackUITypeEnum::Farm);
   return true;
 }

@@ -48,7 +48,7 @@ void OpenRanch() {
 void OpenFeedStore() { Rangeland_Module::OpenRangelandPanel(E_RANGELAND_FEED); }
 void OpenFriends() { Open(PanelType::WindowID_Friend, QVTrackUITypeEnum::Friend); }
 void OpenHeroes() {
-  if (RoleEditing_Module::MayChoose()) Open(PanelType::WindowID_RoleEditing);
+  if (RoleEditing_Module::CanSwitchHero()) Open(PanelType::WindowID_RoleEditing);
 }
 void OpenWarehouse() { Open(PanelType::WindowID_WareHouse, QVTrackUITypeEnum::WareHouse); }
 void OpenTrophies() { Open(PanelType::WindowID_TrophyPanel, QVTrackUITypeEnum::Trophy); }

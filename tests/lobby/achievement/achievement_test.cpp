@@ -267,7 +267,7 @@ TEST_F(AchievementTest, ShowsTheFriendsMuseumDuringAVisit) {
   EXPECT_EQ(museum.GetModuleData().HonorValue, 500);
   Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);  // counts for the player, not for the friend
   EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
-  FriendVisit_Module::GetModule().GoHome();
+  FriendVisit_Module::GetModule().EndVisit();
   EXPECT_EQ(museum.GetModuleData().HonorValue, 0);  // the player's own, without waiting for the server
   Frames();
   EXPECT_TRUE(museum.GetModuleData().Find(1)->CanGet);
@@ -292,10 +292,10 @@ TEST_F(AchievementTest, KeepsThePlayersClaimsWhoseRepliesArriveDuringAVisit) {
   EXPECT_TRUE(known.showList.empty());
   EXPECT_TRUE(known.CupInfoList.empty());
   EXPECT_EQ(BattleContext::Get().maxCupID, cup);
-  FriendVisit_Module::GetModule().GoHome();  // the server has sent no new list yet
+  FriendVisit_Module::GetModule().EndVisit();  // the server has sent no new list yet
   EXPECT_TRUE(known.Find(won)->IsActivated());
   EXPECT_GT(known.HonorValue, 50);
-  EXPECT_TRUE(known.IsShown(won));
+  EXPECT_TRUE(known.IsInShowcase(won));
   EXPECT_EQ(museum.GetMaxActivedAchiId(), cup);
 }
 

@@ -63,13 +63,13 @@ class Day {
     if (!ledger.AreSlotsKnown()) return;
     const int item = Draw(2) ? axe : barrel, count = item == axe ? 1 : 1 + Draw(3);
     found[item] += count;
-    Ask(ledger.Begin(Change::PicksUp, {.Numebr = count, .IiD = item}));
+    Ask(ledger.Begin(Change::PickUp, {.Numebr = count, .IiD = item}));
   }
   void ThrowAway() {
     if (!ledger.AreSlotsKnown() || seen.empty()) return;
     PropData item = seen[std::size_t(Draw(int(seen.size())))];
-    item.Numebr = ledger.Left(item);
-    if (item.Numebr > 0) Ask(ledger.Begin(Change::ThrowsAway, item));
+    item.Numebr = ledger.AvailableCount(item);
+    if (item.Numebr > 0) Ask(ledger.Begin(Change::Discard, item));
   }
   void Ask(const Ref<Change>& change) {
     asked.push_back(change);
@@ -77,7 +77,7 @@ class Day {
   }
   void Earn() {  // or buy
     if (earning || !asked.empty() || !unread.empty()) return;
-    earning = ledger.Begin(Change::Earns, {.Numebr = 1, .IiD = axe});
+    earning = ledger.Begin(Change::Earn, {.Numebr = 1, .IiD = axe});
     requests.emplace_back([this] {
       ++found[axe];
       Give(axe, 1, 0);
@@ -92,8 +92,8 @@ class Day {
     for (const auto& change : ledger.ResolveLost(list)) LayDown(*change);
   }
   void LayDown(const Change& change) {  // what didn't get into the bag, or was thrown away
-    if (change.kind == Change::PicksUp) lying[change.item.IiD] += change.item.Numebr - change.doneCount;
-    if (change.kind == Change::ThrowsAway) lying[change.item.IiD] += change.doneCount;
+    if (change.kind == Change::PickUp) lying[change.item.IiD] += change.item.Numebr - change.doneCount;
+    if (change.kind == Change::Discard) lying[change.item.IiD] += change.doneCount;
   }
   void Hear(const TMsgRspGetItem& answer) {
     const Ref change = ledger.HandleReply(asked.front(), answer);  // each reply goes to the oldest request
@@ -141,7 +141,7 @@ class Day {
     Tell([=, this] { spoilt == Damages ? HearNonsense() : Hear(*answer); });
   }
   bool Has(const Change& change) const {
-    return !change.TakesOut() || std::ranges::any_of(bag, [&](const PropData& item) {
+    return !change.IsRemoval() || std::ranges::any_of(bag, [&](const PropData& item) {
       return item.IiD == change.item.IiD && item.UID == change.item.UID && item.Numebr >= change.item.Numebr;
     });
   }
@@ -187,18 +187,18 @@ TEST(BagLedger, CountsARemovalOnceWhetherReplyOrNotificationComesFirst) {
   BagLedger ledger;
   const auto lie = [](int count) { return PropData{.Numebr = count, .IiD = barrel}; };
   ledger.OnBagChanged({lie(5)});
-  const auto used = ledger.Begin(Change::Uses, lie(2));
-  EXPECT_EQ(ledger.Left(lie(5)), 3);
+  const auto used = ledger.Begin(Change::Consume, lie(2));
+  EXPECT_EQ(ledger.AvailableCount(lie(5)), 3);
   ledger.OnBagChanged({lie(3)});
-  EXPECT_EQ(ledger.Left(lie(3)), 3);
+  EXPECT_EQ(ledger.AvailableCount(lie(3)), 3);
   ledger.Confirm(used);
-  EXPECT_EQ(ledger.Left(lie(3)), 3);
+  EXPECT_EQ(ledger.AvailableCount(lie(3)), 3);
 
-  ledger.Confirm(ledger.Begin(Change::ThrowsAway, lie(3)));
-  EXPECT_EQ(ledger.Left(lie(3)), 0);
+  ledger.Confirm(ledger.Begin(Change::Discard, lie(3)));
+  EXPECT_EQ(ledger.AvailableCount(lie(3)), 0);
   ledger.OnBagChanged({});
   ledger.OnBagChanged({lie(4)});  // bought
-  EXPECT_EQ(ledger.Left(lie(4)), 4);
+  EXPECT_EQ(ledger.AvailableCount(lie(4)), 4);
 }
 
 TEST(BagLedger, LearnsFromTheListWhetherAPriceWasPaid) {
@@ -206,7 +206,7 @@ TEST(BagLedger, LearnsFromTheListWhetherAPriceWasPaid) {
   const auto lie = [](int count) { return PropData{.Numebr = count, .IiD = barrel}; };
   for (const bool isPaid : {true, false}) {
     ledger.OnBagChanged({lie(5)});
-    const auto price = ledger.Begin(Change::Uses, lie(2));
+    const auto price = ledger.Begin(Change::Consume, lie(2));
     price->isLost = true;
     EXPECT_FALSE(ledger.AreSlotsKnown());
     EXPECT_EQ(ledger.ResolveLost({lie(isPaid ? 3 : 5)}).size(), 1u);
@@ -220,7 +220,7 @@ TEST(BagLedger, TellsABrokenToolThatReturnsFromOneThatIsPickedUp) {
   ledger.OnBagChanged({broken});
   ledger.OnBagChanged({});
   for (const bool isHis : {false, true}) {
-    const auto found = ledger.Begin(Change::PicksUp, {.Numebr = 1, .IiD = axe, .UID = isHis ? 7 : 0});
+    const auto found = ledger.Begin(Change::PickUp, {.Numebr = 1, .IiD = axe, .UID = isHis ? 7 : 0});
     found->isLost = true;
     EXPECT_EQ(ledger.ResolveLost({broken}).size(), 1u);
     EXPECT_EQ(found->doneCount, isHis);

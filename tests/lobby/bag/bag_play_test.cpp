@@ -128,8 +128,8 @@ TEST_F(BagPlay, ShowsAllSlotsWithTheShortcutsInTheFirstRow) {
   EXPECT_EQ(boxes.size(), 24);  // one page
   ExpectInReach(window, boxes);
   const float row = PlaceOf(Box(0).GetNode()).min.y;
-  for (int slot = 1; slot <= BackPack_Module::shortcuts; ++slot) {
-    EXPECT_EQ(PlaceOf(Box(slot).GetNode()).min.y == row, slot < BackPack_Module::shortcuts) << slot;
+  for (int slot = 1; slot <= BackPack_Module::shortcutCount; ++slot) {
+    EXPECT_EQ(PlaceOf(Box(slot).GetNode()).min.y == row, slot < BackPack_Module::shortcutCount) << slot;
   }
 }
 
@@ -306,7 +306,7 @@ TEST_F(BagPlay, EatsNoMoreFoodThanThereIs) {
   const auto eaten = [] { return ServiceLog::Take().size(); };
   eaten();
   for (int i = 0; i < 3; ++i) hand.Press(box.GetNode());
-  EXPECT_EQ(bag.GetModuleData().Left(*bag.GetModuleData().At(1)), 0);
+  EXPECT_EQ(bag.GetModuleData().AvailableCount(*bag.GetModuleData().At(1)), 0);
 }
 
 TEST_F(BagPlay, WearsAToolThatWasMovedDuringTheRun) {
@@ -344,7 +344,7 @@ TEST_F(BagPlay, MatchesEachReplyToItsRemoval) {
   Lies(2, bread, 4);
   EnterBattle();
   const std::size_t before = OnTheGround().size();
-  bag.Use({.Numebr = 1, .Locaposint = 1, .IiD = bread});
+  bag.Consume({.Numebr = 1, .Locaposint = 1, .IiD = bread});
   bag.Discard(*bag.GetModuleData().At(2));
   bag.PickUp({.Numebr = 1, .IiD = bread});
   EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 4);  // 5 - 1, before any reply
@@ -506,7 +506,7 @@ TEST_F(BagPlay, DelaysRequestsForASlotWhileItemsMove) {
   bag.SendPropSwapReq(1, 6);
   bag.UpdateItemWear({.Numebr = 1, .Locaposint = 6, .IiD = axe, .Wear = 0, .UID = 9});  // it breaks
   bag.Move(items[1], 9, true);
-  bag.Use({.Numebr = 1, .Locaposint = 1, .IiD = bread});
+  bag.Consume({.Numebr = 1, .Locaposint = 1, .IiD = bread});
   bag.Discard(items[1]);
   EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 49);
   Frames(10);

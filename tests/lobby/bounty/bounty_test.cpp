@@ -275,7 +275,7 @@ TEST_F(BountyTest, FinishesADeliveryOnlyWhileThePlayerOwnsEnough) {
 
   server.ChangeItems(Own(), {{timber, 2}});
   EXPECT_EQ(state(), E_TASK_STATE_FINISHED);
-  bag.Use({.Numebr = 1, .Locaposint = slot, .IiD = timber});  // one more than needed
+  bag.Consume({.Numebr = 1, .Locaposint = slot, .IiD = timber});  // one more than needed
   EXPECT_EQ(state(), E_TASK_STATE_FINISHED);
 }
 

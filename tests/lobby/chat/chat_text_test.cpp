@@ -17,8 +17,8 @@ TEST(ChatText, KeepsPicturesWholeAndLinesShort) {
                {"<s7> <s777> <sx>", "<s7> <s777> <\nsx>"},
                {"12345\n1234567890123", "12345\n1234567890123"},
                {"123456789012😀", "123456789012\n😀"}};
-  for (const auto& [received, read] : cases) EXPECT_EQ(ChatText::ToRead(received), read);
-  EXPECT_EQ(ChatText::ToSend("a<sprite=12><sprite=1>"), "a<s12><sprite=1>");
+  for (const auto& [received, read] : cases) EXPECT_EQ(ChatText::ForDisplay(received), read);
+  EXPECT_EQ(ChatText::ForServer("a<sprite=12><sprite=1>"), "a<s12><sprite=1>");
 }
 
 TEST_F(EngineTest, PutsPicturesWhereATextNamesThem) {

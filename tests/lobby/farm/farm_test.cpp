@@ -298,7 +298,7 @@ TEST_F(FarmTest, EmptiesAPlotWhoseCropTheTablesNoLongerHave) {
   constexpr int rye = 1900;
   AddToSampleGame("[FarmItem]\niID sGrowStage sGrowTime iFruitID iFruitNum\n1900 1;2;4 20;40;40 30201 5\n");
   account.store[rye] = 1;
-  Farm_Module::GetModule().GetModuleData().sowsOn = 1;
+  Farm_Module::GetModule().GetModuleData().plotToSow = 1;
   Farm_Module::SendReqFarming(rye);
   Pass(0.3);
   EXPECT_EQ(Status(1), EN_SOIL_STATUS_USEING);

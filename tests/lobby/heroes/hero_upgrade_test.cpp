@@ -196,7 +196,7 @@ TEST_F(HeroUpgradeTest, RaisesAClassOnlyWhenTheServerHasTakenThePrice) {
   Pass(1);
   X2MBridge::Post(LMEvent_OnIntenify{.RoleId = ranger});
   Pass(0.5);
-  const int& level = IntensifyPower_Module::GetModule().Of(ranger).lv;
+  const int& level = IntensifyPower_Module::GetModule().GetStrengthenData(ranger).lv;
   server.RefuseNext(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_FAILED);
   hand.Press("升级");
   Pass(0.5);
@@ -226,22 +226,22 @@ TEST_F(HeroUpgradeTest, RaisesNoClassForAPartOfThePrice) {
   Pass(1);
   server.IgnoreNext(E_MSG_ID_BAG_TIDY);  // without this reply, payments wait: the slots may change
   bag.SendPropTidyReq();
-  ASSERT_EQ(classes.Raise(ranger), IntensifyPower_Module::Rise::Asked);
+  ASSERT_EQ(classes.RequestRaise(ranger), IntensifyPower_Module::RaiseResult::Requested);
   server.ChangeItems(account, {{wheat, -2}});
   Pass(1);
   server.DisconnectAll();
   Pass(3);
   bag.SendPropAllDataReq();  // as after each login
   Pass(1);
-  EXPECT_FALSE(classes.RiseIfPaid());
+  EXPECT_FALSE(classes.RaiseIfPaid());
   EXPECT_EQ(account.OwnedCount(wheat), 3);
 
   server.ChangeItems(account, {{wheat, 2}});
   Pass(1);
-  ASSERT_EQ(classes.Raise(ranger), IntensifyPower_Module::Rise::Asked);
+  ASSERT_EQ(classes.RequestRaise(ranger), IntensifyPower_Module::RaiseResult::Requested);
   player.EnterTown();  // the hero gets a new figure
-  EXPECT_TRUE(classes.RiseIfPaid());
-  EXPECT_EQ(classes.Of(ranger).lv, 1);
+  EXPECT_TRUE(classes.RaiseIfPaid());
+  EXPECT_EQ(classes.GetStrengthenData(ranger).lv, 1);
 }
 
 TEST_F(HeroUpgradeTest, RaisesAClassWhenTheBagsChangeComesAfterTheReply) {
@@ -262,9 +262,9 @@ TEST_F(HeroUpgradeTest, RaisesAClassWhenTheBagsChangeComesAfterTheReply) {
     paid = request.iItemCount;
   });
   for (const bool pays : {true, false}) {  // the first payment's change of the bag comes during the second request
-    ASSERT_EQ(classes.Raise(ranger), IntensifyPower_Module::Rise::Asked);
+    ASSERT_EQ(classes.RequestRaise(ranger), IntensifyPower_Module::RaiseResult::Requested);
     Pass(1);
-    EXPECT_EQ(classes.RiseIfPaid(), pays);
+    EXPECT_EQ(classes.RaiseIfPaid(), pays);
   }
 }
 

@@ -188,10 +188,10 @@ TEST_F(HeroesTest, SkipsAStepThatCannotBeRead) {
   roster.SendGetAllRoleReq();
   Pass(0.5);
   EXPECT_EQ(TakeFailures().size(), 1u);
-  const int each = roster.Sum(1099, 1).addHP;
+  const int each = roster.GetStarBonuses(1099, 1).addHP;
   EXPECT_GT(each, 0);
-  EXPECT_EQ(roster.Sum(1099, 2).addHP, each);
-  EXPECT_EQ(roster.Sum(1099, 3).addHP, 2 * each);
+  EXPECT_EQ(roster.GetStarBonuses(1099, 2).addHP, each);
+  EXPECT_EQ(roster.GetStarBonuses(1099, 3).addHP, 2 * each);
 }
 
 struct NewcomerTest : HeroesTest {

@@ -85,7 +85,7 @@ struct LoginTest : LobbyTest {
   }
   static bool HasFullTown() {
     return GetNpc(2002) && TownContext::Get().store && !BattleContext::Get().tasks.empty() &&
-           Farm_Module::GetModule().GetModuleData().lands.size() == 18u;
+           Farm_Module::GetModule().GetModuleData().spawnedPlots.size() == 18u;
   }
   // Opens a part of the login window that no button opens, and returns it.
   template <class Part>
@@ -685,7 +685,7 @@ TEST_F(LoginTest, FillsTheTownWhenTheConnectionIsBack) {
   hand.Press("确定");
   Pass(45);
   EXPECT_TRUE(GetNpc(2002));
-  EXPECT_EQ(Farm_Module::GetModule().GetModuleData().lands.size(), 18u);
+  EXPECT_EQ(Farm_Module::GetModule().GetModuleData().spawnedPlots.size(), 18u);
 }
 
 // Some replies are damaged, and then none come at all.
@@ -1179,7 +1179,7 @@ TEST_F(LoginTest, LeadsANewPlayerFromTheIntroThroughTheTutorial) {
   Pass(2);
   server.quirks.maxReplySeconds = 1;
   hand.Press("进入游戏");
-  while (!RoleEditing_Module::IsAskedAsFirst(1001)) Frame();
+  while (!RoleEditing_Module::IsFirstHeroPending(1001)) Frame();
   hand.Press("卡卡");  // the server already has the choice
   EXPECT_EQ(std::ranges::count(hand.ReadScreen(), "妮妮"), 2);
   while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) Frame();

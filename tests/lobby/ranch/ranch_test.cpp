@@ -200,7 +200,7 @@ TEST_F(RanchTest, ShowsAFriendsRanchOnlyDuringTheVisit) {
     server.Push(own, E_MSG_ID_ZERO_TIME_NOTIFY, *news);
     Pass(30);
     isHis();
-    FriendVisit_Module::GetModule().GoHome();
+    FriendVisit_Module::GetModule().EndVisit();
     isOwn();  // at once, without a reply
     Of(own).animals = {Animal(1, hen), Animal(2, hen, EN_ANIMAL_STATUS_GROWN)};
     Pass(0.5);

@@ -483,7 +483,7 @@ TEST_F(TownTest, RemovesTheDailyAwardBoxOnceItIsOpened) {
   StandBefore(*World().GetEntities<CLobbyObjEntity50250>()[0], 1.2_fp);
   EXPECT_EQ(Name(), "每日奖励");
   Press();
-  AdPopMoudle::GetModule().Answer(OptStatusEnum::NormalOpt);
+  AdPopMoudle::GetModule().AnswerOffer(OptStatusEnum::NormalOpt);
   Frame(3);
   const auto award = Make<TMsgResGetNpcDayAward>();
   award->vecRewards = {Make<TItemInfo>()};

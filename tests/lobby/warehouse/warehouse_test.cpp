@@ -136,14 +136,14 @@ TEST_F(WareHouseTest, TakesNoItemsWithoutRoomUntilTheNextLevel) {
   Shop_Module::GetModule().Refresh();
   Open(PanelType::WindowID_WareHouse);
   for (const int soil : {1, 2}) {
-    Farm_Module::GetModule().GetModuleData().sowsOn = soil;
+    Farm_Module::GetModule().GetModuleData().plotToSow = soil;
     Farm_Module::SendReqFarming(seed);
   }
   Pass(110);
 
   const std::function<void()> gifts[] = {
       [&] {
-        Farm_Module::GetModule().Oprate(1);
+        Farm_Module::GetModule().OnContextButton(1);
         Frames();
         hand.Press("收割");
       },
@@ -309,7 +309,7 @@ TEST_F(WareHouseTest, OffersSeedsForAPlotAndEggsForTheRanch) {
     EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_UseItem));
     return ServiceLog::Take();
   };
-  Farm_Module::GetModule().GetModuleData().sowsOn = 1;
+  Farm_Module::GetModule().GetModuleData().plotToSow = 1;
   choose(0, "种植", "小麦种子");
   Frames();
   EXPECT_EQ(account.OwnedCount(seed, NotifyType_Store), 2);

@@ -330,7 +330,7 @@ TEST_F(RackTest, IsEmptyDuringAVisitToAFriend) {
   FriendVisit_Module::GetModule().SendReqVisitFriend(host);
   Pass(0.5);
   EXPECT_THAT(OnTheGround(), IsEmpty());
-  FriendVisit_Module::GetModule().GoHome();
+  FriendVisit_Module::GetModule().EndVisit();
   Pass(0.5);
   EXPECT_THAT(OnTheGround(), ElementsAre(gun));
 }
