@@ -42,7 +42,7 @@ struct Screen {
   }
   ~Screen() {
     Engine::Quit();
-    App_Panel::ForgetClient();
+    App_Panel::DestroyUI();
     ModuleBase::ClearAllData();
   }
   std::vector<PanelType> ids;
@@ -115,7 +115,7 @@ void BagChangedTwentyTimes(benchmark::State& state) {
   }
   ServiceLog::Take();
   Engine::Quit();
-  App_Panel::ForgetClient();
+  App_Panel::DestroyUI();
   ModuleBase::ClearAllData();
 }
 BENCHMARK(BagChangedTwentyTimes)->Unit(benchmark::kMicrosecond);

@@ -197,7 +197,7 @@ int main(int count, char** arguments) {
       if ((*name.begin() == "config") == config) pack(name);
     }
     if (!config || failed) continue;  // a missing row may be in a file that couldn't be read
-    for (const auto& [name, what] : rows.Missing()) report(name, what);
+    for (const auto& [name, what] : rows.FindMissingRows()) report(name, what);
   }
   if (failed) return 1;
   Write(target / "DataTable/china/data.bytes", config);

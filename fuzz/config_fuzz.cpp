@@ -14,8 +14,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, std::size_t size) {
       const bool texts = std::ranges::count(row.sParam1, '\xFF') + std::ranges::count(row.sParam3, '\xFF') == 0;
       if (!texts || !blob.Find<TGlobal>(row.iID)) std::abort();
     }
-    blob.Extension(nullptr);
-    if (!blob.config.reptGlobal.empty()) blob.Extension(blob.config.reptGlobal.begin());
+    blob.UnknownFields(nullptr);
+    if (!blob.config.reptGlobal.empty()) blob.UnknownFields(blob.config.reptGlobal.begin());
   } catch (const Failure&) {}
   return 0;
 }

@@ -71,7 +71,7 @@ class BattleWindows : public Object, public IGEventListener {
       const auto& panel = event.As<LMEvent_L2M_SetPanelShow>();
       if (panel.PanelType == PanelType::WindowID_AloneRevive) isDead = panel.Show;
     } else if (event.EventKey() == LMEvent_OnPlalyerOprate::Key) {
-      const auto* const view = MarlGameViewMgr::Get().ViewOf(event.As<LMEvent_OnPlalyerOprate>().nEntityID);
+      const auto* const view = MarlGameViewMgr::Get().FindView(event.As<LMEvent_OnPlalyerOprate>().nEntityID);
       isAtCage |= bool(dynamic_cast<const CRoomObjGoodView10900*>(view));
     }
     return false;

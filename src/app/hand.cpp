@@ -166,11 +166,11 @@ void Hand::WalkTo(Vector3 place) {
 // to: called in each frame, because the goal may move.
 void Hand::Walk(const std::function<Vector3()>& to) {
   const MarlGameViewMgr& views = MarlGameViewMgr::Get();
-  if (!views.HostView()) throw Failure("there is no hero to walk");
+  if (!views.OwnHeroView()) throw Failure("there is no hero to walk");
   constexpr int patience = 20;  // frames without coming closer
   float closest = std::numeric_limits<float>::max();
-  for (int idle = 0; views.HostView() && idle < patience; ++idle) {  // the hero is gone if the run ends meanwhile
-    const Vector3 way = to() - views.HostView()->GetNode().WorldTransform().position;
+  for (int idle = 0; views.OwnHeroView() && idle < patience; ++idle) {  // the hero is gone if the run ends meanwhile
+    const Vector3 way = to() - views.OwnHeroView()->GetNode().WorldTransform().position;
     const Vector3 heading = Vector3{way.x, 0, way.z}.Normalized();
     const float distance = std::hypot(way.x, way.z);
     if (distance < closest - 0.01f) closest = distance, idle = 0;

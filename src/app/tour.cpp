@@ -286,9 +286,9 @@ void Tour::Dismiss(PanelType shown) {
 void Tour::TalkTo(int person) {
   constexpr float street = -8.5f;  // its z
   const MarlGameViewMgr& views = MarlGameViewMgr::Get();
-  WaitUntil("person", [&] { return views.ViewOfConfig(person); });
-  const Node& body = views.ViewOfConfig(person)->GetNode();
-  hand.WalkTo({views.HostView()->GetNode().WorldTransform().position.x, 0, street});
+  WaitUntil("person", [&] { return views.FindViewByConfigID(person); });
+  const Node& body = views.FindViewByConfigID(person)->GetNode();
+  hand.WalkTo({views.OwnHeroView()->GetNode().WorldTransform().position.x, 0, street});
   hand.WalkTo({body.WorldTransform().position.x, 0, street});
   Retry([&] { hand.Use(body); });
   WaitUntil("talk", [] { return IsOpen(WindowID_NpcTaskPanel); });

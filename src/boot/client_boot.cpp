@@ -81,13 +81,13 @@ void ClientBoot::Awake() {
   ResourceMgr::root = this;
   // Functions for the lower layers, which don't know the windows and views.
   CGameMgr::onPause = FloatTipsManager::Destroy;
-  App_Panel::onUncover = [] { MarlGameViewMgr::Get().CamDirectFocusTarget(); };
+  App_Panel::onCloseLoading = [] { MarlGameViewMgr::Get().CamDirectFocusTarget(); };
   PlayerDialogs::ShowQuestion = [](std::string title, std::string content, std::function<void()> ok,
                                    std::function<void()> cancel) {
     return App_Panel::Instance().ShowCommonPopPanel(std::move(title), std::move(content), std::move(ok),
                                                     std::move(cancel));
   };
-  PlayerDialogs::RemoveQuestion = [](int question) { App_Panel::Instance().TakeBack(question); };
+  PlayerDialogs::RemoveQuestion = [](int question) { App_Panel::Instance().RemoveQuestion(question); };
   PlayerDialogs::ShowTip = [](std::string text) { FloatTipsManager::Show(std::move(text)); };
 
   InitDiagnostic();
@@ -148,7 +148,7 @@ void ClientBoot::OnDestroy() {
   Engine::onUncaught = nullptr;
   std::set_terminate(formerHandler);
   DropTasks();  // no frame will run them any more
-  App_Panel::ForgetClient();
+  App_Panel::DestroyUI();
   ModuleBase::ClearAllData();
   GlobalTimerSystem::DestroyInstance();
   CGameMgr::Instance().EndAllPauses();
@@ -220,7 +220,7 @@ void ClientBoot::DestroyLauncher() {
 void ClientBoot::LeaveScene(const SceneRow& next) {
   App_Panel& windows = App_Panel::Instance();
   windows.ShowWindow(PanelType::WindowID_Loading);
-  windows.LeaveScene();
+  windows.CloseSceneWindows();
   MarlGameViewMgr::Get().FinishZoom(1);
   CGameMgr::Instance().EndAllPauses();
   CGameMgr::Instance().SetTimeScale(1);

@@ -15,7 +15,7 @@
 
 void RegisterWindows() {
   Windows windows;
-  ListCommonWindows(windows);
+  RegisterCommonWindows(windows);
   RegisterHudWindows(windows);
   RegisterRunWindows(windows);
 #define FEATURE(name) List##name(windows);
@@ -23,7 +23,7 @@ void RegisterWindows() {
 #undef FEATURE
 #undef WINDOWS
 #undef ANSWERS
-  ListModels();
-  ListEntityTemplates();
+  RegisterModelTemplates();
+  RegisterEntityTemplates();
   RegisterTownViews();
 }

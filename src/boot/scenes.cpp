@@ -110,7 +110,7 @@ static void BuildRoleSelect() {
 // Before each login, the client looks for new tables: friends need the same ones for a battle.
 static void ShowLogin() { App_Panel::Instance().ShowWindow(PanelType::WindowID_DataTableUpdate); }
 static void BeginTown() {
-  App_Panel::Instance().ComeHome();
+  App_Panel::Instance().ShowTownWindows();
   AchieveHint_Module::GetModule().ShowQueued();
 }
 

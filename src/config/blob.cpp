@@ -16,7 +16,7 @@ constexpr std::size_t block = 64;
 
 // True if the first `count` characters are ASCII; at most 64. It always reads 64 bytes: texts have all lengths, and the
 // processor would lose more time by mispredicting the end of a loop than by reading the rest.
-bool ArePlain(const char* text, std::size_t count) {
+bool IsAscii(const char* text, std::size_t count) {
   // 64 bytes with the highest bit set, and then 64 zeros. From 64 - count on, it is a mask for the first `count` bytes.
   static constexpr auto highest = [] {
     std::array<char, 2 * block> bits{};
@@ -38,7 +38,7 @@ bool IsUtf8(std::string_view text, const char* readable) {
   const char *at = text.data(), *end = at + text.size();
   for (; readable - at >= std::ptrdiff_t(block); at += block) {  // nearly all texts are ASCII
     const std::size_t count = std::min(std::size_t(end - at), block);
-    if (!ArePlain(at, count)) break;
+    if (!IsAscii(at, count)) break;
     if (count < block) return true;
   }
   while (at < end) {
@@ -70,7 +70,7 @@ bool IsUtf8(std::string_view text, const char* readable) {
 // Calls onRow with the sheet's index and the bytes of each row, in the order of the blob, and onUnknown with each other
 // field.
 template <class OnRow, class OnUnknown = void (*)(std::string_view)>
-static void EachRow(
+static void ForEachRow(
     std::string_view blob, OnRow onRow, OnUnknown onUnknown = [](std::string_view) {}) {
   for (Reader bytes(blob); !bytes.AtEnd();) {
     const char* const start = bytes.Position();
@@ -119,11 +119,11 @@ static void ReadRow(std::string_view source, const char* readable, const ConfigS
   }
 }
 
-ConfigBlob::ConfigBlob(std::string source) : bytes(std::move(source)), keys(configSheets.size()) {
+ConfigBlob::ConfigBlob(std::string source) : bytes(std::move(source)), indexes(configSheets.size()) {
   std::vector<std::size_t> counts(configSheets.size());
   std::size_t needed = 0;
-  EachRow(bytes, [&](std::size_t sheet, std::string_view row) {
-    ++counts[sheet], needed += configSheets[sheet].size + sizeof(Key);
+  ForEachRow(bytes, [&](std::size_t sheet, std::string_view row) {
+    ++counts[sheet], needed += configSheets[sheet].size + sizeof(IndexEntry);
     for (std::size_t i = 0; i < row.size(); i += 64) __builtin_prefetch(row.data() + i + 1024);  // the next rows
   });
   // An empty row has two bytes in the blob and some hundred in memory, so a damaged blob could take all memory. Real
@@ -141,7 +141,7 @@ ConfigBlob::ConfigBlob(std::string source) : bytes(std::move(source)), keys(conf
     static_assert(sizeof(Sheet<char>) == sizeof(Sheet<TItem>) && sizeof(TAllGameCfg) % sizeof(Sheet<char>) == 0);
     std::memcpy(reinterpret_cast<char*>(&config) + i * sizeof list, &list, sizeof list);
   }
-  EachRow(bytes, [&](std::size_t sheet, std::string_view row) {
+  ForEachRow(bytes, [&](std::size_t sheet, std::string_view row) {
     ReadRow(row, bytes.data() + bytes.size(), configSheets[sheet], next[sheet], memory);
     next[sheet] += configSheets[sheet].size;
   });
@@ -151,7 +151,7 @@ ConfigBlob::ConfigBlob(std::string source) : bytes(std::move(source)), keys(conf
 }
 
 void ConfigBlob::MakeIndex(int sheet, const char* first, std::size_t count) {
-  std::vector<Key>& index = keys[std::size_t(sheet)];
+  std::vector<IndexEntry>& index = indexes[std::size_t(sheet)];
   const ConfigSheet& info = configSheets[std::size_t(sheet)];
   index.resize(count);
   for (std::size_t i = 0; i < count; ++i) {
@@ -159,19 +159,19 @@ void ConfigBlob::MakeIndex(int sheet, const char* first, std::size_t count) {
     std::memcpy(&key, first + i * info.size + info.key, sizeof key);
     index[i] = {key, uint32_t(i)};
   }
-  if (!std::ranges::is_sorted(index, {}, &Key::key)) std::ranges::stable_sort(index, {}, &Key::key);
+  if (!std::ranges::is_sorted(index, {}, &IndexEntry::key)) std::ranges::stable_sort(index, {}, &IndexEntry::key);
 }
 
 const void* ConfigBlob::FindRow(int sheet, int key) const {
-  const std::vector<Key>& index = keys[std::size_t(sheet)];
-  const auto found = std::ranges::lower_bound(index, key, {}, &Key::key);
+  const std::vector<IndexEntry>& index = indexes[std::size_t(sheet)];
+  const auto found = std::ranges::lower_bound(index, key, {}, &IndexEntry::key);
   if (found == index.end() || found->key != key) return nullptr;
   Sheet<char> list;
   std::memcpy(&list, reinterpret_cast<const char*>(&config) + std::size_t(sheet) * sizeof list, sizeof list);
   return list.begin() + std::size_t(found->row) * configSheets[std::size_t(sheet)].size;
 }
 
-std::string ConfigBlob::Extension(const void* row) const {
+std::string ConfigBlob::UnknownFields(const void* row) const {
   std::string unknown;
   std::vector<std::size_t> counts(configSheets.size());
   const auto ofRow = [&](std::size_t sheet, std::string_view source) {
@@ -185,7 +185,7 @@ std::string ConfigBlob::Extension(const void* row) const {
       if (key >> 3 > configSheets[sheet].fields.size()) unknown.append(start, fields.Position());
     }
   };
-  EachRow(bytes, ofRow, [&](std::string_view field) {
+  ForEachRow(bytes, ofRow, [&](std::string_view field) {
     if (!row) unknown += field;
   });
   return unknown;

@@ -14,7 +14,7 @@ class ConfigBlob {
  public:
   explicit ConfigBlob(std::string bytes);  // throws a Failure if the blob is damaged or incomplete
   ConfigBlob(const ConfigBlob&) = delete;
-  bool IsFrom(std::string_view source) const { return bytes == source; }
+  bool HasSameBytes(std::string_view source) const { return bytes == source; }
 
   TAllGameCfg config;
   // The first row with this key; null: there is none.
@@ -23,16 +23,16 @@ class ConfigBlob {
     return static_cast<const T*>(FindRow(sheetOf<T>, key));
   }
   // The encoded fields of a row that this client doesn't know; null: those of the blob itself.
-  std::string Extension(const void* row) const;
+  std::string UnknownFields(const void* row) const;
 
  private:
-  struct Key {
+  struct IndexEntry {
     int32_t key;
     uint32_t row;  // its index in the sheet
   };
   const void* FindRow(int sheet, int key) const;
   void MakeIndex(int sheet, const char* first, std::size_t count);
   std::string bytes;
-  std::vector<std::vector<Key>> keys;          // of each sheet, sorted; equal keys in the order of their rows
-  std::pmr::monotonic_buffer_resource memory;  // the rows, and repaired texts
+  std::vector<std::vector<IndexEntry>> indexes;  // of each sheet, sorted; equal keys in the order of their rows
+  std::pmr::monotonic_buffer_resource memory;    // the rows, and repaired texts
 };

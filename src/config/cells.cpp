@@ -8,32 +8,33 @@
 #include "platform/text.h"
 
 static std::mutex lock;
-static std::set<std::string, std::less<>> reported;
+static std::set<std::string, std::less<>> loggedCells;
 
-void ReportOnce(std::string_view cell, const char* what) {
+void LogErrorOnce(std::string_view cell, const char* what) {
   const std::lock_guard hold(lock);
-  if (reported.emplace(cell).second) Diagnostic::Error(what);
+  if (loggedCells.emplace(cell).second) Diagnostic::Error(what);
 }
-void ReportAnew() {
+void ResetLoggedErrors() {
   const std::lock_guard hold(lock);
-  reported.clear();
+  loggedCells.clear();
 }
 
 template <class T>
-static std::vector<T> Read(std::vector<T> (&split)(std::string_view, char), std::string_view cell, char separator) {
+static std::vector<T> SplitOrLog(std::vector<T> (&split)(std::string_view, char), std::string_view cell,
+                                 char separator) {
   try {
     return split(cell, separator);
   } catch (const Failure& failure) {
-    ReportOnce(cell, failure.what());
+    LogErrorOnce(cell, failure.what());
     return {};
   }
 }
 
 std::vector<int> CellNumbers(std::string_view cell, char separator) {
-  return Read(CDTMgr::SpliteStrToInt, cell, separator);
+  return SplitOrLog(CDTMgr::SpliteStrToInt, cell, separator);
 }
 std::vector<FP> CellDecimals(std::string_view cell, char separator) {
-  return Read(CDTMgr::SpliteStrToFloat, cell, separator);
+  return SplitOrLog(CDTMgr::SpliteStrToFloat, cell, separator);
 }
 
 std::vector<std::vector<int>> CellEntries(std::string_view cell, std::size_t least, std::size_t most) {
@@ -44,9 +45,9 @@ std::vector<std::vector<int>> CellEntries(std::string_view cell, std::size_t lea
     if (!few && entry.size() <= most) {
       entries.push_back(std::move(entry));
     } else if (!entry.empty()) {
-      ReportOnce(text, Format("{0} has {1} than {2} numbers in the cell {3}", text, few ? "fewer" : "more",
-                              few ? least : most, cell)
-                           .c_str());
+      LogErrorOnce(text, Format("{0} has {1} than {2} numbers in the cell {3}", text, few ? "fewer" : "more",
+                                few ? least : most, cell)
+                             .c_str());
     }
   }
   return entries;

@@ -9,8 +9,8 @@
 #include "platform/fixed.h"
 
 // Logs an error, unless there was one for this cell before: a bullet reads its cells at each shot.
-void ReportOnce(std::string_view cell, const char* what);
-void ReportAnew();  // forgets these cells; for tests
+void LogErrorOnce(std::string_view cell, const char* what);
+void ResetLoggedErrors();  // forgets these cells; for tests
 
 // All values of the cell, or none if one of them is damaged.
 std::vector<int> CellNumbers(std::string_view cell, char separator);

@@ -34,13 +34,13 @@ int WholeNumber(std::string_view column, std::string_view text) {
 // fields. The separator of the fields is ; or &.
 struct Reference {
   std::vector<std::string_view> columns, sheets;
-  int field = 0;  // the field of each entry that has the key
-  int last = 0;   // numbers up to this one may lack a row
+  int field = 0;           // the field of each entry that has the key
+  int lastWithoutRow = 0;  // numbers up to this one may lack a row
   // Only entries whose first field is one of these name a row. Empty: all do.
   std::vector<std::string_view> kinds = {};
 };
 constexpr int allFields = -1;      // of Reference::field
-constexpr int moneyAndEnergy = 5;  // ids up to 5: gold, coins, energy, experience
+constexpr int lastCurrencyId = 5;  // ids up to 5: gold, coins, energy, experience
 const Reference references[] = {
     {{"iItemId", "iFruitID", "sWeaponParts"}, {"Item"}},
     {.columns = {"sBreakItem"}, .sheets = {"Item"}, .field = allFields},
@@ -50,7 +50,7 @@ const Reference references[] = {
                  "sWeaponPrices"},
      .sheets = {"Item", "Character_Char", "Skill_skill", "BoxItem"},
      .field = 1,
-     .last = moneyAndEnergy},
+     .lastWithoutRow = lastCurrencyId},
     {{"iCharID", "iHeroId", "iNPCID", "iNpcCompleteID", "iNpcID", "iNpcId", "iNpcSubmitID", "sDropMonster",
       "sMonsterlist"},
      {"Character_Char"}},
@@ -72,7 +72,7 @@ const Reference references[] = {
 class Writer {
  public:
   Writer(ConfigRows* known, const std::string& name) : known(known), name(name) {}
-  void Line(std::string_view line) {
+  void WriteLine(std::string_view line) {
     ++number;
     if (line.starts_with('#') || Trim(line).empty()) return;
     if (line.starts_with('[')) {
@@ -86,23 +86,23 @@ class Writer {
     }
     if (sheet == configSheets.end()) throw Failure("rows before the first sheet");
     const std::vector<std::string> cells = Cells(line);
-    if (columns.empty()) return Columns(cells);
+    if (columns.empty()) return ReadColumns(cells);
     if (cells.size() != columns.size()) {
       throw Failure(Format("{0} cells under {1} columns", cells.size(), columns.size()));
     }
     std::string row;
-    for (std::size_t i = 0; i < cells.size(); ++i) Cell(row, *columns[i], cells[i]);
+    for (std::size_t i = 0; i < cells.size(); ++i) WriteCell(row, *columns[i], cells[i]);
     AppendField(blob, std::size_t(sheet - configSheets.begin()) + 1, row);
     if (!known) return;
-    Remember(cells);
-    for (std::size_t i = 0; i < cells.size(); ++i) Refer(columns[i]->name, cells[i]);
+    AddRow(cells);
+    for (std::size_t i = 0; i < cells.size(); ++i) AddReferences(columns[i]->name, cells[i]);
   }
   std::string blob;
   int number = 0;  // of the line
 
  private:
-  void Remember(const std::vector<std::string>& cells) {  // the row's key
-    if (sheet->name == "PktItem") return;                 // all rows with one key are a packet
+  void AddRow(const std::vector<std::string>& cells) {  // the row's key
+    if (sheet->name == "PktItem") return;               // all rows with one key are a packet
     const auto key = std::ranges::find_if(
         columns, [&](const ConfigField* column) { return !column->isText && column->offset == sheet->key; });
     if (key == columns.end()) return;
@@ -110,7 +110,7 @@ class Writer {
     const auto [row, isNew] = known->texts.try_emplace({sheet->name, id}, name);
     if (!isNew) throw Failure(Format("{0} has a row {1} already, in {2}", sheet->name, id, row->second));
   }
-  void Refer(std::string_view column, std::string cell) {  // remembers the rows that the cell names
+  void AddReferences(std::string_view column, std::string cell) {  // remembers the rows that the cell names
     const auto reference = std::ranges::find_if(
         references, [&](const Reference& each) { return std::ranges::count(each.columns, column) > 0; });
     if (reference == std::end(references)) return;
@@ -122,12 +122,13 @@ class Writer {
       for (int i = 0; i < int(fields.size()); ++i) {
         if (reference->field != allFields && reference->field != i) continue;
         const int id = WholeNumber(column, fields[std::size_t(i)]);
-        if (id <= reference->last) continue;
-        known->names.push_back({name, Format("line {0}: {1} names {2}", number, column, id), id, reference->sheets});
+        if (id <= reference->lastWithoutRow) continue;
+        known->rowReferences.push_back(
+            {name, Format("line {0}: {1} names {2}", number, column, id), id, reference->sheets});
       }
     }
   }
-  void Columns(const std::vector<std::string>& names) {
+  void ReadColumns(const std::vector<std::string>& names) {
     for (const std::string& name : names) {
       const ConfigField* const column = sheet->Find(name);
       if (!column) throw Failure(Format("{0} has no column {1}", sheet->name, name));
@@ -136,7 +137,7 @@ class Writer {
       columns.push_back(column);
     }
   }
-  void Cell(std::string& row, const ConfigField& field, const std::string& cell) {
+  void WriteCell(std::string& row, const ConfigField& field, const std::string& cell) {
     const std::size_t tag = std::size_t(&field - sheet->fields.data()) + 1;
     if (field.isText) return AppendField(row, tag, cell);
     AppendVarint(row, tag << 3 | varint);
@@ -151,9 +152,9 @@ class Writer {
 
 }  // namespace
 
-std::vector<ConfigRows::Fault> ConfigRows::Missing() const {
+std::vector<ConfigRows::Fault> ConfigRows::FindMissingRows() const {
   std::vector<Fault> faults;
-  for (const Name& name : names) {
+  for (const RowReference& name : rowReferences) {
     const auto has = [&](std::string_view sheet) { return texts.contains({sheet, name.id}); };
     if (std::ranges::any_of(name.sheets, has)) continue;
     std::string all;
@@ -167,7 +168,7 @@ std::string WriteConfigBlob(std::string_view text, ConfigRows* known, const std:
   Writer writer(known, name);
   for (const std::string_view line : Split(text, '\n')) {
     try {
-      writer.Line(line);
+      writer.WriteLine(line);
     } catch (const Failure& failure) { throw Failure(Format("line {0}: {1}", writer.number, failure.what())); }
   }
   return writer.blob;

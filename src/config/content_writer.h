@@ -23,17 +23,17 @@ struct ConfigRows {
   std::map<std::pair<std::string_view, int>, std::string> texts;
 
   // A cell with the key of a row of another sheet.
-  struct Name {
+  struct RowReference {
     std::string text, cell;                    // "line 50: iItemId names 5115"
     int id;                                    // of the named row
     std::span<const std::string_view> sheets;  // it has to be in one of them
   };
-  std::vector<Name> names;
+  std::vector<RowReference> rowReferences;
 
   struct Fault {
     std::string text, what;
   };
-  std::vector<Fault> Missing() const;  // names without a row. Call it after all texts
+  std::vector<Fault> FindMissingRows() const;  // names without a row. Call it after all texts
 };
 
 // Throws a Failure that names the wrong line. `known` gets the rows of this text, and a row that it has already is

@@ -45,7 +45,7 @@ DataTableMgr& DataTableMgr::Instance() {
 void DataTableMgr::Publish(std::string bytes) {
   // Blobs are never freed, since others may keep rows forever. So a blob that was loaded before is used again.
   static auto& loaded = *new std::vector<const ConfigBlob*>;
-  const auto known = std::ranges::find_if(loaded, [&](const ConfigBlob* old) { return old->IsFrom(bytes); });
+  const auto known = std::ranges::find_if(loaded, [&](const ConfigBlob* old) { return old->HasSameBytes(bytes); });
   if (known != loaded.end()) {
     blob = *known;
     return;

@@ -20,12 +20,12 @@ namespace {
 
 // A field of a row, and the column of the sheet of texts that it is read from.
 template <class T, class Text>
-struct Translated {
+struct TranslatedField {
   std::string_view T::*field;
   std::string_view Text::*column;
 };
 
-// A copy of the loaded data, in which Read() replaces the texts of a sheet, and Bytes() makes a config blob of it.
+// A copy of the loaded data, in which Read() replaces the texts of a sheet, and EncodeBlob() makes a config blob of it.
 class Translation {
  public:
   explicit Translation(const TAllGameCfg& loaded) : config(loaded) {}
@@ -33,9 +33,9 @@ class Translation {
 
   template <class T, class Text>
   void Read(const char* missingTexts, const char* missingRows, Sheet<T>& rows, const Sheet<Text>& texts,
-            int32_t T::*number, std::initializer_list<Translated<T, Text>> fields) {
-    if (texts.Absent()) return Diagnostic::Error("OnLangueChange allGameCfg Error {0}", missingTexts);
-    if (rows.Absent()) return Diagnostic::Error("OnLangueChange allGameCfg Error {0}", missingRows);
+            int32_t T::*number, std::initializer_list<TranslatedField<T, Text>> fields) {
+    if (texts.IsMissing()) return Diagnostic::Error("OnLangueChange allGameCfg Error {0}", missingTexts);
+    if (rows.IsMissing()) return Diagnostic::Error("OnLangueChange allGameCfg Error {0}", missingRows);
     const auto translated = std::make_shared<std::vector<T>>(rows.begin(), rows.end());
     for (T& row : *translated) {
       const auto text = DataTableMgr::Instance().Find<Text>(row.*number);
@@ -46,21 +46,21 @@ class Translation {
     copies.push_back(translated);
   }
 
-  std::string Bytes() const {
+  std::string EncodeBlob() const {
     std::string bytes;
     for (std::size_t i = 0; i < configSheets.size(); ++i) {
       // Sheets only differ in the type of their rows.
       const auto& rows = reinterpret_cast<const Sheet<char>*>(&config)[i];
       for (std::size_t row = 0; row < rows.size(); ++row) {
         AppendField(bytes, i + 1,
-                    RowBytes(configSheets[i], const_cast<char*>(rows.begin()) + row * configSheets[i].size));
+                    EncodeRow(configSheets[i], const_cast<char*>(rows.begin()) + row * configSheets[i].size));
       }
     }
     return bytes;
   }
 
  private:
-  static std::string RowBytes(const ConfigSheet& sheet, void* row) {
+  static std::string EncodeRow(const ConfigSheet& sheet, void* row) {
     std::string bytes;
     for (std::size_t i = 0; i < sheet.fields.size(); ++i) {
       const ConfigField& field = sheet.fields[i];
@@ -125,7 +125,7 @@ void OnLangueChange() {
   TEXTS(CDT_StepText, StepText, StepText, iID) TEXT(sDesc, Desc) END
   TEXTS(CDT_SystemLock, SystemLock, SystemLock, iID) TEXT(sname, name) TEXT(sDesc, Desc) END
   TEXTS(CDT_TaskInfo, TaskInfo, TaskInfo, iID) TEXT(sTaskDesc, TaskDesc) END
-  DataTableMgr::Instance().Publish(data.Bytes());
+  DataTableMgr::Instance().Publish(data.EncodeBlob());
   CDTMgr::Instance().Reset();
 }
 // clang-format on

@@ -41,7 +41,7 @@ class Sheet {
  public:
   Sheet() = default;
   Sheet(const T* rows, std::size_t count) : rows(rows), count(count) {}
-  bool Absent() const { return !rows; }
+  bool IsMissing() const { return !rows; }
   std::size_t size() const { return count; }
   bool empty() const { return count == 0; }
   const T& operator[](std::size_t index) const { return rows[index]; }

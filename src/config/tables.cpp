@@ -20,7 +20,7 @@
 #include "core/log/diagnostic.h"
 #include "platform/failure.h"
 
-void LogMissingSheet(const char* error, const TextArg& key) { Diagnostic::Error(error + key.Format("")); }
+void LogLookupError(const char* error, const TextArg& key) { Diagnostic::Error(error + key.Format("")); }
 
 template <class T>
 T& CDTMgr::Table() {
@@ -49,7 +49,7 @@ void CDTMgr::Reset() {
       if (entry.order > 0) entry.table->Reset();
     } catch (const std::exception& error) { Diagnostic::Error("{0} Reset: {1}", entry.name, error.what()); }
   }
-  CDT_Formula::ResetIfMade();  // it isn't in the list above
+  CDT_Formula::ResetIfCreated();  // it isn't in the list above
 }
 
 std::vector<std::string> CDTMgr::SpliteStrToString(std::string_view str, char splitChar) {

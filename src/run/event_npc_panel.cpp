@@ -95,7 +95,7 @@ static std::string WithLineBreaks(std::string_view text) {  // the tables write 
 void GameEventNpc_Panel::OnInitialize() {
   _BtnClose->onClick = Close;
   demonPicture = _ImgCent->sprite;
-  StandInRows(*_TransCont, 1);
+  UseGridLayout(*_TransCont, 1);
 }
 
 void GameEventNpc_Panel::Close() {

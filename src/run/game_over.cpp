@@ -42,7 +42,7 @@ void GameOver_Panel::OnInitialize() {
   btnDraw->onClick = [this] { OnBtnDraw(); };
   btnDoubleDraw->onClick = [this] { OnBtnDoubleDraw(); };
   roleRotation->DragCallback.Add({this, &GameOver_Panel::OnDrag});
-  for (const auto* const gains : {&transWeapons, &transItems}) StandInRows(**gains);
+  for (const auto* const gains : {&transWeapons, &transItems}) UseGridLayout(**gains);
   InitStageGrids();
 }
 

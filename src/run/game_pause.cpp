@@ -44,7 +44,7 @@ bool GamePause_Panel::IsAllowed() { return !Battle_Module::IsTeamMode() && !Batt
 void GamePause_Panel::OnInitialize() {
   Button_Continue->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_Pause); };
   Button_Home->onClick = [this] { OnBtnHome(); };
-  StandInRows(*Skill_Contents);
+  UseGridLayout(*Skill_Contents);
 }
 
 void GamePause_Panel::OnOpen() {
@@ -76,7 +76,7 @@ void GamePause_Panel::ShowTheme() {
 
 void GamePause_Panel::ShowSkills() {
   listSkillItems.Clear();
-  const BaseEntityView* const view = MarlGameViewMgr::Get().HostView();
+  const BaseEntityView* const view = MarlGameViewMgr::Get().OwnHeroView();
   const auto* const hero = view ? dynamic_cast<const Player*>(view->BaseEntSelf.Get()) : nullptr;
   const auto skills = hero && hero->SkillAgent ? hero->SkillAgent->GetShowSkillList() : std::vector<int>();
   int first = 0;

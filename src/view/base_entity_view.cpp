@@ -13,14 +13,14 @@
 
 void BaseEntityView::BindView(Ref<BaseEntity> entity) {
   OnBaseBindView(std::move(entity));
-  TellBound();
+  NotifyBound();
 }
 
 void BaseEntityView::OnBaseBindView(Ref<BaseEntity> entity) {
   EntID = entity->ID;
   BaseEntSelf = std::move(entity);
   // An entity that isn't in the table can't move, or has ended. So its own place can be read here.
-  const EntityViewState* const shown = Shown();
+  const EntityViewState* const shown = EntityState();
   LastSyncPos = shown ? shown->position : BaseEntSelf->transform->Position();
   LastSyncRot = shown ? shown->rotation : BaseEntSelf->transform->GetRotation();
   if (!SetAwakePos) return;
@@ -30,7 +30,7 @@ void BaseEntityView::OnBaseBindView(Ref<BaseEntity> entity) {
   GetNode().SetWorldTransform(world);
 }
 
-void BaseEntityView::TellBound() {
+void BaseEntityView::NotifyBound() {
   X2LBridge::Post(MLEvent_EntityOnBind{.Entity = BaseEntSelf, .View = Ref<BaseEntityView>(this)});
 }
 
@@ -43,18 +43,20 @@ void BaseEntityView::UnbindView() {
 void BaseEntityView::OnCache() {
   BaseEntSelf = nullptr;
   EntID = 0;
-  static_cast<ViewSettings&>(*this) = settings;
+  static_cast<ViewSettings&>(*this) = initialSettings;
   StopRoutines();
   if (auto* const animator = GetNode().Get<MarlAnimatorView>()) animator->Reset();
 }
 
-const EntityViewState* BaseEntityView::Shown() const { return MarlGameViewMgr::Get().Entities().Find(EntID, place); }
+const EntityViewState* BaseEntityView::EntityState() const {
+  return MarlGameViewMgr::Get().Entities().Find(EntID, tableIndex);
+}
 
 // --- places
 
 void BaseEntityView::SyncView() {
   if (!BaseEntSelf) return;
-  const EntityViewState* const shown = Shown();
+  const EntityViewState* const shown = EntityState();
   if (!shown) return;
   Transform world = GetNode().WorldTransform();
   world.position = ToScene(shown->position);
@@ -64,7 +66,7 @@ void BaseEntityView::SyncView() {
 
 void BaseEntityView::Update() {
   if (!UpdateSelf || !BaseEntSelf) return;
-  if (const EntityViewState* const shown = Shown()) Follow(*shown, shown->position);
+  if (const EntityViewState* const shown = EntityState()) Follow(*shown, shown->position);
 }
 
 // Moves at an even speed, with which the view arrives when the logic computes the next place.

@@ -24,7 +24,7 @@ struct ViewSettings {
 
 class BaseEntityView : public Component, public ViewSettings {
  public:
-  // An override may call the base. Or it calls OnBaseBindView() first, and TellBound() when the view is complete.
+  // An override may call the base. Or it calls OnBaseBindView() first, and NotifyBound() when the view is complete.
   virtual void BindView(Ref<BaseEntity> entity);
   virtual void UnbindView();  // overrides call the base last, since it may destroy the scene object
   virtual void OnCache();     // before the view returns to its pool, or MarlGameViewMgr destroys it
@@ -35,7 +35,7 @@ class BaseEntityView : public Component, public ViewSettings {
   virtual void OnAddFollowEntity(BaseEntityView* follower);  // the follower's entity sticks to this one
   virtual void OnLeaveFollowEntity();                        // this view's entity sticks to no other one any more
   void SyncView();                                           // moves to its entity at once
-  const EntityViewState* Shown() const;  // the entity's present values. Null: it has ended, or can't move
+  const EntityViewState* EntityState() const;  // the entity's present values. Null: it has ended, or can't move
   static Node* FindChildRecursively(const Node& parent, std::string_view name);  // null: there is none
 
   // The entity. The logic changes it on another thread, so views may only read members that never change. Null:
@@ -45,18 +45,18 @@ class BaseEntityView : public Component, public ViewSettings {
 
  protected:
   void OnBaseBindView(Ref<BaseEntity> entity);
-  void TellBound();  // tells the logic, which then sends the events that have waited for this view
+  void NotifyBound();  // tells the logic, which then sends the events that have waited for this view
   void Update() override;
   void Follow(const EntityViewState& shown,
               TSVector target);  // moves towards `target`, by the way of one rendered frame
-  void OnCreated() override { settings = *this; }
+  void OnCreated() override { initialSettings = *this; }
   void OnDestroy() override { BaseEntSelf = nullptr; }  // the entity also refers to the view: neither would be freed
 
  private:
-  ViewSettings settings;      // as the constructor has set them
-  float TargetSimuSpeed = 0;  // units a second
-  double FrameStartTime = 0;  // s, when the entity was last seen to move or turn; 0: the view has turned and grown
-  TSVector LastSyncPos;       // the last `target` of Follow()
+  ViewSettings initialSettings;  // as the constructor has set them
+  float TargetSimuSpeed = 0;     // units a second
+  double FrameStartTime = 0;     // s, when the entity was last seen to move or turn; 0: the view has turned and grown
+  TSVector LastSyncPos;          // the last `target` of Follow()
   Rotation LastSyncRot;
-  mutable std::size_t place = 0;  // the entity's index in the table, see ViewStateTable::Find()
+  mutable std::size_t tableIndex = 0;  // the entity's index in the table, see ViewStateTable::Find()
 };

@@ -35,7 +35,7 @@ void Manager::EffPlay(int fxId, Vector3 pos, Quaternion rota, float scale) {
 
 void Manager::EffPlayByPath(const std::string& path, Vector3 pos, EffectOptions options) {
   if (Test_DisAble_Eff) return;
-  EffectCache().GetAsync(path, [=, this](Weak<Lent> effect) {
+  EffectCache().GetAsync(path, [=, this](Weak<PoolLease> effect) {
     if (!effect) return Diagnostic::Error("EffPlayByPath :{0}", path);
     Node& node = effect->GetNode();
     node.SetParent(mMapEffRoot.Get());
@@ -48,7 +48,7 @@ void Manager::EffPlayByPath(const std::string& path, Vector3 pos, EffectOptions 
 
 void Manager::EntityPlayEff(const LMEvent_EntityPlayEff& how) {
   if (Test_DisAble_Eff || !how.view || !how.view->StillExists()) return;
-  how.view->PlayEffect(how.fxID, {}, [how](Weak<Lent> effect) {
+  how.view->PlayEffect(how.fxID, {}, [how](Weak<PoolLease> effect) {
     Node& node = effect->GetNode();
     Transform world = node.WorldTransform();
     if (how.setPos) {
@@ -63,7 +63,7 @@ void Manager::EntityPlayEff(const LMEvent_EntityPlayEff& how) {
 
 void Manager::StartEffectShine(int id, float interval) {
   const auto found = mEffViewDic.find(id);
-  if (found == mEffViewDic.end() || found->second.IsOver()) return;
+  if (found == mEffViewDic.end() || found->second.IsReleased()) return;
   Node& effect = *found->second.node;
   RenderShine* shine = effect.Get<RenderShine>();
   if (!shine) shine = &effect.Add<RenderShine>();
@@ -74,13 +74,13 @@ void Manager::StartEffectShine(int id, float interval) {
 
 void Manager::EndEffectShine(int id) {
   const auto found = mEffViewDic.find(id);
-  if (found == mEffViewDic.end() || found->second.IsOver()) return;
+  if (found == mEffViewDic.end() || found->second.IsReleased()) return;
   if (auto* const shine = found->second.node->Get<RenderShine>()) shine->SetEnabled(false);
 }
 
 // Does nothing if the body dissolves already.
 void Manager::BodyChangeShader(BodyShaderType shaderType, int entityID) {
-  const BaseEntityView* const view = ViewOf(entityID);
+  const BaseEntityView* const view = FindView(entityID);
   if (shaderType != BodyShaderType::Dissolve || !view) return;
   const auto masks = view->GetNode().GetAllBelow<ModelMask>();
   if (masks.empty() || view->GetNode().Get<DynamicDissolve>()) return;
@@ -93,7 +93,7 @@ void Manager::Earlywarning(const BaseEntityView& warning, bool opens) {
 
 // --- texts. At most one appears in a rendered frame, so that those of many quick hits don't cover each other
 
-void Manager::ReleaseText() {
+void Manager::ShowNextText() {
   constexpr double interval = 0.008;  // s between two texts, on a host that renders very fast
   if (Time::Now() - mLastTipTime < interval) return;
   while (!mFuncList.empty()) {
@@ -113,11 +113,11 @@ T* Manager::MakeText(const std::string& path) {
 }
 
 // The node of a pooled view still exists when its entity is gone, but is inactive.
-static bool IsSeen(const Weak<Node>& target) { return target && target->IsActiveInScene(); }
+static bool IsVisible(const Weak<Node>& target) { return target && target->IsActiveInScene(); }
 
 void Manager::ShowObjTextTips(Node& target, int num, Color color, std::string sPrev, EAttackType atkType) {
   mFuncList.push_back([=, this, target = Weak<Node>(&target)] {
-    auto* const text = IsSeen(target) ? MakeText<HpChangeText>("Prefab/UI/HpChangeText") : nullptr;
+    auto* const text = IsVisible(target) ? MakeText<HpChangeText>("Prefab/UI/HpChangeText") : nullptr;
     if (text) text->SetTarget(*target, num, color, sPrev, atkType);
     return bool(text);
   });
@@ -138,7 +138,7 @@ void Manager::ShowGoldFloatText(Node& target, int changeNum) {
 
 void Manager::ShowTextTips(Node& target, std::string text) {
   mFuncList.push_back([=, this, target = Weak<Node>(&target)] {
-    auto* const tip = IsSeen(target) ? MakeText<TextTips>("Prefab/UI/TextTips") : nullptr;
+    auto* const tip = IsVisible(target) ? MakeText<TextTips>("Prefab/UI/TextTips") : nullptr;
     if (tip) tip->SetText(target, text);
     return bool(tip);
   });

@@ -6,9 +6,9 @@
 
 #include "battle/world/game_mgr.h"
 
-class BattleWatch {
+class BattleStopwatch {
  public:
-  float Lap() {  // s since the last call; 0: a new battle has begun since
+  float LapSeconds() {  // s since the last call; 0: a new battle has begun since
     const int64_t now = battleStatus.aliveTime;
     return FP::FromRaw(std::max<int64_t>(now - std::exchange(last, now), 0)).ToFloat();
   }

@@ -58,25 +58,25 @@ void AutoScale::CopyFrom(const Component& original) {
 
 // --- AutoRelease, AutoDeactive
 
-void Countdown::OnEnable() {
+void DespawnTimer::OnEnable() {
   pDespawnTime = DespawnTime;
   bStart = true;
 }
 
-void Countdown::Update() {
+void DespawnTimer::Update() {
   if (!bStart) return;
   pDespawnTime -= Time::Delta();
   if (pDespawnTime > 0) return;
   bStart = false;
-  OnOver();
+  OnElapsed();
 }
 
-void AutoRelease::OnOver() {
-  if (!ViewPool::GiveBack(GetNode())) GetNode().Destroy();
+void AutoRelease::OnElapsed() {
+  if (!ViewPool::ReturnToPool(GetNode())) GetNode().Destroy();
 }
 
-void Countdown::CopyFrom(const Component& original) {
-  DespawnTime = dynamic_cast<const Countdown&>(original).DespawnTime;
+void DespawnTimer::CopyFrom(const Component& original) {
+  DespawnTime = dynamic_cast<const DespawnTimer&>(original).DespawnTime;
 }
 
 // --- RenderShine

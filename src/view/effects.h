@@ -37,12 +37,12 @@ class AutoScale : public Component {
 };
 
 // Ends its object after some seconds. The derived classes say how.
-class Countdown : public Component {
+class DespawnTimer : public Component {
  public:
   void SetDespawnTime(float seconds) { pDespawnTime = DespawnTime = seconds; }  // counts from now, and at the next uses
 
  protected:
-  virtual void OnOver() = 0;
+  virtual void OnElapsed() = 0;
 
  private:
   void OnEnable() override;
@@ -52,11 +52,11 @@ class Countdown : public Component {
   double pDespawnTime = 0;  // s that are left
   bool bStart = false;
 };
-class AutoRelease : public Countdown {
-  void OnOver() override;  // returns the object to its pool, or destroys it if it has none
+class AutoRelease : public DespawnTimer {
+  void OnElapsed() override;  // returns the object to its pool, or destroys it if it has none
 };
-class AutoDeactive : public Countdown {
-  void OnOver() override { GetNode().SetActive(false); }
+class AutoDeactive : public DespawnTimer {
+  void OnElapsed() override { GetNode().SetActive(false); }
 };
 
 // Lets an object pulse between two opacities, together with its children.

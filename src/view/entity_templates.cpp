@@ -14,11 +14,11 @@ int IdAtEnd(std::string_view name) {
 
 bool HasCharacter(int id) { return bool(DataTableMgr::Instance().Find<TCharacter_Char>(id)); }
 
-void ListEntityTemplates() {
-  ListOthers<PlayerView, HasCharacter>("Prefab/PlayerNode_");
-  ListHud();
-  ListEffects();
-  ListBulletViews();
-  ListCreatureViews();
-  ListObjectViews();
+void RegisterEntityTemplates() {
+  RegisterDefaultView<PlayerView, HasCharacter>("Prefab/PlayerNode_");
+  RegisterHudTemplates();
+  RegisterEffectTemplates();
+  RegisterBulletViews();
+  RegisterCreatureViews();
+  RegisterObjectViews();
 }

@@ -6,32 +6,32 @@
 #include "platform/engine/assets.h"
 #include "platform/engine/node.h"
 
-void ListEntityTemplates();  // calls all the others
+void RegisterEntityTemplates();  // calls all the others
 
-void ListHud();            // view/hud: bars, labels and texts above entities
-void ListEffects();        // view/bullets
-void ListBulletViews();    // view/bullets
-void ListCreatureViews();  // view/creatures
-void ListObjectViews();    // view/objects
+void RegisterHudTemplates();     // view/hud: bars, labels and texts above entities
+void RegisterEffectTemplates();  // view/bullets
+void RegisterBulletViews();      // view/bullets
+void RegisterCreatureViews();    // view/creatures
+void RegisterObjectViews();      // view/objects
 
-// One class for a range of ids: ListViews<CRoomObjGoodView10300>("Prefab/Map/Goods/", 10300, 10303).
+// One class for a range of ids: RegisterViews<CRoomObjGoodView10300>("Prefab/Map/Goods/", 10300, 10303).
 template <class View>
-void ListViews(const std::string& prefix, int first, int last) {
+void RegisterViews(const std::string& prefix, int first, int last) {
   for (int id = first; id <= last; ++id) Assets::AddTemplate<View>(prefix + std::to_string(id));
 }
 template <class View>
-void ListView(const std::string& prefix, int id) {
-  ListViews<View>(prefix, id, id);
+void RegisterView(const std::string& prefix, int id) {
+  RegisterViews<View>(prefix, id, id);
 }
 
 // One class for all paths with this beginning that aren't listed by their id, such as
-// ListOthers<AssistView, HasCharacter>("Prefab/Assist/"). The beginning ends with "/" or "_". `exists` tells for which
-// ids there is a template.
-int IdAtEnd(std::string_view name);              // "MonsterNode110001" → 110001; 0: the name ends without a number
-inline bool IsNumber(int id) { return id > 0; }  // for `exists`: there is a template for each id
-bool HasCharacter(int id);                       // for `exists`: the table Character_Char has this id
-template <class View, bool (*exists)(int id) = IsNumber>
-void ListOthers(const std::string& beginning) {
+// RegisterDefaultView<AssistView, HasCharacter>("Prefab/Assist/"). The beginning ends with "/" or "_". `exists` tells
+// for which ids there is a template.
+int IdAtEnd(std::string_view name);               // "MonsterNode110001" → 110001; 0: the name ends without a number
+inline bool IsValidId(int id) { return id > 0; }  // for `exists`: there is a template for each id
+bool HasCharacter(int id);                        // for `exists`: the table Character_Char has this id
+template <class View, bool (*exists)(int id) = IsValidId>
+void RegisterDefaultView(const std::string& beginning) {
   Assets::AddTemplate(beginning, [](Node& root) {
     if (exists(IdAtEnd(root.name)))
       root.Add<View>();

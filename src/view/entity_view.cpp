@@ -50,7 +50,7 @@ bool EntityView::MakeModel(const std::string& path, float scale, const char* nam
     return false;
   }
   Mask->SetEntity();
-  const EntityViewState* const shown = Shown();
+  const EntityViewState* const shown = EntityState();
   if (shown && shown->isHidden) SetActive(false);
   return true;
 }
@@ -60,7 +60,7 @@ void EntityView::UnbindView() {
   if (Model) Model->Destroy();
   if (auto* const smoke = GetNode().Get<DynamicDissolve>()) smoke->Destroy();
   Mask = nullptr;
-  visible.clear();
+  originalMaterials.clear();
   mSecondWeaponDict = {};
   CancelCalls("weapon effect");
   BaseEntityView::UnbindView();
@@ -68,13 +68,13 @@ void EntityView::UnbindView() {
 
 // --- the bar. Only those of heroes are ever visible, and only in a battle
 
-bool EntityView::IsSliderSeen() const {
+bool EntityView::IsSliderVisible() const {
   return BaseEntSelf && BaseEntSelf->TypeEntity == ETypeEntity::Hero && CGameBootState::IsBattleState() &&
          GetNode().IsActive();
 }
 
-void EntityView::UpdateSlider() {
-  if (mHpSlider) mHpSlider->GetNode().SetActive(IsSliderSeen());
+void EntityView::UpdateSliderVisibility() {
+  if (mHpSlider) mHpSlider->GetNode().SetActive(IsSliderVisible());
 }
 
 void EntityView::InitSlider() {
@@ -85,9 +85,9 @@ void EntityView::InitSlider() {
   HpSlider& slider = node.Require<HpSlider>();
   mHpSlider = &slider;
   slider.Reset();
-  if (const EntityViewState* const shown = Shown()) slider.SetProcess(int(shown->HP), int(shown->maxHP));
+  if (const EntityViewState* const shown = EntityState()) slider.SetProcess(int(shown->HP), int(shown->maxHP));
   slider.SetTarget(GetNode(), IsSelf && BaseEntSelf->TypeEntity == ETypeEntity::Hero);
-  UpdateSlider();
+  UpdateSliderVisibility();
 }
 
 // A ClipPlayer starts its default clip when it becomes active. So the clip that was playing is started again.
@@ -96,7 +96,7 @@ void EntityView::SetActive(bool active) {
   const bool goesOn = active && !GetNode().IsActive() && animator && animator->IsPlaying(animator->LastClip());
   BaseEntityView::SetActive(active);
   if (goesOn) animator->Play(std::string(animator->LastClip()), 0);
-  UpdateSlider();
+  UpdateSliderVisibility();
 }
 
 // --- hits and numbers
@@ -130,9 +130,9 @@ void EntityView::MaxHpChange(int64_t before, int64_t after, int64_t current) {
 // --- weapons
 
 Node* EntityView::MountOf(std::size_t index) const {
-  static constexpr Child<Node> ModelMask::*all[mounts] = {&ModelMask::RightWeapon, &ModelMask::LeftWeapon,
-                                                          &ModelMask::CenterWeapon, &ModelMask::CenterWeapon1,
-                                                          &ModelMask::BehindWeapon};
+  static constexpr Child<Node> ModelMask::*all[mountCount] = {&ModelMask::RightWeapon, &ModelMask::LeftWeapon,
+                                                              &ModelMask::CenterWeapon, &ModelMask::CenterWeapon1,
+                                                              &ModelMask::BehindWeapon};
   return Mask ? (Mask.Get()->*all[index]).Get() : nullptr;
 }
 
@@ -154,25 +154,25 @@ void EntityView::ChangeMainWeapon(const WeaponViewData& old, const WeaponViewDat
 void EntityView::ChangeSecondaryWeapon(const WeaponViewData& old, const WeaponViewData& now) {
   ClearWeaponGo(old);
   const auto paths = PathsOf(now);
-  for (std::size_t i = 0; i < std::min(paths.size(), mounts); ++i) {
+  for (std::size_t i = 0; i < std::min(paths.size(), mountCount); ++i) {
     if (!paths[i].empty() && mSecondWeaponDict[i]) return;
   }
   CreateWeaponGo(paths, &now);
 }
 
-static constexpr const char* weaponName = "Weapon";  // the names of all weapon models begin with it
+static constexpr const char* weaponNamePrefix = "Weapon";  // the names of all weapon models begin with it
 
 void EntityView::CreateWeaponGo(const std::vector<std::string>& paths, const WeaponViewData* weapon) {
   for (std::size_t i = 0; i < paths.size(); ++i) {
     if (paths[i].empty()) continue;
-    if (i >= mounts) return Diagnostic::Error("[EntityView] RoleWeaponDummyType Err typeIdx:{0}", i);
+    if (i >= mountCount) return Diagnostic::Error("[EntityView] RoleWeaponDummyType Err typeIdx:{0}", i);
     Node* const mount = MountOf(i);
     if (!mount) return Diagnostic::Error("[EntityView] ChangeWeapon parent == null");
     mWeaponRoots[i] = mount;
     const Node* const original = ResourceMgr::LoadGameObj(paths[i]);
     if (!original) continue;
     Node& model = original->Clone(mount);
-    model.name = weaponName + original->name;
+    model.name = weaponNamePrefix + original->name;
     model.local = {};
     if (!weapon) continue;
     mWeaponDict[i] = &model;
@@ -182,11 +182,11 @@ void EntityView::CreateWeaponGo(const std::vector<std::string>& paths, const Wea
 
 void EntityView::ClearWeaponGo(const WeaponViewData& weapon) {
   const auto paths = PathsOf(weapon);
-  for (std::size_t i = 0; i < std::min(paths.size(), mounts); ++i) {
+  for (std::size_t i = 0; i < std::min(paths.size(), mountCount); ++i) {
     const Node* const mount = MountOf(i);
     if (paths[i].empty() || !mWeaponDict[i] || !mount) continue;
     for (const auto& child : std::vector(mount->Children())) {
-      if (child->name.find(weaponName) != child->name.npos) child->Destroy();
+      if (child->name.find(weaponNamePrefix) != child->name.npos) child->Destroy();
     }
   }
 }
@@ -229,14 +229,14 @@ Node& EntityView::NodeForEffect(RoleDummyNodeType index) const {
   return middle ? *middle : GetNode();
 }
 
-void EntityView::PlayEffect(int fxID, Quaternion rotation, ViewPool::Receive callback) {
+void EntityView::PlayEffect(int fxID, Quaternion rotation, ViewPool::Callback callback) {
   const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(fxID);
   if (!row) return;
   const std::string path(row->sPath);
   const Weak<Node> parent = &NodeForEffect(RoleDummyNodeType(row->iNode));
-  Views().EffectCache().GetAsync(path, [=](Weak<Lent> effect) {
+  Views().EffectCache().GetAsync(path, [=](Weak<PoolLease> effect) {
     if (!effect) return Diagnostic::Error("PlayEffect error fxid: {0},path:{1}", fxID, path);
-    if (!parent) return void(ViewPool::GiveBack(effect->GetNode()));  // the view was destroyed meanwhile
+    if (!parent) return void(ViewPool::ReturnToPool(effect->GetNode()));  // the view was destroyed meanwhile
     effect->GetNode().SetParent(parent.Get());
     effect->GetNode().local = {.rotation = rotation};
     if (callback) callback(effect);
@@ -244,11 +244,11 @@ void EntityView::PlayEffect(int fxID, Quaternion rotation, ViewPool::Receive cal
 }
 
 void EntityView::PlayActiveDisableEffect(bool isActive, int fxID) {
-  HeldEffect& effect = isActive ? ActiveEffectGo : DisableEffectGo;
-  CallLater("weapon effect", 0.1, [this, fxID, receive = effect.Take()] { PlayEffect(fxID, {}, receive); });
+  EffectHandle& effect = isActive ? ActiveEffectGo : DisableEffectGo;
+  CallLater("weapon effect", 0.1, [this, fxID, receive = effect.NewCallback()] { PlayEffect(fxID, {}, receive); });
 }
 
-void EntityView::DestroyActiveFxOnDisableEff() { ActiveEffectGo.LetGo(); }
+void EntityView::DestroyActiveFxOnDisableEff() { ActiveEffectGo.Release(); }
 
 void EntityView::OnAddFollowEntity(BaseEntityView* follower) {
   Node* const middle = Mask ? Mask->EffectMask.Get() : nullptr;
@@ -261,18 +261,18 @@ void EntityView::OnAddFollowEntity(BaseEntityView* follower) {
 // --- invisibility
 
 void EntityView::StartInvisible() {
-  if (!visible.empty()) return;  // a second start would keep the invisible materials as the old ones
+  if (!originalMaterials.empty()) return;  // a second start would keep the invisible materials as the old ones
   const auto body = ResourceMgr::LoadRes<Material>("Effect/Hero_Skill/Materials/yinshencaizhi");
   const auto face = ResourceMgr::LoadRes<Material>("Effect/Common/ako_star_01");
   for (SkinnedMeshRenderer* const renderer : GetNode().GetAllBelow<SkinnedMeshRenderer>()) {
     const Ref<Material> look = std::exchange(renderer->sharedMaterial, body);
     if (look && look->path.find("face") != look->path.npos) renderer->sharedMaterial = face;
-    visible.emplace_back(renderer, look);
+    originalMaterials.emplace_back(renderer, look);
   }
 }
 
 void EntityView::ResumeVisible() {
-  for (const auto& [renderer, look] : std::exchange(visible, {})) {
+  for (const auto& [renderer, look] : std::exchange(originalMaterials, {})) {
     if (renderer) renderer->sharedMaterial = look;
   }
 }

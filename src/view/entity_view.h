@@ -60,7 +60,7 @@ class EntityView : public BaseEntityView {
   // --- effects
   Node* GetKetNode(RoleDummyNodeType index) const;     // null: for None, or there is no model
   Node& NodeForEffect(RoleDummyNodeType index) const;  // the part, or else the middle of the body, or else the view
-  void PlayEffect(int fxID, Quaternion rotation, ViewPool::Receive callback = {});
+  void PlayEffect(int fxID, Quaternion rotation, ViewPool::Callback callback = {});
   void PlayActiveDisableEffect(bool isActive, int fxID);  // of a weapon that was taken into use, or put away
   void DestroyActiveFxOnDisableEff();                     // ends the first of them. The logic never asks for this
 
@@ -73,8 +73,8 @@ class EntityView : public BaseEntityView {
   bool MakeModel(const std::string& path, float scale = 1, const char* nameInLog = "MonsterView");
   virtual const char* SliderPath() const { return "Prefab/UI/HpSlider"; }
   virtual void InitSlider();
-  virtual bool IsSliderSeen() const;
-  void UpdateSlider();  // shows or hides the bar. Call it whenever IsSliderSeen() may have changed
+  virtual bool IsSliderVisible() const;
+  void UpdateSliderVisibility();  // shows or hides the bar. Call it whenever IsSliderVisible() may have changed
   virtual void OnMaxHpChange(int64_t /*after*/, int64_t /*current*/) {}  // MaxHpChange() updates the bar itself, too
   Weak<HpSlider> mHpSlider;
 
@@ -84,11 +84,11 @@ class EntityView : public BaseEntityView {
   void ClearWeaponGo(const WeaponViewData& weapon);
   Node* MountOf(std::size_t index) const;
 
-  static constexpr std::size_t mounts = 5;
-  std::array<Weak<Node>, mounts> mWeaponRoots;   // the mounts that had a weapon so far
-  std::array<Weak<Node>, mounts> mWeaponDict;    // the model at each mount
-  std::array<bool, mounts> mSecondWeaponDict{};  // a weapon that comes with a second one was at this mount
-  HeldEffect ActiveEffectGo, DisableEffectGo;    // see PlayActiveDisableEffect()
+  static constexpr std::size_t mountCount = 5;
+  std::array<Weak<Node>, mountCount> mWeaponRoots;   // the mounts that had a weapon so far
+  std::array<Weak<Node>, mountCount> mWeaponDict;    // the model at each mount
+  std::array<bool, mountCount> mSecondWeaponDict{};  // a weapon that comes with a second one was at this mount
+  EffectHandle ActiveEffectGo, DisableEffectGo;      // see PlayActiveDisableEffect()
   // While the entity is invisible: the materials that it had before.
-  std::vector<std::pair<Weak<SkinnedMeshRenderer>, Ref<Material>>> visible;
+  std::vector<std::pair<Weak<SkinnedMeshRenderer>, Ref<Material>>> originalMaterials;
 };

@@ -28,7 +28,7 @@ MarlGameViewMgr& MarlGameViewMgr::Get() {
 // --- a scene
 
 void MarlGameViewMgr::CallAwake(bool team) {
-  ++scene;
+  ++sceneCount;
   IsTeam = team;
   mEntRoot = Node::Find("SpawnParent");
   mMapRoot = Node::Find("MapRoot");
@@ -55,16 +55,16 @@ void MarlGameViewMgr::CallAwake(bool team) {
 }
 
 void MarlGameViewMgr::CallDestroy() {
-  ++scene;
+  ++sceneCount;
   CGameUpdater::RemoveUpdateUI({this, &MarlGameViewMgr::OnUpdate});
   SetCamFollowTarget(nullptr);
   ViewDic.clear();
   mEffViewDic.clear();
-  effectsToCome.clear();
+  loadingEffects.clear();
   FloorTiles.clear();
   mFuncList.clear();
   mLastTipTime = 0;
-  ContextUse = {};
+  InteractionState = {};
   if (mFoodRoot) mFoodRoot->Destroy();
   if (_UIRoot_Common) _UIRoot_Common->Destroy();
   if (const auto pool = std::exchange(_EffectCache, nullptr)) pool->Release();
@@ -74,7 +74,7 @@ void MarlGameViewMgr::CallDestroy() {
 
 void MarlGameViewMgr::OnUpdate(float) {
   EffectCache().OnUpdate();
-  ReleaseText();
+  ShowNextText();
 }
 
 MapEffectCache& MarlGameViewMgr::EffectCache() {
@@ -130,27 +130,27 @@ void MarlGameViewMgr::BindView(Ref<BaseEntity> entity) {
   if (ViewDic.contains(entity->ID)) return;
   const Kind kind = KindOf(entity->TypeEntity);
   const std::string path = kind.prefix + std::to_string(WorldMgr::GetTypeID(entity->IDType));
-  const auto bind = [this, entity, path, root = kind.root, pooled = bool(kind.pool)](Node* node, Weak<Lent> lent) {
+  const auto bind = [this, entity, path, root = kind.root, pooled = bool(kind.pool)](Node* node, Weak<PoolLease> lent) {
     if (!node && pooled) return Diagnostic::Error("MarlGameViewMgr BindView error:{0}", path);
     if (!node) return Diagnostic::Error("BindView error path: {0} / IDType => {1}", path, entity->IDType);
     if (root) node->SetParent((this->*root).Get(), true);
     Bind(entity, {node, lent}, ViewDic);
   };
   if (kind.pool) {
-    kind.pool->GetAsync(path, [bind](Weak<Lent> lent) { bind(lent ? &lent->GetNode() : nullptr, lent); });
+    kind.pool->GetAsync(path, [bind](Weak<PoolLease> lent) { bind(lent ? &lent->GetNode() : nullptr, lent); });
   } else {
-    ResourceMgr::LoadGameObjAsync(path, [this, bind, asked = scene](Node* original) {
-      if (asked == scene) bind(original ? &original->Clone() : nullptr, {});
+    ResourceMgr::LoadGameObjAsync(path, [this, bind, asked = sceneCount](Node* original) {
+      if (asked == sceneCount) bind(original ? &original->Clone() : nullptr, {});
     });
   }
 }
 
 // Adds the object to the table before it binds the views, so that it can be unbound even if one of them throws.
-void MarlGameViewMgr::Bind(const Ref<BaseEntity>& entity, Shown shown, std::map<int, Shown>& table) {
+void MarlGameViewMgr::Bind(const Ref<BaseEntity>& entity, SceneObject shown, std::map<int, SceneObject>& table) {
   entitiesFrame = -1;  // the entity may be newer than the table that was read in this frame
   table[entity->ID] = shown;
   const auto* const living = dynamic_cast<const Entity*>(entity.Get());
-  if (living && living->IsSelf) mHostID = entity->ID;
+  if (living && living->IsSelf) ownHeroID = entity->ID;
   for (BaseEntityView* const view : shown.node->GetAll<BaseEntityView>()) {
     try {
       view->BindView(entity);
@@ -160,30 +160,30 @@ void MarlGameViewMgr::Bind(const Ref<BaseEntity>& entity, Shown shown, std::map<
 
 void MarlGameViewMgr::UnBindViewByID(int id) {
   const auto found = ViewDic.extract(id);
-  if (found.empty() || found.mapped().IsOver()) return;
-  const Shown& shown = found.mapped();
+  if (found.empty() || found.mapped().IsReleased()) return;
+  const SceneObject& shown = found.mapped();
   if (shown.IsPooled()) {
-    ViewPool::GiveBack(*shown.node);
+    ViewPool::ReturnToPool(*shown.node);
   } else {
     for (BaseEntityView* const view : shown.node->GetAll<BaseEntityView>()) view->OnCache();
     shown.node->Destroy();
   }
 }
 
-BaseEntityView* MarlGameViewMgr::ViewOf(int id) const {
+BaseEntityView* MarlGameViewMgr::FindView(int id) const {
   const auto found = ViewDic.find(id);
-  return found == ViewDic.end() || found->second.IsOver() ? nullptr : found->second.node->Get<BaseEntityView>();
+  return found == ViewDic.end() || found->second.IsReleased() ? nullptr : found->second.node->Get<BaseEntityView>();
 }
 
-BaseEntityView* MarlGameViewMgr::ViewOfConfig(int configID) const {
+BaseEntityView* MarlGameViewMgr::FindViewByConfigID(int configID) const {
   for (const auto& [id, shown] : ViewDic) {
-    BaseEntityView* const view = ViewOf(id);
+    BaseEntityView* const view = FindView(id);
     if (view && view->BaseEntSelf && view->BaseEntSelf->IDType == configID) return view;
   }
   return nullptr;
 }
 
-void MarlGameViewMgr::RecallEffects() {
+void MarlGameViewMgr::ReturnEffectsToPool() {
   EffectCache().Clear();
   const auto isOver = [](const auto& entry) { return entry.second.IsOver(); };
   std::erase_if(ViewDic, isOver);
@@ -211,11 +211,11 @@ void MarlGameViewMgr::RemoveFloorTiles() {
 // --- the views of area effects
 
 void MarlGameViewMgr::BindEffView(Ref<EffectEntity> entity, const std::string& path, Vector3 scale, int callerID) {
-  if (Test_DisAble_Eff || mEffViewDic.contains(entity->ID) || !effectsToCome.insert(entity->ID).second) return;
-  EffectCache().GetAsync(path, [=, this](Weak<Lent> effect) {
-    const bool isWanted = effectsToCome.erase(entity->ID);
+  if (Test_DisAble_Eff || mEffViewDic.contains(entity->ID) || !loadingEffects.insert(entity->ID).second) return;
+  EffectCache().GetAsync(path, [=, this](Weak<PoolLease> effect) {
+    const bool isWanted = loadingEffects.erase(entity->ID);
     if (!effect) return Diagnostic::Error("BindEffView error path: {0}", path);
-    if (!isWanted) return void(ViewPool::GiveBack(effect->GetNode()));
+    if (!isWanted) return void(ViewPool::ReturnToPool(effect->GetNode()));
     PlaceEffect(*entity, effect->GetNode(), path, scale, callerID);
     Bind(entity, {&effect->GetNode(), effect}, mEffViewDic);
   });
@@ -231,7 +231,7 @@ void MarlGameViewMgr::PlaceEffect(const EffectEntity& entity, Node& effect, cons
                             ToScene(shown ? shown->rotation : entity.transform->GetRotation())});
   effect.local.scale = scale;
   const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(entity.FxID);
-  const auto* const caller = dynamic_cast<EntityView*>(ViewOf(callerID));
+  const auto* const caller = dynamic_cast<EntityView*>(FindView(callerID));
   if (!row || !caller) return;
   if (row->iNode > 0) {
     effect.SetParent(&caller->NodeForEffect(RoleDummyNodeType(row->iNode)));
@@ -241,9 +241,9 @@ void MarlGameViewMgr::PlaceEffect(const EffectEntity& entity, Node& effect, cons
 }
 
 void MarlGameViewMgr::UnbindEffView(int id) {
-  effectsToCome.erase(id);
+  loadingEffects.erase(id);
   const auto found = mEffViewDic.extract(id);
-  if (found.empty() || found.mapped().IsOver()) return;
+  if (found.empty() || found.mapped().IsReleased()) return;
   const auto* const view = found.mapped().node->Get<EffectView>();
-  if (!view || !view->AutoDelView) ViewPool::GiveBack(*found.mapped().node);  // otherwise it ends by itself
+  if (!view || !view->AutoDelView) ViewPool::ReturnToPool(*found.mapped().node);  // otherwise it ends by itself
 }

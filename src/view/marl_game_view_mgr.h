@@ -51,11 +51,11 @@ class MarlGameViewMgr : public Object {
   void UnBindViewByID(int id);
   void BindEffView(Ref<EffectEntity> entity, const std::string& path, Vector3 scale, int callerID);
   void UnbindEffView(int id);
-  BaseEntityView* ViewOf(int id) const;                         // null: there is none
-  BaseEntityView* ViewOfConfig(int configID) const;             // any entity with this config id; null: there is none
-  BaseEntityView* HostView() const { return ViewOf(mHostID); }  // of the own hero; null: there is none
+  BaseEntityView* FindView(int id) const;                  // null: there is none
+  BaseEntityView* FindViewByConfigID(int configID) const;  // any entity with this config id; null: there is none
+  BaseEntityView* OwnHeroView() const { return FindView(ownHeroID); }  // of the own hero; null: there is none
   const ViewStateTable& Entities();  // the newest table, which is read once in each rendered frame
-  void RecallEffects();              // returns bullets and effects to their pool, before the next map
+  void ReturnEffectsToPool();        // returns bullets and effects to their pool, before the next map
 
   int ThemeID = 1;                                 // of the map; decides about the pictures of walls and floor
   void CreateFloorTile(int id, Vector3 position);  // the floor has no entities
@@ -84,9 +84,9 @@ class MarlGameViewMgr : public Object {
   void ShowGoldFloatText(Node& target, int changeNum);
   void ShowTextTips(Node& target, std::string text);
   void ShowTaskFinishTextTips(std::string text);
-  Weak<SkillBtns> SkillButtons;  // in the window of the battle or of the town
-  SkillBtnState ContextUse{};    // what the hero's context button (Interaction) does now
-  Weak<TextPool> BattlePanel;    // in the battle's window. Null: used texts are destroyed
+  Weak<SkillBtns> SkillButtons;      // in the window of the battle or of the town
+  SkillBtnState InteractionState{};  // what the hero's context button (Interaction) does now
+  Weak<TextPool> BattlePanel;        // in the battle's window. Null: used texts are destroyed
   template <class T>
   T* Dequeue() {
     return BattlePanel ? BattlePanel->Dequeue<T>() : nullptr;
@@ -146,30 +146,30 @@ class MarlGameViewMgr : public Object {
     ViewPool* pool = nullptr;                     // null: its scene objects are not used again
   };
   Kind KindOf(ETypeEntity type);
-  struct Shown {  // the scene object of an entity
+  struct SceneObject {  // the scene object of an entity
     Weak<Node> node;
-    Weak<Lent> lent;                                            // was never set: the object is from no pool
-    bool IsPooled() const { return lent.WasSet(); }             // stays true when the pool has the object back
-    bool IsOver() const { return IsPooled() ? !lent : !node; }  // destroyed, or back in its pool
+    Weak<PoolLease> lease;                                           // was never set: the object is from no pool
+    bool IsPooled() const { return lease.WasSet(); }                 // stays true when the pool has the object back
+    bool IsReleased() const { return IsPooled() ? !lease : !node; }  // destroyed, or back in its pool
   };
-  void Bind(const Ref<BaseEntity>& entity, Shown shown, std::map<int, Shown>& table);
+  void Bind(const Ref<BaseEntity>& entity, SceneObject shown, std::map<int, SceneObject>& table);
   void PlaceEffect(const EffectEntity& entity, Node& effect, const std::string& path, Vector3 scale, int callerID);
   void OnUpdate(float);
-  void ReleaseText();
+  void ShowNextText();
   template <class T>
   T* MakeText(const std::string& path);
 
   Weak<Node> mEntRoot, mObjPoolParent, mEffectPoolParent, mMapEffRoot, mMapRoot, mFoodRoot, mUIRoot, mMonsterRoot,
       mBulletRoot, mNeutralTrapRoot, mMechanismRoot, _UIRoot_Common;
-  std::map<int, Shown> ViewDic, mEffViewDic;
-  std::set<int> effectsToCome;  // the ids of area effects whose templates are being loaded
+  std::map<int, SceneObject> ViewDic, mEffViewDic;
+  std::set<int> loadingEffects;  // the ids of area effects whose templates are being loaded
   std::vector<Weak<CRoomObjGoodView10100>> FloorTiles;
-  int mHostID = -1;  // the own hero; -1: there was none yet
+  int ownHeroID = -1;  // the own hero; -1: there was none yet
   Weak<CamFollowTarget> CamFollow;
   Weak<CamZoomTarget> CamZoom;
   std::deque<std::function<bool()>> mFuncList;  // queued texts. Each call shows one; false: its entity is gone
   double mLastTipTime = 0;                      // s, when the last text appeared
-  int scene = 0;  // counts scenes: templates that were requested in an old one are ignored
+  int sceneCount = 0;  // counts scenes: templates that were requested in an old one are ignored
   Ref<MapEffectCache> _EffectCache;
   Ref<MapObjCache> _ObjCache;
   Ref<ViewStateTable> entities;

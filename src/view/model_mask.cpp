@@ -85,7 +85,7 @@ static void BuildFigure(Node& root) {
   body.GetNode().Add<SkinnedMeshRenderer>().sharedMaterial = material;
 }
 
-void ListModels() {
+void RegisterModelTemplates() {
   Assets::AddTemplate("ModelPrefab/", BuildFigure);
   Assets::AddTemplate<MeshRenderer>("Prefab/Weapon/");
   Assets::AddTemplate<QVShaderUtil>("Prefab/Shader/DynamicShader");

@@ -42,4 +42,4 @@ class ModelMask : public Component {
   double mHittedTime = -1;  // s, unscaled, when the flash began; -1: there is none
 };
 
-void ListModels();  // the templates of bodies and weapons
+void RegisterModelTemplates();  // the templates of bodies and weapons

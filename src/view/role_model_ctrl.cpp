@@ -16,7 +16,7 @@ void RoleModelCtrl::Load(const std::string& modelpath, std::optional<int> weapon
   StopQueue();
   prevRotation = roleRotation ? roleRotation->local.rotation : Quaternion();
   hasInit = true;
-  const int current = ++request;
+  const int current = ++requestNumber;
   isLoading = false;
   const std::string key = modelpath + "0";  // the number of the skin: each model has only one
   auto& free = _poolModels[key];
@@ -33,7 +33,7 @@ void RoleModelCtrl::Load(const std::string& modelpath, std::optional<int> weapon
   isLoading = true;
   const Weak<RoleModelCtrl> self(this);
   LoadAssetSync_Control::LoadGameObj(modelpath, [=](Node* model) {
-    const bool isWanted = self && self->request == current;
+    const bool isWanted = self && self->requestNumber == current;
     if (isWanted) self->isLoading = false;
     if (!model) return Diagnostic::Error("[RoleModelCtrl]bodystring:{0} is create failed!", modelpath);
     if (isWanted) self->OnLoaded(key, model, weapon, callback);
@@ -71,10 +71,10 @@ void RoleModelCtrl::OnLoadedModelRole(Node& model) {
 
 void RoleModelCtrl::SetRoleModel(Node& model) {
   const Weak<Node> old = std::exchange(m_roleModel, Weak<Node>(&model));
-  if (old && old != m_roleModel) GiveBack(*old);
+  if (old && old != m_roleModel) ReturnToPool(*old);
 }
 
-void RoleModelCtrl::GiveBack(Node& model) {
+void RoleModelCtrl::ReturnToPool(Node& model) {
   model.SetActive(false);
   auto& free = _poolModels[model.name];
   if (std::ranges::find(free, Weak<Node>(&model)) == free.end()) free.push_back(&model);
@@ -82,9 +82,9 @@ void RoleModelCtrl::GiveBack(Node& model) {
 
 void RoleModelCtrl::Reset() {
   StopQueue();
-  ++request;
+  ++requestNumber;
   isLoading = false;
-  if (std::exchange(hasInit, false) && m_roleModel) GiveBack(*m_roleModel);
+  if (std::exchange(hasInit, false) && m_roleModel) ReturnToPool(*m_roleModel);
   MovePastTime = 0;
   mStartMove = false;
   mMoveEndCb = {};
@@ -142,16 +142,16 @@ void RoleModelCtrl::SetModelWeapon(int weaponId) {
 
 // --- how it moves
 
-ClipPlayer* RoleModelCtrl::Player() const {
+ClipPlayer* RoleModelCtrl::GetClipPlayer() const {
   const ModelMask* const mask = isLoading ? nullptr : ModelMaskRole();
   return mask ? mask->AnimatorBodyObj.Get() : nullptr;
 }
 
 void RoleModelCtrl::SetRoleAnimation(const std::string& clip) {
-  ClipPlayer* const player = Player();
+  ClipPlayer* const player = GetClipPlayer();
   if (!player) {
     loadAnimationCallback = [this, clip] {
-      if (ClipPlayer* const late = Player()) late->Play(clip);
+      if (ClipPlayer* const late = GetClipPlayer()) late->Play(clip);
     };
     return;
   }
@@ -161,11 +161,11 @@ void RoleModelCtrl::SetRoleAnimation(const std::string& clip) {
 
 void RoleModelCtrl::SetRoleAnimation(const std::string& clip, WrapMode wrapMode) {
   const auto play = [this, clip, wrapMode] {
-    ClipPlayer* const player = Player();
+    ClipPlayer* const player = GetClipPlayer();
     if (!player || !player->Play(clip)) return;
     for (const std::string& name : player->ClipNames()) player->Find(name)->wrapMode = wrapMode;
   };
-  if (Player())
+  if (GetClipPlayer())
     play();
   else
     loadAnimationCallback = play;
@@ -178,11 +178,11 @@ void RoleModelCtrl::StopQueue() {
 void RoleModelCtrl::SetRoleAnimationQueue(std::vector<std::string> clips) {
   StopQueue();
   const bool isSeen = GetNode().IsActiveInScene();  // a model may come after its window was closed
-  if (isSeen && clips.size() > 1 && Player()) animQueueCor = Run(PlayQueue(std::move(clips)));
+  if (isSeen && clips.size() > 1 && GetClipPlayer()) animQueueCor = Run(PlayQueue(std::move(clips)));
 }
 
 Routine RoleModelCtrl::PlayQueue(std::vector<std::string> clips) {
-  const Weak<ClipPlayer> player = Player();
+  const Weak<ClipPlayer> player = GetClipPlayer();
   for (const std::string& clip : clips) {
     player->Play(clip);
     const ClipPlayer::ClipState* const playing = player->Find(clip);

@@ -57,10 +57,10 @@ class RoleModelCtrl : public Component {
   void OnLoaded(const std::string& key, Node* model, std::optional<int> weapon, const Callback& callback);
   void OnLoadedModelRole(Node& model);
   void SetRoleModel(Node& model);
-  void GiveBack(Node& model);
+  void ReturnToPool(Node& model);
   void StopQueue();
   Routine PlayQueue(std::vector<std::string> clips);
-  ClipPlayer* Player() const;
+  ClipPlayer* GetClipPlayer() const;
 
   Child<Node> parentRoleModel{this, "parentRoleModel"};
   Weak<Node> m_roleModel, roleRotation;  // the model, and the part of it that RotateModel() turns
@@ -70,7 +70,7 @@ class RoleModelCtrl : public Component {
   Ref<RunningRoutine> animQueueCor;
   Vector3 mMoveDir;  // units a second
   double MoveTotalTime = 0, MovePastTime = 0;
-  int request = 0;         // counts requests and resets, to recognize a model that comes too late
+  int requestNumber = 0;   // counts requests and resets, to recognize a model that comes too late
   bool isLoading = false;  // the newest model; the last one is still visible
   bool hasInit = false, m_bChildShow = true, mStartMove = false;
 };

@@ -12,33 +12,33 @@ static constexpr Vector3 farAway{10000, 0, 0};  // out of sight, for new objects
 
 // --- lending
 
-Weak<Lent> ViewPool::Lend(const std::string& key, Shelf& shelf, bool later) {
-  while (!shelf.waiting.empty() && !shelf.waiting.front()) shelf.waiting.pop_front();
+Weak<PoolLease> ViewPool::Acquire(const std::string& key, Bucket& shelf, bool later) {
+  while (!shelf.freeObjects.empty() && !shelf.freeObjects.front()) shelf.freeObjects.pop_front();
   Weak<Node> node;
-  if (shelf.waiting.empty()) {
+  if (shelf.freeObjects.empty()) {
     node = &shelf.original->Clone(Root());
     node->name = key;
   } else {
-    node = shelf.waiting.front();
-    shelf.waiting.pop_front();
+    node = shelf.freeObjects.front();
+    shelf.freeObjects.pop_front();
   }
-  Lent& lent = node->Add<Lent>();
+  PoolLease& lent = node->Add<PoolLease>();
   lent.key = key;
   lent.pool = this;
-  OnLent(*node, shelf, later);
+  OnAcquire(*node, shelf, later);
   node->SetActive(true);
   return &lent;
 }
 
-Weak<Lent> ViewPool::Get(const std::string& key) {
-  Shelf& shelf = shelves[key];
+Weak<PoolLease> ViewPool::Get(const std::string& key) {
+  Bucket& shelf = buckets[key];
   if (!shelf.original) shelf.original = ResourceMgr::LoadGameObj(key);
-  return shelf.original ? Lend(key, shelf, false) : Weak<Lent>();
+  return shelf.original ? Acquire(key, shelf, false) : Weak<PoolLease>();
 }
 
-void ViewPool::GetAsync(const std::string& key, Receive receive) {
-  Shelf& shelf = shelves[key];
-  if (shelf.original) return receive(Lend(key, shelf, true));
+void ViewPool::GetAsync(const std::string& key, Callback receive) {
+  Bucket& shelf = buckets[key];
+  if (shelf.original) return receive(Acquire(key, shelf, true));
   shelf.requests.push_back(std::move(receive));
   if (shelf.requests.size() > 1) return;  // the template is being loaded
   ResourceMgr::LoadGameObjAsync(key, [pool = Weak<ViewPool>(this), key](Node* original) {
@@ -47,66 +47,66 @@ void ViewPool::GetAsync(const std::string& key, Receive receive) {
 }
 
 void ViewPool::OnLoaded(const std::string& key, Node* original) {
-  Shelf& shelf = shelves[key];
+  Bucket& shelf = buckets[key];
   shelf.original = original;
-  for (const Receive& receive : std::exchange(shelf.requests, {})) {
+  for (const Callback& receive : std::exchange(shelf.requests, {})) {
     try {
-      receive(original ? Lend(key, shelf, true) : Weak<Lent>());
+      receive(original ? Acquire(key, shelf, true) : Weak<PoolLease>());
     } catch (...) { ReportFailure(key.c_str()); }
   }
 }
 
-void ViewPool::Cache(Weak<Lent> object) {
+void ViewPool::Cache(Weak<PoolLease> object) {
   if (!object) return;
   Node& node = object->GetNode();
-  Shelf& shelf = shelves[object->key];
+  Bucket& shelf = buckets[object->key];
   std::erase(shelf.inUse, object);
   object->Destroy();  // removes the Lent: the object is free from here on
-  const auto onIt = node.GetAllBelow<Lent>(true);
-  for (const Weak<Lent>& other : std::vector<Weak<Lent>>(onIt.begin(), onIt.end())) {
-    if (other) GiveBack(other->GetNode());
+  const auto onIt = node.GetAllBelow<PoolLease>(true);
+  for (const Weak<PoolLease>& other : std::vector<Weak<PoolLease>>(onIt.begin(), onIt.end())) {
+    if (other) ReturnToPool(other->GetNode());
   }
   for (BaseEntityView* const view : node.GetAll<BaseEntityView>()) view->OnCache();
   node.SetParent(Root());
   node.SetActive(false);
-  if (shelf.waiting.size() < perCount)
-    shelf.waiting.push_back(&node);
+  if (shelf.freeObjects.size() < perCount)
+    shelf.freeObjects.push_back(&node);
   else
     node.Destroy();
-  OnBack(shelf);
+  OnReturn(shelf);
 }
 
-bool ViewPool::GiveBack(const Node& node) {
-  Lent* const lent = node.Get<Lent>();
+bool ViewPool::ReturnToPool(const Node& node) {
+  PoolLease* const lent = node.Get<PoolLease>();
   if (!lent || !lent->pool) return false;
   lent->pool->Cache(lent);
   return true;
 }
 
-ViewPool::Receive HeldEffect::Take() {
-  LetGo();
-  place = std::make_shared<Weak<Lent>>();
-  return [asked = std::weak_ptr(place)](Weak<Lent> effect) {
+ViewPool::Callback EffectHandle::NewCallback() {
+  Release();
+  lease = std::make_shared<Weak<PoolLease>>();
+  return [asked = std::weak_ptr(lease)](Weak<PoolLease> effect) {
     if (const auto wanted = asked.lock())
       *wanted = effect;
     else if (effect)
-      ViewPool::GiveBack(effect->GetNode());
+      ViewPool::ReturnToPool(effect->GetNode());
   };
 }
 
-void HeldEffect::LetGo() {
-  const auto held = std::exchange(place, nullptr);
-  if (held && *held) ViewPool::GiveBack((*held)->GetNode());
+void EffectHandle::Release() {
+  const auto held = std::exchange(lease, nullptr);
+  if (held && *held) ViewPool::ReturnToPool((*held)->GetNode());
 }
 
-void ViewPool::Clear(Shelf& shelf) {
-  for (const auto& node : std::exchange(shelf.waiting, {})) {
+void ViewPool::Clear(Bucket& shelf) {
+  for (const auto& node : std::exchange(shelf.freeObjects, {})) {
     if (node) node->Destroy();
   }
 }
 
 void ViewPool::Release() {
-  for (auto& [key, shelf] : std::exchange(shelves, {})) Clear(shelf);
+  for (auto& [key, shelf] : std::exchange(buckets, {})) Clear(shelf);
   if (const Node* const root = Root()) {
     for (const auto& child : std::vector(root->Children())) child->Destroy();
   }
@@ -117,12 +117,12 @@ void ViewPool::Release() {
 
 Node* MapEffectCache::Root() const { return MarlGameViewMgr::Get().EffectPoolRoot(); }
 
-void MapEffectCache::OnLent(Node& node, Shelf& shelf, bool) {
-  shelf.inUse.push_back(node.Get<Lent>());
+void MapEffectCache::OnAcquire(Node& node, Bucket& shelf, bool) {
+  shelf.inUse.push_back(node.Get<PoolLease>());
   node.local.scale = shelf.original->local.scale;  // the last user may have changed it
 }
 
-void MapEffectCache::OnBack(Shelf& shelf) {
+void MapEffectCache::OnReturn(Bucket& shelf) {
   if (NextCheckUnuseTime < 0) UpdateCheckUnUseTime();
   shelf.lastUse = Time::Now();
 }
@@ -132,7 +132,7 @@ void MapEffectCache::UpdateCheckUnUseTime() { NextCheckUnuseTime = Time::Now() +
 void MapEffectCache::OnUpdate() {
   if (NextCheckUnuseTime < 0 || Time::Now() <= NextCheckUnuseTime) return;
   UpdateCheckUnUseTime();
-  for (auto& [key, shelf] : shelves) {
+  for (auto& [key, shelf] : buckets) {
     std::erase_if(shelf.inUse, [](const auto& lent) { return !lent; });
     if (!shelf.isPreloaded && Time::Now() - shelf.lastUse > 20) ViewPool::Clear(shelf);
   }
@@ -148,23 +148,23 @@ static std::string BulletPath(int id) { return "Prefab/Bullet/" + std::to_string
 // is free from the next map on.
 void MapEffectCache::PreloadBullets(const std::vector<int>& ids) {
   for (const int id : ids) {
-    GetAsync(BulletPath(id), [](Weak<Lent> bullet) {
+    GetAsync(BulletPath(id), [](Weak<PoolLease> bullet) {
       if (bullet) bullet->GetNode().SetActive(false);
     });
-    shelves[BulletPath(id)].isPreloaded = true;
+    buckets[BulletPath(id)].isPreloaded = true;
   }
 }
 
 void MapEffectCache::UnUseBullets(const std::vector<int>& ids) {
   for (const int id : ids) {
-    Shelf& shelf = shelves[BulletPath(id)];
+    Bucket& shelf = buckets[BulletPath(id)];
     shelf.isPreloaded = false;
     shelf.lastUse = Time::Now();
   }
 }
 
 void MapEffectCache::Clear() {
-  for (auto& [key, shelf] : shelves) {
+  for (auto& [key, shelf] : buckets) {
     shelf.isPreloaded = false;
     if (std::ranges::find(PassMapNotCacheList, key) != PassMapNotCacheList.end()) continue;
     for (const auto& lent : std::exchange(shelf.inUse, {})) Cache(lent);
@@ -179,7 +179,7 @@ void MapObjCache::OnCreated() {
 
 Node* MapObjCache::Root() const { return MarlGameViewMgr::Get().ObjPoolRoot(); }
 
-void MapObjCache::OnLent(Node& node, Shelf& shelf, bool later) {
+void MapObjCache::OnAcquire(Node& node, Bucket& shelf, bool later) {
   shelf.lastUse = Time::Now();
   if (!later) return;
   node.SetWorldTransform({farAway, node.WorldTransform().rotation});
@@ -189,7 +189,7 @@ void MapObjCache::OnLent(Node& node, Shelf& shelf, bool later) {
 void MapObjCache::Trim() {
   if (Time::Now() - checkTime <= 60) return;
   checkTime = Time::Now();
-  for (auto& [key, shelf] : shelves) {
+  for (auto& [key, shelf] : buckets) {
     if (Time::Now() - shelf.lastUse > 190) Clear(shelf);
   }
 }

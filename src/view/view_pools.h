@@ -16,7 +16,7 @@
 class ViewPool;
 
 // A component that an object has as long as it is lent.
-class Lent : public Component {
+class PoolLease : public Component {
  private:
   friend class ViewPool;
   std::string key;
@@ -25,47 +25,47 @@ class Lent : public Component {
 
 class ViewPool : public Object {
  public:
-  using Receive = std::function<void(Weak<Lent>)>;  // empty: there is no template with this path
+  using Callback = std::function<void(Weak<PoolLease>)>;  // empty: there is no template with this path
 
   // Both lend an object that is active. key: the template's path.
-  void GetAsync(const std::string& key, Receive receive);  // calls `receive` at once if the template is loaded
-  Weak<Lent> Get(const std::string& key);
-  void Cache(Weak<Lent> object);           // takes an object back, and all lent objects below it
-  static bool GiveBack(const Node& node);  // to the pool that has lent it. False: no pool has
-  void Release();                          // destroys the objects in the pool, and ends it
+  void GetAsync(const std::string& key, Callback receive);  // calls `receive` at once if the template is loaded
+  Weak<PoolLease> Get(const std::string& key);
+  void Cache(Weak<PoolLease> object);          // takes an object back, and all lent objects below it
+  static bool ReturnToPool(const Node& node);  // to the pool that has lent it. False: no pool has
+  void Release();                              // destroys the objects in the pool, and ends it
 
  protected:
   explicit ViewPool(std::size_t perCount) : perCount(perCount) {}
-  struct Shelf {  // the objects of one template
+  struct Bucket {  // the objects of one template
     Weak<Node> original;
-    std::vector<Receive> requests;   // wait until the template is loaded
-    std::deque<Weak<Node>> waiting;  // free objects, inactive, the oldest first
-    std::vector<Weak<Lent>> inUse;   // only in a MapEffectCache
-    double lastUse = 0;              // s
+    std::vector<Callback> requests;      // wait until the template is loaded
+    std::deque<Weak<Node>> freeObjects;  // free objects, inactive, the oldest first
+    std::vector<Weak<PoolLease>> inUse;  // only in a MapEffectCache
+    double lastUse = 0;                  // s
     bool isPreloaded = false;  // a weapon in use fires these bullets: keep them, also if they are not used for long
   };
   virtual Node* Root() const = 0;
-  virtual void OnLent(Node&, Shelf&, bool /*later*/) {}  // later: lent by GetAsync(), and not by Get()
-  virtual void OnBack(Shelf&) {}
-  static void Clear(Shelf& shelf);  // destroys its free objects
+  virtual void OnAcquire(Node&, Bucket&, bool /*later*/) {}  // later: lent by GetAsync(), and not by Get()
+  virtual void OnReturn(Bucket&) {}
+  static void Clear(Bucket& shelf);  // destroys its free objects
 
-  std::map<std::string, Shelf> shelves;  // by the path
+  std::map<std::string, Bucket> buckets;  // by the path
 
  private:
-  Weak<Lent> Lend(const std::string& key, Shelf& shelf, bool later);
+  Weak<PoolLease> Acquire(const std::string& key, Bucket& shelf, bool later);
   void OnLoaded(const std::string& key, Node* original);
   const std::size_t perCount;  // the most free objects of one template
 };
 
-// An effect that its user shows until he calls LetGo(). Its template may still be loading then: the effect returns to
+// An effect that its user shows until he calls Release(). Its template may still be loading then: the effect returns to
 // the pool as soon as it comes.
-class HeldEffect {
+class EffectHandle {
  public:
-  ViewPool::Receive Take();  // pass it to the request for the effect. Ends the last effect
-  void LetGo();
+  ViewPool::Callback NewCallback();  // pass it to the request for the effect. Ends the last effect
+  void Release();
 
  private:
-  std::shared_ptr<Weak<Lent>> place;  // null: no effect is wanted
+  std::shared_ptr<Weak<PoolLease>> lease;  // null: no effect is wanted
 };
 
 // Bullets and effects. Every 30 s, it destroys the free objects of templates that were not used for 20 s. But it keeps
@@ -82,8 +82,8 @@ class MapEffectCache : public ViewPool {
 
  private:
   Node* Root() const override;
-  void OnLent(Node& node, Shelf& shelf, bool later) override;
-  void OnBack(Shelf& shelf) override;
+  void OnAcquire(Node& node, Bucket& shelf, bool later) override;
+  void OnReturn(Bucket& shelf) override;
   std::vector<std::string> PassMapNotCacheList;
   double NextCheckUnuseTime = -1;  // s; -1: no object has returned yet
 };
@@ -96,7 +96,7 @@ class MapObjCache : public ViewPool {
  private:
   void OnCreated() override;
   Node* Root() const override;
-  void OnLent(Node& node, Shelf& shelf, bool later) override;
+  void OnAcquire(Node& node, Bucket& shelf, bool later) override;
   void Trim();
   double checkTime = 0;  // s, of the last Trim()
 };

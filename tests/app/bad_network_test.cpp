@@ -265,7 +265,7 @@ TEST(SlowLink, ShowsTheOwnHeroRunningAtOnce) {
     Client client(threads);
     client.Battle();
     client.framesToAnswer = 8;
-    const auto hero = []() -> const BaseEntityView& { return *MarlGameViewMgr::Get().HostView(); };
+    const auto hero = []() -> const BaseEntityView& { return *MarlGameViewMgr::Get().OwnHeroView(); };
     const auto x = [&] { return hero().GetNode().WorldTransform().position.x; };
     const auto run = [&](TSVector2 direction, int frames) {
       Node::Find("GameManager")->Get<InputMono>()->SetJoyDir(direction);
@@ -279,14 +279,14 @@ TEST(SlowLink, ShowsTheOwnHeroRunningAtOnce) {
     const float start = x();
     run({-1, 0}, 3);
     EXPECT_LT(x(), start);
-    EXPECT_EQ(hero().Shown()->position.x, FP::FromFloat(start));  // the battle hasn't moved him yet
+    EXPECT_EQ(hero().EntityState()->position.x, FP::FromFloat(start));  // the battle hasn't moved him yet
     run({-1, 0}, 120);
     const float wall = x();
     EXPECT_LT(wall, start - 2);
     run({-1, 0}, 60);
     EXPECT_EQ(x(), wall);
     run({}, 60);
-    EXPECT_NEAR(x(), hero().Shown()->position.x.ToFloat(), 0.01f);
+    EXPECT_NEAR(x(), hero().EntityState()->position.x.ToFloat(), 0.01f);
     EXPECT_NEAR(x(), wall, 0.3f);
   }
 }

@@ -134,7 +134,7 @@ struct OwnHero : testing::Test {
     lobby.PollUntilIdle();
   }
   Player& Hero() { return *WorldMgr::Get()->EntHost(); }
-  PlayerView& View() { return dynamic_cast<PlayerView&>(*MarlGameViewMgr::Get().ViewOf(Hero().ID)); }
+  PlayerView& View() { return dynamic_cast<PlayerView&>(*MarlGameViewMgr::Get().FindView(Hero().ID)); }
   std::string Clip() {
     const auto player = View().GetNode().Require<MarlAnimatorView>().Anim;
     for (const auto& name : player->ClipNames())

@@ -234,7 +234,7 @@ struct Onlooker : Component {
     if (names > 1) faults.insert("two names");
     if (!WorldMgr::Get()) return;
     for (const auto& [id, entity] : WorldMgr::Get()->EntitiesByID()) {
-      const BaseEntityView* const view = views.ViewOf(id);
+      const BaseEntityView* const view = views.FindView(id);
       if (!view || !entity->BaseEntView) continue;  // areas are shown elsewhere, and new views have no data
       const Node& node = view->GetNode();
       const auto expect = [&, id = entity->IDType](bool shown, const Node& part) {

@@ -163,7 +163,7 @@ void Meet(int64_t uin, const std::function<void()>& nextFrame) {
   });
   hand.Press("邀请");
   until("his friend's coming", [&] { return team.myRoomInfo->vecMemInfo.size() == 2; });
-  hand.Use(MarlGameViewMgr::Get().ViewOfConfig(50000)->GetNode());
+  hand.Use(MarlGameViewMgr::Get().FindViewByConfigID(50000)->GetNode());
   until("the way into the battle", [] { return bool(Battle_Module::GetModule().match); });
 }
 

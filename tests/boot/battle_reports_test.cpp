@@ -28,7 +28,7 @@ struct BattleReports : LobbyTest {
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching() || App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading))
       Frame();
-    hero = Ref(dynamic_cast<PlayerView*>(MarlGameViewMgr::Get().HostView()));
+    hero = Ref(dynamic_cast<PlayerView*>(MarlGameViewMgr::Get().OwnHeroView()));
     Pass(3);  // s, until the hero is visible
   }
   template <class Event>
@@ -36,7 +36,7 @@ struct BattleReports : LobbyTest {
     X2MBridge::Post(std::move(event));
     Pass(0.3);
   }
-  std::size_t Icons(const char* row) { return hero->Bar()->GetNode().Child(row).Children().size(); }
+  std::size_t Icons(const char* row) { return hero->GetHpSlider()->GetNode().Child(row).Children().size(); }
 
   Ref<PlayerView> hero;
 };
@@ -83,7 +83,7 @@ TEST_F(BattleReports, ShowsElementsRidersAndWeaponSizesOnTheHero) {
   CRoomInstance& room = *CMapMgr::Get()->GetCurRoomInstance();
   const auto monster = room.AddMonsterToRoom(100100, room.GetCenterPos());
   Pass(0.5);
-  const Ref rider(MarlGameViewMgr::Get().ViewOf(monster->ID));
+  const Ref rider(MarlGameViewMgr::Get().FindView(monster->ID));
   Receive(LMEvent_AddFollowEntity{.ViewFollow = rider, .ViewRoot = hero});
   EXPECT_EQ(rider->GetNode().Parent(), hero->Mask->EffectMask.Get());
   Receive(LMEvent_LeaveFollowEntity{.ViewFollow = rider});

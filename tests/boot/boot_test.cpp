@@ -336,8 +336,8 @@ TEST_P(Client, KeepsNoViewOfAMonsterThatEndedBeforeItsViewCame) {
   X2LBridge::Post(LMEvent_Game_Pause{});
   for (int i = 0; i < 3; ++i) Frame();
   ASSERT_TRUE(visit->ended);
-  EXPECT_TRUE(MarlGameViewMgr::Get().ViewOf(visit->stays->ID));
-  EXPECT_FALSE(MarlGameViewMgr::Get().ViewOf(visit->ended->ID));
+  EXPECT_TRUE(MarlGameViewMgr::Get().FindView(visit->stays->ID));
+  EXPECT_FALSE(MarlGameViewMgr::Get().FindView(visit->ended->ID));
 }
 
 // The server starts the battle when all devices are ready. Each device reports only its own hero.
@@ -705,7 +705,7 @@ TEST_P(Battle, RunsACallbackOnceWhenItsEventComesTwice) {
 TEST_P(Battle, ShowsTheHerosLifeAndShieldOnHisBar) {
   for (int frame = 0; frame < 60; ++frame) Frame();
   Player& hero = *WorldMgr::Get()->EntHost();
-  const Node& bar = dynamic_cast<const PlayerView*>(MarlGameViewMgr::Get().HostView())->Bar()->GetNode();
+  const Node& bar = dynamic_cast<const PlayerView*>(MarlGameViewMgr::Get().OwnHeroView())->GetHpSlider()->GetNode();
   for (int hit = 0; hit < 3; ++hit) {
     hero.SetHPValue(hero.HPValue() - hit);
     hero.BeHit({.num = 10});
@@ -720,7 +720,7 @@ TEST_P(Battle, ShowsTheHerosLifeAndShieldOnHisBar) {
 TEST_P(Battle, ShowsTheHerosLastDeathInSlowMotion) {
   for (int frame = 0; frame < 60; ++frame) Frame();
   Player& hero = *WorldMgr::Get()->EntHost();
-  const auto* const view = dynamic_cast<const EntityView*>(MarlGameViewMgr::Get().HostView());
+  const auto* const view = dynamic_cast<const EntityView*>(MarlGameViewMgr::Get().OwnHeroView());
   ASSERT_TRUE(view);
   const auto isGrey = [&] {
     const auto& body = view->Mask->Body->Require<SkinnedMeshRenderer>();

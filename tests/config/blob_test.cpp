@@ -26,7 +26,7 @@ TEST(ConfigBlob, ReadsNumbersInAllTheirEncodings) {
   EXPECT_EQ(one.config.reptGlobal[0].iID, 23);
   EXPECT_EQ(one.config.reptGlobal[0].sParam1, "1");
   EXPECT_EQ(one.config.reptGlobal[0].sParam3, "");
-  EXPECT_TRUE(one.config.reptFormula.Absent());
+  EXPECT_TRUE(one.config.reptFormula.IsMissing());
 
   const ConfigBlob mixed(
       "\x2A\x0B\x08\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\x01"  // -1
@@ -48,9 +48,9 @@ TEST(ConfigBlob, KeepsUnknownFields) {
   const ConfigBlob blob("\x2A" + std::string(1, char(row.size())) + row + rootField + "\x2A\x00"s);
   const auto& rows = blob.config.reptGlobal;
   EXPECT_EQ(rows[0].sParam1, "1");
-  EXPECT_EQ(blob.Extension(&rows[0]), number + groups);
-  EXPECT_EQ(blob.Extension(&rows[1]), "");
-  EXPECT_EQ(blob.Extension(nullptr), rootField);
+  EXPECT_EQ(blob.UnknownFields(&rows[0]), number + groups);
+  EXPECT_EQ(blob.UnknownFields(&rows[1]), "");
+  EXPECT_EQ(blob.UnknownFields(nullptr), rootField);
 }
 
 TEST(ConfigBlob, RepairsTextsThatAreNotUtf8) {
@@ -214,7 +214,7 @@ iID  sConditions
   WriteConfigBlob(rows, &known, "rows.txt");
   WriteConfigBlob("[Weapon_Remote]\niWeaponID\n80001\n", &known, "later.txt");
   std::vector<std::string> faults;
-  for (const auto& [text, what] : known.Missing()) faults.push_back(text + " " + what);
+  for (const auto& [text, what] : known.FindMissingRows()) faults.push_back(text + " " + what);
   const std::string prize = "Item or Character_Char or Skill_skill or BoxItem";
   EXPECT_THAT(faults, testing::ElementsAre(
                           "rows.txt line 3: sWeaponParts names 1103, which is no row of Item",

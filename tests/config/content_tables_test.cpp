@@ -449,7 +449,7 @@ iID  iTaskId
   EXPECT_FALSE(Tables().DT_TaskDesire.GetDesire(60));
   EXPECT_FALSE(Tables().DT_NPC2005.GetDataByLevel(1));
   EXPECT_FALSE(Tables().DT_SaleItem.GetDataById(1));
-  EXPECT_TRUE(Tables().DT_AchiType.GetAllBy().Absent());
+  EXPECT_TRUE(Tables().DT_AchiType.GetAllBy().IsMissing());
   EXPECT_THAT(log.Take(), ElementsAre("CDT_NPCLevel GetItemByID Error  npcID  = 2 / lv = 3",
                                       "CDT_Relation GetItemByRoomName Error a",
                                       "CDT_Event_Custom GetItemByID Error 2001", "CDT_AchiType GetAllBy Error "));

@@ -79,7 +79,7 @@ TEST_F(Loading, HasNoDataWhenThePackedCopyIsDamaged) {
   EXPECT_THAT(log.Take(),
               ElementsAre(HasSubstr("DataTableMgr Init path error:"), "DataTableMgr Init path error : inner path"));
   EXPECT_EQ(Data().AllGameCfg(), nullptr);
-  EXPECT_TRUE(Data().GetAllGlobal().Absent());
+  EXPECT_TRUE(Data().GetAllGlobal().IsMissing());
   EXPECT_FALSE(Data().Find<TGlobal>(1));
   EXPECT_EQ(Data().GetCommonTextById(ECommonText::eText_ok), "");
 

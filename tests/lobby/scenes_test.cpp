@@ -28,9 +28,9 @@ struct ScenesTest : LobbyTest {
       if (row.ClassName && !isQuestion && row.id != WindowID_AdPop) windows.ShowWindow(row.id);
     }
     const auto told = [this](const char* what) { return [this, what] { answers.push_back(what); }; };
-    windows.AskInScene("", "clear it?", told("clear"), told("no"));
+    windows.ShowSceneQuestion("", "clear it?", told("clear"), told("no"));
     windows.ShowCommonPopPanel("", "again?", told("again"));
-    windows.AskInScene("", "leave?", told("leave"), told("no"));
+    windows.ShowSceneQuestion("", "leave?", told("leave"), told("no"));
     for (const char* const what : {"build", "unlock"}) windows.ShowPopPanelConst(what, {}, told(what), told("no"));
     AdPopMoudle::GetModule().ShowOffer({.ShowType = ShowTypeEnum::Item, .CallBackInMain = [this](OptStatusEnum answer) {
                                           answers.push_back(Format("ad {0}", int(answer)));
@@ -63,7 +63,7 @@ TEST_F(ScenesTest, ClosesTheScenesWindowsAndKeepsTheOthers) {
         if (!row.ClassName) continue;
         const bool isAboutHim = row.id == WindowID_RealNameVerifyTips || row.id == WindowID_RealNameVerifyPanel ||
                                 row.id == WindowID_Logging;
-        EXPECT_EQ(IsOpen(row.id), row.IsOfClient() && !(logsOut && isAboutHim)) << row.ClassName;
+        EXPECT_EQ(IsOpen(row.id), row.OutlivesScene() && !(logsOut && isAboutHim)) << row.ClassName;
       }
       EXPECT_THAT(hand.ReadScreen(), Contains(logsOut ? "账号被踢下线，请退出游戏！" : "again?"));
       EXPECT_THAT(std::exchange(answers, {}), ElementsAre("ad 0"));
@@ -82,7 +82,8 @@ TEST_F(ScenesTest, ClosesOnlyTheTownsWindowsWhenThePlayerJoinsARoom) {
   OpenAll();
   windows.TempCloseAllWindow();
   for (const auto& row : GamePanelList::windowClass()) {
-    if (row.ClassName) EXPECT_EQ(IsOpen(row.id), row.IsOfClient() || row.id == WindowID_PopPanelCost) << row.ClassName;
+    if (row.ClassName)
+      EXPECT_EQ(IsOpen(row.id), row.OutlivesScene() || row.id == WindowID_PopPanelCost) << row.ClassName;
   }
   TakeFailures();
 }

@@ -95,7 +95,7 @@ TEST_F(AllWindowsTest, OpenCloseAndOpenAgainWithoutAFailure) {
 }
 
 TEST_F(AllWindowsTest, GuideMarksAButtonUntilItIsPressed) {
-  ListEffects();
+  RegisterEffectTemplates();
   using Steps = N::Mode_BattleGuide;
   panels.ShowWindow(PanelType::WindowID_BattleGuide);
   const auto glimmers = [&](const char* news, int step) {

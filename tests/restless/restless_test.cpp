@@ -239,7 +239,7 @@ class RestlessPlayer {
   // --- the way back
 
   bool IsHome() {
-    const Weak<BaseEntityView> hero(MarlGameViewMgr::Get().HostView());
+    const Weak<BaseEntityView> hero(MarlGameViewMgr::Get().OwnHeroView());
     if (!CGameBoot::IsLobbyState() || CGameBoot::Instance()->IsSwitching() || !hero || !IsOpen(WindowID_Lobby))
       return false;
     for (const float way : {1.f, -1.f}) {  // the hero can walk to the right or to the left

@@ -173,7 +173,7 @@ TEST_F(RunEndTest, LeavesNothingBehindInTheTownOrTheNextRun) {
   SkillBtns& buttons = *MarlGameViewMgr::Get().SkillButtons;
   CUIFrame::SendNotification(N::BattleUI::TRANSFOR_WEAPON_STATE_UPDATE, true);
   buttons.ChangeSkill1State(SkillBtnState::eTalk);
-  EXPECT_TRUE(buttons[SkillBtns::TransforWeapon].GetNode().IsActive());
+  EXPECT_TRUE(buttons[SkillBtns::TransformWeapon].GetNode().IsActive());
   App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
   Pass(0.5);
   X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Silent});
@@ -190,7 +190,7 @@ TEST_F(RunEndTest, LeavesNothingBehindInTheTownOrTheNextRun) {
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(offLine)));
 
   SetOut();
-  EXPECT_FALSE(buttons[SkillBtns::TransforWeapon].GetNode().IsActive());
+  EXPECT_FALSE(buttons[SkillBtns::TransformWeapon].GetNode().IsActive());
   EXPECT_EQ(buttons[SkillBtns::Interaction].State, SkillBtnState::eNull);
   Win();
   X2MBridge::Post(NMEvent_UDPOffLine{});

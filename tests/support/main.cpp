@@ -19,7 +19,7 @@ namespace {
 class EachTest : public testing::EmptyTestEventListener {
   void OnTestStart(const testing::TestInfo&) override {
     TakeFailures();
-    ReportAnew();  // damaged cells are only logged once
+    ResetLoggedErrors();  // damaged cells are only logged once
     BattleContext::Publish([](BattleContext& run) { run = {}; });
     LocalRandom::Seed(1);  // so that a test always does the same
     constexpr const char* rewards = "run_rewards";

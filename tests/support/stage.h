@@ -25,8 +25,8 @@ class BareStage : protected EngineRun {
  protected:
   BareStage() {
     LoadSampleGame();
-    ListModels();
-    ListEntityTemplates();
+    RegisterModelTemplates();
+    RegisterEntityTemplates();
     RegisterTownViews();
     for (const char* const name : {"SpawnParent", "MapRoot", "BulletRoot", "MonsterParent", "NeutralTrapParent",
                                    "MechanismParent", "EffParent", "MainCamera", "CameraMgr"}) {
@@ -66,7 +66,7 @@ class BareStage : protected EngineRun {
     shown[entity->ID] = {.ID = entity->ID, .position = position, .rotation = Rotation::identity};
     Publish();
     views.BindView(entity);
-    for (int i = 0; i < 3 && !views.ViewOf(entity->ID); ++i) Frame(0);
+    for (int i = 0; i < 3 && !views.FindView(entity->ID); ++i) Frame(0);
   }
   void Play(double seconds) {  // a rendered frame in which the time of the battle goes on; with Frame() it stands still
     battleStatus.aliveTime += FP::FromFloat(float(seconds)).raw;
@@ -74,12 +74,12 @@ class BareStage : protected EngineRun {
   }
   template <class View = BaseEntityView>
   View* ViewOf(const BaseEntity& entity) {
-    return dynamic_cast<View*>(views.ViewOf(entity.ID));
+    return dynamic_cast<View*>(views.FindView(entity.ID));
   }
   void Leave(const BaseEntity& entity) {  // removes the entity and its view
     shown.erase(entity.ID);
     Publish();
-    if (BaseEntityView* const view = views.ViewOf(entity.ID)) view->UnbindView();
+    if (BaseEntityView* const view = views.FindView(entity.ID)) view->UnbindView();
     views.UnBindViewByID(entity.ID);
   }
   void Publish() {  // passes `shown` on to the views, as the logic core does after each frame

@@ -17,13 +17,13 @@ class UiTest : public EngineTest {
     LoadConfig("");  // no rows; windows look up texts
     for (const char* const name : {"UIRoot", "PanelTop"}) Node::Create(name).Add<Rectangle>();
     Windows windows;
-    ListCommonWindows(windows);
+    RegisterCommonWindows(windows);
     windows.Add<PopPanelCost_Panel>("PopPanelCost_Control", "CommonPop/PopPanelCost_Panel");
     CUIFrame::Instance();
     CreateFirstModules();
   }
   ~UiTest() override {
-    App_Panel::ForgetClient();
+    App_Panel::DestroyUI();
     ModuleBase::ClearAllData();
   }
   App_Panel& panels = App_Panel::Instance();

@@ -46,7 +46,7 @@ struct Mail_Panel : CPanelBase {
     txtTitle->text = Mail_Module::GetModule().GetModuleData().title;
     Work();
   }
-  void OnAskedAgain() override { heard += "again;"; }
+  void OnShowAgain() override { heard += "again;"; }
   void OnClose() override {
     heard += "close;";
     Work();
@@ -65,7 +65,7 @@ struct Filled_Panel : CPanelBase {
 };
 
 struct Hearing_Panel : CPanelBase {
-  void OnInitialize() override { GetNode().Add<BattleListener>().Hear(this, &Hearing_Panel::OnTip); }
+  void OnInitialize() override { GetNode().Add<BattleListener>().Subscribe(this, &Hearing_Panel::OnTip); }
   void OnTip(const LMEvent_FloatTip& tip) { heard += tip.TipContent + ";"; }
 };
 
@@ -289,8 +289,8 @@ TEST_F(WindowsTest, EachQuestionGetsItsOwnAnswer) {
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("battle lost?")));
   hand.Press("确定");
   EXPECT_THAT(hand.ReadScreen(), Contains("battle lost?"));
-  panels.TakeBack(third);
-  panels.TakeBack(second);
+  panels.RemoveQuestion(third);
+  panels.RemoveQuestion(second);
   EXPECT_THAT(hand.ReadScreen(), Contains("kicked out?"));
   hand.Press("取消");
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_CommonPopPanel));

@@ -15,7 +15,7 @@ class RoleModelTest : public UiTest {
  protected:
   RoleModelTest() {
     LoadSampleGame();
-    ListModels();
+    RegisterModelTemplates();
     Frame(0);
   }
   void Pass(double seconds) {

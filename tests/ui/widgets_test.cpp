@@ -38,11 +38,11 @@ class WidgetsTest : public UiTest {
 }  // namespace
 
 TEST_F(WidgetsTest, ACountdownGoesOnWhileItIsHidden) {
-  TimeLeft& left = Node::Create("left", &screen).Add<TimeLeft>();
+  CountdownText& left = Node::Create("left", &screen).Add<CountdownText>();
   const double end = Time::RealNow() + 10;
   int ends = 0;
   const auto fill = [&] {
-    left.Until(
+    left.CountDownTo(
         end, [](int seconds) { return std::to_string(seconds); }, [&] { ++ends; });
   };
   fill();
@@ -311,7 +311,7 @@ TEST_F(WidgetsTest, AListHasTheColumnsOfItsWindowOrElseOfItsTemplate) {
     list.Add<Rectangle>();
     list.Add<LayoutGroup>().columns = art;
     for (int i = 0; i < 12; ++i) Node::Create("cell", &list).Add<Rectangle>();
-    window > 0 ? StandInRows(list, window) : StandInRows(list);
+    window > 0 ? UseGridLayout(list, window) : UseGridLayout(list);
     Frame(0);
     const auto isInFirstRow = [&](const auto& cell) {
       return cell->local.position.y == list.Children()[0]->local.position.y;
@@ -392,7 +392,7 @@ TEST_F(WidgetsTest, ABarRunsThroughSeveralLevels) {
 TEST(CustomCurve, IsWrittenAsACellOfATable) {
   const auto curve = Make<CustomCurve>();
   curve->curve.keys = {{0, 0, 0, 1.236f}, {1, 0.5f, -2, 0}};
-  EXPECT_EQ(curve->Param(), "0;0;0;1.24|1;0.5;-2;0");
+  EXPECT_EQ(curve->ToCell(), "0;0;0;1.24|1;0.5;-2;0");
   curve->curve.keys = {{0, 0}, {2, 1}};
   EXPECT_EQ(curve->curve.At(1), 0.5f);
   EXPECT_EQ(curve->curve.At(3), 1);

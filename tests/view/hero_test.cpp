@@ -52,7 +52,7 @@ struct HeroTest : Stage {
 TEST_F(HeroTest, DrawsTheShieldBehindTheHitPoints) {
   const auto hero = EnterHero();
   PlayerView& view = *ViewOf<PlayerView>(*hero);
-  const HeroHpSlider& bar = *view.Bar();
+  const HeroHpSlider& bar = *view.GetHpSlider();
   const float width = On<Rectangle>(bar, "HPandShield").Size().x;
   const auto& hp = On<Rectangle>(bar, "HPandShield/ImgHP");
   const auto& shield = On<Rectangle>(bar, "HPandShield/ImgSheildSlider");
@@ -74,7 +74,7 @@ TEST_F(HeroTest, DrawsTheShieldBehindTheHitPoints) {
 
 TEST_F(HeroTest, CountsDownTheBuffOfFoodInBattleTime) {
   const auto hero = EnterHero();
-  HeroHpSlider& bar = *ViewOf<PlayerView>(*hero)->Bar();
+  HeroHpSlider& bar = *ViewOf<PlayerView>(*hero)->GetHpSlider();
   const Node& row = bar.GetNode().Child("FoodBuffListParent/icons");
   bar.FoodBuffs->OnAddFoodBuff(5002, 3);
   std::vector<std::string> seen;
@@ -109,10 +109,14 @@ TEST_F(HeroTest, CountsDownTheBuffOfFoodInBattleTime) {
 TEST_F(HeroTest, CountsDownTheBuffOfFoodWhileTheHeroIsHidden) {
   const auto hero = EnterHero();
   PlayerView& view = *ViewOf<PlayerView>(*hero);
-  view.Bar()->FoodBuffs->OnAddFoodBuff(5002, 20);
+  view.GetHpSlider()->FoodBuffs->OnAddFoodBuff(5002, 20);
   Play(0.01);
-  const Text& number =
-      view.Bar()->GetNode().Child("FoodBuffListParent/icons").Children()[0]->Child("TxtCountdown").Require<Text>();
+  const Text& number = view.GetHpSlider()
+                           ->GetNode()
+                           .Child("FoodBuffListParent/icons")
+                           .Children()[0]
+                           ->Child("TxtCountdown")
+                           .Require<Text>();
   Play(2);
   view.SetActive(false);
   for (int i = 0; i < 4; ++i) Play(1);
@@ -124,7 +128,7 @@ TEST_F(HeroTest, CountsDownTheBuffOfFoodWhileTheHeroIsHidden) {
 
 TEST_F(HeroTest, ShowsTheChargeOfTheWeaponAsCellsOrAsAGauge) {
   const auto hero = EnterHero();
-  HeroHpSlider& bar = *ViewOf<PlayerView>(*hero)->Bar();
+  HeroHpSlider& bar = *ViewOf<PlayerView>(*hero)->GetHpSlider();
   const auto cells = [&] {
     std::string states;
     for (const auto& cell : bar.GetNode().Child("RootCumulate").Children()) {
@@ -159,7 +163,7 @@ TEST_F(HeroTest, ShowsTheChargeOfTheWeaponAsCellsOrAsAGauge) {
 // The templates of icons and cells must not be visible.
 TEST_F(HeroTest, StartsWithoutBuffsAndCharge) {
   const auto hero = EnterHero();
-  const HeroHpSlider& bar = *ViewOf<PlayerView>(*hero)->Bar();
+  const HeroHpSlider& bar = *ViewOf<PlayerView>(*hero)->GetHpSlider();
   EXPECT_EQ(On<Image>(bar, "ImgCumulateSlider").fillAmount, 0);
   for (const char* const row : {"BuffListParent/icons", "FoodBuffListParent/icons", "RootCumulate"}) {
     EXPECT_THAT(bar.GetNode().Child(row).Children(), IsEmpty());
@@ -169,7 +173,7 @@ TEST_F(HeroTest, StartsWithoutBuffsAndCharge) {
 TEST_F(HeroTest, ShowsTheHighestAchievementOnceWhenTheHeroAppears) {
   const auto hero = EnterHero();
   PlayerView& view = *ViewOf<PlayerView>(*hero);
-  const Node& honour = view.Bar()->GetNode().Child("ImgAchieIcon");
+  const Node& honour = view.GetHpSlider()->GetNode().Child("ImgAchieIcon");
   Frame(0.01);
   view.SetActive(false);  // a hero is hidden until he enters the map
   for (int i = 0; i < 10; ++i) Frame(0.5);
@@ -441,7 +445,7 @@ TEST_F(Ahead, PlaysRunAsLongAsTheViewOfAFriendMoves) {
   auto& animator = view.GetNode().Require<MarlAnimatorView>();
   animator.ManualSetAniObj(view.Mask->AnimatorBodyObj.Get());
   const auto tell = [&](const char* clip) {
-    if (!view.HasOwnLegs(clip)) animator.Play(clip, 0);
+    if (!view.OverridesClip(clip)) animator.Play(clip, 0);
   };
   EntityViewState& real = shown[mate->ID];
   real.viewMayFollow = true;
@@ -501,7 +505,7 @@ TEST_F(Ahead, ShowsTheRevivalOfAFriend) {
   const auto seen = [&] {
     const Node& screen = *views.UIRoot_Common();
     std::vector<std::string> all;
-    if (view.Bar()->GetNode().IsActive()) all.push_back("bar");
+    if (view.GetHpSlider()->GetNode().IsActive()) all.push_back("bar");
     if (!screen.GetAllBelow<HeroReviveSlider>().empty()) all.push_back("progress");
     if (!screen.GetAllBelow<CRoomObjEventName>().empty()) all.push_back("name");
     if (!view.GetNode().GetAllBelow<ParticleSystem>().empty()) all.push_back("effect");

@@ -45,9 +45,9 @@ struct ObjectsTest : Stage, Bridges {
   ObjectsTest() {
     Node::Create("PanelTop").Add<Rectangle>();
     Windows windows;
-    ListCommonWindows(windows);
+    RegisterCommonWindows(windows);
   }
-  ~ObjectsTest() override { App_Panel::ForgetClient(); }
+  ~ObjectsTest() override { App_Panel::DestroyUI(); }
   template <class Event>
   void Tell(Event event) {
     X2MBridge::Post(std::move(event));

@@ -75,7 +75,7 @@ TEST_F(ViewsTest, ViewsHaveTheClassAndTheParentOfTheirKind) {
   const auto hero = EnterOwnHero();
   EXPECT_TRUE(ViewOf<PlayerView>(*hero));
   EXPECT_EQ(under(*hero), "SpawnParent");
-  EXPECT_EQ(views.HostView(), ViewOf(*hero));
+  EXPECT_EQ(views.OwnHeroView(), ViewOf(*hero));
   EXPECT_EQ(under(*Enter(ETypeEntity::Bullet, 80001)), "BulletRoot");
 
   ErrorLog log;
@@ -107,11 +107,11 @@ TEST_F(ViewsTest, ViewsKeepNothingOfTheLastEntityWhenThePoolLendsThemAgain) {
 
 TEST_F(ViewsTest, ThePoolTakesNoObjectBackThatItHasLentAgain) {
   MapEffectCache& pool = views.EffectCache();
-  const Weak<Lent> first = pool.Get("Effect/Spark");
+  const Weak<PoolLease> first = pool.Get("Effect/Spark");
   Node& node = first->GetNode();
-  EXPECT_TRUE(ViewPool::GiveBack(node));
+  EXPECT_TRUE(ViewPool::ReturnToPool(node));
   EXPECT_FALSE(first);
-  const Weak<Lent> second = pool.Get("Effect/Spark");
+  const Weak<PoolLease> second = pool.Get("Effect/Spark");
   EXPECT_EQ(&second->GetNode(), &node);
   pool.Cache(first);  // too late: the object was lent again
   EXPECT_TRUE(second && node.IsActive());
@@ -119,7 +119,7 @@ TEST_F(ViewsTest, ThePoolTakesNoObjectBackThatItHasLentAgain) {
 
 TEST_F(ViewsTest, ViewsGiveBackTheEffectsOnThemWhenTheyReturnToThePool) {
   const auto monster = Enter<MonsterEntity>(ETypeEntity::Monster, soldier);
-  const Weak<Lent> spark = views.EffectCache().Get("Effect/Spark");
+  const Weak<PoolLease> spark = views.EffectCache().Get("Effect/Spark");
   const Node& node = spark->GetNode();
   spark->GetNode().SetParent(&ViewOf(*monster)->GetNode());
   Leave(*monster);
@@ -131,7 +131,7 @@ TEST_F(ViewsTest, ViewsReturnToThePoolWithTheNextMapUnlessTheyMayStay) {
   const auto bullet = Enter(ETypeEntity::Bullet, 80001);
   views.EffectCache().AddNotCache("Effect/Halo");
   const auto spark = views.EffectCache().Get("Effect/Spark"), halo = views.EffectCache().Get("Effect/Halo");
-  views.RecallEffects();
+  views.ReturnEffectsToPool();
   EXPECT_FALSE(ViewOf(*bullet));
   EXPECT_TRUE(!spark && halo);
   const auto other = Enter(ETypeEntity::Bullet, 80001);
@@ -142,7 +142,7 @@ TEST_F(ViewsTest, ViewsReturnToThePoolWithTheNextMapUnlessTheyMayStay) {
 TEST_F(ViewsTest, ViewsAreDestroyedWhenThePoolHasNotLentThemForAWhile) {
   MapEffectCache& pool = views.EffectCache();
   const auto returned = [&](const char* path) {
-    const Weak<Lent> lent = pool.Get(path);
+    const Weak<PoolLease> lent = pool.Get(path);
     const Weak<Node> node = &lent->GetNode();
     pool.Cache(lent);
     return node;
@@ -166,11 +166,11 @@ TEST_F(ViewsTest, ViewsAreNotMadeWhenTheirSceneHasEndedMeanwhile) {
   good->IDType = door;
   good->TypeEntity = ETypeEntity::Goods;
   views.BindView(good);
-  views.EffectCache().GetAsync("Effect/Late", [](Weak<Lent>) { FAIL() << "the scene has ended"; });
+  views.EffectCache().GetAsync("Effect/Late", [](Weak<PoolLease>) { FAIL() << "the scene has ended"; });
   views.CallDestroy();
   views.CallAwake();
   for (int i = 0; i < 3; ++i) Frame(0.1);
-  EXPECT_FALSE(views.ViewOf(99));
+  EXPECT_FALSE(views.FindView(99));
 }
 
 // --- the camera, dissolving, and all templates

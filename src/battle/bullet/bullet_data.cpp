@@ -80,7 +80,7 @@ void CBulletDataMgr::InitAtkData(Ref<CBulletAtkData> data, std::string_view sAtt
   for (const auto& change : CDTMgr::SpliteStrToString(sAttr, '|')) {
     const GoodData data = CDT_Goods_Goods::GetGoodData(change);  // reports texts that it can't read
     if (data.goodType.empty() || RunningAtkData->attribute->Excute(data)) continue;
-    ReportOnce(change, Format("bullet {0} changes an unknown attribute: {1}", _BulletID, change).c_str());
+    LogErrorOnce(change, Format("bullet {0} changes an unknown attribute: {1}", _BulletID, change).c_str());
   }
 }
 

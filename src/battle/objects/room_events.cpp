@@ -63,7 +63,7 @@ void RoomEventObject::DisableWithError(std::string_view missing) {
 std::vector<std::string> RoomEventObject::ReadGoods(std::string_view cell) const {
   auto entries = BattleDropObject::UsableEntries(cell);
   if (entries.empty() || entries.size() < CDTMgr::SpliteStrToString(cell, '|').size())
-    ReportOnce(cell, Format("the event {0} cannot give all of this: {1}", IDType, cell).c_str());
+    LogErrorOnce(cell, Format("the event {0} cannot give all of this: {1}", IDType, cell).c_str());
   return entries;
 }
 

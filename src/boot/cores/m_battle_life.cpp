@@ -35,7 +35,7 @@ static bool OnReciveUDPPacket(const NMEvent_UDPPacket& evt) {
 bool MBattleLogic::OnReciveUDPOffLine(const NMEvent_UDPOffLine& evt) {
   App_Panel& windows = App_Panel::Instance();
   if (evt.state == NMEvent_UDPOffLine::Restored) {
-    if (!isBattleLost) windows.TakeBack(offlineQuestionId);
+    if (!isBattleLost) windows.RemoveQuestion(offlineQuestionId);
     return true;
   }
   if (Battle_Module::GetModule()
@@ -45,8 +45,8 @@ bool MBattleLogic::OnReciveUDPOffLine(const NMEvent_UDPOffLine& evt) {
   }
   if (!CGameBoot::IsBattleState() || windows.IsWindowOpened(PanelType::WindowID_GameOver)) return true;
   isBattleLost |= evt.state == NMEvent_UDPOffLine::Lost;
-  if (windows.IsAsked(offlineQuestionId)) return true;
-  offlineQuestionId = windows.AskInScene("", "网络不稳定，游戏已掉线", LeaveBattle, LeaveBattle);
+  if (windows.IsQuestionPending(offlineQuestionId)) return true;
+  offlineQuestionId = windows.ShowSceneQuestion("", "网络不稳定，游戏已掉线", LeaveBattle, LeaveBattle);
   return true;
 }
 
@@ -66,7 +66,7 @@ static void OnGameOver(const LMEvent_OnGameOver& evt) {
   const auto report = Achievement_Module::SendAchiValuereq;
   App_Panel& windows = App_Panel::Instance();
   if (evt.ShowOverPanel) {
-    windows.TakeBackOfScene();  // open questions of the run would cover its result
+    windows.RemoveSceneQuestions();  // open questions of the run would cover its result
     windows.CloseWindow(PanelType::WindowID_ChooseSkill);
     GameOver_Module::gameoverEvt = evt;
     windows.ShowWindow(PanelType::WindowID_GameOver);

@@ -21,7 +21,7 @@
 
 // --- the HUD: buttons, weapons and skills
 
-static void Notify(const char* name, NewsBody body) { CUIFrame::SendNotification(name, std::move(body)); }
+static void Notify(const char* name, NotificationBody body) { CUIFrame::SendNotification(name, std::move(body)); }
 
 static void OnShowTransforWeaponBtn(const LMEvent_ChangeTransforWeaponView& evt) {
   Notify(N::BattleUI::TRANSFOR_WEAPON_STATE_UPDATE, evt.IsShowTransforBtn);
@@ -33,7 +33,7 @@ static void OnChangeWeaponPart(const LMEvent_ChangeWeaponPart& evt) {
   Notify(N::BattleUI::BATTLE_WEAPON_PART_TYPE_SET, evt.weaponPrat);
 }
 static void OnSkillBtnChangeState(const LMEvent_SkillBtnChangeState& evt) {
-  MarlGameViewMgr::Get().ContextUse = evt.state;  // for a HUD that opens later
+  MarlGameViewMgr::Get().InteractionState = evt.state;  // for a HUD that opens later
   Notify(N::BattleUI::BATTLE_CHANGE_SKILL_BTN_STATE, evt.state);
 }
 static void OnRoomStageChange(const LMEvent_RoomStateChange& evt) {
@@ -62,7 +62,7 @@ static PlayerView* HeroOf(const Ref<View>& view) {
 template <class View>
 static HeroHpSlider* BarOf(const Ref<View>& view) {
   const PlayerView* const hero = HeroOf(view);
-  return hero ? hero->Bar() : nullptr;
+  return hero ? hero->GetHpSlider() : nullptr;
 }
 
 static bool OnExpAdd(const LMEvent_UpdateExpAdd& evt) {
@@ -131,12 +131,12 @@ static bool OnContinousFoodBuffRemove(const LMEvent_OnContinousFoodBuffRemove& e
 
 static void OnWeaponPartErr(const LMEvent_WeaponPartErr& evt) { FloatTipsManager::Show(evt.errTip); }
 
-static void OnGotoNextMap(const LMEvent_GotoNextMap&) { MarlGameViewMgr::Get().RecallEffects(); }
+static void OnGotoNextMap(const LMEvent_GotoNextMap&) { MarlGameViewMgr::Get().ReturnEffectsToPool(); }
 
 static void FocusCamera(const Ref<BaseEntity>& target, FP speed) {
   MarlGameViewMgr& views = MarlGameViewMgr::Get();
   views.SetSpeedFac(speed.ToFloat());
-  views.SetCamFollowTarget(target ? views.ViewOf(target->ID) : nullptr);
+  views.SetCamFollowTarget(target ? views.FindView(target->ID) : nullptr);
 }
 
 static void OnCamFocusEntity(const LMEvent_CamFocusEntity& evt) { FocusCamera(evt.Target, evt.SpeedFactor); }
@@ -168,14 +168,14 @@ static bool OnPlaySound(const LMEvent_L2M_PlaySound& evt) {
 }
 
 static bool IsOwnHero(int entity) {
-  const BaseEntityView* const own = MarlGameViewMgr::Get().HostView();
+  const BaseEntityView* const own = MarlGameViewMgr::Get().OwnHeroView();
   return own && own->EntID == entity;
 }
 
 // Reports the death of the own hero to the analytics. His view shows it by itself.
 static void OnPlayerDead(const LMEvent_PlayerDead& evt) {
   if (evt.bDead && IsOwnHero(evt.entityID)) {
-    VUDEVIzorazo::TrackDeath(std::to_string(MarlGameViewMgr::Get().HostView()->BaseEntSelf->IDType));
+    VUDEVIzorazo::TrackDeath(std::to_string(MarlGameViewMgr::Get().OwnHeroView()->BaseEntSelf->IDType));
   }
 }
 static void OnPlayerRevive(const LMEvent_PlayerRevive& evt) {

@@ -33,7 +33,7 @@ static void OnBindView(const LMEvent_BindView& evt) {
 // and reports that to the server. The animator is looked up by its scene object: the entity's reference belongs to the
 // logic core.
 static void OnSetAniObj(const LMEvent_SetAniObj& evt) {
-  const BaseEntityView* const view = evt.EntSelf ? Views().ViewOf(evt.EntSelf->ID) : nullptr;
+  const BaseEntityView* const view = evt.EntSelf ? Views().FindView(evt.EntSelf->ID) : nullptr;
   if (IAnimatorView* const animator = view ? view->GetNode().Get<IAnimatorView>() : nullptr) {
     const auto* const figure = dynamic_cast<const EntityView*>(view);
     animator->ManualSetAniObj(figure && figure->Mask ? figure->Mask->AnimatorBodyObj.Get() : nullptr);
@@ -51,7 +51,7 @@ static void OnUnBindView(const LMEvent_UnBindView& evt) {
 
 // Only for beams: the view gets thinner first, and then removes itself.
 static void OnUnBindViewCustom(const LMEvent_UnBindViewCustom& evt) {
-  if (auto* const view = Views().ViewOf(evt.Entity->ID)) view->UnbindView();
+  if (auto* const view = Views().FindView(evt.Entity->ID)) view->UnbindView();
 }
 
 static void OnBindEffView(const LMEvent_BindEffView& evt) {
@@ -72,7 +72,7 @@ static bool OnCreateFloorTile(const LMEvent_CreateFloorTile& evt) {
 static void OnRemoveFloorTile(const LMEvent_RemoveFloorTile&) { Views().RemoveFloorTiles(); }
 
 static bool OnPlayMechanismEffect(const LMEvent_PlayMechanismEffect& evt) {
-  auto* const view = evt.Ent ? dynamic_cast<MechanismEntityView*>(Views().ViewOf(evt.Ent->ID)) : nullptr;
+  auto* const view = evt.Ent ? dynamic_cast<MechanismEntityView*>(Views().FindView(evt.Ent->ID)) : nullptr;
   if (view) view->PlayEffect(evt.path, evt.bActive, evt.duration.ToFloat());
   return true;
 }
@@ -266,7 +266,7 @@ static void ShowWeapons(const std::string& clip, BaseEntityView* view, bool show
 static void OnAniPlay(const LMEvent_AniPlay& evt) {
   auto* const view = AliveOrNull(evt.View);
   const auto* const hero = dynamic_cast<const PlayerView*>(AliveOrNull(evt.EntView));
-  if (view && !(hero && hero->HasOwnLegs(evt.AniName))) view->Play(evt.AniName, evt.FadeLen);
+  if (view && !(hero && hero->OverridesClip(evt.AniName))) view->Play(evt.AniName, evt.FadeLen);
   ShowWeapons(evt.AniName, AliveOrNull(evt.EntView), false);
 }
 

@@ -6,7 +6,7 @@
 #include "core/log/diagnostic.h"
 #include "proto/bag.h"
 
-static std::vector<Ref<TItemInfo>> Awards(std::string_view cell) {
+static std::vector<Ref<TItemInfo>> ParseAwards(std::string_view cell) {
   std::vector<Ref<TItemInfo>> items;
   for (const auto& award : CellEntries(cell, 3, 3)) {
     const auto& item = items.emplace_back(Make<TItemInfo>());
@@ -22,8 +22,8 @@ static Row<T> RowAt(Sheet<T> rows, int index) {
 void CDT_GrowFund::Reset() {
   fundAwardsDic.clear(), freeAwardsDic.clear(), Tab_MinLevel.clear();
   for (const auto& row : GetAllItems()) {
-    row.iLevel != 0 ? fundAwardsDic.try_emplace(row.iLevel, Awards(row.sAward))
-                    : freeAwardsDic.try_emplace(row.iTab, Awards(row.sAward));
+    row.iLevel != 0 ? fundAwardsDic.try_emplace(row.iLevel, ParseAwards(row.sAward))
+                    : freeAwardsDic.try_emplace(row.iTab, ParseAwards(row.sAward));
     const auto [entry, fresh] = Tab_MinLevel.try_emplace(row.iTab, row.iLevel);
     entry->second = std::max(entry->second, row.iLevel);
   }
@@ -63,7 +63,7 @@ std::vector<int> CDT_GrowFund::GetAllAawrdList(int level) const {
 
 void CDT_DailyFund::Reset() {
   fundAwardsDic.clear();
-  for (const auto& row : GetAllItems()) fundAwardsDic.try_emplace(row.iDay, Awards(row.sAward));
+  for (const auto& row : GetAllItems()) fundAwardsDic.try_emplace(row.iDay, ParseAwards(row.sAward));
 }
 Row<TActivity_DailyFund> CDT_DailyFund::GetItemByDay(int day) const {
   for (const auto& row : GetAllItems()) {

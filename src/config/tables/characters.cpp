@@ -12,7 +12,7 @@ std::map<int, int> CDT_Character_Char::GetAllStrengthen(int roleID) const {
   if (!row) return steps;
   for (const auto& entry : CellEntries(row->sStrengthen, 2)) {
     if (!steps.emplace(entry[0], entry[1]).second)
-      ReportOnce(row->sStrengthen, Format("character {0} has level {1} twice", roleID, entry[0]).c_str());
+      LogErrorOnce(row->sStrengthen, Format("character {0} has level {1} twice", roleID, entry[0]).c_str());
   }
   return steps;
 }
@@ -25,7 +25,7 @@ int CDT_Character_Char::GetStrengthenID(int nRoleID, int level) const {
 }
 Row<TCharacter_Baby> CDT_Character_Baby::GetItemByID(std::string_view id) const {
   const auto rows = DataTableMgr::Instance().GetAllCharacter_Baby();
-  if (rows.Absent()) LogMissingSheet("CDT_Character_Baby GetItemByID Error ", id);
+  if (rows.IsMissing()) LogLookupError("CDT_Character_Baby GetItemByID Error ", id);
   const auto found = std::ranges::find(rows, id, &TCharacter_Baby::sBabyID);
   return found == rows.end() ? nullptr : found;
 }
@@ -38,7 +38,7 @@ void CDT_Character_Fighting::Reset() {
   }
 }
 void CDT_Character_Level::Reset() {
-  if (!GetAllItems().Absent()) maxLevel = int(GetAllItems().size());
+  if (!GetAllItems().IsMissing()) maxLevel = int(GetAllItems().size());
 }
 int CDT_Character_Level::GetExp(int level) const {
   const auto row = GetItemByID(level);

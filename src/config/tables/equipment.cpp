@@ -13,7 +13,7 @@ const std::vector<int>* CDT_Equip::GetQuality(int quality) const {
 }
 Row<TEquipPrefix> CDT_EquipPrefix::GetItemByID(std::string_view id) const {
   const auto rows = DataTableMgr::Instance().GetAllEquipPrefix();
-  if (rows.Absent()) LogMissingSheet("CDT_EquipPrefix GetItemByID Error ", id);
+  if (rows.IsMissing()) LogLookupError("CDT_EquipPrefix GetItemByID Error ", id);
   const auto found = std::ranges::find(rows, id, &TEquipPrefix::sAttributeName);
   return found == rows.end() ? nullptr : found;
 }

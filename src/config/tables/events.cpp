@@ -19,11 +19,11 @@ void CDT_Event_Custom_Demon::Reset() {
   for (const auto& row : GetAllItems()) mPoolDic[row.iPoolID].push_back({{row.iEventID, row.iRate}, row.iHeroID});
 }
 Row<TEvent_Custom> CDT_Event_Custom::GetItemByID(int npcID, int lv) const {
-  if (GetAllItems().Absent()) LogMissingSheet(error, npcID);
+  if (GetAllItems().IsMissing()) LogLookupError(error, npcID);
   return First([&](const auto& row) { return row.iNpcId == npcID && row.iNpcLev == lv; });
 }
 Row<TNpc2002Reward> CDT_Npc2002Reward::GetItemByID(int npcLv, int weaponID) const {
-  if (GetAllItems().Absent()) LogMissingSheet(error, npcLv);
+  if (GetAllItems().IsMissing()) LogLookupError(error, npcLv);
   return First([&](const auto& row) { return row.iNpcLev == npcLv && row.iWeaponId == weaponID; });
 }
 Row<TEvent_Body> CDT_Event_Body::GetCfgByLevelAndHeroID(int level, int heroID, int chapID) const {

@@ -8,7 +8,7 @@ GoodData CDT_Goods_Goods::GetGoodData(std::string_view text) {
   const auto parts = Split(text, ' ');
   const auto report = [&] {
     const std::string error = "error get goods:" + std::string(text);
-    ReportOnce(error, error.c_str());
+    LogErrorOnce(error, error.c_str());
   };
   if (parts.size() != 3) report();  // a fourth part is an error, but the first three still count
   GoodData data;
@@ -35,7 +35,7 @@ GoodShowData CDT_Goods_Goods::GetGoodShowData(const GoodData& data) {
 }
 Row<TGoods_Water> CDT_Goods_Water::GetItemByID(std::string_view id) const {
   const auto rows = GetAllItems();
-  if (rows.Absent()) LogMissingSheet("CDT_Goods_Water GetItemByID Error ", id);
+  if (rows.IsMissing()) LogLookupError("CDT_Goods_Water GetItemByID Error ", id);
   const auto found = std::ranges::find(rows, id, &TGoods_Water::sCheckID);
   return found == rows.end() ? nullptr : found;
 }

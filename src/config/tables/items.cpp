@@ -5,7 +5,7 @@
 #include "config/cells.h"
 
 std::vector<Row<TPktItem>> CDT_PktItem::GetAllItemsByID(int id) const {
-  if (GetAllItems().Absent()) LogMissingSheet(error, id);
+  if (GetAllItems().IsMissing()) LogLookupError(error, id);
   return All([&](const auto& row) { return row.iPktId == id; });
 }
 

@@ -14,7 +14,7 @@ std::vector<std::string> MapNames(std::string_view cell) {
 }
 
 void CDT_Stage_Level_Chapte1r::Reset() {
-  if (!GetAllItems().Absent()) Max_Level = int(GetAllItems().size());
+  if (!GetAllItems().IsMissing()) Max_Level = int(GetAllItems().size());
 }
 
 const Stage_LevelDataOne& Stage_LevelData::Level(int level) const {
@@ -24,7 +24,7 @@ const Stage_LevelDataOne& Stage_LevelData::Level(int level) const {
 
 template <class T>
 static void AddChapter(std::vector<Stage_LevelData>& list, int stage, Sheet<T> rows) {
-  if (rows.Absent()) return;
+  if (rows.IsMissing()) return;
   Stage_LevelData chapter;
   chapter.Stage = stage;
   for (const T& row : rows) {
@@ -98,7 +98,7 @@ int64_t CDT_Stage_Level_StageChapter::GetStageLevelStandardDefence(int stage, in
 
 Row<TStage_Multi_Mode_Level> CDT_Stage_Multi_Mode_Level::GetItemByID(std::string_view id) const {
   const auto rows = GetAllItems();
-  if (rows.Absent()) LogMissingSheet("CDT_Stage_Multi_Mode_Level GetItemByID Error ", id);
+  if (rows.IsMissing()) LogLookupError("CDT_Stage_Multi_Mode_Level GetItemByID Error ", id);
   const auto found = std::ranges::find(rows, id, &TStage_Multi_Mode_Level::sRoomID);
   return found == rows.end() ? nullptr : found;
 }
@@ -120,6 +120,6 @@ void CDT_Multi_Mode_DropSkill::Reset() {
 }
 
 Row<TRoomRelation> CDT_RoomRelation::GetItemByRoomName(std::string_view sName) const {
-  if (GetAllItems().Absent()) LogMissingSheet("CDT_Relation GetItemByRoomName Error ", sName);
+  if (GetAllItems().IsMissing()) LogLookupError("CDT_Relation GetItemByRoomName Error ", sName);
   return First([&](const auto& row) { return row.sRoomName == sName; });
 }

@@ -13,7 +13,7 @@ struct CDataTableBase {
   virtual void Reset() {}
 };
 
-void LogMissingSheet(const char* error, const TextArg& key);  // logs the error, followed by the key
+void LogLookupError(const char* error, const TextArg& key);  // logs the error, followed by the key
 
 // Finds rows by their key. `error` is logged if the sheet is missing; a missing row is no error.
 template <class T>
@@ -22,7 +22,7 @@ struct ConfigTable : CDataTableBase {
 
   Row<T> GetItemByID(int id) const {
     const Row<T> row = DataTableMgr::Instance().Find<T>(id);
-    if (!row && GetAllItems().Absent()) LogMissingSheet(error, id);
+    if (!row && GetAllItems().IsMissing()) LogLookupError(error, id);
     return row;
   }
   Sheet<T> GetAllItems() const {

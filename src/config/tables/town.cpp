@@ -12,7 +12,7 @@ CDT_Formula& CDT_Formula::Instance() {
   static CDT_Formula& instance = *(formulas = new CDT_Formula);
   return instance;
 }
-void CDT_Formula::ResetIfMade() {
+void CDT_Formula::ResetIfCreated() {
   if (CDT_Formula* const made = formulas) made->Reset();
 }
 void CDT_Formula::Reset() {
@@ -35,7 +35,7 @@ void CDT_Formula::Reset() {
   }
 }
 Row<TFormula> CDT_Formula::GetItemByID(int id) const {
-  if (DataTableMgr::Instance().GetAllFormula().Absent()) Diagnostic::Error("CDT_Formula GetItemByID Error {0}", id);
+  if (DataTableMgr::Instance().GetAllFormula().IsMissing()) Diagnostic::Error("CDT_Formula GetItemByID Error {0}", id);
   return DataTableMgr::Instance().Find<TFormula>(id);
 }
 const std::vector<Row<TFormula>>* CDT_Formula::GetFormulas(FormulaFactoryType type, int factoryLv) {
@@ -82,21 +82,23 @@ bool CDT_PastureItem::GetIndexByAnimalID(int characterId, int& index) const {
   return bool(row);
 }
 Row<TWorkshop> CDT_Workshop::GetItemByID(int type, int level) const {
-  if (ConfigTable::GetAllItems().Absent()) LogMissingSheet(error, type);
+  if (ConfigTable::GetAllItems().IsMissing()) LogLookupError(error, type);
   return First([&](const auto& row) { return row.IType == type && row.iLevel == level; });
 }
 
 template <class T>
-static Sheet<T> AllOrError(Sheet<T> rows, const char* error) {
-  if (rows.Absent()) Diagnostic::Error(error);
+static Sheet<T> LogIfMissing(Sheet<T> rows, const char* error) {
+  if (rows.IsMissing()) Diagnostic::Error(error);
   return rows;
 }
-Sheet<TMuseum> CDT_Museum::GetAllMuseum() const { return AllOrError(GetAllItems(), "CDT_Museum GetAllMuseum Error "); }
-Sheet<TAchiType> CDT_AchiType::GetAllBy() const {
-  return AllOrError(DataTableMgr::Instance().GetAllAchiType(), "CDT_AchiType GetAllBy Error ");
+Sheet<TMuseum> CDT_Museum::GetAllMuseum() const {
+  return LogIfMissing(GetAllItems(), "CDT_Museum GetAllMuseum Error ");
 }
-Sheet<TCup> CDT_Cup::GetAllItems() const { return AllOrError(ConfigTable::GetAllItems(), error); }
-Sheet<THonorValue> CDT_HonorValue::GetAllItems() const { return AllOrError(ConfigTable::GetAllItems(), error); }
+Sheet<TAchiType> CDT_AchiType::GetAllBy() const {
+  return LogIfMissing(DataTableMgr::Instance().GetAllAchiType(), "CDT_AchiType GetAllBy Error ");
+}
+Sheet<TCup> CDT_Cup::GetAllItems() const { return LogIfMissing(ConfigTable::GetAllItems(), error); }
+Sheet<THonorValue> CDT_HonorValue::GetAllItems() const { return LogIfMissing(ConfigTable::GetAllItems(), error); }
 
 void CDT_NPCLevel::Reset() {
   npcMaxLevel.clear();
@@ -106,7 +108,8 @@ void CDT_NPCLevel::Reset() {
   }
 }
 Row<TNPCLevel> CDT_NPCLevel::GetItemByNpcIDAndLv(int npcID, int lv) const {
-  if (GetAllItems().Absent()) Diagnostic::Error("CDT_NPCLevel GetItemByID Error  npcID  = {0} / lv = {1}", npcID, lv);
+  if (GetAllItems().IsMissing())
+    Diagnostic::Error("CDT_NPCLevel GetItemByID Error  npcID  = {0} / lv = {1}", npcID, lv);
   return First([&](const auto& row) { return row.iNPCID == npcID && row.iLvl == lv; });
 }
 int CDT_NPCLevel::GetMaxLevel(int npcID) const {
@@ -114,6 +117,6 @@ int CDT_NPCLevel::GetMaxLevel(int npcID) const {
   return found == npcMaxLevel.end() ? 0 : found->second;
 }
 Row<TAnimalTask> CDT_Animal_Task::GetItemByEventID(int eventId) const {
-  if (GetAllItems().Absent()) LogMissingSheet("CDT_Animal_Task GetItemByEventID Error ", eventId);
+  if (GetAllItems().IsMissing()) LogLookupError("CDT_Animal_Task GetItemByEventID Error ", eventId);
   return First([&](const auto& row) { return row.iEventID == eventId; });
 }

@@ -20,7 +20,7 @@ LOOKUP(CDT_Pasture, TPasture, "CDT_Pasture GetItemByID Error  level = ")
 struct CDT_Farm : ConfigTable<TFarm> {
   CDT_Farm() : ConfigTable("CDT_Farm GetItemByID Error ") {}
   void Reset() override {
-    if (!GetAllItems().Absent()) MaxFarmCount = int(GetAllItems().size());
+    if (!GetAllItems().IsMissing()) MaxFarmCount = int(GetAllItems().size());
   }
   int MaxFarmCount = 18;  // plots; one for each row
 };
@@ -44,7 +44,7 @@ struct CDT_PastureItem : ConfigTable<TPastureItem> {
 struct CDT_Warehouse : ConfigTable<TWarehouse> {
   CDT_Warehouse() : ConfigTable("CDT_Warehouse GetItemByID Error ") {}
   void Reset() override {
-    if (!GetAllItems().Absent()) MaxLevel = int(GetAllItems().size());
+    if (!GetAllItems().IsMissing()) MaxLevel = int(GetAllItems().size());
   }
   int MaxLevel = 3;  // one for each row
 };
@@ -66,7 +66,7 @@ class CDT_Formula {
  public:
   static CDT_Formula& Instance();  // the first call creates it
   void Reset();
-  static void ResetIfMade();  // does nothing before the first call of Instance()
+  static void ResetIfCreated();  // does nothing before the first call of Instance()
   Row<TFormula> GetItemByID(int id) const;
   // The formulas that a building gets with this level. For example, sMakeCondition "0;1|2002;2" means level 1 of the
   // workshop (0); the second entry is about a person's favour, and doesn't matter here. Null: `type` is no building.

@@ -15,7 +15,7 @@ struct WeaponTable : ConfigTable<T> {
   using ConfigTable<T>::ConfigTable;
   Row<T> GetItemByID(int nId) const {
     const Row<T> row = DataTableMgr::Instance().Find<T>(nId);
-    if (!row) LogMissingSheet(this->error, nId);
+    if (!row) LogLookupError(this->error, nId);
     return row;
   }
 };

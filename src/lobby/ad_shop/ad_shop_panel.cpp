@@ -88,7 +88,7 @@ void AdShop_Panel::OnInitialize() {
   btnWatch->onClick = WatchAdForTickets;
   btnCancel->onClick = [this] { buyTicketConfirm->GetNode().SetActive(false); };
   imgTicket->sprite = MarlGameViewMgr::GetCurrencyIcon(int(CoinType::AdTicket));
-  for (const auto* const list : {&giftList, &freeList}) StandInRows(**list);
+  for (const auto* const list : {&giftList, &freeList}) UseGridLayout(**list);
 }
 
 void AdShop_Panel::OnOpen() {
@@ -118,7 +118,7 @@ void AdShop_Panel::OnFill() {
   buyConfirm->OnFill();
   if (Shop().GetModuleData().nextAdGoodsTime == 0) return;  // not known yet
   const auto words = [](int seconds) { return Format("{0} 自动刷新", TimeUtil::ConvertSecsToTimeStringCN(seconds)); };
-  txtCountdown->Until(Shop().GetModuleData().nextAdGoodsTime, words, [] {
+  txtCountdown->CountDownTo(Shop().GetModuleData().nextAdGoodsTime, words, [] {
     if (Shop().GetModuleData().nextAdGoodsTime > Time::RealNow()) return;  // a new list came just before the end
     Shop().SendQuerySaleItemListReq(EN_SALE_TYPE_AD, false);
   });

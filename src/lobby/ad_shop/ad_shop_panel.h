@@ -57,7 +57,7 @@ class AdShop_Panel : public CPanelBase {
   Child<CButtonVok> btnClose{this, "btnClose", "返回"}, btnRefresh{this, "btnRefresh", "看广告刷新"},
       btnTicketHelp{this, "btnTicketHelp", "?"};
   Child<Text> txtTitle{this, "txtTitle"}, txtTicket{this, "txtTicket"};
-  Child<TimeLeft> txtCountdown{this, "txtCountdown"};
+  Child<CountdownText> txtCountdown{this, "txtCountdown"};
   Child<Image> imgTicket{this, "imgTicket"};
   Child<AdShopTab> tabGift{this, "tabGift", "礼券"}, tabFree{this, "tabFree", "免费"};
   Child<Node> giftList{this, "giftList"}, freeList{this, "freeList"};

@@ -18,7 +18,7 @@ static int BoxesPerPage() {
 }
 
 void BackPack_Panel::OnInitialize() {
-  StandInRows(*BackPack_Box, BackPack_Module::shortcutCount);  // the first row is the shortcut bar
+  UseGridLayout(*BackPack_Box, BackPack_Module::shortcutCount);  // the first row is the shortcut bar
   shubtn->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_BackPack); };
   discardbutton->onClick = [this] { Ondiscard(); };
   clearupbtn->onClick = [] { BackPack_Module::GetModule().SendPropTidyReq(); };

@@ -234,7 +234,7 @@ void Farm_Module::OnContextButton(int soil) {
     case EN_SOIL_STATUS_HUAFEI:
     case EN_SOIL_STATUS_GROWN:
       if (!plot->IsRipe()) {  // asks whether to remove the crop
-        App_Panel::Instance().AskInScene("提示", "确定铲除该作物吗？", [soil] { GetModule().RemoveCrop(soil); });
+        App_Panel::Instance().ShowSceneQuestion("提示", "确定铲除该作物吗？", [soil] { GetModule().RemoveCrop(soil); });
         return;
       }
       if (!AdPopMoudle::GetModule().CanPlayAd(ShowTypeEnum::Fram)) return Harvest(*plot, false);
@@ -261,7 +261,7 @@ void Farm_Module::RemoveCrop(int soil) {
 
 void Farm_Module::OfferUnlock(int soil) {
   const auto row = CDTMgr::Instance().DT_Farm.GetItemByID(soil);
-  AskWhetherHePays("扩建这块土地需要消耗", row ? row->sUnlockCost : "", [soil] { GetModule().Unlock(soil); });
+  ShowPriceQuestion("扩建这块土地需要消耗", row ? row->sUnlockCost : "", [soil] { GetModule().Unlock(soil); });
 }
 
 // The request doesn't say which plot: the server sells the next one. If this one has been sold meanwhile, that would be

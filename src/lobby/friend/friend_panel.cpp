@@ -200,7 +200,7 @@ class FriendVisit_Panel : public CPanelBase {
       const Ref<TFriendAccountID> host = Visit().GetModuleData().host;
       if (!host) return ProtoErrorTip::ShowTips(-41);  // the window was opened without ShowVisitQuestion()
       Visit().SendReqVisitFriend(host);
-      ShowQuestion(false);  // last: SendReqVisitFriend() has called OnAskedAgain()
+      ShowQuestion(false);  // last: SendReqVisitFriend() has called OnShowAgain()
     };
   }
   void ShowQuestion(bool on) {  // false: shows the way back
@@ -208,8 +208,8 @@ class FriendVisit_Panel : public CPanelBase {
     backBtn->GetNode().SetActive(!on);
   }
   void OnOpen() override { ShowQuestion(true); }
-  void OnAskedAgain() override { ShowQuestion(true); }  // after a refusal, for another friend
-  void OnClose() override { Visit().EndVisit(); }       // a match or an invitation closes the window, too
+  void OnShowAgain() override { ShowQuestion(true); }  // after a refusal, for another friend
+  void OnClose() override { Visit().EndVisit(); }      // a match or an invitation closes the window, too
 };
 
 }  // namespace

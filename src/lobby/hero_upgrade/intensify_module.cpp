@@ -12,7 +12,7 @@
 
 StrengthenData& IntensifyPower_Module::GetStrengthenData(int hero) {
   ModuleData& data = GetModuleData();
-  const Weak<BaseEntityView> host(MarlGameViewMgr::Get().HostView());
+  const Weak<BaseEntityView> host(MarlGameViewMgr::Get().OwnHeroView());
   if (!(data.heroView == host)) {  // a payment that is still pending counts for the new figure
     data.heroView = host;
     data.heroes.clear();

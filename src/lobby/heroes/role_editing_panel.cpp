@@ -33,7 +33,7 @@ void HeroPanel::OnInitialize() {
   modelCtrl->viewType = ModelViewType::ShowByRenderTexture;
   rotation = RoleSelect_UICtrl::InitRoleModel(*modelCtrl, roleRotation.Get(), 1);
   btnClose->onClick = [this] { App_Panel::Instance().CloseWindow(window); };
-  StandInRows(roleSelectionTogGroup->GetNode());
+  UseGridLayout(roleSelectionTogGroup->GetNode());
 }
 
 void HeroPanel::OnOpen() {

@@ -381,7 +381,7 @@ void Login_Module::EndSession() {
 
 // Everything of this player ends before the login window opens, since the next player's game begins there.
 void Login_Module::LogOut() {
-  App_Panel::Instance().ForgetPlayer();  // first: closing windows may still need the player's data
+  App_Panel::Instance().OnLogout();  // first: closing windows may still need the player's data
   VUDEVIzorazo::LogoutAnalytics();
   SelkoVoiceSdk::LeaveChannelAll();
   EndSession();

@@ -85,7 +85,7 @@ class NpcTask_Panel : public CPanelBase {
     TxtRoleName->text = line ? line->sRoleName : "";
     TxtContent->text = line ? line->sContent : "";
     const bool isHero = line && line->sRoleName == "我";  // "I"
-    const BaseEntityView* const hero = MarlGameViewMgr::Get().HostView();
+    const BaseEntityView* const hero = MarlGameViewMgr::Get().OwnHeroView();
     Show(*ImgNpc, "Images/Npc/img_npc_{0}", NpcID, !isHero);
     Show(*ImgHero, "Images/Npc/img_role_{0}", hero ? hero->BaseEntSelf->IDType : 0, isHero);
   }
@@ -114,7 +114,7 @@ class NpcAward_Panel : public CPanelBase {
   static void Leave() { App_Panel::Instance().CloseWindow(PanelType::WindowID_NpcAwardPanel); }
   void OnInitialize() override {
     BakcBtn->onClick = Leave;
-    StandInRows(PropTransform->GetNode());
+    UseGridLayout(PropTransform->GetNode());
   }
   void OnOpen() override {
     shown = std::exchange(NPCTask_Module::GetModule().GetModuleData().AwardItemList, {});

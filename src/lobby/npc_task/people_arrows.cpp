@@ -64,11 +64,11 @@ void NPCTips::UpdateState() {
     constexpr int first = 2001, last = 2005;
     m_CurNPCView = {};
     for (int id = last; id >= first; --id) {
-      auto* const npc = dynamic_cast<NPCView*>(MarlGameViewMgr::Get().ViewOfConfig(id));
+      auto* const npc = dynamic_cast<NPCView*>(MarlGameViewMgr::Get().FindViewByConfigID(id));
       if (waitsOutside(npc)) m_CurNPCView = npc;
     }
   }
-  const auto* const hero = MarlGameViewMgr::Get().HostView();
+  const auto* const hero = MarlGameViewMgr::Get().OwnHeroView();
   NPCView* const npc = m_CurNPCView.Get();
   if (!hero || !waitsOutside(npc)) return ShowArrow(None, nullptr);
   ShowArrow(GetArrowState(hero->GetNode().WorldTransform().position - npc->GetNode().WorldTransform().position), npc);

@@ -97,10 +97,10 @@ class NpcFavorUp_Panel : public Relation_Panel {
   void OnOpen() override;
   void OnClose() override;
   Routine Grow();
-  static void Play(HeldEffect& held, int effect, Node& place);
+  static void Play(EffectHandle& held, int effect, Node& place);
 
   Child<Node> TransRootProg{this, "TransRootProg"}, EffRoleFull{this, "EffRoleFull"};
-  HeldEffect EffAdd, EffFull;
+  EffectHandle EffAdd, EffFull;
 };
 
 void NpcFavorUp_Panel::OnOpen() {
@@ -115,8 +115,8 @@ void NpcFavorUp_Panel::OnOpen() {
 
 void NpcFavorUp_Panel::OnClose() {
   Relation_Panel::OnClose();
-  EffAdd.LetGo();
-  EffFull.LetGo();
+  EffAdd.Release();
+  EffFull.Release();
 }
 
 // The bar grows from 0 until it is full, and then shows the person's new level and favour.
@@ -130,19 +130,19 @@ Routine NpcFavorUp_Panel::Grow() {
     bar->Show(npc, change->iBefoLvl, next ? int(std::ceil((share > 0.9 ? 1 : share) * next->iFavor)) : 0);
     co_await NextFrame();
   }
-  EffAdd.LetGo();
+  EffAdd.Release();
   Play(EffFull, full, *TransRootProg);
   EffRoleFull->SetActive(true);
   co_await Seconds(isFullFor);
-  EffFull.LetGo();
+  EffFull.Release();
   bar->Show(npc, change->iCurLvl, change->iFavorCount);
 }
 
 // Shows an effect at this place, until `held` lets go of it.
-void NpcFavorUp_Panel::Play(HeldEffect& held, int effect, Node& place) {
+void NpcFavorUp_Panel::Play(EffectHandle& held, int effect, Node& place) {
   const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(effect);
   if (!row) return;
-  const auto put = [receive = held.Take(), place = Weak(&place)](Weak<Lent> lent) {
+  const auto put = [receive = held.NewCallback(), place = Weak(&place)](Weak<PoolLease> lent) {
     if (lent && place) {
       lent->GetNode().SetParent(place.Get());
       lent->GetNode().local = {};

@@ -124,7 +124,7 @@ bool RL_Lobby_AnimalManager::FeedAnimal(int item, int cell) {
 
 // The reply doesn't say which dropping, so the one nearest to the hero goes.
 void RL_Lobby_AnimalManager::OnPickUpShit() {
-  const BaseEntityView* const hero = MarlGameViewMgr::Get().HostView();
+  const BaseEntityView* const hero = MarlGameViewMgr::Get().OwnHeroView();
   const auto nearest = hero ? FindNearest(droppings, hero->GetNode().WorldTransform().position) : droppings.end();
   nearestDropping = {};
   if (nearest == droppings.end()) return;
@@ -159,7 +159,7 @@ class BianBianState : public Component {
 
 static constexpr const char* namePath = "Prefab/UI/Rangeland/BianBianState";
 
-void RegisterDroppingLabel() { ListOnScreen<BianBianState>(namePath); }
+void RegisterDroppingLabel() { RegisterWidget<BianBianState>(namePath); }
 
 void RL_Lobby_AnimalManager::ShowDroppingLabel(bool show) {
   const Node* const original = show && !m_BianBianUI ? ResourceMgr::LoadGameObj(namePath) : nullptr;

@@ -43,8 +43,8 @@ void RL_Lobby_AnimalState::UpdateSelfWithAnimalSlotData(const TAnimalSlot& anima
   const std::string how = EntryForStage(row.sDes, animal);
   const bool isGrown = animal.iAnimalStatus == EN_ANIMAL_STATUS_GROWN;
   if (animal.bIsAte && !isGrown) {
-    return timeLeft->Until(Rangeland_Module::GetModule().NextStageTime(animal),
-                           [how](int seconds) { return how + " " + TimeUtil::ConvertSecsToTime(seconds); });
+    return timeLeft->CountDownTo(Rangeland_Module::GetModule().NextStageTime(animal),
+                                 [how](int seconds) { return how + " " + TimeUtil::ConvertSecsToTime(seconds); });
   }
   timeLeft->Stop();
   Txt_AnimalState->text = isGrown ? how : how + "<color=#ff0000>(饥饿中)</color>";
@@ -255,5 +255,5 @@ void RanchHerd::DestroyAll() {
 void RegisterRanchTemplates() {
   Assets::AddTemplate<RL_Lobby_Animal>(animalPath);
   Assets::AddTemplate(droppingPath, [](Node&) {});
-  ListOnScreen<RL_Lobby_AnimalState>(labelPath);
+  RegisterWidget<RL_Lobby_AnimalState>(labelPath);
 }

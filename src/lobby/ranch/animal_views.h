@@ -33,7 +33,7 @@ class RL_Lobby_AnimalState : public Component {
                           {this, "NormalState/Obj_AnimalState/1"},
                           {this, "NormalState/Obj_AnimalState/2"}};
   Child<Text> Txt_AnimalName{this, "NormalState/Txt_AnimalName"}, Txt_AnimalState{this, "NormalState/Txt_AnimalState"};
-  Child<TimeLeft> timeLeft{this, "NormalState/Txt_AnimalState"};
+  Child<CountdownText> timeLeft{this, "NormalState/Txt_AnimalState"};
   Weak<Node> Target;
   bool IsNearestAnimal = false;
 };

@@ -51,7 +51,7 @@ void RL_Lobby_Randland::VisitFriend() {
 
 void RL_Lobby_Randland::Update() {
   if (!CGameBootState::IsLobbyState()) return;
-  const BaseEntityView* const hero = MarlGameViewMgr::Get().HostView();
+  const BaseEntityView* const hero = MarlGameViewMgr::Get().OwnHeroView();
   if (TownContext::Get().isVisitingFriend || !hero) return;
   Rangeland_Module::GetModule().RefreshDueAnimals();
   OwnHerd().UpdateNearest(*hero);

@@ -210,7 +210,7 @@ Vector3 Rangeland_Module::GetRandomPosInRangland() {
 }
 
 bool Rangeland_Module::IsHeroOnPasture() {
-  const BaseEntityView* const hero = MarlGameViewMgr::Get().HostView();
+  const BaseEntityView* const hero = MarlGameViewMgr::Get().OwnHeroView();
   if (!hero) return false;
   const Vector3 place = hero->GetNode().local.position;
   return place.x > -22.5f && place.x < -10.5f && place.z > 4 && place.z < 13.2f;

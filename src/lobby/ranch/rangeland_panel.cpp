@@ -87,15 +87,15 @@ int Rangeland_UpgradePage::UpdateSelf(const TPasture* next) {
     if (ranch.GetModuleData().usLevel == level) ranch.SendPastureUpReq();
     Close();
   };
-  return AskWhetherHePays("扩展牧场需要消耗", next->sUpgradeCost, accept, Close);
+  return ShowPriceQuestion("扩展牧场需要消耗", next->sUpgradeCost, accept, Close);
 }
 
 // --- the window
 
 class Rangeland_Panel : public CPanelBase {
   void OnOpen() override;
-  void OnClose() override { App_Panel::Instance().TakeBack(std::exchange(questionId, 0)); }
-  void OnAskedAgain() override {
+  void OnClose() override { App_Panel::Instance().RemoveQuestion(std::exchange(questionId, 0)); }
+  void OnShowAgain() override {
     OnClose();
     OnOpen();
   }

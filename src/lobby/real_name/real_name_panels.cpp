@@ -18,7 +18,7 @@ void CloseWindow(PanelType window) { App_Panel::Instance().CloseWindow(window); 
 
 class RealName_VerifyTipsPanel : public CPanelBase {
   Child<Text> txtContent{this, "txtContent"};
-  Child<TimeLeft> TxtLeftTime{this, "TxtLeftTime"};
+  Child<CountdownText> TxtLeftTime{this, "TxtLeftTime"};
   Child<Button> btn_cancel{this, "btn_cancel"}, btn_ok{this, "btn_ok"};
   Child<Text> text_cancel{this, "btn_cancel/text_cancel"}, text_ok{this, "btn_ok/text_ok"};
 
@@ -45,8 +45,8 @@ class RealName_VerifyTipsPanel : public CPanelBase {
       text_ok->text = limit ? "确定" : "前往认证";
       btn_ok->interactable = true;
     }
-    TxtLeftTime->Until(RealName_Module::GetModule().GetModuleData().noticeEnd,
-                       [](int seconds) { return Format("剩余时间：{0}分钟", (seconds + 59) / 60); });
+    TxtLeftTime->CountDownTo(RealName_Module::GetModule().GetModuleData().noticeEnd,
+                             [](int seconds) { return Format("剩余时间：{0}分钟", (seconds + 59) / 60); });
   }
 };
 

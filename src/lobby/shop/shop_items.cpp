@@ -96,7 +96,7 @@ void ShopLimitedItemsCtrl::OnInitUI() {
   ShopItemsCtrl::OnInitUI();
   const auto words = [](int seconds) { return Format("刷新倒计时:{0}", TimeUtil::ConvertSecsToTimeStringCN(seconds)); };
   Shop_Module& shop = Shop_Module::GetModule();
-  TxtCountdown->Until(shop.GetModuleData().nextGoodsTime, words, [&shop] {
+  TxtCountdown->CountDownTo(shop.GetModuleData().nextGoodsTime, words, [&shop] {
     const bool isListNew = shop.GetModuleData().nextGoodsTime > Time::RealNow();  // it came just before the end
     if (!isListNew) shop.SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
   });

@@ -82,7 +82,7 @@ class ShopItemsCtrl : public Component {
   void Clear() { ItemsParent.Clear(); }
 
  private:
-  void Awake() override { StandInRows(*list); }
+  void Awake() override { UseGridLayout(*list); }
   Child<Node> list{this, "ItemsParent"};
   ChildList<Item> ItemsParent{this, "ItemsParent/item"};
 };
@@ -94,5 +94,5 @@ class ShopLimitedItemsCtrl : public ShopItemsCtrl<ShopLimitedItem, EN_SALE_TYPE_
   void OnInitUI();  // also starts the countdown, at whose end it requests the goods of the next day
 
  private:
-  Child<TimeLeft> TxtCountdown{this, "TxtCountdown"};
+  Child<CountdownText> TxtCountdown{this, "TxtCountdown"};
 };

@@ -37,7 +37,7 @@ void Shop_Panel::OnControlNotify(const Notification& news) {
 
 void ShopSuccess_Panel::OnInitialize() {
   btnClose->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_ShopSuccess); };
-  StandInRows(*transContent);
+  UseGridLayout(*transContent);
 }
 
 void ShopSuccess_Panel::OnFill() {

@@ -32,7 +32,7 @@ class SignIn_SevenDayItem : public Component {
   Child<Node> m_redNode{this, "m_redNode"}, m_completeFlag{this, "m_completeFlag", "已领取"};
   Child<Text> m_itemNum{this, "m_itemNum"}, m_titleText{this, "m_titleText"}, m_descText{this, "m_descText"};
   bool isGlowing = false;  // the day can be claimed
-  Weak<Lent> EffAdd;       // the glow, which loads in the background. Null: none, or still loading
+  Weak<PoolLease> EffAdd;  // the glow, which loads in the background. Null: none, or still loading
 };
 
 void SignIn_SevenDayItem::RefreshTaskItem(int day) {
@@ -62,16 +62,16 @@ void SignIn_SevenDayItem::RefreshTaskItem(int day) {
 void SignIn_SevenDayItem::PlayEffect(bool on) {
   if (std::exchange(isGlowing, on) == on) return;
   if (!on) {
-    if (EffAdd) ViewPool::GiveBack(EffAdd->GetNode());
+    if (EffAdd) ViewPool::ReturnToPool(EffAdd->GetNode());
     return;
   }
   constexpr int glow = 8100010;
   const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(glow);
   if (!row) return;
-  MarlGameViewMgr::Get().EffectCache().GetAsync(std::string(row->sPath), [self = Weak(this)](Weak<Lent> effect) {
+  MarlGameViewMgr::Get().EffectCache().GetAsync(std::string(row->sPath), [self = Weak(this)](Weak<PoolLease> effect) {
     if (!effect) return;
     if (!self || !self->isGlowing || self->EffAdd)
-      return void(ViewPool::GiveBack(effect->GetNode()));  // claimed meanwhile, or it glows already
+      return void(ViewPool::ReturnToPool(effect->GetNode()));  // claimed meanwhile, or it glows already
     self->EffAdd = effect;
     effect->GetNode().SetParent(&self->GetNode());
     effect->GetNode().local = {};

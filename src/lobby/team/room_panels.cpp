@@ -97,7 +97,7 @@ class TeamUp_Panel : public CPanelBase {
   Child<CButtonVok> btnClose{this, "btnClose", "关闭"}, btnQuery{this, "btnQuery", "查找"},
       btnCreate{this, "btnCreate", "创建队伍"}, btnRefresh{this, "btnRefresh"};
   Child<Text> Refresh{this, "btnRefresh/Refresh", "刷新"};
-  Child<TimeLeft> CDing{this, "btnRefresh/CDing"};  // the button's cooldown
+  Child<CountdownText> CDing{this, "btnRefresh/CDing"};  // the button's cooldown
   Child<ScrollRect> list{this, "own:list"};
   Child<LayoutGroup> roomsParent{this, "own:list/roomsParent"};
   ChildList<TeamUp_SingleRoomCtrl> rooms{this, "own:list/roomsParent/roomPref"};
@@ -150,7 +150,7 @@ class TeamUp_Panel : public CPanelBase {
     Refresh->GetNode().SetActive(!waits);
     CDing->GetNode().SetActive(waits);
     // `seconds` is rounded up. With 1 less, the last second shows "0S".
-    CDing->Until(
+    CDing->CountDownTo(
         data.nextRefreshTime, [](int seconds) { return Format("{0}S", std::max(seconds - 1, 0)); },
         [this] { FillLater(); });
   }
@@ -163,7 +163,7 @@ class MyRoomTip_Panel : public CPanelBase {
   Child<Text> kickTip{this, "transKickTip/own:text", "您已离开队伍"};
   Child<CButtonVok> btnClose{this, "mainPanel/btnClose", "退出队伍"};
   Child<Text> txtMode{this, "mainPanel/txtMode"}, txtTeamID{this, "mainPanel/txtTeamID"};
-  Child<TimeLeft> txtRoomTime{this, "mainPanel/txtRoomTime"};
+  Child<CountdownText> txtRoomTime{this, "mainPanel/txtRoomTime"};
   ChildList<TeamUp_MemCtrl> memberList{this, "mainPanel/transMembers/Member"};
   Child<ToggleGroup> toggleGroup{this, "mainPanel/own:status"};
   Child<Toggle> togSetPvt{this, "mainPanel/own:status/togSetPvt", "私密"},
@@ -207,7 +207,7 @@ class MyRoomTip_Panel : public CPanelBase {
     auto& friends = Friend_Module::GetModule().GetModuleData();
     friends.IsShowTrue = friends.ShowInviteBtn = true;
   }
-  void OnAskedAgain() override { CancelKickTip(); }
+  void OnShowAgain() override { CancelKickTip(); }
   void OnClose() override {
     CUIFrame::SendNotification(N::Mode_Friend::Friend_CloseFriendInvite);
     // The notification doesn't reach the side bar if that is closed.
@@ -250,7 +250,7 @@ class MyRoomTip_Panel : public CPanelBase {
     txtTeamID->text = "队伍ID:" + TeamUp_Module::GetRoomID(room->lRoomID);
     const double end = Rooms().GetModuleData().roomEndTime;
     txtRoomTime->GetNode().SetActive(end > 0);
-    txtRoomTime->Until(end, [](int seconds) {
+    txtRoomTime->CountDownTo(end, [](int seconds) {
       return Format("<color=#FFE16D>{0}</color>后自动离开", TimeUtil::ConvertSecsToTimeStringCN(seconds));
     });
     sendsStatus = false;

@@ -29,7 +29,7 @@ void TeamMatch::OnCreated() {
   Udp::addRecvCallback(E_MSG_UDP_ID_PVP_READY, this, &TeamMatch::OnReady);
   Udp::addRecvCallback(E_MSG_UDP_ID_PVP_PUSH_START, this, &TeamMatch::OnStart);
   Udp::addRecvCallback(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, this, &TeamMatch::OnKickOff);
-  App_Panel::Instance().TakeBackOfScene();  // closes the town's questions to the player
+  App_Panel::Instance().RemoveSceneQuestions();  // closes the town's questions to the player
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Loading);
 }
 
@@ -47,7 +47,7 @@ void TeamMatch::Leave() {
 
 void TeamMatch::Finish() {
   if (nextStep) nextStep->Stop();
-  App_Panel::Instance().TakeBack(questionId);
+  App_Panel::Instance().RemoveQuestion(questionId);
   // While a scene loads, the loading window belongs to that scene.
   const bool isCovered = IsStarting() && !CGameBoot::Instance()->IsSwitching();
   stage = Stage::Over;

@@ -416,7 +416,7 @@ void TeamUp_Module::OnJoinReply(const TMsgReqAcceptJoinRoom&, const Ref<TMsgResA
   if (!IsMember(room.Get(), Login_Module::Uin) || (myRoomInfo && myRoomInfo->lRoomID == room->lRoomID)) return;
   if (!ConfirmJoin(*room)) return;
   App_Panel::Instance().TempCloseAllWindow();
-  App_Panel::Instance().ComeHome();
+  App_Panel::Instance().ShowTownWindows();
   SetRoom(room, answer->lDismissTM);
 }
 

@@ -132,23 +132,23 @@ bool CLobbyObjView50250::HandleEvent(BaseEvent& event) {
 
 void RegisterTownViews() {
   constexpr const char* town = "Prefab/Lobby/";
-  ListViews<CLobbyObjViewBase>(town, 50000, 50013);  // the portal and the houses
-  ListView<CLobbyObjView50014>(town, 50014);         // the feed store
-  ListViews<CLobbyObjViewDiQi>(town, 50015, 50017);  // the merchant's shelves
-  ListView<CLobbyObjViewBase>(town, 50018);          // the board with the bounties
-  ListView<CLobbyObjView50100>(town, 50100);         // a plot of the farm
-  ListView<CLobbyObjView50150>(town, 50150);         // a plot's crop
-  ListView<CLobbyObjView50250>(town, 50250);         // the box with the daily award
-  ListViews<BaseEntityView>(town, 50019, 50030);     // scenery that nobody can use
-  ListViews<CLobbyObjViewBase>(town, 50031, 50035);  // places of the weapon rack
-  ListViews<BaseEntityView>(town, 50200, 50203);     // the edges of the town
-  ListOthers<NPCView, HasCharacter>("Prefab/Npc/");
-  ListView<NPCView2005>("Prefab/Npc/NpcNode_", 2005);           // the merchant
-  ListViews<NPCAnimalView>("Prefab/Npc/NpcNode_", 3001, 3999);  // animals
+  RegisterViews<CLobbyObjViewBase>(town, 50000, 50013);  // the portal and the houses
+  RegisterView<CLobbyObjView50014>(town, 50014);         // the feed store
+  RegisterViews<CLobbyObjViewDiQi>(town, 50015, 50017);  // the merchant's shelves
+  RegisterView<CLobbyObjViewBase>(town, 50018);          // the board with the bounties
+  RegisterView<CLobbyObjView50100>(town, 50100);         // a plot of the farm
+  RegisterView<CLobbyObjView50150>(town, 50150);         // a plot's crop
+  RegisterView<CLobbyObjView50250>(town, 50250);         // the box with the daily award
+  RegisterViews<BaseEntityView>(town, 50019, 50030);     // scenery that nobody can use
+  RegisterViews<CLobbyObjViewBase>(town, 50031, 50035);  // places of the weapon rack
+  RegisterViews<BaseEntityView>(town, 50200, 50203);     // the edges of the town
+  RegisterDefaultView<NPCView, HasCharacter>("Prefab/Npc/");
+  RegisterView<NPCView2005>("Prefab/Npc/NpcNode_", 2005);           // the merchant
+  RegisterViews<NPCAnimalView>("Prefab/Npc/NpcNode_", 3001, 3999);  // animals
   Assets::AddTemplate<NpcHintView>("ModelPrefab/Task/NpcHint");
   Assets::AddTemplate<CGameObjFoodFarmItem>("Prefab/Food/farmPlant");
-  ListOnScreen<CRoomObjNpcView>("Prefab/Map/Goods/Event_NpcName");
-  ListOnScreen<CRoomNpcEventTips>("Prefab/Map/Goods/Event_NpcTips");
-  ListOnScreen<CLobbyObjEventNPCTips>("Prefab/UI/NPC/Event_NPC_Tips");
-  ListOnScreen<CLobbyObjEventWeaponInfo>("Prefab/Food/aliment_item_name_2");
+  RegisterWidget<CRoomObjNpcView>("Prefab/Map/Goods/Event_NpcName");
+  RegisterWidget<CRoomNpcEventTips>("Prefab/Map/Goods/Event_NpcTips");
+  RegisterWidget<CLobbyObjEventNPCTips>("Prefab/UI/NPC/Event_NPC_Tips");
+  RegisterWidget<CLobbyObjEventWeaponInfo>("Prefab/Food/aliment_item_name_2");
 }

@@ -47,8 +47,8 @@ static int LevelForShelves(std::size_t shelves) {
 
 void CLobbyObjViewDiQi::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(std::move(entity));
-  offerLabel = TakeLabel<CLobbyObjEventNPCTips>(tipsPath);
-  if (offerLabel) offerLabel->Init(*this, TakeLabel<CLobbyObjEventWeaponInfo>(weaponPath));
+  offerLabel = AddLabel<CLobbyObjEventNPCTips>(tipsPath);
+  if (offerLabel) offerLabel->Init(*this, AddLabel<CLobbyObjEventWeaponInfo>(weaponPath));
   CreateTips();
   if (mTips) mTips->offsetY = 50;
   Listen({LMEvent_MapItemShowName::Key, LMEvent_OnPlalyerOprate::Key, LMEvent_DiQoShopOrInfoRefresh::Key});
@@ -127,7 +127,7 @@ void CLobbyObjViewDiQi::OnShopOrInfoRefresh() {
 
 void NPCView2005::BindView(Ref<BaseEntity> entity) {
   NPCView::BindView(std::move(entity));
-  mNPCTips = TakeLabel<CLobbyObjEventNPCTips>(tipsPath);
+  mNPCTips = AddLabel<CLobbyObjEventNPCTips>(tipsPath);
   if (!mNPCTips) return;
   mNPCTips->Init(*this, nullptr);
   mNPCTips->offsetY = 100;

@@ -51,7 +51,7 @@ Vector3 NPCHPSlider::GetUpOffset() const {  // a little behind the person
 
 void CRoomObjNpcView::Init(const std::string& name, BaseEntityView& view) {
   CRoomObjEventName::Init(name, view);
-  FitGround(*Image_BG, Text_Name->PreferredWidth(), 20);
+  FitBackground(*Image_BG, Text_Name->PreferredWidth(), 20);
   SetData(view.BaseEntSelf ? view.BaseEntSelf->IDType : 0);  // LMEvent_NPCInfoChange brings level and favour
 }
 

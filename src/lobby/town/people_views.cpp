@@ -38,8 +38,8 @@ void NPCView::BindView(Ref<BaseEntity> entity) {
   const auto figure = CDTMgr::Instance().DT_Character_Char.GetItemByID(id);
   const float scale = figure ? ParseFloat(figure->sBodyScale).value_or(1) : 1;
   if (!MakeModel(Format("ModelPrefab/Npc/{0}_01", id), scale, "NPCView")) return;
-  TellBound();
-  if (Node* const mark = Take("ModelPrefab/Task/NpcHint", *MarlGameViewMgr::Get().EffectPoolRoot())) {
+  NotifyBound();
+  if (Node* const mark = AddObject("ModelPrefab/Task/NpcHint", *MarlGameViewMgr::Get().EffectPoolRoot())) {
     NPCHint = mark->Get<NpcHintView>();
   }
   if (NPCHint) {
@@ -47,10 +47,10 @@ void NPCView::BindView(Ref<BaseEntity> entity) {
     NPCHint->SetNpcID(id);
     NPCHint->GetNode().SetActive(false);
   }
-  mNameCtrl = TakeLabel<CRoomObjEventName>(LabelPath());
+  mNameCtrl = AddLabel<CRoomObjEventName>(LabelPath());
   if (mNameCtrl) mNameCtrl->Init(figure ? std::string(figure->sName) : "", *this);
   SetNameShow(false);
-  mTips = TakeLabel<CRoomNpcEventTips>("Prefab/Map/Goods/Event_NpcTips");
+  mTips = AddLabel<CRoomNpcEventTips>("Prefab/Map/Goods/Event_NpcTips");
   if (mTips) mTips->GetNode().SetActive(false);
   Listen({LMEvent_MapItemShowName::Key, LMEvent_OnPlalyerOprate::Key, LMEvent_NPCShowTalk::Key,
           LMEvent_NPCHintStateChange::Key, LMEvent_NPCInfoChange::Key});
@@ -58,7 +58,7 @@ void NPCView::BindView(Ref<BaseEntity> entity) {
 
 void NPCView::UnbindView() {
   HideTip();
-  LetGo();
+  ReleaseResources();
   task = nullptr;
   EntityView::UnbindView();
 }

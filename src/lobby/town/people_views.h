@@ -13,7 +13,7 @@ struct LMEvent_NPCHintStateChange;
 struct LMEvent_NPCInfoChange;
 struct LMEvent_OnPlalyerOprate;
 
-class NPCView : public EntityView, public ViewParts {
+class NPCView : public EntityView, public ViewResources {
  public:
   void BindView(Ref<BaseEntity> entity) override;
   void UnbindView() override;

@@ -114,7 +114,7 @@ void UpdateController::gotoLoginStage() {
 void UpdateController::End() {
   if (!std::exchange(isRunning, false)) return;
   if (timer) timer->Kill();
-  App_Panel::Instance().TakeBack(questionId);
+  App_Panel::Instance().RemoveQuestion(questionId);
   CloseConnection();
   DataTableUpdateManager::GetModule().Cancel();
   ResourceUpdateManager::GetModule().Cancel();

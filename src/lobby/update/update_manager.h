@@ -30,7 +30,7 @@ template <class T>
 class UpdateManager : public Module<T> {
  public:
   void Cancel() {  // stops the update: no callback comes any more
-    App_Panel::Instance().TakeBack(questionId);
+    App_Panel::Instance().RemoveQuestion(questionId);
     ClearData();
   }
 
@@ -59,5 +59,5 @@ class UpdateManager : public Module<T> {
 
   Ref<HttpDownloadService> download;
   Weak<Tween> installTween;  // the steps after the download, each in a later frame
-  int questionId = 0;        // for App_Panel::TakeBack(); 0: none
+  int questionId = 0;        // for App_Panel::RemoveQuestion(); 0: none
 };

@@ -5,7 +5,7 @@
 
 void PopPanelCost_Panel::OnOpen() {
   WorkShop_Item.Clear();
-  const Question& question = Asked().Current();
+  const Question& question = GetQueue().Current();
   Text_Title->text = question.title;
   for (const PropData& prop : question.props) {
     if (const auto item = CDTMgr::Instance().DT_Item.GetItemByID(prop.IiD))

@@ -8,6 +8,6 @@ class PopPanelCost_Panel : public QuestionPanel {
   void OnInitBefore() override { staysInFront = true; }
   Child<Text> Text_Title{this, "Text_Title"};
   ChildList<WS_Item> WorkShop_Item{this, "Parent/WorkShop_Item"};
-  Questions& Asked() override { return PopPanelCost_Module::GetModule().GetModuleData(); }
+  QuestionQueue& GetQueue() override { return PopPanelCost_Module::GetModule().GetModuleData(); }
   void OnOpen() override;
 };

@@ -67,7 +67,7 @@ void WareHouse_Panel::OnInitialize() {
     const bool isPriceShown = level == warehouse.GetModuleData().StoreLevel;  // false: a new level came in this frame
     if (isPriceShown && Time::RealNow() >= nextPurchaseTime) warehouse.SendStoreUpReq();
   };
-  StandInRows(Grid->GetNode(), int(cellsPerRow));
+  UseGridLayout(Grid->GetNode(), int(cellsPerRow));
   list->horizontal = false;
   int sort = 0;
   for (Category* const category : {Toggle_Crop.Get(), Toggle_Material.Get(), Toggle_Func.Get()}) {

@@ -36,12 +36,12 @@ void Battle_Panel::OnInitialize() {
   Button_Back->onClick = [] { App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack); };
   BtnDPS->onClick = ToggleDPS;
   BattleListener& battle = GetNode().Add<BattleListener>();
-  battle.Hear(this, &Battle_Panel::OnNewLevel);
-  battle.Hear(this, &Battle_Panel::OnRoom);
-  battle.Hear(this, &Battle_Panel::OnTheme);
-  battle.Hear(this, &Battle_Panel::OnNextMap);
-  battle.Hear(this, &Battle_Panel::OnBoss);
-  battle.Hear(this, &Battle_Panel::OnBossHit);
+  battle.Subscribe(this, &Battle_Panel::OnNewLevel);
+  battle.Subscribe(this, &Battle_Panel::OnRoom);
+  battle.Subscribe(this, &Battle_Panel::OnTheme);
+  battle.Subscribe(this, &Battle_Panel::OnNextMap);
+  battle.Subscribe(this, &Battle_Panel::OnBoss);
+  battle.Subscribe(this, &Battle_Panel::OnBossHit);
 }
 
 void Battle_Panel::ToggleDPS() {

@@ -14,7 +14,7 @@
 
 using Range = GamePanelList::EPanelUseRange;
 
-void App_Panel::ForgetClient() {
+void App_Panel::DestroyUI() {
   DestroyInstance();
   CUIFrame::DestroyInstance();
   LanguageManager::DestroyInstance();
@@ -30,7 +30,7 @@ void App_Panel::ShowWindow(PanelType id) {
   if (id == PanelType::WindowID_Invaild) return;
   if (id == PanelType::WindowID_Main) CloseGameIn();
   if (id == PanelType::WindowID_Battle) CloseGameOut();
-  if (GamePanelList::IsGift(id) && CGameBootState::IsBattleState()) return giftsForTown.push_back(id);
+  if (GamePanelList::IsTownReward(id) && CGameBootState::IsBattleState()) return deferredRewards.push_back(id);
   if (GamePanelList::NeedCache(id)) {
     mCacheQueue.push_back(id);
     if (mCacheQueue.size() > 1) return;
@@ -47,7 +47,7 @@ void App_Panel::CloseWindow(PanelType id) {
 // Calls a step of opening or closing a window, and reports its exception. The window then counts as opened or closed
 // all the same: the lists of windows have to stay right, and other windows may wait for this one. className: null if
 // the id has no window; then nothing is called.
-static void Guard(const char* className, const std::function<void()>& call) {
+static void TryCall(const char* className, const std::function<void()>& call) {
   if (!className) return;
   try {
     call();
@@ -56,7 +56,7 @@ static void Guard(const char* className, const std::function<void()>& call) {
 
 void App_Panel::ShowWindowPanel(PanelType id) {
   const char* const className = GamePanelList::Row(id).ClassName;
-  Guard(className, [&] { CreateControl(className); });
+  TryCall(className, [&] { CreateControl(className); });
   AddOpenWindow(id);
 }
 
@@ -66,7 +66,7 @@ void App_Panel::CreateControl(std::string_view className) {
   if (!window) {
     Diagnostic::Error("找不到指定Control脚本：{0}", className);
   } else if (CControlBase* const open = frame.GetControl(className)) {
-    open->OnAskedAgain();
+    open->OnShowAgain();
   } else {
     frame.CreateControl(window->make(*window));
   }
@@ -90,7 +90,7 @@ static bool RemoveOne(App_Panel::WindowIds& ids, PanelType id) {
 
 void App_Panel::CloseWindowPanel(PanelType id) {
   const auto& row = GamePanelList::Row(id);
-  Guard(row.ClassName, [&] { CUIFrame::Instance().DeleteControl(row.ClassName); });
+  TryCall(row.ClassName, [&] { CUIFrame::Instance().DeleteControl(row.ClassName); });
   if (row.UseRange != Range::eOther && RemoveOne(mAllList, id)) OnInGameWindowClose(id, mAllList);
   if (mCacheQueue.empty() || mCacheQueue.front() != id) return;
   mCacheQueue.pop_front();
@@ -128,15 +128,15 @@ void App_Panel::CloseGameOut() { CloseAll(mOutGameList); }
 void App_Panel::CloseGameIn() { CloseAll(mInGameList); }
 
 // Keeps the rewards that the player has not seen for his next time in the town. He sees the first one already.
-static void PutOff(std::deque<PanelType>& rewards, App_Panel::WindowIds& giftsForTown) {
+static void DeferRewards(std::deque<PanelType>& rewards, App_Panel::WindowIds& giftsForTown) {
   if (!rewards.empty()) giftsForTown.insert(giftsForTown.end(), std::next(rewards.begin()), rewards.end());
   rewards.clear();
 }
 
 void App_Panel::TempCloseAllWindow() {
-  PutOff(mCacheQueue, giftsForTown);
+  DeferRewards(mCacheQueue, deferredRewards);
   for (const auto& row : GamePanelList::windowClass()) {
-    if (row.IsOfClient() || row.id == PanelType::WindowID_PopPanelCost) continue;
+    if (row.OutlivesScene() || row.id == PanelType::WindowID_PopPanelCost) continue;
     if (IsWindhwoShowing(row.id)) CloseWindowPanel(row.id);
   }
 }
@@ -152,27 +152,27 @@ void App_Panel::CloseAllWindows() {
 
 // --- from scene to scene
 
-void App_Panel::LeaveScene() {
-  TakeBackOfScene();
-  PutOff(mCacheQueue, giftsForTown);
+void App_Panel::CloseSceneWindows() {
+  RemoveSceneQuestions();
+  DeferRewards(mCacheQueue, deferredRewards);
   for (const auto& row : GamePanelList::windowClass()) {
-    if (!row.IsOfClient() && IsWindowOpened(row.id)) CloseWindowPanel(row.id);
+    if (!row.OutlivesScene() && IsWindowOpened(row.id)) CloseWindowPanel(row.id);
   }
   mOutGameList.clear();
   mInGameList.clear();
 }
 
-void App_Panel::ComeHome() {
+void App_Panel::ShowTownWindows() {
   ShowWindow(PanelType::WindowID_Lobby);
-  for (const PanelType gift : std::exchange(giftsForTown, {})) ShowWindow(gift);
+  for (const PanelType gift : std::exchange(deferredRewards, {})) ShowWindow(gift);
 }
 
-void App_Panel::ForgetPlayer() {
-  LeaveScene();
-  giftsForTown.clear();
+void App_Panel::OnLogout() {
+  CloseSceneWindows();
+  deferredRewards.clear();
   using enum PanelType;
   for (const PanelType id : {WindowID_RealNameVerifyTips, WindowID_RealNameVerifyPanel, WindowID_Logging})
-    CloseWindow(id);  // windows of the client, which LeaveScene() leaves open
+    CloseWindow(id);  // windows of the client, which CloseSceneWindows() leaves open
   // Destroys the closed windows. The next player would see what this one has typed and chosen.
   for (const auto& [name, cached] : std::map(CControlBase::mCacheUIPanel)) {
     if (!CUIFrame::Instance().GetControl(name)) CControlBase::RemoveCache(name);
@@ -213,7 +213,7 @@ void App_Panel::ShowMask(bool show) {
 
 void App_Panel::Init() {
   // Every 26 s, also while the game is paused.
-  if (!purge) purge = &Tween::Start(this).Wait(26).Call([this] { OnUpdate(); }).Loops(-1).Unscaled();
+  if (!purgeTween) purgeTween = &Tween::Start(this).Wait(26).Call([this] { OnUpdate(); }).Loops(-1).Unscaled();
 }
 
 // Destroys the nodes of the first closed window that was opened long ago.
@@ -235,7 +235,7 @@ void App_Panel::ShowFriendInvite() {
 }
 
 void App_Panel::CloseLoading() {
-  if (onUncover) onUncover();
+  if (onCloseLoading) onCloseLoading();
   CUIFrame::SendNotification(N::Mode_Loading::CloseLoading);
 }
 

@@ -1,5 +1,5 @@
 // The window manager: opens and closes all windows, by their ids. A window closes with its scene, unless it belongs to
-// the client (GamePanelList::WindowData::IsOfClient). Main thread.
+// the client (GamePanelList::WindowData::OutlivesScene). Main thread.
 #pragma once
 
 #include <deque>
@@ -18,10 +18,10 @@ class Tween;
 class App_Panel : public Singleton<App_Panel> {
  public:
   static App_Panel& Instance() { return *GetInstance(); }
-  void Init() override;        // starts to destroy the objects of windows that have long been closed
-  static void ForgetClient();  // after its end, so that another client can start in this process
+  void Init() override;     // starts to destroy the objects of windows that have long been closed
+  static void DestroyUI();  // after its end, so that another client can start in this process
 
-  void ShowWindow(PanelType id);  // an open window stays as it is, and gets OnAskedAgain()
+  void ShowWindow(PanelType id);  // an open window stays as it is, and gets OnShowAgain()
   void CloseWindow(PanelType id);
   bool IsWindowOpened(PanelType id) const;
   bool IsWindhwoShowing(PanelType id) const;  // it is open, and its topmost node is active
@@ -32,22 +32,23 @@ class App_Panel : public Singleton<App_Panel> {
                          std::function<void()> cancel = {});
   // These two are taken back at the end of the scene. props: the price that the player is asked to pay ("Const" stands
   // for "cost").
-  int AskInScene(std::string title, std::string content, std::function<void()> ok, std::function<void()> cancel = {});
+  int ShowSceneQuestion(std::string title, std::string content, std::function<void()> ok,
+                        std::function<void()> cancel = {});
   int ShowPopPanelConst(std::string title, std::vector<PropData> props, std::function<void()> ok,
                         std::function<void()> cancel = {});
-  void TakeBack(int question);       // removes it: neither ok nor cancel is called
-  bool IsAsked(int question) const;  // false: answered, or taken back
-  void TakeBackOfScene();            // all questions that end with the scene
+  void RemoveQuestion(int question);           // removes it: neither ok nor cancel is called
+  bool IsQuestionPending(int question) const;  // false: answered, or taken back
+  void RemoveSceneQuestions();                 // all questions that end with the scene
 
-  void ShowFriendInvite();                      // the bar with friends and tasks; if it is shown, it is filled again
-  void CloseLoading();                          // as soon as the loading window has been shown long enough
-  static inline void (*onUncover)() = nullptr;  // called by CloseLoading(): the camera jumps to its target
-  void HideLoadingUI();                         // does nothing, since nothing sets mLoadingUI
+  void ShowFriendInvite();  // the bar with friends and tasks; if it is shown, it is filled again
+  void CloseLoading();      // as soon as the loading window has been shown long enough
+  static inline void (*onCloseLoading)() = nullptr;  // called by CloseLoading(): the camera jumps to its target
+  void HideLoadingUI();                              // does nothing, since nothing sets mLoadingUI
 
   // --- many windows at once
-  void LeaveScene();          // before the scene changes, and at a logout
-  void ComeHome();            // opens the town's window, and the rewards that the player has not seen yet
-  void ForgetPlayer();        // after a logout: also destroys closed windows, with what he typed there
+  void CloseSceneWindows();   // before the scene changes, and at a logout
+  void ShowTownWindows();     // opens the town's window, and the rewards that the player has not seen yet
+  void OnLogout();            // after a logout: also destroys closed windows, with what he typed there
   void CloseGameOut();        // the windows of the town
   void CloseGameIn();         // the windows of the battle
   void TempCloseAllWindow();  // all visible ones, except questions and windows of the client
@@ -94,7 +95,7 @@ class App_Panel : public Singleton<App_Panel> {
   WindowIds mInGameList, mOutGameList;  // of the battle, of the town
   WindowIds mAllList;                   // these, and the windows that both have
   std::deque<PanelType> mCacheQueue;    // rewards from the town's people; the first one is open, the others wait
-  WindowIds giftsForTown;               // rewards that the player sees when he is back in the town
+  WindowIds deferredRewards;            // rewards that the player sees when he is back in the town
   EventMgr eventMgr;
-  Weak<Tween> purge;
+  Weak<Tween> purgeTween;
 };

@@ -2,7 +2,7 @@
 
 #include "shell/nodes/bridges.h"
 
-void BattleListener::Hear(Subscription subscription) {
+void BattleListener::Subscribe(Subscription subscription) {
   OnDisable();
   keys.insert(subscription.key);
   subscriptions.push_back(std::move(subscription));

@@ -1,5 +1,5 @@
 // Lets a window receive the events that other cores post to the main core, while the window is open. In OnInitialize():
-//   GetNode().Add<BattleListener>().Hear(this, &StageTitle_Panel::OnGotoNextMap);
+//   GetNode().Add<BattleListener>().Subscribe(this, &StageTitle_Panel::OnGotoNextMap);
 // The type of the handler's parameter, here LMEvent_GotoNextMap, says which event it gets.
 #pragma once
 
@@ -14,10 +14,10 @@ class BridgeNode;
 class BattleListener : public Component, public IGEventListener {
  public:
   template <class T, class Owner>
-  void Hear(Owner* owner, void (Owner::*handler)(const T&)) {
-    Hear({T::Key, [owner = Weak<Owner>(owner), handler](const BaseEvent& event) {
-            if (owner) ((*owner).*handler)(event.As<T>());
-          }});
+  void Subscribe(Owner* owner, void (Owner::*handler)(const T&)) {
+    Subscribe({T::Key, [owner = Weak<Owner>(owner), handler](const BaseEvent& event) {
+                 if (owner) ((*owner).*handler)(event.As<T>());
+               }});
   }
 
  private:
@@ -25,7 +25,7 @@ class BattleListener : public Component, public IGEventListener {
     eFakeEventIdDefs key;
     std::function<void(const BaseEvent&)> call;
   };
-  void Hear(Subscription subscription);
+  void Subscribe(Subscription subscription);
   void OnEnable() override;
   void OnDisable() override;
   bool HandleEvent(BaseEvent& event) override;  // false: others receive the event, too

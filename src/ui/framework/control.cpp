@@ -7,7 +7,7 @@
 #include "ui/framework/window_table.h"
 
 std::vector<std::string> CControlBase::GetNotifyStr() const {
-  std::vector<std::string> names = window.notifies;
+  std::vector<std::string> names = window.notificationNames;
   names.insert(names.end(), {PUB_LANGUAGE_UPDATE, PUB_NOTIFICATION});
   return names;
 }
@@ -46,11 +46,11 @@ void CControlBase::OnDispose() {
   OnDeleteAfter();
 }
 
-void CControlBase::OnAskedAgain() {
+void CControlBase::OnShowAgain() {
   CPanelBase* const panel = ctrl();
   if (!panel) return;
   panel->FillLater();
-  panel->OnAskedAgain();
+  panel->OnShowAgain();
 }
 
 CPanelBase* CControlBase::ctrl() {

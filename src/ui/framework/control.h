@@ -9,9 +9,9 @@
 class CControlBase;
 
 struct WindowClass {
-  std::string ClassName;              // of the control
-  std::string UI_Prefab_Path;         // of the template, below "Prefab/UI/"
-  std::vector<std::string> notifies;  // names of the notifications that the window receives
+  std::string ClassName;                       // of the control
+  std::string UI_Prefab_Path;                  // of the template, below "Prefab/UI/"
+  std::vector<std::string> notificationNames;  // names of the notifications that the window receives
   Ref<CControlBase> (*make)(const WindowClass& window) = nullptr;
 };
 
@@ -31,7 +31,7 @@ class CControlBase : public Object {
   void Notify(const Notification& news);  // passes the notification on to the panel
   void OnInit();                          // builds the window, or shows it again
   void OnDispose();                       // hides the window
-  void OnAskedAgain();                    // ShowWindow() was called for the open window
+  void OnShowAgain();                     // ShowWindow() was called for the open window
   CPanelBase* ctrl();                     // the panel, initialised if it wasn't yet. Null: the template is missing
 
   static Node* GetParent(std::string_view controlName);   // the node that a new window is put on

@@ -8,14 +8,14 @@
 #include "shell/events/notify_strings.h"
 
 template <class T>
-concept NewsNumber = std::is_enum_v<T>;
+concept NotificationEnum = std::is_enum_v<T>;
 template <class T>
-concept NewsRecord = std::is_class_v<T> && !std::convertible_to<T, EventArg>;
+concept NotificationRecord = std::is_class_v<T> && !std::convertible_to<T, EventArg>;
 
 // The content of a notification: an argument of an event, an enum, a record or a list.
 //   CUIFrame::SendNotification(N::Mail::AddCheckMail, std::vector{3, 7});
 //   news.Body.As<std::vector<int>>()  // throws if the body has another type
-class NewsBody : public EventArg {
+class NotificationBody : public EventArg {
   template <class T>
   struct Value : Object {
     explicit Value(T content) : content(std::move(content)) {}
@@ -24,12 +24,12 @@ class NewsBody : public EventArg {
 
  public:
   using EventArg::EventArg;
-  NewsBody() = default;
-  NewsBody(EventArg argument) : EventArg(std::move(argument)) {}
+  NotificationBody() = default;
+  NotificationBody(EventArg argument) : EventArg(std::move(argument)) {}
   template <NewsNumber T>
-  NewsBody(T number) : EventArg(int(number)) {}
+  NotificationBody(T number) : EventArg(int(number)) {}
   template <NewsRecord T>
-  NewsBody(T content) : EventArg(Ref<Object>(Make<Value<T>>(std::move(content)))) {}
+  NotificationBody(T content) : EventArg(Ref<Object>(Make<Value<T>>(std::move(content)))) {}
 
   template <NewsNumber T>
   T As() const {
@@ -48,5 +48,5 @@ class NewsBody : public EventArg {
 
 struct Notification {
   std::string Name;  // one of NotifyStrings
-  NewsBody Body;
+  NotificationBody Body;
 };

@@ -17,7 +17,7 @@ void CPanelBase::Initialize() {
 
 void CPanelBase::Open() {
   bOpen = true;
-  ++openings;
+  ++openCount;
   FillLater();
   OnOpen();
 }
@@ -28,15 +28,15 @@ void CPanelBase::Close() {
 }
 
 std::function<void()> CPanelBase::WhileOpen(std::function<void()> action) {
-  return [self = Weak<CPanelBase>(this), opening = openings, action = std::move(action)] {
-    if (self && self->bOpen && self->openings == opening) action();
+  return [self = Weak<CPanelBase>(this), opening = openCount, action = std::move(action)] {
+    if (self && self->bOpen && self->openCount == opening) action();
   };
 }
 
 // If the window is hidden, OnEnable() fills it later.
 void CPanelBase::FillLater() {
   isFilled = false;
-  if (GetNode().IsActiveInScene() && !(filling && filling->IsRunning())) filling = Run(Fill());
+  if (GetNode().IsActiveInScene() && !(fillRoutine && fillRoutine->IsRunning())) fillRoutine = Run(Fill());
 }
 
 void CPanelBase::OnEnable() {
@@ -45,7 +45,7 @@ void CPanelBase::OnEnable() {
 
 Routine CPanelBase::Fill() {
   co_await EndOfFrame();
-  filling = nullptr;  // notifications that OnFill() causes fill the window again in the next frame
+  fillRoutine = nullptr;  // notifications that OnFill() causes fill the window again in the next frame
   isFilled = true;
   GetNode().RequestLayout();  // first: OnFill() may need the size of a part
   OnFill();

@@ -42,7 +42,7 @@ class CPanelBase : public Component {
   // or received a notification, also the one of a new language. Does not touch what the player types, chooses or
   // scrolls.
   virtual void OnFill() {}
-  virtual void OnAskedAgain() {}                        // ShowWindow() was called while the window is open
+  virtual void OnShowAgain() {}                         // ShowWindow() was called while the window is open
   virtual void OnClose() {}                             // the window is hidden already: no routine can start
   virtual void OnControlNotify(const Notification&) {}  // what OnFill() can't show
   virtual EventArg OnGetEvent(std::string_view /*eventName*/) {
@@ -61,7 +61,7 @@ class CPanelBase : public Component {
   friend class CControlBase;
   void OnEnable() final;  // panels use OnOpen() instead
   Routine Fill();
-  bool isFilled = true;         // false: OnFill() is due
-  int openings = 0;             // so far; tells WhileOpen() one opening from the next
-  Ref<RunningRoutine> filling;  // waits for the end of the frame
+  bool isFilled = true;             // false: OnFill() is due
+  int openCount = 0;                // so far; tells WhileOpen() one opening from the next
+  Ref<RunningRoutine> fillRoutine;  // waits for the end of the frame
 };

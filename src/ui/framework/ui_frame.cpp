@@ -11,7 +11,7 @@ void CUIFrame::Init() {
     App_Panel::Instance().ShowWindow(PanelType::WindowID_GM);
 }
 
-void CUIFrame::SendNotification(std::string name, NewsBody body) {
+void CUIFrame::SendNotification(std::string name, NotificationBody body) {
   Instance().NotifyObservers({std::move(name), std::move(body)});
 }
 
@@ -27,7 +27,7 @@ void CUIFrame::NotifyObservers(const Notification& news) {
 }
 
 // Reports an exception of the window, so that the caller can go on with other windows.
-static void Guard(CControlBase& control, void (CControlBase::*step)()) {
+static void TryCall(CControlBase& control, void (CControlBase::*step)()) {
   try {
     (control.*step)();
   } catch (...) { ReportFailure(control.ControlerName.c_str()); }
@@ -36,7 +36,7 @@ static void Guard(CControlBase& control, void (CControlBase::*step)()) {
 void CUIFrame::CreateControl(Ref<CControlBase> control) {
   if (!controls.emplace(control->ControlerName, control).second) return;
   for (const std::string& name : control->GetNotifyStr()) observers[name].push_back(control);
-  Guard(*control, &CControlBase::OnInit);
+  TryCall(*control, &CControlBase::OnInit);
 }
 
 CControlBase* CUIFrame::GetControl(std::string_view name) const {
@@ -50,6 +50,6 @@ Ref<CControlBase> CUIFrame::DeleteControl(std::string_view name) {
   const Ref<CControlBase> control = found->second;
   controls.erase(found);
   for (auto& [news, listeners] : observers) std::erase(listeners, control);
-  Guard(*control, &CControlBase::OnDispose);
+  TryCall(*control, &CControlBase::OnDispose);
   return control;
 }

@@ -14,7 +14,7 @@ class CUIFrame : public Singleton<CUIFrame> {
   static CUIFrame& Instance() { return *GetInstance(); }
   // Tells the open windows that want this notification, in the order of their opening. A window that closes meanwhile
   // still gets it, and one that opens doesn't. If a window throws, that is reported, and the others get their turn.
-  static void SendNotification(std::string name, NewsBody body = {});
+  static void SendNotification(std::string name, NotificationBody body = {});
 
   void CreateControl(Ref<CControlBase> control);  // opens the window, unless it is open already
   CControlBase* GetControl(std::string_view name) const;

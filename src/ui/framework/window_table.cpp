@@ -26,26 +26,26 @@ const GamePanelList::WindowData& GamePanelList::Row(PanelType id) {
   return *found;
 }
 
-bool GamePanelList::WindowData::IsOfClient() const {
+bool GamePanelList::WindowData::OutlivesScene() const {
   return layer == LayerType::eFrontTopMost && id != PanelType::WindowID_ItemTip;
 }
 
-static const GamePanelList::WindowData* FirstOf(std::string_view className) {
+static const GamePanelList::WindowData* FindByClassName(std::string_view className) {
   for (const auto& row : GamePanelList::windowClass()) {
     if (row.ClassName && row.ClassName == className) return &row;
   }
   return nullptr;
 }
 
-bool GamePanelList::Knows(std::string_view className) { return FirstOf(className); }
+bool GamePanelList::HasControl(std::string_view className) { return FindByClassName(className); }
 
 LayerType GamePanelList::GetWindowLayerType(std::string_view className) {
-  const WindowData* const row = FirstOf(className);
+  const WindowData* const row = FindByClassName(className);
   return row ? row->layer : LayerType::eRoot;
 }
 
 bool GamePanelList::GetWindowPop(std::string_view className) {
-  const WindowData* const row = FirstOf(className);
+  const WindowData* const row = FindByClassName(className);
   return row && row->isPop;
 }
 
@@ -62,7 +62,7 @@ bool GamePanelList::NeedCache(PanelType id) {
          id == PanelType::WindowID_NpcFavorUpPanel;
 }
 
-bool GamePanelList::IsGift(PanelType id) {
+bool GamePanelList::IsTownReward(PanelType id) {
   return NeedCache(id) || id == PanelType::WindowID_CommonReward_Panel || id == PanelType::WindowID_ShopSuccess;
 }
 

@@ -27,19 +27,19 @@ struct GamePanelList {
     const char* ClassName;  // of its control; null: events may name the id, but it has no window
     EPanelUseRange UseRange;
     LayerType layer;
-    bool isPop;               // a POPUP in the table. Only GetWindowPop() reads this
-    bool IsOfClient() const;  // true: stays open when the scene ends
+    bool isPop;                  // a POPUP in the table. Only GetWindowPop() reads this
+    bool OutlivesScene() const;  // true: stays open when the scene ends
   };
   static std::span<const WindowData> windowClass();
   static const WindowData& Row(PanelType id);  // throws a Failure if the id has no row
 
-  static bool Knows(std::string_view className);  // a row names this control
+  static bool HasControl(std::string_view className);  // a row names this control
   // From the first row that names the control; eRoot: there is none.
   static LayerType GetWindowLayerType(std::string_view className);
 
   // Rewards from the town's people. They are shown one at a time: the others wait in App_Panel::mCacheQueue.
   static bool NeedCache(PanelType id);
-  static bool IsGift(PanelType id);  // rewards of the town. During a battle, they wait
+  static bool IsTownReward(PanelType id);  // rewards of the town. During a battle, they wait
 
   // --- nothing here calls these
   static bool GetWindowPop(std::string_view className);

@@ -12,7 +12,7 @@ const WindowClass* Windows::Find(std::string_view control) {
 
 // A second client in the same process adds the same windows again.
 void Windows::Add(WindowClass window, void (*build)(Node& root)) {
-  if (!GamePanelList::Knows(window.ClassName)) throw Failure("no window has the control " + window.ClassName);
+  if (!GamePanelList::HasControl(window.ClassName)) throw Failure("no window has the control " + window.ClassName);
   WindowClass& known = classes.emplace(window.ClassName, window).first->second;
   if (known.UI_Prefab_Path != window.UI_Prefab_Path) throw Failure("two windows are called " + window.ClassName);
   known = window;

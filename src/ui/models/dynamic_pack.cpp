@@ -5,7 +5,7 @@
 #include <limits>
 #include <tuple>
 
-static constexpr int worst = std::numeric_limits<int>::max();
+static constexpr int worstScore = std::numeric_limits<int>::max();
 
 void DynamicPack::Init(int width, int height, bool rotations) {
   binWidth = width;
@@ -35,7 +35,7 @@ int DynamicPack::ContactPointScoreNode(const PackedRect& place) const {
 
 // The best place for a rectangle; one of height 0 if there is none.
 DynamicPack::Choice DynamicPack::ScoreRect(int width, int height, FreeRectChoiceHeuristic method) const {
-  Choice best{{}, worst, worst};
+  Choice best{{}, worstScore, worstScore};
   const auto consider = [&](const PackedRect& free, int w, int h) {
     if (w <= 0 || h <= 0 || w > free.width || h > free.height) return;
     const PackedRect place{free.x, free.y, w, h};
@@ -63,7 +63,7 @@ PackedRect DynamicPack::Insert(int width, int height, FreeRectChoiceHeuristic me
 std::vector<PackedRect> DynamicPack::Insert(std::vector<Size>& sizes, FreeRectChoiceHeuristic method) {
   std::vector<PackedRect> placed;
   while (!sizes.empty()) {
-    Choice best{{}, worst, worst};
+    Choice best{{}, worstScore, worstScore};
     std::size_t chosen = 0;
     for (std::size_t i = 0; i < sizes.size(); ++i) {
       const Choice choice = ScoreRect(sizes[i].width, sizes[i].height, method);

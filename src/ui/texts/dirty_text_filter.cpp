@@ -11,7 +11,7 @@ void DirtyTextFilter::Init() {
   constexpr const char* path = "DirtyText/DirtyTextFilter";
   dirtyTextList.clear();
   const auto text = Assets::ReadBytes(path);
-  if (!std::exchange(isMissed, !text) && !text) Diagnostic::Error("LoadRes error path: {0}", path);
+  if (!std::exchange(isMissingLogged, !text) && !text) Diagnostic::Error("LoadRes error path: {0}", path);
   for (const std::string& line : CDTMgr::SpliteStrToString(text.value_or(""), '\n')) {
     const std::size_t begin = line.find_first_not_of('\r');
     if (begin != line.npos) dirtyTextList.push_back(line.substr(begin, line.find_last_not_of('\r') + 1 - begin));

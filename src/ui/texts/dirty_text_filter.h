@@ -14,5 +14,6 @@ class DirtyTextFilter {
 
  private:
   static inline std::vector<std::string> dirtyTextList;
-  static inline bool isMissed = false;  // the list is missing, and this was logged: once, not with each typed character
+  static inline bool isMissingLogged =
+      false;  // the list is missing, and this was logged: once, not with each typed character
 };

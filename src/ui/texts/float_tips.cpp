@@ -54,7 +54,7 @@ FloatTipsManager* FloatTipsManager::Instance() {
   return found ? found : &top->Add<FloatTipsManager>();
 }
 
-void FloatTipsManager::Begin(const TipsData& tip, float time) {
+void FloatTipsManager::ShowTip(const TipsData& tip, float time) {
   if (!pool) {
     Node* const model = ResourceMgr::LoadGameObj("Prefab/UI/Tips/tips_up");
     if (!model) return;
@@ -62,7 +62,7 @@ void FloatTipsManager::Begin(const TipsData& tip, float time) {
     pool->CreateCache<FloatTipsCtrl>(*model);
   }
   _curTip = pool->DeQueue<FloatTipsCtrl>();
-  ++onScreen;
+  ++visibleCount;
   _curTip->GetNode().SetParent(&GetNode());
   _curTip->GetNode().SetSiblingIndex(std::size_t(-1));
   _curTip->Init(tip.value1, tip.value2, time);
@@ -73,10 +73,10 @@ void FloatTipsManager::Show(std::string value1, std::string value2) {
   if (!tips || (tips->_curTip && tips->_curTip->tipValue1() == value1)) return;
   tips->onShow(value1);
   TipsData tip{std::move(value1), std::move(value2)};
-  if (tips->onScreen > 0)
+  if (tips->visibleCount > 0)
     tips->mCacheList.push_back(std::move(tip));
   else
-    tips->Begin(tip, usualTime);
+    tips->ShowTip(tip, defaultSeconds);
 }
 
 void FloatTipsManager::ShowSkill(int skillId) {
@@ -89,7 +89,7 @@ void FloatTipsManager::ShowImmediately(std::string value1, std::string value2, f
   if (!tips) return;
   tips->onShow(value1);
   if (tips->_curTip) tips->_curTip->ForceEndOnce = true;
-  tips->Begin({std::move(value1), std::move(value2)}, time);
+  tips->ShowTip({std::move(value1), std::move(value2)}, time);
 }
 
 void FloatTipsManager::OnTipMissing(const FloatTipsCtrl& tip) {
@@ -99,10 +99,10 @@ void FloatTipsManager::OnTipMissing(const FloatTipsCtrl& tip) {
 void FloatTipsManager::OnTipEnd(FloatTipsCtrl& tip) {
   OnTipMissing(tip);
   pool->EnQueue(tip);
-  if (--onScreen > 0 || mCacheList.empty()) return;
+  if (--visibleCount > 0 || mCacheList.empty()) return;
   const TipsData next = std::move(mCacheList.front());
   mCacheList.pop_front();
-  Begin(next, usualTime);
+  ShowTip(next, defaultSeconds);
 }
 
 void FloatTipsManager::Destroy() {

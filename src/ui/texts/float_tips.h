@@ -45,13 +45,13 @@ class FloatTipsManager : public Component {
   struct TipsData {
     std::string value1, value2;
   };
-  static constexpr float usualTime = 3;  // s
-  void Begin(const TipsData& tip, float time);
+  static constexpr float defaultSeconds = 3;  // s
+  void ShowTip(const TipsData& tip, float time);
   void OnTipMissing(const FloatTipsCtrl& tip);  // the tip begins to vanish
   void OnTipEnd(FloatTipsCtrl& tip);
 
   std::deque<TipsData> mCacheList;  // waiting tips
   Weak<FloatTipsCtrl> _curTip;      // null while the last tip vanishes
-  int onScreen = 0;                 // tips, also vanishing ones
+  int visibleCount = 0;             // tips, also vanishing ones
   Weak<GameObjectPool> pool;
 };

@@ -27,19 +27,19 @@ TextData::TextData(Node& parent, Text& model, const std::string& name, float x, 
 void TextData::Reset() {
   curNum = 0;
   flag = isMoving = false;
-  rollsFor = 0;
+  rollSecondsLeft = 0;
   Current().text = "0";
   Other().text = "1";
-  Place(1);
+  SetSlideProgress(1);
 }
 
 void TextData::Start(int target, bool isPurposelessRolling, std::string format) {
   m_target = target;
   m_format = std::move(format);
-  rollsFor = isPurposelessRolling ? m_minRollTime : 0;
+  rollSecondsLeft = isPurposelessRolling ? m_minRollTime : 0;
   isMoving = false;
   Current().text = Format(m_format, curNum);
-  Place(1);
+  SetSlideProgress(1);
   if (isPurposelessRolling || curNum != target) Change();
 }
 
@@ -49,10 +49,10 @@ void TextData::Change() {
   Current().text = Format(m_format, curNum);
   isMoving = true;
   elapsed = 0;
-  Place(0);
+  SetSlideProgress(0);
 }
 
-void TextData::Place(double share) const {
+void TextData::SetSlideProgress(double share) const {
   const auto at = [&](double y) { return Vector2{m_constPosX, float(y * m_verticalGap)}; };
   const double way = std::sin(share * std::numbers::pi / 2);  // of the old text: fast first, then slower
   Current().GetNode().Require<Rectangle>().SetAnchoredPosition(at(1 - share));
@@ -61,12 +61,12 @@ void TextData::Place(double share) const {
 }
 
 void TextData::Update(double seconds) {
-  rollsFor -= seconds;
+  rollSecondsLeft -= seconds;
   if (!isMoving) return;
   elapsed += seconds;
   isMoving = elapsed < m_duration;
-  Place(isMoving ? elapsed / m_duration : 1);
-  if (!isMoving && (rollsFor > 0 || curNum != m_target)) Change();
+  SetSlideProgress(isMoving ? elapsed / m_duration : 1);
+  if (!isMoving && (rollSecondsLeft > 0 || curNum != m_target)) Change();
 }
 
 // --- the digits of a number

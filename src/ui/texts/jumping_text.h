@@ -22,7 +22,7 @@ class TextData {
   Text& Current() const { return flag ? *text_upper : *text_normal; }  // slides in, or is at rest
   Text& Other() const { return flag ? *text_normal : *text_upper; }    // slides out, or waits above
   void Change();                                                       // the next digit starts to slide in
-  void Place(double share) const;                                      // of the way: 0 is the start, 1 the end
+  void SetSlideProgress(double share) const;                           // of the way: 0 is the start, 1 the end
 
   Weak<Text> text_normal, text_upper;
   const float m_constPosX, m_verticalGap;  // places, in units of the layout
@@ -30,8 +30,8 @@ class TextData {
   std::string m_format;
   int curNum = 0, m_target = 0;
   bool flag = false, isMoving = false;
-  double elapsed = 0;   // s of the present step
-  double rollsFor = 0;  // s left in which the digit doesn't stop at its target
+  double elapsed = 0;          // s of the present step
+  double rollSecondsLeft = 0;  // s left in which the digit doesn't stop at its target
 };
 
 struct JumpingStyle {

@@ -7,7 +7,7 @@
 
 double CustomCurve::ClampData(float value) { return std::nearbyint(double(value) * 100) / 100; }
 
-std::string CustomCurve::Param() const {
+std::string CustomCurve::ToCell() const {
   std::string text;
   for (const auto& key : curve.keys) {
     if (!text.empty()) text += "|";
@@ -17,4 +17,4 @@ std::string CustomCurve::Param() const {
   return text;
 }
 
-void CustomCurve::LogParam() const { Diagnostic::Log("曲线参数:" + Param()); }
+void CustomCurve::LogParam() const { Diagnostic::Log("曲线参数:" + ToCell()); }

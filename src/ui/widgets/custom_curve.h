@@ -8,7 +8,7 @@ class CustomCurve : public Component {
  public:
   AnimationCurve curve;
   // A key is time;value;tangent before;tangent after, and | separates the keys: "0;0;0;1.24|1;0.5;-2;0".
-  std::string Param() const;
+  std::string ToCell() const;
   static double ClampData(float value);  // rounds to two decimals
 
   // --- nothing here calls these

@@ -144,7 +144,7 @@ void Control::KillSequence() {
   seq = {};
 }
 
-void Control::Tell(Step step) {
+void Control::NotifyStep(Step step) {
   mTransfer.islevelup = step == Step::LevelUp;
   mTransfer.isend = step == Step::End;
   if (const auto tell = updatecallback) tell(mTransfer);
@@ -162,7 +162,7 @@ Weak<Tween> Control::Play(float add) {
     const auto get = [this] { return mTransfer.currentvalue; };
     const auto set = [this](float now) {
       mTransfer.SetValue(now);
-      Tell(Step::Fills);
+      NotifyStep(Step::Filling);
     };
     sequence.To<float>(get, end, max > 0 ? (end - value) / max * progresstime : 0, set);
   };
@@ -174,17 +174,17 @@ Weak<Tween> Control::Play(float add) {
       const float end = !isFull ? value + rest : max > 0 ? max : value;
       currentaddvalue -= rest - (end - value);
       sweepTo(end, max);
-      sequence.Call([this] { Tell(Step::End); });
+      sequence.Call([this] { NotifyStep(Step::End); });
       return seq;
     }
     sweepTo(max, max);
     sequence.Call([this] {
       mTransfer.levelup();
-      Tell(Step::LevelUp);
+      NotifyStep(Step::LevelUp);
     });
     sequence.Call([this] {
       mTransfer.currentvalue = 0;
-      Tell(Step::Fills);
+      NotifyStep(Step::Filling);
     });
     rest -= max - value;
     value = 0;

@@ -88,8 +88,8 @@ class ProgressAnimationControl : public Object {
 
  private:
   static float MaxOf(const Levels& levels, int level);  // multiplied by 100. -1: no such level
-  enum class Step { Fills, LevelUp, End };
-  void Tell(Step step);
+  enum class Step { Filling, LevelUp, End };
+  void NotifyStep(Step step);
 
   static constexpr int topLevel = 10;  // Play() always fills its bar
   ProgressTransfer mTransfer;

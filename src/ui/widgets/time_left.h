@@ -1,18 +1,18 @@
 // A text that counts down to a moment by Time::Real. So the time also passes while the game is paused, and while no
 // window shows the text:
-//   txtLeave->Until(team.leaveAt, [](int seconds) { return Format("{0}秒后自动离开", seconds); });
+//   txtLeave->CountDownTo(team.leaveAt, [](int seconds) { return Format("{0}秒后自动离开", seconds); });
 // While the window is closed, nothing is called at the end. What has to happen then in any case is the module's work.
 #pragma once
 
 #include "platform/engine/children.h"
 #include "platform/engine/widgets.h"
 
-class TimeLeft : public Component {
+class CountdownText : public Component {
  public:
   using Words = std::function<std::string(int seconds)>;  // rounded up
   // end: s, by Time::Real. over: called once after the end, in a later frame. A second call with the same end only
   // replaces the functions.
-  void Until(double end, Words words, std::function<void()> over = {});
+  void CountDownTo(double end, Words words, std::function<void()> over = {});
   void Stop() { isOver = true, end = -1; }  // the text stays
 
  private:

@@ -14,7 +14,7 @@ void SetImageGray(Image& image, bool gray, Ref<Material> otherwise) {
   image.material = gray ? CButtonVok::GrayMaterial() : std::move(otherwise);
 }
 
-void StandInRows(Node& list, int columns) {
+void UseGridLayout(Node& list, int columns) {
   LayoutGroup& group = list.Require<LayoutGroup>();
   group.axis = LayoutAxis::Grid;
   if (columns > 0) group.columns = columns;
@@ -75,10 +75,10 @@ void UIModelMgr::DestroyAllModels() { GameCommonFuns::DestroyChildren(modelParen
 
 void UIModelMgr::SetCameraActive(bool active, const void* window) {
   if (active)
-    showing.insert(window);
+    windowsWithModels.insert(window);
   else
-    showing.erase(window);
-  camera->SetEnabled(!showing.empty());
+    windowsWithModels.erase(window);
+  camera->SetEnabled(!windowsWithModels.empty());
 }
 
 // --- MaskFiltersUI
@@ -94,13 +94,13 @@ void MaskFiltersUI::OnPress(Vector2 position) {
 
 bool CInputField_Control::OnPointerDown(const PointerEvent& event) {
   const bool taken = InputField::OnPointerDown(event);
-  Tell(OnPointerDownCallback);
+  Invoke(OnPointerDownCallback);
   return taken;
 }
 
 bool CInputField_Control::OnPointerClick(const PointerEvent& event) {
   const bool taken = InputField::OnPointerClick(event);
-  Tell(OnPointerClickCallback);
+  Invoke(OnPointerClickCallback);
   return taken;
 }
 

@@ -11,7 +11,7 @@
 void SetImageGray(Image& image, bool gray, Ref<Material> otherwise);  // otherwise: the material if it isn't grey
 // Puts the children of a list side by side, in rows that are centred as a whole. columns 0: as many as the template
 // has, or 10 if it has none; 10 fit on each screen.
-void StandInRows(Node& list, int columns = 0);
+void UseGridLayout(Node& list, int columns = 0);
 
 // Draws its node over or under the widgets around it.
 class UISortingOrder : public Component {
@@ -44,7 +44,7 @@ class UIModelMgr : public Component {
   static inline Weak<UIModelMgr> _instance;
   Child<Node> modelParent{this, "modelParent"};
   Child<Camera> camera{this, "camera"};
-  std::set<const void*> showing;  // the windows with figures
+  std::set<const void*> windowsWithModels;  // the windows with figures
 };
 
 // Reports where a press begins, anywhere on the screen. Such a press goes through to what is behind the mask, which
@@ -74,11 +74,11 @@ class CInputField_Control : public InputField {
   int LastCaretPosition = 0;  // nothing uses this
 
  private:
-  void OnSelect() override { Tell(OnSelectCallback); }
-  void OnDeselect() override { Tell(OnDeselectCallback); }
+  void OnSelect() override { Invoke(OnSelectCallback); }
+  void OnDeselect() override { Invoke(OnDeselectCallback); }
   bool OnPointerDown(const PointerEvent& event) override;
   bool OnPointerClick(const PointerEvent& event) override;
-  static void Tell(const std::function<void()> callback) {  // a copy: it may set another one
+  static void Invoke(const std::function<void()> callback) {  // a copy: it may set another one
     if (callback) callback();
   }
 };

@@ -17,7 +17,7 @@ class Mask_Panel : public CPanelBase {
   Child<Text> words{this, "own:words", "请稍候"};
 };
 
-void ListCommonWindows(Windows& windows) {
+void RegisterCommonWindows(Windows& windows) {
   windows.Add<CommonPopPanel_Panel>("CommonPopPanel_Control", "CommonPop/CommonPopPanel_Panel");
   windows.Add<Loading_Panel>("Loading_Control", "Loading/Loading_Panel", {N::Mode_Loading::CloseLoading});
   windows.Add<Log_Panel>("Log_Control", "Log/Log_Panel");

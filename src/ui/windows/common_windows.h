@@ -3,4 +3,4 @@
 
 #include "ui/framework/windows.h"
 
-void ListCommonWindows(Windows& windows);
+void RegisterCommonWindows(Windows& windows);

@@ -28,12 +28,12 @@ void Loading_Panel::OnInitialize() {
 }
 
 void Loading_Panel::OnOpen() {
-  OnAskedAgain();
+  OnShowAgain();
   RandBg();
   RandTip();
 }
 
-void Loading_Panel::OnAskedAgain() {
+void Loading_Panel::OnShowAgain() {
   mShowTime = 0;
   WaitClose = false;
 }

@@ -13,7 +13,7 @@ class Loading_Panel : public CPanelBase {
  private:
   void OnInitialize() override;
   void OnOpen() override;
-  void OnAskedAgain() override;  // the next change of scene begins already: the time starts again
+  void OnShowAgain() override;  // the next change of scene begins already: the time starts again
   void OnControlNotify(const Notification& news) override;
   void Update() override;
   void RandBg();

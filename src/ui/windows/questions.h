@@ -16,18 +16,18 @@ struct Question {
   std::string title, content;
   std::vector<PropData> props;                       // the price
   std::function<void()> okcallback, cancelcallback;  // may be empty
-  bool isOfScene = false;                            // true: TakeBackOfScene() removes it
-  int number = 0;                                    // set by Ask(); different for all questions
+  bool endsWithScene = false;                        // true: RemoveSceneQuestions() removes it
+  int number = 0;                                    // set by Add(); different for all questions
 };
 
 // The queue of one window.
-class Questions {
+class QuestionQueue {
  public:
-  explicit Questions(PanelType window) : window(window) {}
-  int Ask(Question question);  // returns its number
-  void TakeBack(int number);   // removes it, without a callback; ignored if it was answered
-  void TakeBackOfScene();
-  bool IsAsked(int number) const;
+  explicit QuestionQueue(PanelType window) : window(window) {}
+  int Add(Question question);  // returns its number
+  void Remove(int number);     // removes it, without a callback; ignored if it was answered
+  void RemoveSceneQuestions();
+  bool IsPending(int number) const;
 
   // --- for the window that shows them
   const Question& Current() const;  // an empty one if the window was opened without a question
@@ -36,37 +36,37 @@ class Questions {
 
  private:
   PanelType window;
-  std::deque<Question> waiting;
+  std::deque<Question> questions;
 };
 
 // Asks whether the player pays a price. The price is a cell of a table, kind;item;count|…: "1;7;20|1;8;5". Returns the
 // question's number. 0: the price can't be read, and the player isn't asked.
-int AskWhetherHePays(std::string title, std::string_view price, std::function<void()> ok,
-                     std::function<void()> cancel = {});
+int ShowPriceQuestion(std::string title, std::string_view price, std::function<void()> ok,
+                      std::function<void()> cancel = {});
 
 class CommonPopPanel_Module : public Module<CommonPopPanel_Module> {
  public:
-  struct ModuleData : Questions {
-    ModuleData() : Questions(PanelType::WindowID_CommonPopPanel) {}
+  struct ModuleData : QuestionQueue {
+    ModuleData() : QuestionQueue(PanelType::WindowID_CommonPopPanel) {}
   };
 };
 
 class PopPanelCost_Module : public Module<PopPanelCost_Module> {
  public:
-  struct ModuleData : Questions {
-    ModuleData() : Questions(PanelType::WindowID_PopPanelCost) {}
+  struct ModuleData : QuestionQueue {
+    ModuleData() : QuestionQueue(PanelType::WindowID_PopPanelCost) {}
   };
 };
 
 // The base of the windows that show a queue of questions.
 class QuestionPanel : public CPanelBase {
  protected:
-  virtual Questions& Asked() = 0;
+  virtual QuestionQueue& GetQueue() = 0;
   void OnInitBefore() override { staysInFront = true; }
   void OnInitialize() override;
   void SwitchLanguage() override;
-  void OnAskedAgain() override { OnOpen(); }  // a logout may have removed the question that the window shows
-  void OnClose() override { Asked().OnClose(); }
+  void OnShowAgain() override { OnOpen(); }  // a logout may have removed the question that the window shows
+  void OnClose() override { GetQueue().OnClose(); }
 
  private:
   Child<CButtonVok> Button_Sure{this, "Button_Sure", "确定"}, Button_Close{this, "Button_Close", "取消"};
@@ -74,6 +74,6 @@ class QuestionPanel : public CPanelBase {
 
 class CommonPopPanel_Panel : public QuestionPanel {
   Child<Text> Text_Content{this, "Text_Content"};
-  Questions& Asked() override { return CommonPopPanel_Module::GetModule().GetModuleData(); }
-  void OnOpen() override { Text_Content->text = Asked().Current().content; }
+  QuestionQueue& GetQueue() override { return CommonPopPanel_Module::GetModule().GetModuleData(); }
+  void OnOpen() override { Text_Content->text = GetQueue().Current().content; }
 };

@@ -6,7 +6,7 @@
 
 void StageTitle_Panel::OnInitialize() {
   letsPointerThrough = true;
-  GetNode().Add<BattleListener>().Hear(this, &StageTitle_Panel::OnGotoNextMap);
+  GetNode().Add<BattleListener>().Subscribe(this, &StageTitle_Panel::OnGotoNextMap);
 }
 
 void StageTitle_Panel::OnGotoNextMap(const LMEvent_GotoNextMap& map) {
@@ -19,6 +19,6 @@ void StageTitle_Panel::OnControlNotify(const Notification& news) {
   constexpr int gong = 20022;
   CSoundMgr::Instance().MPlaySound(gong);
   transPanel->SetActive(true);
-  if (hiding) hiding->Stop();
-  hiding = Run(After(1, [this] { transPanel->SetActive(false); }));
+  if (hideRoutine) hideRoutine->Stop();
+  hideRoutine = Run(After(1, [this] { transPanel->SetActive(false); }));
 }

@@ -12,5 +12,5 @@ class StageTitle_Panel : public CPanelBase {
   void OnGotoNextMap(const LMEvent_GotoNextMap& map);
   Child<Node> transPanel{this, "transPanel"};
   Child<Text> txtStageName{this, "transPanel/txtStageName"}, txtStageNum{this, "transPanel/txtStageNum"};
-  Ref<RunningRoutine> hiding;  // hides the name after its second
+  Ref<RunningRoutine> hideRoutine;  // hides the name after its second
 };

@@ -49,7 +49,7 @@ void BulletBaseView::BindView(Ref<BaseEntity> entity) {
 void BulletBaseView::UnbindView() { MarlGameViewMgr::Get().UnBindViewByID(EntID); }
 
 void BulletBaseView::Update() {
-  if (const EntityViewState* const shown = UpdateSelf ? Shown() : nullptr) Fly(*shown);
+  if (const EntityViewState* const shown = UpdateSelf ? EntityState() : nullptr) Fly(*shown);
 }
 
 void BulletBaseView::Fly(const EntityViewState& shown) {
@@ -83,9 +83,9 @@ void BulletView1010014::OnAttachToEntity() {
   constexpr int smoulder = 4000243;
   const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(smoulder);
   if (!row || ReadyEffect) return;
-  const auto receive = [view = Weak<BulletView1010014>(this), id = EntID](Weak<Lent> effect) {
+  const auto receive = [view = Weak<BulletView1010014>(this), id = EntID](Weak<PoolLease> effect) {
     if (!effect) return;
-    if (!view || view->EntID != id || view->ReadyEffect) return void(ViewPool::GiveBack(effect->GetNode()));
+    if (!view || view->EntID != id || view->ReadyEffect) return void(ViewPool::ReturnToPool(effect->GetNode()));
     view->ReadyEffect = effect;
     effect->GetNode().SetParent(&view->GetNode());
     effect->GetNode().local.position = {};
@@ -95,20 +95,20 @@ void BulletView1010014::OnAttachToEntity() {
 
 // --- views that follow their bullet in another way
 
-static constexpr float nearby = 0.01f;  // units; a smaller gap to the bullet can't be seen
+static constexpr float negligibleGap = 0.01f;  // units; a smaller gap to the bullet can't be seen
 
 // The way in this rendered frame: horizontally at the bullet's speed, and vertically 60 % of the gap.
-static Vector3 Glide(const EntityViewState& shown, Vector3 gap) {
+static Vector3 GlideStep(const EntityViewState& shown, Vector3 gap) {
   const float step = shown.moveSpd.ToFloat() * float(Time::Delta());
   const Vector3 level = Vector3{gap.x, 0, gap.z}.Normalized() * step;
   return {level.x, 0.6f * gap.y, level.z};
 }
 
-Vector3 BulletBaseView::WayTo(const EntityViewState& shown) const {
+Vector3 BulletBaseView::GapTo(const EntityViewState& shown) const {
   return ToScene(shown.position) - GetNode().WorldTransform().position;
 }
 
-void BulletBaseView::Tumble(Vector3 way, Vector3 axis) {
+void BulletBaseView::MoveAndSpin(Vector3 way, Vector3 axis) {
   constexpr float turn = 1;  // degree in a rendered frame
   Transform world = GetNode().WorldTransform();
   world.position = world.position + way;
@@ -118,20 +118,20 @@ void BulletBaseView::Tumble(Vector3 way, Vector3 axis) {
 
 // At the height of its bullet, the blade moves by 60 % of the gap in each rendered frame. Otherwise it glides there.
 void BulletViewMoveFac::Fly(const EntityViewState& shown) {
-  const Vector3 gap = WayTo(shown);
-  const float share = gap.Length() < nearby ? 1 : 0.6f;
-  Tumble(gap.y == 0 ? gap * share : Glide(shown, gap), {0, 1, 0});
+  const Vector3 gap = GapTo(shown);
+  const float share = gap.Length() < negligibleGap ? 1 : 0.6f;
+  MoveAndSpin(gap.y == 0 ? gap * share : GlideStep(shown, gap), {0, 1, 0});
 }
 
 // It seems to be the wrong way round that only small gaps are closed slowly. But these can't be seen anyway.
 void BulletViewSyncFac::Fly(const EntityViewState& shown) {
-  const Vector3 gap = WayTo(shown);
+  const Vector3 gap = GapTo(shown);
   Transform world = GetNode().WorldTransform();
-  world.position = world.position + gap * (gap.Length() > nearby ? 1 : 0.7f);
+  world.position = world.position + gap * (gap.Length() > negligibleGap ? 1 : 0.7f);
   GetNode().SetWorldTransform(world);
 }
 
-void BulletView11000201::Fly(const EntityViewState& shown) { Tumble(Glide(shown, WayTo(shown)), {1, 0, 0}); }
+void BulletView11000201::Fly(const EntityViewState& shown) { MoveAndSpin(GlideStep(shown, GapTo(shown)), {1, 0, 0}); }
 
 void BulletSplitView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(std::move(entity));
@@ -139,7 +139,7 @@ void BulletSplitView::BindView(Ref<BaseEntity> entity) {
 }
 
 void BulletSplitView::Update() {
-  const EntityViewState* const shown = UpdateSelf ? Shown() : nullptr;
+  const EntityViewState* const shown = UpdateSelf ? EntityState() : nullptr;
   if (!shown) return;
   if (shown->moveSpd == 0) return SyncView();
   const float time = float(Time::Delta());
@@ -159,19 +159,20 @@ void BulletSplitView::Update() {
 
 // --- the class of each bullet's view
 
-void ListBulletViews() {
+void RegisterBulletViews() {
   const std::string bullets = "Prefab/Bullet/";
-  ListOthers<BulletBaseView>(bullets);
-  ListLasers();
-  ListView<BulletView1010014>(bullets, 1010014);
-  ListView<BulletView2000000>(bullets, 2000000);
-  ListView<BulletView2000000>(bullets, 2000010);
-  ListView<BulletView2000000>(bullets, 1010017);  // goes on sawing where it has hit
-  ListView<BulletView2000328>(bullets, 2000328);
-  ListView<BulletViewMoveFac>(bullets, 2000021);  // a thrown blade
-  ListView<BulletView11000201>(bullets, 11000201);
-  ListView<BulletView11000201>(bullets, 13000501);
-  for (const int id : {101001901, 2001105, 2001106}) ListView<BulletViewSyncFac>(bullets, id);  // rings around a hero
+  RegisterDefaultView<BulletBaseView>(bullets);
+  RegisterLaserViews();
+  RegisterView<BulletView1010014>(bullets, 1010014);
+  RegisterView<BulletView2000000>(bullets, 2000000);
+  RegisterView<BulletView2000000>(bullets, 2000010);
+  RegisterView<BulletView2000000>(bullets, 1010017);  // goes on sawing where it has hit
+  RegisterView<BulletView2000328>(bullets, 2000328);
+  RegisterView<BulletViewMoveFac>(bullets, 2000021);  // a thrown blade
+  RegisterView<BulletView11000201>(bullets, 11000201);
+  RegisterView<BulletView11000201>(bullets, 13000501);
+  for (const int id : {101001901, 2001105, 2001106})
+    RegisterView<BulletViewSyncFac>(bullets, id);  // rings around a hero
   Assets::AddTemplate(bullets + "10210902", [](Node& root) {
     root.Add<BulletSplitView>();
     root.Child("HostPos").local.position = {0.5f, 0, 0};

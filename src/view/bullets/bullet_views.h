@@ -16,8 +16,8 @@ class BulletBaseView : public BaseEntityView {
  protected:
   void Update() override;
   virtual void Fly(const EntityViewState& shown);     // moves the view towards its bullet, in each rendered frame
-  Vector3 WayTo(const EntityViewState& shown) const;  // from the view to its bullet
-  void Tumble(Vector3 way, Vector3 axis);             // moves by `way`, and turns a bit about one of the view's axes
+  Vector3 GapTo(const EntityViewState& shown) const;  // from the view to its bullet
+  void MoveAndSpin(Vector3 way, Vector3 axis);        // moves by `way`, and turns a bit about one of the view's axes
 
   bool RotateByPos = false;  // turns into the direction of its flight
   float RotFac = 0.3f;       // the share of this turn in a rendered frame
@@ -42,7 +42,7 @@ class BulletView1010014 : public BulletView2000000 {  // a bomb that smokes unti
   void OnAttachToEntity() override;
 
  private:
-  Weak<Lent> ReadyEffect;
+  Weak<PoolLease> ReadyEffect;
 };
 
 // --- views that follow their bullet in another way
@@ -77,4 +77,4 @@ class BulletSplitView : public BaseEntityView {
   Child<Node> child{this, "child"}, HostPos{this, "HostPos"};
 };
 
-void ListLasers();  // laser_views.cpp
+void RegisterLaserViews();  // laser_views.cpp

@@ -15,23 +15,23 @@
 
 void EffectView::BindView(Ref<BaseEntity> entity) {
   AutoDeleteView = AutoDelView;
-  GoByItself(false);  // lasts as long as its entity
-  if (!std::exchange(isSized, true)) SetFirstSize(*entity);
+  SetAutoRelease(false);  // lasts as long as its entity
+  if (!std::exchange(isScaled, true)) ApplyConfigScale(*entity);
   BaseEntityView::BindView(std::move(entity));
 }
 
 void EffectView::OnCache() {
-  GoByItself(true);
+  SetAutoRelease(true);
   BaseEntityView::OnCache();
 }
 
-void EffectView::GoByItself(bool does) {
+void EffectView::SetAutoRelease(bool does) {
   if (auto* const timer = GetNode().Get<AutoRelease>()) timer->SetEnabled(does);
 }
 
 // Applies iScale, in thousandths, once to each scene object. Later effects that reuse the object don't have this
 // factor.
-void EffectView::SetFirstSize(const BaseEntity& entity) {
+void EffectView::ApplyConfigScale(const BaseEntity& entity) {
   const auto* const effect = dynamic_cast<const EffectEntity*>(&entity);
   const auto row = effect ? CDTMgr::Instance().DT_Fx_Fx.GetItemByID(effect->FxID) : nullptr;
   if (row && row->iScale >= 1) GetNode().local.scale = GetNode().local.scale * (float(row->iScale) / 1000);
@@ -40,7 +40,7 @@ void EffectView::SetFirstSize(const BaseEntity& entity) {
 // Jumps to its entity if that is more than 1 unit away, and otherwise moves at the entity's speed. It glides over the
 // last 0.1 units.
 void EffectView::Update() {
-  const EntityViewState* const shown = UpdateSelf ? Shown() : nullptr;
+  const EntityViewState* const shown = UpdateSelf ? EntityState() : nullptr;
   if (!shown) return;
   const float time = float(Time::Delta());
   Transform world = GetNode().WorldTransform();
@@ -69,7 +69,7 @@ void EffectView4000164::BindView(Ref<BaseEntity> entity) {
 void EffectView4000164::UnbindView() {
   spray->emissionRate = 0;
   CallLater("fade", DecreaseTime, [this] {
-    if (!ViewPool::GiveBack(GetNode())) EffectView::UnbindView();
+    if (!ViewPool::ReturnToPool(GetNode())) EffectView::UnbindView();
   });
 }
 
@@ -112,7 +112,7 @@ static void BuildWarning(Node& root) {
 
 // An effect that shows an entity lasts as long as the entity. All others are played once, and their AutoRelease returns
 // them to the pool. Templates without AutoRelease stay until their user gives them back.
-void ListEffects() {
+void RegisterEffectTemplates() {
   Assets::AddTemplate("Effect/", [](Node& root) {
     root.Add<EffectView>();
     root.Add<ParticleSystem>();

@@ -15,9 +15,9 @@ class EffectView : public BaseEntityView {
   void Update() override;
 
  private:
-  void SetFirstSize(const BaseEntity& entity);
-  void GoByItself(bool does);  // true: returns to the pool after a while, by the template's AutoRelease
-  bool isSized = false;
+  void ApplyConfigScale(const BaseEntity& entity);
+  void SetAutoRelease(bool does);  // true: returns to the pool after a while, by the template's AutoRelease
+  bool isScaled = false;
 };
 
 // The drops that a bullet sprays along its way. The last drops stay for DecreaseTime after the effect has ended.

@@ -11,13 +11,13 @@ const BulletSubLaserView::Look BulletSubLaserView::looks[] = {
     {.id = 1010111, .ScaleFac = 1.6f},
     {.id = 200032401, .TweenScaleMin = 2, .TweenScaleMax = 3, .ScaleFac = 1.8f},
     {.id = 200032501, .TweenScaleMin = 4, .TweenScaleMax = 5, .ScaleFac = 3.4f},
-    {.id = 200033201, .TweenScaleMin = 0, .TweenScaleMax = 1, .ScaleFac = 11, .IsContinus = false, .isUpright = true},
-    {.id = 103011901, .TweenScaleMax = 1, .growsAgain = true},
+    {.id = 200033201, .TweenScaleMin = 0, .TweenScaleMax = 1, .ScaleFac = 11, .IsContinus = false, .liesAlongZ = true},
+    {.id = 103011901, .TweenScaleMax = 1, .growsEachTime = true},
     {.id = 2000045, .TweenScaleMax = 1, .TweenScaleEndTime = 0.2f},
     {.id = 200032302, .TweenScaleMax = 1, .TweenScaleEndTime = 0.2f},
     {.id = 200032304, .TweenScaleMax = 1, .TweenScaleEndTime = 0.2f},
     {.id = 200032306, .TweenScaleMax = 1, .TweenScaleEndTime = 0.2f},
-    {.id = 200032309, .TweenScaleMax = 1, .followsWidth = true},
+    {.id = 200032309, .TweenScaleMax = 1, .widthScalesHeight = true},
     {}};  // id 0: all other beams
 
 void BulletSubLaserView::Awake() {
@@ -64,17 +64,17 @@ void BulletSubLaserView::UpdateSize() {
   UpdateLaserHeight(height / look->ScaleFac);
 }
 
-void BulletSubLaserView::UpdateLaserHeight(float scale) { (look->isUpright ? MeshScale().z : MeshScale().x) = scale; }
+void BulletSubLaserView::UpdateLaserHeight(float scale) { (look->liesAlongZ ? MeshScale().z : MeshScale().x) = scale; }
 
 void BulletSubLaserView::UpdateLaserWidth() {
-  MeshScale().y = (look->isUpright ? MeshScale().x : MeshScale().z) = curScale;
+  MeshScale().y = (look->liesAlongZ ? MeshScale().x : MeshScale().z) = curScale;
 }
 
 // --- its frames
 
 void BulletSubLaserView::Update() {
   if (isInEndState) return Fade();
-  const EntityViewState* const shown = Shown();
+  const EntityViewState* const shown = EntityState();
   if (!shown) return;
   if (look->IsContinus) Pulse();
   Transform world = GetNode().WorldTransform();
@@ -115,7 +115,7 @@ void GrowingLaserView::UpdateSize() {
 
 void GrowingLaserView::UpdateLaserWidth() {
   BulletSubLaserView::UpdateLaserWidth();
-  if (look->followsWidth) MeshScale().y = width * look->ScaleFac;
+  if (look->widthScalesHeight) MeshScale().y = width * look->ScaleFac;
 }
 
 void GrowingLaserView::Update() {
@@ -125,19 +125,19 @@ void GrowingLaserView::Update() {
 }
 
 void GrowingLaserView::OnCache() {
-  if (look && look->growsAgain) PastTime = 0;
+  if (look && look->growsEachTime) PastTime = 0;
   BulletSubLaserView::OnCache();
 }
 
 // --- the class of each beam's view
 
-void ListLasers() {
+void RegisterLaserViews() {
   const std::string bullets = "Prefab/Bullet/";
-  ListView<BulletSubLaserView>(bullets, 1010105);
-  ListViews<BulletSubLaserView>(bullets, 1010107, 1010114);
-  ListViews<BulletSubLaserView>(bullets, 1010116, 1010118);
-  for (const int id : {200021301, 200032401, 200032501, 200033201}) ListView<BulletSubLaserView>(bullets, id);
+  RegisterView<BulletSubLaserView>(bullets, 1010105);
+  RegisterViews<BulletSubLaserView>(bullets, 1010107, 1010114);
+  RegisterViews<BulletSubLaserView>(bullets, 1010116, 1010118);
+  for (const int id : {200021301, 200032401, 200032501, 200033201}) RegisterView<BulletSubLaserView>(bullets, id);
   for (const int id : {103011901, 2000045, 200032302, 200032304, 200032306, 200032309}) {
-    ListView<GrowingLaserView>(bullets, id);
+    RegisterView<GrowingLaserView>(bullets, id);
   }
 }

@@ -27,9 +27,9 @@ class BulletSubLaserView : public BulletBaseView {
     float ScaleFac = 3.1f;                       // the mesh's length at scale 1
     float TweenScaleEndTime = 0.1f;              // s; the smaller, the faster the beam disappears
     bool IsContinus = true;                      // the beam pulses
-    bool isUpright = false;                      // the mesh lies along its z axis; others along x
-    bool followsWidth = false;                   // `width` also sets the mesh's height
-    bool growsAgain = false;                     // grows each time it leaves the pool; others only the first time
+    bool liesAlongZ = false;                     // the mesh lies along its z axis; others along x
+    bool widthScalesHeight = false;              // `width` also sets the mesh's height
+    bool growsEachTime = false;                  // grows each time it leaves the pool; others only the first time
   };
   static const Look looks[];
   const Look* look = nullptr;

@@ -39,10 +39,10 @@ void CamZoomTarget::BeginZoom(float zoomVal, float zoomDuration, float timeScale
   if (auto* const follower = GetNode().Get<CamFollowTarget>()) follower->SetEnabled(false);
   m_onZoomFinishAct = std::move(onZoomFinishAct);
   const Transform from = GetNode().WorldTransform();
-  if (push) push->Kill();
-  push = Ref(&Tween::Start(this).To<Vector3>([this] { return GetNode().WorldTransform().position; },
-                                             from.position + from.Forward() * zoomVal, zoomDuration,
-                                             [this](Vector3 place) { MoveTo(GetNode(), place); }));
+  if (zoomTween) zoomTween->Kill();
+  zoomTween = Ref(&Tween::Start(this).To<Vector3>([this] { return GetNode().WorldTransform().position; },
+                                                  from.position + from.Forward() * zoomVal, zoomDuration,
+                                                  [this](Vector3 place) { MoveTo(GetNode(), place); }));
   isInZoom = true;
   CGameMgr::Instance().SetTimeScale(timeScale);
 }
@@ -50,7 +50,7 @@ void CamZoomTarget::BeginZoom(float zoomVal, float zoomDuration, float timeScale
 void CamZoomTarget::FinishZoom(float timeScale) {
   if (auto* const follower = GetNode().Get<CamFollowTarget>()) follower->SetEnabled(true);
   if (!std::exchange(isInZoom, false)) return;
-  if (const auto old = std::exchange(push, nullptr)) old->Kill();
+  if (const auto old = std::exchange(zoomTween, nullptr)) old->Kill();
   CGameMgr::Instance().SetTimeScale(timeScale);
   if (const auto finished = std::exchange(m_onZoomFinishAct, {})) finished();
 }

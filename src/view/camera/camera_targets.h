@@ -38,6 +38,6 @@ class CamZoomTarget : public Component {
  private:
   void OnDestroy() override;
   bool isInZoom = false;
-  Ref<Tween> push;  // the move of BeginZoom()
+  Ref<Tween> zoomTween;  // the move of BeginZoom()
   std::function<void()> m_onZoomFinishAct;
 };

@@ -57,13 +57,13 @@ TSVector2 QVJoyStick::GetJoyDir(Vector2 deltaToInit) const {
 
 // --- the finger
 
-static InputMono* Controls() {  // null: the next scene is being loaded
+static InputMono* FindInputMono() {  // null: the next scene is being loaded
   const Node* const manager = Node::Find("GameManager");
   return manager ? manager->Get<InputMono>() : nullptr;
 }
 
 // Two steps of the tutorial wait for a touch of the stick. 3 and 2 are the sub-steps that begin with it.
-static void TellGuide() {
+static void NotifyGuide() {
   const BattleContext& run = BattleContext::Get();
   if (!run.isTutorial) return;
   if (run.guideStep == EBattleGuideStep::EGuide_ControlJoyStick) X2MBridge::Send_LMEvent_BattleGuide(run.guideStep, 3);
@@ -73,11 +73,11 @@ static void TellGuide() {
 bool QVJoyStick::OnPointerDown(const PointerEvent& event) {
   MoveBase(GetPos(TouchDownPos = event.position));
   direction->SetActive(false);
-  if (InputMono* const controls = Controls()) {
+  if (InputMono* const controls = FindInputMono()) {
     controls->Enable = false;
     controls->SetJoyDir({});
   }
-  TellGuide();
+  NotifyGuide();
   return true;
 }
 
@@ -89,11 +89,12 @@ void QVJoyStick::OnDrag(const PointerEvent& event) {
   ImgTouch->GetNode().local.position = {way.x, way.y, 0};
   direction->SetActive(true);
   direction->local.rotation = Quaternion::Euler(0, 0, -ViewUtils::getAngle(drawn));
-  if (InputMono* const controls = Controls()) controls->SetJoyDir(drawn);
+  if (InputMono* const controls = FindInputMono()) controls->SetJoyDir(drawn);
 }
 
 void QVJoyStick::OnPointerUp(const PointerEvent&) {
-  if (InputMono* const controls = Controls()) controls->Enable = true;  // from here on, the last direction is ignored
+  if (InputMono* const controls = FindInputMono())
+    controls->Enable = true;  // from here on, the last direction is ignored
   offset->SetAnchoredPosition(InitPos);
   ImgTouch->GetNode().local.position = {};
   direction->local.rotation = {};

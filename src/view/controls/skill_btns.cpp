@@ -27,14 +27,14 @@ void SkillBtn::Awake() {
 }
 
 // Two steps of the tutorial wait for a press of these buttons. 2 is the sub-step that begins with it.
-static void TellGuide(EBattleGuideStep step) {
+static void NotifyGuide(EBattleGuideStep step) {
   if (BattleContext::Get().isTutorial) X2MBridge::Send_LMEvent_BattleGuide(step, 2);
 }
 
 void SkillBtn::OnSelfClick() {
   Trigged |= Idx != SkillBtns::Attack;  // the fire button has counted when the finger came: see OnLongPress()
-  if (Idx == SkillBtns::Attack) TellGuide(EBattleGuideStep::EGuide_Aattack);
-  if (Idx == SkillBtns::ActiveSkill) TellGuide(EBattleGuideStep::EGuide_Skill);
+  if (Idx == SkillBtns::Attack) NotifyGuide(EBattleGuideStep::EGuide_Aattack);
+  if (Idx == SkillBtns::ActiveSkill) NotifyGuide(EBattleGuideStep::EGuide_Skill);
 }
 
 void SkillBtn::OnLongPress(InputUIEventType type) {
@@ -71,7 +71,7 @@ void SkillBtn::ChangeState(SkillBtnState state) {
 
 void SkillBtn::StartCDTime(float length, float passed) {
   if (length == 0) length = 1;
-  watch.Lap();
+  watch.LapSeconds();
   CDCurAmount = passed / length;
   deltaCDTime = 1 / length;
   ImgIcon->SetFill(CDCurAmount);
@@ -80,7 +80,7 @@ void SkillBtn::StartCDTime(float length, float passed) {
 
 void SkillBtn::StartTime(float time) {
   if (!(time > 0)) return ResetCD(false);
-  watch.Lap();
+  watch.LapSeconds();
   CDCurAmount = 1;
   deltaCDTime = -1 / time;
   ImgIcon->SetFill(1);
@@ -94,7 +94,7 @@ void SkillBtn::ResetCD(bool full) {
 
 void SkillBtn::Update() {
   if (!isSkillCD) return;
-  CDCurAmount += deltaCDTime * watch.Lap();
+  CDCurAmount += deltaCDTime * watch.LapSeconds();
   if (CDCurAmount > 1 || CDCurAmount < 0)
     ResetCD(CDCurAmount > 1);
   else
@@ -114,18 +114,18 @@ void SkillBtns::Awake() {
 
 // Shows nothing that is left of the last battle, or of the town.
 void SkillBtns::OnEnable() {
-  for (std::size_t i = 0; i < SkillBtnArr.size(); ++i) SkillBtnArr[i].Forget();
+  for (std::size_t i = 0; i < SkillBtnArr.size(); ++i) SkillBtnArr[i].ClearPress();
   Show(Synthesis, false);
-  Show(TransforWeapon, false);
-  ChangeSkill1State(MarlGameViewMgr::Get().ContextUse);
+  Show(TransformWeapon, false);
+  ChangeSkill1State(MarlGameViewMgr::Get().InteractionState);
   MarlGameViewMgr::Get().SkillButtons = this;
-  CUIFrame::Instance().onNotification.Add({this, &SkillBtns::OnNews});
+  CUIFrame::Instance().onNotification.Add({this, &SkillBtns::OnNotification});
 }
-void SkillBtns::OnDisable() { CUIFrame::Instance().onNotification.Remove({this, &SkillBtns::OnNews}); }
+void SkillBtns::OnDisable() { CUIFrame::Instance().onNotification.Remove({this, &SkillBtns::OnNotification}); }
 
-void SkillBtns::OnNews(const Notification& news) {
+void SkillBtns::OnNotification(const Notification& news) {
   using Self = SkillBtns;
-  using Body = const NewsBody;
+  using Body = const NotificationBody;
   using N = N::BattleUI;
   static const std::map<std::string_view, void (*)(Self & self, Body & body)> handlers{
       {N::BATTLE_CHANGE_SKILL_BTN_STATE,
@@ -141,7 +141,7 @@ void SkillBtns::OnNews(const Notification& news) {
          const auto& skill = wait.As<LMEvent_SkillCDStart>();
          self.StartSkillCD(skill.CDTime, skill.CurTime);
        }},
-      {N::TRANSFOR_WEAPON_STATE_UPDATE, [](Self& self, Body& bShow) { self.Show(TransforWeapon, bShow.As<bool>()); }},
+      {N::TRANSFOR_WEAPON_STATE_UPDATE, [](Self& self, Body& bShow) { self.Show(TransformWeapon, bShow.As<bool>()); }},
       {N::BATTLE_UI_SYNTHESIS_CHANGE_STATE, [](Self& self, Body&) { self.Show(Synthesis, true); }},
       {N::BATTLE_UI_SYNTHESIS_SUCCESS,
        [](Self& self, Body& player) {
@@ -161,7 +161,7 @@ void SkillBtns::ShowEffect() const {
   constexpr int synthesis = 4000252;
   const auto effect = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(synthesis);
   if (!effect) return;
-  const auto show = [button = Weak<Node>(&SkillBtnArr[Weapon].GetNode())](Weak<Lent> shown) {
+  const auto show = [button = Weak<Node>(&SkillBtnArr[Weapon].GetNode())](Weak<PoolLease> shown) {
     if (!button || !shown) return;
     Transform place = shown->GetNode().WorldTransform();
     place.position = button->WorldTransform().position;

@@ -25,7 +25,7 @@ class SkillBtn : public Component {
   void StartTime(float time);                    // s. The skill works: its icon drains. 0: empty at once
   void ResetCD(bool full);                       // stops both, and shows a full or an empty icon
 
-  void Forget() { Trigged = isLongPress = false, touchState = {}; }  // drops a press that was not asked for yet
+  void ClearPress() { Trigged = isLongPress = false, touchState = {}; }  // drops a press that was not asked for yet
 
   int Idx = 0;  // SkillBtns::Attack, …
   SkillBtnState State{};
@@ -46,14 +46,14 @@ class SkillBtn : public Component {
   InputUIEventType touchState{};
   bool isSkillCD = false;                  // the icon fills or drains
   float CDCurAmount = 0, deltaCDTime = 0;  // the filled share of the icon, and its change in a second
-  BattleWatch watch;
+  BattleStopwatch watch;
 };
 
 class SkillBtns : public Component {
  public:
-  // Interaction: the context button, "Oprate" in other names. Synthesis: combines two weapons. TransforWeapon: changes
+  // Interaction: the context button, "Oprate" in other names. Synthesis: combines two weapons. TransformWeapon: changes
   // a weapon to its next form.
-  enum { Attack, Interaction, ActiveSkill, Weapon, Synthesis, TransforWeapon, Count };
+  enum { Attack, Interaction, ActiveSkill, Weapon, Synthesis, TransformWeapon, Count };
   SkillBtn& operator[](std::size_t index) const { return SkillBtnArr[index]; }
   void Show(std::size_t index, bool bShow) const { SkillBtnArr[index].GetNode().SetActive(bShow); }
 
@@ -78,7 +78,7 @@ class SkillBtns : public Component {
   void Awake() override;
   void OnEnable() override;
   void OnDisable() override;
-  void OnNews(const Notification& news);
+  void OnNotification(const Notification& news);
   void ShowEffect() const;  // two weapons were combined into one
   ChildArray<SkillBtn> SkillBtnArr{this, "SkillBtn", Count};
   Child<LongPressListener> AttackListener{this, "SkillBtn"};  // on the first button, which attacks

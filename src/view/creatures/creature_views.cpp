@@ -19,7 +19,7 @@ void MonsterView::BindView(Ref<BaseEntity> entity) {
   OnBaseBindView(entity);
   OnEntityBindView();
   MakeModel(Format("ModelPrefab/Monster/{0}_01", entity->IDType), BodyScale(entity->IDType));
-  TellBound();
+  NotifyBound();
 }
 
 void EcoMonsterView::BindView(Ref<BaseEntity> entity) {
@@ -31,7 +31,7 @@ void EcoMonsterView::BindView(Ref<BaseEntity> entity) {
 
 void EcoMonsterView::CreateEcoMonsterUICtrl() {
   MarlGameViewMgr& views = MarlGameViewMgr::Get();
-  const Weak<Lent> label = views.ObjCache().Get("Prefab/Food/ecomonster_ui");
+  const Weak<PoolLease> label = views.ObjCache().Get("Prefab/Food/ecomonster_ui");
   if (!label) return;
   label->GetNode().SetParent(views.UIRoot_Common());
   label->GetNode().local = {};
@@ -39,7 +39,7 @@ void EcoMonsterView::CreateEcoMonsterUICtrl() {
 }
 
 void EcoMonsterView::UnbindView() {
-  if (UICtrl) ViewPool::GiveBack(UICtrl->GetNode());
+  if (UICtrl) ViewPool::ReturnToPool(UICtrl->GetNode());
   UICtrl = nullptr;
   MonsterView::UnbindView();
 }
@@ -53,7 +53,7 @@ void AssistView::BindView(Ref<BaseEntity> entity) {
   OnEntityBindView();
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(entity->IDType);
   const bool isMade = row && MakeModel(std::string(row->sModelID), BodyScale(entity->IDType), "FriendView");
-  TellBound();
+  NotifyBound();
   if (isMade) ShowWeapon();
 }
 
@@ -61,7 +61,7 @@ void NeutralTrapView::BindView(Ref<BaseEntity> entity) {
   OnBaseBindView(entity);
   OnEntityBindView();
   MakeModel(Format("ModelPrefab/NeutralTrap/{0}_01", entity->IDType), BodyScale(entity->IDType));
-  TellBound();
+  NotifyBound();
 }
 
 void EntityCompView15000705::OnHit() {  // a boss's shield
@@ -81,11 +81,11 @@ static void MakeMonster(Node& root) {
     root.Add<MonsterView>();
 }
 
-void ListCreatureViews() {
+void RegisterCreatureViews() {
   Assets::AddTemplate("Prefab/Monster/", MakeMonster);
-  ListOnScreen<EcoMonsterUICtrl>("Prefab/Food/ecomonster_ui");
-  ListOthers<AssistView, HasCharacter>("Prefab/Assist/");
-  ListOthers<NeutralTrapView, HasCharacter>("Prefab/NeutralTrap/");
-  ListOthers<EntityCompView>("Prefab/Comp/");
-  ListView<EntityCompView15000705>("Prefab/Comp/EntityComp", 15000705);
+  RegisterWidget<EcoMonsterUICtrl>("Prefab/Food/ecomonster_ui");
+  RegisterDefaultView<AssistView, HasCharacter>("Prefab/Assist/");
+  RegisterDefaultView<NeutralTrapView, HasCharacter>("Prefab/NeutralTrap/");
+  RegisterDefaultView<EntityCompView>("Prefab/Comp/");
+  RegisterView<EntityCompView15000705>("Prefab/Comp/EntityComp", 15000705);
 }

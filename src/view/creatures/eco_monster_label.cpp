@@ -27,7 +27,7 @@ void EcoMonsterUICtrl::Init(BaseEntityView& view, int creature) {
   const auto character = tables.DT_Character_Char.GetItemByID(creature);
   if (!character) return Diagnostic::Error("[EcoMonsterUICtrl] character配置读取错误  monsterID={0}", creature);
   TxtMonsterName->text = character->sName;
-  FitGround(*transName, TxtMonsterName->PreferredWidth());
+  FitBackground(*transName, TxtMonsterName->PreferredWidth());
   int animal = 0;
   if (!tables.DT_PastureItem.GetIndexByAnimalID(creature, animal))
     return Diagnostic::Error("[EcoMonsterUICtrl] npc dialog配置读取错误  monsterID={0}", creature);
@@ -41,9 +41,9 @@ void EcoMonsterUICtrl::Init(BaseEntityView& view, int creature) {
 void EcoMonsterUICtrl::SetUI(int iOprate, bool bShow) {
   using enum AIBehaviorTree_EcoMonster::Operation;
   switch (iOprate) {
-    case TamedLine: return SayOneOf(FeedingSucTalks, bShow, 1.5f);
-    case FedLine: return SayOneOf(FeedingFailTalks, bShow, 1.5f);
-    case WalkingLine: return SayOneOf(WalkingTalks, bShow, 3);
+    case TamedLine: return ShowRandomTalk(FeedingSucTalks, bShow, 1.5f);
+    case FedLine: return ShowRandomTalk(FeedingFailTalks, bShow, 1.5f);
+    case WalkingLine: return ShowRandomTalk(WalkingTalks, bShow, 3);
     case NameLabel:
       transName->GetNode().SetActive(bShow);
       if (!bShow) return;
@@ -53,7 +53,7 @@ void EcoMonsterUICtrl::SetUI(int iOprate, bool bShow) {
   }
 }
 
-void EcoMonsterUICtrl::SayOneOf(const std::vector<std::string>& lines, bool bShow, float duration) {
+void EcoMonsterUICtrl::ShowRandomTalk(const std::vector<std::string>& lines, bool bShow, float duration) {
   if (!bShow) return HideTalk();
   if (lines.empty()) return;
   transTalk->GetNode().SetActive(true);

@@ -21,7 +21,7 @@ class EcoMonsterUICtrl : public ObjectLabel {
 
  private:
   void OnDisable() override { CancelCalls("talk"); }
-  void SayOneOf(const std::vector<std::string>& lines, bool bShow, float duration);
+  void ShowRandomTalk(const std::vector<std::string>& lines, bool bShow, float duration);
 
   Child<Image> transName{this, "transName"}, transTalk{this, "transTalk"};
   Child<Text> TxtMonsterName{this, "transName/TxtMonsterName"}, TxtFeedTalk{this, "transTalk/TxtFeedTalk"};

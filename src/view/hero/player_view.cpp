@@ -18,54 +18,54 @@
 #include "view/to_scene.h"
 
 static MarlGameViewMgr& Views() { return MarlGameViewMgr::Get(); }
-static constexpr eFakeEventIdDefs heard[] = {LMEvent_PlayerDead::Key, LMEvent_PlayerRevive::Key,
-                                             LMEvent_MapItemShowName::Key, L2M_PlayerPosDelta::Key};
+static constexpr eFakeEventIdDefs eventKeys[] = {LMEvent_PlayerDead::Key, LMEvent_PlayerRevive::Key,
+                                                 LMEvent_MapItemShowName::Key, L2M_PlayerPosDelta::Key};
 
 // --- binding
 
 void PlayerView::BindView(Ref<BaseEntity> entity) {
   if (const auto bridge = X2MBridge::Instance()) {
-    for (const auto key : heard) bridge->AttachListener(key, this);
+    for (const auto key : eventKeys) bridge->AttachListener(key, this);
   }
   OnBaseBindView(entity);
-  const EntityViewState* const shown = Shown();
+  const EntityViewState* const shown = EntityState();
   if (shown) PreviewPos = shown->position;
   OnEntityBindView();
   MakeModel("ModelPrefab/Hero/entity" + std::to_string(entity->IDType));
-  TellBound();
+  NotifyBound();
   CreateName();
   if (IsSelf) App_Panel::Instance().AddEvent(QVMonoEvent::PLAYER_INPUT_EVENT, {this, &PlayerView::OnPlayerInput});
 }
 
 void PlayerView::UnbindView() {
   if (const auto bridge = X2MBridge::Instance()) {
-    for (const auto key : heard) bridge->DetachListener(key, this);
+    for (const auto key : eventKeys) bridge->DetachListener(key, this);
   }
-  ForgetStick();
+  DetachStick();
   if (mHeroReviveSld) mHeroReviveSld->GetNode().Destroy();
-  if (mNameCtrl) ViewPool::GiveBack(mNameCtrl->GetNode());
-  ReviveEffect.LetGo();
+  if (mNameCtrl) ViewPool::ReturnToPool(mNameCtrl->GetNode());
+  ReviveEffect.Release();
   mNameCtrl = {};
-  isDown = false;
+  isDead = false;
   EntityView::UnbindView();
 }
 
 // The end of a scene destroys the view without UnbindView(), but App_Panel and its events live on.
 void PlayerView::OnDestroy() {
-  ForgetStick();
+  DetachStick();
   EntityView::OnDestroy();
 }
 
-void PlayerView::ForgetStick() {
+void PlayerView::DetachStick() {
   if (!App_Panel::HasInstance()) return;
   App_Panel::Instance().RemoveEvent(QVMonoEvent::PLAYER_INPUT_EVENT, {this, &PlayerView::OnPlayerInput});
 }
 
 void PlayerView::InitSlider() {
-  const EntityViewState* const shown = Shown();
-  isDown = false;
+  const EntityViewState* const shown = EntityState();
+  isDead = false;
   if (CGameBootState::IsBattleState()) EntityView::InitSlider();
-  if (HeroHpSlider* const bar = Bar()) {
+  if (HeroHpSlider* const bar = GetHpSlider()) {
     if (shown) bar->SetSheidldProgress(int(shown->shield));
     bar->ShowAchiHonorIcon(dynamic_cast<const Player&>(*BaseEntSelf).nMaxCupID);
   }
@@ -80,7 +80,7 @@ void PlayerView::InitSlider() {
 
 void PlayerView::CreateName() {
   constexpr const char* path = "Prefab/Map/Goods/Event_Name";
-  const Weak<Lent> label = Views().ObjCache().Get(path);
+  const Weak<PoolLease> label = Views().ObjCache().Get(path);
   if (!label) return Diagnostic::Error("PlayerView load Prefab error:{0}", path);
   label->GetNode().SetParent(Views().UIRoot_Common());
   label->GetNode().local = {};
@@ -108,8 +108,8 @@ bool PlayerView::HandleEvent(BaseEvent& event) {
 
 bool PlayerView::OnEventDead(const LMEvent_PlayerDead& evt) {
   if (evt.entityID != EntID) return false;
-  isDown = evt.bDead;
-  UpdateSlider();
+  isDead = evt.bDead;
+  UpdateSliderVisibility();
   if (mHeroReviveSld) {
     mHeroReviveSld->GetNode().SetActive(evt.bDead && !evt.allDead && MarlGameViewMgr::Get().IsTeam);
   }
@@ -126,23 +126,23 @@ bool PlayerView::OnShowRevive(const LMEvent_PlayerRevive& evt) {
 void PlayerView::SetReviveSlider(float share, bool start, bool end) {
   constexpr int helped = 4000214;
   if (mHeroReviveSld) mHeroReviveSld->SetFillAmount(share);
-  if (start) PlayEffect(helped, GetNode().WorldTransform().rotation, ReviveEffect.Take());
-  if (end) ReviveEffect.LetGo();
+  if (start) PlayEffect(helped, GetNode().WorldTransform().rotation, ReviveEffect.NewCallback());
+  if (end) ReviveEffect.Release();
 }
 
 // --- his bar
 
-HeroHpSlider* PlayerView::Bar() const { return dynamic_cast<HeroHpSlider*>(mHpSlider.Get()); }
+HeroHpSlider* PlayerView::GetHpSlider() const { return dynamic_cast<HeroHpSlider*>(mHpSlider.Get()); }
 
 void PlayerView::SetHpValue(int value, int max) {
   if (mHpSlider) mHpSlider->SetProcess(value, max);
 }
 void PlayerView::SetMPValue(int current, int max, int change) {
-  if (Bar()) Bar()->SetMPProgress(max != 0 ? float(current) / float(max) : 0);
+  if (GetHpSlider()) GetHpSlider()->SetMPProgress(max != 0 ? float(current) / float(max) : 0);
   if (change > 0) ShowMpSlider(change);
 }
 void PlayerView::SetSheildValue(int current) {
-  if (Bar()) Bar()->SetSheidldProgress(current);
+  if (GetHpSlider()) GetHpSlider()->SetSheidldProgress(current);
 }
 void PlayerView::ShowGoldFloatText(int change) {
   if (IsSelf) Views().ShowGoldFloatText(GetNode(), change);
@@ -153,9 +153,9 @@ void PlayerView::OnMaxHpChange(int64_t after, int64_t current) { SetHpValue(int(
 
 void PlayerView::UpdateExp(FP originValue, int originLevel, FP curValue, int curLevel, FP curMax) {
   EntityView::UpdateExp(originValue, originLevel, curValue, curLevel, curMax);
-  if (!Bar()) return;
-  Bar()->SetExpLv(curLevel);
-  Bar()->SetExpProgress(curMax != 0 ? (curValue / curMax).ToFloat() : 0);
+  if (!GetHpSlider()) return;
+  GetHpSlider()->SetExpLv(curLevel);
+  GetHpSlider()->SetExpProgress(curMax != 0 ? (curValue / curMax).ToFloat() : 0);
 }
 
 // --- where he is drawn
@@ -165,41 +165,42 @@ void PlayerView::OnPlayerInput(const std::string&, int, const std::vector<EventA
 }
 
 void PlayerView::Update() {
-  const EntityViewState* const shown = UpdateSelf && BaseEntSelf ? Shown() : nullptr;
+  const EntityViewState* const shown = UpdateSelf && BaseEntSelf ? EntityState() : nullptr;
   if (!shown) return;
   const Vector3 before = GetNode().WorldTransform().position;
-  Go(*shown);
-  if (MarlGameViewMgr::Get().IsTeam) MoveLegs(*shown, (GetNode().WorldTransform().position - before).Length());
+  FollowPreviewPos(*shown);
+  if (MarlGameViewMgr::Get().IsTeam)
+    UpdateRunAnimation(*shown, (GetNode().WorldTransform().position - before).Length());
 }
 
-void PlayerView::Go(const EntityViewState& shown) {
+void PlayerView::FollowPreviewPos(const EntityViewState& shown) {
   // The logic has moved the hero to another place, as a portal does: the view is there at once, and the stick is
   // ignored.
   if (shown.viewMustFollow || PreviewPos.DistanceTo(shown.position) > 5) {
     PreviewPos = shown.position;
     Follow(shown, PreviewPos);
-    return SetPlace(ToScene(PreviewPos));
+    return SetWorldPosition(ToScene(PreviewPos));
   }
   UpdatePreDisplay(shown);
   const Vector3 before = GetNode().WorldTransform().position;
   Follow(shown, PreviewPos);
-  SetPlace(before.Lerp(GetNode().WorldTransform().position, 0.99f));
+  SetWorldPosition(before.Lerp(GetNode().WorldTransform().position, 0.99f));
 }
 
-void PlayerView::SetPlace(Vector3 position) {
+void PlayerView::SetWorldPosition(Vector3 position) {
   Transform world = GetNode().WorldTransform();
   world.position = position;
   GetNode().SetWorldTransform(world);
 }
 
 // The hero can't walk: he is stunned, or everybody has to stand still while the camera shows a boss.
-static bool Stands(const EntityViewState& shown) { return shown.isDizzy || battleStatus.isActionPaused; }
+static bool IsImmobilized(const EntityViewState& shown) { return shown.isDizzy || battleStatus.isActionPaused; }
 
 // With the stick: asks the logic for a step, and OnPlayerPosDelta() adds what it allows. Without: moves PreviewPos
 // towards the hero's real place.
 void PlayerView::UpdatePreDisplay(const EntityViewState& shown) {
   const TSVector direction = std::exchange(inputDir, {});
-  const bool obeys = !shown.isDead && !Stands(shown);
+  const bool obeys = !shown.isDead && !IsImmobilized(shown);
   if (direction.Length() > 0 && obeys) {
     const TSVector step = direction.Normalized() * (shown.moveSpd * FP::FromFloat(float(Time::Delta())));
     X2LBridge::Send_MLEvent_PlayerPosDelta(EntID, PreviewPos, step, !std::exchange(bLastInput, true));
@@ -212,7 +213,7 @@ void PlayerView::UpdatePreDisplay(const EntityViewState& shown) {
 
 // True while the hero shoots, strikes or charges on the way. Such a clip moves his legs, too, and "Run" would hide the
 // attack. A weapon may have a clip of its own, such as "BowAttackPrevFoward".
-static bool AttacksOnTheWay(const MarlAnimatorView& animator) {
+static bool IsMovingAttackPlaying(const MarlAnimatorView& animator) {
   const std::string& clip = animator.LastClip();
   const bool isOnTheWay = clip.find("Foward") != clip.npos || clip.find("Back") != clip.npos;
   return isOnTheWay && animator.IsPlaying(clip);
@@ -221,20 +222,20 @@ static bool AttacksOnTheWay(const MarlAnimatorView& animator) {
 bool PlayerView::OnPlayerPosDelta(const L2M_PlayerPosDelta& evt) {
   if (evt.entityID != EntID) return false;
   PreviewPos += evt.posDelta;
-  const EntityViewState* const shown = Shown();
+  const EntityViewState* const shown = EntityState();
   // Far from the hero's real place, the view is drawn back a little with each step.
   if (shown && PreviewPos.DistanceTo(shown->position) > 1.5_fp) PreviewPos = PreviewPos.Lerp(shown->position, 0.036_fp);
   auto* const animator = GetNode().Get<MarlAnimatorView>();
-  if (animator && evt.bPlayAnim && evt.posDelta.Length() > 0 && !AttacksOnTheWay(*animator)) {
+  if (animator && evt.bPlayAnim && evt.posDelta.Length() > 0 && !IsMovingAttackPlaying(*animator)) {
     animator->Play("Run", 0);
-    ranLast = Time::Now();
+    lastRunTime = Time::Now();
   }
   return true;
 }
 
 // --- his legs
 
-bool PlayerView::HasOwnLegs(const std::string& clip) const {
+bool PlayerView::OverridesClip(const std::string& clip) const {
   const auto* const animator = GetNode().Get<MarlAnimatorView>();
   return MarlGameViewMgr::Get().IsTeam && (clip == "Run" || clip == "Idle") && animator &&
          (animator->IsPlaying("Run") || (IsSelf && animator->IsPlaying("Idle")));
@@ -242,19 +243,19 @@ bool PlayerView::HasOwnLegs(const std::string& clip) const {
 
 // Rendered frames are too short to tell from one of them whether the hero walks: the logic moves him only 15 times a
 // second. So the clip changes after he has moved, or stood still, for 0.1 s.
-void PlayerView::MoveLegs(const EntityViewState& shown, float way) {
+void PlayerView::UpdateRunAnimation(const EntityViewState& shown, float way) {
   constexpr double longest = 0.1;  // s, how long the clip may be wrong
   constexpr double slowest = 1;    // units a second; below that he stands
   const double now = Time::Now();
-  if (!Stands(shown) && way >= slowest * Time::Delta()) {
-    if (now - ranLast > longest) ranSince = now;
-    ranLast = now;
+  if (!IsImmobilized(shown) && way >= slowest * Time::Delta()) {
+    if (now - lastRunTime > longest) runStartTime = now;
+    lastRunTime = now;
   }
   auto* const animator = GetNode().Get<MarlAnimatorView>();
   if (!animator) return;
   const bool ranBefore = std::exchange(isRunning, animator->IsPlaying("Run"));
-  if (isRunning && !ranBefore) ranLast = now;  // "Run" has just begun, and the view has hardly moved yet
-  const bool hasStopped = now - ranLast > longest, runs = !hasStopped && now - ranSince > longest;
+  if (isRunning && !ranBefore) lastRunTime = now;  // "Run" has just begun, and the view has hardly moved yet
+  const bool hasStopped = now - lastRunTime > longest, runs = !hasStopped && now - runStartTime > longest;
   if (hasStopped && animator->IsPlaying("Run")) animator->Play("Idle", 0);
   if (runs && animator->IsPlaying("Idle")) animator->Play("Run", 0);
 }

@@ -26,7 +26,7 @@ class PlayerView : public EntityView, public IGEventListener {
   void UpdateExp(FP originValue, int originLevel, FP curValue, int curLevel, FP curMax) override;
 
   // --- his bar
-  HeroHpSlider* Bar() const;  // null in the town
+  HeroHpSlider* GetHpSlider() const;  // null in the town
   void SetHpValue(int value, int max);
   void SetMPValue(int current, int max, int change);  // a gain also rises above the own hero as a number
   void SetSheildValue(int current);
@@ -37,15 +37,15 @@ class PlayerView : public EntityView, public IGEventListener {
   // team, where the own hero starts and stops before the logic knows, and where a friend's view is still moving when
   // the logic says "Idle". The logic's clip is still played after other clips, such as an attack, and if a friend
   // begins to run.
-  bool HasOwnLegs(const std::string& clip) const;
+  bool OverridesClip(const std::string& clip) const;
 
  private:
   void Update() override;
   void OnDestroy() override;
-  void ForgetStick();
+  void DetachStick();
   const char* SliderPath() const override { return "Prefab/UI/HeroHpSlider"; }
   void InitSlider() override;
-  bool IsSliderSeen() const override { return !isDown && EntityView::IsSliderSeen(); }
+  bool IsSliderVisible() const override { return !isDead && EntityView::IsSliderVisible(); }
   void OnMaxHpChange(int64_t after, int64_t current) override;
   void CreateName();
   void SetNameShow(bool show);
@@ -55,17 +55,18 @@ class PlayerView : public EntityView, public IGEventListener {
   bool OnPlayerPosDelta(const L2M_PlayerPosDelta& evt);
   void OnPlayerInput(const std::string& eventString, int nType, const std::vector<EventArg>& args);
   void UpdatePreDisplay(const EntityViewState& shown);  // moves PreviewPos, or asks the logic to allow a step
-  void SetPlace(Vector3 position);
-  void Go(const EntityViewState& shown);                   // moves the view towards PreviewPos
-  void MoveLegs(const EntityViewState& shown, float way);  // chooses between "Run" and "Idle", by the way in this frame
+  void SetWorldPosition(Vector3 position);
+  void FollowPreviewPos(const EntityViewState& shown);  // moves the view towards PreviewPos
+  void UpdateRunAnimation(const EntityViewState& shown,
+                          float way);  // chooses between "Run" and "Idle", by the way in this frame
 
   Weak<HeroReviveSlider> mHeroReviveSld;
   Weak<CRoomObjEventName> mNameCtrl;  // "revive", for a friend who is near while this hero is dead
-  HeldEffect ReviveEffect;
-  bool isDown = false;  // dead, may be revived
+  EffectHandle ReviveEffect;
+  bool isDead = false;  // dead, may be revived
   TSVector PreviewPos;
-  TSVector inputDir;                 // of the stick, for the next rendered frame; only in a team
-  bool bLastInput = false;           // the stick moved the hero in the last frame, so "Run" is playing already
-  double ranSince = 0, ranLast = 0;  // s, the first and the last rendered frame of the present way
-  bool isRunning = false;            // "Run" was playing in the last rendered frame
+  TSVector inputDir;                         // of the stick, for the next rendered frame; only in a team
+  bool bLastInput = false;                   // the stick moved the hero in the last frame, so "Run" is playing already
+  double runStartTime = 0, lastRunTime = 0;  // s, the first and the last rendered frame of the present way
+  bool isRunning = false;                    // "Run" was playing in the last rendered frame
 };

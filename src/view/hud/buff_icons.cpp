@@ -22,7 +22,7 @@ void BuffIconItem::StartCountdown(int seconds) {
   bShowCountdown = true;
   bg->GetNode().SetActive(true);
   untilNext = 0;
-  watch.Lap();
+  watch.LapSeconds();
 }
 
 void BuffIconItem::Reset(int seconds) {
@@ -33,7 +33,7 @@ void BuffIconItem::Reset(int seconds) {
 // A hidden icon gets no frames. When it is visible again, the loop counts down all the seconds that it missed.
 void BuffIconItem::Update() {
   if (!bShowCountdown) return;
-  for (untilNext -= watch.Lap(); untilNext <= 0; untilNext += 1) {
+  for (untilNext -= watch.LapSeconds(); untilNext <= 0; untilNext += 1) {
     TxtCountdown->text = std::to_string(Countdown);
     if (Countdown > 0) --Countdown;
   }

@@ -19,7 +19,7 @@ class BuffIconItem : public Component {
   bool bShowCountdown = false;
   int Countdown = 0;    // s, the number that is shown next
   float untilNext = 0;  // s, until then
-  BattleWatch watch;
+  BattleStopwatch watch;
 };
 
 class BuffIcons : public Component {

@@ -35,7 +35,7 @@ void ChargeGauge::RefreshUI(bool showFilling) const {
 }
 
 void ChargeGauge::OnEnterCumulate(const LMEvent_CumulateStateChange& charge) {
-  watch.Lap();
+  watch.LapSeconds();
   RootCumulate->SetActive(charge.ForceSet && charge.IsShow);
   const float eachTime = charge.EachTime.ToFloat();
   if (charge.ForceSet) {
@@ -71,7 +71,7 @@ void ChargeGauge::OnCumulateNumChange(int curNum, int maxNum, bool isShow) {
 }
 
 void ChargeGauge::LateUpdate() {
-  const float passed = watch.Lap();
+  const float passed = watch.LapSeconds();
   if (deltaCumulateFillAmount > 0) {
     ImgCumulateSlider->SetFill(ImgCumulateSlider->fillAmount + deltaCumulateFillAmount * passed);
   }

@@ -36,5 +36,5 @@ class ChargeGauge : public Component {
   int CurFillingIndex = -1;                          // the cell that fills; all before it are full
   bool NeedUpdateCumulate = false;                   // the cells fill with the time
   float deltaCumulateFillAmount = 0;                 // the share of the gauge that fills in a second
-  BattleWatch watch;
+  BattleStopwatch watch;
 };

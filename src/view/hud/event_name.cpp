@@ -7,7 +7,7 @@
 void CRoomObjEventName::Init(const std::string& name, BaseEntityView& view) {
   objShow = &view;
   Text_Name->text = name;
-  FitGround(*Image_BG, Text_Name->PreferredWidth());
+  FitBackground(*Image_BG, Text_Name->PreferredWidth());
 }
 
 void CRoomObjEventTips::Init(const std::string& text, BaseEntityView& view, int price) {
@@ -22,7 +22,7 @@ void CRoomObjEventTips::Init(const std::string& text, BaseEntityView& view, int 
   }
   Text_GoldNum->GetNode().SetActive(hasPrice);
   Image_Gold->SetActive(hasPrice && !CGameBootState::IsBattleState());
-  FitGround(*Image_BG, width);
+  FitBackground(*Image_BG, width);
   GetNode().RequestLayout();
 }
 

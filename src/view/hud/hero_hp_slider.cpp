@@ -49,23 +49,23 @@ void HeroHpSlider::Reset() {
 // A hero is hidden for a moment when he enters a map, and that ends the bar's routines. So OnEnable() starts this one
 // again, until the icon was visible for its whole time.
 void HeroHpSlider::ShowAchiHonorIcon(int newHonor) {
-  honor = newHonor;
+  pendingHonor = newHonor;
   if (GetNode().IsActiveInScene()) OnEnable();
 }
 
 void HeroHpSlider::OnEnable() {
   if (honorDisplay) honorDisplay->Stop();
-  if (honor >= 0) honorDisplay = Run(ShowHonor());
+  if (pendingHonor >= 0) honorDisplay = Run(ShowHonor());
 }
 
 Routine HeroHpSlider::ShowHonor() {
   ImgAchieIcon->GetNode().SetActive(false);
   co_await Seconds(1);
   ImgAchieIcon->GetNode().SetActive(true);
-  ImgAchieIcon->sprite = MarlGameViewMgr::GetTrophyIcon(Format("icon_honor_S_{0:D2}", honor));
+  ImgAchieIcon->sprite = MarlGameViewMgr::GetTrophyIcon(Format("icon_honor_S_{0:D2}", pendingHonor));
   co_await Seconds(3);
   ImgAchieIcon->GetNode().SetActive(false);
-  honor = -1;
+  pendingHonor = -1;
 }
 
 void HeroHpSlider::OnShowBuffTip(const std::string& text, float seconds) {

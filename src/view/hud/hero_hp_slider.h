@@ -38,7 +38,7 @@ class HeroHpSlider : public HpSlider {
   Child<Image> ImgAchieIcon{this, "ImgAchieIcon"};
 
   int CurShieldValue = 0;
-  int honor = -1;  // the achievement that is still to be shown; -1: none
+  int pendingHonor = -1;  // the achievement that is still to be shown; -1: none
   Weak<RunningRoutine> honorDisplay;
 };
 

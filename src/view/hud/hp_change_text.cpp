@@ -10,7 +10,7 @@
 
 // The gradient from the top to the bottom of the text, for a color that callers ask for. Null: the template's gradient
 // stays.
-static const GradientColors* ColorsOf(Color color) {
+static const GradientColors* FindGradient(Color color) {
   static constexpr std::pair<Color, GradientColors> colors[] = {
       {red, {white, {1, 0.5f, 0.5f}, red}},
       {blue, {white, {0.5f, 0.92f, 1}, {0, 0.89f, 1}}},
@@ -29,7 +29,7 @@ void HpChangeText::SetTarget(Node& target, int changeNum, Color color, const std
   const bool isCrit = atkType == EAttackType::Crit && changeNum <= -1;
   NumAdd->text =
       (isCrit ? "暴击 " : "") + sPreText + (changeNum < 0 ? "-" : "+") + std::to_string(std::abs(int64_t(changeNum)));
-  if (const GradientColors* const colors = ColorsOf(color)) static_cast<GradientColors&>(*GradientText3) = *colors;
+  if (const GradientColors* const colors = FindGradient(color)) static_cast<GradientColors&>(*GradientText3) = *colors;
   GetNode().SetActive(true);
 }
 

@@ -4,14 +4,14 @@
 #include "view/hud/hp_change_text.h"
 #include "view/hud/text_tips.h"
 
-void ListHud() {
+void RegisterHudTemplates() {
   Assets::AddTemplate<TextTips>("Prefab/UI/TextTips");
   Assets::AddTemplate<TaskFinishTextTips>("Prefab/UI/TaskFinishTextTips");
-  ListOnScreen<HpSlider>("Prefab/UI/HpSlider");
-  ListOnScreen<HeroHpSlider>("Prefab/UI/HeroHpSlider");
-  ListOnScreen<HeroReviveSlider>("Prefab/UI/HeroReviveSlider");
-  ListOnScreen<HpChangeText>("Prefab/UI/HpChangeText");
-  ListOnScreen<CRoomObjEventName>("Prefab/Map/Goods/Event_Name");
-  ListOnScreen<CRoomObjEventTips>("Prefab/Map/Goods/Event_Tips");
-  ListOnScreen<CRoomObjEventPreview>("Prefab/Map/Goods/Event_Rwd_Preview");
+  RegisterWidget<HpSlider>("Prefab/UI/HpSlider");
+  RegisterWidget<HeroHpSlider>("Prefab/UI/HeroHpSlider");
+  RegisterWidget<HeroReviveSlider>("Prefab/UI/HeroReviveSlider");
+  RegisterWidget<HpChangeText>("Prefab/UI/HpChangeText");
+  RegisterWidget<CRoomObjEventName>("Prefab/Map/Goods/Event_Name");
+  RegisterWidget<CRoomObjEventTips>("Prefab/Map/Goods/Event_Tips");
+  RegisterWidget<CRoomObjEventPreview>("Prefab/Map/Goods/Event_Rwd_Preview");
 }

@@ -18,11 +18,11 @@ class ObjectLabel : public Component {
 };
 
 // Makes a label's background as wide as its content and both margins together. The height stays.
-void FitGround(const Image& ground, float content, float margins = 60);
+void FitBackground(const Image& ground, float content, float margins = 60);
 
 // Registers a template for a widget. Widgets and all their children need a Rectangle.
 template <class C>
-void ListOnScreen(const char* path) {
+void RegisterWidget(const char* path) {
   Assets::AddTemplate(path, [](Node& root) {
     if (!root.Get<Rectangle>()) root.Add<Rectangle>();  // before C, which makes the children: they get one, too
     root.Add<C>();

@@ -9,7 +9,7 @@ void TextTips::SetText(Weak<Node> newTarget, std::string text) {
   GetNode().SetActive(true);
   target = newTarget;
   TextContext->text = std::move(text);
-  Place();  // a new component gets its first LateUpdate() in the next frame
+  UpdatePosition();  // a new component gets its first LateUpdate() in the next frame
 }
 
 void TextTips::Reset() {
@@ -20,20 +20,20 @@ void TextTips::Reset() {
 void TextTips::Dispose() {
   Reset();
   GetNode().SetActive(false);
-  GiveBack();
+  ReturnToPool();
 }
 
-void TextTips::GiveBack() { MarlGameViewMgr::Get().Enqueue(*this); }
-void TaskFinishTextTips::GiveBack() { MarlGameViewMgr::Get().Enqueue(*this); }
+void TextTips::ReturnToPool() { MarlGameViewMgr::Get().Enqueue(*this); }
+void TaskFinishTextTips::ReturnToPool() { MarlGameViewMgr::Get().Enqueue(*this); }
 
 void TextTips::LateUpdate() {
   Timmer += Time::Delta();
   if (Timmer >= MaxShowTime || !target) return Dispose();
-  Place();
+  UpdatePosition();
 }
 
-void TextTips::Place() {
-  const BaseEntityView* const hero = MarlGameViewMgr::Get().HostView();
+void TextTips::UpdatePosition() {
+  const BaseEntityView* const hero = MarlGameViewMgr::Get().OwnHeroView();
   const Node* const screen = GetNode().Parent();
   if (!hero || !screen) return;
   const Vector3 place = ViewUtils::CovertWorlPosToUIPos(*screen, hero->GetNode().WorldTransform().position);
@@ -47,6 +47,6 @@ void TextTips::CopyFrom(const Component& original) {
 }
 
 void TaskFinishTextTips::SetText(std::string text) {
-  const BaseEntityView* const hero = MarlGameViewMgr::Get().HostView();
+  const BaseEntityView* const hero = MarlGameViewMgr::Get().OwnHeroView();
   TextTips::SetText(hero ? Weak<Node>(&hero->GetNode()) : Weak<Node>(), std::move(text));
 }

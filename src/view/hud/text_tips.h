@@ -14,8 +14,8 @@ class TextTips : public Component {
   float MaxShowTime = 2;  // s
 
  protected:
-  virtual void Place();
-  virtual void GiveBack();  // to the pool, in which each class has a list of its own
+  virtual void UpdatePosition();
+  virtual void ReturnToPool();  // to the pool, in which each class has a list of its own
 
  private:
   void OnEnable() override { Timmer = 0; }
@@ -33,6 +33,6 @@ class TaskFinishTextTips : public TextTips {
   void SetText(std::string text);
 
  private:
-  void Place() override {}
-  void GiveBack() override;
+  void UpdatePosition() override {}
+  void ReturnToPool() override;
 };

@@ -15,8 +15,8 @@ void CRoomObjGoodView10500::BindView(Ref<BaseEntity> entity) {
 
 void CRoomObjGoodView10500::OnShow() {
   const int theme = MarlGameViewMgr::Get().ThemeID;
-  Take(Format("Prefab/Map/Door/{0}/DoorOpen", theme), *ObjOpen);
-  Take(Format("Prefab/Map/Door/{0}/DoorClose", theme), *ObjClose);
+  AddObject(Format("Prefab/Map/Door/{0}/DoorOpen", theme), *ObjOpen);
+  AddObject(Format("Prefab/Map/Door/{0}/DoorClose", theme), *ObjClose);
   CloseParent->SetActive(false);
 }
 

@@ -14,7 +14,7 @@
 void CRoomObjGoodView10700::BindView(Ref<BaseEntity> entity) {
   CPlayerOprateViewBase::BindView(entity);
   const auto* const merchant = dynamic_cast<const CRoomObjGoodEntity10700*>(entity.Get());
-  if (merchant && merchant->NpcCfg) TakeModel(merchant->NpcCfg->sEventModel);
+  if (merchant && merchant->NpcCfg) AddModel(merchant->NpcCfg->sEventModel);
 }
 
 bool CRoomObjGoodView10700::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
@@ -29,14 +29,14 @@ bool CRoomObjGoodView10700::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press)
 
 // --- events that answer a press
 
-void EventView::OnShowName(const LMEvent_MapItemShowName& event) {
+void RoomEventView::OnShowName(const LMEvent_MapItemShowName& event) {
   CPlayerOprateViewBase::OnShowName(event);
   if (event.entityID == EntID && event.bShow) SetTipsShow(false);
 }
 
-bool EventView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
+bool RoomEventView::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (press.nEntityID != EntID) return false;
-  ShowTipsTo(press);
+  ShowTipsIfOwnPress(press);
   return true;
 }
 
@@ -58,7 +58,7 @@ std::string CRoomObjGoodView10701::GetTips() const {
 
 bool CRoomObjGoodView10701::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (press.nEntityID != EntID && IsNameShown()) SetTipsShow(false);
-  return EventView::OnPlayerOprate(press);
+  return RoomEventView::OnPlayerOprate(press);
 }
 
 // --- turn events
@@ -74,7 +74,7 @@ void CRoomObjGoodView10703::BindView(Ref<BaseEntity> entity) {
   CreateTips();
   Listen({LMEvent_SkillBtnPressTick::Key});
   if (!event_Custom_Turn) return;
-  const Node* const model = TakeModel(event_Custom_Turn->sEventModel);
+  const Node* const model = AddModel(event_Custom_Turn->sEventModel);
   if (!model) {
     return Diagnostic::Error("[CRoomObjGoodView10703] BindView Error:{0}", event_Custom_Turn->sEventModel);
   }
@@ -99,14 +99,14 @@ std::string CRoomObjGoodView10703::GetTips() const {
   return Format("{0} <color=#FFB600FF>{1}</color>", row.sDes, row.iPrices);
 }
 
-void CRoomObjGoodView10703::OnPressTip(int code) {
+void CRoomObjGoodView10703::OnPressReply(int code) {
   if (code == 1) Say("金币数量不足！");  // 1: not enough gold
 }
 
 bool CRoomObjGoodView10703::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   constexpr int paid = 2;  // the second press. The first one only shows the price
   if (press.nEntityID == EntID && press.IndexOprate == paid) OnTriggerReward();
-  return EventView::OnPlayerOprate(press);
+  return RoomEventView::OnPlayerOprate(press);
 }
 
 void CRoomObjGoodView10703::OnTriggerReward() {
@@ -158,5 +158,5 @@ void CRoomObjGoodView10705::BindView(Ref<BaseEntity> entity) {
   if (texts.size() > 1) sName = texts[0], sTips = texts[1];
   CPlayerOprateViewBase::BindView(std::move(entity));
   CreateTips();
-  if (task) TakeModel(task->sEventModel);
+  if (task) AddModel(task->sEventModel);
 }

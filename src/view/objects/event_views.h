@@ -19,13 +19,13 @@ class CRoomObjGoodView10700 : public CPlayerOprateViewBase {
 
 // Events that answer the first press with a text. It disappears when the hero leaves, or when the event's name is shown
 // again.
-class EventView : public CPlayerOprateViewBase {
+class RoomEventView : public CPlayerOprateViewBase {
  protected:
   void OnShowName(const LMEvent_MapItemShowName& event) override;
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
 };
 
-class CRoomObjGoodView10701 : public EventView {  // the sale at some booths
+class CRoomObjGoodView10701 : public RoomEventView {  // the sale at some booths
  public:
   void BindView(Ref<BaseEntity> entity) override;
   std::string GetShowName() const override { return "购买物品"; }
@@ -35,7 +35,7 @@ class CRoomObjGoodView10701 : public EventView {  // the sale at some booths
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
 };
 
-class CRoomObjGoodView10703 : public EventView {  // the board, the wheel, the well, … See TurnEvent
+class CRoomObjGoodView10703 : public RoomEventView {  // the board, the wheel, the well, … See TurnEvent
  public:
   void BindView(Ref<BaseEntity> entity) override;
   std::string GetShowName() const override;
@@ -43,7 +43,7 @@ class CRoomObjGoodView10703 : public EventView {  // the board, the wheel, the w
 
  private:
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
-  void OnPressTip(int code) override;
+  void OnPressReply(int code) override;
   void OnTriggerReward();
   void PlayAni(int event);
   void PlayWell();
@@ -55,7 +55,7 @@ class CRoomObjGoodView10703 : public EventView {  // the board, the wheel, the w
   Weak<Node> effect;
 };
 
-class CRoomObjGoodView10705 : public EventView {  // a challenge
+class CRoomObjGoodView10705 : public RoomEventView {  // a challenge
  public:
   void BindView(Ref<BaseEntity> entity) override;
   std::string GetShowName() const override { return sName; }

@@ -14,7 +14,7 @@ void MechanismEntityView::PlayEffect(const std::string& path, bool active, float
 }
 
 void MechanismEntityView::CountDown() {
-  const float passed = watch.Lap();
+  const float passed = watch.LapSeconds();
   for (PlayEffectData& playing : playEffectDatas) playing.TimeLeft -= passed;
 }
 

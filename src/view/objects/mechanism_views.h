@@ -24,7 +24,7 @@ class MechanismEntityView : public BaseEntityView {
   };
   void CountDown();
   std::vector<PlayEffectData> playEffectDatas;  // sorted: the first one ends next
-  BattleWatch watch;
+  BattleStopwatch watch;
 };
 
 class MechanismEarthCoreView : public MechanismEntityView {  // a tile whose effect appears 0.1 s after the tile

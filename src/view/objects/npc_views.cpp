@@ -34,7 +34,7 @@ void CRoomObjGoodView10721::BindView(Ref<BaseEntity> entity) {
   CreateTips();
   Listen({LMEvent_SkillBtnPressTick::Key, LMEvent_L2M_CreateNPCView::Key});
   const auto figure = CDTMgr::Instance().DT_Character_Char.GetItemByID(NpcEventID(entity.Get()));
-  if (figure && TakeModel(figure->sModelID)) YellLater();
+  if (figure && AddModel(figure->sModelID)) YellLater();
 }
 
 std::string CRoomObjGoodView10721::GetShowName() const {
@@ -100,11 +100,11 @@ bool CRoomObjGoodView10721::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press)
   constexpr int given = 2;  // the second press, after which he has given his gift
   if (press.nEntityID != EntID) return false;
   if (press.IndexOprate == given) SetPreviewShow(false);
-  ShowTipsTo(press);
+  ShowTipsIfOwnPress(press);
   return true;
 }
 
-void CRoomObjGoodView10721::OnPressTip(int code) {
+void CRoomObjGoodView10721::OnPressReply(int code) {
   // For each RoomEventObject::Reply, from 1. In English: Where is your gold? We aren't friends yet! Your weapon has a
   // part already. This weapon is strong already. Where is your weapon? Such a good weapon can't be changed! Done!
   constexpr const char* answers[] = {"你的金币呢？", "小伙伴未结识！",     "你的武器已经有配件", "这把武器已经很强了",
@@ -116,7 +116,7 @@ void CRoomObjGoodView10721::OnPressTip(int code) {
 
 void CRoomObjGoodView10721::CreatePreview(const LMEvent_L2M_CreateNPCView& event) {
   if (event.EntityID != EntID || RewardPreview) return;
-  RewardPreview = TakeLabel<CRoomObjEventPreview>("Prefab/Map/Goods/Event_Rwd_Preview");
+  RewardPreview = AddLabel<CRoomObjEventPreview>("Prefab/Map/Goods/Event_Rwd_Preview");
   if (!RewardPreview) return;
   RewardPreview->Init(event.giftIcon, *this);
   SetPreviewShow(!IsNameShown() && !AreTipsShown());
@@ -159,7 +159,7 @@ void CRoomObjGoodView10800::BindView(Ref<BaseEntity> entity) {
     return Diagnostic::Error("[CRoomObjGoodView10800] boxItem == null");
   }
   CPlayerOprateViewBase::BindView(std::move(entity));
-  Animat = LidOf(Take(std::string(content->sBoxModel), *meshparent));
+  Animat = LidOf(AddObject(std::string(content->sBoxModel), *meshparent));
   GetNode().local.rotation = {};
 }
 
@@ -203,16 +203,17 @@ bool CRoomObjGoodView10900::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press)
 
 // Closes the question if another player has opened the cage meanwhile.
 void CRoomObjGoodView10900::OnDestroy() {
-  App_Panel::Instance().TakeBack(question);
+  App_Panel::Instance().RemoveQuestion(question);
   CPlayerOprateViewBase::OnDestroy();
 }
 
 void CRoomObjGoodView10900::PopConfirmBreakPanel() {
   App_Panel& panels = App_Panel::Instance();
-  panels.TakeBack(question);
-  question = panels.AskInScene("", CommonText(ECommonText::eText_2200000), [cage = Weak<CRoomObjGoodView10900>(this)] {
-    if (cage) cage->Release();
-  });
+  panels.RemoveQuestion(question);
+  question =
+      panels.ShowSceneQuestion("", CommonText(ECommonText::eText_2200000), [cage = Weak<CRoomObjGoodView10900>(this)] {
+        if (cage) cage->Release();
+      });
 }
 
 void CRoomObjGoodView10900::Release() {

@@ -25,7 +25,7 @@ class CRoomObjGoodView10721 : public CPlayerOprateViewBase {
  private:
   void OnShowName(const LMEvent_MapItemShowName& event) override;
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
-  void OnPressTip(int code) override;
+  void OnPressReply(int code) override;
   void CreatePreview(const LMEvent_L2M_CreateNPCView& event);
   void SetPreviewShow(bool show);
   void YellLater();

@@ -11,56 +11,56 @@
 #include "view/objects/tiles.h"
 #include "view/objects/tree_views.h"
 
-static void ListRoom() {
+static void RegisterRoomViews() {
   constexpr const char* goods = "Prefab/Map/Goods/";
-  ListView<CRoomObjGoodView10000>(goods, 10000);          // a block of the outer wall
-  ListView<CRoomObjGoodView10001>(goods, 10001);          // a wall along z
-  ListView<CRoomObjGoodView10002>(goods, 10002);          // a wall along x
-  ListView<CRoomObjGoodView10100>(goods, 10100);          // a tile of the floor
-  ListView<CRoomObjGoodView10200>(goods, 10200);          // obstacles
-  ListView<CRoomObjGoodView10300>(goods, 10300);          // boxes
-  ListView<CRoomObjGoodView10303>(goods, 10303);          // a tree
-  ListView<CRoomObjGoodView10304>(goods, 10304);          // ores
-  ListViews<CRoomObjGoodView10303>(goods, 10352, 10363);  // more trees
-  ListViews<CRoomObjGoodView10400>(goods, 10400, 10402);  // traps whose spikes come and go
-  ListView<CRoomObjGoodView10405>(goods, 10405);          // an ornament
-  ListViews<CRoomObjGoodView10406>(goods, 10406, 10407);  // traps that are always visible
-  ListView<CRoomObjGoodView10500>(goods, 10500);          // a door
-  ListView<CRoomObjGoodView10501>(goods, 10501);          // the portal to the next map
-  ListView<CRoomObjGoodView10502>(goods, 10502);          // a wide door along x
-  ListView<CRoomObjGoodView10503>(goods, 10503);          // a wide door along z
-  ListViews<CRoomObjGoodView10600>(goods, 10600, 10699);  // liquids
-  ListView<CRoomObjGoodView10700>(goods, 10700);          // the merchant
-  ListView<CRoomObjGoodView10701>(goods, 10701);          // the sale at some booths
-  ListView<CRoomObjGoodView10702>(goods, 10702);          // a booth
-  ListViews<CRoomObjGoodView10703>(goods, 10703, 10704);  // events such as the wheel and the well
-  ListView<CRoomObjGoodView10705>(goods, 10705);          // a challenge
-  ListView<CRoomObjGoodView10703>(goods, 10709);          // another such event
-  ListViews<CRoomObjGoodView10721>(goods, 10721, 10726);  // people from the town
-  ListView<CRoomObjGoodView10800>(goods, 10800);          // the gift box
-  ListView<CRoomObjGoodView10900>(goods, 10900);          // a cage
-  ListViews<CRoomObjGoodView13011>(goods, 13011, 13155);  // boxes of single themes
-  ListOnScreen<CRoomObjBreakName>("Prefab/Map/Goods/Fell_Name");
+  RegisterView<CRoomObjGoodView10000>(goods, 10000);          // a block of the outer wall
+  RegisterView<CRoomObjGoodView10001>(goods, 10001);          // a wall along z
+  RegisterView<CRoomObjGoodView10002>(goods, 10002);          // a wall along x
+  RegisterView<CRoomObjGoodView10100>(goods, 10100);          // a tile of the floor
+  RegisterView<CRoomObjGoodView10200>(goods, 10200);          // obstacles
+  RegisterView<CRoomObjGoodView10300>(goods, 10300);          // boxes
+  RegisterView<CRoomObjGoodView10303>(goods, 10303);          // a tree
+  RegisterView<CRoomObjGoodView10304>(goods, 10304);          // ores
+  RegisterViews<CRoomObjGoodView10303>(goods, 10352, 10363);  // more trees
+  RegisterViews<CRoomObjGoodView10400>(goods, 10400, 10402);  // traps whose spikes come and go
+  RegisterView<CRoomObjGoodView10405>(goods, 10405);          // an ornament
+  RegisterViews<CRoomObjGoodView10406>(goods, 10406, 10407);  // traps that are always visible
+  RegisterView<CRoomObjGoodView10500>(goods, 10500);          // a door
+  RegisterView<CRoomObjGoodView10501>(goods, 10501);          // the portal to the next map
+  RegisterView<CRoomObjGoodView10502>(goods, 10502);          // a wide door along x
+  RegisterView<CRoomObjGoodView10503>(goods, 10503);          // a wide door along z
+  RegisterViews<CRoomObjGoodView10600>(goods, 10600, 10699);  // liquids
+  RegisterView<CRoomObjGoodView10700>(goods, 10700);          // the merchant
+  RegisterView<CRoomObjGoodView10701>(goods, 10701);          // the sale at some booths
+  RegisterView<CRoomObjGoodView10702>(goods, 10702);          // a booth
+  RegisterViews<CRoomObjGoodView10703>(goods, 10703, 10704);  // events such as the wheel and the well
+  RegisterView<CRoomObjGoodView10705>(goods, 10705);          // a challenge
+  RegisterView<CRoomObjGoodView10703>(goods, 10709);          // another such event
+  RegisterViews<CRoomObjGoodView10721>(goods, 10721, 10726);  // people from the town
+  RegisterView<CRoomObjGoodView10800>(goods, 10800);          // the gift box
+  RegisterView<CRoomObjGoodView10900>(goods, 10900);          // a cage
+  RegisterViews<CRoomObjGoodView13011>(goods, 13011, 13155);  // boxes of single themes
+  RegisterWidget<CRoomObjBreakName>("Prefab/Map/Goods/Fell_Name");
 }
 
-static void ListFloor() {
+static void RegisterPickupViews() {
   constexpr const char* food = "Prefab/Food/";
-  ListView<CGameObjFoodBaseView>(food, 2001);  // gold
-  ListView<CGameObjFoodBaseView>(food, 3001);  // experience
-  ListView<CGameObjFoodView4001>(food, 4001);  // an item
-  ListView<CGameObjFoodView4002>(food, 4002);  // a weapon
-  ListView<CGameObjFoodBaseView>(food, 5001);  // energy
-  ListView<CGameObjFoodView6001>(food, 6001);  // a skill
-  ListView<CGameObjFoodView7001>(food, 7001);  // a box
-  ListOnScreen<CGameObjItemName>("Prefab/Food/aliment_item_name");
-  ListOnScreen<CGameObjSkillName>("Prefab/Food/skill_item_name");
-  ListOnScreen<CGameObjBoxName>("Prefab/Food/box_item_name");
-  ListOthers<BaseEntityView>("Resource/CreateSkill/");
-  ListView<CSkillGoodsView1077>("Resource/CreateSkill/CreateSkill_", 1077);
+  RegisterView<CGameObjFoodBaseView>(food, 2001);  // gold
+  RegisterView<CGameObjFoodBaseView>(food, 3001);  // experience
+  RegisterView<CGameObjFoodView4001>(food, 4001);  // an item
+  RegisterView<CGameObjFoodView4002>(food, 4002);  // a weapon
+  RegisterView<CGameObjFoodBaseView>(food, 5001);  // energy
+  RegisterView<CGameObjFoodView6001>(food, 6001);  // a skill
+  RegisterView<CGameObjFoodView7001>(food, 7001);  // a box
+  RegisterWidget<CGameObjItemName>("Prefab/Food/aliment_item_name");
+  RegisterWidget<CGameObjSkillName>("Prefab/Food/skill_item_name");
+  RegisterWidget<CGameObjBoxName>("Prefab/Food/box_item_name");
+  RegisterDefaultView<BaseEntityView>("Resource/CreateSkill/");
+  RegisterView<CSkillGoodsView1077>("Resource/CreateSkill/CreateSkill_", 1077);
   Assets::AddTemplate<ParticleSystem>("Resource/CreateSkill/CreateSkill_1077Effect");
 }
 
-static void ListMechanisms() {
+static void RegisterMechanisms() {
   Assets::AddTemplate("Prefab/Mechanism/", [](Node& root) {
     root.Add<MechanismEntityView>();
     for (const char* const effect :
@@ -69,12 +69,12 @@ static void ListMechanisms() {
     }
   });
   constexpr int earthCore = 5, biohazard = 9;
-  ListView<MechanismEarthCoreView>("Prefab/Mechanism/Mechanism", earthCore);
-  ListView<MechanismEarthCoreView>("Prefab/Mechanism/Mechanism", biohazard);
+  RegisterView<MechanismEarthCoreView>("Prefab/Mechanism/Mechanism", earthCore);
+  RegisterView<MechanismEarthCoreView>("Prefab/Mechanism/Mechanism", biohazard);
 }
 
 // The models whose paths are in the tables.
-static void ListObjectModels() {
+static void RegisterObjectModels() {
   Assets::AddTemplate<MeshRenderer>("Prefab/Map/Door/");
   Assets::AddTemplate<MeshRenderer>("Prefab/Map/Ore/");
   Assets::AddTemplate<MeshRenderer>("ModelPrefab/Weapon/");
@@ -90,9 +90,9 @@ static void ListObjectModels() {
   });
 }
 
-void ListObjectViews() {
-  ListRoom();
-  ListFloor();
-  ListMechanisms();
-  ListObjectModels();
+void RegisterObjectViews() {
+  RegisterRoomViews();
+  RegisterPickupViews();
+  RegisterMechanisms();
+  RegisterObjectModels();
 }

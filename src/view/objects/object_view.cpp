@@ -6,49 +6,49 @@
 #include "shell/nodes/bridges.h"
 #include "view/marl_game_view_mgr.h"
 
-void ViewParts::Listen(std::vector<eFakeEventIdDefs> keys) {
+void ViewResources::Listen(std::vector<eFakeEventIdDefs> keys) {
   const auto bridge = X2MBridge::Instance();
   if (!bridge) return;
   for (const auto key : keys) bridge->AttachListener(key, this);
-  heard.insert(heard.end(), keys.begin(), keys.end());
+  eventKeys.insert(eventKeys.end(), keys.begin(), keys.end());
 }
 
-Node* ViewParts::Take(const std::string& path, Node& parent) {
-  const Weak<Lent> lent = MarlGameViewMgr::Get().ObjCache().Get(path);
+Node* ViewResources::AddObject(const std::string& path, Node& parent) {
+  const Weak<PoolLease> lent = MarlGameViewMgr::Get().ObjCache().Get(path);
   if (!lent) return nullptr;
   Node& node = lent->GetNode();
   GameCommonFuns::SetParentNormal(node, parent);
-  taken.push_back(&node);
+  addedObjects.push_back(&node);
   return &node;
 }
 
-bool ViewParts::IsOwnHero(int64_t uin) {
-  const BaseEntityView* const host = MarlGameViewMgr::Get().HostView();
+bool ViewResources::IsOwnHero(int64_t uin) {
+  const BaseEntityView* const host = MarlGameViewMgr::Get().OwnHeroView();
   const auto* const hero = host ? dynamic_cast<const Player*>(host->BaseEntSelf.Get()) : nullptr;
   return hero && hero->PlayerUinID == uin;
 }
 
-Node& ViewParts::ScreenRoot() { return *MarlGameViewMgr::Get().UIRoot_Common(); }
+Node& ViewResources::ScreenRoot() { return *MarlGameViewMgr::Get().UIRoot_Common(); }
 
 // Destroys the objects instead of returning them to the pool, because the next user would get them in their last state,
 // such as an open box.
-void ViewParts::LetGo() {
+void ViewResources::ReleaseResources() {
   const auto bridge = X2MBridge::Instance();
-  for (const auto key : std::exchange(heard, {})) {
+  for (const auto key : std::exchange(eventKeys, {})) {
     if (bridge) bridge->DetachListener(key, this);
   }
-  for (const auto& node : std::exchange(taken, {})) {
+  for (const auto& node : std::exchange(addedObjects, {})) {
     if (node) node->Destroy();
   }
 }
 
 void ObjectView::UnbindView() {
-  LetGo();
+  ReleaseResources();
   BaseEntityView::UnbindView();
 }
 
 void ObjectView::OnCache() {
-  LetGo();
+  ReleaseResources();
   BaseEntityView::OnCache();
 }
 
@@ -61,7 +61,7 @@ bool ObjectView::HandleEvent(BaseEvent& event) {
   if (event.EventKey() != LMEvent_SkillBtnPressTick::Key) return false;
   const auto& press = event.As<LMEvent_SkillBtnPressTick>();
   if (press.entityID != EntID) return false;
-  if (press.IsSelf) OnPressTip(press.errorCode);
+  if (press.IsSelf) OnPressReply(press.errorCode);
   return true;
 }
 

@@ -13,25 +13,25 @@ struct LMEvent_MapItemShowName;
 struct LMEvent_SkillBtnPressTick;
 
 // The events that a view listens to, and the objects that it has taken from the pool.
-class ViewParts : public IGEventListener {
+class ViewResources : public IGEventListener {
  protected:
   void Listen(std::vector<eFakeEventIdDefs> keys);
-  Node* Take(const std::string& path, Node& parent);  // at the parent's centre; null: there is no such template
+  Node* AddObject(const std::string& path, Node& parent);  // at the parent's centre; null: there is no such template
   template <class Label>
-  Label* TakeLabel(const std::string& path) {
-    Node* const label = Take(path, ScreenRoot());
+  Label* AddLabel(const std::string& path) {
+    Node* const label = AddObject(path, ScreenRoot());
     return label ? &label->Require<Label>() : nullptr;
   }
-  void LetGo();  // detaches all events, and destroys all objects
+  void ReleaseResources();  // detaches all events, and destroys all objects
   static bool IsOwnHero(int64_t uin);
 
  private:
   static Node& ScreenRoot();
-  std::vector<eFakeEventIdDefs> heard;
-  std::vector<Weak<Node>> taken;
+  std::vector<eFakeEventIdDefs> eventKeys;
+  std::vector<Weak<Node>> addedObjects;
 };
 
-class ObjectView : public BaseEntityView, public ViewParts {
+class ObjectView : public BaseEntityView, public ViewResources {
  public:
   void UnbindView() override;
   void OnCache() override;
@@ -44,7 +44,7 @@ class ObjectView : public BaseEntityView, public ViewParts {
 
   // Gets these events for all entities, since the name of one hides the names of all others.
   virtual void OnShowName(const LMEvent_MapItemShowName& event);
-  virtual void OnPressTip(int /*code*/) {}  // the logic's answer to a press of the own hero
+  virtual void OnPressReply(int /*code*/) {}  // the logic's answer to a press of the own hero
 
   Weak<ObjectLabel> mNameCtrl;
 };

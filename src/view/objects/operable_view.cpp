@@ -22,7 +22,7 @@ bool CPlayerOprateViewBase::HandleEvent(BaseEvent& event) {
 
 void CPlayerOprateViewBase::CreateName() {
   constexpr const char* path = "Prefab/Map/Goods/Event_Name";
-  mNameCtrl = TakeLabel<CRoomObjEventName>(path);
+  mNameCtrl = AddLabel<CRoomObjEventName>(path);
   if (!mNameCtrl) return Diagnostic::Error("CPlayerOprateViewBase load Prefab error:{0} ", path);
   ResetName();
 }
@@ -34,7 +34,7 @@ void CPlayerOprateViewBase::ResetName() {
 // --- its tips
 
 void CPlayerOprateViewBase::CreateTips() {
-  mTips = TakeLabel<CRoomObjEventTips>("Prefab/Map/Goods/Event_Tips");
+  mTips = AddLabel<CRoomObjEventTips>("Prefab/Map/Goods/Event_Tips");
   ResetTips();
   SetTipsShow(false);
 }
@@ -47,10 +47,10 @@ void CPlayerOprateViewBase::SetTipsShow(bool show) {
   if (mTips) mTips->GetNode().SetActive(show);
 }
 
-void CPlayerOprateViewBase::ShowTipsTo(const LMEvent_OnPlalyerOprate& press) {
+void CPlayerOprateViewBase::ShowTipsIfOwnPress(const LMEvent_OnPlalyerOprate& press) {
   if (IsOwnHero(press.PlayerUin)) SetTipsShow(press.bShow);
 }
 
-Node* CPlayerOprateViewBase::TakeModel(std::string_view path) {
-  return path.empty() ? nullptr : Take(std::string(path), *child);
+Node* CPlayerOprateViewBase::AddModel(std::string_view path) {
+  return path.empty() ? nullptr : AddObject(std::string(path), *child);
 }

@@ -26,8 +26,8 @@ class CPlayerOprateViewBase : public ObjectView {
   void ResetName();
   void CreateTips();  // makes them, hidden
   bool AreTipsShown() const { return mTips && mTips->GetNode().IsActive(); }
-  void ShowTipsTo(const LMEvent_OnPlalyerOprate& press);  // does nothing if another hero has pressed
-  Node* TakeModel(std::string_view path);                 // null: the path is empty, or has no template
+  void ShowTipsIfOwnPress(const LMEvent_OnPlalyerOprate& press);  // does nothing if another hero has pressed
+  Node* AddModel(std::string_view path);                          // null: the path is empty, or has no template
 
   Weak<CRoomObjEventTips> mTips;
 

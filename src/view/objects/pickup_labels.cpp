@@ -13,12 +13,12 @@
 #include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
 
-static constexpr const char* forAnAd = "<color=#F6F074>   看视频</color>";
+static constexpr const char* adSuffix = "<color=#F6F074>   看视频</color>";
 
-static std::string Counted(const std::string& name, int count) {
+static std::string WithCount(const std::string& name, int count) {
   return count > 1 ? Format("{0}x{1}", name, count) : name;
 }
-static std::string Priced(const std::string& name, int price) {
+static std::string WithPrice(const std::string& name, int price) {
   return Format("{0} <color=#FFB600FF>{1}</color>", name, price);
 }
 
@@ -72,9 +72,9 @@ void CGameObjItemName::Init(const CGameObjFoodEntity4001& pickup, BaseEntityView
   const auto colored = [&](const std::string& text) { return MarlGameViewMgr::ItemNameFormat(text, item.iQuality); };
   const std::string name(item.sName);
   if (pickup.CanLookAd)
-    Text_Name->text = Format("{0}x{1}", colored(name), count) + forAnAd;
+    Text_Name->text = Format("{0}x{1}", colored(name), count) + adSuffix;
   else if (price > 0)
-    Text_Name->text = Priced(Counted(colored(name), count), price);
+    Text_Name->text = WithPrice(WithCount(colored(name), count), price);
   else
     Text_Name->text = colored(WeaponData::IsWeapon(item.iID) ? name : Format("{0}x{1}", name, count));
   Vector3& place = child->local.position;
@@ -104,17 +104,17 @@ void CGameObjItemName::ShowStats(const TItem& item) {
 
 void CGameObjSkillName::Init(const CGameObjFoodEntity6001& pickup, BaseEntityView& view) {
   objShow = &view;
-  const std::string name(pickup.Skill_Data->sSkillName), counted = Counted(name, pickup.dropData->SkillCout);
+  const std::string name(pickup.Skill_Data->sSkillName), counted = WithCount(name, pickup.dropData->SkillCout);
   const int price = pickup.dropData->SalePrice;
-  Text_Name->text = pickup.CanLookAd ? name + forAnAd : price > 0 ? Priced(counted, price) : counted;
+  Text_Name->text = pickup.CanLookAd ? name + adSuffix : price > 0 ? WithPrice(counted, price) : counted;
   Text_Des->text = name;
-  FitGround(*Image_BG, std::max(Text_Des->PreferredWidth(), Text_Name->PreferredWidth()));
+  FitBackground(*Image_BG, std::max(Text_Des->PreferredWidth(), Text_Name->PreferredWidth()));
 }
 
 void CGameObjBoxName::Init(const CGameObjFoodEntity7001& pickup, BaseEntityView& view) {
   objShow = &view;
   const std::string name(pickup.Box_Data->sDesc);
   const int price = pickup.dropData->SalePrice;
-  Text_Name->text = price > 0 ? Priced(name, price) : name;
-  FitGround(*Image_BG, Text_Name->PreferredWidth());
+  Text_Name->text = price > 0 ? WithPrice(name, price) : name;
+  FitBackground(*Image_BG, Text_Name->PreferredWidth());
 }

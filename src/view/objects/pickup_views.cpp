@@ -21,7 +21,7 @@
 
 // Follows the entity closely: at 55 rendered frames a second or fewer, it is always at the entity's place.
 void CGameObjFoodBaseView::Update() {
-  const EntityViewState* const shown = BaseEntSelf ? Shown() : nullptr;
+  const EntityViewState* const shown = BaseEntSelf ? EntityState() : nullptr;
   if (!shown) return;
   Transform world = GetNode().WorldTransform();
   if (UpdateSelf) world.position = world.position.Lerp(ToScene(shown->position), float(Time::Delta()) * 55);
@@ -31,15 +31,17 @@ void CGameObjFoodBaseView::Update() {
   GetNode().SetWorldTransform(world);
 }
 
-void OfferedView::ListenToOffers() { Listen({LMEvent_MapItemShowName::Key, LMEvent_SkillBtnPressTick::Key}); }
+void InteractivePickupView::ListenToPresses() {
+  Listen({LMEvent_MapItemShowName::Key, LMEvent_SkillBtnPressTick::Key});
+}
 
-void OfferedView::SetNameShow(bool show) {
+void InteractivePickupView::SetNameShow(bool show) {
   CGameObjFoodBaseView::SetNameShow(show);
   EffectShow(show);
 }
 
-void OfferedView::OnPressTip(int code) {
-  if (code == lacksGold) Say("金币数量不足！");
+void InteractivePickupView::OnPressReply(int code) {
+  if (code == notEnoughGold) Say("金币数量不足！");
 }
 
 // --- an item
@@ -85,7 +87,7 @@ void CGameObjFoodView4002::BindView(Ref<BaseEntity> entity) {
 }
 
 template <class WeaponRow>
-static std::string DropModelOf(const Row<WeaponRow>& weapon) {
+static std::string DropModelPath(const Row<WeaponRow>& weapon) {
   if (!weapon) return {};
   if (!weapon->sDropModelPath.empty()) return std::string(weapon->sDropModelPath);
   for (const auto path : Split(weapon->sModelPath, '|')) {
@@ -98,8 +100,8 @@ void CGameObjFoodView4002::MakeWeapon(int id) {
   constexpr int shownLarge[] = {80005, 82013, 82015, 83018, 83019, 83028};
   const auto& tables = CDTMgr::Instance();
   const std::string path = WeaponData::GetTypeByID(id) == WeaponType::Gun
-                               ? DropModelOf(tables.DT_Weapon_Remote.GetItemByID(id))
-                               : DropModelOf(tables.DT_Weapon_Near.GetItemByID(id));
+                               ? DropModelPath(tables.DT_Weapon_Remote.GetItemByID(id))
+                               : DropModelPath(tables.DT_Weapon_Near.GetItemByID(id));
   if (path.empty()) return Diagnostic::Error("[CGameObjFoodView4001]没有找到正确的掉落的武器的模型路径:{0}", id);
   const Node* const original = ResourceMgr::LoadGameObj(path);
   if (!original) return;
@@ -150,14 +152,14 @@ void CGameObjFoodView7001::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(entity);
   const auto& pickup = dynamic_cast<const CGameObjFoodEntity7001&>(*entity);
   if (!pickup.Box_Data) return Diagnostic::Error("CGameObjFoodView7001 Data == null");
-  Animat = LidOf(Take(std::string(pickup.Box_Data->sBoxModel), *meshparent));
+  Animat = LidOf(AddObject(std::string(pickup.Box_Data->sBoxModel), *meshparent));
   GetNode().local.rotation = {};
   CreateName<CGameObjBoxName>("Prefab/Food/box_item_name", pickup);
 }
 
-void CGameObjFoodView7001::OnPressTip(int code) {
-  if (code != lacksGold && Animat) Animat->Play("open");  // no other code comes: a box vanishes without opening
-  OfferedView::OnPressTip(code);
+void CGameObjFoodView7001::OnPressReply(int code) {
+  if (code != notEnoughGold && Animat) Animat->Play("open");  // no other code comes: a box vanishes without opening
+  InteractivePickupView::OnPressReply(code);
 }
 
 // --- what spells make

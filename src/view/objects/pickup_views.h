@@ -14,30 +14,30 @@ class CGameObjFoodBaseView : public ObjectView {  // gold, experience and energy
 };
 
 // The pickups that a hero takes by pressing the button.
-class OfferedView : public CGameObjFoodBaseView {
+class InteractivePickupView : public CGameObjFoodBaseView {
  public:
-  OfferedView() { AutoDeleteView = true; }
+  InteractivePickupView() { AutoDeleteView = true; }
   void SetNameShow(bool show) override;
   void EffectShow(bool show) { effectparent->SetActive(show); }  // the glow, which is visible while the name is
 
  protected:
   template <class Label, class Pickup>
   void CreateName(const char* path, const Pickup& pickup) {  // hidden until the own hero is in reach
-    auto* const label = TakeLabel<Label>(path);
+    auto* const label = AddLabel<Label>(path);
     if (label) label->Init(pickup, *this);
     mNameCtrl = label;
     SetNameShow(false);
-    ListenToOffers();
+    ListenToPresses();
   }
-  void OnPressTip(int code) override;
-  static constexpr int lacksGold = 1;  // the only code that the logic sends for pickups
+  void OnPressReply(int code) override;
+  static constexpr int notEnoughGold = 1;  // the only code that the logic sends for pickups
 
  private:
-  void ListenToOffers();
+  void ListenToPresses();
   Child<Node> effectparent{this, "effectparent"};
 };
 
-class CGameObjFoodView4001 : public OfferedView {  // an item
+class CGameObjFoodView4001 : public InteractivePickupView {  // an item
  public:
   void BindView(Ref<BaseEntity> entity) override;
 
@@ -64,7 +64,7 @@ class CGameObjFoodView4002 : public CGameObjFoodView4001 {  // a weapon, which b
   bool isUp = false;                        // the model is rising
 };
 
-class CGameObjFoodView6001 : public OfferedView {  // a skill
+class CGameObjFoodView6001 : public InteractivePickupView {  // a skill
  public:
   void BindView(Ref<BaseEntity> entity) override;
 
@@ -72,12 +72,12 @@ class CGameObjFoodView6001 : public OfferedView {  // a skill
   Child<SpriteRenderer> sprite{this, "meshparent/sprite"};
 };
 
-class CGameObjFoodView7001 : public OfferedView {  // a box
+class CGameObjFoodView7001 : public InteractivePickupView {  // a box
  public:
   void BindView(Ref<BaseEntity> entity) override;
 
  private:
-  void OnPressTip(int code) override;
+  void OnPressReply(int code) override;
   Child<Node> meshparent{this, "meshparent"};
   Weak<Animator> Animat;
 };

@@ -11,7 +11,7 @@ static std::string ThemedPath(int id) {
 }
 static std::string CommonPath(const std::string& name) { return "Images/Map0101/Base/" + name; }
 
-static void Dress(MeshRenderer& box, int id) {
+static void SetThemeTexture(MeshRenderer& box, int id) {
   box.OwnMaterial().properties["_MainTex"] = ResourceManager::Load<Texture>(ThemedPath(id));
 }
 
@@ -21,10 +21,10 @@ void CRoomObjGoodView10000::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(entity);
   constexpr int firstLook = 10000;
   const auto* const wall = dynamic_cast<const CRoomObjGoodEntity10000*>(entity.Get());
-  Dress(*box, firstLook + (wall ? wall->RandWallSpriteIndex : 0));
+  SetThemeTexture(*box, firstLook + (wall ? wall->RandWallSpriteIndex : 0));
 }
 
-void CRoomObjGoodView10000::Continue(Vector3 step) {
+void CRoomObjGoodView10000::AddBlocks(Vector3 step) {
   const auto* const wall = dynamic_cast<const CRoomObjGoodEntity10001*>(BaseEntSelf.Get());
   const int length = wall ? wall->Length() : 1;
   Transform place = box->GetNode().WorldTransform();
@@ -36,19 +36,19 @@ void CRoomObjGoodView10000::Continue(Vector3 step) {
 
 void CRoomObjGoodView10001::BindView(Ref<BaseEntity> entity) {
   CRoomObjGoodView10000::BindView(std::move(entity));
-  Continue({0, 0, 1});
+  AddBlocks({0, 0, 1});
 }
 
 void CRoomObjGoodView10002::BindView(Ref<BaseEntity> entity) {
   CRoomObjGoodView10000::BindView(std::move(entity));
-  Continue({1, 0, 0});
+  AddBlocks({1, 0, 0});
 }
 
 // --- what stands between them
 
 void CRoomObjGoodView10200::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(entity);
-  Dress(*box, entity->IDType);
+  SetThemeTexture(*box, entity->IDType);
 }
 
 void CRoomObjGoodView10300::BindView(Ref<BaseEntity> entity) {
@@ -58,7 +58,7 @@ void CRoomObjGoodView10300::BindView(Ref<BaseEntity> entity) {
 
 void CRoomObjGoodView10300::DoGood() {
   const int id = BaseEntSelf->IDType;
-  Dress(*box, id >= 10320 && id <= 10329 ? 10300 : id);  // these ten kinds of boxes share one picture
+  SetThemeTexture(*box, id >= 10320 && id <= 10329 ? 10300 : id);  // these ten kinds of boxes share one picture
 }
 
 // --- the floor

@@ -12,7 +12,7 @@ class CRoomObjGoodView10000 : public BaseEntityView {  // a block of the outer w
   void BindView(Ref<BaseEntity> entity) override;
 
  protected:
-  void Continue(Vector3 step);  // adds the other blocks of a longer wall
+  void AddBlocks(Vector3 step);  // adds the other blocks of a longer wall
   Child<Node> child{this, "child"};
   Child<MeshRenderer> box{this, "child/box"};
 };

@@ -21,7 +21,7 @@ void CRoomObjGoodViewBreakBase::BindView(Ref<BaseEntity> entity) {
   Listen({LMEvent_GoodBreakStateChange::Key, LMEvent_MapItemShowName::Key, LMEvent_SkillBtnPressTick::Key});
   _ani_Drop->SetController(ResourceMgr::LoadRes<AnimationController>("animator/FellGoodCtrl"));
   _ani_Drop->SetEnabled(false);
-  auto* const label = TakeLabel<CRoomObjBreakName>("Prefab/Map/Goods/Fell_Name");
+  auto* const label = AddLabel<CRoomObjBreakName>("Prefab/Map/Goods/Fell_Name");
   if (!label) return Diagnostic::Error("{0} has no name label", entity->IDType);
   const auto* const resource = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(entity.Get());
   if (resource && resource->good_cfg) label->Init(std::string(resource->good_cfg->sNotes), *this);
@@ -30,11 +30,11 @@ void CRoomObjGoodViewBreakBase::BindView(Ref<BaseEntity> entity) {
 }
 
 bool CRoomObjGoodViewBreakBase::HandleEvent(BaseEvent& event) {
-  if (event.EventKey() == LMEvent_GoodBreakStateChange::Key) return OnBlow(event.As<LMEvent_GoodBreakStateChange>());
+  if (event.EventKey() == LMEvent_GoodBreakStateChange::Key) return OnToolHit(event.As<LMEvent_GoodBreakStateChange>());
   return ObjectView::HandleEvent(event);
 }
 
-bool CRoomObjGoodViewBreakBase::OnBlow(const LMEvent_GoodBreakStateChange& event) {
+bool CRoomObjGoodViewBreakBase::OnToolHit(const LMEvent_GoodBreakStateChange& event) {
   if (event.entityID != EntID) return false;
   if (event.curBlood < 1) {
     OnDead();
@@ -46,7 +46,7 @@ bool CRoomObjGoodViewBreakBase::OnBlow(const LMEvent_GoodBreakStateChange& event
   return true;
 }
 
-void CRoomObjGoodViewBreakBase::OnPressTip(int code) {
+void CRoomObjGoodViewBreakBase::OnPressReply(int code) {
   // Other codes are the id of the tool that is needed. The logic sends only these and CannotBeTaken.
   enum { NeedsAxe = 1, CannotBeTaken = 3, NeedsPickaxe = 4 };
   constexpr const char* needs = "我可能需要一把{0}才行！";
@@ -83,7 +83,7 @@ void CRoomObjGoodView10304::BindView(Ref<BaseEntity> entity) {
   CRoomObjGoodViewBreakBase::BindView(entity);
   const auto* const ore = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(entity.Get());
   if (!ore || !ore->good_cfg) return Diagnostic::Error("CRoomObjGoodView10304 error");
-  Take(std::string(ore->good_cfg->sModelPath), *Obj);
+  AddObject(std::string(ore->good_cfg->sModelPath), *Obj);
   OnSetShow(true);
 }
 
@@ -92,14 +92,14 @@ void CRoomObjGoodView10304::OnSetShow(bool stands) {
   Obj_Dead->SetActive(!stands);
 }
 
-static void PlayAt(const Node& place, int effect) {
+static void PlayEffectAt(const Node& place, int effect) {
   const Transform world = place.WorldTransform();
   MarlGameViewMgr::Get().EffPlay(effect, world.position, world.rotation, 0);
 }
 
-void CRoomObjGoodView10304::OnBeHited() { PlayAt(GetNode(), 4000215); }
+void CRoomObjGoodView10304::OnBeHited() { PlayEffectAt(GetNode(), 4000215); }
 
 void CRoomObjGoodView10304::OnDead() {
   OnSetShow(false);
-  PlayAt(GetNode(), 4000216);
+  PlayEffectAt(GetNode(), 4000216);
 }

@@ -24,10 +24,10 @@ class CRoomObjGoodViewBreakBase : public ObjectView {
  protected:
   virtual void OnBeHited() {}
   virtual void OnDead() {}
-  void OnPressTip(int code) override;
+  void OnPressReply(int code) override;
 
  private:
-  bool OnBlow(const LMEvent_GoodBreakStateChange& event);
+  bool OnToolHit(const LMEvent_GoodBreakStateChange& event);
   Child<Animator> _ani_Drop{this, "child"};  // shakes with each blow
 };
 

@@ -260,7 +260,7 @@ TEST_F(BagPlay, PicksUpADiscardedToolInTheTown) {
   bag.Discard(*bag.GetModuleData().At(6));
   Frames(10);
   EXPECT_TRUE(account.bag.empty());
-  const Vector3 place = MarlGameViewMgr::Get().HostView()->GetNode().WorldTransform().position;
+  const Vector3 place = MarlGameViewMgr::Get().OwnHeroView()->GetNode().WorldTransform().position;
   hand.WalkTo({place.x, 0, place.z - 4});
   hand.WalkTo(place);
   hand.PressContextButton();

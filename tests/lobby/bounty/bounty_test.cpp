@@ -190,8 +190,8 @@ TEST_F(BountyTest, ShowsEachNewAcquaintanceAlsoAfterARun) {
   EXPECT_THAT(hand.ReadScreen(), Contains("胖哒"));
   Press("返回");
   EXPECT_THAT(hand.ReadScreen(), Contains("慕斯"));
-  App_Panel::Instance().LeaveScene();
-  App_Panel::Instance().ComeHome();
+  App_Panel::Instance().CloseSceneWindows();
+  App_Panel::Instance().ShowTownWindows();
   Frames();
   EXPECT_THAT(hand.ReadScreen(), Contains("墨家小飞"));
   Press("返回");
@@ -217,7 +217,9 @@ TEST_F(BountyTest, GivesAGiftToThePersonAtTheHero) {
   player.EnterTown();
   App_Panel::Instance().ShowWindow(WindowID_Lobby);
   Pass(6);  // until the loading window has gone
-  const auto place = [] { return MarlGameViewMgr::Get().ViewOfConfig(gardener)->GetNode().WorldTransform().position; };
+  const auto place = [] {
+    return MarlGameViewMgr::Get().FindViewByConfigID(gardener)->GetNode().WorldTransform().position;
+  };
   hand.WalkTo({place().x, 0, -8.5f});                // along the street south of the houses
   for (int i = 0; i < 5; ++i) hand.WalkTo(place());  // the person walks on until they meet
   for (BackPack_Item* const box : Node::Find("UIRoot")->GetAllBelow<BackPack_Item>()) {
@@ -289,8 +291,8 @@ TEST_F(BountyTest, PutsThePeopleOfTasksIntoTheRun) {
   CGameBoot::Instance()->EnterToBattle();
   while (CGameBoot::Instance()->IsSwitching() || IsOpen(WindowID_Loading)) Frame();
   Frames(200);
-  EXPECT_TRUE(MarlGameViewMgr::Get().ViewOfConfig(10900));  // the cage with the trader
-  const BaseEntityView& wanderer = *MarlGameViewMgr::Get().ViewOfConfig(2003);
+  EXPECT_TRUE(MarlGameViewMgr::Get().FindViewByConfigID(10900));  // the cage with the trader
+  const BaseEntityView& wanderer = *MarlGameViewMgr::Get().FindViewByConfigID(2003);
   WorldMgr::Get()->EntHost()->SetPosition(wanderer.BaseEntSelf->Position() - TSVector{1, 0, 0});
   TSVector2 step;
   FrameSyncMgr::pilot = [&](PlayerInput& input) { input.inputDir = std::exchange(step, {}); };

@@ -1258,7 +1258,7 @@ TEST_F(LoginTest, EndsAScriptedWalkWhenThePlayerIsLoggedOut) {
   LogIn("player_1");
   server.Push(Login_Module::Uin, E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
   hand.WalkTo({40, 0, 0});  // also returns when there is no hero any more
-  EXPECT_FALSE(MarlGameViewMgr::Get().HostView());
+  EXPECT_FALSE(MarlGameViewMgr::Get().OwnHeroView());
 }
 
 TEST(Login, RemembersTheAccountAtTheNextStart) {

@@ -192,7 +192,7 @@ TEST_F(TeamTest, BringsTheCaptainsTasksFavourAndTrophiesIntoTheBattle) {
   Rooms().SendPvpMatchStartReq();
   for (int i = 0; i < 3000 && !Battle_Module::IsTeamMode(); ++i) Frame();
   Pass(8);
-  for (const int id : {wanderer, cage}) EXPECT_TRUE(MarlGameViewMgr::Get().ViewOfConfig(id)) << id;
+  for (const int id : {wanderer, cage}) EXPECT_TRUE(MarlGameViewMgr::Get().FindViewByConfigID(id)) << id;
   Player& hero = *WorldMgr::Get()->EntHost();
   EXPECT_EQ(hero.BattleData().GetNpcFavoLevelById(traveller), 1);
   EXPECT_EQ(hero.nMaxCupID, cup);
@@ -229,7 +229,7 @@ TEST_F(TeamTest, BlocksTheTownFromTheCallToABattleUntilThePlayerGivesUp) {
   CreateRoom();
   App_Panel& windows = App_Panel::Instance();
   windows.ShowCommonPopPanel("", "服务器没有响应,请重试", {});
-  windows.AskInScene("", "加速建造", {});
+  windows.ShowSceneQuestion("", "加速建造", {});
   const auto start = ::Make<TNotifyPvpMatchStart>();
   start->sPvpUrl = "127.0.0.1:9";  // no server has this address
   server.Push(own, E_MSG_ID_PUSH_PVP_MATCH_START, *start);

@@ -47,8 +47,8 @@ namespace {
 
 // The hero walks along the street south of the houses until he is below the thing.
 const Node& WalkUpTo(Hand& hand, int id) {
-  const Node& thing = MarlGameViewMgr::Get().ViewOfConfig(id)->GetNode();
-  const Vector3 hero = MarlGameViewMgr::Get().HostView()->GetNode().WorldTransform().position;
+  const Node& thing = MarlGameViewMgr::Get().FindViewByConfigID(id)->GetNode();
+  const Vector3 hero = MarlGameViewMgr::Get().OwnHeroView()->GetNode().WorldTransform().position;
   constexpr float street = -8.5f;
   hand.WalkTo({hero.x, 0, street});
   hand.WalkTo({thing.WorldTransform().position.x, 0, street});
@@ -78,7 +78,7 @@ struct LivingTown : LobbyTest {
     Pass(0.5);
   }
   static int MarkOver(int npc) {  // the NPCHintState that the mark over this person shows; 0: no mark
-    const Vector3 place = MarlGameViewMgr::Get().ViewOfConfig(npc)->GetNode().WorldTransform().position;
+    const Vector3 place = MarlGameViewMgr::Get().FindViewByConfigID(npc)->GetNode().WorldTransform().position;
     for (const NpcHintView* const mark : MarlGameViewMgr::Get().EffectPoolRoot()->GetAllBelow<NpcHintView>()) {
       const Vector3 way = mark->GetNode().WorldTransform().position - place;
       if (Vector3{way.x, 0, way.z}.Length() > 0.5f) continue;
@@ -715,7 +715,7 @@ TEST(TownThreads, MakeNoDifferenceToWhatAPlayerSees) {
     player.Pass(0.5);
     std::string end;
     for (const std::string& text : hand.ReadScreen()) end += text + '\n';
-    const Vector3 place = MarlGameViewMgr::Get().HostView()->GetNode().WorldTransform().position;
+    const Vector3 place = MarlGameViewMgr::Get().OwnHeroView()->GetNode().WorldTransform().position;
     ends.insert(end + Format("{0} {1}", place.x, place.z));
   }
   EXPECT_EQ(ends.size(), 1u) << *ends.begin() << "\n---\n" << *ends.rbegin();

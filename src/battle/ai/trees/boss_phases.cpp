@@ -112,7 +112,7 @@ BehaviorNode AIBehaviorTree_boss::Build() {
 BehaviorNode AIBehaviorTree_boss::GetBossSkill(std::string_view id) {
   const auto skill = std::ranges::find(behaviorsDict, id, &Skills::value_type::first);
   if (skill != behaviorsDict.end()) return skill->second;
-  if (id != endOfSequence.first) ReportOnce(id, Format("boss {0} has no skill {1}", Entity->IDType, id).c_str());
+  if (id != endOfSequence.first) LogErrorOnce(id, Format("boss {0} has no skill {1}", Entity->IDType, id).c_str());
   return nullptr;
 }
 
