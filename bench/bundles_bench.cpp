@@ -13,7 +13,7 @@ void KnownPicture(benchmark::State& state) {
   std::string lines;
   for (int i = 0; i < 500; ++i) lines += "Sprite icon_" + std::to_string(i) + "\n";
   packed.Write("images_itemicon", lines);
-  packed.Open("Bundle images_itemicon\n");
+  packed.UseManifest("Bundle images_itemicon\n");
   std::vector<Ref<Sprite>> shown;
   for (int i = 0; i < 500; ++i)
     shown.push_back(ResourceManager::Load<Sprite>("Images/ItemIcon/icon_" + std::to_string(i)));

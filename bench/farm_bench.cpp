@@ -24,8 +24,8 @@ void FarmFrame(benchmark::State& state) {
   });
   LobbyPlayer player(server.port, 77, [&] { server.PollUntilIdle(); });
   player.EnterTown();
-  player.Pass(5);
-  for (auto _ : state) player.Frame(0.066);
+  player.RunSeconds(5);
+  for (auto _ : state) player.RunFrame(0.066);
 }
 BENCHMARK(FarmFrame)->Arg(0)->Arg(18)->Unit(benchmark::kMicrosecond);
 

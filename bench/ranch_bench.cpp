@@ -12,14 +12,14 @@
 namespace {
 
 // 20 animals, 30 droppings, and the hero in the middle of them. Target: 50 us.
-class Ranch : BareStage {
+class Ranch : ViewStage {
  public:
   Ranch() {
     RegisterRanchTemplates();
     RegisterDroppingLabel();
     CGameBootState::SceneState = ESceneState::Lobby;
     Node::Create("SoundMgr").Add<CSoundMgr>();
-    EnterOwnHero({-17, 0, 9});
+    AddOwnHero({-17, 0, 9});
     auto& data = Rangeland_Module::GetModule().GetModuleData();
     data.usShitNum = 30;
     for (int slot = 1; slot <= 20; ++slot) {
@@ -36,7 +36,7 @@ class Ranch : BareStage {
     CGameBootState::SceneState = ESceneState::None;
     ModuleBase::ClearAllData();
   }
-  void Show() { Frame(0.0165); }
+  void Show() { RunFrame(0.0165); }
 };
 
 void RanchPicture(benchmark::State& state) {

@@ -11,25 +11,25 @@
 namespace {
 
 // Four heroes with their bars, 96 monsters, 400 bullets in flight, and 50 names over things.
-class Crowd : BareStage {
+class Crowd : ViewStage {
  public:
   Crowd() {
     CGameBootState::SceneState = ESceneState::Battle;
-    EnterOwnHero();
-    for (int i = 1; i < 4; ++i) Enter<Player>(ETypeEntity::Hero, 1001, {i, 0, 0});
-    for (int i = 0; i < 96; ++i) Enter<MonsterEntity>(ETypeEntity::Monster, 100101, {i % 10, 0, i / 10});
-    for (int i = 0; i < 400; ++i) Enter(ETypeEntity::Bullet, 80001001, {i % 20, 0, i / 20});
+    AddOwnHero();
+    for (int i = 1; i < 4; ++i) AddEntity<Player>(ETypeEntity::Hero, 1001, {i, 0, 0});
+    for (int i = 0; i < 96; ++i) AddEntity<MonsterEntity>(ETypeEntity::Monster, 100101, {i % 10, 0, i / 10});
+    for (int i = 0; i < 400; ++i) AddEntity(ETypeEntity::Bullet, 80001001, {i % 20, 0, i / 20});
     for (int i = 0; i < 50; ++i) {
       const auto label = views.ObjCache().Get("Prefab/Map/Goods/Event_Name");
-      label->GetNode().Require<CRoomObjEventName>().Init("name", *views.FindView(shown.rbegin()->first - i));
+      label->GetNode().Require<CRoomObjEventName>().Init("name", *views.FindView(viewStates.rbegin()->first - i));
     }
   }
   ~Crowd() { CGameBootState::SceneState = ESceneState::None; }
   void LogicFrame() {  // all of them move
-    for (auto& [id, entity] : shown) entity.position.x += 0.3_fp;
-    Publish();
+    for (auto& [id, entity] : viewStates) entity.position.x += 0.3_fp;
+    PublishViewStates();
   }
-  void Show() { Frame(0.0165); }
+  void Show() { RunFrame(0.0165); }
 };
 
 // Each fourth rendered frame follows a logic frame, in which everybody has moved. Target: 60 us.

@@ -39,14 +39,14 @@ class Crowd {
       mate->PlayerUinID = 100 + i;
       mate->InitWeapon();
     }
-    run.InTeam();
+    run.SetTeamBattle();
   }
 
   void Frame() {
     Refill();
     ReceiveInputs();
     run.Step();
-    run.Forget();
+    run.ClearEvents();
   }
   void Hit(std::size_t targets) {  // puts each bullet onto one of the first "targets" monsters
     const auto all = run.World().GetMonsters();

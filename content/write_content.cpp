@@ -31,7 +31,7 @@
 
 namespace fs = std::filesystem;
 
-static std::string Read(const fs::path& path) {
+static std::string ReadFile(const fs::path& path) {
   std::ifstream file(path, std::ios::binary);
   if (!file) throw Failure("cannot be read");
   std::ostringstream bytes;
@@ -47,7 +47,7 @@ static void Write(const fs::path& path, const std::string& bytes) {
 }
 
 // A reader of JSON keeps only the last of two members with the same name, so the first would be lost.
-static void RefuseTwins(const std::string& text) {
+static void RejectDuplicateKeys(const std::string& text) {
   std::vector<std::set<std::string>> names;  // of the objects that are open, the innermost last
   using Event = nlohmann::json::parse_event_t;
   std::ignore = nlohmann::json::parse(text, [&](int, Event event, const nlohmann::json& name) {
@@ -62,7 +62,7 @@ static void RefuseTwins(const std::string& text) {
 
 static void PackSkills(const std::string& text, const fs::path& target) {
   const Json skills = Json::Parse(text);
-  RefuseTwins(text);
+  RejectDuplicateKeys(text);
   for (const auto& [id, fields] : skills.Fields()) {
     if (id == "//") continue;
     QVSkillEditor::Skill skill;
@@ -154,7 +154,7 @@ int main(int count, char** arguments) {
   if (count != 4) return std::cerr << "write_content SOURCE LIST TARGET\n", 2;
   const fs::path source = arguments[1], target = arguments[3];
   std::set<fs::path> files;  // sorted, so that every build packs the same bytes
-  std::istringstream list(Read(arguments[2]));
+  std::istringstream list(ReadFile(arguments[2]));
   for (std::string name; std::getline(list, name);) files.insert(name);
   std::string config;
   ConfigRows rows;
@@ -172,7 +172,7 @@ int main(int count, char** arguments) {
   const auto pack = [&](const fs::path& name) {
     const fs::path folder = *name.begin();
     try {
-      const std::string bytes = Read(source / name);
+      const std::string bytes = ReadFile(source / name);
       std::string text = bytes;
       std::erase(text, '\r');  // of line ends from Windows
       if (folder == "config") {

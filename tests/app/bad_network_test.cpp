@@ -43,11 +43,11 @@ namespace {
 using std::chrono::steady_clock;
 
 std::atomic<int> lookups = 0;
-std::vector<IpAddress> NeverFind(const std::string&) {  // never returns, so its thread outlives the test
+std::vector<IpAddress> NeverResolve(const std::string&) {  // never returns, so its thread outlives the test
   ++lookups;
   for (;;) std::this_thread::sleep_for(std::chrono::hours(1));
 }
-std::vector<IpAddress> CountAndFind(const std::string& host) {
+std::vector<IpAddress> ResolveAndCount(const std::string& host) {
   ++lookups;
   return ResolveHost(host);
 }
@@ -56,8 +56,8 @@ struct Client;
 struct Trouble {
   const char* name;
   void (*begin)(Client& client);
-  double patience;  // s of the game, until the player has to get a message
-  int sent;         // the most datagrams, connections and lookups from then on
+  double maxSeconds;  // s of the game, until the player has to get a message
+  int maxSent;        // the most datagrams, connections and lookups from then on
 };
 
 struct Client {
@@ -65,15 +65,15 @@ struct Client {
   ManualClock clock{0};
   std::optional<LobbyServer> lobby{std::in_place};
   std::optional<BattleRoom> room;
-  std::atomic<int> tick = 0;  // of the battle
-  bool closes = false;        // the lobby closes each connection at once
-  bool silent = false;        // no datagram passes between the client and the room
-  bool frozen = false;        // the room sends acknowledgements, but no messages
-  int framesToAnswer = 1;     // the room is polled once in so many rendered frames
-  int datagrams = 0;          // to the room, while it is silent
+  std::atomic<int> tick = 0;       // of the battle
+  bool closesConnections = false;  // the lobby closes each connection at once
+  bool dropsDatagrams = false;     // no datagram passes between the client and the room
+  bool dropsMessages = false;      // the room sends acknowledgements, but no messages
+  int framesPerPoll = 1;           // the room is polled once in so many rendered frames
+  int droppedDatagrams = 0;        // to the room, while it is silent
   int frames = 0;
-  steady_clock::duration longest{};  // of a rendered frame, in real time
-  Hand hand{[this] { Frame(); }};
+  steady_clock::duration longestFrame{};  // of a rendered frame, in real time
+  Hand hand{[this] { RunFrame(); }};
 
   explicit Client(eDemoThreadMode threads = eDemoThreadMode::L_M_N) {
     lookups = 0;
@@ -86,12 +86,13 @@ struct Client {
     Login_Module::Uin = uin;
     LoadSampleGame();
     RegisterScenes();
-    BootWithoutLogin([this] { Frame(); });
+    BootWithoutLogin([this] { RunFrame(); });
     RecordFailures();
     CGameBoot::Instance()->EnterToLobby();
-    Frame();
+    RunFrame();
     NetWorkMgr::Instance()->ConnectedToServer();
-    EXPECT_TRUE(Until(60, [&] { return lobby->connectionCount == 1 && NetWorkMgr::IsConnected() && !Switches(); }));
+    EXPECT_TRUE(
+        RunUntil(60, [&] { return lobby->connectionCount == 1 && NetWorkMgr::IsConnected() && !IsSwitching(); }));
   }
   ~Client() {
     Engine::Quit();
@@ -104,69 +105,69 @@ struct Client {
     Clock::Set(nullptr);
   }
 
-  void Frame() {
+  void RunFrame() {
     clock.AdvanceNs(16'000'000);
     const auto start = steady_clock::now();
     Engine::RunFrame();
-    longest = std::max(longest, steady_clock::now() - start);
+    longestFrame = std::max(longestFrame, steady_clock::now() - start);
     if (lobby) {
       lobby->Poll();
-      if (closes) lobby->DisconnectAll();
+      if (closesConnections) lobby->DisconnectAll();
     }
-    if (room && ++frames % framesToAnswer == 0) room->Poll();
+    if (room && ++frames % framesPerPoll == 0) room->Poll();
     std::this_thread::sleep_for(std::chrono::milliseconds(2));
   }
   template <class Condition>
-  bool Until(double seconds, Condition condition) {
-    for (const int64_t end = clock.MonotonicNs() + int64_t(seconds * 1e9); !condition(); Frame()) {
+  bool RunUntil(double seconds, Condition condition) {
+    for (const int64_t end = clock.MonotonicNs() + int64_t(seconds * 1e9); !condition(); RunFrame()) {
       if (clock.MonotonicNs() > end) return false;
     }
     return true;
   }
-  void Pass(double seconds) {
-    Until(seconds, [] { return false; });
+  void RunSeconds(double seconds) {
+    RunUntil(seconds, [] { return false; });
   }
-  static bool Switches() { return CGameBoot::Instance()->IsSwitching(); }
+  static bool IsSwitching() { return CGameBoot::Instance()->IsSwitching(); }
   // The player sees a message with buttons, such as the question whether to try again.
-  static bool Asks() { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel); }
-  int Sent() const { return datagrams + lookups + (lobby ? lobby->connectionCount - 1 : 0); }
+  static bool IsQuestionOpen() { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel); }
+  int SentCount() const { return droppedDatagrams + lookups + (lobby ? lobby->connectionCount - 1 : 0); }
 
   void StartMatch(const std::string& host) {
-    room.emplace(BattleRoom::CreateRoomInfo(*RoomOf({uin}), 17),
+    room.emplace(BattleRoom::CreateRoomInfo(*MakeLobbyRoom({uin}), 17),
                  SimulatedLink([this](bool toServer, std::string_view datagram) {
-                   datagrams += toServer && silent;
-                   const bool isHeld = frozen && !toServer && datagram[1] == eRUDP_CS_DATA;
-                   return silent || isHeld ? SimulatedLink::Drop : SimulatedLink::Pass;
+                   droppedDatagrams += toServer && dropsDatagrams;
+                   const bool isHeld = dropsMessages && !toServer && datagram[1] == eRUDP_CS_DATA;
+                   return dropsDatagrams || isHeld ? SimulatedLink::Drop : SimulatedLink::Pass;
                  }));
     const auto start = Make<TNotifyPvpMatchStart>();
     start->sPvpUrl = host + ":" + std::to_string(room->Port());
     lobby->Write(LobbyServer::EncodeMessage(E_MSG_ID::E_MSG_ID_PUSH_PVP_MATCH_START, *start));
   }
-  void EnterTunnel() {
+  void LoseNetwork() {
     IsNetworkReachable = [] { return false; };
-    SocketConnection::Resolve = NeverFind;
-    silent = true;
+    SocketConnection::Resolve = NeverResolve;
+    dropsDatagrams = true;
   }
-  void EndLobby() {
-    SocketConnection::Resolve = CountAndFind;  // each attempt to connect begins with a lookup
+  void StopLobby() {
+    SocketConnection::Resolve = ResolveAndCount;  // each attempt to connect begins with a lookup
     lobby.reset();
   }
-  void Battle() {
+  void EnterBattle() {
     StartMatch("127.0.0.1");
-    ASSERT_TRUE(Until(120, [&] { return Battle_Module::IsTeamMode() && tick > 30; }));
+    ASSERT_TRUE(RunUntil(120, [&] { return Battle_Module::IsTeamMode() && tick > 30; }));
   }
 };
 
 constexpr Trouble troubles[] = {
-    {"TheTownInATunnel", [](Client& client) { client.EnterTunnel(); }, 30, 4},
-    {"ALobbyThatRefuses", [](Client& client) { client.EndLobby(); }, 5, 10},
-    {"ALobbyThatCloses", [](Client& client) { client.closes = true; }, 5, 10},
-    {"ABattleInATunnel", [](Client& client) { client.Battle(), client.EnterTunnel(); }, 15, 800},
-    {"ARoomThatFallsSilent", [](Client& client) { client.Battle(), client.silent = true; }, 15, 800},
-    {"ARoomThatRefuses", [](Client& client) { client.Battle(), client.room.reset(); }, 15, 0},
-    {"ARoomThatCloses", [](Client& client) { client.Battle(), client.room->Close(); }, 2, 0},
+    {"TheTownInATunnel", [](Client& client) { client.LoseNetwork(); }, 30, 4},
+    {"ALobbyThatRefuses", [](Client& client) { client.StopLobby(); }, 5, 10},
+    {"ALobbyThatCloses", [](Client& client) { client.closesConnections = true; }, 5, 10},
+    {"ABattleInATunnel", [](Client& client) { client.EnterBattle(), client.LoseNetwork(); }, 15, 800},
+    {"ARoomThatFallsSilent", [](Client& client) { client.EnterBattle(), client.dropsDatagrams = true; }, 15, 800},
+    {"ARoomThatRefuses", [](Client& client) { client.EnterBattle(), client.room.reset(); }, 15, 0},
+    {"ARoomThatCloses", [](Client& client) { client.EnterBattle(), client.room->Close(); }, 2, 0},
     {"ARoomThatIsNowhere",
-     [](Client& client) { SocketConnection::Resolve = NeverFind, client.StartMatch("battle.example"); }, 15, 4},
+     [](Client& client) { SocketConnection::Resolve = NeverResolve, client.StartMatch("battle.example"); }, 15, 4},
 };
 
 class BadNetwork : public testing::TestWithParam<Trouble> {};
@@ -180,13 +181,13 @@ TEST_P(BadNetwork, TellsThePlayerWithinSecondsAndNeverStopsThePicture) {
   for (int tries = 0; tries < 3 && longest >= mostOfAFrame; ++tries) {  // on a busy machine, a frame may take long, too
     Client client;
     GetParam().begin(client);
-    client.longest = {};
-    EXPECT_TRUE(client.Until(GetParam().patience, Client::Asks));
+    client.longestFrame = {};
+    EXPECT_TRUE(client.RunUntil(GetParam().maxSeconds, Client::IsQuestionOpen));
     client.hand.Press("取消");  // leaves the battle; in the town, tries again
-    client.Pass(5);
-    EXPECT_FALSE(Battle_Module::IsTeamMode() || Client::Switches());
-    EXPECT_LE(client.Sent(), GetParam().sent);
-    longest = client.longest;
+    client.RunSeconds(5);
+    EXPECT_FALSE(Battle_Module::IsTeamMode() || Client::IsSwitching());
+    EXPECT_LE(client.SentCount(), GetParam().maxSent);
+    longest = client.longestFrame;
   }
   EXPECT_LT(longest, mostOfAFrame);
 }
@@ -194,67 +195,67 @@ TEST_P(BadNetwork, TellsThePlayerWithinSecondsAndNeverStopsThePicture) {
 // If the question stayed open after the run was won, its button would lead to the town without the rewards.
 TEST(SilentRoom, AsksThePlayerWhetherHeLeavesUntilItAnswersOrTheRunIsWon) {
   Client client;
-  client.Battle();
+  client.EnterBattle();
   for (int silences = 0; silences < 2; ++silences) {
-    client.silent = true;
-    client.Pass(10);
-    EXPECT_TRUE(Client::Asks());
-    client.silent = false;
-    client.Pass(2);
-    EXPECT_FALSE(Client::Asks());
+    client.dropsDatagrams = true;
+    client.RunSeconds(10);
+    EXPECT_TRUE(Client::IsQuestionOpen());
+    client.dropsDatagrams = false;
+    client.RunSeconds(2);
+    EXPECT_FALSE(Client::IsQuestionOpen());
   }
-  client.silent = true;
-  client.Pass(10);
-  EXPECT_TRUE(Client::Asks());
+  client.dropsDatagrams = true;
+  client.RunSeconds(10);
+  EXPECT_TRUE(Client::IsQuestionOpen());
   X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .OutBPItems = {{.Numebr = 2, .IiD = 30101}}});
-  client.Pass(1);
-  EXPECT_FALSE(Client::Asks());
+  client.RunSeconds(1);
+  EXPECT_FALSE(Client::IsQuestionOpen());
   client.hand.Press("领取");
-  client.Pass(5);
+  client.RunSeconds(5);
   EXPECT_TRUE(CGameBoot::IsLobbyState());
-  EXPECT_FALSE(Client::Asks());
+  EXPECT_FALSE(Client::IsQuestionOpen());
   EXPECT_EQ(client.lobby->Account(Client::uin).OwnedCount(30101), 2);
 }
 
 // The room still acknowledges his packets, so the link itself seems to be fine.
 TEST(SilentRoom, LeadsThePlayerToTheTownIfItHasRemovedHimMeanwhile) {
   Client client;
-  client.Battle();
-  client.silent = true;
-  client.Pass(25);
-  client.silent = false;
-  client.Pass(10);
-  EXPECT_TRUE(Client::Asks());
+  client.EnterBattle();
+  client.dropsDatagrams = true;
+  client.RunSeconds(25);
+  client.dropsDatagrams = false;
+  client.RunSeconds(10);
+  EXPECT_TRUE(Client::IsQuestionOpen());
   client.hand.Press("确定");
-  client.Pass(5);
+  client.RunSeconds(5);
   EXPECT_TRUE(CGameBoot::IsLobbyState());
 }
 
 TEST(FrozenRoom, AsksThePlayerOnceWhetherHeLeavesUntilFramesComeAgain) {
   Client client;
-  client.Battle();
+  client.EnterBattle();
   const auto pass = [&](double seconds) {  // also waits for the battle's thread, which may be late on a busy machine
-    client.Until(seconds, [] { return !MLogicCore::RunUntilIdle(); });
+    client.RunUntil(seconds, [] { return !MLogicCore::RunUntilIdle(); });
   };
   client.tick = 0;  // forgets the town's frames
-  ASSERT_TRUE(client.Until(60, [&] { return client.tick > 30; }));
-  client.frozen = true;
+  ASSERT_TRUE(client.RunUntil(60, [&] { return client.tick > 30; }));
+  client.dropsMessages = true;
   pass(18);
-  EXPECT_FALSE(Client::Asks());
+  EXPECT_FALSE(Client::IsQuestionOpen());
   pass(4);
-  EXPECT_TRUE(Client::Asks());
-  client.silent = true;
+  EXPECT_TRUE(Client::IsQuestionOpen());
+  client.dropsDatagrams = true;
   pass(10);  // now the link is silent, too
-  client.silent = client.frozen = false;
+  client.dropsDatagrams = client.dropsMessages = false;
   pass(2);
-  EXPECT_FALSE(Client::Asks());
+  EXPECT_FALSE(Client::IsQuestionOpen());
 
-  client.frozen = true;
+  client.dropsMessages = true;
   pass(22);
   client.room->Close();
   pass(22);  // the room is closed, and there are still no frames
   client.hand.Press("确定");
-  EXPECT_FALSE(Client::Asks());
+  EXPECT_FALSE(Client::IsQuestionOpen());
   pass(5);
   EXPECT_TRUE(CGameBoot::IsLobbyState());
 }
@@ -263,14 +264,14 @@ TEST(FrozenRoom, AsksThePlayerOnceWhetherHeLeavesUntilFramesComeAgain) {
 TEST(SlowLink, ShowsTheOwnHeroRunningAtOnce) {
   for (const auto threads : {eDemoThreadMode::L_M_N, eDemoThreadMode::LMN}) {
     Client client(threads);
-    client.Battle();
-    client.framesToAnswer = 8;
+    client.EnterBattle();
+    client.framesPerPoll = 8;
     const auto hero = []() -> const BaseEntityView& { return *MarlGameViewMgr::Get().OwnHeroView(); };
     const auto x = [&] { return hero().GetNode().WorldTransform().position.x; };
     const auto run = [&](TSVector2 direction, int frames) {
       Node::Find("GameManager")->Get<InputMono>()->SetJoyDir(direction);
       for (int frame = 0; frame < frames; ++frame) {
-        client.Frame();
+        client.RunFrame();
         MLogicCore::RunUntilIdle();
       }
     };

@@ -34,17 +34,17 @@ namespace {
 
 // Answers the windows of a battle: chooses a skill, and revives the hero.
 struct Answers : BridgeListener<X2MBridge> {
-  Answers() : BridgeListener{Handlers<Choose, Revive>()} {}
+  Answers() : BridgeListener{Handlers<ChooseSkill, Revive>()} {}
   int GetPriority(eFakeEventIdDefs) override { return 1; }
-  static bool Choose(const LMEvent_ShowChoose&) {
-    X2LBridge::Post(MLEvent_AddSkill{.skillID = 2001 + ++chosen % 5});
+  static bool ChooseSkill(const LMEvent_ShowChoose&) {
+    X2LBridge::Post(MLEvent_AddSkill{.skillID = 2001 + ++chosenCount % 5});
     return false;
   }
   static bool Revive(const LMEvent_L2M_SetPanelShow& window) {
     if (window.PanelType == PanelType::WindowID_AloneRevive && window.Show) X2LBridge::Post(MLEvent_AloneRevive{});
     return false;
   }
-  static inline int chosen = 0;
+  static inline int chosenCount = 0;
 };
 
 // Plays in battles and walks about in the town, on the thread of the logic.
@@ -80,7 +80,7 @@ struct FreeRun : testing::TestWithParam<std::tuple<eDemoThreadMode, const char*>
     LoadSampleGame();
     RegisterScenes();
     MLogicCore::MakeBattleNodes.push_back([]() -> Ref<ObjLogicNode> { return Make<Answers>(); });
-    BootWithoutLogin([this] { Frame(); });
+    BootWithoutLogin([this] { RunFrame(); });
     RecordFailures();
   }
   ~FreeRun() override {
@@ -94,7 +94,7 @@ struct FreeRun : testing::TestWithParam<std::tuple<eDemoThreadMode, const char*>
     Clock::Set(nullptr);
   }
 
-  void Frame() {
+  void RunFrame() {
     clock.AdvanceNs(16'000'000);
     Engine::RunFrame();
     lobby.Poll();
@@ -103,14 +103,14 @@ struct FreeRun : testing::TestWithParam<std::tuple<eDemoThreadMode, const char*>
   // Plays the next scene for at least so many logic frames, and until so many monsters are dead. How long that takes
   // depends on the machine. The game is paused now and then, as by a window.
   void Play(int frames, int kills = 0) {
-    while (CGameBoot::Instance()->IsSwitching()) Frame();
+    while (CGameBoot::Instance()->IsSwitching()) RunFrame();
     player.frames = 0, player.kills = 0;
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(300);  // it hangs
     for (int frame = 1; player.frames < frames || player.kills < kills; ++frame) {
       ASSERT_LT(std::chrono::steady_clock::now(), end) << player.frames << " frames, " << player.kills << " kills";
       if (frame % 200 == 0) GameMgr::SetPauseGame(true);
       if (frame % 200 == 20) GameMgr::SetPauseGame(false);
-      Frame();
+      RunFrame();
     }
   }
 };

@@ -55,8 +55,8 @@ class Friend : public TeamPlayer {
     const auto now = [] { return Clock::Get().MonotonicNs(); };
     const int64_t quiet = now() + minutes * minute;
     for (int64_t end = quiet + minute; now() < end;) {
-      if (now() < quiet) Act();
-      for (int frames = std::array{1, 2, 10, 60}[std::size_t(Draw(4))]; frames > 0; --frames) client.RunFrame();
+      if (now() < quiet) DoRandomAction();
+      for (int frames = std::array{1, 2, 10, 60}[std::size_t(RandomBelow(4))]; frames > 0; --frames) client.RunFrame();
       if (HasMatch()) {
         WaitForBattle();
         ReportLine(Format("fights in a team of {0}", BattleContext::Get().TeamCount()));
@@ -65,33 +65,28 @@ class Friend : public TeamPlayer {
       PlayRun();
       end = std::max(end, now() + minute);  // time to repeat lost requests
     }
-    ReportLine(Format("has earned {0}", earned));
+    ReportLine(Format("has earned {0}", earnedBeans));
   }
 
  private:
-  int Draw(int below) { return int(random() % unsigned(below)); }
+  int RandomBelow(int below) { return int(random() % unsigned(below)); }
 
-  void Act() {
+  void DoRandomAction() {
     static constexpr struct {
-      int often;
+      int weight;
       const char* what;
       void (Friend::*act)();
-    } habits[] = {{8, "makes a room", &Friend::MakeRoom},
-                  {20, "invites", &Friend::Invite},
-                  {20, "accepts, and again", &Friend::Accept},
-                  {25, "uses the portal", &Friend::UsePortal},
-                  {5, "looks into the shop", &Friend::LookIntoShop},
-                  {3, "picks up an axe", &Friend::PickUpAxe},
-                  {5, "is another hero", &Friend::ChangeHero},
-                  {5, "takes a weapon", &Friend::TakeWeapon},
-                  {2, "loses his link", &Friend::LoseLink},
-                  {1, "starts his game anew", &Friend::Restart},
-                  {1, "sets out alone", &Friend::SetOutAlone}};
+    } habits[] = {{8, "makes a room", &Friend::CreateRoom},          {20, "invites", &Friend::Invite},
+                  {20, "accepts, and again", &Friend::Accept},       {25, "uses the portal", &Friend::UsePortal},
+                  {5, "looks into the shop", &Friend::LookIntoShop}, {3, "picks up an axe", &Friend::PickUpAxe},
+                  {5, "is another hero", &Friend::ChangeHero},       {5, "takes a weapon", &Friend::TakeWeapon},
+                  {2, "loses his link", &Friend::LoseConnection},    {1, "starts his game anew", &Friend::Restart},
+                  {1, "sets out alone", &Friend::StartSoloRun}};
     int sum = 0;
-    for (const auto& habit : habits) sum += habit.often;
-    int choice = Draw(sum);
+    for (const auto& habit : habits) sum += habit.weight;
+    int choice = RandomBelow(sum);
     for (const auto& habit : habits) {
-      if ((choice -= habit.often) >= 0) continue;
+      if ((choice -= habit.weight) >= 0) continue;
       try {
         (this->*habit.act)();
         ReportLine(habit.what);
@@ -99,8 +94,9 @@ class Friend : public TeamPlayer {
       return;
     }
   }
-  void MakeRoom() {
-    if (TeamUp_Module::GetModule().IsInTeam() || Draw(slot.player) != 0) throw Failure("he waits for the others");
+  void CreateRoom() {
+    if (TeamUp_Module::GetModule().IsInTeam() || RandomBelow(slot.player) != 0)
+      throw Failure("he waits for the others");
     hand.Use(*Node::Find("Entrance/50000"));
     hand.Press("多人游戏");
     hand.Press("创建队伍");
@@ -108,7 +104,7 @@ class Friend : public TeamPlayer {
   void Invite() {
     if (std::ranges::count(hand.ReadScreen(), "邀请") == 0) hand.Press("好友");
     const auto& friends = Friend_Module::GetModule().GetModuleData().friendList;
-    if (!friends.empty()) hand.Press("邀请", friends[std::size_t(Draw(int(friends.size())))]->sNickName);
+    if (!friends.empty()) hand.Press("邀请", friends[std::size_t(RandomBelow(int(friends.size())))]->sNickName);
   }
   void Accept() {
     hand.Press("同意");
@@ -117,14 +113,14 @@ class Friend : public TeamPlayer {
   void UsePortal() {  // mostly the captain; sometimes another member, who can't start the battle
     const TeamUp_Module& team = TeamUp_Module::GetModule();
     const int others = team.IsInTeam() ? int(team.myRoomInfo->vecMemInfo.size()) - 1 : 0;
-    if (!team.IsInTeam() || Draw(team.IsCaptain_ForSelf() && others > 0 ? 2 : 9) != 0)
+    if (!team.IsInTeam() || RandomBelow(team.IsCaptain_ForSelf() && others > 0 ? 2 : 9) != 0)
       throw Failure("he waits for the others");
     hand.Use(*Node::Find("Entrance/50000"));
     hand.PressContextButton();
   }
   void LookIntoShop() {
     hand.Press("商店");
-    for (int frames = Draw(60); frames > 0; --frames) client.RunFrame();
+    for (int frames = RandomBelow(60); frames > 0; --frames) client.RunFrame();
     hand.Press("返回");
   }
   void PickUpAxe() { BackPack_Module::GetModule().PickUp({.Numebr = 1, .IiD = 30301}); }
@@ -132,32 +128,33 @@ class Friend : public TeamPlayer {
     const auto& hero = RoleEditing_Module::GetModule().GetModuleData().currSelectRole;
     RoleEditing_Module::GetModule().SendSelectRoleReq(hero && hero->iRoleID == firstHero ? secondHero : firstHero);
   }
-  void TakeWeapon() { hand.Use(*Node::Find(Draw(2) ? "Entrance/50031" : "Entrance/50032")); }
-  void LoseLink() {}  // the team's process reads the line that Act() tells, and closes the connection
+  void TakeWeapon() { hand.Use(*Node::Find(RandomBelow(2) ? "Entrance/50031" : "Entrance/50032")); }
+  void LoseConnection() {}  // the team's process reads the line that DoRandomAction() tells, and closes the connection
 
   // Only after the server has counted all beans: a client that ends may lose those that it hasn't reported yet.
   void Restart() {
-    if (Player_Module::GetModule().GetCoinNumById(bean) < earned) throw Failure("he waits for his pay");
+    if (Player_Module::GetModule().GetCoinNumById(bean) < earnedBeans) throw Failure("he waits for his pay");
     client.Restart();
     tour.LogIn();
   }
-  void SetOutAlone() {
-    if (Draw(9) != 0) throw Failure("he waits for the others");
+  void StartSoloRun() {
+    if (RandomBelow(9) != 0) throw Failure("he waits for the others");
     hand.Press("开始战斗");
   }
 
   // In one of four runs, he loses his connection to the lobby.
   void PlayRun() {
-    int frames = Draw(4) ? -1 : Draw(600);
+    int frames = RandomBelow(4) ? -1 : RandomBelow(600);
     while (!client.PlayBattle([&] { return frames >= 0 && --frames < 0; })) ReportLine("loses his link"), frames = -1;
     if (CGameBoot::IsBattleState() && App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver))
-      earned += int64_t(BeansOf(*GameOver_Module::gameoverEvt, battleStatus.curMapIndex)) * Active_Moudle::RewardRadio;
+      earnedBeans +=
+          int64_t(BeansOf(*GameOver_Module::gameoverEvt, battleStatus.curMapIndex)) * Active_Moudle::RewardRadio;
     tour.Collect();
   }
 
   const int minutes;  // until it gets quiet
   std::mt19937 random;
-  int64_t earned = 0;  // beans
+  int64_t earnedBeans = 0;  // beans
 };
 
 struct FriendsEvening : testing::Test {
@@ -170,8 +167,8 @@ struct FriendsEvening : testing::Test {
     LoadSampleGame();
   }
 
-  int teams = 0;  // players who have come into a battle with others
-  void Live(int number, int minutes) {
+  int playersInTeams = 0;  // players who have come into a battle with others
+  void PlayEvening(int number, int minutes) {
     std::string story;
     std::map<std::string, int64_t> earned;
     const RunOptions options{.content = SampleGameFolder(),
@@ -184,9 +181,9 @@ struct FriendsEvening : testing::Test {
       const auto words = Split(line, ' ');  // "  player_1 has earned 17"
       if (words.size() < 4) return;
       const std::string name(words[2]);
-      if (words[3] == "fights" && words.back() != "1") ++teams;
-      if (line.ends_with(" comes")) Welcome(friends, AccountOf(friends.server, name));
-      if (line.ends_with(" loses his link")) CutLink(AccountOf(friends.server, name));
+      if (words[3] == "fights" && words.back() != "1") ++playersInTeams;
+      if (line.ends_with(" comes")) PrepareAccount(friends, AccountOf(friends.server, name));
+      if (line.ends_with(" loses his link")) Disconnect(AccountOf(friends.server, name));
       if (words[3] == "has") earned[name] = ParseInt(words.back()).value();
     });
     friends.frameTimeout = std::chrono::minutes(10);
@@ -203,17 +200,17 @@ struct FriendsEvening : testing::Test {
   }
 
  private:
-  std::set<int64_t> here;
-  void Welcome(Team& friends, LobbyAccount& account) {
+  std::set<int64_t> joinedUins;
+  void PrepareAccount(Team& friends, LobbyAccount& account) {
     SkipFirstSteps(account);
-    account.nick = Format("friend_{0}", here.size() + 1);
+    account.nick = Format("friend_{0}", joinedUins.size() + 1);
     for (const int hero : {firstHero, secondHero}) GiveHero(account, hero);
     account.balances[coin] = 10'000;
     account.GetData<TownWeapons>().rack = {0, 80002, 80003};
-    for (const int64_t other : here) MakeFriends(friends.server, other, account.uin);
-    here.insert(account.uin);
+    for (const int64_t other : joinedUins) MakeFriends(friends.server, other, account.uin);
+    joinedUins.insert(account.uin);
   }
-  static void CutLink(LobbyAccount& account) {
+  static void Disconnect(LobbyAccount& account) {
     if (const Ref<LobbyClient> client(account.client.Get()); client) client->Close();
   }
   const decltype(Console::sink) written = Console::sink;
@@ -225,9 +222,9 @@ TEST_F(FriendsEvening, BringsAllMembersIntoTheSameBattleAndHomeWithTheirRewards)
     std::sscanf(wanted, "%d-%d", &first, &last), minutes = 5;
   for (int number = first; number <= last; ++number) {
     SCOPED_TRACE(Format("evening {0}", number));
-    Live(number, minutes);
+    PlayEvening(number, minutes);
   }
-  EXPECT_GT(teams, 0);
+  EXPECT_GT(playersInTeams, 0);
 }
 
 }  // namespace

@@ -87,7 +87,7 @@ struct OwnHero : testing::Test {
   ManualClock clock{0};
   LobbyServer lobby;
 
-  void Begin(int delay) {  // ms, of the link in each direction
+  void StartWithDelayMs(int delay) {  // ms, of the link in each direction
     Clock::Set(&clock);
     Console::sink = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
@@ -98,25 +98,25 @@ struct OwnHero : testing::Test {
     LoadSampleGame();
     Assets::AddFile("Map/Cfg/eChapter/Main1/Ruins", WriteLevelMap(hall));
     RegisterScenes();
-    BootWithoutLogin([this] { Frame(); });
+    BootWithoutLogin([this] { RunFrame(); });
     RecordFailures();
     Login_Module::Uin = uin;
     CGameBoot::Instance()->EnterToLobby();
     NetWorkMgr::Instance()->ConnectedToServer();
-    while (!NetWorkMgr::IsConnected() || CGameBoot::Instance()->IsSwitching()) Frame();
+    while (!NetWorkMgr::IsConnected() || CGameBoot::Instance()->IsSwitching()) RunFrame();
     const auto weapons = Make<TMsgReqSetWeapon>();
-    weapons->vecWeapon = RoomOf({uin})->vecMemInfo[0]->weapon;
+    weapons->vecWeapon = MakeLobbyRoom({uin})->vecMemInfo[0]->weapon;
     ProtoController::sendMsg(E_MSG_ID::E_MSG_ID_SET_WEAPON, weapons);
-    for (int i = 0; i < 2000 && !lobby.Account(uin).client; ++i) Frame();
+    for (int i = 0; i < 2000 && !lobby.Account(uin).client; ++i) RunFrame();
     ASSERT_TRUE(lobby.Account(uin).client);
-    Fight();
+    StartTeamBattle();
   }
-  void Fight() {
-    StartBattle(lobby, *RoomOf({uin}));
+  void StartTeamBattle() {
+    StartBattle(lobby, *MakeLobbyRoom({uin}));
     const auto isThere = [] { return CGameBoot::IsBattleState() && WorldMgr::Get() && WorldMgr::Get()->CurTick > 10; };
-    for (int i = 0; i < 5000 && !isThere(); ++i) Frame();
+    for (int i = 0; i < 5000 && !isThere(); ++i) RunFrame();
     ASSERT_TRUE(isThere());
-    for (int i = 0; i < 300; ++i) Frame();
+    for (int i = 0; i < 300; ++i) RunFrame();
   }
   ~OwnHero() override {
     Engine::Quit();
@@ -127,7 +127,7 @@ struct OwnHero : testing::Test {
     Clock::Set(nullptr);
   }
 
-  void Frame() {
+  void RunFrame() {
     clock.AdvanceNs(16'000'000);
     Engine::RunFrame();
     MLogicCore::RunUntilIdle();
@@ -135,101 +135,102 @@ struct OwnHero : testing::Test {
   }
   Player& Hero() { return *WorldMgr::Get()->EntHost(); }
   PlayerView& View() { return dynamic_cast<PlayerView&>(*MarlGameViewMgr::Get().FindView(Hero().ID)); }
-  std::string Clip() {
+  std::string PlayingClip() {
     const auto player = View().GetNode().Require<MarlAnimatorView>().Anim;
     for (const auto& name : player->ClipNames())
       if (player->IsPlaying(name)) return name;
     return "";
   }
-  Vector3 Drawn() { return View().GetNode().WorldTransform().position; }
-  Vector3 Real() {
+  Vector3 ViewPosition() { return View().GetNode().WorldTransform().position; }
+  Vector3 BattlePosition() {
     const TSVector p = Hero().Position();
     return {p.x.ToFloat(), p.y.ToFloat(), p.z.ToFloat()};
   }
 
-  // --- what the player sees, summed up over all calls of Hold()
-  double went = 0;       // m: the way of the drawn hero
-  double slid = 0;       // m: the part of it against the direction of the stick
-  double onTheSpot = 0;  // s: he stands, and his clip runs
-  double glides = 0;     // s: he moves, and his clip stands
-  void Hold(Vector2 thumb, double seconds) {
+  // --- what the player sees, summed up over all calls of HoldStick()
+  double movedDistance = 0;      // m: the way of the drawn hero
+  double backwardDistance = 0;   // m: the part of it against the direction of the stick
+  double runInPlaceSeconds = 0;  // s: he stands, and his clip runs
+  double glideSeconds = 0;       // s: he moves, and his clip stands
+  void HoldStick(Vector2 thumb, double seconds) {
     InputMono& controls = Node::Find("GameManager")->Require<InputMono>();
     controls.Enable = false;
     controls.SetJoyDir({FP::FromFloat(thumb.x), FP::FromFloat(thumb.y)});
-    if (thumb.x != 0 || thumb.y != 0) last = thumb;
+    if (thumb.x != 0 || thumb.y != 0) lastDirection = thumb;
     for (double t = 0; t < seconds; t += 0.016) {
-      const Vector3 before = Drawn();
-      Frame();
-      const Vector3 way = Drawn() - before;
-      const double along = (way.x * last.x + way.z * last.y) / std::hypot(last.x, last.y);
-      went += way.Length();
-      slid += std::max(-along, 0.0);
+      const Vector3 before = ViewPosition();
+      RunFrame();
+      const Vector3 way = ViewPosition() - before;
+      const double along =
+          (way.x * lastDirection.x + way.z * lastDirection.y) / std::hypot(lastDirection.x, lastDirection.y);
+      movedDistance += way.Length();
+      backwardDistance += std::max(-along, 0.0);
       const double speed = way.Length() / 0.016;
-      const std::string clip = Clip();
-      if (clip.find("Run") != clip.npos && speed < 1) onTheSpot += 0.016;
-      if (clip.find("Idle") != clip.npos && speed > 1) glides += 0.016;
+      const std::string clip = PlayingClip();
+      if (clip.find("Run") != clip.npos && speed < 1) runInPlaceSeconds += 0.016;
+      if (clip.find("Idle") != clip.npos && speed > 1) glideSeconds += 0.016;
     }
   }
-  Vector2 last{1, 0};  // the last direction of the stick
+  Vector2 lastDirection{1, 0};  // the last direction of the stick
 };
 
 // Short steps, as for dodging. The battle follows only when the step is over.
 TEST_F(OwnHero, TheHeroIsDrawnGoingWhereTheStickPointsWithoutSlidingBack) {
-  Begin(100);
+  StartWithDelayMs(100);
   for (int step = 0; step < 20; ++step) {
-    Hold({step % 2 ? -1.f : 1.f, 0}, 0.2);
-    Hold({0, 0}, 0.5);
+    HoldStick({step % 2 ? -1.f : 1.f, 0}, 0.2);
+    HoldStick({0, 0}, 0.5);
   }
-  EXPECT_GT(went, 15);
-  EXPECT_LT(slid, went / 15);
-  EXPECT_LT(onTheSpot, 20 * 0.16);
-  EXPECT_LT(glides, 20 * 0.05);
-  Hold({0, 0}, 1);
-  EXPECT_LT((Drawn() - Real()).Length(), 0.01f);
-  EXPECT_EQ(Clip(), "Idle");
+  EXPECT_GT(movedDistance, 15);
+  EXPECT_LT(backwardDistance, movedDistance / 15);
+  EXPECT_LT(runInPlaceSeconds, 20 * 0.16);
+  EXPECT_LT(glideSeconds, 20 * 0.05);
+  HoldStick({0, 0}, 1);
+  EXPECT_LT((ViewPosition() - BattlePosition()).Length(), 0.01f);
+  EXPECT_EQ(PlayingClip(), "Idle");
 
-  slid = 0;  // now the link is silent for a second
+  backwardDistance = 0;  // now the link is silent for a second
   RelayOf(lobby, uin).silentUntilNs = clock.MonotonicNs() + 1'000'000'000;
-  Hold({1, 0}, 0.3);
-  Hold({0, 0}, 4);
-  EXPECT_LT(slid, 0.2);
-  EXPECT_LT((Drawn() - Real()).Length(), 0.01f);
+  HoldStick({1, 0}, 0.3);
+  HoldStick({0, 0}, 4);
+  EXPECT_LT(backwardDistance, 0.2);
+  EXPECT_LT((ViewPosition() - BattlePosition()).Length(), 0.01f);
 }
 
 TEST_F(OwnHero, TheHeroIsDrawnStandingWhenHeCannotWalkWhateverTheStickDoes) {
-  Begin(50);
-  Hold({1, 0}, 0.5);
+  StartWithDelayMs(50);
+  HoldStick({1, 0}, 0.5);
   Hero().DataEntity->UpdateDizzy(1);
-  Hold({1, 0}, 1);
-  EXPECT_LT((Drawn() - Real()).Length(), 0.01f);
+  HoldStick({1, 0}, 1);
+  EXPECT_LT((ViewPosition() - BattlePosition()).Length(), 0.01f);
   Hero().DataEntity->UpdateDizzy(-1);
-  Hold({0, 0}, 1);
+  HoldStick({0, 0}, 1);
   WorldMgr::Get()->Pause(PauseReason::CameraZoom);  // the camera shows a boss
-  Hold({1, 0}, 1);
-  EXPECT_LT((Drawn() - Real()).Length(), 0.01f);
-  EXPECT_EQ(Clip(), "Idle");
+  HoldStick({1, 0}, 1);
+  EXPECT_LT((ViewPosition() - BattlePosition()).Length(), 0.01f);
+  EXPECT_EQ(PlayingClip(), "Idle");
   WorldMgr::Get()->Resume(PauseReason::CameraZoom);
 
-  Hold({-1, 0}, 5);  // to the wall, and against it
-  Hold({0, 0}, 1);
-  onTheSpot = 0;
-  Hold({-1, 0}, 0.3);
-  Hold({0, 0}, 1);
-  EXPECT_LT(onTheSpot, 0.25);
+  HoldStick({-1, 0}, 5);  // to the wall, and against it
+  HoldStick({0, 0}, 1);
+  runInPlaceSeconds = 0;
+  HoldStick({-1, 0}, 0.3);
+  HoldStick({0, 0}, 1);
+  EXPECT_LT(runInPlaceSeconds, 0.25);
 }
 
 // The new battle counts its logic frames from 0 again.
 TEST_F(OwnHero, TheHeroIsDrawnInTheRightPlaceInTheNextBattle) {
-  Begin(50);
-  Hold({1, 0}, 0.3);
+  StartWithDelayMs(50);
+  HoldStick({1, 0}, 0.3);
   CGameBoot::Instance()->EnterToLobby();
-  while (CGameBoot::Instance()->IsSwitching() || !CGameBoot::IsLobbyState()) Frame();
-  for (int i = 0; i < 100; ++i) Frame();
-  Fight();
-  Hold({1, 0}, 0.3);
-  Hold({0, 0}, 1);
-  EXPECT_GT(went, 1);
-  EXPECT_LT((Drawn() - Real()).Length(), 0.01f);
+  while (CGameBoot::Instance()->IsSwitching() || !CGameBoot::IsLobbyState()) RunFrame();
+  for (int i = 0; i < 100; ++i) RunFrame();
+  StartTeamBattle();
+  HoldStick({1, 0}, 0.3);
+  HoldStick({0, 0}, 1);
+  EXPECT_GT(movedDistance, 1);
+  EXPECT_LT((ViewPosition() - BattlePosition()).Length(), 0.01f);
 }
 
 }  // namespace

@@ -51,20 +51,20 @@ iID  iLevel  sUpgradeCost  IType  sDes
 
 enum { bread = 30101, wheatSeed = 1001, egg = 60001, fodder = 21002, gun = 80001 };
 
-const char* const told = std::getenv("ROUGH_WAYS");  // null: runs with one seed, and prints nothing
-struct Killed {};                                    // thrown when the client is killed
+const char* const seedRange = std::getenv("ROUGH_WAYS");  // null: runs with one seed, and prints nothing
+struct Killed {};                                         // thrown when the client is killed
 
 class RoughWay {
  public:
   explicit RoughWay(uint64_t seed) : chance(seed) {
     RegisterFeatures(server);
-    server.OnPlayerEnter([this](LobbyAccount&) { calm = 0; });
+    server.OnPlayerEnter([this](LobbyAccount&) { calmFrames = 0; });
     FrameGameConfig::releaseSvr = {"127.0.0.1", server.port};
     LoadSampleGame();
-    Start();
+    StartClient();
   }
   ~RoughWay() {
-    End();
+    KillClient();
     FrameGameConfig::releaseSvr = {};
     Clock::Set(nullptr);
     LoadSampleGame();
@@ -73,14 +73,14 @@ class RoughWay {
   void Play() {
     constexpr int most = 400;
     for (int tries = 0;; ++tries) {
-      if (tries == most) throw Failure(Format("he never comes further than: {0}", at->what));
+      if (tries == most) throw Failure(Format("he never comes further than: {0}", nextStep->what));
       try {
-        if (!GoOn()) return;
+        if (!DoNextStep()) return;
       } catch (const Killed&) {
-        End();
-        Start();
+        KillClient();
+        StartClient();
       } catch (const Failure& failure) {
-        Say(Format("  {0}", failure.what()));
+        Log(Format("  {0}", failure.what()));
         isStuck = true;
       }
     }
@@ -95,18 +95,18 @@ class RoughWay {
 
   // --- the client
 
-  void Start() {
-    Clock::Set(&time);
+  void StartClient() {
+    Clock::Set(&clock);
     client.emplace(
         RunOptions{.content = SampleGameFolder(), .map = "OldRoad", .threads = eDemoThreadMode::LMN, .fast = true},
-        [](const std::string&) {}, [this] { Settle(); });
+        [](const std::string&) {}, [this] { PollWithFaults(); });
     RecordFailures();
     tour.emplace(
         *client, [](const std::string&) {}, [] {});
   }
   // Ends the client as if it was killed: restores the files as they were before, because it stores some at a normal
   // end. The first time, this also adds new rows to the game's tables.
-  void End() {
+  void KillClient() {
     namespace fs = std::filesystem;
     if (!client) return;
     const int64_t now = Clock::Get().UtcTicks();
@@ -116,97 +116,97 @@ class RoughWay {
     client.reset();
     fs::remove_all(data);
     fs::rename(kept, data);
-    time.SetWallClock(now);
+    clock.SetWallClock(now);
     if (!std::exchange(hasNewData, true)) AddToSampleGame(newRows);
   }
 
-  void Settle() {
-    ++calm;
-    if (back > 0 && --back == 0) {
+  void PollWithFaults() {
+    ++calmFrames;
+    if (faultFrames > 0 && --faultFrames == 0) {
       if (std::exchange(server.dropsReplies, false)) server.DisconnectAll();
       server.Open();
-      calm = 0;
+      calmFrames = 0;
     }
-    if (tour && untilFault-- == 0) Break();
+    if (tour && framesToFault-- == 0) CauseFault();
     server.PollUntilIdle();
   }
-  int Draw(int below) { return int(chance() % uint64_t(below)); }
-  void Break() {
+  int RandomBelow(int below) { return int(chance() % uint64_t(below)); }
+  void CauseFault() {
     const bool fights = CGameBoot::IsBattleState();
-    untilFault = 20 + Draw(fights ? 1500 : 300);
-    calm = 0;
-    switch (Draw(4)) {
+    framesToFault = 20 + RandomBelow(fights ? 1500 : 300);
+    calmFrames = 0;
+    switch (RandomBelow(4)) {
       case 0:
-        if (fights && Draw(6) > 0) return;  // rarely, or he would never finish a run
-        Say("    killed");
+        if (fights && RandomBelow(6) > 0) return;  // rarely, or he would never finish a run
+        Log("    killed");
         throw Killed();
-      case 1: Say("    dropped"); return server.DisconnectAll();
+      case 1: Log("    dropped"); return server.DisconnectAll();
       case 2:
-        Say("    out of reach");
+        Log("    out of reach");
         server.Close();
         break;
       case 3:
-        Say("    answers are lost");
+        Log("    answers are lost");
         server.dropsReplies = true;
         break;
     }
-    back = 1 + Draw(200);
+    faultFrames = 1 + RandomBelow(200);
   }
-  void Say(const std::string& what) const {
-    if (told) std::puts(what.c_str());
+  void Log(const std::string& what) const {
+    if (seedRange) std::puts(what.c_str());
   }
 
   // --- the next step
 
-  static constexpr int64_t first = 100'001;  // the number of the first account that registers
-  LobbyAccount& Account() { return server.Account(first); }
-  bool Has(int item, EN_NotifyType place = NotifyType_Store) { return Account().OwnedCount(item, place) > 0; }
+  static constexpr int64_t firstUin = 100'001;  // the number of the first account that registers
+  LobbyAccount& Account() { return server.Account(firstUin); }
+  bool HasItem(int item, EN_NotifyType place = NotifyType_Store) { return Account().OwnedCount(item, place) > 0; }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
 
   // False: nothing is left to do.
-  bool GoOn() {
-    if (std::exchange(isStuck, false)) MakeWay();
-    Rest();
+  bool DoNextStep() {
+    if (std::exchange(isStuck, false)) CloseFrontWindow();
+    WaitUntilCalm();
     if (IsOpen(WindowID_Login)) {
-      Say("comes in");
-      if (!server.HasAccount(first)) {
+      Log("comes in");
+      if (!server.HasAccount(firstUin)) {
         tour->Register();
       } else if (std::ranges::count(Hand({}).ReadScreen(), tour->account) == 0) {
         tour->TypeAccount();  // the client was killed before it stored the account
       }
       tour->LogIn();
     } else if (IsOpen(WindowID_RoleInit)) {
-      Say("chooses a hero");
+      Log("chooses a hero");
       tour->ChooseHero();
     } else if (CGameBoot::IsBattleState()) {
-      Say("fights");
+      Log("fights");
       client->PlayBattle();
       tour->Collect();
     } else {
-      Compare();
-      while (!at->isDue()) {
-        if (++at == steps.end()) return false;
+      CompareWithServer();
+      while (!nextStep->isDue()) {
+        if (++nextStep == steps.end()) return false;
       }
-      Say(at->what);
-      at->act();
+      Log(nextStep->what);
+      nextStep->act();
     }
     return true;
   }
 
   // Waits until the player is connected, and nothing has happened for a while.
-  void Rest() {
+  void WaitUntilCalm() {
     constexpr int enough = 80, patience = 4000;  // rendered frames
     int waited = 0;
-    for (calm = 0; calm < enough; client->RunFrame()) {
+    for (calmFrames = 0; calmFrames < enough; client->RunFrame()) {
       const bool isThere = !CGameBoot::Instance()->IsSwitching() && !IsOpen(WindowID_Loading);
       const bool isBack = NetWorkMgr::IsConnected() && !Login_Control::IsReEnterGame;
-      if (back > 0 || !isThere || (Login_Control::IsLogined && !isBack)) calm = 0;
+      if (faultFrames > 0 || !isThere || (Login_Control::IsLogined && !isBack)) calmFrames = 0;
       if (++waited == patience) throw Failure("he is not back in the game");
     }
   }
 
   // Closes the front window. That of a workshop has no button for it: players tap beside the window.
-  void MakeWay() {
+  void CloseFrontWindow() {
     Hand hand([this] { client->RunFrame(); });
     for (const char* const leave : {"返回", "关闭", "取消", "离开", "确定"}) {
       try {
@@ -217,7 +217,7 @@ class RoughWay {
   }
 
   // The balances, bag and warehouse of the client have to be those of the server.
-  void Compare() {
+  void CompareWithServer() {
     const auto& balances = Player_Module::GetModule().GetModuleData();
     const std::map<int, int> money{{int(CoinType::LumoCoin), int(balances.LumoCoin)},
                                    {int(CoinType::LumoBeans), int(balances.LumoBean)},
@@ -243,16 +243,16 @@ class RoughWay {
     return std::ranges::count(WeaponPlatform_Module::GetModule().GetModuleData().WeaponPlatforms, weapon) > 0;
   }
 
-  ManualClock time{DateTime::Of(2026, 5, 1).ticks + 12 * 60 * 60 * DateTime::ticksPerSecond};
+  ManualClock clock{DateTime::Of(2026, 5, 1).ticks + 12 * 60 * 60 * DateTime::ticksPerSecond};
   std::mt19937_64 chance;
   LobbyServer server;
   std::optional<HeadlessClient> client;
   std::optional<Tour> tour;
   bool isStuck = false, hasNewData = false;
   // In rendered frames:
-  int untilFault = 50 + Draw(400);
-  int back = 0;  // until the fault ends; 0: there is none
-  int calm = 0;  // since the last fault, its end, or an entry into the game
+  int framesToFault = 50 + RandomBelow(400);
+  int faultFrames = 0;  // until the fault ends; 0: there is none
+  int calmFrames = 0;   // since the last fault, its end, or an entry into the game
 
   const std::vector<Step> steps{
       {"signs in for the day", [] { return SignIn_SevenDayModule::GetModule().CheckRedNode(); },
@@ -260,9 +260,9 @@ class RoughWay {
          if (!IsOpen(WindowID_SignIn_SevenDay)) tour->Press("七日签到");
          tour->ClaimDailySignIn();
        }},
-      {"sows a plot", [this] { return Has(wheatSeed); }, [this] { tour->Sow(); }},
-      {"lets an animal out", [this] { return Has(egg); }, [this] { tour->HatchAnimal(); }},
-      {"feeds it", [this] { return Has(fodder); }, [this] { tour->FeedAnimal(); }},
+      {"sows a plot", [this] { return HasItem(wheatSeed); }, [this] { tour->Sow(); }},
+      {"lets an animal out", [this] { return HasItem(egg); }, [this] { tour->HatchAnimal(); }},
+      {"feeds it", [this] { return HasItem(fodder); }, [this] { tour->FeedAnimal(); }},
       {"raises the smithy", [] { return WorkShop_Module::GetModule().GetWorkShopLv(E_ITEM_USE_TYPE_SMITHY) == 0; },
        [this] { tour->UpgradeSmithy(); }},
       {"learns to make a gun", [] { return !WorkShop_Module::GetModule().IsUnlocked(E_ITEM_USE_TYPE_SMITHY, gun); },
@@ -278,7 +278,7 @@ class RoughWay {
       {"claims an achievement", [this] { return MuseumOf(Account())->vAchiInfoList[0]->iGetTime == 0; },
        [this] { tour->ClaimAchievement(); }},
   };
-  std::vector<Step>::const_iterator at = steps.begin();
+  std::vector<Step>::const_iterator nextStep = steps.begin();
 };
 
 }  // namespace
@@ -286,7 +286,7 @@ class RoughWay {
 // ROUGH_WAYS=21-40 runs with these seeds, and prints what happens. Without it, the seed is 2.
 TEST(RoughWay, LeadsToTheLastStepThoughConnectionsAndClientsBreak) {
   uint64_t way = 2, last = 2;
-  if (told) std::sscanf(told, "%" SCNu64 "-%" SCNu64, &way, &last);
+  if (seedRange) std::sscanf(seedRange, "%" SCNu64 "-%" SCNu64, &way, &last);
   for (; way <= last && !HasFailure(); ++way) {
     SCOPED_TRACE(way);
     RoughWay(way).Play();

@@ -220,7 +220,7 @@ TEST(Run, NamesTheFileAndEndsIfTheGameIsDamaged) {
 }
 
 // Compares the views with the battle's entities in each rendered frame.
-struct Onlooker : Component {
+struct ViewChecker : Component {
   static inline std::set<std::string> faults;
   void LateUpdate() override {
     const MarlGameViewMgr& views = MarlGameViewMgr::Get();
@@ -256,10 +256,10 @@ TEST(Run, UsesEachKindOfThingInTheRoomsOfTheFair) {
   std::vector<std::string> seen;
   const RunOptions options{.content = SampleGameFolder(), .map = "Fair", .threads = eDemoThreadMode::LMN, .fast = true};
   PlayRun(options, [&](const std::string& line) {
-    if (seen.empty()) Node::Create("Onlooker").Add<Onlooker>();
+    if (seen.empty()) Node::Create("Onlooker").Add<ViewChecker>();
     seen.push_back(line);
   });
-  EXPECT_THAT(Onlooker::faults, IsEmpty());
+  EXPECT_THAT(ViewChecker::faults, IsEmpty());
   for (const char* const room : {"start", "store", "fair", "market", "arena", "yard", "lair, the boss's"})
     EXPECT_THAT(seen, Contains(Format("room {0}", room)));
   for (const char* const thing : {"a tree", "an ore"}) EXPECT_THAT(seen, Contains(Format("fells {0}", thing)));
@@ -273,15 +273,15 @@ TEST(Run, UsesEachKindOfThingInTheRoomsOfTheFair) {
 }
 
 // Compares the battle's window with the hero. Changes have to reach it within some rendered frames.
-struct HudOnlooker : Component {
+struct HudChecker : Component {
   static inline std::set<std::string> faults;
-  static inline int looks = 0;
+  static inline int checkCount = 0;
   void LateUpdate() override {
     const CControlBase* const hud = CUIFrame::Instance().GetControl("Battle_Control");
     Player* const hero = WorldMgr::Get() ? WorldMgr::Get()->EntHost() : nullptr;
     const CRoomInstance* const room = hero && CMapMgr::Get() ? CMapMgr::Get()->GetCurRoomInstance() : nullptr;
     if (!hud || !room || room->RoomState() != ERoomState::ePassed) return;
-    ++looks;
+    ++checkCount;
     const CDTMgr& tables = CDTMgr::Instance();
     const SkillBtns& buttons = *MarlGameViewMgr::Get().SkillButtons;
     const auto pathOf = [](const Ref<Sprite>& sprite) { return sprite ? sprite->path : ""; };
@@ -317,21 +317,21 @@ struct HudOnlooker : Component {
  private:
   void Expect(const std::string& what, const std::string& shown, const std::string& real) {
     constexpr int patience = 10;  // rendered frames
-    int& since = differs[what];
+    int& since = differingFrames[what];
     since = shown == real ? 0 : since + 1;
     if (since == patience) faults.insert(Format("{0}: {1} in place of {2}", what, shown, real));
   }
-  std::map<std::string, int> differs;  // for how many rendered frames
+  std::map<std::string, int> differingFrames;  // for how many rendered frames
 };
 
 TEST(Run, ShowsTheHerosGoldWeaponSkillAndItems) {
   const RunOptions options{.content = SampleGameFolder(), .map = "Fair", .threads = eDemoThreadMode::LMN, .fast = true};
   bool looks = false;
   PlayRun(options, [&](const std::string&) {
-    if (!std::exchange(looks, true)) Node::Create("HudOnlooker").Add<HudOnlooker>();
+    if (!std::exchange(looks, true)) Node::Create("HudOnlooker").Add<HudChecker>();
   });
-  EXPECT_THAT(HudOnlooker::faults, IsEmpty());
-  EXPECT_GT(HudOnlooker::looks, 200);
+  EXPECT_THAT(HudChecker::faults, IsEmpty());
+  EXPECT_GT(HudChecker::checkCount, 200);
 }
 
 TEST(Run, NeedsNoMoreMemoryWhenItIsRepeated) {
@@ -366,12 +366,12 @@ bool BelongsToTheMap(const Node& node) {
   return (above != "UIRoot_Common" && above != "PanelTop") || node.IsActive();
 }
 
-std::size_t CountOf(const std::vector<Ref<Node>>& nodes) {
+std::size_t CountMapNodes(const std::vector<Ref<Node>>& nodes) {
   std::size_t count = 0;
   for (const auto& node : nodes) {
     if (!BelongsToTheMap(*node)) continue;
     ++count;
-    if (node->name != "Templates" && !node->name.ends_with("PoolParent")) count += CountOf(node->Children());
+    if (node->name != "Templates" && !node->name.ends_with("PoolParent")) count += CountMapNodes(node->Children());
   }
   return count;
 }
@@ -383,7 +383,7 @@ TEST_F(LongRun, LeavesNoNodesOfEarlierMapsInTheScene) {
     const RunOptions options{
         .content = SampleGameFolder(), .seed = seed, .threads = eDemoThreadMode::LMN, .frames = 13'000, .fast = true};
     PlayRun(options, [&](const std::string& line) {
-      if (line.ends_with(": Meadow")) counts.push_back(CountOf(Node::Roots()));
+      if (line.ends_with(": Meadow")) counts.push_back(CountMapNodes(Node::Roots()));
     });
   }
   ASSERT_GT(counts.size(), 4);

@@ -72,7 +72,7 @@ const std::vector<int64_t> members = {500, 501};  // account numbers
 constexpr int ownWeapon = 80002;                  // that both bring along
 constexpr int frames = 900;                       // a minute
 constexpr int framesToCompare = 50;               // the last ones
-constexpr int mostFailures = 45;                  // frames: a second without a link, and two seconds to recover
+constexpr int maxLateFrames = 45;                 // frames: a second without a link, and two seconds to recover
 constexpr int framesToFight = 700;                // then they rest, and the last drops reach the heroes
 
 // Monsters drop gold, experience and energy, but no items for the bag.
@@ -86,18 +86,18 @@ iCharID  iDropRadius  iHpDropPer  iRandomType  sDropList                  sDropL
 
 // A clock for the three processes: the lobby and both members. It is faster than real time. A process that is ahead of
 // the others waits for them, so a busy machine makes no difference.
-class FastTime {
+class SharedClock {
  public:
-  explicit FastTime(int64_t whose = 0) : own(Of(whose)) { Clock::Set(&clock); }
-  ~FastTime() { Clock::Set(nullptr); }
-  static void Begin() {  // before the members start
-    std::fill(all, all + processes, 0);
+  explicit SharedClock(int64_t whose = 0) : own(TimeOf(whose)) { Clock::Set(&clock); }
+  ~SharedClock() { Clock::Set(nullptr); }
+  static void Reset() {  // before the members start
+    std::fill(all, all + processCount, 0);
   }
   // The others don't wait for him any longer.
-  static void End(int64_t whose) { Of(whose) = std::numeric_limits<int64_t>::max(); }
-  bool IsAhead() const { return own - *std::min_element(all, all + processes) > 6 * frame; }
-  void Pass() {  // the time of a rendered frame
-    do RestAWhile();
+  static void Leave(int64_t whose) { TimeOf(whose) = std::numeric_limits<int64_t>::max(); }
+  bool IsAhead() const { return own - *std::min_element(all, all + processCount) > 6 * frame; }
+  void AdvanceFrame() {  // the time of a rendered frame
+    do SleepBriefly();
     while (IsAhead());
     clock.AdvanceNs(frame);
     own = clock.MonotonicNs();
@@ -105,17 +105,17 @@ class FastTime {
 
  private:
   using Shared = std::atomic<int64_t>;  // ns
-  static constexpr int processes = 3;
+  static constexpr int processCount = 3;
   static constexpr int64_t frame = 16'000'000;  // ns
-  static Shared& Of(int64_t whose) { return all[std::ranges::find(members, whose) - members.begin()]; }
+  static Shared& TimeOf(int64_t whose) { return all[std::ranges::find(members, whose) - members.begin()]; }
   static inline Shared* const all = static_cast<Shared*>(
-      mmap(nullptr, processes * sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+      mmap(nullptr, processCount * sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
   ManualClock clock{0};
   Shared& own;
 };
 
 // Commands that change a battle. They only work alone: in a team, they would make the devices disagree.
-void PressDebugCommands() {
+void RunDebugCommands() {
   constexpr std::string_view keys[] = {"HackAttack",      "HeroDamageReduct", "AtkNotNeedMP", "OnPickWeapon",
                                        "OnBattleAddGold", "OnAddExp",         "KillSelf",     "CreateTeam",
                                        "GotoLveleX",      "AdjustFireOffset"};
@@ -127,7 +127,7 @@ void PressDebugCommands() {
 // --- the way into the battle, by the buttons of the town
 
 // The first member makes a room, invites the second one, and starts the battle at the portal.
-void Meet(int64_t uin, const std::function<void()>& nextFrame) {
+void MeetInTown(int64_t uin, const std::function<void()>& nextFrame) {
   Hand hand(nextFrame);
   const auto until = [&](const char* what, const std::function<bool()>& condition) {
     if (!WaitFor(condition, nextFrame)) throw Failure(Format("{0} never sees {1}", uin, what));
@@ -169,34 +169,34 @@ void Meet(int64_t uin, const std::function<void()>& nextFrame) {
 
 // --- a member's client
 
-struct Habits {
-  int breaksOff = 0;        // his process ends after so many frames; 0: never
-  bool meets = false;       // he meets the other one in the town; false: the lobby sends them into the battle
-  bool loadsLater = false;  // by 6 s
+struct MemberOptions {
+  int exitFrame = 0;         // his process ends after so many frames; 0: never
+  bool meetsInTown = false;  // he meets the other one in the town; false: the lobby sends them into the battle
+  bool loadsLater = false;   // by 6 s
 };
 
 // Counts the frames in which the hero doesn't do what the player has just asked for.
-class Obedience {
+class LateInputCounter {
  public:
-  void Watch(int64_t uin) {
+  void Update(int64_t uin) {
     FrameSyncMgr& sync = *GameMgr::Get()->GetMgr<FrameSyncMgr>();
     if (next == 0) next = std::max(sync.DataMgr().MaxServerTick, 1);  // skips the frames before the first call
     for (; next <= sync.DataMgr().MaxServerTick; ++next) {
       const auto frame = sync.DataMgr().GetServerFrameByTick(next);
       const auto own = std::ranges::find(frame->FrameData, uin, [](const auto& input) { return input->PlayerId; });
-      failures += (*own)->IsMiss || sync.ClientFrameID() - (*own)->FrameID > longest;
+      lateFrames += (*own)->IsMiss || sync.ClientFrameID() - (*own)->FrameID > maxDelay;
     }
   }
-  int failures = 0;  // frames
+  int lateFrames = 0;  // frames
 
  private:
-  static constexpr int longest = 12;  // frames of delay that are allowed. The link takes one or two
+  static constexpr int maxDelay = 12;  // frames of delay that are allowed. The link takes one or two
   int next = 0;
 };
 
-std::string Play(int64_t uin, int lobbyPort, const Habits& habits) {
+std::string Play(int64_t uin, int lobbyPort, const MemberOptions& habits) {
   Console::sink = [](ConsoleLevel, const std::string&) {};
-  FastTime time(uin);
+  SharedClock time(uin);
   LoadSampleGame();
   const auto packed = Assets::ReadBytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value();
   Assets::AddFile(FrameApplication::DATATABLE_FILE_PATH_LOCAL, WriteConfigBlob(monstersWithoutItems) + packed);
@@ -210,20 +210,20 @@ std::string Play(int64_t uin, int lobbyPort, const Habits& habits) {
   TSVector start;
   std::atomic<int> townWeapon = 0;
   std::atomic<int> played = 0;  // frames
-  Obedience obedience;
+  LateInputCounter obedience;
   FrameSyncMgr::pilot = [&](PlayerInput& input) {
     if (!CGameBoot::IsBattleState()) return;
     WorldMgr& world = *WorldMgr::Get();
     const int tick = world.CurTick;
     pilot.UpdateStats();
-    obedience.Watch(uin);
+    obedience.Update(uin);
     if (tick < framesToFight) pilot.Play(input);
     if (tick >= 100 && played < 100) {  // once. A new skill is a part of the input, too
       X2LBridge::Post(MLEvent_AddSkill{.skillID = uin == members[0] ? 2002 : 2005});
       const Player& first = *world.GetPlayerByUin(members[0]);
       start = first.Position();
-      const int brought = habits.meets ? townWeapon.load() : ownWeapon;
-      const Player& armed = habits.meets ? *world.EntHost() : first;
+      const int brought = habits.meetsInTown ? townWeapon.load() : ownWeapon;
+      const Player& armed = habits.meetsInTown ? *world.EntHost() : first;
       if (armed.WeaponComp->GetMainWeaponID() != brought) result += "he has not what he brought\n";
     }
     if (tick > frames - framesToCompare && tick <= frames) {
@@ -241,19 +241,19 @@ std::string Play(int64_t uin, int lobbyPort, const Habits& habits) {
   NetWorkMgr::Instance()->ConnectedToServer();
 
   const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(4);
-  if (habits.meets) {
-    Meet(uin, [&] {
-      time.Pass();
+  if (habits.meetsInTown) {
+    MeetInTown(uin, [&] {
+      time.AdvanceFrame();
       Engine::RunFrame();
       MLogicCore::RunUntilIdle();
     });
     townWeapon = TeamUp_Module::GetModule().weapons->back()->iWeaponID;
   }
-  bool armed = habits.meets, debugged = false, bargained = false, hurries = !habits.loadsLater;
+  bool armed = habits.meetsInTown, debugged = false, bargained = false, hurries = !habits.loadsLater;
   while (played < frames && std::chrono::steady_clock::now() < end) {
     if (NetWorkMgr::IsConnected() && !std::exchange(armed, true)) {
       const auto weapons = Make<TMsgReqSetWeapon>();
-      weapons->vecWeapon = RoomOf({uin})->vecMemInfo[0]->weapon;
+      weapons->vecWeapon = MakeLobbyRoom({uin})->vecMemInfo[0]->weapon;
       weapons->vecWeapon[0]->iWeaponID = ownWeapon;
       ProtoController::sendMsg(E_MSG_ID_SET_WEAPON, weapons);
     }
@@ -263,15 +263,15 @@ std::string Play(int64_t uin, int lobbyPort, const Habits& habits) {
         EventEffectData(effect).Apply({});
       }
     }
-    if (habits.breaksOff > 0 && played > habits.breaksOff) _exit(0);  // without leaving the battle
-    if (uin == members[0] && played > 100 && !std::exchange(debugged, true)) PressDebugCommands();
-    time.Pass();
+    if (habits.exitFrame > 0 && played > habits.exitFrame) _exit(0);  // without leaving the battle
+    if (uin == members[0] && played > 100 && !std::exchange(debugged, true)) RunDebugCommands();
+    time.AdvanceFrame();
     Engine::RunFrame();
     MLogicCore::RunUntilIdle();
     const auto& match = Battle_Module::GetModule().match;
     if (match && match->udpConnectTimes == 6) Hand([] { Engine::RunFrame(); }).Press("确定");  // tries again
     if (match && !std::exchange(hurries, true)) {
-      for (int picture = 0; picture < 375; ++picture) time.Pass();
+      for (int picture = 0; picture < 375; ++picture) time.AdvanceFrame();
     }
   }
   result += Format("{0} moved ranking", frames + 1);
@@ -279,7 +279,8 @@ std::string Play(int64_t uin, int lobbyPort, const Habits& habits) {
     result += Format(" {0}:{1}", member.UID, member.TotalHurt);
   }
   result += '\n';
-  if (obedience.failures > mostFailures) result += Format("his hero didn't obey in {0} frames\n", obedience.failures);
+  if (obedience.lateFrames > maxLateFrames)
+    result += Format("his hero didn't obey in {0} frames\n", obedience.lateFrames);
   if (!GMTool_Module::SaveSyncDataToFile(true) || !GMTool_Module::SaveSyncDataToFile(false))
     result += "its frames are in no file\n";
   Engine::Quit();
@@ -287,8 +288,8 @@ std::string Play(int64_t uin, int lobbyPort, const Habits& habits) {
   return result;
 }
 
-struct Member {
-  explicit Member(int64_t uin, int lobbyPort, const Habits& habits = {}) : uin(uin) {
+struct MemberProcess {
+  explicit MemberProcess(int64_t uin, int lobbyPort, const MemberOptions& habits = {}) : uin(uin) {
     int ends[2];
     if (pipe(ends) != 0 || (process = fork()) < 0) throw Failure("no process");
     if (process == 0) {
@@ -303,7 +304,7 @@ struct Member {
     output = ends[0];
   }
   bool HasEnded() {
-    if (!ended && waitpid(process, nullptr, WNOHANG) != 0) ended = true, FastTime::End(uin);
+    if (!ended && waitpid(process, nullptr, WNOHANG) != 0) ended = true, SharedClock::Leave(uin);
     return ended;
   }
   std::string Result() {
@@ -340,28 +341,28 @@ struct Lobby : LobbyServer {
   Lobby() {
     LoadSampleGame();  // the lobby needs the tables
     ListBattles(*this);
-    FastTime::Begin();
+    SharedClock::Reset();
   }
-  bool sendsThem = true;  // starts the battle as soon as both are connected; false: they start it themselves
-  void Serve(Member& first, Member& second) {
-    FastTime time;
+  bool startsBattle = true;  // starts the battle as soon as both are connected; false: they start it themselves
+  void ServeUntilEnd(MemberProcess& first, MemberProcess& second) {
+    SharedClock time;
     bool began = false;
     const auto haveEnded = [&] {  // HasEnded() of both has to be called: it lets the others stop waiting
       const bool one = first.HasEnded(), other = second.HasEnded();
       return one && other;
     };
     while (!haveEnded()) {
-      time.IsAhead() ? RestAWhile() : time.Pass();
+      time.IsAhead() ? SleepBriefly() : time.AdvanceFrame();
       Poll();
       const bool all = std::ranges::all_of(members, [this](int64_t uin) { return bool(Account(uin).client); });
-      if (all && sendsThem && !std::exchange(began, true)) { StartBattle(*this, *RoomOf(members)); }
+      if (all && startsBattle && !std::exchange(began, true)) { StartBattle(*this, *MakeLobbyRoom(members)); }
     }
   }
 };
 
 // Compares the frames that both have noted. A client that catches up plays several frames at once, and skips some
 // notes.
-void ExpectAlike(Member& first, Member& second) {
+void ExpectSameBattle(MemberProcess& first, MemberProcess& second) {
   const auto ofFirst = StatesByFrame(first.Result()), ofSecond = StatesByFrame(second.Result());
   int compared = 0;
   for (const auto& [frame, state] : ofFirst) {
@@ -378,43 +379,44 @@ void ExpectAlike(Member& first, Member& second) {
 TEST(TeamRun, TheBattleIsTheSameForBothMembersThoughDatagramsAreLost) {
   Lobby lobby;
   SetNetworkConditions(lobby, {.lossRate = 0.2});
-  Member first(members[0], lobby.port), second(members[1], lobby.port);
-  lobby.Serve(first, second);
-  ExpectAlike(first, second);
+  MemberProcess first(members[0], lobby.port), second(members[1], lobby.port);
+  lobby.ServeUntilEnd(first, second);
+  ExpectSameBattle(first, second);
 }
 
 TEST(TeamRun, HeroesObeyThoughAMemberLoadsLateAndTheOtherLosesHisLinkForASecond) {
   Lobby lobby;
-  Member first(members[0], lobby.port), second(members[1], lobby.port, {.loadsLater = true});
+  MemberProcess first(members[0], lobby.port), second(members[1], lobby.port, {.loadsLater = true});
   bool isLost = false;
   lobby.OnPoll([&] {
     const BattleRoom* const battle = LastBattle(lobby);
     if (battle && battle->FrameCount() > 300 && !std::exchange(isLost, true))
       RelayOf(lobby, members[0]).silentUntilNs = Clock::Get().MonotonicNs() + 1'000'000'000;
   });
-  lobby.Serve(first, second);
-  ExpectAlike(first, second);
+  lobby.ServeUntilEnd(first, second);
+  ExpectSameBattle(first, second);
 }
 
 TEST(TeamRun, TwoFriendsMeetInTheTownAndBringTheirWeapons) {
   Lobby lobby;
   RegisterFeatures(lobby);
-  lobby.sendsThem = false;
+  lobby.startsBattle = false;
   MakeFriends(lobby, members[0], members[1]);
-  const FastTime today;  // the day of the members' clocks, for the sign-in
+  const SharedClock today;  // the day of the members' clocks, for the sign-in
   for (const int64_t uin : members) {
     GiveHero(lobby.Account(uin), uin == members[0] ? 1101 : 1001);
     ClaimTodaysSignIn(lobby.Account(uin));
   }
-  Member first(members[0], lobby.port, {.meets = true}), second(members[1], lobby.port, {.meets = true});
-  lobby.Serve(first, second);
-  ExpectAlike(first, second);
+  MemberProcess first(members[0], lobby.port, {.meetsInTown = true}),
+      second(members[1], lobby.port, {.meetsInTown = true});
+  lobby.ServeUntilEnd(first, second);
+  ExpectSameBattle(first, second);
 }
 
 TEST(TeamRun, GoesOnWithoutAMemberWhoseClientHasEnded) {
   Lobby lobby;
-  Member first(members[0], lobby.port), second(members[1], lobby.port, {.breaksOff = 20});
-  lobby.Serve(first, second);
+  MemberProcess first(members[0], lobby.port), second(members[1], lobby.port, {.exitFrame = 20});
+  lobby.ServeUntilEnd(first, second);
   const auto states = StatesByFrame(first.Result());
   ASSERT_GT(states.size(), 1u);
   const std::string& last = std::next(states.rbegin())->second;  // the line before the ranking

@@ -34,11 +34,11 @@ struct TeamTest : testing::Test {
     LoadSampleGame();
   }
 
-  Team& Gather(int players) {
+  Team& CreateTeam(int players) {
     const RunOptions options{
         .content = SampleGameFolder(), .map = "Ruins", .threads = eDemoThreadMode::LMN, .fast = true};
     team.emplace(options, players, [this](const std::string& line) {
-      told.push_back(line);
+      reportedLines.push_back(line);
       if (const auto found = events.find(line); found != events.end()) found->second();
     });
     team->frameTimeout = std::chrono::minutes(10);  // on a busy machine, a client may be slow without hanging
@@ -47,13 +47,13 @@ struct TeamTest : testing::Test {
   void Kill(int player) { kill(team->ProcessOf(player), SIGKILL); }
 
   std::optional<Team> team;
-  std::vector<std::string> told;
+  std::vector<std::string> reportedLines;
   std::map<std::string, std::function<void()>> events;  // called when a player's process tells this line
   const decltype(Console::sink) written = Console::sink;
 };
 
 TEST_F(TeamTest, TwoPlayersFindEachOtherAndWinARunTogether) {
-  const TeamResult run = Gather(2).Play();
+  const TeamResult run = CreateTeam(2).Play();
   EXPECT_THAT(run.errors, IsEmpty());
   EXPECT_EQ(run.result, "won");
   EXPECT_EQ(run.players, 2);
@@ -61,14 +61,14 @@ TEST_F(TeamTest, TwoPlayersFindEachOtherAndWinARunTogether) {
   EXPECT_GT(run.frames, 1000);
   for (const char* const player : {"player_1", "player_2"}) {
     for (const char* const step : {"finds his friends", "wins a run at their side", "logs out"})
-      EXPECT_THAT(told, Contains(std::string(player) + " " + step));
+      EXPECT_THAT(reportedLines, Contains(std::string(player) + " " + step));
   }
 }
 
 TEST_F(TeamTest, GoesOnWithTwoOfFourPlayersWhenTheOthersAreLost) {
-  EXPECT_THROW(Gather(1), Failure);
-  EXPECT_THROW(Gather(5), Failure);
-  Gather(4);
+  EXPECT_THROW(CreateTeam(1), Failure);
+  EXPECT_THROW(CreateTeam(5), Failure);
+  CreateTeam(4);
   events["  player_1 has them around him"] = [this] { Kill(1); };  // the leader: the others have to find a new one
   events["  player_4 room crypt"] = [this] { Kill(4); };
   const TeamResult run = team->Play();
@@ -80,7 +80,7 @@ TEST_F(TeamTest, GoesOnWithTwoOfFourPlayersWhenTheOthersAreLost) {
 // While the lobby is closed, the question whether to try again covers the choice of skills. So the team may lose, and
 // then the lobby opens again, too.
 TEST_F(TeamTest, GoesOnWhenTheLobbyDropsItsClientsAndIsClosedDuringTheRun) {
-  Gather(2);
+  CreateTeam(2);
   for (const char* const moment : {"  player_2 follows player_1", "player_2 logs out"})
     events[moment] = [this] { team->server.DisconnectAll(); };
   bool wasAway = false;
@@ -95,7 +95,7 @@ TEST_F(TeamTest, GoesOnWhenTheLobbyDropsItsClientsAndIsClosedDuringTheRun) {
 // The lobby is away for 10 s at several steps of the first player. He has to repeat his requests.
 TEST_F(TeamTest, GoesOnWhenRequestsAreLostBecauseTheLobbyIsAway) {
   constexpr int64_t away = 10'000'000'000;  // ns
-  Gather(2);
+  CreateTeam(2);
   int64_t back = 0;
   for (const char* const moment : {"player_1 logs in", "player_1 chooses a hero", "player_1 learns to fight",
                                    "player_1 signs in for the day", "  player_1 has them around him"}) {
@@ -111,7 +111,7 @@ TEST_F(TeamTest, GoesOnWhenRequestsAreLostBecauseTheLobbyIsAway) {
 }
 
 TEST_F(TeamTest, SetsOutAgainWhenTheBattleServerHasClosed) {
-  Gather(2);
+  CreateTeam(2);
   bool isOut = false;
   events["  player_1 room crypt"] = [&] {
     if (!std::exchange(isOut, true)) LastBattle(team->server)->Close();
@@ -126,7 +126,7 @@ TEST_F(TeamTest, SetsOutAgainWhenTheBattleServerHasClosed) {
 TEST_F(TeamTest, APlayerWhoWasRemovedFromTheBattleSetsOutAgain) {
   constexpr int64_t silence = 30'000'000'000;  // ns
   for (const int player : {1, 2}) {
-    Gather(2);
+    CreateTeam(2);
     bool isOut = false;
     events = {{Format("  player_{0} room crypt", player), [&] {
                  if (std::exchange(isOut, true)) return;
@@ -139,7 +139,7 @@ TEST_F(TeamTest, APlayerWhoWasRemovedFromTheBattleSetsOutAgain) {
 }
 
 TEST_F(TeamTest, FailsWhenOneClientComputesADifferentBattle) {
-  Gather(2).prepare = [](int player) {
+  CreateTeam(2).prepare = [](int player) {
     if (player == 1) return;
     const char* const poorer = "[Soldier_soldier]\niCharID sDropList\n100101 1;0;1;10000\n";
     const auto packed = Assets::ReadBytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value();

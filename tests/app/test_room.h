@@ -6,7 +6,7 @@
 #include "proto/team_room.h"
 #include "proto/weapon.h"
 
-inline Ref<TMatchRoomInfo> RoomOf(const std::vector<int64_t>& members) {
+inline Ref<TMatchRoomInfo> MakeLobbyRoom(const std::vector<int64_t>& members) {
   const auto room = Make<TMatchRoomInfo>();
   for (const int64_t uin : members) {
     const auto member = Make<TMatchRoomMemInfo>();

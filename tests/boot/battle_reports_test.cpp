@@ -27,16 +27,16 @@ struct BattleReports : LobbyTest {
   BattleReports() {
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching() || App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading))
-      Frame();
+      RunFrame();
     hero = Ref(dynamic_cast<PlayerView*>(MarlGameViewMgr::Get().OwnHeroView()));
-    Pass(3);  // s, until the hero is visible
+    RunSeconds(3);  // s, until the hero is visible
   }
   template <class Event>
-  void Receive(Event event) {
+  void PostAndRun(Event event) {
     X2MBridge::Post(std::move(event));
-    Pass(0.3);
+    RunSeconds(0.3);
   }
-  std::size_t Icons(const char* row) { return hero->GetHpSlider()->GetNode().Child(row).Children().size(); }
+  std::size_t CountIcons(const char* row) { return hero->GetHpSlider()->GetNode().Child(row).Children().size(); }
 
   Ref<PlayerView> hero;
 };
@@ -45,14 +45,14 @@ struct BattleReports : LobbyTest {
 
 TEST_F(BattleReports, ShowsBuffsOnTheHerosBar) {
   constexpr const char *buffs = "BuffListParent/icons", *foods = "FoodBuffListParent/icons";
-  Receive(LMEvent_OnBuffAdd{.View = hero, .buffID = 5002, .Level = 1});
-  Receive(LMEvent_OnContinousFoodBuffAdd{.View = hero, .buffID = 5002, .countdown = 9});
-  EXPECT_EQ(std::pair(Icons(buffs), Icons(foods)), std::pair(std::size_t(1), std::size_t(1)));
-  Receive(LMEvent_OnBuffRemove{.View = hero, .buffID = 5002});
-  EXPECT_EQ(std::pair(Icons(buffs), Icons(foods)), std::pair(std::size_t(0), std::size_t(1)));
-  Receive(LMEvent_OnContinousFoodBuffRemove{.View = hero, .buffID = 5002});
-  EXPECT_EQ(Icons(foods), 0u);
-  Receive(LMEvent_OnBuffShowTip{.View = hero, .Tip = "Strong", .Duration = 2});
+  PostAndRun(LMEvent_OnBuffAdd{.View = hero, .buffID = 5002, .Level = 1});
+  PostAndRun(LMEvent_OnContinousFoodBuffAdd{.View = hero, .buffID = 5002, .countdown = 9});
+  EXPECT_EQ(std::pair(CountIcons(buffs), CountIcons(foods)), std::pair(std::size_t(1), std::size_t(1)));
+  PostAndRun(LMEvent_OnBuffRemove{.View = hero, .buffID = 5002});
+  EXPECT_EQ(std::pair(CountIcons(buffs), CountIcons(foods)), std::pair(std::size_t(0), std::size_t(1)));
+  PostAndRun(LMEvent_OnContinousFoodBuffRemove{.View = hero, .buffID = 5002});
+  EXPECT_EQ(CountIcons(foods), 0u);
+  PostAndRun(LMEvent_OnBuffShowTip{.View = hero, .Tip = "Strong", .Duration = 2});
   const auto tips = MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<TextTips>();
   ASSERT_EQ(tips.size(), 1u);
   EXPECT_EQ(tips[0]->GetNode().Child("TextContext").Require<Text>().text, "Strong");
@@ -63,50 +63,50 @@ TEST_F(BattleReports, ShowsTipsOverTheHeroFromTheFirstFrame) {
     X2MBridge::Post(LMEvent_OnBuffShowTip{.View = hero, .Tip = text, .Duration = 2});
     const TextTips* tip = nullptr;
     for (int frame = 0; frame < 20 && !tip; ++frame) {
-      Frame();
+      RunFrame();
       for (const TextTips* const shown : MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<TextTips>()) tip = shown;
     }
     ASSERT_TRUE(tip);
     const Vector3 place = tip->GetNode().local.position;
     EXPECT_NE(place, Vector3{}) << text;
-    Frame();
+    RunFrame();
     EXPECT_EQ(tip->GetNode().local.position, place) << text;
-    Pass(3);
+    RunSeconds(3);
   }
 }
 
 TEST_F(BattleReports, ShowsElementsRidersAndWeaponSizesOnTheHero) {
   using enum GameBattleElementEnum;
-  Receive(LMEvent_BodyAddElem{.view = hero, .elemType = eIce});
+  PostAndRun(LMEvent_BodyAddElem{.view = hero, .elemType = eIce});
   EXPECT_EQ(std::pair(hero->Mask->CountOf(eIce), hero->Mask->CountOf(eFire)), std::pair(1, 0));
 
   CRoomInstance& room = *CMapMgr::Get()->GetCurRoomInstance();
   const auto monster = room.AddMonsterToRoom(100100, room.GetCenterPos());
-  Pass(0.5);
+  RunSeconds(0.5);
   const Ref rider(MarlGameViewMgr::Get().FindView(monster->ID));
-  Receive(LMEvent_AddFollowEntity{.ViewFollow = rider, .ViewRoot = hero});
+  PostAndRun(LMEvent_AddFollowEntity{.ViewFollow = rider, .ViewRoot = hero});
   EXPECT_EQ(rider->GetNode().Parent(), hero->Mask->EffectMask.Get());
-  Receive(LMEvent_LeaveFollowEntity{.ViewFollow = rider});
+  PostAndRun(LMEvent_LeaveFollowEntity{.ViewFollow = rider});
   EXPECT_NE(rider->GetNode().Parent(), hero->Mask->EffectMask.Get());
 
   const Node& hand = *hero->Mask->RightWeapon;
   ASSERT_FALSE(hand.Children().empty());
-  Receive(LMEvent_ChangeWeaponScale{.View = hero, .Scale = 2});
+  PostAndRun(LMEvent_ChangeWeaponScale{.View = hero, .Scale = 2});
   EXPECT_EQ(hand.Children()[0]->local.scale, (Vector3{2, 2, 2}));
 }
 
 TEST_F(BattleReports, TracksARevivalOnlyWhenTheHeroIsAliveAgain) {
   const auto isTracked = Contains(testing::HasSubstr("队友救助"));
-  Receive(LMEvent_PlayerRevive{.entityID = hero->EntID, .bEnd = true});
+  PostAndRun(LMEvent_PlayerRevive{.entityID = hero->EntID, .bEnd = true});
   EXPECT_THAT(ServiceLog::Take(), Not(isTracked));
-  Receive(LMEvent_PlayerRevive{.entityID = hero->EntID, .bEnd = true, .isUp = true});
+  PostAndRun(LMEvent_PlayerRevive{.entityID = hero->EntID, .bEnd = true, .isUp = true});
   EXPECT_THAT(ServiceLog::Take(), isTracked);
 }
 
 TEST_F(BattleReports, ShowsATipAndShakesTheCamera) {
-  Receive(LMEvent_FloatTip{.TipContent = "当前状态不可拾取武器"});
+  PostAndRun(LMEvent_FloatTip{.TipContent = "当前状态不可拾取武器"});
   EXPECT_THAT(hand.ReadScreen(), Contains("当前状态不可拾取武器"));
   X2MBridge::Post(LMEvent_PlayCameraShake{.ShakeType = {}});
-  Frame(), Frame();
+  RunFrame(), RunFrame();
   EXPECT_TRUE(Node::Find("CameraMgr")->Require<ClipPlayer>().IsPlaying("CamShake_Crit"));
 }

@@ -76,7 +76,7 @@ std::ptrdiff_t ThreadCount() {
 struct Client : testing::TestWithParam<eDemoThreadMode> {
   ManualClock clock{0};
   Recorder recorder;
-  Hand hand{[this] { Frame(); }};
+  Hand hand{[this] { RunFrame(); }};
 
   Client() {
     Clock::Set(&clock);
@@ -84,7 +84,7 @@ struct Client : testing::TestWithParam<eDemoThreadMode> {
     SceneLauncher::SelectThreadMode = GetParam();
     LoadSampleGame();
     RegisterScenes();
-    BootWithoutLogin([this] { Frame(); });
+    BootWithoutLogin([this] { RunFrame(); });
     Node::Find("NetWorkMgr")->Destroy();  // there is no server in these tests
     RecordFailures();                     // again: the client's log has replaced the tests' handler
   }
@@ -94,18 +94,18 @@ struct Client : testing::TestWithParam<eDemoThreadMode> {
     Console::sink = nullptr;
     Clock::Set(nullptr);
   }
-  void Frame() {
+  void RunFrame() {
     clock.AdvanceNs(16'666'667);
     EXPECT_TRUE(MLogicCore::RunUntilIdle());
     Engine::RunFrame();
     EXPECT_TRUE(MLogicCore::RunUntilIdle());
   }
   void FinishSwitch() {
-    for (int frames = 0; CGameBoot::Instance()->IsSwitching() && frames < 20; ++frames) Frame();
+    for (int frames = 0; CGameBoot::Instance()->IsSwitching() && frames < 20; ++frames) RunFrame();
     EXPECT_FALSE(CGameBoot::Instance()->IsSwitching());
   }
   template <class Launcher>
-  bool Runs() {
+  bool IsRunning() {
     return dynamic_cast<Launcher*>(CGameBoot::Instance()->Launcher());
   }
 };
@@ -120,10 +120,10 @@ TEST_P(Client, ClosesTheLoadingWindowEvenIfTheSceneFails) {
   App_Panel& panels = App_Panel::Instance();
   const auto isCovered = [&] { return panels.IsWindowOpened(PanelType::WindowID_Loading); };
   const auto look = [&] {
-    Frame();
+    RunFrame();
     EXPECT_TRUE(isCovered());
     FinishSwitch();
-    for (int i = 0; i < 600 && isCovered(); ++i) Frame();
+    for (int i = 0; i < 600 && isCovered(); ++i) RunFrame();
     EXPECT_FALSE(isCovered());
   };
   boot.EnterMainStartScene();
@@ -148,11 +148,11 @@ TEST_P(Client, SwitchesScenesWithoutLeakingMemoryOrThreads) {
     X2MBridge::Send_LMEvent_Callback([&] { late = true; });  // is dropped with the scene that ends now
     boot.EnterToLobby([&] { entered.push_back(Scenes::Current()); });
     FinishSwitch();
-    EXPECT_TRUE(Runs<LobbyLauncher>() && CGameBoot::IsLobbyState());
+    EXPECT_TRUE(IsRunning<LobbyLauncher>() && CGameBoot::IsLobbyState());
     EXPECT_TRUE(X2LBridge::IsValid() && X2NBridge::IsValid() && X2MBridge::IsValid());
     boot.EnterToBattle([&] { entered.push_back(Scenes::Current()); });
     FinishSwitch();
-    EXPECT_TRUE(Runs<BattleLauncher>() && CGameBoot::IsBattleState());
+    EXPECT_TRUE(IsRunning<BattleLauncher>() && CGameBoot::IsBattleState());
     Recorder::Take();
     inUse.push_back(mallinfo2().uordblks);
   }
@@ -160,7 +160,7 @@ TEST_P(Client, SwitchesScenesWithoutLeakingMemoryOrThreads) {
   EXPECT_EQ(entered.size(), 20u);
   EXPECT_FALSE(late);
   const auto music = [&] {  // there is only one voice for music
-    Frame();
+    RunFrame();
     return Node::Find("SoundMgr/Music")->Require<AudioSource>().Clip()->path;
   };
   EXPECT_EQ(music(), "Music/Battle");
@@ -257,20 +257,20 @@ TEST_P(Client, EndsASceneWithinAnEventOfThatScene) {
   boot.EnterToBattle();
   FinishSwitch();
   X2MBridge::Post(LMEvent_Game_QuitLobby_Suc{});  // only ends the town
-  Frame();
-  EXPECT_TRUE(Runs<BattleLauncher>());
+  RunFrame();
+  EXPECT_TRUE(IsRunning<BattleLauncher>());
   X2MBridge::Post(LMEvent_Game_Quit_Suc{});
   X2MBridge::Post(LMEvent_OnGameOver{});  // too late: the event before has ended the scene
-  Frame();
+  RunFrame();
   EXPECT_FALSE(boot.Launcher() || X2LBridge::IsValid() || X2NBridge::IsValid() || X2MBridge::IsValid());
   EXPECT_THAT(Recorder::Take(), testing::Not(Contains("opens GameOver")));
   X2MBridge::Post(LMEvent_Callback{});  // without a scene, nothing happens
   boot.EnterToLobby();
   FinishSwitch();
   X2MBridge::Send_LMEvent_Callback([&] { boot.EnterToBattle(); });
-  Frame();
+  RunFrame();
   FinishSwitch();
-  EXPECT_TRUE(Runs<BattleLauncher>());
+  EXPECT_TRUE(IsRunning<BattleLauncher>());
 }
 
 TEST_P(Client, LoadsRequestedScenesInOrderAndEachOnlyOnce) {
@@ -289,12 +289,12 @@ TEST_P(Client, LoadsRequestedScenesInOrderAndEachOnlyOnce) {
   FinishSwitch();
   EXPECT_THAT(entered, ElementsAre("LobbyScene", "BattleStart", "SelectRoleScene"));
   EXPECT_THAT(TakeFailures(), ElementsAre("scene callback: no room"));
-  EXPECT_TRUE(Runs<SelectRoleLauncher>());
+  EXPECT_TRUE(IsRunning<SelectRoleLauncher>());
   EXPECT_FALSE(X2NBridge::IsValid());  // no network while a role is selected
   const Weak<Component> old(boot.Launcher());
   boot.EnterToInitRole();  // the same scene again comes with new cores
   FinishSwitch();
-  EXPECT_TRUE(Runs<SelectRoleLauncher>() && !old);
+  EXPECT_TRUE(IsRunning<SelectRoleLauncher>() && !old);
 }
 
 void PutInTeamBattle() {
@@ -334,7 +334,7 @@ TEST_P(Client, KeepsNoViewOfAMonsterThatEndedBeforeItsViewCame) {
   const auto visit = Make<Visit>();
   X2LBridge::Instance()->AttachListener(EventId::M2L_GamePause, visit.Get());
   X2LBridge::Post(LMEvent_Game_Pause{});
-  for (int i = 0; i < 3; ++i) Frame();
+  for (int i = 0; i < 3; ++i) RunFrame();
   ASSERT_TRUE(visit->ended);
   EXPECT_TRUE(MarlGameViewMgr::Get().FindView(visit->stays->ID));
   EXPECT_FALSE(MarlGameViewMgr::Get().FindView(visit->ended->ID));
@@ -385,7 +385,7 @@ TEST_P(Client, PassesOnlySomeEventsToOtherListeners) {
 }
 
 // Each event for the analytics has these fields.
-const std::string common = " channel=eDefault device_id=headless platform=Android";
+const std::string commonFields = " channel=eDefault device_id=headless platform=Android";
 
 TEST_P(Client, ReportsAnExceptionThatEndsTheProcess) {
   const auto crash = [] {
@@ -412,10 +412,10 @@ TEST_P(Client, RunsTasksOfOtherThreadsOnTheMainThread) {
   CGameBoot::RemoveTaskInMainThread(dropped);
   std::shared_ptr<void> held(nullptr, [](void*) { CGameBoot::AddTaskInMainThread([] {}); });
   CGameBoot::RemoveTaskInMainThread(CGameBoot::AddTaskInMainThread([held = std::move(held)] {}));
-  Frame();
+  RunFrame();
   EXPECT_THAT(ran, ElementsAre(1, 3));
   EXPECT_THAT(TakeFailures(), ElementsAre("TaskInMainThread ERROR: no file"));
-  Frame();
+  RunFrame();
   EXPECT_THAT(ran, ElementsAre(1, 3, 4));
 }
 
@@ -430,8 +430,8 @@ TEST_P(Client, ReportsExceptionsOfComponentsAndGoesOn) {
   Faller& faller = Node::Create("faller").Add<Faller>();
   faller.Run(faller.Fall());
   Recorder::Take();
-  Frame();
-  const std::string crash = "track app_crash" + common + " reason=";
+  RunFrame();
+  const std::string crash = "track app_crash" + commonFields + " reason=";
   EXPECT_THAT(Recorder::Take(), ElementsAre(crash + "Failure : no ground", crash + "out_of_range : too deep"));
   EXPECT_EQ(TakeFailures().size(), 2u);
 }
@@ -442,7 +442,7 @@ TEST_P(Client, ReportsTheEndOfARunToTheServers) {
   boot.EnterToBattle();
   FinishSwitch();
   GameMgr::SetPauseGame(true);  // the battle itself must not send events here
-  Frame();
+  RunFrame();
   battleStatus.aliveTime = FP(90).raw;
   battleStatus.curMapIndex = 2;
   Recorder::Take();
@@ -458,34 +458,34 @@ TEST_P(Client, ReportsTheEndOfARunToTheServers) {
     if (const auto* const end = dynamic_cast<const TMsgReqSinglePlayFinish*>(&request)) seconds = end->lBattleTime;
   };
   X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = 5});
-  Frame();
+  RunFrame();
   EXPECT_EQ(seconds, 90);
   EXPECT_EQ(achievements[EN_ACHI_TYPE_TIME_PASS], 90);
   EXPECT_EQ(achievements[EN_ACHI_TYPE_PASS_CUSTOMS], 2);
   EXPECT_EQ(GameOver_Module::gameoverEvt->Golds, 5);
-  EXPECT_THAT(
-      Recorder::Take(),
-      ElementsAre("ads LoadAd 1", "sends TMsgReqReportAchi", "opens GameOver", "news SendGameOverEvent",
-                  "sends TMsgReqReportAchi", "sends TMsgReqReportAchi", "sends TMsgReqSinglePlayFinish",
-                  "track Dungeon" + run + "1" + common,
-                  "track Dungeon_weapon_use" + run + "1" + common + " weapon_id=90001", "sends TMsgReqReportAchi"));
+  EXPECT_THAT(Recorder::Take(),
+              ElementsAre("ads LoadAd 1", "sends TMsgReqReportAchi", "opens GameOver", "news SendGameOverEvent",
+                          "sends TMsgReqReportAchi", "sends TMsgReqReportAchi", "sends TMsgReqSinglePlayFinish",
+                          "track Dungeon" + run + "1" + commonFields,
+                          "track Dungeon_weapon_use" + run + "1" + commonFields + " weapon_id=90001",
+                          "sends TMsgReqReportAchi"));
   X2MBridge::Post(LMEvent_OnGameOver{.ShowOverPanel = false});
-  Frame();
+  RunFrame();
   EXPECT_EQ(achievements[EN_ACHI_TYPE_PASS_CUSTOMS], 1);  // the second map was not passed
-  EXPECT_THAT(
-      Recorder::Take(),
-      ElementsAre("news SendGameOverEvent", "sends TMsgReqSinglePlayFinish", "track Dungeon" + run + "2" + common,
-                  "track Dungeon_weapon_use" + run + "2" + common + " weapon_id=90001", "sends TMsgReqReportAchi"));
+  EXPECT_THAT(Recorder::Take(), ElementsAre("news SendGameOverEvent", "sends TMsgReqSinglePlayFinish",
+                                            "track Dungeon" + run + "2" + commonFields,
+                                            "track Dungeon_weapon_use" + run + "2" + commonFields + " weapon_id=90001",
+                                            "sends TMsgReqReportAchi"));
 
   X2MBridge::Post(LMEvent_Battle_GetGold{.GoldTotal = 7, .IsSelf = true});
   X2MBridge::Post(LMEvent_Battle_GetGold{.GoldTotal = 9});  // a teammate's gold
-  Frame();
+  RunFrame();
   EXPECT_THAT(Recorder::Take(), ElementsAre("news BATTLE_GET_GOLD 7"));
 
   // Warehouse items stay with the logic, the others go into the bag. An unknown one is reported.
   LoadConfig("[Item]\niID iWarehouseSort\n5 1\n6 0\n");
   for (int id : {5, 6, 7}) X2MBridge::Post(LMEvent_PropPick{.propData = {.Numebr = 1, .IiD = id}});
-  Frame();
+  RunFrame();
   EXPECT_THAT(Recorder::Take(), ElementsAre("news Mode_BoxItem_UpdateDataDes", "sends TMsgReqGetItem",
                                             "news Mode_BoxItem_UpdateDataDes", "sends TMsgReqGetItem"));
   EXPECT_THAT(TakeFailures(), ElementsAre("MBattleLogic.PropPickUp: no item 7"));
@@ -497,7 +497,7 @@ TEST_P(Client, StopsARunWhenNothingIsRenderedAfterItsFirstFrame) {
   std::atomic<int> inputs = 0;
   FrameSyncMgr::pilot = [&](PlayerInput&) { inputs += CGameBoot::IsBattleState(); };
   CGameBoot::Instance()->EnterToBattle();
-  while (!Runs<BattleLauncher>()) {
+  while (!IsRunning<BattleLauncher>()) {
     clock.AdvanceNs(16'666'667);
     Engine::RunFrame();
   }
@@ -516,13 +516,13 @@ TEST_P(Client, ReturnsToTheLobbyWhenTheBattleServerIsLost) {
   FinishSwitch();
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Battle);
   X2MBridge::Post(NMEvent_UDPOffLine{});
-  Frame();
+  RunFrame();
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
   GameMgr::SetPauseGame(true);
   hand.Press("取消");
   EXPECT_FALSE(GameMgr::PauseGame());  // the pause has ended with the battle
   FinishSwitch();
-  EXPECT_TRUE(Runs<LobbyLauncher>());
+  EXPECT_TRUE(IsRunning<LobbyLauncher>());
   const auto asked = Recorder::Take();
   EXPECT_THAT(asked, Contains("opens Lobby"));
   EXPECT_THAT(asked, Contains("closes Battle"));
@@ -536,14 +536,14 @@ TEST_P(Client, AnswersEveryRequestToQuitTheBattle) {
   for (int quits = 0; quits < 2; ++quits) {
     X2LBridge::Post(MLEvent_Game_Quit{});
     X2LBridge::Post(MLEvent_InputUpdate{});
-    Frame();
+    RunFrame();
     EXPECT_THAT(Recorder::Take(), ElementsAre("news BATTLE_GAME_QUIT_BATTLE"));
   }
   EXPECT_THAT(TakeFailures(), testing::IsEmpty());
   X2LBridge::Post(MLEvent_AddBuff{});
-  Frame();
+  RunFrame();
   EXPECT_THAT(TakeFailures(), ElementsAre(testing::EndsWith("excepton -> no world")));
-  EXPECT_TRUE(Runs<LobbyLauncher>());
+  EXPECT_TRUE(IsRunning<LobbyLauncher>());
 }
 
 // All cores run on the main thread here, so that a test can read and change the battle.
@@ -551,14 +551,14 @@ struct Battle : Client {
   Battle() {
     CGameBoot::Instance()->EnterToBattle();
     FinishSwitch();
-    Frame();
+    RunFrame();
   }
   template <class Event>
-  void Ask(Event event) {
+  void PostAndRun(Event event) {
     X2LBridge::Post(std::move(event));
-    Frame();
+    RunFrame();
   }
-  std::size_t CountOf(int id) const {
+  std::size_t CountEntities(int id) const {
     std::size_t count = 0;
     WorldMgr::Get()->ForEachEntity([&](const BaseEntity& entity) { count += entity.IDType == id; });
     return count;
@@ -570,17 +570,17 @@ TEST_P(Battle, SendsTheLootOfARunOnceWhenItsButtonIsPressedTwice) {
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Loading);
   battleStatus.curMapIndex = 3;
   X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = 130, .OutBPItems = {{.Numebr = 2, .IiD = 30101}}});
-  Frame();
+  RunFrame();
   EXPECT_TRUE(GameMgr::PauseGame());
   Recorder::Take();
   Node& button = hand.Find("领取");
   for (int twice = 0; twice < 2; ++twice) Input::PointerDown(button), Input::PointerUp();
-  for (int frame = 0; frame < 4; ++frame) Frame();
+  for (int frame = 0; frame < 4; ++frame) RunFrame();
   FinishSwitch();
   const auto asked = Recorder::Take();
   EXPECT_EQ(std::ranges::count(asked, "sends TMsgReqBatchChangeItemNum"), 1);
   EXPECT_THAT(asked, Contains("opens Lobby"));
-  EXPECT_TRUE(Runs<LobbyLauncher>());
+  EXPECT_TRUE(IsRunning<LobbyLauncher>());
   EXPECT_FALSE(GameMgr::PauseGame());
   for (const auto window : {PanelType::WindowID_GameOver, PanelType::WindowID_Battle}) {
     EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(window));
@@ -589,7 +589,7 @@ TEST_P(Battle, SendsTheLootOfARunOnceWhenItsButtonIsPressedTwice) {
 
 TEST_P(Battle, ReportsTheRunOnceWhenThePlayerGivesUp) {
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Loading);
-  Frame();
+  RunFrame();
   hand.Press("暂停");
   EXPECT_TRUE(GameMgr::PauseGame());
   hand.Press("继续");
@@ -600,7 +600,7 @@ TEST_P(Battle, ReportsTheRunOnceWhenThePlayerGivesUp) {
   FinishSwitch();
   const auto asked = Recorder::Take();
   EXPECT_EQ(std::ranges::count(asked, "sends TMsgReqSinglePlayFinish"), 1);
-  EXPECT_TRUE(Runs<LobbyLauncher>());
+  EXPECT_TRUE(IsRunning<LobbyLauncher>());
   EXPECT_FALSE(GameMgr::PauseGame());
   for (const auto window : {PanelType::WindowID_GameOver, PanelType::WindowID_Battle, PanelType::WindowID_Pause}) {
     EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(window));
@@ -610,10 +610,10 @@ TEST_P(Battle, ReportsTheRunOnceWhenThePlayerGivesUp) {
 // The columns of skills spin at first, and can't be pressed until they stop.
 TEST_P(Battle, OffersTwoDifferentSkillsWhenTheHeroGainsTwoLevelsAtOnce) {
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Loading);
-  for (int frame = 0; frame < 10; ++frame) Frame();  // until the hero has his skills
+  for (int frame = 0; frame < 10; ++frame) RunFrame();  // until the hero has his skills
   std::set<int> learnt;
   for (const int level : {3, 4}) X2MBridge::Post(LMEvent_ShowChoose{.curLevel = level, .IsSelf = true});
-  Frame();
+  RunFrame();
   const auto isAsked = [] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ChooseSkill); };
   for (const char* const level : {"请选择2级技能", "请选择3级技能"}) {
     ASSERT_TRUE(isAsked());
@@ -621,7 +621,7 @@ TEST_P(Battle, OffersTwoDifferentSkillsWhenTheHeroGainsTwoLevelsAtOnce) {
     const Node& window = *CUIFrame::Instance().GetControl("SkillSelect_Control")->ViewObj;
     const SkillSelectColumnPanel& column = *window.GetAllBelow<SkillSelectColumnPanel>()[1];
     EXPECT_THROW(hand.Press(column.list[0].GetNode()), Failure);
-    for (int frame = 0; frame < 150; ++frame) Frame();
+    for (int frame = 0; frame < 150; ++frame) RunFrame();
     hand.Press(column.list[0].GetNode());
     learnt.insert(column.OfferedSkill());
     hand.Press("确定");
@@ -634,32 +634,32 @@ TEST_P(Battle, OffersTwoDifferentSkillsWhenTheHeroGainsTwoLevelsAtOnce) {
 TEST_P(Battle, ChangesTheHeroAndTheWorldWhenWindowsAskForIt) {
   const Ref<Player> hero(WorldMgr::Get()->EntHost());
   ASSERT_TRUE(hero);
-  Ask(MLEvent_AddBuff{.buffID = 5003});
+  PostAndRun(MLEvent_AddBuff{.buffID = 5003});
   EXPECT_TRUE(hero->GetBuffByID(5003));
   hero->SetHPValue(100);
-  Ask(MLEvent_ChangeAttribute{.strAttr = "HPRecover + 20"});
+  PostAndRun(MLEvent_ChangeAttribute{.strAttr = "HPRecover + 20"});
   EXPECT_EQ(hero->HPValue(), 120);
 
   X2LBridge::Send_MLEvent_PropPick({.Numebr = 2, .Locaposint = 256 + 7, .IiD = 30101});  // a slot has 8 bits
-  Frame();
+  RunFrame();
   const auto& bag = hero->BattleData().GetItemList();
   EXPECT_THAT(bag, ElementsAre(PropData{.Numebr = 2, .Locaposint = 7, .IiD = 30101}));
-  const std::size_t onTheGround = CountOf(4001);
+  const std::size_t onTheGround = CountEntities(4001);
   X2LBridge::Send_MLEvent_PropDiscard({.Numebr = 2, .IiD = 30101});
-  Ask(MLEvent_RewardItem{.pos = hero->Position(), .dropStr = {"2;30101;1;10000"}});
-  Ask(MLEvent_PropCreate{.PropDataList = {{.Numebr = 1, .IiD = 30102}}});
-  for (int frame = 0; frame < 60; ++frame) Frame();
+  PostAndRun(MLEvent_RewardItem{.pos = hero->Position(), .dropStr = {"2;30101;1;10000"}});
+  PostAndRun(MLEvent_PropCreate{.PropDataList = {{.Numebr = 1, .IiD = 30102}}});
+  for (int frame = 0; frame < 60; ++frame) RunFrame();
   EXPECT_THAT(bag, testing::IsEmpty());
-  EXPECT_EQ(CountOf(4001), onTheGround + 3);
+  EXPECT_EQ(CountEntities(4001), onTheGround + 3);
 
-  const std::size_t walls = CountOf(10000);
-  Ask(MLEvent_CreateEntity{.pos = hero->Position(), .EntityType = ETypeEntity::Goods, .EntityID = 10000});
-  EXPECT_EQ(CountOf(10000), walls + 1);
+  const std::size_t walls = CountEntities(10000);
+  PostAndRun(MLEvent_CreateEntity{.pos = hero->Position(), .EntityType = ETypeEntity::Goods, .EntityID = 10000});
+  EXPECT_EQ(CountEntities(10000), walls + 1);
   OptStatusEnum answer{};
   X2LBridge::SendM2LOnAdPlaySuccess(OptStatusEnum::ShowADSuccess, [&](OptStatusEnum status) { answer = status; });
   BattleContext::Publish([](BattleContext& run) { run.iRoleID = 1001; });
-  Ask(MLEvent_ChangeRoleInfo{.ChangeID = true});
-  for (int frame = 0; frame < 10; ++frame) Frame();  // the old hero ends with a logic frame
+  PostAndRun(MLEvent_ChangeRoleInfo{.ChangeID = true});
+  for (int frame = 0; frame < 10; ++frame) RunFrame();  // the old hero ends with a logic frame
   EXPECT_EQ(answer, OptStatusEnum::ShowADSuccess);
   EXPECT_TRUE(WorldMgr::Get()->EntHost() && WorldMgr::Get()->EntHost() != hero.Get());
   EXPECT_THAT(TakeFailures(), testing::IsEmpty());
@@ -697,19 +697,19 @@ TEST_P(Battle, RunsACallbackOnceWhenItsEventComesTwice) {
     X2MBridge::Send(toMain);
     X2LBridge::Send(toLogic);
     X2LBridge::Send(doneInLogic);
-    Frame();
+    RunFrame();
   }
   EXPECT_EQ(ran, 111);
 }
 
 TEST_P(Battle, ShowsTheHerosLifeAndShieldOnHisBar) {
-  for (int frame = 0; frame < 60; ++frame) Frame();
+  for (int frame = 0; frame < 60; ++frame) RunFrame();
   Player& hero = *WorldMgr::Get()->EntHost();
   const Node& bar = dynamic_cast<const PlayerView*>(MarlGameViewMgr::Get().OwnHeroView())->GetHpSlider()->GetNode();
   for (int hit = 0; hit < 3; ++hit) {
     hero.SetHPValue(hero.HPValue() - hit);
     hero.BeHit({.num = 10});
-    for (int frame = 0; frame < 2; ++frame) Frame();
+    for (int frame = 0; frame < 2; ++frame) RunFrame();
     EXPECT_EQ(bar.Child("TxtHpShieldNum").Require<Text>().text,
               Format("{0}+{1}", hero.HPValue(), hero.DataEntity->GetCurrentShield()));
   }
@@ -718,7 +718,7 @@ TEST_P(Battle, ShowsTheHerosLifeAndShieldOnHisBar) {
 // The hero turns grey when he dies. At his last death, the camera also moves closer, and time runs slowly until the
 // result is shown or the player leaves.
 TEST_P(Battle, ShowsTheHerosLastDeathInSlowMotion) {
-  for (int frame = 0; frame < 60; ++frame) Frame();
+  for (int frame = 0; frame < 60; ++frame) RunFrame();
   Player& hero = *WorldMgr::Get()->EntHost();
   const auto* const view = dynamic_cast<const EntityView*>(MarlGameViewMgr::Get().OwnHeroView());
   ASSERT_TRUE(view);
@@ -731,19 +731,19 @@ TEST_P(Battle, ShowsTheHerosLastDeathInSlowMotion) {
   EXPECT_FALSE(isGrey());
   const auto fall = [&] {
     LevelRun::Kill(hero);
-    for (int frame = 0; frame < 3; ++frame) Frame();
+    for (int frame = 0; frame < 3; ++frame) RunFrame();
     App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);
     EXPECT_TRUE(isGrey());
   };
   fall();
   EXPECT_EQ(Time::scale, 1);
-  Ask(MLEvent_AloneRevive{.OptType = 1});  // 1: revives him
-  for (int frame = 0; frame < 300; ++frame) Frame();
+  PostAndRun(MLEvent_AloneRevive{.OptType = 1});  // 1: revives him
+  for (int frame = 0; frame < 300; ++frame) RunFrame();
   EXPECT_FALSE(isGrey());
   fall();
   EXPECT_FLOAT_EQ(Time::scale, 0.3f);
   EXPECT_GT(height(), before - 1);
-  for (int frame = 0; frame < 180; ++frame) Frame();
+  for (int frame = 0; frame < 180; ++frame) RunFrame();
   EXPECT_LT(height(), before - 5);
   EXPECT_FLOAT_EQ(Time::scale, 0.3f);
   CGameBoot::Instance()->EnterMainStartScene();  // the player logs out meanwhile

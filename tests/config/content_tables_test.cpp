@@ -288,7 +288,7 @@ TEST(Funds, AreReadAgainAfterALoad) {
 class EventDraws : public testing::Test {
  protected:
   template <class Draw>
-  int Count(uint64_t seed, Draw draw) {  // the random draws that draw() makes
+  int CountDraws(uint64_t seed, Draw draw) {  // the random draws that draw() makes
     random.SetSeed(seed);
     draw();
     const uint64_t after = random.Seed();
@@ -318,15 +318,15 @@ iID  iEventID  iRate
     const int first = random.Range(0, 100), second = random.Range(0, 100);
     const int expected = first < 30 ? 21 : second < 60 ? 23 : 0;
     Row<TEvent_Custom_Turn> row;
-    const int taken = Count(seed, [&] { row = Tables().DT_Event_Custom_Turn.FindItemByMapEntityID(10703); });
+    const int taken = CountDraws(seed, [&] { row = Tables().DT_Event_Custom_Turn.FindItemByMapEntityID(10703); });
     EXPECT_EQ(row ? row->iEventID : 0, expected);
     EXPECT_EQ(taken, expected == 21 ? 1 : 2);
     EXPECT_EQ(log.Take().size(), expected ? 0u : 1u);
     ++drawn[expected == 21 ? 0 : expected == 23 ? 1 : 2];
   }
   for (const int times : drawn) EXPECT_GT(times, 0);
-  EXPECT_EQ(Count(5, [&] { EXPECT_EQ(Tables().DT_Event_Custom_Task.RandomItem()->iEventID, 32); }), 2);
-  EXPECT_EQ(Count(5, [&] { EXPECT_FALSE(Tables().DT_Event_Custom_Turn.FindItemByMapEntityID(7)); }), 0);
+  EXPECT_EQ(CountDraws(5, [&] { EXPECT_EQ(Tables().DT_Event_Custom_Task.RandomItem()->iEventID, 32); }), 2);
+  EXPECT_EQ(CountDraws(5, [&] { EXPECT_FALSE(Tables().DT_Event_Custom_Turn.FindItemByMapEntityID(7)); }), 0);
   EXPECT_THAT(log.Take(), ElementsAre("CDT_Event_Custom_Turn FindItemByMapEntityID Error 7"));
 }
 
@@ -345,8 +345,8 @@ iID  iEventID  iPoolID  sRate
     EXPECT_EQ(table.RandOneBeanFromPool(5, 1).size(), 5u);
     EXPECT_EQ(&rows, &table.RandOneBeanFromPool(1, 1));
   }
-  EXPECT_EQ(Count(1, [&] { EXPECT_THAT(table.RandOneBeanFromPool(0, 1), IsEmpty()); }), 0);
-  EXPECT_EQ(Count(1, [&] { EXPECT_THAT(table.RandOneBeanFromPool(2, 4), IsEmpty()); }), 2);
+  EXPECT_EQ(CountDraws(1, [&] { EXPECT_THAT(table.RandOneBeanFromPool(0, 1), IsEmpty()); }), 0);
+  EXPECT_EQ(CountDraws(1, [&] { EXPECT_THAT(table.RandOneBeanFromPool(2, 4), IsEmpty()); }), 2);
 }
 
 // Two devices with the same data have to draw the same, even if one of them had other data before.

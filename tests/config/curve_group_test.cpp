@@ -4,39 +4,39 @@
 
 namespace {
 
-CurveGroup::Curve Keys(std::initializer_list<CurveGroup::Curve::Point> points) { return {"curve", points}; }
+CurveGroup::Curve MakeCurve(std::initializer_list<CurveGroup::Curve::Point> points) { return {"curve", points}; }
 
 TEST(CurveGroup, BlendsTheTangentsOfTwoKeys) {
-  const auto hop = Keys({{0, 0, 0}, {0.5_fp, 1, 0}, {1, 0, 0}});
+  const auto hop = MakeCurve({{0, 0, 0}, {0.5_fp, 1, 0}, {1, 0, 0}});
   EXPECT_EQ(hop.LocatePoint(0.25_fp), 0.5_fp);  // halfway from key 0 to key 1
   EXPECT_EQ(hop.LocatePoint(1), 1);             // the last key counts as the end of the segment before it
   // Times below 0 and above 1 continue the formula of the first and the last segment.
   const std::pair<FP, FP> samples[] = {{0, 0}, {0.25_fp, 0.5_fp}, {0.5_fp, 1}, {1, 0}, {-0.5_fp, 5}, {1.5_fp, 5}};
   for (const auto& [time, value] : samples) EXPECT_EQ(hop.Sample(time), value) << time.ToFloat();
 
-  const auto straight = Keys({{0, 1, 2}, {1, 3, 2}});
+  const auto straight = MakeCurve({{0, 1, 2}, {1, 3, 2}});
   EXPECT_NEAR(straight.Sample(0.3_fp).ToFloat(), 1.6f, 1e-6f);
 }
 
 // Only for times from 0 to 1: before the first key, and after the last one.
 TEST(CurveGroup, HoldsItsValueOutsideOfItsKeysAndOnSteps) {
-  EXPECT_EQ(Keys({}).Sample(0.5_fp), 0);
-  for (const FP time : {FP(0), 0.3_fp, FP(1)}) EXPECT_EQ(Keys({{0.3_fp, 7, 1}}).Sample(time), 7);
-  const auto late = Keys({{0.2_fp, 3, 1}, {0.6_fp, 4, 1}});
+  EXPECT_EQ(MakeCurve({}).Sample(0.5_fp), 0);
+  for (const FP time : {FP(0), 0.3_fp, FP(1)}) EXPECT_EQ(MakeCurve({{0.3_fp, 7, 1}}).Sample(time), 7);
+  const auto late = MakeCurve({{0.2_fp, 3, 1}, {0.6_fp, 4, 1}});
   EXPECT_EQ(late.Sample(0.1_fp), 3);
   EXPECT_EQ(late.Sample(0.9_fp), 4);
-  const auto step = Keys({{0, 1, 0}, {0.5_fp, 2, -CurveGroup::maxSlope}, {1, 3, 0}});
+  const auto step = MakeCurve({{0, 1, 0}, {0.5_fp, 2, -CurveGroup::maxSlope}, {1, 3, 0}});
   EXPECT_EQ(step.Sample(0.4_fp), 1);
   EXPECT_EQ(step.Sample(0.9_fp), 2);
 }
 
 TEST(CurveGroup, InsertsAKeyByItsTime) {
   for (const auto& [time, index] : {std::pair(0.1_fp, 0), {0.4_fp, 1}, {0.9_fp, 2}}) {
-    auto curve = Keys({{0.2_fp, 0, 0}, {0.6_fp, 0, 0}});
+    auto curve = MakeCurve({{0.2_fp, 0, 0}, {0.6_fp, 0, 0}});
     EXPECT_EQ(curve.AddPoint(time, 5, 0, false), index);
     EXPECT_EQ(curve.points[std::size_t(index)].value, 5);
   }
-  auto curve = Keys({{0.2_fp, 0, 0}, {0.6_fp, 0, 0}});
+  auto curve = MakeCurve({{0.2_fp, 0, 0}, {0.6_fp, 0, 0}});
   EXPECT_EQ(curve.AddPoint(0, 5, 0, true), 0);
   EXPECT_EQ(curve.points.back().value, 5);
 }

@@ -35,7 +35,7 @@ class Loading : public testing::Test {
     Assets::ClearAddedFiles();
   }
   static DataTableMgr& Data() { return DataTableMgr::Instance(); }
-  void Download(const std::string& bytes) { std::ofstream(file, std::ios::binary) << bytes; }
+  void WriteDownload(const std::string& bytes) { std::ofstream(file, std::ios::binary) << bytes; }
 
   const std::string file = testing::TempDir() + "downloaded_data" + std::to_string(::getpid());
   ErrorLog log;
@@ -43,7 +43,7 @@ class Loading : public testing::Test {
 
 TEST_F(Loading, ADownloadReplacesThePackedDataAndOldRowsStayValid) {
   const Row<TGlobal> held = Data().Find<TGlobal>(1);
-  Download(WriteConfigBlob("[Global]\niID sParam1\n1 downloaded\n"));
+  WriteDownload(WriteConfigBlob("[Global]\niID sParam1\n1 downloaded\n"));
   Data().Init(true);
   EXPECT_EQ(Data().Find<TGlobal>(1)->sParam1, "downloaded");
   EXPECT_EQ(held->sParam1, "packed");
@@ -62,7 +62,7 @@ TEST_F(Loading, ALanguageChangeReplacesTheTextsAndOldRowsKeepTheirs) {
 }
 
 TEST_F(Loading, UsesThePackedDataWhenTheDownloadIsDamaged) {
-  Download("\x2A\x7F");
+  WriteDownload("\x2A\x7F");
   Data().Init(true);
   EXPECT_EQ(Data().Find<TGlobal>(1)->sParam1, "packed");
   EXPECT_THAT(log.Take(), ElementsAre(HasSubstr("DataTableMgr Init path error:damaged data")));

@@ -47,7 +47,7 @@ constexpr int pressedDown = int(InputUIEventType::PressDown);  // for PlayerInpu
 const DataTableMgr& Data() { return DataTableMgr::Instance(); }
 
 // The number at `field` of each entry: those of "2;30101;1|2;30102;1" at 1 are the items.
-Ids NamedIn(std::string_view cell, std::size_t field) {
+Ids IdsIn(std::string_view cell, std::size_t field) {
   Ids ids;
   for (const auto entry : Split(cell, '|')) {
     const auto numbers = CellNumbers(entry, ';');
@@ -58,56 +58,56 @@ Ids NamedIn(std::string_view cell, std::size_t field) {
 
 // A hero who walks, shoots, casts and gets hit, always in the same way. So two lives only differ if he has other skills
 // or weapons.
-struct Life : MonsterHall {
-  Life() {
+struct ScriptedHero : MonsterHall {
+  ScriptedHero() {
     Hero().SetPosition(middle);
     run.Step();
   }
   void TestBody() override {}
 
   Player& Hero() { return run.Hero(); }
-  void Arm(int weapon) {
+  void EquipWeapon(int weapon) {
     Hero().WeaponComp->DestroyAllWeapon();
     Hero().WeaponComp->OnPickWeapon(weapon, {.createPos = middle});
   }
   // Each frame has its own seed, so that an additional random draw only changes this frame.
-  void Pass(int frame, int button = 0) {
+  void SeededStep(int frame, int button = 0) {
     RandomMgr::Get().SetSeed(uint64_t(frame) << 20);
     run.Step(1, button);
   }
   const TSVector middle = Hall().GetRoomCenterWorldPos();
 
   // Returns what a player could see in each frame: places, life, energy and so on. 0: keeps his weapon.
-  std::vector<int64_t> Live(int weapon) {
+  std::vector<int64_t> PlayScript(int weapon) {
     enum { brute = 105101, spitter = 101104, chaser = 101106 };
-    if (weapon != 0) Arm(weapon);
+    if (weapon != 0) EquipWeapon(weapon);
     std::vector<int64_t> seen;
     const int most = int(Hero().HPMaxValue());
     Hero().SetHPValue(most * 3 / 4);
     for (int frame = 0; frame < 300; ++frame) {
       const bool fights = frame < 240;
-      if (fights && frame % 60 == 0) Come(brute, {0, 0, 3});
-      if (fights && frame % 20 == 0) Come(chaser, {-2, 0, 1}), Come(spitter, {3, 0, 2});
+      if (fights && frame % 60 == 0) AddMonster(brute, {0, 0, 3});
+      if (fights && frame % 20 == 0) AddMonster(chaser, {-2, 0, 1}), AddMonster(spitter, {3, 0, 2});
       if (frame == 80) Hero().BeHit({.num = int(Hero().HPValue()) - most / 5});
       if (frame >= 160 && frame % 10 == 0) Hero().ChangeHP(-most);  // heals him
-      if (!fights && frame % 10 == 0) Win();
+      if (!fights && frame % 10 == 0) KillMonsters();
       const bool fires = frame % 80 < 40;
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
           {.isInputFire = fires && frame % 8 == 0, .isLongPress = fires, .touchState = fires ? pressedDown : 0});
       run.stick = {frame > 40 ? 0 : frame % 20 < 10 ? 1 : -1, 0};
       if (frame >= 160 && fights) run.World().TrigBulletHurt(*run.World().GetMonsters()[0], Hero(), {});
-      Pass(frame, frame % 60 == 10 ? 2 : 0);
-      See(seen);
+      SeededStep(frame, frame % 60 == 10 ? 2 : 0);
+      RecordState(seen);
     }
     return seen;
   }
 
  private:
-  void Win() {
+  void KillMonsters() {
     for (MonsterEntity* const monster : run.World().GetMonsters()) LevelRun::Kill(*monster);
   }
-  void Come(int monster, TSVector from) { Add(monster, middle + from); }
-  void See(std::vector<int64_t>& seen) {
+  void AddMonster(int monster, TSVector from) { Add(monster, middle + from); }
+  void RecordState(std::vector<int64_t>& seen) {
     const CEntityData& own = *Hero().DataEntity;
     const auto see = [&](const BaseEntity& entity) {
       for (const FP side : {entity.Position().x, entity.Position().z}) seen.push_back(side.raw);
@@ -125,28 +125,28 @@ struct Life : MonsterHall {
 };
 
 // True if the skill makes a difference for a hero with a pistol or a bow.
-bool SkillShows(int skill) {
+bool SkillHasEffect(int skill) {
   return std::ranges::any_of(std::array{80001, 80004}, [skill](int weapon) {
     static std::map<int, std::vector<int64_t>> without;
-    if (!without.contains(weapon)) without[weapon] = Life().Live(weapon);
-    Life with;
+    if (!without.contains(weapon)) without[weapon] = ScriptedHero().PlayScript(weapon);
+    ScriptedHero with;
     with.Hero().AddPassiveSkill(skill);
-    return with.Live(weapon) != without[weapon];
+    return with.PlayScript(weapon) != without[weapon];
   });
 }
 
 // True if the weapon harms a monster in front of the hero, or saves him from death.
-bool WeaponServes(int weapon) {
+bool WeaponHasEffect(int weapon) {
   constexpr int dummy = 119999;
-  Life life;
-  life.Arm(weapon);
+  ScriptedHero life;
+  life.EquipWeapon(weapon);
   const auto victim = life.Add(dummy, life.middle + TSVector{0, 0, 1});
   const int64_t whole = victim->HPValue();
   for (int frame = 0; frame < 400; ++frame) {
     const bool fires = frame % 200 < 150;  // long enough to charge any weapon
     GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
         {.isInputFire = fires && frame % 200 == 0, .isLongPress = fires, .touchState = fires ? pressedDown : 0});
-    life.Pass(frame);
+    life.SeededStep(frame);
     if (victim->HPValue() < whole) return true;
   }
   life.Hero().BeHit({.num = int(life.Hero().HPMaxValue()) * 2});
@@ -154,13 +154,13 @@ bool WeaponServes(int weapon) {
 }
 
 // A fight against a monster that stands still. The hero has endless energy, and no critical hits.
-struct Duel : Life {
+struct Duel : ScriptedHero {
   explicit Duel(TSVector from) : place(middle + from), victim(Add(119999, place)) {
     victim->DataEntity->ExcuteAttributes("HPMax%", 10000000);
     Hero().DataEntity->ExcuteAttributes("CritRate%", -1000000);
   }
   // Returns the life that the monster loses. The hero releases the trigger for a frame after each `held` frames.
-  int64_t Fight(int frames, int held) {
+  int64_t MeasureDamage(int frames, int held) {
     int64_t lost = 0;
     for (int frame = 0; frame < frames; ++frame) {
       const int beat = frame % (held + 1);
@@ -169,7 +169,7 @@ struct Duel : Life {
       Hero().DataEntity->CurrentMP = Hero().DataEntity->MpMax;
       victim->SetHPValue(victim->HPMaxValue());
       victim->SetPosition(place);
-      Pass(frame);
+      SeededStep(frame);
       lost += victim->HPMaxValue() - victim->HPValue();
       hits += std::ssize(run.Take<LMEvent_EnityBeHit>());
       for (const auto& bullet : run.World().BulletList) bullets.insert(bullet->ID);
@@ -183,27 +183,27 @@ struct Duel : Life {
 };
 
 // True if the part makes a difference for its weapon. The hero picks it up, and it isn't put into the bag.
-bool PartLasts(int part) {
-  const auto fits = [part](const TItem& weapon) { return NamedIn(weapon.sWeaponParts, 0).contains(part); };
+bool PartHasEffect(int part) {
+  const auto fits = [part](const TItem& weapon) { return IdsIn(weapon.sWeaponParts, 0).contains(part); };
   const auto items = Data().GetAllItem();
   const int weapon = std::ranges::find_if(items, fits)->iID;
   const auto live = [&](bool has) {
-    Life life;
-    life.Arm(weapon);
+    ScriptedHero life;
+    life.EquipWeapon(weapon);
     const auto drop = BattleDropObject::CreateDropObj(PropType::eItem, part, {.uin = life.Hero().PlayerUinID});
     if (has) life.run.World().BattleDrop(life.middle, {drop}, 1);
-    for (int frame = 0; frame < 300; ++frame) life.Pass(frame);
+    for (int frame = 0; frame < 300; ++frame) life.SeededStep(frame);
     EXPECT_THAT(life.run.Take<LMEvent_PropPick>(), testing::IsEmpty()) << part;
-    return life.Live(0);
+    return life.PlayScript(0);
   };
   return live(true) != live(false);
 }
 
 // True if a person gives the hero something in a run. 20013 is person 2001 at level 3 of his favour.
-bool PersonHelps(int personAndLevel) {
+bool NpcHelps(int personAndLevel) {
   constexpr int firstObject = 10721, firstPerson = 2001, stranger = 2;
-  Life life;
-  life.Arm(80001);
+  ScriptedHero life;
+  life.EquipWeapon(80001);
   const auto known = Make<TBaseNpcInfo>();
   known->iNpcID = personAndLevel / 10, known->iLvl = personAndLevel % 10;
   life.Hero().BattleData().baseNpcInfos.push_back(known);
@@ -227,8 +227,8 @@ bool PersonHelps(int personAndLevel) {
 }
 
 // True if the monster harms a hero who does nothing.
-bool FightsBack(int monster) {
-  Life life;
+bool MonsterHurts(int monster) {
+  ScriptedHero life;
   life.Add(monster, life.middle + TSVector{0, 0, 3});
   life.run.Step(600);
   return life.Hero().HPValue() < life.Hero().HPMaxValue();
@@ -236,7 +236,7 @@ bool FightsBack(int monster) {
 
 // True if the hero's skill takes some time, and if the helpers that it calls, if any, harm a monster. No data of the
 // hero or his skill may be missing.
-bool HeroCasts(int hero) {
+bool HeroSkillWorks(int hero) {
   ErrorLog log;
   LevelRun run(
       [hero] { BattleContext::Publish([hero](BattleContext& run) { run.iRoleID = hero, run.weapons.emplace(); }); });
@@ -266,7 +266,7 @@ bool HeroCasts(int hero) {
 
 struct Client : LobbyTest {
   void TestBody() override {}
-  using LobbyTest::Frame, LobbyTest::Pass;
+  using LobbyTest::RunFrame, LobbyTest::RunSeconds;
 };
 
 // A client in a run, with the item in the bag.
@@ -277,11 +277,11 @@ struct Run : Client {
     slot->iItemCount = 1;
     slot->shWear = 100;
     BackPack_Module::GetModule().SendPropAllDataReq();
-    Pass(0.5);
+    RunSeconds(0.5);
     CGameBoot::Instance()->EnterToBattle();
-    while (CGameBoot::Instance()->IsSwitching() || !WorldMgr::Get() || !WorldMgr::Get()->EntHost()) Frame();
-    while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
-    Pass(0.5);
+    while (CGameBoot::Instance()->IsSwitching() || !WorldMgr::Get() || !WorldMgr::Get()->EntHost()) RunFrame();
+    while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) RunFrame();
+    RunSeconds(0.5);
   }
   void Eat() {  // selects the item, which takes two taps, and presses "use"
     for (BackPack_Item* const box : Node::Find("UIRoot")->GetAllBelow<BackPack_Item>()) {
@@ -294,7 +294,7 @@ struct Run : Client {
 
 // True if the bag has a button to eat the food, and if its effect lasts. Food that heals at once has no button, and
 // only drops in runs.
-bool FoodDoesGood(int item) {
+bool FoodHasEffect(int item) {
   Run run(item);
   Player& hero = *WorldMgr::Get()->EntHost();
   CEntityData& own = *hero.DataEntity;
@@ -311,34 +311,34 @@ bool FoodDoesGood(int item) {
   } catch (const Failure&) {  // there is no button for it
     return false;
   }
-  run.Frame();
+  run.RunFrame();
   if (own.CurrentShield > 0) return true;  // checked at once, since a shield also grows back by itself
-  run.Pass(6);
+  run.RunSeconds(6);
   return state() != before;
 }
 
 // True if the player can take the reward of an achievement after he has done more than it asks for.
-bool AchievementIsHis(int id) {
+bool CanClaimAchievement(int id) {
   Client client;
   Achievement_Module& museum = Achievement_Module::GetModule();
   museum.SendQueryMuseumReq();
-  client.Pass(0.5);
+  client.RunSeconds(0.5);
   const auto row = CDTMgr::Instance().DT_Museum.GetItemByID(id);
   for (const int count : {1, row->iConditionValue}) Achievement_Module::SendAchiValuereq(row->iType, count);
   museum.SendQueryMuseumReq();
-  client.Pass(0.5);
+  client.RunSeconds(0.5);
   return museum.GetModuleData().Find(id)->CanGet;
 }
 
-Ids FoodsOfTheTown() {  // all foods that a player gets outside of runs
+Ids TownFoods() {  // all foods that a player gets outside of runs
   Ids given, foods;
   for (const auto& row : Data().GetAllSaleItem()) given.insert(row.iItemId);
   for (const auto& row : Data().GetAllFormula()) given.insert(row.iID);
   for (const auto& row : Data().GetAllPastureItem()) given.insert(row.iFruitID);
   for (const auto& row : Data().GetAllTaskAward()) given.insert(row.iItemId);
-  for (const auto& row : Data().GetAllActivity_Sign()) given.merge(NamedIn(row.sAward, 1));
+  for (const auto& row : Data().GetAllActivity_Sign()) given.merge(IdsIn(row.sAward, 1));
   for (const auto& row : Data().GetAllAnimalTasks()) {
-    for (const auto cell : {row.sOpEffects1, row.sOpEffects2}) given.merge(NamedIn(cell, 1));
+    for (const auto cell : {row.sOpEffects1, row.sOpEffects2}) given.merge(IdsIn(cell, 1));
   }
   for (const TItem& item : Data().GetAllItem()) {
     if (given.contains(item.iID) && !item.sValues.empty()) foods.insert(item.iID);
@@ -356,7 +356,7 @@ TEST(Promises, ComeTrue) {
   }
   for (const auto& offer : Data().GetAllSkill_slotin()) skills.insert(offer.iSkillID);
   for (const TItem& item : Data().GetAllItem()) {
-    parts.merge(NamedIn(item.sWeaponParts, 0));
+    parts.merge(IdsIn(item.sWeaponParts, 0));
     if (item.iItemType == E_SERVER_ITEM_TYPE_EQUIPMENT) weapons.insert(item.iID);
   }
   for (const auto& offer : Data().GetAllEvent_Custom()) {
@@ -369,21 +369,21 @@ TEST(Promises, ComeTrue) {
   for (const auto& row : Data().GetAllMuseum()) achievements.insert(row.iID);
   for (const auto& challenge : Data().GetAllEvent_Custom_Task()) {
     challengers.insert(challenge.iMonsterID);
-    challengers.merge(NamedIn(challenge.SSoldoerID, 0));
+    challengers.merge(IdsIn(challenge.SSoldoerID, 0));
   }
-  for (const auto& box : Data().GetAllGoods_Goods()) challengers.merge(NamedIn(box.sDropMonster, 0));
+  for (const auto& box : Data().GetAllGoods_Goods()) challengers.merge(IdsIn(box.sDropMonster, 0));
   const struct {
     const char* what;
     Ids offered;
-    bool (*comesTrue)(int id);
-  } promises[] = {{"hero", heroes, HeroCasts},
-                  {"skill", skills, SkillShows},
-                  {"weapon", weapons, WeaponServes},
-                  {"part of a weapon", parts, PartLasts},
-                  {"food", FoodsOfTheTown(), FoodDoesGood},
-                  {"level of favour", favours, PersonHelps},
-                  {"challenge by", challengers, FightsBack},
-                  {"achievement", achievements, AchievementIsHis}};
+    bool (*isKept)(int id);
+  } promises[] = {{"hero", heroes, HeroSkillWorks},
+                  {"skill", skills, SkillHasEffect},
+                  {"weapon", weapons, WeaponHasEffect},
+                  {"part of a weapon", parts, PartHasEffect},
+                  {"food", TownFoods(), FoodHasEffect},
+                  {"level of favour", favours, NpcHelps},
+                  {"challenge by", challengers, MonsterHurts},
+                  {"achievement", achievements, CanClaimAchievement}};
   for (const auto& [what, offered, comesTrue] : promises) {
     EXPECT_FALSE(offered.empty()) << what;
     for (const int id : offered) EXPECT_TRUE(comesTrue(id)) << what << " " << id;
@@ -392,7 +392,7 @@ TEST(Promises, ComeTrue) {
 
 TEST(Promises, TheSkillNumbnessStunsAgainAndAgain) {
   constexpr int numbness = 2004, brute = 105101;
-  Life life;
+  ScriptedHero life;
   life.Hero().AddPassiveSkill(numbness);
   const auto victim = life.Add(brute, life.middle + TSVector{0, 0, 3});
   int stuns = 0;
@@ -400,7 +400,7 @@ TEST(Promises, TheSkillNumbnessStunsAgainAndAgain) {
     const bool was = victim->IsDizzy();
     victim->SetHPValue(victim->HPMaxValue());
     if (frame % 5 == 0) life.run.World().TrigBulletHurt(life.Hero(), *victim, {});
-    life.Step();
+    life.HealAndStep();
     stuns += !was && victim->IsDizzy();
   }
   EXPECT_GT(stuns, 2);
@@ -412,18 +412,18 @@ TEST(Promises, AttackSpeedAddsDamageWithEachWeapon) {
   enum { Never, Before, InHand };
   const struct {
     int weapon;
-    std::vector<int> held;  // frames for which he holds the trigger; the best of them counts
+    std::vector<int> heldFrames;  // frames for which he holds the trigger; the best of them counts
   } weapons[] = {{pistol, {400}}, {rifle, {400}}, {bow, {4, 6}}, {laser, {400}}, {blade, {1}}, {ember, {1}}};
   for (const auto& one : weapons) {
     const int weapon = one.weapon;
     const auto harm = [&](int learns) {
       int64_t most = 0;
-      for (const int held : one.held) {
+      for (const int held : one.heldFrames) {
         Duel duel({0, 0, weapon < blade ? 3 : 1});
         if (learns == Before) duel.Hero().AddPassiveSkill(faster);
-        duel.Arm(weapon);
+        duel.EquipWeapon(weapon);
         if (learns == InHand) duel.Hero().AddPassiveSkill(faster);
-        most = std::max(most, duel.Fight(300, held));
+        most = std::max(most, duel.MeasureDamage(300, held));
       }
       return double(most);
     };
@@ -437,28 +437,28 @@ TEST(Promises, AttackSpeedAddsDamageWithEachWeapon) {
 
 TEST(Promises, TalentsMakeADifference) {
   constexpr int steadfast = 2110, converting = 2113, excited = 2016, gunner = 102101;
-  const auto differs = [](int talent, int64_t (*see)(Life&)) {
+  const auto differs = [](int talent, int64_t (*see)(ScriptedHero&)) {
     const auto live = [=](bool has) {
-      Life life;
+      ScriptedHero life;
       if (has) life.Hero().AddPassiveSkill(talent);
       return see(life);
     };
     return live(true) - live(false);
   };
-  const auto blow = [](Life& life) {
+  const auto blow = [](ScriptedHero& life) {
     const CEntityData& own = *life.Hero().DataEntity;
     const int64_t before = own.CurrentHP + own.CurrentShield;
     life.run.World().TrigBulletHurt(*life.Add(gunner, life.middle + TSVector{0, 0, 3}), life.Hero(), {});
     return own.CurrentHP + own.CurrentShield - before;
   };
   EXPECT_GT(differs(steadfast, blow), 3);
-  const auto cast = [](Life& life) {
+  const auto cast = [](ScriptedHero& life) {
     life.Hero().SetHPValue(life.Hero().HPMaxValue() / 2);
-    for (int frame = 0; frame < 60; ++frame) life.Pass(frame, frame == 0 ? 2 : 0);
+    for (int frame = 0; frame < 60; ++frame) life.SeededStep(frame, frame == 0 ? 2 : 0);
     return life.Hero().HPValue();
   };
   EXPECT_GE(differs(converting, cast), 10);
-  const auto strengthInTheNextRoom = [](Life& life) {
+  const auto strengthInTheNextRoom = [](ScriptedHero& life) {
     life.run.Step(450);
     return life.Hero().DataEntity->GetAttack(0);
   };
@@ -470,8 +470,8 @@ TEST(Promises, ARareWeaponDoesMoreHarmThanFiveShots) {
   const auto harm = [](int weapon, int frames) {
     Duel duel({0, 0, 0});
     duel.Hero().SetPosition(duel.middle + TSVector{3, 0, 0});
-    duel.Arm(weapon);
-    const int64_t lost = duel.Fight(frames, once);
+    duel.EquipWeapon(weapon);
+    const int64_t lost = duel.MeasureDamage(frames, once);
     return weapon == pistol ? lost / duel.hits : lost;
   };
   const std::pair<int, int> uses[] = {{lastShot, 250}, {signalGun, 80}, {banner, 250}};  // frames of one use
@@ -485,8 +485,8 @@ TEST(Promises, MostBulletsOfTheAstrolabeHit) {
   for (const TSVector place : {TSVector{0, 0, 3}, {3, 0, 3}, {-3, 0, -2}}) {
     Duel duel({0, 0, 0});
     duel.Hero().SetPosition(duel.middle + place);
-    duel.Arm(astrolabe);
-    duel.Fight(300, 6);
+    duel.EquipWeapon(astrolabe);
+    duel.MeasureDamage(300, 6);
     EXPECT_GT(duel.hits * 5, std::ssize(duel.bullets) * 4);
   }
 }
@@ -494,14 +494,14 @@ TEST(Promises, MostBulletsOfTheAstrolabeHit) {
 // Also if the hero shoots slowly. They vanish if there is no monster.
 TEST(Promises, StarsOfTheAstrolabeWaitForTheLastShot) {
   constexpr int astrolabe = 80028, star = 1010028;
-  Life life;
+  ScriptedHero life;
   for (MonsterEntity* const monster : life.run.World().GetMonsters()) monster->DisposeAll();
-  life.Arm(astrolabe);
+  life.EquipWeapon(astrolabe);
   const auto left = [&](int frames) {
     for (int frame = 0; frame < frames; ++frame) {
       const bool fires = frame == 0;
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = fires, .touchState = fires ? pressedDown : 0});
-      life.Pass(frame);
+      life.SeededStep(frame);
     }
     return std::ranges::count_if(life.run.World().BulletList, [](const auto& one) { return one->IDType == star; });
   };

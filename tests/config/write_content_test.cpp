@@ -12,7 +12,7 @@
 namespace {
 
 // Packs a game with these skills, and returns the errors.
-std::string FaultsOf(std::string_view skills) {
+std::string PackErrors(std::string_view skills) {
   const auto folder = std::filesystem::temp_directory_path() / ("packing" + std::to_string(std::random_device()()));
   std::filesystem::create_directories(folder / "skillCfg");
   std::filesystem::create_symlink(SampleGameFolder() + "/../packer/write_content", folder / "write_content");
@@ -36,8 +36,8 @@ TEST(WriteContent, RefusesADuplicateSkillOrField) {
       {"{\"10011\":{},\n\t\"10011\"\n: {}}", "10011 is there twice"},
       {R"({"10011": {}, "1001\u0031": {}})", "10011 is there twice"},
       {R"({"10021": {"Actions": [{"StartTime": 5, "StartTime": 6}]}})", "StartTime is there twice"}};
-  for (const auto& [skills, fault] : faults) EXPECT_THAT(FaultsOf(skills), testing::HasSubstr(fault)) << skills;
-  EXPECT_EQ(FaultsOf(R"({
+  for (const auto& [skills, fault] : faults) EXPECT_THAT(PackErrors(skills), testing::HasSubstr(fault)) << skills;
+  EXPECT_EQ(PackErrors(R"({
     "//": "\"10011\": {}, \"10011\": {}", "//": "another remark",
     "10011": {"Actions": [{"StartTime": 5}, {"StartTime": 5}], "Emitters": [{"StartTime": 5}]},
     "10021": {"//": "10011", "//": "10021", "Actions": [{"StartTime": 5, "Args": [{"StrValue": "10011"}]}]}})"),

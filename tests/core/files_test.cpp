@@ -18,7 +18,7 @@ namespace {
 
 // Bytes of a log record before its text: "s_-1" and the time, each after its length, and two bytes for the length of
 // the text.
-constexpr uintmax_t recordHead = 29;
+constexpr uintmax_t recordHeadSize = 29;
 
 struct Files : testing::Test {
   Files() {
@@ -47,7 +47,7 @@ TEST_F(Files, WritesLogRecordsInTheirFormatAndDeletesOldFolders) {
   Diagnostic::Error("{0}-{1}", 1, 2);
   Diagnostic::Error("{0} {7}", "x");  // there is no argument 7, so the format is written as it is
   const std::string path = Diagnostic::CurrentFilePath(), bytes = FileUtil::FsReadAllText(path);
-  ASSERT_EQ(bytes.size(), recordHead + 4 + recordHead + 8);
+  ASSERT_EQ(bytes.size(), recordHeadSize + 4 + recordHeadSize + 8);
   EXPECT_EQ(bytes.substr(0, 7), "\x04s_-1\x15[");
   EXPECT_EQ(bytes.substr(27, 6), std::string("\x04\0"
                                              "1-2\n",
@@ -66,11 +66,11 @@ TEST_F(Files, CutsALongLogRecordAndWritesAFatalOneTwice) {
   const std::string path = Diagnostic::CurrentFilePath();
   EXPECT_EQ(path, root + "log/2026_12_18/14_03_59");
   Diagnostic::Error(std::string(70'000, 'x'));
-  EXPECT_EQ(fs::file_size(path), recordHead + 65535);
+  EXPECT_EQ(fs::file_size(path), recordHeadSize + 65535);
   errors.clear();
   Diagnostic::Fatal("the end");
   // The text of the second record begins with the time, which has 23 bytes.
-  EXPECT_EQ(fs::file_size(path), recordHead + 65535 + recordHead + 8 + recordHead + 23 + 8);
+  EXPECT_EQ(fs::file_size(path), recordHeadSize + 65535 + recordHeadSize + 8 + recordHeadSize + 23 + 8);
   EXPECT_EQ(errors, std::vector<std::string>{"[2026-12-18 14:03:59]: [2026-12-18 14:03:59]: the end"});
 
   // When the log opens its file again and that has more than 5 MB, it begins a new one.
@@ -137,7 +137,7 @@ TEST_F(Files, LosesOnlyOneLogRecordWhenTheDiskIsFull) {
   setrlimit(RLIMIT_FSIZE, &limit);
   EXPECT_EQ(fs::file_size(path), size);
   Diagnostic::Error("after");
-  EXPECT_EQ(fs::file_size(path), size + recordHead + 6);
+  EXPECT_EQ(fs::file_size(path), size + recordHeadSize + 6);
 }
 
 TEST(LogQueue, KeepsTheNewestMessagesThatFit) {

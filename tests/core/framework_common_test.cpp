@@ -18,8 +18,8 @@ TEST_F(EngineTest, DeliversAnAssetInTheNextFrame) {
   });
   EXPECT_THAT(log.Take(), ElementsAre("LoadRes error path: Nowhere/1"));
   EXPECT_EQ(calls, 0);
-  Frame(0);
-  Frame(0);
+  RunFrame(0);
+  RunFrame(0);
   EXPECT_EQ(calls, 1);
   EXPECT_FALSE(load);
   EXPECT_EQ(ResourceMgr::LoadText("Nowhere/2"), "");
@@ -84,6 +84,6 @@ TEST_F(EngineTest, APoolReusesItsNodes) {
   Bubble::wanted = 100;
   bubbles.ClearCache("bubble");
   const Weak<Node> fresh(&bubbles.DeQueue("bubble"));
-  Frame(0);
+  RunFrame(0);
   EXPECT_TRUE(fresh);
 }

@@ -9,32 +9,32 @@ using testing::ElementsAre;
 
 namespace {
 
-std::string done;  // a letter for each step that has run
+std::string doneSteps;  // a letter for each step that has run
 
-Steps Say(char first, char last, uint32_t frames) {
-  done += first;
+Steps LogSteps(char first, char last, uint32_t frames) {
+  doneSteps += first;
   co_yield Coroutine::WaitForNumberOfFrames(frames);
-  done += last;
+  doneSteps += last;
 }
 
 Steps Nested() {
-  co_yield Say('a', 'b', 0);
-  co_yield Say('c', 'd', 3);
-  co_yield Coroutine::StartCoroutine(Say('e', 'f', 1));
+  co_yield LogSteps('a', 'b', 0);
+  co_yield LogSteps('c', 'd', 3);
+  co_yield Coroutine::StartCoroutine(LogSteps('e', 'f', 1));
   co_yield Seconds(5);  // Coroutine::Run() doesn't wait for it
-  done += 'g';
+  doneSteps += 'g';
 }
 
 struct RoutineTest : EngineTest {
   struct Body : Component {};
   Component* const behaviour = &Node::Create("behaviour").Add<Body>();
   RoutineTest() {
-    done.clear();
-    Frame();
+    doneSteps.clear();
+    RunFrame();
   }
-  std::string Frame(double seconds = 1) {  // returns what ran in it
-    EngineTest::Frame(seconds);
-    return std::exchange(done, "");
+  std::string RunFrame(double seconds = 1) {  // returns what ran in it
+    EngineTest::RunFrame(seconds);
+    return std::exchange(doneSteps, "");
   }
 };
 
@@ -45,7 +45,7 @@ TEST_F(RoutineTest, RunsYieldedStepsBeforeItGoesOn) {
   std::vector<std::string> passes;
   while (!routine->IsFinished) {
     routine->Run();
-    passes.push_back(std::exchange(done, ""));
+    passes.push_back(std::exchange(doneSteps, ""));
   }
   EXPECT_THAT(passes, ElementsAre("abc", "", "", "de", "fg"));
   EXPECT_FALSE(Coroutine::StartCoroutine(nullptr));
@@ -55,14 +55,14 @@ TEST_F(RoutineTest, RunsYieldedStepsBeforeItGoesOn) {
 }
 
 TEST_F(RoutineTest, RunsToTheEndInOneCallUnlessTheGameIsPaused) {
-  const auto frames = Coroutine::StartCoroutine(Say('a', 'b', 5));
+  const auto frames = Coroutine::StartCoroutine(LogSteps('a', 'b', 5));
   frames->RunUntilIsFinished();
   EXPECT_TRUE(frames->IsFinished);
 
   const auto inner = Coroutine::StartCoroutine(Coroutine::WaitForSeconds(3));
   const auto waits = Coroutine::StartCoroutine([](Ref<Coroutine> other) -> Steps { co_yield other; }(inner));
   Time::scale = 0;
-  Frame();
+  RunFrame();
   ErrorLog log;
   waits->RunUntilIsFinished();
   EXPECT_FALSE(waits->IsFinished);
@@ -71,7 +71,7 @@ TEST_F(RoutineTest, RunsToTheEndInOneCallUnlessTheGameIsPaused) {
   waits->IsSuspended = true;
   waits->RunUntilIsFinished();
   waits->IsSuspended = false;
-  Frame();
+  RunFrame();
   waits->RunUntilIsFinished();
   EXPECT_TRUE(waits->IsFinished);
 }
@@ -88,36 +88,36 @@ TEST_F(RoutineTest, ThrowsTheFailureOfAStep) {
 
 TEST_F(RoutineTest, GoesOnOnceAFrameUntilItsComponentEnds) {
   const auto routine = MarlCoroutine::StartCoroutine(*behaviour, Nested());
-  EXPECT_EQ(done, "abc");
-  done.clear();
-  EXPECT_EQ(Frame() + Frame(), "");
-  EXPECT_EQ(Frame(), "de");
-  EXPECT_EQ(Frame(), "f");
-  EXPECT_EQ(Frame(4.5), "");
-  EXPECT_EQ(Frame(0.5), "g");
+  EXPECT_EQ(doneSteps, "abc");
+  doneSteps.clear();
+  EXPECT_EQ(RunFrame() + RunFrame(), "");
+  EXPECT_EQ(RunFrame(), "de");
+  EXPECT_EQ(RunFrame(), "f");
+  EXPECT_EQ(RunFrame(4.5), "");
+  EXPECT_EQ(RunFrame(0.5), "g");
   EXPECT_TRUE(routine->IsFinished && !routine->Coroutine->IsRunning());
 
-  const auto ended = MarlCoroutine::StartCoroutine(*behaviour, Say('a', 'b', 1));
+  const auto ended = MarlCoroutine::StartCoroutine(*behaviour, LogSteps('a', 'b', 1));
   behaviour->Destroy();
-  EXPECT_EQ(Frame(), "a");
+  EXPECT_EQ(RunFrame(), "a");
 }
 
 TEST_F(RoutineTest, CallsBackAfterFramesOrSecondsOrOnACondition) {
-  const auto say = [](char what) { return [what] { done += what; }; };
+  const auto say = [](char what) { return [what] { doneSteps += what; }; };
   MarlCoroutine::ProcessNextFrame(behaviour, say('0'), 0);
   MarlCoroutine::ProcessNextFrame(behaviour, say('2'), 2);
   MarlCoroutine::ProcessDelay(behaviour, 2.5, say('d'));
   MarlCoroutine::ProcessUntil(behaviour, [] {
-    done += '?';
-    return done.size() > 1;
+    doneSteps += '?';
+    return doneSteps.size() > 1;
   });
-  EXPECT_EQ(done, "0?");
-  done.clear();
-  EXPECT_EQ(Frame(), "");
-  EXPECT_EQ(Frame(), "2");
-  EXPECT_EQ(Frame(), "d");
+  EXPECT_EQ(doneSteps, "0?");
+  doneSteps.clear();
+  EXPECT_EQ(RunFrame(), "");
+  EXPECT_EQ(RunFrame(), "2");
+  EXPECT_EQ(RunFrame(), "d");
   const Weak<Component> gone(behaviour);
   behaviour->Destroy();
   MarlCoroutine::ProcessNextFrame(gone, say('x'), 0);
-  EXPECT_EQ(done, "");
+  EXPECT_EQ(doneSteps, "");
 }

@@ -9,14 +9,14 @@ using testing::ElementsAre;
 
 namespace {
 
-std::string heard;  // what the states and listeners below were called with
-std::string Heard() { return std::exchange(heard, ""); }
+std::string callLog;  // what the states and listeners below were called with
+std::string TakeCallLog() { return std::exchange(callLog, ""); }
 
 struct State : FiniteState {
   explicit State(char name) : name(name) {}
-  void Begin(const Parameters& parameters) override { heard += name + std::to_string(parameters.size()); }
-  void End(bool abort) override { heard += abort ? "abort " : "end "; }
-  void Run() override { heard += "run "; }
+  void Begin(const Parameters& parameters) override { callLog += name + std::to_string(parameters.size()); }
+  void End(bool abort) override { callLog += abort ? "abort " : "end "; }
+  void Run() override { callLog += "run "; }
   const char name;
 };
 struct StateA : State {
@@ -26,28 +26,28 @@ struct StateB : State {
   StateB() : State('B') {}
 };
 
-struct Changes : Object {
-  void OfState(FiniteState& state, const FiniteStateChangeEventArgs& args) { Add(state, args, "s"); }
-  void OfMachine(FiniteStateMachine&, const FiniteStateChangeEventArgs& args) { Add(args.State, args, "m"); }
+struct ChangeListener : Object {
+  void OnStateChange(FiniteState& state, const FiniteStateChangeEventArgs& args) { Add(state, args, "s"); }
+  void OnMachineChange(FiniteStateMachine&, const FiniteStateChangeEventArgs& args) { Add(args.State, args, "m"); }
   // "m2A": the machine has told that state A has ended (FiniteStateChangeAction 2). "s": the state itself has told it.
   void Add(FiniteState& state, const FiniteStateChangeEventArgs& args, const char* source) {
-    heard += source + std::to_string(int(args.Action)) + dynamic_cast<State&>(state).name + " ";
+    callLog += source + std::to_string(int(args.Action)) + dynamic_cast<State&>(state).name + " ";
   }
-  void OfAnimation(Object&, const EventRaiseEventArgs& args) {
-    heard += args.RaisedEvent.EventName + " " +
-             std::any_cast<AnimatorStateInfo>(args.RaisedEvent.Parameters.at(0)).name + ";";
+  void OnAnimationEvent(Object&, const EventRaiseEventArgs& args) {
+    callLog += args.RaisedEvent.EventName + " " +
+               std::any_cast<AnimatorStateInfo>(args.RaisedEvent.Parameters.at(0)).name + ";";
   }
 };
 
 // Notes "+2" when state 2 begins, and "-2(1)" when it ends and state 1 is the next. State 2 then changes to state 3.
 struct Number : FsmStateBase {
   explicit Number(CommonFsm& fsm, int key) : fsm(fsm), key(key) {}
-  void Enter() override { heard += "+" + std::to_string(key); }
+  void Enter() override { callLog += "+" + std::to_string(key); }
   void Leave() override {
-    heard += "-" + std::to_string(key) + "(" + std::to_string(fsm.GetCurState()) + ")";
+    callLog += "-" + std::to_string(key) + "(" + std::to_string(fsm.GetCurState()) + ")";
     if (key == 2) fsm.SetState(3);
   }
-  void Update(FP step) override { heard += step == 0.5_fp ? "half" : "?"; }
+  void Update(FP step) override { callLog += step == 0.5_fp ? "half" : "?"; }
   CommonFsm& fsm;
   const int key;
 };
@@ -58,11 +58,11 @@ TEST(FiniteStateMachine, ChangesTheStateInTheNextUpdateAndRaisesEachStep) {
   const auto machine = Make<FiniteStateMachine>();
   const auto a = Make<StateA>(), second = Make<StateA>();
   const auto b = Make<StateB>();
-  const auto changes = Make<Changes>();
+  const auto changes = Make<ChangeListener>();
   machine->RegisterInitialState(a);
   machine->RegisterState(b);
-  b->StateChange.Add({changes.Get(), &Changes::OfState});
-  machine->StateChange.Add({changes.Get(), &Changes::OfMachine});
+  b->StateChange.Add({changes.Get(), &ChangeListener::OnStateChange});
+  machine->StateChange.Add({changes.Get(), &ChangeListener::OnMachineChange});
   ErrorLog log;
   machine->RegisterInitialState(second);
   machine->RegisterState(second);
@@ -72,15 +72,15 @@ TEST(FiniteStateMachine, ChangesTheStateInTheNextUpdateAndRaisesEachStep) {
 
   machine->PostStateChange(typeid(StateB));
   machine->PostStateChange(typeid(StateA), {1, 2});
-  EXPECT_EQ(Heard(), "");
+  EXPECT_EQ(TakeCallLog(), "");
   machine->Update();
-  EXPECT_EQ(Heard(), "A2m0A run ");
+  EXPECT_EQ(TakeCallLog(), "A2m0A run ");
   machine->PostStateChange(typeid(StateB));
   machine->Update();
-  EXPECT_EQ(Heard(), "m1A end m2A B0s0B m0B run ");
+  EXPECT_EQ(TakeCallLog(), "m1A end m2A B0s0B m0B run ");
   machine->Abort();
   machine->Update();
-  EXPECT_EQ(Heard(), "abort ");
+  EXPECT_EQ(TakeCallLog(), "abort ");
   machine->PostStateChange(typeid(int));
   machine->Update();
   EXPECT_THAT(log.Take(), ElementsAre("Trying to change to unregistered state of type 'int'"));
@@ -93,12 +93,12 @@ TEST(CommonFsm, ChangesAtOnceAndKeepsTheStateThatLeaveHasSet) {
   fsm.Start();
   fsm.SetState(1);
   fsm.SetState(4);
-  EXPECT_EQ(Heard(), "+1");
+  EXPECT_EQ(TakeCallLog(), "+1");
   fsm.SetState(2);
   fsm.UpdateState(0.5f);
-  EXPECT_EQ(Heard(), "-1(2)+2half");
+  EXPECT_EQ(TakeCallLog(), "-1(2)+2half");
   fsm.SetState(1);
-  EXPECT_EQ(Heard(), "-2(1)-1(3)+3+3");
+  EXPECT_EQ(TakeCallLog(), "-2(1)-1(3)+3+3");
 }
 
 TEST_F(EngineTest, AVisualFsmPassesOnTheEventsOfItsController) {
@@ -107,14 +107,14 @@ TEST_F(EngineTest, AVisualFsmPassesOnTheEventsOfItsController) {
   lamp->triggers = {{"Off", "dark"}, {"On", "lit"}};
   lamp->makeBehaviour = [] { return Ref<StateMachineBehaviour>(Make<VisualFSMHandler>()); };
   Assets::AddAsset("prefab/statemachine/lamp", lamp);
-  const auto changes = Make<Changes>();
+  const auto changes = Make<ChangeListener>();
   VisualFSM& machine = VisualFSM::StartFSM("prefab/statemachine/lamp", "lamp", {{0, "Off"}, {1, "On"}});
-  machine.EventRaise.Add({changes.Get(), &Changes::OfAnimation});
-  Frame(0);
+  machine.EventRaise.Add({changes.Get(), &ChangeListener::OnAnimationEvent});
+  RunFrame(0);
   machine.CrossFadeTriggerState(7);
   machine.CrossFadeTriggerState(1);
-  Frame(0);
-  EXPECT_EQ(Heard(), "OnStateEnter dark;OnStateExit dark;OnStateEnter lit;");
+  RunFrame(0);
+  EXPECT_EQ(TakeCallLog(), "OnStateEnter dark;OnStateExit dark;OnStateEnter lit;");
   EXPECT_FALSE(VisualFSM::StartFSM("prefab/statemachine/none", "none", {}).Loaded());
 }
 
@@ -123,12 +123,12 @@ TEST_F(EngineTest, AVisualFsmPassesOnTheEventsOfItsController) {
 namespace {
 
 struct Single : Singleton<Single> {
-  void Init() override { heard += GetInstance().Get() == this ? "init " : "another "; }
-  void DeInit() override { heard += "deinit "; }
+  void Init() override { callLog += GetInstance().Get() == this ? "init " : "another "; }
+  void DeInit() override { callLog += "deinit "; }
 };
 
 struct Row {
-  explicit Row(std::string name) : name(std::move(name)) { heard += "row "; }
+  explicit Row(std::string name) : name(std::move(name)) { callLog += "row "; }
   const std::string name;
 };
 
@@ -140,7 +140,7 @@ struct Numbers : CommonPool<int> {
 struct Counted : Object, IRefCounter {
   explicit Counted(char name) : name(name) { Retain(); }
   using IRefCounter::Release;
-  void Dispose() override { heard += name; }
+  void Dispose() override { callLog += name; }
   const char name;
 };
 
@@ -155,19 +155,19 @@ TEST(Singleton, IsCreatedOnFirstUseAndAgainAfterDestroyInstance) {
   EXPECT_FALSE(Single::HasInstance());
   EXPECT_NE(first, Single::GetInstance());
   Single::DestroyInstance();
-  EXPECT_EQ(Heard(), "init deinit init deinit ");
+  EXPECT_EQ(TakeCallLog(), "init deinit init deinit ");
 }
 
 TEST(Pools, ReuseReleasedObjects) {
-  ObjectPoolMgr<Row, std::string> rows("shop", {}, [](Row&) { heard += "back "; });
+  ObjectPoolMgr<Row, std::string> rows("shop", {}, [](Row&) { callLog += "back "; });
   Row &first = rows.Add(), &second = rows.Add();
   rows.Despawn(second);
   rows.Clear();
   rows.Clear();
-  EXPECT_EQ(Heard(), "row row back back ") << "a free row isn't despawned again";
+  EXPECT_EQ(TakeCallLog(), "row row back back ") << "a free row isn't despawned again";
   EXPECT_EQ(&rows.Add(), &second);
   EXPECT_EQ(&rows.Add(), &first);
-  EXPECT_EQ(Heard(), "");
+  EXPECT_EQ(TakeCallLog(), "");
 
   Numbers numbers;
   const int one = numbers.Get();
@@ -189,8 +189,8 @@ TEST(Pools, ReleaseListReleasesTheLastObjectFirst) {
   for (const auto& counted : {a, b, c}) list.Add(counted);
   b->Retain();
   list.Dispose();
-  EXPECT_EQ(Heard(), "ca");
+  EXPECT_EQ(TakeCallLog(), "ca");
   b->Release();
-  EXPECT_EQ(Heard(), "b");
+  EXPECT_EQ(TakeCallLog(), "b");
   EXPECT_EQ((Pair<int, int>{1, 2}.GetHashCode()), 129073);
 }

@@ -12,21 +12,21 @@ namespace {
 
 struct Listener : Object {
   int calls = 0;
-  void Hear(Timer& timer, const TKEventArgs&) {
+  void OnTimer(Timer& timer, const TKEventArgs&) {
     ++calls;
-    if (stops) timer.StopTimer();
+    if (stopsTimer) timer.StopTimer();
   }
   void Press(Node&, const PointerEvent&) { ++calls; }
-  bool stops = false;
-  int Calls() { return std::exchange(calls, 0); }
+  bool stopsTimer = false;
+  int TakeCalls() { return std::exchange(calls, 0); }
 };
 
 struct TimerTest : EngineTest {
   Listener listener;
   Timer* Start(TimerOptions options, double interval = 2) {
-    return Timer::StartTimer(&Timer::GetTimerGameObj(), {&listener, &Listener::Hear}, interval, options);
+    return Timer::StartTimer(&Timer::GetTimerGameObj(), {&listener, &Listener::OnTimer}, interval, options);
   }
-  TimerTest() { Frame(1); }
+  TimerTest() { RunFrame(1); }
 };
 
 }  // namespace
@@ -37,38 +37,38 @@ TEST_F(TimerTest, IgnoresTheTimeScaleAndCountsItsPausesInRealTimeOnly) {
     const Weak<Timer> once = Start({.countsWhilePaused = realTime});
     const Weak<Timer> repeats = Start({.repeat = true, .countsWhilePaused = realTime});
     EXPECT_EQ(repeats->GetCurrentTimeString(), "02.00");
-    Frame(1.9);
-    EXPECT_EQ(listener.Calls(), 0);
-    Frame(0.2);
-    EXPECT_EQ(listener.Calls(), 2);
+    RunFrame(1.9);
+    EXPECT_EQ(listener.TakeCalls(), 0);
+    RunFrame(0.2);
+    EXPECT_EQ(listener.TakeCalls(), 2);
     EXPECT_FALSE(once);
-    Frame(1.9);
+    RunFrame(1.9);
     repeats->PauseTimer();
-    Frame(10);
-    EXPECT_EQ(listener.Calls(), 0);
+    RunFrame(10);
+    EXPECT_EQ(listener.TakeCalls(), 0);
     repeats->StartTimer();
-    Frame(0.01);
-    EXPECT_EQ(listener.Calls(), realTime) << "only with realTime the timer counts during its pause";
+    RunFrame(0.01);
+    EXPECT_EQ(listener.TakeCalls(), realTime) << "only with realTime the timer counts during its pause";
     repeats->StopTimer();
-    Frame(10);
+    RunFrame(10);
     EXPECT_FALSE(repeats);
-    EXPECT_EQ(listener.Calls(), 0);
+    EXPECT_EQ(listener.TakeCalls(), 0);
   }
 }
 
 TEST_F(TimerTest, AddEventAddsAHandlerOnlyOnce) {
   Timer* const timer = Start({.repeat = true}, 1);
-  timer->AddEvent({&listener, &Listener::Hear});
-  Frame(1);
-  EXPECT_EQ(listener.Calls(), 1);
-  timer->EventRaise.Add({&listener, &Listener::Hear});
-  listener.stops = true;
-  Frame(1);
-  EXPECT_EQ(listener.Calls(), 2);
-  Frame(1);
-  EXPECT_EQ(listener.Calls(), 0);
+  timer->AddEvent({&listener, &Listener::OnTimer});
+  RunFrame(1);
+  EXPECT_EQ(listener.TakeCalls(), 1);
+  timer->EventRaise.Add({&listener, &Listener::OnTimer});
+  listener.stopsTimer = true;
+  RunFrame(1);
+  EXPECT_EQ(listener.TakeCalls(), 2);
+  RunFrame(1);
+  EXPECT_EQ(listener.TakeCalls(), 0);
   ErrorLog log;
-  EXPECT_FALSE(Timer::StartTimer(nullptr, {&listener, &Listener::Hear}, 1));
+  EXPECT_FALSE(Timer::StartTimer(nullptr, {&listener, &Listener::OnTimer}, 1));
   EXPECT_THAT(log.Take(), ElementsAre("timer target cannot be null!!!!!!!!!!!!!!!!!"));
 }
 
@@ -98,8 +98,8 @@ TEST_F(TimerTest, CallsAllCallbacksOfAPress) {
   UIEventListenerMgr::RegisterEventListener<PointerDownListener>(&button, press);
   UIEventListenerMgr::RegisterEventListener<PointerDownListener>(&button, press);
   Input::PointerDown(button);
-  Frame(0);
-  EXPECT_EQ(listener.Calls(), 2);
+  RunFrame(0);
+  EXPECT_EQ(listener.TakeCalls(), 2);
   const Weak<PointerDownListener> pressed = button.Get<PointerDownListener>();
   pressed->RemoveEventCBFunc(press);
   EXPECT_TRUE(pressed);
@@ -108,8 +108,8 @@ TEST_F(TimerTest, CallsAllCallbacksOfAPress) {
   UIEventListenerMgr::RegisterEventListener<PointerDownListener>(&button, press);
   UIEventListenerMgr::ClearEventCallBack<PointerDownListener>(&button);
   Input::PointerDown(button);
-  Frame(0);
-  EXPECT_EQ(listener.Calls(), 0);
+  RunFrame(0);
+  EXPECT_EQ(listener.TakeCalls(), 0);
   EXPECT_TRUE(button.Get<PointerDownListener>());
   UIEventListenerMgr::ClearAllEventListener(&button);
   EXPECT_FALSE(button.Get<PointerDownListener>());

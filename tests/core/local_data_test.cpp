@@ -54,34 +54,34 @@ TEST(SaveLocalData, EncryptsValuesAndReturnsTheDefaultForDamagedOnes) {
 }
 
 namespace {
-std::string heard;
-struct Ear : Object {
-  void Real(float seconds) { heard += "real" + std::to_string(int(seconds)) + " "; }
-  void Game(float seconds) { heard += "game" + std::to_string(int(seconds)) + " "; }
-  void Late() { heard += "late "; }
-  void Step() { ++steps; }
+std::string callLog;
+struct UpdateListener : Object {
+  void OnRealTime(float seconds) { callLog += "real" + std::to_string(int(seconds)) + " "; }
+  void OnGameTime(float seconds) { callLog += "game" + std::to_string(int(seconds)) + " "; }
+  void OnLateUpdate() { callLog += "late "; }
+  void OnStep() { ++steps; }
   int steps = 0;
 };
 }  // namespace
 
 TEST_F(EngineTest, APauseStopsAllHandlersButThoseOfRealTime) {
-  Ear ear;
-  CGameUpdater::RemoveFromUpdater({&ear, &Ear::Game});
+  UpdateListener ear;
+  CGameUpdater::RemoveFromUpdater({&ear, &UpdateListener::OnGameTime});
   EXPECT_FALSE(Node::Find("updater"));
-  CGameUpdater::AddToUpdater({&ear, &Ear::Real}, true);
-  CGameUpdater::AddToUpdater({&ear, &Ear::Game});
-  CGameUpdater::AddLateUpdate({&ear, &Ear::Late});
-  CGameUpdater::AddFixedUpdate({&ear, &Ear::Step});
-  Frame(0);
-  heard.clear();
-  Frame(2);
+  CGameUpdater::AddToUpdater({&ear, &UpdateListener::OnRealTime}, true);
+  CGameUpdater::AddToUpdater({&ear, &UpdateListener::OnGameTime});
+  CGameUpdater::AddLateUpdate({&ear, &UpdateListener::OnLateUpdate});
+  CGameUpdater::AddFixedUpdate({&ear, &UpdateListener::OnStep});
+  RunFrame(0);
+  callLog.clear();
+  RunFrame(2);
   CGameMgr::Instance().SetPause(true);
   CGameMgr::Instance().SetPause(true);
   CGameMgr::Instance().SetPause(false);
-  Frame(3);
+  RunFrame(3);
   CGameMgr::Instance().SetPause(false);
-  Frame(1);
-  EXPECT_EQ(heard, "real2 game2 late real3 real1 game1 late ");
+  RunFrame(1);
+  EXPECT_EQ(callLog, "real2 game2 late real3 real1 game1 late ");
   EXPECT_NEAR(ear.steps, 150, 1);
   CGameUpdater::UpdaterDispose();
   EXPECT_FALSE(Node::Find("updater"));
@@ -125,13 +125,13 @@ TEST(GameCommonFuns, SignsRequestsAsTheServiceExpects) {
 }
 
 TEST(GameCommonFuns, AcceptsANameOnlyIfTheServiceConfirmsIt) {
-  const Peer service;
+  const TestServer service;
   GameCommonFuns::identityCheckUrl = "http://127.0.0.1:" + std::to_string(service.port);
   GameCommonFuns::secretId = "id7";
   GameCommonFuns::secretKey = "key";
   struct {
     const char *status, *body;
-    bool answer;
+    bool isAccepted;
     std::size_t errors;
   } const cases[] = {
       {"200 OK", R"({"error_code": 0, "result": {"isok": true}})", true, 0},
@@ -144,8 +144,8 @@ TEST(GameCommonFuns, AcceptsANameOnlyIfTheServiceConfirmsIt) {
   ErrorLog log;
   std::string asked;
   for (const auto& one : cases) {
-    auto request = Serve(service, Format("HTTP/1.1 {0}\r\n\r\n{1}", one.status, one.body), "\r\n\r\n");
-    EXPECT_EQ(GameCommonFuns::SendToWebCheck("张&cardNo=1", "2"), one.answer) << one.body;
+    auto request = ServeOnce(service, Format("HTTP/1.1 {0}\r\n\r\n{1}", one.status, one.body), "\r\n\r\n");
+    EXPECT_EQ(GameCommonFuns::SendToWebCheck("张&cardNo=1", "2"), one.isAccepted) << one.body;
     EXPECT_EQ(log.Take().size(), one.errors) << one.body;
     asked = request.get();
   }

@@ -30,8 +30,8 @@ TEST(StackTrace, ListsTheCallersOutermostFirst) {
 
 namespace {
 
-std::string done;
-std::string Done() { return std::exchange(done, ""); }
+std::string doneSteps;
+std::string TakeDoneSteps() { return std::exchange(doneSteps, ""); }
 
 struct LockstepTest : testing::Test {
   ManualClock clock{0};
@@ -39,10 +39,10 @@ struct LockstepTest : testing::Test {
     Clock::Set(&clock);
     LTime::DoStart();
     LTime::DoUpdate();
-    done.clear();
+    doneSteps.clear();
   }
   ~LockstepTest() override { Clock::Set(nullptr); }
-  void Pass(double seconds) {
+  void RunFrame(double seconds) {
     clock.AdvanceNs(int64_t(seconds * 1e9));
     LTime::DoUpdate();
     CoroutineHelper::DoUpdate();
@@ -50,16 +50,16 @@ struct LockstepTest : testing::Test {
 };
 
 Routine Walk() {
-  done += "start ";
+  doneSteps += "start ";
   co_await CoroutineRunner::WaitForSeconds(1);
-  done += "second ";
+  doneSteps += "second ";
   co_await NextFrame();
-  done += "pass ";
+  doneSteps += "pass ";
 }
 
-struct Ear : Object {
-  void Hear(int64_t tick) {
-    done += std::to_string(tick) + " ";
+struct TickListener : Object {
+  void OnTick(int64_t tick) {
+    doneSteps += std::to_string(tick) + " ";
     if (tick == 1) throw Failure("deaf");
   }
 };
@@ -68,13 +68,13 @@ struct Ear : Object {
 
 TEST_F(LockstepTest, RoutinesWaitForSecondsOfTheLockstepTime) {
   CoroutineHelper::StartCoroutine(Walk());
-  EXPECT_EQ(Done(), "start ");
-  Pass(1);
-  EXPECT_EQ(Done(), "") << "a wait is over when more than its time has passed";
-  Pass(0.01);
-  EXPECT_EQ(Done(), "second ");
-  Pass(0);
-  EXPECT_EQ(Done(), "pass ");
+  EXPECT_EQ(TakeDoneSteps(), "start ");
+  RunFrame(1);
+  EXPECT_EQ(TakeDoneSteps(), "") << "a wait is over when more than its time has passed";
+  RunFrame(0.01);
+  EXPECT_EQ(TakeDoneSteps(), "second ");
+  RunFrame(0);
+  EXPECT_EQ(TakeDoneSteps(), "pass ");
 
   CoroutineRunner runner;
   runner.StartCoroutine([](CoroutineRunner& runner) -> Routine {
@@ -84,40 +84,40 @@ TEST_F(LockstepTest, RoutinesWaitForSecondsOfTheLockstepTime) {
   }(runner));
   runner.Update();
   runner.Update();
-  EXPECT_EQ(Done(), "start ");
+  EXPECT_EQ(TakeDoneSteps(), "start ");
   EXPECT_THAT(TakeFailures(), ElementsAre("lock-step routine: fell"));
 }
 
 TEST_F(LockstepTest, TimersTickEachSecondAndWaitForConditions) {
-  Ear ear;
-  const Handler<int64_t> hears{&ear, &Ear::Hear};
+  TickListener ear;
+  const Handler<int64_t> hears{&ear, &TickListener::OnTick};
   LTimer::OnTickPerSeconds.Add(hears);
   LTimer::DoStart();
-  Pass(1.1);
-  Pass(1.1);
-  EXPECT_EQ(Done(), "1 2 ");
+  RunFrame(1.1);
+  RunFrame(1.1);
+  EXPECT_EQ(TakeDoneSteps(), "1 2 ");
   EXPECT_EQ(TakeFailures().size(), 1);
   LTimer::OnTickPerSeconds.Remove(hears);
 
-  const auto tell = [](bool inTime) { done += inTime ? "in time " : "too late "; };
+  const auto tell = [](bool inTime) { doneSteps += inTime ? "in time " : "too late "; };
   int asked = 0;
   LTimer::WaitUntil([&] { return ++asked > 0; }, tell, 0);
   EXPECT_EQ(asked, 0);
   LTimer::WaitUntil([] { return true; }, tell, 1);
-  EXPECT_EQ(Done(), "too late in time ");
+  EXPECT_EQ(TakeDoneSteps(), "too late in time ");
   LTimer::WaitWhile([&] { return ++asked < 4; }, tell, 1);
   LTimer::WaitUntil([] { return false; }, tell, 1);
-  for (int i = 0; i < 3; ++i) Pass(0.3);
-  EXPECT_EQ(Done(), "in time ");
-  Pass(0.3);
-  EXPECT_EQ(Done(), "too late ");
+  for (int i = 0; i < 3; ++i) RunFrame(0.3);
+  EXPECT_EQ(TakeDoneSteps(), "in time ");
+  RunFrame(0.3);
+  EXPECT_EQ(TakeDoneSteps(), "too late ");
 
   LTimer::ExecuteOnMainThread([] { throw Failure("lost"); });
-  LTimer::ExecuteOnMainThread([] { LTimer::ExecuteOnMainThread([] { done += "next "; }), done += "this "; });
+  LTimer::ExecuteOnMainThread([] { LTimer::ExecuteOnMainThread([] { doneSteps += "next "; }), doneSteps += "this "; });
   LTimer::DoUpdate();
-  EXPECT_EQ(Done(), "this ");
+  EXPECT_EQ(TakeDoneSteps(), "this ");
   LTimer::DoUpdate();
-  EXPECT_EQ(Done(), "next ");
+  EXPECT_EQ(TakeDoneSteps(), "next ");
   EXPECT_EQ(TakeFailures().size(), 1);
 
   WaitForSecondsRealtime wait(2);

@@ -57,7 +57,7 @@ using testing::Not;
 
 namespace {
 
-constexpr int newcomer = 119901;  // a monster that only the new tables have
+constexpr int newMonster = 119901;  // a monster that only the new tables have
 constexpr const char* newRows = R"(
 [Character_Char]
 iID     sName     iTypeID  iBoiType  iWeaponID  iAttackrangetype  iSpeed  iRotateSpeed  iAttack  iHP  iBodyAttack  iQuality  sHpTeamAdd  sBodyScale  sBackRatio  sActionSpeed         sAttackRange  sscoutRange  STRINGBossSkill  iReadCollider
@@ -68,9 +68,9 @@ iCharID  iDropRadius  iHpDropPer  iRandomType  sDropList    sDropList1
 )";
 
 // The chance to catch a hen with bread, in the old and in the new tables.
-constexpr std::string_view wasCaught = "2;30201;1;100", isCaught = "2;30201;1;050";
+constexpr std::string_view oldCatchCell = "2;30201;1;100", newCatchCell = "2;30201;1;050";
 
-std::string Body() {  // the new monster's collider, a broad capsule
+std::string ColliderFile() {  // the new monster's collider, a broad capsule
   std::string file;
   for (const int number : {1, 0, 500, 0, 1500, 1000, 1500}) file.append(reinterpret_cast<const char*>(&number), 4);
   return file;
@@ -86,36 +86,36 @@ struct Client {
     FrameGameConfig::releaseSvr = {"127.0.0.1", lobby.port};
     SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
     Assets::SetRoot(package);
-    Assets::AddFile(ConfigMgr::ColliderCfgPath + std::to_string(newcomer), Body());
+    Assets::AddFile(ConfigMgr::ColliderCfgPath + std::to_string(newMonster), ColliderFile());
     RegisterScenes();
     Scenes::Load("Boot");
-    Frame();
+    RunFrame();
     RecordFailures();
   }
   ~Client() { Engine::Quit(); }
-  void Frame() {
-    RestAWhile();  // downloads take real time
+  void RunFrame() {
+    SleepBriefly();  // downloads take real time
     clock.AdvanceNs(33'000'000);
     MLogicCore::RunUntilIdle();
     lobby.PollUntilIdle();
     Engine::RunFrame();
     MLogicCore::RunUntilIdle();
   }
-  void Pass(double seconds) {
-    for (double passed = 0; passed < seconds; passed += 0.033) Frame();
+  void RunSeconds(double seconds) {
+    for (double passed = 0; passed < seconds; passed += 0.033) RunFrame();
   }
-  bool Until(const std::function<bool()>& condition) {
-    return WaitFor(condition, [this] { Frame(); });
+  bool RunUntil(const std::function<bool()>& condition) {
+    return WaitFor(condition, [this] { RunFrame(); });
   }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
-  static bool HasNewData() { return bool(DataTableMgr::Instance().Find<TCharacter_Char>(newcomer)); }
-  bool ComesToTheLogin() {
-    return Until([] { return IsOpen(PanelType::WindowID_Login); }) && !IsOpen(PanelType::WindowID_DataTableUpdate);
+  static bool HasNewData() { return bool(DataTableMgr::Instance().Find<TCharacter_Char>(newMonster)); }
+  bool ReachesLogin() {
+    return RunUntil([] { return IsOpen(PanelType::WindowID_Login); }) && !IsOpen(PanelType::WindowID_DataTableUpdate);
   }
 
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
   LobbyServer lobby;
-  Hand hand{[this] { Frame(); }};
+  Hand hand{[this] { RunFrame(); }};
 };
 
 class Launch : public testing::Test {
@@ -125,23 +125,23 @@ class Launch : public testing::Test {
     std::filesystem::create_directories(folder);
     Assets::SetRoot(SampleGameFolder());
     blob = Assets::ReadBytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value() + WriteConfigBlob(newRows);
-    blob.replace(blob.find(wasCaught), wasCaught.size(), isCaught);
+    blob.replace(blob.find(oldCatchCell), oldCatchCell.size(), newCatchCell);
     std::string padding(3 << 20, '\0');  // makes the download large enough to see its progress
     std::mt19937 random(7);
     for (char& byte : padding) byte = char(random());
     archive = MakeZip({{"data.bytes", blob, {}}, {"padding", padding, {}}});
   }
-  void Open(const WebServer::PreparedReply& answer) {
+  void StartWebServer(const WebServer::PreparedReply& answer) {
     if (!web) web = std::make_unique<WebServer>();
     web->Put("/data.zip", {answer});
     url = web->Url("/data.zip");
   }
   // Runs the steps in a process of their own. Its failures are those of the test.
   template <class Steps>
-  pid_t Start(const Steps& steps) {
+  pid_t StartProcess(const Steps& steps) {
     const pid_t process = fork();
     if (process != 0) return process;
-    if (url.empty()) Open({.bytes = archive});
+    if (url.empty()) StartWebServer({.bytes = archive});
     Folders::persistent = folder;
     try {
       steps();
@@ -151,32 +151,32 @@ class Launch : public testing::Test {
     std::fflush(nullptr);
     _exit(HasFailure() ? 1 : 0);
   }
-  static void End(pid_t process) {
+  static void WaitForProcess(pid_t process) {
     int status = 0;
     waitpid(process, &status, 0);
     EXPECT_EQ(status, 0);
   }
   template <class Steps>
-  void Run(const Steps& steps) {
-    End(Start(steps));
+  void RunInProcess(const Steps& steps) {
+    WaitForProcess(StartProcess(steps));
   }
 
-  Ref<TResFileData> NewData() const {
+  Ref<TResFileData> NewTablesFile() const {
     const auto file = Make<TResFileData>();
     file->eResType = E_RES_PKG_TYPE_CONF;
     file->sUrl = url;
     file->iFileSize = int(archive.size());
-    file->sZipCRC = Digits(Crc32(archive));
-    file->sCRC = Digits(Crc32(blob));
+    file->sZipCRC = LowerCaseCRC(Crc32(archive));
+    file->sCRC = LowerCaseCRC(Crc32(blob));
     return file;
   }
-  static std::string Digits(uint32_t crc) {
+  static std::string LowerCaseCRC(uint32_t crc) {
     char text[9];
     std::snprintf(text, sizeof text, "%08x", crc);
     return text;
   }
-  std::function<void(LobbyServer&)> Offer() const {
-    return [file = NewData()](LobbyServer& lobby) { lobby.GetData<CurrentFiles>().all = {file}; };
+  std::function<void(LobbyServer&)> OfferNewTables() const {
+    return [file = NewTablesFile()](LobbyServer& lobby) { lobby.GetData<CurrentFiles>().all = {file}; };
   }
 
   const std::string folder = Folders::persistent + "/launch";
@@ -185,30 +185,30 @@ class Launch : public testing::Test {
   std::string blob, archive;
 };
 
-constexpr const char* noAnswer = "服务器没有响应,请重试";
+constexpr const char* noReplyText = "服务器没有响应,请重试";
 
 }  // namespace
 
 TEST_F(Launch, DownloadsNewTablesOnceAndShowsTheProgress) {
-  Run([&] {
-    Open({.bytes = archive, .holdsBody = true});
-    Client client(Offer());
+  RunInProcess([&] {
+    StartWebServer({.bytes = archive, .holdsBody = true});
+    Client client(OfferNewTables());
     const auto shows = [&] {
       return std::ranges::any_of(client.hand.ReadScreen(),
                                  [](const std::string& text) { return text.starts_with("正在更新 0.1MB/3."); });
     };
-    EXPECT_TRUE(client.Until(shows));
+    EXPECT_TRUE(client.RunUntil(shows));
     EXPECT_FALSE(Client::HasNewData());
     web->ReleaseBodies();
-    EXPECT_TRUE(client.ComesToTheLogin());
+    EXPECT_TRUE(client.ReachesLogin());
     EXPECT_TRUE(Client::HasNewData());
     EXPECT_FALSE(
         FileUtils::Exists(folder + "/tulk/ClientDataTable/china/padding"));  // other files of the archive are removed
   });
-  Run([&] {
-    Client client(Offer());
+  RunInProcess([&] {
+    Client client(OfferNewTables());
     EXPECT_TRUE(Client::HasNewData());
-    EXPECT_TRUE(client.ComesToTheLogin());
+    EXPECT_TRUE(client.ReachesLogin());
     EXPECT_THAT(web->TakeRequests(), IsEmpty());
   });
 }
@@ -225,7 +225,7 @@ TEST_F(Launch, OffersToRetryOverTheLoginWhenTheTablesCannotBeLoaded) {
     WebServer::PreparedReply answer;
     std::string archive;  // the lobby names its size and check sum
     const char* question = "游戏数据更新失败,是否重试？";
-    int64_t room = 1 << 30;
+    int64_t freeSpace = 1 << 30;
   } cases[] = {
       {"missing", {.status = 404}, archive, "网络请求异常，请重试！"},
       {"damaged", {.bytes = damaged}, archive, "网络响应异常，请重试！"},
@@ -242,30 +242,30 @@ TEST_F(Launch, OffersToRetryOverTheLoginWhenTheTablesCannotBeLoaded) {
     SCOPED_TRACE(one.name);
     std::filesystem::remove_all(folder);
     std::filesystem::create_directories(folder);
-    Run([&] {
-      Open(one.answer);
-      room = one.room;
+    RunInProcess([&] {
+      StartWebServer(one.answer);
+      room = one.freeSpace;
       Native::GetAvailableSize = [](const std::string&) { return room; };
       const auto patience = HttpStream::dataTimeout;
       if (one.answer.neverReplies) HttpStream::dataTimeout = std::chrono::milliseconds(20);
-      const auto file = NewData();
+      const auto file = NewTablesFile();
       file->iFileSize = int(one.archive.size());
-      file->sZipCRC = Digits(Crc32(one.archive));
+      file->sZipCRC = LowerCaseCRC(Crc32(one.archive));
       Client client([&](LobbyServer& lobby) { lobby.GetData<CurrentFiles>().all = {file}; });
-      EXPECT_TRUE(client.ComesToTheLogin());
+      EXPECT_TRUE(client.ReachesLogin());
       EXPECT_THAT(client.hand.ReadScreen(), AllOf(Contains(one.question), Contains("登录")));
       EXPECT_FALSE(Client::HasNewData());
       client.hand.Press("确定");
-      EXPECT_TRUE(client.Until([&] { return testing::Matches(Contains(one.question))(client.hand.ReadScreen()); }));
+      EXPECT_TRUE(client.RunUntil([&] { return testing::Matches(Contains(one.question))(client.hand.ReadScreen()); }));
       const std::string unpacked = folder + "/tulk/ClientDataTable/";
       EXPECT_FALSE(FileUtils::IsExistsDirectory(unpacked + "new"));
       EXPECT_FALSE(FileUtils::Exists(unpacked + "china/all_table_data.zip"));
       if (one.archive != archive) return;
       HttpStream::dataTimeout = patience;
       room = 1 << 30;
-      Open({.bytes = archive});
+      StartWebServer({.bytes = archive});
       client.hand.Press("确定");
-      EXPECT_TRUE(client.Until([] { return Client::HasNewData(); }));
+      EXPECT_TRUE(client.RunUntil([] { return Client::HasNewData(); }));
       EXPECT_THAT(client.hand.ReadScreen(), AllOf(Not(Contains(one.question)), Contains("登录")));
     });
   }
@@ -273,77 +273,77 @@ TEST_F(Launch, OffersToRetryOverTheLoginWhenTheTablesCannotBeLoaded) {
 
 // The lobby may have withdrawn the tables that could not be downloaded.
 TEST_F(Launch, RequestsTheListAgainWhenThePlayerRetries) {
-  Run([&] {
-    Open({.status = 404});
-    Client client(Offer());
-    EXPECT_TRUE(client.ComesToTheLogin());
+  RunInProcess([&] {
+    StartWebServer({.status = 404});
+    Client client(OfferNewTables());
+    EXPECT_TRUE(client.ReachesLogin());
     const auto asksAgain = [&] {
       client.hand.Press("确定");
-      client.Pass(1);
+      client.RunSeconds(1);
       return Client::IsOpen(PanelType::WindowID_CommonPopPanel);
     };
     client.lobby.RefuseNext(E_MSG_ID::E_MSG_ID_RES_DOWNLOAD, E_SVR_RET_FAILED);
     EXPECT_TRUE(asksAgain());
     client.lobby.dropsReplies = true;
     client.hand.Press("确定");
-    client.Pass(0.5);
+    client.RunSeconds(0.5);
     client.lobby.dropsReplies = false;
     client.lobby.DisconnectAll();
-    client.Pass(3);
+    client.RunSeconds(3);
     EXPECT_TRUE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
     web->TakeRequests();
     client.lobby.RefuseNext(E_MSG_ID::E_MSG_ID_RES_DOWNLOAD, E_SVR_RET_RES_FILE_NOT_FOUND);
     EXPECT_FALSE(asksAgain());
     EXPECT_THAT(web->TakeRequests(), IsEmpty());
   });
-  Run([&] {
-    const auto broken = NewData();
+  RunInProcess([&] {
+    const auto broken = NewTablesFile();
     broken->sUrl = "http://127.0.0.1:1/gone";
     Client client([&](LobbyServer& lobby) { lobby.GetData<CurrentFiles>().all = {broken}; });
-    EXPECT_TRUE(client.ComesToTheLogin());
-    client.lobby.GetData<CurrentFiles>().all = {NewData()};
+    EXPECT_TRUE(client.ReachesLogin());
+    client.lobby.GetData<CurrentFiles>().all = {NewTablesFile()};
     const auto logIn = [](const std::string& password) {
       Login_Module::GetModule().SendLoginReq("player_1", password, E_LOGIN_TYPE_USERNAME);
     };
     logIn("wrong");
-    client.Pass(1);
+    client.RunSeconds(1);
     client.lobby.quirks.maxReplySeconds = 1;
     client.hand.Press("确定");
     logIn("password");  // while the request for the list of files is pending
-    EXPECT_TRUE(client.Until([] { return Client::HasNewData(); }));
+    EXPECT_TRUE(client.RunUntil([] { return Client::HasNewData(); }));
   });
 }
 
 // Tables that were downloaded in the town are only used after the log-out. Here that fails, since the lobby names other
 // tables, which can't be downloaded. Back in the town, the player tries again, and nothing is new any more.
 TEST_F(Launch, LoadsNoTablesIntoTheTownWhenARetryFindsNothingNew) {
-  Run([&] {
-    Open({.status = 404});
-    Client client(Offer());
-    EXPECT_TRUE(client.ComesToTheLogin());
+  RunInProcess([&] {
+    StartWebServer({.status = 404});
+    Client client(OfferNewTables());
+    EXPECT_TRUE(client.ReachesLogin());
     const auto play = [&] {
       Login_Module::Uin = 77;
       CGameBoot::Instance()->EnterToLobby();
-      EXPECT_TRUE(client.Until(
+      EXPECT_TRUE(client.RunUntil(
           [] { return !CGameBoot::Instance()->IsSwitching() && !Client::IsOpen(PanelType::WindowID_Loading); }));
     };
     play();
-    Open({.bytes = archive});
+    StartWebServer({.bytes = archive});
     client.hand.Press("确定");
-    EXPECT_TRUE(client.Until([] { return FileUtils::Exists(FrameApplication::DATATABLE_FILE_PATH()); }));
-    client.Pass(1);
-    const Ref current = client.lobby.GetData<CurrentFiles>().all.at(0), broken = NewData();
+    EXPECT_TRUE(client.RunUntil([] { return FileUtils::Exists(FrameApplication::DATATABLE_FILE_PATH()); }));
+    client.RunSeconds(1);
+    const Ref current = client.lobby.GetData<CurrentFiles>().all.at(0), broken = NewTablesFile();
     broken->sCRC = "1";
     broken->sUrl = "http://127.0.0.1:1/gone";
     client.lobby.GetData<CurrentFiles>().all = {broken};
     Login_Module::GetModule().LogOut();
-    client.Frame();
-    EXPECT_TRUE(client.ComesToTheLogin());
+    client.RunFrame();
+    EXPECT_TRUE(client.ReachesLogin());
     client.lobby.GetData<CurrentFiles>().all = {current};
     play();
     EXPECT_TRUE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
     while (Client::IsOpen(PanelType::WindowID_CommonPopPanel)) client.hand.Press("确定");
-    client.Pass(1);
+    client.RunSeconds(1);
     EXPECT_FALSE(Client::HasNewData());
   });
 }
@@ -351,18 +351,19 @@ TEST_F(Launch, LoadsNoTablesIntoTheTownWhenARetryFindsNothingNew) {
 TEST_F(Launch, StartsWheneverTheClientWasKilledBefore) {
   int ends[2];
   ASSERT_EQ(pipe(ends), 0);
-  const pid_t server = Start([&] {  // one web server for all clients, so that each goes on with the others' download
-    if (write(ends[1], url.data(), url.size()) > 0) pause();
-  });
+  const pid_t server =
+      StartProcess([&] {  // one web server for all clients, so that each goes on with the others' download
+        if (write(ends[1], url.data(), url.size()) > 0) pause();
+      });
   char address[100];
   url.assign(address, std::size_t(std::max<ssize_t>(read(ends[0], address, sizeof address), 0)));
   std::mt19937 random(11);
   for (int round = 0; round < 10; ++round) {
     const auto life = random() % 80'000;  // us. A whole start takes a little longer
-    const pid_t process = Start([&] {
-      Client client(Offer());
+    const pid_t process = StartProcess([&] {
+      Client client(OfferNewTables());
       std::thread([=] { usleep(life), kill(getpid(), SIGKILL); }).detach();
-      client.Until([] { return false; });
+      client.RunUntil([] { return false; });
     });
     waitpid(process, nullptr, 0);
     const std::string data = folder + "/tulk/ClientDataTable/china/data.bytes";
@@ -371,9 +372,9 @@ TEST_F(Launch, StartsWheneverTheClientWasKilledBefore) {
       std::filesystem::remove(data);  // the next client has to download it again
     }
   }
-  Run([&] {
-    Client client(Offer());
-    EXPECT_TRUE(client.ComesToTheLogin());
+  RunInProcess([&] {
+    Client client(OfferNewTables());
+    EXPECT_TRUE(client.ReachesLogin());
     EXPECT_TRUE(Client::HasNewData());
   });
   kill(server, SIGKILL);
@@ -383,120 +384,120 @@ TEST_F(Launch, StartsWheneverTheClientWasKilledBefore) {
 
 TEST_F(Launch, GivesTheSameBattleAfterADownloadAndAfterARestart) {
   const auto play = [&](const std::string& result, bool isNew) {
-    Client client(Offer());
-    EXPECT_TRUE(client.ComesToTheLogin());
-    EXPECT_TRUE(ConfigMgr::Get().GetColliderData(newcomer));
+    Client client(OfferNewTables());
+    EXPECT_TRUE(client.ReachesLogin());
+    EXPECT_TRUE(ConfigMgr::Get().GetColliderData(newMonster));
     EXPECT_EQ(Neutral_Module::CatchCondis[210002].GetCatchPRbyFeedID(30201), 50);
     Login_Module::Uin = 77;
     FrameSyncMgr::battleSeed = 17;
     CGameBoot::Instance()->EnterToBattle();
-    EXPECT_TRUE(client.Until([] { return !CGameBoot::Instance()->IsSwitching(); }));
-    client.Pass(3);
+    EXPECT_TRUE(client.RunUntil([] { return !CGameBoot::Instance()->IsSwitching(); }));
+    client.RunSeconds(3);
     const TSVector place = WorldMgr::Get()->EntHost()->Position();
-    X2LBridge::Post(MLEvent_CreateEntity{.pos = place, .EntityType = ETypeEntity::Monster, .EntityID = newcomer});
-    EXPECT_TRUE(client.Until([] { return WorldMgr::Get()->CurTick >= 300; }));
+    X2LBridge::Post(MLEvent_CreateEntity{.pos = place, .EntityType = ETypeEntity::Monster, .EntityID = newMonster});
+    EXPECT_TRUE(client.RunUntil([] { return WorldMgr::Get()->CurTick >= 300; }));
     EXPECT_FALSE(WorldMgr::Get()->GetMonsters().empty());
     FileUtils::SaveFile(result, std::to_string(StateHash(*WorldMgr::Get())));
     EXPECT_EQ(web->TakeRequests().empty(), isNew);
   };
-  Run([&] { play(folder + "/updated", false); });
-  Run([&] { play(folder + "/started", true); });
+  RunInProcess([&] { play(folder + "/updated", false); });
+  RunInProcess([&] { play(folder + "/started", true); });
   EXPECT_EQ(FileUtils::getDataFromFile(folder + "/updated"), FileUtils::getDataFromFile(folder + "/started"));
 }
 
 // The town's world reads the tables all the time, so they can't change below it.
 TEST_F(Launch, UsesTablesThatWereDownloadedInTheTownOnlyAfterTheLogOut) {
   for (const bool isThere : {false, true}) {
-    Run([&] {
-      Open({.status = 404});
-      Client client(Offer());
-      EXPECT_TRUE(client.ComesToTheLogin());
+    RunInProcess([&] {
+      StartWebServer({.status = 404});
+      Client client(OfferNewTables());
+      EXPECT_TRUE(client.ReachesLogin());
       Login_Module::Uin = 77;
       CGameBoot::Instance()->EnterToLobby();
-      EXPECT_TRUE(client.Until(
+      EXPECT_TRUE(client.RunUntil(
           [] { return !CGameBoot::Instance()->IsSwitching() && !Client::IsOpen(PanelType::WindowID_Loading); }));
-      if (isThere) Open({.bytes = archive});
+      if (isThere) StartWebServer({.bytes = archive});
       web->TakeRequests();
       client.hand.Press("确定");
-      EXPECT_TRUE(client.Until([&] {
+      EXPECT_TRUE(client.RunUntil([&] {
         return isThere ? FileUtils::Exists(FrameApplication::DATATABLE_FILE_PATH()) : !web->TakeRequests().empty();
       }));
-      client.Pass(1);
+      client.RunSeconds(1);
       EXPECT_FALSE(Client::HasNewData());
       EXPECT_FALSE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
       if (!isThere) return;
       Login_Module::GetModule().LogOut();
-      client.Frame();
-      EXPECT_TRUE(client.ComesToTheLogin());
+      client.RunFrame();
+      EXPECT_TRUE(client.ReachesLogin());
       EXPECT_TRUE(Client::HasNewData());
     });
   }
-  Run([&] {
-    Client client(Offer());
+  RunInProcess([&] {
+    Client client(OfferNewTables());
     EXPECT_TRUE(Client::HasNewData());
   });
 }
 
 TEST_F(Launch, OffersToRetryWhenNoLobbyAnswers) {
-  Run([&] {
+  RunInProcess([&] {
     Client client([](LobbyServer& lobby) { lobby.closesNewConnections = true; });
-    client.Pass(20);
+    client.RunSeconds(20);
     EXPECT_EQ(client.lobby.connectionCount, 4);
-    EXPECT_THAT(client.hand.ReadScreen(), Contains(noAnswer));
+    EXPECT_THAT(client.hand.ReadScreen(), Contains(noReplyText));
     client.lobby.closesNewConnections = false;
     client.lobby.ignoresRequests = true;
     client.hand.Press("确定");
-    client.Pass(4);
-    EXPECT_THAT(client.hand.ReadScreen(), Not(Contains(noAnswer)));
-    client.Pass(2);
+    client.RunSeconds(4);
+    EXPECT_THAT(client.hand.ReadScreen(), Not(Contains(noReplyText)));
+    client.RunSeconds(2);
     client.lobby.ignoresRequests = false;
     client.hand.Press("确定");
-    EXPECT_TRUE(client.ComesToTheLogin());
-    client.Pass(10);
-    EXPECT_THAT(client.hand.ReadScreen(), Not(Contains(noAnswer)));
+    EXPECT_TRUE(client.ReachesLogin());
+    client.RunSeconds(10);
+    EXPECT_THAT(client.hand.ReadScreen(), Not(Contains(noReplyText)));
   });
 }
 
 // Nothing in the client starts these updates yet.
 TEST_F(Launch, UpdatesOfPacksAndOfTheClientWaitForTheServerAndLeadToTheLogin) {
-  const auto isAsked = [](Client& client) { return testing::Matches(Contains(noAnswer))(client.hand.ReadScreen()); };
-  Run([&] {
+  const auto isAsked = [](Client& client) { return testing::Matches(Contains(noReplyText))(client.hand.ReadScreen()); };
+  RunInProcess([&] {
     Client client;
     client.lobby.ignoresRequests = true;
     UpdateController::GetModule().startResUpdate();
-    client.Pass(6);
+    client.RunSeconds(6);
     EXPECT_TRUE(isAsked(client));
     client.lobby.ignoresRequests = false;
     client.hand.Press("确定");
-    EXPECT_TRUE(client.ComesToTheLogin());
+    EXPECT_TRUE(client.ReachesLogin());
   });
-  Run([&] {
+  RunInProcess([&] {
     Client client;
     client.lobby.ignoresRequests = true;  // no reply about the tables
     int asked = 0;
     PackageUpdateManager::Send = [&](const GameClient::TPkgVerConfigReq&) { ++asked; };
     UpdateController::GetModule().startPkgUpdate();
-    client.Pass(9);
+    client.RunSeconds(9);
     EXPECT_TRUE(isAsked(client));
     client.hand.Press("确定");
     EXPECT_GE(asked, 2);
     PackageUpdateManager::GetModule().parse_Pkg_Download_Rsp({.iUpdateFlag = E_CLIENT_VERSION_UPDATE_TYPE_OPTION});
-    client.Pass(10);
+    client.RunSeconds(10);
     EXPECT_FALSE(isAsked(client) || Client::IsOpen(PanelType::WindowID_Login));
     client.hand.Press("取消");
-    EXPECT_TRUE(client.ComesToTheLogin());
+    EXPECT_TRUE(client.ReachesLogin());
   });
 }
 
 // A phone may keep the client open for days. Players need the same tables for a battle with friends.
 TEST_F(Launch, DownloadsNewTablesBeforeEachLogin) {
-  Run([&] {
+  RunInProcess([&] {
     Client client;
-    EXPECT_TRUE(client.ComesToTheLogin());
-    client.lobby.GetData<CurrentFiles>().all = {NewData()};
+    EXPECT_TRUE(client.ReachesLogin());
+    client.lobby.GetData<CurrentFiles>().all = {NewTablesFile()};
     Login_Module::GetModule().LogOut();
-    client.Frame();
-    EXPECT_TRUE(client.ComesToTheLogin());
+    client.RunFrame();
+    EXPECT_TRUE(client.ReachesLogin());
     EXPECT_TRUE(Client::HasNewData());
   });
 }
@@ -526,13 +527,13 @@ TEST_F(Launch, ShowsThePicturesOfANewPackUntilANewerClientComes) {
       there += ResourceManager::Load<Sprite>(std::string("Images/") + name) ? std::string(" ") + name : "";
     return there;
   };
-  Run([&] {
+  RunInProcess([&] {
     Client client({}, package);
-    EXPECT_TRUE(client.ComesToTheLogin());
+    EXPECT_TRUE(client.ReachesLogin());
     EXPECT_EQ(pictures(), " ItemIcon/old Common/same");
     const std::string list = "[" + std::to_string(Build::versionNumber() / 100'000) +
                              "]\nResPkgMinVer=1\nResPkgMaxVer=7\nFullResPkgUrl=" + web->Url("/pack") +
-                             "\nFullResPkgCRC=" + Digits(Crc32(pack)) +
+                             "\nFullResPkgCRC=" + LowerCaseCRC(Crc32(pack)) +
                              "\nFullResPkgSize=" + std::to_string(pack.size());
     web->Put("/pack", {{.bytes = pack}});
     web->Put("/list", {{.bytes = list, .type = "text/plain"}});
@@ -540,35 +541,35 @@ TEST_F(Launch, ShowsThePicturesOfANewPackUntilANewerClientComes) {
     file->eResType = 6;  // the list of packs
     file->sUrl = web->Url("/list");
     file->iFileSize = int(list.size());
-    file->sCRC = Digits(Crc32(list));
+    file->sCRC = LowerCaseCRC(Crc32(list));
     client.lobby.GetData<CurrentFiles>().all = {file};
     UpdateController::GetModule().startResUpdate();
-    EXPECT_TRUE(client.Until([&] { return pictures() == " ItemIcon/new Common/same"; }));
+    EXPECT_TRUE(client.RunUntil([&] { return pictures() == " ItemIcon/new Common/same"; }));
     EXPECT_TRUE(ABManager::Instance()->GetBundleInfo("shader_new"));
   });
-  Run([&] {
+  RunInProcess([&] {
     Client client({}, package);
-    EXPECT_TRUE(client.ComesToTheLogin());
+    EXPECT_TRUE(client.ReachesLogin());
     EXPECT_EQ(pictures(), " ItemIcon/new Common/same");
   });
   // The client itself gets newer bundles than those of the pack.
   FileUtils::SaveFile(bundles + "AssetDatabase.manifest", "ver=8\n\nimages_itemicon|3" + hash);
-  Run([&] {
+  RunInProcess([&] {
     Client client({}, package);
-    EXPECT_TRUE(client.ComesToTheLogin());
+    EXPECT_TRUE(client.ReachesLogin());
     EXPECT_EQ(pictures(), " ItemIcon/old Common/same");
   });
 }
 
 TEST_F(Launch, StopsTheUpdateWhenItsWindowIsClosedAtAnyTime) {
   for (const int frames : {0, 3, 20, 60}) {
-    Run([&] {
-      Open({.bytes = archive, .holdsBody = true});
-      Client client(Offer());
-      for (int frame = 0; frame < frames; ++frame) client.Frame();
+    RunInProcess([&] {
+      StartWebServer({.bytes = archive, .holdsBody = true});
+      Client client(OfferNewTables());
+      for (int frame = 0; frame < frames; ++frame) client.RunFrame();
       App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
       if (frames == 3) Node::Find("NetWorkMgr")->Destroy();
-      client.Pass(10);
+      client.RunSeconds(10);
       EXPECT_FALSE(Client::IsOpen(PanelType::WindowID_Login));
       EXPECT_FALSE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
     });

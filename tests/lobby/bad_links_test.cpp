@@ -36,89 +36,89 @@ using enum E_MSG_ID;
 
 namespace {
 
-class Evening {
+class RandomPlay {
  public:
-  explicit Evening(int number)
+  explicit RandomPlay(int number)
       : random(unsigned(number)), player(link.port, 0, [this] {
-          if (left-- == 0) link.Die();
-          link.Settle();
+          if (framesToDisconnect-- == 0) link.Die();
+          link.PollUntilIdle();
         }) {
     RegisterFeatures(server);
     SaveLocalData::DeleteKey("dorn_vok_account_number");
-    TownLogin{}.Run(server, hand, [this] { player.Frame(); });
+    TownLogin{}.Run(server, hand, [this] { player.RunFrame(); });
     account = &AccountOf(server, "player_1");
     for (auto& [coin, balance] : account->balances) balance = 100'000;
     for (const TItem& item : CDTMgr::Instance().DT_Item.GetAllItems()) {
       if (item.iWarehouseSort != 0) account->store[item.iID] = 1000;
     }
-    link.hellosOvertake = Draw(2);
-    server.quirks = AnyManners(random);
+    link.heartbeatsBypassDelay = RandomBelow(2);
+    server.quirks = RandomQuirks(random);
     Reconnect();
-    for (const int thing : {axe, barrel, compost}) found[thing] = account->OwnedCount(thing) + OnTheGround(thing);
+    for (const int thing : {axe, barrel, compost}) found[thing] = account->OwnedCount(thing) + CountOnGround(thing);
   }
 
   void Play(int steps) {
     for (; steps > 0; --steps) {
-      if (Draw(6) == 0) Spoil();
-      Act();
-      Pass(Draw(30) / 10.0);
+      if (RandomBelow(6) == 0) CauseServerFault();
+      DoRandomAction();
+      RunSeconds(RandomBelow(30) / 10.0);
     }
     link.delay = server.quirks.maxReplySeconds = 0;
     // Time for late replies to come and for lost ones to be noticed, one after the other.
-    for (int i = 0; i < 9 || (i < 30 && ProtoController::HasPendingRequests()); ++i) Pass(10);
+    for (int i = 0; i < 9 || (i < 30 && ProtoController::HasPendingRequests()); ++i) RunSeconds(10);
     Earnings_Module::GetModule().Refresh();  // as after a login: requests a reward that was lost twice
-    Pass(5);
+    RunSeconds(5);
     for (int i = 0; i < 20 && ProtoController::HasPendingRequests(); ++i)
-      Pass(0.1);  // a hello to the server may be pending
+      RunSeconds(0.1);  // a hello to the server may be pending
   }
 
   // The connection ends this number of rendered frames after the run's end. -1: it stays.
-  void WinARun(int pictures) {
-    BeginARun();
+  void WinRun(int pictures) {
+    StartRun();
     constexpr int beans = 10, gold = 400;
     const int had = account->OwnedCount(beans), hadAxes = account->OwnedCount(axe);
-    left = pictures;
+    framesToDisconnect = pictures;
     X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = gold, .OutBPItems = {{.Numebr = 1, .IiD = axe}}});
-    Pass(0.1);
+    RunSeconds(0.1);
     hand.Press("领取");
-    while (!CGameBoot::IsLobbyState() || CGameBoot::Instance()->IsSwitching()) player.Frame();
-    for (int i = 0; i < 4; ++i) Pass(10);
+    while (!CGameBoot::IsLobbyState() || CGameBoot::Instance()->IsSwitching()) player.RunFrame();
+    for (int i = 0; i < 4; ++i) RunSeconds(10);
     EXPECT_EQ(account->OwnedCount(beans) - had, 30 + gold / 4);
     EXPECT_EQ(account->OwnedCount(axe) - hadAxes, 1);
     EXPECT_EQ(int(Player_Module::GetModule().GetCoinNumById(beans)), account->OwnedCount(beans));
   }
 
   // In a run, alone. The connection ends this number of rendered frames after the window offers a revival.
-  void PayForALife(int pictures) {
+  void PayForRevival(int pictures) {
     constexpr int coins = 2, price = 50;
     const int had = account->OwnedCount(coins);
     App_Panel::Instance().ShowWindow(PanelType::WindowID_AloneRevive);
-    player.Pass(0.2);
-    left = pictures;
+    player.RunSeconds(0.2);
+    framesToDisconnect = pictures;
     link.delay = 0.1;
-    for (int presses = 0; IsFallen() && presses < 5; ++presses) {
+    for (int presses = 0; IsReviveOpen() && presses < 5; ++presses) {
       hand.Press("50");
-      Pass(40);
+      RunSeconds(40);
     }
-    EXPECT_FALSE(IsFallen());
+    EXPECT_FALSE(IsReviveOpen());
     EXPECT_EQ(had - account->OwnedCount(coins), price);
   }
-  void BeginARun() {
+  void StartRun() {
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching() || App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) {
-      player.Frame();
+      player.RunFrame();
     }
   }
 
-  void ForgetAReward() { server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM); }
+  void IgnoreNextReward() { server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM); }
 
   // Compares what the player sees with the server's state, which all features request once more.
-  void ExpectTheTruth() {
+  void ExpectServerState() {
     EXPECT_FALSE(ProtoController::HasPendingRequests());
-    const std::string seen = Seen();
+    const std::string seen = DescribeClientState();
     RefreshAllFeatures();
-    player.Pass(5);
-    EXPECT_EQ(seen, Seen());
+    player.RunSeconds(5);
+    EXPECT_EQ(seen, DescribeClientState());
     for (const auto& [coin, balance] : account->balances)
       EXPECT_EQ(int(Player_Module::GetModule().GetCoinNumById(coin)), balance) << coin;
     for (const auto& [kind, list] : Shop_Module::GetModule().GetModuleData().AllSaleItemList) {
@@ -126,86 +126,87 @@ class Evening {
         found[offer->iItemId] += offer->iBuyNum * CDTMgr::Instance().DT_SaleItem.GetDataById(offer->iSaleId)->iItemNum;
     }
     for (const int thing : {axe, barrel, compost}) {
-      const int there = account->OwnedCount(thing) + OnTheGround(thing);
+      const int there = account->OwnedCount(thing) + CountOnGround(thing);
       EXPECT_LE(there, found[thing]) << thing << " was doubled";
       EXPECT_GE(there, found[thing] - broken[thing]) << thing << " was lost";
     }
-    for (const auto& [what, level] : wanted)
+    for (const auto& [what, level] : requestedLevels)
       EXPECT_LE(LevelOf(what), level) << what << " was raised twice for one press";
   }
 
  private:
-  int Draw(int below) { return int(random() % unsigned(below)); }
-  static bool IsFallen() { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_AloneRevive); }
+  int RandomBelow(int below) { return int(random() % unsigned(below)); }
+  static bool IsReviveOpen() { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_AloneRevive); }
 
-  void Pass(double seconds) {
+  void RunSeconds(double seconds) {
     for (; seconds > 0; --seconds) {
-      player.Pass(std::min(seconds, 1.0));
+      player.RunSeconds(std::min(seconds, 1.0));
       if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel))
         hand.Press("确定");  // the question whether to connect again
     }
   }
   void Reconnect() {
     link.Die();
-    player.Pass(20);
+    player.RunSeconds(20);
   }
 
-  void Spoil() {
+  void CauseServerFault() {
     constexpr int changes = 8;  // only these may be refused: a refused list is missing until the next login
     const E_MSG_ID some[] = {
         E_MSG_ID_UPGRADE_ROLE,         E_MSG_ID_STORE_UP,        E_MSG_ID_BUY_SALE_ITEM, E_MSG_ID_WORKSHOP_UP_LEVEL,
         E_MSG_ID_STORE_DELETE,         E_MSG_ID_CHANGE_ITEM_NUM, E_MSG_ID_BAG_SWAP,      E_MSG_ID_BAG_TIDY,
         E_MSG_ID_GET_ALL_ROLE,         E_MSG_ID_STORE_QUERY,     E_MSG_ID_GET_BAG_LIST,  E_MSG_ID_QUERY_SALE_ITEM_LIST,
         E_MSG_ID_BATCH_CHANGE_ITEM_NUM};
-    const E_MSG_ID one = some[Draw(int(std::size(some)))];
-    switch (Draw(6)) {
-      case 0: return server.RefuseNext(some[Draw(changes)], E_SVR_RET_FAILED);
+    const E_MSG_ID one = some[RandomBelow(int(std::size(some)))];
+    switch (RandomBelow(6)) {
+      case 0: return server.RefuseNext(some[RandomBelow(changes)], E_SVR_RET_FAILED);
       case 1: return server.DamageNextReply(one);
       case 2: return server.IgnoreNext(one);
       case 3: return link.Die();
-      default: link.delay = Draw(2) ? Draw(25) : 0;
+      default: link.delay = RandomBelow(2) ? RandomBelow(25) : 0;
     }
   }
 
   // --- the player
 
   // He sometimes presses again before he sees a result.
-  void Press(const std::function<void()>& press) {
+  void PressRepeatedly(const std::function<void()>& press) {
     press();
     for (const double later : {0.3, 0.7}) {
-      if (Draw(3) != 0) return;
-      Pass(later);
+      if (RandomBelow(3) != 0) return;
+      RunSeconds(later);
       press();
     }
   }
 
-  void Act() {
-    if (Draw(2)) return UseBag();
-    switch (Draw(5)) {
+  void DoRandomAction() {
+    if (RandomBelow(2)) return UseBag();
+    switch (RandomBelow(5)) {
       case 0: {
         const auto& heroes = RoleEditing_Module::GetModule().GetModuleData().rolesInfo;
         if (heroes.empty()) return;
-        const int hero = heroes[std::size_t(Draw(int(heroes.size())))]->iRoleID;
-        return Raise(hero, [=] { RoleEditing_Module::GetModule().SendUpgradeRoleReq(hero, 1); });
+        const int hero = heroes[std::size_t(RandomBelow(int(heroes.size())))]->iRoleID;
+        return RequestUpgrade(hero, [=] { RoleEditing_Module::GetModule().SendUpgradeRoleReq(hero, 1); });
       }
-      case 1: return Raise(warehouse, [] { WareHouse_Module::GetModule().SendStoreUpReq(); });
+      case 1: return RequestUpgrade(warehouse, [] { WareHouse_Module::GetModule().SendStoreUpReq(); });
       case 2: {
         const auto& items = WareHouse_Module::GetModule().GetModuleData().GetAllItem();
         if (items.empty()) return;
-        const int item = items[std::size_t(Draw(int(items.size())))]->iItemID;
-        return Press([=] { WareHouse_Module::GetModule().SendStoreDeleteReq(item, 1); });
+        const int item = items[std::size_t(RandomBelow(int(items.size())))]->iItemID;
+        return PressRepeatedly([=] { WareHouse_Module::GetModule().SendStoreDeleteReq(item, 1); });
       }
       case 3: {
-        const auto offers = Shop_Module::GetModule().GetSaleItemList(EN_SALE_TYPE(1 + Draw(EN_SALE_TYPE_MYSTICAL)));
+        const auto offers =
+            Shop_Module::GetModule().GetSaleItemList(EN_SALE_TYPE(1 + RandomBelow(EN_SALE_TYPE_MYSTICAL)));
         if (offers.empty()) return;
-        const Ref offer = offers[std::size_t(Draw(int(offers.size())))];
+        const Ref offer = offers[std::size_t(RandomBelow(int(offers.size())))];
         // The client couldn't tell it from one that is being picked up.
         if (offer->iItemId == axe && ProtoController::IsPending(E_MSG_ID_CHANGE_ITEM_NUM)) return;
-        return Press([=] { Shop_Module::GetModule().SendBuySaleItemReq(*offer); });
+        return PressRepeatedly([=] { Shop_Module::GetModule().SendBuySaleItemReq(*offer); });
       }
       case 4: {
-        const auto shop = E_WORKSHOP_TYPE(Draw(E_WORKSHOP_TYPE_MAX));
-        return Press([=] {
+        const auto shop = E_WORKSHOP_TYPE(RandomBelow(E_WORKSHOP_TYPE_MAX));
+        return PressRepeatedly([=] {
           WorkShop_Module::GetModule().SendWorkshopUpLevelReq(shop,
                                                               WorkShop_Module::GetModule().GetWorkShopLv(shop) + 1);
         });
@@ -220,24 +221,24 @@ class Evening {
       found[item] += count;
       bag.PickUp({.Numebr = count, .IiD = item});
     };
-    if (Draw(10) == 0) {
-      const int reward = Draw(2) ? axe : compost;
+    if (RandomBelow(10) == 0) {
+      const int reward = RandomBelow(2) ? axe : compost;
       ++found[reward];
       return bag.SendChangeItemReq({{.Numebr = 1, .IiD = reward}}, OrginType::Battle);
     }
-    if (items.empty() || Draw(4) == 0) return Draw(2) ? find(axe, 1) : find(barrel, 1 + Draw(3));
-    PropData one = items[std::size_t(Draw(int(items.size())))];
+    if (items.empty() || RandomBelow(4) == 0) return RandomBelow(2) ? find(axe, 1) : find(barrel, 1 + RandomBelow(3));
+    PropData one = items[std::size_t(RandomBelow(int(items.size())))];
     // Does nothing once the item has left its slot.
     const auto press = [&](const std::function<void(const PropData&)>& use) {
-      Press([&] {
+      PressRepeatedly([&] {
         for (const PropData& item : std::vector(bag.GetModuleData()._Item)) {
           if (item.Locaposint == one.Locaposint && item.IiD == one.IiD) return use(item);
         }
       });
     };
-    switch (Draw(5)) {
-      case 0: return Press([&] { bag.SendPropTidyReq(); });
-      case 1: return press([&, place = Draw(20)](const PropData& item) { bag.Move(item, place, true); });
+    switch (RandomBelow(5)) {
+      case 0: return PressRepeatedly([&] { bag.SendPropTidyReq(); });
+      case 1: return press([&, place = RandomBelow(20)](const PropData& item) { bag.Move(item, place, true); });
       case 2: return press([&](const PropData& item) { bag.Discard(item); });
       case 3:
         if (one.IiD == axe || one.IiD == barrel || one.IiD == compost) return;
@@ -247,14 +248,14 @@ class Evening {
         });
       case 4:
         if (one.IiD != axe) return;
-        one.Wear = int16_t(Draw(3) * 10);
+        one.Wear = int16_t(RandomBelow(3) * 10);
         broken[axe] += one.Wear == 0;
         return bag.UpdateItemWear(one);
     }
   }
   enum { axe = 30301, barrel = 70001, compost = 30205 };
   std::map<int, int> found, broken;  // counts of these three items
-  static int OnTheGround(int item) {
+  static int CountOnGround(int item) {
     int count = 0;
     WorldMgr::Get()->ForEachEntity([&](const BaseEntity& entity) {
       const auto* const thing = dynamic_cast<const CGameObjFoodEntity4001*>(&entity);
@@ -265,11 +266,11 @@ class Evening {
   }
 
   // Buys the level after the one that the player sees.
-  void Raise(int what, const std::function<void()>& raise) {
-    Press([&] {
-      wanted[what] = std::max(wanted[what], LevelOf(what) + 1);
+  void RequestUpgrade(int what, const std::function<void()>& raise) {
+    PressRepeatedly([&] {
+      requestedLevels[what] = std::max(requestedLevels[what], LevelOf(what) + 1);
       raise();
-      if (Draw(3) == 0) raise();  // a double press
+      if (RandomBelow(3) == 0) raise();  // a double press
     });
   }
   static constexpr int warehouse = 0;
@@ -279,7 +280,7 @@ class Evening {
     return hero ? hero->nLvl : 0;
   }
 
-  static std::string Seen() {
+  static std::string DescribeClientState() {
     const auto& store = WareHouse_Module::GetModule().GetModuleData();
     std::string seen = Format("warehouse {0}, {1} used:", store.StoreLevel, store.UsedCapacity);
     std::map<int, int> items;
@@ -305,13 +306,13 @@ class Evening {
   }
 
   std::minstd_rand random;
-  int left = -1;  // rendered frames until the connection ends. Below 0: it stays
+  int framesToDisconnect = -1;  // rendered frames until the connection ends. Below 0: it stays
   LobbyServer server;
   BadLink link{server};
   LobbyPlayer player;
-  Hand hand{[this] { player.Frame(); }};
+  Hand hand{[this] { player.RunFrame(); }};
   LobbyAccount* account = nullptr;
-  std::map<int, int> wanted;  // the highest level that was requested, of each hero and of the warehouse
+  std::map<int, int> requestedLevels;  // the highest level that was requested, of each hero and of the warehouse
 };
 
 }  // namespace
@@ -322,36 +323,36 @@ TEST(BadLinks, ShowTheServersStateInTheEnd) {
   if (given && std::sscanf(given, "%d-%d", &first, &last) == 1) last = first;
   for (int number = first; number <= last; ++number) {
     SCOPED_TRACE(number);
-    Evening evening(number);
+    RandomPlay evening(number);
     evening.Play(150);
-    evening.ExpectTheTruth();
+    evening.ExpectServerState();
     TakeFailures();
     if (HasFailure()) break;
   }
 }
 
 TEST(BadLinks, CreditARunOnceWheneverTheConnectionEnds) {
-  Evening evening(1);
+  RandomPlay evening(1);
   for (int pictures = 0; pictures < 12; ++pictures) {
     SCOPED_TRACE(pictures);
-    evening.WinARun(pictures);
+    evening.WinRun(pictures);
   }
   TakeFailures();
 }
 
 TEST(BadLinks, ChargeARevivalOnceWheneverTheConnectionEnds) {
-  Evening evening(1);
-  evening.BeginARun();
+  RandomPlay evening(1);
+  evening.StartRun();
   for (int pictures = 0; pictures < 8; ++pictures) {
     SCOPED_TRACE(pictures);
-    evening.PayForALife(pictures);
+    evening.PayForRevival(pictures);
   }
   TakeFailures();
 }
 
 TEST(BadLinks, CreditARunThoughTheServerForgotTheRequest) {
-  Evening evening(1);
-  evening.ForgetAReward();
-  evening.WinARun(-1);
+  RandomPlay evening(1);
+  evening.IgnoreNextReward();
+  evening.WinRun(-1);
   TakeFailures();
 }

@@ -28,8 +28,8 @@ TEST_F(PriceTest, NamesTheMoneyThatIsMissing) {
     WareHouse_Module::GetModule().SendStoreUpReq();
   };
   const struct {
-    const char *what, *reads;
-    std::function<void()> asks;
+    const char *what, *expectedTip;
+    std::function<void()> request;
   } cases[] = {
       {"warehouse", "卢莫币不足", enlarge},
       {"plot", "卢莫币不足", Farm_Module::SendReqFarmUnlock},
@@ -52,11 +52,11 @@ TEST_F(PriceTest, NamesTheMoneyThatIsMissing) {
        }},
   };
   NPCTask_Module::SendReqHHZStoreRefresh(false);  // uses up the free refresh
-  Pass(1);
+  RunSeconds(1);
   for (const auto& [what, reads, asks] : cases) {
     asks();
-    Pass(0.5);
+    RunSeconds(0.5);
     EXPECT_THAT(hand.ReadScreen(), Contains(reads)) << what;
-    Pass(5);
+    RunSeconds(5);
   }
 }

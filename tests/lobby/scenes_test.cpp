@@ -17,8 +17,8 @@ using enum PanelType;
 namespace {
 
 struct ScenesTest : LobbyTest {
-  void Arrive() {
-    while (CGameBoot::Instance()->IsSwitching() || IsOpen(WindowID_Loading)) Frame();
+  void WaitForScene() {
+    while (CGameBoot::Instance()->IsSwitching() || IsOpen(WindowID_Loading)) RunFrame();
   }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
   // Opens all windows, and each kind of question.
@@ -55,7 +55,7 @@ TEST_F(ScenesTest, ClosesTheScenesWindowsAndKeepsTheOthers) {
     for (const auto& [name, leave] : ways) {
       SCOPED_TRACE(name);
       (boot.*enter)({});
-      Arrive();
+      WaitForScene();
       OpenAll();
       leave();
       const bool logsOut = std::string_view(name) == "log-out";
@@ -68,7 +68,7 @@ TEST_F(ScenesTest, ClosesTheScenesWindowsAndKeepsTheOthers) {
       EXPECT_THAT(hand.ReadScreen(), Contains(logsOut ? "账号被踢下线，请退出游戏！" : "again?"));
       EXPECT_THAT(std::exchange(answers, {}), ElementsAre("ad 0"));
       windows.CloseAllWindows();
-      Arrive();
+      WaitForScene();
       TakeFailures();               // some windows had nothing to show
       server.clientErrors.clear();  // the test goes on after a log-out
     }
@@ -78,7 +78,7 @@ TEST_F(ScenesTest, ClosesTheScenesWindowsAndKeepsTheOthers) {
 // Questions and the windows of the client stay, such as the notice that the player's time is up.
 TEST_F(ScenesTest, ClosesOnlyTheTownsWindowsWhenThePlayerJoinsARoom) {
   CGameBoot::Instance()->EnterToLobby();
-  Arrive();
+  WaitForScene();
   OpenAll();
   windows.TempCloseAllWindow();
   for (const auto& row : GamePanelList::windowClass()) {
@@ -92,35 +92,35 @@ TEST_F(ScenesTest, OpensTheTownsWindowAfterEachSceneChange) {
   CGameBoot& boot = *CGameBoot::Instance();
   for (int round = 0; round < 2; ++round) {
     boot.EnterToLobby();
-    Arrive();
+    WaitForScene();
     EXPECT_TRUE(IsOpen(WindowID_Lobby));
     boot.EnterToBattle();
     boot.EnterToLobby();  // while the scene changes
-    Arrive();
+    WaitForScene();
     EXPECT_TRUE(IsOpen(WindowID_Lobby) && !IsOpen(WindowID_Battle));
   }
 }
 
 TEST_F(ScenesTest, ShowsATownsRewardAfterTheRun) {
   CGameBoot::Instance()->EnterToBattle();
-  Arrive();
+  WaitForScene();
   constexpr int bread = 30101, axe = 30301;
   CommonReward_Module::ShowWindow({{1, bread, 7}});
   CommonReward_Module::ShowWindow({{1, axe, 8}});
-  Pass(1);
+  RunSeconds(1);
   EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
   LeaveBattle();
-  Arrive();
+  WaitForScene();
   EXPECT_THAT(hand.ReadScreen(), AllOf(Contains("7"), Contains("8")));
   hand.Press("返回");
 
   CGameBoot::Instance()->EnterToBattle();
-  Arrive();
+  WaitForScene();
   CommonReward_Module::ShowWindow({{1, bread, 7}});
   Login_Module::GetModule().LogOut();
-  Arrive();
+  WaitForScene();
   hand.Press("确定");
-  TownLogin{.account = "player_2"}.Run(server, hand, [this] { Frame(); });
-  Arrive();
+  TownLogin{.account = "player_2"}.Run(server, hand, [this] { RunFrame(); });
+  WaitForScene();
   EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
 }

@@ -16,19 +16,19 @@
 
 namespace {
 
-struct OnAnyScreen : testing::WithParamInterface<ScreenSize>, OtherScreen, LobbyTest {
-  OnAnyScreen() : OtherScreen(GetParam()) {}
+struct OnAnyScreen : testing::WithParamInterface<ScreenSize>, ScopedScreenSize, LobbyTest {
+  OnAnyScreen() : ScopedScreenSize(GetParam()) {}
   Node& Open(PanelType window) {
     App_Panel::Instance().ShowWindow(window);
-    Frames();
+    RunFrames();
     return *CUIFrame::Instance().GetControl(GamePanelList::Row(window).ClassName)->ViewObj;
   }
-  static Vector2 Seen(Vector3 place) {  // in pixels
+  static Vector2 ToPixels(Vector3 place) {  // in pixels
     const Vector3 share = Camera::Find("UICamera")->WorldToViewport(place);
     return {share.x * float(GetParam().width), share.y * float(GetParam().height)};
   }
   static void ExpectAt(const Node& thing, Vector2 finger) {
-    const Vector2 seen = Seen(thing.WorldTransform().position);
+    const Vector2 seen = ToPixels(thing.WorldTransform().position);
     EXPECT_NEAR(seen.x, finger.x, 0.1);
     EXPECT_NEAR(seen.y, finger.y, 0.1);
   }
@@ -36,7 +36,7 @@ struct OnAnyScreen : testing::WithParamInterface<ScreenSize>, OtherScreen, Lobby
     Node& thing = hand.Find(text);
     hand.PutFinger(thing);
     hand.MoveFinger(finger);  // the drag begins here
-    const Vector2 before = Seen(thing.WorldTransform().position);
+    const Vector2 before = ToPixels(thing.WorldTransform().position);
     hand.MoveFinger(finger);
     ExpectAt(thing, before + finger);
     hand.LiftFinger();
@@ -55,15 +55,16 @@ INSTANTIATE_TEST_SUITE_P(Screens, OnAnyScreen,
 TEST_P(OnAnyScreen, WindowFillsTheScreen) {
   const Node& window = Open(PanelType::WindowID_Mail).Child("offset");
   const Node& screen = *Node::Find("UIRoot");
-  EXPECT_TRUE(PlaceOf(window).LiesWithin(PlaceOf(screen)));
-  EXPECT_TRUE(PlaceOf(screen).LiesWithin(PlaceOf(window)));
+  EXPECT_TRUE(ScreenRectOf(window).IsInside(ScreenRectOf(screen)));
+  EXPECT_TRUE(ScreenRectOf(screen).IsInside(ScreenRectOf(window)));
 }
 
 TEST_P(OnAnyScreen, BackgroundOfTheHeroChoiceFillsTheScreen) {
   SelectInitRoleMgr::Build();
-  const Place background = PlaceOf(*Node::Find("RoleSelectManager/BG")), screen = PlaceOf(*Node::Find("UIRoot"));
-  EXPECT_TRUE(background.LiesWithin(screen));
-  EXPECT_TRUE(screen.LiesWithin(background));
+  const ScreenRect background = ScreenRectOf(*Node::Find("RoleSelectManager/BG")),
+                   screen = ScreenRectOf(*Node::Find("UIRoot"));
+  EXPECT_TRUE(background.IsInside(screen));
+  EXPECT_TRUE(screen.IsInside(background));
 }
 
 TEST_P(OnAnyScreen, ListFollowsTheFinger) {
@@ -93,16 +94,16 @@ TEST_P(OnAnyScreen, DraggedItemFollowsTheFinger) {
 TEST_P(OnAnyScreen, StickFollowsTheThumb) {
   player.EnterTown();
   Node& stick = Open(PanelType::WindowID_Lobby).GetAllBelow<QVJoyStick>().front()->GetNode();
-  Pass(4);  // until the town is visible
+  RunSeconds(4);  // until the town is visible
   const Node& knob = stick.Child("offset/ImgTouch");
-  const auto ring = [&] { return PlaceOf(stick.Child("offset/ImgBg")); };
-  EXPECT_TRUE(ring().LiesWithin(PlaceOf(*Node::Find("UIRoot"))));
+  const auto ring = [&] { return ScreenRectOf(stick.Child("offset/ImgBg")); };
+  EXPECT_TRUE(ring().IsInside(ScreenRectOf(*Node::Find("UIRoot"))));
   const Vector2 thumb{float(GetParam().width) * 0.1f, float(GetParam().height) * 0.1f};
   const Vector3 corner = Camera::Find("UICamera")->ViewportToWorld({0.1f, 0.1f, 0});
-  EXPECT_TRUE((Place{{corner.x, corner.y}, {corner.x, corner.y}}.LiesWithin(PlaceOf(stick))));
+  EXPECT_TRUE((ScreenRect{{corner.x, corner.y}, {corner.x, corner.y}}.IsInside(ScreenRectOf(stick))));
   hand.PutFinger(stick, thumb);
   ExpectAt(knob, thumb);
-  const Vector2 way{(Seen({ring().max.x, 0, 0}).x - thumb.x) * 0.9f, 0};
+  const Vector2 way{(ToPixels({ring().max.x, 0, 0}).x - thumb.x) * 0.9f, 0};
   hand.MoveFinger(way);
   ExpectAt(knob, thumb + way);
   hand.LiftFinger();

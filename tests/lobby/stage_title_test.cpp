@@ -10,10 +10,10 @@ struct StageTitle : LobbyTest {};
 
 TEST_F(StageTitle, NamesTheMapForASecondOnceItCanBeSeen) {
   CGameBoot::Instance()->EnterToBattle();
-  while (CGameBoot::Instance()->IsSwitching()) Frame();
+  while (CGameBoot::Instance()->IsSwitching()) RunFrame();
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("古道")));
-  while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
+  while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) RunFrame();
   EXPECT_THAT(hand.ReadScreen(), Contains("古道"));
-  Pass(1.1);
+  RunSeconds(1.1);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("古道")));
 }

@@ -30,7 +30,7 @@ class AllWindowsTest : public UiTest {
     CSoundMgr& sounds = Node::Create("SoundMgr").Add<CSoundMgr>();
     sounds.AudioMixer = Make<AudioMixer>();
     sounds.SoundGroups = {{"UI", SoundType::UISound}, {"A", SoundType::Sound}};
-    Frame(0);
+    RunFrame(0);
   }
   // A window with the buttons "确定" and "取消" must also have a text that says what it asks.
   static void ExpectNoEmptyQuestion(const Node& window) {
@@ -44,11 +44,11 @@ class AllWindowsTest : public UiTest {
     }
   }
   // Sends the window all notifications that it listens to, without their data.
-  void TellWithoutBody(const char* window) {
+  void NotifyWithoutBody(const char* window) {
     const std::vector<std::string> names = CUIFrame::Instance().GetControl(window)->GetNotifyStr();
     for (const std::string& name : names) {
       CUIFrame::SendNotification(name);
-      Frame(0.02);
+      RunFrame(0.02);
     }
   }
 };
@@ -65,7 +65,7 @@ TEST_F(AllWindowsTest, OpenCloseAndOpenAgainWithoutAFailure) {
     for (int round = 0; round < 2; ++round) {
       panels.ShowWindow(row.id);
       EXPECT_TRUE(panels.IsWindowOpened(row.id)) << row.ClassName;
-      for (int i = 0; i < 15; ++i) Frame(0.02);
+      for (int i = 0; i < 15; ++i) RunFrame(0.02);
       EXPECT_THAT(errors.Take(), IsEmpty()) << row.ClassName;
       if (!panels.IsWindowOpened(row.id)) continue;  // it has nothing to show
       const bool isTold = row.id == PanelType::WindowID_CommonPopPanel || row.id == PanelType::WindowID_PopPanelCost;
@@ -76,18 +76,18 @@ TEST_F(AllWindowsTest, OpenCloseAndOpenAgainWithoutAFailure) {
         EXPECT_TRUE(std::ranges::any_of(inside, [](const auto& child) { return child->template Get<LayoutGroup>(); }))
             << row.ClassName << " cannot move " << list->GetNode().name;
       }
-      TellWithoutBody(row.ClassName);
+      NotifyWithoutBody(row.ClassName);
       errors.Take(), TakeFailures();  // errors in the log are allowed
       ModuleBase::ClearAllData();
       CUIFrame::SendNotification(PUB_NOTIFICATION);
-      for (int i = 0; i < 15; ++i) Frame(0.02);
+      for (int i = 0; i < 15; ++i) RunFrame(0.02);
       panels.CloseWindow(row.id);
       EXPECT_FALSE(panels.IsWindowOpened(row.id)) << row.ClassName;
     }
     EXPECT_THAT(errors.Take(), IsEmpty()) << row.ClassName;
   }
   EXPECT_GT(opened, 3);
-  for (int i = 0; i < 20 * opened; ++i) Frame(27);  // closed windows are destroyed one after the other
+  for (int i = 0; i < 20 * opened; ++i) RunFrame(27);  // closed windows are destroyed one after the other
   for (const char* const layer : {"UIRoot", "PanelTop"}) {
     for (const auto& left : Node::Find(layer)->Children()) ADD_FAILURE() << left->name << " is still there";
   }
@@ -100,7 +100,7 @@ TEST_F(AllWindowsTest, GuideMarksAButtonUntilItIsPressed) {
   panels.ShowWindow(PanelType::WindowID_BattleGuide);
   const auto glimmers = [&](const char* news, int step) {
     CUIFrame::SendNotification(news, step);
-    for (int i = 0; i < 50; ++i) Frame(0.1);
+    for (int i = 0; i < 50; ++i) RunFrame(0.1);
     return !Node::Find("UIRoot")->GetAllBelow<ParticleSystem>().empty();
   };
   EXPECT_TRUE(glimmers(Steps::Step_PickAxe, 3));

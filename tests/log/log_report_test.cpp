@@ -28,12 +28,12 @@ TEST_F(LogReportTest, UploadsAnArchiveAndLogsOnInTheSameFile) {
   Diagnostic::SetLogPath(Folders::persistent + "/log_report/");
   Diagnostic::Error("first");
   const std::string current = Diagnostic::CurrentFilePath();
-  const Peer peer;
-  auto request = Serve(peer, "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok", "--\r\n");
+  const TestServer peer;
+  auto request = ServeOnce(peer, "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok", "--\r\n");
   FrameGameConfig::uploadLogAddress = "http://127.0.0.1:" + std::to_string(peer.port) + "/html/upload_file.php?type=2";
   int version = 0;
   LogReportMgr::instance().ReportLogFileToServer(7, "1001", "abc", [&](int arrived) { version = arrived; });
-  WaitFor([&] { return version != 0; }, [&] { Frame(0.016); });
+  WaitFor([&] { return version != 0; }, [&] { RunFrame(0.016); });
   EXPECT_EQ(version, 7);
   Diagnostic::Error("second");
   EXPECT_EQ(Diagnostic::CurrentFilePath(), current);

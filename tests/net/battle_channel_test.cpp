@@ -19,31 +19,31 @@ using testing::ElementsAre;
 
 namespace {
 
-constexpr E_MSG_ID asks = E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME, pushes = E_MSG_ID::E_MSG_UDP_ID_NOTIFY_SYNC;
+constexpr E_MSG_ID requestId = E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME, notificationId = E_MSG_ID::E_MSG_UDP_ID_NOTIFY_SYNC;
 
-// The real client and its socket, and a test server. Run() moves the clock. Byte 1 of a datagram is its kind, and the
+// The real client and its socket, and a test server. RunMs() moves the clock. Byte 1 of a datagram is its kind, and the
 // bytes from 16 on are the number of a data packet. The server begins with 1000.
 class BattleChannel : public testing::Test, public ErrorLog {
  protected:
-  struct Main : ObjLogicNode, IGEventListener {  // gets the events for the main core
+  struct MainCore : ObjLogicNode, IGEventListener {  // gets the events for the main core
     bool HandleEvent(BaseEvent& event) override {
       if (event.EventKey() == EventId::N2M_UDPOffline) {
-        ++(event.As<NMEvent_UDPOffLine>().state == NMEvent_UDPOffLine::Restored ? back : offline);
+        ++(event.As<NMEvent_UDPOffLine>().state == NMEvent_UDPOffLine::Restored ? backCount : offlineCount);
       } else {
         const auto& packet = event.As<NMEvent_UDPPacket>();
-        heard.push_back({E_MSG_ID(packet.msgID), packet.msgBody->Encoded()});
+        received.push_back({E_MSG_ID(packet.msgID), packet.msgBody->Encoded()});
       }
       return true;
     }
-    std::vector<BattleServer::Message> heard;
-    int offline = 0, back = 0;
+    std::vector<BattleServer::Message> received;
+    int offlineCount = 0, backCount = 0;
   };
 
   BattleChannel() {
     Clock::Set(&clock);
-    main->AttachNode(X2MBridge::InitStaticInstance());
-    X2MBridge::Instance()->AttachListener(EventId::N2M_UDPPacket, main.Get());
-    X2MBridge::Instance()->AttachListener(EventId::N2M_UDPOffline, main.Get());
+    mainCore->AttachNode(X2MBridge::InitStaticInstance());
+    X2MBridge::Instance()->AttachListener(EventId::N2M_UDPPacket, mainCore.Get());
+    X2MBridge::Instance()->AttachListener(EventId::N2M_UDPOffline, mainCore.Get());
   }
   ~BattleChannel() override {
     GameUdpClient::RudpDestroy();
@@ -51,7 +51,7 @@ class BattleChannel : public testing::Test, public ErrorLog {
     Clock::Set(nullptr);
   }
 
-  void Run(BattleServer* server, int milliseconds) {
+  void RunMs(BattleServer* server, int milliseconds) {
     for (int passed = 0; passed < milliseconds; passed += 10) {
       for (int pass = 0; pass < 4; ++pass) {
         if (const auto client = GameUdpClient::Get(); client && client->IsRunning()) {
@@ -60,7 +60,8 @@ class BattleChannel : public testing::Test, public ErrorLog {
         }
         if (server) server->Poll();
       }
-      main->UpdateLogicTree(), main->UpdateListenerTree(), main->UpdateEvents(), main->SwapEventQueues();
+      mainCore->UpdateLogicTree(), mainCore->UpdateListenerTree(), mainCore->UpdateEvents(),
+          mainCore->SwapEventQueues();
       clock.AdvanceNs(10'000'000);
     }
   }
@@ -68,45 +69,45 @@ class BattleChannel : public testing::Test, public ErrorLog {
     while (!GameUdpClient::RUdp()->IsConnectToSvr) {  // like the client, it tries again after 2 s
       GameUdpClient::RUdp()->Stop();
       GameUdpClient::RudpConnect("127.0.0.1", server.Port());
-      for (int i = 0; i < 200 && !GameUdpClient::RUdp()->IsConnectToSvr; ++i) Run(&server, 10);
+      for (int i = 0; i < 200 && !GameUdpClient::RUdp()->IsConnectToSvr; ++i) RunMs(&server, 10);
     }
-    for (int i = 0; i < 500 && !server.HasClient(); ++i) Run(&server, 10);
+    for (int i = 0; i < 500 && !server.HasClient(); ++i) RunMs(&server, 10);
   }
-  static Ref<TMsgReqFrame> Ask(int number) {
+  static Ref<TMsgReqFrame> MakeRequest(int number) {
     auto record = Make<TMsgReqFrame>();
     record->iBeginFrameID = number;
     return record;
   }
-  static std::string Push(int number) {
+  static std::string EncodeNotification(int number) {
     const auto record = Make<TNotifySync>();
     record->MaxFrameID = number;
     return record->Encoded();
   }
 
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
-  const Ref<Main> main = Make<Main>();
+  const Ref<MainCore> mainCore = Make<MainCore>();
 };
 
 TEST_F(BattleChannel, DeliversEachMessageOnceAndInOrderOverABadLink) {
   std::vector<BattleServer::Message> sent, pushed;
   for (int i = 0; i < 60; ++i) {
-    sent.push_back({asks, Ask(i)->Encoded()});
-    pushed.push_back({pushes, Push(i)});
+    sent.push_back({requestId, MakeRequest(i)->Encoded()});
+    pushed.push_back({notificationId, EncodeNotification(i)});
   }
   for (uint32_t seed = 1; seed <= 8; ++seed) {
-    main->heard.clear();
+    mainCore->received.clear();
     BattleServer server(SimulatedLink(seed, 20));
     Connect(server);
     for (int i = 0; i < 60; ++i) {
-      RUdpTarsHandler::sendMsg(asks, Ask(i));
-      server.Send(server.Client(), pushes, Push(i));
-      Run(&server, 60);
+      RUdpTarsHandler::sendMsg(requestId, MakeRequest(i));
+      server.Send(server.Client(), notificationId, EncodeNotification(i));
+      RunMs(&server, 60);
     }
-    for (int i = 0; i < 3000 && (server.Client().received.size() < 60 || main->heard.size() < 60); ++i)
-      Run(&server, 10);
+    for (int i = 0; i < 3000 && (server.Client().received.size() < 60 || mainCore->received.size() < 60); ++i)
+      RunMs(&server, 10);
     EXPECT_EQ(server.Client().received, sent) << seed;
-    EXPECT_EQ(main->heard, pushed) << seed;
-    EXPECT_EQ(main->offline, 0) << seed;
+    EXPECT_EQ(mainCore->received, pushed) << seed;
+    EXPECT_EQ(mainCore->offlineCount, 0) << seed;
     GameUdpClient::RudpDestroy();
   }
 }
@@ -121,7 +122,7 @@ TEST_F(BattleChannel, RecoversFromTheLossOfAnySingleDatagram) {
                {"a lone push", false, eRUDP_CS_DATA},   {"our acknowledgement", true, eRUDP_SC_DataAck}};
   for (const auto& lost : cases) {
     SCOPED_TRACE(lost.name);
-    main->heard.clear();
+    mainCore->received.clear();
     bool dropped = false;
     BattleServer server(SimulatedLink([&](bool toServer, std::string_view datagram) {
       const bool drop = !dropped && toServer == lost.toServer && datagram[1] == lost.kind;
@@ -129,12 +130,12 @@ TEST_F(BattleChannel, RecoversFromTheLossOfAnySingleDatagram) {
       return drop ? SimulatedLink::Drop : SimulatedLink::Pass;
     }));
     Connect(server);
-    RUdpTarsHandler::sendMsg(asks, Ask(7));
-    server.Send(server.Client(), pushes, Push(9));
-    Run(&server, 1500);
+    RUdpTarsHandler::sendMsg(requestId, MakeRequest(7));
+    server.Send(server.Client(), notificationId, EncodeNotification(9));
+    RunMs(&server, 1500);
     EXPECT_TRUE(dropped);
-    EXPECT_THAT(server.Client().received, ElementsAre(BattleServer::Message{asks, Ask(7)->Encoded()}));
-    EXPECT_THAT(main->heard, ElementsAre(BattleServer::Message{pushes, Push(9)}));
+    EXPECT_THAT(server.Client().received, ElementsAre(BattleServer::Message{requestId, MakeRequest(7)->Encoded()}));
+    EXPECT_THAT(mainCore->received, ElementsAre(BattleServer::Message{notificationId, EncodeNotification(9)}));
     GameUdpClient::RudpDestroy();
   }
 }
@@ -147,9 +148,9 @@ TEST_F(BattleChannel, RequestsMissingPacketsUntilAllHaveCome) {
   }));
   server.resendsOnTimeout = false;
   Connect(server);
-  for (int i = 0; i < 5; ++i) server.Send(server.Client(), pushes, Push(i));
-  Run(&server, 1000);
-  EXPECT_EQ(main->heard.size(), 5u);
+  for (int i = 0; i < 5; ++i) server.Send(server.Client(), notificationId, EncodeNotification(i));
+  RunMs(&server, 1000);
+  EXPECT_EQ(mainCore->received.size(), 5u);
   EXPECT_LE(lost, 5) << "a request is repeated only after the time for a reply";
 }
 
@@ -163,7 +164,7 @@ TEST_F(BattleChannel, CatchesUpWhereDatagramsOvertakeEachOther) {
     const auto run = [&](int milliseconds) {
       for (int passed = 0; passed < milliseconds; passed += 10) {
         relay.Poll(clock.MonotonicNs());
-        Run(&server, 10);
+        RunMs(&server, 10);
       }
     };
     while (!server.HasClient()) {
@@ -172,7 +173,7 @@ TEST_F(BattleChannel, CatchesUpWhereDatagramsOvertakeEachOther) {
       if (!server.HasClient()) GameUdpClient::RUdp()->Stop();
     }
     for (int i = 0; i < 900; ++i) {
-      RUdpTarsHandler::sendMsg(asks, Ask(i));
+      RUdpTarsHandler::sendMsg(requestId, MakeRequest(i));
       run(i % 3 == 0 ? 60 : 70);
     }
     run(4 * longest);
@@ -191,17 +192,17 @@ TEST_F(BattleChannel, StopsResendingWhileTheServerIsSilent) {
   Connect(server);
   silent = true;
   for (int i = 0; i < 150; ++i) {  // ten seconds of a battle
-    RUdpTarsHandler::sendMsg(asks, Ask(i));
-    Run(&server, 60);
+    RUdpTarsHandler::sendMsg(requestId, MakeRequest(i));
+    RunMs(&server, 60);
   }
-  EXPECT_EQ(main->offline, 1);
+  EXPECT_EQ(mainCore->offlineCount, 1);
   EXPECT_LT(sent, 800);
   sent = 0;
-  Run(&server, 60'000);
+  RunMs(&server, 60'000);
   EXPECT_EQ(sent, 0) << "the player has been told already";
   silent = false;
   server.SendSyn2(server.Client());
-  Run(&server, 2000);
+  RunMs(&server, 2000);
   EXPECT_EQ(server.Client().received.size(), 150u) << "everything is sent when the server is back";
 }
 
@@ -210,10 +211,10 @@ TEST_F(BattleChannel, LogsARequestForUnknownPacketsOnce) {
     return toServer && datagram[1] == eRUDP_CS_DATA ? SimulatedLink::Drop : SimulatedLink::Pass;
   }));
   Connect(server);
-  for (int i = 0; i < 5; ++i) RUdpTarsHandler::sendMsg(asks, Ask(i));
+  for (int i = 0; i < 5; ++i) RUdpTarsHandler::sendMsg(requestId, MakeRequest(i));
   Take();
   server.SendControl(server.Client(), eRUDP_DataNAck, std::string(8, '\0') + std::string("\0\2\0\0\0\0", 6));
-  Run(&server, 50);
+  RunMs(&server, 50);
   EXPECT_EQ(Take().size(), 1u);
 }
 
@@ -223,8 +224,8 @@ TEST_F(BattleChannel, KeepsDataIfTheServerAcknowledgesWrongNumbers) {
     return toServer && lost && datagram[1] == eRUDP_CS_DATA ? SimulatedLink::Drop : SimulatedLink::Pass;
   }));
   Connect(server);
-  for (int i = 0; i < 3; ++i) RUdpTarsHandler::sendMsg(asks, Ask(i));
-  Run(&server, 50);
+  for (int i = 0; i < 3; ++i) RUdpTarsHandler::sendMsg(requestId, MakeRequest(i));
+  RunMs(&server, 50);
   auto& peer = server.Client();
   const auto number = BattleServer::Number;
   server.SendControl(
@@ -232,23 +233,23 @@ TEST_F(BattleChannel, KeepsDataIfTheServerAcknowledgesWrongNumbers) {
       number(peer.expectedNumber + 2, 8) + number(1, 2) + number(uint64_t(-2), 2));  // counted from above
   server.SendControl(peer, eRUDP_DataNAck, number(peer.expectedNumber + 1000, 8) + number(1, 2) + number(1, 2));
   peer.expectedNumber += 1000;
-  server.Send(peer, pushes, Push(1));
+  server.Send(peer, notificationId, EncodeNotification(1));
   peer.expectedNumber -= 1000;
-  Run(&server, 50);
+  RunMs(&server, 50);
   lost = false;
-  Run(&server, 1000);
+  RunMs(&server, 1000);
   EXPECT_EQ(peer.received.size(), 3u);
 }
 
 // Further attempts wait for the same lookup.
 TEST_F(BattleChannel, WaitsForASlowNameServerOnAnotherThread) {
   struct Search {
-    std::atomic<int> begun = 0;
+    std::atomic<int> lookups = 0;
     std::atomic<bool> found = false;
   };
   const auto search = std::make_shared<Search>();
   SocketConnection::Resolve = [search](const std::string&) {
-    ++search->begun;
+    ++search->lookups;
     search->found.wait(false);
     return std::vector<IpAddress>{{"127.0.0.1"}};
   };
@@ -256,15 +257,15 @@ TEST_F(BattleChannel, WaitsForASlowNameServerOnAnotherThread) {
   for (int i = 0; i < 3; ++i) {
     GameUdpClient::RUdp()->Stop();
     GameUdpClient::RudpConnect("battle.example", server.Port());
-    Run(&server, 2000);
+    RunMs(&server, 2000);
     EXPECT_FALSE(GameUdpClient::RUdp()->IsRunning());
   }
   search->found = true;
   search->found.notify_all();
   while (!GameUdpClient::RUdp()->IsRunning()) std::this_thread::yield();
-  Run(&server, 200);
+  RunMs(&server, 200);
   EXPECT_TRUE(server.HasClient());
-  EXPECT_EQ(search->begun, 1);
+  EXPECT_EQ(search->lookups, 1);
   SocketConnection::Resolve = ResolveHost;
 }
 
@@ -276,16 +277,16 @@ TEST_F(BattleChannel, DecodesAnEarlyMessageOnlyWhenItIsDelivered) {
     return isFirst && lost ? SimulatedLink::Drop : SimulatedLink::Pass;
   }));
   Connect(server);
-  server.Send(server.Client(), pushes, Push(1));
-  server.Send(server.Client(), pushes, "\x0D\x01");  // not a TNotifySync
+  server.Send(server.Client(), notificationId, EncodeNotification(1));
+  server.Send(server.Client(), notificationId, "\x0D\x01");  // not a TNotifySync
   Take();
-  Run(&server, 100);
+  RunMs(&server, 100);
   const auto isDamaged = testing::Contains(testing::StartsWith("SCRudpCorePacket"));
   EXPECT_THAT(Take(), testing::Not(isDamaged));
   lost = false;
-  Run(&server, 1000);
+  RunMs(&server, 1000);
   EXPECT_THAT(Take(), isDamaged);
-  EXPECT_EQ(main->heard.size(), 1u);
+  EXPECT_EQ(mainCore->received.size(), 1u);
 }
 
 TEST_F(BattleChannel, FailsAtEachAttemptIfTheAddressCannotBeUsed) {
@@ -300,22 +301,23 @@ TEST_F(BattleChannel, FailsAtEachAttemptIfTheAddressCannotBeUsed) {
 TEST_F(BattleChannel, GoesOnAfterARepeatedHandshakeAndAnUnknownMessage) {
   BattleServer server;
   Connect(server);
-  server.Send(server.Client(), pushes, Push(1));
-  Run(&server, 50);
+  server.Send(server.Client(), notificationId, EncodeNotification(1));
+  RunMs(&server, 50);
   server.SendSyn2(server.Client());
   server.Client().lastSyn2Ns = 0;
-  server.Send(server.Client(), E_MSG_ID::E_MSG_UDP_ID_PVP_HELLO, Push(2));  // which has no record
-  server.Send(server.Client(), pushes, "\x0D\x01");                         // not a TNotifySync
-  server.Send(server.Client(), pushes, Push(3));
-  Run(&server, 50);
-  EXPECT_THAT(main->heard, ElementsAre(BattleServer::Message{pushes, Push(1)}, BattleServer::Message{pushes, Push(3)}));
+  server.Send(server.Client(), E_MSG_ID::E_MSG_UDP_ID_PVP_HELLO, EncodeNotification(2));  // which has no record
+  server.Send(server.Client(), notificationId, "\x0D\x01");                               // not a TNotifySync
+  server.Send(server.Client(), notificationId, EncodeNotification(3));
+  RunMs(&server, 50);
+  EXPECT_THAT(mainCore->received, ElementsAre(BattleServer::Message{notificationId, EncodeNotification(1)},
+                                              BattleServer::Message{notificationId, EncodeNotification(3)}));
   EXPECT_TRUE(server.Client().unacknowledged.empty());
   EXPECT_THAT(Take(), testing::Contains("HandleRUDP_SC_Data ReadPacket error:1001"));
 }
 
 TEST_F(BattleChannel, AcceptsAnySequenceNumbersOfTheServer) {
   for (const uint64_t first : {uint64_t(INT64_MAX), uint64_t(0), ~uint64_t() - 1}) {
-    main->heard.clear();
+    mainCore->received.clear();
     BattleServer server(SimulatedLink([&](bool toServer, std::string_view datagram) {
       const bool isFirst =
           !toServer && datagram[1] == eRUDP_CS_DATA && BattleServer::ReadNumber(datagram, 16, 8) == first;
@@ -324,16 +326,16 @@ TEST_F(BattleChannel, AcceptsAnySequenceNumbersOfTheServer) {
     server.resendsOnTimeout = false;
     server.firstPacketNumber = first;
     Connect(server);
-    for (int i = 0; i < 3; ++i) server.Send(server.Client(), pushes, Push(i));
+    for (int i = 0; i < 3; ++i) server.Send(server.Client(), notificationId, EncodeNotification(i));
     const std::string lengths(8, '\0');
     for (const uint64_t odd : {uint64_t(INT64_MAX), uint64_t(INT64_MAX) + 1, ~uint64_t(), uint64_t(0)}) {
       server.SendControl(server.Client(), eRUDP_CS_DATA,
                          BattleServer::Number(odd, 8) + BattleServer::Number(first + odd, 8) + lengths +
-                             BattleServer::Number(uint64_t(pushes), 4) + std::string(9, '\0'));
+                             BattleServer::Number(uint64_t(notificationId), 4) + std::string(9, '\0'));
     }
-    server.Send(server.Client(), pushes, Push(3));
-    Run(&server, 500);
-    EXPECT_EQ(main->heard.size(), 4u) << first;
+    server.Send(server.Client(), notificationId, EncodeNotification(3));
+    RunMs(&server, 500);
+    EXPECT_EQ(mainCore->received.size(), 4u) << first;
     GameUdpClient::RudpDestroy();
   }
 }
@@ -350,42 +352,42 @@ TEST_F(BattleChannel, OnlyLogsDamagedDatagrams) {
                                  std::string("\0\x20", 2) + std::string(20, '\xFF'),
                                  std::string("\0\x24", 2) + std::string(14, '\0') + "\xFF\xFF"};
   for (const auto& datagram : damaged) server.SendRaw(peer, datagram);
-  Run(&server, 50);
+  RunMs(&server, 50);
   EXPECT_EQ(Take().size(), 5u);  // an empty one is none
-  server.Send(peer, pushes, Push(1));
-  Run(&server, 50);
-  EXPECT_EQ(main->heard.size(), 1u);
+  server.Send(peer, notificationId, EncodeNotification(1));
+  RunMs(&server, 50);
+  EXPECT_EQ(mainCore->received.size(), 1u);
 }
 
 TEST_F(BattleChannel, ReportsTheServersSilenceOnceAndNotItsOwnPause) {
   BattleServer server;
   Connect(server);
   clock.AdvanceNs(30'000'000'000);  // a scene was loading
-  Run(&server, 7000);
-  EXPECT_EQ(main->offline, 0);
-  Run(nullptr, 20000);
-  EXPECT_EQ(main->offline, 1);
-  Run(&server, 500);
-  RUdpTarsHandler::sendMsg(asks, Ask(1));
+  RunMs(&server, 7000);
+  EXPECT_EQ(mainCore->offlineCount, 0);
+  RunMs(nullptr, 20000);
+  EXPECT_EQ(mainCore->offlineCount, 1);
+  RunMs(&server, 500);
+  RUdpTarsHandler::sendMsg(requestId, MakeRequest(1));
   server.SendControl(server.Client(), eRUDP_SC_KEEPALIVE, BattleServer::Number(5, 8));
-  Run(&server, 500);
-  EXPECT_EQ(main->back, 0) << "a server that has removed the player still sends acknowledgements";
-  Run(nullptr, 9000);
-  EXPECT_EQ(main->offline, 1) << "the player has been told already";
-  server.Send(server.Client(), pushes, Push(1));
-  Run(&server, 500);
-  EXPECT_EQ(main->back, 1);
-  Run(nullptr, 9000);
-  EXPECT_EQ(main->offline, 2);
+  RunMs(&server, 500);
+  EXPECT_EQ(mainCore->backCount, 0) << "a server that has removed the player still sends acknowledgements";
+  RunMs(nullptr, 9000);
+  EXPECT_EQ(mainCore->offlineCount, 1) << "the player has been told already";
+  server.Send(server.Client(), notificationId, EncodeNotification(1));
+  RunMs(&server, 500);
+  EXPECT_EQ(mainCore->backCount, 1);
+  RunMs(nullptr, 9000);
+  EXPECT_EQ(mainCore->offlineCount, 2);
 
   // After RudpDisConnect(), silence is expected, whether the server confirms or not.
-  Run(&server, 100);
+  RunMs(&server, 100);
   server.SendControl(server.Client(), eRUDP_SC_KEEPALIVE, BattleServer::Number(5, 8));
-  Run(&server, 100);
+  RunMs(&server, 100);
   GameUdpClient::RudpDisConnect();
-  Run(nullptr, 20000);
-  EXPECT_EQ(main->offline, 2);
-  Run(&server, 100);
+  RunMs(nullptr, 20000);
+  EXPECT_EQ(mainCore->offlineCount, 2);
+  RunMs(&server, 100);
   EXPECT_TRUE(server.Client().isClosed);
   EXPECT_FALSE(GameUdpClient::Get());
 }
@@ -394,27 +396,27 @@ TEST_F(BattleChannel, ReportsWhenTheServerEndsTheConnection) {
   BattleServer server;
   Connect(server);
   server.SendControl(server.Client(), eRUDP_SC_FIN2);
-  Run(&server, 50);
-  EXPECT_EQ(main->offline, 1);
+  RunMs(&server, 50);
+  EXPECT_EQ(mainCore->offlineCount, 1);
   EXPECT_FALSE(GameUdpClient::Get());
 }
 
 TEST_F(BattleChannel, IgnoresPacketsOfOtherServers) {
   BattleServer server;
   Connect(server);
-  Run(&server, 100);
+  RunMs(&server, 100);
   BattleServer::Peer stranger = server.Client();  // has a wrong check value, or a wrong id
   for (const auto& [check, id] : {std::pair(1, 0), {0, 1}}) {
     stranger.sessionToken = uint16_t(server.Client().sessionToken + check);
     stranger.id = server.Client().id + id;
     server.SendControl(stranger, eRUDP_SC_FIN2);
-    server.Send(stranger, pushes, Push(1));
-    Run(&server, 50);
+    server.Send(stranger, notificationId, EncodeNotification(1));
+    RunMs(&server, 50);
   }
   EXPECT_THAT(Take(), testing::SizeIs(4));
-  server.Send(server.Client(), pushes, Push(2));
-  Run(&server, 50);
-  EXPECT_THAT(main->heard, ElementsAre(BattleServer::Message{pushes, Push(2)}));
+  server.Send(server.Client(), notificationId, EncodeNotification(2));
+  RunMs(&server, 50);
+  EXPECT_THAT(mainCore->received, ElementsAre(BattleServer::Message{notificationId, EncodeNotification(2)}));
 }
 
 TEST_F(BattleChannel, GoesOnWhenTheServersPortOpensAgain) {
@@ -423,29 +425,29 @@ TEST_F(BattleChannel, GoesOnWhenTheServersPortOpensAgain) {
   const int port = server->Port();
   BattleServer::Peer peer = server->Client();
   server.reset();
-  RUdpTarsHandler::sendMsg(asks, Ask(1));
-  Run(nullptr, 3000);
+  RUdpTarsHandler::sendMsg(requestId, MakeRequest(1));
+  RunMs(nullptr, 3000);
   server = std::make_unique<BattleServer>(SimulatedLink(), port);
   const int client = peer.address.sin_port;
   server->peers[client] = std::move(peer);
-  Run(server.get(), 1500);
+  RunMs(server.get(), 1500);
   EXPECT_EQ(server->peers[client].received.size(), 1u);
 }
 
 TEST_F(BattleChannel, SendsNothingOfTheLastConnectionToTheNextServer) {
   BattleServer first, second;
   Connect(first);
-  RUdpTarsHandler::sendMsg(asks, Ask(1));
-  Run(nullptr, 20);  // it is never acknowledged
+  RUdpTarsHandler::sendMsg(requestId, MakeRequest(1));
+  RunMs(nullptr, 20);  // it is never acknowledged
   GameUdpClient::RUdp()->Stop();
   GameUdpClient::RudpConnect("127.0.0.1", second.Port());
   EXPECT_FALSE(GameUdpClient::RUdp()->IsConnectToSvr);
-  RUdpTarsHandler::sendMsg(asks, Ask(2));  // before the handshake, so it is dropped
-  Run(&second, 100);
+  RUdpTarsHandler::sendMsg(requestId, MakeRequest(2));  // before the handshake, so it is dropped
+  RunMs(&second, 100);
   ASSERT_TRUE(GameUdpClient::RUdp()->IsConnectToSvr);
-  RUdpTarsHandler::sendMsg(asks, Ask(3));
-  Run(&second, 2000);
-  EXPECT_THAT(second.Client().received, ElementsAre(BattleServer::Message{asks, Ask(3)->Encoded()}));
+  RUdpTarsHandler::sendMsg(requestId, MakeRequest(3));
+  RunMs(&second, 2000);
+  EXPECT_THAT(second.Client().received, ElementsAre(BattleServer::Message{requestId, MakeRequest(3)->Encoded()}));
   EXPECT_NE(second.Client().sessionToken, first.Client().sessionToken);
 }
 
@@ -453,10 +455,10 @@ TEST_F(BattleChannel, MeasuresThePingWithEveryFifthMessage) {
   BattleServer server;
   Connect(server);
   for (int i = 0; i < 15; ++i) {
-    RUdpTarsHandler::sendMsg(asks, Ask(i));
+    RUdpTarsHandler::sendMsg(requestId, MakeRequest(i));
     GameUdpClient::RUdp()->RunSenderSync();
     clock.AdvanceNs(40'000'000);
-    Run(&server, 20);
+    RunMs(&server, 20);
   }
   EXPECT_NEAR(GameUdpClient::GetPing(), 40, 1);
 }

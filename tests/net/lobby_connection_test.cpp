@@ -41,7 +41,7 @@ namespace {
 
 std::mutex errorLock;  // the threads report, too
 std::vector<std::string> errors;
-std::vector<std::string> Errors() {
+std::vector<std::string> GetErrors() {
   const std::lock_guard hold(errorLock);
   return errors;
 }
@@ -50,10 +50,10 @@ std::vector<std::string> Errors() {
 class Lobby : public testing::Test {
  protected:
   struct Listener : Object, IReconnection {
-    void HearNotice(const Ref<TMsgResSysNotices>& notice) { heard.push_back(notice->sTitle); }
-    void NotifyReplayStart() override { heard.push_back("again"); }
-    void NotifyConnectSuc() override { heard.push_back("back"); }
-    std::vector<std::string> heard;
+    void OnNotice(const Ref<TMsgResSysNotices>& notice) { received.push_back(notice->sTitle); }
+    void NotifyReplayStart() override { received.push_back("again"); }
+    void NotifyConnectSuc() override { received.push_back("back"); }
+    std::vector<std::string> received;
   };
 
   Lobby() {
@@ -65,11 +65,11 @@ class Lobby : public testing::Test {
     FrameGameConfig::releaseSvr = {"127.0.0.1", server.port};
     LoadSampleGame();
     RegisterScenes();
-    BootWithoutLogin([this] { Frame(); });
-    Frame();
+    BootWithoutLogin([this] { RunFrame(); });
+    RunFrame();
     RecordFailures();
     errors.clear();
-    ProtoController::addRecvCallback(notices, listener.Get(), &Listener::HearNotice);
+    ProtoController::addRecvCallback(noticeId, listener.Get(), &Listener::OnNotice);
   }
   ~Lobby() override {
     Engine::Quit();
@@ -82,40 +82,40 @@ class Lobby : public testing::Test {
     errors.clear();
   }
 
-  void Frame(double seconds = 0.001) {
+  void RunFrame(double seconds = 0.001) {
     clock.AdvanceNs(int64_t(seconds * 1e9));
     Engine::RunFrame();
     server.Poll();
   }
-  void Pass(int seconds) {
-    for (int i = 0; i < seconds * 2; ++i) Frame(0.5);
+  void RunSeconds(int seconds) {
+    for (int i = 0; i < seconds * 2; ++i) RunFrame(0.5);
   }
   // Draws frames until the condition is true. The client's threads need real time for their work.
   template <class Condition>
-  bool Until(Condition condition) {
-    return WaitFor(condition, [this] { Frame(), RestAWhile(); });
+  bool RunUntil(Condition condition) {
+    return WaitFor(condition, [this] { RunFrame(), SleepBriefly(); });
   }
-  bool Connected() {
-    return Until(
+  bool WaitUntilConnected() {
+    return RunUntil(
         [&] { return NetWorkMgr::IsConnected() && QVNetwork::Instance()->ConnectState == EConnectState::EConnected; });
   }
   void Connect() {
     NetWorkMgr::Instance()->ConnectedToServer();
-    ASSERT_TRUE(Connected());
-    ASSERT_TRUE(Until([&] { return server.connectionCount > 0; }));
+    ASSERT_TRUE(WaitUntilConnected());
+    ASSERT_TRUE(RunUntil([&] { return server.connectionCount > 0; }));
   }
-  bool AsksThePlayer() { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel); }
+  bool IsQuestionOpen() { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel); }
 
-  static std::string Notice(const std::string& title) {
+  static std::string EncodeNotice(const std::string& title) {
     const auto record = Make<TMsgResSysNotices>();
     record->sTitle = title;
-    return LobbyServer::EncodeMessage(notices, *record);
+    return LobbyServer::EncodeMessage(noticeId, *record);
   }
 
-  static constexpr E_MSG_ID notices = E_MSG_ID::E_MSG_ID_SYS_NOTICES;
+  static constexpr E_MSG_ID noticeId = E_MSG_ID::E_MSG_ID_SYS_NOTICES;
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
   LobbyServer server;
-  Hand hand{[this] { Frame(); }};
+  Hand hand{[this] { RunFrame(); }};
   const Ref<Listener> listener = Make<Listener>();
 };
 
@@ -127,7 +127,7 @@ TEST_F(Lobby, SendsHellosReconnectsThreeTimesAndThenAsksThePlayer) {
   HeartbeatMgr::getInstance()->startHeartbeat();
   std::vector<Ref<TCSPackage>> sent;
   const auto nextHello = [&] {
-    EXPECT_TRUE(Until([&] { return !(sent = server.TakeUnhandled()).empty(); }));
+    EXPECT_TRUE(RunUntil([&] { return !(sent = server.TakeUnhandled()).empty(); }));
     const auto hello = Make<TMsgReqHello>();
     if (!sent.empty())
       hello->ReadFrom({reinterpret_cast<const char*>(sent[0]->vecMsgBody.data()), sent[0]->vecMsgBody.size()});
@@ -142,8 +142,8 @@ TEST_F(Lobby, SendsHellosReconnectsThreeTimesAndThenAsksThePlayer) {
   clock.AdvanceNs(250'000'000);
   clock.SetWallClock(DateTime::Of(2031, 1, 1).ticks);  // the player sets the device's clock
   server.Write(LobbyServer::EncodeMessage(E_MSG_ID::E_MSG_ID_HELLO, *echo));
-  ASSERT_TRUE(Until([&] { return QVNetwork::Instance()->NetworkReceiveFlowCount() > 0; }));
-  Pass(22);
+  ASSERT_TRUE(RunUntil([&] { return QVNetwork::Instance()->NetworkReceiveFlowCount() > 0; }));
+  RunSeconds(22);
   const auto second = nextHello();
   EXPECT_EQ(second->iSeq, first->iSeq + 1);
   EXPECT_GE(second->lRtt, 250);
@@ -151,24 +151,24 @@ TEST_F(Lobby, SendsHellosReconnectsThreeTimesAndThenAsksThePlayer) {
 
   for (int lost = 1; lost <= 3; ++lost) {
     server.DisconnectAll();
-    ASSERT_TRUE(Until([&] { return server.connectionCount == lost + 1; }));
-    ASSERT_TRUE(Connected());
-    EXPECT_FALSE(AsksThePlayer());
+    ASSERT_TRUE(RunUntil([&] { return server.connectionCount == lost + 1; }));
+    ASSERT_TRUE(WaitUntilConnected());
+    EXPECT_FALSE(IsQuestionOpen());
   }
   server.DisconnectAll();
-  ASSERT_TRUE(Until([&] { return AsksThePlayer(); }));
+  ASSERT_TRUE(RunUntil([&] { return IsQuestionOpen(); }));
   EXPECT_EQ(server.connectionCount, 4);
-  EXPECT_THAT(listener->heard, ElementsAre("again", "back", "again", "back", "again", "back"));
+  EXPECT_THAT(listener->received, ElementsAre("again", "back", "again", "back", "again", "back"));
   hand.Press("确定");
-  ASSERT_TRUE(Until([&] { return server.connectionCount == 5; }));
+  ASSERT_TRUE(RunUntil([&] { return server.connectionCount == 5; }));
 }
 
 TEST_F(Lobby, SendsARequestAfterALossOnTheNextConnection) {
   Connect();
   server.DisconnectAll();
-  ASSERT_TRUE(Until([&] { return QVNetwork::Instance()->ConnectState != EConnectState::EConnected; }));
-  ProtoController::sendMsg(notices, Make<TMsgReqSysNotices>());
-  EXPECT_TRUE(Until([&] { return !server.TakeUnhandled().empty(); }));
+  ASSERT_TRUE(RunUntil([&] { return QVNetwork::Instance()->ConnectState != EConnectState::EConnected; }));
+  ProtoController::sendMsg(noticeId, Make<TMsgReqSysNotices>());
+  EXPECT_TRUE(RunUntil([&] { return !server.TakeUnhandled().empty(); }));
 }
 
 TEST_F(Lobby, ConnectsWhenItsStateMachineHasLoaded) {
@@ -176,29 +176,29 @@ TEST_F(Lobby, ConnectsWhenItsStateMachineHasLoaded) {
   const Ref controller = machine.Controller();
   machine.SetController(nullptr);
   NetWorkMgr::Instance()->ConnectedToServer();
-  for (int i = 0; i < 20; ++i) Frame();
+  for (int i = 0; i < 20; ++i) RunFrame();
   EXPECT_EQ(QVNetwork::Instance()->ConnectState, EConnectState::ENotConnected);
   machine.SetController(controller);
-  ASSERT_TRUE(Connected());
-  Frame();
+  ASSERT_TRUE(WaitUntilConnected());
+  RunFrame();
   EXPECT_EQ(machine.CurrentState().name, "EConnected");
 }
 
 TEST_F(Lobby, DeliversOneMessageInEachFrame) {
   Connect();
-  const std::string stream = Notice("a") + Notice("b") + Notice("c");
+  const std::string stream = EncodeNotice("a") + EncodeNotice("b") + EncodeNotice("c");
   for (const auto& [from, size] : {std::pair(0, 2), {2, 40}, {42, 10000}}) {  // the last one brings three to an end
     const int before = QVNetwork::Instance()->NetworkReceiveFlowCount();
     server.Write(std::string_view(stream).substr(std::size_t(from), std::size_t(size)));
     if (from == 42) break;
-    ASSERT_TRUE(Until([&] { return QVNetwork::Instance()->NetworkReceiveFlowCount() > before; }));
+    ASSERT_TRUE(RunUntil([&] { return QVNetwork::Instance()->NetworkReceiveFlowCount() > before; }));
   }
   std::size_t heard = 0;
-  ASSERT_TRUE(Until([&] {  // after each frame
-    EXPECT_LE(listener->heard.size(), heard + 1);
-    return (heard = listener->heard.size()) == 3;
+  ASSERT_TRUE(RunUntil([&] {  // after each frame
+    EXPECT_LE(listener->received.size(), heard + 1);
+    return (heard = listener->received.size()) == 3;
   }));
-  EXPECT_THAT(listener->heard, ElementsAre("a", "b", "c"));
+  EXPECT_THAT(listener->received, ElementsAre("a", "b", "c"));
 }
 
 TEST_F(Lobby, DeliversAnAddedMessageLikeOneOfTheServer) {
@@ -207,36 +207,36 @@ TEST_F(Lobby, DeliversAnAddedMessageLikeOneOfTheServer) {
     std::vector<std::string> bytes;
   };
   const auto records = Make<Records>();
-  ProtoController::addRecvHandler(notices, records);
+  ProtoController::addRecvHandler(noticeId, records);
   const auto notice = Make<TMsgResSysNotices>();
   notice->sTitle = "own";
-  QVNetwork::Instance()->AddParsedMsg(notices, notice);  // there is no connection yet
+  QVNetwork::Instance()->AddParsedMsg(noticeId, notice);  // there is no connection yet
   Connect();
-  QVNetwork::Instance()->AddParsedMsg(notices, nullptr);
-  QVNetwork::Instance()->AddParsedMsg(notices, notice);
-  ASSERT_TRUE(Until([&] { return !listener->heard.empty(); }));
-  for (int i = 0; i < 5; ++i) Frame();
-  EXPECT_THAT(listener->heard, ElementsAre("own"));
+  QVNetwork::Instance()->AddParsedMsg(noticeId, nullptr);
+  QVNetwork::Instance()->AddParsedMsg(noticeId, notice);
+  ASSERT_TRUE(RunUntil([&] { return !listener->received.empty(); }));
+  for (int i = 0; i < 5; ++i) RunFrame();
+  EXPECT_THAT(listener->received, ElementsAre("own"));
   EXPECT_THAT(records->bytes, ElementsAre(notice->Encoded()));
-  ProtoController::removeRecvHandler(notices);
+  ProtoController::removeRecvHandler(noticeId);
 }
 
 TEST_F(Lobby, DeliversOnlyUnlockedMessagesWhileLocked) {
   Connect();
   QVNetwork& network = *QVNetwork::Instance();
   network.LockMsgProcess(3);
-  server.Write(Notice("a") + Notice("b"));
-  ASSERT_TRUE(Until([&] { return network.NetworkReceiveFlowCount() > 0; }));
-  for (int i = 0; i < 5; ++i) Frame();
-  EXPECT_TRUE(listener->heard.empty());
-  network.unlockList = {notices};
-  ASSERT_TRUE(Until([&] { return listener->heard.size() == 2; }));
+  server.Write(EncodeNotice("a") + EncodeNotice("b"));
+  ASSERT_TRUE(RunUntil([&] { return network.NetworkReceiveFlowCount() > 0; }));
+  for (int i = 0; i < 5; ++i) RunFrame();
+  EXPECT_TRUE(listener->received.empty());
+  network.unlockList = {noticeId};
+  ASSERT_TRUE(RunUntil([&] { return listener->received.size() == 2; }));
   network.unlockList.clear();
-  server.Write(Notice("c"));
-  for (int i = 0; i < 5; ++i) Frame();
-  EXPECT_EQ(listener->heard.size(), 2u);
-  Frame(4);  // the time of the lock is over
-  ASSERT_TRUE(Until([&] { return listener->heard.size() == 3; }));
+  server.Write(EncodeNotice("c"));
+  for (int i = 0; i < 5; ++i) RunFrame();
+  EXPECT_EQ(listener->received.size(), 2u);
+  RunFrame(4);  // the time of the lock is over
+  ASSERT_TRUE(RunUntil([&] { return listener->received.size() == 3; }));
 }
 
 TEST_F(Lobby, DropsDamagedMessagesAndClosesADamagedStream) {
@@ -244,26 +244,26 @@ TEST_F(Lobby, DropsDamagedMessagesAndClosesADamagedStream) {
   const auto code = [](E_MSG_ID id) { return LobbyServer::EncodeMessage(id, std::string()); };
   server.Write(LobbyServer::AddLengthPrefix("") + std::string("\xFF\0\0\x01", 4));  // no envelope; an error code
   ASSERT_TRUE(
-      Until([&] { return Errors().size() == 3; }));  // neither can be decoded, and the error code is logged, too
-  server.Write(LobbyServer::EncodeMessage(notices, "\x0D\x01") + code(E_MSG_ID::E_MSG_ID_REPORT_NEW_PLAYER) +
-               Notice("good"));
-  ASSERT_TRUE(Until([&] { return !listener->heard.empty(); }));
-  EXPECT_THAT(Errors(), testing::Contains(testing::StartsWith("BytesToTarsStruct error")));
+      RunUntil([&] { return GetErrors().size() == 3; }));  // neither can be decoded, and the error code is logged, too
+  server.Write(LobbyServer::EncodeMessage(noticeId, "\x0D\x01") + code(E_MSG_ID::E_MSG_ID_REPORT_NEW_PLAYER) +
+               EncodeNotice("good"));
+  ASSERT_TRUE(RunUntil([&] { return !listener->received.empty(); }));
+  EXPECT_THAT(GetErrors(), testing::Contains(testing::StartsWith("BytesToTarsStruct error")));
   EXPECT_EQ(server.connectionCount, 1);
   for (const std::string_view length : {std::string_view("\0\0\0\x03", 4), std::string_view("\x7F\xFF\xFF\xFF", 4)}) {
     const int before = server.connectionCount;
     server.Write(length);
-    ASSERT_TRUE(Until([&] { return server.connectionCount == before + 1; }));
-    ASSERT_TRUE(Connected());
+    ASSERT_TRUE(RunUntil([&] { return server.connectionCount == before + 1; }));
+    ASSERT_TRUE(WaitUntilConnected());
   }
 }
 
 TEST_F(Lobby, DeliversTheLastMessageBeforeTheServerCloses) {
   Connect();
-  server.Write(Notice("somebody else plays on this account"));
+  server.Write(EncodeNotice("somebody else plays on this account"));
   server.DisconnectAll();
   while (NetWorkMgr::IsConnected()) std::this_thread::yield();  // both happen within one frame
-  EXPECT_TRUE(Until([&] { return !listener->heard.empty(); }));
+  EXPECT_TRUE(RunUntil([&] { return !listener->received.empty(); }));
 }
 
 TEST_F(Lobby, ReconnectsIfNoMessageCanBeDecoded) {
@@ -271,8 +271,8 @@ TEST_F(Lobby, ReconnectsIfNoMessageCanBeDecoded) {
   std::string nonsense;
   for (int i = 0; i < 1000; ++i) nonsense += LobbyServer::EncodeMessage(E_MSG_ID(77'777), std::string());
   server.Write(nonsense);
-  ASSERT_TRUE(Until([&] { return server.connectionCount == 2; }));
-  EXPECT_LT(Errors().size(), 400u);
+  ASSERT_TRUE(RunUntil([&] { return server.connectionCount == 2; }));
+  EXPECT_LT(GetErrors().size(), 400u);
 
   MsgDecoder unread;
   const std::string frame = LobbyServer::AddLengthPrefix(std::string(1 << 20, 'x'));
@@ -292,12 +292,12 @@ TEST_F(Lobby, ReconnectsIfNoMessageCanBeDecoded) {
 TEST_F(Lobby, DeliversMessagesAroundTheServersErrorCodes) {
   Connect();
   const std::string code("\xFF\0\0\x01", 4);  // comes in place of a length
-  server.Write(code + code + Notice("a") + code);
-  ASSERT_TRUE(Until([&] { return !listener->heard.empty(); }));
+  server.Write(code + code + EncodeNotice("a") + code);
+  ASSERT_TRUE(RunUntil([&] { return !listener->received.empty(); }));
   std::string codes;
   for (int i = 0; i < 200; ++i) codes += code;
   server.Write(codes);
-  EXPECT_TRUE(Until([&] { return server.connectionCount == 2; }));
+  EXPECT_TRUE(RunUntil([&] { return server.connectionCount == 2; }));
 }
 
 TEST_F(Lobby, DoesNotConnectWhileThePlayerIsAsked) {
@@ -307,12 +307,12 @@ TEST_F(Lobby, DoesNotConnectWhileThePlayerIsAsked) {
     return ResolveHost(host);
   };
   NetWorkMgr::Instance()->ConnectedToServer();
-  Pass(30);
-  ASSERT_TRUE(AsksThePlayer());
+  RunSeconds(30);
+  ASSERT_TRUE(IsQuestionOpen());
   *found = true;
   found->notify_all();
   for (int i = 0; i < 100; ++i) {
-    Frame();
+    RunFrame();
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
     ASSERT_FALSE(NetWorkMgr::IsConnected());
   }
@@ -320,209 +320,211 @@ TEST_F(Lobby, DoesNotConnectWhileThePlayerIsAsked) {
 
 TEST_F(Lobby, CallsTheOtherHandlersIfOneFails) {
   struct Faulty : Object {
-    void Hear(const Ref<TMsgResSysNotices>&) { throw Failure("no window"); }
+    void OnNotice(const Ref<TMsgResSysNotices>&) { throw Failure("no window"); }
   };
   const auto faulty = Make<Faulty>();
-  ProtoController::removeRecvHandler(notices);
-  ProtoController::addRecvCallback(notices, faulty.Get(), &Faulty::Hear);
-  ProtoController::addRecvCallback(notices, listener.Get(), &Listener::HearNotice);
+  ProtoController::removeRecvHandler(noticeId);
+  ProtoController::addRecvCallback(noticeId, faulty.Get(), &Faulty::OnNotice);
+  ProtoController::addRecvCallback(noticeId, listener.Get(), &Listener::OnNotice);
   Connect();
-  server.Write(Notice("a") + Notice("b"));
-  ASSERT_TRUE(Until([&] { return listener->heard.size() == 2; }));
+  server.Write(EncodeNotice("a") + EncodeNotice("b"));
+  ASSERT_TRUE(RunUntil([&] { return listener->received.size() == 2; }));
   EXPECT_THAT(TakeFailures(), ElementsAre("E_MSG_ID_SYS_NOTICES: no window", "E_MSG_ID_SYS_NOTICES: no window"));
-  EXPECT_THROW(ProtoController::addRecvCallback(E_MSG_ID::E_MSG_ID_HELLO, faulty.Get(), &Faulty::Hear), Failure);
+  EXPECT_THROW(ProtoController::addRecvCallback(E_MSG_ID::E_MSG_ID_HELLO, faulty.Get(), &Faulty::OnNotice), Failure);
 }
 
 // A request is overdue after 15 s. If the server replies to nothing for 30 s, the client connects again.
 struct LobbyRequests : Lobby {
   struct Owner : Object {
-    void Ask(int mail, OnRefusal onRefusal = OnRefusal::ShowError) {
-      ProtoController::SendUnlessPending(deletion, Request(mail), this, &Owner::OnDeleted, onRefusal);
+    void SendRequest(int mail, OnRefusal onRefusal = OnRefusal::ShowError) {
+      ProtoController::SendUnlessPending(deleteId, MakeRequest(mail), this, &Owner::OnReply, onRefusal);
     }
-    void OnDeleted(const TMsgReqDelMail& request, const Ref<TMsgResDelMail>& answer) {
-      heard.push_back(Format("{0} {1}", request.iMailId, answer ? std::to_string(answer->iRet) : "none"));
+    void OnReply(const TMsgReqDelMail& request, const Ref<TMsgResDelMail>& answer) {
+      received.push_back(Format("{0} {1}", request.iMailId, answer ? std::to_string(answer->iRet) : "none"));
     }
-    void HearUnasked(const Ref<TMsgResDelMail>& answer) { heard.push_back(Format("{0} unasked", answer->iMailId)); }
-    std::vector<std::string> heard;
+    void OnUnaskedReply(const Ref<TMsgResDelMail>& answer) {
+      received.push_back(Format("{0} unasked", answer->iMailId));
+    }
+    std::vector<std::string> received;
   };
-  static Ref<TMsgReqDelMail> Request(int mail) {
+  static Ref<TMsgReqDelMail> MakeRequest(int mail) {
     const auto request = Make<TMsgReqDelMail>();
     request->iMailId = mail;
     return request;
   }
-  static std::string Reply(int code, int mail = 0) {
+  static std::string EncodeReply(int code, int mail = 0) {
     const auto reply = Make<TMsgResDelMail>();
     reply->iRet = code;
     reply->iMailId = mail;
-    return LobbyServer::EncodeMessage(deletion, *reply);
+    return LobbyServer::EncodeMessage(deleteId, *reply);
   }
-  void AnswerHellos() {
+  void ReplyToHeartbeats() {
     server.On(E_MSG_ID::E_MSG_ID_HELLO, [](LobbyClient& client, const TMsgReqHello&) {
       client.SendReply(E_MSG_ID::E_MSG_ID_HELLO, Make<TMsgResHello>());
     });
   }
-  bool Hears(std::size_t count) {
-    return Until([&] { return owner->heard.size() >= count; });
+  bool WaitForReplies(std::size_t count) {
+    return RunUntil([&] { return owner->received.size() >= count; });
   }
-  static constexpr E_MSG_ID deletion = E_MSG_ID::E_MSG_ID_DEL_MAIL;
+  static constexpr E_MSG_ID deleteId = E_MSG_ID::E_MSG_ID_DEL_MAIL;
   const Ref<Owner> owner = Make<Owner>();
 };
 
 TEST_F(LobbyRequests, PassesARequestWithItsReplyAndShowsARefusal) {
-  ProtoController::addRecvCallback(deletion, owner.Get(), &Owner::HearUnasked);
-  AnswerHellos();
+  ProtoController::addRecvCallback(deleteId, owner.Get(), &Owner::OnUnaskedReply);
+  ReplyToHeartbeats();
   Connect();
-  for (const int mail : {1, 2, 1}) owner->Ask(mail);  // pressed twice
-  owner->Ask(3, OnRefusal::PassReply);
-  owner->Ask(4);
+  for (const int mail : {1, 2, 1}) owner->SendRequest(mail);  // pressed twice
+  owner->SendRequest(3, OnRefusal::PassReply);
+  owner->SendRequest(4);
   std::size_t sent = 0;
-  ASSERT_TRUE(Until([&] { return (sent += server.TakeUnhandled().size()) == 4; }));
-  server.Write(Reply(0) + Reply(E_SVR_RET_MAIL_NOT_READ) + Reply(E_SVR_RET_MAIL_NOT_READ) +
-               LobbyServer::EncodeMessage(deletion, "\x0D\x01") + Reply(0, 9));
-  ASSERT_TRUE(Hears(5));
-  EXPECT_THAT(owner->heard, UnorderedElementsAre("1 0", "2 none", Format("3 {0}", int(E_SVR_RET_MAIL_NOT_READ)),
-                                                 "4 none", "9 unasked"));
+  ASSERT_TRUE(RunUntil([&] { return (sent += server.TakeUnhandled().size()) == 4; }));
+  server.Write(EncodeReply(0) + EncodeReply(E_SVR_RET_MAIL_NOT_READ) + EncodeReply(E_SVR_RET_MAIL_NOT_READ) +
+               LobbyServer::EncodeMessage(deleteId, "\x0D\x01") + EncodeReply(0, 9));
+  ASSERT_TRUE(WaitForReplies(5));
+  EXPECT_THAT(owner->received, UnorderedElementsAre("1 0", "2 none", Format("3 {0}", int(E_SVR_RET_MAIL_NOT_READ)),
+                                                    "4 none", "9 unasked"));
   const std::string told = ProtoErrorTip::GetErrorText(E_SVR_RET_MAIL_NOT_READ);
   EXPECT_EQ(std::ranges::count(hand.ReadScreen(), told), 1);
 }
 
 TEST_F(LobbyRequests, DeliversTheLastRepliesOfALostConnection) {
   Connect();
-  for (const int mail : {1, 2, 3}) owner->Ask(mail);
+  for (const int mail : {1, 2, 3}) owner->SendRequest(mail);
   std::size_t sent = 0;
-  ASSERT_TRUE(Until([&] { return (sent += server.TakeUnhandled().size()) == 3; }));
-  server.Write(Reply(0) + Reply(0));
+  ASSERT_TRUE(RunUntil([&] { return (sent += server.TakeUnhandled().size()) == 3; }));
+  server.Write(EncodeReply(0) + EncodeReply(0));
   server.DisconnectAll();
   while (NetWorkMgr::IsConnected()) std::this_thread::yield();
-  ASSERT_TRUE(Hears(3));
-  EXPECT_THAT(owner->heard, ElementsAre("1 0", "2 0", "3 none"));
-  ASSERT_TRUE(Connected());
-  owner->Ask(3);  // the next one belongs to the next connection
-  ASSERT_TRUE(Until([&] { return !server.TakeUnhandled().empty(); }));
-  server.Write(Reply(0));
-  ASSERT_TRUE(Hears(4));
-  EXPECT_EQ(owner->heard.back(), "3 0");
+  ASSERT_TRUE(WaitForReplies(3));
+  EXPECT_THAT(owner->received, ElementsAre("1 0", "2 0", "3 none"));
+  ASSERT_TRUE(WaitUntilConnected());
+  owner->SendRequest(3);  // the next one belongs to the next connection
+  ASSERT_TRUE(RunUntil([&] { return !server.TakeUnhandled().empty(); }));
+  server.Write(EncodeReply(0));
+  ASSERT_TRUE(WaitForReplies(4));
+  EXPECT_EQ(owner->received.back(), "3 0");
 }
 
 // Otherwise, a second press of the button would buy something twice.
 TEST_F(LobbyRequests, WaitForALateReplyAndAreNotSentTwice) {
   Connect();
   for (const int seconds : {10, 10}) {
-    owner->Ask(1);
-    Pass(seconds);
+    owner->SendRequest(1);
+    RunSeconds(seconds);
   }
-  server.Write(Reply(0));
-  ASSERT_TRUE(Hears(1));
-  EXPECT_THAT(owner->heard, ElementsAre("1 0"));
+  server.Write(EncodeReply(0));
+  ASSERT_TRUE(WaitForReplies(1));
+  EXPECT_THAT(owner->received, ElementsAre("1 0"));
 }
 
 TEST_F(LobbyRequests, EndWithTheReplyToTheNextHelloIfTheirOwnIsLost) {
-  AnswerHellos();
+  ReplyToHeartbeats();
   Connect();
-  owner->Ask(1);
-  Pass(14);
-  EXPECT_THAT(owner->heard, ElementsAre());
-  Pass(2);
-  ASSERT_TRUE(Hears(1));
-  EXPECT_THAT(owner->heard, ElementsAre("1 none"));
+  owner->SendRequest(1);
+  RunSeconds(14);
+  EXPECT_THAT(owner->received, ElementsAre());
+  RunSeconds(2);
+  ASSERT_TRUE(WaitForReplies(1));
+  EXPECT_THAT(owner->received, ElementsAre("1 none"));
   EXPECT_EQ(server.connectionCount, 1);
 }
 
 TEST_F(LobbyRequests, CauseAReconnectIfTheServerNeverReplies) {
   Connect();
-  owner->Ask(1);
-  Pass(28);
+  owner->SendRequest(1);
+  RunSeconds(28);
   EXPECT_EQ(server.connectionCount, 1);
-  Pass(3);
-  ASSERT_TRUE(Until([&] { return server.connectionCount == 2; }));
-  EXPECT_THAT(owner->heard, ElementsAre("1 none"));
+  RunSeconds(3);
+  ASSERT_TRUE(RunUntil([&] { return server.connectionCount == 2; }));
+  EXPECT_THAT(owner->received, ElementsAre("1 none"));
 }
 
 // If a request gets no good reply, the owner's list shows whether the server has done what was requested.
 TEST_F(LobbyRequests, RefreshTheirOwnerIfNoGoodReplyComes) {
   struct Shop : Object {
-    void Refresh() { ProtoController::SendRequest(notices, Make<TMsgReqSysNotices>(), this, &Shop::OnList); }
+    void Refresh() { ProtoController::SendRequest(noticeId, Make<TMsgReqSysNotices>(), this, &Shop::OnList); }
     void Buy(int mail) {
-      ProtoController::SendUnlessPending(deletion, Request(mail), this, &Shop::OnBought, mail * 10);
+      ProtoController::SendUnlessPending(deleteId, MakeRequest(mail), this, &Shop::OnBought, mail * 10);
     }
     void OnList(const TMsgReqSysNotices&, const Ref<TMsgResSysNotices>& list) {
-      heard.push_back(list ? list->sTitle : "no list");
+      received.push_back(list ? list->sTitle : "no list");
     }
     void OnBought(const TMsgReqDelMail&, const Ref<TMsgResDelMail>& answer, int price) {
-      heard.push_back(Format("{0} {1}", price, answer ? "paid" : "none"));
+      received.push_back(Format("{0} {1}", price, answer ? "paid" : "none"));
     }
-    std::vector<std::string> heard;
+    std::vector<std::string> received;
   };
   const auto shop = Make<Shop>();
-  server.On(notices, [](LobbyClient& client, const TMsgReqSysNotices&) {
+  server.On(noticeId, [](LobbyClient& client, const TMsgReqSysNotices&) {
     const auto list = Make<TMsgResSysNotices>();
     list->sTitle = "list";
-    client.SendReply(notices, list);
+    client.SendReply(noticeId, list);
   });
   const auto hears = [&](const auto&... words) {
-    EXPECT_TRUE(Until([&] { return shop->heard.size() >= sizeof...(words); }));
-    EXPECT_THAT(std::exchange(shop->heard, {}), ElementsAre(words...));
+    EXPECT_TRUE(RunUntil([&] { return shop->received.size() >= sizeof...(words); }));
+    EXPECT_THAT(std::exchange(shop->received, {}), ElementsAre(words...));
   };
   Connect();
   shop->Buy(1);
-  Pass(16);
+  RunSeconds(16);
   hears("10 none", "list");  // never answered
   shop->Buy(2);
-  ASSERT_TRUE(Until([&] { return !server.TakeUnhandled().empty(); }));
-  server.Write(LobbyServer::EncodeMessage(deletion, "\x0D\x01"));
+  ASSERT_TRUE(RunUntil([&] { return !server.TakeUnhandled().empty(); }));
+  server.Write(LobbyServer::EncodeMessage(deleteId, "\x0D\x01"));
   hears("20 none", "list");  // the reply can't be decoded
   shop->Buy(3);
-  server.Write(Reply(E_SVR_RET_MAIL_NOT_READ));
+  server.Write(EncodeReply(E_SVR_RET_MAIL_NOT_READ));
   hears("30 none", "list");  // refused: he has seen something wrong
   shop->Buy(4);
-  server.Write(Reply(0));
+  server.Write(EncodeReply(0));
   hears("40 paid");
 }
 
 TEST_F(LobbyRequests, DoNotBlockOthersAfterALostList) {
   struct Window : Object {
-    void Refresh() { ProtoController::SendRequest(notices, Make<TMsgReqSysNotices>(), this, &Window::OnList); }
+    void Refresh() { ProtoController::SendRequest(noticeId, Make<TMsgReqSysNotices>(), this, &Window::OnList); }
     void OnList(const TMsgReqSysNotices&, const Ref<TMsgResSysNotices>& list) { lists += list ? 1 : 0; }
     int lists = 0;
   };
   const auto window = Make<Window>();
-  server.On(notices, [](LobbyClient& client, const TMsgReqSysNotices&) {
-    client.SendReply(notices, Make<TMsgResSysNotices>());
+  server.On(noticeId, [](LobbyClient& client, const TMsgReqSysNotices&) {
+    client.SendReply(noticeId, Make<TMsgResSysNotices>());
   });
   Connect();
-  server.IgnoreNext(notices);
+  server.IgnoreNext(noticeId);
   window->Refresh();
-  Pass(16);
-  ASSERT_TRUE(Until([&] { return window->lists == 1; }));
+  RunSeconds(16);
+  ASSERT_TRUE(RunUntil([&] { return window->lists == 1; }));
   EXPECT_FALSE(ProtoController::HasPendingRequests());
   bool isAlone = false;
   ProtoController::RunExclusively([&] { isAlone = true; });
-  ASSERT_TRUE(Until([&] { return isAlone; }));
-  Pass(40);
+  ASSERT_TRUE(RunUntil([&] { return isAlone; }));
+  RunSeconds(40);
   EXPECT_EQ(window->lists, 1);  // it is not asked for again
   window->Refresh();
-  ASSERT_TRUE(Until([&] { return window->lists == 2; }));
+  ASSERT_TRUE(RunUntil([&] { return window->lists == 2; }));
 }
 
 TEST_F(LobbyRequests, DoNotBlockOthersAfterTwoLostHellos) {
   Connect();
   for (int i = 0; i < 2; ++i) {
     HeartbeatMgr::SendIfConnected();
-    ASSERT_TRUE(Until([&] { return !server.TakeUnhandled().empty(); }));
+    ASSERT_TRUE(RunUntil([&] { return !server.TakeUnhandled().empty(); }));
   }
-  AnswerHellos();
-  Pass(16);
+  ReplyToHeartbeats();
+  RunSeconds(16);
   bool isAlone = false;
   ProtoController::RunExclusively([&] { isAlone = true; });
   const int64_t end = clock.MonotonicNs() + 10'000'000'000;  // before the next hello
-  EXPECT_TRUE(Until([&] { return isAlone || clock.MonotonicNs() > end; }) && isAlone);
+  EXPECT_TRUE(RunUntil([&] { return isAlone || clock.MonotonicNs() > end; }) && isAlone);
 }
 
 TEST_F(LobbyRequests, WaitForAnExclusiveTurnAndItWaitsForThem) {
   Connect();
   std::vector<int> sent;
   const auto sends = [&](std::size_t count) {
-    EXPECT_TRUE(Until([&] {
+    EXPECT_TRUE(RunUntil([&] {
       for (const auto& package : server.TakeUnhandled()) {
         const auto request = Make<TMsgReqDelMail>();
         request->ReadFrom({reinterpret_cast<const char*>(package->vecMsgBody.data()), package->vecMsgBody.size()});
@@ -532,80 +534,80 @@ TEST_F(LobbyRequests, WaitForAnExclusiveTurnAndItWaitsForThem) {
     }));
     return sent;
   };
-  owner->Ask(1);
-  ProtoController::RunExclusively([&] { owner->Ask(2), owner->Ask(3); });
-  owner->Ask(4);
-  Pass(1);
+  owner->SendRequest(1);
+  ProtoController::RunExclusively([&] { owner->SendRequest(2), owner->SendRequest(3); });
+  owner->SendRequest(4);
+  RunSeconds(1);
   EXPECT_THAT(sends(1), ElementsAre(1));
-  server.Write(Reply(0));
+  server.Write(EncodeReply(0));
   EXPECT_THAT(sends(3), ElementsAre(1, 2, 3));
-  server.Write(Reply(0));
-  Pass(1);
+  server.Write(EncodeReply(0));
+  RunSeconds(1);
   EXPECT_THAT(sends(3), ElementsAre(1, 2, 3));
-  server.Write(Reply(0));
+  server.Write(EncodeReply(0));
   EXPECT_THAT(sends(4), ElementsAre(1, 2, 3, 4));
 }
 
 TEST_F(LobbyRequests, DoNotWaitForReports) {
   Connect();
-  owner->Ask(1);
+  owner->SendRequest(1);
   ProtoController::SendReport(E_MSG_ID::E_MSG_ID_REPORT_NEW_PLAYER, Make<TMsgReqReportNewPlayer>());
-  owner->Ask(2);
+  owner->SendRequest(2);
   std::size_t sent = 0;
-  EXPECT_TRUE(Until([&] { return (sent += server.TakeUnhandled().size()) == 3; }));
-  server.Write(Reply(0) + Reply(0));
-  ASSERT_TRUE(Hears(2));
+  EXPECT_TRUE(RunUntil([&] { return (sent += server.TakeUnhandled().size()) == 3; }));
+  server.Write(EncodeReply(0) + EncodeReply(0));
+  ASSERT_TRUE(WaitForReplies(2));
   EXPECT_FALSE(ProtoController::HasPendingRequests());
 }
 
 TEST_F(LobbyRequests, GetTheirReplyAfterTheDeviceHasSlept) {
   Connect();
-  owner->Ask(1);
-  ASSERT_TRUE(Until([&] { return !server.TakeUnhandled().empty(); }));
-  Frame(60);
-  server.Write(Reply(0));
-  ASSERT_TRUE(Hears(1));
-  EXPECT_THAT(owner->heard, ElementsAre("1 0"));
+  owner->SendRequest(1);
+  ASSERT_TRUE(RunUntil([&] { return !server.TakeUnhandled().empty(); }));
+  RunFrame(60);
+  server.Write(EncodeReply(0));
+  ASSERT_TRUE(WaitForReplies(1));
+  EXPECT_THAT(owner->received, ElementsAre("1 0"));
 }
 
 TEST_F(LobbyRequests, AreForgottenAfterALogOut) {
   Connect();
-  owner->Ask(1);
+  owner->SendRequest(1);
   NetWorkMgr::Instance()->CloseSocketConnect();
   Connect();
-  ASSERT_TRUE(Until([&] { return server.connectionCount == 2; }));
-  for (int i = 0; i < 5; ++i) Frame();
-  EXPECT_THAT(owner->heard, ElementsAre());
+  ASSERT_TRUE(RunUntil([&] { return server.connectionCount == 2; }));
+  for (int i = 0; i < 5; ++i) RunFrame();
+  EXPECT_THAT(owner->received, ElementsAre());
 }
 
 // ConnectedToServer() may be called in each frame.
 TEST_F(Lobby, DoesNotBeginASecondAttemptWhileConnecting) {
   const auto connect = [] { NetWorkMgr::Instance()->ConnectedToServer(); };
   connect();
-  ProtoController::sendMsg(notices, Make<TMsgReqSysNotices>());
-  ASSERT_TRUE(Until([&] { return connect(), !server.TakeUnhandled().empty(); }));
+  ProtoController::sendMsg(noticeId, Make<TMsgReqSysNotices>());
+  ASSERT_TRUE(RunUntil([&] { return connect(), !server.TakeUnhandled().empty(); }));
   EXPECT_EQ(server.connectionCount, 1);
 
   SocketConnection::Resolve = [](const std::string&) { return std::vector<IpAddress>(); };  // it never comes about
   NetWorkMgr::Instance()->CloseSocketConnect();
-  for (int i = 0; i < 4; ++i) connect(), Pass(2);
+  for (int i = 0; i < 4; ++i) connect(), RunSeconds(2);
   EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
 }
 
 TEST_F(Lobby, GivesTheUpdateItsWholeTimeAfterConnecting) {
   const auto mayConnect = std::make_shared<std::atomic<bool>>(false);  // the thread may outlive the test
   SocketConnection::Resolve = [mayConnect](const std::string& host) {
-    while (!*mayConnect) RestAWhile();
+    while (!*mayConnect) SleepBriefly();
     return ResolveHost(host);
   };
   UpdateController::GetModule().startDataTableUpdate();
-  Pass(4);
+  RunSeconds(4);
   *mayConnect = true;
-  ASSERT_TRUE(Connected());
-  Pass(4);
-  ASSERT_FALSE(AsksThePlayer());
+  ASSERT_TRUE(WaitUntilConnected());
+  RunSeconds(4);
+  ASSERT_FALSE(IsQuestionOpen());
   server.Write(LobbyServer::EncodeMessage(E_MSG_ID::E_MSG_ID_RES_DOWNLOAD, *Make<TMsgResResDownload>()));
-  EXPECT_TRUE(Until([] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Login); }));
+  EXPECT_TRUE(RunUntil([] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Login); }));
 }
 
 // A host lookup may still be running when its attempt has been given up.
@@ -622,33 +624,33 @@ TEST_F(Lobby, IgnoresALateFailureOfAnOldAttempt) {
     throw SocketFailure(SocketProblem::SocketError, 0, "no such server");
   };
   NetWorkMgr::Instance()->ConnectedToServer();
-  ASSERT_TRUE(Until([&] { return first->begun == 1; }));
-  Pass(7);  // the time for connecting is over, and it tries again
-  ASSERT_TRUE(Connected());
+  ASSERT_TRUE(RunUntil([&] { return first->begun == 1; }));
+  RunSeconds(7);  // the time for connecting is over, and it tries again
+  ASSERT_TRUE(WaitUntilConnected());
   EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
   first->mayFail = true;
   first->mayFail.notify_all();
-  ASSERT_TRUE(Until([&] { return bool(first->failed); }));
-  for (int i = 0; i < 20; ++i) Frame();
+  ASSERT_TRUE(RunUntil([&] { return bool(first->failed); }));
+  for (int i = 0; i < 20; ++i) RunFrame();
   EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
-  server.Write(Notice("still here"));
-  EXPECT_TRUE(Until([&] { return !listener->heard.empty(); }));
+  server.Write(EncodeNotice("still here"));
+  EXPECT_TRUE(RunUntil([&] { return !listener->received.empty(); }));
 }
 
 TEST_F(Lobby, NoticesSilenceAndALostNetwork) {
   Connect();
-  Pass(88);
+  RunSeconds(88);
   EXPECT_EQ(server.connectionCount, 1);
-  Pass(4);
-  ASSERT_TRUE(Until([&] { return server.connectionCount == 2; }));
-  ASSERT_TRUE(Connected());
+  RunSeconds(4);
+  ASSERT_TRUE(RunUntil([&] { return server.connectionCount == 2; }));
+  ASSERT_TRUE(WaitUntilConnected());
   EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
   IsNetworkReachable = [] { return false; };
-  Pass(7);
+  RunSeconds(7);
   const int before = NetWorkMgr::GetNetStateHandler()->ReconnectCount;
   EXPECT_GE(before, 2);
-  ASSERT_TRUE(Connected());
-  Frame(100);  // a device that has slept finds both, and it is one loss
+  ASSERT_TRUE(WaitUntilConnected());
+  RunFrame(100);  // a device that has slept finds both, and it is one loss
   EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, before + 1);
 }
 
@@ -662,27 +664,27 @@ TEST_F(Lobby, WaitsAMomentForANetworkBeforeEachAttempt) {
     return ResolveHost(host);
   };
   Connect();
-  const auto isSettled = [&] { return AsksThePlayer() || QVNetwork::Instance()->IsConnected(); };
+  const auto isSettled = [&] { return IsQuestionOpen() || QVNetwork::Instance()->IsConnected(); };
   const auto secondsUntil = [&](double back) {  // he plays on or is asked
     isThere = false;
     server.DisconnectAll();
-    EXPECT_TRUE(Until([&] { return !QVNetwork::Instance()->IsConnected(); }));
+    EXPECT_TRUE(RunUntil([&] { return !QVNetwork::Instance()->IsConnected(); }));
     const int64_t start = clock.MonotonicNs();
     const auto passed = [&] { return double(clock.MonotonicNs() - start) / 1e9; };
     EXPECT_TRUE(WaitFor(isSettled, [&] {
       isThere = passed() >= back;
-      Frame(QVNetwork::Instance()->Connection() ? 0 : 0.02);  // an attempt takes real time
-      RestAWhile();
+      RunFrame(QVNetwork::Instance()->Connection() ? 0 : 0.02);  // an attempt takes real time
+      SleepBriefly();
     }));
     return passed();
   };
   for (const double back : {0.5, 2.5}) {
     EXPECT_NEAR(secondsUntil(back), back, 0.2);
-    EXPECT_FALSE(AsksThePlayer());
+    EXPECT_FALSE(IsQuestionOpen());
     NetWorkMgr::GetNetStateHandler()->Reset();  // as an answer of the server's does
   }
   EXPECT_NEAR(secondsUntil(60), 3, 0.2);
-  EXPECT_TRUE(AsksThePlayer());
+  EXPECT_TRUE(IsQuestionOpen());
 }
 
 // On one machine, a link can't die. So the test asks the system for the time limit of the client's socket.
@@ -704,24 +706,24 @@ TEST_F(Lobby, GivesUpALinkThatConfirmsNothingForTenSeconds) {
 TEST_F(Lobby, SendsEverythingBeforeALogOutClosesTheConnection) {
   Connect();
   constexpr int last = 200;
-  for (int i = 0; i < last; ++i) ProtoController::sendMsg(notices, Make<TMsgReqSysNotices>());
+  for (int i = 0; i < last; ++i) ProtoController::sendMsg(noticeId, Make<TMsgReqSysNotices>());
   NetWorkMgr::Instance()->CloseSocketConnect();
   std::size_t heard = 0;
-  EXPECT_TRUE(Until([&] { return (heard += server.TakeUnhandled().size()) == last; }));
+  EXPECT_TRUE(RunUntil([&] { return (heard += server.TakeUnhandled().size()) == last; }));
 }
 
 TEST_F(Lobby, DeliversNothingOfOneAccountToTheNext) {
   Connect();
-  server.Write(Notice("a") + Notice("b") + Notice("c"));
-  ASSERT_TRUE(Until([&] { return !listener->heard.empty(); }));
+  server.Write(EncodeNotice("a") + EncodeNotice("b") + EncodeNotice("c"));
+  ASSERT_TRUE(RunUntil([&] { return !listener->received.empty(); }));
   NetWorkMgr::Instance()->CloseSocketConnect();
   EXPECT_EQ(NetWorkMgr::GetNetStateHandler(), nullptr);
-  for (int i = 0; i < 5; ++i) Frame();
+  for (int i = 0; i < 5; ++i) RunFrame();
   Connect();
-  ASSERT_TRUE(Until([&] { return server.connectionCount == 2; }));
-  for (int i = 0; i < 5; ++i) Frame();
-  EXPECT_THAT(listener->heard, ElementsAre("a"));
-  EXPECT_FALSE(AsksThePlayer());
+  ASSERT_TRUE(RunUntil([&] { return server.connectionCount == 2; }));
+  for (int i = 0; i < 5; ++i) RunFrame();
+  EXPECT_THAT(listener->received, ElementsAre("a"));
+  EXPECT_FALSE(IsQuestionOpen());
 }
 
 TEST_F(Lobby, SendsQueuedRequestsAndLeavesNoThreadBehind) {
@@ -730,38 +732,38 @@ TEST_F(Lobby, SendsQueuedRequestsAndLeavesNoThreadBehind) {
   };
   const auto before = threads();
   NetWorkMgr::Instance()->ConnectedToServer();
-  ProtoController::sendMsg(notices, Make<TMsgReqSysNotices>());
-  std::thread([] { ProtoController::sendMsg(notices, Make<TMsgReqSysNotices>()); }).join();
+  ProtoController::sendMsg(noticeId, Make<TMsgReqSysNotices>());
+  std::thread([] { ProtoController::sendMsg(noticeId, Make<TMsgReqSysNotices>()); }).join();
   std::vector<Ref<TCSPackage>> sent;
-  ASSERT_TRUE(Until([&] {
+  ASSERT_TRUE(RunUntil([&] {
     for (auto& package : server.TakeUnhandled()) sent.push_back(package);
     return sent.size() == 2;
   }));
   for (int i = 0; i < 20; ++i) {
     NetWorkMgr::Instance()->Reconnect();
-    ASSERT_TRUE(Until([&] { return server.connectionCount == i + 2; }));
-    ASSERT_TRUE(Connected());
+    ASSERT_TRUE(RunUntil([&] { return server.connectionCount == i + 2; }));
+    ASSERT_TRUE(WaitUntilConnected());
   }
   NetWorkMgr::Instance()->CloseSocketConnect();
-  EXPECT_TRUE(Until([&] { return threads() <= before; }));  // some of those may have been ending themselves
+  EXPECT_TRUE(RunUntil([&] { return threads() <= before; }));  // some of those may have been ending themselves
 }
 
 TEST_F(Lobby, TriesAllAddressesInTurn) {
   struct Hosts {
     std::mutex lock;
-    std::string tried;
+    std::string triedHosts;
   };
   const auto hosts = std::make_shared<Hosts>();  // the threads may outlive the test
   SocketConnection::Resolve = [hosts](const std::string& host) -> std::vector<IpAddress> {
     const std::lock_guard hold(hosts->lock);
-    hosts->tried += host == "127.0.0.1" ? "M" : host;
+    hosts->triedHosts += host == "127.0.0.1" ? "M" : host;
     if (host == "127.0.0.1") return ResolveHost(host);
     throw SocketFailure(SocketProblem::SocketError, 0, "no such server");
   };
   const auto triedUntilAsked = [&] {
-    EXPECT_TRUE(Until([&] { return AsksThePlayer(); }));
+    EXPECT_TRUE(RunUntil([&] { return IsQuestionOpen(); }));
     const std::lock_guard hold(hosts->lock);
-    return std::exchange(hosts->tried, {});
+    return std::exchange(hosts->triedHosts, {});
   };
   const ServerAddress configured = std::exchange(FrameGameConfig::releaseSvr, {"M", 1});
   IpPollManager::Instance().reset();  // the round of other tests would go on
@@ -777,8 +779,8 @@ TEST_F(Lobby, TriesAllAddressesInTurn) {
   network.CloseSocketConnect();
   FrameGameConfig::releaseSvr = configured;  // is there, and goes
   Connect();
-  server.Write(Notice("welcome"));
-  EXPECT_TRUE(Until([&] { return !listener->heard.empty(); }));
+  server.Write(EncodeNotice("welcome"));
+  EXPECT_TRUE(RunUntil([&] { return !listener->received.empty(); }));
   server.Close();
   EXPECT_EQ(triedUntilAsked(), "MMab");
 }
@@ -787,25 +789,25 @@ TEST_F(Lobby, TriesAllAddressesInTurn) {
 TEST_F(Lobby, ReconnectsByNameAndThenToTheLastGoodAddress) {
   struct Names {
     std::mutex lock;
-    std::string tried;
+    std::string triedHosts;
     bool areKnown = true;
   };
   const auto names = std::make_shared<Names>();  // the threads may outlive the test
   SocketConnection::Resolve = [names](const std::string& host) -> std::vector<IpAddress> {
     const std::lock_guard hold(names->lock);
-    names->tried += host == "lobby" ? 'N' : 'A';
+    names->triedHosts += host == "lobby" ? 'N' : 'A';
     if (host == "lobby" && !names->areKnown) throw SocketFailure(SocketProblem::SocketError, 0, "no such server");
     return ResolveHost("127.0.0.1");
   };
   FrameGameConfig::releaseSvr = {"lobby", server.port};
   Connect();
-  server.Write(Notice("welcome"));
-  EXPECT_TRUE(Until([&] { return !listener->heard.empty(); }));
+  server.Write(EncodeNotice("welcome"));
+  EXPECT_TRUE(RunUntil([&] { return !listener->received.empty(); }));
   names->areKnown = false;
   server.Close();
-  EXPECT_TRUE(Until([&] { return AsksThePlayer(); }));
+  EXPECT_TRUE(RunUntil([&] { return IsQuestionOpen(); }));
   const std::lock_guard hold(names->lock);
-  EXPECT_EQ(names->tried, "NNAN");
+  EXPECT_EQ(names->triedHosts, "NNAN");
 }
 
 TEST(ServerAddresses, GoRoundFromTheLastGoodAddress) {

@@ -25,14 +25,14 @@ namespace {
 
 struct Feature : Object {
   virtual void Change() = 0;
-  bool showsNothing = false;   // Refresh() requests nothing, like that of the weapon rack during a run
+  bool skipsRefresh = false;   // Refresh() requests nothing, like that of the weapon rack during a run
   int sent = 0, finished = 0;  // requests for changes
 };
 
 template <E_MSG_ID list, class ListRequest, class List, E_MSG_ID change, class Request, class Reply>
 struct FeatureOf : Feature {
   void Refresh() {
-    if (!showsNothing) ProtoController::SendRequest(list, Make<ListRequest>(), this, &FeatureOf::OnList);
+    if (!skipsRefresh) ProtoController::SendRequest(list, Make<ListRequest>(), this, &FeatureOf::OnList);
   }
   void Change() override {
     ++sent;
@@ -62,11 +62,11 @@ struct Player : Object {  // enters the game again after each loss of the connec
     ProtoController::SendUnlessPending(E_MSG_ID_ENTER_GAME, Make<TMsgReqEnterGame>(), this, &Player::OnEntered);
   }
   void OnEntered(const TMsgReqEnterGame&, const Ref<TMsgResEnterGame>& answer) {
-    isIn = bool(answer);
-    if (isIn && onEntered) onEntered();
+    isInGame = bool(answer);
+    if (isInGame && onEntered) onEntered();
   }
   std::function<void()> onEntered;
-  bool isIn = false;
+  bool isInGame = false;
 };
 
 class ForgetfulRun : EngineRun {
@@ -77,10 +77,10 @@ class ForgetfulRun : EngineRun {
     node.Add<HeartbeatMgr>();
     network = &node.Add<QVNetwork>();
     current = this;
-    ProtoController::onSend = [](const TarsStruct& request) { current->Receive(request); };
+    ProtoController::onSend = [](const TarsStruct& request) { current->HandleRequest(request); };
     Login_Control::IsLogined = true;
-    features[Draw(3)]->showsNothing = Draw(2);
-    if (Draw(2)) never = std::next(replies.begin(), 2 + Draw(int(replies.size()) - 2))->first;
+    features[RandomBelow(3)]->skipsRefresh = RandomBelow(2);
+    if (RandomBelow(2)) unansweredId = std::next(replies.begin(), 2 + RandomBelow(int(replies.size()) - 2))->first;
     player->onEntered = [this] { mails->Refresh(), store->Refresh(), heroes->Refresh(); };
     player->Enter();
   }
@@ -91,96 +91,98 @@ class ForgetfulRun : EngineRun {
 
   void Play() {
     for (int second = 0; second < 900; ++second) {
-      if (Draw(8) == 0) features[Draw(4)]->Change();
-      if (Draw(40) == 0 && !std::exchange(wantsTurn, true)) {
+      if (RandomBelow(8) == 0) features[RandomBelow(4)]->Change();
+      if (RandomBelow(40) == 0 && !std::exchange(isTurnQueued, true)) {
         ProtoController::RunExclusively([this] {
-          wantsTurn = false;
-          features[Draw(4)]->Change();
+          isTurnQueued = false;
+          features[RandomBelow(4)]->Change();
         });
       }
-      if (Draw(20) == 0) HeartbeatMgr::getInstance()->sendPack();
-      if (Draw(200) == 0) Lose();
-      if (Draw(60) == 0) longest = Draw(3) * 12;
-      Pass();
+      if (RandomBelow(20) == 0) HeartbeatMgr::getInstance()->sendPack();
+      if (RandomBelow(200) == 0) LoseConnection();
+      if (RandomBelow(60) == 0) maxReplySeconds = RandomBelow(3) * 12;
+      AdvanceSecond();
     }
-    longest = 0;
-    isGood = true;
+    maxReplySeconds = 0;
+    isReliable = true;
     // A request ends after 75 s, and the entry into the game after 120 s.
-    for (int second = 0; second < (never ? 280 : 200); ++second) Pass();
+    for (int second = 0; second < (unansweredId ? 280 : 200); ++second) AdvanceSecond();
   }
 
   void ExpectThatAllHaveEnded() {
     EXPECT_FALSE(ProtoController::HasPendingRequests());
     bool hasTurn = false;
     ProtoController::RunExclusively([&] { hasTurn = true; });
-    Pass();
+    AdvanceSecond();
     EXPECT_TRUE(hasTurn);
     for (const auto& feature : features) EXPECT_EQ(feature->finished, feature->sent);
     EXPECT_THAT(TakeFailures(), testing::ElementsAre());
   }
 
  private:
-  int Draw(int below) { return int(random() % unsigned(below)); }
+  int RandomBelow(int below) { return int(random() % unsigned(below)); }
 
   // Closes the connection. Some replies that had come by then are handled only after the player has requested to enter
   // again, but none to an earlier entry.
-  void Lose() {
-    auto before = std::exchange(answers, {});
+  void LoseConnection() {
+    auto before = std::exchange(pendingReplies, {});
     std::erase_if(before, [](const auto& answer) { return answer.second == E_MSG_ID_ENTER_GAME; });
     network->Close();
-    wantsTurn = player->isIn = false;
-    answersEntries = isGood || Draw(4) != 0;
-    hasAskedToEnter = false;
+    isTurnQueued = player->isInGame = false;
+    repliesToEntry = isReliable || RandomBelow(4) != 0;
+    hasRequestedEntry = false;
     player->Enter();
-    EXPECT_TRUE(hasAskedToEnter);
-    for (int heard = Draw(4); heard > 0 && !before.empty(); --heard) AnswerFirst(before);
+    EXPECT_TRUE(hasRequestedEntry);
+    for (int heard = RandomBelow(4); heard > 0 && !before.empty(); --heard) ReplyToFirst(before);
     ProtoController::EndLostRequests(network->ConnectionNumber());
   }
 
   // The server gets a request. Replies with the same id come in the order of their requests, others in any order.
-  void Receive(const TarsStruct& request) {
+  void HandleRequest(const TarsStruct& request) {
     const auto& [id, answer] = *std::ranges::find_if(
         replies, [&](const auto& reply) { return *ProtobufMsgID::ClientRecordType(reply.first) == typeid(request); });
-    EXPECT_TRUE(player->isIn || id == E_MSG_ID_ENTER_GAME || id == E_MSG_ID_HELLO);  // the server accepts nothing else
-    hasAskedToEnter |= id == E_MSG_ID_ENTER_GAME;
-    if (!isGood && Draw(12) == 0) return;  // forgotten
-    if (id == never || (id == E_MSG_ID_ENTER_GAME && !answersEntries)) return;
+    EXPECT_TRUE(player->isInGame || id == E_MSG_ID_ENTER_GAME ||
+                id == E_MSG_ID_HELLO);  // the server accepts nothing else
+    hasRequestedEntry |= id == E_MSG_ID_ENTER_GAME;
+    if (!isReliable && RandomBelow(12) == 0) return;  // forgotten
+    if (id == unansweredId || (id == E_MSG_ID_ENTER_GAME && !repliesToEntry)) return;
     int& due = last[id];
-    due = std::max(due, now + Draw(longest + 1));
-    answers.emplace(due, id);
+    due = std::max(due, now + RandomBelow(maxReplySeconds + 1));
+    pendingReplies.emplace(due, id);
   }
 
-  void Pass() {
+  void AdvanceSecond() {
     ++now;
-    while (!answers.empty() && answers.begin()->first <= now) AnswerFirst(answers);
+    while (!pendingReplies.empty() && pendingReplies.begin()->first <= now) ReplyToFirst(pendingReplies);
     ProtoController::AdvanceTimeouts(1);
-    if (ProtoController::IsLoginOverdue()) Lose();
-    if (!player->isIn && !ProtoController::IsPending(E_MSG_ID_ENTER_GAME)) player->Enter();
+    if (ProtoController::IsLoginOverdue()) LoseConnection();
+    if (!player->isInGame && !ProtoController::IsPending(E_MSG_ID_ENTER_GAME)) player->Enter();
   }
 
-  using Answers = std::multimap<int, E_MSG_ID>;  // by the second that they are due
-  void AnswerFirst(Answers& due) {
+  using ReplyQueue = std::multimap<int, E_MSG_ID>;  // by the second that they are due
+  void ReplyToFirst(ReplyQueue& due) {
     const E_MSG_ID id = due.extract(due.begin()).mapped();
-    const bool isDamaged = !isGood && Draw(20) == 0, isRefused = !isGood && id != E_MSG_ID_ENTER_GAME && Draw(20) == 0;
+    const bool isDamaged = !isReliable && RandomBelow(20) == 0,
+               isRefused = !isReliable && id != E_MSG_ID_ENTER_GAME && RandomBelow(20) == 0;
     ProtoController::HandleReply(id, isDamaged ? nullptr : replies.at(id)(isRefused));
   }
 
   template <class Reply>
-  static Ref<TarsStruct> Answer(bool isRefused) {
+  static Ref<TarsStruct> MakeReply(bool isRefused) {
     const auto reply = Make<Reply>();
     reply->iRet = isRefused;
     return reply;
   }
   const std::map<E_MSG_ID, Ref<TarsStruct> (*)(bool isRefused)> replies{
-      {E_MSG_ID_HELLO, Answer<TMsgResHello>},
-      {E_MSG_ID_ENTER_GAME, Answer<TMsgResEnterGame>},
-      {E_MSG_ID_GET_MAIL_LIST, Answer<TMsgResGetMailList>},
-      {E_MSG_ID_DEL_MAIL, Answer<TMsgResDelMail>},
-      {E_MSG_ID_STORE_QUERY, Answer<TMsgRspStoreQuery>},
-      {E_MSG_ID_STORE_UP, Answer<TMsgRspStoreUp>},
-      {E_MSG_ID_GET_ALL_ROLE, Answer<TMsgResGetAllRole>},
-      {E_MSG_ID_UPGRADE_ROLE, Answer<TMsgResUpgradeRole>},
-      {E_MSG_ID_UPDATE_WEAPON_SLOT, Answer<TMsgResUpdateWeaponSlot>}};
+      {E_MSG_ID_HELLO, MakeReply<TMsgResHello>},
+      {E_MSG_ID_ENTER_GAME, MakeReply<TMsgResEnterGame>},
+      {E_MSG_ID_GET_MAIL_LIST, MakeReply<TMsgResGetMailList>},
+      {E_MSG_ID_DEL_MAIL, MakeReply<TMsgResDelMail>},
+      {E_MSG_ID_STORE_QUERY, MakeReply<TMsgRspStoreQuery>},
+      {E_MSG_ID_STORE_UP, MakeReply<TMsgRspStoreUp>},
+      {E_MSG_ID_GET_ALL_ROLE, MakeReply<TMsgResGetAllRole>},
+      {E_MSG_ID_UPGRADE_ROLE, MakeReply<TMsgResUpgradeRole>},
+      {E_MSG_ID_UPDATE_WEAPON_SLOT, MakeReply<TMsgResUpdateWeaponSlot>}};
 
   static inline ForgetfulRun* current = nullptr;
   std::minstd_rand random;
@@ -190,15 +192,15 @@ class ForgetfulRun : EngineRun {
   const Ref<Store> store = Make<Store>();
   const Ref<Heroes> heroes = Make<Heroes>();
   const std::vector<Ref<Feature>> features{mails, store, heroes, Make<Weapons>()};
-  Answers answers;
+  ReplyQueue pendingReplies;
   std::map<E_MSG_ID, int> last;
-  int now = 0;                    // s
-  int longest = 0;                // s, until the server replies
-  bool wantsTurn = false;         // an exclusive turn is queued
-  bool isGood = false;            // true: the server makes no more mistakes
-  std::optional<E_MSG_ID> never;  // the server never replies to this id
-  bool answersEntries = true;     // the server replies to E_MSG_ID_ENTER_GAME on this connection
-  bool hasAskedToEnter = false;
+  int now = 0;                           // s
+  int maxReplySeconds = 0;               // s, until the server replies
+  bool isTurnQueued = false;             // an exclusive turn is queued
+  bool isReliable = false;               // true: the server makes no more mistakes
+  std::optional<E_MSG_ID> unansweredId;  // the server never replies to this id
+  bool repliesToEntry = true;            // the server replies to E_MSG_ID_ENTER_GAME on this connection
+  bool hasRequestedEntry = false;
 };
 
 }  // namespace

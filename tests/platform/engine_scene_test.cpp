@@ -23,13 +23,13 @@ using testing::UnorderedElementsAre;
 
 namespace {
 
-std::string heard;
-std::string Heard() { return std::exchange(heard, ""); }
+std::string callLog;
+std::string TakeCallLog() { return std::exchange(callLog, ""); }
 
 struct Speaker : Component {
-  void Awake() override { heard += "awake " + GetNode().name + ";"; }
+  void Awake() override { callLog += "awake " + GetNode().name + ";"; }
   bool OnPointerDown(const PointerEvent& event) override {
-    heard += event.target->name + " at " + GetNode().name + ";";
+    callLog += event.target->name + " at " + GetNode().name + ";";
     return true;
   }
 };
@@ -81,7 +81,7 @@ TEST_F(EngineTest, NodesBelongToTheThreadOfTheFirstOneUntilTheEngineQuits) {
   held->Destroy();  // does nothing, and doesn't make this the main thread again
   onAnotherThread([&] {
     Node::Create("second");
-    Frame(0);
+    RunFrame(0);
     EXPECT_TRUE(Node::Find("second"));
     onAnotherThread([] { EXPECT_THROW(Node::Create("third"), Failure); });
     Engine::Quit();
@@ -121,114 +121,114 @@ TEST_F(EngineTest, ATemplateIsBuiltOnceAndItsCopiesWakeWhenTheyAreShown) {
   street.SetActive(false);
   Node& copy = shop->Clone(&street);
   EXPECT_EQ(copy.name, "Weapons(Clone)");
-  EXPECT_EQ(Heard(), "");
+  EXPECT_EQ(TakeCallLog(), "");
   street.SetActive(true);
-  EXPECT_EQ(Heard(), "awake sign;");
+  EXPECT_EQ(TakeCallLog(), "awake sign;");
   EXPECT_EQ(Node::Find("street/Weapons(Clone)/sign")->Get<Rectangle>()->Size(), (Vector2{250, 100}));
   shop->Clone(&street).SetSiblingIndex(0);
   EXPECT_EQ(copy.SiblingIndex(), 1);
-  Heard();
+  TakeCallLog();
 }
 
 TEST_F(EngineTest, ADestroyedComponentStillHasItsNodeWhileARefKeepsIt) {
   Node& house = Node::Create("house");
   const Ref<Speaker> kept(&Node::Create("door", &house).Add<Speaker>());
   house.Destroy();
-  Frame(0);
+  RunFrame(0);
   EXPECT_EQ(kept->GetNode().name, "door");
   EXPECT_EQ(kept->GetNode().Parent(), nullptr);
-  Heard();
+  TakeCallLog();
 }
 
 TEST_F(EngineTest, TheClosestComponentUnderThePointerTakesThePressInTheNextFrame) {
   Node& panel = Node::Create("panel");
   panel.Add<Speaker>();
   Node& label = Node::Create("label", &panel);
-  Heard();
+  TakeCallLog();
   Input::PointerDown(label);
-  EXPECT_EQ(Heard(), "");
-  Frame(0);
-  EXPECT_EQ(Heard(), "label at panel;");
+  EXPECT_EQ(TakeCallLog(), "");
+  RunFrame(0);
+  EXPECT_EQ(TakeCallLog(), "label at panel;");
   label.Add<Speaker>();
-  Heard();
+  TakeCallLog();
   Input::PointerDown(label);
-  Frame(0);
-  EXPECT_EQ(Heard(), "label at label;");
+  RunFrame(0);
+  EXPECT_EQ(TakeCallLog(), "label at label;");
   Input::PointerDown(label);
   label.Destroy();
-  Frame(0);
-  EXPECT_EQ(Heard(), "");
+  RunFrame(0);
+  EXPECT_EQ(TakeCallLog(), "");
 }
 
 TEST_F(EngineTest, DelayedCallsComeInTheOrderOfTheirTimesAndMayCancelEachOther) {
   Component& owner = Node::Create("owner").Add<Speaker>();
-  Heard();
-  Frame(0);
-  owner.CallLater("late", 2, [] { heard += "late "; });
+  TakeCallLog();
+  RunFrame(0);
+  owner.CallLater("late", 2, [] { callLog += "late "; });
   owner.CallLater(
-      "tick", 1, [&] { heard += "tick "; }, 1);
-  owner.CallLater("tick", 1, [&] { heard += "tock "; });
-  owner.CallLater("end", 3, [&] { owner.CancelCalls("never"), heard += "end "; });
-  owner.CallLater("never", 3.5, [] { heard += "never "; });
+      "tick", 1, [&] { callLog += "tick "; }, 1);
+  owner.CallLater("tick", 1, [&] { callLog += "tock "; });
+  owner.CallLater("end", 3, [&] { owner.CancelCalls("never"), callLog += "end "; });
+  owner.CallLater("never", 3.5, [] { callLog += "never "; });
   owner.GetNode().SetActive(false);
-  Frame(1);
-  EXPECT_EQ(Heard(), "tick tock ");
-  Frame(3);
-  EXPECT_EQ(Heard(), "late tick end ");
+  RunFrame(1);
+  EXPECT_EQ(TakeCallLog(), "tick tock ");
+  RunFrame(3);
+  EXPECT_EQ(TakeCallLog(), "late tick end ");
   owner.Destroy();
-  Frame(3);
-  EXPECT_EQ(Heard(), "");
+  RunFrame(3);
+  EXPECT_EQ(TakeCallLog(), "");
 }
 
 TEST_F(EngineTest, ATweenGoesStepByStepAndEndsWithItsOwner) {
   Node& node = Node::Create("node");
   const auto height = [&] { return node.local.position.y; };
   const auto setHeight = [&](float y) { node.local.position.y = y; };
-  Frame(0);
+  RunFrame(0);
   const Ref<Tween> jump(&Tween::Start(&node)
                              .To<float>(height, 4, 2, setHeight, Ease::Linear)
                              .To<float>(height, 0, 0, setHeight)
-                             .Call([] { heard += "landed;"; })
+                             .Call([] { callLog += "landed;"; })
                              .Loops(2));
   EXPECT_EQ(height(), 0);
-  Frame(0.5);
+  RunFrame(0.5);
   EXPECT_EQ(height(), 1);
-  Frame(5);
+  RunFrame(5);
   EXPECT_EQ(height(), 4);
-  Frame(0);
+  RunFrame(0);
   EXPECT_EQ(height(), 0);
-  EXPECT_EQ(Heard(), "");
-  Frame(0);
-  EXPECT_EQ(Heard(), "landed;");
+  EXPECT_EQ(TakeCallLog(), "");
+  RunFrame(0);
+  EXPECT_EQ(TakeCallLog(), "landed;");
   Time::scale = 0;
-  Frame(1);
+  RunFrame(1);
   EXPECT_EQ(height(), 0);
   Time::scale = 1;
-  Frame(0.5);
+  RunFrame(0.5);
   EXPECT_EQ(height(), 1);  // the second loop
   jump->Kill();
   EXPECT_FALSE(jump->IsRunning());
-  Frame(5);
+  RunFrame(5);
   EXPECT_EQ(height(), 1);
   Time::scale = 0;
 
   setHeight(0);
   Tween::Start(&node).Unscaled().To<float>(height, 1, 1, setHeight, Ease::OutQuint).Loops(-1);
-  Frame(1);
+  RunFrame(1);
   EXPECT_EQ(height(), 1);
   Tween::Start(&node).Call([] { throw Failure("stumbled"); });
-  Frame(1);
+  RunFrame(1);
   EXPECT_THAT(TakeFailures(), ElementsAre("tween: stumbled"));
-  Tween::Start(&node).Call([] { heard += "never"; });
+  Tween::Start(&node).Call([] { callLog += "never"; });
   node.Destroy();
-  Frame(1);
-  EXPECT_EQ(Heard(), "");
+  RunFrame(1);
+  EXPECT_EQ(TakeCallLog(), "");
 }
 
 TEST_F(EngineTest, AnAnimatorTellsItsBehaviourWhichStateItEntersAndExits) {
   struct Listener : StateMachineBehaviour {
-    void OnStateEnter(Animator&, const AnimatorStateInfo& state, int) override { heard += "+" + state.name; }
-    void OnStateExit(Animator&, const AnimatorStateInfo& state, int) override { heard += "-" + state.name; }
+    void OnStateEnter(Animator&, const AnimatorStateInfo& state, int) override { callLog += "+" + state.name; }
+    void OnStateExit(Animator&, const AnimatorStateInfo& state, int) override { callLog += "-" + state.name; }
   };
   const auto door = Make<AnimationController>();
   door->states = {{"closed"}, {"open", 2}};
@@ -236,26 +236,26 @@ TEST_F(EngineTest, AnAnimatorTellsItsBehaviourWhichStateItEntersAndExits) {
   door->makeBehaviour = [] { return Ref<StateMachineBehaviour>(Make<Listener>()); };
   Animator& animator = Node::Create("door").Add<Animator>();
   animator.SetController(door);
-  Frame(1);
+  RunFrame(1);
   animator.SetTrigger("push");
   animator.SetTrigger("pull");
   animator.ResetTrigger("pull");
-  EXPECT_EQ(Heard(), "+closed");
-  Frame(1);
-  Frame(1);
-  EXPECT_EQ(Heard(), "-closed+open");
+  EXPECT_EQ(TakeCallLog(), "+closed");
+  RunFrame(1);
+  RunFrame(1);
+  EXPECT_EQ(TakeCallLog(), "-closed+open");
   EXPECT_EQ(animator.CurrentState().normalizedTime, 0.5);
   animator.CrossFade("unknown");
-  Frame(1);
+  RunFrame(1);
   animator.CrossFade("closed");
-  Frame(1);
-  EXPECT_EQ(Heard(), "-open+closed");
+  RunFrame(1);
+  EXPECT_EQ(TakeCallLog(), "-open+closed");
 }
 
 TEST_F(EngineTest, AnimationsSendTheEventsOfTheirClipsAlsoIfAClipIsReplaced) {
-  struct Ear : Component {
+  struct MessageListener : Component {
     void OnMessage(std::string_view name, std::string_view text) override {
-      heard += std::string(name) + std::string(text) + ";";
+      callLog += std::string(name) + std::string(text) + ";";
     }
   };
   const auto slow = Make<AnimationClip>(), fast = Make<AnimationClip>();
@@ -267,29 +267,29 @@ TEST_F(EngineTest, AnimationsSendTheEventsOfTheirClipsAlsoIfAClipIsReplaced) {
   tip->states = {{.name = "rest"}, {.name = "vanish", .clip = "Miss"}};
   tip->clips["Miss"] = slow;
   Node& node = Node::Create("tip");
-  node.Add<Ear>();
+  node.Add<MessageListener>();
   Animator& animator = node.Add<Animator>();
   animator.unscaledTime = true;
   animator.SetController(tip);
   animator.Play("vanish", 0.25);
-  Frame(0);
+  RunFrame(0);
   Time::scale = 0;
-  Frame(0.5);
-  EXPECT_EQ(Heard(), "half;");
-  Frame(5);
-  EXPECT_EQ(Heard(), "end;");
+  RunFrame(0.5);
+  EXPECT_EQ(TakeCallLog(), "half;");
+  RunFrame(5);
+  EXPECT_EQ(TakeCallLog(), "end;");
   const auto changed = tip->CreateCopy();
   changed->clips["Miss"] = fast;
   animator.SetController(changed);
   animator.Play("vanish");
-  Frame(0);
-  Frame(0.5);
-  EXPECT_EQ(Heard(), "round!;round!;");
+  RunFrame(0);
+  RunFrame(0.5);
+  EXPECT_EQ(TakeCallLog(), "round!;round!;");
   EXPECT_EQ(tip->clips["Miss"], slow);
 
   Time::scale = 1;
   Node& walker = Node::Create("walker");
-  walker.Add<Ear>();
+  walker.Add<MessageListener>();
   walker.SetActive(false);
   ClipPlayer& player = walker.Add<ClipPlayer>();
   player.Add("idle", slow);
@@ -297,15 +297,15 @@ TEST_F(EngineTest, AnimationsSendTheEventsOfTheirClipsAlsoIfAClipIsReplaced) {
   player.defaultClip = "idle";
   walker.SetActive(true);
   animator.Destroy();
-  Frame(0.5);
+  RunFrame(0.5);
   EXPECT_TRUE(player.IsPlaying("idle"));
   EXPECT_FALSE(player.Play("swim"));
-  Frame(0.6);
+  RunFrame(0.6);
   EXPECT_FALSE(player.IsPlaying());
   player.Play("walk");
-  Frame(0.5);
+  RunFrame(0.5);
   EXPECT_TRUE(player.IsPlaying("walk"));
-  EXPECT_EQ(Heard(), "half;end;round!;round!;");
+  EXPECT_EQ(TakeCallLog(), "half;end;round!;round!;");
 
   // The first event replaces the clip, which nobody else keeps. The second one still has to come.
   struct Changer : Component {
@@ -320,10 +320,10 @@ TEST_F(EngineTest, AnimationsSendTheEventsOfTheirClipsAlsoIfAClipIsReplaced) {
   Node& changer = Node::Create("changer");
   changer.Add<Animator>().SetController(once);
   changer.Add<Changer>();
-  changer.Add<Ear>();
-  Frame(0);
-  Frame(0.5);
-  EXPECT_EQ(Heard(), "round!;round!;first;second;");
+  changer.Add<MessageListener>();
+  RunFrame(0);
+  RunFrame(0.5);
+  EXPECT_EQ(TakeCallLog(), "round!;round!;first;second;");
 }
 
 TEST_F(EngineTest, AChangeOfAnOwnMaterialDoesNotShowOnOtherRenderers) {
@@ -421,8 +421,8 @@ TEST_F(EngineTest, AVideoNeverEndsInTheFrameOfItsStart) {
   int ends = 0;
   film.onEnd = [&] { ++ends; };
   screen.Add<Cinema>();
-  Frame(0.1);
+  RunFrame(0.1);
   EXPECT_EQ(ends, 0);
-  Frame(0.1), Frame(0.1);
+  RunFrame(0.1), RunFrame(0.1);
   EXPECT_EQ(ends, 1);
 }

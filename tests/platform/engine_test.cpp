@@ -13,7 +13,7 @@ using testing::ElementsAre;
 namespace {
 
 std::vector<std::string> calls;
-std::vector<std::string> Calls() { return std::exchange(calls, {}); }
+std::vector<std::string> TakeCalls() { return std::exchange(calls, {}); }
 
 struct Probe : Component {
   void Awake() override { calls.push_back("awake " + GetNode().name); }
@@ -55,24 +55,24 @@ struct Worker : Component {
 }  // namespace
 
 TEST_F(EngineTest, CallsTheHooksOfComponentsInTheirOrder) {
-  Calls();
+  TakeCalls();
   Node& parent = Node::Create("parent");
   Node& child = Node::Create("child", &parent);
   parent.SetActive(false);
   child.Add<Probe>();
   parent.Add<Probe>();
-  EXPECT_THAT(Calls(), ElementsAre());
+  EXPECT_THAT(TakeCalls(), ElementsAre());
   parent.SetActive(true);
-  EXPECT_THAT(Calls(), ElementsAre("awake parent", "enable", "awake child", "enable"));
+  EXPECT_THAT(TakeCalls(), ElementsAre("awake parent", "enable", "awake child", "enable"));
   parent.Get<Probe>()->Destroy();
-  EXPECT_THAT(Calls(), ElementsAre("disable", "destroy parent"));
-  Frame(0.1);
-  Frame(0.1);
-  EXPECT_THAT(Calls(), ElementsAre("start", "update", "late", "update", "late"));
+  EXPECT_THAT(TakeCalls(), ElementsAre("disable", "destroy parent"));
+  RunFrame(0.1);
+  RunFrame(0.1);
+  EXPECT_THAT(TakeCalls(), ElementsAre("start", "update", "late", "update", "late"));
   const Weak<Node> gone(&child);
   parent.Destroy();
   EXPECT_FALSE(gone);
-  EXPECT_THAT(Calls(), ElementsAre("disable", "destroy child"));
+  EXPECT_THAT(TakeCalls(), ElementsAre("disable", "destroy child"));
   EXPECT_EQ(Node::Find("parent"), nullptr);
 }
 
@@ -85,7 +85,7 @@ TEST_F(EngineTest, ANodeStaysHiddenIfAHookHidesItWhileItIsShown) {
   struct HidesInOnEnable : Component {
     void OnEnable() override { GetNode().SetActive(false); }
   };
-  Calls();
+  TakeCalls();
   for (const bool inAwake : {true, false}) {
     Node& node = Node::Create("hidden");
     node.SetActive(false);
@@ -93,12 +93,12 @@ TEST_F(EngineTest, ANodeStaysHiddenIfAHookHidesItWhileItIsShown) {
     node.Add<Probe>();
     Node::Create("child", &node).Add<Probe>();
     node.SetActive(true);
-    Frame(0);
-    EXPECT_THAT(Calls(), ElementsAre()) << inAwake;
+    RunFrame(0);
+    EXPECT_THAT(TakeCalls(), ElementsAre()) << inAwake;
     node.SetActive(true);
-    EXPECT_EQ(Calls().empty(), !inAwake) << "Awake is called only once, and OnEnable each time";
+    EXPECT_EQ(TakeCalls().empty(), !inAwake) << "Awake is called only once, and OnEnable each time";
     node.Destroy();
-    Calls();
+    TakeCalls();
   }
 }
 
@@ -115,9 +115,9 @@ TEST_F(EngineTest, ANodeWakesInItsNewParentIfItIsMovedThereBeforeItCouldWake) {
   Node::Create("mover", &house).Add<Mover>();
   moved = &Node::Create("moved", &house);
   moved->Add<Probe>();
-  Calls();
+  TakeCalls();
   house.SetActive(true);
-  EXPECT_THAT(Calls(), ElementsAre("awake moved", "enable"));
+  EXPECT_THAT(TakeCalls(), ElementsAre("awake moved", "enable"));
 }
 
 TEST_F(EngineTest, ReportsAFailureOfOnUncaughtToo) {
@@ -129,34 +129,34 @@ TEST_F(EngineTest, ReportsAFailureOfOnUncaughtToo) {
     throw Failure("nobody there");
   };
   Node::Create("machine").Add<Broken>();
-  Calls();
-  Frame(0);
+  TakeCalls();
+  RunFrame(0);
   Engine::onUncaught = nullptr;
-  EXPECT_THAT(Calls(), ElementsAre("broken"));
+  EXPECT_THAT(TakeCalls(), ElementsAre("broken"));
   EXPECT_EQ(TakeFailures().size(), 2);
 }
 
 TEST_F(EngineTest, ARoutineGoesOnFrameByFrameAndEndsWithItsComponent) {
-  Calls();
+  TakeCalls();
   Worker& worker = Node::Create("worker").Add<Worker>();
   const auto routine = worker.Run(worker.Count());
-  EXPECT_THAT(Calls(), ElementsAre("begin"));
-  Frame(0.5);
-  EXPECT_THAT(Calls(), ElementsAre("frame", "late", "end of frame"));
-  Frame(0.5);
-  EXPECT_THAT(Calls(), ElementsAre("late"));
-  Frame(0.5);
-  EXPECT_THAT(Calls(), ElementsAre("second", "late"));
-  Frame(0);
-  Frame(0);
-  EXPECT_THAT(Calls(), ElementsAre("late", "done", "late"));
+  EXPECT_THAT(TakeCalls(), ElementsAre("begin"));
+  RunFrame(0.5);
+  EXPECT_THAT(TakeCalls(), ElementsAre("frame", "late", "end of frame"));
+  RunFrame(0.5);
+  EXPECT_THAT(TakeCalls(), ElementsAre("late"));
+  RunFrame(0.5);
+  EXPECT_THAT(TakeCalls(), ElementsAre("second", "late"));
+  RunFrame(0);
+  RunFrame(0);
+  EXPECT_THAT(TakeCalls(), ElementsAre("late", "done", "late"));
   EXPECT_FALSE(routine->IsRunning());
   EXPECT_THAT(TakeFailures(), ElementsAre("routine: no result"));
 
   worker.Run(worker.DestroyMe());
-  Frame(0);
-  Frame(0);
-  EXPECT_THAT(Calls(), ElementsAre("still here"));
+  RunFrame(0);
+  RunFrame(0);
+  EXPECT_THAT(TakeCalls(), ElementsAre("still here"));
 }
 
 TEST_F(EngineTest, ACallbackMayEndTheRoutineOrTweenThatCallsIt) {
@@ -171,11 +171,11 @@ TEST_F(EngineTest, ACallbackMayEndTheRoutineOrTweenThatCallsIt) {
       calls.push_back("never");
     }
   };
-  Calls();
+  TakeCalls();
   Sleeper& sleeper = Node::Create("sleeper").Add<Sleeper>();
   sleeper.Run(sleeper.Sleep());
-  Frame(0);
-  EXPECT_THAT(Calls(), ElementsAre());
+  RunFrame(0);
+  EXPECT_THAT(TakeCalls(), ElementsAre());
 
   float value = 0;
   Node& node = Node::Create("node");
@@ -187,9 +187,9 @@ TEST_F(EngineTest, ACallbackMayEndTheRoutineOrTweenThatCallsIt) {
     calls.push_back(owned.substr(99));
   };
   Tween::Start(&node).To<float>(get, 1, 10, set, Ease::Linear);
-  Frame(1);
-  Frame(1);
-  EXPECT_THAT(Calls(), ElementsAre("x"));
+  RunFrame(1);
+  RunFrame(1);
+  EXPECT_THAT(TakeCalls(), ElementsAre("x"));
   EXPECT_FLOAT_EQ(value, 0.1f);
 }
 
@@ -218,7 +218,7 @@ TEST_F(EngineTest, ADestructorMayStartRoutinesCallsAndTweensWhileOthersEnd) {
     other.CallLater("between", 1.5 + i, count);
   }
   one.GetNode().Destroy();
-  for (int i = 0; i < 8; ++i) Frame(1);
+  for (int i = 0; i < 8; ++i) RunFrame(1);
   EXPECT_EQ(called, 3 * (3 * many + 1));
 }
 
@@ -226,10 +226,10 @@ TEST_F(EngineTest, RepeatedCallsThatADeviceHasSleptThroughAreNotMadeUpFor) {
   int called = 0;
   Node::Create("caller").Add<Probe>().CallLater(
       "hello", 1, [&] { ++called; }, 20);
-  Frame(8 * 3600);
-  for (int i = 0; i < 9; ++i) Frame(2);
+  RunFrame(8 * 3600);
+  for (int i = 0; i < 9; ++i) RunFrame(2);
   EXPECT_EQ(called, 1);
-  Frame(3);
+  RunFrame(3);
   EXPECT_EQ(called, 2);
 }
 
@@ -237,9 +237,9 @@ TEST_F(EngineTest, ADestroyedComponentGetsNoOnApplicationQuit) {
   Node& gone = Node::Create("gone");
   gone.Add<Probe>();
   gone.Destroy();
-  Calls();
+  TakeCalls();
   Engine::Quit();
-  EXPECT_THAT(Calls(), ElementsAre());
+  EXPECT_THAT(TakeCalls(), ElementsAre());
 }
 
 TEST_F(EngineTest, KeysThatAreHeldAtTheQuitAreNotHeldInTheNextClient) {
@@ -274,7 +274,7 @@ TEST_F(EngineTest, QuitAlsoDropsActionsThatAreAddedWhileItDropsOthers) {
 TEST_F(EngineTest, ALoadThrowsIfItsSceneCannotBeBuilt) {
   Scenes::Add("broken", [] { throw Failure("no ground"); });
   const auto loaded = Scenes::Load("broken");
-  Frame(0);
+  RunFrame(0);
   EXPECT_THROW(loaded(), Failure);
   EXPECT_THAT(TakeFailures(), ElementsAre("result: no ground"));
 }
@@ -284,11 +284,11 @@ TEST_F(EngineTest, ANewSceneReplacesTheOldOneInTheNextFrame) {
   Scenes::Add("second", [] { Node::Create("two"); });
   Node::Create("always").KeepAcrossScenes();
   Scenes::Load("first");
-  Frame(0);
+  RunFrame(0);
   const auto loaded = Scenes::Load("second");
   EXPECT_FALSE(loaded());
   EXPECT_TRUE(Node::Find("one"));
-  Frame(0);
+  RunFrame(0);
   EXPECT_TRUE(loaded() && Node::Find("two") && Node::Find("always"));
   EXPECT_FALSE(Node::Find("one"));
   EXPECT_THROW(Scenes::Load("third"), Failure);

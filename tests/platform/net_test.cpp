@@ -38,7 +38,7 @@ SocketFailure FailureOf(Action action) {
 }  // namespace
 
 TEST(TcpSocket, CarriesBytesAndEndsAWaitingReadAfterItsTimeoutOrWhenClosed) {
-  const Peer peer;
+  const TestServer peer;
   TcpSocket socket;
   ASSERT_EQ(Connect(socket, peer.port), -1);
   EXPECT_TRUE(socket.IsConnected());
@@ -65,14 +65,14 @@ TEST(TcpSocket, CarriesBytesAndEndsAWaitingReadAfterItsTimeoutOrWhenClosed) {
 }
 
 TEST(TcpSocket, TellsWhyItCannotConnect) {
-  const Peer deaf(SOCK_STREAM, false);
+  const TestServer deaf(SOCK_STREAM, false);
   TcpSocket refused, bad;
   EXPECT_EQ(Connect(refused, deaf.port), int(SocketProblem::SocketError));
   EXPECT_EQ(Connect(bad, 65536), int(SocketProblem::BadPort));
 }
 
 TEST(UdpSocket, ReceivesAPacketInTimeAndEndsAWaitWhenClosed) {
-  const Peer peer(SOCK_DGRAM);
+  const TestServer peer(SOCK_DGRAM);
   UdpSocket socket("127.0.0.1", peer.port);
   std::string packet;
   EXPECT_FALSE(socket.Receive(packet, 5ms));
@@ -121,8 +121,8 @@ TEST(Network, IsThereIfTheDeviceHasADefaultRoute) {
 }
 
 TEST(HttpGet, ReturnsTheBodyAlsoIfTheStatusIsAnError) {
-  const Peer peer;
-  auto request = Serve(peer, "HTTP/1.1 403 No\r\nContent-Length: 4\r\n\r\nsorry", "\r\n\r\n");
+  const TestServer peer;
+  auto request = ServeOnce(peer, "HTTP/1.1 403 No\r\nContent-Length: 4\r\n\r\nsorry", "\r\n\r\n");
   const HttpReply answer = HttpGet("http://127.0.0.1:" + std::to_string(peer.port) + "/a?b=c", {"Key: value"}, 60);
   EXPECT_EQ(answer.status, 403);
   EXPECT_EQ(answer.body, "sorr");
@@ -167,8 +167,8 @@ TEST(HttpStream, ReadsRangesAndReportsWhyADownloadBreaksOff) {
 }
 
 TEST(HttpPost, EscapesAFileNameThatWouldAddAHeader) {
-  const Peer peer;
-  auto request = Serve(peer, "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok", "--\r\n");
+  const TestServer peer;
+  auto request = ServeOnce(peer, "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok", "--\r\n");
   HttpPost post("http://127.0.0.1:" + std::to_string(peer.port), {{"file", "bytes", "a\"\r\nX: y.zip"}});
   EXPECT_TRUE(WaitFor([&] { return post.Poll(); }));
   EXPECT_EQ(post.Reply().body, "ok") << post.Reply().error;

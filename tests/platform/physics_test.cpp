@@ -41,13 +41,14 @@ class PhysicsTest : public testing::Test, public ContactListener {
     return "?";
   }
   void OnContact(Body& own, Body& other, Contact contact) override {
-    heard += NameOf(own) + "+-"[contact == Contact::Exit] + (contact == Contact::Stay ? "+" : "") + NameOf(other) + ' ';
+    contactLog +=
+        NameOf(own) + "+-"[contact == Contact::Exit] + (contact == Contact::Stay ? "+" : "") + NameOf(other) + ' ';
     if (hook) hook(own, other);
   }
   std::string Step() {
-    heard.clear();
+    contactLog.clear();
     world.Step();
-    return heard;
+    return contactLog;
   }
   std::size_t CountPairs() const {  // that touch, if all bodies are unturned boxes at the same height
     std::size_t pairs = 0;
@@ -63,7 +64,7 @@ class PhysicsTest : public testing::Test, public ContactListener {
 
   Physics world;
   std::map<std::string, Ref<Body>> names;
-  std::string heard;  // "a+b": a is told that it meets b; "a++b": that they still touch; "a-b": that they part
+  std::string contactLog;  // "a+b": a is told that it meets b; "a++b": that they still touch; "a-b": that they part
   std::function<void(Body&, Body&)> hook;
 };
 

@@ -15,8 +15,8 @@ using testing::ThrowsMessage;
 
 namespace {
 
-std::string heard;
-std::string Heard() { return std::exchange(heard, ""); }
+std::string callLog;
+std::string TakeCallLog() { return std::exchange(callLog, ""); }
 
 struct MailItem : Component {
   Child<Text> title{this, "title"};
@@ -29,26 +29,26 @@ struct MailPanel : Component {
   void Awake() override { title->text = stars[2].GetNode().name; }
 };
 
-// Writes each event of the pointer into `heard`: "+button" if it enters the button, "-button" if it exits, "down
+// Writes each event of the pointer into `callLog`: "+button" if it enters the button, "-button" if it exits, "down
 // button", and so on. `takes` has the first letters of the events that it takes: "dc" for down and click.
-struct Ear : Component {
+struct PointerListener : Component {
   std::string takes;
-  void Tell(const char* what) { heard += std::string(what) + GetNode().name + " "; }
-  bool Takes(const char* what) {
-    Tell(what);
+  void Log(const char* what) { callLog += std::string(what) + GetNode().name + " "; }
+  bool LogAndTake(const char* what) {
+    Log(what);
     return takes.find(what[0]) != takes.npos;
   }
-  void OnPointerEnter(const PointerEvent&) override { Tell("+"); }
-  void OnPointerExit(const PointerEvent&) override { Tell("-"); }
-  bool OnPointerDown(const PointerEvent&) override { return Takes("down "); }
-  void OnPointerUp(const PointerEvent& event) override { Tell(event.isDragging ? "dragged up " : "up "); }
-  bool OnPointerClick(const PointerEvent&) override { return Takes("click "); }
-  bool OnBeginDrag(const PointerEvent&) override { return Takes("begin "); }
-  void OnDrag(const PointerEvent& event) override { heard += "by " + std::to_string(int(event.delta.x)) + " "; }
-  void OnEndDrag(const PointerEvent&) override { Tell("end "); }
+  void OnPointerEnter(const PointerEvent&) override { Log("+"); }
+  void OnPointerExit(const PointerEvent&) override { Log("-"); }
+  bool OnPointerDown(const PointerEvent&) override { return LogAndTake("down "); }
+  void OnPointerUp(const PointerEvent& event) override { Log(event.isDragging ? "dragged up " : "up "); }
+  bool OnPointerClick(const PointerEvent&) override { return LogAndTake("click "); }
+  bool OnBeginDrag(const PointerEvent&) override { return LogAndTake("begin "); }
+  void OnDrag(const PointerEvent& event) override { callLog += "by " + std::to_string(int(event.delta.x)) + " "; }
+  void OnEndDrag(const PointerEvent&) override { Log("end "); }
 };
-Ear& MakeEar(const char* name, const char* takes, Node* parent = nullptr) {
-  Ear& ear = Node::Create(name, parent).Add<Ear>();
+PointerListener& AddListener(const char* name, const char* takes, Node* parent = nullptr) {
+  PointerListener& ear = Node::Create(name, parent).Add<PointerListener>();
   ear.takes = takes;
   return ear;
 }
@@ -65,7 +65,7 @@ TEST_F(EngineTest, TheLinesOfAListAreBelowEachOther) {
   List& list = Node::Create("window").Add<List>();
   const auto height = [&](std::size_t line) { return list.lines[line].own->AnchoredPosition().y; };
   list.lines.Add(), list.lines.Add();
-  Frame(0);
+  RunFrame(0);
   EXPECT_LT(height(1), height(0));
 }
 
@@ -122,12 +122,13 @@ TEST_F(EngineTest, ARecordThatStaysInAListKeepsItsLine) {
 }
 
 TEST_F(EngineTest, TheComponentThatTakesAPressGetsItsReleaseAndClick) {
-  MakeEar("panel", "dc");
-  Ear &button = MakeEar("button", "dc", Node::Find("panel")), &label = MakeEar("label", "", &button.GetNode());
+  AddListener("panel", "dc");
+  PointerListener &button = AddListener("button", "dc", Node::Find("panel")),
+                  &label = AddListener("label", "", &button.GetNode());
   const struct {
     const char* name;
     std::function<void()> input;
-    const char* told;
+    const char* expectedLog;
   } steps[] = {
       {"press", [&] { Input::PointerDown(label.GetNode()); }, "+label +button +panel down label down button "},
       {"leave",
@@ -147,18 +148,18 @@ TEST_F(EngineTest, TheComponentThatTakesAPressGetsItsReleaseAndClick) {
   };
   for (const auto& step : steps) {
     step.input();
-    EXPECT_EQ(Heard(), "") << step.name;
-    Frame(0);
-    EXPECT_EQ(Heard(), step.told) << step.name;
+    EXPECT_EQ(TakeCallLog(), "") << step.name;
+    RunFrame(0);
+    EXPECT_EQ(TakeCallLog(), step.expectedLog) << step.name;
   }
 }
 
 TEST_F(EngineTest, AComponentThatHidesItselfInAPressOrDragGetsItsEnd) {
-  struct HidesItself : Ear {
+  struct HidesItself : PointerListener {
     bool OnPointerDown(const PointerEvent&) override { return Hide("down "); }
     bool OnBeginDrag(const PointerEvent&) override { return Hide("begin "); }
     bool Hide(const char* what) {
-      const bool takesIt = Takes(what);
+      const bool takesIt = LogAndTake(what);
       if (takesIt) GetNode().SetActive(false);
       return takesIt;
     }
@@ -169,35 +170,35 @@ TEST_F(EngineTest, AComponentThatHidesItselfInAPressOrDragGetsItsEnd) {
     Input::PointerDown(shy.GetNode());
     Input::PointerMove(nullptr, {20, 0});
     Input::PointerUp();
-    Frame(0);
+    RunFrame(0);
     shy.GetNode().SetActive(true);
   }
-  EXPECT_EQ(Heard(), "+shy down shy -shy up shy +shy down shy -shy begin shy end shy ");
+  EXPECT_EQ(TakeCallLog(), "+shy down shy -shy up shy +shy down shy -shy begin shy end shy ");
 }
 
 TEST_F(EngineTest, AButtonIsReleasedWithoutAClickWhenItsListIsDragged) {
-  Ear &list = MakeEar("list", "b"), &button = MakeEar("button", "dc", &list.GetNode());
+  PointerListener &list = AddListener("list", "b"), &button = AddListener("button", "dc", &list.GetNode());
   Input::PointerDown(button.GetNode(), {100, 0});
   Input::PointerMove(&button.GetNode(), {105, 0});  // too short for a drag
-  Frame(0);
-  EXPECT_EQ(Heard(), "+button +list down button ");
+  RunFrame(0);
+  EXPECT_EQ(TakeCallLog(), "+button +list down button ");
   Input::PointerMove(&button.GetNode(), {120, 0});
   Input::PointerMove(&button.GetNode(), {150, 0});
   Input::PointerUp();
-  Frame(0);
-  EXPECT_EQ(Heard(), "begin button begin list dragged up button by 15 by 30 end list -button -list ");
+  RunFrame(0);
+  EXPECT_EQ(TakeCallLog(), "begin button begin list dragged up button by 15 by 30 end list -button -list ");
 }
 
 // A finger always trembles a little. On a screen with a high resolution, that is more pixels.
 TEST_F(EngineTest, TheShortestDragDependsOnTheResolutionOfTheScreen) {
-  Ear &list = MakeEar("list", "b"), &button = MakeEar("button", "dc", &list.GetNode());
+  PointerListener &list = AddListener("list", "b"), &button = AddListener("button", "dc", &list.GetNode());
   const auto move = [&](ScreenSize size, float way) {
-    const OtherScreen screen(size);
+    const ScopedScreenSize screen(size);
     Input::PointerDown(button.GetNode());
     Input::PointerMove(&button.GetNode(), {way, 0});
     Input::PointerUp();
-    Frame(0);
-    return Heard();
+    RunFrame(0);
+    return TakeCallLog();
   };
   const std::string clicks = "+button +list down button up button click button -button -list ";
   const std::string drags = "+button +list down button begin button begin list dragged up button by ";
@@ -208,25 +209,26 @@ TEST_F(EngineTest, TheShortestDragDependsOnTheResolutionOfTheScreen) {
 }
 
 TEST_F(EngineTest, WhileOneFingerHoldsANodeOthersHaveNoEffectOnIt) {
-  Ear &list = MakeEar("list", "b"), &stick = MakeEar("stick", "dcb", &list.GetNode()), &fire = MakeEar("fire", "dc");
-  Ear& label = MakeEar("label", "", &stick.GetNode());
+  PointerListener &list = AddListener("list", "b"), &stick = AddListener("stick", "dcb", &list.GetNode()),
+                  &fire = AddListener("fire", "dc");
+  PointerListener& label = AddListener("label", "", &stick.GetNode());
   Input::PointerMove(&stick.GetNode(), {}, 2);  // finger 2 was there first
   Input::PointerDown(label.GetNode(), {}, 1);
-  Frame(0);
-  Heard();
-  const auto press = [&](Ear& ear) {
+  RunFrame(0);
+  TakeCallLog();
+  const auto press = [&](PointerListener& ear) {
     Input::PointerDown(ear.GetNode(), {}, 2);
     Input::PointerMove(&ear.GetNode(), {20, 0}, 2);
     Input::PointerUp(2);
-    Frame(0);
-    return Heard();
+    RunFrame(0);
+    return TakeCallLog();
   };
   EXPECT_EQ(press(fire), "-list +fire down fire begin fire up fire click fire -fire ");
   EXPECT_EQ(press(label), "+label down label begin label click label -label ");
   Input::PointerMove(nullptr, {20, 0}, 1);
   Input::PointerUp(1);
-  Frame(0);
-  EXPECT_EQ(Heard(), "-label -stick -list begin label begin stick by 20 dragged up stick end stick ");
+  RunFrame(0);
+  EXPECT_EQ(TakeCallLog(), "-label -stick -list begin label begin stick by 20 dragged up stick end stick ");
   EXPECT_EQ(press(stick), "+stick +list down stick begin stick by 20 dragged up stick end stick -stick -list ");
 }
 
@@ -234,21 +236,21 @@ TEST_F(EngineTest, WhileOneFingerHoldsANodeOthersHaveNoEffectOnIt) {
 TEST_F(EngineTest, AButtonThatIsHiddenUnderAFingerIsReleasedWithoutAClick) {
   for (const char* end : {"hide", "destroy", "hide its parent", "disable"}) {
     Node& panel = Node::Create("panel");
-    MakeEar("ground", "c", &panel);
-    Ear& button = MakeEar("button", "dc", &Node::Create("group", &panel.Child("ground")));
-    const Ref<Ear> kept(&button);
+    AddListener("ground", "c", &panel);
+    PointerListener& button = AddListener("button", "dc", &Node::Create("group", &panel.Child("ground")));
+    const Ref<PointerListener> kept(&button);
     Input::PointerDown(button.GetNode());
-    Frame(0);
-    Heard();
+    RunFrame(0);
+    TakeCallLog();
     if (end == std::string("hide")) button.GetNode().SetActive(false);
     if (end == std::string("destroy")) button.GetNode().Destroy();
     if (end == std::string("hide its parent")) button.GetNode().Parent()->SetActive(false);
     if (end == std::string("disable")) button.SetEnabled(false);
-    EXPECT_EQ(Heard(), "-button up button ") << end;
+    EXPECT_EQ(TakeCallLog(), "-button up button ") << end;
     if (button.StillExists()) button.GetNode().SetActive(true), button.GetNode().Parent()->SetActive(true);
     Input::PointerUp();
-    Frame(0);
-    EXPECT_EQ(Heard(), "-ground ") << end;
+    RunFrame(0);
+    EXPECT_EQ(TakeCallLog(), "-ground ") << end;
     panel.Destroy();
   }
 }
@@ -257,56 +259,56 @@ TEST_F(EngineTest, AComponentInFrontCatchesThePointerUnlessItsGroupLetsItThrough
   struct Mask : Component {
     bool CatchesPointer(Vector2 position) override { return position.x > 50 || !Input::isPressOrRelease; }
   };
-  Node& back = MakeEar("back", "d").GetNode();
+  Node& back = AddListener("back", "d").GetNode();
   Node& front = Node::Create("front");
   Node::Create("mask", &front).Add<Mask>();
   Input::PointerDown(back, {60, 0});
-  Frame(0);
+  RunFrame(0);
   EXPECT_EQ(Input::PointerTarget()->name, "mask");
   Input::PointerUp();
   Input::PointerDown(back, {40, 0});
-  Frame(0);
-  EXPECT_EQ(Heard(), "+back down back ");
+  RunFrame(0);
+  EXPECT_EQ(TakeCallLog(), "+back down back ");
   Input::PointerUp();
   front.Add<CanvasGroup>().blocksRaycasts = false;
   Input::PointerDown(back, {60, 0});
-  Frame(0);
+  RunFrame(0);
   EXPECT_EQ(Input::PointerTarget(), &back);
   Input::PointerUp();
-  Frame(0);
-  Heard();
+  RunFrame(0);
+  TakeCallLog();
 }
 
 TEST_F(EngineTest, FieldsAndTogglesReportAValueOnlyIfItHasChanged) {
   InputField& name = Node::Create("name").Add<InputField>();
   name.characterLimit = 3;
   name.onValueChanged = [&](const std::string& text) {
-    heard += text + ";";
+    callLog += text + ";";
     name.Set("*" + text.substr(1));  // as a filter for bad words does
   };
-  name.onEndEdit = [](const std::string& text) { heard += "end " + text + ";"; };
+  name.onEndEdit = [](const std::string& text) { callLog += "end " + text + ";"; };
   name.Set("abcd");
   name.Set("*bc");
-  EXPECT_EQ(Heard(), "abc;*bc;");
+  EXPECT_EQ(TakeCallLog(), "abc;*bc;");
   Input::PointerDown(name.GetNode());
   Input::PointerUp();
-  Frame(0);
+  RunFrame(0);
   EXPECT_TRUE(name.IsSelected());
   name.GetNode().SetActive(false);
-  EXPECT_EQ(Heard(), "end *bc;");
+  EXPECT_EQ(TakeCallLog(), "end *bc;");
 
   ToggleGroup& group = Node::Create("group").Add<ToggleGroup>();
   Toggle &day = Node::Create("day").Add<Toggle>(), &night = Node::Create("night").Add<Toggle>();
   for (Toggle* const toggle : {&day, &night}) {
     group.Add(*toggle);
-    toggle->onValueChanged = [toggle](bool on) { heard += toggle->GetNode().name + (on ? "+" : "-"); };
+    toggle->onValueChanged = [toggle](bool on) { callLog += toggle->GetNode().name + (on ? "+" : "-"); };
   }
   day.Set(true);
   day.Set(true);
   night.Set(true);
   for (int i = 0; i < 2; ++i) Input::PointerDown(night.GetNode()), Input::PointerUp();  // can't be switched off
-  Frame(0);
-  EXPECT_EQ(Heard(), "day+day-night+");
+  RunFrame(0);
+  EXPECT_EQ(TakeCallLog(), "day+day-night+");
 }
 
 TEST_F(EngineTest, ThePositionOfAWidgetIsRelativeToItsAnchors) {
@@ -353,18 +355,18 @@ TEST_F(EngineTest, ADraggedListMovesWithTheFingerAsFarAsItHasLines) {
   Node& first = *add();
   const auto top = [&] { return first.WorldTransform().position.y + 50; };
   for (int i = 0; i < 4; ++i) add();
-  Frame(0);
+  RunFrame(0);
   EXPECT_EQ(top(), 100);
   Input::PointerDown(first, {0, 0});
   Input::PointerMove(&first, {0, 60});
-  Frame(0);
+  RunFrame(0);
   EXPECT_EQ(top(), 160);
   EXPECT_EQ(list.Position(), (Vector2{0, 0.8f}));
   add();
-  Frame(0);
+  RunFrame(0);
   EXPECT_EQ(top(), 160);  // a new line at the end moves no other
   Input::PointerMove(&first, {0, 900});
-  Frame(0);
+  RunFrame(0);
   EXPECT_EQ(top(), 500);
   list.Set({0, 1});
   EXPECT_EQ(top(), 100);
@@ -379,23 +381,23 @@ TEST_F(EngineTest, AListThatMovesSinceItGetsShorterReportsItsNewPosition) {
   content.Add<LayoutGroup>();
   const auto add = [&] { Node::Create("line", &content).Add<Rectangle>(); };
   for (int i = 0; i < 4; ++i) add();
-  Frame(0);
+  RunFrame(0);
   list.Set({0, 0});
   list.onValueChanged = [&](Vector2 position) {
-    heard += std::to_string(int(position.y));
+    callLog += std::to_string(int(position.y));
     add();
     throw Failure("broken");
   };
   content.Children().back()->Destroy();
-  Frame(0), Frame(0);
-  EXPECT_EQ(Heard(), "0");
+  RunFrame(0), RunFrame(0);
+  EXPECT_EQ(TakeCallLog(), "0");
   EXPECT_THAT(TakeFailures(), ElementsAre("result: broken"));
   EXPECT_EQ(content.Require<Rectangle>().Size().y, 400);
   list.onValueChanged = {};
   list.Set({0, 0});
   list.onValueChanged = [&](Vector2) { list.GetNode().Destroy(); };
   content.Children().back()->Destroy();
-  Frame(0), Frame(0);
+  RunFrame(0), RunFrame(0);
   EXPECT_THAT(Node::Roots(), testing::IsEmpty());
 }
 
@@ -436,7 +438,7 @@ TEST_F(EngineTest, AListAndTheListsAroundItAreLaidOutWhenItsLinesChange) {
   };
   for (const auto& step : steps) {
     step.change();
-    Frame(0);
+    RunFrame(0);
     EXPECT_EQ(list.Require<Rectangle>().Size().y, step.height) << step.what;
     EXPECT_EQ(-last.Require<Rectangle>().OffsetMax().y, step.top) << step.what;
   }
@@ -447,10 +449,10 @@ TEST_F(EngineTest, TheListsInACopyOfAHiddenNodeAreLaidOutWhenItIsShown) {
   model.SetActive(false);
   list.Add<LayoutGroup>();
   for (int i = 0; i < 2; ++i) Node::Create("line", &list).Add<Rectangle>();
-  Frame(0);
+  RunFrame(0);
   Node& copy = model.Clone();
   copy.SetActive(true);
-  Frame(0);
+  RunFrame(0);
   const auto& lines = copy.Child("list").Children();
   EXPECT_LT(lines[1]->local.position.y, lines[0]->local.position.y);
 }
@@ -463,7 +465,7 @@ TEST_F(EngineTest, AGridPutsItsCellsWhereItsAlignmentSays) {
   for (int i = 0; i < 2; ++i) Node::Create("cell", &grid).Add<Rectangle>();
   const auto left = [&] {
     grid.RequestLayout();
-    Frame(0);
+    RunFrame(0);
     return grid.Children()[0]->Require<Rectangle>().OffsetMin().x;
   };
   EXPECT_EQ(left(), 0);
@@ -540,7 +542,7 @@ TEST_F(EngineTest, ABoxWithAContentSizeFitterIsAsLargeAsItsTexts) {
     line.Add<ContentSizeFitter>();
   }
   box.Children()[2]->SetActive(false);
-  Frame(0);
+  RunFrame(0);
   EXPECT_EQ(box.Require<Rectangle>().Size(), (Vector2{40, 32}));
   EXPECT_EQ(box.Children()[1]->Require<Rectangle>().OffsetMin(), (Vector2{5, -32}));
   box.Children()[0]->Require<Text>().text = "四个字了";
@@ -586,27 +588,27 @@ TEST_F(EngineTest, ABoxIsFittedToItsTextOnlyIfTheTextHasChanged) {
     constexpr float aside = 777;
     mark = aside;
     step.change();
-    Frame(0);
+    RunFrame(0);
     EXPECT_EQ(box.Require<Rectangle>().Size().x, step.width) << step.what;
     EXPECT_EQ(mark != aside, step.isLaidOut) << step.what;
   }
   Node& copy = list.Clone(&window);
   copy.Child("box").Require<Text>().text = "abc";
-  Frame(0);
+  RunFrame(0);
   EXPECT_EQ(copy.Child("box").Require<Rectangle>().Size().x, 15);
 }
 
 TEST_F(EngineTest, ANewFadeEndsTheOldOne) {
   Image& image = Node::Create("image").Add<Image>();
   image.CrossFadeColor({1, 1, 1, 0}, 1);
-  Frame(0);
+  RunFrame(0);
   Time::scale = 0;
-  Frame(0.5);
+  RunFrame(0.5);
   EXPECT_EQ(image.tint.a, 0.5f);
   image.CrossFadeColor({0, 1, 1, 1}, 0.1);
-  Frame(0);
-  Frame(0.1);
-  Frame(1);
+  RunFrame(0);
+  RunFrame(0.1);
+  RunFrame(1);
   EXPECT_EQ(image.tint, (Color{0, 1, 1, 1}));
   EXPECT_EQ(image.color, Color());
   image.SetFill(std::nan(""));

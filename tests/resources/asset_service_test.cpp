@@ -18,12 +18,12 @@ constexpr const char* icons = "images_itemicon";
 class AssetServiceTest : public EngineTest {
  protected:
   // The owner of a callback. It records its name, the asset and the bundle of each call.
-  struct Asker : Object {
-    Asker(std::vector<std::string>& heard, std::string name) : heard(heard), name(std::move(name)) {}
-    void Hear(const Ref<Sprite>& asset, const std::string& bundle) {
-      heard.push_back(name + " " + (asset ? asset->path : "none") + " " + bundle);
+  struct Requester : Object {
+    Requester(std::vector<std::string>& heard, std::string name) : received(heard), name(std::move(name)) {}
+    void OnLoaded(const Ref<Sprite>& asset, const std::string& bundle) {
+      received.push_back(name + " " + (asset ? asset->path : "none") + " " + bundle);
     }
-    std::vector<std::string>& heard;
+    std::vector<std::string>& received;
     const std::string name;
   };
 
@@ -32,66 +32,66 @@ class AssetServiceTest : public EngineTest {
     for (int i = 0; i < 60; ++i) lines += "Sprite s" + std::to_string(i) + "\n";
     packed.Write(icons, lines);
     packed.Write("shader_ui", "Material ui\n");
-    packed.Open("Bundle images_itemicon shader_ui\n");
+    packed.UseManifest("Bundle images_itemicon shader_ui\n");
   }
   ~AssetServiceTest() override { LoadedAssetContainer::ClearAssetCache(); }
   static bool IsOpen(const std::string& name) { return bool(ABManager::Instance()->GetBundleInfo(name)); }
-  AssetLoadCallback<Sprite> Tell(const Ref<Asker>& asker) { return {asker.Get(), &Asker::Hear}; }
+  AssetLoadCallback<Sprite> MakeCallback(const Ref<Requester>& asker) { return {asker.Get(), &Requester::OnLoaded}; }
   Ref<LoadedAsset> Load(int sprite, bool cacheable = true) {
-    return service.LoadAsset<Sprite>(icons, "s" + std::to_string(sprite), Tell(a), cacheable);
+    return service.LoadAsset<Sprite>(icons, "s" + std::to_string(sprite), MakeCallback(a), cacheable);
   }
-  void Finish() {
-    for (int i = 0; i < 5 || service.Loading(); ++i) Frame(0.01);
+  void FinishLoading() {
+    for (int i = 0; i < 5 || service.Loading(); ++i) RunFrame(0.01);
   }
 
   PackedBundles packed;
   AssetService& service = Node::Create("Root").Add<AssetService>();
-  std::vector<std::string> heard;
-  Ref<Asker> a = Make<Asker>(heard, "a"), b = Make<Asker>(heard, "b");
+  std::vector<std::string> received;
+  Ref<Requester> a = Make<Requester>(received, "a"), b = Make<Requester>(received, "b");
 };
 
 }  // namespace
 
 TEST_F(AssetServiceTest, CallsEachCallbackOnceUnlessItsOwnerHasEnded) {
-  auto gone = Make<Asker>(heard, "gone");
+  auto gone = Make<Requester>(received, "gone");
   const auto record = Load(1);
-  service.LoadAsset<Sprite>(icons, "s1", Tell(gone));
-  service.LoadAssetBackground<Sprite>(icons, "s1", Tell(b));
-  service.LoadAsset<Sprite>(icons, "missing", Tell(b));
-  service.LoadAsset<Sprite>("no_bundle", "s1", Tell(b));
+  service.LoadAsset<Sprite>(icons, "s1", MakeCallback(gone));
+  service.LoadAssetBackground<Sprite>(icons, "s1", MakeCallback(b));
+  service.LoadAsset<Sprite>(icons, "missing", MakeCallback(b));
+  service.LoadAsset<Sprite>("no_bundle", "s1", MakeCallback(b));
   gone = nullptr;
-  service.LoadAsset<Sprite>(icons, "s1", Tell(b))->CancelCallback(Tell(b));  // one of the two
+  service.LoadAsset<Sprite>(icons, "s1", MakeCallback(b))->CancelCallback(MakeCallback(b));  // one of the two
   EXPECT_FALSE(record->IsLoaded());
-  Finish();
-  EXPECT_THAT(
-      heard, ElementsAre("b none no_bundle", "a s1 images_itemicon", "b s1 images_itemicon", "b none images_itemicon"));
+  FinishLoading();
+  EXPECT_THAT(received, ElementsAre("b none no_bundle", "a s1 images_itemicon", "b s1 images_itemicon",
+                                    "b none images_itemicon"));
   EXPECT_EQ(record->GetAsset<Sprite>()->path, "s1");
   EXPECT_TRUE(!IsOpen(icons) && IsOpen("shader_ui"));  // the picture still needs the second one
 
-  heard.clear();
+  received.clear();
   EXPECT_EQ(Load(1), record);
-  EXPECT_THAT(heard, IsEmpty());
-  Finish();
-  EXPECT_EQ(heard.size(), 1u);
+  EXPECT_THAT(received, IsEmpty());
+  FinishLoading();
+  EXPECT_EQ(received.size(), 1u);
   service.UnLoadBundleAllAsset(icons);
   EXPECT_FALSE(IsOpen("shader_ui"));
   Load(1);
-  Frame(0);
+  RunFrame(0);
   service.UnLoadBundleAllAsset(icons);  // while the asset is being loaded
-  Finish();
-  EXPECT_EQ(heard.size(), 1u);
+  FinishLoading();
+  EXPECT_EQ(received.size(), 1u);
   EXPECT_FALSE(IsOpen(icons) || IsOpen("shader_ui"));
 }
 
 TEST_F(AssetServiceTest, ConvertsAnAssetToTheTypeOfTheCallback) {
   ErrorLog log;
   const auto record = service.LoadAsset<Asset>(icons, "s1");
-  service.LoadAsset<Sprite>(icons, "s1", Tell(a));
-  const auto second = record->LoadRequest->AddCallback<Sprite>(Tell(b));
-  record->LoadRequest->AddCallback<Sprite>(Tell(b));
+  service.LoadAsset<Sprite>(icons, "s1", MakeCallback(a));
+  const auto second = record->LoadRequest->AddCallback<Sprite>(MakeCallback(b));
+  record->LoadRequest->AddCallback<Sprite>(MakeCallback(b));
   record->LoadRequest->RemoveObjectCallback(second);
-  Finish();
-  EXPECT_THAT(heard, ElementsAre("a s1 images_itemicon", "b s1 images_itemicon"));
+  FinishLoading();
+  EXPECT_THAT(received, ElementsAre("a s1 images_itemicon", "b s1 images_itemicon"));
   EXPECT_THAT(log.Take(), ElementsAre(HasSubstr("load asset type error")));
   const auto sprites = service.LoadAsset<Sprite>(icons, "s2");
   EXPECT_THROW(sprites->LoadRequest->AddObjectCallback({}), Failure);
@@ -111,31 +111,31 @@ TEST_F(AssetServiceTest, ConvertsAnAssetToTheTypeOfTheCallback) {
 TEST_F(AssetServiceTest, LoadsSixteenAssetsAtATimeAndTwoInTheBackground) {
   service.LoadConcurrency(false);
   for (int i = 0; i < 20; ++i) Load(i);
-  for (int i = 20; i < 25; ++i) service.LoadAssetBackground<Sprite>(icons, "s" + std::to_string(i), Tell(b));
+  for (int i = 20; i < 25; ++i) service.LoadAssetBackground<Sprite>(icons, "s" + std::to_string(i), MakeCallback(b));
   Load(24);  // is in the background until now
-  for (int i = 0; i < 30; ++i) Frame(0);
-  EXPECT_EQ(heard.size(), 4u);
-  heard.clear();
+  for (int i = 0; i < 30; ++i) RunFrame(0);
+  EXPECT_EQ(received.size(), 4u);
+  received.clear();
   service.LoadConcurrency(true);
-  while (heard.empty()) Frame(0);
-  EXPECT_EQ(heard.size(), 16u);
-  Finish();
-  EXPECT_EQ(heard.size(), 22u);
+  while (received.empty()) RunFrame(0);
+  EXPECT_EQ(received.size(), 16u);
+  FinishLoading();
+  EXPECT_EQ(received.size(), 22u);
 }
 
 TEST_F(AssetServiceTest, KeepsTheAssetsThatWereUsedLast) {
   std::vector<Weak<Asset>> pictures;
   for (int i = 0; i < 45; ++i) Load(i);  // the cache holds 40, but each callback has to be called
-  Finish();
-  EXPECT_EQ(heard.size(), 45u);
+  FinishLoading();
+  EXPECT_EQ(received.size(), 45u);
   for (int i = 0; i < 45; ++i)
     pictures.push_back(service.GetLoadedAsset(icons, "s" + std::to_string(i))->GetAsset<Sprite>());
-  Frame(1);
+  RunFrame(1);
   Load(0);
-  Frame(1);
+  RunFrame(1);
   const Ref<Asset> shown(pictures[2].Get());
   Load(50);
-  Finish();
+  FinishLoading();
   EXPECT_TRUE(pictures[0]);
   EXPECT_FALSE(pictures[1]);
   EXPECT_EQ(service.GetLoadedAsset(icons, "s2")->GetAsset<Asset>(), shown);  // without being loaded again
@@ -145,7 +145,7 @@ TEST_F(AssetServiceTest, KeepsTheAssetsThatWereUsedLast) {
   EXPECT_FALSE(pictures[0]);
   EXPECT_EQ(service.GetLoadedAsset(icons, "s43")->GetAsset<Sprite>(), nullptr);
   EXPECT_EQ(Load(43)->GetAsset<Sprite>(), nullptr);
-  Finish();
+  FinishLoading();
   EXPECT_TRUE(Load(43)->IsLoaded());
 }
 
@@ -153,11 +153,11 @@ TEST_F(AssetServiceTest, ReusesAPictureThatWasInUseWhenItLeftTheCache) {
   const auto record = Load(0);
   record->Retain();
   for (int i = 1; i < 45; ++i) Load(i);
-  Finish();
+  FinishLoading();
   const Ref<Asset> picture = record->GetAsset<Asset>();
-  Frame(1);
+  RunFrame(1);
   for (const int next : {45, 46}) Load(next);  // the first one takes its place; with the second one, old records end
-  Finish();
+  FinishLoading();
   record->Release();
   ASSERT_FALSE(record->IsLoaded());
   EXPECT_EQ(service.GetLoadedAsset(icons, "s0")->GetAsset<Asset>(), picture);
@@ -171,21 +171,21 @@ TEST_F(AssetServiceTest, UnloadsNoAssetWhoseCallbackIsPending) {
   const auto record = Load(1, false);
   Load(2);
   clear();  // while the requests are queued
-  Frame(0);
+  RunFrame(0);
   clear();  // while the assets are being loaded
-  Finish();
+  FinishLoading();
   Load(1);
   clear();  // after the asset was loaded, and before its callback
-  Finish();
-  EXPECT_EQ(heard.size(), 3u);
+  FinishLoading();
+  EXPECT_EQ(received.size(), 3u);
   clear();
   EXPECT_FALSE(record->IsLoaded());
 }
 
 TEST_F(AssetServiceTest, ReportsEmptyPathsWrongTypesAndWrongCase) {
   ErrorLog log;
-  EXPECT_FALSE(service.LoadAsset<Sprite>("", "s1", Tell(a)));
-  EXPECT_THAT(heard, ElementsAre("a none path empty"));
+  EXPECT_FALSE(service.LoadAsset<Sprite>("", "s1", MakeCallback(a)));
+  EXPECT_THAT(received, ElementsAre("a none path empty"));
   Load(1);
   service.LoadAsset<Texture>(icons, "s1");
   service.UnloadAssetBundle(icons);
@@ -198,10 +198,10 @@ TEST_F(AssetServiceTest, OpensABundleAgainThatOtherCodeHasClosed) {
   for (int frames = 0; frames < 5; ++frames) {
     SCOPED_TRACE(frames);
     const auto opened = service.LoadAssetBundle(icons, [](const std::string&) {});
-    for (int i = 0; i < frames; ++i) Frame(0);
+    for (int i = 0; i < frames; ++i) RunFrame(0);
     const bool isOver = opened->Done();
     ABManager::Instance()->RemoveAll();
-    Finish();
+    FinishLoading();
     if (!isOver) EXPECT_TRUE(opened->AB->Load<Sprite>("s1"));
     ABManager::Instance()->RemoveAll();
     const std::string next = "s" + std::to_string(frames);
@@ -215,7 +215,7 @@ TEST_F(AssetServiceTest, OpensBundlesWithoutAssetsAndLoadsScenes) {
   std::vector<std::string> ends;
   const auto tell = [&](const std::string& end) { ends.push_back(end); };
   const auto opened = service.LoadAssetBundle("shader_ui", tell), missing = service.LoadAssetBundle("none", tell);
-  Finish();
+  FinishLoading();
   EXPECT_THAT(ends, ElementsAre("shader_ui", "Error"));
   EXPECT_TRUE(opened->AB && !missing->AB);
   service.UnloadAssetBundle("shader_ui");
@@ -224,21 +224,21 @@ TEST_F(AssetServiceTest, OpensBundlesWithoutAssetsAndLoadsScenes) {
   Scenes::Add("Cave", [] {});
   service.GetNode().KeepAcrossScenes();
   Load(1);
-  Frame(0);
+  RunFrame(0);
   service.loadLevel(icons, "Cave");
   service.RequestUnloadMarlUnusedAsset();  // does nothing while a scene is being loaded
   EXPECT_FALSE(service.AssetUnloading());
-  Finish();
+  FinishLoading();
   EXPECT_EQ(Scenes::Current(), "Cave");
-  EXPECT_EQ(heard.size(), 1u);
+  EXPECT_EQ(received.size(), 1u);
   EXPECT_FALSE(IsOpen(icons));
   Load(2);
-  Frame(0);
+  RunFrame(0);
   service.RequestUnloadMarlUnusedAsset();
   EXPECT_TRUE(service.AssetUnloading());
-  Finish();
+  FinishLoading();
   EXPECT_FALSE(service.AssetUnloading());
-  EXPECT_EQ(heard.size(), 2u);
+  EXPECT_EQ(received.size(), 2u);
 }
 
 TEST_F(AssetServiceTest, AddsObjectsAndScenesToTheCurrentScene) {
@@ -246,11 +246,11 @@ TEST_F(AssetServiceTest, AddsObjectsAndScenesToTheCurrentScene) {
   Assets::AddTemplate("Prefab/Lamp", [](Node&) {});
   service.Run(service.Load(icons, "Prefab/Lamp"));
   service.Run(service.Load(icons, "Missing"));
-  Finish();
+  FinishLoading();
   EXPECT_TRUE(Node::Find("Lamp(Clone)"));
   for (const bool asynchronous : {true, false}) {
     service.Run(service.LoadLevel(icons, "Cave", true, asynchronous));
-    Finish();
+    FinishLoading();
     ASSERT_TRUE(Node::Find("Bat") && Node::Find("Lamp(Clone)"));
     EXPECT_FALSE(IsOpen(icons) || IsOpen("shader_ui"));
     Node::Find("Bat")->Destroy();

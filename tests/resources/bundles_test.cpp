@@ -24,11 +24,11 @@ class BundlesTest : public EngineTest {
     packed.Write("images_itemicon", "Sprite sword_01\nTexture sword_01\nSprite shield\n");
     packed.Write("shader_ui", "Material ui\n");
     packed.Write("shader_common", "Material common\n");
-    packed.Open("Bundle images_itemicon shader_ui\nBundle shader_ui shader_common\n");
+    packed.UseManifest("Bundle images_itemicon shader_ui\nBundle shader_ui shader_common\n");
   }
   static ABManager& Manager() { return *ABManager::Instance(); }
   static bool IsOpen(const std::string& name) { return bool(Manager().GetBundleInfo(name)); }
-  void LoadLater(const std::string& name, int prority = 0) {
+  void LoadAsync(const std::string& name, int prority = 0) {
     const auto onLoaded = [this, name](const auto& bundle) {
       loaded.push_back(name);
       EXPECT_EQ(bundle, Manager().GetBundleInfo(name));
@@ -70,42 +70,42 @@ TEST_F(BundlesTest, ClosesABundleFiveSecondsAfterItsLastUse) {
     Manager().UnloadUnusedBundle();
     Manager().UnloadUnusedBundle();  // the bundles that the closed ones needed
   };
-  Frame(10);
+  RunFrame(10);
   auto sword = ResourceManager::Load<Sprite>("Images/ItemIcon/sword_01");
-  Frame(6);
+  RunFrame(6);
   unload();
   EXPECT_TRUE(IsOpen("images_itemicon") && IsOpen("shader_common"));  // the sword is still in use
   ResourceManager::Load<Sprite>("Images/ItemIcon/shield");
   sword = nullptr;
-  Frame(4.9);
+  RunFrame(4.9);
   unload();
   EXPECT_TRUE(IsOpen("images_itemicon"));
-  Frame(0.2);
+  RunFrame(0.2);
   unload();
   EXPECT_FALSE(IsOpen("images_itemicon") || IsOpen("shader_ui") || IsOpen("shader_common"));
   EXPECT_TRUE(ResourceManager::Load<Sprite>("Images/ItemIcon/sword_01"));
 }
 
 TEST_F(BundlesTest, OpensNeededBundlesFirstOverSeveralFrames) {
-  LoadLater("images_itemicon");
-  LoadLater("shader_common");
-  LoadLater("images_itemicon");
-  Frame(0);
+  LoadAsync("images_itemicon");
+  LoadAsync("shader_common");
+  LoadAsync("images_itemicon");
+  RunFrame(0);
   EXPECT_THAT(loaded, IsEmpty());
-  for (int i = 0; i < 5; ++i) Frame(0);
+  for (int i = 0; i < 5; ++i) RunFrame(0);
   EXPECT_THAT(loaded, ElementsAre("shader_common", "images_itemicon", "images_itemicon"));
   EXPECT_EQ(Manager().GetBundleInfo("shader_common")->refCount, 2);
-  LoadLater("images_itemicon");
-  Frame(0);
+  LoadAsync("images_itemicon");
+  RunFrame(0);
   EXPECT_EQ(loaded.size(), 4u);
 }
 
 TEST_F(BundlesTest, OpensBundlesWithAHigherPriorityFirst) {
   packed.Write("sound_a", "AudioClip a\n");
-  LoadLater("sound_a");
-  LoadLater("shader_common");
-  LoadLater("images_itemicon", 1);  // the bundles that it needs get the same priority
-  for (int i = 0; i < 5; ++i) Frame(0);
+  LoadAsync("sound_a");
+  LoadAsync("shader_common");
+  LoadAsync("images_itemicon", 1);  // the bundles that it needs get the same priority
+  for (int i = 0; i < 5; ++i) RunFrame(0);
   EXPECT_THAT(loaded, ElementsAre("shader_common", "sound_a", "images_itemicon"));
 }
 
@@ -113,17 +113,17 @@ TEST_F(BundlesTest, CompletesARequestOnceWhenTheBundleIsUsedOrClosedMeanwhile) {
   for (int frames = 0; frames < 4; ++frames) {
     SCOPED_TRACE(frames);
     loaded.clear();
-    LoadLater("images_itemicon");
-    for (int i = 0; i < frames; ++i) Frame(0);
+    LoadAsync("images_itemicon");
+    for (int i = 0; i < frames; ++i) RunFrame(0);
     EXPECT_TRUE(ResourceManager::Load<Sprite>("Images/ItemIcon/shield"));
-    for (int i = 0; i < 5; ++i) Frame(0);
+    for (int i = 0; i < 5; ++i) RunFrame(0);
     EXPECT_EQ(loaded.size(), 1u);
 
     Manager().RemoveAll();
-    LoadLater("images_itemicon");
-    for (int i = 0; i < frames; ++i) Frame(0);
+    LoadAsync("images_itemicon");
+    for (int i = 0; i < frames; ++i) RunFrame(0);
     Manager().RemoveAll();
-    for (int i = 0; i < 6; ++i) Frame(0);
+    for (int i = 0; i < 6; ++i) RunFrame(0);
     EXPECT_EQ(loaded.size(), 2u);
     EXPECT_TRUE(IsOpen("images_itemicon") && IsOpen("shader_common"));
     EXPECT_TRUE(ResourceManager::Load<Sprite>("Images/ItemIcon/shield"));
@@ -135,7 +135,7 @@ TEST_F(BundlesTest, OpensABundleAgainThatWasClosedBeforeItsCallbacks) {
   const auto need = [] { ResourceManager::Load<Sprite>("Images/ItemIcon/shield"); };
   const struct {
     const char* name;
-    std::function<void()> closes;
+    std::function<void()> close;
   } cases[] = {
       {"a needed bundle", [] { Manager().RemoveBundle("shader_common"); }},
       {"itself", [&] { need(), Manager().RemoveBundle("images_itemicon"); }},
@@ -145,11 +145,11 @@ TEST_F(BundlesTest, OpensABundleAgainThatWasClosedBeforeItsCallbacks) {
     for (int frames = 0; frames < 5; ++frames) {
       SCOPED_TRACE(std::string(one.name) + " after frames: " + std::to_string(frames));
       loaded.clear();
-      LoadLater("images_itemicon");
-      for (int i = 0; i < frames; ++i) Frame(0);
+      LoadAsync("images_itemicon");
+      for (int i = 0; i < frames; ++i) RunFrame(0);
       const bool isOver = !loaded.empty();
-      one.closes();
-      for (int i = 0; i < 6; ++i) Frame(0);
+      one.close();
+      for (int i = 0; i < 6; ++i) RunFrame(0);
       EXPECT_EQ(loaded.size(), 1u);
       if (!isOver) {
         EXPECT_TRUE(Manager().GetBundleInfo("images_itemicon")->Load<Sprite>("shield"));
@@ -166,7 +166,7 @@ TEST_F(BundlesTest, OpensABundleAgainThatWasClosedBeforeItsCallbacks) {
       Manager().RemoveBundle("images_itemicon");
     });
   }
-  for (int i = 0; i < 9; ++i) Frame(0);
+  for (int i = 0; i < 9; ++i) RunFrame(0);
   EXPECT_EQ(taken.size(), 2u);
   EXPECT_THAT(taken, testing::Each(testing::IsTrue()));
 }
@@ -176,11 +176,11 @@ TEST_F(BundlesTest, OpensAndReportsBundlesThatNeedEachOther) {
   packed.Write("atlas_b", "Sprite b\n");
   packed.Write("atlas_c", "Sprite c\n");
   ErrorLog log;
-  packed.Open("Bundle atlas_a atlas_b\nBundle atlas_b atlas_c\nBundle atlas_c atlas_a\n");
+  packed.UseManifest("Bundle atlas_a atlas_b\nBundle atlas_b atlas_c\nBundle atlas_c atlas_a\n");
   EXPECT_THAT(log.Take(), ElementsAre(HasSubstr("atlas_a atlas_b atlas_c")));
-  LoadLater("atlas_b");
-  LoadLater("atlas_a");
-  for (int i = 0; i < 8; ++i) Frame(0);
+  LoadAsync("atlas_b");
+  LoadAsync("atlas_a");
+  for (int i = 0; i < 8; ++i) RunFrame(0);
   EXPECT_EQ(loaded.size(), 2u);
   EXPECT_TRUE(ResourceManager::Load<Sprite>("Atlas/c"));
   Manager().RemoveAll();
@@ -191,14 +191,14 @@ TEST_F(BundlesTest, OpensAndReportsBundlesThatNeedEachOther) {
 
 TEST_F(LobbyTest, ShowsTheBagWithoutPicturesWhenTheirBundlesAreMissing) {
   const PackedBundles packed;
-  packed.Open("");
+  packed.UseManifest("");
   const auto bread = server.Account(77).bag[1] = Make<TBagSlot>();
   bread->usIndex = 1;
   bread->iItemID = 30101;
   bread->iItemCount = 7;
   BackPack_Module::GetModule().SendPropAllDataReq();
   App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
-  for (int i = 0; i < 9; ++i) Frame();
+  for (int i = 0; i < 9; ++i) RunFrame();
   EXPECT_THAT(hand.ReadScreen(), testing::Contains("7"));
   EXPECT_FALSE(ResourceManager::Load<Sprite>("Images/ItemIcon/icon_coin"));
 }

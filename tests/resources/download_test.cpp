@@ -21,8 +21,8 @@ using testing::Not;
 namespace {
 
 constexpr const char *badRequest = "网络请求异常，请重试！", *badServer = "发现服务器错误，请重试！",
-                     *unknown = "网络未知异常，请重试！", *oftenFailed = "网络多次异常，请重试！",
-                     *otherAnswer = "网络响应异常，请重试！";
+                     *unknownError = "网络未知异常，请重试！", *tooManyErrors = "网络多次异常，请重试！",
+                     *badReply = "网络响应异常，请重试！";
 
 class DownloadTest : public LobbyTest {
  protected:
@@ -36,63 +36,64 @@ class DownloadTest : public LobbyTest {
 
   // Downloads the file. Returns "done", or the text of the failure.
   std::string Download() {
-    Begin();
-    while (ends.empty()) Wait();
-    for (int late = 0; late < 3; ++late) Wait();
-    EXPECT_EQ(ends.size(), 1u);
-    return std::exchange(ends, {}).front();
+    StartDownload();
+    while (results.empty()) SleepAndRunFrame();
+    for (int late = 0; late < 3; ++late) SleepAndRunFrame();
+    EXPECT_EQ(results.size(), 1u);
+    return std::exchange(results, {}).front();
   }
-  void Begin() {
+  void StartDownload() {
     service = Make<HttpDownloadService>();
     service->startDownloadService(
-        order, {.notifyDownloadStart = [this](int downloaded, int, const std::string&) { startedWith = downloaded; },
-                .notifyDownloadProgress = [this](int downloaded, int, int) { reported = downloaded; },
-                .notifyDownloadEnd = [this](int, int, const std::string&) { ends.push_back("done"); },
-                .notifyDownloadFailed = [this](const std::string& why) { ends.push_back(why); }});
+        order,
+        {.notifyDownloadStart = [this](int downloaded, int, const std::string&) { startedWithBytes = downloaded; },
+         .notifyDownloadProgress = [this](int downloaded, int, int) { reportedBytes = downloaded; },
+         .notifyDownloadEnd = [this](int, int, const std::string&) { results.push_back("done"); },
+         .notifyDownloadFailed = [this](const std::string& why) { results.push_back(why); }});
   }
-  void Wait() {
-    RestAWhile();
-    Frame(0.05);
+  void SleepAndRunFrame() {
+    SleepBriefly();
+    RunFrame(0.05);
   }
   // Leaves the files of an incomplete download, as if the client had been killed: 300 000 bytes have arrived.
-  void LeaveAHalf() {
+  void LeaveHalfDownload() {
     web.Put("/file", {{.bytes = file, .closesAfterBytes = 300'000}, {.neverReplies = true}});
     const int known = std::exchange(order.totalSize, int(file.size()));
     order.max_thread_count = 1;
-    reported = 0;
-    Begin();
-    while (reported < 300'000) Wait();
+    reportedBytes = 0;
+    StartDownload();
+    while (reportedBytes < 300'000) SleepAndRunFrame();
     service = nullptr;
     order.totalSize = known;
     web.TakeRequests();
     web.Put("/file", {{.bytes = file}});
   }
-  void Poke(std::streamoff place, int number) {  // changes a number in the stored table
+  void PatchTable(std::streamoff place, int number) {  // changes a number in the stored table
     std::fstream table(target + ".ccfg", std::ios::in | std::ios::out | std::ios::binary);
     table.seekp(place);
     table.write(reinterpret_cast<const char*>(&number), 4);
   }
-  std::string Target() const { return FileUtils::getDataFromFile(target).value_or("none"); }
-  bool IsAnythingLeft() const { return FileUtils::Exists(target + ".ccfg") || FileUtils::Exists(target + ".ctmp"); }
+  std::string ReadTarget() const { return FileUtils::getDataFromFile(target).value_or("none"); }
+  bool HasTemporaryFiles() const { return FileUtils::Exists(target + ".ccfg") || FileUtils::Exists(target + ".ctmp"); }
 
   WebServer web;
   std::string file = std::string(1'300'000, '\0');  // three fragments
   const std::string folder = Folders::persistent + "/download", target = folder + "/file";
   DownloadRequest order{.destPath = target};
   Ref<HttpDownloadService> service;
-  std::vector<std::string> ends;
-  int startedWith = -1, reported = 0;
+  std::vector<std::string> results;
+  int startedWithBytes = -1, reportedBytes = 0;
 };
 
 }  // namespace
 
 TEST_F(DownloadTest, EndsWithTheCompleteFileOrOneFailure) {
-  using Answers = std::deque<WebServer::PreparedReply>;
+  using Replies = std::deque<WebServer::PreparedReply>;
   const std::string circle = "Location: /file\r\n", elsewhere = "Location: /other\r\n";
   const struct {
     const char* name;
-    Answers answers;
-    const char* end;
+    Replies replies;
+    const char* result;
   } cases[] = {
       {"ranges", {{.bytes = file}}, "done"},
       {"no ranges", {{.bytes = file, .supportsRanges = false}}, "done"},
@@ -104,19 +105,19 @@ TEST_F(DownloadTest, EndsWithTheCompleteFileOrOneFailure) {
       {"plain text", {{.bytes = file, .type = "text/plain"}}, "done"},
       {"lies elsewhere", {{.status = 302, .extraHeaders = elsewhere}}, "done"},
       {"has moved for good", {{.status = 308, .extraHeaders = elsewhere}}, "done"},
-      {"another range", {{.bytes = file, .rangeShift = 7}}, oftenFailed},
-      {"never a word", {{.neverReplies = true}}, oftenFailed},
+      {"another range", {{.bytes = file, .rangeShift = 7}}, tooManyErrors},
+      {"never a word", {{.neverReplies = true}}, tooManyErrors},
       {"missing", {{.status = 404}}, badRequest},
       {"broken", {{.status = 500}}, badServer},
-      {"in a circle", {{.status = 302, .extraHeaders = circle}}, unknown},
-      {"leads nowhere", {{.status = 302}}, unknown},
-      {"not modified", {{.status = 304, .extraHeaders = elsewhere}}, unknown},
-      {"opens a file of ours", {{.status = 302, .extraHeaders = "Location: file:///etc/hostname\r\n"}}, oftenFailed},
+      {"in a circle", {{.status = 302, .extraHeaders = circle}}, unknownError},
+      {"leads nowhere", {{.status = 302}}, unknownError},
+      {"not modified", {{.status = 304, .extraHeaders = elsewhere}}, unknownError},
+      {"opens a file of ours", {{.status = 302, .extraHeaders = "Location: file:///etc/hostname\r\n"}}, tooManyErrors},
       {"a login page",
        {{.bytes = file, .type = "text/html; charset=utf-8"}},
        "网络异常，可能是弹出了页面需要您登录认证，建议您打开浏览器检查状态。"},
-      {"too short", {{.bytes = file.substr(1)}}, otherAnswer},
-      {"other bytes", {{.bytes = std::string(file.size(), 'x')}}, otherAnswer},
+      {"too short", {{.bytes = file.substr(1)}}, badReply},
+      {"other bytes", {{.bytes = std::string(file.size(), 'x')}}, badReply},
   };
   web.Put("/other", {{.bytes = file}});
   order.verifyCRC = Crc32(file);
@@ -124,41 +125,41 @@ TEST_F(DownloadTest, EndsWithTheCompleteFileOrOneFailure) {
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
     FileUtils::SaveFile(target, "the old one");
-    web.Put("/file", one.answers);
+    web.Put("/file", one.replies);
     const auto patience = HttpStream::dataTimeout;
-    if (one.answers.front().neverReplies) HttpStream::dataTimeout = std::chrono::milliseconds(100);
+    if (one.replies.front().neverReplies) HttpStream::dataTimeout = std::chrono::milliseconds(100);
     const std::string end = Download();
     HttpStream::dataTimeout = patience;
-    EXPECT_EQ(end, one.end);
-    EXPECT_TRUE(Target() == (end == "done" ? file : "the old one"));
+    EXPECT_EQ(end, one.result);
+    EXPECT_TRUE(ReadTarget() == (end == "done" ? file : "the old one"));
     web.Put("/file", {{.bytes = file}});  // the next download succeeds, whatever files the first one has left
     EXPECT_EQ(Download(), "done");
-    EXPECT_TRUE(Target() == file);
-    EXPECT_FALSE(IsAnythingLeft());
+    EXPECT_TRUE(ReadTarget() == file);
+    EXPECT_FALSE(HasTemporaryFiles());
   }
 }
 
 TEST_F(DownloadTest, GoesOnWhereAnEarlierDownloadStopped) {
-  LeaveAHalf();
+  LeaveHalfDownload();
   EXPECT_EQ(Download(), "done");
-  EXPECT_EQ(startedWith, 300'000);
+  EXPECT_EQ(startedWithBytes, 300'000);
   EXPECT_THAT(web.TakeRequests(), AllOf(Contains("/file 300000-524287"), Contains("/file 1048576-1299999"),
                                         Not(Contains("/file 0-524287"))));
-  EXPECT_TRUE(Target() == file);
+  EXPECT_TRUE(ReadTarget() == file);
 }
 
 TEST_F(DownloadTest, StartsAnewWhenTheStoredFilesAreDamagedOrOutdated) {
   constexpr std::streamoff count = 8, size = 16, start = 20, downloaded = 28;
   const struct {
     const char* name;
-    std::function<void()> spoil;
+    std::function<void()> damage;
   } cases[] = {
-      {"no fragments", [&] { Poke(count, 0); }},
-      {"too many", [&] { Poke(count, 1 << 30); }},
-      {"more than there is", [&] { Poke(downloaded, 600'000); }},
-      {"less than nothing", [&] { Poke(downloaded, -5); }},
-      {"a gap", [&] { Poke(start, 7); }},
-      {"another length", [&] { Poke(size, 524'289); }},
+      {"no fragments", [&] { PatchTable(count, 0); }},
+      {"too many", [&] { PatchTable(count, 1 << 30); }},
+      {"more than there is", [&] { PatchTable(downloaded, 600'000); }},
+      {"less than nothing", [&] { PatchTable(downloaded, -5); }},
+      {"a gap", [&] { PatchTable(start, 7); }},
+      {"another length", [&] { PatchTable(size, 524'289); }},
       {"half a table", [&] { std::filesystem::resize_file(target + ".ccfg", 40); }},
       {"a longer file", [&] { std::filesystem::resize_file(target + ".ctmp", 2'000'000); }},
       {"no file", [&] { std::filesystem::remove(target + ".ctmp"); }},
@@ -170,22 +171,22 @@ TEST_F(DownloadTest, StartsAnewWhenTheStoredFilesAreDamagedOrOutdated) {
     SCOPED_TRACE(one.name);
     order.verifyCRC = 0;
     order.totalSize = -1;
-    LeaveAHalf();
-    one.spoil();
+    LeaveHalfDownload();
+    one.damage();
     EXPECT_EQ(Download(), "done");
-    EXPECT_EQ(startedWith, 0);
-    EXPECT_TRUE(Target() == file);
-    EXPECT_FALSE(IsAnythingLeft());
+    EXPECT_EQ(startedWithBytes, 0);
+    EXPECT_TRUE(ReadTarget() == file);
+    EXPECT_FALSE(HasTemporaryFiles());
   }
   // If the server has another file by now, the first download fails because of it, and the next one starts anew.
   order.verifyCRC = 0;
   order.totalSize = -1;
-  LeaveAHalf();
+  LeaveHalfDownload();
   file.resize(200'000);
   web.Put("/file", {{.bytes = file}});
   EXPECT_EQ(Download(), badRequest);
   EXPECT_EQ(Download(), "done");
-  EXPECT_TRUE(Target() == file);
+  EXPECT_TRUE(ReadTarget() == file);
 }
 
 TEST_F(DownloadTest, TellsThePlayerHowMuchSpaceIsMissing) {
@@ -199,11 +200,11 @@ TEST_F(DownloadTest, TellsThePlayerHowMuchSpaceIsMissing) {
 }
 
 TEST_F(DownloadTest, ReportsADiskThatFillsUpDuringTheDownload) {
-  struct Hears : ExceptionListener {
-    std::vector<std::string> heard;
-    void notifyDownloadError(const std::string& des) override { heard.push_back(des); }
-    void notifyWebAuth(const std::string& des) override { heard.push_back(des); }
-    void notifyMemoryFull(const std::string& des, int64_t) override { heard.push_back(des); }
+  struct ErrorListener : ExceptionListener {
+    std::vector<std::string> errors;
+    void notifyDownloadError(const std::string& des) override { errors.push_back(des); }
+    void notifyWebAuth(const std::string& des) override { errors.push_back(des); }
+    void notifyMemoryFull(const std::string& des, int64_t) override { errors.push_back(des); }
     void notifyFlagmentEnd() override {}
     void notifyFileChanged() override {}
   } hears;
@@ -213,23 +214,23 @@ TEST_F(DownloadTest, ReportsADiskThatFillsUpDuringTheDownload) {
   flagments.Divide(int(file.size()), int(file.size()));
   HttpDownloader downloader(&hears, flagments.Exit);
   EXPECT_FALSE(downloader.startDownloadFile(order.fileURL, "/dev/full", *flagments.fetchNextFlagment(), flagments));
-  EXPECT_THAT(hears.heard, ElementsAre("存储空间不足,请清理2M以上，然后重试！"));
+  EXPECT_THAT(hears.errors, ElementsAre("存储空间不足,请清理2M以上，然后重试！"));
 }
 
 TEST_F(DownloadTest, WaitsForAnotherDownloadWithTheSameTarget) {
   web.Put("/file", {{.bytes = file, .holdsBody = true}});
   order.totalSize = int(file.size());
   order.max_thread_count = 1;
-  Begin();
+  StartDownload();
   const auto first = service;
-  while (web.TakeRequests().empty()) Wait();
-  Begin();
-  for (int i = 0; i < 20; ++i) Wait();
+  while (web.TakeRequests().empty()) SleepAndRunFrame();
+  StartDownload();
+  for (int i = 0; i < 20; ++i) SleepAndRunFrame();
   EXPECT_THAT(web.TakeRequests(), IsEmpty());
   web.ReleaseBodies();
-  while (ends.size() < 2) Wait();
-  EXPECT_THAT(ends, ElementsAre("done", "done"));
-  EXPECT_TRUE(Target() == file);
+  while (results.size() < 2) SleepAndRunFrame();
+  EXPECT_THAT(results, ElementsAre("done", "done"));
+  EXPECT_TRUE(ReadTarget() == file);
 }
 
 TEST_F(DownloadTest, UsesAProxyWhenForcedOrAfterThreeRestarts) {
@@ -238,12 +239,12 @@ TEST_F(DownloadTest, UsesAProxyWhenForcedOrAfterThreeRestarts) {
   web.Put("/proxy/" + host + "/file", {{.bytes = file}});
   const auto again = [&](bool forceChangeProxy) {
     service->restartDownloadService(forceChangeProxy);
-    while (ends.empty()) Wait();
-    return std::exchange(ends, {}).front();
+    while (results.empty()) SleepAndRunFrame();
+    return std::exchange(results, {}).front();
   };
   EXPECT_EQ(Download(), badRequest);
   EXPECT_EQ(again(true), "done");
-  EXPECT_TRUE(Target() == file);
+  EXPECT_TRUE(ReadTarget() == file);
 
   // Without force, the third restart in a row uses the proxy. A fragment that was completed starts the count anew.
   order.max_thread_count = 1;
@@ -259,13 +260,13 @@ TEST_F(DownloadTest, UsesAProxyWhenForcedOrAfterThreeRestarts) {
 
 TEST_F(DownloadTest, EndsAtOnceAndWithoutACallbackWhenItsObjectIsDeleted) {
   web.Put("/file", {{.neverReplies = true}});
-  Begin();
-  while (web.TakeRequests().empty()) Wait();
+  StartDownload();
+  while (web.TakeRequests().empty()) SleepAndRunFrame();
   const auto before = std::chrono::steady_clock::now();
   service = nullptr;
   EXPECT_LT(std::chrono::steady_clock::now() - before, HttpStream::dataTimeout / 2);
-  for (int late = 0; late < 3; ++late) Wait();
-  EXPECT_THAT(ends, IsEmpty());
+  for (int late = 0; late < 3; ++late) SleepAndRunFrame();
+  EXPECT_THAT(results, IsEmpty());
 }
 
 TEST(FragmentTable, HasLargerFragmentsForLargerFiles) {

@@ -27,7 +27,7 @@ TEST_F(EngineTest, LoadsPicturesAtOnceOrInALaterFrame) {
   ResourceManager::LoadAnsyc<Sprite>("Images/ItemIcon/7", [&](Ref<Sprite> sprite) { later = sprite; });
   ResourceManager::LoadAnsyc<Sprite>("Map/Cfg/x", [](Ref<Sprite>) { ADD_FAILURE() << "not from a bundle"; });
   EXPECT_FALSE(later);
-  Frame(0);
+  RunFrame(0);
   EXPECT_EQ(later, icon);
   EXPECT_FALSE(ResourceManager::Load<Sprite>("Map/Cfg/x"));
 }

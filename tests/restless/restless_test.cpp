@@ -35,10 +35,10 @@ namespace {
 
 class RestlessPlayer {
  public:
-  explicit RestlessPlayer(int number) : random(unsigned(number)), player(server.port, 0, [this] { Settle(); }) {
+  explicit RestlessPlayer(int number) : random(unsigned(number)), player(server.port, 0, [this] { PollServer(); }) {
     RegisterFeatures(server);
-    server.quirks = AnyManners(random);
-    server.OnPlayerEnter([this](LobbyAccount& account) { Welcome(account); });
+    server.quirks = RandomQuirks(random);
+    server.OnPlayerEnter([this](LobbyAccount& account) { PrepareAccount(account); });
     SaveLocalData::DeleteKey("dorn_vok_account_number");  // the account of the player before
     LocalRandom::Seed(uint64_t(number));
     errors.clear();  // also those from the end of the player before
@@ -47,9 +47,9 @@ class RestlessPlayer {
     };
     FrameSyncMgr::pilot = [this](PlayerInput& input) {
       pilot.UpdateStats();
-      if (fights) pilot.Play(input);
+      if (fightsMonsters) pilot.Play(input);
     };
-    while (!IsOpen(WindowID_Login)) Frame();
+    while (!IsOpen(WindowID_Login)) RunFrame();
   }
   ~RestlessPlayer() {
     FrameSyncMgr::pilot = {};
@@ -57,37 +57,37 @@ class RestlessPlayer {
   }
 
   void Play(int steps) {
-    fights = Draw(2);
+    fightsMonsters = RandomBelow(2);
     for (; steps > 0; --steps) {
-      if (Draw(40) == 0) goodDay ? HaveBadDay() : HaveGoodDay();
-      Act(&RestlessPlayer::DoAnything);
+      if (RandomBelow(40) == 0) isServerFine ? CauseServerFault() : EndServerFaults();
+      TryAction(&RestlessPlayer::DoRandomAction);
     }
   }
-  bool FindsHome() {
-    HaveGoodDay();
-    fights = true;
+  bool ReturnHome() {
+    EndServerFaults();
+    fightsMonsters = true;
     for (int steps = 0; steps < 1500; ++steps) {
       if (IsHome()) return true;
-      Act(&RestlessPlayer::GoHome);
+      TryAction(&RestlessPlayer::TryToGoHome);
     }
     return false;
   }
   double Minutes() const { return double(player.clock.MonotonicNs()) / 60e9; }  // since the player began
-  std::string Surroundings() const {
-    std::string all = Format("after {0}, he reads", last);
+  std::string DescribeScreen() const {
+    std::string all = Format("after {0}, he reads", lastAction);
     for (const std::string& text : hand.ReadScreen()) all += " " + text;
     return all;
   }
 
  private:
-  int Draw(int below) { return int(random() % unsigned(below)); }
+  int RandomBelow(int below) { return int(random() % unsigned(below)); }
   template <class Things>
-  auto& Any(Things& things) {
+  auto& RandomElement(Things& things) {
     if (std::empty(things)) throw Failure("nothing of the kind");
-    return *std::next(std::begin(things), Draw(int(std::size(things))));
+    return *std::next(std::begin(things), RandomBelow(int(std::size(things))));
   }
   template <class... Kinds>
-  std::vector<Weak<Node>> Seen() {
+  std::vector<Weak<Node>> FindVisible() {
     std::vector<Weak<Node>> seen;
     for (const auto& root : Node::Roots()) {
       const auto take = [&](const auto& things) {
@@ -101,31 +101,31 @@ class RestlessPlayer {
 
   // --- time
 
-  void Settle() {
+  void PollServer() {
     if (!isSlow || !NetWorkMgr::IsConnected() || ++frames % 20 == 0) server.PollUntilIdle();
   }
-  void Frame(double seconds = 0.033) { player.Frame(seconds); }
-  void Wait(int frames) {
-    for (; frames > 0; --frames) Frame();
+  void RunFrame(double seconds = 0.033) { player.RunFrame(seconds); }
+  void RunFrames(int frames) {
+    for (; frames > 0; --frames) RunFrame();
   }
 
   // --- actions
 
-  void Act(void (RestlessPlayer::*act)()) {
+  void TryAction(void (RestlessPlayer::*act)()) {
     try {
       (this->*act)();
     } catch (const Failure&) {  // there is no such thing, or a window covers it
       Input::PointerUp();
       Input::axes.clear();
-      Frame();
+      RunFrame();
     }
-    for (const std::string& failure : TakeFailures()) Tell(failure);
+    for (const std::string& failure : TakeFailures()) ReportFault(failure);
     for (const std::string& error : std::exchange(errors, {})) {
-      if (!IsExpected(error)) Tell(error);
+      if (!IsExpected(error)) ReportFault(error);
     }
   }
-  void Tell(const std::string& fault) {
-    if (told.insert(fault).second) ADD_FAILURE() << fault << "\nafter " << last;
+  void ReportFault(const std::string& fault) {
+    if (reportedFaults.insert(fault).second) ADD_FAILURE() << fault << "\nafter " << lastAction;
   }
   // Errors that the client logs because of the server's faults, in a new player's first battle, and when a boss changes
   // its phase.
@@ -135,35 +135,36 @@ class RestlessPlayer {
     return std::ranges::any_of(beginnings, [&](std::string_view begin) { return error.starts_with(begin); });
   }
 
-  void DoAnything() {
+  void DoRandomAction() {
     static constexpr struct {
-      int often;
+      int weight;
       void (RestlessPlayer::*act)();
-    } habits[] = {{41, &RestlessPlayer::Press}, {15, &RestlessPlayer::PressText}, {5, &RestlessPlayer::Type},
-                  {7, &RestlessPlayer::Drag},   {5, &RestlessPlayer::Walk},       {15, &RestlessPlayer::UseSomething},
-                  {9, &RestlessPlayer::Rest},   {3, &RestlessPlayer::FallAsleep}};
-    if (IsOpen(WindowID_Login) && Draw(4) == 0) return SignIn();
-    int choice = Draw(100);
+    } habits[] = {{41, &RestlessPlayer::Press},         {15, &RestlessPlayer::PressText},
+                  {5, &RestlessPlayer::Type},           {7, &RestlessPlayer::Drag},
+                  {5, &RestlessPlayer::Walk},           {15, &RestlessPlayer::UseSomething},
+                  {9, &RestlessPlayer::WaitSomeFrames}, {3, &RestlessPlayer::WaitSomeSeconds}};
+    if (IsOpen(WindowID_Login) && RandomBelow(4) == 0) return LogIn();
+    int choice = RandomBelow(100);
     for (const auto& habit : habits) {
-      if ((choice -= habit.often) < 0) return (this->*habit.act)();
+      if ((choice -= habit.weight) < 0) return (this->*habit.act)();
     }
   }
   void Press() {
-    auto things = Seen<Button, CButtonVok, Toggle, SkillBtn, BackPack_Item>();
+    auto things = FindVisible<Button, CButtonVok, Toggle, SkillBtn, BackPack_Item>();
     for (int looks = 0; looks < 12; ++looks) {
-      Node& thing = *Any(things);
+      Node& thing = *RandomElement(things);
       if (Input::IsCovered(thing, {})) continue;
-      Note("pressing", thing);
-      if (Draw(10) == 0) return Draw(2) ? hand.Hold(thing, Draw(40)) : PressTwice(thing);
-      return PressOnAndOn(thing);
+      SetLastAction("pressing", thing);
+      if (RandomBelow(10) == 0) return RandomBelow(2) ? hand.Hold(thing, RandomBelow(40)) : PressTwice(thing);
+      return PressRepeatedly(thing);
     }
   }
-  void PressOnAndOn(Node& thing) {  // again, as an impatient player does
+  void PressRepeatedly(Node& thing) {  // again, as an impatient player does
     const Weak<Node> same(&thing);
     hand.Press(thing);
     for (const int frames : {9, 21}) {
-      if (Draw(4) != 0) return;
-      Wait(frames);
+      if (RandomBelow(4) != 0) return;
+      RunFrames(frames);
       if (!same || !same->IsActive() || Input::IsCovered(*same, {})) return;
       hand.Press(*same);
     }
@@ -171,69 +172,69 @@ class RestlessPlayer {
   void PressTwice(Node& thing) {  // within one frame
     const Weak<Node> same(&thing);
     for (int i = 0; i < 2 && same; ++i) Input::PointerDown(*same), Input::PointerUp();
-    Wait(4);
+    RunFrames(4);
   }
   void PressText() {
     const auto texts = hand.ReadScreen();
-    last = "pressing " + Any(texts);
-    hand.Press(last.substr(9));
+    lastAction = "pressing " + RandomElement(texts);
+    hand.Press(lastAction.substr(9));
   }
   void Type() {
     static const std::string odd[] = {"",     "0",      "-1",       "2147483647",         "99999999999999",
                                       "<b>x", "{0}{9}", "晨风",     "player_1",           "' OR 1",
                                       "\n",   "&help",  "😀😀😀😀😀😀😀😀", std::string(300, 'x')};
-    auto fields = Seen<InputField>();
-    const Weak<Node> field = Any(fields);
-    const std::string& text = Any(odd);
-    Note("typing " + text.substr(0, 20) + " into", *field);
+    auto fields = FindVisible<InputField>();
+    const Weak<Node> field = RandomElement(fields);
+    const std::string& text = RandomElement(odd);
+    SetLastAction("typing " + text.substr(0, 20) + " into", *field);
     hand.Press(*field);
     InputField& typed = field->Require<InputField>();
     if (!typed.IsSelected()) return;
     typed.Set("");
     typed.Insert(text);
-    typed.Deselect(Draw(2));
-    Frame();
+    typed.Deselect(RandomBelow(2));
+    RunFrame();
   }
   void Drag() {
-    auto things = Seen<Image>();
-    const Weak<Node> from = Any(things), to = Any(things);
+    auto things = FindVisible<Image>();
+    const Weak<Node> from = RandomElement(things), to = RandomElement(things);
     if (Input::IsCovered(*from, {})) return;
-    Note("dragging", *from);
+    SetLastAction("dragging", *from);
     hand.PutFinger(*from);
-    const Vector2 by{float(Draw(600) - 300), float(Draw(600) - 300)};
-    hand.MoveFinger(by, Draw(2) ? to.Get() : nullptr);
+    const Vector2 by{float(RandomBelow(600) - 300), float(RandomBelow(600) - 300)};
+    hand.MoveFinger(by, RandomBelow(2) ? to.Get() : nullptr);
     hand.LiftFinger();
   }
   void Walk() {
-    last = "walking";
-    Input::axes = {{"Horizontal", float(Draw(3) - 1)}, {"Vertical", float(Draw(3) - 1)}};
-    Wait(Draw(60));
+    lastAction = "walking";
+    Input::axes = {{"Horizontal", float(RandomBelow(3) - 1)}, {"Vertical", float(RandomBelow(3) - 1)}};
+    RunFrames(RandomBelow(60));
     Input::axes.clear();
     hand.PressContextButton();
   }
   void UseSomething() {
     std::map<std::string, std::vector<Weak<Node>>> kinds;  // by name: otherwise he would mostly choose walls and plots
-    for (const auto& view : Seen<BaseEntityView>()) kinds[view->name].push_back(view);
-    Node& thing = *Any(Any(kinds).second);
-    Note("using", thing);
+    for (const auto& view : FindVisible<BaseEntityView>()) kinds[view->name].push_back(view);
+    Node& thing = *RandomElement(RandomElement(kinds).second);
+    SetLastAction("using", thing);
     hand.Use(thing);
   }
-  void Rest() { Wait(Draw(40)); }
-  void FallAsleep() { player.Pass(Draw(20)); }
-  void SignIn() {
-    const std::string name = "player_" + std::to_string(Draw(3));
-    last = "signing in as " + name;
+  void WaitSomeFrames() { RunFrames(RandomBelow(40)); }
+  void WaitSomeSeconds() { player.RunSeconds(RandomBelow(20)); }
+  void LogIn() {
+    const std::string name = "player_" + std::to_string(RandomBelow(3));
+    lastAction = "signing in as " + name;
     hand.Type("账号", name);
     hand.Type("密码", "password");
-    if (Draw(2)) hand.Press("注册");
-    Wait(5);
+    if (RandomBelow(2)) hand.Press("注册");
+    RunFrames(5);
     hand.Press("登录");
-    Wait(20);
+    RunFrames(20);
   }
-  void Note(const std::string& action, const Node& thing) {
-    last.clear();
-    for (const Node* at = &thing; at; at = at->Parent()) last = "/" + at->name + last;
-    last = action + " " + last;
+  void SetLastAction(const std::string& action, const Node& thing) {
+    lastAction.clear();
+    for (const Node* at = &thing; at; at = at->Parent()) lastAction = "/" + at->name + lastAction;
+    lastAction = action + " " + lastAction;
   }
 
   // --- the way back
@@ -245,33 +246,33 @@ class RestlessPlayer {
     for (const float way : {1.f, -1.f}) {  // the hero can walk to the right or to the left
       const Vector3 from = hero->GetNode().WorldTransform().position;
       Input::axes["Horizontal"] = way;
-      Wait(15);
+      RunFrames(15);
       Input::axes.clear();
-      Frame();
+      RunFrame();
       if (!hero) return false;
       if ((hero->GetNode().WorldTransform().position - from).Length() > 0.3f) return true;
     }
     return false;
   }
-  void GoHome() {
+  void TryToGoHome() {
     static constexpr std::string_view waysOut[] = {"关闭", "返回", "确定",     "取消", "领取",     "继续", "跳过",
                                                    "放弃", "退出", "继续游戏", "稍后", "进入游戏", "随机"};
-    if (Draw(2)) return DoAnything();
-    if (CGameBoot::IsBattleState() && Draw(3) == 0) {
-      last = "going home";
+    if (RandomBelow(2)) return DoRandomAction();
+    if (CGameBoot::IsBattleState() && RandomBelow(3) == 0) {
+      lastAction = "going home";
       if (!IsOpen(WindowID_Pause)) hand.Press("暂停");
       return hand.Press("返回大厅");
     }
     auto texts = hand.ReadScreen();
     std::erase_if(texts, [](const std::string& text) { return std::ranges::find(waysOut, text) == std::end(waysOut); });
-    last = "pressing " + Any(texts);
-    hand.Press(last.substr(9));
+    lastAction = "pressing " + RandomElement(texts);
+    hand.Press(lastAction.substr(9));
   }
 
   // --- the lobby server
 
   // Gives a new account enough of everything, a friend, an application for friendship, and a message.
-  void Welcome(LobbyAccount& account) {
+  void PrepareAccount(LobbyAccount& account) {
     constexpr int64_t someFriend = 1, stranger = 2;
     for (auto& [coin, balance] : account.balances) balance = 10'000;
     for (const TItem& item : CDTMgr::Instance().DT_Item.GetAllItems()) {
@@ -281,17 +282,17 @@ class RestlessPlayer {
     ApplyForFriend(server, stranger, account.uin);
     SendFriendMessage(server, someFriend, account.uin, "<b>{0}");
   }
-  void HaveBadDay() {
+  void CauseServerFault() {
     const auto someRequests = [this](int oneOf, const auto& spoil) {
       for (int id = 1; id < 20'000; ++id) {
         const bool isAnswered =
             ProtobufMsgID::ClientRecordType(E_MSG_ID(id)) && ProtobufMsgID::ServerRecordType(E_MSG_ID(id));
-        if (isAnswered && Draw(oneOf) == 0) spoil(E_MSG_ID(id));
+        if (isAnswered && RandomBelow(oneOf) == 0) spoil(E_MSG_ID(id));
       }
     };
-    goodDay = false;
-    switch (Draw(8)) {
-      case 0: return someRequests(4, [this](E_MSG_ID id) { server.RefuseNext(id, 1 + Draw(60)); });
+    isServerFine = false;
+    switch (RandomBelow(8)) {
+      case 0: return someRequests(4, [this](E_MSG_ID id) { server.RefuseNext(id, 1 + RandomBelow(60)); });
       case 1: return someRequests(6, [this](E_MSG_ID id) { server.DamageNextReply(id); });
       case 2: server.ignoresRequests = true; return;
       case 3: return server.DisconnectAll();
@@ -301,8 +302,8 @@ class RestlessPlayer {
       case 7: server.Push(Login_Module::Uin, E_MSG_ID::E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
     }
   }
-  void HaveGoodDay() {
-    goodDay = true;
+  void EndServerFaults() {
+    isServerFine = true;
     server.ignoresRequests = server.closesNewConnections = isSlow = false;
     server.Open();
   }
@@ -310,13 +311,13 @@ class RestlessPlayer {
   static inline std::vector<std::string> errors;
   std::mt19937 random;
   LobbyServer server;
-  bool goodDay = true, isSlow = false, fights = false;
+  bool isServerFine = true, isSlow = false, fightsMonsters = false;
   int frames = 0;
   LobbyPlayer player;
-  Hand hand{[this] { Frame(); }};
+  Hand hand{[this] { RunFrame(); }};
   Pilot pilot{[](const std::string&) {}};
-  std::string last;  // action, for messages
-  std::set<std::string> told;
+  std::string lastAction;  // action, for messages
+  std::set<std::string> reportedFaults;
 };
 
 TEST(Restless, LeadsBackIntoTheTownAfterRandomInputAndFaults) {
@@ -331,7 +332,7 @@ TEST(Restless, LeadsBackIntoTheTownAfterRandomInputAndFaults) {
     std::size_t bytes = 0;  // in use after the first round. Always 0 under the sanitizers
     for (int round = 0; round < 3 || player.Minutes() < minutes; ++round) {
       player.Play(200);
-      ASSERT_TRUE(player.FindsHome()) << player.Surroundings();
+      ASSERT_TRUE(player.ReturnHome()) << player.DescribeScreen();
       if (round == 0) bytes = mallinfo2().uordblks;
       ASSERT_LE(mallinfo2().uordblks, 2 * bytes) << "something grows without an end";
     }

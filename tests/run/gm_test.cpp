@@ -42,8 +42,8 @@ struct TestBuild {
 struct GmTest : TestBuild, LobbyTest {
   GmTest() : LobbyTest(0) {
     BattleContext::Publish([](BattleContext& run) { run = {}; });
-    TownLogin{}.Run(server, hand, [this] { Frame(); });
-    Pass(3);  // until the town is visible
+    TownLogin{}.Run(server, hand, [this] { RunFrame(); });
+    RunSeconds(3);  // until the town is visible
     hand.Press("GM");
   }
   ~GmTest() override {
@@ -51,19 +51,19 @@ struct GmTest : TestBuild, LobbyTest {
   }
   void EnterBattle() {
     CGameBoot::Instance()->EnterToBattle();
-    while (CGameBoot::Instance()->IsSwitching() || !WorldMgr::Get() || !WorldMgr::Get()->EntHost()) Frame();
-    Pass(2);
+    while (CGameBoot::Instance()->IsSwitching() || !WorldMgr::Get() || !WorldMgr::Get()->EntHost()) RunFrame();
+    RunSeconds(2);
   }
-  void Send(const std::string& command, const std::string& arguments = "") {
+  void SendCommand(const std::string& command, const std::string& arguments = "") {
     hand.Press(command);
     ArgumentField().Set(arguments);
     hand.Press("发送");
-    Frame();
+    RunFrame();
   }
   InputField& ArgumentField() {
     return hand.Find("发送").Parent()->Parent()->Child("input_Param").Require<InputField>();
   }
-  std::vector<std::string> Top(std::size_t count) {  // the first names in the list
+  std::vector<std::string> FirstNames(std::size_t count) {  // the first names in the list
     const Node* item = &hand.Find("一击必杀");
     while (item->name != "一击必杀") item = item->Parent();
     std::vector<std::string> names;
@@ -74,7 +74,7 @@ struct GmTest : TestBuild, LobbyTest {
   static Player& Hero() { return *WorldMgr::Get()->EntHost(); }
 };
 
-std::string Contents(const std::string& folder, const std::string& begin) {
+std::string ReadFileWithPrefix(const std::string& folder, const std::string& begin) {
   for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
     if (!entry.path().filename().string().starts_with(begin)) continue;
     std::ostringstream text;
@@ -87,11 +87,11 @@ std::string Contents(const std::string& folder, const std::string& begin) {
 }  // namespace
 
 TEST_F(GmTest, MovesMatchingCommandsToTheTopWhileTheTesterTypes) {
-  EXPECT_THAT(Top(2), ElementsAre("客户端模拟新增角色", "相机拉近主角"));
+  EXPECT_THAT(FirstNames(2), ElementsAre("客户端模拟新增角色", "相机拉近主角"));
   hand.Type("搜索", "活");
-  EXPECT_THAT(Top(2), ElementsAre("查询活动(输入活动ID)", "GM激活成就"));
+  EXPECT_THAT(FirstNames(2), ElementsAre("查询活动(输入活动ID)", "GM激活成就"));
   hand.Type("活", "活动");
-  EXPECT_THAT(Top(1), ElementsAre("查询活动(输入活动ID)"));
+  EXPECT_THAT(FirstNames(1), ElementsAre("查询活动(输入活动ID)"));
   hand.Press("发送服务器指令");
   EXPECT_EQ(ArgumentField().placeholder, "Code|Value");
   const ScrollRect* list = nullptr;
@@ -104,23 +104,23 @@ TEST_F(GmTest, MovesMatchingCommandsToTheTopWhileTheTesterTypes) {
 TEST_F(GmTest, ChangesTheHeroAndTheMapInABattleWithoutATeam) {
   EnterBattle();
   const FP gold = Hero().BattleData().GetGold();
-  Send("战斗内增加金币", "70");
+  SendCommand("战斗内增加金币", "70");
   EXPECT_EQ(Hero().BattleData().GetGold(), gold + 70);
-  Send("战斗内增加金币", "many");
+  SendCommand("战斗内增加金币", "many");
   EXPECT_EQ(Hero().BattleData().GetGold(), gold + 70);
-  Send("英雄免伤");
+  SendCommand("英雄免伤");
   const int64_t life = Hero().HPValue();
   Hero().BeHit({.num = 1});
   EXPECT_EQ(Hero().HPValue(), life);
-  Send("英雄免伤");
-  Send("跳到x关，组队不可用", "2");
-  Pass(3);
+  SendCommand("英雄免伤");
+  SendCommand("跳到x关，组队不可用", "2");
+  RunSeconds(3);
   EXPECT_EQ(CMapMgr::Get()->CurMapIndex, 2);
   ErrorLog errors;
-  Send("跳到x关，组队不可用", "16");
+  SendCommand("跳到x关，组队不可用", "16");
   EXPECT_THAT(errors.Take(), Contains("关卡所有错误"));
-  Send("自杀");
-  Pass(1);
+  SendCommand("自杀");
+  RunSeconds(1);
   EXPECT_TRUE(!WorldMgr::Get() || !WorldMgr::Get()->EntHost() || Hero().IsDead());
 }
 
@@ -128,14 +128,14 @@ TEST_F(GmTest, SendsCommandsToTheServer) {
   std::vector<std::string> heard;
   server.On(E_MSG_ID::E_MSG_ID_GM_STRING_COM,
             [&](LobbyClient&, const TMsgReqGMStringCom& request) { heard.push_back(request.sCom); });
-  Send("发送服务器指令", "gold|5");
-  Send("发送服务器指令", "gold");
+  SendCommand("发送服务器指令", "gold|5");
+  SendCommand("发送服务器指令", "gold");
   EXPECT_THAT(hand.ReadScreen(), Contains("指令不正确"));
-  Send("修改服务器时间(秒)");
-  Pass(1);
+  SendCommand("修改服务器时间(秒)");
+  RunSeconds(1);
   EXPECT_THAT(heard, ElementsAre("gold 5", "time "));
-  Send("增加物品", "30101|4");
-  Pass(1);
+  SendCommand("增加物品", "30101|4");
+  RunSeconds(1);
   EXPECT_EQ(server.Account(Login_Module::Uin).OwnedCount(30101, NotifyType_Store), 4);
 }
 
@@ -143,9 +143,9 @@ TEST_F(GmTest, TellsHowLongAnActivityLasts) {
   for (const auto& [id, told] : std::initializer_list<std::pair<const char*, const char*>>{
            {"x", "查询条件不正确"}, {"7", "ID对应的活动不存在！请检查"}, {"10001", "活动剩余时间：1时2分5秒"}}) {
     Active_Moudle::GetModule().GetModuleData().activityInfos = {{10001, Time::RealNow() + 3725.9}};
-    Send("查询活动(输入活动ID)", id);
+    SendCommand("查询活动(输入活动ID)", id);
     EXPECT_THAT(hand.ReadScreen(), Contains(told));
-    Pass(5);
+    RunSeconds(5);
   }
 }
 
@@ -160,21 +160,21 @@ TEST(GmThreads, NoCommandChangesTheWorldWhileTheLogicUsesIt) {
       CGameBoot::Instance()->EnterToBattle();
     else
       CGameBoot::Instance()->EnterToLobby();
-    while (CGameBoot::Instance()->IsSwitching()) player.Frame();
-    player.Pass(3);
+    while (CGameBoot::Instance()->IsSwitching()) player.RunFrame();
+    player.RunSeconds(3);
     for (const GmCommand& command : GmCommands()) {
       const std::string_view key = command.key;
       if (key == "KillSelf" || key == "ZoomCamera2Player" || key == "GotoLveleX" || key == "CreateTeam") continue;
       for (const GmArguments& arguments : {GmArguments{""}, GmArguments{"1", "1", "1", "1"}}) command.run(arguments);
-      player.Frame();
+      player.RunFrame();
     }
-    player.Pass(1);
+    player.RunSeconds(1);
   }
   for (const GmCommand& command : GmCommands()) {
     if (command.key == std::string_view("CreateTeam")) command.run({"3"});
-    if (command.key == std::string_view("GotoLveleX")) player.Pass(1), command.run({"3"});
+    if (command.key == std::string_view("GotoLveleX")) player.RunSeconds(1), command.run({"3"});
   }
-  player.Pass(5);
+  player.RunSeconds(5);
   BattleContext::Publish([](BattleContext& run) { run = {}; });
 }
 
@@ -223,7 +223,7 @@ TEST_F(GmRelease, WritesTheFramesOfATeamBattleToAFile) {
   const std::string line =
       "ClientFrameID:7, IsMiss :False, PlayerId:77,mPosX:0, mPosY :0, dirX:0, dirY: 0, fire : True, skill : 0, "
       "longPress : False,touch : 0";
-  EXPECT_EQ(Contents(folder, "Client_"), "9:08:07:006," + line + ",SkillID :1003,#seed#:3\n");
-  EXPECT_EQ(Contents(folder, "Server_"),
+  EXPECT_EQ(ReadFileWithPrefix(folder, "Client_"), "9:08:07:006," + line + ",SkillID :1003,#seed#:3\n");
+  EXPECT_EQ(ReadFileWithPrefix(folder, "Server_"),
             "9:08:07:016,SvrFrame:5," + line + "\t,SkillID :1003SvrFrame:6," + line + "\t,SkillID :1003,#seed#:4\n");
 }

@@ -25,37 +25,37 @@ class RewardTest : public testing::Test {
  protected:
   RewardTest() {
     RegisterFeatures(server);
-    Start();
+    StartClient();
     SaveLocalData::DeleteKey("dorn_vok_account_number");
-    TownLogin{.account = "player_5"}.Run(server, hand, [this] { player->Frame(); });
+    TownLogin{.account = "player_5"}.Run(server, hand, [this] { player->RunFrame(); });
     account = &AccountOf(server, "player_5");
   }
-  void Start() {
+  void StartClient() {
     player.reset();
     player.emplace(server.port, 0, [this] { server.PollUntilIdle(); });
     server.ignoresRequests = server.dropsReplies = false;
   }
-  void StartAndLogIn() {
-    Start();
-    while (!IsOpen(PanelType::WindowID_Login)) player->Frame();
-    player->Frame();
+  void StartClientAndLogIn() {
+    StartClient();
+    while (!IsOpen(PanelType::WindowID_Login)) player->RunFrame();
+    player->RunFrame();
     hand.Press("登录");
-    player->Pass(10);
+    player->RunSeconds(10);
   }
-  void Win() { Play({.bWin = true, .Golds = 400}); }
-  void Fall() { Play({}); }  // the hero dies at once, and earns no beans
+  void WinRun() { Play({.bWin = true, .Golds = 400}); }
+  void LoseRun() { Play({}); }  // the hero dies at once, and earns no beans
   void Play(LMEvent_OnGameOver over) {
     CGameBoot::Instance()->EnterToBattle();
-    while (CGameBoot::Instance()->IsSwitching() || IsOpen(PanelType::WindowID_Loading)) player->Frame();
+    while (CGameBoot::Instance()->IsSwitching() || IsOpen(PanelType::WindowID_Loading)) player->RunFrame();
     beansBefore = account->OwnedCount(beans), breadBefore = account->OwnedCount(bread),
     timberBefore = account->store[timber];
     over.OutBPItems = {{.Numebr = 2, .IiD = bread}, {.Numebr = 3, .IiD = timber}};
     X2MBridge::Post(std::move(over));
-    player->Pass(1);
+    player->RunSeconds(1);
   }
-  void Press(const char* text) {
+  void PressAndWait(const char* text) {
     hand.Press(text);
-    player->Pass(1);
+    player->RunSeconds(1);
   }
   // The beans of a run on one map: 30 for the map, and one for each 4 gold.
   void ExpectPaid(int times = 1) {
@@ -68,7 +68,7 @@ class RewardTest : public testing::Test {
   static constexpr int beans = 10, bread = 30101, timber = 30202;
   LobbyServer server;
   std::optional<LobbyPlayer> player;
-  Hand hand{[this] { player->Frame(); }};
+  Hand hand{[this] { player->RunFrame(); }};
   LobbyAccount* account = nullptr;
   int beansBefore = 0, breadBefore = 0, timberBefore = 0;
 };
@@ -78,60 +78,60 @@ class RewardTest : public testing::Test {
 TEST_F(RewardTest, TheRewardIsPaidOnceHoweverTheClientEnds) {
   const std::pair<const char*, std::function<void()>> ends[] = {
       {"he only sees it", [] {}},
-      {"nobody has heard that he takes it", [&] { server.ignoresRequests = true, Press("领取"); }},
-      {"he has not heard that it is counted", [&] { server.dropsReplies = true, Press("领取"); }},
-      {"he has heard of it", [&] { Press("领取"); }},
+      {"nobody has heard that he takes it", [&] { server.ignoresRequests = true, PressAndWait("领取"); }},
+      {"he has not heard that it is counted", [&] { server.dropsReplies = true, PressAndWait("领取"); }},
+      {"he has heard of it", [&] { PressAndWait("领取"); }},
       {"he is thrown out", [&] {
          server.Push(account->uin, E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
-         player->Pass(1);
+         player->RunSeconds(1);
        }}};
   for (const auto& [how, end] : ends) {
     SCOPED_TRACE(how);
-    Win();
+    WinRun();
     end();
     for (int starts = 0; starts < 2; ++starts) {
-      StartAndLogIn();
+      StartClientAndLogIn();
       ExpectPaid();
     }
   }
 }
 
 TEST_F(RewardTest, TheRewardIsStillDoubledWhenTheClientEndsBeforeTheServerAnswers) {
-  Win();
+  WinRun();
   server.ignoresRequests = true;
-  Press("双倍领取");
-  StartAndLogIn();
+  PressAndWait("双倍领取");
+  StartClientAndLogIn();
   ExpectPaid(2);
 }
 
 TEST_F(RewardTest, TheRewardIsPaidWhenTheNextBattleClosesItsWindow) {
-  Win();
+  WinRun();
   CGameBoot::Instance()->EnterToBattle();  // his friends go on
-  player->Pass(5);
+  player->RunSeconds(5);
   ExpectPaid();
 }
 
 // The request for the first reward is lost, and so is its repetition.
 TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheNextRunEndsBeforeTheServerAnswers) {
   server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
-  Win();
-  Press("领取");
+  WinRun();
+  PressAndWait("领取");
   const int before = beansBefore;
-  Win();
-  player->Pass(14);
+  WinRun();
+  player->RunSeconds(14);
   server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
-  player->Pass(40);
+  player->RunSeconds(40);
   CGameBoot::Instance()->EnterToBattle();
-  player->Pass(5);
-  StartAndLogIn();
+  player->RunSeconds(5);
+  StartClientAndLogIn();
   EXPECT_EQ(account->OwnedCount(beans) - before, 2 * (30 + 400 / 4));
 }
 
 TEST_F(RewardTest, TheRewardIsGivenUpAfterTenRequestsWithoutAReply) {
   int asked = 0;
   server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [&](LobbyClient&, const TMsgReqBatchChangeItemNum&) { ++asked; });
-  Win();
-  for (int starts = 0; starts < 12; ++starts) StartAndLogIn();
+  WinRun();
+  for (int starts = 0; starts < 12; ++starts) StartClientAndLogIn();
   EXPECT_EQ(asked, 10);
 }
 
@@ -139,9 +139,9 @@ TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheStoredListIsDamaged) {
   for (const char* const damaged : {"[{", R"([{"uin":100001,"request":"","had":[1]}])"}) {
     SaveLocalData::SetString("run_rewards", damaged);
     SaveLocalData::Save();
-    StartAndLogIn();
-    Win();
-    Press("领取");
+    StartClientAndLogIn();
+    WinRun();
+    PressAndWait("领取");
     ExpectPaid();
   }
 }
@@ -149,10 +149,10 @@ TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheStoredListIsDamaged) {
 TEST_F(RewardTest, TheRewardIsPaidLaterWhenTheServerIsInTrouble) {
   for (const int trouble : {E_SVR_RET_STOP_SERVICE, E_SVR_RET_NO_SESSION}) {
     SCOPED_TRACE(trouble);
-    Win();
+    WinRun();
     server.RefuseNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, trouble);
-    Press("领取");
-    player->Pass(10);
+    PressAndWait("领取");
+    player->RunSeconds(10);
     ExpectPaid();
   }
 }
@@ -164,8 +164,8 @@ TEST_F(RewardTest, TheRewardIsPaidOnceWhenTheBagOrTheWarehouseWasNotLoaded) {
     for (const bool looks : {false, true}) {
       SCOPED_TRACE(testing::Message() << NameOf(list) << (looks ? ", and he looks into it" : ""));
       server.RefuseNext(list, E_SVR_RET_GETUSERDATA_FAILED);
-      StartAndLogIn();
-      Win();
+      StartClientAndLogIn();
+      WinRun();
       server.RefuseNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, E_SVR_RET_LOGIN_OVERLOAD);
       if (looks) {  // while the request for the reward is queued
         server.quirks.maxReplySeconds = 2;
@@ -173,12 +173,12 @@ TEST_F(RewardTest, TheRewardIsPaidOnceWhenTheBagOrTheWarehouseWasNotLoaded) {
         hand.Press("领取");
         App_Panel::Instance().ShowWindow(list == E_MSG_ID_STORE_QUERY ? PanelType::WindowID_WareHouse
                                                                       : PanelType::WindowID_BackPack);
-        player->Pass(5);
+        player->RunSeconds(5);
         server.quirks.maxReplySeconds = 0;
       } else {
-        Press("领取");
+        PressAndWait("领取");
       }
-      player->Pass(10);
+      player->RunSeconds(10);
       ExpectPaid();
     }
   }
@@ -187,11 +187,11 @@ TEST_F(RewardTest, TheRewardIsPaidOnceWhenTheBagOrTheWarehouseWasNotLoaded) {
 // Without beans, only the bag shows whether the reward was paid, and here its list was refused before.
 TEST_F(RewardTest, TheRewardIsPaidOnceWithoutBeansWhenTheBagWasNotLoaded) {
   server.RefuseNext(E_MSG_ID_GET_BAG_LIST, E_SVR_RET_GETUSERDATA_FAILED);
-  StartAndLogIn();
-  Fall();
+  StartClientAndLogIn();
+  LoseRun();
   server.DamageNextReply(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);  // the server pays, but the client can't read the reply
-  Press("领取");
-  StartAndLogIn();
+  PressAndWait("领取");
+  StartClientAndLogIn();
   ExpectPaid(0);
 }
 
@@ -203,11 +203,11 @@ TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheBagNeverLoads) {
       server.DamageNextReply(E_MSG_ID_GET_BAG_LIST);
       client.SendReply(E_MSG_ID_GET_BAG_LIST, Make<TMsgRspBagList>());
     });
-    StartAndLogIn();
-    player->Pass(80);
-    Win();
-    Press("领取");
-    player->Pass(5);
+    StartClientAndLogIn();
+    player->RunSeconds(80);
+    WinRun();
+    PressAndWait("领取");
+    player->RunSeconds(5);
     ExpectPaid();
   }
 }
@@ -223,15 +223,15 @@ TEST_F(RewardTest, ReportsWinsAndKillsAfterALostConnectionIsBack) {
     client.SendReply(E_MSG_ID_REPORT_ACHI, Make<TMsgRspReportAchi>());
   });
   server.Close();
-  player->Pass(1);
+  player->RunSeconds(1);
   Achievement_Module::SendAchiValuereq(EN_ACHI_TYPE_KILL_NUM, 7);
-  player->Pass(20);  // some attempts to connect fail
-  Win();
-  player->Pass(20);
+  player->RunSeconds(20);  // some attempts to connect fail
+  WinRun();
+  player->RunSeconds(20);
   EXPECT_EQ(wins + kills, 0);
   server.Open();
   hand.Press("确定");  // try again
-  player->Pass(10);
+  player->RunSeconds(10);
   EXPECT_EQ(wins, 1);
   EXPECT_EQ(kills, 7);
 }

@@ -35,19 +35,19 @@ using testing::Not;
 namespace {
 
 struct RunEndTest : LobbyTest {
-  RunEndTest() { SetOut(); }
-  void SetOut() {
+  RunEndTest() { StartRun(); }
+  void StartRun() {
     CGameBoot::Instance()->EnterToBattle();
-    while (CGameBoot::Instance()->IsSwitching() || IsOpen(PanelType::WindowID_Loading)) Frame();
+    while (CGameBoot::Instance()->IsSwitching() || IsOpen(PanelType::WindowID_Loading)) RunFrame();
   }
-  void Win() {  // brings 30 beans for the map, and one for each 4 gold
+  void WinRun() {  // brings 30 beans for the map, and one for each 4 gold
     X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = 400, .OutBPItems = {{.Numebr = 2, .IiD = bread}}});
-    Pass(1);
+    RunSeconds(1);
   }
-  int Owns(int item) { return server.Account(77).OwnedCount(item); }
+  int OwnedCount(int item) { return server.Account(77).OwnedCount(item); }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
   template <class Window>
-  static const Node& Shown() {
+  static const Node& FindWindow() {
     const auto windows = Node::Find("UIRoot")->GetAllBelow<Window>();
     if (windows.empty()) throw Failure("it is closed");
     return windows[0]->GetNode();
@@ -61,49 +61,49 @@ struct RunEndTest : LobbyTest {
 TEST_F(RunEndTest, ReturnsToTheTownAtOnceAndPaysOnceWhenTheReplyIsLost) {
   for (const bool arrives : {false, true}) {
     SCOPED_TRACE(arrives);
-    Win();
-    const int owned = Owns(beans), breads = Owns(bread);
+    WinRun();
+    const int owned = OwnedCount(beans), breads = OwnedCount(bread);
     (arrives ? server.dropsReplies : server.ignoresRequests) = true;
     hand.Press("领取");
-    Pass(5);
+    RunSeconds(5);
     EXPECT_TRUE(CGameBoot::IsLobbyState());
     server.dropsReplies = server.ignoresRequests = false;
     server.DisconnectAll();
-    Pass(1);
-    for (int second = 0; second < 30 && !NetWorkMgr::IsConnected(); ++second) Pass(1);
+    RunSeconds(1);
+    for (int second = 0; second < 30 && !NetWorkMgr::IsConnected(); ++second) RunSeconds(1);
     for (int login = 0; login < 2; ++login) {
-      Player_Module::GetModule().GetModuleData().LumoBean = uint32_t(Owns(beans));
+      Player_Module::GetModule().GetModuleData().LumoBean = uint32_t(OwnedCount(beans));
       RefreshAllFeatures();
-      Pass(5);
-      EXPECT_EQ(Owns(bread) - breads, 2);
-      EXPECT_EQ(Owns(beans) - owned, 30 + 400 / 4);
+      RunSeconds(5);
+      EXPECT_EQ(OwnedCount(bread) - breads, 2);
+      EXPECT_EQ(OwnedCount(beans) - owned, 30 + 400 / 4);
     }
-    SetOut();
+    StartRun();
   }
 }
 
 TEST_F(RunEndTest, AnAdOffersOtherSkillsOnceAndItsTicketsCountForItsOwnRun) {
   const auto rises = [&] {
     X2MBridge::Post(LMEvent_ShowChoose{.curLevel = 3, .IsSelf = true});
-    Pass(4);
+    RunSeconds(4);
     hand.Press("换一批");
-    Pass(0.5);
+    RunSeconds(0.5);
   };
   rises();
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("换一批")));
-  EXPECT_GT(Owns(ticket), 0);
+  EXPECT_GT(OwnedCount(ticket), 0);
   EXPECT_EQ(GameOver_Module::Count, 2);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_ChooseSkill);
 
   HeadlessServices::adShowResults = {"1"};  // the ad begins, and doesn't end
   rises();
   CGameBoot::Instance()->EnterToLobby();
-  while (CGameBoot::Instance()->IsSwitching()) Frame();
-  SetOut();
-  const int before = Owns(ticket);
+  while (CGameBoot::Instance()->IsSwitching()) RunFrame();
+  StartRun();
+  const int before = OwnedCount(ticket);
   HeadlessServices::SendAdResult("4");  // the ad was watched
-  Pass(0.5);
-  EXPECT_GT(Owns(ticket), before);
+  RunSeconds(0.5);
+  EXPECT_GT(OwnedCount(ticket), before);
   EXPECT_EQ(GameOver_Module::Count, 0);
 }
 
@@ -111,59 +111,59 @@ TEST_F(RunEndTest, OtherButtonsAreBlockedUntilTheAdComesOrFails) {
   HeadlessServices::adShowResults = {"1"};  // the ad begins, and doesn't end
   for (const bool comes : {true, false}) {
     SCOPED_TRACE(comes);
-    Win();
-    const int owned = Owns(beans);
+    WinRun();
+    const int owned = OwnedCount(beans);
     hand.Press("双倍领取");
     EXPECT_THROW(hand.Press("领取"), Failure);
     if (comes) {
       HeadlessServices::SendAdResult("4");
     } else {
-      Pass(15);
+      RunSeconds(15);
       hand.Press("领取");
     }
-    Pass(5);
-    EXPECT_EQ(Owns(beans) - owned, (30 + 400 / 4) * (comes ? 2 : 1));
-    SetOut();
+    RunSeconds(5);
+    EXPECT_EQ(OwnedCount(beans) - owned, (30 + 400 / 4) * (comes ? 2 : 1));
+    StartRun();
   }
 }
 
 TEST_F(RunEndTest, OtherButtonsAreBlockedUntilAnAdIsCreditedAfterALostConnection) {
   HeadlessServices::adShowResults = {};
-  Win();
-  const int owned = Owns(beans);
+  WinRun();
+  const int owned = OwnedCount(beans);
   hand.Press("双倍领取");
   server.Close();
-  while (NetWorkMgr::IsConnected()) Frame();
+  while (NetWorkMgr::IsConnected()) RunFrame();
   for (const char* const result : {"1", "4", "3"}) HeadlessServices::SendAdResult(result);
-  Pass(1);
+  RunSeconds(1);
   server.Open();
   hand.Press("确定");  // try again
   EXPECT_THROW(hand.Press("领取"), Failure);
-  Pass(1);
+  RunSeconds(1);
   RIZeRezeded::TryResend();  // as after each login
-  Pass(5);
-  EXPECT_EQ(Owns(beans) - owned, 2 * (30 + 400 / 4));
+  RunSeconds(5);
+  EXPECT_EQ(OwnedCount(beans) - owned, 2 * (30 + 400 / 4));
 }
 
 TEST_F(RunEndTest, TheChoiceOfSkillsClosesAtTheEndOfTheRunAndWithoutSkills) {
   const auto rises = [] { X2MBridge::Post(LMEvent_ShowChoose{.curLevel = 3, .IsSelf = true}); };
   rises();
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_TRUE(IsOpen(PanelType::WindowID_ChooseSkill));
-  Win();
+  WinRun();
   EXPECT_FALSE(IsOpen(PanelType::WindowID_ChooseSkill));
   rises();  // the last monster may bring a new level
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_FALSE(IsOpen(PanelType::WindowID_ChooseSkill));
   hand.Press("领取");
-  Pass(5);
+  RunSeconds(5);
 
-  SetOut();
+  StartRun();
   LoadConfig("[Skill_slotin]\niID iSkillID iWeight iNewbieWeight\n1 99999 10 10\n");
   CHeroSkillRandom::Instance().Init(*WorldMgr::Get()->EntHost());
   ErrorLog errors;
   rises();
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_FALSE(IsOpen(PanelType::WindowID_ChooseSkill));
   EXPECT_THAT(errors.Take(), Contains("[SkillSelectPanel] 1 of the skills have no row"));
 }
@@ -175,32 +175,32 @@ TEST_F(RunEndTest, LeavesNothingBehindInTheTownOrTheNextRun) {
   buttons.ChangeSkill1State(SkillBtnState::eTalk);
   EXPECT_TRUE(buttons[SkillBtns::TransformWeapon].GetNode().IsActive());
   App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
-  Pass(0.5);
+  RunSeconds(0.5);
   X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Silent});
   X2MBridge::Post(NMEvent_UDPOffLine{});  // final, whatever comes later
   X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Restored});
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), Contains(offLine));
   hand.Press("确定");  // leaves the battle
-  Pass(5);
+  RunSeconds(5);
   EXPECT_TRUE(CGameBoot::IsLobbyState());
   EXPECT_FALSE(IsOpen(PanelType::WindowID_BackPack));
   X2MBridge::Post(NMEvent_UDPOffLine{});  // too late: the player has left the battle
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(offLine)));
 
-  SetOut();
+  StartRun();
   EXPECT_FALSE(buttons[SkillBtns::TransformWeapon].GetNode().IsActive());
   EXPECT_EQ(buttons[SkillBtns::Interaction].State, SkillBtnState::eNull);
-  Win();
+  WinRun();
   X2MBridge::Post(NMEvent_UDPOffLine{});
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(offLine)));
 }
 
 TEST_F(RunEndTest, ThePauseDescribesTheFirstSkillWhenItOpens) {
   for (const int skill : {2002, 2005}) X2LBridge::Post(MLEvent_AddSkill{.skillID = skill});
-  Pass(1);
+  RunSeconds(1);
   const auto skills = WorldMgr::Get()->EntHost()->SkillAgent->GetShowSkillList();
   ASSERT_GT(skills.size(), 1u);
   hand.Press("暂停");
@@ -210,12 +210,12 @@ TEST_F(RunEndTest, ThePauseDescribesTheFirstSkillWhenItOpens) {
 
 TEST_F(RunEndTest, EachPauseShowsAllSkillsSideBySide) {
   for (int skill = 2001; skill <= 2018; ++skill) X2LBridge::Post(MLEvent_AddSkill{.skillID = skill});
-  Pass(1);
+  RunSeconds(1);
   for (int pause = 0; pause < 3; ++pause) {
     SCOPED_TRACE(pause);
     hand.Press("暂停");
-    const Node& window = Shown<GamePause_Panel>();
-    ExpectInReach(window, window.GetAllBelow<GamePauseSkill_Panel>());
+    const Node& window = FindWindow<GamePause_Panel>();
+    ExpectAllFit(window, window.GetAllBelow<GamePauseSkill_Panel>());
     hand.Press("继续");
   }
 }
@@ -225,14 +225,14 @@ TEST_F(RunEndTest, ShowsAllWeaponsAndItemsSideBySide) {
   LMEvent_OnGameOver end{.bWin = true, .weapons = {blade, pistol, pistol}, .curWeapon = pistol};
   for (const int item : {30101, 30102, 30103, 30201, 30202}) end.Items.push_back({.Numebr = 250, .IiD = item});
   X2MBridge::Post(end);
-  Pass(4);
-  const Node& window = Shown<GameOver_Panel>();
+  RunSeconds(4);
+  const Node& window = FindWindow<GameOver_Panel>();
   const auto weapons = window.Child("transWeapons").GetAllBelow<GameOverIcon>();
   EXPECT_EQ(weapons.size(), 3);  // also the second one of a kind
-  ExpectInReach(window, weapons);
+  ExpectAllFit(window, weapons);
   const auto items = window.Child("transItems").GetAllBelow<GameOverIcon>();
   EXPECT_EQ(items.size(), 15);
-  ExpectInReach(window, items);
+  ExpectAllFit(window, items);
 }
 
 // The press of a friend opens the window on all devices. This player may have chosen already, while the logic doesn't
@@ -240,15 +240,15 @@ TEST_F(RunEndTest, ShowsAllWeaponsAndItemsSideBySide) {
 TEST_F(RunEndTest, AMerchantOpensHisWindowOnlyUntilThePlayerHasChosen) {
   CRoomInstance& room = *CMapMgr::Get()->GetCurRoomInstance();
   const auto merchant = room.AddMonsterToRoom(10700, room.GetCenterPos());
-  Pass(0.5);
+  RunSeconds(0.5);
   const auto press = [&] {
     X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = merchant->ID});
-    Frame(), Frame();
+    RunFrame(), RunFrame();
     return IsOpen(PanelType::WindowID_EventNpc);
   };
   ASSERT_TRUE(press());
-  const Node& window = Shown<GameEventNpc_Panel>();
-  ExpectInReach(window, window.GetAllBelow<UISliderEffectEvent_Panel>());
+  const Node& window = FindWindow<GameEventNpc_Panel>();
+  ExpectAllFit(window, window.GetAllBelow<UISliderEffectEvent_Panel>());
   hand.Press("不要");
   EXPECT_FALSE(press());
 }

@@ -29,12 +29,12 @@ class Counter : public ObjLogicNode, public IGEventListener {
   void OnAttached(IGLogicNode&) override { X2LBridge::Instance()->AttachListener(EventId::M2L_AddBuff, this); }
   std::atomic<int>& count;
 };
-std::atomic<int> handled;
+std::atomic<int> handledCount;
 
 struct Cores : testing::Test {
   Cores() {
-    handled = 0;
-    LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<Counter>(handled); };
+    handledCount = 0;
+    LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<Counter>(handledCount); };
   }
   ~Cores() override { LLogicCore::MakeBattleNode = nullptr; }
 };
@@ -47,7 +47,7 @@ TEST_F(Cores, HandleAllEventsUntilTheirThreadStops) {
   EXPECT_TRUE(X2LBridge::IsValid());  // takes posts at once
   for (int i = 1; i <= 1000; ++i) X2LBridge::Post(MLEvent_AddBuff{.buffID = 1});
   EXPECT_TRUE(thread.LogicCore()->FinishPass());
-  EXPECT_EQ(handled, 1000);
+  EXPECT_EQ(handledCount, 1000);
 
   GameMgr::SetPauseGame(true);
   thread.LogicCore()->FinishPass();
@@ -64,7 +64,7 @@ TEST_F(Cores, HandleAllEventsUntilTheirThreadStops) {
   EXPECT_FALSE(X2LBridge::IsValid());
   EXPECT_FALSE(LLogicCore::Instance());
   X2LBridge::Post(MLEvent_AddBuff{.buffID = 1});
-  EXPECT_EQ(handled, 1000);
+  EXPECT_EQ(handledCount, 1000);
 }
 
 TEST_F(Cores, RunInsideAnotherCoreIfTheyAreItsSubNodes) {
@@ -76,7 +76,7 @@ TEST_F(Cores, RunInsideAnotherCoreIfTheyAreItsSubNodes) {
   X2LBridge::Post(MLEvent_AddBuff{.buffID = 5});
   main->SwapEventQueues();
   main->UpdateEvents();
-  EXPECT_EQ(handled, 5);
+  EXPECT_EQ(handledCount, 5);
   main->DetachNode(NLogicCore::Instance().Get());
   main->DetachNode(LLogicCore::Instance().Get());
   EXPECT_FALSE(X2LBridge::IsValid() || X2NBridge::IsValid());

@@ -17,22 +17,22 @@ using testing::IsEmpty;
 namespace {
 
 constexpr eFakeEventIdDefs key = EventId::M2L_AddBuff;
-std::vector<std::string> heard;
-std::vector<std::string> Heard() { return std::exchange(heard, {}); }
+std::vector<std::string> callLog;
+std::vector<std::string> TakeCallLog() { return std::exchange(callLog, {}); }
 
 class Listener : public Object, public IGEventListener {
  public:
   explicit Listener(std::string name, int priority = 0, bool handles = false)
       : name(std::move(name)), priority(priority), handles(handles) {}
   bool HandleEvent(BaseEvent& event) override {
-    heard.push_back(name + std::to_string(event.As<MLEvent_AddBuff>().buffID));
-    if (then) then();
+    callLog.push_back(name + std::to_string(event.As<MLEvent_AddBuff>().buffID));
+    if (onEvent) onEvent();
     return handles;
   }
   int GetPriority(eFakeEventIdDefs) override { return priority; }
   void Finish() { End(); }
 
-  std::function<void()> then;
+  std::function<void()> onEvent;
 
  private:
   std::string name;
@@ -43,10 +43,10 @@ class Listener : public Object, public IGEventListener {
 class Node : public ObjLogicNode {
  public:
   explicit Node(std::string name, int priority = 0) : name(std::move(name)) { LogicNodePriority = priority; }
-  void OnAttached(IGLogicNode&) override { heard.push_back("+" + name); }
-  void OnPreDetach(IGLogicNode&) override { heard.push_back("-" + name); }
+  void OnAttached(IGLogicNode&) override { callLog.push_back("+" + name); }
+  void OnPreDetach(IGLogicNode&) override { callLog.push_back("-" + name); }
   void OnLogicNodeUpdate(FP delta) override {
-    heard.push_back(name);
+    callLog.push_back(name);
     ObjLogicNode::OnLogicNodeUpdate(delta);
   }
 
@@ -58,10 +58,10 @@ struct Tree : testing::Test {
   Ref<ObjLogicNode> root = Make<ObjLogicNode>();
   Ref<ObjLogicNode> node = Make<ObjLogicNode>();
   Tree() {
-    heard.clear();
+    callLog.clear();
     root->AttachNode(node);
   }
-  void Loop() {
+  void RunLoop() {
     root->UpdateLogicTree();
     root->UpdateListenerTree();
     root->UpdateEvents();
@@ -71,10 +71,10 @@ struct Tree : testing::Test {
   void Post(int number) {
     EXPECT_TRUE(node->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{.buffID = number})));
   }
-  void PostAndLoop(int number) {
+  void PostAndRunLoops(int number) {
     Post(number);
-    Loop();
-    Loop();
+    RunLoop();
+    RunLoop();
   }
 };
 
@@ -83,17 +83,17 @@ struct Tree : testing::Test {
 TEST_F(Tree, HandlesAnEventInTheLoopAfterItsPost) {
   const auto listener = Make<Listener>("a");
   node->AttachListener(key, listener.Get());
-  listener->then = [&] {
-    if (heard.size() == 1) Post(2);
+  listener->onEvent = [&] {
+    if (callLog.size() == 1) Post(2);
   };
   Post(1);
-  Loop();
-  EXPECT_THAT(Heard(), IsEmpty());
-  Loop();
-  EXPECT_THAT(heard, ElementsAre("a1"));
+  RunLoop();
+  EXPECT_THAT(TakeCallLog(), IsEmpty());
+  RunLoop();
+  EXPECT_THAT(callLog, ElementsAre("a1"));
   EXPECT_TRUE(node->HasEvents());
-  Loop();
-  EXPECT_THAT(heard, ElementsAre("a1", "a2"));
+  RunLoop();
+  EXPECT_THAT(callLog, ElementsAre("a1", "a2"));
   EXPECT_FALSE(node->HasEvents());
 }
 
@@ -101,14 +101,14 @@ TEST_F(Tree, HandlesAnEventInTheLoopAfterItsPost) {
 TEST_F(Tree, FinishesQueuedEventsOfOneKey) {
   const auto listener = Make<Listener>("a");
   node->AttachListener(key, listener.Get());
-  listener->then = [&] { node->HandleOrDropEvents(key); };
+  listener->onEvent = [&] { node->HandleOrDropEvents(key); };
   Post(1), Post(2);
-  Loop();
+  RunLoop();
   Post(3);
-  Loop();
-  EXPECT_THAT(Heard(), ElementsAre("a1", "a2", "a3"));
-  Loop();
-  EXPECT_THAT(Heard(), IsEmpty());
+  RunLoop();
+  EXPECT_THAT(TakeCallLog(), ElementsAre("a1", "a2", "a3"));
+  RunLoop();
+  EXPECT_THAT(TakeCallLog(), IsEmpty());
   EXPECT_FALSE(node->HasEvents());
 }
 
@@ -119,13 +119,13 @@ TEST_F(Tree, CallsListenersByPriorityUntilOneHandlesTheEvent) {
   node->AttachNode(subNode);
   subNode->AttachListener(key, below.Get());
   for (const auto& listener : {low, first, second, high}) EXPECT_TRUE(node->AttachListener(key, listener.Get()));
-  PostAndLoop(1);
-  EXPECT_THAT(Heard(), ElementsAre("high1", "first1", "second1", "low1", "below1"));
+  PostAndRunLoops(1);
+  EXPECT_THAT(TakeCallLog(), ElementsAre("high1", "first1", "second1", "low1", "below1"));
 
   const auto handles = Make<Listener>("handles", 0, true);
   node->AttachListener(key, handles.Get());
-  PostAndLoop(2);
-  EXPECT_THAT(Heard(), ElementsAre("high2", "first2", "second2", "handles2"));
+  PostAndRunLoops(2);
+  EXPECT_THAT(TakeCallLog(), ElementsAre("high2", "first2", "second2", "handles2"));
 
   EXPECT_FALSE(node->AttachListener(key, first.Get()));
   EXPECT_THAT(TakeFailures(), ElementsAre(testing::HasSubstr("ObjLogicNode._AttachListenerSync: duplicated -> ")));
@@ -139,12 +139,12 @@ TEST_F(Tree, GoesOnIfListenersFailOrLeaveDuringADispatch) {
   const auto fails = Make<Listener>("fails"), ended = Make<Listener>("ended", 1), leaves = Make<Listener>("leaves"),
              missed = Make<Listener>("missed"), last = Make<Listener>("last"), late = Make<Listener>("late");
   for (const auto& listener : {fails, ended, leaves, missed, last}) node->AttachListener(key, listener.Get());
-  fails->then = [] { throw Failure("no world"); };
+  fails->onEvent = [] { throw Failure("no world"); };
   ended->Finish();
-  leaves->then = [&] { node->DetachListener(key, leaves.Get()); };
-  last->then = [&] { node->AttachListener(key, late.Get()); };
-  PostAndLoop(1);
-  EXPECT_THAT(Heard(), ElementsAre("fails1", "leaves1", "last1", "late1"));
+  leaves->onEvent = [&] { node->DetachListener(key, leaves.Get()); };
+  last->onEvent = [&] { node->AttachListener(key, late.Get()); };
+  PostAndRunLoops(1);
+  EXPECT_THAT(TakeCallLog(), ElementsAre("fails1", "leaves1", "last1", "late1"));
   const auto failures = TakeFailures();
   ASSERT_EQ(failures.size(), 1u);
   EXPECT_THAT(failures[0], testing::MatchesRegex("ObjLogicNode.TriggerEvent: listener -> .*, excepton -> no world"));
@@ -157,13 +157,13 @@ TEST_F(Tree, SortsSubNodesAndDetachesThemFromTheBottom) {
   b->AttachNode(e);
   EXPECT_FALSE(node->AttachNode(a));
   EXPECT_THAT(TakeFailures(), ElementsAre(testing::HasSubstr("found duplicated LogicNode")));
-  Heard();
+  TakeCallLog();
   node->OnLogicNodeUpdate(0);
-  EXPECT_THAT(Heard(), ElementsAre("d", "b", "e", "a", "c"));
+  EXPECT_THAT(TakeCallLog(), ElementsAre("d", "b", "e", "a", "c"));
   EXPECT_TRUE(node->DetachNode(c.Get()));
   EXPECT_FALSE(node->DetachNode(c.Get()));
   EXPECT_TRUE(node->DetachAllSubNodes());
-  EXPECT_THAT(Heard(), ElementsAre("-c", "-d", "-e", "-b", "-a"));
+  EXPECT_THAT(TakeCallLog(), ElementsAre("-c", "-d", "-e", "-b", "-a"));
   EXPECT_EQ(a->ParentNode(), nullptr);
   EXPECT_FALSE(a->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{})));
 }
@@ -173,31 +173,31 @@ TEST_F(Tree, ChangesItsNodesOnlyInTheLoopAfterADispatch) {
   const auto listener = Make<Listener>("");
   root->AttachNode(old);
   node->AttachListener(key, listener.Get());
-  listener->then = [&] {
+  listener->onEvent = [&] {
     EXPECT_TRUE(root->DetachNode(old.Get()));
     EXPECT_TRUE(root->AttachNode(fresh));
     EXPECT_EQ(old->NodeStatus(), AttachableStatus::Detaching);
   };
   Post(1);
-  Loop();
-  Heard();
-  Loop();
-  EXPECT_THAT(Heard(), ElementsAre("1"));  // neither is ticked
-  Loop();
-  EXPECT_THAT(Heard(), ElementsAre("-old", "+fresh", "fresh"));
+  RunLoop();
+  TakeCallLog();
+  RunLoop();
+  EXPECT_THAT(TakeCallLog(), ElementsAre("1"));  // neither is ticked
+  RunLoop();
+  EXPECT_THAT(TakeCallLog(), ElementsAre("-old", "+fresh", "fresh"));
 
   // An inactive node keeps its changes until it is active again.
-  listener->then = [&] {
+  listener->onEvent = [&] {
     node->AttachNode(later);
     node->IsNodeActive = false;
   };
-  PostAndLoop(2);
-  Loop();
-  Loop();
+  PostAndRunLoops(2);
+  RunLoop();
+  RunLoop();
   node->IsNodeActive = true;
-  Heard();
-  Loop();
-  EXPECT_THAT(Heard(), ElementsAre("+later", "later", "fresh"));
+  TakeCallLog();
+  RunLoop();
+  EXPECT_THAT(TakeCallLog(), ElementsAre("+later", "later", "fresh"));
 }
 
 // If OnAttached() attaches another node while queued changes are applied, that happens in the next loop.
@@ -208,13 +208,13 @@ TEST_F(Tree, KeepsChangesThatHooksRequest) {
   };
   const auto listener = Make<Listener>("");
   node->AttachListener(key, listener.Get());
-  listener->then = [&] { root->AttachNode(Make<Opener>()); };
-  PostAndLoop(1);
-  Heard();
-  Loop();
-  EXPECT_THAT(Heard(), IsEmpty());
-  Loop();
-  EXPECT_THAT(Heard(), ElementsAre("+next", "next"));
+  listener->onEvent = [&] { root->AttachNode(Make<Opener>()); };
+  PostAndRunLoops(1);
+  TakeCallLog();
+  RunLoop();
+  EXPECT_THAT(TakeCallLog(), IsEmpty());
+  RunLoop();
+  EXPECT_THAT(TakeCallLog(), ElementsAre("+next", "next"));
 }
 
 TEST_F(Tree, DetachesANodeOnceIfItAlsoDetachesItself) {
@@ -230,7 +230,7 @@ TEST_F(Tree, DetachesANodeOnceIfItAlsoDetachesItself) {
   root->AttachNode(Make<Node>("other"));
   root->DetachAllSubNodes();
   EXPECT_EQ(leaver->left, 1);
-  EXPECT_THAT(Heard(), ElementsAre("+other", "-other"));
+  EXPECT_THAT(TakeCallLog(), ElementsAre("+other", "-other"));
 }
 
 // The scene object of a tree may be destroyed while changes are applied. A node that a listener attaches is such a
@@ -248,11 +248,11 @@ TEST_F(Tree, CanBeTakenApartByAHook) {
   root->AttachNode(Make<Node>("other"));
   const auto listener = Make<Listener>("");
   node->AttachListener(key, listener.Get());
-  listener->then = [&] { node->AttachNode(Make<Ender>()); };
-  PostAndLoop(1);
-  Heard();
-  Loop();
-  EXPECT_THAT(Heard(), ElementsAre("-other"));  // the other nodes don't record anything
+  listener->onEvent = [&] { node->AttachNode(Make<Ender>()); };
+  PostAndRunLoops(1);
+  TakeCallLog();
+  RunLoop();
+  EXPECT_THAT(TakeCallLog(), ElementsAre("-other"));  // the other nodes don't record anything
   EXPECT_THAT(root->SubNodes(), IsEmpty());
 }
 
@@ -266,10 +266,10 @@ TEST_F(Tree, GoesOnWithTheOtherNodesIfOneFails) {
   const auto other = Make<Node>("other");
   root->AttachNode(failing);
   root->AttachNode(other);
-  Heard();
-  Loop();
+  TakeCallLog();
+  RunLoop();
   root->DetachAllSubNodes();
-  EXPECT_THAT(Heard(), ElementsAre("other", "-other"));
+  EXPECT_THAT(TakeCallLog(), ElementsAre("other", "-other"));
   EXPECT_FALSE(failing->ParentNode());
   EXPECT_THAT(TakeFailures(),
               ElementsAre(testing::EndsWith(": came"), testing::EndsWith(": stepped"), testing::EndsWith(": left")));
@@ -282,13 +282,13 @@ TEST_F(Tree, KeepsEventsWhileInactiveAndRefusesNewOnes) {
   node->IsNodeActive = false;
   EXPECT_FALSE(node->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{})));
   EXPECT_TRUE(node->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{.buffID = 2}), true));
-  Loop();
-  Loop();
-  EXPECT_THAT(Heard(), IsEmpty());
+  RunLoop();
+  RunLoop();
+  EXPECT_THAT(TakeCallLog(), IsEmpty());
   node->IsNodeActive = true;
-  Loop();
-  Loop();
-  EXPECT_THAT(Heard(), ElementsAre("a1", "a2"));
+  RunLoop();
+  RunLoop();
+  EXPECT_THAT(TakeCallLog(), ElementsAre("a1", "a2"));
   EXPECT_FALSE(root->SendEventAsync(FakeObjPoolMgr::FetchAutoRecycleObj(MLEvent_AddBuff{})));  // a root takes none
 }
 
@@ -303,7 +303,7 @@ TEST(Events, CarryTheirDefaults) {
 }
 
 TEST(Bridges, RefuseImmediateDeliveryAndDropEventsWithoutACore) {
-  heard.clear();
+  callLog.clear();
   X2LBridge::Post(MLEvent_AddBuff{});  // the core isn't running
   const auto core = Make<ObjLogicNode>();
   const auto bridge = X2LBridge::InitStaticInstance();
@@ -314,7 +314,7 @@ TEST(Bridges, RefuseImmediateDeliveryAndDropEventsWithoutACore) {
   EXPECT_FALSE(bridge->SendEventSync(event));
   EXPECT_THAT(TakeFailures(), ElementsAre("X2LBridge.SendEventSync: don't Call this func, it's not safe"));
   EXPECT_TRUE(bridge->SendEventSyncOnlyWhenYouKnownWhatYouAreDoing(event));
-  EXPECT_THAT(Heard(), ElementsAre("a3"));
+  EXPECT_THAT(TakeCallLog(), ElementsAre("a3"));
   X2MBridge::Send_LMEvent_MapItemShowName(1, true, false);
   X2LBridge::ShutdownStaticInstance();
   EXPECT_FALSE(X2LBridge::IsValid());

@@ -1,7 +1,7 @@
 // A bad connection between the client and its lobby server: replies are late, or the link dies and nobody is told. On a
 // real device, the system closes a dead link after 10 s. Here, this class does it, by the game's clock:
 //   BadLink link{server};
-//   LobbyPlayer player{link.port, 0, [this] { link.Settle(); }};
+//   LobbyPlayer player{link.port, 0, [this] { link.PollUntilIdle(); }};
 //   link.delay = 20;  // s
 //   link.Die();
 #pragma once
@@ -25,15 +25,15 @@
 class BadLink {
  public:
   explicit BadLink(LobbyServer& server) : server(server), listener(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0)) {
-    sockaddr_in own = Local(0);
+    sockaddr_in own = LocalAddress(0);
     if (bind(listener, Address(own), sizeof own) != 0 || listen(listener, 64) != 0) throw Failure("no port");
     port = PortOf(listener, getsockname);
   }
   ~BadLink() { close(listener); }
   BadLink(const BadLink&) = delete;
 
-  double delay = 0;             // s, of the replies that come from now on
-  bool hellosOvertake = false;  // replies to heartbeats arrive at once, before delayed ones
+  double delay = 0;                    // s, of the replies that come from now on
+  bool heartbeatsBypassDelay = false;  // replies to heartbeats arrive at once, before delayed ones
   int port;
 
   void Die() {  // from now on, nothing gets through
@@ -41,17 +41,17 @@ class BadLink {
   }
 
   // Waits until all messages that are due have arrived, and the client and the server have handled them. Call it in
-  // place of server.Settle().
-  void Settle() {
+  // place of server.PollUntilIdle().
+  void PollUntilIdle() {
     using std::chrono::steady_clock;
     const auto end = steady_clock::now() + std::chrono::seconds(5);
-    for (Step(); !HasSettled() && steady_clock::now() < end; Step()) std::this_thread::yield();
+    for (Poll(); !IsIdle() && steady_clock::now() < end; Poll()) std::this_thread::yield();
   }
 
  private:
   static constexpr int64_t second = 1'000'000'000;
   static int64_t Now() { return std::max<int64_t>(Clock::Get().MonotonicNs(), 1); }  // ns, never 0
-  static sockaddr_in Local(int port) {
+  static sockaddr_in LocalAddress(int port) {
     return {.sin_family = AF_INET, .sin_port = htons(uint16_t(port)), .sin_addr = {htonl(INADDR_LOOPBACK)}};
   }
   static sockaddr* Address(sockaddr_in& address) { return reinterpret_cast<sockaddr*>(&address); }
@@ -84,17 +84,17 @@ class BadLink {
     bool hasEnded = false;
   };
 
-  void Step() {
+  void Poll() {
     for (int client; (client = accept(listener, nullptr, nullptr)) >= 0;) {
       const int there = socket(AF_INET, SOCK_STREAM, 0);
-      sockaddr_in target = Local(server.port);
+      sockaddr_in target = LocalAddress(server.port);
       const bool isThere = connect(there, Address(target), sizeof target) == 0;
       relays.push_back(std::make_unique<Relay>(client, there));
       relays.back()->hasEnded = !isThere;
     }
-    for (const auto& relay : relays) Forward(*relay);
+    for (const auto& relay : relays) ForwardRequests(*relay);
     server.Poll();
-    for (const auto& relay : relays) Return(*relay);
+    for (const auto& relay : relays) ForwardReplies(*relay);
     std::erase_if(relays, [](const auto& relay) {
       return relay->hasEnded || (relay->diedAt && Now() - relay->diedAt > 10 * second);
     });
@@ -114,13 +114,13 @@ class BadLink {
     if (send(to, bytes.data(), bytes.size(), MSG_NOSIGNAL) == ssize_t(bytes.size())) count += int64_t(bytes.size());
   }
 
-  static void Forward(Relay& relay) {
+  static void ForwardRequests(Relay& relay) {
     Receive(relay, relay.client, relay.fromClient, [&](std::string_view bytes) {
       if (!relay.diedAt) Send(relay.server, bytes, relay.toServer);
     });
   }
 
-  void Return(Relay& relay) {
+  void ForwardReplies(Relay& relay) {
     Receive(relay, relay.server, relay.fromServer, [&](std::string_view bytes) { relay.received += bytes; });
     for (std::size_t length; relay.received.size() >= 4; relay.received.erase(0, length)) {
       length = 0;
@@ -128,7 +128,7 @@ class BadLink {
       if (relay.received.size() < length) break;
       const std::string frame = relay.received.substr(0, length);
       const int64_t due = Now() + int64_t(delay * second);
-      if (hellosOvertake && MsgDecoder::IdOf(frame.substr(4)) == E_MSG_ID::E_MSG_ID_HELLO)
+      if (heartbeatsBypassDelay && MsgDecoder::IdOf(frame.substr(4)) == E_MSG_ID::E_MSG_ID_HELLO)
         relay.replies.push_front({0, frame});
       else
         relay.replies.push_back({std::max(due, relay.replies.empty() ? 0 : relay.replies.back().due), frame});
@@ -138,7 +138,7 @@ class BadLink {
     }
   }
 
-  bool HasSettled() const {
+  bool IsIdle() const {
     const QVNetwork* const network = QVNetwork::Instance();
     const Ref connection = network ? network->Connection() : nullptr;
     if (!connection || connection->Port != port) return true;

@@ -1,6 +1,6 @@
 // Writes asset bundles for a test into a folder of its own:
 //   packed.Write("images_itemicon", "Sprite sword_01\n");
-//   packed.Open("Bundle images_itemicon shader_ui\n");
+//   packed.UseManifest("Bundle images_itemicon shader_ui\n");
 #pragma once
 
 #include <filesystem>
@@ -21,7 +21,7 @@ class PackedBundles {
     FileUtils::SaveFile(folder + bundle, QVEncUtil::PackOffset(lines));
   }
   // Writes the manifest, and makes ABManager use this folder.
-  void Open(const std::string& manifest) const {
+  void UseManifest(const std::string& manifest) const {
     FileUtils::SaveFile(folder + "Android", manifest);
     ABManager::FilesRootPath = ABManager::BaseDownloadingURL = folder;
     const auto opened =

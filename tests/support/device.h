@@ -16,15 +16,15 @@ using Inputs = std::array<Ref<TPlayerInputData>, 4>;  // of all heroes; null: th
 class Device {
  public:
   // own: the index of this player's hero.
-  explicit Device(std::size_t own, std::size_t heroes = 2, const std::string& map = UsualMap(), int seed = 5)
-      : run([&] { Gather(own, heroes, map, seed); }), own(own), heroes(heroes) {
+  explicit Device(std::size_t own, std::size_t heroes = 2, const std::string& map = DefaultMap(), int seed = 5)
+      : run([&] { CreateTeam(own, heroes, map, seed); }), own(own), heroes(heroes) {
     run.Step(3);  // creates the heroes; the server sends no frames before
   }
 
   Player& Hero(std::size_t index) { return *run.World().GetPlayers()[index]; }
 
   // The inputs of two heroes who fight the monsters, revive each other, and then go to the portal.
-  Inputs Play(int tick) {
+  Inputs MakeFightInputs(int tick) {
     Inputs inputs;
     for (std::size_t i = 0; i < 2; ++i) {
       Player& hero = Hero(i);
@@ -55,16 +55,16 @@ class Device {
   }
 
   // Runs a frame in which both heroes are healed first. Hero 1 dies once, in frame 250.
-  uint64_t HelpedFrame(int tick, const Inputs& inputs) {
+  uint64_t RunHealedFrame(int tick, const Inputs& inputs) {
     for (std::size_t i = 0; i < 2; ++i) {
       if (!Hero(i).IsDead()) Hero(i).SetHPValue(Hero(i).HPMaxValue());
     }
     if (tick == 250) run.Kill(Hero(1));
-    return Frame(tick, inputs);
+    return RunFrame(tick, inputs);
   }
 
   // Runs a frame in which both heroes walk about, learn spells, press random buttons, and get bread and potions.
-  uint64_t WildFrame(int tick) {
+  uint64_t RunRandomFrame(int tick) {
     auto draw = [state = uint32_t(tick) * 2654435761u](uint32_t below) mutable {
       state = state * 1664525 + 1013904223;
       return int((state >> 16) % below);
@@ -76,7 +76,7 @@ class Device {
         Hero(i).SetHPValue(Hero(i).HPMaxValue() / 2);
       }
       if (tick % 40 == 20) Hero(i).AddPassiveSkill(2101 + tick / 40);  // another spell each time
-      if (tick % 20 == 0) stroll[i] = {draw(2001) - 1000, draw(2001) - 1000};
+      if (tick % 20 == 0) walkDirections[i] = {draw(2001) - 1000, draw(2001) - 1000};
       if (tick % 10 == 0) {
         const auto drop =
             BattleDropObject::CreateDropObj(PropType::eItem, 30101 + draw(2), {.from = EDropItemFrom::eMonsterDead});
@@ -84,28 +84,28 @@ class Device {
       }
       inputs[i] = Make<TPlayerInputData>();
       inputs[i]->playerInputAction = Make<TPlayerInputAction>();
-      inputs[i]->playerInputAction->inputDirX = stroll[i].first;
-      inputs[i]->playerInputAction->inputDirY = stroll[i].second;
+      inputs[i]->playerInputAction->inputDirX = walkDirections[i].first;
+      inputs[i]->playerInputAction->inputDirY = walkDirections[i].second;
       inputs[i]->playerInputAction->isInputFire = draw(3) == 0;
       inputs[i]->playerInputAction->skillId = uint8_t(draw(3) == 0 ? 1 : draw(6));
     }
-    return Frame(tick, inputs);
+    return RunFrame(tick, inputs);
   }
 
-  uint64_t Frame(int tick, const Inputs& inputs) {  // returns the hash of the battle
-    Receive(tick, inputs);
+  uint64_t RunFrame(int tick, const Inputs& inputs) {  // returns the hash of the battle
+    ReceiveInputs(tick, inputs);
     run.Step();
-    run.Forget();
+    run.ClearEvents();
     return StateHash(run.World());
   }
 
-  void Receive(int tick, const Inputs& inputs) {  // as if the server had sent them
+  void ReceiveInputs(int tick, const Inputs& inputs) {  // as if the server had sent them
     const auto group = Make<TOneGroupFrameData>();
     group->FrameID = tick;
     for (std::size_t i = 0; i < heroes; ++i) {
       const auto input = Make<TFrameOnePlayerInput>();
       input->IsMiss = !inputs[i];
-      input->PlayerId = Account(i, own);
+      input->PlayerId = UinOf(i, own);
       input->PlayerInput = inputs[i];
       group->FrameData.push_back(input);
     }
@@ -118,22 +118,22 @@ class Device {
 
  private:
   // The account of a hero. LevelRun plays on account 7.
-  static int64_t Account(std::size_t index, std::size_t own) { return index == own ? 7 : 10 + int64_t(index); }
+  static int64_t UinOf(std::size_t index, std::size_t own) { return index == own ? 7 : 10 + int64_t(index); }
 
-  static std::string UsualMap() {  // the map of LevelRun, with monsters that fight
+  static std::string DefaultMap() {  // the map of LevelRun, with monsters that fight
     std::string map = LevelRun::drawing;
     for (const auto& [dummy, monster] : {std::pair("119999 119999", "101106 101104"), {"150999", "150006"}}) {
       map.replace(map.find(dummy), std::string_view(dummy).size(), monster);
     }
     return map;
   }
-  static void Gather(std::size_t own, std::size_t heroes, const std::string& map, int seed) {
+  static void CreateTeam(std::size_t own, std::size_t heroes, const std::string& map, int seed) {
     Assets::AddFile(LevelRun::mapA, WriteLevelMap(map));
     const auto room = Make<TMsgResPVPEnterRoom>();
     room->Seed = seed;
     for (std::size_t i = 0; i < heroes; ++i) {
       const auto member = Make<TOnePVPRoomMemInfo>();
-      member->lMemGid = Account(i, own);
+      member->lMemGid = UinOf(i, own);
       member->cMemPos = uint8_t(i + 1);
       member->stPlayingInfo = Make<TPVPPlayingInfo>();
       member->stPlayingInfo->iPlayerID = i == 1 ? 1101 : 1001;
@@ -146,5 +146,5 @@ class Device {
   }
 
   const std::size_t own, heroes;
-  std::array<std::pair<int, int>, 2> stroll;  // the direction of each hero in WildFrame
+  std::array<std::pair<int, int>, 2> walkDirections;  // the direction of each hero in RunRandomFrame
 };

@@ -1,4 +1,4 @@
-// Gives each test an empty scene, and a clock that only moves with Frame().
+// Gives each test an empty scene, and a clock that only moves with RunFrame().
 #pragma once
 
 #include <gtest/gtest.h>
@@ -13,7 +13,7 @@ class EngineRun {
     Engine::Quit();
     Clock::Set(nullptr);
   }
-  void Frame(double seconds) {
+  void RunFrame(double seconds) {
     clock.AdvanceNs(int64_t(seconds * 1e9));
     Engine::RunFrame();
   }

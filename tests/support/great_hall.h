@@ -76,29 +76,29 @@ map
     return run.World().CreateEntity<MonsterEntity>(id, position, Rotation::identity);
   }
   // All monsters in the hall but the boss and the dummy.
-  std::vector<Ref<MonsterEntity>> CalledBy(const MonsterEntity& boss) {
+  std::vector<Ref<MonsterEntity>> SummonedBy(const MonsterEntity& boss) {
     auto monsters = Hall().GetCurRoomMonsters();
     std::erase_if(monsters, [&](const auto& other) { return other.Get() == &boss || other->IDType == dummy; });
     return monsters;
   }
-  void Step(int frames = 1) {
+  void HealAndStep(int frames = 1) {
     for (; frames > 0; --frames) {
       run.Hero().SetHPValue(run.Hero().HPMaxValue());
       run.Step();
     }
   }
   // The hero runs in a circle around the middle, as players do.
-  void RunOn(int frames = 1) {
+  void RunInCircle(int frames = 1) {
     constexpr FP radius = 4.5_fp;
     for (; frames > 0; --frames) {
       const TSVector out = run.Hero().Position() - Hall().GetRoomCenterWorldPos(), back = out * (radius - out.Length());
       run.stick = TSVector2{out.z + back.x, back.z - out.x}.Normalized();
-      Step();
+      HealAndStep();
     }
     run.stick = {};
   }
   // Of these ids, the monsters that fight in halls. A boss is listed once for each of his skills, and others with "".
-  std::vector<std::pair<int, std::string>> Shown(const std::vector<int>& ids) {
+  std::vector<std::pair<int, std::string>> FindFighters(const std::vector<int>& ids) {
     struct Access : AIBehaviorTree_boss {
       using AIBehaviorTree_boss::CreateAIRoot;
     };
@@ -122,7 +122,7 @@ map
     return subjects;
   }
   // From now on, the boss only uses this skill, with pauses.
-  static void KeepTo(const std::string& skill, const MonsterEntity& boss) {
+  static void UseOnlySkill(const std::string& skill, const MonsterEntity& boss) {
     struct Access : AIBehaviorTree_boss {
       using AIBehaviorTree_boss::GetBossSkill;
     };

@@ -88,7 +88,7 @@ map
     ConfigMgr::Get().CallAwake();
     FrameSyncMgr::battleSeed = 17;
     core->AttachNode(X2MBridge::InitStaticInstance());
-    for (int key = 1; key < 200; ++key) X2MBridge::Instance()->AttachListener(eFakeEventIdDefs(key), main.Get());
+    for (int key = 1; key < 200; ++key) X2MBridge::Instance()->AttachListener(eFakeEventIdDefs(key), mainCore.Get());
     GameMgr::Instance()->CallAwake();
     GameMgr::Instance()->CallStart();
   }
@@ -102,12 +102,12 @@ map
   }
 
   // Changes the settings of the run as if it had begun with them.
-  static void Tell(const std::function<void(BattleContext& run)>& change) {
+  static void ChangeContext(const std::function<void(BattleContext& run)>& change) {
     BattleContext::Publish(change);
     BattleContext::Begin();
   }
-  static void InTeam(bool team = true) {
-    Tell([team](BattleContext& run) { run.isTeamBattle = team; });
+  static void SetTeamBattle(bool team = true) {
+    ChangeContext([team](BattleContext& run) { run.isTeamBattle = team; });
   }
 
   CMapMgr& Map() { return *CMapMgr::Get(); }
@@ -115,20 +115,20 @@ map
   Player& Hero() { return *World().EntHost(); }
 
   TSVector2 stick;                             // the hero's direction; (0, 0): he stands
-  int answersEvery = 1;                        // frames until the main core answers; larger: a slow device
+  int replyInterval = 1;                       // frames until the main core answers; larger: a slow device
   void Step(int frames = 1, int button = 0) {  // button: pressed in the first of these frames; 0: none
     for (; frames > 0; --frames) {
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.inputDir = stick, .skillId = std::exchange(button, 0)});
       clock.AdvanceNs(66'000'000);
       GameMgr::Get()->CallUpdate();
-      if (++steps % answersEvery == 0) {
-        for (const auto& answer : std::exchange(main->answers, {})) answer();
+      if (++steps % replyInterval == 0) {
+        for (const auto& answer : std::exchange(mainCore->replies, {})) answer();
       }
       core->SwapEventQueues();
       core->UpdateEvents();
     }
   }
-  void Wait(int ms) { clock.AdvanceNs(int64_t(ms) * 1'000'000); }  // no frame runs meanwhile
+  void AdvanceClockMs(int ms) { clock.AdvanceNs(int64_t(ms) * 1'000'000); }  // no frame runs meanwhile
   template <class Test>
   bool StepUntil(Test test, int most = 400) {  // false: still not after `most` frames
     while (!test() && most-- > 0) Step();
@@ -143,15 +143,15 @@ map
   }
   static void Kill(Entity& entity) { entity.BeHit({.num = 999999}); }
 
-  void Forget() {  // frees the recorded events, so that long runs don't take more and more memory
-    main->events.clear();
+  void ClearEvents() {  // frees the recorded events, so that long runs don't take more and more memory
+    mainCore->events.clear();
     sceneDeletionList.DeleteAll();
   }
   // The events of this type since the last call.
   template <class T>
   std::vector<T> Take() {
     std::vector<T> found;
-    std::erase_if(main->events, [&](const auto& event) {
+    std::erase_if(mainCore->events, [&](const auto& event) {
       const bool isIt = event->EventKey() == T::Key;
       if (isIt) found.push_back(event->template As<T>());
       return isIt;
@@ -163,17 +163,17 @@ map
   // The stand-in for the main core.
   struct MainCore : Object, IGEventListener {
     std::vector<Ref<BaseEvent>> events;
-    std::vector<std::function<void()>> answers;  // that Step() sends
+    std::vector<std::function<void()>> replies;  // that Step() sends
 
     bool HandleEvent(BaseEvent& event) override {
       events.push_back(Ref(&event));
       if (event.EventKey() == LMEvent_BindView::Key) {
         const auto entity = event.As<LMEvent_BindView>().Entity;
-        answers.push_back([entity, view = ViewFor(*entity)] { AttachView(*entity, view); });
+        replies.push_back([entity, view = CreateView(*entity)] { AttachView(*entity, view); });
       }
       return false;
     }
-    static Ref<BaseEntityView> ViewFor(const BaseEntity& entity) {
+    static Ref<BaseEntityView> CreateView(const BaseEntity& entity) {
       if (entity.TypeEntity == ETypeEntity::Hero) return Make<PlayerView>();
       if (dynamic_cast<const Entity*>(&entity)) return Make<EntityView>();
       return Make<BaseEntityView>();
@@ -182,5 +182,5 @@ map
   int steps = 0;
   ManualClock clock{0};
   const Ref<ObjLogicNode> core = Make<ObjLogicNode>();
-  const Ref<MainCore> main = Make<MainCore>();
+  const Ref<MainCore> mainCore = Make<MainCore>();
 };

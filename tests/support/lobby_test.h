@@ -33,7 +33,7 @@
 class LobbyPlayer {
  public:
   LobbyPlayer(int port, int64_t uin, std::function<void()> settle, eDemoThreadMode threads = eDemoThreadMode::LMN)
-      : settle(std::move(settle)) {
+      : waitUntilIdle(std::move(settle)) {
     Clock::Set(&clock);
     Console::sink = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = threads;
@@ -41,15 +41,15 @@ class LobbyPlayer {
     LoadSampleGame();
     RegisterScenes();
     if (uin != 0)
-      BootWithoutLogin([this] { Frame(); });
+      BootWithoutLogin([this] { RunFrame(); });
     else
-      Scenes::Load("Boot"), Frame();
+      Scenes::Load("Boot"), RunFrame();
     RecordFailures();
     if (uin == 0) return;
-    Frame();
+    RunFrame();
     Login_Module::Uin = uin;
     NetWorkMgr::Instance()->ConnectedToServer();
-    while (!NetWorkMgr::IsConnected()) Frame();
+    while (!NetWorkMgr::IsConnected()) RunFrame();
   }
   ~LobbyPlayer() {
     Engine::Quit();
@@ -61,30 +61,30 @@ class LobbyPlayer {
   }
   LobbyPlayer(const LobbyPlayer&) = delete;
 
-  void Frame(double seconds = 0.016) {
+  void RunFrame(double seconds = 0.016) {
     clock.AdvanceNs(int64_t(seconds * 1e9));
     MLogicCore::RunUntilIdle();
-    settle();
+    waitUntilIdle();
     Engine::RunFrame();
     MLogicCore::RunUntilIdle();  // the other cores have to finish at the time of this frame
   }
-  void Pass(double seconds) {  // in frames of 0.1 s
-    for (double passed = 0; passed < seconds; passed += 0.1) Frame(0.1);
+  void RunSeconds(double seconds) {  // in frames of 0.1 s
+    for (double passed = 0; passed < seconds; passed += 0.1) RunFrame(0.1);
   }
   void EnterTown() {
     CGameBoot::Instance()->EnterToLobby();
-    while (CGameBoot::Instance()->IsSwitching()) Frame();
+    while (CGameBoot::Instance()->IsSwitching()) RunFrame();
   }
 
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
 
  private:
-  const std::function<void()> settle;
+  const std::function<void()> waitUntilIdle;
 };
 
-// Random properties of a server: server.quirks = AnyManners(random);
+// Random properties of a server: server.quirks = RandomQuirks(random);
 template <class Random>
-LobbyServer::Quirks AnyManners(Random& random) {
+LobbyServer::Quirks RandomQuirks(Random& random) {
   const std::optional<bool> emptyLists[] = {{}, true, false};
   return {.notifiesAfterReply = random() % 2 == 1,
           .sendsEmptyLists = emptyLists[random() % 3],
@@ -97,25 +97,25 @@ class LobbyTest : public testing::Test {
     ClaimTodaysSignIn(server.Account(uin));  // otherwise the sign-in's window opens in the town
   }
   ~LobbyTest() override { EXPECT_THAT(server.clientErrors, testing::ElementsAre()); }
-  void Frame(double seconds = 0.016) { player.Frame(seconds); }
-  void Frames(int count = 5) {  // five are enough to get a reply
-    for (; count > 0; --count) Frame();
+  void RunFrame(double seconds = 0.016) { player.RunFrame(seconds); }
+  void RunFrames(int count = 5) {  // five are enough to get a reply
+    for (; count > 0; --count) RunFrame();
   }
-  void Pass(double seconds) { player.Pass(seconds); }
+  void RunSeconds(double seconds) { player.RunSeconds(seconds); }
   // The server carries out the request that `press` sends, but the connection breaks before the reply. Then the client
   // connects again.
-  void LoseAnswerTo(const std::function<void()>& press) {
+  void LoseReplyTo(const std::function<void()>& press) {
     server.dropsReplies = true;
     press();
-    Pass(0.5);
+    RunSeconds(0.5);
     server.dropsReplies = false;
     server.DisconnectAll();
-    Pass(3);
+    RunSeconds(3);
   }
 
   struct AllFeatures : LobbyServer {
     AllFeatures() { RegisterFeatures(*this); }
   } server;
   LobbyPlayer player;
-  Hand hand{[this] { Frame(); }};
+  Hand hand{[this] { RunFrame(); }};
 };

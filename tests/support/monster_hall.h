@@ -23,18 +23,18 @@ struct MonsterHall : testing::Test {
   Ref<MonsterEntity> Add(int id, TSVector position) {
     return run.World().CreateEntity<MonsterEntity>(id, position, Rotation::identity);
   }
-  void Step(int frames = 1) {  // heals the hero in each of them
+  void HealAndStep(int frames = 1) {  // heals the hero in each of them
     for (; frames > 0; --frames) {
       run.Hero().SetHPValue(run.Hero().HPMaxValue());
       run.Step();
     }
   }
   // Runs until the monster has fired `count` bullets of this kind, and returns them; fewer if it takes more frames.
-  std::vector<Ref<BulletBaseEntity>> Shots(const Entity& self, int kind, std::size_t count, int frames = 400) {
+  std::vector<Ref<BulletBaseEntity>> WaitForShots(const Entity& self, int kind, std::size_t count, int frames = 400) {
     std::vector<Ref<BulletBaseEntity>> shots;
     std::set<int> known;
     for (; frames > 0 && shots.size() < count; --frames) {
-      Step();
+      HealAndStep();
       for (const auto& bullet : run.World().BulletList) {
         if (bullet->IDType != kind || bullet->EntityOwn.Get() != &self || !known.insert(bullet->ID).second) continue;
         if (shots.size() < count) shots.push_back(bullet);

@@ -10,8 +10,8 @@
 #include <string>
 
 // Opens a port. listens false: connections to it are refused.
-struct Peer {
-  explicit Peer(int type = SOCK_STREAM, bool listens = true) : listener(socket(AF_INET, type, 0)) {
+struct TestServer {
+  explicit TestServer(int type = SOCK_STREAM, bool listens = true) : listener(socket(AF_INET, type, 0)) {
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
@@ -21,12 +21,12 @@ struct Peer {
     getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
     port = ntohs(address.sin_port);
   }
-  ~Peer() { close(listener); }
+  ~TestServer() { close(listener); }
   int listener, port;
 };
 
 // Takes a connection, reads until `until` was received, sends the answer, and returns the request.
-inline std::future<std::string> Serve(const Peer& peer, std::string answer, std::string until) {
+inline std::future<std::string> ServeOnce(const TestServer& peer, std::string answer, std::string until) {
   return std::async(std::launch::async, [&peer, answer, until] {
     const int client = accept(peer.listener, nullptr, nullptr);
     std::string request;

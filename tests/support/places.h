@@ -1,7 +1,7 @@
 // Checks the layout of windows. Tests don't draw anything, so otherwise nobody would notice widgets that cover each
 // other or lie outside of the screen:
-//   ExpectInReach(window, window.Below<BackPack_Item>());
-// For a list that is longer than its window, use ExpectApart.
+//   ExpectAllFit(window, window.Below<BackPack_Item>());
+// For a list that is longer than its window, use ExpectNoOverlap.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -11,20 +11,20 @@
 
 #include "platform/engine/widgets.h"
 
-struct Place {
-  Vector2 min, max;                           // the lower left corner, and the upper right one
-  Vector2 Shared(const Place& other) const {  // the size of the common part; below 0: there is none
+struct ScreenRect {
+  Vector2 min, max;                                     // the lower left corner, and the upper right one
+  Vector2 OverlapSize(const ScreenRect& other) const {  // the size of the common part; below 0: there is none
     return {std::min(max.x, other.max.x) - std::max(min.x, other.min.x),
             std::min(max.y, other.max.y) - std::max(min.y, other.min.y)};
   }
-  bool LiesOn(const Place& other) const { return Shared(other).x > 0.5f && Shared(other).y > 0.5f; }
-  bool LiesWithin(const Place& frame) const {
-    const Vector2 missing = max - min - Shared(frame);
+  bool Overlaps(const ScreenRect& other) const { return OverlapSize(other).x > 0.5f && OverlapSize(other).y > 0.5f; }
+  bool IsInside(const ScreenRect& frame) const {
+    const Vector2 missing = max - min - OverlapSize(frame);
     return missing.x < 0.5f && missing.y < 0.5f;
   }
 };
 
-inline Place PlaceOf(const Node& thing) {  // on the screen
+inline ScreenRect ScreenRectOf(const Node& thing) {  // on the screen
   const Transform seen = thing.WorldTransform();
   const Rectangle& place = thing.Require<Rectangle>();
   const Vector2 size = place.Size(), lower = size * place.pivot * -1;
@@ -34,11 +34,11 @@ inline Place PlaceOf(const Node& thing) {  // on the screen
 }
 
 template <class Thing>
-void ExpectApart(const std::vector<Thing*>& things) {  // no thing covers another
+void ExpectNoOverlap(const std::vector<Thing*>& things) {  // no thing covers another
   EXPECT_GT(things.size(), 1u);
   for (std::size_t i = 0; i < things.size(); ++i) {
     for (std::size_t other = 0; other < i; ++other) {
-      EXPECT_FALSE(PlaceOf(things[i]->GetNode()).LiesOn(PlaceOf(things[other]->GetNode())))
+      EXPECT_FALSE(ScreenRectOf(things[i]->GetNode()).Overlaps(ScreenRectOf(things[other]->GetNode())))
           << things[i]->GetNode().name << " " << i << " lies on " << other;
     }
   }
@@ -46,11 +46,11 @@ void ExpectApart(const std::vector<Thing*>& things) {  // no thing covers anothe
 
 // No thing covers another, and all lie in the window.
 template <class Thing>
-void ExpectInReach(const Node& window, const std::vector<Thing*>& things) {
-  ExpectApart(things);
+void ExpectAllFit(const Node& window, const std::vector<Thing*>& things) {
+  ExpectNoOverlap(things);
   for (const Thing* const thing : things) {
-    const Place place = PlaceOf(thing->GetNode());
-    EXPECT_TRUE(place.LiesWithin(PlaceOf(window)))
+    const ScreenRect place = ScreenRectOf(thing->GetNode());
+    EXPECT_TRUE(place.IsInside(ScreenRectOf(window)))
         << thing->GetNode().name << " lies outside, from " << place.min.x << ", " << place.min.y << " to "
         << place.max.x << ", " << place.max.y;
   }

@@ -14,7 +14,7 @@
 class Recorder : public Object {
  public:
   Recorder() {
-    CUIFrame::Instance().onNotification.Add({this, &Recorder::OnNews});
+    CUIFrame::Instance().onNotification.Add({this, &Recorder::OnNotification});
     App_Panel::Instance().OnInGameWindowOpen.Add({this, &Recorder::OnOpen});
     App_Panel::Instance().OnInGameWindowClose.Add({this, &Recorder::OnClose});
     if (auto* const tips = FloatTipsManager::Instance()) tips->onShow.Add({this, &Recorder::OnTip});
@@ -33,7 +33,7 @@ class Recorder : public Object {
   static std::vector<std::string> Take() { return ServiceLog::Take(); }  // the lines since the last call
 
  private:
-  void OnNews(const Notification& news) {
+  void OnNotification(const Notification& news) {
     std::string body;
     if (news.Body.Is<int>()) body = Format(" {0}", news.Body.As<int>());
     if (news.Body.Is<FP>()) body = Format(" {0}", news.Body.As<FP>());

@@ -9,11 +9,11 @@ struct ScreenSize {
   int width, height;  // pixels
 };
 
-class OtherScreen {
+class ScopedScreenSize {
  public:
-  explicit OtherScreen(ScreenSize size) { Set(size); }
-  ~OtherScreen() { Set(before); }
-  OtherScreen(const OtherScreen&) = delete;
+  explicit ScopedScreenSize(ScreenSize size) { Set(size); }
+  ~ScopedScreenSize() { Set(before); }
+  ScopedScreenSize(const ScopedScreenSize&) = delete;
 
  private:
   static void Set(ScreenSize size) {

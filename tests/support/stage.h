@@ -21,9 +21,9 @@
 #include "view/marl_game_view_mgr.h"
 #include "view/model_mask.h"
 
-class BareStage : protected EngineRun {
+class ViewStage : protected EngineRun {
  protected:
-  BareStage() {
+  ViewStage() {
     LoadSampleGame();
     RegisterModelTemplates();
     RegisterEntityTemplates();
@@ -39,7 +39,7 @@ class BareStage : protected EngineRun {
     ResourceMgr::root = &Node::Create("ObjRoot").Add<Root>();
     views.CallAwake();
   }
-  ~BareStage() {
+  ~ViewStage() {
     views.CallDestroy();
     ViewStateTable::newest.Set(nullptr);
     CGameUpdater::UpdaterDispose();
@@ -47,54 +47,55 @@ class BareStage : protected EngineRun {
 
   // Adds an entity, and waits until it has a view.
   template <class T = BaseEntity>
-  Ref<T> Enter(ETypeEntity type, int idType, TSVector position = {}) {
+  Ref<T> AddEntity(ETypeEntity type, int idType, TSVector position = {}) {
     const auto entity = Make<T>();
-    Enter(entity, type, idType, position);
+    AddEntity(entity, type, idType, position);
     return entity;
   }
-  Ref<Player> EnterOwnHero(TSVector position = {}) {
+  Ref<Player> AddOwnHero(TSVector position = {}) {
     const auto hero = Make<Player>();
     hero->IsSelf = true;
-    Enter(hero, ETypeEntity::Hero, 1001, position);
+    AddEntity(hero, ETypeEntity::Hero, 1001, position);
     return hero;
   }
-  void Enter(const Ref<BaseEntity>& entity, ETypeEntity type, int idType, TSVector position = {}) {
+  void AddEntity(const Ref<BaseEntity>& entity, ETypeEntity type, int idType, TSVector position = {}) {
     entity->ID = ++lastID;
     entity->IDType = idType;
     entity->TypeEntity = type;
     entity->transform->SetPosition(position);
-    shown[entity->ID] = {.ID = entity->ID, .position = position, .rotation = Rotation::identity};
-    Publish();
+    viewStates[entity->ID] = {.ID = entity->ID, .position = position, .rotation = Rotation::identity};
+    PublishViewStates();
     views.BindView(entity);
-    for (int i = 0; i < 3 && !views.FindView(entity->ID); ++i) Frame(0);
+    for (int i = 0; i < 3 && !views.FindView(entity->ID); ++i) RunFrame(0);
   }
-  void Play(double seconds) {  // a rendered frame in which the time of the battle goes on; with Frame() it stands still
+  void RunBattleFrame(
+      double seconds) {  // a rendered frame in which the time of the battle goes on; with RunFrame() it stands still
     battleStatus.aliveTime += FP::FromFloat(float(seconds)).raw;
-    Frame(seconds);
+    RunFrame(seconds);
   }
   template <class View = BaseEntityView>
-  View* ViewOf(const BaseEntity& entity) {
+  View* FindView(const BaseEntity& entity) {
     return dynamic_cast<View*>(views.FindView(entity.ID));
   }
-  void Leave(const BaseEntity& entity) {  // removes the entity and its view
-    shown.erase(entity.ID);
-    Publish();
+  void RemoveEntity(const BaseEntity& entity) {  // removes the entity and its view
+    viewStates.erase(entity.ID);
+    PublishViewStates();
     if (BaseEntityView* const view = views.FindView(entity.ID)) view->UnbindView();
     views.UnBindViewByID(entity.ID);
   }
-  void Publish() {  // passes `shown` on to the views, as the logic core does after each frame
+  void PublishViewStates() {  // passes `viewStates` on to the views, as the logic core does after each frame
     const auto table = Make<ViewStateTable>();
-    for (const auto& [id, entity] : shown) table->all.push_back(entity);
+    for (const auto& [id, entity] : viewStates) table->all.push_back(entity);
     ViewStateTable::newest.Set(table);
   }
 
-  std::map<int, EntityViewState> shown;  // by BaseEntity::ID. Call Publish() after a change
+  std::map<int, EntityViewState> viewStates;  // by BaseEntity::ID. Call PublishViewStates() after a change
   MarlGameViewMgr& views = MarlGameViewMgr::Get();
 
  private:
   int lastID = 10;
 };
-class Stage : public testing::Test, protected BareStage {};
+class ViewTest : public testing::Test, protected ViewStage {};
 
 // The bridges that carry events between the cores, for tests whose views post events or receive them. X2LBridge leads
 // to the logic core, and X2MBridge to the main core. Here, one node stands for both cores.
@@ -109,7 +110,7 @@ class Bridges {
     X2LBridge::ShutdownStaticInstance();
     X2MBridge::ShutdownStaticInstance();
   }
-  void Deliver() {  // all posted events, and those that their handlers post
+  void DeliverEvents() {  // all posted events, and those that their handlers post
     for (int pass = 0; pass < 2; ++pass) {
       core->SwapEventQueues();
       core->UpdateEvents();

@@ -27,5 +27,5 @@ class UiTest : public EngineTest {
     ModuleBase::ClearAllData();
   }
   App_Panel& panels = App_Panel::Instance();
-  Hand hand{[this] { Frame(0.02); }};
+  Hand hand{[this] { RunFrame(0.02); }};
 };

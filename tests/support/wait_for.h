@@ -6,10 +6,10 @@
 #include <chrono>
 #include <thread>
 
-inline void RestAWhile() { std::this_thread::sleep_for(std::chrono::milliseconds(1)); }
+inline void SleepBriefly() { std::this_thread::sleep_for(std::chrono::milliseconds(1)); }
 
 template <class Condition, class Step = void()>
-bool WaitFor(const Condition& condition, const Step& meanwhile = RestAWhile) {
+bool WaitFor(const Condition& condition, const Step& meanwhile = SleepBriefly) {
   const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(3);
   while (!condition()) {
     if (std::chrono::steady_clock::now() > end) return false;

@@ -19,17 +19,17 @@ using enum PanelType;
 
 namespace {
 
-std::string heard;  // what was called since the last Heard()
-std::string Heard() { return std::exchange(heard, ""); }
-std::function<void()> Tell(const char* what) {
-  return [what] { heard += std::string(what) + ";"; };
+std::string callLog;  // what was called since the last TakeCallLog()
+std::string TakeCallLog() { return std::exchange(callLog, ""); }
+std::function<void()> MakeLogger(const char* what) {
+  return [what] { callLog += std::string(what) + ";"; };
 }
 
 class CommonWindowsTest : public UiTest {
  protected:
-  CommonWindowsTest() { heard.clear(); }
-  void Pass(double seconds) {
-    for (; seconds > 0; seconds -= 0.1) Frame(0.1);
+  CommonWindowsTest() { callLog.clear(); }
+  void RunSeconds(double seconds) {
+    for (; seconds > 0; seconds -= 0.1) RunFrame(0.1);
   }
 };
 
@@ -40,9 +40,9 @@ class ButtonTest : public CommonWindowsTest {
     node.Add<Image>();
     node.Add<Text>().color = {1, 0, 0};
     button = &node.Add<CLongPressBtn>();
-    button->onClick = Tell("click");
-    button->onDown = Tell("down");
-    button->onDisable = Tell("disabled");
+    button->onClick = MakeLogger("click");
+    button->onDown = MakeLogger("down");
+    button->onDisable = MakeLogger("disabled");
   }
   Weak<CLongPressBtn> button;
 };
@@ -54,31 +54,31 @@ TEST_F(ButtonTest, ClicksTwoFramesAfterTheFingerLeavesTheScreenOverIt) {
   Node& beside = Node::Create("beside");
   const auto put = [&] {
     Input::PointerDown(node);
-    Frame(0.02);
+    RunFrame(0.02);
   };
   const auto moveTo = [&](Node& target, float x) {
     Input::PointerMove(&target, {x, 0});
-    Frame(0.02);
+    RunFrame(0.02);
   };
   const auto lift = [&] {
     Input::PointerUp();
-    Frame(0.02);
-    Frame(0.02);
-    EXPECT_EQ(heard.find("click"), heard.npos);
-    Frame(0.02);
+    RunFrame(0.02);
+    RunFrame(0.02);
+    EXPECT_EQ(callLog.find("click"), callLog.npos);
+    RunFrame(0.02);
   };
   put();
   lift();
-  EXPECT_EQ(Heard(), "down;click;");
+  EXPECT_EQ(TakeCallLog(), "down;click;");
   put();
   moveTo(beside, 20);
   lift();
-  EXPECT_EQ(Heard(), "down;");
+  EXPECT_EQ(TakeCallLog(), "down;");
   put();
   moveTo(beside, 20);
   moveTo(node, 0);
   lift();
-  EXPECT_EQ(Heard(), "down;click;");
+  EXPECT_EQ(TakeCallLog(), "down;click;");
 
   put();  // no click if the button is hidden under the finger, or between release and click
   node.SetActive(false);
@@ -86,11 +86,11 @@ TEST_F(ButtonTest, ClicksTwoFramesAfterTheFingerLeavesTheScreenOverIt) {
   lift();
   put();
   Input::PointerUp();
-  Frame(0.02);
+  RunFrame(0.02);
   node.SetActive(false);
   node.SetActive(true);
-  for (int i = 0; i < 3; ++i) Frame(0.02);
-  EXPECT_EQ(Heard(), "down;down;");
+  for (int i = 0; i < 3; ++i) RunFrame(0.02);
+  EXPECT_EQ(TakeCallLog(), "down;down;");
 }
 
 TEST_F(ButtonTest, IsGreyAndReportsAPressWhileDisabled) {
@@ -99,7 +99,7 @@ TEST_F(ButtonTest, IsGreyAndReportsAPressWhileDisabled) {
   EXPECT_EQ(node.Require<Image>().material, CButtonVok::GrayMaterial());
   EXPECT_EQ(node.Require<Text>().color, Color());
   hand.Press(button->GetNode());
-  EXPECT_EQ(Heard(), "down;disabled;");
+  EXPECT_EQ(TakeCallLog(), "down;disabled;");
   button->SetEnable(true);
   EXPECT_FALSE(node.Require<Image>().material);
   EXPECT_EQ(node.Require<Text>().color, (Color{1, 0, 0}));
@@ -108,17 +108,17 @@ TEST_F(ButtonTest, IsGreyAndReportsAPressWhileDisabled) {
 
 TEST_F(ButtonTest, ReportsALongPressOnce) {
   button->onClick = nullptr;
-  button->onLongPressing = Tell("long");
-  button->onLongPressUp = Tell("long up");
+  button->onLongPressing = MakeLogger("long");
+  button->onLongPressUp = MakeLogger("long up");
   hand.Hold(button->GetNode(), 2);
-  EXPECT_EQ(Heard(), "down;");
+  EXPECT_EQ(TakeCallLog(), "down;");
   hand.Hold(button->GetNode(), 10);
-  EXPECT_EQ(Heard(), "down;long;long up;");
+  EXPECT_EQ(TakeCallLog(), "down;long;long up;");
 
   LongPressListener& listener = Node::Create("listener").Add<LongPressListener>();
-  const auto hears = listener.OnLongPress.Subscribe([](auto type) { heard += std::to_string(int(type)); });
+  const auto hears = listener.OnLongPress.Subscribe([](auto type) { callLog += std::to_string(int(type)); });
   hand.Hold(listener.GetNode(), 2);
-  EXPECT_EQ(Heard(), "35554");  // PressDown, LongPress in each frame, PressUp
+  EXPECT_EQ(TakeCallLog(), "35554");  // PressDown, LongPress in each frame, PressUp
 }
 
 TEST_F(CommonWindowsTest, ShowsTipsOneAfterTheOther) {
@@ -127,19 +127,19 @@ TEST_F(CommonWindowsTest, ShowsTipsOneAfterTheOther) {
   Scenes::Add("other", [] {});
   Node::Find("PanelTop")->KeepAcrossScenes();
   Scenes::Load("other");
-  Pass(3.5);
+  RunSeconds(3.5);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("poor"));
   FloatTipsManager::Destroy();  // as a pause does
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("late"));
   FloatTipsManager::ShowImmediately("now", "and here", 1);
   FloatTipsManager::Show("last");
-  Pass(0.6);
+  RunSeconds(0.6);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("and here", "now"));
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("last"));
   FloatTipsManager::Show("never");
   FloatTipsManager::Clear();
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), IsEmpty());
   FloatTipsManager::Show("again");
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("again"));
@@ -151,15 +151,15 @@ iID sName
 7   wood
 8   stone
 )");
-  panels.ShowPopPanelConst("build?", {{.Numebr = 2, .IiD = 7}, {.Numebr = 3, .IiD = 8}}, Tell("built"));
-  panels.ShowPopPanelConst("paint?", {{.Numebr = 1, .IiD = 8}}, Tell("painted"), Tell("not painted"));
+  panels.ShowPopPanelConst("build?", {{.Numebr = 2, .IiD = 7}, {.Numebr = 3, .IiD = 8}}, MakeLogger("built"));
+  panels.ShowPopPanelConst("paint?", {{.Numebr = 1, .IiD = 8}}, MakeLogger("painted"), MakeLogger("not painted"));
   EXPECT_THAT(hand.ReadScreen(), testing::IsSupersetOf({"build?", "wood", "0/2", "stone", "0/3"}));
   hand.Press("确定");
-  EXPECT_EQ(Heard(), "built;");
+  EXPECT_EQ(TakeCallLog(), "built;");
   EXPECT_THAT(hand.ReadScreen(), testing::IsSupersetOf({"paint?", "stone", "0/1"}));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("wood")));
   hand.Press("取消");
-  EXPECT_EQ(Heard(), "not painted;");
+  EXPECT_EQ(TakeCallLog(), "not painted;");
   EXPECT_THAT(hand.ReadScreen(), IsEmpty());
 }
 
@@ -174,16 +174,16 @@ iID  sParam1      sParam2 sParam3
   EXPECT_THAT(first, ElementsAre(AnyOf("left", "right")));
   panels.CloseLoading();
   Time::scale = 0;  // the player left a battle from its pause
-  Pass(2.5);
+  RunSeconds(2.5);
   EXPECT_NE(hand.ReadScreen(), first);
   panels.ShowWindow(WindowID_Loading);  // the next change of scene
-  Pass(2.5);
+  RunSeconds(2.5);
   panels.CloseLoading();
   EXPECT_TRUE(isOpen());
-  Pass(1);
+  RunSeconds(1);
   EXPECT_FALSE(isOpen());
   panels.ShowWindow(WindowID_Loading);
-  Pass(3.5);
+  RunSeconds(3.5);
   EXPECT_TRUE(isOpen());
   panels.CloseLoading();
   EXPECT_FALSE(isOpen());

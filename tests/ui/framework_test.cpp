@@ -22,8 +22,8 @@ using enum PanelType;
 
 namespace {
 
-std::string heard;  // what the windows were told since the last Heard()
-std::string Heard() { return std::exchange(heard, ""); }
+std::string callLog;  // what the windows were told since the last TakeCallLog()
+std::string TakeCallLog() { return std::exchange(callLog, ""); }
 
 struct Mail_Module : Module<Mail_Module> {
   struct ModuleData {
@@ -35,38 +35,38 @@ struct Mail_Panel : CPanelBase {
   Child<Text> txtTitle{this, "txtTitle"};
   Child<Button> btnDelete{this, "btnDelete", "删除"};
   static inline bool isBroken = false;
-  static void Work() {
+  static void ThrowIfBroken() {
     if (isBroken) throw Failure("broken");
   }
   void OnInitialize() override {
-    heard += "initialize;";
+    callLog += "initialize;";
     btnDelete->onClick = [] { App_Panel::Instance().CloseWindow(WindowID_Mail); };
   }
   void OnOpen() override {
     txtTitle->text = Mail_Module::GetModule().GetModuleData().title;
-    Work();
+    ThrowIfBroken();
   }
-  void OnShowAgain() override { heard += "again;"; }
+  void OnShowAgain() override { callLog += "again;"; }
   void OnClose() override {
-    heard += "close;";
-    Work();
+    callLog += "close;";
+    ThrowIfBroken();
   }
   void OnControlNotify(const Notification& news) override {
     if (news.Name == N::Mail::delMail) txtTitle->text = news.Body.As<std::string>();
     if (news.Name == N::Mail::ReadMail) App_Panel::Instance().CloseWindow(WindowID_Friend);
-    heard += "mail " + news.Name + ";";
+    callLog += "mail " + news.Name + ";";
   }
 };
 
 struct Filled_Panel : CPanelBase {
   Child<Text> times{this, "times"};
-  static inline int filled = 0;
-  void OnFill() override { times->text = std::to_string(++filled); }
+  static inline int fillCount = 0;
+  void OnFill() override { times->text = std::to_string(++fillCount); }
 };
 
 struct Hearing_Panel : CPanelBase {
   void OnInitialize() override { GetNode().Add<BattleListener>().Subscribe(this, &Hearing_Panel::OnTip); }
-  void OnTip(const LMEvent_FloatTip& tip) { heard += tip.TipContent + ";"; }
+  void OnTip(const LMEvent_FloatTip& tip) { callLog += tip.TipContent + ";"; }
 };
 
 // A window that shows only its id.
@@ -74,7 +74,7 @@ template <PanelType id>
 struct Plain_Panel : CPanelBase {
   Child<Text> name{this, "name"};
   void OnOpen() override { name->text = std::to_string(int(id)); }
-  void OnControlNotify(const Notification& news) override { heard += name->text + " " + news.Name + ";"; }
+  void OnControlNotify(const Notification& news) override { callLog += name->text + " " + news.Name + ";"; }
   void OnClose() override {
     if (id == WindowID_Friend) App_Panel::Instance().CloseWindow(WindowID_Mail);
   }
@@ -89,8 +89,8 @@ struct Failing_Panel : CPanelBase {
 // Closes its window before it has opened.
 struct Shy_Panel : CPanelBase {
   void OnInitialize() override { App_Panel::Instance().CloseWindow(WindowID_FriendHint); }
-  void OnOpen() override { heard += "open;"; }
-  void OnClose() override { heard += "close;"; }
+  void OnOpen() override { callLog += "open;"; }
+  void OnClose() override { callLog += "close;"; }
 };
 
 class WindowsTest : public UiTest {
@@ -108,8 +108,8 @@ class WindowsTest : public UiTest {
     windows.Add<Hearing_Panel>("StageTitle_Control", "Battle/StageTitle_Panel");
     windows.Add<Failing_Panel>("FriendVisit_Control", "Friend/Visit_Panel");
     windows.Add<Shy_Panel>("FriendHint_Control", "Friend/Hint_Panel");
-    heard.clear();
-    Filled_Panel::filled = 0;
+    callLog.clear();
+    Filled_Panel::fillCount = 0;
   }
 };
 
@@ -122,12 +122,12 @@ TEST_F(WindowsTest, AWindowIsOpenedPressedAndClosed) {
   hand.Press("删除");
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_Mail));
   EXPECT_THAT(hand.ReadScreen(), IsEmpty());
-  EXPECT_EQ(Heard(), "initialize;close;");
+  EXPECT_EQ(TakeCallLog(), "initialize;close;");
 
   panels.ShowWindow(WindowID_Friend);
   panels.ShowWindow(WindowID_Mail);
   panels.ShowWindow(WindowID_Mail);
-  EXPECT_EQ(Heard(), "again;");
+  EXPECT_EQ(TakeCallLog(), "again;");
   EXPECT_EQ(Node::Find("UIRoot")->Children().back().Get(), window.Get());  // the same, in front
   EXPECT_TRUE(panels.IsWindhwoShowing(WindowID_Mail));
   window->SetActive(false);
@@ -138,12 +138,12 @@ TEST_F(WindowsTest, AWindowIsOpenedPressedAndClosed) {
   panels.CloseWindow(WindowID_Mail);
   panels.ShowWindow(WindowID_Mail);
   EXPECT_THAT(hand.ReadScreen(), Contains("删除"));
-  EXPECT_THAT(Heard(), HasSubstr("initialize;"));
+  EXPECT_THAT(TakeCallLog(), HasSubstr("initialize;"));
 }
 
 TEST_F(WindowsTest, AWindowThatClosesBeforeItOpensStaysClosed) {
   panels.ShowWindow(WindowID_FriendHint);
-  EXPECT_EQ(Heard(), "close;");
+  EXPECT_EQ(TakeCallLog(), "close;");
 }
 
 TEST_F(WindowsTest, AWindowThatFailsLeavesTheOthersAlone) {
@@ -157,11 +157,11 @@ TEST_F(WindowsTest, AWindowThatFailsLeavesTheOthersAlone) {
 TEST_F(WindowsTest, ANotificationReachesTheWindowsThatWereOpenWhenItWasSent) {
   panels.ShowWindow(WindowID_Friend);
   panels.ShowWindow(WindowID_Mail);
-  Heard();
+  TakeCallLog();
   CUIFrame::SendNotification(N::Mail::ReadMail);
-  EXPECT_EQ(Heard(), "121 ReadMail;close;mail ReadMail;");  // the window of friends closes that of the mails
+  EXPECT_EQ(TakeCallLog(), "121 ReadMail;close;mail ReadMail;");  // the window of friends closes that of the mails
   CUIFrame::SendNotification(N::Mail::ReadMail);
-  EXPECT_EQ(Heard(), "");
+  EXPECT_EQ(TakeCallLog(), "");
 
   panels.ShowWindow(WindowID_Mail);
   CUIFrame::SendNotification(N::Mail::delMail, 7);
@@ -169,7 +169,7 @@ TEST_F(WindowsTest, ANotificationReachesTheWindowsThatWereOpenWhenItWasSent) {
   CUIFrame::SendNotification(N::Mail::delMail, "gone");
   CUIFrame::SendNotification(PUB_NOTIFICATION);
   EXPECT_THAT(hand.ReadScreen(), Contains("gone"));
-  EXPECT_EQ(Heard(), "mail DelMail;mail PUB_NOTIFICATION;");
+  EXPECT_EQ(TakeCallLog(), "mail DelMail;mail PUB_NOTIFICATION;");
 }
 
 TEST_F(WindowsTest, FillsAWindowOnceAFrameHoweverManyNotificationsCome) {
@@ -181,18 +181,18 @@ TEST_F(WindowsTest, FillsAWindowOnceAFrameHoweverManyNotificationsCome) {
     return hand.ReadScreen();
   };
   EXPECT_THAT(change(), IsEmpty());
-  Frame(0.02);
+  RunFrame(0.02);
   EXPECT_THAT(change(), ElementsAre("1"));
   const Weak<Node> window = CUIFrame::Instance().GetControl("TopUp_Control")->ViewObj;
   window->SetActive(false);
-  Frame(0.02);
+  RunFrame(0.02);
   window->SetActive(true);
-  Frame(0.02);
+  RunFrame(0.02);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("2"));
-  Frame(0.02);
+  RunFrame(0.02);
   panels.CloseWindow(WindowID_TopUp);
   panels.ShowWindow(WindowID_TopUp);
-  Frame(0.02);
+  RunFrame(0.02);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("3"));
 }
 
@@ -200,9 +200,9 @@ TEST_F(WindowsTest, FillsAWindowOnceAFrameHoweverManyNotificationsCome) {
 TEST_F(WindowsTest, AFieldThatFitsItsTextAlsoFitsTheNextText) {
   Assets::FindTemplate("Prefab/UI/Shop/TopUp_Panel")->Child("offset/times").Add<ContentSizeFitter>();
   for (const char* const read : {"1", "1000", "7"}) {
-    Filled_Panel::filled = std::stoi(read) - 1;
+    Filled_Panel::fillCount = std::stoi(read) - 1;
     panels.ShowWindow(WindowID_TopUp);
-    Frame(0.02);
+    RunFrame(0.02);
     const Text& times = hand.Find(read).Require<Text>();
     EXPECT_EQ(times.GetNode().Require<Rectangle>().Size().x, times.PreferredWidth()) << read;
   }
@@ -223,7 +223,7 @@ TEST_F(WindowsTest, AWindowReceivesEventsOfTheBattleOnlyWhileItIsOpen) {
   tell("late");
   panels.ShowWindow(WindowID_StageTitle);
   tell("again");
-  EXPECT_EQ(Heard(), "now;again;");
+  EXPECT_EQ(TakeCallLog(), "now;again;");
   X2MBridge::ShutdownStaticInstance();
 }
 
@@ -266,21 +266,22 @@ TEST_F(WindowsTest, DestroysAWindowThatStaysClosed) {
   panels.ShowWindow(WindowID_Friend);
   panels.CloseWindow(WindowID_Mail);
   Time::scale = 0;
-  Frame(0);
-  for (int i = 0; i < 3; ++i) Frame(27);
+  RunFrame(0);
+  for (int i = 0; i < 3; ++i) RunFrame(27);
   EXPECT_TRUE(exists("Mail_Panel(Clone)"));
-  for (int i = 0; i < 2; ++i) Frame(27);
+  for (int i = 0; i < 2; ++i) RunFrame(27);
   EXPECT_FALSE(exists("Mail_Panel(Clone)"));
   EXPECT_TRUE(exists("Friend_Panel(Clone)"));
-  Heard();
+  TakeCallLog();
   panels.ShowWindow(WindowID_Mail);
-  EXPECT_EQ(Heard(), "initialize;");
+  EXPECT_EQ(TakeCallLog(), "initialize;");
 }
 
 TEST_F(WindowsTest, EachQuestionGetsItsOwnAnswer) {
   const auto ask = [&](const char* what) {
     return panels.ShowCommonPopPanel(
-        "", what, [what] { heard += std::string(what) + " yes;"; }, [what] { heard += std::string(what) + " no;"; });
+        "", what, [what] { callLog += std::string(what) + " yes;"; },
+        [what] { callLog += std::string(what) + " no;"; });
   };
   ask("lobby lost?");
   const int second = ask("battle lost?"), third = ask("update?");
@@ -294,24 +295,24 @@ TEST_F(WindowsTest, EachQuestionGetsItsOwnAnswer) {
   EXPECT_THAT(hand.ReadScreen(), Contains("kicked out?"));
   hand.Press("取消");
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_CommonPopPanel));
-  EXPECT_EQ(Heard(), "lobby lost? yes;kicked out? no;");
+  EXPECT_EQ(TakeCallLog(), "lobby lost? yes;kicked out? no;");
   ask("logged out?");
   ModuleBase::ClearAllData();
   ask("new here?");
   EXPECT_THAT(hand.ReadScreen(), Contains("new here?"));
   hand.Press("确定");
-  EXPECT_EQ(Heard(), "new here? yes;");
+  EXPECT_EQ(TakeCallLog(), "new here? yes;");
   panels.ShowWindow(WindowID_CommonPopPanel);  // without a question
   hand.Press("确定");
   EXPECT_FALSE(panels.IsWindowOpened(WindowID_CommonPopPanel));
 }
 
 TEST_F(WindowsTest, AQuestionStaysInFrontOfWindowsThatOpenLater) {
-  panels.ShowPopPanelConst("build?", {}, [] { heard += "built;"; });
+  panels.ShowPopPanelConst("build?", {}, [] { callLog += "built;"; });
   panels.ShowWindow(WindowID_Mail);
-  Heard();
+  TakeCallLog();
   hand.Press("确定");
-  EXPECT_EQ(Heard(), "built;");
+  EXPECT_EQ(TakeCallLog(), "built;");
 }
 
 TEST_F(WindowsTest, ATestCanOnlyPressWhatThePlayerCanReadAndReach) {

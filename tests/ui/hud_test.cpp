@@ -36,7 +36,7 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::Not;
 using testing::UnorderedElementsAre;
-using News = N::BattleUI;
+using Notifications = N::BattleUI;
 
 namespace {
 
@@ -54,15 +54,15 @@ struct HudTest : UiTest {
 
 TEST_F(HudTest, ShowsGoldWeaponAndPriceAsTheLogicTells) {
   panels.ShowWindow(PanelType::WindowID_Battle);
-  CUIFrame::SendNotification(News::BATTLE_GET_GOLD, FP(130));
+  CUIFrame::SendNotification(Notifications::BATTLE_GET_GOLD, FP(130));
   const WeaponViewData bow{.ID = 80001, .MPCost = 3, .IsCheaper = true, .IsMainWeapon = true};
-  CUIFrame::SendNotification(News::BATTLE_WEAPON_TYPE_SET, bow);
+  CUIFrame::SendNotification(Notifications::BATTLE_WEAPON_TYPE_SET, bow);
   EXPECT_THAT(hand.ReadScreen(), Contains("130"));
   EXPECT_THAT(hand.ReadScreen(), Contains("3"));
   const SkillBtn& weapon = (*MarlGameViewMgr::Get().SkillButtons)[SkillBtns::Weapon];
   EXPECT_TRUE(weapon.ImgIcon->IsEnabled());
   EXPECT_EQ(weapon.TxtMpCost->color, (Color{0, 1, 0}));
-  CUIFrame::SendNotification(News::BATTLE_WEAPON_TYPE_SET, WeaponViewData());
+  CUIFrame::SendNotification(Notifications::BATTLE_WEAPON_TYPE_SET, WeaponViewData());
   EXPECT_FALSE(weapon.ImgIcon->IsEnabled());
   panels.CloseWindow(PanelType::WindowID_Battle);
   panels.ShowWindow(PanelType::WindowID_Battle);
@@ -71,13 +71,13 @@ TEST_F(HudTest, ShowsGoldWeaponAndPriceAsTheLogicTells) {
 
 TEST_F(HudTest, KeepsEachPressUntilTheGameReadsIt) {
   SkillBtns& row = Node::Create("row", &screen).Add<SkillBtns>();
-  Frame(0.02);
+  RunFrame(0.02);
   for (const int button : {SkillBtns::Weapon, SkillBtns::Interaction}) hand.Press(row[std::size_t(button)].GetNode());
   EXPECT_EQ(row.GetSkillIdx(), SkillBtns::Interaction);
   EXPECT_EQ(row.GetSkillIdx(), SkillBtns::Weapon);
   EXPECT_EQ(row.GetSkillIdx(), -1);
   hand.PutFinger(row[SkillBtns::Attack].GetNode());
-  Frame(0.02);
+  RunFrame(0.02);
   EXPECT_TRUE(row.IsLongPress());
   EXPECT_EQ(row.GetTouchState(), int(InputUIEventType::LongPress));
   hand.LiftFinger();
@@ -89,11 +89,11 @@ TEST_F(HudTest, KeepsEachPressUntilTheGameReadsIt) {
   EXPECT_EQ(icon.fillAmount, 0.5f);
   const auto play = [&](double seconds) {
     battleStatus.aliveTime += FP::FromFloat(float(seconds)).raw;
-    Frame(seconds);
+    RunFrame(seconds);
   };
   play(0.25);
   EXPECT_NEAR(icon.fillAmount, 0.75, 1e-3);
-  Frame(5);  // in a pause, the battle's clock stands still
+  RunFrame(5);  // in a pause, the battle's clock stands still
   EXPECT_NEAR(icon.fillAmount, 0.75, 1e-3);
   play(0.5);
   EXPECT_EQ(icon.fillAmount, 1);
@@ -105,18 +105,18 @@ TEST_F(HudTest, ABossBarFollowsTheBossAndOutlivesHimBriefly) {
   BattleBossHP_Panel& bar = Node::Create("bar", &screen).Add<BattleBossHP_Panel>();
   const Node& seen = bar.GetNode().Child("child");
   const auto width = [&](const char* name) { return seen.Child(name).Require<Rectangle>().sizeDelta.x; };
-  Frame(0.02);
+  RunFrame(0.02);
   EXPECT_FALSE(seen.IsActive());
   bar.OnShowBossHP(true, 150001);
   bar.OnBossHPChange(50, 100);
   EXPECT_EQ(width("BossHP_FG"), 50);
   EXPECT_EQ(width("BossHP_FGReduce1"), 100);
-  for (int i = 0; i < 30; ++i) Frame(0.02);
+  for (int i = 0; i < 30; ++i) RunFrame(0.02);
   EXPECT_EQ(width("BossHP_FGReduce1"), 40);
   bar.OnShowBossHP(false, 150001);
-  Frame(1.9);
+  RunFrame(1.9);
   EXPECT_TRUE(seen.IsActive());
-  Frame(0.2);
+  RunFrame(0.2);
   EXPECT_FALSE(seen.IsActive());
 }
 
@@ -150,7 +150,7 @@ TEST_F(HudTest, TheMapShowsAllRoomsOfARing) {
   map.SetRoomShow("west", {"start", "west"});
   EXPECT_THAT(uncovered(), UnorderedElementsAre("start", "south", "west", "far"));
   EXPECT_TRUE(map.GetNode().Child("Panel_Base/west/Img_e").IsActive());
-  Frame(0.02);
+  RunFrame(0.02);
   EXPECT_EQ(map.GetNode().Child("Panel_Base/start").local.position, (Vector3{50, 25, 0}));
 }
 
@@ -159,7 +159,7 @@ TEST_F(HudTest, TakesItsPicturesFromTheBundles) {
   const PackedBundles packed;
   packed.Write("images_battleinui", "Sprite icon_talk\n");
   packed.Write("images_map0101_cubemaps", "Texture 3\n");
-  packed.Open("");
+  packed.UseManifest("");
   SkillBtn& button = Node::Create("button", &screen).Add<SkillBtn>();
   button.ChangeState(SkillBtnState::eTalk);
   EXPECT_EQ(button.ImgIcon->sprite->path, "icon_talk");
@@ -170,7 +170,7 @@ TEST_F(HudTest, TakesItsPicturesFromTheBundles) {
   camera.Add<Camera>();
   auto& sky = camera.Add<Skybox>().material->properties;
   MiniMapPanel::OnMapChangeThemeID(3);
-  for (int i = 0; i < 5; ++i) Frame(0.02);
+  for (int i = 0; i < 5; ++i) RunFrame(0.02);
   EXPECT_EQ(std::get<Ref<Texture>>(sky["_UpTex"])->path, "3");
 }
 
@@ -247,7 +247,7 @@ TEST_F(HudTest, ClosesTheChoiceWhenNoSkillIsLeft) {
   const ErrorLog log;  // there are fewer skills than requested, which is an error
   SkillSelect_Module::GetModule().QueueChoice(3);
   EXPECT_TRUE(panels.IsWindowOpened(PanelType::WindowID_ChooseSkill));
-  Frame(0.02), Frame(0.02);
+  RunFrame(0.02), RunFrame(0.02);
   EXPECT_FALSE(panels.IsWindowOpened(PanelType::WindowID_ChooseSkill));
 }
 

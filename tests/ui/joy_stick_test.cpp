@@ -19,13 +19,13 @@ using testing::ElementsAre;
 namespace {
 
 struct StickTest : UiTest {
-  static inline TSVector2 heading;        // what the battle gets
-  static inline std::vector<int> guided;  // step and sub-step of the tutorial, for each report
+  static inline TSVector2 direction;             // what the battle gets
+  static inline std::vector<int> reportedSteps;  // step and sub-step of the tutorial, for each report
   static void OnPost(const BaseEvent& event) {
-    if (event.EventKey() == MLEvent_InputUpdate::Key) heading = event.As<MLEvent_InputUpdate>().Input.inputDir;
+    if (event.EventKey() == MLEvent_InputUpdate::Key) direction = event.As<MLEvent_InputUpdate>().Input.inputDir;
     if (event.EventKey() != LMEvent_BattleGuideStep::Key) return;
     const auto& step = event.As<LMEvent_BattleGuideStep>();
-    guided.insert(guided.end(), {int(step.guideStep), step.curSubStep});
+    reportedSteps.insert(reportedSteps.end(), {int(step.guideStep), step.curSubStep});
   }
 
   StickTest() {
@@ -60,33 +60,33 @@ TEST_F(StickTest, SendsTheDirectionAndHowFarTheStickIsMoved) {
   };
   EXPECT_EQ(place(), (Vector2{240, 160}));
   Input::axes["Horizontal"] = -1;
-  Frame(0.02);
-  EXPECT_EQ(heading, (TSVector2{-1, 0}));
+  RunFrame(0.02);
+  EXPECT_EQ(direction, (TSVector2{-1, 0}));
 
   Input::PointerDown(node, {200, 150});
-  Frame(0.02);
-  EXPECT_EQ(heading, TSVector2());
+  RunFrame(0.02);
+  EXPECT_EQ(direction, TSVector2());
   EXPECT_EQ(place(), (Vector2{200, 150}));
   EXPECT_FALSE(arrow.IsActive());
   Input::PointerMove(&node, {225, 150});  // half of the way
-  Frame(0.02);
-  EXPECT_EQ(heading, (TSVector2{0.5_fp, 0}));
+  RunFrame(0.02);
+  EXPECT_EQ(direction, (TSVector2{0.5_fp, 0}));
   EXPECT_TRUE(arrow.IsActive());
   EXPECT_NEAR((arrow.local.rotation * Vector3{0, 1, 0}).x, 1, 1e-4);
   Input::PointerMove(nullptr, {200, 50});  // beyond the end
-  Frame(0.02);
-  EXPECT_EQ(heading, (TSVector2{0, -1}));
+  RunFrame(0.02);
+  EXPECT_EQ(direction, (TSVector2{0, -1}));
   EXPECT_EQ(base.Child("ImgTouch").local.position, (Vector3{0, -50, 0}));
 
   Input::PointerUp();
-  Frame(0.02);
-  EXPECT_EQ(heading, (TSVector2{-1, 0}));
+  RunFrame(0.02);
+  EXPECT_EQ(direction, (TSVector2{-1, 0}));
   EXPECT_EQ(place(), (Vector2{240, 160}));
   Input::PointerDown(node, {200, 150});
-  Frame(0.02);
+  RunFrame(0.02);
   node.SetActive(false);  // with the finger on it
-  Frame(0.02);
-  EXPECT_EQ(heading, (TSVector2{-1, 0}));
+  RunFrame(0.02);
+  EXPECT_EQ(direction, (TSVector2{-1, 0}));
 }
 
 TEST_F(StickTest, KeepsItsDirectionWhileAnotherFingerShoots) {
@@ -94,17 +94,17 @@ TEST_F(StickTest, KeepsItsDirectionWhileAnotherFingerShoots) {
   Node& fire = Node::Create("fire", &panel);
   int shots = 0;
   fire.Add<Button>().onClick = [&] { ++shots; };
-  Hand thumb([this] { Frame(0.02); }, 1);
+  Hand thumb([this] { RunFrame(0.02); }, 1);
   hand.PutFinger(node, {200, 150});
   hand.MoveFinger({100, 0});
   thumb.Press(fire);
   Input::PointerMove(&node, {}, 1);  // the thumb slides onto the stick
   Input::PointerUp(1);
-  Frame(0.02);
+  RunFrame(0.02);
   EXPECT_EQ(shots, 1);
-  EXPECT_EQ(heading, (TSVector2{1, 0}));
+  EXPECT_EQ(direction, (TSVector2{1, 0}));
   hand.LiftFinger();
-  EXPECT_EQ(heading, TSVector2());
+  EXPECT_EQ(direction, TSVector2());
 }
 
 TEST_F(StickTest, UsesUnitsOfTheLayoutAndLeavesTheShortcutsFree) {
@@ -115,10 +115,10 @@ TEST_F(StickTest, UsesUnitsOfTheLayoutAndLeavesTheShortcutsFree) {
   bar.Add<LayoutGroup>().axis = LayoutAxis::Horizontal;
   bar.Add<ContentSizeFitter>();  // like the template
   for (int i = 0; i < 2; ++i) Node::Create("Box", &bar).Add<Rectangle>();
-  const OtherScreen screen({2560, 1440});
+  const ScopedScreenSize screen({2560, 1440});
   Node& node = AddStick().GetNode();
   Input::PointerDown(node, {400, 300});
-  Frame(0.02);
+  RunFrame(0.02);
   const Vector2 base = node.Child("offset").Require<Rectangle>().AnchoredPosition();
   EXPECT_NEAR(base.x, 200, 0.01);
   EXPECT_NEAR(base.y, 150, 0.01);
@@ -135,8 +135,8 @@ TEST_F(StickTest, ReportsEachTouchToTheTutorial) {
     });
     Input::PointerDown(node, {200, 150});
     Input::PointerUp();
-    Frame(0.02);
-    return std::exchange(guided, {});
+    RunFrame(0.02);
+    return std::exchange(reportedSteps, {});
   };
   EXPECT_THAT(touchIn(EBattleGuideStep::EGuide_ControlJoyStick, false), ElementsAre());
   EXPECT_THAT(touchIn(EBattleGuideStep::EGuide_ControlJoyStick, true), ElementsAre(0, 3));

@@ -16,17 +16,17 @@ class RoleModelTest : public UiTest {
   RoleModelTest() {
     LoadSampleGame();
     RegisterModelTemplates();
-    Frame(0);
+    RunFrame(0);
   }
-  void Pass(double seconds) {
-    for (; seconds > 0.01; seconds -= 0.02) Frame(0.02);
+  void RunSeconds(double seconds) {
+    for (; seconds > 0.01; seconds -= 0.02) RunFrame(0.02);
   }
   void Show(const char* name, int weapon = 0) {
     const std::string path = std::string("ModelPrefab/Hero/") + name;
     const auto onShown = [&, name](Node&) { shown += name; };
     weapon > 0 ? role.Initialize(path, weapon, onShown) : role.Initialize(path, onShown);
   }
-  std::string Shown() { return std::exchange(shown, ""); }
+  std::string TakeShown() { return std::exchange(shown, ""); }
   RoleModelCtrl& role = Node::Create("role", Node::Find("UIRoot")).Add<RoleModelCtrl>();
   std::string shown;
 };
@@ -36,24 +36,24 @@ class RoleModelTest : public UiTest {
 TEST_F(RoleModelTest, ShowsTheFigureThatWasRequestedLast) {
   Show("a");
   Show("b");
-  EXPECT_EQ(Shown(), "");
-  Pass(0.1);
-  EXPECT_EQ(Shown(), "b");
+  EXPECT_EQ(TakeShown(), "");
+  RunSeconds(0.1);
+  EXPECT_EQ(TakeShown(), "b");
   const Weak<Node> b = role.roleModel();
   Show("a");
-  Pass(0.1);
-  EXPECT_EQ(Shown(), "a");
+  RunSeconds(0.1);
+  EXPECT_EQ(TakeShown(), "a");
   EXPECT_FALSE(b->IsActive());
   Show("c");  // is still loading
   Show("b");
-  EXPECT_EQ(Shown(), "b");  // at once: it was only hidden
-  Pass(0.1);
-  EXPECT_EQ(Shown(), "");
+  EXPECT_EQ(TakeShown(), "b");  // at once: it was only hidden
+  RunSeconds(0.1);
+  EXPECT_EQ(TakeShown(), "");
   EXPECT_EQ(role.roleModel(), b.Get());
   Show("c");
   role.Reset();
-  Pass(0.1);
-  EXPECT_EQ(Shown(), "");
+  RunSeconds(0.1);
+  EXPECT_EQ(TakeShown(), "");
   EXPECT_FALSE(b->IsActive());
 }
 
@@ -66,7 +66,7 @@ TEST_F(RoleModelTest, TurnsUnderTheFingerAndCarriesItsWeapon) {
   const auto drags =
       finger.Add<RoleRotation>().DragCallback.Subscribe([&](auto& event) { role.RotateModel(-event.delta.x); });
   Show("a", 90001);
-  Pass(0.1);
+  RunSeconds(0.1);
   const Weak<Node> first = role.roleModel();
   ASSERT_EQ(role.ModelMaskRole()->RightWeapon->Children().size(), 1);
   EXPECT_EQ(role.ModelMaskRole()->RightWeapon->Children()[0]->layer, UIModelMgr::UIModelLayer);
@@ -78,7 +78,7 @@ TEST_F(RoleModelTest, TurnsUnderTheFingerAndCarriesItsWeapon) {
   hand.Drag(finger, {-80, 0});
   EXPECT_EQ(heading(), 90);
   Show("b");
-  Pass(0.1);
+  RunSeconds(0.1);
   EXPECT_EQ(heading(), 90);  // the next figure looks the same way
 
   const Weak<Node> second = role.roleModel();
@@ -88,9 +88,9 @@ TEST_F(RoleModelTest, TurnsUnderTheFingerAndCarriesItsWeapon) {
 
 TEST_F(RoleModelTest, ACallbackMayRequestAnotherFigure) {
   Show("b");
-  Pass(0.1);
+  RunSeconds(0.1);
   role.Initialize("ModelPrefab/Hero/a", [&](Node&) { Show("b"); });
-  Pass(0.1);
+  RunSeconds(0.1);
   EXPECT_EQ(role.roleModel()->name, "ModelPrefab/Hero/b0");
   role.RotateModel(90);
   EXPECT_NE(role.roleModel()->Child("rotate").local.rotation, Quaternion());
@@ -99,26 +99,26 @@ TEST_F(RoleModelTest, ACallbackMayRequestAnotherFigure) {
 TEST_F(RoleModelTest, PlaysItsClipsOneAfterTheOther) {
   role.SetRoleAnimation("Run");
   Show("a");
-  Pass(0.1);
+  RunSeconds(0.1);
   ClipPlayer& body = *role.ModelMaskRole()->AnimatorBodyObj;
   EXPECT_TRUE(body.IsPlaying("Run"));
   role.SetRoleAnimationQueue({"Victory"});
   EXPECT_TRUE(body.IsPlaying("Run"));
   role.SetRoleAnimationQueue({"Victory", "Idle"});
   EXPECT_TRUE(body.IsPlaying("Victory"));
-  Pass(1.1);
+  RunSeconds(1.1);
   EXPECT_TRUE(body.IsPlaying("Idle"));
 
   int ended = 0;
   role.SetModelMoveDelta({0, 0, 2}, 1, [&] { ++ended; });
-  Pass(1.5);
+  RunSeconds(1.5);
   EXPECT_EQ(ended, 1);
   EXPECT_NEAR(role.roleModel()->local.position.z, 2, 0.05);
 
   Show("b");
   role.SetRoleAnimation("Run");  // is for the new figure, which is still loading
   EXPECT_TRUE(body.IsPlaying("Idle"));
-  Pass(0.1);
+  RunSeconds(0.1);
   EXPECT_TRUE(role.ModelMaskRole()->AnimatorBodyObj->IsPlaying("Run"));
 }
 
@@ -180,6 +180,6 @@ TEST_F(AtlasTest, TheDemonstrationCanBeClickedThrough) {
     EXPECT_EQ(shown(), name);
   }
   hand.Press("ShowSources");
-  for (int i = 0; i < 30; ++i) Frame(0.02);
+  for (int i = 0; i < 30; ++i) RunFrame(0.02);
   EXPECT_EQ(shown(), "blue");
 }

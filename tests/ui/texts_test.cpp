@@ -10,7 +10,7 @@ using testing::ElementsAre;
 namespace {
 
 // The texts at rest, from left to right.
-std::string Shown(const Node& row) {
+std::string TextsAtRest(const Node& row) {
   std::map<float, std::string> texts;
   for (const Text* const text : row.GetAllBelow<Text>()) {
     const Vector2 place = text->GetNode().Require<Rectangle>().AnchoredPosition();
@@ -24,61 +24,62 @@ std::string Shown(const Node& row) {
 class TextsTest : public EngineTest {
  protected:
   template <class T>
-  T& Make() {
+  T& MakeText() {
     Node& node = Node::Create("text");
     node.Add<Rectangle>().SetSize({200, 100});
     return node.Add<T>();
   }
-  void Pass(double seconds) {
-    for (; seconds > 0; seconds -= 0.01) Frame(0.01);
+  void RunSeconds(double seconds) {
+    for (; seconds > 0; seconds -= 0.01) RunFrame(0.01);
   }
 };
 
 }  // namespace
 
 TEST_F(TextsTest, ANumberRollsUpToItsValue) {
-  auto& number = Make<JumpingNumberTextCtrl>();
+  auto& number = MakeText<JumpingNumberTextCtrl>();
   number.interval = 0;
   number.minRollingTime = 0.2f;
   number.Init();
   const Node& row = number.GetNode().Child("parent");
-  EXPECT_EQ(Shown(row), "00000");
+  EXPECT_EQ(TextsAtRest(row), "00000");
   number.StartAnimation(407);
-  Pass(0.95);
-  EXPECT_NE(Shown(row), "00407");  // the last digits must roll for a while
-  Pass(8);
-  EXPECT_EQ(Shown(row), "00407");
+  RunSeconds(0.95);
+  EXPECT_NE(TextsAtRest(row), "00407");  // the last digits must roll for a while
+  RunSeconds(8);
+  EXPECT_EQ(TextsAtRest(row), "00407");
 
   number.StartAnimation(123456);  // too many digits
-  Pass(0.5);
+  RunSeconds(0.5);
   number.StartAnimation(-5);  // while it rolls
-  Pass(20);
-  EXPECT_EQ(Shown(row), "00000");
+  RunSeconds(20);
+  EXPECT_EQ(TextsAtRest(row), "00000");
   number.StartAnimation(99);
-  Pass(0.1);
+  RunSeconds(0.1);
   number.OnClose();
   number.Init();  // each opening of the window does this
-  Pass(5);
-  EXPECT_EQ(Shown(row), "00000");
+  RunSeconds(5);
+  EXPECT_EQ(TextsAtRest(row), "00000");
 }
 
 TEST_F(TextsTest, ATimeRollsInThreeGroups) {
-  auto& time = Make<JumpingDateTextCtrl>();
+  auto& time = MakeText<JumpingDateTextCtrl>();
   time.Init();
   const auto shown = [&] {
     const Node& node = time.GetNode();
-    return Shown(node.Child("parent_hour")) + Shown(node.Child("parent_minute")) + Shown(node.Child("parent_second"));
+    return TextsAtRest(node.Child("parent_hour")) + TextsAtRest(node.Child("parent_minute")) +
+           TextsAtRest(node.Child("parent_second"));
   };
   time.StartAnimation(DateTime::Of(2026, 5, 1, 5, 0, 9));
-  Pass(5);
+  RunSeconds(5);
   EXPECT_EQ(shown(), "005:00:09");
   time.StartAnimation(123, 123, 45);
-  Pass(5);
+  RunSeconds(5);
   EXPECT_EQ(shown(), "123:00:45");
 }
 
 TEST_F(TextsTest, AGradientHasThreeBands) {
-  auto& gradient = Make<GradientText3Colors>();
+  auto& gradient = MakeText<GradientText3Colors>();
   const Color t = gradient.topColor, c = gradient.centerColor, b = gradient.bottomColor;
   const UIVertex topLeft{{0, 2}}, topRight{{1, 2}}, bottomRight{{1, 0}}, bottomLeft{{0, 0}};
   const std::vector sign{topLeft, topRight, bottomRight, bottomRight, bottomLeft, topLeft};
@@ -95,7 +96,7 @@ TEST_F(TextsTest, AGradientHasThreeBands) {
 }
 
 TEST_F(TextsTest, AVerticalTextRunsDownInColumns) {
-  auto& vertical = Make<VerticalText>();
+  auto& vertical = MakeText<VerticalText>();
   vertical.GetNode().Add<Text>().fontSize = 25;
   std::vector<UIVertex> quads;
   for (int sign = 0; sign < 5; ++sign) {  // "ab\ncd", side by side

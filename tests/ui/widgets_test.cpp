@@ -28,9 +28,9 @@ namespace {
 
 class WidgetsTest : public UiTest {
  protected:
-  WidgetsTest() { Frame(0); }  // the clock starts
-  void Pass(double seconds, double step = 0.01) {
-    for (; seconds > step / 2; seconds -= step) Frame(step);
+  WidgetsTest() { RunFrame(0); }  // the clock starts
+  void RunSeconds(double seconds, double step = 0.01) {
+    for (; seconds > step / 2; seconds -= step) RunFrame(step);
   }
   Node& screen = *Node::Find("UIRoot");
 };
@@ -47,21 +47,21 @@ TEST_F(WidgetsTest, ACountdownGoesOnWhileItIsHidden) {
   };
   fill();
   Time::scale = 0;
-  Pass(1.5, 0.1);
+  RunSeconds(1.5, 0.1);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("9"));
   left.GetNode().SetActive(false);
-  Pass(6, 0.1);
+  RunSeconds(6, 0.1);
   left.GetNode().SetActive(true);
-  Frame(0.1);
+  RunFrame(0.1);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("3"));
-  Pass(3, 0.1);
+  RunSeconds(3, 0.1);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("0"));
   fill();
-  Pass(1, 0.1);
+  RunSeconds(1, 0.1);
   EXPECT_EQ(ends, 1);
   left.Stop();
   fill();  // after Stop(), the same end counts again
-  Pass(1, 0.1);
+  RunSeconds(1, 0.1);
   EXPECT_EQ(ends, 2);
 }
 
@@ -126,9 +126,9 @@ TEST_F(WidgetsTest, AButtonDoesNotClickIfSomethingCoversItBeforeTheClick) {
   for (const bool opens : {false, true}) {
     hand.PutFinger(panel.sell->GetNode());
     Input::PointerUp();
-    Frame(0.01);
+    RunFrame(0.01);
     panel.confirm->GetNode().SetActive(opens);
-    for (int i = 0; i < 3; ++i) Frame(0.01);
+    for (int i = 0; i < 3; ++i) RunFrame(0.01);
     EXPECT_EQ(sold, 1);
   }
 }
@@ -186,7 +186,7 @@ TEST_F(WidgetsTest, EffectsMoveAndVanishByThemselves) {
   node.Add<AutoScale>();
   std::vector<float> sizes;
   for (int i = 0; i < 4; ++i) {
-    Frame(0.4);
+    RunFrame(0.4);
     sizes.push_back(node.local.scale.x);
   }
   EXPECT_THAT(sizes, ElementsAre(testing::FloatEq(0.4f), testing::FloatEq(0.8f), 1, 1));
@@ -195,26 +195,26 @@ TEST_F(WidgetsTest, EffectsMoveAndVanishByThemselves) {
   wheel.AxisType = AutoRotate::y;
   wheel.TotalTime = 1;
   wheel.MaxSpeed = 90;
-  Pass(2, 0.5);  // 22.5 + 45 + 45 + 45
+  RunSeconds(2, 0.5);  // 22.5 + 45 + 45 + 45
   const Vector3 ahead = wheel.GetNode().local.rotation * Vector3{0, 0, 1};
   EXPECT_NEAR(ahead.x, std::sin(157.5 * M_PI / 180), 1e-4);
 
   Weak<Node> bullet = &Node::Create("bullet");
   bullet->Add<AutoDeactive>().SetDespawnTime(0.5f);
   Time::scale = 0;
-  Pass(1, 0.1);
+  RunSeconds(1, 0.1);
   EXPECT_TRUE(bullet->IsActive());
   Time::scale = 1;
-  Pass(0.6, 0.1);
+  RunSeconds(0.6, 0.1);
   EXPECT_FALSE(bullet->IsActive());
   bullet->SetActive(true);
   bullet->Add<AutoRelease>();
-  Pass(1.9, 0.1);
+  RunSeconds(1.9, 0.1);
   bullet->SetActive(true);  // the time starts again when it is shown
   EXPECT_TRUE(bullet);
-  Pass(2.2, 0.1);
+  RunSeconds(2.2, 0.1);
   bullet->SetActive(true);
-  Pass(0.4, 0.1);
+  RunSeconds(0.4, 0.1);
   EXPECT_TRUE(bullet);
 }
 
@@ -224,15 +224,15 @@ TEST_F(WidgetsTest, AShiningEffectPulsesAndFadesAway) {
   renderer.OwnMaterial().properties["_TintColor"] = Color{1, 0, 0, 1};
   RenderShine& shine = node.Add<RenderShine>();
   const auto alpha = [&] { return std::get<Color>(renderer.sharedMaterial->properties["_TintColor"]).a * 255; };
-  Frame(0.5);
+  RunFrame(0.5);
   EXPECT_NEAR(alpha(), 157.5, 0.1);
-  Frame(0.5);
+  RunFrame(0.5);
   EXPECT_NEAR(alpha(), 255, 0.1);
   const Weak<Node> effect = &node;
   shine.FadeOut();
-  Frame(0.5);
+  RunFrame(0.5);
   EXPECT_NEAR(alpha(), 157.5, 0.1);
-  Frame(0.6);
+  RunFrame(0.6);
   EXPECT_FALSE(effect);
 }
 
@@ -244,14 +244,14 @@ TEST_F(WidgetsTest, ATipVanishesWithItsTargetOrAfterItsTime) {
     tip.Require<TextTips>().SetText(&target, "金币数量不足！");
   };
   show();
-  Pass(1.9, 0.1);
+  RunSeconds(1.9, 0.1);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("金币数量不足！"));
-  Pass(0.2, 0.1);
+  RunSeconds(0.2, 0.1);
   EXPECT_THAT(hand.ReadScreen(), IsEmpty());
   show();
-  Frame(0.1);
+  RunFrame(0.1);
   target.Destroy();
-  Frame(0.1);
+  RunFrame(0.1);
   EXPECT_THAT(hand.ReadScreen(), IsEmpty());
 }
 
@@ -312,7 +312,7 @@ TEST_F(WidgetsTest, AListHasTheColumnsOfItsWindowOrElseOfItsTemplate) {
     list.Add<LayoutGroup>().columns = art;
     for (int i = 0; i < 12; ++i) Node::Create("cell", &list).Add<Rectangle>();
     window > 0 ? UseGridLayout(list, window) : UseGridLayout(list);
-    Frame(0);
+    RunFrame(0);
     const auto isInFirstRow = [&](const auto& cell) {
       return cell->local.position.y == list.Children()[0]->local.position.y;
     };
@@ -332,19 +332,19 @@ TEST_F(WidgetsTest, ABarCountsUp) {
     if (const std::string count = std::to_string(now); !heard.ends_with(count)) heard += count;
   };
   bar.PlayCount(9, 3);  // the next call replaces this one
-  Pass(0.01);
+  RunSeconds(0.01);
   bar.PlayCount(5, 3);
-  Pass(0.7);
+  RunSeconds(0.7);
   EXPECT_NE(heard, "");
-  Pass(0.1);
+  RunSeconds(0.1);
   EXPECT_THAT(heard, testing::EndsWith("12345"));
   EXPECT_EQ(bar.Value(), 0.5f);
-  Pass(1);
+  RunSeconds(1);
   EXPECT_EQ(screen.Child("bar/Slider/Text").local.scale, (Vector3{1, 1, 1}));
   bar.PlayCount(100, 10);
-  Pass(0.5);
+  RunSeconds(0.5);
   bar.PlayCount(10, 0.1f);
-  Pass(11);
+  RunSeconds(11);
   EXPECT_EQ(bar.Current(), 10);
 
   Node& tab = Node::Create("tab", &screen);
@@ -369,7 +369,7 @@ TEST_F(WidgetsTest, ABarRunsThroughSeveralLevels) {
   });
   const auto play = [&](float add) {
     bar->Play(add);
-    Pass(10, 0.05);
+    RunSeconds(10, 0.05);
     return std::exchange(heard, "");
   };
   bar->Init(1, 0, {{1, 1.f}, {2, 2.f}, {3, 1.f}});
@@ -380,7 +380,7 @@ TEST_F(WidgetsTest, ABarRunsThroughSeveralLevels) {
 
   bar->Init(1, 0, {{1, 1.f}});
   bar->Play(0.4f);
-  Pass(0.1);
+  RunSeconds(0.1);
   EXPECT_LT(shown, 40);
   EXPECT_EQ(play(0.2f), "60 of 100;");  // also adds what was not shown yet
   bar->Init(10, 0, {{9, 1.f}, {10, 1.f}, {11, 1.f}});

@@ -11,29 +11,29 @@ using testing::AnyOf;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-struct EcoMonsterViews : Stage {
-  const Ref<MonsterEntity> lamb = Enter<MonsterEntity>(ETypeEntity::Monster, 210001);
-  const Hand hand{[this] { Frame(0.016); }};
+struct EcoMonsterViews : ViewTest {
+  const Ref<MonsterEntity> lamb = AddEntity<MonsterEntity>(ETypeEntity::Monster, 210001);
+  const Hand hand{[this] { RunFrame(0.016); }};
 };
 
 TEST_F(EcoMonsterViews, ShowTheirNameOrALineWhenTold) {
   using enum AIBehaviorTree_EcoMonster::Operation;
-  EcoMonsterView& view = *ViewOf<EcoMonsterView>(*lamb);
+  EcoMonsterView& view = *FindView<EcoMonsterView>(*lamb);
   EXPECT_THAT(hand.ReadScreen(), IsEmpty());
   view.SetUICtrl(NameLabel, true);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("小绵羊"));
   view.SetUICtrl(WalkingLine, true);
   EXPECT_THAT(hand.ReadScreen(), AnyOf(ElementsAre("咩。"), ElementsAre("那边的草是不是更多？")));
-  Frame(2.9);
+  RunFrame(2.9);
   EXPECT_FALSE(hand.ReadScreen().empty());
-  Frame(0.2);
+  RunFrame(0.2);
   EXPECT_THAT(hand.ReadScreen(), IsEmpty());
 
   view.SetUICtrl(TamedLine, true);
   view.SetUICtrl(NameLabel, true);  // replaces the line at once
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("小绵羊"));
-  Leave(*lamb);
-  Frame(0.016);
+  RemoveEntity(*lamb);
+  RunFrame(0.016);
   EXPECT_THAT(hand.ReadScreen(), IsEmpty());
 }
 
@@ -43,11 +43,11 @@ TEST_F(EcoMonsterViews, SayNothingWhenTheAnimalHasNoLines) {
   AddToSampleGame(
       "[Character_Char]\niID sName sModelID\n210099 小兔 ModelPrefab/Monster/210001_01\n\n"
       "[PastureItem]\niID sMonsterID\n99 210099\n");
-  ViewOf<EcoMonsterView>(*lamb)->SetUICtrl(WalkingLine, true);
+  FindView<EcoMonsterView>(*lamb)->SetUICtrl(WalkingLine, true);
   EXPECT_FALSE(hand.ReadScreen().empty());
-  Leave(*lamb);  // its label goes to the next animal
-  const auto other = Enter<MonsterEntity>(ETypeEntity::Monster, silentOne);
-  ViewOf<EcoMonsterView>(*other)->SetUICtrl(WalkingLine, true);
+  RemoveEntity(*lamb);  // its label goes to the next animal
+  const auto other = AddEntity<MonsterEntity>(ETypeEntity::Monster, silentOne);
+  FindView<EcoMonsterView>(*other)->SetUICtrl(WalkingLine, true);
   EXPECT_THAT(hand.ReadScreen(), IsEmpty());
 }
 

@@ -38,10 +38,10 @@ using testing::IsEmpty;
 
 namespace {
 
-constexpr int lacksGold = 1;  // an error code of a press
+constexpr int notEnoughGold = 1;  // an error code of a press
 constexpr int breadId = 30101, axeId = 30301;
 
-struct ObjectsTest : Stage, Bridges {
+struct ObjectsTest : ViewTest, Bridges {
   ObjectsTest() {
     Node::Create("PanelTop").Add<Rectangle>();
     Windows windows;
@@ -49,13 +49,13 @@ struct ObjectsTest : Stage, Bridges {
   }
   ~ObjectsTest() override { App_Panel::DestroyUI(); }
   template <class Event>
-  void Tell(Event event) {
+  void PostToViews(Event event) {
     X2MBridge::Post(std::move(event));
-    Deliver();
+    DeliverEvents();
   }
   template <class T>
-  Ref<T> Put(int id, TSVector place = {}) {
-    return Enter<T>(ETypeEntity::Goods, id, place);
+  Ref<T> AddObject(int id, TSVector place = {}) {
+    return AddEntity<T>(ETypeEntity::Goods, id, place);
   }
   Ref<CGameObjFoodEntity4001> DropItem(int id, int count = 1, int price = 0, bool forAnAd = false) {
     const auto data = Make<DropItemData>();
@@ -63,14 +63,14 @@ struct ObjectsTest : Stage, Bridges {
     const auto item = Make<CGameObjFoodEntity4001>();
     item->SetData(data);
     item->CanLookAd = forAnAd;
-    Enter(item, ETypeEntity::Foods, 4001);
+    AddEntity(item, ETypeEntity::Foods, 4001);
     return item;
   }
-  const Node& Of(const BaseEntity& entity) { return ViewOf(entity)->GetNode(); }
-  bool IsShown(const BaseEntity& entity, const char* part) { return Of(entity).Child(part).IsActiveInScene(); }
+  const Node& NodeOf(const BaseEntity& entity) { return FindView(entity)->GetNode(); }
+  bool IsShown(const BaseEntity& entity, const char* part) { return NodeOf(entity).Child(part).IsActiveInScene(); }
 
   // The first text of each visible label.
-  std::vector<std::string> OnScreen() {
+  std::vector<std::string> LabelTexts() {
     std::vector<std::string> texts;
     for (const ObjectLabel* const label : views.UIRoot_Common()->GetAllBelow<ObjectLabel>()) {
       const auto found = label->GetNode().GetAllBelow<Text>();
@@ -78,8 +78,8 @@ struct ObjectsTest : Stage, Bridges {
     }
     return texts;
   }
-  std::vector<std::string> Said() {
-    Frame(0.1);
+  std::vector<std::string> TipTexts() {
+    RunFrame(0.1);
     std::vector<std::string> texts;
     for (const TextTips* const tip : views.UIRoot_Common()->GetAllBelow<TextTips>()) {
       texts.push_back(tip->GetNode().Child("TextContext").Require<Text>().text);
@@ -93,7 +93,7 @@ struct ObjectsTest : Stage, Bridges {
 // Templates from artists may have a ContentSizeFitter, which makes a widget as wide as its text.
 TEST_F(ObjectsTest, LabelsChangeTheirWidthWithEachText) {
   constexpr int gun = 80001;
-  BaseEntityView& view = *ViewOf(*DropItem(breadId));
+  BaseEntityView& view = *FindView(*DropItem(breadId));
   const struct {
     const char *path, *text;
     std::function<void(const Node&, int)> show;
@@ -114,7 +114,7 @@ TEST_F(ObjectsTest, LabelsChangeTheirWidthWithEachText) {
     const Text& text = label.Child(name).Require<Text>();
     for (const int price : {1, 1000, 7}) {
       show(label, price);
-      Frame(0.02);
+      RunFrame(0.02);
       EXPECT_EQ(text.GetNode().Require<Rectangle>().Size().x, text.PreferredWidth()) << path << " " << price;
     }
   }
@@ -126,19 +126,20 @@ TEST_F(ObjectsTest, ALabelKeepsItsLeftEdgeWhenItsWidthChanges) {
   art.Add<LayoutGroup>();
   const Node& label = art.Clone(views.UIRoot_Common());
   CLobbyObjEventNPCTips& tips = label.Require<CLobbyObjEventNPCTips>();
-  tips.Init(*ViewOf(*DropItem(breadId)), nullptr);
+  tips.Init(*FindView(*DropItem(breadId)), nullptr);
   for (const int price : {1, 1000, 7}) {
     tips.ShowRefeshInfo(price, 0);
-    Frame(0.02);
-    EXPECT_EQ(PlaceOf(label.Child("Tips01")).min.x, PlaceOf(label).min.x) << price;
+    RunFrame(0.02);
+    EXPECT_EQ(ScreenRectOf(label.Child("Tips01")).min.x, ScreenRectOf(label).min.x) << price;
   }
 }
 
 // --- tiles
 
 TEST_F(ObjectsTest, WallsHaveABlockForEachUnitOfTheirLength) {
-  const auto along = Put<CRoomObjGoodEntity10001>(10007, {2, 0, 2}), across = Put<CRoomObjGoodEntity10001>(10010);
-  const auto blocks = [&](const BaseEntity& wall) { return Of(wall).Child("child").Children(); };
+  const auto along = AddObject<CRoomObjGoodEntity10001>(10007, {2, 0, 2}),
+             across = AddObject<CRoomObjGoodEntity10001>(10010);
+  const auto blocks = [&](const BaseEntity& wall) { return NodeOf(wall).Child("child").Children(); };
   ASSERT_EQ(blocks(*along).size(), 8);
   EXPECT_EQ(blocks(*along).back()->WorldTransform().position, (Vector3{2, 0, 9}));
   ASSERT_EQ(blocks(*across).size(), 10);
@@ -150,8 +151,8 @@ TEST_F(ObjectsTest, WallsHaveABlockForEachUnitOfTheirLength) {
 TEST_F(ObjectsTest, TilesGetThePicturesOfTheMapsTheme) {
   views.ThemeID = 3;
   const auto texture = [&](int id) {
-    const auto entity = Enter(ETypeEntity::Goods, id);
-    const auto& look = Of(*entity).Child("child/box").Require<MeshRenderer>().sharedMaterial;
+    const auto entity = AddEntity(ETypeEntity::Goods, id);
+    const auto& look = NodeOf(*entity).Child("child/box").Require<MeshRenderer>().sharedMaterial;
     return look ? std::get<Ref<Texture>>(look->properties.at("_MainTex"))->path : "";
   };
   EXPECT_EQ(texture(10325), "Images/Map0101/Theme/3/10300");
@@ -174,38 +175,38 @@ TEST_F(ObjectsTest, TilesGetThePicturesOfTheMapsTheme) {
 // --- objects that the logic changes
 
 TEST_F(ObjectsTest, DoorsOpenAndCloseWhenTheLogicTellsThem) {
-  const auto door = Put<CRoomObjGoodEntity10500>(10502), other = Put<CRoomObjGoodEntity10500>(10500);
+  const auto door = AddObject<CRoomObjGoodEntity10500>(10502), other = AddObject<CRoomObjGoodEntity10500>(10500);
   const auto isOpen = [&](const BaseEntity& which) {
     EXPECT_NE(IsShown(which, "OpenParent"), IsShown(which, "CloseParent"));
     return IsShown(which, "OpenParent");
   };
-  EXPECT_EQ(Of(*door).Child("OpenParent").Children().size(), 5);  // cells
+  EXPECT_EQ(NodeOf(*door).Child("OpenParent").Children().size(), 5);  // cells
   EXPECT_TRUE(isOpen(*door));
-  Tell(LMEvent_SetDoorState{.entity = door, .DoorState = EDoorState::eClose});
+  PostToViews(LMEvent_SetDoorState{.entity = door, .DoorState = EDoorState::eClose});
   EXPECT_TRUE(!isOpen(*door) && isOpen(*other));
-  Tell(LMEvent_SetDoorState{.entity = door, .DoorState = EDoorState::eOpen});
+  PostToViews(LMEvent_SetDoorState{.entity = door, .DoorState = EDoorState::eOpen});
   EXPECT_TRUE(isOpen(*door));
 }
 
 TEST_F(ObjectsTest, TreesShakeWithEachBlowAndFallWithTheLast) {
-  const auto tree = Put<CRoomObjGoodEntity10303>(10303);
-  const auto& shakes = Of(*tree).Child("child").Require<Animator>();
-  Tell(LMEvent_GoodBreakStateChange{.curBlood = 1, .entityID = tree->ID});
-  Frame(0.01);
+  const auto tree = AddObject<CRoomObjGoodEntity10303>(10303);
+  const auto& shakes = NodeOf(*tree).Child("child").Require<Animator>();
+  PostToViews(LMEvent_GoodBreakStateChange{.curBlood = 1, .entityID = tree->ID});
+  RunFrame(0.01);
   EXPECT_EQ(shakes.CurrentState().name, "tree_ani");
   EXPECT_TRUE(IsShown(*tree, "child/ObjTree"));
-  Tell(LMEvent_GoodBreakStateChange{.curBlood = 0, .entityID = tree->ID});
+  PostToViews(LMEvent_GoodBreakStateChange{.curBlood = 0, .entityID = tree->ID});
   EXPECT_TRUE(!IsShown(*tree, "child/ObjTree") && IsShown(*tree, "child/ObjTree_Dead"));
 
-  Tell(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = 1, .IsSelf = false});
-  EXPECT_THAT(Said(), IsEmpty());  // another player has pressed
-  Tell(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = axeId, .IsSelf = true});
-  EXPECT_THAT(Said(), ElementsAre("我可能需要一把斧头才行！"));
+  PostToViews(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = 1, .IsSelf = false});
+  EXPECT_THAT(TipTexts(), IsEmpty());  // another player has pressed
+  PostToViews(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = axeId, .IsSelf = true});
+  EXPECT_THAT(TipTexts(), ElementsAre("我可能需要一把斧头才行！"));
 }
 
 TEST_F(ObjectsTest, EffectsOfMechanismsEndAfterTheirDurationInBattleTime) {
-  const auto trap = Enter<MechanismEntityDesert>(ETypeEntity::Mechanism, 4);
-  auto& view = *ViewOf<MechanismEntityView>(*trap);
+  const auto trap = AddEntity<MechanismEntityDesert>(ETypeEntity::Mechanism, 4);
+  auto& view = *FindView<MechanismEntityView>(*trap);
   const auto seen = [&] {
     std::string all;
     for (const char* const effect : {"JiGuan_TieKuai", "circle_Pev"}) {
@@ -215,16 +216,16 @@ TEST_F(ObjectsTest, EffectsOfMechanismsEndAfterTheirDurationInBattleTime) {
   };
   view.PlayEffect("JiGuan_TieKuai", true, 1.5f);
   view.PlayEffect("circle_Pev", true, 0.6f);
-  Play(0.5);
+  RunBattleFrame(0.5);
   view.PlayEffect("circle_Pev", true, 0.6f);  // doesn't prolong the running effect
-  Frame(60);                                  // a pause
+  RunFrame(60);                               // a pause
   EXPECT_EQ(seen(), "JiGuan_TieKuai circle_Pev ");
-  Play(0.2);
+  RunBattleFrame(0.2);
   EXPECT_EQ(seen(), "JiGuan_TieKuai ");
-  Play(0.9);
+  RunBattleFrame(0.9);
   EXPECT_EQ(seen(), "");
   view.PlayEffect("circle_Pev", true, -1);
-  Frame(9);
+  RunFrame(9);
   EXPECT_EQ(seen(), "circle_Pev ");
   view.PlayEffect("nothing", true, 1);
 }
@@ -233,29 +234,29 @@ TEST_F(ObjectsTest, EffectsOfMechanismsEndAfterTheirDurationInBattleTime) {
 
 TEST_F(ObjectsTest, OnlyOneItemShowsItsNameAtATime) {
   const auto bread = DropItem(breadId, 2), gun = DropItem(80002, 1, 30);
-  EXPECT_THAT(OnScreen(), IsEmpty());
-  Tell(LMEvent_MapItemShowName{.entityID = bread->ID, .bShow = true});
-  EXPECT_THAT(OnScreen(), ElementsAre("<color=#F2F2F2>面包x2</color>"));
-  Tell(LMEvent_MapItemShowName{.entityID = gun->ID, .bShow = true});
-  EXPECT_THAT(OnScreen(), ElementsAre("<color=#15CD67>游侠步枪</color> <color=#FFB600FF>30</color>"));
-  Tell(LMEvent_SkillBtnPressTick{.entityID = gun->ID, .errorCode = lacksGold, .IsSelf = true});
-  EXPECT_THAT(Said(), ElementsAre("金币数量不足！"));
-  Leave(*gun);
-  EXPECT_THAT(OnScreen(), IsEmpty());
+  EXPECT_THAT(LabelTexts(), IsEmpty());
+  PostToViews(LMEvent_MapItemShowName{.entityID = bread->ID, .bShow = true});
+  EXPECT_THAT(LabelTexts(), ElementsAre("<color=#F2F2F2>面包x2</color>"));
+  PostToViews(LMEvent_MapItemShowName{.entityID = gun->ID, .bShow = true});
+  EXPECT_THAT(LabelTexts(), ElementsAre("<color=#15CD67>游侠步枪</color> <color=#FFB600FF>30</color>"));
+  PostToViews(LMEvent_SkillBtnPressTick{.entityID = gun->ID, .errorCode = notEnoughGold, .IsSelf = true});
+  EXPECT_THAT(TipTexts(), ElementsAre("金币数量不足！"));
+  RemoveEntity(*gun);
+  EXPECT_THAT(LabelTexts(), IsEmpty());
   // This item gets the view that the gun had.
-  Tell(LMEvent_MapItemShowName{.entityID = DropItem(30102, 1, 9, true)->ID, .bShow = true});
-  EXPECT_THAT(OnScreen(), ElementsAre("<color=#F2F2F2>苹果</color>x1<color=#F6F074>   看视频</color>"));
+  PostToViews(LMEvent_MapItemShowName{.entityID = DropItem(30102, 1, 9, true)->ID, .bShow = true});
+  EXPECT_THAT(LabelTexts(), ElementsAre("<color=#F2F2F2>苹果</color>x1<color=#F6F074>   看视频</color>"));
 }
 
 TEST_F(ObjectsTest, OnlyLabelsOfWeaponsShowValues) {
   const auto values = [&](int id) {
     const auto item = DropItem(id);
-    Tell(LMEvent_MapItemShowName{.entityID = item->ID, .bShow = true});
+    PostToViews(LMEvent_MapItemShowName{.entityID = item->ID, .bShow = true});
     std::string texts;
     const Node& label = views.UIRoot_Common()->GetAllBelow<CGameObjItemName>()[0]->GetNode();
     for (const Text* const text : label.Child("child/WeaponInfoPanel").GetAllBelow<Text>()) texts += text->text + " ";
     if (!label.Child("child/WeaponInfoPanel").IsActive()) texts = "none";
-    Leave(*item);
+    RemoveEntity(*item);
     return texts;
   };
   EXPECT_EQ(values(80001), "12 1 5% 90 ");
@@ -268,13 +269,13 @@ TEST_F(ObjectsTest, WeaponsMoveUpAndDownAboveTheirStand) {
   data->ItemId = 80005;
   const auto weapon = Make<CGameObjFoodEntity4002>();
   weapon->SetData(data);
-  Enter(weapon, ETypeEntity::Foods, 4002);
-  const auto parts = Of(*weapon).Child("modelParent").Children();
+  AddEntity(weapon, ETypeEntity::Foods, 4002);
+  const auto parts = NodeOf(*weapon).Child("modelParent").Children();
   ASSERT_EQ(parts.size(), 2);
   EXPECT_FALSE(parts[0]->IsActive());
   float lowest = 0, highest = -9;
   for (int i = 0; i < 400; ++i) {
-    Frame(0.02);
+    RunFrame(0.02);
     if (i < 100) continue;
     lowest = std::min(lowest, parts[0]->local.position.z);
     highest = std::max(highest, parts[0]->local.position.z);
@@ -287,8 +288,8 @@ TEST_F(ObjectsTest, WeaponsMoveUpAndDownAboveTheirStand) {
   views.UnBindViewByID(weapon->ID);  // before the logic knows that the view is bound
   const auto next = Make<CGameObjFoodEntity4002>();
   next->SetData(data);
-  Enter(next, ETypeEntity::Foods, 4002);
-  EXPECT_EQ(Of(*next).Child("modelParent").Children().size(), 2);
+  AddEntity(next, ETypeEntity::Foods, 4002);
+  EXPECT_EQ(NodeOf(*next).Child("modelParent").Children().size(), 2);
 }
 
 TEST_F(ObjectsTest, BoxesOpenUnlessTheHeroLacksTheGold) {
@@ -296,24 +297,24 @@ TEST_F(ObjectsTest, BoxesOpenUnlessTheHeroLacksTheGold) {
   const auto content = CDTMgr::Instance().DT_BoxItem.GetItemByID(1);
   const auto gift = Make<CRoomObjGoodEntity10800>();
   gift->boxItem = content;
-  Enter(gift, ETypeEntity::Goods, 10800);
+  AddEntity(gift, ETypeEntity::Goods, 10800);
   const auto data = Make<DropBoxData>();
   data->BoxID = 1, data->SalePrice = 30;
   const auto find = Make<CGameObjFoodEntity7001>();
   find->SetData(data);
-  Enter(find, ETypeEntity::Foods, 7001);
+  AddEntity(find, ETypeEntity::Foods, 7001);
   const auto isOpen = [&](const BaseEntity& box) {
-    Frame(0.01);
-    return Of(box).GetAllBelow<Animator>()[0]->CurrentState().name == "open";
+    RunFrame(0.01);
+    return NodeOf(box).GetAllBelow<Animator>()[0]->CurrentState().name == "open";
   };
   EXPECT_FALSE(IsShown(*find, "effectparent"));
-  Tell(LMEvent_MapItemShowName{.entityID = find->ID, .bShow = true});
+  PostToViews(LMEvent_MapItemShowName{.entityID = find->ID, .bShow = true});
   EXPECT_TRUE(IsShown(*find, "effectparent"));
-  Tell(LMEvent_SkillBtnPressTick{.entityID = find->ID, .errorCode = lacksGold, .IsSelf = true});
+  PostToViews(LMEvent_SkillBtnPressTick{.entityID = find->ID, .errorCode = notEnoughGold, .IsSelf = true});
   EXPECT_FALSE(isOpen(*find) || isOpen(*gift));
-  EXPECT_THAT(Said(), ElementsAre("金币数量不足！"));
-  Tell(LMEvent_SkillBtnPressTick{.entityID = find->ID, .IsSelf = true});
-  Tell(LMEvent_OnPlalyerOprate{.nEntityID = gift->ID});
+  EXPECT_THAT(TipTexts(), ElementsAre("金币数量不足！"));
+  PostToViews(LMEvent_SkillBtnPressTick{.entityID = find->ID, .IsSelf = true});
+  PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = gift->ID});
   EXPECT_TRUE(isOpen(*find) && isOpen(*gift));
 }
 
@@ -322,23 +323,23 @@ TEST_F(ObjectsTest, BoxesOpenUnlessTheHeroLacksTheGold) {
 TEST_F(ObjectsTest, CagesOpenWhenThePlayerHasConfirmed) {
   struct Logic : Object, IGEventListener {
     bool HandleEvent(BaseEvent& event) override {
-      freed = event.As<MLEvent_ReleaseNPC>().ID;
+      freedID = event.As<MLEvent_ReleaseNPC>().ID;
       return true;
     }
-    int freed = 0;
+    int freedID = 0;
   };
   const auto logic = Make<Logic>();
   X2LBridge::Instance()->AttachListener(MLEvent_ReleaseNPC::Key, logic.Get());
-  const auto cage = Put<CRoomObjGoodEntity10900>(10900);
-  Tell(LMEvent_OnPlalyerOprate{.nEntityID = cage->ID, .PlayerUin = 7});
+  const auto cage = AddObject<CRoomObjGoodEntity10900>(10900);
+  PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = cage->ID, .PlayerUin = 7});
   EXPECT_TRUE(IsShown(*cage, "meshparent") && !IsShown(*cage, "effectparent"));
-  Hand hand([&] { Frame(0.02); });
+  Hand hand([&] { RunFrame(0.02); });
   EXPECT_THAT(hand.ReadScreen(), testing::Contains("确定打开笼子吗？"));
   hand.Press("确定");
-  Deliver();
-  EXPECT_EQ(logic->freed, cage->ID);
+  DeliverEvents();
+  EXPECT_EQ(logic->freedID, cage->ID);
   EXPECT_TRUE(IsShown(*cage, "meshparent") && IsShown(*cage, "effectparent"));
-  Frame(1.1);
+  RunFrame(1.1);
   EXPECT_FALSE(IsShown(*cage, "meshparent"));
 }
 
@@ -348,13 +349,13 @@ TEST_F(ObjectsTest, OnlyTheOwnerOpensACageInATeam) {
   const auto hero = Make<Player>();
   hero->PlayerUinID = 7;
   hero->IsSelf = true;
-  Enter(hero, ETypeEntity::Hero, 1001);
-  const auto cage = Put<CRoomObjGoodEntity10900>(10900);
-  Hand hand([&] { Frame(0.02); });
+  AddEntity(hero, ETypeEntity::Hero, 1001);
+  const auto cage = AddObject<CRoomObjGoodEntity10900>(10900);
+  Hand hand([&] { RunFrame(0.02); });
   const auto answer = [&](int64_t owner, int64_t presser) -> std::string {
     cage->OwnerPlayerID = owner;
-    Tell(LMEvent_OnPlalyerOprate{.nEntityID = cage->ID, .PlayerUin = presser});
-    Frame(0.02);
+    PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = cage->ID, .PlayerUin = presser});
+    RunFrame(0.02);
     const auto texts = hand.ReadScreen();
     if (std::ranges::find(texts, "不可操作") != texts.end()) return "refused";
     if (std::ranges::find(texts, "取消") == texts.end()) return "nothing";
@@ -366,10 +367,11 @@ TEST_F(ObjectsTest, OnlyTheOwnerOpensACageInATeam) {
   EXPECT_EQ(answer(8, 8), "nothing");  // only the device of player 8 asks
   EXPECT_EQ(answer(8, 7), "refused");
   cage->OwnerPlayerID = -1;
-  for (int presses = 0; presses < 2; ++presses) Tell(LMEvent_OnPlalyerOprate{.nEntityID = cage->ID, .PlayerUin = 8});
+  for (int presses = 0; presses < 2; ++presses)
+    PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = cage->ID, .PlayerUin = 8});
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
-  Leave(*cage);  // another player has opened it
-  Frame(0.02);
+  RemoveEntity(*cage);  // another player has opened it
+  RunFrame(0.02);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
 }
 
@@ -377,56 +379,56 @@ TEST_F(ObjectsTest, PeopleShowAPictureOfTheirGiftUntilTheyHaveGivenIt) {
   const auto hero = Make<Player>();
   hero->PlayerUinID = 7;
   hero->IsSelf = true;
-  Enter(hero, ETypeEntity::Hero, 1001);
-  const auto cook = Put<CRoomObjGoodEntity10725>(10725), other = Put<CRoomObjGoodEntity10725>(10725);
+  AddEntity(hero, ETypeEntity::Hero, 1001);
+  const auto cook = AddObject<CRoomObjGoodEntity10725>(10725), other = AddObject<CRoomObjGoodEntity10725>(10725);
   const auto previews = [&] { return views.UIRoot_Common()->GetAllBelow<CRoomObjEventPreview>().size(); };
   for (const auto& each : {cook, other}) {
-    Tell(LMEvent_L2M_CreateNPCView{.NPCID = 10725, .EntityID = each->ID, .giftIcon = "coin"});
+    PostToViews(LMEvent_L2M_CreateNPCView{.NPCID = 10725, .EntityID = each->ID, .giftIcon = "coin"});
   }
   EXPECT_EQ(previews(), 2);
 
   const auto offer = CDTMgr::Instance().DT_Event_Custom.GetItemByID(2005, 1);
-  Tell(LMEvent_MapItemShowName{.entityID = cook->ID, .bShow = true, .offer = offer, .price = 20});
-  EXPECT_THAT(OnScreen(), testing::Contains("蒂奇"));
+  PostToViews(LMEvent_MapItemShowName{.entityID = cook->ID, .bShow = true, .offer = offer, .price = 20});
+  EXPECT_THAT(LabelTexts(), testing::Contains("蒂奇"));
   EXPECT_EQ(previews(), 1);
-  Tell(LMEvent_MapItemShowName{.entityID = cook->ID});
-  Tell(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .bShow = true, .IndexOprate = 1, .PlayerUin = 8});
+  PostToViews(LMEvent_MapItemShowName{.entityID = cook->ID});
+  PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .bShow = true, .IndexOprate = 1, .PlayerUin = 8});
   EXPECT_THAT(views.UIRoot_Common()->GetAllBelow<CRoomObjEventTips>(), IsEmpty());  // another player has pressed
-  Tell(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .bShow = true, .IndexOprate = 1, .PlayerUin = 7});
-  EXPECT_THAT(OnScreen(), testing::Contains("苹果，又脆又甜的苹果！"));
+  PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .bShow = true, .IndexOprate = 1, .PlayerUin = 7});
+  EXPECT_THAT(LabelTexts(), testing::Contains("苹果，又脆又甜的苹果！"));
   EXPECT_EQ(previews(), 1);
 
-  Tell(LMEvent_MapItemShowName{.entityID = cook->ID});
-  Tell(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .PlayerUin = 7});
+  PostToViews(LMEvent_MapItemShowName{.entityID = cook->ID});
+  PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .PlayerUin = 7});
   EXPECT_EQ(previews(), 2);
-  ViewOf(*other)->SetActive(false);  // a fight in another room hides him
+  FindView(*other)->SetActive(false);  // a fight in another room hides him
   EXPECT_EQ(previews(), 1);
-  ViewOf(*other)->SetActive(true);
+  FindView(*other)->SetActive(true);
   EXPECT_EQ(previews(), 2);
-  const auto& body = *Of(*other).GetAllBelow<ClipPlayer>()[0];
-  Frame(10.1);
+  const auto& body = *NodeOf(*other).GetAllBelow<ClipPlayer>()[0];
+  RunFrame(10.1);
   EXPECT_TRUE(body.IsPlaying("Skill01"));
-  Frame(1.6);
+  RunFrame(1.6);
   EXPECT_TRUE(body.IsPlaying("Idle"));
 
   cook->bEnableOprate = false;
-  Tell(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .IndexOprate = 2, .PlayerUin = 7});
-  Tell(LMEvent_MapItemShowName{.entityID = cook->ID});
+  PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .IndexOprate = 2, .PlayerUin = 7});
+  PostToViews(LMEvent_MapItemShowName{.entityID = cook->ID});
   EXPECT_EQ(previews(), 1);
 }
 
 TEST_F(ObjectsTest, WheelsTurnWhenTheHeroHasPaid) {
   const auto wheel = Make<CRoomObjGoodEntity10703>();
   wheel->event_Custom_Turn = CDTMgr::Instance().DT_Event_Custom_Turn.GetItemByID(2);
-  Enter(wheel, ETypeEntity::Goods, 10703);
-  const Node& model = *Of(*wheel).Child("child").Children()[0];
+  AddEntity(wheel, ETypeEntity::Goods, 10703);
+  const Node& model = *NodeOf(*wheel).Child("child").Children()[0];
   const auto& body = model.Child("body").Require<ClipPlayer>();
-  Tell(LMEvent_OnPlalyerOprate{.nEntityID = wheel->ID, .bShow = true, .IndexOprate = 1});
+  PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = wheel->ID, .bShow = true, .IndexOprate = 1});
   EXPECT_FALSE(body.IsPlaying("Skill02") || model.Child("Effect").IsActive());
-  Tell(LMEvent_OnPlalyerOprate{.nEntityID = wheel->ID, .IndexOprate = 2});
+  PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = wheel->ID, .IndexOprate = 2});
   EXPECT_TRUE(body.IsPlaying("Skill02") && model.Child("Effect").IsActive());
-  ViewOf(*wheel)->SetActive(false);  // a fight hides the room
-  for (int i = 0; i < 12; ++i) Frame(0.1);
-  ViewOf(*wheel)->SetActive(true);
+  FindView(*wheel)->SetActive(false);  // a fight hides the room
+  for (int i = 0; i < 12; ++i) RunFrame(0.1);
+  FindView(*wheel)->SetActive(true);
   EXPECT_TRUE(body.IsPlaying("Idle") && !model.Child("Effect").IsActive());
 }

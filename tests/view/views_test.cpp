@@ -36,23 +36,23 @@ namespace {
 
 constexpr int door = 10500, soldier = 100101;
 
-struct ViewsTest : Stage {
+struct ViewsTest : ViewTest {
   static float X(const BaseEntityView& view) { return view.GetNode().WorldTransform().position.x; }
 };
 
 }  // namespace
 
 TEST_F(ViewsTest, ViewsGlideToTheirEntityWithinOneLogicFrame) {
-  const auto entity = Enter(ETypeEntity::Goods, door, {2, 0, 0});
-  BaseEntityView& view = *ViewOf(*entity);
+  const auto entity = AddEntity(ETypeEntity::Goods, door, {2, 0, 0});
+  BaseEntityView& view = *FindView(*entity);
   EXPECT_EQ(X(view), 2);
-  Frame(0.01);
-  shown[entity->ID].position = {2.5_fp, 0, 0};
-  shown[entity->ID].rotation = Rotation::Euler(0, 90, 0);
-  Publish();
+  RunFrame(0.01);
+  viewStates[entity->ID].position = {2.5_fp, 0, 0};
+  viewStates[entity->ID].rotation = Rotation::Euler(0, 90, 0);
+  PublishViewStates();
   std::vector<float> way;
   for (int i = 0; i < 5; ++i) {
-    Frame(1.0 / 60);
+    RunFrame(1.0 / 60);
     way.push_back(X(view));
   }
   constexpr float step = 0.5f * 15.151515f / 60;
@@ -60,43 +60,43 @@ TEST_F(ViewsTest, ViewsGlideToTheirEntityWithinOneLogicFrame) {
                                FloatNear(2 + 3 * step, 1e-4f), 2.5f, 2.5f));
   EXPECT_NEAR(view.GetNode().WorldTransform().Forward().x, 1, 1e-5);
 
-  shown[entity->ID].position = {9, 0, 0};
-  Publish();
-  Frame(0);
+  viewStates[entity->ID].position = {9, 0, 0};
+  PublishViewStates();
+  RunFrame(0);
   view.SyncView();
   EXPECT_EQ(X(view), 9);
 }
 
 TEST_F(ViewsTest, ViewsHaveTheClassAndTheParentOfTheirKind) {
-  const auto under = [&](const BaseEntity& entity) { return ViewOf(entity)->GetNode().Parent()->name; };
-  const auto monster = Enter<MonsterEntity>(ETypeEntity::Monster, soldier);
-  EXPECT_TRUE(ViewOf<MonsterView>(*monster));
+  const auto under = [&](const BaseEntity& entity) { return FindView(entity)->GetNode().Parent()->name; };
+  const auto monster = AddEntity<MonsterEntity>(ETypeEntity::Monster, soldier);
+  EXPECT_TRUE(FindView<MonsterView>(*monster));
   EXPECT_EQ(under(*monster), "MonsterParent");
-  const auto hero = EnterOwnHero();
-  EXPECT_TRUE(ViewOf<PlayerView>(*hero));
+  const auto hero = AddOwnHero();
+  EXPECT_TRUE(FindView<PlayerView>(*hero));
   EXPECT_EQ(under(*hero), "SpawnParent");
-  EXPECT_EQ(views.OwnHeroView(), ViewOf(*hero));
-  EXPECT_EQ(under(*Enter(ETypeEntity::Bullet, 80001)), "BulletRoot");
+  EXPECT_EQ(views.OwnHeroView(), FindView(*hero));
+  EXPECT_EQ(under(*AddEntity(ETypeEntity::Bullet, 80001)), "BulletRoot");
 
   ErrorLog log;
-  EXPECT_FALSE(ViewOf(*Enter<MonsterEntity>(ETypeEntity::Monster, 77)));  // there is no such monster
+  EXPECT_FALSE(FindView(*AddEntity<MonsterEntity>(ETypeEntity::Monster, 77)));  // there is no such monster
   EXPECT_THAT(log.Take(), ElementsAre("MarlGameViewMgr BindView error:Prefab/Monster/MonsterNode77"));
 }
 
 // A pooled view shows one entity after the other.
 TEST_F(ViewsTest, ViewsKeepNothingOfTheLastEntityWhenThePoolLendsThemAgain) {
-  const auto first = Enter<MonsterEntity>(ETypeEntity::Monster, soldier);
-  const Weak<BaseEntityView> view = ViewOf(*first);
+  const auto first = AddEntity<MonsterEntity>(ETypeEntity::Monster, soldier);
+  const Weak<BaseEntityView> view = FindView(*first);
   view->UpdateSelf = false;
-  Leave(*first);
+  RemoveEntity(*first);
   EXPECT_FALSE(view->GetNode().IsActive());
   EXPECT_THAT(view->GetNode().Children(), IsEmpty());
-  const auto second = Enter<MonsterEntity>(ETypeEntity::Monster, soldier, {3, 0, 0});
-  EXPECT_EQ(ViewOf(*second), view.Get());
+  const auto second = AddEntity<MonsterEntity>(ETypeEntity::Monster, soldier, {3, 0, 0});
+  EXPECT_EQ(FindView(*second), view.Get());
   EXPECT_TRUE(view->UpdateSelf && view->GetNode().IsActive());
   EXPECT_EQ(view->GetNode().Children().size(), 1);
   auto& animator = view->GetNode().Require<MarlAnimatorView>();
-  ClipPlayer& body = *ViewOf<EntityView>(*second)->Mask->AnimatorBodyObj;
+  ClipPlayer& body = *FindView<EntityView>(*second)->Mask->AnimatorBodyObj;
   animator.Play("Run", 0.2f);  // waits for the new model
   EXPECT_FALSE(body.IsPlaying("Run"));
   animator.ManualSetAniObj(&body);
@@ -118,25 +118,25 @@ TEST_F(ViewsTest, ThePoolTakesNoObjectBackThatItHasLentAgain) {
 }
 
 TEST_F(ViewsTest, ViewsGiveBackTheEffectsOnThemWhenTheyReturnToThePool) {
-  const auto monster = Enter<MonsterEntity>(ETypeEntity::Monster, soldier);
+  const auto monster = AddEntity<MonsterEntity>(ETypeEntity::Monster, soldier);
   const Weak<PoolLease> spark = views.EffectCache().Get("Effect/Spark");
   const Node& node = spark->GetNode();
-  spark->GetNode().SetParent(&ViewOf(*monster)->GetNode());
-  Leave(*monster);
+  spark->GetNode().SetParent(&FindView(*monster)->GetNode());
+  RemoveEntity(*monster);
   EXPECT_FALSE(spark);
   EXPECT_EQ(node.Parent(), views.EffectPoolRoot());
 }
 
 TEST_F(ViewsTest, ViewsReturnToThePoolWithTheNextMapUnlessTheyMayStay) {
-  const auto bullet = Enter(ETypeEntity::Bullet, 80001);
+  const auto bullet = AddEntity(ETypeEntity::Bullet, 80001);
   views.EffectCache().AddNotCache("Effect/Halo");
   const auto spark = views.EffectCache().Get("Effect/Spark"), halo = views.EffectCache().Get("Effect/Halo");
   views.ReturnEffectsToPool();
-  EXPECT_FALSE(ViewOf(*bullet));
+  EXPECT_FALSE(FindView(*bullet));
   EXPECT_TRUE(!spark && halo);
-  const auto other = Enter(ETypeEntity::Bullet, 80001);
+  const auto other = AddEntity(ETypeEntity::Bullet, 80001);
   views.UnBindViewByID(bullet->ID);  // too late: its view shows the other bullet
-  EXPECT_TRUE(ViewOf(*other)->GetNode().IsActive());
+  EXPECT_TRUE(FindView(*other)->GetNode().IsActive());
 }
 
 TEST_F(ViewsTest, ViewsAreDestroyedWhenThePoolHasNotLentThemForAWhile) {
@@ -148,15 +148,15 @@ TEST_F(ViewsTest, ViewsAreDestroyedWhenThePoolHasNotLentThemForAWhile) {
     return node;
   };
   pool.PreloadBullets({80001});
-  Frame(0.1);
-  Frame(0.1);
+  RunFrame(0.1);
+  RunFrame(0.1);
   const auto bullet = returned("Prefab/Bullet/80001"), spark = returned("Effect/Spark");
-  Frame(15);
+  RunFrame(15);
   const auto fresh = returned("Effect/Fresh");
-  Frame(15.1);
+  RunFrame(15.1);
   EXPECT_TRUE(bullet && !spark && fresh);
   pool.UnUseBullets({80001});
-  Frame(31);
+  RunFrame(31);
   EXPECT_FALSE(bullet || fresh);
 }
 
@@ -169,7 +169,7 @@ TEST_F(ViewsTest, ViewsAreNotMadeWhenTheirSceneHasEndedMeanwhile) {
   views.EffectCache().GetAsync("Effect/Late", [](Weak<PoolLease>) { FAIL() << "the scene has ended"; });
   views.CallDestroy();
   views.CallAwake();
-  for (int i = 0; i < 3; ++i) Frame(0.1);
+  for (int i = 0; i < 3; ++i) RunFrame(0.1);
   EXPECT_FALSE(views.FindView(99));
 }
 
@@ -183,24 +183,24 @@ TEST_F(ViewsTest, ViewsAreFollowedByTheCameraUnlessItZooms) {
   views.CallDestroy();
   views.CallAwake();
   const auto at = [&] { return camera.WorldTransform().position; };
-  EnterOwnHero();
-  const auto boss = Enter<MonsterEntity>(ETypeEntity::Boss, 150006, {10, 0, 0});
+  AddOwnHero();
+  const auto boss = AddEntity<MonsterEntity>(ETypeEntity::Boss, 150006, {10, 0, 0});
   views.SetSpeedFac(0.5f);
-  views.SetCamFollowTarget(ViewOf(*boss));
-  Frame(0.01);
+  views.SetCamFollowTarget(FindView(*boss));
+  RunFrame(0.01);
   EXPECT_NEAR(at().x, 0.5, 1e-4);
-  for (int i = 0; i < 100; ++i) Frame(0.01);
+  for (int i = 0; i < 100; ++i) RunFrame(0.01);
   EXPECT_NEAR(at().x, 10, 0.1);
   EXPECT_NEAR(at().y, 10, 1e-4);
 
   // After BeginZoom(), the camera stays close until FinishZoom().
   bool isOver = false;
   views.BeginZoom(4, 1, 0.5f, [&] { isOver = true; });
-  for (int i = 0; i < 30; ++i) Frame(0.1);
+  for (int i = 0; i < 30; ++i) RunFrame(0.1);
   EXPECT_NEAR(at().z, -1, 0.1);
   views.FinishZoom(1);
   EXPECT_TRUE(isOver);
-  for (int i = 0; i < 100; ++i) Frame(0.01);
+  for (int i = 0; i < 100; ++i) RunFrame(0.01);
   EXPECT_NEAR(at().z, -5, 0.1);
   EXPECT_EQ(Time::scale, 1);
 }
@@ -211,31 +211,31 @@ TEST_F(ViewsTest, ViewsMoveTheCameraAtOnceToAHeroWhoWasPutElsewhereInThisFrame) 
   camera.Add<CamFollowTarget>();
   views.CallDestroy();
   views.CallAwake();
-  const auto hero = EnterOwnHero();
-  Frame(0.01);
-  shown[hero->ID].position = {30, 0, 0};  // behind a portal
-  Publish();
+  const auto hero = AddOwnHero();
+  RunFrame(0.01);
+  viewStates[hero->ID].position = {30, 0, 0};  // behind a portal
+  PublishViewStates();
   views.CamDirectFocusTarget();
   EXPECT_EQ(camera.WorldTransform().position, (Vector3{30, 10, -5}));
 }
 
 TEST_F(ViewsTest, ViewsDissolveOnceAndAreWholeForTheNextEntity) {
-  const auto monster = Enter<MonsterEntity>(ETypeEntity::Monster, soldier);
-  const Node& node = ViewOf(*monster)->GetNode();
+  const auto monster = AddEntity<MonsterEntity>(ETypeEntity::Monster, soldier);
+  const Node& node = FindView(*monster)->GetNode();
   views.BodyChangeShader(BodyShaderType::Dissolve, monster->ID);
   views.BodyChangeShader(BodyShaderType::Dissolve, monster->ID);
-  Frame(0.02);
+  RunFrame(0.02);
   EXPECT_EQ(node.GetAll<DynamicDissolve>().size(), 1);
-  const auto& body = ViewOf<EntityView>(*monster)->Mask->Body->Require<SkinnedMeshRenderer>();
+  const auto& body = FindView<EntityView>(*monster)->Mask->Body->Require<SkinnedMeshRenderer>();
   EXPECT_FLOAT_EQ(std::get<float>(body.sharedMaterial->properties.at("_DissolveProgress")), 0.2f);
-  Leave(*monster);
-  Enter<MonsterEntity>(ETypeEntity::Monster, soldier);
+  RemoveEntity(*monster);
+  AddEntity<MonsterEntity>(ETypeEntity::Monster, soldier);
   EXPECT_THAT(node.GetAll<DynamicDissolve>(), IsEmpty());
-  Frame(0.02);
+  RunFrame(0.02);
 }
 
 // Gives an entity the data that the logic sets before the entity gets its view.
-static void Fill(BaseEntity& entity) {
+static void FillWithData(BaseEntity& entity) {
   const auto& tables = CDTMgr::Instance();
   if (auto* const box = dynamic_cast<CRoomObjGoodEntity10800*>(&entity))
     box->boxItem = tables.DT_BoxItem.GetItemByID(1);
@@ -257,7 +257,7 @@ static void Fill(BaseEntity& entity) {
 }
 
 template <class View>
-bool Is(const BaseEntityView& view) {
+bool IsView(const BaseEntityView& view) {
   return dynamic_cast<const View*>(&view);
 }
 
@@ -268,12 +268,12 @@ TEST_F(ViewsTest, ViewsExistForEachEntityOfTheGameAndLeaveNothingBehind) {
     for (int time = 0; time < 2; ++time) {
       const std::size_t labels = views.UIRoot_Common()->Children().size();
       const Ref<BaseEntity> entity = make();
-      Fill(*entity);
-      Enter(entity, type, id);
-      ASSERT_TRUE(ViewOf(*entity)) << id;
-      EXPECT_TRUE(fits(*ViewOf(*entity))) << id;
-      Frame(0.01);
-      Leave(*entity);
+      FillWithData(*entity);
+      AddEntity(entity, type, id);
+      ASSERT_TRUE(FindView(*entity)) << id;
+      EXPECT_TRUE(fits(*FindView(*entity))) << id;
+      RunFrame(0.01);
+      RemoveEntity(*entity);
       EXPECT_EQ(views.UIRoot_Common()->Children().size(), labels) << id;
     }
   };
@@ -281,15 +281,15 @@ TEST_F(ViewsTest, ViewsExistForEachEntityOfTheGameAndLeaveNothingBehind) {
   constexpr struct {
     ETypeEntity type;
     void (*list)(EntityClasses&);
-    bool (*fits)(const BaseEntityView&);
+    bool (*isExpected)(const BaseEntityView&);
   } kinds[] = {{ETypeEntity::Goods, RegisterRoomObjects,
                 [](const BaseEntityView& view) { return ClassName(typeid(view)).starts_with("CRoomObjGoodView"); }},
-               {ETypeEntity::Foods, RegisterPickups, Is<CGameObjFoodBaseView>},
-               {ETypeEntity::EntityComp, ListBossParts, Is<EntityCompView>},
+               {ETypeEntity::Foods, RegisterPickups, IsView<CGameObjFoodBaseView>},
+               {ETypeEntity::EntityComp, ListBossParts, IsView<EntityCompView>},
                {ETypeEntity::Bullet, RegisterBullets, [](const BaseEntityView& view) {
                   const bool isBeam = dynamic_cast<const BulletSubLaser*>(view.BaseEntSelf.Get());
-                  return Is<BulletSubLaserView>(view) == isBeam &&
-                         (Is<BulletBaseView>(view) || Is<BulletSplitView>(view));
+                  return IsView<BulletSubLaserView>(view) == isBeam &&
+                         (IsView<BulletBaseView>(view) || IsView<BulletSplitView>(view));
                 }}};
   for (const auto& [type, list, fits] : kinds) {
     EntityClasses classes;
@@ -303,17 +303,17 @@ TEST_F(ViewsTest, ViewsExistForEachEntityOfTheGameAndLeaveNothingBehind) {
     enum { Helper, Hero, Monster, Boss, Trap };
     const auto appear = [&](ETypeEntity type, auto make, auto fits) { visit(type, row.iID, make, fits); };
     if (row.iTypeID == Hero)
-      appear(ETypeEntity::Hero, Make<Player>, Is<PlayerView>);
+      appear(ETypeEntity::Hero, Make<Player>, IsView<PlayerView>);
     else if (row.iTypeID == Trap)
-      appear(ETypeEntity::NeutralTrap, Make<NeutralTrapEntity>, Is<NeutralTrapView>);
+      appear(ETypeEntity::NeutralTrap, Make<NeutralTrapEntity>, IsView<NeutralTrapView>);
     else if (!row.sModelID.empty())
-      appear(ETypeEntity::Assist, Make<AssistEntity>, Is<AssistView>);
+      appear(ETypeEntity::Assist, Make<AssistEntity>, IsView<AssistView>);
     else
-      appear(row.iTypeID == Boss ? ETypeEntity::Boss : ETypeEntity::Monster, Make<MonsterEntity>, Is<MonsterView>);
+      appear(row.iTypeID == Boss ? ETypeEntity::Boss : ETypeEntity::Monster, Make<MonsterEntity>, IsView<MonsterView>);
   }
   for (const auto type : {EMechanismType::EHill, EMechanismType::EDesert, EMechanismType::EEarthCore,
                           EMechanismType::EIce, EMechanismType::EOcean, EMechanismType::EBiohazard}) {
-    visit(ETypeEntity::Mechanism, int(type), Make<MechanismEntity>, Is<MechanismEntityView>);
+    visit(ETypeEntity::Mechanism, int(type), Make<MechanismEntity>, IsView<MechanismEntityView>);
   }
   EXPECT_THAT(log.Take(), IsEmpty());
 }

@@ -42,7 +42,7 @@ TEST_F(Beasts110001Test, FireEachBulletInItsDirection) {
     std::vector<int> seen;
     std::set<int> known;
     for (int frame = 0; frame < 400 && seen.size() < headings.size(); ++frame) {
-      Step();
+      HealAndStep();
       for (const auto& shot : run.World().BulletList) {
         if (shot->IDType != bullet || !known.insert(shot->ID).second) continue;
         const FP angle = shot->rotBorn.EulerAngles().y - self->transform->GetAngle() + 720;
@@ -56,7 +56,7 @@ TEST_F(Beasts110001Test, FireEachBulletInItsDirection) {
 
 // Each bullet soon turns, and flies on at a quarter of its speed.
 TEST_F(Beasts110001Test, FireBulletsThatSoonSlowDownAndTurn) {
-  const auto shots = Shots(*Add(110007), 11000701, 10);
+  const auto shots = WaitForShots(*Add(110007), 11000701, 10);
   ASSERT_EQ(shots.size(), 10u);
   run.Hero().SetPosition({2, 0, -18});  // out of their way
   run.Step();
@@ -72,23 +72,23 @@ TEST_F(Beasts110001Test, FireBulletsThatSoonSlowDownAndTurn) {
 // A stun doesn't change its size. When it dies, its last bullet is as large as itself.
 TEST_F(Beasts110001Test, GrowWithEachQuarterOfTheirHpThatIsLost) {
   const auto self = Add(110018);
-  Step(30);
+  HealAndStep(30);
   const struct {
     int lost;
     FP size;
   } cases[] = {{0, 1}, {25, 1}, {26, 1.5_fp}, {51, 2}, {76, 2.5_fp}};
   for (const auto& [lost, size] : cases) {
     self->SetHPValue(self->HPMaxValue() * (100 - lost) / 100);
-    Step();
+    HealAndStep();
     EXPECT_EQ(self->transform->Scale().x, size) << lost;
   }
   self->DataEntity->UpdateDizzy(1);
-  Step(2);
+  HealAndStep(2);
   self->DataEntity->UpdateDizzy(-1);
-  Step(2);
+  HealAndStep(2);
   EXPECT_EQ(self->transform->Scale().x, 2.5_fp);
   LevelRun::Kill(*self);
-  const auto blast = Shots(*self, 11001802, 2, 5);
+  const auto blast = WaitForShots(*self, 11001802, 2, 5);
   ASSERT_EQ(blast.size(), 1u);
   const auto* const body = blast[0]->GoLogic->GetComponent<CustomTSBoxCollider>();
   ASSERT_TRUE(body);
@@ -101,17 +101,17 @@ TEST_F(Beasts110001Test, GrowAtEachLandingUpToThreeTimesTheirSize) {
   ASSERT_TRUE(body);
   const FP size = body->Size().x;
   for (const FP factor : {1.5_fp, FP(2), 2.5_fp, FP(3), FP(3)}) {
-    ASSERT_EQ(Shots(*self, 11001901, 1).size(), 1u);
+    ASSERT_EQ(WaitForShots(*self, 11001901, 1).size(), 1u);
     EXPECT_EQ(body->Size().x, size * factor);
-    Step(10);  // the shock is over
+    HealAndStep(10);  // the shock is over
   }
 }
 
 TEST_F(Beasts110001Test, DashWithABladeInFront) {
   const auto self = Add(110006);
-  ASSERT_EQ(Shots(*self, 11000601, 1).size(), 1u);
+  ASSERT_EQ(WaitForShots(*self, 11000601, 1).size(), 1u);
   const TSVector start = self->Position();
-  Step(8);
+  HealAndStep(8);
   EXPECT_GT(self->Position().DistanceTo(start), 1);
 }
 
@@ -121,10 +121,10 @@ TEST_F(Beasts110001Test, HangOnToAHeroForFiveSeconds) {
   const auto bites = [&] { return self->Position().y > 0; };
   ASSERT_TRUE(run.StepUntil(bites));
   run.Hero().SetPosition({3, 0, -15});
-  Step(30);
+  HealAndStep(30);
   EXPECT_NEAR(self->Position().DistanceTo(run.Hero().Position()).ToFloat(), 1.22, 0.02);
   EXPECT_EQ(self->GoLogic->Layer(), CLayerMgr::Bullet);
-  Step(50);
+  HealAndStep(50);
   EXPECT_FALSE(bites());
   EXPECT_EQ(self->GoLogic->Layer(), CLayerMgr::Monster);
   EXPECT_TRUE(Hall().IsFree(self->Position()));
@@ -132,18 +132,18 @@ TEST_F(Beasts110001Test, HangOnToAHeroForFiveSeconds) {
 
 TEST_F(Beasts110001Test, LetGoOfAHeroWhenTheyAreStunned) {
   const auto self = Add(110025, {2, 0, -18});
-  Step(2);
+  HealAndStep(2);
   self->DispatchEvent(EntityEvent::FollowTarget, 0, {Ref<BaseEntity>(&run.Hero())});
   self->DataEntity->UpdateDizzy(1);
-  Step(10);
+  HealAndStep(10);
   self->DataEntity->UpdateDizzy(-1);
-  Step(3);
+  HealAndStep(3);
   EXPECT_EQ(self->Position().y, 0);
 }
 
 TEST_F(Beasts110001Test, LayATrapUnderAHeroThatHurtsAfterItsWarning) {
   const auto self = Add(110008);
-  const auto traps = Shots(*self, 11000801, 1);
+  const auto traps = WaitForShots(*self, 11000801, 1);
   ASSERT_EQ(traps.size(), 1u);
   const TSVector way = traps[0]->Position() - run.Hero().Position();
   EXPECT_NEAR((TSVector{way.x, 0, way.z}.Length()).ToFloat(), 0, 0.01);
@@ -159,16 +159,16 @@ TEST_F(GreatHall, ATrapStaysWhenTheHeroIsFarFromItsMonster) {
   run.Hero().SetPosition(run.Hero().Position() - TSVector{5, 0, 0});
   const auto& traps = run.World().BulletList;
   ASSERT_TRUE(run.StepUntil([&] { return !traps.empty(); }));
-  Step(20);
+  HealAndStep(20);
   EXPECT_FALSE(traps.empty());
 }
 
 TEST_F(Beasts110001Test, FireOnceMoreWhenTheyAreKilled) {  // not when they are removed alive
   for (const bool killed : {true, false}) {
     const auto self = Add(110013);
-    Step(3);
+    HealAndStep(3);
     killed ? LevelRun::Kill(*self) : self->DisposeAll();
-    EXPECT_EQ(Shots(*self, 11001302, 2, 20).size(), killed ? 1u : 0u);
+    EXPECT_EQ(WaitForShots(*self, 11001302, 2, 20).size(), killed ? 1u : 0u);
     Clear();
   }
 }

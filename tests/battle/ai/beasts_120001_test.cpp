@@ -85,7 +85,7 @@ TEST_F(Beasts120001Test, FireEachBulletAtItsPlaceAndInItsDirection) {
     std::set<int> known;
     for (int frame = 0; frame < 400 && seen.size() < places.size(); ++frame) {
       const TSVector position = self->Position();
-      Step();
+      HealAndStep();
       for (const auto& shot : run.World().BulletList) {
         if (shot->IDType != bullet || !known.insert(shot->ID).second) continue;
         const FP facing = self->transform->GetAngle();
@@ -103,10 +103,10 @@ TEST_F(Beasts120001Test, FireEachBulletAtItsPlaceAndInItsDirection) {
 TEST_F(Beasts120001Test, FireFormationsSlowEnoughToDodge) {
   for (const auto& [id, bullet] : {std::pair{120024, 12002401}, {140011, 14001101}, {140011, 14001102}}) {
     const auto self = Add(id);
-    const auto shots = Shots(*self, bullet, 1);
+    const auto shots = WaitForShots(*self, bullet, 1);
     ASSERT_EQ(shots.size(), 1u);
     const TSVector born = shots[0]->Position();
-    Step(15);
+    HealAndStep(15);
     const FP flown = shots[0]->Position().DistanceTo(born);
     EXPECT_TRUE(flown > 2 && flown < 5) << bullet << " " << flown.ToFloat();
     self->DisposeAll();
@@ -120,10 +120,10 @@ TEST_F(Beasts120001Test, RollAndGrowAndBeginAgainAfterAStun) {
   const auto size = [&] { return ball->transform->Scale().x; };
   ASSERT_TRUE(run.StepUntil([&] { return size() > 1; }));
   EXPECT_NEAR((ball->DataEntity->GetSpeed() / speed).ToFloat(), 2.2, 0.001);
-  Step(100);
+  HealAndStep(100);
   EXPECT_NEAR(size().ToFloat(), 1.5, 0.001);
   ball->DataEntity->UpdateDizzy(1);
-  Step(2);
+  HealAndStep(2);
   EXPECT_EQ(size(), 1);
   EXPECT_TRUE(run.World().BulletList.empty());
   ball->DataEntity->UpdateDizzy(-1);
@@ -137,7 +137,7 @@ TEST_F(Beasts120001Test, DropBombsInRowsOfThreeAcrossTheirWay) {
     const auto bomber = Add(120017, {3, 0, -16});
     run.Hero().SetPosition(hero);
     const TSVector way = (hero - bomber->Position()).Normalized();
-    const auto bombs = Shots(*bomber, 12001701, 6);
+    const auto bombs = WaitForShots(*bomber, 12001701, 6);
     ASSERT_EQ(bombs.size(), 6u);
     for (std::size_t row = 0; row < 6; row += 3) {
       const auto aside = [&](std::size_t i) { return bombs[row + i]->posBorn - bombs[row]->posBorn; };
@@ -147,7 +147,7 @@ TEST_F(Beasts120001Test, DropBombsInRowsOfThreeAcrossTheirWay) {
     }
     EXPECT_NEAR((bombs[3]->posBorn - bombs[0]->posBorn).Dot(way).ToFloat(), 2, 0.1);
     ASSERT_TRUE(run.StepUntil([&] { return bomber->Position().y == 0; }));
-    EXPECT_EQ(Shots(*bomber, 12001702, 1).size(), 1u);  // the explosion of a bomb
+    EXPECT_EQ(WaitForShots(*bomber, 12001702, 1).size(), 1u);  // the explosion of a bomb
     Clear();
   }
 }
@@ -156,13 +156,13 @@ TEST_F(Beasts120001Test, SleepUntilAHeroComesNear) {
   run.Hero().SetPosition({5, 0, -3});
   const auto sleeper = Add(120002);
   const auto state = [&] { return sleeper->AnimComp->AniFSMMachine->CurStateName(); };
-  Step(40);
+  HealAndStep(40);
   EXPECT_EQ(state(), "Continuous");
   const TSVector bed = sleeper->Position();
-  Step(100);
+  HealAndStep(100);
   EXPECT_EQ(sleeper->Position(), bed);
   run.Hero().SetPosition({5, 0, -13});
-  EXPECT_EQ(Shots(*sleeper, 12000201, 1).size(), 1u);
+  EXPECT_EQ(WaitForShots(*sleeper, 12000201, 1).size(), 1u);
 }
 
 // But not when they are removed alive.
@@ -172,14 +172,14 @@ TEST_F(Beasts120001Test, FireOnceMoreWhenTheyAreKilled) {
     for (const bool killed : {true, false}) {
       SCOPED_TRACE(id);
       const auto self = Add(id);
-      Step(3);
+      HealAndStep(3);
       killed ? LevelRun::Kill(*self) : self->DisposeAll();
-      EXPECT_EQ(Shots(*self, bullet, 2, 20).size(), killed ? 1u : 0u);
+      EXPECT_EQ(WaitForShots(*self, bullet, 2, 20).size(), killed ? 1u : 0u);
       Clear();
     }
   }
   const auto runner = Add(120003);  // this kind blows itself up beside its target, and only once
-  EXPECT_EQ(Shots(*runner, 12000301, 2, 200).size(), 1u);
+  EXPECT_EQ(WaitForShots(*runner, 12000301, 2, 200).size(), 1u);
   EXPECT_TRUE(runner->IsDead());
 }
 
@@ -193,7 +193,7 @@ TEST_F(Beasts120001Test, ThrowABallThatHopsThreeTimesAndSplits) {
   int landings = 0;
   FP highest;
   while (!ball->IsDisposed()) {
-    Step();
+    HealAndStep();
     landings += ball->Position().y == 0.1_fp;  // where the next hop begins
     highest = Max(highest, ball->Position().y);
   }
@@ -224,7 +224,7 @@ TEST_F(Beasts120001Test, HurtAHeroInTheRangeOfTheirBullets) {
   const auto monster = Add(120021, {5, 0, -19});
   monster->BehaviorTree = nullptr;
   monster->AttackCtrl->RotateHero(FP(0));
-  Step(20);
+  HealAndStep(20);
   for (const auto& [kind, place, hits] : cases) {
     SCOPED_TRACE(std::to_string(kind) + " " + std::to_string(hits));
     run.Hero().SetPosition(monster->Position() + place);
@@ -232,7 +232,7 @@ TEST_F(Beasts120001Test, HurtAHeroInTheRangeOfTheirBullets) {
     const auto bullet = monster->Weapon->BulletCreater().CreateBulletOne({});
     int seen = 0;
     for (int frame = 0; frame < 45; ++frame) {
-      Step();
+      HealAndStep();
       seen = std::max(seen, bullet->DataMgr().hittedTime);
     }
     EXPECT_EQ(seen, hits);
@@ -245,11 +245,11 @@ TEST_F(Beasts120001Test, LeaveAnOrbThatHuntsTheHeroAfterTwoSeconds) {
   layer->BehaviorTree = nullptr;
   layer->ChangeWeapon(12000501);
   const auto orb = layer->Weapon->BulletCreater().CreateBulletOne({});
-  Step(29);
+  HealAndStep(29);
   EXPECT_EQ(orb->Position(), orb->posBorn);
   const TSVector hero = run.Hero().Position();
   EXPECT_TRUE(run.StepUntil([&] { return orb->Position().DistanceTo(hero) < 0.5_fp; }, 40));
-  Step(20);
+  HealAndStep(20);
   EXPECT_EQ(orb->DataMgr().hittedTime, 2);  // once a second
 }
 
@@ -260,12 +260,12 @@ TEST_F(Beasts120001Test, StandBesideAHeroAndFollowHimOnlyWhenHeLeaves) {
   const auto waits = [&](int frames) {
     const TSVector place = self->Position();
     for (; frames > 0; --frames) {
-      Step();
+      HealAndStep();
       if (self->Position() != place || state() != "Idle") return false;
     }
     return true;
   };
-  ASSERT_EQ(Shots(*self, 12002101, 1).size(), 1u);
+  ASSERT_EQ(WaitForShots(*self, 12002101, 1).size(), 1u);
   ASSERT_TRUE(run.StepUntil([&] { return state() == "Idle"; }, 40));
   EXPECT_NEAR(self->Position().DistanceTo(run.Hero().Position()).ToFloat(), 2, 0.3);
   EXPECT_TRUE(waits(20));
@@ -276,7 +276,8 @@ TEST_F(Beasts120001Test, StandBesideAHeroAndFollowHimOnlyWhenHeLeaves) {
   ASSERT_TRUE(run.StepUntil([&] { return state() == "Idle"; }, 30));
   EXPECT_TRUE(waits(10));
   run.Hero().SetPosition(self->Position() - TSVector{0, 0, 3.5_fp});
-  for (int frame = 0; frame < 40; ++frame, Step()) {  // a burst of shots neither holds it there nor drives it past him
+  for (int frame = 0; frame < 40;
+       ++frame, HealAndStep()) {  // a burst of shots neither holds it there nor drives it past him
     self->SetHPValue(self->HPMaxValue());
     self->BeHit({.num = 1, .bNeedFight = false});
     if (frame > 20) EXPECT_NEAR(self->Position().DistanceTo(run.Hero().Position()).ToFloat(), 2, 0.3) << frame;
@@ -284,10 +285,10 @@ TEST_F(Beasts120001Test, StandBesideAHeroAndFollowHimOnlyWhenHeLeaves) {
 
   // The next time he stands beside it already, and sees the whole clip of its shot.
   for (const auto& cloud : std::vector(run.World().BulletList)) cloud->DisposeAll();
-  ASSERT_EQ(Shots(*self, 12002101, 1).size(), 1u);
+  ASSERT_EQ(WaitForShots(*self, 12002101, 1).size(), 1u);
   const TSVector place = self->Position();
-  for (int frame = 0; frame < 6; ++frame, Step()) EXPECT_EQ(state(), "Skill02") << frame;
-  Step(3);
+  for (int frame = 0; frame < 6; ++frame, HealAndStep()) EXPECT_EQ(state(), "Skill02") << frame;
+  HealAndStep(3);
   EXPECT_TRUE(waits(60));
   EXPECT_EQ(self->Position(), place);
 }
@@ -295,9 +296,9 @@ TEST_F(Beasts120001Test, StandBesideAHeroAndFollowHimOnlyWhenHeLeaves) {
 TEST_F(Beasts120001Test, MoveWhenTheyFire) {
   for (const auto& [id, bullet] : {std::pair{120004, 12000401}, {120007, 12000701}}) {
     const auto self = Add(id);
-    ASSERT_EQ(Shots(*self, bullet, 1).size(), 1u);
+    ASSERT_EQ(WaitForShots(*self, bullet, 1).size(), 1u);
     const TSVector start = self->Position();
-    Step(8);
+    HealAndStep(8);
     EXPECT_GT(self->Position().DistanceTo(start), 1) << id;
     Clear();
   }
@@ -305,15 +306,15 @@ TEST_F(Beasts120001Test, MoveWhenTheyFire) {
 
 TEST_F(Beasts120001Test, ChargeHalfTheWayToTheirTarget) {
   const auto rammer = Add(120030, {5, 0, -18});
-  ASSERT_EQ(Shots(*rammer, 12003001, 24).size(), 24u);
+  ASSERT_EQ(WaitForShots(*rammer, 12003001, 24).size(), 24u);
   EXPECT_NEAR(rammer->Position().DistanceTo({5, 0, -18}).ToFloat(), 2.5, 0.4);
 }
 
 TEST_F(Beasts120001Test, AreInvisibleInTheirDashes) {
   const auto phantom = Add(120028);
-  EXPECT_EQ(Shots(*phantom, 12002801, 1).size(), 1u);
+  EXPECT_EQ(WaitForShots(*phantom, 12002801, 1).size(), 1u);
   EXPECT_FALSE(phantom->IsActive);
-  EXPECT_EQ(Shots(*phantom, 12002802, 1).size(), 1u);
+  EXPECT_EQ(WaitForShots(*phantom, 12002802, 1).size(), 1u);
   EXPECT_TRUE(phantom->IsActive);
   EXPECT_TRUE(Hall().IsFree(phantom->Position()));
 }
@@ -322,7 +323,7 @@ TEST_F(Beasts120001Test, AreInvisibleInTheirDashes) {
 TEST_F(Beasts120001Test, FireABulletThatSplitsOffTwoMore) {
   const auto splitter = Add(120019, {3, 0, -18});
   run.Hero().SetPosition({8, 0, -13});
-  EXPECT_EQ(Shots(*splitter, 12001902, 2).size(), 2u);
+  EXPECT_EQ(WaitForShots(*splitter, 12001902, 2).size(), 2u);
 }
 
 // The way of a dash stays three cells from the walls, and ends at the hero.

@@ -53,7 +53,7 @@ TEST_F(Beasts130007Test, FireEachBulletAtItsPlaceAndInItsDirection) {
     std::set<int> known;
     for (int frame = 0; frame < 300 && seen.size() < headings.size(); ++frame) {
       monster->SetHPValue(monster->HPMaxValue() * hp / 100);
-      Step();
+      HealAndStep();
       for (const auto& shot : run.World().BulletList) {
         if (shot->IDType != bullet || !known.insert(shot->ID).second) continue;
         seen.push_back(((shot->rotBorn.EulerAngles().y - monster->transform->GetAngle() + 360.05_fp) % 360).Floor());
@@ -68,7 +68,7 @@ TEST_F(Beasts130007Test, FireEachBulletAtItsPlaceAndInItsDirection) {
 
 TEST_F(Beasts130007Test, FireAnArcToEachSide) {
   const auto harper = Add(130014);
-  const auto shots = Shots(*harper, 12001401, 16);
+  const auto shots = WaitForShots(*harper, 12001401, 16);
   ASSERT_THAT(shots, SizeIs(16));
   int left = 0, right = 0;
   for (const auto& shot : shots) {
@@ -82,15 +82,15 @@ TEST_F(Beasts130007Test, FireAnArcToEachSide) {
 // The blade breaks at the wall beside the monster, before it has hit the hero.
 TEST_F(Beasts130007Test, RunAfterTheirTargetAlsoWithoutTheirBlade) {
   const auto lancer = Add(130019, run.Hero().Position() - TSVector{5, 0, 0});
-  const auto blade = Shots(*lancer, 13001901, 1);
+  const auto blade = WaitForShots(*lancer, 13001901, 1);
   ASSERT_THAT(blade, SizeIs(1));
-  Step();
+  HealAndStep();
   ASSERT_TRUE(blade[0]->IsDisposed());
-  ASSERT_THAT(Shots(*lancer, 13001902, 1), SizeIs(1));  // its strike
+  ASSERT_THAT(WaitForShots(*lancer, 13001902, 1), SizeIs(1));  // its strike
   EXPECT_LT(lancer->Position().DistanceTo(run.Hero().Position()), 2);
 
   // When the hero is dead, it stands still, instead of running on the spot.
-  ASSERT_THAT(Shots(*lancer, 13001901, 1), SizeIs(1));
+  ASSERT_THAT(WaitForShots(*lancer, 13001901, 1), SizeIs(1));
   LevelRun::Kill(run.Hero());
   run.Step(2);
   EXPECT_EQ(lancer->AnimComp->AniFSMMachine->CurStateName(), "Idle");
@@ -99,15 +99,15 @@ TEST_F(Beasts130007Test, RunAfterTheirTargetAlsoWithoutTheirBlade) {
 // If the called monsters die, others come. When the summoner dies, they die with it.
 TEST_F(Beasts130007Test, CallMonstersUntilTheyDie) {
   const struct {
-    int id, called;
-    std::size_t most;
+    int id, summoned;
+    std::size_t maxCount;
   } cases[] = {{130022, 131022, 5}, {130023, 110031, 6}};
   for (const auto& [id, called, most] : cases) {
     SCOPED_TRACE(id);
     const auto summoner = Add(id);
     for (int round = 0; round < 2; ++round) {
       for (int frame = 0; frame < 500; ++frame) {
-        Step();
+        HealAndStep();
         ASSERT_LE(Living(called).size(), most);
       }
       EXPECT_GE(Living(called).size(), 5u);
@@ -117,7 +117,7 @@ TEST_F(Beasts130007Test, CallMonstersUntilTheyDie) {
       }
     }
     LevelRun::Kill(*summoner);
-    Step(20);
+    HealAndStep(20);
     EXPECT_THAT(Living(called), SizeIs(0));
   }
 }
@@ -125,7 +125,7 @@ TEST_F(Beasts130007Test, CallMonstersUntilTheyDie) {
 TEST_F(Beasts130007Test, HealTheirFriends) {
   const auto healer = Add(130021), friendly = Add(110005, {7, 0, -17});
   friendly->SetHPValue(10);
-  Step(110);
+  HealAndStep(110);
   EXPECT_EQ(friendly->HPValue(), 13);
 }
 
@@ -139,11 +139,11 @@ TEST_F(Beasts130007Test, FireABombThatLeavesTwoFields) {
   const auto fields = [&] {
     return std::ranges::count(run.World().BulletList, 14000402, [](const auto& bullet) { return bullet->IDType; });
   };
-  Step(25);
+  HealAndStep(25);
   EXPECT_EQ(fields(), 0);
-  Step(1);
+  HealAndStep(1);
   EXPECT_EQ(fields(), 1);
-  Step(10);
+  HealAndStep(10);
   EXPECT_EQ(fields(), 2);
   EXPECT_TRUE(bomb->IsDisposed());
 }
@@ -188,7 +188,7 @@ TEST_F(Beasts130007Test, ShootOutOfTheWalls) {
     const auto monster = Add(130024, middle);
     std::map<int, TSVector> born;  // by bullet
     for (int frame = 0; frame < 65; ++frame) {
-      Step();
+      HealAndStep();
       run.Hero().SetPosition(middle + hero);
       for (const auto& bullet : run.World().BulletList) {
         if (bullet->EntityOwn == monster) born.emplace(bullet->ID, bullet->posBorn);
@@ -197,7 +197,7 @@ TEST_F(Beasts130007Test, ShootOutOfTheWalls) {
     ASSERT_EQ(born.size(), from.size());
     for (std::size_t i = 0; const auto& [bullet, place] : born) EXPECT_EQ(place, CMapMgr::GetWorldPosition(from[i++]));
     monster->DisposeAll();
-    Step(60);
+    HealAndStep(60);
   }
 }
 
@@ -211,7 +211,7 @@ TEST_F(Beasts130007Test, HurtAHeroWhoStaysNearThem) {
     for (int frame = 0; frame < 31; ++frame) {
       run.Hero().SetPosition(charger->Position() + TSVector{distance, 0, 0});
       const int before = aura->DataMgr().hittedTime;
-      Step();
+      HealAndStep();
       count += aura->DataMgr().hittedTime - before;
     }
     return count;
@@ -225,7 +225,7 @@ TEST_F(Beasts130007Test, SendOutLightsThatHurtAHeroOnceAtMost) {
   run.Hero().SetPosition({5, 0, -15});
   std::map<int, int> hits;  // by bullet
   for (int frame = 0; frame < 100; ++frame) {
-    Step();
+    HealAndStep();
     for (const auto& bullet : run.World().BulletList) {
       if (bullet->IDType == 14000601) hits[bullet->ID] = bullet->DataMgr().hittedTime;
     }

@@ -24,9 +24,9 @@ namespace {
 
 struct BossesTest : GreatHall {
   // Stands 6 units before the hero, and knows only this skill.
-  Ref<MonsterEntity> Boss(int id, const std::string& skill) {
+  Ref<MonsterEntity> AddBoss(int id, const std::string& skill) {
     const auto boss = Add(id, run.Hero().Position() + TSVector{0, 0, 6});
-    KeepTo(skill, *boss);
+    UseOnlySkill(skill, *boss);
     return boss;
   }
   std::vector<Ref<BulletBaseEntity>> Bullets(int id) const {
@@ -37,11 +37,11 @@ struct BossesTest : GreatHall {
     return bullets;
   }
   // How many bullets with this id appear within some frames, by the frame. Frames without any are left out.
-  std::map<int, int> Births(int id, int frames) {
+  std::map<int, int> CountNewBullets(int id, int frames) {
     std::map<int, int> births;
     std::set<int> seen;
     for (int frame = 0; frame < frames; ++frame) {
-      Step();
+      HealAndStep();
       for (const auto& bullet : Bullets(id)) {
         if (seen.insert(bullet->ID).second) ++births[frame];
       }
@@ -51,7 +51,7 @@ struct BossesTest : GreatHall {
 };
 
 TEST_F(BossesTest, MonstersLeapOutOfTheBoss) {
-  Boss(150001, "15000101");
+  AddBoss(150001, "15000101");
   Ref<MonsterEntity> called;
   ASSERT_TRUE(run.StepUntil([&] {
     for (const auto& monster : Hall().GetCurRoomMonsters()) {
@@ -59,7 +59,7 @@ TEST_F(BossesTest, MonstersLeapOutOfTheBoss) {
     }
     return bool(called);
   }));
-  Step();
+  HealAndStep();
   EXPECT_FALSE(called->IsActive);
   EXPECT_EQ(called->GoLogic->Layer(), CLayerMgr::Hide);
   ASSERT_TRUE(run.StepUntil([&] { return called->Position().y > 1; }));
@@ -70,7 +70,7 @@ TEST_F(BossesTest, MonstersLeapOutOfTheBoss) {
 }
 
 TEST_F(BossesTest, ADashEndsWithABlow) {
-  const auto boss = Boss(150001, "15000102");
+  const auto boss = AddBoss(150001, "15000102");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500010202).empty(); }));
   EXPECT_LT(boss->Position().DistanceTo(run.Hero().Position()), 3.3_fp);
   EXPECT_TRUE(run.StepUntil([&] { return run.Hero().HPValue() < run.Hero().HPMaxValue(); }, 3));
@@ -78,7 +78,7 @@ TEST_F(BossesTest, ADashEndsWithABlow) {
 
 struct StandsTest : BossesTest {
   StandsTest() {
-    boss = Boss(150001, "15000105");
+    boss = AddBoss(150001, "15000105");
     boss->SetPosition(run.Hero().Position());
     EXPECT_TRUE(run.StepUntil([&] { return Stands().size() == 8; }));
   }
@@ -93,7 +93,7 @@ struct StandsTest : BossesTest {
 TEST_F(StandsTest, FireTogetherAndDie) {
   ErrorLog errors;
   const auto stands = Stands();
-  Step(17);
+  HealAndStep(17);
   EXPECT_TRUE(Bullets(15000105).empty());
   const TSVector aimedAt = run.Hero().Position();
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000105).empty(); }, 10));
@@ -110,7 +110,7 @@ TEST_F(StandsTest, FireTogetherAndDie) {
 TEST_F(StandsTest, FireAlsoWhenTheirBossIsStunned) {
   boss->DataEntity->UpdateDizzy(1);
   int all = 0;
-  for (const auto& [frame, count] : Births(15000105, 45)) all += count;
+  for (const auto& [frame, count] : CountNewBullets(15000105, 45)) all += count;
   EXPECT_EQ(all, 8);
   EXPECT_TRUE(Stands().empty());
 }
@@ -121,37 +121,37 @@ TEST_F(StandsTest, DieWithTheirBoss) {
 }
 
 TEST_F(BossesTest, TheBulletsOfAFanWaitAndThenFlyOneByOne) {
-  Boss(150002, "15000204");
+  AddBoss(150002, "15000204");
   const auto moving = [&] {
     return std::ranges::count_if(Bullets(15000204), [](const auto& bullet) { return bullet->enableToMove; });
   };
   ASSERT_TRUE(run.StepUntil([&] { return moving() > 0; }));
   EXPECT_EQ(moving(), 1);
   EXPECT_GE(Bullets(15000204).size(), 20u);  // the others stood in the way of a wall
-  Step(10);
+  HealAndStep(10);
   EXPECT_THAT(moving(), AllOf(Ge(3), Le(6)));
 }
 
 TEST_F(BossesTest, ABeamReachesTheHero) {
   for (const auto& [skill, bullets] : {std::pair{15000104, 1}, {15000201, 1}, {15000202, 1}, {15000203, 3}}) {
-    const auto boss = Boss(skill / 100, std::to_string(skill));
+    const auto boss = AddBoss(skill / 100, std::to_string(skill));
     const int64_t healthy = run.Hero().HPMaxValue();
     int fired = 0, hurts = 0;
     std::set<int> seen;
     for (int frame = 0; frame < 95; ++frame) {
-      Step();
+      HealAndStep();
       hurts += run.Hero().HPValue() < healthy;
       for (const auto& bullet : Bullets(skill)) fired += seen.insert(bullet->ID).second;
     }
     EXPECT_GE(fired, bullets) << skill;
     EXPECT_GT(hurts, 0) << skill;
     boss->DisposeAll();
-    Step(60);
+    HealAndStep(60);
   }
 }
 
 TEST_F(BossesTest, MonstersAppearOnASquareAroundTheBoss) {
-  const auto boss = Boss(150002, "15000205");
+  const auto boss = AddBoss(150002, "15000205");
   const TSVector place = boss->Position();
   std::vector<Ref<MonsterEntity>> called;
   ASSERT_TRUE(run.StepUntil([&] {
@@ -166,25 +166,25 @@ TEST_F(BossesTest, MonstersAppearOnASquareAroundTheBoss) {
 }
 
 TEST_F(BossesTest, AWallOfBulletsIsVisibleBeforeItFlies) {
-  Boss(150003, "15000303");
+  AddBoss(150003, "15000303");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000303).empty(); }));
   const auto bullet = Bullets(15000303)[0];
   const TSVector place = bullet->Position();
-  Step(2);
+  HealAndStep(2);
   EXPECT_FALSE(bullet->IsActive);
   ASSERT_TRUE(run.StepUntil([&] { return bullet->IsActive; }));
-  Step(5);
+  HealAndStep(5);
   EXPECT_EQ(bullet->Position(), place);
-  Step(5);
+  HealAndStep(5);
   EXPECT_NE(bullet->Position(), place);
 }
 
 TEST_F(BossesTest, ARowOfBulletsFollowsAnInvisibleDash) {
-  const auto boss = Boss(150003, "15000304");
+  const auto boss = AddBoss(150003, "15000304");
   ASSERT_TRUE(run.StepUntil([&] { return !boss->IsActive; }));
   ASSERT_TRUE(run.StepUntil([&] { return boss->IsActive; }));
   EXPECT_LT(boss->Position().DistanceTo(run.Hero().Position()), 6);
-  const auto births = Births(1500030402, 25);
+  const auto births = CountNewBullets(1500030402, 25);
   EXPECT_EQ(births.size(), 6u);
   EXPECT_THAT(births, Each(testing::Pair(testing::_, 1)));
 }
@@ -193,39 +193,39 @@ TEST_F(BossesTest, ARowOfBulletsFollowsAnInvisibleDash) {
 TEST_F(BossesTest, NothingHitsABossInAnInvisibleDash) {
   for (const int pause : {0, 10}) {
     SCOPED_TRACE(pause);
-    const auto boss = Boss(150003, "15000302");
+    const auto boss = AddBoss(150003, "15000302");
     ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y > 1; }));
     ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y == 0; }));
-    Step(pause);
-    KeepTo("15000304", *boss);
+    HealAndStep(pause);
+    UseOnlySkill("15000304", *boss);
     ASSERT_TRUE(run.StepUntil([&] { return !boss->IsActive; }));
-    for (; !boss->IsActive; Step()) ASSERT_EQ(boss->GoLogic->Layer(), CLayerMgr::Bullet);
+    for (; !boss->IsActive; HealAndStep()) ASSERT_EQ(boss->GoLogic->Layer(), CLayerMgr::Bullet);
     EXPECT_EQ(boss->GoLogic->Layer(), CLayerMgr::Monster);
     boss->DisposeAll();
-    Step(60);
+    HealAndStep(60);
   }
 }
 
 TEST_F(BossesTest, FiveMarkedPlacesAreStruckOneAfterTheOther) {
-  Boss(150003, "15000305");
-  const auto births = Births(15000305, 50);
+  AddBoss(150003, "15000305");
+  const auto births = CountNewBullets(15000305, 50);
   EXPECT_EQ(births.size(), 5u);
 }
 
 TEST_F(BossesTest, ALeapEndsOnItsMark) {
-  const auto boss = Boss(150004, "15000404");
+  const auto boss = AddBoss(150004, "15000404");
   const TSVector mark = run.Hero().Position();
   ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y > 1; }));
   run.Hero().SetPosition(mark + TSVector{4, 0, 0});
   ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y == 0; }));
   EXPECT_EQ(boss->Position(), mark);
   EXPECT_LT(run.Hero().HPValue(), run.Hero().HPMaxValue());
-  Step(2);
+  HealAndStep(2);
   EXPECT_FALSE(Bullets(15000404).empty());
 }
 
 TEST_F(BossesTest, AHeroIsSafeBetweenTwoShocks) {
-  const auto boss = Boss(150004, "15000403");
+  const auto boss = AddBoss(150004, "15000403");
   const auto hurtAt = [&](FP distance) {
     run.Hero().SetPosition(boss->Position() + TSVector{0, 0, -distance});
     boss->BehaviorTree = nullptr;
@@ -233,7 +233,7 @@ TEST_F(BossesTest, AHeroIsSafeBetweenTwoShocks) {
     const auto shock = boss->Weapon->BulletCreater().CreateBulletOne({});
     int hurts = 0;
     for (int frame = 0; frame < 28; ++frame) {
-      Step();
+      HealAndStep();
       hurts += run.Hero().HPValue() < run.Hero().HPMaxValue();
     }
     shock->DisposeAll();
@@ -247,56 +247,56 @@ TEST_F(BossesTest, AHeroIsSafeBetweenTwoShocks) {
 }
 
 TEST_F(BossesTest, AChargeEndsBehindWhereTheHeroStood) {
-  const auto boss = Boss(150004, "15000405");
+  const auto boss = AddBoss(150004, "15000405");
   const TSVector start = boss->Position();
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500040501).empty(); }));
   run.Hero().SetPosition(start + TSVector{-8, 0, 0});
   ASSERT_TRUE(run.StepUntil([&] { return Bullets(1500040501).empty(); }));
   EXPECT_THAT(boss->Position().DistanceTo(start).ToFloat(), AllOf(Ge(5.f), Le(12.f)));
-  EXPECT_EQ(Births(1500040502, 10).size(), 1u);
+  EXPECT_EQ(CountNewBullets(1500040502, 10).size(), 1u);
 }
 
 TEST_F(BossesTest, AChargeAwayFromAWallIsAsFastAsOthers) {
   const int besideWall = Hall().RoomWidth() - 3;
   const auto boss = Add(150004, CMapMgr::Get()->GetWorldPositionInRoom(besideWall, 8));
-  KeepTo("15000405", *boss);
+  UseOnlySkill("15000405", *boss);
   const TSVector start = boss->Position();
   run.Hero().SetPosition(start + TSVector{1, 0, 0});
   ASSERT_TRUE(run.StepUntil([&] { return boss->transform->Forward().x > 0.9_fp; }));
   run.Hero().SetPosition(start + TSVector{-8, 0, 0});
   ASSERT_TRUE(run.StepUntil([&] { return boss->Position() != start; }));
-  Step(3);
+  HealAndStep(3);
   EXPECT_GT(boss->Position().DistanceTo(start), 3);
 }
 
 TEST_F(BossesTest, RingsOfBulletsTurn) {
-  Boss(150004, "15000402");
-  const auto births = Births(13000802, 60);
+  AddBoss(150004, "15000402");
+  const auto births = CountNewBullets(13000802, 60);
   EXPECT_EQ(births.size(), 10u);
   EXPECT_THAT(births, Each(testing::Pair(testing::_, 6)));
 }
 
 TEST_F(BossesTest, AStrikeComesASecondLaterWhereTheHeroStood) {
-  Boss(150005, "15000501");
+  AddBoss(150005, "15000501");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000501).empty(); }));
   EXPECT_LT(Bullets(15000501)[0]->Position().DistanceTo(run.Hero().Position()), 0.4_fp);
   const auto hurt = [&] { return run.Hero().HPValue() < run.Hero().HPMaxValue(); };
   for (int frame = 0; frame < 14; ++frame) {
-    Step();
+    HealAndStep();
     EXPECT_FALSE(hurt()) << frame;
   }
   EXPECT_TRUE(run.StepUntil(hurt, 4));
 }
 
 TEST_F(BossesTest, FireBurnsAHeroWhoStaysInIt) {
-  const auto boss = Boss(150005, "15000502");
+  const auto boss = AddBoss(150005, "15000502");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000502).empty(); }));
   boss->BehaviorTree = nullptr;
   const TSVector fire = Bullets(15000502)[0]->Position();
   int burns = 0;
   for (int frame = 0; frame < 76; ++frame) {  // 5 s
     run.Hero().SetPosition(fire);
-    Step();
+    HealAndStep();
     burns += run.Hero().HPValue() < run.Hero().HPMaxValue();
   }
   EXPECT_EQ(burns, 2);
@@ -310,8 +310,8 @@ TEST_F(BossesTest, AWallOfFireComesBetweenTheBossAndTheHero) {
     run.Hero().SetPosition(middle + place);
     Ref<BulletBaseEntity> wall;
     for (int frame = 0; frame < 900 && !wall; ++frame) {
-      Step();
-      for (const auto& called : CalledBy(*boss)) called->DisposeAll();
+      HealAndStep();
+      for (const auto& called : SummonedBy(*boss)) called->DisposeAll();
       if (const auto walls = Bullets(15000502); !walls.empty()) wall = walls[0];
     }
     ASSERT_TRUE(wall);
@@ -322,38 +322,38 @@ TEST_F(BossesTest, AWallOfFireComesBetweenTheBossAndTheHero) {
 }
 
 TEST_F(BossesTest, OrbsWaitBesideTheBossAndThenFlyAway) {
-  const auto boss = Boss(150005, "15000504");
+  const auto boss = AddBoss(150005, "15000504");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500050401).empty(); }));
   const auto orb = Bullets(1500050401)[0];
   EXPECT_EQ(Bullets(1500050401).size(), 8u);
   const TSVector place = orb->Position();
-  Step(28);
+  HealAndStep(28);
   EXPECT_EQ(orb->Position(), place);
-  Step(5);
+  HealAndStep(5);
   EXPECT_GT(orb->Position().DistanceTo(boss->Position()), place.DistanceTo(boss->Position()) + 0.4_fp);
-  const auto others = Births(1500050402, 20);
+  const auto others = CountNewBullets(1500050402, 20);
   EXPECT_EQ(others.size(), 1u);
   EXPECT_THAT(others, Each(testing::Pair(testing::_, 12)));
 }
 
 TEST_F(BossesTest, AHeroCanWalkAwayFromAPull) {
-  const auto boss = Boss(150005, "15000505");
+  const auto boss = AddBoss(150005, "15000505");
   run.Hero().SetPosition(Hall().GetRoomCenterWorldPos() + TSVector{6, 0, 0});
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500050502).empty(); }));
   EXPECT_LT(boss->Position().DistanceTo(run.Hero().Position()), 1.1_fp);
   EXPECT_TRUE(Hall().IsFree(run.Hero().Position()));
   run.stick = {-1, 0};  // away from him
   const TSVector place = run.Hero().Position();
-  Step(15);
+  HealAndStep(15);
   EXPECT_GT(run.Hero().Position().DistanceTo(place), 2);
-  EXPECT_EQ(Births(1500050503, 20).size(), 1u);
+  EXPECT_EQ(CountNewBullets(1500050503, 20).size(), 1u);
 }
 
 TEST_F(BossesTest, TheShotsOfABurstScatter) {
-  const auto boss = Boss(150006, "15000602");
+  const auto boss = AddBoss(150006, "15000602");
   std::map<int, int> headings;
   for (int frame = 0; frame < 60; ++frame) {
-    Step();
+    HealAndStep();
     for (const auto& bullet : Bullets(15000602)) {
       const TSVector flown = bullet->Position() - bullet->posBorn;
       if (flown.Length() < 2) continue;
@@ -368,7 +368,7 @@ TEST_F(BossesTest, TheShotsOfABurstScatter) {
 }
 
 TEST_F(BossesTest, BulletsComeFromFarOutsideAtTheHero) {
-  Boss(150007, "15000701");
+  AddBoss(150007, "15000701");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000701).empty(); }));
   const auto bullets = Bullets(15000701);
   EXPECT_EQ(bullets.size(), 2u);
@@ -378,14 +378,14 @@ TEST_F(BossesTest, BulletsComeFromFarOutsideAtTheHero) {
     EXPECT_GT(way.Normalized().Dot(bullet->transform->Forward()), 0.99_fp);
   }
   ASSERT_TRUE(run.StepUntil([&] { return run.Hero().HPValue() < run.Hero().HPMaxValue(); }));
-  Step(2);
+  HealAndStep(2);
   for (const auto& bullet : bullets) EXPECT_TRUE(bullet->IsDisposed());  // they don't wait for him to come back
 }
 
 TEST_F(BossesTest, CrossesFollowAMarkedStrike) {
-  Boss(150007, "15000703");
+  AddBoss(150007, "15000703");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500070301).empty(); }));
-  const auto births = Births(1500070302, 25);
+  const auto births = CountNewBullets(1500070302, 25);
   EXPECT_EQ(births.size(), 3u);  // crosses, of four bullets each
   EXPECT_THAT(births, Each(testing::Pair(testing::_, 4)));
 }
@@ -393,67 +393,67 @@ TEST_F(BossesTest, CrossesFollowAMarkedStrike) {
 // The hero stands in the middle. The nearest edge is 5 units from him. Crossing it hurts him, in either direction.
 TEST_F(BossesTest, ATriangleHurtsAHeroWhoCrossesIt) {
   constexpr int triangle = 1500070402, spear = 1500070401;
-  Boss(150007, "15000704");
+  AddBoss(150007, "15000704");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(triangle).empty(); }));
   const TSVector middle = run.Hero().Position();
   const auto hurtAt = [&](TSVector offset) {
     run.Hero().SetPosition(middle + offset);
-    Step();  // heals him before the frame
+    HealAndStep();  // heals him before the frame
     return run.Hero().HPValue() < run.Hero().HPMaxValue();
   };
   EXPECT_FALSE(hurtAt({0, 0, 4}));  // still inside
   EXPECT_TRUE(hurtAt({0, 0, 6}));   // out
   EXPECT_FALSE(hurtAt({1, 0, 6}));  // still outside
   EXPECT_TRUE(hurtAt({0, 0, 4}));   // and in again
-  const auto spears = Births(spear, 80);
+  const auto spears = CountNewBullets(spear, 80);
   EXPECT_EQ(spears.size(), 3u);  // waves of three
   EXPECT_THAT(spears, Each(testing::Pair(testing::_, 3)));
-  Step(10);
+  HealAndStep(10);
   EXPECT_TRUE(Bullets(triangle).empty());
 }
 
 TEST_F(BossesTest, AShieldIsHeldForAWhile) {
-  const auto boss = Boss(150007, "15000705");
+  const auto boss = AddBoss(150007, "15000705");
   ASSERT_EQ(run.World().EntityCompList.size(), 1u);
   const auto shield = run.World().EntityCompList[0];
   const auto held = [&] { return shield->Position().DistanceTo(boss->Position()) < 3.1_fp; };
-  Step();
+  HealAndStep();
   EXPECT_FALSE(held());
   ASSERT_TRUE(run.StepUntil(held));
-  Step(40);
+  HealAndStep(40);
   EXPECT_TRUE(held());
-  Step(10);
+  HealAndStep(10);
   EXPECT_FALSE(held());
   boss->DisposeAll();
-  Step(2);
+  HealAndStep(2);
   EXPECT_FALSE(shield->GoLogic && shield->GoLogic->IsInWorld());
 }
 
 TEST_F(BossesTest, RingsSpiralOutToBothSides) {
-  const auto boss = Boss(150008, "15000801");
+  const auto boss = AddBoss(150008, "15000801");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000801).empty(); }));
   EXPECT_EQ(Bullets(15000801).size(), 8u);
   const auto first = Bullets(15000801)[0];
   const auto distance = [&] { return first->Position().DistanceTo(boss->Position() + TSVector::up); };
   const FP before = distance();
-  Step(5);
+  HealAndStep(5);
   EXPECT_NEAR((distance() - before).ToFloat(), 1, 0.1);
 }
 
 TEST_F(BossesTest, ABulletSplitsIntoEight) {
-  Boss(150008, "15000804");
+  AddBoss(150008, "15000804");
   run.Hero().SetPosition(run.Hero().Position() - TSVector{0, 0, 7});  // too far away to be hit by all of them at once
   int all = 0;
-  for (const auto& [frame, count] : Births(15000804, 42)) all += count;
+  for (const auto& [frame, count] : CountNewBullets(15000804, 42)) all += count;
   EXPECT_EQ(all, 8);
 }
 
 TEST_F(BossesTest, AFlightEndsWhereTheBulletEnds) {
-  const auto boss = Boss(150008, "15000805");
+  const auto boss = AddBoss(150008, "15000805");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000805).empty(); }));
   const auto bullet = Bullets(15000805)[0];
   EXPECT_LT(bullet->Position().y, 1);
-  Step();
+  HealAndStep();
   EXPECT_FALSE(boss->IsActive);
   EXPECT_GT(boss->Position().y, 50);
   ASSERT_TRUE(run.StepUntil([&] { return boss->IsActive; }));
@@ -462,26 +462,26 @@ TEST_F(BossesTest, AFlightEndsWhereTheBulletEnds) {
 }
 
 TEST_F(BossesTest, AFastFlightStaysInTheRoom) {
-  Boss(150008, "15000805");
+  AddBoss(150008, "15000805");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000805).empty(); }));
   const auto bullet = Bullets(15000805)[0];
   for (int frame = 0; frame < 40; ++frame) {
-    Step();
+    HealAndStep();
     bullet->MoveSpd = 70;  // nearly 5 m a frame
     EXPECT_TRUE(Hall().IsPosInRoom(bullet->Position())) << frame;
   }
 }
 
 TEST_F(BossesTest, TheBulletsOfABossEndWhenItDies) {
-  const auto boss = Boss(150005, "15000502");
+  const auto boss = AddBoss(150005, "15000502");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000502).empty(); }));
   LevelRun::Kill(*boss);
-  Step();
+  HealAndStep();
   EXPECT_TRUE(Bullets(15000502).empty());
 }
 
 TEST_F(BossesTest, ABallBurstsIntoMines) {
-  Boss(150009, "15000904");
+  AddBoss(150009, "15000904");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500090401).empty(); }));
   const auto ball = Bullets(1500090401)[0];
   FP highest = 0;
@@ -492,47 +492,47 @@ TEST_F(BossesTest, ABallBurstsIntoMines) {
   EXPECT_GT(highest, 7);
   EXPECT_TRUE(IsDeadOrRemoved(ball.Get()));
   EXPECT_EQ(Bullets(1500090402).size(), 30u);
-  EXPECT_TRUE(Births(1500090403, 59).empty());  // longer than they need to come down
+  EXPECT_TRUE(CountNewBullets(1500090403, 59).empty());  // longer than they need to come down
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500090403).empty(); }));
   for (const auto& mine : Bullets(1500090403)) EXPECT_EQ(mine->Position().y, 0);
 }
 
 TEST_F(BossesTest, ABallBurstsIntoMinesAlsoRightInFrontOfTheBoss) {  // there it comes down at once
-  const auto boss = Boss(150009, "15000904");
+  const auto boss = AddBoss(150009, "15000904");
   ASSERT_TRUE(run.StepUntil([&] {
     run.Hero().SetPosition(boss->Position() + boss->transform->Forward());
     return !Bullets(1500090402).empty();
   }));
-  Step(30);
+  HealAndStep(30);
   std::set<FP> places;
   for (const auto& mine : Bullets(1500090402)) places.insert(mine->Position().x);
   EXPECT_GT(places.size(), 20u);
 }
 
 TEST_F(BossesTest, BulletsOfARingTurnAtRightAngles) {
-  Boss(150009, "15000906");
+  AddBoss(150009, "15000906");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000906).empty(); }));
   const auto ring = Bullets(15000906);
   ASSERT_EQ(ring.size(), 8u);
   const FP heading = ring[0]->transform->GetAngle();
-  Step(9);
+  HealAndStep(9);
   EXPECT_EQ((ring[0]->transform->GetAngle() - heading + 360) % 360, 90);
-  Step(8);
+  HealAndStep(8);
   EXPECT_EQ(ring[0]->transform->GetAngle(), heading);
 }
 
 TEST_F(BossesTest, ABombLeavesTwoRings) {
-  const auto boss = Boss(150010, "15001003");
+  const auto boss = AddBoss(150010, "15001003");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500100301).empty(); }));
   boss->BehaviorTree->SetRoot(nullptr);
   ASSERT_TRUE(run.StepUntil([&] { return Bullets(1500100301).empty(); }));
-  EXPECT_THAT(Births(1500100302, 12), testing::ElementsAre(testing::Pair(testing::_, 8)));
-  EXPECT_THAT(Births(1500100303, 15), testing::ElementsAre(testing::Pair(testing::_, 5)));
+  EXPECT_THAT(CountNewBullets(1500100302, 12), testing::ElementsAre(testing::Pair(testing::_, 8)));
+  EXPECT_THAT(CountNewBullets(1500100303, 15), testing::ElementsAre(testing::Pair(testing::_, 5)));
   EXPECT_EQ(boss->Weapon->DataMgr().BulletID, 1500100301);  // the rings haven't changed the weapon in its hand
 }
 
 TEST_F(BossesTest, ASkillShootsWithItsOwnWeapon) {
-  const auto boss = Boss(150010, "15001004");
+  const auto boss = AddBoss(150010, "15001004");
   ASSERT_TRUE(run.StepUntil([&] { return boss->Weapon && boss->Weapon->DataMgr().BulletID == 15001004; }));
   boss->ChangeWeapon(1500100303);
   ASSERT_TRUE(run.StepUntil([&] { return !WorldMgr::Get()->BulletList.empty(); }));
@@ -541,7 +541,7 @@ TEST_F(BossesTest, ASkillShootsWithItsOwnWeapon) {
 
 TEST_F(BossesTest, ABombAndItsHuntersHurt) {
   for (const int id : {1500100301, 1500100303}) {
-    const auto boss = Boss(150010, "15001003");
+    const auto boss = AddBoss(150010, "15001003");
     ASSERT_TRUE(run.StepUntil([&] { return !Bullets(id).empty(); }));
     boss->BehaviorTree->SetRoot(nullptr);
     for (const auto& other : std::vector(run.World().BulletList)) {
@@ -550,12 +550,12 @@ TEST_F(BossesTest, ABombAndItsHuntersHurt) {
     run.Hero().SetHPValue(run.Hero().HPMaxValue());
     EXPECT_TRUE(run.StepUntil([&] { return run.Hero().HPValue() < run.Hero().HPMaxValue(); }, 50)) << id;
     boss->DisposeAll();
-    Step(60);
+    HealAndStep(60);
   }
 }
 
 TEST_F(BossesTest, AWallPushesTheHeroAlongAndLetsHimGo) {
-  Boss(150010, "15001001");
+  AddBoss(150010, "15001001");
   const TSVector stood = run.Hero().Position();
   ASSERT_TRUE(run.StepUntil([&] { return run.Hero().Position().DistanceTo(stood) > 2; }));
   ASSERT_TRUE(run.StepUntil([&] { return Bullets(15001001).empty(); }));
@@ -565,7 +565,7 @@ TEST_F(BossesTest, AWallPushesTheHeroAlongAndLetsHimGo) {
 TEST_F(BossesTest, ABossWhoFacesTheEdgeOfTheRoomTurnsAndDashes) {
   const TSVector edge = CMapMgr::Get()->GetWorldPositionInRoom(Hall().RoomWidth() / 2, 1);
   const auto boss = Add(150010, edge);
-  KeepTo("15001001", *boss);
+  UseOnlySkill("15001001", *boss);
   ASSERT_TRUE(run.StepUntil([&] {
     if (boss->Weapon && boss->Weapon->DataMgr().BulletID == 15001001) return true;
     boss->transform->SetRotation(Rotation::identity);  // until he begins to turn
@@ -577,7 +577,7 @@ TEST_F(BossesTest, ABossWhoFacesTheEdgeOfTheRoomTurnsAndDashes) {
 }
 
 TEST_F(BossesTest, ShocksRunOutwardFromWhereTheBossLands) {
-  const auto boss = Boss(150010, "15001005");
+  const auto boss = AddBoss(150010, "15001005");
   const auto hurtsAt = [&](FP distance) {
     run.Hero().SetPosition(boss->Position() + TSVector{0, 0, -distance});
     boss->BehaviorTree = nullptr;
@@ -585,7 +585,7 @@ TEST_F(BossesTest, ShocksRunOutwardFromWhereTheBossLands) {
     const auto shock = boss->Weapon->BulletCreater().CreateBulletOne({});
     std::vector<int> frames;
     for (int frame = 0; frame < 30; ++frame) {
-      Step();
+      HealAndStep();
       if (run.Hero().HPValue() < run.Hero().HPMaxValue()) frames.push_back(frame);
     }
     shock->DisposeAll();
@@ -599,7 +599,7 @@ TEST_F(BossesTest, ShocksRunOutwardFromWhereTheBossLands) {
 }
 
 TEST_F(BossesTest, CalledMonstersAppearInTheCorners) {
-  const auto boss = Boss(150011, "15001103");
+  const auto boss = AddBoss(150011, "15001103");
   std::map<int, TSVector> guests;
   ASSERT_TRUE(run.StepUntil([&] {
     for (const auto& monster : Hall().GetCurRoomMonsters()) {
@@ -611,13 +611,13 @@ TEST_F(BossesTest, CalledMonstersAppearInTheCorners) {
   EXPECT_THAT(guests, testing::SizeIs(4));
   const TSVector across{Hall().RoomWidth() - 8, 0, 8 - Hall().RoomHeight()};
   EXPECT_LT((guests[120028] - guests[120025]).DistanceTo(across), 1.5_fp);  // beside a rock
-  Step(2);
+  HealAndStep(2);
   // 120026 counts its attacks as soon as its tree is built, and a guest with so many attacks leaves.
   for (const auto& monster : Hall().GetCurRoomMonsters()) EXPECT_NE(monster->IDType, 120026);
 }
 
 TEST_F(BossesTest, BulletsGatherInARingAndFlyTogether) {
-  const auto boss = Boss(150011, "15001101");
+  const auto boss = AddBoss(150011, "15001101");
   std::map<int, TSVector> gathered;  // some end in a wall or at the hero
   const auto flies = [](const auto& bullet) { return bullet->enableToMove; };
   ASSERT_TRUE(run.StepUntil([&] {
@@ -633,21 +633,21 @@ TEST_F(BossesTest, BulletsGatherInARingAndFlyTogether) {
 }
 
 TEST_F(BossesTest, ShardsGatherAroundAnOrbThatIsHit) {
-  const auto boss = Boss(150011, "15001105");
+  const auto boss = AddBoss(150011, "15001105");
   ASSERT_TRUE(run.StepUntil([&] { return !run.World().EntityCompList.empty(); }));
   for (int blow = 0; blow < 13; ++blow) boss->DispatchEvent(EntityEvent::Create150011Bullet, 0);
   EXPECT_EQ(Bullets(1500110503).size(), 11u);
-  Step(3);
+  HealAndStep(3);
   const auto shard = Bullets(1500110503)[0];
   EXPECT_NEAR(shard->Position().DistanceTo(boss->Position() + TSVector{0, 0.5_fp, 0}).ToFloat(), 6, 0.01f);
   ASSERT_TRUE(run.StepUntil([&] { return run.World().EntityCompList.empty(); }));
   const FP distance = shard->Position().DistanceTo(run.Hero().Position());
-  Step(5);
+  HealAndStep(5);
   EXPECT_LT(shard->Position().DistanceTo(run.Hero().Position()), distance);
 }
 
 TEST_F(BossesTest, ShotsComeOutOfTheNearestCornerAndTheOppositeOne) {
-  Boss(150013, "15001301");
+  AddBoss(150013, "15001301");
   run.Hero().SetPosition(run.Hero().Position() + TSVector{-2, 0, -2});
   const TSVector center = Hall().GetRoomCenterWorldPos();
   std::map<int, std::pair<bool, bool>> corners;
@@ -665,20 +665,20 @@ TEST_F(BossesTest, ShotsComeOutOfTheNearestCornerAndTheOppositeOne) {
 }
 
 TEST_F(BossesTest, StrikesFollowTwoFans) {
-  Boss(150013, "15001303");
-  const auto fans = Births(1500130301, 52);
+  AddBoss(150013, "15001303");
+  const auto fans = CountNewBullets(1500130301, 52);
   EXPECT_THAT(fans, testing::ElementsAre(testing::Pair(testing::_, 12), testing::Pair(testing::_, 12)));
-  EXPECT_EQ(Births(1500130302, 90).size(), 5u);
+  EXPECT_EQ(CountNewBullets(1500130302, 90).size(), 5u);
 }
 
 TEST_F(BossesTest, AFanWeaves) {
-  Boss(150013, "15001304");
+  AddBoss(150013, "15001304");
   ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500130401).empty(); }));
   const auto bullet = Bullets(1500130401)[0];
   const TSVector start = bullet->Position(), right = bullet->transform->Right();
   std::vector<float> aside;
   for (int frame = 0; frame < 24; ++frame) {
-    Step();
+    HealAndStep();
     const TSVector way = bullet->Position() - start;
     aside.push_back((way.x * right.x + way.z * right.z).ToFloat());
   }
@@ -689,13 +689,13 @@ TEST_F(BossesTest, AFanWeaves) {
 }
 
 TEST_F(BossesTest, SatellitesSpiralAroundTheirBullet) {
-  Boss(150013, "15001305");
+  AddBoss(150013, "15001305");
   ASSERT_TRUE(run.StepUntil([&] { return Bullets(1500130502).size() == 9; }));
   const auto parent = Bullets(1500130501)[1], satellite = Bullets(1500130502)[3];
   const auto radius = [&] { return satellite->Position().DistanceTo(parent->Position()).ToFloat(); };
-  Step(2);
+  HealAndStep(2);
   const float before = radius();
-  Step(5);
+  HealAndStep(5);
   EXPECT_NEAR(radius() - before, 1, 0.5f);
 }
 
@@ -707,15 +707,15 @@ TEST_F(BossesTest, AHeroCanWalkAwayFromALeap) {
       for (const TSVector2 way : {TSVector2{1, 0}, TSVector2{-1, 0}, TSVector2{0, 1}, TSVector2{0, -1}}) {
         run.Hero().SetPosition(place);
         const auto boss = Add(id, middle - TSVector{5, 0, 0});
-        KeepTo(skill, *boss);
+        UseOnlySkill(skill, *boss);
         ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y > 0; }));
         ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y == 0; }));
         run.stick = way;
-        Step(8);
+        HealAndStep(8);
         run.stick = {};
         farthest = Max(farthest, run.Hero().Position().DistanceTo(place));
         boss->DisposeAll();
-        Step(30);  // the bullets are gone by then
+        HealAndStep(30);  // the bullets are gone by then
       }
       EXPECT_GT(farthest, 2) << skill;
     }
@@ -728,14 +728,14 @@ TEST_F(BossesTest, ABossStillCallsMonstersAfterAStun) {
       {150008, "15000802"}, {150009, "15000902"}, {150009, "15000903"}, {150010, "15001002"}, {150013, "15001302"}};
   for (const auto& [id, skill] : callers) {
     for (int moment = 16; moment < 60; moment += 3) {
-      const auto boss = Boss(id, skill);
-      Step(moment);
+      const auto boss = AddBoss(id, skill);
+      HealAndStep(moment);
       boss->DataEntity->UpdateDizzy(1);
-      Step(15);
-      for (const auto& monster : CalledBy(*boss)) monster->DisposeAll();
+      HealAndStep(15);
+      for (const auto& monster : SummonedBy(*boss)) monster->DisposeAll();
       boss->DataEntity->UpdateDizzy(-1);
-      EXPECT_TRUE(run.StepUntil([&] { return !CalledBy(*boss).empty(); }, 100)) << skill << " at " << moment;
-      for (const auto& monster : CalledBy(*boss)) monster->DisposeAll();
+      EXPECT_TRUE(run.StepUntil([&] { return !SummonedBy(*boss).empty(); }, 100)) << skill << " at " << moment;
+      for (const auto& monster : SummonedBy(*boss)) monster->DisposeAll();
       boss->DisposeAll();
     }
   }
@@ -755,15 +755,15 @@ TEST_F(BossesTest, ALongFightLeavesNoEntitiesBehind) {
       for (int part = 0; part < 6; ++part) {
         for (int frame = 0; frame < 150; ++frame) {
           boss->SetHPValue(boss->HPMaxValue() * (part % 2 == 0 ? 90 : 40) / 100);
-          Step();
+          HealAndStep();
           if (frame % 5 == 0) now = std::min(now, count());
         }
-        for (const auto& monster : CalledBy(*boss)) monster->DisposeAll();
+        for (const auto& monster : SummonedBy(*boss)) monster->DisposeAll();
       }
     }
     EXPECT_LE(least[2], least[1] + 1) << id;
     boss->DisposeAll();
-    Step(200);
+    HealAndStep(200);
   }
 }
 

@@ -30,7 +30,7 @@ struct EcoMonsters : testing::Test {
   void Strike(MonsterEntity& creature) {
     creature.DispatchEvent(EntityEvent::Hitted, 0, {Ref<Entity>(&run.Hero()), int64_t(-1)});
   }
-  std::vector<int> Items() {  // on the ground
+  std::vector<int> DroppedItems() {  // on the ground
     std::vector<int> items;
     run.World().ForEachEntity([&](BaseEntity& entity) {
       const auto* const item = dynamic_cast<CGameObjFoodEntity4001*>(&entity);
@@ -53,7 +53,7 @@ TEST_F(EcoMonsters, AreTamedOnlyByTheFoodThatTheyLike) {
   tame->Feed(wheat);
   tame->CatchByGun();  // once is enough
   EXPECT_TRUE(run.StepUntil([&] { return tame->IsDisposed(); }, 40));
-  EXPECT_THAT(Items(), ElementsAre(60012));
+  EXPECT_THAT(DroppedItems(), ElementsAre(60012));
 }
 
 TEST_F(EcoMonsters, FightWhenAHeroHitsThemUntilTheyAreCaughtOrDead) {

@@ -46,13 +46,13 @@ std::vector<Family> Families() {
 }
 const std::vector<Family> families = Families();
 // --- monsters to which some expectations don't apply
-const std::set<int> brief = {120003};   // blows itself up
-const std::set<int> unseen = {151001};  // vanishes when it dies, and leaves nothing
+const std::set<int> selfDestroying = {120003};  // blows itself up
+const std::set<int> vanishing = {151001};       // vanishes when it dies, and leaves nothing
 // These have to come near first, or attack rarely.
-const std::set<int> outrun = {102109, 110001, 110009, 110019, 110024};
+const std::set<int> slowAttackers = {102109, 110001, 110009, 110019, 110024};
 // These hardly ever do anything.
 const std::set<int> idle = {11002, 100100, 100102, 110005, 130022, 130023, 151001};
-const std::set<std::string> quiet = {  // skills of bosses that may do nothing visible in these tests
+const std::set<std::string> quietSkills = {  // skills of bosses that may do nothing visible in these tests
     // They call monsters, but not into a full room. A new skill that calls monsters belongs here, too.
     "15000101", "15000205", "15000401", "15000503", "15000702", "15000802", "15000902", "15000903", "15001002",
     "15001302",
@@ -65,7 +65,7 @@ const std::set<std::string> quiet = {  // skills of bosses that may do nothing v
 
 class EveryMonster : public GreatHall, public testing::WithParamInterface<Family> {
  protected:
-  static constexpr int interval = 15;  // frames that an interruption lasts
+  static constexpr int interruptionFrames = 15;  // frames that an interruption lasts
   // An interruption comes at every tenth frame, and there are four kinds in turn. To try all kinds at all frames, run
   // this with $MOMENT from 0 to 39.
   const int moment = std::getenv("MOMENT") ? std::atoi(std::getenv("MOMENT")) : 0, first = 16 + moment % 10;
@@ -74,10 +74,10 @@ class EveryMonster : public GreatHall, public testing::WithParamInterface<Family
     const auto free = Hall().GetRoundEmpty(Hall().GetRoomCenterWorldPos(), 12);
     const auto monster = GreatHall::Add(id, CMapMgr::GetWorldPosition(free[place * 7 % free.size()]));
     monster->DispatchEvent(EntityEvent::Combine, 0);  // keeps some kinds from splitting into halves
-    if (!skill.empty()) KeepTo(skill, *monster);
+    if (!skill.empty()) UseOnlySkill(skill, *monster);
     return monster;
   }
-  std::vector<std::pair<int, std::string>> Shown() { return GreatHall::Shown(GetParam().ids); }
+  std::vector<std::pair<int, std::string>> FindFighters() { return GreatHall::FindFighters(GetParam().ids); }
 };
 
 TEST_P(EveryMonster, HasABehaviourTreeOfItsOwn) {
@@ -126,7 +126,7 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
            std::ranges::any_of(run.World().BulletList,
                                [&](const auto& bullet) { return bullet->EntityOwn.Get() == &self; });
   };
-  for (const auto& [id, skill] : Shown()) {
+  for (const auto& [id, skill] : FindFighters()) {
     SCOPED_TRACE(std::to_string(id) + " " + skill);
     std::vector<Subject> subjects;
     for (int frame = first; frame < 160; frame += 10) {
@@ -136,16 +136,16 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
           {self, frame, &interruption, self->DataEntity->GetSpeed(), clip(*self), self->Position().y, {}});
     }
     for (int frame = 0; frame < 350; ++frame) {
-      Step();
+      HealAndStep();
       for (Subject& subject : subjects) {
         Entity& self = *subject.self;
         if (IsDeadOrRemoved(&self)) continue;
         if (frame == subject.moment) subject.interruption->begin(self);
-        if (frame == subject.moment + interval) {
+        if (frame == subject.moment + interruptionFrames) {
           subject.interruption->end(self);
           subject.place = self.Position();
         }
-        if (!subject.acts && frame > subject.moment + interval + 10) {
+        if (!subject.acts && frame > subject.moment + interruptionFrames + 10) {
           const TSVector here = self.Position();
           subject.acts =
               here.DistanceTo(subject.place) > 0.5_fp || here.DistanceTo(run.Hero().Position()) < 1.5_fp || fires(self);
@@ -155,7 +155,7 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
     for (const Subject& subject : subjects) {
       if (!IsDeadOrRemoved(subject.self.Get())) subject.self->DataEntity->UpdateDizzy(1);
     }
-    Step(160);                                               // the bullets are gone by then
+    HealAndStep(160);                                        // the bullets are gone by then
     std::map<std::string, std::vector<std::string>> faults;  // by what leads to them
     for (const Subject& subject : subjects) {
       const MonsterEntity& self = *subject.self;
@@ -163,10 +163,10 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
         if (!holds) faults[fault].push_back(subject.interruption->name + std::to_string(subject.moment));
       };
       if (IsDeadOrRemoved(&self)) {
-        expect(brief.contains(id), "is gone");
+        expect(selfDestroying.contains(id), "is gone");
         continue;
       }
-      expect(subject.acts || idle.contains(id) || quiet.contains(skill), "does nothing any more");
+      expect(subject.acts || idle.contains(id) || quietSkills.contains(skill), "does nothing any more");
       expect(self.IsActive && self.GoLogic->Layer() == CLayerMgr::Monster, "is hidden");
       expect(self.Position().y == subject.height, "is in the air");
       expect(Hall().IsFree(self.Position()), "stands in a rock");
@@ -190,7 +190,7 @@ TEST_P(EveryMonster, ShootsAtARunningHeroHalfAsOftenAtLeast) {
     self->SetPosition(middle);
     std::set<int> seen;
     for (int frame = 0; frame < 500; ++frame) {
-      runs ? RunOn() : Step();
+      runs ? RunInCircle() : HealAndStep();
       for (const auto& bullet : run.World().BulletList) {
         if (bullet->EntityOwn == self) seen.insert(bullet->ID);
       }
@@ -202,10 +202,10 @@ TEST_P(EveryMonster, ShootsAtARunningHeroHalfAsOftenAtLeast) {
     run.Step(2);
     return seen.size();
   };
-  for (const auto& [id, skill] : Shown()) {
+  for (const auto& [id, skill] : FindFighters()) {
     const auto atStanding = shots(id, skill, false);
     const auto atRunning = shots(id, skill, true);
-    EXPECT_GE(atRunning * (outrun.contains(id) ? 6 : 2), atStanding) << id << " " << skill;
+    EXPECT_GE(atRunning * (slowAttackers.contains(id) ? 6 : 2), atStanding) << id << " " << skill;
   }
 }
 
@@ -215,16 +215,16 @@ bool IsGoods(const BaseEntity& entity) { return dynamic_cast<const CGameObjFoodB
 TEST_P(EveryMonster, IsSeenDyingAndLeavesGoodsAtAnyMoment) {
   struct Reports : Object {
     std::map<const BaseEntity*, int> dead;
-    void Note(const std::string&, int, const EventArgs& args) {
+    void OnMonsterDead(const std::string&, int, const EventArgs& args) {
       const auto& self = *args[0].Entity<BaseEntity>();
-      EXPECT_TRUE(self.IsActive || unseen.contains(self.IDType));
+      EXPECT_TRUE(self.IsActive || vanishing.contains(self.IDType));
       EXPECT_EQ(self.Position().y, 0);
       ++dead[&self];
     }
   };
   const auto reports = Make<Reports>();
-  GameMgr::AddEvent(EntityEvent::MonsterDead, {reports.Get(), &Reports::Note});
-  for (const auto& [id, skill] : Shown()) {
+  GameMgr::AddEvent(EntityEvent::MonsterDead, {reports.Get(), &Reports::OnMonsterDead});
+  for (const auto& [id, skill] : FindFighters()) {
     SCOPED_TRACE(std::to_string(id) + " " + skill);
     std::set<int> before;
     run.World().ForEachEntity([&](const BaseEntity& entity) { before.insert(entity.ID); });
@@ -232,7 +232,7 @@ TEST_P(EveryMonster, IsSeenDyingAndLeavesGoodsAtAnyMoment) {
     for (int moment = first; moment < 160; moment += 10) subjects.emplace_back(Add(id, subjects.size(), skill), moment);
     std::set<int> goods;
     for (int frame = 0; frame < 500; ++frame) {  // the bullets are gone by then
-      Step();
+      HealAndStep();
       if (frame % 4 == 0) {
         run.World().ForEachEntity([&](const BaseEntity& entity) {
           if (IsGoods(entity)) goods.insert(entity.ID);
@@ -254,9 +254,9 @@ TEST_P(EveryMonster, IsSeenDyingAndLeavesGoodsAtAnyMoment) {
       entity.DisposeAll();
     });
     EXPECT_THAT(left, testing::IsEmpty());
-    EXPECT_GE(goods.size(), unseen.contains(id) ? 0 : subjects.size());
+    EXPECT_GE(goods.size(), vanishing.contains(id) ? 0 : subjects.size());
   }
-  GameMgr::RemoveEvent(EntityEvent::MonsterDead, {reports.Get(), &Reports::Note});
+  GameMgr::RemoveEvent(EntityEvent::MonsterDead, {reports.Get(), &Reports::OnMonsterDead});
 }
 
 // The monsters that a boss has called may still hurt heroes, so they are removed.
@@ -264,7 +264,7 @@ class EveryBoss : public EveryMonster {};
 
 TEST_P(EveryBoss, HurtsNoHeroWhenItIsDead) {
   int hurts = 0;
-  for (const auto& [id, skill] : Shown()) {
+  for (const auto& [id, skill] : FindFighters()) {
     if (skill.empty()) continue;
     std::vector<int> faults;
     // Some skills hit a hero who stands still only by chance, so these get more tries.
@@ -273,9 +273,9 @@ TEST_P(EveryBoss, HurtsNoHeroWhenItIsDead) {
       const auto hurt = [&](int frames) {
         int count = 0;
         for (; frames > 0; --frames) {
-          Step();
+          HealAndStep();
           count += run.Hero().HPValue() < run.Hero().HPMaxValue();
-          for (const auto& monster : CalledBy(*boss)) monster->DisposeAll();
+          for (const auto& monster : SummonedBy(*boss)) monster->DisposeAll();
         }
         return count;
       };
@@ -312,12 +312,12 @@ TEST(Fights, AreTheSameAsInTheList) {
     AHall hall;
     const TSVector middle = hall.Hall().GetRoomCenterWorldPos();
     hall.run.Hero().SetPosition(middle + TSVector{0, 0, 4.5_fp});
-    hall.RunOn(10);
+    hall.RunInCircle(10);
     const auto monster = hall.Add(id, middle);
-    if (!skill.empty()) GreatHall::KeepTo(skill, *monster);
+    if (!skill.empty()) GreatHall::UseOnlySkill(skill, *monster);
     StateHasher hash;
     for (int frame = 0; frame < 200; ++frame) {
-      hall.RunOn();
+      hall.RunInCircle();
       hash(hall.run.Hero().Position());  // and nothing else of the hero: this test is about monsters
       for (const auto& [number, entity] : hall.run.World().EntitiesByID()) {
         if (entity.Get() != &hall.run.Hero() && entity->IDType != GreatHall::dummy) entity->AddTo(hash);
@@ -329,7 +329,7 @@ TEST(Fights, AreTheSameAsInTheList) {
   };
   std::stringstream fights;
   for (const Family& family : families) {
-    for (const auto& [id, skill] : AHall().Shown(family.ids)) {
+    for (const auto& [id, skill] : AHall().FindFighters(family.ids)) {
       fights << family.name << ' ' << id << ' ' << (skill.empty() ? "-" : skill) << ' ' << std::hex << fight(id, skill)
              << std::dec << '\n';
     }

@@ -49,7 +49,7 @@ TEST_F(MonstersTest, AStrikeHitsAHeroInFrontOfTheMonster) {
     const auto monster = Add(id);
     bool hits = false;
     for (int frame = 0, flown = 99; frame < 1200 && !hits; ++frame, ++flown) {
-      Step();
+      HealAndStep();
       hits = flown < 2 && run.Hero().HPValue() < run.Hero().HPMaxValue();
       for (const auto& bullet : run.World().BulletList) {
         if (bullet->IDType == blow) flown = 0;
@@ -107,7 +107,7 @@ TEST_F(MonstersTest, LandsWhenItIsStunnedInALeapOrLosesItsTarget) {
 }
 
 // Makes all the changes to its monster that a pattern can make, and counts its last acts as strikes.
-struct Busy : AIBehavior_move {
+struct ChangeEverything : AIBehavior_move {
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
@@ -138,16 +138,17 @@ TEST_F(MonstersTest, TakesBackAllChangesWhateverEndsThePattern) {
   const struct {
     const char* end;
     int strikes;
-    std::function<void(MonsterEntity&, Busy&)> act;
-  } cases[] = {{"its own end", 1, [](MonsterEntity&, Busy& busy) { busy.ticks = 0; }},
-               {"a stun", 1, [](MonsterEntity& self, Busy&) { self.DispatchEvent(EntityEvent::BeDizzy, 0, {true}); }},
-               {"death", 0, [](MonsterEntity& self, Busy&) { LevelRun::Kill(self); }},
-               {"the map's end", 0, [](MonsterEntity& self, Busy&) { self.Disappear(); }}};
+    std::function<void(MonsterEntity&, ChangeEverything&)> act;
+  } cases[] = {{"its own end", 1, [](MonsterEntity&, ChangeEverything& busy) { busy.ticks = 0; }},
+               {"a stun", 1,
+                [](MonsterEntity& self, ChangeEverything&) { self.DispatchEvent(EntityEvent::BeDizzy, 0, {true}); }},
+               {"death", 0, [](MonsterEntity& self, ChangeEverything&) { LevelRun::Kill(self); }},
+               {"the map's end", 0, [](MonsterEntity& self, ChangeEverything&) { self.Disappear(); }}};
   for (const auto& [end, strikes, act] : cases) {
     SCOPED_TRACE(end);
     const auto monster = Add(119999, {5, 0, -16});
     monster->ChangeWeapon(15000602);
-    const auto busy = Make<Busy>(*monster);
+    const auto busy = Make<ChangeEverything>(*monster);
     const auto looks = [&] {
       const AniFSMState& run = *monster->AnimComp->AniFSMMachine->GetState("Run");
       return std::tuple(monster->IsActive, monster->Position().y, monster->GoLogic->Layer(),
@@ -171,58 +172,58 @@ TEST_F(MonstersTest, TakesBackAllChangesWhateverEndsThePattern) {
 }
 
 TEST_F(MonstersTest, ARoutineRunsUntilItEndsThrowsOrIsAborted) {
-  struct Told : AIBehavior_routine {
+  struct TestRoutine : AIBehavior_routine {
     using AIBehavior_routine::AIBehavior_routine;
     void Initialize() override {
-      if (mood == "clumsy") throw Failure("stumbled");
+      if (scenario == "clumsy") throw Failure("stumbled");
       AIBehavior_routine::Initialize();
     }
     Routine Run() override {
-      said += 'A';
-      if (mood == "hasty") co_return;
+      log += 'A';
+      if (scenario == "hasty") co_return;
       co_await NextFrame();
-      said += 'B';
+      log += 'B';
       co_await For(0.1_fp);  // two frames
-      if (mood == "angry") throw Failure("lost its temper");
-      if (mood == "fatal") Abort();  // as if its own act had killed the monster
-      said += 'C';
+      if (scenario == "angry") throw Failure("lost its temper");
+      if (scenario == "fatal") Abort();  // as if its own act had killed the monster
+      log += 'C';
       co_await NextFrame();
-      said += 'D';
+      log += 'D';
     }
-    bool CanContinue() override { return mood != "bored"; }
-    void OnEndIfAlive() override { said += '!'; }
-    std::string mood, said;
+    bool CanContinue() override { return scenario != "bored"; }
+    void OnEndIfAlive() override { log += '!'; }
+    std::string scenario, log;
   };
   const struct {
     // story: what the routine says, and a small letter for the result of each tick: r runs, s succeeds, f fails, a is
     // aborted. "!" is the last act.
-    const char *mood, *story;
+    const char *scenario, *expectedLog;
   } cases[] = {{"", "ArBrrCrD!sAr"}, {"clumsy", "!s!s"},     {"hasty", "A!sA!s"},
                {"bored", "A!sA!s"},  {"angry", "ArBrr!sAr"}, {"fatal", "ArBrr!CaAr"}};
   const auto monster = Add(119999);
   for (const auto& [mood, story] : cases) {
-    const auto told = Make<Told>(*monster);
-    told->mood = mood;
-    while (told->said.size() < std::string_view(story).size()) {
+    const auto told = Make<TestRoutine>(*monster);
+    told->scenario = mood;
+    while (told->log.size() < std::string_view(story).size()) {
       try {
-        told->said += " rsfa"[int(told->Tick(0.066_fp))];
+        told->log += " rsfa"[int(told->Tick(0.066_fp))];
       } catch (const Failure&) {}
       run.Step();
     }
-    EXPECT_EQ(told->said, story) << mood;
+    EXPECT_EQ(told->log, story) << mood;
   }
 }
 
 TEST_F(MonstersTest, ForGoesOnAndPauseDoesNotWhileAllMonstersStandStill) {
-  struct Told : AIBehavior_routine {
+  struct TestRoutine : AIBehavior_routine {
     using AIBehavior_routine::AIBehavior_routine;
-    Routine Run() override { co_await (pauses ? ForActingTime(0.3_fp) : For(0.3_fp)); }
-    bool pauses = false;
+    Routine Run() override { co_await (usesPause ? ForActingTime(0.3_fp) : For(0.3_fp)); }
+    bool usesPause = false;
   };
   const auto monster = Add(119999);
   for (const auto& [pauses, ticks] : {std::pair(false, 2), {true, 5}}) {
-    const auto told = Make<Told>(*monster);
-    told->pauses = pauses;
+    const auto told = Make<TestRoutine>(*monster);
+    told->usesPause = pauses;
     told->Tick(0.066_fp);
     run.Step(10);  // without a tick of the pattern
     int count = 2;
@@ -233,11 +234,11 @@ TEST_F(MonstersTest, ForGoesOnAndPauseDoesNotWhileAllMonstersStandStill) {
 
 // g++ 12 destroys a temporary closure in a co_await twice.
 TEST_F(MonstersTest, ForRefusesATemporaryClosureThatOwnsSomething) {
-  struct Told : AIBehavior_routine {
+  struct TestRoutine : AIBehavior_routine {
     using AIBehavior_routine::For;
   };
   const auto isTaken = []<class Closure>(const Closure&) {
-    return requires(const Told& told, Closure meanwhile) { told.For(1, std::move(meanwhile)); };
+    return requires(const TestRoutine& told, Closure meanwhile) { told.For(1, std::move(meanwhile)); };
   };
   EXPECT_TRUE(isTaken([place = TSVector()] { return place; }));
   EXPECT_FALSE(isTaken([name = std::string()] { return name; }));
@@ -358,11 +359,11 @@ TEST_F(MonstersTest, StaysAtALureUntilTheLureEnds) {
 
 TEST_F(MonstersTest, FiresItsLastRingWhenItDiesAtALure) {
   const auto lured = Add(140011);
-  Step(20);
+  HealAndStep(20);
   lured->SetHatred({8, 0, -12}, 0);
   LevelRun::Kill(*lured);
   lured->CancelHatred();  // a lure lets go of the dead before they act again
-  EXPECT_EQ(Shots(*lured, 14001103, 10, 5).size(), 10u);
+  EXPECT_EQ(WaitForShots(*lured, 14001103, 10, 5).size(), 10u);
 }
 
 TEST_F(MonstersTest, ABossChoosesItsSkillsByItsHp) {
@@ -391,7 +392,7 @@ TEST_F(MonstersTest, ABossChoosesItsSkillsByItsHp) {
 }
 
 TEST_F(MonstersTest, ABossPlaysOneStringOfItsPhaseInEachCycle) {
-  struct Judged : AIBehaviorTree_cycleBoss {
+  struct TestBoss : AIBehaviorTree_cycleBoss {
     Skills CreateAIRoot() override {
       Skills skills;
       for (const char* const id : {"15000601", "15000602", "15000603", "15000604", "15000605"}) {
@@ -399,7 +400,7 @@ TEST_F(MonstersTest, ABossPlaysOneStringOfItsPhaseInEachCycle) {
       }
       return skills;
     }
-    std::string OneCycle() {
+    std::string RunCycle() {
       const BehaviorNode cycle = JudgeBoosSkill();
       while (cycle->Tick(0.066_fp) == EAIBehaviorState::RUNNING) WorldMgr::Get()->CurTick += 30;
       return std::exchange(calls, {});
@@ -407,12 +408,12 @@ TEST_F(MonstersTest, ABossPlaysOneStringOfItsPhaseInEachCycle) {
     std::string calls;
   };
   const auto boss = Add(150006);
-  const auto tree = Make<Judged>();
+  const auto tree = Make<TestBoss>();
   ErrorLog log;
   tree->Initialize(*boss);
   const auto cycles = [&] {
     std::set<std::string> seen;
-    for (int i = 0; i < 20; ++i) seen.insert(tree->OneCycle());
+    for (int i = 0; i < 20; ++i) seen.insert(tree->RunCycle());
     return seen;
   };
   EXPECT_THAT(cycles(), ElementsAre("15000601 ", "15000602 15000604 "));
@@ -578,7 +579,7 @@ TEST_F(MonstersTest, ShootsWithTheWeaponOfItsRowWhenItsHandIsEmpty) {
   };
   const auto spitter = Add(101104);
   spitter->BehaviorTree->SetRoot(Make<Shot>(*spitter));
-  EXPECT_THAT(Shots(*spitter, spitter->RowWeapon(), 2), testing::SizeIs(2));
+  EXPECT_THAT(WaitForShots(*spitter, spitter->RowWeapon(), 2), testing::SizeIs(2));
 }
 
 // Each flight with how high it goes, and how far from its target it lands.

@@ -26,8 +26,8 @@ struct SplittersTest : GreatHall {
     return found;
   }
   // Waits until so many monsters of a kind live. False: that takes longer than the frames.
-  bool Await(int id, std::size_t count, int frames) {
-    for (; frames > 0 && Living(id).size() != count; --frames) Step();
+  bool WaitForCount(int id, std::size_t count, int frames) {
+    for (; frames > 0 && Living(id).size() != count; --frames) HealAndStep();
     return frames > 0;
   }
 };
@@ -40,32 +40,32 @@ TEST_F(SplittersTest, SplitIntoHalvesThatBecomeOneAgainUntilTheyAreKilled) {
   for (const auto& [whole, half] : kinds) {
     SCOPED_TRACE(whole);
     Add(whole, middle);
-    ASSERT_TRUE(Await(half, 2, 10));
+    ASSERT_TRUE(WaitForCount(half, 2, 10));
     EXPECT_THAT(Living(whole), IsEmpty());
     for (const auto& each : Living(half)) EXPECT_TRUE(Hall().IsFree(each->Position()));
 
-    ASSERT_TRUE(Await(whole, 1, 120));
-    Step();
+    ASSERT_TRUE(WaitForCount(whole, 1, 120));
+    HealAndStep();
     EXPECT_THAT(Living(half), IsEmpty());
-    Step(60);
+    HealAndStep(60);
     const auto again = Living(whole);
     ASSERT_THAT(again, SizeIs(1));
     EXPECT_TRUE(again[0]->IsActive);
 
     LevelRun::Kill(*again[0]);
-    Step(2);
+    HealAndStep(2);
     EXPECT_THAT(Living(half), SizeIs(2));
-    Step(150);
+    HealAndStep(150);
     EXPECT_THAT(Living(half), SizeIs(2));  // for good
     EXPECT_EQ(Hall().RoomState(), ERoomState::eFight);
     for (const auto& each : Living(half)) LevelRun::Kill(*each);
-    Step(5);
+    HealAndStep(5);
   }
 }
 
 TEST_F(SplittersTest, StayHiddenWhileTheHeroesFightInAnotherRoom) {
   const auto whole = Add(130001, run.Map().GetRoomInsts()[0]->GetRoomCenterWorldPos());
-  Step();
+  HealAndStep();
   EXPECT_TRUE(whole->IsHidden());
   for (const auto& monster : Hall().GetCurRoomMonsters()) LevelRun::Kill(*monster);
   ASSERT_TRUE(run.StepUntil([&] { return Hall().RoomState() == ERoomState::ePassed; }));
@@ -74,11 +74,11 @@ TEST_F(SplittersTest, StayHiddenWhileTheHeroesFightInAnotherRoom) {
 
 TEST_F(SplittersTest, FightAloneWhenTheirOtherHalfIsDead) {
   Add(130001, middle);
-  ASSERT_TRUE(Await(111002, 2, 10));
+  ASSERT_TRUE(WaitForCount(111002, 2, 10));
   LevelRun::Kill(*Living(111002)[1]);
   const auto half = Living(111002)[0];
   const TSVector place = half->Position();
-  Step(120);
+  HealAndStep(120);
   EXPECT_THAT(Living(130001), IsEmpty());
   EXPECT_GT(half->Position().DistanceTo(place), 0.5_fp);
 }
@@ -95,7 +95,7 @@ TEST_F(SplittersTest, FireBallsThatBurstIntoRings) {
     std::set<int> members;
     for (int frame = 0; frame <= frames; ++frame) {
       if (frame == frames) ball->SetIsDeleate(true);
-      Step();
+      HealAndStep();
       for (const auto& bullet : run.World().BulletList) {
         if (bullet == ball) continue;
         members.insert(bullet->ID);
@@ -115,7 +115,7 @@ TEST_F(SplittersTest, FlyAlongAnArcAndLandAtTheirTarget) {
   jumper->BehaviorTree->SetRoot(Sequence({Make<AIBehavior_Parabola>(*jumper, 12, 2, 45, 60), PauseMs(60'000)}));
   FP highest;
   for (int frame = 0; frame < 150; ++frame) {
-    Step();
+    HealAndStep();
     highest = Max(highest, jumper->Position().y);
   }
   EXPECT_GT(highest, 1);
@@ -126,7 +126,7 @@ TEST_F(SplittersTest, FlyAlongAnArcAndLandAtTheirTarget) {
 TEST_F(SplittersTest, RunToTheirTargetByAWayThatIsSearchedOnce) {
   const auto runner = Add(110005, middle - TSVector{7, 0, 5});
   runner->BehaviorTree->SetRoot(Sequence({Make<AIbehavior_move11000101>(*runner), PauseMs(60'000)}));
-  Step(150);
+  HealAndStep(150);
   EXPECT_LE(runner->Position().DistanceTo(run.Hero().Position()), 1.5_fp);
 }
 
@@ -138,32 +138,32 @@ TEST_F(SplittersTest, StayOutOfARockWhenTheyAreKnockedAgainstIt) {
   const auto runner = Add(110005, rock + TSVector{-0.55_fp, 0, 0.9_fp});
   runner->BehaviorTree->SetRoot(Make<AIBehavior_nearTarget>(*runner, 1, EntityTargetType::AttackTarget));
   runner->DataEntity->accelerateFactor = 0;  // it only plans its way
-  Step(30);
+  HealAndStep(30);
   runner->SelfMoveBy({0.2_fp, 0, -0.4_fp});
   EXPECT_TRUE(Hall().IsFree(runner->Position()));
 }
 
 struct TrapsTest : SplittersTest {
-  Ref<NeutralTrapEntity> Trap(int id, TSVector place) {
+  Ref<NeutralTrapEntity> AddTrap(int id, TSVector place) {
     return run.World().CreateEntity<NeutralTrapEntity>(id, place, Rotation::identity);
   }
-  void Clear() {
+  void KillMonsters() {
     for (const auto& monster : Hall().GetCurRoomMonsters()) LevelRun::Kill(*monster);
-    Step(5);
+    HealAndStep(5);
   }
 };
 
 TEST_F(TrapsTest, CloseAClearedRoomWhenTheyWakeAndOpenItWhenTheyEnd) {
-  Clear();
+  KillMonsters();
   ASSERT_EQ(Hall().RoomState(), ERoomState::ePassed);
-  const auto trap = Trap(10904, middle);
+  const auto trap = AddTrap(10904, middle);
   run.Hero().SetPosition(middle + TSVector{0, 0, 3});
-  Step(40);
+  HealAndStep(40);
   EXPECT_TRUE(trap->StopTheDoor);
   EXPECT_EQ(Hall().RoomState(), ERoomState::eFight);
   EXPECT_TRUE(Hall().IsInsideWalls(run.Hero().Position()));
   trap->ExcuteDead(nullptr);
-  Step(40);
+  HealAndStep(40);
   EXPECT_EQ(Hall().RoomState(), ERoomState::ePassed);
 }
 
@@ -174,8 +174,8 @@ TEST_F(TrapsTest, GoOffWhereTheyAreDestroyedButNotWithTheirMap) {
   } kinds[] = {{10900, 4}, {10902, 1}, {10903, 1}, {10905, 1}};
   for (const auto& [id, shots] : kinds) {
     SCOPED_TRACE(id);
-    const auto trap = Trap(id, middle);
-    Step(3);
+    const auto trap = AddTrap(id, middle);
+    HealAndStep(3);
     const auto fired = [&] {
       return std::size_t(
           std::ranges::count_if(run.World().BulletList, [&](const auto& bullet) { return bullet->EntityOwn == trap; }));
@@ -183,24 +183,24 @@ TEST_F(TrapsTest, GoOffWhereTheyAreDestroyedButNotWithTheirMap) {
     EXPECT_EQ(fired(), 0u);
     trap->SetHPValue(0);
     trap->ExcuteDead(nullptr);
-    for (int frame = 0; frame < 5 && fired() == 0; ++frame) Step();
+    for (int frame = 0; frame < 5 && fired() == 0; ++frame) HealAndStep();
     EXPECT_EQ(fired(), shots);
     for (const auto& left : std::vector(run.World().BulletList)) left->DisposeAll();
   }
 }
 
 TEST_F(TrapsTest, GrowWhenTheyAreHurt) {
-  const auto trap = Trap(10905, middle);
-  Step(50);
+  const auto trap = AddTrap(10905, middle);
+  HealAndStep(50);
   EXPECT_EQ(trap->transform->Scale(), TSVector::one);
   trap->SetHPValue(trap->HPValue() - 1);
-  Step(2);
+  HealAndStep(2);
   EXPECT_EQ(trap->transform->Scale(), TSVector::one * 2);
 }
 
 // Without a monster in range, helpers come back to their hero.
 struct HelpersTest : SplittersTest {
-  Ref<MonsterEntity> Victim(TSVector place) {  // a monster with so many HP that it doesn't die
+  Ref<MonsterEntity> AddTarget(TSVector place) {  // a monster with so many HP that it doesn't die
     const auto victim = Add(119999, place);
     victim->DataEntity->ExcuteAttributes("HPMax%", 1000000);
     victim->SetHPValue(victim->HPMaxValue());
@@ -213,11 +213,11 @@ TEST_F(HelpersTest, FollowTheirHeroAndFight) {
     for (const auto& monster : Hall().GetCurRoomMonsters()) monster->DisposeAll();
     run.Hero().SetPosition(middle + TSVector{6, 0, 5});
     const auto helper = run.Map().AddRoleToPos(id, middle - TSVector{5, 0, 5}, &run.Hero());
-    Step(150);
+    HealAndStep(150);
     EXPECT_LT(helper->Position().DistanceTo(run.Hero().Position()), 2);
-    const auto dummy = Victim(helper->Position() + TSVector{-3, 0, 0});
+    const auto dummy = AddTarget(helper->Position() + TSVector{-3, 0, 0});
     const int64_t healthy = dummy->HPValue();
-    Step(120);
+    HealAndStep(120);
     EXPECT_LT(dummy->HPValue(), healthy);
     helper->DisposeAll();
   }
@@ -226,14 +226,14 @@ TEST_F(HelpersTest, FollowTheirHeroAndFight) {
 TEST_F(HelpersTest, ShootAtAWalkingMonsterMoreThanHalfAsOften) {
   for (const auto& monster : Hall().GetCurRoomMonsters()) monster->DisposeAll();
   const auto helper = run.Map().AddRoleToPos(160001, middle - TSVector{0, 0, 3}, &run.Hero());
-  const auto dummy = Victim(middle + TSVector{5, 0, 0});
+  const auto dummy = AddTarget(middle + TSVector{5, 0, 0});
   std::vector<std::size_t> counts;
   for (const FP speed : {0_fp, 0.3_fp}) {
     std::set<int> shots;
     for (int frame = 0; frame < 400; ++frame) {
       dummy->SetHPValue(dummy->HPMaxValue());
       dummy->SetPosition(dummy->Position() + TSVector{frame / 20 % 2 == 0 ? speed : -speed, 0, 0});
-      Step();
+      HealAndStep();
       for (const auto& bullet : run.World().BulletList) {
         if (bullet->EntityOwn == helper) shots.insert(bullet->ID);
       }

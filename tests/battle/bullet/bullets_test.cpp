@@ -30,9 +30,9 @@ using testing::SizeIs;
 namespace {
 
 constexpr int plain = 9900001, slow = 9900002, delayed = 9900003, ray = 9900004, rayThrough = 9900005,
-              bouncing = 9900006, malformed = 9900010, lobbed = 9900007, wave = 9900008, homing = 9900009,
-              hunting = 9900011, lost = 9900012, misspelt = 9900013, endless = 9900014, countless = 9900015,
-              slowRay = 9900016, still = 9900017, unheard = 9900018, ghostly = 9900019, ringed = 9900020,
+              bouncing = 9900006, badShape = 9900010, lobbed = 9900007, wave = 9900008, homing = 9900009,
+              hunting = 9900011, badCurve = 9900012, badSpeed = 9900013, endless = 9900014, countless = 9900015,
+              slowRay = 9900016, still = 9900017, badAttributes = 9900018, ghostly = 9900019, ringed = 9900020,
               fast = 9900021, stray = 9900022, laser = 1010106, groundBomb = 101002301, rangeBomb = 1010022,
               stickyBomb = 1010014, pellet = 1010104, scaledBomb = 1010021, staff = 88001;
 
@@ -105,10 +105,10 @@ iFxID    sPath      iHurtShapeType  sHurtShapeParam
 
 struct BulletsTest : ArenaTest {
   BulletsTest() : ArenaTest(rows) { run.Take<LMEvent_PlayEffByID>(); }
-  std::size_t DeadEffects() {
+  std::size_t CountDeadEffects() {
     return std::size_t(std::ranges::count(run.Take<LMEvent_PlayEffByID>(), 8100002, &LMEvent_PlayEffByID::fxID));
   }
-  FP ToWall(FP heading) {
+  FP DistanceToWall(FP heading) {
     return run.World()
         .PhysicsMgr()
         .RaycastAll(middle, {Sin(heading), 0, Cos(heading)}, 40, LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone))
@@ -118,24 +118,24 @@ struct BulletsTest : ArenaTest {
 };
 
 TEST_F(BulletsTest, HurtsATargetOnceAndEndsThere) {
-  const auto enemy = Target({0, 0, 3});
+  const auto enemy = AddTarget({0, 0, 3});
   const auto bullet = Fire(plain);
   ASSERT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 30));
-  const int64_t once = Lost(*enemy);
+  const int64_t once = LostHP(*enemy);
   EXPECT_GT(once, 0);
-  EXPECT_EQ(DeadEffects(), 0u);  // heroes' bullets end on their targets without one
+  EXPECT_EQ(CountDeadEffects(), 0u);  // heroes' bullets end on their targets without one
   run.Step(10);
-  EXPECT_EQ(Lost(*enemy), once);
+  EXPECT_EQ(LostHP(*enemy), once);
 }
 
 TEST_F(BulletsTest, HitsTargetsThatAFastBulletCouldJumpOver) {
-  const auto first = Target({0, 0, 1}), second = Target({0, 0, 3});
+  const auto first = AddTarget({0, 0, 1}), second = AddTarget({0, 0, 3});
   for (int i = 0; i < 13; ++i) {
     first->SetPosition(middle + TSVector{0, 0, 1 + FP(i) / 10});
     Fire(fast);
     run.Step(8);
-    EXPECT_GT(Lost(*first), 0) << i;
-    EXPECT_GT(Lost(*second), 0) << i;
+    EXPECT_GT(LostHP(*first), 0) << i;
+    EXPECT_GT(LostHP(*second), 0) << i;
     Heal(*first);
     Heal(*second);
   }
@@ -178,7 +178,7 @@ TEST_F(BulletsTest, ShowsItsEndOnceWhenItsTimeIsUp) {
   const auto bullet = Fire(slow);
   ASSERT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 10));
   run.Step(3);
-  EXPECT_EQ(DeadEffects(), 1u);
+  EXPECT_EQ(CountDeadEffects(), 1u);
 }
 
 TEST_F(BulletsTest, EndsFarOutsideOfTheMapWithoutARange) {
@@ -187,7 +187,7 @@ TEST_F(BulletsTest, EndsFarOutsideOfTheMapWithoutARange) {
 }
 
 TEST_F(BulletsTest, StaysWhereItHasHitIfItsRowHasADelay) {
-  const auto enemy = Target({0, 0, 3});
+  const auto enemy = AddTarget({0, 0, 3});
   const auto bullet = Fire(delayed);
   ASSERT_TRUE(run.StepUntil([&] { return bullet->DelayEntered; }, 30));
   const TSVector place = bullet->Position();
@@ -199,39 +199,39 @@ TEST_F(BulletsTest, StaysWhereItHasHitIfItsRowHasADelay) {
 }
 
 TEST_F(BulletsTest, HitsTheNearestTargetFirstWithARay) {
-  const auto near = Target({0, 0, 1.5_fp}), far = Target({0, 0, 3});
+  const auto near = AddTarget({0, 0, 1.5_fp}), far = AddTarget({0, 0, 3});
   Fire(ray);
   run.Step(5);
-  EXPECT_GT(Lost(*near), 0);
-  EXPECT_EQ(Lost(*far), 0);
+  EXPECT_GT(LostHP(*near), 0);
+  EXPECT_EQ(LostHP(*far), 0);
 
   Heal(*near);
   Fire(rayThrough);  // a single step reaches both targets
   run.Step(5);
-  EXPECT_GT(Lost(*near), 0);
+  EXPECT_GT(LostHP(*near), 0);
 }
 
 TEST_F(BulletsTest, FliesThroughTargetsThatItHitsCritically) {
-  const auto near = Target({0, 0, 1.5_fp}), far = Target({0, 0, 3});
-  Set(Hero(), "CritThrough", 1);
-  Set(Hero(), "CritRate%", 20000);
+  const auto near = AddTarget({0, 0, 1.5_fp}), far = AddTarget({0, 0, 3});
+  ChangeAttribute(Hero(), "CritThrough", 1);
+  ChangeAttribute(Hero(), "CritRate%", 20000);
   Fire(ray);
   run.Step(5);
-  EXPECT_GT(Lost(*near), 0);
-  EXPECT_GT(Lost(*far), 0);
+  EXPECT_GT(LostHP(*near), 0);
+  EXPECT_GT(LostHP(*far), 0);
 
   Heal(*near), Heal(*far);
-  Set(Hero(), "CritRate%", -40000);
+  ChangeAttribute(Hero(), "CritRate%", -40000);
   const auto bullet = Fire(ray);
   run.Step(5);
-  EXPECT_GT(Lost(*near), 0);
-  EXPECT_EQ(Lost(*far), 0);
+  EXPECT_GT(LostHP(*near), 0);
+  EXPECT_EQ(LostHP(*far), 0);
   EXPECT_TRUE(bullet->IsDisposed());
   EXPECT_LT(bullet->Position().z, near->Position().z);
 }
 
 TEST_F(BulletsTest, BouncesOffAWallAsOftenAsItMay) {
-  Set(Hero(), "ReboundWall", 1);
+  ChangeAttribute(Hero(), "ReboundWall", 1);
   const auto bullet = Fire(bouncing, 20);
   ASSERT_TRUE(run.StepUntil([&] { return bullet->DataMgr()._ReboundWallCnt == 1; }, 60));
   const TSVector way = bullet->moveDir;
@@ -241,7 +241,7 @@ TEST_F(BulletsTest, BouncesOffAWallAsOftenAsItMay) {
   run.Step();
   EXPECT_TRUE(run.Map().GetCurRoomInstance()->IsPosInRoom(bullet->Position()));
   ASSERT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 60));
-  EXPECT_EQ(DeadEffects(), 1u);
+  EXPECT_EQ(CountDeadEffects(), 1u);
 }
 
 TEST_F(BulletsTest, FliesInAnArcAndInWaves) {
@@ -267,38 +267,38 @@ TEST_F(BulletsTest, FliesInAnArcAndInWaves) {
 }
 
 TEST_F(BulletsTest, TurnsToItsTargetAfterADelay) {
-  const auto enemy = Target({3, 0, 0});
+  const auto enemy = AddTarget({3, 0, 0});
   const auto bullet = Fire(homing);
   bullet->OriginTraceTarget = enemy;
   run.Step(4);
   EXPECT_EQ(bullet->Position().x, middle.x);
-  ASSERT_TRUE(run.StepUntil([&] { return Lost(*enemy) > 0; }, 30));
+  ASSERT_TRUE(run.StepUntil([&] { return LostHP(*enemy) > 0; }, 30));
 }
 
 TEST_F(BulletsTest, FliesToTheNearestEnemyOnTheWaysOfTheRoom) {
-  const auto near = Target({3, 0, 3}), far = Target({-3, 0, -4});
+  const auto near = AddTarget({3, 0, 3}), far = AddTarget({-3, 0, -4});
   Fire(hunting, 180);
-  ASSERT_TRUE(run.StepUntil([&] { return Lost(*near) > 0; }, 40));
+  ASSERT_TRUE(run.StepUntil([&] { return LostHP(*near) > 0; }, 40));
   EXPECT_THAT(Bullets(), IsEmpty());
-  EXPECT_EQ(Lost(*far), 0);
+  EXPECT_EQ(LostHP(*far), 0);
 }
 
 TEST_F(BulletsTest, HurtsATargetOnceIfItFoundNobodyToHunt) {
-  Set(Hero(), "CritRate%", -100'0000);
+  ChangeAttribute(Hero(), "CritRate%", -100'0000);
   for (MonsterEntity* const other : run.World().GetMonsters()) other->DisposeAll();
   const auto bullet = Fire(hunting);
   ASSERT_FALSE(bullet->MoveMgr().HasDestTarget());
-  const auto enemy = Target({0, 0, 2});
+  const auto enemy = AddTarget({0, 0, 2});
   run.Step(15);
-  const int64_t lost = Lost(*enemy);
+  const int64_t lost = LostHP(*enemy);
   Heal(*enemy);
   Fire(ray);
   run.Step(5);
-  EXPECT_EQ(lost, Lost(*enemy));
+  EXPECT_EQ(lost, LostHP(*enemy));
 }
 
 TEST_F(BulletsTest, EndsAHuntingBulletWhenTheNextMapCannotBeRead) {
-  const auto enemy = Target({3, 0, 3});
+  const auto enemy = AddTarget({3, 0, 3});
   const auto bullet = Fire(hunting, 180);
   run.Step(3);
   Assets::AddFile(LevelRun::mapA, "");
@@ -310,21 +310,21 @@ TEST_F(BulletsTest, EndsAHuntingBulletWhenTheNextMapCannotBeRead) {
 }
 
 TEST_F(BulletsTest, HurtsTwoNeighboursOnceEachOnItsWayThroughThem) {
-  const auto near = Target({0, 0, 1.5_fp}), far = Target({0, 0, 2});
-  Set(Hero(), "CritThrough", 1);
-  Set(Hero(), "CritRate%", 20000);
+  const auto near = AddTarget({0, 0, 1.5_fp}), far = AddTarget({0, 0, 2});
+  ChangeAttribute(Hero(), "CritThrough", 1);
+  ChangeAttribute(Hero(), "CritRate%", 20000);
   const auto pass = [&](int id) {
     Heal(*near), Heal(*far);
     Fire(id);
     run.Step(30);
-    return std::pair(Lost(*near), Lost(*far));
+    return std::pair(LostHP(*near), LostHP(*far));
   };
   EXPECT_EQ(pass(slowRay), pass(ray));
 }
 
 // Several headings, because each has its own errors of rounding.
 TEST_F(BulletsTest, HurtsTargetsInALaserAndEndsAtTheWall) {
-  const auto enemy = Target({0, 0, 3});
+  const auto enemy = AddTarget({0, 0, 3});
   for (const int heading : {0, 17, 45, 133, 215, 290}) {
     SCOPED_TRACE(heading);
     const TSVector way{Sin(heading), 0, Cos(heading)};
@@ -333,11 +333,11 @@ TEST_F(BulletsTest, HurtsTargetsInALaserAndEndsAtTheWall) {
     Hero().transform->SetRotation(Rotation::Euler(0, heading, 0));
     const auto beam = Fire(laser, heading);
     run.Step(3);
-    EXPECT_GT(Lost(*enemy), 0);
+    EXPECT_GT(LostHP(*enemy), 0);
     const auto& segments = dynamic_cast<BulletLaser&>(*beam).GetSubBullets();
     ASSERT_FALSE(segments.empty());
     const FP first = segments[0]->GoLogic->GetComponent<CustomTSBoxCollider>()->Size().z;
-    EXPECT_NEAR(first.ToFloat(), std::min(ToWall(heading).ToFloat(), 15.0f), 0.1);  // no wall lets it pass
+    EXPECT_NEAR(first.ToFloat(), std::min(DistanceToWall(heading).ToFloat(), 15.0f), 0.1);  // no wall lets it pass
     beam->SetIsDeleate(true);
     run.Step(3);
     EXPECT_THAT(Bullets(), IsEmpty());
@@ -357,7 +357,7 @@ TEST_F(BulletsTest, DrawsAScaledBeamAsWideAsItHurts) {
 }
 
 TEST_F(BulletsTest, HidesTheSegmentsThatALaserDoesNotNeed) {
-  Set(Hero(), "ReboundWall", 3);
+  ChangeAttribute(Hero(), "ReboundWall", 3);
   Hero().transform->SetRotation(Rotation::Euler(0, 20, 0));
   const auto beam = Fire(laser, 20);
   const auto used = [&] {
@@ -389,45 +389,45 @@ TEST_F(BulletsTest, KeepsALaserWhenItsHeroRunsFartherThanItsRange) {
 }
 
 TEST_F(BulletsTest, HurtsWithALaserAtTheWeaponsAttackSpeed) {
-  const auto enemy = Target({0, 0, 3});
+  const auto enemy = AddTarget({0, 0, 3});
   Fire(laser);
-  ASSERT_TRUE(run.StepUntil([&] { return Lost(*enemy) > 0; }, 5));
+  ASSERT_TRUE(run.StepUntil([&] { return LostHP(*enemy) > 0; }, 5));
   const FP pace = 1 / Hero().WeaponComp->GetCurWeaponData()->FinalSpeed;
   int hits = 0;
-  int64_t lost = Lost(*enemy);
+  int64_t lost = LostHP(*enemy);
   for (int i = 0; i < 45; ++i) {
     run.Step();
-    hits += std::exchange(lost, Lost(*enemy)) != Lost(*enemy);
+    hits += std::exchange(lost, LostHP(*enemy)) != LostHP(*enemy);
   }
   const int frames = (pace / FP(66) * 1000).Ceil();
   EXPECT_NEAR(hits, 45 / frames, 1);
 }
 
 TEST_F(BulletsTest, SparesTheHitTargetInAnExplosion) {
-  const auto hit = Target({0, 0, 2}), beside = Target({2, 0, 2}), away = Target({-3, 0, -3});
+  const auto hit = AddTarget({0, 0, 2}), beside = AddTarget({2, 0, 2}), away = AddTarget({-3, 0, -3});
   Fire(plain);
   run.Step(10);
-  const int64_t once = Lost(*hit);
+  const int64_t once = LostHP(*hit);
   Heal(*hit);
   Fire(rangeBomb);
   run.Step(10);
-  EXPECT_NEAR(double(Lost(*hit)), double(once), double(once));  // at most a critical hit, but not two hits
-  EXPECT_GT(Lost(*beside), 0);
-  EXPECT_EQ(Lost(*away), 0);
+  EXPECT_NEAR(double(LostHP(*hit)), double(once), double(once));  // at most a critical hit, but not two hits
+  EXPECT_GT(LostHP(*beside), 0);
+  EXPECT_EQ(LostHP(*away), 0);
 }
 
 TEST_F(BulletsTest, ScalesExplosionsByTheBonusesOfAStaff) {
   Hero().WeaponComp->OnPickWeapon(staff, {.createPos = middle});
   const auto reach = [&] { return 3 * Fire(rangeBomb)->ShowMgr().HitEffectScale.ToFloat(); };
   EXPECT_EQ(reach(), 0);  // 0: the effect keeps its size
-  Set(Hero(), "FazhangBlastRangeAdd%", 2000);
+  ChangeAttribute(Hero(), "FazhangBlastRangeAdd%", 2000);
   EXPECT_NEAR(reach(), 0.6, 0.001);  // a staff's bonus alone is the whole factor: 20 %
-  Set(Hero(), "BlastRangeAdd%", 5000);
+  ChangeAttribute(Hero(), "BlastRangeAdd%", 5000);
   EXPECT_NEAR(reach(), 5.1, 0.001);
 }
 
 TEST_F(BulletsTest, ExplodesAStickingBombWhenItsTargetDies) {
-  const auto host = Target({0, 0, 2});
+  const auto host = AddTarget({0, 0, 2});
   const auto bomb = Fire(stickyBomb);
   ASSERT_TRUE(run.StepUntil([&] { return bomb->AttachedToTarget; }, 20));
   run.Step(20);
@@ -440,7 +440,7 @@ TEST_F(BulletsTest, ExplodesAStickingBombWhenItsTargetDies) {
 }
 
 TEST_F(BulletsTest, LeavesTheAreaOfABombOnTheGround) {
-  Target({0, 0, 2});
+  AddTarget({0, 0, 2});
   Fire(groundBomb)->SetPosition(middle + TSVector{0, 1, 0});
   run.Take<LMEvent_BindEffView>();
   run.StepUntil([&] { return Bullets().empty(); }, 40);
@@ -451,8 +451,8 @@ TEST_F(BulletsTest, LeavesTheAreaOfABombOnTheGround) {
 
 // A bullet of each kind in the air, a bomb that sticks to its target, and an area of each shape.
 struct EndingsTest : BulletsTest {
-  void FillTheAir() {
-    const auto host = Target({0, 0, 2});
+  void FireAllKinds() {
+    const auto host = AddTarget({0, 0, 2});
     const auto sticky = Fire(stickyBomb);
     ASSERT_TRUE(run.StepUntil([&] { return sticky->AttachedToTarget; }, 20));
     for (const int id : {plain,      delayed,    ray,       bouncing,   lobbed,   wave,     homing,  hunting,
@@ -474,7 +474,7 @@ struct EndingsTest : BulletsTest {
 };
 
 TEST_F(EndingsTest, RemovesAllBulletsWithoutExplosionsWhenTheMapEnds) {
-  FillTheAir();
+  FireAllKinds();
   run.Map().GotoNextMap(true);
   run.Step(2);
   for (const auto& made : run.Take<LMEvent_BindEffView>()) EXPECT_NE(made.Entity->Caller.Get(), &Hero());
@@ -483,7 +483,7 @@ TEST_F(EndingsTest, RemovesAllBulletsWithoutExplosionsWhenTheMapEnds) {
 }
 
 TEST_F(EndingsTest, RemovesAllBulletsWithoutExplosionsWhenTheBattleEnds) {
-  FillTheAir();
+  FireAllKinds();
   std::vector<BulletEnd> ends;
   for (const auto& bullet : Bullets()) bullet->DisposeCb = [&](auto& self) { ends.push_back(self.EndedBy); };
   const std::size_t flying = Bullets().size();
@@ -511,7 +511,7 @@ TEST_F(BulletsTest, TracksSplitsAndPulls) {
     bullet->enableAliveTime = false;
     return bullet;
   };
-  const auto behind = Target({0, 0, -3.5_fp});
+  const auto behind = AddTarget({0, 0, -3.5_fp});
   Hero().SetAttackTarget(behind.Get());
   const auto tracker = fly({0, 0, 3}, static_cast<BulletTracker*>(nullptr));
   std::vector<int> headings;
@@ -528,7 +528,7 @@ TEST_F(BulletsTest, TracksSplitsAndPulls) {
   EXPECT_EQ(splits->count, 3);
   EXPECT_EQ(divider->transform->GetAngle().Round(), 330);
 
-  const auto pulled = Target({2, 0, 0});
+  const auto pulled = AddTarget({2, 0, 0});
   const auto magnet = fly({0, 0, 0}, static_cast<BulletMagnetic*>(nullptr));
   magnet->OnHitDelay();
   run.Step(3);
@@ -574,7 +574,7 @@ TEST_F(MadeBulletsTest, KeepsAFormationUntilItsLastBulletEnds) {
 }
 
 TEST_F(MadeBulletsTest, HurtsAHeroInTwoAreasOnceASecondByEach) {
-  const auto owner = Target({4, 0, 0}), other = Target({4, 0, 0});  // they look along -x
+  const auto owner = AddTarget({4, 0, 0}), other = AddTarget({4, 0, 0});  // they look along -x
   for (const auto& monster : {owner, other}) FireAs<Bullet11001001>(still, *monster);
   const auto hits = Make<EventCount>(*owner, EntityEvent::HitTarget),
              others = Make<EventCount>(*other, EntityEvent::HitTarget);
@@ -589,7 +589,7 @@ TEST_F(MadeBulletsTest, FiresForADyingOwnerButNotForARemovedOwner) {
   struct Late : BulletBaseEntity {
     using BulletBaseEntity::FireForOwner;
   };
-  const auto owner = Target({0, 0, 3});
+  const auto owner = AddTarget({0, 0, 3});
   const auto bullet = FireAs<Late>(still, *owner);
   owner->SetIsDead(true);
   EXPECT_TRUE(bullet->FireForOwner(plain, middle, {}));
@@ -598,25 +598,25 @@ TEST_F(MadeBulletsTest, FiresForADyingOwnerButNotForARemovedOwner) {
 }
 
 TEST_F(MadeBulletsTest, ExplodesAtItsStart) {
-  const auto near = Target({0, 0, 2}), far = Target({0, 0, 5});
+  const auto near = AddTarget({0, 0, 2}), far = AddTarget({0, 0, 5});
   FireAs<Bullet12000301>(still, Hero());
   run.Step(4);
-  EXPECT_GT(Lost(*near), 0);
-  EXPECT_EQ(Lost(*far), 0);
+  EXPECT_GT(LostHP(*near), 0);
+  EXPECT_EQ(LostHP(*far), 0);
   EXPECT_THAT(Bullets(), IsEmpty());
 }
 
 TEST_F(MadeBulletsTest, HurtsOnlyTheTargetOfItsOwner) {
-  const auto target = Target({0, 0, 2.5_fp}), beside = Target({2.5_fp, 0, 0});
+  const auto target = AddTarget({0, 0, 2.5_fp}), beside = AddTarget({2.5_fp, 0, 0});
   Hero().SetAttackTarget(target.Get());
   FireAs<Bullet15000302>(still, Hero());
   run.Step(2);
-  EXPECT_GT(Lost(*target), 0);
-  EXPECT_EQ(Lost(*beside), 0);
+  EXPECT_GT(LostHP(*target), 0);
+  EXPECT_EQ(LostHP(*beside), 0);
 }
 
 TEST_F(MadeBulletsTest, ReachesTheTargetInAnArcAndInACurve) {
-  const auto target = Target({0, 0, 6});
+  const auto target = AddTarget({0, 0, 6});
   Hero().SetAttackTarget(target.Get());
   const auto lob = FireAs<Bullet11002001>(slow, Hero());
   const TSVector goal = target->Position();
@@ -635,11 +635,11 @@ TEST_F(MadeBulletsTest, ReachesTheTargetInAnArcAndInACurve) {
   const auto curving = FireAs<Bullet11002101>(ghostly, Hero());
   run.Step(4);
   EXPECT_EQ(curving->Position().y, 1);
-  ASSERT_TRUE(run.StepUntil([&] { return Lost(*target) > 0; }, 60));
+  ASSERT_TRUE(run.StepUntil([&] { return LostHP(*target) > 0; }, 60));
 }
 
 TEST_F(MadeBulletsTest, WeavesAroundItsHeadingAndSplitsToBothSides) {
-  const auto target = Target({0, 0, 4});
+  const auto target = AddTarget({0, 0, 4});
   Hero().SetAttackTarget(target.Get());
   const auto weaving = FireAs<Bullet15000303>(still, Hero());
   weaving->rotPositive = 1;
@@ -661,14 +661,14 @@ TEST_F(MadeBulletsTest, WeavesAroundItsHeadingAndSplitsToBothSides) {
 }
 
 TEST_F(MadeBulletsTest, TakesAHeroAlongWithAWalkingWallUnlessARockIsThere) {
-  const auto wall = FireAs<Bullet11002201>(still, *Target({0, 0, 4}));
+  const auto wall = FireAs<Bullet11002201>(still, *AddTarget({0, 0, 4}));
   Hero().SetPosition(middle + TSVector{0, 0, -1});
   run.Step(2);
   wall->SetPosition(middle + TSVector{1, 0, 0});
   run.Step();
   EXPECT_EQ(Hero().Position(), middle + (TSVector{1, 0, -1}));
 
-  const auto rock = Target({2, 0, -1});
+  const auto rock = AddTarget({2, 0, -1});
   rock->GoLogic->SetLayer(CLayerMgr::Stone);
   wall->SetPosition(middle + TSVector{2, 0, 0});  // would put the hero into the rock
   run.Step();
@@ -676,7 +676,7 @@ TEST_F(MadeBulletsTest, TakesAHeroAlongWithAWalkingWallUnlessARockIsThere) {
 
   wall->DisposeAll();
   Hero().SetPosition(middle);
-  const auto onHim = FireAs<Bullet11002201>(still, *Target({0, 0, 4}));  // the hero stands inside this wall
+  const auto onHim = FireAs<Bullet11002201>(still, *AddTarget({0, 0, 4}));  // the hero stands inside this wall
   run.Step(2);
   onHim->SetPosition(middle + TSVector{0, 0, 1});
   run.Step();
@@ -684,7 +684,7 @@ TEST_F(MadeBulletsTest, TakesAHeroAlongWithAWalkingWallUnlessARockIsThere) {
 }
 
 TEST_F(MadeBulletsTest, HurtsTargetsNearItsPathAtIntervals) {
-  const auto owner = Target({0, 0, -2});
+  const auto owner = AddTarget({0, 0, -2});
   const auto hits = [&](FP aside) {
     owner->transform->SetRotation(Rotation::identity);
     Hero().SetPosition(middle + TSVector{aside, 0, 1});
@@ -709,7 +709,7 @@ TEST_F(MadeBulletsTest, CarriesAnAreaAlongThatGivesABuff) {
     std::vector<int> BuffIDs() const override { return {5003}; }
     int GetTargetMask() const override { return EffectEntity::Enemies; }
   };
-  const auto away = Target({3, 0, 3});
+  const auto away = AddTarget({3, 0, 3});
   const auto carrier = FireAs<Carrier>(still, Hero());
   run.Step(10);
   EXPECT_FALSE(away->GetBuffByID(5003));
@@ -722,7 +722,7 @@ TEST_F(MadeBulletsTest, CarriesAnAreaAlongThatGivesABuff) {
 }
 
 TEST_F(MadeBulletsTest, HurtsAtIntervalsByTouchAndAroundItsHit) {
-  const auto owner = Target({0, 0, 6}), enemy = Target({0, 0, 3});
+  const auto owner = AddTarget({0, 0, 6}), enemy = AddTarget({0, 0, 3});
   const auto bullet = FireAs<BulletIntervalHurt>(still, *owner);
   run.Step(14);
   EXPECT_EQ(bullet->DataMgr().hittedTime, 0);
@@ -734,11 +734,11 @@ TEST_F(MadeBulletsTest, HurtsAtIntervalsByTouchAndAroundItsHit) {
   ASSERT_TRUE(run.StepUntil([&] { return spinning->DelayEntered; }, 30));
   Heal(*enemy);
   run.Step(20);
-  EXPECT_GT(Lost(*enemy), 0);
+  EXPECT_GT(LostHP(*enemy), 0);
 }
 
 TEST_F(MadeBulletsTest, ExplodesAnAirBombWhereItComesDown) {
-  const auto enemy = Target({0, 0, 3}), away = Target({0, 0, -3});
+  const auto enemy = AddTarget({0, 0, 3}), away = AddTarget({0, 0, -3});
   const auto bomb = FireAs<BulletAirplaneBomb>(2001106, Hero());
   int tops = 0;
   bomb->BindFirePos(middle, enemy->Position(), [&] { ++tops; });
@@ -750,8 +750,8 @@ TEST_F(MadeBulletsTest, ExplodesAnAirBombWhereItComesDown) {
   ASSERT_TRUE(run.StepUntil([&] { return bomb->IsDeleate(); }, 45));
   EXPECT_EQ(bomb->Position(), enemy->Position());
   run.Step(2);
-  EXPECT_GT(Lost(*enemy), 0);
-  EXPECT_EQ(Lost(*away), 0);
+  EXPECT_GT(LostHP(*enemy), 0);
+  EXPECT_EQ(LostHP(*away), 0);
 }
 
 TEST_F(MadeBulletsTest, CirclesAroundTheHeroUntilItIsReleased) {
@@ -789,7 +789,7 @@ TEST_F(BulletsTest, MeasuresTheDistanceToASegment) {
 }
 
 TEST_F(BulletsTest, KeepsTheShootersAttackAsItWasAtTheShot) {
-  CAttributeBase& own = Of(Hero());
+  CAttributeBase& own = Attributes(Hero());
   own.Excute("Attack%", 3000);
   own.Excute("Attack", -own.AttackValue.Value());
   const FP weapon = Hero().WeaponComp->GetCurWeaponData()->GetAttackValue();
@@ -817,20 +817,20 @@ TEST_F(BulletsTest, StopsRepeatedActionsWhenItEnds) {
 }
 
 TEST_F(BulletsTest, LogsDamagedRowsOnceAndEnds) {
-  const auto enemy = Target({});
+  const auto enemy = AddTarget({});
   ErrorLog log;
   Fire(123456);
   run.Step(3);
   EXPECT_THAT(log.Take(), testing::ElementsAre("BulletBaseEntity init config error :123456"));
   EXPECT_THAT(Bullets(), IsEmpty());
-  EXPECT_EQ(Lost(*enemy), 0);
-  Fire(malformed);
+  EXPECT_EQ(LostHP(*enemy), 0);
+  Fire(badShape);
   run.Step(3);
   EXPECT_THAT(log.Take(), testing::ElementsAre("wide is no whole number in the cell 200|wide|0"));
-  Fire(misspelt)->DisposeAll();
+  Fire(badSpeed)->DisposeAll();
   run.Step();
   EXPECT_THAT(log.Take(), testing::Each(testing::HasSubstr("fast")));
-  for (int i = 0; i < 2; ++i) Fire(unheard)->DisposeAll();
+  for (int i = 0; i < 2; ++i) Fire(badAttributes)->DisposeAll();
   EXPECT_THAT(log.Take(),
               testing::ElementsAre("bullet 9900018 changes an unknown attribute: Atack + 5", "error get goods:HP +x"));
   for (const int id : {endless, countless}) {
@@ -839,7 +839,7 @@ TEST_F(BulletsTest, LogsDamagedRowsOnceAndEnds) {
     EXPECT_THAT(Bullets(), IsEmpty());
   }
   run.Step(40);
-  Fire(lost)->DisposeAll();
+  Fire(badCurve)->DisposeAll();
   EXPECT_THAT(log.Take(), testing::ElementsAre(testing::StartsWith("[CBulletMoveMgr] bullet 9900012 cannot fly")));
 }
 

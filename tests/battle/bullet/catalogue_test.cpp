@@ -64,7 +64,7 @@ iID   iBuffID  iBuffType  iBuffNewType  iTime
 
 struct CatalogueTest : ArenaTest {
   CatalogueTest() : ArenaTest(Rows()) {}
-  std::vector<Ref<BulletBaseEntity>> flown;
+  std::vector<Ref<BulletBaseEntity>> seenBullets;
   void Shoot(Entity& shooter, int id) {  // a bullet ahead and a bullet back
     const bool hero = shooter.TypeEntity == ETypeEntity::Hero;
     for (const FP heading : {0, 180}) {
@@ -80,14 +80,14 @@ struct CatalogueTest : ArenaTest {
   void ExpectNoneLeft(int id) {
     for (int frame = 0; frame < 45; ++frame) {  // long enough for bullets that other bullets make
       run.Step();
-      std::ranges::copy(run.World().BulletList, std::back_inserter(flown));
+      std::ranges::copy(run.World().BulletList, std::back_inserter(seenBullets));
     }
     for (int i = 0; i < 2; ++i) {  // some bullets only end with their weapon, and some make others at their end
       for (const auto& left : Bullets()) left->DisposeAll();
     }
     run.Step(2);
     EXPECT_THAT(Bullets(), IsEmpty()) << id;
-    for (const auto& bullet : std::exchange(flown, {})) {
+    for (const auto& bullet : std::exchange(seenBullets, {})) {
       EXPECT_FALSE(!bullet->AttachedToTarget && bullet->GoLogic && bullet->GoLogic->IsInWorld()) << bullet->IDType;
     }
     std::set<int> shown;
@@ -98,9 +98,9 @@ struct CatalogueTest : ArenaTest {
     for (const auto& view : run.Take<LMEvent_UnBindView>()) shown.erase(view.EntityID);
     for (const auto& view : run.Take<LMEvent_UnBindViewCustom>()) shown.erase(view.Entity->ID);
     EXPECT_THAT(shown, IsEmpty()) << id;
-    run.Forget();
+    run.ClearEvents();
   }
-  static void ExpectNone(ErrorLog& errors, int id) {
+  static void ExpectNoErrors(ErrorLog& errors, int id) {
     auto found = errors.Take();
     std::erase_if(found, [](const std::string& error) { return error.ends_with("=>atktarget is null"); });
     EXPECT_THAT(found, IsEmpty()) << id;
@@ -125,14 +125,14 @@ TEST_F(CatalogueTest, LetsFiveBulletsPassShields) {
 }
 
 TEST_F(CatalogueTest, LeavesNothingBehindWhenABulletEnds) {
-  const auto enemy = Target({0, 0, 2});
+  const auto enemy = AddTarget({0, 0, 2});
   enemy->transform->SetRotation(Rotation::Euler(0, 180, 0));
   for (const int id : ids) {
     for (Entity* const shooter : {static_cast<Entity*>(&Hero()), static_cast<Entity*>(enemy.Get())}) {
       ErrorLog errors;
       Shoot(*shooter, id);
       ExpectNoneLeft(id);
-      ExpectNone(errors, id);
+      ExpectNoErrors(errors, id);
       Heal(*enemy);
       Heal(Hero());
     }
@@ -144,20 +144,20 @@ TEST_F(CatalogueTest, LeavesNothingBehindWhenABulletEnds) {
 
 TEST_F(CatalogueTest, SurvivesTheRemovalOfTheShooter) {
   for (const int id : ids) {
-    const auto shooter = Target({0, 0, 2});
+    const auto shooter = AddTarget({0, 0, 2});
     shooter->transform->SetRotation(Rotation::Euler(0, 180, 0));
     ErrorLog errors;
     Shoot(*shooter, id);
     run.Step();
     shooter->DisposeAll();
     ExpectNoneLeft(id);
-    ExpectNone(errors, id);
+    ExpectNoErrors(errors, id);
     Heal(Hero());
   }
 }
 
 TEST_F(CatalogueTest, TurnsAWideBoxRoundWhenItIsThrownBack) {
-  const auto enemy = Target({0, 0, 2});
+  const auto enemy = AddTarget({0, 0, 2});
   Hero().SetPosition(middle + TSVector{0, 0, 3});  // out of the bullet's way
   for (const int id : {13002401, 15001301}) {
     const auto bullet = run.World().BulletCreater().GenerateBullet(
@@ -180,7 +180,7 @@ TEST_F(CatalogueTest, RemovesAllBulletsWithTheirMap) {
 }
 
 TEST_F(CatalogueTest, RemovesAllBulletsWithTheirBattle) {
-  const auto enemy = Target({0, 0, 2});
+  const auto enemy = AddTarget({0, 0, 2});
   for (const int id : ids) {
     Shoot(Hero(), id);
     Shoot(*enemy, id);

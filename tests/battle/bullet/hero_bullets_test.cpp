@@ -42,7 +42,7 @@ iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRand
 )";
 
 struct WeaponBulletsTest : ArenaTest {
-  WeaponBulletsTest() : ArenaTest(rows) { Set(Hero(), "CritRate%", -100'0000); }
+  WeaponBulletsTest() : ArenaTest(rows) { ChangeAttribute(Hero(), "CritRate%", -100'0000); }
 };
 
 // Without this test, nobody would notice a missing class: the bullet would fly like a plain one.
@@ -67,13 +67,13 @@ TEST_F(WeaponBulletsTest, HaveTheClassesOfTheirIds) {
 }
 
 TEST_F(WeaponBulletsTest, HurtATargetAgainWhileItStaysInside) {
-  const auto enemy = Target({0, 0, 3});
+  const auto enemy = AddTarget({0, 0, 3});
   Fire(1090101);
   std::vector<int> frames;
   for (int frame = 1; frame <= 20; ++frame) {
-    const int64_t before = Lost(*enemy);
+    const int64_t before = LostHP(*enemy);
     run.Step();
-    if (Lost(*enemy) != before) frames.push_back(frame);
+    if (LostHP(*enemy) != before) frames.push_back(frame);
     if (frame == 11) enemy->SetPosition(middle + TSVector{0, 0, 8});
     if (frame == 13) enemy->SetPosition(middle + TSVector{0, 0, 3});  // a target that comes back is hurt at once
   }
@@ -81,12 +81,12 @@ TEST_F(WeaponBulletsTest, HurtATargetAgainWhileItStaysInside) {
 }
 
 TEST_F(WeaponBulletsTest, TurnALaserOnceByItsOffsetAngle) {
-  const auto ahead = Target({0, 0, 2}), aside = Target({2, 0, 0});
+  const auto ahead = AddTarget({0, 0, 2}), aside = AddTarget({2, 0, 0});
   const auto light = Fire(1090001);
   dynamic_cast<BulletLaser&>(*light).offsetAngle = 90;
   run.Step(5);
-  EXPECT_EQ(Lost(*ahead), 0);
-  EXPECT_GT(Lost(*aside), 0);
+  EXPECT_EQ(LostHP(*ahead), 0);
+  EXPECT_GT(LostHP(*aside), 0);
 }
 
 TEST_F(WeaponBulletsTest, WidenARingWhileTheHeroHoldsTheTrigger) {
@@ -115,10 +115,10 @@ TEST_F(WeaponBulletsTest, WidenARingWhileTheHeroHoldsTheTrigger) {
 }
 
 TEST_F(WeaponBulletsTest, FlyFromEnemyToEnemyAndEndAtTheFourth) {
-  const auto one = Target({0, 0, 2}), other = Target({-2, 0, -1});
+  const auto one = AddTarget({0, 0, 2}), other = AddTarget({-2, 0, -1});
   const auto bullet = Fire(1010016);
-  ASSERT_TRUE(run.StepUntil([&] { return Lost(*other) > 0; }, 60));
-  EXPECT_GT(Lost(*one), 0);
+  ASSERT_TRUE(run.StepUntil([&] { return LostHP(*other) > 0; }, 60));
+  EXPECT_GT(LostHP(*one), 0);
   EXPECT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 200));
 }
 
@@ -140,7 +140,7 @@ TEST_F(WeaponBulletsTest, SplitAtTheirAnglesAndDistances) {
 }
 
 TEST_F(WeaponBulletsTest, ComeBackToTheirOwnerThroughATarget) {
-  Target({0, 0, 3});  // in their way
+  AddTarget({0, 0, 3});  // in their way
   for (const int id : {2000021, 2000328}) {
     const auto bullet = Fire(id);
     Hero().WeaponHolded = false;  // he threw it
@@ -158,7 +158,7 @@ TEST_F(WeaponBulletsTest, ComeBackToTheirOwnerThroughATarget) {
 }
 
 TEST_F(WeaponBulletsTest, ReturnAThrownWeaponToItsThrower) {
-  const auto enemy = Target({0, 0, 3});
+  const auto enemy = AddTarget({0, 0, 3});
   for (const int id : {1010022, 2000021, 2000336}) {
     for (Entity* const hand : {static_cast<Entity*>(&Hero()), static_cast<Entity*>(enemy.Get())}) {
       hand->WeaponHolded = false;
@@ -175,26 +175,26 @@ TEST_F(WeaponBulletsTest, ReturnAThrownWeaponToItsThrower) {
 TEST_F(WeaponBulletsTest, HurtEnemiesWithABosssBulletFromAHero) {
   for (const int id : {15000601, 1500060301}) {
     const bool spins = id == 15000601;  // this one turns to the right, and reaches 1.5 units
-    const auto enemy = Target(spins ? TSVector{2, 0, 0} : TSVector{0, 0, 3});
+    const auto enemy = AddTarget(spins ? TSVector{2, 0, 0} : TSVector{0, 0, 3});
     Fire(id);
-    EXPECT_TRUE(run.StepUntil([&] { return Lost(*enemy) > 0; }, 60)) << id;
+    EXPECT_TRUE(run.StepUntil([&] { return LostHP(*enemy) > 0; }, 60)) << id;
     enemy->DisposeAll();
   }
 }
 
 TEST_F(WeaponBulletsTest, StrikeTheFourNearestEnemiesWithLightning) {
   std::vector<Ref<MonsterEntity>> enemies;
-  for (const FP way : {1_fp, 1.5_fp, 2_fp, 2.5_fp, 3_fp}) enemies.push_back(Target({0, 0, way}));
+  for (const FP way : {1_fp, 1.5_fp, 2_fp, 2.5_fp, 3_fp}) enemies.push_back(AddTarget({0, 0, way}));
   Fire(1010018);
   run.Step(2);  // the first strike hurts, and then the sixth
-  const int64_t once = Lost(*enemies[0]);
+  const int64_t once = LostHP(*enemies[0]);
   EXPECT_GT(once, 0);
   run.Step(6);
-  EXPECT_EQ(Lost(*enemies[0]), once);
+  EXPECT_EQ(LostHP(*enemies[0]), once);
   run.Step(2);
-  EXPECT_GT(Lost(*enemies[0]), once);
-  EXPECT_GT(Lost(*enemies[3]), 0);
-  EXPECT_EQ(Lost(*enemies[4]), 0);
+  EXPECT_GT(LostHP(*enemies[0]), once);
+  EXPECT_GT(LostHP(*enemies[3]), 0);
+  EXPECT_EQ(LostHP(*enemies[4]), 0);
 }
 
 TEST_F(WeaponBulletsTest, HopTwiceAndIgnoreTheirRange) {
@@ -230,7 +230,7 @@ TEST_F(WeaponBulletsTest, CarryTwoOrbsAroundAnOrb) {
 }
 
 TEST_F(WeaponBulletsTest, HurtEnemiesAfterTheirHeroHasLeft) {
-  const auto enemy = Target({0, 0, 3});
+  const auto enemy = AddTarget({0, 0, 3});
   const Ref<Player> mate = run.World().CreateEntity<Player>(1101, middle, Rotation::identity);
   mate->InitWeapon();
   run.Step();
@@ -240,24 +240,24 @@ TEST_F(WeaponBulletsTest, HurtEnemiesAfterTheirHeroHasLeft) {
     run.World().BulletCreater().GenerateBullet({.EntSelf = mate.Get(), .BulletID = id, .pos = middle});
   }
   run.Step(5);
-  EXPECT_GT(Lost(*enemy), 0);
+  EXPECT_GT(LostHP(*enemy), 0);
 }
 
 TEST_F(WeaponBulletsTest, GiveADebuffInPlaceOfDamage) {
-  const auto enemy = Target({0, 0, 3});
+  const auto enemy = AddTarget({0, 0, 3});
   Fire(1090201);
   run.Step(2);
-  EXPECT_EQ(Lost(*enemy), 0);
+  EXPECT_EQ(LostHP(*enemy), 0);
   EXPECT_TRUE(enemy->GetBuffByID(5003));
 }
 
 TEST_F(WeaponBulletsTest, HurtMoreFromNearby) {
   constexpr FP body = 0.8_fp;
   const auto lost = [&](FP distance) {
-    const auto enemy = Target({0, 0, distance + body});
+    const auto enemy = AddTarget({0, 0, distance + body});
     const auto bullet = Fire(1090301);
     run.Step(2);
-    const int64_t hurt = Lost(*enemy);
+    const int64_t hurt = LostHP(*enemy);
     bullet->DisposeAll();
     enemy->DisposeAll();
     return hurt;

@@ -34,7 +34,7 @@ iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP     iQuality 
   }
 
   Player& Hero() { return run.Hero(); }
-  Ref<MonsterEntity> Target(TSVector from) {  // from the middle
+  Ref<MonsterEntity> AddTarget(TSVector from) {  // from the middle
     const auto made = run.World().CreateEntity<MonsterEntity>(target, middle + from, Rotation::identity);
     run.Step(3);
     made->SetPosition(middle + from);
@@ -49,11 +49,13 @@ iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP     iQuality 
          .rota = heading,
          .faceTarget = false});
   }
-  static CAttributeBase& Of(Entity& entity) { return *entity.DataEntity->attribute; }
+  static CAttributeBase& Attributes(Entity& entity) { return *entity.DataEntity->attribute; }
   // Adds to the attribute. Keys that end with "%" are in ten-thousandths: 5000 is 50 %.
-  static void Set(Entity& entity, std::string_view key, int64_t value) { Of(entity).Excute(key, value); }
+  static void ChangeAttribute(Entity& entity, std::string_view key, int64_t value) {
+    Attributes(entity).Excute(key, value);
+  }
   // HP below the maximum.
-  static int64_t Lost(const Entity& entity) { return entity.HPMaxValue() - entity.HPValue(); }
+  static int64_t LostHP(const Entity& entity) { return entity.HPMaxValue() - entity.HPValue(); }
   static void Heal(Entity& entity) { entity.SetHPValue(entity.HPMaxValue()); }
   std::vector<Ref<BulletBaseEntity>> Bullets() { return run.World().BulletList; }
 };

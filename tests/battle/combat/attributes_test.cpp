@@ -9,9 +9,9 @@
 
 namespace {
 
-constexpr double close = 1e-6;
+constexpr double tolerance = 1e-6;
 
-double Of(const auto& value) { return double(value.Value().raw) / 0x1p32; }
+double AsDouble(const auto& value) { return double(value.Value().raw) / 0x1p32; }
 
 TEST(AttributesTest, FloorsWholeNumbersAfterTheirPercentage) {
   EXPECT_EQ(ValueBase(100, 2500).Value(), 125);
@@ -26,7 +26,7 @@ TEST(AttributesTest, AddsUpPercentagesUnlessThereIsACountToScale) {
   ratio.AddValuePercent(2000);
   ratio.AddValuePercent(3000);
   EXPECT_EQ(ratio.ValueLong(), 5000);
-  EXPECT_NEAR(Of(ratio), 0.5, close);
+  EXPECT_NEAR(AsDouble(ratio), 0.5, tolerance);
   ratio.ResetValueCount(2000);
   ratio.AddValuePercent(5000);
   EXPECT_EQ(ratio.Value(), FP(3) / 10);
@@ -43,11 +43,11 @@ TEST(AttributesTest, TakesFactorsAndChancesBackByTheirNegative) {
   ValueReduce chance;
   chance.UpdateValue(2000);
   chance.UpdateValue(5000);
-  EXPECT_NEAR(Of(chance), 0.6, close);
+  EXPECT_NEAR(AsDouble(chance), 0.6, tolerance);
   chance.UpdateValue(-3000);  // was never added
-  EXPECT_NEAR(Of(chance), 0.6, close);
+  EXPECT_NEAR(AsDouble(chance), 0.6, tolerance);
   chance.UpdateValue(-5000);
-  EXPECT_NEAR(Of(chance), 0.2, close);
+  EXPECT_NEAR(AsDouble(chance), 0.2, tolerance);
 }
 
 TEST(AttributesTest, KeepsTheRulesOfSpecialKeys) {
@@ -64,7 +64,7 @@ TEST(AttributesTest, KeepsTheRulesOfSpecialKeys) {
   set.Excute("CumulateDur_Minus%", 3000);
   set.Excute("CumulateDur_Minus%", 3000);
   set.Excute("CumulateDur_Minus%", -3000);
-  EXPECT_NEAR(Of(set.CumulateDur_MinusPercent), 0.3, close);
+  EXPECT_NEAR(AsDouble(set.CumulateDur_MinusPercent), 0.3, tolerance);
 
   EXPECT_TRUE(set.Excute("TrapHit%", 1000));
   EXPECT_FALSE(set.Excute("trapHit%", 1000));
@@ -133,9 +133,9 @@ TEST(AttributesTest, CopiesTheCurrentValuesOfMostAttributes) {
   EXPECT_EQ(third.AttackModify.ValueLong(), 11000);
   EXPECT_EQ(third.Bullet_Forward.Value(), 1);  // not copied
   second.Excute("MissRate%", -2000);
-  EXPECT_NEAR(Of(first.MissRate), 0.2, close);
+  EXPECT_NEAR(AsDouble(first.MissRate), 0.2, tolerance);
   third.Excute("TrapHittedReduce%", 5000);  // scales the copied count
-  EXPECT_NEAR(Of(third.TrapDef), 0.3, close);
+  EXPECT_NEAR(AsDouble(third.TrapDef), 0.3, tolerance);
 }
 
 }  // namespace

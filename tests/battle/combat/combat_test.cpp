@@ -62,46 +62,47 @@ iID   iBuffID  iOverType  iBuffType  iBuffNewType  sFirstEffects  iTime  sScript
 struct CombatTest : ArenaTest {
   Ref<MonsterEntity> enemy;
 
-  CombatTest() : ArenaTest(rows), enemy(Target({0, 0, 3})) {
-    Set(*enemy, "HPMax%", -Of(*enemy).HPValuePercent.ValuePercent());  // takes the bonus for teams away
+  CombatTest() : ArenaTest(rows), enemy(AddTarget({0, 0, 3})) {
+    ChangeAttribute(*enemy, "HPMax%",
+                    -Attributes(*enemy).HPValuePercent.ValuePercent());  // takes the bonus for teams away
   }
-  CAttackData Hit(EAttackSource kind, int value, Entity* source = nullptr) {
+  CAttackData MakeHit(EAttackSource kind, int value, Entity* source = nullptr) {
     return WorldMgr::GetHitStruct({.source = Ref(source), .attack_Before = value, .sourcetype = kind});
   }
-  void Send(Entity& to, const CAttackData& hit) { to.ExeCmd(GameBattleActType::EBattle_Action_Hitted_Once, hit); }
-  void Give(Entity& to, int buff, std::vector<FP> args = {}) { run.World().SendBuff(&to, nullptr, buff, args); }
+  void SendHit(Entity& to, const CAttackData& hit) { to.ExeCmd(GameBattleActType::EBattle_Action_Hitted_Once, hit); }
+  void GiveBuff(Entity& to, int buff, std::vector<FP> args = {}) { run.World().SendBuff(&to, nullptr, buff, args); }
 };
 
 TEST_F(CombatTest, ComputesDamageFromTheAttributesOfBothSides) {
   CEntityData& own = *enemy->DataEntity;
   const auto real = [&](const CAttackData& hit) { return own.GetHurt(hit).attack_Real; };
-  Set(*enemy, "TrapHittedReduce", 10);
-  EXPECT_EQ(real(Hit(EAttackSource::eTrap, -3)), -1);  // each hit takes at least 1 HP
-  Set(*enemy, "Att_Element_Resist", 20);
-  Set(*enemy, "Att_Element_Resist%", 5000);
-  EXPECT_EQ(real(Hit(EAttackSource::eSkill, -100)), -39);  // half of 100 - 20; 50 % is a little more than 0.5
+  ChangeAttribute(*enemy, "TrapHittedReduce", 10);
+  EXPECT_EQ(real(MakeHit(EAttackSource::eTrap, -3)), -1);  // each hit takes at least 1 HP
+  ChangeAttribute(*enemy, "Att_Element_Resist", 20);
+  ChangeAttribute(*enemy, "Att_Element_Resist%", 5000);
+  EXPECT_EQ(real(MakeHit(EAttackSource::eSkill, -100)), -39);  // half of 100 - 20; 50 % is a little more than 0.5
 
   Player& hero = Hero();
-  const CAttackData body = Hit(EAttackSource::eBody, -100, &hero);
-  Set(hero, "CritRate%", -20000);
+  const CAttackData body = MakeHit(EAttackSource::eBody, -100, &hero);
+  ChangeAttribute(hero, "CritRate%", -20000);
   EXPECT_EQ(real(body), -100);
-  Set(hero, "HitToQualitySmall", 10);
-  Set(hero, "HitToQualitySmall%", 5000);
-  Set(hero, "HitToQualityBig", 1000);  // the target is small
-  EXPECT_EQ(real(body), -165);         // 100 + 10, and 50 % more
-  Set(*enemy, "BodyHittedReduce", 65);
+  ChangeAttribute(hero, "HitToQualitySmall", 10);
+  ChangeAttribute(hero, "HitToQualitySmall%", 5000);
+  ChangeAttribute(hero, "HitToQualityBig", 1000);  // the target is small
+  EXPECT_EQ(real(body), -165);                     // 100 + 10, and 50 % more
+  ChangeAttribute(*enemy, "BodyHittedReduce", 65);
   EXPECT_EQ(real(body), -100);
-  Set(hero, "CritSuperRate%", 10001);
-  Set(hero, "CritSuperValue%", 10000);
+  ChangeAttribute(hero, "CritSuperRate%", 10001);
+  ChangeAttribute(hero, "CritSuperValue%", 10000);
   const CAttackData crit = own.GetHurt(body);
   EXPECT_EQ(crit.type, EAttackType::Crit);
   EXPECT_LT(crit.attack_Real, -200);
-  Set(*enemy, "BlockRate%", 10001);
+  ChangeAttribute(*enemy, "BlockRate%", 10001);
   const CAttackData block = own.GetHurt(body);
   EXPECT_EQ(block.type, EAttackType::Block);
   EXPECT_GT(block.attack_Real, crit.attack_Real);
 
-  Set(*enemy, "MissRate%", 10000);  // one in twenty still hits
+  ChangeAttribute(*enemy, "MissRate%", 10000);  // one in twenty still hits
   int misses = 0;
   for (int i = 0; i < 400; ++i) misses += own.GetHurt(body).type == EAttackType::Miss;
   EXPECT_GT(misses, 350);
@@ -109,7 +110,7 @@ TEST_F(CombatTest, ComputesDamageFromTheAttributesOfBothSides) {
 }
 
 TEST_F(CombatTest, ChangesTheDamageOfABulletByItsWayAndItsDistance) {
-  Set(Hero(), "CritRate%", -20000);
+  ChangeAttribute(Hero(), "CritRate%", -20000);
   const auto hit = [&](int id, auto prepare) {
     Heal(*enemy);
     const auto bullet = Fire(id);
@@ -117,47 +118,47 @@ TEST_F(CombatTest, ChangesTheDamageOfABulletByItsWayAndItsDistance) {
     prepare(bullet->DataMgr());
     bullet->TrigHurt(*enemy);
     bullet->DisposeAll();
-    return Lost(*enemy);
+    return LostHP(*enemy);
   };
   const auto nothing = [](CBulletDataMgr&) {};
   EXPECT_EQ(hit(shot, nothing), 100);
-  Set(Hero(), "BulletEjectCeof%", 1000);  // with the -30 % that all have, 20 % less damage after each leap
+  ChangeAttribute(Hero(), "BulletEjectCeof%", 1000);  // with the -30 % that all have, 20 % less damage after each leap
   EXPECT_EQ(hit(shot, [](CBulletDataMgr& data) { data._ArrowEjectCnt = 1; }), 79);  // 20 % is a little more than 0.2
   EXPECT_EQ(hit(shot, [](CBulletDataMgr& data) { data._ArrowEjectCnt = 3; }), 51);
 
-  Set(Hero(), "DistanceAttackValue%", 5000);
-  Set(Hero(), "DistanceAttackValueDis", 6);
+  ChangeAttribute(Hero(), "DistanceAttackValue%", 5000);
+  ChangeAttribute(Hero(), "DistanceAttackValueDis", 6);
   EXPECT_EQ(hit(shot, nothing), 126);  // at half of this distance, half of the bonus
-  Set(Hero(), "DistanceAttackValueDis", -3);
+  ChangeAttribute(Hero(), "DistanceAttackValueDis", -3);
   EXPECT_EQ(hit(shot, nothing), 100);
-  Set(Hero(), "DistanceAttackValueDis", -3);
+  ChangeAttribute(Hero(), "DistanceAttackValueDis", -3);
   EXPECT_EQ(hit(shot, nothing), 201);  // with a distance of 0, the bonus counts twice
 
   const auto felt = Make<EventCount>(*enemy, EntityEvent::Hitted);
   EXPECT_EQ(hit(harmless, nothing), 0);
   EXPECT_EQ(felt->count, 1);
 
-  Set(Hero(), "KillMonsterLessHP%", 10001);
-  Set(Hero(), "KillMonsterLessHPRatio%", 10001);
+  ChangeAttribute(Hero(), "KillMonsterLessHP%", 10001);
+  ChangeAttribute(Hero(), "KillMonsterLessHPRatio%", 10001);
   hit(shot, nothing);
   EXPECT_TRUE(enemy->IsDead());
 }
 
 TEST_F(CombatTest, GivesTheDebuffOfABulletEvenWhenItMisses) {
-  Set(*enemy, "MissRate%", 10000);
+  ChangeAttribute(*enemy, "MissRate%", 10000);
   const auto missed = Make<EventCount>(*enemy, EntityEvent::Miss);
   Fire(9900003)->TrigHurt(*enemy);
   ASSERT_EQ(missed->count, 1);
-  EXPECT_EQ(Lost(*enemy), 0);
+  EXPECT_EQ(LostHP(*enemy), 0);
   EXPECT_TRUE(enemy->GetBuffByID(9005));
 }
 
 TEST_F(CombatTest, RestoresTheAttackersAttributesAfterABoostedHit) {
-  CAttributeBase& own = Of(Hero());
-  Set(Hero(), "CritRate%", -20000);
-  Set(Hero(), "HitVampire%", 1000);  // AttributeTo() wouldn't restore it
+  CAttributeBase& own = Attributes(Hero());
+  ChangeAttribute(Hero(), "CritRate%", -20000);
+  ChangeAttribute(Hero(), "HitVampire%", 1000);  // AttributeTo() wouldn't restore it
   const int64_t vampire = own.HitVampireResult;
-  CAttackData hit = Hit(EAttackSource::eBullet, -100, &Hero());
+  CAttackData hit = MakeHit(EAttackSource::eBullet, -100, &Hero());
   hit.bulletdata = std::make_shared<CAttackBulletData>();
   hit.bulletdata->goodCfg =
       std::make_shared<std::vector<GoodData>>(1, CDT_Goods_Goods::GetGoodData("HitToGround + 20"));
@@ -173,13 +174,13 @@ TEST_F(CombatTest, RestoresTheAttackersAttributesAfterABoostedHit) {
 
 TEST_F(CombatTest, ReflectsDamageOnceAndNeverKillsByANegativeHeal) {
   Player& hero = Hero();
-  Set(hero, "CritRate%", -20000);
+  ChangeAttribute(hero, "CritRate%", -20000);
   hero.DataEntity->CurrentShield = 0;
-  Set(*enemy, "ReboundHit", 7);
-  Set(hero, "ReboundHit", 7);
-  Send(*enemy, Hit(EAttackSource::eBody, -10, &hero));
-  EXPECT_EQ(Lost(*enemy), 10);
-  EXPECT_EQ(Lost(hero), 7);
+  ChangeAttribute(*enemy, "ReboundHit", 7);
+  ChangeAttribute(hero, "ReboundHit", 7);
+  SendHit(*enemy, MakeHit(EAttackSource::eBody, -10, &hero));
+  EXPECT_EQ(LostHP(*enemy), 10);
+  EXPECT_EQ(LostHP(hero), 7);
 
   hero.DataEntity->CurrentHP = 200;
   hero.DataEntity->ExcuteAttributes("HPRecover", -500);
@@ -192,7 +193,7 @@ TEST_F(CombatTest, ReflectsDamageOnceAndNeverKillsByANegativeHeal) {
   EXPECT_EQ(enemy->HPValue(), 250000);
 
   enemy->DataEntity->UpdateInvincible(true);
-  Send(*enemy, Hit(EAttackSource::eTrap, -10));
+  SendHit(*enemy, MakeHit(EAttackSource::eTrap, -10));
   EXPECT_EQ(enemy->HPValue(), 250000);
   run.World().SendRecover(enemy.Get(), 10);
   EXPECT_EQ(enemy->HPValue(), 250010);
@@ -227,62 +228,62 @@ TEST_F(CombatTest, ChangesTheHpWithTheirMaximum) {
 }
 
 TEST_F(CombatTest, RepeatsTheEffectsOfABuffUntilItsTimeIsUp) {
-  Give(*enemy, 9001);
+  GiveBuff(*enemy, 9001);
   run.Step(60);
-  EXPECT_EQ(Lost(*enemy), 150);  // three times 50 in 3.5 s
+  EXPECT_EQ(LostHP(*enemy), 150);  // three times 50 in 3.5 s
   EXPECT_EQ(enemy->GetBuffByID(9001), nullptr);
-  Give(*enemy, 9010);  // a formula: 100 × (2 + 1), once in 0.7 s
+  GiveBuff(*enemy, 9010);  // a formula: 100 × (2 + 1), once in 0.7 s
   run.Step(20);
-  EXPECT_EQ(Lost(*enemy), 450);
+  EXPECT_EQ(LostHP(*enemy), 450);
 }
 
 TEST_F(CombatTest, LowersABuffByALevelWithEachOfItsHits) {
-  const int64_t attack = Of(*enemy).AttackValue.Value();
-  for (int i = 0; i < 3; ++i) Give(*enemy, 9002);
+  const int64_t attack = Attributes(*enemy).AttackValue.Value();
+  for (int i = 0; i < 3; ++i) GiveBuff(*enemy, 9002);
   EXPECT_EQ(enemy->GetBuffByID(9002)->Level(), 3);
-  EXPECT_EQ(Of(*enemy).AttackValue.Value(), attack + 10);
+  EXPECT_EQ(Attributes(*enemy).AttackValue.Value(), attack + 10);
   run.Step(17);
-  EXPECT_EQ(Lost(*enemy), 12);
+  EXPECT_EQ(LostHP(*enemy), 12);
   ASSERT_NE(enemy->GetBuffByID(9002), nullptr);
   EXPECT_EQ(enemy->GetBuffByID(9002)->Level(), 1);
   run.Step(40);
-  EXPECT_EQ(Lost(*enemy), 17);
+  EXPECT_EQ(LostHP(*enemy), 17);
   EXPECT_EQ(enemy->GetBuffByID(9002), nullptr);
-  EXPECT_EQ(Of(*enemy).AttackValue.Value(), attack);
+  EXPECT_EQ(Attributes(*enemy).AttackValue.Value(), attack);
 
-  for (int i = 0; i < 3; ++i) Give(*enemy, 9002);
+  for (int i = 0; i < 3; ++i) GiveBuff(*enemy, 9002);
   enemy->DataEntity->CurrentHP = 3;
   run.Step(17);
   EXPECT_TRUE(enemy->IsDead());
   run.Step(60);  // the buff takes its attack back only once
-  EXPECT_EQ(Of(*enemy).AttackValue.Value(), attack);
+  EXPECT_EQ(Attributes(*enemy).AttackValue.Value(), attack);
 }
 
 TEST_F(CombatTest, GivesTheNextBuffWhenABuffReachesItsHighestLevel) {
-  Give(*enemy, 9003);
-  Give(*enemy, 9003);
-  EXPECT_EQ(Of(*enemy).DefenceValue.Value(), 20);
-  Give(*enemy, 9003);
-  EXPECT_EQ(Of(*enemy).DefenceValue.Value(), 0);
+  GiveBuff(*enemy, 9003);
+  GiveBuff(*enemy, 9003);
+  EXPECT_EQ(Attributes(*enemy).DefenceValue.Value(), 20);
+  GiveBuff(*enemy, 9003);
+  EXPECT_EQ(Attributes(*enemy).DefenceValue.Value(), 0);
   EXPECT_NE(enemy->GetBuffByID(9004), nullptr);
-  Give(*enemy, 9003);  // no new level while the enemy has the next buff
+  GiveBuff(*enemy, 9003);  // no new level while the enemy has the next buff
   EXPECT_EQ(enemy->GetBuffByID(9003)->Level(), 0);
 }
 
 TEST_F(CombatTest, StaysStunnedUntilTheLastStunEnds) {
   CEntityData& own = *enemy->DataEntity;
-  Give(*enemy, 9005);
+  GiveBuff(*enemy, 9005);
   run.Step(8);
-  Give(*enemy, 9005);
-  Give(*enemy, 9006);  // a chance of 0 %: this buff hurts, but doesn't stun
+  GiveBuff(*enemy, 9005);
+  GiveBuff(*enemy, 9006);  // a chance of 0 %: this buff hurts, but doesn't stun
   EXPECT_EQ(own.DizzyCount, 2);
-  EXPECT_EQ(Lost(*enemy), 3);
+  EXPECT_EQ(LostHP(*enemy), 3);
   run.Step(9);
   EXPECT_EQ(own.DizzyCount, 1);
   run.Step(10);
   EXPECT_EQ(own.DizzyCount, 0);
   own.attribute->Excute("DizzyImmune", 1);
-  Give(*enemy, 9005);
+  GiveBuff(*enemy, 9005);
   EXPECT_EQ(own.DizzyCount, 0);
   own.attribute->Excute("DizzyImmune", -1);
   own.UpdateDizzy(1);  // a stun that no buff ends
@@ -303,7 +304,7 @@ TEST_F(CombatTest, DelaysTheShieldsRecoveryAfterAHealToo) {
 
 TEST_F(CombatTest, FallsWhenAStunningHitKills) {
   enemy->SetHPValue(1);
-  Set(Hero(), "HitRate%", 10000);
+  ChangeAttribute(Hero(), "HitRate%", 10000);
   Fire(9900003);
   ASSERT_TRUE(run.StepUntil([&] { return enemy->IsDead(); }, 30));
   run.Step(3);
@@ -314,23 +315,23 @@ TEST_F(CombatTest, KeepsTheHealedHpWhenTheBuffEnds) {
   Player& hero = Hero();
   hero.SetHPValue(hero.HPMaxValue() - 50);
   const int shield = hero.DataEntity->CurrentShield;
-  Give(hero, 9102);
+  GiveBuff(hero, 9102);
   run.Step(10);
   EXPECT_EQ(hero.GetBuffByID(9102), nullptr);
-  EXPECT_EQ(Lost(hero), 45);
+  EXPECT_EQ(LostHP(hero), 45);
   EXPECT_EQ(hero.DataEntity->CurrentShield, shield);
 }
 
 TEST_F(CombatTest, LeapsWithLightningOnlyToTheVictimsTeam) {
-  const auto beside = Target({1, 0, 2}), away = Target({-3, 0, -3});
+  const auto beside = AddTarget({1, 0, 2}), away = AddTarget({-3, 0, -3});
   Hero().SetPosition(middle + TSVector{0, 0, 2});
   const auto strike = [&] { run.World().SendBuff(enemy.Get(), &Hero(), 9011); };
   strike();
-  EXPECT_EQ(std::pair(Lost(*enemy), Lost(*beside)), std::pair(int64_t(10), int64_t(0)));
-  Set(Hero(), "ThunderEffect%", 10000);
+  EXPECT_EQ(std::pair(LostHP(*enemy), LostHP(*beside)), std::pair(int64_t(10), int64_t(0)));
+  ChangeAttribute(Hero(), "ThunderEffect%", 10000);
   strike();
-  EXPECT_EQ(std::pair(Lost(*enemy), Lost(*beside)), std::pair(int64_t(27), int64_t(7)));
-  EXPECT_EQ(std::pair(Lost(*away), Lost(Hero())), std::pair(int64_t(0), int64_t(0)));
+  EXPECT_EQ(std::pair(LostHP(*enemy), LostHP(*beside)), std::pair(int64_t(27), int64_t(7)));
+  EXPECT_EQ(std::pair(LostHP(*away), LostHP(Hero())), std::pair(int64_t(0), int64_t(0)));
 }
 
 TEST_F(CombatTest, StunsAgainAndAgainByTheFreezeScript) {
@@ -343,10 +344,10 @@ TEST_F(CombatTest, StunsAgainAndAgainByTheFreezeScript) {
     if (stuns.empty() || stuns.back() != now) stuns += now;
   }
   EXPECT_EQ(stuns, ".#.#.#.");  // each second: 1500 ms count as 1 s
-  EXPECT_EQ(Lost(*enemy), 15);
+  EXPECT_EQ(LostHP(*enemy), 15);
 
-  Set(*enemy, "DebuffResist%", 2500);
-  Give(*enemy, 9013);
+  ChangeAttribute(*enemy, "DebuffResist%", 2500);
+  GiveBuff(*enemy, 9013);
   const CBuffEffect& chill = *enemy->GetBuffByID(9013);
   EXPECT_NEAR((chill.EndTime() - chill.StartTime()).ToFloat(), 3, 1e-5);
 }
@@ -355,25 +356,25 @@ TEST_F(CombatTest, RunsTheScriptsOfBuffsOnTheirOwner) {
   Player& hero = Hero();
   CEntityData& own = *hero.DataEntity;
   own.CurrentMP = own.MpMax - 60;
-  Give(hero, 9007);
+  GiveBuff(hero, 9007);
   EXPECT_EQ(own.CurrentMP, own.MpMax - 60);
   hero.RemoveBuff(9007);
-  Give(hero, 9007, {1000});
+  GiveBuff(hero, 9007, {1000});
   EXPECT_EQ(own.CurrentMP, own.MpMax - 42);
 
-  Give(hero, 9001);
-  Give(hero, 9004);
-  Give(hero, 9008);  // removes negative buffs
+  GiveBuff(hero, 9001);
+  GiveBuff(hero, 9004);
+  GiveBuff(hero, 9008);  // removes negative buffs
   EXPECT_EQ(hero.GetBuffByID(9001), nullptr);
   EXPECT_NE(hero.GetBuffByID(9004), nullptr);
 
-  Give(hero, 9009);
+  GiveBuff(hero, 9009);
   const FP end = hero.GetBuffByID(9009)->EndTime();
   enemy->BeHit({.src = hero.GoLogic.Get(), .num = 400000});
   EXPECT_EQ(hero.GetBuffByID(9009)->EndTime() - end, FP(1) / 2);
 
   ErrorLog log;
-  Give(hero, 9999);
+  GiveBuff(hero, 9999);
   hero.DataEntity->ExcuteAttributes("Atack + 10");
   EXPECT_THAT(log.Take(),
               ElementsAre("add buff error for buffID :9999", "[CEntityData] nobody knows the attribute Atack"));
@@ -381,23 +382,23 @@ TEST_F(CombatTest, RunsTheScriptsOfBuffsOnTheirOwner) {
 
 TEST_F(CombatTest, RunsTheScriptsOfBuffsOnEnemiesAndSkills) {
   Player& hero = Hero();
-  const auto away = Target({0, 0, -5});
-  Give(hero, 9014);  // gives all enemies around him the buff 9006
-  EXPECT_EQ(std::pair(Lost(*enemy), Lost(*away)), std::pair(int64_t(3), int64_t(0)));
+  const auto away = AddTarget({0, 0, -5});
+  GiveBuff(hero, 9014);  // gives all enemies around him the buff 9006
+  EXPECT_EQ(std::pair(LostHP(*enemy), LostHP(*away)), std::pair(int64_t(3), int64_t(0)));
   EXPECT_NE(enemy->GetBuffByID(9006), nullptr);
 
-  Give(*enemy, 9015, {2});
-  EXPECT_EQ(Lost(*enemy), 3 + 8);
+  GiveBuff(*enemy, 9015, {2});
+  EXPECT_EQ(LostHP(*enemy), 3 + 8);
 
   constexpr int steadfast = 2110;  // a talent against heavy hits
   hero.AddPassiveSkill(steadfast);
   const auto blow = [&] {
     Heal(hero);
-    Send(hero, Hit(EAttackSource::eSkill, int(-hero.HPMaxValue() * 8 / 10), enemy.Get()));
-    return Lost(hero);
+    SendHit(hero, MakeHit(EAttackSource::eSkill, int(-hero.HPMaxValue() * 8 / 10), enemy.Get()));
+    return LostHP(hero);
   };
   const int64_t before = blow();
-  Give(hero, 9016);
+  GiveBuff(hero, 9016);
   EXPECT_LT(blow(), before / 3);  // the buff raises the talent to 90 %
 }
 
@@ -433,11 +434,11 @@ TEST_F(CombatTest, HealsByFoodAtIntervalsAndRaisesAttributesForAWhile) {
   EXPECT_EQ(eat("9101", 200), 50);  // ten times 5 HP
   EXPECT_EQ(eat("9102", 200), 35);  // in each of its seven frames
 
-  const int64_t attack = Of(hero).AttackValue.Value();
+  const int64_t attack = Attributes(hero).AttackValue.Value();
   eat("9103", 75);
-  EXPECT_EQ(Of(hero).AttackValue.Value(), attack + 30);
+  EXPECT_EQ(Attributes(hero).AttackValue.Value(), attack + 30);
   eat("9103", 76);
-  EXPECT_EQ(Of(hero).AttackValue.Value(), attack + 30);  // only the second bonus has ended
+  EXPECT_EQ(Attributes(hero).AttackValue.Value(), attack + 30);  // only the second bonus has ended
 }
 
 }  // namespace

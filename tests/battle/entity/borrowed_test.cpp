@@ -50,7 +50,7 @@ std::string Text(const ValueRange& value) {
 struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
   BorrowedTest() : ArenaTest(rows) {}
 
-  std::map<std::string, std::string> Sheet() {  // all values that must be the same in the end
+  std::map<std::string, std::string> GetAllValues() {  // all values that must be the same in the end
     Player& hero = Hero();
     const CEntityData& data = *hero.DataEntity;
     std::map<std::string, std::string> sheet;
@@ -79,40 +79,41 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
     return sheet;
   }
 
-  int Draw(int count) { return int(chance() % unsigned(count)); }
+  int RandomBelow(int count) { return int(chance() % unsigned(count)); }
 
-  void Press() {
+  void PressRandomButtons() {
     const int mood = frame / 20 % 4;  // 0: he holds fire, 1 and 2: also taps it, 3: only taps it
-    GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = mood == 0 ? frame % 20 == 0 : Draw(4) == 0,
+    GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = mood == 0 ? frame % 20 == 0 : RandomBelow(4) == 0,
                                                      .isLongPress = mood == 0,
                                                      .touchState = mood < 3 ? int(InputUIEventType::PressDown) : 0});
-    run.stick = Draw(3) ? TSVector2() : TSVector2{Draw(3) - 1, Draw(3) - 1};
-    run.Step(1, Draw(12) == 0 ? 2 : Draw(9) == 0 ? 3 : 0);  // 2: his skill; 3: changes weapons
-    run.Forget();
+    run.stick = RandomBelow(3) ? TSVector2() : TSVector2{RandomBelow(3) - 1, RandomBelow(3) - 1};
+    run.Step(1, RandomBelow(12) == 0 ? 2 : RandomBelow(9) == 0 ? 3 : 0);  // 2: his skill; 3: changes weapons
+    run.ClearEvents();
   }
 
-  void Befall(Player& hero) {
+  void ApplyRandomChange(Player& hero) {
     CWeaponComp& arms = *hero.WeaponComp;
-    switch (Draw(14)) {
+    switch (RandomBelow(14)) {
       case 0:
-        if (!hero.IsDead()) arms.OnPickWeapon(88101 + Draw(4), {.createPos = middle, .pickOnMap = Draw(2) == 1});
+        if (!hero.IsDead())
+          arms.OnPickWeapon(88101 + RandomBelow(4), {.createPos = middle, .pickOnMap = RandomBelow(2) == 1});
         return;
       case 1: return void(arms.OnPickWeaponPart(70902));
-      case 2: return hero.AddPassiveSkill(2001 + Draw(18));
-      case 3: return hero.RemovePassiveSkill(2001 + Draw(18));
-      case 4: return run.World().SendBuff(&hero, &hero, 9002 + Draw(5));
+      case 2: return hero.AddPassiveSkill(2001 + RandomBelow(18));
+      case 3: return hero.RemovePassiveSkill(2001 + RandomBelow(18));
+      case 4: return run.World().SendBuff(&hero, &hero, 9002 + RandomBelow(5));
       case 5: return run.World().SendBuff(&hero, &hero, 9004);
-      case 6: return hero.BeHit({.num = Draw(60)});
+      case 6: return hero.BeHit({.num = RandomBelow(60)});
       case 7:
-        if (Draw(4) == 0) run.Kill(hero);
+        if (RandomBelow(4) == 0) run.Kill(hero);
         return;
       case 8: return hero.OnRevive();
       case 9:
-        return Draw(2) ? arms.DestroyMainWeapon(middle, CWeaponComp::AfterLoss(Draw(2)))
-                       : arms.TmpReplaceWeapon(88101 + Draw(4));
+        return RandomBelow(2) ? arms.DestroyMainWeapon(middle, CWeaponComp::AfterLoss(RandomBelow(2)))
+                              : arms.TmpReplaceWeapon(88101 + RandomBelow(4));
       case 10: return arms.TmpResumeWeapon();
       case 11:
-        if (Draw(4)) return;
+        if (RandomBelow(4)) return;
         hero.DataEntity->ExcuteAttributes("HPAdd + 1");  // stays with him
         ++gifts;
         return;
@@ -121,7 +122,7 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
     }
   }
 
-  void LoseAll(Player& hero) {
+  void UndoAllChanges(Player& hero) {
     hero.OnRevive();
     run.stick = {};
     hero.SkillComp->ChangeActiveSkill(10011);
@@ -141,19 +142,19 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
 
 TEST_P(BorrowedTest, AHeroWhoLosesAllHeGotIsAsBefore) {
   const Ref<Player> hero(&Hero());
-  const auto target = Target({0, 0, 4});
-  LoseAll(*hero);
-  auto fresh = Sheet();
-  const int64_t healing = Of(*hero).HPAdd.Value();
+  const auto target = AddTarget({0, 0, 4});
+  UndoAllChanges(*hero);
+  auto fresh = GetAllValues();
+  const int64_t healing = Attributes(*hero).HPAdd.Value();
   for (frame = 0; frame < 3000; ++frame) {
-    Press();
-    Befall(*hero);
+    PressRandomButtons();
+    ApplyRandomChange(*hero);
     Heal(*target);
     if (frame % 50 == 0) hero->SetPosition(middle);
   }
-  LoseAll(*hero);
+  UndoAllChanges(*hero);
   fresh["HPAdd"] = std::to_string(healing + gifts);
-  for (const auto& [name, now] : Sheet()) EXPECT_EQ(now, fresh[name]) << name;
+  for (const auto& [name, now] : GetAllValues()) EXPECT_EQ(now, fresh[name]) << name;
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, BorrowedTest, testing::Range(1u, 7u));
 

@@ -42,13 +42,13 @@ class LivingEntity : public testing::Test {
   void HitIfTheRoomFights(Entity& target, int num) {  // it doesn't
     target.BeHit({.src = run.Hero().GoLogic.Get(), .num = num, .bNeedFight = true});
   }
-  std::vector<int> Shown() {  // the numbers over the heads
+  std::vector<int> TakeHurtNumbers() {  // the numbers over the heads
     run.Step();
     std::vector<int> numbers;
     for (const auto& event : run.Take<LMEvent_EnityBeHit>()) numbers.push_back(event.Num);
     return numbers;
   }
-  int Unbound(const BaseEntity& entity) {
+  int CountUnbindings(const BaseEntity& entity) {
     int times = 0;
     for (const auto& event : run.Take<LMEvent_UnBindView>()) times += event.EntityID == entity.ID;
     return times;
@@ -75,7 +75,7 @@ TEST_F(LivingEntity, LosesHpByHitsUntilItDies) {
   const auto monster = Add();
   HitIfTheRoomFights(*monster, 20);
   EXPECT_EQ(monster->HPValue(), 50);
-  EXPECT_THAT(Shown(), IsEmpty());
+  EXPECT_THAT(TakeHurtNumbers(), IsEmpty());
   Hit(*monster, 20);
   EXPECT_EQ(monster->HPValue(), 30);
   EXPECT_EQ(monster->HittedSrc.Get(), &run.Hero());
@@ -83,7 +83,7 @@ TEST_F(LivingEntity, LosesHpByHitsUntilItDies) {
   EXPECT_EQ(monster->HPValue(), 0);
   EXPECT_TRUE(monster->IsDead());
   Hit(*monster, 5);
-  EXPECT_THAT(Shown(), ElementsAre(-20, -30));
+  EXPECT_THAT(TakeHurtNumbers(), ElementsAre(-20, -30));
 
   const auto fragile = Add();
   fragile->DataEntity->attribute->BeHitAddPercent.AddValuePercent(5000);
@@ -106,7 +106,7 @@ TEST_F(LivingEntity, TakesNoDamageFromOneHitAfterHealingBeyondItsMaximum) {
   EXPECT_EQ(hero.HPValue(), full - 40);
   hero.IsInvincible = true;
   Hit(hero, 40);
-  EXPECT_THAT(Shown(), ElementsAre(30, 30, 0, -40, 0));
+  EXPECT_THAT(TakeHurtNumbers(), ElementsAre(30, 30, 0, -40, 0));
 }
 
 TEST_F(LivingEntity, IsPushedBackForSixFramesUnlessItIsABoss) {
@@ -227,16 +227,16 @@ TEST_F(LivingEntity, HasNoTargetWhileTheHeroIsInvisible) {
 }
 
 TEST_F(LivingEntity, GetsAnEventWhenItTouchesAWall) {
-  struct Ear : Object {
-    void Hear(const std::string&, int, const EventArgs& args) {
+  struct WallListener : Object {
+    void OnCollision(const std::string&, int, const EventArgs& args) {
       const auto* const other = args.at(0).Entity<LogicGo>();
       walls += other && other->Layer() == CLayerMgr::MapOutWall;
     }
     int walls = 0;
   };
   const auto monster = Add(dummy, {5, 0, -4});
-  const auto ear = Make<Ear>();
-  monster->AddEvent(EntityEvent::Entity_OnCustomCollisionEnter, {ear.Get(), &Ear::Hear});
+  const auto ear = Make<WallListener>();
+  monster->AddEvent(EntityEvent::Entity_OnCustomCollisionEnter, {ear.Get(), &WallListener::OnCollision});
   run.Step(2);
   EXPECT_EQ(ear->walls, 0);
   monster->SetPosition({5, 0, -1.6_fp});
@@ -261,10 +261,10 @@ TEST_F(LivingEntity, SendsItsViewWhatHappenedBeforeItWasBound) {
   brief->DisposeAll();
   EXPECT_FALSE(monster->IsActive);  // at once: views come at another time on each device
   EXPECT_THAT(run.Take<LMEvent_ViewSetActive>(), IsEmpty());
-  EXPECT_EQ(Unbound(*brief), 0);
+  EXPECT_EQ(CountUnbindings(*brief), 0);
   run.Step(3);
   EXPECT_THAT(run.Take<LMEvent_ViewSetActive>(), SizeIs(1));
-  EXPECT_EQ(Unbound(*brief), 1);
+  EXPECT_EQ(CountUnbindings(*brief), 1);
 }
 
 TEST_F(LivingEntity, ReturnsToItsLayerAfterItWasHiddenTwice) {
@@ -444,7 +444,7 @@ TEST_F(LivingEntity, AShieldOfABossHealsHimByTheDamageOfEachHit) {
   run.Take<LMEvent_UnBindView>();
   boss->MarkDead();
   run.Step(3);
-  EXPECT_EQ(Unbound(shield), 1);
+  EXPECT_EQ(CountUnbindings(shield), 1);
 }
 
 }  // namespace

@@ -43,18 +43,18 @@ class HeroTest : public testing::Test {
  protected:
   HeroTest() { run.Step(60); }
 
-  Ref<Player> Mate(TSVector position) {
-    run.InTeam();
+  Ref<Player> AddTeammate(TSVector position) {
+    run.SetTeamBattle();
     const auto mate = run.World().CreateEntity<Player>(1001, position, Rotation::identity);
     mate->InitWeapon();
-    TeamStep(3);
+    StepInTeam(3);
     return mate;
   }
-  void Leave(Player& mate) {  // he leaves the team during the battle
+  void LeaveTeam(Player& mate) {  // he leaves the team during the battle
     mate.PlayerUinID = 8;
     const auto member = Make<TOnePVPRoomMemInfo>();
     member->lMemGid = 8, member->cMemPos = 2;
-    run.Tell([&](BattleContext& told) {
+    run.ChangeContext([&](BattleContext& told) {
       told.room = Make<TMsgResPVPEnterRoom>();
       told.room->PVPRoomMemInfo = {member};
     });
@@ -63,7 +63,7 @@ class HeroTest : public testing::Test {
     run.World().OnKickOffPlayer(*notice);
   }
   // Also plays the battle server, which sends each input back. Buttons: see LevelRun::Step(); 1 is the context button.
-  void TeamStep(int frames = 1, int button = 0, TSVector2 stick = {}) {
+  void StepInTeam(int frames = 1, int button = 0, TSVector2 stick = {}) {
     run.stick = stick;
     for (; frames > 0; --frames) {
       run.Step(1, std::exchange(button, 0));
@@ -274,25 +274,25 @@ TEST_F(HeroTest, EatsOnlyOutsideOfFights) {
 }
 
 TEST_F(HeroTest, KeepsGoldThatWasOnItsWayWhenHeDied) {
-  Mate({8, 0, -5});
+  AddTeammate({8, 0, -5});
   Player& hero = run.Hero();
   for (const int gold : {30, 20}) hero.BattleData().PickGold(gold);  // one travels with each input
   run.Kill(hero);
-  TeamStep(5);
+  StepInTeam(5);
   EXPECT_TRUE(hero.IsDead());
   EXPECT_EQ(hero.BattleData().GetGold(), 50);
 }
 
 TEST_F(HeroTest, GetsWhatWasOnItsWayWhenAFriendEndsTheRun) {
   constexpr int timber = 30202, pieces = 40;
-  const auto mate = Mate({8, 0, -5});
+  const auto mate = AddTeammate({8, 0, -5});
   CBattleData& data = run.Hero().BattleData();
   for (int piece = 0; piece < pieces; ++piece) data.PickGold(5);  // one travels with each input
   data.AddItem({.Numebr = 3, .IiD = timber});
   CMapMgr::onlyMap = "Ruins";  // and no other
   run.Map().GotoNextMap(false);
   std::vector<LMEvent_OnGameOver> ends;
-  for (int frame = 0; frame < 30 && ends.empty(); ++frame) TeamStep(), ends = run.Take<LMEvent_OnGameOver>();
+  for (int frame = 0; frame < 30 && ends.empty(); ++frame) StepInTeam(), ends = run.Take<LMEvent_OnGameOver>();
   CMapMgr::onlyMap.reset();
   ASSERT_THAT(ends, SizeIs(1));
   EXPECT_LT(data.GetGold(), 5 * pieces);
@@ -300,44 +300,44 @@ TEST_F(HeroTest, GetsWhatWasOnItsWayWhenAFriendEndsTheRun) {
   ASSERT_THAT(ends[0].Items, SizeIs(1));
   EXPECT_EQ(ends[0].Items[0].Numebr, 3);
 
-  TeamStep(pieces);
+  StepInTeam(pieces);
   const auto settled = run.Hero().BuildGameOverEvent(true);  // what arrived meanwhile isn't counted twice
   EXPECT_EQ(settled.Golds, 5 * pieces);
   EXPECT_EQ(settled.Items[0].Numebr, 3);
 }
 
 TEST_F(HeroTest, LosesTheRunWhenTheLastLivingFriendLeavesTheTeam) {
-  const auto mate = Mate({8, 0, -5});
+  const auto mate = AddTeammate({8, 0, -5});
   run.Kill(run.Hero());
-  TeamStep(3);
+  StepInTeam(3);
   EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), IsEmpty());
-  Leave(*mate);
-  TeamStep(3);
+  LeaveTeam(*mate);
+  StepInTeam(3);
   EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), SizeIs(1));
 }
 
 TEST_F(HeroTest, StaysOnTheMapWhenAllHeroesDieOnTheWayToTheNext) {
-  const auto mate = Mate({8, 0, -5});
+  const auto mate = AddTeammate({8, 0, -5});
   run.Map().GotoNextMap(false);
   for (Player* const each : run.World().GetPlayers()) run.Kill(*each);
-  TeamStep(20);
+  StepInTeam(20);
   EXPECT_EQ(run.Map().CurMapIndex, 1);
 }
 
 TEST_F(HeroTest, IsRemovedEvenIfHeDiesWhileHeLeavesTheTeam) {
-  const auto mate = Mate({8, 0, -5}), fallen = Mate({8, 0, -5});
+  const auto mate = AddTeammate({8, 0, -5}), fallen = AddTeammate({8, 0, -5});
   run.Kill(*fallen);
-  TeamStep(3);
-  Leave(*fallen);
-  Leave(*mate);
+  StepInTeam(3);
+  LeaveTeam(*fallen);
+  LeaveTeam(*mate);
   run.Kill(*mate);
-  TeamStep(3);
+  StepInTeam(3);
   EXPECT_EQ(run.World().GetPlayers().size(), 1u);
   EXPECT_FALSE(run.World().GetEntityByID(mate->ID) || run.World().GetEntityByID(fallen->ID));
 }
 
 TEST_F(HeroTest, ReportsKillsForTheTasksThatWantThem) {
-  run.Tell([](BattleContext& told) {
+  run.ChangeContext([](BattleContext& told) {
     for (const auto& [state, kind] : {std::pair(int(E_TASK_STATE_PROGRESS), int(E_TASK_TARGET_KILL)),
                                       {E_TASK_STATE_PROGRESS, E_TASK_TARGET_GAME},
                                       {E_TASK_STATE_FINISHED, E_TASK_TARGET_KILL}}) {
@@ -516,38 +516,38 @@ TEST_F(HeroTest, GetsUpOnceWithoutATeam) {
 
 TEST_F(HeroTest, IsRevivedByAFriendWhoStaysBesideHim) {
   Player& hero = run.Hero();
-  const auto mate = Mate(hero.Position() + TSVector{2, 0, 0});
+  const auto mate = AddTeammate(hero.Position() + TSVector{2, 0, 0});
   run.Kill(*mate);
   mate->DataEntity->ExcuteAttributes("HPMax + 20");  // a skill that he chose arrives after his death
-  TeamStep(60);
+  StepInTeam(60);
   EXPECT_FALSE(mate->IsDeleate());
   EXPECT_NE(hero.GetSkillBtnState(), SkillBtnState::eTalk);  // the button changes when the hero moves
-  TeamStep(1, 0, {0, 1});
-  TeamStep(1);
+  StepInTeam(1, 0, {0, 1});
+  StepInTeam(1);
   ASSERT_EQ(hero.GetSkillBtnState(), SkillBtnState::eTalk);
-  TeamStep(10, SkillBtns::Interaction);
-  TeamStep(6, 0, {-1, 0});  // out of reach
+  StepInTeam(10, SkillBtns::Interaction);
+  StepInTeam(6, 0, {-1, 0});  // out of reach
   EXPECT_EQ(hero.GetSkillBtnState(), SkillBtnState::eNull);
   const auto progress = run.Take<LMEvent_PlayerRevive>();
   ASSERT_GT(progress.size(), 10u);
   EXPECT_TRUE(progress.front().bStart && progress.back().bEnd);
   EXPECT_FALSE(progress.back().isUp);
-  TeamStep(60);
+  StepInTeam(60);
   EXPECT_TRUE(mate->IsDead());
 
-  TeamStep(6, 0, {1, 0});
-  TeamStep(1);
-  TeamStep(46, SkillBtns::Interaction);  // an input takes a frame to the server and back
+  StepInTeam(6, 0, {1, 0});
+  StepInTeam(1);
+  StepInTeam(46, SkillBtns::Interaction);  // an input takes a frame to the server and back
   EXPECT_TRUE(mate->IsDead());
-  TeamStep(1);
+  StepInTeam(1);
   EXPECT_FALSE(mate->IsDead());
   EXPECT_TRUE(run.Take<LMEvent_PlayerRevive>().back().isUp);
   EXPECT_EQ(mate->HPValue(), 1);
   EXPECT_FALSE(mate->ReviveComp);
 
   run.Kill(*mate);
-  TeamStep(1, 0, {0, 1});
-  TeamStep(1);
+  StepInTeam(1, 0, {0, 1});
+  StepInTeam(1);
   ASSERT_EQ(hero.GetSkillBtnState(), SkillBtnState::eTalk);
   mate->OnRevive();  // a new map
   EXPECT_EQ(hero.GetSkillBtnState(), SkillBtnState::eNull);
@@ -556,29 +556,30 @@ TEST_F(HeroTest, IsRevivedByAFriendWhoStaysBesideHim) {
 
 TEST_F(HeroTest, CanReviveAFriendAfterTheFirstHelperHasDied) {
   Player& hero = run.Hero();
-  const auto mate = Mate(hero.Position() + TSVector{2, 0, 0}), helper = Mate(hero.Position() + TSVector{4, 0, 0});
+  const auto mate = AddTeammate(hero.Position() + TSVector{2, 0, 0}),
+             helper = AddTeammate(hero.Position() + TSVector{4, 0, 0});
   run.Kill(*mate);
   helper->MoveComp->InvokePlayerMove();
   ASSERT_EQ(helper->GetSkillBtnState(), SkillBtnState::eTalk);
   run.Kill(*helper);
-  TeamStep(2);
-  TeamStep(1, 0, {0, 1});
-  TeamStep(1);
+  StepInTeam(2);
+  StepInTeam(1, 0, {0, 1});
+  StepInTeam(1);
   EXPECT_EQ(hero.GetSkillBtnState(), SkillBtnState::eTalk);
 }
 
 TEST_F(HeroTest, NobodyIsRevivedAfterTheLastHeroHasDied) {
   Player& hero = run.Hero();
-  const auto mate = Mate(hero.Position() + TSVector{2, 0, 0});
+  const auto mate = AddTeammate(hero.Position() + TSVector{2, 0, 0});
   run.Kill(*mate);
-  TeamStep(1, 0, {0, 1});
-  TeamStep(1);
-  TeamStep(3, SkillBtns::Interaction);
+  StepInTeam(1, 0, {0, 1});
+  StepInTeam(1);
+  StepInTeam(3, SkillBtns::Interaction);
   run.Take<LMEvent_PlayerRevive>();
-  TeamStep(1);
+  StepInTeam(1);
   ASSERT_THAT(run.Take<LMEvent_PlayerRevive>(), SizeIs(1));
   run.Kill(hero);
-  TeamStep(80);
+  StepInTeam(80);
   EXPECT_TRUE(mate->IsDead() && hero.IsDead());
   EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), SizeIs(1));
 }

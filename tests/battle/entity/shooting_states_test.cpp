@@ -32,35 +32,35 @@ class Attacks {
     run.Step(60);
   }
 
-  void Frame(char fire) {
+  void Step(char fire) {
     GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
         {.isInputFire = fire == 'p', .touchState = fire == 'p' || fire == 'h' ? int(InputUIEventType::PressDown) : 0});
     run.Step();
   }
-  std::vector<int> Shots(std::string_view fire) {  // the frames in which a shot leaves, which costs energy
+  std::vector<int> ShotFrames(std::string_view fire) {  // the frames in which a shot leaves, which costs energy
     std::vector<int> frames;
     for (std::size_t i = 0; i < fire.size(); ++i) {
       const int64_t energy = run.Hero().DataEntity->CurrentMP;
-      Frame(fire[i]);
+      Step(fire[i]);
       if (run.Hero().DataEntity->CurrentMP < energy) frames.push_back(int(i));
     }
     return frames;
   }
-  std::vector<int> Swings(std::string_view fire) {  // the frames in which the effect of a swing appears, and hits
+  std::vector<int> SwingFrames(std::string_view fire) {  // the frames in which the effect of a swing appears, and hits
     std::vector<int> frames;
     std::set<int> seen;
     for (std::size_t i = 0; i < fire.size(); ++i) {
-      Frame(fire[i]);
+      Step(fire[i]);
       for (const EffectEntity* const swing : run.World().GetEntities<EffectEntity>()) {
         if (seen.insert(swing->ID).second) frames.push_back(int(i));
       }
     }
     return frames;
   }
-  int FramesOf(const char* state, std::string_view fire) {
+  int CountFramesIn(const char* state, std::string_view fire) {
     int frames = 0;
     for (const char c : fire) {
-      Frame(c);
+      Step(c);
       frames += run.Hero().AnimComp->AniFSMMachine->CurStateName() == state;
     }
     return frames;
@@ -71,12 +71,12 @@ class Attacks {
 
 TEST(AttackStates, AGunShootsAfterEachCooldownAlsoAtAWall) {
   Attacks gun(80001);
-  EXPECT_THAT(gun.Shots("p........"), ElementsAre(1));
-  EXPECT_THAT(gun.Shots("phhhhhhhhhhhh........"), ElementsAre(1, 6, 11));
+  EXPECT_THAT(gun.ShotFrames("p........"), ElementsAre(1));
+  EXPECT_THAT(gun.ShotFrames("phhhhhhhhhhhh........"), ElementsAre(1, 6, 11));
   gun.run.stick = {0, 1};
   gun.run.Step(30);
   const TSVector wall = gun.run.Hero().Position();
-  EXPECT_THAT(gun.Shots("phhhhhhhhhhhh........"), ElementsAre(1, 6, 11));
+  EXPECT_THAT(gun.ShotFrames("phhhhhhhhhhhh........"), ElementsAre(1, 6, 11));
   EXPECT_EQ(gun.run.Hero().Position(), wall);
 }
 
@@ -90,10 +90,10 @@ iWeaponID  iWeaponType  iAttackRange  iAttack  iBulletNum  iAttackSpeed  iAttack
   });
   const std::pair<int, std::size_t> cases[] = {{2, 0}, {10, 2}, {30, 3}};
   for (const auto& [held, bullets] : cases) {
-    EXPECT_THAT(bow.Shots("p" + std::string(std::size_t(held), 'h')), IsEmpty());
-    EXPECT_THAT(bow.Shots(".."), ElementsAre(1));
+    EXPECT_THAT(bow.ShotFrames("p" + std::string(std::size_t(held), 'h')), IsEmpty());
+    EXPECT_THAT(bow.ShotFrames(".."), ElementsAre(1));
     EXPECT_EQ(bow.run.World().BulletList.size(), bullets) << held;
-    bow.Shots("..........");
+    bow.ShotFrames("..........");
   }
 }
 
@@ -102,7 +102,7 @@ TEST(AttackStates, AHeroWhoWalksMovesHisLegsDuringEachCharge) {
   Attacks bow(80004);
   bow.run.stick = {1, 0};
   for (int charge = 0; charge < 3; ++charge) {
-    EXPECT_GE(bow.FramesOf("BackCumulate", "phhhhhh.........."), 4);
+    EXPECT_GE(bow.CountFramesIn("BackCumulate", "phhhhhh.........."), 4);
     for (const auto& event : bow.run.Take<LMEvent_AniSetSpeed>()) EXPECT_GT(event.Speed, 0) << event.AniName;
   }
 }
@@ -113,7 +113,7 @@ TEST(AttackStates, AHeroWhoTurnsBackShowsTheClipOfTheNewDirection) {
   const struct {
     int weapon;
     std::string ahead, back;
-    std::size_t clipsOnTheWayBack;
+    std::size_t backClipCount;
   } cases[] = {{80001, "FowardAttackPrev", "BackAttackPrev", 3}, {80004, "FowardCumulate", "BackCumulate", 1}};
   for (const auto& c : cases) {
     Attacks weapon(c.weapon);
@@ -124,18 +124,18 @@ TEST(AttackStates, AHeroWhoTurnsBackShowsTheClipOfTheNewDirection) {
     const auto clips = [&](int way, int frames) {
       weapon.run.stick = {way, 0};
       weapon.run.Take<LMEvent_AniPlay>();
-      weapon.Shots(std::string(std::size_t(frames), 'h'));
+      weapon.ShotFrames(std::string(std::size_t(frames), 'h'));
       std::vector<std::string> names;
       for (const auto& event : weapon.run.Take<LMEvent_AniPlay>()) {
         if (event.AniName == c.ahead || event.AniName == c.back) names.push_back(event.AniName);
       }
       return names;
     };
-    weapon.Shots("phhh");
+    weapon.ShotFrames("phhh");
     EXPECT_THAT(clips(1, 3), ElementsAre(c.ahead));
     EXPECT_THAT(clips(-1, 2), IsEmpty());  // his stick wavers
     EXPECT_THAT(clips(1, 3), IsEmpty());
-    EXPECT_THAT(clips(-1, 12), testing::AllOf(testing::SizeIs(c.clipsOnTheWayBack), testing::Each(c.back)));
+    EXPECT_THAT(clips(-1, 12), testing::AllOf(testing::SizeIs(c.backClipCount), testing::Each(c.back)));
     EXPECT_EQ(hero.AnimComp->AniFSMMachine->CurStateName(), c.ahead);
     EXPECT_THAT(clips(1, 12), ElementsAre(c.ahead));
   }
@@ -151,10 +151,10 @@ TEST(AttackStates, AHeroWhoSlidesAlongAWallShowsTheClipOfHisRealDirection) {
       gun.run.World().CreateEntity<MonsterEntity>(119999, hero.Position() + TSVector{2.5_fp, 0, -3}, {});
   monster->DataEntity->CurrentHP = 1'000'000;
   gun.run.stick = {0.3_fp, 1};
-  gun.Shots("ph");
+  gun.ShotFrames("ph");
   EXPECT_EQ(hero.AnimComp->AniFSMMachine->CurStateName(), "BackAttackPrev");
   gun.run.Take<LMEvent_AniPlay>();
-  gun.Shots("hh");
+  gun.ShotFrames("hh");
   const auto shown = gun.run.Take<LMEvent_AniPlay>();
   const auto turned = [](const auto& event) { return event.AniName == "FowardAttackPrev"; };
   EXPECT_EQ(std::ranges::count_if(shown, turned), 1);
@@ -174,13 +174,13 @@ iWeaponID  iWeaponType  iAttackRange  iAttackSpeed  sBulletID  iRandomBulletIDNu
   const auto take = [&](int bow) {
     gun.run.Hero().WeaponComp->OnPickWeapon(bow, {.createPos = gun.run.Hero().Position()});
   };
-  gun.Shots("phh");
+  gun.ShotFrames("phh");
   take(88803);
-  gun.Shots("p");
+  gun.ShotFrames("p");
   take(88804);
   EXPECT_FALSE(gun.run.Hero().IsInCumulateState);
-  gun.Shots("..........");
-  EXPECT_GE(gun.FramesOf("Cumulate", "phhhhhhhhh"), 8);
+  gun.ShotFrames("..........");
+  EXPECT_GE(gun.CountFramesIn("Cumulate", "phhhhhhhhh"), 8);
 }
 
 TEST(AttackStates, AHeroWhoseBoomerangIsOutTriesToShootOnce) {
@@ -193,18 +193,18 @@ iWeaponID  iWeaponType  iAttackRange  iAttack  iBulletNum  iAttackSpeed  iBullet
   });
   gun.run.Hero().WeaponHolded = false;
   gun.run.Take<LMEvent_AniPlay>();
-  EXPECT_THAT(gun.Shots("phhhhhhhh"), IsEmpty());
+  EXPECT_THAT(gun.ShotFrames("phhhhhhhh"), IsEmpty());
   const auto played = gun.run.Take<LMEvent_AniPlay>();
   EXPECT_EQ(std::ranges::count(played, "AttackEnd", &LMEvent_AniPlay::AniName), 1);
 }
 
 TEST(AttackStates, AComboGoesOnIfFireIsPressedInTime) {
   Attacks sword(90001);
-  EXPECT_EQ(sword.FramesOf("Skill", "p......................"), 6);
-  EXPECT_EQ(sword.FramesOf("Skill", "pp....................."), 6);   // too early
-  EXPECT_EQ(sword.FramesOf("Skill", "p..p..................."), 12);  // the second strike, and the pause after it
-  EXPECT_EQ(sword.FramesOf("Skill", "p..p.....p............."), 10);  // there is no third
-  EXPECT_THAT(sword.Swings("p..p..................."), ElementsAre(1, 5));
+  EXPECT_EQ(sword.CountFramesIn("Skill", "p......................"), 6);
+  EXPECT_EQ(sword.CountFramesIn("Skill", "pp....................."), 6);   // too early
+  EXPECT_EQ(sword.CountFramesIn("Skill", "p..p..................."), 12);  // the second strike, and the pause after it
+  EXPECT_EQ(sword.CountFramesIn("Skill", "p..p.....p............."), 10);  // there is no third
+  EXPECT_THAT(sword.SwingFrames("p..p..................."), ElementsAre(1, 5));
 }
 
 TEST(AttackStates, ASwingEndsWhenItsHeroLeavesOrTakesAnotherWeapon) {
@@ -212,7 +212,7 @@ TEST(AttackStates, ASwingEndsWhenItsHeroLeavesOrTakesAnotherWeapon) {
     Attacks sword(90001);
     Player& hero = sword.run.Hero();
     const auto swings = [&] { return sword.run.World().GetEntities<EffectEntity>().size(); };
-    for (const char c : std::string_view("p...")) sword.Frame(c);
+    for (const char c : std::string_view("p...")) sword.Step(c);
     ASSERT_EQ(swings(), 1u);
     leaves ? hero.DisposeAll() : hero.WeaponComp->ChangeWeapon(1);
     sword.run.Step(20);
@@ -231,7 +231,7 @@ iWeaponID  iWeaponType  iAttackRange  iAttack  iAttackSpeed  iAlllowMove  iPhase
   });
   const Player& hero = attacks.run.Hero();
   const TSVector start = hero.Position();
-  attacks.Shots("p.............................");
+  attacks.ShotFrames("p.............................");
   EXPECT_NEAR(hero.Position().DistanceTo(start).ToFloat(), 1, 0.001);
 }
 
@@ -245,13 +245,13 @@ iWeaponID  iWeaponType  iAttackRange  iAttack  iAttackSpeed  iAlllowMove  iPhase
 )");
   });
   Player& hero = sword.run.Hero();
-  EXPECT_EQ(sword.FramesOf("Skill", "p..p...p......"), 14);  // in the third strike
+  EXPECT_EQ(sword.CountFramesIn("Skill", "p..p...p......"), 14);  // in the third strike
   hero.AnimComp->ForceState("Dizzy");
   hero.WeaponComp->OnPickWeapon(shortCombo, {.createPos = hero.Position()});
-  sword.Frame('.');
+  sword.Step('.');
   hero.AnimComp->ForceState("Idle");
   ASSERT_EQ(hero.WeaponComp->GetMainWeaponID(), shortCombo);
-  EXPECT_EQ(sword.FramesOf("Skill", "p..p..................."), 12);  // both strikes
+  EXPECT_EQ(sword.CountFramesIn("Skill", "p..p..................."), 12);  // both strikes
 }
 
 }  // namespace

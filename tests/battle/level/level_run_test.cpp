@@ -34,33 +34,33 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
 
-std::vector<ERoomState> States(LevelRun& run) {
+std::vector<ERoomState> TakeRoomStates(LevelRun& run) {
   std::vector<ERoomState> states;
   for (const auto& event : run.Take<LMEvent_RoomStateChange>()) states.push_back(event.roomState);
   return states;
 }
-std::vector<int> Sounds(LevelRun& run) {
+std::vector<int> TakeSounds(LevelRun& run) {
   std::vector<int> sounds;
   for (const auto& event : run.Take<LMEvent_L2M_PlaySound>()) sounds.push_back(event.SoundId);
   return sounds;
 }
 
 // Records the events of the map, with the number that comes along, such as "PassRoom 3".
-struct MapNews : Object {
-  explicit MapNews(CMapMgr& map) {
+struct MapEventLog : Object {
+  explicit MapEventLog(CMapMgr& map) {
     for (const char* const key : {QVMapEvent::PassRoom, QVMapEvent::EnterBossRoom, QVMapEvent::EnterNewRoom})
-      map.AddEvent(key, {this, &MapNews::Hear});
+      map.AddEvent(key, {this, &MapEventLog::OnEvent});
   }
-  void Hear(const std::string& key, int, const EventArgs& args) {
-    heard.push_back(args.empty() || !args[0].Is<int>() ? key : key + " " + std::to_string(args[0].As<int>()));
+  void OnEvent(const std::string& key, int, const EventArgs& args) {
+    events.push_back(args.empty() || !args[0].Is<int>() ? key : key + " " + std::to_string(args[0].As<int>()));
   }
-  std::vector<std::string> heard;
+  std::vector<std::string> events;
 };
 
 // Plays a map from its start room to the portal, and checks in which frame each thing happens.
 void PlayMap(LevelRun& run) {
   CMapMgr& map = run.Map();
-  const auto news = Make<MapNews>(map);
+  const auto news = Make<MapEventLog>(map);
   const auto isAt = [&](double z) {
     const TSVector place = run.Hero().Position();
     EXPECT_EQ(place.x, 5);
@@ -75,14 +75,14 @@ void PlayMap(LevelRun& run) {
   // Into the hall, whose doors close behind him.
   run.Step(23);
   EXPECT_EQ(map.CurRoomIndex, 0);
-  Sounds(run), States(run);
+  TakeSounds(run), TakeRoomStates(run);
   run.Step();
   isAt(-12.92);
   run.stick = {};
   ASSERT_EQ(map.CurRoomIndex, 1);
   run.Step();
-  EXPECT_THAT(Sounds(run), Contains(20030));  // of the doors
-  EXPECT_THAT(States(run), ElementsAre(ERoomState::eFight));
+  EXPECT_THAT(TakeSounds(run), Contains(20030));  // of the doors
+  EXPECT_THAT(TakeRoomStates(run), ElementsAre(ERoomState::eFight));
   const Ref<CRoomInstance> start = map.GetRoomInsts()[0], hall = map.GetRoomInsts()[1], lair = map.GetRoomInsts()[2];
   ASSERT_THAT(hall->doorList, SizeIs(2));
   for (const auto& door : hall->doorList) EXPECT_EQ(door->GoLogic->Layer(), CLayerMgr::Stone);
@@ -129,7 +129,7 @@ void PlayMap(LevelRun& run) {
   EXPECT_EQ(lair->RoomState(), ERoomState::eFight);
   run.Step();
   EXPECT_EQ(lair->RoomState(), ERoomState::ePassed);
-  EXPECT_THAT(news->heard, ElementsAre("EnterNewRoom", "PassRoom 3", "EnterBossRoom", "EnterNewRoom", "PassRoom 2"));
+  EXPECT_THAT(news->events, ElementsAre("EnterNewRoom", "PassRoom 3", "EnterBossRoom", "EnterNewRoom", "PassRoom 2"));
   const auto portals = run.World().GetEntities<CRoomObjGoodEntity10501>(10501);
   ASSERT_EQ(portals.size(), 1u);
   EXPECT_EQ(portals[0]->Position(), (TSVector{5, 0, -27}));
@@ -483,7 +483,7 @@ TEST(LevelRun, IsNotWonWhenThereAreNoLevels) {
 TEST(LevelRun, PutsTheHeroOfTheTownAtItsGate) {
   LevelRun run;
   run.Step(2);
-  run.Tell([](BattleContext& run) { run.scene = ESceneState::Lobby; });
+  run.ChangeContext([](BattleContext& run) { run.scene = ESceneState::Lobby; });
   run.Map().ResetPlayerPos({1, 0, -2});
   EXPECT_EQ(run.Hero().Position(), (TSVector{6, 0, -2}));
   EXPECT_EQ(run.Hero().transform->GetAngle(), 180);
@@ -508,7 +508,7 @@ TEST(LevelRun, TakesTheWholePartyIntoAFight) {
   LevelRun run;
   CMapMgr& map = run.Map();
   run.Step(60);
-  const auto news = Make<MapNews>(map);
+  const auto news = Make<MapEventLog>(map);
   const auto friendly = run.World().CreateEntity<Player>(1001, {7, 0, -12}, Rotation::identity);
   friendly->InitWeapon();
   run.stick = {0, -1};
@@ -519,7 +519,7 @@ TEST(LevelRun, TakesTheWholePartyIntoAFight) {
   EXPECT_EQ(map.CurRoomIndex, 1);
   EXPECT_EQ(friendly->CurRoomIndex, 1);
   EXPECT_LT(friendly->Position().DistanceTo(run.Hero().Position()), 1);
-  EXPECT_THAT(news->heard, ElementsAre("EnterNewRoom", "EnterNewRoom"));
+  EXPECT_THAT(news->events, ElementsAre("EnterNewRoom", "EnterNewRoom"));
 }
 
 TEST(LevelRun, TakesTheWholePartyToTheNextMap) {
@@ -535,9 +535,9 @@ TEST(LevelRun, TakesTheWholePartyToTheNextMap) {
   EXPECT_EQ(run.Hero().Position(), (TSVector{2, 0, -5}));  // they look down, so this is to the right of the middle
   EXPECT_EQ(fallen->Position(), (TSVector{4, 0, -5}));
   EXPECT_TRUE(fallen->IsDead());  // a player alone is asked whether he wants to revive his hero
-  run.InTeam();
+  run.SetTeamBattle();
   run.Map().ResetPlayerPos({});
-  run.InTeam(false);
+  run.SetTeamBattle(false);
   EXPECT_FALSE(fallen->IsDead());
 }
 

@@ -132,7 +132,7 @@ TEST(MapFile, RefusesDrawingsThatCannotBePlayed) {
 TEST(MapFile, LetsNothingStandInADoor) {
   const struct {
     const char* thing;
-    bool bars;
+    bool blocks;
   } cases[] = {{"10000", true},  {"10200", true},  {"10300", true},    {"10703", true},  {"10901", true},
                {"13012", true},  {"119999", true}, {"0 0 pit1", true}, {"10400", false}, {"10406", false},
                {"10600", false}, {"10100", false}};  // spikes, mud, water and a tile: heroes walk over them

@@ -32,7 +32,7 @@ Ref<CRoomInstance> Room(const std::vector<std::string>& rows) {
 TSVector At(int x, int y) { return {20 + x, 0, -30 - y}; }
 
 // The way as a text of arrows, one for each step.
-std::string Way(CWayFinding& finding, Vector2Int from, Vector2Int to) {
+std::string PathAsArrows(CWayFinding& finding, Vector2Int from, Vector2Int to) {
   std::string way;
   for (const Vector2Int cell : finding.FindingPath(At(from.x, from.y), At(to.x, to.y))) {
     const Vector2Int step = cell - from;
@@ -48,16 +48,16 @@ std::string Way(CWayFinding& finding, Vector2Int from, Vector2Int to) {
 
 TEST(WayFinding, GoesAroundObstacles) {
   CWayFinding finding;
-  EXPECT_EQ(Way(finding, {1, 1}, {3, 3}), "");  // before any room
+  EXPECT_EQ(PathAsArrows(finding, {1, 1}, {3, 3}), "");  // before any room
   finding.Init(Room({"########", "#  o   #", "#  o o #", "#    oo#", "#    o #", "########"}));
-  EXPECT_EQ(Way(finding, {1, 1}, {1, 4}), "vvv");
-  EXPECT_EQ(Way(finding, {1, 4}, {1, 1}), "^^^");
-  EXPECT_EQ(Way(finding, {2, 1}, {4, 1}), "vv>>^^");
-  EXPECT_EQ(Way(finding, {2, 2}, {2, 2}), "");
-  EXPECT_EQ(Way(finding, {1, 1}, {6, 4}), "");  // obstacles all around the goal
-  EXPECT_EQ(Way(finding, {1, 1}, {3, 1}), "");  // the goal is an obstacle
-  EXPECT_EQ(Way(finding, {1, 1}, {8, 2}), "");  // beyond the far edge
-  EXPECT_EQ(Way(finding, {6, 1}, {6, 2}), "v");
+  EXPECT_EQ(PathAsArrows(finding, {1, 1}, {1, 4}), "vvv");
+  EXPECT_EQ(PathAsArrows(finding, {1, 4}, {1, 1}), "^^^");
+  EXPECT_EQ(PathAsArrows(finding, {2, 1}, {4, 1}), "vv>>^^");
+  EXPECT_EQ(PathAsArrows(finding, {2, 2}, {2, 2}), "");
+  EXPECT_EQ(PathAsArrows(finding, {1, 1}, {6, 4}), "");  // obstacles all around the goal
+  EXPECT_EQ(PathAsArrows(finding, {1, 1}, {3, 1}), "");  // the goal is an obstacle
+  EXPECT_EQ(PathAsArrows(finding, {1, 1}, {8, 2}), "");  // beyond the far edge
+  EXPECT_EQ(PathAsArrows(finding, {6, 1}, {6, 2}), "v");
   EXPECT_THAT(finding.FindingPath(At(8, 6), At(4, 1)), ElementsAre(Vector2Int{5, 1}, Vector2Int{4, 1}));  // from beyond
 }
 

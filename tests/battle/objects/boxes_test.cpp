@@ -96,7 +96,7 @@ TEST_F(Boxes, BreakOnTheThirdHitAndDropOnce) {
 
 TEST_F(Boxes, BreakUnderAreasOfHeroesButNotOfMonsters) {
   const auto box = Put(crate);
-  const auto enemy = Target({0, 0, -3});
+  const auto enemy = AddTarget({0, 0, -3});
   const auto blast = [&](Entity& caller, ShapeType shape, FP reach) {
     const TSVector size = shape == ShapeType::SECTOR ? TSVector{reach, 360, 0} : TSVector{0, 0, reach};
     run.World().CreateEffect({.pos = middle,
@@ -153,7 +153,7 @@ TEST_F(Boxes, ThatFreeAMonsterCloseTheDoors) {
 TEST_F(Boxes, InAnotherRoomKeepTheirMonsterForTheNextVisit) {
   CMapMgr& map = run.Map();
   const auto hall = ClearHall();
-  const auto enemy = Target({0, 0, -3});
+  const auto enemy = AddTarget({0, 0, -3});
   ASSERT_TRUE(map.GetRoomFight().Begin(*map.GetCurRoomInstance(), middle));
   EXPECT_TRUE(Open(*hall, cage));
   EXPECT_EQ(map.CurRoomIndex, 0);
@@ -176,7 +176,7 @@ TEST_F(Boxes, InTheRoomOfADeadBossDontRepeatHisEntrance) {
   lair->CurLayer = lair->TotalLayer;
   lair->SetRoomState(ERoomState::ePassed);
   run.Step(60);
-  const auto enemy = Target({0, 0, -3});
+  const auto enemy = AddTarget({0, 0, -3});
   ASSERT_TRUE(map.GetRoomFight().Begin(*map.GetCurRoomInstance(), middle));
   const auto box = lair->AddMonsterToRoom(cage, {5, 26});
   Fire(shot)->SetPosition(box->Position());
@@ -195,7 +195,7 @@ struct Traps : RoomObjects {
     player.SetPosition(trap.Position());
     player.MoveComp->InvokePlayerMove();
   }
-  int Hits(Player& player, int frames) {
+  int CountHits(Player& player, int frames) {
     const auto left = [&] { return player.HPValue() + player.DataEntity->GetCurrentShield(); };
     int hits = 0;
     for (; frames > 0; --frames) {
@@ -205,7 +205,7 @@ struct Traps : RoomObjects {
     }
     return hits;
   }
-  bool Changes(bool active) {
+  bool HasChangedTo(bool active) {
     const auto changes = run.Take<LMEvent_Map_ChangeTrapState>();
     return changes.size() == 1 && changes[0].bTrap == active;
   }
@@ -215,19 +215,19 @@ TEST_F(Traps, HurtOnlyTheFirstHeroOnThemAndRestByTurns) {
   const auto trap = Put<CRoomObjGoodEntityTrapBase>(spikes, {0, 0, 2});
   const auto mate = run.World().CreateEntity<Player>(1001, middle, Rotation::identity);
   mate->InitWeapon();
-  run.Step(2);                  // until it has a view
-  EXPECT_TRUE(Changes(false));  // its first turn counts from the start of the battle, and is over
+  run.Step(2);                       // until it has a view
+  EXPECT_TRUE(HasChangedTo(false));  // its first turn counts from the start of the battle, and is over
   StepOn(Hero(), *trap);
   StepOn(*mate, *trap);
-  EXPECT_EQ(Hits(Hero(), 29), 0);
+  EXPECT_EQ(CountHits(Hero(), 29), 0);
   run.Step();
-  EXPECT_TRUE(Changes(true));
-  EXPECT_EQ(Hits(Hero(), 20), 2);  // each second
+  EXPECT_TRUE(HasChangedTo(true));
+  EXPECT_EQ(CountHits(Hero(), 20), 2);  // each second
   EXPECT_TRUE(Hero().GetBuffByID(slowed));
-  EXPECT_EQ(Lost(*mate), 0);
+  EXPECT_EQ(LostHP(*mate), 0);
   Hero().SetPosition(middle);  // as if a fight had fetched him: the trap notices no step
-  EXPECT_EQ(Hits(*mate, 28), 1);
-  EXPECT_TRUE(Changes(false));
+  EXPECT_EQ(CountHits(*mate, 28), 1);
+  EXPECT_TRUE(HasChangedTo(false));
 }
 
 TEST_F(Traps, OfMudOnlySlowHeroesAlsoInvisibleOnes) {
@@ -235,7 +235,7 @@ TEST_F(Traps, OfMudOnlySlowHeroesAlsoInvisibleOnes) {
   const auto trap = Put<CRoomObjGoodEntityTrapBase>(mud, {0, 0, 2});
   run.Step();
   StepOn(Hero(), *trap);
-  EXPECT_EQ(Hits(Hero(), 100), 0);
+  EXPECT_EQ(CountHits(Hero(), 100), 0);
   EXPECT_TRUE(Hero().GetBuffByID(slowed));
   EXPECT_THAT(run.Take<LMEvent_Map_ChangeTrapState>(), IsEmpty());
 }
@@ -245,7 +245,7 @@ TEST_F(Traps, WithoutReadableTimesLogOneErrorAndDoNothing) {
   const auto trap = Put<CRoomObjGoodEntityTrapBase>(misspelt, {0, 0, 2});
   run.Step();
   StepOn(Hero(), *trap);
-  EXPECT_EQ(Hits(Hero(), 100), 0);
+  EXPECT_EQ(CountHits(Hero(), 100), 0);
   EXPECT_THAT(errors.Take(), SizeIs(1));
 }
 
@@ -265,7 +265,7 @@ TEST_F(Traps, ReportAMissingBuffOnce) {
 struct NeutralTraps : RoomObjects {};
 
 TEST_F(NeutralTraps, OfABossMakeHimFireWhenAHeroHitsThem) {
-  const auto boss = Target({0, 0, -3});
+  const auto boss = AddTarget({0, 0, -3});
   const auto asked = Make<EventCount>(*boss, EntityEvent::Create150011Bullet);
   run.World().CreateEntityByTypeID(15001105, ETypeEntity::EntityComp, middle + TSVector{0, 0, 8}, Rotation::identity,
                                    {.owner = boss.Get()});
@@ -283,7 +283,7 @@ TEST_F(NeutralTraps, KeepTheDoorsClosedWhileTheyAreAwake) {
   trap->StopTheDoor = true;
   EXPECT_EQ(run.World().FindTargetThroughWalls(Hero(), 10), trap.Get());
 
-  run.Kill(*Target({0, 0, -3}));
+  run.Kill(*AddTarget({0, 0, -3}));
   run.Step(40);
   EXPECT_EQ(room.RoomState(), ERoomState::eFight);
   Fire(shot);

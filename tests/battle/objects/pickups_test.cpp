@@ -25,17 +25,17 @@ class Pickups : public testing::Test {
   Pickups() { run.Step(60); }
 
   template <class T>
-  Ref<T> Lay(EGameObjFoodType type, TSVector position, EventArg data) {
+  Ref<T> AddPickup(EGameObjFoodType type, TSVector position, EventArg data) {
     const auto made = run.World().CreateEntityByTypeID(int(type), ETypeEntity::Foods, position, Rotation::identity,
                                                        {.content = std::move(data)});
     return Ref(dynamic_cast<T*>(made.Get()));
   }
-  Ref<DropItemData> Bread(int price) {
+  Ref<DropItemData> MakeBread(int price) {
     const auto item = Make<DropItemData>();
     item->ItemId = 30101, item->ItemCout = 1, item->SalePrice = price, item->DropFrom = EDropItemFrom::eSale;
     return item;
   }
-  void Nudge() {  // the hero takes a step and another one back: pickups notice heroes only when they move
+  void WiggleHero() {  // the hero takes a step and another one back: pickups notice heroes only when they move
     for (const int way : {1, -1}) {
       run.stick = {way, 0};
       run.Step();
@@ -49,7 +49,7 @@ class Pickups : public testing::Test {
 
 TEST_F(Pickups, OfGoldGlideHopAndFlyToTheHero) {
   const TSVector start{2, 0, -2}, end{4, 0, -2};
-  const auto gold = Lay<CGameObjFoodBaseEntity>(EGameObjFoodType::eGold, start, 5);
+  const auto gold = AddPickup<CGameObjFoodBaseEntity>(EGameObjFoodType::eGold, start, 5);
   gold->SetEndPosition(end);
   run.Step(18);
   EXPECT_LT(gold->Position().x, 4);
@@ -77,7 +77,7 @@ TEST_F(Pickups, OfGoldGlideHopAndFlyToTheHero) {
 
 TEST_F(Pickups, DoNotHoldEachOtherUp) {
   std::vector<Ref<CGameObjFoodBaseEntity>> gold;
-  for (int i = 0; i < 3; ++i) gold.push_back(Lay<CGameObjFoodBaseEntity>(EGameObjFoodType::eGold, {2, 0, -2}, 5));
+  for (int i = 0; i < 3; ++i) gold.push_back(AddPickup<CGameObjFoodBaseEntity>(EGameObjFoodType::eGold, {2, 0, -2}, 5));
   ASSERT_TRUE(run.StepUntil([&] { return gold[0]->IsDisposed(); }));
   EXPECT_TRUE(gold[1]->IsDisposed());
   EXPECT_TRUE(gold[2]->IsDisposed());
@@ -97,10 +97,10 @@ TEST_F(Pickups, ThatFallOutsideOfARoomStayThere) {
 }
 
 TEST_F(Pickups, AreSoldForTheGoldOfTheRun) {
-  const auto bread = Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), Bread(300));
+  const auto bread = AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), MakeBread(300));
   bread->stage = CGameObjFoodBaseEntity::Stage::Placed;
   run.Step(2);
-  Nudge();
+  WiggleHero();
   ASSERT_EQ(run.Hero().OptTarget.Get(), bread.Get());
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::ePick);
 
@@ -116,21 +116,21 @@ TEST_F(Pickups, AreSoldForTheGoldOfTheRun) {
   run.Hero().BattleData().AddGold(2);
   run.Step(1, SkillBtns::Interaction);
   EXPECT_EQ(Gold(), 1);
-  Nudge();  // it flies to him already, and isn't offered again
+  WiggleHero();  // it flies to him already, and isn't offered again
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eNull);
   EXPECT_TRUE(run.StepUntil([&] { return bread->IsDisposed(); }));
   EXPECT_FALSE(run.Hero().OptTarget);
 }
 
 TEST_F(Pickups, ShowTheirNamesOnceTheirViewsAreThere) {
-  run.answersEvery = 1000;  // no view comes for now
-  const auto bread = Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), Bread(300));
+  run.replyInterval = 1000;  // no view comes for now
+  const auto bread = AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), MakeBread(300));
   bread->stage = CGameObjFoodBaseEntity::Stage::Placed;
   run.Step(2);
-  Nudge();
+  WiggleHero();
   EXPECT_EQ(run.Hero().OptTarget.Get(), bread.Get());
   EXPECT_THAT(run.Take<LMEvent_MapItemShowName>(), SizeIs(0));  // no view would get it
-  run.answersEvery = 1;
+  run.replyInterval = 1;
   run.Step(2);
   const auto names = run.Take<LMEvent_MapItemShowName>();
   ASSERT_THAT(names, SizeIs(1));
@@ -141,10 +141,10 @@ TEST_F(Pickups, TeachSkills) {
   constexpr int steadfast = 2110;
   const auto skill = Make<DropSkillData>();
   skill->SkillID = steadfast;
-  const auto lesson = Lay<CGameObjFoodEntity6001>(EGameObjFoodType::eSkill, run.Hero().Position(), skill);
+  const auto lesson = AddPickup<CGameObjFoodEntity6001>(EGameObjFoodType::eSkill, run.Hero().Position(), skill);
   lesson->stage = CGameObjFoodBaseEntity::Stage::Placed;
   run.Step(2);
-  Nudge();
+  WiggleHero();
   EXPECT_FALSE(run.Hero().SkillAgent->GetSkillByID(steadfast));
   run.Step(1, SkillBtns::Interaction);
   EXPECT_TRUE(run.StepUntil([&] { return lesson->IsDisposed(); }));
@@ -153,14 +153,14 @@ TEST_F(Pickups, TeachSkills) {
 
 TEST_F(Pickups, ThatActAtOnceFlyToNobodyInATeam) {
   const auto find = [&](EGameObjFoodType type, int id) {
-    const auto item = Bread(0);
+    const auto item = MakeBread(0);
     item->ItemId = id, item->DropFrom = EDropItemFrom::eMonsterDead;
-    const auto pickup = Lay<CGameObjFoodEntity4001>(type, run.Hero().Position(), item);
+    const auto pickup = AddPickup<CGameObjFoodEntity4001>(type, run.Hero().Position(), item);
     pickup->CheckAutoAbsorb(run.Hero(), true);
     return bool(pickup->playerObj);
   };
   EXPECT_TRUE(find(EGameObjFoodType::eWeapon, 80002));
-  run.InTeam();
+  run.SetTeamBattle();
   EXPECT_FALSE(find(EGameObjFoodType::eWeapon, 80002));
   EXPECT_TRUE(find(EGameObjFoodType::eItem, 30101));
 }
@@ -169,9 +169,9 @@ TEST_F(Pickups, WaitForAHeroWhoCannotHaveThemNow) {
   Player& hero = run.Hero();
   CWeaponComp& arms = *hero.WeaponComp;
   const int own = arms.GetMainWeaponID();
-  const auto weapon = Bread(0);
+  const auto weapon = MakeBread(0);
   weapon->ItemId = 80002, weapon->DropFrom = EDropItemFrom::eMonsterDead;
-  Lay<CGameObjFoodEntity4002>(EGameObjFoodType::eWeapon, hero.Position(), weapon);
+  AddPickup<CGameObjFoodEntity4002>(EGameObjFoodType::eWeapon, hero.Position(), weapon);
   arms.TmpReplaceWeapon(80003);
   run.Step(60);
   arms.TmpResumeWeapon();
@@ -180,9 +180,9 @@ TEST_F(Pickups, WaitForAHeroWhoCannotHaveThemNow) {
   EXPECT_EQ(arms.GetMainWeaponID(), 80002);
 
   constexpr int part = 70001;  // fits both weapons
-  const auto barrel = Bread(0);
+  const auto barrel = MakeBread(0);
   barrel->ItemId = part, barrel->DropFrom = EDropItemFrom::eMonsterDead;
-  Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, hero.Position(), barrel);
+  AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, hero.Position(), barrel);
   arms.TmpReplaceWeapon(80003);
   run.Step(60);
   arms.TmpResumeWeapon();
@@ -190,7 +190,7 @@ TEST_F(Pickups, WaitForAHeroWhoCannotHaveThemNow) {
   EXPECT_EQ(arms.CurData()->Part->PartId, part);
 
   hero.SetInvisible();
-  Lay<CGameObjFoodEntity2001>(EGameObjFoodType::eGold, hero.Position(), 5);
+  AddPickup<CGameObjFoodEntity2001>(EGameObjFoodType::eGold, hero.Position(), 5);
   run.Step(60);
   EXPECT_EQ(Gold(), 0);
   hero.ResumeVisible();
@@ -201,9 +201,9 @@ TEST_F(Pickups, WaitForAHeroWhoCannotHaveThemNow) {
 TEST_F(Pickups, HealOnceForEachItemOfAStack) {
   Player& hero = run.Hero();
   hero.SetHPValue(100);
-  const auto apples = Bread(0);
+  const auto apples = MakeBread(0);
   apples->ItemId = 30102, apples->ItemCout = 3;
-  Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, hero.Position(), apples)->GiveTo(hero);
+  AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, hero.Position(), apples)->GiveTo(hero);
   EXPECT_EQ(hero.HPValue(), 100 + 3 * 80);
 }
 
@@ -214,19 +214,19 @@ TEST_F(Pickups, CantBeTakenByAFriendWhileTheyFlyToTheirOwner) {
   const struct {
     EDropItemFrom from;
     int64_t owner;
-    bool isOffered;
+    bool isAvailable;
   } cases[] = {{EDropItemFrom::eDefault, run.Hero().PlayerUinID, false},
                {EDropItemFrom::eBox, 0, false},
                {EDropItemFrom::eDefault, 99, true}};  // its owner has left the battle
   for (const auto& [from, owner, isOffered] : cases) {
-    const auto bread = Bread(0);
+    const auto bread = MakeBread(0);
     bread->DropFrom = from, bread->Uin = owner;
-    const auto item = Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, mate->Position(), bread);
+    const auto item = AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, mate->Position(), bread);
     run.Step(2);
-    run.InTeam();
+    run.SetTeamBattle();
     mate->MoveComp->InvokePlayerMove();
     EXPECT_EQ(mate->OptTarget.Get() == item.Get(), isOffered) << int(from) << ' ' << owner;
-    run.InTeam(false);
+    run.SetTeamBattle(false);
     item->DisposeAll();
   }
 }
@@ -235,15 +235,15 @@ TEST_F(Pickups, CanBeTakenByOthersWhenTheirOwnerHasLeft) {
   const auto mate = run.World().CreateEntity<Player>(1001, {6, 0, -5}, Rotation::identity);
   mate->PlayerUinID = 99;
   mate->SetInvisible();  // so he can't have it yet
-  const auto bread = Bread(0);
+  const auto bread = MakeBread(0);
   bread->DropFrom = EDropItemFrom::eDefault, bread->Uin = mate->PlayerUinID;
-  const auto item = Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), bread);
+  const auto item = AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), bread);
   item->SetEndPosition(run.Hero().Position());
   run.Step(40);
   ASSERT_TRUE(item->IsOnItsWayTo(*mate));
   mate->SetIsDeleate(true);
   run.Step(2);
-  Nudge();
+  WiggleHero();
   EXPECT_EQ(run.Hero().OptTarget.Get(), item.Get());
 }
 
@@ -259,9 +259,9 @@ TEST_F(Pickups, ReachTheirHeroOnAllDevicesInTheSameFrame) {
   const int64_t hurt = hero.HPValue();
   const auto heart = run.World().CreateEntity<Heart>(8001, hero.Position(), Rotation::identity);
   heart->SetEndPosition(hero.Position());
-  run.InTeam();
+  run.SetTeamBattle();
   heart->GiveTo(hero);
-  run.InTeam(false);
+  run.SetTeamBattle(false);
   EXPECT_EQ(hero.HPValue(), hurt);  // it waits for the frame that all devices get
   const auto gift = hero.BattleData().PopOprateProperty();
   ASSERT_TRUE(gift);
@@ -271,10 +271,10 @@ TEST_F(Pickups, ReachTheirHeroOnAllDevicesInTheSameFrame) {
 }
 
 TEST_F(Pickups, AreFreeAfterAnAd) {
-  const auto bread = Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), Bread(300));
+  const auto bread = AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), MakeBread(300));
   bread->CanLookAd = true;
   run.Step(2);
-  Nudge();
+  WiggleHero();
   for (const auto status : {OptStatusEnum::ShowAdFail, OptStatusEnum::ShowADSuccess}) {
     run.Step(1, SkillBtns::Interaction);
     run.Step();
@@ -292,10 +292,10 @@ TEST_F(Pickups, AreFreeAfterAnAd) {
 TEST_F(Pickups, OfBoxesOpenOnce) {
   const auto data = Make<DropBoxData>();
   data->BoxID = 1;
-  const auto box = Lay<CGameObjFoodEntity7001>(EGameObjFoodType::eBox, run.Hero().Position(), data);
+  const auto box = AddPickup<CGameObjFoodEntity7001>(EGameObjFoodType::eBox, run.Hero().Position(), data);
   box->stage = CGameObjFoodBaseEntity::Stage::Placed;
   run.Step(2);
-  Nudge();
+  WiggleHero();
   ASSERT_EQ(run.Hero().OptTarget.Get(), box.Get());
   run.Step(1, SkillBtns::Interaction);
   box->SetOprate(run.Hero());
@@ -311,13 +311,13 @@ TEST_F(Pickups, LeaveTheButtonToTheNearestThing) {
   Player& hero = run.Hero();
   hero.SetPosition({2, 0, -2});
   const auto portal = run.Map().CreateOneGoods(10501, 6, 6);
-  const auto weapon = Lay<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, {5, 0, -6}, Bread(1));
+  const auto weapon = AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, {5, 0, -6}, MakeBread(1));
   weapon->stage = CGameObjFoodBaseEntity::Stage::Placed;
   const auto mate = run.World().CreateEntity<Player>(1001, {6, 0, -5}, Rotation::identity);
   run.Step(2);
-  run.InTeam();
+  run.SetTeamBattle();
   run.Kill(*mate);
-  run.InTeam(false);
+  run.SetTeamBattle(false);
   run.Step();
   using enum SkillBtnState;
   const struct {
@@ -328,7 +328,7 @@ TEST_F(Pickups, LeaveTheButtonToTheNearestThing) {
                {{5, 0, -6}, ePick, weapon.Get()}, {{7, 0, -7}, ePortal, portal.Get()}, {{2, 0, -2}, eNull, nullptr}};
   for (const auto& step : steps) {
     hero.SetPosition(step.place);
-    Nudge();
+    WiggleHero();
     EXPECT_EQ(hero.GetSkillBtnState(), step.button) << int(step.button);
     EXPECT_EQ(hero.OptTarget.Get(), step.target) << int(step.button);
   }
@@ -339,7 +339,7 @@ TEST_F(Pickups, LeaveThePortalToAHeroWhoIsAlive) {
   const auto mate = run.World().CreateEntity<Player>(1001, {3, 0, -7}, Rotation::identity);
   run.Step(2);
   run.Hero().SetPosition({7, 0, -7});
-  Nudge();
+  WiggleHero();
   ASSERT_EQ(run.Hero().OptTarget.Get(), portal.Get());
   run.Kill(run.Hero());
   mate->SetPosition({7, 0, -6});
@@ -351,11 +351,11 @@ TEST_F(Pickups, LeaveThePortalToAHeroWhoIsAlive) {
 TEST_F(Pickups, OfEmptyBoxesCostNothing) {
   const auto data = Make<DropBoxData>();
   data->BoxID = 99, data->SalePrice = 10;  // an unknown box
-  const auto box = Lay<CGameObjFoodEntity7001>(EGameObjFoodType::eBox, run.Hero().Position(), data);
+  const auto box = AddPickup<CGameObjFoodEntity7001>(EGameObjFoodType::eBox, run.Hero().Position(), data);
   box->stage = CGameObjFoodBaseEntity::Stage::Placed;
   run.Hero().BattleData().AddGold(10);
   run.Step(2);
-  Nudge();
+  WiggleHero();
   EXPECT_FALSE(run.Hero().OptTarget);
   box->SetOprate(run.Hero());
   EXPECT_EQ(Gold(), 10);
@@ -364,7 +364,7 @@ TEST_F(Pickups, OfEmptyBoxesCostNothing) {
   box->Box_Data = Row<TBoxItem>(&empty);
   for (const char* const unlucky : {"2;30101;1;0", "2;999;1;10000"}) {  // a chance of 0; an unknown item
     empty.sItemId = unlucky;
-    Nudge();
+    WiggleHero();
     ASSERT_TRUE(run.Hero().OptTarget);
     run.Step(2, SkillBtns::Interaction);
     EXPECT_EQ(Gold(), 10) << unlucky;
@@ -390,7 +390,7 @@ class Operable : public Pickups {
 };
 
 TEST_F(Operable, KeepsItsHeroBetweenTwoPresses) {
-  Nudge();
+  WiggleHero();
   ASSERT_EQ(stall->HeroInReach(), &run.Hero());
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eTalk);
   run.Step(1, SkillBtns::Interaction);
@@ -398,7 +398,7 @@ TEST_F(Operable, KeepsItsHeroBetweenTwoPresses) {
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eTalk);
   run.Step(1, SkillBtns::Interaction);
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eNull);
-  Nudge();  // it begins anew
+  WiggleHero();  // it begins anew
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eTalk);
   EXPECT_EQ(stall->OprateTimes, 0);
   run.stick = {0, -1};
@@ -408,7 +408,7 @@ TEST_F(Operable, KeepsItsHeroBetweenTwoPresses) {
 }
 
 TEST_F(Operable, LetsGoOfAHeroWhoLeavesTheBattle) {
-  Nudge();
+  WiggleHero();
   run.Step(1, SkillBtns::Interaction);
   const Ref<Player> hero(&run.Hero());
   hero->SetIsDeleate(true);
@@ -417,22 +417,22 @@ TEST_F(Operable, LetsGoOfAHeroWhoLeavesTheBattle) {
 }
 
 TEST_F(Operable, LeavesNoTraceInTheHeroWhenItEnds) {
-  Nudge();
+  WiggleHero();
   stall->DisposeAll();
   EXPECT_FALSE(run.Hero().OptTarget);
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eNull);
-  Nudge();
+  WiggleHero();
   EXPECT_FALSE(run.Hero().OptTarget);
 }
 
 TEST_F(Operable, WorksOnlyWhileItIsEnabled) {
-  Nudge();
+  WiggleHero();
   stall->UpdateOperateEnable(false);
-  Nudge();
+  WiggleHero();
   EXPECT_FALSE(stall->HeroInReach());
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eNull);
   stall->UpdateOperateEnable(true);
-  Nudge();
+  WiggleHero();
   EXPECT_TRUE(stall->HeroInReach());
 }
 

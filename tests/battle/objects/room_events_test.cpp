@@ -24,7 +24,8 @@ using testing::UnorderedElementsAre;
 namespace {
 
 constexpr int shotgun = 80003;
-constexpr int lacksGold = 1, stranger = 2, partIsTaken = 3, noWeapon = 5, modified = 7;  // as RoomEventObject::Reply
+constexpr int notEnoughGold = 1, notFriends = 2, partIsInstalled = 3, noWeapon = 5,
+              modified = 7;  // as RoomEventObject::Reply
 
 constexpr const char* rows = R"(
 [Event_Custom]
@@ -43,7 +44,7 @@ struct RoomEvents : ArenaTest {
     return Ref(dynamic_cast<T*>(made.Get()));
   }
   // Repeats until chance has made the object this event: 10709 becomes 10703 to 10705, and 10704 a later one.
-  Ref<CRoomObjGoodEntity10703> PutTurn(int event) {
+  Ref<CRoomObjGoodEntity10703> PutTurnEvent(int event) {
     for (;;) {
       const auto made = Put<CRoomObjGoodEntity10703>(event < 10706 ? 10709 : 10704);
       if (made->event_Custom_Turn->iMapEntityID == event) return made;
@@ -52,25 +53,25 @@ struct RoomEvents : ArenaTest {
   }
   void Press(int times = 1) {  // each time after a step aside
     for (; times > 0; --times) {
-      run.stick = {side = -side, 0};
+      run.stick = {stepDirection = -stepDirection, 0};
       run.Step();
       run.stick = {};
       run.Step();
       run.Step(2, SkillBtns::Interaction);
     }
   }
-  std::vector<int> Answers() {  // what the objects reply to presses
+  std::vector<int> TakePressReplies() {  // what the objects reply to presses
     std::vector<int> codes;
     for (const auto& tip : run.Take<LMEvent_SkillBtnPressTick>()) codes.push_back(tip.errorCode);
     return codes;
   }
   int Gold() { return Hero().BattleData().GetGold().Floor(); }
-  void Knows(int npc, int level = 1) {
+  void AddKnownNpc(int npc, int level = 1) {
     const auto info = Make<TBaseNpcInfo>();
     info->iNpcID = npc, info->iLvl = level;
     Hero().BattleData().baseNpcInfos.push_back(info);
   }
-  std::vector<Ref<CGameObjFoodEntity4001>> Dropped() {  // also items that the hero has taken since
+  std::vector<Ref<CGameObjFoodEntity4001>> WaitForDrops() {  // also items that the hero has taken since
     run.Step(60);
     std::vector<Ref<CGameObjFoodEntity4001>> items;
     for (const auto& bound : run.Take<LMEvent_BindView>()) {
@@ -79,20 +80,20 @@ struct RoomEvents : ArenaTest {
     }
     return items;
   }
-  std::vector<int> DroppedIDs() {
+  std::vector<int> WaitForDroppedIDs() {
     std::vector<int> ids;
-    for (const auto& item : Dropped()) ids.push_back(item->dropData->ItemId);
+    for (const auto& item : WaitForDrops()) ids.push_back(item->dropData->ItemId);
     return ids;
   }
-  int side = 1;
+  int stepDirection = 1;
 };
 
 TEST_F(RoomEvents, CostTheirPriceAndCanBeUsedOnce) {
-  const auto well = PutTurn(10706);
+  const auto well = PutTurnEvent(10706);
   const auto most = Hero().HPMaxValue();
   Hero().BattleData().AddGold(4);
   Press(2);
-  EXPECT_THAT(Answers(), ElementsAre(lacksGold));
+  EXPECT_THAT(TakePressReplies(), ElementsAre(notEnoughGold));
   EXPECT_EQ(std::pair(Gold(), Hero().HPMaxValue()), std::pair(4, most));
   Hero().BattleData().AddGold(1);
   Press();
@@ -105,8 +106,8 @@ TEST_F(RoomEvents, CostTheirPriceAndCanBeUsedOnce) {
 }
 
 TEST_F(RoomEvents, FillTheirBoothsWithDifferentThings) {
-  PutTurn(10703);
-  EXPECT_THAT(DroppedIDs(), UnorderedElementsAre(30101, 30102, 30103));
+  PutTurnEvent(10703);
+  EXPECT_THAT(WaitForDroppedIDs(), UnorderedElementsAre(30101, 30102, 30103));
 }
 
 // Their rows have misspelt or unknown goods. This is logged once, when the object is created.
@@ -141,15 +142,15 @@ TEST_F(RoomEvents, CostNothingWhenTheyHaveNothingToGive) {
 
 // The merchant's window reports only to its own device that the player is done.
 TEST_F(RoomEvents, OfMerchantsKeepTheirButtonOnAllDevicesOfATeam) {
-  const auto well = PutTurn(10706);
+  const auto well = PutTurnEvent(10706);
   const auto merchant = Put(10700);
-  run.InTeam();
+  run.SetTeamBattle();
   merchant->OnDisableOprate({.nEntityID = merchant->ID});
   well->OnDisableOprate({.nEntityID = well->ID});
   EXPECT_TRUE(well->bEnableOprate);
   well->DisposeAll();
-  run.InTeam(false);
-  run.Forget();
+  run.SetTeamBattle(false);
+  run.ClearEvents();
   run.stick = {1, 0};
   run.Step(2);
   run.stick = {};
@@ -160,7 +161,7 @@ TEST_F(RoomEvents, OfMerchantsKeepTheirButtonOnAllDevicesOfATeam) {
 
 TEST_F(RoomEvents, SellWithAPriceOrForAnAd) {
   Put(10701);
-  const auto sold = Dropped();
+  const auto sold = WaitForDrops();
   ASSERT_THAT(sold, SizeIs(3));
   for (const auto& item : sold) {
     EXPECT_EQ(std::pair(item->dropData->ItemId, item->dropData->SalePrice), std::pair(30101, 20));
@@ -173,7 +174,7 @@ TEST_F(RoomEvents, SellAsMuchToAPartyOfAnySize) {
   for (int64_t players = 1; players <= 4; ++players) {
     SCOPED_TRACE(players);
     const auto booths = Put(10701);
-    EXPECT_THAT(Dropped(), SizeIs(3));
+    EXPECT_THAT(WaitForDrops(), SizeIs(3));
     booths->DisposeAll();
     run.World().CreateEntity<Player>(1001, middle, Rotation::identity)->PlayerUinID = 7 + players;
   }
@@ -286,21 +287,21 @@ struct Guests : RoomEvents {};
 TEST_F(Guests, GiveNothingToStrangers) {
   const auto guest = Put(10724);
   Press();
-  EXPECT_THAT(Answers(), ElementsAre(stranger));
-  Knows(2004);
+  EXPECT_THAT(TakePressReplies(), ElementsAre(notFriends));
+  AddKnownNpc(2004);
   Press(2);
-  EXPECT_THAT(DroppedIDs(), ElementsAre(30103));
+  EXPECT_THAT(WaitForDroppedIDs(), ElementsAre(30103));
   EXPECT_TRUE(guest->IsDisposed());
 }
 
 TEST_F(Guests, WithAnUnreadableOfferGiveNothing) {
   Hero().BattleData().AddGold(100);
   for (const int id : {10724, 10725}) {
-    Knows(id - 8720, 9);  // the rows for level 9 are damaged
+    AddKnownNpc(id - 8720, 9);  // the rows for level 9 are damaged
     ErrorLog errors;
     const auto guest = Put(id);
     Press(3);
-    EXPECT_THAT(Answers(), ElementsAre(stranger, stranger, stranger));
+    EXPECT_THAT(TakePressReplies(), ElementsAre(notFriends, notFriends, notFriends));
     EXPECT_EQ(std::pair(Gold(), guest->IsDisposed()), std::pair(100, false));
     EXPECT_THAT(errors.Take(), SizeIs(1));
     guest->DisposeAll();
@@ -308,26 +309,26 @@ TEST_F(Guests, WithAnUnreadableOfferGiveNothing) {
 }
 
 TEST_F(Guests, SellAnyNumberOfTimesAndDropNothingBehindTheWall) {
-  Knows(2005);
+  AddKnownNpc(2005);
   Put(10725);
   Hero().BattleData().AddGold(10);
   Press(2);
-  EXPECT_THAT(Answers(), ElementsAre(lacksGold));  // he has just the price, and would have to keep a coin
+  EXPECT_THAT(TakePressReplies(), ElementsAre(notEnoughGold));  // he has just the price, and would have to keep a coin
   Hero().BattleData().AddGold(141);
   for (int presses = 0; Gold() > 11 && presses < 80; ++presses) Press();  // some presses take goods that he bought
   EXPECT_EQ(Gold(), 11);
-  const auto sold = Dropped();
+  const auto sold = WaitForDrops();
   EXPECT_THAT(sold, SizeIs(14));
   for (const auto& item : sold) EXPECT_TRUE(Room().IsFree(item->EndPosition));
 }
 
 TEST_F(Guests, ExchangeAWeaponButNotALentOne) {
-  Knows(2002);
+  AddKnownNpc(2002);
   Put(10722);
   const int before = Hero().WeaponComp->GetMainWeaponID();
   Hero().WeaponComp->TmpReplaceWeapon(shotgun);  // a skill lends it to him
   Press(2);                                      // the first press only shows the offer
-  EXPECT_THAT(Answers(), ElementsAre(noWeapon));
+  EXPECT_THAT(TakePressReplies(), ElementsAre(noWeapon));
   EXPECT_EQ(Hero().WeaponComp->GetMainWeaponID(), shotgun);
   Hero().WeaponComp->TmpResumeWeapon();
   Press(2);
@@ -335,7 +336,7 @@ TEST_F(Guests, ExchangeAWeaponButNotALentOne) {
 }
 
 TEST_F(Guests, SellNoSecondPartWhileOneIsOnItsWay) {
-  Knows(2006);
+  AddKnownNpc(2006);
   Put(10726);
   CWeaponComp& arms = *Hero().WeaponComp;
   arms.OnPickWeapon(80001, {.createPos = middle});
@@ -344,7 +345,7 @@ TEST_F(Guests, SellNoSecondPartWhileOneIsOnItsWay) {
   Press(2);
   arms.TmpResumeWeapon();
   Press(4);
-  EXPECT_THAT(Answers(), ElementsAre(noWeapon, modified, partIsTaken));
+  EXPECT_THAT(TakePressReplies(), ElementsAre(noWeapon, modified, partIsInstalled));
   EXPECT_EQ(Gold(), 80);
   run.Step(60);
   EXPECT_TRUE(arms.CurData()->Part->IsInstall);
@@ -359,10 +360,10 @@ struct Cages : RoomEvents {
     run.Step();
     return cage;
   }
-  void Confirm(CRoomObjGoodEntity10900& cage) {
+  void ConfirmRelease(CRoomObjGoodEntity10900& cage) {
     EXPECT_TRUE(cage.HandleEvent(*Make<EventOf<MLEvent_ReleaseNPC>>(MLEvent_ReleaseNPC{.ID = cage.ID})));
   }
-  int Freed() {
+  int CountPeople() {
     int people = 0;
     run.World().ForEachEntity([&](const BaseEntity& entity) { people += entity.TypeEntity == ETypeEntity::NPC; });
     return people;
@@ -371,7 +372,7 @@ struct Cages : RoomEvents {
 
 TEST_F(Cages, OpenOnceWhenTheRoomIsCleared) {
   const auto cage = PutCage();
-  run.Forget();
+  run.ClearEvents();
   Press();
   EXPECT_THAT(run.Take<LMEvent_OnPlalyerOprate>(), IsEmpty());
   for (const auto peace : {ERoomState::eInited, ERoomState::ePassed}) {  // a room without monsters, and after a fight
@@ -379,13 +380,13 @@ TEST_F(Cages, OpenOnceWhenTheRoomIsCleared) {
     Press();
     EXPECT_THAT(run.Take<LMEvent_OnPlalyerOprate>(), testing::Not(IsEmpty()));
   }
-  Confirm(*cage);
+  ConfirmRelease(*cage);
   run.Step(8);
-  Confirm(*cage);
+  ConfirmRelease(*cage);
   run.Step(10);
-  EXPECT_EQ(Freed(), 1);
+  EXPECT_EQ(CountPeople(), 1);
   run.Step(30);
-  EXPECT_EQ(Freed(), 1);
+  EXPECT_EQ(CountPeople(), 1);
   EXPECT_TRUE(cage->IsDisposed());
 }
 
@@ -402,16 +403,16 @@ TEST_F(Cages, DetachFromAllTheirEventsWhenTheyAreDisposed) {
 TEST_F(Cages, OfATeamOpenOnAllDevicesInTheSameFrame) {
   const auto cage = PutCage(), other = PutCage();
   other->NpcID = 2002;
-  run.InTeam();
-  Confirm(*cage);
+  run.SetTeamBattle();
+  ConfirmRelease(*cage);
   run.Step(40);
-  run.InTeam(false);
-  EXPECT_EQ(std::pair(Freed(), bool(cage->bEnableOprate)), std::pair(0, true));
+  run.SetTeamBattle(false);
+  EXPECT_EQ(std::pair(CountPeople(), bool(cage->bEnableOprate)), std::pair(0, true));
   TOprateEntites comes;
   comes.iTypeID = prisoner;
   OperateEntity(comes);
   OperateEntity(comes);
-  EXPECT_EQ(Freed(), 1);
+  EXPECT_EQ(CountPeople(), 1);
   TOprateEntites goes;
   goes.iTypeID = 10900, goes.bAdd = false;
   OperateEntity(goes);

@@ -24,7 +24,7 @@ struct Mechanisms : ArenaTest {
     middle = hall->GetRoomCenterWorldPos();
     middle.y = 0;
     Hero().DataEntity->ExcuteAttributes("HPMax%", 1000000);
-    StandAt(middle);
+    MoveHeroTo(middle);
     hall->CurLayer = hall->TotalLayer;
     for (MonsterEntity* const monster : run.World().GetMonsters()) monster->DisposeAll();
     hall->SetRoomState(ERoomState::eFight);
@@ -33,11 +33,11 @@ struct Mechanisms : ArenaTest {
   const MechanismList& Put(EMechanismType type) {
     const auto manager = System().m_MechanismRoomDic[1] = Make<CMechanismRoomMgr>(hall, type);
     run.Step();
-    StandAt(middle);
+    MoveHeroTo(middle);
     run.Step();  // the hero is near, so the hazards are on
     return manager->Mechanisms();
   }
-  void StandAt(TSVector place) {  // after a small step: hazards notice heroes only when they move
+  void MoveHeroTo(TSVector place) {  // after a small step: hazards notice heroes only when they move
     Hero().SetPosition(place - TSVector{0.1_fp, 0, 0});
     run.stick = {1, 0};
     run.Step();
@@ -45,11 +45,11 @@ struct Mechanisms : ArenaTest {
     run.Step();
     Hero().SetPosition(place);
   }
-  int64_t LostWithin(int frames) {
+  int64_t LostHPWithin(int frames) {
     Heal(Hero());
     Hero().DataEntity->CurrentShield = 0;
     run.Step(frames);
-    return Lost(Hero());
+    return LostHP(Hero());
   }
   Ref<CRoomInstance> hall;
 };
@@ -78,9 +78,9 @@ TEST_F(Mechanisms, OfSpikesStrikeOnceInEachTurn) {
   };
   const auto first = places();
   for (const TSVector place : first) EXPECT_TRUE(hall->IsFree(place));
-  StandAt(first[0]);
-  EXPECT_EQ(LostWithin(26), 0);
-  EXPECT_EQ(LostWithin(60), 2);
+  MoveHeroTo(first[0]);
+  EXPECT_EQ(LostHPWithin(26), 0);
+  EXPECT_EQ(LostHPWithin(60), 2);
   EXPECT_EQ(places(), first);
   run.Step(90);  // 8 s after the first 3
   EXPECT_NE(places(), first);
@@ -88,10 +88,10 @@ TEST_F(Mechanisms, OfSpikesStrikeOnceInEachTurn) {
 
 TEST_F(Mechanisms, AreOffWhileNobodyIsNear) {
   const auto& spikes = Put(EMechanismType::EHill);
-  StandAt(middle + TSVector{0, 0, 60});
+  MoveHeroTo(middle + TSVector{0, 0, 60});
   run.Step(2);
   Hero().SetPosition(spikes[0]->Position());  // without a step
-  EXPECT_EQ(LostWithin(45), 0);
+  EXPECT_EQ(LostHPWithin(45), 0);
 }
 
 // He stands on two tiles, and is hurt like on one.
@@ -99,23 +99,23 @@ TEST_F(Mechanisms, OfTilesBurnAHeroOnceASecond) {
   const auto& tiles = Put(EMechanismType::EEarthCore);
   tiles[1]->SetPosition(tiles[0]->Position() + TSVector{0.5_fp, 0, 0});
   for (std::size_t i = 2; i < tiles.size(); ++i) tiles[i]->SetPosition({});
-  StandAt(tiles[0]->Position() + TSVector{0.2_fp, 0, 0});
-  EXPECT_EQ(LostWithin(33), 2);
+  MoveHeroTo(tiles[0]->Position() + TSVector{0.2_fp, 0, 0});
+  EXPECT_EQ(LostHPWithin(33), 2);
   run.Step(20);  // the tiles are gone
   Hero().SetPosition(middle + TSVector{0, 0, 40});
-  EXPECT_EQ(LostWithin(200), 0);
+  EXPECT_EQ(LostHPWithin(200), 0);
 }
 
 TEST_F(Mechanisms, OfSandPullHeroesAndStrikeInTheMiddle) {
   Put(EMechanismType::EDesert);
-  const auto bystander = Target({-1, 0, 0}), far = Target({0, 0, -3});
+  const auto bystander = AddTarget({-1, 0, 0}), far = AddTarget({0, 0, -3});
   Heal(*bystander), Heal(*far);
-  StandAt(middle + TSVector{3, 0, 0});
+  MoveHeroTo(middle + TSVector{3, 0, 0});
   const FP before = Hero().Position().DistanceTo(middle);
   run.Step(3);
   EXPECT_LT(Hero().Position().DistanceTo(middle), before - 0.4_fp);  // 4 a second
-  EXPECT_EQ(LostWithin(30), 4);
-  EXPECT_EQ(std::pair(Lost(*bystander), Lost(*far)), std::pair(int64_t(4), int64_t(0)));
+  EXPECT_EQ(LostHPWithin(30), 4);
+  EXPECT_EQ(std::pair(LostHP(*bystander), LostHP(*far)), std::pair(int64_t(4), int64_t(0)));
   System().OnEnterNewMap();
   const TSVector place = Hero().Position();
   run.Step(10);
@@ -124,7 +124,7 @@ TEST_F(Mechanisms, OfSandPullHeroesAndStrikeInTheMiddle) {
 
 TEST_F(Mechanisms, OfTheSeaThrowOutBittenHeroes) {
   Put(EMechanismType::EOcean);
-  StandAt(middle + TSVector{1, 0, 0});
+  MoveHeroTo(middle + TSVector{1, 0, 0});
   FP farthest = 0;
   for (int i = 0; i < 60; ++i) {
     run.Step();
@@ -138,14 +138,14 @@ TEST_F(Mechanisms, OfMagicWarnThenStrikeAndGlow) {
   hall->SetRoomState(ERoomState::ePassed);
   const auto& plates = Put(EMechanismType::EMagic);
   ASSERT_THAT(plates, SizeIs(1));
-  StandAt(plates[0]->Position());
-  EXPECT_EQ(LostWithin(60), 0);
+  MoveHeroTo(plates[0]->Position());
+  EXPECT_EQ(LostHPWithin(60), 0);
   hall->SetRoomState(ERoomState::eFight);
   run.Step();
-  StandAt(plates[0]->Position());
-  EXPECT_EQ(LostWithin(20), 0);
-  EXPECT_EQ(LostWithin(5), 2);
-  EXPECT_EQ(LostWithin(60), 1);
+  MoveHeroTo(plates[0]->Position());
+  EXPECT_EQ(LostHPWithin(20), 0);
+  EXPECT_EQ(LostHPWithin(5), 2);
+  EXPECT_EQ(LostHPWithin(60), 1);
 }
 
 TEST_F(Mechanisms, EndWithTheirMap) {

@@ -40,10 +40,10 @@ struct Resources : ArenaTest {
     const auto made = room.AddMonsterToRoom(id, run.Map().GetMapCoordinate(middle + from));
     return Ref(dynamic_cast<CRoomObjGoodEntityBreakBase*>(made.Get()));
   }
-  void Carry(int id, int16_t wear) {  // wear: what is left of it; each blow takes 10
+  void GiveTool(int id, int16_t wear) {  // wear: what is left of it; each blow takes 10
     Hero().BattleData().AddItem({.Numebr = 1, .IiD = id, .Wear = wear, .UID = id}, true);
   }
-  void StepAside() {  // towards the tree, which notices heroes only when they move
+  void StepForward() {  // towards the tree, which notices heroes only when they move
     run.stick = {0, 1};
     run.Step(2);
     run.stick = {};
@@ -54,7 +54,7 @@ struct Resources : ArenaTest {
     run.Step(1, SkillBtns::Interaction);
     return run.StepUntil([&] { return target.CurBlood < before; }, 60);
   }
-  std::vector<int> Wears() {
+  std::vector<int> RemainingWear() {
     std::vector<int> wears;
     for (const PropData& item : Hero().BattleData().GetItemList()) wears.push_back(item.Wear);
     return wears;
@@ -64,22 +64,22 @@ struct Resources : ArenaTest {
 TEST_F(Resources, TakeBlowsOfTheCheapestFittingTool) {
   const auto oak = Put(tree, {0, 0, 2});
   for (const auto& [id, wear] : {std::pair(goodAxe, 20), {axe, 80}, {oldAxe, 15}, {pickaxe, 5}})
-    Carry(id, int16_t(wear));
-  StepAside();
+    GiveTool(id, int16_t(wear));
+  StepForward();
   ASSERT_EQ(Hero().GetSkillBtnState(), SkillBtnState::eFell);
   EXPECT_EQ(run.Take<LMEvent_MapItemShowName>().back().Name, "Oak");
   const int before = Hero().BattleData().GetGold().Floor();
 
   EXPECT_TRUE(Strike(*oak));
-  EXPECT_THAT(Wears(), ElementsAre(20, 80, 5, 5));
+  EXPECT_THAT(RemainingWear(), ElementsAre(20, 80, 5, 5));
   EXPECT_TRUE(Strike(*oak));
-  EXPECT_THAT(Wears(), ElementsAre(20, 80, 5));  // the hatchet broke
+  EXPECT_THAT(RemainingWear(), ElementsAre(20, 80, 5));  // the hatchet broke
   EXPECT_TRUE(Strike(*oak));
-  EXPECT_THAT(Wears(), ElementsAre(20, 70, 5));
+  EXPECT_THAT(RemainingWear(), ElementsAre(20, 70, 5));
   run.Step(60);
   EXPECT_EQ(Hero().BattleData().GetGold().Floor(), before + 1 + 1 + 50);
 
-  StepAside();
+  StepForward();
   EXPECT_EQ(Hero().GetSkillBtnState(), SkillBtnState::eNull);
   EXPECT_FALSE(oak->IsDisposed());  // felled, it lies there
   std::vector<int> left;
@@ -91,8 +91,8 @@ TEST_F(Resources, TakeBlowsOfTheCheapestFittingTool) {
 
 TEST_F(Resources, OfOreVanishWhenTheyAreMined) {
   const auto iron = Put(ore, {0, 0, 2});
-  Carry(pickaxe, 50);
-  StepAside();
+  GiveTool(pickaxe, 50);
+  StepForward();
   EXPECT_TRUE(Strike(*iron));
   run.Step(2);
   EXPECT_TRUE(iron->IsDisposed());
@@ -100,9 +100,9 @@ TEST_F(Resources, OfOreVanishWhenTheyAreMined) {
 
 TEST_F(Resources, TellWhichToolIsMissing) {
   const auto oak = Put(tree, {0, 0, 2});
-  Carry(pickaxe, 50);
-  StepAside();
-  run.Forget();
+  GiveTool(pickaxe, 50);
+  StepForward();
+  run.ClearEvents();
   run.Step(1, SkillBtns::Interaction);
   const auto tips = run.Take<LMEvent_SkillBtnPressTick>();
   ASSERT_EQ(tips.size(), 1u);
@@ -111,14 +111,14 @@ TEST_F(Resources, TellWhichToolIsMissing) {
   ASSERT_EQ(names.size(), 1u);
   EXPECT_EQ(std::pair(names[0].bShow, names[0].entityID), std::pair(false, oak->ID));
   EXPECT_EQ(Hero().GetSkillBtnState(), SkillBtnState::eNull);
-  StepAside();
+  StepForward();
   EXPECT_EQ(Hero().GetSkillBtnState(), SkillBtnState::eFell);
 }
 
 TEST_F(Resources, TakeBlowsOnlyFromTheHeroWhoHasTheirButton) {
   const auto oak = Put(tree, {0, 0, 2});
-  Carry(axe, 50);
-  StepAside();
+  GiveTool(axe, 50);
+  StepForward();
   run.Step(1, SkillBtns::Interaction);
   ASSERT_TRUE(run.StepUntil([&] { return Hero().AnimComp->AniFSMMachine->CurStateName() == "Fell"; }, 3));
   const auto bush = Put(shrub, {1, 0, 1});  // nearer, and needs no tool
@@ -127,7 +127,7 @@ TEST_F(Resources, TakeBlowsOnlyFromTheHeroWhoHasTheirButton) {
   ASSERT_EQ(Hero().OptTarget, bush);
   run.Step(60);
   EXPECT_EQ(std::pair(oak->CurBlood, bush->CurBlood), std::pair(3, 2));
-  EXPECT_THAT(Wears(), ElementsAre(50));
+  EXPECT_THAT(RemainingWear(), ElementsAre(50));
   EXPECT_TRUE(Strike(*bush));
   oak->OnPlayerMove(Hero());
   EXPECT_FALSE(oak->BeHit(*run.World().CreateEntity<Player>(1001, middle, Rotation::identity)));

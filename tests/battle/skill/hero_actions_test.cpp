@@ -19,7 +19,7 @@ using testing::IsEmpty;
 namespace {
 
 template <class Record>
-Ref<Record> Read(const char* json) {
+Ref<Record> ParseRecord(const char* json) {
   const auto record = Make<Record>();
   QVSkillEditor::ReadJson(Json::Parse(json), *record);
   return record;
@@ -27,17 +27,18 @@ Ref<Record> Read(const char* json) {
 
 struct HeroActionsTest : ArenaTest {
   HeroActionsTest() : ArenaTest("") {}
-  static Ref<SkillAction> Action(const char* json) {
-    return SkillAction::CreateSkillAction(*Read<QVSkillEditor::SkillAction>(json));
+  static Ref<SkillAction> CreateAction(const char* json) {
+    return SkillAction::CreateSkillAction(*ParseRecord<QVSkillEditor::SkillAction>(json));
   }
-  void Start(const char* json) {
+  void StartSkill(const char* json) {
     const auto skill = Make<Skill>();
-    skill->InitByCfg(Hero(), std::make_shared<SkillCfgOne>(SkillCfgOne{
-                                 .SkillCD = 1, .SkillTime = 1, .SkillConfig = Read<QVSkillEditor::Skill>(json)}));
+    skill->InitByCfg(
+        Hero(), std::make_shared<SkillCfgOne>(
+                    SkillCfgOne{.SkillCD = 1, .SkillTime = 1, .SkillConfig = ParseRecord<QVSkillEditor::Skill>(json)}));
     Hero().SkillComp->SkillList = {skill};
     skill->TriggerSkill();
   }
-  int Held() { return Hero().WeaponComp->GetCurWeaponData()->ID; }
+  int HeldWeapon() { return Hero().WeaponComp->GetCurWeaponData()->ID; }
   std::string_view State() { return Hero().AnimComp->AniFSMMachine->CurStateName(); }
 };
 
@@ -52,14 +53,14 @@ constexpr const char* everything = R"({"Actions": [
   {"actionType": 11, "Duration": 700, "Args": [{}, {}, {"FloatValue": 0.2}, {}, {"IntValue": 1}]}]})";
 
 TEST_F(HeroActionsTest, RestoresTheHeroHoweverTheSkillEnds) {
-  const int own = Held();
+  const int own = HeldWeapon();
   const std::function<void()> ends[] = {
       [&] { run.Step(20); },
       [&] { Hero().SkillComp->ChangeActiveSkill(10021); },
       [&] {
         Hero().SkillComp->SkillList[0]->ResetSkill();  // starts it again
         run.Step(1);
-        EXPECT_EQ(Held(), 90001);
+        EXPECT_EQ(HeldWeapon(), 90001);
         run.Step(20);
       },
       [&] {
@@ -69,7 +70,7 @@ TEST_F(HeroActionsTest, RestoresTheHeroHoweverTheSkillEnds) {
       },
       [&] {
         LevelRun::Kill(Hero());
-        EXPECT_EQ(Held(), own);
+        EXPECT_EQ(HeldWeapon(), own);
         const TSVector place = Hero().Position();
         run.Step(20);
         EXPECT_EQ(Hero().Position(), place);
@@ -78,14 +79,14 @@ TEST_F(HeroActionsTest, RestoresTheHeroHoweverTheSkillEnds) {
   };
   for (const auto& end : ends) {
     run.Take<LMEvent_ViewSetScale>();
-    Start(everything);
+    StartSkill(everything);
     run.Step(5);
-    EXPECT_EQ(Held(), 90001);
+    EXPECT_EQ(HeldWeapon(), 90001);
     EXPECT_FALSE(Hero().IsActive);
     EXPECT_EQ(run.World().GetEntities<EffectEntity>().size(), 1u);
     end();
     run.Step(2);
-    EXPECT_EQ(Held(), own);
+    EXPECT_EQ(HeldWeapon(), own);
     EXPECT_TRUE(Hero().IsActive);
     EXPECT_TRUE(Hero().AllowMove());
     EXPECT_TRUE(run.World().GetEntities<EffectEntity>().empty());
@@ -94,22 +95,22 @@ TEST_F(HeroActionsTest, RestoresTheHeroHoweverTheSkillEnds) {
 }
 
 TEST_F(HeroActionsTest, GivesTheOwnWeaponToANewHeroAndNotTheOneOfTheSkill) {
-  const int own = Held();
-  run.Tell([](BattleContext& run) { run.iRoleID = 1101; });
-  Start(everything);
+  const int own = HeldWeapon();
+  run.ChangeContext([](BattleContext& run) { run.iRoleID = 1101; });
+  StartSkill(everything);
   run.Step(5);
-  ASSERT_EQ(Held(), 90001);
+  ASSERT_EQ(HeldWeapon(), 90001);
   run.World().OnChangeHero();
-  EXPECT_EQ(Held(), own);
+  EXPECT_EQ(HeldWeapon(), own);
 }
 
 TEST_F(HeroActionsTest, DoesNotCrashWhenTheBattleEndsDuringASkill) {
-  Start(everything);
+  StartSkill(everything);
   run.Step(5);
 }
 
 TEST_F(HeroActionsTest, LogsOneErrorForAWrongArgumentAndDoesNothing) {
-  const int own = Held();
+  const int own = HeldWeapon();
   for (const char* const action :
        {R"({"actionType": 21, "Args": [{"IntValue": 12}]})", R"({"actionType": 22, "Args": [{}, {}]})",
         R"({"actionType": 2, "Args": [{"StrValue": "12"}, {}, {}, {}]})", R"({"actionType": 1})",
@@ -118,16 +119,16 @@ TEST_F(HeroActionsTest, LogsOneErrorForAWrongArgumentAndDoesNothing) {
         R"({"actionType": 24, "Args": [{"IntValue": 160001}, {"IntValue": 2000000000}, {}, {}, {}]})",
         R"({"actionType": 24, "Args": [{"IntValue": 119999}, {"IntValue": 1}, {}, {}, {}]})"}) {
     ErrorLog log;
-    const auto made = Action(action);
+    const auto made = CreateAction(action);
     for (int frame = 0; frame < 3; ++frame) made->Simulate(Hero(), nullptr, frame);
     EXPECT_THAT(log.Take(), ElementsAre("QVSkillEditor.SkillAction skill data error")) << action;
-    EXPECT_EQ(Held(), own);
+    EXPECT_EQ(HeldWeapon(), own);
   }
 }
 
 TEST_F(HeroActionsTest, PlaysAClipAgainAfterARevival) {
   for (const bool falls : {true, false}) {
-    Start(everything);
+    StartSkill(everything);
     run.Step(5);
     EXPECT_EQ(State(), "Skill01");
     if (!falls) continue;
@@ -141,8 +142,8 @@ TEST_F(HeroActionsTest, PlaysAClipAgainAfterARevival) {
 
 // The first step is an eighth of the distance, the second one two eighths, and so on.
 TEST_F(HeroActionsTest, JumpsFasterAndFasterAndInvisiblyUpToTheWall) {
-  const auto jump =
-      Action(R"({"actionType": 11, "Duration": 528, "Args": [{}, {}, {"FloatValue": 0.5}, {}, {"IntValue": 1}]})");
+  const auto jump = CreateAction(
+      R"({"actionType": 11, "Duration": 528, "Args": [{}, {}, {"FloatValue": 0.5}, {}, {"IntValue": 1}]})");
   const TSVector start = Hero().Position();
   jump->Simulate(Hero(), nullptr, 0);
   EXPECT_FALSE(Hero().IsActive);
@@ -152,13 +153,13 @@ TEST_F(HeroActionsTest, JumpsFasterAndFasterAndInvisiblyUpToTheWall) {
   for (int frame = 5; !jump->IsOver(); ++frame) jump->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame);
   EXPECT_TRUE(Hero().IsActive);
   EXPECT_TRUE(Hero().AllowMove());
-  const auto far = Action(R"({"actionType": 11, "Duration": 528, "Args": [{}, {}, {"FloatValue": 60}, {}, {}]})");
+  const auto far = CreateAction(R"({"actionType": 11, "Duration": 528, "Args": [{}, {}, {"FloatValue": 60}, {}, {}]})");
   for (int frame = 0; !far->IsOver(); ++frame) far->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame);
   EXPECT_TRUE(run.Map().GetCurRoomInstance()->IsPosInRoom(Hero().Position()));
 }
 
 TEST_F(HeroActionsTest, LetsTheHeroWalkAgainIfHeDiesDuringAJump) {
-  const auto jump = Action(R"({"actionType": 11, "Duration": 528, "Args": [{}, {}, {}, {}, {}]})");
+  const auto jump = CreateAction(R"({"actionType": 11, "Duration": 528, "Args": [{}, {}, {}, {}, {}]})");
   Hero().AnimComp->ForceState("Skill");
   Hero().BlockMove(BlockReason::MeleeStrike);
   jump->Simulate(Hero(), nullptr, 0);
@@ -170,7 +171,8 @@ TEST_F(HeroActionsTest, LetsTheHeroWalkAgainIfHeDiesDuringAJump) {
 }
 
 TEST_F(HeroActionsTest, LetsTheHeroGrowSlowlyAndShrinkAtOnce) {
-  const auto grow = Action(R"({"actionType": 22, "Duration": 500, "Args": [{"IntValue": 250}, {"IntValue": 2000}]})");
+  const auto grow =
+      CreateAction(R"({"actionType": 22, "Duration": 500, "Args": [{"IntValue": 250}, {"IntValue": 2000}]})");
   std::vector<float> sizes;
   for (int frame = 0; frame < 10; ++frame) {
     run.Take<LMEvent_ViewSetScale>();
@@ -184,10 +186,10 @@ TEST_F(HeroActionsTest, LetsTheHeroGrowSlowlyAndShrinkAtOnce) {
 
 // A monster is hurt in the first frame in which it is linked, and again after each interval.
 TEST_F(HeroActionsTest, LinksTheNearestMonstersAndHurtsThemAtIntervals) {
-  const auto first = Target({0, 0, 2}), second = Target({2.5_fp, 0, 0}), third = Target({0, 0, -3}),
-             far = Target({0, 0, 4});
-  Set(Hero(), "HitRate%", 10000);
-  const auto link = Action(R"({"actionType": 19, "Duration": -1, "Args": [{"IntValue": 4000}, {"IntValue": 2},
+  const auto first = AddTarget({0, 0, 2}), second = AddTarget({2.5_fp, 0, 0}), third = AddTarget({0, 0, -3}),
+             far = AddTarget({0, 0, 4});
+  ChangeAttribute(Hero(), "HitRate%", 10000);
+  const auto link = CreateAction(R"({"actionType": 19, "Duration": -1, "Args": [{"IntValue": 4000}, {"IntValue": 2},
                                {"IntValue": 500}, {"IntValue": 70}, {}, {}]})");
   const auto lines = [&] {
     int count = 0;
@@ -200,7 +202,7 @@ TEST_F(HeroActionsTest, LinksTheNearestMonstersAndHurtsThemAtIntervals) {
     for (int frame = 0; frame < frames; ++frame) {
       Heal(target);
       link->Simulate(Hero(), nullptr, 0);
-      if (Lost(target) > 0) when.push_back(frame);
+      if (LostHP(target) > 0) when.push_back(frame);
       EXPECT_LE(lines(), 2);
       run.Step();
     }
@@ -208,11 +210,11 @@ TEST_F(HeroActionsTest, LinksTheNearestMonstersAndHurtsThemAtIntervals) {
   };
   EXPECT_THAT(hurts(*first, 18), ElementsAre(1, 9, 17));
   EXPECT_EQ(lines(), 2);
-  EXPECT_GT(Lost(*second), 0);
-  EXPECT_EQ(Lost(*third), 0);
+  EXPECT_GT(LostHP(*second), 0);
+  EXPECT_EQ(LostHP(*third), 0);
   first->SetPosition(middle + TSVector{0, 0, 4});  // at exactly this distance, it isn't reached
   EXPECT_THAT(hurts(*third, 2), ElementsAre(0));
-  EXPECT_EQ(Lost(*far), 0);
+  EXPECT_EQ(LostHP(*far), 0);
   LevelRun::Kill(Hero());
   link->Simulate(Hero(), nullptr, 0);
   EXPECT_TRUE(link->IsOver());
@@ -221,8 +223,8 @@ TEST_F(HeroActionsTest, LinksTheNearestMonstersAndHurtsThemAtIntervals) {
 
 // An action that plays a clip must not stop his attacks for good, whatever he did before: shoot, draw a bow, or strike.
 TEST_F(HeroActionsTest, LetsTheHeroAttackAgainAfterAClip) {
-  const auto target = Target({0, 0, 1.5_fp});
-  Set(Hero(), "HitRate%", 10000);
+  const auto target = AddTarget({0, 0, 1.5_fp});
+  ChangeAttribute(Hero(), "HitRate%", 10000);
   int now = 0;
   const auto step = [&] {
     const bool press = ++now % 20 < 15;  // a bow shoots when fire is released
@@ -237,15 +239,15 @@ TEST_F(HeroActionsTest, LetsTheHeroAttackAgainAfterAClip) {
     Hero().WeaponComp->TmpReplaceWeapon(weapon);
     for (int wait = 0; wait < 20; wait += 3) {
       for (int frame = 0; frame < wait; ++frame) step();
-      const auto play = Action(R"({"actionType": 1, "Duration": 500, "Args": [{"StrValue": "Skill01"}, {}]})");
+      const auto play = CreateAction(R"({"actionType": 1, "Duration": 500, "Args": [{"StrValue": "Skill01"}, {}]})");
       for (int frame = 0; !play->IsOver(); ++frame) {
         play->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame);
         step();
       }
       run.Step(10);  // until his last bullets have landed
       Heal(*target);
-      for (int frame = 0; frame < 80 && Lost(*target) == 0; ++frame) step();
-      EXPECT_GT(Lost(*target), 0) << weapon << " after " << wait << " frames: " << State();
+      for (int frame = 0; frame < 80 && LostHP(*target) == 0; ++frame) step();
+      EXPECT_GT(LostHP(*target), 0) << weapon << " after " << wait << " frames: " << State();
     }
     Hero().WeaponComp->TmpResumeWeapon();
   }
@@ -254,9 +256,9 @@ TEST_F(HeroActionsTest, LetsTheHeroAttackAgainAfterAClip) {
 // --- helpers
 
 struct SummonTest : HeroActionsTest {
-  const Ref<SkillAction> call = Action(R"({"actionType": 24, "Duration": 500, "Args": [{"IntValue": 160001},
+  const Ref<SkillAction> summon = CreateAction(R"({"actionType": 24, "Duration": 500, "Args": [{"IntValue": 160001},
                                            {"IntValue": 3}, {}, {"IntValue": 2500}, {}]})");
-  std::vector<TSVector> Helpers() {
+  std::vector<TSVector> HelperPositions() {
     std::vector<TSVector> places;
     for (const auto* helper : run.World().GetEntities<AssistCalledEntity>()) {
       if (!IsDeadOrRemoved(helper)) places.push_back(helper->Position());
@@ -268,12 +270,12 @@ struct SummonTest : HeroActionsTest {
 TEST_F(SummonTest, CallsHelpersToTheNearestMonstersUntilTheSkillEnds) {
   CRoomInstance& room = *run.Map().GetCurRoomInstance();
   for (const auto& monster : room.GetCurRoomMonsters()) monster->DisposeAll();
-  const auto near = Target({3, 0, 0}), far = Target({-4, 0, 0});
+  const auto near = AddTarget({3, 0, 0}), far = AddTarget({-4, 0, 0});
   near->RoomIndex = far->RoomIndex = room.index;
   const std::size_t effects = run.World().GetEntities<PureEffectEntity>().size();
-  call->Simulate(Hero(), nullptr, 0);
+  summon->Simulate(Hero(), nullptr, 0);
   run.Step();
-  const auto places = Helpers();
+  const auto places = HelperPositions();
   ASSERT_EQ(places.size(), 3u);
   EXPECT_LE(places[0].DistanceTo(near->Position()), 3);
   EXPECT_LE(places[0].DistanceTo(middle),
@@ -281,15 +283,15 @@ TEST_F(SummonTest, CallsHelpersToTheNearestMonstersUntilTheSkillEnds) {
   EXPECT_LE(places[1].DistanceTo(far->Position()), 3);
   const TSVector off = places[2] - middle;
   EXPECT_EQ(Max(Abs(off.x), Abs(off.z)), 2);
-  call->StopAction(Hero(), nullptr, 1);
+  summon->StopAction(Hero(), nullptr, 1);
   run.Step(5);
-  EXPECT_EQ(Helpers().size(), 3u);
-  call->StartAction(Hero(), nullptr, 1);  // new helpers stay when the old ones leave
+  EXPECT_EQ(HelperPositions().size(), 3u);
+  summon->StartAction(Hero(), nullptr, 1);  // new helpers stay when the old ones leave
   run.Step(10);
-  EXPECT_EQ(Helpers().size(), 3u);
-  call->StopAction(Hero(), nullptr, 1);
+  EXPECT_EQ(HelperPositions().size(), 3u);
+  summon->StopAction(Hero(), nullptr, 1);
   run.Step(60);
-  EXPECT_THAT(Helpers(), IsEmpty());
+  EXPECT_THAT(HelperPositions(), IsEmpty());
   EXPECT_EQ(run.World().GetEntities<PureEffectEntity>().size(), effects);
 }
 
@@ -300,20 +302,20 @@ TEST_F(SummonTest, CallsHelpersAroundAHeroWhoIsOutsideOfTheRoom) {
   ASSERT_NE(other, rooms.end());
   const TSVector place = (*other)->GetRoomCenterWorldPos();
   Hero().SetPosition(place);
-  call->Simulate(Hero(), nullptr, 0);
-  const auto places = Helpers();
+  summon->Simulate(Hero(), nullptr, 0);
+  const auto places = HelperPositions();
   ASSERT_EQ(places.size(), 3u);
   for (const TSVector helper : places) EXPECT_NEAR(helper.DistanceTo(place).ToFloat(), 1, 0.001);
   EXPECT_NEAR((places[0] - place).x.ToFloat(), 0.866, 0.001);  // 60 degrees to the right
   EXPECT_NEAR((places[1] - place).z.ToFloat(), -1, 0.001);
-  call->StopAction(Hero(), nullptr, 1);
+  summon->StopAction(Hero(), nullptr, 1);
   run.Step(20);
-  EXPECT_THAT(Helpers(), IsEmpty());
+  EXPECT_THAT(HelperPositions(), IsEmpty());
   for (const auto* shown : run.World().GetEntities<PureEffectEntity>()) EXPECT_NE(shown->FxID, 7000008);
   // With a wall to his right, the first helper comes to his left.
   Hero().SelfMoveBy({20, 0, 0}, {.throughEntity = true, .slipping = false});
-  call->StartAction(Hero(), nullptr, 1);
-  const auto left = Helpers();
+  summon->StartAction(Hero(), nullptr, 1);
+  const auto left = HelperPositions();
   ASSERT_EQ(left.size(), 3u);
   EXPECT_NEAR((left[0] - Hero().Position()).x.ToFloat(), -0.866, 0.001);
 }

@@ -38,7 +38,7 @@ using testing::UnorderedElementsAre;
 namespace {
 
 template <class Record>
-Ref<Record> Read(const char* json) {
+Ref<Record> ParseRecord(const char* json) {
   const auto record = Make<Record>();
   QVSkillEditor::ReadJson(Json::Parse(json), *record);
   return record;
@@ -49,8 +49,8 @@ struct SkillPartsTest : testing::Test {
   SkillPartsTest() { run.EnterHall(); }
   Player& Hero() { return run.Hero(); }
   MonsterEntity& Dummy() { return *run.Map().GetRoomInsts()[1]->GetCurRoomMonsters()[0]; }
-  static Ref<SkillAction> Action(const char* json) {
-    return SkillAction::CreateSkillAction(*Read<QVSkillEditor::SkillAction>(json));
+  static Ref<SkillAction> CreateAction(const char* json) {
+    return SkillAction::CreateSkillAction(*ParseRecord<QVSkillEditor::SkillAction>(json));
   }
 };
 
@@ -65,7 +65,7 @@ TEST(SkillFiles, LoadsTheOtherSkillsIfAFileIsDamaged) {
 // --- actions. Their actionType is an ActionType of skill_records.h.
 
 TEST_F(SkillPartsTest, ChargesFasterAndFasterUpToTheWall) {
-  const auto charge = Action(R"({"actionType": 18, "Duration": 500, "Args": [{}, {}, {"FloatValue": 4}, {}]})");
+  const auto charge = CreateAction(R"({"actionType": 18, "Duration": 500, "Args": [{}, {}, {"FloatValue": 4}, {}]})");
   Hero().SetPosition(Hero().Position() + TSVector{0, 0, 2});
   const TSVector start = Hero().Position(), ahead = Hero().transform->Forward();
   charge->Simulate(Hero(), nullptr, 0);
@@ -74,13 +74,14 @@ TEST_F(SkillPartsTest, ChargesFasterAndFasterUpToTheWall) {
   charge->Simulate(Hero(), nullptr, 0.5_fp);
   EXPECT_EQ(Hero().Position(), start + ahead * 4);
   EXPECT_TRUE(charge->IsOver());
-  const auto far = Action(R"({"actionType": 18, "Duration": 500, "Args": [{}, {}, {"FloatValue": 60}, {}]})");
+  const auto far = CreateAction(R"({"actionType": 18, "Duration": 500, "Args": [{}, {}, {"FloatValue": 60}, {}]})");
   for (int i = 0; i < 9; ++i) far->Simulate(Hero(), nullptr, LogicFrameDeltaFP * i);
   EXPECT_TRUE(run.Map().GetRoomInsts()[1]->IsPosInRoom(Hero().Position()));
 }
 
 TEST_F(SkillPartsTest, CallsBulletsOneAfterTheOther) {
-  const auto call = Action(R"({"actionType": 23, "Duration": 1000, "Args": [{"IntValue": 3}, {"IntValue": 80001001}, {},
+  const auto call =
+      CreateAction(R"({"actionType": 23, "Duration": 1000, "Args": [{"IntValue": 3}, {"IntValue": 80001001}, {},
                                {"IntValue": 200}, {"IntValue": 30000}, {"IntValue": 5000}]})");
   call->Simulate(Hero(), nullptr, 0);
   std::vector<int> frames;
@@ -96,7 +97,7 @@ TEST_F(SkillPartsTest, CallsBulletsOneAfterTheOther) {
 
 TEST_F(SkillPartsTest, LuresMonstersUntilTheyAreTooFarAwayOrTheActionEnds) {
   const auto lure =
-      Action(R"({"actionType": 20, "Duration": -1, "Args": [{"IntValue": 3000}, {"IntValue": 4000001}]})");
+      CreateAction(R"({"actionType": 20, "Duration": -1, "Args": [{"IntValue": 3000}, {"IntValue": 4000001}]})");
   const auto lured = [&] { return bool(Dummy().HatredEff); };
   lure->Simulate(Hero(), nullptr, 0);
   Dummy().SetPosition(Hero().Position() + TSVector{0, 0, 2});
@@ -118,7 +119,7 @@ TEST_F(SkillPartsTest, LuresMonstersUntilTheyAreTooFarAwayOrTheActionEnds) {
 
 TEST_F(SkillPartsTest, MovesAHitWithTheHeroAndHurtsTheFirstEnemyThatItTouches) {
   const auto blow =
-      Action(R"({"actionType": 3, "Duration": 500, "Args": [{"StrValue": "4000001"}, {}, {}, {}, {}, {}]})");
+      CreateAction(R"({"actionType": 3, "Duration": 500, "Args": [{"StrValue": "4000001"}, {}, {}, {}, {}, {}]})");
   Dummy().DataEntity->MaxHP = Dummy().DataEntity->CurrentHP = 1'000'000;
   blow->Simulate(Hero(), nullptr, 0);
   run.Step(3);
@@ -135,15 +136,16 @@ TEST_F(SkillPartsTest, MovesAHitWithTheHeroAndHurtsTheFirstEnemyThatItTouches) {
 }
 
 TEST_F(SkillPartsTest, LeavesOutActionsThatItDoesNotKnow) {
-  const auto record = Read<QVSkillEditor::Skill>(
+  const auto record = ParseRecord<QVSkillEditor::Skill>(
       R"({"Actions": [{"actionType": 14}, {"actionType": 13}, {"actionType": 6, "Args": [{"StrValue": "5001"}]}]})");
   ErrorLog log;
   const auto actions = SkillAction::ParseSkillAction(record->Actions);
   EXPECT_EQ(actions.size(), 2u);
   EXPECT_THAT(log.Take(), ElementsAre("【不支持的技能动作类型，待添加】"));
-  Action(R"({"actionType": 20})");
+  CreateAction(R"({"actionType": 20})");
   EXPECT_THAT(log.Take(), ElementsAre("QVSkillEditor.SkillAction skill data error"));
-  Action(R"({"actionType": 23, "Args": [{"IntValue": 2000000000}, {}, {}, {}, {}, {}]})")->Simulate(Hero(), nullptr, 0);
+  CreateAction(R"({"actionType": 23, "Args": [{"IntValue": 2000000000}, {}, {}, {}, {}, {}]})")
+      ->Simulate(Hero(), nullptr, 0);
   EXPECT_THAT(log.Take(), ElementsAre("QVSkillEditor.SkillAction skill data error"));
   actions[1]->Simulate(Hero(), nullptr, 0);
   EXPECT_TRUE(Hero().GetBuffByID(5001));
@@ -278,7 +280,7 @@ TEST_F(SkillPartsTest, TurnsBulletsBackOrRemovesThem) {
 TEST_F(SkillPartsTest, MovesTurnsAndScalesParticlesAlongTheirPath) {
   const auto move = [&](const char* json, std::initializer_list<FP> factors) {
     const auto effect = run.World().CreateEffect<PureEffectEntity>({.pos = {1, 0, 1}, .caller = &Hero()});
-    SkillPath path(*Read<QVSkillEditor::SkillPath>(json));
+    SkillPath path(*ParseRecord<QVSkillEditor::SkillPath>(json));
     path.StartPath(*effect);
     std::vector<TSVector> places;
     for (const FP factor : factors) {
@@ -304,7 +306,7 @@ TEST_F(SkillPartsTest, MovesTurnsAndScalesParticlesAlongTheirPath) {
 }
 
 TEST_F(SkillPartsTest, ReleasesTheParticlesThatAreDueTheLastOneFirst) {
-  const auto emitter = Make<SkillParticleEmitter>(Read<QVSkillEditor::SkillParticleEmitter>(
+  const auto emitter = Make<SkillParticleEmitter>(ParseRecord<QVSkillEditor::SkillParticleEmitter>(
       R"({"Duration": -1, "Particles": [{"Duration": 100, "Effect": "4000001", "Path": {}},
           {"StartTime": 100, "Duration": 100, "Effect": "4000002", "Path": {}},
           {"StartTime": 300, "Duration": 100, "Effect": "4000001", "Path": {}}]})"));
@@ -328,7 +330,7 @@ TEST_F(SkillPartsTest, ReleasesTheParticlesThatAreDueTheLastOneFirst) {
 }
 
 TEST_F(SkillPartsTest, RemovesParticlesThatHaveNotStartedWhenTheHeroDies) {
-  const auto emitter = Make<SkillParticleEmitter>(Read<QVSkillEditor::SkillParticleEmitter>(
+  const auto emitter = Make<SkillParticleEmitter>(ParseRecord<QVSkillEditor::SkillParticleEmitter>(
       R"({"Duration": -1, "Particles": [{"Duration": 100, "Effect": "4000001", "Path": {}}]})"));
   for (int frame = 1; frame < 3; ++frame) {
     emitter->Simulate(Hero(), Hero().SkillComp->SkillList[0].Get(), LogicFrameDeltaFP * frame);

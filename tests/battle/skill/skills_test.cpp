@@ -31,7 +31,7 @@ struct SkillsTest : testing::Test {
   LevelRun run;
   SkillsTest() { run.EnterHall(); }
   Entity& Dummy() { return *run.Map().GetRoomInsts()[1]->GetCurRoomMonsters()[0]; }
-  Ref<EffectEntity> Area(EffectArgs args) {
+  Ref<EffectEntity> CreateArea(EffectArgs args) {
     args.caller = &run.Hero();
     return run.World().CreateEffect(args);
   }
@@ -207,7 +207,7 @@ TEST_F(SkillsTest, HurtsTheEnemiesInTheShapeOfAnArea) {
   Dummy().SetPosition(middle + TSVector{0, 0, 2});
   const auto hurtBy = [&](const EffectArgs& args, int frames) {
     int times = 0;
-    const auto area = Area(args);
+    const auto area = CreateArea(args);
     for (int64_t hp = Dummy().HPMaxValue(); frames >= 0; --frames, run.Step()) {
       times += Dummy().HPValue() != hp;
       hp = 1'000'000;
@@ -267,15 +267,15 @@ TEST_F(SkillsTest, HidesAndRemovesEffectsInTime) {
 TEST_F(SkillsTest, StartsUpdatesAndEndsStepsAtTheirTimes) {
   struct Step : SkillAction {
     std::string calls;
-    TweenState answer = TweenState::STARTED;
+    TweenState result = TweenState::STARTED;
     void OnStart(Entity&, Skill*, FP) override { calls += 's'; }
-    TweenState OnUpdate(Entity&, Skill*, FP) override { return calls += 'u', answer; }
+    TweenState OnUpdate(Entity&, Skill*, FP) override { return calls += 'u', result; }
     void OnStop(Entity&, Skill*, FP) override { calls += 'e'; }
     void OnCancel() override { calls += 'c'; }
   };
   const auto play = [&](FP start, FP duration, TweenState answer) {
     const auto step = Make<Step>();
-    step->StartTime = start, step->Duration = duration, step->answer = answer;
+    step->StartTime = start, step->Duration = duration, step->result = answer;
     for (int i = 1; i <= 8; ++i) step->Simulate(run.Hero(), nullptr, FP(i) / 10);
     return step->calls;
   };

@@ -25,7 +25,7 @@ constexpr int slowed = 5004, fierce = 5007;  // buffs
 struct SpellsTest : ArenaTest {
   explicit SpellsTest(std::string_view rows = "") : ArenaTest(rows) {}
   void Learn(int skill) { Hero().AddPassiveSkill(skill); }
-  std::vector<int64_t> Sheet() {
+  std::vector<int64_t> GetAllValues() {
     const CEntityData& own = *Hero().DataEntity;
     std::vector<int64_t> sheet{own.InvincibleCount,
                                own.mElemSkillCnt,
@@ -65,10 +65,10 @@ TEST_F(SpellsTest, EachScriptHasItsClass) {
 }
 
 TEST_F(SpellsTest, RestoreTheHeroWhenTheyAreRemoved) {
-  const auto target = Target({0, 0, 4});
-  Set(Hero(), "CritRate%", 10000);
+  const auto target = AddTarget({0, 0, 4});
+  ChangeAttribute(Hero(), "CritRate%", 10000);
   std::mt19937 chance(3);
-  const auto before = Sheet();
+  const auto before = GetAllValues();
   for (int round = 0; round < 300; ++round) {
     const int skill = first + int(chance() % unsigned(last - first + 1));
     chance() % 2 ? Hero().AddPassiveSkill(skill) : Hero().RemovePassiveSkill(skill);
@@ -76,7 +76,7 @@ TEST_F(SpellsTest, RestoreTheHeroWhenTheyAreRemoved) {
         {.isInputFire = true, .touchState = int(InputUIEventType::PressDown)});
     run.stick = {chance() % 2, 0};
     run.Step(2 + int(chance() % 12));
-    run.Forget();
+    run.ClearEvents();
     Heal(*target);
     Heal(Hero());
     Hero().SetPosition(middle);
@@ -84,40 +84,40 @@ TEST_F(SpellsTest, RestoreTheHeroWhenTheyAreRemoved) {
   for (int skill = first; skill <= last; ++skill) Hero().RemovePassiveSkill(skill);
   run.stick = {};
   run.Step(60);
-  EXPECT_EQ(Sheet(), before);
+  EXPECT_EQ(GetAllValues(), before);
   EXPECT_THAT(Trail(), IsEmpty());
   for (int skill = first; skill <= last; ++skill) Learn(skill);  // the battle ends with all of them
   run.Step(30);
 }
 
 TEST_F(SpellsTest, LightningHurtsEachMonsterOnceThoughItsHitsAreCritical) {
-  const auto struck = Target({0, 0, 3}), near = Target({1, 0, 4}), further = Target({1, 0, 7}),
-             far = Target({-9, 0, -9});
-  Set(Hero(), "CritRate%", 20000);
-  Set(Hero(), "HitRate%", 10000);
+  const auto struck = AddTarget({0, 0, 3}), near = AddTarget({1, 0, 4}), further = AddTarget({1, 0, 7}),
+             far = AddTarget({-9, 0, -9});
+  ChangeAttribute(Hero(), "CritRate%", 20000);
+  ChangeAttribute(Hero(), "HitRate%", 10000);
   Learn(thunderous);
   run.World().TrigBulletHurt(Hero(), *struck, {});
-  const int64_t blow = Lost(*struck);
+  const int64_t blow = LostHP(*struck);
   EXPECT_GT(blow, 0);
-  EXPECT_EQ(Lost(*near), blow);
-  EXPECT_EQ(Lost(*further), blow);
-  EXPECT_EQ(Lost(*far), 0);
+  EXPECT_EQ(LostHP(*near), blow);
+  EXPECT_EQ(LostHP(*further), blow);
+  EXPECT_EQ(LostHP(*far), 0);
 }
 
 TEST_F(SpellsTest, AHeroWhoHasLeftCanStillHurt) {  // with bullets and areas that are still there
-  const auto target = Target({0, 0, 3});
-  Set(Hero(), "HitRate%", 10000);
+  const auto target = AddTarget({0, 0, 3});
+  ChangeAttribute(Hero(), "HitRate%", 10000);
   const Ref<Player> hero(&Hero());
   hero->DisposeAll();
   hero->ReleaseRefs();
   run.World().TrigBulletHurt(*hero, *target, {});
-  EXPECT_GT(Lost(*target), 0);
+  EXPECT_GT(LostHP(*target), 0);
 }
 
 TEST_F(SpellsTest, ACriticalHitSendsBulletsToOppositeSides) {
-  const auto struck = Target({0, 0, 3});
-  Set(Hero(), "CritRate%", 20000);
-  Set(Hero(), "HitRate%", 10000);
+  const auto struck = AddTarget({0, 0, 3});
+  ChangeAttribute(Hero(), "CritRate%", 20000);
+  ChangeAttribute(Hero(), "HitRate%", 10000);
   Learn(bursting);
   for (const auto& bullet : Bullets()) bullet->DisposeAll();
   run.World().TrigBulletHurt(Hero(), *struck, {});
@@ -135,7 +135,7 @@ TEST_F(SpellsTest, TheTrailLastsUntilTheFightIsWon) {
   run.stick = {1, 0};
   run.Step(20);
   ASSERT_GE(Trail().size(), 2u);
-  EXPECT_TRUE(Target(Trail()[1]->Position() - middle)->GetBuffByID(slowed));
+  EXPECT_TRUE(AddTarget(Trail()[1]->Position() - middle)->GetBuffByID(slowed));
   const CRoomInstance& room = *run.Map().GetCurRoomInstance();
   run.Map().DispatchEvent(QVMapEvent::PassRoom, 0, {room.CurLayer});
   EXPECT_THAT(Trail(), IsEmpty());
@@ -145,7 +145,7 @@ TEST_F(SpellsTest, TheTrailLastsUntilTheFightIsWon) {
 }
 
 TEST_F(SpellsTest, ABrokenShieldSlowsTheMonstersAround) {
-  const auto near = Target({0, 0, 3}), far = Target({0, 0, -8});
+  const auto near = AddTarget({0, 0, 3}), far = AddTarget({0, 0, -8});
   for (const auto& monster : {near, far}) monster->RoomIndex = run.Map().GetCurRoomInstance()->index;
   Learn(shocking);
   Hero().DispatchEvent(EntityEvent::ShieldBreak, 0);
@@ -190,7 +190,7 @@ TEST_F(SpellsTest, TheShieldFromHealingIsVisibleWhileALayerIsLeft) {
 }
 
 TEST_F(SpellsTest, BombsHaveTheSpeedOfTheirSpellAndHurtByPercent) {
-  const auto target = Target({3, 0, 0});
+  const auto target = AddTarget({3, 0, 0});
   Learn(bomber);
   Hero().SkillAgent->GetSkillByID(bomber)->GetSpellEffByID(2206)->ModifyAttr(2, "9");
   Ref<BulletBaseEntity> bomb;
@@ -204,16 +204,16 @@ TEST_F(SpellsTest, BombsHaveTheSpeedOfTheirSpellAndHurtByPercent) {
   run.Step();
   EXPECT_EQ(bomb->MoveSpd, 9);
   run.Step(15);
-  EXPECT_GE(Lost(*target), target->HPMaxValue() / 20);
+  EXPECT_GE(LostHP(*target), target->HPMaxValue() / 20);
   EXPECT_TRUE(target->GetBuffByID(slowed));
   LevelRun::Kill(Hero());
   Heal(*target);
   run.Step(200);
-  EXPECT_EQ(Lost(*target), 0);
+  EXPECT_EQ(LostHP(*target), 0);
 }
 
 TEST_F(SpellsTest, SeveralBombsAreThrownOneAfterTheOther) {
-  Target({3, 0, 0});
+  AddTarget({3, 0, 0});
   Learn(bomber);
   Hero().SkillAgent->GetSkillByID(bomber)->GetSpellEffByID(2206)->ModifyAttr(1, "3");
   std::set<int> bombs;
@@ -260,8 +260,8 @@ TEST_F(SpellsTest, NoticesLowHPAfterHitsAndHealing) {
 
 TEST_F(SpellsTest, AFullChargeOpensAShieldAgainstBullets) {
   constexpr int bow = 80004;
-  const auto shooter = Target({0, 0, 3});
-  Set(*shooter, "HitRate%", 10000);
+  const auto shooter = AddTarget({0, 0, 3});
+  ChangeAttribute(*shooter, "HitRate%", 10000);
   const auto isShielded = [&] {
     return std::ranges::any_of(run.World().GetEntities<EffectEntity>(),
                                [](const auto* effect) { return effect->ForceResistBullet; });
@@ -271,7 +271,7 @@ TEST_F(SpellsTest, AFullChargeOpensAShieldAgainstBullets) {
     run.World().BulletCreater().GenerateBullet(
         {.EntSelf = shooter.Get(), .BulletID = 10110401, .pos = middle + TSVector{0, 1, 2.5_fp}, .rota = 180});
     run.Step(12);
-    return Lost(Hero()) > 0 || Hero().DataEntity->CurrentShield < Hero().DataEntity->GetMaxShield();
+    return LostHP(Hero()) > 0 || Hero().DataEntity->CurrentShield < Hero().DataEntity->GetMaxShield();
   };
   Learn(warded);
   run.Step(60);
@@ -286,7 +286,7 @@ TEST_F(SpellsTest, AFullChargeOpensAShieldAgainstBullets) {
 }
 
 TEST_F(SpellsTest, KillsHealTheHeroAndShortenTheCooldown) {
-  const auto mine = Target({0, 0, 3}), another = Target({3, 0, 0});
+  const auto mine = AddTarget({0, 0, 3}), another = AddTarget({3, 0, 0});
   Learn(feasting);
   Learn(eager);
   Hero().SetHPValue(Hero().HPMaxValue() / 5);
@@ -380,14 +380,14 @@ TEST_F(SpellCycles, TheHeroIsNotAlwaysInvincibleIfTheIntervalIsShort) {
 
 TEST_F(SpellCycles, PercentagesAreRoundedCorrectly) {
   CEntityData& own = *Hero().DataEntity;
-  Set(Hero(), "HPMax", 100 - own.MaxHP);
+  ChangeAttribute(Hero(), "HPMax", 100 - own.MaxHP);
   ASSERT_EQ(own.MaxHP, 100);
   Learn(2910);  // from 30 % on, half of it
   const std::pair<int, int> blows[] = {{29, 29}, {30, 15}, {31, 16}};
   for (const auto& [blow, hurts] : blows) EXPECT_EQ(own.ChangeDecreaseHurt(blow), hurts);
 
   Learn(2911);  // 20 %
-  Set(Hero(), "HPAdd", -Of(Hero()).HPAdd.Value());
+  ChangeAttribute(Hero(), "HPAdd", -Attributes(Hero()).HPAdd.Value());
   own.CurrentHP = 50;
   own.CurrentShield = 5;
   Hero().DispatchEvent(EntityEvent::SkillOver, 0);
@@ -395,8 +395,8 @@ TEST_F(SpellCycles, PercentagesAreRoundedCorrectly) {
 }
 
 TEST_F(SpellCycles, LogOneErrorForAWrongArgumentAndDoNothing) {
-  const auto target = Target({0, 0, 3});
-  Set(Hero(), "CritRate%", 20000);
+  const auto target = AddTarget({0, 0, 3});
+  ChangeAttribute(Hero(), "CritRate%", 20000);
   for (int skill = 2902; skill <= 2907; ++skill) {
     ErrorLog log;
     Learn(skill);
@@ -409,21 +409,21 @@ TEST_F(SpellCycles, LogOneErrorForAWrongArgumentAndDoNothing) {
 }
 
 TEST_F(SpellCycles, ABombNeedsNoBuff) {
-  const auto target = Target({0, 0, 3});
+  const auto target = AddTarget({0, 0, 3});
   ErrorLog log;
   Learn(2908);
-  EXPECT_TRUE(run.StepUntil([&] { return Lost(*target) > 0; }, 60));
+  EXPECT_TRUE(run.StepUntil([&] { return LostHP(*target) > 0; }, 60));
   EXPECT_THAT(log.Take(), IsEmpty());
 }
 
 TEST_F(SpellCycles, TwoLightningSpellsDoNotSetEachOtherOff) {
-  const auto struck = Target({0, 0, 3}), near = Target({1, 0, 4});
-  Set(Hero(), "CritRate%", 20000);
-  Set(Hero(), "HitRate%", 10000);
+  const auto struck = AddTarget({0, 0, 3}), near = AddTarget({1, 0, 4});
+  ChangeAttribute(Hero(), "CritRate%", 20000);
+  ChangeAttribute(Hero(), "HitRate%", 10000);
   Learn(thunderous);
   Learn(2909);
   run.World().TrigBulletHurt(Hero(), *struck, {});
-  EXPECT_EQ(Lost(*near), 2 * Lost(*struck));
+  EXPECT_EQ(LostHP(*near), 2 * LostHP(*struck));
 }
 
 TEST_F(SpellCycles, AChargeNeedsALivingHeroWithAWeapon) {

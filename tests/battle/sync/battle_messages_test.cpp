@@ -20,7 +20,7 @@ using testing::StartsWith;
 
 std::string operator""_b(const char* bytes, std::size_t size) { return {bytes, size}; }
 
-Ref<Msg_PlayerInput> Input(std::vector<InputCmd> commands) {
+Ref<Msg_PlayerInput> MakeInput(std::vector<InputCmd> commands) {
   const auto input = Make<Msg_PlayerInput>();
   input->Commands = std::move(commands);
   return input;
@@ -45,7 +45,7 @@ TEST(BattleMessages, TravelAsTheirFieldsInOrder) {
 TEST(BattleMessages, LeaveOutWhatThePlaceOfAnInputTells) {
   const auto frame = Make<ServerFrame>();
   frame->tick = 40;
-  frame->Inputs = {Input({{{{7, 8}}}}), Input({})};
+  frame->Inputs = {MakeInput({{{{7, 8}}}}), MakeInput({})};
   EXPECT_THAT(frame->Pack(), ElementsAre(2, 1, 2, 7, 8, 0, 0));
 
   const auto run = Make<Msg_ServerFrames>();
@@ -71,7 +71,7 @@ TEST(BattleMessages, LeaveOutWhatThePlaceOfAnInputTells) {
             "inputs1 Start >= \ntick => 40, ActorId => 1, IsMiss => False\ninputs1 End <= \n"
             "ServerFrame ToFullString End <= \n");
 
-  frame->Inputs = {Input({{std::vector<uint8_t>(256)}})};
+  frame->Inputs = {MakeInput({{std::vector<uint8_t>(256)}})};
   EXPECT_THROW(run->ToBytes(), Failure);
 }
 

@@ -21,7 +21,7 @@ namespace {
 
 // --- the store
 
-Ref<TFrameOnePlayerInput> InputOf(int64_t player, int x, bool missed = false) {
+Ref<TFrameOnePlayerInput> MakePlayerInput(int64_t player, int x, bool missed = false) {
   const auto input = Make<TFrameOnePlayerInput>();
   input->PlayerId = player;
   input->IsMiss = missed;
@@ -34,7 +34,7 @@ Ref<TFrameOnePlayerInput> InputOf(int64_t player, int x, bool missed = false) {
 }
 
 template <class Message = TNotifySync>
-Ref<Message> Frames(std::vector<int> ids, Records<TFrameOnePlayerInput> inputs = {}) {
+Ref<Message> MakeFrames(std::vector<int> ids, Records<TFrameOnePlayerInput> inputs = {}) {
   const auto message = Make<Message>();
   for (const int id : ids) {
     const auto group = Make<TOneGroupFrameData>();
@@ -47,7 +47,7 @@ Ref<Message> Frames(std::vector<int> ids, Records<TFrameOnePlayerInput> inputs =
 
 struct Store : FrameDataMgr {
   Store() : FrameDataMgr(2000) {}
-  std::vector<int> Known(std::vector<int> ids) const {
+  std::vector<int> FindStored(std::vector<int> ids) const {
     std::erase_if(ids, [&](int id) { return !GetServerFrameByTick(id); });
     return ids;
   }
@@ -56,18 +56,18 @@ struct Store : FrameDataMgr {
 TEST(FrameStore, KeepsTheNewest2000Frames) {
   Store store;
   store.PushServerFrame(nullptr);
-  store.PushServerFrame(Frames({}).Get());
+  store.PushServerFrame(MakeFrames({}).Get());
   ErrorLog errors;
-  store.PushServerFrame(Frames({-1}).Get());
+  store.PushServerFrame(MakeFrames({-1}).Get());
   EXPECT_THAT(errors.Take(), SizeIs(1));
   EXPECT_EQ(store.MaxServerTick, 0);
-  store.PushServerFrame(Frames({3, 4, 5}).Get());  // the earlier ones came with earlier messages
-  EXPECT_THAT(store.Known({3, 4, 5}), ElementsAre(5));
-  store.PushRepairFrame(Frames<TMsgResFrame>({-7, 3, 4, 6}).Get());  // 6 is still to come
-  EXPECT_THAT(store.Known({3, 4, 5, 6}), ElementsAre(3, 4, 5));
+  store.PushServerFrame(MakeFrames({3, 4, 5}).Get());  // the earlier ones came with earlier messages
+  EXPECT_THAT(store.FindStored({3, 4, 5}), ElementsAre(5));
+  store.PushRepairFrame(MakeFrames<TMsgResFrame>({-7, 3, 4, 6}).Get());  // 6 is still to come
+  EXPECT_THAT(store.FindStored({3, 4, 5, 6}), ElementsAre(3, 4, 5));
   EXPECT_FALSE(store.IsLost(5) || store.IsLost(6));
-  store.PushServerFrame(Frames({2005}).Get());
-  EXPECT_THAT(store.Known({3, 4, 5, 2005}), ElementsAre(3, 4, 2005));
+  store.PushServerFrame(MakeFrames({2005}).Get());
+  EXPECT_THAT(store.FindStored({3, 4, 5, 2005}), ElementsAre(3, 4, 2005));
   EXPECT_TRUE(store.IsLost(5));
 }
 
@@ -75,22 +75,22 @@ TEST(FrameStore, KeepsTheNewest2000Frames) {
 // reached.
 TEST(FrameStore, RefusesFramesThatWerePlayedOrAreTooFarAhead) {
   Store store;
-  store.PushServerFrame(Frames({5}).Get());
+  store.PushServerFrame(MakeFrames({5}).Get());
   ErrorLog errors;
-  store.PushServerFrame(Frames({1'000'000}).Get());
-  store.PushServerFrame(Frames({2006}).Get());
+  store.PushServerFrame(MakeFrames({1'000'000}).Get());
+  store.PushServerFrame(MakeFrames({2006}).Get());
   EXPECT_EQ(store.MaxServerTick, 5);
-  store.PushServerFrame(Frames({2005}).Get());
-  store.PushServerFrame(Frames({5}).Get(), 6);
-  store.PushRepairFrame(Frames<TMsgResFrame>({5}).Get(), 6);
-  EXPECT_THAT(store.Known({5, 2005}), ElementsAre(2005));
+  store.PushServerFrame(MakeFrames({2005}).Get());
+  store.PushServerFrame(MakeFrames({5}).Get(), 6);
+  store.PushRepairFrame(MakeFrames<TMsgResFrame>({5}).Get(), 6);
+  EXPECT_THAT(store.FindStored({5, 2005}), ElementsAre(2005));
   EXPECT_THAT(errors.Take(), SizeIs(4));
 }
 
 TEST(FrameStore, RepeatsThePlayersLastInputWhenTheNewOneIsLate) {
   Store store;
-  store.PushServerFrame(Frames({6}, {InputOf(1, 707), InputOf(2, -300)}).Get());
-  store.PushServerFrame(Frames({7}, {InputOf(2, 0, true), InputOf(1, 5)}).Get());
+  store.PushServerFrame(MakeFrames({6}, {MakePlayerInput(1, 707), MakePlayerInput(2, -300)}).Get());
+  store.PushServerFrame(MakeFrames({7}, {MakePlayerInput(2, 0, true), MakePlayerInput(1, 5)}).Get());
   const auto inputs = store.GetServerFrameByTick(7)->FrameData;
   const TPlayerInputAction& late = *inputs[0]->PlayerInput->playerInputAction;
   EXPECT_EQ(late.inputDirX, -300);
@@ -99,18 +99,18 @@ TEST(FrameStore, RepeatsThePlayersLastInputWhenTheNewOneIsLate) {
   EXPECT_EQ(inputs[1]->PlayerInput->playerInputAction->inputDirX, 5);
 
   ErrorLog errors;
-  store.PushServerFrame(Frames({8}, {InputOf(3, 0, true)}).Get());
+  store.PushServerFrame(MakeFrames({8}, {MakePlayerInput(3, 0, true)}).Get());
   EXPECT_THAT(errors.Take(), ElementsAre("PushServerFrame last frame is null"));
-  EXPECT_EQ(store.Known({8}).size(), 1u);
+  EXPECT_EQ(store.FindStored({8}).size(), 1u);
 }
 
 // The player may be on the phone.
 TEST(FrameStore, LetsTheHeroStandStillAfter3SecondsWithoutInput) {
   Store store;
-  store.PushServerFrame(Frames({5}, {InputOf(1, 707), InputOf(2, -300)}).Get());
+  store.PushServerFrame(MakeFrames({5}, {MakePlayerInput(1, 707), MakePlayerInput(2, -300)}).Get());
   int held = 0;
   for (int frame = 6; frame < 106; ++frame) {
-    store.PushServerFrame(Frames({frame}, {InputOf(1, 707), InputOf(2, 0, true)}).Get());
+    store.PushServerFrame(MakeFrames({frame}, {MakePlayerInput(1, 707), MakePlayerInput(2, 0, true)}).Get());
     const auto& input = store.GetServerFrameByTick(frame)->FrameData[1]->PlayerInput;
     held += input && input->playerInputAction->inputDirX != 0;
   }
@@ -168,24 +168,24 @@ TEST(FrameInput, IsReadFromACommandUnlessItIsDamaged) {
 
 struct FrameClock : testing::Test {
   ~FrameClock() override { GameMgr::SetPauseGame(false); }
-  int After(int ms) {  // frames that ran
+  int FramesAfterMs(int ms) {  // frames that ran
     const int before = run.World().CurTick;
-    run.Wait(ms);
+    run.AdvanceClockMs(ms);
     GameMgr::Get()->CallUpdate();
     return run.World().CurTick - before;
   }
-  void Receive(std::vector<int> frames) {
-    for (const int frame : frames) GameMgr::DispatchEvent(NetEvent::OnServerFrame, 0, {Frames({frame})});
+  void ReceiveFrames(std::vector<int> frames) {
+    for (const int frame : frames) GameMgr::DispatchEvent(NetEvent::OnServerFrame, 0, {MakeFrames({frame})});
   }
   LevelRun run;
 };
 
 TEST_F(FrameClock, RunsAFrameForEach66Milliseconds) {
-  EXPECT_EQ(After(65), 0);
-  EXPECT_EQ(After(1), 1);
-  EXPECT_EQ(After(660), 10);
-  EXPECT_EQ(After(100), 1);
-  EXPECT_EQ(After(32), 1);
+  EXPECT_EQ(FramesAfterMs(65), 0);
+  EXPECT_EQ(FramesAfterMs(1), 1);
+  EXPECT_EQ(FramesAfterMs(660), 10);
+  EXPECT_EQ(FramesAfterMs(100), 1);
+  EXPECT_EQ(FramesAfterMs(32), 1);
   EXPECT_EQ(GameMgr::Get()->GetMgr<FrameSyncMgr>()->ClientFrameID(), run.World().CurTick);
 }
 
@@ -202,21 +202,21 @@ TEST_F(FrameClock, FreesUnusedObjectsAfterEachFrame) {
         dropped = run.World().CurTick;
       },
       0.2_fp);
-  EXPECT_EQ(After(660), 10);
+  EXPECT_EQ(FramesAfterMs(660), 10);
   EXPECT_EQ(freed, dropped + 1);
 }
 
 TEST_F(FrameClock, StopsABattleAloneWhileNothingIsRendered) {
   FrameSyncMgr::OnRenderedFrame();
-  EXPECT_EQ(After(660), 10);  // a gap of less than 1 s in rendering doesn't stop the battle
-  EXPECT_EQ(After(60'000), 0);
+  EXPECT_EQ(FramesAfterMs(660), 10);  // a gap of less than 1 s in rendering doesn't stop the battle
+  EXPECT_EQ(FramesAfterMs(60'000), 0);
   FrameSyncMgr::OnRenderedFrame();
-  EXPECT_EQ(After(66), 0);  // the clock starts anew here
-  EXPECT_EQ(After(66), 1);
-  run.Wait(60'000);
+  EXPECT_EQ(FramesAfterMs(66), 0);  // the clock starts anew here
+  EXPECT_EQ(FramesAfterMs(66), 1);
+  run.AdvanceClockMs(60'000);
   FrameSyncMgr::OnRenderedFrame();  // before the logic has noticed anything
-  EXPECT_EQ(After(66), 0);
-  EXPECT_EQ(After(66), 1);
+  EXPECT_EQ(FramesAfterMs(66), 0);
+  EXPECT_EQ(FramesAfterMs(66), 1);
   FrameSyncMgr::OnRenderingEnded();
 }
 
@@ -230,7 +230,7 @@ TEST_F(FrameClock, KeepsTheControlsHeldDuringASlowRenderedFrame) {
                                                    .skillId = SkillBtns::Interaction,
                                                    .isLongPress = true,
                                                    .touchState = int(InputUIEventType::PressDown)});
-  EXPECT_EQ(After(330), 5);
+  EXPECT_EQ(FramesAfterMs(330), 5);
   EXPECT_EQ(hero.Input, (PlayerInput{.inputDir = {1, 0}, .isLongPress = true}));  // pressed once
   EXPECT_GT(hero.Position().x, start + hero.MoveSpd * 4 * LogicFrameDeltaFP);
   run.Step();  // the finger lets go
@@ -240,11 +240,11 @@ TEST_F(FrameClock, KeepsTheControlsHeldDuringASlowRenderedFrame) {
 // The team's battle goes on while the player is away, but his hero must not run on all that time.
 TEST_F(FrameClock, ReleasesTheControlsWhenNothingIsRenderedFor3Seconds) {
   run.Step();
-  run.InTeam();
+  run.SetTeamBattle();
   GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.inputDir = {1, 0}, .isLongPress = true});
   FrameSyncMgr::OnRenderedFrame();
   run.Take<LMEvent_SendUdpSyncData>();
-  for (int frame = 0; frame < 60; ++frame) After(66);
+  for (int frame = 0; frame < 60; ++frame) FramesAfterMs(66);
   run.Step();
   int held = 0;
   for (const auto& event : run.Take<LMEvent_SendUdpSyncData>())
@@ -256,7 +256,7 @@ TEST_F(FrameClock, ReleasesTheControlsWhenNothingIsRenderedFor3Seconds) {
 // The first input with operations is in no frame of the server, but the one after it is.
 TEST_F(FrameClock, SendsOperationsAgainWhenTheirInputCameTooLate) {
   run.Step();
-  run.InTeam();
+  run.SetTeamBattle();
   const int64_t own = BattleContext::Get().uin;
   struct Sent {
     int frame, skill, gold;
@@ -282,9 +282,9 @@ TEST_F(FrameClock, SendsOperationsAgainWhenTheirInputCameTooLate) {
   EXPECT_EQ(first.gold, 7);
   EXPECT_EQ(sent().skill, 2002);
   const auto answer = [&](int frame) {
-    const auto input = InputOf(own, 0);
+    const auto input = MakePlayerInput(own, 0);
     input->FrameID = frame;
-    GameMgr::DispatchEvent(NetEvent::OnServerFrame, 0, {Frames({run.World().CurTick}, {input})});
+    GameMgr::DispatchEvent(NetEvent::OnServerFrame, 0, {MakeFrames({run.World().CurTick}, {input})});
   };
   answer(first.frame + 1);
   const Sent again = sent();
@@ -299,42 +299,42 @@ TEST_F(FrameClock, SendsOperationsAgainWhenTheirInputCameTooLate) {
 
 TEST_F(FrameClock, StandsStillUntilTheLastPauseEnds) {
   GameMgr::SetPauseGame(true);
-  run.Wait(10'000);
+  run.AdvanceClockMs(10'000);
   GameMgr::SetPauseGame(true);
-  run.Wait(2'000);
+  run.AdvanceClockMs(2'000);
   GameMgr::SetPauseGame(false);
   GameMgr::SetPauseGame(false, this);  // a window of the last battle closes late
   EXPECT_TRUE(GameMgr::PauseGame());
-  run.Wait(1'000);
+  run.AdvanceClockMs(1'000);
   GameMgr::SetPauseGame(false);
   GameMgr::SetPauseGame(false);  // one more than there were pauses
   EXPECT_EQ(GameMgr::PauseTime(), 13'000);
-  EXPECT_EQ(After(65), 0);
-  EXPECT_EQ(After(1), 1);
+  EXPECT_EQ(FramesAfterMs(65), 0);
+  EXPECT_EQ(FramesAfterMs(1), 1);
 }
 
 TEST_F(FrameClock, InATeamWaitsForTheServerAndThenCatchesUp) {
   run.Step();
   const int tick = run.World().CurTick;
-  run.InTeam();
-  EXPECT_EQ(After(66), 0);
+  run.SetTeamBattle();
+  EXPECT_EQ(FramesAfterMs(66), 0);
   run.Step();
   EXPECT_THAT(run.Take<LMEvent_SendUdpSyncData>(), SizeIs(testing::Ge(2u)));  // inputs are sent all the same
-  for (int frame = tick; frame < tick + 10; ++frame) Receive({frame});
+  for (int frame = tick; frame < tick + 10; ++frame) ReceiveFrames({frame});
   std::vector<int> steps;
-  for (int i = 0; i < 7; ++i) steps.push_back(After(66));
+  for (int i = 0; i < 7; ++i) steps.push_back(FramesAfterMs(66));
   EXPECT_THAT(steps, ElementsAre(2, 2, 2, 2, 1, 1, 0));
 }
 
 TEST_F(FrameClock, InATeamGoesOnWhenTheMissingFrameArrives) {
   run.Step();
   const int lacked = run.World().CurTick;
-  run.InTeam();
-  Receive({lacked + 1});
+  run.SetTeamBattle();
+  ReceiveFrames({lacked + 1});
   run.Step(2);
   EXPECT_EQ(run.World().CurTick, lacked);
   const MLEvent_OnRecvUdpSyncData answer{.msg_id = E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME,
-                                         .tarsMsg = Frames<TMsgResFrame>({lacked})};
+                                         .tarsMsg = MakeFrames<TMsgResFrame>({lacked})};
   Make<LBattleLogic>()->HandleEvent(*FakeObjPoolMgr::FetchAutoRecycleObj(answer));
   run.Step(2);
   EXPECT_EQ(run.World().CurTick, lacked + 2);
@@ -343,13 +343,13 @@ TEST_F(FrameClock, InATeamGoesOnWhenTheMissingFrameArrives) {
 // By then the server has removed the player from the battle.
 TEST_F(FrameClock, ReportsATeamsBattleAsLostWhenTheDeviceSleptForOver20Seconds) {
   run.Step();
-  run.InTeam();
+  run.SetTeamBattle();
   run.Take<NMEvent_UDPOffLine>();
-  After(15'000);
+  FramesAfterMs(15'000);
   run.Step();
   EXPECT_THAT(run.Take<LMEvent_SendUdpSyncData>(), SizeIs(testing::Ge(227u)));
   EXPECT_THAT(run.Take<NMEvent_UDPOffLine>(), IsEmpty());
-  After(9 * 3600'000);
+  FramesAfterMs(9 * 3600'000);
   run.Step();
   EXPECT_THAT(run.Take<LMEvent_SendUdpSyncData>(), SizeIs(testing::Le(2u)));
   EXPECT_THAT(run.Take<NMEvent_UDPOffLine>(), SizeIs(1));
@@ -358,10 +358,10 @@ TEST_F(FrameClock, ReportsATeamsBattleAsLostWhenTheDeviceSleptForOver20Seconds) 
 // The connection may be fine all the time. When the battle goes on, that is reported, too.
 TEST_F(FrameClock, ReportsEvery20SecondsThatATeamsBattleStandsStill) {
   run.Step();
-  run.InTeam();
+  run.SetTeamBattle();
   run.Take<NMEvent_UDPOffLine>();
   const auto told = [&](int seconds) {
-    for (int pass = 0; pass < seconds * 4; ++pass) After(250);
+    for (int pass = 0; pass < seconds * 4; ++pass) FramesAfterMs(250);
     run.Step();
     std::vector<NMEvent_UDPOffLine::State> links;
     for (const auto& news : run.Take<NMEvent_UDPOffLine>()) links.push_back(news.state);
@@ -369,14 +369,14 @@ TEST_F(FrameClock, ReportsEvery20SecondsThatATeamsBattleStandsStill) {
   };
   constexpr auto frozen = NMEvent_UDPOffLine::Frozen, back = NMEvent_UDPOffLine::Restored;
   EXPECT_THAT(told(19), IsEmpty());
-  Receive({run.World().CurTick});
+  ReceiveFrames({run.World().CurTick});
   EXPECT_THAT(told(19), IsEmpty());
   EXPECT_THAT(told(2), ElementsAre(frozen));
   EXPECT_THAT(told(19), IsEmpty());
   EXPECT_THAT(told(2), ElementsAre(frozen));  // again, as the player's question may have been closed
-  Receive({run.World().CurTick});
+  ReceiveFrames({run.World().CurTick});
   EXPECT_THAT(told(1), ElementsAre(back));
-  After(15'000);
+  FramesAfterMs(15'000);
   EXPECT_THAT(told(6), IsEmpty());  // the time in which the device slept doesn't count
 }
 
@@ -396,7 +396,7 @@ TEST_F(FrameClock, GoesOnWithEmptyInputsWithoutAnOwnHero) {
   run.Hero().DisposeAll();
   run.stick = {1, 0};
   run.Step();
-  EXPECT_EQ(After(660), 10);
+  EXPECT_EQ(FramesAfterMs(660), 10);
   const auto frame = GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().GetServerFrameByTick(run.World().CurTick - 10);
   EXPECT_EQ(frame->FrameData[0]->PlayerInput->playerInputAction->inputDirX, 0);
 }
@@ -404,12 +404,12 @@ TEST_F(FrameClock, GoesOnWithEmptyInputsWithoutAnOwnHero) {
 TEST_F(FrameClock, ReportsTheBattleAsLostWhenTheNextFrameLeftTheStore) {
   run.Step();
   const int tick = run.World().CurTick;
-  run.InTeam();
+  run.SetTeamBattle();
   run.Take<NMEvent_UDPOffLine>();
-  Receive({tick + 1999});
+  ReceiveFrames({tick + 1999});
   run.Step();
   EXPECT_THAT(run.Take<NMEvent_UDPOffLine>(), IsEmpty());
-  Receive({tick + 2000});  // takes the place of the frame that comes next
+  ReceiveFrames({tick + 2000});  // takes the place of the frame that comes next
   run.Step(3);
   EXPECT_EQ(run.World().CurTick, tick);
   EXPECT_THAT(run.Take<NMEvent_UDPOffLine>(), SizeIs(1));

@@ -26,8 +26,8 @@ TEST(Peers, ComputeTheSameFirstMap) {
     Device first(0);
     bool fell = false;
     while (first.run.Map().CurMapIndex == 1 && frames.size() < 3000) {
-      const Inputs inputs = first.Play(int(frames.size()));
-      const uint64_t hash = first.HelpedFrame(int(frames.size()), inputs);
+      const Inputs inputs = first.MakeFightInputs(int(frames.size()));
+      const uint64_t hash = first.RunHealedFrame(int(frames.size()), inputs);
       frames.push_back({inputs, hash});
       fell |= first.Hero(1).IsDead();
     }
@@ -35,9 +35,9 @@ TEST(Peers, ComputeTheSameFirstMap) {
     EXPECT_EQ(first.run.Map().CurMapIndex, 2);
   }
   Device second(1);
-  second.run.answersEvery = 3;
+  second.run.replyInterval = 3;
   for (std::size_t tick = 0; tick < frames.size(); ++tick) {
-    ASSERT_EQ(second.HelpedFrame(int(tick), frames[tick].first), frames[tick].second) << "frame " << tick;
+    ASSERT_EQ(second.RunHealedFrame(int(tick), frames[tick].first), frames[tick].second) << "frame " << tick;
   }
 }
 
@@ -45,11 +45,11 @@ TEST(Peers, AgreeWhenInputsAreRandom) {
   std::vector<uint64_t> hashes;
   {
     Device first(0);
-    for (int tick = 0; tick < 1000; ++tick) hashes.push_back(first.WildFrame(tick));
+    for (int tick = 0; tick < 1000; ++tick) hashes.push_back(first.RunRandomFrame(tick));
   }
   Device second(1);
   for (int tick = 0; tick < 1000; ++tick)
-    ASSERT_EQ(second.WildFrame(tick), hashes[std::size_t(tick)]) << "frame " << tick;
+    ASSERT_EQ(second.RunRandomFrame(tick), hashes[std::size_t(tick)]) << "frame " << tick;
 }
 
 // One kind of monster after the other comes and has 13 s to show what it can do.
@@ -57,7 +57,7 @@ TEST(Peers, AgreeWithEachKindOfMonster) {
   std::vector<uint64_t> hashes;
   for (const std::size_t own : {0, 1}) {
     Device device(own);
-    device.run.answersEvery = own == 0 ? 1 : 3;
+    device.run.replyInterval = own == 0 ? 1 : 3;
     device.run.Map().GetCurRoomInstance()->SetRoomState(ERoomState::eFight);
     std::deque<Ref<MonsterEntity>> monsters;
     int tick = 0;
@@ -67,7 +67,7 @@ TEST(Peers, AgreeWithEachKindOfMonster) {
       monsters.push_back(device.run.World().CreateEntity<MonsterEntity>(row.iID, place, Rotation::identity));
       for (int i = 0; i < 40; ++i, ++tick) {
         for (const auto& monster : monsters) monster->SetHPValue(monster->HPMaxValue());
-        const uint64_t hash = device.WildFrame(tick);
+        const uint64_t hash = device.RunRandomFrame(tick);
         if (own == 0) hashes.push_back(hash);
         ASSERT_EQ(hash, hashes[std::size_t(tick)]) << "frame " << tick << ", monster " << row.iID;
       }
@@ -85,7 +85,7 @@ TEST(Peers, AgreeWithEachBoss) {
     std::vector<uint64_t> hashes;
     for (const std::size_t own : {0, 1}) {
       Device device(own, 2, GreatHall::drawing);
-      device.run.answersEvery = own == 0 ? 1 : 3;
+      device.run.replyInterval = own == 0 ? 1 : 3;
       const CRoomInstance& hall = *device.run.Map().GetRoomInsts()[1];
       const TSVector middle = hall.GetRoomCenterWorldPos();
       const auto boss =
@@ -96,7 +96,7 @@ TEST(Peers, AgreeWithEachBoss) {
           if (!hall.IsPosInRoom(device.Hero(i).Position())) device.Hero(i).SetPosition(middle);
         }
         boss->SetHPValue(boss->HPMaxValue() * (1000 - tick) / 1000);
-        const uint64_t hash = device.WildFrame(tick);
+        const uint64_t hash = device.RunRandomFrame(tick);
         if (own == 0) hashes.push_back(hash);
         ASSERT_EQ(hash, hashes[std::size_t(tick)]) << "frame " << tick << ", boss " << id;
       }
@@ -157,7 +157,7 @@ struct RoomOfThings {
   }
 
   // Both heroes step to and fro, press their buttons and shoot. The own hero of this device opens the cage.
-  Inputs Play(int tick) {
+  Inputs MakeInputs(int tick) {
     Inputs inputs;
     for (std::size_t i = 0; i < 2; ++i) {
       inputs[i] = Make<TPlayerInputData>();
@@ -175,10 +175,10 @@ struct RoomOfThings {
     return inputs;
   }
 
-  uint64_t Frame(int tick, const Inputs& inputs) {
+  uint64_t RunFrame(int tick, const Inputs& inputs) {
     if (tick % frames == 0) Put(things[tick / frames]);
     if (tick % frames == frames / 2) KillAll();
-    device.Receive(tick, inputs);
+    device.ReceiveInputs(tick, inputs);
     device.run.Step();
     return StateHash(device.run.World());
   }
@@ -190,18 +190,18 @@ TEST(Peers, AgreeWithEachObjectOfRooms) {
   {
     RoomOfThings first(0);
     for (int tick = 0; tick < RoomOfThings::frames * int(std::size(RoomOfThings::things)); ++tick) {
-      const Inputs inputs = first.Play(tick);
-      frames.push_back({inputs, first.Frame(tick, inputs)});
+      const Inputs inputs = first.MakeInputs(tick);
+      frames.push_back({inputs, first.RunFrame(tick, inputs)});
       if (tick % RoomOfThings::frames == RoomOfThings::frames - 1 && first.thing->IsDisposed())
         gone.push_back(first.thing->IDType);
     }
   }
   EXPECT_THAT(gone, testing::ElementsAre(13011, 13012, 10304, 10705, 10721, 10724, 10800, 10900));
   RoomOfThings second(1);
-  second.device.run.answersEvery = 3;
+  second.device.run.replyInterval = 3;
   for (int tick = 0; tick < int(frames.size()); ++tick) {
     const auto& [inputs, hash] = frames[std::size_t(tick)];
-    ASSERT_EQ(second.Frame(tick, inputs), hash) << "frame " << tick << ", " << second.thing->IDType;
+    ASSERT_EQ(second.RunFrame(tick, inputs), hash) << "frame " << tick << ", " << second.thing->IDType;
   }
 }
 
@@ -240,7 +240,7 @@ TEST(Peers, RemoveALeavingPlayerInTheSameFrame) {
       input->playerInputAction->inputDirX = 300;
     }
     for (int tick = 0; tick < 120; ++tick) {
-      device.Receive(tick, walk);
+      device.ReceiveInputs(tick, walk);
       if (tick == 70) {
         const auto notice = Make<TNotifyPVPKickOff>();
         notice->MemPos = 2;
@@ -265,7 +265,7 @@ TEST(Peers, GoOnToTheNextMapWhenAPlayerLeavesOnTheWay) {
     notice->MemPos = 1;
     return notice;
   }());
-  for (int tick = 0; tick < 30; ++tick) device.Frame(tick, {});
+  for (int tick = 0; tick < 30; ++tick) device.RunFrame(tick, {});
   EXPECT_EQ(device.run.Map().CurMapIndex, 2);
 }
 

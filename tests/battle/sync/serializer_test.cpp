@@ -15,28 +15,28 @@ struct Point : Object, ISerializable {
 std::string operator""_b(const char* bytes, std::size_t size) { return {bytes, size}; }
 
 template <class... T>
-std::string Written(const T&... values) {
+std::string SerializeAll(const T&... values) {
   Serializer writer;
   (writer.Write(values), ...);
   return writer.CopyData();
 }
 
 TEST(Serializer, WritesEachTypeInItsFixedFormat) {
-  EXPECT_EQ(Written(true, int8_t(-1), uint16_t(0x102), 5, int64_t(-2)),
+  EXPECT_EQ(SerializeAll(true, int8_t(-1), uint16_t(0x102), 5, int64_t(-2)),
             "\1\xFF\2\1\5\0\0\0\xFE\xFF\xFF\xFF\xFF\xFF\xFF\xFF"_b);
-  EXPECT_EQ(Written(1.5f, 1.5), "\0\0\xC0\x3F\0\0\0\0\0\0\xF8\x3F"_b);
-  EXPECT_EQ(Written(FP(1)), "\0\0\0\0\1\0\0\0"_b);
-  EXPECT_EQ(Written(TSVector{1, 2, 3}), "\0\0\0\0\1\0\0\0\0\0\0\0\2\0\0\0\0\0\0\0\3\0\0\0"_b);
-  EXPECT_EQ(Written("abc", ""), "\3\0\0\0abc\0\0\0\0"_b);
-  EXPECT_EQ(Written(std::vector<int16_t>{1, 2}, std::vector<std::string>{"a"}), "\2\0\1\0\2\0\1\0\1\0\0\0a"_b);
-  EXPECT_EQ(Written(Ref<Point>(), Make<Point>()), "\1\0\0\0\0\0"_b);
+  EXPECT_EQ(SerializeAll(1.5f, 1.5), "\0\0\xC0\x3F\0\0\0\0\0\0\xF8\x3F"_b);
+  EXPECT_EQ(SerializeAll(FP(1)), "\0\0\0\0\1\0\0\0"_b);
+  EXPECT_EQ(SerializeAll(TSVector{1, 2, 3}), "\0\0\0\0\1\0\0\0\0\0\0\0\2\0\0\0\0\0\0\0\3\0\0\0"_b);
+  EXPECT_EQ(SerializeAll("abc", ""), "\3\0\0\0abc\0\0\0\0"_b);
+  EXPECT_EQ(SerializeAll(std::vector<int16_t>{1, 2}, std::vector<std::string>{"a"}), "\2\0\1\0\2\0\1\0\1\0\0\0a"_b);
+  EXPECT_EQ(SerializeAll(Ref<Point>(), Make<Point>()), "\1\0\0\0\0\0"_b);
 }
 
 TEST(Serializer, ReadsBackWhatItWrote) {
   const Ref<Point> point = Make<Point>();
   point->x = 7;
-  const std::string bytes = Written(TSVector2{0.5_fp, -1}, -1.5f, "h\xC3\xA9", ByteArray({1, 2}),
-                                    std::vector<int>{3, 4}, std::vector<Ref<Point>>{nullptr, point}, point);
+  const std::string bytes = SerializeAll(TSVector2{0.5_fp, -1}, -1.5f, "h\xC3\xA9", ByteArray({1, 2}),
+                                         std::vector<int>{3, 4}, std::vector<Ref<Point>>{nullptr, point}, point);
   Deserializer reader(bytes);
   EXPECT_EQ(reader.ReadTSVector2(), (TSVector2{0.5_fp, -1}));
   EXPECT_EQ(reader.ReadSingle(), -1.5f);
@@ -98,7 +98,7 @@ TEST(Deserializer, ThrowsAndKeepsItsPositionWhenTheBufferEnds) {
 }
 
 TEST(Deserializer, LimitsTextsByCharactersAndNotByBytes) {
-  const std::string bytes = Written("\xC3\xA9\xC3\xA9", 9);
+  const std::string bytes = SerializeAll("\xC3\xA9\xC3\xA9", 9);
   for (const int most : {1, 2}) {
     Deserializer reader(bytes);
     EXPECT_EQ(reader.ReadString(most), most == 2 ? "\xC3\xA9\xC3\xA9" : "");

@@ -27,17 +27,17 @@
 
 namespace {
 
-constexpr int frames = 400;
+constexpr int frameCount = 400;
 
-class Chance {
+class BattleRandom {
  public:
-  explicit Chance(int seed) : state(uint32_t(seed) * 2654435761u + 1) {}
+  explicit BattleRandom(int seed) : state(uint32_t(seed) * 2654435761u + 1) {}
   int Below(int end) {
     state = state * 1664525 + 1013904223;
     return int((state >> 16) % uint32_t(end));
   }
   template <class List>
-  auto Of(const List& list) {
+  auto PickFrom(const List& list) {
     return list[std::size_t(Below(int(std::size(list))))];
   }
 
@@ -45,7 +45,7 @@ class Chance {
   uint32_t state;
 };
 
-void Write(int channel, const std::string& text) {
+void SendText(int channel, const std::string& text) {
   const std::size_t size = text.size();
   std::string message(reinterpret_cast<const char*>(&size), sizeof size);
   message += text;
@@ -56,7 +56,7 @@ void Write(int channel, const std::string& text) {
   }
 }
 
-std::string Read(int channel) {
+std::string ReceiveText(int channel) {
   const auto read = [channel](char* to, std::size_t size) {
     for (ssize_t now; size > 0; to += now, size -= std::size_t(now)) {
       if ((now = recv(channel, to, size, 0)) <= 0) throw Failure("the other side is gone");
@@ -72,7 +72,7 @@ std::string Read(int channel) {
 // --- a battle, the same for all its devices
 
 template <class Rows, class Key>
-std::vector<int> Ids(const Rows& rows, Key key, int first, int last) {
+std::vector<int> CollectIDs(const Rows& rows, Key key, int first, int last) {
   std::vector<int> ids;
   for (const auto& row : rows) {
     if (const int id = row.*key; id >= first && id <= last) ids.push_back(id);
@@ -81,36 +81,38 @@ std::vector<int> Ids(const Rows& rows, Key key, int first, int last) {
 }
 
 struct Battle {
-  explicit Battle(int number) : number(number), chance(1000 + number), team(std::size_t(2 + chance.Below(3))) {
+  explicit Battle(int number) : number(number), chance(1000 + number), teamSize(std::size_t(2 + chance.Below(3))) {
     const auto& tables = DataTableMgr::Instance();
     const auto weapons = [&] {
-      auto all = Ids(tables.GetAllWeapon_Remote(), &TWeapon_Remote::iWeaponID, 80001, 89999);
-      for (const int id : Ids(tables.GetAllWeapon_Near(), &TWeapon_Near::iWeaponID, 90001, 99999)) all.push_back(id);
+      auto all = CollectIDs(tables.GetAllWeapon_Remote(), &TWeapon_Remote::iWeaponID, 80001, 89999);
+      for (const int id : CollectIDs(tables.GetAllWeapon_Near(), &TWeapon_Near::iWeaponID, 90001, 99999))
+        all.push_back(id);
       return all;
     }();
-    const auto spells = Ids(tables.GetAllSkill_skill(), &TSkill_skill::iSkillID, 2001, 2999);
-    for (std::size_t i = 0; i < team; ++i) {
-      heroes.push_back({chance.Of(weapons), chance.Of(weapons), {}, chance.Below(2) == 0 ? 150 : 2000});
-      for (int left = chance.Below(6); left > 0; --left) heroes.back().spells.push_back(chance.Of(spells));
+    const auto spells = CollectIDs(tables.GetAllSkill_skill(), &TSkill_skill::iSkillID, 2001, 2999);
+    for (std::size_t i = 0; i < teamSize; ++i) {
+      heroes.push_back({chance.PickFrom(weapons), chance.PickFrom(weapons), {}, chance.Below(2) == 0 ? 150 : 2000});
+      for (int left = chance.Below(6); left > 0; --left) heroes.back().spells.push_back(chance.PickFrom(spells));
     }
-    Draw();
-    leaver = std::size_t(chance.Below(int(team)));
-    if (chance.Below(2) == 0) leaves = chance.Below(3) == 0 ? 0 : chance.Below(frames - 20);  // 0: he never came
-    noticed = leaves == 0 ? 0 : leaves + chance.Below(20);
+    CreateMap();
+    leaver = std::size_t(chance.Below(int(teamSize)));
+    if (chance.Below(2) == 0)
+      leaveFrame = chance.Below(3) == 0 ? 0 : chance.Below(frameCount - 20);  // 0: he never came
+    noticedFrame = leaveFrame == 0 ? 0 : leaveFrame + chance.Below(20);
   }
 
   // The hall has any monsters and things, the room behind it any boss.
-  void Draw() {
+  void CreateMap() {
     const auto& tables = DataTableMgr::Instance();
-    const auto monsters = Ids(tables.GetAllSoldier_soldier(), &TSoldier_soldier::iCharID, 100000, 149999);
-    const auto bosses = Ids(tables.GetAllCharacter_Char(), &TCharacter_Char::iID, 150001, 150998);
+    const auto monsters = CollectIDs(tables.GetAllSoldier_soldier(), &TSoldier_soldier::iCharID, 100000, 149999);
+    const auto bosses = CollectIDs(tables.GetAllCharacter_Char(), &TCharacter_Char::iID, 150001, 150998);
     constexpr int things[] = {10200, 10303, 10304, 10400, 10406, 10700, 10703, 10704, 10705,  10800,
                               10900, 10901, 10902, 10903, 10904, 10905, 13011, 13012, 210001, 210002};
     map = LevelRun::drawing;
     const auto hall = map.find("#.d...D.#"), row = std::string_view(" #.......#\n").size();
     std::string letters = "\n";
     for (char letter = 'a'; letter < 'd'; ++letter) {
-      letters += letter + Format(" {0}\n", chance.Of(things));
+      letters += letter + Format(" {0}\n", chance.PickFrom(things));
       for (int left = 1 + chance.Below(2); left > 0; --left) {
         char& cell = map[hall + row * std::size_t(chance.Below(3)) - row + std::size_t(2 + chance.Below(5))];
         if (cell == '.') cell = letter;
@@ -119,15 +121,15 @@ struct Battle {
     const auto put = [&](std::string_view dummy, const std::string& others) {
       map.replace(map.find(dummy), dummy.size(), others);
     };
-    put("119999 119999", Format("{0} {1}", chance.Of(monsters), chance.Of(monsters)));
-    put("0 119999", Format("0 {0}", chance.Of(monsters)));
-    put("150999", std::to_string(chance.Of(bosses)));
+    put("119999 119999", Format("{0} {1}", chance.PickFrom(monsters), chance.PickFrom(monsters)));
+    put("0 119999", Format("0 {0}", chance.PickFrom(monsters)));
+    put("150999", std::to_string(chance.PickFrom(bosses)));
     map = letters + map;
   }
 
   // Whom the first input finds is armed, has learned, and may fall.
   void Prepare(WorldMgr& world) const {
-    for (std::size_t i = 0; i < team; ++i) {
+    for (std::size_t i = 0; i < teamSize; ++i) {
       Player& hero = *world.GetPlayers()[i];
       const Member& member = heroes[i];
       if (member.hp > hero.HPMaxValue()) hero.DataEntity->ExcuteAttributes("HPMax", member.hp);
@@ -143,12 +145,12 @@ struct Battle {
     int hp;
   };
   const int number;
-  Chance chance;
-  const std::size_t team;
+  BattleRandom chance;
+  const std::size_t teamSize;
   std::vector<Member> heroes;
   std::string map;
   std::size_t leaver;
-  int leaves = frames, noticed;  // at which frame
+  int leaveFrame = frameCount, noticedFrame;  // at which frame
 };
 
 // --- a device
@@ -156,7 +158,7 @@ struct Battle {
 // For a look at where two differ.
 const int shownFrame = std::getenv("TEAM_FRAME") ? std::atoi(std::getenv("TEAM_FRAME")) : -1;
 
-void Show(std::size_t own, const WorldMgr& world) {
+void PrintState(std::size_t own, const WorldMgr& world) {
   const auto line = [&](const BaseEntity& entity) {
     StateHasher hash;
     entity.AddTo(hash);
@@ -170,7 +172,7 @@ void Show(std::size_t own, const WorldMgr& world) {
 }
 
 // He helps who has fallen, fights whom he sees, and goes on.
-void Act(WorldMgr& world, Chance& chance, PlayerInput& input) {
+void ChooseInput(WorldMgr& world, BattleRandom& chance, PlayerInput& input) {
   const Player* const hero = world.EntHost();
   if (!hero) return;
   const BaseEntity* goal = nullptr;
@@ -191,33 +193,33 @@ void Act(WorldMgr& world, Chance& chance, PlayerInput& input) {
 }
 
 void Play(const Battle& battle, std::size_t own, int channel) {
-  Device device(own, battle.team, battle.map, battle.number);
+  Device device(own, battle.teamSize, battle.map, battle.number);
   LevelRun& run = device.run;
   const WorldMgr& world = run.World();
-  Chance chance(battle.number * 4 + int(own));
-  run.answersEvery = 1 + chance.Below(6);
+  BattleRandom chance(battle.number * 4 + int(own));
+  run.replyInterval = 1 + chance.Below(6);
   std::deque<std::string> inputs;
-  std::vector<uint64_t> hashes(frames + 1);
+  std::vector<uint64_t> hashes(frameCount + 1);
   battle.Prepare(run.World());
-  FrameSyncMgr::pilot = [&](PlayerInput& input) { Act(run.World(), chance, input); };
+  FrameSyncMgr::pilot = [&](PlayerInput& input) { ChooseInput(run.World(), chance, input); };
   const auto step = [&] {
     run.Step();
     for (const auto& sent : run.Take<LMEvent_SendUdpSyncData>()) {
       const auto* const input = dynamic_cast<const TFrameOnePlayerInput*>(sent.tarsMsg.Get());
       if (input && input->PlayerInput) inputs.push_back(input->PlayerInput->Encoded());
     }
-    run.Forget();
+    run.ClearEvents();
     hashes[std::size_t(world.CurTick)] = StateHash(world);
-    if (world.CurTick == shownFrame) Show(own, world);
+    if (world.CurTick == shownFrame) PrintState(own, world);
   };
-  for (int tick = 0, busy = 0; tick < frames; ++tick) {
+  for (int tick = 0, busy = 0; tick < frameCount; ++tick) {
     const bool sends = !inputs.empty() && chance.Below(10) > 0;
-    Write(channel, sends ? inputs.front() : "");
+    SendText(channel, sends ? inputs.front() : "");
     if (sends) inputs.pop_front();
-    const std::string notice = Read(channel);
+    const std::string notice = ReceiveText(channel);
     Inputs group;
     for (auto& input : group) {
-      const std::string text = Read(channel);
+      const std::string text = ReceiveText(channel);
       if (text.empty()) continue;
       input = Make<TPlayerInputData>();
       input->ReadFrom(text);
@@ -228,18 +230,18 @@ void Play(const Battle& battle, std::size_t own, int channel) {
       GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().QueueKickOff(leaves);
     };
     if (!notice.empty() && tick == 0) takeNotice();  // while the team was loading
-    device.Receive(tick, group);
+    device.ReceiveInputs(tick, group);
     if (!notice.empty() && tick > 0) takeNotice();
     if (chance.Below(40) == 0) busy = chance.Below(chance.Below(4) == 0 ? 90 : 30);
     if (busy > 0 && --busy > 0) {
-      run.Wait(66);  // all at once later
+      run.AdvanceClockMs(66);  // all at once later
     } else {
       step();
     }
   }
-  for (int more = 0; world.CurTick < frames && more < frames; ++more) step();
+  for (int more = 0; world.CurTick < frameCount && more < frameCount; ++more) step();
   hashes.push_back(run.World().GetPlayers().size());
-  Write(channel, std::string(reinterpret_cast<const char*>(hashes.data()), hashes.size() * sizeof hashes[0]));
+  SendText(channel, std::string(reinterpret_cast<const char*>(hashes.data()), hashes.size() * sizeof hashes[0]));
 }
 
 struct Member {
@@ -261,48 +263,50 @@ struct Member {
   }
   ~Member() { Leave(); }
   void Leave() {
-    if (std::exchange(gone, true)) return;
+    if (std::exchange(hasLeft, true)) return;
     shutdown(channel, SHUT_RDWR);  // the others have inherited it
     close(channel);
     waitpid(process, nullptr, 0);
   }
 
   int channel;
-  bool gone = false;
+  bool hasLeft = false;
   pid_t process;
 };
 
 void PlayTogether(int number) {
   Battle battle(number);
   std::deque<Member> members;
-  for (std::size_t own = 0; own < battle.team; ++own) members.emplace_back(battle, own);
-  for (int tick = 0; tick < frames; ++tick) {
-    if (tick == battle.leaves) members[battle.leaver].Leave();
+  for (std::size_t own = 0; own < battle.teamSize; ++own) members.emplace_back(battle, own);
+  for (int tick = 0; tick < frameCount; ++tick) {
+    if (tick == battle.leaveFrame) members[battle.leaver].Leave();
     std::string notice;
-    if (tick == battle.noticed) {
+    if (tick == battle.noticedFrame) {
       const auto kick = Make<TNotifyPVPKickOff>();
       kick->MemPos = uint8_t(battle.leaver + 1);
       notice = kick->Encoded();
     }
     std::array<std::string, std::tuple_size_v<Inputs>> inputs;
-    for (std::size_t i = 0; i < battle.team; ++i) {
-      if (!members[i].gone) inputs[i] = Read(members[i].channel);
+    for (std::size_t i = 0; i < battle.teamSize; ++i) {
+      if (!members[i].hasLeft) inputs[i] = ReceiveText(members[i].channel);
     }
     for (const Member& member : members) {
-      if (member.gone) continue;
-      Write(member.channel, notice);
-      for (const std::string& input : inputs) Write(member.channel, input);
+      if (member.hasLeft) continue;
+      SendText(member.channel, notice);
+      for (const std::string& input : inputs) SendText(member.channel, input);
     }
   }
-  std::vector<uint64_t> known(frames + 1);  // by frame; who catches up plays two at once
+  std::vector<uint64_t> known(frameCount + 1);  // by frame; who catches up plays two at once
   for (const Member& member : members) {
-    if (member.gone) continue;
-    const std::string result = Read(member.channel);
+    if (member.hasLeft) continue;
+    const std::string result = ReceiveText(member.channel);
     ASSERT_EQ(result.size(), (known.size() + 1) * sizeof known[0]);
     const auto* const hashes = reinterpret_cast<const uint64_t*>(result.data());
-    EXPECT_NE(hashes[frames], 0u) << "never came to the end";
-    const bool isOut = battle.noticed < frames - 5;  // the last ones may still be on their way
-    if (isOut || battle.noticed >= frames) { EXPECT_EQ(hashes[frames + 1], battle.team - isOut) << "heroes are left"; }
+    EXPECT_NE(hashes[frameCount], 0u) << "never came to the end";
+    const bool isOut = battle.noticedFrame < frameCount - 5;  // the last ones may still be on their way
+    if (isOut || battle.noticedFrame >= frameCount) {
+      EXPECT_EQ(hashes[frameCount + 1], battle.teamSize - isOut) << "heroes are left";
+    }
     for (std::size_t frame = 0; frame < known.size(); ++frame) {
       if (known[frame] == 0) known[frame] = hashes[frame];
       if (hashes[frame] == 0) continue;

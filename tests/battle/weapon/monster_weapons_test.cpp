@@ -26,8 +26,8 @@ std::string Rows() {
 struct WeaponObjectsTest : ArenaTest {
   WeaponObjectsTest() : ArenaTest(Rows()) { Hero().SetPosition(middle - TSVector{3, 0, 3}); }
 
-  Ref<MonsterEntity> Armed(int id, FP facing, TSVector at = {}) {
-    const auto monster = Target(at);
+  Ref<MonsterEntity> AddArmedMonster(int id, FP facing, TSVector at = {}) {
+    const auto monster = AddTarget(at);
     monster->transform->SetRotation(Rotation::Euler(0, facing, 0));
     monster->ChangeWeapon(id);
     monster->Weapon->SetTargEnt(&Hero());
@@ -56,7 +56,7 @@ TEST_F(WeaponObjectsTest, FansAndRingsFollowTheOwnersHeading) {
       {11000401, narrow}, {12000301, ahead}, {13000201, ring},  {13000401, star},   {13000501, narrow}};
   for (const FP facing : {0, 90, 200}) {
     for (const auto& [id, headings] : fans) {
-      const auto monster = Armed(id, facing);
+      const auto monster = AddArmedMonster(id, facing);
       monster->WeaponAttack();
       constexpr double spread = 5;  // of the sample game's Spitter
       EXPECT_THAT(Headings(id, facing), Pointwise(DoubleNear(id == 10110401 ? spread : 0.01), headings)) << id;
@@ -79,12 +79,12 @@ TEST_F(WeaponObjectsTest, RingStopsWhenItsOwnerDies) {
     }
   };
   for (const FP facing : {0, 180}) {
-    const auto monster = Armed(14000301, facing);
+    const auto monster = AddArmedMonster(14000301, facing);
     monster->WeaponAttack();
     EXPECT_EQ(watch(*monster, 36), 36u);
     monster->DisposeAll();
   }
-  const auto monster = Armed(14000301, 0);
+  const auto monster = AddArmedMonster(14000301, 0);
   monster->Weapon->SetTargEnt(nullptr);
   monster->WeaponAttack();
   EXPECT_EQ(watch(*monster, 3), 0u) << "at nobody";
@@ -96,7 +96,7 @@ TEST_F(WeaponObjectsTest, RingStopsWhenItsOwnerDies) {
 }
 
 TEST_F(WeaponObjectsTest, BurstGoesOnAfterTheOwnersDeathButNotAfterItsRemoval) {
-  const auto dying = Armed(14000401, 0);
+  const auto dying = AddArmedMonster(14000401, 0);
   dying->WeaponAttack();
   run.Kill(*dying);
   run.Step(5);
@@ -104,7 +104,7 @@ TEST_F(WeaponObjectsTest, BurstGoesOnAfterTheOwnersDeathButNotAfterItsRemoval) {
   EXPECT_THAT(Headings(14000401, 0), Each(DoubleNear(0, 22.5)));
   dying->DisposeAll();
 
-  const auto gone = Armed(14000401, 0);
+  const auto gone = AddArmedMonster(14000401, 0);
   gone->WeaponAttack();
   gone->DisposeAll();
   run.Step(5);
@@ -113,7 +113,7 @@ TEST_F(WeaponObjectsTest, BurstGoesOnAfterTheOwnersDeathButNotAfterItsRemoval) {
 
 TEST_F(WeaponObjectsTest, LeapsEndInsideTheRoom) {
   for (const int id : {10110207, 10210701}) {
-    const auto monster = Armed(id, 0, {0, 0, -2});
+    const auto monster = AddArmedMonster(id, 0, {0, 0, -2});
     const auto& steps = monster->Weapon->DataMgr().ActionData;
     const auto z = [&] { return (monster->Position().z - middle.z).ToFloat(); };
     steps.Act_FightStart();

@@ -52,16 +52,16 @@ iGoodID  sNotes  iBlood  sDropItem
 
 struct HeroWeaponsTest : ArenaTest {
   HeroWeaponsTest() : ArenaTest(rows) {
-    Arms().DestroyAllWeapon();
+    Weapons().DestroyAllWeapon();
     for (MonsterEntity* const other : run.World().GetMonsters()) other->DisposeAll();  // in the next room
   }
-  CWeaponComp& Arms() { return *Hero().WeaponComp; }
+  CWeaponComp& Weapons() { return *Hero().WeaponComp; }
   WeaponNormal& Pick(int id) {
-    WeaponNormal& weapon = *Arms().OnPickWeapon(id, {.createPos = middle});
+    WeaponNormal& weapon = *Weapons().OnPickWeapon(id, {.createPos = middle});
     Hero().DataEntity->CurrentMP = Hero().DataEntity->MpMax;
     return weapon;
   }
-  void Attack() { Arms().CurData()->HeroWeapon->Attack(); }
+  void Attack() { Weapons().CurData()->HeroWeapon->Attack(); }
   void HoldTrigger(int frames) {
     for (int i = 0; i < frames; ++i) {
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
@@ -69,7 +69,7 @@ struct HeroWeaponsTest : ArenaTest {
       run.Step();
     }
   }
-  std::size_t Helpers() { return run.World().GetEntities<AssistCalledEntity>().size(); }
+  std::size_t CountHelpers() { return run.World().GetEntities<AssistCalledEntity>().size(); }
   std::vector<int> Effects() {  // of heroes and their helpers
     std::vector<int> shown;
     for (const auto* effect : run.World().GetEntities<PureEffectEntity>()) {
@@ -80,7 +80,7 @@ struct HeroWeaponsTest : ArenaTest {
 };
 
 TEST_F(HeroWeaponsTest, AimsEachBulletAtAnotherEnemy) {
-  const auto near = Target({0, 0, 2}), far = Target({2, 0, 3});
+  const auto near = AddTarget({0, 0, 2}), far = AddTarget({2, 0, 3});
   Pick(spreader);
   Attack();
   run.Step(3);
@@ -99,17 +99,17 @@ TEST_F(HeroWeaponsTest, AimsEachBulletAtAnotherEnemy) {
 }
 
 TEST_F(HeroWeaponsTest, BeamsJoinTheBulletsThatStick) {
-  const auto left = Target({-2, 0, 2}), between = Target({0, 0, 2}), right = Target({2, 0, 2});
+  const auto left = AddTarget({-2, 0, 2}), between = AddTarget({0, 0, 2}), right = AddTarget({2, 0, 2});
   Pick(linker);
   for (const auto& target : {left, right}) {
     Hero().transform->SetRotation(Rotation::Euler(0, target == left ? 315 : 45, 0));
     Attack();
     run.Step(15);
   }
-  EXPECT_GT(Lost(*right), 0);
-  EXPECT_EQ(Lost(*between), 0);
+  EXPECT_GT(LostHP(*right), 0);
+  EXPECT_EQ(LostHP(*between), 0);
   run.Step(45);
-  EXPECT_GT(Lost(*between), 0);
+  EXPECT_GT(LostHP(*between), 0);
 }
 
 // Both the bullet that has stuck in a wall for long, and the one that kills the last enemy.
@@ -119,7 +119,7 @@ TEST_F(HeroWeaponsTest, StuckBulletsDisappearWhenTheFightIsWon) {
   Attack();
   const auto inWall = Bullets().back();
   ASSERT_TRUE(run.StepUntil([&] { return inWall->AttachedToTarget; }));
-  const auto last = Target({0, 0, 2});
+  const auto last = AddTarget({0, 0, 2});
   last->SetHPValue(1);
   Hero().transform->SetRotation(Rotation::identity);
   Attack();
@@ -189,18 +189,18 @@ TEST_F(HeroWeaponsTest, SomeGunsLimitGatherOrMixTheirBullets) {
   EXPECT_THAT(Bullets(), SizeIs(4));
   for (const auto& bullet : Bullets()) bullet->DisposeAll();
 
-  const auto enemy = Target({0, 0, 3});
+  const auto enemy = AddTarget({0, 0, 3});
   Pick(gatherer);
   for (int i = 0; i < 2; ++i) {  // two gather with each shot
     Attack();
     run.Step(20);
-    EXPECT_EQ(Lost(*enemy), 0);
+    EXPECT_EQ(LostHP(*enemy), 0);
   }
   EXPECT_THAT(Bullets(), SizeIs(4));
   Hero().SetAttackTarget(enemy.Get());
   Attack();
   run.Step(20);
-  EXPECT_GT(Lost(*enemy), 0);
+  EXPECT_GT(LostHP(*enemy), 0);
 
   for (const auto& bullet : Bullets()) bullet->DisposeAll();
   Pick(mixer);
@@ -225,8 +225,8 @@ TEST_F(HeroWeaponsTest, AShotThatCannotLeaveCostsNothing) {
 
 TEST_F(HeroWeaponsTest, BombsFallAcrossTheRoomAndThenTheWeaponRests) {
   Pick(bomber);
-  EXPECT_TRUE(Arms().CurData()->HeroWeapon->AttackCondition());
-  const auto enemy = Target({2, 0, 2});
+  EXPECT_TRUE(Weapons().CurData()->HeroWeapon->AttackCondition());
+  const auto enemy = AddTarget({2, 0, 2});
   Attack();
   run.Step(17);
   std::vector<FP> across;
@@ -234,24 +234,24 @@ TEST_F(HeroWeaponsTest, BombsFallAcrossTheRoomAndThenTheWeaponRests) {
   EXPECT_THAT(across, ElementsAre(-8, 0, 8));
   run.Step(32);
   EXPECT_THAT(Bullets(), IsEmpty());
-  EXPECT_GT(Lost(*enemy), 0);
-  EXPECT_FALSE(Arms().CurData()->HeroWeapon->AttackCondition());
+  EXPECT_GT(LostHP(*enemy), 0);
+  EXPECT_FALSE(Weapons().CurData()->HeroWeapon->AttackCondition());
   run.Step(43);  // 6 s in all
-  EXPECT_TRUE(Arms().CurData()->HeroWeapon->AttackCondition());
+  EXPECT_TRUE(Weapons().CurData()->HeroWeapon->AttackCondition());
 }
 
 TEST_F(HeroWeaponsTest, AHeroLosesTheWeaponThatHeThrowsAsABomb) {
   Pick(pistol);
   Pick(grenade);
-  Set(Hero(), "BulletQuickShoot", 1);
+  ChangeAttribute(Hero(), "BulletQuickShoot", 1);
   Hero().SetPosition(middle + TSVector{2, 0, 2});
-  const auto enemy = Target({-1, 0, -1});
+  const auto enemy = AddTarget({-1, 0, -1});
   Attack();
   run.Step(5);
-  EXPECT_EQ(Arms().GetMainWeaponID(), pistol);
-  EXPECT_THAT(Arms().WeaponList(), SizeIs(1));
+  EXPECT_EQ(Weapons().GetMainWeaponID(), pistol);
+  EXPECT_THAT(Weapons().WeaponList(), SizeIs(1));
   run.Step(90);
-  EXPECT_GT(Lost(*enemy), 0);
+  EXPECT_GT(LostHP(*enemy), 0);
   EXPECT_THAT(Bullets(), IsEmpty());
 }
 
@@ -284,7 +284,7 @@ TEST_F(HeroWeaponsTest, FiresANewRingWhenNoBulletOfTheLastOneIsLeft) {
   run.Step(2);
   EXPECT_THAT(Bullets(), IsEmpty());
   Attack();
-  Arms().DestroyAllWeapon();
+  Weapons().DestroyAllWeapon();
   run.Step(2);
   EXPECT_THAT(Bullets(), IsEmpty());
 }
@@ -294,13 +294,13 @@ TEST_F(HeroWeaponsTest, CirclingBulletsEndWithTheirWeapon) {
   Attack();
   run.Step(20);
   EXPECT_THAT(Bullets(), SizeIs(2));
-  Arms().DestroyAllWeapon();
+  Weapons().DestroyAllWeapon();
   run.Step(2);
   EXPECT_THAT(Bullets(), IsEmpty());
   for (int held = 1; held < 15; ++held) {  // a shot may be queued at that moment
     Pick(ringGun);
     HoldTrigger(held);
-    Arms().DestroyAllWeapon();
+    Weapons().DestroyAllWeapon();
     run.Step(10);
     EXPECT_THAT(Bullets(), IsEmpty()) << held;
   }
@@ -313,18 +313,18 @@ TEST_F(HeroWeaponsTest, ACharmDisappearsWhenItSavesTheHerosLife) {
   run.Kill(Hero());
   EXPECT_FALSE(Hero().IsDead());
   EXPECT_TRUE(Hero().GetBuffByID(9527));
-  EXPECT_THAT(Arms().WeaponList(), IsEmpty());
+  EXPECT_THAT(Weapons().WeaponList(), IsEmpty());
   run.Step(40);
   EXPECT_THAT(Effects(), IsEmpty());
 }
 
 TEST_F(HeroWeaponsTest, AChargeCostsEnergyAndHurtsEnemiesNearby) {
   Pick(furnace);
-  const auto enemy = Target({0, 0, 1});
+  const auto enemy = AddTarget({0, 0, 1});
   const int before = Hero().DataEntity->GetCurrentMPValue();
   HoldTrigger(40);
   EXPECT_LT(Hero().DataEntity->GetCurrentMPValue(), before);
-  EXPECT_GT(Lost(*enemy), 0);
+  EXPECT_GT(LostHP(*enemy), 0);
 }
 
 TEST(Charge, EndsWhenATeammateLeaves) {
@@ -340,7 +340,7 @@ TEST(Charge, EndsWhenATeammateLeaves) {
         action->touchState = uint8_t(InputUIEventType::PressDown);
         action->isInputFire = tick == 0;
         action->isLongPress = tick > 0;
-        device.Frame(tick++, inputs);
+        device.RunFrame(tick++, inputs);
       }
       int count = 0;
       device.run.World().ForEachEntity([&](BaseEntity& entity) {
@@ -358,55 +358,55 @@ TEST(Charge, EndsWhenATeammateLeaves) {
 }
 
 TEST_F(HeroWeaponsTest, AFullChargeStrikesTheRoomWhenItIsReleased) {
-  const auto enemy = Target({3, 0, 3});
+  const auto enemy = AddTarget({3, 0, 3});
   Pick(pistol);
   Pick(sacrifice);
   HoldTrigger(40);
   run.Step(5);
-  EXPECT_EQ(Lost(*enemy), 0) << "too short";
+  EXPECT_EQ(LostHP(*enemy), 0) << "too short";
   HoldTrigger(90);
-  Arms().ChangeWeapon();  // the charge ends with it
-  EXPECT_EQ(Lost(*enemy), 0);
-  Arms().ChangeWeapon();
+  Weapons().ChangeWeapon();  // the charge ends with it
+  EXPECT_EQ(LostHP(*enemy), 0);
+  Weapons().ChangeWeapon();
   run.Step(5);
   HoldTrigger(90);
-  EXPECT_EQ(Lost(*enemy), 0);
+  EXPECT_EQ(LostHP(*enemy), 0);
   run.Step(5);
-  EXPECT_GE(Lost(*enemy), 9999);
-  EXPECT_EQ(Arms().GetMainWeaponID(), spent);
+  EXPECT_GE(LostHP(*enemy), 9999);
+  EXPECT_EQ(Weapons().GetMainWeaponID(), spent);
   EXPECT_EQ(Hero().HPMaxValue(), 1);
 }
 
 TEST_F(HeroWeaponsTest, AHelperLeavesAfter17SecondsAndTheWeaponRests) {
   Pick(lamp);
   HoldTrigger(10);
-  EXPECT_EQ(Helpers(), 1u);
+  EXPECT_EQ(CountHelpers(), 1u);
   run.Step(230);
-  EXPECT_EQ(Helpers(), 1u);
+  EXPECT_EQ(CountHelpers(), 1u);
   run.Step(60);  // 17 s, and 0.8 s to leave
-  EXPECT_EQ(Helpers(), 0u);
+  EXPECT_EQ(CountHelpers(), 0u);
   HoldTrigger(10);
-  EXPECT_EQ(Helpers(), 0u) << "it rests";
+  EXPECT_EQ(CountHelpers(), 0u) << "it rests";
   run.Step(50);
   HoldTrigger(10);
-  EXPECT_EQ(Helpers(), 1u);
-  Arms().DestroyAllWeapon();
+  EXPECT_EQ(CountHelpers(), 1u);
+  Weapons().DestroyAllWeapon();
   run.Step(15);
-  EXPECT_EQ(Helpers(), 0u);
+  EXPECT_EQ(CountHelpers(), 0u);
   EXPECT_THAT(Effects(), IsEmpty());
 }
 
 TEST_F(HeroWeaponsTest, AHelperLeavesWithALentWeaponAndWithTheHero) {
   const Ref<Player> hero(&Hero());
-  const std::function<void()> ends[] = {[&] { Arms().TmpResumeWeapon(); }, [&] { hero->DisposeAll(); }};
+  const std::function<void()> ends[] = {[&] { Weapons().TmpResumeWeapon(); }, [&] { hero->DisposeAll(); }};
   for (const auto& end : ends) {
     Pick(pistol);
-    Arms().TmpReplaceWeapon(lamp);
+    Weapons().TmpReplaceWeapon(lamp);
     HoldTrigger(10);
-    EXPECT_EQ(Helpers(), 1u);
+    EXPECT_EQ(CountHelpers(), 1u);
     end();
     run.Step(15);
-    EXPECT_EQ(Helpers(), 0u);
+    EXPECT_EQ(CountHelpers(), 0u);
     EXPECT_THAT(Effects(), IsEmpty());
   }
 }

@@ -32,20 +32,20 @@ constexpr int charger = 88004;               // charges with each shot
 constexpr int bell = 88005;                  // gives itself for 50 HP when its hero would die
 constexpr int formA = 88006, formB = 88007;  // A changes into B, and has a skill
 constexpr int laser = 88008;
-constexpr int helper = 88009;   // brings a secondary gun
-constexpr int made = 88010;     // by synthesis
-constexpr int gauge = 88011;    // stores shots
-constexpr int bow = 88012;      // charges while the trigger is held
-constexpr int staff = 88013;    // hits without bullets
-constexpr int quiver = 88014;   // different bullets
-constexpr int star = 88015;     // a ring of bullets
-constexpr int storm = 88016;    // bullets from the sky
-constexpr int torch = 88018;    // charges, and has a damaging area around its hero
-constexpr int ray = 88019;      // a laser that charges
-constexpr int amulet = 88020;   // has skills that raise the largest HP and energy
-constexpr int oddity = 88021;   // a boomerang gun whose bullets don't come back
-constexpr int lantern = 88022;  // brings the torch as its secondary weapon
-constexpr int axe = 98001;      // a melee weapon that charges, and throws bullets
+constexpr int helper = 88009;    // brings a secondary gun
+constexpr int composed = 88010;  // by synthesis
+constexpr int gauge = 88011;     // stores shots
+constexpr int bow = 88012;       // charges while the trigger is held
+constexpr int staff = 88013;     // hits without bullets
+constexpr int quiver = 88014;    // different bullets
+constexpr int star = 88015;      // a ring of bullets
+constexpr int storm = 88016;     // bullets from the sky
+constexpr int torch = 88018;     // charges, and has a damaging area around its hero
+constexpr int ray = 88019;       // a laser that charges
+constexpr int amulet = 88020;    // has skills that raise the largest HP and energy
+constexpr int oddity = 88021;    // a boomerang gun whose bullets don't come back
+constexpr int lantern = 88022;   // brings the torch as its secondary weapon
+constexpr int axe = 98001;       // a melee weapon that charges, and throws bullets
 
 constexpr int barrel = 70901, charm = 70903;  // weapon parts: Attack + 10, HPMax + 20
 
@@ -127,17 +127,17 @@ iID   iBuffID  iOverType  sOverTypeData  iBuffNewType  sAttributes              
 )";
 
 struct WeaponsTest : ArenaTest {
-  WeaponsTest() : ArenaTest(rows) { Arms().DestroyAllWeapon(); }
-  CWeaponComp& Arms() { return *Hero().WeaponComp; }
+  WeaponsTest() : ArenaTest(rows) { Weapons().DestroyAllWeapon(); }
+  CWeaponComp& Weapons() { return *Hero().WeaponComp; }
   WeaponNormal& Pick(int id, bool onMap = false) {
-    return *Arms().OnPickWeapon(id, {.createPos = middle, .pickOnMap = onMap});
+    return *Weapons().OnPickWeapon(id, {.createPos = middle, .pickOnMap = onMap});
   }
-  std::vector<int> Carried() {
+  std::vector<int> CarriedIDs() {
     std::vector<int> ids;
-    for (const auto& weapon : Arms().WeaponList()) ids.push_back(weapon->ID);
+    for (const auto& weapon : Weapons().WeaponList()) ids.push_back(weapon->ID);
     return ids;
   }
-  int64_t Attack() { return Of(Hero()).AttackValue.Value(); }
+  int64_t AttackValue() { return Attributes(Hero()).AttackValue.Value(); }
   void HoldTrigger(int frames, int pressedEach = 8) {  // pressedEach: frames from one press to the next
     for (int i = 0; i < frames; ++i) {
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
@@ -158,84 +158,84 @@ struct WeaponsTest : ArenaTest {
 TEST_F(WeaponsTest, ANewWeaponReplacesTheMainOneWhenAllSlotsAreFull) {
   Pick(rifle);
   Pick(fan);
-  EXPECT_THAT(Carried(), ElementsAre(fan, rifle));
-  EXPECT_EQ(Arms().GetMainWeaponID(), fan);
-  EXPECT_TRUE(Arms().CurData()->IsMainWeapon);
-  Arms().ChangeWeapon();
-  EXPECT_EQ(Arms().GetMainWeaponID(), rifle);
-  EXPECT_EQ(Arms().OnPickWeaponPart(barrel), WeaponPartErr::Succ);
-  const auto thrown = Arms().CurData();
+  EXPECT_THAT(CarriedIDs(), ElementsAre(fan, rifle));
+  EXPECT_EQ(Weapons().GetMainWeaponID(), fan);
+  EXPECT_TRUE(Weapons().CurData()->IsMainWeapon);
+  Weapons().ChangeWeapon();
+  EXPECT_EQ(Weapons().GetMainWeaponID(), rifle);
+  EXPECT_EQ(Weapons().OnPickWeaponPart(barrel), WeaponPartErr::Succ);
+  const auto thrown = Weapons().CurData();
   Pick(volley);
-  EXPECT_THAT(Carried(), ElementsAre(fan, volley));
+  EXPECT_THAT(CarriedIDs(), ElementsAre(fan, volley));
   EXPECT_TRUE(thrown->IsBeThrow);
   EXPECT_FALSE(thrown->IsMainWeapon);
   EXPECT_FALSE(thrown->Part->IsInstall);
-  const auto weapons = Arms().GetWeapons();
+  const auto weapons = Weapons().GetWeapons();
   EXPECT_EQ(weapons.size(), 2u);
 
   // This is how the town gives a hero his weapons.
-  Arms().DestroyAllWeapon();
-  EXPECT_EQ(Arms().CurData(), nullptr);
+  Weapons().DestroyAllWeapon();
+  EXPECT_EQ(Weapons().CurData(), nullptr);
   EXPECT_EQ(Pick(rifle).ID, rifle);
-  EXPECT_EQ(Arms().CurIndex(), 0);
+  EXPECT_EQ(Weapons().CurIndex(), 0);
 }
 
 TEST_F(WeaponsTest, APartsBuffLastsWhileItsWeaponIsTheMainOne) {
-  const int64_t bare = Attack();
+  const int64_t bare = AttackValue();
   Pick(rifle);
-  EXPECT_EQ(Arms().OnPickWeaponPart(70999), WeaponPartErr::PartNoMatching);  // an unknown part
-  EXPECT_EQ(Arms().InstallWeaponPart(Arms().CurData().Get(), 0), WeaponPartErr::PartNoExist);
-  EXPECT_EQ(Arms().OnPickWeaponPart(barrel), WeaponPartErr::Succ);
-  EXPECT_EQ(Arms().OnPickWeaponPart(barrel), WeaponPartErr::PartIsExist);
-  EXPECT_EQ(Attack(), bare + 10);
-  Arms().ChangeWeapon();  // there is no other
-  EXPECT_EQ(Attack(), bare + 10);
+  EXPECT_EQ(Weapons().OnPickWeaponPart(70999), WeaponPartErr::PartNoMatching);  // an unknown part
+  EXPECT_EQ(Weapons().InstallWeaponPart(Weapons().CurData().Get(), 0), WeaponPartErr::PartNoExist);
+  EXPECT_EQ(Weapons().OnPickWeaponPart(barrel), WeaponPartErr::Succ);
+  EXPECT_EQ(Weapons().OnPickWeaponPart(barrel), WeaponPartErr::PartIsExist);
+  EXPECT_EQ(AttackValue(), bare + 10);
+  Weapons().ChangeWeapon();  // there is no other
+  EXPECT_EQ(AttackValue(), bare + 10);
   Pick(formA);
-  EXPECT_EQ(Attack(), bare);
-  EXPECT_EQ(Arms().OnPickWeaponPart(barrel), WeaponPartErr::Succ);
-  Arms().ChangeWeapon();  // both have the same part
-  EXPECT_EQ(Attack(), bare + 10);
-  Arms().ChangeWeapon();
+  EXPECT_EQ(AttackValue(), bare);
+  EXPECT_EQ(Weapons().OnPickWeaponPart(barrel), WeaponPartErr::Succ);
+  Weapons().ChangeWeapon();  // both have the same part
+  EXPECT_EQ(AttackValue(), bare + 10);
+  Weapons().ChangeWeapon();
 
-  Arms().ChangeTransforWeaponNext();  // takes its part along
-  EXPECT_EQ(Arms().GetMainWeaponID(), formB);
-  EXPECT_EQ(Arms().CurData()->Part->PartId, barrel);
-  EXPECT_EQ(Attack(), bare + 10);
+  Weapons().ChangeTransforWeaponNext();  // takes its part along
+  EXPECT_EQ(Weapons().GetMainWeaponID(), formB);
+  EXPECT_EQ(Weapons().CurData()->Part->PartId, barrel);
+  EXPECT_EQ(AttackValue(), bare + 10);
   ErrorLog log;
-  Arms().ChangeTransforWeaponNext();
+  Weapons().ChangeTransforWeaponNext();
   EXPECT_THAT(log.Take(), ElementsAre("[CWeaponComp]切换变换武器失败 nextWeaponId <= 0"));
-  EXPECT_EQ(Arms().GetMainWeaponID(), formB);
+  EXPECT_EQ(Weapons().GetMainWeaponID(), formB);
 }
 
 TEST_F(WeaponsTest, KeepsTheBuffOfTheMainWeaponWhenAnotherOneIsReplaced) {
-  const int64_t bare = Attack();
+  const int64_t bare = AttackValue();
   const int other = Pick(formA).UID;
-  Arms().OnPickWeaponPart(barrel);
+  Weapons().OnPickWeaponPart(barrel);
   Pick(rifle);
-  Arms().OnPickWeaponPart(barrel);
-  EXPECT_TRUE(Arms().Replace2NewWeapon(other, formB));
-  EXPECT_THAT(Carried(), ElementsAre(rifle, formB));
-  EXPECT_EQ(Attack(), bare + 10);
-  Arms().ChangeWeapon();
-  EXPECT_EQ(Attack(), bare + 10);
-  Arms().DestroyAllWeapon();
-  EXPECT_EQ(Attack(), bare);
+  Weapons().OnPickWeaponPart(barrel);
+  EXPECT_TRUE(Weapons().Replace2NewWeapon(other, formB));
+  EXPECT_THAT(CarriedIDs(), ElementsAre(rifle, formB));
+  EXPECT_EQ(AttackValue(), bare + 10);
+  Weapons().ChangeWeapon();
+  EXPECT_EQ(AttackValue(), bare + 10);
+  Weapons().DestroyAllWeapon();
+  EXPECT_EQ(AttackValue(), bare);
 }
 
 TEST_F(WeaponsTest, TheWeaponThatIsPickedUpBecomesTheMainOne) {
-  Set(Hero(), "WeaponSlotNum", 1);
+  ChangeAttribute(Hero(), "WeaponSlotNum", 1);
   Pick(rifle);
   Pick(fan);
-  Arms().ChangeWeapon();
+  Weapons().ChangeWeapon();
   Pick(volley);
-  EXPECT_EQ(Arms().GetMainWeaponID(), volley);
+  EXPECT_EQ(Weapons().GetMainWeaponID(), volley);
 
-  Arms().DestroyMainWeapon(middle);
-  EXPECT_EQ(Arms().CurData(), nullptr);
-  for (const auto& left : Arms().WeaponList()) EXPECT_NE(Arms().GetCurWeaponData(), left);
+  Weapons().DestroyMainWeapon(middle);
+  EXPECT_EQ(Weapons().CurData(), nullptr);
+  for (const auto& left : Weapons().WeaponList()) EXPECT_NE(Weapons().GetCurWeaponData(), left);
   Pick(formA);
-  EXPECT_EQ(Arms().GetMainWeaponID(), formA);
-  EXPECT_EQ(Arms().GetCurWeaponData()->ID, formA);
+  EXPECT_EQ(Weapons().GetMainWeaponID(), formA);
+  EXPECT_EQ(Weapons().GetCurWeaponData()->ID, formA);
 }
 
 TEST_F(WeaponsTest, TheFirstGunsHitAlongAWall) {
@@ -243,21 +243,21 @@ TEST_F(WeaponsTest, TheFirstGunsHitAlongAWall) {
   run.stick = {1, 0};
   run.Step(30);
   run.stick = {};
-  const auto ahead = Target(Hero().Position() - middle + TSVector{0, 0, 3});
+  const auto ahead = AddTarget(Hero().Position() - middle + TSVector{0, 0, 3});
   for (const int gun : {80001, 80002, 80003}) {
     Pick(gun);
     Heal(*ahead);
     HoldTrigger(40);
-    EXPECT_GT(Lost(*ahead), 0) << gun;
+    EXPECT_GT(LostHP(*ahead), 0) << gun;
   }
 }
 
 TEST_F(WeaponsTest, ABladeHitsAnEnemyRightInFrontOfTheHero) {
   for (const TSVector way : {TSVector{0, 0, 1.7_fp}, TSVector{-1.7_fp, 0, 0}}) {
-    const auto ahead = Target(way);
+    const auto ahead = AddTarget(way);
     Pick(90001);
     HoldTrigger(4);
-    EXPECT_GT(Lost(*ahead), 0);
+    EXPECT_GT(LostHP(*ahead), 0);
     ahead->DisposeAll();
     run.Step(20);
   }
@@ -266,11 +266,11 @@ TEST_F(WeaponsTest, ABladeHitsAnEnemyRightInFrontOfTheHero) {
 // The main core may read an event much later.
 TEST_F(WeaponsTest, EventsKeepTheWeaponAsItWasWhenTheyWereSent) {
   Pick(rifle);
-  Arms().OnPickWeaponPart(barrel);
+  Weapons().OnPickWeaponPart(barrel);
   const LMEvent_OnGameOver over = Hero().BuildGameOverEvent(true);
   run.Step();
   const auto parts = run.Take<LMEvent_ChangeWeaponPart>();
-  Arms().InstallWeaponPart(Arms().CurData().Get(), 0);
+  Weapons().InstallWeaponPart(Weapons().CurData().Get(), 0);
   Pick(formA);
   ASSERT_THAT(parts, SizeIs(1));
   EXPECT_EQ(parts[0].weaponPrat, barrel);
@@ -284,31 +284,31 @@ TEST_F(WeaponsTest, SkillsAndLentWeaponsGoWithoutTakingTheHerosOwn) {
   Hero().RemovePassiveSkill(skill);
   Pick(formA);
   EXPECT_NE(skills.GetSkillByID(skill), nullptr);
-  Arms().ChangeTransforWeaponNext();
+  Weapons().ChangeTransforWeaponNext();
   EXPECT_EQ(skills.GetSkillByID(skill), nullptr);
   Hero().AddPassiveSkill(skill);  // which he has chosen himself
-  Arms().ChangeTransforWeaponNext();
-  Arms().ChangeTransforWeaponNext();
+  Weapons().ChangeTransforWeaponNext();
+  Weapons().ChangeTransforWeaponNext();
   EXPECT_NE(skills.GetSkillByID(skill), nullptr);
   Hero().RemovePassiveSkill(skill);
-  Arms().ChangeTransforWeaponNext();
+  Weapons().ChangeTransforWeaponNext();
   Hero().AddPassiveSkill(skill);  // what the weapon has brought already
-  Arms().ChangeTransforWeaponNext();
+  Weapons().ChangeTransforWeaponNext();
   EXPECT_NE(skills.GetSkillByID(skill), nullptr);
 
   Pick(rifle);
-  Arms().TmpReplaceWeapon(volley);
-  EXPECT_THAT(Carried(), ElementsAre(volley, formB));
-  EXPECT_EQ(Arms().GetWeapons().back()->iWeaponID, rifle);  // his own, which he takes along
-  EXPECT_EQ(Arms().OnPickWeapon(fan, {.createPos = middle, .pickOnMap = true}), nullptr);
-  Arms().TmpResumeWeapon();
-  Arms().TmpResumeWeapon();
-  EXPECT_THAT(Carried(), ElementsAre(rifle, formB));
-  EXPECT_EQ(Arms().GetMainWeaponID(), rifle);
-  Arms().TmpReplaceWeapon(formA);
-  Arms().ChangeTransforWeaponNext();
-  Arms().TmpResumeWeapon();
-  EXPECT_THAT(Carried(), ElementsAre(rifle, formB));
+  Weapons().TmpReplaceWeapon(volley);
+  EXPECT_THAT(CarriedIDs(), ElementsAre(volley, formB));
+  EXPECT_EQ(Weapons().GetWeapons().back()->iWeaponID, rifle);  // his own, which he takes along
+  EXPECT_EQ(Weapons().OnPickWeapon(fan, {.createPos = middle, .pickOnMap = true}), nullptr);
+  Weapons().TmpResumeWeapon();
+  Weapons().TmpResumeWeapon();
+  EXPECT_THAT(CarriedIDs(), ElementsAre(rifle, formB));
+  EXPECT_EQ(Weapons().GetMainWeaponID(), rifle);
+  Weapons().TmpReplaceWeapon(formA);
+  Weapons().ChangeTransforWeaponNext();
+  Weapons().TmpResumeWeapon();
+  EXPECT_THAT(CarriedIDs(), ElementsAre(rifle, formB));
 }
 
 // The helper's secondary gun shoots, and the lantern's doesn't: it has a damaging area instead.
@@ -316,15 +316,15 @@ TEST_F(WeaponsTest, ASecondaryWeaponFiresAlongWithTheMainOne) {
   for (const auto& [brings, fires] : {std::pair(helper, true), {lantern, false}}) {
     Pick(rifle);
     Pick(brings);
-    EXPECT_THAT(Arms().SecondWeaponDatas, IsEmpty());
-    Arms().ChangeWeapon();  // the secondary weapon comes while another one is the main one
-    ASSERT_THAT(Arms().SecondWeaponDatas, SizeIs(1));
+    EXPECT_THAT(Weapons().SecondWeaponDatas, IsEmpty());
+    Weapons().ChangeWeapon();  // the secondary weapon comes while another one is the main one
+    ASSERT_THAT(Weapons().SecondWeaponDatas, SizeIs(1));
     HoldTrigger(20);
     std::set<int> shots;
     for (const auto& bullet : Bullets()) shots.insert(bullet->IDType);
     EXPECT_EQ(shots, fires ? std::set({shot, other}) : std::set({shot}));
-    Arms().DestroyAllWeapon();
-    EXPECT_THAT(Arms().SecondWeaponDatas, IsEmpty());
+    Weapons().DestroyAllWeapon();
+    EXPECT_THAT(Weapons().SecondWeaponDatas, IsEmpty());
     for (const auto& bullet : Bullets()) bullet->DisposeAll();
   }
 }
@@ -335,19 +335,19 @@ TEST_F(WeaponsTest, ChangingWeaponsGivesNeitherHpNorEnergy) {
   Pick(amulet);  // "HPMax + 20" and "MPValueMax + 30"
   CEntityData& data = *Hero().DataEntity;
   Hero().SetHPValue(40), data.CurrentMP = 50;
-  Arms().ChangeWeapon();
+  Weapons().ChangeWeapon();
   EXPECT_EQ(std::pair(Hero().HPValue(), Hero().HPMaxValue()), std::pair(int64_t(20), max));
   EXPECT_EQ(data.CurrentMP, 20);
-  Arms().ChangeWeapon();
+  Weapons().ChangeWeapon();
   EXPECT_EQ(std::pair(Hero().HPValue(), data.CurrentMP), std::pair(int64_t(40), int64_t(50)));
   Hero().SetHPValue(5), data.CurrentMP = 5;  // less than the amulet gave: 1 HP and no energy stay
-  Arms().ChangeWeapon();
+  Weapons().ChangeWeapon();
   EXPECT_EQ(std::pair(Hero().HPValue(), data.CurrentMP), std::pair(int64_t(1), int64_t(0)));
 
   Pick(helper);
-  ASSERT_EQ(Arms().OnPickWeaponPart(charm), WeaponPartErr::Succ);  // "HPMax + 20"
+  ASSERT_EQ(Weapons().OnPickWeaponPart(charm), WeaponPartErr::Succ);  // "HPMax + 20"
   Hero().SetHPValue(40);
-  for (int i = 0; i < 4; ++i) Arms().ChangeWeapon();
+  for (int i = 0; i < 4; ++i) Weapons().ChangeWeapon();
   EXPECT_EQ(std::pair(Hero().HPValue(), Hero().HPMaxValue()), std::pair(int64_t(40), max + 20));
 }
 
@@ -359,17 +359,17 @@ TEST_F(WeaponsTest, ABoomerangGunWithOrdinaryBulletsGoesOnShooting) {
 }
 
 TEST_F(WeaponsTest, AChargeAndADamagingAreaEndWithTheirWeapon) {
-  const int64_t bare = Attack();
+  const int64_t bare = AttackValue();
   Pick(torch);
-  ASSERT_THAT(Arms().CurData()->ColliderEffect, SizeIs(1));
-  const auto field = Arms().CurData()->ColliderEffect[0];
+  ASSERT_THAT(Weapons().CurData()->ColliderEffect, SizeIs(1));
+  const auto field = Weapons().CurData()->ColliderEffect[0];
   HoldTrigger(10, 100);
   const AniFSMMachine_entity& machine = *Hero().AnimComp->AniFSMMachine;
   ASSERT_TRUE(machine.IsCumulating());
-  EXPECT_EQ(Attack(), bare + 7);
-  Arms().DestroyMainWeapon(middle);
+  EXPECT_EQ(AttackValue(), bare + 7);
+  Weapons().DestroyMainWeapon(middle);
   EXPECT_EQ(machine.CurStateName(), "Idle");
-  EXPECT_EQ(Attack(), bare);
+  EXPECT_EQ(AttackValue(), bare);
   run.Step(2);
   EXPECT_TRUE(field->IsDisposed());
 }
@@ -377,9 +377,9 @@ TEST_F(WeaponsTest, AChargeAndADamagingAreaEndWithTheirWeapon) {
 TEST_F(WeaponsTest, ADamagingAreaComesBackWhenTheHeroIsRevived) {
   Pick(torch);
   run.Kill(Hero());
-  EXPECT_THAT(Arms().CurData()->ColliderEffect, IsEmpty());
+  EXPECT_THAT(Weapons().CurData()->ColliderEffect, IsEmpty());
   Hero().ReviveInAlone();
-  EXPECT_THAT(Arms().CurData()->ColliderEffect, SizeIs(1));
+  EXPECT_THAT(Weapons().CurData()->ColliderEffect, SizeIs(1));
 }
 
 TEST_F(WeaponsTest, ALongPressLightsNoBeamOfTheWeaponBefore) {
@@ -389,13 +389,13 @@ TEST_F(WeaponsTest, ALongPressLightsNoBeamOfTheWeaponBefore) {
       {.isLongPress = true, .touchState = int(InputUIEventType::PressDown)});
   run.Step(1, SkillBtns::Weapon);  // changes weapons
   run.Step();
-  EXPECT_EQ(Arms().GetMainWeaponID(), rifle);
+  EXPECT_EQ(Weapons().GetMainWeaponID(), rifle);
   EXPECT_FALSE(before->CurBullet);
 }
 
 TEST_F(WeaponsTest, AStunEndsABeamThoughTheTriggerIsHeld) {
   const Ref beam(&Pick(laser));
-  Target({0, 0, 5});
+  AddTarget({0, 0, 5});
   HoldTrigger(10);
   ASSERT_TRUE(beam->CurBullet);
   Hero().DataEntity->UpdateDizzy(1);
@@ -407,29 +407,29 @@ TEST_F(WeaponsTest, AStunEndsABeamThoughTheTriggerIsHeld) {
 TEST_F(WeaponsTest, AWeaponHasItsSpeedEvenIfTheHeroUsesHisBareHands) {
   Pick(laser);
   Pick(rifle);
-  Arms().SetHandMode(true);
-  Arms().ChangeWeapon();
-  EXPECT_EQ(Arms().CurData()->FinalSpeed, Of(Hero()).AttackSpeedPercent.Value() + 2);
+  Weapons().SetHandMode(true);
+  Weapons().ChangeWeapon();
+  EXPECT_EQ(Weapons().CurData()->FinalSpeed, Attributes(Hero()).AttackSpeedPercent.Value() + 2);
 }
 
 TEST_F(WeaponsTest, BareHandsReachAsFarAsTheirRowSays) {
-  const auto enemy = Target({0, 0, Arms().HandWeaponData()->GetAttackRange()});
+  const auto enemy = AddTarget({0, 0, Weapons().HandWeaponData()->GetAttackRange()});
   HoldTrigger(20);
-  EXPECT_GT(Lost(*enemy), 0);
+  EXPECT_GT(LostHP(*enemy), 0);
 }
 
 TEST_F(WeaponsTest, ANewHeroTakesOverTheWeaponsWithTheirParts) {
   Pick(rifle);
-  Arms().OnPickWeaponPart(barrel);
+  Weapons().OnPickWeaponPart(barrel);
   Pick(80001);  // the old hero's own
-  const auto others = Arms().WeaponList();
-  Arms().DestroyAllWeapon();
+  const auto others = Weapons().WeaponList();
+  Weapons().DestroyAllWeapon();
   Pick(80002);  // the new one's
-  Arms().OnChangeHero(1, 1001, others);
-  EXPECT_THAT(Carried(), ElementsAre(80002, rifle));
+  Weapons().OnChangeHero(1, 1001, others);
+  EXPECT_THAT(CarriedIDs(), ElementsAre(80002, rifle));
   const std::tuple<int, int, int> own[] = {{1001, 4, 80001}, {1001, 5, 80002}, {1101, 5, 90001}, {7, 5, -1}};
   for (const auto& [hero, level, weapon] : own) EXPECT_EQ(CWeaponComp::GetRoleInitWeaponId(hero, level), weapon);
-  EXPECT_EQ(Arms().WeaponList()[1]->Part->PartId, barrel);
+  EXPECT_EQ(Weapons().WeaponList()[1]->Part->PartId, barrel);
 }
 
 TEST_F(WeaponsTest, AWeaponGivesItselfForTheHerosLife) {
@@ -439,24 +439,24 @@ TEST_F(WeaponsTest, AWeaponGivesItselfForTheHerosLife) {
   Hero().BeHit({.num = 99999});
   EXPECT_FALSE(Hero().IsDead());
   EXPECT_EQ(Hero().HPValue(), 50);
-  EXPECT_THAT(Carried(), ElementsAre(rifle));
-  EXPECT_EQ(Arms().GetMainWeaponID(), rifle);
+  EXPECT_THAT(CarriedIDs(), ElementsAre(rifle));
+  EXPECT_EQ(Weapons().GetMainWeaponID(), rifle);
 }
 
 TEST_F(WeaponsTest, VolleysFanOutAroundTheHerosFront) {
   Pick(fan).HeroWeapon->Attack();
   EXPECT_THAT(Headings(), UnorderedElementsAre(-225, -75, 75, 225));  // 15 degrees apart
-  Set(Hero(), "BulletForSide", 1);                                    // one more bullet
+  ChangeAttribute(Hero(), "BulletForSide", 1);                        // one more bullet
   for (const auto& bullet : Bullets()) bullet->DisposeAll();
   run.Step();
-  Arms().CurData()->HeroWeapon->Attack();
+  Weapons().CurData()->HeroWeapon->Attack();
   EXPECT_THAT(Headings(), UnorderedElementsAre(-300, -150, 0, 150, 300));
 }
 
 // The three bullets leave within one frame, in a random order.
 TEST_F(WeaponsTest, DelayedBulletsLeaveEvenIfTheWeaponIsGone) {
   Pick(volley).HeroWeapon->Attack();
-  Arms().DestroyAllWeapon();
+  Weapons().DestroyAllWeapon();
   Pick(rifle);
   EXPECT_THAT(Bullets(), IsEmpty());
   run.Step(3);
@@ -471,21 +471,21 @@ TEST_F(WeaponsTest, DelayedBulletsDontLeaveInAnotherMap) {
 }
 
 TEST_F(WeaponsTest, EachAttackTypeFiresItsOwnPattern) {
-  Set(Hero(), "CritRate%", -20000);  // no critical hits
-  const auto near = Target({0, 0, 3}), far = Target({0, 0, 3.5_fp}), farthest = Target({0, 0, -4});
+  ChangeAttribute(Hero(), "CritRate%", -20000);  // no critical hits
+  const auto near = AddTarget({0, 0, 3}), far = AddTarget({0, 0, 3.5_fp}), farthest = AddTarget({0, 0, -4});
   const auto attack = [&](int gun) {
     for (const auto& bullet : Bullets()) bullet->DisposeAll();
-    Arms().DestroyAllWeapon();
+    Weapons().DestroyAllWeapon();
     Pick(gun).HeroWeapon->Attack();
     return Headings();
   };
   EXPECT_THAT(attack(staff), IsEmpty());  // no bullets: two targets are hurt at once
-  EXPECT_EQ(std::tuple(Lost(*near), Lost(*far), Lost(*farthest)), std::tuple(100, 100, 0));
+  EXPECT_EQ(std::tuple(LostHP(*near), LostHP(*far), LostHP(*farthest)), std::tuple(100, 100, 0));
   EXPECT_THAT(attack(quiver), ElementsAre(-225, -75));  // as far as its list goes
   EXPECT_THAT(attack(star), ElementsAre(0, 900, 1800, -900));
   EXPECT_THAT(attack(gauge), ElementsAre(0));
-  EXPECT_EQ(Arms().CurData()->CumulateVal, 0);
-  Arms().CurData()->HeroWeapon->Attack();  // nothing is stored
+  EXPECT_EQ(Weapons().CurData()->CumulateVal, 0);
+  Weapons().CurData()->HeroWeapon->Attack();  // nothing is stored
   EXPECT_THAT(Bullets(), SizeIs(1));
 
   attack(storm);
@@ -498,16 +498,16 @@ TEST_F(WeaponsTest, EachAttackTypeFiresItsOwnPattern) {
 }
 
 TEST_F(WeaponsTest, ABulletHasTheHerosBonusForItsElement) {
-  Set(Hero(), "CritRate%", -20000);
-  Set(Hero(), "Att_Fire_Add", 20);
-  Set(Hero(), "Att_Ice_Add", 50);
-  const auto enemy = Target({0, 0, 3});
+  ChangeAttribute(Hero(), "CritRate%", -20000);
+  ChangeAttribute(Hero(), "Att_Fire_Add", 20);
+  ChangeAttribute(Hero(), "Att_Ice_Add", 50);
+  const auto enemy = AddTarget({0, 0, 3});
   const auto hurt = [&](int id) {
     Heal(*enemy);
     const auto bullet = Fire(id);
     bullet->DataMgr().RunningAtkData->SetAttack(100);
     bullet->TrigHurt(*enemy);
-    return Lost(*enemy);
+    return LostHP(*enemy);
   };
   EXPECT_EQ(hurt(shot), 100);
   EXPECT_EQ(hurt(fiery), 120);
@@ -538,7 +538,7 @@ TEST_F(WeaponsTest, AFullChargeFiresASpecialBullet) {
   ASSERT_THAT(Bullets(), SizeIs(1));
   EXPECT_EQ(Bullets()[0]->IDType, other);
   const auto full = Make<EventCount>(Hero(), EntityEvent::CumulateFull);
-  Arms().SetSpellCharge(weapon, true);  // three grids of half a second
+  Weapons().SetSpellCharge(weapon, true);  // three grids of half a second
   run.Step(22);
   EXPECT_EQ(full->count, 0);
   run.Step(3);
@@ -559,11 +559,12 @@ TEST_F(WeaponsTest, ReadsChargesBulletsAndVectorsFromTheRows) {
   EXPECT_EQ(weapon.GetAttackAddByTime(1.2_fpf), 24);
   EXPECT_EQ(weapon.GetAttackAddByTime(3), 30);
   EXPECT_EQ(weapon.GetAttackAddByTime(-1), 0);
-  Set(Hero(), "CumulateDur_Minus%", 8000);  // half of the time stays
+  ChangeAttribute(Hero(), "CumulateDur_Minus%", 8000);  // half of the time stays
   EXPECT_EQ(weapon.GetCumulateEachTime(), FP(1) / 4);
   EXPECT_EQ(weapon.GetBulletID(5), 0);
   EXPECT_EQ(weapon.GetCumulateClipLen("AttackEnd"), 0);
-  EXPECT_THAT(Make<WeaponNormal>(made, Hero())->GetBulletIDs(), UnorderedElementsAre(9900001, 9900002));  // not five
+  EXPECT_THAT(Make<WeaponNormal>(composed, Hero())->GetBulletIDs(),
+              UnorderedElementsAre(9900001, 9900002));  // not five
   const std::pair<int, WeaponType> kinds[] = {{80000, WeaponType::None},  {80001, WeaponType::Gun},
                                               {89999, WeaponType::Gun},   {90000, WeaponType::None},
                                               {90001, WeaponType::Sword}, {100000, WeaponType::None}};
@@ -579,7 +580,7 @@ TEST_F(WeaponsTest, EachThirdSwingThrowsBullets) {
   WeaponNormal& weapon = Pick(axe);
   std::vector<std::size_t> flying;
   for (int i = 0; i < 3; ++i) {
-    EXPECT_TRUE(Arms().AttackSword(&weapon, true));
+    EXPECT_TRUE(Weapons().AttackSword(&weapon, true));
     flying.push_back(Bullets().size());
   }
   EXPECT_THAT(flying, ElementsAre(0, 0, 3));
@@ -588,14 +589,14 @@ TEST_F(WeaponsTest, EachThirdSwingThrowsBullets) {
 
 TEST_F(WeaponsTest, ShotsCoolDownAndCostEnergy) {
   WeaponNormal& weapon = Pick(rifle);
-  const FP bonus = Of(Hero()).AttackSpeedPercent.Value();
-  EXPECT_EQ(Arms().GetCD(&weapon), 1 / (2 + bonus));
+  const FP bonus = Attributes(Hero()).AttackSpeedPercent.Value();
+  EXPECT_EQ(Weapons().GetCD(&weapon), 1 / (2 + bonus));
   Hero().DispatchEvent(EntityEvent::AttackPrevEnd, 0, {Ref<WeaponData>(&weapon)});
   Hero().DispatchEvent(EntityEvent::AttackPrevEnd, 0, {Ref<WeaponData>(&weapon)});
   const int64_t energy = Hero().DataEntity->CurrentMP;
   run.Step();
   EXPECT_THAT(Bullets(), SizeIs(1));
-  run.Step((Arms().GetCD(&weapon) / LogicFrameDeltaFP).Floor());
+  run.Step((Weapons().GetCD(&weapon) / LogicFrameDeltaFP).Floor());
   EXPECT_THAT(Bullets(), SizeIs(1));
   run.Step();
   EXPECT_THAT(Bullets(), SizeIs(2));
@@ -605,7 +606,7 @@ TEST_F(WeaponsTest, ShotsCoolDownAndCostEnergy) {
   Hero().DataEntity->CurrentMP = 0;
   run.Step(10);
   EXPECT_THAT(Bullets(), SizeIs(2));
-  EXPECT_THAT(Arms().ShootFuncList, IsEmpty());
+  EXPECT_THAT(Weapons().ShootFuncList, IsEmpty());
 }
 
 TEST_F(WeaponsTest, ASynthesisUsesUpTheWeaponOnTheGround) {
@@ -616,31 +617,31 @@ TEST_F(WeaponsTest, ASynthesisUsesUpTheWeaponOnTheGround) {
   ASSERT_THAT(dropped, SizeIs(1));
   run.Step(20);
   run.stick = {0, 1};
-  run.StepUntil([&] { return Arms().OfferedFormula != nullptr; }, 30);
+  run.StepUntil([&] { return Weapons().OfferedFormula != nullptr; }, 30);
   run.stick = {};
-  ASSERT_NE(Arms().OfferedFormula, nullptr);
-  const auto formula = Arms().OfferedFormula;
+  ASSERT_NE(Weapons().OfferedFormula, nullptr);
+  const auto formula = Weapons().OfferedFormula;
 
-  Arms().ChangeWeapon();
+  Weapons().ChangeWeapon();
   Pick(volley);  // in place of the rifle: no longer enough
-  Arms().OfferedFormula = formula;
-  Arms().OnSythesisWeapon();
-  EXPECT_THAT(Carried(), ElementsAre(fan, volley));
+  Weapons().OfferedFormula = formula;
+  Weapons().OnSythesisWeapon();
+  EXPECT_THAT(CarriedIDs(), ElementsAre(fan, volley));
   Pick(rifle);
-  Arms().OfferedFormula = formula;
-  Arms().OnSythesisWeapon();
-  EXPECT_THAT(Carried(), ElementsAre(made));
-  EXPECT_EQ(Arms().GetMainWeaponID(), made);
+  Weapons().OfferedFormula = formula;
+  Weapons().OnSythesisWeapon();
+  EXPECT_THAT(CarriedIDs(), ElementsAre(composed));
+  EXPECT_EQ(Weapons().GetMainWeaponID(), composed);
   EXPECT_TRUE(dropped[0]->IsDeleate());
 
   Pick(rifle);
-  Arms().ChangeWeapon();
+  Weapons().ChangeWeapon();
   Pick(fan);
-  Arms().OfferedFormula = formula;
-  Arms().OnSythesisWeapon();  // what lay there is used up
-  EXPECT_THAT(Carried(), UnorderedElementsAre(rifle, fan));
+  Weapons().OfferedFormula = formula;
+  Weapons().OnSythesisWeapon();  // what lay there is used up
+  EXPECT_THAT(CarriedIDs(), UnorderedElementsAre(rifle, fan));
   run.Step(2);
-  EXPECT_EQ(Arms().OfferedFormula, nullptr);
+  EXPECT_EQ(Weapons().OfferedFormula, nullptr);
 }
 
 TEST_F(WeaponsTest, EachWeaponOfTheSampleGameKills) {
@@ -648,9 +649,9 @@ TEST_F(WeaponsTest, EachWeaponOfTheSampleGameKills) {
     SCOPED_TRACE(id);
     run.Map().GetCurRoomInstance()->SetRoomState(ERoomState::eFight);  // the last death ended it
     Hero().DataEntity->CurrentMP = Hero().DataEntity->MpMax;
-    Arms().DestroyAllWeapon();
+    Weapons().DestroyAllWeapon();
     WeaponNormal& weapon = Pick(id);
-    const auto enemy = Target({0, 0, weapon.WpType == WeaponType::Gun ? 3 : 1});
+    const auto enemy = AddTarget({0, 0, weapon.WpType == WeaponType::Gun ? 3 : 1});
     enemy->DataEntity->CurrentHP = 50;
     for (int i = 0; i < 20 && !enemy->IsDead(); ++i) {
       HoldTrigger(20, 20);
@@ -669,22 +670,22 @@ TEST_F(WeaponsTest, AnUnknownWeaponIsLoggedAndFiresNothing) {
 }
 
 TEST_F(WeaponsTest, AHeroShootsFromAfarAndStrikesNearbyEnemies) {
-  const auto enemy = Target({0, 0, 3});
+  const auto enemy = AddTarget({0, 0, 3});
   WeaponNormal& gun = Pick(80001);
   const int64_t energy = Hero().DataEntity->CurrentMP;
   HoldTrigger(60);
   run.Step(20);
   const int64_t shots = energy - Hero().DataEntity->CurrentMP;
-  const FP most = 60 * LogicFrameDeltaFP / Arms().GetCD(&gun);
+  const FP most = 60 * LogicFrameDeltaFP / Weapons().GetCD(&gun);
   EXPECT_GE(shots, (most / 2).Floor());
   EXPECT_LE(shots, most.Ceil());
-  EXPECT_GE(Lost(*enemy), shots);
+  EXPECT_GE(LostHP(*enemy), shots);
 
   Hero().SetPosition(middle + TSVector{0, 0, 2});
-  const int64_t before = Lost(*enemy);
+  const int64_t before = LostHP(*enemy);
   HoldTrigger(30);
   EXPECT_EQ(energy - Hero().DataEntity->CurrentMP, shots);
-  EXPECT_GT(Lost(*enemy), before);
+  EXPECT_GT(LostHP(*enemy), before);
 }
 
 // The finger may lie on the screen's button for long before the first frame of the battle.
@@ -724,8 +725,8 @@ TEST_F(WeaponsTest, ABeamGoesOnAfterAPause) {
 // The trigger is pressed once, and held while the player changes weapons.
 TEST_F(WeaponsTest, AHeldTriggerAlsoFiresTheNextWeapon) {
   for (const int next : {axe, laser, bow}) {
-    const auto enemy = Target({0, 0, 1.5_fp});
-    Arms().DestroyAllWeapon();
+    const auto enemy = AddTarget({0, 0, 1.5_fp});
+    Weapons().DestroyAllWeapon();
     Pick(next);
     Pick(rifle);
     for (int frame = 0; frame < 60; ++frame) {
@@ -734,10 +735,10 @@ TEST_F(WeaponsTest, AHeldTriggerAlsoFiresTheNextWeapon) {
       run.Step(1, frame == 10 ? int(SkillBtns::Weapon) : 0);
       if (frame == 40) Heal(*enemy);  // the rifle's last bullets have hit by now
     }
-    EXPECT_EQ(Arms().GetMainWeaponID(), next);
+    EXPECT_EQ(Weapons().GetMainWeaponID(), next);
     // The bow only charges, until the trigger is released.
     EXPECT_EQ(Hero().AnimComp->AniFSMMachine->IsCumulating(), next == bow);
-    EXPECT_EQ(Lost(*enemy) > 0, next != bow) << next;
+    EXPECT_EQ(LostHP(*enemy) > 0, next != bow) << next;
     enemy->SetIsDeleate(true);
   }
 }
@@ -747,7 +748,7 @@ TEST_F(WeaponsTest, AHeroCanWalkAfterChangingFromAChargedWeapon) {
   Pick(ray);
   HoldTrigger(20);
   run.Step(5);
-  Arms().ChangeWeapon();
+  Weapons().ChangeWeapon();
   HoldTrigger(5);
   run.stick = {1, 0};
   HoldTrigger(20);
@@ -755,11 +756,11 @@ TEST_F(WeaponsTest, AHeroCanWalkAfterChangingFromAChargedWeapon) {
 }
 
 TEST_F(WeaponsTest, ALaserBurnsWhileTheTriggerIsHeldAndThereIsEnergy) {
-  const auto enemy = Target({0, 0, 3});
+  const auto enemy = AddTarget({0, 0, 3});
   Pick(laser);
   HoldTrigger(20);
   EXPECT_TRUE(Hero().IsContinusAttackState);
-  const int64_t burnt = Lost(*enemy);
+  const int64_t burnt = LostHP(*enemy);
   EXPECT_GT(burnt, 0);
   run.Step(2);
   EXPECT_FALSE(Hero().IsContinusAttackState);
@@ -768,7 +769,7 @@ TEST_F(WeaponsTest, ALaserBurnsWhileTheTriggerIsHeldAndThereIsEnergy) {
   Pick(rifle);  // the beam goes with its weapon
   run.Step(2);
   for (const auto& bullet : Bullets()) EXPECT_EQ(bullet->IDType, shot);
-  Arms().ChangeWeapon();
+  Weapons().ChangeWeapon();
   Hero().DataEntity->CurrentMP = 6;
   HoldTrigger(30);
   EXPECT_FALSE(Hero().IsContinusAttackState);
@@ -797,7 +798,7 @@ TEST_F(WeaponsTest, WeaponsRestWhileTheHeroIsInThePortal) {
 }
 
 TEST_F(WeaponsTest, MonstersDashDuringTheWindUpUnlessTheyWereStunned) {
-  const auto enemy = Target({0, 0, -2});
+  const auto enemy = AddTarget({0, 0, -2});
   const auto weapon = Make<WpObj_SprintBase>();
   weapon->Initialize(*enemy, shot);
   const auto dash = [&](int frames) {
@@ -816,12 +817,12 @@ TEST_F(WeaponsTest, MonstersDashDuringTheWindUpUnlessTheyWereStunned) {
 }
 
 TEST_F(WeaponsTest, MonstersFireRowsAndFansByTheirAttributes) {
-  const auto enemy = Target({});
+  const auto enemy = AddTarget({});
   for (const auto& bullet : Bullets()) bullet->DisposeAll();
   enemy->transform->SetRotation(Rotation::identity);
   const std::pair<const char*, int> more[] = {
       {"BulletForward", 1}, {"BulletBackward", 1}, {"BulletForSide", 1}, {"BulletSide", 1}};
-  for (const auto& [key, count] : more) Set(*enemy, key, count);
+  for (const auto& [key, count] : more) ChangeAttribute(*enemy, key, count);
   enemy->ChangeWeapon(shot);
   enemy->Weapon->Attack();
   EXPECT_THAT(Headings(), UnorderedElementsAre(0, 0, 1800, -450, 450, 900, -900));

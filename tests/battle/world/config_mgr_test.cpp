@@ -14,7 +14,7 @@ using testing::UnorderedElementsAre;
 namespace {
 
 template <class... T>
-std::string File(T... values) {
+std::string MakeFile(T... values) {
   Serializer writer;
   (writer.Write(values), ...);
   return writer.CopyData();
@@ -30,12 +30,12 @@ struct BattleFiles : testing::Test {
 };
 
 TEST_F(BattleFiles, GiveBodiesAndClipsUnlessAFileIsMissingOrDamaged) {
-  const std::string capsule = File(1, 0, 500, 0, 300, 1000, 300);  // the fields of CustomColliderData
+  const std::string capsule = MakeFile(1, 0, 500, 0, 300, 1000, 300);  // the fields of CustomColliderData
   for (const int id : {119901, 119902}) Assets::AddFile(ConfigMgr::ColliderCfgPath + std::to_string(id), capsule);
   Assets::AddFile(ConfigMgr::ColliderCfgPath + std::to_string(119903), capsule.substr(1));
-  Assets::AddFile(ConfigMgr::ColliderCfgPath + std::to_string(119905), File(2, 0, 500, 0, 300, 1000, 300));
-  Assets::AddFile(ConfigMgr::AnimCfgPath + std::to_string(119901), File(1, 0, 0.5_fp));
-  Assets::AddFile(ConfigMgr::AnimCfgPath + std::to_string(119902), File(1'000'000, 0, 0.5_fp));
+  Assets::AddFile(ConfigMgr::ColliderCfgPath + std::to_string(119905), MakeFile(2, 0, 500, 0, 300, 1000, 300));
+  Assets::AddFile(ConfigMgr::AnimCfgPath + std::to_string(119901), MakeFile(1, 0, 0.5_fp));
+  Assets::AddFile(ConfigMgr::AnimCfgPath + std::to_string(119902), MakeFile(1'000'000, 0, 0.5_fp));
   ErrorLog errors;
   files->CallAwake();
   const CustomColliderData* const body = files->GetColliderData(119901);

@@ -15,14 +15,14 @@ namespace {
 // An entity that notes the ids of the bodies that it touches, and with a minus those that it doesn't touch any more.
 struct Thing : BaseEntity {
   void OnCustomCollisionEnter(const CustomTSCollision& col) override {
-    met.push_back(col.gameObject->ID);
+    touchedIDs.push_back(col.gameObject->ID);
     point = col.GetContactPoint().point;
-    if (endAtOnce) DisposeLogicGo();
+    if (disposesAtOnce) DisposeLogicGo();
   }
-  void OnCustomCollisionExit(const CustomTSCollision& col) override { met.push_back(-col.gameObject->ID); }
-  std::vector<int> met;
+  void OnCustomCollisionExit(const CustomTSCollision& col) override { touchedIDs.push_back(-col.gameObject->ID); }
+  std::vector<int> touchedIDs;
   TSVector point;
-  bool endAtOnce = false;
+  bool disposesAtOnce = false;
 };
 
 struct PhysicsObjectsTest : testing::Test {
@@ -48,7 +48,7 @@ struct PhysicsObjectsTest : testing::Test {
     things.push_back(thing);
     return *thing;
   }
-  std::vector<int> Hits(TSVector from, TSVector direction, uint32_t layers, const BaseEntity* ignore = nullptr) {
+  std::vector<int> HitIDs(TSVector from, TSVector direction, uint32_t layers, const BaseEntity* ignore = nullptr) {
     std::vector<int> ids;
     for (const auto& hit : world->RaycastAll(from, direction, 10, layers, ignore)) ids.push_back(hit.gameObject->ID);
     return ids;
@@ -57,15 +57,15 @@ struct PhysicsObjectsTest : testing::Test {
 
 TEST_F(PhysicsObjectsTest, TellsEntitiesWhatTheyTouchUntilTheirBodyIsRemoved) {
   Thing &a = Add(1, {}), &b = Add(2, {0.8_fp, 0, 0}), &c = Add(3, {0, 0, 0.9_fp});
-  a.endAtOnce = true;  // a loses its body while it is told of b, so c hears nothing of a
+  a.disposesAtOnce = true;  // a loses its body while it is told of b, so c hears nothing of a
   world->UpdateStep();
-  EXPECT_THAT(a.met, ElementsAre(2));
-  EXPECT_THAT(b.met, ElementsAre(3));
-  EXPECT_THAT(c.met, ElementsAre(2));
+  EXPECT_THAT(a.touchedIDs, ElementsAre(2));
+  EXPECT_THAT(b.touchedIDs, ElementsAre(3));
+  EXPECT_THAT(c.touchedIDs, ElementsAre(2));
   EXPECT_EQ(a.Position(), TSVector::zero);  // the entity has a place without a body, too
   c.SetPosition({0, 0, 5});
   world->UpdateStep();
-  EXPECT_THAT(b.met, ElementsAre(3, -3));
+  EXPECT_THAT(b.touchedIDs, ElementsAre(3, -3));
   EXPECT_GE(b.point.x, 0.3_fp);
 }
 
@@ -77,7 +77,7 @@ TEST_F(PhysicsObjectsTest, MovesTheNewBodyWhenTheOldOneHasBeenFreed) {
   thing.GoLogic->AddBody(*world);
   worldDeletionList.DeleteAll();
   thing.SetPosition({0, 0, 5});
-  EXPECT_THAT(Hits({0, 0, 3}, TSVector::forward, ~0U), ElementsAre(2));
+  EXPECT_THAT(HitIDs({0, 0, 3}, TSVector::forward, ~0U), ElementsAre(2));
 }
 
 TEST_F(PhysicsObjectsTest, MovesAndScalesBoxesButOnlyMovesCapsules) {
@@ -87,13 +87,13 @@ TEST_F(PhysicsObjectsTest, MovesAndScalesBoxesButOnlyMovesCapsules) {
   capsule->SetRadius(0.5_fp), capsule->SetLength(1);
   cone->SetRadius(0.5_fp), cone->SetLength(3);
   Thing &boxed = Add(1, {0, 0, 5}, box), &round = Add(2, {5, 0, 0}, capsule);
-  EXPECT_THAT(Hits({}, TSVector::forward, 2), ElementsAre(1));
-  EXPECT_THAT(Hits({}, TSVector::forward, 4), ElementsAre());
-  EXPECT_THAT(Hits({}, TSVector::forward, 2, &boxed), ElementsAre());
+  EXPECT_THAT(HitIDs({}, TSVector::forward, 2), ElementsAre(1));
+  EXPECT_THAT(HitIDs({}, TSVector::forward, 4), ElementsAre());
+  EXPECT_THAT(HitIDs({}, TSVector::forward, 2, &boxed), ElementsAre());
 
   box->SetCenter({2, 0, 0});
-  EXPECT_THAT(Hits({}, TSVector::forward, 2), ElementsAre());
-  EXPECT_THAT(Hits({2, 0, 0}, TSVector::forward, 2), ElementsAre(1));
+  EXPECT_THAT(HitIDs({}, TSVector::forward, 2), ElementsAre());
+  EXPECT_THAT(HitIDs({2, 0, 0}, TSVector::forward, 2), ElementsAre(1));
   EXPECT_EQ(boxed.Position(), (TSVector{0, 0, 5}));
   for (Thing* const thing : {&boxed, &round}) {
     thing->transform->SetScale(TSVector::one * 3);

@@ -75,7 +75,7 @@ struct TimerTest : testing::Test {
     for (int i = 0; i < frames; ++i) timer->FrameTick();
     return std::exchange(calls, {});
   }
-  uint64_t After(FP delay, std::string name) {
+  uint64_t CallAfter(FP delay, std::string name) {
     return timer->AddDelayToTrrgger([=, this](FP given) { calls.push_back(given == delay ? name : "wrong delay"); },
                                     delay);
   }
@@ -89,11 +89,11 @@ struct Updater : Object {
 };
 
 TEST_F(TimerTest, CallsActionsInTheFirstFrameThatReachesTheirDelay) {
-  After(0.2_fp, "0.2 s");
-  After(0, "at once");
-  After(LogicFrameDeltaFP, "one frame");
-  After(FP(66) / 1000, "66 ms");  // a little longer than the frame
-  const uint64_t undone = After(0, "undone");
+  CallAfter(0.2_fp, "0.2 s");
+  CallAfter(0, "at once");
+  CallAfter(LogicFrameDeltaFP, "one frame");
+  CallAfter(FP(66) / 1000, "66 ms");  // a little longer than the frame
+  const uint64_t undone = CallAfter(0, "undone");
   timer->RemoveDelay(undone);
   EXPECT_THAT(Tick(), ElementsAre("one frame", "at once"));  // the last added is called first
   EXPECT_THAT(Tick(), ElementsAre("66 ms"));
@@ -104,12 +104,12 @@ TEST_F(TimerTest, CallsActionsInTheFirstFrameThatReachesTheirDelay) {
 }
 
 TEST_F(TimerTest, LetsAnActionAddAndRemoveOthers) {
-  const uint64_t a = After(0, "a"), b = After(0, "b");
+  const uint64_t a = CallAfter(0, "a"), b = CallAfter(0, "b");
   timer->AddDelayToTrrgger(
       [&](FP) {
         timer->RemoveDelay(a);
         timer->RemoveDelay(b);
-        After(0, "next frame");
+        CallAfter(0, "next frame");
         throw Failure("broken action");
       },
       0);

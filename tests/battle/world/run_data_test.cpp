@@ -48,7 +48,7 @@ TEST_F(RunData, TakesItemsOutOfTheFirstStackAndAddsThemToIt) {
 TEST_F(RunData, QueuesWhatIsGainedUntilAFrameBringsItBackInATeam) {
   data.PickGold(30);
   EXPECT_EQ(data.GetGold(), 30);
-  run.InTeam();
+  run.SetTeamBattle();
   data.PickGold(30);
   data.AddItem({.Numebr = 2, .Locaposint = 4, .IiD = bread, .Wear = 70, .UID = 8});
   EXPECT_EQ(data.GetGold(), 30);

@@ -136,7 +136,7 @@ TEST_F(WorldTest, ReportsATaskThatNamesNoPlaceForItsPerson) {
   room->PVPRoomMemInfo = {captain};
   const auto team = Make<TMsgResGetMemberInfoBatch>();
   team->vecMemberInfo = {details};
-  run.Tell([&](BattleContext& run) { run.room = room, run.profiles = team; });
+  run.ChangeContext([&](BattleContext& run) { run.room = room, run.profiles = team; });
   ErrorLog log;
   world.CreateDynamicNpc(true);
   EXPECT_THAT(log.Take(), SizeIs(1));
@@ -216,7 +216,7 @@ TEST_F(WorldTest, PutsBulletsAndAreasOnTheSideOfTheirOwner) {
 
 // --- heroes
 
-Ref<TOnePVPRoomMemInfo> Member(int64_t uin, int place) {
+Ref<TOnePVPRoomMemInfo> MakeMember(int64_t uin, int place) {
   const auto member = Make<TOnePVPRoomMemInfo>();
   member->lMemGid = uin;
   member->cMemPos = uint8_t(place);
@@ -229,11 +229,11 @@ Ref<TOnePVPRoomMemInfo> Member(int64_t uin, int place) {
 TEST_F(WorldTest, PlacesATeamAroundItsStartAndRemovesAMemberWhoLeaves) {
   run.Hero().DisposeAll();
   const auto room = Make<TMsgResPVPEnterRoom>();
-  run.InTeam();
+  run.SetTeamBattle();
   ErrorLog errors;
   world.CreateTeamAllPlayer();
-  run.Tell([&](BattleContext& run) { run.room = room; });
-  for (int i = 1; i <= 5; ++i) room->PVPRoomMemInfo.push_back(Member(i + 5, i));
+  run.ChangeContext([&](BattleContext& run) { run.room = room; });
+  for (int i = 1; i <= 5; ++i) room->PVPRoomMemInfo.push_back(MakeMember(i + 5, i));
   world.CreateTeamAllPlayer();
   EXPECT_THAT(errors.Take(),
               ElementsAre("CreateTeamAllPlayer error ", "[WorldMgr] CreateTeamAllPlayer 角色数量超过最大值"));
@@ -248,7 +248,7 @@ TEST_F(WorldTest, PlacesATeamAroundItsStartAndRemovesAMemberWhoLeaves) {
   profile->stBagInfo->vBagList = {bread};
   const auto profiles = Make<TMsgResGetMemberInfoBatch>();
   profiles->vecMemberInfo = {profile};
-  run.Tell([&](BattleContext& run) { run.profiles = profiles; });
+  run.ChangeContext([&](BattleContext& run) { run.profiles = profiles; });
   world.CreateTeamAllPlayer();
   const auto players = world.GetPlayers();
   ASSERT_EQ(players.size(), 3u);
@@ -266,7 +266,7 @@ TEST_F(WorldTest, PlacesATeamAroundItsStartAndRemovesAMemberWhoLeaves) {
   EXPECT_TRUE(world.IsLastLifePlayer(*players[1]));
   EXPECT_FALSE(world.AllPlayerIsDead());
 
-  run.InTeam(false);  // from here on the device makes its own frames
+  run.SetTeamBattle(false);  // from here on the device makes its own frames
   run.Take<NMEvent_UDPOffLine>();
   const auto kick = Make<TNotifyPVPKickOff>();
   kick->MemPos = 9;
@@ -282,7 +282,7 @@ TEST_F(WorldTest, PlacesATeamAroundItsStartAndRemovesAMemberWhoLeaves) {
 }
 
 TEST_F(WorldTest, LetsFriendsWalkIntoTheTownAndLeaveIt) {
-  run.Tell([](BattleContext& run) { run.scene = ESceneState::Lobby; });
+  run.ChangeContext([](BattleContext& run) { run.scene = ESceneState::Lobby; });
   Player& hero = run.Hero();
   const TSVector gate{5, 0, -5};
   world.EntityBirth(true, 0, gate, 7, true);
@@ -309,7 +309,7 @@ TEST_F(WorldTest, LetsFriendsWalkIntoTheTownAndLeaveIt) {
 }
 
 TEST_F(WorldTest, KeepsThePlacesOfFriendsWhenThePlayerChangesHisHero) {
-  run.Tell([](BattleContext& run) { run.scene = ESceneState::Lobby, run.isInTeamRoom = true; });
+  run.ChangeContext([](BattleContext& run) { run.scene = ESceneState::Lobby, run.isInTeamRoom = true; });
   const TSVector gate{5, 0, -5};
   for (int change = 0; change < 4; ++change) world.EntityBirth(true, 0, gate, 0, true);
   for (const int64_t uin : {8, 9, 10}) world.EntityBirth(false, 1001, gate, uin, true);
@@ -336,8 +336,8 @@ TEST(World, ReportsItsStartEvenWithoutAMapOrAHero) {
 
 TEST_F(WorldTest, LetsATeamPlayWithoutAMemberWhoHasNoHero) {
   const auto room = Make<TMsgResPVPEnterRoom>();
-  room->PVPRoomMemInfo = {Member(8, 1), Make<TOnePVPRoomMemInfo>()};
-  run.Tell([&](BattleContext& run) { run.room = room; });
+  room->PVPRoomMemInfo = {MakeMember(8, 1), Make<TOnePVPRoomMemInfo>()};
+  run.ChangeContext([&](BattleContext& run) { run.room = room; });
   ErrorLog errors;
   world.CreateTeamAllPlayer();
   EXPECT_THAT(errors.Take(), Contains("CreateTeamAllPlayer error "));
@@ -347,11 +347,11 @@ TEST_F(WorldTest, LetsATeamPlayWithoutAMemberWhoHasNoHero) {
 // A friend may have a newer client, with heroes that this one doesn't have.
 TEST_F(WorldTest, ReplacesAnUnknownHeroByTheDefaultOne) {
   const auto room = Make<TMsgResPVPEnterRoom>();
-  room->PVPRoomMemInfo = {Member(8, 1), Member(9, 2)};
+  room->PVPRoomMemInfo = {MakeMember(8, 1), MakeMember(9, 2)};
   room->PVPRoomMemInfo[0]->stPlayingInfo->iPlayerID = 1999;
-  run.Tell([&](BattleContext& run) { run.room = room; });
+  run.ChangeContext([&](BattleContext& run) { run.room = room; });
   world.CreateTeamAllPlayer();
-  run.Tell([](BattleContext& run) { run.scene = ESceneState::Lobby; });
+  run.ChangeContext([](BattleContext& run) { run.scene = ESceneState::Lobby; });
   world.EntityBirth(false, 0, {5, 0, -5}, 10, true);
   for (const auto& [uin, hero] : {std::pair(8, 1101), {9, 1001}, {10, 1101}}) {
     const Player* const player = world.GetPlayerByUin(uin);

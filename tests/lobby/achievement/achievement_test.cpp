@@ -24,26 +24,26 @@ namespace {
 struct AchievementTest : LobbyTest {
   AchievementTest() {
     museum.SendQueryMuseumReq();
-    Frames();
+    RunFrames();
   }
-  void Achieve(EN_ACHI_TYPE type, int value) {
+  void ReportProgress(EN_ACHI_TYPE type, int value) {
     Achievement_Module::SendAchiValuereq(type, value);
-    Frames();
+    RunFrames();
   }
   void Open(PanelType window) {
     App_Panel::Instance().ShowWindow(window);
-    Frames();
+    RunFrames();
   }
   void Press(std::string_view text, std::string_view inLine = {}) {
     hand.Press(text, inLine);
-    Frames();
+    RunFrames();
   }
   void Visit(int64_t host) {
     MakeFriends(server, 77, host);
     const auto account = Make<TFriendAccountID>();
     account->uUin = host;
     FriendVisit_Module::GetModule().SendReqVisitFriend(account);
-    Frames();
+    RunFrames();
   }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
   uint64_t Coins() { return Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin); }
@@ -55,48 +55,48 @@ struct AchievementTest : LobbyTest {
 TEST_F(AchievementTest, ListsAnAchievementOfNewerTables) {
   AddToSampleGame("[Museum]\niID iType iConditionValue sTitle sJudgment\n99 2 1 Novice >=\n");
   museum.SendQueryMuseumReq();
-  Frames();
-  Achieve(EN_ACHI_TYPE_KILL_NUM, 1);
+  RunFrames();
+  ReportProgress(EN_ACHI_TYPE_KILL_NUM, 1);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("Novice"));
 }
 
 TEST_F(AchievementTest, ShowsHintsOneByOneAlsoWhenARunBegins) {
-  Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);
-  Achieve(EN_ACHI_TYPE_TIME_PASS, 490);  // s: 480 are allowed
-  Achieve(EN_ACHI_TYPE_TIME_PASS, 50);
-  Achieve(EN_ACHI_TYPE_KILL_NUM, 19);  // 20 are needed
+  ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);
+  ReportProgress(EN_ACHI_TYPE_TIME_PASS, 490);  // s: 480 are allowed
+  ReportProgress(EN_ACHI_TYPE_TIME_PASS, 50);
+  ReportProgress(EN_ACHI_TYPE_KILL_NUM, 19);  // 20 are needed
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("初出茅庐"));
-  Pass(3.1);
+  RunSeconds(3.1);
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("分秒必争"));
-  Achieve(EN_ACHI_TYPE_CHOP_TREE_COUNT, 9);
+  ReportProgress(EN_ACHI_TYPE_CHOP_TREE_COUNT, 9);
   App_Panel::Instance().GameBegin();
   EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
-  Achieve(EN_ACHI_TYPE_KILL_NUM, 1);
+  ReportProgress(EN_ACHI_TYPE_KILL_NUM, 1);
   EXPECT_THAT(hand.ReadScreen(), Contains("伐木工"));
-  Pass(3.1);
+  RunSeconds(3.1);
   EXPECT_THAT(hand.ReadScreen(), Contains("怪物克星"));
-  Pass(3.1);
+  RunSeconds(3.1);
   EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
 }
 
 TEST_F(AchievementTest, ShowsTheRemainingHintsInTheTownAfterARun) {
-  Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);
-  Achieve(EN_ACHI_TYPE_TIME_PASS, 50);
-  Achieve(EN_ACHI_TYPE_KILL_NUM, 20);
+  ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);
+  ReportProgress(EN_ACHI_TYPE_TIME_PASS, 50);
+  ReportProgress(EN_ACHI_TYPE_KILL_NUM, 20);
   EXPECT_THAT(hand.ReadScreen(), Contains("初出茅庐"));
   player.EnterTown();
-  while (IsOpen(WindowID_Loading)) Frame();
-  Frames();
+  while (IsOpen(WindowID_Loading)) RunFrame();
+  RunFrames();
   EXPECT_THAT(hand.ReadScreen(), Contains("分秒必争"));
-  Pass(3.1);
+  RunSeconds(3.1);
   EXPECT_THAT(hand.ReadScreen(), Contains("怪物克星"));
-  Pass(3.1);
+  RunSeconds(3.1);
   EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
 }
 
 TEST_F(AchievementTest, UpdatesOpenWindowsWhenAnAchievementIsClaimed) {
-  Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);
-  Pass(4);  // until the hint has gone
+  ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);
+  RunSeconds(4);  // until the hint has gone
   for (const auto& [window, news] :
        {std::pair(WindowID_TrophyPanel, "10/10"), {WindowID_AwardAchie, "领取"}, {WindowID_ShowAchie, "初出茅庐"}}) {
     MuseumOf(server.Account(77))->iCurrHonor = 0;
@@ -106,7 +106,7 @@ TEST_F(AchievementTest, UpdatesOpenWindowsWhenAnAchievementIsClaimed) {
     if (window == WindowID_ShowAchie) Press("添加展示");
     EXPECT_THAT(hand.ReadScreen(), Not(Contains(news)));
     museum.SendActivateAchiReq(1);
-    Frames();
+    RunFrames();
     App_Panel::Instance().CloseWindow(WindowID_ActivateAchieve);
     EXPECT_THAT(hand.ReadScreen(), Contains(news));
   }
@@ -114,12 +114,12 @@ TEST_F(AchievementTest, UpdatesOpenWindowsWhenAnAchievementIsClaimed) {
 
 TEST_F(AchievementTest, ShowsProgressWhoseReplyWasUnreadable) {
   server.DamageNextReply(E_MSG_ID::E_MSG_ID_REPORT_ACHI);
-  Achieve(EN_ACHI_TYPE_KILL_NUM, 19);
+  ReportProgress(EN_ACHI_TYPE_KILL_NUM, 19);
   EXPECT_EQ(museum.GetModuleData().Find(3)->mAchiInfo->iProgress, 19);
-  Achieve(EN_ACHI_TYPE_KILL_NUM, 1);
+  ReportProgress(EN_ACHI_TYPE_KILL_NUM, 1);
   server.DamageNextReply(E_MSG_ID::E_MSG_ID_ACTIVATE_ACHI);
   museum.SendActivateAchiReq(3);
-  Frames();
+  RunFrames();
   EXPECT_TRUE(museum.GetModuleData().Find(3)->IsActivated());
 }
 
@@ -131,7 +131,7 @@ TEST_F(AchievementTest, OffersTheNextAwardWhenTheReplyToAClaimWasLost) {
   server.DamageNextReply(E_MSG_ID::E_MSG_ID_GET_HONOR_AWARD);
   Press("领取奖励");
   museum.Refresh();  // as after each login
-  Frames();
+  RunFrames();
   EXPECT_THAT(hand.ReadScreen(), Contains("达到30点奖励"));
 }
 
@@ -167,9 +167,9 @@ TEST_F(AchievementTest, ClaimsAchievementsAwardsAndTrophiesAndShowsThemInTheTown
   };
   EXPECT_THAT(board(), ElementsAre("", "", ""));
   EXPECT_EQ(stand(), "0 jiangbei_01(Clone)");
-  Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);
-  Achieve(EN_ACHI_TYPE_TIME_PASS, 50);
-  Pass(7);
+  ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);
+  ReportProgress(EN_ACHI_TYPE_TIME_PASS, 50);
+  RunSeconds(7);
 
   Open(WindowID_AchievementPanel);
   Press("生活");
@@ -229,11 +229,11 @@ TEST_F(AchievementTest, TellsWhyAnAwardCannotBeClaimedYet) {
 // At 20:00 UTC, the next day has begun in China.
 TEST_F(AchievementTest, ShowsTheLocalDateOfAClaim) {
   player.clock.SetWallClock(DateTime::Of(2026, 5, 1, 20).ticks);
-  Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);
+  ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);
   museum.SendActivateAchiReq(1);
-  Frames();
+  RunFrames();
   museum.SendActivateCupReq(1);
-  Frames();
+  RunFrames();
   for (const auto& [window, date] :
        {std::pair(WindowID_AchievementPanel, "2026.05.01获取"), {WindowID_TrophyPanel, "2026.05.01获得"}}) {
     Open(window);
@@ -244,7 +244,7 @@ TEST_F(AchievementTest, ShowsTheLocalDateOfAClaim) {
 TEST_F(AchievementTest, KeepsTheNextChoiceOpenWhenALateReplyArrives) {
   for (const auto& info : MuseumOf(server.Account(77))->vAchiInfoList) info->iGetTime = 1;
   museum.SendQueryMuseumReq();
-  Frames();
+  RunFrames();
   Weak<LobbyClient> asked;
   server.On(E_MSG_ID::E_MSG_ID_CHANGE_SHOW_ACHI,
             [&](LobbyClient& client, const TMsgReqChangeShowAchi&) { asked = &client; });
@@ -254,7 +254,7 @@ TEST_F(AchievementTest, KeepsTheNextChoiceOpenWhenALateReplyArrives) {
   Press("确定");
   Press("添加展示");  // another place
   asked->SendReply(E_MSG_ID::E_MSG_ID_CHANGE_SHOW_ACHI, TMsgRspChangeShowAchi());
-  Frames();
+  RunFrames();
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"分秒必争", "取消"}));
 }
 
@@ -263,13 +263,13 @@ TEST_F(AchievementTest, ShowsTheFriendsMuseumDuringAVisit) {
   MuseumOf(server.Account(host))->iCurrHonor = 500;
   Visit(host);
   museum.SendQueryMuseumReq();  // as after each loss of the connection
-  Frames();
+  RunFrames();
   EXPECT_EQ(museum.GetModuleData().HonorValue, 500);
-  Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);  // counts for the player, not for the friend
+  ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);  // counts for the player, not for the friend
   EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
   FriendVisit_Module::GetModule().EndVisit();
   EXPECT_EQ(museum.GetModuleData().HonorValue, 0);  // the player's own, without waiting for the server
-  Frames();
+  RunFrames();
   EXPECT_TRUE(museum.GetModuleData().Find(1)->CanGet);
 }
 
@@ -277,15 +277,15 @@ TEST_F(AchievementTest, KeepsThePlayersClaimsWhoseRepliesArriveDuringAVisit) {
   constexpr int won = 1, place = 2, cup = 1;
   MuseumOf(server.Account(77))->iCurrHonor = 50;
   museum.SendQueryMuseumReq();
-  Achieve(EN_ACHI_TYPE_PASS_COUNT, 1);
+  ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);
   server.quirks.maxReplySeconds = 4;
   museum.SendActivateAchiReq(won);
   museum.SendChangeShowreq(won, place);
   museum.SendActivateCupReq(cup);
-  Frame();
+  RunFrame();
   server.quirks.maxReplySeconds = 0;
   Visit(88);
-  Pass(5);
+  RunSeconds(5);
   const Achievement_Module::ModuleData& known = museum.GetModuleData();
   EXPECT_FALSE(known.Find(won)->IsActivated());
   EXPECT_EQ(known.HonorValue, 0);
@@ -310,7 +310,7 @@ TEST_F(AchievementTest, PaysThePlayerForAnAdThatEndsDuringAVisit) {
   Visit(host);
   HeadlessServices::adShowResults = {"1", "4", "3"};
   HeadlessServices::SendAdResult("4");
-  Frames();
+  RunFrames();
   EXPECT_EQ(Coins(), 200u);
   EXPECT_THAT(museum.GetModuleData().HonorGetIDList, ElementsAre(1));  // the friend's
 }

@@ -26,17 +26,17 @@ constexpr int adTicket = 12;
 struct AdsTest : LobbyTest {
   AdsTest() {
     player.EnterTown();
-    while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading) || !WorldMgr::Get()->EntHost()) Frame();
+    while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading) || !WorldMgr::Get()->EntHost()) RunFrame();
   }
-  void Offer(ShowTypeEnum kind, int id = 0, int count = 0) {
+  void ShowOffer(ShowTypeEnum kind, int id = 0, int count = 0) {
     const auto tell = [this](int core) {
       return [this, core](OptStatusEnum answer) { answers.push_back(core + int(answer)); };
     };
     X2MBridge::SendL2MShowAdPopPanel(kind, id, count, tell(10), tell(20));
-    Frames();
+    RunFrames();
   }
-  std::vector<int> Answers() {
-    Frames();
+  std::vector<int> TakeAnswers() {
+    RunFrames();
     std::ranges::sort(answers);
     return std::exchange(answers, {});
   }
@@ -50,23 +50,23 @@ struct AdsTest : LobbyTest {
 }  // namespace
 
 TEST_F(AdsTest, CallsTheCallbacksOfBothCoresOnce) {
-  Offer(Item, 30101, 3);
+  ShowOffer(Item, 30101, 3);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"看电视免费获得", "面包x3"}));
   hand.Press("返回");
-  EXPECT_EQ(Answers(), Both(ClickBack));
-  Offer(DIQIFreeRefresh, 0, 40);  // new goods of the merchant, for an ad or 40 coins
+  EXPECT_EQ(TakeAnswers(), Both(ClickBack));
+  ShowOffer(DIQIFreeRefresh, 0, 40);  // new goods of the merchant, for an ad or 40 coins
   hand.Press("40");
-  EXPECT_EQ(Answers(), Both(NormalOpt));
-  Offer(Item, 30101, 1);
+  EXPECT_EQ(TakeAnswers(), Both(NormalOpt));
+  ShowOffer(Item, 30101, 1);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_AdPop);  // not by the player
-  EXPECT_EQ(Answers(), Both(ClickBack));
-  Offer(SignDaily);
-  Offer(Item, 30101, 1);  // replaces the first offer, which is declined
-  EXPECT_EQ(Answers(), Both(ClickBack));
+  EXPECT_EQ(TakeAnswers(), Both(ClickBack));
+  ShowOffer(SignDaily);
+  ShowOffer(Item, 30101, 1);  // replaces the first offer, which is declined
+  EXPECT_EQ(TakeAnswers(), Both(ClickBack));
 
   WorldMgr::Get()->EntHost()->BlockMove(BlockReason::Dialog);
   hand.Press("观看广告");
-  EXPECT_EQ(Answers(), Both(ShowADSuccess));
+  EXPECT_EQ(TakeAnswers(), Both(ShowADSuccess));
   EXPECT_TRUE(WorldMgr::Get()->EntHost()->AllowMove());
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_AdPop));
   EXPECT_FALSE(ads.GetModuleData().offer.CallBackInMain);  // the callback isn't kept
@@ -75,14 +75,14 @@ TEST_F(AdsTest, CallsTheCallbacksOfBothCoresOnce) {
 TEST_F(AdsTest, TellsTheTownHowManyAdsAreLeftToday) {
   ads.GetModuleData().AdMaxCountDict = {{DIQIFreeBuy, 0}};  // a limit from before an update
   ads.Refresh();
-  Frames();
+  RunFrames();
   const auto left = [] { return TownContext::Get().adsLeft.at(DIQIFreeBuy); };
   const int most = left();
   EXPECT_GT(most, 0);
   for (int i = 0; i < most; ++i) {
     EXPECT_TRUE(ads.CanPlayAd(DIQIFreeBuy));
     ads.SendReqCostCnt(DIQIFreeBuy);
-    Frames();
+    RunFrames();
   }
   EXPECT_EQ(left(), 0);
   ErrorLog errors;
@@ -97,21 +97,21 @@ TEST_F(AdsTest, AllowsAllAdsOfTheNextDayAtMidnight) {
   const auto hasOne = [] { return TownContext::Get().CanPlayAd(DIQIFreeBuy); };
   for (int i = 0; hasOne() && i < 100; ++i) {
     ads.SendReqCostCnt(DIQIFreeBuy);
-    Frames();
+    RunFrames();
   }
   EXPECT_FALSE(hasOne());
   player.clock.SetWallClock(DateTime::Of(2026, 5, 2).ticks);
-  Frames();
+  RunFrames();
   EXPECT_TRUE(hasOne());
 }
 
 TEST_F(AdsTest, ShowsNoAdForSomethingThatThePlayerHasJustPaidFor) {
   RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);  // RIZeRezeded: the ads
-  Frames();
+  RunFrames();
   const int price = TownContext::Get().store.value().refresh.cost;
   const auto take = [&](const std::string& way) {
     X2MBridge::Post(LMEvent_ShowAdPopPanel{.ShowType = DIQIFreeRefresh, .Count = price});
-    Frames();
+    RunFrames();
     ServiceLog::Take();
     hand.Press(way);
     return std::ranges::count(ServiceLog::Take(), "ads ShowAd 1");
@@ -122,9 +122,9 @@ TEST_F(AdsTest, ShowsNoAdForSomethingThatThePlayerHasJustPaidFor) {
   EXPECT_EQ(take("观看广告"), 0);
   ads.Refresh();  // other requests are sent meanwhile
   EXPECT_THAT(Recorder::Take(), testing::Contains("sends TMsgReqQueryCnt"));
-  player.Pass(5);
+  player.RunSeconds(5);
   EXPECT_EQ(take("观看广告"), 1);
-  player.Pass(10);
+  player.RunSeconds(10);
 }
 
 // The hero may die before an ad appears. Then the player is offered another ad, for a revival.
@@ -132,7 +132,7 @@ TEST_F(AdsTest, ShowsNoSecondAdBeforeTheFirstOneAppears) {
   std::vector<std::string> paid;
   const auto watches = [&](const char* ad) {
     RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
-    Frames();
+    RunFrames();
     return RIZeRezeded::ShowAd([&paid, ad](AdPlayState) { paid.push_back(ad); }, QVAdTypeEnum::Reward,
                                AdSituationEnum::AloneRevive);
   };
@@ -140,13 +140,13 @@ TEST_F(AdsTest, ShowsNoSecondAdBeforeTheFirstOneAppears) {
   EXPECT_TRUE(watches("first"));
   EXPECT_FALSE(watches("second"));
   HeadlessServices::SendAdResult("4");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(paid, ElementsAre("first"));
   EXPECT_TRUE(watches("third"));  // this ad never reports its end
-  Pass(16);
+  RunSeconds(16);
   EXPECT_TRUE(watches("fourth"));
   HeadlessServices::SendAdResult("3");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(paid, ElementsAre("first", "fourth"));
   HeadlessServices::adShowResults = {"1", "4", "3"};
 }
@@ -155,30 +155,30 @@ TEST_F(AdsTest, ShowsNoSecondAdBeforeTheFirstOneAppears) {
 TEST_F(AdsTest, AnAdThatEndsDuringAChangeOfScenePaysOnce) {
   CGameBoot& boot = *CGameBoot::Instance();
   RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
-  Frames();
+  RunFrames();
   const Recorder recorder;
   for (int frame = 0; frame < 12; ++frame) {
     SCOPED_TRACE(frame);
     HeadlessServices::adShowResults = {"1"};  // the ad doesn't end by itself
     X2MBridge::Post(LMEvent_ShowAdPopPanel{.ShowType = DIQIFreeRefresh, .Count = 40});
-    Frames();
+    RunFrames();
     hand.Press("观看广告");
     const int tickets = server.Account(77).OwnedCount(adTicket);
     Recorder::Take();
     if (frame > 2) boot.EnterToBattle();
-    for (int i = 0; i < frame; ++i) Frame();
+    for (int i = 0; i < frame; ++i) RunFrame();
     HeadlessServices::SendAdResult("4");
     HeadlessServices::SendAdResult("3");
     if (frame <= 2) boot.EnterToBattle();
-    while (boot.IsSwitching()) Frame();
-    player.Pass(1);
+    while (boot.IsSwitching()) RunFrame();
+    player.RunSeconds(1);
     EXPECT_GT(server.Account(77).OwnedCount(adTicket), tickets);
     const auto sent = Recorder::Take();
     for (const char* const request : {"sends TMsgReqWatchAD", "sends TMsgReqHHZStoreRefresh", "sends TMsgReqCostCnt"}) {
       EXPECT_EQ(std::ranges::count(sent, request), 1) << request;
     }
     boot.EnterToLobby();
-    while (boot.IsSwitching() || App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
+    while (boot.IsSwitching() || App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) RunFrame();
     App_Panel::Instance().CloseWindow(PanelType::WindowID_CommonReward_Panel);
   }
   HeadlessServices::adShowResults = {"1", "4", "3"};

@@ -18,39 +18,46 @@ enum { barrel = 70001, axe = 30301 };
 
 // A player picks up, throws away and earns items, while replies are lost or late, and requests are refused. In the end,
 // each item must be in the bag or on the ground, once.
-class Day {
+class LedgerPlay {
  public:
   // newsFollow: the notification about a changed slot comes after the reply; false: before it.
-  Day(unsigned number, bool newsFollow) : random(number), newsFollow(newsFollow) {}
+  LedgerPlay(unsigned number, bool newsFollow) : random(number), notifiesAfterReply(newsFollow) {}
 
-  void Pass(int steps) {
+  void Play(int steps) {
     for (; steps > 0; --steps) {
-      switch (Draw(8)) {
+      switch (RandomBelow(8)) {
         case 0: PickUp(); break;
         case 1: ThrowAway(); break;
         case 2: Earn(); break;
-        case 3: requests.emplace_back([this] { answers.emplace_back([this, list = bag] { Take(list); }); }); break;
-        case 4: spoils = Draw(3) == 0 ? Spoils(Draw(4)) : spoils; break;
-        case 5: Next(answers); break;
-        default: Next(requests);
+        case 3:
+          requests.emplace_back([this] { replies.emplace_back([this, list = bag] { HandleBagList(list); }); });
+          break;
+        case 4: nextFault = RandomBelow(3) == 0 ? Fault(RandomBelow(4)) : nextFault; break;
+        case 5: DeliverNext(replies); break;
+        default: DeliverNext(requests);
       }
-      if (Draw(40) == 0) Wait();
-      if (Draw(40) == 0) Die();
+      if (RandomBelow(40) == 0) DeliverAll();
+      if (RandomBelow(40) == 0) Disconnect();
     }
-    Wait();
+    DeliverAll();
   }
-  std::map<int, int> There() const {  // in the bag and on the ground: ids and counts
-    std::map<int, int> there = lying;
+  std::map<int, int> AllItems() const {  // in the bag and on the ground: ids and counts
+    std::map<int, int> there = onGround;
     for (const PropData& item : bag) there[item.IiD] += item.Numebr;
     return there;
   }
   std::map<int, int> found;  // all that the player has ever got: ids and counts
 
  private:
-  using Wire = std::deque<std::function<void()>>;
-  enum Spoils { Nothing, Forgets, Refuses, Damages };  // what happens to the next request or its reply
-  int Draw(int below) { return int(random() % unsigned(below)); }
-  static void Next(Wire& wire) {
+  using MessageQueue = std::deque<std::function<void()>>;
+  enum Fault {
+    NoFault,
+    IgnoresRequest,
+    RefusesRequest,
+    DamagesReply
+  };  // what happens to the next request or its reply
+  int RandomBelow(int below) { return int(random() % unsigned(below)); }
+  static void DeliverNext(MessageQueue& wire) {
     if (wire.empty()) return;
     const auto next = wire.front();
     wire.pop_front();
@@ -61,114 +68,115 @@ class Day {
 
   void PickUp() {
     if (!ledger.AreSlotsKnown()) return;
-    const int item = Draw(2) ? axe : barrel, count = item == axe ? 1 : 1 + Draw(3);
+    const int item = RandomBelow(2) ? axe : barrel, count = item == axe ? 1 : 1 + RandomBelow(3);
     found[item] += count;
-    Ask(ledger.Begin(Change::PickUp, {.Numebr = count, .IiD = item}));
+    SendRequest(ledger.Begin(Change::PickUp, {.Numebr = count, .IiD = item}));
   }
   void ThrowAway() {
-    if (!ledger.AreSlotsKnown() || seen.empty()) return;
-    PropData item = seen[std::size_t(Draw(int(seen.size())))];
+    if (!ledger.AreSlotsKnown() || clientBag.empty()) return;
+    PropData item = clientBag[std::size_t(RandomBelow(int(clientBag.size())))];
     item.Numebr = ledger.AvailableCount(item);
-    if (item.Numebr > 0) Ask(ledger.Begin(Change::Discard, item));
+    if (item.Numebr > 0) SendRequest(ledger.Begin(Change::Discard, item));
   }
-  void Ask(const Ref<Change>& change) {
-    asked.push_back(change);
-    requests.emplace_back([=, this] { Do(*change); });
+  void SendRequest(const Ref<Change>& change) {
+    pendingChanges.push_back(change);
+    requests.emplace_back([=, this] { HandleRequest(*change); });
   }
   void Earn() {  // or buy
-    if (earning || !asked.empty() || !unread.empty()) return;
+    if (earning || !pendingChanges.empty() || !unreadableChanges.empty()) return;
     earning = ledger.Begin(Change::Earn, {.Numebr = 1, .IiD = axe});
     requests.emplace_back([this] {
       ++found[axe];
       Give(axe, 1, 0);
-      Tell([this] { ledger.Confirm(std::exchange(earning, nullptr)); });
+      SendReply([this] { ledger.Confirm(std::exchange(earning, nullptr)); });
     });
   }
 
   // Messages from the server: a notification, a list of the whole bag, and the reply to a change.
-  void See(const std::vector<PropData>& items) { ledger.OnBagChanged(seen = items); }
-  void Take(const std::vector<PropData>& list) {
-    seen = list;
-    for (const auto& change : ledger.ResolveLost(list)) LayDown(*change);
+  void HandleBagChange(const std::vector<PropData>& items) { ledger.OnBagChanged(clientBag = items); }
+  void HandleBagList(const std::vector<PropData>& list) {
+    clientBag = list;
+    for (const auto& change : ledger.ResolveLost(list)) DropRest(*change);
   }
-  void LayDown(const Change& change) {  // what didn't get into the bag, or was thrown away
-    if (change.kind == Change::PickUp) lying[change.item.IiD] += change.item.Numebr - change.doneCount;
-    if (change.kind == Change::Discard) lying[change.item.IiD] += change.doneCount;
+  void DropRest(const Change& change) {  // what didn't get into the bag, or was thrown away
+    if (change.kind == Change::PickUp) onGround[change.item.IiD] += change.item.Numebr - change.doneCount;
+    if (change.kind == Change::Discard) onGround[change.item.IiD] += change.doneCount;
   }
-  void Hear(const TMsgRspGetItem& answer) {
-    const Ref change = ledger.HandleReply(asked.front(), answer);  // each reply goes to the oldest request
-    asked.pop_front();
-    if (change) LayDown(*change);
+  void HandleReply(const TMsgRspGetItem& answer) {
+    const Ref change = ledger.HandleReply(pendingChanges.front(), answer);  // each reply goes to the oldest request
+    pendingChanges.pop_front();
+    if (change) DropRest(*change);
   }
 
-  void HearNonsense() {  // an unreadable reply: only its request is known
-    unread.push_back(asked.front());
-    asked.pop_front();
+  void HandleDamagedReply() {  // an unreadable reply: only its request is known
+    unreadableChanges.push_back(pendingChanges.front());
+    pendingChanges.pop_front();
   }
 
   // All messages arrive. Requests without a reply are lost by then.
-  void Wait() {
-    while (!requests.empty() || !answers.empty()) Next(requests), Next(answers);
-    Lose();
+  void DeliverAll() {
+    while (!requests.empty() || !replies.empty()) DeliverNext(requests), DeliverNext(replies);
+    LoseMessages();
   }
-  void Die() {  // the connection ends. Some requests have arrived
-    for (int count = Draw(4); count > 0; --count) Next(requests);
-    Lose();
+  void Disconnect() {  // the connection ends. Some requests have arrived
+    for (int count = RandomBelow(4); count > 0; --count) DeliverNext(requests);
+    LoseMessages();
   }
-  void Lose() {
-    requests.clear(), answers.clear(), hasForgotten = false;
-    if (earning) asked.push_back(std::exchange(earning, nullptr));
-    for (auto* const open : {&unread, &asked}) {
+  void LoseMessages() {
+    requests.clear(), replies.clear(), hasIgnoredRequest = false;
+    if (earning) pendingChanges.push_back(std::exchange(earning, nullptr));
+    for (auto* const open : {&unreadableChanges, &pendingChanges}) {
       for (const auto& change : std::exchange(*open, {})) change->isLost = true;
     }
-    Take(bag);
+    HandleBagList(bag);
   }
 
   // --- the server
 
-  void Do(const Change& change) {
-    const Spoils spoilt = std::exchange(spoils, Nothing);
-    if (spoilt == Forgets) return void(hasForgotten = true);
+  void HandleRequest(const Change& change) {
+    const Fault spoilt = std::exchange(nextFault, NoFault);
+    if (spoilt == IgnoresRequest) return void(hasIgnoredRequest = true);
     const auto answer = Make<TMsgRspGetItem>();
-    if ((spoilt == Refuses && !hasForgotten) || !Has(change)) {
+    if ((spoilt == RefusesRequest && !hasIgnoredRequest) || !Has(change)) {
       answer->iRet = 1;
-      return void(answers.emplace_back([=, this] { Hear(*answer); }));
+      return void(replies.emplace_back([=, this] { HandleReply(*answer); }));
     }
     answer->iItemID = change.item.IiD;
     answer->iItemCount = change.SignedCount();
     answer->lUniqID = change.item.UID;
     Give(change.item.IiD, change.SignedCount(), change.item.UID);
-    Tell([=, this] { spoilt == Damages ? HearNonsense() : Hear(*answer); });
+    SendReply([=, this] { spoilt == DamagesReply ? HandleDamagedReply() : HandleReply(*answer); });
   }
   bool Has(const Change& change) const {
     return !change.IsRemoval() || std::ranges::any_of(bag, [&](const PropData& item) {
       return item.IiD == change.item.IiD && item.UID == change.item.UID && item.Numebr >= change.item.Numebr;
     });
   }
-  void Tell(const std::function<void()>& answer) {
-    if (newsFollow) answers.push_back(answer);
-    answers.emplace_back([this, now = bag] { See(now); });
-    if (!newsFollow) answers.push_back(answer);
+  void SendReply(const std::function<void()>& answer) {
+    if (notifiesAfterReply) replies.push_back(answer);
+    replies.emplace_back([this, now = bag] { HandleBagChange(now); });
+    if (!notifiesAfterReply) replies.push_back(answer);
   }
   void Give(int id, int count, int64_t uid) {
     auto place = std::ranges::find_if(
         bag, [&](const PropData& item) { return item.IiD == id && item.UID == uid && (id != axe || uid != 0); });
     if (place == bag.end())
-      place = bag.insert(place, {.Locaposint = lastPlace++, .IiD = id, .UID = id == axe ? ++lastTool : 0});
+      place = bag.insert(place, {.Locaposint = lastPlace++, .IiD = id, .UID = id == axe ? ++lastToolId : 0});
     place->Numebr += count;
     std::erase_if(bag, [](const PropData& item) { return item.Numebr == 0; });
   }
 
   std::minstd_rand random;
-  const bool newsFollow;
-  Spoils spoils = Nothing;
-  bool hasForgotten = false;              // a request without a reply. A refusal now would be taken for its reply
-  std::vector<PropData> bag, seen;        // as the server keeps it, and as the client last saw it
-  std::map<int, int> lying;               // on the ground: ids and counts
-  int lastPlace = 0, lastTool = 0;        // the last slot and the last unique number that the server gave
-  Wire requests, answers;                 // messages that have not arrived yet
-  std::deque<Ref<Change>> asked, unread;  // changes that wait for their reply; whose reply was unreadable
-  Ref<Change> earning;                    // null: no item is being earned
+  const bool notifiesAfterReply;
+  Fault nextFault = NoFault;
+  bool hasIgnoredRequest = false;        // a request without a reply. A refusal now would be taken for its reply
+  std::vector<PropData> bag, clientBag;  // as the server keeps it, and as the client last saw it
+  std::map<int, int> onGround;           // on the ground: ids and counts
+  int lastPlace = 0, lastToolId = 0;     // the last slot and the last unique number that the server gave
+  MessageQueue requests, replies;        // messages that have not arrived yet
+  std::deque<Ref<Change>> pendingChanges,
+      unreadableChanges;  // changes that wait for their reply; whose reply was unreadable
+  Ref<Change> earning;    // null: no item is being earned
   BagLedger ledger;
 };
 
@@ -177,9 +185,9 @@ class Day {
 TEST(BagLedger, KeepsEachItemInOnePlaceWhateverGetsLost) {
   for (unsigned number = 0; number < 500; ++number) {
     SCOPED_TRACE(number);
-    Day day(number / 2, number % 2);
-    day.Pass(200);
-    ASSERT_EQ(day.There(), day.found);
+    LedgerPlay day(number / 2, number % 2);
+    day.Play(200);
+    ASSERT_EQ(day.AllItems(), day.found);
   }
 }
 

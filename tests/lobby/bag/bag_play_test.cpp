@@ -42,7 +42,7 @@ struct BagPlay : LobbyTest {
     Windows windows;
     windows.Add<BarWindow>("Battle_Control", "Battle/Battle_Panel", {N::Mode_BagItem::UpdateDataDes});
   }
-  void Lies(int slot, int id, int count, int wear = 100, int uid = 0) {
+  void PutInSlot(int slot, int id, int count, int wear = 100, int uid = 0) {
     const auto made = account.bag[slot] = Make<TBagSlot>();
     made->usIndex = slot;
     made->iItemID = id;
@@ -53,18 +53,18 @@ struct BagPlay : LobbyTest {
   void Open() {
     bag.SendPropAllDataReq();
     App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
-    Frames();
+    RunFrames();
   }
   void EnterBattle(const std::function<void()>& meanwhile = [] {}) {
     bag.SendPropAllDataReq();
-    Frames();
+    RunFrames();
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching() || !WorldMgr::Get() || !WorldMgr::Get()->EntHost()) {
       meanwhile();
-      Frame();
+      RunFrame();
     }
-    while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
-    Frames();
+    while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) RunFrame();
+    RunFrames();
   }
   static BackPack_Item& Box(int slot, bool inWindow = true) {
     for (BackPack_Item* const box : Node::Find("UIRoot")->GetAllBelow<BackPack_Item>()) {
@@ -74,7 +74,7 @@ struct BagPlay : LobbyTest {
   }
   void Drag(int from, int to) { hand.Drag(Box(from).GetNode(), {60, 0}, &Box(to).GetNode()); }
   int CountAt(int slot) const { return account.bag.contains(slot) ? account.bag.at(slot)->iItemCount : 0; }
-  static std::vector<const DropItemData*> OnTheGround() {
+  static std::vector<const DropItemData*> DroppedItems() {
     std::vector<const DropItemData*> drops;
     WorldMgr::Get()->ForEachEntity([&](const BaseEntity& entity) {
       const auto* const item = dynamic_cast<const CGameObjFoodEntity4001*>(&entity);
@@ -83,7 +83,7 @@ struct BagPlay : LobbyTest {
     return drops;
   }
 
-  static int Carried() {  // the number of items that the run counts
+  static int CountCarried() {  // the number of items that the run counts
     int count = 0;
     for (const PropData& item : WorldMgr::Get()->EntHost()->BattleData().GetItemList()) count += item.Numebr;
     return count;
@@ -97,13 +97,13 @@ struct BagPlay : LobbyTest {
 }  // namespace
 
 TEST_F(BagPlay, RequestsARefusedListWhenTheWindowOpens) {
-  Lies(0, bread, 5);
+  PutInSlot(0, bread, 5);
   server.RefuseNext(E_MSG_ID_GET_BAG_LIST, E_SVR_RET_FAILED);
   bag.SendPropAllDataReq();
-  Frames();
+  RunFrames();
   EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 0);
   App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
-  Frames();
+  RunFrames();
   EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 5);
 }
 
@@ -117,7 +117,7 @@ TEST_F(BagPlay, TakesAnItemAfterAnEmptyBagWasTidied) {
   Open();
   hand.Press("整理");
   bag.PickUp({.Numebr = 1, .IiD = barrel});
-  Frames(10);
+  RunFrames(10);
   EXPECT_EQ(account.OwnedCount(barrel), 1);
 }
 
@@ -126,18 +126,18 @@ TEST_F(BagPlay, ShowsAllSlotsWithTheShortcutsInTheFirstRow) {
   const Node& window = Node::Find("UIRoot")->GetAllBelow<BackPack_Panel>().at(0)->GetNode();
   const auto boxes = window.GetAllBelow<BackPack_Item>();
   EXPECT_EQ(boxes.size(), 24);  // one page
-  ExpectInReach(window, boxes);
-  const float row = PlaceOf(Box(0).GetNode()).min.y;
+  ExpectAllFit(window, boxes);
+  const float row = ScreenRectOf(Box(0).GetNode()).min.y;
   for (int slot = 1; slot <= BackPack_Module::shortcutCount; ++slot) {
-    EXPECT_EQ(PlaceOf(Box(slot).GetNode()).min.y == row, slot < BackPack_Module::shortcutCount) << slot;
+    EXPECT_EQ(ScreenRectOf(Box(slot).GetNode()).min.y == row, slot < BackPack_Module::shortcutCount) << slot;
   }
 }
 
 TEST_F(BagPlay, MovesAnItemToTheSlotWhereItIsDropped) {
-  Lies(6, bread, 5);
-  Lies(7, seeds, 3);
-  Lies(8, barrel, 1);
-  Lies(30, compost, 2);
+  PutInSlot(6, bread, 5);
+  PutInSlot(7, seeds, 3);
+  PutInSlot(8, barrel, 1);
+  PutInSlot(30, compost, 2);
   Open();
   Drag(6, 2);  // into the shortcut bar
   EXPECT_EQ(CountAt(2), 5);
@@ -168,8 +168,8 @@ TEST_F(BagPlay, MovesAnItemToTheSlotWhereItIsDropped) {
 
 TEST_F(BagPlay, ShowsAnItemOnceAfterItIsDroppedOnAnUnknownOne) {
   constexpr int gone = 999999;
-  Lies(6, bread, 5);
-  Lies(7, gone, 1);
+  PutInSlot(6, bread, 5);
+  PutInSlot(7, gone, 1);
   Open();
   Drag(6, 7);
   EXPECT_EQ(CountAt(7), 5);
@@ -179,8 +179,8 @@ TEST_F(BagPlay, ShowsAnItemOnceAfterItIsDroppedOnAnUnknownOne) {
 }
 
 TEST_F(BagPlay, MovesNothingIfTheDraggedItemIsGone) {
-  Lies(6, bread, 5);
-  Lies(7, seeds, 3);
+  PutInSlot(6, bread, 5);
+  PutInSlot(7, seeds, 3);
   Open();
   const std::size_t inFront = Node::Find("UIRoot")->Children().size();
   for (const bool isStillThere : {true, false}) {
@@ -191,7 +191,7 @@ TEST_F(BagPlay, MovesNothingIfTheDraggedItemIsGone) {
     } else {
       server.ChangeItems(account, {{bread, -5}});
     }
-    Frames();
+    RunFrames();
     hand.MoveFinger({60, 0}, &Box(9).GetNode());
     hand.LiftFinger();
     EXPECT_EQ(Node::Find("UIRoot")->Children().size(), inFront);
@@ -203,7 +203,7 @@ TEST_F(BagPlay, MovesNothingIfTheDraggedItemIsGone) {
 }
 
 TEST_F(BagPlay, ReturnsADraggedItemWhenItsPageOrWindowCloses) {
-  Lies(6, bread, 5);
+  PutInSlot(6, bread, 5);
   Open();
   const std::size_t inFront = Node::Find("UIRoot")->Children().size();
   const std::function<void()> ends[] = {
@@ -214,7 +214,7 @@ TEST_F(BagPlay, ReturnsADraggedItemWhenItsPageOrWindowCloses) {
     hand.PutFinger(Box(6).GetNode());
     hand.MoveFinger({60, 0}, &Box(9).GetNode());
     end();
-    Frames();
+    RunFrames();
     hand.LiftFinger();
     EXPECT_EQ(CountAt(6), 5);
     CUIFrame::SendNotification(N::Mode_BagItem::UpdateBackPage, 1);
@@ -225,65 +225,65 @@ TEST_F(BagPlay, ReturnsADraggedItemWhenItsPageOrWindowCloses) {
 }
 
 TEST_F(BagPlay, DropsADiscardedToolBeforeTheHeroWhoCanPickItUpAgain) {
-  Lies(6, axe, 1, 40, 9);
-  Lies(7, axe, 1, 70, 10);
-  Lies(8, bread, 95);
+  PutInSlot(6, axe, 1, 40, 9);
+  PutInSlot(7, axe, 1, 70, 10);
+  PutInSlot(8, bread, 95);
   EnterBattle();
-  const std::size_t before = OnTheGround().size();
+  const std::size_t before = DroppedItems().size();
   Open();
   hand.Press(Box(6).GetNode());
   EXPECT_THAT(hand.ReadScreen(), Contains("砍树用的工具"));
   server.ChangeItems(account, {{seeds, 1}});  // the other axe keeps its wear
-  Frames();
+  RunFrames();
   hand.Press("丢弃");
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_BackPack));
-  Frames(30);
+  RunFrames(30);
   EXPECT_FALSE(account.bag.contains(6));
   EXPECT_EQ(account.bag.at(7)->shWear, 70);
-  ASSERT_EQ(OnTheGround().size(), before + 1);
-  const DropItemData& drop = *OnTheGround().back();
+  ASSERT_EQ(DroppedItems().size(), before + 1);
+  const DropItemData& drop = *DroppedItems().back();
   EXPECT_EQ(drop.Wear, 40);
   EXPECT_EQ(drop.UID, 9);
 
   bag.PickUp({.Numebr = drop.ItemCout, .IiD = drop.ItemId, .Wear = drop.Wear, .UID = drop.UID});
-  Frames();
+  RunFrames();
   EXPECT_EQ(account.bag.at(6)->shWear, 40);
   EXPECT_EQ(account.bag.at(6)->lUniqID, 9);
 }
 
 TEST_F(BagPlay, PicksUpADiscardedToolInTheTown) {
-  Lies(6, axe, 1, 40, 9);
+  PutInSlot(6, axe, 1, 40, 9);
   bag.SendPropAllDataReq();
   player.EnterTown();
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
-  Pass(4);
+  RunSeconds(4);
   bag.Discard(*bag.GetModuleData().At(6));
-  Frames(10);
+  RunFrames(10);
   EXPECT_TRUE(account.bag.empty());
   const Vector3 place = MarlGameViewMgr::Get().OwnHeroView()->GetNode().WorldTransform().position;
   hand.WalkTo({place.x, 0, place.z - 4});
   hand.WalkTo(place);
   hand.PressContextButton();
-  Frames(100);
+  RunFrames(100);
   ASSERT_EQ(account.bag.size(), 1u);
   EXPECT_EQ(account.bag.begin()->second->shWear, 40);
 }
 
 TEST_F(BagPlay, LeavesAnItemOnTheGroundWhenTheBagIsFull) {
-  for (int slot = 0; slot < 60; ++slot) Lies(slot, bread, 97);  // of 99
+  for (int slot = 0; slot < 60; ++slot) PutInSlot(slot, bread, 97);  // of 99
   EnterBattle();
-  const std::size_t before = OnTheGround().size();
-  const int had = Carried();
+  const std::size_t before = DroppedItems().size();
+  const int had = CountCarried();
   X2MBridge::Post(LMEvent_PropPick{.propData = {.Numebr = 4, .IiD = bread}});
-  Frames(30);
-  EXPECT_EQ(OnTheGround().size(), before + 1);
-  EXPECT_EQ(Carried(), had);
+  RunFrames(30);
+  EXPECT_EQ(DroppedItems().size(), before + 1);
+  EXPECT_EQ(CountCarried(), had);
   EXPECT_THAT(hand.ReadScreen(), Contains("背包空间已满，无法拾取"));
 }
 
 TEST_F(BagPlay, EatsNoMoreFoodThanThereIs) {
-  Lies(1, bread, 2);
-  Lies(6, bread, 1);
+  PutInSlot(1, bread, 2);
+  PutInSlot(6, bread, 1);
   EnterBattle();
   BackPack_Item& box = Box(1, false);
   hand.Press(box.GetNode());
@@ -297,7 +297,7 @@ TEST_F(BagPlay, EatsNoMoreFoodThanThereIs) {
     hand.Press(box.GetNode());
     server.ignoresRequests = left == 1;
     hand.Press("使用");
-    Frames();
+    RunFrames();
     if (left == 2) { EXPECT_EQ(CountAt(1), 1); }
     hand.Press(box.GetNode());
   }
@@ -310,10 +310,10 @@ TEST_F(BagPlay, EatsNoMoreFoodThanThereIs) {
 }
 
 TEST_F(BagPlay, WearsAToolThatWasMovedDuringTheRun) {
-  Lies(6, axe, 1, 10, 9);
+  PutInSlot(6, axe, 1, 10, 9);
   EnterBattle();
   bag.SendPropSwapReq(6, 3);
-  Frames();
+  RunFrames();
   Player& hero = *WorldMgr::Get()->EntHost();
   PropData tool = hero.BattleData().GetItemList().front();
   EXPECT_EQ(tool.Locaposint, 6);
@@ -321,7 +321,7 @@ TEST_F(BagPlay, WearsAToolThatWasMovedDuringTheRun) {
     tool.Wear = int16_t(wear);
     X2MBridge::Post(LMEvent_UpdateItemWear{.Player = Ref(&hero), .PropData = tool});
     hero.BattleData().UpdateItemWear(tool);
-    Frames();
+    RunFrames();
     if (wear > 0) { EXPECT_EQ(account.bag.at(3)->shWear, wear); }
   }
   EXPECT_TRUE(account.bag.empty());
@@ -330,27 +330,27 @@ TEST_F(BagPlay, WearsAToolThatWasMovedDuringTheRun) {
 }
 
 TEST_F(BagPlay, StartsARunWithTheNewestBag) {
-  Lies(1, bread, 2);
+  PutInSlot(1, bread, 2);
   EnterBattle([&] { server.ChangeItems(account, {{bread, 1}}); });
   EXPECT_GT(CountAt(1), 2);
-  EXPECT_EQ(Carried(), CountAt(1));
+  EXPECT_EQ(CountCarried(), CountAt(1));
   server.ChangeItems(account, {{bread, 3}});
-  Frames();
-  EXPECT_EQ(Carried(), CountAt(1));
+  RunFrames();
+  EXPECT_EQ(CountCarried(), CountAt(1));
 }
 
 TEST_F(BagPlay, MatchesEachReplyToItsRemoval) {
-  Lies(1, bread, 5);
-  Lies(2, bread, 4);
+  PutInSlot(1, bread, 5);
+  PutInSlot(2, bread, 4);
   EnterBattle();
-  const std::size_t before = OnTheGround().size();
+  const std::size_t before = DroppedItems().size();
   bag.Consume({.Numebr = 1, .Locaposint = 1, .IiD = bread});
   bag.Discard(*bag.GetModuleData().At(2));
   bag.PickUp({.Numebr = 1, .IiD = bread});
   EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 4);  // 5 - 1, before any reply
-  Frames(30);
-  ASSERT_EQ(OnTheGround().size(), before + 1);
-  EXPECT_EQ(OnTheGround().back()->ItemCout, 4);
+  RunFrames(30);
+  ASSERT_EQ(DroppedItems().size(), before + 1);
+  EXPECT_EQ(DroppedItems().back()->ItemCout, 4);
 }
 
 TEST_F(BagPlay, GivesAGrantedWeaponWhenTheTownIsReady) {
@@ -363,88 +363,88 @@ TEST_F(BagPlay, GivesAGrantedWeaponWhenTheTownIsReady) {
   const auto news = Make<TMsgChangeNotify>();
   news->astChangeTypeList = {kind};
   bag.SendPropAllDataReq();
-  Frames();
+  RunFrames();
   server.Push(77, E_MSG_ID_CHANGE_NOTIFY, *news);
-  Frames();
+  RunFrames();
   player.EnterTown();
-  Frames(60);
+  RunFrames(60);
   const auto& weapons = HeldWeapons_Module::GetModule().GetModuleData();
   EXPECT_EQ(std::ranges::count(weapons.held, weapon), 1);
   EXPECT_TRUE(weapons.pendingGrants.empty());
 }
 
 TEST_F(BagPlay, DropsAnItemAgainWhenItsRequestIsLost) {
-  Lies(1, bread, 5);
+  PutInSlot(1, bread, 5);
   EnterBattle();
-  const std::size_t before = OnTheGround().size();
+  const std::size_t before = DroppedItems().size();
   server.DamageNextReply(E_MSG_ID_CHANGE_ITEM_NUM);  // the item has come, but its reply is unreadable
   bag.PickUp({.Numebr = 1, .IiD = bread});
-  Frames();
+  RunFrames();
   server.ignoresRequests = true;
   bag.PickUp({.Numebr = 2, .IiD = bread});
-  Frames();
+  RunFrames();
   server.ignoresRequests = false;
   server.DisconnectAll();
-  Frames(30);
+  RunFrames(30);
   bag.SendPropAllDataReq();  // as after each login
-  Frames(30);
+  RunFrames(30);
   EXPECT_EQ(CountAt(1), 6);
-  ASSERT_EQ(OnTheGround().size(), before + 1);
-  EXPECT_EQ(OnTheGround().back()->ItemCout, 2);
+  ASSERT_EQ(DroppedItems().size(), before + 1);
+  EXPECT_EQ(DroppedItems().back()->ItemCout, 2);
 }
 
 TEST_F(BagPlay, DropsAnItemAgainWhenTheServerRefusesIt) {
   EnterBattle();
-  const std::size_t before = OnTheGround().size();
+  const std::size_t before = DroppedItems().size();
   server.RefuseNext(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_BAG_ITEM_FULL);
   bag.PickUp({.Numebr = 2, .IiD = bread});
-  Frames(30);
+  RunFrames(30);
   EXPECT_THAT(hand.ReadScreen(), Contains("背包已满"));
-  ASSERT_EQ(OnTheGround().size(), before + 1);
-  EXPECT_EQ(OnTheGround().back()->ItemCout, 2);
+  ASSERT_EQ(DroppedItems().size(), before + 1);
+  EXPECT_EQ(DroppedItems().back()->ItemCout, 2);
 }
 
 TEST_F(BagPlay, DropsAnItemAgainWhenTheRefusalIsLost) {
-  Lies(1, bread, 5);
+  PutInSlot(1, bread, 5);
   EnterBattle();
-  const std::size_t before = OnTheGround().size();
+  const std::size_t before = DroppedItems().size();
   server.RefuseNext(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_BAG_ITEM_FULL);
   server.DamageNextReply(E_MSG_ID_CHANGE_ITEM_NUM);
   bag.PickUp({.Numebr = 2, .IiD = bread});
   bag.PickUp({.Numebr = 1, .IiD = bread});  // its notification looks like one for the first
-  Frames();
+  RunFrames();
   server.DisconnectAll();
-  Frames(30);
+  RunFrames(30);
   bag.SendPropAllDataReq();  // as after each login
-  Frames(30);
+  RunFrames(30);
   EXPECT_EQ(CountAt(1), 6);
-  ASSERT_EQ(OnTheGround().size(), before + 1);
-  EXPECT_EQ(OnTheGround().back()->ItemCout, 2);
+  ASSERT_EQ(DroppedItems().size(), before + 1);
+  EXPECT_EQ(DroppedItems().back()->ItemCout, 2);
 }
 
 TEST_F(BagPlay, DropsAnItemAgainWhenTheServerForgetsTheRequest) {
-  Lies(1, bread, 5);
+  PutInSlot(1, bread, 5);
   EnterBattle();
-  const std::size_t before = OnTheGround().size();
+  const std::size_t before = DroppedItems().size();
   server.IgnoreNext(E_MSG_ID_CHANGE_ITEM_NUM);
   bag.PickUp({.Numebr = 1, .IiD = axe, .Wear = 40});
   bag.Discard(*bag.GetModuleData().At(1));  // its reply seems to belong to the first request
-  Pass(20);
+  RunSeconds(20);
   EXPECT_TRUE(account.bag.empty());
   std::vector<int> lying;
-  for (std::size_t i = before; i < OnTheGround().size(); ++i) lying.push_back(OnTheGround()[i]->ItemId);
+  for (std::size_t i = before; i < DroppedItems().size(); ++i) lying.push_back(DroppedItems()[i]->ItemId);
   EXPECT_THAT(lying, UnorderedElementsAre(axe, bread));
 }
 
 TEST_F(BagPlay, TellsAnEarnedItemFromOneThatIsPickedUp) {
   EnterBattle();
-  const std::size_t before = OnTheGround().size();
+  const std::size_t before = DroppedItems().size();
   server.IgnoreNext(E_MSG_ID_CHANGE_ITEM_NUM);
   bag.SendChangeItemReq({{.Numebr = 1, .IiD = barrel}}, OrginType::Battle);
   bag.PickUp({.Numebr = 1, .IiD = barrel});  // waits until the earned one has come
-  Pass(20);
+  RunSeconds(20);
   EXPECT_EQ(account.OwnedCount(barrel), 1);
-  EXPECT_EQ(OnTheGround().size(), before + 1);
+  EXPECT_EQ(DroppedItems().size(), before + 1);
 }
 
 TEST_F(BagPlay, TellsABoughtItemFromOneThatIsPickedUp) {
@@ -453,41 +453,41 @@ TEST_F(BagPlay, TellsABoughtItemFromOneThatIsPickedUp) {
   shop.Refresh();
   EnterBattle();
   server.ChangeItems(account, {{beans, 100}});
-  Frames();
-  const std::size_t before = OnTheGround().size();
+  RunFrames();
+  const std::size_t before = DroppedItems().size();
   server.IgnoreNext(E_MSG_ID_CHANGE_ITEM_NUM);
   server.dropsReplies = true;
   shop.SendBuySaleItemReq(*shop.Find(twoBreads));
   bag.PickUp({.Numebr = 1, .IiD = bread});
-  Frames();
+  RunFrames();
   server.dropsReplies = false;
   server.DisconnectAll();
-  Frames(30);
+  RunFrames(30);
   bag.SendPropAllDataReq();  // as after each login
-  Pass(30);
-  EXPECT_EQ(account.OwnedCount(bread) + int(OnTheGround().size() - before), 3);
+  RunSeconds(30);
+  EXPECT_EQ(account.OwnedCount(bread) + int(DroppedItems().size() - before), 3);
 }
 
 TEST_F(BagPlay, KeepsADiscardedItemInOnePlaceWhenTheConnectionEnds) {
-  Lies(1, bread, 5);
-  Lies(6, axe, 1, 40, 9);
-  Lies(7, axe, 1, 70, 10);
+  PutInSlot(1, bread, 5);
+  PutInSlot(6, axe, 1, 40, 9);
+  PutInSlot(7, axe, 1, 70, 10);
   EnterBattle();
-  const std::size_t before = OnTheGround().size();
+  const std::size_t before = DroppedItems().size();
   for (const bool arrives : {false, true}) {
     (arrives ? server.dropsReplies : server.ignoresRequests) = true;
     for (const int slot : {1, 6, 7}) bag.Discard(*bag.GetModuleData().At(slot));
     bag.PickUp({.Numebr = 1, .IiD = axe, .Wear = 90});
-    Frames();
+    RunFrames();
     server.dropsReplies = server.ignoresRequests = false;
     server.DisconnectAll();
-    Frames(30);
+    RunFrames(30);
     bag.SendPropAllDataReq();  // as after each login
-    Frames(30);
+    RunFrames(30);
     EXPECT_EQ(account.bag.size(), arrives ? 1u : 3u);
     EXPECT_EQ(items.size(), account.bag.size());
     std::vector<int> lying;
-    for (std::size_t i = before; i < OnTheGround().size(); ++i) lying.push_back(OnTheGround()[i]->Wear);
+    for (std::size_t i = before; i < DroppedItems().size(); ++i) lying.push_back(DroppedItems()[i]->Wear);
     if (arrives)
       EXPECT_THAT(lying, UnorderedElementsAre(90, 100, 40, 70));
     else
@@ -499,9 +499,9 @@ TEST_F(BagPlay, KeepsADiscardedItemInOnePlaceWhenTheConnectionEnds) {
 }
 
 TEST_F(BagPlay, DelaysRequestsForASlotWhileItemsMove) {
-  Lies(1, bread, 50);
-  Lies(2, seeds, 3);
-  Lies(6, axe, 1, 10, 9);
+  PutInSlot(1, bread, 50);
+  PutInSlot(2, seeds, 3);
+  PutInSlot(6, axe, 1, 10, 9);
   EnterBattle();
   bag.SendPropSwapReq(1, 6);
   bag.UpdateItemWear({.Numebr = 1, .Locaposint = 6, .IiD = axe, .Wear = 0, .UID = 9});  // it breaks
@@ -509,22 +509,22 @@ TEST_F(BagPlay, DelaysRequestsForASlotWhileItemsMove) {
   bag.Consume({.Numebr = 1, .Locaposint = 1, .IiD = bread});
   bag.Discard(items[1]);
   EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 49);
-  Frames(10);
+  RunFrames(10);
   ASSERT_EQ(account.bag.size(), 1u);
   EXPECT_EQ(CountAt(6), 49);
   EXPECT_EQ(items[0].Numebr, 49);
-  EXPECT_EQ(OnTheGround().back()->ItemId, seeds);
+  EXPECT_EQ(DroppedItems().back()->ItemId, seeds);
 }
 
 TEST_F(BagPlay, PutsTheHerosOwnToolBackIntoTheBag) {
-  Lies(6, axe, 1, 60, 9);
+  PutInSlot(6, axe, 1, 60, 9);
   EnterBattle();
   bag.Discard(*bag.GetModuleData().At(6));
-  Frames(10);
+  RunFrames(10);
   EXPECT_TRUE(account.bag.empty());
   Player& hero = *WorldMgr::Get()->EntHost();
   X2MBridge::Post(LMEvent_PropPick{.propData = {.Numebr = 1, .IiD = axe, .Wear = 60, .UID = 9}});
-  Frames(10);
+  RunFrames(10);
   ASSERT_EQ(account.bag.size(), 1u);
   EXPECT_EQ(account.bag.begin()->second->shWear, 60);
   EXPECT_TRUE(hero.BattleData().GetOutItemList().empty());

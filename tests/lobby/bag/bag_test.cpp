@@ -39,7 +39,7 @@ iID sDurable
     Player_Module::GetModule();  // listens from now on
   }
 
-  static Ref<TChangeItem> Change(int slot, int id, int count, int by, int wear = 100, int uid = 0) {
+  static Ref<TChangeItem> MakeChange(int slot, int id, int count, int by, int wear = 100, int uid = 0) {
     const auto made = Make<TChangeItem>();
     made->usIndex = slot;
     made->iID = id;
@@ -49,7 +49,7 @@ iID sDurable
     made->lUniqID = uid;
     return made;
   }
-  static void Tell(int type, std::initializer_list<Ref<TChangeItem>> changes) {
+  static void NotifyChanges(int type, std::initializer_list<Ref<TChangeItem>> changes) {
     const auto news = Make<TMsgChangeNotify>();
     const auto kind = Make<TChangeTypeInfo>();
     kind->usType = type;
@@ -68,7 +68,8 @@ TEST_F(BagTest, TakesOverTheServersBalances) {
   Player_Module& player = Player_Module::GetModule();
   Recorder recorder;
   Recorder::Take();
-  Tell(NotifyType_Profile, {Change(0, 10, 7, 7), Change(0, 2, -5, 0), Change(0, 99, 1, 1), Change(0, 12, 4, 4)});
+  NotifyChanges(NotifyType_Profile,
+                {MakeChange(0, 10, 7, 7), MakeChange(0, 2, -5, 0), MakeChange(0, 99, 1, 1), MakeChange(0, 12, 4, 4)});
   EXPECT_THAT(Recorder::Take(), IsSupersetOf({"news LumoBeanChange", "news LumoCoinChange", "news AdTicketChange"}));
   EXPECT_EQ(player.GetCoinNumById(10), 7u);
   EXPECT_EQ(bag.GetModuleData().GetAllItemCount(2), 0);
@@ -84,20 +85,21 @@ TEST_F(BagTest, TakesOverTheServersBalances) {
 
 TEST_F(BagTest, PassesTheServersChangesToTheBattle) {
   ErrorLog errors;
-  Tell(NotifyType_Item,
-       {Change(0, bread, 5, 5), Change(1, axe, 1, 1, 40, 9), Change(2, 777, 1, 1), Change(-1, bread, 1, 1)});
+  NotifyChanges(NotifyType_Item, {MakeChange(0, bread, 5, 5), MakeChange(1, axe, 1, 1, 40, 9), MakeChange(2, 777, 1, 1),
+                                  MakeChange(-1, bread, 1, 1)});
   EXPECT_EQ(items.size(), 2u);
   // Counts alone change in a slot that keeps its item; another item brings its own wear and id.
-  Tell(NotifyType_Item, {Change(0, bread, 3, -2), Change(1, apple, 2, 2, 100, 0), Change(5, axe, 1, 1, 80, 11),
-                         Change(6, bread, -3, 1), Change(7, 778, 1, 1)});
+  NotifyChanges(NotifyType_Item,
+                {MakeChange(0, bread, 3, -2), MakeChange(1, apple, 2, 2, 100, 0), MakeChange(5, axe, 1, 1, 80, 11),
+                 MakeChange(6, bread, -3, 1), MakeChange(7, 778, 1, 1)});
   const std::vector<PropData> now = {{.Numebr = 3, .Locaposint = 0, .IiD = bread},
                                      {.Numebr = 2, .Locaposint = 1, .IiD = apple},
                                      {.Numebr = 1, .Locaposint = 5, .IiD = axe, .Wear = 80, .UID = 11}};
   EXPECT_EQ(items, now);
   EXPECT_EQ(BattleContext::Get().bag, now);
-  Tell(NotifyType_Item, {Change(0, bread, 0, -3)});
+  NotifyChanges(NotifyType_Item, {MakeChange(0, bread, 0, -3)});
   EXPECT_EQ(items.size(), 2u);
-  Tell(NotifyType_Item, {Change(1, 777, 1, 1)});  // an unknown item replaces the apples
+  NotifyChanges(NotifyType_Item, {MakeChange(1, 777, 1, 1)});  // an unknown item replaces the apples
   EXPECT_EQ(items.size(), 1u);
   EXPECT_EQ(errors.Take().size(), 5u);  // one for each invalid entry
 
@@ -108,9 +110,9 @@ TEST_F(BagTest, PassesTheServersChangesToTheBattle) {
 
 // A slot holds up to 99 items, but in a full bag, a pick-up may only fill it to 98.
 TEST_F(BagTest, IsFullWhenNoSlotAndNoStackHasRoom) {
-  Tell(NotifyType_Item, {Change(0, bread, 95, 95), Change(1, apple, 1, 1)});
+  NotifyChanges(NotifyType_Item, {MakeChange(0, bread, 95, 95), MakeChange(1, apple, 1, 1)});
   EXPECT_FALSE(bag.IsBackPackFull(axe, 1));
-  Tell(NotifyType_Item, {Change(2, bread, 96, 96)});
+  NotifyChanges(NotifyType_Item, {MakeChange(2, bread, 96, 96)});
   EXPECT_FALSE(bag.IsBackPackFull(bread, 3));
   EXPECT_TRUE(bag.IsBackPackFull(bread, 4));  // 95 + 4 = 99
   EXPECT_TRUE(bag.IsBackPackFull(axe, 1));

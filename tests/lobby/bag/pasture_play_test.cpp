@@ -24,9 +24,9 @@ struct PasturePlay : LobbyTest {
   PasturePlay() {
     CMapMgr::onlyMap = "Pasture";
     FrameSyncMgr::pilot = [this](PlayerInput& input) {
-      input = std::exchange(next, {});
-      input.isInputFire = fires && ++beats % 8 == 0;  // a press in each eighth logic frame
-      input.touchState = int(fires ? InputUIEventType::PressDown : InputUIEventType::None);
+      input = std::exchange(nextInput, {});
+      input.isInputFire = isFiring && ++fireFrames % 8 == 0;  // a press in each eighth logic frame
+      input.touchState = int(isFiring ? InputUIEventType::PressDown : InputUIEventType::None);
     };
     LobbyAccount& account = server.Account(77);
     for (const auto& [slot, item] : {std::pair(0, wheat), {1, net}}) {
@@ -37,19 +37,19 @@ struct PasturePlay : LobbyTest {
       made->shWear = 100;
     }
     BackPack_Module::GetModule().SendPropAllDataReq();
-    Frames(5);
+    RunFrames(5);
     CGameBoot::Instance()->EnterToBattle();
-    while (CGameBoot::Instance()->IsSwitching() || !WorldMgr::Get() || !WorldMgr::Get()->EntHost()) Frame();
-    while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
-    Frames(200);
+    while (CGameBoot::Instance()->IsSwitching() || !WorldMgr::Get() || !WorldMgr::Get()->EntHost()) RunFrame();
+    while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) RunFrame();
+    RunFrames(200);
   }
   ~PasturePlay() override {
     FrameSyncMgr::pilot = nullptr;
     CMapMgr::onlyMap.reset();
   }
   template <class Test>
-  bool Until(Test test) {
-    for (int left = 3000; left > 0 && !test(); --left) Frame();
+  bool RunUntil(Test test) {
+    for (int left = 3000; left > 0 && !test(); --left) RunFrame();
     return test();
   }
   Ref<MonsterEntity> Find(int id) {
@@ -61,10 +61,10 @@ struct PasturePlay : LobbyTest {
   void GoTo(const BaseEntity& thing) {
     Player& hero = *WorldMgr::Get()->EntHost();
     hero.SetPosition(thing.Position() + TSVector{1.2_fp, 0, 0});
-    next.inputDir = {-1, 0};  // a step makes this the current room
-    Frames(20);
+    nextInput.inputDir = {-1, 0};  // a step makes this the current room
+    RunFrames(20);
   }
-  void Use(int slot, const char* how) {  // the second press shows the button
+  void UseSlot(int slot, const char* how) {  // the second press shows the button
     for (BackPack_Item* const box : Node::Find("UIRoot")->GetAllBelow<BackPack_Item>()) {
       if (box->backboxId != slot || box->isShortcutOrBox) continue;  // true: a box in the bag's window
       hand.Press(box->GetNode());
@@ -74,9 +74,9 @@ struct PasturePlay : LobbyTest {
     throw Failure("nothing at hand");
   }
   CRoomInstance& Room() { return *CMapMgr::Get()->GetCurRoomInstance(); }
-  PlayerInput next;
-  bool fires = false;
-  int beats = 0;
+  PlayerInput nextInput;
+  bool isFiring = false;
+  int fireFrames = 0;
 };
 
 }  // namespace
@@ -85,13 +85,13 @@ TEST_F(PasturePlay, FeedsAndCatchesWildAnimals) {
   const auto tame = Find(hen);
   GoTo(*tame);
   EXPECT_THAT(hand.ReadScreen(), Contains("母鸡"));
-  Use(0, "喂食");
-  EXPECT_TRUE(Until([&] { return tame->IsDisposed(); }));
+  UseSlot(0, "喂食");
+  EXPECT_TRUE(RunUntil([&] { return tame->IsDisposed(); }));
   EXPECT_EQ(server.Account(77).bag.at(0)->iItemCount, 4);
   WorldMgr::Get()->ForEachEntity([&](const BaseEntity& thing) {
     if (dynamic_cast<const CGameObjFoodEntity4001*>(&thing)) GoTo(thing);  // an item on the ground
   });
-  EXPECT_TRUE(Until([&] {
+  EXPECT_TRUE(RunUntil([&] {
     const auto& loot = WorldMgr::Get()->EntHost()->BattleData().GetOutItemList();
     return std::ranges::find(loot, hensEgg, &PropData::IiD) != loot.end();
   }));
@@ -99,11 +99,11 @@ TEST_F(PasturePlay, FeedsAndCatchesWildAnimals) {
   // A wild animal fights when it is hit. The net ends the fight, and the doors open.
   const auto wild = Find(lamb);
   GoTo(*wild);
-  fires = true;
-  const bool fights = Until([&] { return Room().RoomState() == ERoomState::eFight; });
-  fires = false;
+  isFiring = true;
+  const bool fights = RunUntil([&] { return Room().RoomState() == ERoomState::eFight; });
+  isFiring = false;
   ASSERT_TRUE(fights);
-  Use(1, "抓捕");
-  EXPECT_TRUE(Until([&] { return Room().RoomState() == ERoomState::ePassed; }));
-  EXPECT_TRUE(Until([&] { return wild->IsDisposed(); }));
+  UseSlot(1, "抓捕");
+  EXPECT_TRUE(RunUntil([&] { return Room().RoomState() == ERoomState::ePassed; }));
+  EXPECT_TRUE(RunUntil([&] { return wild->IsDisposed(); }));
 }

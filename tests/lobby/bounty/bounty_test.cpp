@@ -33,23 +33,23 @@ struct BountyTest : LobbyTest {
   BountyTest() {
     NPCTask_Module::SendReqQueryTaskInfo();
     board.ReqGetDayTaskInfo();
-    Frames();
+    RunFrames();
   }
   ~BountyTest() override { FrameSyncMgr::pilot = nullptr; }
   void Open(PanelType window) {
     App_Panel::Instance().ShowWindow(window);
-    Frames();
+    RunFrames();
   }
   void Press(std::string_view text, std::string_view inLine = {}) {
     hand.Press(text, inLine);
-    Frames();
+    RunFrames();
   }
   void Reopen() {
     App_Panel::Instance().CloseWindow(WindowID_NpcRewardTaskPanel);
     Open(WindowID_NpcRewardTaskPanel);
   }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
-  LobbyAccount& Own() { return server.Account(77); }
+  LobbyAccount& OwnAccount() { return server.Account(77); }
   NpcRewardTask_Module& board = NpcRewardTask_Module::GetModule();
 };
 
@@ -62,7 +62,7 @@ TEST_F(BountyTest, ShowsEachOfThreeModelsInItsOwnSize) {
   for (const float size : {2.f, 3.f}) {
     for (auto& target : targets) target.UIScale = {size, size, size};
     CUIFrame::SendNotification(N::Mode_NpcRewardTask::RefreshTaskPanel);
-    Frames();
+    RunFrames();
     const auto figures = Node::Find("UIRoot")->GetAllBelow<RoleModelCtrl>();
     ASSERT_EQ(figures.size(), 3u);
     for (const RoleModelCtrl* const figure : figures) EXPECT_EQ(figure->roleModel()->local.scale.x, size);
@@ -73,11 +73,11 @@ TEST_F(BountyTest, CountsAndPaysTheDailyBounties) {
   EXPECT_TRUE(board.CheckOpen());
   Open(WindowID_NpcRewardTaskPanel);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"追击者出没", "过冬的木材", "平安归来", "追击者(0/2)", "未完成"}));
-  server.ChangeItems(Own(), {{timber, 4}});
+  server.ChangeItems(OwnAccount(), {{timber, 4}});
   board.CheckReportKillTask({}, 101107);    // no bounty wants this monster
   board.CheckReportKillTask({11}, chaser);  // the goal 11 has been reported already
   for (int i = 0; i < 2; ++i) board.CheckReportKillTask({}, chaser);
-  Frames();
+  RunFrames();
   Reopen();
   Press("双倍领取");  // the ad also gives tickets
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"面包", "4", "礼券"}));
@@ -91,28 +91,28 @@ TEST_F(BountyTest, CountsAndPaysTheDailyBounties) {
   EXPECT_THAT(hand.ReadScreen(), Contains("南瓜汤"));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("礼券")));
   Press("返回");
-  EXPECT_EQ(Own().OwnedCount(timber), 1);
+  EXPECT_EQ(OwnAccount().OwnedCount(timber), 1);
   board.ReqGetDayTaskInfo();  // as after each login
-  Frames();
+  RunFrames();
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"已领取", "(3/3)"}));  // though the timber has been handed in
 }
 
 TEST_F(BountyTest, DoublesTheBountyThatTheAdWasWatchedForAfterALostConnection) {
   for (int i = 0; i < 2; ++i) board.CheckReportKillTask({}, chaser);
-  server.ChangeItems(Own(), {{timber, 3}});
+  server.ChangeItems(OwnAccount(), {{timber, 3}});
   HeadlessServices::adShowResults = {"1"};  // the ad only begins, and the test ends it
   Open(WindowID_NpcRewardTaskPanel);
   Press("双倍领取");  // for the first bounty
   server.Close();
-  Frames();
+  RunFrames();
   Node::Find("ObjRoot/QVSDKCallback")->SendMessage("OnAdResult", R"({"ResultType":"4"})");  // 4: the ad was watched
   board.GetModuleData().CurSelectTaskSlot = 2;  // meanwhile, the player has selected another bounty
   server.Open();
   NetWorkMgr::Instance()->ConnectedToServer();
-  while (!NetWorkMgr::IsConnected()) Frame();
+  while (!NetWorkMgr::IsConnected()) RunFrame();
   EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
   RIZeRezeded::TryResend();  // as after a login
-  Frames();
+  RunFrames();
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"面包", "4"}));
   EXPECT_EQ(board.GetTaskInfoBySlot(1)->ProgressType, TaskStateType::AlreadyGetReward);
   EXPECT_EQ(board.GetTaskInfoBySlot(2)->ProgressType, TaskStateType::CanGetReward);
@@ -137,16 +137,16 @@ TEST_F(BountyTest, ClaimsARewardOnceWhenThePlayerPressesSeveralTimes) {
     TMsgResDrawDayTaskAward refusal;
     refusal.iRet = E_SVR_RET_FAILED;
     client->SendReply(E_MSG_ID::E_MSG_ID_DRAW_DAY_TASK_AWARD, refusal);
-    Frames();
+    RunFrames();
   }
 }
 
 TEST_F(BountyTest, RaisesAPersonsFavourWithGifts) {
-  server.ChangeItems(Own(), {{scarf, 5}});
-  Frames();
+  server.ChangeItems(OwnAccount(), {{scarf, 5}});
+  RunFrames();
   const auto give = [&] {
     board.SendReqAddUseItemToNPC(scarf, 1, gardener, -1);
-    Frames();
+    RunFrames();
   };
   give();
   EXPECT_TRUE(IsOpen(WindowID_NpcKnowPanel));
@@ -156,18 +156,18 @@ TEST_F(BountyTest, RaisesAPersonsFavourWithGifts) {
   Press("返回");
   EXPECT_TRUE(IsOpen(WindowID_NpcFavorUpPanel));
   EXPECT_THAT(hand.ReadScreen(), Contains("1"));
-  Pass(3);
+  RunSeconds(3);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"慕斯", "2", "0/60"}));
   Press("返回");
-  EXPECT_EQ(Own().OwnedCount(scarf), 1);
+  EXPECT_EQ(OwnAccount().OwnedCount(scarf), 1);
 }
 
 TEST_F(BountyTest, KeepsTheOtherWindowsModelWhenAFavourWindowCloses) {
-  server.ChangeItems(Own(), {{scarf, 4}});
+  server.ChangeItems(OwnAccount(), {{scarf, 4}});
   for (const auto& [window, gifts] : {std::pair(WindowID_NpcRewardTaskPanel, 1), {WindowID_RoleEditing, 3}}) {
     Open(window);
     board.SendReqAddUseItemToNPC(scarf, gifts, gardener, -1);
-    Frames();
+    RunFrames();
     Press("返回");
     EXPECT_TRUE(Node::Find("UIModelMgr")->Child("camera").Require<Camera>().IsEnabled());
     Press("返回");
@@ -186,37 +186,37 @@ TEST_F(BountyTest, ShowsEachNewAcquaintanceAlsoAfterARun) {
   TMsgChangeNotify news;
   news.astChangeTypeList = {change};
   server.Push(77, E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, news);
-  Frames();
+  RunFrames();
   EXPECT_THAT(hand.ReadScreen(), Contains("胖哒"));
   Press("返回");
   EXPECT_THAT(hand.ReadScreen(), Contains("慕斯"));
   App_Panel::Instance().CloseSceneWindows();
   App_Panel::Instance().ShowTownWindows();
-  Frames();
+  RunFrames();
   EXPECT_THAT(hand.ReadScreen(), Contains("墨家小飞"));
   Press("返回");
   EXPECT_FALSE(IsOpen(WindowID_NpcKnowPanel));
 }
 
 TEST_F(BountyTest, RefusesGiftsAtTheHighestFavour) {
-  server.ChangeItems(Own(), {{scarf, 4}});
+  server.ChangeItems(OwnAccount(), {{scarf, 4}});
   for (int i = 0; i < 4; ++i) {
     board.SendReqAddUseItemToNPC(scarf, 1, trader, -1);
-    Frames();
+    RunFrames();
   }
-  EXPECT_EQ(Own().OwnedCount(scarf), 1);
+  EXPECT_EQ(OwnAccount().OwnedCount(scarf), 1);
   EXPECT_THAT(hand.ReadScreen(), Contains("好感度已满"));
 }
 
 TEST_F(BountyTest, GivesAGiftToThePersonAtTheHero) {
-  const auto slot = Own().bag[0] = Make<TBagSlot>();
+  const auto slot = OwnAccount().bag[0] = Make<TBagSlot>();
   slot->iItemID = scarf;
   slot->iItemCount = 1;
   slot->shWear = 100;
   BackPack_Module::GetModule().SendPropAllDataReq();
   player.EnterTown();
   App_Panel::Instance().ShowWindow(WindowID_Lobby);
-  Pass(6);  // until the loading window has gone
+  RunSeconds(6);  // until the loading window has gone
   const auto place = [] {
     return MarlGameViewMgr::Get().FindViewByConfigID(gardener)->GetNode().WorldTransform().position;
   };
@@ -229,14 +229,14 @@ TEST_F(BountyTest, GivesAGiftToThePersonAtTheHero) {
   }
   Press("赠送");
   EXPECT_TRUE(IsOpen(WindowID_NpcKnowPanel));
-  EXPECT_EQ(Own().OwnedCount(scarf), 0);
+  EXPECT_EQ(OwnAccount().OwnedCount(scarf), 0);
 }
 
 TEST_F(BountyTest, ListsATaskInProgressInTheSideBar) {
   NPCTask_Module& people = NPCTask_Module::GetModule();
   NPCTask_Module::SetCurNpcID(gunsmith, people.GetTaskByID(4));
   people.FinishTalk(11);
-  Frames();
+  RunFrames();
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"安静的夜晚", "追击者(0/2)"}));
   Press("安静的夜晚");
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"进行中", "2"}));  // the state, and the number of the award's items
@@ -250,32 +250,32 @@ TEST_F(BountyTest, FinishesADeliveryOnlyWhileThePlayerOwnsEnough) {
   NPCTask_Module& people = NPCTask_Module::GetModule();
   NPCTask_Module::SetCurNpcID(trader, people.GetTaskByID(3));
   people.FinishTalk(0);
-  Frames();
+  RunFrames();
   const auto state = [&] {
-    Frames();
+    RunFrames();
     return int(people.GetTaskByID(3)->bTaskState);
   };
-  server.ChangeItems(Own(), {{timber, 3}});
+  server.ChangeItems(OwnAccount(), {{timber, 3}});
   EXPECT_EQ(state(), E_TASK_STATE_PROGRESS);
   NPCTask_Module::SendReqQueryTaskInfo();
-  Frames();
+  RunFrames();
   EXPECT_THAT(hand.ReadScreen(), Contains("木材(3/5)"));
-  server.ChangeItems(Own(), {{timber, 2}}, NotifyType_Store);
+  server.ChangeItems(OwnAccount(), {{timber, 2}}, NotifyType_Store);
   EXPECT_EQ(state(), E_TASK_STATE_FINISHED);
-  server.ChangeItems(Own(), {{timber, -1}});
+  server.ChangeItems(OwnAccount(), {{timber, -1}});
   EXPECT_EQ(state(), E_TASK_STATE_PROGRESS);
 
   // Changes during a lost connection count as soon as the next lists come.
   BackPack_Module& bag = BackPack_Module::GetModule();
-  Own().store[timber] = 3;
+  OwnAccount().store[timber] = 3;
   WareHouse_Module::GetModule().SendStoreQueryReq();
   EXPECT_EQ(state(), E_TASK_STATE_FINISHED);
-  const int slot = Own().bag.begin()->first;
-  Own().bag.at(slot)->iItemCount = 1;
+  const int slot = OwnAccount().bag.begin()->first;
+  OwnAccount().bag.at(slot)->iItemCount = 1;
   bag.SendPropAllDataReq();
   EXPECT_EQ(state(), E_TASK_STATE_PROGRESS);
 
-  server.ChangeItems(Own(), {{timber, 2}});
+  server.ChangeItems(OwnAccount(), {{timber, 2}});
   EXPECT_EQ(state(), E_TASK_STATE_FINISHED);
   bag.Consume({.Numebr = 1, .Locaposint = slot, .IiD = timber});  // one more than needed
   EXPECT_EQ(state(), E_TASK_STATE_FINISHED);
@@ -286,11 +286,11 @@ TEST_F(BountyTest, PutsThePeopleOfTasksIntoTheRun) {
   for (const int task : {5, 6}) {
     NPCTask_Module::SetCurNpcID(gunsmith, people.GetTaskByID(task));
     people.FinishTalk(0);
-    Frames();
+    RunFrames();
   }
   CGameBoot::Instance()->EnterToBattle();
-  while (CGameBoot::Instance()->IsSwitching() || IsOpen(WindowID_Loading)) Frame();
-  Frames(200);
+  while (CGameBoot::Instance()->IsSwitching() || IsOpen(WindowID_Loading)) RunFrame();
+  RunFrames(200);
   EXPECT_TRUE(MarlGameViewMgr::Get().FindViewByConfigID(10900));  // the cage with the trader
   const BaseEntityView& wanderer = *MarlGameViewMgr::Get().FindViewByConfigID(2003);
   WorldMgr::Get()->EntHost()->SetPosition(wanderer.BaseEntSelf->Position() - TSVector{1, 0, 0});
@@ -298,9 +298,9 @@ TEST_F(BountyTest, PutsThePeopleOfTasksIntoTheRun) {
   FrameSyncMgr::pilot = [&](PlayerInput& input) { input.inputDir = std::exchange(step, {}); };
   const auto talk = [&] {
     step = {1, 0};  // after a step of the hero, the person offers to talk
-    Frames(30);
+    RunFrames(30);
     hand.PressContextButton();
-    Frames();
+    RunFrames();
   };
   talk();
   EXPECT_THAT(hand.ReadScreen(), Contains("这么快？那我这就往回走。"));

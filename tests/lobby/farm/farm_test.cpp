@@ -36,27 +36,27 @@ struct FarmTest : LobbyTest {
     slot->iItemCount = 2;
     BackPack_Module::GetModule().SendPropAllDataReq();
     WareHouse_Module::GetModule().SendStoreQueryReq();
-    Come();
+    GoToTown();
   }
-  void Come() {
+  void GoToTown() {
     player.EnterTown();
-    while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
+    while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) RunFrame();
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
-    Pass(1);
+    RunSeconds(1);
   }
-  void Use(int soil) {
+  void UsePlot(int soil) {
     hand.Use(*FindPlotNode(soil));
-    Pass(0.3);
+    RunSeconds(0.3);
   }
   void Sow(int soil) {
-    Use(soil);
+    UsePlot(soil);
     hand.Press("小麦种子");
     hand.Press("种植");
-    Pass(0.3);
+    RunSeconds(0.3);
   }
   int Status(int soil) { return FarmOf(account)->vSoilList[std::size_t(soil - 1)]->iStatus; }
-  int Stored(int item) const { return account.OwnedCount(item, NotifyType_Store); }
-  static std::string Name() {  // the name label that the player sees; empty: none
+  int StoredCount(int item) const { return account.OwnedCount(item, NotifyType_Store); }
+  static std::string VisibleLabel() {  // the name label that the player sees; empty: none
     for (const CRoomObjEventName* const label :
          MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<CRoomObjEventName>()) {
       if (label->GetNode().IsActive()) return label->GetNode().Child("Text_Name").Require<Text>().text;
@@ -64,14 +64,14 @@ struct FarmTest : LobbyTest {
     return "";
   }
   template <class View>
-  static std::vector<View*> Seen() {
+  static std::vector<View*> FindViews() {
     std::vector<View*> seen;
     for (const auto& root : Node::Roots()) std::ranges::copy(root->GetAllBelow<View>(), std::back_inserter(seen));
     std::erase_if(seen, [](const View* view) { return !view->BaseEntSelf; });
     return seen;
   }
-  static std::string Look(int soil) {  // the ground that is shown, such as "using", or "huafei" with compost
-    for (const CLobbyObjView50100* const land : Seen<CLobbyObjView50100>()) {
+  static std::string ShownGround(int soil) {  // the ground that is shown, such as "using", or "huafei" with compost
+    for (const CLobbyObjView50100* const land : FindViews<CLobbyObjView50100>()) {
       if (dynamic_cast<const FieldEntity&>(*land->BaseEntSelf).SoilID != soil) continue;
       for (const auto& look : land->GetNode().Child("child").Children()) {
         if (look->IsActive()) return look->name;
@@ -79,7 +79,7 @@ struct FarmTest : LobbyTest {
     }
     return "";
   }
-  static std::size_t Flying() {
+  static std::size_t CountFlyingItems() {
     return MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<CGameObjFoodFarmItem>().size();
   }
   LobbyAccount& account = server.Account(77);
@@ -88,30 +88,30 @@ struct FarmTest : LobbyTest {
 }  // namespace
 
 TEST_F(FarmTest, SowsFertilisesAndHarvestsACrop) {
-  EXPECT_EQ(Look(1), "default");
+  EXPECT_EQ(ShownGround(1), "default");
   Sow(1);
-  EXPECT_EQ(Look(1), "using");
-  EXPECT_EQ(Stored(seed), 4);
-  EXPECT_EQ(Name(), "种子 00:00:20");
-  Pass(2);
-  EXPECT_EQ(Name(), "种子 00:00:18");
+  EXPECT_EQ(ShownGround(1), "using");
+  EXPECT_EQ(StoredCount(seed), 4);
+  EXPECT_EQ(VisibleLabel(), "种子 00:00:20");
+  RunSeconds(2);
+  EXPECT_EQ(VisibleLabel(), "种子 00:00:18");
   hand.Press("2");  // the two pieces of compost in the shortcut bar
   hand.Press("2");
   hand.Press("施肥");
-  Pass(0.3);
-  EXPECT_EQ(Look(1), "huafei");
+  RunSeconds(0.3);
+  EXPECT_EQ(ShownGround(1), "huafei");
   EXPECT_EQ(account.OwnedCount(compost), 1);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("施肥")));
-  Pass(100);
-  EXPECT_EQ(Name(), "小麦 ");
-  Use(1);
+  RunSeconds(100);
+  EXPECT_EQ(VisibleLabel(), "小麦 ");
+  UsePlot(1);
   hand.Press("收割");
-  Pass(0.3);
-  EXPECT_EQ(Stored(wheat), 5);
-  EXPECT_EQ(Flying(), 5u);
-  EXPECT_EQ(Look(1), "default");
-  Pass(20);
-  EXPECT_EQ(Flying(), 0u);
+  RunSeconds(0.3);
+  EXPECT_EQ(StoredCount(wheat), 5);
+  EXPECT_EQ(CountFlyingItems(), 5u);
+  EXPECT_EQ(ShownGround(1), "default");
+  RunSeconds(20);
+  EXPECT_EQ(CountFlyingItems(), 0u);
 }
 
 TEST_F(FarmTest, GrowsCropsFasterWithTrophies) {
@@ -121,60 +121,60 @@ TEST_F(FarmTest, GrowsCropsFasterWithTrophies) {
     MuseumOf(account)->vCupList.push_back(trophy);
   }
   Sow(1);
-  EXPECT_EQ(Name(), "种子 00:00:17");
-  Pass(88);  // without the trophies, 100 s
+  EXPECT_EQ(VisibleLabel(), "种子 00:00:17");
+  RunSeconds(88);  // without the trophies, 100 s
   EXPECT_EQ(Status(1), EN_SOIL_STATUS_GROWN);
 }
 
 TEST_F(FarmTest, HarvestsAllRipePlotsTwofoldForAnAd) {
   for (const int soil : {1, 2}) Sow(soil);
-  Pass(110);
+  RunSeconds(110);
   Sow(3);
-  Use(1);
+  UsePlot(1);
   hand.Press("观看广告");
-  Pass(1);
-  EXPECT_EQ(Stored(wheat), 2 * 2 * 5);
-  EXPECT_EQ(Flying(), 20u);
+  RunSeconds(1);
+  EXPECT_EQ(StoredCount(wheat), 2 * 2 * 5);
+  EXPECT_EQ(CountFlyingItems(), 20u);
   EXPECT_EQ(Status(3), EN_SOIL_STATUS_USEING);
   EXPECT_EQ(AdPopMoudle::GetModule().GetModuleData().AdCount.at(0), 1);
 }
 
 TEST_F(FarmTest, BuysTheNextPlotAndClearsACrop) {
-  EXPECT_EQ(Look(4), "canunlock");
-  Use(4);
+  EXPECT_EQ(ShownGround(4), "canunlock");
+  UsePlot(4);
   EXPECT_THAT(hand.ReadScreen(), Contains("扩建这块土地需要消耗"));
   server.ChangeItems(account, {{coins, 150}});
   hand.Press("确定");
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_EQ(account.OwnedCount(coins), 50);
-  EXPECT_EQ(Look(4), "default");
-  EXPECT_EQ(Look(5), "canunlock");
+  EXPECT_EQ(ShownGround(4), "default");
+  EXPECT_EQ(ShownGround(5), "canunlock");
   Sow(4);
-  Use(4);
+  UsePlot(4);
   hand.Press("确定");
-  Pass(0.3);
-  EXPECT_EQ(Look(4), "default");
+  RunSeconds(0.3);
+  EXPECT_EQ(ShownGround(4), "default");
 }
 
 TEST_F(FarmTest, SowsOnceWhenThePlayerSowsAgainBeforeTheReply) {
   constexpr int pumpkin = 1101;
   account.store[pumpkin] = 1;
   server.quirks.maxReplySeconds = 4;
-  Use(1);
+  UsePlot(1);
   for (const int kind : {int(seed), pumpkin}) Farm_Module::SendReqFarming(kind);
-  Pass(5);
-  EXPECT_EQ(Stored(seed), 4);
-  EXPECT_EQ(Stored(pumpkin), 1);
+  RunSeconds(5);
+  EXPECT_EQ(StoredCount(seed), 4);
+  EXPECT_EQ(StoredCount(pumpkin), 1);
 }
 
 TEST_F(FarmTest, KeepsACropThatRipensWhileThePlayerIsAsked) {
   Sow(1);
-  Pass(90);
-  Use(1);
+  RunSeconds(90);
+  UsePlot(1);
   EXPECT_THAT(hand.ReadScreen(), Contains("确定铲除该作物吗？"));
-  Pass(20);
+  RunSeconds(20);
   hand.Press("确定");
-  Pass(0.3);
+  RunSeconds(0.3);
   EXPECT_EQ(Status(1), EN_SOIL_STATUS_GROWN);
 }
 
@@ -182,11 +182,11 @@ TEST_F(FarmTest, KeepsACropThatRipensWhileThePlayerIsAsked) {
 TEST_F(FarmTest, KeepsACropThatHasRipenedBeforeTheClientKnows) {
   const auto& farm = Farm_Module::GetModule().GetModuleData();
   Sow(1);
-  Pass(90);
-  Use(1);
-  while (farm.FindPlot(1)->SecondsLeft() > 0) Frame(0.1);
+  RunSeconds(90);
+  UsePlot(1);
+  while (farm.FindPlot(1)->SecondsLeft() > 0) RunFrame(0.1);
   hand.Press("确定");
-  Frames();
+  RunFrames();
   EXPECT_EQ(Status(1), EN_SOIL_STATUS_GROWN);
   EXPECT_TRUE(farm.FindPlot(1)->IsRipe());
 }
@@ -194,15 +194,15 @@ TEST_F(FarmTest, KeepsACropThatHasRipenedBeforeTheClientKnows) {
 // The server always sells the next plot, whatever the client shows.
 TEST_F(FarmTest, BuysNoFurtherPlotWhenTheReplyToAPurchaseWasLost) {
   server.ChangeItems(account, {{coins, 1000}});
-  Use(4);
-  LoseAnswerTo([&] { hand.Press("确定"); });
-  EXPECT_EQ(Look(4), "canunlock");
-  Use(4);
+  UsePlot(4);
+  LoseReplyTo([&] { hand.Press("确定"); });
+  EXPECT_EQ(ShownGround(4), "canunlock");
+  UsePlot(4);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("扩建这块土地需要消耗")));
   Farm_Module::SendReqQueryFarmInfo();  // as after each login
-  Pass(0.5);
-  EXPECT_EQ(Look(4), "default");
-  EXPECT_EQ(Look(5), "canunlock");
+  RunSeconds(0.5);
+  EXPECT_EQ(ShownGround(4), "default");
+  EXPECT_EQ(ShownGround(5), "canunlock");
   EXPECT_EQ(account.OwnedCount(coins), 900);
 }
 
@@ -214,53 +214,53 @@ TEST_F(FarmTest, ShowsAFriendsFarmOnlyDuringTheVisit) {
     const auto host = Make<TFriendAccountID>();
     host->uUin = friendly;
     FriendVisit_Module::GetModule().SendReqVisitFriend(host);
-    Pass(0.3);
+    RunSeconds(0.3);
   };
   visit();
-  EXPECT_EQ(Look(2), "default");
-  Pass(30);  // the player's own crop grows meanwhile
-  EXPECT_EQ(Look(2), "default");
+  EXPECT_EQ(ShownGround(2), "default");
+  RunSeconds(30);  // the player's own crop grows meanwhile
+  EXPECT_EQ(ShownGround(2), "default");
   Farm_Module::SendReqQueryOneFarm(2);
-  Pass(0.3);
-  EXPECT_EQ(Look(2), "default");
+  RunSeconds(0.3);
+  EXPECT_EQ(ShownGround(2), "default");
   server.RefuseNext(E_MSG_ID_QUERY_FARM_INFO, E_SVR_RET_FAILED);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendVisit);
-  Pass(0.3);
-  EXPECT_EQ(Look(2), "using");
+  RunSeconds(0.3);
+  EXPECT_EQ(ShownGround(2), "using");
 }
 
 TEST_F(FarmTest, RequestsAPlotAgainWhenTheReplyWasLost) {
   Sow(1);
-  Pass(20);
+  RunSeconds(20);
   server.ignoresRequests = true;
-  Pass(5);
+  RunSeconds(5);
   server.ignoresRequests = false;
-  Pass(17);
-  EXPECT_EQ(Name().substr(0, 6), "嫩芽");
+  RunSeconds(17);
+  EXPECT_EQ(VisibleLabel().substr(0, 6), "嫩芽");
 }
 
 TEST_F(FarmTest, RequestsAPlotAgainFiveMinutesAfterARefusal) {
   Sow(1);
   server.RefuseNext(E_MSG_ID_QUERY_ONE_FARM, E_SVR_RET_DCACHE_SYS_ERROR);
-  Pass(300);
-  EXPECT_EQ(Name().substr(0, 6), "种子");
-  Pass(25);
-  EXPECT_EQ(Name().substr(0, 6), "小麦");  // ripe meanwhile
+  RunSeconds(300);
+  EXPECT_EQ(VisibleLabel().substr(0, 6), "种子");
+  RunSeconds(25);
+  EXPECT_EQ(VisibleLabel().substr(0, 6), "小麦");  // ripe meanwhile
 }
 
 // Otherwise the player would try to sow and to harvest where he can't.
 TEST_F(FarmTest, ShowsAChangeWhoseReplyWasUnreadable) {
   Sow(1);
-  Pass(110);
+  RunSeconds(110);
   server.DamageNextReply(E_MSG_ID_FARM_GET);
   Farm_Module::SendReqFarmGet(1, false);
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_EQ(Status(1), EN_SOIL_STATUS_DEFAULT);
-  EXPECT_EQ(Look(1), "default");
+  EXPECT_EQ(ShownGround(1), "default");
   server.DamageNextReply(E_MSG_ID_FARMING);
   Farm_Module::SendReqFarming(seed);
-  Pass(0.5);
-  EXPECT_EQ(Look(1), "using");
+  RunSeconds(0.5);
+  EXPECT_EQ(ShownGround(1), "using");
 }
 
 TEST_F(FarmTest, RequestsTheFarmAgainWhileAnOlderRequestHasNoReply) {
@@ -268,14 +268,14 @@ TEST_F(FarmTest, RequestsTheFarmAgainWhileAnOlderRequestHasNoReply) {
   server.On(E_MSG_ID_QUERY_FARM_INFO, [&](LobbyClient& client, const TMsgReqQueryFarmInfo&) {
     if (++asked > 1) client.SendReply(E_MSG_ID_QUERY_FARM_INFO, FarmOf(account));
   });
-  Use(1);
+  UsePlot(1);
   server.DamageNextReply(E_MSG_ID_FARMING);
   Farm_Module::SendReqFarming(seed);
-  Pass(0.5);
-  EXPECT_EQ(Look(1), "default");
+  RunSeconds(0.5);
+  EXPECT_EQ(ShownGround(1), "default");
   Farm_Module::SendReqQueryFarmInfo();
-  Pass(0.5);
-  EXPECT_EQ(Look(1), "using");
+  RunSeconds(0.5);
+  EXPECT_EQ(ShownGround(1), "using");
 }
 
 TEST_F(FarmTest, CreatesOneLandAndOneCropPerPlot) {
@@ -283,13 +283,13 @@ TEST_F(FarmTest, CreatesOneLandAndOneCropPerPlot) {
     App_Panel::Instance().CloseWindow(PanelType::WindowID_Lobby);  // as an invitation does
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
     Farm_Module::SendReqQueryFarmInfo();
-    Pass(0.3);
-    EXPECT_EQ(Seen<CLobbyObjView50100>().size(), 18u);
-    EXPECT_EQ(Seen<CLobbyObjView50150>().size(), 18u);
+    RunSeconds(0.3);
+    EXPECT_EQ(FindViews<CLobbyObjView50100>().size(), 18u);
+    EXPECT_EQ(FindViews<CLobbyObjView50150>().size(), 18u);
     CGameBoot::Instance()->EnterToBattle();
-    while (CGameBoot::Instance()->IsSwitching()) Frame();
-    Pass(1);
-    Come();
+    while (CGameBoot::Instance()->IsSwitching()) RunFrame();
+    RunSeconds(1);
+    GoToTown();
   }
 }
 
@@ -300,7 +300,7 @@ TEST_F(FarmTest, EmptiesAPlotWhoseCropTheTablesNoLongerHave) {
   account.store[rye] = 1;
   Farm_Module::GetModule().GetModuleData().plotToSow = 1;
   Farm_Module::SendReqFarming(rye);
-  Pass(0.3);
+  RunSeconds(0.3);
   EXPECT_EQ(Status(1), EN_SOIL_STATUS_USEING);
   LoadSampleGame();
   EXPECT_EQ(Status(1), EN_SOIL_STATUS_DEFAULT);
@@ -324,11 +324,11 @@ TEST_F(FarmTest, IgnoresImpossiblePlotsFromTheServer) {
   server.On(E_MSG_ID_QUERY_ONE_FARM,
             [&](LobbyClient&, const TMsgReqQueryOneFarm& request) { asked.push_back(request.iSoilID); });
   Farm_Module::SendReqQueryFarmInfo();
-  Pass(5);
+  RunSeconds(5);
   EXPECT_THAT(asked, testing::UnorderedElementsAre(1, 2));
-  EXPECT_EQ(Look(1), "");
-  EXPECT_EQ(Look(2), "using");
-  EXPECT_EQ(Look(3), "unlock");
+  EXPECT_EQ(ShownGround(1), "");
+  EXPECT_EQ(ShownGround(2), "using");
+  EXPECT_EQ(ShownGround(3), "unlock");
   PlayFlyToWarehouse({}, wheat, 1'000'000'000);
-  EXPECT_EQ(Flying(), 30u);  // never more at once
+  EXPECT_EQ(CountFlyingItems(), 30u);  // never more at once
 }

@@ -19,14 +19,14 @@ namespace {
 struct FirstStepsTest : LobbyTest {
   FirstStepsTest() : LobbyTest(0) {}
   void LogIn() {
-    TownLogin{.stopsAtIntro = true}.Run(server, hand, [this] { Frame(); });
+    TownLogin{.stopsAtIntro = true}.Run(server, hand, [this] { RunFrame(); });
   }
   LobbyAccount& Account() { return AccountOf(server, "player_1"); }
   // What the server has noted, by NewbieType.
-  std::array<int, 3>& Done() { return Account().GetData<FirstSteps>().done; }
-  void GoHome() {
+  std::array<int, 3>& StoredSteps() { return Account().GetData<FirstSteps>().done; }
+  void GoToTown() {
     player.EnterTown();
-    Pass(3);
+    RunSeconds(3);
   }
 };
 
@@ -60,20 +60,20 @@ TEST_F(FirstStepsTest, ReportsAStepAgainInTheTownWhenTheServerHasNotNotedIt) {
                         {[&] { server.IgnoreNext(E_MSG_ID_SET_NEWBIE_STEP); }, 0},
                         {[&] { server.ignoresRequests = true; }, 0}};
   for (const auto& [begin, tips] : troubles) {
-    Done() = {};
+    StoredSteps() = {};
     BattleGuide_Module::GetModule().GetModuleData() = {.finishSteps = {0, 0, 0}};
     told = 0;
     begin();
     for (const auto step : {NewbieType::Intro, NewbieType::FirstHero, NewbieType::TutorialBattle}) {
       BattleGuide_Module::GetModule().SendSetNewBieStepReq(step);
-      Pass(2);
+      RunSeconds(2);
     }
     server.ignoresRequests = false;
-    GoHome();
+    GoToTown();
     ListFirstSteps(server);
-    Pass(40);
-    GoHome();
-    EXPECT_THAT(Done(), ElementsAre(1, 1, 1));
+    RunSeconds(40);
+    GoToTown();
+    EXPECT_THAT(StoredSteps(), ElementsAre(1, 1, 1));
     EXPECT_EQ(told, tips);
   }
 }
@@ -88,8 +88,8 @@ TEST_F(FirstStepsTest, ReportsAStepOnceWhenTheServerDoesNotHaveIt) {
     client.SendReply(E_MSG_ID_SET_NEWBIE_STEP, reply);
   });
   BattleGuide_Module::GetModule().SendSetNewBieStepReq(NewbieType::TutorialBattle);
-  Pass(1);
-  GoHome();
+  RunSeconds(1);
+  GoToTown();
   EXPECT_EQ(heard, 1);
 }
 
@@ -100,7 +100,7 @@ TEST_F(FirstStepsTest, RepeatsTheReportOfAStepOnceWhenItGetsNoReply) {
   server.On(E_MSG_ID_SET_NEWBIE_STEP,
             [&](LobbyClient&, const TSetNewbieStepReq& request) { heard.push_back(request.iNewBieType); });
   BattleGuide_Module::GetModule().SendSetNewBieStepReq(NewbieType::TutorialBattle);
-  Pass(200);
+  RunSeconds(200);
   EXPECT_EQ(std::ranges::count(heard, int(NewbieType::TutorialBattle)), 2) << testing::PrintToString(heard);
 }
 
@@ -109,15 +109,15 @@ TEST_F(FirstStepsTest, KeepsTheWeaponsInTheTownDuringASecondTutorial) {
   LogIn();
   SkipFirstSteps(Account());
   Login_Module::GetModule().LogOut();
-  Pass(1);
+  RunSeconds(1);
   hand.Press("确定");
-  Done() = {1, 1, 0};
+  StoredSteps() = {1, 1, 0};
   Account().GetData<TownWeapons>().carried = {blade};
   hand.Press("登录");
-  Pass(5);
+  RunSeconds(5);
   ASSERT_TRUE(BattleGuideManager::Instance().isStart);
   EXPECT_THAT(Account().GetData<TownWeapons>().carried, ElementsAre(blade));
   BattleGuideManager::Instance().GuideOver();
-  GoHome();
+  GoToTown();
   EXPECT_THAT(HeldWeapons_Module::GetModule().GetModuleData().held, ElementsAre(blade));
 }

@@ -29,11 +29,11 @@ class FriendTest : public LobbyTest {
   }
   void Open() {  // requests the friends first, like a login
     Friend_Module::GetModule().SendGetFriendListReq();
-    Pass(1);
+    RunSeconds(1);
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Friend);
-    Pass(1);
+    RunSeconds(1);
   }
-  static bool IsUnread() {
+  static bool HasUnreadChat() {
     return GameUtility::FindDeepChild(*Node::Find("UIRoot"), "ChatBtn")->Child("RedDot").IsActive();
   }
 };
@@ -60,7 +60,7 @@ TEST_F(FriendTest, FindsAddsAcceptsAndDeletesFriends) {
   hand.Press("我的好友");
   hand.Press("删除", "小明");
   hand.Press("确定");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), Contains("小华"));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("小明")));
 }
@@ -72,7 +72,7 @@ TEST_F(FriendTest, TwoPlayersWhoHaveAskedEachOtherAreListedOnce) {
   Open();
   EXPECT_THAT(hand.ReadScreen(), Contains("小华"));
   hand.Press("添加好友");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("同意")));
 }
 
@@ -81,7 +81,7 @@ TEST_F(FriendTest, ARefusedApplicantMayAskAgain) {
   Open();
   hand.Press("添加好友");
   hand.Press("拒绝", "小华");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("小华")));
   EXPECT_TRUE(ApplyForFriend(server, hua, own));
 }
@@ -92,7 +92,7 @@ TEST_F(FriendTest, AnApplicantLeavesTheListAtOnceAndReturnsWhenTheServerRefuses)
   hand.Press("添加好友");
   server.RefuseNext(E_MSG_ID_AGREE_FOR_FRIEND, E_SVR_RET_FAILED);
   hand.Press("同意", "小华");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), Contains("小华"));
   server.ignoresRequests = true;
   hand.Press("同意", "小华");
@@ -107,7 +107,7 @@ TEST_F(FriendTest, AnOlderListDoesNotBringAnAnsweredApplicantBack) {
   Friend_Module::GetModule().Refresh();
   hand.Press("同意", "小华");
   for (int i = 0; i < 100; ++i) {
-    Pass(0.1);
+    RunSeconds(0.1);
     EXPECT_THAT(hand.ReadScreen(), Not(Contains("同意")));
   }
   hand.Press("我的好友");
@@ -133,10 +133,10 @@ TEST_F(FriendTest, ShowsMessagesFromALostConnectionAfterTheNextLogin) {
   hand.Press("聊天", "小明");
   server.DisconnectAll();
   SendFriendMessage(server, ming, own, "你好");
-  Pass(3);
+  RunSeconds(3);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("你好")));
   Friend_Module::GetModule().Refresh();  // like each login
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), Contains("你好"));
 }
 
@@ -145,10 +145,10 @@ TEST_F(FriendTest, AVisitEndsWhenItsWindowIsClosedInAnyWay) {
   Open();
   const auto visit = [&] {
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Friend);
-    Frame();
+    RunFrame();
     hand.Press("拜访", "小明");
     hand.Press("确定");
-    for (int i = 0; i < 3; ++i) Frame();
+    for (int i = 0; i < 3; ++i) RunFrame();
   };
   visit();
   EXPECT_TRUE(TownContext::Get().isVisitingFriend);
@@ -164,10 +164,10 @@ TEST_F(FriendTest, AVisitEndsWhenItsWindowIsClosedInAnyWay) {
   visit();
   hand.Press("返回");  // before the reply comes
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Friend);
-  Frame();
+  RunFrame();
   hand.Press("拜访", "小明");
   asked->SendReply(E_MSG_ID::E_MSG_ID_VISIT_FRIEND, Make<TMsgResVisitFriend>());
-  Pass(1);
+  RunSeconds(1);
   EXPECT_FALSE(TownContext::Get().isVisitingFriend);  // the question of the second visit is still open
 }
 
@@ -179,7 +179,7 @@ TEST_F(FriendTest, CanVisitAnotherFriendAfterARefusal) {
   for (const char* const host : {"小明", "小华"}) {
     hand.Press("拜访", host);
     hand.Press("确定");
-    Pass(0.5);
+    RunSeconds(0.5);
   }
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Friend));  // the second visit has begun
 }
@@ -188,11 +188,11 @@ TEST_F(FriendTest, DeletingAFriendRemovesHisUnreadMessages) {
   MakeFriends(server, own, ming);
   SendFriendMessage(server, ming, own, "你好");
   Open();
-  EXPECT_TRUE(IsUnread());
+  EXPECT_TRUE(HasUnreadChat());
   hand.Press("删除", "小明");
   hand.Press("确定");
-  Pass(1);
-  EXPECT_FALSE(IsUnread());
+  RunSeconds(1);
+  EXPECT_FALSE(HasUnreadChat());
 }
 
 TEST_F(FriendTest, NamesTheFriendInTheQuestionBeforeItDeletesHim) {
@@ -208,7 +208,7 @@ TEST_F(FriendTest, NamesTheFriendInTheQuestionBeforeItDeletesHim) {
 
 TEST_F(FriendTest, ARefusalRemovesAFriendWhoHasEndedTheFriendship) {
   const auto isListed = [&] {
-    Pass(1);
+    RunSeconds(1);
     return Friend_Module::GetModule().GetFriendDataByUin(ming) != nullptr;
   };
   bool isFriend = true;
@@ -235,11 +235,11 @@ TEST_F(FriendTest, ARefusalRemovesAFriendWhoHasEndedTheFriendship) {
 TEST_F(FriendTest, ManyFriendsDoNotDelayOtherRequests) {
   for (int64_t one = 1000; one < 1100; ++one) MakeFriends(server, own, one);
   Open();
-  for (int i = 0; i < 50; ++i) Frame();
+  for (int i = 0; i < 50; ++i) RunFrame();
   hand.Press("添加好友");
   hand.Type("请输入账号ID", std::to_string(hua));
   hand.Press("搜索");
-  for (int i = 0; i < 5; ++i) Frame();
+  for (int i = 0; i < 5; ++i) RunFrame();
   EXPECT_THAT(hand.ReadScreen(), Contains("小华"));
 }
 
@@ -256,20 +256,20 @@ TEST_F(FriendTest, OnlyTheOrderOfTheChatWaitsForAllConversations) {
     return label.Child("TxtDialog").Require<Text>().text == "玩家ID:" + std::to_string(id);
   };
   hand.Press("聊天", "小明");
-  Frames();
+  RunFrames();
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("我是小华")));
   hand.Press("小华");
-  Frames();
+  RunFrames();
   EXPECT_THAT(hand.ReadScreen(), Contains("我是小华"));
   ScrollRect& list = GameUtility::FindDeepChild(*Node::Find("UIRoot"), "labels")->Require<ScrollRect>();
   list.Set({0, 0});
   EXPECT_EQ(list.Position().y, 0);
   EXPECT_TRUE(isFirst(hua));
   Chat_Module::GetModule().SendGetMsgRedPoint(last);
-  Frames();
+  RunFrames();
   EXPECT_TRUE(isFirst(hua));
-  while (!Chat_Module::GetModule().GetModuleData().bEnableToUpdate) Frame();
-  Frames();
+  while (!Chat_Module::GetModule().GetModuleData().bEnableToUpdate) RunFrame();
+  RunFrames();
   EXPECT_TRUE(isFirst(last));
   EXPECT_THAT(hand.ReadScreen(), Contains("我是小华"));
 }
@@ -283,12 +283,12 @@ TEST_F(FriendTest, ShowsTagsThatPlayersTypeAsPlainText) {
   EXPECT_THAT(hand.ReadScreen(), Contains("确定删除好友<size=300>吗？"));
   hand.Press("取消");
   hand.Press("聊天", "<size=300>");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"<size=300>", "我<3你>", "<(^_^)>", "<好<s07"}));
   hand.Type("请输入内容", "<b>");
   EXPECT_THAT(hand.ReadScreen(), Contains("<b>"));
   hand.Press("发送");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_EQ(Chat_Module::GetModule().GetChatDataByID(ming).back()->cont, "<b>");
 }
 
@@ -300,14 +300,14 @@ TEST_F(FriendTest, TheServerRefusesLongMessagesAndNamesWithControlCharacters) {
     const auto count = [] { return Chat_Module::GetModule().GetChatDataByID(ming).size(); };
     const std::size_t before = count();
     Chat_Module::GetModule().SendFriendMsgReq(ming, line);
-    Pass(0.5);
+    RunSeconds(0.5);
     return count() > before;
   };
   EXPECT_TRUE(isTaken(std::string(50, 'a')));
   EXPECT_FALSE(isTaken(std::string(51, 'a')));
   for (const std::string name : {"小\n红", "小\x7F红", "小\u0085红", "小红"}) {
     BattleGuide_Module::GetModule().SendModifyNickNameReq(name);
-    Pass(0.5);
+    RunSeconds(0.5);
     EXPECT_EQ(server.Account(own).nick == name, name == "小红");
   }
   EXPECT_EQ(std::exchange(server.clientErrors, {}).size(), 3);
@@ -323,7 +323,7 @@ TEST_F(FriendTest, InsertsPicturesIntoTheText) {
   const auto& pictures = GameUtility::FindDeepChild(*Node::Find("UIRoot"), "EmojiPanel")->Children();
   for (const std::size_t picture : {3, 12}) hand.Press(*pictures.at(picture));
   hand.Press("发送");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_EQ(Chat_Module::GetModule().GetChatDataByID(ming).back()->cont, "你好<s03><s12>");
 }
 
@@ -335,15 +335,15 @@ TEST_F(FriendTest, KeepsTheTypedTextWhenTheServerRefusesIt) {
   hand.Type("请输入内容", "你好");
   server.RefuseNext(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_FAILED);
   hand.Press("发送");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), Contains("你好"));
-  Pass(5);
+  RunSeconds(5);
   Weak<LobbyClient> asked;
   server.On(E_MSG_ID_SEND_FRIEND_MSG, [&](LobbyClient& client, const TMsgReqSendMsg&) { asked = &client; });
   hand.Press("发送");
   hand.Press("小华");
   asked->Refuse(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_MSG_TOO_LONG);
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("你好")));
   hand.Press("小明");
   EXPECT_THAT(hand.ReadScreen(), Contains("你好"));
@@ -355,11 +355,11 @@ TEST_F(FriendTest, SortsTheFriendsWhenTheWindowWasClosedTooEarly) {
   SendFriendMessage(server, ming, own, "你好");
   Open();
   Friend_Module::GetModule().Refresh();
-  while (Chat_Module::GetModule().GetModuleData().bEnableToUpdate) Frame();
+  while (Chat_Module::GetModule().GetModuleData().bEnableToUpdate) RunFrame();
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend);
   server.ignoresRequests = true;
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Friend);
-  Pass(1);
+  RunSeconds(1);
   hand.Press("好友聊天");
   EXPECT_THAT(hand.ReadScreen(), Contains("你好"));
 }
@@ -369,18 +369,18 @@ TEST_F(FriendTest, SendsAndShowsMessages) {
   MakeFriends(server, own, ming);
   SendFriendMessage(server, ming, own, "<s03>你好");
   Open();
-  EXPECT_TRUE(IsUnread());
+  EXPECT_TRUE(HasUnreadChat());
   hand.Press("好友聊天");
   EXPECT_THAT(hand.ReadScreen(), Contains("你好"));  // the friend with an unread message comes first
   hand.Press("我的好友");
-  EXPECT_FALSE(IsUnread());
+  EXPECT_FALSE(HasUnreadChat());
   hand.Press("好友聊天");
   hand.Type("请输入内容", "在吗");
   SendFriendMessage(server, ming, own, "一二三四五六七八九十一二三四五");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"在吗", "一二三四五六七八九十一二三\n四五"}));
   hand.Press("发送");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"在吗", "请输入内容"}));
   hand.Type("请输入内容", "再见");
   hand.Press("发送");
@@ -402,9 +402,9 @@ TEST_F(FriendTest, MessagesNeverOverlapWhenTheConversationChanges) {
     const Node& list = *GameUtility::FindDeepChild(*Node::Find("UIRoot"), "ScrollView");
     const Node& talk = list.Child("Content");
     const auto words = talk.GetAllBelow<Text>();
-    ExpectApart(words);
+    ExpectNoOverlap(words);
     EXPECT_EQ(words.back()->text, press);  // his name comes last, below his messages
-    EXPECT_NEAR(PlaceOf(words.back()->GetNode()).min.y, PlaceOf(list).min.y, 1);
+    EXPECT_NEAR(ScreenRectOf(words.back()->GetNode()).min.y, ScreenRectOf(list).min.y, 1);
     for (const ChatContentItem* const bubble : talk.GetAllBelow<ChatContentItem>()) {
       const Text& said = *bubble->TxtDialog;
       EXPECT_EQ(said.GetNode().Require<Rectangle>().Size().x, said.PreferredWidth());
@@ -417,11 +417,11 @@ TEST_F(FriendTest, ScrollsToTheNewestMessageOfALongConversation) {
   for (int i = 0; i < 50; ++i) SendFriendMessage(server, ming, own, "你好");  // the client requests 50
   Open();
   hand.Press("聊天", "小明");
-  Pass(1);
+  RunSeconds(1);
   ScrollRect& talk = GameUtility::FindDeepChild(*Node::Find("UIRoot"), "ScrollView")->Require<ScrollRect>();
   talk.Set({0, 1});
   SendFriendMessage(server, ming, own, "在吗");
   const auto& bubbles = talk.GetNode().Child("Content").Children();
-  while (bubbles.back()->Require<ChatContentItem>().TxtDialog->text != "在吗") Frame();
+  while (bubbles.back()->Require<ChatContentItem>().TxtDialog->text != "在吗") RunFrame();
   EXPECT_EQ(talk.Position().y, 0);  // in the frame in which the message appears
 }

@@ -34,9 +34,9 @@ class HeroUpgradeTest : public LobbyTest {
     GiveHero(account, ranger);
     RoleEditing_Module::GetModule().SendGetAllRoleReq();
     player.EnterTown();
-    Pass(2);
+    RunSeconds(2);
     App_Panel::Instance().ShowWindow(PanelType::WindowID_RoleEditing);
-    Pass(0.5);
+    RunSeconds(0.5);
   }
   Node& Awakening(std::size_t index) {  // a skill that awakes, in the window
     const Node* const list = GameUtility::FindDeepChild(*Node::Find("UIRoot"), "AwakenPanel");
@@ -50,21 +50,21 @@ class HeroUpgradeTest : public LobbyTest {
 TEST_F(HeroUpgradeTest, TakesThePriceOfAStarFromTheWarehouse) {
   server.ChangeItems(account, {{wheat, 8}}, NotifyType_Store);
   WareHouse_Module::GetModule().SendStoreQueryReq();
-  Pass(0.5);
+  RunSeconds(0.5);
   hand.Press("升级");
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"生命上限+50", "8/5", "600"}));
   hand.Press("升星");
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RoleUpgrade));
   EXPECT_ANY_THROW(hand.Press("升级"));  // the effects cover the window
-  Pass(3);
+  RunSeconds(3);
   EXPECT_THAT(hand.ReadScreen(), Contains("650"));
   hand.Press("升级");
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), Contains("3/5"));
   hand.Press("升星");
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RoleUpgrade));  // refused
 }
 
@@ -79,29 +79,29 @@ TEST_F(HeroUpgradeTest, PlaysTheEffectsOfANewStarAndRemovesThem) {
     const auto& hero = RoleEditing_Module::GetModule().GetModuleData().rolesInfo.at(0);
     hero->nLvl = int16_t(stars);
     CUIFrame::SendNotification(N::Mode_Role::RoleUpgrade, hero);
-    Pass(seconds);
+    RunSeconds(seconds);
     return shine();
   };
   EXPECT_THAT(rise(1, 0.3), ElementsAre("Base"));  // the hero's pedestal
   EXPECT_THAT(rise(2, 0.8), ElementsAre("Base", "star"));
   EXPECT_THAT(rise(7, 0.3), ElementsAre("Base", "Lstars", "star"));
-  Pass(1.5);
+  RunSeconds(1.5);
   EXPECT_THAT(shine(), ElementsAre("SliderHP"));
-  Pass(1.5);
+  RunSeconds(1.5);
   EXPECT_THAT(shine(), IsEmpty());
 
   rise(3, 0.8);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_RoleEditing);
-  Pass(1.5);
+  RunSeconds(1.5);
   App_Panel::Instance().ShowWindow(PanelType::WindowID_RoleEditing);
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_THAT(shine(), IsEmpty());
   hand.Press("升级");  // nothing covers the button
 
   rise(3, 0.8);
   CGameBoot::Instance()->EnterToBattle();
-  while (CGameBoot::Instance()->IsSwitching()) Frame();
-  Pass(2);
+  while (CGameBoot::Instance()->IsSwitching()) RunFrame();
+  RunSeconds(2);
   EXPECT_THAT(shine(), IsEmpty());
 }
 
@@ -109,13 +109,13 @@ TEST_F(HeroUpgradeTest, ShowsAStarWhoseReplyWasLostWithTheNextList) {
   server.ChangeItems(account, {{wheat, 30}}, NotifyType_Store);
   GiveHero(account, ranger)->nLvl = 3;
   RoleEditing_Module::GetModule().Refresh();
-  Pass(0.5);
+  RunSeconds(0.5);
   hand.Press("升级");
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"生命上限+50", "750"}));
-  LoseAnswerTo([&] { hand.Press("升星"); });
+  LoseReplyTo([&] { hand.Press("升星"); });
   RoleEditing_Module::GetModule().Refresh();  // as after each login
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"开局更强", "800"}));
 }
 
@@ -129,7 +129,7 @@ TEST_F(HeroUpgradeTest, ShowsTheRightStepWhenAnotherOneIsMissing) {
   hero->nLvl = 2;
   RoleEditing_Module::GetModule().AddRoleInfo(hero);
   hand.Press("升级");
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), Contains("star 3"));
 }
 
@@ -146,13 +146,13 @@ TEST_F(HeroUpgradeTest, KeepsSkillsThatTheCellLacks) {
 TEST_F(HeroUpgradeTest, ShowsATipWhileTheFingerHoldsASkill) {
   bool shown = false;
   Hand finger([&] {
-    Frame();
+    RunFrame();
     const auto texts = hand.ReadScreen();
     shown = shown || std::ranges::find(texts, "解锁条件：升级到5星") != texts.end();
   });
   finger.Hold(Awakening(0), 60);
   EXPECT_TRUE(shown);
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ItemTip));
 }
 
@@ -160,7 +160,7 @@ TEST_F(HeroUpgradeTest, ShowsATipWhileTheFingerHoldsASkill) {
 TEST_F(HeroUpgradeTest, PlacesATipBesideItsTarget) {
   const Weak<Node> target(&Awakening(0));
   ItemTips_Module::ShowItemTipCustom(target, 75, 15, "Name", "一二三四五六七八九十一二三四五六七八九十");
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"Name", "一二三四五六七八九十一二三四五\n六七八九十"}));
   const Node& box = *GameUtility::FindDeepChild(*Node::Find("PanelTop"), "mItemBg");
   const float width = TextWidth("一二三四五六七八九十一二三四五", 24);
@@ -168,10 +168,10 @@ TEST_F(HeroUpgradeTest, PlacesATipBesideItsTarget) {
   hand.Press("妮妮");
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("Name")));
   CUIFrame::SendNotification(N::Mode_ItemTip::AddCustomStr, std::string("more"));
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("Name")));  // more text doesn't bring the tip back
   ItemTips_Module::ShowItemTipInternal(wheat, target, 75, 15, ItemTipType::Item);
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), Contains("小麦"));
 }
 
@@ -183,7 +183,7 @@ TEST_F(HeroUpgradeTest, PlacesTheExtraTextOfATipAtTheEdgeOfItsBox) {
   for (const char* const name : {"一二三四五六七八九十", "一二三四五六七八九十一二三四五", "一二三四五六"}) {
     ItemTips_Module::GetModule().GetModuleData().isReverse = true;
     ItemTips_Module::ShowItemTipCustom(&Awakening(0), 0, 0, name, "");
-    Pass(0.5);
+    RunSeconds(0.5);
     const Node& box = *GameUtility::FindDeepChild(*Node::Find("PanelTop"), "mItemBg");
     EXPECT_EQ(box.Require<Rectangle>().Size().x, TextWidth(name, 24));
     EXPECT_EQ(box.Child("mTxtSubDesc").local.position.x, 20 - TextWidth(name, 24));
@@ -193,26 +193,26 @@ TEST_F(HeroUpgradeTest, PlacesTheExtraTextOfATipAtTheEdgeOfItsBox) {
 TEST_F(HeroUpgradeTest, RaisesAClassOnlyWhenTheServerHasTakenThePrice) {
   BackPack_Module::GetModule().SendPropAllDataReq();
   server.ChangeItems(account, {{wheat, 12}});
-  Pass(1);
+  RunSeconds(1);
   X2MBridge::Post(LMEvent_OnIntenify{.RoleId = ranger});
-  Pass(0.5);
+  RunSeconds(0.5);
   const int& level = IntensifyPower_Module::GetModule().GetStrengthenData(ranger).lv;
   server.RefuseNext(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_FAILED);
   hand.Press("升级");
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_EQ(level, 0);
   for (const bool arrives : {false, true}) {  // the request. Its reply is lost in both cases
     (arrives ? server.dropsReplies : server.ignoresRequests) = true;
     hand.Press("升级");
-    Pass(0.5);
+    RunSeconds(0.5);
     hand.Press("升级");  // while the first request is pending
-    Pass(0.5);
+    RunSeconds(0.5);
     EXPECT_EQ(level, 0);
     server.dropsReplies = server.ignoresRequests = false;
     server.DisconnectAll();
-    Pass(3);
+    RunSeconds(3);
     BackPack_Module::GetModule().SendPropAllDataReq();  // as after each login
-    Pass(3);
+    RunSeconds(3);
     EXPECT_EQ(level, arrives ? 1 : 0);
     EXPECT_EQ(account.OwnedCount(wheat), arrives ? 7 : 12);
   }
@@ -223,21 +223,21 @@ TEST_F(HeroUpgradeTest, RaisesNoClassForAPartOfThePrice) {
   IntensifyPower_Module& classes = IntensifyPower_Module::GetModule();
   server.ChangeItems(account, {{wheat, 5}});
   bag.SendPropAllDataReq();
-  Pass(1);
+  RunSeconds(1);
   server.IgnoreNext(E_MSG_ID_BAG_TIDY);  // without this reply, payments wait: the slots may change
   bag.SendPropTidyReq();
   ASSERT_EQ(classes.RequestRaise(ranger), IntensifyPower_Module::RaiseResult::Requested);
   server.ChangeItems(account, {{wheat, -2}});
-  Pass(1);
+  RunSeconds(1);
   server.DisconnectAll();
-  Pass(3);
+  RunSeconds(3);
   bag.SendPropAllDataReq();  // as after each login
-  Pass(1);
+  RunSeconds(1);
   EXPECT_FALSE(classes.RaiseIfPaid());
   EXPECT_EQ(account.OwnedCount(wheat), 3);
 
   server.ChangeItems(account, {{wheat, 2}});
-  Pass(1);
+  RunSeconds(1);
   ASSERT_EQ(classes.RequestRaise(ranger), IntensifyPower_Module::RaiseResult::Requested);
   player.EnterTown();  // the hero gets a new figure
   EXPECT_TRUE(classes.RaiseIfPaid());
@@ -248,7 +248,7 @@ TEST_F(HeroUpgradeTest, RaisesAClassWhenTheBagsChangeComesAfterTheReply) {
   IntensifyPower_Module& classes = IntensifyPower_Module::GetModule();
   server.ChangeItems(account, {{wheat, 10}});
   BackPack_Module::GetModule().SendPropAllDataReq();
-  Pass(1);
+  RunSeconds(1);
   int paid = 0;  // taken, but the change of the bag isn't sent yet
   server.On(E_MSG_ID_CHANGE_ITEM_NUM, [&](LobbyClient& client, const TMsgReqGetItem& request) {
     const auto reply = Make<TMsgRspGetItem>();
@@ -263,7 +263,7 @@ TEST_F(HeroUpgradeTest, RaisesAClassWhenTheBagsChangeComesAfterTheReply) {
   });
   for (const bool pays : {true, false}) {  // the first payment's change of the bag comes during the second request
     ASSERT_EQ(classes.RequestRaise(ranger), IntensifyPower_Module::RaiseResult::Requested);
-    Pass(1);
+    RunSeconds(1);
     EXPECT_EQ(classes.RaiseIfPaid(), pays);
   }
 }
@@ -271,15 +271,15 @@ TEST_F(HeroUpgradeTest, RaisesAClassWhenTheBagsChangeComesAfterTheReply) {
 TEST_F(HeroUpgradeTest, RaisesAClassForItemsOfTheBag) {
   BackPack_Module::GetModule().SendPropAllDataReq();
   server.ChangeItems(account, {{wheat, 12}});
-  Pass(1);
+  RunSeconds(1);
   X2MBridge::Post(LMEvent_OnIntenify{.RoleId = ranger});
-  Pass(0.5);
+  RunSeconds(0.5);
   for (const int left : {7, 2, 2}) {  // the third time, the player has too little
     hand.Press("升级");
-    Pass(0.5);
+    RunSeconds(0.5);
     EXPECT_EQ(account.OwnedCount(wheat), left);
   }
   EXPECT_THAT(hand.ReadScreen(), Contains("道具不足"));
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("道具不足")));
 }

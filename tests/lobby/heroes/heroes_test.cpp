@@ -33,17 +33,17 @@ class HeroesTest : public LobbyTest {
     for (const int hero : owned) GiveHero(account, hero);
     roster.SendGetAllRoleReq();
     player.EnterTown();
-    Pass(0.5);
+    RunSeconds(0.5);
   }
-  Player& InTown() { return *WorldMgr::Get()->EntHost(); }
+  Player& TownHero() { return *WorldMgr::Get()->EntHost(); }
   std::vector<int> Weapons() {
     std::vector<int> weapons;
-    for (const auto& weapon : InTown().WeaponComp->WeaponList()) weapons.push_back(weapon->ID);
+    for (const auto& weapon : TownHero().WeaponComp->WeaponList()) weapons.push_back(weapon->ID);
     return weapons;
   }
   void Open(PanelType window) {
     App_Panel::Instance().ShowWindow(window);
-    Pass(0.5);
+    RunSeconds(0.5);
   }
 
   LobbyAccount& account = server.Account(77);
@@ -53,30 +53,30 @@ class HeroesTest : public LobbyTest {
 }  // namespace
 
 TEST_F(HeroesTest, ShowsTheUnlockedOrSelectedHeroInTheTown) {
-  EXPECT_EQ(InTown().IDType, ranger);
-  InTown().WeaponComp->OnPickWeapon(80003);
+  EXPECT_EQ(TownHero().IDType, ranger);
+  TownHero().WeaponComp->OnPickWeapon(80003);
   Open(PanelType::WindowID_RoleEditing);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"妮妮", "莉莉", "当当", "灵灵", "默默", "升级"}));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("卡卡")));  // the first hero that the player didn't choose
 
   hand.Press("莉莉");
   hand.Press("解锁");  // the player has too few beans
-  Pass(0.5);
-  EXPECT_EQ(InTown().IDType, ranger);
+  RunSeconds(0.5);
+  EXPECT_EQ(TownHero().IDType, ranger);
   server.ChangeItems(account, {{beans, 350}});
-  Pass(0.5);
+  RunSeconds(0.5);
   hand.Press("解锁");
-  Pass(0.5);
-  EXPECT_EQ(InTown().IDType, scout);
+  RunSeconds(0.5);
+  EXPECT_EQ(TownHero().IDType, scout);
   EXPECT_THAT(Weapons(), testing::UnorderedElementsAre(80002, 80003));
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"50", "升级"}));  // 50 beans are left
 
   hand.Press("妮妮");
-  EXPECT_EQ(InTown().IDType, scout);  // the player only looks at the other hero
+  EXPECT_EQ(TownHero().IDType, scout);  // the player only looks at the other hero
   hand.Press("选择");
   App_Panel::Instance().CloseWindow(PanelType::WindowID_RoleEditing);  // before the reply comes
-  Pass(0.5);
-  EXPECT_EQ(InTown().IDType, ranger);
+  RunSeconds(0.5);
+  EXPECT_EQ(TownHero().IDType, ranger);
   EXPECT_EQ(WorldMgr::Get()->GetPlayers().size(), 1u);
   EXPECT_EQ(BattleContext::Get().iRoleID, ranger);
 }
@@ -84,13 +84,13 @@ TEST_F(HeroesTest, ShowsTheUnlockedOrSelectedHeroInTheTown) {
 TEST_F(HeroesTest, StartsARunWithTheNewHerosWeaponRightAfterTheChoice) {
   GiveHero(account, scout);
   roster.SendGetAllRoleReq();
-  Pass(0.5);
+  RunSeconds(0.5);
   server.quirks.maxReplySeconds = 2;
   roster.SendSelectRoleReq(scout);
-  for (; CGameBoot::IsLobbyState(); Frame()) TeamUp_Module::GetModule().StartSoloRun();  // until a run begins
-  while (CGameBoot::Instance()->IsSwitching()) Frame();
-  Pass(1);
-  EXPECT_EQ(InTown().IDType, scout);
+  for (; CGameBoot::IsLobbyState(); RunFrame()) TeamUp_Module::GetModule().StartSoloRun();  // until a run begins
+  while (CGameBoot::Instance()->IsSwitching()) RunFrame();
+  RunSeconds(1);
+  EXPECT_EQ(TownHero().IDType, scout);
   EXPECT_THAT(Weapons(), ElementsAre(80002));
 }
 
@@ -98,7 +98,7 @@ TEST_F(HeroesTest, ShowsAllHeroesOnTheScreenInBothWindows) {
   for (const PanelType id : {PanelType::WindowID_RoleEditing, PanelType::WindowID_RoleSelect}) {
     Open(id);
     const Node& window = Node::Find("UIRoot")->GetAllBelow<HeroPanel>().at(0)->GetNode();
-    ExpectInReach(window, window.GetAllBelow<RoleSelectData>());
+    ExpectAllFit(window, window.GetAllBelow<RoleSelectData>());
     App_Panel::Instance().CloseWindow(id);
   }
 }
@@ -116,17 +116,17 @@ TEST_F(HeroesTest, TellsHowThePlayerCanGetTheOtherHeroes) {
 
 TEST_F(HeroesTest, TakesThePriceOfAStarAndStrengthensTheHeroAtOnce) {
   Open(PanelType::WindowID_RoleEditing);
-  const int64_t health = InTown().HPMaxValue();
+  const int64_t health = TownHero().HPMaxValue();
   roster.SendUpgradeRoleReq(ranger, 1);  // the warehouse is empty: the server refuses
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_EQ(roster.Find(ranger)->nLvl, 0);
   server.ChangeItems(account, {{wheat, 7}}, NotifyType_Store);
   roster.SendUpgradeRoleReq(ranger, 1);
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_EQ(roster.Find(ranger)->nLvl, 1);
   EXPECT_EQ(roster.GetAddtionalHP(ranger), 50);
-  EXPECT_EQ(InTown().StrengthenLevel, 1);
-  EXPECT_EQ(InTown().HPMaxValue(), health + 50);
+  EXPECT_EQ(TownHero().StrengthenLevel, 1);
+  EXPECT_EQ(TownHero().HPMaxValue(), health + 50);
   EXPECT_EQ(account.OwnedCount(wheat, NotifyType_Store), 2);
   EXPECT_EQ(BattleContext::Get().nLvl, 1);
 }
@@ -137,9 +137,9 @@ TEST_F(HeroesTest, ClosesTheSimpleWindowAfterTheChoice) {
   Open(PanelType::WindowID_RoleSelect);
   hand.Press("莉莉");
   hand.Press("选择");
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RoleSelect));
-  EXPECT_EQ(InTown().IDType, scout);
+  EXPECT_EQ(TownHero().IDType, scout);
 }
 
 TEST_F(HeroesTest, MarksTheChosenHeroInAList) {
@@ -171,13 +171,13 @@ TEST_F(HeroesTest, IgnoresImpossibleHeroesFromTheServer) {
     client.SendReply(E_MSG_ID_GET_ALL_ROLE, reply);
   });
   roster.SendGetAllRoleReq();
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_EQ(roster.GetModuleData().rolesInfo.size(), 1u);
-  EXPECT_EQ(InTown().IDType, warden);
-  EXPECT_EQ(InTown().StrengthenLevel, 3);
+  EXPECT_EQ(TownHero().IDType, warden);
+  EXPECT_EQ(TownHero().StrengthenLevel, 3);
   EXPECT_EQ(CDT_Character_Char::RemovedRoleID, ranger);
   ModuleBase::ClearAllData();
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_EQ(CDT_Character_Char::RemovedRoleID, 0);  // another account may have chosen this hero
   EXPECT_EQ(BattleContext::Get().iRoleID, warden);
   EXPECT_EQ(BattleContext::Get().nLvl, 0);
@@ -186,7 +186,7 @@ TEST_F(HeroesTest, IgnoresImpossibleHeroesFromTheServer) {
 TEST_F(HeroesTest, SkipsAStepThatCannotBeRead) {
   AddToSampleGame("[Character_Char]\niID iTypeID sStrengthen\n1099 1 1;1|2;999|3;1\n");
   roster.SendGetAllRoleReq();
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_EQ(TakeFailures().size(), 1u);
   const int each = roster.GetStarBonuses(1099, 1).addHP;
   EXPECT_GT(each, 0);
@@ -198,14 +198,14 @@ struct NewcomerTest : HeroesTest {
   NewcomerTest() : HeroesTest({}) {}
 };
 TEST_F(NewcomerTest, ChoosesHisFirstHeroAndNeverSeesTheOther) {
-  EXPECT_EQ(InTown().IDType, warden);  // the default until the player has a hero
+  EXPECT_EQ(TownHero().IDType, warden);  // the default until the player has a hero
   roster.SendSelectRoleNewbieReq(scout);
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_EQ(roster.GetModuleData().currSelectRole, nullptr);
   EXPECT_EQ(std::exchange(server.clientErrors, {}).size(), 1u);  // the scout can't be the first hero
   roster.SendSelectRoleNewbieReq(ranger);
-  Pass(0.5);
-  EXPECT_EQ(InTown().IDType, ranger);
+  RunSeconds(0.5);
+  EXPECT_EQ(TownHero().IDType, ranger);
   EXPECT_TRUE(roster.Find(ranger));
   EXPECT_EQ(CDT_Character_Char::RemovedRoleID, warden);
 }

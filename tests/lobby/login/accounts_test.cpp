@@ -14,14 +14,14 @@ namespace {
 struct AccountsTest : LobbyTest {
   AccountsTest() : LobbyTest(0) {
     SaveLocalData::DeleteKey("dorn_vok_account_number");
-    while (!App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Login)) Frame();
-    Frame();
+    while (!App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Login)) RunFrame();
+    RunFrame();
   }
   void Register(const std::string& account) {
     hand.Type("账号", account);
     hand.Type("密码", "password");
     hand.Press("注册");
-    Pass(2);
+    RunSeconds(2);
   }
 };
 
@@ -33,7 +33,7 @@ TEST_F(AccountsTest, LogsInWhenTheStoredAccountsAreDamaged) {
   LoginAccounts stored;  // as at the next start
   stored.ReadAccountFromLocal();
   EXPECT_THAT(stored.All(), IsEmpty());  // the key in the store has changed
-  TownLogin{.account = "player_1"}.Run(server, hand, [this] { Frame(); });
+  TownLogin{.account = "player_1"}.Run(server, hand, [this] { RunFrame(); });
   stored.ReadAccountFromLocal();
   EXPECT_EQ(stored.All().at(0).sAccount, "player_1");
 }
@@ -53,6 +53,6 @@ TEST_F(AccountsTest, RemovesTheNameAndThePasswordOfADeletedAccount) {
   hand.Press("账号列表");
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("player_2")));
   hand.Press("登录");
-  Pass(2);
+  RunSeconds(2);
   EXPECT_FALSE(Login_Control::IsLogined);
 }

@@ -61,36 +61,36 @@ struct LoginTest : LobbyTest {
     Login_Module::bFirstLogin = true;
   }
   ~LoginTest() override { FrameSyncMgr::pilot = {}; }
-  void ComeToTheLogin() {
-    while (!IsOpen(WindowID_Login)) Frame();
-    Frame();
+  void WaitForLoginWindow() {
+    while (!IsOpen(WindowID_Login)) RunFrame();
+    RunFrame();
   }
   // Registers an account that has done the first steps. Its name and password stay in the login window's fields.
   void Register(const std::string& account) {
     hand.Type("账号", account);
     hand.Type("密码", "password");
     hand.Press("注册");
-    Pass(0.2);
+    RunSeconds(0.2);
     SkipFirstSteps(AccountOf(server, account));
   }
   void LogIn(const std::string& account, bool isNew = false) {
-    TownLogin{.account = account, .stopsAtIntro = isNew}.Run(server, hand, [this] { Frame(); });
+    TownLogin{.account = account, .stopsAtIntro = isNew}.Run(server, hand, [this] { RunFrame(); });
   }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
   // The accounts that the device remembers.
-  std::vector<std::string> Accounts() {
+  std::vector<std::string> RememberedAccounts() {
     std::vector<std::string> names;
     for (const auto& account : LoginAccounts::GetModule().All()) names.push_back(account.sAccount);
     return names;
   }
-  static bool HasFullTown() {
+  static bool IsTownComplete() {
     return GetNpc(2002) && TownContext::Get().store && !BattleContext::Get().tasks.empty() &&
            Farm_Module::GetModule().GetModuleData().spawnedPlots.size() == 18u;
   }
   // Opens a part of the login window that no button opens, and returns it.
   template <class Part>
-  Part& Show() {
-    ComeToTheLogin();
+  Part& ShowPart() {
+    WaitForLoginWindow();
     for (const auto& root : Node::Roots()) {
       for (Part* const part : root->GetAllBelow<Part>(true)) {
         part->GetNode().SetActive(true);
@@ -122,19 +122,19 @@ TEST_F(LoginTest, EntersTheTownAndEntersAgainAfterALostConnection) {
   const auto watches = [&](const char* ad) {  // RIZeRezeded: the ads
     const bool comes = RIZeRezeded::ShowAd([&paid, ad](AdPlayState) { paid.push_back(ad); }, QVAdTypeEnum::Reward,
                                            AdSituationEnum::Shop);
-    Pass(1);
+    RunSeconds(1);
     return comes;
   };
   server.Close();  // until Open() below, a minute later
-  Pass(1);
+  RunSeconds(1);
   EXPECT_TRUE(watches("first"));
   EXPECT_FALSE(watches("second"));  // refused, since the first ad hasn't given its reward yet
   EXPECT_THAT(paid, ElementsAre());
-  Pass(58);
+  RunSeconds(58);
   ASSERT_TRUE(IsOpen(WindowID_CommonPopPanel));
   server.Open();
   hand.Press("确定");
-  Pass(45);
+  RunSeconds(45);
   EXPECT_EQ(entries, 1);
   EXPECT_GE(hellos, 2);
   EXPECT_EQ(CGameBoot::Instance()->Launcher(), town);  // the same scene goes on
@@ -143,35 +143,35 @@ TEST_F(LoginTest, EntersTheTownAndEntersAgainAfterALostConnection) {
 
 TEST_F(LoginTest, EntersAgainWhenTheServerAsksForIt) {
   LogIn("player_1");
-  Pass(3);  // the client handles one message in each frame
+  RunSeconds(3);  // the client handles one message in each frame
   int entries = 0;
   server.OnPlayerEnter([&](LobbyAccount&) { ++entries; });
   for (int times = 1; times < 3; ++times) {
     server.Push(Login_Module::Uin, E_MSG_ID_PUSH_RELOGIN, *Make<TMsgPushReLoginNotify>());
-    Pass(3);
+    RunSeconds(3);
     EXPECT_EQ(entries, times);
   }
 }
 
 TEST_F(LoginTest, EntersAgainOnEachNewConnection) {
   LogIn("player_1");
-  Pass(3);
+  RunSeconds(3);
   int entries = 0;
   server.OnPlayerEnter([&](const LobbyAccount& account) {
     for (int i = 0; i < 20 && entries == 0; ++i) account.client->SendReply(E_MSG_ID_HELLO, TMsgResHello());
     ++entries;
   });
   server.DisconnectAll();
-  while (entries == 0) Frame();
-  Frame();
+  while (entries == 0) RunFrame();
+  RunFrame();
   server.DisconnectAll();  // while the reply to the entry waits behind 20 hellos
-  Pass(4);
+  RunSeconds(4);
   EXPECT_EQ(entries, 2);
   server.RefuseNext(E_MSG_ID_ENTER_GAME, E_SVR_RET_LOGIN_OVERLOAD);
   server.DisconnectAll();
-  Pass(2);
+  RunSeconds(2);
   server.DisconnectAll();  // before the client tries again after the refusal
-  Pass(20);
+  RunSeconds(20);
   EXPECT_EQ(entries, 3);
 }
 
@@ -179,24 +179,24 @@ TEST_F(LoginTest, EntersAgainOnEachNewConnection) {
 // next entry.
 TEST_F(LoginTest, IgnoresTheReplyToAnEntryOnAnOlderConnection) {
   LogIn("player_1");
-  Pass(3);
+  RunSeconds(3);
   int entries = 0;
   server.OnPlayerEnter([&](const LobbyAccount& account) {
     for (int i = 0; i < 20 && entries == 0; ++i) account.client->SendReply(E_MSG_ID_HELLO, TMsgResHello());
     if (entries++ == 0) account.client->SendReply(E_MSG_ID_ENTER_GAME, TMsgResEnterGame());
   });
   server.DisconnectAll();
-  while (entries == 0) Frame();
-  Frame();
+  while (entries == 0) RunFrame();
+  RunFrame();
   server.RefuseNext(E_MSG_ID_ENTER_GAME, E_SVR_RET_TOKEN_EXPIRE);
   server.DisconnectAll();
-  Pass(4);
+  RunSeconds(4);
   EXPECT_FALSE(Login_Control::IsLogined);
 }
 
 TEST_F(LoginTest, StopsAskingAServerThatNeverRepliesToARewardReport) {
   LogIn("player_1");
-  Pass(3);
+  RunSeconds(3);
   int entries = 0, asked = 0;
   bool answers = false;
   server.OnPlayerEnter([&](const LobbyAccount&) { ++entries; });
@@ -207,27 +207,27 @@ TEST_F(LoginTest, StopsAskingAServerThatNeverRepliesToARewardReport) {
   for (const auto& [entriesByThen, askedByThen] : {std::pair(1, 2), std::pair(3, 4), std::pair(4, 7)}) {
     answers = entriesByThen == 4;
     BackPack_Module::GetModule().SendChangeItemReq({{.Numebr = 1, .IiD = int(CoinType::LumoBeans)}}, OrginType::Battle);
-    Pass(100);
+    RunSeconds(100);
     EXPECT_EQ(std::pair(entries, asked), std::pair(entriesByThen, askedByThen));
   }
 }
 
 TEST_F(LoginTest, ReportsTheNextRewardWhenAnEarlierOneGetsNoReply) {
   LogIn("player_1");
-  Pass(3);
+  RunSeconds(3);
   constexpr int bread = 30101;
   const int had = AccountOf(server, "player_1").OwnedCount(bread);
   server.On(E_MSG_ID_WATCH_AD, [](LobbyClient&, const TMsgReqWatchAD&) {});
   Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);
-  Pass(20);
+  RunSeconds(20);
   BackPack_Module::GetModule().SendChangeItemReq({{.Numebr = 1, .IiD = bread}}, OrginType::Battle);
-  Pass(100);
+  RunSeconds(100);
   EXPECT_EQ(AccountOf(server, "player_1").OwnedCount(bread), had + 1);
 }
 
 TEST_F(LoginTest, GetsTheTicketsOfTwoAdsWhenTheSecondReplyIsLost) {
   LogIn("player_1");
-  Pass(3);
+  RunSeconds(3);
   constexpr int tickets = 12;
   LobbyAccount& account = AccountOf(server, "player_1");
   const int had = account.OwnedCount(tickets);
@@ -238,72 +238,72 @@ TEST_F(LoginTest, GetsTheTicketsOfTwoAdsWhenTheSecondReplyIsLost) {
     client.SendReply(E_MSG_ID_WATCH_AD, TMsgResWatchAD());
   });
   for (int ad = 0; ad < 2; ++ad) Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);
-  Pass(0.5);
+  RunSeconds(0.5);
   server.ChangeItems(account, {{tickets, 2}});  // the tickets of the first ad
-  Pass(20);
+  RunSeconds(20);
   EXPECT_EQ(account.OwnedCount(tickets), had + 4);
 }
 
 TEST_F(LoginTest, GetsTheGoodsForAnAdWhenTheConnectionIsLost) {
   LogIn("player_1");
-  Pass(3);
+  RunSeconds(3);
   const Ref offer = Shop_Module::GetModule().AdShopGoods(AdShopGroupType::Free).at(0);
   const auto owned = [&] { return AccountOf(server, "player_1").OwnedCount(offer->iItemId); };
   const int had = owned();
   for (bool* const isLost : {&server.ignoresRequests, &server.dropsReplies}) {
     *isLost = true;
     Shop_Module::GetModule().BuyForAd(*offer);
-    Pass(1);
+    RunSeconds(1);
     *isLost = false;
     server.DisconnectAll();
-    Pass(10);
+    RunSeconds(10);
   }
   EXPECT_EQ(owned(), had + 2 * CDTMgr::Instance().DT_SaleItem.GetDataById(offer->iSaleId)->iItemNum);
 }
 
 TEST_F(LoginTest, GetsTheMerchantsGoodsForAnAdWhenTheConnectionIsLost) {
   LogIn("player_1");
-  Pass(3);
+  RunSeconds(3);
   constexpr int sale = 101, wheat = 30201;
   const int had = AccountOf(server, "player_1").OwnedCount(wheat, NotifyType_Store);
   server.ignoresRequests = true;
   CommonShop_Module::GetModule().SendReqBuySaleItem(sale, true);
-  Pass(1);
+  RunSeconds(1);
   server.ignoresRequests = false;
   server.DisconnectAll();
-  Pass(10);
+  RunSeconds(10);
   EXPECT_EQ(AccountOf(server, "player_1").OwnedCount(wheat, NotifyType_Store), had + 5);
 }
 
 TEST_F(LoginTest, ReportsALostRewardAgainWhenThePlayerFindsTheSameItem) {
   LogIn("player_1");
-  Pass(3);
+  RunSeconds(3);
   constexpr int bread = 30101;
   const int had = AccountOf(server, "player_1").OwnedCount(bread);
   server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
   BackPack_Module::GetModule().SendChangeItemReq({{.Numebr = 1, .IiD = bread}}, OrginType::Battle);
   BackPack_Module::GetModule().PickUp({.Numebr = 1, .IiD = bread});
-  Pass(40);
+  RunSeconds(40);
   EXPECT_EQ(AccountOf(server, "player_1").OwnedCount(bread), had + 2);
 }
 
 TEST_F(LoginTest, ReportsALostRewardAgainWhenABrokenToolComesBack) {
   LogIn("player_1");
-  Pass(3);
+  RunSeconds(3);
   constexpr int axe = 30301, beans = 10;
   LobbyAccount& account = AccountOf(server, "player_1");
   BackPack_Module& bag = BackPack_Module::GetModule();
   server.ChangeItems(account, {{axe, 1}});
-  Pass(1);
+  RunSeconds(1);
   PropData broken = *bag.GetModuleData().Find({.IiD = axe});
   broken.Wear = 0;
   server.IgnoreNext(E_MSG_ID_ITEM_WEAR_UPDATA);  // so the server's next list still has the tool
   bag.UpdateItemWear(broken);
-  Pass(40);
+  RunSeconds(40);
   const int had = account.OwnedCount(beans);
   server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
   bag.SendChangeItemReq({{.Numebr = 1, .IiD = axe}, {.Numebr = 5, .IiD = beans}}, OrginType::Battle);
-  Pass(60);
+  RunSeconds(60);
   EXPECT_EQ(account.OwnedCount(beans), had + 5);
 }
 
@@ -312,7 +312,7 @@ TEST_F(LoginTest, ReportsWhatHappensBeforeThePlayerHasEnteredAgain) {
   LobbyAccount& account = AccountOf(server, "player_1");
   constexpr int axe = 30301;
   server.ChangeItems(account, {{axe, 1}});
-  Pass(3);
+  RunSeconds(3);
   int runs = 0;
   server.On(E_MSG_ID_SINGLE_PLAY_FINISH, [&](LobbyClient& client, const TMsgReqSinglePlayFinish&) {
     ++runs;
@@ -320,14 +320,14 @@ TEST_F(LoginTest, ReportsWhatHappensBeforeThePlayerHasEnteredAgain) {
   });
   const int lost = QVNetwork::Instance()->ConnectionNumber();
   server.DisconnectAll();
-  while (QVNetwork::Instance()->ConnectionNumber() == lost) Frame();
+  while (QVNetwork::Instance()->ConnectionNumber() == lost) RunFrame();
   Battle_Module::GetModule().SendSingleGameStartReq();
   PropData tool = BackPack_Module::GetModule().GetModuleData()._Item.back();
   ASSERT_EQ(tool.IiD, axe);
   tool.Wear = 0;
   BackPack_Module::GetModule().UpdateItemWear(tool);
   Battle_Module::GetModule().SendGameOver(true);
-  Pass(20);
+  RunSeconds(20);
   EXPECT_EQ(account.OwnedCount(axe), 0);
   EXPECT_EQ(runs, 1);
 }
@@ -335,50 +335,50 @@ TEST_F(LoginTest, ReportsWhatHappensBeforeThePlayerHasEnteredAgain) {
 TEST_F(LoginTest, EntersAgainWhenTheReplyToTheEntryWasDamaged) {
   LogIn("player_1");
   server.Close();
-  Pass(1);
+  RunSeconds(1);
   bool isPaid = false;
   RIZeRezeded::ShowAd([&](AdPlayState) { isPaid = true; }, QVAdTypeEnum::Reward, AdSituationEnum::Shop);
-  Pass(59);
+  RunSeconds(59);
   ASSERT_TRUE(IsOpen(WindowID_CommonPopPanel));
   server.DamageNextReply(E_MSG_ID_ENTER_GAME);
   server.Open();
   hand.Press("确定");
-  Pass(2);
+  RunSeconds(2);
   EXPECT_FALSE(isPaid);
   TakeFailures();
-  Pass(6);
+  RunSeconds(6);
   EXPECT_TRUE(isPaid);
 }
 
 TEST_F(LoginTest, GetsBothALostRewardAndTheGoodsOfAnAdWatchedOffLine) {
   constexpr int wheat = 30201, merchantsWheat = 101;
   LogIn("player_1");
-  Pass(5);
+  RunSeconds(5);
   LobbyAccount& account = server.Account(Login_Module::Uin);
   server.ignoresRequests = true;
   BackPack_Module::GetModule().SendChangeItemReq({{.Numebr = 3, .IiD = wheat}}, OrginType::Battle);
-  Pass(1);
+  RunSeconds(1);
   server.Close();
   server.ignoresRequests = false;
-  Pass(1);
+  RunSeconds(1);
   const auto buy = [](AdPlayState) { CommonShop_Module::GetModule().SendReqBuySaleItem(merchantsWheat, true); };
   RIZeRezeded::ShowAd(buy, QVAdTypeEnum::Reward, AdSituationEnum::DIQIFreeBuy);
-  Pass(58);
+  RunSeconds(58);
   server.Open();
   hand.Press("确定");
-  Pass(10);
+  RunSeconds(10);
   EXPECT_EQ(account.OwnedCount(wheat) + account.OwnedCount(wheat, NotifyType_Store), 3 + 5);
 }
 
 TEST_F(LoginTest, LogsInWhenThePlayerKeepsPressing) {
-  ComeToTheLogin();
+  WaitForLoginWindow();
   Register("player_1");
   server.quirks.maxReplySeconds = 40;
   const int before = server.connectionCount;
   for (int presses = 0; presses < 16 && !Login_Control::IsLogined; ++presses) {
     hand.Press(presses % 3 == 1 ? "注册" : "登录");
     EXPECT_TRUE(IsOpen(WindowID_Logging));
-    Pass(5);
+    RunSeconds(5);
   }
   EXPECT_TRUE(Login_Control::IsLogined);
   EXPECT_FALSE(IsOpen(WindowID_Logging));
@@ -386,64 +386,64 @@ TEST_F(LoginTest, LogsInWhenThePlayerKeepsPressing) {
 }
 
 TEST_F(LoginTest, GivesUpALoginWithoutAReplyAfterAMinute) {
-  ComeToTheLogin();
+  WaitForLoginWindow();
   Register("player_1");
   server.IgnoreNext(E_MSG_ID_LOGIN_BY_NAME);
   hand.Press("登录");
-  Pass(55);
+  RunSeconds(55);
   EXPECT_TRUE(IsOpen(WindowID_Logging));
-  Pass(6);
+  RunSeconds(6);
   EXPECT_FALSE(IsOpen(WindowID_Logging));
   EXPECT_THAT(hand.ReadScreen(), Contains(testing::StartsWith("网络连接失败")));
   hand.Press("登录");
-  Pass(2);
+  RunSeconds(2);
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 
 TEST_F(LoginTest, ClosesOneConnectionWhenALoginGetsNoReply) {
-  ComeToTheLogin();
+  WaitForLoginWindow();
   Register("player_1");
   server.IgnoreNext(E_MSG_ID_LOGIN_BY_NAME);
   hand.Press("登录");
   const int before = server.connectionCount;
-  while (!ProtoController::IsLoginOverdue()) Frame(0.1);
+  while (!ProtoController::IsLoginOverdue()) RunFrame(0.1);
   // The client handles one of these in each frame.
   for (int i = 0; i < 6; ++i) server.Write(LobbyServer::EncodeMessage(E_MSG_ID_HELLO, TMsgResHello()));
-  Pass(3);
+  RunSeconds(3);
   EXPECT_EQ(server.connectionCount, before + 1);
 }
 
 TEST_F(LoginTest, RepeatsTheEntryWhenTheServerDoesNotReply) {
-  ComeToTheLogin();
+  WaitForLoginWindow();
   Register("player_1");
   server.IgnoreNext(E_MSG_ID_ENTER_GAME);
   hand.Press("登录");
-  Pass(14);
+  RunSeconds(14);
   EXPECT_FALSE(Login_Control::IsLogined);
-  Pass(3);
+  RunSeconds(3);
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 
 TEST_F(LoginTest, ConnectsAgainWhenAnEntryGetsNoReplyForTwoMinutes) {
-  ComeToTheLogin();
+  WaitForLoginWindow();
   Register("player_1");
   // The client repeats the entry, and the server never replies.
   const auto entersInVain = [&](const std::function<void()>& enter) {
     server.IgnoreNext(E_MSG_ID_ENTER_GAME);
     enter();
     const int before = server.connectionCount;
-    for (int i = 0; i < 11; ++i, server.IgnoreNext(E_MSG_ID_ENTER_GAME)) Pass(10);
+    for (int i = 0; i < 11; ++i, server.IgnoreNext(E_MSG_ID_ENTER_GAME)) RunSeconds(10);
     EXPECT_EQ(server.connectionCount, before);
-    Pass(12);
+    RunSeconds(12);
     EXPECT_EQ(server.connectionCount, before + 1);
   };
   entersInVain([&] { hand.Press("登录"); });
   EXPECT_FALSE(IsOpen(WindowID_Logging));
   hand.Press("登录");
-  Pass(20);
+  RunSeconds(20);
   ASSERT_TRUE(Login_Control::IsLogined);
-  entersInVain([&] { server.DisconnectAll(), Pass(1); });
-  Pass(20);
+  entersInVain([&] { server.DisconnectAll(), RunSeconds(1); });
+  RunSeconds(20);
   EXPECT_TRUE(AccountOf(server, "player_1").client);
 }
 
@@ -451,7 +451,7 @@ TEST_F(LoginTest, HasAZoneWhenThePlayerLogsInBeforeTheListOfZonesIsThere) {
   server.IgnoreNext(E_MSG_ID_QUERY_ZONE_LIST);
   Login_Module::ZoneId = 0;
   LogIn("player_1");
-  Pass(5);
+  RunSeconds(5);
   EXPECT_EQ(Login_Module::ZoneId, 1);
 }
 
@@ -459,9 +459,9 @@ TEST_F(LoginTest, RequestsTheListOfZonesAgainWhenItGetsNoReply) {
   server.On(E_MSG_ID_QUERY_ZONE_LIST, [](LobbyClient&, const TMsgReqQueryZoneList&) {});
   Login_Module::ZoneId = 0;
   LogIn("player_1");
-  Pass(5);
+  RunSeconds(5);
   ListLogin(server);
-  Pass(15);
+  RunSeconds(15);
   EXPECT_EQ(Login_Module::ZoneId, 1);
   server.clientErrors.clear();  // requests without a zone, from before the list came
 }
@@ -477,26 +477,26 @@ TEST_F(LoginTest, RequestsTheListOfZonesOnceWhenTheEntryIsRefusedManyTimes) {
   });
   Login_Module::ZoneId = 1;
   LogIn("player_1");
-  Pass(3);
+  RunSeconds(3);
   asked = 0;
   for (const int askedByThen : {1, 2, 2}) {
     answers = askedByThen == 2;
     server.DisconnectAll();
     for (int second = 0; second < 20; ++second) {
       server.RefuseNext(E_MSG_ID_ENTER_GAME, E_SVR_RET_STOP_SERVICE);
-      Pass(1);
+      RunSeconds(1);
     }
-    Pass(10);
+    RunSeconds(10);
     EXPECT_EQ(asked, askedByThen);
   }
 }
 
 TEST_F(LoginTest, ClosesTheWaitingWindowWhenALoginEnds) {
-  ComeToTheLogin();
+  WaitForLoginWindow();
   Register("player_1");
   const auto isUnderWay = [&](double seconds) {
     hand.Press("登录");
-    Pass(seconds);
+    RunSeconds(seconds);
     return IsOpen(WindowID_Logging);
   };
   for (const E_MSG_ID id : {E_MSG_ID_LOGIN_BY_NAME, E_MSG_ID_ENTER_GAME}) {
@@ -507,13 +507,13 @@ TEST_F(LoginTest, ClosesTheWaitingWindowWhenALoginEnds) {
   }
   server.RefuseNext(E_MSG_ID_LOGIN_BY_NAME, E_SVR_RET_SUCCESS);  // accepted, but without a token to enter with
   EXPECT_FALSE(isUnderWay(0.2));
-  LoseAnswerTo([&] { hand.Press("登录"); });
+  LoseReplyTo([&] { hand.Press("登录"); });
   EXPECT_FALSE(IsOpen(WindowID_Logging));
 
   server.IgnoreNext(E_MSG_ID_ENTER_GAME);
   EXPECT_TRUE(isUnderWay(1));
   server.Write(LobbyServer::EncodeMessage(E_MSG_ID_PUSH_KICKEDOUT, TMsgPushKickedout(), E_MSG_TYPE_NOTIFY));
-  Pass(3);
+  RunSeconds(3);
   EXPECT_FALSE(IsOpen(WindowID_Logging));
   hand.Press("确定");
   EXPECT_FALSE(isUnderWay(0.2));
@@ -522,39 +522,39 @@ TEST_F(LoginTest, ClosesTheWaitingWindowWhenALoginEnds) {
 
 // Only the server that checks accounts is slow.
 TEST_F(LoginTest, LogsInTheLastAccountWhenLoginsTakeAMinute) {
-  ComeToTheLogin();
+  WaitForLoginWindow();
   Register("player_2");
   Register("player_1");
   server.quirks.maxReplySeconds = 60;
   hand.Press("登录");
-  Pass(20);
+  RunSeconds(20);
   hand.Type("账号", "player_2");
   hand.Press("登录");
-  Pass(55);
+  RunSeconds(55);
   EXPECT_FALSE(Login_Control::IsLogined);
-  Pass(70);
+  RunSeconds(70);
   ASSERT_TRUE(Login_Control::IsLogined);  // without another press
   EXPECT_EQ(Login_Module::Uin, AccountOf(server, "player_2").uin);
 }
 
 TEST_F(LoginTest, AsksForANewLoginWhenTheOldOneHasExpired) {
   LogIn("player_1");
-  Pass(5);
+  RunSeconds(5);
   server.RefuseNext(E_MSG_ID_ENTER_GAME, E_SVR_RET_TOKEN_EXPIRE);
   server.DisconnectAll();
-  Pass(5);
+  RunSeconds(5);
   EXPECT_FALSE(Login_Control::IsLogined);
   ASSERT_TRUE(IsOpen(WindowID_Login));
   hand.Press("确定");
   hand.Press("登录");
-  Pass(5);
+  RunSeconds(5);
   EXPECT_TRUE(Login_Control::IsLogined);
   EXPECT_TRUE(CGameBoot::IsLobbyState());
 }
 
 TEST_F(LoginTest, RepeatsTheEntryWhileTheServerHasAProblem) {
   LogIn("player_1");
-  Pass(5);
+  RunSeconds(5);
   int entries = 0;
   server.OnPlayerEnter([&](LobbyAccount&) { ++entries; });
   for (const int trouble : {E_SVR_RET_LOGIN_OVERLOAD, E_SVR_RET_FAILED, E_SVR_RET_GETUSERDATA_FAILED}) {
@@ -562,9 +562,9 @@ TEST_F(LoginTest, RepeatsTheEntryWhileTheServerHasAProblem) {
     const int tickets = server.Account(Login_Module::Uin).OwnedCount(int(CoinType::AdTicket));
     server.RefuseNext(E_MSG_ID_ENTER_GAME, trouble);
     server.DisconnectAll();
-    Pass(2);
+    RunSeconds(2);
     Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);  // is queued until the player has entered again
-    Pass(10);
+    RunSeconds(10);
     EXPECT_EQ(entries, 1) << trouble;
     ASSERT_TRUE(Login_Control::IsLogined) << trouble;
     EXPECT_GT(server.Account(Login_Module::Uin).OwnedCount(int(CoinType::AdTicket)), tickets) << trouble;
@@ -577,8 +577,8 @@ TEST_F(LoginTest, RepeatsTheEntryWhileTheServerHasAProblem) {
 TEST_F(LoginTest, LetsThePlayerFinishHisRunWhenTheServerHasForgottenHisLogin) {
   const auto pressAndWait = [&](const char* button, bool (*isThere)()) {
     hand.Press(button);
-    for (int i = 0; i < 400 && (!isThere() || CGameBoot::Instance()->IsSwitching()); ++i) Frame();
-    Pass(3);
+    for (int i = 0; i < 400 && (!isThere() || CGameBoot::Instance()->IsSwitching()); ++i) RunFrame();
+    RunSeconds(3);
     return isThere();
   };
   const auto isInTown = +[] { return CGameBoot::Instance()->Launcher() != nullptr; };
@@ -589,12 +589,12 @@ TEST_F(LoginTest, LetsThePlayerFinishHisRunWhenTheServerHasForgottenHisLogin) {
     if (code == 0) ListLogin(server);
   };
   // When the client logs the player out: not at all, soon after he is home, or when he starts the next run.
-  enum class End { Known, Home, NextRun };
-  const std::pair<int, End> cases[] = {{E_SVR_RET_NO_SESSION, End::Known},
-                                       {E_SVR_RET_NOT_FOUND_SESSION, End::Home},
-                                       {E_SVR_RET_TOKEN_EXPIRE, End::NextRun}};
+  enum class Logout { Never, InTown, AtNextRun };
+  const std::pair<int, Logout> cases[] = {{E_SVR_RET_NO_SESSION, Logout::Never},
+                                          {E_SVR_RET_NOT_FOUND_SESSION, Logout::InTown},
+                                          {E_SVR_RET_TOKEN_EXPIRE, Logout::AtNextRun}};
   const auto recorder = Make<Recorder>();
-  ComeToTheLogin();
+  WaitForLoginWindow();
   Register("player_1");
   for (const auto& [code, end] : cases) {
     SCOPED_TRACE(code);
@@ -603,20 +603,20 @@ TEST_F(LoginTest, LetsThePlayerFinishHisRunWhenTheServerHasForgottenHisLogin) {
     replyToEntries(code);
     Recorder::Take();
     server.DisconnectAll();
-    Pass(20);
+    RunSeconds(20);
     EXPECT_TRUE(Login_Control::IsLogined && CGameBoot::IsBattleState());
     // Without an error on the screen.
     for (const std::string& line : Recorder::Take()) EXPECT_FALSE(line.starts_with("tip ")) << line;
-    if (end == End::Known) replyToEntries(0), Pass(6);
+    if (end == Logout::Never) replyToEntries(0), RunSeconds(6);
     player.EnterTown();
-    while (IsOpen(WindowID_Loading)) Frame();
-    if (end == End::NextRun) hand.Press("开始战斗");
-    if (end == End::Home) Pass(6);  // the client tries to enter every 5 s
-    EXPECT_EQ(Login_Control::IsLogined, end == End::Known);
-    EXPECT_EQ(bool(AccountOf(server, "player_1").client), end == End::Known);
+    while (IsOpen(WindowID_Loading)) RunFrame();
+    if (end == Logout::AtNextRun) hand.Press("开始战斗");
+    if (end == Logout::InTown) RunSeconds(6);  // the client tries to enter every 5 s
+    EXPECT_EQ(Login_Control::IsLogined, end == Logout::Never);
+    EXPECT_EQ(bool(AccountOf(server, "player_1").client), end == Logout::Never);
     replyToEntries(0);
-    Pass(3);
-    if (end != End::Known) hand.Press("确定");  // in the message that he was logged out
+    RunSeconds(3);
+    if (end != Logout::Never) hand.Press("确定");  // in the message that he was logged out
   }
   pressAndWait("登录", isInTown);
   EXPECT_TRUE(pressAndWait("开始战斗", CGameBoot::IsBattleState));
@@ -624,66 +624,66 @@ TEST_F(LoginTest, LetsThePlayerFinishHisRunWhenTheServerHasForgottenHisLogin) {
 
 TEST_F(LoginTest, RepeatsARefusedEntryLessOftenAfterAMinute) {
   LogIn("player_1");
-  Pass(5);
+  RunSeconds(5);
   int asked = 0;
   server.On(E_MSG_ID_ENTER_GAME, [&](LobbyClient& client, const TMsgReqEnterGame&) {
     ++asked;
     client.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_STOP_SERVICE);
   });
   const auto askedIn = [&](int seconds) {
-    Pass(seconds);
+    RunSeconds(seconds);
     return std::exchange(asked, 0);
   };
   server.DisconnectAll();
   EXPECT_GE(askedIn(50), 10);
-  Pass(50);
+  RunSeconds(50);
   asked = 0;
   EXPECT_EQ(askedIn(60), 2);
-  for (int losses = 0; losses < 3; ++losses) server.DisconnectAll(), Pass(2);
+  for (int losses = 0; losses < 3; ++losses) server.DisconnectAll(), RunSeconds(2);
   asked = 0;
   EXPECT_EQ(askedIn(60), 2);
 }
 
 TEST_F(LoginTest, ShowsOnceWhyTheServerRefusesTheEntry) {
   LogIn("player_1");
-  Pass(5);
+  RunSeconds(5);
   int times = 0;
   const auto recorder = Make<Recorder>();
   server.DisconnectAll();
   for (int second = 0; second < 20; ++second) {
     server.RefuseNext(E_MSG_ID_ENTER_GAME, E_SVR_RET_STOP_SERVICE);
-    Pass(1);
+    RunSeconds(1);
   }
   for (const std::string& line : Recorder::Take()) times += line.starts_with("tip 服务器维护中");
   EXPECT_EQ(times, 1);
-  Pass(10);
+  RunSeconds(10);
   EXPECT_TRUE(AccountOf(server, "player_1").client);
 }
 
 TEST_F(LoginTest, KeepsTheTicketsOfAnAdWhenTheEntryTakesLong) {
   LogIn("player_1");
-  Pass(5);
+  RunSeconds(5);
   LobbyAccount& account = AccountOf(server, "player_1");
   const int tickets = account.OwnedCount(int(CoinType::AdTicket));
   server.quirks.maxReplySeconds = 20;
   server.DisconnectAll();
-  Pass(2);
+  RunSeconds(2);
   Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(false);
-  Pass(60);
+  RunSeconds(60);
   EXPECT_GT(account.OwnedCount(int(CoinType::AdTicket)), tickets);
 }
 
 // The town's requests were lost when it loaded.
 TEST_F(LoginTest, FillsTheTownWhenTheConnectionIsBack) {
   LogIn("player_1");
-  Pass(5);
+  RunSeconds(5);
   server.Close();
   player.EnterTown();
-  Pass(60);
+  RunSeconds(60);
   EXPECT_FALSE(GetNpc(2002));
   server.Open();
   hand.Press("确定");
-  Pass(45);
+  RunSeconds(45);
   EXPECT_TRUE(GetNpc(2002));
   EXPECT_EQ(Farm_Module::GetModule().GetModuleData().spawnedPlots.size(), 18u);
 }
@@ -691,40 +691,40 @@ TEST_F(LoginTest, FillsTheTownWhenTheConnectionIsBack) {
 // Some replies are damaged, and then none come at all.
 TEST_F(LoginTest, FillsTheTownWhenRepliesWereLost) {
   LogIn("player_1");
-  Pass(5);  // until the server has replied to everything
+  RunSeconds(5);  // until the server has replied to everything
   for (const auto id :
        {E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, E_MSG_ID_GET_TASK_INFO, E_MSG_ID_HHZ_STORE, E_MSG_ID_QUERY_FARM_INFO})
     server.DamageNextReply(id);
   player.EnterTown();
-  Pass(10);
-  EXPECT_TRUE(HasFullTown());
+  RunSeconds(10);
+  EXPECT_TRUE(IsTownComplete());
   server.ignoresRequests = true;
   player.EnterTown();
-  Pass(70);
+  RunSeconds(70);
   EXPECT_FALSE(GetNpc(2002));
   server.ignoresRequests = false;
-  Pass(20);
-  EXPECT_TRUE(HasFullTown());
+  RunSeconds(20);
+  EXPECT_TRUE(IsTownComplete());
 }
 
 TEST_F(LoginTest, FillsTheTownOnTheSameConnectionAfterASilence) {
   LogIn("player_1");
-  Pass(5);
+  RunSeconds(5);
   server.ignoresRequests = true;
   player.EnterTown();
-  Pass(20);
+  RunSeconds(20);
   server.ignoresRequests = false;
   const int before = server.connectionCount;
-  Pass(20);
-  EXPECT_TRUE(HasFullTown());
+  RunSeconds(20);
+  EXPECT_TRUE(IsTownComplete());
   EXPECT_EQ(server.connectionCount, before);
 }
 
 TEST_F(LoginTest, ShowsWhatIsWrongWithAnAccountAndLetsThePlayerTryAgain) {
-  ComeToTheLogin();
+  WaitForLoginWindow();
   struct Case {
     const char *account, *password;
-    int told;  // id of the error's text
+    int expectedTextId;  // id of the error's text
   };
   for (const auto& [account, password, told] : std::initializer_list<Case>{{"", "", 200015},
                                                                            {"abc12", "password", 200057},
@@ -735,42 +735,42 @@ TEST_F(LoginTest, ShowsWhatIsWrongWithAnAccountAndLetsThePlayerTryAgain) {
     hand.Type("账号", account);
     hand.Type("密码", password);
     hand.Press("登录");
-    for (int i = 0; i < 5; ++i) Frame();
+    for (int i = 0; i < 5; ++i) RunFrame();
     EXPECT_THAT(hand.ReadScreen(), Contains(ProtoErrorTip::GetErrorText(told))) << account;
-    Pass(5);  // until the error's text has disappeared
+    RunSeconds(5);  // until the error's text has disappeared
   }
   hand.Press("注册");
-  for (int i = 0; i < 5; ++i) Frame();
+  for (int i = 0; i < 5; ++i) RunFrame();
   hand.Press("登录");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 
 TEST_F(LoginTest, DoesNotConnectWhileThePlayerIsAskedWhetherToTryAgain) {
   server.On(E_MSG_ID_QUERY_ZONE_LIST, [](LobbyClient&, const TMsgReqQueryZoneList&) {});
-  ComeToTheLogin();
+  WaitForLoginWindow();
   server.Close();
-  Pass(30);
+  RunSeconds(30);
   ASSERT_TRUE(IsOpen(WindowID_CommonPopPanel));
   const int before = QVNetwork::Instance()->ConnectionNumber();
-  Pass(12);
+  RunSeconds(12);
   EXPECT_EQ(QVNetwork::Instance()->ConnectionNumber(), before);
   server.Open();
   hand.Press("确定");
-  Pass(2);
+  RunSeconds(2);
   EXPECT_TRUE(NetWorkMgr::IsConnected());
 }
 
 TEST_F(LoginTest, ShowsTheTownToTheNextPlayerAfterALogOutInABattle) {
   LogIn("player_1");
   CGameBoot::Instance()->EnterToBattle();
-  while (CGameBoot::Instance()->IsSwitching()) Frame();
-  Pass(3);
+  while (CGameBoot::Instance()->IsSwitching()) RunFrame();
+  RunSeconds(3);
   Login_Module::GetModule().LogOut();
-  while (CGameBoot::Instance()->IsSwitching()) Frame();
+  while (CGameBoot::Instance()->IsSwitching()) RunFrame();
   EXPECT_FALSE(CGameBoot::Instance()->Launcher());  // no town has loaded meanwhile
-  ComeToTheLogin();
-  Pass(3);
+  WaitForLoginWindow();
+  RunSeconds(3);
   hand.Press("确定");
   LogIn("player_2");
   EXPECT_TRUE(CGameBoot::IsLobbyState());
@@ -780,15 +780,15 @@ TEST_F(LoginTest, ShowsTheTownToTheNextPlayerAfterALogOutInABattle) {
 TEST_F(LoginTest, ClearsTypedTextsWhenAnotherPlayerLogsIn) {
   const auto open = [&](const char* name) {
     LogIn(name);
-    Pass(3);
+    RunSeconds(3);
     App_Panel::Instance().ShowWindow(WindowID_Friend);
-    Pass(0.5);
+    RunSeconds(0.5);
     hand.Press("添加好友");
   };
   open("player_1");
   hand.Type("请输入账号ID", "4711");
   Login_Module::GetModule().LogOut();
-  Pass(3);
+  RunSeconds(3);
   hand.Press("确定");
   open("player_2");
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("4711")));
@@ -801,8 +801,8 @@ TEST_F(LoginTest, OpensTheLoginWindowWhenThePlayerLogsOutWhileASceneLoads) {
     bool entered = false;
     (*CGameBoot::Instance().*enter)([&] { entered = true; });
     Login_Module::GetModule().LogOut();
-    while (CGameBoot::Instance()->IsSwitching()) Frame();
-    Pass(1);
+    while (CGameBoot::Instance()->IsSwitching()) RunFrame();
+    RunSeconds(1);
     EXPECT_FALSE(entered);
     EXPECT_FALSE(CGameBoot::Instance()->Launcher());
     EXPECT_TRUE(IsOpen(WindowID_Login));
@@ -816,7 +816,7 @@ TEST_F(LoginTest, ForgetsEverythingOfThePlayerWhenHeIsLoggedOut) {
   LogIn("player_1");
   LobbyAccount& first = server.Account(Login_Module::Uin);
   server.ChangeItems(first, {{int(CoinType::LumoCoin), 50}});
-  Pass(3);  // the client handles one message in each frame
+  RunSeconds(3);  // the client handles one message in each frame
   EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 50u);
   TeamUp_Module::GetModule().myRoomInfo = Make<TMatchRoomInfo>();
   const auto notice = Make<TMsgNotifyAnti>();
@@ -827,10 +827,10 @@ TEST_F(LoginTest, ForgetsEverythingOfThePlayerWhenHeIsLoggedOut) {
   bool isPaid = false;
   RIZeRezeded::ShowAd([&](AdPlayState) { isPaid = true; }, QVAdTypeEnum::Reward, AdSituationEnum::Shop);
   BattleGuideManager::Instance().StartGuide();
-  Pass(1);
+  RunSeconds(1);
   EXPECT_FALSE(SelkoVoiceSdk::MicrophoneState());
   server.Push(first.uin, E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
-  for (int i = 0; i < 20; ++i) Frame();
+  for (int i = 0; i < 20; ++i) RunFrame();
   EXPECT_FALSE(Login_Control::IsLogined);
   EXPECT_TRUE(IsOpen(WindowID_Login));
   EXPECT_FALSE(IsOpen(WindowID_Lobby));
@@ -841,31 +841,31 @@ TEST_F(LoginTest, ForgetsEverythingOfThePlayerWhenHeIsLoggedOut) {
   LogIn("player_2");
   HeadlessServices::adShowResults = {"1", "4", "3"};
   HeadlessServices::SendAdResult("4");  // the ad was watched
-  Pass(12);
+  RunSeconds(12);
   EXPECT_FALSE(isPaid);
   EXPECT_TRUE(SelkoVoiceSdk::MicrophoneState());
   EXPECT_FALSE(BattleGuideManager::Instance().isStart);
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));
   EXPECT_NE(Login_Module::Uin, first.uin);
   EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 0u);
-  EXPECT_THAT(Accounts(), testing::UnorderedElementsAre("player_1", "player_2"));
+  EXPECT_THAT(RememberedAccounts(), testing::UnorderedElementsAre("player_1", "player_2"));
 }
 
 TEST_F(LoginTest, DoesNotEnterAgainWhenAnotherDeviceHasLoggedIn) {
   LogIn("player_1");
-  Pass(1);  // until no request is pending
+  RunSeconds(1);  // until no request is pending
   const auto recorder = Make<Recorder>();
   LobbyClient& client = *server.Account(Login_Module::Uin).client;
   client.Push(E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
   client.Close();  // before the client has handled the notification
-  Pass(10);
+  RunSeconds(10);
   EXPECT_THAT(Recorder::Take(), Not(Contains("sends TMsgReqEnterGame")));
   EXPECT_FALSE(Login_Control::IsLogined);
   EXPECT_THAT(hand.ReadScreen(), Contains("账号被踢下线，请退出游戏！"));
 }
 
 TEST_F(LoginTest, TakesTheGameOverFromADeviceThatConnectedLater) {
-  ComeToTheLogin();
+  WaitForLoginWindow();
   Register("player_1");
   const LobbyAccount& account = AccountOf(server, "player_1");
   TcpSocket otherDevice;
@@ -877,22 +877,22 @@ TEST_F(LoginTest, TakesTheGameOverFromADeviceThatConnectedLater) {
   otherDevice.Write(MsgEncoder::encodeNetMsg(MsgEncoder::encodeRequest(*entry, E_MSG_ID_ENTER_GAME)));
   ASSERT_TRUE(WaitFor([&] { return server.Poll(), bool(account.client); }));
   hand.Press("登录");
-  Pass(2);
+  RunSeconds(2);
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 
 TEST_F(LoginTest, DeletesOnlyTheChosenAccountFromTheListAndTheStore) {
-  ComeToTheLogin();
+  WaitForLoginWindow();
   for (const char* const account : {"player_1", "player_2", "player_3"}) {
     hand.Type("账号", account);
     hand.Type("密码", "password");
     hand.Press("注册");
-    Pass(2);
+    RunSeconds(2);
   }
   hand.Press("账号列表");
   EXPECT_LT(hand.Find("player_1").WorldTransform().position.y, hand.Find("player_2").WorldTransform().position.y);
   hand.Press("删除", "player_2");
-  EXPECT_THAT(Accounts(), ElementsAre("player_3", "player_1"));
+  EXPECT_THAT(RememberedAccounts(), ElementsAre("player_3", "player_1"));
   StoredSettings::Set(SaveLocalData::GetHash("dorn_vok_login_time0"), "damaged");
   LoginAccounts stored;  // as at the next start
   stored.ReadAccountFromLocal();
@@ -908,45 +908,45 @@ TEST_F(LoginTest, DeletesOnlyTheChosenAccountFromTheListAndTheStore) {
 TEST_F(LoginTest, ListsTheLastUsedAccountFirstWhenTheClockWasSetBack) {
   LogIn("player_1");
   Login_Module::GetModule().LogOut();
-  Pass(1);
+  RunSeconds(1);
   hand.Press("确定");
   player.clock.SetWallClock(player.clock.UtcTicks() - 86'400 * DateTime::ticksPerSecond);
   LogIn("player_2");
-  EXPECT_THAT(Accounts(), ElementsAre("player_2", "player_1"));
+  EXPECT_THAT(RememberedAccounts(), ElementsAre("player_2", "player_1"));
 }
 
 TEST_F(LoginTest, LogsInTheTypedAccountWhileAGuestIsRegistered) {
   LogIn("player_1");
   Login_Module& login = Login_Module::GetModule();
   login.LogOut();
-  ComeToTheLogin();
+  WaitForLoginWindow();
   login.SendRegistryByTourist();
   login.SendLoginReq("player_1", "password", E_LOGIN_TYPE_USERNAME);
-  Pass(2);
+  RunSeconds(2);
   EXPECT_TRUE(Login_Control::IsLogined);
   EXPECT_EQ(login.GetModuleData()._sUserName, "player_1");
-  EXPECT_THAT(Accounts(), ElementsAre("player_1"));
+  EXPECT_THAT(RememberedAccounts(), ElementsAre("player_1"));
 }
 
 TEST_F(LoginTest, KeepsWhatThePlayerTypesWhileAGuestIsRegistered) {
-  ComeToTheLogin();
+  WaitForLoginWindow();
   Register("player_1");
   server.quirks.maxReplySeconds = 2;
   hand.Press("游客注册");
-  Pass(0.5);
+  RunSeconds(0.5);
   hand.Type("账号", "player_2");
-  Pass(5);
+  RunSeconds(5);
   EXPECT_THAT(hand.ReadScreen(), Contains("player_2"));
   hand.Press("游客注册");
-  Pass(5);
+  RunSeconds(5);
   EXPECT_THAT(hand.ReadScreen(), Contains(testing::StartsWith("guest")));
-  EXPECT_THAT(Accounts(), testing::SizeIs(3));
+  EXPECT_THAT(RememberedAccounts(), testing::SizeIs(3));
 }
 
 // Each reply takes 4 s, and a later one may come first. An old entry that the server handles late must not end the new
 // login.
 TEST_F(LoginTest, LogsInTheLastChosenAccountWhenRepliesOvertakeEachOther) {
-  ComeToTheLogin();
+  WaitForLoginWindow();
   Register("player_2");
   Register("player_1");
   server.quirks = {.maxReplySeconds = 4, .reordersReplies = true};
@@ -957,9 +957,9 @@ TEST_F(LoginTest, LogsInTheLastChosenAccountWhenRepliesOvertakeEachOther) {
   for (const char* const account : {"player_1", "player_2", "player_1"}) {
     hand.Type("账号", account);
     hand.Press("登录");
-    Pass(4.5);  // the login has its reply, and the entry is pending
+    RunSeconds(4.5);  // the login has its reply, and the entry is pending
   }
-  Pass(20);
+  RunSeconds(20);
   ASSERT_TRUE(Login_Control::IsLogined);
   EXPECT_EQ(Login_Module::Uin, AccountOf(server, "player_1").uin);
   EXPECT_TRUE(AccountOf(server, "player_1").client);
@@ -972,11 +972,11 @@ TEST_F(LoginTest, StartsInTheSceneOfTheSecondAccountWhenThePlayerLogsInTwice) {
   Login_Module& login = Login_Module::GetModule();
   login.LogOut();
   login.SendPlatRegistReq("player_2", "password");  // a new player, who would start with the intro
-  Pass(2);
+  RunSeconds(2);
   login.SendLoginReq("player_2", "password", E_LOGIN_TYPE_USERNAME);
   login.SendLoginReq("player_1", "password", E_LOGIN_TYPE_USERNAME);
-  Pass(2);
-  while (CGameBoot::Instance()->IsSwitching()) Frame();
+  RunSeconds(2);
+  while (CGameBoot::Instance()->IsSwitching()) RunFrame();
   EXPECT_EQ(login.GetModuleData()._sUserName, "player_1");
   EXPECT_TRUE(Login_Control::IsLogined && CGameBoot::IsLobbyState());
   EXPECT_FALSE(IsOpen(WindowID_RoleInit));
@@ -987,11 +987,11 @@ TEST_F(LoginTest, LogsInTheSecondAccountWhileTheFirstOneEntersTheGame) {
   Login_Module& login = Login_Module::GetModule();
   login.LogOut();
   login.SendPlatRegistReq("player_2", "password");
-  Pass(2);
+  RunSeconds(2);
   login.SendLoginReq("player_2", "password", E_LOGIN_TYPE_USERNAME);
-  while (!login.GetModuleData()._loginRsp) Frame();
+  while (!login.GetModuleData()._loginRsp) RunFrame();
   login.SendLoginReq("player_1", "password", E_LOGIN_TYPE_USERNAME);
-  Pass(2);
+  RunSeconds(2);
   EXPECT_TRUE(Login_Control::IsLogined);
   EXPECT_EQ(Login_Module::Uin, AccountOf(server, "player_1").uin);
   EXPECT_EQ(login.GetModuleData()._sUserName, "player_1");
@@ -1009,8 +1009,8 @@ TEST_F(LoginTest, LogsInWhenNothingCanBeStored) {
 
 TEST_F(LoginTest, LogsInWithAPhoneNumber) {
   Login_Module::GetModule().SendPlatRegistReq("13800000000", "password");
-  Show<LoginPhone_Panel>();
-  Pass(5);  // until the error's text has disappeared
+  ShowPart<LoginPhone_Panel>();
+  RunSeconds(5);  // until the error's text has disappeared
   SkipFirstSteps(AccountOf(server, "13800000000"));
   hand.Type("手机号", "1380000000");
   hand.Type("密码", "password");
@@ -1018,7 +1018,7 @@ TEST_F(LoginTest, LogsInWithAPhoneNumber) {
   EXPECT_THAT(hand.ReadScreen(), Contains("手机号格式不正确"));
   hand.Type("1380000000", "13800000000");
   hand.Press("手机登录");
-  Pass(2);
+  RunSeconds(2);
   EXPECT_TRUE(Login_Control::IsLogined);
   const LoginAccountInfo* const account = LoginAccounts::GetModule().FindAccountInfo("13800000000");
   ASSERT_TRUE(account);
@@ -1026,7 +1026,7 @@ TEST_F(LoginTest, LogsInWithAPhoneNumber) {
 }
 
 TEST_F(LoginTest, KeepsThePhonesCodeWhenThePlayerLogsInWithAnotherAccountFirst) {
-  ComeToTheLogin();
+  WaitForLoginWindow();
   Register("player_1");
   server.quirks.maxReplySeconds = 10;
   Login_Module& login = Login_Module::GetModule();
@@ -1035,24 +1035,24 @@ TEST_F(LoginTest, KeepsThePhonesCodeWhenThePlayerLogsInWithAnotherAccountFirst) 
   const int before = server.connectionCount;
   for (int presses = 0; presses < 3; ++presses) {
     login.SendLoginReq("", "", E_LOGIN_TYPE_PHONE_NUMBER);
-    Pass(1);
+    RunSeconds(1);
   }
   EXPECT_EQ(login.GetModuleData()._sPhoneVerify, "1234");
   EXPECT_EQ(server.connectionCount, before + 1);
 }
 
 TEST_F(LoginTest, AllowsACodeForAPhoneEveryTwoMinutes) {
-  AccountPart& part = Show<LoginFindPwd_Panel>();
+  AccountPart& part = ShowPart<LoginFindPwd_Panel>();
   part.OnLanguageChange();
   EXPECT_THAT(hand.ReadScreen(), Contains("找回密码"));
   hand.Type("请输入手机号", "13800000000");
   hand.Press("获取验证码");
   EXPECT_THAT(hand.ReadScreen(), Contains("重新获取\n(119)"));
   EXPECT_THAT(hand.ReadScreen(), Contains("验证码已发送至 13800000000"));
-  Pass(90);
+  RunSeconds(90);
   hand.Press(part.GetNode().Child("btn_GetVerifyCode"));
   EXPECT_THAT(hand.ReadScreen(), Contains(testing::StartsWith("重新获取\n(")));
-  Pass(40);
+  RunSeconds(40);
   EXPECT_THAT(hand.ReadScreen(), Contains("获取验证码"));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("验证码已发送至 13800000000")));
   hand.Type("请输入验证码", "1234");
@@ -1061,7 +1061,7 @@ TEST_F(LoginTest, AllowsACodeForAPhoneEveryTwoMinutes) {
 }
 
 TEST_F(LoginTest, AcceptsANewPasswordOnlyIfItIsTypedTwiceAlike) {
-  LoginSetPwd& part = Show<LoginSetPwd>();
+  LoginSetPwd& part = ShowPart<LoginSetPwd>();
   part.loginType = E_LOGIN_TYPE_USERNAME;
   part.sInputAccount = "player_1";
   const auto& data = Login_Module::GetModule().GetModuleData();
@@ -1073,13 +1073,13 @@ TEST_F(LoginTest, AcceptsANewPasswordOnlyIfItIsTypedTwiceAlike) {
     hand.Press("确定");
     if (told != 0) { EXPECT_THAT(hand.ReadScreen(), Contains(ProtoErrorTip::GetErrorText(told))); }
     EXPECT_EQ(data._sPassword, told == 0 ? "123456" : "");
-    Pass(5);
+    RunSeconds(5);
   }
   EXPECT_EQ(data._sUserName, "player_1");
 }
 
 TEST_F(LoginTest, ShowsTheZonesOfTheSelectedGroup) {
-  ZoneList_Panel& zones = Show<ZoneList_Panel>();
+  ZoneList_Panel& zones = ShowPart<ZoneList_Panel>();
   auto& group = zones.SpawnGroupOption();
   auto& zone = zones.SpawnZoneOption();
   zones._ZoneDic[group.groupID = 3] = {&zone};
@@ -1101,8 +1101,8 @@ TEST_F(LoginTest, ShowsTheZonesOfTheSelectedGroup) {
 }
 
 TEST_F(LoginTest, SaysSoWhenThereIsNoAnnouncement) {
-  ComeToTheLogin();
-  Pass(1);
+  WaitForLoginWindow();
+  RunSeconds(1);
   hand.Press("公告");
   EXPECT_THAT(hand.ReadScreen(), Contains("暂无公告"));
 }
@@ -1110,24 +1110,24 @@ TEST_F(LoginTest, SaysSoWhenThereIsNoAnnouncement) {
 TEST_F(LoginTest, AcceptsAnAnnouncementThatComesLate) {
   Weak<LobbyClient> asks;
   server.On(E_MSG_ID_SYS_NOTICES, [&](LobbyClient& client, const TMsgReqSysNotices&) { asks = &client; });
-  ComeToTheLogin();
-  Pass(20);
+  WaitForLoginWindow();
+  RunSeconds(20);
   const auto notice = Make<TMsgResSysNotices>();
   notice->sNotices = "新的城镇";
   asks->SendReply(E_MSG_ID_SYS_NOTICES, notice);
-  Pass(1);
+  RunSeconds(1);
   EXPECT_TRUE(Login_Module::GetModule().GetModuleData()._SysNoticeRsp);
 }
 
 TEST_F(LoginTest, RequestsThePendingAnnouncementAgainOnANewConnection) {
   int asked = 0;
   server.On(E_MSG_ID_SYS_NOTICES, [&](LobbyClient&, const TMsgReqSysNotices&) { ++asked; });
-  ComeToTheLogin();
+  WaitForLoginWindow();
   hand.Type("密码", "password");
   for (const char* const account : {"player_1", "player_2"}) {
     hand.Type("账号", account);
     hand.Press("登录");
-    Pass(1);
+    RunSeconds(1);
   }
   EXPECT_EQ(asked, 2);
 }
@@ -1142,7 +1142,7 @@ TEST_F(LoginTest, ShowsANewAnnouncementOnceInARun) {
   StoredSettings::Delete("AnnoucementTitle");
   StoredSettings::Delete("AnnoucementContent");
   const auto isShown = [&] {
-    for (int i = 0; i < 30; ++i) Frame();
+    for (int i = 0; i < 30; ++i) RunFrame();
     return std::ranges::count(hand.ReadScreen(), "新的城镇") > 0;
   };
   const auto open = [&] {
@@ -1150,11 +1150,11 @@ TEST_F(LoginTest, ShowsANewAnnouncementOnceInARun) {
     App_Panel::Instance().ShowWindow(WindowID_Login);
     return isShown();
   };
-  while (!IsOpen(WindowID_Login)) Frame();
+  while (!IsOpen(WindowID_Login)) RunFrame();
   App_Panel::Instance().CloseWindow(WindowID_Login);  // before the announcement comes
   EXPECT_FALSE(isShown());
   Login_Module::GetModule().LogOut();
-  Pass(1);
+  RunSeconds(1);
   hand.Press("确定");
   EXPECT_TRUE(isShown());
   hand.Press("关闭");
@@ -1168,7 +1168,7 @@ TEST_F(LoginTest, LeadsANewPlayerFromTheIntroThroughTheTutorial) {
   LogIn("player_1", true);
   ASSERT_TRUE(IsOpen(WindowID_RoleInit));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("进入游戏")));
-  Pass(11);  // until the intro is over
+  RunSeconds(11);  // until the intro is over
   ErrorLog errors;
   hand.Press("妮妮");
   hand.Type("名字", " ");
@@ -1176,19 +1176,19 @@ TEST_F(LoginTest, LeadsANewPlayerFromTheIntroThroughTheTutorial) {
   EXPECT_THAT(hand.ReadScreen(), Contains("名字不能为空"));
   hand.Press("随机");
   EXPECT_THAT(hand.ReadScreen(), Contains(AnyOf("晨风", "小石头", "云雀")));  // the server's proposals
-  Pass(2);
+  RunSeconds(2);
   server.quirks.maxReplySeconds = 1;
   hand.Press("进入游戏");
-  while (!RoleEditing_Module::IsFirstHeroPending(1001)) Frame();
+  while (!RoleEditing_Module::IsFirstHeroPending(1001)) RunFrame();
   hand.Press("卡卡");  // the server already has the choice
   EXPECT_EQ(std::ranges::count(hand.ReadScreen(), "妮妮"), 2);
-  while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) Frame();
+  while (!CGameBoot::IsBattleState() || CGameBoot::Instance()->IsSwitching()) RunFrame();
   EXPECT_FALSE(IsOpen(WindowID_RoleInit));
   EXPECT_TRUE(BattleGuideManager::Instance().isStart);
   server.quirks = {};
   EXPECT_FALSE(Login_Module::GetModule().PlayerName().empty());
   const auto& finished = BattleGuide_Module::GetModule().GetModuleData().finishSteps;
-  for (int i = 0; i < 200 && (!IsOpen(WindowID_BattleGuide) || finished[1] == 0); ++i) Frame();
+  for (int i = 0; i < 200 && (!IsOpen(WindowID_BattleGuide) || finished[1] == 0); ++i) RunFrame();
   EXPECT_TRUE(IsOpen(WindowID_BattleGuide));
   EXPECT_THAT(finished, ElementsAre(1, 1, 0));
   // The town reports the hero's weapons, and a new player has seen no town yet.
@@ -1202,7 +1202,7 @@ TEST_F(LoginTest, LeadsANewPlayerFromTheIntroThroughTheTutorial) {
   std::vector<int> steps;
   bool triesStick = false;  // the player moves once before he is shown how
   for (int i = 0; i < 30'000 && BattleGuideManager::Instance().isStart; ++i) {
-    Frame(0.033);
+    RunFrame(0.033);
     const EBattleGuideStep step = BattleGuideManager::Instance().GetCurGuideStep();
     if (steps.empty() || steps.back() != int(step)) steps.push_back(int(step));
     const auto& buttons = MarlGameViewMgr::Get().SkillButtons;
@@ -1215,39 +1215,39 @@ TEST_F(LoginTest, LeadsANewPlayerFromTheIntroThroughTheTutorial) {
   }
   EXPECT_THAT(steps, ElementsAre(0, 1, 2, 3));  // the stick, the attack, the skill, and the end
   const int maps = pilot.maps;
-  for (int i = 0; i < 3000 && pilot.maps == maps; ++i) Frame(0.033);
+  for (int i = 0; i < 3000 && pilot.maps == maps; ++i) RunFrame(0.033);
   EXPECT_GT(pilot.maps, maps);  // the first run follows the tutorial
   EXPECT_THAT(BattleGuide_Module::GetModule().GetModuleData().finishSteps, ElementsAre(1, 1, 1));
 }
 
 TEST_F(LoginTest, ReportsTheTutorialThatWasFinishedOffLine) {
   LogIn("player_1", true);
-  Pass(5);
+  RunSeconds(5);
   const auto& finished = BattleGuide_Module::GetModule().GetModuleData().finishSteps;
   server.Close();
-  Pass(1);
+  RunSeconds(1);
   BattleGuide_Module::GetModule().SendSetNewBieStepReq(NewbieType::TutorialBattle);
-  Pass(60);
+  RunSeconds(60);
   ASSERT_EQ(finished.back(), 0);
   server.Open();
   hand.Press("确定");
-  Pass(5);
+  RunSeconds(5);
   EXPECT_EQ(finished.back(), 1);
 }
 
 TEST_F(LoginTest, StartsTheTutorialWhenTheReplyToTheChoiceOfTheHeroWasLost) {
   LogIn("player_1", true);
-  Pass(11);  // until the intro is over
+  RunSeconds(11);  // until the intro is over
   hand.Press("妮妮");
   hand.Press("随机");
-  Pass(2);
+  RunSeconds(2);
   server.DamageNextReply(E_MSG_ID_SELECT_ROLE_NEWBIE);
   hand.Press("进入游戏");
-  Pass(2);
+  RunSeconds(2);
   EXPECT_TRUE(IsOpen(WindowID_RoleInit));
   TakeFailures();
   hand.Press("进入游戏");
-  for (int i = 0; i < 200 && !CGameBoot::IsBattleState(); ++i) Frame();
+  for (int i = 0; i < 200 && !CGameBoot::IsBattleState(); ++i) RunFrame();
   EXPECT_TRUE(CGameBoot::IsBattleState());
   EXPECT_TRUE(RoleEditing_Module::GetModule().IsSelected(1001));
   EXPECT_EQ(std::exchange(server.clientErrors, {}).size(),
@@ -1266,17 +1266,17 @@ TEST(Login, RemembersTheAccountAtTheNextStart) {
   RegisterFeatures(server);
   for (const bool again : {false, true}) {
     LobbyPlayer player(server.port, 0, [&] { server.PollUntilIdle(); });
-    Hand hand([&] { player.Frame(); });
+    Hand hand([&] { player.RunFrame(); });
     if (!again) {
       SaveLocalData::DeleteKey("dorn_vok_account_number");
-      TownLogin{.account = "player_9"}.Run(server, hand, [&] { player.Frame(); });
+      TownLogin{.account = "player_9"}.Run(server, hand, [&] { player.RunFrame(); });
       BattleGuideManager::Instance().StartGuide();  // the tutorial isn't finished
       continue;
     }
-    while (!App_Panel::Instance().IsWindowOpened(WindowID_Login)) player.Frame();
-    player.Frame();
+    while (!App_Panel::Instance().IsWindowOpened(WindowID_Login)) player.RunFrame();
+    player.RunFrame();
     hand.Press("登录");
-    player.Pass(3);
+    player.RunSeconds(3);
     EXPECT_TRUE(Login_Control::IsLogined && CGameBoot::IsLobbyState());
     EXPECT_EQ(Login_Module::GetModule().GetModuleData()._sUserName, "player_9");
     EXPECT_FALSE(BattleGuideManager::Instance().isStart);
@@ -1287,43 +1287,43 @@ TEST(Login, RemembersTheAccountAtTheNextStart) {
 //   EVENINGS=1-200 build/debug/tests/test_lobby --gtest_filter=LoginEvenings.*
 class LoginEvenings : public testing::Test {
  protected:
-  struct Evening {
-    explicit Evening(int number) : random(unsigned(number)) {
+  struct RandomPlay {
+    explicit RandomPlay(int number) : random(unsigned(number)) {
       RegisterFeatures(server);
       SaveLocalData::DeleteKey("dorn_vok_account_number");
-      while (!IsOpen(WindowID_Login)) player.Frame();
-      player.Frame();
+      while (!IsOpen(WindowID_Login)) player.RunFrame();
+      player.RunFrame();
       for (const char* const account : {"player_1", "player_2"}) {
         Type(account);
         hand.Press("注册");
-        player.Pass(0.5);
+        player.RunSeconds(0.5);
         SkipFirstSteps(AccountOf(server, account));
       }
     }
-    int Draw(int below) { return int(random() % unsigned(below)); }
+    int RandomBelow(int below) { return int(random() % unsigned(below)); }
     static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
     void Type(const std::string& account) {
       hand.Type("账号", account);
       hand.Type("密码", "password");
     }
-    void TryAgain() {
+    void ConfirmRetry() {
       if (IsOpen(WindowID_CommonPopPanel)) hand.Press("确定");
     }
-    void SpoilLink() { Draw(2) ? link.Die() : void(link.delay = Draw(3) * 10); }
+    void DisturbLink() { RandomBelow(2) ? link.Die() : void(link.delay = RandomBelow(3) * 10); }
 
     std::minstd_rand random;
     LobbyServer server;
     BadLink link{server};
-    LobbyPlayer player{link.port, 0, [this] { link.Settle(); }};
-    Hand hand{[this] { player.Frame(); }};
+    LobbyPlayer player{link.port, 0, [this] { link.PollUntilIdle(); }};
+    Hand hand{[this] { player.RunFrame(); }};
   };
-  static void Play(int count, const std::function<void(Evening&)>& play) {
+  static void Play(int count, const std::function<void(RandomPlay&)>& play) {
     const char* const given = std::getenv("EVENINGS");
     int first = 1, last = count;
     if (given && std::sscanf(given, "%d-%d", &first, &last) == 1) last = first;
     for (int number = first; number <= last && !HasFailure(); ++number) {
       SCOPED_TRACE(number);
-      Evening evening(number);
+      RandomPlay evening(number);
       play(evening);
       TakeFailures();
     }
@@ -1331,43 +1331,43 @@ class LoginEvenings : public testing::Test {
 };
 
 TEST_F(LoginEvenings, KeepsTheNewLoginWhenTheServerHandlesAnOldEntryLate) {
-  Evening evening(1);
+  RandomPlay evening(1);
   evening.server.quirks.maxReplySeconds = 20;
   evening.hand.Press("登录");
-  while (!Login_Module::GetModule().GetModuleData()._loginRsp) evening.player.Frame(0.1);
-  evening.player.Pass(0.2);
+  while (!Login_Module::GetModule().GetModuleData()._loginRsp) evening.player.RunFrame(0.1);
+  evening.player.RunSeconds(0.2);
   evening.link.Die();  // the server notices it after 10 s
   evening.server.quirks.maxReplySeconds = 0;
   for (const char* const account : {"player_1", "player_2"})
     Login_Module::GetModule().SendLoginReq(account, "password", E_LOGIN_TYPE_USERNAME);
-  evening.player.Pass(2);
+  evening.player.RunSeconds(2);
   EXPECT_TRUE(Login_Control::IsLogined);
-  evening.player.Pass(15);
+  evening.player.RunSeconds(15);
   EXPECT_TRUE(Login_Control::IsLogined);
   EXPECT_TRUE(AccountOf(evening.server, "player_2").client);
 }
 
 // With slow logins, replies in any order, and lost connections.
 TEST_F(LoginEvenings, LogsInTheLastChosenAccountOnABadConnection) {
-  Play(5, [](Evening& evening) {
+  Play(5, [](RandomPlay& evening) {
     LobbyServer& server = evening.server;
-    server.quirks = AnyManners(evening.random);
-    server.quirks.maxReplySeconds *= evening.Draw(2) ? 10 : 1;
-    server.quirks.reordersReplies = evening.Draw(2);
+    server.quirks = RandomQuirks(evening.random);
+    server.quirks.maxReplySeconds *= evening.RandomBelow(2) ? 10 : 1;
+    server.quirks.reordersReplies = evening.RandomBelow(2);
     std::string asked;
     for (int presses = 0; !Login_Control::IsLogined && presses < 100; ++presses) {
       if (presses == 30) server.quirks.maxReplySeconds = evening.link.delay = 0;
-      if (presses < 30 && evening.Draw(5) == 0) evening.SpoilLink();
+      if (presses < 30 && evening.RandomBelow(5) == 0) evening.DisturbLink();
       const std::string account =
-          asked.empty() || evening.Draw(5) == 0 ? Format("player_{0}", 1 + evening.Draw(2)) : asked;
-      const bool isGuest = presses < 30 && evening.Draw(10) == 0;
+          asked.empty() || evening.RandomBelow(5) == 0 ? Format("player_{0}", 1 + evening.RandomBelow(2)) : asked;
+      const bool isGuest = presses < 30 && evening.RandomBelow(10) == 0;
       try {
-        evening.TryAgain();
+        evening.ConfirmRetry();
         if (account != asked) evening.Type(account);
-        evening.hand.Press(isGuest ? "游客注册" : presses < 30 && evening.Draw(10) == 0 ? "注册" : "登录");
+        evening.hand.Press(isGuest ? "游客注册" : presses < 30 && evening.RandomBelow(10) == 0 ? "注册" : "登录");
         asked = isGuest ? "" : account;
       } catch (const Failure&) {}  // the button is gone: the town loads
-      evening.player.Pass(evening.Draw(4) ? 0.3 : evening.Draw(40));
+      evening.player.RunSeconds(evening.RandomBelow(4) ? 0.3 : evening.RandomBelow(40));
     }
     ASSERT_TRUE(Login_Control::IsLogined);
     EXPECT_EQ(Login_Module::Uin, AccountOf(server, asked).uin);
@@ -1376,34 +1376,34 @@ TEST_F(LoginEvenings, LogsInTheLastChosenAccountOnABadConnection) {
 }
 
 TEST_F(LoginEvenings, EntersAgainWithAllRewardsAfterEachLostConnection) {
-  Play(3, [](Evening& evening) {
+  Play(3, [](RandomPlay& evening) {
     LobbyServer& server = evening.server;
     evening.hand.Press("登录");
-    evening.player.Pass(5);
+    evening.player.RunSeconds(5);
     ASSERT_TRUE(Login_Control::IsLogined);
     LobbyAccount& account = AccountOf(server, "player_2");
     constexpr int beans = 10;
     int earned = account.OwnedCount(beans);
     for (int loss = 0; loss < 5; ++loss) {
-      server.quirks = AnyManners(evening.random);
-      server.quirks.maxReplySeconds *= evening.Draw(2) ? 5 : 1;
-      server.quirks.reordersReplies = evening.Draw(2);
+      server.quirks = RandomQuirks(evening.random);
+      server.quirks.maxReplySeconds *= evening.RandomBelow(2) ? 5 : 1;
+      server.quirks.reordersReplies = evening.RandomBelow(2);
       evening.link.Die();
       for (int step = 0; step < 8; ++step) {
-        switch (evening.Draw(12)) {
+        switch (evening.RandomBelow(12)) {
           case 0: server.RefuseNext(E_MSG_ID_ENTER_GAME, E_SVR_RET_STOP_SERVICE); break;
           case 1: server.DamageNextReply(E_MSG_ID_ENTER_GAME); break;
           case 2: server.IgnoreNext(E_MSG_ID_ENTER_GAME); break;
-          case 3: evening.SpoilLink(); break;
+          case 3: evening.DisturbLink(); break;
           case 4:
             ++earned;
             BackPack_Module::GetModule().SendChangeItemReq({{.Numebr = 1, .IiD = beans}}, OrginType::Battle);
         }
-        evening.TryAgain();
-        evening.player.Pass(evening.Draw(12));
+        evening.ConfirmRetry();
+        evening.player.RunSeconds(evening.RandomBelow(12));
       }
       server.quirks.maxReplySeconds = evening.link.delay = 0;
-      for (int i = 0; i < 12; ++i) evening.TryAgain(), evening.player.Pass(10);
+      for (int i = 0; i < 12; ++i) evening.ConfirmRetry(), evening.player.RunSeconds(10);
       ASSERT_TRUE(Login_Control::IsLogined);
       ASSERT_TRUE(account.client);
       EXPECT_EQ(account.OwnedCount(beans), earned);

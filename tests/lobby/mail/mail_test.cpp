@@ -21,7 +21,7 @@ constexpr int timber = 30202;
 class MailTest : public LobbyTest {
  protected:
   // count: timber in the mail. 0: the mail has no items.
-  void Post(const std::string& title, int count = 0, const std::string& content = "") {
+  void DeliverMail(const std::string& title, int count = 0, const std::string& content = "") {
     const auto mail = Make<TMailData>();
     mail->sTitle = title;
     mail->sContent = content;
@@ -37,7 +37,7 @@ class MailTest : public LobbyTest {
   void Open() {
     Mail_Module::GetModule().SendGetMailListReq();
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Mail);
-    for (int i = 0; i < 3; ++i) Frame();
+    for (int i = 0; i < 3; ++i) RunFrame();
   }
 
   std::string Badge() { return Mail_Module::GetModule().GetModuleData().bHasAvailableReward ? "red" : ""; }
@@ -46,7 +46,7 @@ class MailTest : public LobbyTest {
 }  // namespace
 
 TEST_F(MailTest, AMailStaysUntilTheServerHasDeletedIt) {
-  Post("欢迎"), Post("礼物", 3), Post("公告");
+  DeliverMail("欢迎"), DeliverMail("礼物", 3), DeliverMail("公告");
   Open();
   const auto deletes = [&](std::initializer_list<const char*> titles) {
     hand.Press("管理");
@@ -59,39 +59,39 @@ TEST_F(MailTest, AMailStaysUntilTheServerHasDeletedIt) {
   EXPECT_THAT(hand.ReadScreen(), Contains("欢迎"));
   deletes({"欢迎", "礼物"});  // a mail with unclaimed items is kept
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("欢迎")));
-  Pass(4);  // until the text of the refusal is gone
+  RunSeconds(4);  // until the text of the refusal is gone
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"礼物", "公告", "含有未接收邮件"}));
 }
 
 TEST_F(MailTest, DeletesSeveralMailsTogether) {
-  Post("欢迎"), Post("你好"), Post("公告");
+  DeliverMail("欢迎"), DeliverMail("你好"), DeliverMail("公告");
   Open();
   hand.Press("管理");
   for (const char* const title : {"欢迎", "你好"}) hand.Press("选择", title);
   hand.Press("删除");
   hand.Press("确定");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), Contains("公告"));
   EXPECT_THAT(hand.ReadScreen(), Not(AnyOf(Contains("欢迎"), Contains("你好"))));
 }
 
 TEST_F(MailTest, KeepsTheCheckedMailsWhenANewOneComes) {
-  Post("欢迎"), Post("公告");
+  DeliverMail("欢迎"), DeliverMail("公告");
   Open();
   hand.Press("管理");
   hand.Press("选择", "欢迎");
-  Post("你好");
+  DeliverMail("你好");
   Mail_Module::GetModule().SendGetMailListReq();  // the town does this every 30 s
-  Pass(0.5);
+  RunSeconds(0.5);
   hand.Press("删除");
   hand.Press("确定");
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"公告", "你好"}));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("欢迎")));
 }
 
 TEST_F(MailTest, ALongListStaysWhereThePlayerHasScrolledIt) {
-  for (int i = 0; i < 10; ++i) Post(std::to_string(i));
+  for (int i = 0; i < 10; ++i) DeliverMail(std::to_string(i));
   Open();
   Node& line = hand.Find("5");
   const auto height = [&] { return line.WorldTransform().position.y; };
@@ -99,12 +99,12 @@ TEST_F(MailTest, ALongListStaysWhereThePlayerHasScrolledIt) {
   hand.Drag(line, {0, 60});
   EXPECT_EQ(height(), before + 60);
   CUIFrame::SendNotification(N::Mail::mail_List);
-  Frame();
+  RunFrame();
   EXPECT_EQ(height(), before + 60);
 }
 
 TEST_F(MailTest, ClaimsTheItemsOfAMailOnce) {
-  Post("礼物", 3, "第一行\\n第二行");
+  DeliverMail("礼物", 3, "第一行\\n第二行");
   Open();
   EXPECT_EQ(Badge(), "red");
   hand.Press("礼物");
@@ -120,7 +120,7 @@ TEST_F(MailTest, ClaimsTheItemsOfAMailOnce) {
 }
 
 TEST_F(MailTest, AMailCanBeClaimedAgainAfterARefusal) {
-  Post("礼物", 3);
+  DeliverMail("礼物", 3);
   Open();
   Weak<LobbyClient> asked;
   server.On(E_MSG_ID_GET_MAILACCESSORY, [&](LobbyClient& client, const TMsgReqGetMailAccessory&) { asked = &client; });
@@ -129,12 +129,12 @@ TEST_F(MailTest, AMailCanBeClaimedAgainAfterARefusal) {
   hand.Press("礼物");
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("领取")));  // no reply yet
   asked->Refuse(E_MSG_ID_GET_MAILACCESSORY, E_SVR_RET_MAIL_HAS_OVER);
-  for (int i = 0; i < 3; ++i) Frame();
+  for (int i = 0; i < 3; ++i) RunFrame();
   EXPECT_THAT(hand.ReadScreen(), Contains("领取"));
 }
 
 TEST_F(MailTest, ClaimsAllMailsTogether) {
-  Post("木头", 2), Post("更多木头", 5), Post("你好");
+  DeliverMail("木头", 2), DeliverMail("更多木头", 5), DeliverMail("你好");
   Open();
   hand.Press("一键领取");
   EXPECT_EQ(server.Account(77).OwnedCount(timber, NotifyType_Store), 7);
@@ -145,7 +145,7 @@ TEST_F(MailTest, ClaimsAllMailsTogether) {
 TEST_F(MailTest, MailsCanBeReadWhileAllAreBeingClaimed) {
   Open();
   EXPECT_THAT(hand.ReadScreen(), Contains("暂无邮件"));
-  Post("木头", 2);
+  DeliverMail("木头", 2);
   Open();
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("暂无邮件")));
   server.quirks.maxReplySeconds = 3;
@@ -155,30 +155,30 @@ TEST_F(MailTest, MailsCanBeReadWhileAllAreBeingClaimed) {
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("领取")));
   hand.Press("木头");
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("领取")));
-  Pass(10);
+  RunSeconds(10);
   EXPECT_THAT(hand.ReadScreen(), Contains("领取"));  // the server has refused: the warehouse is full
   hand.Press("返回");
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("领取")));
 }
 
 TEST_F(MailTest, ShowsNoErrorForAMailThatWasReadOnAnotherDevice) {
-  Post("欢迎");
+  DeliverMail("欢迎");
   Open();
   server.RefuseNext(E_MSG_ID_READ_MAIL, E_SVR_RET_MAIL_DUPLICATE_READ);
   hand.Press("欢迎");
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("邮件已经读过")));
   EXPECT_EQ(Mail_Module::GetModule().GetAllMailInfo()[0]->iStatus, E_MAIL_STATUS_READ);
 }
 
 TEST_F(MailTest, AnExpiredMailCanNotBeClaimed) {
-  Post("礼物", 3);
+  DeliverMail("礼物", 3);
   Open();
   hand.Press("礼物");
   player.clock.SetWallClock(DateTime::Of(2026, 5, 3).ticks);
   hand.Press("领取");
   hand.Press("一键领取");  // also requests the list again
-  Pass(1);
+  RunSeconds(1);
   EXPECT_EQ(server.Account(77).OwnedCount(timber, NotifyType_Store), 0);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("礼物")));
 }

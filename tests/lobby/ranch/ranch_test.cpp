@@ -47,34 +47,34 @@ enum {
 constexpr int64_t own = 77, ming = 88, hua = 99;  // accounts: the player, and two friends
 
 struct RanchTest : LobbyTest {
-  Ranch& Of(int64_t uin) { return server.Account(uin).GetData<Ranch>(); }
+  Ranch& RanchData(int64_t uin) { return server.Account(uin).GetData<Ranch>(); }
   static Ranch::Animal Animal(int slot, int kind, int stage = 0) {
     return {.slot = slot, .kind = kind, .stage = stage, .hasEaten = stage == EN_ANIMAL_STATUS_GROWN};
   }
-  void Come() {
+  void GoToTown() {
     module.SendQueryPastureInfoReq();
     player.EnterTown();
-    Pass(1);
+    RunSeconds(1);
   }
   void OpenWindow() {
     WareHouse_Module::GetModule().SendStoreQueryReq();
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
-    Pass(2);
+    RunSeconds(2);
   }
   void Visit(int64_t host) {
     const auto friendship = Make<TFriendAccountID>();
     friendship->uUin = host;
     FriendVisit_Module::GetModule().SendReqVisitFriend(friendship);
-    Pass(0.5);
+    RunSeconds(0.5);
   }
   // The animals that the scene shows, by kind and slot: "1 2" is a hen in slot 2.
-  static std::vector<std::string> Seen() {
+  static std::vector<std::string> ShownAnimals() {
     std::vector<std::string> seen;
     for (const RL_Lobby_Animal* const animal : Node::Find("Rangeland")->GetAllBelow<RL_Lobby_Animal>())
       seen.push_back(Format("{0} {1}", animal->Slot().iAnimalID, animal->Slot().iSlotID));
     return seen;
   }
-  static int Droppings() {  // that the scene shows
+  static int CountDroppings() {  // that the scene shows
     return int(std::ranges::count_if(Node::Find("Rangeland")->Children(), [](const auto& thing) {
       return thing->name.starts_with("BianBian") && thing->Active();
     }));
@@ -87,39 +87,39 @@ struct RanchTest : LobbyTest {
 }  // namespace
 
 TEST_F(RanchTest, ShowsTheAnimalsAndDroppingsThatTheServerLists) {
-  Of(own) = {.level = 2, .droppings = 1000, .animals = {Animal(1, hen), Animal(2, goat)}};
+  RanchData(own) = {.level = 2, .droppings = 1000, .animals = {Animal(1, hen), Animal(2, goat)}};
   player.EnterTown();
-  Pass(1);
-  EXPECT_THAT(Seen(), IsEmpty());  // the client hasn't requested the ranch yet
+  RunSeconds(1);
+  EXPECT_THAT(ShownAnimals(), IsEmpty());  // the client hasn't requested the ranch yet
   module.SendQueryPastureInfoReq();
-  Pass(0.5);
-  EXPECT_THAT(Seen(), ElementsAre("1 1", "2 2"));
-  EXPECT_EQ(Sign(), "(2/4)");                                            // two animals, with room for four
-  EXPECT_EQ(Droppings(), 30);                                            // the scene never shows more
-  Of(own).animals = {Animal(2, goat), Animal(3, 999), Animal(4, lamb)};  // the tables don't know 999
+  RunSeconds(0.5);
+  EXPECT_THAT(ShownAnimals(), ElementsAre("1 1", "2 2"));
+  EXPECT_EQ(Sign(), "(2/4)");                                                   // two animals, with room for four
+  EXPECT_EQ(CountDroppings(), 30);                                              // the scene never shows more
+  RanchData(own).animals = {Animal(2, goat), Animal(3, 999), Animal(4, lamb)};  // the tables don't know 999
   module.SendQueryPastureInfoReq();
-  Pass(0.5);
-  EXPECT_THAT(Seen(), ElementsAre("2 2", "999 3", "11 4"));
+  RunSeconds(0.5);
+  EXPECT_THAT(ShownAnimals(), ElementsAre("2 2", "999 3", "11 4"));
   EXPECT_EQ(Node::Find("Rangeland")->GetAllBelow<ModelMask>().size(), 2u);
   EXPECT_THAT(TakeFailures(), IsEmpty());
   for (int run = 0; run < 3; ++run) {
     CGameBoot::Instance()->EnterToBattle();
-    while (CGameBoot::Instance()->IsSwitching()) Frame();
-    Pass(1);
-    Come();
-    EXPECT_THAT(Seen(), ElementsAre("2 2", "999 3", "11 4"));
-    EXPECT_EQ(Droppings(), 30);
+    while (CGameBoot::Instance()->IsSwitching()) RunFrame();
+    RunSeconds(1);
+    GoToTown();
+    EXPECT_THAT(ShownAnimals(), ElementsAre("2 2", "999 3", "11 4"));
+    EXPECT_EQ(CountDroppings(), 30);
   }
 }
 
 TEST_F(RanchTest, RequestsAnAnimalOnceWhenItsNextStageIsDue) {
-  Of(own) = {.fodder = 1, .animals = {Animal(1, hen)}};
-  Come();
+  RanchData(own) = {.fodder = 1, .animals = {Animal(1, hen)}};
+  GoToTown();
   const auto animal = [this] { return module.GetAnimalSlotBySlotID(1); };
   EXPECT_TRUE(animal()->bIsAte);
-  Pass(17);
+  RunSeconds(17);
   EXPECT_EQ(animal()->iAnimalStatus, EN_ANIMAL_STATUS_SMALL);
-  Pass(3);
+  RunSeconds(3);
   EXPECT_EQ(animal()->iAnimalStatus, EN_ANIMAL_STATUS_MID);
   EXPECT_FALSE(animal()->bIsAte);  // the store is empty
   int asked = 0;
@@ -127,65 +127,65 @@ TEST_F(RanchTest, RequestsAnAnimalOnceWhenItsNextStageIsDue) {
     ++asked;
     client.Refuse(E_MSG_ID_PASTURE_QUERY_ONE, E_SVR_RET_DCACHE_SYS_ERROR);
   });
-  Pass(50);
+  RunSeconds(50);
   EXPECT_EQ(asked, 0);  // a hungry animal doesn't grow
-  Of(own).fodder = 2;
+  RanchData(own).fodder = 2;
   module.SendQueryPastureInfoReq();
-  Pass(100);
+  RunSeconds(100);
   EXPECT_EQ(asked, 1);
 }
 
 TEST_F(RanchTest, RequestsAnAnimalAgainFiveMinutesAfterARefusal) {
-  Of(own) = {.fodder = 1, .animals = {Animal(1, hen)}};
-  Come();
+  RanchData(own) = {.fodder = 1, .animals = {Animal(1, hen)}};
+  GoToTown();
   server.RefuseNext(E_MSG_ID_PASTURE_QUERY_ONE, E_SVR_RET_DCACHE_SYS_ERROR);
-  Pass(300);
+  RunSeconds(300);
   EXPECT_EQ(module.GetAnimalSlotBySlotID(1)->iAnimalStatus, EN_ANIMAL_STATUS_SMALL);
-  Pass(25);
+  RunSeconds(25);
   EXPECT_EQ(module.GetAnimalSlotBySlotID(1)->iAnimalStatus, EN_ANIMAL_STATUS_MID);
 }
 
 TEST_F(RanchTest, RequestsAnAnimalAgainWhenTheReplyWasLost) {
-  Of(own) = {.fodder = 1, .animals = {Animal(1, hen)}};
-  Come();
+  RanchData(own) = {.fodder = 1, .animals = {Animal(1, hen)}};
+  GoToTown();
   server.DamageNextReply(E_MSG_ID_PASTURE_QUERY_ONE);
-  Pass(35);
+  RunSeconds(35);
   EXPECT_EQ(module.GetAnimalSlotBySlotID(1)->iAnimalStatus, EN_ANIMAL_STATUS_MID);
 }
 
 // Otherwise a reaped animal would be shown until the next login, and a new one would be missing.
 TEST_F(RanchTest, ShowsAChangeWhoseReplyWasUnreadable) {
-  Of(own) = {.droppings = 2, .animals = {Animal(5, hen, EN_ANIMAL_STATUS_GROWN)}};
+  RanchData(own) = {.droppings = 2, .animals = {Animal(5, hen, EN_ANIMAL_STATUS_GROWN)}};
   server.Account(own).store[egg] = 1;
-  Come();
+  GoToTown();
   server.DamageNextReply(E_MSG_ID_PASTURE_REAP);
   module.SendPastureReapReq(5, false);
-  Pass(0.5);
-  EXPECT_THAT(Seen(), IsEmpty());
+  RunSeconds(0.5);
+  EXPECT_THAT(ShownAnimals(), IsEmpty());
   server.DamageNextReply(E_MSG_ID_PASTURE_GRAZE);
   module.SendPastureGrazeReq(egg, 0);
-  Pass(0.5);
-  EXPECT_THAT(Seen(), ElementsAre("1 1"));
+  RunSeconds(0.5);
+  EXPECT_THAT(ShownAnimals(), ElementsAre("1 1"));
   server.DamageNextReply(E_MSG_ID_PASTURE_PICKUP_SHIT);
   module.SendPasturePickupShitReq();
-  Pass(0.5);
-  EXPECT_EQ(Droppings(), 1);
+  RunSeconds(0.5);
+  EXPECT_EQ(CountDroppings(), 1);
 }
 
 TEST_F(RanchTest, ShowsAFriendsRanchOnlyDuringTheVisit) {
   server.Account(ming).nick = "小明";
   MakeFriends(server, own, ming);
-  Of(own) = {.droppings = 2, .fodder = 5, .animals = {Animal(1, hen), Animal(2, hen, EN_ANIMAL_STATUS_GROWN)}};
-  Of(ming) = {.level = 3, .droppings = 1, .fodder = 9, .animals = {Animal(1, goat)}};
-  Come();
+  RanchData(own) = {.droppings = 2, .fodder = 5, .animals = {Animal(1, hen), Animal(2, hen, EN_ANIMAL_STATUS_GROWN)}};
+  RanchData(ming) = {.level = 3, .droppings = 1, .fodder = 9, .animals = {Animal(1, goat)}};
+  GoToTown();
   const auto isOwn = [&] {
-    EXPECT_THAT(Seen(), ElementsAre("1 1", "1 2"));
-    EXPECT_EQ(Droppings(), 2);
+    EXPECT_THAT(ShownAnimals(), ElementsAre("1 1", "1 2"));
+    EXPECT_EQ(CountDroppings(), 2);
     EXPECT_EQ(Sign(), "(2/2)");
   };
   const auto isHis = [&] {
-    EXPECT_THAT(Seen(), ElementsAre("2 1"));
-    EXPECT_EQ(Droppings(), 1);
+    EXPECT_THAT(ShownAnimals(), ElementsAre("2 1"));
+    EXPECT_EQ(CountDroppings(), 1);
     EXPECT_EQ(Sign(), "(1/8)");
   };
   isOwn();
@@ -198,12 +198,12 @@ TEST_F(RanchTest, ShowsAFriendsRanchOnlyDuringTheVisit) {
     const auto news = Make<TMsgZeroTimeNotify>();
     news->iShitNum = 7;
     server.Push(own, E_MSG_ID_ZERO_TIME_NOTIFY, *news);
-    Pass(30);
+    RunSeconds(30);
     isHis();
     FriendVisit_Module::GetModule().EndVisit();
     isOwn();  // at once, without a reply
-    Of(own).animals = {Animal(1, hen), Animal(2, hen, EN_ANIMAL_STATUS_GROWN)};
-    Pass(0.5);
+    RanchData(own).animals = {Animal(1, hen), Animal(2, hen, EN_ANIMAL_STATUS_GROWN)};
+    RunSeconds(0.5);
     isOwn();
     App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendVisit);
   }
@@ -211,20 +211,20 @@ TEST_F(RanchTest, ShowsAFriendsRanchOnlyDuringTheVisit) {
 
 TEST_F(RanchTest, ClearsTheFirstFriendsRanchWhenTheNextVisitBegins) {
   for (const int64_t host : {ming, hua}) MakeFriends(server, own, host);
-  Of(ming).droppings = 3;
-  Of(hua).droppings = 1;
-  Come();
+  RanchData(ming).droppings = 3;
+  RanchData(hua).droppings = 1;
+  GoToTown();
   Visit(ming);
   Visit(hua);
-  EXPECT_EQ(Droppings(), 1);
+  EXPECT_EQ(CountDroppings(), 1);
 }
 
 TEST_F(RanchTest, ShowsNoAnimalsAtAFriendWhoHasNone) {
   MakeFriends(server, own, ming);
-  Of(own).animals = {Animal(1, hen)};
-  Come();
+  RanchData(own).animals = {Animal(1, hen)};
+  GoToTown();
   Visit(ming);
-  EXPECT_THAT(Seen(), IsEmpty());
+  EXPECT_THAT(ShownAnimals(), IsEmpty());
 }
 
 // --- what the player does on the ranch
@@ -233,21 +233,21 @@ namespace {
 
 struct RanchPlay : RanchTest {
   // Opens the town, with these items in the warehouse, and five pieces of wheat in the shortcut bar.
-  void Begin(std::map<int, int> store) {
+  void StartInTown(std::map<int, int> store) {
     LocalRandom::Seed(2);  // the animals always take the same ways
     account.store = std::move(store);
     const auto atHand = account.bag[0] = Make<TBagSlot>();
     atHand->iItemID = wheat;
     atHand->iItemCount = 5;
     BackPack_Module::GetModule().SendPropAllDataReq();
-    Come();
+    GoToTown();
     OpenWindow();
   }
   void WalkToAnimal(int slot) {
     const auto& ranch = RL_Lobby_AnimalManager::Instance();
     for (int step = 0; step < 10 && !ranch.IsNearestAnimalExist(); ++step) {  // it walks on meanwhile
       hand.WalkTo(ranch.Find(slot)->GetNode().WorldTransform().position);
-      Pass(0.3);
+      RunSeconds(0.3);
     }
   }
   void WalkToFreeGrass() {
@@ -262,13 +262,13 @@ struct RanchPlay : RanchTest {
       hand.Press(box->GetNode());
       hand.Press(box->GetNode());
       hand.Press("喂食");
-      return Pass(0.5);
+      return RunSeconds(0.5);
     }
     ADD_FAILURE() << "no wheat at hand";
   }
   void OpenRanch() {
     hand.Use(*Node::Find("Entrance/50003"));
-    Pass(0.3);
+    RunSeconds(0.3);
   }
   LobbyAccount& account = server.Account(own);
 };
@@ -276,13 +276,13 @@ struct RanchPlay : RanchTest {
 }  // namespace
 
 TEST_F(RanchPlay, HatchesFeedsAndReapsAnAnimal) {
-  Begin({{egg, 1}, {hay, 3}});
+  StartInTown({{egg, 1}, {hay, 3}});
   WalkToFreeGrass();
   hand.PressContextButton();
   hand.Press("鸡蛋");
   hand.Press("放养");
-  Pass(0.5);
-  EXPECT_THAT(Seen(), ElementsAre("1 1"));
+  RunSeconds(0.5);
+  EXPECT_THAT(ShownAnimals(), ElementsAre("1 1"));
   EXPECT_EQ(Sign(), "(1/2)");
   EXPECT_EQ(account.OwnedCount(egg, NotifyType_Store), 0);
 
@@ -290,20 +290,20 @@ TEST_F(RanchPlay, HatchesFeedsAndReapsAnAnimal) {
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小鸡", "叽叽叫(饥饿中)"}));
   FeedByHand();
   EXPECT_EQ(account.OwnedCount(wheat), 4);
-  EXPECT_TRUE(Of(own).animals[0].hasEaten);
-  Pass(3);
+  EXPECT_TRUE(RanchData(own).animals[0].hasEaten);
+  RunSeconds(3);
   EXPECT_THAT(hand.ReadScreen(), Contains(testing::StartsWith("叽叽叫 00:00:0")));
 
   hand.Use(*Node::Find("Entrance/50014"));
-  Pass(0.3);
+  RunSeconds(0.3);
   hand.Press("+");
   const auto& amount = hand.Find("1").Require<InputField>();
   hand.Type("1", "99");
   EXPECT_EQ(amount.text, "3");  // there is no more hay
   hand.Press("确定");
-  Pass(10);
-  EXPECT_EQ(Of(own).fodder, 1);  // the animal has eaten two of three
-  Pass(40);
+  RunSeconds(10);
+  EXPECT_EQ(RanchData(own).fodder, 1);  // the animal has eaten two of three
+  RunSeconds(40);
   EXPECT_EQ(module.GetAnimalSlotBySlotID(1)->iAnimalStatus, EN_ANIMAL_STATUS_GROWN);
 
   WalkToAnimal(1);
@@ -313,53 +313,53 @@ TEST_F(RanchPlay, HatchesFeedsAndReapsAnAnimal) {
   const auto reap = [&] {
     WalkToAnimal(1);
     hand.PressContextButton();
-    Pass(0.3);
+    RunSeconds(0.3);
     hand.Press("收获");
-    Pass(0.5);
+    RunSeconds(0.5);
   };
   constexpr int axe = 30301, boxes = 54;
   server.ChangeItems(account, {{axe, boxes}});  // fills the bag: each axe takes a box
   reap();
-  EXPECT_THAT(Seen(), ElementsAre("1 1"));  // there is no room for its yield yet
+  EXPECT_THAT(ShownAnimals(), ElementsAre("1 1"));  // there is no room for its yield yet
   server.ChangeItems(account, {{axe, -1}});
   reap();
-  EXPECT_THAT(Seen(), IsEmpty());
+  EXPECT_THAT(ShownAnimals(), IsEmpty());
   EXPECT_EQ(Sign(), "(0/2)");
   EXPECT_EQ(account.OwnedCount(bread), 3);
 }
 
 TEST_F(RanchPlay, TakesOnlyAsMuchFodderAsFitsIntoTheStore) {
-  Begin({{hay, 5}});
+  StartInTown({{hay, 5}});
   const int room = CDTMgr::Instance().DT_Global.Number(2004).value();
-  Of(own).fodder = room - 2;
+  RanchData(own).fodder = room - 2;
   for (const int left : {3, 3}) {
     module.SendPastureAddFodderReq(5);
-    Pass(0.5);
-    EXPECT_EQ(Of(own).fodder, room);
+    RunSeconds(0.5);
+    EXPECT_EQ(RanchData(own).fodder, room);
     EXPECT_EQ(account.OwnedCount(hay, NotifyType_Store), left);
   }
 }
 
 TEST_F(RanchPlay, ReapsAllGrownAnimalsTwofoldForAnAd) {
   constexpr int grown = EN_ANIMAL_STATUS_GROWN;
-  Of(own).animals = {Animal(1, hen, grown), Animal(2, hen), Animal(3, hen, grown)};
-  Begin({});
+  RanchData(own).animals = {Animal(1, hen, grown), Animal(2, hen), Animal(3, hen, grown)};
+  StartInTown({});
   for (const int slot : {1, 3}) {
     WalkToAnimal(slot);  // the hero may meet the small one first
     if (RL_Lobby_AnimalManager::Instance().GetNearestAnimal()->IsGrown()) break;
     WalkToFreeGrass();
   }
   hand.PressContextButton();
-  Pass(0.3);
+  RunSeconds(0.3);
   hand.Press("观看广告");
-  Pass(1);
-  EXPECT_THAT(Seen(), ElementsAre("1 2"));
+  RunSeconds(1);
+  EXPECT_THAT(ShownAnimals(), ElementsAre("1 2"));
   EXPECT_EQ(account.OwnedCount(bread), 2 * 2 * 3);
 }
 
 TEST_F(RanchPlay, PicksUpOneDroppingPerPress) {
-  Of(own).droppings = 2;
-  Begin({});
+  RanchData(own).droppings = 2;
+  StartInTown({});
   for (int left = 1; left >= 0; --left) {
     const Node* dropping = nullptr;
     for (const auto& thing : Node::Find("Rangeland")->Children()) {
@@ -369,20 +369,20 @@ TEST_F(RanchPlay, PicksUpOneDroppingPerPress) {
     hand.WalkTo(dropping->WorldTransform().position);
     EXPECT_THAT(hand.ReadScreen(), Contains("便便"));
     hand.PressContextButton();
-    Pass(0.5);
-    EXPECT_EQ(Of(own).droppings, left);
-    EXPECT_EQ(Droppings(), left);
+    RunSeconds(0.5);
+    EXPECT_EQ(RanchData(own).droppings, left);
+    EXPECT_EQ(CountDroppings(), left);
   }
   EXPECT_EQ(account.OwnedCount(dung, NotifyType_Store), 2);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("便便")));
 }
 
 TEST_F(RanchPlay, ShowsLabelsAtTheRightPlaceFromTheirFirstFrame) {
-  Of(own) = {.droppings = 1, .animals = {Animal(1, hen)}};
-  Begin({});
+  RanchData(own) = {.droppings = 1, .animals = {Animal(1, hen)}};
+  StartInTown({});
   std::set<std::string> seen;
   Hand walker{[&] {
-    Frame();
+    RunFrame();
     for (const auto& label : MarlGameViewMgr::Get().UIRoot_Common()->Children()) {
       if (!label->IsActiveInScene() || !label->name.ends_with("State(Clone)")) continue;
       if (seen.insert(label->name).second) EXPECT_NE(label->local.position, Vector3{}) << label->name;
@@ -397,13 +397,13 @@ TEST_F(RanchPlay, ShowsLabelsAtTheRightPlaceFromTheirFirstFrame) {
 }
 
 TEST_F(RanchPlay, ForgetsTheAnimalAtTheHeroWhenTheServerNoLongerListsIt) {
-  Of(own).animals = {Animal(1, hen)};
-  Begin({});
+  RanchData(own).animals = {Animal(1, hen)};
+  StartInTown({});
   WalkToAnimal(1);
   EXPECT_EQ(Neutral_Module::GetModule().GetModuleData().animal, hen);
-  Of(own).animals = {};
+  RanchData(own).animals = {};
   module.SendQueryPastureInfoReq();
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_EQ(Neutral_Module::GetModule().GetModuleData().animal, 0);
 }
 
@@ -418,19 +418,19 @@ TEST_F(RanchTest, ShowsTheGrowingTimeOfAFedAnimalWithoutARefreshTime) {
   server.On(E_MSG_ID_QUERY_PASTURE_INFO, [&](LobbyClient& client, const TMsgReqQueryPastureInfo&) {
     client.SendReply(E_MSG_ID_QUERY_PASTURE_INFO, ranch);
   });
-  Come();
+  GoToTown();
   EXPECT_NEAR(module.NextStageTime(*fed) - Time::RealNow(), 3600, 10);
 }
 
 TEST_F(RanchPlay, BuysEachLevelForItsPriceUpToTheLast) {
   constexpr int coins = 2;
-  Begin({{timber, 10}});
+  StartInTown({{timber, 10}});
   server.ChangeItems(account, {{coins, 400}});
   for (const char* const sign : {"(0/4)", "(0/8)"}) {
     OpenRanch();
     EXPECT_THAT(hand.ReadScreen(), Contains("扩展牧场需要消耗"));
     hand.Press("确定");
-    Pass(0.5);
+    RunSeconds(0.5);
     EXPECT_EQ(Sign(), sign);
   }
   EXPECT_EQ(account.OwnedCount(coins), 0);
@@ -442,14 +442,14 @@ TEST_F(RanchPlay, BuysEachLevelForItsPriceUpToTheLast) {
 
 TEST_F(RanchPlay, BuysNothingIfTheLevelChangedWhileThePlayerWasAsked) {
   constexpr int coins = 2;
-  Begin({{timber, 10}});
+  StartInTown({{timber, 10}});
   server.ChangeItems(account, {{coins, 400}});
   OpenRanch();
   account.GetData<Ranch>().level = 2;  // an earlier purchase whose reply was lost
   Rangeland_Module::GetModule().SendQueryPastureInfoReq();
-  Pass(0.5);
+  RunSeconds(0.5);
   hand.Press("确定");
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_EQ(account.OwnedCount(coins), 400);
 }
 
@@ -457,22 +457,22 @@ TEST_F(RanchPlay, GivesTheHeroNoButtonAtAFriendsRanch) {
   const auto button = [] { return (*MarlGameViewMgr::Get().SkillButtons)[SkillBtns::Interaction].State; };
   server.Account(ming).nick = "小明";
   MakeFriends(server, own, ming);
-  Of(ming).animals = {Animal(1, hen, EN_ANIMAL_STATUS_GROWN)};
-  Begin({});
+  RanchData(ming).animals = {Animal(1, hen, EN_ANIMAL_STATUS_GROWN)};
+  StartInTown({});
   WalkToFreeGrass();
   EXPECT_EQ(button(), SkillBtnState::eGraze);
   Friend_Module::GetModule().SendGetFriendListReq();
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Friend);
-  Pass(0.5);
+  RunSeconds(0.5);
   hand.Press("拜访", "小明");
   hand.Press("确定");
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_EQ(button(), SkillBtnState::eNull);
-  ASSERT_THAT(Seen(), ElementsAre("1 1"));
+  ASSERT_THAT(ShownAnimals(), ElementsAre("1 1"));
   hand.WalkTo(Node::Find("Rangeland")->GetAllBelow<RL_Lobby_Animal>()[0]->GetNode().WorldTransform().position);
   EXPECT_EQ(button(), SkillBtnState::eNull);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("母鸡")));
   hand.Press("返回");
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_EQ(button(), SkillBtnState::eGraze);
 }

@@ -18,14 +18,14 @@ constexpr int coins = 2;
 struct ReviveTest : LobbyTest {
   ReviveTest() {
     CGameBoot::Instance()->EnterToBattle();
-    while (CGameBoot::Instance()->IsSwitching() || !WorldMgr::Get() || !Hero()) Frame();
-    while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
+    while (CGameBoot::Instance()->IsSwitching() || !WorldMgr::Get() || !Hero()) RunFrame();
+    while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) RunFrame();
   }
   static Player* Hero() { return WorldMgr::Get()->EntHost(); }
   static bool IsOpen() { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_AloneRevive); }
-  void Fall() {
+  void OpenReviveWindow() {
     App_Panel::Instance().ShowWindow(PanelType::WindowID_AloneRevive);
-    Frames();
+    RunFrames();
   }
   LobbyAccount& account = server.Account(77);
 };
@@ -34,77 +34,77 @@ struct ReviveTest : LobbyTest {
 
 TEST_F(ReviveTest, ChargesOnceForSeveralPresses) {
   account.balances[coins] = 120;
-  Fall();
+  OpenReviveWindow();
   EXPECT_TRUE(GameMgr::PauseGame());
   server.ignoresRequests = true;
   for (int i = 0; i < 3; ++i) hand.Press("50");
   hand.Press("放弃");  // ignored while the request is pending
   EXPECT_TRUE(IsOpen());
   server.ignoresRequests = false;
-  Pass(16);  // no reply comes
+  RunSeconds(16);  // no reply comes
   server.RefuseNext(E_MSG_ID_REBIRTH, E_SVR_RET_DIAMOND_NOT_ENOUGH);
   hand.Press("50");
-  Frames();
+  RunFrames();
   EXPECT_TRUE(IsOpen());
   const int before = account.balances[coins];
   hand.Press("50");
-  Frames();
+  RunFrames();
   EXPECT_FALSE(IsOpen());
   EXPECT_FALSE(GameMgr::PauseGame());
   EXPECT_EQ(account.balances[coins], before - 50);
 }
 
 TEST_F(ReviveTest, SendsOneRequestToASlowServer) {
-  Fall();
+  OpenReviveWindow();
   std::vector<Weak<LobbyClient>> asked;
   server.On(E_MSG_ID_REBIRTH, [&](LobbyClient& client, const TMsgReqRebirth&) { asked.push_back(&client); });
   hand.Press("50");
-  Pass(11);
+  RunSeconds(11);
   for (const char* const way : {"50", "看广告复活"}) hand.Press(way);
   EXPECT_EQ(asked.size(), 1u);
   asked[0]->SendReply(E_MSG_ID_REBIRTH, Make<TMsgResRebirth>());
-  Frames();
+  RunFrames();
   EXPECT_FALSE(IsOpen());
 }
 
 TEST_F(ReviveTest, KeepsTheButtonsLockedWhenAnOlderRequestEnds) {
   account.balances[coins] = 120;
-  Fall();
+  OpenReviveWindow();
   server.ignoresRequests = true;
   hand.Press("50");
-  Pass(11);
+  RunSeconds(11);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);
-  Fall();
+  OpenReviveWindow();
   hand.Press("50");
-  Pass(5);  // the first request ends as lost
+  RunSeconds(5);  // the first request ends as lost
   server.ignoresRequests = false;
   hand.Press("50");
-  Frames();
+  RunFrames();
   EXPECT_EQ(account.balances[coins], 120);
   EXPECT_TRUE(IsOpen());
 }
 
 TEST_F(ReviveTest, TakesNoCoinsForAnAd) {
   account.balances[coins] = 60;
-  Fall();
+  OpenReviveWindow();
   hand.Press("看广告复活");
-  Frames();
+  RunFrames();
   EXPECT_FALSE(IsOpen());
   EXPECT_EQ(account.balances[coins], 60);
 }
 
 TEST_F(ReviveTest, NeedsNoSecondAdAfterALostReply) {
-  Fall();
+  OpenReviveWindow();
   server.dropsReplies = true;
   hand.Press("看广告复活");
-  Frames();
+  RunFrames();
   server.dropsReplies = false;
   server.DisconnectAll();
-  Pass(3);
+  RunSeconds(3);
   EXPECT_TRUE(IsOpen());
   EXPECT_THAT(ServiceLog::Take(), testing::Contains("ads ShowAd 1"));
   hand.Press("看广告复活");
-  Frames();
+  RunFrames();
   EXPECT_FALSE(IsOpen());
   EXPECT_THAT(ServiceLog::Take(), testing::Not(testing::Contains("ads ShowAd 1")));
 }

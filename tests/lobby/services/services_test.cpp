@@ -26,18 +26,18 @@ struct ServicesTest : LobbyTest {
     HeadlessServices::voiceResult = 0;
     RIZeRezeded::ClearCallbacks();
   }
-  void Load() {
+  void LoadAd() {
     RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
-    Frames();
+    RunFrames();
   }
   // Shows an ad. At its end, Take() has "a pays" or "a fails".
-  bool Show(const std::string& name) {
+  bool ShowAd(const std::string& name) {
     return RIZeRezeded::ShowAd(
-        [this, name](AdPlayState state) { heard.push_back(name + (state == AdPlayState::Suc ? " pays" : " fails")); },
+        [this, name](AdPlayState state) { results.push_back(name + (state == AdPlayState::Suc ? " pays" : " fails")); },
         QVAdTypeEnum::Reward, AdSituationEnum::Shop);
   }
-  std::vector<std::string> Take() { return std::exchange(heard, {}); }
-  std::vector<std::string> heard;
+  std::vector<std::string> TakeResults() { return std::exchange(results, {}); }
+  std::vector<std::string> results;
 };
 
 struct BrokenAds : AdPlugin {
@@ -65,59 +65,59 @@ struct VoiceButtons : Component {
 }  // namespace
 
 TEST_F(ServicesTest, GivesTheRewardOfAnAdOnceAndLoadsTheNextAd) {
-  Load();
+  LoadAd();
   HeadlessServices::adLoadResults = {"6"};
-  Load();  // doesn't load another ad, since one is there
+  LoadAd();  // doesn't load another ad, since one is there
   ServiceLog::Take();
-  EXPECT_TRUE(Show("a"));
-  EXPECT_THAT(Take(), IsEmpty());  // the ad isn't over
-  Frames();
-  EXPECT_THAT(Take(), ElementsAre("a pays"));
+  EXPECT_TRUE(ShowAd("a"));
+  EXPECT_THAT(TakeResults(), IsEmpty());  // the ad isn't over
+  RunFrames();
+  EXPECT_THAT(TakeResults(), ElementsAre("a pays"));
   EXPECT_THAT(ServiceLog::Take(), Contains(AllOf(StartsWith("track ad_show "), HasSubstr("ad_situation=广告商店"))));
-  Pass(2);  // until the server has replied about the reward
-  EXPECT_FALSE(Show("early"));
+  RunSeconds(2);  // until the server has replied about the reward
+  EXPECT_FALSE(ShowAd("early"));
   EXPECT_THAT(hand.ReadScreen(), Contains("广告加载失败"));
   HeadlessServices::adLoadResults = {"5"};
-  Load();
+  LoadAd();
   for (const auto& [answers, end] : std::initializer_list<std::pair<std::vector<std::string>, const char*>>{
            {{"1", "3"}, "b fails"}, {{"7"}, "b fails"}, {{"1", "2", "4", "3"}, "b pays"}}) {
     HeadlessServices::adShowResults = answers;
-    EXPECT_TRUE(Show("b"));
-    Frames();
-    EXPECT_THAT(Take(), ElementsAre(end));
+    EXPECT_TRUE(ShowAd("b"));
+    RunFrames();
+    EXPECT_THAT(TakeResults(), ElementsAre(end));
   }
 }
 
 TEST_F(ServicesTest, HoldsTheRewardOfAnAdUntilTheServerCanBeReached) {
-  Load();
+  LoadAd();
   server.Close();
-  Frames();
-  EXPECT_TRUE(Show("a"));
-  Frames();
-  EXPECT_FALSE(Show("b"));
-  EXPECT_THAT(Take(), IsEmpty());
+  RunFrames();
+  EXPECT_TRUE(ShowAd("a"));
+  RunFrames();
+  EXPECT_FALSE(ShowAd("b"));
+  EXPECT_THAT(TakeResults(), IsEmpty());
   RIZeRezeded::TryResend();
   RIZeRezeded::TryResend();
-  EXPECT_THAT(Take(), ElementsAre("a pays"));
-  EXPECT_FALSE(Show("b"));  // the server hasn't replied about the reward yet
-  Pass(16);
+  EXPECT_THAT(TakeResults(), ElementsAre("a pays"));
+  EXPECT_FALSE(ShowAd("b"));  // the server hasn't replied about the reward yet
+  RunSeconds(16);
   Build::platform = Build::Platform::IOS;  // a device without ads
-  EXPECT_TRUE(Show("c"));
-  EXPECT_THAT(Take(), ElementsAre("c pays"));
+  EXPECT_TRUE(ShowAd("c"));
+  EXPECT_THAT(TakeResults(), ElementsAre("c pays"));
 }
 
 TEST_F(ServicesTest, GoesOnWhenAnOutsideServiceThrows) {
-  Load();
+  LoadAd();
   std::unique_ptr<AdPlugin> ads = std::make_unique<BrokenAds>();
   std::unique_ptr<Analytics> analytics = std::make_unique<BrokenAnalytics>();
   std::swap(Services::ads, ads);
   std::swap(Services::analytics, analytics);
-  EXPECT_TRUE(Show("a"));
-  EXPECT_THAT(Take(), ElementsAre("a fails"));
-  EXPECT_FALSE(Show("b"));  // no ad could be loaded
+  EXPECT_TRUE(ShowAd("a"));
+  EXPECT_THAT(TakeResults(), ElementsAre("a fails"));
+  EXPECT_FALSE(ShowAd("b"));  // no ad could be loaded
   VUDEVIzorazo::TrackDeath("1001");
   Login_Module::GetModule().LogOut();
-  Frames();
+  RunFrames();
   EXPECT_EQ(Scenes::Current(), "MainStart");
   std::swap(Services::ads, ads);
   std::swap(Services::analytics, analytics);
@@ -125,16 +125,16 @@ TEST_F(ServicesTest, GoesOnWhenAnOutsideServiceThrows) {
 }
 
 TEST_F(ServicesTest, GivesTheNextRewardWhenACallbackThrows) {
-  Load();
+  LoadAd();
   for (const char* const name : {"a", "b"}) {
     RIZeRezeded::ShowAd([](AdPlayState) { throw Failure("gone"); }, QVAdTypeEnum::Reward, AdSituationEnum::Shop);
-    Frames();
+    RunFrames();
     EXPECT_THAT(TakeFailures(), ElementsAre("end of an ad: gone"));
-    Pass(2);
-    EXPECT_TRUE(Show(name));
-    Frames();
-    EXPECT_THAT(Take(), ElementsAre(std::string(name) + " pays"));
-    Pass(2);
+    RunSeconds(2);
+    EXPECT_TRUE(ShowAd(name));
+    RunFrames();
+    EXPECT_THAT(TakeResults(), ElementsAre(std::string(name) + " pays"));
+    RunSeconds(2);
   }
 }
 
@@ -144,17 +144,17 @@ TEST_F(ServicesTest, LogsDamagedMessagesOfTheAdPlugin) {
   for (const char* const answer : {"", "{", "[]", "{}", "{\"ResultType\":4}", "{\"ResultType\":\"9\"}"})
     plugin.SendMessage("OnAdResult", answer);
   EXPECT_EQ(errors.Take().size(), 5u);
-  Load();
-  EXPECT_TRUE(Show("a"));
-  Frames();
-  EXPECT_THAT(Take(), ElementsAre("a pays"));
+  LoadAd();
+  EXPECT_TRUE(ShowAd("a"));
+  RunFrames();
+  EXPECT_THAT(TakeResults(), ElementsAre("a pays"));
 }
 
 TEST_F(ServicesTest, TurnsTheMicrophoneOnInAVoiceChannelAndMutesWithTheButtons) {
   VoiceOpratePanel& panel = *Node::Create("voice", Node::Find("UIRoot")).Add<VoiceButtons>().panel;
-  Frame();
+  RunFrame();
   SelkoVoiceSdk::JoinChannelSingleMode("77", "31");
-  Frames();
+  RunFrames();
   EXPECT_FALSE(SelkoVoiceSdk::MicrophoneState());
   panel.Refresh();
   const auto press = [&](const char* button) {
@@ -172,7 +172,7 @@ TEST_F(ServicesTest, TurnsTheMicrophoneOnInAVoiceChannelAndMutesWithTheButtons) 
   EXPECT_THAT(ServiceLog::Take(), ElementsAre("voice LeaveChannelAll", "voice microphone off"));
   SelkoVoiceSdk::JoinChannelSingleMode("77", "31");
   SelkoVoiceSdk::LeaveChannelAll();
-  Frames();  // until the event comes that the channel was joined
+  RunFrames();  // until the event comes that the channel was joined
   EXPECT_TRUE(SelkoVoiceSdk::MicrophoneState());
 
   HeadlessServices::voiceResult = 7;
@@ -187,12 +187,12 @@ TEST_F(ServicesTest, ShowsTheCurrentStateWhenTheVoiceButtonsOpenAgain) {
   const auto shown = [&](const char* part) { return panel.GetNode().Child(part).IsActive(); };
   for (int battle = 0; battle < 2; ++battle) {
     panel.GetNode().SetActive(true);
-    Frame();
+    RunFrame();
     EXPECT_TRUE(shown("Btn_Microphone/DisAble"));
     EXPECT_FALSE(shown("image_1"));
     panel.GetNode().SetActive(false);
     SelkoVoiceSdk::JoinChannelSingleMode("77", "31");
-    Frames();
+    RunFrames();
     panel.GetNode().SetActive(true);
     EXPECT_TRUE(shown("Btn_Microphone/Enable"));
     panel.ShowSpeaking(true);

@@ -34,16 +34,16 @@ class ShopTest : public LobbyTest {
  protected:
   ShopTest() {
     player.EnterTown();
-    Pass(2);  // until the loading window has closed
+    RunSeconds(2);  // until the loading window has closed
   }
   void Open(PanelType window) {
     App_Panel::Instance().ShowWindow(window);
-    Pass(0.5);
+    RunSeconds(0.5);
   }
   void Buy(const char* thing, int left) {
     hand.Press(Format("剩余购买次数:{0}", left), thing);
     hand.Press("购买");
-    Pass(0.5);
+    RunSeconds(0.5);
   }
   LobbyAccount& account = server.Account(77);
   Shop_Module& shop = Shop_Module::GetModule();
@@ -62,7 +62,7 @@ TEST_F(ShopTest, SellsGoodsOfTheDayUntilNoneIsLeft) {
     Buy("面包", left);
     EXPECT_THAT(hand.ReadScreen(), Contains("面包"));
     hand.Press("确定");  // closes the window with the bought items
-    Pass(0.5);
+    RunSeconds(0.5);
   }
   EXPECT_EQ(account.OwnedCount(bread), 4);
   EXPECT_EQ(Player_Module::GetModule().GetModuleData().LumoBean, 60u);
@@ -77,7 +77,7 @@ TEST_F(ShopTest, ThePlayerPaysNothingWhenHisBagIsFull) {
   EXPECT_THAT(hand.ReadScreen(), Contains("背包已满"));
   EXPECT_EQ(account.OwnedCount(beans), 20);
   shop.SendBuySaleItemReq(*shop.Find(soupOffer));  // for an ad: it comes although the bag is full, since the ad is over
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_EQ(account.OwnedCount(stew), 2);
   hand.Press("确定");
   server.ChangeItems(account, {{axe, -2}});
@@ -93,7 +93,7 @@ TEST_F(ShopTest, SeedsEggsAndFodderGoIntoTheWarehouse) {
   for (const auto& [thing, left, item] : {std::tuple("小麦种子", 5, 1001), {"鸡蛋", 2, 60001}, {"饲料麦", 5, 21002}}) {
     Buy(thing, left);
     hand.Press("确定");
-    Pass(0.5);
+    RunSeconds(0.5);
     EXPECT_GT(account.OwnedCount(item, NotifyType_Store), 0) << thing;
   }
 }
@@ -101,7 +101,7 @@ TEST_F(ShopTest, SeedsEggsAndFodderGoIntoTheWarehouse) {
 TEST_F(ShopTest, AllGoodsOfTheDayAreOnTheScreen) {
   Open(PanelType::WindowID_Shop);
   const Node& window = Node::Find("UIRoot")->GetAllBelow<Shop_Panel>().at(0)->GetNode();
-  ExpectInReach(window, window.GetAllBelow<ShopLimitedItem>());
+  ExpectAllFit(window, window.GetAllBelow<ShopLimitedItem>());
 }
 
 TEST_F(ShopTest, TakesTheColumnsOfTheTemplateForLargerGoods) {
@@ -112,7 +112,7 @@ TEST_F(ShopTest, TakesTheColumnsOfTheTemplateForLargerGoods) {
   goods.columns = 3;
   Open(PanelType::WindowID_Shop);
   const Node& window = Node::Find("UIRoot")->GetAllBelow<Shop_Panel>().at(0)->GetNode();
-  ExpectInReach(window, window.GetAllBelow<ShopLimitedItem>());
+  ExpectAllFit(window, window.GetAllBelow<ShopLimitedItem>());
 }
 
 TEST_F(ShopTest, ShowsAllItemsOfALargePurchaseOnTheScreen) {
@@ -128,7 +128,7 @@ TEST_F(ShopTest, ShowsAllItemsOfALargePurchaseOnTheScreen) {
     auto names = window.GetAllBelow<Text>();
     std::erase_if(names, [](const Text* text) { return text->text != "面包"; });
     EXPECT_EQ(names.size(), all.size());
-    ExpectInReach(window, names);
+    ExpectAllFit(window, names);
   }
 }
 
@@ -144,10 +144,10 @@ TEST_F(ShopTest, RequestsNewGoodsOnceWhenTheCountdownEnds) {
     Open(PanelType::WindowID_Shop);
     App_Panel::Instance().CloseWindow(PanelType::WindowID_Shop);
   }
-  Pass(5);
+  RunSeconds(5);
   EXPECT_EQ(asked, 3);  // while the window is closed, no countdown runs
   Open(PanelType::WindowID_Shop);
-  Pass(5);
+  RunSeconds(5);
   EXPECT_EQ(asked, 4);
 }
 
@@ -161,18 +161,18 @@ TEST_F(ShopTest, RequestsNewGoodsOnceMoreAfterARefusal) {
   });
   Open(PanelType::WindowID_Shop);
   server.RefuseNext(E_MSG_ID_QUERY_SALE_ITEM_LIST, E_SVR_RET_FAILED);
-  Pass(5);
+  RunSeconds(5);
   EXPECT_EQ(asked, 2);
-  Pass(32);
+  RunSeconds(32);
   EXPECT_EQ(asked, 2);
 }
 
 TEST_F(ShopTest, HidesItsCoverWhenTheServerDoesNotReply) {
   server.ignoresRequests = true;
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Shop);
-  Pass(9);
+  RunSeconds(9);
   EXPECT_ANY_THROW(hand.Press("返回"));
-  Pass(2);
+  RunSeconds(2);
   hand.Press("返回");
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Shop));
 }
@@ -183,19 +183,19 @@ TEST_F(ShopTest, ShowsWhatTheMerchantAndEachAdHaveBrought) {
   merchant.SendReqBuySaleItem(wheatOffer, true);  // after an ad
   shop.SendBuyAdTicketByWatchAdReq(true);
   shop.SendBuyAdTicketByWatchAdReq(false);
-  Pass(3);
+  RunSeconds(3);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"礼券", "2"}));
   hand.Press("返回");
   EXPECT_EQ(Player_Module::GetModule().GetModuleData().AdTicket, 4u);
   merchant.SendReqBuySaleItem(wheatOffer, false);  // is sold already
   NPCTask_Module::SendReqHHZStoreRefresh(false);
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_EQ(std::exchange(server.clientErrors, {}).size(), 1u);
   merchant.SendReqBuySaleItem(wheatOffer, false);  // without coins
   server.ChangeItems(account, {{coins, 10}});
   merchant.SendReqBuySaleItem(gunOffer, false);
   merchant.SendReqBuySaleItem(wheatOffer, false);
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_EQ(account.OwnedCount(wheat, NotifyType_Store), 10);
   EXPECT_TRUE(shop.GetModuleData().BuySuccessItems.empty());
 }
@@ -204,11 +204,11 @@ TEST_F(ShopTest, ASoldItemLeavesTheMerchantsShelf) {
   constexpr int sale = wheatOffer;
   const auto shelves = [] { return TownContext::Get().store.value().saleIDs; };
   NPCTask_Module::GetModule().SendReqHHZStore();
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_THAT(shelves(), Contains(sale));
   server.IgnoreNext(E_MSG_ID_HHZ_STORE);  // the next list doesn't come at once
   CommonShop_Module::GetModule().SendReqBuySaleItem(sale, true);
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_THAT(shelves(), Not(Contains(sale)));
 }
 
@@ -220,12 +220,12 @@ TEST_F(ShopTest, AnOlderListDoesNotBringASoldItemBackToTheShelf) {
   server.IgnoreNext(E_MSG_ID_BUY_SALE_ITEM);  // the next request gets no reply
   CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);
   NPCTask_Module::GetModule().SendReqHHZStore();
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_THAT(store().value().saleIDs, Not(Contains(sale)));
   server.IgnoreNext(E_MSG_ID_HHZ_STORE_REFRESH);
   NPCTask_Module::SendReqHHZStoreRefresh(true);
   NPCTask_Module::GetModule().SendReqHHZStore();
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_FALSE(store());
 }
 
@@ -237,7 +237,7 @@ TEST_F(ShopTest, AnItemComesBackToTheShelfWhenItsPurchaseFails) {
     (server.*spoil)(E_MSG_ID_BUY_SALE_ITEM);
     CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);  // he has no coins
     EXPECT_THAT(shelves(), Not(Contains(sale)));
-    Pass(20);
+    RunSeconds(20);
     EXPECT_THAT(shelves(), Contains(sale));
   }
 }
@@ -246,15 +246,15 @@ TEST_F(ShopTest, APurchaseWithALateReplyIsShownAndLeavesTheShelf) {
   constexpr int sale = wheatOffer;
   const auto shelves = [] { return TownContext::Get().store.value().saleIDs; };
   CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);  // he has no coins
-  Pass(0.5);
+  RunSeconds(0.5);
   server.ChangeItems(account, {{coins, 100}});
   server.quirks.maxReplySeconds = 60;
   CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);
-  Frame();
+  RunFrame();
   server.quirks.maxReplySeconds = 0;
-  Pass(20);
+  RunSeconds(20);
   EXPECT_THAT(shelves(), Contains(sale));  // without a reply, it may not have been sold
-  Pass(45);
+  RunSeconds(45);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小麦", "5"}));
   EXPECT_THAT(shelves(), Not(Contains(sale)));
   hand.Press("返回");
@@ -262,7 +262,7 @@ TEST_F(ShopTest, APurchaseWithALateReplyIsShownAndLeavesTheShelf) {
   again.iSaleType = EN_SALE_TYPE_HHZ;
   again.iSaleId = sale;
   server.Write(LobbyServer::EncodeMessage(E_MSG_ID_BUY_SALE_ITEM, again));
-  Pass(0.5);
+  RunSeconds(0.5);
   // The same reply once more shows nothing.
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonReward_Panel));
 }
@@ -279,7 +279,7 @@ TEST_F(ShopTest, ShowsTheMerchantsItemWhenALateReplyComesFirst) {
     }
   });
   CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer, false);
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"面包", "小麦"}));
 }
 
@@ -288,7 +288,7 @@ TEST_F(ShopTest, ShowsBothPurchasesOfTheSameItemWhenTheRepliesComeLate) {
   server.On(E_MSG_ID_BUY_SALE_ITEM, [](LobbyClient&, const TMsgReqBuySaleItem&) {});
   for (const auto& [sale, seconds] : {std::pair(wheatOffer, 1), {axeOffer, 16}, {wheatOffer, 1}}) {
     CommonShop_Module::GetModule().SendReqBuySaleItem(sale, false);
-    Pass(seconds);
+    RunSeconds(seconds);
   }
   for (const int sale : {wheatOffer, axeOffer, wheatOffer}) {
     TMsgResBuySaleItem sold;
@@ -297,7 +297,7 @@ TEST_F(ShopTest, ShowsBothPurchasesOfTheSameItemWhenTheRepliesComeLate) {
     sold.vecItemInfo.push_back(Make<TItemInfo>());
     sold.vecItemInfo[0]->iItemId = wheat;
     server.Write(LobbyServer::EncodeMessage(E_MSG_ID_BUY_SALE_ITEM, sold));
-    Pass(0.5);
+    RunSeconds(0.5);
     EXPECT_THAT(hand.ReadScreen(), Contains("小麦"));
     App_Panel::Instance().CloseWindow(PanelType::WindowID_CommonReward_Panel);
   }
@@ -311,7 +311,7 @@ TEST_F(ShopTest, ThePlayerGetsHisHeroInWhicheverOrderTheRepliesCome) {
             [&](LobbyClient& client, const TMsgReqBuySaleItem& request) { asked[request.iSaleId] = &client; });
   server.ChangeItems(account, {{adTicket, 80}, {coins, 100}});
   shop.Refresh();
-  Pass(0.5);
+  RunSeconds(0.5);
   const auto answer = [&](int sale, bool namesType) {
     const bool isHero = sale == linglingOffer;
     TMsgResBuySaleItem reply;
@@ -321,7 +321,7 @@ TEST_F(ShopTest, ThePlayerGetsHisHeroInWhicheverOrderTheRepliesCome) {
     reply.vecItemInfo[0]->iItemId = isHero ? lingling : wheat;
     reply.vecItemInfo[0]->iItemType = isHero ? E_SERVER_ITEM_TYPE_ROLE : E_SERVER_ITEM_TYPE_BASE_ITEM;
     asked.at(sale)->SendReply(E_MSG_ID_BUY_SALE_ITEM, reply);
-    Pass(0.5);
+    RunSeconds(0.5);
   };
   for (const bool namesType : {true, false}) {
     for (const int first : {wheatOffer, linglingOffer}) {
@@ -333,7 +333,7 @@ TEST_F(ShopTest, ThePlayerGetsHisHeroInWhicheverOrderTheRepliesCome) {
               shop.SendBuySaleItemReq(*shop.Find(linglingOffer));
             else
               CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer, false);
-            Pass(sale == first ? late : 0.5);
+            RunSeconds(sale == first ? late : 0.5);
           }
           answer(firstToAnswer, namesType);
           answer(wheatOffer + linglingOffer - firstToAnswer, namesType);
@@ -354,16 +354,16 @@ TEST_F(ShopTest, ARefusedItemComesBackToTheShelfWhenTheShopsReplyFollows) {
   server.On(E_MSG_ID_BUY_SALE_ITEM, [&](LobbyClient& client, const TMsgReqBuySaleItem&) { asked = &client; });
   server.ChangeItems(account, {{beans, 20}});
   shop.Refresh();
-  Pass(0.5);
+  RunSeconds(0.5);
   shop.SendBuySaleItemReq(*shop.Find(breadOffer));
   CommonShop_Module::GetModule().SendReqBuySaleItem(wheatOffer, false);
-  Pass(0.5);
+  RunSeconds(0.5);
   TMsgResBuySaleItem refused, sold;
   refused.iRet = E_SVR_RET_FAILED;
   sold.iSaleType = EN_SALE_TYPE_DAY_SELECTION;
   asked->SendReply(E_MSG_ID_BUY_SALE_ITEM, refused);
   asked->SendReply(E_MSG_ID_BUY_SALE_ITEM, sold);
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(TownContext::Get().store.value().saleIDs, Contains(wheatOffer));
 }
 
@@ -382,7 +382,7 @@ TEST_F(ShopTest, AListReplacesOnlyTheListOfItsOwnKind) {
       client.SendReply(E_MSG_ID_QUERY_SALE_ITEM_LIST, reply);
     });
     shop.SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
-    Pass(0.5);
+    RunSeconds(0.5);
   };
   answer(EN_SALE_TYPE_AD, {bread});
   answer(EN_SALE_TYPE_CHARGE, {beans, 999999});  // there is no such item
@@ -400,15 +400,15 @@ TEST_F(ShopTest, AListReplacesOnlyTheListOfItsOwnKind) {
 TEST_F(ShopTest, SellsBeansAfterAConfirmation) {
   Open(PanelType::WindowID_TopUp);
   server.ChangeItems(account, {{coins, 10}});
-  Pass(0.5);
+  RunSeconds(0.5);
   hand.Press("25", "300颗卢莫豆");
   EXPECT_THAT(hand.ReadScreen(), Contains("卢莫豆X300"));
   hand.Press("购买");
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_EQ(account.OwnedCount(beans), 0);  // not enough coins
   hand.Press("6", "60颗卢莫豆");
   hand.Press("购买");
-  Pass(0.5);
+  RunSeconds(0.5);
   hand.Press("确定");
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"4", "60"}));
 }
@@ -423,28 +423,28 @@ TEST_F(ShopTest, TheAdShopSellsForTicketsAndForAds) {
   for (const char* const tickets : {"2", "4"}) {  // the pickaxe costs 3 tickets
     hand.Press("镐子");
     hand.Press("购买");
-    Pass(0.5);
+    RunSeconds(0.5);
     hand.Press("看广告");
-    Pass(0.5);
+    RunSeconds(0.5);
     EXPECT_THAT(hand.ReadScreen(), Contains(tickets));
     hand.Press("返回");  // closes the window with the tickets
   }
   hand.Press("镐子");
   hand.Press("购买");
-  Pass(0.5);
+  RunSeconds(0.5);
   hand.Press("确定");
   EXPECT_EQ(account.OwnedCount(pickaxe), 1);
 
   hand.Press("免费");
-  Pass(0.1);
+  RunSeconds(0.1);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"免费商城", "南瓜汤", "剩余次数：2"}));
   hand.Press("领取");
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"南瓜汤", "礼券"}));  // the bought soup, and the tickets for the ad
   hand.Press("确定");
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"剩余次数：1", "3"}));
   hand.Press("看广告刷新");
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"剩余次数：2", "5"}));
 }
 
@@ -460,22 +460,22 @@ TEST_F(ShopTest, AllGoodsOfTheAdShopCanBeScrolledIntoView) {
     }
   }
   CUIFrame::SendNotification(N::Mode_Shopping::UpdateAll);
-  Pass(0.1);
+  RunSeconds(0.1);
   const Node& window = Node::Find("UIRoot")->GetAllBelow<AdShop_Panel>().at(0)->GetNode();
   const auto gifts = window.GetAllBelow<AdShopGiftItem>();
   EXPECT_GT(gifts.size(), 30);
-  ExpectInReach(window, gifts);
+  ExpectAllFit(window, gifts);
   hand.Press("免费");  // this list was filled while it was hidden
   const auto goods = window.GetAllBelow<AdShopFreeItem>();
   EXPECT_GT(goods.size(), 30);
-  ExpectInReach(window, goods);
+  ExpectAllFit(window, goods);
 }
 
 TEST_F(ShopTest, TheAdShopsRedPointComesBackWithTheNextDay) {
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
   shop.Refresh();
   const auto isLit = [&] {
-    Pass(31);  // until the town's window was filled again
+    RunSeconds(31);  // until the town's window was filled again
     return GameUtility::FindDeepChild(*Node::Find("UIRoot"), "Img_AdShopRedNode")->IsActive();
   };
   EXPECT_TRUE(isLit());
@@ -486,7 +486,7 @@ TEST_F(ShopTest, TheAdShopsRedPointComesBackWithTheNextDay) {
     player.clock.AdvanceNs(86400LL * 1'000'000'000);
     if (day == 1) {  // also if the server refuses the first list
       server.RefuseNext(E_MSG_ID_QUERY_SALE_ITEM_LIST, E_SVR_RET_FAILED);
-      for (int i = 0; i < 2; ++i) shop.Refresh(), Pass(0.5);
+      for (int i = 0; i < 2; ++i) shop.Refresh(), RunSeconds(0.5);
     }
     EXPECT_TRUE(isLit());
   }
@@ -495,26 +495,26 @@ TEST_F(ShopTest, TheAdShopsRedPointComesBackWithTheNextDay) {
 TEST_F(ShopTest, AnAdPaysForAnItemThatHasLeftTheListMeanwhile) {
   Open(PanelType::WindowID_AdShop);
   hand.Press("免费");
-  Pass(0.1);
+  RunSeconds(0.1);
   HeadlessServices::adShowResults.clear();  // the ad doesn't end by itself
   hand.Press("领取");
   shop.GetModuleData().AllSaleItemList.clear();
   HeadlessServices::adShowResults = {"1", "4", "3"};
   HeadlessServices::SendAdResult("4");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"南瓜汤", "礼券"}));
 }
 
 TEST_F(ShopTest, AHeroWhoIsForSaleBelongsToThePlayerAtOnce) {
   Open(PanelType::WindowID_AdShop);
   server.ChangeItems(account, {{adTicket, 80}});
-  Pass(0.5);
+  RunSeconds(0.5);
   hand.Press("灵灵");
   hand.Press("购买");
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_TRUE(RoleEditing_Module::GetModule().Find(lingling));
   shop.SendQuerySaleItemListReq(EN_SALE_TYPE_AD, true);
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_EQ(shop.Find(pickaxeOffer)->iBuyNum, 0);
   EXPECT_EQ(shop.Find(linglingOffer)->iBuyNum, 1);  // the hero counts as bought also after the goods have changed
 }
@@ -522,17 +522,17 @@ TEST_F(ShopTest, AHeroWhoIsForSaleBelongsToThePlayerAtOnce) {
 TEST_F(ShopTest, ThePlayerGetsHisHeroWhenTheReplyIsUnreadable) {
   Open(PanelType::WindowID_AdShop);
   server.ChangeItems(account, {{adTicket, 80}});
-  Pass(0.5);
+  RunSeconds(0.5);
   server.DamageNextReply(E_MSG_ID_BUY_SALE_ITEM);
   shop.SendBuySaleItemReq(*shop.Find(linglingOffer));
-  Pass(5);
+  RunSeconds(5);
   EXPECT_TRUE(RoleEditing_Module::GetModule().Find(lingling));
 }
 
 TEST_F(ShopTest, EachAdPaysForOneItemWhenTheServerIsSlow) {
   Open(PanelType::WindowID_AdShop);
   hand.Press("免费");
-  Pass(0.1);
+  RunSeconds(0.1);
   std::vector<Weak<LobbyClient>> asked;
   server.On(E_MSG_ID_BUY_SALE_ITEM,
             [&](LobbyClient& client, const TMsgReqBuySaleItem&) { asked.emplace_back(&client); });
@@ -540,15 +540,15 @@ TEST_F(ShopTest, EachAdPaysForOneItemWhenTheServerIsSlow) {
   for (const std::size_t ads : {1, 2}) {
     for (int press = 0; press < 3; ++press) {
       hand.Press("领取");
-      Pass(1);
+      RunSeconds(1);
     }
     EXPECT_EQ(std::ranges::count(ServiceLog::Take(), "ads ShowAd 1"), 1);
     ASSERT_EQ(asked.size(), ads);
     server.ChangeItems(account, {{adTicket, 1}});  // the window is filled again
-    Pass(0.5);
+    RunSeconds(0.5);
     EXPECT_THAT(hand.ReadScreen(), Contains("剩余次数：1"));
     asked.back()->SendReply(E_MSG_ID_BUY_SALE_ITEM, TMsgResBuySaleItem());
-    Pass(2);
+    RunSeconds(2);
     App_Panel::Instance().CloseWindow(PanelType::WindowID_ShopSuccess);
   }
 }
@@ -556,17 +556,17 @@ TEST_F(ShopTest, EachAdPaysForOneItemWhenTheServerIsSlow) {
 TEST_F(ShopTest, CountsFreeItemsWithoutAConnection) {
   Open(PanelType::WindowID_AdShop);
   hand.Press("免费");
-  Pass(0.1);
+  RunSeconds(0.1);
   ServiceLog::Take();
   server.ignoresRequests = true;
   for (int press = 0; press < 4; ++press) {  // two are left
     hand.Press("领取");
-    Pass(1);
+    RunSeconds(1);
     server.DisconnectAll();
-    Pass(4);
+    RunSeconds(4);
   }
   server.ignoresRequests = false;
   server.DisconnectAll();
-  Pass(10);
+  RunSeconds(10);
   EXPECT_EQ(std::ranges::count(ServiceLog::Take(), "ads ShowAd 1"), 2);
 }

@@ -22,9 +22,9 @@ constexpr int64_t own = 77, ming = 88, hua = 99;
 struct SideBarTest : LobbyTest {
   SideBarTest() {
     player.EnterTown();
-    Pass(5);  // until the loading window has closed
+    RunSeconds(5);  // until the loading window has closed
   }
-  Ref<TUserTaskInfo> TakeOnTask() {
+  Ref<TUserTaskInfo> AcceptTask() {
     const auto task = CreateTask(2);
     task->bTaskState = E_TASK_STATE_PROGRESS;
     server.On(E_MSG_ID_GET_TASK_INFO, [=](LobbyClient& client, const TMsgReqGetTaskInfo&) {
@@ -32,12 +32,12 @@ struct SideBarTest : LobbyTest {
       reply->vecTaskData = {task};
       client.SendReply(E_MSG_ID_GET_TASK_INFO, reply);
     });
-    AskForTasks();
+    RequestTasks();
     return task;
   }
-  void AskForTasks() {
+  void RequestTasks() {
     NPCTask_Module::GetModule().SendReqGetTaskInfo();
-    Pass(0.5);
+    RunSeconds(0.5);
   }
 };
 
@@ -58,70 +58,70 @@ TEST_F(SideBarTest, CountsFriendsOnlineAndLimitsHowOftenTheyAreInvited) {
   });
   CreateTeamRoom(server, own);
   TeamUp_Module::GetModule().SendQueryCurrentRoomReq();
-  Pass(1);
+  RunSeconds(1);
   hand.Press("好友");
   hand.Press("刷新");
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"1/2", "离线"}));
   for (const int sent : {1, 1}) {
     hand.Press("邀请");
     EXPECT_EQ(invitations, sent);
   }
-  Pass(6);
+  RunSeconds(6);
   hand.Press("邀请");
   EXPECT_EQ(invitations, 2);
 }
 
 TEST_F(SideBarTest, UnfoldsForANewTaskAndShowsItsDetails) {
-  const auto task = TakeOnTask();
+  const auto task = AcceptTask();
   hand.Press(task->sTaskName);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("收起")));  // the task has to be closed first
   hand.Press("关闭");
   hand.Press("收起");
-  AskForTasks();
+  RequestTasks();
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(task->sTaskName)));  // the player has folded the list
 }
 
 TEST_F(SideBarTest, TheDetailsOfATaskCloseWithTheList) {
-  const auto task = TakeOnTask();
+  const auto task = AcceptTask();
   hand.Press(task->sTaskName);
   CUIFrame::SendNotification(N::Mode_Friend::Friend_CloseTask);  // like a person of the town who speaks to the player
-  Pass(0.5);
+  RunSeconds(0.5);
   hand.Press("任务");
   EXPECT_THAT(hand.ReadScreen(), Contains("收起"));
   hand.Press(task->sTaskName);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend_Invite);  // like the start of a run
   App_Panel::Instance().ShowFriendInvite();
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), Contains("收起"));
 }
 
 TEST_F(SideBarTest, StaysFoldedInABattle) {
-  const auto task = TakeOnTask();
+  const auto task = AcceptTask();
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend_Invite);
   CControlBase::RemoveCache("Friend_Invite_Control");
   CGameBoot::Instance()->EnterToBattle();
-  while (CGameBoot::Instance()->IsSwitching()) Frame();
-  for (int i = 0; i < 2; ++i) AskForTasks();
+  while (CGameBoot::Instance()->IsSwitching()) RunFrame();
+  for (int i = 0; i < 2; ++i) RequestTasks();
   EXPECT_THAT(hand.ReadScreen(), Contains("任务"));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(task->sTaskName)));
 }
 
 TEST_F(SideBarTest, ThePlayerCanInviteFriendsWhileHisTasksAreUnfolded) {
-  const auto task = TakeOnTask();
+  const auto task = AcceptTask();
   CreateTeamRoom(server, own);
   TeamUp_Module::GetModule().SendQueryCurrentRoomReq();
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({std::string("好友"), task->sTaskName}));
 }
 
 TEST_F(SideBarTest, ReportsATaskWhenItIsDoneAndNotWhenItStartsAgain) {
-  const auto task = TakeOnTask();
+  const auto task = AcceptTask();
   const auto isTold = [&](E_TASK_STATE state) {
     task->bTaskState = state;
-    AskForTasks();
+    RequestTasks();
     const auto texts = hand.ReadScreen();
-    Pass(5);
+    RunSeconds(5);
     return std::ranges::count(texts, "完成：" + task->sTaskName) > 0;
   };
   EXPECT_TRUE(isTold(E_TASK_STATE_FINISHED));

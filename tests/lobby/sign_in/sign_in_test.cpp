@@ -19,45 +19,45 @@ namespace {
 
 struct SignInTest : LobbyTest {
   SignInTest() { player.clock.AdvanceNs(86400LL * 1'000'000'000); }  // LobbyTest has marked today's reward as claimed
-  void Ask() {
-    days.ReqGetSevenDaySignInInfo();
-    Frames();
+  void RequestDays() {
+    signIn.ReqGetSevenDaySignInInfo();
+    RunFrames();
   }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
-  SignIn_SevenDayModule& days = SignIn_SevenDayModule::GetModule();
+  SignIn_SevenDayModule& signIn = SignIn_SevenDayModule::GetModule();
 };
 
 }  // namespace
 
 TEST_F(SignInTest, GivesOneRewardADay) {
   using enum PanelType;
-  Ask();
-  days.LoginAutoPop();
-  Frames();
+  RequestDays();
+  signIn.LoginAutoPop();
+  RunFrames();
   hand.Press("第2天");  // can't be claimed before the first day
-  Frames();
+  RunFrames();
   EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
   hand.Press("第1天");
-  Frames();
+  RunFrames();
   EXPECT_TRUE(IsOpen(WindowID_CommonReward_Panel));
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"卢莫币", "50", "已领取"}));
   EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 50u);
   hand.Press("返回");
   hand.Press("第2天");  // can't be claimed before tomorrow
-  Frames();
+  RunFrames();
   EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
   hand.Press("返回");
-  days.LoginAutoPop();
+  signIn.LoginAutoPop();
   EXPECT_FALSE(IsOpen(WindowID_SignIn_SevenDay));
 
   for (int day = 2; day <= 7; ++day) {
     player.clock.AdvanceNs(86400LL * 1'000'000'000);
-    Ask();
-    EXPECT_TRUE(days.CheckRedNode());
-    days.ReqSevenDaySignTaskAward(day);
-    Frames();
+    RequestDays();
+    EXPECT_TRUE(signIn.CheckRedNode());
+    signIn.ReqSevenDaySignTaskAward(day);
+    RunFrames();
   }
-  EXPECT_FALSE(days.CheckOpen());
+  EXPECT_FALSE(signIn.CheckOpen());
   EXPECT_TRUE(RoleEditing_Module::GetModule().Find(1005));  // the reward of the seventh day
 }
 
@@ -67,17 +67,17 @@ TEST_F(SignInTest, OpensByItselfInTheTownUntilItIsClaimed) {
     App_Panel::Instance().CloseWindow(WindowID_Lobby);
     player.EnterTown();
     App_Panel::Instance().ShowWindow(WindowID_Lobby);
-    Pass(4);
+    RunSeconds(4);
     return IsOpen(WindowID_SignIn_SevenDay);
   };
   EXPECT_TRUE(comes());
   hand.Press("返回");
-  days.Refresh();  // like after a lost connection
-  Pass(2);
+  signIn.Refresh();  // like after a lost connection
+  RunSeconds(2);
   EXPECT_FALSE(IsOpen(WindowID_SignIn_SevenDay));
   EXPECT_TRUE(comes());
   hand.Press("第1天");
-  Pass(1);
+  RunSeconds(1);
   hand.Press("返回");
   hand.Press("返回");
   EXPECT_FALSE(comes());
@@ -89,11 +89,11 @@ TEST_F(SignInTest, OpensByItselfInTheTownUntilItIsClaimed) {
 TEST_F(SignInTest, LeavesOutAnUnknownItemAndStopsAtAnUnknownHero) {
   ErrorLog errors;
   CommonReward_Module::ShowWindow({{2, 30101, 3}, {2, 777, 1}, {2, 30301, 1}});
-  Frames();
+  RunFrames();
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"面包", "3", "斧头", "1"}));
   hand.Press("返回");
   CommonReward_Module::ShowWindow({{2, 30102, 1}, {7, 777, 1}, {2, 30301, 1}});
-  Frames();
+  RunFrames();
   EXPECT_THAT(hand.ReadScreen(), Contains("苹果"));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("斧头")));
   EXPECT_THAT(errors.Take(),
@@ -103,14 +103,14 @@ TEST_F(SignInTest, LeavesOutAnUnknownItemAndStopsAtAnUnknownHero) {
 TEST_F(SignInTest, ARunBringsMoreWhileTheActivityLasts) {
   const auto ratio = [&] {
     Active_Moudle::GetModule().SendReqActiveList();
-    Frames();
+    RunFrames();
     CGameBoot::Instance()->EnterToBattle();
-    while (CGameBoot::Instance()->IsSwitching()) Frame();
+    while (CGameBoot::Instance()->IsSwitching()) RunFrame();
     return Active_Moudle::RewardRadio;
   };
   EXPECT_EQ(ratio(), 1);
   BeginActivity(server, int(ActiveType::BattleMultiReward), 60);
   EXPECT_EQ(ratio(), 2);
-  Pass(61);
+  RunSeconds(61);
   EXPECT_LE(Active_Moudle::GetActiveResidueTime(int(ActiveType::BattleMultiReward)), 0);
 }

@@ -45,12 +45,12 @@ using enum E_MSG_ID;
 namespace {
 
 // The messages of the battle server that the client has passed to the battle, since the test cleared the list.
-std::vector<E_MSG_ID> heardByLogic;
+std::vector<E_MSG_ID> receivedByLogic;
 
 struct Logic : BridgeListener<X2LBridge> {
   Logic() : BridgeListener{Handlers<OnRecv>()} {}
   static bool OnRecv(const MLEvent_OnRecvUdpSyncData& evt) {
-    heardByLogic.push_back(evt.msg_id);
+    receivedByLogic.push_back(evt.msg_id);
     return true;
   }
 };
@@ -60,8 +60,8 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
   LobbyServer lobby;
   std::unique_ptr<BattleServer> battle = std::make_unique<BattleServer>();
-  bool isSilent = false;  // the battle server sends no signs of life
-  int64_t nextSign = 0;   // when it sends the next, monotonic ns
+  bool isSilent = false;      // the battle server sends no signs of life
+  int64_t nextKeepAlive = 0;  // when it sends the next, monotonic ns
 
   TeamBattle() {
     Clock::Set(&clock);
@@ -77,14 +77,14 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     });
     lobby.On(E_MSG_ID_HELLO,
              [](LobbyClient& client, const TMsgReqHello&) { client.SendReply(E_MSG_ID_HELLO, Make<TMsgResHello>()); });
-    BootWithoutLogin([this] { Frame(); });
-    Frame();
+    BootWithoutLogin([this] { RunFrame(); });
+    RunFrame();
     RecordFailures();
     Login_Module::Uin = 501;
-    heardByLogic.clear();
+    receivedByLogic.clear();
     CGameBoot::Instance()->EnterToLobby();
     NetWorkMgr::Instance()->ConnectedToServer();
-    Until([&] {
+    RunUntil([&] {
       return lobby.connectionCount == 1 && NetWorkMgr::IsConnected() && !CGameBoot::Instance()->IsSwitching();
     });
   }
@@ -98,23 +98,23 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     Clock::Set(nullptr);
   }
 
-  void Frame(double seconds = 0.016) {
+  void RunFrame(double seconds = 0.016) {
     clock.AdvanceNs(int64_t(seconds * 1e9));
     Engine::RunFrame();
     EXPECT_TRUE(MLogicCore::RunUntilIdle());
     lobby.Poll();
     if (!battle) return;
     battle->Poll();
-    if (!battle->HasClient() || clock.MonotonicNs() < nextSign) return;
-    nextSign = clock.MonotonicNs() + 1'000'000'000;
+    if (!battle->HasClient() || clock.MonotonicNs() < nextKeepAlive) return;
+    nextKeepAlive = clock.MonotonicNs() + 1'000'000'000;
     if (!isSilent) battle->SendControl(battle->Client(), eRUDP_SC_KEEPALIVE, BattleServer::Number(1, 8));
   }
-  void Pass(double seconds) {
-    for (double passed = 0; passed < seconds; passed += 0.05) Frame(0.05);
+  void RunSeconds(double seconds) {
+    for (double passed = 0; passed < seconds; passed += 0.05) RunFrame(0.05);
   }
   template <class Condition>
-  bool Until(Condition condition) {
-    return WaitFor(condition, [this] { Frame(0.001), RestAWhile(); });
+  bool RunUntil(Condition condition) {
+    return WaitFor(condition, [this] { RunFrame(0.001), SleepBriefly(); });
   }
   std::vector<E_MSG_ID> TakeSent() {  // the client's messages to the battle server since the last call
     std::vector<E_MSG_ID> ids;
@@ -125,9 +125,9 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
   }
   // Sends a message of the battle server.
   template <class Record>
-  void Answer(E_MSG_ID id, const Ref<Record>& record) {
+  void SendReply(E_MSG_ID id, const Ref<Record>& record) {
     battle->Send(battle->Client(), id, record->Encoded());
-    Pass(0.2);
+    RunSeconds(0.2);
   }
 
   // The lobby server calls the player to a battle.
@@ -137,10 +137,10 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     push->sPvpUrl = host + std::to_string(battle ? battle->Port() : 9);
     lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_PUSH_PVP_MATCH_START, *push));
     const Ref before = Battle_Module::GetModule().match;
-    ASSERT_TRUE(Until([&] { return Battle_Module::GetModule().match != before; }));
+    ASSERT_TRUE(RunUntil([&] { return Battle_Module::GetModule().match != before; }));
   }
   // A battle's room with the members 500 and 501, who is this player. The seed tells the test which room it is.
-  static Ref<TMsgResPVPEnterRoom> Room(int seed) {
+  static Ref<TMsgResPVPEnterRoom> MakeBattleRoom(int seed) {
     auto room = Make<TMsgResPVPEnterRoom>();
     room->Seed = seed;
     for (int64_t uin : {500, 501}) {
@@ -150,7 +150,7 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     }
     return room;
   }
-  static Ref<TMsgResGetMemberInfoBatch> Profiles(std::initializer_list<int64_t> members) {
+  static Ref<TMsgResGetMemberInfoBatch> MakeProfiles(std::initializer_list<int64_t> members) {
     auto profiles = Make<TMsgResGetMemberInfoBatch>();
     for (const int64_t uin : members) {
       profiles->vecMemberInfo.push_back(Make<TMemberInfo>());
@@ -161,21 +161,21 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
   // Up to the request for the members' profiles.
   void EnterRoom(int seed) {
     StartMatch();
-    Pass(2.2);
+    RunSeconds(2.2);
     ASSERT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
     lobby.TakeUnhandled();
-    Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(seed));
-    AwaitProfilesRequest();
+    SendReply(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(seed));
+    WaitForProfilesRequest();
   }
-  void AwaitProfilesRequest() {  // skips older requests
+  void WaitForProfilesRequest() {  // skips older requests
     const auto isBatch = [](const auto& request) { return request->iMsgID == int(E_MSG_ID_GET_MEMBER_INFO_BATCH); };
-    ASSERT_TRUE(Until([&] { return std::ranges::any_of(lobby.TakeUnhandled(), isBatch); }));
+    ASSERT_TRUE(RunUntil([&] { return std::ranges::any_of(lobby.TakeUnhandled(), isBatch); }));
   }
   void EnterBattle() {
-    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
-    ASSERT_TRUE(Until([&] { return Battle_Module::IsTeamMode(); }));
-    ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
-    Pass(0.2);
+    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *MakeProfiles({500, 501})));
+    ASSERT_TRUE(RunUntil([&] { return Battle_Module::IsTeamMode(); }));
+    ASSERT_TRUE(RunUntil([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+    RunSeconds(0.2);
   }
 };
 
@@ -183,7 +183,7 @@ INSTANTIATE_TEST_SUITE_P(ThreadModes, TeamBattle, testing::Values(eDemoThreadMod
 
 TEST_P(TeamBattle, LeadsFromTheMatchToTheEndOfTheBattle) {
   EnterRoom(-7);
-  Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(8));  // a second reply changes nothing
+  SendReply(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(8));  // a second reply changes nothing
   EXPECT_EQ(Battle_Module::GetModule().match->room->Seed, -7);
   EXPECT_THAT(lobby.TakeUnhandled(), IsEmpty());
   EXPECT_EQ(Battle_Module::GetModule().GetMemPos(), 2);
@@ -194,34 +194,34 @@ TEST_P(TeamBattle, LeadsFromTheMatchToTheEndOfTheBattle) {
 
   // The report of 100 % is repeated until the start.
   Battle_Module::GetModule().SendRUdpLoadingProgressReq(100);
-  Pass(4.2);
+  RunSeconds(4.2);
   EXPECT_EQ(TakeSent().size(), 3u);
   const auto loaded = Make<TNotifyPopLoadingProgress>();
-  Answer(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, loaded);
+  SendReply(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, loaded);
   EXPECT_THAT(TakeSent(), IsEmpty());
   loaded->StartFlag = 1;
-  Answer(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, loaded);
+  SendReply(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, loaded);
   EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_READY));
   // Before the start, it isn't passed to the battle.
-  Answer(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, Make<TNotifyPVPPlayerStatus>());
-  for (int twice = 0; twice < 2; ++twice) Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
-  Answer(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, Make<TNotifyPVPPlayerStatus>());
-  EXPECT_THAT(std::exchange(heardByLogic, {}),
+  SendReply(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, Make<TNotifyPVPPlayerStatus>());
+  for (int twice = 0; twice < 2; ++twice) SendReply(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
+  SendReply(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, Make<TNotifyPVPPlayerStatus>());
+  EXPECT_THAT(std::exchange(receivedByLogic, {}),
               ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START, E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS));
-  Pass(5);
+  RunSeconds(5);
   EXPECT_EQ(TakeSent().size(), 1u);
 
   for (const int frame : {0, 0, 12, 12, 13}) {
     const auto push = Make<TNotifySync>();
     push->OneGroupFrameData = {Make<TOneGroupFrameData>()};
     push->OneGroupFrameData[0]->FrameID = frame;
-    Answer(E_MSG_UDP_ID_NOTIFY_SYNC, push);
+    SendReply(E_MSG_UDP_ID_NOTIFY_SYNC, push);
   }
-  EXPECT_EQ(std::exchange(heardByLogic, {}).size(), 4u);  // frame 12 counts once, and frame 0 each time
+  EXPECT_EQ(std::exchange(receivedByLogic, {}).size(), 4u);  // frame 12 counts once, and frame 0 each time
   const auto input = Make<TFrameOnePlayerInput>();
   input->FrameID = 14;
   X2MBridge::Send_LMEvent_SendUdpSyncData(E_MSG_UDP_ID_REQ_SYNC, input);
-  Pass(0.2);
+  RunSeconds(0.2);
   ASSERT_EQ(battle->Client().received.size(), 1u);
   const auto sync = Make<TMsgReqSync>();
   sync->ReadFrom(battle->Client().received[0].record);
@@ -230,13 +230,13 @@ TEST_P(TeamBattle, LeadsFromTheMatchToTheEndOfTheBattle) {
   TakeSent();
 
   Battle_Module::GetModule().SendGameOver(true);
-  Pass(0.2);
+  RunSeconds(0.2);
   EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_FINISH));
-  Answer(E_MSG_UDP_ID_PVP_FINISH, Make<TMsgResFinishPVP>());
+  SendReply(E_MSG_UDP_ID_PVP_FINISH, Make<TMsgResFinishPVP>());
   EXPECT_TRUE(battle->Client().isClosed);
   EXPECT_FALSE(GameUdpClient::Get());
   CGameBoot::Instance()->EnterToLobby();
-  ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+  ASSERT_TRUE(RunUntil([&] { return !CGameBoot::Instance()->IsSwitching(); }));
   EXPECT_FALSE(Battle_Module::IsTeamMode());
   EXPECT_FALSE(BattleContext::Get().room);
 }
@@ -247,15 +247,15 @@ TEST_P(TeamBattle, AcceptsAllFramesOfTheSecondBattle) {
     battle = std::make_unique<BattleServer>();
     EnterRoom(match);
     EnterBattle();
-    Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
-    heardByLogic.clear();
+    SendReply(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
+    receivedByLogic.clear();
     for (const int frame : {0, 1, 2}) {
       const auto push = Make<TNotifySync>();
       push->OneGroupFrameData = {Make<TOneGroupFrameData>()};
       push->OneGroupFrameData[0]->FrameID = frame;
-      Answer(E_MSG_UDP_ID_NOTIFY_SYNC, push);
+      SendReply(E_MSG_UDP_ID_NOTIFY_SYNC, push);
     }
-    EXPECT_EQ(heardByLogic.size(), 3u);
+    EXPECT_EQ(receivedByLogic.size(), 3u);
   }
 }
 
@@ -265,19 +265,19 @@ TEST_P(TeamBattle, AppliesAKickOffBeforeTheStartWhenTheBattleStarts) {
   const auto putOut = [&](int place) {
     const auto notice = Make<TNotifyPVPKickOff>();
     notice->MemPos = uint8_t(place);
-    Answer(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, notice);
+    SendReply(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, notice);
   };
   putOut(1);
   EnterBattle();
   const auto gone = Make<TNotifyPVPPlayerStatus>();
   gone->MemPos = 1, gone->Status = 5;  // 5: out of the battle
-  Answer(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, gone);
-  EXPECT_THAT(heardByLogic, IsEmpty());
-  Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
-  EXPECT_THAT(heardByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF,
-                                        E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF));
+  SendReply(E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS, gone);
+  EXPECT_THAT(receivedByLogic, IsEmpty());
+  SendReply(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
+  EXPECT_THAT(receivedByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF,
+                                           E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF));
   CGameBoot::Instance()->EnterToLobby();
-  ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+  ASSERT_TRUE(RunUntil([&] { return !CGameBoot::Instance()->IsSwitching(); }));
 
   battle = std::make_unique<BattleServer>();
   EnterRoom(2);
@@ -289,16 +289,16 @@ TEST_P(TeamBattle, AppliesAKickOffBeforeTheStartWhenTheBattleStarts) {
 // The client has confirmed the message, so the battle server doesn't repeat it.
 TEST_P(TeamBattle, AppliesAKickOffThatComesInTheTownsLastFrame) {
   EnterRoom(1);
-  lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
-  ASSERT_TRUE(Until([] { return Battle_Module::GetModule().match->stage == TeamMatch::Stage::LoadingScene; }));
+  lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *MakeProfiles({500, 501})));
+  ASSERT_TRUE(RunUntil([] { return Battle_Module::GetModule().match->stage == TeamMatch::Stage::LoadingScene; }));
   const auto notice = Make<TNotifyPVPKickOff>();
   notice->MemPos = 1;
   X2MBridge::Post(NMEvent_UDPPacket{.msgID = int(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF), .msgBody = notice});
   Engine::RunFrame();
   EXPECT_FALSE(X2MBridge::IsValid());  // the town has ended
-  ASSERT_TRUE(Until([] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
-  Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
-  EXPECT_THAT(heardByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF));
+  ASSERT_TRUE(RunUntil([] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
+  SendReply(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
+  EXPECT_THAT(receivedByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF));
 }
 
 // The end of a run closes the connection. So the client has to enter the room again, on a new connection.
@@ -306,15 +306,15 @@ TEST_P(TeamBattle, EntersTheRoomAgainWhenTheReplyComesWhileARunEnds) {
   // isLeftInHandler: the player leaves the run in an event handler, as in the pause window.
   for (const bool isLeftInHandler : {false, true}) {
     CGameBoot::Instance()->EnterToBattle();  // without a team
-    ASSERT_TRUE(Until([] { return !CGameBoot::Instance()->IsSwitching(); }));
+    ASSERT_TRUE(RunUntil([] { return !CGameBoot::Instance()->IsSwitching(); }));
     StartMatch();
-    Pass(2.2);
+    RunSeconds(2.2);
     ASSERT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
     if (isLeftInHandler) DoOnMainCore(LeaveBattle);
-    X2MBridge::Post(NMEvent_UDPPacket{.msgID = int(E_MSG_UDP_ID_PVP_ENTER_ROOM), .msgBody = Room(1)});
+    X2MBridge::Post(NMEvent_UDPPacket{.msgID = int(E_MSG_UDP_ID_PVP_ENTER_ROOM), .msgBody = MakeBattleRoom(1)});
     if (!isLeftInHandler) LeaveBattle();
-    ASSERT_TRUE(Until([] { return CGameBoot::IsLobbyState() && !CGameBoot::Instance()->IsSwitching(); }));
-    Pass(5.2);
+    ASSERT_TRUE(RunUntil([] { return CGameBoot::IsLobbyState() && !CGameBoot::Instance()->IsSwitching(); }));
+    RunSeconds(5.2);
     EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
   }
 }
@@ -327,17 +327,17 @@ TEST_P(TeamBattle, ForgetsAMatchThatNeverStarted) {
 
   // A run without a team isn't affected either.
   CGameBoot::Instance()->EnterToBattle();
-  ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+  ASSERT_TRUE(RunUntil([&] { return !CGameBoot::Instance()->IsSwitching(); }));
   EXPECT_FALSE(BattleContext::Get().room);
   EXPECT_EQ(BattleContext::Get().TeamCount(), 1);
   std::vector<Ref<TCSPackage>> told;
-  ASSERT_TRUE(Until([&] { return !(told = lobby.TakeUnhandled()).empty(); }));
+  ASSERT_TRUE(RunUntil([&] { return !(told = lobby.TakeUnhandled()).empty(); }));
   EXPECT_EQ(told[0]->iMsgID, int(E_MSG_ID_SINGLE_PLAY_START));
 
   battleStatus.stage = 2, battleStatus.layer = 3;
   battleStatus.aliveTime = (FP(957) / 10).raw;
   Battle_Module::GetModule().SendGameOver(false);
-  ASSERT_TRUE(Until([&] { return !(told = lobby.TakeUnhandled()).empty(); }));
+  ASSERT_TRUE(RunUntil([&] { return !(told = lobby.TakeUnhandled()).empty(); }));
   const auto report = Make<TMsgReqSinglePlayFinish>();
   report->ReadFrom({reinterpret_cast<const char*>(told[0]->vecMsgBody.data()), told[0]->vecMsgBody.size()});
   EXPECT_EQ(report->GetString(), "\tiMapID: 0\n\tiChapterID: 2\n\tiSectionID: 3\n\tbWin: F\n\tlBattleTime: 95\n");
@@ -346,26 +346,26 @@ TEST_P(TeamBattle, ForgetsAMatchThatNeverStarted) {
 // Without one of the profiles, this device would compute another battle than the others.
 TEST_P(TeamBattle, StartsOnlyWithTheProfilesOfAllMembers) {
   EnterRoom(1);
-  const auto refusal = Profiles({500, 501});
+  const auto refusal = MakeProfiles({500, 501});
   refusal->iRet = 1;
   const Ref<TMsgResGetMemberInfoBatch> none;  // no reply at all
-  for (const auto& answer : {refusal, Profiles({501, 502}), none}) {
+  for (const auto& answer : {refusal, MakeProfiles({501, 502}), none}) {
     if (answer)
       lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *answer));
     else
-      Pass(15.1);
-    ASSERT_TRUE(Until([] { return !ProtoController::IsPending(E_MSG_ID_GET_MEMBER_INFO_BATCH); }));
+      RunSeconds(15.1);
+    ASSERT_TRUE(RunUntil([] { return !ProtoController::IsPending(E_MSG_ID_GET_MEMBER_INFO_BATCH); }));
     ASSERT_TRUE(Battle_Module::GetModule().match->stage == TeamMatch::Stage::RequestingProfiles);
-    Pass(3);
-    AwaitProfilesRequest();  // the client asks again
+    RunSeconds(3);
+    WaitForProfilesRequest();  // the client asks again
   }
   EnterBattle();
   CGameBoot::Instance()->EnterToLobby();
-  ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+  ASSERT_TRUE(RunUntil([&] { return !CGameBoot::Instance()->IsSwitching(); }));
 
   battle = std::make_unique<BattleServer>();
   EnterRoom(2);
-  Pass(30.5);
+  RunSeconds(30.5);
   EXPECT_TRUE(battle->Client().isClosed);
   EXPECT_FALSE(CGameBoot::IsBattleState());
 }
@@ -373,7 +373,7 @@ TEST_P(TeamBattle, StartsOnlyWithTheProfilesOfAllMembers) {
 TEST_P(TeamBattle, LeavesTheMatchWhenTheLobbyCannotBeReached) {
   EnterRoom(1);
   lobby.Close();
-  Pass(33);
+  RunSeconds(33);
   EXPECT_TRUE(battle->Client().isClosed);
 }
 
@@ -382,29 +382,30 @@ TEST_P(TeamBattle, EntersTheRoomAgainWhenItsConnectionIsLostOrThePlayerIsOut) {
   const auto isOver = [] { return Battle_Module::GetModule().match->stage == TeamMatch::Stage::Over; };
   const auto notice = Make<TNotifyPVPKickOff>();
   notice->MemPos = 2;
-  const std::function<void()> ways[] = {[&] { isSilent = true, Pass(9), isSilent = false; },
+  const std::function<void()> ways[] = {[&] { isSilent = true, RunSeconds(9), isSilent = false; },
                                         [&] { battle->SendControl(battle->Client(), eRUDP_SC_FIN2); },
-                                        [&] { Answer(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, notice); }};
+                                        [&] { SendReply(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, notice); }};
   for (const auto& strike : ways) {
     EnterRoom(1);
     strike();
-    Pass(2.2);
+    RunSeconds(2.2);
     EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
     const auto refusal = Make<TMsgResPVPEnterRoom>();
     refusal->iRet = 1;
-    Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, refusal);
+    SendReply(E_MSG_UDP_ID_PVP_ENTER_ROOM, refusal);
     EXPECT_TRUE(isOver());
     battle = std::make_unique<BattleServer>();
   }
   EnterRoom(2);
-  Answer(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, notice);
-  Pass(2.2);
-  Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(2));  // the server lets the player in again
+  SendReply(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, notice);
+  RunSeconds(2.2);
+  SendReply(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(2));  // the server lets the player in again
   for (int earlier = 0; earlier < 3; ++earlier)
-    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
+    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *MakeProfiles({500, 501})));
   EnterBattle();
-  Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
-  EXPECT_THAT(heardByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START));  // the old notification doesn't apply any more
+  SendReply(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
+  EXPECT_THAT(receivedByLogic,
+              ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START));  // the old notification doesn't apply any more
 }
 
 TEST_P(TeamBattle, TellsThePlayerWhenTheConnectionIsLostWhileTheBattleLoads) {
@@ -413,14 +414,14 @@ TEST_P(TeamBattle, TellsThePlayerWhenTheConnectionIsLostWhileTheBattleLoads) {
   for (const bool isPutOut : {false, true}) {
     EnterRoom(1);
     TeamMatch& match = *Battle_Module::GetModule().match;
-    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
-    ASSERT_TRUE(Until([&] { return match.stage == TeamMatch::Stage::LoadingScene; }));
+    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *MakeProfiles({500, 501})));
+    ASSERT_TRUE(RunUntil([&] { return match.stage == TeamMatch::Stage::LoadingScene; }));
     isPutOut ? match.OnKickOff(notice) : battle->SendControl(battle->Client(), eRUDP_SC_FIN2);
-    ASSERT_TRUE(Until([&] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
-    Pass(0.2);
+    ASSERT_TRUE(RunUntil([&] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
+    RunSeconds(0.2);
     EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
     CGameBoot::Instance()->EnterToLobby();
-    ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+    ASSERT_TRUE(RunUntil([&] { return !CGameBoot::Instance()->IsSwitching(); }));
     battle = std::make_unique<BattleServer>();
   }
 }
@@ -433,13 +434,13 @@ TEST_P(TeamBattle, GivesUpWhenTheServersAddressIsInvalid) {
 
 TEST_P(TeamBattle, LeavesTheMatchWhenTheRoomIsRefused) {
   StartMatch();
-  Pass(2.2);
+  RunSeconds(2.2);
   const auto refusal = Make<TMsgResPVPEnterRoom>();
   refusal->iRet = 1;
-  Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, refusal);
+  SendReply(E_MSG_UDP_ID_PVP_ENTER_ROOM, refusal);
   EXPECT_TRUE(battle->Client().isClosed);
   battle = nullptr;
-  Pass(10);
+  RunSeconds(10);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));  // there is no battle
 }
 
@@ -448,31 +449,31 @@ TEST_P(TeamBattle, DoesNotReportTheProgressOfTheLastBattleInTheNextRoom) {
   EnterBattle();
   Battle_Module::GetModule().SendRUdpLoadingProgressReq(100);
   CGameBoot::Instance()->EnterToLobby();
-  ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+  ASSERT_TRUE(RunUntil([&] { return !CGameBoot::Instance()->IsSwitching(); }));
   battle = std::make_unique<BattleServer>();
   EnterRoom(2);
-  Pass(5);
+  RunSeconds(5);
   EXPECT_THAT(TakeSent(), IsEmpty());
 }
 
 // In each stage of the match: neither messages nor silence of its server have an effect.
 TEST_P(TeamBattle, IgnoresTheBattleServerAfterThePlayerHasLeft) {
-  const auto finish = [&] { ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); })); };
+  const auto finish = [&] { ASSERT_TRUE(RunUntil([&] { return !CGameBoot::Instance()->IsSwitching(); })); };
   const auto isQuiet = [&] {
     finish();
     battle = nullptr;
-    Pass(10);
+    RunSeconds(10);
     EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
     battle = std::make_unique<BattleServer>();
   };
   StartMatch();
-  Pass(1);
+  RunSeconds(1);
   CGameBoot::Instance()->EnterToBattle();  // without a team
   isQuiet();
   for (const auto leave : {&CGameBoot::EnterToLobby, &CGameBoot::EnterToBattle}) {
     EnterRoom(1);
     ((*CGameBoot::Instance()).*leave)({});
-    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *Profiles({500, 501})));
+    lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *MakeProfiles({500, 501})));
     isQuiet();
   }
   EnterRoom(3);
@@ -481,10 +482,10 @@ TEST_P(TeamBattle, IgnoresTheBattleServerAfterThePlayerHasLeft) {
   isQuiet();
   EnterRoom(4);
   EnterBattle();
-  Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
+  SendReply(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
   Login_Module::GetModule().LogOut();
-  ASSERT_TRUE(Until([] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Login); }));
-  Hand([this] { Frame(); }).Press("确定");  // closes the message about the log-out
+  ASSERT_TRUE(RunUntil([] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Login); }));
+  Hand([this] { RunFrame(); }).Press("确定");  // closes the message about the log-out
   isQuiet();
 }
 
@@ -494,37 +495,37 @@ TEST_P(TeamBattle, AsksThePlayerWhenTheBattleServerCannotBeReached) {
   EXPECT_EQ(Battle_Module::GetModule().match->udpConnectTimes, 0);
   StartMatch();
   const auto asks = [] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel); };
-  Pass(9);
+  RunSeconds(9);
   EXPECT_FALSE(asks());
-  Pass(2);
+  RunSeconds(2);
   EXPECT_TRUE(asks());
   EXPECT_EQ(Battle_Module::GetModule().match->udpConnectTimes, 6);
-  Hand([this] { Frame(); }).Press("确定");
+  Hand([this] { RunFrame(); }).Press("确定");
   EXPECT_EQ(Battle_Module::GetModule().match->udpConnectTimes, 1);
-  Pass(11);
+  RunSeconds(11);
   EXPECT_TRUE(asks());
   battle = std::make_unique<BattleServer>();
   StartMatch();  // the next match closes the question
   EXPECT_FALSE(asks());
-  Pass(2.2);
+  RunSeconds(2.2);
   EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
 }
 
 // The connection works, but the server doesn't reply to the request for the room.
 TEST_P(TeamBattle, ConnectsAgainAndThenAsksThePlayerWhenTheRoomGetsNoReply) {
   StartMatch();
-  Pass(2.2);
+  RunSeconds(2.2);
   EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
-  Pass(5.2);
+  RunSeconds(5.2);
   EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
   EXPECT_EQ(battle->peers.size(), 2u);  // the second request comes on a new connection
-  Pass(20);
+  RunSeconds(20);
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
   TakeSent();
-  Hand([this] { Frame(); }).Press("确定");
-  Pass(0.2);
+  Hand([this] { RunFrame(); }).Press("确定");
+  RunSeconds(0.2);
   EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
-  Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(3));
+  SendReply(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(3));
   ASSERT_TRUE(Battle_Module::GetModule().match->room);
   EXPECT_EQ(Battle_Module::GetModule().match->room->Seed, 3);
 }
@@ -535,41 +536,41 @@ TEST_P(TeamBattle, IgnoresMessagesOfAnEarlierMatchsServer) {
   const auto notice = Make<TNotifyPVPKickOff>();
   notice->MemPos = 1;
   RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, notice);
-  RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(1));
+  RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(1));
   EXPECT_FALSE(Battle_Module::GetModule().match->room);
-  Pass(2.2);
+  RunSeconds(2.2);
   EXPECT_THAT(TakeSent(), ElementsAre(E_MSG_UDP_ID_PVP_ENTER_ROOM));
-  Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(2));
+  SendReply(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(2));
   ASSERT_TRUE(Battle_Module::GetModule().match->room);
   EXPECT_EQ(Battle_Module::GetModule().match->room->Seed, 2);
-  AwaitProfilesRequest();
+  WaitForProfilesRequest();
   EnterBattle();
-  Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
-  EXPECT_THAT(heardByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START));  // without the old notification
+  SendReply(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
+  EXPECT_THAT(receivedByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START));  // without the old notification
 }
 
 // The reply to the first request comes too late, and the client asks again. The notification that follows isn't
 // repeated.
 TEST_P(TeamBattle, KeepsAKickOffWhenItEntersTheRoomAgain) {
   StartMatch();
-  Pass(5.2);
-  RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(1));
+  RunSeconds(5.2);
+  RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(1));
   EXPECT_FALSE(Battle_Module::GetModule().match->room);
   const auto notice = Make<TNotifyPVPKickOff>();
   notice->MemPos = 1;
   RUdpTarsHandler::simuRecvMsg(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, notice);
-  Pass(2.2);
-  Answer(E_MSG_UDP_ID_PVP_ENTER_ROOM, Room(1));
-  AwaitProfilesRequest();
+  RunSeconds(2.2);
+  SendReply(E_MSG_UDP_ID_PVP_ENTER_ROOM, MakeBattleRoom(1));
+  WaitForProfilesRequest();
   EnterBattle();
-  Answer(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
-  EXPECT_THAT(heardByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF));
+  SendReply(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>());
+  EXPECT_THAT(receivedByLogic, ElementsAre(E_MSG_UDP_ID_PVP_PUSH_START, E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF));
 }
 
 // The same team may play two matches, and its profiles may change in between.
 TEST_P(TeamBattle, IgnoresTheProfilesThatAnEarlierMatchRequested) {
   const auto answer = [&](int round) {
-    const auto profiles = Profiles({500, 501});
+    const auto profiles = MakeProfiles({500, 501});
     profiles->vecMemberInfo[0]->aGameData = {Make<TGameData>()};
     profiles->vecMemberInfo[0]->aGameData[0]->iRound = round;
     lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *profiles));
@@ -582,33 +583,33 @@ TEST_P(TeamBattle, IgnoresTheProfilesThatAnEarlierMatchRequested) {
   battle = std::make_unique<BattleServer>();
   EnterRoom(2);
   answer(1), answer(2);
-  ASSERT_TRUE(Until([&] { return round() != 0; }));
+  ASSERT_TRUE(RunUntil([&] { return round() != 0; }));
   EXPECT_EQ(round(), 2);
-  ASSERT_TRUE(Until([&] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
+  ASSERT_TRUE(RunUntil([&] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
   CGameBoot::Instance()->EnterToLobby();
-  ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+  ASSERT_TRUE(RunUntil([&] { return !CGameBoot::Instance()->IsSwitching(); }));
 
   // A lost reply doesn't keep the client waiting until it gives up the match.
   for (int seed : {3, 4}) {
     battle = std::make_unique<BattleServer>();
     EnterRoom(seed);
-    Pass(9.2);
+    RunSeconds(9.2);
   }
   answer(4);
-  EXPECT_TRUE(Until([&] { return round() == 4; }));
-  ASSERT_TRUE(Until([&] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
+  EXPECT_TRUE(RunUntil([&] { return round() == 4; }));
+  ASSERT_TRUE(RunUntil([&] { return Battle_Module::IsTeamMode() && !CGameBoot::Instance()->IsSwitching(); }));
   CGameBoot::Instance()->EnterToLobby();
-  ASSERT_TRUE(Until([&] { return !CGameBoot::Instance()->IsSwitching(); }));
+  ASSERT_TRUE(RunUntil([&] { return !CGameBoot::Instance()->IsSwitching(); }));
 
   // Neither do replies on an earlier connection to the lobby server.
   battle = std::make_unique<BattleServer>();
   EnterRoom(5);
   lobby.DisconnectAll();
-  ASSERT_TRUE(Until([&] { return lobby.connectionCount == 2 && NetWorkMgr::IsConnected(); }));
+  ASSERT_TRUE(RunUntil([&] { return lobby.connectionCount == 2 && NetWorkMgr::IsConnected(); }));
   battle = std::make_unique<BattleServer>();
   EnterRoom(6);
   answer(6);
-  EXPECT_TRUE(Until([&] { return round() == 6; }));
+  EXPECT_TRUE(RunUntil([&] { return round() == 6; }));
 }
 
 }  // namespace

@@ -29,11 +29,11 @@ namespace {
 
 constexpr int64_t ming = 99;
 
-class Evening : public LobbyTest {
+class RandomPlay : public LobbyTest {
  public:
-  explicit Evening(int number) : LobbyTest(0), random(unsigned(number)) {
+  explicit RandomPlay(int number) : LobbyTest(0), random(unsigned(number)) {
     SaveLocalData::DeleteKey("dorn_vok_account_number");  // forgets the account of the last play
-    TownLogin{}.Run(server, hand, [this] { Frame(); });
+    TownLogin{}.Run(server, hand, [this] { RunFrame(); });
     own = Login_Module::Uin;
     for (const int64_t uin : {own, ming}) GiveHero(server.Account(uin), 1001);
   }
@@ -41,13 +41,13 @@ class Evening : public LobbyTest {
 
   void Play(int steps) {
     for (; steps > 0; --steps) {
-      Act();
-      Pass(std::array{0., 0.1, 0.5, 3., 8.}[std::size_t(Draw(5))]);
+      DoRandomAction();
+      RunSeconds(std::array{0., 0.1, 0.5, 3., 8.}[std::size_t(RandomBelow(5))]);
     }
     story += "it gets quiet\n";
-    if (server.dropsReplies) LoseAnswers();  // stops losing them
+    if (server.dropsReplies) ToggleDroppedReplies();  // stops losing them
     for (int i = 0; i < 9; ++i) {
-      Pass(i == 0 ? 40 : 10);  // by then, the client has noticed lost replies
+      RunSeconds(i == 0 ? 40 : 10);  // by then, the client has noticed lost replies
       if (IsOpen(WindowID_CommonPopPanel)) hand.Press("确定");
       if (CGameBoot::IsBattleState()) LeaveBattle();
     }
@@ -73,16 +73,16 @@ class Evening : public LobbyTest {
  private:
   static TeamUp_Module& Rooms() { return TeamUp_Module::GetModule(); }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
-  int Draw(int below) { return int(random() % unsigned(below)); }
+  int RandomBelow(int below) { return int(random() % unsigned(below)); }
 
-  void Act() {
+  void DoRandomAction() {
     const auto& invitations = Rooms().GetModuleData().InviteFriendPVPNotifyList;
     const bool isInTown = CGameBoot::IsLobbyState() && !CGameBoot::Instance()->IsSwitching();
     const bool leads = isInTown && Rooms().IsCaptain_ForSelf();
     const Ref<TMatchRoomInfo> his = TeamRoomOf(server, ming), mine = TeamRoomOf(server, own);
     const struct {
       const char* what;
-      int often;  // weight of the random draw; 0: not possible now
+      int weight;  // weight of the random draw; 0: not possible now
       std::function<void()> act;
     } habits[] = {
         {"accepts", invitations.empty() ? 0 : 15, [&] { Rooms().SendAcceptJoinRoomReq(true, ming); }},
@@ -95,34 +95,36 @@ class Evening : public LobbyTest {
         {"sets out alone", isInTown, [] { Rooms().StartSoloRun(); }},
         {"comes home", CGameBoot::IsBattleState() ? 4 : 0, LeaveBattle},
         {"loses his link", 1, [this] { server.DisconnectAll(); }},
-        {"hears answers, or no more", server.dropsReplies ? 4 : 1, [this] { LoseAnswers(); }},
-        {"logs out and in", Draw(3) == 0, [this] { ComeAgain(); }},
+        {"hears answers, or no more", server.dropsReplies ? 4 : 1, [this] { ToggleDroppedReplies(); }},
+        {"logs out and in", RandomBelow(3) == 0, [this] { LogInAgain(); }},
         {"is invited", 3, [&] { his ? InviteToRoom(server, ming, own) : Invite(); }},
         {"is invited into another room", 1, [this] { Invite(); }},
-        {"his friend comes", mine ? 2 : 0, [&] { Ask(E_MSG_ID_ACCEPT_JOIN_ROOM, Acceptance(*mine)); }},
-        {"his friend leaves", bool(his), [this] { Ask(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, Removal()); }},
-        {"his friend sets out", bool(his), [this] { Ask(E_MSG_ID_PVP_MATCH_START, Make<TMsgReqPvpMatchStart>()); }}};
+        {"his friend comes", mine ? 2 : 0, [&] { SendAsFriend(E_MSG_ID_ACCEPT_JOIN_ROOM, MakeAcceptRequest(*mine)); }},
+        {"his friend leaves", bool(his),
+         [this] { SendAsFriend(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, MakeRemoveRequest()); }},
+        {"his friend sets out", bool(his),
+         [this] { SendAsFriend(E_MSG_ID_PVP_MATCH_START, Make<TMsgReqPvpMatchStart>()); }}};
     std::vector<int> chances;
-    for (const auto& habit : habits) chances.push_back(habit.often);
-    int drawn = Draw(std::accumulate(chances.begin(), chances.end(), 0));
+    for (const auto& habit : habits) chances.push_back(habit.weight);
+    int drawn = RandomBelow(std::accumulate(chances.begin(), chances.end(), 0));
     for (const auto& habit : habits) {
-      if ((drawn -= habit.often) >= 0) continue;
+      if ((drawn -= habit.weight) >= 0) continue;
       story += std::string(habit.what) + '\n';
       return habit.act();
     }
   }
 
-  void LoseAnswers() {
+  void ToggleDroppedReplies() {
     server.dropsReplies = !server.dropsReplies;
     if (!server.dropsReplies) server.DisconnectAll();  // the lost replies never come
   }
-  void ComeAgain() {
+  void LogInAgain() {
     server.dropsReplies = false;
     Login_Module::GetModule().LogOut();
-    Pass(3);
+    RunSeconds(3);
     hand.Press("确定");
     hand.Press("登录");
-    while (!Login_Control::IsLogined || CGameBoot::Instance()->IsSwitching()) Frame();
+    while (!Login_Control::IsLogined || CGameBoot::Instance()->IsSwitching()) RunFrame();
   }
   void Invite() {
     CreateTeamRoom(server, ming);
@@ -131,17 +133,17 @@ class Evening : public LobbyTest {
 
   // --- the friend's requests, as his client would send them
 
-  static Ref<TarsStruct> Acceptance(const TMatchRoomInfo& room) {
+  static Ref<TarsStruct> MakeAcceptRequest(const TMatchRoomInfo& room) {
     const auto request = Make<TMsgReqAcceptJoinRoom>();
     request->lRoomID = room.lRoomID;
     return request;
   }
-  static Ref<TarsStruct> Removal() {
+  static Ref<TarsStruct> MakeRemoveRequest() {
     const auto request = Make<TMsgReqCancelPVPMatchTempTeam>();
     request->lKickGid = ming;
     return request;
   }
-  void Ask(E_MSG_ID id, const Ref<TarsStruct>& request) {
+  void SendAsFriend(E_MSG_ID id, const Ref<TarsStruct>& request) {
     const auto complaints = server.clientErrors;  // ignores complaints that the friend hasn't logged in
     TcpSocket link;
     std::atomic<bool> isThere = false;
@@ -164,7 +166,7 @@ TEST(TeamEvening, EndsWithTheSameStateOnTheClientAndTheServer) {
   int first = 1, last = 3;
   if (const char* const wanted = std::getenv("TEAM_EVENINGS")) std::sscanf(wanted, "%d-%d", &first, &last);
   for (int number = first; number <= last; ++number) {
-    Evening evening(number);
+    RandomPlay evening(number);
     evening.Play(60);
     EXPECT_EQ(evening.Difference(), "") << "evening " << number << "\n" << evening.story;
   }

@@ -41,13 +41,13 @@ class TeamTest : public LobbyTest {
   void CreateRoom() {  // of the player, in the list of rooms
     App_Panel::Instance().ShowWindow(WindowID_TeamUp);
     hand.Press("创建队伍");
-    Pass(1);
+    RunSeconds(1);
   }
-  Ref<TMatchRoomInfo> BeInvited() {  // into a friend's new room
+  Ref<TMatchRoomInfo> ReceiveInvitation() {  // into a friend's new room
     GiveHero(server.Account(ming), 1001);
     const auto room = CreateTeamRoom(server, ming);
     InviteToRoom(server, ming, own);
-    Pass(0.5);
+    RunSeconds(0.5);
     return room;
   }
 };
@@ -57,22 +57,22 @@ class TeamTest : public LobbyTest {
 TEST_F(TeamTest, FindsJoinsAndLeavesARoom) {
   for (int i = 0; i < 3; ++i) CreateTeamRoom(server, ming);  // only the last one stays
   App_Panel::Instance().ShowWindow(WindowID_TeamUp);
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"队伍ID:000003", "小明"}));
   hand.Press("查找");
   hand.Type("请输入队伍ID", "3");
   hand.Press("搜索");
-  Pass(1);
+  RunSeconds(1);
   auto& members = TeamRoomOf(server, ming)->vecMemInfo;
   const Ref<TMatchRoomMemInfo> captain = members[0];
   for (int i = 0; i < 3; ++i) members.push_back(captain);
   hand.Press("加入", "队伍ID:000003");
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), Contains("队伍已满"));
-  Pass(3);
+  RunSeconds(3);
   members = {captain};  // the others leave
   hand.Press("加入", "队伍ID:000003");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_TeamUp));
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小明", "小红"}));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("移出")));
@@ -80,7 +80,7 @@ TEST_F(TeamTest, FindsJoinsAndLeavesARoom) {
   EXPECT_THAT(hand.ReadScreen(), Contains("请先退出当前所在队伍"));
   hand.Press("退出队伍");
   hand.Press("确定");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_FALSE(Rooms().IsInTeam());
 }
 
@@ -91,28 +91,28 @@ TEST_F(TeamTest, ThePlayerLosesHisPlaceInTheRoomAfterTwoMinutesWithoutAConnectio
   guest->lMemGid = ming;
   room->vecMemInfo.push_back(guest);
   server.DisconnectAll();
-  Pass(100);
+  RunSeconds(100);
   Rooms().SendQueryCurrentRoomReq();  // counts as a sign of life
-  Pass(25);
+  RunSeconds(25);
   EXPECT_EQ(room->lRoomOwner, own);
   server.Close();
-  Pass(119);
+  RunSeconds(119);
   EXPECT_EQ(room->lRoomOwner, own);
-  Pass(2);
+  RunSeconds(2);
   EXPECT_EQ(room->lRoomOwner, ming);
   EXPECT_THAT(room->vecMemInfo, ElementsAre(guest));
 }
 
 TEST_F(TeamTest, HidesTheButtonToAddAFriendWhenTheMemberHasBecomeOne) {
   Rooms().SendQueryCurrentRoomReq();  // the server learns which player this connection belongs to
-  Pass(0.5);
-  BeInvited();
+  RunSeconds(0.5);
+  ReceiveInvitation();
   hand.Press("同意");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), Contains("加好友"));
   MakeFriends(server, own, ming);
   Friend_Module::GetModule().SendGetFriendListReq();
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("加好友")));
 }
 
@@ -120,16 +120,16 @@ TEST_F(TeamTest, ShowsMarkupInANameAsItWasTyped) {
   const std::string name = server.Account(ming).nick = "<size=300>";
   MakeFriends(server, own, ming);
   Friend_Module::GetModule().SendGetFriendListReq();
-  Pass(0.5);
-  BeInvited();
+  RunSeconds(0.5);
+  ReceiveInvitation();
   EXPECT_THAT(hand.ReadScreen(), Contains(name));
   hand.Press("同意");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), Contains(name));
   App_Panel::Instance().CloseWindow(WindowID_MyRoomTip);
   Friend_Module::GetModule().GetModuleData().ShowInviteBtn = true;
   App_Panel::Instance().ShowWindow(WindowID_Friend_Invite);
-  Pass(1);
+  RunSeconds(1);
   hand.Press("好友");
   EXPECT_THAT(hand.ReadScreen(), Contains(name));
 }
@@ -146,31 +146,31 @@ TEST_F(TeamTest, DoesNotRemoveAMemberWhoMovesUnderThePressedButton) {
   }
   const auto look = [&] {
     Rooms().SendQueryCurrentRoomReq();
-    Pass(1);
+    RunSeconds(1);
   };
   look();
   hand.PutFinger(hand.Find("移出", "小明"));
   room->vecMemInfo.erase(room->vecMemInfo.begin() + 1);  // this member leaves by himself
   look();
   hand.LiftFinger();
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), Contains("小华"));
   hand.Press("移出", "小华");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("小华")));
 }
 
 TEST_F(TeamTest, StartsTheBattleOfTheRoomForItsCaptain) {
   GiveHero(server.Account(own), 1001);
   player.EnterTown();
-  Pass(5);  // until the loading window has closed
+  RunSeconds(5);  // until the loading window has closed
   CreateRoom();
   EXPECT_THAT(hand.ReadScreen(), Contains("好友"));  // the list of friends for an invitation
   Rooms().SendPvpMatchStartReq();
-  for (int i = 0; i < 3000 && !Battle_Module::IsTeamMode(); ++i) Frame();
+  for (int i = 0; i < 3000 && !Battle_Module::IsTeamMode(); ++i) RunFrame();
   EXPECT_TRUE(Battle_Module::IsTeamMode());
   EXPECT_FALSE(Rooms().IsInTeam());
-  Pass(5);
+  RunSeconds(5);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("好友")));
 }
 
@@ -181,17 +181,17 @@ TEST_F(TeamTest, BringsTheCaptainsTasksFavourAndTrophiesIntoTheBattle) {
   MuseumOf(server.Account(own))->vCupList = {::Make<TCupInfo>()};
   MuseumOf(server.Account(own))->vCupList[0]->iCupID = cup;
   player.EnterTown();
-  Pass(5);
+  RunSeconds(5);
   NPCTask_Module& people = NPCTask_Module::GetModule();
   for (const int task : {5, 6}) {
     NPCTask_Module::SetCurNpcID(gunsmith, people.GetTaskByID(task));
     people.FinishTalk(0);
-    Pass(0.5);
+    RunSeconds(0.5);
   }
   CreateRoom();
   Rooms().SendPvpMatchStartReq();
-  for (int i = 0; i < 3000 && !Battle_Module::IsTeamMode(); ++i) Frame();
-  Pass(8);
+  for (int i = 0; i < 3000 && !Battle_Module::IsTeamMode(); ++i) RunFrame();
+  RunSeconds(8);
   for (const int id : {wanderer, cage}) EXPECT_TRUE(MarlGameViewMgr::Get().FindViewByConfigID(id)) << id;
   Player& hero = *WorldMgr::Get()->EntHost();
   EXPECT_EQ(hero.BattleData().GetNpcFavoLevelById(traveller), 1);
@@ -200,7 +200,7 @@ TEST_F(TeamTest, BringsTheCaptainsTasksFavourAndTrophiesIntoTheBattle) {
 
 TEST_F(TeamTest, RemovesTheRoomWhenItsBattleNeverStarts) {
   player.EnterTown();
-  Pass(5);
+  RunSeconds(5);
   App_Panel::Instance().ShowWindow(WindowID_Lobby);
   CreateRoom();
   const auto joins = ::Make<TMsgNotifyPVPMatchTempTeam>();
@@ -209,12 +209,12 @@ TEST_F(TeamTest, RemovesTheRoomWhenItsBattleNeverStarts) {
   joins->stRoomMemInfo = ::Make<TMatchRoomMemInfo>();
   joins->stRoomMemInfo->lMemGid = ming;
   server.Push(own, E_MSG_ID_PUSH_PVP_MATCH_TEMP_TEAM, *joins);
-  Pass(2);
+  RunSeconds(2);
   const auto isSeen = [] { return WorldMgr::Get()->GetPlayerByUin(ming) != nullptr; };
   EXPECT_TRUE(isSeen());
   server.On(E_MSG_ID_GET_MEMBER_INFO_BATCH, [](LobbyClient&, const TMsgReqGetMemberInfoBatch&) {});
   Rooms().SendPvpMatchStartReq();
-  Pass(35);
+  RunSeconds(35);
   EXPECT_TRUE(Battle_Module::GetModule().match->stage == TeamMatch::Stage::Over);
   EXPECT_FALSE(isSeen());
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("退出队伍")));
@@ -225,7 +225,7 @@ TEST_F(TeamTest, RemovesTheRoomWhenItsBattleNeverStarts) {
 TEST_F(TeamTest, BlocksTheTownFromTheCallToABattleUntilThePlayerGivesUp) {
   GiveHero(server.Account(own), 1001);
   player.EnterTown();
-  Pass(5);
+  RunSeconds(5);
   CreateRoom();
   App_Panel& windows = App_Panel::Instance();
   windows.ShowCommonPopPanel("", "服务器没有响应,请重试", {});
@@ -233,26 +233,26 @@ TEST_F(TeamTest, BlocksTheTownFromTheCallToABattleUntilThePlayerGivesUp) {
   const auto start = ::Make<TNotifyPvpMatchStart>();
   start->sPvpUrl = "127.0.0.1:9";  // no server has this address
   server.Push(own, E_MSG_ID_PUSH_PVP_MATCH_START, *start);
-  Pass(1);
+  RunSeconds(1);
   hand.Press("确定");
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("加速建造")));
   EXPECT_THROW(hand.Press("退出队伍"), Failure);
   const TSVector place = WorldMgr::Get()->EntHost()->Position();
   Input::axes["Horizontal"] = 1;
-  Pass(1);
+  RunSeconds(1);
   Input::axes.clear();
   EXPECT_EQ(WorldMgr::Get()->EntHost()->Position(), place);
 
   player.EnterTown();
-  BeInvited();
-  Pass(5);
+  ReceiveInvitation();
+  RunSeconds(5);
   EXPECT_THROW(hand.Press("同意"), Failure);
-  Pass(4);
+  RunSeconds(4);
   EXPECT_THAT(hand.ReadScreen(), Contains("连接战斗服务器异常，是否重试?"));
   hand.Press("取消");
-  Pass(1);
+  RunSeconds(1);
   hand.Press("同意");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小明", "小红", "退出队伍"}));
 }
 
@@ -264,12 +264,12 @@ TEST_F(TeamTest, KeepsTheOldWeaponInTheBattleWhenANewOneComesAfterTheCall) {
   auto& [bar, rack] = server.Account(own).GetData<TownWeapons>();
   bar = {pistol}, rack[1] = rifle;
   player.EnterTown();
-  Pass(5);
+  RunSeconds(5);
   CreateRoom();
   Rooms().SendPvpMatchStartReq();
   WeaponPlatform_Module::GetModule().SendWeaponPlatPickReq(1);
-  while (!Battle_Module::IsTeamMode()) Frame();
-  Pass(3);
+  while (!Battle_Module::IsTeamMode()) RunFrame();
+  RunSeconds(3);
   const Ref<TeamMatch> match = Battle_Module::GetModule().match;
   ASSERT_EQ(match->OwnMember()->weapon.size(), 1u);
   EXPECT_EQ(match->OwnMember()->weapon[0]->iWeaponID, pistol);
@@ -281,19 +281,19 @@ TEST_F(TeamTest, SetsTheToggleBackWhenTheServerRefusesAPrivateRoom) {
   const auto isPrivate = [&] { return hand.Find("私密").Parent()->Require<Toggle>().isOn; };
   server.RefuseNext(E_MSG_ID_SET_ROOM_STATUS, E_SVR_RET_PVP_SYS_ERR);
   hand.Press("私密");
-  Pass(2);
+  RunSeconds(2);
   EXPECT_FALSE(isPrivate());
   hand.Press("私密");
-  Pass(2);
+  RunSeconds(2);
   EXPECT_TRUE(isPrivate());
 }
 
 TEST_F(TeamTest, ClosesTheRoomAtItsTimeWhenItsWindowIsClosed) {
   CreateRoom();
   App_Panel::Instance().CloseWindow(WindowID_MyRoomTip);
-  for (int minute = 0; minute < 29; ++minute) Frame(60);
+  for (int minute = 0; minute < 29; ++minute) RunFrame(60);
   EXPECT_TRUE(Rooms().IsInTeam());
-  Frame(60), Frame(60);
+  RunFrame(60), RunFrame(60);
   EXPECT_FALSE(Rooms().IsInTeam());
 }
 
@@ -301,10 +301,10 @@ TEST_F(TeamTest, LeavesTheVoiceChannelWhenThePlayerChangesTheRoom) {
   CreateRoom();
   CreateTeamRoom(server, ming);
   InviteToRoom(server, ming, own);
-  Pass(0.5);
+  RunSeconds(0.5);
   ServiceLog::Take();
   hand.Press("同意");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小明", "小红"}));
   EXPECT_THAT(ServiceLog::Take(), Contains("voice LeaveChannelAll"));
 }
@@ -312,25 +312,25 @@ TEST_F(TeamTest, LeavesTheVoiceChannelWhenThePlayerChangesTheRoom) {
 TEST_F(TeamTest, AcceptsRefusesAndDropsInvitations) {
   CreateTeamRoom(server, ming);
   Rooms().SendQueryCurrentRoomReq();  // the server learns which player this connection belongs to
-  Pass(0.5);
+  RunSeconds(0.5);
   const auto invite = [&] {
     InviteToRoom(server, ming, own);
-    Pass(0.5);
+    RunSeconds(0.5);
   };
   invite();
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小明", "冒险模式组队邀请"}));
   hand.Press("拒绝");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_FALSE(Rooms().IsInTeam());
   invite();
-  Pass(21);
+  RunSeconds(21);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_TeamUp_NotifyInvite));
   invite();
   App_Panel::Instance().CloseWindow(WindowID_TeamUp_NotifyInvite);
-  Pass(21);
+  RunSeconds(21);
   invite();
   hand.Press("同意");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_TRUE(Rooms().IsInTeam());
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小明", "小红"}));
 }
@@ -339,12 +339,12 @@ TEST_F(TeamTest, KeepsAnInvitationInFrontOfWindowsThatOpenByThemselves) {
   CreateRoom();
   CreateTeamRoom(server, ming);
   Rooms().SendCancelTempTeamReq(own);
-  Pass(0.3);
+  RunSeconds(0.3);
   InviteToRoom(server, ming, own);
-  Pass(2);
+  RunSeconds(2);
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(WindowID_TeamUp));  // the list of rooms opens by itself
   hand.Press("同意");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小明", "小红", "退出队伍"}));
 }
 
@@ -352,17 +352,17 @@ TEST_F(TeamTest, ShowsAnInvitationAfterTheRunIfItHasNotEnded) {
   const auto isAsked = [] { return App_Panel::Instance().IsWindowOpened(WindowID_TeamUp_NotifyInvite); };
   const auto play = [&] {
     CGameBoot::Instance()->EnterToBattle();
-    while (CGameBoot::Instance()->IsSwitching()) Frame();
-    Pass(0.5);
+    while (CGameBoot::Instance()->IsSwitching()) RunFrame();
+    RunSeconds(0.5);
   };
   player.EnterTown();
-  Pass(5);
+  RunSeconds(5);
   play();
-  BeInvited();
+  ReceiveInvitation();
   EXPECT_FALSE(isAsked());
-  Pass(21);
+  RunSeconds(21);
   player.EnterTown();
-  Pass(4);
+  RunSeconds(4);
   EXPECT_FALSE(isAsked());
 
   bool isOnHisWay = true;
@@ -370,27 +370,27 @@ TEST_F(TeamTest, ShowsAnInvitationAfterTheRunIfItHasNotEnded) {
     SCOPED_TRACE(frames);
     play();
     CGameBoot::Instance()->EnterToLobby();
-    Frames(frames);
+    RunFrames(frames);
     isOnHisWay = CGameBoot::Instance()->IsSwitching();
-    BeInvited();
-    Pass(4);
+    ReceiveInvitation();
+    RunSeconds(4);
     hand.Press("拒绝");
-    Pass(1);
+    RunSeconds(1);
   }
 
   play();
-  BeInvited();
-  Pass(10);
-  BeInvited();  // the same friend, into another room
-  Pass(5);
+  ReceiveInvitation();
+  RunSeconds(10);
+  ReceiveInvitation();  // the same friend, into another room
+  RunSeconds(5);
   CGameBoot::Instance()->EnterToLobby();
-  while (CGameBoot::SceneState != ESceneState::Lobby) Frame();
+  while (CGameBoot::SceneState != ESceneState::Lobby) RunFrame();
   ASSERT_TRUE(CGameBoot::Instance()->IsSwitching());
-  const auto room = BeInvited();  // and once more, while the town loads
+  const auto room = ReceiveInvitation();  // and once more, while the town loads
   player.EnterTown();
-  Pass(4);
+  RunSeconds(4);
   hand.Press("同意");
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小明", "小红"}));
   EXPECT_EQ(room->vecMemInfo.size(), 2u);
 }
@@ -398,7 +398,7 @@ TEST_F(TeamTest, ShowsAnInvitationAfterTheRunIfItHasNotEnded) {
 TEST_F(TeamTest, OffersToInviteAFriendWhoHasComeOnLineSinceTheLogin) {
   MakeFriends(server, own, ming);
   Friend_Module::GetModule().SendGetFriendListReq();
-  Pass(0.5);
+  RunSeconds(0.5);
   server.Account(ming).client = server.Account(own).client;  // the friend is online
   CreateRoom();
   hand.Press("好友");
@@ -407,15 +407,15 @@ TEST_F(TeamTest, OffersToInviteAFriendWhoHasComeOnLineSinceTheLogin) {
 
 TEST_F(TeamTest, ShowsAWaitingRewardWhenThePlayerAcceptsAnInvitation) {
   player.EnterTown();
-  Pass(5);
+  RunSeconds(5);
   const auto bread = ::Make<TItemInfo>();
   bread->iItemId = 30101;
   NPCTask_Module::GetModule().GetModuleData().AwardItemList = {bread};
   App_Panel::Instance().ShowWindow(WindowID_NpcKnowPanel);
   App_Panel::Instance().ShowWindow(WindowID_NpcAwardPanel);
-  BeInvited();
+  ReceiveInvitation();
   Rooms().SendAcceptJoinRoomReq(true, ming);
-  Pass(1);
+  RunSeconds(1);
   EXPECT_TRUE(Rooms().IsInTeam());
   EXPECT_THAT(hand.ReadScreen(), Contains("面包"));
 }
@@ -423,11 +423,11 @@ TEST_F(TeamTest, ShowsAWaitingRewardWhenThePlayerAcceptsAnInvitation) {
 TEST_F(TeamTest, ShowsMembersInTheTownWhoCameWhileThePlayerWasOffLine) {
   constexpr int64_t hua = 99;
   player.EnterTown();
-  Pass(5);
+  RunSeconds(5);
   App_Panel::Instance().ShowWindow(WindowID_Lobby);
-  const auto room = BeInvited();
+  const auto room = ReceiveInvitation();
   hand.Press("同意");
-  Pass(2);
+  RunSeconds(2);
   const auto isSeen = [](int64_t uin) { return WorldMgr::Get()->GetPlayerByUin(uin) != nullptr; };
   EXPECT_TRUE(isSeen(ming));
   const auto another = ::Make<TMatchRoomMemInfo>();
@@ -435,7 +435,7 @@ TEST_F(TeamTest, ShowsMembersInTheTownWhoCameWhileThePlayerWasOffLine) {
   another->stPlayingInfo = room->vecMemInfo[0]->stPlayingInfo;
   room->vecMemInfo[0] = another;  // without a notification
   Rooms().SendQueryCurrentRoomReq();
-  Pass(3);
+  RunSeconds(3);
   EXPECT_FALSE(isSeen(ming));
   EXPECT_TRUE(isSeen(hua));
 }
@@ -446,10 +446,10 @@ TEST_F(TeamTest, KeepsTheRoomsWindowWhenThePlayerIsBackAtOnce) {
   push->stRoomMemInfo = ::Make<TMatchRoomMemInfo>();
   push->stRoomMemInfo->lMemGid = own;
   server.Push(own, E_MSG_ID_PUSH_PVP_MATCH_TEMP_TEAM, *push);
-  Pass(0.3);
+  RunSeconds(0.3);
   EXPECT_THAT(hand.ReadScreen(), Contains("您已离开队伍"));
   Rooms().SendQueryCurrentRoomReq();  // for the server, the player is still in the room
-  Pass(2);
+  RunSeconds(2);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小红", "退出队伍"}));
 }
 
@@ -458,44 +458,44 @@ TEST_F(TeamTest, FindsTheRoomWhenTheReplyToJoiningWasLost) {
             [&](LobbyClient&, const TMsgReqPvpMatchAddTempTeam&) { CreateTeamRoom(server, own); });
   CreateRoom();
   EXPECT_FALSE(Rooms().IsInTeam());
-  Pass(17);
+  RunSeconds(17);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小红", "退出队伍"}));
 
   hand.Press("退出队伍");
   hand.Press("确定");
-  Pass(1);
-  const auto room = BeInvited();
+  RunSeconds(1);
+  const auto room = ReceiveInvitation();
   server.On(E_MSG_ID_ACCEPT_JOIN_ROOM, [&](LobbyClient&, const TMsgReqAcceptJoinRoom&) {
     const auto member = ::Make<TMatchRoomMemInfo>();
     member->lMemGid = own;
     room->vecMemInfo.push_back(member);
   });
   hand.Press("同意");
-  Pass(17);
+  RunSeconds(17);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小明", "退出队伍"}));
 }
 
 // Otherwise, when the captain starts the battle, the player would be taken out of his run.
 TEST_F(TeamTest, LeavesTheRoomWhenTheReplyComesDuringARun) {
   player.EnterTown();
-  Pass(5);
+  RunSeconds(5);
   Weak<LobbyClient> asked;
   server.On(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM,
             [&](LobbyClient& client, const TMsgReqPvpMatchAddTempTeam&) { asked = &client; });
   CreateRoom();
   CGameBoot::Instance()->EnterToBattle();
-  while (CGameBoot::Instance()->IsSwitching()) Frame();
+  while (CGameBoot::Instance()->IsSwitching()) RunFrame();
   const auto reply = ::Make<TMsgResPvpMatchAddTempTeam>();
   reply->stMatchRoomInfo = CreateTeamRoom(server, own);
   asked->SendReply(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM, reply);
-  Pass(1);
+  RunSeconds(1);
   EXPECT_FALSE(Rooms().IsInTeam());
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_MyRoomTip));
   EXPECT_TRUE(reply->stMatchRoomInfo->vecMemInfo.empty());
 
   const auto unknown = CreateTeamRoom(server, own);  // a room whose reply was lost
   Rooms().SendQueryCurrentRoomReq();
-  Pass(1);
+  RunSeconds(1);
   EXPECT_TRUE(unknown->vecMemInfo.empty());
 
   int refused = 0;
@@ -505,36 +505,36 @@ TEST_F(TeamTest, LeavesTheRoomWhenTheReplyComesDuringARun) {
   });
   CreateTeamRoom(server, own);
   Rooms().SendQueryCurrentRoomReq();
-  Pass(5);
+  RunSeconds(5);
   EXPECT_EQ(refused, 1);
 }
 
 TEST_F(TeamTest, DoesNotStartARunAfterThePlayerHasAcceptedAnInvitation) {
   player.EnterTown();
-  Pass(5);
+  RunSeconds(5);
   for (const bool accepts : {true, false}) {
-    BeInvited();
+    ReceiveInvitation();
     Rooms().SendAcceptJoinRoomReq(accepts, ming);
     Rooms().StartSoloRun();
     EXPECT_EQ(CGameBoot::Instance()->IsSwitching(), !accepts);
-    Pass(1);
+    RunSeconds(1);
     EXPECT_EQ(Rooms().IsInTeam(), accepts);
     Rooms().SendCancelTempTeamReq(own);
-    Pass(1);
+    RunSeconds(1);
   }
 }
 
 TEST_F(TeamTest, ShowsTheRoomInTheTownWhenTheServerDidNotLetThePlayerLeave) {
   player.EnterTown();
-  Pass(5);
-  BeInvited();
+  RunSeconds(5);
+  ReceiveInvitation();
   server.RefuseNext(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, E_SVR_RET_PVP_SYS_ERR);
   Rooms().SendAcceptJoinRoomReq(true, ming);
   CGameBoot::Instance()->EnterToBattle();
-  while (CGameBoot::Instance()->IsSwitching()) Frame();
-  Pass(1);
+  while (CGameBoot::Instance()->IsSwitching()) RunFrame();
+  RunSeconds(1);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(WindowID_MyRoomTip));
   player.EnterTown();
-  Pass(4);
+  RunSeconds(4);
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(WindowID_MyRoomTip));
 }

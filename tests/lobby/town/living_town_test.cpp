@@ -57,27 +57,27 @@ const Node& WalkUpTo(Hand& hand, int id) {
 void UseInTown(Hand& hand, int id) { hand.Use(WalkUpTo(hand, id)); }
 
 struct LivingTown : LobbyTest {
-  LivingTown() { Come(); }
-  void Come() {
+  LivingTown() { GoToTown(); }
+  void GoToTown() {
     player.EnterTown();
-    Pass(4);
+    RunSeconds(4);
   }
   void OpenWindow() {
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
-    Pass(2);  // the loading window covers all until then
+    RunSeconds(2);  // the loading window covers all until then
   }
-  void Run() {
+  void VisitBattle() {
     CGameBoot::Instance()->EnterToBattle();
-    while (CGameBoot::Instance()->IsSwitching()) Frame();
-    Pass(1);
-    Come();
+    while (CGameBoot::Instance()->IsSwitching()) RunFrame();
+    RunSeconds(1);
+    GoToTown();
   }
-  static bool IsHere(int npc) { return GetNpc(npc) && GetNpc(npc)->IsActive; }
+  static bool IsInTown(int npc) { return GetNpc(npc) && GetNpc(npc)->IsActive; }
   void Use(int id) {
     UseInTown(hand, id);
-    Pass(0.5);
+    RunSeconds(0.5);
   }
-  static int MarkOver(int npc) {  // the NPCHintState that the mark over this person shows; 0: no mark
+  static int GetHintState(int npc) {  // the NPCHintState that the mark over this person shows; 0: no mark
     const Vector3 place = MarlGameViewMgr::Get().FindViewByConfigID(npc)->GetNode().WorldTransform().position;
     for (const NpcHintView* const mark : MarlGameViewMgr::Get().EffectPoolRoot()->GetAllBelow<NpcHintView>()) {
       const Vector3 way = mark->GetNode().WorldTransform().position - place;
@@ -90,11 +90,11 @@ struct LivingTown : LobbyTest {
   void UseUpAdsForGoods() {  // from now on, no ad pays for the merchant's new goods
     while (TownContext::Get().CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) {
       AdPopMoudle::GetModule().SendReqCostCnt(ShowTypeEnum::DIQIFreeRefresh);
-      Pass(0.2);
+      RunSeconds(0.2);
     }
   }
-  int Owns(int item) { return server.Account(77).OwnedCount(item); }
-  int Stored(int item) { return server.Account(77).OwnedCount(item, NotifyType_Store); }
+  int OwnedCount(int item) { return server.Account(77).OwnedCount(item); }
+  int StoredCount(int item) { return server.Account(77).OwnedCount(item, NotifyType_Store); }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
   static constexpr int bread = 30101, gunsmith = 2006;
 };
@@ -103,10 +103,10 @@ struct LivingTown : LobbyTest {
 
 TEST_F(LivingTown, HasItsPeopleAwardBoxAndStoreAfterEachRun) {
   for (int run = 0; run < 2; ++run) {
-    for (const int npc : {2001, 2002, 2003, 2004, 2005, 2006}) EXPECT_TRUE(IsHere(npc)) << npc;
+    for (const int npc : {2001, 2002, 2003, 2004, 2005, 2006}) EXPECT_TRUE(IsInTown(npc)) << npc;
     EXPECT_EQ(WorldMgr::Get()->GetEntities<CLobbyObjEntity50250>().size(), 1u);  // the award box
     EXPECT_TRUE(TownContext::Get().store);
-    Run();
+    VisitBattle();
   }
 }
 
@@ -119,10 +119,10 @@ static std::size_t CountNodes(const std::vector<Ref<Node>>& nodes) {
 
 TEST_F(LivingTown, HasNoMoreNodesAfterManyRuns) {
   FrameSyncMgr::battleSeed = 17;  // the same monsters in each run: pools keep the nodes that a monster needs
-  Run();
-  Run();
+  VisitBattle();
+  VisitBattle();
   const std::size_t before = CountNodes(Node::Roots());
-  for (int i = 0; i < 18; ++i) Run();
+  for (int i = 0; i < 18; ++i) VisitBattle();
   EXPECT_EQ(CountNodes(Node::Roots()), before);
   FrameSyncMgr::battleSeed = {};
 }
@@ -130,16 +130,16 @@ TEST_F(LivingTown, HasNoMoreNodesAfterManyRuns) {
 TEST_F(LivingTown, SendsTheTravellerAwayForAGiftUntilTheServersTime) {
   constexpr int traveller = 2001;
   NPCTask_Module::SendDispatchTour(bread, 1);  // the player has no bread: the server refuses
-  Pass(1);
+  RunSeconds(1);
   EXPECT_FALSE(*TownContext::Get().isTravellerOnTour);
   server.ChangeItems(server.Account(77), {{bread, 1}});
   NPCTask_Module::SendDispatchTour(bread, 1);
-  Pass(40);
-  EXPECT_FALSE(IsHere(traveller));
-  Come();
-  EXPECT_FALSE(IsHere(traveller));
-  Pass(60);
-  EXPECT_TRUE(IsHere(traveller));
+  RunSeconds(40);
+  EXPECT_FALSE(IsInTown(traveller));
+  GoToTown();
+  EXPECT_FALSE(IsInTown(traveller));
+  RunSeconds(60);
+  EXPECT_TRUE(IsInTown(traveller));
 }
 
 TEST_F(LivingTown, SendsTheTravellerAwayAfterAQueryAndIgnoresHerTimerAfterALogOut) {
@@ -154,16 +154,16 @@ TEST_F(LivingTown, SendsTheTravellerAwayAfterAQueryAndIgnoresHerTimerAfterALogOu
     client.SendReply(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, tour);
   });
   NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
-  Pass(0.5);
-  EXPECT_TRUE(IsHere(traveller));  // on her way
-  Pass(30);
-  EXPECT_FALSE(IsHere(traveller));
+  RunSeconds(0.5);
+  EXPECT_TRUE(IsInTown(traveller));  // on her way
+  RunSeconds(30);
+  EXPECT_FALSE(IsInTown(traveller));
   ModuleBase::ClearPlayerData();
   Login_Module::Uin = 77;
   tour->stTumeimeiInfo->Status = 0;
   NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
   asked = 0;
-  Pass(60);
+  RunSeconds(60);
   EXPECT_EQ(asked, 1);
 }
 
@@ -178,12 +178,12 @@ TEST_F(LivingTown, CountsTheTimeUntilTheTravellersReturnByTheServersClock) {
   player.clock.SetWallClock(DateTime::UtcNow().ticks - 60 * DateTime::ticksPerSecond);
   tour->stTumeimeiInfo->uComeBackTM = GlobalTimer::GetGlobalTimeStamp() + 5;
   NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
-  Pass(1);
+  RunSeconds(1);
   tour->stTumeimeiInfo->Status = 0;
   server.RefuseNext(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, E_SVR_RET_FAILED);  // once
-  Pass(10);
+  RunSeconds(10);
   EXPECT_TRUE(*TownContext::Get().isTravellerOnTour);
-  Pass(10);
+  RunSeconds(10);
   EXPECT_FALSE(*TownContext::Get().isTravellerOnTour);
 }
 
@@ -200,7 +200,7 @@ TEST_F(LivingTown, ShowsOneTipWhileTheServerKeepsRefusingToTellOfTheTraveller) {
   NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
   bool wasShown = false;
   for (int i = 0; i < 200; ++i) {
-    Pass(0.2);
+    RunSeconds(0.2);
     const bool isShown = testing::Matches(testing::Contains("操作失败,请重试"))(hand.ReadScreen());
     tips += !std::exchange(wasShown, isShown) && isShown;
   }
@@ -213,9 +213,9 @@ TEST_F(LivingTown, LetsANewHeroWalkInThroughTheGate) {
   const TSVector gate = ToBattle(Node::Find("LobbyObj/BirthStartPos")->WorldTransform().position);
   OpenWindow();
   CUIFrame::SendNotification(N::Mode_Role::ShowBirth, MLEvent_EntityBirth{.isHost = true, .isShow = true});
-  Pass(0.3);
+  RunSeconds(0.3);
   EXPECT_LT(hero.Position().DistanceTo(gate), 2);
-  Pass(4);
+  RunSeconds(4);
   EXPECT_GT(hero.Position().DistanceTo(gate), 2);
 }
 
@@ -225,12 +225,12 @@ TEST_F(LivingTown, ShowsTheTalkButtonAgainWhenTheWindowReopens) {
   const NPCEntity& trader = *GetNpc(2002);
   WorldMgr::Get()->EntHost()->SetPosition(trader.Position() + TSVector{1, 0, 0});
   WorldMgr::Get()->EntHost()->MoveComp->InvokePlayerMove();
-  Pass(0.3);
+  RunSeconds(0.3);
   EXPECT_EQ(shown(), SkillBtnState::eTalk);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Lobby);
-  Pass(0.3);
+  RunSeconds(0.3);
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
-  Pass(0.3);
+  RunSeconds(0.3);
   EXPECT_EQ(shown(), SkillBtnState::eTalk);
 }
 
@@ -239,7 +239,7 @@ TEST_F(LivingTown, OpensTheMailsOnceAfterTwoPresses) {
   hand.Press("邮件");
   hand.Press("邮件");
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Mail));
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Mail));
 }
 
@@ -249,26 +249,26 @@ TEST_F(LivingTown, PaysARefusedAwardAtTheNextTalk) {
   const auto talk = [&](const char* line) {
     NPCTask_Module::SetCurNpcID(trader, NPCTask_Module::GetModule().GetTaskByID(task));
     App_Panel::Instance().ShowWindow(PanelType::WindowID_NpcTaskPanel);
-    Pass(0.3);
+    RunSeconds(0.3);
     EXPECT_THAT(hand.ReadScreen(), testing::Contains(line));
     hand.Press("继续");
-    Pass(1);
+    RunSeconds(1);
   };
   constexpr const char *wish = "我的货架要修，能带五份木材来吗？", *thanks = "正好够用！这些面包你拿着。";
   OpenWindow();
-  EXPECT_EQ(MarkOver(trader), 1);
+  EXPECT_EQ(GetHintState(trader), 1);
   talk(wish);
   EXPECT_EQ(state(), 1);
-  EXPECT_EQ(MarkOver(trader), 0);
+  EXPECT_EQ(GetHintState(trader), 0);
   EXPECT_THAT(hand.ReadScreen(), testing::Contains("五份木材"));  // in the task list at the side
   server.ChangeItems(server.Account(77), {{timber, 5}});
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_EQ(state(), 2);
-  EXPECT_EQ(MarkOver(trader), 3);
+  EXPECT_EQ(GetHintState(trader), 3);
   server.RefuseNext(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, E_SVR_RET_BAG_ITEM_FULL);
   talk(thanks);
   EXPECT_EQ(state(), 2);
-  EXPECT_TRUE(IsHere(trader));
+  EXPECT_TRUE(IsInTown(trader));
   talk(thanks);
   EXPECT_EQ(state(), 3);
   EXPECT_EQ(server.Account(77).OwnedCount(bread), 3);
@@ -286,10 +286,10 @@ TEST_F(LivingTown, AcceptsAndPaysATaskOnceWhenThePlayerTalksSeveralTimes) {
   for (const int state : {E_TASK_STATE_FINISHED, E_TASK_STATE_ALREADY}) {
     for (const double lasts : {0, 1, 4}) {
       NPCTask_Module::SetCurNpcID(trader, people.GetTaskByID(task));
-      Pass(lasts);
+      RunSeconds(lasts);
       people.FinishTalk(0);
     }
-    Pass(10);
+    RunSeconds(10);
     EXPECT_EQ(people.GetTaskByID(task)->bTaskState, state);
   }
   EXPECT_EQ(server.Account(77).OwnedCount(bread), 3);
@@ -310,35 +310,35 @@ TEST_F(LivingTown, DropsTheAwardOfATaskOnceInARun) {
   const auto talk = [&] {
     NPCTask_Module::SetCurNpcID(gunsmith, people.GetTaskByID(task));
     people.FinishTalk(0);
-    Pass(1);
+    RunSeconds(1);
   };
   talk();
   NPCTask_Module::SendReqReportTaskProgress(E_TASK_TARGET_DIALOG, 0, 0);
-  Pass(0.5);
+  RunSeconds(0.5);
   ASSERT_EQ(people.GetTaskByID(task)->bTaskState, E_TASK_STATE_FINISHED);
   CGameBoot::Instance()->EnterToBattle();
-  while (CGameBoot::Instance()->IsSwitching()) Frame();
-  Pass(1);
+  while (CGameBoot::Instance()->IsSwitching()) RunFrame();
+  RunSeconds(1);
   server.DisconnectAll();
-  Pass(3);
+  RunSeconds(3);
   ErrorLog errors;
   talk();
   EXPECT_THAT(errors.Take(), testing::IsEmpty());
   EXPECT_EQ(people.GetTaskByID(task)->bTaskState, E_TASK_STATE_ALREADY);
-  EXPECT_EQ(Owns(bread), 0);
+  EXPECT_EQ(OwnedCount(bread), 0);
   Player& hero = *WorldMgr::Get()->EntHost();
   hero.MoveComp->InvokePlayerMove();
   hero.contextButton.Press();
-  Pass(1);
-  EXPECT_EQ(Owns(bread), 1);
+  RunSeconds(1);
+  EXPECT_EQ(OwnedCount(bread), 1);
 }
 
 // In a team's battle, the person would stop on this device only, and the battles would differ.
 TEST_F(LivingTown, StopsAPersonDuringATalkExceptInATeamsBattle) {
   constexpr int trader = 2002;
   CGameBoot::Instance()->EnterToBattle();
-  while (CGameBoot::Instance()->IsSwitching()) Frame();
-  Pass(1);
+  while (CGameBoot::Instance()->IsSwitching()) RunFrame();
+  RunSeconds(1);
   WorldMgr& world = *WorldMgr::Get();
   world.CreateEntityByTypeID(trader, ETypeEntity::NPC, world.EntHost()->Position(), Rotation::identity);
   for (const bool team : {false, true}) {
@@ -346,10 +346,10 @@ TEST_F(LivingTown, StopsAPersonDuringATalkExceptInATeamsBattle) {
     BattleContext::Begin();
     NPCTask_Module::SetCurNpcID(trader, nullptr);
     App_Panel::Instance().ShowWindow(PanelType::WindowID_NpcTaskPanel);
-    Pass(0.3);
+    RunSeconds(0.3);
     EXPECT_EQ(GetNpc(trader)->IsEnableMove, team);
     App_Panel::Instance().CloseWindow(PanelType::WindowID_NpcTaskPanel);
-    Pass(0.3);
+    RunSeconds(0.3);
     EXPECT_TRUE(GetNpc(trader)->IsEnableMove);
   }
 }
@@ -371,13 +371,13 @@ TEST_F(LivingTown, ShowsEachOfSeveralAwards) {
     NPCTask_Module::SetCurNpcID(gunsmith, task);
     NPCTask_Module::GetModule().FinishTalk(0);
   }
-  Pass(1);
+  RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), testing::Contains("面包"));
   hand.Press("返回");
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), testing::IsSupersetOf({"苹果", "南瓜汤"}));
   hand.Press("返回");
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_FALSE(IsOpen(PanelType::WindowID_NpcAwardPanel));
 }
 
@@ -390,16 +390,16 @@ TEST_F(LivingTown, ShowsAnAwardAfterTheRunIfItCameDuringTheRun) {
   task->bTaskState = E_TASK_STATE_FINISHED;
   NPCTask_Module::SetCurNpcID(gunsmith, task);
   NPCTask_Module::GetModule().FinishTalk(0);
-  Pass(0.5);
+  RunSeconds(0.5);
   CGameBoot::Instance()->EnterToBattle();
-  while (CGameBoot::Instance()->IsSwitching()) Frame();
+  while (CGameBoot::Instance()->IsSwitching()) RunFrame();
   const auto reply = Make<TMsgResDrawTaskAward>();
   reply->vecRewards = {Make<TItemInfo>()};
   reply->vecRewards[0]->iItemId = bread;
   asked->SendReply(E_MSG_ID::E_MSG_ID_DRAW_TASK_AWARD, reply);
-  Pass(1);
+  RunSeconds(1);
   EXPECT_FALSE(IsOpen(PanelType::WindowID_NpcAwardPanel));
-  Come();
+  GoToTown();
   EXPECT_THAT(hand.ReadScreen(), testing::Contains("面包"));
 }
 
@@ -421,7 +421,7 @@ TEST_F(LivingTown, ListsTasksInTheServersOrderWithAllGoals) {
   });
   OpenWindow();
   NPCTask_Module::GetModule().SendReqGetTaskInfo();
-  Pass(0.5);
+  RunSeconds(0.5);
   std::string all;
   for (const std::string& text : hand.ReadScreen()) all = text + all;  // ReadScreen() begins with the last text
   for (const char* const goal : {"One", "Five"}) EXPECT_THAT(all, testing::HasSubstr(goal));
@@ -435,26 +435,26 @@ TEST_F(LivingTown, PaysTheDailyAwardOnceAndDoublesItForAnAd) {
   OpenWindow();
   Use(box);
   hand.Press("返回");  // the player takes nothing yet
-  Pass(1);
+  RunSeconds(1);
   ASSERT_EQ(boxes(), 1u);
   Use(box);
   hand.Press("领取");
-  Pass(0.5);
-  EXPECT_EQ(Owns(bread), 2);
+  RunSeconds(0.5);
+  EXPECT_EQ(OwnedCount(bread), 2);
   hand.Press("返回");
-  Pass(3);
+  RunSeconds(3);
   EXPECT_EQ(boxes(), 0u);
-  Come();
+  GoToTown();
   EXPECT_EQ(boxes(), 0u);
 
   player.clock.AdvanceNs(86400LL * 1'000'000'000);
   ClaimTodaysSignIn(server.Account(77));
-  Come();
+  GoToTown();
   OpenWindow();
   Use(box);
   hand.Press("观看广告");
-  Pass(0.5);
-  EXPECT_EQ(Owns(bread), 2 + 4);
+  RunSeconds(0.5);
+  EXPECT_EQ(OwnedCount(bread), 2 + 4);
 }
 
 TEST_F(LivingTown, BringsNewBountiesAndAnotherAwardBoxAtMidnight) {
@@ -463,11 +463,11 @@ TEST_F(LivingTown, BringsNewBountiesAndAnotherAwardBoxAtMidnight) {
   BountiesOf(server.Account(77))[0]->bTaskState = E_TASK_STATE_ALREADY;
   board.Refresh();
   NPCTask_Module::SendNpcDaliyAward(false);
-  Pass(4);
+  RunSeconds(4);
   EXPECT_EQ(board.GetTaskInfoBySlot(1)->ProgressType, TaskStateType::AlreadyGetReward);
   EXPECT_EQ(boxes(), 0u);
   player.clock.AdvanceNs(86400LL * 1'000'000'000);
-  Pass(4);
+  RunSeconds(4);
   EXPECT_EQ(board.GetTaskInfoBySlot(1)->ProgressType, TaskStateType::IsDoingTask);
   EXPECT_EQ(boxes(), 1u);
 }
@@ -480,36 +480,36 @@ TEST_F(LivingTown, SellsTheMerchantsGoodsAndRefreshesThem) {
   const auto offers = sales();
   const int items[] = {CDTMgr::Instance().DT_SaleItem.GetDataById(offers[0])->iItemId,
                        CDTMgr::Instance().DT_SaleItem.GetDataById(offers[1])->iItemId};
-  const int owned[] = {Stored(items[0]), Stored(items[1])};
+  const int owned[] = {StoredCount(items[0]), StoredCount(items[1])};
   const std::string description(CDTMgr::Instance().DT_Item.GetItemByID(items[1])->sDec);
   hand.WalkTo(WalkUpTo(hand, first + 1).WorldTransform().position);
   EXPECT_THAT(hand.ReadScreen(), testing::Contains(description));
   hand.PressContextButton();
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_EQ(sales(), offers);  // the first press only asks
   hand.PressContextButton();
-  Pass(0.5);
-  EXPECT_GT(Stored(items[1]) + Owns(items[1]), owned[1]);
+  RunSeconds(0.5);
+  EXPECT_GT(StoredCount(items[1]) + OwnedCount(items[1]), owned[1]);
   EXPECT_EQ(sales()[1], 0);
   hand.Press("返回");
-  const int64_t money = Owns(coins);
+  const int64_t money = OwnedCount(coins);
   Use(first);
   hand.Press("观看广告");
-  Pass(1.5);
-  EXPECT_GT(Stored(items[0]), owned[0]);
-  EXPECT_EQ(Owns(coins), money);
+  RunSeconds(1.5);
+  EXPECT_GT(StoredCount(items[0]), owned[0]);
+  EXPECT_EQ(OwnedCount(coins), money);
   EXPECT_EQ(sales()[0], 0);
   hand.Press("返回");
 
   Use(merchant);
   EXPECT_THAT(hand.ReadScreen(), testing::Contains("免费1"));  // no ad is offered while a refresh is free
   hand.PressContextButton();
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_NE(sales()[0], 0);
   const auto second = sales();
   Use(merchant);
   hand.Press("观看广告");
-  Pass(1.5);
+  RunSeconds(1.5);
   EXPECT_NE(sales(), second);
   hand.Press("返回");
 
@@ -519,7 +519,7 @@ TEST_F(LivingTown, SellsTheMerchantsGoodsAndRefreshesThem) {
   EXPECT_EQ(sales(), before);
   EXPECT_THAT(hand.ReadScreen(), testing::Contains("确定刷新？"));
   hand.PressContextButton();
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_NE(sales(), before);
 }
 
@@ -531,12 +531,12 @@ TEST_F(LivingTown, ShowsNoPriceForNewGoodsUntilALostRefreshIsKnown) {
   Use(merchant);
   const auto goods = [] { return WorldMgr::Get()->GetEntities<CGameObjFoodEntity4001>().size(); };
   EXPECT_EQ(goods(), 3u);
-  LoseAnswerTo([&] { hand.PressContextButton(); });
+  LoseReplyTo([&] { hand.PressContextButton(); });
   EXPECT_EQ(goods(), 0u);
   Use(merchant);
   EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains("确定刷新？")));
   NPCTask_Module::SendReqQueryTaskInfo();  // as after each login
-  Pass(1);
+  RunSeconds(1);
   Use(merchant);
   EXPECT_THAT(hand.ReadScreen(), testing::Contains("确定刷新？"));
 }
@@ -549,15 +549,15 @@ TEST_F(LivingTown, AsksAgainWhenThePriceOfNewGoodsHasChanged) {
   Use(merchant);
   EXPECT_THAT(hand.ReadScreen(), testing::Contains("免费1"));
   NPCTask_Module::SendReqHHZStoreRefresh(false);  // the free one
-  Pass(0.5);
+  RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains("免费1")));
   hand.PressContextButton();
-  Pass(0.5);
-  EXPECT_EQ(Owns(coins), 1000);
+  RunSeconds(0.5);
+  EXPECT_EQ(OwnedCount(coins), 1000);
   EXPECT_THAT(hand.ReadScreen(), testing::Contains("20"));
   hand.PressContextButton();
-  Pass(0.5);
-  EXPECT_EQ(Owns(coins), 980);
+  RunSeconds(0.5);
+  EXPECT_EQ(OwnedCount(coins), 980);
 }
 
 // The replies take 6 s. A player who sees no effect walks up to the thing and presses again.
@@ -569,18 +569,18 @@ TEST_F(LivingTown, OffersNothingAgainWhileItsRequestIsPending) {
   server.quirks = {.notifiesAfterReply = true, .sendsEmptyLists = false, .maxReplySeconds = 6};
   Use(shelf);
   hand.Press(std::to_string(price));
-  Pass(0.5);
+  RunSeconds(0.5);
   Use(shelf);
   EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains("观看广告")));
-  Pass(10);
-  EXPECT_EQ(Owns(coins), 1000 - price);
+  RunSeconds(10);
+  EXPECT_EQ(OwnedCount(coins), 1000 - price);
   hand.Press("返回");
   for (const char* const way : {"领取", "观看广告"}) {
     Use(box);
     hand.Press(way);
   }
-  Pass(10);
-  EXPECT_EQ(Owns(bread), 2);
+  RunSeconds(10);
+  EXPECT_EQ(OwnedCount(bread), 2);
 }
 
 TEST_F(LivingTown, UsesNobodyAndNothingDuringAVisitToAFriend) {
@@ -594,15 +594,15 @@ TEST_F(LivingTown, UsesNobodyAndNothingDuringAVisitToAFriend) {
     Use(friends);
     hand.Press("拜访", "小明");
     hand.Press("确定");
-    Pass(1);
+    RunSeconds(1);
     for (const int id : all) EXPECT_THROW(Use(id), Failure) << id;
     hand.Press("返回");
-    Pass(1);
+    RunSeconds(1);
   }
   for (const int id : all) {
     Use(id);
     App_Panel::Instance().CloseWindow(id == friends ? PanelType::WindowID_Friend : PanelType::WindowID_AdPop);
-    Pass(0.5);
+    RunSeconds(0.5);
   }
 }
 
@@ -612,26 +612,26 @@ TEST_F(LivingTown, SellsNothingIfTheOfferHasChangedMeanwhile) {
   server.ChangeItems(server.Account(77), {{beans, 1000}, {coins, 1000}});
   OpenWindow();
   const auto offers = [] { return TownContext::Get().store->saleIDs; };
-  const int money = Owns(coins), owned = Owns(tickets);
+  const int money = OwnedCount(coins), owned = OwnedCount(tickets);
   Use(first);
   const int offered = offers()[0];
   const int price = CDTMgr::Instance().DT_SaleItem.GetDataById(offered)->iSaleMoney;
   EXPECT_THAT(hand.ReadScreen(), testing::Contains(std::to_string(price)));
-  while (std::ranges::count(offers(), offered) > 0) NPCTask_Module::SendReqHHZStoreRefresh(true), Pass(0.5);
+  while (std::ranges::count(offers(), offered) > 0) NPCTask_Module::SendReqHHZStoreRefresh(true), RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), testing::Contains(std::to_string(price)));
   hand.Press(std::to_string(price));
-  Pass(0.5);
-  EXPECT_EQ(Owns(coins), money);
+  RunSeconds(0.5);
+  EXPECT_EQ(OwnedCount(coins), money);
 
   Use(first);
   HeadlessServices::adShowResults = {"1"};  // the ad runs until SendAdResult("4")
   hand.Press("观看广告");
   CommonShop_Module::GetModule().SendReqBuySaleItem(offers()[0], false);
-  Pass(0.5);
+  RunSeconds(0.5);
   HeadlessServices::adShowResults = {"1", "4", "3"};
   HeadlessServices::SendAdResult("4");
-  Pass(0.5);
-  EXPECT_GT(Owns(tickets), owned);
+  RunSeconds(0.5);
+  EXPECT_GT(OwnedCount(tickets), owned);
 }
 
 TEST_F(LivingTown, BringsAnAnimalWithTheTravellerUntilItsEventIsDone) {
@@ -639,23 +639,23 @@ TEST_F(LivingTown, BringsAnAnimalWithTheTravellerUntilItsEventIsDone) {
   const auto tour = [&] {
     server.ChangeItems(server.Account(77), {{bread, 1}});
     NPCTask_Module::SendDispatchTour(bread, 1);
-    Pass(90);
+    RunSeconds(90);
   };
   OpenWindow();
   tour();
-  ASSERT_TRUE(IsHere(hen));
+  ASSERT_TRUE(IsInTown(hen));
   Use(hen);
   hand.Press("它盯着你的背包。");
   hand.Press("它啄完麦粒，留下了一点东西。");
-  Pass(0.5);
-  EXPECT_EQ(Owns(bread), 1);
+  RunSeconds(0.5);
+  EXPECT_EQ(OwnedCount(bread), 1);
   hand.Press("返回");
-  Pass(60);
+  RunSeconds(60);
   EXPECT_FALSE(GetNpc(hen));
   tour();
-  EXPECT_TRUE(IsHere(fox));
+  EXPECT_TRUE(IsInTown(fox));
   tour();
-  EXPECT_TRUE(IsHere(hen));  // the same animal can come again
+  EXPECT_TRUE(IsInTown(hen));  // the same animal can come again
 }
 
 TEST_F(LivingTown, PointsAnArrowToAPersonWithATaskOffTheScreen) {
@@ -683,11 +683,11 @@ TEST_F(LivingTown, HidesTheArrowWhenTheTaskIsNoLongerFinished) {
     if (isAnotherOneThere) tasks.push_back(CreateTask(4));
     server.ChangeItems(server.Account(77), {{timber, needed}});
     NPCTask_Module::SendReqQueryTaskInfo();
-    Pass(0.5);
+    RunSeconds(0.5);
     hand.WalkTo({30, 0, -8.5f});
     EXPECT_THAT(hand.ReadScreen(), testing::Contains("胖哒"));
     server.ChangeItems(server.Account(77), {{timber, -needed}});  // the player has used the timber for something else
-    Pass(0.5);
+    RunSeconds(0.5);
     hand.WalkTo({28, 0, -8.5f});
     EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains("胖哒")));
   }
@@ -702,17 +702,17 @@ TEST(TownThreads, MakeNoDifferenceToWhatAPlayerSees) {
     LobbyPlayer player(
         server.port, 77, [&] { server.PollUntilIdle(); }, threads);
     ClaimTodaysSignIn(server.Account(77));
-    Hand hand([&] { player.Frame(); });
+    Hand hand([&] { player.RunFrame(); });
     player.EnterTown();
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
-    player.Pass(6);
+    player.RunSeconds(6);
     UseInTown(hand, CLobbyObjEntity50250::Type);
-    player.Pass(0.5);
+    player.RunSeconds(0.5);
     hand.Press("领取");
-    player.Pass(0.5);
+    player.RunSeconds(0.5);
     hand.Press("返回");
     UseInTown(hand, 50004);
-    player.Pass(0.5);
+    player.RunSeconds(0.5);
     std::string end;
     for (const std::string& text : hand.ReadScreen()) end += text + '\n';
     const Vector3 place = MarlGameViewMgr::Get().OwnHeroView()->GetNode().WorldTransform().position;

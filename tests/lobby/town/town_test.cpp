@@ -61,7 +61,7 @@ struct TownTest : testing::Test {
     SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
     LoadSampleGame();
     RegisterScenes();
-    BootWithoutLogin([this] { Frame(); });
+    BootWithoutLogin([this] { RunFrames(); });
     Node::Find("NetWorkMgr")->Destroy();  // the tests answer in the server's place
     Node& network = Node::Create("network");
     network.KeepAcrossScenes();
@@ -77,7 +77,7 @@ struct TownTest : testing::Test {
     Console::sink = nullptr;
     Clock::Set(nullptr);
   }
-  void Frame(int count = 1) {
+  void RunFrames(int count = 1) {
     for (; count > 0; --count) {
       clock.AdvanceNs(33'333'333);
       MLogicCore::RunUntilIdle();
@@ -85,58 +85,58 @@ struct TownTest : testing::Test {
       MLogicCore::RunUntilIdle();
     }
   }
-  void Seconds(int count) { Frame(count * 30); }
-  void Enter(void (CGameBoot::*scene)(CGameBoot::Action)) {
+  void RunSeconds(int count) { RunFrames(count * 30); }
+  void EnterScene(void (CGameBoot::*scene)(CGameBoot::Action)) {
     (CGameBoot::Instance().Get()->*scene)({});
-    while (CGameBoot::Instance()->IsSwitching()) Frame();
-    Seconds(2);
+    while (CGameBoot::Instance()->IsSwitching()) RunFrames();
+    RunSeconds(2);
   }
   void EnterTown() {
-    Enter(&CGameBoot::EnterToLobby);
+    EnterScene(&CGameBoot::EnterToLobby);
     App_Panel::Instance().CloseWindow(PanelType::WindowID_Lobby);  // what a press opens would cover its buttons
     CControlBase::RemoveCache("Lobby_Control");
   }
 
   static WorldMgr& World() { return *WorldMgr::Get(); }
   static Player& Hero() { return *World().EntHost(); }
-  void StandAt(TSVector place) {  // with a last step, which makes things in reach react
+  void MoveHeroTo(TSVector place) {  // with a last step, which makes things in reach react
     Hero().SetPosition(place + TSVector{0.2_fp, 0, 0});
     InputMono& controls = *Node::Find("GameManager")->Get<InputMono>();
     controls.Enable = false;
     controls.SetJoyDir({-1, 0});
-    Frame(2);
+    RunFrames(2);
     controls.SetJoyDir({});
-    Frame(4);
+    RunFrames(4);
   }
-  void StandBefore(const BaseEntity& thing, FP distance = 1.6_fp) {
-    StandAt(thing.Position() - TSVector{0, 0, distance});
+  void MoveHeroBefore(const BaseEntity& thing, FP distance = 1.6_fp) {
+    MoveHeroTo(thing.Position() - TSVector{0, 0, distance});
   }
-  void Press() {
+  void PressContextButton() {
     const Weak<SkillBtns>& shown = MarlGameViewMgr::Get().SkillButtons;  // where the town's window is open
     SkillBtns& row = shown ? *shown : Node::Create("buttons").Add<SkillBtns>();
     Input::PointerDown(row[SkillBtns::Interaction].GetNode());
     Input::PointerUp();
-    Frame(6);
+    RunFrames(6);
   }
-  static std::string Name() {  // the name label that the player sees; empty: none
+  static std::string VisibleLabel() {  // the name label that the player sees; empty: none
     for (const CRoomObjEventName* const label :
          MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<CRoomObjEventName>()) {
       if (label->GetNode().IsActive()) return label->GetNode().Child("Text_Name").Require<Text>().text;
     }
     return "";
   }
-  NPCEntity* Invite(int id) {
+  NPCEntity* AddNpc(int id) {
     CreateTownEntity(ETypeEntity::NPC, id, *Node::Find("NPCPos/pos" + std::to_string(id)), GetPosPathList(id),
                      GetOutDoorPathList(id));
-    Frame(6);
+    RunFrames(6);
     return GetNpc(id);
   }
-  void LearnFirstTask() {
+  void ReceiveFirstTask() {
     const auto tasks = Make<TMsgResGetTaskInfo>();
     tasks->vecTaskData = {CreateTask(1)};
     NPCTask_Module::GetModule().SendReqGetTaskInfo();
     EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
-    Frame(6);
+    RunFrames(6);
   }
 };
 
@@ -161,72 +161,72 @@ TEST_F(TownTest, ShowsEachHousesNameAndOpensItsWindowAtAPress) {
     SCOPED_TRACE(house.name);
     const BaseEntity* const object = GetLobbyEntity(house.id);
     ASSERT_TRUE(object);
-    StandBefore(*object, house.distance);
-    EXPECT_EQ(Name(), house.name);
+    MoveHeroBefore(*object, house.distance);
+    EXPECT_EQ(VisibleLabel(), house.name);
     Recorder::Take();
-    Press();
+    PressContextButton();
     EXPECT_THAT(Recorder::Take(), Contains(house.opens));
-    EXPECT_EQ(Name(), "");  // until he moves
+    EXPECT_EQ(VisibleLabel(), "");  // until he moves
   }
-  StandAt({0, 0, -25});
-  EXPECT_EQ(Name(), "");
+  MoveHeroTo({0, 0, -25});
+  EXPECT_EQ(VisibleLabel(), "");
 }
 
 TEST_F(TownTest, UsesNothingDuringAVisitToAFriend) {
   const BaseEntity& board = *GetLobbyEntity(50004);
-  StandBefore(board);
+  MoveHeroBefore(board);
   TownContext::Publish([](TownContext& town) { town.isVisitingFriend = true; });
-  Frame(3);
+  RunFrames(3);
   Recorder::Take();
-  Press();  // he already had the button
-  StandBefore(board);
-  Press();
+  PressContextButton();  // he already had the button
+  MoveHeroBefore(board);
+  PressContextButton();
   EXPECT_THAT(Recorder::Take(), Not(Contains("opens Friend")));
-  EXPECT_EQ(Name(), "");
+  EXPECT_EQ(VisibleLabel(), "");
   TownContext::Publish([](TownContext& town) { town.isVisitingFriend = false; });
-  StandBefore(board);
-  Press();
+  MoveHeroBefore(board);
+  PressContextButton();
   EXPECT_THAT(Recorder::Take(), Contains("opens Friend"));
 }
 
 TEST_F(TownTest, PeopleWalkAboutAndStopForTheHero) {
-  NPCEntity& trader = *Invite(2002);
-  EXPECT_EQ(Invite(2002), &trader);  // a second creation does nothing
+  NPCEntity& trader = *AddNpc(2002);
+  EXPECT_EQ(AddNpc(2002), &trader);  // a second creation does nothing
   const TSVector start = trader.Position();
   FP farthest;
   for (int second = 0; second < 10; ++second) {
-    Seconds(1);
+    RunSeconds(1);
     farthest = Max(farthest, trader.Position().DistanceTo(start));
   }
   EXPECT_GT(farthest, 3);
-  StandBefore(trader, 1.2_fp);
-  EXPECT_EQ(Name(), "胖哒");
+  MoveHeroBefore(trader, 1.2_fp);
+  EXPECT_EQ(VisibleLabel(), "胖哒");
   const TSVector stop = trader.Position();
-  Seconds(3);
+  RunSeconds(3);
   EXPECT_LT(trader.Position().DistanceTo(stop), 0.5_fp);
-  Press();  // he has no task: nothing opens
-  EXPECT_EQ(Name(), "");
-  Seconds(3);
+  PressContextButton();  // he has no task: nothing opens
+  EXPECT_EQ(VisibleLabel(), "");
+  RunSeconds(3);
   EXPECT_LT(trader.Position().DistanceTo(stop), 0.5_fp);
-  StandAt({0, 0, -25});
-  for (int second = 0; second < 15 && trader.Position().DistanceTo(stop) <= 1; ++second) Seconds(1);
+  MoveHeroTo({0, 0, -25});
+  for (int second = 0; second < 15 && trader.Position().DistanceTo(stop) <= 1; ++second) RunSeconds(1);
   EXPECT_GT(trader.Position().DistanceTo(stop), 1);
   trader.EnableMove(false);  // as while the window of his talk is open
   const TSVector talk = trader.Position();
-  Seconds(3);
+  RunSeconds(3);
   EXPECT_LT(trader.Position().DistanceTo(talk), 0.5_fp);
 }
 
 TEST_F(TownTest, CreatesAnAnimalWithAnyId) {
   CreateTownEntity(ETypeEntity::NPCAnimal, 3020, Node::Create("place"));
-  Frame(3);
+  RunFrames(3);
   EXPECT_TRUE(dynamic_cast<NPCAnimalEntity*>(GetNpc(3020)));
 }
 
 TEST_F(TownTest, DetachesPeopleFromAllTheirEventsWhenTheyAreDisposed) {
   constexpr int traveller = 2001, hen = 3001;
   CreateTownEntity(ETypeEntity::NPCAnimal, hen, Node::Create("place"));
-  Invite(traveller);
+  AddNpc(traveller);
   for (const int id : {traveller, hen}) {
     const Ref<NPCEntity> npc(GetNpc(id));
     npc->DisposeAll();
@@ -238,21 +238,21 @@ TEST_F(TownTest, DetachesPeopleFromAllTheirEventsWhenTheyAreDisposed) {
 
 TEST_F(TownTest, FreesAPersonWhoTouchedTheHeroWhenThePlayerChangesHisHero) {
   static constexpr int ranger = 1001, warden = 1101;
-  NPCEntity& trader = *Invite(2002);
-  Seconds(3);
+  NPCEntity& trader = *AddNpc(2002);
+  RunSeconds(3);
   for (int moment = 0; moment < 6; ++moment) {
     SCOPED_TRACE(moment);
     for (int step = 30; step > 0 && trader.IsEnableMove; --step) {  // until he just touches him
       Hero().SetPosition(trader.Position() - TSVector{0, 0, FP(step) / 10});
-      Frame(3);
+      RunFrames(3);
     }
     ASSERT_FALSE(trader.IsEnableMove);
     clock.AdvanceNs(moment * 11'000'000);
-    Frame(moment);
+    RunFrames(moment);
     BattleContext::Publish([](BattleContext& run) { run.iRoleID = Hero().IDType == ranger ? warden : ranger; });
     DoOnLogicCore([] { World().OnChangeHero(); });
-    Frame(6);
-    StandAt({0, 0, -25});
+    RunFrames(6);
+    MoveHeroTo({0, 0, -25});
     EXPECT_TRUE(trader.IsEnableMove);
     trader.EnableMove(true);
   }
@@ -260,23 +260,23 @@ TEST_F(TownTest, FreesAPersonWhoTouchedTheHeroWhenThePlayerChangesHisHero) {
 
 // The way out leads over the nearer end of the patrol, even if the person was walking to the other end.
 TEST_F(TownTest, LeavesTheTownFromTheNearerEndOfThePatrol) {
-  NPCEntity& trader = *Invite(2002);
+  NPCEntity& trader = *AddNpc(2002);
   const TSVector start = trader.Position();
   trader.PatrolPosList = {start + TSVector{-9, 0, 0}, start + TSVector{-6, 0, 0}, start + TSVector{-3, 0, 0}, start};
   trader.OutDoorPosList = {start + TSVector{3, 0, 0}};
   trader.SetMoveState(NpcMoveState::Patrol);
-  Frame(6);
+  RunFrames(6);
   trader.SetMoveState(NpcMoveState::OutDoor);
-  Seconds(1);
+  RunSeconds(1);
   EXPECT_GT(trader.Position().x, start.x);
 }
 
 // A speaker who is hidden no longer counts: he could never end his line.
 TEST_F(TownTest, LetsOnePersonSpeakAtATime) {
-  NPCEntity &trader = *Invite(2002), &traveller = *Invite(2001);
+  NPCEntity &trader = *AddNpc(2002), &traveller = *AddNpc(2001);
   std::set<int> speakers;
   for (int second = 0; second < 40; ++second) {
-    Seconds(1);
+    RunSeconds(1);
     if (const NPCEntity* const speaker = TalkingNpc()) speakers.insert(speaker->IDType);
   }
   EXPECT_THAT(speakers, Contains(trader.IDType));
@@ -298,20 +298,20 @@ TEST_F(TownTest, CreatesThePeopleAndTasksThatTheServerLists) {
   const auto tasks = Make<TMsgResGetTaskInfo>();
   tasks->vecTaskData = {CreateTask(2)};
   EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
-  Frame(6);
+  RunFrames(6);
   EXPECT_FALSE(GetNpc(2004));
   ASSERT_TRUE(GetNpc(2001));
   const NPCEntity& traveller = *GetNpc(2001);
-  StandBefore(traveller, 1.2_fp);
+  MoveHeroBefore(traveller, 1.2_fp);
   Recorder::Take();
-  Press();
+  PressContextButton();
   EXPECT_THAT(Recorder::Take(), Contains("opens NpcTaskPanel"));
 }
 
 // A person can take the finished task of somebody else, and then still offers his own.
 TEST_F(TownTest, ShowsTheNextTaskWhenOneIsOver) {
   constexpr int gunsmiths = 4, traders = 3, trader = 2002;
-  const NPCEntity& npc = *Invite(trader);
+  const NPCEntity& npc = *AddNpc(trader);
   const auto tasks = Make<TMsgResGetTaskInfo>();
   for (const int id : {gunsmiths, traders}) {
     tasks->vecTaskData.push_back(CreateTask(id));
@@ -319,59 +319,59 @@ TEST_F(TownTest, ShowsTheNextTaskWhenOneIsOver) {
   }
   NPCTask_Module::GetModule().SendReqGetTaskInfo();
   EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
-  Frame(6);
+  RunFrames(6);
   X2LBridge::Post(MLEvent_TaskStateToCurNPC{.NPCID = trader, .TaskInfo = tasks->vecTaskData[0]});
-  Frame(6);
+  RunFrames(6);
   EXPECT_EQ(npc.TaskInfo->iTaskId, traders);
 }
 
 TEST_F(TownTest, SkipsATaskThatTheTablesDoNotKnow) {
   constexpr int gone = 999, traders = 3, trader = 2002;
-  const NPCEntity& npc = *Invite(trader);
+  const NPCEntity& npc = *AddNpc(trader);
   const auto tasks = Make<TMsgResGetTaskInfo>();
   tasks->vecTaskData = {CreateTask(traders), CreateTask(traders)};
   tasks->vecTaskData[0]->iTaskId = gone;
   NPCTask_Module::GetModule().SendReqGetTaskInfo();
   EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TASK_INFO, tasks));
-  Frame(6);
+  RunFrames(6);
   ASSERT_TRUE(npc.TaskInfo);
   EXPECT_EQ(npc.TaskInfo->iTaskId, traders);
 }
 
 // The camera leads a new player to the person with his first task. From then on, the person stays visible.
 TEST_F(TownTest, HidesThePersonWithTheFirstTaskUntilTheCameraShowsHim) {
-  const NPCEntity& traveller = *Invite(2001);
-  LearnFirstTask();
+  const NPCEntity& traveller = *AddNpc(2001);
+  ReceiveFirstTask();
   TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = false; });
-  Frame(6);
+  RunFrames(6);
   EXPECT_FALSE(traveller.IsActive);
   X2LBridge::Post(MLEvent_M2L_FirstTaskGuide{});
-  Seconds(5);
+  RunSeconds(5);
   EXPECT_TRUE(traveller.IsActive);
-  LearnFirstTask();
+  ReceiveFirstTask();
   EXPECT_TRUE(traveller.IsActive);
 }
 
 // After a run, the client still has the task list, and shows the town before the server has listed its people.
 TEST_F(TownTest, ShowsThePersonWithTheFirstTaskAgainAfterARun) {
-  Invite(2001);
-  LearnFirstTask();
-  Enter(&CGameBoot::EnterToBattle);
+  AddNpc(2001);
+  ReceiveFirstTask();
+  EnterScene(&CGameBoot::EnterToBattle);
   CGameBoot::Instance()->EnterToLobby([] { App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby); });
-  while (CGameBoot::Instance()->IsSwitching()) Frame();
-  Seconds(2);
-  LearnFirstTask();  // this reply comes before the person
-  const NPCEntity& traveller = *Invite(2001);
-  LearnFirstTask();
-  Seconds(5);
+  while (CGameBoot::Instance()->IsSwitching()) RunFrames();
+  RunSeconds(2);
+  ReceiveFirstTask();  // this reply comes before the person
+  const NPCEntity& traveller = *AddNpc(2001);
+  ReceiveFirstTask();
+  RunSeconds(5);
   EXPECT_TRUE(traveller.IsActive);
 }
 
 TEST_F(TownTest, ShowsTheTravellerInARunEvenIfSheIsOnTour) {
   TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = true; });
-  Enter(&CGameBoot::EnterToBattle);
+  EnterScene(&CGameBoot::EnterToBattle);
   CreateTownEntity(ETypeEntity::NPC, 2001, Node::Create("place"));
-  Seconds(1);
+  RunSeconds(1);
   EXPECT_TRUE(GetNpc(2001)->IsActive);
 }
 
@@ -385,30 +385,30 @@ TEST_F(TownTest, ShowsAPictureOfTheWishInAHealthBar) {
   EXPECT_NE(hint.material, usual);
   bar.SetHintImage("Images/Npc/bread", false);
   EXPECT_EQ(hint.material, usual);
-  Frame();
+  RunFrames();
   EXPECT_NE(bar.GetNode().local.position.x, 0);  // it follows the person
 }
 
 TEST_F(TownTest, HidesTheTravellerFromHerGiftUntilTheServerBringsHerBack) {
-  NPCEntity* traveller = Invite(2001);
+  NPCEntity* traveller = AddNpc(2001);
   TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = false; });
-  StandBefore(*traveller, 1.2_fp);
-  EXPECT_EQ(Name(), "兔美美");
+  MoveHeroBefore(*traveller, 1.2_fp);
+  EXPECT_EQ(VisibleLabel(), "兔美美");
   TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = true; });
   X2LBridge::Post(LMEvent_TumeimeiStartToTour{.EntityID = 2001});  // even before she has started her patrol
-  Frame(3);
-  EXPECT_EQ(Name(), "");  // the player can't talk to her
-  Seconds(30);
+  RunFrames(3);
+  EXPECT_EQ(VisibleLabel(), "");  // the player can't talk to her
+  RunSeconds(30);
   EXPECT_FALSE(traveller->IsActive);
   EnterTown();  // in a newly built town, she is still away
-  traveller = Invite(2001);
-  Seconds(4);
+  traveller = AddNpc(2001);
+  RunSeconds(4);
   EXPECT_FALSE(traveller->IsActive);
   TownContext::Publish([](TownContext& town) { town.isTravellerOnTour = false; });
   X2LBridge::Post(MLEvent_NpcComeBackFromTour{.EntityID = 2001});
-  Seconds(1);
+  RunSeconds(1);
   EXPECT_TRUE(traveller->IsActive);
-  Seconds(20);
+  RunSeconds(20);
   EXPECT_EQ(traveller->GetMoveState(), NpcMoveState::Patrol);
 }
 
@@ -422,13 +422,13 @@ TEST_F(TownTest, SellsFromAShelfAtTheSecondPress) {
   const auto store = Make<TMsgResHHZStore>();  // HHZ: the merchant
   store->vecSaleID = {9001, 9002, 9003};
   EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_HHZ_STORE, store));
-  Frame(6);
+  RunFrames(6);
   const auto presses = [&](int shelf) {
-    StandAt({0, 0, -25});
-    StandBefore(*GetLobbyEntity(shelf));
+    MoveHeroTo({0, 0, -25});
+    MoveHeroBefore(*GetLobbyEntity(shelf));
     Recorder::Take();
-    Press();
-    Press();
+    PressContextButton();
+    PressContextButton();
     const auto done = Recorder::Take();
     ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_BUY_SALE_ITEM, Make<TMsgResBuySaleItem>());
     ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_HHZ_STORE, store);  // the same offers again
@@ -436,33 +436,33 @@ TEST_F(TownTest, SellsFromAShelfAtTheSecondPress) {
   };
   EXPECT_EQ(presses(50016), 1);
   EXPECT_EQ(presses(50017), 0);  // still locked at the merchant's level 1
-  StandAt({0, 0, -25});
-  StandBefore(*GetLobbyEntity(50016));
-  Press();
-  StandAt({0, 0, -25});  // when he comes back, the first press asks again
+  MoveHeroTo({0, 0, -25});
+  MoveHeroBefore(*GetLobbyEntity(50016));
+  PressContextButton();
+  MoveHeroTo({0, 0, -25});  // when he comes back, the first press asks again
   EXPECT_EQ(presses(50016), 1);
 
   const auto restock = [&](int sale) {
     store->vecSaleID = {9001, sale, 9002};
     NPCTask_Module::GetModule().SendReqHHZStore();
     EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_HHZ_STORE, store));
-    Frame(6);
+    RunFrames(6);
   };
-  StandAt({0, 0, -25});
-  StandBefore(*GetLobbyEntity(50016));
-  Press();
+  MoveHeroTo({0, 0, -25});
+  MoveHeroBefore(*GetLobbyEntity(50016));
+  PressContextButton();
   restock(9003);
   Recorder::Take();
-  Press();  // he was asked about the old offer: now he is asked about the new one
+  PressContextButton();  // he was asked about the old offer: now he is asked about the new one
   EXPECT_THAT(Recorder::Take(), Not(Contains("sends TMsgReqBuySaleItem")));
-  Press();
+  PressContextButton();
   EXPECT_THAT(Recorder::Take(), Contains("sends TMsgReqBuySaleItem"));
 
-  StandAt({0, 0, -25});
-  StandBefore(*GetLobbyEntity(50016));
-  Press();
+  MoveHeroTo({0, 0, -25});
+  MoveHeroBefore(*GetLobbyEntity(50016));
+  PressContextButton();
   restock(0);
-  Press();
+  PressContextButton();
   EXPECT_FALSE(
       dynamic_cast<CLobbyObjEntity50015&>(*GetLobbyEntity(50016)).HeroInReach());  // the hero gets no button here
 }
@@ -478,25 +478,25 @@ TEST_F(TownTest, RemovesTheDailyAwardBoxOnceItIsOpened) {
     EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, tour));
   };
   tell(0);
-  Frame(6);
+  RunFrames(6);
   ASSERT_EQ(count(), 1u);
-  StandBefore(*World().GetEntities<CLobbyObjEntity50250>()[0], 1.2_fp);
-  EXPECT_EQ(Name(), "每日奖励");
-  Press();
+  MoveHeroBefore(*World().GetEntities<CLobbyObjEntity50250>()[0], 1.2_fp);
+  EXPECT_EQ(VisibleLabel(), "每日奖励");
+  PressContextButton();
   AdPopMoudle::GetModule().AnswerOffer(OptStatusEnum::NormalOpt);
-  Frame(3);
+  RunFrames(3);
   const auto award = Make<TMsgResGetNpcDayAward>();
   award->vecRewards = {Make<TItemInfo>()};
   EXPECT_TRUE(ProtoController::HandleReply(E_MSG_ID::E_MSG_ID_GET_NPC_DAY_AWARD, award));
-  Seconds(1);
+  RunSeconds(1);
   EXPECT_EQ(count(), 1u);
-  Seconds(2);
+  RunSeconds(2);
   EXPECT_EQ(count(), 0u);
   tell(0);  // the next day
-  Frame(6);
+  RunFrames(6);
   EXPECT_EQ(count(), 1u);
   tell(1);  // the answer that brought the award was lost
-  Seconds(3);
+  RunSeconds(3);
   EXPECT_EQ(count(), 0u);
 }
 
@@ -504,10 +504,10 @@ TEST_F(TownTest, StartsARunWithTheWeaponsFromTheTown) {
   constexpr int rifle = 80001, blade = 90001;
   Hero().WeaponComp->DestroyAllWeapon();
   for (const int id : {rifle, blade}) Hero().WeaponComp->OnPickWeapon(id);
-  Frame(3);
+  RunFrames(3);
   TeamUp_Module::GetModule().StartSoloRun();
-  while (CGameBoot::Instance()->IsSwitching()) Frame();
-  Seconds(2);
+  while (CGameBoot::Instance()->IsSwitching()) RunFrames();
+  RunSeconds(2);
   std::set<int> carried;
   for (const auto& weapon : Hero().WeaponComp->WeaponList()) carried.insert(weapon->ID);
   EXPECT_THAT(carried, testing::ElementsAre(rifle, blade));
@@ -518,7 +518,7 @@ TEST_F(TownTest, HasNoMoreEntitiesAfterManyRuns) {
   const auto count = [&] { return std::pair(World().EntitiesByID().size(), Node::Roots().size()); };
   const auto first = count();
   for (int run = 0; run < 20; ++run) {
-    Enter(&CGameBoot::EnterToBattle);
+    EnterScene(&CGameBoot::EnterToBattle);
     EnterTown();
   }
   EXPECT_EQ(count(), first);

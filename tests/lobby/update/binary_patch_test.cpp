@@ -17,14 +17,15 @@ class BinaryPatch : public testing::Test {
   BinaryPatch() { std::filesystem::create_directories(folder); }
   void Save(const std::string& name, const std::string& bytes) const { FileUtils::SaveFile(folder + name, bytes); }
   std::string Read(const std::string& name) const { return FileUtils::getDataFromFile(folder + name).value_or("none"); }
-  uint32_t Patch(const std::string& oldPackage, const std::string& patch) const {
+  uint32_t ApplyPatch(const std::string& oldPackage, const std::string& patch) const {
     Save("old", oldPackage);
     Save("patch", patch);
     return BsdiffDelegate::delegate_Patch({folder + "old", folder + "new", folder + "patch"});
   }
   const std::string folder = Folders::persistent + "/patches/";
-  const std::string oldPackage = MakeZip({{"code", Noise(1'150'000, 1), {}}}),
-                    newPackage = MakeZip({{"code", Noise(1'120'000, 1) + Noise(90'000, 2), {}}, {"more", "x", {}}});
+  const std::string oldPackage = MakeZip({{"code", RandomData(1'150'000, 1), {}}}),
+                    newPackage =
+                        MakeZip({{"code", RandomData(1'120'000, 1) + RandomData(90'000, 2), {}}, {"more", "x", {}}});
 };
 
 }  // namespace
@@ -35,16 +36,16 @@ TEST_F(BinaryPatch, FitsThePackageOfEachStore) {
       MakePatch(oldPackage, newPackage,
                 {{0, 1'100'000, 500}, {200, 30, 7}, {int64_t(oldPackage.size()) - 10, 20, 0}, {5, 0, -1}});
   for (const std::string& mark : {std::string(), std::string("channel 7"), std::string(300, 'x') + "PK\5\6"}) {
-    EXPECT_EQ(Patch(Marked(oldPackage, mark), patch), Crc32(newPackage));
-    EXPECT_TRUE(Read("new") == Marked(newPackage, mark));
+    EXPECT_EQ(ApplyPatch(AddChannel(oldPackage, mark), patch), Crc32(newPackage));
+    EXPECT_TRUE(Read("new") == AddChannel(newPackage, mark));
     EXPECT_EQ(BinaryPatchUtility::GetComment(folder + "new"), mark);
     EXPECT_EQ(BsdiffDelegate::delegate_GetCompositeSize(), int(newPackage.size()));
   }
 }
 
 TEST_F(BinaryPatch, IsLittleLargerThanWhatIsNew) {
-  const std::string code = Noise(1'150'000, 1);
-  std::string changed = code.substr(500'000) + Noise(2'000, 3) + code.substr(0, 400'000);
+  const std::string code = RandomData(1'150'000, 1);
+  std::string changed = code.substr(500'000) + RandomData(2'000, 3) + code.substr(0, 400'000);
   for (std::size_t at = 0; at < changed.size(); at += 5'000) ++changed[at];
   const struct {
     const char* name;
@@ -53,30 +54,30 @@ TEST_F(BinaryPatch, IsLittleLargerThanWhatIsNew) {
   } cases[] = {
       {"the same", oldPackage, 500},
       {"moved and changed", MakeZip({{"code", changed, {}}}), 10'000},
-      {"another one", MakeZip({{"code", Noise(50'000, 4), {}}}), 52'000},
+      {"another one", MakeZip({{"code", RandomData(50'000, 4), {}}}), 52'000},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
-    Save("old", Marked(oldPackage, "channel 7"));
-    Save("new", Marked(one.package, "store"));
+    Save("old", AddChannel(oldPackage, "channel 7"));
+    Save("new", AddChannel(one.package, "store"));
     BinaryPatchUtility::Create(folder + "old", folder + "new", folder + "patch");
     EXPECT_LT(Read("patch").size(), one.most);
-    EXPECT_EQ(Patch(Marked(oldPackage, "channel 12"), Read("patch")), Crc32(one.package));
-    EXPECT_TRUE(Read("new") == Marked(one.package, "channel 12"));
+    EXPECT_EQ(ApplyPatch(AddChannel(oldPackage, "channel 12"), Read("patch")), Crc32(one.package));
+    EXPECT_TRUE(Read("new") == AddChannel(one.package, "channel 12"));
   }
 }
 
 TEST_F(BinaryPatch, RefusesADamagedPatch) {
   const std::string sound = MakePatch(oldPackage, newPackage, {{0, 100, -1}});
   const auto with = [&](std::size_t place, int64_t number) {
-    return std::string(sound).replace(place, 8, Number(number));
+    return std::string(sound).replace(place, 8, EncodeNumber(number));
   };
   const auto steps = [&](int64_t diff, int64_t extra, int64_t skip) {
-    const std::string control =
-        PackBzip2(Number(diff) + Number(extra) + Number(skip) + Number(0) + Number(50) + Number(0));
+    const std::string control = PackBzip2(EncodeNumber(diff) + EncodeNumber(extra) + EncodeNumber(skip) +
+                                          EncodeNumber(0) + EncodeNumber(50) + EncodeNumber(0));
     const std::string bytes = PackBzip2(std::string(100, 'a'));
-    return "BSDIFF40" + Number(int64_t(control.size())) + Number(int64_t(bytes.size())) + Number(100) + control +
-           bytes + bytes;
+    return "BSDIFF40" + EncodeNumber(int64_t(control.size())) + EncodeNumber(int64_t(bytes.size())) +
+           EncodeNumber(100) + control + bytes + bytes;
   };
   const struct {
     const char* name;
@@ -100,18 +101,18 @@ TEST_F(BinaryPatch, RefusesADamagedPatch) {
     Save("old", oldPackage);
     Save("patch", one.patch);
     EXPECT_ANY_THROW(BinaryPatchUtility::Apply(folder + "old", folder + "patch", folder + "new"));
-    EXPECT_NE(Patch(oldPackage, one.patch), Crc32(newPackage));  // the check sum shows that it failed
+    EXPECT_NE(ApplyPatch(oldPackage, one.patch), Crc32(newPackage));  // the check sum shows that it failed
   }
-  EXPECT_NO_THROW(Patch(oldPackage, steps(50, 0, -50)));
+  EXPECT_NO_THROW(ApplyPatch(oldPackage, steps(50, 0, -50)));
 }
 
 TEST_F(BinaryPatch, CopiesTheMarkOfTheInstalledPackageToADownloadedOne) {
-  Save("old", Marked(oldPackage, "channel 7"));
+  Save("old", AddChannel(oldPackage, "channel 7"));
   for (const char* const mark : {"", "of an earlier try, and longer"}) {
-    Save("downloaded", Marked(newPackage, mark));
+    Save("downloaded", AddChannel(newPackage, mark));
     std::filesystem::remove(folder + "full");
     BinaryPatchUtility::ResetComment(folder + "old", folder + "downloaded", folder + "full");
-    EXPECT_TRUE(Read("full") == Marked(newPackage, "channel 7"));
+    EXPECT_TRUE(Read("full") == AddChannel(newPackage, "channel 7"));
     EXPECT_EQ(Read("downloaded"), "none");
   }
   BinaryPatchUtility::SetComment(folder + "full", std::nullopt);
@@ -123,15 +124,15 @@ TEST_F(BinaryPatch, CopiesTheMarkOfTheInstalledPackageToADownloadedOne) {
 TEST_F(BinaryPatch, LeavesTheMarkOutOfTheCheckSum) {
   // The two bytes of the mark's length are in different blocks of 1 MiB.
   const std::string edge = MakeZip({{"code", "", {}}});
-  const std::string padded = Noise((1 << 20) + 1 - edge.size(), 3) + edge;
+  const std::string padded = RandomData((1 << 20) + 1 - edge.size(), 3) + edge;
   const struct {
     const char* name;
     std::string file;
     uint32_t crc;
   } cases[] = {
       {"unmarked", newPackage, Crc32(newPackage)},
-      {"marked", Marked(newPackage, std::string(300, 'x')), Crc32(newPackage)},
-      {"on two blocks", Marked(padded, "mark"), Crc32(padded)},
+      {"marked", AddChannel(newPackage, std::string(300, 'x')), Crc32(newPackage)},
+      {"on two blocks", AddChannel(padded, "mark"), Crc32(padded)},
       {"no package", "abcd", Crc32(std::string("ab\0\0", 4))},
       {"one byte", "a", Crc32(std::string(1, '\0'))},
       {"empty", "", 0},

@@ -30,13 +30,13 @@ class PackageUpdate : public LobbyTest {
       if (call.starts_with("phone")) calls.push_back(std::move(call));
     };
     HeadlessServices::packagePath = FrameApplication::StoragePath() + "installed.apk";
-    FileUtils::SaveFile(HeadlessServices::packagePath, installed);
+    FileUtils::SaveFile(HeadlessServices::packagePath, installedPackage);
     version.iUpdateFlag = E_CLIENT_VERSION_UPDATE_TYPE_OPTION;
-    version.iClientPkgSize = int(fresh.size());
+    version.iClientPkgSize = int(newPackage.size());
     version.sUpdateURL = web.Url("/new.apk");
     version.sClientPkgCRC = crc;
     version.sPkgUpdateInfo = "Now with frogs";
-    web.Put("/new.apk", {{.bytes = fresh}});
+    web.Put("/new.apk", {{.bytes = newPackage}});
     PackageUpdateManager::Send = [this](const GameClient::TPkgVerConfigReq& asked) {
       EXPECT_EQ(asked.sCltVersion, Build::versionName);
       PackageUpdateManager::GetModule().parse_Pkg_Download_Rsp(version);
@@ -49,31 +49,32 @@ class PackageUpdate : public LobbyTest {
     PackageDownloader::Clear();
     FileUtils::Delete(HeadlessServices::packagePath);
   }
-  void Ask() {
-    ends.clear();
-    PackageUpdateManager::GetModule().CheckPackageUpdate([this](bool done) { ends.push_back(done); },
-                                                         [this](bool) { ++answers; });
-    Frame();
+  void CheckForUpdate() {
+    results.clear();
+    PackageUpdateManager::GetModule().CheckPackageUpdate([this](bool done) { results.push_back(done); },
+                                                         [this](bool) { ++messageCount; });
+    RunFrame();
   }
-  bool Until(const std::function<bool()>& condition) {
-    return WaitFor(condition, [this] { RestAWhile(), Frame(); });
+  bool RunUntil(const std::function<bool()>& condition) {
+    return WaitFor(condition, [this] { SleepBriefly(), RunFrame(); });
   }
   std::string InstallerCall() const { return "phone InstallPackage " + package; }
-  bool IsInstalled() {
-    return Until([this] { return !ends.empty(); }) && ends == std::vector{true} &&
+  bool WaitUntilInstalled() {
+    return RunUntil([this] { return !results.empty(); }) && results == std::vector{true} &&
            std::exchange(calls, {}) == std::vector{InstallerCall()} &&
-           FileUtils::getDataFromFile(package) == Marked(fresh, "channel 7");
+           FileUtils::getDataFromFile(package) == AddChannel(newPackage, "channel 7");
   }
 
   static inline std::vector<std::string> calls;
   WebServer web;
-  const std::string installed = Marked(MakeZip({{"code", Noise(50'000, 1), {}}}), "channel 7"),
-                    fresh = MakeZip({{"code", Noise(60'000, 1), {}}}), crc = ToHex(BigEndian(Crc32(fresh)));
+  const std::string installedPackage = AddChannel(MakeZip({{"code", RandomData(50'000, 1), {}}}), "channel 7"),
+                    newPackage = MakeZip({{"code", RandomData(60'000, 1), {}}}),
+                    crc = ToHex(BigEndian(Crc32(newPackage)));
   const std::string folder = FrameApplication::StoragePath() + "PkgUpgradeCache/",
-                    package = folder + ToHex(BigEndian(Crc32(fresh)), true) + ".apk";
+                    package = folder + ToHex(BigEndian(Crc32(newPackage)), true) + ".apk";
   GameClient::TPkgVerConfigRsp version;
-  std::vector<bool> ends;  // what onComplete got
-  int answers = 0;         // calls of onGetMssage
+  std::vector<bool> results;  // what onComplete got
+  int messageCount = 0;       // calls of onGetMssage
 
  private:
   static std::string BigEndian(uint32_t number) {
@@ -84,45 +85,45 @@ class PackageUpdate : public LobbyTest {
 }  // namespace
 
 TEST_F(PackageUpdate, InstallsTheNewPackageWithTheOldOnesMark) {
-  Ask();
-  EXPECT_EQ(answers, 1);
+  CheckForUpdate();
+  EXPECT_EQ(messageCount, 1);
   EXPECT_THAT(hand.ReadScreen(), Contains("Now with frogs\r\n更新包大小：0.1MB"));
   hand.Press("确定");
-  EXPECT_TRUE(IsInstalled());
+  EXPECT_TRUE(WaitUntilInstalled());
   web.TakeRequests();
-  Ask();
+  CheckForUpdate();
   hand.Press("确定");
-  EXPECT_TRUE(IsInstalled());
+  EXPECT_TRUE(WaitUntilInstalled());
   EXPECT_THAT(web.TakeRequests(), IsEmpty());  // it was in the folder already
 }
 
 TEST_F(PackageUpdate, LetsThePlayerSkipOnlyOptionalUpdates) {
-  Ask();
+  CheckForUpdate();
   hand.Press("取消");
-  EXPECT_THAT(ends, ElementsAre(false));
+  EXPECT_THAT(results, ElementsAre(false));
   version.iUpdateFlag = E_CLIENT_VERSION_UPDATE_TYPE_FORCE;
-  Ask();
+  CheckForUpdate();
   hand.Press("取消");
-  EXPECT_THAT(ends, IsEmpty());
+  EXPECT_THAT(results, IsEmpty());
   hand.Press("确定");
-  EXPECT_TRUE(IsInstalled());
+  EXPECT_TRUE(WaitUntilInstalled());
   for (const int flag : {int(E_CLIENT_VERSION_UPDATE_TYPE_NO), 9}) {
     version.iUpdateFlag = flag;
-    Ask();
-    EXPECT_THAT(ends, ElementsAre(false));
+    CheckForUpdate();
+    EXPECT_THAT(results, ElementsAre(false));
   }
   EXPECT_FALSE(FileUtils::Exists(package));
   PackageUpdateManager::GetModule().parse_Pkg_Download_Rsp(version);  // a reply without a request
-  EXPECT_THAT(ends, ElementsAre(false));
+  EXPECT_THAT(results, ElementsAre(false));
 }
 
 TEST_F(PackageUpdate, InstallsNothingWhenThePackageIsMissingOrDamaged) {
   const struct {
     const char* name;
-    std::function<void()> spoil;
+    std::function<void()> damage;
   } cases[] = {
       {"missing", [&] { web.Put("/new.apk", {{.status = 404}}); }},
-      {"other bytes", [&] { web.Put("/new.apk", {{.bytes = std::string(fresh.size(), 'x')}}); }},
+      {"other bytes", [&] { web.Put("/new.apk", {{.bytes = std::string(newPackage.size(), 'x')}}); }},
       {"no check sum", [&] { version.sClientPkgCRC = ""; }},
       {"a path for a check sum", [&] { version.sClientPkgCRC = "../../" + crc; }},
       {"a file for a page", [&] { version.iClientPkgSize = 0, version.sUpdateURL = "file:///etc/hostname"; }},
@@ -131,14 +132,15 @@ TEST_F(PackageUpdate, InstallsNothingWhenThePackageIsMissingOrDamaged) {
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
     version = sound;
-    one.spoil();
-    Ask();
+    one.damage();
+    CheckForUpdate();
     hand.Press("确定");
-    EXPECT_TRUE(Until([&] { return testing::Matches(Not(Contains(testing::HasSubstr("frogs"))))(hand.ReadScreen()); }));
-    EXPECT_TRUE(Until([&] { return testing::Matches(Contains("确定"))(hand.ReadScreen()); }));
+    EXPECT_TRUE(
+        RunUntil([&] { return testing::Matches(Not(Contains(testing::HasSubstr("frogs"))))(hand.ReadScreen()); }));
+    EXPECT_TRUE(RunUntil([&] { return testing::Matches(Contains("确定"))(hand.ReadScreen()); }));
     hand.Press("取消");  // not again: the first question follows
     hand.Press("取消");
-    EXPECT_THAT(ends, ElementsAre(false));
+    EXPECT_THAT(results, ElementsAre(false));
     EXPECT_THAT(calls, IsEmpty());
   }
 }
@@ -148,21 +150,21 @@ TEST_F(PackageUpdate, UsesThePackageOfAnEarlierRunUnlessItIsDamaged) {
   const struct {
     const char* name;
     std::string path, bytes;
-    bool isFetched;
+    bool isDownloaded;
   } cases[] = {
-      {"without its mark", unmarked, fresh, false},
-      {"with half a mark", unmarked, Marked(fresh, "channel 7").substr(0, fresh.size() + 3), true},
-      {"damaged", package, Marked(fresh, "channel 7").replace(100, 1, "?"), true},
+      {"without its mark", unmarked, newPackage, false},
+      {"with half a mark", unmarked, AddChannel(newPackage, "channel 7").substr(0, newPackage.size() + 3), true},
+      {"damaged", package, AddChannel(newPackage, "channel 7").replace(100, 1, "?"), true},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
     PackageDownloader::Clear();
     FileUtils::CreateDirectory(folder);
     FileUtils::SaveFile(one.path, one.bytes);
-    Ask();
+    CheckForUpdate();
     hand.Press("确定");
-    EXPECT_TRUE(IsInstalled());
-    EXPECT_EQ(!web.TakeRequests().empty(), one.isFetched);
+    EXPECT_TRUE(WaitUntilInstalled());
+    EXPECT_EQ(!web.TakeRequests().empty(), one.isDownloaded);
   }
 }
 
@@ -171,8 +173,8 @@ TEST_F(PackageUpdate, AllowsReconnectsUntilTheServerReplies) {
   connection.EnableReconnect = false;
   const auto answer = std::exchange(PackageUpdateManager::Send, nullptr);
   for (const bool isAnswered : {true, false}) {
-    Ask();
-    Ask();  // once more, as after a lost connection
+    CheckForUpdate();
+    CheckForUpdate();  // once more, as after a lost connection
     EXPECT_TRUE(connection.EnableReconnect);
     isAnswered ? answer({.sCltVersion = Build::versionName}) : PackageUpdateManager::GetModule().Cancel();
     EXPECT_FALSE(connection.EnableReconnect);
@@ -180,40 +182,40 @@ TEST_F(PackageUpdate, AllowsReconnectsUntilTheServerReplies) {
 }
 
 TEST_F(PackageUpdate, PatchesTheInstalledPackageIfThePatchFits) {
-  const std::string old = Marked(installed.substr(0, installed.size() - 9), ""),
+  const std::string old = AddChannel(installedPackage.substr(0, installedPackage.size() - 9), ""),
                     patch = package.substr(0, package.size() - 4) + ".patchFile";
   const struct {
     const char* name;
     std::string patch;
     uint32_t installed;
-    bool isFetched;
+    bool isDownloaded;
   } cases[] = {
-      {"patched", MakePatch(old, fresh, {{0, 40'000, -1}}), Crc32(old), false},
-      {"patch of another package", MakePatch(fresh, fresh, {{0, 40'000, -1}}), Crc32(old), true},
+      {"patched", MakePatch(old, newPackage, {{0, 40'000, -1}}), Crc32(old), false},
+      {"patch of another package", MakePatch(newPackage, newPackage, {{0, 40'000, -1}}), Crc32(old), true},
       {"no patch", "", Crc32(old), true},
-      {"another one is installed", MakePatch(old, fresh, {{0, 40'000, -1}}), 5, true},
+      {"another one is installed", MakePatch(old, newPackage, {{0, 40'000, -1}}), 5, true},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
     PackageDownloader::Clear();
     FileUtils::CreateDirectory(folder);
     FileUtils::SaveFile(patch, one.patch);
-    ends.clear();
+    results.clear();
     const auto downloader = Make<PackageDownloader>(
-        version, [this] { ends.push_back(true); }, [](const std::string& why) { ADD_FAILURE() << why; });
+        version, [this] { results.push_back(true); }, [](const std::string& why) { ADD_FAILURE() << why; });
     char digits[9];
     std::snprintf(digits, sizeof digits, "%x", one.installed);
     downloader->CheckLocalPackageCRC(digits);
-    EXPECT_TRUE(IsInstalled());
-    EXPECT_EQ(!web.TakeRequests().empty(), one.isFetched);
+    EXPECT_TRUE(WaitUntilInstalled());
+    EXPECT_EQ(!web.TakeRequests().empty(), one.isDownloaded);
   }
 }
 
 TEST_F(PackageUpdate, OpensTheStoresPageWhenTheServerHasNoPackage) {
   version.iClientPkgSize = 0;
-  Ask();
+  CheckForUpdate();
   EXPECT_THAT(hand.ReadScreen(), Contains("Now with frogs"));
   hand.Press("确定");
   EXPECT_THAT(calls, ElementsAre("phone OpenURL " + version.sUpdateURL));
-  EXPECT_THAT(ends, ElementsAre(true));
+  EXPECT_THAT(results, ElementsAre(true));
 }

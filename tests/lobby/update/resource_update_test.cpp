@@ -25,8 +25,8 @@ using testing::Not;
 
 namespace {
 
-constexpr const char *again = "游戏数据更新失败,是否重试？", *noAnswer = "网络请求异常，请重试！",
-                     *wrongAnswer = "网络响应异常，请重试！";
+constexpr const char *retryText = "游戏数据更新失败,是否重试？", *noReplyText = "网络请求异常，请重试！",
+                     *wrongReplyText = "网络响应异常，请重试！";
 
 class ResourceUpdate : public LobbyTest {
  protected:
@@ -75,41 +75,41 @@ class ResourceUpdate : public LobbyTest {
     server.GetData<CurrentFiles>().all = {file};
   }
   // An archive whose first file can be unpacked, and the second can't.
-  static std::string BrokenOff() {
+  static std::string MakeBrokenArchive() {
     std::string bytes = MakeZip({{"old_bundle", "new", {}}, {"new_bundle", std::string(100, 'n'), {}}});
     bytes[bytes.find("new_bundle") + 12] ^= 1;
     return bytes;
   }
-  void Start() {
-    ends.clear();
-    ResourceUpdateManager::GetModule().CheckResourceUpdate([this](bool changed) { ends.push_back(changed); },
+  void StartUpdate() {
+    results.clear();
+    ResourceUpdateManager::GetModule().CheckResourceUpdate([this](bool changed) { results.push_back(changed); },
                                                            [](bool) {}, 100'000'000);
   }
-  bool Until(const std::function<bool()>& condition) {
-    return WaitFor(condition, [this] { RestAWhile(), Frame(); });
+  bool RunUntil(const std::function<bool()>& condition) {
+    return WaitFor(condition, [this] { SleepBriefly(), RunFrame(); });
   }
-  bool Reads(const std::string& text) {
-    return Until([&] { return testing::Matches(Contains(text))(hand.ReadScreen()); });
+  bool WaitForText(const std::string& text) {
+    return RunUntil([&] { return testing::Matches(Contains(text))(hand.ReadScreen()); });
   }
-  bool Ends(bool changed) {
-    return Until([this] { return !ends.empty(); }) && ends == std::vector{changed};
+  bool WaitForResult(bool changed) {
+    return RunUntil([this] { return !results.empty(); }) && results == std::vector{changed};
   }
 
   WebServer web;
   std::string archive, list;  // as the web server has them
-  std::vector<bool> ends;     // what onComplete got
+  std::vector<bool> results;  // what onComplete got
 };
 
 }  // namespace
 
 TEST_F(ResourceUpdate, ReplacesTheOldBundlesByAFullPackOnce) {
-  Start();
-  EXPECT_TRUE(Ends(true));
+  StartUpdate();
+  EXPECT_TRUE(WaitForResult(true));
   EXPECT_EQ(Read("new_bundle"), "new");
   EXPECT_EQ(Read("old_bundle"), "none");
   EXPECT_THAT(web.TakeRequests(), Contains(testing::StartsWith("/full")));
-  Start();
-  EXPECT_TRUE(Ends(false));
+  StartUpdate();
+  EXPECT_TRUE(WaitForResult(false));
   EXPECT_THAT(web.TakeRequests(), Not(Contains(testing::StartsWith("/full"))));
 }
 
@@ -117,8 +117,8 @@ TEST_F(ResourceUpdate, AddsAnIncrementAndRemovesTheBundlesThatItLists) {
   Save("kept_bundle", "kept");
   FileUtils::SaveFile(Folders::persistent + "/outside", "mine");
   Offer(7, "inc", {{"new_bundle", "new", {}}, {"remove.txt", "old_bundle\n../../outside\nnobody\n", {}}});
-  Start();
-  EXPECT_TRUE(Ends(true));
+  StartUpdate();
+  EXPECT_TRUE(WaitForResult(true));
   EXPECT_EQ(Read("new_bundle") + Read("kept_bundle") + Read("old_bundle") + Read("remove.txt"), "newkeptnonenone");
   EXPECT_TRUE(FileUtils::Exists(Folders::persistent + "/outside"));
   FileUtils::Delete(Folders::persistent + "/outside");
@@ -128,8 +128,8 @@ TEST_F(ResourceUpdate, AsksForARestartAfterNewCode) {
   static std::vector<std::string> calls;
   HeadlessServices::onCall = [](std::string call) { calls.push_back(std::move(call)); };
   Offer(7, "inc", {{"AssemblyFile", "code", {}}});
-  Start();
-  EXPECT_TRUE(Reads("更新完成,请重启游戏"));
+  StartUpdate();
+  EXPECT_TRUE(WaitForText("更新完成,请重启游戏"));
   EXPECT_EQ(FileUtils::getDataFromFile(GameEnvironment::AssemblyPath()), "code");
   EXPECT_EQ(Read("AssemblyFile"), "none");
   hand.Press("确定");
@@ -147,8 +147,8 @@ TEST_F(ResourceUpdate, KeepsTheBundlesWhenThereIsNoNewerVersion) {
     SCOPED_TRACE(one.name);
     QVAssetPool::Instance().ResourceVersion = one.installed;
     Offer(one.newest, "full", {{"new_bundle", "new", {}}});
-    Start();
-    EXPECT_TRUE(Ends(false));
+    StartUpdate();
+    EXPECT_TRUE(WaitForResult(false));
     EXPECT_EQ(Read("old_bundle"), "old");
   }
 }
@@ -156,53 +156,53 @@ TEST_F(ResourceUpdate, KeepsTheBundlesWhenThereIsNoNewerVersion) {
 TEST_F(ResourceUpdate, KeepsTheOldBundlesAndOffersToTryAgainWhenAPackIsDamaged) {
   const struct {
     const char* name;
-    std::function<void()> spoil;
-    const char* question = again;
+    std::function<void()> damage;
+    const char* question = retryText;
   } cases[] = {
-      {"missing", [&] { web.Put("/full", {{.status = 404}}); }, noAnswer},
-      {"other bytes", [&] { web.Put("/full", {{.bytes = std::string(archive.size(), 'x')}}); }, wrongAnswer},
+      {"missing", [&] { web.Put("/full", {{.status = 404}}); }, noReplyText},
+      {"other bytes", [&] { web.Put("/full", {{.bytes = std::string(archive.size(), 'x')}}); }, wrongReplyText},
       {"no archive", [&] { OfferArchive(7, "full", "no archive"); }},
-      {"half an archive", [&] { OfferArchive(7, "inc", BrokenOff()); }},
-      {"no list", [&] { web.Put("/list", {{.status = 404}}); }, noAnswer},
+      {"half an archive", [&] { OfferArchive(7, "inc", MakeBrokenArchive()); }},
+      {"no list", [&] { web.Put("/list", {{.status = 404}}); }, noReplyText},
       {"no check sum of the list", [&] { server.GetData<CurrentFiles>().all.front()->sCRC = "none"; }},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
     ResourceUpdateManager::clearConfigFile();
     Offer(7, "full", {{"new_bundle", "new", {}}});
-    one.spoil();
-    Start();
-    EXPECT_TRUE(Reads(one.question));
+    one.damage();
+    StartUpdate();
+    EXPECT_TRUE(WaitForText(one.question));
     EXPECT_EQ(Read("old_bundle"), "old");
     hand.Press("确定");
-    EXPECT_TRUE(Reads(one.question));
+    EXPECT_TRUE(WaitForText(one.question));
     hand.Press("取消");
-    EXPECT_THAT(ends, ElementsAre(false));
+    EXPECT_THAT(results, ElementsAre(false));
     EXPECT_FALSE(FileUtils::IsExistsDirectory(FrameApplication::StoragePath() + "ResUpdateCache"));
     const std::filesystem::directory_iterator bundles(Folders::persistent + "/AssetBundles");
     EXPECT_EQ(std::distance(begin(bundles), end(bundles)), 1);  // no temporary folder is left
   }
   Offer(7, "full", {{"new_bundle", "new", {}}});
   web.Put("/full", {{.status = 404}, {.bytes = archive}});
-  Start();
-  EXPECT_TRUE(Reads(noAnswer));
+  StartUpdate();
+  EXPECT_TRUE(WaitForText(noReplyText));
   hand.Press("确定");
-  EXPECT_TRUE(Ends(true));
+  EXPECT_TRUE(WaitForResult(true));
 }
 
 TEST_F(ResourceUpdate, ShowsTheSizeBeforeItDownloads) {
   QVAssetPool::Instance().ResourceVersion = 7;
-  Start();
-  EXPECT_TRUE(Ends(false));
+  StartUpdate();
+  EXPECT_TRUE(WaitForResult(false));
   ResourceUpdateManager::GetModule().ShowTips();
-  EXPECT_TRUE(Reads("需要下载0.00MB的游戏资源,是否继续？"));
+  EXPECT_TRUE(WaitForText("需要下载0.00MB的游戏资源,是否继续？"));
   hand.Press("确定");
-  EXPECT_TRUE(Until([] { return Read("new_bundle") == "new"; }));
+  EXPECT_TRUE(RunUntil([] { return Read("new_bundle") == "new"; }));
 }
 
 TEST_F(ResourceUpdate, FindsOutWhetherAVersionIsRequired) {
-  Start();
-  EXPECT_TRUE(Ends(true));  // version 7 is installed now
+  StartUpdate();
+  EXPECT_TRUE(WaitForResult(true));  // version 7 is installed now
   ResourceUpdateManager& manager = ResourceUpdateManager::GetModule();
   for (const char* const text : {"", "1000:7", "1001:9", "x,1000:8:1", "1000:none"})
     EXPECT_FALSE(manager.CheckResourceCRC(text)) << text;

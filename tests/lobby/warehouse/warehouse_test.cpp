@@ -29,18 +29,18 @@ enum { coins = 2, beans = 10, seed = 1001, wheat = 30201, timber = 30202, axe = 
 struct WareHouseTest : LobbyTest {
   void Open(PanelType window) {
     WareHouse_Module::GetModule().SendStoreQueryReq();
-    Frames();
+    RunFrames();
     App_Panel::Instance().ShowWindow(window);
-    Frames();
+    RunFrames();
   }
-  void Store(int item, int count) { server.ChangeItems(account, {{item, count}}, NotifyType_Store); }
+  void AddToStore(int item, int count) { server.ChangeItems(account, {{item, count}}, NotifyType_Store); }
   LobbyAccount& account = server.Account(77);
 };
 
 struct WareHouseAfterLogin : LobbyTest {
   WareHouseAfterLogin() : LobbyTest(0) {
-    TownLogin{}.Run(server, hand, [this] { Frame(); });
-    while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
+    TownLogin{}.Run(server, hand, [this] { RunFrame(); });
+    while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) RunFrame();
     AccountOf(server, "player_1").store = {{wheat, 3}, {seed, 3}};
   }
 };
@@ -61,11 +61,11 @@ TEST_F(WareHouseTest, ShowsItsItemsAndBuysTheNextLevel) {
   hand.Press("扩建");  // he can't pay
   EXPECT_THAT(hand.ReadScreen(), Contains("15/20"));
   server.ChangeItems(account, {{coins, 600}});
-  Store(wheat, 4);
-  Frames();
+  AddToStore(wheat, 4);
+  RunFrames();
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"19/20", "500/500"}));
   hand.Press("扩建");
-  Frames();
+  RunFrames();
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"19/40", "100/1000", "3/20", "扩展仓库容量到:80"}));
   EXPECT_EQ(Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin), 100u);
 }
@@ -76,11 +76,11 @@ TEST_F(WareHouseTest, ShowsEachItemOnTheScreen) {
   }
   Open(PanelType::WindowID_WareHouse);
   for (const char* const category : {"材料", "工具"}) hand.Press(category);
-  Frames();
+  RunFrames();
   const Node& window = Node::Find("UIRoot")->GetAllBelow<WareHouse_Panel>().at(0)->GetNode();
   const auto boxes = window.GetAllBelow<WareHouse_Item>();
   EXPECT_GE(boxes.size(), account.store.size());
-  ExpectInReach(window, boxes);
+  ExpectAllFit(window, boxes);
 }
 
 TEST_F(WareHouseTest, ScrollsALongListAndOpensAPressedItem) {
@@ -95,15 +95,17 @@ TEST_F(WareHouseTest, ScrollsALongListAndOpensAPressedItem) {
   const Node& window = Node::Find("UIRoot")->GetAllBelow<WareHouse_Panel>().at(0)->GetNode();
   const auto boxes = window.GetAllBelow<WareHouse_Item>();
   ASSERT_EQ(boxes.size(), kinds);
-  ExpectApart(boxes);
-  const auto isSeen = [&](const WareHouse_Item* box) { return PlaceOf(box->GetNode()).LiesWithin(PlaceOf(window)); };
+  ExpectNoOverlap(boxes);
+  const auto isSeen = [&](const WareHouse_Item* box) {
+    return ScreenRectOf(box->GetNode()).IsInside(ScreenRectOf(window));
+  };
   const auto isOpen = [&] { return !window.GetAllBelow<WareHouse_OpateItem>().empty(); };
   for (WareHouse_Item* const box : {boxes.front(), boxes.back()}) {
     EXPECT_TRUE(isSeen(box));
     Node& thing = box->Btn->GetNode();
     hand.PutFinger(thing);
     hand.MoveFinger({5, 5});  // a finger is never quite still
-    Frames(60);
+    RunFrames(60);
     hand.LiftFinger();
     EXPECT_TRUE(isOpen());
     hand.Press("确定");
@@ -113,7 +115,7 @@ TEST_F(WareHouseTest, ScrollsALongListAndOpensAPressedItem) {
   const auto isAtItsTop = [&] { return isSeen(window.GetAllBelow<WareHouse_Item>().front()); };
   EXPECT_FALSE(isAtItsTop());
   hand.Press("材料");
-  Frames();
+  RunFrames();
   EXPECT_TRUE(isAtItsTop());
   hand.Drag(window.GetAllBelow<WareHouse_Item>().front()->Btn->GetNode(), {0, 1000});
   EXPECT_FALSE(isAtItsTop());
@@ -139,12 +141,12 @@ TEST_F(WareHouseTest, TakesNoItemsWithoutRoomUntilTheNextLevel) {
     Farm_Module::GetModule().GetModuleData().plotToSow = soil;
     Farm_Module::SendReqFarming(seed);
   }
-  Pass(110);
+  RunSeconds(110);
 
   const std::function<void()> gifts[] = {
       [&] {
         Farm_Module::GetModule().OnContextButton(1);
-        Frames();
+        RunFrames();
         hand.Press("收割");
       },
       [] { Shop_Module::GetModule().SendBuySaleItemReq(*Shop_Module::GetModule().Find(304)); },
@@ -152,25 +154,25 @@ TEST_F(WareHouseTest, TakesNoItemsWithoutRoomUntilTheNextLevel) {
   };
   for (const auto& ask : gifts) {
     ask();
-    Frames();
+    RunFrames();
     EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"仓库空间不足", "37/40"}));
-    Pass(5);
+    RunSeconds(5);
     EXPECT_THAT(hand.ReadScreen(), Not(Contains("仓库空间不足")));
   }
   EXPECT_EQ(account.OwnedCount(beans), 5);
   Farm_Module::SendReqFarmGet(2, true);
-  Frames();
+  RunFrames();
   EXPECT_THAT(hand.ReadScreen(), Contains("47/40"));
 
   hand.Press("扩建");
-  Frames();
+  RunFrames();
   EXPECT_THAT(hand.ReadScreen(), Contains("27/80"));
   for (const auto& ask : gifts) ask();
-  Frames();
+  RunFrames();
   EXPECT_EQ(account.store, (std::map{std::pair(int(seed), 5), {timber, 21}, {wheat, 15}}));
   EXPECT_EQ(account.OwnedCount(beans), 0);
   WareHouse_Module::GetModule().SendStoreQueryReq();
-  Frames();
+  RunFrames();
   EXPECT_EQ(WareHouse_Module::GetModule().GetModuleData().UsedCapacity, 41);
 }
 
@@ -181,15 +183,15 @@ TEST_F(WareHouseTest, BuysNoLevelBeforeThePlayerHasSeenTheCurrentOne) {
   server.IgnoreNext(E_MSG_ID::E_MSG_ID_STORE_QUERY);  // no reply comes
   Open(PanelType::WindowID_WareHouse);
   hand.Press("扩建");
-  Frames();
+  RunFrames();
   EXPECT_EQ(account.storeLevel, 2);
   Open(PanelType::WindowID_WareHouse);
   hand.Press("扩建");  // in the frame in which the list comes
-  Frames();
+  RunFrames();
   EXPECT_EQ(account.storeLevel, 2);
-  Pass(1);
+  RunSeconds(1);
   hand.Press("扩建");
-  Frames();
+  RunFrames();
   EXPECT_EQ(account.storeLevel, 3);
 }
 
@@ -199,10 +201,10 @@ TEST_F(WareHouseTest, RequestsARefusedListWhenTheButtonIsPressed) {
   App_Panel::Instance().ShowWindow(PanelType::WindowID_WareHouse);
   server.RefuseNext(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_GETUSERDATA_FAILED);
   WareHouse_Module::GetModule().SendStoreQueryReq();
-  Pass(2);
+  RunSeconds(2);
   for (const int level : {1, 2}) {  // the first press only requests the list
     hand.Press("扩建");
-    Pass(2);
+    RunSeconds(2);
     EXPECT_EQ(account.storeLevel, level);
   }
 }
@@ -213,12 +215,12 @@ TEST_F(WareHouseTest, BuysNoLevelWithinASecondAfterTheLastOne) {
   Open(PanelType::WindowID_WareHouse);
   for (int press = 0; press < 3; ++press) {
     hand.Press("扩建");
-    Frames();
+    RunFrames();
   }
   EXPECT_EQ(account.storeLevel, 2);
-  Pass(1);
+  RunSeconds(1);
   hand.Press("扩建");
-  Frames();
+  RunFrames();
   EXPECT_EQ(account.storeLevel, 3);
 }
 
@@ -231,13 +233,13 @@ TEST_F(WareHouseTest, BuysNoLevelInTheFrameInWhichTheLastOneComes) {
     SCOPED_TRACE(frames);
     account.storeLevel = 1;
     WareHouse_Module::GetModule().SendStoreQueryReq();
-    Pass(2);
+    RunSeconds(2);
     server.quirks.maxReplySeconds = 0.15;
     hand.Press("扩建");
-    Frames(frames);
+    RunFrames(frames);
     hand.Press("扩建");
     server.quirks.maxReplySeconds = 0;
-    Pass(1);
+    RunSeconds(1);
     EXPECT_EQ(account.storeLevel, 2);
   }
 }
@@ -251,10 +253,10 @@ TEST_F(WareHouseAfterLogin, RequestsARefusedListWhenAWindowOpens) {
     WareHouse_Module::GetModule().GetModuleData() = {};
     server.RefuseNext(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED);
     server.DisconnectAll();  // the client logs in again
-    Pass(3);
+    RunSeconds(3);
     EXPECT_THAT(WareHouse_Module::GetModule().GetModuleData().GetAllItem(), ElementsAre());
     look();
-    Frames();
+    RunFrames();
     EXPECT_THAT(hand.ReadScreen(), Contains(thing));
   }
 }
@@ -264,15 +266,15 @@ TEST_F(WareHouseAfterLogin, CreditsAnAdsItemOnceThoughTheListWasRefused) {
   WareHouse_Module::GetModule().GetModuleData() = {};
   server.RefuseNext(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_FAILED);
   server.DisconnectAll();
-  Pass(3);
-  LoseAnswerTo([] { CommonShop_Module::GetModule().SendReqBuySaleItem(101, true); });
-  Pass(10);
+  RunSeconds(3);
+  LoseReplyTo([] { CommonShop_Module::GetModule().SendReqBuySaleItem(101, true); });
+  RunSeconds(10);
   EXPECT_EQ(AccountOf(server, "player_1").store[wheat], 3 + 5);
 }
 
 TEST_F(WareHouseTest, ShowsTheSeedsThoughTheListWasLost) {
   player.EnterTown();
-  while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
+  while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) RunFrame();
   account.store[seed] = 3;
   const std::function<void()> losses[] = {
       [&] { server.DamageNextReply(E_MSG_ID::E_MSG_ID_STORE_QUERY); },
@@ -282,9 +284,9 @@ TEST_F(WareHouseTest, ShowsTheSeedsThoughTheListWasLost) {
     WareHouse_Module::GetModule().GetModuleData().msgRspStoreQuery = nullptr;
     lose();
     WareHouse_Module::GetModule().SendStoreQueryReq();
-    Frames();
+    RunFrames();
     X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = 0});
-    Frames();
+    RunFrames();
     EXPECT_THAT(hand.ReadScreen(), Contains("小麦种子"));
     App_Panel::Instance().CloseWindow(PanelType::WindowID_UseItem);
   }
@@ -292,14 +294,14 @@ TEST_F(WareHouseTest, ShowsTheSeedsThoughTheListWasLost) {
 
 TEST_F(WareHouseTest, OffersSeedsForAPlotAndEggsForTheRanch) {
   player.EnterTown();
-  while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) Frame();
+  while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) RunFrame();
   for (const int item : {seed, wheat, egg}) account.store[item] = 3;
   WareHouse_Module::GetModule().SendStoreQueryReq();
-  Frames();
+  RunFrames();
   // use: 0 for a seed, 1 for an egg.
   const auto choose = [&](int use, const char* confirm, const char* item) {
     X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = use});
-    Frames();
+    RunFrames();
     EXPECT_THAT(hand.ReadScreen(), Not(Contains("小麦")));
     ServiceLog::Take();
     hand.Press(confirm);  // nothing is chosen yet
@@ -311,12 +313,12 @@ TEST_F(WareHouseTest, OffersSeedsForAPlotAndEggsForTheRanch) {
   };
   Farm_Module::GetModule().GetModuleData().plotToSow = 1;
   choose(0, "种植", "小麦种子");
-  Frames();
+  RunFrames();
   EXPECT_EQ(account.OwnedCount(seed, NotifyType_Store), 2);
   X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = 0});
-  Frames();
-  Store(seed, -2);  // sown by a machine meanwhile
-  Frames();
+  RunFrames();
+  AddToStore(seed, -2);  // sown by a machine meanwhile
+  RunFrames();
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("小麦种子")));
   App_Panel::Instance().CloseWindow(PanelType::WindowID_UseItem);
   choose(1, "放养", "鸡蛋");
