@@ -15,7 +15,7 @@
 #include "ui/framework/ui_frame.h"
 #include "ui/framework/windows.h"
 
-void ListBag(Windows& windows);
+void RegisterBag(Windows& windows);
 
 namespace {
 
@@ -91,7 +91,7 @@ void BagChangedTwentyTimes(benchmark::State& state) {
   LoadConfig("[Global]\niID sParam1\n2001 130\n2002 24\n[Item]\niID sName sIcon iQuality\n7 bread bread 1\n");
   for (const char* const name : {"UIRoot", "PanelTop"}) Node::Create(name).Add<Rectangle>();
   Windows windows;
-  ListBag(windows);
+  RegisterBag(windows);
   const auto change = [](int slot, int count) {
     const auto item = Make<TChangeItem>();
     item->usIndex = slot;

@@ -7,7 +7,7 @@
 #include "view/entity_templates.h"
 #include "view/model_mask.h"
 
-#define FEATURE(name) void List##name(Windows& windows);
+#define FEATURE(name) void Register##name(Windows& windows);
 #define WINDOWS(name) FEATURE(name)
 #define ANSWERS(name)
 #include "lobby/features.inc"
@@ -18,7 +18,7 @@ void RegisterWindows() {
   RegisterCommonWindows(windows);
   RegisterHudWindows(windows);
   RegisterRunWindows(windows);
-#define FEATURE(name) List##name(windows);
+#define FEATURE(name) Register##name(windows);
 #include "lobby/features.inc"
 #undef FEATURE
 #undef WINDOWS

@@ -93,7 +93,7 @@ struct OwnHero : testing::Test {
     SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
     CMapMgr::onlyMap = "Ruins";
     FrameGameConfig::releaseSvr = {"127.0.0.1", lobby.port};
-    ListBattles(lobby);
+    RegisterBattles(lobby);
     SetNetworkConditions(lobby, {.minDelayMs = delay, .maxDelayMs = delay});
     LoadSampleGame();
     Assets::AddFile("Map/Cfg/eChapter/Main1/Ruins", WriteLevelMap(hall));

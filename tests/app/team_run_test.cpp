@@ -340,7 +340,7 @@ std::map<int, std::string> StatesByFrame(const std::string& result) {
 struct Lobby : LobbyServer {
   Lobby() {
     LoadSampleGame();  // the lobby needs the tables
-    ListBattles(*this);
+    RegisterBattles(*this);
     SharedClock::Reset();
   }
   bool startsBattle = true;  // starts the battle as soon as both are connected; false: they start it themselves

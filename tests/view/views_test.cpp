@@ -285,7 +285,7 @@ TEST_F(ViewsTest, ViewsExistForEachEntityOfTheGameAndLeaveNothingBehind) {
   } kinds[] = {{ETypeEntity::Goods, RegisterRoomObjects,
                 [](const BaseEntityView& view) { return ClassName(typeid(view)).starts_with("CRoomObjGoodView"); }},
                {ETypeEntity::Foods, RegisterPickups, IsView<CGameObjFoodBaseView>},
-               {ETypeEntity::EntityComp, ListBossParts, IsView<EntityCompView>},
+               {ETypeEntity::EntityComp, RegisterBossParts, IsView<EntityCompView>},
                {ETypeEntity::Bullet, RegisterBullets, [](const BaseEntityView& view) {
                   const bool isBeam = dynamic_cast<const BulletSubLaser*>(view.BaseEntSelf.Get());
                   return IsView<BulletSubLaserView>(view) == isBeam &&

@@ -142,7 +142,7 @@ void OnShow(LobbyClient& client, const TMsgReqChangeShowAchi& request) {
 
 }  // namespace
 
-void ListAchievement(LobbyServer& server) {
+void RegisterAchievement(LobbyServer& server) {
   server.On(E_MSG_ID_QUERY_MUSEUM, OnQuery);
   server.On(E_MSG_ID_REPORT_ACHI, OnReport);
   server.On(E_MSG_ID_ACTIVATE_ACHI, OnActivate);

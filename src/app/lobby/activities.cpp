@@ -23,4 +23,4 @@ static void OnList(LobbyClient& client, const TMsgReqGetActivityList&) {
   client.SendReply(E_MSG_ID_GET_ACTIVITY_LIST, reply);
 }
 
-void ListActivities(LobbyServer& server) { server.On(E_MSG_ID_GET_ACTIVITY_LIST, OnList); }
+void RegisterActivities(LobbyServer& server) { server.On(E_MSG_ID_GET_ACTIVITY_LIST, OnList); }

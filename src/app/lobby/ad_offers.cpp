@@ -40,7 +40,7 @@ void OnWatched(LobbyClient& client, const TMsgReqCostCnt& request) {
 
 }  // namespace
 
-void ListAdOffers(LobbyServer& server) {
+void RegisterAdOffers(LobbyServer& server) {
   server.On(E_MSG_ID_QUERY_CNT, OnQuery);
   server.On(E_MSG_ID_CNT_COST, OnWatched);
 }

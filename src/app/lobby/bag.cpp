@@ -174,7 +174,7 @@ void OnWear(LobbyClient& client, const TMsgReqItemWearUpdata& request) {
 
 }  // namespace
 
-void ListBag(LobbyServer& server) {
+void RegisterBag(LobbyServer& server) {
   server.On(E_MSG_ID_GET_BAG_LIST, OnList);
   server.On(E_MSG_ID_CHANGE_ITEM_NUM, OnChange);
   server.On(E_MSG_ID_BAG_SWAP, OnSwap);

@@ -116,7 +116,7 @@ BattleRoom* LastBattle(LobbyServer& lobby) {
   return rooms.empty() ? nullptr : rooms.back().get();
 }
 
-void ListBattles(LobbyServer& server) {
+void RegisterBattles(LobbyServer& server) {
   server.On(E_MSG_ID_SET_WEAPON, OnSetWeapon);
   server.On(E_MSG_ID_GET_MEMBER_INFO_BATCH, OnMemberInfo);
   server.OnPoll([&battles = server.GetData<Battles>()] {

@@ -6,7 +6,7 @@
 
 class LobbyServer;
 
-void ListBattles(LobbyServer& server);
+void RegisterBattles(LobbyServer& server);
 
 // Opens a battle server and sends the room's members there. The lobby server polls it until all members have left.
 BattleRoom& StartBattle(LobbyServer& lobby, const TMatchRoomInfo& room);

@@ -50,7 +50,7 @@ static void OnClaim(LobbyClient& client, const TMsgReqDrawDayTaskAward& request)
   client.SendReply(E_MSG_ID_DRAW_DAY_TASK_AWARD, reply);
 }
 
-void ListBounty(LobbyServer& server) {
+void RegisterBounty(LobbyServer& server) {
   server.On(E_MSG_ID_GET_DAY_TASK_INFO, OnTasks);
   server.On(E_MSG_ID_DRAW_DAY_TASK_AWARD, OnClaim);
 }

@@ -12,4 +12,4 @@ static void OnAddItem(LobbyClient& client, const TGMAddItemReq& request) {
   client.SendReply(E_MSG_ID::E_MSG_ID_ADD_ITEM_COUNT, reply);
 }
 
-void ListDebugTool(LobbyServer& server) { server.On(E_MSG_ID::E_MSG_ID_ADD_ITEM_COUNT, OnAddItem); }
+void RegisterDebugTool(LobbyServer& server) { server.On(E_MSG_ID::E_MSG_ID_ADD_ITEM_COUNT, OnAddItem); }

@@ -180,7 +180,7 @@ Ref<TMsgRspQueryFarmInfo> FarmOf(LobbyAccount& account) {
   return reply;
 }
 
-void ListFarm(LobbyServer& server) {
+void RegisterFarm(LobbyServer& server) {
   server.On(E_MSG_ID_QUERY_FARM_INFO, OnQuery);
   server.On(E_MSG_ID_QUERY_ONE_FARM, OnQueryOne);
   server.On(E_MSG_ID_FARMING, OnPlant);

@@ -90,7 +90,7 @@ void SkipFirstSteps(LobbyAccount& account) {
   ClaimTodaysSignIn(account);
 }
 
-void ListFirstSteps(LobbyServer& server) {
+void RegisterFirstSteps(LobbyServer& server) {
   server.On(E_MSG_ID_SET_NEWBIE_STEP, OnSetStep);
   server.On(E_MSG_ID_QUERY_NEWBIE_STEP, OnQuerySteps);
   server.On(E_MSG_ID_MODIFY_NICK, OnNick);

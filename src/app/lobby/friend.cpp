@@ -185,7 +185,7 @@ void SendFriendMessage(LobbyServer& server, int64_t from, int64_t to, const std:
   server.Push(to, E_MSG_ID_PUSH_FRIEND_MSG, *push);
 }
 
-void ListFriend(LobbyServer& server) {
+void RegisterFriend(LobbyServer& server) {
   server.On(E_MSG_ID_GET_FRIEND_LIST, OnFriends);
   server.On(E_MSG_ID_GET_APPLY_LIST, OnApplicants);
   server.On(E_MSG_ID_FIND_USER_BY_UIN, OnFind);

@@ -99,7 +99,7 @@ static void OnUpgrade(LobbyClient& client, const TMsgReqUpgradeRole& request) {
   ReplyWithHero<TMsgResUpgradeRole>(client, E_MSG_ID_UPGRADE_ROLE, hero);
 }
 
-void ListHeroes(LobbyServer& server) {
+void RegisterHeroes(LobbyServer& server) {
   server.On(E_MSG_ID_GET_ALL_ROLE, OnAll);
   server.On(E_MSG_ID_GET_ROLE_INFO, OnOne);
   server.On(E_MSG_ID_SELECT_ROLE, OnSelect);

@@ -528,14 +528,14 @@ std::string LobbyServer::AddLengthPrefix(const std::string& envelope) {
 // --- the features
 
 // Declares List...() for each feature that has requests, and then calls them all.
-#define FEATURE(name) void List##name(LobbyServer& server);
+#define FEATURE(name) void Register##name(LobbyServer& server);
 #define WINDOWS(name)
 #define ANSWERS(name) FEATURE(name)
 #include "lobby/features.inc"
 #undef FEATURE
 
 void RegisterFeatures(LobbyServer& server) {
-#define FEATURE(name) ++server.featureCount, List##name(server);
+#define FEATURE(name) ++server.featureCount, Register##name(server);
 #include "lobby/features.inc"
 #undef FEATURE
 }

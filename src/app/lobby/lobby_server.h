@@ -8,7 +8,7 @@
 //     ...
 //     client.Answer(E_MSG_ID_DEL_MAIL, reply);
 //   }
-//   void ListMail(LobbyServer& server) { server.On(E_MSG_ID_DEL_MAIL, OnDelete); }
+//   void RegisterMail(LobbyServer& server) { server.On(E_MSG_ID_DEL_MAIL, OnDelete); }
 #pragma once
 
 #include <functional>

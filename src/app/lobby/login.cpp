@@ -140,7 +140,7 @@ LobbyAccount& AccountOf(LobbyServer& server, const std::string& name) {
   return server.Account(uin->second);
 }
 
-void ListLogin(LobbyServer& server) {
+void RegisterLogin(LobbyServer& server) {
   server.On(E_MSG_ID_HELLO, OnHello);
   server.On(E_MSG_ID_REGISTRY_BY_NAME, OnRegister);
   server.On(E_MSG_ID_REGISTRY_BY_TOURIST, OnRegisterGuest);

@@ -116,7 +116,7 @@ static void OnDeleteSome(LobbyClient& client, const TMsgReqBatDelMail& request) 
   client.SendReply(E_MSG_ID_BATDEL_MAIL, reply);
 }
 
-void ListMail(LobbyServer& server) {
+void RegisterMail(LobbyServer& server) {
   server.On(E_MSG_ID_GET_MAIL_LIST, OnList);
   server.On(E_MSG_ID_READ_MAIL, OnRead);
   server.On(E_MSG_ID_GET_MAILACCESSORY, OnClaim);

@@ -70,7 +70,7 @@ void TakeFromMerchant(LobbyClient& client, int sale) {
   std::ranges::replace(GetShelves(client).store->vecSaleID, sale, 0);
 }
 
-void ListMerchant(LobbyServer& server) {
+void RegisterMerchant(LobbyServer& server) {
   server.On(E_MSG_ID_HHZ_STORE, OnStore);
   server.On(E_MSG_ID_HHZ_STORE_REFRESH, OnRestock);
 }

@@ -164,7 +164,7 @@ void OnClaimAward(LobbyClient& client, const TMsgReqGetTaskInfo& request) {
 
 }  // namespace
 
-void ListNpcTask(LobbyServer& server) {
+void RegisterNpcTask(LobbyServer& server) {
   server.On(E_MSG_ID_QUEYR_ALL_NPC_BASE_INFO, OnPeople);
   server.On(E_MSG_ID_QUERY_NPC_BASE_INFO, OnPerson);
   server.On(E_MSG_ID_GET_TASK_INFO, OnTasks);

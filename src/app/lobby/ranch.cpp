@@ -216,7 +216,7 @@ Ref<TMsgResQueryPastureInfo> RanchOf(LobbyAccount& account) {
   return reply;
 }
 
-void ListRanch(LobbyServer& server) {
+void RegisterRanch(LobbyServer& server) {
   server.On(E_MSG_ID_QUERY_PASTURE_INFO, OnQuery);
   server.On(E_MSG_ID_PASTURE_QUERY_ONE, OnQueryOne);
   server.On(E_MSG_ID_PASTURE_UP, OnUpgrade);

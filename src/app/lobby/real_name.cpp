@@ -31,7 +31,7 @@ void EndPlayTime(LobbyServer& server) {
   server.PushToAll(E_MSG_ID_PUSH_MSG_ANTI, *notice);
 }
 
-void ListRealName(LobbyServer& server) {
+void RegisterRealName(LobbyServer& server) {
   server.On(E_MSG_ID_ANTI_AUTHENTICATION, OnVerify);
   server.On(E_MSG_ID_QUERY_REAL_NAME_AUTH, OnQueryRealName);
 }

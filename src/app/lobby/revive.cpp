@@ -16,4 +16,4 @@ static void OnRevive(LobbyClient& client, const TMsgReqRebirth& request) {
   client.SendReply(E_MSG_ID_REBIRTH, Make<TMsgResRebirth>());
 }
 
-void ListRevive(LobbyServer& server) { server.On(E_MSG_ID_REBIRTH, OnRevive); }
+void RegisterRevive(LobbyServer& server) { server.On(E_MSG_ID_REBIRTH, OnRevive); }

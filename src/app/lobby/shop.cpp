@@ -116,7 +116,7 @@ static void OnAdWatched(LobbyClient& client, const TMsgReqWatchAD&) {
   client.SendReply(E_MSG_ID_WATCH_AD, Make<TMsgResWatchAD>());
 }
 
-void ListShop(LobbyServer& server) {
+void RegisterShop(LobbyServer& server) {
   server.On(E_MSG_ID_QUERY_SALE_ITEM_LIST, OnList);
   server.On(E_MSG_ID_BUY_SALE_ITEM, OnBuy);
   server.On(E_MSG_ID_WATCH_AD, OnAdWatched);

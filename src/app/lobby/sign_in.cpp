@@ -61,7 +61,7 @@ void OnClaim(LobbyClient& client, const TMsgReqGetSignAward&) {
 
 void ClaimTodaysSignIn(LobbyAccount& account) { account.GetData<SignIns>().lastClaimDay = LobbyServer::Today(); }
 
-void ListSignIn(LobbyServer& server) {
+void RegisterSignIn(LobbyServer& server) {
   server.On(E_MSG_ID_SIGN_PANEL, OnState);
   server.On(E_MSG_ID_GET_SIGN_AWARD, OnClaim);
 }

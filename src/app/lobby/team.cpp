@@ -286,7 +286,7 @@ void InviteToRoom(LobbyServer& server, int64_t from, int64_t to) {
   server.Push(to, E_MSG_ID_NOTIFY_INVITE_FRIEND_PVP, *push);
 }
 
-void ListTeam(LobbyServer& server) {
+void RegisterTeam(LobbyServer& server) {
   server.On(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM, OnCreateRoom);
   server.On(E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM, OnEnter);
   server.On(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, OnRemove);

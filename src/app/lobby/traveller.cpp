@@ -113,7 +113,7 @@ void OnDayAward(LobbyClient& client, const TMsgReqGetNpcDayAward& request) {
 
 }  // namespace
 
-void ListTraveller(LobbyServer& server) {
+void RegisterTraveller(LobbyServer& server) {
   server.On(E_MSG_ID_GET_TUMEIMEI_NPC_INFO, OnTour);
   server.On(E_MSG_ID_DISPATCH_TOUR, OnDispatch);
   server.On(E_MSG_ID_DO_ANIMAL_EVENT, OnAnimalEvent);

@@ -15,7 +15,7 @@ static void OnQuery(LobbyClient& client, const TMsgReqResDownload&) {
   client.SendReply(E_MSG_ID_RES_DOWNLOAD, reply);
 }
 
-void ListUpdate(LobbyServer& server) { server.On(E_MSG_ID_RES_DOWNLOAD, OnQuery); }
+void RegisterUpdate(LobbyServer& server) { server.On(E_MSG_ID_RES_DOWNLOAD, OnQuery); }
 
 static std::string CheckSum(const std::string& bytes) {
   char text[9];

@@ -59,7 +59,7 @@ void OnExtract(LobbyClient& client, const TMsgReqStoreExtract& request) {
 
 }  // namespace
 
-void ListWareHouse(LobbyServer& server) {
+void RegisterWareHouse(LobbyServer& server) {
   server.On(E_MSG_ID_STORE_QUERY, OnQuery);
   server.On(E_MSG_ID_STORE_UP, OnUpgrade);
   server.On(E_MSG_ID_STORE_DELETE, OnDelete);

@@ -56,7 +56,7 @@ static void OnPick(LobbyClient& client, const TMsgReqQueryWeaponPlatPick& reques
   client.SendReply(E_MSG_ID_WEAPON_PLAT_PICK, reply);
 }
 
-void ListWeaponRack(LobbyServer& server) {
+void RegisterWeaponRack(LobbyServer& server) {
   server.On(E_MSG_ID_UPDATE_WEAPON_SLOT, OnCarriedWeapons);
   server.On(E_MSG_ID_QUERY_WEAPON_INFO, OnWeapons);
   server.On(E_MSG_ID_WEAPON_PLAT_PICK, OnPick);

@@ -90,7 +90,7 @@ void OnMake(LobbyClient& client, const TMsgReqWorkshopMerger& request) {
 
 }  // namespace
 
-void ListWorkShop(LobbyServer& server) {
+void RegisterWorkShop(LobbyServer& server) {
   server.On(E_MSG_ID_GET_WORKSHOP_INFO, OnInfo);
   server.On(E_MSG_ID_WORKSHOP_UP_LEVEL, OnUpgrade);
   server.On(E_MSG_ID_WORKSHOP_MERGER, OnMake);

@@ -169,7 +169,7 @@ struct AIBehaviorTree_105105 : MonsterTree {  // chases its target for about two
 
 }  // namespace
 
-void ListBeasts100100(const CreatureClasses& all) {
+void RegisterBeasts100100(const CreatureClasses& all) {
   all.trees.Add<AIBehaviorTree_100100>(100100);
   all.trees.Add<AIBehaviorTree_100101>(100101);
   all.trees.Add<AIBehaviorTree_100102>(100102);

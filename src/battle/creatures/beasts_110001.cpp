@@ -470,7 +470,7 @@ struct AIBehaviorTree_11002 : MonsterTree {  // wanders or rests, and never atta
 
 }  // namespace
 
-void ListBeasts110001(const CreatureClasses& all) {
+void RegisterBeasts110001(const CreatureClasses& all) {
   all.bullets.Add<Bullet11000101>(11000101);
   all.bullets.Add<Bullet11000201>(11000201);
   all.bullets.Add<Bullet11000601>(11000601);

@@ -556,7 +556,7 @@ struct AIBehaviorTree_110031 : MonsterTree {  // stands there, marks a line on t
 
 }  // namespace
 
-void ListBeasts110017(const CreatureClasses& all) {
+void RegisterBeasts110017(const CreatureClasses& all) {
   all.bullets.Add<BulletBaseEntity>(11001701);
   all.bullets.Add<Bullet11001901>(11001901);
   all.bullets.Add<Bullet11002001>(11002001);

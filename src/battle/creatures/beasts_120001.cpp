@@ -505,7 +505,7 @@ struct AIBehaviorTree_120016 : MonsterTree {
 
 }  // namespace
 
-void ListBeasts120001(const CreatureClasses& all) {
+void RegisterBeasts120001(const CreatureClasses& all) {
   all.bullets.Add<Bullet12000101>(12000101);
   all.bullets.Add<Bullet12000301>(12000301);
   all.bullets.Add<Bullet12000401>(12000401);

@@ -641,7 +641,7 @@ struct AIBehaviorTree_120031 : MonsterTree {  // throws three balls that hop, an
 
 }  // namespace
 
-void ListBeasts120017(const CreatureClasses& all) {
+void RegisterBeasts120017(const CreatureClasses& all) {
   all.bullets.Add<Bullet12001701>(12001701);
   all.bullets.Add<Bullet12001801>(12001801);
   all.bullets.Add<Bullet11002101>(12001902);

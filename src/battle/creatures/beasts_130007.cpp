@@ -261,7 +261,7 @@ struct AIBehaviorTree_130013 : MonsterTree {  // charges three times, and then s
 
 }  // namespace
 
-void ListBeasts130007(const CreatureClasses& all) {
+void RegisterBeasts130007(const CreatureClasses& all) {
   all.bullets.Add<BulletBaseEntity>(13000901);
   all.bullets.Add<Bullet13001001>(13001001);
   all.bullets.Add<Bullet13001002>(13001002);

@@ -431,7 +431,7 @@ struct AIBehaviorTree_130024 : MonsterTree {  // stands there, and shoots at its
 
 }  // namespace
 
-void ListBeasts130014(const CreatureClasses& all) {
+void RegisterBeasts130014(const CreatureClasses& all) {
   all.bullets.Add<BulletDivide>(13001501);
   all.bullets.Add<Bullet13001701>(13001701);
   all.bullets.Add<Bullet13001801>(13001801);

@@ -582,7 +582,7 @@ struct AIBehaviorTree_140010 : MonsterTree {  // leaps at its target, and fires 
 
 }  // namespace
 
-void ListBeasts140001(const CreatureClasses& all) {
+void RegisterBeasts140001(const CreatureClasses& all) {
   all.bullets.Add<BulletTracker>(14000101);
   all.bullets.Add<Bullet14000201>(14000201);
   all.bullets.Add<Bullet14000301>(14000301);

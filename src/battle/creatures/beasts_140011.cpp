@@ -146,7 +146,7 @@ struct AIBehaviorTree_140013 : MonsterTree {
 
 }  // namespace
 
-void ListBeasts140011(const CreatureClasses& all) {
+void RegisterBeasts140011(const CreatureClasses& all) {
   all.bullets.Add<Bullet14001101>(14001101);
   all.bullets.Add<Bullet14001102>(14001102);
   all.bullets.Add<Bullet14001201>(14001201);

@@ -291,7 +291,7 @@ struct AIBehaviorTree_150001 : AIBehaviorTree_cycleBoss {
 
 }  // namespace
 
-void ListBoss150001(const CreatureClasses& all) {
+void RegisterBoss150001(const CreatureClasses& all) {
   all.bullets.Add<Bullet15000102>(15000102);
   all.bullets.Add<Bullet15000104>(15000104);
   all.bullets.Add<Bullet15000105>(15000105);

@@ -153,7 +153,7 @@ struct AIBehaviorTree_150002 : AIBehaviorTree_cycleBoss {
 
 }  // namespace
 
-void ListBoss150002(const CreatureClasses& all) {
+void RegisterBoss150002(const CreatureClasses& all) {
   all.bullets.Add<BulletRunningBeam>(15000201);
   all.bullets.Add<Bullet15000202>(15000202);
   all.bullets.Add<Bullet15000203>(15000203);

@@ -287,7 +287,7 @@ struct AIBehaviorTree_150003 : AIBehaviorTree_cycleBoss {
 
 }  // namespace
 
-void ListBoss150003(const CreatureClasses& all) {
+void RegisterBoss150003(const CreatureClasses& all) {
   all.bullets.Add<Bullet15000301>(15000301);
   all.bullets.Add<Bullet15000302>(15000302);
   all.bullets.Add<Bullet15000303>(15000303);

@@ -244,7 +244,7 @@ struct AIBehaviorTree_150004 : AIBehaviorTree_cycleBoss {
 
 }  // namespace
 
-void ListBoss150004(const CreatureClasses& all) {
+void RegisterBoss150004(const CreatureClasses& all) {
   all.bullets.Add<Bullet15000403>(15000403);
   all.bullets.Add<Bullet15000404>(15000404);
   all.bullets.Add<Bullet1500040501>(1500040501);

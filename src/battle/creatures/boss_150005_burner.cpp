@@ -298,7 +298,7 @@ struct AIBehaviorTree_150005 : AIBehaviorTree_phaseBoss {
 
 }  // namespace
 
-void ListBoss150005(const CreatureClasses& all) {
+void RegisterBoss150005(const CreatureClasses& all) {
   all.bullets.Add<Bullet15000501>(15000501);
   all.bullets.Add<Bullet15000502>(15000502);
   all.bullets.Add<Bullet1500050401>(1500050401);

@@ -204,7 +204,7 @@ struct AIBehaviorTree_150006 : AIBehaviorTree_phaseBoss {
 
 }  // namespace
 
-void ListBoss150006(const CreatureClasses& all) {
+void RegisterBoss150006(const CreatureClasses& all) {
   all.bullets.Add<Bullet15000601>(15000601);
   all.bullets.Add<Bullet15000602>(15000602);
   all.bullets.Add<Bullet1500060301>(1500060301, 1500060302);

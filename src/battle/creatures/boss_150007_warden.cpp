@@ -374,7 +374,7 @@ struct AIBehaviorTree_150007 : AIBehaviorTree_phaseBoss {
 
 }  // namespace
 
-void ListBoss150007(const CreatureClasses& all) {
+void RegisterBoss150007(const CreatureClasses& all) {
   all.bullets.Add<Bullet15000701>(15000701);
   all.bullets.Add<Bullet1500070401>(1500070301);
   all.bullets.Add<Bullet1500070401>(1500070401);

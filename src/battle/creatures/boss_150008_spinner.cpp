@@ -166,7 +166,7 @@ struct AIBehaviorTree_150008 : AIBehaviorTree_phaseBoss {
 
 }  // namespace
 
-void ListBoss150008(const CreatureClasses& all) {
+void RegisterBoss150008(const CreatureClasses& all) {
   all.bullets.Add<Bullet15000801>(15000801);
   all.bullets.Add<Bullet15000804>(15000804);
   all.bullets.Add<Bullet15000805>(15000805);

@@ -219,7 +219,7 @@ struct AIBehaviorTree_150009 : AIBehaviorTree_phaseBoss {
 
 }  // namespace
 
-void ListBoss150009(const CreatureClasses& all) {
+void RegisterBoss150009(const CreatureClasses& all) {
   all.bullets.Add<Bullet11002101>(15000901);
   all.bullets.Add<Bullet1500090401>(1500090401);
   all.bullets.Add<Bullet1500090402>(1500090402);

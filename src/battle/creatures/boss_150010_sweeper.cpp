@@ -159,7 +159,7 @@ struct AIBehaviorTree_150010 : AIBehaviorTree_phaseBoss {
 
 }  // namespace
 
-void ListBoss150010(const CreatureClasses& all) {
+void RegisterBoss150010(const CreatureClasses& all) {
   all.bullets.Add<Bullet15001001>(15001001);
   all.bullets.Add<Bullet1500100301>(1500100301);
   all.bullets.Add<Bullet11002101>(1500100302);

@@ -255,7 +255,7 @@ struct AIBehaviorTree_150011 : AIBehaviorTree_boss {
 
 }  // namespace
 
-void ListBoss150011(const CreatureClasses& all) {
+void RegisterBoss150011(const CreatureClasses& all) {
   all.bullets.Add<Bullet15001104>(15001104);
   all.bullets.Add<Bullet1500110503>(1500110503);
   all.parts.Add<EntityComp15001105>(15001105);

@@ -242,7 +242,7 @@ struct AIBehaviorTree_150013 : AIBehaviorTree_phaseBoss {
 
 }  // namespace
 
-void ListBoss150013(const CreatureClasses& all) {
+void RegisterBoss150013(const CreatureClasses& all) {
   all.bullets.Add<Bullet13002401>(15001301);
   all.bullets.Add<Bullet1500130302>(1500130302);
   all.bullets.Add<Bullet1500130401>(1500130401);

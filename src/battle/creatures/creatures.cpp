@@ -1,7 +1,7 @@
 #include "battle/creatures/creatures.h"
 
-static void ListCreatures(const CreatureClasses& all) {
-#define CREATURES(name) List##name(all);
+static void RegisterCreatures(const CreatureClasses& all) {
+#define CREATURES(name) Register##name(all);
 #include "battle/creatures/creatures.inc"
 #undef CREATURES
 }
@@ -11,20 +11,20 @@ static void ListCreatures(const CreatureClasses& all) {
 void RegisterCreatureBullets(EntityClasses& classes) {
   EntityClasses parts;
   TreeClasses trees;
-  ListCreatures({classes, parts, trees});
+  RegisterCreatures({classes, parts, trees});
 }
 
-void ListBossParts(EntityClasses& classes) {
+void RegisterBossParts(EntityClasses& classes) {
   EntityClasses bullets;
   TreeClasses trees;
-  ListCreatures({bullets, classes, trees});
+  RegisterCreatures({bullets, classes, trees});
 }
 
 Ref<AIBehaviorTree_entity> AIBehaviorTree_entity::Create(int id) {
   static const TreeClasses trees = [] {
     EntityClasses bullets, parts;
     TreeClasses all;
-    ListCreatures({bullets, parts, all});
+    RegisterCreatures({bullets, parts, all});
     return all;
   }();
   const auto tree = trees.Make(id);

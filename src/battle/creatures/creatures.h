@@ -1,7 +1,7 @@
 // Monsters, bosses, helpers, pasture animals and fighting traps, with the behaviour trees that drive them. Each source
 // of this folder holds the bullets, patterns and trees of a boss or of a family of monsters. It ends with the function
 // that lists them by id:
-//   void ListBoss150006(const CreatureClasses& all) {
+//   void RegisterBoss150006(const CreatureClasses& all) {
 //     all.bullets.Add<Bullet15000601>(15000601);
 //     all.trees.Add<AIBehaviorTree_150006>(150006);
 //   }
@@ -34,6 +34,6 @@ struct CreatureClasses {
   TreeClasses& trees;      // by the config id of the monster that they drive
 };
 
-#define CREATURES(name) void List##name(const CreatureClasses& all);
+#define CREATURES(name) void Register##name(const CreatureClasses& all);
 #include "battle/creatures/creatures.inc"
 #undef CREATURES

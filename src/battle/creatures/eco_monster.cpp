@@ -267,7 +267,7 @@ struct AIBehaviorTree_210004 : AIBehaviorTree_210001 {  // the same, but its mod
 
 }  // namespace
 
-void ListEcoMonsters(const CreatureClasses& all) {
+void RegisterEcoMonsters(const CreatureClasses& all) {
   for (const int id : {210002, 210003}) all.trees.Add<AIBehaviorTree_210002>(id);
   for (const int id : {210001, 211001}) all.trees.Add<AIBehaviorTree_210001>(id);
   for (const int id : {210004, 210005, 210006, 211004, 211005, 211006}) all.trees.Add<AIBehaviorTree_210004>(id);

@@ -112,7 +112,7 @@ struct AIBehaviorTree_10905 : AIBehaviorTree_10901 {  // grows when it is hurt, 
 
 }  // namespace
 
-void ListFightingTraps10900(const CreatureClasses& all) {
+void RegisterFightingTraps10900(const CreatureClasses& all) {
   all.trees.Add<AIBehaviorTree_10900>(10900);
   all.trees.Add<AIBehaviorTree_10901>(10901);
   all.trees.Add<AIBehaviorTree_10902>(10902);

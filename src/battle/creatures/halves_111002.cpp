@@ -167,7 +167,7 @@ struct AIBehaviorTree_112002 : MonsterTree {
 
 }  // namespace
 
-void ListHalves111002(const CreatureClasses& all) {
+void RegisterHalves111002(const CreatureClasses& all) {
   all.trees.Add<AIBehaviorTree_111002>(111002);
   all.trees.Add<AIBehaviorTree_111003>(111003);
   all.trees.Add<AIBehaviorTree_111004>(111004);

@@ -54,7 +54,7 @@ struct AIBehaviorTree_160002 : HelperTree {  // closes in and thrusts
 
 }  // namespace
 
-void ListHelpers160001(const CreatureClasses& all) {
+void RegisterHelpers160001(const CreatureClasses& all) {
   all.trees.Add<AIBehaviorTree_160001>(160001);
   all.trees.Add<AIBehaviorTree_160002>(160002);
 }

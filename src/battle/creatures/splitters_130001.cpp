@@ -281,7 +281,7 @@ struct AIBehaviorTree_130006 : AIBehaviorTree_shooter {
 
 }  // namespace
 
-void ListSplitters130001(const CreatureClasses& all) {
+void RegisterSplitters130001(const CreatureClasses& all) {
   all.bullets.Add<Bullet13000101>(13000101);
   all.bullets.Add<Bullet13000401>(13000401);
   all.bullets.Add<Bullet11000201>(13000501);

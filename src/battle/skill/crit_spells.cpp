@@ -112,7 +112,7 @@ class ThunderSeparate : public CritSpell {
 
 }  // namespace
 
-void ListCritSpells(SpellClasses& classes) {
+void RegisterCritSpells(SpellClasses& classes) {
   classes.Add<CritBulletPath>("CritBulletPath");
   classes.Add<ThunderSeparate>("ThunderSeparate");
 }

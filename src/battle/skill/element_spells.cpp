@@ -198,7 +198,7 @@ class ElemPath : public CPassiveSpell {
 
 }  // namespace
 
-void ListElementSpells(SpellClasses& classes) {
+void RegisterElementSpells(SpellClasses& classes) {
   classes.Add<ElementAttr<GameBattleElementEnum::eFire>>("HotAttr");
   classes.Add<ElementAttr<GameBattleElementEnum::eIce>>("IceAttr");
   classes.Add<ElementAttr<GameBattleElementEnum::ePoison>>("PoisonAttr");

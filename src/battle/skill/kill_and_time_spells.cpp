@@ -173,7 +173,7 @@ class IgnoreWater : public CPassiveSpell {};
 
 }  // namespace
 
-void ListKillAndTimeSpells(SpellClasses& classes) {
+void RegisterKillAndTimeSpells(SpellClasses& classes) {
   classes.Add<KillRateRecover>("KillRateRecover");
   classes.Add<KillDecreaseActiveCD>("KillDecreaseActiveCD");
   classes.Add<LoopInvincible>("LoopInvincible");

@@ -30,10 +30,10 @@ Ref<CPassiveSpell> SpellClasses::Create(std::string_view script) const {
 Ref<CPassiveSpell> CPassiveSpell::CreateSpell(std::string_view scriptID) {
   static const SpellClasses classes = [] {
     SpellClasses list;
-    ListCritSpells(list);
-    ListElementSpells(list);
-    ListKillAndTimeSpells(list);
-    ListShieldSpells(list);
+    RegisterCritSpells(list);
+    RegisterElementSpells(list);
+    RegisterKillAndTimeSpells(list);
+    RegisterShieldSpells(list);
     return list;
   }();
   const auto spell = classes.Create(scriptID);

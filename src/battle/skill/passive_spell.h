@@ -94,10 +94,10 @@ class SpellClasses {
   void Add(std::string_view script, Maker make);  // throws if there is one already
   std::map<std::string_view, Maker> makers;
 };
-void ListCritSpells(SpellClasses& classes);
-void ListElementSpells(SpellClasses& classes);
-void ListKillAndTimeSpells(SpellClasses& classes);
-void ListShieldSpells(SpellClasses& classes);
+void RegisterCritSpells(SpellClasses& classes);
+void RegisterElementSpells(SpellClasses& classes);
+void RegisterKillAndTimeSpells(SpellClasses& classes);
+void RegisterShieldSpells(SpellClasses& classes);
 
 // A passive skill that an entity has (installed_skill.cpp).
 class CSpell : public Object {

@@ -224,7 +224,7 @@ class TargetLowHpAddCrit : public CPassiveSpell {
 
 }  // namespace
 
-void ListShieldSpells(SpellClasses& classes) {
+void RegisterShieldSpells(SpellClasses& classes) {
   classes.Add<CumulateShield>("CumulateShield");
   classes.Add<ShieldBreakShock>("ShieldBreakShock");
   classes.Add<ShieldToHP>("ShieldToHP");

@@ -24,4 +24,4 @@ class EntityClasses : public Classes<BaseEntity> {
 void RegisterRoomObjects(EntityClasses& classes);  // battle/objects
 void RegisterPickups(EntityClasses& classes);      // battle/objects
 void RegisterBullets(EntityClasses& classes);      // battle/bullet. Other bullets are plain BulletBaseEntity
-void ListBossParts(EntityClasses& classes);        // battle/creatures
+void RegisterBossParts(EntityClasses& classes);    // battle/creatures

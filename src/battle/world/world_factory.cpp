@@ -41,7 +41,7 @@ const Kind& KindOf(ETypeEntity type) {
     add(ETypeEntity::LobbyObj, "VIRuziVidod.CLobbyObjEntity", RegisterTownObjects);
     add(ETypeEntity::NPC, "VIRuziVidod.NPCEntity", RegisterPeople);
     add(ETypeEntity::NPCAnimal, "VIRuziVidod.NPCAnimalEntity", nullptr);
-    add(ETypeEntity::EntityComp, "VIRuziVidod.EntityComp", ListBossParts);
+    add(ETypeEntity::EntityComp, "VIRuziVidod.EntityComp", RegisterBossParts);
     return all;
   }();
   return kinds.at(std::size_t(type));

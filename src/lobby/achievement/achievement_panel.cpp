@@ -293,7 +293,7 @@ class AchieveHint_Panel : public CPanelBase {
 
 }  // namespace
 
-void ListAchievement(Windows& windows) {
+void RegisterAchievement(Windows& windows) {
   Assets::AddTemplate<MeshRenderer>("MainMap/Prefab/Trophy/");  // the models of the trophies
   windows.Add<Achievement_Panel>("Achievement_Control", "Achievement/Achievement_Panel",
                                  {Notifications::Achievement_ActivateAchie, Notifications::Achievement_GetHonorAward});

@@ -108,7 +108,7 @@ void ShowAchie_Panel::OnFill() {
 
 }  // namespace
 
-void ListShowcase(Windows& windows) {
+void RegisterShowcase(Windows& windows) {
   windows.Add<ShowAchie_Panel>("ShowAchie_Control", "Achievement/ShowAchie_Panel",
                                {Notifications::Achievement_ActivateAchie, Notifications::Achievement_ShowChange,
                                 Notifications::Achievement_ShowItem, Notifications::Achievement_GetHonorAward});

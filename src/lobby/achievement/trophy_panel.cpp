@@ -189,7 +189,7 @@ void TrophyPanel_Panel::PlayUpgradeAnimation() {
 
 }  // namespace
 
-void ListTrophies(Windows& windows) {
+void RegisterTrophies(Windows& windows) {
   using Notifications = N::Mode_Achievement;
   windows.Add<TrophyPanel_Panel>("TrophyPanel_Control", "TrophyPanel/TrophyPanel_Panel",
                                  {Notifications::Achievement_ActivateAchie, Notifications::Achievement_ActivateCup,

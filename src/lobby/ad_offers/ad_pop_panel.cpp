@@ -87,4 +87,4 @@ bool AdPopPanel::ShowReward(const AdPopMoudle::Offer& offer) {
 
 }  // namespace
 
-void ListAdOffers(Windows& windows) { windows.Add<AdPopPanel>("AdPopControl", "AdPop/AdPopPanel"); }
+void RegisterAdOffers(Windows& windows) { windows.Add<AdPopPanel>("AdPopControl", "AdPop/AdPopPanel"); }

@@ -143,7 +143,7 @@ void AdShop_Panel::WatchAdForNewGoods() {
   Shop().PlaySdkAd({.onPlayFinish = renew, .showsTickets = true});
 }
 
-void ListAdShop(Windows& windows) {
+void RegisterAdShop(Windows& windows) {
   using Shopping = N::Mode_Shopping;
   windows.Add<AdShop_Panel>("AdShop_Control", "AdShop/AdShop_Panel",
                             {Shopping::BuyConfirm, Shopping::BuySuccess, Shopping::UpdateAll,

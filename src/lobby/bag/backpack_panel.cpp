@@ -89,7 +89,7 @@ void BackPack_Panel::Ondiscard() {
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
 }
 
-void ListBag(Windows& windows) {
+void RegisterBag(Windows& windows) {
   using M = N::Mode_BagItem;
   windows.Add<BackPack_Panel>("BackPack_Control", "BackPack/BackPack_Panel",
                               {M::UpdateData, M::UpdateBackProp, M::UpdateBackPage, M::UpdateDataRefesh,

@@ -179,7 +179,7 @@ void NpcRewardTask_Panel::RefreshTaskDetail(const NpcRewardTaskInfo& task) {
 
 }  // namespace
 
-void ListBounty(Windows& windows) {
+void RegisterBounty(Windows& windows) {
   using Notifications = N::Mode_NpcRewardTask;
   windows.Add<NpcRewardTask_Panel>("NpcRewardTask_Control", "Npc_RewardTask/NpcRewardTask_Panel",
                                    {Notifications::SuccGetReward, Notifications::RefreshTaskPanel});

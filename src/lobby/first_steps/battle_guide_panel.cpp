@@ -116,7 +116,7 @@ class BattleGuide_Panel : public CPanelBase {
 
 }  // namespace
 
-void ListBattleGuide(Windows& windows) {
+void RegisterBattleGuide(Windows& windows) {
   windows.Add<BattleGuide_Panel>(
       "BattleGuide_Control", "Guide/BattleGuide_Panel",
       {Steps::Step_ControlJoyStick, Steps::Step_Attack, Steps::Step_Skill, Steps::Step_PickAxe, Steps::Step_Finish});

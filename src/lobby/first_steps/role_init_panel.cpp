@@ -97,9 +97,9 @@ class RoleInit_Panel : public CPanelBase {
 
 }  // namespace
 
-void ListBattleGuide(Windows& windows);
-void ListFirstSteps(Windows& windows) {
-  ListBattleGuide(windows);
+void RegisterBattleGuide(Windows& windows);
+void RegisterFirstSteps(Windows& windows) {
+  RegisterBattleGuide(windows);
   windows.Add<RoleInit_Panel>("RoleInit_Control", "Guide/RoleInit_Panel",
                               {Notifications::ShowLoading, Notifications::CloseLoading, Notifications::EnterGuide,
                                Notifications::VideoPlayFinish, Notifications::NameIsVaild, N::Mode_Role::ChangedRole,

@@ -214,7 +214,7 @@ class FriendVisit_Panel : public CPanelBase {
 
 }  // namespace
 
-void ListFriend(Windows& windows) {
+void RegisterFriend(Windows& windows) {
   windows.Add<Friend_Panel>(
       "Friend_Control", "Friend/Friend_Panel",
       {Notifications::Friend_GetFriendList, Notifications::Friend_GetApplyList, Notifications::Friend_FindFriend,

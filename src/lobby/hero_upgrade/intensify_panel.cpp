@@ -134,7 +134,7 @@ void IntensifyPower_Panel::ShowHint(const char* words) {
 
 }  // namespace
 
-void ListIntensifyPower(Windows& windows) {
+void RegisterIntensifyPower(Windows& windows) {
   windows.Add<IntensifyPower_Panel>("IntensifyPower_Control", "IntensifyPower/IntensifyPower_Panel",
                                     {N::Mode_IntensifyPower::SendIntensifyPower, N::Mode_BagItem::UpdateBackProp});
 }

@@ -60,7 +60,7 @@ void UpgradeItem::UpdateUI(int itemId, int needed) {
       owned, needed);
 }
 
-void ListHeroUpgrade(Windows& windows) {
+void RegisterHeroUpgrade(Windows& windows) {
   windows.Add<UpgradePanel>("UpgradeControl", "RoleEditing/UpgradePanel",
                             {N::Mode_Role::RoleUpgrade, N::Mode_Role::UpdateData});
 }

@@ -270,7 +270,7 @@ void RoleSelect_Panel::OnControlNotify(const Notification& news) {
   if (news.Name == N::Mode_Role::ChangedRole) App_Panel::Instance().CloseWindow(window);
 }
 
-void ListHeroes(Windows& windows) {
+void RegisterHeroes(Windows& windows) {
   using Role = N::Mode_Role;
   using Balance = N::Player_Data;
   windows.Add<RoleEditing_Panel>("RoleEditing_Control", "RoleEditing/RoleEditing_Panel",

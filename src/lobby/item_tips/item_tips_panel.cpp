@@ -137,7 +137,7 @@ void ItemTips_Panel::OnControlNotify(const Notification& news) {
 
 }  // namespace
 
-void ListItemTips(Windows& windows) {
+void RegisterItemTips(Windows& windows) {
   using Tips = N::Mode_ItemTip;
   windows.Add<ItemTips_Panel>("ItemTips_Control", "Tips/ItemTip_Panel",
                               {Tips::ReOpenUI, Tips::Close, Tips::AddCustomStr});

@@ -203,7 +203,7 @@ void Logging_Panel::Update() {
 
 // --- the windows and the notifications that they get
 
-void ListLogin(Windows& windows) {
+void RegisterLogin(Windows& windows) {
   using Login = N::Mode_Login;
   windows.Add<Login_Panel>("Login_Control", "LoginPanel/Login_Panel",
                            {Login::Plat_Login_Rsp, Login::Plat_Regist_Rsp, Login::Plat_ZoneList_Rsp,

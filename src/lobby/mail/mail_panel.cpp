@@ -206,7 +206,7 @@ class Mail_Panel : public CPanelBase {
 
 }  // namespace
 
-void ListMail(Windows& windows) {
+void RegisterMail(Windows& windows) {
   windows.Add<Mail_Panel>("Mail_Control", "Mail/Mail_Panel",
                           {N::Mail::mail_List, N::Mail::quick_GetMailAccessory, N::Mail::batDelMail, N::Mail::delMail,
                            N::Mail::ReadMail, N::Mail::getMailAccessory});

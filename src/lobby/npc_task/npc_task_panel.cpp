@@ -125,7 +125,7 @@ class NpcAward_Panel : public CPanelBase {
 
 }  // namespace
 
-void ListNpcTask(Windows& windows) {
+void RegisterNpcTask(Windows& windows) {
   windows.Add<NpcTask_Panel>("NPCTask_Control", "Npc/NpcTask_Panel");
   windows.Add<NpcAward_Panel>("NpcAward_Control", "Npc/NpcAward_Panel");
 }

@@ -154,7 +154,7 @@ void NpcFavorUp_Panel::Play(EffectHandle& held, int effect, Node& place) {
 
 }  // namespace
 
-void ListRelations(Windows& windows) {
+void RegisterRelations(Windows& windows) {
   windows.Add<NpcKnow_Panel>("NpcKnow_Control", "Npc/NpcKnow_Panel");
   windows.Add<NpcFavorUp_Panel>("NpcFavorUp_Control", "Npc/NpcFavorUp_Panel");
 }

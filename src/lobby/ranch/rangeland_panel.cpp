@@ -121,7 +121,7 @@ void Rangeland_Panel::OnOpen() {
 
 }  // namespace
 
-void ListRanch(Windows& windows) {
+void RegisterRanch(Windows& windows) {
   windows.Add<Rangeland_Panel>("Rangeland_Control", "Rangeland/Rangeland_Panel");
   RegisterRanchTemplates();
   RegisterDroppingLabel();

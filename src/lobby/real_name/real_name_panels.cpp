@@ -77,7 +77,7 @@ class RealName_VerifyPanel : public CPanelBase {
 
 }  // namespace
 
-void ListRealName(Windows& windows) {
+void RegisterRealName(Windows& windows) {
   const auto news = {Notifications::NotifyMsgAnti, Notifications::QueryRealNameAuth, Notifications::AntiAuthentication};
   windows.Add<RealName_VerifyTipsPanel>("RealName_VerifyTipsControl", "RealName/RealName_VerifyTipsPanel", news);
   windows.Add<RealName_VerifyPanel>("Realname_Control", "RealName/RealName_VerifyPanel", news);

@@ -40,4 +40,6 @@ class AloneRevive_Panel : public CPanelBase {
 
 }  // namespace
 
-void ListRevive(Windows& windows) { windows.Add<AloneRevive_Panel>("AloneRevive_Control", "Revive/AloneRevive_Panel"); }
+void RegisterRevive(Windows& windows) {
+  windows.Add<AloneRevive_Panel>("AloneRevive_Control", "Revive/AloneRevive_Panel");
+}

@@ -74,6 +74,6 @@ class CommonReward_Panel : public CPanelBase {
 
 }  // namespace
 
-void ListReward(Windows& windows) {
+void RegisterReward(Windows& windows) {
   windows.Add<CommonReward_Panel>("CommonReward_Control", "CommonReward/CommonReward_Panel");
 }

@@ -55,7 +55,7 @@ void BoughtItem::Show(const TItemInfo& item) {
   ItemName->text = row->sName;
 }
 
-void ListShop(Windows& windows) {
+void RegisterShop(Windows& windows) {
   using Shopping = N::Mode_Shopping;
   using Balance = N::Player_Data;
   windows.Add<Shop_Panel>("Shop_Control", "Shop/Shop_Panel",

@@ -127,7 +127,7 @@ class FriendHint_Panel : public CPanelBase {
 
 }  // namespace
 
-void ListSideBar(Windows& windows) {
+void RegisterSideBar(Windows& windows) {
   windows.Add<Friend_Invite_Panel>(
       "Friend_Invite_Control", "Friend/Friend_Invite_Panel",
       {Notifications::Friend_GetFriendList, Notifications::Friend_CloseFriendInvite,

@@ -111,7 +111,7 @@ void SignIn_SevenDayPanel::OnInitialize() {
 
 }  // namespace
 
-void ListSignIn(Windows& windows) {
+void RegisterSignIn(Windows& windows) {
   windows.Add<SignIn_SevenDayPanel>("SignIn_SevenDayControl", "SignIn/SignIn_SevenDayPanel",
                                     {N::Mode_SignIn::SevenDay_RefreshPanel});
 }

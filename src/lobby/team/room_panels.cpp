@@ -315,7 +315,7 @@ class FuBenEntrance_Panel : public CPanelBase {
 
 }  // namespace
 
-void ListTeam(Windows& windows) {
+void RegisterTeam(Windows& windows) {
   windows.Add<TeamUp_Panel>(
       "TeamUp_Control", "TeamUp/TeamUp_Panel",
       {Notifications::QueryRoomsListSuc, Notifications::QueryRoomSuc, Notifications::CreateRoomSuc,

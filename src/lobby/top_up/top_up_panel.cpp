@@ -27,7 +27,7 @@ void TopUp_Panel::OnControlNotify(const Notification& news) {
   if (const auto* const entry = news.Body.Entity<TSaleItemInfo>()) TopupConfirmPanel->SetSaleId(entry->iSaleId);
 }
 
-void ListTopUp(Windows& windows) {
+void RegisterTopUp(Windows& windows) {
   using Shopping = N::Mode_Shopping;
   using Balance = N::Player_Data;
   windows.Add<TopUp_Panel>("TopUp_Control", "TopUp/TopUp_Panel",

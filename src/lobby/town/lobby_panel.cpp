@@ -67,7 +67,7 @@ void Lobby_Panel::OnControlNotify(const Notification& news) {
   }
 }
 
-void ListTown(Windows& windows) {
+void RegisterTown(Windows& windows) {
   windows.Add<Lobby_Panel>(
       "Lobby_Control", "Lobby/Lobby_Panel",
       {N::Player_Data::AdTicketChange, N::Player_Data::LumoBeanChange, N::Mode_BagItem::UpdateDataDes,

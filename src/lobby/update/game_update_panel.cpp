@@ -91,6 +91,6 @@ void GameUpdatePanel::ShowProgress() {
   netWork_Speed->text = SpeedInfo();
 }
 
-void ListUpdate(Windows& windows) {
+void RegisterUpdate(Windows& windows) {
   windows.Add<GameUpdatePanel>("DataTableUpdate_Control", "GameUpdate/GameUpdate_Panel", {N::Mode_BagItem::UpdateData});
 }

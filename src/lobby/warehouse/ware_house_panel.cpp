@@ -146,7 +146,7 @@ void WareHouse_Panel::ResetCapacity() {
   CapacityBar->color = share < 0.5f ? Mix(roomy, half, share) : Mix(half, full, share);
 }
 
-void ListWareHouse(Windows& windows) {
+void RegisterWareHouse(Windows& windows) {
   using M = N::Mode_WareHouse;
   windows.Add<WareHouse_Panel>("WareHouse_Control", "WareHouse/WareHouse_Panel",
                                {M::WareHouse_ChangeItem, M::WareHouse_DeleteItem, M::WareHouse_QueryAll,

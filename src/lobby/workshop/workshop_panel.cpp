@@ -276,7 +276,7 @@ class WorkShop_Panel : public CPanelBase {
   int shownFormula = 0;   // the formula whose details are shown; 0: none
 };
 
-void ListWorkShop(Windows& windows) {
+void RegisterWorkShop(Windows& windows) {
   using M = N::Mode_WorkShop;
   windows.Add<WorkShop_Panel>(
       "WorkShop_Control", "WorkShop/WorkShop_Panel",

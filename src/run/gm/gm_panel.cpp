@@ -86,4 +86,4 @@ class GMToolUICtrl : public CPanelBase {
 
 }  // namespace
 
-void ListDebugTool(Windows& windows) { windows.Add<GMToolUICtrl>("GMTool_Control", "gmui/Gm"); }
+void RegisterDebugTool(Windows& windows) { windows.Add<GMToolUICtrl>("GMTool_Control", "gmui/Gm"); }

@@ -1,5 +1,5 @@
 // The classes of the windows. Each folder lists its own in one function, which boot/client_windows.cpp calls:
-//   void ListMail(Windows& windows) {
+//   void RegisterMail(Windows& windows) {
 //     windows.Add<Mail_Panel>("Mail_Control", "Mail/Mail_Panel", {N::Mail::mail_List, N::Mail::delMail});
 //   }
 #pragma once

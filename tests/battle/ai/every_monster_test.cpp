@@ -36,7 +36,7 @@ std::vector<Family> Families() {
   {                                           \
     EntityClasses bullets, parts;             \
     TreeClasses trees;                        \
-    List##name({bullets, parts, trees});      \
+    Register##name({bullets, parts, trees});  \
     families.push_back({#name, trees.Ids()}); \
   }
 #include "battle/creatures/creatures.inc"

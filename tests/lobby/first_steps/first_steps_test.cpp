@@ -12,7 +12,7 @@
 using enum E_MSG_ID;
 using testing::ElementsAre;
 
-void ListFirstSteps(LobbyServer& server);
+void RegisterFirstSteps(LobbyServer& server);
 
 namespace {
 
@@ -70,7 +70,7 @@ TEST_F(FirstStepsTest, ReportsAStepAgainInTheTownWhenTheServerHasNotNotedIt) {
     }
     server.ignoresRequests = false;
     GoToTown();
-    ListFirstSteps(server);
+    RegisterFirstSteps(server);
     RunSeconds(40);
     GoToTown();
     EXPECT_THAT(StoredSteps(), ElementsAre(1, 1, 1));

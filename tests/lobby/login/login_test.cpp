@@ -51,7 +51,7 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::Not;
 
-void ListLogin(LobbyServer& server);  // registers its usual replies
+void RegisterLogin(LobbyServer& server);  // registers its usual replies
 
 namespace {
 
@@ -460,7 +460,7 @@ TEST_F(LoginTest, RequestsTheListOfZonesAgainWhenItGetsNoReply) {
   Login_Module::ZoneId = 0;
   LogIn("player_1");
   RunSeconds(5);
-  ListLogin(server);
+  RegisterLogin(server);
   RunSeconds(15);
   EXPECT_EQ(Login_Module::ZoneId, 1);
   server.clientErrors.clear();  // requests without a zone, from before the list came
@@ -586,7 +586,7 @@ TEST_F(LoginTest, LetsThePlayerFinishHisRunWhenTheServerHasForgottenHisLogin) {
   const auto replyToEntries = [&](int code) {
     server.On(E_MSG_ID_ENTER_GAME,
               [code](LobbyClient& client, const TMsgReqEnterGame&) { client.Refuse(E_MSG_ID_ENTER_GAME, code); });
-    if (code == 0) ListLogin(server);
+    if (code == 0) RegisterLogin(server);
   };
   // When the client logs the player out: not at all, soon after he is home, or when he starts the next run.
   enum class Logout { Never, InTown, AtNextRun };
