@@ -61,8 +61,8 @@ bool ProtoController::CanSendRequests() { return !Login_Control::IsLogined || Is
 
 bool ProtoController::IsLoginOverdue() {
   return std::ranges::any_of(pending, [](const auto& request) {
-    return IsAccountRequest(request->id) && IsCurrentConnection(request->connection) &&
-           request->age > (IsEnterGame(request->id) ? enterGameTimeout : loginTimeout);
+    return IsAccountRequest(request->id) && IsCurrentConnection(request->connectionNumber) &&
+           request->ageSeconds > (IsEnterGame(request->id) ? enterGameTimeout : loginTimeout);
   });
 }
 

@@ -185,7 +185,7 @@ BaseEntityView* MarlGameViewMgr::FindViewByConfigID(int configID) const {
 
 void MarlGameViewMgr::ReturnEffectsToPool() {
   EffectCache().Clear();
-  const auto isOver = [](const auto& entry) { return entry.second.IsOver(); };
+  const auto isOver = [](const auto& entry) { return entry.second.IsReleased(); };
   std::erase_if(ViewDic, isOver);
   std::erase_if(mEffViewDic, isOver);
 }

@@ -17,7 +17,7 @@ struct EcoMonsterViews : ViewTest {
 };
 
 TEST_F(EcoMonsterViews, ShowTheirNameOrALineWhenTold) {
-  using enum AIBehaviorTree_EcoMonster::Operation;
+  using enum AIBehaviorTree_EcoMonster::HeadLabel;
   EcoMonsterView& view = *FindView<EcoMonsterView>(*lamb);
   EXPECT_THAT(hand.ReadScreen(), IsEmpty());
   view.SetUICtrl(NameLabel, true);
@@ -38,7 +38,7 @@ TEST_F(EcoMonsterViews, ShowTheirNameOrALineWhenTold) {
 }
 
 TEST_F(EcoMonsterViews, SayNothingWhenTheAnimalHasNoLines) {
-  using enum AIBehaviorTree_EcoMonster::Operation;
+  using enum AIBehaviorTree_EcoMonster::HeadLabel;
   constexpr int silentOne = 210099;
   AddToSampleGame(
       "[Character_Char]\niID sName sModelID\n210099 小兔 ModelPrefab/Monster/210001_01\n\n"

@@ -15,7 +15,7 @@ class AIBehaviorTree_EcoMonster : public MonsterTree, public Interactable {
   void Feed(int feedID);         // the config id of a food item
   void CatchByGun();             // by the net
   void Docile(bool GetIntoBag);  // tames an animal that was won. true: the egg goes into the bag, false: it drops
-  void Talk(int iOp) { SetEcoMonsterUI(iOp, true); }  // an Operation
+  void Talk(int iOp) { SetEcoMonsterUI(iOp, true); }  // a HeadLabel
   bool IsCanDocile() const { return isCanDocile; }
 
   void Initialize(::Entity& entity) override;

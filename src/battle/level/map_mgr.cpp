@@ -199,7 +199,7 @@ CRoomInstance* CMapMgr::GetEntityRoomInstance(const BaseEntity* entity) const {
 }
 
 int CMapMgr::GetEntityRoomIndex(TSVector position) const {
-  const auto room = std::ranges::find_if(RoomInsts, [&](const auto& each) { return each->IsInside(position); });
+  const auto room = std::ranges::find_if(RoomInsts, [&](const auto& each) { return each->IsInsideWalls(position); });
   return room != RoomInsts.end() ? (*room)->index : -1;
 }
 

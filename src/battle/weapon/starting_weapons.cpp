@@ -75,7 +75,7 @@ void CWeaponComp::OnChangeHero(int beReplaceRoleLv, int beReplaceCharId, std::ve
 
   // What the old hero started with, unless he has put it away.
   const auto given = std::ranges::find_if(
-      weapons, [&](const auto& weapon) { return weapon && weapon->ComparisonId() == oldInit && !weapon->IsTakenOver; });
+      weapons, [&](const auto& weapon) { return weapon && weapon->FirstFormID() == oldInit && !weapon->IsInherited; });
 
   // What the new hero started with: the weapon of his row, or its stronger form.
   Ref<WeaponNormal> own;
@@ -83,7 +83,7 @@ void CWeaponComp::OnChangeHero(int beReplaceRoleLv, int beReplaceCharId, std::ve
     const int id = EntSelf->RowWeapon();
     const int stronger = WeaponNormal::GetStrengthWeapon(id);
     const auto match = std::ranges::find_if(WeaponList(), [&](const auto& weapon) {
-      return stronger == 0 || weapon->ComparisonId() == id || weapon->ComparisonId() == stronger;
+      return stronger == 0 || weapon->FirstFormID() == id || weapon->FirstFormID() == stronger;
     });
     if (match != WeaponList().end()) own = *match;
   }

@@ -187,7 +187,7 @@ void WorldMgr::AddEntity(BaseEntity& e) {
   ++CurState.EntityCnt;
   IDEntDic[e.ID] = entity;
   EntityToStart.push_back(entity);
-  const bool ticks = std::ranges::any_of(mSystemList, [&](const auto& system) { return system->Take(e); });
+  const bool ticks = std::ranges::any_of(mSystemList, [&](const auto& system) { return system->TryAddEntity(e); });
   if (!ticks && !e.IsStatic) Diagnostic::Error("no system ticks {0}", e.ToString());
 }
 

@@ -59,7 +59,7 @@ static bool FinishThreadPasses() {
   std::vector<Ref<ThreadedLogicCore>> cores = {NLogicCore::Instance(), LLogicCore::Instance()};
   std::erase_if(cores, [](const auto& core) { return !core || core->ParentNode(); });
   for (const auto& core : cores) core->RequestPass();
-  return std::ranges::all_of(cores, [](const auto& core) { return core->AwaitPass(); });
+  return std::ranges::all_of(cores, [](const auto& core) { return core->WaitForPass(); });
 }
 
 bool MLogicCore::RunUntilIdle() {

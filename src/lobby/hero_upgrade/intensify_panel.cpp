@@ -115,7 +115,7 @@ void IntensifyPower_Panel::OnFill() {
 }
 
 void IntensifyPower_Panel::Upgrade() {
-  using enum IntensifyPower_Module::Rise;
+  using enum IntensifyPower_Module::RaiseResult;
   switch (Classes().RequestRaise(NowShadeId)) {
     case Locked: return ShowHint("未解锁");
     case TooHigh: return ShowHint("当前等级无法晋升");

@@ -373,12 +373,12 @@ void NPCTask_Module::SetStore(const TMsgResHHZStore& store) {
   std::vector<int> sales(store.vecSaleID.begin(), store.vecSaleID.end());
   std::ranges::replace_if(sales, CommonShop_Module::IsPurchasePending, 0);
   ChangeStore([&](auto& offered) {
-    offered = {.sales = sales, .refresh = {.cost = store.iNextRefreshCost, .free = store.shFreeCnt}};
+    offered = {.saleIDs = sales, .refresh = {.cost = store.iNextRefreshCost, .freeCount = store.shFreeCnt}};
   });
 }
 
 void NPCTask_Module::RemoveFromStore(int sale) {
   ChangeStore([=](auto& store) {
-    if (store) std::ranges::replace(store->sales, sale, 0);
+    if (store) std::ranges::replace(store->saleIDs, sale, 0);
   });
 }

@@ -26,12 +26,12 @@ class NotificationBody : public EventArg {
   using EventArg::EventArg;
   NotificationBody() = default;
   NotificationBody(EventArg argument) : EventArg(std::move(argument)) {}
-  template <NewsNumber T>
+  template <NotificationEnum T>
   NotificationBody(T number) : EventArg(int(number)) {}
-  template <NewsRecord T>
+  template <NotificationRecord T>
   NotificationBody(T content) : EventArg(Ref<Object>(Make<Value<T>>(std::move(content)))) {}
 
-  template <NewsNumber T>
+  template <NotificationEnum T>
   T As() const {
     return T(EventArg::As<int>());
   }

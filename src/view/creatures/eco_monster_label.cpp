@@ -39,7 +39,7 @@ void EcoMonsterUICtrl::Init(BaseEntityView& view, int creature) {
 }
 
 void EcoMonsterUICtrl::SetUI(int iOprate, bool bShow) {
-  using enum AIBehaviorTree_EcoMonster::Operation;
+  using enum AIBehaviorTree_EcoMonster::HeadLabel;
   switch (iOprate) {
     case TamedLine: return ShowRandomTalk(FeedingSucTalks, bShow, 1.5f);
     case FedLine: return ShowRandomTalk(FeedingFailTalks, bShow, 1.5f);

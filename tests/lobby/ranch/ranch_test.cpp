@@ -76,7 +76,7 @@ struct RanchTest : LobbyTest {
   }
   static int CountDroppings() {  // that the scene shows
     return int(std::ranges::count_if(Node::Find("Rangeland")->Children(), [](const auto& thing) {
-      return thing->name.starts_with("BianBian") && thing->Active();
+      return thing->name.starts_with("BianBian") && thing->IsActive();
     }));
   }
   static std::string Sign() { return Node::Find("Rangeland/sign/textAnimalValue")->Require<TextMesh>().text; }

@@ -75,7 +75,7 @@ std::vector<BossPhase> BossPhase::Read(int characterId, std::string_view cell) {
 BossPhase::Steps AIebehavior_BoosSkill::BoosSkillStatus(int64_t hp, const std::vector<BossPhase>& phases) {
   // The last phase that begins at these HP or above. With more HP than any threshold, the first one.
   const auto last =
-      std::ranges::find_if(phases.rbegin(), phases.rend(), [&](auto& phase) { return phase.threshold >= hp; });
+      std::ranges::find_if(phases.rbegin(), phases.rend(), [&](auto& phase) { return phase.thresholdPercent >= hp; });
   const BossPhase* const phase = phases.empty() ? nullptr : last == phases.rend() ? &phases[0] : &*last;
   if (!phase || phase->sequences.empty()) {
     Diagnostic::Error("a boss has no skills at {0} percent", hp);
