@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "app/battle_server.h"
-#include "app/relay.h"
+#include "app/udp_relay.h"
 #include "net/game_udp_client.h"
 #include "platform/clock.h"
 #include "platform/date_time.h"

@@ -2,8 +2,8 @@
 #include <benchmark/benchmark.h>
 
 #include "battle/town/people.h"
-#include "battle/town/town_run.h"
-#include "battle/world/battle_run.h"
+#include "battle/town/town_context.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/world_mgr.h"
 #include "boot/cores/m_logic_core.h"
 #include "boot/launchers.h"

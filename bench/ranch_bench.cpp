@@ -7,7 +7,7 @@
 #include "proto/farm.h"
 #include "shell/app/scene_state.h"
 #include "shell/app/sound_mgr.h"
-#include "support/stage.h"
+#include "support/view_stage.h"
 
 namespace {
 

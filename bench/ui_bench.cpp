@@ -4,7 +4,7 @@
 #include <set>
 
 #include "lobby/bag/backpack_module.h"
-#include "lobby/services/requests.h"
+#include "lobby/services/service_log.h"
 #include "net/proto_controller.h"
 #include "platform/engine/engine.h"
 #include "proto/enums.h"

@@ -5,7 +5,7 @@
 #include "battle/entity/player.h"
 #include "battle/world/hit.h"
 #include "shell/app/scene_state.h"
-#include "support/stage.h"
+#include "support/view_stage.h"
 #include "view/hud/event_name.h"
 
 namespace {

@@ -17,7 +17,7 @@
 #include <tuple>
 
 #include "battle/level/map_writer.h"
-#include "battle/skilldata/record_text.h"
+#include "battle/skilldata/record_json.h"
 #include "battle/skilldata/skill_records.h"
 #include "battle/sync/serializer.h"
 #include "battle/world/entity_classes.h"

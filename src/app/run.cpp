@@ -1,6 +1,6 @@
 #include "app/run.h"
 
-#include "app/client.h"
+#include "app/headless_client.h"
 #include "app/lobby/lobby_server.h"
 #include "app/lobby/real_name.h"
 #include "app/lobby/update.h"
@@ -8,7 +8,7 @@
 #include "app/web_server.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/config_mgr.h"
 #include "config/blob.h"
 #include "core/config/frame_application.h"

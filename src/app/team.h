@@ -13,9 +13,9 @@
 #include <set>
 #include <vector>
 
-#include "app/companion.h"
 #include "app/lobby/lobby_server.h"
 #include "app/run.h"
+#include "app/team_player.h"
 #include "platform/clock.h"
 
 struct TeamResult {

@@ -6,8 +6,8 @@
 #include <string>
 #include <string_view>
 
-#include "app/client.h"
 #include "app/hand.h"
+#include "app/headless_client.h"
 #include "ui/framework/window_table.h"
 
 class Tour {

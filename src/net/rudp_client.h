@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "net/rudp_packets.h"
+#include "platform/atomic_ref.h"
 #include "platform/net/socket.h"
-#include "platform/shared_ref.h"
 
 class RUdpClient : public Object {
  public:

@@ -2,7 +2,7 @@
 
 #include "battle/entity/player.h"
 #include "battle/skill/skill_agent.h"
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"

@@ -9,7 +9,7 @@
 #include <string_view>
 
 #include "battle/forward.h"
-#include "battle/world/shown_entities.h"
+#include "battle/world/view_states.h"
 #include "platform/engine/node.h"
 
 // How a view behaves. Its class sets these values in the constructor. Later changes last until the view returns to its

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "shell/events/weapon_shown.h"
+#include "shell/events/weapon_view_data.h"
 #include "view/base_entity_view.h"
 #include "view/model_mask.h"
 #include "view/view_pools.h"

@@ -13,7 +13,7 @@
 #include <string_view>
 
 #include "battle/forward.h"
-#include "battle/world/shown_entities.h"
+#include "battle/world/view_states.h"
 #include "core/framework/game_object_pool.h"
 #include "platform/engine/assets.h"
 #include "platform/engine/node.h"

@@ -19,7 +19,7 @@
 #include "boot/scenes.h"
 #include "core/config/frame_game_config.h"
 #include "lobby/login/login_module.h"
-#include "lobby/services/requests.h"
+#include "lobby/services/service_log.h"
 #include "lobby/team/battle_module.h"
 #include "net/qv_network.h"
 #include "net/rudp_packets.h"

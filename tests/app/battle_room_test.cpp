@@ -3,8 +3,8 @@
 
 #include <gmock/gmock.h>
 
-#include "app/relay.h"
 #include "app/test_room.h"
+#include "app/udp_relay.h"
 #include "battle/world/frame_time.h"
 #include "net/game_udp_client.h"
 #include "net/session.h"

@@ -4,15 +4,15 @@
 
 #include <filesystem>
 
-#include "app/client.h"
 #include "app/hand.h"
-#include "app/into_town.h"
+#include "app/headless_client.h"
 #include "app/lobby/lobby_server.h"
 #include "app/run.h"
 #include "app/tour.h"
+#include "app/town_login.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "core/config/frame_game_config.h"
-#include "lobby/services/requests.h"
+#include "lobby/services/service_log.h"
 #include "platform/clock.h"
 #include "platform/engine/node.h"
 #include "shell/app/game_boot.h"

@@ -17,7 +17,7 @@
 #include "app/lobby/login.h"
 #include "app/lobby/weapon_rack.h"
 #include "app/team.h"
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/game_mgr.h"
 #include "lobby/activity/active_moudle.h"
 #include "lobby/bag/backpack_module.h"

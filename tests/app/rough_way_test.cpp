@@ -7,7 +7,7 @@
 #include <optional>
 #include <random>
 
-#include "app/client.h"
+#include "app/headless_client.h"
 #include "app/lobby/achievement.h"
 #include "app/lobby/lobby_server.h"
 #include "app/lobby/mail.h"

@@ -33,7 +33,7 @@
 #include "platform/failure.h"
 #include "platform/net/network.h"
 #include "platform/text.h"
-#include "shell/events/weapon_shown.h"
+#include "shell/events/weapon_view_data.h"
 #include "support/config.h"
 #include "support/level_run.h"
 #include "ui/framework/control.h"

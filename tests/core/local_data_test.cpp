@@ -10,7 +10,7 @@
 #include "platform/text.h"
 #include "support/config.h"
 #include "support/engine.h"
-#include "support/peer.h"
+#include "support/test_server.h"
 
 TEST(SaveLocalData, EncryptsValuesAndReturnsTheDefaultForDamagedOnes) {
   StoredSettings::Open("");

@@ -7,9 +7,9 @@
 #include <cstdlib>
 #include <random>
 
-#include "app/into_town.h"
 #include "app/lobby/heroes.h"
 #include "app/lobby/login.h"
+#include "app/town_login.h"
 #include "battle/objects/pickups.h"
 #include "battle/world/world_mgr.h"
 #include "config/records.h"

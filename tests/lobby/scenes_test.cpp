@@ -1,7 +1,7 @@
 // Which windows close when a scene ends, and which stay.
 #include <gmock/gmock.h>
 
-#include "app/into_town.h"
+#include "app/town_login.h"
 #include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/reward/common_reward_module.h"
 #include "run/leave_battle.h"

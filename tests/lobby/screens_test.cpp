@@ -9,8 +9,8 @@
 #include "platform/engine/camera.h"
 #include "proto/zone.h"
 #include "support/lobby_test.h"
-#include "support/places.h"
-#include "support/screen.h"
+#include "support/scoped_screen_size.h"
+#include "support/screen_rect.h"
 #include "ui/framework/ui_frame.h"
 #include "view/controls/joy_stick.h"
 

@@ -10,7 +10,7 @@
 #include "platform/clock.h"
 #include "platform/device.h"
 #include "support/engine.h"
-#include "support/peer.h"
+#include "support/test_server.h"
 #include "support/wait_for.h"
 
 struct LogReportTest : EngineTest {

@@ -3,7 +3,7 @@
 #include <thread>
 
 #include "app/battle_server.h"
-#include "app/relay.h"
+#include "app/udp_relay.h"
 #include "net/game_udp_client.h"
 #include "net/socket_connection.h"
 #include "platform/clock.h"

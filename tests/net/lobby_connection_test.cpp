@@ -11,7 +11,7 @@
 #include "boot/scenes.h"
 #include "core/config/frame_game_config.h"
 #include "lobby/login/login_module.h"
-#include "lobby/services/requests.h"
+#include "lobby/services/service_log.h"
 #include "lobby/update/update_controller.h"
 #include "net/heartbeat_mgr.h"
 #include "net/proto_controller.h"

@@ -14,7 +14,7 @@
 #include "platform/net/http_stream.h"
 #include "platform/net/network.h"
 #include "platform/net/socket.h"
-#include "support/peer.h"
+#include "support/test_server.h"
 #include "support/wait_for.h"
 
 using namespace std::chrono_literals;

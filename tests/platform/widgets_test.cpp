@@ -7,7 +7,7 @@
 #include "platform/failure.h"
 #include "support/engine.h"
 #include "support/failures.h"
-#include "support/screen.h"
+#include "support/scoped_screen_size.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;

@@ -5,12 +5,12 @@
 #include <fstream>
 #include <sstream>
 
-#include "app/into_town.h"
+#include "app/town_login.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/battle_data.h"
-#include "battle/world/battle_run.h"
 #include "battle/world/world_mgr.h"
 #include "core/config/build.h"
 #include "core/config/frame_application.h"

@@ -4,8 +4,8 @@
 
 #include <optional>
 
-#include "app/into_town.h"
 #include "app/lobby/login.h"
+#include "app/town_login.h"
 #include "core/config/save_local_data.h"
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/mail/mail_module.h"

@@ -23,7 +23,7 @@
 #include "shell/events/windows.h"
 #include "shell/post.h"
 #include "support/lobby_test.h"
-#include "support/places.h"
+#include "support/screen_rect.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "view/controls/skill_btns.h"

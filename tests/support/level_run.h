@@ -12,7 +12,7 @@
 #include "battle/level/map_writer.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/sync/input_mgr.h"
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/config_mgr.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"

@@ -5,12 +5,12 @@
 
 #include <filesystem>
 
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "boot/cores/cores.h"
 #include "config/cells.h"
 #include "core/config/save_local_data.h"
-#include "platform/chance.h"
 #include "platform/device.h"
+#include "platform/local_random.h"
 #include "platform/net/network.h"
 #include "support/failures.h"
 

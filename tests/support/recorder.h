@@ -2,7 +2,7 @@
 // requests to services. With RecordPosts(), also the events that it posts to other cores. Tests compare these lines.
 #pragma once
 
-#include "lobby/services/requests.h"
+#include "lobby/services/service_log.h"
 #include "net/proto_controller.h"
 #include "platform/failure.h"
 #include "platform/text.h"

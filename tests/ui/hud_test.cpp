@@ -23,7 +23,7 @@
 #include "run/stage_track.h"
 #include "shell/events/battle.h"
 #include "shell/events/rooms.h"
-#include "shell/events/weapon_shown.h"
+#include "shell/events/weapon_view_data.h"
 #include "shell/post.h"
 #include "support/bundles.h"
 #include "support/config.h"

@@ -2,14 +2,14 @@
 
 #include <cmath>
 
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "platform/engine/camera.h"
 #include "platform/engine/input.h"
 #include "shell/events/battle.h"
 #include "shell/events/player_input.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
-#include "support/screen.h"
+#include "support/scoped_screen_size.h"
 #include "support/ui.h"
 #include "view/controls/input_mono.h"
 #include "view/controls/joy_stick.h"

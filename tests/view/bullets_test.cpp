@@ -9,7 +9,7 @@
 #include "platform/engine/renderer.h"
 #include "shell/events/effects.h"
 #include "support/failures.h"
-#include "support/stage.h"
+#include "support/view_stage.h"
 #include "view/bullets/effect_views.h"
 #include "view/bullets/laser_views.h"
 #include "view/creatures/creature_views.h"

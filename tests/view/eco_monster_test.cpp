@@ -3,7 +3,7 @@
 
 #include "app/hand.h"
 #include "battle/creatures/eco_monster.h"
-#include "support/stage.h"
+#include "support/view_stage.h"
 #include "view/creatures/creature_views.h"
 #include "view/creatures/eco_monster_label.h"
 

@@ -18,7 +18,7 @@
 #include "config/tables/goods.h"
 #include "config/tables/items.h"
 #include "shell/events/views.h"
-#include "support/stage.h"
+#include "support/view_stage.h"
 #include "view/animator_view.h"
 #include "view/bullets/laser_views.h"
 #include "view/camera/camera_targets.h"

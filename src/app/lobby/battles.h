@@ -2,7 +2,7 @@
 #pragma once
 
 #include "app/battle_room.h"
-#include "app/relay.h"
+#include "app/udp_relay.h"
 
 class LobbyServer;
 

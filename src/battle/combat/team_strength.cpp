@@ -1,7 +1,7 @@
 // In a larger team, monsters and all others except the heroes have more attack and HP, as their rows say.
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"

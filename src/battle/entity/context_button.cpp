@@ -2,9 +2,9 @@
 
 #include "battle/entity/player.h"
 #include "battle/skill/skill_comp.h"
-#include "battle/town/town_run.h"
-#include "battle/world/battle_run.h"
-#include "battle/world/change_world.h"
+#include "battle/town/town_context.h"
+#include "battle/world/battle_context.h"
+#include "battle/world/solo_world.h"
 #include "battle/world/world_mgr.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/do.h"

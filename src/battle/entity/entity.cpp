@@ -20,7 +20,7 @@
 #include "battle/skill/skill_agent.h"
 #include "battle/weapon/monster_weapon.h"
 #include "battle/weapon/weapon_comp.h"
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/config_mgr.h"
 #include "battle/world/frame_time.h"
 #include "battle/world/game_mgr.h"

@@ -11,7 +11,7 @@
 #include "battle/level/room_instance.h"
 #include "battle/skill/passive_skill_comp.h"
 #include "battle/weapon/weapon_comp.h"
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/frame_time.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "battle/level/map_mgr.h"
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "config/tables.h"
 #include "config/tables/levels.h"
 #include "core/log/diagnostic.h"

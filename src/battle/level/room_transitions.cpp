@@ -10,7 +10,7 @@
 #include "battle/level/way_finding.h"
 #include "battle/objects/portal.h"
 #include "battle/objects/walls_and_doors.h"
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"

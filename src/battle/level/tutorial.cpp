@@ -2,7 +2,7 @@
 
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/timer_system.h"
 #include "shell/post.h"
 

@@ -6,7 +6,7 @@
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/objects/pickups.h"
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/world_mgr.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"

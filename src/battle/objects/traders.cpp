@@ -4,7 +4,7 @@
 
 #include "battle/entity/player.h"
 #include "battle/objects/pickups.h"
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "config/cells.h"

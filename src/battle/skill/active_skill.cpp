@@ -4,7 +4,7 @@
 #include "battle/entity/animator.h"
 #include "battle/entity/entity.h"
 #include "battle/skill/skill_particle.h"
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/frame_time.h"
 #include "battle/world/timer_system.h"
 #include "core/log/diagnostic.h"

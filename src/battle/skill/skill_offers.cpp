@@ -10,7 +10,7 @@
 #include "config/tables/constants.h"
 #include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
-#include "platform/chance.h"
+#include "platform/local_random.h"
 #include "platform/text.h"
 
 CHeroSkillRandom& CHeroSkillRandom::Instance() {

@@ -8,7 +8,7 @@
 #include "battle/level/room_instance.h"
 #include "battle/skill/action_args.h"
 #include "battle/skill/pure_effect_entity.h"
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"

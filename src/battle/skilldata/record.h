@@ -1,5 +1,5 @@
 // The base of the skill editor's records. A record lists its fields once, in VisitFields(). Three visitors use this
-// list: they read a record from a file, write it, and read it from JSON (record_text.h).
+// list: they read a record from a file, write it, and read it from JSON (record_json.h).
 //
 // In a file, each field is a key byte and a value. The keys look like those of protocol buffers, where the lowest three
 // bits tell the type of the value. Some fields of SkillParticle break that rule. So a reader has to compare the whole

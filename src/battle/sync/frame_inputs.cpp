@@ -4,8 +4,8 @@
 
 #include "battle/entity/player.h"
 #include "battle/sync/input_mgr.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/battle_data.h"
-#include "battle/world/battle_run.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "core/log/diagnostic.h"

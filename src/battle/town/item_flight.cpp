@@ -3,7 +3,7 @@
 #include "battle/level/drop_chances.h"
 #include "battle/objects/pickups.h"
 #include "battle/town/houses.h"
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"

@@ -3,7 +3,7 @@
 
 #include "battle/town/houses.h"
 #include "battle/town/people.h"
-#include "battle/town/town_run.h"
+#include "battle/town/town_context.h"
 
 class CGameObjFoodEntity4001;
 struct PropData;

@@ -1,9 +1,9 @@
 #include "battle/town/travellers.h"
 
 #include "battle/entity/ai_walk.h"
-#include "battle/town/town_run.h"
+#include "battle/town/town_context.h"
 #include "battle/town/walks.h"
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
 #include "shell/events/town.h"

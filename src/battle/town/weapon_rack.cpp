@@ -3,7 +3,7 @@
 #include "battle/entity/player.h"
 #include "battle/level/drop_chances.h"
 #include "battle/objects/pickups.h"
-#include "battle/town/town_run.h"
+#include "battle/town/town_context.h"
 #include "battle/world/world_mgr.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"

@@ -3,7 +3,7 @@
 
 #include "battle/entity/player.h"
 #include "battle/weapon/weapon_comp.h"
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"

@@ -15,7 +15,7 @@
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/weapon/hero_weapon.h"
 #include "battle/weapon/weapon_comp.h"
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/frame_time.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"

@@ -11,7 +11,7 @@
 #include "battle/weapon/weapon_slots.h"
 #include "battle/world/component.h"
 #include "battle/world/event_mgr.h"
-#include "shell/events/weapon_shown.h"
+#include "shell/events/weapon_view_data.h"
 
 struct TWeapon;
 

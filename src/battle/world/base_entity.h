@@ -45,7 +45,7 @@ class BaseEntity : public Object, public IRollbackAble {
   void SetPosition(TSVector position);          // at once, also into walls
   virtual std::string ToString() const;         // for the log: "1001 #57", the config id and the run-time id
   virtual void AddTo(StateHasher& hash) const;  // all that has to be equal on the devices of a team
-  virtual void FillViewState(EntityViewState& shown) const;  // what views need, see shown_entities.h
+  virtual void FillViewState(EntityViewState& shown) const;  // what views need, see view_states.h
 
   // --- the steps of a life, in this order. The world calls the first six.
   void BindComps() { OnBindComps(); }

@@ -6,7 +6,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/level/drop_chances.h"
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"

@@ -21,7 +21,7 @@
 #include "battle/world/entity_list.h"
 #include "battle/world/event_mgr.h"
 #include "battle/world/life_cycle.h"
-#include "battle/world/shown_entities.h"
+#include "battle/world/view_states.h"
 #include "battle/world/world_hits.h"
 #include "battle/world/world_players.h"
 #include "battle/world/world_queries.h"

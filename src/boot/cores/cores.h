@@ -6,7 +6,7 @@
 
 #include <thread>
 
-#include "platform/shared_ref.h"
+#include "platform/atomic_ref.h"
 #include "shell/nodes/bridges.h"
 #include "shell/nodes/logic_node.h"
 

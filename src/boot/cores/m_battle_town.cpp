@@ -4,7 +4,7 @@
 
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
-#include "battle/town/town_run.h"
+#include "battle/town/town_context.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "lobby/ad_offers/ad_pop_moudle.h"

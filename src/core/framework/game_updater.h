@@ -1,8 +1,8 @@
 // The pause and the time scale of the whole game, and the callbacks of each frame. Main thread.
 #pragma once
 
+#include "platform/concurrent_handlers.h"
 #include "platform/engine/node.h"
-#include "platform/shared_handlers.h"
 
 // The size of the screen, and the pause of the game. Pauses are counted: the game goes on when all have ended.
 class CGameMgr {

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "core/log/diagnostic.h"
-#include "platform/shared_ref.h"
+#include "platform/atomic_ref.h"
 
 // Gives a class a single instance: class Draw : public Singleton<Draw>. Any thread may call GetInstance(). The instance
 // lives until DestroyInstance(), or longer if somebody still has a Ref to it.

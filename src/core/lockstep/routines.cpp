@@ -1,8 +1,8 @@
 #include "core/lockstep/routines.h"
 
 #include "core/lockstep/time.h"
+#include "platform/extract_if.h"
 #include "platform/failure.h"
-#include "platform/take_out.h"
 
 Wait CoroutineRunner::WaitForSeconds(double seconds) {
   return Until([begin = LTime::timeSinceLevelLoad, seconds] { return LTime::timeSinceLevelLoad - begin > seconds; });

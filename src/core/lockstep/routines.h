@@ -7,8 +7,8 @@
 #include <mutex>
 #include <vector>
 
+#include "platform/concurrent_handlers.h"
 #include "platform/engine/routine.h"
-#include "platform/shared_handlers.h"
 
 // True until the time has passed; the first call of keepWaiting() starts it. After its end, the next call starts it
 // again.

@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/shared_handlers.h"
+#include "platform/concurrent_handlers.h"
 #include "platform/text.h"
 
 // Compares files by the time of their creation, for sorting: 1 if the first is older, -1 if it is newer.

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "battle/town/town_run.h"
-#include "battle/world/battle_run.h"
+#include "battle/town/town_context.h"
+#include "battle/world/battle_context.h"
 #include "config/tables.h"
 #include "config/tables/town.h"
 #include "core/log/diagnostic.h"

@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "battle/entity/player.h"
-#include "battle/town/town_run.h"
-#include "battle/world/change_world.h"
+#include "battle/town/town_context.h"
+#include "battle/world/solo_world.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"

@@ -6,9 +6,9 @@
 
 #include "battle/entity/player.h"
 #include "battle/level/drop_chances.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/battle_data.h"
-#include "battle/world/battle_run.h"
-#include "battle/world/change_world.h"
+#include "battle/world/solo_world.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"

@@ -1,5 +1,5 @@
 // The player's bag, as the lobby server keeps it, and all requests that change it. The battle gets a copy of the bag
-// with each change (battle/world/battle_run.h).
+// with each change (battle/world/battle_context.h).
 #pragma once
 
 #include <functional>

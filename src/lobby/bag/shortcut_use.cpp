@@ -1,8 +1,8 @@
 #include "lobby/bag/shortcut_use.h"
 
 #include "battle/entity/ai_entity.h"
-#include "battle/town/town_run.h"
-#include "battle/world/change_world.h"
+#include "battle/town/town_context.h"
+#include "battle/world/solo_world.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/items.h"

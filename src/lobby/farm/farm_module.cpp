@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "battle/town/fields.h"
-#include "battle/town/town_run.h"
+#include "battle/town/town_context.h"
 #include "battle/world/entity_kind.h"
 #include "config/tables.h"
 #include "config/tables/town.h"

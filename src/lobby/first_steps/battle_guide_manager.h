@@ -5,7 +5,7 @@
 
 #include <array>
 
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 
 class BattleGuideManager {
  public:

@@ -4,7 +4,7 @@
 #include "lobby/first_steps/battle_guide_module.h"
 #include "lobby/first_steps/select_role_scene.h"
 #include "lobby/heroes/role_editing_module.h"
-#include "platform/chance.h"
+#include "platform/local_random.h"
 #include "platform/text.h"
 #include "shell/app/game_boot.h"
 #include "ui/framework/panel.h"

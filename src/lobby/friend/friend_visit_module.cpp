@@ -1,6 +1,6 @@
 #include "lobby/friend/friend_visit_module.h"
 
-#include "battle/town/town_run.h"
+#include "battle/town/town_context.h"
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/farm/farm_module.h"
 #include "lobby/ranch/rangeland_module.h"

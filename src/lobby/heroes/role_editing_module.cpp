@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"

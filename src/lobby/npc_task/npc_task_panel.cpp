@@ -1,6 +1,6 @@
 // Two windows: a talk with a person about a task, and the items that the player has got.
 #include "battle/town/people.h"
-#include "battle/world/change_world.h"
+#include "battle/world/solo_world.h"
 #include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/items.h"

@@ -3,9 +3,9 @@
 #include <utility>
 
 #include "battle/town/award_box.h"
-#include "battle/town/town_run.h"
-#include "battle/world/change_world.h"
+#include "battle/town/town_context.h"
 #include "battle/world/entity_kind.h"
+#include "battle/world/solo_world.h"
 #include "core/log/diagnostic.h"
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/global_timer.h"

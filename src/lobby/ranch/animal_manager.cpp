@@ -1,7 +1,7 @@
 #include "lobby/ranch/animal_manager.h"
 
 #include "battle/entity/player.h"
-#include "battle/town/town_run.h"
+#include "battle/town/town_context.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "config/tables/town.h"

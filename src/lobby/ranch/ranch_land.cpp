@@ -1,6 +1,6 @@
 #include "lobby/ranch/ranch_land.h"
 
-#include "battle/town/town_run.h"
+#include "battle/town/town_context.h"
 #include "config/tables.h"
 #include "config/tables/town.h"
 #include "lobby/ranch/animal_manager.h"

@@ -2,15 +2,15 @@
 
 #include <algorithm>
 
-#include "battle/town/town_run.h"
+#include "battle/town/town_context.h"
 #include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/town.h"
 #include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/ranch/animal_manager.h"
 #include "net/proto_controller.h"
-#include "platform/chance.h"
 #include "platform/engine/engine.h"
+#include "platform/local_random.h"
 #include "proto/enums.h"
 #include "proto/farm.h"
 #include "proto/zone.h"

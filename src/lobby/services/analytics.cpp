@@ -2,12 +2,12 @@
 
 #include <utility>
 
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "core/config/platform_choose.h"
 #include "lobby/services/ads.h"
-#include "lobby/services/requests.h"
+#include "lobby/services/service_log.h"
 #include "platform/clock.h"
 #include "platform/date_time.h"
 

@@ -1,6 +1,6 @@
 #include "lobby/team/battle_module.h"
 
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/game_mgr.h"
 #include "core/log/diagnostic.h"
 #include "lobby/login/login_module.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "core/log/diagnostic.h"
 #include "lobby/friend/friend_module.h"
 #include "lobby/global_timer.h"

@@ -1,6 +1,6 @@
 #include "lobby/town/arrivals.h"
 
-#include "battle/town/town_run.h"
+#include "battle/town/town_context.h"
 #include "battle/world/entity_kind.h"
 #include "config/tables.h"
 #include "config/tables/town.h"

@@ -10,8 +10,8 @@
 #include "config/tables/items.h"
 #include "core/framework/resource_mgr.h"
 #include "core/log/diagnostic.h"
-#include "platform/chance.h"
 #include "platform/engine/engine.h"
+#include "platform/local_random.h"
 #include "view/marl_game_view_mgr.h"
 
 void CGameObjFoodFarmItem::Init(const TItem& item, Vector3 from, Vector3 to) {

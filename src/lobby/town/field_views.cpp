@@ -1,7 +1,7 @@
 #include "lobby/town/field_views.h"
 
 #include "battle/town/fields.h"
-#include "battle/town/town_run.h"
+#include "battle/town/town_context.h"
 #include "config/tables.h"
 #include "config/tables/town.h"
 #include "core/time/time_util.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "battle/town/town_run.h"
+#include "battle/town/town_context.h"
 #include "battle/world/base_entity.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"

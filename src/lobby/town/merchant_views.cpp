@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "battle/town/merchant.h"
-#include "battle/town/town_run.h"
+#include "battle/town/town_context.h"
 #include "battle/world/base_entity.h"
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "config/tables/town.h"

@@ -2,7 +2,7 @@
 // the price, and the second one pays it.
 #pragma once
 
-#include "battle/town/town_run.h"
+#include "battle/town/town_context.h"
 #include "lobby/town/people_views.h"
 #include "lobby/town/shop_labels.h"
 #include "view/objects/operable_view.h"

@@ -4,7 +4,7 @@
 
 #include "battle/entity/player.h"
 #include "battle/town/people.h"
-#include "battle/town/town_run.h"
+#include "battle/town/town_context.h"
 #include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"

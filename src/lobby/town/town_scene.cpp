@@ -1,6 +1,6 @@
 #include "lobby/town/town_scene.h"
 
-#include "battle/town/town_run.h"
+#include "battle/town/town_context.h"
 #include "battle/world/entity_kind.h"
 #include "lobby/achievement/achi_lobby.h"
 #include "lobby/ranch/ranch_land.h"

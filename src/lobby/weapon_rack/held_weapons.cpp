@@ -5,7 +5,7 @@
 #include "battle/entity/player.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/weapon/weapon_data.h"
-#include "battle/world/change_world.h"
+#include "battle/world/solo_world.h"
 #include "battle/world/world_mgr.h"
 #include "core/log/diagnostic.h"
 #include "lobby/weapon_rack/weapon_rack_module.h"

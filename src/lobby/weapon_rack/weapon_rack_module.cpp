@@ -4,10 +4,10 @@
 
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
-#include "battle/town/town_run.h"
+#include "battle/town/town_context.h"
 #include "battle/town/weapon_rack.h"
 #include "battle/weapon/weapon_comp.h"
-#include "battle/world/change_world.h"
+#include "battle/world/solo_world.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "platform/engine/engine.h"
-#include "platform/take_out.h"
+#include "platform/extract_if.h"
 
 struct Engine::DelayedCall : Object {
   DelayedCall(Weak<Component> owner, std::string name, double due, double every, std::function<void()> action)

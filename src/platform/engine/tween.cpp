@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "platform/engine/engine.h"
-#include "platform/take_out.h"
+#include "platform/extract_if.h"
 
 static float Eased(Ease ease, double share) {
   const double left = 1 - share;

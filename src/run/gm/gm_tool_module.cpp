@@ -3,7 +3,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "config/common_text.h"
 #include "config/data_table_mgr.h"
 #include "core/config/frame_application.h"

@@ -1,7 +1,7 @@
 #include "shell/app/game_boot.h"
 
+#include "platform/extract_if.h"
 #include "platform/failure.h"
-#include "platform/take_out.h"
 #include "platform/thread.h"
 
 // --- random numbers

@@ -7,8 +7,8 @@
 #include <functional>
 #include <mutex>
 
-#include "platform/chance.h"
 #include "platform/engine/node.h"
+#include "platform/local_random.h"
 #include "shell/app/scene_state.h"
 
 // Random numbers for everything outside the battle, which has its own (RandomMgr). Any thread.

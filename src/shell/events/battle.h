@@ -9,7 +9,7 @@
 #include "shell/events/event_arg.h"
 #include "shell/events/player_input.h"
 #include "shell/events/prop_data.h"
-#include "shell/events/weapon_shown.h"
+#include "shell/events/weapon_view_data.h"
 
 class ConfigMgr;
 class InputMono;

@@ -5,7 +5,7 @@
 
 #include "battle/forward.h"
 #include "shell/events/event.h"
-#include "shell/events/weapon_shown.h"
+#include "shell/events/weapon_view_data.h"
 
 enum class SkillBtnState;
 

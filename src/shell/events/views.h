@@ -7,7 +7,7 @@
 
 #include "battle/forward.h"
 #include "shell/events/event.h"
-#include "shell/events/weapon_shown.h"
+#include "shell/events/weapon_view_data.h"
 
 class CRoomObjGoodEntity10500;
 class IAnimatorView;

@@ -1,7 +1,7 @@
 #include "shell/nodes/bridges.h"
 
+#include "platform/atomic_ref.h"
 #include "platform/failure.h"
-#include "platform/shared_ref.h"
 #include "shell/events/battle.h"
 #include "shell/events/effects.h"
 #include "shell/events/network.h"

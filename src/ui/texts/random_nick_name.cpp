@@ -1,6 +1,6 @@
 #include "ui/texts/random_nick_name.h"
 
-#include "platform/chance.h"
+#include "platform/local_random.h"
 
 std::string RandomNickNameMgr::GetRandomName(int length) {
   constexpr int ASCII_a = 'a', ASCII_z = 'z', ASCII_A = 'A', ASCII_Z = 'Z';  // Next() never returns its upper end: no Z

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "core/framework/game_common_funs.h"
 #include "core/framework/game_updater.h"
 #include "core/framework/view_utils.h"

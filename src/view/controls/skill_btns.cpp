@@ -4,7 +4,7 @@
 
 #include "battle/entity/player.h"
 #include "battle/weapon/weapon_data.h"
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "config/tables.h"
 #include "config/tables/effects.h"
 #include "config/tables/items.h"
@@ -13,7 +13,7 @@
 #include "core/log/diagnostic.h"
 #include "resources/resource_manager.h"
 #include "shell/events/hud.h"
-#include "shell/events/weapon_shown.h"
+#include "shell/events/weapon_view_data.h"
 #include "shell/post.h"
 #include "ui/framework/ui_frame.h"
 #include "view/marl_game_view_mgr.h"

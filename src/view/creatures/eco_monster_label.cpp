@@ -6,7 +6,7 @@
 #include "config/tables/characters.h"
 #include "config/tables/town.h"
 #include "core/log/diagnostic.h"
-#include "platform/chance.h"
+#include "platform/local_random.h"
 #include "view/base_entity_view.h"
 
 std::vector<std::string> EcoMonsterUICtrl::GetDialog(std::string_view cell) {

@@ -11,7 +11,7 @@ class EcoMonsterUICtrl : public ObjectLabel {
  public:
   EcoMonsterUICtrl() : ObjectLabel(60) {}
   void Init(BaseEntityView& view, int creature);
-  void SetUI(int iOprate, bool bShow);                     // iOprate: an AIBehaviorTree_EcoMonster::Operation
+  void SetUI(int iOprate, bool bShow);                     // iOprate: an AIBehaviorTree_EcoMonster::HeadLabel
   void ShowTalk(float duration, const std::string& line);  // s
   void HideTalk() { transTalk->GetNode().SetActive(false); }
 

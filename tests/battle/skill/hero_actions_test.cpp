@@ -6,7 +6,7 @@
 #include "battle/entity/assist_entity.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/skill_comp.h"
-#include "battle/skilldata/record_text.h"
+#include "battle/skilldata/record_json.h"
 #include "battle/world/frame_time.h"
 #include "platform/engine/assets.h"
 #include "platform/formats/json.h"

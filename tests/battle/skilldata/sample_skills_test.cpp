@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "battle/skilldata/record_text.h"
+#include "battle/skilldata/record_json.h"
 #include "battle/skilldata/skill_records.h"
 #include "config/tables.h"
 #include "config/tables/bullets.h"

@@ -3,7 +3,7 @@
 
 #include "app/lobby/achievement.h"
 #include "app/lobby/friend.h"
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/friend/friend_visit_module.h"

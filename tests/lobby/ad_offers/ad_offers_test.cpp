@@ -2,7 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "battle/entity/player.h"
-#include "battle/town/town_run.h"
+#include "battle/town/town_context.h"
 #include "battle/world/world_mgr.h"
 #include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/services/ads.h"

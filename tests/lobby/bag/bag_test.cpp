@@ -1,7 +1,7 @@
 // The bag and the balances, with notifications of the lobby server.
 #include <gmock/gmock.h>
 
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/bag/neutral_module.h"

@@ -1,8 +1,8 @@
 #include "app/lobby/first_steps.h"
 
-#include "app/into_town.h"
 #include "app/lobby/login.h"
 #include "app/lobby/weapon_rack.h"
+#include "app/town_login.h"
 #include "lobby/first_steps/battle_guide_manager.h"
 #include "lobby/first_steps/battle_guide_module.h"
 #include "lobby/weapon_rack/held_weapons.h"

@@ -2,14 +2,14 @@
 
 #include <gmock/gmock.h>
 
-#include "battle/town/town_run.h"
+#include "battle/town/town_context.h"
 #include "core/framework/game_common_funs.h"
 #include "lobby/chat/chat_module.h"
 #include "lobby/chat/chat_panel.h"
 #include "lobby/first_steps/battle_guide_module.h"
 #include "lobby/friend/friend_module.h"
 #include "support/lobby_test.h"
-#include "support/places.h"
+#include "support/screen_rect.h"
 #include "ui/framework/app_panel.h"
 
 using testing::Contains;

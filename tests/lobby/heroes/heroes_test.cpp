@@ -3,7 +3,7 @@
 #include "app/lobby/heroes.h"
 #include "battle/entity/player.h"
 #include "battle/weapon/weapon_comp.h"
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
@@ -12,7 +12,7 @@
 #include "lobby/heroes/role_select_ui_ctrl.h"
 #include "lobby/team/team_up_module.h"
 #include "support/lobby_test.h"
-#include "support/places.h"
+#include "support/screen_rect.h"
 #include "ui/framework/app_panel.h"
 
 using testing::Contains;

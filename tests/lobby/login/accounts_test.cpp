@@ -1,4 +1,4 @@
-#include "app/into_town.h"
+#include "app/town_login.h"
 #include "core/config/save_local_data.h"
 #include "lobby/login/login_accounts.h"
 #include "platform/engine/settings.h"

@@ -1,13 +1,13 @@
 #include <gmock/gmock.h>
 
-#include "app/into_town.h"
 #include "app/lobby/first_steps.h"
 #include "app/lobby/login.h"
 #include "app/pilot.h"
+#include "app/town_login.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/town/people.h"
-#include "battle/town/town_run.h"
-#include "battle/world/battle_run.h"
+#include "battle/town/town_context.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/game_mgr.h"
 #include "config/tables.h"
 #include "config/tables/items.h"

@@ -15,7 +15,7 @@
 #include "lobby/ranch/animal_manager.h"
 #include "lobby/ranch/rangeland_module.h"
 #include "lobby/warehouse/ware_house_module.h"
-#include "platform/chance.h"
+#include "platform/local_random.h"
 #include "proto/zone.h"
 #include "support/lobby_test.h"
 #include "ui/framework/app_panel.h"

@@ -1,12 +1,12 @@
 #include <gmock/gmock.h>
 
-#include "app/into_town.h"
+#include "app/town_login.h"
 #include "core/framework/game_common_funs.h"
 #include "lobby/real_name/real_name_module.h"
 #include "platform/text.h"
 #include "proto/account.h"
 #include "support/lobby_test.h"
-#include "support/peer.h"
+#include "support/test_server.h"
 #include "support/wait_for.h"
 #include "ui/framework/app_panel.h"
 

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "battle/town/town_run.h"
+#include "battle/town/town_context.h"
 #include "core/framework/game_common_funs.h"
 #include "lobby/ad_shop/ad_shop_panel.h"
 #include "lobby/bag/coins_module.h"
@@ -11,7 +11,7 @@
 #include "platform/services/services.h"
 #include "platform/text.h"
 #include "support/lobby_test.h"
-#include "support/places.h"
+#include "support/screen_rect.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 

@@ -8,9 +8,9 @@
 #include <random>
 #include <thread>
 
-#include "app/into_town.h"
 #include "app/lobby/heroes.h"
 #include "app/lobby/team.h"
+#include "app/town_login.h"
 #include "battle/world/world_mgr.h"
 #include "core/config/save_local_data.h"
 #include "lobby/team/battle_module.h"

@@ -1,9 +1,9 @@
 // The warehouse, as a player uses it, with the lobby server.
 #include <gmock/gmock.h>
 
-#include "app/into_town.h"
 #include "app/lobby/login.h"
 #include "app/lobby/mail.h"
+#include "app/town_login.h"
 #include "config/tables/items.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/farm/farm_module.h"
@@ -14,7 +14,7 @@
 #include "shell/events/windows.h"
 #include "shell/post.h"
 #include "support/lobby_test.h"
-#include "support/places.h"
+#include "support/screen_rect.h"
 #include "ui/framework/app_panel.h"
 
 using testing::Contains;

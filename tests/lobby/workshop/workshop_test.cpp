@@ -23,8 +23,8 @@
 #include "proto/npc.h"
 #include "proto/weapon.h"
 #include "support/lobby_test.h"
-#include "support/places.h"
 #include "support/recorder.h"
+#include "support/screen_rect.h"
 #include "ui/framework/app_panel.h"
 #include "ui/widgets/button_vok.h"
 

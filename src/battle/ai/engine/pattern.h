@@ -28,7 +28,7 @@
 #include <vector>
 
 #include "battle/ai/engine/entity_behavior.h"
-#include "battle/ai/engine/mark.h"
+#include "battle/ai/engine/reusable_effect.h"
 #include "platform/engine/routine.h"
 #include "shell/events/player_input.h"
 

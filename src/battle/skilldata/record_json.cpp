@@ -1,4 +1,4 @@
-#include "battle/skilldata/record_text.h"
+#include "battle/skilldata/record_json.h"
 
 #include <cmath>
 

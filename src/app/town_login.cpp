@@ -1,4 +1,4 @@
-#include "app/into_town.h"
+#include "app/town_login.h"
 
 #include "app/hand.h"
 #include "app/lobby/first_steps.h"

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "battle/forward.h"
-#include "platform/shared_ref.h"
+#include "platform/atomic_ref.h"
 #include "shell/events/event.h"
 
 // An entity after a pass of the logic core.

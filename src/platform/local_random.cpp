@@ -1,4 +1,4 @@
-#include "platform/chance.h"
+#include "platform/local_random.h"
 
 #include <atomic>
 #include <cmath>

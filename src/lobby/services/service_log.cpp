@@ -1,4 +1,4 @@
-#include "lobby/services/requests.h"
+#include "lobby/services/service_log.h"
 
 #include <mutex>
 #include <utility>

@@ -1,6 +1,6 @@
-#include "battle/town/town_run.h"
+#include "battle/town/town_context.h"
 
-#include "platform/shared_ref.h"
+#include "platform/atomic_ref.h"
 
 namespace {
 

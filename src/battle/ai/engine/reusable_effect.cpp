@@ -1,4 +1,4 @@
-#include "battle/ai/engine/mark.h"
+#include "battle/ai/engine/reusable_effect.h"
 
 #include "battle/entity/entity.h"
 #include "battle/skill/pure_effect_entity.h"

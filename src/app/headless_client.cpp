@@ -1,4 +1,4 @@
-#include "app/client.h"
+#include "app/headless_client.h"
 
 #include <algorithm>
 #include <thread>
@@ -7,7 +7,7 @@
 #include "app/hand.h"
 #include "battle/level/map_mgr.h"
 #include "battle/sync/frame_sync_mgr.h"
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/frame_time.h"
 #include "battle/world/game_mgr.h"
 #include "boot/cores/m_logic_core.h"
@@ -19,10 +19,10 @@
 #include "config/tables/skills.h"
 #include "core/config/update_config.h"
 #include "lobby/first_steps/battle_guide_manager.h"
-#include "lobby/services/requests.h"
-#include "platform/chance.h"
+#include "lobby/services/service_log.h"
 #include "platform/engine/engine.h"
 #include "platform/failure.h"
+#include "platform/local_random.h"
 #include "platform/net/network.h"
 #include "platform/text.h"
 #include "run/event_npc_panel.h"

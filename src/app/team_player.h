@@ -2,7 +2,7 @@
 // makes friends with the others in the town, and plays a run with them. All of this goes through the client's buttons.
 #pragma once
 
-#include "app/client.h"
+#include "app/headless_client.h"
 #include "app/tour.h"
 
 // A message from a player's process to the team's. A text may follow it.

@@ -7,7 +7,7 @@
 #include "battle/world/base_entity.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/physics_objects.h"
-#include "battle/world/shown_entities.h"
+#include "battle/world/view_states.h"
 #include "core/framework/game_updater.h"
 #include "core/framework/resource_mgr.h"
 #include "lobby/town/town_scene.h"

@@ -1,6 +1,6 @@
-#include "battle/world/change_world.h"
+#include "battle/world/solo_world.h"
 
-#include "battle/world/battle_run.h"
+#include "battle/world/battle_context.h"
 #include "shell/do.h"
 
 void DoInSoloWorld(std::function<void()> action) {

@@ -1,4 +1,4 @@
-#include "app/companion.h"
+#include "app/team_player.h"
 
 #include <sys/socket.h>
 

@@ -1,7 +1,7 @@
 #include <algorithm>
 
-#include "battle/world/battle_run.h"
-#include "platform/shared_ref.h"
+#include "battle/world/battle_context.h"
+#include "platform/atomic_ref.h"
 #include "proto/battle_room.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "battle/world/shown_entities.h"
+#include "battle/world/view_states.h"
 
 #include <algorithm>
 #include <mutex>
