@@ -1,21 +1,24 @@
 #include "battle/bullet/bullet_against_heroes.h"
 
-#include "battle/bullet/ballistic_kinds.h"
 #include "battle/entity/entity.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 
 void BulletAgainstHeroes::OnCustomCollisionEnter(const CustomTSCollision& col) {
   if (!CanCollide()) return;
-  const Ref<BaseEntity> body(col.Entity());
-  auto* const living = dynamic_cast<Entity*>(body.Get());
+  const Ref<BaseEntity> other(col.Entity());
+  auto* const living = dynamic_cast<Entity*>(other.Get());
   if (living && living != EntityOwn.Get() && !WorldMgr::IsSameTeam(EntityOwn.Get(), living)) {
-    const bool ofHero = EntityOwn && EntityOwn->TypeEntity == ETypeEntity::Hero;
-    ofHero || living->TypeEntity == ETypeEntity::Hero ? TrigHurt(*living) : PlayHitEffect(*living);
+    const bool isFromHero = EntityOwn && EntityOwn->TypeEntity == ETypeEntity::Hero;
+    if (isFromHero || living->TypeEntity == ETypeEntity::Hero) {
+      TrigHurt(*living);
+    } else {
+      PlayHitEffect(*living);
+    }
     EndOrFlyThrough(*living);
-  } else if (CheckHitWall(body.Get()) && !body->ReboundBullet && !MoveMgr().HasDestTarget()) {
+  } else if (EndsAtThing(other.Get())) {
     EndTarget = nullptr;
-    EndTargetNotEntity = body;
+    EndTargetNotEntity = other;
     CallReachWall();
   }
   DispatchCollision(EntityEvent::Entity_OnCustomCollisionEnter, col);

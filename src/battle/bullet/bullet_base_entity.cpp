@@ -46,7 +46,7 @@ void BulletBaseEntity::CallAwake() {
     Diagnostic::Error("BulletBaseEntity init config error :{0}", IDType);
     SetIsDeleate(true);
   }
-  liveTime = FP::FromFloat(float(WeaponCfg->iAliveTime) / 1000);
+  liveTime = FP::FromFloat(float(WeaponCfg->iAliveTime) / 1000);  // not FP(…) / 1000, which rounds differently
   aliveTime = 0;
   DistanceRange = CellNumber(WeaponCfg->sDistance);
   posBorn = Position();
@@ -72,13 +72,14 @@ bool BulletBaseEntity::OnBeforePhysics(int id) {
 
 void BulletBaseEntity::OnBindPhysics(int id) {
   if (!OnBeforePhysics(id)) return;
-  TSVector size;  // in thousandths
-  const auto parts = CellNumbers(WeaponCfg->sHurtShapeParam, '|');
-  if (parts.size() >= 3) size = TSVector{parts[0], parts[1], parts[2]} / 1000;
+  TSVector size;  // of a box: width, height, length. A capsule has its radius in x, and its length in y
+  const auto thousandths = CellNumbers(WeaponCfg->sHurtShapeParam, '|');
+  if (thousandths.size() >= 3) size = TSVector{thousandths[0], thousandths[1], thousandths[2]} / 1000;
+  constexpr int capsule = 1, box = 2;
   switch (WeaponCfg->iHurtShapeType) {
-    case 1: OnCreatePhxCapsule(id, size.y, size.x); break;  // length, radius
-    case 2: OnCreatePhxBox(id, size); break;
-    default: BaseEntity::OnBindPhysics(id);
+    case capsule: OnCreatePhxCapsule(id, size.y, size.x); break;
+    case box: OnCreatePhxBox(id, size); break;
+    default: BaseEntity::OnBindPhysics(id);  // a capsule of a fixed size
   }
   GoLogic->SetLayer(CLayerMgr::Bullet);
 }
@@ -119,20 +120,22 @@ void BulletBaseEntity::CallStart() {
 Ref<BulletBaseEntity> BulletBaseEntity::CreateBullet(int bulletID, TSVector startPos, Rotation rot, Entity* owner) {
   const auto made = mWorldMgr->CreateEntityByTypeID(bulletID, ETypeEntity::Bullet, startPos, rot,
                                                     {.owner = owner, .weaponData = WeaponData});
-  const Ref<BulletBaseEntity> child(dynamic_cast<BulletBaseEntity*>(made.Get()));
+  const Ref<BulletBaseEntity> child(&dynamic_cast<BulletBaseEntity&>(*made));
   child->Initialize(true);
-  CBulletAtkData::Args shot{.entity = owner, .bulletid = bulletID, .hitEffectID = child->HitEffect()};
-  const bool hero = dynamic_cast<Player*>(owner);
-  if (hero && WeaponData) shot.critFac = WeaponData->GetCritFac();
-  if (!hero || WeaponData) {  // a hero's skill has no weapon. Then the new bullet has no attack, and hurts nobody
-    const auto snapshot = Make<CBulletAtkData>(shot);
-    if (hero) {
-      snapshot->SetBackRatio(WeaponData->GetBackRatio() + child->KnockBack());
-      snapshot->CritDebuffID = WeaponData->GetCritDebuffID();
+  const bool isOwnerHero = dynamic_cast<Player*>(owner);
+  // The bullet of a hero's skill has no weapon. Then the new bullet gets no attack, and hurts nobody.
+  if (!isOwnerHero || WeaponData) {
+    CBulletAtkData::Args shot{.entity = owner, .bulletid = bulletID, .hitEffectID = child->HitEffect()};
+    if (isOwnerHero) shot.critFac = WeaponData->GetCritFac();
+    const auto attack = Make<CBulletAtkData>(shot);
+    if (isOwnerHero) {
+      attack->SetBackRatio(WeaponData->GetBackRatio() + child->KnockBack());
+      attack->CritDebuffID = WeaponData->GetCritDebuffID();
     }
-    child->AttrSet(snapshot);
-    snapshot->SrcWeaponType = WeaponType::Gun;
+    child->AttrSet(attack);
+    attack->SrcWeaponType = WeaponType::Gun;
   }
+  // Staffs have a bonus for the size of their bullets.
   const CAttributeBase* const attribute = owner && owner->DataEntity ? owner->DataEntity->attribute.Get() : nullptr;
   const FP magnify = attribute ? attribute->FazhangBulletMagnifyPercent.Value() : FP(0);
   if (IsFazhangBullet() && magnify > 0) child->SetScale(1 + magnify);
@@ -184,9 +187,9 @@ void BulletBaseEntity::OnUpdateMove() {
     End(BulletEnd::Time);
   }
   if (needDel && mWorldMgr->CurTick >= DelTick) End(BulletEnd::Time);
-  // Wider than any map. A bullet without a range that has got past the walls ends there, and doesn't fly on for ever.
-  constexpr FP anywhere = 500;
-  const FP range = enableOverDistance && !IgnoreDistanceDestroy ? DistanceRange : anywhere;
+  // A bullet without a range may get past the walls. This is wider than any map, and keeps it from flying on for ever.
+  constexpr FP largestRange = 500;
+  const FP range = enableOverDistance && !IgnoreDistanceDestroy ? DistanceRange : largestRange;
   if ((Position() - posBorn).IsLongerThan(range)) End(BulletEnd::Range);
 }
 
@@ -205,31 +208,31 @@ void BulletBaseEntity::SetEndPos(TSVector endPos) {
 
 // --- the end
 
-// showDeadEff: with the sound and effect of its end. leave: removes the bullet, at once or in its next tick.
-void BulletBaseEntity::ReachWall(bool showDeadEff, RemoveFunction leave) {
+void BulletBaseEntity::ReachWall(bool showDeadEff, Disposal disposal) {
   if (IsDeleate() || IsInProtecting) return;
-  if (_DataMgr->DeadDelay <= 0) return FinishReachWall(showDeadEff, leave);
+  const bool waits = _DataMgr->DeadDelay > 0;
+  if (!waits) return EndAtWall(showDeadEff, disposal);
   if (std::exchange(DelayEntered, true)) return;
-  MoveSpd = 0;  // it waits where it is
+  MoveSpd = 0;
   _DataMgr->DeadDelayLeftTime = _DataMgr->DeadDelay;
-  DisposeLogicGo();  // removes the collider
-  DeadDelayCb = [this, showDeadEff, leave] {
-    if (!IsDeleate() && !IsInProtecting) FinishReachWall(showDeadEff, leave);
+  DisposeLogicGo();  // removes the collider: the bullet touches nothing more
+  DeadDelayCb = [this, showDeadEff, disposal] {
+    if (!IsDeleate() && !IsInProtecting) EndAtWall(showDeadEff, disposal);
   };
   OnHitDelay();
 }
 
-void BulletBaseEntity::FinishReachWall(bool showDeadEff, RemoveFunction leave) {
+void BulletBaseEntity::EndAtWall(bool showDeadEff, Disposal disposal) {
   OnReachWall(showDeadEff);
-  IsReachWall = showDeadEff && !WallHitted;  // a bullet that stays may get here again, but shows its end once
+  IsReachWall = showDeadEff && !WallHitted;  // a bullet that is only stopped comes here again, but shows its end once
   if (IsReachWall) OverAct();
   WallHitted = true;
-  if (!HitWallDispose()) {  // it only stops
+  if (!HitWallDispose()) {
     MoveSpd = 0;
     return;
   }
   EndedBy = BulletEnd::Hit;
-  (this->*leave)();
+  disposal == Disposal::Now ? DisposeAll() : MarkDel();
 }
 
 void BulletBaseEntity::TickDeadDelay() {
@@ -238,7 +241,7 @@ void BulletBaseEntity::TickDeadDelay() {
   if (left < 0) return;
   left -= LogicFrameDeltaFP;
   if (left > 0) return;
-  if (const auto atEnd = std::exchange(DeadDelayCb, {})) atEnd();
+  if (const auto end = std::exchange(DeadDelayCb, {})) end();
 }
 
 void BulletBaseEntity::OnHitDelay() { X2MBridge::Send_LMEvent_BulletHitDelay(BaseEntView); }
@@ -294,8 +297,8 @@ bool BulletBaseEntity::IsEndedByMap() {
 void BulletBaseEntity::Dispose() {
   TraceTarget = nullptr;
   TraceTargetList.clear();
-  if (!IsEndedByMap() && WeaponCfg && WeaponCfg->iStayWall == 1 &&
-      !std::exchange(IsCached, true)) {  // it stays visible, and sticks in its target or in the wall
+  const bool sticks = !IsEndedByMap() && WeaponCfg && WeaponCfg->iStayWall == 1;
+  if (sticks && !std::exchange(IsCached, true)) {  // it stays visible, and moves with its target or the wall
     BaseEntity* const host = EndTarget ? EndTarget.Get() : EndTargetNotEntity.Get();
     if (host && !host->IsDisposed()) {
       SetActive(true);
@@ -324,21 +327,23 @@ void BulletBaseEntity::ReleaseRefs() {
 
 // --- children and area effects
 
+// True for damaged rows: the bullets that this bullet makes would make each other without end.
+static bool MakesItselfAgain(int bulletID) {
+  std::vector<int> generations;  // this bullet, those that it makes, those that they make, and so on
+  for (int id = bulletID; id != 0; id = RowOf(id)->iSubBulletID) {
+    if (std::ranges::find(generations, id) != generations.end()) return true;
+    generations.push_back(id);
+  }
+  return false;
+}
+
 int BulletBaseEntity::ChildCount(int least) const {
   const int count = WeaponCfg->iSubBulletNum;
   if (count < least) return 0;
-  constexpr int most = 1000;      // a row with more is damaged
-  std::vector<int> line{IDType};  // this bullet, the bullets that it makes, those that they make, and so on
-  for (int id = WeaponCfg->iSubBulletID; id != 0; id = RowOf(id)->iSubBulletID) {
-    const bool returns = std::ranges::find(line, id) != line.end();
-    if (!returns && count <= most) {
-      line.push_back(id);
-      continue;
-    }
-    Diagnostic::Error("bullet {0} cannot make {1} children of the id {2}", IDType, count, WeaponCfg->iSubBulletID);
-    return 0;
-  }
-  return count;
+  constexpr int maxCount = 1000;
+  if (count <= maxCount && !MakesItselfAgain(IDType)) return count;
+  Diagnostic::Error("bullet {0} cannot make {1} children of the id {2}", IDType, count, WeaponCfg->iSubBulletID);
+  return 0;
 }
 
 bool BulletBaseEntity::CanBlast() const { return WeaponCfg->iBlast > 0; }
@@ -363,13 +368,12 @@ void BulletBaseEntity::AddEffect(const BulletArea& area, TSVector pos) {
   const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(area.FxID);
   if (!fx) return;
   const EffectShapeData shape(*fx);
-  const auto [wider, factor] = CheckBlastRangeAdd();
-  TSVector size{shape.width, shape.height, area.radius ? *area.radius : shape.radius};
-  if (wider) size = area.radius ? size * factor : TSVector{size.x * factor, size.y * factor, size.z};  // z: the radius
-  const FP staff = StaffBlastRangeAdd();
+  const auto [hasBonus, factor] = CheckBlastRangeAdd();
+  const FP radius = area.radius ? *area.radius * factor : shape.radius;  // no bonus for the radius of the effect's row
+  const FP staffBonus = StaffBlastRangeAdd();
   const auto effect = mWorldMgr->CreateEffect({.pos = pos,
                                                .center = shape.center,
-                                               .size = size,
+                                               .size = {shape.width * factor, shape.height * factor, radius},
                                                .effPath = std::string(fx->sPath),
                                                .caller = EntityOwn.Get(),
                                                .AutoDeletLogic = area.AutoDeleteTime,
@@ -381,5 +385,5 @@ void BulletBaseEntity::AddEffect(const BulletArea& area, TSVector pos) {
                                                .debuffID = area.DebuffID,
                                                .fxID = area.FxID,
                                                .extraHurt = GetBlastAttackAdd()});
-  if (wider || staff > 0) effect->SetScale(factor + staff);
+  if (hasBonus || staffBonus > 0) effect->SetScale(factor + staffBonus);
 }

@@ -12,10 +12,10 @@
 
 struct TWeapon_weapon;
 
-// How much larger the owner's attributes make the bullet's explosion.
+// The owner's bonus for the size of explosions.
 struct BulletBlastRangeAddData {
-  bool IsAddRange = false;
-  FP AddFactor;  // 1: as large as without
+  bool IsAddRange = false;  // there is a bonus
+  FP AddFactor;             // multiplies the size; 1: no bonus
   void Reset() { *this = {}; }
 };
 
@@ -26,7 +26,7 @@ struct BulletArea {
   std::vector<int> BuffIDs;                      // given to enemies inside, in place of damage
   int DebuffID = 0;                              // given with its hits; 0: none
   std::shared_ptr<IntervalCheckData> CheckData;  // how often the area acts
-  bool AutoRelease = false;
+  bool AutoRelease = false;                      // nothing reads it
   std::optional<FP> radius;  // none: the radius of the effect's row, which bonuses for explosions don't change
 };
 
@@ -45,14 +45,14 @@ class BulletBaseEntity : public BaseEntity {
   FP liveTime;       // s that the bullet may live; 0: no limit
   FP aliveTime;      // s that it has lived
   FP DistanceRange;  // units that it may fly; below 0: no limit
-  FP ProtectTime;    // s from its start in which it can't end on walls or targets
+  FP ProtectTime;    // s after its start in which walls and targets can't end it
   bool enableToMove = true;
   bool needDel = false;                // the bullet ends in the tick DelTick. Nothing here sets it
   bool IgnoreDistanceDestroy = false;  // its range doesn't end it
   bool enableAliveTime = true, enableOverDistance = true, enableProtectTime = true;  // false: the limit above is off
-  bool IsInProtecting = false;                                                       // its ProtectTime isn't over
-  bool DelayEntered = false;  // it has hit, and waits for its end
-  bool IsCached = false;      // it has ended and only sticks in its target or a wall
+  bool IsInProtecting = false;  // walls and targets can't end it now
+  bool DelayEntered = false;    // it has hit, and waits for its end
+  bool IsCached = false;        // it has ended and only sticks in its target or a wall
 
  private:
   Ref<CBulletMoveMgr> _MoveMgr;
@@ -68,28 +68,28 @@ class BulletBaseEntity : public BaseEntity {
 
   // --- flight
   TSVector direction, TargetPos, CenterPos;  // for the classes of special bullets
-  TSVector EndPos, StartPos;                 // of a flight to a point, after SetEndPos()
-  Rotation rotBorn;
-  FP scaleFactor = 1;  // for the classes of special bullets, such as the width of lasers
-  bool EndPosSeted = false;
+  bool EndPosSeted = false;                  // the bullet flies to a point: SetEndPos() was called
+  TSVector EndPos, StartPos;                 // of this flight
+  Rotation rotBorn;                          // at its creation
+  FP scaleFactor = 1;                        // for the classes of special bullets, such as the width of lasers
   // Bullets with rays turn to the first target in TraceTargetList that is still there. TraceTarget is the target chosen
   // last, and OriginTraceTarget the weapon's choice for a bullet that begins to turn later.
   Weak<Entity> OriginTraceTarget, TraceTarget;
   std::vector<Weak<Entity>> TraceTargetList;
 
   // --- what ends it
-  bool ThroughEntity = false;  // the bullet flies through all living targets
-  bool CritThrough = false;    // it flies through targets that it hits critically, and ends on others
-  bool enableCol = true;       // false: it ignores what it touches
-  bool WallHitted = false;     // it has reached its end at a wall or a target once
-  bool IsReachWall = false;    // and has shown its end there, so it doesn't show it again
-  bool AttachedToTarget = false;
+  bool ThroughEntity = false;              // the bullet flies through all living targets
+  bool CritThrough = false;                // it flies through targets that it hits critically, and ends on others
+  bool enableCol = true;                   // false: it ignores what it touches
+  bool WallHitted = false;                 // a wall or a target has stopped it once
+  bool IsReachWall = false;                // it has shown its end there. So its explosion doesn't show it again
+  bool AttachedToTarget = false;           // it sticks in its target or in a wall
   BulletEnd EndedBy = BulletEnd::Removed;  // valid after its end
-  int DelTick = 0;
-  Weak<Entity> EndTarget;               // the target that it hit last; its explosion spares this target
-  Weak<BaseEntity> EndTargetNotEntity;  // or the wall or thing at which it ended
-  std::function<void()> DeadDelayCb;    // runs when the wait after the hit is over
-  std::function<void(BulletBaseEntity&)> DisposeCb;
+  int DelTick = 0;                         // see needDel
+  Weak<Entity> EndTarget;                  // the target that it hit last; its explosion spares this target
+  Weak<BaseEntity> EndTargetNotEntity;     // or the wall or thing at which it ended
+  std::function<void()> DeadDelayCb;       // runs when the wait after the hit is over
+  std::function<void(BulletBaseEntity&)> DisposeCb;  // runs when it is disposed
 
   // --- hits
   FP mCheckHitInterval = 0.1_fpf;                 // s between two hits by a laser segment
@@ -106,25 +106,30 @@ class BulletBaseEntity : public BaseEntity {
     if (enableToMove) OnMove();
   }
   void EnableMoving(bool enable) { enableToMove = enable; }
-  void CallOverDis() { OverDis(); }
-  // The bullet ends at a wall or a target. If its row has a delay, it stays there for a while first.
-  void CallReachWall(bool showDeadEff = true) { ReachWall(showDeadEff, &BulletBaseEntity::MarkDel); }
-  // The same, but the bullet is disposed at once, and not in its next tick.
-  void ReachWallAndDispose() { ReachWall(true, &BulletBaseEntity::DisposeAll); }
-  void MarkDel();           // disposed by the next tick
-  void End(BulletEnd why);  // the same, with a reason; a second reason is ignored
-  void OnOver() { SetIsDeleate(true); }
   void AttachToTarget(BaseEntity& target) { OnAttachToTarget(target); }  // the target calls it
   void Return() { OnReturn(); }                                          // the bullet turns back
   void ReboundWall(TSVector reflectDir) { OnReboundWall(reflectDir); }
   void SetEndPos(TSVector endPos);
   std::vector<FP> GetBuffArgs() { return OnGetBuffArg(); }
-  void ShowDeadEff();
-  void ShowDeadEff(TSVector pos);
   bool CheckHitWall(BaseEntity* entity);  // true: this thing stops the bullet
   void AddEffect(const BulletArea& area, TSVector pos);
   Ref<BulletBaseEntity> CreateBullet(int bulletID, TSVector startPos, Rotation rot, Entity* owner);
   bool IsFazhangBullet() const;  // from a staff
+
+  // --- its end. A bullet that ends is only marked, and its next tick disposes it. DisposeAll() disposes it at once.
+
+  // A wall or a target stops the bullet. If its row has a delay, the bullet stays there for a while, and then ends.
+  // showDeadEff: with the sound and the effect of its end.
+  void CallReachWall(bool showDeadEff = true) { ReachWall(showDeadEff, Disposal::NextTick); }
+  void ReachWallAndDispose() { ReachWall(true, Disposal::Now); }  // the same, but its end disposes it at once
+  void CallOverDis() { OverDis(); }                               // the bullet has used up its range
+  // These three only mark it, without sound and effect.
+  void End(BulletEnd why);  // a second call is ignored
+  void MarkDel();           // it also stops
+  void OnOver() { SetIsDeleate(true); }
+  // These two only show the effect of its end.
+  void ShowDeadEff();
+  void ShowDeadEff(TSVector pos);
 
   // --- values of its row
   FP KnockBack() const;
@@ -138,37 +143,43 @@ class BulletBaseEntity : public BaseEntity {
   const BulletBlastRangeAddData& CheckBlastRangeAdd();
   int GetBlastAttackAdd() const;  // more damage by its explosion
 
-  // --- hooks
-  virtual bool HitWall() const { return true; }         // walls stop the bullet
-  virtual bool HitWallDispose() const { return true; }  // its end at a wall or target removes it; false: it only stops
+  // --- hooks: its life
+  virtual void OnAwaked() {}                          // the bullet has its row and its place
+  virtual void OnInitialize() {}                      // later: the creator has set it up, except for its attack
+  virtual void AttrSet(Ref<CBulletAtkData> atkData);  // last: the bullet gets its attack. Without it, it hurts nobody
+  virtual void OnAttrSet() {}
+  virtual void _OnSetPara() {}
+  virtual void OnTick() {}
+  virtual void OnWeaponBeThrow() {}  // the hero throws the weapon of this bullet away
+  virtual void OnWeaponPickUp() {}
   virtual bool IsLaserSegment() const { return false; }
   virtual bool IsLaserBeam() const { return false; }
   virtual bool FollowsToNextMap() const { return false; }  // the bullet comes along into the next map
-  virtual void OnWeaponBeThrow() {}                        // the hero throws the weapon of this bullet away
-  virtual void OnWeaponPickUp() {}
+
+  // --- hooks: its flight
   virtual void OnMove();        // a step of a bullet that flies straight, weaves or tracks
   virtual void OnUpdateMove();  // after each step: the limits of time and range
-  virtual void TrigHurt(IAttackable& target, int extraHurt = 0);
   virtual void SetEntTarg(Entity* entity);
-  virtual void OnAwaked() {}      // the bullet has its row and its place
-  virtual void OnInitialize() {}  // later: the creator has set it up, except for its attack
-  virtual void OnTick() {}
-  virtual void _OnSetPara() {}
-  virtual void OverDis();       // the bullet has used up its range
-  virtual void OverAct();       // sound and effect of its end
-  virtual void _OnOverDis() {}  // at the end of its range
-  virtual void OnExplode() {}   // the explosion, once, at any end except that of the map or the battle
-  virtual void SetColliderEnable(bool enable);
-  virtual std::vector<FP> OnGetBuffArg() { return {}; }  // arguments for the row's debuff
-  virtual void OnHitDelay();                             // the wait after the hit begins
-  virtual void OnReachWall(bool) {}
-  virtual void AttrSet(Ref<CBulletAtkData> atkData);  // the bullet's attack. Without it, the bullet hurts nobody
-  virtual void OnAttrSet() {}
-  virtual void OnAttachToTarget(BaseEntity&) { AttachedToTarget = true; }
   virtual void OnReboundWall(TSVector reflectDir);  // rebounds.cpp
   virtual void MoveReverse();
   virtual void OnReturn() {}
-  virtual void OnThroughEntity(Entity&) {}
+
+  // --- hooks: what it touches
+  virtual bool HitWall() const { return true; }  // walls stop the bullet
+  virtual void SetColliderEnable(bool enable);
+  virtual void TrigHurt(IAttackable& target, int extraHurt = 0);
+  virtual std::vector<FP> OnGetBuffArg() { return {}; }  // arguments for the row's debuff
+  virtual void OnThroughEntity(Entity&) {}               // the bullet flies on through this target
+  virtual void OnAttachToTarget(BaseEntity&) { AttachedToTarget = true; }
+
+  // --- hooks: its end
+  virtual bool HitWallDispose() const { return true; }  // false: a wall or a target only stops the bullet
+  virtual void OnHitDelay();                            // the wait after the hit begins
+  virtual void OnReachWall(bool) {}  // the wait is over. true: with the sound and the effect of its end
+  virtual void OverDis();            // ends the bullet after its range
+  virtual void _OnOverDis() {}       // called by OverDis()
+  virtual void OverAct();            // plays the sound and the effect of its end
+  virtual void OnExplode() {}        // comes once, at any end except that of the map or the battle
 
   void OnCustomCollisionEnter(const CustomTSCollision& col) override;  // bullet_contacts.cpp
   void CallAwake() override;
@@ -190,21 +201,22 @@ class BulletBaseEntity : public BaseEntity {
   void EndOrFlyThrough(Entity& target);                                             // or flies on through the target
   void PlayHitEffect(Entity& target);
   bool CanCollide() const;
-  bool IsEndedByMap();   // true: it ends because its map or its battle ends
+  bool EndsAtThing(BaseEntity* thing);  // the bullet has touched a wall or another thing that it can't hurt
+  bool IsEndedByMap();   // true: it ends because its map or its battle ends. Then EndedBy says so, too
   void TickDeadDelay();  // counts the wait after the hit. A class with its own FrameTick() has to call it, too
   // Fires a bullet of another weapon for the owner, from any place. null: no owner, or he has been removed. A dying
   // owner still fires.
   Ref<BulletBaseEntity> FireForOwner(int weaponID, TSVector pos, Rotation rot);
   bool OnBeforePhysics(int id);                  // false: no collider, since the bullet flies by rays or has no row
-  FP StaffBlastRangeAdd() const;                 // a staff's share of a larger explosion; 0: none
+  FP StaffBlastRangeAdd() const;                 // the bonus for explosions of a staff; 0.2: 20 %
   const CAttributeBase* OwnerAttribute() const;  // null: no owner
   void OnSetScale(FP scale) override;
   TimerSystem* mTimerSys = nullptr;
 
  private:
-  using RemoveFunction = void (BulletBaseEntity::*)();  // how the bullet is removed: MarkDel() or DisposeAll()
-  void ReachWall(bool showDeadEff, RemoveFunction leave);
-  void FinishReachWall(bool showDeadEff, RemoveFunction leave);
+  enum class Disposal { NextTick, Now };
+  void ReachWall(bool showDeadEff, Disposal disposal);
+  void EndAtWall(bool showDeadEff, Disposal disposal);
   bool HandleCollision(const CustomTSCollision& col);
   bool ShowsItsEnd() const;
   bool mExploded = false;

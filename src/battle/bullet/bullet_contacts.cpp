@@ -20,24 +20,26 @@ bool BulletBaseEntity::CanCollide() const { return enableCol && (!GoLogic || GoL
 
 // False: the contact isn't reported to listeners.
 bool BulletBaseEntity::HandleCollision(const CustomTSCollision& col) {
-  const Ref<BaseEntity> body(col.Entity());
-  if (!body || body.Get() == this) return true;
-  const int layer = body->GoLogic ? body->GoLogic->Layer() : 0;
-  const bool wall = layer == CLayerMgr::MapOutWall || layer == CLayerMgr::Stone;
-  if (wall && ThroughWall()) return false;
-  auto* const living = dynamic_cast<Entity*>(body.Get());
-  const bool friendly = living && WorldMgr::IsSameTeam(EntityOwn.Get(), living);
-  if (auto* const target = dynamic_cast<IAttackable*>(body.Get()); target && body != EntityOwn && !friendly) {
+  const Ref<BaseEntity> other(col.Entity());
+  if (!other || other.Get() == this) return true;
+  const int layer = other->GoLogic ? other->GoLogic->Layer() : 0;
+  const bool isWall = layer == CLayerMgr::MapOutWall || layer == CLayerMgr::Stone;
+  if (isWall && ThroughWall()) return false;
+
+  auto* const living = dynamic_cast<Entity*>(other.Get());
+  const bool isFriend = living && WorldMgr::IsSameTeam(EntityOwn.Get(), living);
+  if (auto* const target = dynamic_cast<IAttackable*>(other.Get()); target && other != EntityOwn && !isFriend) {
     if (_MoveMgr->TracksByRays()) return true;  // its rays hurt the target
     HurtOnCollision(*target, col);
     if (living) EndOrFlyThrough(*living);
-    if (layer == CLayerMgr::BulletResist) CallReachWall(ShowsItsEnd());
+    if (layer == CLayerMgr::BulletResist) CallReachWall(ShowsItsEnd());  // also if it flies through targets
     return true;
   }
-  if (!CheckHitWall(body.Get()) || body->ReboundBullet || _MoveMgr->HasDestTarget()) return true;
-  if (body->ForceResistBullet && PassesShields) return false;
+
+  if (!EndsAtThing(other.Get())) return true;
+  if (other->ForceResistBullet && PassesShields) return false;
   EndTarget = nullptr;
-  EndTargetNotEntity = body;
+  EndTargetNotEntity = other;
   CallReachWall();
   return true;
 }
@@ -59,16 +61,22 @@ bool BulletBaseEntity::ShowsItsEnd() const { return EntityOwn && EntityOwn->Type
 
 bool BulletBaseEntity::CheckHitWall(BaseEntity* entity) {
   if (!entity || !HitWall()) return false;
-  const int own = GoLogic ? GoLogic->Layer() : CLayerMgr::Bullet,
-            other = entity->GoLogic ? entity->GoLogic->Layer() : 0;
-  const bool stops = entity->ForceResistBullet || CustomLayerCollisionMatrix::StopEachOther(own, other);
+  const int ownLayer = GoLogic ? GoLogic->Layer() : CLayerMgr::Bullet,
+            otherLayer = entity->GoLogic ? entity->GoLogic->Layer() : 0;
+  const bool stops = entity->ForceResistBullet || CustomLayerCollisionMatrix::StopEachOther(ownLayer, otherLayer);
   return stops && !WorldMgr::IsSameTeam(EntityOwn.Get(), entity);
 }
 
+bool BulletBaseEntity::EndsAtThing(BaseEntity* thing) {
+  if (!CheckHitWall(thing)) return false;
+  if (thing->ReboundBullet) return false;  // this shield throws the bullet back
+  return !_MoveMgr->HasDestTarget();       // a bullet that hunts an enemy flies past walls
+}
+
 void BulletBaseEntity::TrigHurt(IAttackable& target, int extraHurt) {
-  const auto snapshot = _DataMgr->RunningAtkData;
-  if (!snapshot) return;
-  _DataMgr->TargHitData = snapshot->GetAttackStruct();
+  const auto attack = _DataMgr->RunningAtkData;
+  if (!attack) return;
+  _DataMgr->TargHitData = attack->GetAttackStruct();
   const auto record = std::make_shared<CAttackBulletData>();
   record->weaponCfg = WeaponCfg;
   record->bulletObj = Ref<BulletBaseEntity>(this);
@@ -76,12 +84,12 @@ void BulletBaseEntity::TrigHurt(IAttackable& target, int extraHurt) {
   auto* const living = dynamic_cast<Entity*>(&target);
   if (!living) return;
   PlayHitEffect(*living);
-  snapshot->AddDebuffsToTarget(*living);
+  attack->AddDebuffsToTarget(*living);
   ++_DataMgr->hittedTime;
 }
 
 void BulletBaseEntity::PlayHitEffect(Entity& target) {
-  const auto& snapshot = _DataMgr->RunningAtkData;
-  const int effect = snapshot && snapshot->HitEffectID != 0 ? snapshot->HitEffectID : WeaponCfg->iHittedEffectID;
+  const auto& attack = _DataMgr->RunningAtkData;
+  const int effect = attack && attack->HitEffectID != 0 ? attack->HitEffectID : WeaponCfg->iHittedEffectID;
   target.PlayHittedEffect(target.Position(), target.transform->GetRotation(), effect, _ShowMgr->HitEffectScale);
 }
