@@ -29,25 +29,25 @@ void CBulletMoveMgr::Init(BulletBaseEntity& bullet) {
   mBullet = &bullet;
   const TWeapon_weapon& row = *bullet.WeaponCfg;
   CurDis = 0;
-  BMoveable = true;
   TraceInited = false;
   _Spd = CellDecimal(row.sSpeed);
   if (row.iBallistic == eWave && !row.sMoveparam.empty()) {
-    auto wave = CellNumbers(row.sMoveparam, '|');  // WaveMax and WaveFactor in thousandths
-    wave.resize(2);
-    WaveMax = FP(wave[0]) / 1000;
-    WaveFactor = FP(wave[1]) / 1000;
+    auto thousandths = CellNumbers(row.sMoveparam, '|');
+    thousandths.resize(2);
+    WaveMax = FP(thousandths[0]) / 1000;
+    WaveFactor = FP(thousandths[1]) / 1000;
     swingsRight = false;
   }
   if (row.iBallistic == eParabola) _ParaCurve = FindCurveOrEnd(bullet, row.iParabolaBallistic);
   TraceDelay = FP(row.iFaceTargetDelay) / 1000;
   _Angle = bullet.transform->GetAngle();
   _PosStart = bullet.Position();
-  _PosStartY = std::exchange(_PosStart.y, 0);
+  _PosStart.y = 0;
   HitWall = !CDT_Weapon_Weapon::bThroughWall(row);
   if (row.iBallistic == eTracking && bullet.EntityOwn) {
+    constexpr int huntRange = 20;
     Entity& owner = *bullet.EntityOwn;
-    TrackingDestTarget = owner.IsOnHeroesSide() ? WorldMgr::Get()->FindTargetThroughWalls(owner, 20) : nullptr;
+    TrackingDestTarget = owner.IsOnHeroesSide() ? WorldMgr::Get()->FindTargetThroughWalls(owner, huntRange) : nullptr;
   }
 }
 
@@ -98,74 +98,76 @@ void CBulletMoveMgr::TickMove(FP distance) {
 }
 
 void CBulletMoveMgr::TickStraight() {
-  if (!BMoveable || mBullet->IsLaserSegment()) return;
+  if (mBullet->IsLaserSegment()) return;
   mBullet->CallMove();
   if (mBullet->enableOverDistance && CurDis >= Dist() && !mBullet->IgnoreDistanceDestroy) mBullet->CallOverDis();
 }
 
 void CBulletMoveMgr::TickPara() {
-  if (!BMoveable || !_ParaCurve) return;
+  if (!_ParaCurve) return;
   _UpdateMoveDir();
-  const FP f = _FrameDist();
-  CurDis += f;
-  const FP share = Clamp(CurDis / (IsCustomDisPosToEnd ? CustomDisPosToEnd : _PosBeginToEnd), 0, 1);
-  const TSVector at = mBullet->Position();
-  mBullet->SetPosition({at.x + _DeltaX * f, _ParaCurve->SampleFP(share) * _MaxHeightPara, at.z + _DeltaY * f});
-  if (share >= (_Targ.WasSet() ? 1_fp : 0.9_fpf)) mBullet->ReachWallAndDispose();  // without a target, it lands earlier
+  const FP step = _FrameDist();
+  CurDis += step;
+  const FP flownShare = Clamp(CurDis / (IsCustomDisPosToEnd ? CustomDisPosToEnd : _PosBeginToEnd), 0, 1);
+  const TSVector place = mBullet->Position();
+  const FP height = _ParaCurve->SampleFP(flownShare) * _MaxHeightPara;
+  mBullet->SetPosition({place.x + _DeltaX * step, height, place.z + _DeltaY * step});
+  const FP landsAt = _Targ.WasSet() ? 1_fp : 0.9_fpf;  // without a target, the bullet lands a little earlier
+  if (flownShare >= landsAt) mBullet->ReachWallAndDispose();
 }
 
 void CBulletMoveMgr::TickWave() {
-  if (!BMoveable) return;
   mBullet->CallMove();
-  const FP f = swingsRight ? _FrameDist() : -_FrameDist();
-  mBullet->SetPosition(mBullet->Position() + mBullet->transform->Right() * f * WaveFactor);
-  CurWave += f;
+  const FP stepRight = swingsRight ? _FrameDist() : -_FrameDist();
+  mBullet->SetPosition(mBullet->Position() + mBullet->transform->Right() * stepRight * WaveFactor);
+  CurWave += stepRight;
   if (swingsRight ? CurWave >= WaveMax : CurWave <= -WaveMax) swingsRight = !swingsRight;
   if (CurDis >= Dist() && !mBullet->IgnoreDistanceDestroy) mBullet->CallOverDis();
 }
 
-// Flies from cell to cell of the room's grid, on a way around the obstacles. If there is no way, straight to the
-// target.
 void CBulletMoveMgr::TickTracking() {
   if (!TrackingDestTarget.WasSet()) return TickRaycast();
   Entity* const target = TrackingDestTarget.Get();
   if (IsDeadOrRemoved(target)) return mBullet->SetIsDeleate(true);
-  CMapMgr& map = *CMapMgr::Get();
-  const CRoomInstance* const room = map.GetCurRoomInstance();
-  const TSVector s = mBullet->Position(), e = target->Position(), delta = e - s;
-  const auto search = [&] { path = room ? map.WayFinding().FindingPath(s, e) : std::vector<Vector2Int>(); };
-  if (path.empty() || !room) search();
-  if (path.empty()) {
-    dir = delta;
-  } else {
-    const Vector2Int cell = room->GetRoomXY(s);
-    Vector2Int node = path[0];
-    search();  // again in each frame: the target moves
-    if (cell == node) {
-      if (!path.empty() && path[0] == cell) path.erase(path.begin());
-      if (path.empty()) {
-        dir = delta;
-      } else {
-        node = path[0];
-      }
-    }
-    if (cell != node) dir = {node.x - cell.x, 0, cell.y - node.y};  // rows go toward -z
-  }
+  const TSVector targetPlace = target->Position();
+  dir = FindDirectionTo(targetPlace);
   _Angle = MathUtils::getAngle(dir);
-  if (delta.Length() > 0.5_fpf && e.y > 0) {  // a target in the air: straight to it
-    _Angle = MathUtils::getAngle(delta.Normalized());
-    DestY = delta.Normalized().y * mBullet->MoveSpd * LogicFrameDeltaFP;
+  const TSVector toTarget = targetPlace - mBullet->Position();
+  if (toTarget.Length() > 0.5_fpf && targetPlace.y > 0) {  // a target in the air: straight to it
+    _Angle = MathUtils::getAngle(toTarget.Normalized());
+    DestY = toTarget.Normalized().y * mBullet->MoveSpd * LogicFrameDeltaFP;
   }
   _UpdateMoveDir();
   mBullet->CallMove();
 }
 
+// The bullet flies from cell to cell of the room, around the obstacles. If there is no path, straight to the target.
+TSVector CBulletMoveMgr::FindDirectionTo(TSVector target) {
+  CMapMgr& map = *CMapMgr::Get();
+  const CRoomInstance* const room = map.GetCurRoomInstance();
+  const TSVector place = mBullet->Position(), straight = target - place;
+  const auto findPath = [&] { return room ? map.WayFinding().FindingPath(place, target) : std::vector<Vector2Int>(); };
+  if (path.empty() || !room) path = findPath();
+  if (path.empty()) return straight;
+  const Vector2Int cell = room->GetRoomXY(place);
+  Vector2Int nextCell = path[0];
+  path = findPath();  // in each frame, because the target moves
+  if (cell == nextCell) {
+    if (!path.empty() && path[0] == cell) path.erase(path.begin());
+    if (path.empty()) return straight;
+    nextCell = path[0];
+  }
+  if (cell == nextCell) return dir;                      // as in the last frame
+  return {nextCell.x - cell.x, 0, cell.y - nextCell.y};  // the rows of cells go toward -z
+}
+
 void CBulletMoveMgr::TickTrackTargetPos() {
   if (!mBullet->EndPosSeted) return;
-  const TSVector p = mBullet->Position(), end = mBullet->EndPos;
-  if (end.DistanceTo(p) < 1 || p.y <= end.y + 1) return mBullet->CallOverDis();
-  const TSVector d = (end - mBullet->StartPos).Normalized();
-  mBullet->transform->SetRotation(Rotation::Facing(d, mBullet->transform->GetRotation()));
-  mBullet->moveDir = d;
-  mBullet->SetPosition(p + d * _FrameDist());
+  const TSVector place = mBullet->Position(), end = mBullet->EndPos;
+  // These bullets come from above. They have arrived when they are near the point, or hardly higher.
+  if (end.DistanceTo(place) < 1 || place.y <= end.y + 1) return mBullet->CallOverDis();
+  const TSVector direction = (end - mBullet->StartPos).Normalized();
+  mBullet->transform->SetRotation(Rotation::Facing(direction, mBullet->transform->GetRotation()));
+  mBullet->moveDir = direction;
+  mBullet->SetPosition(place + direction * _FrameDist());
 }

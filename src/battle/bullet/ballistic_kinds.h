@@ -1,6 +1,7 @@
 // Moves a bullet, in the way that its row's iBallistic names, and finds the walls and targets on its way.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -8,10 +9,10 @@
 #include "battle/world/physics_objects.h"
 #include "config/curve_group.h"
 
-// A body on the way of a step.
+// A target, a wall or a thing that the bullet reaches in a frame.
 struct BulletTrigData {
   Ref<BaseEntity> HitTarget;
-  TSVector MoveDelta;  // the way up to the body, or without CritThrough the whole way of this step
+  TSVector MoveDelta;  // the bullet's way in this frame. With CritThrough: only up to this body
 };
 
 class CBulletMoveMgr : public Object {
@@ -19,10 +20,10 @@ class CBulletMoveMgr : public Object {
   enum Ballistic {
     eStraight,       // straight on; its collider finds the targets
     eRaycast,        // also straight on, but rays find the targets, and it can turn to a target
-    eParabola,       // over the ground to a target
+    eParabola,       // in an arc to a target
     eLaser = 4,      // a beam from its owner
-    eWave,           // weaves around its line
-    eTracking,       // takes the room's ways to an enemy
+    eWave,           // swings to the left and to the right as it flies
+    eTracking,       // to an enemy, around the obstacles of the room. Without an enemy: like eRaycast
     eTrackTargetPos  // to the point of BulletBaseEntity::SetEndPos()
   };
 
@@ -37,11 +38,11 @@ class CBulletMoveMgr : public Object {
 
   FP _Angle;                // the heading in degrees; 0 is +z, 90 is +x
   FP _DeltaX, _DeltaY = 1;  // its sine and cosine: the heading's x and z
-  FP DestY;                 // the heading's y × a frame's distance, if the target is in the air
-  TSVector _MoveDir, _VecMove;
-  bool BMoveable = true;
-  FP _Spd;    // the row's speed. Nothing reads it: BulletBaseEntity::MoveSpd counts
-  FP CurDis;  // flown so far
+  FP DestY;                 // how far it climbs on each unit of its way; 0 until it turns to a target in the air
+  TSVector _MoveDir;        // the direction now: (_DeltaX, DestY, _DeltaY)
+  TSVector _VecMove;        // the direction of the last TickMove()
+  FP _Spd;                  // the row's speed. Nothing reads it: BulletBaseEntity::MoveSpd counts
+  FP CurDis;                // units that it has flown
 
  private:
   BulletBaseEntity* mBullet = nullptr;  // owns this
@@ -52,18 +53,17 @@ class CBulletMoveMgr : public Object {
   FP _FrameDist() const;  // a frame's distance
   FP Dist() const { return mBullet->DistanceRange; }
 
-  // --- parabolas
+  // --- arcs
   TSVector _PosStart, _PosTarget;
-  FP _PosStartY;          // nothing reads it
-  FP _PosBeginToEnd = 7;  // the way to the target
-  FP _MaxHeightPara = 4;  // the curve's height is multiplied by it
-  FP CustomDisPosToEnd;   // replaces _PosBeginToEnd
-  bool IsCustomDisPosToEnd = false;
+  FP _PosBeginToEnd = 7;             // units from the start to the target. This default is for bullets without a target
+  FP _MaxHeightPara = 4;             // the curve's height is multiplied by it
+  bool IsCustomDisPosToEnd = false;  // CustomDisPosToEnd replaces _PosBeginToEnd
+  FP CustomDisPosToEnd;
 
   // --- hits
-  bool HitWall = true;  // walls stop the bullet
+  bool HitWall = true;  // false: the bullet's row lets it fly through walls
   bool HasDestTarget() const { return TrackingDestTarget.WasSet(); }
-  bool TracksByRays() const;  // eTracking found no enemy at the start, and flies like eRaycast
+  bool TracksByRays() const;  // an eTracking bullet has found no enemy at its start, and flies like eRaycast
 
   // --- bullets that come back (boomerang.cpp)
   bool IsWaitingReturn = false;  // it still flies away from its owner
@@ -85,42 +85,45 @@ class CBulletMoveMgr : public Object {
   void TickPara();
   void TickWave();
   void TickTracking();
+  TSVector FindDirectionTo(TSVector target);
   void TickTrackTargetPos();
 
   // --- flight by rays (ray_flight.cpp)
 
-  // The result of a frame's rays.
+  // What the rays have found on the bullet's way in this frame.
   struct Step {
-    TSVector start, delta;             // the way up to the first body that stops the bullet
+    TSVector start, delta;             // from the bullet's place up to the first body that stops it
     std::vector<BulletTrigData> hits;  // the nearest first
     TSVector reflectDir;               // the direction after a bounce off a wall; zero: no bounce
-    bool movesPerHit = false;          // critical hits decide how far it flies, so it moves on with each hit
-    bool blocked = false;              // a wall is in the way
+    bool blocked = false;              // there is a wall
+    // The bullet flies through targets that it hits critically. So each hit decides whether it moves on.
+    bool movesPerHit = false;
   };
-  // After a hit: the step goes on to the next body, the bullet has been turned round, or the step ends at a wall or
-  // with the bullet.
+  // After a hit, the step goes on to the next body. Or the bullet has been thrown back. Or a wall or the target has
+  // stopped it.
   enum class HitResult { Continue, Reverse, Stop };
   struct Obstacle {
     BaseEntity* body = nullptr;  // null: nothing that the bullet hits
-    bool blocks = false;         // a wall, and not a target
+    bool blocks = false;         // true: a wall; false: a target
   };
-  uint32_t FilterMask() const;
+  uint32_t FilterMask() const;  // the layers that the rays can hit
   Obstacle TrigTestOne(const CustomTSRaycastHit& hit) const;
-  Step TrigTest(TSVector originDelta);
-  void CheckThroughWall();                // for bullets that fly through targets
+  Step TrigTest(TSVector originDelta);    // originDelta: the bullet's way in this frame if nothing stops it
+  void CheckThroughWall();                // for bullets that fly through targets, and not through walls
   FP ClampToNextBody(FP distance) const;  // shortens a step, so that a fast bullet doesn't jump over a body
   void TickRaycast();
+  void ForgetLeftTargets(const Step& step);
   bool ApplyHits(Step& step);
-  void MoveIfPerHit(const Step& step, TSVector delta);  // moves the bullet if the step crosses targets
+  void MoveIfPerHit(const Step& step, TSVector delta);
   HitResult OnHit(const BulletTrigData& hit, Step& step);
   HitResult OnHitEnemy(IAttackable& target, const BulletTrigData& hit, const Step& step);
   HitResult OnHitWall(TSVector delta, const Step& step);
   void TickTraceTarget();
 
   // --- walls and shields that turn the bullet (rebounds.cpp)
-  TSVector Reflect(const CustomTSRaycastHit& wall, TSVector way, TSVector at) const;
+  TSVector Reflect(const CustomTSRaycastHit& wall, TSVector direction, TSVector place) const;
   HitResult OnHitShield(const BaseEntity& shield, TSVector delta, Step& step);
-  void CallReachWall();  // counts a bounce, or ends the bullet if it has none left
+  void CallReachWall();  // counts a bounce. If the bullet has none left, calls its CallReachWall(), which ends it
 
   // --- bullets that come back (boomerang.cpp)
   void TickReturn(FP flown);
@@ -131,17 +134,18 @@ class CBulletMoveMgr : public Object {
     TSVector delta, newDir;
     bool blocked = false;  // something stops the beam here. It goes on along newDir
   };
-  FP LaserLength(const CustomTSRaycastHit& hit) const;  // the beam's length if this body stops it, or -1
+  std::optional<FP> LaserLength(const CustomTSRaycastHit& hit) const;
   LaserStep TrigTestLaser(TSVector start, TSVector segment);
   void TickLaser();
 
   const CurveGroup* _ParaCurve = nullptr;
   Weak<Entity> _Targ, TrackingDestTarget;
   FP _CastCurDis;                   // the length of this frame's rays
-  FP WaveMax, CurWave, WaveFactor;  // eWave: CurWave × WaveFactor is the way to the side; it turns at WaveMax
-  bool swingsRight = false;         // it swings to the right
-  std::vector<Ref<Entity>> throughCheckList, tmpThroughCheckList;  // inside these targets: until now, and in this frame
-  std::vector<Weak<Entity>> hurtTargets;                           // hurt, and not left yet: they aren't hurt again
-  std::vector<Vector2Int> path;                                    // eTracking: the next cells of the room's grid
-  TSVector dir;                                                    // eTracking: where to
+  FP WaveMax, CurWave, WaveFactor;  // eWave: the bullet is CurWave × WaveFactor beside its line, and turns at WaveMax
+  bool swingsRight = false;         // eWave: now it swings to the right
+  // The targets through which the bullet flies: those of the last frame, and those of this one.
+  std::vector<Ref<Entity>> throughCheckList, tmpThroughCheckList;
+  std::vector<Weak<Entity>> hurtTargets;  // they aren't hurt again until the bullet has left them
+  std::vector<Vector2Int> path;           // eTracking: the next cells of the room
+  TSVector dir;                           // eTracking: toward the next cell, or the enemy
 };

@@ -61,7 +61,7 @@ void BulletLaser::UpdateHurt() {
   }
 }
 void BulletLaser::FrameTick() {
-  if (offsetAngle != 0) transform->Rotate({0, std::exchange(offsetAngle, 0), 0});
+  if (offsetAngle != 0) transform->Rotate({0, std::exchange(offsetAngle, 0), 0});  // once
   BulletBaseEntity::FrameTick();
 }
 
@@ -88,17 +88,19 @@ void BulletSubLaser::AttrSet(Ref<CBulletAtkData> atkData) {
   atkData->AddAttack(int32_t(owner->LaserAttackAddValue.Value()));
 }
 
-void BulletSubLaser::SetSize(FP width, FP length, bool bSetColliderSize) {
+void BulletSubLaser::SetSize(FP width, FP length) {
   height = length;
-  if (bSetColliderSize) {
-    width *= scaleFactor;
-    if (auto* const box = GoLogic ? GoLogic->GetComponent<CustomTSBoxCollider>() : nullptr) {
-      box->SetSize({width, 1, length});
-    }
-    if (mParent && mParent->IsContinus()) SetPosition(Position() + transform->Forward().Normalized() * (length / 2));
+  width *= scaleFactor;
+  if (auto* const box = GoLogic ? GoLogic->GetComponent<CustomTSBoxCollider>() : nullptr) {
+    box->SetSize({width, 1, length});
   }
+  if (mParent && mParent->IsContinus()) SetPosition(Position() + transform->Forward().Normalized() * (length / 2));
+  ShowSize(width, length);
+}
+
+void BulletSubLaser::ShowSize(FP width, FP length) {
   if (!mViewBinded) {
-    mCacheFuncList.push_back([this, width, length] { SetSize(width, length, false); });
+    mCacheFuncList.push_back([this, width, length] { ShowSize(width, length); });
     return;
   }
   X2MBridge::Post(LMEvent_LaserViewUpdate{.width = width, .height = length, .View = BaseEntView});
@@ -139,29 +141,27 @@ void BulletSubLaser::ReleaseRefs() {
 }
 
 BaseEntity* BulletSubLaser::FindEnemy(const CustomTSCollision& col) const {
-  BaseEntity* const body = col.Entity();
-  auto* const living = dynamic_cast<Entity*>(body);
-  if (mHidden || !body || body == EntityOwn.Get() || !dynamic_cast<IAttackable*>(body)) return nullptr;
-  return living && WorldMgr::IsSameTeam(EntityOwn.Get(), living) ? nullptr : body;
+  BaseEntity* const other = col.Entity();
+  if (mHidden || !other || other == EntityOwn.Get() || !dynamic_cast<IAttackable*>(other)) return nullptr;
+  auto* const living = dynamic_cast<Entity*>(other);
+  const bool isFriend = living && WorldMgr::IsSameTeam(EntityOwn.Get(), living);
+  return isFriend ? nullptr : other;
 }
 
 void BulletSubLaser::OnCustomCollisionEnter(const CustomTSCollision& col) {
-  UpdateTrigRet(FindEnemy(col), true);
+  UpdateTrigRet(FindEnemy(col));
   DispatchCollision(EntityEvent::Entity_OnCustomCollisionEnter, col);
 }
-void BulletSubLaser::OnCustomCollisionStay(const CustomTSCollision& col) { UpdateTrigRet(FindEnemy(col), true); }
-void BulletSubLaser::OnCustomCollisionExit(const CustomTSCollision& col) { UpdateTrigRet(FindEnemy(col), false); }
+void BulletSubLaser::OnCustomCollisionStay(const CustomTSCollision& col) { UpdateTrigRet(FindEnemy(col)); }
+void BulletSubLaser::OnCustomCollisionExit(const CustomTSCollision& col) {
+  std::erase(TrigRetlist, Ref<BaseEntity>(FindEnemy(col)));
+}
 
-void BulletSubLaser::UpdateTrigRet(BaseEntity* entity, bool isAdd) {
-  if (!entity) return;
+void BulletSubLaser::UpdateTrigRet(BaseEntity* entity) {
   const Ref<BaseEntity> target(entity);
-  const auto found = std::ranges::find(TrigRetlist, target);
-  if (!isAdd) {
-    if (found != TrigRetlist.end()) TrigRetlist.erase(found);
-  } else if (found == TrigRetlist.end() && !IsDeadOrRemoved(entity)) {
-    TrigRetlist.push_back(target);
-    IntervalTrigHurt(*entity);
-  }
+  if (IsDeadOrRemoved(entity) || std::ranges::find(TrigRetlist, target) != TrigRetlist.end()) return;
+  TrigRetlist.push_back(target);
+  IntervalTrigHurt(*entity);
 }
 
 void BulletSubLaser::UpdateHurt() {
@@ -171,13 +171,15 @@ void BulletSubLaser::UpdateHurt() {
   }
 }
 
+// Hurts the target if its interval has passed.
 void BulletSubLaser::IntervalTrigHurt(BaseEntity& entity) {
-  const Ref<WeaponNormal> weapon = CWeaponComp::CurWeaponOf(EntityOwn.Get());
+  const Ref<WeaponNormal> weapon = CWeaponComp::CurWeaponOf(EntityOwn.Get());  // only heroes have one
   mCheckHitInterval = weapon ? 1 / (weapon->FinalSpeed != 0 ? weapon->FinalSpeed : FP(1)) : DefaultHitInterval();
   const FP now = mTimerSys->AliveTime();
-  const auto [last, first] = TrigTimeDic.try_emplace(entity.ID, now);
-  if (first ? !isTrihurtImmediately() : now - last->second < mCheckHitInterval) return;
-  last->second = now;
+  const auto [lastHurt, isFirstTime] = TrigTimeDic.try_emplace(entity.ID, now);
+  const bool waits = isFirstTime ? !isTrihurtImmediately() : now - lastHurt->second < mCheckHitInterval;
+  if (waits) return;
+  lastHurt->second = now;
   TrigHurt(dynamic_cast<IAttackable&>(entity));
 }
 
@@ -187,45 +189,52 @@ void CBulletMoveMgr::ResetLaser() {
   const Entity* const owner = mBullet->EntityOwn.Get();
   if (!owner) return;
   const TSVector muzzle = owner->GetBulletCreatePos(owner->Position(), 0);
-  const CustomTSTransform& at = *owner->transform;
-  auto* const laser = dynamic_cast<BulletLaser*>(mBullet);
+  const CustomTSTransform& ownerPlace = *owner->transform;
   mBullet->SetPosition(muzzle);
-  if (!laser) return mBullet->transform->SetRotation(at.GetRotation());
+  auto* const laser = dynamic_cast<BulletLaser*>(mBullet);
+  if (!laser) return mBullet->transform->SetRotation(ownerPlace.GetRotation());
   ReachWallTimes = 0;
   laser->OnCache();
-  if (!laser->enableToRotate() && !laser->CustomRotate()) mBullet->transform->SetRotation(at.GetRotation());
-  const TSVector o = laser->offset();
-  if (o != TSVector::zero) mBullet->SetPosition(at.Position() + at.Forward() * o.z + at.Right() * o.x);
-  mBullet->posBorn = mBullet->Position();  // the owner may walk away from where he fired: that doesn't end the beam
+  const bool looksWithOwner = !laser->enableToRotate() && !laser->CustomRotate();
+  if (looksWithOwner) mBullet->transform->SetRotation(ownerPlace.GetRotation());
+  const TSVector offset = laser->offset();
+  if (offset != TSVector::zero) {
+    mBullet->SetPosition(ownerPlace.Position() + ownerPlace.Forward() * offset.z + ownerPlace.Right() * offset.x);
+  }
+  mBullet->posBorn = mBullet->Position();  // so the beam doesn't end if the owner walks away from where he fired
 }
 
-// The beam's length if this body stops it, otherwise -1.
-FP CBulletMoveMgr::LaserLength(const CustomTSRaycastHit& hit) const {
-  BaseEntity* const b = hit.gameObject->Entity();
-  const int layer = hit.gameObject->Layer(), own = mBullet->GoLogic ? mBullet->GoLogic->Layer() : CLayerMgr::Bullet;
-  const bool matrixStops = CustomLayerCollisionMatrix::StopEachOther(own, layer);  // by their layers
-  const bool wall = layer == CLayerMgr::MapOutWall || layer == CLayerMgr::Stone;
-  // Without HitWall, a wall is like any other body: see the last line.
-  if (HitWall && b && (wall || b->ForceResistBullet)) {
-    const bool friendly = WorldMgr::IsSameTeam(mBullet->EntityOwn.Get(), b);
-    return matrixStops || (b->ForceResistBullet && !friendly) ? hit.distance : FP(-1);
+// The length of the beam if this body stops it. None: the beam goes on through the body.
+std::optional<FP> CBulletMoveMgr::LaserLength(const CustomTSRaycastHit& hit) const {
+  BaseEntity* const body = hit.gameObject->Entity();
+  const int layer = hit.gameObject->Layer();
+  const int ownLayer = mBullet->GoLogic ? mBullet->GoLogic->Layer() : CLayerMgr::Bullet;
+  const bool layersStop = CustomLayerCollisionMatrix::StopEachOther(ownLayer, layer);
+  const auto lengthIf = [&](bool stops) { return stops ? std::optional(hit.distance) : std::nullopt; };
+
+  const bool isWall = layer == CLayerMgr::MapOutWall || layer == CLayerMgr::Stone;
+  if (HitWall && body && (isWall || body->ForceResistBullet)) {
+    const bool isShield = body->ForceResistBullet && !WorldMgr::IsSameTeam(mBullet->EntityOwn.Get(), body);
+    return lengthIf(layersStop || isShield);
   }
-  if (b && layer == CLayerMgr::BulletResist) {  // a beam reaches a little into a box that stops bullets
-    return hit.distance + (hit.gameObject->GetComponent<CustomTSBoxCollider>() ? 0.25_fpf : 0_fp);
+  if (body && layer == CLayerMgr::BulletResist) {  // the shield of a boss
+    const bool isBox = hit.gameObject->GetComponent<CustomTSBoxCollider>();
+    return hit.distance + (isBox ? 0.25_fpf : 0_fp);  // the beam reaches a little into it
   }
-  return !mBullet->ThroughEntity && matrixStops ? hit.distance : FP(-1);
+  // Without HitWall, walls are like any other body.
+  return lengthIf(layersStop && !mBullet->ThroughEntity);
 }
 
 CBulletMoveMgr::LaserStep CBulletMoveMgr::TrigTestLaser(TSVector start, TSVector segment) {
-  const TSVector way = segment.Normalized();
-  LaserStep step{segment, way};
+  const TSVector direction = segment.Normalized();
+  LaserStep step{segment, direction};
   FP nearest = segment.Length();
   CRoomObjGoodEntity10300* box = nullptr;
-  for (const auto& hit : WorldMgr::Get()->PhysicsMgr().RaycastAll(start, way, nearest, FilterMask(), mBullet)) {
-    const FP length = LaserLength(hit);
-    if (length < 0 || (step.blocked && length >= nearest)) continue;
-    nearest = length;
-    step = {way * length, way.ReflectedAt(hit.normal), true};
+  for (const auto& hit : WorldMgr::Get()->PhysicsMgr().RaycastAll(start, direction, nearest, FilterMask(), mBullet)) {
+    const auto length = LaserLength(hit);
+    if (!length || (step.blocked && *length >= nearest)) continue;
+    nearest = *length;
+    step = {direction * nearest, direction.ReflectedAt(hit.normal), true};
     box = dynamic_cast<CRoomObjGoodEntity10300*>(hit.gameObject->Entity());
   }
   if (box) box->BeHitted(1);
@@ -233,46 +242,58 @@ CBulletMoveMgr::LaserStep CBulletMoveMgr::TrigTestLaser(TSVector start, TSVector
 }
 
 void CBulletMoveMgr::TickLaser() {
-  if (mBullet->needDel || mBullet->IsDeleate() || !BMoveable) return;
+  if (mBullet->needDel || mBullet->IsDeleate()) return;
   ResetLaser();
   auto* const laser = dynamic_cast<BulletLaser*>(mBullet);
-  if (!laser) return;
-  Entity* const owner = mBullet->EntityOwn.Get();
-  const CAttributeBase* const attribute = owner && owner->DataEntity ? owner->DataEntity->attribute.Get() : nullptr;
-  const Rotation own = mBullet->transform->GetRotation();
+  if (!laser) return;  // it only stays at its owner
+
+  // Where the beam begins, and its direction
+  const Rotation ownRotation = mBullet->transform->GetRotation();
   PosOrigin = {mBullet->Position().x, laser->LaunchHeight(), mBullet->Position().z};
   RotOrigin = mBullet->transform->Forward();
-  TSVector d = laser->enableToRotate()
-                   ? Rotation::Euler(laser->eulerAngle.x, laser->eulerAngle.y, laser->eulerAngle.z) * TSVector::forward
-                   : RotOrigin;
-  int64_t reflections = laser->MaxReachWallCnt();
-  if (attribute && dynamic_cast<Player*>(owner)) {
-    reflections += attribute->ReboundWall.Count() + attribute->LaserAttackAddReboundWall.ValueCount();
-  }
+  const TSVector angles = laser->eulerAngle;
+  TSVector direction =
+      laser->enableToRotate() ? Rotation::Euler(angles.x, angles.y, angles.z) * TSVector::forward : RotOrigin;
+
+  // Its width, and the number of walls that it can meet
+  Entity* const owner = mBullet->EntityOwn.Get();
+  const CAttributeBase* const attribute = owner && owner->DataEntity ? owner->DataEntity->attribute.Get() : nullptr;
   const FP width = laser->Width() + (attribute ? attribute->LaserWidthAddPercent.Value() : FP(0));
-  const FP pitch = own.EulerAngles().x;
-  const bool down = pitch > 2 && pitch < 180;  // the beam points down, and ends on the ground
+  int64_t maxWalls = laser->MaxReachWallCnt();
+  if (attribute && dynamic_cast<Player*>(owner)) {
+    maxWalls += attribute->ReboundWall.Count() + attribute->LaserAttackAddReboundWall.ValueCount();
+  }
+
+  // A beam that points down ends on the ground.
+  const FP pitch = ownRotation.EulerAngles().x;
+  const bool pointsDown = pitch > 2 && pitch < 180;
+  const auto lengthAboveGround = [&](FP length) {
+    return pointsDown ? Min(laser->LaunchHeight() / Sin(pitch), length) : length;
+  };
+
+  // A segment for each straight piece, until the beam has used up its range or its walls
   FP left = Dist();
   TSVector start = PosOrigin;
-  // A segment for each straight piece, until the beam has used up its range or its reflections.
-  for (int n = 0; left > 0 && ReachWallTimes < reflections && n < laser->MaxSubBulletCnt(); ++n) {
-    const auto [delta, next, blocked] = TrigTestLaser(start, d * left);
+  for (int n = 0; left > 0 && ReachWallTimes < maxWalls && n < laser->MaxSubBulletCnt(); ++n) {
+    const auto [delta, nextDirection, blocked] = TrigTestLaser(start, direction * left);
     const FP length = delta.Length();
     if (length == 0) {
-      if (n == 0) return laser->HideUnUsed();  // the beam starts inside a wall
+      const bool beginsInWall = n == 0;
+      if (beginsInWall) return laser->HideUnUsed();
       break;
     }
     if (blocked) ++ReachWallTimes;
     left = blocked ? left - length : FP(0);
-    const Rotation rot = laser->enableToRotate() ? own : Rotation::Euler(0, MathUtils::getAngle(delta.Normalized()), 0);
-    // In the end, the segment is in the middle of the piece: SetSize() moves those of a continuous beam there.
+    const Rotation rotation =
+        laser->enableToRotate() ? ownRotation : Rotation::Euler(0, MathUtils::getAngle(delta.Normalized()), 0);
+    // In the end, each segment is in the middle of its piece: SetSize() moves those of a continuous beam there.
     const TSVector place = laser->IsContinus() ? start : start + delta / 2;
-    const auto segment = laser->FetchSubLaser(mBullet->WeaponCfg->iSubBulletID, place, rot, owner);
+    const auto segment = laser->FetchSubLaser(mBullet->WeaponCfg->iSubBulletID, place, rotation, owner);
     segment->IsInUse = true;
-    segment->SetSize(width, down ? Min(laser->LaunchHeight() / Sin(pitch), length) : length, true);
+    segment->SetSize(width, lengthAboveGround(length));
     laser->AddSubLaser(segment);
     start = start + delta;
-    d = next;
+    direction = nextDirection;
   }
   laser->HideUnUsed();
   laser->UpdateHurt();

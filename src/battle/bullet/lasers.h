@@ -13,10 +13,11 @@ class BulletLaser : public BulletBaseEntity {
   TSVector eulerAngle;  // its direction in degrees, if enableToRotate()
   FP offsetAngle;       // degrees; it turns by this once, in the next frame
 
-  virtual TSVector offset() const { return {}; }     // to the owner's right and front
+  // Where the beam begins: x to the owner's right, z to his front. Zero: at his muzzle.
+  virtual TSVector offset() const { return {}; }
+  virtual FP LaunchHeight() const { return 0.77_fpf; }  // above the ground
   virtual int MaxReachWallCnt() const { return 2; }  // walls that it meets: the last one ends it, the others reflect it
   virtual int MaxSubBulletCnt() const { return 99; }  // segments
-  virtual FP LaunchHeight() const { return 0.77_fpf; }
   virtual FP Width() const { return 1; }
   virtual bool IsContinus() const { return true; }  // false: a flash of a single frame
   // By default, the beam points where its owner looks.
@@ -25,10 +26,10 @@ class BulletLaser : public BulletBaseEntity {
   virtual Ref<BulletSubLaser> FetchSubLaser(int bulletID, TSVector startPos, Rotation rot, Entity* entOwn);
 
   void AddSubLaser(Ref<BulletSubLaser> segment);
-  void OnCache();  // before each frame's segments: none is in use
-  void HideUnUsed();
+  void OnCache();     // before each frame's segments: none is in use
+  void HideUnUsed();  // after them
   const std::vector<Ref<BulletSubLaser>>& GetSubBullets() const { return mSubBullets; }
-  void UpdateHurt();
+  void UpdateHurt();  // hurts the targets in the beam whose interval has passed
 
   bool HitWall() const override { return false; }
   bool IsLaserBeam() const override { return true; }
@@ -58,8 +59,7 @@ class BulletSubLaser : public BulletBaseEntity {
   virtual bool isTrihurtImmediately() const { return true; }  // false: a target is hurt only after the first interval
   virtual FP DefaultHitInterval() const { return 0.5_fpf; }   // s. Heroes hit by their attack speed
 
-  // Sets the size of the view, and with bSetColliderSize also that of the collider, whose width is then scaled here.
-  void SetSize(FP width, FP length, bool bSetColliderSize);
+  void SetSize(FP width, FP length);  // before scaleFactor, which makes it wider
   void SetHidden(bool hide);
   void UpdateHurt();
 
@@ -79,15 +79,16 @@ class BulletSubLaser : public BulletBaseEntity {
   void OnBindPhysics(int id) override;
 
  private:
+  void ShowSize(FP width, FP length);                         // the view gets this size as soon as it is there
   BaseEntity* FindEnemy(const CustomTSCollision& col) const;  // null: nothing to hurt
   void IntervalTrigHurt(BaseEntity& entity);
-  void UpdateTrigRet(BaseEntity* entity, bool isAdd);
+  void UpdateTrigRet(BaseEntity* entity);  // this target touches the segment. null: no target does
 
-  std::vector<std::function<void()>> mCacheFuncList;  // for the view, until it is there
+  std::vector<std::function<void()>> mCacheFuncList;  // calls of ShowSize() that wait for the view
   std::vector<Ref<BaseEntity>> TrigRetlist;           // the targets inside
   std::map<int, FP> TrigTimeDic;                      // by their ID: when each was hurt last
-  bool mHidden = false;
-  bool hideLaser = true;  // until its view is there
+  bool mHidden = false;                               // the beam doesn't need this segment now
+  bool hideLaser = true;                              // it isn't visible yet, because its view isn't there
 };
 
 // --- nothing here uses this

@@ -13,51 +13,51 @@
 #include "config/tables/bullets.h"
 #include "shell/app/layers.h"
 
+static constexpr FP offTheWall = 0.05_fpf;  // how far a bullet that bounces is moved away from the wall
+
 // --- what the rays of a step find
 
 uint32_t CBulletMoveMgr::FilterMask() const {
   uint32_t mask = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone, CLayerMgr::Hide, CLayerMgr::BulletResist);
   const Entity* const owner = mBullet->EntityOwn.Get();
   if (!owner || owner->TypeEntity == ETypeEntity::Hero) mask |= LayerMask(CLayerMgr::Monster);
-  // This includes a hero's helpers: the rays of their bullets find no monsters.
+  // So the rays of a hero's helpers find no monsters.
   if (!owner || owner->TypeEntity != ETypeEntity::Hero) mask |= LayerMask(CLayerMgr::Player);
   return mask;
 }
 
-// Whether the bullet hits the body that a ray has found: a target, a crate, a wall or a shield.
+// Whether the bullet hits the body that a ray has found: a target, a box, a wall or a shield.
 CBulletMoveMgr::Obstacle CBulletMoveMgr::TrigTestOne(const CustomTSRaycastHit& hit) const {
-  BaseEntity* const b = hit.gameObject->Entity();
-  if (!b) return {};
-  Entity* const owner = mBullet->EntityOwn.Get();
-  const bool friendly = WorldMgr::IsSameTeam(owner, b);
-  if (dynamic_cast<Entity*>(b) && !friendly) return {b, false};
-  if (dynamic_cast<CRoomObjGoodEntity10300*>(b)) return {b, true};
+  constexpr Obstacle nothing;
+  BaseEntity* const body = hit.gameObject->Entity();
+  if (!body) return nothing;
+  const bool isFriend = WorldMgr::IsSameTeam(mBullet->EntityOwn.Get(), body);
+  if (dynamic_cast<Entity*>(body) && !isFriend) return {body, false};
+  if (dynamic_cast<CRoomObjGoodEntity10300*>(body)) return {body, true};  // a box
   const int layer = hit.gameObject->Layer();
-  if (layer == CLayerMgr::BulletResist) return {b, HitWall};
-  if (!HitWall) return {};
-  const bool wall = layer == CLayerMgr::MapOutWall || layer == CLayerMgr::Stone;
-  if (!wall && (!b->ForceResistBullet || friendly)) return {};
-  const auto* const effect = b->ForceResistBullet ? dynamic_cast<EffectEntity*>(b) : nullptr;
-  const bool own = effect && effect->Caller.Get() == owner;
+  if (layer == CLayerMgr::BulletResist) return {body, HitWall};  // the shield of a boss
+  if (!HitWall) return nothing;
   const int bulletLayer = mBullet->GoLogic ? mBullet->GoLogic->Layer() : CLayerMgr::Bullet;
-  if (!CustomLayerCollisionMatrix::StopEachOther(bulletLayer, layer) && (!b->ForceResistBullet || own || friendly)) {
-    return {};
-  }
-  return {b, true};
+  const bool isWall = layer == CLayerMgr::MapOutWall || layer == CLayerMgr::Stone;
+  const bool stops = (isWall && CustomLayerCollisionMatrix::StopEachOther(bulletLayer, layer)) ||
+                     (body->ForceResistBullet && !isFriend);
+  return stops ? Obstacle{body, true} : nothing;
 }
 
 FP CBulletMoveMgr::ClampToNextBody(FP distance) const {
   if (!mBullet->GoLogic || mBullet->IsInProtecting) return distance;
+  // A step that is hardly longer than the bullet is wide can't jump over a body.
   const auto* const capsule = mBullet->GoLogic->GetComponent<CustomTSCapsuleCollider>();
-  const FP slow = capsule ? capsule->Radius() * 2.2_fp : 1.1_fp;  // about its own width in a frame: it can't jump over
-  if (distance <= slow) return distance;
-  const TSVector way = _VecMove.Normalized();
-  for (const auto& hit :
-       WorldMgr::Get()->PhysicsMgr().RaycastAll(mBullet->Position(), way, distance, FilterMask(), mBullet)) {
+  const FP safeDistance = capsule ? capsule->Radius() * 2.2_fp : 1.1_fp;
+  if (distance <= safeDistance) return distance;
+  const auto hits = WorldMgr::Get()->PhysicsMgr().RaycastAll(mBullet->Position(), _VecMove.Normalized(), distance,
+                                                             FilterMask(), mBullet);
+  for (const auto& hit : hits) {  // the nearest first
     const BaseEntity* const body = TrigTestOne(hit).body;
-    if (hit.distance <= 0 || !body || (!mBullet->HitWall() && !dynamic_cast<const Entity*>(body))) continue;
-    constexpr FP inside = 0.1_fp;  // into the body, so that they touch
-    return Min(hit.distance + inside, distance);
+    const bool isTouched = hit.distance <= 0;  // already before this step
+    if (!body || isTouched || (!mBullet->HitWall() && !dynamic_cast<const Entity*>(body))) continue;
+    constexpr FP overlap = 0.1_fp;  // the bullet goes this far into the body, so that they touch
+    return Min(hit.distance + overlap, distance);
   }
   return distance;
 }
@@ -68,69 +68,72 @@ CBulletMoveMgr::Step CBulletMoveMgr::TrigTest(TSVector originDelta) {
             .delta = originDelta,
             .movesPerHit = mBullet->CritThrough && !mBullet->ThroughEntity};
   if (mBullet->IsInProtecting) return step;
-  const TSVector way = originDelta.Normalized();
-  TSVector start = mBullet->Position();
+  const TSVector direction = originDelta.Normalized();
+  TSVector rayStart = mBullet->Position();
   if (mBullet->GoLogic) {
     if (const auto* const capsule = mBullet->GoLogic->GetComponent<CustomTSCapsuleCollider>()) {
-      start += capsule->ScaledCenter() + way * capsule->Radius();
+      rayStart += capsule->ScaledCenter() + direction * capsule->Radius();  // the front of the bullet
     }
   }
-  auto hits = WorldMgr::Get()->PhysicsMgr().RaycastAll(start, way, originDelta.Length(), FilterMask(), mBullet);
+  auto hits =
+      WorldMgr::Get()->PhysicsMgr().RaycastAll(rayStart, direction, originDelta.Length(), FilterMask(), mBullet);
   std::reverse(hits.begin(), hits.end());  // the nearest comes last, and overwrites what the others have set
-  FP nearest = originDelta.Length();
-  BaseEntity* lastBody = nullptr;
+
+  FP nearest = originDelta.Length();  // the distance of the nearest body that stops the bullet
+  BaseEntity* nearestBody = nullptr;
   const CustomTSRaycastHit* wallHit = nullptr;
   for (const auto& hit : hits) {
     const auto [body, blocks] = TrigTestOne(hit);
     if (!body) continue;
-    const TSVector delta = way * hit.distance;
-    auto* const living = dynamic_cast<Entity*>(body);
-    const bool through = living && mBullet->ThroughEntity;
-    if (hit.distance < nearest) {
-      if (!through && !mBullet->CritThrough) {
-        nearest = hit.distance;
-        step.delta = delta;
-        step.blocked = step.blocked || blocks;
-        mBullet->EndTargetNotEntity = body;
-      }
-      lastBody = body;
-    }
-    if (mBullet->CritThrough) {
-      step.hits.push_back({Ref<BaseEntity>(body), delta});
-    } else if (through) {
-      tmpThroughCheckList.push_back(Ref<Entity>(living));
-    }
     if (blocks) {
       wallHit = &hit;
       step.blocked = true;
     }
+    const TSVector delta = direction * hit.distance;
+    if (mBullet->CritThrough) {  // each hit decides whether the bullet flies on
+      step.hits.push_back({Ref<BaseEntity>(body), delta});
+      continue;
+    }
+    auto* const living = dynamic_cast<Entity*>(body);
+    const bool fliesThrough = living && mBullet->ThroughEntity;
+    if (fliesThrough) tmpThroughCheckList.push_back(Ref<Entity>(living));
+    if (hit.distance >= nearest) continue;
+    nearestBody = body;
+    if (fliesThrough) continue;
+    nearest = hit.distance;
+    step.delta = delta;
+    mBullet->EndTargetNotEntity = body;
   }
-  if (lastBody && !mBullet->CritThrough) step.hits.push_back({Ref<BaseEntity>(lastBody), step.delta});
+  if (nearestBody) step.hits.push_back({Ref<BaseEntity>(nearestBody), step.delta});
   std::ranges::stable_sort(step.hits, {}, [](const BulletTrigData& hit) { return hit.MoveDelta.Length(); });
+
   const CBulletDataMgr& data = mBullet->DataMgr();
-  if (wallHit && mBullet->WeaponCfg->iReboundWall >= 1 && data._ReboundWallCnt < data._ReboundWallCntMax) {
+  const bool canBounce = mBullet->WeaponCfg->iReboundWall >= 1 && data._ReboundWallCnt < data._ReboundWallCntMax;
+  if (wallHit && canBounce) {
     const TSVector moved = step.delta.Normalized();  // zero if the bullet is already at the wall
-    step.reflectDir = Reflect(*wallHit, moved != TSVector::zero ? moved : way, mBullet->Position() + step.delta);
+    step.reflectDir = Reflect(*wallHit, moved != TSVector::zero ? moved : direction, mBullet->Position() + step.delta);
   }
   return step;
 }
 
-// For bullets that fly through targets: compares the targets in this step with those before. OnThroughEntity() comes
-// when the bullet leaves a target.
+// Calls OnThroughEntity() for the targets that the bullet has left since the last frame.
 void CBulletMoveMgr::CheckThroughWall() {
-  const auto inside = std::exchange(tmpThroughCheckList, {});
-  const auto contains = [](const auto& list, const Ref<Entity>& e) { return std::ranges::find(list, e) != list.end(); };
+  const auto inside = std::exchange(tmpThroughCheckList, {});  // in this frame
+  const auto contains = [](const auto& list, const Ref<Entity>& target) {
+    return std::ranges::find(list, target) != list.end();
+  };
   const auto before = throughCheckList;
-  for (const auto& e : before) {
-    if (e->IsDead() || contains(inside, e)) continue;
-    mBullet->OnThroughEntity(*e);
-    std::erase(throughCheckList, e);
+  for (const auto& target : before) {
+    if (target->IsDead() || contains(inside, target)) continue;
+    mBullet->OnThroughEntity(*target);  // the bullet has left it
+    std::erase(throughCheckList, target);
   }
-  for (const auto& e : inside) {
-    if (e->IsDead()) continue;
-    if (!contains(throughCheckList, e)) {
-      throughCheckList.push_back(e);
+  for (const auto& target : inside) {
+    if (target->IsDead()) continue;
+    if (!contains(throughCheckList, target)) {
+      throughCheckList.push_back(target);
     } else if (mBullet->ThroughEntity && mBullet->TraceTarget && mBullet->TraceTarget != mBullet->EntityOwn) {
+      // The bullet turns no more to the target that it flies through.
       std::erase(mBullet->TraceTargetList, mBullet->TraceTarget);
       mBullet->TraceTarget = nullptr;
     }
@@ -142,42 +145,57 @@ void CBulletMoveMgr::CheckThroughWall() {
 void CBulletMoveMgr::TickRaycast() {
   if (mBullet->needDel || mBullet->IsDeleate()) return;
   TickTraceTarget();
-  if (!BMoveable) return;
   _CastCurDis = _FrameDist();
   TickReturn(_CastCurDis);
+
+  // What is on the way?
   tmpThroughCheckList.clear();
   Step step = TrigTest(mBullet->moveDir * _CastCurDis);
   CheckThroughWall();
+
+  // Move up to there, and bounce off a wall.
   if (!step.movesPerHit) mBullet->SetPosition(step.start + step.delta);
   if (step.reflectDir != TSVector::zero) {
-    mBullet->SetPosition(mBullet->Position() + step.reflectDir * 0.05_fpf);  // off the wall
+    mBullet->SetPosition(mBullet->Position() + step.reflectDir * offTheWall);
     mBullet->ReboundWall(step.reflectDir);
   }
-  std::erase_if(hurtTargets, [&](const Weak<Entity>& e) {  // targets that it has left: see OnHitEnemy()
-    const auto isHim = [&](const auto& body) { return body.Get() == e.Get(); };
-    return std::ranges::none_of(step.hits, isHim, &BulletTrigData::HitTarget) &&
-           std::ranges::none_of(throughCheckList, isHim);
-  });
-  if (!ApplyHits(step)) return;
+
+  // Hurt the targets.
+  ForgetLeftTargets(step);
+  const bool countsForRange = ApplyHits(step);
+  if (!countsForRange) return;
   CurDis += _CastCurDis;
   if (!mBullet->IgnoreDistanceDestroy && CurDis >= Dist()) mBullet->CallOverDis();
 }
 
-// False: the flight has ended, or a wall is in the way. Then this step doesn't count for the range.
-bool CBulletMoveMgr::ApplyHits(Step& step) {
-  for (const BulletTrigData& hit : step.hits) {
-    const HitResult course = OnHit(hit, step);
-    if (course != HitResult::Continue) return course == HitResult::Reverse;
-  }
-  MoveIfPerHit(step, step.hits.empty() ? step.delta : mBullet->moveDir * _CastCurDis);
-  if (!step.hits.empty() && (mBullet->ThroughEntity || mBullet->IsInProtecting)) return true;  // flies on
-  if (step.blocked)
-    CallReachWall();  // bounces or ends
-  else if (!step.hits.empty() && !mBullet->CritThrough)
-    mBullet->CallReachWall(false);  // without a wall: the bullet ends at what it has hit
-  return !step.blocked;
+// The bullet may hurt a target again after it has left it.
+void CBulletMoveMgr::ForgetLeftTargets(const Step& step) {
+  std::erase_if(hurtTargets, [&](const Weak<Entity>& target) {
+    const auto isTarget = [&](const auto& body) { return body.Get() == target.Get(); };
+    return std::ranges::none_of(step.hits, isTarget, &BulletTrigData::HitTarget) &&
+           std::ranges::none_of(throughCheckList, isTarget);
+  });
 }
 
+// Returns whether the step counts for the bullet's range. It doesn't if a wall ends or turns the flight, or if the
+// bullet needed a critical hit to fly on.
+bool CBulletMoveMgr::ApplyHits(Step& step) {
+  for (const BulletTrigData& hit : step.hits) {
+    const HitResult result = OnHit(hit, step);
+    if (result != HitResult::Continue) return result == HitResult::Reverse;
+  }
+  MoveIfPerHit(step, mBullet->moveDir * _CastCurDis);  // the whole step: nothing has stopped the bullet
+  const bool hasHit = !step.hits.empty();
+  if (hasHit && mBullet->ThroughEntity) return true;
+  if (step.blocked) {
+    CallReachWall();  // the mover's: the bullet bounces or ends
+    return false;
+  }
+  if (hasHit && !mBullet->CritThrough) mBullet->CallReachWall(false);  // it ends at its target
+  return true;
+}
+
+// Moves a bullet that flies only through critically hit targets. Other bullets have made their whole step already.
 void CBulletMoveMgr::MoveIfPerHit(const Step& step, TSVector delta) {
   if (step.movesPerHit) mBullet->SetPosition(step.start + delta);
 }
@@ -185,57 +203,57 @@ void CBulletMoveMgr::MoveIfPerHit(const Step& step, TSVector delta) {
 CBulletMoveMgr::HitResult CBulletMoveMgr::OnHit(const BulletTrigData& hit, Step& step) {
   BaseEntity& body = *hit.HitTarget;
   if (auto* const target = dynamic_cast<IAttackable*>(&body)) return OnHitEnemy(*target, hit, step);
-  if (auto* const crate = dynamic_cast<CRoomObjGoodEntity10300*>(&body)) {
-    crate->BeHitted(1);
+  if (auto* const box = dynamic_cast<CRoomObjGoodEntity10300*>(&body)) {
+    box->BeHitted(1);
     return HitResult::Continue;
   }
   return body.ReboundBullet ? OnHitShield(body, hit.MoveDelta, step) : OnHitWall(hit.MoveDelta, step);
 }
 
-// Hurts an enemy once. He is hurt again only after the bullet has left him and has hit another enemy, or when it
-// turns back to its owner.
-// Other things, such as boxes, are hurt in each frame.
+// Hurts a living target once. The same bullet can hurt it again after it has left it and has hit another target, or
+// when it comes back to its owner. Other things, such as the shield of a boss, are hurt in each frame.
 CBulletMoveMgr::HitResult CBulletMoveMgr::OnHitEnemy(IAttackable& target, const BulletTrigData& hit, const Step& step) {
   const Ref<Entity> living(dynamic_cast<Entity*>(hit.HitTarget.Get()));
   CBulletDataMgr& data = mBullet->DataMgr();
-  const auto snapshot = data.RunningAtkData;
-  bool ends = false;
-  if (snapshot) {
-    data.TargHitData = snapshot->GetAttackStruct();
-    const bool hurt = std::ranges::find(hurtTargets, Weak<Entity>(living)) != hurtTargets.end();
-    if (living && (hurt || living.Get() == mBullet->EndTarget.Get())) return HitResult::Continue;
+  const auto attack = data.RunningAtkData;  // null: the bullet hurts nobody
+  bool endsHere = false;
+  if (attack) {
+    data.TargHitData = attack->GetAttackStruct();
+    const bool isHurt = std::ranges::find(hurtTargets, Weak<Entity>(living)) != hurtTargets.end();
+    if (living && (isHurt || living.Get() == mBullet->EndTarget.Get())) return HitResult::Continue;
     const auto record = std::make_shared<CAttackBulletData>();
     record->weaponCfg = mBullet->WeaponCfg;
     record->bulletObj = Ref<BulletBaseEntity>(mBullet);
     WorldMgr::Get()->SendHit_Bullet(&target, mBullet->EntityOwn.Get(), data.TargHitData.attack_Before, record);
-    ends = record->endsBullet;
+    endsHere = record->endsBullet;
     if (living) {
       mBullet->EndTarget = living;
       hurtTargets.push_back(living);
-      snapshot->AddDebuffsToTarget(*living);
+      attack->AddDebuffsToTarget(*living);
     }
   }
   MoveIfPerHit(step, hit.MoveDelta);
-  if (living) {
-    living->PlayHittedEffect(mBullet->Position(), mBullet->transform->GetRotation(),
-                             snapshot ? snapshot->HitEffectID : 0, mBullet->ShowMgr().HitEffectScale);
-    std::erase(mBullet->TraceTargetList, Weak<Entity>(living));
+  if (living && attack) {
+    living->PlayHittedEffect(mBullet->Position(), mBullet->transform->GetRotation(), attack->HitEffectID,
+                             mBullet->ShowMgr().HitEffectScale);
   }
-  return ends ? HitResult::Stop : HitResult::Continue;
+  if (living) std::erase(mBullet->TraceTargetList, Weak<Entity>(living));
+  return endsHere ? HitResult::Stop : HitResult::Continue;
 }
 
 CBulletMoveMgr::HitResult CBulletMoveMgr::OnHitWall(TSVector delta, const Step& step) {
   if (!step.blocked) return HitResult::Continue;
   MoveIfPerHit(step, delta);
-  if (step.reflectDir != TSVector::zero) mBullet->SetPosition(mBullet->Position() + step.reflectDir * 0.05_fpf);
+  if (step.reflectDir != TSVector::zero) mBullet->SetPosition(mBullet->Position() + step.reflectDir * offTheWall);
   CallReachWall();
   return HitResult::Stop;
 }
 
-// Turns the bullet to its target, if it has one.
 void CBulletMoveMgr::TickTraceTarget() {
   auto& targets = mBullet->TraceTargetList;
   Entity* const owner = mBullet->EntityOwn.Get();
+
+  // Some bullets fly straight on for a while, and only then get a target.
   if (TraceDelay > 0.01_fpf && !TraceInited) {
     if (mBullet->aliveTime >= TraceDelay && owner) {
       TraceInited = true;
@@ -246,16 +264,21 @@ void CBulletMoveMgr::TickTraceTarget() {
       mBullet->TraceTarget = nullptr;
     }
   }
+
+  // Turn to the first target that is still there.
   const auto found = std::ranges::find_if(targets, [](const Weak<Entity>& t) { return !IsDeadOrRemoved(t.Get()); });
   if (found == targets.end()) return targets.clear();
   const Entity& target = **found;
+  const bool isInAir = target.Position().y > 0;
   TSVector delta = target.Position() - mBullet->Position();
   if (delta.Length() > 0.5_fpf) {
-    const TSVector way = delta.Normalized();
-    _Angle = MathUtils::getAngle(way);
-    if (target.Position().y > 0) DestY = way.y * mBullet->MoveSpd * LogicFrameDeltaFP;  // it is in the air
+    const TSVector direction = delta.Normalized();
+    _Angle = MathUtils::getAngle(direction);
+    if (isInAir) DestY = direction.y * mBullet->MoveSpd * LogicFrameDeltaFP;
     _UpdateMoveDir();
   }
-  if (target.Position().y <= 0) delta.y = 0;
-  if (delta.Length() < 1 && &target == owner) mBullet->SetIsDeleate(true);  // it has come back to its owner
+
+  // A bullet that comes back ends at its owner.
+  if (!isInAir) delta.y = 0;
+  if (&target == owner && delta.Length() < 1) mBullet->SetIsDeleate(true);
 }

@@ -8,16 +8,17 @@
 #include "battle/world/world_mgr.h"
 #include "config/tables/bullets.h"
 
-// The direction after a bounce off the face that was hit. If it leads out of the room, off another side of the wall.
-TSVector CBulletMoveMgr::Reflect(const CustomTSRaycastHit& wall, TSVector way, TSVector at) const {
-  TSVector reflected = way.ReflectedAt(wall.normal);
+// The direction after a bounce off the wall at this place. If it leads out of the room, the bullet bounces as if it had
+// hit another side of the wall.
+TSVector CBulletMoveMgr::Reflect(const CustomTSRaycastHit& wall, TSVector direction, TSVector place) const {
+  TSVector reflected = direction.ReflectedAt(wall.normal);
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (!mBullet->EntityOwn || !room || !room->IsPosInRoom(mBullet->EntityOwn->Position())) return reflected;
   const CustomTSTransform* const body = wall.gameObject->Transform();
   if (!body) return reflected;
   for (const TSVector normal : {body->Forward(), -body->Forward(), body->Right(), -body->Right()}) {
-    if (room->IsPosInRoom(at + reflected * 3)) break;
-    reflected = way.ReflectedAt(normal);
+    if (room->IsPosInRoom(place + reflected * 3)) break;
+    reflected = direction.ReflectedAt(normal);
   }
   return reflected;
 }
@@ -25,16 +26,17 @@ TSVector CBulletMoveMgr::Reflect(const CustomTSRaycastHit& wall, TSVector way, T
 // An enemy's shield throws the bullet back, which belongs to the enemy then. If the bullet's row doesn't allow that,
 // the shield may stop it.
 CBulletMoveMgr::HitResult CBulletMoveMgr::OnHitShield(const BaseEntity& shield, TSVector delta, Step& step) {
-  const auto* const effect = dynamic_cast<const EffectEntity*>(&shield);
-  const auto* const blow = dynamic_cast<const BulletBaseEntity*>(&shield);
-  const Ref<Entity> holder = effect ? effect->Caller : blow ? blow->EntityOwn : nullptr;
-  if (WorldMgr::IsSameTeam(holder.Get(), mBullet->EntityOwn.Get())) return HitResult::Continue;
-  if (mBullet->WeaponCfg->iCanBeRebound < 1) {
-    step.blocked = step.blocked || mBullet->WeaponCfg->iCanBeResist >= 1;
+  const auto* const area = dynamic_cast<const EffectEntity*>(&shield);
+  const auto* const bullet = dynamic_cast<const BulletBaseEntity*>(&shield);
+  const Ref<Entity> enemy = area ? area->Caller : bullet ? bullet->EntityOwn : nullptr;
+  if (WorldMgr::IsSameTeam(enemy.Get(), mBullet->EntityOwn.Get())) return HitResult::Continue;
+  const bool canBeThrownBack = mBullet->WeaponCfg->iCanBeRebound >= 1;
+  if (!canBeThrownBack) {
+    if (mBullet->WeaponCfg->iCanBeResist >= 1) step.blocked = true;
     return HitResult::Continue;
   }
   MoveIfPerHit(step, delta);
-  mBullet->EntityOwn = holder;
+  mBullet->EntityOwn = enemy;
   mBullet->WeaponData = nullptr;
   mBullet->MoveReverse();
   return HitResult::Reverse;
