@@ -9,13 +9,13 @@ Ref<BulletBaseEntity> CBulletCreater::GenerateBullet(const Args& args) {
   const auto made = WorldMgr::Get()->CreateEntityByTypeID(
       args.BulletID, ETypeEntity::Bullet, args.pos, Rotation::Euler(0, args.rota, 0),
       {.owner = args.EntSelf, .weaponData = args.WeaponData, .faceTarget = args.faceTarget});
-  const Ref<BulletBaseEntity> bullet(dynamic_cast<BulletBaseEntity*>(made.Get()));
+  const Ref<BulletBaseEntity> bullet(&dynamic_cast<BulletBaseEntity&>(*made));
   bullet->ElemType = args.elemType;
   bullet->Initialize(args.showCreateEffect);
-  const auto snapshot = Make<CBulletAtkData>(
+  const auto attack = Make<CBulletAtkData>(
       CBulletAtkData::Args{.entity = args.EntSelf, .bulletid = args.BulletID, .hitEffectID = args.hitEffectID});
-  snapshot->SetBackRatio(bullet->KnockBack());
-  if (args.WeaponData) snapshot->CritDebuffID = args.WeaponData->GetCritDebuffID();
-  bullet->AttrSet(snapshot);
+  attack->SetBackRatio(bullet->KnockBack());
+  if (args.WeaponData) attack->CritDebuffID = args.WeaponData->GetCritDebuffID();
+  bullet->AttrSet(attack);
   return bullet;
 }

@@ -10,10 +10,11 @@ class CBulletCreater {
     Ref<::WeaponData> WeaponData;
     int BulletID = 0;
     TSVector pos;
-    FP rota;  // heading
+    FP rota;  // the heading in degrees
     GameBattleElementEnum elemType = GameBattleElementEnum::eNone;
-    bool showCreateEffect = true, faceTarget = true;
-    int hitEffectID = 0;
+    bool showCreateEffect = true;  // at the muzzle
+    bool faceTarget = true;        // see EntityArgs
+    int hitEffectID = 0;           // 0: that of the bullet's row
   };
   Ref<BulletBaseEntity> GenerateBullet(const Args& args);
 };

@@ -23,11 +23,12 @@ CBulletAtkData::CBulletAtkData(const Args& args)
     : m_Entity(args.entity), CritFac(args.critFac), ExtraHurt(args.extraHurt), HitEffectID(args.hitEffectID) {
   Entity* const shooter = args.entity;
   const int character = shooter && shooter->Data_table ? shooter->Data_table->iID : 0;
-  const bool asHeIs = shooter && !args.clear;
-  attribute = asHeIs ? shooter->DataEntity->attribute->Snapshot(character) : Make<CAttributeBase>(character);
+  const bool withBonuses = shooter && !args.clear;
+  attribute = withBonuses ? shooter->DataEntity->attribute->Snapshot(character) : Make<CAttributeBase>(character);
   if (!shooter) return;
   auto* const player = dynamic_cast<Player*>(shooter);
-  const Ref<WeaponNormal> weapon = CWeaponComp::CurWeaponOf(shooter);
+  const Ref<WeaponNormal> weapon = CWeaponComp::CurWeaponOf(shooter);  // null: not a player, or he has none
+
   if (args.clear) {
     ExtraHurt = HitEffectID = 0;
   } else {
@@ -36,17 +37,18 @@ CBulletAtkData::CBulletAtkData(const Args& args)
     mDebuffList = shooter->GetDebuffList();
     if (weapon && !player->WeaponComp->IsInHandMode()) CritRate += FP(weapon->GetCritValue()) / 10000;
   }
+
   const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(args.bulletid);
-  FP v = row ? row->iAttack : 0;
+  FP attack = row ? row->iAttack : 0;
   if (args.noneWeaponMode) {
-    v = shooter->Data_table ? shooter->Data_table->iAttackNoneWeapon : 0;
+    attack = shooter->Data_table ? shooter->Data_table->iAttackNoneWeapon : 0;
   } else if (player && args.isSkill) {
-    v += ExtraHurt;
+    attack += ExtraHurt;
   } else {
-    if (weapon) v += weapon->GetAttackValue();
-    v = (v + attribute->AttackValue.Value() + ExtraHurt) * (1 + attribute->AttackValuePercent.Value());
+    if (weapon) attack += weapon->GetAttackValue();
+    attack = (attack + attribute->AttackValue.Value() + ExtraHurt) * (1 + attribute->AttackValuePercent.Value());
   }
-  _attackValue = v.Ceil();
+  _attackValue = attack.Ceil();
 }
 
 CAttackData CBulletAtkData::GetAttackStruct() const {
@@ -74,9 +76,9 @@ void CBulletDataMgr::InitByID(int id, int deadDelay) {
 void CBulletDataMgr::InitAtkData(Ref<CBulletAtkData> data, std::string_view sAttr) {
   RunningAtkData = std::move(data);
   if (sAttr.empty()) return;
-  const auto own = Make<CAttributeBase>();
-  static_cast<AttributeValues&>(*own) = *RunningAtkData->attribute;
-  RunningAtkData->attribute = own;
+  const auto copy = Make<CAttributeBase>();  // other bullets share the attributes, and mustn't change
+  static_cast<AttributeValues&>(*copy) = *RunningAtkData->attribute;
+  RunningAtkData->attribute = copy;
   for (const auto& change : CDTMgr::SpliteStrToString(sAttr, '|')) {
     const GoodData data = CDT_Goods_Goods::GetGoodData(change);  // reports texts that it can't read
     if (data.goodType.empty() || RunningAtkData->attribute->Excute(data)) continue;
@@ -121,13 +123,13 @@ void CBulletShowMgr::CheckBulletEffCreate() {
 void CBulletShowMgr::BulletEffCreate() { ShowCreateEffect(mBullet->transform->Forward() * 0.5_fpf); }
 
 void CBulletShowMgr::ShowCreateEffect(TSVector offset) {
-  const std::string_view kind = mBullet->WeaponCfg->sCreatePath;
-  if (kind.empty() || mBullet->IsLaserBeam()) return;
-  X2MBridge::Post(
-      LMEvent_PlayEffByPath{.path = Format("Effect/Prefab/Hero/CreateBullet/CreateHeroBullet_{0}", kind),
-                            .pos = mBullet->Position() + offset,
-                            .rota = mBullet->transform->GetRotation(),
-                            .ExtraParam = kind == "8001" ? mBullet->DistanceRange : FP(0)});  // a beam's length
+  const std::string_view effect = mBullet->WeaponCfg->sCreatePath;
+  if (effect.empty() || mBullet->IsLaserBeam()) return;
+  const bool isAsLongAsRange = effect == "8001";
+  X2MBridge::Post(LMEvent_PlayEffByPath{.path = Format("Effect/Prefab/Hero/CreateBullet/CreateHeroBullet_{0}", effect),
+                                        .pos = mBullet->Position() + offset,
+                                        .rota = mBullet->transform->GetRotation(),
+                                        .ExtraParam = isAsLongAsRange ? mBullet->DistanceRange : FP(0)});
 }
 
 void CBulletShowMgr::BulletDeadEffCreate() {

@@ -18,22 +18,23 @@ class CBulletAtkData : public Object {
     Entity* entity = nullptr;
     int bulletid = 0;
     FP critFac = 1;
-    bool clear = false;           // only the attributes of the shooter's row, without all that he has gained
+    bool clear = false;  // true: only the attributes of the shooter's row, without his bonuses. Nothing sets it
     bool noneWeaponMode = false;  // he fights with bare hands
     int extraHurt = 0, hitEffectID = 0;
-    bool isSkill = false;  // a hero's skill: the attack is that of the bullet's row and extraHurt
+    bool isSkill = false;  // a hero's skill: its attack is that of the bullet's row, plus extraHurt
   };
   explicit CBulletAtkData(const Args& args);
 
-  Ref<CAttributeBase> attribute;            // shared with other bullets of the shooter: copy it before a change
-  Ref<Entity> m_Entity;                     // the shooter
-  FP CritRate, CritSuperRate, CritFac = 1;  // chances, and the factor of a critical hit
+  Ref<CAttributeBase> attribute;  // shared with other bullets of the shooter: copy it before a change
+  Ref<Entity> m_Entity;           // the shooter
+  FP CritRate, CritSuperRate;     // chances of critical hits: 0.2 is 20 %
+  FP CritFac = 1;                 // multiplies the damage of critical hits
   int ExtraHurt = 0;
   int HitEffectID = 0;   // 0: that of the bullet's row, or none if it flies by rays
   int CritDebuffID = 0;  // a buff for targets that are hit critically; 0: none
   FP BackRatio;          // knock-back
   WeaponType SrcWeaponType = WeaponType::None;
-  bool IsElem = false;                                      // its hits give a debuff. Then CritFac needs EnableElemCrit
+  bool IsElem = false;  // its hits give a debuff. Then CritFac counts only if the shooter has EnableElemCrit
   int mThroughEnemy = 0, mHitCreate2 = 0, mHitSputter = 0;  // nothing sets these
 
   void SetBackRatio(FP value) { BackRatio = value; }
@@ -59,12 +60,12 @@ class CBulletAtkData : public Object {
   std::vector<int> mDebuffList, mExtraDebuffList;  // buffs for hit targets: of the shooter, and of this bullet
 };
 
-// An action that a bullet repeats.
+// An action that a bullet repeats. Only tests add one, by AddIntervalActionData().
 struct CBulletIntervalData {
   bool mEnable = true;
   FP mCheckInterval;                      // s
   int mTickTimes = 0, mTickMaxTimes = 0;  // how often it has run, and how often it may
-  FP mPastTime;
+  FP mPastTime;                           // s since the last time
   std::function<void(BulletBaseEntity&)> mAction;
 };
 
@@ -79,9 +80,10 @@ class CBulletDataMgr : public Object {
   Ref<CBulletAtkData> RunningAtkData;  // null: the bullet has no attack yet
   CAttackData TargHitData;             // of the last hit
   int _BulletID = 0;
-  int _ReboundWallCnt = 0, _ReboundWallCntMax = 0;                    // bounces off walls
-  int _ArrowEjectCnt = 0, _ArrowEjectCntMax = 0, _EntThroughCnt = 0;  // leaps and passed enemies; nothing counts them
-  int hittedTime = 0;  // TrigHurt() on living targets: a count, not a time
+  int _ReboundWallCnt = 0, _ReboundWallCntMax = 0;  // bounces off walls: so far, and allowed
+  int _ArrowEjectCnt = 0, _ArrowEjectCntMax = 0;    // the same of leaps from one enemy to the next. Nothing counts them
+  int _EntThroughCnt = 0;                           // enemies that it flew through. Nothing counts them
+  int hittedTime = 0;                               // a count, not a time: how often it has hurt living targets
   bool mShowCreateEff = true;
   std::shared_ptr<ElemBombData> BombData;
   FP DeadDelay;               // s that the bullet stays after its hit; 0: it ends at once
