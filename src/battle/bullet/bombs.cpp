@@ -38,18 +38,21 @@ void BulletRangeBomb::TrigEffect() {
   }
 }
 
+static constexpr int burnBuff = 9502, shockBuff = 9515;
+
+// The area acts again and again. The interval is in seconds.
 static std::shared_ptr<IntervalCheckData> Every(FP interval) {
   return std::make_shared<IntervalCheckData>(IntervalCheckData{.Enable = true, .Interval = interval});
 }
 
 BulletArea BulletEndRangeBomb::Area() const {
-  return {.FxID = 4000162, .BuffIDs = {9502}, .CheckData = Every(0.1_fpf), .radius = 5};
+  return {.FxID = 4000162, .BuffIDs = {burnBuff}, .CheckData = Every(0.1_fpf), .radius = 5};
 }
 void BulletEndRangeBomb::OnExplode() {
   if (!std::exchange(mBombed, true)) AddEffect(Area(), {Position().x, 0, Position().z});
 }
 
-BulletArea BulletDelayBomb::Area() const { return {.FxID = 4000229, .BuffIDs = {9515}, .CheckData = Every(1)}; }
+BulletArea BulletDelayBomb::Area() const { return {.FxID = 4000229, .BuffIDs = {shockBuff}, .CheckData = Every(1)}; }
 void BulletDelayBomb::OnHitDelay() {
   BulletBaseEntity::OnHitDelay();
   if (!std::exchange(mBombed, true)) AddEffect(Area(), Position());
@@ -76,8 +79,8 @@ void BulletDelayBombHostDead::OnHostDead(Entity& host) {
     return;
   }
   TrigEffect();
-  // The world no longer ticks it, because it left the list of bullets when it stuck. So it has to dispose itself, but
-  // only after this event: otherwise the next bomb in the event's list would be left out.
+  // The bomb has left the world's list of bullets, so no tick would dispose it. It disposes itself after this event:
+  // during it, the next bomb that hears the event would be left out.
   mTimerSys->AddDelayToTrrgger([self = Ref(this)](FP) { self->DisposeAll(); }, 0);
 }
 
@@ -105,7 +108,8 @@ void BulletDelayBombHostDead::ReleaseRefs() {
 
 void BulletMagnetic::FrameTick() {
   BulletDelayBomb::FrameTick();
-  if (!mBombed || IsDisposed()) return;
+  const bool hasHit = mBombed;
+  if (!hasHit || IsDisposed()) return;
   for (const auto& target : mWorldMgr->GetRoundMonstersByPos(Position(), Radius(), nullptr)) {
     target->BeDrag(Position(), MagneticFactor());
   }
@@ -125,10 +129,7 @@ void BulletMagnetic::TrigEffect() {
 // --- bombs from the air
 
 BulletArea BulletAirplaneBomb::Area() const {
-  return {.FxID = 8100006,
-          .BuffIDs = {9502},
-          .CheckData = std::make_shared<IntervalCheckData>(IntervalCheckData{.Enable = true, .Interval = 0.1_fpf}),
-          .radius = 5};
+  return {.FxID = 8100006, .BuffIDs = {burnBuff}, .CheckData = Every(0.1_fpf), .radius = 5};
 }
 
 void BulletAirplaneBomb::BindFirePos(TSVector upPos, TSVector downPos, std::function<void()> atTop) {
@@ -178,7 +179,8 @@ void BulletAirplaneBomb::Explode() {
   const auto places =
       IsRandomSubBullets() ? GetRandomStartPos(Position()) : std::vector(std::size_t(std::max(FxNum(), 0)), Position());
   for (const TSVector place : places) {
-    if (const BulletArea area = Area(); area.FxID >= 1) AddEffect(area, place);
+    const BulletArea area = Area();
+    if (area.FxID >= 1) AddEffect(area, place);
   }
   TrigEffect();
   End(BulletEnd::Hit);
@@ -187,16 +189,19 @@ void BulletAirplaneBomb::Explode() {
 
 std::vector<TSVector> BulletAirplaneBomb::GetRandomStartPos(TSVector startPos) const {
   std::vector<TSVector> places;
-  const FP reach = BulletRadius();
-  for (int draws = 1; int(places.size()) < FxNum(); ++draws) {
-    const FP x = RandomMgr::Get().Range(-reach, reach + 1);
-    const FP z = RandomMgr::Get().Range(-reach, reach + 1);
+  const FP radius = BulletRadius();
+  int tries = 0;  // for the next place
+  while (int(places.size()) < FxNum()) {
+    ++tries;
+    const FP x = RandomMgr::Get().Range(-radius, radius + 1);  // up to 1 unit farther toward +x and +z
+    const FP z = RandomMgr::Get().Range(-radius, radius + 1);
     const TSVector place = startPos + TSVector{x, 0, z};
-    const auto apart = [&](TSVector other) { return other.DistanceTo(place) >= MinSubBulletDist(); };
-    constexpr int most = 100;  // then the place counts all the same: there may be no better one
-    if (!places.empty() && draws < most && std::ranges::none_of(places, apart)) continue;
+    const auto isApart = [&](TSVector other) { return other.DistanceTo(place) >= MinSubBulletDist(); };
+    constexpr int maxTries = 100;  // there may be no place that is far enough from the others
+    const bool fits = places.empty() || std::ranges::any_of(places, isApart) || tries >= maxTries;
+    if (!fits) continue;
     places.push_back(place);
-    draws = 0;
+    tries = 0;
   }
   return places;
 }

@@ -8,8 +8,8 @@
 
 class BulletRangeBomb : public BulletBaseEntity {  // hurts the monsters and traps around its end, but no heroes
  public:
-  virtual bool HurtByBuff() const { return false; }  // the bomb gives RangeDebuffID() in place of damage
-  virtual int RangeDebuffID() const { return 9501; }
+  virtual bool HurtByBuff() const { return false; }   // true: the bomb gives a buff in place of damage
+  virtual int RangeDebuffID() const { return 9501; }  // this buff
   virtual FP Radius() const { return 3; }
   virtual bool playDeadEff() const { return true; }
   virtual void TrigEffect();  // the explosion
@@ -17,8 +17,10 @@ class BulletRangeBomb : public BulletBaseEntity {  // hurts the monsters and tra
   void OnAttrSet() override;
 
  protected:
-  FP FinalRadius;     // with the owner's bonuses
-  FP HitEffectScale;  // factor of these bonuses; 0: there are none
+  FP FinalRadius;  // with the owner's bonuses
+  // Multiplies the radius; 0: there are no bonuses. A staff with a bonus of 20 % and nothing else has 0.2, which makes
+  // the explosion smaller.
+  FP HitEffectScale;
 };
 
 class BulletEndRangeBomb : public BulletBaseEntity {  // leaves an area on the ground where it ends
@@ -39,11 +41,11 @@ class BulletDelayBomb : public BulletBaseEntity {  // leaves its area when the w
   bool mBombed = false;
 };
 
-class BulletDelayBombHostDead : public BulletDelayBomb {  // sticks to its target until that is killed
+class BulletDelayBombHostDead : public BulletDelayBomb {  // sticks to its target until the target is killed
  public:
-  virtual bool LeaveGround() const { return true; }      // then it drops off; false: it goes off
-  virtual FP HostDelayDisposeTime() const { return 0; }  // s until the target loses it; 0: never
-  virtual bool DisposeBomb() const { return false; }     // it also goes off at any other end
+  virtual bool LeaveGround() const { return true; }      // true: then it drops off; false: it goes off
+  virtual FP HostDelayDisposeTime() const { return 0; }  // s until it ends on a target that lives; 0: it stays
+  virtual bool DisposeBomb() const { return false; }     // true: it also goes off at any other end
   virtual void OnHostDead(Entity& host);
   virtual void OnBombEffectBefore() {}  // right before it goes off
   void TrigEffect();
@@ -55,7 +57,7 @@ class BulletDelayBombHostDead : public BulletDelayBomb {  // sticks to its targe
   void ReleaseRefs() override;
 
  protected:
-  Ref<Entity> EntHost;
+  Ref<Entity> EntHost;  // the target. null: it sticks in a wall, or hasn't hit yet
 
  private:
   void OnBeKill(const std::string& eventString, int nType, const EventArgs& args);
@@ -79,12 +81,12 @@ class BulletAirplaneBomb : public BulletRangeBomb {
   virtual FP DownSpeed() const { return 15; }
   virtual BulletArea Area() const;                          // FxID 0: no areas
   virtual int FxNum() const { return 9; }                   // the number of areas
-  virtual FP BulletRadius() const { return 8; }             // their largest distance from the middle, along x and z
-  virtual bool IsRandomSubBullets() const { return true; }  // false: all of them are in the middle
+  virtual bool IsRandomSubBullets() const { return true; }  // false: all areas are in the middle
+  virtual FP BulletRadius() const { return 8; }             // how far the areas are from the middle, along x and z
   virtual FP MinSubBulletDist() const { return 2; }         // between a new area and at least one of the others
 
-  // Starts the climb at upPos; it comes down at downPos. The bomb does nothing before this call. atTop() runs when it
-  // has reached its height, and turns the bomb over.
+  // The bomb climbs from upPos, and comes down at downPos. It does nothing before this call. atTop() turns it over when
+  // it has reached its height.
   void BindFirePos(TSVector upPos, TSVector downPos, std::function<void()> atTop);
   void CallStart() override;
   void FrameTick() override;
@@ -99,5 +101,5 @@ class BulletAirplaneBomb : public BulletRangeBomb {
   TSVector UpPos, DownPos;
   bool climbs = false, falls = false;
   std::function<void()> onBulletMaxPosY;
-  Rotation cacheQuaternion;  // from before atTop(), restored for the explosion
+  Rotation cacheQuaternion;  // the rotation before atTop(). The explosion has it again
 };

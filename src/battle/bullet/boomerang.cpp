@@ -55,7 +55,7 @@ void CBulletMoveMgr::TraceOwner() {
   if (owner) mBullet->TraceTargetList.push_back(owner);
 }
 
-// Counts the way until the bullet turns back to its owner.
+// Counts the way until the bullet turns back to its owner: after a bounce off a wall, or after its own range.
 void CBulletMoveMgr::TickReturn(FP flown) {
   if (IsRebounding && (LeftReboundDist -= flown) < 0) {
     IsRebounding = false;
@@ -71,7 +71,7 @@ void CBulletMoveMgr::TickReturn(FP flown) {
   }
 }
 
-// --- the owner's empty hand
+// --- the owner's hand is empty while a weapon that he has thrown flies
 
 void Entity::AddNeedReturnBullet(int bulletID) {
   NeedReturnBulletList.push_back(bulletID);

@@ -3,7 +3,7 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 
-class BulletMoveReturn : public BulletBaseEntity {  // turns round after a distance
+class BulletMoveReturn : public BulletBaseEntity {  // turns back to its owner after a distance
  public:
   virtual FP InitDis() const { return 5; }  // this distance
   void OnInitialize() override;
@@ -16,8 +16,8 @@ class BulletBoomerang : public BulletBaseEntity {
  public:
   virtual FP InitDis() const { return 14; }         // it turns back after this distance
   virtual FP ReboundAfterDis() const { return 5; }  // or after this distance from a wall
-  virtual bool SetHold() const { return true; }     // he gets the weapon back at its end
-  void MoveReturn();
+  virtual bool SetHold() const { return true; }     // the thrower gets the weapon back when the bullet ends
+  void MoveReturn();                                // gives the weapon back
   void OnInitialize() override;
   void OnReboundWall(TSVector reflectDir) override;
   void Dispose() override;

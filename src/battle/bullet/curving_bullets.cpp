@@ -8,9 +8,10 @@
 #include "core/log/diagnostic.h"
 
 BezierCurve::BezierCurve(TSVector2 start, TSVector2 end, FP aside, TSVector forward) {
-  TSVector2 n = (end - start).Normalized();
-  if (n == TSVector2{}) n = TSVector2{forward.x, forward.z}.Normalized();
-  const TSVector2 side = n.y == 0 ? TSVector2{0, -n.x} : TSVector2{1, -n.x / n.y}.Normalized();
+  TSVector2 line = (end - start).Normalized();
+  if (line == TSVector2{}) line = TSVector2{forward.x, forward.z}.Normalized();
+  // At a right angle to the line.
+  const TSVector2 side = line.y == 0 ? TSVector2{0, -line.x} : TSVector2{1, -line.x / line.y}.Normalized();
   m_Points = {start, start + (end - start) * 0.5_fp + side * aside, end};
 }
 
@@ -19,17 +20,17 @@ FP BezierCurve::Length() const { return (m_Points[1] - m_Points[0]).Length() + (
 TSVector BezierCurve::GetPointFromBezierCurve(FP t) const {
   t = Clamp(t, 0, 1);
   const FP rest = 1 - t;
-  const TSVector2 b = m_Points[0] * (rest * rest) + m_Points[1] * (2 * t * rest) + m_Points[2] * (t * t);
-  return {b.x, 1, b.y};
+  const TSVector2 point = m_Points[0] * (rest * rest) + m_Points[1] * (2 * t * rest) + m_Points[2] * (t * t);
+  return {point.x, 1, point.y};
 }
 
 void Bullet11002101::OnInitialize() {
   BulletBaseEntity::OnInitialize();
   const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
-  const TSVector at = Position(), goal = target ? target->Position() : at + transform->Forward() * 10;
+  const TSVector start = Position(), end = target ? target->Position() : start + transform->Forward() * 10;
   const FP aside = RandomMgr::Get().Range(-m_CurRang, m_CurRang);
-  curve = BezierCurve({at.x, at.z}, {goal.x, goal.z}, aside, transform->Forward());
-  m_MaxMoveTime = curve.Length() / MoveSpd / 2;  // about twice as fast as behind the curve
+  curve = BezierCurve({start.x, start.z}, {end.x, end.z}, aside, transform->Forward());
+  m_MaxMoveTime = curve.Length() / MoveSpd / 2;  // about twice as fast as after the curve
   m_MoveDir = transform->Forward();
   m_Timer = mWorldMgr->CurTime();
   m_MoveReverse = false;
@@ -41,10 +42,11 @@ void Bullet11002101::FrameTick() {
     if (m_MaxMoveTime > passed) {
       const TSVector next = curve.GetPointFromBezierCurve(passed / m_MaxMoveTime);
       transform->SetRotation(Rotation::Facing(next - Position(), transform->GetRotation()));
-      MoveMgr().Init(*this);
+      MoveMgr().Init(*this);  // takes over the new heading
       SetPosition(next);
     } else {
-      if (m_MaxMoveTime > 0) {
+      const bool leavesCurve = m_MaxMoveTime > 0;
+      if (leavesCurve) {
         m_MoveDir = (curve.GetPointFromBezierCurve(1) - Position()).Normalized();
         m_MaxMoveTime = 0;
       }
@@ -69,8 +71,8 @@ void Bullet15000303::OnAwaked() {
   MoveCurve = true;
   actualAngle = transform->GetAngle();
   rotPositive = -rotPositive;
-  curAngle = midAngle = 0;
-  targetAngle = midAngle + rotPositive * offsetAngle();
+  curAngle = 0;
+  targetAngle = rotPositive * offsetAngle();
 }
 
 void Bullet15000303::OnTick() {
@@ -79,10 +81,11 @@ void Bullet15000303::OnTick() {
     if (IsDeadOrRemoved(EntityOwn.Get())) DisposeAll();
     return;
   }
-  if (Abs(curAngle) > Abs(targetAngle)) {  // it turns to the other side
+  const bool turnsToOtherSide = Abs(curAngle) > Abs(targetAngle);
+  if (turnsToOtherSide) {
     rotPositive = -rotPositive;
     curAngle = targetAngle;
-    targetAngle = midAngle + rotPositive * offsetAngle();
+    targetAngle = rotPositive * offsetAngle();
   }
   curAngle += rotPositive * deltaAngle();
   Rotate(curAngle + actualAngle);

@@ -26,14 +26,16 @@ class Bullet11002101 : public BulletBaseEntity {
 
  private:
   BezierCurve curve;
-  FP m_CurRang = 10, m_Timer, m_MaxMoveTime;
-  TSVector m_MoveDir;
-  bool m_MoveReverse = false;
+  FP m_CurRang = 10;           // how far aside the middle of the curve can be
+  FP m_Timer;                  // when it was fired, in world time
+  FP m_MaxMoveTime;            // s on the curve; 0: the bullet has left it
+  TSVector m_MoveDir;          // after the curve
+  bool m_MoveReverse = false;  // it was thrown back, and flies like any bullet
 };
 
 class Bullet15000303 : public BulletBaseEntity {  // weaves around its first heading
  public:
-  int rotPositive = 0;  // the creator sets it: 1 weaves to the left first, -1 to the right; 0: straight on
+  int rotPositive = 0;  // the creator sets it. 1: first to the left; -1: first to the right; 0: straight on
   virtual FP offsetAngle() const { return 70; }  // degrees to each side
   virtual FP deltaAngle() const { return 3; }    // degrees in each frame
   void OnAwaked() override;
@@ -42,6 +44,7 @@ class Bullet15000303 : public BulletBaseEntity {  // weaves around its first hea
 
  private:
   void Rotate(FP angle);
-  FP curAngle, targetAngle, midAngle, actualAngle;
-  bool MoveCurve = true;
+  FP actualAngle;            // the first heading
+  FP curAngle, targetAngle;  // degrees from it: now, and where the bullet turns to the other side
+  bool MoveCurve = true;     // false: it was thrown back, and flies straight on
 };

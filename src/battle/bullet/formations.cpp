@@ -12,7 +12,7 @@ using PolygonBullets = std::vector<Ref<BulletPolygonForm>>;
 
 PolygonBullets BulletPolygonForm::CreatePolygonFormBullets(Entity& creator, int weaponID, TSVector pos, Rotation rot) {
   creator.InitWeapon(weaponID);
-  const auto polygon = [](const Ref<BulletBaseEntity>& made) {
+  const auto requirePolygonForm = [](const Ref<BulletBaseEntity>& made) {
     const Ref<BulletPolygonForm> bullet(dynamic_cast<BulletPolygonForm*>(made.Get()));
     if (!bullet && made) made->DisposeAll();
     if (!bullet) throw Failure("create polygonform bullet null");
@@ -20,12 +20,12 @@ PolygonBullets BulletPolygonForm::CreatePolygonFormBullets(Entity& creator, int 
   };
   if (!creator.Weapon) throw Failure("create polygonform bullet null");
   CWeaponBulletCreater& weapon = creator.Weapon->BulletCreater();
-  const auto center = polygon(weapon.CreateBulletOneToWorldTs(pos, rot));
+  const auto center = requirePolygonForm(weapon.CreateBulletOneToWorldTs(pos, rot));
   center->SetAsCenter();
   PolygonBullets all{center};
-  const int count = center->VerticeCnt() * (center->BulletCntOnSegment() + 1);
-  for (int i = 0; i < count; ++i) {
-    const auto member = polygon(weapon.CreateBulletOne());
+  const int places = center->VerticeCnt() * (center->BulletCntOnSegment() + 1);
+  for (int i = 0; i < places; ++i) {
+    const auto member = requirePolygonForm(weapon.CreateBulletOne());
     member->SetCenterBullet(i, *center);
     all.push_back(member);
   }
@@ -93,16 +93,17 @@ void BulletPolygonForm::SetVerticePos() {
   }
 }
 
+// Puts the bullet on a corner, or on the edge that begins there.
 void BulletPolygonForm::SetPos() {
   if (isCenter || !centerBullet) return;
   const auto& vertices = centerBullet->GetVerticePos();
-  const int onEdge = BulletCntOnSegment() + 1, k = Index % onEdge;
-  const std::size_t s = std::size_t(Index / onEdge);
-  if (s >= vertices.size()) return;
-  if (k == 0) return SetPosition(vertices[s]);
-  const TSVector from = vertices[s], to = vertices[(s + 1) % vertices.size()];
-  const FP t = FP(k) / (onEdge - k);  // the bullet divides the edge in this ratio
-  SetPosition({(from.x + t * to.x) / (1 + t), 0, (from.z + t * to.z) / (1 + t)});
+  const int placesOnEdge = BulletCntOnSegment() + 1, placeOnEdge = Index % placesOnEdge;
+  const std::size_t corner = std::size_t(Index / placesOnEdge);
+  if (corner >= vertices.size()) return;
+  if (placeOnEdge == 0) return SetPosition(vertices[corner]);
+  const TSVector from = vertices[corner], to = vertices[(corner + 1) % vertices.size()];
+  const FP ratio = FP(placeOnEdge) / (placesOnEdge - placeOnEdge);  // in which the bullet divides the edge
+  SetPosition({(from.x + ratio * to.x) / (1 + ratio), 0, (from.z + ratio * to.z) / (1 + ratio)});
 }
 
 void BulletPolygonForm::Rotate(FP angle) {
@@ -145,13 +146,14 @@ void BulletSpinningForm::CallAwake() {
 void BulletSpinningForm::OnTick() {
   BulletPolygonForm::OnTick();
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  if (room && !room->IsPosInRoomForHide(Position()))
-    End(BulletEnd::Range);  // no wall stops it if it was made behind it
+  // A bullet that was made behind a wall isn't stopped by it.
+  if (room && !room->IsPosInRoomForHide(Position())) End(BulletEnd::Range);
 }
 
 void BulletSpinningForm::MoveAsCenterOne() {
   BulletPolygonForm::MoveAsCenterOne();
-  curAngle = (curAngle + 5) % 360;
+  constexpr int degreesPerFrame = 5;
+  curAngle = (curAngle + degreesPerFrame) % 360;
   RotateSelf(curAngle);
   SetVerticePos();
 }

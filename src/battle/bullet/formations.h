@@ -7,19 +7,20 @@
 
 class BulletPolygonForm : public BulletBaseEntity {
  public:
-  // The result begins with the centre. Throws Failure if the weapon's bullet isn't a BulletPolygonForm.
+  // Creates a formation. The result begins with the centre. Throws Failure if the weapon's bullet isn't a
+  // BulletPolygonForm.
   static std::vector<Ref<BulletPolygonForm>> CreatePolygonFormBullets(Entity& creator, int weaponID, TSVector pos,
                                                                       Rotation rot);
 
-  virtual FP dis_Center2Vertex() const { return 1; }
+  virtual FP dis_Center2Vertex() const { return 1; }      // from the centre to each corner
   virtual bool ShowCenterBullet() const { return true; }  // false: the centre is invisible and touches nothing
   virtual int VerticeCnt() const { return 3; }            // corners of the polygon
-  virtual int BulletCntOnSegment() const { return 0; }    // between two vertices
+  virtual int BulletCntOnSegment() const { return 0; }    // bullets between two corners
   virtual void MoveAsCenterOne();                         // each frame, for the centre
   virtual void MoveAsNormal() { SetPos(); }               // each frame, for the others
 
   void SetAsCenter();
-  void SetCenterBullet(int index, BulletPolygonForm& center);  // joins it; the places are numbered around the polygon
+  void SetCenterBullet(int index, BulletPolygonForm& center);  // joins it at this place, see Index
   TSVector CenterPos() const;
   FP CenterAngle() const;
   const std::vector<TSVector>& GetVerticePos();
@@ -39,9 +40,10 @@ class BulletPolygonForm : public BulletBaseEntity {
   bool HasLiveMembers() const;  // a bullet of its formation still flies
   void HideCenter();
   void SetPos();
-  int Index = 0;
+  int Index = 0;  // the place in the formation. Places are numbered around the polygon, and begin in front
   bool isCenter = false;
-  FP angleInterval, centermoveSpd;
+  FP angleInterval;  // degrees between two corners
+  FP centermoveSpd;  // the speed of the row
   std::vector<TSVector> verticesPos;
   Ref<BulletPolygonForm> centerBullet;
   std::vector<Weak<BulletPolygonForm>> members;

@@ -10,10 +10,12 @@
 #include "battle/world/world_mgr.h"
 #include "core/log/diagnostic.h"
 
-FP BulletGroundBeam::PitchTo(FP reach) const { return reach > 0 ? 180 * Atan(LaunchHeight() / reach) / pi : FP(90); }
+FP BulletGroundBeam::PitchTo(FP distance) const {
+  return distance > 0 ? 180 * Atan(LaunchHeight() / distance) / pi : FP(90);
+}
 
-TSVector BulletGroundBeam::GroundPoint(FP yaw, FP length, FP lift) const {
-  return Position() + TSVector{Sin(yaw) * length, lift, Cos(yaw) * length};
+TSVector BulletGroundBeam::GroundPoint(FP yaw, FP distance, FP lift) const {
+  return Position() + TSVector{Sin(yaw) * distance, lift, Cos(yaw) * distance};
 }
 
 void BulletGroundBeam::SetAngles(FP pitch, FP yaw) {
@@ -29,9 +31,10 @@ void BulletGroundBeam::PlaceEffects(TSVector end, FP beforeWall) {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (!room) return;
   const auto [x, y] = room->GetRoomXY(end);
-  if (x < 1 || x > room->RoomWidth() - 1 || y < 1 || y > room->RoomHeight() - 1) {
+  const bool isOutside = x < 1 || x > room->RoomWidth() - 1 || y < 1 || y > room->RoomHeight() - 1;
+  if (isOutside) {
     if (GetSubBullets().empty()) return;
-    const BulletSubLaser& segment = *GetSubBullets()[0];
+    const BulletSubLaser& segment = *GetSubBullets()[0];  // its position is the middle of the beam
     end = segment.Position() + segment.transform->Forward() * (segment.height / 2 - beforeWall);
   }
   if (sparkEffect) sparkEffect->SetPosition(end);
@@ -46,7 +49,8 @@ void BulletGroundBeam::OnDispose() {
   const auto mark = std::exchange(markEffect, nullptr);
   if (!mark) return;
   if (IsEndedByMap()) return mark->DisposeAll();
-  mTimerSys->AddDelayToTrrgger([mark](FP) { mark->DisposeAll(); }, 1.5_fp);
+  constexpr FP markSeconds = 1.5_fp;
+  mTimerSys->AddDelayToTrrgger([mark](FP) { mark->DisposeAll(); }, markSeconds);
 }
 
 void BulletGroundBeam::ReleaseRefs() {
@@ -64,7 +68,9 @@ void BulletRunningBeam::OnAwaked() {
   LoadEffect();
   const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
   if (!target) return Diagnostic::Error("Bullet15000201=>atktarget is null");
-  targetAngle = Min(PitchTo(EntityOwn->Position().DistanceTo(target->Position()) + 3), startAngle);  // 3 m behind it
+  constexpr int behindTarget = 3;  // m
+  const FP distance = EntityOwn->Position().DistanceTo(target->Position()) + behindTarget;
+  targetAngle = Min(PitchTo(distance), startAngle);
   curAngle = startAngle;
   eulerAngle = {startAngle, transform->GetAngle(), 0};
   deltaAngle = (startAngle - targetAngle) / Max(liveTime, LogicFrameDeltaFP);
@@ -76,8 +82,9 @@ void BulletRunningBeam::OnTick() {
   curAngle -= deltaAngle * LogicFrameDeltaFP;
   if (curAngle <= targetAngle) return;
   SetAngles(curAngle, yaw);
-  endPos = GroundPoint(yaw, LaunchHeight() / Tan(curAngle) - 0.1_fp, 0.1_fp);
-  if (sparkEffect && markEffect) PlaceEffects(endPos, 0.2_fpf);
+  // The effects are a little nearer than the place where the beam meets the ground, and a little above it.
+  const TSVector end = GroundPoint(yaw, LaunchHeight() / Tan(curAngle) - 0.1_fp, 0.1_fp);
+  if (sparkEffect && markEffect) PlaceEffects(end, 0.2_fpf);
 }
 
 void BulletSweepingBeam::OnAwaked() {

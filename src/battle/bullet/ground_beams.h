@@ -15,12 +15,15 @@ class BulletGroundBeam : public BulletLaser {
   void ReleaseRefs() override;
 
  protected:
-  FP PitchTo(FP reach) const;  // degrees
-  TSVector GroundPoint(FP yaw, FP length, FP lift) const;
+  // Angles in degrees: pitch is down from the horizon, yaw is the heading.
+  FP PitchTo(FP distance) const;  // for a beam that meets the ground at this distance
   void SetAngles(FP pitch, FP yaw);
-  void PlaceEffects(TSVector end, FP beforeWall);  // at "end"; outside of the room: so far before the wall
+  TSVector GroundPoint(FP yaw, FP distance, FP lift) const;  // lift is added to the height
+  // Puts the two effects at the place where the beam ends. If that is outside of the room, they are on the beam, at
+  // this distance before the wall.
+  void PlaceEffects(TSVector end, FP beforeWall);
   Ref<PureEffectEntity> CreateEffect(std::string path);
-  Ref<PureEffectEntity> sparkEffect, markEffect;  // the mark stays 1.5 s longer than the beam
+  Ref<PureEffectEntity> sparkEffect, markEffect;  // the mark stays on the ground 1.5 s longer than the beam
 };
 
 class BulletRunningBeam : public BulletGroundBeam {  // runs over the ground from its owner to just behind his target
@@ -32,9 +35,8 @@ class BulletRunningBeam : public BulletGroundBeam {  // runs over the ground fro
   void OnTick() override;
 
  private:
-  FP startAngle = 60, curAngle, targetAngle;  // degrees down from the horizon
+  FP startAngle = 60, curAngle, targetAngle;  // pitches: at the start, now, and at the end
   FP deltaAngle;                              // degrees a second
-  TSVector endPos;
 };
 
 // Sweeps from one side to the other in front of its owner. It meets the ground beyond his target.
@@ -53,8 +55,8 @@ class BulletSweepingBeam : public BulletGroundBeam {
 
  private:
   const Sweep sweep;
-  FP midAngle, angle;  // headings: of the owner, and now
+  FP midAngle, angle;  // headings: at the start, and now
   FP deltaAngle = 1;   // degrees a second
-  FP targetAngle;      // degrees down from the horizon
-  FP distance;         // from the owner to the ground point
+  FP targetAngle;      // the pitch
+  FP distance;         // from the owner to where the beam meets the ground
 };
