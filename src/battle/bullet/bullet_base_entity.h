@@ -25,7 +25,7 @@ struct BulletArea {
   int AutoDeleteTime = 3000;                     // ms
   std::vector<int> BuffIDs;                      // given to enemies inside, in place of damage
   int DebuffID = 0;                              // given with its hits; 0: none
-  std::shared_ptr<IntervalCheckData> CheckData;  // how often the area acts
+  std::shared_ptr<IntervalCheckData> CheckData;  // how often the area acts; null: once
   bool AutoRelease = false;                      // nothing reads it
   std::optional<FP> radius;  // none: the radius of the effect's row, which bonuses for explosions don't change
 };
@@ -202,7 +202,7 @@ class BulletBaseEntity : public BaseEntity {
   void PlayHitEffect(Entity& target);
   bool CanCollide() const;
   bool EndsAtThing(BaseEntity* thing);  // the bullet has touched a wall or another thing that it can't hurt
-  bool IsEndedByMap();   // true: it ends because its map or its battle ends. Then EndedBy says so, too
+  bool IsEndedByMap();                  // true: it ends because its map or its battle ends. Then EndedBy says so, too
   void TickDeadDelay();  // counts the wait after the hit. A class with its own FrameTick() has to call it, too
   // Fires a bullet of another weapon for the owner, from any place. null: no owner, or he has been removed. A dying
   // owner still fires.

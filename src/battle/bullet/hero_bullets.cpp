@@ -1,5 +1,4 @@
-// The bullets of heroes' weapons: which ids have which class. Some have a class of their own, which has the id as its
-// name.
+// The bullets of heroes' weapons: which ids have which class. A class that is made for one id has it in its name.
 #include "battle/bullet/ballistic_kinds.h"
 #include "battle/bullet/bombs.h"
 #include "battle/bullet/boomerang.h"
@@ -48,14 +47,15 @@ class Bullet1090001 : public BulletLaser {  // a single straight piece, which ke
 class Bullet1090301 : public BulletBaseEntity {
   void HurtOnCollision(IAttackable& target, const CustomTSCollision& col) override {
     const auto shape = CellNumbers(WeaponCfg->sHurtShapeParam, '|');  // width, height, radius in thousandths
-    const FP radius = WeaponCfg->iHurtShapeType != 0 && shape.size() >= 3 ? FP(shape[2]) / 1000 : FP(0);
-    FP d = col.Entity()->Position().DistanceTo(Position()) - radius;
+    const FP ownRadius = WeaponCfg->iHurtShapeType != 0 && shape.size() >= 3 ? FP(shape[2]) / 1000 : FP(0);
+    FP targetRadius = 0;
     if (const auto* const box = col.gameObject->GetComponent<CustomTSBoxCollider>()) {
-      d -= box->Size().x / 2;
+      targetRadius = box->Size().x / 2;
     } else if (const auto* const capsule = col.gameObject->GetComponent<CustomTSCapsuleCollider>()) {
-      d -= capsule->Radius();
+      targetRadius = capsule->Radius();
     }
-    const int times = d <= 1 ? 3 : d <= 2 ? 2 : 1;
+    const FP distance = col.Entity()->Position().DistanceTo(Position()) - ownRadius - targetRadius;
+    const int times = distance <= 1 ? 3 : distance <= 2 ? 2 : 1;
     TrigHurt(target, WeaponCfg->iAttack * (times - 1));
     for (int i = 0; i < times && WeaponCfg->iDebuffID != 0; ++i) {
       mWorldMgr->SendBuff(dynamic_cast<Entity*>(&target), EntityOwn.Get(), WeaponCfg->iDebuffID, GetBuffArgs());
@@ -63,26 +63,30 @@ class Bullet1090301 : public BulletBaseEntity {
   }
 };
 
-template <int radius>  // thousandths of a unit
-class BroadBullet : public BulletBaseEntity {
+class BroadBullet : public BulletBaseEntity {  // has a body of its own size, whatever its row says
+  virtual int Radius() const { return 800; }   // thousandths of a unit
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
-    OnCreatePhxCapsule(id, 3, FP(radius) / 1000);
+    constexpr int length = 3;
+    OnCreatePhxCapsule(id, length, FP(Radius()) / 1000);
     GoLogic->SetLayer(CLayerMgr::Bullet);
   }
 };
-class Bullet2000320 : public BroadBullet<1200> {
+class Bullet2000320 : public BroadBullet {
+  int Radius() const override { return 1200; }
   bool HitWall() const override { return false; }
 };
 
 // Slows down until the end of its life. A random speed decides by how much, but the bullet starts with its row's speed.
 class Bullet1010011 : public BulletBaseEntity {
-  static constexpr FP EndSpeed = 1, DecelerateStartTime = 0.5_fp;  // s
-  FP DecelerateValue, startTime;
-  bool NeedDec = false;
+  static constexpr FP EndSpeed = 1;
+  static constexpr FP DecelerateStartTime = 0.5_fp;  // s after its start
+  FP DecelerateValue;                                // how much slower it gets in a second
+  FP startTime;
+  bool NeedDec = false;  // it slows down now
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
-    MoveSpd = RandomMgr::Get().Range(FP(8), FP(15));
+    MoveSpd = RandomMgr::Get().Range(FP(8), FP(15));  // only until CallStart(), which sets the row's speed
     const FP time = liveTime - DecelerateStartTime;
     DecelerateValue = time > 0 ? (MoveSpd - EndSpeed) / time : FP(0);
     startTime = mWorldMgr->CurTime();
@@ -98,12 +102,14 @@ class Bullet10210101 : public BulletJumpBase {
   bool NeedReboundWall() const override { return false; }
 };
 
-class Bullet10210900 : public BulletBaseEntity {      // weaves around its line. It is faster along z than along x
-  static constexpr FP onetime = 1, movedis = 0.6_fp;  // s, units
+class Bullet10210900 : public BulletBaseEntity {  // weaves around its line. It is faster along z than along x
+  static constexpr int weaveCurve = 100011;
+  static constexpr FP onetime = 1;       // s until the curve begins again
+  static constexpr FP movedis = 0.6_fp;  // the curve's values are multiplied by it
   const CurveGroup* curve = nullptr;
-  FP starttime;
-  TSVector straightpos;
-  void OnAwaked() override { curve = CBulletMoveMgr::FindCurveOrEnd(*this, 100011); }
+  FP starttime;          // of the curve
+  TSVector straightpos;  // where the bullet would be without weaving
+  void OnAwaked() override { curve = CBulletMoveMgr::FindCurveOrEnd(*this, weaveCurve); }
   void OnInitialize() override {
     starttime = mTimerSys->AliveTime();
     straightpos = Position();
@@ -134,7 +140,7 @@ class Bullet2000001 : public BulletTracker {  // turns to an enemy near its owne
 class Bullet1010113 : public BulletSubLaser {  // hurts a target only after the first interval
   bool isTrihurtImmediately() const override { return false; }
 };
-class Bullet1010114 : public BulletSubLaser {  // narrower
+class Bullet1010114 : public BulletSubLaser {  // a thin beam
   void CallAwake() override {
     BulletSubLaser::CallAwake();
     SetScale(TSVector{0.3_fp, 0.3_fp, 0.8_fp});
@@ -143,13 +149,16 @@ class Bullet1010114 : public BulletSubLaser {  // narrower
 class Bullet1010116 : public BulletSubLaser {
   FP DefaultHitInterval() const override { return 3; }  // s
 };
-template <bool continues, bool ownRotation>
 class ShortLaser : public BulletLaser {  // ends at the first wall
   int MaxReachWallCnt() const override { return 1; }
-  bool IsContinus() const override { return continues; }
-  bool CustomRotate() const override { return ownRotation; }
 };
-class Bullet200032501 : public BulletSubLaser {  // each segment has a debuff of its own for critical hits
+class LaserFlash : public ShortLaser {  // is there for a single frame
+  bool IsContinus() const override { return false; }
+};
+class OwnAngleLaserFlash : public LaserFlash {  // keeps the rotation that it was made with
+  bool CustomRotate() const override { return true; }
+};
+class Bullet200032501 : public BulletSubLaser {  // a random debuff for critical hits, drawn for each segment
   void AttrSet(Ref<CBulletAtkData> atkData) override {
     constexpr int debuffs[] = {9512, 9513, 9002};
     BulletSubLaser::AttrSet(atkData);
@@ -170,7 +179,7 @@ class Bullet1010013 : public BulletDelayBombHostDead {  // leaves its area when 
     return area;
   }
 };
-class Bullet1010014 : public Bullet1010013 {  // goes off where the target dies to which it sticks
+class Bullet1010014 : public Bullet1010013 {  // goes off after 3 s on its target, or when the target dies
   BulletArea Area() const override {
     BulletArea area = AreaOf(4000241);
     area.CheckData = nullptr;  // acts once
@@ -207,18 +216,20 @@ class Bullet1010022 : public ThrownWeapon<BulletRangeBomb> {
     MoveReturn();
   }
 };
-template <int buff>
-class BuffBomb : public BulletRangeBomb {  // gives a buff in place of damage
-  int RangeDebuffID() const override { return buff; }
+class BuffBomb : public BulletRangeBomb {  // gives RangeDebuffID() in place of damage
   bool HurtByBuff() const override { return true; }
 };
-class Bullet2000039 : public BuffBomb<9517> {  // also to the target that it has hit
+class Bullet2000039 : public BuffBomb {
+  int RangeDebuffID() const override { return 9517; }
   void TrigEffect() override {
-    BulletRangeBomb::TrigEffect();
-    if (EndTarget) mWorldMgr->SendBuff(EndTarget.Get(), 9517);
+    BuffBomb::TrigEffect();  // leaves out the target that the bullet has hit
+    if (EndTarget) mWorldMgr->SendBuff(EndTarget.Get(), RangeDebuffID());
   }
 };
-class Bullet2000335 : public BulletEndRangeBomb {
+class Bullet2000352 : public BuffBomb {
+  int RangeDebuffID() const override { return 70013; }
+};
+class Bullet2000335 : public BulletEndRangeBomb {  // its area is gone at once
   BulletArea Area() const override {
     BulletArea area = BulletEndRangeBomb::Area();
     area.BuffIDs = {70016};
@@ -229,19 +240,15 @@ class Bullet2000335 : public BulletEndRangeBomb {
 };
 class Bullet2001101 : public BulletEndRangeBomb {  // leaves its area when it sticks to a target, or else at its end
   BulletArea Area() const override {
-    return {.FxID = 4000180,
-            .AutoDeleteTime = 1000,
-            .BuffIDs = {9504},
-            .CheckData = std::make_shared<IntervalCheckData>(IntervalCheckData{.Interval = 0.1_fp}),
-            .radius = AoeRadius()};
+    return {.FxID = 4000180, .AutoDeleteTime = 1000, .BuffIDs = {9504}, .radius = AoeRadius()};
   }
   void OnAttachToTarget(BaseEntity& host) override {
     BulletEndRangeBomb::OnAttachToTarget(host);
     OnExplode();
   }
 };
-// A bomb of an element. It takes a share of their maximum HP from the monsters around it. For a boss, it is a share of
-// the shooter's maximum HP.
+// A bomb of an element, thrown by a passive skill. Each monster around it loses a share of its own maximum HP. A boss
+// loses a share of the shooter's maximum HP.
 class Bullet1010801 : public BulletBaseEntity {
   void CallStart() override {
     BulletBaseEntity::CallStart();
@@ -291,38 +298,44 @@ class Bullet2000355 : public BulletHurtPath {  // hurts the room's monsters
     }
   }
 };
-// Hits every half second. Its hits give a burning debuff, and it gives no buffs.
-template <int fxID, int debuff>
-class BurningShape : public BulletHurtShape {
-  int FxID() const override { return fxID; }
+class DebuffShape : public BulletHurtShape {  // hits enemies each half second, and its hits give DebuffID()
   FP CustomHurtInterval() const override { return 0.5_fp; }
-  int DebuffID() const override { return debuff; }
   std::vector<int> BuffIDs() const override { return {}; }
   int GetTargetMask() const override { return EffectEntity::Enemies; }
+};
+class Bullet2000350 : public DebuffShape {
+  int FxID() const override { return 7000003; }
+  int DebuffID() const override { return 70014; }
+};
+class Bullet2000351 : public DebuffShape {
+  int FxID() const override { return 7000005; }
+  int DebuffID() const override { return 70015; }
 };
 
 // A ring around the hero. It grows while he holds the trigger and has energy, and shrinks otherwise.
 class Bullet2001105 : public BulletCircleAround {
-  // m_lerpAmount: each call of Radius() changes the radius by this share of what is missing.
-  FP m_initRadius, m_maxRadius, m_curRadius, m_rotateSpd = 360, m_lerpAmount;
+  FP m_initRadius, m_maxRadius, m_curRadius;
+  FP m_lerpAmount;  // each call of Radius() changes the radius by this share of what is missing
+  FP m_rotateSpd = 360;
   Player* Hero() const { return dynamic_cast<Player*>(EntityOwn.Get()); }
   FP RotateSpeed() const override { return m_rotateSpd; }
   FP Radius() override {
     const Player* const player = Hero();
     if (!player) return 0;
     const Ref<WeaponNormal> weapon = CWeaponComp::CurWeaponOf(player);
-    const bool widens = weapon && player->WeaponComp->IsMainWeapon(weapon.Get()) && player->Input.isLongPress &&
-                        player->DataEntity->GetCurrentMPValue() > 0;
-    if (!widens) m_rotateSpd = 120;  // stays slow from the first pause on
-    m_curRadius += ((widens ? m_maxRadius : m_initRadius) - m_curRadius) * m_lerpAmount;
+    const bool grows = weapon && player->WeaponComp->IsMainWeapon(weapon.Get()) && player->Input.isLongPress &&
+                       player->DataEntity->GetCurrentMPValue() > 0;
+    if (!grows) m_rotateSpd = 120;  // from now on, also when it grows again
+    m_curRadius += ((grows ? m_maxRadius : m_initRadius) - m_curRadius) * m_lerpAmount;
     return m_curRadius = Clamp(m_curRadius, m_initRadius, m_maxRadius);
   }
   void OnAwaked() override {
     BulletCircleAround::OnAwaked();
     if (!Hero()) return;
-    int init = 0, max = 0, duration = 0;
+    int init = 0, max = 0;  // thousandths of a unit
+    int duration = 0;       // the larger, the more slowly the ring grows
     if (!WeaponData || !WeaponData->TryGetInitAttackRange(init, max, duration)) {
-      return Diagnostic::Error("Bullet2001105 解析攻击范围错误");
+      return Diagnostic::Error("Bullet2001105 解析攻击范围错误");  // the attack range can't be read
     }
     m_initRadius = FP(init) / 1000;
     m_maxRadius = FP(max) / 1000;
@@ -354,7 +367,7 @@ class Bullet2001106 : public BulletSubCircleAround {  // ends when its owner die
 
 class Bullet2000051 : public BulletThroughTrace {  // flies from one target to the next without a curve
   bool IsIgnoreHasAttackTarget() const override { return true; }
-  FP TotalAngle() const override { return 360; }
+  FP TotalAngle() const override { return 360; }  // without a curve, nothing uses it
   bool IsOpenInCurveAni() const override { return false; }
 };
 class Bullet2000328 : public BulletMoveReturn {  // turns round after 10 units
@@ -378,22 +391,33 @@ class Bullet16000102 : public BulletMoveSeparate {  // makes several bullets at 
   FP EmitBulletNeedTime() const override { return 99; }  // s
 };
 
-template <int fxID, int... buffs>
+// --- bombs that leave an area on the ground. It gives its buffs each second, for 2 s
+
 class GroundBomb : public BulletEndRangeBomb {
-  BulletArea Area() const override {
+ protected:
+  BulletArea AreaWith(int fxID, std::vector<int> buffs) const {
     BulletArea area = BulletEndRangeBomb::Area();
     area.FxID = fxID;
     area.AutoDeleteTime = 2000;  // ms
-    area.BuffIDs = {buffs...};
+    area.BuffIDs = std::move(buffs);
     area.CheckData = std::make_shared<IntervalCheckData>(IntervalCheckData{.Enable = true, .Interval = 1});
     return area;
   }
+};
+class Bullet101002301 : public GroundBomb {
+  BulletArea Area() const override { return AreaWith(4000244, {9518, 9520}); }
+};
+class Bullet101002302 : public GroundBomb {
+  BulletArea Area() const override { return AreaWith(4000245, {9517}); }
+};
+class Bullet2000037 : public GroundBomb {
+  BulletArea Area() const override { return AreaWith(6000012, {9518, 9520}); }
 };
 
 }  // namespace
 
 void RegisterWeaponBullets(EntityClasses& classes) {
-  classes.Add<BroadBullet<800>>(10000000, 10000001);
+  classes.Add<BroadBullet>(10000000, 10000001);
   classes.Add<BulletBaseEntity>(1010008);
   classes.Add<Bullet1010011>(1010011);
   classes.Add<BulletMagnetic>(1010012);
@@ -407,8 +431,8 @@ void RegisterWeaponBullets(EntityClasses& classes) {
   classes.Add<Bullet1010021>(1010021);
   classes.Add<Bullet1010022>(1010022);
   classes.Add<BulletAroundCumulate>(1010028);
-  classes.Add<GroundBomb<4000244, 9518, 9520>>(101002301);
-  classes.Add<GroundBomb<4000245, 9517>>(101002302);
+  classes.Add<Bullet101002301>(101002301);
+  classes.Add<Bullet101002302>(101002302);
   classes.Add<BulletPellet>(1010104);
   classes.Add<BulletSubLaser>(1010105);
   classes.Add<BulletLaser>(1010106);
@@ -417,9 +441,9 @@ void RegisterWeaponBullets(EntityClasses& classes) {
   classes.Add<Bullet1010114>(1010114);
   classes.Add<Bullet1010116>(1010116);
   classes.Add<BulletSubLaser>(1010117, 1010118);
-  classes.Add<ShortLaser<true, false>>(1010205);
+  classes.Add<ShortLaser>(1010205);
   classes.Add<Bullet1010801>(1010801);
-  classes.Add<ShortLaser<false, false>>(1030119);
+  classes.Add<LaserFlash>(1030119);
   classes.Add<BulletSubLaser>(103011901);
   classes.Add<Bullet1090001>(1090001);
   classes.Add<Bullet1090101>(1090101);
@@ -431,11 +455,11 @@ void RegisterWeaponBullets(EntityClasses& classes) {
     classes.Add<BulletRangeBomb>(id);
   }
   classes.Add<BulletPellet>(2000035, 2000036);
-  classes.Add<GroundBomb<6000012, 9518, 9520>>(2000037);
+  classes.Add<Bullet2000037>(2000037);
   classes.Add<Bullet2000039>(2000039);
-  for (const int id : {2000044, 200032301, 200032303, 200032305, 200032308}) classes.Add<ShortLaser<false, true>>(id);
-  for (const int id : {2000213, 2000332}) classes.Add<ShortLaser<false, false>>(id);
-  classes.Add<ShortLaser<true, false>>(2000324, 2000325);
+  for (const int id : {2000044, 200032301, 200032303, 200032305, 200032308}) classes.Add<OwnAngleLaserFlash>(id);
+  for (const int id : {2000213, 2000332}) classes.Add<LaserFlash>(id);
+  classes.Add<ShortLaser>(2000324, 2000325);
   for (const int id : {2000045, 200021301, 200032302, 200032304, 200032306, 200032309, 200032401, 200033201}) {
     classes.Add<BulletSubLaser>(id);
   }
@@ -444,7 +468,7 @@ void RegisterWeaponBullets(EntityClasses& classes) {
   classes.Add<Bullet2000320>(2000320);
   classes.Add<BulletEndRangeBomb>(2000327);
   classes.Add<Bullet2000335>(2000335);
-  classes.Add<BuffBomb<70013>>(2000352);
+  classes.Add<Bullet2000352>(2000352);
   classes.Add<Bullet2001101>(2001101);
   classes.Add<Bullet2000001>(2001103);
   for (const int id : {2000008, 2000031, 2000338, 2000339}) classes.Add<BulletSeparateY>(id);
@@ -455,8 +479,8 @@ void RegisterWeaponBullets(EntityClasses& classes) {
   classes.Add<Bullet2000328>(2000328);
   classes.Add<Bullet2000336>(2000336);
   classes.Add<Bullet2000337>(2000337);
-  classes.Add<BurningShape<7000003, 70014>>(2000350);
-  classes.Add<BurningShape<7000005, 70015>>(2000351);
+  classes.Add<Bullet2000350>(2000350);
+  classes.Add<Bullet2000351>(2000351);
   classes.Add<Bullet2000355>(2000355);
   classes.Add<Bullet2001105>(2001105);
   classes.Add<Bullet2001106>(2001106);
