@@ -11,9 +11,10 @@ class BulletTracker : public BulletBaseEntity {  // turns to its owner's target,
   void OnTick() override;
 
  protected:
-  static FP QuarterTurn(FP from, FP to);  // the next heading on the way to "to"
+  static FP QuarterTurn(FP from, FP to);  // the heading after the next turn. Both are headings from 0 to 360 degrees
   void Rotate(FP angle);
-  FP launchTime, targetAngle;
+  FP launchTime;   // of the last turn, in world time
+  FP targetAngle;  // the heading since then
   bool ableToTrack = false;
   Weak<Entity> target;
 };

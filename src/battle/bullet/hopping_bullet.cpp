@@ -7,8 +7,8 @@
 #include "shell/app/layers.h"
 
 void BulletJumpBase::OnAwaked() {
-  constexpr int hop = 100006;
-  jumpCurve = CBulletMoveMgr::FindCurveOrEnd(*this, hop);
+  constexpr int hopCurve = 100006;
+  jumpCurve = CBulletMoveMgr::FindCurveOrEnd(*this, hopCurve);
   canJump = jumpCurve;
   jumpStartTime = mTimerSys->AliveTime();
   SetColliderEnable(true);
@@ -16,16 +16,16 @@ void BulletJumpBase::OnAwaked() {
 
 void BulletJumpBase::OnTick() {
   if (!canJump) return;
-  const FP time = Min(mTimerSys->AliveTime() - jumpStartTime, 1);
-  const TSVector at = Position();
-  SetPosition({at.x, originY + jumpCurve->SampleFP(time) * MAX_Y(), at.z});
-  if (time < 1) return;
+  const FP time = Min(mTimerSys->AliveTime() - jumpStartTime, 1);  // a hop takes 1 s
+  SetPosition({Position().x, originY + jumpCurve->SampleFP(time) * MAX_Y(), Position().z});
+  const bool hasLanded = time >= 1;
+  if (!hasLanded) return;
   ++jumpCount;
   OverJump();
 }
 
 void BulletJumpBase::OnUpdateMove() {
-  posBorn = Position();  // so its range never ends it
+  posBorn = Position();  // the limit of its range is measured from there. So it never ends the bullet
   BulletBaseEntity::OnUpdateMove();
 }
 
@@ -34,7 +34,8 @@ void BulletJumpBase::OverDis() {
     OverJump();
     return _OnOverDis();
   }
-  if (canJump || jumpCount >= NUM_JUMP() || !jumpCurve) return;
+  const bool isInAir = canJump;
+  if (isInAir || jumpCount >= NUM_JUMP() || !jumpCurve) return;
   canJump = true;
   jumpStartTime = mTimerSys->AliveTime();
   originY = Position().y;
@@ -46,7 +47,8 @@ void BulletJumpBase::OnCustomCollisionEnter(const CustomTSCollision& col) {
   if (!NeedReboundWall()) return OverJump();
   SetDir(ExcuteReboundWallRedLine(*transform));
   RefreshDir();
-  if (++reboundCount > NUM_JUMP() + 1) OverJump();
+  const int maxRebounds = NUM_JUMP() + 1;
+  if (++reboundCount > maxRebounds) OverJump();  // it bounces off the wall, but stops hopping
 }
 
 FP ExcuteReboundWallRedLine(const CustomTSTransform& transform) { return ExcuteReboundWall(transform.GetAngle()); }

@@ -18,6 +18,8 @@
 
 // --- an area that flies along
 
+int BulletHurtShape::GetTargetMask() const { return EffectEntity::Friends; }
+
 std::shared_ptr<IntervalCheckData> BulletHurtShape::HurtInterval() const {
   auto data = std::make_shared<IntervalCheckData>(IntervalCheckData{.Enable = true, .Interval = 0.1_fpf});
   const auto* const player = dynamic_cast<const Player*>(EntityOwn.Get());
@@ -26,9 +28,9 @@ std::shared_ptr<IntervalCheckData> BulletHurtShape::HurtInterval() const {
   if (data->Interval != 0) return data;
   const CAttributeBase* const attribute = OwnerAttribute();
   const Ref<WeaponNormal> weapon = CWeaponComp::CurWeaponOf(player);
-  const FP rate = (attribute ? attribute->AttackSpeedPercent.Value() : FP(0)) +
-                  (weapon ? player->WeaponComp->GetAttackSpeed(weapon.Get()) : FP(0));
-  data->Interval = 1 / (rate > 0 ? rate : FP(1));
+  const FP hitsPerSecond = (attribute ? attribute->AttackSpeedPercent.Value() : FP(0)) +
+                           (weapon ? player->WeaponComp->GetAttackSpeed(weapon.Get()) : FP(0));
+  data->Interval = 1 / (hitsPerSecond > 0 ? hitsPerSecond : FP(1));
   return data;
 }
 
@@ -82,8 +84,9 @@ void BulletHurtShape::ReleaseRefs() {
 TSVector BulletHurtPath::GetDirection() const { return (EntityOwn ? *EntityOwn->transform : *transform).Forward(); }
 
 FP BulletHurtPath::GetMaxRange() const {
+  constexpr int behindTarget = 3, withoutTarget = 10;
   const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
-  return target ? EntityOwn->Position().DistanceTo(target->Position()) + 3 : FP(10);  // 3 m behind it
+  return target ? EntityOwn->Position().DistanceTo(target->Position()) + behindTarget : FP(withoutTarget);
 }
 
 void BulletHurtPath::CallAwake() {
@@ -185,9 +188,9 @@ void Bullet1090101::OnCustomCollisionStay(const CustomTSCollision& col) {
   auto* const target = dynamic_cast<IAttackable*>(entity.Get());
   if (!enableCol || !target) return;
   if (WorldMgr::IsSameTeam(EntityOwn.Get(), entity.Get())) return;  // a thrown-back bullet changes its side
-  const auto hurt = m_AtkEntList.find(entity->ID);
-  if (hurt == m_AtkEntList.end() || mWorldMgr->CurTime() - hurt->second <= m_AtkRate) return;
-  hurt->second = mWorldMgr->CurTime();
+  const auto lastHurt = m_AtkEntList.find(entity->ID);
+  if (lastHurt == m_AtkEntList.end() || mWorldMgr->CurTime() - lastHurt->second <= m_AtkRate) return;
+  lastHurt->second = mWorldMgr->CurTime();
   TrigHurt(*target);
   if (auto* const living = dynamic_cast<Entity*>(entity.Get())) EndOrFlyThrough(*living);
 }

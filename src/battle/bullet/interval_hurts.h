@@ -15,8 +15,8 @@ class BulletHurtShape : public BulletBaseEntity {  // carries an area effect alo
   virtual std::vector<int> BuffIDs() const { return {9503}; }
   virtual int DebuffID() const { return 0; }
   virtual int FirstHurtDelay() const { return 200; }   // ms
-  virtual FP CustomHurtInterval() const { return 0; }  // s, for heroes' bullets. 0: by the hero's attack speed
-  virtual int GetTargetMask() const { return 2; }      // who gets the buffs: EffectEntity::Friends
+  virtual FP CustomHurtInterval() const { return 0; }  // s, for bullets of heroes; 0: by the hero's attack speed
+  virtual int GetTargetMask() const;                   // who gets the buffs: bits of EffectEntity::Target
   void OnInitialize() override;
   void FrameTick() override;
   void OnDispose() override;
@@ -33,10 +33,10 @@ class BulletHurtShape : public BulletBaseEntity {  // carries an area effect alo
 class BulletHurtPath : public BulletBaseEntity {  // hurts everywhere on the way that it has flown
  public:
   virtual FP Speed() const { return 10; }
-  virtual FP HurtRange() const { return 1; }           // to either side
+  virtual FP HurtRange() const { return 1; }           // on both sides of the way
   virtual FP HurtInterval() const { return 0.5_fpf; }  // s
   virtual TSVector GetDirection() const;
-  virtual FP GetMaxRange() const;                        // it stops there
+  virtual FP GetMaxRange() const;                        // it stops after this distance
   virtual bool HurtsAfterStop() const { return false; }  // true: it goes on hurting after its stop
   virtual void TrigHurts();                              // tries all possible targets with TriHurtEntity()
   void SetDir(TSVector dir) { Direction = dir; }
@@ -48,9 +48,11 @@ class BulletHurtPath : public BulletBaseEntity {  // hurts everywhere on the way
   bool TriHurtEntity(Entity& entity);  // false: too far from the way
 
  private:
-  FP MaxRange = 20, StartTime;
-  TSVector OriginPos, EndPos, Direction;
-  bool bIsOutOfRange = false;
+  FP MaxRange = 20;
+  FP StartTime;                // of the interval
+  TSVector OriginPos, EndPos;  // the way so far
+  TSVector Direction;
+  bool bIsOutOfRange = false;  // it has stopped
 };
 
 class BulletIntervalHurt : public BulletBaseEntity {  // after each interval, hurts a single target that touches it
@@ -67,8 +69,8 @@ class BulletIntervalHurt : public BulletBaseEntity {  // after each interval, hu
   void OnBindPhysics(int id) override;
 
  private:
-  FP startTime, attackTime;
-  bool enable = false;
+  FP startTime, attackTime;  // when it was made, and when it hurt last
+  bool enable = false;       // it hurts
 };
 
 class BulletEndRotateHurt : public BulletBaseEntity {  // hurts the monsters around it while it waits after its hit
@@ -79,8 +81,8 @@ class BulletEndRotateHurt : public BulletBaseEntity {  // hurts the monsters aro
   void OnHitDelay() override;
 
  private:
-  bool RotateStarted = false;
-  FP mPastTime;
+  bool RotateStarted = false;  // it has hit
+  FP mPastTime;                // s since it hurt last
 };
 
 // Hurts all that stay in it, again and again. If its row has no attack, it gives its debuff instead.
