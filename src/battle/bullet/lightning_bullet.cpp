@@ -18,9 +18,9 @@ void BulletLinkThunder::CheckHurt() {
   if (!EntityOwn) return;
   auto targets = mWorldMgr->GetRoundMonstersByPos(Position(), Radius, nullptr);
   if (targets.size() > std::size_t(MaxTargetNum())) targets.resize(std::size_t(MaxTargetNum()));
-  const int life = (HitInterval() * 1000).Floor();
+  const int lifeMs = (HitInterval() * 1000).Floor();
   for (const auto& target : targets) {
-    CreateThunderLink(*EntityOwn, {.SrcPos = Position(), .DstPos = target->Position()}, life, LinkFxID());
+    CreateThunderLink(*EntityOwn, {.SrcPos = Position(), .DstPos = target->Position()}, lifeMs, LinkFxID());
   }
   if (!hurts) return;
   for (const auto& target : targets) { mWorldMgr->TrigBulletHurt(*EntityOwn, *target, {.HittedFxID = HitEffect()}); }

@@ -10,32 +10,32 @@ void Bullet11002001::OnBindPhysics(int id) {
 }
 
 void Bullet11002001::Aim() {
-  const TSVector at = Position();
+  const TSVector start = Position();
   const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
-  const TSVector goal = target ? target->Position() : at;
-  m_StartPos = {at.x, at.z};
-  m_TargetPos = {goal.x, goal.z};
-  m_Dir = TSVector{goal.x - at.x, 0, goal.z - at.z}.Normalized();
-  const FP d = (m_TargetPos - m_StartPos).Length();
-  ComputerAB({d / 2, m_ParabolaVertex()}, {d, 0});
-  if (at.y == 0) SetPosition({at.x, 0.1_fp, at.z});
+  const TSVector end = target ? target->Position() : start;
+  m_StartPos = {start.x, start.z};
+  m_TargetPos = {end.x, end.z};
+  m_Dir = TSVector{end.x - start.x, 0, end.z - start.z}.Normalized();
+  const FP distance = (m_TargetPos - m_StartPos).Length();
+  const TSVector2 highestPoint{distance / 2, m_ParabolaVertex()}, landing{distance, 0};
+  ComputerAB(highestPoint, landing);
+  if (start.y == 0) SetPosition({start.x, 0.1_fp, start.z});
 }
 
-// Finds A and B of an arc that begins at the height 0 and goes through both points.
 void Bullet11002001::ComputerAB(TSVector2 point1, TSVector2 point2) {
   const auto [x1, y1] = point1;
   const auto [x2, y2] = point2;
-  const FP d = x1 * x2 * (x1 - x2);
-  m_A = d == 0 ? FP(0) : (y1 * x2 - y2 * x1) / d;
-  m_B = d == 0 ? FP(0) : (y2 * x1 * x1 - y1 * x2 * x2) / d;
+  const FP divisor = x1 * x2 * (x1 - x2);
+  m_A = divisor == 0 ? FP(0) : (y1 * x2 - y2 * x1) / divisor;
+  m_B = divisor == 0 ? FP(0) : (y2 * x1 * x1 - y1 * x2 * x2) / divisor;
 }
 
 void Bullet11002001::FrameTick() {
   const Ref<BulletBaseEntity> keep(this);
   if (m_AllowMove) {
-    const TSVector at = Position() + m_Dir * MoveSpd / 15;  // 15 frames a second
-    const FP height = ComputerY((TSVector2{at.x, at.z} - m_StartPos).Length());
-    SetPosition({at.x, height, at.z});
+    const TSVector next = Position() + m_Dir * MoveSpd / 15;  // about a frame's way: a logic frame has 66 ms
+    const FP height = ComputerY((TSVector2{next.x, next.z} - m_StartPos).Length());
+    SetPosition({next.x, height, next.z});
     if (height < 0 || m_Dir == TSVector::zero) Land();
   } else if (mWorldMgr->CurTime() > m_LiveTime) {
     End(BulletEnd::Time);
@@ -52,5 +52,6 @@ void Bullet11002001::Land() {
 }
 
 void Bullet11002001::OnLanded() {
-  if (FireForOwner(11002002, Position(), transform->GetRotation())) End(BulletEnd::Hit);
+  constexpr int puddle = 11002002;  // this bullet stays there, and hurts by touch
+  if (FireForOwner(puddle, Position(), transform->GetRotation())) End(BulletEnd::Hit);
 }

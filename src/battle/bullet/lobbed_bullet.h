@@ -12,15 +12,16 @@ class Bullet11002001 : public BulletBaseEntity {
   void OnBindPhysics(int id) override;
   void Aim();
   virtual void OnLanded();
-  void ComputerAB(TSVector2 point1, TSVector2 point2);  // of the arc through both points
+  // The arc begins at the height 0 and goes through both points. x is the way on the ground, y the height.
+  void ComputerAB(TSVector2 point1, TSVector2 point2);
   FP ComputerY(FP x) const { return m_A * x * x + m_B * x; }
 
  private:
   void Land();
   TSVector2 m_StartPos, m_TargetPos;
   TSVector m_Dir;
-  FP m_A, m_B;              // the height after the way x is A × x² + B × x
+  FP m_A, m_B;              // of the arc: see ComputerY()
   bool m_AllowMove = true;  // false: it has landed
-  FP m_StopY = 0.2_fp;      // the height at which it lies then
-  FP m_LiveTime;            // when it ends
+  FP m_StopY = 0.2_fp;      // its height after that
+  FP m_LiveTime;            // when it ends, in world time
 };

@@ -13,6 +13,7 @@
 #include "core/log/diagnostic.h"
 
 static constexpr FP parentMoveSpd = 0.4_fp;  // units a frame
+static constexpr int degreesPerFrame = 6;    // of the bullets that circle around the parent
 
 void Bullet12001101::SetParentBullet(Ref<BulletBaseEntity> parent) {
   parentBullet = std::move(parent);
@@ -36,14 +37,15 @@ void Bullet12001101::OnTick() {
     return;
   }
   MoveSpd = 0.8_fp;
-  angle = (angle + 6) % 360;
+  angle = (angle + degreesPerFrame) % 360;
   if (!IsDeadOrRemoved(parentBullet.Get())) {
     parentPos = parentBullet->Position();
   } else {
     parentPos += parentDir * parentMoveSpd;
   }
-  const FP c = Cos(angle), s = Sin(angle);
-  SetPosition(parentPos + TSVector{originPos.x * c - originPos.z * s, 0, originPos.x * s + originPos.z * c});
+  const FP cosine = Cos(angle), sine = Sin(angle);
+  const TSVector turned{originPos.x * cosine - originPos.z * sine, 0, originPos.x * sine + originPos.z * cosine};
+  SetPosition(parentPos + turned);
 }
 
 void Bullet12001101::ReleaseRefs() {
@@ -81,13 +83,13 @@ FP BulletCircleAround::GetSubAngle(TSVector position) const { return MathUtils::
 
 bool BulletCircleAround::RotateRing() {
   RotatedAngle += RotateSpeed() * LogicFrameDeltaFP;
-  bool any = false;
+  bool hasMembers = false;
   for (std::size_t i = 0; i < mSubBullets.size(); ++i) {
     if (mSubBullets[i]->IsDeleate() || mSubBullets[i]->IsDisposed()) continue;
     mSubBullets[i]->SetPosition(GetStartPosByIndex(int(i)));
-    any = true;
+    hasMembers = true;
   }
-  return any;
+  return hasMembers;
 }
 
 void BulletCircleAround::OnTick() {
@@ -132,8 +134,8 @@ void BulletAroundCumulate::StartTrace(Entity* target) {
     return;
   }
   if (!EntityOwn) return;
-  const TSVector way = Position() - EntityOwn->Position();
-  const FP angle = MathUtils::getAngle(TSVector{way.x, 0, way.z}.Normalized());
+  const TSVector fromOwner = Position() - EntityOwn->Position();
+  const FP angle = MathUtils::getAngle(TSVector{fromOwner.x, 0, fromOwner.z}.Normalized());
   SetDir(angle);
   transform->SetRotation(Rotation::Euler(0, angle, 0));
   RefreshDir();
@@ -182,7 +184,7 @@ void BulletRasengan::OnInitialize() {
     const auto made = mWorldMgr->CreateEntityByTypeID(mCfg.subBulletID, ETypeEntity::Bullet, from.Position(),
                                                       from.transform->GetRotation(),
                                                       {.owner = EntityOwn.Get(), .weaponData = WeaponData});
-    const Ref<BulletBaseEntity> orb(dynamic_cast<BulletBaseEntity*>(made.Get()));
+    const Ref<BulletBaseEntity> orb(&dynamic_cast<BulletBaseEntity&>(*made));
     orb->Initialize(true);
     orb->AttrSet(Make<CBulletAtkData>(CBulletAtkData::Args{.entity = EntityOwn.Get(), .bulletid = mCfg.subBulletID}));
     _subBullets.push_back(orb);
@@ -195,8 +197,8 @@ void BulletRasengan::OnTick() { Spiral(); }
 
 void BulletRasengan::Spiral() {
   if (_subBullets.empty()) return;
-  const FP left = _tick2Max - mTimerSys->AliveTime();
-  _curRadius = left > 0 ? radiusMax + (radiusMin - radiusMax) * left / time2Max : Max(_curRadius, radiusMax);
+  const FP timeLeft = _tick2Max - mTimerSys->AliveTime();
+  _curRadius = timeLeft > 0 ? radiusMax + (radiusMin - radiusMax) * timeLeft / time2Max : Max(_curRadius, radiusMax);
   const FP step = FP(360) / int(_subBullets.size());
   const TSVector center = Position();
   for (std::size_t i = 0; i < _subBullets.size(); ++i) {

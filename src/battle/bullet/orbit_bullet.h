@@ -10,9 +10,9 @@
 class Bullet12001101 : public BulletBaseEntity {
  public:
   // The creator sets these. Without SetParentBullet(), it also has to set parentPos and parentDir.
-  bool isParent = false;  // this bullet is in the middle, and flies straight on
-  TSVector originPos;     // the place from the middle, before any turn
-  TSVector parentPos, parentDir;
+  bool isParent = false;          // this bullet is in the middle, and flies straight on
+  TSVector originPos;             // its place around the parent, before it is turned by "angle"
+  TSVector parentPos, parentDir;  // the parent's place and direction
   void SetParentBullet(Ref<BulletBaseEntity> parent);
 
   bool HitWall() const override { return false; }
@@ -22,8 +22,8 @@ class Bullet12001101 : public BulletBaseEntity {
 
  private:
   Ref<BulletBaseEntity> parentBullet;
-  FP angle;
-  TSVector dir;
+  FP angle;      // degrees; it begins with the heading
+  TSVector dir;  // of a parent
 };
 
 class BulletSubCircleAround : public BulletBaseEntity {  // a member of a ring. The ring moves it
@@ -33,7 +33,7 @@ class BulletSubCircleAround : public BulletBaseEntity {  // a member of a ring. 
 
 class BulletCircleAround : public BulletBaseEntity {  // a ring of bullets that turns as it flies. It ends with the last
  public:
-  virtual FP Radius() { return 3; }               // may grow with each call. There are two calls for each place
+  virtual FP Radius() { return 3; }               // may grow with each call. GetStartPosByIndex() calls it twice
   virtual FP RotateSpeed() const { return 180; }  // degrees a second
   virtual TSVector CenterPos() const { return Position(); }
   TSVector GetStartPosByIndex(int index);
@@ -50,7 +50,8 @@ class BulletCircleAround : public BulletBaseEntity {  // a ring of bullets that 
 
  private:
   std::vector<Ref<BulletSubCircleAround>> mSubBullets;
-  FP AngleDelta, RotatedAngle;
+  FP AngleDelta;    // degrees between two members
+  FP RotatedAngle;  // how far the ring has turned, in degrees
 };
 
 // Circles around the hero until he has gathered enough of these shots. His next attack releases them.
@@ -73,8 +74,10 @@ class BulletAroundCumulate : public BulletBaseEntity {
 
  private:
   Ref<Entity> FollowEntity;
-  bool CustomMove = true, LaunchOver = false;
-  FP CurAngle, PastTime;
+  bool CustomMove = true;   // it circles, or waits for that; false: it was released
+  bool LaunchOver = false;  // its InitTime() is over
+  FP CurAngle;              // the heading from the hero to the bullet
+  FP PastTime;              // s since it was made, up to InitTime()
 };
 
 class BulletRasengan : public BulletBaseEntity {  // an orb with smaller orbs around it, which don't end with it
@@ -90,7 +93,9 @@ class BulletRasengan : public BulletBaseEntity {  // an orb with smaller orbs ar
 
  private:
   RasenganData mCfg;
-  FP radiusMin, radiusMax, time2Max, _tick2Max, _curRadius, _curSpiralDegree;
+  FP radiusMin, radiusMax, _curRadius;  // the smaller orbs move outward, from radiusMin to radiusMax
+  FP time2Max, _tick2Max;               // s that they take, and when they are there
+  FP _curSpiralDegree;                  // how far they have turned
   std::vector<Ref<BulletBaseEntity>> _subBullets;
 };
 

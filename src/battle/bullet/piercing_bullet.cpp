@@ -7,7 +7,6 @@
 #include "battle/world/frame_time.h"
 #include "battle/world/world_mgr.h"
 
-// Behind each target, the bullet flies a curve before it looks for the next target.
 void BulletThroughTrace::OnThroughEntity(Entity&) {
   TraceTarget = nullptr;
   EndTarget = nullptr;
@@ -30,13 +29,13 @@ void BulletThroughTrace::OnTick() {
   if (!IsOpenInCurveAni() || !InCurveState) return;
   CurvePastTime += LogicFrameDeltaFP;
   const FP angle = AngleStart + TotalAngle() * CurvePastTime / 2 * 3;  // the whole curve takes 2/3 s
-  const bool turned = angle > AngleDest;
-  if (!turned) {
+  const bool isComplete = angle > AngleDest;
+  if (!isComplete) {
     SetDir(angle);
     transform->SetRotation(Rotation::Euler(0, angle, 0));
     RefreshDir();
   }
-  if (!turned && CurvePastTime <= CurveTotalTime) return;
+  if (!isComplete && CurvePastTime <= CurveTotalTime) return;
   Reset();
   ChooseTarget();
 }
@@ -49,11 +48,11 @@ void BulletThroughTrace::ChooseTarget() {
   }
   auto chosen = around.begin();
   if (IsIgnoreHasAttackTarget()) {
-    const auto isNew = [this](const Ref<Entity>& e) {
-      return std::ranges::find(RecorderAttackEntities, Weak<Entity>(e)) == RecorderAttackEntities.end();
+    const auto isNew = [this](const Ref<Entity>& target) {
+      return std::ranges::find(RecorderAttackEntities, Weak<Entity>(target)) == RecorderAttackEntities.end();
     };
-    const auto fresh = std::ranges::find_if(around, isNew);
-    if (fresh != around.end()) chosen = fresh;
+    const auto newTarget = std::ranges::find_if(around, isNew);
+    if (newTarget != around.end()) chosen = newTarget;
     RecorderAttackEntities.push_back(*chosen);
   }
   TraceTarget = *chosen;

@@ -5,9 +5,9 @@
 
 class BulletThroughTrace : public BulletBaseEntity {
  public:
-  virtual int MaxTraceTime() const { return 3; }          // it flies through so many targets; the next one stops it
-  virtual FP TotalAngle() const { return 180; }           // degrees of the curve behind each target
-  virtual bool IsOpenInCurveAni() const { return true; }  // false: no curve, it turns at once
+  virtual int MaxTraceTime() const { return 3; }          // it flies through this many targets; the next one stops it
+  virtual bool IsOpenInCurveAni() const { return true; }  // true: it flies a curve before it turns to the next target
+  virtual FP TotalAngle() const { return 180; }           // degrees of this curve
   // True: it prefers targets that it hasn't chosen before.
   virtual bool IsIgnoreHasAttackTarget() const { return false; }
   void OnTick() override;
@@ -15,10 +15,12 @@ class BulletThroughTrace : public BulletBaseEntity {
   void ReleaseRefs() override;
 
  private:
-  void Reset();
+  void Reset();  // ends the curve
   void ChooseTarget();
   bool InCurveState = false;
-  FP CurveTotalTime = 2, CurvePastTime, AngleStart, AngleDest, RangeRadius;  // s, degrees
-  int ThroughedTimes = 0;
-  std::vector<Weak<Entity>> RecorderAttackEntities;
+  FP CurveTotalTime = 2, CurvePastTime;              // s: the longest curve, and the current one so far
+  FP AngleStart, AngleDest;                          // headings at its start and at its end
+  FP RangeRadius;                                    // the next target is within this distance
+  int ThroughedTimes = 0;                            // targets that it has flown through
+  std::vector<Weak<Entity>> RecorderAttackEntities;  // targets that it has chosen
 };

@@ -34,22 +34,23 @@ void Bullet12000401::OnBindPhysics(int id) {
   if (isFollowOwner()) FollowOwner();
 }
 
-// Hurts a target at most once in triHurtInterval. Other hits by the owner count, too.
+// Hurts a target only if the last hit by this blade, and also the last one by its owner, are triHurtInterval ago.
 void Bullet11001001::OnCustomCollisionStay(const CustomTSCollision& col) {
   const Ref<Entity> target(col.EntityAs<Entity>());
   if (!target || !EntityOwn || target == EntityOwn || WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) return;
-  const FP now = mWorldMgr->CurTime(), lastHit = target->lastHittedTime;
-  const bool ours = target->HittedSrc.Get() == EntityOwn.Get();
-  const auto own = hurtTimes.find(target->ID);
-  if (now - (ours ? lastHit : triHurtTime) <= triHurtInterval) return;
-  if (own != hurtTimes.end() && now - own->second <= triHurtInterval) return;
-  if (ours) triHurtTime = lastHit;
+  const FP now = mWorldMgr->CurTime();
+  const bool wasHitByOwner = target->HittedSrc.Get() == EntityOwn.Get();
+  const FP ownersLastHit = wasHitByOwner ? target->lastHittedTime : triHurtTime;
+  if (now - ownersLastHit <= triHurtInterval) return;
+  const auto lastHit = hurtTimes.find(target->ID);  // by this blade
+  if (lastHit != hurtTimes.end() && now - lastHit->second <= triHurtInterval) return;
+  triHurtTime = ownersLastHit;
   hurtTimes[target->ID] = now;
   TrigHurt(*target);
   EntityOwn->DispatchEvent(EntityEvent::HitTarget, 0, {Ref<BaseEntity>(target)});
 }
 
 void Bullet13002401::OnBindPhysics(int id) {
-  OnCreatePhxBox(id, {4, 2, 4});
+  OnCreatePhxBox(id, {4, 2, 4});  // width, height, length
   GoLogic->SetLayer(CLayerMgr::Bullet);
 }

@@ -44,8 +44,8 @@ class Bullet11001001 : public Bullet12000401 {  // hurts each target that stays 
 
  protected:
   TSVector BodySize() const override { return {1.5_fp, 1.5_fp, 8}; }
-  // triHurtTime: an earlier hit by the owner. It counts for a target that somebody else has hit since.
-  FP triHurtTime, triHurtInterval = 1;  // s
+  FP triHurtInterval = 1;  // s
+  FP triHurtTime;          // of an earlier hit by the owner. It counts for a target that somebody else has hit since
 
  private:
   std::map<int, FP> hurtTimes;  // by target: the last hit by this blade, apart from those by the owner's other blades
@@ -61,7 +61,7 @@ class Bullet15000102 : public Bullet11000601 {  // doesn't turn with its owner
   TSVector BodySize() const override { return {2, 0.4_fp, 0.4_fp}; }
 };
 
-class Bullet13002401 : public BulletBaseEntity {  // a wide box
+class Bullet13002401 : public BulletBaseEntity {  // a wide box that flies on its own
  protected:
   void OnBindPhysics(int id) override;
 };

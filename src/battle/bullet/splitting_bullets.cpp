@@ -52,21 +52,22 @@ void BulletDivideAside::Split() {
 // The fan begins 10 degrees to the left, with 10 degrees between two bullets. So only a fan of three is symmetrical.
 void BulletPellet::CallAwake() {
   BulletBaseEntity::CallAwake();
-  const int n = ChildCount(), middle = (n + 1) / 2 - 1;
+  const int count = ChildCount(), middle = (count + 1) / 2 - 1;
   const Entity* const owner = EntityOwn.Get();
-  const FP facing = MathUtils::getAngle((owner ? *owner->transform : *transform).Forward());
-  for (int i = 0; i < n; ++i) {
+  const FP heading = MathUtils::getAngle((owner ? *owner->transform : *transform).Forward());
+  for (int i = 0; i < count; ++i) {
     mWorldMgr->BulletCreater().GenerateBullet({.EntSelf = EntityOwn.Get(),
                                                .WeaponData = WeaponData,
                                                .BulletID = WeaponCfg->iSubBulletID,
                                                .pos = Position(),
-                                               .rota = facing + i * 10 - 10,
+                                               .rota = heading + i * 10 - 10,
                                                .showCreateEffect = i == middle,
                                                .faceTarget = false,
                                                .hitEffectID = HitEffect()});
   }
 }
 
+// Makes a bullet of the parent's row at the parent's place.
 static void FireChild(const BulletBaseEntity& parent, FP heading) {
   Entity* const owner = parent.EntityOwn.Get();
   if (!owner || owner->IsDeleate() || owner->IsDisposed()) return;
@@ -82,7 +83,7 @@ static void FireChild(const BulletBaseEntity& parent, FP heading) {
 void BulletMoveSeparate::CallAwake() {
   BulletBaseEntity::CallAwake();
   TimePast = 0;
-  LimitSubBulletNum = ChildCount(-1);
+  LimitSubBulletNum = ChildCount(-1);  // keeps -1
   m_nextTargetDis = MoveMgr().CurDis + IntervalDis();
   m_emitBulletTimePast = 0;
 }
@@ -90,7 +91,8 @@ void BulletMoveSeparate::CallAwake() {
 void BulletMoveSeparate::FrameTick() {
   const Ref<BulletBaseEntity> keep(this);
   BulletBaseEntity::FrameTick();
-  if (m_nextTargetDis > MoveMgr().CurDis) {
+  const bool pauses = m_nextTargetDis > MoveMgr().CurDis;
+  if (pauses) {
     m_emitBulletTimePast = 0;
     Index = 0;
     return;
@@ -120,26 +122,30 @@ void BulletMoveSeparate::CreateOneSubBullet() {
 
 void BulletMoveSeparate::GenerateSubBullet(int index) {
   if (IsDeleate() || IsDisposed() || !EntityOwn) return;
-  const FP base = EntityOwn->transform->GetAngle();
+  const FP ahead = EntityOwn->transform->GetAngle();
+  const int side = index % 2 == 1 ? 1 : -1;
   switch (AngleType()) {
-    case MoveSeparateAngleType::RotateAverage: return FireChild(*this, base + DeltaAngle() * index);
-    case MoveSeparateAngleType::DoubleAverage: return FireChild(*this, base + DeltaAngle() * (index % 2 == 1 ? 1 : -1));
+    case MoveSeparateAngleType::RotateAverage: return FireChild(*this, ahead + DeltaAngle() * index);
+    case MoveSeparateAngleType::DoubleAverage: return FireChild(*this, ahead + DeltaAngle() * side);
   }
 }
 
 void BulletSeparateY::OnAwaked() {
   SubBulletNum = ChildCount();
-  if (SubBulletNum != 2 && SubBulletNum == WeaponCfg->iSubBulletNum) {
+  const bool isDamagedRow = SubBulletNum != WeaponCfg->iSubBulletNum;  // see ChildCount()
+  if (SubBulletNum != 2 && !isDamagedRow) {
+    // "Note: Y-shaped splits only support 2 bullets. Another number may look different."
     Diagnostic::Error("注意:目前Y型分裂子弹仅支持2颗子弹 超出该数量显示可能有差异");
   }
 }
 
 void BulletSeparateY::OnReachWall(bool showDeadEff) {
-  if (!showDeadEff) Separate();
+  const bool isAtTarget = !showDeadEff;  // a wall ends the bullet with sound and effect
+  if (isAtTarget) Separate();
 }
 
 void BulletSeparateY::Separate() {
   if (std::exchange(mSeparated, true)) return;
-  const FP base = transform->GetAngle();
-  for (int i = 0; i < SubBulletNum; ++i) FireChild(*this, i == 0 ? base - Angle() : base + Angle());
+  const FP ahead = transform->GetAngle();
+  for (int i = 0; i < SubBulletNum; ++i) FireChild(*this, i == 0 ? ahead - Angle() : ahead + Angle());
 }

@@ -3,10 +3,10 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 
-// Splits again and again: its owner hears the event DivideBullet and makes a second bullet, and this one flies on.
+// Splits again and again: its owner hears the event DivideBullet and makes a second bullet. This bullet flies on.
 class BulletDivide : public BulletBaseEntity {
  public:
-  virtual FP MaxCount() const { return 3; }
+  virtual FP MaxCount() const { return 3; }      // splits
   virtual FP Divide() const { return 0.5_fpf; }  // s between two splits
   FP offsetAngle = 10;                           // degrees from the old heading to each of the two new ones
   FP Count;                                      // splits so far, also those of the bullet that it came from
@@ -33,8 +33,11 @@ class BulletPellet : public BulletBaseEntity {  // makes a fan of bullets at its
   void CallAwake() override;
 };
 
-// Where the bullets of a BulletMoveSeparate go: round and round, or to the left and the right in turn.
-enum class MoveSeparateAngleType { RotateAverage = 1, DoubleAverage };
+// Where the bullets of a BulletMoveSeparate go.
+enum class MoveSeparateAngleType {
+  RotateAverage = 1,  // each one DeltaAngle() further round
+  DoubleAverage       // to the left and to the right in turn
+};
 
 // Makes bullets on its way: for EmitBulletNeedTime(), then not until it has flown IntervalDis(), and so on.
 class BulletMoveSeparate : public BulletBaseEntity {
@@ -53,8 +56,11 @@ class BulletMoveSeparate : public BulletBaseEntity {
   void CreateSubBulletsByTime();
   void CreateOneSubBullet();
   void GenerateSubBullet(int index);
-  int LimitSubBulletNum = -1, Index = 0;  // -1: no limit
-  FP TimePast, m_nextTargetDis, m_emitBulletTimePast;
+  int LimitSubBulletNum = -1;  // bullets until it pauses; -1: no limit
+  int Index = 0;               // bullets since the last pause
+  FP m_nextTargetDis;          // it makes bullets again when it has flown this far
+  FP m_emitBulletTimePast;     // s since the last pause
+  FP TimePast;                 // s since the last bullet
 };
 
 // Becomes two bullets at the end of its range, or when a hero hits a target with it, but not at a wall.

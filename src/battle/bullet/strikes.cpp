@@ -20,20 +20,20 @@ void Bullet12000301::CallStart() {
 void Bullet12000301::TrigEffectInStart() {
   if (bTriggered || !EntityOwn) return;
   const FP radius = Radius();
-  const auto strike = [&](Entity* entity) {
+  const auto strikeIfNear = [&](Entity* entity) {
     if (!entity || entity->Position().DistanceTo(Position()) >= radius) return;
     TrigHurt(*entity);
     bTriggered = true;
   };
   Entity* const target = EntityOwn->AttackTarget();
-  strike(target);
+  strikeIfNear(target);
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (!room) return;
   for (const auto& other : room->GetCurRoomMonsters()) {
-    if (other.Get() != target && !WorldMgr::IsSameTeam(EntityOwn.Get(), other.Get())) strike(other.Get());
+    if (other.Get() != target && !WorldMgr::IsSameTeam(EntityOwn.Get(), other.Get())) strikeIfNear(other.Get());
   }
   for (const auto& box : room->BoxesWithin(radius, Position())) {
-    box->BeHitted(3);
+    box->BeHitted(3);  // counts as three hits
     bTriggered = true;
   }
 }
@@ -48,7 +48,8 @@ FP Bullet11000201::Radius() const { return AoeRadius(); }
 void Bullet11000201::CallStart() {
   BulletRangeBomb::CallStart();
   Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
-  if (target && DataMgr().hittedTime == 0 && target->Position().DistanceTo(Position()) < Radius()) TrigHurt(*target);
+  const bool hasHurt = DataMgr().hittedTime > 0;  // it may have touched somebody already
+  if (target && !hasHurt && target->Position().DistanceTo(Position()) < Radius()) TrigHurt(*target);
 }
 
 FP Bullet12000101::Radius() const { return AoeRadius(); }
@@ -60,7 +61,8 @@ void Bullet12000101::CallStart() {
 
 void Bullet12000101::OnTick() {
   BulletRangeBomb::OnTick();
-  if (std::exchange(isTrig, true)) return;
+  const bool hasStruck = std::exchange(isTrig, true);
+  if (hasStruck) return;
   const TSVector ground{Position().x, 0, Position().z};
   for (Player* const player : mWorldMgr->GetPlayers()) {
     if (player->Position().DistanceTo(ground) < Radius()) TrigHurt(*player);

@@ -15,7 +15,7 @@ class Bullet12000301 : public BulletRangeBomb {
   void TrigEffectInStart();
 
  private:
-  bool bTriggered = false;
+  bool bTriggered = false;  // it has hit something, and ends in its next tick
 };
 
 class Bullet11000201 : public BulletRangeBomb {  // at its start, hurts its owner's target if that is near; then a bomb

@@ -8,7 +8,7 @@
 #include "shell/app/layers.h"
 
 void Bullet11002201::OnBindPhysics(int id) {
-  OnCreatePhxBox(id, {2, 4, 0.2_fp});
+  OnCreatePhxBox(id, {2, 4, 0.2_fp});  // width, height, length
   GoLogic->SetLayer(CLayerMgr::Stone);
 }
 
@@ -24,11 +24,12 @@ void Bullet11002201::FrameTick() {
   if (IsDisposed() || !room) return;
   for (Player* const player : mWorldMgr->GetPlayers()) {
     if (player->IsDeleate() || player->IsDisposed() || player->Position().DistanceTo(Position()) > m_Distance) continue;
-    if (!std::exchange(startPush, true)) offset = player->Position() - Position();
+    const bool isFirstHero = !std::exchange(startPush, true);
+    if (isFirstHero) offset = player->Position() - Position();
     const TSVector place = Position() + offset;
-    const bool holds = room->IsPosInRoom(place, {2, 0, 2}) && room->IsMapPosNothing(room->GetRoomXY(place));
+    const bool isFree = room->IsPosInRoom(place, {2, 0, 2}) && room->IsMapPosNothing(room->GetRoomXY(place));
     // Inside another wall, the hero would be stuck.
-    const auto others = mWorldMgr->PhysicsMgr().RaycastAll({place.x, 0, place.z}, TSVector::up, 0.1_fp, solid, this);
-    if (holds && others.empty()) player->SetPosition(place);
+    const auto walls = mWorldMgr->PhysicsMgr().RaycastAll({place.x, 0, place.z}, TSVector::up, 0.1_fp, solid, this);
+    if (isFree && walls.empty()) player->SetPosition(place);
   }
 }
