@@ -15,22 +15,22 @@ constexpr int maxNesting = 64;
 // if it weren't for this limit.
 std::size_t MaxRecordCount(const ByteStream& stream) { return 16384 + stream.bytes.size() / 16; }
 
-// For each key in the file, it visits all fields of the record. The field that has this key reads the value.
+// Visits all fields of the record for each key in the file. The field with this key reads the value.
 class Reader final : public FieldVisitor {
  public:
   explicit Reader(ByteStream& stream) : stream(stream), recordsLeft(MaxRecordCount(stream)) {}
 
   void ReadToEnd(Record& record) {
-    Prepare(record);
+    ResetFields(record);
     while (!AtEnd()) ReadField(record);
   }
-  void ReadUpTo(int64_t limit, Record& record) {
-    Prepare(record);
-    while (stream.position < limit) {
+  void ReadUpTo(int64_t end, Record& record) {
+    ResetFields(record);
+    while (stream.position < end) {
       if (AtEnd()) ThrowUnexpectedEnd();
       ReadField(record);
     }
-    if (stream.position > limit) throw Failure("Read past max limit");
+    if (stream.position > end) throw Failure("Read past max limit");
   }
   uint32_t ReadLength() {
     uint32_t value = 0;
@@ -82,7 +82,7 @@ class Reader final : public FieldVisitor {
     ++depth;
     ReadUpTo(stream.position + length, records.Add());
     --depth;
-    pendingKey = none;  // the last one inside may have been unknown there, and mustn't match a field out here
+    pendingKey = none;  // an unknown key of the inner record mustn't match a field of this one
   }
   void VisitEnum(int key, const char*, int32_t& value, ZeroRule) override {
     if (resetsEnums) value = 0;
@@ -92,8 +92,9 @@ class Reader final : public FieldVisitor {
  private:
   [[noreturn]] static void ThrowUnexpectedEnd() { throw Failure("the data ends before its record"); }
 
-  // Enumerations start at 0 again, also in a used record. Other fields only if SetDefaults() says so.
-  void Prepare(Record& record) {
+  // The record may have been read before. Its enumerations begin at 0 again. Other fields keep their value, unless
+  // SetDefaults() sets them.
+  void ResetFields(Record& record) {
     resetsEnums = true;
     record.VisitFields(*this);
     resetsEnums = false;
@@ -104,26 +105,29 @@ class Reader final : public FieldVisitor {
     record.VisitFields(*this);
     if (pendingKey != none) SkipValue(uint8_t(pendingKey));
   }
-  bool ConsumeKey(int key) {  // true: the field has this key, and reads the value now
+  bool ConsumeKey(int key) {  // true: the field with this key has to read the value now
     if (resetsEnums || key != pendingKey) return false;
     pendingKey = none;
     return true;
   }
-  void SkipValue(uint8_t key) {  // and its value
-    const bool isLong = key >= 128;
-    const uint32_t field = isLong ? key / 8 % 16 | ReadLength() << 4 : key / 8;
+  // Skips a field that the record doesn't have. The lowest three bits of its key are the type of the value, and the
+  // others are the field's number.
+  void SkipValue(uint8_t key) {
+    const bool hasMoreBytes = key >= 128;
+    const uint32_t field = hasMoreBytes ? key / 8 % 16 | ReadLength() << 4 : key / 8;
     if (field == 0) throw Failure("Invalid field id: 0, something went wrong in the stream");
+    enum Type { VarInt, EightBytes, LengthAndBytes, FourBytes = 5 };
     switch (key % 8) {
-      case 0:
+      case VarInt:
         while (ReadByte() >= 128) {}
         break;
-      case 1: stream.position += 8; break;
-      case 2: {
+      case EightBytes: stream.position += 8; break;
+      case LengthAndBytes: {
         const uint32_t length = ReadLength();
         stream.position += length;
         break;
       }
-      case 5: stream.position += 4; break;
+      case FourBytes: stream.position += 4; break;
       default: throw Failure(Format("Unknown wire type: {0}", key % 8));
     }
   }
@@ -144,7 +148,7 @@ class Reader final : public FieldVisitor {
     for (int i = 0; i < 4; ++i) value |= uint32_t(uint8_t(rest[std::size_t(i)])) << (8 * i);
     return value;
   }
-  int32_t ReadNumber() {  // from 64 bits, of which the upper half is dropped
+  int32_t ReadNumber() {  // the file has 64 bits, but only the lower half counts
     uint64_t value = 0;
     for (int shift = 0; shift < 70; shift += 7) {
       const uint8_t byte = ReadByte();
@@ -173,8 +177,8 @@ class Writer final : public FieldVisitor {
     WriteKey(key), WriteFourBytes(std::bit_cast<uint32_t>(value));
   }
   void Visit(int key, const char*, FP& value) override {
-    constexpr FP most = FP(INT32_MAX) / 1000, least = FP(INT32_MIN) / 1000;
-    WriteKey(key), WriteFourBytes(uint32_t((Clamp(value, least, most) * 1000).Round()));
+    constexpr FP largest = FP(INT32_MAX) / 1000, smallest = FP(INT32_MIN) / 1000;
+    WriteKey(key), WriteFourBytes(uint32_t((Clamp(value, smallest, largest) * 1000).Round()));
   }
   void Visit(int key, const char*, Text& value) override {
     if (value) WriteKey(key), WriteDelimited(*value);
@@ -229,7 +233,7 @@ void ReadLengthDelimited(ByteStream& stream, Record& record) {
 
 void WriteRecord(std::string& stream, const Record& record) {
   Writer writer(stream);
-  const_cast<Record&>(record).VisitFields(writer);  // a writer changes none
+  const_cast<Record&>(record).VisitFields(writer);  // a Writer changes no field
 }
 
 void WriteLengthDelimited(std::string& stream, const Record& record) {

@@ -28,7 +28,8 @@ class FieldVisitor;
 class Record : public Object {
  public:
   virtual void VisitFields(FieldVisitor& visitor) = 0;
-  // Sets the fields that have a default other than 0. Each read begins with it, also a read into a used record.
+  // Sets the fields that have a default other than 0. Each read begins with this call, also if the record has been read
+  // before.
   virtual void SetDefaults() {}
 };
 
@@ -45,7 +46,7 @@ class RecordSlot {
   ~RecordSlot() = default;
 };
 
-using Text = std::optional<std::string>;  // none: not in the file. An empty text is in it
+using Text = std::optional<std::string>;  // none: the file doesn't have the field
 
 enum class ZeroRule { Written, LeftOut };  // what a file does with an enumeration that is 0
 
@@ -57,7 +58,8 @@ class FieldVisitor {
   virtual void Visit(int key, const char* name, float& value) = 0;
   virtual void Visit(int key, const char* name, FP& value) = 0;  // stored in thousandths
   virtual void Visit(int key, const char* name, Text& value) = 0;
-  // In a file, each number of the first kind of list has the key before it. The second kind has one key and a count.
+  // Two kinds of lists. In a file, the first kind has the key before each number. The second kind has the key once, and
+  // then a count.
   virtual void Visit(int key, const char* name, std::vector<int32_t>& value) = 0;
   virtual void Visit(int key, const char* name, std::optional<std::vector<int32_t>>& value) = 0;
   virtual void Visit(int key, const char* name, RecordSlot& records) = 0;
@@ -66,7 +68,7 @@ class FieldVisitor {
   template <class E>
   requires std::is_enum_v<E>
   void Visit(int key, const char* name, E& value, ZeroRule zero = ZeroRule::Written) {
-    int32_t number = int32_t(value);  // may be no member of E: newer editors may know more
+    int32_t number = int32_t(value);  // a newer editor may write numbers that E doesn't have
     VisitEnum(key, name, number, zero);
     value = E(number);
   }
@@ -105,9 +107,9 @@ void WriteRecord(std::string& stream, const Record& record);
 void WriteLengthDelimited(std::string& stream, const Record& record);
 std::string_view RequireBytes(const std::optional<std::string_view>& bytes);  // throws a Failure if there are none
 
-// What each record class R can do. A read without an instance makes a new record. A read into an instance appends
-// to the lists, except for the kind with a count. It keeps the other fields that the data doesn't set, except for
-// enumerations and those of SetDefaults().
+// The functions of each record class R. A read without an instance makes a new record. A read into an instance appends
+// to its lists, but replaces lists with a count. Other fields that aren't in the data keep their value, except for
+// enumerations and the fields of SetDefaults().
 template <class R>
 class RecordOf : public Record {
  public:

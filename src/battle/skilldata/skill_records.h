@@ -1,4 +1,4 @@
-// A skill as the skill editor writes it: a timeline of actions and particle emitters. Times are milliseconds.
+// A skill as the skill editor writes it: a timeline of actions and particle emitters. Times are in milliseconds.
 //
 // The battle makes its own objects from these records. They have the same names, but without the namespace: a Skill is
 // made from a QVSkillEditor::Skill. The battle ignores what is called unused here.
@@ -70,12 +70,12 @@ struct SkillParticle : RecordOf<SkillParticle> {
   int32_t Id = 0, StartTime = 0, Duration = 0;
   std::vector<Ref<SkillAction>> Actions;
   Text Effect;               // the id of an effect; of a bullet if IsBullet is set
-  int32_t HurtInterval = 0;  // between two hits of its area; 0: they aren't repeated
+  int32_t HurtInterval = 0;  // ms between two hits of its area; 0: it hits once
   Text HitEffect;            // the id of an effect
   Ref<SkillPath> Path;
   Ref<SkillShapeNew> HitShape;  // unused: the effect has a shape
   bool IsBullet = false, FollowTarget = false;
-  std::optional<std::vector<int32_t>> HitBuffs;
+  std::optional<std::vector<int32_t>> HitBuffs;  // its area gives these buffs in place of damage. none: it hurts
   void VisitFields(FieldVisitor& visitor) override;
 };
 
@@ -116,8 +116,8 @@ struct SkillActionGroup : RecordOf<SkillActionGroup> {
 struct Skill : RecordOf<Skill> {
   enum class SkillType : int32_t { NONE, GENERAL };
   enum class TargetType : int32_t { ENEMY, FRIEND, SELF, ENEMY_BULLET = 4 };
-  int32_t TargetMask = 0;  // whom its areas reach: EffectEntity::Target
-  int32_t SkillCD = 0, SkillTime = 0;
+  int32_t TargetMask = 0;              // the targets of its areas: bits of EffectEntity::Target
+  int32_t SkillCD = 0, SkillTime = 0;  // the cooldown, and how long the skill runs
   std::vector<Ref<SkillAction>> Actions;
   std::vector<Ref<SkillParticleEmitter>> Emitters;
 
