@@ -29,13 +29,42 @@ using testing::SizeIs;
 
 namespace {
 
-constexpr int plain = 9900001, slow = 9900002, delayed = 9900003, ray = 9900004, rayThrough = 9900005,
-              bouncing = 9900006, badShape = 9900010, lobbed = 9900007, wave = 9900008, homing = 9900009,
-              hunting = 9900011, badCurve = 9900012, badSpeed = 9900013, endless = 9900014, countless = 9900015,
-              slowRay = 9900016, still = 9900017, badAttributes = 9900018, ghostly = 9900019, ringed = 9900020,
-              fast = 9900021, stray = 9900022, laser = 1010106, groundBomb = 101002301, rangeBomb = 1010022,
-              stickyBomb = 1010014, pellet = 1010104, scaledBomb = 1010021, staff = 88001;
+// The bullets of the rows below. If there is no remark, a bullet flies 10 units a second, which are 0.66 in a frame.
+constexpr int plain = 9900001;
+constexpr int slow = 9900002;     // 1 unit a second, for 0.3 s
+constexpr int fast = 9900021;     // 40 units a second, through targets
+constexpr int still = 9900017;    // stays where it is made, and doesn't end at targets
+constexpr int delayed = 9900003;  // stays for 0.5 s where it has hit
+constexpr int ghostly = 9900019;  // through walls
+constexpr int stray = 9900022;    // 200 units a second, through walls, as far as it likes
+constexpr int lobbed = 9900007;   // in an arc
+constexpr int wave = 9900008;     // swings 1 unit to the left and to the right
+constexpr int hunting = 9900011;  // 5 units a second, to an enemy, around the obstacles of the room
+// Rays find the targets of these bullets.
+constexpr int ray = 9900004;         // 60 units a second, which are 4 in a frame
+constexpr int slowRay = 9900016;     // 4 units a second
+constexpr int rayThrough = 9900005;  // like "ray", but through targets
+constexpr int bouncing = 9900006;    // like "ray", but can bounce off walls
+constexpr int homing = 9900009;      // 5 units a second; turns to its target after 0.3 s
+// These ids have classes of their own.
+constexpr int laser = 1010106;         // 15 units long
+constexpr int groundBomb = 101002301;  // leaves an area on the ground
+constexpr int rangeBomb = 1010022;     // explodes at its end
+constexpr int stickyBomb = 1010014;    // sticks to its target
+constexpr int timeBomb = 1010021;
+constexpr int pellet = 1010104;      // makes a fan of three plain bullets
+constexpr int ringMember = 2001106;  // doesn't move, and passes everything
+constexpr int ringed = 9900020;      // a ring with four members
+// Damaged rows.
+constexpr int badShape = 9900010, badCurve = 9900012, badSpeed = 9900013, badAttributes = 9900018;
+constexpr int endless = 9900014;    // makes three bullets of its own row
+constexpr int countless = 9900015;  // makes 2000000000 bullets
 
+constexpr int staff = 88001;  // a weapon
+constexpr int deadEffect = 8100002, groundEffect = 4000244;
+constexpr int alwaysCritical = 20000, neverCritical = -100'0000;  // changes of "CritRate%"
+
+// iBallistic: a CBulletMoveMgr::Ballistic. iSpecialAttribute: 2 is through walls, 4 through targets, and 6 both.
 constexpr const char* rows = R"(
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iAliveTime  iDeadDelay  iDeadEffectID  iHurtShapeType  sHurtShapeParam  iSpecialAttribute
@@ -104,16 +133,15 @@ iFxID    sPath      iHurtShapeType  sHurtShapeParam
 )";
 
 struct BulletsTest : ArenaTest {
-  BulletsTest() : ArenaTest(rows) { run.Take<LMEvent_PlayEffByID>(); }
-  std::size_t CountDeadEffects() {
-    return std::size_t(std::ranges::count(run.Take<LMEvent_PlayEffByID>(), 8100002, &LMEvent_PlayEffByID::fxID));
+  BulletsTest() : ArenaTest(rows) { CountDeadEffects(); }
+  std::size_t CountDeadEffects() {  // the bullets that have shown their end since the last call
+    return std::size_t(std::ranges::count(run.Take<LMEvent_PlayEffByID>(), deadEffect, &LMEvent_PlayEffByID::fxID));
   }
-  FP DistanceToWall(FP heading) {
-    return run.World()
-        .PhysicsMgr()
-        .RaycastAll(middle, {Sin(heading), 0, Cos(heading)}, 40, LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone))
-        .at(0)
-        .distance;
+  static TSVector Direction(FP heading) { return {Sin(heading), 0, Cos(heading)}; }
+  FP DistanceToWall(FP heading) {  // from the middle
+    constexpr uint32_t walls = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
+    constexpr int behindAllWalls = 40;
+    return run.World().PhysicsMgr().RaycastAll(middle, Direction(heading), behindAllWalls, walls).at(0).distance;
   }
 };
 
@@ -121,37 +149,37 @@ TEST_F(BulletsTest, HurtsATargetOnceAndEndsThere) {
   const auto enemy = AddTarget({0, 0, 3});
   const auto bullet = Fire(plain);
   ASSERT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 30));
-  const int64_t once = LostHP(*enemy);
-  EXPECT_GT(once, 0);
-  EXPECT_EQ(CountDeadEffects(), 0u);  // heroes' bullets end on their targets without one
+  const int64_t lost = LostHP(*enemy);
+  EXPECT_GT(lost, 0);
+  EXPECT_EQ(CountDeadEffects(), 0u);  // a hero's bullet ends at its target without this effect
   run.Step(10);
-  EXPECT_EQ(LostHP(*enemy), once);
+  EXPECT_EQ(LostHP(*enemy), lost);
 }
 
 TEST_F(BulletsTest, HitsTargetsThatAFastBulletCouldJumpOver) {
   const auto first = AddTarget({0, 0, 1}), second = AddTarget({0, 0, 3});
-  for (int i = 0; i < 13; ++i) {
-    first->SetPosition(middle + TSVector{0, 0, 1 + FP(i) / 10});
+  for (int tenths = 10; tenths < 23; ++tenths) {  // the bullet flies 2.6 units in a frame, and could miss any place
+    first->SetPosition(middle + TSVector{0, 0, FP(tenths) / 10});
     Fire(fast);
     run.Step(8);
-    EXPECT_GT(LostHP(*first), 0) << i;
-    EXPECT_GT(LostHP(*second), 0) << i;
+    EXPECT_GT(LostHP(*first), 0) << tenths;
+    EXPECT_GT(LostHP(*second), 0) << tenths;
     Heal(*first);
     Heal(*second);
   }
 }
 
-// The bullets of the first guns fly 1 unit in a frame.
 TEST_F(BulletsTest, StopsANarrowBulletAtTheCornerOfARock) {
-  constexpr int narrow = 80001001;
-  const auto rock = run.World().CreateEntityByTypeID(10200, ETypeEntity::Goods, middle, Rotation::identity);
+  constexpr int narrow = 80001001;  // a bullet of the first guns, which flies 1 unit in a frame
+  constexpr int rockID = 10200;
+  const auto rock = run.World().CreateEntityByTypeID(rockID, ETypeEntity::Goods, middle, Rotation::identity);
   run.Step();
-  const TSVector way = TSVector{1, 0, 1}.Normalized(), inside = rock->Position() + TSVector{0.4_fp, 0, -0.4_fp};
-  for (int i = 0; i < 11; ++i) {
+  const TSVector corner = rock->Position() + TSVector{0.4_fp, 0, -0.4_fp};  // just inside of the rock
+  for (int tenths = 10; tenths < 21; ++tenths) {                            // the frames end at other places of its way
     const auto bullet = Fire(narrow, 45);
-    bullet->SetPosition(inside - way * (1 + FP(i) / 10));
+    bullet->SetPosition(corner - TSVector{1, 0, 1}.Normalized() * (FP(tenths) / 10));
     run.Step(4);
-    EXPECT_TRUE(bullet->IsDisposed()) << i;
+    EXPECT_TRUE(bullet->IsDisposed()) << tenths;
   }
 }
 
@@ -164,9 +192,9 @@ TEST_F(BulletsTest, PassesOpenDoorsButNotClosedDoors) {
       door.SetDoorState(state);
       run.Step(2);
       const TSVector start = door.Position() + TSVector{0, 0, 3};
-      const auto bullet = Fire(id, 180);
+      const auto bullet = Fire(id, 180);  // toward -z, where the door is
       bullet->SetPosition({start.x, bullet->Position().y, start.z});
-      run.Step(12);
+      run.Step(12);  // the slower bullet flies 8 units
       const bool passed = bullet->Position().z < door.Position().z - 1;
       EXPECT_EQ(passed, state == EDoorState::eOpen) << id;
       if (!bullet->IsDisposed()) bullet->DisposeAll();
@@ -176,14 +204,14 @@ TEST_F(BulletsTest, PassesOpenDoorsButNotClosedDoors) {
 
 TEST_F(BulletsTest, ShowsItsEndOnceWhenItsTimeIsUp) {
   const auto bullet = Fire(slow);
-  ASSERT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 10));
+  ASSERT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 10));  // 0.3 s are 5 frames
   run.Step(3);
   EXPECT_EQ(CountDeadEffects(), 1u);
 }
 
 TEST_F(BulletsTest, EndsFarOutsideOfTheMapWithoutARange) {
   const auto bullet = Fire(stray);
-  EXPECT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 60));
+  EXPECT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 60));  // after 500 units, which are 38 frames
 }
 
 TEST_F(BulletsTest, StaysWhereItHasHitIfItsRowHasADelay) {
@@ -193,7 +221,7 @@ TEST_F(BulletsTest, StaysWhereItHasHitIfItsRowHasADelay) {
   const TSVector place = bullet->Position();
   run.Step(6);
   EXPECT_FALSE(bullet->IsDeleate());
-  run.Step();  // the eighth frame of the delay: the first was that of the hit
+  run.Step();  // 0.5 s are eight frames, and the first was that of the hit
   EXPECT_TRUE(bullet->IsDeleate());
   EXPECT_EQ(bullet->Position(), place);
 }
@@ -206,7 +234,7 @@ TEST_F(BulletsTest, HitsTheNearestTargetFirstWithARay) {
   EXPECT_EQ(LostHP(*far), 0);
 
   Heal(*near);
-  Fire(rayThrough);  // a single step reaches both targets
+  Fire(rayThrough);  // reaches both targets in its first frame
   run.Step(5);
   EXPECT_GT(LostHP(*near), 0);
 }
@@ -214,14 +242,14 @@ TEST_F(BulletsTest, HitsTheNearestTargetFirstWithARay) {
 TEST_F(BulletsTest, FliesThroughTargetsThatItHitsCritically) {
   const auto near = AddTarget({0, 0, 1.5_fp}), far = AddTarget({0, 0, 3});
   ChangeAttribute(Hero(), "CritThrough", 1);
-  ChangeAttribute(Hero(), "CritRate%", 20000);
+  ChangeAttribute(Hero(), "CritRate%", alwaysCritical);
   Fire(ray);
   run.Step(5);
   EXPECT_GT(LostHP(*near), 0);
   EXPECT_GT(LostHP(*far), 0);
 
   Heal(*near), Heal(*far);
-  ChangeAttribute(Hero(), "CritRate%", -40000);
+  ChangeAttribute(Hero(), "CritRate%", -2 * alwaysCritical);  // no hit is critical any more
   const auto bullet = Fire(ray);
   run.Step(5);
   EXPECT_GT(LostHP(*near), 0);
@@ -234,10 +262,10 @@ TEST_F(BulletsTest, BouncesOffAWallAsOftenAsItMay) {
   ChangeAttribute(Hero(), "ReboundWall", 1);
   const auto bullet = Fire(bouncing, 20);
   ASSERT_TRUE(run.StepUntil([&] { return bullet->DataMgr()._ReboundWallCnt == 1; }, 60));
-  const TSVector way = bullet->moveDir;
-  EXPECT_NEAR(std::abs(way.x.ToFloat()), Sin(20).ToFloat(), 0.001);  // only the sign of x or z has changed
-  EXPECT_NEAR(std::abs(way.z.ToFloat()), Cos(20).ToFloat(), 0.001);
-  EXPECT_LT((way.x > 0) + (way.z > 0), 2);
+  const TSVector direction = bullet->moveDir;
+  EXPECT_NEAR(std::abs(direction.x.ToFloat()), Sin(20).ToFloat(), 0.001);  // only the sign of x or z has changed
+  EXPECT_NEAR(std::abs(direction.z.ToFloat()), Cos(20).ToFloat(), 0.001);
+  EXPECT_FALSE(direction.x > 0 && direction.z > 0);
   run.Step();
   EXPECT_TRUE(run.Map().GetCurRoomInstance()->IsPosInRoom(bullet->Position()));
   ASSERT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 60));
@@ -245,16 +273,16 @@ TEST_F(BulletsTest, BouncesOffAWallAsOftenAsItMay) {
 }
 
 TEST_F(BulletsTest, FliesInAnArcAndInWaves) {
-  const auto lob = Fire(lobbed);
+  const auto arc = Fire(lobbed);
   FP highest;
-  ASSERT_TRUE(run.StepUntil(
-      [&] {
-        highest = Max(highest, lob->Position().y);
-        return lob->IsDisposed();
-      },
-      30));
+  const auto hasLanded = [&] {
+    highest = Max(highest, arc->Position().y);
+    return arc->IsDisposed();
+  };
+  ASSERT_TRUE(run.StepUntil(hasLanded, 30));
   EXPECT_NEAR(highest.ToFloat(), 4, 0.3);
-  EXPECT_NEAR((lob->Position().z - middle.z).ToFloat(), 7 * 0.9, 0.67);  // no target: it lands early
+  // Without a target, an arc is 7 units long, and the bullet lands after 90 % of it. It flies 0.66 units in a frame.
+  EXPECT_NEAR((arc->Position().z - middle.z).ToFloat(), 7 * 0.9, 0.67);
 
   const auto swinging = Fire(wave);
   std::vector<float> sides;
@@ -262,37 +290,37 @@ TEST_F(BulletsTest, FliesInAnArcAndInWaves) {
     run.Step();
     sides.push_back((swinging->Position().x - middle.x).ToFloat());
   }
-  EXPECT_LT(sides.front(), 0);  // first to the left
-  EXPECT_NEAR(std::ranges::min(sides), -1, 0.34);
+  EXPECT_LT(sides.front(), 0);                     // first to the left
+  EXPECT_NEAR(std::ranges::min(sides), -1, 0.34);  // 0.33 units to the side in a frame
 }
 
 TEST_F(BulletsTest, TurnsToItsTargetAfterADelay) {
   const auto enemy = AddTarget({3, 0, 0});
   const auto bullet = Fire(homing);
   bullet->OriginTraceTarget = enemy;
-  run.Step(4);
-  EXPECT_EQ(bullet->Position().x, middle.x);
+  run.Step(4);                                // less than 0.3 s
+  EXPECT_EQ(bullet->Position().x, middle.x);  // straight on
   ASSERT_TRUE(run.StepUntil([&] { return LostHP(*enemy) > 0; }, 30));
 }
 
 TEST_F(BulletsTest, FliesToTheNearestEnemyOnTheWaysOfTheRoom) {
   const auto near = AddTarget({3, 0, 3}), far = AddTarget({-3, 0, -4});
-  Fire(hunting, 180);
+  Fire(hunting, 180);  // at first away from the near one
   ASSERT_TRUE(run.StepUntil([&] { return LostHP(*near) > 0; }, 40));
   EXPECT_THAT(Bullets(), IsEmpty());
   EXPECT_EQ(LostHP(*far), 0);
 }
 
 TEST_F(BulletsTest, HurtsATargetOnceIfItFoundNobodyToHunt) {
-  ChangeAttribute(Hero(), "CritRate%", -100'0000);
+  ChangeAttribute(Hero(), "CritRate%", neverCritical);
   for (MonsterEntity* const other : run.World().GetMonsters()) other->DisposeAll();
   const auto bullet = Fire(hunting);
   ASSERT_FALSE(bullet->MoveMgr().HasDestTarget());
-  const auto enemy = AddTarget({0, 0, 2});
+  const auto enemy = AddTarget({0, 0, 2});  // comes too late to be hunted, but is in the way
   run.Step(15);
   const int64_t lost = LostHP(*enemy);
   Heal(*enemy);
-  Fire(ray);
+  Fire(ray);  // hurts once
   run.Step(5);
   EXPECT_EQ(lost, LostHP(*enemy));
 }
@@ -301,9 +329,9 @@ TEST_F(BulletsTest, EndsAHuntingBulletWhenTheNextMapCannotBeRead) {
   const auto enemy = AddTarget({3, 0, 3});
   const auto bullet = Fire(hunting, 180);
   run.Step(3);
-  Assets::AddFile(LevelRun::mapA, "");
+  Assets::AddFile(LevelRun::mapA, "");  // damages both maps
   Assets::AddFile(LevelRun::mapB, "");
-  ErrorLog log;
+  ErrorLog log;  // takes the errors that this causes
   run.Map().GotoNextMap(true);
   run.Step(5);
   EXPECT_TRUE(bullet->IsDisposed());
@@ -312,23 +340,21 @@ TEST_F(BulletsTest, EndsAHuntingBulletWhenTheNextMapCannotBeRead) {
 TEST_F(BulletsTest, HurtsTwoNeighboursOnceEachOnItsWayThroughThem) {
   const auto near = AddTarget({0, 0, 1.5_fp}), far = AddTarget({0, 0, 2});
   ChangeAttribute(Hero(), "CritThrough", 1);
-  ChangeAttribute(Hero(), "CritRate%", 20000);
-  const auto pass = [&](int id) {
+  ChangeAttribute(Hero(), "CritRate%", alwaysCritical);
+  const auto lostBy = [&](int id) {
     Heal(*near), Heal(*far);
     Fire(id);
     run.Step(30);
     return std::pair(LostHP(*near), LostHP(*far));
   };
-  EXPECT_EQ(pass(slowRay), pass(ray));
+  EXPECT_EQ(lostBy(slowRay), lostBy(ray));  // the slow bullet is inside of them for several frames
 }
 
-// Several headings, because each has its own errors of rounding.
 TEST_F(BulletsTest, HurtsTargetsInALaserAndEndsAtTheWall) {
   const auto enemy = AddTarget({0, 0, 3});
-  for (const int heading : {0, 17, 45, 133, 215, 290}) {
+  for (const int heading : {0, 17, 45, 133, 215, 290}) {  // each has its own errors of rounding
     SCOPED_TRACE(heading);
-    const TSVector way{Sin(heading), 0, Cos(heading)};
-    enemy->SetPosition(middle + way * 2);
+    enemy->SetPosition(middle + Direction(heading) * 2);
     Heal(*enemy);
     Hero().transform->SetRotation(Rotation::Euler(0, heading, 0));
     const auto beam = Fire(laser, heading);
@@ -336,8 +362,9 @@ TEST_F(BulletsTest, HurtsTargetsInALaserAndEndsAtTheWall) {
     EXPECT_GT(LostHP(*enemy), 0);
     const auto& segments = dynamic_cast<BulletLaser&>(*beam).GetSubBullets();
     ASSERT_FALSE(segments.empty());
-    const FP first = segments[0]->GoLogic->GetComponent<CustomTSBoxCollider>()->Size().z;
-    EXPECT_NEAR(first.ToFloat(), std::min(DistanceToWall(heading).ToFloat(), 15.0f), 0.1);  // no wall lets it pass
+    const FP length = segments[0]->GoLogic->GetComponent<CustomTSBoxCollider>()->Size().z;
+    constexpr float range = 15;
+    EXPECT_NEAR(length.ToFloat(), std::min(DistanceToWall(heading).ToFloat(), range), 0.1);
     beam->SetIsDeleate(true);
     run.Step(3);
     EXPECT_THAT(Bullets(), IsEmpty());
@@ -351,16 +378,16 @@ TEST_F(BulletsTest, DrawsAScaledBeamAsWideAsItHurts) {
   const auto& segments = dynamic_cast<BulletLaser&>(*beam).GetSubBullets();
   ASSERT_FALSE(segments.empty());
   const FP width = segments[0]->GoLogic->GetComponent<CustomTSBoxCollider>()->Size().x;
-  const auto pictures = run.Take<LMEvent_LaserViewUpdate>();
-  ASSERT_GT(pictures.size(), 1u);  // the first one when its view is bound, and then one in each frame
-  for (const LMEvent_LaserViewUpdate& picture : pictures) EXPECT_EQ(picture.width, width);
+  const auto updates = run.Take<LMEvent_LaserViewUpdate>();
+  ASSERT_GT(updates.size(), 1u);  // the first one when its view is bound, and then one in each frame
+  for (const LMEvent_LaserViewUpdate& update : updates) EXPECT_EQ(update.width, width);
 }
 
 TEST_F(BulletsTest, HidesTheSegmentsThatALaserDoesNotNeed) {
   ChangeAttribute(Hero(), "ReboundWall", 3);
   Hero().transform->SetRotation(Rotation::Euler(0, 20, 0));
   const auto beam = Fire(laser, 20);
-  const auto used = [&] {
+  const auto countVisible = [&] {
     std::size_t count = 0;
     for (const auto& segment : dynamic_cast<BulletLaser&>(*beam).GetSubBullets()) {
       EXPECT_EQ(segment->IsActive, segment->IsInUse);
@@ -370,14 +397,14 @@ TEST_F(BulletsTest, HidesTheSegmentsThatALaserDoesNotNeed) {
     return count;
   };
   run.Step(4);
-  const std::size_t bounced = used();
-  ASSERT_GT(bounced, 1u);
+  const std::size_t all = countVisible();
+  ASSERT_GT(all, 1u);  // walls reflect the beam
   beam->DistanceRange = 1;
   run.Step(2);
-  EXPECT_EQ(used(), 1u);
+  EXPECT_EQ(countVisible(), 1u);
   beam->DistanceRange = 15;
   run.Step(2);
-  EXPECT_EQ(used(), bounced);
+  EXPECT_EQ(countVisible(), all);
 }
 
 TEST_F(BulletsTest, KeepsALaserWhenItsHeroRunsFartherThanItsRange) {
@@ -392,50 +419,52 @@ TEST_F(BulletsTest, HurtsWithALaserAtTheWeaponsAttackSpeed) {
   const auto enemy = AddTarget({0, 0, 3});
   Fire(laser);
   ASSERT_TRUE(run.StepUntil([&] { return LostHP(*enemy) > 0; }, 5));
-  const FP pace = 1 / Hero().WeaponComp->GetCurWeaponData()->FinalSpeed;
+  constexpr int frames = 45;
   int hits = 0;
   int64_t lost = LostHP(*enemy);
-  for (int i = 0; i < 45; ++i) {
+  for (int i = 0; i < frames; ++i) {
     run.Step();
-    hits += std::exchange(lost, LostHP(*enemy)) != LostHP(*enemy);
+    const bool isHurt = std::exchange(lost, LostHP(*enemy)) != LostHP(*enemy);
+    hits += isHurt;
   }
-  const int frames = (pace / FP(66) * 1000).Ceil();
-  EXPECT_NEAR(hits, 45 / frames, 1);
+  const FP secondsPerHit = 1 / Hero().WeaponComp->GetCurWeaponData()->FinalSpeed;
+  const int framesPerHit = (secondsPerHit / FP(66) * 1000).Ceil();
+  EXPECT_NEAR(hits, frames / framesPerHit, 1);
 }
 
 TEST_F(BulletsTest, SparesTheHitTargetInAnExplosion) {
   const auto hit = AddTarget({0, 0, 2}), beside = AddTarget({2, 0, 2}), away = AddTarget({-3, 0, -3});
   Fire(plain);
   run.Step(10);
-  const int64_t once = LostHP(*hit);
+  const int64_t oneHit = LostHP(*hit);
   Heal(*hit);
   Fire(rangeBomb);
   run.Step(10);
-  EXPECT_NEAR(double(LostHP(*hit)), double(once), double(once));  // at most a critical hit, but not two hits
+  EXPECT_NEAR(double(LostHP(*hit)), double(oneHit), double(oneHit));  // at most a critical hit, but not two hits
   EXPECT_GT(LostHP(*beside), 0);
   EXPECT_EQ(LostHP(*away), 0);
 }
 
 TEST_F(BulletsTest, ScalesExplosionsByTheBonusesOfAStaff) {
   Hero().WeaponComp->OnPickWeapon(staff, {.createPos = middle});
-  const auto reach = [&] { return 3 * Fire(rangeBomb)->ShowMgr().HitEffectScale.ToFloat(); };
-  EXPECT_EQ(reach(), 0);  // 0: the effect keeps its size
+  const auto scale = [&] { return Fire(rangeBomb)->ShowMgr().HitEffectScale.ToFloat(); };
+  EXPECT_EQ(scale(), 0);  // 0: the effect keeps its size
   ChangeAttribute(Hero(), "FazhangBlastRangeAdd%", 2000);
-  EXPECT_NEAR(reach(), 0.6, 0.001);  // a staff's bonus alone is the whole factor: 20 %
+  EXPECT_NEAR(scale(), 0.2, 0.0003);  // the staff's 20 % alone are the whole factor
   ChangeAttribute(Hero(), "BlastRangeAdd%", 5000);
-  EXPECT_NEAR(reach(), 5.1, 0.001);
+  EXPECT_NEAR(scale(), 1 + 0.5 + 0.2, 0.0003);
 }
 
 TEST_F(BulletsTest, ExplodesAStickingBombWhenItsTargetDies) {
   const auto host = AddTarget({0, 0, 2});
   const auto bomb = Fire(stickyBomb);
   ASSERT_TRUE(run.StepUntil([&] { return bomb->AttachedToTarget; }, 20));
-  run.Step(20);
+  run.Step(20);  // less than 3 s, after which it would explode on a living target
   EXPECT_FALSE(bomb->IsDisposed());
   run.Take<LMEvent_BindEffView>();
   LevelRun::Kill(*host);
   run.Step(2);
-  EXPECT_THAT(run.Take<LMEvent_BindEffView>(), SizeIs(1));
+  EXPECT_THAT(run.Take<LMEvent_BindEffView>(), SizeIs(1));  // the explosion
   EXPECT_TRUE(bomb->IsDisposed());
 }
 
@@ -455,11 +484,12 @@ struct EndingsTest : BulletsTest {
     const auto host = AddTarget({0, 0, 2});
     const auto sticky = Fire(stickyBomb);
     ASSERT_TRUE(run.StepUntil([&] { return sticky->AttachedToTarget; }, 20));
-    for (const int id : {plain,      delayed,    ray,       bouncing,   lobbed,   wave,     homing,  hunting,
-                         laser,      groundBomb, rangeBomb, stickyBomb, 1010012,  1010013,  1010014, pellet,
-                         scaledBomb, 1030119,    1090101,   1090301,    15000601, 15000602, 15000605}) {
+    for (const int id : {plain, delayed, ray, bouncing, lobbed, wave, homing, hunting, laser, groundBomb, rangeBomb,
+                         stickyBomb, pellet, timeBomb}) {
       Fire(id, 90);
     }
+    // More bombs, a flash, bullets that hurt by touch, and those of a boss.
+    for (const int id : {1010012, 1010013, 1030119, 1090101, 1090301, 15000601, 15000602, 15000605}) { Fire(id, 90); }
     for (const auto shape : {ShapeType::CIRCLE, ShapeType::BOX, ShapeType::SECTOR, ShapeType::Capsule}) {
       run.World().CreateEffect({.pos = middle,
                                 .size = TSVector::one,
@@ -467,7 +497,7 @@ struct EndingsTest : BulletsTest {
                                 .shapeType = shape,
                                 .targetMask = EffectEntity::Enemies});
     }
-    run.World().CreatePureEffect(4000244, middle, &Hero());
+    run.World().CreatePureEffect(groundEffect, middle, &Hero());
     run.Step();
     run.Take<LMEvent_BindEffView>();
   }
@@ -477,7 +507,8 @@ TEST_F(EndingsTest, RemovesAllBulletsWithoutExplosionsWhenTheMapEnds) {
   FireAllKinds();
   run.Map().GotoNextMap(true);
   run.Step(2);
-  for (const auto& made : run.Take<LMEvent_BindEffView>()) EXPECT_NE(made.Entity->Caller.Get(), &Hero());
+  // An explosion would be an effect of the hero.
+  for (const auto& shown : run.Take<LMEvent_BindEffView>()) EXPECT_NE(shown.Entity->Caller.Get(), &Hero());
   for (const auto& bullet : Bullets()) EXPECT_TRUE(bullet->FollowsToNextMap()) << bullet->IDType;
   EXPECT_THAT(run.World().GetEntities<EffectEntityCircle>(), IsEmpty());
 }
@@ -498,12 +529,11 @@ TEST_F(BulletsTest, MakesAFanOfBulletsAroundTheHerosHeading) {
   std::vector<FP> headings;
   for (const auto& bullet : Bullets()) headings.push_back(bullet->transform->GetAngle());
   std::ranges::sort(headings);
-  EXPECT_THAT(headings, testing::ElementsAre(0, 80, 90, 100));  // 0 is the bullet that makes the others
+  EXPECT_THAT(headings, testing::ElementsAre(0, 80, 90, 100));  // 0: the pellet, which makes the others
 }
 
-// Classes of bullets, each with a plain row.
 TEST_F(BulletsTest, TracksSplitsAndPulls) {
-  const auto fly = [&]<class T>(TSVector from, T*) {
+  const auto fly = [&]<class T>(TSVector from, T*) {  // a bullet of this class, with the row "slow"
     const auto bullet = run.World().CreateEntity<T>(slow, middle + from, Rotation::identity, &Hero());
     run.World().BulletList.push_back(bullet);
     bullet->Initialize(false);
@@ -520,25 +550,24 @@ TEST_F(BulletsTest, TracksSplitsAndPulls) {
     const int heading = tracker->transform->GetAngle().Round();
     if (headings.empty() || headings.back() != heading) headings.push_back(heading);
   }
-  EXPECT_THAT(headings, testing::ElementsAre(0, 90, 180, 182));  // by 90 degrees at most
+  EXPECT_THAT(headings, testing::ElementsAre(0, 90, 180, 182));  // turns by 90 degrees at most
 
   const auto splits = Make<EventCount>(Hero(), EntityEvent::DivideBullet);
   const auto divider = fly({0, 0, -2}, static_cast<BulletDivide*>(nullptr));
-  run.Step(45);
+  run.Step(45);  // 3 s; the bullet splits each half second, but only three times
   EXPECT_EQ(splits->count, 3);
-  EXPECT_EQ(divider->transform->GetAngle().Round(), 330);
+  EXPECT_EQ(divider->transform->GetAngle().Round(), 330);  // each split turns it 10 degrees to the left
 
   const auto pulled = AddTarget({2, 0, 0});
   const auto magnet = fly({0, 0, 0}, static_cast<BulletMagnetic*>(nullptr));
-  magnet->OnHitDelay();
+  magnet->OnHitDelay();  // as if it had hit: it pulls now
   run.Step(3);
   EXPECT_LT(pulled->Position().x, middle.x + 2);
 }
 
-// FireAs() makes a bullet of any class with the row of any id.
 struct MadeBulletsTest : BulletsTest {
   template <class T>
-  Ref<T> FireAs(int id, Entity& owner, TSVector from = {}) {
+  Ref<T> FireAs(int id, Entity& owner, TSVector from = {}) {  // a bullet of the class T, with the row of this id
     const auto bullet = run.World().CreateEntity<T>(id, middle + from, Rotation::identity, &owner);
     run.World().BulletList.push_back(bullet);
     bullet->Initialize(false);
@@ -548,49 +577,55 @@ struct MadeBulletsTest : BulletsTest {
 };
 
 TEST_F(MadeBulletsTest, KeepsAFormationUntilItsLastBulletEnds) {
-  struct Square : BulletPolygonForm {
+  struct Square : BulletPolygonForm {  // four corners, with a bullet between two of them
     bool ShowCenterBullet() const override { return false; }
     int VerticeCnt() const override { return 4; }
     int BulletCntOnSegment() const override { return 1; }
   };
   const auto center = FireAs<Square>(plain, Hero());
   center->SetAsCenter();
-  std::vector<Ref<Square>> all;
+  std::vector<Ref<Square>> members;
   for (int i = 0; i < 8; ++i) {
-    all.push_back(FireAs<Square>(plain, Hero()));
-    all.back()->SetCenterBullet(i, *center);
+    members.push_back(FireAs<Square>(plain, Hero()));
+    members.back()->SetCenterBullet(i, *center);
   }
   run.Step(3);
-  EXPECT_GT(center->Position().z, middle.z);
-  const auto way = [&](int a, int b) { return all[std::size_t(b)]->Position() - all[std::size_t(a)]->Position(); };
-  EXPECT_NEAR(way(4, 0).z.ToFloat(), 2, 0.001);
-  EXPECT_NEAR(way(6, 2).x.ToFloat(), 2, 0.001);
-  EXPECT_NEAR(way(0, 1).x.ToFloat(), 0.5, 0.001);  // halfway to the next corner
+  EXPECT_GT(center->Position().z, middle.z);  // it flies
+
+  // The corners are 1 unit from the centre: 0 in front, 2 on the right, 4 at the back, 6 on the left.
+  const auto fromTo = [&](int a, int b) {
+    return members[std::size_t(b)]->Position() - members[std::size_t(a)]->Position();
+  };
+  EXPECT_NEAR(fromTo(4, 0).z.ToFloat(), 2, 0.001);
+  EXPECT_NEAR(fromTo(6, 2).x.ToFloat(), 2, 0.001);
+  EXPECT_NEAR(fromTo(0, 1).x.ToFloat(), 0.5, 0.001);  // halfway to the next corner
+
   center->DisposeAll();
-  EXPECT_FALSE(center->IsDisposed());
-  for (const auto& member : all) member->DisposeAll();
+  EXPECT_FALSE(center->IsDisposed());  // the others still need it
+  for (const auto& member : members) member->DisposeAll();
   run.Step();
   EXPECT_TRUE(center->IsDisposed());
 }
 
 TEST_F(MadeBulletsTest, HurtsAHeroInTwoAreasOnceASecondByEach) {
-  const auto owner = AddTarget({4, 0, 0}), other = AddTarget({4, 0, 0});  // they look along -x
-  for (const auto& monster : {owner, other}) FireAs<Bullet11001001>(still, *monster);
-  const auto hits = Make<EventCount>(*owner, EntityEvent::HitTarget),
-             others = Make<EventCount>(*other, EntityEvent::HitTarget);
+  // Two monsters at the same place. They look at the hero, so their blades reach him.
+  const auto first = AddTarget({4, 0, 0}), second = AddTarget({4, 0, 0});
+  for (const auto& monster : {first, second}) FireAs<Bullet11001001>(still, *monster);
+  const auto firstHits = Make<EventCount>(*first, EntityEvent::HitTarget),
+             secondHits = Make<EventCount>(*second, EntityEvent::HitTarget);
   run.Step(40);  // 2.6 s
-  EXPECT_THAT((std::array{hits->count, others->count}), Each(testing::AllOf(testing::Ge(2), testing::Le(3))));
-  owner->DisposeAll(), other->DisposeAll();
+  EXPECT_THAT((std::array{firstHits->count, secondHits->count}), Each(testing::AllOf(testing::Ge(2), testing::Le(3))));
+  first->DisposeAll(), second->DisposeAll();
   run.Step(2);
   EXPECT_THAT(Bullets(), IsEmpty());  // these bullets end with their owners
 }
 
 TEST_F(MadeBulletsTest, FiresForADyingOwnerButNotForARemovedOwner) {
-  struct Late : BulletBaseEntity {
+  struct FiringBullet : BulletBaseEntity {
     using BulletBaseEntity::FireForOwner;
   };
   const auto owner = AddTarget({0, 0, 3});
-  const auto bullet = FireAs<Late>(still, *owner);
+  const auto bullet = FireAs<FiringBullet>(still, *owner);
   owner->SetIsDead(true);
   EXPECT_TRUE(bullet->FireForOwner(plain, middle, {}));
   owner->DisposeAll();
@@ -599,7 +634,7 @@ TEST_F(MadeBulletsTest, FiresForADyingOwnerButNotForARemovedOwner) {
 
 TEST_F(MadeBulletsTest, ExplodesAtItsStart) {
   const auto near = AddTarget({0, 0, 2}), far = AddTarget({0, 0, 5});
-  FireAs<Bullet12000301>(still, Hero());
+  FireAs<Bullet12000301>(still, Hero());  // reaches 3 units
   run.Step(4);
   EXPECT_GT(LostHP(*near), 0);
   EXPECT_EQ(LostHP(*far), 0);
@@ -618,23 +653,22 @@ TEST_F(MadeBulletsTest, HurtsOnlyTheTargetOfItsOwner) {
 TEST_F(MadeBulletsTest, ReachesTheTargetInAnArcAndInACurve) {
   const auto target = AddTarget({0, 0, 6});
   Hero().SetAttackTarget(target.Get());
-  const auto lob = FireAs<Bullet11002001>(slow, Hero());
+  const auto arc = FireAs<Bullet11002001>(slow, Hero());
   const TSVector goal = target->Position();
   target->SetPosition(middle + TSVector{3, 0, 3});  // out of its way
   FP highest;
-  ASSERT_TRUE(run.StepUntil(
-      [&] {
-        highest = Max(highest, lob->Position().y);
-        return lob->Position().y == 0.2_fp;
-      },
-      120));
+  const auto hasLanded = [&] {
+    highest = Max(highest, arc->Position().y);
+    return arc->Position().y == 0.2_fp;  // where it lies then
+  };
+  ASSERT_TRUE(run.StepUntil(hasLanded, 120));
   EXPECT_NEAR(highest.ToFloat(), 5, 0.05);
-  EXPECT_NEAR((lob->Position().z - goal.z).ToFloat(), 0, 0.4);
+  EXPECT_NEAR((arc->Position().z - goal.z).ToFloat(), 0, 0.4);
 
   Heal(*target);
   const auto curving = FireAs<Bullet11002101>(ghostly, Hero());
   run.Step(4);
-  EXPECT_EQ(curving->Position().y, 1);
+  EXPECT_EQ(curving->Position().y, 1);  // the height of these curves
   ASSERT_TRUE(run.StepUntil([&] { return LostHP(*target) > 0; }, 60));
 }
 
@@ -643,14 +677,14 @@ TEST_F(MadeBulletsTest, WeavesAroundItsHeadingAndSplitsToBothSides) {
   Hero().SetAttackTarget(target.Get());
   const auto weaving = FireAs<Bullet15000303>(still, Hero());
   weaving->rotPositive = 1;
-  std::vector<int> headings;
+  std::vector<int> headings;  // below 0: to the left
   for (int i = 0; i < 60; ++i) {
     run.Step();
     const int heading = weaving->transform->GetAngle().Round();
     headings.push_back(heading > 180 ? heading - 360 : heading);
   }
-  EXPECT_THAT(std::vector(headings.begin(), headings.begin() + 3), testing::ElementsAre(3, -3, -6));
-  EXPECT_EQ(std::ranges::min(headings), -72);
+  EXPECT_THAT(std::vector(headings.begin(), headings.begin() + 3), testing::ElementsAre(3, -3, -6));  // 3 a frame
+  EXPECT_EQ(std::ranges::min(headings), -72);  // the first one beyond 70 degrees
   EXPECT_GE(std::ranges::max(headings), 0);
 
   const auto splits = Make<EventCount>(Hero(), EntityEvent::DivideBullet);
@@ -662,11 +696,11 @@ TEST_F(MadeBulletsTest, WeavesAroundItsHeadingAndSplitsToBothSides) {
 
 TEST_F(MadeBulletsTest, TakesAHeroAlongWithAWalkingWallUnlessARockIsThere) {
   const auto wall = FireAs<Bullet11002201>(still, *AddTarget({0, 0, 4}));
-  Hero().SetPosition(middle + TSVector{0, 0, -1});
+  Hero().SetPosition(middle + TSVector{0, 0, -1});  // 1 unit before the wall
   run.Step(2);
   wall->SetPosition(middle + TSVector{1, 0, 0});
   run.Step();
-  EXPECT_EQ(Hero().Position(), middle + (TSVector{1, 0, -1}));
+  EXPECT_EQ(Hero().Position(), middle + (TSVector{1, 0, -1}));  // still 1 unit before it
 
   const auto rock = AddTarget({2, 0, -1});
   rock->GoLogic->SetLayer(CLayerMgr::Stone);
@@ -676,16 +710,16 @@ TEST_F(MadeBulletsTest, TakesAHeroAlongWithAWalkingWallUnlessARockIsThere) {
 
   wall->DisposeAll();
   Hero().SetPosition(middle);
-  const auto onHim = FireAs<Bullet11002201>(still, *AddTarget({0, 0, 4}));  // the hero stands inside this wall
+  const auto wallOnHero = FireAs<Bullet11002201>(still, *AddTarget({0, 0, 4}));  // he stands inside this wall
   run.Step(2);
-  onHim->SetPosition(middle + TSVector{0, 0, 1});
+  wallOnHero->SetPosition(middle + TSVector{0, 0, 1});
   run.Step();
   EXPECT_EQ(Hero().Position(), middle + (TSVector{0, 0, 1}));
 }
 
 TEST_F(MadeBulletsTest, HurtsTargetsNearItsPathAtIntervals) {
   const auto owner = AddTarget({0, 0, -2});
-  const auto hits = [&](FP aside) {
+  const auto countHits = [&](FP aside) {  // of a hero at this distance from the path, in 40 frames
     owner->transform->SetRotation(Rotation::identity);
     Hero().SetPosition(middle + TSVector{aside, 0, 1});
     const auto path = FireAs<BulletHurtPath>(ghostly, *owner);
@@ -699,23 +733,24 @@ TEST_F(MadeBulletsTest, HurtsTargetsNearItsPathAtIntervals) {
     path->DisposeAll();
     return count;
   };
-  EXPECT_EQ(hits(1), 0);
-  EXPECT_EQ(hits(0.9_fp), 4);  // each eighth frame
+  EXPECT_EQ(countHits(1), 0);
+  EXPECT_EQ(countHits(0.9_fp), 4);  // in each eighth frame, which is the first after 0.5 s
 }
 
 TEST_F(MadeBulletsTest, CarriesAnAreaAlongThatGivesABuff) {
+  constexpr int buff = 5003;
   struct Carrier : BulletHurtShape {
-    int FxID() const override { return 4000244; }
-    std::vector<int> BuffIDs() const override { return {5003}; }
+    int FxID() const override { return groundEffect; }  // its area has a radius of 2 units
+    std::vector<int> BuffIDs() const override { return {buff}; }
     int GetTargetMask() const override { return EffectEntity::Enemies; }
   };
   const auto away = AddTarget({3, 0, 3});
   const auto carrier = FireAs<Carrier>(still, Hero());
   run.Step(10);
-  EXPECT_FALSE(away->GetBuffByID(5003));
+  EXPECT_FALSE(away->GetBuffByID(buff));
   carrier->SetPosition(away->Position());
   run.Step(10);
-  EXPECT_TRUE(away->GetBuffByID(5003));
+  EXPECT_TRUE(away->GetBuffByID(buff));
   carrier->DisposeAll();
   run.Step(3);
   EXPECT_THAT(run.World().GetEntities<EffectEntityCircle>(), IsEmpty());
@@ -723,31 +758,31 @@ TEST_F(MadeBulletsTest, CarriesAnAreaAlongThatGivesABuff) {
 
 TEST_F(MadeBulletsTest, HurtsAtIntervalsByTouchAndAroundItsHit) {
   const auto owner = AddTarget({0, 0, 6}), enemy = AddTarget({0, 0, 3});
-  const auto bullet = FireAs<BulletIntervalHurt>(still, *owner);
-  run.Step(14);
+  const auto bullet = FireAs<BulletIntervalHurt>(still, *owner);  // touches the hero, and hurts him once a second
+  run.Step(14);                                                   // 0.9 s
   EXPECT_EQ(bullet->DataMgr().hittedTime, 0);
-  run.Step(20);
+  run.Step(20);  // 2.2 s
   EXPECT_EQ(bullet->DataMgr().hittedTime, 2);
 
-  const auto spinning = FireAs<BulletEndRotateHurt>(delayed, Hero());
-  spinning->DataMgr().DeadDelay = 3;
-  ASSERT_TRUE(run.StepUntil([&] { return spinning->DelayEntered; }, 30));
+  const auto bomb = FireAs<BulletEndRotateHurt>(delayed, Hero());
+  bomb->DataMgr().DeadDelay = 3;
+  ASSERT_TRUE(run.StepUntil([&] { return bomb->DelayEntered; }, 30));  // it has hit the enemy
   Heal(*enemy);
-  run.Step(20);
+  run.Step(20);  // it hurts again after 1 s
   EXPECT_GT(LostHP(*enemy), 0);
 }
 
 TEST_F(MadeBulletsTest, ExplodesAnAirBombWhereItComesDown) {
   const auto enemy = AddTarget({0, 0, 3}), away = AddTarget({0, 0, -3});
-  const auto bomb = FireAs<BulletAirplaneBomb>(2001106, Hero());
-  int tops = 0;
-  bomb->BindFirePos(middle, enemy->Position(), [&] { ++tops; });
+  const auto bomb = FireAs<BulletAirplaneBomb>(ringMember, Hero());
+  int timesAtTop = 0;
+  bomb->BindFirePos(middle, enemy->Position(), [&] { ++timesAtTop; });
   bomb->enableOverDistance = false;
-  run.Step(46);  // up by 0.66 in each frame
-  EXPECT_EQ(tops, 1);
+  run.Step(46);  // up by 0.66 units in each frame
+  EXPECT_EQ(timesAtTop, 1);
   EXPECT_GT(bomb->Position().y, 29);  // the top is at 30, and the bomb has begun to come down
   run.Take<LMEvent_BindEffView>();
-  ASSERT_TRUE(run.StepUntil([&] { return bomb->IsDeleate(); }, 45));
+  ASSERT_TRUE(run.StepUntil([&] { return bomb->IsDeleate(); }, 45));  // down by 0.99 units in each frame
   EXPECT_EQ(bomb->Position(), enemy->Position());
   run.Step(2);
   EXPECT_GT(LostHP(*enemy), 0);
@@ -755,23 +790,23 @@ TEST_F(MadeBulletsTest, ExplodesAnAirBombWhereItComesDown) {
 }
 
 TEST_F(MadeBulletsTest, CirclesAroundTheHeroUntilItIsReleased) {
-  const auto charge = FireAs<BulletAroundCumulate>(ghostly, Hero());
-  charge->SetData(0, &Hero(), 90);
+  const auto bullet = FireAs<BulletAroundCumulate>(ghostly, Hero());
+  bullet->SetData(0, &Hero(), 90);
   run.Step(3);
-  EXPECT_EQ(charge->Position(), middle + (TSVector{0, 0.3_fpf, 3}));
+  EXPECT_EQ(bullet->Position(), middle + (TSVector{0, 0.3_fpf, 3}));  // waits 3 units in front of him
   run.Step(8);
-  EXPECT_NEAR(charge->Position().DistanceTo(middle).ToFloat(), 3, 0.05);
-  EXPECT_GT(charge->Position().x, middle.x + 1);
-  charge->StartTrace(nullptr);
+  EXPECT_NEAR(bullet->Position().DistanceTo(middle).ToFloat(), 3, 0.05);
+  EXPECT_GT(bullet->Position().x, middle.x + 1);  // has begun to circle
+  bullet->StartTrace(nullptr);
   run.Step(5);
-  EXPECT_GT(charge->Position().DistanceTo(middle), 5);
+  EXPECT_GT(bullet->Position().DistanceTo(middle), 5);
 }
 
 TEST_F(BulletsTest, TurnsARingAndEndsItWithItsLastMember) {
   const auto ring = run.World().CreateEntity<BulletCircleAround>(ringed, middle, Rotation::identity, &Hero());
   run.World().BulletList.push_back(ring);
   const auto members = Bullets();
-  ASSERT_THAT(members, SizeIs(5));  // four members, and then the ring itself
+  ASSERT_THAT(members, SizeIs(5));  // four members, and at last the ring itself
   EXPECT_EQ(members[0]->Position(), middle + (TSVector{3, 1, 0}));
   EXPECT_EQ(members[1]->Position(), middle + (TSVector{0, 1, 3}));
   run.Step(2);
@@ -782,62 +817,71 @@ TEST_F(BulletsTest, TurnsARingAndEndsItWithItsLastMember) {
 }
 
 TEST_F(BulletsTest, MeasuresTheDistanceToASegment) {
-  const TSVector a, b{4, 0, 0};
-  EXPECT_EQ(Distance_PointToSegmentInRange({2, 0, 1}, a, b), 1);
-  EXPECT_EQ(Distance_PointToSegmentInRange({7, 0, 4}, a, b), 5);
-  EXPECT_EQ(Distance_PointToSegmentInRange({0, 0, 3}, a, a), 3);
+  const TSVector start, end{4, 0, 0};
+  EXPECT_EQ(Distance_PointToSegmentInRange({2, 0, 1}, start, end), 1);
+  EXPECT_EQ(Distance_PointToSegmentInRange({7, 0, 4}, start, end), 5);    // from the end
+  EXPECT_EQ(Distance_PointToSegmentInRange({0, 0, 3}, start, start), 3);  // a segment without length
 }
 
 TEST_F(BulletsTest, KeepsTheShootersAttackAsItWasAtTheShot) {
-  CAttributeBase& own = Attributes(Hero());
-  own.Excute("Attack%", 3000);
-  own.Excute("Attack", -own.AttackValue.Value());
-  const FP weapon = Hero().WeaponComp->GetCurWeaponData()->GetAttackValue();
-  const CBulletAtkData::Args shot{.entity = &Hero(), .bulletid = plain, .extraHurt = 2};
-  const auto snapshot = Make<CBulletAtkData>(shot);
-  EXPECT_EQ(snapshot->GetAttack(), ((weapon + 10 + 2) * (1 + own.AttackValuePercent.Value())).Ceil());
+  CAttributeBase& heros = Attributes(Hero());
+  heros.Excute("Attack%", 3000);  // ten-thousandths
+  heros.Excute("Attack", -heros.AttackValue.Value());
+  const FP weaponAttack = Hero().WeaponComp->GetCurWeaponData()->GetAttackValue();
+  constexpr int rowAttack = 10, extraHurt = 2;
+  const CBulletAtkData::Args shot{.entity = &Hero(), .bulletid = plain, .extraHurt = extraHurt};
+  const auto attack = Make<CBulletAtkData>(shot);
+  EXPECT_EQ(attack->GetAttack(),
+            ((weaponAttack + rowAttack + extraHurt) * (1 + heros.AttackValuePercent.Value())).Ceil());
   auto skill = shot;
   skill.isSkill = true;
-  EXPECT_EQ(Make<CBulletAtkData>(skill)->GetAttack(), 12);
-  own.Excute("Attack%", 5000);  // after the shot
-  EXPECT_EQ(snapshot->attribute->AttackValuePercent.ValueLong(), 3000);
+  EXPECT_EQ(Make<CBulletAtkData>(skill)->GetAttack(), rowAttack + extraHurt);
+  heros.Excute("Attack%", 5000);  // after the shot
+  EXPECT_EQ(attack->attribute->AttackValuePercent.ValueLong(), 3000);
 }
 
 TEST_F(BulletsTest, StopsRepeatedActionsWhenItEnds) {
   const auto bullet = Fire(plain);
-  int ended = 0, later = 0;
-  bullet->DataMgr().AddIntervalActionData({.mCheckInterval = 0.1_fp, .mTickMaxTimes = 5, .mAction = [&](auto& self) {
-                                             ++ended;
-                                             self.DisposeAll();
-                                           }});
-  bullet->DataMgr().AddIntervalActionData(
-      {.mCheckInterval = 0.1_fp, .mTickMaxTimes = 5, .mAction = [&](auto&) { ++later; }});
+  int firstCalls = 0, secondCalls = 0;
+  const auto endBullet = [&](BulletBaseEntity& self) {
+    ++firstCalls;
+    self.DisposeAll();
+  };
+  const auto count = [&](BulletBaseEntity&) { ++secondCalls; };
+  bullet->DataMgr().AddIntervalActionData({.mCheckInterval = 0.1_fp, .mTickMaxTimes = 5, .mAction = endBullet});
+  bullet->DataMgr().AddIntervalActionData({.mCheckInterval = 0.1_fp, .mTickMaxTimes = 5, .mAction = count});
   run.Step(10);
-  EXPECT_EQ(std::pair(ended, later), std::pair(1, 0));
+  EXPECT_EQ(firstCalls, 1);
+  EXPECT_EQ(secondCalls, 0);
 }
 
 TEST_F(BulletsTest, LogsDamagedRowsOnceAndEnds) {
   const auto enemy = AddTarget({});
   ErrorLog log;
-  Fire(123456);
+  Fire(123456);  // there is no such row
   run.Step(3);
   EXPECT_THAT(log.Take(), testing::ElementsAre("BulletBaseEntity init config error :123456"));
   EXPECT_THAT(Bullets(), IsEmpty());
   EXPECT_EQ(LostHP(*enemy), 0);
+
   Fire(badShape);
   run.Step(3);
   EXPECT_THAT(log.Take(), testing::ElementsAre("wide is no whole number in the cell 200|wide|0"));
+
   Fire(badSpeed)->DisposeAll();
   run.Step();
-  EXPECT_THAT(log.Take(), testing::Each(testing::HasSubstr("fast")));
+  EXPECT_THAT(log.Take(), testing::Each(testing::HasSubstr("fast")));  // the text in the row
+
   for (int i = 0; i < 2; ++i) Fire(badAttributes)->DisposeAll();
   EXPECT_THAT(log.Take(),
               testing::ElementsAre("bullet 9900018 changes an unknown attribute: Atack + 5", "error get goods:HP +x"));
+
   for (const int id : {endless, countless}) {
     run.World().CreateEntity<BulletPellet>(id, middle, Rotation::identity, &Hero())->DisposeAll();
     EXPECT_THAT(log.Take(), testing::Contains(testing::HasSubstr("cannot make")));
     EXPECT_THAT(Bullets(), IsEmpty());
   }
+
   run.Step(40);
   Fire(badCurve)->DisposeAll();
   EXPECT_THAT(log.Take(), testing::ElementsAre(testing::StartsWith("[CBulletMoveMgr] bullet 9900012 cannot fly")));

@@ -1,4 +1,4 @@
-// All bullets that have a class of their own: each id has its class, and nothing of a bullet is left after its end.
+// All bullets that have a class of their own: each id has its class, and nothing is left of a bullet after its end.
 #include <set>
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -39,15 +39,17 @@ constexpr int ids[] = {
     1500060302, 1500070301, 1500070401, 1500070402, 1500090401, 1500090402, 1500100301, 1500100302, 1500100303,
     1500110503, 1500130302, 1500130401, 1500130502};
 
-// All bullets get the same plain row. Only rings need members of another class.
+// All bullets get the same row: they fly 3 units, and make 2 plain bullets if their class does that. Rings need members
+// of another class.
 std::string Rows() {
   std::string rows =
       "[Weapon_weapon]\n"
       "iWeaponID iAttack sDistance sSpeed iAliveTime iTrigHurt iBallistic SAoeRange iSubBulletID iSubBulletNum\n"
       "9900001 5 3 10 500 1 0 2 0 0\n";
   for (const int id : ids) {
-    const bool ring = id == 1010019 || id == 2001105;
-    rows += std::to_string(id) + " 5 3 10 500 1 0 2 " + (ring ? "2001106" : "9900001") + " 2\n";
+    const bool isRing = id == 1010019 || id == 2001105;
+    const char *const plain = "9900001", *const ringMember = "2001106";
+    rows += std::to_string(id) + " 5 3 10 500 1 0 2 " + (isRing ? ringMember : plain) + " 2\n";
   }
   return rows + R"(
 [Fx_fx]
@@ -66,11 +68,11 @@ struct CatalogueTest : ArenaTest {
   CatalogueTest() : ArenaTest(Rows()) {}
   std::vector<Ref<BulletBaseEntity>> seenBullets;
   void Shoot(Entity& shooter, int id) {  // a bullet ahead and a bullet back
-    const bool hero = shooter.TypeEntity == ETypeEntity::Hero;
+    const bool isHero = shooter.TypeEntity == ETypeEntity::Hero;
     for (const FP heading : {0, 180}) {
       run.World().BulletCreater().GenerateBullet(
           {.EntSelf = &shooter,
-           .WeaponData = Ref<WeaponData>(hero ? Hero().WeaponComp->GetCurWeaponData() : nullptr),
+           .WeaponData = Ref<WeaponData>(isHero ? Hero().WeaponComp->GetCurWeaponData() : nullptr),
            .BulletID = id,
            .pos = shooter.Position(),
            .rota = shooter.transform->GetAngle() + heading,
@@ -87,9 +89,13 @@ struct CatalogueTest : ArenaTest {
     }
     run.Step(2);
     EXPECT_THAT(Bullets(), IsEmpty()) << id;
+
+    // No body is left in the physics.
     for (const auto& bullet : std::exchange(seenBullets, {})) {
       EXPECT_FALSE(!bullet->AttachedToTarget && bullet->GoLogic && bullet->GoLogic->IsInWorld()) << bullet->IDType;
     }
+
+    // No view is left.
     std::set<int> shown;
     for (const auto& view : run.Take<LMEvent_BindView>()) {
       const auto* const bullet = dynamic_cast<const BulletBaseEntity*>(view.Entity.Get());
@@ -100,7 +106,7 @@ struct CatalogueTest : ArenaTest {
     EXPECT_THAT(shown, IsEmpty()) << id;
     run.ClearEvents();
   }
-  static void ExpectNoErrors(ErrorLog& errors, int id) {
+  static void ExpectNoErrors(ErrorLog& errors, int id) {  // except that some bullets need a target
     auto found = errors.Take();
     std::erase_if(found, [](const std::string& error) { return error.ends_with("=>atktarget is null"); });
     EXPECT_THAT(found, IsEmpty()) << id;
@@ -119,7 +125,8 @@ TEST_F(CatalogueTest, LetsFiveBulletsPassShields) {
   RegisterBullets(classes);
   std::vector<int> passing;
   for (const int id : ids) {
-    if (const auto made = classes.Make(id); dynamic_cast<BulletBaseEntity&>(*made).PassesShields) passing.push_back(id);
+    const auto bullet = classes.Make(id);
+    if (dynamic_cast<BulletBaseEntity&>(*bullet).PassesShields) passing.push_back(id);
   }
   EXPECT_THAT(passing, testing::ElementsAre(1090101, 1090201, 11002201, 15000502, 1500050502));
 }
@@ -137,7 +144,7 @@ TEST_F(CatalogueTest, LeavesNothingBehindWhenABulletEnds) {
       Heal(Hero());
     }
   }
-  run.Step(200);  // nothing may appear later, either
+  run.Step(200);  // 13 s: nothing may appear later, either
   EXPECT_THAT(Bullets(), IsEmpty());
   EXPECT_THAT(run.World().GetEntities<EffectEntity>(), IsEmpty());
 }
@@ -160,8 +167,9 @@ TEST_F(CatalogueTest, TurnsAWideBoxRoundWhenItIsThrownBack) {
   const auto enemy = AddTarget({0, 0, 2});
   Hero().SetPosition(middle + TSVector{0, 0, 3});  // out of the bullet's way
   for (const int id : {13002401, 15001301}) {
+    constexpr int alongX = 90;
     const auto bullet = run.World().BulletCreater().GenerateBullet(
-        {.EntSelf = enemy.Get(), .BulletID = id, .pos = middle, .rota = 90, .faceTarget = false});
+        {.EntSelf = enemy.Get(), .BulletID = id, .pos = middle, .rota = alongX, .faceTarget = false});
     run.Step(2);
     const FP before = bullet->Position().x;
     bullet->MoveReverse();

@@ -1,4 +1,4 @@
-// Special bullets of heroes' weapons, in a room of the sample level in which a fight is on.
+// Bullets of heroes' weapons that have classes of their own, in a room of the sample level in which a fight is on.
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/lasers.h"
 #include "battle/combat/arena.h"
@@ -9,7 +9,19 @@ using testing::IsEmpty;
 
 namespace {
 
-// The first three stay where they are made, and touch everything within 4 units, also through targets and walls.
+constexpr int boomerang = 2000021, laser = 1090001, lightning = 1010018, orb = 10210901, hopping = 10210101;
+constexpr int hurtsAgain = 1090101;   // hurts the targets inside again and again
+constexpr int givesDebuff = 1090201;  // the same, with a debuff in place of damage
+constexpr int hurtsMoreNearby = 1090301;
+constexpr int piercing = 1010016;   // flies from enemy to enemy
+constexpr int returning = 2000328;  // turns back after a distance
+constexpr int ringOfBullets = 2001105, ringWeapon = 88105;
+constexpr int splitsInTwo = 2000008, makesFive = 16000102, makesThreeOnItsWay = 2000337;
+constexpr int thrownBomb = 1010022, thrownWeapon = 2000336;
+constexpr int debuff = 5003;
+
+// The first three stay where they are made, and touch everything within 4 units. iSpecialAttribute: 2 is through walls,
+// 4 through targets, and 6 both.
 constexpr const char* rows = R"(
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  sAttackSpeed  iHurtShapeType  sHurtShapeParam  iSpecialAttribute  iDebuffID
@@ -42,11 +54,11 @@ iWeaponID  iAttackType  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRand
 )";
 
 struct WeaponBulletsTest : ArenaTest {
-  WeaponBulletsTest() : ArenaTest(rows) { ChangeAttribute(Hero(), "CritRate%", -100'0000); }
+  WeaponBulletsTest() : ArenaTest(rows) { ChangeAttribute(Hero(), "CritRate%", -100'0000); }  // no critical hits
 };
 
 // Without this test, nobody would notice a missing class: the bullet would fly like a plain one.
-TEST_F(WeaponBulletsTest, HaveTheClassesOfTheirIds) {
+TEST_F(WeaponBulletsTest, FindsTheClassesOfSpecialBullets) {
   const auto isPlain = [&](int id) {
     const auto made =
         run.World().CreateEntityByTypeID(id, ETypeEntity::Bullet, middle, Rotation::identity, {.owner = &Hero()});
@@ -66,103 +78,107 @@ TEST_F(WeaponBulletsTest, HaveTheClassesOfTheirIds) {
   EXPECT_THAT(errors.Take(), IsEmpty());
 }
 
-TEST_F(WeaponBulletsTest, HurtATargetAgainWhileItStaysInside) {
+TEST_F(WeaponBulletsTest, HurtsATargetAgainWhileItStaysInside) {
   const auto enemy = AddTarget({0, 0, 3});
-  Fire(1090101);
-  std::vector<int> frames;
+  Fire(hurtsAgain);
+  std::vector<int> framesWithHurt;
   for (int frame = 1; frame <= 20; ++frame) {
     const int64_t before = LostHP(*enemy);
     run.Step();
-    if (LostHP(*enemy) != before) frames.push_back(frame);
-    if (frame == 11) enemy->SetPosition(middle + TSVector{0, 0, 8});
-    if (frame == 13) enemy->SetPosition(middle + TSVector{0, 0, 3});  // a target that comes back is hurt at once
+    if (LostHP(*enemy) != before) framesWithHurt.push_back(frame);
+    if (frame == 11) enemy->SetPosition(middle + TSVector{0, 0, 8});  // outside
+    if (frame == 13) enemy->SetPosition(middle + TSVector{0, 0, 3});  // inside again
   }
-  EXPECT_THAT(frames, ElementsAre(1, 9, 14));  // again after 0.5 s, which are 8 frames
+  EXPECT_THAT(framesWithHurt, ElementsAre(1, 9, 14));  // at once, after 0.5 s, and when it comes back
 }
 
-TEST_F(WeaponBulletsTest, TurnALaserOnceByItsOffsetAngle) {
+TEST_F(WeaponBulletsTest, TurnsALaserOnceByItsOffsetAngle) {
   const auto ahead = AddTarget({0, 0, 2}), aside = AddTarget({2, 0, 0});
-  const auto light = Fire(1090001);
-  dynamic_cast<BulletLaser&>(*light).offsetAngle = 90;
+  const auto beam = Fire(laser);
+  dynamic_cast<BulletLaser&>(*beam).offsetAngle = 90;
   run.Step(5);
   EXPECT_EQ(LostHP(*ahead), 0);
   EXPECT_GT(LostHP(*aside), 0);
 }
 
-TEST_F(WeaponBulletsTest, WidenARingWhileTheHeroHoldsTheTrigger) {
-  Hero().WeaponComp->OnPickWeapon(88105, {.createPos = middle});
-  const auto ring = Fire(2001105);
-  const auto members = run.World().BulletList;
-  ASSERT_THAT(members, testing::SizeIs(4));
-  const auto width = [&](bool held) {
+TEST_F(WeaponBulletsTest, WidensARingWhileTheHeroHoldsTheTrigger) {
+  Hero().WeaponComp->OnPickWeapon(ringWeapon, {.createPos = middle});
+  const auto ring = Fire(ringOfBullets);
+  const auto bullets = run.World().BulletList;
+  ASSERT_THAT(bullets, testing::SizeIs(4));  // three members, and the ring itself
+  enum Trigger { Released, Held };
+  const auto radiusAfter = [&](Trigger trigger) {  // after 4 s
     for (int i = 0; i < 60; ++i) {
       GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
-          {.isLongPress = held, .touchState = held ? int(InputUIEventType::LongPress) : 0});
+          {.isLongPress = trigger == Held, .touchState = trigger == Held ? int(InputUIEventType::LongPress) : 0});
       run.Step();
     }
-    FP widest;
-    for (const auto& bullet : members) {
-      const TSVector d = bullet->Position() - Hero().Position();
-      if (bullet != ring) widest = Max(widest, TSVector{d.x, 0, d.z}.Length());
+    FP radius;
+    for (const auto& bullet : bullets) {
+      const TSVector fromHero = bullet->Position() - Hero().Position();
+      if (bullet != ring) radius = Max(radius, TSVector{fromHero.x, 0, fromHero.z}.Length());
     }
-    return widest.ToFloat();
+    return radius.ToFloat();
   };
-  EXPECT_NEAR(width(false), 2, 0.01);
-  EXPECT_NEAR(width(true), 4, 0.01);
-  EXPECT_NEAR(width(false), 2, 0.01);
+  // The weapon's row has both radii.
+  EXPECT_NEAR(radiusAfter(Released), 2, 0.01);
+  EXPECT_NEAR(radiusAfter(Held), 4, 0.01);
+  EXPECT_NEAR(radiusAfter(Released), 2, 0.01);
   ring->OnWeaponBeThrow();
-  for (const auto& bullet : members) EXPECT_TRUE(bullet->IsDisposed());
+  for (const auto& bullet : bullets) EXPECT_TRUE(bullet->IsDisposed());
 }
 
-TEST_F(WeaponBulletsTest, FlyFromEnemyToEnemyAndEndAtTheFourth) {
-  const auto one = AddTarget({0, 0, 2}), other = AddTarget({-2, 0, -1});
-  const auto bullet = Fire(1010016);
-  ASSERT_TRUE(run.StepUntil([&] { return LostHP(*other) > 0; }, 60));
-  EXPECT_GT(LostHP(*one), 0);
+TEST_F(WeaponBulletsTest, FliesFromEnemyToEnemyAndEndsAtTheFourth) {
+  const auto first = AddTarget({0, 0, 2}), second = AddTarget({-2, 0, -1});
+  const auto bullet = Fire(piercing);
+  ASSERT_TRUE(run.StepUntil([&] { return LostHP(*second) > 0; }, 60));
+  EXPECT_GT(LostHP(*first), 0);
   EXPECT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 200));
 }
 
-TEST_F(WeaponBulletsTest, SplitAtTheirAnglesAndDistances) {
-  const auto children = [&](int id) {  // their headings and how far from the start they were made
-    std::vector<std::pair<int, int>> made;
+TEST_F(WeaponBulletsTest, SplitsAtItsAnglesAndDistances) {
+  struct Child {
+    int heading;
+    int distance;  // from the start to the place where it was made
+    bool operator==(const Child&) const = default;
+  };
+  using Children = std::vector<Child>;
+  const auto childrenOf = [&](int id) {
+    Children children;
     const auto parent = Fire(id);
     run.StepUntil([&] { return parent->IsDisposed(); }, 60);
-    for (const auto& child : Bullets()) {
-      made.emplace_back(child->transform->GetAngle().Round() % 360, (child->Position() - middle).Length().Round());
+    for (const auto& child : Bullets()) {  // they stay where they were made
+      children.push_back({child->transform->GetAngle().Round() % 360, (child->Position() - middle).Length().Round()});
       child->DisposeAll();
     }
-    return made;
+    return children;
   };
-  using Made = std::vector<std::pair<int, int>>;
-  EXPECT_EQ(children(2000008), (Made{{315, 3}, {45, 3}}));
-  EXPECT_EQ(children(16000102), (Made{{0, 1}, {72, 1}, {144, 1}, {216, 1}, {288, 1}}));
-  EXPECT_EQ(children(2000337), (Made{{0, 5}, {120, 5}, {240, 5}}));
+  EXPECT_EQ(childrenOf(splitsInTwo), (Children{{315, 3}, {45, 3}}));
+  EXPECT_EQ(childrenOf(makesFive), (Children{{0, 1}, {72, 1}, {144, 1}, {216, 1}, {288, 1}}));
+  EXPECT_EQ(childrenOf(makesThreeOnItsWay), (Children{{0, 5}, {120, 5}, {240, 5}}));
 }
 
-TEST_F(WeaponBulletsTest, ComeBackToTheirOwnerThroughATarget) {
-  AddTarget({0, 0, 3});  // in their way
-  for (const int id : {2000021, 2000328}) {
+TEST_F(WeaponBulletsTest, ComesBackToItsOwnerThroughATarget) {
+  AddTarget({0, 0, 3});  // in its way
+  for (const int id : {boomerang, returning}) {
     const auto bullet = Fire(id);
-    Hero().WeaponHolded = false;  // he threw it
+    Hero().WeaponHolded = false;  // as if he had thrown his weapon
     FP farthest;
-    ASSERT_TRUE(run.StepUntil(
-        [&] {
-          farthest = Max(farthest, (bullet->Position() - middle).Length());
-          return bullet->IsDisposed();
-        },
-        80));
+    const auto isBack = [&] {
+      farthest = Max(farthest, (bullet->Position() - middle).Length());
+      return bullet->IsDisposed();
+    };
+    ASSERT_TRUE(run.StepUntil(isBack, 80));
     EXPECT_GT(farthest, 5);
     EXPECT_LT((bullet->Position() - middle).Length(), 2);
-    EXPECT_EQ(Hero().WeaponHolded, id == 2000021);
+    EXPECT_EQ(Hero().WeaponHolded, id == boomerang);  // the other one isn't the weapon itself
   }
 }
 
-TEST_F(WeaponBulletsTest, ReturnAThrownWeaponToItsThrower) {
+TEST_F(WeaponBulletsTest, ReturnsAThrownWeaponToItsThrower) {
   const auto enemy = AddTarget({0, 0, 3});
-  for (const int id : {1010022, 2000021, 2000336}) {
-    for (Entity* const hand : {static_cast<Entity*>(&Hero()), static_cast<Entity*>(enemy.Get())}) {
-      hand->WeaponHolded = false;
-    }
+  for (const int id : {thrownBomb, boomerang, thrownWeapon}) {
+    Hero().WeaponHolded = enemy->WeaponHolded = false;
     const auto bullet = Fire(id);
     run.Step();
     bullet->EntityOwn = enemy;  // as if the enemy had thrown it back
@@ -172,36 +188,37 @@ TEST_F(WeaponBulletsTest, ReturnAThrownWeaponToItsThrower) {
   }
 }
 
-TEST_F(WeaponBulletsTest, HurtEnemiesWithABosssBulletFromAHero) {
-  for (const int id : {15000601, 1500060301}) {
-    const bool spins = id == 15000601;  // this one turns to the right, and reaches 1.5 units
-    const auto enemy = AddTarget(spins ? TSVector{2, 0, 0} : TSVector{0, 0, 3});
+TEST_F(WeaponBulletsTest, HurtsEnemiesIfAHeroFiresTheBulletOfABoss) {
+  constexpr int spinning = 15000601, straight = 1500060301;
+  for (const int id : {spinning, straight}) {
+    // The spinning one turns to the right, and reaches 1.5 units.
+    const auto enemy = AddTarget(id == spinning ? TSVector{2, 0, 0} : TSVector{0, 0, 3});
     Fire(id);
     EXPECT_TRUE(run.StepUntil([&] { return LostHP(*enemy) > 0; }, 60)) << id;
     enemy->DisposeAll();
   }
 }
 
-TEST_F(WeaponBulletsTest, StrikeTheFourNearestEnemiesWithLightning) {
+TEST_F(WeaponBulletsTest, StrikesTheFourNearestEnemiesWithLightning) {
   std::vector<Ref<MonsterEntity>> enemies;
-  for (const FP way : {1_fp, 1.5_fp, 2_fp, 2.5_fp, 3_fp}) enemies.push_back(AddTarget({0, 0, way}));
-  Fire(1010018);
-  run.Step(2);  // the first strike hurts, and then the sixth
-  const int64_t once = LostHP(*enemies[0]);
-  EXPECT_GT(once, 0);
-  run.Step(6);
-  EXPECT_EQ(LostHP(*enemies[0]), once);
+  for (const FP distance : {1_fp, 1.5_fp, 2_fp, 2.5_fp, 3_fp}) enemies.push_back(AddTarget({0, 0, distance}));
+  Fire(lightning);  // strikes each 0.1 s. The first strike hurts, and then the sixth
   run.Step(2);
-  EXPECT_GT(LostHP(*enemies[0]), once);
+  const int64_t firstLoss = LostHP(*enemies[0]);
+  EXPECT_GT(firstLoss, 0);
+  run.Step(6);
+  EXPECT_EQ(LostHP(*enemies[0]), firstLoss);
+  run.Step(2);
+  EXPECT_GT(LostHP(*enemies[0]), firstLoss);
   EXPECT_GT(LostHP(*enemies[3]), 0);
   EXPECT_EQ(LostHP(*enemies[4]), 0);
 }
 
-TEST_F(WeaponBulletsTest, HopTwiceAndIgnoreTheirRange) {
-  const auto bullet = Fire(10210101);
+TEST_F(WeaponBulletsTest, HopsTwiceAndIgnoresItsRange) {
+  const auto bullet = Fire(hopping);
   run.Step();
   bullet->MoveSpd = 0;
-  const auto highest = [&](int frames) {
+  const auto highestIn = [&](int frames) {
     FP height;
     for (int i = 0; i < frames; ++i) {
       run.Step();
@@ -209,63 +226,66 @@ TEST_F(WeaponBulletsTest, HopTwiceAndIgnoreTheirRange) {
     }
     return height.ToFloat();
   };
-  EXPECT_NEAR(highest(17), 1, 0.05);
-  EXPECT_NEAR(highest(2), 0, 0.001);
+  EXPECT_NEAR(highestIn(17), 1, 0.05);  // a hop takes 1 s, which are 16 frames
+  EXPECT_NEAR(highestIn(2), 0, 0.001);
+  bullet->CallOverDis();  // it has flown its range, and hops again
+  EXPECT_NEAR(highestIn(17), 1, 0.05);
   bullet->CallOverDis();
-  EXPECT_NEAR(highest(17), 1, 0.05);
-  bullet->CallOverDis();
-  EXPECT_NEAR(highest(3), 0, 0.001);
+  EXPECT_NEAR(highestIn(3), 0, 0.001);
   EXPECT_FALSE(bullet->IsDeleate());
 }
 
-TEST_F(WeaponBulletsTest, CarryTwoOrbsAroundAnOrb) {
-  const auto orb = Fire(10210901);
-  const auto around = Bullets();
-  ASSERT_EQ(around.size(), 3u);
+TEST_F(WeaponBulletsTest, CarriesTwoOrbsAroundAnOrb) {
+  const auto middleOrb = Fire(orb);
+  const auto orbs = Bullets();
+  ASSERT_EQ(orbs.size(), 3u);
   run.Step(52);
-  const TSVector one = around[1]->Position() - orb->Position(), other = around[2]->Position() - orb->Position();
-  EXPECT_NEAR(one.x.ToFloat(), Cos(7 * 51).ToFloat(), 0.001);
-  EXPECT_NEAR(one.z.ToFloat(), Sin(7 * 51).ToFloat(), 0.001);
-  EXPECT_NEAR((one + other).Length().ToFloat(), 0, 0.001);
+  const TSVector first = orbs[1]->Position() - middleOrb->Position(),
+                 second = orbs[2]->Position() - middleOrb->Position();
+  constexpr int angle = 7 * 51;  // 7 degrees in each frame after the first
+  EXPECT_NEAR(first.x.ToFloat(), Cos(angle).ToFloat(), 0.001);
+  EXPECT_NEAR(first.z.ToFloat(), Sin(angle).ToFloat(), 0.001);
+  EXPECT_NEAR((first + second).Length().ToFloat(), 0, 0.001);  // on the other side
 }
 
-TEST_F(WeaponBulletsTest, HurtEnemiesAfterTheirHeroHasLeft) {
+TEST_F(WeaponBulletsTest, HurtsEnemiesAfterItsHeroHasLeft) {
   const auto enemy = AddTarget({0, 0, 3});
-  const Ref<Player> mate = run.World().CreateEntity<Player>(1101, middle, Rotation::identity);
+  constexpr int heroID = 1101;
+  const Ref<Player> mate = run.World().CreateEntity<Player>(heroID, middle, Rotation::identity);
   mate->InitWeapon();
   run.Step();
   mate->DisposeAll();
   run.Step(160);  // by now, the removed player has released his weapons
-  for (const int id : {1090101, 2000008, 2001105}) {
+  for (const int id : {hurtsAgain, splitsInTwo, ringOfBullets}) {
     run.World().BulletCreater().GenerateBullet({.EntSelf = mate.Get(), .BulletID = id, .pos = middle});
   }
   run.Step(5);
   EXPECT_GT(LostHP(*enemy), 0);
 }
 
-TEST_F(WeaponBulletsTest, GiveADebuffInPlaceOfDamage) {
+TEST_F(WeaponBulletsTest, GivesADebuffInPlaceOfDamage) {
   const auto enemy = AddTarget({0, 0, 3});
-  Fire(1090201);
+  Fire(givesDebuff);
   run.Step(2);
   EXPECT_EQ(LostHP(*enemy), 0);
-  EXPECT_TRUE(enemy->GetBuffByID(5003));
+  EXPECT_TRUE(enemy->GetBuffByID(debuff));
 }
 
-TEST_F(WeaponBulletsTest, HurtMoreFromNearby) {
-  constexpr FP body = 0.8_fp;
-  const auto lost = [&](FP distance) {
-    const auto enemy = AddTarget({0, 0, distance + body});
-    const auto bullet = Fire(1090301);
+TEST_F(WeaponBulletsTest, HurtsMoreFromNearby) {
+  constexpr FP bodyRadius = 0.8_fp;
+  const auto lostAt = [&](FP distance) {
+    const auto enemy = AddTarget({0, 0, distance + bodyRadius});
+    const auto bullet = Fire(hurtsMoreNearby);
     run.Step(2);
-    const int64_t hurt = LostHP(*enemy);
+    const int64_t lost = LostHP(*enemy);
     bullet->DisposeAll();
     enemy->DisposeAll();
-    return hurt;
+    return lost;
   };
-  const int64_t near = lost(0.5_fp), further = lost(1.5_fp), far = lost(2.5_fp);
+  const int64_t near = lostAt(0.5_fp), between = lostAt(1.5_fp), far = lostAt(2.5_fp);
   EXPECT_GT(far, 0);
-  EXPECT_GT(further, far);
-  EXPECT_EQ(near - further, further - far);
+  EXPECT_GT(between, far);
+  EXPECT_EQ(near - between, between - far);  // each unit nearer adds the attack of the row
 }
 
 }  // namespace
