@@ -20,15 +20,15 @@ TEST(SampleSkills, NamesOnlyEffectsAndBulletsThatExist) {
   LoadSampleGame();
   const CDTMgr& tables = CDTMgr::Instance();
   for (const int hero : {1001, 1101}) {
-    const int id = CDTMgr::SpliteStrToInt(tables.DT_Character_Char.GetItemByID(hero)->sSkills, '|').at(0);
-    SCOPED_TRACE(id);
-    const Ref<Skill> skill = Skill::Deserialize(Assets::ReadBytes("skillCfg/Skill_" + std::to_string(id)));
+    const int skillID = CDTMgr::SpliteStrToInt(tables.DT_Character_Char.GetItemByID(hero)->sSkills, '|').at(0);
+    SCOPED_TRACE(skillID);
+    const Ref<Skill> skill = Skill::Deserialize(Assets::ReadBytes("skillCfg/Skill_" + std::to_string(skillID)));
     EXPECT_GT(skill->SkillCD, skill->SkillTime);
     ASSERT_FALSE(skill->Emitters.empty());
     for (const auto& particle : skill->Emitters[0]->Particles) {
-      const int effect = ParseInt(*particle->Effect).value();
-      EXPECT_TRUE(particle->IsBullet ? bool(tables.DT_Weapon_Weapon.GetItemByID(effect))
-                                     : bool(tables.DT_Fx_Fx.GetItemByID(effect)));
+      const int id = ParseInt(*particle->Effect).value();
+      EXPECT_TRUE(particle->IsBullet ? bool(tables.DT_Weapon_Weapon.GetItemByID(id))
+                                     : bool(tables.DT_Fx_Fx.GetItemByID(id)));
       EXPECT_TRUE(particle->Path);
     }
   }
@@ -38,9 +38,12 @@ TEST(SkillText, RefusesUnknownFieldsAndWrongTypes) {
   Skill skill;
   QVSkillEditor::ReadJson(Json::Parse(R"({"//": "a remark", "SkillCD": 5, "Actions": [{"Duration": 7}]})"), skill);
   EXPECT_EQ(skill.Actions.at(0)->Duration, 7);
-  for (const char* const wrong :
-       {R"({"Actions": [{"duration": 7}]})", R"({"SkillCD": "5"})", R"({"SkillCD": true})",
-        R"({"Actions": [{"Duration": 5000000000}]})", R"({"Emitters": [{"Particles": [{"Effect": 4000214}]}]})"}) {
+  for (const char* const wrong : {
+           R"({"Actions": [{"duration": 7}]})",  // the name is Duration
+           R"({"SkillCD": "5"})", R"({"SkillCD": true})",
+           R"({"Actions": [{"Duration": 5000000000}]})",               // too large
+           R"({"Emitters": [{"Particles": [{"Effect": 4000214}]}]})",  // a number in place of a text
+       }) {
     EXPECT_THROW(QVSkillEditor::ReadJson(Json::Parse(wrong), skill), Failure) << wrong;
   }
 }
