@@ -98,7 +98,7 @@ void CBulletMoveMgr::TickMove(FP distance) {
 }
 
 void CBulletMoveMgr::TickStraight() {
-  if (mBullet->IsLaserSegment()) return;
+  if (mBullet->IsLaserSegment()) return;  // the beam moves it
   mBullet->CallMove();
   if (mBullet->enableOverDistance && CurDis >= Dist() && !mBullet->IgnoreDistanceDestroy) mBullet->CallOverDis();
 }

@@ -133,20 +133,20 @@ class BulletBaseEntity : public BaseEntity {
 
   // --- values of its row
   FP KnockBack() const;
-  FP AoeRadius() const;
-  int HitEffect() const;
-  bool ThroughWall() const;
-  bool CanBlast() const;
-  // How many bullets this one makes. 0 if the row has fewer than "least". Also 0, with an error in the log, for a
-  // damaged row: the bullets would make themselves again without end, or there are more than 1000.
+  FP AoeRadius() const;      // of an explosion or an area, in units
+  int HitEffect() const;     // shown on targets; 0: none
+  bool ThroughWall() const;  // walls don't stop bullets with this row. For a class, HitWall() tells it
+  bool CanBlast() const;     // the owner's bonuses for explosions count
+  // How many bullets this bullet makes. 0 if the row has fewer than "least". Also 0, with an error in the log, if the
+  // row is damaged: the bullets would make each other without end, or there are more than 1000.
   int ChildCount(int least = 1) const;
   const BulletBlastRangeAddData& CheckBlastRangeAdd();
-  int GetBlastAttackAdd() const;  // more damage by its explosion
+  int GetBlastAttackAdd() const;  // the owner's bonus for the damage of explosions, in HP
 
   // --- hooks: its life
   virtual void OnAwaked() {}                          // the bullet has its row and its place
   virtual void OnInitialize() {}                      // later: the creator has set it up, except for its attack
-  virtual void AttrSet(Ref<CBulletAtkData> atkData);  // last: the bullet gets its attack. Without it, it hurts nobody
+  virtual void AttrSet(Ref<CBulletAtkData> atkData);  // last: the bullet gets its attack. Before, it hurts nobody
   virtual void OnAttrSet() {}
   virtual void _OnSetPara() {}
   virtual void OnTick() {}
@@ -165,7 +165,7 @@ class BulletBaseEntity : public BaseEntity {
   virtual void OnReturn() {}
 
   // --- hooks: what it touches
-  virtual bool HitWall() const { return true; }  // walls stop the bullet
+  virtual bool HitWall() const { return true; }  // false: walls don't stop bullets of this class
   virtual void SetColliderEnable(bool enable);
   virtual void TrigHurt(IAttackable& target, int extraHurt = 0);
   virtual std::vector<FP> OnGetBuffArg() { return {}; }  // arguments for the row's debuff

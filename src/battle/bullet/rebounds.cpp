@@ -17,14 +17,15 @@ TSVector CBulletMoveMgr::Reflect(const CustomTSRaycastHit& wall, TSVector direct
   const CustomTSTransform* const body = wall.gameObject->Transform();
   if (!body) return reflected;
   for (const TSVector normal : {body->Forward(), -body->Forward(), body->Right(), -body->Right()}) {
-    if (room->IsPosInRoom(place + reflected * 3)) break;
+    const TSVector later = place + reflected * 3;  // after 3 more units
+    if (room->IsPosInRoom(later)) break;
     reflected = direction.ReflectedAt(normal);
   }
   return reflected;
 }
 
-// An enemy's shield throws the bullet back, which belongs to the enemy then. If the bullet's row doesn't allow that,
-// the shield may stop it.
+// An enemy's shield throws the bullet back. From then on, the bullet belongs to the enemy. If the bullet's row doesn't
+// allow that, the shield may stop the bullet.
 CBulletMoveMgr::HitResult CBulletMoveMgr::OnHitShield(const BaseEntity& shield, TSVector delta, Step& step) {
   const auto* const area = dynamic_cast<const EffectEntity*>(&shield);
   const auto* const bullet = dynamic_cast<const BulletBaseEntity*>(&shield);
