@@ -23,6 +23,7 @@ class BulletLaser : public BulletBaseEntity {
   // By default, the beam points where its owner looks.
   virtual bool enableToRotate() const { return false; }  // true: it points along eulerAngle
   virtual bool CustomRotate() const { return false; }    // true: it keeps the rotation that it was made with
+  // A segment that the beam doesn't use yet in this frame, or a new one.
   virtual Ref<BulletSubLaser> FetchSubLaser(int bulletID, TSVector startPos, Rotation rot, Entity* entOwn);
 
   void AddSubLaser(Ref<BulletSubLaser> segment);
