@@ -158,7 +158,7 @@ struct AIBehavior_move110006_MeleeAtk
     PlayAttackAnimation(5.5_fp, 5.5_fp);
     LaterIfAlive(0.25_fp, [this] {
       const CustomTSTransform& at = *Entity->transform;
-      attackEff.Show(at.Position() + at.Forward() * 0.05_fp, 300, at.GetRotation());  // ms
+      attackEff.ShowForMs(300, at.Position() + at.Forward() * 0.05_fp, at.GetRotation());
     });
   }
   const FP attackInterval;  // s from one swing to the next

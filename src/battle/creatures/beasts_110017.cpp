@@ -163,7 +163,7 @@ struct AIBehavior_move110017 : AIBehavior_move_MultipleBullets {  // shots side 
 };
 
 void ShowSized(ReusableEffect& mark, TSVector position, FP size) {  // for 1.5 s
-  mark.Show(position, 1500);
+  mark.ShowForMs(1500, position);
   if (PureEffectEntity* const effect = mark.Effect()) effect->SetScale(TSVector::one * size);
 }
 
@@ -406,7 +406,7 @@ struct AIBehavior_move11003101 : AIBehavior_move110010Warning {  // marks a line
 struct AIBehaviorTree_110017 : MonsterTree {  // charges up with its face to its target, and fires three shots at once
   BehaviorNode Build() override {
     const auto charge = std::make_shared<ReusableEffect>(*Entity, 4000312);
-    return AttackOrPatrol({PlayClip("Attack2"), Callback([=, this] { charge->Show(Entity->Position(), 1250); }),
+    return AttackOrPatrol({PlayClip("Attack2"), Callback([=, this] { charge->ShowForMs(1250, Entity->Position()); }),
                            Leaf<AIBehavior_keepRotateToEntity>(1.25_fp), Leaf<AIBehavior_move110017>(3, 10, 1),
                            PauseMs(1000), Wander(3), PauseMs(500)});
   }

@@ -148,7 +148,7 @@ struct AIBehavior_move120001 : AIBehavior_FixedParabola {  // jumps at its targe
     EquipWeapon(weapon);
     const TSVector position = Entity->Position();
     ShootFrom({position.x, 0, position.z}, Rotation::identity);
-    mAtkEff.Show(endPos + TSVector{0, 0.1_fp, 0}, 600);  // ms
+    mAtkEff.ShowForMs(600, endPos + TSVector{0, 0.1_fp, 0});
   }
   static constexpr int weapon = 12000101;
   ReusableEffect mAtkEff;

@@ -151,7 +151,7 @@ struct AIBehavior_move13001102 : AIBehavior_routine {  // vanishes, and comes ba
     }
     Flash();
   }
-  void Flash() { hiddenEff.Show(Entity->Position() + TSVector{0, 0.1_fp, 0}, 1250); }
+  void Flash() { hiddenEff.ShowForMs(1250, Entity->Position() + TSVector{0, 0.1_fp, 0}); }
   const FP hideDuration;  // s
   ReusableEffect hiddenEff;
 };
@@ -205,7 +205,7 @@ struct AIBehaviorTree_130007 : MonsterTree {  // fires fans of shots. The fewer 
 struct AIBehaviorTree_130008 : MonsterTree {  // jumps at its target, and fires ten shots to all sides
   BehaviorNode Build() override {
     const auto flash = std::make_shared<ReusableEffect>(*Entity, "Prefab/Monster/Bullet/Monster_120001");
-    const auto show = [=, this] { flash->Show(Entity->Position() + Entity->transform->Forward() * 0.5_fp, 500); };
+    const auto show = [=, this] { flash->ShowForMs(500, Entity->Position() + Entity->transform->Forward() * 0.5_fp); };
     return AttackOrPatrol({Leaf<AIBehavior_move13000801>(7), Callback(show), PauseMs(250),
                            Leaf<AIBehavior_move13000802>(36, 10), PauseMs(1000, 1500), Wander(2)});
   }
@@ -253,7 +253,7 @@ struct AIBehaviorTree_130013 : MonsterTree {  // charges three times, and then s
                            Repeat(3, Sequence({PlayClip("Atk1Begin"), PauseMs(150),
                                                Leaf<AIBehavior_move130013>(1.1_fp, 1.3_fp), PauseMs(300)})),
                            Callback([=, this] {
-                             dizzyEff->Show(Entity->Position() + TSVector{0, 2, 0}, 3000);
+                             dizzyEff->ShowForMs(3000, Entity->Position() + TSVector{0, 2, 0});
                            }),
                            PauseMs(3000)});
   }

@@ -223,7 +223,7 @@ struct AIBehavior_move130021 : AIBehavior_routine {  // heals the other monsters
     co_await NextFrame();
   }
   void Recover(const Monsters& monsters) {
-    doRecoverEff.Show(Entity->Position() + TSVector{0, 0.5_fp, 0}, 1000);  // ms
+    doRecoverEff.ShowForMs(1000, Entity->Position() + TSVector{0, 0.5_fp, 0});
     std::size_t healed = 0;
     for (const auto& monster : monsters) {
       if (IsDeadOrRemoved(monster.Get()) || monster.Get() == Entity) continue;
@@ -417,7 +417,7 @@ struct AIBehaviorTree_130023 : SummonerTree {
     const TSVector place = room.RandomPositionInRoom(2);
     const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(110031, place, Entity->transform->GetRotation());
     calledMonsters.push_back(monster);
-    bigEffect.Show(place, 1500);  // ms
+    bigEffect.ShowForMs(1500, place);
   }
   std::vector<ReusableEffect> appearEffects;  // where they appear
 };

@@ -257,7 +257,7 @@ struct AIBehavior_move15000105 : AIBehavior_routine {
     const auto stand = room && IsInner(*room, place, 1) ? SummonMonster(*Entity, 151001, place) : nullptr;
     if (!stand) return;
     standMonsters.push_back(stand);
-    mark.Show(stand->Position() + TSVector{0, 0.2_fp, 0}, 1200);  // ms
+    mark.ShowForMs(1200, stand->Position() + TSVector{0, 0.2_fp, 0});
   }
 
   const FP angleInterval, genInterval, distance;  // between neighbours: degrees, s; from the boss

@@ -88,7 +88,7 @@ struct AIBehavior_move15000302 : AIBehavior_move_FlyAndFallAttack {  // skill 02
   }
   void OnEndIfAlive() override {
     Shoot();
-    bulletEff.Show(Entity->Position() + TSVector::up * 0.2_fp, 500);  // ms
+    bulletEff.ShowForMs(500, Entity->Position() + TSVector::up * 0.2_fp);
     if (PureEffectEntity* const slam = bulletEff.Effect()) slam->SetScale(TSVector::one * size);
   }
 
@@ -167,7 +167,7 @@ struct AIBehavior_move15000304_Dash : AIBehavior_impact {
       TeleportTo(room->NearestFree(
           CMapMgr::Get()->GetWorldPositionInRoom(inner(cell.x, room->RoomWidth()), inner(cell.y, room->RoomHeight()))));
     }
-    finishEff.Show(Entity->Position() + TSVector::up * 0.5_fp, 1000, Entity->transform->GetRotation());  // ms
+    finishEff.ShowForMs(1000, Entity->Position() + TSVector::up * 0.5_fp, Entity->transform->GetRotation());
   }
 
   ReusableEffect finishEff;

@@ -268,7 +268,7 @@ struct AIBehavior_move15000505 : AIBehavior_routine {
   void Warning() {
     const CustomTSTransform& at = *Entity->transform;
     SetStripLength(0);
-    warningEffect.Show(at.Position() - at.Forward() * 0.5_fp + TSVector::up * 0.1_fp, 2000, at.GetRotation());  // ms
+    warningEffect.ShowForMs(2000, at.Position() - at.Forward() * 0.5_fp + TSVector::up * 0.1_fp, at.GetRotation());
   }
   void SetStripLength(FP size) {
     zSize = size;

@@ -145,11 +145,11 @@ struct AIBehavior_move1500070301 : AIBehavior_routine {
     EquipWeapon(1500070301);
     WarningEff.Show(targetPos);
     AtEnd("mark", [this] { WarningEff.Hide(); });
-    risingEff.Show(Entity->Position(), 750, Entity->transform->GetRotation());  // ms
+    risingEff.ShowForMs(750, Entity->Position(), Entity->transform->GetRotation());
     co_await For(Warnduration);
     WarningEff.Hide();
     co_await For(Launchduration);
-    fallingEff.Show(targetPos, 1000, Entity->transform->GetRotation());  // ms
+    fallingEff.ShowForMs(1000, targetPos, Entity->transform->GetRotation());
   }
   void OnEndIfAlive() override { ShootFrom(targetPos, Rotation::identity); }
 

@@ -162,7 +162,7 @@ struct AIBehavior_move15000904 : AIBehavior_randomMove {
     const Rotation rotation = m_BigBullet->transform->GetRotation();
     EquipWeapon(1500090402);
     for (int i = 0; i < 30; ++i) ShootFrom(place, rotation);
-    burstEffect.Show(place, 1500);  // ms
+    burstEffect.ShowForMs(1500, place);
   }
 
   ReusableEffect burstEffect;

@@ -113,7 +113,7 @@ struct AIBehavior_move15001101 : AIBehavior_move_MultipleBullets {
     }
   }
   void CreateBulletOne(int index) override {
-    WarnEff.Show(Entity->Position() + BulletsPosOffset[std::size_t(index)] + TSVector::up * 0.1_fp, warnMs);
+    WarnEff.ShowForMs(warnMs, Entity->Position() + BulletsPosOffset[std::size_t(index)] + TSVector::up * 0.1_fp);
     AIBehavior_move_MultipleBullets::CreateBulletOne(index);
   }
   BulletOffset GetBulletOffsetByIndex(int index) override { return {BulletsPosOffset[std::size_t(index)], 0}; }

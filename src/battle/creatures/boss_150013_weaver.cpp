@@ -178,7 +178,7 @@ struct AIBehavior_move15001303 : AIBehavior_move120029 {
   bool CanContinue() override { return Target(); }
   void Strike(ReusableEffect& mark, TSVector place) {
     AniMachine().ChangeState("Skill03");
-    mark.Show(place, 800);  // ms
+    mark.ShowForMs(800, place);
     LaterIfAlive(strikeDelay, [this, place] {
       EquipWeapon(1500130302);
       ShootFrom(place, Entity->transform->GetRotation());

@@ -158,7 +158,7 @@ struct AIBehaviorTree_112002 : MonsterTree {
     return Callback([this] {
       Entity->ChangeWeapon(RowWeapon());
       hasJumpOut = true;
-      mAtkEff->Show(Entity->Position() + Entity->transform->Forward() * 0.5_fp, 500);
+      mAtkEff->ShowForMs(500, Entity->Position() + Entity->transform->Forward() * 0.5_fp);
     });
   }
   bool hasJumpOut = false;  // its first leap is over

@@ -32,14 +32,21 @@ PureEffectEntity* ReusableEffect::Effect() {
   return effect.Get();
 }
 
-void ReusableEffect::Show(TSVector position, int ms, Rotation rotation) {
+void ReusableEffect::Show(TSVector position, Rotation rotation) {
   PureEffectEntity* const mark = Effect();
   if (!mark) return;
-  if (shown && ms < 1) {
+  if (std::exchange(shown, true)) {
     mark->SetPosition(position);
-    return mark->transform->SetRotation(rotation);
+    mark->transform->SetRotation(rotation);
+  } else {
+    mark->PlayEffect(position, 0, rotation);
   }
-  shown = ms < 1;
+}
+
+void ReusableEffect::ShowForMs(int ms, TSVector position, Rotation rotation) {
+  PureEffectEntity* const mark = Effect();
+  if (!mark) return;
+  shown = false;
   mark->PlayEffect(position, ms, rotation);
 }
 

@@ -19,9 +19,10 @@ class ReusableEffect {
   // size: scales the effect along the ground
   ReusableEffect(::Entity& owner, int effectId, FP size = 1);  // effectId 0: shows nothing
   ReusableEffect(::Entity& owner, std::string path, FP size = 1) : owner(&owner), path(std::move(path)), size(size) {}
-  void Show(TSVector position, int ms = 0, Rotation rotation = Rotation::identity);  // ms 0: until Hide()
-  void Show(TSVector position, Rotation rotation) { Show(position, 0, rotation); }   // until Hide()
-  void Hide();                       // only what is shown until then. A mark with a time ends by itself
+  // Shows the effect until Hide(). Further calls move it.
+  void Show(TSVector position, Rotation rotation = Rotation::identity);
+  void Hide();  // ends what Show() shows, but not ShowForMs()
+  void ShowForMs(int ms, TSVector position, Rotation rotation = Rotation::identity);
   void SetLineSize(TSVector2 line);  // length and width, for effects that are a line
   PureEffectEntity* Effect();        // null: no effect, or the owner is gone
 

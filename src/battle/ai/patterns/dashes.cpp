@@ -203,7 +203,7 @@ void AIBehavior_move120028::ReStart() {
 void AIBehavior_move120028::Vanish() {
   Hide();
   LaterInRun(0.05_fp, [this] {
-    moveEff.Show(Entity->Position(), 400, Entity->transform->GetRotation());  // ms
+    moveEff.ShowForMs(400, Entity->Position(), Entity->transform->GetRotation());
     if (PureEffectEntity* const flash = moveEff.Effect()) flash->SyncViewPos();
   });
 }

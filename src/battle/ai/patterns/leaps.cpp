@@ -214,7 +214,7 @@ void AIBehavior_move_DivideFrom150001::EachFrame() {
 }
 
 void AIBehavior_move_DivideFrom150001::OnEndIfAlive() {
-  if (target) landingEff.Show(Entity->Position() + aboveGround, 1500);  // ms
+  if (target) landingEff.ShowForMs(1500, Entity->Position() + aboveGround);
 }
 
 // --- a steered arc
@@ -307,7 +307,7 @@ void AIBehavior_Parabola::Fly(FP pitch, TSVector atEdge) {
 }
 
 void AIBehavior_Parabola::OnEndIfAlive() {
-  if (target) landingEff.Show(Entity->Position() + aboveGround, 1500);  // ms
+  if (target) landingEff.ShowForMs(1500, Entity->Position() + aboveGround);
 }
 
 // --- a dive

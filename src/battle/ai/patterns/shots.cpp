@@ -57,7 +57,7 @@ Routine AIBehavior_move110012::Run() {
   CreateBullet();
   LaterIfAlive(effPlayInterval(), [this] {
     const CustomTSTransform& at = *Entity->transform;
-    attackEff.Show(at.Position() + at.Forward() * attackDistance, 800, at.GetRotation());  // ms
+    attackEff.ShowForMs(800, at.Position() + at.Forward() * attackDistance, at.GetRotation());
   });
 }
 

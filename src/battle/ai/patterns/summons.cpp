@@ -142,7 +142,7 @@ Routine AIBehavior_move15000205::Run() {
     if (i > 0) co_await For(spawnInterval);
     const int id = spawnID[std::size_t(RandomMgr::Get().Range(0, totalCount - 1))];
     if (const auto monster = SummonMonster(*Entity, id, spawnPos[i])) {
-      spawnEffs[i].Show(monster->Position() + TSVector::up * 0.2_fp, 1500);  // ms
+      spawnEffs[i].ShowForMs(1500, monster->Position() + TSVector::up * 0.2_fp);
     }
   }
 }
@@ -174,7 +174,7 @@ Routine AIBehavior_move15000802::Run() {
   if (!room || !Target() || room->GetCurRoomMonsterCount() > 2) co_return;
   std::vector<TSVector> places;
   for (ReusableEffect& mark : warningEffects)
-    mark.Show(places.emplace_back(room->NearestFree(RandomPosition(*room))), 2000);
+    mark.ShowForMs(2000, places.emplace_back(room->NearestFree(RandomPosition(*room))));
   for (int frame = 0; frame < 3; ++frame) co_await NextFrame();
   PlayState("Skill03");
   for (const TSVector place : places) {

@@ -21,6 +21,6 @@ void AIBehavior_vanish::ComeBack(TSVector position) {
 }
 
 void AIBehavior_vanish::Flash(ReusableEffect& mark, bool isSeen) {
-  mark.Show(Entity->Position(), 1250);  // ms
+  mark.ShowForMs(1250, Entity->Position());
   LaterInRun(0.28_fp, [this, isSeen] { Entity->SetActive(isSeen); });
 }
