@@ -290,7 +290,7 @@ struct AIBehavior_move110025 : AIBehavior_move110024 {  // bites: the same, and 
 struct ClingToHero : AIBehavior_routine {  // hangs on to the hero whom it has bitten, for five seconds
   using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    SetLayer(CLayerMgr::Bullet);  // hard to hit
+    MakeHardToHit();
     LeaveGround();
     AtEnd("bite", [this] { target = nullptr; });
     const FP angle = target ? MathUtils::getAngle(Entity->Position() - target->Position()) : FP(0);

@@ -25,7 +25,6 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
-#include "shell/app/layers.h"
 
 using enum EAIBehaviorState;
 
@@ -148,11 +147,11 @@ struct AIBehavior_move15000304_Dash : AIBehavior_impact {
     AIBehavior_impact::Initialize();
     EquipWeapon(1500030401);
     DisposeAtEnd(Shoot());
-    SetLayer(CLayerMgr::Bullet);  // hard to hit
+    MakeHardToHit();
     LaterInRun(0.1_fp, [this] {
       if (State() != RUNNING) return;
       Entity->SetActive(false);
-      SetLayer(CLayerMgr::Bullet);  // a slam right before it may have ended that
+      MakeHardToHit();  // a slam right before it may have ended that
       AtEnd("unseen", [this] { Entity->SetActive(true); });
     });
   }

@@ -141,7 +141,7 @@ struct AIBehavior_move15000404_Rising : AIBehavior_routine {
   }
   void TakeOff() {
     LeaveGround();
-    SetLayer(CLayerMgr::Bullet);  // hard to hit
+    MakeHardToHit();
     SetSpeedFactor(7);
     Aim((targetPos - Entity->Position()).Normalized() + TSVector::up);
     StartWalk(false);

@@ -11,7 +11,6 @@
 #include "battle/skill/skill_util.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
-#include "shell/app/layers.h"
 
 namespace {
 
@@ -47,13 +46,13 @@ struct AIBehavior_move111004_combine : AIBehavior_move111002_combine {  // for 0
   bool CheckEnd() const override { return IsNear(0.4_fp) || IsExpire(startTime, 0.8_fp); }
 };
 
-// A leap at its target that takes two seconds. Meanwhile the monster is hard to hit (see SetLayer).
+// A leap at its target that takes two seconds. Meanwhile the monster is hard to hit (see MakeHardToHit).
 struct AIBehavior_move120001_Attack : AIBehavior_move100101 {
   explicit AIBehavior_move120001_Attack(::Entity& entity) : AIBehavior_move100101(entity, 99, 7) { alltime = 2; }
   void Initialize() override {
     AniMachine().ChangeState("Skill");
     SetExtraClipSpeed("AttackPrev", -0.4_fp);
-    SetLayer(CLayerMgr::Bullet);  // hard to hit
+    MakeHardToHit();
     AIBehavior_move100101::Initialize();
   }
 };

@@ -103,6 +103,9 @@ void AIBehavior_move::Land() {
   CMapMgr::Get()->PutOnFreeCell(*Entity);
 }
 
+void AIBehavior_move::MakeHardToHit() { SetLayer(CLayerMgr::Bullet); }
+void AIBehavior_move::MakeEasyToHit() { SetLayer(CLayerMgr::Monster); }
+
 void AIBehavior_move::SetLayer(int layer) {
   if (!Entity->GoLogic) return;
   // The layer that comes back. For a monster this isn't its current one, which another pattern may have set.

@@ -67,9 +67,10 @@ class AIBehavior_move : public AIBehavior_entity {
   void SetSpeedFactor(FP speed);            // the same without limits
   void Hide();                              // it can't be seen, and heroes don't aim at it
   void LeaveGround();                       // it may move up and down. At the end it lands
-  // The layer of its body. On CLayerMgr::Bullet, heroes don't aim at the monster, and bullets that find their targets
-  // by rays miss it. Anything else still hurts it.
-  void SetLayer(int layer);
+  // Heroes don't aim at the monster any more, and bullets that find their targets by rays miss it. Anything else still
+  // hurts it.
+  void MakeHardToHit();
+  void MakeEasyToHit();
   void SetSize(FP size);                              // 1: its own size
   void SetClip(const char* state, std::string clip);  // the clip that the animation plays in this state
   void SetClipSpeed(const char* state, FP speed);     // the clip of this state then takes 1 / speed s
@@ -129,6 +130,7 @@ class AIBehavior_move : public AIBehavior_entity {
   void ShowEffect(int effectId);  // at the monster's place
 
  private:
+  void SetLayer(int layer);               // of the monster's body, for this run
   CWeaponBulletCreater* BulletCreater();  // makes the bullets of the weapon. Null: there is no weapon
   struct Change {
     std::string what;

@@ -40,7 +40,7 @@ void AIBehavior_impact::StartRush() {
   }
   SetSpeedFactor(FP(speedPercent) / 100);
   if (isStartMoveFirst) AIMoveStart();
-  SetLayer(CLayerMgr::Monster);  // easy to hit again, if another pattern has just changed that
+  MakeEasyToHit();  // after a dive, it would still be hard to hit for 1.5 s
 }
 
 void AIBehavior_impact::AIMoveStart() {
@@ -128,7 +128,7 @@ void AIBehavior_move15000102_Dash::Initialize() {
                     targetPos[0].DistanceTo(Entity->Position());
   startTime = Now();
   maxTime = length / 18 + 0.08_fp;  // 18 units a second
-  SetLayer(CLayerMgr::Bullet);      // hard to hit
+  MakeHardToHit();
   ShowTrail();
   ResetTrailRenderer();
   AtEnd("trail", [this] { canying_Eff.Hide(); });

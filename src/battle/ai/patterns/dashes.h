@@ -57,7 +57,7 @@ class AIBehavior_move110022 : public AIBehavior_impact {
 };
 
 // Dashes to three points one after the other, and strikes at the end. The last point is where its target stands by
-// then. Meanwhile the monster is hard to hit (see SetLayer), and the bullet that it carries hurts heroes in the way.
+// then. Meanwhile the monster is hard to hit (see MakeHardToHit). The bullet that it carries hurts heroes in the way.
 class AIBehavior_move15000102_Dash : public AIBehavior_move {
  public:
   // maxSpd: times its own speed. canyingEff: path of the trail's effect; empty: no trail. dashweaponID: of the carried

@@ -164,8 +164,8 @@ class AIBehavior_Parabola : public AIBehavior_move {
   ReusableEffect mWarning, landingEff;
 };
 
-// Rises, hovers for a second, and dives to a place beside its target. Hard to hit until 1.5 s after the run: see
-// SetLayer().
+// Rises, hovers for a second, and dives to a place beside its target. It is hard to hit (see MakeHardToHit) until 1.5 s
+// after the run.
 class AIBehavior_move_FlyAndFallAttack : public AIBehavior_routine {
  public:
   AIBehavior_move_FlyAndFallAttack(::Entity& entity, FP upSpd, FP maxheight, const char* fallAnimName)
