@@ -51,13 +51,15 @@ struct AIBehaviorTree_100100 : MonsterTree {  // does nothing
 
 struct AIBehaviorTree_100101 : MonsterTree {  // comes near, takes aim and leaps onto its target
   BehaviorNode Build() override {
-    return Sequence(
-        {Util::GetNearTarget(*Entity, 5), Util::GetAim(*Entity, 5), Util::GetMove100101(*Entity, 100), PauseMs(1000)});
+    return Sequence({Approach(5), TakeAim(5), LeapOntoTargetWithin(100), PauseMs(1000)});
   }
 };
 
 struct AIBehaviorTree_100102 : MonsterTree {  // charges faster and faster, then stops in front of its target
-  BehaviorNode Build() override { return Sequence({Util::GetMove1022(*Entity, 2, 1, 1.3_fp), PauseMs(500, 800)}); }
+  BehaviorNode Build() override {
+    return Sequence(
+        {ChaseFasterAndFaster({.stopWithin = 2, .restSeconds = 1, .extraClipSpeed = 1.3_fp}), PauseMs(500, 800)});
+  }
 };
 
 struct AIBehaviorTree_101102 : MonsterTree {  // runs four times to where its target stands, and rests
@@ -75,18 +77,18 @@ struct AIBehaviorTree_101103 : MonsterTree {  // shoots from where it stands
 
 struct AIBehaviorTree_101104 : MonsterTree {  // wanders, or shoots at its target, which is twice as likely
   BehaviorNode Build() override {
-    return RandomOf({{20, Sequence({Util::GetMove100102(*Entity, 500, 700)})},
+    return RandomOf({{20, Sequence({WanderStraightMs(500, 700)})},
                      {40, CondiSequence{{TargetPresent()}, {Shoot(), PauseMs(600, 800)}}}});
   }
 };
 
 struct AIBehaviorTree_101106 : MonsterTree {  // chases its target for ever
-  BehaviorNode Build() override { return CondiSequence{{Alive()}, {Util::GetMove1011(*Entity)}}; }
+  BehaviorNode Build() override { return CondiSequence{{Alive()}, {Chase()}}; }
 };
 
 struct AIBehaviorTree_101107 : MonsterTree {  // leaps about the room and strikes where it lands
   BehaviorNode Build() override {
-    return RandomOf({{5, Sequence({PauseMs(500, 1000), Util::GetMove101103(*Entity), PauseMs(1000, 1000)})}});
+    return RandomOf({{5, Sequence({PauseMs(500, 1000), LeapToFreePlace(), PauseMs(1000, 1000)})}});
   }
 };
 
@@ -102,9 +104,8 @@ struct AIBehaviorTree_101407 : MonsterTree {  // sprints at its target every 8 s
 
  private:
   BehaviorNode Skill3() {
-    return Selector(
-        {CondiSequence{{AwayFromTarget()}, {Sequence({GetActionRotateToEntity(), Util::GetMove5049(*Entity)})}},
-         Sequence({PauseMs(500, 1000)})});
+    return Selector({CondiSequence{{AwayFromTarget()}, {Sequence({TurnToTarget(), WalkAndSprintBriefly()})}},
+                     Sequence({PauseMs(500, 1000)})});
   }
   FP mCDSkill3;  // s until it may sprint again
 };
@@ -130,8 +131,8 @@ struct AIBehaviorTree_103101 : MonsterTree {  // backs off and sprints, shoots, 
   BehaviorNode Build() override {
     return Selector({CondiSequence{{[this] { return LandAndCheckTarget(); }},
                                    {Leaf<AIBehavior_move1009>(), GetActionAttack(10110201, TurnFirst), PauseMs(300),
-                                    Util::GetMove100106(*Entity, 1800, 2500)}},
-                     Sequence({PauseMs(300, 600), Util::GetMove100102(*Entity, 800, 1000)})});
+                                    RunStraightMs(1800, 2500)}},
+                     Sequence({PauseMs(300, 600), WanderStraightMs(800, 1000)})});
   }
 
  private:
@@ -143,27 +144,26 @@ struct AIBehaviorTree_103101 : MonsterTree {  // backs off and sprints, shoots, 
 };
 
 struct AIBehaviorTree_103102 : MonsterTree {  // chases its target for ever
-  BehaviorNode Build() override { return Util::GetMove1011(*Entity); }
+  BehaviorNode Build() override { return Chase(); }
 };
 
 struct AIBehaviorTree_105101 : MonsterTree {  // sprints, winds up for a second, and dashes straight ahead
   BehaviorNode Build() override {
     return Selector(
-        {CondiSequence{
-             {AwayFromTarget()},
-             {Util::GetMove10510501(*Entity), CondiSequence{{TargetPresent()}, {GetActionRotateToEntity()}},
-              Leaf<AIBehavior_ani>("AttackPrev"), PauseMs(1000), Util::GetImpact(*Entity, 2500), PauseMs(1500)}},
-         Sequence({PauseMs(300, 600), Util::GetMove10510501(*Entity)})});
+        {CondiSequence{{AwayFromTarget()},
+                       {WalkBrieflyAndSprint(), CondiSequence{{TargetPresent()}, {TurnToTarget()}},
+                        PlayClipOnce("AttackPrev"), PauseMs(1000), RushAheadAtPercent(2500), PauseMs(1500)}},
+         Sequence({PauseMs(300, 600), WalkBrieflyAndSprint()})});
   }
 };
 
 struct AIBehaviorTree_105105 : MonsterTree {  // chases its target for about two seconds, or leaps onto it
   BehaviorNode Build() override {
-    const BehaviorNode jump = Util::GetMove105105(*Entity, 99);
-    return RandomOf({{15, Util::GetMove1011(*Entity, 1500, 2500)},
-                     {15, Sequence({Util::GetAim(*Entity, 0.7_fp), jump,
-                                    Callback([this] { Entity->AnimComp->AniFSMMachine->ResumeHistory(); }),
-                                    PauseMs(1200, 2600)})}});
+    const BehaviorNode jump = LeapSlowlyOntoTargetWithin(99);
+    return RandomOf(
+        {{15, ChaseMs(1500, 2500)},
+         {15, Sequence({TakeAim(0.7_fp), jump, Callback([this] { Entity->AnimComp->AniFSMMachine->ResumeHistory(); }),
+                        PauseMs(1200, 2600)})}});
   }
 };
 

@@ -382,8 +382,8 @@ struct AIBehaviorTree_110008 : MonsterTree {  // lays traps
 struct AIBehaviorTree_110009 : MonsterTree {
   BehaviorNode Build() override {
     return Selector({CondiSequence{{JustSplitOff()}, {JumpOut(), PauseMs(1000)}},
-                     Attack({Leaf<AIBehavior_move120010_Anim>(), Leaf<AIBehavior_move11000901>(8, 45, 3), PauseMs(1000),
-                             Wander(3), PauseMs(500)}),
+                     Attack({ShowAttackForASecond(), Leaf<AIBehavior_move11000901>(8, 45, 3), PauseMs(1000), Wander(3),
+                             PauseMs(500)}),
                      Patrol()});
   }
 };
@@ -392,9 +392,9 @@ struct AIBehaviorTree_110010 : MonsterTree {  // comes near, marks a strip on th
   BehaviorNode Build() override {
     return Selector({CondiSequence{{JustSplitOff()}, {JumpOut(), PauseMs(1000)}},
                      Attack({Approach(7), TurnToTarget(), Callback([this] { PlayBreathClip(); }),
-                             Leaf<AIBehavior_move110010Warning>(1, TSVector2{7.1_fp, 4.4_fp}, 1),
-                             Leaf<AIBehavior_move110028>(11001001), PauseMs(1800),
-                             Leaf<AIBehavior_move110028>(11001002), PauseMs(1000), Wander(3), PauseMs(1000)}),
+                             MarkStrip({.seconds = 1, .length = 7.1_fp, .width = 4.4_fp, .ahead = 1}),
+                             ShootOnce({.weapon = 11001001}), PauseMs(1800), ShootOnce({.weapon = 11001002}),
+                             PauseMs(1000), Wander(3), PauseMs(1000)}),
                      Patrol()});
   }
   void PlayBreathClip() {
@@ -413,20 +413,23 @@ struct AIBehaviorTree_110011 : MonsterTree {  // fires three shots at once, each
 
 struct AIBehaviorTree_110012 : MonsterTree {  // walks up, winds up and strikes
   BehaviorNode Build() override {
-    return AttackOrPatrol({Approach(1.8_fp), TurnToTarget(),
-                           Leaf<AIBehavior_move110012>(0.5_fp, 11001201, 1.5_fp, 0.5_fp), PauseMs(1000), Wander(3),
-                           PauseMs(1000)});
+    return AttackOrPatrol(
+        {Approach(1.8_fp), TurnToTarget(),
+         WindUpAndStrike({.weapon = 11001201, .windUpSeconds = 0.5_fp, .clipsPerSecond = 1.5_fp, .flashAhead = 0.5_fp}),
+         PauseMs(1000), Wander(3), PauseMs(1000)});
   }
 };
 
 struct AIBehaviorTree_110013 : MonsterTree {  // the same, but faster. It explodes when it is killed
   BehaviorNode Build() override {
-    return AttackOrPatrol({Approach(1.8_fp), TurnToTarget(), Leaf<AIBehavior_move110012>(0.3_fp, 11001301, 2, 1),
-                           PauseMs(1000), Wander(3), PauseMs(1000)});
+    return AttackOrPatrol(
+        {Approach(1.8_fp), TurnToTarget(),
+         WindUpAndStrike({.weapon = 11001301, .windUpSeconds = 0.3_fp, .clipsPerSecond = 2, .flashAhead = 1}),
+         PauseMs(1000), Wander(3), PauseMs(1000)});
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
     if (auto* const weapon = EquipWeaponNow(11001302)) weapon->CreateBulletOne();
-    LeaveEffect("Prefab/Monster/Bullet/Monster_110013", 1000);  // ms
+    LeaveEffectForMs(1000, "Prefab/Monster/Bullet/Monster_110013");
   }
 };
 
@@ -447,24 +450,25 @@ struct AIBehaviorTree_110015 : MonsterTree {  // comes near, runs at its target,
 
 struct AIBehaviorTree_110016 : MonsterTree {  // comes near, marks a strip on the floor, and thrusts along it
   BehaviorNode Build() override {
-    return AttackOrPatrol({Approach(5), TurnToTarget(),
-                           Leaf<AIBehavior_move110010Warning>(0.25_fp, TSVector2{5, 2.5_fp}, 0.25_fp, LineGrows),
-                           Leaf<AIBehavior_move110016>(0.4_fp), PauseMs(1000), Wander(2)});
+    return AttackOrPatrol(
+        {Approach(5), TurnToTarget(),
+         MarkStrip({.seconds = 0.25_fp, .length = 5, .width = 2.5_fp, .ahead = 0.25_fp, .grows = true}),
+         Leaf<AIBehavior_move110016>(0.4_fp), PauseMs(1000), Wander(2)});
   }
 };
 
 struct AIBehaviorTree_11001 : MonsterTree {  // wanders, or shoots at its target, which is twice as likely
   BehaviorNode Build() override {
     return RandomOf(
-        {{20, Sequence({Util::GetMove100102(*Entity, 3000, 1000)})},
+        {{20, Sequence({WanderStraightMs(1000, 3000)})},
          {40, CondiSequence{{TargetPresent()}, {GetActionAttack(RowWeapon(), TurnFirst), PauseMs(600, 2000)}}}});
   }
 };
 
 struct AIBehaviorTree_11002 : MonsterTree {  // wanders or rests, and never attacks
   BehaviorNode Build() override {
-    return RandomOf({{20, Sequence({Util::GetMove100102(*Entity, 3000, 1000)})},
-                     {40, Sequence({PauseMs(500, 1000), PauseMs(1000, 1000)})}});
+    return RandomOf(
+        {{20, Sequence({WanderStraightMs(1000, 3000)})}, {40, Sequence({PauseMs(500, 1000), PauseMs(1000, 1000)})}});
   }
 };
 

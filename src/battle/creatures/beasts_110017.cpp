@@ -388,8 +388,7 @@ struct AIBehavior_move110030 : AIBehavior_routine {  // marks five places around
 };
 
 struct AIBehavior_move11003101 : AIBehavior_move110010Warning {  // marks a line on the floor, and strikes along it
-  AIBehavior_move11003101(::Entity& entity, FP dura, TSVector2 warnize, FP offsetz)
-      : AIBehavior_move110010Warning(entity, dura, warnize, offsetz, LineGrows) {}
+  using AIBehavior_move110010Warning::AIBehavior_move110010Warning;
   Routine Run() override {
     co_await ShowWarning();
     warningEff.Hide();
@@ -407,8 +406,8 @@ struct AIBehaviorTree_110017 : MonsterTree {  // charges up with its face to its
   BehaviorNode Build() override {
     const auto charge = std::make_shared<ReusableEffect>(*Entity, 4000312);
     return AttackOrPatrol({PlayClip("Attack2"), Callback([=, this] { charge->ShowForMs(1250, Entity->Position()); }),
-                           Leaf<AIBehavior_keepRotateToEntity>(1.25_fp), Leaf<AIBehavior_move110017>(3, 10, 1),
-                           PauseMs(1000), Wander(3), PauseMs(500)});
+                           KeepFacingTarget(1.25_fp), Leaf<AIBehavior_move110017>(3, 10, 1), PauseMs(1000), Wander(3),
+                           PauseMs(500)});
   }
 };
 
@@ -446,7 +445,7 @@ struct AIBehaviorTree_110019 : MonsterTree {  // leaps at its target, and is lar
 struct AIBehaviorTree_110020 : MonsterTree {  // lobs a bullet that leaves a puddle
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Leaf<AIBehvaior_Move110021>(11002001), PauseMs(500)}), Wander(1.8_fp), PauseMs(400)});
+    return Sequence({Attack({TurnAndShoot(11002001), PauseMs(500)}), Wander(1.8_fp), PauseMs(400)});
   }
 };
 
@@ -525,8 +524,8 @@ struct AIBehaviorTree_110027 : MonsterTree {  // comes near, and fires two shots
 struct AIBehaviorTree_110028 : MonsterTree {  // comes near, and fires a beam that a wall throws back
   BehaviorNode Build() override { return AttackOrPatrol({PauseMs(1000), GetAttackMove(), PauseMs(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
-    return Sequence({Approach(12), Leaf<AIBehavior_ani>("AttackPrev"), Leaf<AIBehavior_keepRotateToEntity>(0.4_fp),
-                     PauseMs(250), Leaf<AIBehavior_move110028>(11002801, TSVector{0, 0, 0.25_fp}), PauseMs(1000)});
+    return Sequence({Approach(12), PlayClipOnce("AttackPrev"), KeepFacingTarget(0.4_fp), PauseMs(250),
+                     ShootOnce({.weapon = 11002801, .ahead = 0.25_fp}), PauseMs(1000)});
   }
 };
 
@@ -548,9 +547,11 @@ struct AIBehaviorTree_110031 : MonsterTree {  // stands there, marks a line on t
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
     Entity->playAttackWhenAniEnd = false;
-    return Sequence(
-        {Attack({TurnToTarget(), Leaf<AIBehavior_move11003101>(1, TSVector2{6.9_fp, 4.4_fp}, 1), PauseMs(500)}),
-         PauseMs(2500)});
+    return Sequence({Attack({TurnToTarget(),
+                             Leaf<AIBehavior_move11003101>(
+                                 StripMark{.seconds = 1, .length = 6.9_fp, .width = 4.4_fp, .ahead = 1, .grows = true}),
+                             PauseMs(500)}),
+                     PauseMs(2500)});
   }
 };
 

@@ -288,8 +288,8 @@ struct AIBehavior_move120010 : AIBehavior_move120011 {
 };
 
 struct AIBehavior_move120012 : AIBehavior_move110012 {  // winds up, and strikes a metre ahead
-  AIBehavior_move120012(::Entity& entity, FP interval, int bulletid, FP atkAnimSpd, FP atkDis)
-      : AIBehavior_move110012(entity, interval, bulletid, atkAnimSpd, atkDis, "Prefab/Monster/Bullet/Monster_120012") {}
+  AIBehavior_move120012(::Entity& entity, WindUpStrike strike)
+      : AIBehavior_move110012(entity, strike, "Prefab/Monster/Bullet/Monster_120012") {}
   FP effPlayInterval() const override { return 0.2_fp; }
   void CreateBullet() override { Shoot({0, 0, 1}); }
 };
@@ -329,7 +329,7 @@ struct AIBehavior_move120016 : AIBehavior_move_MultipleBullets {
 
 struct AIBehaviorTree_120001 : MonsterTree {  // jumps at its target, and then runs away from it
   BehaviorNode Build() override {
-    return Attack({PauseMs(500), Leaf<AIBehavior_move15000101_move>(2.4_fp, 3.5_fp), Leaf<AIBehavior_move120001>(6),
+    return Attack({PauseMs(500), LeaveRoomEdge({.ifWithin = 2.4_fp, .stopAt = 3.5_fp}), Leaf<AIBehavior_move120001>(6),
                    PauseMs(200), Leaf<AIBehavior_move120001_Back>(0.8_fp), ChangeAniState("Idle")});
   }
 };
@@ -343,11 +343,10 @@ struct AIBehaviorTree_120002 : MonsterTree {
           if (self && !self->InAbnormalState()) self->Sleep();
         },
         1);
-    return Selector(
-        {Attack({Callback([this] { Wake(); }), PauseMs(200), ChangeAniState("Run"), Approach(Entity->GetScoutRange()),
-                 TurnToTarget(), Leaf<AIBehavior_ani>("AttackPrev", 0.6_fp), Callback([this] { Strike(); }),
-                 Wander(0.8_fp), PauseMs(150)}),
-         Callback([this] { Sleep(); })});
+    return Selector({Attack({Callback([this] { Wake(); }), PauseMs(200), ChangeAniState("Run"),
+                             Approach(Entity->GetScoutRange()), TurnToTarget(), PlayClipOnce("AttackPrev", 0.6_fp),
+                             Callback([this] { Strike(); }), Wander(0.8_fp), PauseMs(150)}),
+                     Callback([this] { Sleep(); })});
   }
   void Sleep() {
     AniFSMMachine_entity& machine = *Entity->AnimComp->AniFSMMachine;
@@ -377,7 +376,7 @@ struct AIBehaviorTree_120003 : MonsterTree {
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override { Explode(); }
   void Explode() {
     if (auto* const weapon = EquipWeaponNow(12000301)) weapon->CreateBulletOneInternal();
-    LeaveEffect("Prefab/Monster/Bullet/Monster_120003", 1000);  // ms
+    LeaveEffectForMs(1000, "Prefab/Monster/Bullet/Monster_120003");
   }
 };
 
@@ -432,7 +431,8 @@ struct AIBehaviorTree_120007 : MonsterTree {  // a ball that rolls for the rest 
 struct AIBehaviorTree_120008 : MonsterTree {
   BehaviorNode Build() override {
     return Selector({CondiSequence{{JustSplitOff()}, {JumpOut(), PauseMs(1000)}},
-                     Attack({Leaf<AIBehavior_move12000801>(20, 1, 12000801), PauseMs(1000), Wander(3), PauseMs(1000)}),
+                     Attack({ShootThreeWayFan({.weapon = 12000801, .degreesApart = 20, .windUpSeconds = 1}),
+                             PauseMs(1000), Wander(3), PauseMs(1000)}),
                      Patrol()});
   }
 };
@@ -446,8 +446,8 @@ struct AIBehaviorTree_120009 : MonsterTree {  // fires a fan of three bullets th
 
 struct AIBehaviorTree_120010 : MonsterTree {  // sends out a large turning square
   BehaviorNode Build() override {
-    return AttackOrPatrol({TurnToTarget(), Leaf<AIBehavior_move120010_Anim>(), Leaf<AIBehavior_move120010>(6, 2),
-                           PauseMs(1000), Wander(3), PauseMs(1000)});
+    return AttackOrPatrol({TurnToTarget(), ShowAttackForASecond(), Leaf<AIBehavior_move120010>(6, 2), PauseMs(1000),
+                           Wander(3), PauseMs(1000)});
   }
 };
 
@@ -460,8 +460,11 @@ struct AIBehaviorTree_120011 : MonsterTree {  // comes near, and sends out a tur
 
 struct AIBehaviorTree_120012 : MonsterTree {  // walks up, winds up and strikes
   BehaviorNode Build() override {
-    return AttackOrPatrol({Approach(2.3_fp), TurnToTarget(), Leaf<AIBehavior_move120012>(0.55_fp, 12001201, 1, 0.5_fp),
-                           PauseMs(1000), Wander(3), PauseMs(1000)});
+    return AttackOrPatrol(
+        {Approach(2.3_fp), TurnToTarget(),
+         Leaf<AIBehavior_move120012>(
+             WindUpStrike{.weapon = 12001201, .windUpSeconds = 0.55_fp, .clipsPerSecond = 1, .flashAhead = 0.5_fp}),
+         PauseMs(1000), Wander(3), PauseMs(1000)});
   }
 };
 
@@ -478,14 +481,14 @@ struct AIBehaviorTree_120013 : MonsterTree {  // fires four shots in a row. It l
 
 struct AIBehaviorTree_120014 : MonsterTree {  // makes an arc of seven bullets, and lets them fly together
   BehaviorNode Build() override {
-    return AttackOrPatrol({PlayClip("Attack2"), Leaf<AIBehavior_keepRotateToEntity>(0.3_fp),
-                           Leaf<AIBehavior_move120014>(7, 2.8_fp), PauseMs(1000), Wander(2)});
+    return AttackOrPatrol({PlayClip("Attack2"), KeepFacingTarget(0.3_fp), Leaf<AIBehavior_move120014>(7, 2.8_fp),
+                           PauseMs(1000), Wander(2)});
   }
 };
 
 struct AIBehaviorTree_120015 : MonsterTree {  // fires two quick shots
   BehaviorNode Build() override {
-    return AttackOrPatrol({PlayClip("Attack1"), Leaf<AIBehavior_keepRotateToEntity>(0.5_fp),
+    return AttackOrPatrol({PlayClip("Attack1"), KeepFacingTarget(0.5_fp),
                            Leaf<AIBehavior_move120013>(2, 0.25_fp, 12001501), PauseMs(1000), Wander(2)});
   }
 };
@@ -495,10 +498,7 @@ struct AIBehaviorTree_120016 : MonsterTree {
   BehaviorNode Build() override {
     return AttackOrPatrol(
         {PlayClip("Attack2"),
-         Make<AIBehavior_parallel>(
-             EAIBehaviorParallelType::ALL, EAIBehaviorParallelType::ONE,
-             BehaviorNodes{Leaf<AIBehavior_keepRotateToEntity>(1),
-                           Sequence({PauseMs(100), Leaf<AIBehavior_move120016>(10, 0.2_fp, 5.5_fp)})}),
+         Together({KeepFacingTarget(1), Sequence({PauseMs(100), Leaf<AIBehavior_move120016>(10, 0.2_fp, 5.5_fp)})}),
          PauseMs(1000), Wander(2)});
   }
 };

@@ -506,8 +506,7 @@ struct AIBehaviorTree_120017 : MonsterTree {  // flies over its target, and drop
 struct AIBehaviorTree_120018 : MonsterTree {  // fires two homing shots, and wanders for a moment
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Leaf<AIBehvaior_Move110021>(12001801), PauseMs(800), Leaf<AIBehvaior_Move110021>(12001801),
-                             PauseMs(500)}),
+    return Sequence({Attack({TurnAndShoot(12001801), PauseMs(800), TurnAndShoot(12001801), PauseMs(500)}),
                      Wander(1.8_fp), PauseMs(400)});
   }
 };
@@ -547,7 +546,7 @@ struct AIBehaviorTree_120023 : MonsterTree {
     return Sequence(
         {TurnToTarget(), Jump(-2), PauseMs(500), TurnToTarget(), Jump(1), PauseMs(500), TurnToTarget(), Jump(0)});
   }
-  BehaviorNode Jump(FP beyond) { return Leaf<AIBehavior_move120023>(8, beyond); }
+  BehaviorNode Jump(FP beyond) { return JumpOntoTarget({.speed = 8, .beyondTarget = beyond}); }
   struct Stroll : AIBehavior_randomMove {  // the same walk with a faster clip
     using AIBehavior_randomMove::AIBehavior_randomMove;
     void Initialize() override {
@@ -560,7 +559,7 @@ struct AIBehaviorTree_120023 : MonsterTree {
     if (auto* const weapon = EquipWeaponNow(12002302)) {  // its bullet is the pool
       weapon->CreateBulletOneToWorldTs({position.x, 0.25_fp, position.z}, Rotation::identity);
     }
-    LeaveEffect(CSkillUtil::EffectPath(4000337), 2000);  // ms
+    LeaveEffectForMs(2000, CSkillUtil::EffectPath(4000337));
   }
 };
 
@@ -575,7 +574,7 @@ struct AIBehaviorTree_120024 : MonsterTree {  // sends out two spinning triangle
 struct AIBehaviorTree_120025 : MonsterTree {  // comes near, fires a beam, and leaves a hot line on the floor
   BehaviorNode Build() override { return AttackOrPatrol({PauseMs(1000), GetAttackMove(), PauseMs(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
-    return Sequence({Approach(12), TurnToTarget(), PlayClip("Skill03"), PauseMs(300), Leaf<AIBehavior_move120025>(),
+    return Sequence({Approach(12), TurnToTarget(), PlayClip("Skill03"), PauseMs(300), ShootBeamAndBurnFloor(),
                      PauseMs(100), PlayClip("Idle")});
   }
 };
@@ -585,10 +584,9 @@ struct AIBehaviorTree_120026 : MonsterTree {
   BehaviorNode Build() override { return AttackOrPatrol({PauseMs(1000), GetAttackMove(), PauseMs(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
     ++AttackCount;
-    return Sequence({Approach(12), TurnToTarget(), Pose(), PauseMs(400), TurnToTarget(),
-                     Leaf<AIBehavior_move12002601>(), Pose(), PauseMs(400), TurnToTarget(),
-                     Leaf<AIBehavior_move12002602>(), Pose(), PauseMs(400), TurnToTarget(),
-                     Leaf<AIBehavior_move12002603>(10)});
+    return Sequence({Approach(12), TurnToTarget(), Pose(), PauseMs(400), TurnToTarget(), ShootArrowhead(), Pose(),
+                     PauseMs(400), TurnToTarget(), ShootHalfCircle(), Pose(), PauseMs(400), TurnToTarget(),
+                     ShootLineAcross(10)});
   }
   BehaviorNode Pose() { return PlayClip("Skill01", 1.5_fp); }
 };
@@ -603,15 +601,15 @@ struct AIBehaviorTree_120027 : MonsterTree {  // comes near, fires a beam at its
 struct AIBehaviorTree_120028 : MonsterTree {  // comes near, vanishes, and dashes past its target and at it
   BehaviorNode Build() override { return AttackOrPatrol({PauseMs(1000), GetAttackMove(), PauseMs(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
-    const auto dash = Leaf<AIBehavior_move120028>(5, 12002801, 12002802);
-    return Sequence({Approach(12), Leaf<AIBehavior_ani>("AttackPrev"), PauseMs(500), dash->PlanPath(), dash});
+    return Sequence({Approach(12), PlayClipOnce("AttackPrev"), PauseMs(500),
+                     DashUnseen({.speed = 5, .carriedWeapon = 12002801, .strikeWeapon = 12002802})});
   }
 };
 
 struct AIBehaviorTree_120029 : MonsterTree {  // fires fans of five
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({TurnToTarget(), Leaf<AIBehavior_move120029>(5), PauseMs(500)}), Wander(2), PauseMs(500)});
+    return Sequence({Attack({TurnToTarget(), ShootFan(5), PauseMs(500)}), Wander(2), PauseMs(500)});
   }
 };
 
@@ -621,7 +619,7 @@ struct AIBehaviorTree_120030 : MonsterTree {  // charges halfway to its target, 
     Entity->playAttackWhenAniEnd = false;
     const auto pose = [this] { PlayAttackClipsNow(); };
     return Sequence({Attack({TurnToTarget(), Leaf<AIBehavior_move120030>(200),
-                             Leaf<AIBehavior_move14001002>(24, 12003001, pose), PauseMs(500)}),
+                             ShootRing({.weapon = 12003001, .bullets = 24, .showClip = pose}), PauseMs(500)}),
                      Wander(2), PauseMs(500)});
   }
 };
@@ -634,7 +632,7 @@ struct AIBehaviorTree_120031 : MonsterTree {  // throws three balls that hop, an
                                Entity->ChangeWeapon(12003101);
                                PlayAttackClipsNow();
                              }),
-                             Leaf<AIBehavior_move120029>(3), PauseMs(500)}),
+                             ShootFan(3), PauseMs(500)}),
                      Wander(2), PauseMs(500)});
   }
 };

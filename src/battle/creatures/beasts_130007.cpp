@@ -216,7 +216,8 @@ struct AIBehaviorTree_130008 : MonsterTree {  // jumps at its target, and fires 
 struct AIBehaviorTree_130009 : MonsterTree {
   BehaviorNode Build() override {
     return Selector({CondiSequence{{JustSplitOff()}, {JumpOut(), PauseMs(1000)}},
-                     Attack({Leaf<AIBehavior_move12000801>(15, 1, 13000901), PauseMs(1000), Wander(3), PauseMs(1000)}),
+                     Attack({ShootThreeWayFan({.weapon = 13000901, .degreesApart = 15, .windUpSeconds = 1}),
+                             PauseMs(1000), Wander(3), PauseMs(1000)}),
                      Patrol()});
   }
 };
@@ -224,8 +225,8 @@ struct AIBehaviorTree_130009 : MonsterTree {
 struct AIBehaviorTree_130010 : MonsterTree {  // fires a shot that bursts into six
   BehaviorNode Build() override {
     return Selector({CondiSequence{{JustSplitOff()}, {JumpOut(), PauseMs(1000)}},
-                     Attack({TurnToTarget(), Leaf<AIBehavior_move120010_Anim>(), Leaf<AIBehavior_move130010>(),
-                             PauseMs(1000), Wander(3), PauseMs(1000)}),
+                     Attack({TurnToTarget(), ShowAttackForASecond(), Leaf<AIBehavior_move130010>(), PauseMs(1000),
+                             Wander(3), PauseMs(1000)}),
                      Patrol()});
   }
 };

@@ -174,7 +174,8 @@ struct AIBehavior_move130017
 };
 
 struct AIBehavior_move130018 : AIBehvaior_move13001501 {  // one bullet splits again and again, until there were 27
-  explicit AIBehavior_move130018(::Entity& entity) : AIBehvaior_move13001501(entity, 13001801, 27) {}
+  explicit AIBehavior_move130018(::Entity& entity)
+      : AIBehvaior_move13001501(entity, {.weapon = 13001801, .maxBullets = 27}) {}
   Ref<BulletBaseEntity> ShootFirst() override { return Shoot({0, 1.6_fp, 1.4_fp}); }
 };
 
@@ -290,17 +291,9 @@ struct AIBehavior_move130024 : AIBehavior_routine {
   }
 };
 
-struct AIBehavior_move131022 : AIBehavior_move {  // a single shot, from "ahead" m in front of the monster
-  AIBehavior_move131022(::Entity& entity, int weapon = 13000901, FP ahead = 0.5_fp)
-      : AIBehavior_move(entity), weapon(weapon), ahead(ahead) {}
-  void Initialize() override {
-    AIBehavior_move::Initialize();
-    EquipWeapon(weapon);
-    Shoot({0, 0, ahead});
-  }
-  EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
-  const int weapon;
-  const FP ahead;
+struct AIBehavior_move131022 : AIBehavior_move110028 {  // a single shot
+  explicit AIBehavior_move131022(::Entity& entity)
+      : AIBehavior_move110028(entity, {.weapon = 13000901, .ahead = 0.5_fp}) {}
 };
 
 // --- behaviour trees: what each monster does
@@ -308,13 +301,11 @@ struct AIBehavior_move131022 : AIBehavior_move {  // a single shot, from "ahead"
 
 struct AIBehaviorTree_130014 : MonsterTree {  // fires two rows of shots, one on each side, half a second apart
   BehaviorNode Build() override {
-    return AttackOrPatrol({PlayClip("Attack1"), Leaf<AIBehavior_keepRotateToEntity>(0.7_fp), GetAIBhaviorShoot(),
-                           PauseMs(1000), Wander(2)});
+    return AttackOrPatrol(
+        {PlayClip("Attack1"), KeepFacingTarget(0.7_fp), GetAIBhaviorShoot(), PauseMs(1000), Wander(2)});
   }
   BehaviorNode GetAIBhaviorShoot() {
-    return Sequence(
-        {PauseMs(150), Make<AIBehavior_parallel>(EAIBehaviorParallelType::ALL, EAIBehaviorParallelType::ONE,
-                                                 BehaviorNodes{FireArc(-1), Sequence({PauseMs(500), FireArc(1)})})});
+    return Sequence({PauseMs(150), Together({FireArc(-1), Sequence({PauseMs(500), FireArc(1)})})});
   }
   BehaviorNode FireArc(int side) { return Leaf<AIBehavior_move130014>(8, side, 0.2_fp, 4); }
 };
@@ -322,7 +313,8 @@ struct AIBehaviorTree_130014 : MonsterTree {  // fires two rows of shots, one on
 struct AIBehaviorTree_130015 : MonsterTree {  // fires a bullet that splits, until there were eight
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Leaf<AIBehvaior_move13001501>(13001501, 8), PauseMs(500)}), Wander(2), PauseMs(400)});
+    return Sequence(
+        {Attack({ShootSplittingBullet({.weapon = 13001501, .maxBullets = 8}), PauseMs(500)}), Wander(2), PauseMs(400)});
   }
 };
 
@@ -349,9 +341,8 @@ struct AIBehaviorTree_130018 : MonsterTree {  // fires a bullet that splits agai
 
 struct AIBehaviorTree_130019 : MonsterTree {  // comes near, runs at its target with a blade ahead, and strikes
   BehaviorNode Build() override {
-    // The strike is a single shot, so the pattern of 131022 does for it.
     return AttackOrPatrol({Approach(9), TurnToTarget(), Leaf<AIBehavior_move130019>(1.2_fp, 1.2_fp), PauseMs(600),
-                           Leaf<AIBehavior_move131022>(13001902, 2.5_fp), PauseMs(2000)});
+                           ShootOnce({.weapon = 13001902, .ahead = 2.5_fp}), PauseMs(2000)});
   }
 };
 
@@ -359,9 +350,8 @@ struct AIBehaviorTree_130020 : MonsterTree {  // sends out a spinning pentagon o
   BehaviorNode Build() override {
     Entity->playAttackWhenAniEnd = false;
     return AttackOrPatrol({PauseMs(1000), TurnToTarget(), PlayAttackClips(1.5_fp, 1.5_fp), PauseMs(500),
-                           Leaf<AIBehavior_move130020>(13002001), PauseMs(1000), TurnToTarget(),
-                           PlayAttackClips(1.5_fp, 1.5_fp), Leaf<AIBehavior_move130020>(13002002), PauseMs(2000),
-                           Wander(2)});
+                           ShootFormation(13002001), PauseMs(1000), TurnToTarget(), PlayAttackClips(1.5_fp, 1.5_fp),
+                           ShootFormation(13002002), PauseMs(2000), Wander(2)});
   }
 };
 

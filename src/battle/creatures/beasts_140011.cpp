@@ -91,9 +91,9 @@ struct AIBehaviorTree_140011 : MonsterTree {
     // Time for its last act.
     if (auto* const self = dynamic_cast<MonsterEntity*>(Entity)) self->deadDelay = 0.15_fp;
     Entity->playAttackWhenAniEnd = false;
-    return AttackOrPatrol({PauseMs(2000), TurnToTarget(), Leaf<AIBehavior_move120023>(7), PauseMs(350), TurnToTarget(),
-                           PlayAttackClips(1.5_fp, 1.5_fp), PauseMs(500), Leaf<AIBehavior_move130020>(14001101),
-                           Leaf<AIBehavior_move130020>(14001102), PauseMs(1000), PauseMs(2000), Wander(2)});
+    return AttackOrPatrol({PauseMs(2000), TurnToTarget(), JumpOntoTarget({.speed = 7}), PauseMs(350), TurnToTarget(),
+                           PlayAttackClips(1.5_fp, 1.5_fp), PauseMs(500), ShootFormation(14001101),
+                           ShootFormation(14001102), PauseMs(1000), PauseMs(2000), Wander(2)});
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
     Entity->AnimComp->AniFSMMachine->PlayAni({.aniClipName = "Skill", .speed = 0.8_fp, .canAbort = true});
@@ -108,9 +108,10 @@ struct AIBehaviorTree_140012 : MonsterTree {  // comes near, and fires rings of 
       Entity->playAttackWhenAniEnd = false;
       PlayAttackClipsNow();
     };
-    return Sequence({Approach(7),
-                     Attack({TurnToTarget(), Leaf<AIBehavior_move14001002>(6, 14001201, pose), PauseMs(500)}),
-                     Wander(2), PauseMs(500)});
+    return Sequence(
+        {Approach(7),
+         Attack({TurnToTarget(), ShootRing({.weapon = 14001201, .bullets = 6, .showClip = pose}), PauseMs(500)}),
+         Wander(2), PauseMs(500)});
   }
 };
 
@@ -123,24 +124,22 @@ struct AIBehaviorTree_140013 : MonsterTree {
     return RandomOf({{1, FireBeam()}, {1, FireAimedFigures()}, {1, FireFigures()}, {1, Dash()}});
   }
   BehaviorNode FireBeam() {
-    return Sequence({Approach(12), TurnToTarget(), PlayClip("Skill03"), PauseMs(300), Leaf<AIBehavior_move120025>(),
+    return Sequence({Approach(12), TurnToTarget(), PlayClip("Skill03"), PauseMs(300), ShootBeamAndBurnFloor(),
                      PauseMs(100), PlayClip("Idle"), PauseMs(1000)});
   }
   BehaviorNode FireAimedFigures() {
     const auto pose = PlayClip("Skill01", 1.5_fp);
-    return Sequence({Approach(12), TurnToTarget(), pose, PauseMs(400), TurnToTarget(), Leaf<AIBehavior_move12002601>(),
-                     pose, PauseMs(400), TurnToTarget(), Leaf<AIBehavior_move12002602>(), pose, PauseMs(400),
-                     TurnToTarget(), Leaf<AIBehavior_move12002603>(10), PauseMs(1000)});
+    return Sequence({Approach(12), TurnToTarget(), pose, PauseMs(400), TurnToTarget(), ShootArrowhead(), pose,
+                     PauseMs(400), TurnToTarget(), ShootHalfCircle(), pose, PauseMs(400), TurnToTarget(),
+                     ShootLineAcross(10), PauseMs(1000)});
   }
   BehaviorNode FireFigures() {
-    return Sequence({Approach(12), TurnToTarget(), Leaf<AIBehavior_ani>("AttackPrev"), PauseMs(500),
-                     Leaf<AIBehavior_move12002601>(), PauseMs(400), Leaf<AIBehavior_move12002602>(), PauseMs(400),
-                     Leaf<AIBehavior_move12002603>(5), PauseMs(1000)});
+    return Sequence({Approach(12), TurnToTarget(), PlayClipOnce("AttackPrev"), PauseMs(500), ShootArrowhead(),
+                     PauseMs(400), ShootHalfCircle(), PauseMs(400), ShootLineAcross(5), PauseMs(1000)});
   }
   BehaviorNode Dash() {
-    const auto dash = Leaf<AIBehavior_move120028>(4, 1500010201, 1500010202);
-    return Sequence(
-        {Approach(12), Leaf<AIBehavior_ani>("AttackPrev"), PauseMs(500), dash->PlanPath(), dash, PauseMs(1000)});
+    return Sequence({Approach(12), PlayClipOnce("AttackPrev"), PauseMs(500),
+                     DashUnseen({.speed = 4, .carriedWeapon = 1500010201, .strikeWeapon = 1500010202}), PauseMs(1000)});
   }
 };
 

@@ -101,7 +101,7 @@ struct AIBehaviorTree_151001 : MonsterTree {
   }
   void Explode() {
     if (showsExplosion)
-      LeaveEffect("Prefab/Monster/Bullet/Boss_150001_05_Boom", 1500, targetPos + TSVector{0, 0.1_fp, 0});
+      LeaveEffectForMs(1500, "Prefab/Monster/Bullet/Boss_150001_05_Boom", targetPos + TSVector{0, 0.1_fp, 0});
   }
   bool startShoot = false, showsExplosion = false;
 };
@@ -268,11 +268,14 @@ struct AIBehavior_move15000105 : AIBehavior_routine {
 struct AIBehaviorTree_150001 : AIBehaviorTree_cycleBoss {
   Skills CreateAIRoot() override {
     const auto dash =
-        Leaf<AIBehavior_move15000102_Dash>(6, "Prefab/Monster/Bullet/Boss_150001_02_Canying", 1500010201, 1500010202);
+        Leaf<AIBehavior_move15000102_Dash>(ThreePointDash{.speed = 6,
+                                                          .carriedWeapon = 1500010201,
+                                                          .strikeWeapon = 1500010202,
+                                                          .trail = "Prefab/Monster/Bullet/Boss_150001_02_Canying"});
     AI_GenerateStand = Leaf<AIBehavior_move15000105>(45, 0.2_fp, 6, 8);  // eight stands, 45 degrees apart
     return {
-        {"15000101", Sequence({Leaf<AIBehavior_move15000101_move>(1, 4), GetActionRotateToEntity(),
-                               Leaf<AIBehavior_move15000101>(4, 1)})},
+        {"15000101",
+         Sequence({LeaveRoomEdge({.ifWithin = 1, .stopAt = 4}), TurnToTarget(), Leaf<AIBehavior_move15000101>(4, 1)})},
         // Planned twice: without a target, the first plan makes the skill fail. The second aims anew after the warning.
         {"15000102",
          Sequence({dash->PlanPath(), Leaf<AIBehavior_move15000102_Warning>(0.5_fp), dash->PlanPath(), dash})},

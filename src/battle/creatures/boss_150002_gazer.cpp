@@ -147,7 +147,7 @@ struct AIBehaviorTree_150002 : AIBehaviorTree_cycleBoss {
             {"15000202", Leaf<AIBehavior_move15000202>(15000202)},
             {"15000203", Leaf<AIBehavior_move15000203>()},
             {"15000204", Leaf<AIBehavior_move15000204>()},
-            {"15000205", Leaf<AIBehavior_move15000205>(0.2_fp, 2, 0)}};  // two monsters, 0.2 s apart
+            {"15000205", SummonAround({.count = 2, .secondsApart = 0.2_fp})}};
   }
 };
 

@@ -268,13 +268,13 @@ struct AIBehavior_move15000305 : AIBehavior_routine {
 
 struct AIBehaviorTree_150003 : AIBehaviorTree_cycleBoss {
   Skills CreateAIRoot() override {
-    return {{"15000301", Sequence({Leaf<AIBehavior_nearTarget>(7.5_fp), Leaf<AIBehavior_move15000301>()})},
+    return {{"15000301", Sequence({Approach(7.5_fp), Leaf<AIBehavior_move15000301>()})},
             {"15000302", Leaf<AIBehavior_move15000302>()},
             {"15000303", Leaf<AIBehavior_move15000303>()},
             {"15000304",
-             Sequence({GetActionRotateToEntity(),
-                       Callback([this] { Entity->AnimComp->AniFSMMachine->ChangeState("Skill04"); }), PauseMs(120),
-                       Leaf<AIBehavior_move15000304_Dash>(), PauseMs(100), Leaf<AIBehavior_move15000304_Shoot>()})},
+             Sequence({TurnToTarget(), Callback([this] { Entity->AnimComp->AniFSMMachine->ChangeState("Skill04"); }),
+                       PauseMs(120), Leaf<AIBehavior_move15000304_Dash>(), PauseMs(100),
+                       Leaf<AIBehavior_move15000304_Shoot>()})},
             {"15000305", Leaf<AIBehavior_move15000305>(lastSkillTime)}};
   }
   void AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds) override {

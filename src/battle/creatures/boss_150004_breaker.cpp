@@ -226,14 +226,16 @@ struct AIBehavior_move15000405_Attack : AIBehavior_move {
 
 struct AIBehaviorTree_150004 : AIBehaviorTree_cycleBoss {
   Skills CreateAIRoot() override {
-    return {
-        {"15000401", Leaf<AIBehavior_move15000205>(0.2_fp, 4, 1, std::vector{110007, 110008, 120006, 120007, 130008})},
-        {"15000402", Sequence({ChangeAniState("Skill01"), PauseMs(1000), Leaf<AIBehavior_move15000402>()})},
-        {"15000403", Sequence({ChangeAniState("Skill04"), Leaf<AIBehavior_move15000403>()})},
-        {"15000404",
-         Sequence({Leaf<AIBehavior_move15000404_Rising>(), Leaf<AIBehavior_move15000404_Attack>(), PauseMs(1000)})},
-        {"15000405", Sequence({GetActionRotateToEntity(), PauseMs(250), Leaf<AIBehavior_move15000405_Impact>(),
-                               Leaf<AIBehavior_move15000405_Attack>()})}};
+    return {{"15000401", SummonAround({.count = 4,
+                                       .secondsApart = 0.2_fp,
+                                       .delaySeconds = 1,
+                                       .kinds = {110007, 110008, 120006, 120007, 130008}})},
+            {"15000402", Sequence({ChangeAniState("Skill01"), PauseMs(1000), Leaf<AIBehavior_move15000402>()})},
+            {"15000403", Sequence({ChangeAniState("Skill04"), Leaf<AIBehavior_move15000403>()})},
+            {"15000404",
+             Sequence({Leaf<AIBehavior_move15000404_Rising>(), Leaf<AIBehavior_move15000404_Attack>(), PauseMs(1000)})},
+            {"15000405", Sequence({TurnToTarget(), PauseMs(250), Leaf<AIBehavior_move15000405_Impact>(),
+                                   Leaf<AIBehavior_move15000405_Attack>()})}};
   }
   // Where the config names an unknown skill, this boss wanders for the seconds given there. Others stand for half a
   // second.

@@ -286,13 +286,12 @@ struct AIBehavior_move15000505 : AIBehavior_routine {
 
 struct AIBehaviorTree_150005 : AIBehaviorTree_phaseBoss {
   Skills CreateAIRoot() override {
-    return {
-        {"15000501", Leaf<AIBehavior_move15000501>()},
-        {"15000502", Leaf<AIBehavior_move15000502>()},
-        {"15000503", Leaf<AIBehavior_move15000802>(std::vector{110009, 110010, 110011, 120008, 120010, 130009, 130010},
-                                                   AoeRange(1500050501, 1.5f))},
-        {"15000504", Leaf<AIBehavior_move15000504>()},
-        {"15000505", Leaf<AIBehavior_move15000505>()}};
+    return {{"15000501", Leaf<AIBehavior_move15000501>()},
+            {"15000502", Leaf<AIBehavior_move15000502>()},
+            {"15000503", SummonAlongWalls({.kinds = {110009, 110010, 110011, 120008, 120010, 130009, 130010},
+                                           .markSize = AoeRange(1500050501, 1.5f)})},
+            {"15000504", Leaf<AIBehavior_move15000504>()},
+            {"15000505", Leaf<AIBehavior_move15000505>()}};
   }
 };
 

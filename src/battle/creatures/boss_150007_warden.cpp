@@ -358,17 +358,17 @@ struct AIBehaviorTree_150007 : AIBehaviorTree_phaseBoss {
       const TSVector place = (Entity->AttackTarget() ? Entity->AttackTarget() : Entity)->Position();
       strike->targetPos = crosses->targetPos = {place.x, 0.1_fp, place.z};
     };
-    return {
-        {"15000701", Sequence({PlayClip("Attack2"), PauseMs(500), Leaf<AIBehavior_move15000701>(2)})},
-        // One monster every 0.25 s, four in all, around the boss.
-        {"15000702", Sequence({PlayClip("Attack3"), PauseMs(700),
-                               Leaf<AIBehavior_move15000205>(
-                                   0.25_fp, 4, 0, std::vector{110017, 120014, 120015, 120016, 130013, 140008}, 8)})},
-        {"15000703", Sequence({Callback(aim), PlayClip("Attack1"), PauseMs(150), AImove1500070301, PauseMs(300),
-                               AImove1500070302})},
-        {"15000704", Sequence({PlayClip("Attack3"), PauseMs(700), Leaf<AIBehavior_move15000704>(5.5_fp, 4.5_fp)})},
-        {"15000705", Sequence({PlayClip("Attack4"), PauseMs(500), Leaf<AIBehavior_move15000705>(3), PauseMs(750),
-                               ChangeAniState("Idle")})}};
+    return {{"15000701", Sequence({PlayClip("Attack2"), PauseMs(500), Leaf<AIBehavior_move15000701>(2)})},
+            {"15000702", Sequence({PlayClip("Attack3"), PauseMs(700),
+                                   SummonAround({.count = 4,
+                                                 .secondsApart = 0.25_fp,
+                                                 .kinds = {110017, 120014, 120015, 120016, 130013, 140008},
+                                                 .spread = 8})})},
+            {"15000703", Sequence({Callback(aim), PlayClip("Attack1"), PauseMs(150), AImove1500070301, PauseMs(300),
+                                   AImove1500070302})},
+            {"15000704", Sequence({PlayClip("Attack3"), PauseMs(700), Leaf<AIBehavior_move15000704>(5.5_fp, 4.5_fp)})},
+            {"15000705", Sequence({PlayClip("Attack4"), PauseMs(500), Leaf<AIBehavior_move15000705>(3), PauseMs(750),
+                                   ChangeAniState("Idle")})}};
   }
 };
 

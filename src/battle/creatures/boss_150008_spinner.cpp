@@ -114,7 +114,8 @@ struct AIBehavior_move15000803 : AIBehavior_move15000602 {  // skill 03
 
 // Skill 04: one bullet splits until there were eight. The skill ends when the last of them is made.
 struct AIBehavior_move15000804 : AIBehvaior_move13001501 {
-  explicit AIBehavior_move15000804(::Entity& entity) : AIBehvaior_move13001501(entity, 15000804, 8) {}
+  explicit AIBehavior_move15000804(::Entity& entity)
+      : AIBehvaior_move13001501(entity, {.weapon = 15000804, .maxBullets = 8}) {}
   EAIBehaviorState FrameTick(FP deltaTime) override {
     return bulletCount == maxBulletCount ? SUCCESS : AIBehvaior_move13001501::FrameTick(deltaTime);
   }
@@ -156,8 +157,7 @@ struct AIBehavior_move15000805 : AIBehavior_vanish {
 struct AIBehaviorTree_150008 : AIBehaviorTree_phaseBoss {
   Skills CreateAIRoot() override {
     return {{"15000801", Leaf<AIBehavior_move15000801>()},
-            {"15000802", Leaf<AIBehavior_move15000802>(
-                             std::vector{110018, 110019, 110020, 120015, 120016, 130017, 130018, 140009})},
+            {"15000802", SummonAlongWalls({.kinds = {110018, 110019, 110020, 120015, 120016, 130017, 130018, 140009}})},
             {"15000803", Leaf<AIBehavior_move15000803>()},
             {"15000804", Leaf<AIBehavior_move15000804>()},
             {"15000805", Leaf<AIBehavior_move15000805>()}};

@@ -174,7 +174,8 @@ struct AIBehavior_move15000904 : AIBehavior_randomMove {
 // Skill 05: two bullets at once. They and their parts split until there were 54. The skill lasts until the next split
 // is overdue by half a second.
 struct AIBehavior_move15000905 : AIBehvaior_move13001501 {
-  explicit AIBehavior_move15000905(::Entity& entity) : AIBehvaior_move13001501(entity, 15000905, 54) {}
+  explicit AIBehavior_move15000905(::Entity& entity)
+      : AIBehvaior_move13001501(entity, {.weapon = 15000905, .maxBullets = 54}) {}
   EAIBehaviorState FrameTick(FP deltaTime) override {
     m_Timmer += deltaTime;
     if (m_Timmer > m_DivideMaxTime) return SUCCESS;
@@ -194,7 +195,8 @@ struct AIBehavior_move15000905 : AIBehvaior_move13001501 {
 };
 
 struct AIBehavior_move15000906 : AIBehavior_move14001002 {  // skill 06: three rings of eight
-  explicit AIBehavior_move15000906(::Entity& entity) : AIBehavior_move14001002(entity, 8, 15000906, nullptr) {}
+  explicit AIBehavior_move15000906(::Entity& entity)
+      : AIBehavior_move14001002(entity, {.weapon = 15000906, .bullets = 8}) {}
   Routine Run() override {
     TurnControl().RotateHero(Entity->AttackTarget());
     EquipWeapon(mWeaponId);
@@ -211,7 +213,7 @@ struct AIBehavior_move15000906 : AIBehavior_move14001002 {  // skill 06: three r
 struct AIBehaviorTree_150009 : AIBehaviorTree_phaseBoss {
   Skills CreateAIRoot() override {
     const std::vector callable{110021, 110023, 120019, 120020, 130017, 130018, 140010};
-    return {{"15000901", Leaf<AIBehavior_move15000901>()}, {"15000902", Leaf<AIBehavior_move15000802>(callable)},
+    return {{"15000901", Leaf<AIBehavior_move15000901>()}, {"15000902", SummonAlongWalls({.kinds = callable})},
             {"15000903", Leaf<AIBehavior_move15000903>()}, {"15000904", Leaf<AIBehavior_move15000904>(5)},
             {"15000905", Leaf<AIBehavior_move15000905>()}, {"15000906", Leaf<AIBehavior_move15000906>()}};
   }

@@ -120,7 +120,8 @@ struct AIBehavior_move15001003 : AIBehavior_routine {  // skill 03: throws the b
 };
 
 struct AIBehavior_move15001004 : AIBehvaior_move13001501 {  // skill 04: one bullet splits until there were eight
-  explicit AIBehavior_move15001004(::Entity& entity) : AIBehvaior_move13001501(entity, 15001004, 8) {}
+  explicit AIBehavior_move15001004(::Entity& entity)
+      : AIBehvaior_move13001501(entity, {.weapon = 15001004, .maxBullets = 8}) {}
   void Initialize() override {
     AIBehvaior_move13001501::Initialize();
     SetClipSpeed("Skill03", 1);
@@ -147,13 +148,14 @@ struct AIBehavior_move15001005 : AIBehavior_FixedParabola {  // skill 05: the le
 struct AIBehaviorTree_150010 : AIBehaviorTree_phaseBoss {
   Skills CreateAIRoot() override {
     const std::vector callable{110025, 110026, 120022, 120023, 120024, 130019, 130020, 140011};
-    return {{"15001001", Sequence({PlayClip("Skill"), PauseMs(500), Leaf<AIBehavior_move15001001>(200), PauseMs(750),
-                                   ChangeAniState("Idle")})},
-            {"15001002",
-             Sequence({PlayClip("Call"), PauseMs(150), Leaf<AIBehavior_move15000205>(0.25_fp, 3, 0, callable, 8)})},
-            {"15001003", Sequence({GetActionRotateToEntity(), Leaf<AIBehavior_move15001003>(0.3_fp)})},
-            {"15001004", Sequence({GetActionRotateToEntity(), Leaf<AIBehavior_move15001004>()})},
-            {"15001005", Sequence({Leaf<AIBehavior_move15001005>(), PauseMs(250), ChangeAniState("Idle")})}};
+    return {
+        {"15001001", Sequence({PlayClip("Skill"), PauseMs(500), Leaf<AIBehavior_move15001001>(200), PauseMs(750),
+                               ChangeAniState("Idle")})},
+        {"15001002", Sequence({PlayClip("Call"), PauseMs(150),
+                               SummonAround({.count = 3, .secondsApart = 0.25_fp, .kinds = callable, .spread = 8})})},
+        {"15001003", Sequence({TurnToTarget(), Leaf<AIBehavior_move15001003>(0.3_fp)})},
+        {"15001004", Sequence({TurnToTarget(), Leaf<AIBehavior_move15001004>()})},
+        {"15001005", Sequence({Leaf<AIBehavior_move15001005>(), PauseMs(250), ChangeAniState("Idle")})}};
   }
 };
 

@@ -233,7 +233,7 @@ struct AIBehaviorTree_150013 : AIBehaviorTree_phaseBoss {
   Skills CreateAIRoot() override {
     const std::vector callable{110030, 110031, 120030, 130024, 140012};
     return {{"15001301", Leaf<AIBehavior_move15001301>()},
-            {"15001302", Leaf<AIBehavior_move15000802>(callable, AoeRange(1500050501, 1.5f))},
+            {"15001302", SummonAlongWalls({.kinds = callable, .markSize = AoeRange(1500050501, 1.5f)})},
             {"15001303", Leaf<AIBehavior_move15001303>(12)},
             {"15001304", Leaf<AIBehavior_move15001304>(10)},
             {"15001305", Leaf<AIBehavior_move15001305>()}};

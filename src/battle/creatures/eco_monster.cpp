@@ -69,10 +69,7 @@ BehaviorNode AIBehaviorTree_EcoMonster::Build() {
                                             : BehaviorNode();
   const BehaviorNode wandering = CondiSequence{
       {isFree, [this] { return !idlesNearHero || !isPlayerNear; }},
-      {Wander(4),
-       Make<AIBehavior_parallel>(
-           EAIBehaviorParallelType::ALL, EAIBehaviorParallelType::ONE,
-           BehaviorNodes{PauseMs(5000, 10000), Sequence({PauseMs(1500, 5000), Callback([this] { Chat(); })})})}};
+      {Wander(4), Together({PauseMs(5000, 10000), Sequence({PauseMs(1500, 5000), Callback([this] { Chat(); })})})}};
   const BehaviorNode attack =
       CondiSequence{{[this] { return IsHostile(); }},
                     {Approach(2.5_fp), TurnToTarget(), PlayClip("Skill05"), PauseMs(200), Callback([this] {

@@ -115,7 +115,7 @@ class AIBehaviorTree_divide : public MonsterTree {
     CMapMgr::Get()->PutOnFreeCell(*whole);
     whole->DispatchEvent(EntityEvent::Combine, 0);
     Entity->SetIsDeleate(true);
-    LeaveEffect(CSkillUtil::EffectPath(combineEffect), 1000);  // ms
+    LeaveEffectForMs(1000, CSkillUtil::EffectPath(combineEffect));
   }
 
   const int attacks;                                           // after each wander

@@ -186,7 +186,7 @@ class AIBehaviorTree_combine : public MonsterTree {
     Flash();
   }
   void Flash() {
-    LeaveEffect(CSkillUtil::EffectPath(combineEffect), 1000, Entity->Position() + TSVector{0, 0.1_fp, 0});
+    LeaveEffectForMs(1000, CSkillUtil::EffectPath(combineEffect), Entity->Position() + TSVector{0, 0.1_fp, 0});
   }
 
   // Two halves take the monster's place. False: it is outside of all rooms, and stays whole.
@@ -246,8 +246,8 @@ struct AIBehaviorTree_130003 : AIBehaviorTree_combine {  // wanders, comes near,
 struct AIBehaviorTree_130004 : AIBehaviorTree_combine {  // wanders, comes near, leaps aside, and strikes there
   AIBehaviorTree_130004() : AIBehaviorTree_combine(111002) {}
   BehaviorNode GetActionOne() override {
-    return Sequence({Wander(2), Leaf<AIBehavior_move130004>(), Util::GetMove101103(*Entity), ChangeAniState("Idle"),
-                     PauseMs(1000), PauseMs(200, 300)});
+    return Sequence({Wander(2), Leaf<AIBehavior_move130004>(), LeapToFreePlace(), ChangeAniState("Idle"), PauseMs(1000),
+                     PauseMs(200, 300)});
   }
 };
 

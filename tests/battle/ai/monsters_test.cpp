@@ -114,7 +114,7 @@ struct ChangeEverything : AIBehavior_move {
     Hide();
     LeaveGround();
     Entity->SetPosition(Entity->Position() + TSVector::up * 3);
-    SetLayer(CLayerMgr::Bullet);
+    MakeHardToHit();
     SetSize(2);
     ChangeSpeed(3);
     SetClipSpeed("Run", 3);
@@ -273,7 +273,7 @@ TEST_F(MonstersTest, ANodeGetsNoEventsWhenItsTreeHasEnded) {
 TEST_F(MonstersTest, CanBeHitAgainAfterTwoDashesInARow) {
   struct Dash : AIBehavior_move {
     using AIBehavior_move::AIBehavior_move;
-    void Initialize() override { SetLayer(CLayerMgr::Bullet); }
+    void Initialize() override { MakeHardToHit(); }
     EAIBehaviorState FrameTick(FP) override { return EAIBehaviorState::RUNNING; }
   };
   const auto monster = Add(119999);
@@ -330,7 +330,7 @@ TEST_F(MonstersTest, AChaseStopsBeforeATargetUnlessARockIsBetweenThem) {
   const auto hunter = Add(119999, hero - TSVector{2, 0, 0});
   const auto takesAim = [&](TSVector rock) {
     const auto stone = run.World().CreateEntityByTypeID(10200, ETypeEntity::Goods, rock, Rotation::identity);
-    const auto chase = Make<AIBehavior_move1022>(*hunter, 3);
+    const auto chase = Make<AIBehavior_move1022>(*hunter, FastChase{.stopWithin = 3});
     hunter->SetPosition(hero - TSVector{2, 0, 0});
     chase->Tick(0.066_fp);
     const bool isNear = chase->Tick(0.066_fp) == EAIBehaviorState::SUCCESS;
@@ -654,7 +654,8 @@ TEST_F(MonstersTest, ADashPassesItsThreePointsAndEndsAtTheTarget) {
   const auto monster = Add(101104, {2, 0, -18});
   monster->BehaviorTree = nullptr;
   run.Hero().SetPosition({6, 0, -13});
-  const auto dash = Make<AIBehavior_move15000102_Dash>(*monster, 6, "trail", 15000602, 15000602);
+  const auto dash = Make<AIBehavior_move15000102_Dash>(
+      *monster, ThreePointDash{.speed = 6, .carriedWeapon = 15000602, .strikeWeapon = 15000602, .trail = "trail"});
   dash->targetPos = {TSVector{6, 0, -18}, TSVector{2, 0, -13}, TSVector{}};
   FP nearest[3] = {99, 99, 99};
   while (dash->Tick(0.066_fp) == EAIBehaviorState::RUNNING) {
@@ -707,9 +708,12 @@ TEST_F(MonstersTest, APatternTakesItsTimeAndFiresInItsFrames) {
       {Make<AIBehavior_move130005>(*monster, marks), 5, {}},
       {Make<AIBehavior_MultiAttack>(*monster, 3, 0.5_fp, AIBehavior_MultiAttack::FollowTarget), 19, {2, 10, 18}},
       {Make<Volley>(*monster), 10, {1, 5, 9}},
-      {Make<AIBehavior_move12000801>(*monster, 20, 0.3_fp, 12000801), 6, {6}},
+      {Make<AIBehavior_move12000801>(*monster,
+                                     ThreeWayFan{.weapon = 12000801, .degreesApart = 20, .windUpSeconds = 0.3_fp}),
+       6,
+       {6}},
       {Make<AIBehavior_move120010_Anim>(*monster), 17, {}},
-      {Make<AIBehavior_move14001002>(*monster, 16, 15000602, nullptr), 8, {8}},
+      {Make<AIBehavior_move14001002>(*monster, BulletRing{.weapon = 15000602, .bullets = 16}), 8, {8}},
       {Make<AIBehavior_move15001201>(*monster, 5, 3, 0.2_fp, 0.5_fp), 17, {9, 13, 17}},
       {Make<AIBehavior_move15001205>(*monster, 3, 0.2_fp), 14, {5, 9, 13}},
       {Make<AIbehavior_BoosStatus>(*monster, "100;1500061"), 5, {}}};

@@ -308,6 +308,10 @@ struct CondiSequence {  // no function: its two lists have to be built in this o
 inline BehaviorNode Race(BehaviorNodes children) {
   return Make<AIBehavior_parallel>(EAIBehaviorParallelType::ONE, EAIBehaviorParallelType::ONE, std::move(children));
 }
+// Runs all children at once, until all have succeeded or one has failed.
+inline BehaviorNode Together(BehaviorNodes children) {
+  return Make<AIBehavior_parallel>(EAIBehaviorParallelType::ALL, EAIBehaviorParallelType::ONE, std::move(children));
+}
 struct WeightedNode {
   int weight;
   BehaviorNode node;

@@ -173,8 +173,8 @@ EAIBehaviorState AIBehavior_move1018::FrameTick(FP) {
 void AIBehavior_move1022::Initialize() {
   bNear = false;
   movetime = 0;
-  neardelaytime = _timeDelayAttack;
-  SetExtraClipSpeed("Run", _speedRunIncrease);
+  neardelaytime = chase.restSeconds;
+  SetExtraClipSpeed("Run", chase.extraClipSpeed);
   StartChase(RandomMgr::Get().Range(0.5_fp, 0.7_fp));
 }
 
@@ -205,9 +205,9 @@ bool AIBehavior_move1022::IsNear() const {
   const ::Entity* const target = Target();
   if (!target) return false;
   const TSVector position = Entity->Position(), way = target->Position() - position;
-  if (way.Length() >= NearPos) return false;
+  if (way.Length() >= chase.stopWithin) return false;
   // Only the first hit counts: a rock behind the target isn't in the way.
-  const auto hits = worldMgr->PhysicsMgr().RaycastAll(position, way.Normalized(), NearPos, ~0u, Entity);
+  const auto hits = worldMgr->PhysicsMgr().RaycastAll(position, way.Normalized(), chase.stopWithin, ~0u, Entity);
   if (hits.empty()) return true;
   const int first = hits.front().gameObject->Layer();
   return first != CLayerMgr::Stone && first != CLayerMgr::Waters;

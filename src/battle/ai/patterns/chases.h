@@ -108,17 +108,16 @@ class AIBehavior_move1018 : public AIBehavior_chase {
   const int nMin, nMax;
 };
 
+struct FastChase {
+  FP stopWithin;          // units from the target
+  FP restSeconds = 0;     // it stands there for so long
+  FP extraClipSpeed = 0;  // added to the speed of the clip "Run", not to its own speed
+};
 // Chases faster and faster until the target is near, with no rock or water between them. Then it stands there for a
 // while.
 class AIBehavior_move1022 : public AIBehavior_chase {
  public:
-  // nearpos: the distance at which it stops. timeDelayAttack: s that it stands. speedRunIncrease: added to the speed of
-  // the clip "Run", not to its own.
-  AIBehavior_move1022(::Entity& entity, FP nearpos, FP timeDelayAttack = 0, FP speedRunIncrease = 0)
-      : AIBehavior_chase(entity, 0.5_fp, false),
-        NearPos(nearpos),
-        _timeDelayAttack(timeDelayAttack),
-        _speedRunIncrease(speedRunIncrease) {}
+  AIBehavior_move1022(::Entity& entity, FastChase chase) : AIBehavior_chase(entity, 0.5_fp, false), chase(chase) {}
 
  protected:
   void Initialize() override;
@@ -129,7 +128,7 @@ class AIBehavior_move1022 : public AIBehavior_chase {
   bool IsNear() const;
   void AIMoveEnd();
 
-  const FP NearPos, _timeDelayAttack, _speedRunIncrease;
+  const FastChase chase;
   FP movetime;         // s that it has run
   FP neardelaytime;    // s that it still has to stand
   bool bNear = false;  // it has arrived, and stands

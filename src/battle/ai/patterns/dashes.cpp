@@ -120,7 +120,7 @@ EAIBehaviorState AIBehavior_move110022::FrameTick(FP) {
 void AIBehavior_move15000102_Dash::Initialize() {
   AIBehavior_move::Initialize();
   isMoving = isOnTargetPos = false;
-  if (DashWeaponID >= 1) EquipWeapon(DashWeaponID);
+  if (dash.carriedWeapon >= 1) EquipWeapon(dash.carriedWeapon);
   targetPosIndex = 0;
   ChangeDirection();
   DisposeAtEnd(Shoot());
@@ -149,7 +149,7 @@ void AIBehavior_move15000102_Dash::ChangeDirection() {
   if (target) targetPos[2] = target->Position();  // without a target, the planned place stays
   SetHeading((targetPos[targetPosIndex] - Entity->Position()).Normalized());
   m_MoveData._moveDirection = m_MoveData.direction;
-  ChangeSpeed(maxSpeed);
+  ChangeSpeed(dash.speed);
 }
 
 EAIBehaviorState AIBehavior_move15000102_Dash::FrameTick(FP) {
@@ -161,7 +161,7 @@ EAIBehaviorState AIBehavior_move15000102_Dash::FrameTick(FP) {
   ShowTrail();
   if (isOnTargetPos) {
     if (IsExpire(arrivalTime, 0.25_fp)) ReStart();
-  } else if (Entity->Position().DistanceTo(targetPos[targetPosIndex]) < maxSpeed / 2 + 0.2_fp) {
+  } else if (Entity->Position().DistanceTo(targetPos[targetPosIndex]) < dash.speed / 2 + 0.2_fp) {
     arrivalTime = Now();  // near enough: a fast dash might run past the point itself
     if (++targetPosIndex == targetPos.size()) {
       End();
@@ -184,8 +184,8 @@ void AIBehavior_move15000102_Dash::ReStart() {
 
 void AIBehavior_move15000102_Dash::End() {
   StopWalk();
-  if (EndWeaponID < 1) return;
-  EquipWeapon(EndWeaponID);
+  if (dash.strikeWeapon < 1) return;
+  EquipWeapon(dash.strikeWeapon);
   Shoot();
 }
 

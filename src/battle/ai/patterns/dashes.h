@@ -56,18 +56,18 @@ class AIBehavior_move110022 : public AIBehavior_impact {
   bool m_SetDir = false;               // it has turned, and the bullet is there
 };
 
+struct ThreePointDash {
+  FP speed;                // times the monster's own
+  int carriedWeapon;       // its bullet goes with the monster, and hurts heroes in the way. 0: the weapon in its hand
+  int strikeWeapon;        // strikes at the end. 0: no strike
+  std::string trail = {};  // path of an effect. Empty: no trail
+};
 // Dashes to three points one after the other, and strikes at the end. The last point is where its target stands by
 // then. Meanwhile the monster is hard to hit (see MakeHardToHit). The bullet that it carries hurts heroes in the way.
 class AIBehavior_move15000102_Dash : public AIBehavior_move {
  public:
-  // maxSpd: times its own speed. canyingEff: path of the trail's effect; empty: no trail. dashweaponID: of the carried
-  // bullet; 0: the weapon in its hand. endweaponID: of the strike; 0: no strike.
-  AIBehavior_move15000102_Dash(::Entity& entity, FP maxSpd, std::string canyingEff, int dashweaponID, int endweaponID)
-      : AIBehavior_move(entity),
-        maxSpeed(maxSpd),
-        DashWeaponID(dashweaponID),
-        EndWeaponID(endweaponID),
-        canying_Eff(entity, std::move(canyingEff)) {}
+  AIBehavior_move15000102_Dash(::Entity& entity, const ThreePointDash& dash)
+      : AIBehavior_move(entity), dash(dash), canying_Eff(entity, dash.trail) {}
   std::array<TSVector, 3> targetPos;  // set before each run
   BehaviorNode PlanPath();            // a node that sets them by GetDashPath(). Fails without a target
 
@@ -86,9 +86,8 @@ class AIBehavior_move15000102_Dash : public AIBehavior_move {
   void ShowTrail();
   void ResetTrailRenderer();
 
-  const FP maxSpeed;
-  const int DashWeaponID, EndWeaponID;
-  ReusableEffect canying_Eff;
+  const ThreePointDash dash;
+  ReusableEffect canying_Eff;      // the trail
   std::size_t targetPosIndex = 0;  // the point that it is heading for
   FP arrivalTime;                  // at the point where it rests
   bool isMoving = false;           // the start's delay is over
@@ -98,9 +97,8 @@ class AIBehavior_move15000102_Dash : public AIBehavior_move {
 // The same dash, but the monster is invisible. A flash shows where it has vanished at each point.
 class AIBehavior_move120028 : public AIBehavior_move15000102_Dash {
  public:
-  AIBehavior_move120028(::Entity& entity, FP maxSpd, int dashweaponID, int endweaponID)
-      : AIBehavior_move15000102_Dash(entity, maxSpd, "", dashweaponID, endweaponID),
-        moveEff(entity, "Prefab/Monster/Bullet/Monster_120028") {}
+  AIBehavior_move120028(::Entity& entity, const ThreePointDash& dash)
+      : AIBehavior_move15000102_Dash(entity, dash), moveEff(entity, "Prefab/Monster/Bullet/Monster_120028") {}
 
  protected:
   void Initialize() override;

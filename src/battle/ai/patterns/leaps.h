@@ -87,11 +87,15 @@ class AIBehavior_FixedParabola : public AIBehavior_routine {
   ReusableEffect mWarning;
 };
 
+struct JumpToTarget {
+  FP speed;             // see AIBehavior_FixedParabola
+  FP beyondTarget = 0;  // units. Below 0: it lands in front of its target
+};
 // Jumps onto its target, and strikes there. The longer the jump, the slower it plays the clip "Run".
 class AIBehavior_move120023 : public AIBehavior_FixedParabola {
  public:
-  explicit AIBehavior_move120023(::Entity& entity, FP speed, FP beyondTarget = 0)  // units; below 0: in front of it
-      : AIBehavior_FixedParabola(entity, speed), distanceOffset(beyondTarget) {}
+  AIBehavior_move120023(::Entity& entity, JumpToTarget jump)
+      : AIBehavior_FixedParabola(entity, jump.speed), distanceOffset(jump.beyondTarget) {}
 
  protected:
   void Rotate(::Entity* target) override;

@@ -25,10 +25,8 @@ struct AIBehaviorUtility {
   static BehaviorNode GetMove1011(Entity& entity, int min = 0, int max = 0) {
     return Make<AIBehavior_move1011>(entity, min, max);
   }
-  // Chases its target faster and faster, and stands there for timeDelayAttack seconds.
-  static BehaviorNode GetMove1022(Entity& entity, FP nearpos, FP timeDelayAttack, FP speedRunIncrease) {
-    return Make<AIBehavior_move1022>(entity, nearpos, timeDelayAttack, speedRunIncrease);
-  }
+  // Chases its target faster and faster, and then stands there.
+  static BehaviorNode GetMove1022(Entity& entity, FastChase chase) { return Make<AIBehavior_move1022>(entity, chase); }
   static BehaviorNode GetMove105105(Entity& entity, FP findrange) {  // leaps onto its target, slower
     return Make<AIBehavior_move105105>(entity, findrange);
   }

@@ -35,29 +35,23 @@ Routine AIBehavior_move110021::Run() {
 
 void AIBehavior_move110028::Initialize() {
   AIBehavior_move::Initialize();
-  EquipWeapon(weapon);
-  Shoot(offset);
+  EquipWeapon(shot.weapon);
+  Shoot({0, 0, shot.ahead});
 }
 
-AIBehavior_move110012::AIBehavior_move110012(::Entity& entity, FP interval, int bulletid, FP atkAnimSpd, FP attackDis,
-                                             std::string effect_path)
-    : AIBehavior_routine(entity),
-      attackInterval(interval),
-      attackAnimSpd(atkAnimSpd),
-      attackDistance(attackDis),
-      bulletID(bulletid),
-      attackEff(entity, std::move(effect_path)) {
+AIBehavior_move110012::AIBehavior_move110012(::Entity& entity, WindUpStrike strike, std::string flashPath)
+    : AIBehavior_routine(entity), strike(strike), attackEff(entity, std::move(flashPath)) {
   entity.playAttackWhenAniEnd = false;
 }
 
 Routine AIBehavior_move110012::Run() {
-  EquipWeapon(bulletID);
-  PlayAttackAnimation(attackAnimSpd, attackAnimSpd);
-  co_await For(attackInterval, [this] { TurnControl().RotateHero(Entity->AttackTarget()); });
+  EquipWeapon(strike.weapon);
+  PlayAttackAnimation(strike.clipsPerSecond, strike.clipsPerSecond);
+  co_await For(strike.windUpSeconds, [this] { TurnControl().RotateHero(Entity->AttackTarget()); });
   CreateBullet();
   LaterIfAlive(effPlayInterval(), [this] {
     const CustomTSTransform& at = *Entity->transform;
-    attackEff.ShowForMs(800, at.Position() + at.Forward() * attackDistance, at.GetRotation());
+    attackEff.ShowForMs(800, at.Position() + at.Forward() * strike.flashAhead, at.GetRotation());
   });
 }
 
@@ -110,11 +104,11 @@ void AIBehavior_move120011::GenerateBullets() {
 }
 
 Routine AIBehavior_move12000801::Run() {
-  EquipWeapon(weapon);
+  EquipWeapon(fan.weapon);
   for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
   PlayAttackAnimation();
-  co_await For(attackInterval);
-  for (int i = -1; i <= 1; ++i) Shoot({0, 0, 1}, offsetAngle * i);
+  co_await For(fan.windUpSeconds);
+  for (int i = -1; i <= 1; ++i) Shoot({0, 0, 1}, fan.degreesApart * i);
 }
 
 Routine AIBehavior_move120029::Run() {

@@ -35,27 +35,34 @@ class AIBehavior_move110021 : public AIBehavior_routine {
   const FP m_WareTimeRate;
 };
 
+struct SingleShot {
+  int weapon;
+  FP ahead = 0;  // units from the monster to where the bullet begins
+};
 // Shoots once, without turning.
 class AIBehavior_move110028 : public AIBehavior_move {
  public:
-  AIBehavior_move110028(::Entity& entity, int weapon, TSVector offset = {})
-      : AIBehavior_move(entity), weapon(weapon), offset(offset) {}
+  AIBehavior_move110028(::Entity& entity, SingleShot shot) : AIBehavior_move(entity), shot(shot) {}
 
  protected:
   void Initialize() override;
   EAIBehaviorState FrameTick(FP) override { return EAIBehaviorState::SUCCESS; }
 
  private:
-  const int weapon;
-  const TSVector offset;
+  const SingleShot shot;
 };
 
+struct WindUpStrike {
+  int weapon;
+  FP windUpSeconds;       // from the start to the bullet
+  FP clipsPerSecond = 1;  // speed of the attack's clip
+  FP flashAhead;          // units from the monster to the flash
+};
 // Winds up while it faces its target, and then fires one bullet. A flash in front of it follows.
 class AIBehavior_move110012 : public AIBehavior_routine {
  public:
-  // The parameters are explained at the members.
-  AIBehavior_move110012(::Entity& entity, FP interval, int bulletid, FP atkAnimSpd, FP attackDis,
-                        std::string effect_path = "Prefab/Monster/Bullet/Monster_110012");
+  AIBehavior_move110012(::Entity& entity, WindUpStrike strike,
+                        std::string flashPath = "Prefab/Monster/Bullet/Monster_110012");
 
  protected:
   Routine Run() override;
@@ -63,10 +70,7 @@ class AIBehavior_move110012 : public AIBehavior_routine {
   virtual void CreateBullet() { Shoot(); }
 
  private:
-  const FP attackInterval;  // s from the start to the shot
-  const FP attackAnimSpd;   // runs of the attack's clip in a second
-  const FP attackDistance;  // units from the monster to the flash
-  const int bulletID;       // the weapon
+  const WindUpStrike strike;
   ReusableEffect attackEff;
 };
 
@@ -111,17 +115,19 @@ class AIBehavior_move120011 : public AIBehavior_move {
   const FP sizeOfSquare;
 };
 
+struct ThreeWayFan {
+  int weapon;
+  int degreesApart;
+  FP windUpSeconds;  // from the turn to the shots
+};
 // Turns to its target, winds up, and fires a fan of three bullets.
 class AIBehavior_move12000801 : public AIBehavior_routine {
  public:
-  AIBehavior_move12000801(::Entity& entity, FP offsetangle, FP attackinterval, int weapon)
-      : AIBehavior_routine(entity), offsetAngle(offsetangle), attackInterval(attackinterval), weapon(weapon) {}
+  AIBehavior_move12000801(::Entity& entity, ThreeWayFan fan) : AIBehavior_routine(entity), fan(fan) {}
 
  private:
   Routine Run() override;
-  const FP offsetAngle;     // degrees between two bullets
-  const FP attackInterval;  // s from the turn to the shots
-  const int weapon;
+  const ThreeWayFan fan;
 };
 
 // Turns to its target, and fires a fan with the weapon in its hand.
@@ -145,11 +151,19 @@ class AIBehavior_move120025 : public AIBehavior_routine {
   Routine Run() override;
 };
 
-// Turns to its target, and fires a ring of bullets. playAni: called before, to show a clip; may be empty.
+struct BulletRing {
+  int weapon;
+  int bullets;
+  std::function<void()> showClip = {};  // called before the shots. Empty: no clip
+};
+// Turns to its target, and fires a ring of bullets.
 class AIBehavior_move14001002 : public AIBehavior_routine {
  public:
-  AIBehavior_move14001002(::Entity& entity, int bulletCount, int weaponId, std::function<void()> playAni)
-      : AIBehavior_routine(entity), m_BulletCount(bulletCount), mWeaponId(weaponId), m_PlayAni(std::move(playAni)) {}
+  AIBehavior_move14001002(::Entity& entity, BulletRing ring)
+      : AIBehavior_routine(entity),
+        m_BulletCount(ring.bullets),
+        mWeaponId(ring.weapon),
+        m_PlayAni(std::move(ring.showClip)) {}
 
  protected:
   Routine Run() override;
@@ -159,12 +173,16 @@ class AIBehavior_move14001002 : public AIBehavior_routine {
   const std::function<void()> m_PlayAni;
 };
 
+struct SplittingBullet {
+  int weapon;
+  int maxBullets;  // with the first one. Then no bullet splits any more
+};
 // Fires a bullet that splits on its way. Whenever one splits, the bullet raises an event on the monster, and this
 // pattern makes the new bullet, even if its run has ended.
 class AIBehvaior_move13001501 : public AIBehavior_move {
  public:
-  AIBehvaior_move13001501(::Entity& entity, int weaponid, int maxBulletCount)
-      : AIBehavior_move(entity), weaponID(weaponid), maxBulletCount(maxBulletCount) {}
+  AIBehvaior_move13001501(::Entity& entity, SplittingBullet bullet)
+      : AIBehavior_move(entity), weaponID(bullet.weapon), maxBulletCount(bullet.maxBullets) {}
 
  protected:
   void Initialize() override;

@@ -119,15 +119,10 @@ EAIBehaviorState AIBehavior_divide::FrameTick(FP) {
 
 // --- monsters around a boss
 
-AIBehavior_move15000205::AIBehavior_move15000205(::Entity& entity, FP spawninterval, int totalcount, FP delay,
-                                                 std::vector<int> spawnID, FP DomainRange)
+AIBehavior_move15000205::AIBehavior_move15000205(::Entity& entity, const SummonsAround& summons)
     : AIBehavior_routine(entity),
-      spawnInterval(spawninterval),
-      delayTime(delay),
-      totalCount(totalcount),
-      spawnID(std::move(spawnID)),
-      domainRange(DomainRange),
-      spawnEffs(std::size_t(totalcount), ReusableEffect(entity, 4000176)) {}
+      summons(summons),
+      spawnEffs(std::size_t(summons.count), ReusableEffect(entity, 4000176)) {}
 
 bool AIBehavior_move15000205::CanContinue() {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
@@ -137,10 +132,10 @@ bool AIBehavior_move15000205::CanContinue() {
 Routine AIBehavior_move15000205::Run() {
   if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) SetSpawnPos(*room);
   AniMachine().ChangeState("Skill01");
-  co_await For(delayTime);
+  co_await For(summons.delaySeconds);
   for (std::size_t i = 0; i < spawnPos.size(); ++i) {
-    if (i > 0) co_await For(spawnInterval);
-    const int id = spawnID[std::size_t(RandomMgr::Get().Range(0, totalCount - 1))];
+    if (i > 0) co_await For(summons.secondsApart);
+    const int id = summons.kinds[std::size_t(RandomMgr::Get().Range(0, summons.count - 1))];
     if (const auto monster = SummonMonster(*Entity, id, spawnPos[i])) {
       spawnEffs[i].ShowForMs(1500, monster->Position() + TSVector::up * 0.2_fp);
     }
@@ -152,11 +147,11 @@ Routine AIBehavior_move15000205::Run() {
 void AIBehavior_move15000205::SetSpawnPos(const CRoomInstance& room) {
   constexpr FP distance = 4;
   const Vector2Int cell = room.GetRoomXY(Entity->Position());
-  const FP margin = domainRange + 2;
-  const auto low = [&](int at) { return FP(at) < margin ? FP(0) : -domainRange; };
-  const auto high = [&](int at, int size) { return FP(at) > FP(size) - margin ? FP(0) : domainRange; };
+  const FP spread = summons.spread, margin = spread + 2;
+  const auto low = [&](int at) { return FP(at) < margin ? FP(0) : -spread; };
+  const auto high = [&](int at, int size) { return FP(at) > FP(size) - margin ? FP(0) : spread; };
   spawnPos.clear();
-  for (int i = 0; i < totalCount; ++i) {
+  for (int i = 0; i < summons.count; ++i) {
     FP x = RandomMgr::Get().Range(low(cell.x), high(cell.x, room.RoomWidth()));
     FP y = RandomMgr::Get().Range(low(cell.y), high(cell.y, room.RoomHeight()));
     FP& longer = Abs(x) > Abs(y) ? x : y;
@@ -178,7 +173,7 @@ Routine AIBehavior_move15000802::Run() {
   for (int frame = 0; frame < 3; ++frame) co_await NextFrame();
   PlayState("Skill03");
   for (const TSVector place : places) {
-    SummonMonster(*Entity, MonsterIDs[std::size_t(RandomMgr::Get().Range(0, int(MonsterIDs.size())))], place);
+    SummonMonster(*Entity, kinds[std::size_t(RandomMgr::Get().Range(0, int(kinds.size())))], place);
   }
 }
 

@@ -91,39 +91,43 @@ class AIBehavior_divide : public AIBehavior_entity {
 
 // --- skills of bosses
 
-// Calls monsters one after the other, to a square around the boss.
+struct SummonsAround {
+  int count;
+  FP secondsApart;
+  FP delaySeconds = 0;                                     // before the first monster
+  std::vector<int> kinds{140001, 140002, 140003, 140004};  // config ids. Only the first count - 1 of them ever come
+  FP spread = 4;                                           // half the side of the square
+};
+// Calls monsters one after the other, to random places in a square around the boss.
 class AIBehavior_move15000205 : public AIBehavior_routine {
  public:
-  // spawninterval, delay: s between two monsters, and before the first one. spawnID: the kinds to draw from.
-  // DomainRange: half the side of the square in which the places are drawn.
-  AIBehavior_move15000205(::Entity& entity, FP spawninterval, int totalcount, FP delay,
-                          std::vector<int> spawnID = {140001, 140002, 140003, 140004}, FP DomainRange = 4);
+  AIBehavior_move15000205(::Entity& entity, const SummonsAround& summons);
 
  private:
   Routine Run() override;
   bool CanContinue() override;  // until the room is full
   void SetSpawnPos(const CRoomInstance& room);
 
-  const FP spawnInterval, delayTime;
-  const int totalCount;
-  const std::vector<int> spawnID;  // only the first totalCount - 1 kinds ever come
-  const FP domainRange;
+  const SummonsAround summons;
   std::vector<ReusableEffect> spawnEffs;
   std::vector<TSVector> spawnPos;
 };
 
+struct SummonsAlongWalls {
+  std::vector<int> kinds;  // config ids, to draw from
+  FP markSize = 2;         // times the effect's own size
+};
 // Marks four places along the walls, and calls a monster to each a moment later.
 class AIBehavior_move15000802 : public AIBehavior_routine {
  public:
-  // MonsterIDs: the kinds to draw from. radiusRatio: size of the marks.
-  AIBehavior_move15000802(::Entity& entity, std::vector<int> MonsterIDs, FP radiusRatio = 2)
+  AIBehavior_move15000802(::Entity& entity, SummonsAlongWalls summons)
       : AIBehavior_routine(entity),
-        MonsterIDs(std::move(MonsterIDs)),
-        warningEffects(4, ReusableEffect(entity, 4000176, radiusRatio)) {}
+        kinds(std::move(summons.kinds)),
+        warningEffects(4, ReusableEffect(entity, 4000176, summons.markSize)) {}
 
  private:
   Routine Run() override;
-  const std::vector<int> MonsterIDs;
+  const std::vector<int> kinds;
   std::vector<ReusableEffect> warningEffects;
 };
 

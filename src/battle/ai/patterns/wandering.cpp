@@ -112,21 +112,21 @@ Routine AIBehavior_move100102::Run() {
 
 // --- away from the edge
 
-bool AIBehavior_move15000101_move::IsCloseToBound(FP offset) const {
+bool AIBehavior_move15000101_move::IsNearEdge(FP distance) const {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  return room &&
-         !room->IsInsideWalls(Entity->Position(), offset - 1.5_fp);  // IsInsideWalls() adds up to 1.5 units itself
+  // IsInsideWalls() adds up to 1.5 units itself.
+  return room && !room->IsInsideWalls(Entity->Position(), distance - 1.5_fp);
 }
 
 Routine AIBehavior_move15000101_move::Run() {
-  if (!IsCloseToBound(InRange)) co_return;
+  if (!IsNearEdge(distances.ifWithin)) co_return;
   const CRoomInstance& room = *CMapMgr::Get()->GetCurRoomInstance();
   SetHeading((CMapMgr::Get()->GetWorldPositionInRoom(room.RoomWidth() / 2, room.RoomHeight() / 2) - Entity->Position())
                  .Normalized());
   StartWalk();
   const FP startTime = Now();
   for (bool isClose = true; isClose && !IsExpire(startTime, 1); co_await NextFrame()) {
-    isClose = IsCloseToBound(OutRange);
+    isClose = IsNearEdge(distances.stopAt);
     Walk();
   }
 }

@@ -44,15 +44,18 @@ class AIBehavior_move100102 : public AIBehavior_routine {
   const FP Move_NextDurationTimeMin, Move_NextDurationTimeMax;  // s
 };
 
+struct EdgeDistances {  // units from the edge of the room
+  FP ifWithin;          // the monster only walks if it is nearer to the edge than this
+  FP stopAt;
+};
 // If the monster stands near the edge of the room, it walks towards the middle, for a second at most.
 class AIBehavior_move15000101_move : public AIBehavior_routine {
  public:
-  // inRange: it only walks if it is nearer to the edge than this. outRange: it stops at this distance from the edge.
-  AIBehavior_move15000101_move(::Entity& entity, FP inRange, FP outRange)
-      : AIBehavior_routine(entity), InRange(inRange), OutRange(outRange) {}
+  AIBehavior_move15000101_move(::Entity& entity, EdgeDistances distances)
+      : AIBehavior_routine(entity), distances(distances) {}
 
  private:
   Routine Run() override;
-  bool IsCloseToBound(FP offset) const;
-  const FP InRange, OutRange;
+  bool IsNearEdge(FP distance) const;
+  const EdgeDistances distances;
 };

@@ -39,8 +39,9 @@ Routine AIBehavior_move110010Warning::Run() {
 Wait AIBehavior_move110010Warning::ShowWarning() {
   warningEff.Hide();
   const CustomTSTransform& at = *Entity->transform;
-  warningEff.Show(at.Position() + at.Forward() * offsetZ + TSVector{0, 0.2_fp, 0}, at.GetRotation());
-  return For(duration, [this, start = Now()] {
-    warningEff.SetLineSize({warningSize.x * (grows ? Min((Now() - start) / duration, 1) : FP(1)), warningSize.y});
+  warningEff.Show(at.Position() + at.Forward() * mark.ahead + TSVector{0, 0.2_fp, 0}, at.GetRotation());
+  return For(mark.seconds, [this, start = Now()] {
+    const FP share = mark.grows ? Min((Now() - start) / mark.seconds, 1) : FP(1);
+    warningEff.SetLineSize({mark.length * share, mark.width});
   });
 }

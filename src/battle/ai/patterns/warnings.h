@@ -40,28 +40,23 @@ class AIBehavior_move110002 : public AIBehavior_move130005 {  // only the first 
       : AIBehavior_move130005(entity, {std::move(Warning)}) {}
 };
 
-inline constexpr bool LineGrows = true;
-
+struct StripMark {
+  FP seconds;
+  FP length, width;
+  FP ahead;            // units from the monster to where the strip begins
+  bool grows = false;  // it only reaches its length at the end
+};
 // Shows a line on the floor in front of the monster, where it is about to strike. If the run is cut short, the line
 // stays until the next warning.
 class AIBehavior_move110010Warning : public AIBehavior_routine {
  public:
-  // dura: s. warnize: length and width of the line. offsetz: units from the monster to the line. grows: false, or
-  // LineGrows: the line only reaches its length at the end.
-  AIBehavior_move110010Warning(::Entity& entity, FP dura, TSVector2 warnize, FP offsetz, bool grows = false)
-      : AIBehavior_routine(entity),
-        duration(dura),
-        offsetZ(offsetz),
-        warningSize(warnize),
-        grows(grows),
-        warningEff(entity, "Prefab/Monster/Pev/Line_Pev") {}
+  AIBehavior_move110010Warning(::Entity& entity, StripMark mark)
+      : AIBehavior_routine(entity), mark(mark), warningEff(entity, "Prefab/Monster/Pev/Line_Pev") {}
 
  protected:
   Routine Run() override;
   Wait ShowWarning();  // shows the line and waits. The caller has to hide it then
 
-  const FP duration, offsetZ;
-  const TSVector2 warningSize;
-  const bool grows;
+  const StripMark mark;
   ReusableEffect warningEff;
 };

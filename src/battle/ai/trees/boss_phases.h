@@ -12,8 +12,8 @@
 #include <utility>
 #include <vector>
 
-#include "battle/ai/engine/behavior_tree.h"
 #include "battle/ai/patterns/timed_move.h"
+#include "battle/ai/trees/monster_tree.h"
 
 struct BossPhase {
   using Steps = std::vector<std::pair<std::string_view, int>>;  // skill id and seconds
@@ -56,7 +56,7 @@ class AIbehavior_BoosStatus : public TimedMove {
 
 // The base of these trees. A subclass chooses the skills in one of two ways, CreateBossAIBehaviorTree() or
 // JudgeBoosSkill(). They can't replace each other, since they draw other random numbers.
-class AIBehaviorTree_boss : public AIBehaviorTree_entity {
+class AIBehaviorTree_boss : public MonsterTree {
  protected:
   // The nodes of the skills, by their ids. If several strings have the same skill, they share its node.
   using Skills = std::vector<std::pair<std::string_view, BehaviorNode>>;

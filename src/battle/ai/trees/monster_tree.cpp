@@ -17,6 +17,11 @@ FP MonsterTree::RowAttackRange() const {
   return 0;
 }
 
+BehaviorNode MonsterTree::DashUnseen(const ThreePointDash& plan) {
+  const auto dash = Leaf<AIBehavior_move120028>(plan);
+  return Sequence({dash->PlanPath(), dash});
+}
+
 BehaviorNode MonsterTree::PlayAttackClips(FP prevSpeed, FP endSpeed) {
   return Callback([=, this] { PlayAttackClipsNow(prevSpeed, endSpeed); });
 }
@@ -37,8 +42,8 @@ CWeaponBulletCreater* MonsterTree::EquipWeaponNow(int weapon) {
   return Entity->Weapon ? &Entity->Weapon->BulletCreater() : nullptr;
 }
 
-void MonsterTree::LeaveEffect(const std::string& effectPath, int ms, TSVector place) {
-  const auto flash = WorldMgr::Get()->CreateEffect<PureEffectEntity>({.effPath = effectPath, .caller = Entity});
+void MonsterTree::LeaveEffectForMs(int ms, const std::string& path, TSVector place) {
+  const auto flash = WorldMgr::Get()->CreateEffect<PureEffectEntity>({.effPath = path, .caller = Entity});
   if (flash) flash->PlayOnce(place, ms);
 }
 

@@ -1,14 +1,17 @@
-// The base class for the behaviour trees of ordinary monsters. It has the conditions and nodes that many of them need.
-// A typical tree is
+// The base class for the behaviour trees of monsters and bosses. It has the conditions and nodes that many of them
+// need. A typical tree is
 //   return AttackOrPatrol({Approach(8), Shoot(), PauseMs(1500), Wander(3), PauseMs(1000)});
-// Patterns that only a few monsters have are written as Leaf<AIBehavior_move120011>(4). Times are seconds, except for
-// whole numbers in a Pause, and where the comment of a function says ms.
+// Patterns that a single monster has are written as Leaf<AIBehavior_move120011>(4). Times are seconds, unless a name
+// says "Ms", distances are units, and weapons are ids.
 #pragma once
 
 #include <functional>
 
 #include "battle/ai/engine/behavior_tree.h"
 #include "battle/ai/patterns/shared_moves.h"
+#include "battle/ai/patterns/shots.h"
+#include "battle/ai/patterns/summons.h"
+#include "battle/ai/patterns/warnings.h"
 #include "battle/entity/ai_entity.h"
 
 class CWeaponBulletCreater;
@@ -44,24 +47,74 @@ class MonsterTree : public AIBehaviorTree_entity {
     return target && target->Position().DistanceTo(Entity->Position()) > 0.5_fp;
   }
 
-  // --- nodes
+  // --- nodes: turning and walking
+  BehaviorNode TurnToTarget() { return GetActionRotateToEntity(); }  // to where the target stands at the start
+  BehaviorNode KeepFacingTarget(FP seconds) { return Leaf<AIBehavior_keepRotateToEntity>(seconds); }
+  // The same, but its time stands still while all monsters have to, as when a boss is introduced.
+  BehaviorNode TakeAim(FP seconds) { return Util::GetAim(*Entity, seconds); }
   BehaviorNode Approach(FP distance) { return Leaf<AIBehavior_nearTarget>(distance); }  // walks up to its target
-  BehaviorNode TurnToTarget() { return GetActionRotateToEntity(); }
   BehaviorNode Wander(FP seconds) { return Leaf<AIBehavior_randomMove>(seconds); }
-  BehaviorNode Shoot() { return GetActionAttack(RowWeapon(), TurnFirst); }  // with the weapon of its row
+  BehaviorNode WanderStraightMs(int min, int max) { return Util::GetMove100102(*Entity, min, max); }
+  // If the monster stands near the edge of the room, it walks towards the middle.
+  BehaviorNode LeaveRoomEdge(EdgeDistances distances) { return Leaf<AIBehavior_move15000101_move>(distances); }
+
+  // --- nodes: runs, dashes and leaps at its target
+  BehaviorNode Chase() { return Util::GetMove1011(*Entity); }  // for ever
+  BehaviorNode ChaseMs(int min, int max) { return Util::GetMove1011(*Entity, min, max); }
+  BehaviorNode ChaseFasterAndFaster(FastChase chase) { return Util::GetMove1022(*Entity, chase); }
+  BehaviorNode RunStraightMs(int min, int max) { return Util::GetMove100106(*Entity, min, max); }
+  BehaviorNode WalkAndSprintBriefly() { return Util::GetMove5049(*Entity); }      // for 1.5 s, and for 0.5 s
+  BehaviorNode WalkBrieflyAndSprint() { return Util::GetMove10510501(*Entity); }  // for 0.5 s, and for 2.5 s
+  // Rushes the way it faces, until it runs into something. 100 percent: as fast as it walks.
+  BehaviorNode RushAheadAtPercent(int speed) { return Util::GetImpact(*Entity, speed); }
+  // Dashes past its target and then at it, and nobody sees it on the way. Fails without a target.
+  BehaviorNode DashUnseen(const ThreePointDash& dash);
+  // Leaps onto its target, and strikes there. If the target is farther away, the monster leaps to a free place.
+  BehaviorNode LeapOntoTargetWithin(FP distance) { return Util::GetMove100101(*Entity, distance); }
+  BehaviorNode LeapSlowlyOntoTargetWithin(FP distance) { return Util::GetMove105105(*Entity, distance); }
+  BehaviorNode LeapToFreePlace() { return Util::GetMove101103(*Entity); }                       // and strikes there
+  BehaviorNode JumpOntoTarget(JumpToTarget jump) { return Leaf<AIBehavior_move120023>(jump); }  // and strikes there
+
+  // --- nodes: shots. Those in the first group turn to the target before they shoot
+  BehaviorNode Shoot() { return GetActionAttack(RowWeapon(), TurnFirst); }               // with the weapon of its row
+  BehaviorNode TurnAndShoot(int weapon) { return Leaf<AIBehvaior_Move110021>(weapon); }  // shoots 0.3 s after its end
+  BehaviorNode WindUpAndStrike(WindUpStrike strike) { return Leaf<AIBehavior_move110012>(strike); }
+  BehaviorNode ShootFan(int bullets) { return Leaf<AIBehavior_move120029>(bullets); }  // with the weapon in its hand
+  BehaviorNode ShootThreeWayFan(ThreeWayFan fan) { return Leaf<AIBehavior_move12000801>(fan); }
+  BehaviorNode ShootRing(BulletRing ring) { return Leaf<AIBehavior_move14001002>(std::move(ring)); }
+  BehaviorNode ShootSplittingBullet(SplittingBullet bullet) { return Leaf<AIBehvaior_move13001501>(bullet); }
+
+  BehaviorNode ShootOnce(SingleShot shot) { return Leaf<AIBehavior_move110028>(shot); }
+  BehaviorNode ShootFormation(int weapon) { return Leaf<AIBehavior_move130020>(weapon); }    // a polygon of bullets
+  BehaviorNode ShootArrowhead() { return Leaf<AIBehavior_move12002601>(); }                  // of seven bullets
+  BehaviorNode ShootHalfCircle() { return Leaf<AIBehavior_move12002602>(); }                 // of seven bullets
+  BehaviorNode ShootLineAcross(FP length) { return Leaf<AIBehavior_move12002603>(length); }  // of five bullets
+  BehaviorNode ShootBeamAndBurnFloor() { return Leaf<AIBehavior_move120025>(); }
+
+  // --- nodes: warnings, clips and weapons
+  // Marks a strip on the floor in front of the monster, where it is about to strike.
+  BehaviorNode MarkStrip(StripMark mark) { return Leaf<AIBehavior_move110010Warning>(mark); }
+  // After this clip, the animation returns to its state from before. The node ends when this share of the clip is over;
+  // 0: at once.
+  BehaviorNode PlayClipOnce(std::string clip, FP share = 0) { return Leaf<AIBehavior_ani>(std::move(clip), share); }
   // Plays the clips of an attack. The speeds are runs a second. At the end of the first clip, the weapon in the
   // monster's hand fires, if EquipWeapon() or an earlier Shoot() has given it one. It doesn't fire for monsters with
   // patterns that make the bullets themselves (playAttackWhenAniEnd).
   BehaviorNode PlayAttackClips(FP prevSpeed = 1, FP endSpeed = 1);
-  BehaviorNode EquipWeapon(int weapon);  // takes a weapon into its hand
+  void PlayAttackClipsNow(FP prevSpeed = 1, FP endSpeed = 1);  // does at once what the node of PlayAttackClips() does
+  BehaviorNode ShowAttackForASecond() { return Leaf<AIBehavior_move120010_Anim>(); }  // the same clips, without a shot
+  BehaviorNode EquipWeapon(int weapon);                                               // takes a weapon into its hand
   BehaviorNode EquipRowWeapon() { return EquipWeapon(RowWeapon()); }
 
-  void PlayAttackClipsNow(FP prevSpeed = 1, FP endSpeed = 1);  // does at once what the node of PlayAttackClips() does
+  // --- nodes: other monsters come. Nobody comes while the room is full
+  BehaviorNode SummonAround(const SummonsAround& summons) { return Leaf<AIBehavior_move15000205>(summons); }
+  BehaviorNode SummonAlongWalls(SummonsAlongWalls summons) { return Leaf<AIBehavior_move15000802>(std::move(summons)); }
 
   // --- for the last act of a monster that is about to die
   CWeaponBulletCreater* EquipWeaponNow(int weapon);  // takes the weapon, and returns what fires it. Null: the id is 0
-  void LeaveEffect(const std::string& effectPath, int ms) { LeaveEffect(effectPath, ms, Entity->Position()); }
-  void LeaveEffect(const std::string& effectPath, int ms, TSVector place);  // stays when the monster is gone
+  // The effect stays when the monster is gone.
+  void LeaveEffectForMs(int ms, const std::string& path) { LeaveEffectForMs(ms, path, Entity->Position()); }
+  void LeaveEffectForMs(int ms, const std::string& path, TSVector place);
 
   // --- whole trees
   BehaviorNode Attack(BehaviorNodes steps) { return CondiSequence{{Provoked()}, std::move(steps)}; }
