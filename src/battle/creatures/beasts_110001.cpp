@@ -12,7 +12,6 @@
 #include "battle/bullet/strikes.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/facing.h"
 #include "battle/entity/player.h"
 #include "battle/weapon/monster_weapon.h"
 #include "battle/world/math_utils.h"
@@ -147,13 +146,13 @@ struct AIBehavior_move110006_MeleeAtk
     for (int swings = 1; swings < attackCount; ++swings) {
       const FP swung = Now();
       co_await For(0.45_fp);
-      for (; !IsExpire(swung, attackInterval); co_await NextFrame()) TurnControl().RotateHero(Entity->AttackTarget());
+      for (; !IsExpire(swung, attackInterval); co_await NextFrame()) TurnTo(Entity->AttackTarget());
       Attack();
     }
     co_await NextFrame();
   }
   void Attack() {
-    TurnControl().RotateHero(Entity->AttackTarget());
+    TurnTo(Entity->AttackTarget());
     Shoot({0, 0, 3.5_fp});
     PlayAttackAnimation(5.5_fp, 5.5_fp);
     LaterIfAlive(0.25_fp, [this] {

@@ -15,7 +15,6 @@
 #include "battle/bullet/walking_wall.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/facing.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
@@ -178,7 +177,7 @@ struct AIBehavior_move110018 : AIBehavior_routine {
     for (FP rested = 0;; co_await NextFrame()) {
       const Player* const hero = TargetNearestHero();
       if (!hero || ActingTime() < rested) continue;
-      TurnControl().RotateHero(hero);
+      TurnTo(hero);
       co_await NextFrame();
       while (!HasTurned()) co_await NextFrame();
       PlayAttackAnimation();
@@ -282,7 +281,7 @@ struct AIBehavior_move110025 : AIBehavior_move110024 {  // bites: the same, and 
   AIBehavior_move110025(::Entity& entity, FP duration)
       : AIBehavior_move110024(entity, duration, 11002501, 0.25_fp, 1.5_fp) {}
   EAIBehaviorState FrameTick(FP deltaTime) override {
-    TurnControl().RotateHero(Entity->AttackTarget());
+    TurnTo(Entity->AttackTarget());
     return AIBehavior_move110024::FrameTick(deltaTime);
   }
 };
@@ -298,7 +297,7 @@ struct ClingToHero : AIBehavior_routine {  // hangs on to the hero whom it has b
     const TSVector side{Sin(angle) * distance, 0.25_fp, Cos(angle) * distance};
     for (const FP start = Now(); !IsDeadOrRemoved(target.Get()) && !IsExpire(start, 5); co_await NextFrame()) {
       Entity->SetPosition(target->Position() + side);
-      TurnControl().RotateHero(target.Get());
+      TurnTo(target.Get());
     }
   }
   void Catch(Player& hero) {
@@ -329,7 +328,7 @@ struct AIBehavior_move110027 : AIBehavior_routine {  // shoots again and again, 
     attackTarget = Entity->AttackTarget();
     EquipWeapon(11002701);
     if (!CanContinue()) co_return;
-    const auto follow = [this] { TurnControl().RotateHero(attackTarget.Get()); };
+    const auto follow = [this] { TurnTo(attackTarget.Get()); };
     for (int i = 0; i < totalCnt; ++i) {
       if (i > 0) co_await For(createInterval, follow);
       Shoot({0, 0, 0.5_fp});
@@ -379,7 +378,7 @@ struct AIBehavior_move110030 : AIBehavior_routine {  // marks five places around
     AtEnd("warnings", [this] {
       for (ReusableEffect& mark : m_WarningEffect) mark.Hide();
     });
-    TurnControl().RotateHero(target);
+    TurnTo(target);
     AniMachine().ChangeState("Skill01");
     co_await ForActingTime(1);
     for (const TSVector place : places) ShootFrom(place, Entity->transform->GetRotation());

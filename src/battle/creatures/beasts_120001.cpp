@@ -201,7 +201,7 @@ struct AIBehavior_move120006 : AIBehavior_routine {  // shoots again and again, 
     if (!CanContinue()) co_return;
     for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
     for (int shot = 0; shot < totalCount; ++shot) {
-      if (shot > 0) co_await For(atkInterval, [this] { TurnControl().RotateHero(atkTarget.Get()); });
+      if (shot > 0) co_await For(atkInterval, [this] { TurnTo(atkTarget.Get()); });
       Shoot();
     }
   }

@@ -17,7 +17,6 @@
 #include "battle/creatures/creatures.h"
 #include "battle/entity/ai_walk.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/facing.h"
 #include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
@@ -322,7 +321,7 @@ struct AIBehvaior_move12001701 : AIBehavior_routine {
     if (!target) co_return;
     TSVector lastRow = Entity->Position();
     const TSVector dir = (target->Position() - lastRow).Normalized(), end = FindEnd(target->Position(), dir);
-    TurnControl().RotateHero(target);
+    TurnTo(target);
     LeaveGround();
     while (!HasTurned()) co_await NextFrame();
     for (; Entity->Position().y < 5; co_await NextFrame()) Rise(0.5_fp);
@@ -364,7 +363,7 @@ struct AIBehavior_move120019 : AIBehavior_routine {
   using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
     m_Fire = false;
-    TurnControl().RotateHero(Entity->AttackTarget());
+    TurnTo(Entity->AttackTarget());
     while (!HasTurned()) co_await NextFrame();
     AniMachine().ChangeState("Skill02");
     for (int frame = 0; frame < 7; ++frame) co_await NextFrame();  // half a second, with this one
@@ -392,7 +391,7 @@ struct AIBehavior_move120019 : AIBehavior_routine {
 struct AIBehavior_move120020 : AIBehavior_routine {  // fires four aimed shots, and then a beam
   using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    TurnControl().RotateHero(Entity->AttackTarget());
+    TurnTo(Entity->AttackTarget());
     for (int shot = 1; shot <= 5; ++shot) {
       const FP loaded = ActingTime() + 0.3_fp;
       if (shot > 1) co_await NextFrame();

@@ -13,7 +13,6 @@
 #include "battle/bullet/splitting_bullets.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/pure_effect_entity.h"
@@ -129,7 +128,7 @@ struct AIBehavior_move130014 : AIBehavior_move_MultipleBullets {
 struct AIBehavior_move130016 : AIBehavior_routine {  // five fans of six shots. It aims for about 1.6 s before each
   using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    TurnControl().RotateUpdate(Target());
+    TurnToIfStanding(Target());
     for (int fans = 0; fans < 5; ++fans) {
       // This takes twice as long as the 0.8 s: only every second frame counts, since each turn takes one more.
       for (FP aimed = 0; aimed < 0.8_fp; aimed += LogicFrameDeltaFP) {

@@ -236,7 +236,7 @@ struct AIBehavior_move140001 : AIBehavior_routine {  // several shots. It keeps 
       : AIBehavior_routine(entity), atkInterval(interval), totalCount(totalcount) {}
   Routine Run() override {
     for (int shot = 0; shot < totalCount; ++shot) {
-      if (shot > 0) co_await For(atkInterval, [this] { TurnControl().RotateUpdate(Target()); });
+      if (shot > 0) co_await For(atkInterval, [this] { TurnToIfStanding(Target()); });
       ShootAimed({0, 0, 1});
     }
   }
@@ -253,7 +253,7 @@ struct AIBehavior_move140002 : AIBehavior_routine {  // makes a fan of bullets i
         createNeedTime(createneedTime) {}
   Routine Run() override {
     EquipWeapon(weapon);
-    TurnControl().RotateUpdate(Target());
+    TurnToIfStanding(Target());
     while (!TurnControl().RotateOver() && !IsExpire(startRotateTime, 1)) co_await NextFrame();
     for (int count = 0; count < totalbulletCount; count += count < 2 ? 1 : 2) {
       co_await For(createNeedTime);
@@ -400,7 +400,7 @@ struct AIBehavior_move140009 : AIBehavior_routine {  // ten waves to three sides
   using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
     EquipWeapon(14000901);
-    TurnControl().RotateUpdate(Target());
+    TurnToIfStanding(Target());
     PlayAttackAnimation();
     co_await TurnToTarget();
     for (int wave = 0; wave < 10; ++wave) {
@@ -432,7 +432,7 @@ struct AIBehavior_move14001003 : AIBehavior_routine {  // eight shots, each up t
   using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
     EquipWeapon(14001003);
-    TurnControl().RotateHero(Entity->AttackTarget());
+    TurnTo(Entity->AttackTarget());
     AniMachine().ChangeState("Skill02");
     for (int i = 0; i < 8; ++i) {
       co_await For(0.3_fp);

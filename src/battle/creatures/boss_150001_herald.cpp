@@ -17,7 +17,6 @@
 #include "battle/bullet/strikes.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/pure_effect_entity.h"
@@ -47,7 +46,7 @@ struct AIBehavior_move151001_Aiming : AIBehavior_routine {
     for (FP curDistance;; co_await NextFrame()) {
       const ::Entity* const target = Target();
       if (!target) continue;
-      TurnControl().RotateHero(target);
+      TurnTo(target);
       const TSVector way = target->Position() - Entity->Position();
       const FP pitch = 180 * Atan2(0.5_fp, way.Length()) / pi;
       curDistance = Min(curDistance + 1.4_fp, way.Length());  // a frame's growth
@@ -161,7 +160,7 @@ struct AIBehavior_move15000101 : AIBehavior_routine {
     for (int left = totalCreateCount;; co_await NextFrame()) {
       const ::Entity* const target = Target();
       if (!target) co_return;
-      TurnControl().RotateHero(target);
+      TurnTo(target);
       if (left == 0 || worldMgr->GetMonsters().size() > 5) co_return;
       if (Now() <= next) continue;
       GenerateMonster();
@@ -210,7 +209,7 @@ struct AIBehavior_move15000104 : AIBehavior_routine {
   Routine Run() override {
     EquipWeapon(15000104);
     AniMachine().ChangeState("Skill04");
-    co_await For(warnTime, [this] { TurnControl().RotateUpdate(Target()); });
+    co_await For(warnTime, [this] { TurnToIfStanding(Target()); });
     co_await NextFrame();
     if (!Target()) co_return;
     ShootAimed();

@@ -13,7 +13,6 @@
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/entity.h"
-#include "battle/entity/facing.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
@@ -90,7 +89,7 @@ struct AIBehavior_move15000203 : AIBehavior_routine {
   Routine Run() override {
     EquipWeapon(15000203);
     AniMachine().ChangeState("Skill02");
-    const auto aim = [this] { TurnControl().RotateUpdate(Target()); };
+    const auto aim = [this] { TurnToIfStanding(Target()); };
     for (int beam = 0; beam < 3; ++beam) {
       const FP start = Now();
       if (beam > 0) {

@@ -17,7 +17,6 @@
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/entity.h"
-#include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/pure_effect_entity.h"
@@ -65,7 +64,7 @@ struct AIBehavior_move15000301 : AIBehavior_routine {
   Routine Run() override {
     EquipWeapon(15000301);
     AniMachine().ChangeState("Skill01");
-    co_await For(0.5_fp, [this] { TurnControl().RotateUpdate(Target()); });
+    co_await For(0.5_fp, [this] { TurnToIfStanding(Target()); });
     const FP startAtkTime = Now();
     co_await NextFrame();
     Shoot();

@@ -13,7 +13,6 @@
 #include "battle/bullet/riding_blades.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/facing.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
@@ -106,7 +105,7 @@ struct AIBehavior_move15000404_Rising : AIBehavior_routine {
   Routine Run() override {
     const ::Entity* const target = Target();
     if (!target) co_return;
-    TurnControl().RotateHero(target);
+    TurnTo(target);
     targetPos = LandingPlace(target->Position());
     while (!HasTurned()) co_await NextFrame();
     if (!Target()) co_return;
@@ -144,7 +143,7 @@ struct AIBehavior_move15000404_Rising : AIBehavior_routine {
     MakeHardToHit();
     SetSpeedFactor(7);
     Aim((targetPos - Entity->Position()).Normalized() + TSVector::up);
-    StartWalk(false);
+    StartWalkWithoutClip();
   }
   void Aim(TSVector way) {
     SetHeading(way.Normalized());

@@ -15,7 +15,6 @@
 #include "battle/bullet/riding_blades.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/entity.h"
-#include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/pure_effect_entity.h"

@@ -10,7 +10,6 @@
 #include "battle/bullet/bullet_against_heroes.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/entity.h"
-#include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/pure_effect_entity.h"
@@ -146,7 +145,7 @@ struct AIBehavior_move15000603 : AIBehavior_routine {
     PlayState("Skill03");
     for (;; co_await NextFrame()) {
       if (!HasTurned()) {
-        TurnControl().RotateHero(Target());
+        TurnTo(Target());
       } else if (ActingTime() > 1.3_fp) {
         break;
       }

@@ -16,7 +16,6 @@
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/boss_part.h"
-#include "battle/entity/facing.h"
 #include "battle/entity/player.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/world/math_utils.h"
@@ -332,7 +331,7 @@ struct AIBehavior_move15000705 : AIBehavior_routine {
   }
   Routine Run() override {
     const auto follow = [this, attackTarget = Weak<::Entity>(Target())] {
-      if (attackTarget) TurnControl().RotateHero(attackTarget.Get());
+      if (attackTarget) TurnTo(attackTarget.Get());
     };
     SetShieldActive(true);
     AtEnd("shield", [this] { SetShieldActive(false); });

@@ -12,7 +12,6 @@
 #include "battle/bullet/splitting_bullets.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/entity.h"
-#include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/world/physics_objects.h"
@@ -90,7 +89,7 @@ struct AIBehavior_move15000801 : AIBehavior_routine {  // skill 01: three rings 
   using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
     EquipWeapon(15000801);
-    TurnControl().RotateUpdate(Target());
+    TurnToIfStanding(Target());
     PlayAttackAnimation();
     for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
     for (const bool toTheRight : {true, false, true}) {

@@ -18,7 +18,6 @@
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/entity.h"
-#include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/world/physics_objects.h"
@@ -111,7 +110,7 @@ struct AIBehavior_move15000903 : AIBehavior_routine {
   using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
     AniMachine().ChangeState("Skill01");
-    TurnControl().RotateHero(Target());
+    TurnTo(Target());
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (!room || room->GetCurRoomMonsterCount() > 2) co_return;
     const TSVector center = room->GetRoomCenterWorldPos();
@@ -129,7 +128,7 @@ struct AIBehavior_move15000904 : AIBehavior_randomMove {
       : AIBehavior_randomMove(entity, duration), burstEffect(entity, 4000333) {}
   void Initialize() override {
     AIBehavior_randomMove::Initialize();
-    TurnControl().RotateHero(Target());
+    TurnTo(Target());
     m_FireBigBullet = false;
     m_BigBulletY = 0;
   }
@@ -198,7 +197,7 @@ struct AIBehavior_move15000906 : AIBehavior_move14001002 {  // skill 06: three r
   explicit AIBehavior_move15000906(::Entity& entity)
       : AIBehavior_move14001002(entity, {.weapon = 15000906, .bullets = 8}) {}
   Routine Run() override {
-    TurnControl().RotateHero(Entity->AttackTarget());
+    TurnTo(Entity->AttackTarget());
     EquipWeapon(mWeaponId);
     for (int ring = 0; ring < 3; ++ring) {
       co_await ForActingTime(0.5_fp);

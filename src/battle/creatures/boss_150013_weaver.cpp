@@ -15,7 +15,6 @@
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/entity.h"
-#include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
@@ -161,7 +160,7 @@ struct AIBehavior_move15001303 : AIBehavior_move120029 {
       : AIBehavior_move120029(entity, bulletCount),
         m_WarningEffect(strikeCount, ReusableEffect(entity, 4000163, AoeRange(1500130302))) {}
   Routine Run() override {
-    TurnControl().RotateHero(Target());
+    TurnTo(Target());
     EquipWeapon(1500130301);
     for (int fan = 0; fan < 2; ++fan) {
       co_await ForActingTime(1);
@@ -193,7 +192,7 @@ struct AIBehavior_move15001303 : AIBehavior_move120029 {
 struct AIBehavior_move15001304 : AIBehavior_move120029 {  // skill 04
   using AIBehavior_move120029::AIBehavior_move120029;
   Routine Run() override {
-    TurnControl().RotateHero(Target());
+    TurnTo(Target());
     EquipWeapon(1500130401);
     AniMachine().ChangeState("Skill02");
     while (!HasTurned()) co_await NextFrame();
@@ -207,7 +206,7 @@ struct AIBehavior_move15001305 : AIBehavior_move {  // skill 05: three bullets, 
     AIBehavior_move::Initialize();
     const ::Entity* const target = Target();
     if (!target) return;
-    TurnControl().RotateHero(target);
+    TurnTo(target);
     const TSVector d = (target->Position() - Entity->Position()).Normalized();
     const TSVector side = (d.z == 0 ? TSVector{1, 0, -1} : TSVector{Abs(d.z), 0, d.z > 0 ? -d.x : d.x}).Normalized();
     const TSVector middle = Entity->Position() + d * 3;

@@ -11,7 +11,6 @@
 #include "battle/bullet/bullet_data.h"
 #include "battle/bullet/strikes.h"
 #include "battle/creatures/creatures.h"
-#include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/skill_util.h"
@@ -131,7 +130,7 @@ struct AIBehavior_move130004 : AIBehavior_move130002 {  // walks up and turns, w
   Routine Run() override {
     co_await WalkIntoRange();
     co_await TurnToTarget();
-    TurnControl().RotateUpdate(Target());
+    TurnToIfStanding(Target());
   }
 };
 
@@ -141,7 +140,7 @@ struct AIBehavior_move130001 : AIBehavior_move130004 {  // walks up, turns, and 
     co_await WalkIntoRange();
     co_await TurnToTarget();
     for (int attack = 0; attack < 3; ++attack) {
-      if (attack > 0) co_await For(0.3_fp, [this] { TurnControl().RotateUpdate(Target()); });
+      if (attack > 0) co_await For(0.3_fp, [this] { TurnToIfStanding(Target()); });
       Entity->WeaponAttack();
     }
   }

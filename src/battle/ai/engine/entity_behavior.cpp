@@ -40,6 +40,10 @@ AIBehavior_entity::EntityEventHandles AIBehavior_entity::DicEntityEventNHandle()
 
 AniFSMMachine_entity& AIBehavior_entity::AniMachine() const { return *Entity->AnimComp->AniFSMMachine; }
 AttackControl& AIBehavior_entity::TurnControl() const { return *Entity->AttackCtrl; }
+void AIBehavior_entity::TurnTo(const ::Entity* other) const { TurnControl().RotateHero(other); }
+void AIBehavior_entity::TurnTo(TSVector place) const { TurnControl().RotateHero(place); }
+void AIBehavior_entity::TurnTo(FP heading) const { TurnControl().RotateHero(heading); }
+void AIBehavior_entity::TurnToIfStanding(::Entity* other) const { TurnControl().RotateUpdate(other); }
 bool AIBehavior_entity::HasTurned() const { return TurnControl().RotateOver() || !Entity->AttackTarget(); }
 bool AIBehavior_entity::IsAlive() const { return !IsDeadOrRemoved(Entity) && Entity->HPValue() > 0; }
 
@@ -53,7 +57,7 @@ void AIBehavior_attack::Initialize() {
   for (const char* const name : {"AttackPrev", "AttackEnd"}) {
     if (AniFSMState* const state = AniMachine().GetState(name)) state->ResetSpeedAdjust();
   }
-  if (self && _needRotate) TurnControl().RotateUpdate(Target());
+  if (self && _needRotate) TurnToIfStanding(Target());
 }
 
 EAIBehaviorState AIBehavior_attack::FrameTick(FP) {
@@ -65,7 +69,7 @@ EAIBehaviorState AIBehavior_attack::FrameTick(FP) {
   if (_isAttacking) return TurnControl().GetAttacking() ? RUNNING : SUCCESS;
   // Tests the turn of the last frame first. Aiming at a running target begins another turn, which would never be over.
   if (_needRotate && !HasTurned()) {
-    TurnControl().RotateUpdate(Target());
+    TurnToIfStanding(Target());
     return RUNNING;
   }
   self->UpdateAttackManager(_idWeapon, _needRotate);

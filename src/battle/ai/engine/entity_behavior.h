@@ -30,9 +30,15 @@ class AIBehavior_entity : public AIBehavior_base {
 
   virtual ::Entity* Target() const;  // by targetType. May search the world: read it once for each step
   AniFSMMachine_entity& AniMachine() const;
+
+  // --- turning. The body follows in the next frame, but without a target it doesn't turn while the entity stands
+  void TurnTo(const ::Entity* other) const;  // null: changes nothing
+  void TurnTo(TSVector place) const;
+  void TurnTo(FP heading) const;                 // degrees: 0 to +z, 90 to +x
+  void TurnToIfStanding(::Entity* other) const;  // does nothing while the entity walks
+  bool HasTurned() const;                        // also true without a target
   AttackControl& TurnControl() const;
-  // The entity has turned where it wanted to. Also true without a target: a standing monster doesn't turn then.
-  bool HasTurned() const;
+
   bool IsAlive() const;    // neither dead nor dying nor removed
   ::Entity* const Entity;  // owns the tree
   EntityTargetType targetType = EntityTargetType::AttackTarget;

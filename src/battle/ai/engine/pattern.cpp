@@ -50,7 +50,7 @@ void AIBehavior_move::OnEntityEvent_BeDizzy(const std::string&, int, const Event
 FP AIBehavior_move::Now() const { return worldMgr->CurTime(); }
 
 void AIBehavior_move::Rotate(::Entity* target) {
-  TurnControl().RotateUpdate(target);
+  TurnToIfStanding(target);
   if (TurnControl().RotateOver() || IsExpire(startRotateTime, maxRotateTime())) isRotateFinish = true;
 }
 
@@ -70,8 +70,12 @@ void AIBehavior_move::UndoChanges() {
   }
 }
 
-void AIBehavior_move::StartWalk(bool playRunAnim) {
-  Entity->WalkCtrl->AIMoveStart(m_MoveData, playRunAnim);
+void AIBehavior_move::StartWalk() {
+  Entity->WalkCtrl->AIMoveStart(m_MoveData, true);
+  AtEnd("walk", [this] { StopWalk(); });
+}
+void AIBehavior_move::StartWalkWithoutClip() {
+  Entity->WalkCtrl->AIMoveStart(m_MoveData, false);
   AtEnd("walk", [this] { StopWalk(); });
 }
 
@@ -179,7 +183,7 @@ void AIBehavior_move::LaterInRun(FP delay, std::function<void()> action) {
 void AIBehavior_move::SetHeading(TSVector direction) {
   m_MoveData.angle = MathUtils::getAngle(direction);
   m_MoveData.direction = direction;
-  TurnControl().RotateHero(m_MoveData.angle);
+  TurnTo(m_MoveData.angle);
 }
 
 void AIBehavior_move::Walk() { Entity->WalkCtrl->AIMoving(m_MoveData, true); }

@@ -62,11 +62,12 @@ class AIBehavior_move : public AIBehavior_entity {
   FP startRotateTime;                                  // when the run began, also if it turns several times
 
   // --- changes to the monster. They last until the run ends
-  void StartWalk(bool playRunAnim = true);  // see "walking" below. Does nothing while it walks already
-  void ChangeSpeed(FP speed);               // 1: its own speed. Limited to 0.1 to 999
-  void SetSpeedFactor(FP speed);            // the same without limits
-  void Hide();                              // it can't be seen, and heroes don't aim at it
-  void LeaveGround();                       // it may move up and down. At the end it lands
+  void StartWalk();               // see "walking" below. Does nothing while it walks already
+  void StartWalkWithoutClip();    // the same, but the animation stays as it is
+  void ChangeSpeed(FP speed);     // 1: its own speed. Limited to 0.1 to 999
+  void SetSpeedFactor(FP speed);  // the same without limits
+  void Hide();                    // it can't be seen, and heroes don't aim at it
+  void LeaveGround();             // it may move up and down. At the end it lands
   // Heroes don't aim at the monster any more, and bullets that find their targets by rays miss it. Anything else still
   // hurts it.
   void MakeHardToHit();

@@ -1,7 +1,6 @@
 #include "battle/ai/engine/turning.h"
 
 #include "battle/entity/entity.h"
-#include "battle/entity/facing.h"
 #include "battle/world/world_mgr.h"
 
 using enum EAIBehaviorState;
@@ -15,19 +14,19 @@ EAIBehaviorState AIBehavior_aim::FrameTick(FP deltaTime) {
   _tickAimed += deltaTime;
   const ::Entity* const target = Entity->AttackTarget();
   if (!target || _tickAimed >= _timeAim) return SUCCESS;
-  TurnControl().RotateHero(target);
+  TurnTo(target);
   return RUNNING;
 }
 
-void AIBehavior_rotateAngle::Initialize() { TurnControl().RotateHero(_angle); }
-void AIBehavior_rotateToEntity::Initialize() { TurnControl().RotateHero(Target()); }
-void AIBehavior_rotateToPosi::Initialize() { TurnControl().RotateHero(_posi); }
+void AIBehavior_rotateAngle::Initialize() { TurnTo(_angle); }
+void AIBehavior_rotateToEntity::Initialize() { TurnTo(Target()); }
+void AIBehavior_rotateToPosi::Initialize() { TurnTo(_posi); }
 
 void AIBehavior_keepRotateToEntity::Initialize() { statrTime = WorldMgr::Get()->CurTime(); }
 
 EAIBehaviorState AIBehavior_keepRotateToEntity::FrameTick(FP) {
   const ::Entity* const target = Entity->AttackTarget();
   if (statrTime + keepTime <= WorldMgr::Get()->CurTime() || !target) return SUCCESS;
-  TurnControl().RotateHero(target);
+  TurnTo(target);
   return RUNNING;
 }

@@ -4,7 +4,6 @@
 #include "battle/entity/ai_walk.h"
 #include "battle/entity/animation_machine.h"
 #include "battle/entity/entity.h"
-#include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/world/frame_time.h"

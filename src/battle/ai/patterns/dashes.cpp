@@ -7,7 +7,6 @@
 #include "battle/entity/ai_walk.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/entity.h"
-#include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/pure_effect_entity.h"
@@ -45,7 +44,7 @@ void AIBehavior_impact::StartRush() {
 
 void AIBehavior_impact::AIMoveStart() {
   UpdateMoveData();
-  StartWalk(playRunAnim());
+  playRunAnim() ? StartWalk() : StartWalkWithoutClip();
 }
 
 void AIBehavior_impact::UpdateMoveData() {
@@ -94,7 +93,7 @@ void AIBehavior_impact::OnCollision(const std::string&, int, const EventArgs& ar
 
 void AIBehavior_move110022::Initialize() {
   AIBehavior_impact::Initialize();
-  TurnControl().RotateHero(Entity->AttackTarget());
+  TurnTo(Entity->AttackTarget());
   m_SetDir = false;
 }
 
@@ -274,14 +273,14 @@ void AIBehavior_move_ImpactFollowed::Initialize() {
   attackTarget = Entity->AttackTarget();
   startTime = Now();
   isAborted = false;
-  StartWalk(false);
+  StartWalkWithoutClip();
   SetSpeedFactor(dashSpd);
 }
 
 EAIBehaviorState AIBehavior_move_ImpactFollowed::FrameTick(FP) {
   if (IsDeadOrRemoved(attackTarget.Get())) return SUCCESS;
   if (Entity->Position().DistanceTo(attackTarget->Position()) > StopDistance()) {
-    StartWalk(false);
+    StartWalkWithoutClip();
     Moving();
   } else {
     StopWalk();

@@ -60,7 +60,7 @@ void AIBehavior_move100101::Aim() {
   } else {
     AimAtFreeSpot();
   }
-  TurnControl().RotateHero(startpos + leapOffset);
+  TurnTo(startpos + leapOffset);
   disOffset = toTarget.Normalized() * 0.5_fp;
 }
 
@@ -364,5 +364,5 @@ void AIBehavior_move_FlyAndFallAttack::Dive() {
   const TSVector way = goal - position;
   SetHeading(way.Normalized());
   m_MoveData._moveDirection = m_MoveData.direction;
-  StartWalk(false);
+  StartWalkWithoutClip();
 }

@@ -4,13 +4,12 @@
 #include "battle/bullet/orbit_bullet.h"
 #include "battle/bullet/splitting_bullets.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/facing.h"
 #include "battle/world/physics_objects.h"
 
 using enum EAIBehaviorState;
 
 Routine AIBehvaior_Move110021::Run() {
-  TurnControl().RotateHero(Entity->AttackTarget());
+  TurnTo(Entity->AttackTarget());
   while (!HasTurned()) co_await NextFrame();
   PlayAttackAnimation();
   LaterIfAlive(0.3_fp, [this] {
@@ -21,7 +20,7 @@ Routine AIBehvaior_Move110021::Run() {
 
 Routine AIBehavior_move110021::Run() {
   if (!CanContinue()) co_return;
-  TurnControl().RotateUpdate(Target());
+  TurnToIfStanding(Target());
   PlayAttackAnimation();
   for (int shot = 0; shot < shotCount; ++shot) {
     const FP loaded = ActingTime() + m_WareTimeRate;  // the turn counts as a part of this time
@@ -47,7 +46,7 @@ AIBehavior_move110012::AIBehavior_move110012(::Entity& entity, WindUpStrike stri
 Routine AIBehavior_move110012::Run() {
   EquipWeapon(strike.weapon);
   PlayAttackAnimation(strike.clipsPerSecond, strike.clipsPerSecond);
-  co_await For(strike.windUpSeconds, [this] { TurnControl().RotateHero(Entity->AttackTarget()); });
+  co_await For(strike.windUpSeconds, [this] { TurnTo(Entity->AttackTarget()); });
   CreateBullet();
   LaterIfAlive(effPlayInterval(), [this] {
     const CustomTSTransform& at = *Entity->transform;
@@ -112,7 +111,7 @@ Routine AIBehavior_move12000801::Run() {
 }
 
 Routine AIBehavior_move120029::Run() {
-  TurnControl().RotateHero(Entity->AttackTarget());
+  TurnTo(Entity->AttackTarget());
   PlayAttackAnimation();
   while (!HasTurned()) co_await NextFrame();
   FireFan();
@@ -141,7 +140,7 @@ Routine AIBehavior_move120025::Run() {
 }
 
 Routine AIBehavior_move14001002::Run() {
-  TurnControl().RotateHero(Entity->AttackTarget());
+  TurnTo(Entity->AttackTarget());
   EquipWeapon(mWeaponId);
   if (m_PlayAni) m_PlayAni();
   co_await ForActingTime(0.5_fp);
@@ -165,7 +164,7 @@ AIBehavior_entity::EntityEventHandles AIBehvaior_move13001501::DicEntityEventNHa
 
 void AIBehvaior_move13001501::Initialize() {
   AIBehavior_move::Initialize();
-  TurnControl().RotateHero(Entity->AttackTarget());
+  TurnTo(Entity->AttackTarget());
   EquipWeapon(weaponID);
   HasAtk = false;
   m_Timmer = 0;

@@ -5,7 +5,6 @@
 
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/facing.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
 #include "battle/world/physics_objects.h"
@@ -163,7 +162,7 @@ void AIBehavior_move15000205::SetSpawnPos(const CRoomInstance& room) {
 // --- monsters along the walls
 
 Routine AIBehavior_move15000802::Run() {
-  TurnControl().RotateHero(Target());
+  TurnTo(Target());
   while (!HasTurned()) co_await NextFrame();
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (!room || !Target() || room->GetCurRoomMonsterCount() > 2) co_return;

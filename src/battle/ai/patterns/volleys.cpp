@@ -32,7 +32,7 @@ void AIBehavior_move_MultipleBullets::CreateBulletOne(int index) {
 Routine AIBehavior_MultiAttack::Run() {
   const Weak<::Entity> target(Entity->AttackTarget());
   const auto follow = [this, target] {
-    if (isFollowTarget) TurnControl().RotateHero(target.Get());
+    if (isFollowTarget) TurnTo(target.Get());
   };
   if (weapon != 0) EquipWeapon(weapon);
   co_await TurnToTarget();
@@ -60,7 +60,7 @@ Routine AIBehavior_RoundLaser::Run() {
 
 Routine AIBehavior_move15000602::Run() {
   EquipWeapon(weapon);
-  TurnControl().RotateHero(Target());
+  TurnTo(Target());
   PlayState("Skill02");
   for (int shot = 0; shot < shotCount; ++shot) {
     co_await For(0.2_fp);
