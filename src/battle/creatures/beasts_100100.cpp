@@ -160,10 +160,9 @@ struct AIBehaviorTree_105101 : MonsterTree {  // sprints, winds up for a second,
 struct AIBehaviorTree_105105 : MonsterTree {  // chases its target for about two seconds, or leaps onto it
   BehaviorNode Build() override {
     const BehaviorNode jump = LeapSlowlyOntoTargetWithin(99);
-    return RandomOf(
-        {{15, ChaseMs(1500, 2500)},
-         {15, Sequence({TakeAim(0.7_fp), jump, Callback([this] { Entity->AnimComp->AniFSMMachine->ResumeHistory(); }),
-                        PauseMs(1200, 2600)})}});
+    return RandomOf({{15, ChaseMs(1500, 2500)},
+                     {15, Sequence({TakeAim(0.7_fp), jump, Callback([this] { AniMachine().ResumeHistory(); }),
+                                    PauseMs(1200, 2600)})}});
   }
 };
 

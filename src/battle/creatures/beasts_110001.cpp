@@ -397,7 +397,7 @@ struct AIBehaviorTree_110010 : MonsterTree {  // comes near, marks a strip on th
                      Patrol()});
   }
   void PlayBreathClip() {
-    AniFSMMachine_entity& machine = *Entity->AnimComp->AniFSMMachine;
+    AniFSMMachine_entity& machine = AniMachine();
     machine.SetAniSpeed("Skill01", 1.5_fp);
     machine.ChangeState("Skill01");
   }

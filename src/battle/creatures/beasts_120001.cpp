@@ -349,12 +349,12 @@ struct AIBehaviorTree_120002 : MonsterTree {
                      Callback([this] { Sleep(); })});
   }
   void Sleep() {
-    AniFSMMachine_entity& machine = *Entity->AnimComp->AniFSMMachine;
+    AniFSMMachine_entity& machine = AniMachine();
     if (machine.CurStateName() != "Continuous") machine.ForceState("Continuous");
     sleepEff->Show({Entity->Position().x, -0.1_fp, Entity->Position().z});
   }
   void Wake() {
-    Entity->AnimComp->AniFSMMachine->ForceState("Idle");
+    AniMachine().ForceState("Idle");
     sleepEff->Hide();
   }
   void Strike() {
@@ -401,7 +401,7 @@ struct AIBehaviorTree_120004 : MonsterTree {  // dashes with a blade ahead of it
   void OnEntityEvent_HittTarget(const std::string&, int, const EventArgs& args) {
     const auto* const target = args.empty() ? nullptr : args[0].Entity<::Entity>();
     if (!target || target->TypeEntity != ETypeEntity::Hero) return;
-    Entity->AnimComp->AniFSMMachine->PlayAni({.aniClipName = "Skill", .isResume = true, .canAbort = true});
+    AniMachine().PlayAni({.aniClipName = "Skill", .isResume = true, .canAbort = true});
   }
 };
 

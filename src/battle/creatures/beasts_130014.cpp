@@ -398,7 +398,7 @@ struct AIBehaviorTree_130023 : SummonerTree {
     RemoveDead(calledMonsters);
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (calledMonsters.size() > 4 || !room) return;
-    Entity->AnimComp->AniFSMMachine->ChangeState("Skill01");
+    AniMachine().ChangeState("Skill01");
     SummonOne(*room, appearEffects[0]);
     if (RandomMgr::Get().Range(0, 10000) > 5000) SummonOne(*room, appearEffects[1]);
   }

@@ -575,7 +575,7 @@ struct AIBehaviorTree_140010 : MonsterTree {  // leaps at its target, and fires 
                      Wander(2), PauseMs(400)});
   }
   BehaviorNode FireRing(int bullets) {
-    const auto pose = [this] { Entity->AnimComp->AniFSMMachine->ChangeState("Skill01"); };
+    const auto pose = [this] { AniMachine().ChangeState("Skill01"); };
     return ShootRing({.weapon = 14001002, .bullets = bullets, .showClip = pose});
   }
 };

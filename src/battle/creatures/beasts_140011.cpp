@@ -96,7 +96,7 @@ struct AIBehaviorTree_140011 : MonsterTree {
                            ShootFormation(14001102), PauseMs(1000), PauseMs(2000), Wander(2)});
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
-    Entity->AnimComp->AniFSMMachine->PlayAni({.aniClipName = "Skill", .speed = 0.8_fp, .canAbort = true});
+    AniMachine().PlayAni({.aniClipName = "Skill", .speed = 0.8_fp, .canAbort = true});
     SetDeathRoot(Leaf<AIBehavior_move140011_Dead>(10, 36));
   }
 };

@@ -271,9 +271,8 @@ struct AIBehaviorTree_150003 : AIBehaviorTree_cycleBoss {
             {"15000302", Leaf<AIBehavior_move15000302>()},
             {"15000303", Leaf<AIBehavior_move15000303>()},
             {"15000304",
-             Sequence({TurnToTarget(), Callback([this] { Entity->AnimComp->AniFSMMachine->ChangeState("Skill04"); }),
-                       PauseMs(120), Leaf<AIBehavior_move15000304_Dash>(), PauseMs(100),
-                       Leaf<AIBehavior_move15000304_Shoot>()})},
+             Sequence({TurnToTarget(), Callback([this] { AniMachine().ChangeState("Skill04"); }), PauseMs(120),
+                       Leaf<AIBehavior_move15000304_Dash>(), PauseMs(100), Leaf<AIBehavior_move15000304_Shoot>()})},
             {"15000305", Leaf<AIBehavior_move15000305>(lastSkillTime)}};
   }
   void AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds) override {

@@ -82,8 +82,7 @@ BehaviorNode AIBehaviorTree_EcoMonster::Build() {
 
 void AIBehaviorTree_EcoMonster::Chat() {  // it says something, and in one of three cases it also moves
   Talk(WalkingLine);
-  if (WorldMgr::Get()->CurTick % 3 == 0)
-    Entity->AnimComp->AniFSMMachine->PlayAni({.aniClipName = "Skill01", .canAbort = true});
+  if (WorldMgr::Get()->CurTick % 3 == 0) AniMachine().PlayAni({.aniClipName = "Skill01", .canAbort = true});
 }
 
 void AIBehaviorTree_EcoMonster::FrameTick(FP deltaTime) {
@@ -198,7 +197,7 @@ void AIBehaviorTree_EcoMonster::Docile(bool GetIntoBag) {
   if (eggID < 1) return;                       // without an egg it doesn't vanish
   Entity->DataEntity->UpdateInvincible(true);  // else it could still be killed, and leave its loot besides the egg
   docileEff->SetActive(true);
-  Entity->AnimComp->AniFSMMachine->PlayAni({.aniClipName = DocileAnim, .canAbort = true});
+  AniMachine().PlayAni({.aniClipName = DocileAnim, .canAbort = true});
   shrinks = !GetIntoBag;
   if (GetIntoBag) X2MBridge::Post(LMEvent_EggForBag{.egg = eggID, .creature = Entity->IDType});
   const auto later = [self = Ref(&Self())](FP delay, auto action) {

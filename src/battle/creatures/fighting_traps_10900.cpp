@@ -101,7 +101,7 @@ struct AIBehaviorTree_10904 : TrapTree {  // wakes up when a hero comes near, wa
                      PauseMs(1000)});
   }
   void Strike() {
-    Entity->AnimComp->AniFSMMachine->ChangeState("Skill01");
+    AniMachine().ChangeState("Skill01");
     if (Entity->Weapon) Entity->Weapon->BulletCreater().CreateBulletOne(TSVector::forward);
   }
 };

@@ -135,6 +135,8 @@ bool AIBehaviorTree_entity::ChangeToAttackState() {
   return bIsUnderAtk || WorldMgr::Get()->FindTargetThroughWalls(*Entity, Entity->GetScoutRange());
 }
 
+AniFSMMachine_entity& AIBehaviorTree_entity::AniMachine() const { return *Entity->AnimComp->AniFSMMachine; }
+
 BehaviorNode AIBehaviorTree_entity::GetAttackMove() {
   ++AttackCount;
   throw Failure("a behaviour tree without an attack move");
@@ -142,12 +144,12 @@ BehaviorNode AIBehaviorTree_entity::GetAttackMove() {
 
 BehaviorNode AIBehaviorTree_entity::PlayClip(std::string clip, FP speed) {
   return Callback([this, clip = std::move(clip), speed] {
-    Entity->AnimComp->AniFSMMachine->PlayAni({.aniClipName = clip, .speed = speed, .canAbort = true});
+    AniMachine().PlayAni({.aniClipName = clip, .speed = speed, .canAbort = true});
   });
 }
 
 BehaviorNode AIBehaviorTree_entity::ChangeAniState(const char* state) {
-  return Callback([this, state] { Entity->AnimComp->AniFSMMachine->ChangeState(state); });
+  return Callback([this, state] { AniMachine().ChangeState(state); });
 }
 
 BehaviorNode AIBehaviorTree_entity::GetActionRotateToEntity() { return Leaf<AIBehavior_rotateToEntity>(); }

@@ -90,8 +90,9 @@ class AIBehaviorTree_entity : public AIBehaviorTree {
   static constexpr bool TurnFirst = true, WithoutTurn = false;
   BehaviorNode GetActionAttack(int attackId, bool rotate);  // once, with this weapon. rotate: TurnFirst or WithoutTurn
 
-  ::Entity* Entity = nullptr;  // owns this tree
-  bool bIsUnderAtk = false;    // the entity was hit once
+  AniFSMMachine_entity& AniMachine() const;  // the animation of the entity
+  ::Entity* Entity = nullptr;                // owns this tree
+  bool bIsUnderAtk = false;                  // the entity was hit once
   bool _isUpdate = false, isDizzy = false;
 
   // --- nothing here calls these

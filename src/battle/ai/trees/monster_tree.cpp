@@ -27,7 +27,7 @@ BehaviorNode MonsterTree::PlayAttackClips(FP prevSpeed, FP endSpeed) {
 }
 
 void MonsterTree::PlayAttackClipsNow(FP prevSpeed, FP endSpeed) {
-  AniFSMMachine_entity& machine = *Entity->AnimComp->AniFSMMachine;
+  AniFSMMachine_entity& machine = AniMachine();
   machine.SetAniSpeed("AttackPrev", prevSpeed);
   machine.SetAniSpeed("AttackEnd", endSpeed);
   machine.ChangeState("AttackPrev");
