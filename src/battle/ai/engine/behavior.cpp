@@ -17,35 +17,35 @@ EAIBehaviorState AIBehavior_base::Tick(FP deltaTime) {
     Initialize();
   }
   const EAIBehaviorState result = _state == RUNNING ? FrameTick(deltaTime) : _state;
-  if (_state != RUNNING) return _state;  // what the node did has aborted it, such as a stun of its own entity
+  if (_state != RUNNING) return _state;  // the node has aborted itself, for example by a stun of its own entity
   _state = result;
   if (result != RUNNING) EndRun();
   return _state;
 }
 
-// Calls one step of the end of a run, and reports what it throws: the steps after it, and the ends of other nodes, have
-// to come in any case.
-static void Try(auto step) {
+// Calls one step of the end of a run. If the step throws, that is reported, and the later steps and the other nodes
+// still come to their ends.
+static void CallAndReportFailure(auto step) {
   try {
     step();
   } catch (...) { ReportFailure("end of a behaviour"); }
 }
 
 void AIBehavior_base::Abort() {
-  if (isEnding) return;  // called by this very end: it may stun the entity, and a stun aborts the whole tree
-  const bool ran = _state == RUNNING;
+  if (isEnding) return;  // the end of a run may stun the entity, and a stun aborts the whole tree
+  const bool wasRunning = _state == RUNNING;
   isEnding = true;
-  Try([&] { OnAbort(); });
-  if (ran) EndRun();
+  CallAndReportFailure([&] { OnAbort(); });
+  if (wasRunning) EndRun();
   isEnding = false;
   _state = ABORT;
 }
 
 void AIBehavior_base::EndRun() {
   isEnding = true;
-  Try([&] { AbortChildren(); });
-  Try([&] { Terminate(); });
-  Try([&] { UndoChanges(); });
+  CallAndReportFailure([&] { AbortChildren(); });
+  CallAndReportFailure([&] { Terminate(); });
+  CallAndReportFailure([&] { UndoChanges(); });
   isEnding = false;
 }
 
@@ -123,15 +123,16 @@ EAIBehaviorState AIBehavior_parallel::FrameTick(FP deltaTime) {
   return _curFail >= _numFail ? FAIL : _curSuccess >= _numSuccess ? SUCCESS : RUNNING;
 }
 
-// Aborts all children. Those that have ended lose their result, and take part in the next run again.
+// Also aborts the children that have ended. This clears their results: FrameTick() skips children with a result.
 void AIBehavior_parallel::Terminate() {
   for (std::size_t i = 0; i < _listChild.size(); ++i) Ref(_listChild[i])->Abort();
 }
 
 void AIBehavior_random::AddChild(BehaviorNode child, int weight) {
-  const auto place = std::ranges::find(_listChild, child) - _listChild.begin();  // its first one, if it is added again
+  // The new index, or the old one if the same node was added before.
+  const auto index = std::ranges::find(_listChild, child) - _listChild.begin();
   AIBehavior_composite::AddChild(std::move(child));
-  _random.Add(int(place), weight);
+  _random.Add(int(index), weight);
   totalWeight += weight;
 }
 
@@ -155,14 +156,15 @@ void AIBehavior_random::Initialize() {
 EAIBehaviorState AIBehavior_random::FrameTick(FP deltaTime) { return _curChild ? _curChild->Tick(deltaTime) : SUCCESS; }
 
 BehaviorNode RandomOf(std::initializer_list<WeightedNode> children) {
-  const auto random = Make<AIBehavior_random>(INT_MAX);
+  constexpr int anyNumberInARow = INT_MAX;
+  const auto random = Make<AIBehavior_random>(anyNumberInARow);
   for (const WeightedNode& child : children) random->AddChild(child.node, child.weight);
   return random;
 }
 
 AIBehavior_monitor::AIBehavior_monitor(EAIBehaviorParallelType condiSuccess, EAIBehaviorParallelType behaviorSuccess,
                                        EAIBehaviorParallelType behaviorFail)
-    // The conditions fail as a whole when they can't succeed any more, and are tested anew in the next frame.
+    // As soon as the conditions can't succeed any more, they fail together. The next frame tests them again.
     : _treeCondi(Make<AIBehavior_parallel>(condiSuccess, condiSuccess == EAIBehaviorParallelType::ONE
                                                              ? EAIBehaviorParallelType::ALL
                                                              : EAIBehaviorParallelType::ONE)),
@@ -201,8 +203,8 @@ void AIBehavior_cdQueue::AddChild(BehaviorNode child, FP timeCD, int priority, E
   cd->Priority = priority;
   cd->CDType = cdType;
   cd->Name = std::move(name);
-  _listCD.insert(std::ranges::upper_bound(_listCD, priority, {}, [](const auto& other) { return other->Priority; }),
-                 cd);
+  const auto place = std::ranges::upper_bound(_listCD, priority, {}, [](const auto& other) { return other->Priority; });
+  _listCD.insert(place, cd);
 }
 
 AIBehavior_cd* AIBehavior_cdQueue::GetCD(std::string_view nameCD) const {
@@ -249,7 +251,7 @@ BehaviorNode Callback(std::function<void()> action) {
 static FP RandomTime(FP min, FP max) { return max == 0 ? min : RandomMgr::Get().Range(min, max); }
 
 AIBehavior_wait::AIBehavior_wait(FP timeMin, FP timeMax)
-    : TimeWait(RandomTime(timeMin, Abs(timeMax) < 0.001_fp ? 0 : timeMax)) {}
+    : TimeWait(RandomTime(timeMin, Abs(timeMax) < 0.001_fp ? 0 : timeMax)) {}  // less than a millisecond counts as 0
 AIBehavior_wait::AIBehavior_wait(int timeMin, int timeMax)
     : TimeWait(RandomTime(FP(timeMin) / 1000, FP(timeMax) / 1000)) {}
 

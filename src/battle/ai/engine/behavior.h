@@ -1,10 +1,11 @@
-// The nodes of which behaviour trees are made. The root of a tree is ticked once a logic frame, and ticks the nodes
-// below it that run.
+// The nodes of behaviour trees. In each logic frame, the tree ticks its root, and a running node ticks the children
+// that it runs at the moment.
 //
-// A tree is written as one expression, with the children of each node in braces:
+// A tree is written as one expression, with the children of each node in braces. This monster attacks if it sees a
+// hero, and else it waits for 0.3 to 0.6 s:
 //   Selector({
-//     CondiSequence{{[this] { return ChangeToAttackState(); }}, {Leaf<AIBehavior_impact>(300), Pause(1000)}},
-//     Pause(300, 600),
+//     CondiSequence{{[this] { return ChangeToAttackState(); }}, {Leaf<AIBehavior_impact>(300), PauseMs(1000)}},
+//     PauseMs(300, 600),
 //   })
 // Some nodes draw random numbers while they are built, and all devices have to draw them in the same order. C++
 // evaluates a braced list from left to right, but leaves the order of ordinary arguments open.
@@ -35,7 +36,9 @@ class AIBehavior_base : public Object {
  public:
   AIBehavior_base() : Object(&worldDeletionList) {}
   EAIBehaviorState State() const { return _state; }
-  bool IsTerminate() const { return _state == EAIBehaviorState::SUCCESS || _state == EAIBehaviorState::FAIL; }
+  bool IsTerminate() const {  // the last run has ended with a result
+    return _state == EAIBehaviorState::SUCCESS || _state == EAIBehaviorState::FAIL;
+  }
   EAIBehaviorState Tick(FP deltaTime);  // s. Starts the node if it doesn't run
   void Abort();                         // can be called at any time, also by what the node does in its own tick
 
@@ -63,9 +66,9 @@ using BehaviorNodes = std::vector<BehaviorNode>;
 class AIBehavior_composite : public AIBehavior_base {
  public:
   explicit AIBehavior_composite(BehaviorNodes children = {}) : _listChild(std::move(children)) {}
-  virtual AIBehavior_base* CurChild() const;  // null: past the last one
+  virtual AIBehavior_base* CurChild() const;  // null: there are no more children
   virtual void AddChild(BehaviorNode child);
-  virtual void RemoveChild(const BehaviorNode& child);  // only its first place in the list
+  virtual void RemoveChild(const BehaviorNode& child);  // once, if the node is in the list several times
 
   // --- nothing here calls these
   virtual void ClearChild() { _listChild.clear(); }
@@ -101,8 +104,8 @@ class AIBehavior_condiSequence : public AIBehavior_sequence {
   std::ptrdiff_t conditionCount = 0;  // conditions are the first nodes of _listChild
 };
 
-// Runs the first child that doesn't fail, and fails if all do. It may try all of them in a single frame. The earlier
-// ones are not tried again while the chosen child runs.
+// Runs the first child that doesn't fail, and fails if all children do. All of them may be tried in a single frame.
+// While the chosen child runs, the earlier children are not tried again.
 class AIBehavior_selector : public AIBehavior_composite {
  public:
   using AIBehavior_composite::AIBehavior_composite;
@@ -111,8 +114,8 @@ class AIBehavior_selector : public AIBehavior_composite {
   EAIBehaviorState FrameTick(FP deltaTime) override;
 };
 
-// A selector that tries its children from the first one again in each frame. It aborts the child that ran before if
-// another one is chosen. No monster uses it.
+// A selector that tries its children again in each frame, from the first one on. If it chooses another child than
+// before, it aborts the old one. No monster uses this.
 class AIBehavior_activeSelector : public AIBehavior_selector {
  public:
   using AIBehavior_selector::AIBehavior_selector;
@@ -121,7 +124,8 @@ class AIBehavior_activeSelector : public AIBehavior_selector {
   EAIBehaviorState FrameTick(FP deltaTime) override;
 };
 
-// Runs all children at once, until one or all of them have succeeded, or have failed. Failures count first.
+// Runs all children at once, until one or all of them (TypeSuccess, TypeFail) have succeeded or failed. If both are
+// true in the same frame, the node fails.
 class AIBehavior_parallel : public AIBehavior_composite {
  public:
   AIBehavior_parallel(EAIBehaviorParallelType typeSuccess, EAIBehaviorParallelType typeFail,
@@ -142,11 +146,11 @@ class AIBehavior_parallel : public AIBehavior_composite {
 // Draws one child for each run, by weight.
 class AIBehavior_random : public AIBehavior_composite {
  public:
-  // maxContinue: how often the same child may be drawn in a row.
+  // maxContinue: how often the same child may be drawn in a row
   explicit AIBehavior_random(int maxContinue) : _random(maxContinue) {}
   void AddChild(BehaviorNode child) override { AddChild(std::move(child), 1); }
   void AddChild(BehaviorNode child, int weight);
-  void RemoveChild(const BehaviorNode&) override;  // only logs an error: the weights can't be changed
+  void RemoveChild(const BehaviorNode&) override;  // only logs an error: a weight can't be removed
 
   // --- nothing here calls these
   void ClearChild() override;  // only logs an error, too
@@ -162,8 +166,8 @@ class AIBehavior_random : public AIBehavior_composite {
   bool isErrorLogged = false;  // the log says that no child has a weight
 };
 
-// Ticks its behaviours in the frames in which its conditions hold. In the other frames they pause, and go on later
-// where they were. No monster uses it.
+// Ticks its behaviours in the frames in which its conditions hold. In the other frames the behaviours pause, and later
+// they go on where they were. No monster uses this.
 class AIBehavior_monitor : public AIBehavior_base {
  public:
   AIBehavior_monitor(EAIBehaviorParallelType condiSuccess, EAIBehaviorParallelType behaviorSuccess,
@@ -184,7 +188,7 @@ class AIBehavior_monitor : public AIBehavior_base {
 class AIBehavior_decorator : public AIBehavior_base {
  public:
   explicit AIBehavior_decorator(BehaviorNode child = nullptr) : Child(std::move(child)) {}
-  void AddChild(BehaviorNode child) { Child = std::move(child); }  // in place of the one before
+  void AddChild(BehaviorNode child) { Child = std::move(child); }  // replaces the old child
   BehaviorNode Child;
 
  protected:
@@ -193,7 +197,7 @@ class AIBehavior_decorator : public AIBehavior_base {
   }
 };
 
-// Runs its child several times, and fails with it.
+// Runs its child several times. If the child fails, the node fails at once.
 class AIBehavior_repeat : public AIBehavior_decorator {
  public:
   explicit AIBehavior_repeat(int count, BehaviorNode child = nullptr)
@@ -208,13 +212,13 @@ class AIBehavior_repeat : public AIBehavior_decorator {
   int _curCount = 0;
 };
 
-// A behaviour with a cooldown, for AIBehavior_cdQueue. It is ready for its first run at once. An abort starts the
-// cooldown, too.
+// A behaviour with a cooldown ("CD"), for AIBehavior_cdQueue. The first run needs no cooldown before it. An abort
+// starts the cooldown, too.
 class AIBehavior_cd : public AIBehavior_decorator {
  public:
   explicit AIBehavior_cd(FP timeCD) : timeCD(timeCD) {}
   std::string Name;
-  int Priority = 0;  // the smallest number comes first
+  int Priority = 0;  // the behaviour with the smallest number is preferred
   ECDType CDType = ECDType::BEGIN_CD;
   FP Percent() const { return percent; }
   bool CalPercent(FP deltaTime);  // lets the cooldown go on by a frame. True: the behaviour is ready
@@ -236,8 +240,8 @@ class AIBehavior_cd : public AIBehavior_decorator {
   FP _tickCur;      // s since the cooldown began
 };
 
-// Runs one behaviour at a time: of those whose cooldown is over, the one with the smallest priority number. A behaviour
-// that fails is tried again. No monster uses it.
+// Runs one behaviour at a time. If the cooldowns of several behaviours are over, the smallest priority number wins. A
+// behaviour that fails is run again. No monster uses this.
 class AIBehavior_cdQueue : public AIBehavior_base {
  public:
   void AddChild(BehaviorNode child, FP timeCD, int priority, ECDType cdType, std::string name);
@@ -267,7 +271,7 @@ class AIBehavior_condi : public AIBehavior_base {
   const std::function<bool()> _condi;  // empty: holds always
 };
 
-// Calls a function once a run. It fails if the function returns false or throws.
+// Calls a function once a run. The node fails if the function returns false or throws.
 class AIBehavior_callback : public AIBehavior_base {
  public:
   explicit AIBehavior_callback(std::function<bool()> callback) : _callback(std::move(callback)) {}
@@ -276,11 +280,11 @@ class AIBehavior_callback : public AIBehavior_base {
   EAIBehaviorState FrameTick(FP deltaTime) override;
 
  private:
-  const std::function<bool()> _callback;  // empty: succeeds
+  const std::function<bool()> _callback;  // empty: the node succeeds
 };
 
-// Waits for a random time between a minimum and a maximum. The time is drawn once, in the constructor, and is the same
-// in each run. A maximum of 0 stands for the minimum, and then nothing is drawn.
+// Waits for a random time between a minimum and a maximum. The time is drawn in the constructor, so it is the same in
+// each run. Maximum 0: waits for the minimum, without a random draw.
 class AIBehavior_wait : public AIBehavior_base {
  public:
   AIBehavior_wait(FP timeMin, FP timeMax);    // s
@@ -299,12 +303,12 @@ class AIBehavior_wait : public AIBehavior_base {
 
 inline BehaviorNode Sequence(BehaviorNodes children) { return Make<AIBehavior_sequence>(std::move(children)); }
 inline BehaviorNode Selector(BehaviorNodes children) { return Make<AIBehavior_selector>(std::move(children)); }
-struct CondiSequence {  // no function: its two lists have to be built in this order
+struct CondiSequence {  // a struct, since the arguments of a function could be built in the wrong order
   std::vector<std::function<bool()>> conditions;
   BehaviorNodes children;
   operator BehaviorNode() const;
 };
-// Runs all children at once, until the first of them ends: Race({Pause(2000), Leaf<...>()}) sets a time limit.
+// Runs all children at once, until the first of them ends: Race({PauseMs(2000), Leaf<...>()}) sets a time limit.
 inline BehaviorNode Race(BehaviorNodes children) {
   return Make<AIBehavior_parallel>(EAIBehaviorParallelType::ONE, EAIBehaviorParallelType::ONE, std::move(children));
 }
@@ -330,6 +334,6 @@ template <ReturnsBool Action>
 BehaviorNode Callback(Action action) {
   return Make<AIBehavior_callback>(std::move(action));
 }
-// Waits. Whole numbers are milliseconds, others are seconds: Pause(500) and Pause(0.5_fp, 0.8_fp).
-inline BehaviorNode PauseMs(int msMin, int msMax = 0) { return Make<AIBehavior_wait>(msMin, msMax); }
+// Waits. With two numbers, the time is drawn when the tree is built.
+inline BehaviorNode PauseMs(int min, int max = 0) { return Make<AIBehavior_wait>(min, max); }
 inline BehaviorNode PauseSeconds(FP min, FP max) { return Make<AIBehavior_wait>(min, max); }

@@ -13,19 +13,21 @@ void AIBehaviorTree::FrameTick(FP deltaTime) {
   if (const BehaviorNode root = _root) root->Tick(deltaTime);  // the tick may replace _root
 }
 
-// A monster that appears during a fight stands still for a second. If its fight begins more than 2 s after the monster
-// was created, it acts at once. When the gate is open, the timer and the pause have no effect.
+// So a monster that appears during a fight stands still for a second. If its fight begins more than 2 s after its
+// creation, it acts at once.
 void AIBehaviorTree::SetRoot(BehaviorNode root) {
   if (TimerSystem* const timers = TimerSystem::Get()) {
+    constexpr FP restIsOver = 2;  // s
     timers->AddDelayToTrrgger(
         [tree = Weak<AIBehaviorTree>(this)](FP) {
           if (tree) tree->isInit = false;
         },
-        2);
+        restIsOver);
   }
-  const BehaviorNode gate = Sequence(
+  // Fails at once when isInit is false. Then the selector runs the root.
+  const BehaviorNode rest = Sequence(
       {Condi([this] { return isInit; }), PauseMs(AIEntity::spawnPauseMs), Callback([this] { isInit = false; })});
-  _root = root ? Selector({gate, root}) : Selector({gate});
+  _root = root ? Selector({rest, root}) : Selector({rest});
 }
 
 // --- of an entity
@@ -75,7 +77,7 @@ void AIBehaviorTree_entity::Deactivate() {
 void AIBehaviorTree_entity::SetDeathRoot(BehaviorNode root) {
   Abort();
   hasDeathRoot = true;
-  isRootReplaced = false;  // ResumeRoot() brings nothing back, if the entity died at a lure
+  isRootReplaced = false;  // if the entity has died at a lure, the end of the lure changes nothing
   SetRoot(std::move(root));
 }
 

@@ -17,13 +17,13 @@ class AIBehaviorTree : public Object {
   virtual void FrameTick(FP deltaTime);
 
   AIBehavior_base* GetRoot() const { return _root.Get(); }
-  // Puts the root behind a gate: a new tree rests for a second before its root starts. If the first tick comes more
-  // than 2 s after this call, the tree doesn't rest. Once the gate is open, it stays open for later roots.
+  // The tree rests for a second before its first root starts, so that players see a monster before it acts. If the
+  // first tick comes more than 2 s after this call, the tree doesn't rest.
   void SetRoot(BehaviorNode root);
 
  protected:
-  bool isInit = true;  // the gate of SetRoot() is closed
-  BehaviorNode _root;  // with its gate
+  bool isInit = true;  // the first root hasn't started
+  BehaviorNode _root;  // with the rest before it
 };
 
 class AIBehaviorTree_entity : public AIBehaviorTree {
@@ -36,7 +36,7 @@ class AIBehaviorTree_entity : public AIBehaviorTree {
 
   virtual bool ActsInPeace() const { return false; }  // true: the entity also acts while its room doesn't fight
   virtual bool IsHostile() const { return true; }     // true: a fight can't end while the entity lives
-  virtual void Deactivate();                          // the heroes are in another room now
+  virtual void Deactivate();                          // the heroes have gone to another room
 
   // --- whether the root is ticked. A stunned entity does nothing, and ignores SetIsUpdate()
   bool IsUpdate() const { return _isUpdate; }
@@ -45,13 +45,13 @@ class AIBehaviorTree_entity : public AIBehaviorTree {
   }
   bool InAbnormalState() const { return isDizzy; }
 
-  // Runs another root until ResumeRoot(), as a lure does. Null: the entity does nothing any more, and ResumeRoot()
-  // doesn't bring its own root back.
+  // Runs another root until ResumeRoot() brings the tree's own root back. A lure uses this. Null: the entity does
+  // nothing any more, and ResumeRoot() has no effect.
   void ReplaceRoot(BehaviorNode newRoot);
   void ResumeRoot();
 
   bool IsEntityAlive() const;
-  int AttackCount = 0;  // how many attack moves GetAttackMove() has built. Only some trees count them
+  int AttackCount = 0;  // how often GetAttackMove() was called. Only a few trees count this
   void AddActionPlayerAICallBack(Handler<> action) { ActionPlayerAICallBack.Add(action); }  // after each tick
   void AddWillDeadCallback(std::function<void()> callback);                                 // once, when the tree ends
 
@@ -63,12 +63,13 @@ class AIBehaviorTree_entity : public AIBehaviorTree {
 
   // --- events of the entity
   using EntityEventHandles = std::vector<std::pair<const char*, EventHandle>>;
-  virtual EntityEventHandles DicEntityEventNHandle();  // those that the tree listens to
+  virtual EntityEventHandles DicEntityEventNHandle();  // the events that the tree listens to
   virtual void OnEntityEvent_BeDizzy(const std::string& eventString, int nType, const EventArgs& args);
   virtual void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) {}
   // Runs this root while the dead entity still lies there. Only for OnEntityEvent_WillDead.
   void SetDeathRoot(BehaviorNode root);
   virtual void OnEntityEvent_Hitted(const std::string& eventString, int nType, const EventArgs& args);
+  // args: effects that are to be disposed with the tree.
   virtual void OnEntityEvent_RegEffect(const std::string& eventString, int nType, const EventArgs& args);
   virtual void OnEntityEvent_MoveIsBlocked(const std::string& eventString, int nType,
                                            const EventArgs& args);  // grid_walk.cpp
@@ -79,13 +80,13 @@ class AIBehaviorTree_entity : public AIBehaviorTree {
   virtual bool ChangeToAttackState();  // a target is in scout range, also behind rocks, or the entity was hit once
 
   // --- nodes
-  virtual BehaviorNode GetAttackMove();  // the attack of this monster. A tree that calls this overrides it
+  virtual BehaviorNode GetAttackMove();  // the attack of this monster. Throws unless a subclass overrides this
   template <class T, class... Args>
-  Ref<T> Leaf(Args&&... args) {  // a node that acts on the tree's entity
+  Ref<T> Leaf(Args&&... args) {  // makes a node that acts on the tree's entity
     return Make<T>(*Entity, std::forward<Args>(args)...);
   }
   BehaviorNode PlayClip(std::string clip, FP speed = 1);  // starts the clip, and doesn't wait for its end
-  BehaviorNode ChangeAniState(const char* state);         // of the animation. Doesn't wait, either
+  BehaviorNode ChangeAniState(const char* state);         // changes the animation, and doesn't wait
   BehaviorNode GetActionRotateToEntity();                 // turns to where the target stands at the start
   static constexpr bool TurnFirst = true, WithoutTurn = false;
   BehaviorNode GetActionAttack(int attackId, bool rotate);  // once, with this weapon. rotate: TurnFirst or WithoutTurn
@@ -102,7 +103,7 @@ class AIBehaviorTree_entity : public AIBehaviorTree {
   BehaviorNode GetActionWaitDelegate(int time, std::function<void()> action);          // ms
 
  private:
-  BehaviorNode ownRoot;         // from Build(), without its gate
+  BehaviorNode ownRoot;         // from Build()
   bool isRootReplaced = false;  // another root runs, and ResumeRoot() brings ownRoot back
   bool hasDeathRoot = false;    // SetDeathRoot() was called: the dead entity is ticked, too
   EntityEventHandles handles;

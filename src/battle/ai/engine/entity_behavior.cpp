@@ -24,10 +24,10 @@ void AIBehavior_entity::OnCreated() {
 }
 
 void AIBehavior_entity::StopListening() {
-  const auto all = std::exchange(handles, {});
+  const auto oldHandles = std::exchange(handles, {});
   ::Entity* const entity = eventSource.Get();
   if (!entity) return;
-  for (const auto& [key, handle] : all) entity->RemoveEvent(key, handle);
+  for (const auto& [key, handle] : oldHandles) entity->RemoveEvent(key, handle);
 }
 
 AIBehavior_entity::EntityEventHandles AIBehavior_entity::DicEntityEventNHandle() {
@@ -52,7 +52,7 @@ bool AIBehavior_entity::IsAlive() const { return !IsDeadOrRemoved(Entity) && Ent
 void AIBehavior_attack::Initialize() {
   _isAttacking = false;
   auto* const self = dynamic_cast<AIEntity*>(Entity);
-  if (self && self->AttackManager) self->AttackManager->UnLoad();
+  if (self && self->AttackManager) self->AttackManager->UnLoad();  // the last attack
   // A pattern may have changed the speed of these clips. An ordinary attack is as fast as its weapon.
   for (const char* const name : {"AttackPrev", "AttackEnd"}) {
     if (AniFSMState* const state = AniMachine().GetState(name)) state->ResetSpeedAdjust();
@@ -67,7 +67,8 @@ EAIBehaviorState AIBehavior_attack::FrameTick(FP) {
     return SUCCESS;
   }
   if (_isAttacking) return TurnControl().GetAttacking() ? RUNNING : SUCCESS;
-  // Tests the turn of the last frame first. Aiming at a running target begins another turn, which would never be over.
+  // This tests the turn of the last frame, and then aims again. The other way round, a turn to a running target would
+  // never be over.
   if (_needRotate && !HasTurned()) {
     TurnToIfStanding(Target());
     return RUNNING;
@@ -82,7 +83,8 @@ AIBehavior_ani::AIBehavior_ani(::Entity& entity, std::string aniClipName, FP per
 
 void AIBehavior_ani::Initialize() {
   _shouldSuccess = false;
-  const Ref<AIBehavior_ani> self(this);  // for the callbacks: the clip may go on after the tree has ended
+  const Ref<AIBehavior_ani> self(
+      this);  // the clip may go on after the tree has ended, and then still calls the functions below
   AniMachine().PlayAni({.aniClipName = _aniClipName,
                         .isResume = true,
                         .canAbort = true,
@@ -96,7 +98,7 @@ void AIBehavior_ani::Initialize() {
                             },
                         .end = [self] { self->_shouldSuccess = true; },
                         .abort = [self](FP) { self->_shouldSuccess = true; }});
-  // While the clip plays, the state is "RAW". Another state has refused it, such as the one of a dying monster.
+  // While the clip plays, the state is "RAW". A dead entity refuses the clip.
   if (AniMachine().CurStateName() != "RAW") _shouldSuccess = true;
 }
 

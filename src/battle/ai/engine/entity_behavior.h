@@ -1,7 +1,6 @@
 // Leaves that act on the entity of their tree: their base class, attacks and clips.
 //
-// The target of a leaf can be gone in the next frame. A leaf that needs a target succeeds without one, so that the tree
-// goes on.
+// A target can be gone in the next frame. Then the leaves that need a target succeed, so that the tree goes on.
 #pragma once
 
 #include <string>
@@ -12,8 +11,8 @@
 #include "battle/world/event_mgr.h"
 
 enum class EntityTargetType {
-  AttackTarget,  // whom the entity fights
-  CallerTarget   // who summoned the entity
+  AttackTarget,  // the enemy that the entity fights
+  CallerTarget   // the entity that has summoned it
 };
 
 class AIBehavior_entity : public AIBehavior_base {
@@ -25,11 +24,15 @@ class AIBehavior_entity : public AIBehavior_base {
   using EntityEventHandles = std::vector<std::pair<const char*, EventHandle>>;
   // The events of the entity that this node listens to, also while it doesn't run, until the tree or the node ends.
   virtual EntityEventHandles DicEntityEventNHandle();
+  // args[0] is a bool. True: the entity is stunned; false: it no longer is.
   virtual void OnEntityEvent_BeDizzy(const std::string&, int, const EventArgs&) {}
   void OnCreated() override;
 
-  virtual ::Entity* Target() const;  // by targetType. May search the world: read it once for each step
+  ::Entity* const Entity;  // owns the tree
+  bool IsAlive() const;    // neither dead nor dying nor removed
   AniFSMMachine_entity& AniMachine() const;
+  virtual ::Entity* Target() const;  // null: there is none. Call it once a step: it may search the world
+  EntityTargetType targetType = EntityTargetType::AttackTarget;
 
   // --- turning. The body follows in the next frame, but without a target it doesn't turn while the entity stands
   void TurnTo(const ::Entity* other) const;  // null: changes nothing
@@ -39,13 +42,9 @@ class AIBehavior_entity : public AIBehavior_base {
   bool HasTurned() const;                        // also true without a target
   AttackControl& TurnControl() const;
 
-  bool IsAlive() const;    // neither dead nor dying nor removed
-  ::Entity* const Entity;  // owns the tree
-  EntityTargetType targetType = EntityTargetType::AttackTarget;
-
  private:
   void StopListening();
-  Weak<::Entity> eventSource;  // Entity as the source of events. It may be freed before this node
+  Weak<::Entity> eventSource;  // the same as Entity. But this node may outlive the entity, and then this is empty
   EntityEventHandles handles;
 };
 
@@ -62,14 +61,14 @@ class AIBehavior_attack : public AIBehavior_entity {
  private:
   const int _idWeapon;
   const bool _needRotate;
-  bool _isAttacking = false;  // has turned, and attacks now
+  bool _isAttacking = false;  // false: it still turns
 };
 
-// Plays a clip, after which the animation returns to its state from before. The node succeeds once a share of the clip
-// has been played, or when something interrupts the clip.
+// Plays a clip. After the clip, the animation returns to its state from before. The node doesn't wait for that: it
+// succeeds after a share of the clip, or when something interrupts the clip.
 class AIBehavior_ani : public AIBehavior_entity {
  public:
-  // percent: the share, from 0 (succeeds as the clip begins) to 1.
+  // percent: the share of the clip, from 0 (the node succeeds as the clip begins) to 1 (at its end)
   AIBehavior_ani(::Entity& entity, std::string aniClipName, FP percent = 0);
 
  protected:

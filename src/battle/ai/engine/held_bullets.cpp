@@ -3,14 +3,14 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/entity/entity.h"
 
-void AIBehavior_move::HoldBullet(const Ref<BulletBaseEntity>& bullet, HoldOptions as) {
+void AIBehavior_move::HoldBullet(const Ref<BulletBaseEntity>& bullet, HoldOptions options) {
   if (!bullet) return;
-  if (as.still) bullet->EnableMoving(false);
-  if (!as.visible) bullet->SetActive(false);
+  if (options.still) bullet->EnableMoving(false);
+  if (!options.visible) bullet->SetActive(false);
   heldBullets.push_back(bullet);
   AtEnd("held bullets", [this] {
     if (IsAlive()) return ReleaseBullets();
-    for (const auto& left : std::exchange(heldBullets, {})) left->DisposeAll();
+    for (const auto& held : std::exchange(heldBullets, {})) held->DisposeAll();
   });
 }
 

@@ -40,11 +40,10 @@ void AIBehavior_move::Terminate() {
   if (IsAlive()) OnEndIfAlive();
 }
 
-// args[0]: whether the entity is stunned, or no longer. A stun also stops a walk that this pattern hasn't started.
 void AIBehavior_move::OnEntityEvent_BeDizzy(const std::string&, int, const EventArgs& args) {
-  if (!args.empty() && args[0].Is<bool>() && args[0].As<bool>() && Entity->WalkCtrl) {
-    Entity->WalkCtrl->OnMoveEnd(m_MoveData);
-  }
+  const bool isStunned = !args.empty() && args[0].Is<bool>() && args[0].As<bool>();
+  // This also stops a walk that this pattern hasn't started.
+  if (isStunned && Entity->WalkCtrl) Entity->WalkCtrl->OnMoveEnd(m_MoveData);
 }
 
 FP AIBehavior_move::Now() const { return worldMgr->CurTime(); }
@@ -56,17 +55,19 @@ void AIBehavior_move::Rotate(::Entity* target) {
 
 // --- what a run changes
 
-void AIBehavior_move::AtEnd(std::string what, std::function<void()> takeBack) {
-  if (std::ranges::find(changes, what, &Change::what) != changes.end()) return;
-  changes.push_back({std::move(what), std::move(takeBack)});
+void AIBehavior_move::AtEnd(std::string name, std::function<void()> undo) {
+  if (std::ranges::find(changes, name, &Change::name) != changes.end()) return;
+  changes.push_back({std::move(name), std::move(undo)});
 }
 
 void AIBehavior_move::UndoChanges() {
-  if (State() == RUNNING) ++runNumber;  // the run is cut short: at its own end, State() already tells the result
-  for (auto all = std::exchange(changes, {}); !all.empty(); all.pop_back()) {
+  // At the end of a whole run, State() is the result already.
+  const bool isCutShort = State() == RUNNING;
+  if (isCutShort) ++runNumber;  // for LaterInRun()
+  for (auto left = std::exchange(changes, {}); !left.empty(); left.pop_back()) {
     try {
-      all.back().undo();
-    } catch (...) { ReportFailure(("taking back: " + all.back().what).c_str()); }
+      left.back().undo();
+    } catch (...) { ReportFailure(("taking back: " + left.back().name).c_str()); }
   }
 }
 
@@ -79,15 +80,15 @@ void AIBehavior_move::StartWalkWithoutClip() {
   AtEnd("walk", [this] { StopWalk(); });
 }
 
-void AIBehavior_move::SetSpeedFactor(FP speed) {
-  const auto set = [this](FP factor) {
-    Entity->DataEntity->accelerateFactor = factor;
+void AIBehavior_move::SetSpeedFactor(FP factor) {
+  const auto set = [this](FP value) {
+    Entity->DataEntity->accelerateFactor = value;
     Entity->MoveSpd = Entity->DataEntity->GetSpeed();
   };
-  set(speed);
+  set(factor);
   AtEnd("speed", [set] { set(1); });
 }
-void AIBehavior_move::ChangeSpeed(FP speed) { SetSpeedFactor(Clamp(speed, 0.1_fp, 999)); }
+void AIBehavior_move::ChangeSpeed(FP factor) { SetSpeedFactor(Clamp(factor, 0.1_fp, 999)); }
 
 void AIBehavior_move::Hide() {
   Entity->SetHide(true);
@@ -112,30 +113,31 @@ void AIBehavior_move::MakeEasyToHit() { SetLayer(CLayerMgr::Monster); }
 
 void AIBehavior_move::SetLayer(int layer) {
   if (!Entity->GoLogic) return;
-  // The layer that comes back. For a monster this isn't its current one, which another pattern may have set.
-  const int own = Entity->IsMonster() ? int(CLayerMgr::Monster) : Entity->GoLogic->Layer();
-  AtEnd("layer", [this, own] { Entity->GoLogic->SetLayer(own); });
+  // The current layer of a monster isn't always its own: another pattern may have set it.
+  const int ownLayer = Entity->IsMonster() ? int(CLayerMgr::Monster) : Entity->GoLogic->Layer();
+  AtEnd("layer", [this, ownLayer] { Entity->GoLogic->SetLayer(ownLayer); });
   Entity->GoLogic->SetLayer(layer);
 }
 
-void AIBehavior_move::SetSize(FP size) {
-  const auto set = [this](FP factor) {
-    Entity->transform->SetScale(TSVector::one * factor);
-    TeleportTo(Entity->Position());
+void AIBehavior_move::SetSize(FP factor) {
+  const auto set = [this](FP value) {
+    Entity->transform->SetScale(TSVector::one * value);
+    TeleportTo(Entity->Position());  // this tells the view the new size
   };
-  set(size);
+  set(factor);
   AtEnd("size", [set] { set(1); });
 }
 
 void AIBehavior_move::SetClip(const char* state, std::string clip) {
   const AniFSMState* const ani = AniMachine().GetState(state);
   if (!ani) return;
-  AtEnd(std::string("clip of ") + state, [this, state, own = ani->AniClipName] { AniMachine().ChangeAni(state, own); });
+  AtEnd(std::string("clip of ") + state,
+        [this, state, ownClip = ani->AniClipName] { AniMachine().ChangeAni(state, ownClip); });
   AniMachine().ChangeAni(state, std::move(clip));
 }
 
-void AIBehavior_move::SetClipSpeed(const char* state, FP speed) {
-  AniMachine().SetAniSpeed(state, speed);
+void AIBehavior_move::SetClipSpeed(const char* state, FP runsPerSecond) {
+  AniMachine().SetAniSpeed(state, runsPerSecond);
   AtEnd(std::string("speed of ") + state, [this, state] {
     if (AniFSMState* const ani = AniMachine().GetState(state)) ani->ResetSpeedAdjust();
   });
@@ -143,7 +145,7 @@ void AIBehavior_move::SetClipSpeed(const char* state, FP speed) {
 
 void AIBehavior_move::SetExtraClipSpeed(const char* state, FP extra) {
   const auto set = [this, state](FP value) {
-    AniMachine().ChangeStateSpeedAdd(state, value - extraClipSpeed);
+    AniMachine().ChangeStateSpeedAdd(state, value - extraClipSpeed);  // adds to what the state has
     extraClipSpeed = value;
   };
   set(extra);
@@ -156,7 +158,7 @@ void AIBehavior_move::DisableTurning() {
 }
 
 void AIBehavior_move::DisableFlinching() {
-  AtEnd("flinching", [this, own = Entity->EnableHittedAni] { Entity->EnableHittedAni = own; });
+  AtEnd("flinching", [this, before = Entity->EnableHittedAni] { Entity->EnableHittedAni = before; });
   Entity->EnableHittedAni = false;
 }
 
@@ -240,26 +242,25 @@ CWeaponBulletCreater* AIBehavior_move::BulletCreater() {
 }
 
 Ref<BulletBaseEntity> AIBehavior_move::Shoot(TSVector offset, FP angle) {
-  auto* const muzzle = BulletCreater();
-  return muzzle ? muzzle->CreateBulletOne(offset, angle) : nullptr;
+  auto* const weapon = BulletCreater();
+  return weapon ? weapon->CreateBulletOne(offset, angle) : nullptr;
 }
 Ref<BulletBaseEntity> AIBehavior_move::ShootAimed(TSVector offset, FP angle) {
-  auto* const muzzle = BulletCreater();
-  return muzzle ? muzzle->CreateBulletOneInternal(offset, angle) : nullptr;
+  auto* const weapon = BulletCreater();
+  return weapon ? weapon->CreateBulletOneInternal(offset, angle) : nullptr;
 }
 Ref<BulletBaseEntity> AIBehavior_move::ShootFrom(TSVector position, Rotation rotation) {
-  auto* const muzzle = BulletCreater();
-  return muzzle ? muzzle->CreateBulletOneToWorldTs(position, rotation) : nullptr;
+  auto* const weapon = BulletCreater();
+  return weapon ? weapon->CreateBulletOneToWorldTs(position, rotation) : nullptr;
 }
 
 // --- patterns that are routines
 
 Wait AIBehavior_routine::For(FP seconds, std::function<void()> meanwhile) const {
   const FP end = Now() + seconds;
-  if (!meanwhile) return {[this, end] { return Now() > end; }};
-  meanwhile();
+  if (meanwhile) meanwhile();
   return {[this, end, meanwhile = std::move(meanwhile)] {
-    meanwhile();
+    if (meanwhile) meanwhile();
     return Now() > end;
   }};
 }
@@ -289,8 +290,9 @@ EAIBehaviorState AIBehavior_routine::FrameTick(FP deltaTime) {
   if (!routine) return SUCCESS;  // the Initialize of a subclass threw before it called the one above
   EachFrame();
   if (!CanContinue()) return SUCCESS;
-  // A wait lasts until the next frame at least. IsDue() calls what the pattern does meanwhile, and that may abort it.
-  if (Now() > lastResumeTime && routine->IsDue() && State() == RUNNING) ResumeRoutine();
+  const bool isNewFrame = Now() > lastResumeTime;  // false in the frame in which Initialize() has begun the routine
+  // IsDue() also calls the function "meanwhile" of For(), which may abort this pattern.
+  if (isNewFrame && routine->IsDue() && State() == RUNNING) ResumeRoutine();
   return routine->IsOver() ? SUCCESS : RUNNING;
 }
 

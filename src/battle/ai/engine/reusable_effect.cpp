@@ -35,7 +35,7 @@ PureEffectEntity* ReusableEffect::Effect() {
 void ReusableEffect::Show(TSVector position, Rotation rotation) {
   PureEffectEntity* const mark = Effect();
   if (!mark) return;
-  if (std::exchange(shown, true)) {
+  if (std::exchange(isShown, true)) {
     mark->SetPosition(position);
     mark->transform->SetRotation(rotation);
   } else {
@@ -46,16 +46,16 @@ void ReusableEffect::Show(TSVector position, Rotation rotation) {
 void ReusableEffect::ShowForMs(int ms, TSVector position, Rotation rotation) {
   PureEffectEntity* const mark = Effect();
   if (!mark) return;
-  shown = false;
+  isShown = false;
   mark->PlayEffect(position, ms, rotation);
 }
 
 void ReusableEffect::Hide() {
-  if (std::exchange(shown, false)) effect->SetActive(false);
+  if (std::exchange(isShown, false)) effect->SetActive(false);
 }
 
-// To be called in each frame: the view of the effect may come later than the effect, and then misses the first calls.
-void ReusableEffect::SetLineSize(TSVector2 line) {
+// The view of the effect may be created after the first calls. So one call wouldn't be enough.
+void ReusableEffect::SetLineSize(TSVector2 lengthAndWidth) {
   if (const PureEffectEntity* const mark = Effect())
-    X2MBridge::Post(LMEvent_SetLinePevSize{.View = mark->BaseEntView, .size = line, .path = "line"});
+    X2MBridge::Post(LMEvent_SetLinePevSize{.View = mark->BaseEntView, .size = lengthAndWidth, .path = "line"});
 }
