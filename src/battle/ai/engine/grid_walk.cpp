@@ -35,7 +35,7 @@ TSVector AIBehavior_gridWalk::CellCenter(Vector2Int cell) {
 }
 
 void AIBehavior_gridWalk::SetDirToCell(Vector2Int from, Vector2Int to) {
-  if (from != to) dir = {to.x - from.x, 0, from.y - to.y};  // rows go toward -z
+  if (from != to) dir = {to.x - from.x, 0, from.y - to.y};  // row numbers grow towards -z
 }
 
 void AIBehavior_gridWalk::WalkAlongDir() {
@@ -48,17 +48,18 @@ void AIBehavior_gridWalk::OnNoPath(TSVector goal) {
   dir = nextpos - Entity->Position();
 }
 
-void AIBehavior_gridWalk::Moving(TSVector goal, bool plan) {
+void AIBehavior_gridWalk::Moving(TSVector goal, bool searchIfNoPath) {
   const TSVector position = Entity->Position();
-  if (path.empty() && plan) path = FindPath(position, goal);
+  if (path.empty() && searchIfNoPath) path = FindPath(position, goal);
   if (!path.empty()) {
     Vector2Int here = CMapMgr::Get()->GetCurRoomInstance()->GetRoomXY(position);
-    const Vector2Int cell = path.front();
-    nextpos = CellCenter(cell);
-    const bool inCell = here == cell;
-    if (inCell || (Abs(nextpos.x - position.x) < ReachDistance() && Abs(nextpos.z - position.z) < ReachDistance())) {
-      here = cell;  // reached: the way is planned again from here
-      path = FindPath(inCell ? position : nextpos, goal);
+    const Vector2Int nextCell = path.front();
+    nextpos = CellCenter(nextCell);
+    const bool isInCell = here == nextCell;
+    const bool isNear = Abs(nextpos.x - position.x) < ReachDistance() && Abs(nextpos.z - position.z) < ReachDistance();
+    if (isInCell || isNear) {  // searches the rest of the way again
+      here = nextCell;
+      path = FindPath(isInCell ? position : nextpos, goal);
       if (!path.empty() && path.front() == here) path.erase(path.begin());
     }
     if (!path.empty()) {
@@ -93,8 +94,8 @@ void AIBehavior_nearTarget::SetBlockedState() {
     path = FindPath(position, target->Position());
     return;
   }
-  const TSVector cell = CellCenter(path.front());
-  Entity->SetPosition(cell + (position - cell).Normalized() * 0.5_fp);  // past the obstacle, near the cell's middle
+  const TSVector middle = CellCenter(path.front());
+  Entity->SetPosition(middle + (position - middle).Normalized() * 0.5_fp);
   path.erase(path.begin());
   if (path.empty()) OnNoPath(target->Position());
 }
@@ -119,7 +120,7 @@ EAIBehaviorState AIBehavior_givenPosition::FrameTick(FP) {
   } else if (const Vector2Int here = room->GetRoomXY(position); path.front() != here) {
     SetDirToCell(here, path.front());
   } else {
-    path.erase(path.begin());  // it turns to the next one in the next frame
+    path.erase(path.begin());  // the next frame turns to the next cell
   }
   WalkAlongDir();
   return RUNNING;
@@ -130,10 +131,10 @@ EAIBehaviorState AIBehavior_givenPosition::FrameTick(FP) {
 std::vector<Vector2Int> AStar::StratAStar(const std::vector<std::vector<int>>& map, Vector2Int startPosition,
                                           Vector2Int endPosition) {
   struct MapNode {
-    Vector2Int p;
+    Vector2Int cell;
     int parent = -1;     // index of the node before this one; -1: the start
-    FP g = 0, h = 0;     // the way from the start, and the straight way to the end
-    bool close = false;  // its neighbours are known
+    FP g = 0, h = 0;     // length of the best way from the start so far, and of the straight way to the end
+    bool close = false;  // its neighbours have been looked at
     FP f() const { return g + h; }
   };
   constexpr Vector2Int nearArray[] = {{0, 1}, {1, 1}, {1, 0}, {1, -1}, {0, -1}, {-1, -1}, {-1, 0}, {-1, 1}};
@@ -142,23 +143,24 @@ std::vector<Vector2Int> AStar::StratAStar(const std::vector<std::vector<int>>& m
     return Sqrt(x * x + y * y);
   };
   std::vector<MapNode> nodes;
-  std::vector<int> openList;  // indices of nodes, the smallest f() first, and of equal ones the oldest
+  // Indices of the nodes that are still to be looked at. The smallest f() comes first, and among equal ones the oldest.
+  std::vector<int> openList;
   // The index of each cell's node; -1: the cell has none yet.
   std::vector<std::vector<int>> mapList(map.size(), std::vector<int>(map.empty() ? 0 : map[0].size(), -1));
-  const auto isFree = [&](Vector2Int p) {
-    return p.x >= 0 && p.x < int(map.size()) && p.y >= 0 && p.y < int(map[std::size_t(p.x)].size()) &&
-           map[std::size_t(p.x)][std::size_t(p.y)] == 0;
+  const auto isFree = [&](Vector2Int cell) {
+    return cell.x >= 0 && cell.x < int(map.size()) && cell.y >= 0 && cell.y < int(map[std::size_t(cell.x)].size()) &&
+           map[std::size_t(cell.x)][std::size_t(cell.y)] == 0;
   };
-  const auto nodeAt = [&](Vector2Int p) -> int& { return mapList[std::size_t(p.x)][std::size_t(p.y)]; };
+  const auto nodeAt = [&](Vector2Int cell) -> int& { return mapList[std::size_t(cell.x)][std::size_t(cell.y)]; };
   const auto pushNode = [&](int node) {
     const auto place = std::ranges::upper_bound(openList, nodes[std::size_t(node)].f(), {},
                                                 [&](int other) { return nodes[std::size_t(other)].f(); });
     openList.insert(place, node);
   };
-  const auto createNode = [&](Vector2Int p, int parent, FP g) {
-    nodes.push_back({p, parent, g, distance(p, endPosition), false});
-    nodeAt(p) = int(nodes.size()) - 1;
-    pushNode(nodeAt(p));
+  const auto createNode = [&](Vector2Int cell, int parent, FP g) {
+    nodes.push_back({cell, parent, g, distance(cell, endPosition), false});
+    nodeAt(cell) = int(nodes.size()) - 1;
+    pushNode(nodeAt(cell));
   };
 
   if (startPosition.x < 0 || startPosition.x >= int(mapList.size()) || startPosition.y < 0 ||
@@ -168,27 +170,27 @@ std::vector<Vector2Int> AStar::StratAStar(const std::vector<std::vector<int>>& m
   createNode(startPosition, -1, 0);
   while (!openList.empty()) {
     const int current = openList.front();
-    const Vector2Int p = nodes[std::size_t(current)].p;
-    if (p == endPosition) {
+    const Vector2Int cell = nodes[std::size_t(current)].cell;
+    if (cell == endPosition) {
       std::vector<Vector2Int> way;
       for (int i = current; nodes[std::size_t(i)].parent >= 0; i = nodes[std::size_t(i)].parent)
-        way.insert(way.begin(), nodes[std::size_t(i)].p);
+        way.insert(way.begin(), nodes[std::size_t(i)].cell);
       return way;
     }
     nodes[std::size_t(current)].close = true;
     openList.erase(openList.begin());
     for (const Vector2Int offset : nearArray) {
-      const Vector2Int next = p - offset;
+      const Vector2Int next = cell - offset;
       if (!isFree(next)) continue;
-      const FP g = nodes[std::size_t(current)].g + distance(p, next);
-      const int known = nodeAt(next);
-      if (known < 0) {
+      const FP g = nodes[std::size_t(current)].g + distance(cell, next);
+      const int nextNode = nodeAt(next);
+      if (nextNode < 0) {
         createNode(next, current, g);
-      } else if (MapNode& node = nodes[std::size_t(known)]; !node.close && g < node.g) {
+      } else if (MapNode& node = nodes[std::size_t(nextNode)]; !node.close && g < node.g) {  // a shorter way
         node.g = g;
         node.parent = current;
-        std::erase(openList, known);
-        pushNode(known);
+        std::erase(openList, nextNode);
+        pushNode(nextNode);
       }
     }
   }
@@ -202,7 +204,8 @@ void AIBehaviorTree_entity::OnEntityEvent_MoveIsBlocked(const std::string&, int,
   const FP now = WorldMgr::Get()->CurTime();
   if (now < lastSetBlockedTime + 0.25_fp) return;
   AIBehavior_base* node = GetRoot();
-  // The leaf that runs. Of other composites than sequences and selectors this is only a guess: their first child.
+  // Finds the leaf that runs. Composites other than sequences and selectors return their first child, which may not
+  // run.
   while (const auto* const composite = dynamic_cast<AIBehavior_composite*>(node)) node = composite->CurChild();
   if (auto* const walk = dynamic_cast<AIBehavior_nearTarget*>(node)) {
     walk->SetBlockedState();

@@ -1,4 +1,4 @@
-// Walks across a room, from cell to cell, around obstacles.
+// Walks across a room, from cell to cell and around obstacles.
 #pragma once
 
 #include <vector>
@@ -6,8 +6,8 @@
 #include "battle/ai/engine/pattern.h"
 #include "battle/level/vector2_int.h"
 
-// The base of these walks. At each cell that the monster reaches, it plans the way to its goal again: the goal may
-// move.
+// The base of these walks. In each cell on its way, the monster searches the rest of the way again, since its goal may
+// have moved.
 class AIBehavior_gridWalk : public AIBehavior_move {
  public:
   using AIBehavior_move::AIBehavior_move;
@@ -15,26 +15,26 @@ class AIBehavior_gridWalk : public AIBehavior_move {
  protected:
   void Initialize() override;
   void Terminate() override;
-  // Walks for a frame. plan: searches a way if there is none; false: then it walks as OnNoPath() says.
-  void Moving(TSVector goal, bool plan = true);
-  virtual FP ReachDistance() const { return 0.8_fp; }  // on each axis; a cell that is nearer counts as reached
-  virtual void OnNoPath(TSVector goal);                // sets dir if no way leads to the goal: straight at it
+  // Walks for a frame. Without a path, it first searches one. If it doesn't find or search one, OnNoPath() sets dir.
+  void Moving(TSVector goal, bool searchIfNoPath = true);
+  virtual FP ReachDistance() const { return 0.8_fp; }  // a cell counts as reached within this distance, on each axis
+  virtual void OnNoPath(TSVector goal);                // sets dir: the monster walks straight at the goal
   std::vector<Vector2Int> FindPath(TSVector from, TSVector goal) const;  // room cells. Empty: no way, or no room
-  static TSVector CellCenter(Vector2Int cell);                           // the middle of a room cell
-  void WalkAlongDir();                                                   // walks along dir for a frame
-  void SetDirToCell(Vector2Int from, Vector2Int to);                     // sets dir, unless both are the same
+  static TSVector CellCenter(Vector2Int cell);                           // in the world
+  void WalkAlongDir();                                                   // for a frame
+  void SetDirToCell(Vector2Int from, Vector2Int to);                     // sets dir, unless both cells are the same
 
-  std::vector<Vector2Int> path;  // the cells that are still to come
-  TSVector nextpos;              // where the monster is heading now
-  TSVector dir;                  // and the way there, of any length
+  std::vector<Vector2Int> path;  // the room cells that are still to come
+  TSVector nextpos;              // the place that the monster walks to now
+  TSVector dir;                  // the direction of the walk, of any length
 };
 
 // Walks up to the target.
 class AIBehavior_nearTarget : public AIBehavior_gridWalk {
  public:
-  // nearDistance: where it stops, 1.8 at least.
+  // nearDistance: units from the target at which the monster stops, at least 1.8
   AIBehavior_nearTarget(::Entity& entity, FP nearDistance, EntityTargetType type = EntityTargetType::AttackTarget);
-  // The monster got stuck. This puts it half a unit before the middle of the next cell on its way. Without a way, it
+  // Frees a monster that is stuck: puts it half a unit before the middle of the next cell on its way. Without a way, it
   // only searches one.
   void SetBlockedState();
 
@@ -58,7 +58,7 @@ class AIBehavior_FindPathToPosition : public AIBehavior_gridWalk {
   const TSVector targetPos;
 };
 
-// The same, but plans the way only once, at the start. No monster uses it.
+// The same, but searches the way only once, at the start. No monster uses this.
 class AIBehavior_givenPosition : public AIBehavior_gridWalk {
  public:
   AIBehavior_givenPosition(::Entity& entity, TSVector targetPos, FP nearDistance)

@@ -14,10 +14,10 @@ class AIBehavior_aim : public AIBehavior_move {
 
  private:
   const FP _timeAim;  // s
-  FP _tickAimed;
+  FP _tickAimed;      // s of this run
 };
 
-// Turns once. The subclasses set the direction in Initialize.
+// Ends when the entity has turned. The subclasses begin the turn in Initialize().
 class AIBehavior_rotate : public AIBehavior_entity {
  protected:
   using AIBehavior_entity::AIBehavior_entity;
@@ -26,7 +26,7 @@ class AIBehavior_rotate : public AIBehavior_entity {
   }
 };
 
-class AIBehavior_rotateAngle : public AIBehavior_rotate {  // no monster uses it
+class AIBehavior_rotateAngle : public AIBehavior_rotate {  // no monster uses this
  public:
   AIBehavior_rotateAngle(::Entity& entity, FP angle)  // a heading in degrees: 0 to +z, 90 to +x
       : AIBehavior_rotate(entity), _angle(angle) {}
@@ -36,7 +36,7 @@ class AIBehavior_rotateAngle : public AIBehavior_rotate {  // no monster uses it
   const FP _angle;
 };
 
-// Turns to where the target stands at the start, and doesn't follow it.
+// Turns to where the target stands at the start, and doesn't follow the target.
 class AIBehavior_rotateToEntity : public AIBehavior_rotate {
  public:
   explicit AIBehavior_rotateToEntity(::Entity& entity, EntityTargetType type = EntityTargetType::AttackTarget)
@@ -48,7 +48,7 @@ class AIBehavior_rotateToEntity : public AIBehavior_rotate {
   void Initialize() override;
 };
 
-class AIBehavior_rotateToPosi : public AIBehavior_rotate {  // no monster uses it
+class AIBehavior_rotateToPosi : public AIBehavior_rotate {  // no monster uses this
  public:
   AIBehavior_rotateToPosi(::Entity& entity, TSVector posi) : AIBehavior_rotate(entity), _posi(posi) {}
 
@@ -57,7 +57,8 @@ class AIBehavior_rotateToPosi : public AIBehavior_rotate {  // no monster uses i
   const TSVector _posi;
 };
 
-// The same as AIBehavior_aim, but by the time of the world: that also goes on while all monsters have to stand still.
+// The same as AIBehavior_aim, but its time also goes on while all monsters have to stand still, as when a boss is
+// introduced.
 class AIBehavior_keepRotateToEntity : public AIBehavior_entity {
  public:
   AIBehavior_keepRotateToEntity(::Entity& entity, FP keepTime) : AIBehavior_entity(entity), keepTime(keepTime) {}
@@ -68,5 +69,5 @@ class AIBehavior_keepRotateToEntity : public AIBehavior_entity {
 
  private:
   const FP keepTime;  // s
-  FP statrTime;
+  FP statrTime;       // s, of the world
 };
