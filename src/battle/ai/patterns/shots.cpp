@@ -23,10 +23,10 @@ Routine AIBehavior_move110021::Run() {
   TurnToIfStanding(Target());
   PlayAttackAnimation();
   for (int shot = 0; shot < shotCount; ++shot) {
-    const FP loaded = ActingTime() + m_WareTimeRate;  // the turn counts as a part of this time
+    const FP shotTime = ActingTime() + m_WareTimeRate;
     if (shot > 0) co_await NextFrame();
-    co_await TurnToTarget();
-    while (ActingTime() < loaded) co_await NextFrame();
+    co_await TurnToTarget();  // is part of the time between two shots
+    while (ActingTime() < shotTime) co_await NextFrame();
     CreateBullet();
   }
   co_await NextFrame();
@@ -40,7 +40,7 @@ void AIBehavior_move110028::Initialize() {
 
 AIBehavior_move110012::AIBehavior_move110012(::Entity& entity, WindUpStrike strike, std::string flashPath)
     : AIBehavior_routine(entity), strike(strike), attackEff(entity, std::move(flashPath)) {
-  entity.playAttackWhenAniEnd = false;
+  entity.playAttackWhenAniEnd = false;  // the end of an attack's clip fires nothing: this pattern makes the bullet
 }
 
 Routine AIBehavior_move110012::Run() {
@@ -68,8 +68,8 @@ Routine AIBehavior_aimedShots::Run() {
 // --- figures
 
 std::array<TSVector, 4> AIBehavior_move120011::Corners() const {
-  const FP h = sizeOfSquare / 2;
-  return {{{-h, 0, h}, {h, 0, h}, {h, 0, -h}, {-h, 0, -h}}};
+  const FP half = sizeOfSquare / 2;
+  return {{{-half, 0, half}, {half, 0, half}, {half, 0, -half}, {-half, 0, -half}}};
 }
 
 void AIBehavior_move120011::ShootCircling(TSVector offset) {
@@ -89,7 +89,8 @@ void AIBehavior_move120011::Initialize() {
 }
 
 void AIBehavior_move120011::GenerateBullets() {
-  EquipWeapon(12001101);
+  constexpr int circlingBullet = 12001101;
+  EquipWeapon(circlingBullet);
   const auto parent = Shoot();
   if (auto* const middle = dynamic_cast<Bullet12001101*>(parent.Get())) middle->isParent = true;
   for (const TSVector corner : Corners()) {
@@ -132,9 +133,10 @@ void AIBehavior_move120029::FireFan() {
 }
 
 Routine AIBehavior_move120025::Run() {
-  EquipWeapon(12002501);
+  constexpr int beam = 12002501, hotLine = 12002502;
+  EquipWeapon(beam);
   Shoot({0, 0, -0.5_fp});
-  EquipWeapon(12002502);
+  EquipWeapon(hotLine);
   Shoot({0, 0.5_fp, -0.5_fp});
   co_await For(1);
 }
@@ -149,16 +151,17 @@ Routine AIBehavior_move14001002::Run() {
 }
 
 void AIBehavior_move14001002::FireRing() {
-  constexpr TSVector first{0, 1, 1};
+  constexpr TSVector offset{0, 1, 1};  // of the first bullet: a unit up and ahead
   for (int i = 0; i < m_BulletCount; ++i) {
     const int angle = i * (360 / m_BulletCount);  // whole degrees: the ring may have a gap
-    Shoot(Rotation::Euler(0, angle, 0) * first, angle);
+    Shoot(Rotation::Euler(0, angle, 0) * offset, angle);
   }
 }
 
-// --- bullets that become several
+// --- splitting bullets
 
 AIBehavior_entity::EntityEventHandles AIBehvaior_move13001501::DicEntityEventNHandle() {
+  // The stun that the base class listens to would only stop a walk, and this pattern has none.
   return {{EntityEvent::DivideBullet, {this, &AIBehvaior_move13001501::OnDivideBullet}}};
 }
 
@@ -190,7 +193,7 @@ Ref<BulletBaseEntity> AIBehvaior_move13001501::ShootFirst() {
   return ShootFrom(Entity->Position() + bulletOffset(), Entity->transform->GetRotation());
 }
 
-// args: place and direction of the bullet that splits, how often it has split before, and its owner.
+// args: place and rotation for the new bullet, how often the old one has split before, and its owner.
 void AIBehvaior_move13001501::OnDivideBullet(const std::string&, int, const EventArgs& args) {
   if (bulletCount >= maxBulletCount || args.size() < 4 || args[3].Entity<::Entity>() != Entity) return;
   if (Entity->IsDeleate() || Entity->IsDisposed()) return;

@@ -8,8 +8,8 @@
 #include "battle/ai/engine/pattern.h"
 #include "battle/entity/entity.h"
 
-// Turns to its target, and shoots once. The shot comes 0.3 s after the run has ended. (AIBehavior_move110021 below is
-// another pattern.)
+// Turns to its target, and shoots once. The shot comes 0.3 s after the run has ended. Not to be confused with
+// AIBehavior_move110021 below.
 class AIBehvaior_Move110021 : public AIBehavior_routine {
  public:
   AIBehvaior_Move110021(::Entity& entity, int weaponID) : AIBehavior_routine(entity), m_WeaponID(weaponID) {}
@@ -22,8 +22,8 @@ class AIBehvaior_Move110021 : public AIBehavior_routine {
 // Shoots several times, and turns to its target before each shot.
 class AIBehavior_move110021 : public AIBehavior_routine {
  public:
-  AIBehavior_move110021(::Entity& entity, int shots, FP wareTimeRate)  // s between two shots, at least
-      : AIBehavior_routine(entity), shotCount(shots), m_WareTimeRate(wareTimeRate) {}
+  AIBehavior_move110021(::Entity& entity, int shots, FP secondsApart)
+      : AIBehavior_routine(entity), shotCount(shots), m_WareTimeRate(secondsApart) {}
 
  protected:
   Routine Run() override;
@@ -32,7 +32,7 @@ class AIBehavior_move110021 : public AIBehavior_routine {
 
  private:
   const int shotCount;
-  const FP m_WareTimeRate;
+  const FP m_WareTimeRate;  // s between two shots, at least
 };
 
 struct SingleShot {
@@ -54,11 +54,11 @@ class AIBehavior_move110028 : public AIBehavior_move {
 
 struct WindUpStrike {
   int weapon;
-  FP windUpSeconds;       // from the start to the bullet
-  FP clipsPerSecond = 1;  // speed of the attack's clip
-  FP flashAhead;          // units from the monster to the flash
+  FP windUpSeconds;   // from the start to the bullet
+  FP clipsPerSecond;  // speed of the attack's clip
+  FP flashAhead;      // units from the monster to the flash
 };
-// Winds up while it faces its target, and then fires one bullet. A flash in front of it follows.
+// Winds up while it faces its target, and then fires one bullet. A flash in front of the monster follows.
 class AIBehavior_move110012 : public AIBehavior_routine {
  public:
   AIBehavior_move110012(::Entity& entity, WindUpStrike strike,
@@ -66,7 +66,7 @@ class AIBehavior_move110012 : public AIBehavior_routine {
 
  protected:
   Routine Run() override;
-  virtual FP effPlayInterval() const { return 0.1_fp; }  // s from the shot to the flash
+  virtual FP effPlayInterval() const { return 0.1_fp; }  // s from the bullet to the flash
   virtual void CreateBullet() { Shoot(); }
 
  private:
@@ -83,7 +83,7 @@ class AIBehavior_move120010_Anim : public AIBehavior_routine {
   Routine Run() override;
 };
 
-// Takes a weapon, turns to its target, and fires. The subclass says what.
+// The base of patterns that take a weapon, turn to their target, and fire.
 class AIBehavior_aimedShots : public AIBehavior_routine {
  public:
   AIBehavior_aimedShots(::Entity& entity, int weapon) : AIBehavior_routine(entity), weapon(weapon) {}
@@ -96,12 +96,11 @@ class AIBehavior_aimedShots : public AIBehavior_routine {
   const int weapon;
 };
 
-// Fires a bullet with four others that circle around it.
+// Fires a bullet with four others that circle around it. They begin at the corners of a square.
 class AIBehavior_move120011 : public AIBehavior_move {
  public:
-  // size: side of the square that the four begin in
-  AIBehavior_move120011(::Entity& entity, FP size) : AIBehavior_move(entity), sizeOfSquare(size) {
-    entity.playAttackWhenAniEnd = false;
+  AIBehavior_move120011(::Entity& entity, FP sizeOfSquare) : AIBehavior_move(entity), sizeOfSquare(sizeOfSquare) {
+    entity.playAttackWhenAniEnd = false;  // the end of an attack's clip fires nothing: this pattern makes the bullets
   }
 
  protected:
@@ -109,10 +108,11 @@ class AIBehavior_move120011 : public AIBehavior_move {
   EAIBehaviorState FrameTick(FP) override { return EAIBehaviorState::SUCCESS; }
   virtual void GenerateBullets();
   std::array<TSVector, 4> Corners() const;  // of the square, from its middle
-  // For subclasses: fires a bullet that circles, but without another bullet in the middle. The middle flies by itself.
+  // For subclasses: fires a bullet that circles around a moving point, without a bullet in the middle. offset: from the
+  // monster.
   void ShootCircling(TSVector offset);
 
-  const FP sizeOfSquare;
+  const FP sizeOfSquare;  // length of a side
 };
 
 struct ThreeWayFan {
@@ -137,12 +137,12 @@ class AIBehavior_move120029 : public AIBehavior_routine {
 
  protected:
   Routine Run() override;
-  void FireFan();
+  void FireFan();  // with 15 degrees between two bullets
 
   const int m_BulletCount;
 };
 
-// Leaves two bullets behind itself, and stays with them for a second.
+// Fires a beam that runs ahead over the floor and leaves a hot line, and stands there for a second.
 class AIBehavior_move120025 : public AIBehavior_routine {
  public:
   using AIBehavior_routine::AIBehavior_routine;
@@ -175,10 +175,10 @@ class AIBehavior_move14001002 : public AIBehavior_routine {
 
 struct SplittingBullet {
   int weapon;
-  int maxBullets;  // with the first one. Then no bullet splits any more
+  int maxBullets;  // in all, with the first one. Then no more bullets come from a split
 };
-// Fires a bullet that splits on its way. Whenever one splits, the bullet raises an event on the monster, and this
-// pattern makes the new bullet, even if its run has ended.
+// Fires a bullet that splits on its way, as the new bullets do, too. A bullet that splits raises an event on the
+// monster, and this pattern makes the new bullet, even if its run has ended.
 class AIBehvaior_move13001501 : public AIBehavior_move {
  public:
   AIBehvaior_move13001501(::Entity& entity, SplittingBullet bullet)
@@ -193,13 +193,13 @@ class AIBehvaior_move13001501 : public AIBehavior_move {
   virtual void OnDivideBullet(const std::string& eventString, int nType, const EventArgs& args);
 
   const int weaponID, maxBulletCount;
-  int bulletCount = 0;     // of this run, up to maxBulletCount
-  bool HasAtk = false;     // the first bullet is fired
-  FP m_Timmer;             // s since the run began, or since a bullet last split
-  FP m_DivideMaxTime = 1;  // s. If no bullet splits for so long, the run is over
+  int bulletCount = 0;     // bullets of this run so far
+  bool HasAtk = false;     // the first bullet was fired
+  FP m_Timmer;             // s since the run began, or since the last new bullet
+  FP m_DivideMaxTime = 1;  // s. The run ends when no new bullet has come for so long
 };
 
-// Fires the bullets of a weapon as a formation, a polygon that flies as one.
+// Fires the bullets of a weapon as a formation: a polygon that flies as a whole.
 class AIBehavior_move130020 : public AIBehavior_move {
  public:
   AIBehavior_move130020(::Entity& entity, int weaponid) : AIBehavior_move(entity), weaponID(weaponid) {}
