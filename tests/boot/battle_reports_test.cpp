@@ -29,7 +29,7 @@ struct BattleReports : LobbyTest {
     while (CGameBoot::Instance()->IsSwitching() || App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading))
       RunFrame();
     hero = Ref(dynamic_cast<PlayerView*>(MarlGameViewMgr::Get().OwnHeroView()));
-    RunSeconds(3);  // s, until the hero is visible
+    RunSeconds(3);  // until the hero is visible
   }
   template <class Event>
   void PostAndRun(Event event) {
@@ -45,12 +45,15 @@ struct BattleReports : LobbyTest {
 
 TEST_F(BattleReports, ShowsBuffsOnTheHerosBar) {
   constexpr const char *buffs = "BuffListParent/icons", *foods = "FoodBuffListParent/icons";
-  PostAndRun(LMEvent_OnBuffAdd{.View = hero, .buffID = 5002, .Level = 1});
-  PostAndRun(LMEvent_OnContinousFoodBuffAdd{.View = hero, .buffID = 5002, .countdown = 9});
-  EXPECT_EQ(std::pair(CountIcons(buffs), CountIcons(foods)), std::pair(std::size_t(1), std::size_t(1)));
-  PostAndRun(LMEvent_OnBuffRemove{.View = hero, .buffID = 5002});
-  EXPECT_EQ(std::pair(CountIcons(buffs), CountIcons(foods)), std::pair(std::size_t(0), std::size_t(1)));
-  PostAndRun(LMEvent_OnContinousFoodBuffRemove{.View = hero, .buffID = 5002});
+  constexpr int buff = 5002;
+  PostAndRun(LMEvent_OnBuffAdd{.View = hero, .buffID = buff, .Level = 1});
+  PostAndRun(LMEvent_OnContinousFoodBuffAdd{.View = hero, .buffID = buff, .countdown = 9});
+  EXPECT_EQ(CountIcons(buffs), 1u);
+  EXPECT_EQ(CountIcons(foods), 1u);
+  PostAndRun(LMEvent_OnBuffRemove{.View = hero, .buffID = buff});
+  EXPECT_EQ(CountIcons(buffs), 0u);
+  EXPECT_EQ(CountIcons(foods), 1u);
+  PostAndRun(LMEvent_OnContinousFoodBuffRemove{.View = hero, .buffID = buff});
   EXPECT_EQ(CountIcons(foods), 0u);
   PostAndRun(LMEvent_OnBuffShowTip{.View = hero, .Tip = "Strong", .Duration = 2});
   const auto tips = MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<TextTips>();
@@ -64,24 +67,26 @@ TEST_F(BattleReports, ShowsTipsOverTheHeroFromTheFirstFrame) {
     const TextTips* tip = nullptr;
     for (int frame = 0; frame < 20 && !tip; ++frame) {
       RunFrame();
-      for (const TextTips* const shown : MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<TextTips>()) tip = shown;
+      for (const TextTips* const found : MarlGameViewMgr::Get().UIRoot_Common()->GetAllBelow<TextTips>()) tip = found;
     }
     ASSERT_TRUE(tip);
-    const Vector3 place = tip->GetNode().local.position;
-    EXPECT_NE(place, Vector3{}) << text;
+    const Vector3 position = tip->GetNode().local.position;
+    EXPECT_NE(position, Vector3{}) << text;
     RunFrame();
-    EXPECT_EQ(tip->GetNode().local.position, place) << text;
-    RunSeconds(3);
+    EXPECT_EQ(tip->GetNode().local.position, position) << text;
+    RunSeconds(3);  // the tip disappears after 2 s
   }
 }
 
 TEST_F(BattleReports, ShowsElementsRidersAndWeaponSizesOnTheHero) {
   using enum GameBattleElementEnum;
   PostAndRun(LMEvent_BodyAddElem{.view = hero, .elemType = eIce});
-  EXPECT_EQ(std::pair(hero->Mask->CountOf(eIce), hero->Mask->CountOf(eFire)), std::pair(1, 0));
+  EXPECT_EQ(hero->Mask->CountOf(eIce), 1);
+  EXPECT_EQ(hero->Mask->CountOf(eFire), 0);
 
+  constexpr int monsterID = 100100;
   CRoomInstance& room = *CMapMgr::Get()->GetCurRoomInstance();
-  const auto monster = room.AddMonsterToRoom(100100, room.GetCenterPos());
+  const auto monster = room.AddMonsterToRoom(monsterID, room.GetCenterPos());
   RunSeconds(0.5);
   const Ref rider(MarlGameViewMgr::Get().FindView(monster->ID));
   PostAndRun(LMEvent_AddFollowEntity{.ViewFollow = rider, .ViewRoot = hero});
@@ -89,14 +94,14 @@ TEST_F(BattleReports, ShowsElementsRidersAndWeaponSizesOnTheHero) {
   PostAndRun(LMEvent_LeaveFollowEntity{.ViewFollow = rider});
   EXPECT_NE(rider->GetNode().Parent(), hero->Mask->EffectMask.Get());
 
-  const Node& hand = *hero->Mask->RightWeapon;
-  ASSERT_FALSE(hand.Children().empty());
+  const Node& rightHand = *hero->Mask->RightWeapon;
+  ASSERT_FALSE(rightHand.Children().empty());
   PostAndRun(LMEvent_ChangeWeaponScale{.View = hero, .Scale = 2});
-  EXPECT_EQ(hand.Children()[0]->local.scale, (Vector3{2, 2, 2}));
+  EXPECT_EQ(rightHand.Children()[0]->local.scale, (Vector3{2, 2, 2}));
 }
 
 TEST_F(BattleReports, TracksARevivalOnlyWhenTheHeroIsAliveAgain) {
-  const auto isTracked = Contains(testing::HasSubstr("队友救助"));
+  const auto isTracked = Contains(testing::HasSubstr("队友救助"));  // "saved by a teammate"
   PostAndRun(LMEvent_PlayerRevive{.entityID = hero->EntID, .bEnd = true});
   EXPECT_THAT(ServiceLog::Take(), Not(isTracked));
   PostAndRun(LMEvent_PlayerRevive{.entityID = hero->EntID, .bEnd = true, .isUp = true});
@@ -104,8 +109,9 @@ TEST_F(BattleReports, TracksARevivalOnlyWhenTheHeroIsAliveAgain) {
 }
 
 TEST_F(BattleReports, ShowsATipAndShakesTheCamera) {
-  PostAndRun(LMEvent_FloatTip{.TipContent = "当前状态不可拾取武器"});
-  EXPECT_THAT(hand.ReadScreen(), Contains("当前状态不可拾取武器"));
+  constexpr const char* tip = "当前状态不可拾取武器";  // "you can't pick up weapons now"
+  PostAndRun(LMEvent_FloatTip{.TipContent = tip});
+  EXPECT_THAT(hand.ReadScreen(), Contains(tip));
   X2MBridge::Post(LMEvent_PlayCameraShake{.ShakeType = {}});
   RunFrame(), RunFrame();
   EXPECT_TRUE(Node::Find("CameraMgr")->Require<ClipPlayer>().IsPlaying("CamShake_Crit"));

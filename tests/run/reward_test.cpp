@@ -39,33 +39,36 @@ class RewardTest : public testing::Test {
     StartClient();
     while (!IsOpen(PanelType::WindowID_Login)) player->RunFrame();
     player->RunFrame();
-    hand.Press("登录");
+    hand.Press("登录");  // log in
     player->RunSeconds(10);
   }
-  void WinRun() { Play({.bWin = true, .Golds = 400}); }
-  void LoseRun() { Play({}); }  // the hero dies at once, and earns no beans
-  void Play(LMEvent_OnGameOver over) {
+  // The result of a run is shown, and the player hasn't collected his reward yet.
+  void WinRun() { FinishRun({.bWin = true, .Golds = 400}); }
+  void LoseRun() { FinishRun({}); }  // the hero dies at once, and earns no beans
+  void FinishRun(LMEvent_OnGameOver result) {
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching() || IsOpen(PanelType::WindowID_Loading)) player->RunFrame();
-    beansBefore = account->OwnedCount(beans), breadBefore = account->OwnedCount(bread),
+    beansBefore = account->OwnedCount(beans);
+    breadBefore = account->OwnedCount(bread);
     timberBefore = account->store[timber];
-    over.OutBPItems = {{.Numebr = 2, .IiD = bread}, {.Numebr = 3, .IiD = timber}};
-    X2MBridge::Post(std::move(over));
+    result.OutBPItems = {{.Numebr = 2, .IiD = bread}, {.Numebr = 3, .IiD = timber}};
+    X2MBridge::Post(std::move(result));
     player->RunSeconds(1);
   }
   void PressAndWait(const char* text) {
     hand.Press(text);
     player->RunSeconds(1);
   }
-  // The beans of a run on one map: 30 for the map, and one for each 4 gold.
-  void ExpectPaid(int times = 1) {
-    EXPECT_EQ(account->OwnedCount(beans) - beansBefore, times * (30 + 400 / 4));
+  static constexpr int beansOfRun = 30 + 400 / 4;  // 30 for the map, and one for each 4 gold
+  void ExpectPaid(int beanTimes = 1) {
+    EXPECT_EQ(account->OwnedCount(beans) - beansBefore, beanTimes * beansOfRun);
     EXPECT_EQ(account->OwnedCount(bread) - breadBefore, 2);
     EXPECT_EQ(account->store[timber] - timberBefore, 3);
   }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
 
-  static constexpr int beans = 10, bread = 30101, timber = 30202;
+  static constexpr int beans = 10, bread = 30101, timber = 30202;             // items. Timber goes into the warehouse
+  static constexpr const char *collect = "领取", *collectTwice = "双倍领取";  // buttons
   LobbyServer server;
   std::optional<LobbyPlayer> player;
   Hand hand{[this] { player->RunFrame(); }};
@@ -76,20 +79,20 @@ class RewardTest : public testing::Test {
 }  // namespace
 
 TEST_F(RewardTest, TheRewardIsPaidOnceHoweverTheClientEnds) {
-  const std::pair<const char*, std::function<void()>> ends[] = {
+  const std::pair<const char*, std::function<void()>> endings[] = {
       {"he only sees it", [] {}},
-      {"nobody has heard that he takes it", [&] { server.ignoresRequests = true, PressAndWait("领取"); }},
-      {"he has not heard that it is counted", [&] { server.dropsReplies = true, PressAndWait("领取"); }},
-      {"he has heard of it", [&] { PressAndWait("领取"); }},
+      {"the server doesn't get his request", [&] { server.ignoresRequests = true, PressAndWait(collect); }},
+      {"the client doesn't get the reply", [&] { server.dropsReplies = true, PressAndWait(collect); }},
+      {"the client gets the reply", [&] { PressAndWait(collect); }},
       {"he is thrown out", [&] {
          server.Push(account->uin, E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
          player->RunSeconds(1);
        }}};
-  for (const auto& [how, end] : ends) {
-    SCOPED_TRACE(how);
+  for (const auto& [description, end] : endings) {
+    SCOPED_TRACE(description);
     WinRun();
     end();
-    for (int starts = 0; starts < 2; ++starts) {
+    for (int start = 1; start <= 2; ++start) {
       StartClientAndLogIn();
       ExpectPaid();
     }
@@ -99,7 +102,7 @@ TEST_F(RewardTest, TheRewardIsPaidOnceHoweverTheClientEnds) {
 TEST_F(RewardTest, TheRewardIsStillDoubledWhenTheClientEndsBeforeTheServerAnswers) {
   WinRun();
   server.ignoresRequests = true;
-  PressAndWait("双倍领取");
+  PressAndWait(collectTwice);
   StartClientAndLogIn();
   ExpectPaid(2);
 }
@@ -115,24 +118,24 @@ TEST_F(RewardTest, TheRewardIsPaidWhenTheNextBattleClosesItsWindow) {
 TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheNextRunEndsBeforeTheServerAnswers) {
   server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
   WinRun();
-  PressAndWait("领取");
-  const int before = beansBefore;
+  PressAndWait(collect);
+  const int beansBeforeBoth = beansBefore;
   WinRun();
   player->RunSeconds(14);
   server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
-  player->RunSeconds(40);
+  player->RunSeconds(40);  // the client repeats the first request
   CGameBoot::Instance()->EnterToBattle();
   player->RunSeconds(5);
   StartClientAndLogIn();
-  EXPECT_EQ(account->OwnedCount(beans) - before, 2 * (30 + 400 / 4));
+  EXPECT_EQ(account->OwnedCount(beans) - beansBeforeBoth, 2 * beansOfRun);
 }
 
 TEST_F(RewardTest, TheRewardIsGivenUpAfterTenRequestsWithoutAReply) {
-  int asked = 0;
-  server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [&](LobbyClient&, const TMsgReqBatchChangeItemNum&) { ++asked; });
+  int requests = 0;
+  server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [&](LobbyClient&, const TMsgReqBatchChangeItemNum&) { ++requests; });
   WinRun();
-  for (int starts = 0; starts < 12; ++starts) StartClientAndLogIn();
-  EXPECT_EQ(asked, 10);
+  for (int start = 1; start <= 12; ++start) StartClientAndLogIn();
+  EXPECT_EQ(requests, 10);
 }
 
 TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheStoredListIsDamaged) {
@@ -141,17 +144,17 @@ TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheStoredListIsDamaged) {
     SaveLocalData::Save();
     StartClientAndLogIn();
     WinRun();
-    PressAndWait("领取");
+    PressAndWait(collect);
     ExpectPaid();
   }
 }
 
 TEST_F(RewardTest, TheRewardIsPaidLaterWhenTheServerIsInTrouble) {
-  for (const int trouble : {E_SVR_RET_STOP_SERVICE, E_SVR_RET_NO_SESSION}) {
-    SCOPED_TRACE(trouble);
+  for (const int errorCode : {E_SVR_RET_STOP_SERVICE, E_SVR_RET_NO_SESSION}) {
+    SCOPED_TRACE(errorCode);
     WinRun();
-    server.RefuseNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, trouble);
-    PressAndWait("领取");
+    server.RefuseNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, errorCode);
+    PressAndWait(collect);
     player->RunSeconds(10);
     ExpectPaid();
   }
@@ -161,22 +164,22 @@ TEST_F(RewardTest, TheRewardIsPaidLaterWhenTheServerIsInTrouble) {
 TEST_F(RewardTest, TheRewardIsPaidOnceWhenTheBagOrTheWarehouseWasNotLoaded) {
   ASSERT_EQ(server.Give(*account, {{bread, 3}, {timber, 3}}), 0);
   for (const E_MSG_ID list : {E_MSG_ID_GET_BAG_LIST, E_MSG_ID_STORE_QUERY}) {
-    for (const bool looks : {false, true}) {
-      SCOPED_TRACE(testing::Message() << NameOf(list) << (looks ? ", and he looks into it" : ""));
+    for (const bool opensList : {false, true}) {
+      SCOPED_TRACE(testing::Message() << NameOf(list) << (opensList ? ", and he looks into it" : ""));
       server.RefuseNext(list, E_SVR_RET_GETUSERDATA_FAILED);
       StartClientAndLogIn();
       WinRun();
       server.RefuseNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, E_SVR_RET_LOGIN_OVERLOAD);
-      if (looks) {  // while the request for the reward is queued
+      if (opensList) {  // while the request for the reward is queued
         server.quirks.maxReplySeconds = 2;
         Mail_Module::GetModule().Refresh();
-        hand.Press("领取");
+        hand.Press(collect);
         App_Panel::Instance().ShowWindow(list == E_MSG_ID_STORE_QUERY ? PanelType::WindowID_WareHouse
                                                                       : PanelType::WindowID_BackPack);
         player->RunSeconds(5);
         server.quirks.maxReplySeconds = 0;
       } else {
-        PressAndWait("领取");
+        PressAndWait(collect);
       }
       player->RunSeconds(10);
       ExpectPaid();
@@ -190,23 +193,23 @@ TEST_F(RewardTest, TheRewardIsPaidOnceWithoutBeansWhenTheBagWasNotLoaded) {
   StartClientAndLogIn();
   LoseRun();
   server.DamageNextReply(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);  // the server pays, but the client can't read the reply
-  PressAndWait("领取");
+  PressAndWait(collect);
   StartClientAndLogIn();
   ExpectPaid(0);
 }
 
 TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheBagNeverLoads) {
-  for (const bool comes : {false, true}) {
-    SCOPED_TRACE(comes ? "nobody can read it" : "it never comes");
+  for (const bool isDamaged : {false, true}) {
+    SCOPED_TRACE(isDamaged ? "the client can't read it" : "it never comes");
     server.On(E_MSG_ID_GET_BAG_LIST, [&](LobbyClient& client, const TMsgReqBagList&) {
-      if (!comes) return;
+      if (!isDamaged) return;
       server.DamageNextReply(E_MSG_ID_GET_BAG_LIST);
       client.SendReply(E_MSG_ID_GET_BAG_LIST, Make<TMsgRspBagList>());
     });
     StartClientAndLogIn();
-    player->RunSeconds(80);
+    player->RunSeconds(80);  // after 75 s, the client gives up its request for the bag
     WinRun();
-    PressAndWait("领取");
+    PressAndWait(collect);
     player->RunSeconds(5);
     ExpectPaid();
   }

@@ -40,7 +40,8 @@ struct RunEndTest : LobbyTest {
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching() || IsOpen(PanelType::WindowID_Loading)) RunFrame();
   }
-  void WinRun() {  // brings 30 beans for the map, and one for each 4 gold
+  static constexpr int beansOfRun = 30 + 400 / 4;  // 30 for the map, and one for each 4 gold
+  void WinRun() {
     X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = 400, .OutBPItems = {{.Numebr = 2, .IiD = bread}}});
     RunSeconds(1);
   }
@@ -52,77 +53,81 @@ struct RunEndTest : LobbyTest {
     if (windows.empty()) throw Failure("it is closed");
     return windows[0]->GetNode();
   }
-  ~RunEndTest() override { HeadlessServices::adShowResults = {"1", "4", "3"}; }
-  static constexpr int beans = 10, ticket = 12, bread = 30101;
+  ~RunEndTest() override { HeadlessServices::adShowResults = {adBegins, adWatched, adClosed}; }
+
+  static constexpr int beans = 10, ticket = 12, bread = 30101;                              // items
+  static constexpr const char *adBegins = "1", *adWatched = "4", *adClosed = "3";           // reports of the ad plugin
+  static constexpr const char *collect = "领取", *collectTwice = "双倍领取", *ok = "确定";  // buttons
+  static constexpr const char *pause = "暂停", *resume = "继续", *otherSkills = "换一批";
 };
 
 }  // namespace
 
 TEST_F(RunEndTest, ReturnsToTheTownAtOnceAndPaysOnceWhenTheReplyIsLost) {
-  for (const bool arrives : {false, true}) {
-    SCOPED_TRACE(arrives);
+  for (const bool requestArrives : {false, true}) {
+    SCOPED_TRACE(requestArrives);
     WinRun();
-    const int owned = OwnedCount(beans), breads = OwnedCount(bread);
-    (arrives ? server.dropsReplies : server.ignoresRequests) = true;
-    hand.Press("领取");
+    const int beansBefore = OwnedCount(beans), breadBefore = OwnedCount(bread);
+    (requestArrives ? server.dropsReplies : server.ignoresRequests) = true;
+    hand.Press(collect);
     RunSeconds(5);
     EXPECT_TRUE(CGameBoot::IsLobbyState());
     server.dropsReplies = server.ignoresRequests = false;
     server.DisconnectAll();
     RunSeconds(1);
     for (int second = 0; second < 30 && !NetWorkMgr::IsConnected(); ++second) RunSeconds(1);
-    for (int login = 0; login < 2; ++login) {
+    for (int login = 1; login <= 2; ++login) {  // after each login, all features request their state again
       Player_Module::GetModule().GetModuleData().LumoBean = uint32_t(OwnedCount(beans));
       RefreshAllFeatures();
       RunSeconds(5);
-      EXPECT_EQ(OwnedCount(bread) - breads, 2);
-      EXPECT_EQ(OwnedCount(beans) - owned, 30 + 400 / 4);
+      EXPECT_EQ(OwnedCount(bread) - breadBefore, 2);
+      EXPECT_EQ(OwnedCount(beans) - beansBefore, beansOfRun);
     }
     StartRun();
   }
 }
 
 TEST_F(RunEndTest, AnAdOffersOtherSkillsOnceAndItsTicketsCountForItsOwnRun) {
-  const auto rises = [&] {
-    X2MBridge::Post(LMEvent_ShowChoose{.curLevel = 3, .IsSelf = true});
-    RunSeconds(4);
-    hand.Press("换一批");
+  const auto askForOtherSkills = [&] {
+    X2MBridge::Post(LMEvent_ShowChoose{.curLevel = 3, .IsSelf = true});  // the hero reaches a level
+    RunSeconds(4);                                                       // until the columns have stopped
+    hand.Press(otherSkills);
     RunSeconds(0.5);
   };
-  rises();
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("换一批")));
+  askForOtherSkills();
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(otherSkills)));
   EXPECT_GT(OwnedCount(ticket), 0);
-  EXPECT_EQ(GameOver_Module::Count, 2);
+  EXPECT_EQ(GameOver_Module::Count, 2);  // the tickets of this run
   App_Panel::Instance().CloseWindow(PanelType::WindowID_ChooseSkill);
 
-  HeadlessServices::adShowResults = {"1"};  // the ad begins, and doesn't end
-  rises();
+  HeadlessServices::adShowResults = {adBegins};  // the ad begins, and doesn't end
+  askForOtherSkills();
   CGameBoot::Instance()->EnterToLobby();
   while (CGameBoot::Instance()->IsSwitching()) RunFrame();
   StartRun();
-  const int before = OwnedCount(ticket);
-  HeadlessServices::SendAdResult("4");  // the ad was watched
+  const int ticketsBefore = OwnedCount(ticket);
+  HeadlessServices::SendAdResult(adWatched);
   RunSeconds(0.5);
-  EXPECT_GT(OwnedCount(ticket), before);
+  EXPECT_GT(OwnedCount(ticket), ticketsBefore);
   EXPECT_EQ(GameOver_Module::Count, 0);
 }
 
 TEST_F(RunEndTest, OtherButtonsAreBlockedUntilTheAdComesOrFails) {
-  HeadlessServices::adShowResults = {"1"};  // the ad begins, and doesn't end
-  for (const bool comes : {true, false}) {
-    SCOPED_TRACE(comes);
+  HeadlessServices::adShowResults = {adBegins};  // the ad begins, and doesn't end
+  for (const bool isWatched : {true, false}) {
+    SCOPED_TRACE(isWatched);
     WinRun();
-    const int owned = OwnedCount(beans);
-    hand.Press("双倍领取");
-    EXPECT_THROW(hand.Press("领取"), Failure);
-    if (comes) {
-      HeadlessServices::SendAdResult("4");
+    const int beansBefore = OwnedCount(beans);
+    hand.Press(collectTwice);
+    EXPECT_THROW(hand.Press(collect), Failure);
+    if (isWatched) {
+      HeadlessServices::SendAdResult(adWatched);
     } else {
-      RunSeconds(15);
-      hand.Press("领取");
+      RunSeconds(15);  // the client gives the ad up
+      hand.Press(collect);
     }
     RunSeconds(5);
-    EXPECT_EQ(OwnedCount(beans) - owned, (30 + 400 / 4) * (comes ? 2 : 1));
+    EXPECT_EQ(OwnedCount(beans) - beansBefore, beansOfRun * (isWatched ? 2 : 1));
     StartRun();
   }
 }
@@ -130,46 +135,46 @@ TEST_F(RunEndTest, OtherButtonsAreBlockedUntilTheAdComesOrFails) {
 TEST_F(RunEndTest, OtherButtonsAreBlockedUntilAnAdIsCreditedAfterALostConnection) {
   HeadlessServices::adShowResults = {};
   WinRun();
-  const int owned = OwnedCount(beans);
-  hand.Press("双倍领取");
+  const int beansBefore = OwnedCount(beans);
+  hand.Press(collectTwice);
   server.Close();
   while (NetWorkMgr::IsConnected()) RunFrame();
-  for (const char* const result : {"1", "4", "3"}) HeadlessServices::SendAdResult(result);
+  for (const char* const result : {adBegins, adWatched, adClosed}) HeadlessServices::SendAdResult(result);
   RunSeconds(1);
   server.Open();
-  hand.Press("确定");  // try again
-  EXPECT_THROW(hand.Press("领取"), Failure);
+  hand.Press(ok);  // try again
+  EXPECT_THROW(hand.Press(collect), Failure);
   RunSeconds(1);
   RIZeRezeded::TryResend();  // as after each login
   RunSeconds(5);
-  EXPECT_EQ(OwnedCount(beans) - owned, 2 * (30 + 400 / 4));
+  EXPECT_EQ(OwnedCount(beans) - beansBefore, 2 * beansOfRun);
 }
 
 TEST_F(RunEndTest, TheChoiceOfSkillsClosesAtTheEndOfTheRunAndWithoutSkills) {
-  const auto rises = [] { X2MBridge::Post(LMEvent_ShowChoose{.curLevel = 3, .IsSelf = true}); };
-  rises();
+  const auto reachLevel = [] { X2MBridge::Post(LMEvent_ShowChoose{.curLevel = 3, .IsSelf = true}); };
+  reachLevel();
   RunSeconds(0.5);
   EXPECT_TRUE(IsOpen(PanelType::WindowID_ChooseSkill));
   WinRun();
   EXPECT_FALSE(IsOpen(PanelType::WindowID_ChooseSkill));
-  rises();  // the last monster may bring a new level
+  reachLevel();  // the last monster may bring a new level
   RunSeconds(0.5);
   EXPECT_FALSE(IsOpen(PanelType::WindowID_ChooseSkill));
-  hand.Press("领取");
+  hand.Press(collect);
   RunSeconds(5);
 
   StartRun();
-  LoadConfig("[Skill_slotin]\niID iSkillID iWeight iNewbieWeight\n1 99999 10 10\n");
+  LoadConfig("[Skill_slotin]\niID iSkillID iWeight iNewbieWeight\n1 99999 10 10\n");  // only an unknown skill
   CHeroSkillRandom::Instance().Init(*WorldMgr::Get()->EntHost());
   ErrorLog errors;
-  rises();
+  reachLevel();
   RunSeconds(0.5);
   EXPECT_FALSE(IsOpen(PanelType::WindowID_ChooseSkill));
   EXPECT_THAT(errors.Take(), Contains("[SkillSelectPanel] 1 of the skills have no row"));
 }
 
 TEST_F(RunEndTest, LeavesNothingBehindInTheTownOrTheNextRun) {
-  const std::string offLine = "网络不稳定，游戏已掉线";
+  const std::string offLine = "网络不稳定，游戏已掉线";  // "unstable network, you are disconnected"
   SkillBtns& buttons = *MarlGameViewMgr::Get().SkillButtons;
   CUIFrame::SendNotification(N::BattleUI::TRANSFOR_WEAPON_STATE_UPDATE, true);
   buttons.ChangeSkill1State(SkillBtnState::eTalk);
@@ -177,11 +182,11 @@ TEST_F(RunEndTest, LeavesNothingBehindInTheTownOrTheNextRun) {
   App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
   RunSeconds(0.5);
   X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Silent});
-  X2MBridge::Post(NMEvent_UDPOffLine{});  // final, whatever comes later
+  X2MBridge::Post(NMEvent_UDPOffLine{});  // lost for good, whatever comes later
   X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Restored});
   RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), Contains(offLine));
-  hand.Press("确定");  // leaves the battle
+  hand.Press(ok);  // leaves the battle
   RunSeconds(5);
   EXPECT_TRUE(CGameBoot::IsLobbyState());
   EXPECT_FALSE(IsOpen(PanelType::WindowID_BackPack));
@@ -203,7 +208,7 @@ TEST_F(RunEndTest, ThePauseDescribesTheFirstSkillWhenItOpens) {
   RunSeconds(1);
   const auto skills = WorldMgr::Get()->EntHost()->SkillAgent->GetShowSkillList();
   ASSERT_GT(skills.size(), 1u);
-  hand.Press("暂停");
+  hand.Press(pause);
   const auto first = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skills[0]);
   EXPECT_THAT(hand.ReadScreen(), Contains(std::string(first->sSkillName)));
 }
@@ -211,44 +216,46 @@ TEST_F(RunEndTest, ThePauseDescribesTheFirstSkillWhenItOpens) {
 TEST_F(RunEndTest, EachPauseShowsAllSkillsSideBySide) {
   for (int skill = 2001; skill <= 2018; ++skill) X2LBridge::Post(MLEvent_AddSkill{.skillID = skill});
   RunSeconds(1);
-  for (int pause = 0; pause < 3; ++pause) {
-    SCOPED_TRACE(pause);
-    hand.Press("暂停");
+  for (int round = 1; round <= 3; ++round) {
+    SCOPED_TRACE(round);
+    hand.Press(pause);
     const Node& window = FindWindow<GamePause_Panel>();
     ExpectAllFit(window, window.GetAllBelow<GamePauseSkill_Panel>());
-    hand.Press("继续");
+    hand.Press(resume);
   }
 }
 
 TEST_F(RunEndTest, ShowsAllWeaponsAndItemsSideBySide) {
   const WeaponViewData pistol{.ID = 80001}, blade{.ID = 90001};
   LMEvent_OnGameOver end{.bWin = true, .weapons = {blade, pistol, pistol}, .curWeapon = pistol};
-  for (const int item : {30101, 30102, 30103, 30201, 30202}) end.Items.push_back({.Numebr = 250, .IiD = item});
+  constexpr int items[] = {30101, 30102, 30103, 30201, 30202};
+  for (const int item : items) end.Items.push_back({.Numebr = 250, .IiD = item});  // 99, 99 and 52
   X2MBridge::Post(end);
   RunSeconds(4);
   const Node& window = FindWindow<GameOver_Panel>();
   const auto weapons = window.Child("transWeapons").GetAllBelow<GameOverIcon>();
   EXPECT_EQ(weapons.size(), 3);  // also the second one of a kind
   ExpectAllFit(window, weapons);
-  const auto items = window.Child("transItems").GetAllBelow<GameOverIcon>();
-  EXPECT_EQ(items.size(), 15);
-  ExpectAllFit(window, items);
+  const auto stacks = window.Child("transItems").GetAllBelow<GameOverIcon>();
+  EXPECT_EQ(stacks.size(), 3 * std::size(items));
+  ExpectAllFit(window, stacks);
 }
 
 // The press of a friend opens the window on all devices. This player may have chosen already, while the logic doesn't
 // know it yet.
 TEST_F(RunEndTest, AMerchantOpensHisWindowOnlyUntilThePlayerHasChosen) {
   CRoomInstance& room = *CMapMgr::Get()->GetCurRoomInstance();
-  const auto merchant = room.AddMonsterToRoom(10700, room.GetCenterPos());
+  constexpr int merchantID = 10700;
+  const auto merchant = room.AddMonsterToRoom(merchantID, room.GetCenterPos());
   RunSeconds(0.5);
-  const auto press = [&] {
+  const auto opensWindow = [&] {
     X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = merchant->ID});
     RunFrame(), RunFrame();
     return IsOpen(PanelType::WindowID_EventNpc);
   };
-  ASSERT_TRUE(press());
+  ASSERT_TRUE(opensWindow());
   const Node& window = FindWindow<GameEventNpc_Panel>();
   ExpectAllFit(window, window.GetAllBelow<UISliderEffectEvent_Panel>());
-  hand.Press("不要");
-  EXPECT_FALSE(press());
+  hand.Press("不要");  // "no, thanks"
+  EXPECT_FALSE(opensWindow());
 }

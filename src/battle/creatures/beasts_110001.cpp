@@ -169,7 +169,8 @@ struct AIBehavior_move110006_MeleeAtk
 // right.
 struct AIBehavior_move110007 : AIBehavior_MultiAttack {
   AIBehavior_move110007(::Entity& entity, FP interval, FP angle, int totalCnt)
-      : AIBehavior_MultiAttack(entity, totalCnt, interval, TurnOnce, 11000701), maxAngle(angle) {}
+      : AIBehavior_MultiAttack(entity, {.shots = totalCnt, .secondsApart = interval, .weapon = 11000701}),
+        maxAngle(angle) {}
   void Initialize() override {
     AIBehavior_MultiAttack::Initialize();
     PlayAttackAnimation();

@@ -149,7 +149,7 @@ class Bullet11003101 : public BulletBox {  // hurts 0.75 s after it appears
 
 struct AIBehavior_move110017 : AIBehavior_move_MultipleBullets {  // shots side by side that fan out
   AIBehavior_move110017(::Entity& entity, int totalbulletcnt, FP angleInterval, FP posInterval)
-      : AIBehavior_move_MultipleBullets(entity, totalbulletcnt, 0, 11001701),
+      : AIBehavior_move_MultipleBullets(entity, {.bullets = totalbulletcnt, .weapon = 11001701}),
         angle(angleInterval),
         offsetX(posInterval) {}
   bool bLaunchAfterAllCreated() const override { return false; }
@@ -313,7 +313,8 @@ struct ClingToHero : AIBehavior_routine {  // hangs on to the hero whom it has b
 
 struct AIBehavior_move110026 : AIBehavior_move_MultipleBullets {  // a wide fan of bullets that start together
   AIBehavior_move110026(::Entity& entity, int totalAtkCnt, FP angleInterval)
-      : AIBehavior_move_MultipleBullets(entity, totalAtkCnt, 11002601), AngleInterval(angleInterval) {}
+      : AIBehavior_move_MultipleBullets(entity, {.bullets = totalAtkCnt, .weapon = 11002601}),
+        AngleInterval(angleInterval) {}
   bool bCreateBulletsPerFrame() const override { return true; }
   BulletOffset GetBulletOffsetByIndex(int index) override {
     return {{0, 0.5_fp, 1}, AngleInterval * (index - totalBulletCnt / 2)};

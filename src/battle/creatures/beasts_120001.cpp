@@ -296,14 +296,15 @@ struct AIBehavior_move120012 : AIBehavior_move110012 {  // winds up, and strikes
 
 struct AIBehavior_move120013 : AIBehavior_MultiAttack {  // several shots, which start two metres ahead
   AIBehavior_move120013(::Entity& entity, int totalAtkCnt, FP atkInterval, int weapon = 12001301)
-      : AIBehavior_MultiAttack(entity, totalAtkCnt, atkInterval, FollowTarget, weapon) {}
+      : AIBehavior_MultiAttack(
+            entity, {.shots = totalAtkCnt, .secondsApart = atkInterval, .weapon = weapon, .followTarget = true}) {}
   void CreateBullet() override { Shoot({0, 0, 2}); }
 };
 
 // Bullets that appear in an arc ahead, from its middle outward, and then all fly straight ahead.
 struct AIBehavior_move120014 : AIBehavior_move_MultipleBullets {
   AIBehavior_move120014(::Entity& entity, int totalbulletcnt, FP rad)
-      : AIBehavior_move_MultipleBullets(entity, totalbulletcnt, 12001401), radius(rad) {}
+      : AIBehavior_move_MultipleBullets(entity, {.bullets = totalbulletcnt, .weapon = 12001401}), radius(rad) {}
   BulletOffset GetBulletOffsetByIndex(int index) override {
     if (index == 0) return {{0, 0, radius}, 0};
     const int angle = 30 * ((index + 1) / 2);
@@ -315,7 +316,9 @@ struct AIBehavior_move120014 : AIBehavior_move_MultipleBullets {
 // Bullets one after the other, whose starting point swings to the left and right.
 struct AIBehavior_move120016 : AIBehavior_move_MultipleBullets {
   AIBehavior_move120016(::Entity& entity, int totalbulletcnt, FP createInterval, FP offset)
-      : AIBehavior_move_MultipleBullets(entity, totalbulletcnt, 12001601, createInterval), offsetX(offset) {}
+      : AIBehavior_move_MultipleBullets(
+            entity, {.bullets = totalbulletcnt, .weapon = 12001601, .secondsApart = createInterval}),
+        offsetX(offset) {}
   bool bLaunchAfterAllCreated() const override { return false; }
   BulletOffset GetBulletOffsetByIndex(int index) override {
     constexpr int swing[] = {0, 30, 60, 120, 150};  // degrees. 90 is left out: no bullet starts at the widest point

@@ -129,7 +129,7 @@ struct AIBehavior_move130010 : AIBehavior_aimedShots {  // a single shot
 
 struct AIBehavior_move13001101 : AIBehavior_MultiAttack {  // shots one after the other, each turned a little further
   AIBehavior_move13001101(::Entity& entity, int totalAtkCnt, FP angleInterval)
-      : AIBehavior_MultiAttack(entity, totalAtkCnt, 0, TurnOnce), atkAngleInterval(angleInterval) {}
+      : AIBehavior_MultiAttack(entity, {.shots = totalAtkCnt, .secondsApart = 0}), atkAngleInterval(angleInterval) {}
   void Initialize() override {
     AIBehavior_MultiAttack::Initialize();
     EquipWeapon(13001101);

@@ -108,7 +108,7 @@ class Bullet13002002 : public Bullet13002001 {  // a triangle
 // Shots one after the other, all straight ahead. Their starting point swings out to one side and back again.
 struct AIBehavior_move130014 : AIBehavior_move_MultipleBullets {
   AIBehavior_move130014(::Entity& entity, int totalbulletcnt, int direc, FP createinterval, FP offset)
-      : AIBehavior_move_MultipleBullets(entity, totalbulletcnt, weaponInHand, createinterval),
+      : AIBehavior_move_MultipleBullets(entity, {.bullets = totalbulletcnt, .secondsApart = createinterval}),
         direction(direc),
         offsetX(offset) {}
   void Initialize() override {

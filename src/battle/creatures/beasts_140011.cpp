@@ -65,7 +65,8 @@ class Bullet14001201 : public BulletBaseEntity {
 // The last act of 140011 when it is killed: a ring of bullets. Then its tree does nothing more.
 struct AIBehavior_move140011_Dead : AIBehavior_move_MultipleBullets {
   AIBehavior_move140011_Dead(::Entity& entity, int totalbullet, FP radinterval)
-      : AIBehavior_move_MultipleBullets(entity, totalbullet, 14001103), radInterval(radinterval) {}
+      : AIBehavior_move_MultipleBullets(entity, {.bullets = totalbullet, .weapon = 14001103}),
+        radInterval(radinterval) {}
   void Initialize() override {
     startAngle = (Entity->transform->GetAngle() + 180) % 360;
     AIBehavior_move_MultipleBullets::Initialize();

@@ -194,7 +194,7 @@ struct AIBehavior_move15000604 : AIBehavior_vanish {  // skill 04
 struct AIBehaviorTree_150006 : AIBehaviorTree_phaseBoss {
   Skills CreateAIRoot() override {
     return {{"15000601", Leaf<AIBehavior_move15000601>()},
-            {"15000602", Leaf<AIBehavior_move15000602>(15000602, 8)},
+            {"15000602", Leaf<AIBehavior_move15000602>(QuickShots{.weapon = 15000602, .shots = 8})},
             {"15000603", Leaf<AIBehavior_move15000603>()},
             {"15000604", Leaf<AIBehavior_move15000604>()},
             {"15000605", Leaf<AIBehavior_move15000605>()}};

@@ -104,7 +104,8 @@ struct AIBehavior_move15000801 : AIBehavior_routine {  // skill 01: three rings 
 };
 
 struct AIBehavior_move15000803 : AIBehavior_move15000602 {  // skill 03
-  explicit AIBehavior_move15000803(::Entity& entity) : AIBehavior_move15000602(entity, 15000803, 24) {}
+  explicit AIBehavior_move15000803(::Entity& entity)
+      : AIBehavior_move15000602(entity, {.weapon = 15000803, .shots = 24}) {}
   void Fire() override {
     const int angle = RandomMgr::Get().Range(-45, 45);
     ShootAimed(TSVector::up, angle);

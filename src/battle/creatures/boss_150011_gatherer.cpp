@@ -94,7 +94,7 @@ using Shards = std::vector<Weak<Bullet1500110503>>;
 // show their places only if the boss faces +z: unlike the bullets, the marks don't turn with the boss.
 struct AIBehavior_move15001101 : AIBehavior_move_MultipleBullets {
   AIBehavior_move15001101(::Entity& entity, int cnt, FP createInterval, FP warnInterval, FP maxRad)
-      : AIBehavior_move_MultipleBullets(entity, cnt, 15001101, createInterval),
+      : AIBehavior_move_MultipleBullets(entity, {.bullets = cnt, .weapon = 15001101, .secondsApart = createInterval}),
         WarnEff(entity, 4000163),
         warnMs((warnInterval * 1000).Floor()),
         Radius(maxRad) {}

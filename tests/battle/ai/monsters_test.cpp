@@ -687,7 +687,8 @@ TEST_F(MonstersTest, ASquareOfBulletsTurnsAroundItsMiddle) {
 // Each pattern with the ticks that a run takes, and those at which it fires.
 TEST_F(MonstersTest, APatternTakesItsTimeAndFiresInItsFrames) {
   struct Volley : AIBehavior_move_MultipleBullets {
-    explicit Volley(::Entity& entity) : AIBehavior_move_MultipleBullets(entity, 3, weaponInHand, 0.2_fp) {}
+    explicit Volley(::Entity& entity)
+        : AIBehavior_move_MultipleBullets(entity, {.bullets = 3, .secondsApart = 0.2_fp}) {}
     BulletOffset GetBulletOffsetByIndex(int index) override { return {{index, 0, 1}, 0}; }
   };
   const auto monster = Add(119999, {5, 0, -16});
@@ -706,7 +707,9 @@ TEST_F(MonstersTest, APatternTakesItsTimeAndFiresInItsFrames) {
       {Make<AIBehavior_keepRotateToEntity>(*monster, 0.5_fp), 9, {}},
       {Make<AIBehavior_EarlyWarning>(*monster, std::vector<Ref<EffectEntity>>(), true), 5, {}},
       {Make<AIBehavior_move130005>(*monster, marks), 5, {}},
-      {Make<AIBehavior_MultiAttack>(*monster, 3, 0.5_fp, AIBehavior_MultiAttack::FollowTarget), 19, {2, 10, 18}},
+      {Make<AIBehavior_MultiAttack>(*monster, ShotSeries{.shots = 3, .secondsApart = 0.5_fp, .followTarget = true}),
+       19,
+       {2, 10, 18}},
       {Make<Volley>(*monster), 10, {1, 5, 9}},
       {Make<AIBehavior_move12000801>(*monster,
                                      ThreeWayFan{.weapon = 12000801, .degreesApart = 20, .windUpSeconds = 0.3_fp}),

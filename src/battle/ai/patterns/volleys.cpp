@@ -10,9 +10,9 @@
 // --- volley
 
 Routine AIBehavior_move_MultipleBullets::Run() {
-  if (weapon != weaponInHand) EquipWeapon(weapon);
-  for (int i = 0; i < totalBulletCnt; ++i) {
-    if (i > 0 && !bCreateBulletsPerFrame()) co_await For(createInterval);
+  if (volley.weapon != weaponInHand) EquipWeapon(volley.weapon);
+  for (int i = 0; i < volley.bullets; ++i) {
+    if (i > 0 && !bCreateBulletsPerFrame()) co_await For(volley.secondsApart);
     CreateBulletOne(i);
   }
   co_await NextFrame();
@@ -32,12 +32,12 @@ void AIBehavior_move_MultipleBullets::CreateBulletOne(int index) {
 Routine AIBehavior_MultiAttack::Run() {
   const Weak<::Entity> target(Entity->AttackTarget());
   const auto follow = [this, target] {
-    if (isFollowTarget) TurnTo(target.Get());
+    if (series.followTarget) TurnTo(target.Get());
   };
-  if (weapon != 0) EquipWeapon(weapon);
+  if (series.weapon != weaponInHand) EquipWeapon(series.weapon);
   co_await TurnToTarget();
-  for (curAttackCnt = 0; curAttackCnt < totalAttackCnt; ++curAttackCnt) {
-    if (curAttackCnt > 0) co_await For(attackInterval, follow);
+  for (curAttackCnt = 0; curAttackCnt < series.shots; ++curAttackCnt) {
+    if (curAttackCnt > 0) co_await For(series.secondsApart, follow);
     CreateBullet();
   }
   co_await NextFrame();
@@ -46,23 +46,24 @@ Routine AIBehavior_MultiAttack::Run() {
 // --- beam
 
 Routine AIBehavior_RoundLaser::Run() {
-  co_await ForActingTime(1.2_fp);
+  constexpr FP warningSeconds = 1.2_fp, totalSeconds = 7.5_fp;
+  constexpr FP degreesPerFrame = 1;
+  co_await ForActingTime(warningSeconds);
   DisposeAtEnd(Shoot());
   for (;; co_await NextFrame()) {
-    constexpr FP step = 1;  // degrees a frame
-    TurnControl().SetRotate((TurnControl().GetCurrentAngle() + step) % 360);
+    TurnControl().SetRotate((TurnControl().GetCurrentAngle() + degreesPerFrame) % 360);
     TurnControl().RotateDir();
-    if (ActingTime() > 7.5_fp) co_return;  // with the warning
+    if (ActingTime() > totalSeconds) co_return;
   }
 }
 
 // --- a burst
 
 Routine AIBehavior_move15000602::Run() {
-  EquipWeapon(weapon);
+  EquipWeapon(burst.weapon);
   TurnTo(Target());
   PlayState("Skill02");
-  for (int shot = 0; shot < shotCount; ++shot) {
+  for (int shot = 0; shot < burst.shots; ++shot) {
     co_await For(0.2_fp);
     while (!HasTurned()) co_await NextFrame();
     Fire();
@@ -100,8 +101,9 @@ FP BulletLifetime(int bulletID) {
   return 0;
 }
 
-TSVector GetVerticalDir(TSVector vec) {
-  if (vec.z == 0) return TSVector{0, vec.y, 1}.Normalized();  // neither of the two leads towards +x
-  const FP z = Abs(vec.z);  // x / z would overflow for a way that leads almost along x
-  return TSVector{z, vec.y * z, vec.z < 0 ? vec.x : -vec.x}.Normalized();
+TSVector GetVerticalDir(TSVector way) {
+  if (way.z == 0) return TSVector{0, way.y, 1}.Normalized();  // the way leads along x: both directions have x = 0
+  // (1, y, -x / z) times |z|. Without the factor, x / z could be larger than any number.
+  const FP z = Abs(way.z);
+  return TSVector{z, way.y * z, way.z < 0 ? way.x : -way.x}.Normalized();
 }

@@ -3,18 +3,23 @@
 
 #include "battle/ai/engine/pattern.h"
 
+inline constexpr int weaponInHand = 0;  // in place of a weapon's id
+
+struct BulletVolley {
+  int bullets;
+  int weapon = weaponInHand;
+  FP secondsApart = 0;  // 0: one bullet in each frame
+};
 // Makes its bullets one after the other, and then lets them fly together. The subclass says where each bullet begins.
 class AIBehavior_move_MultipleBullets : public AIBehavior_routine {
  public:
-  static constexpr int weaponInHand = 0;
-  // weapon: an id, or weaponInHand. createinterval: s between two bullets; 0: one in each frame.
-  AIBehavior_move_MultipleBullets(::Entity& entity, int totalBulCnt, int weapon, FP createinterval = 0)
-      : AIBehavior_routine(entity), totalBulletCnt(totalBulCnt), createInterval(createinterval), weapon(weapon) {}
+  AIBehavior_move_MultipleBullets(::Entity& entity, BulletVolley volley)
+      : AIBehavior_routine(entity), totalBulletCnt(volley.bullets), volley(volley) {}
 
  protected:
   struct BulletOffset {
-    TSVector offset;  // to the owner's right, up and ahead
-    FP angle;         // degrees to the right of where the owner faces
+    TSVector offset;  // to the monster's right, up and ahead
+    FP angle;         // degrees to the right of where the monster faces
   };
   Routine Run() override;
   virtual bool bLaunchAfterAllCreated() const { return true; }   // false: each bullet flies at once
@@ -25,50 +30,49 @@ class AIBehavior_move_MultipleBullets : public AIBehavior_routine {
   const int totalBulletCnt;
 
  private:
-  const FP createInterval;
-  const int weapon;
+  const BulletVolley volley;
 };
 
-// Turns to its target, and then shoots several times at intervals.
+struct ShotSeries {
+  int shots;
+  FP secondsApart;
+  int weapon = weaponInHand;
+  bool followTarget = false;  // the monster also turns to its target between the shots
+};
+// Turns to its target, and then shoots several times.
 class AIBehavior_MultiAttack : public AIBehavior_routine {
  public:
-  static constexpr bool FollowTarget = true, TurnOnce = false;
-  // atkInterval: s. followTarget: FollowTarget or TurnOnce. weapon 0: the one in its hand.
-  AIBehavior_MultiAttack(::Entity& entity, int totalAtkCnt, FP atkInterval, bool followTarget, int weapon = 0)
-      : AIBehavior_routine(entity),
-        totalAttackCnt(totalAtkCnt),
-        attackInterval(atkInterval),
-        isFollowTarget(followTarget),
-        weapon(weapon) {}
+  AIBehavior_MultiAttack(::Entity& entity, ShotSeries series) : AIBehavior_routine(entity), series(series) {}
 
  protected:
   Routine Run() override;
   virtual void CreateBullet() { Shoot({0, 0, 0.5_fp}); }
 
-  const int totalAttackCnt;
   int curAttackCnt = 0;  // shots before the current one
-  const FP attackInterval;
-  const bool isFollowTarget;
 
  private:
-  const int weapon;
+  const ShotSeries series;
 };
 
+struct QuickShots {
+  int weapon;
+  int shots;
+};
 // Turns to where its target stands, and then shoots every 0.2 s.
 class AIBehavior_move15000602 : public AIBehavior_routine {
  public:
-  AIBehavior_move15000602(::Entity& entity, int weapon, int shots)
-      : AIBehavior_routine(entity), weapon(weapon), shotCount(shots) {}
+  AIBehavior_move15000602(::Entity& entity, QuickShots burst) : AIBehavior_routine(entity), burst(burst) {}
 
  protected:
   Routine Run() override;
   virtual void Fire() { Shoot({0, 0, 1}); }
 
  private:
-  const int weapon, shotCount;
+  const QuickShots burst;
 };
 
-// Stands still for a moment as a warning, then fires a beam and turns slowly to the right with it. No monster uses it.
+// Stands still for a moment as a warning. Then it fires a beam, and turns slowly to the right with the beam. No monster
+// uses this.
 class AIBehavior_RoundLaser : public AIBehavior_routine {
  public:
   using AIBehavior_routine::AIBehavior_routine;
@@ -81,20 +85,23 @@ class AIBehavior_RoundLaser : public AIBehavior_routine {
 
 class AIBehavior_move12002601 : public AIBehavior_move_MultipleBullets {  // an arrowhead that flies ahead
  public:
-  explicit AIBehavior_move12002601(::Entity& entity) : AIBehavior_move_MultipleBullets(entity, 7, 12002601) {}
+  explicit AIBehavior_move12002601(::Entity& entity)
+      : AIBehavior_move_MultipleBullets(entity, {.bullets = 7, .weapon = 12002601}) {}
 
  protected:
   BulletOffset GetBulletOffsetByIndex(int index) override {
     constexpr FP length = 4, step = length / 3;
-    const int pair = (index + 1) / 2;  // 0: the tip. Of the pairs behind it, the left bullet comes first
-    return {{step * (index % 2 != 0 ? -pair : pair), 0, length - step * pair}, 0};
+    const int pair = (index + 1) / 2;  // 0: the tip. Each pair behind it has a left and a right bullet
+    const bool isLeft = index % 2 != 0;
+    return {{step * (isLeft ? -pair : pair), 0, length - step * pair}, 0};
   }
 };
 
-// Half a circle in front of the monster, of which each bullet flies outward.
+// Half a circle in front of the monster. Each bullet flies outward.
 class AIBehavior_move12002602 : public AIBehavior_move_MultipleBullets {
  public:
-  explicit AIBehavior_move12002602(::Entity& entity) : AIBehavior_move_MultipleBullets(entity, 7, 12002601) {}
+  explicit AIBehavior_move12002602(::Entity& entity)
+      : AIBehavior_move_MultipleBullets(entity, {.bullets = 7, .weapon = 12002601}) {}
 
  protected:
   BulletOffset GetBulletOffsetByIndex(int index) override {
@@ -104,11 +111,13 @@ class AIBehavior_move12002602 : public AIBehavior_move_MultipleBullets {
   }
 };
 
-// A line across the way, which begins at its left end.
+// A line across the monster's way. Its bullets are made from left to right, and fly ahead together.
 class AIBehavior_move12002603 : public AIBehavior_move_MultipleBullets {
  public:
   AIBehavior_move12002603(::Entity& entity, FP length)
-      : AIBehavior_move_MultipleBullets(entity, 5, 12002601), Length(length), DistanceInterval((length - 1) / 5) {}
+      : AIBehavior_move_MultipleBullets(entity, {.bullets = 5, .weapon = 12002601}),
+        Length(length),
+        DistanceInterval((length - 1) / 5) {}
 
  protected:
   BulletOffset GetBulletOffsetByIndex(int index) override {
@@ -127,7 +136,7 @@ class AIBehavior_move15000202 : public AIBehavior_routine {
  protected:
   Routine Run() override;
   FP maxRotateTime() const override { return 1; }
-  virtual void OnTurned();  // shows a clip, a frame before the shot
+  virtual void OnTurned();  // plays a clip, a frame before the shot
   virtual void Attack();    // fires, and sets startAtkTime
   FP startAtkTime;          // s, of the world
 
@@ -138,8 +147,8 @@ class AIBehavior_move15000202 : public AIBehavior_routine {
 
 // --- helpers
 
-// s that a bullet lives, by its row. Without a row: 0, and an error in the log.
+// s that a bullet lives. If it has no row: 0, and an error in the log.
 FP BulletLifetime(int bulletID);
 
-// The direction across another one, of length 1. Of the two possible directions, the one towards +x.
-TSVector GetVerticalDir(TSVector vec);
+// The direction at a right angle to a way along the ground, of length 1. Of the two directions, the one towards +x.
+TSVector GetVerticalDir(TSVector way);
