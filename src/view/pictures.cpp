@@ -1,7 +1,9 @@
 // The part of MarlGameViewMgr that loads the pictures of windows and bars.
+#include "battle/weapon/weapon_parts.h"
 #include "core/framework/resource_mgr.h"
 #include "platform/engine/widgets.h"
 #include "platform/text.h"
+#include "proto/enums.h"
 #include "resources/resource_manager.h"
 #include "view/marl_game_view_mgr.h"
 
@@ -29,44 +31,48 @@ Ref<Sprite> Manager::GetTrophyIcon(Name name) { return BuiltIn("Images/Trophy/Ic
 Ref<Sprite> Manager::GetGrayIsWhite(Name name) { return BuiltIn("Images/Achievement/HinIcon/", name); }
 
 Ref<Sprite> Manager::GetCurrencyIcon(int coinType) {
+  constexpr int lumoCoin = 2, lumoBeans = 10, adTicket = 12;  // as in CoinType, which belongs to the lobby
   switch (coinType) {
-    case 2: return GetItemIcon("icon_gem");
-    case 10: return GetItemIcon("lumobean_big");
-    case 12: return GetItemIcon("icon_coupon");
+    case lumoCoin: return GetItemIcon("icon_gem");
+    case lumoBeans: return GetItemIcon("lumobean_big");
+    case adTicket: return GetItemIcon("icon_coupon");
     default: return GetItemIcon("icon_coin");
   }
 }
 
 Ref<Sprite> Manager::GetTaskStateBg(int state) {
-  return BuiltIn("Images/Npc/", state == 0 || state == 1 ? "tag_red" : "tag_green");
+  const bool isUnfinished = state == E_TASK_STATE_INITIALIZE || state == E_TASK_STATE_PROGRESS;
+  return BuiltIn("Images/Npc/", isUnfinished ? "tag_red" : "tag_green");
 }
 
 // --- qualities
 
 namespace {
 
-struct Quality {
-  const char *frame, *background, *color;
+struct QualityLook {
+  const char *frame, *background;  // names of pictures
+  const char* color;               // of the item's name
 };
-const Quality& QualityOf(int level) {
-  static constexpr Quality plain = {"bg_icon_01", "store_panel_detail_01", "#F2F2F2"},
-                           better[] = {{"bg_icon_02", "store_panel_detail_02", "#15CD67"},
-                                       {"bg_icon_03", "store_panel_detail_03", "#3F9DED"},
-                                       {"bg_icon_04", "store_panel_detail_04", "#B59DED"},
-                                       {"bg_icon_05", "store_panel_detail_05", "#DDA214"},
-                                       {"bg_icon_05", "store_panel_detail_05", "#F2F2F2"}};
-  constexpr int first = 2;  // the quality of the first row in `better`
-  return level >= first && level < first + int(std::size(better)) ? better[level - first] : plain;
+QualityLook LookOf(int quality) {
+  using enum ItemQuality;
+  switch (ItemQuality(quality)) {
+    case Green: return {"bg_icon_02", "store_panel_detail_02", "#15CD67"};
+    case Blue: return {"bg_icon_03", "store_panel_detail_03", "#3F9DED"};
+    case Purple: return {"bg_icon_04", "store_panel_detail_04", "#B59DED"};
+    case Yellow: return {"bg_icon_05", "store_panel_detail_05", "#DDA214"};
+    case Red: return {"bg_icon_05", "store_panel_detail_05", "#F2F2F2"};
+    default: return {"bg_icon_01", "store_panel_detail_01", "#F2F2F2"};
+  }
 }
 
 }  // namespace
 
 void Manager::SetQualityFrame(Image* image, int qualityLevel) {
-  if (image) image->sprite = BuiltIn("Images/Warehouse/", QualityOf(qualityLevel).frame);
+  if (image) image->sprite = BuiltIn("Images/Warehouse/", LookOf(qualityLevel).frame);
 }
 void Manager::SetQualityBg(Image* image, int qualityLevel) {
-  if (image) image->sprite = BuiltIn("Images/Warehouse/", QualityOf(qualityLevel).background);
+  if (image) image->sprite = BuiltIn("Images/Warehouse/", LookOf(qualityLevel).background);
 }
 std::string Manager::ItemNameFormat(Name name, int quality) {
-  return Format("<color={0}>{1}</color>", QualityOf(quality).color, name);
+  return Format("<color={0}>{1}</color>", LookOf(quality).color, name);
 }
