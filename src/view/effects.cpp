@@ -16,8 +16,8 @@ void AutoRotate::OnEnable() {
 void AutoRotate::Update() {
   TimePast += Time::Delta();
   if (TimePast <= TotalTime) {
-    const float share = TotalTime > 0 ? float(TimePast) / TotalTime : 1;
-    curSpeed = StartSpeed + (Curve ? Curve->At(share) : share) * (MaxSpeed - StartSpeed);
+    const float progress = TotalTime > 0 ? float(TimePast) / TotalTime : 1;
+    curSpeed = StartSpeed + (Curve ? Curve->At(progress) : progress) * (MaxSpeed - StartSpeed);
   }
   const Vector3 axis{float(AxisType == x), float(AxisType == y), float(AxisType == z)};
   Quaternion& rotation = GetNode().local.rotation;
@@ -45,8 +45,8 @@ void AutoScale::Update() {
   if (!bStart) return;
   TimePast += Time::Delta();
   bStart = TimePast <= TotalTime;
-  const float share = bStart && TotalTime > 0 ? float(TimePast) / TotalTime : 1;
-  GetNode().local.scale = bStart ? StartScale + (EndScale - StartScale) * share : EndScale;
+  const float progress = TotalTime > 0 ? float(TimePast) / TotalTime : 1;
+  GetNode().local.scale = bStart ? StartScale + (EndScale - StartScale) * progress : EndScale;
 }
 
 void AutoScale::CopyFrom(const Component& original) {
@@ -56,7 +56,7 @@ void AutoScale::CopyFrom(const Component& original) {
   EndScale = other.EndScale;
 }
 
-// --- AutoRelease, AutoDeactive
+// --- DespawnTimer, AutoRelease
 
 void DespawnTimer::OnEnable() {
   pDespawnTime = DespawnTime;
@@ -71,12 +71,12 @@ void DespawnTimer::Update() {
   OnElapsed();
 }
 
-void AutoRelease::OnElapsed() {
-  if (!ViewPool::ReturnToPool(GetNode())) GetNode().Destroy();
-}
-
 void DespawnTimer::CopyFrom(const Component& original) {
   DespawnTime = dynamic_cast<const DespawnTimer&>(original).DespawnTime;
+}
+
+void AutoRelease::OnElapsed() {
+  if (!ViewPool::ReturnToPool(GetNode())) GetNode().Destroy();
 }
 
 // --- RenderShine
@@ -100,7 +100,7 @@ void RenderShine::Reset() {
 void RenderShine::FadeOut() {
   mStateAdd = false;
   mNeedHide = true;
-  // As if the fall had begun earlier, so that it goes on from the present opacity.
+  // The time that a fall from mEndAlpha to the present opacity takes, so that the fall goes on from there.
   mPastTime = mSpeed > 0 ? (mEndAlpha - mCurAlpha * 255) / mSpeed : mInerval;
 }
 
@@ -111,17 +111,17 @@ void RenderShine::Update() {
     mPastTime = 0;
     mStateAdd = !mStateAdd;
   }
-  const float way = mSpeed * float(mPastTime);
-  SetAlpha(std::clamp((mStateAdd ? mStartAlpha + way : mEndAlpha - way) / 255, 0.f, 1.f));
+  const float change = mSpeed * float(mPastTime);
+  SetAlpha(std::clamp((mStateAdd ? mStartAlpha + change : mEndAlpha - change) / 255, 0.f, 1.f));
 }
 
 void RenderShine::SetAlpha(float alpha) {
   mCurAlpha = alpha;
   for (const auto& material : mats) {
-    auto& color = material->properties[material->HasProperty("_TintColor") ? "_TintColor" : "_Color"];
-    Color changed = std::holds_alternative<Color>(color) ? std::get<Color>(color) : Color();
-    changed.a = alpha;
-    color = changed;
+    auto& property = material->properties[material->HasProperty("_TintColor") ? "_TintColor" : "_Color"];
+    Color color = std::holds_alternative<Color>(property) ? std::get<Color>(property) : Color();
+    color.a = alpha;
+    property = color;
   }
 }
 
@@ -137,7 +137,7 @@ void RenderShine::CopyFrom(const Component& original) {
 void BillboardSprite::LateUpdate() {
   const Camera* const camera = Camera::Find("MainCamera");
   if (!camera) return;
-  Transform place = GetNode().WorldTransform();
-  place.rotation = Quaternion::Facing(camera->GetNode().WorldTransform().position - place.position);
-  GetNode().SetWorldTransform(place);
+  Transform world = GetNode().WorldTransform();
+  world.rotation = Quaternion::Facing(camera->GetNode().WorldTransform().position - world.position);
+  GetNode().SetWorldTransform(world);
 }

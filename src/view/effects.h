@@ -11,18 +11,20 @@
 class AutoRotate : public Component {
  public:
   enum RotateAxisType { x, y, z };
-  float TotalTime = 1.5f, StartSpeed = 0, MaxSpeed = 720;  // s until MaxSpeed; degrees a second
-  std::optional<AnimationCurve> Curve;  // from 0 (StartSpeed) to 1 (MaxSpeed), over a time from 0 to 1; none: evenly
-  RotateAxisType AxisType = x;          // an axis of the object, not of the world
+  float StartSpeed = 0, MaxSpeed = 720;  // degrees a second
+  float TotalTime = 1.5f;                // s from StartSpeed to MaxSpeed
+  std::optional<AnimationCurve> Curve;   // from 0 (StartSpeed) to 1 (MaxSpeed), over a time from 0 to 1; none: evenly
+  RotateAxisType AxisType = x;           // an axis of the object, not of the world
 
  private:
   void OnEnable() override;
   void Update() override;
   void CopyFrom(const Component& original) override;
-  double TimePast = 0;
-  float curSpeed = 0;
+  double TimePast = 0;  // s, since the object was shown
+  float curSpeed = 0;   // degrees a second
 };
 
+// Lets the object grow from StartScale to EndScale when it is shown.
 class AutoScale : public Component {
  public:
   float TotalTime = 1;  // s
@@ -32,14 +34,14 @@ class AutoScale : public Component {
   void OnEnable() override;
   void Update() override;
   void CopyFrom(const Component& original) override;
-  double TimePast = 0;
-  bool bStart = false;
+  double TimePast = 0;  // s, since the object was shown
+  bool bStart = false;  // it is still growing
 };
 
-// Ends its object after some seconds. The derived classes say how.
+// Ends its object some seconds after it was shown. The derived classes say how.
 class DespawnTimer : public Component {
  public:
-  void SetDespawnTime(float seconds) { pDespawnTime = DespawnTime = seconds; }  // counts from now, and at the next uses
+  void SetDespawnTime(float seconds) { pDespawnTime = DespawnTime = seconds; }  // from now, and from each later show
 
  protected:
   virtual void OnElapsed() = 0;
@@ -48,9 +50,9 @@ class DespawnTimer : public Component {
   void OnEnable() override;
   void Update() override;
   void CopyFrom(const Component& original) override;
-  float DespawnTime = 2;
+  float DespawnTime = 2;    // s, from when the object is shown
   double pDespawnTime = 0;  // s that are left
-  bool bStart = false;
+  bool bStart = false;      // the time is running
 };
 class AutoRelease : public DespawnTimer {
   void OnElapsed() override;  // returns the object to its pool, or destroys it if it has none
@@ -63,7 +65,7 @@ class AutoDeactive : public DespawnTimer {
 class RenderShine : public Component {
  public:
   float mStartAlpha = 60, mEndAlpha = 255;  // of 255
-  float mInerval = 1;                       // s from one opacity to the other. Set it by SetInterval()
+  float mInerval = 1;                       // the interval: s from one opacity to the other. Set it by SetInterval()
   void SetInterval(float seconds);
   void Reset();                // starts again, from mStartAlpha
   void SetAlpha(float alpha);  // 0 to 1
@@ -77,8 +79,9 @@ class RenderShine : public Component {
   void CopyFrom(const Component& original) override;
   std::vector<Ref<Material>> mats;  // only this object uses them
   double mPastTime = 0;             // s since the opacity began to rise or to fall
-  float mSpeed = 0, mCurAlpha = 1;  // of 255, a second; 0 to 1
-  bool mStateAdd = true;            // the opacity rises
+  float mSpeed = 0;                 // change of the opacity in a second, of 255
+  float mCurAlpha = 1;              // the present opacity, 0 to 1
+  bool mStateAdd = true;            // the opacity rises; false: it falls
   bool mNeedHide = false;           // FadeOut() was called
 };
 
