@@ -1,7 +1,7 @@
 #include "view/animator_view.h"
 
-void MarlAnimatorView::WhenReady(std::function<void()> call) {
-  if (ready)
+void MarlAnimatorView::CallWhenModelIsSet(std::function<void()> call) {
+  if (isModelSet)
     call();
   else
     mCacheFuncList.push_back(std::move(call));
@@ -9,38 +9,39 @@ void MarlAnimatorView::WhenReady(std::function<void()> call) {
 
 void MarlAnimatorView::ManualSetAniObj(ClipPlayer* body) {
   Anim = body;
-  ready = true;
+  isModelSet = true;
   for (const auto& call : std::exchange(mCacheFuncList, {})) call();
 }
 
 void MarlAnimatorView::Reset() {
   Anim = {};
-  ready = false;
+  isModelSet = false;
   mCacheFuncList.clear();
 }
 
 void MarlAnimatorView::Play(const std::string& clip, float fadeLength) {
-  WhenReady([=, this] {
-    if (!Anim || !Anim->Find(clip)) return;  // ClipPlayer would play its default clip for an empty name
+  CallWhenModelIsSet([=, this] {
+    if (!FindClip(clip)) return;  // ClipPlayer would play its default clip for an empty name
     lastClip = clip;
     fadeLength > 0 ? Anim->CrossFade(clip) : Anim->Play(clip);
   });
 }
 
 void MarlAnimatorView::SetSpeed(const std::string& clip, float speed) {
-  WhenReady([=, this] {
-    if (auto* const playing = Anim ? Anim->Find(clip) : nullptr) playing->speed = speed;
+  CallWhenModelIsSet([=, this] {
+    if (auto* const state = FindClip(clip)) state->speed = speed;
   });
 }
 
 void MarlAnimatorView::SetClipTime(const std::string& clip, float time) {
-  WhenReady([=, this] {
-    if (auto* const playing = Anim ? Anim->Find(clip) : nullptr) playing->time = time;
+  CallWhenModelIsSet([=, this] {
+    if (auto* const state = FindClip(clip)) state->time = time;
   });
 }
 
 void MarlAnimatorView::Sample(FP time) {
-  WhenReady([=, this] {
-    if (auto* const playing = Anim ? Anim->Find(Anim->defaultClip) : nullptr) playing->time = time.ToFloat();
+  CallWhenModelIsSet([=, this] {
+    if (!Anim) return;
+    if (auto* const state = FindClip(Anim->defaultClip)) state->time = time.ToFloat();
   });
 }

@@ -10,11 +10,11 @@
 
 class IAnimatorView : public Component {
  public:
-  virtual void Play(const std::string& clip, float fadeLength) = 0;  // s, from the last clip to this one
-  virtual void Sample(FP time) = 0;                                  // moves the default clip to this time, in s
-  virtual void ManualSetAniObj(ClipPlayer* body) = 0;                // the model; null: it has no animations
-  virtual void SetSpeed(const std::string& clip, float speed) = 0;
-  virtual void SetClipTime(const std::string& clip, float time) = 0;
+  virtual void Play(const std::string& clip, float fadeLength) = 0;   // s, from the last clip to this one
+  virtual void Sample(FP time) = 0;                                   // moves the default clip to this time, in s
+  virtual void ManualSetAniObj(ClipPlayer* body) = 0;                 // of the new model; null: it has no animations
+  virtual void SetSpeed(const std::string& clip, float speed) = 0;    // 1: normal
+  virtual void SetClipTime(const std::string& clip, float time) = 0;  // s
   virtual void Stop(const std::string& clip, float fadeLength) = 0;
 };
 
@@ -22,7 +22,7 @@ class MarlAnimatorView : public IAnimatorView {
  public:
   void Play(const std::string& clip, float fadeLength) override;  // a clip that the model lacks changes nothing
   void Sample(FP time) override;
-  void ManualSetAniObj(ClipPlayer* body) override;
+  void ManualSetAniObj(ClipPlayer* body) override;  // also makes the calls that have waited for the model
   void SetSpeed(const std::string& clip, float speed) override;
   void SetClipTime(const std::string& clip, float time) override;
   void Stop(const std::string&, float) override {}  // does nothing: the next clip replaces this one
@@ -33,8 +33,9 @@ class MarlAnimatorView : public IAnimatorView {
   Weak<ClipPlayer> Anim;
 
  private:
+  void CallWhenModelIsSet(std::function<void()> call);  // at once, if it is set already
+  ClipPlayer::ClipState* FindClip(const std::string& clip) const { return Anim ? Anim->Find(clip) : nullptr; }
   std::string lastClip;
-  void WhenReady(std::function<void()> call);
-  bool ready = false;
-  std::vector<std::function<void()>> mCacheFuncList;
+  bool isModelSet = false;                            // ManualSetAniObj() was called
+  std::vector<std::function<void()>> mCacheFuncList;  // the calls that wait for the model
 };
