@@ -17,6 +17,8 @@
 
 static MarlGameViewMgr& Views() { return MarlGameViewMgr::Get(); }
 
+static constexpr const char* weaponEffectCall = "weapon effect";  // the delayed call of PlayActiveDisableEffect()
+
 // --- binding
 
 void EntityView::BindView(Ref<BaseEntity> entity) {
@@ -27,7 +29,7 @@ void EntityView::BindView(Ref<BaseEntity> entity) {
 void EntityView::OnEntityBindView() {
   const auto* const living = dynamic_cast<const Entity*>(BaseEntSelf.Get());
   IsSelf = living && living->IsSelf;
-  if (BaseEntSelf->TypeEntity != ETypeEntity::Monster) InitSlider();
+  if (BaseEntSelf->TypeEntity != ETypeEntity::Monster) InitSlider();  // ordinary monsters have no bar
   if (IsSelf) {
     Views().SetCamFollowTarget(this);
     Views().CamDirectFocusTarget();
@@ -37,7 +39,7 @@ void EntityView::OnEntityBindView() {
   X2LBridge::Post(LMEvent_AnimatorOnBind{.Entity = BaseEntSelf, .View = Ref(animator)});
 }
 
-// nameInLog: the name of the view in messages about a missing ModelMask. Heroes use "MonsterView", too.
+// nameInLog: the name of the view in the message about a missing ModelMask. Heroes use "MonsterView", too.
 bool EntityView::MakeModel(const std::string& path, float scale, const char* nameInLog) {
   const Node* const original = ResourceMgr::LoadGameObj(path);
   if (!original) return false;
@@ -50,23 +52,24 @@ bool EntityView::MakeModel(const std::string& path, float scale, const char* nam
     return false;
   }
   Mask->SetEntity();
-  const EntityViewState* const shown = EntityState();
-  if (shown && shown->isHidden) SetActive(false);
+  const EntityViewState* const state = EntityState();
+  const bool isHidden = state && state->isHidden;
+  if (isHidden) SetActive(false);
   return true;
 }
 
 void EntityView::UnbindView() {
   if (mHpSlider) mHpSlider->GetNode().Destroy();
   if (Model) Model->Destroy();
-  if (auto* const smoke = GetNode().Get<DynamicDissolve>()) smoke->Destroy();
+  if (auto* const dissolve = GetNode().Get<DynamicDissolve>()) dissolve->Destroy();
   Mask = nullptr;
   originalMaterials.clear();
   mSecondWeaponDict = {};
-  CancelCalls("weapon effect");
+  CancelCalls(weaponEffectCall);
   BaseEntityView::UnbindView();
 }
 
-// --- the bar. Only those of heroes are ever visible, and only in a battle
+// --- the bar. Only the bars of heroes are ever visible, and only in a battle
 
 bool EntityView::IsSliderVisible() const {
   return BaseEntSelf && BaseEntSelf->TypeEntity == ETypeEntity::Hero && CGameBootState::IsBattleState() &&
@@ -81,27 +84,31 @@ void EntityView::InitSlider() {
   const Node* const original = ResourceMgr::LoadGameObj(SliderPath());
   if (!original) return;
   Node& node = original->Clone(Views().UIRoot_Common());
-  node.local = {.position = {999, 999, 999}};  // out of sight, until its first LateUpdate()
+  constexpr Vector3 outOfSight{999, 999, 999};
+  node.local = {.position = outOfSight};  // until the bar's first LateUpdate() moves it above the entity
   HpSlider& slider = node.Require<HpSlider>();
   mHpSlider = &slider;
   slider.Reset();
-  if (const EntityViewState* const shown = EntityState()) slider.SetProcess(int(shown->HP), int(shown->maxHP));
-  slider.SetTarget(GetNode(), IsSelf && BaseEntSelf->TypeEntity == ETypeEntity::Hero);
+  if (const EntityViewState* const state = EntityState()) slider.SetProcess(int(state->HP), int(state->maxHP));
+  const bool isOwnHero = IsSelf && BaseEntSelf->TypeEntity == ETypeEntity::Hero;
+  slider.SetTarget(GetNode(), isOwnHero);
   UpdateSliderVisibility();
 }
 
-// A ClipPlayer starts its default clip when it becomes active. So the clip that was playing is started again.
+// When a hidden model appears again, its ClipPlayer starts the default clip. So the clip that was playing before is
+// started again.
 void EntityView::SetActive(bool active) {
   auto* const animator = GetNode().Get<MarlAnimatorView>();
-  const bool goesOn = active && !GetNode().IsActive() && animator && animator->IsPlaying(animator->LastClip());
+  const bool appears = active && !GetNode().IsActive();
+  const bool wasPlaying = animator && animator->IsPlaying(animator->LastClip());
   BaseEntityView::SetActive(active);
-  if (goesOn) animator->Play(std::string(animator->LastClip()), 0);
+  if (appears && wasPlaying) animator->Play(animator->LastClip(), 0);
   UpdateSliderVisibility();
 }
 
 // --- hits and numbers
 
-// hit.Num is the change of the hit points. Above 0 it heals. At 0 the body flashes, but no number rises.
+// hit.Num is the change of the hit points. Above 0: the entity is healed, and doesn't flash. 0: it only flashes.
 void EntityView::BeHit(const LMEvent_EnityBeHit& hit) {
   if (hit.Num != 0) {
     if (mHpSlider) mHpSlider->SetProcess(hit.HP, hit.MaxHP);
@@ -110,10 +117,11 @@ void EntityView::BeHit(const LMEvent_EnityBeHit& hit) {
   if (hit.Num <= 0 && Mask) Mask->Hitted();
 }
 
-// A new level starts at 0 points. So a rise to the next level shows the points up to this level's end, and another
-// event brings the rest.
+// When the hero reaches a new level, curValue starts at 0 again. Then the number shows the points that the old level
+// still lacked, and another event brings the rest.
 void EntityView::UpdateExp(FP originValue, int originLevel, FP curValue, int curLevel, FP curMax) {
-  const FP reached = curLevel > originLevel ? curMax : curValue;
+  const bool isNewLevel = curLevel > originLevel;
+  const FP reached = isNewLevel ? curMax : curValue;
   if (IsSelf) Views().ShowExpFloatText(GetNode(), (reached - originValue).Floor());
 }
 
@@ -130,13 +138,14 @@ void EntityView::MaxHpChange(int64_t before, int64_t after, int64_t current) {
 // --- weapons
 
 Node* EntityView::MountOf(std::size_t index) const {
-  static constexpr Child<Node> ModelMask::*all[mountCount] = {&ModelMask::RightWeapon, &ModelMask::LeftWeapon,
-                                                              &ModelMask::CenterWeapon, &ModelMask::CenterWeapon1,
-                                                              &ModelMask::BehindWeapon};
-  return Mask ? (Mask.Get()->*all[index]).Get() : nullptr;
+  static constexpr Child<Node> ModelMask::*mounts[mountCount] = {&ModelMask::RightWeapon, &ModelMask::LeftWeapon,
+                                                                 &ModelMask::CenterWeapon, &ModelMask::CenterWeapon1,
+                                                                 &ModelMask::BehindWeapon};
+  return Mask ? (Mask.Get()->*mounts[index]).Get() : nullptr;
 }
 
-static std::vector<std::string> PathsOf(const WeaponViewData& weapon) {
+// The paths of the weapon's models, one for each mount. An empty path: there is none for this mount.
+static std::vector<std::string> ModelPaths(const WeaponViewData& weapon) {
   return weapon.ID != 0 ? WeaponData::GetModelPath(weapon.ID) : std::vector<std::string>();
 }
 
@@ -147,13 +156,13 @@ void EntityView::ShowWeapon() {
 
 void EntityView::ChangeMainWeapon(const WeaponViewData& old, const WeaponViewData& now) {
   ClearWeaponGo(old);
-  CreateWeaponGo(PathsOf(now), &now);
+  CreateWeaponGo(ModelPaths(now), &now);
 }
 
-// Shows nothing if one of its mounts ever had a weapon that comes with a second one.
+// Doesn't show the new weapon if one of its mounts once had a weapon that comes with a second one.
 void EntityView::ChangeSecondaryWeapon(const WeaponViewData& old, const WeaponViewData& now) {
   ClearWeaponGo(old);
-  const auto paths = PathsOf(now);
+  const auto paths = ModelPaths(now);
   for (std::size_t i = 0; i < std::min(paths.size(), mountCount); ++i) {
     if (!paths[i].empty() && mSecondWeaponDict[i]) return;
   }
@@ -180,8 +189,9 @@ void EntityView::CreateWeaponGo(const std::vector<std::string>& paths, const Wea
   }
 }
 
+// Removes all weapon models from the mounts that this weapon uses.
 void EntityView::ClearWeaponGo(const WeaponViewData& weapon) {
-  const auto paths = PathsOf(weapon);
+  const auto paths = ModelPaths(weapon);
   for (std::size_t i = 0; i < std::min(paths.size(), mountCount); ++i) {
     const Node* const mount = MountOf(i);
     if (paths[i].empty() || !mWeaponDict[i] || !mount) continue;
@@ -205,26 +215,26 @@ void EntityView::ShowWeaponObj(bool show) {
 
 // --- effects
 
-Node* EntityView::GetKetNode(RoleDummyNodeType index) const {
+Node* EntityView::GetKetNode(RoleDummyNodeType part) const {
   using enum RoleDummyNodeType;
-  if (index == None) return nullptr;
-  if (index == Base) return &GetNode();
+  if (part == None) return nullptr;
+  if (part == Base) return &GetNode();
   static const std::map<RoleDummyNodeType, Child<Node> ModelMask::*> parts = {
       {Body, &ModelMask::Body},         {Effect, &ModelMask::EffectMask},   {HP, &ModelMask::HPMask},
       {Foot, &ModelMask::FootMask},     {Head, &ModelMask::HeadMask},       {Bullet, &ModelMask::BulletHitMask},
       {Behind, &ModelMask::BehindMask}, {LeftHand, &ModelMask::LeftWeapon}, {RightHand, &ModelMask::RightWeapon},
       {Skull, &ModelMask::SkullMask},
   };
-  const auto part = parts.find(index);
-  if (part == parts.end()) {
-    Diagnostic::Error("获取角色身体部位挂点失败 type:{0}", int(index));
+  const auto found = parts.find(part);
+  if (found == parts.end()) {
+    Diagnostic::Error("获取角色身体部位挂点失败 type:{0}", int(part));
     return nullptr;
   }
-  return Mask ? (Mask.Get()->*part->second).Get() : nullptr;
+  return Mask ? (Mask.Get()->*found->second).Get() : nullptr;
 }
 
-Node& EntityView::NodeForEffect(RoleDummyNodeType index) const {
-  if (Node* const part = GetKetNode(index)) return *part;
+Node& EntityView::NodeForEffect(RoleDummyNodeType part) const {
+  if (Node* const node = GetKetNode(part)) return *node;
   Node* const middle = Mask ? Mask->EffectMask.Get() : nullptr;
   return middle ? *middle : GetNode();
 }
@@ -245,7 +255,8 @@ void EntityView::PlayEffect(int fxID, Quaternion rotation, ViewPool::Callback ca
 
 void EntityView::PlayActiveDisableEffect(bool isActive, int fxID) {
   EffectHandle& effect = isActive ? ActiveEffectGo : DisableEffectGo;
-  CallLater("weapon effect", 0.1, [this, fxID, receive = effect.NewCallback()] { PlayEffect(fxID, {}, receive); });
+  constexpr double delay = 0.1;  // s
+  CallLater(weaponEffectCall, delay, [this, fxID, receive = effect.NewCallback()] { PlayEffect(fxID, {}, receive); });
 }
 
 void EntityView::DestroyActiveFxOnDisableEff() { ActiveEffectGo.Release(); }
@@ -261,18 +272,19 @@ void EntityView::OnAddFollowEntity(BaseEntityView* follower) {
 // --- invisibility
 
 void EntityView::StartInvisible() {
-  if (!originalMaterials.empty()) return;  // a second start would keep the invisible materials as the old ones
-  const auto body = ResourceMgr::LoadRes<Material>("Effect/Hero_Skill/Materials/yinshencaizhi");
-  const auto face = ResourceMgr::LoadRes<Material>("Effect/Common/ako_star_01");
+  if (!originalMaterials.empty()) return;  // the entity is invisible already
+  const auto invisibleBody = ResourceMgr::LoadRes<Material>("Effect/Hero_Skill/Materials/yinshencaizhi");
+  const auto invisibleFace = ResourceMgr::LoadRes<Material>("Effect/Common/ako_star_01");
   for (SkinnedMeshRenderer* const renderer : GetNode().GetAllBelow<SkinnedMeshRenderer>()) {
-    const Ref<Material> look = std::exchange(renderer->sharedMaterial, body);
-    if (look && look->path.find("face") != look->path.npos) renderer->sharedMaterial = face;
-    originalMaterials.emplace_back(renderer, look);
+    const Ref<Material> original = renderer->sharedMaterial;
+    const bool isFace = original && original->path.find("face") != original->path.npos;
+    renderer->sharedMaterial = isFace ? invisibleFace : invisibleBody;
+    originalMaterials.emplace_back(renderer, original);
   }
 }
 
 void EntityView::ResumeVisible() {
-  for (const auto& [renderer, look] : std::exchange(originalMaterials, {})) {
-    if (renderer) renderer->sharedMaterial = look;
+  for (const auto& [renderer, original] : std::exchange(originalMaterials, {})) {
+    if (renderer) renderer->sharedMaterial = original;
   }
 }

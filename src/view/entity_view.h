@@ -17,17 +17,17 @@ class SkinnedMeshRenderer;
 struct LMEvent_EnityBeHit;
 struct Material;
 
-// A part of the model. The numbers are in the column iNode of the table Fx_fx.
+// The part of the model to which an effect is attached. The numbers are in the column iNode of the table Fx_fx.
 enum class RoleDummyNodeType {
   None,
   Body,
-  Effect,
+  Effect,  // the middle of the body
   HP,
   Foot,
   Head,
-  Bullet,
+  Bullet,  // where bullets hit the body
   Behind,
-  Base = 9,
+  Base = 9,  // the view itself
   LeftHand,
   RightHand,
   Skull
@@ -48,21 +48,22 @@ class EntityView : public BaseEntityView {
   void BeHit(const LMEvent_EnityBeHit& hit);
   virtual void UpdateExp(FP originValue, int originLevel, FP curValue, int curLevel, FP curMax);
   void MaxHpChange(int64_t before, int64_t after, int64_t current);
-  void ShowMpSlider(int value);
+  void ShowMpSlider(int value);  // a number such as "MP+5" rises from the own hero
 
   // --- weapons. A weapon has up to five models, each for another mount: right hand, left hand, two in the middle, back
-  void ShowWeapon();  // the one in the entity's row of the table Character_Char
+  void ShowWeapon();  // the weapon in the entity's row of the table Character_Char
   void ChangeMainWeapon(const WeaponViewData& old, const WeaponViewData& now);
   void ChangeSecondaryWeapon(const WeaponViewData& old, const WeaponViewData& now);
   void ChangeWeaponScale(float scale);
   void ShowWeaponObj(bool show);  // hides the weapons while a hero uses a tool, such as an axe
 
   // --- effects
-  Node* GetKetNode(RoleDummyNodeType index) const;     // null: for None, or there is no model
-  Node& NodeForEffect(RoleDummyNodeType index) const;  // the part, or else the middle of the body, or else the view
+  Node* GetKetNode(RoleDummyNodeType part) const;     // the "key node". Null: for None, or there is no model
+  Node& NodeForEffect(RoleDummyNodeType part) const;  // without this part: the middle of the body, or else the view
   void PlayEffect(int fxID, Quaternion rotation, ViewPool::Callback callback = {});
-  void PlayActiveDisableEffect(bool isActive, int fxID);  // of a weapon that was taken into use, or put away
-  void DestroyActiveFxOnDisableEff();                     // ends the first of them. The logic never asks for this
+  // Of a weapon: isActive when the hero takes it into his hand, otherwise when he puts it away.
+  void PlayActiveDisableEffect(bool isActive, int fxID);
+  void DestroyActiveFxOnDisableEff();  // ends the effect of the active weapon. The logic never asks for this
 
   void StartInvisible();
   void ResumeVisible();
@@ -86,9 +87,9 @@ class EntityView : public BaseEntityView {
 
   static constexpr std::size_t mountCount = 5;
   std::array<Weak<Node>, mountCount> mWeaponRoots;   // the mounts that had a weapon so far
-  std::array<Weak<Node>, mountCount> mWeaponDict;    // the model at each mount
-  std::array<bool, mountCount> mSecondWeaponDict{};  // a weapon that comes with a second one was at this mount
+  std::array<Weak<Node>, mountCount> mWeaponDict;    // the weapon's model at each mount
+  std::array<bool, mountCount> mSecondWeaponDict{};  // true: this mount once had a weapon that comes with a second one
   EffectHandle ActiveEffectGo, DisableEffectGo;      // see PlayActiveDisableEffect()
-  // While the entity is invisible: the materials that it had before.
+  // While the entity is invisible: the materials that its model had before.
   std::vector<std::pair<Weak<SkinnedMeshRenderer>, Ref<Material>>> originalMaterials;
 };
