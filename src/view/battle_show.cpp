@@ -40,33 +40,37 @@ void Manager::EffPlayByPath(const std::string& path, Vector3 pos, EffectOptions 
     Node& node = effect->GetNode();
     node.SetParent(mMapEffRoot.Get());
     node.SetWorldTransform({pos, options.rotation, node.WorldTransform().scale});
-    Node* const beam = path.find("CreateHeroBullet_8001") != path.npos ? node.FindChild("pev") : nullptr;
-    if (beam) beam->local.scale.z = options.beamLength / 12;  // the template's beam has a length of 12
+    const bool isBeam = path.find("CreateHeroBullet_8001") != path.npos;
+    constexpr float templateLength = 12;  // of the beam
+    if (Node* const beam = isBeam ? node.FindChild("pev") : nullptr) {
+      beam->local.scale.z = options.beamLength / templateLength;
+    }
     if (const float scale = options.scale; scale != 0) node.local.scale = {scale, scale, scale};
   });
 }
 
-void Manager::EntityPlayEff(const LMEvent_EntityPlayEff& how) {
-  if (Test_DisAble_Eff || !how.view || !how.view->StillExists()) return;
-  how.view->PlayEffect(how.fxID, {}, [how](Weak<PoolLease> effect) {
+void Manager::EntityPlayEff(const LMEvent_EntityPlayEff& request) {
+  if (Test_DisAble_Eff || !request.view || !request.view->StillExists()) return;
+  request.view->PlayEffect(request.fxID, {}, [request](Weak<PoolLease> effect) {
     Node& node = effect->GetNode();
     Transform world = node.WorldTransform();
-    if (how.setPos) {
-      const Transform body = how.view->GetNode().WorldTransform();
-      world.position = how.fowardDis == 0 ? ToScene(how.pos) : body.position + body.Forward() * how.fowardDis;
+    if (request.setPos) {
+      const Transform body = request.view->GetNode().WorldTransform();
+      const bool isInFront = request.fowardDis != 0;
+      world.position = isInFront ? body.position + body.Forward() * request.fowardDis : ToScene(request.pos);
     }
-    if (how.setRot) world.rotation = ToScene(how.rota);
+    if (request.setRot) world.rotation = ToScene(request.rota);
     node.SetWorldTransform(world);
-    if (how.scale != 0) node.local.scale = {how.scale, how.scale, how.scale};
+    if (request.scale != 0) node.local.scale = {request.scale, request.scale, request.scale};
   });
 }
 
 void Manager::StartEffectShine(int id, float interval) {
   const auto found = mEffViewDic.find(id);
   if (found == mEffViewDic.end() || found->second.IsReleased()) return;
-  Node& effect = *found->second.node;
-  RenderShine* shine = effect.Get<RenderShine>();
-  if (!shine) shine = &effect.Add<RenderShine>();
+  const Weak<Node>& effect = found->second.node;
+  RenderShine* shine = effect->Get<RenderShine>();
+  if (!shine) shine = &effect->Add<RenderShine>();
   shine->SetEnabled(true);
   shine->SetInterval(interval);
   shine->Reset();
@@ -78,13 +82,13 @@ void Manager::EndEffectShine(int id) {
   if (auto* const shine = found->second.node->Get<RenderShine>()) shine->SetEnabled(false);
 }
 
-// Does nothing if the body dissolves already.
 void Manager::BodyChangeShader(BodyShaderType shaderType, int entityID) {
   const BaseEntityView* const view = FindView(entityID);
   if (shaderType != BodyShaderType::Dissolve || !view) return;
-  const auto masks = view->GetNode().GetAllBelow<ModelMask>();
-  if (masks.empty() || view->GetNode().Get<DynamicDissolve>()) return;
-  view->GetNode().Add<DynamicDissolve>().StartDissolve(masks[0]->BodyTexture());
+  const auto models = view->GetNode().GetAllBelow<ModelMask>();
+  const bool isDissolving = view->GetNode().Get<DynamicDissolve>();
+  if (models.empty() || isDissolving) return;
+  view->GetNode().Add<DynamicDissolve>().StartDissolve(models[0]->BodyTexture());
 }
 
 void Manager::Earlywarning(const BaseEntityView& warning, bool opens) {
@@ -94,25 +98,25 @@ void Manager::Earlywarning(const BaseEntityView& warning, bool opens) {
 // --- texts. At most one appears in a rendered frame, so that those of many quick hits don't cover each other
 
 void Manager::ShowNextText() {
-  constexpr double interval = 0.008;  // s between two texts, on a host that renders very fast
+  constexpr double interval = 0.008;  // s between two texts. Only matters to hosts that render faster than this
   if (Time::Now() - mLastTipTime < interval) return;
-  while (!mFuncList.empty()) {
+  bool isShown = false;
+  while (!isShown && !mFuncList.empty()) {
     const auto show = std::move(mFuncList.front());
     mFuncList.pop_front();
-    if (!show()) continue;  // its entity is gone or hidden
-    mLastTipTime = Time::Now();
-    return;
+    isShown = show();  // false: the entity is gone or hidden, so the next text appears instead
   }
+  if (isShown) mLastTipTime = Time::Now();
 }
 
 template <class T>
 T* Manager::MakeText(const std::string& path) {
-  if (T* const known = Dequeue<T>()) return known;
+  if (T* const used = Dequeue<T>()) return used;
   const Node* const original = ResourceMgr::LoadGameObj(path);
   return original ? &CloneToParent<T>(*original, *UIRoot_Common()) : nullptr;
 }
 
-// The node of a pooled view still exists when its entity is gone, but is inactive.
+// When an entity is gone, the node of its view may still exist: inactive, in a pool.
 static bool IsVisible(const Weak<Node>& target) { return target && target->IsActiveInScene(); }
 
 void Manager::ShowObjTextTips(Node& target, int num, Color color, std::string sPrev, EAttackType atkType) {
@@ -158,7 +162,7 @@ void Manager::SetCamFollowTarget(BaseEntityView* view) {
   if (CamFollow) CamFollow->SetTarget(view);
 }
 void Manager::CamDirectFocusTarget() {
-  entitiesFrame = -1;  // the hero may have been moved after the table of this frame was read
+  entitiesFrame = -1;  // reads the table of entities again: the hero may have been moved in this frame
   if (CamFollow) CamFollow->DirectFocusTarget();
 }
 void Manager::SetSpeedFac(float factor) {
@@ -171,13 +175,24 @@ void Manager::FinishZoom(float timeScale) {
   if (CamZoom) CamZoom->FinishZoom(timeScale);
 }
 
+static const char* ClipOf(CameraShakeType type) {
+  using enum CameraShakeType;
+  switch (type) {
+    case Crit: return "CamShake_Crit";
+    case BridgeDown: return "CamShake_BridgeDown";
+    case FirstDrop: return "CamShake_FirstDrop";
+    case EquipDrop: return "CamShake_EquipDrop";
+    case Doudong:  // pinyin: to shake
+      return CGameBootState::IsBattleState() ? "CamShake_Doudong" : "CamShake_Doudong_02";
+  }
+  return nullptr;
+}
+
 void Manager::PlayCameraShake(CameraShakeType type) {
-  // In the order of CameraShakeType.
-  const char* const clips[] = {"CamShake_Crit", "CamShake_BridgeDown", "CamShake_FirstDrop", "CamShake_EquipDrop",
-                               CGameBootState::IsBattleState() ? "CamShake_Doudong" : "CamShake_Doudong_02"};
+  const char* const clip = ClipOf(type);
   const Node* const shaker = Node::Find("CameraMgr");
-  auto* const camera = shaker ? shaker->Get<ClipPlayer>() : nullptr;
-  if (camera && std::size_t(type) < std::size(clips)) camera->Play(clips[std::size_t(type)]);
+  auto* const clips = shaker ? shaker->Get<ClipPlayer>() : nullptr;
+  if (clips && clip) clips->Play(clip);
 }
 
 // --- the windows that open with a battle

@@ -96,8 +96,8 @@ Node* MarlGameViewMgr::UIRoot_Common() {
 }
 
 const ViewStateTable& MarlGameViewMgr::Entities() {
-  const auto before = std::exchange(entitiesFrame, Time::FrameCount());
-  if (before != entitiesFrame || !entities) {
+  if (entitiesFrame != Time::FrameCount() || !entities) {
+    entitiesFrame = Time::FrameCount();
     entities = ViewStateTable::newest.Get();
     if (!entities) entities = Make<ViewStateTable>();
   }
@@ -130,28 +130,30 @@ void MarlGameViewMgr::BindView(Ref<BaseEntity> entity) {
   if (ViewDic.contains(entity->ID)) return;
   const Kind kind = KindOf(entity->TypeEntity);
   const std::string path = kind.prefix + std::to_string(WorldMgr::GetTypeID(entity->IDType));
-  const auto bind = [this, entity, path, root = kind.root, pooled = bool(kind.pool)](Node* node, Weak<PoolLease> lent) {
-    if (!node && pooled) return Diagnostic::Error("MarlGameViewMgr BindView error:{0}", path);
-    if (!node) return Diagnostic::Error("BindView error path: {0} / IDType => {1}", path, entity->IDType);
-    if (root) node->SetParent((this->*root).Get(), true);
-    Bind(entity, {node, lent}, ViewDic);
+  const auto bind = [this, entity, root = kind.root](Node& node, Weak<PoolLease> lease) {
+    if (root) node.SetParent((this->*root).Get(), true);
+    Bind(entity, {&node, lease}, ViewDic);
   };
   if (kind.pool) {
-    kind.pool->GetAsync(path, [bind](Weak<PoolLease> lent) { bind(lent ? &lent->GetNode() : nullptr, lent); });
+    kind.pool->GetAsync(path, [bind, path](Weak<PoolLease> lease) {
+      if (!lease) return Diagnostic::Error("MarlGameViewMgr BindView error:{0}", path);
+      bind(lease->GetNode(), lease);
+    });
   } else {
-    ResourceMgr::LoadGameObjAsync(path, [this, bind, asked = sceneCount](Node* original) {
-      if (asked == sceneCount) bind(original ? &original->Clone() : nullptr, {});
+    ResourceMgr::LoadGameObjAsync(path, [this, bind, path, entity, requestScene = sceneCount](const Node* original) {
+      if (requestScene != sceneCount) return;
+      if (!original) return Diagnostic::Error("BindView error path: {0} / IDType => {1}", path, entity->IDType);
+      bind(original->Clone(), {});
     });
   }
 }
 
-// Adds the object to the table before it binds the views, so that it can be unbound even if one of them throws.
-void MarlGameViewMgr::Bind(const Ref<BaseEntity>& entity, SceneObject shown, std::map<int, SceneObject>& table) {
+void MarlGameViewMgr::Bind(const Ref<BaseEntity>& entity, SceneObject object, std::map<int, SceneObject>& table) {
   entitiesFrame = -1;  // the entity may be newer than the table that was read in this frame
-  table[entity->ID] = shown;
+  table[entity->ID] = object;  // first of all, so that the object can be released even if a view throws below
   const auto* const living = dynamic_cast<const Entity*>(entity.Get());
   if (living && living->IsSelf) ownHeroID = entity->ID;
-  for (BaseEntityView* const view : shown.node->GetAll<BaseEntityView>()) {
+  for (BaseEntityView* const view : object.node->GetAll<BaseEntityView>()) {
     try {
       view->BindView(entity);
     } catch (...) { ReportFailure((ClassName(typeid(*view)) + ".BindView").c_str()); }
@@ -161,12 +163,12 @@ void MarlGameViewMgr::Bind(const Ref<BaseEntity>& entity, SceneObject shown, std
 void MarlGameViewMgr::UnBindViewByID(int id) {
   const auto found = ViewDic.extract(id);
   if (found.empty() || found.mapped().IsReleased()) return;
-  const SceneObject& shown = found.mapped();
-  if (shown.IsPooled()) {
-    ViewPool::ReturnToPool(*shown.node);
+  const SceneObject& object = found.mapped();
+  if (object.IsPooled()) {
+    ViewPool::ReturnToPool(*object.node);
   } else {
-    for (BaseEntityView* const view : shown.node->GetAll<BaseEntityView>()) view->OnCache();
-    shown.node->Destroy();
+    for (BaseEntityView* const view : object.node->GetAll<BaseEntityView>()) view->OnCache();
+    object.node->Destroy();
   }
 }
 
@@ -176,7 +178,7 @@ BaseEntityView* MarlGameViewMgr::FindView(int id) const {
 }
 
 BaseEntityView* MarlGameViewMgr::FindViewByConfigID(int configID) const {
-  for (const auto& [id, shown] : ViewDic) {
+  for (const auto& [id, object] : ViewDic) {
     BaseEntityView* const view = FindView(id);
     if (view && view->BaseEntSelf && view->BaseEntSelf->IDType == configID) return view;
   }
@@ -185,15 +187,15 @@ BaseEntityView* MarlGameViewMgr::FindViewByConfigID(int configID) const {
 
 void MarlGameViewMgr::ReturnEffectsToPool() {
   EffectCache().Clear();
-  const auto isOver = [](const auto& entry) { return entry.second.IsReleased(); };
-  std::erase_if(ViewDic, isOver);
-  std::erase_if(mEffViewDic, isOver);
+  const auto isReleased = [](const auto& entry) { return entry.second.IsReleased(); };
+  std::erase_if(ViewDic, isReleased);
+  std::erase_if(mEffViewDic, isReleased);
 }
 
 // --- the floor
 
 void MarlGameViewMgr::CreateFloorTile(int id, Vector3 position) {
-  const Node* const original = ResourceMgr::LoadGameObj("Prefab/Map/Goods/10100");
+  const Node* const original = ResourceMgr::LoadGameObj("Prefab/Map/Goods/10100");  // a CRoomObjGoodView10100
   if (!original) return;
   Node& tile = original->Clone(mMapRoot.Get());
   tile.SetWorldTransform({position});
@@ -213,7 +215,7 @@ void MarlGameViewMgr::RemoveFloorTiles() {
 void MarlGameViewMgr::BindEffView(Ref<EffectEntity> entity, const std::string& path, Vector3 scale, int callerID) {
   if (Test_DisAble_Eff || mEffViewDic.contains(entity->ID) || !loadingEffects.insert(entity->ID).second) return;
   EffectCache().GetAsync(path, [=, this](Weak<PoolLease> effect) {
-    const bool isWanted = loadingEffects.erase(entity->ID);
+    const bool isWanted = loadingEffects.erase(entity->ID);  // false: the entity has ended meanwhile
     if (!effect) return Diagnostic::Error("BindEffView error path: {0}", path);
     if (!isWanted) return void(ViewPool::ReturnToPool(effect->GetNode()));
     PlaceEffect(*entity, effect->GetNode(), path, scale, callerID);
@@ -221,14 +223,15 @@ void MarlGameViewMgr::BindEffView(Ref<EffectEntity> entity, const std::string& p
   });
 }
 
-// Puts an area effect at the place of its entity, or on the body of its caller if the table names a part of it (iNode).
+// Puts an area effect at the place of its entity. If its row in the table names a part of the body (iNode), it is put
+// on this part of the entity that has made it (the caller).
 void MarlGameViewMgr::PlaceEffect(const EffectEntity& entity, Node& effect, const std::string& path, Vector3 scale,
                                   int callerID) {
-  entitiesFrame = -1;
-  std::size_t place = 0;
-  const EntityViewState* const shown = Entities().Find(entity.ID, place);
-  effect.SetWorldTransform({ToScene(shown ? shown->position : entity.transform->Position()),
-                            ToScene(shown ? shown->rotation : entity.transform->GetRotation())});
+  entitiesFrame = -1;  // the entity may be newer than the table that was read in this frame
+  std::size_t unusedIndex = 0;
+  const EntityViewState* const state = Entities().Find(entity.ID, unusedIndex);
+  effect.SetWorldTransform({ToScene(state ? state->position : entity.transform->Position()),
+                            ToScene(state ? state->rotation : entity.transform->GetRotation())});
   effect.local.scale = scale;
   const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(entity.FxID);
   const auto* const caller = dynamic_cast<EntityView*>(FindView(callerID));
@@ -245,5 +248,6 @@ void MarlGameViewMgr::UnbindEffView(int id) {
   const auto found = mEffViewDic.extract(id);
   if (found.empty() || found.mapped().IsReleased()) return;
   const auto* const view = found.mapped().node->Get<EffectView>();
-  if (!view || !view->AutoDelView) ViewPool::ReturnToPool(*found.mapped().node);  // otherwise it ends by itself
+  const bool endsByItself = view && view->AutoDelView;
+  if (!endsByItself) ViewPool::ReturnToPool(*found.mapped().node);
 }

@@ -36,15 +36,15 @@ enum class SkillBtnState;
 struct EffectOptions {
   Quaternion rotation;
   float scale = 0;       // 0: as large as its template
-  float beamLength = 0;  // only used by the effect "CreateHeroBullet_8001"
+  float beamLength = 0;  // of the effect "CreateHeroBullet_8001". Others ignore it
 };
 
 class MarlGameViewMgr : public Object {
  public:
   static MarlGameViewMgr& Get();
-  void CallAwake(bool team = false);  // a scene was loaded. team: for the battle of a team
-  bool IsTeam = false;
-  void CallDestroy();
+  void CallAwake(bool team = false);  // after a scene was loaded
+  bool IsTeam = false;                // the scene is the battle of a team
+  void CallDestroy();                 // before the scene ends
 
   // --- views, by the run-time id of their entity
   void BindView(Ref<BaseEntity> entity);
@@ -52,9 +52,9 @@ class MarlGameViewMgr : public Object {
   void BindEffView(Ref<EffectEntity> entity, const std::string& path, Vector3 scale, int callerID);
   void UnbindEffView(int id);
   BaseEntityView* FindView(int id) const;                  // null: there is none
-  BaseEntityView* FindViewByConfigID(int configID) const;  // any entity with this config id; null: there is none
-  BaseEntityView* OwnHeroView() const { return FindView(ownHeroID); }  // of the own hero; null: there is none
-  const ViewStateTable& Entities();  // the newest table, which is read once in each rendered frame
+  BaseEntityView* FindViewByConfigID(int configID) const;  // of any entity with this config id; null: there is none
+  BaseEntityView* OwnHeroView() const { return FindView(ownHeroID); }  // null: there is none
+  const ViewStateTable& Entities();  // all moving entities. Stays the same during a rendered frame
   void ReturnEffectsToPool();        // returns bullets and effects to their pool, before the next map
 
   int ThemeID = 1;                                 // of the map; decides about the pictures of walls and floor
@@ -67,11 +67,13 @@ class MarlGameViewMgr : public Object {
   Node* ObjPoolRoot() const { return mObjPoolParent.Get(); }
   Node* UIRoot_Common();  // the parent of bars, labels and texts above entities
 
-  // --- effects that end by themselves (battle_show.cpp). A scale of 0 leaves them as large as they are
-  void EffPlay(int fxId, Vector3 pos, Quaternion rota, float scale);
+  // --- effects that end by themselves (battle_show.cpp)
+  void EffPlay(int fxId, Vector3 pos, Quaternion rota, float scale);  // scale 0: as large as its template
   void EffPlayByPath(const std::string& path, Vector3 pos, EffectOptions options = {});
-  void EntityPlayEff(const LMEvent_EntityPlayEff& how);  // on the body of an entity
-  void StartEffectShine(int id, float interval);         // lets an area effect pulse; see RenderShine
+  void EntityPlayEff(const LMEvent_EntityPlayEff& request);  // on the body of an entity
+
+  // --- changes of what is shown already (battle_show.cpp)
+  void StartEffectShine(int id, float interval);  // lets an area effect pulse; see RenderShine::SetInterval()
   void EndEffectShine(int id);
   void BodyChangeShader(BodyShaderType shaderType, int entityID);  // only BodyShaderType::Dissolve has an effect
   void Earlywarning(const BaseEntityView& warning, bool opens);    // opens or closes a warning on the floor
@@ -84,15 +86,13 @@ class MarlGameViewMgr : public Object {
   void ShowGoldFloatText(Node& target, int changeNum);
   void ShowTextTips(Node& target, std::string text);
   void ShowTaskFinishTextTips(std::string text);
-  Weak<SkillBtns> SkillButtons;      // in the window of the battle or of the town
-  SkillBtnState InteractionState{};  // what the hero's context button (Interaction) does now
-  Weak<TextPool> BattlePanel;        // in the battle's window. Null: used texts are destroyed
+  Weak<TextPool> BattlePanel;  // of used texts, in the battle's window. Null: used texts are destroyed
   template <class T>
   T* Dequeue() {
     return BattlePanel ? BattlePanel->Dequeue<T>() : nullptr;
   }
   template <class T>
-  void Enqueue(T& text) {  // the text has disappeared
+  void Enqueue(T& text) {  // after the text has disappeared
     if (BattlePanel)
       BattlePanel->Enqueue(text);
     else
@@ -106,15 +106,19 @@ class MarlGameViewMgr : public Object {
     return copy.Require<T>();
   }
 
-  // --- the camera
+  // --- the player's buttons
+  Weak<SkillBtns> SkillButtons;      // in the window of the battle or of the town
+  SkillBtnState InteractionState{};  // what the hero's context button (Interaction) does now
+
+  // --- the camera. See CamFollowTarget and CamZoomTarget
   void SetCamFollowTarget(BaseEntityView* view);
-  void CamDirectFocusTarget();
-  void SetSpeedFac(float factor);
+  void CamDirectFocusTarget();     // moves the camera to its target at once
+  void SetSpeedFac(float factor);  // below 1: the camera moves more slowly to its new target
   void BeginZoom(float zoomVal, float zoomDuration, float timeScale, std::function<void()> onZoomFinishAct);
   void FinishZoom(float timeScale);
   void PlayCameraShake(CameraShakeType type);
 
-  void CreateBattlePanel();
+  void CreateBattlePanel();  // opens the windows of a battle. In other scenes it does nothing
 
   // --- pictures (pictures.cpp)
   static Ref<Sprite> GetItemIcon(std::string_view name);
@@ -148,11 +152,12 @@ class MarlGameViewMgr : public Object {
   Kind KindOf(ETypeEntity type);
   struct SceneObject {  // the scene object of an entity
     Weak<Node> node;
-    Weak<PoolLease> lease;                                           // was never set: the object is from no pool
+    Weak<PoolLease> lease;                                           // only set if the object is from a pool
     bool IsPooled() const { return lease.WasSet(); }                 // stays true when the pool has the object back
     bool IsReleased() const { return IsPooled() ? !lease : !node; }  // destroyed, or back in its pool
   };
-  void Bind(const Ref<BaseEntity>& entity, SceneObject shown, std::map<int, SceneObject>& table);
+  // Adds the object to the table, and binds its views to the entity.
+  void Bind(const Ref<BaseEntity>& entity, SceneObject object, std::map<int, SceneObject>& table);
   void PlaceEffect(const EffectEntity& entity, Node& effect, const std::string& path, Vector3 scale, int callerID);
   void OnUpdate(float);
   void ShowNextText();
@@ -161,17 +166,18 @@ class MarlGameViewMgr : public Object {
 
   Weak<Node> mEntRoot, mObjPoolParent, mEffectPoolParent, mMapEffRoot, mMapRoot, mFoodRoot, mUIRoot, mMonsterRoot,
       mBulletRoot, mNeutralTrapRoot, mMechanismRoot, _UIRoot_Common;
-  std::map<int, SceneObject> ViewDic, mEffViewDic;
-  std::set<int> loadingEffects;  // the ids of area effects whose templates are being loaded
+  std::map<int, SceneObject> ViewDic;      // by the id of the entity
+  std::map<int, SceneObject> mEffViewDic;  // the same for area effects
+  std::set<int> loadingEffects;            // the ids of area effects whose templates are being loaded
   std::vector<Weak<CRoomObjGoodView10100>> FloorTiles;
   int ownHeroID = -1;  // the own hero; -1: there was none yet
   Weak<CamFollowTarget> CamFollow;
   Weak<CamZoomTarget> CamZoom;
   std::deque<std::function<bool()>> mFuncList;  // queued texts. Each call shows one; false: its entity is gone
   double mLastTipTime = 0;                      // s, when the last text appeared
-  int sceneCount = 0;  // counts scenes: templates that were requested in an old one are ignored
+  int sceneCount = 0;  // counts scenes, to ignore templates that were requested in the last one
   Ref<MapEffectCache> _EffectCache;
   Ref<MapObjCache> _ObjCache;
-  Ref<ViewStateTable> entities;
-  int entitiesFrame = -1;  // the rendered frame in which `entities` was read; -1: read it again at the next use
+  Ref<ViewStateTable> entities;  // see Entities()
+  int entitiesFrame = -1;        // the rendered frame in which `entities` was read; -1: read it again at the next use
 };
