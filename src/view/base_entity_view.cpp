@@ -20,9 +20,9 @@ void BaseEntityView::OnBaseBindView(Ref<BaseEntity> entity) {
   EntID = entity->ID;
   BaseEntSelf = std::move(entity);
   // An entity that isn't in the table can't move, or has ended. So its own place can be read here.
-  const EntityViewState* const shown = EntityState();
-  LastSyncPos = shown ? shown->position : BaseEntSelf->transform->Position();
-  LastSyncRot = shown ? shown->rotation : BaseEntSelf->transform->GetRotation();
+  const EntityViewState* const state = EntityState();
+  LastSyncPos = state ? state->position : BaseEntSelf->transform->Position();
+  LastSyncRot = state ? state->rotation : BaseEntSelf->transform->GetRotation();
   if (!SetAwakePos) return;
   Transform world = GetNode().WorldTransform();
   world.position = ToScene(LastSyncPos);
@@ -56,50 +56,51 @@ const EntityViewState* BaseEntityView::EntityState() const {
 
 void BaseEntityView::SyncView() {
   if (!BaseEntSelf) return;
-  const EntityViewState* const shown = EntityState();
-  if (!shown) return;
+  const EntityViewState* const state = EntityState();
+  if (!state) return;
   Transform world = GetNode().WorldTransform();
-  world.position = ToScene(shown->position);
-  world.rotation = ToScene(shown->rotation);
+  world.position = ToScene(state->position);
+  world.rotation = ToScene(state->rotation);
   GetNode().SetWorldTransform(world);
 }
 
 void BaseEntityView::Update() {
   if (!UpdateSelf || !BaseEntSelf) return;
-  if (const EntityViewState* const shown = EntityState()) Follow(*shown, shown->position);
+  if (const EntityViewState* const state = EntityState()) Follow(*state, state->position);
 }
 
-// Moves at an even speed, with which the view arrives when the logic computes the next place.
-void BaseEntityView::Follow(const EntityViewState& shown, TSVector target) {
+void BaseEntityView::Follow(const EntityViewState& state, TSVector target) {
   const float logicFPS = LogicFPS.ToFloat();
   const Transform before = GetNode().WorldTransform();
   Transform world = before;
-  const Vector3 end = ToScene(target), gap = end - world.position;
-  const float left = gap.Length();
-  if (target != LastSyncPos && target.DistanceTo(LastSyncPos) > 0.0001_fp) {
-    TargetSimuSpeed = logicFPS * left;
-    FrameStartTime = Time::Now() - Time::Delta();
-  }
-  if (shown.rotation != LastSyncRot) FrameStartTime = Time::Now() - Time::Delta();
+  const Vector3 end = ToScene(target), toEnd = end - world.position;
+  const float distance = toEnd.Length();
+
+  // A new target gives the view the speed with which it arrives one logic frame later, when the next target comes.
+  const bool hasMoved = target.DistanceTo(LastSyncPos) > 0.0001_fp, hasTurned = state.rotation != LastSyncRot;
+  if (hasMoved) TargetSimuSpeed = logicFPS * distance;
+  if (hasMoved || hasTurned) FrameStartTime = Time::Now() - Time::Delta();
   LastSyncPos = target;
-  LastSyncRot = shown.rotation;
+  LastSyncRot = state.rotation;
+
   const float step = TargetSimuSpeed * float(Time::Delta());
-  world.position = step >= left ? end : world.position + gap * (step / left);
+  world.position = step >= distance ? end : world.position + toEnd * (step / distance);
 
   // Turning and growing take one logic frame.
-  const double passed = Time::Now() - FrameStartTime;
-  const bool turns = FrameStartTime > 0.001, done = FP::FromFloat(float(passed)) >= LogicFrameDeltaFP;
-  const float share = logicFPS * float(passed);
-  if (turns && UpdateRotation) {
-    const Quaternion rotation = ToScene(shown.rotation);
-    if (world.rotation != rotation) world.rotation = done ? rotation : world.rotation.Slerp(rotation, share);
+  const bool isTurning = FrameStartTime > 0.001;
+  const double elapsed = Time::Now() - FrameStartTime;
+  const bool isDone = FP::FromFloat(float(elapsed)) >= LogicFrameDeltaFP;
+  const float progress = logicFPS * float(elapsed);  // from 0 to 1
+  if (isTurning && UpdateRotation) {
+    const Quaternion rotation = ToScene(state.rotation);
+    if (world.rotation != rotation) world.rotation = isDone ? rotation : world.rotation.Slerp(rotation, progress);
   }
   if (world != before) GetNode().SetWorldTransform(world);
-  if (turns && UpdateScale) {
+  if (isTurning && UpdateScale) {
     Vector3& scale = GetNode().local.scale;
-    scale = done ? ToScene(shown.scale) : scale.Slerp(ToScene(shown.scale), share);
+    scale = isDone ? ToScene(state.scale) : scale.Slerp(ToScene(state.scale), progress);
   }
-  if (done) FrameStartTime = 0;
+  if (isDone) FrameStartTime = 0;
 }
 
 // --- entities that stick to others

@@ -36,6 +36,6 @@ void RegisterDefaultView(const std::string& beginning) {
     if (exists(IdAtEnd(root.name)))
       root.Add<View>();
     else
-      root.Destroy();
+      root.Destroy();  // there is no such template
   });
 }

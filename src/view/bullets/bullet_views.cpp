@@ -49,13 +49,13 @@ void BulletBaseView::BindView(Ref<BaseEntity> entity) {
 void BulletBaseView::UnbindView() { MarlGameViewMgr::Get().UnBindViewByID(EntID); }
 
 void BulletBaseView::Update() {
-  if (const EntityViewState* const shown = UpdateSelf ? EntityState() : nullptr) Fly(*shown);
+  if (const EntityViewState* const state = UpdateSelf ? EntityState() : nullptr) Fly(*state);
 }
 
-void BulletBaseView::Fly(const EntityViewState& shown) {
-  if (shown.moveSpd == 0) return SyncView();
+void BulletBaseView::Fly(const EntityViewState& state) {
+  if (state.moveSpd == 0) return SyncView();
   const Vector3 before = GetNode().WorldTransform().position;
-  Follow(shown, shown.position);
+  Follow(state, state.position);
   Transform world = GetNode().WorldTransform();
   const Vector3 way = world.position - before;
   if (!RotateByPos || way == Vector3()) return;
@@ -98,14 +98,14 @@ void BulletView1010014::OnAttachToEntity() {
 static constexpr float negligibleGap = 0.01f;  // units; a smaller gap to the bullet can't be seen
 
 // The way in this rendered frame: horizontally at the bullet's speed, and vertically 60 % of the gap.
-static Vector3 GlideStep(const EntityViewState& shown, Vector3 gap) {
-  const float step = shown.moveSpd.ToFloat() * float(Time::Delta());
+static Vector3 GlideStep(const EntityViewState& state, Vector3 gap) {
+  const float step = state.moveSpd.ToFloat() * float(Time::Delta());
   const Vector3 level = Vector3{gap.x, 0, gap.z}.Normalized() * step;
   return {level.x, 0.6f * gap.y, level.z};
 }
 
-Vector3 BulletBaseView::GapTo(const EntityViewState& shown) const {
-  return ToScene(shown.position) - GetNode().WorldTransform().position;
+Vector3 BulletBaseView::GapTo(const EntityViewState& state) const {
+  return ToScene(state.position) - GetNode().WorldTransform().position;
 }
 
 void BulletBaseView::MoveAndSpin(Vector3 way, Vector3 axis) {
@@ -117,21 +117,21 @@ void BulletBaseView::MoveAndSpin(Vector3 way, Vector3 axis) {
 }
 
 // At the height of its bullet, the blade moves by 60 % of the gap in each rendered frame. Otherwise it glides there.
-void BulletViewMoveFac::Fly(const EntityViewState& shown) {
-  const Vector3 gap = GapTo(shown);
+void BulletViewMoveFac::Fly(const EntityViewState& state) {
+  const Vector3 gap = GapTo(state);
   const float share = gap.Length() < negligibleGap ? 1 : 0.6f;
-  MoveAndSpin(gap.y == 0 ? gap * share : GlideStep(shown, gap), {0, 1, 0});
+  MoveAndSpin(gap.y == 0 ? gap * share : GlideStep(state, gap), {0, 1, 0});
 }
 
 // It seems to be the wrong way round that only small gaps are closed slowly. But these can't be seen anyway.
-void BulletViewSyncFac::Fly(const EntityViewState& shown) {
-  const Vector3 gap = GapTo(shown);
+void BulletViewSyncFac::Fly(const EntityViewState& state) {
+  const Vector3 gap = GapTo(state);
   Transform world = GetNode().WorldTransform();
   world.position = world.position + gap * (gap.Length() > negligibleGap ? 1 : 0.7f);
   GetNode().SetWorldTransform(world);
 }
 
-void BulletView11000201::Fly(const EntityViewState& shown) { MoveAndSpin(GlideStep(shown, GapTo(shown)), {1, 0, 0}); }
+void BulletView11000201::Fly(const EntityViewState& state) { MoveAndSpin(GlideStep(state, GapTo(state)), {1, 0, 0}); }
 
 void BulletSplitView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(std::move(entity));
@@ -139,21 +139,21 @@ void BulletSplitView::BindView(Ref<BaseEntity> entity) {
 }
 
 void BulletSplitView::Update() {
-  const EntityViewState* const shown = UpdateSelf ? EntityState() : nullptr;
-  if (!shown) return;
-  if (shown->moveSpd == 0) return SyncView();
+  const EntityViewState* const state = UpdateSelf ? EntityState() : nullptr;
+  if (!state) return;
+  if (state->moveSpd == 0) return SyncView();
   const float time = float(Time::Delta());
   Transform world = GetNode().WorldTransform();
-  const Vector3 gap = ToScene(shown->position) - world.position;
+  const Vector3 gap = ToScene(state->position) - world.position;
   if (gap.y == 0) {
-    world.position = world.position + gap.Normalized() * (shown->moveSpd.ToFloat() * time);
+    world.position = world.position + gap.Normalized() * (state->moveSpd.ToFloat() * time);
   } else {
     const Vector3 center = HostPos->WorldTransform().position;
     const Quaternion turn = Quaternion::Around({0, 1, 0}, 30 * time);
     world.position = center + turn * (world.position - center);
     world.rotation = turn * world.rotation;
   }
-  world.rotation = world.rotation.Lerp(ToScene(shown->rotation), shown->rotateSpd.ToFloat() * 0.1f);
+  world.rotation = world.rotation.Lerp(ToScene(state->rotation), state->rotateSpd.ToFloat() * 0.1f);
   GetNode().SetWorldTransform(world);
 }
 

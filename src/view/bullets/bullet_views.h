@@ -15,8 +15,8 @@ class BulletBaseView : public BaseEntityView {
 
  protected:
   void Update() override;
-  virtual void Fly(const EntityViewState& shown);     // moves the view towards its bullet, in each rendered frame
-  Vector3 GapTo(const EntityViewState& shown) const;  // from the view to its bullet
+  virtual void Fly(const EntityViewState& state);     // moves the view towards its bullet, in each rendered frame
+  Vector3 GapTo(const EntityViewState& state) const;  // from the view to its bullet
   void MoveAndSpin(Vector3 way, Vector3 axis);        // moves by `way`, and turns a bit about one of the view's axes
 
   bool RotateByPos = false;  // turns into the direction of its flight
@@ -56,15 +56,15 @@ class BulletView2000328 : public BulletBaseView {  // always looks where it flie
 };
 
 class BulletViewMoveFac : public BulletBaseView {  // a thrown blade that spins
-  void Fly(const EntityViewState& shown) override;
+  void Fly(const EntityViewState& state) override;
 };
 
 class BulletViewSyncFac : public BulletBaseView {  // exactly at the place of its bullet
-  void Fly(const EntityViewState& shown) override;
+  void Fly(const EntityViewState& state) override;
 };
 
 class BulletView11000201 : public BulletBaseView {  // a bomb that tumbles during its flight
-  void Fly(const EntityViewState& shown) override;
+  void Fly(const EntityViewState& state) override;
 };
 
 // Circles around HostPos while its height differs from that of its bullet. These views don't return to a pool.

@@ -40,23 +40,23 @@ void EffectView::ApplyConfigScale(const BaseEntity& entity) {
 // Jumps to its entity if that is more than 1 unit away, and otherwise moves at the entity's speed. It glides over the
 // last 0.1 units.
 void EffectView::Update() {
-  const EntityViewState* const shown = UpdateSelf ? EntityState() : nullptr;
-  if (!shown) return;
+  const EntityViewState* const state = UpdateSelf ? EntityState() : nullptr;
+  if (!state) return;
   const float time = float(Time::Delta());
   Transform world = GetNode().WorldTransform();
-  const Vector3 target = ToScene(shown->position), gap = target - world.position;
+  const Vector3 target = ToScene(state->position), gap = target - world.position;
   const float left = gap.Length();
   if (left > 1)
     world.position = target;
   else if (left >= 0.1f)
-    world.position = world.position + gap * (time * shown->moveSpd.ToFloat() / left);
+    world.position = world.position + gap * (time * state->moveSpd.ToFloat() / left);
   else
     world.position = world.position.Lerp(target, 0.6f);
   if (UpdateRotation) {
-    world.rotation = world.rotation.Lerp(ToScene(shown->rotation), shown->rotateSpd.ToFloat() * 0.1f);
+    world.rotation = world.rotation.Lerp(ToScene(state->rotation), state->rotateSpd.ToFloat() * 0.1f);
   }
   GetNode().SetWorldTransform(world);
-  if (UpdateScale) GetNode().local.scale = ToScene(shown->scale);
+  if (UpdateScale) GetNode().local.scale = ToScene(state->scale);
 }
 
 // --- sprays, lines, trails and particles

@@ -74,12 +74,12 @@ void BulletSubLaserView::UpdateLaserWidth() {
 
 void BulletSubLaserView::Update() {
   if (isInEndState) return Fade();
-  const EntityViewState* const shown = EntityState();
-  if (!shown) return;
+  const EntityViewState* const state = EntityState();
+  if (!state) return;
   if (look->IsContinus) Pulse();
   Transform world = GetNode().WorldTransform();
-  world.position = world.position.Lerp(ToScene(shown->position), 0.5f);
-  world.rotation = ToScene(shown->rotation);
+  world.position = world.position.Lerp(ToScene(state->position), 0.5f);
+  world.rotation = ToScene(state->rotation);
   GetNode().SetWorldTransform(world);
 }
 

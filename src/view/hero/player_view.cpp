@@ -28,8 +28,8 @@ void PlayerView::BindView(Ref<BaseEntity> entity) {
     for (const auto key : eventKeys) bridge->AttachListener(key, this);
   }
   OnBaseBindView(entity);
-  const EntityViewState* const shown = EntityState();
-  if (shown) PreviewPos = shown->position;
+  const EntityViewState* const state = EntityState();
+  if (state) PreviewPos = state->position;
   OnEntityBindView();
   MakeModel("ModelPrefab/Hero/entity" + std::to_string(entity->IDType));
   NotifyBound();
@@ -62,11 +62,11 @@ void PlayerView::DetachStick() {
 }
 
 void PlayerView::InitSlider() {
-  const EntityViewState* const shown = EntityState();
+  const EntityViewState* const state = EntityState();
   isDead = false;
   if (CGameBootState::IsBattleState()) EntityView::InitSlider();
   if (HeroHpSlider* const bar = GetHpSlider()) {
-    if (shown) bar->SetSheidldProgress(int(shown->shield));
+    if (state) bar->SetSheidldProgress(int(state->shield));
     bar->ShowAchiHonorIcon(dynamic_cast<const Player&>(*BaseEntSelf).nMaxCupID);
   }
   const Node* const original = ResourceMgr::LoadGameObj("Prefab/UI/HeroReviveSlider");
@@ -165,25 +165,25 @@ void PlayerView::OnPlayerInput(const std::string&, int, const std::vector<EventA
 }
 
 void PlayerView::Update() {
-  const EntityViewState* const shown = UpdateSelf && BaseEntSelf ? EntityState() : nullptr;
-  if (!shown) return;
+  const EntityViewState* const state = UpdateSelf && BaseEntSelf ? EntityState() : nullptr;
+  if (!state) return;
   const Vector3 before = GetNode().WorldTransform().position;
-  FollowPreviewPos(*shown);
+  FollowPreviewPos(*state);
   if (MarlGameViewMgr::Get().IsTeam)
-    UpdateRunAnimation(*shown, (GetNode().WorldTransform().position - before).Length());
+    UpdateRunAnimation(*state, (GetNode().WorldTransform().position - before).Length());
 }
 
-void PlayerView::FollowPreviewPos(const EntityViewState& shown) {
+void PlayerView::FollowPreviewPos(const EntityViewState& state) {
   // The logic has moved the hero to another place, as a portal does: the view is there at once, and the stick is
   // ignored.
-  if (shown.viewMustFollow || PreviewPos.DistanceTo(shown.position) > 5) {
-    PreviewPos = shown.position;
-    Follow(shown, PreviewPos);
+  if (state.viewMustFollow || PreviewPos.DistanceTo(state.position) > 5) {
+    PreviewPos = state.position;
+    Follow(state, PreviewPos);
     return SetWorldPosition(ToScene(PreviewPos));
   }
-  UpdatePreDisplay(shown);
+  UpdatePreDisplay(state);
   const Vector3 before = GetNode().WorldTransform().position;
-  Follow(shown, PreviewPos);
+  Follow(state, PreviewPos);
   SetWorldPosition(before.Lerp(GetNode().WorldTransform().position, 0.99f));
 }
 
@@ -194,21 +194,21 @@ void PlayerView::SetWorldPosition(Vector3 position) {
 }
 
 // The hero can't walk: he is stunned, or everybody has to stand still while the camera shows a boss.
-static bool IsImmobilized(const EntityViewState& shown) { return shown.isDizzy || battleStatus.isActionPaused; }
+static bool IsImmobilized(const EntityViewState& state) { return state.isDizzy || battleStatus.isActionPaused; }
 
 // With the stick: asks the logic for a step, and OnPlayerPosDelta() adds what it allows. Without: moves PreviewPos
 // towards the hero's real place.
-void PlayerView::UpdatePreDisplay(const EntityViewState& shown) {
+void PlayerView::UpdatePreDisplay(const EntityViewState& state) {
   const TSVector direction = std::exchange(inputDir, {});
-  const bool obeys = !shown.isDead && !IsImmobilized(shown);
+  const bool obeys = !state.isDead && !IsImmobilized(state);
   if (direction.Length() > 0 && obeys) {
-    const TSVector step = direction.Normalized() * (shown.moveSpd * FP::FromFloat(float(Time::Delta())));
+    const TSVector step = direction.Normalized() * (state.moveSpd * FP::FromFloat(float(Time::Delta())));
     X2LBridge::Send_MLEvent_PlayerPosDelta(EntID, PreviewPos, step, !std::exchange(bLastInput, true));
     return;
   }
   bLastInput = false;
-  if (shown.viewMayFollow || !obeys)
-    PreviewPos = PreviewPos.Lerp(shown.position, MarlGameViewMgr::Get().IsTeam ? 0.21_fp : 0.3_fp);
+  if (state.viewMayFollow || !obeys)
+    PreviewPos = PreviewPos.Lerp(state.position, MarlGameViewMgr::Get().IsTeam ? 0.21_fp : 0.3_fp);
 }
 
 // True while the hero shoots, strikes or charges on the way. Such a clip moves his legs, too, and "Run" would hide the
@@ -222,9 +222,9 @@ static bool IsMovingAttackPlaying(const MarlAnimatorView& animator) {
 bool PlayerView::OnPlayerPosDelta(const L2M_PlayerPosDelta& evt) {
   if (evt.entityID != EntID) return false;
   PreviewPos += evt.posDelta;
-  const EntityViewState* const shown = EntityState();
+  const EntityViewState* const state = EntityState();
   // Far from the hero's real place, the view is drawn back a little with each step.
-  if (shown && PreviewPos.DistanceTo(shown->position) > 1.5_fp) PreviewPos = PreviewPos.Lerp(shown->position, 0.036_fp);
+  if (state && PreviewPos.DistanceTo(state->position) > 1.5_fp) PreviewPos = PreviewPos.Lerp(state->position, 0.036_fp);
   auto* const animator = GetNode().Get<MarlAnimatorView>();
   if (animator && evt.bPlayAnim && evt.posDelta.Length() > 0 && !IsMovingAttackPlaying(*animator)) {
     animator->Play("Run", 0);
@@ -243,11 +243,11 @@ bool PlayerView::OverridesClip(const std::string& clip) const {
 
 // Rendered frames are too short to tell from one of them whether the hero walks: the logic moves him only 15 times a
 // second. So the clip changes after he has moved, or stood still, for 0.1 s.
-void PlayerView::UpdateRunAnimation(const EntityViewState& shown, float way) {
+void PlayerView::UpdateRunAnimation(const EntityViewState& state, float way) {
   constexpr double longest = 0.1;  // s, how long the clip may be wrong
   constexpr double slowest = 1;    // units a second; below that he stands
   const double now = Time::Now();
-  if (!IsImmobilized(shown) && way >= slowest * Time::Delta()) {
+  if (!IsImmobilized(state) && way >= slowest * Time::Delta()) {
     if (now - lastRunTime > longest) runStartTime = now;
     lastRunTime = now;
   }

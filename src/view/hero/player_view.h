@@ -54,10 +54,10 @@ class PlayerView : public EntityView, public IGEventListener {
   void SetReviveSlider(float share, bool start, bool end);
   bool OnPlayerPosDelta(const L2M_PlayerPosDelta& evt);
   void OnPlayerInput(const std::string& eventString, int nType, const std::vector<EventArg>& args);
-  void UpdatePreDisplay(const EntityViewState& shown);  // moves PreviewPos, or asks the logic to allow a step
+  void UpdatePreDisplay(const EntityViewState& state);  // moves PreviewPos, or asks the logic to allow a step
   void SetWorldPosition(Vector3 position);
-  void FollowPreviewPos(const EntityViewState& shown);  // moves the view towards PreviewPos
-  void UpdateRunAnimation(const EntityViewState& shown,
+  void FollowPreviewPos(const EntityViewState& state);  // moves the view towards PreviewPos
+  void UpdateRunAnimation(const EntityViewState& state,
                           float way);  // chooses between "Run" and "Idle", by the way in this frame
 
   Weak<HeroReviveSlider> mHeroReviveSld;

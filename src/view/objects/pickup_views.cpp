@@ -21,12 +21,12 @@
 
 // Follows the entity closely: at 55 rendered frames a second or fewer, it is always at the entity's place.
 void CGameObjFoodBaseView::Update() {
-  const EntityViewState* const shown = BaseEntSelf ? EntityState() : nullptr;
-  if (!shown) return;
+  const EntityViewState* const state = BaseEntSelf ? EntityState() : nullptr;
+  if (!state) return;
   Transform world = GetNode().WorldTransform();
-  if (UpdateSelf) world.position = world.position.Lerp(ToScene(shown->position), float(Time::Delta()) * 55);
+  if (UpdateSelf) world.position = world.position.Lerp(ToScene(state->position), float(Time::Delta()) * 55);
   if (UpdateRotation) {
-    world.rotation = world.rotation.Lerp(ToScene(shown->rotation), shown->rotateSpd.ToFloat() * 0.1f);
+    world.rotation = world.rotation.Lerp(ToScene(state->rotation), state->rotateSpd.ToFloat() * 0.1f);
   }
   GetNode().SetWorldTransform(world);
 }
