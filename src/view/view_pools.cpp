@@ -8,50 +8,49 @@
 #include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
 
-static constexpr Vector3 farAway{10000, 0, 0};  // out of sight, for new objects that were not placed yet
+// --- all pools
 
-// --- lending
-
-Weak<PoolLease> ViewPool::Acquire(const std::string& key, Bucket& shelf, bool later) {
-  while (!shelf.freeObjects.empty() && !shelf.freeObjects.front()) shelf.freeObjects.pop_front();
+Weak<PoolLease> ViewPool::Acquire(const std::string& key, Bucket& bucket, Method method) {
+  while (!bucket.freeObjects.empty() && !bucket.freeObjects.front()) bucket.freeObjects.pop_front();  // destroyed ones
   Weak<Node> node;
-  if (shelf.freeObjects.empty()) {
-    node = &shelf.original->Clone(Root());
+  if (bucket.freeObjects.empty()) {
+    node = &bucket.original->Clone(Root());
     node->name = key;
   } else {
-    node = shelf.freeObjects.front();
-    shelf.freeObjects.pop_front();
+    node = bucket.freeObjects.front();
+    bucket.freeObjects.pop_front();
   }
-  PoolLease& lent = node->Add<PoolLease>();
-  lent.key = key;
-  lent.pool = this;
-  OnAcquire(*node, shelf, later);
+  PoolLease& lease = node->Add<PoolLease>();
+  lease.key = key;
+  lease.pool = this;
+  OnAcquire(*node, bucket, method);
   node->SetActive(true);
-  return &lent;
+  return &lease;
 }
 
 Weak<PoolLease> ViewPool::Get(const std::string& key) {
-  Bucket& shelf = buckets[key];
-  if (!shelf.original) shelf.original = ResourceMgr::LoadGameObj(key);
-  return shelf.original ? Acquire(key, shelf, false) : Weak<PoolLease>();
+  Bucket& bucket = buckets[key];
+  if (!bucket.original) bucket.original = ResourceMgr::LoadGameObj(key);
+  return bucket.original ? Acquire(key, bucket, Method::Get) : Weak<PoolLease>();
 }
 
 void ViewPool::GetAsync(const std::string& key, Callback receive) {
-  Bucket& shelf = buckets[key];
-  if (shelf.original) return receive(Acquire(key, shelf, true));
-  shelf.requests.push_back(std::move(receive));
-  if (shelf.requests.size() > 1) return;  // the template is being loaded
+  Bucket& bucket = buckets[key];
+  if (bucket.original) return receive(Acquire(key, bucket, Method::GetAsync));
+  bucket.requests.push_back(std::move(receive));
+  const bool isBeingLoaded = bucket.requests.size() > 1;
+  if (isBeingLoaded) return;
   ResourceMgr::LoadGameObjAsync(key, [pool = Weak<ViewPool>(this), key](Node* original) {
     if (pool) pool->OnLoaded(key, original);
   });
 }
 
 void ViewPool::OnLoaded(const std::string& key, Node* original) {
-  Bucket& shelf = buckets[key];
-  shelf.original = original;
-  for (const Callback& receive : std::exchange(shelf.requests, {})) {
+  Bucket& bucket = buckets[key];
+  bucket.original = original;
+  for (const Callback& receive : std::exchange(bucket.requests, {})) {
     try {
-      receive(original ? Acquire(key, shelf, true) : Weak<PoolLease>());
+      receive(original ? Acquire(key, bucket, Method::GetAsync) : Weak<PoolLease>());
     } catch (...) { ReportFailure(key.c_str()); }
   }
 }
@@ -59,82 +58,92 @@ void ViewPool::OnLoaded(const std::string& key, Node* original) {
 void ViewPool::Cache(Weak<PoolLease> object) {
   if (!object) return;
   Node& node = object->GetNode();
-  Bucket& shelf = buckets[object->key];
-  std::erase(shelf.inUse, object);
-  object->Destroy();  // removes the Lent: the object is free from here on
-  const auto onIt = node.GetAllBelow<PoolLease>(true);
-  for (const Weak<PoolLease>& other : std::vector<Weak<PoolLease>>(onIt.begin(), onIt.end())) {
+  Bucket& bucket = buckets[object->key];
+  std::erase(bucket.inUse, object);
+  object->Destroy();  // removes the PoolLease from the node: the object is free from here on
+
+  // Objects below this one, such as an effect on a monster, return to their pools, too.
+  const auto below = node.GetAllBelow<PoolLease>(true);
+  for (const Weak<PoolLease>& other : std::vector<Weak<PoolLease>>(below.begin(), below.end())) {
     if (other) ReturnToPool(other->GetNode());
   }
+
   for (BaseEntityView* const view : node.GetAll<BaseEntityView>()) view->OnCache();
   node.SetParent(Root());
   node.SetActive(false);
-  if (shelf.freeObjects.size() < perCount)
-    shelf.freeObjects.push_back(&node);
+  if (bucket.freeObjects.size() < perCount)
+    bucket.freeObjects.push_back(&node);
   else
     node.Destroy();
-  OnReturn(shelf);
+  OnReturn(bucket);
 }
 
 bool ViewPool::ReturnToPool(const Node& node) {
-  PoolLease* const lent = node.Get<PoolLease>();
-  if (!lent || !lent->pool) return false;
-  lent->pool->Cache(lent);
+  PoolLease* const lease = node.Get<PoolLease>();
+  if (!lease || !lease->pool) return false;
+  lease->pool->Cache(lease);
   return true;
 }
 
-ViewPool::Callback EffectHandle::NewCallback() {
-  Release();
-  lease = std::make_shared<Weak<PoolLease>>();
-  return [asked = std::weak_ptr(lease)](Weak<PoolLease> effect) {
-    if (const auto wanted = asked.lock())
-      *wanted = effect;
-    else if (effect)
-      ViewPool::ReturnToPool(effect->GetNode());
-  };
-}
-
-void EffectHandle::Release() {
-  const auto held = std::exchange(lease, nullptr);
-  if (held && *held) ViewPool::ReturnToPool((*held)->GetNode());
-}
-
-void ViewPool::Clear(Bucket& shelf) {
-  for (const auto& node : std::exchange(shelf.freeObjects, {})) {
+void ViewPool::Clear(Bucket& bucket) {
+  for (const auto& node : std::exchange(bucket.freeObjects, {})) {
     if (node) node->Destroy();
   }
 }
 
 void ViewPool::Release() {
-  for (auto& [key, shelf] : std::exchange(buckets, {})) Clear(shelf);
+  for (auto& [key, bucket] : std::exchange(buckets, {})) Clear(bucket);
   if (const Node* const root = Root()) {
     for (const auto& child : std::vector(root->Children())) child->Destroy();
   }
   End();
 }
 
+// --- EffectHandle
+
+ViewPool::Callback EffectHandle::NewCallback() {
+  Release();
+  lease = std::make_shared<Weak<PoolLease>>();
+  return [requested = std::weak_ptr(lease)](Weak<PoolLease> effect) {
+    if (const auto wanted = requested.lock())
+      *wanted = effect;
+    else if (effect)
+      ViewPool::ReturnToPool(effect->GetNode());  // Release() was called meanwhile
+  };
+}
+
+void EffectHandle::Release() {
+  const auto released = std::exchange(lease, nullptr);
+  if (released && *released) ViewPool::ReturnToPool((*released)->GetNode());
+}
+
 // --- bullets and effects
 
 Node* MapEffectCache::Root() const { return MarlGameViewMgr::Get().EffectPoolRoot(); }
 
-void MapEffectCache::OnAcquire(Node& node, Bucket& shelf, bool) {
-  shelf.inUse.push_back(node.Get<PoolLease>());
-  node.local.scale = shelf.original->local.scale;  // the last user may have changed it
+void MapEffectCache::OnAcquire(Node& node, Bucket& bucket, Method) {
+  bucket.inUse.push_back(node.Get<PoolLease>());
+  node.local.scale = bucket.original->local.scale;  // the last user may have changed it
 }
 
-void MapEffectCache::OnReturn(Bucket& shelf) {
+void MapEffectCache::OnReturn(Bucket& bucket) {
   if (NextCheckUnuseTime < 0) UpdateCheckUnUseTime();
-  shelf.lastUse = Time::Now();
+  bucket.lastUse = Time::Now();
 }
 
-void MapEffectCache::UpdateCheckUnUseTime() { NextCheckUnuseTime = Time::Now() + 30; }
+void MapEffectCache::UpdateCheckUnUseTime() {
+  constexpr double interval = 30;  // s
+  NextCheckUnuseTime = Time::Now() + interval;
+}
 
 void MapEffectCache::OnUpdate() {
   if (NextCheckUnuseTime < 0 || Time::Now() <= NextCheckUnuseTime) return;
   UpdateCheckUnUseTime();
-  for (auto& [key, shelf] : buckets) {
-    std::erase_if(shelf.inUse, [](const auto& lent) { return !lent; });
-    if (!shelf.isPreloaded && Time::Now() - shelf.lastUse > 20) ViewPool::Clear(shelf);
+  constexpr double longestIdle = 20;  // s
+  for (auto& [key, bucket] : buckets) {
+    std::erase_if(bucket.inUse, [](const auto& lease) { return !lease; });
+    const bool isIdle = Time::Now() - bucket.lastUse > longestIdle;
+    if (isIdle && !bucket.isPreloaded) ViewPool::Clear(bucket);
   }
 }
 
@@ -144,8 +153,8 @@ void MapEffectCache::AddNotCache(const std::string& key) {
 
 static std::string BulletPath(int id) { return "Prefab/Bullet/" + std::to_string(id); }
 
-// Makes one bullet of each kind, so that the first shot doesn't wait for its template. The bullet counts as in use, and
-// is free from the next map on.
+// Makes one bullet of each kind, so that the first shot doesn't wait for its template. This bullet is hidden, but
+// counts as in use. From the next map on, it is free.
 void MapEffectCache::PreloadBullets(const std::vector<int>& ids) {
   for (const int id : ids) {
     GetAsync(BulletPath(id), [](Weak<PoolLease> bullet) {
@@ -157,39 +166,44 @@ void MapEffectCache::PreloadBullets(const std::vector<int>& ids) {
 
 void MapEffectCache::UnUseBullets(const std::vector<int>& ids) {
   for (const int id : ids) {
-    Bucket& shelf = buckets[BulletPath(id)];
-    shelf.isPreloaded = false;
-    shelf.lastUse = Time::Now();
+    Bucket& bucket = buckets[BulletPath(id)];
+    bucket.isPreloaded = false;
+    bucket.lastUse = Time::Now();
   }
 }
 
 void MapEffectCache::Clear() {
-  for (auto& [key, shelf] : buckets) {
-    shelf.isPreloaded = false;
+  for (auto& [key, bucket] : buckets) {
+    bucket.isPreloaded = false;
     if (std::ranges::find(PassMapNotCacheList, key) != PassMapNotCacheList.end()) continue;
-    for (const auto& lent : std::exchange(shelf.inUse, {})) Cache(lent);
+    for (const auto& lease : std::exchange(bucket.inUse, {})) Cache(lease);
   }
 }
 
 // --- monsters, pickups and texts
 
 void MapObjCache::OnCreated() {
-  Tween::Start(this).Wait(5).Call([this] { Trim(); }).Loops(-1);
+  constexpr double interval = 5;  // s
+  constexpr int endless = -1;
+  Tween::Start(this).Wait(interval).Call([this] { Trim(); }).Loops(endless);
 }
 
 Node* MapObjCache::Root() const { return MarlGameViewMgr::Get().ObjPoolRoot(); }
 
-void MapObjCache::OnAcquire(Node& node, Bucket& shelf, bool later) {
-  shelf.lastUse = Time::Now();
-  if (!later) return;
-  node.SetWorldTransform({farAway, node.WorldTransform().rotation});
+// GetAsync() is for views of entities, which move to their entity later. Get() is for labels, which keep their place.
+void MapObjCache::OnAcquire(Node& node, Bucket& bucket, Method method) {
+  bucket.lastUse = Time::Now();
+  if (method != Method::GetAsync) return;
+  constexpr Vector3 outOfSight{10000, 0, 0};
+  node.SetWorldTransform({outOfSight, node.WorldTransform().rotation});
   node.local.scale = {1, 1, 1};
 }
 
 void MapObjCache::Trim() {
-  if (Time::Now() - checkTime <= 60) return;
+  constexpr double interval = 60, longestIdle = 190;  // s
+  if (Time::Now() - checkTime <= interval) return;
   checkTime = Time::Now();
-  for (auto& [key, shelf] : buckets) {
-    if (Time::Now() - shelf.lastUse > 190) Clear(shelf);
+  for (auto& [key, bucket] : buckets) {
+    if (Time::Now() - bucket.lastUse > longestIdle) Clear(bucket);
   }
 }
