@@ -23,11 +23,11 @@ void ModelMask::Hitted() {
 // The flash takes unscaled time, so a slow or paused game doesn't prolong it.
 void ModelMask::Update() {
   if (mHittedTime < 0) return;
-  constexpr double length = 0.3;
-  const double passed = Time::UnscaledNow() - mHittedTime;
-  const bool isOver = passed > length;
-  // The sine rises from 0 to 1, and is nearly back at 0 after 0.3 s.
-  if (mShaderBase) mShaderBase->OnUpdateHitted(isOver ? 0 : float(std::sin(10 * passed)));
+  constexpr double length = 0.3;  // s
+  const double elapsed = Time::UnscaledNow() - mHittedTime;
+  const bool isOver = elapsed > length;
+  const auto brightness = float(std::sin(10 * elapsed));  // rises from 0 to 1, and is nearly back at 0 after 0.3 s
+  if (mShaderBase) mShaderBase->OnUpdateHitted(isOver ? 0 : brightness);
   if (isOver) mHittedTime = -1;
 }
 
@@ -51,32 +51,37 @@ int ModelMask::CountOf(GameBattleElementEnum element) const {
 
 // --- templates
 
-// There are no model files yet. So the clips get the lengths that the logic expects (ConfigMgr::LoadAnimatorCfg).
+static void AddClip(ClipPlayer& body, const std::string& name, double length) {
+  constexpr std::string_view loops[] = {
+      "Idle", "Run", "Dizzy", "Continuous", "FowardAttackPrev", "BackAttackPrev", "FowardCumulate", "BackCumulate"};
+  const auto clip = Make<AnimationClip>();
+  clip->length = length;
+  clip->loop = std::ranges::find(loops, name) != std::end(loops);
+  body.Add(name, clip);
+}
+
+// There are no model files yet, which would bring their clips along. So each figure gets clips without movements.
 static void AddClips(ClipPlayer& body, int id) {
-  const auto add = [&](std::string name, double length) {
-    const auto clip = Make<AnimationClip>();
-    clip->length = length;
-    constexpr std::string_view loops[] = {
-        "Idle", "Run", "Dizzy", "Continuous", "FowardAttackPrev", "BackAttackPrev", "FowardCumulate", "BackCumulate"};
-    clip->loop = std::ranges::find(loops, name) != std::end(loops);
-    body.Add(std::move(name), clip);
-  };
-  for (const char* const name :
-       {"Idle", "Run", "Victory", "Defeat", "Skill06", "Attack", "Attack1", "Attack2", "Attack3", "Attack4",
-        "Attack4Attacking", "Attack4End", "Atk1Begin", "Atk1", "FowardPrepare", "FowardCumulate", "BackPrepare",
-        "BackCumulate"}) {  // the logic ends these clips itself, so their length doesn't matter
-    add(name, 1);
+  // The logic ends these clips itself, so their length doesn't matter.
+  constexpr double anyLength = 1;  // s
+  for (const char* const name : {"Idle", "Run", "Victory", "Defeat", "Skill06", "Attack", "Attack1", "Attack2",
+                                 "Attack3", "Attack4", "Attack4Attacking", "Attack4End", "Atk1Begin", "Atk1",
+                                 "FowardPrepare", "FowardCumulate", "BackPrepare", "BackCumulate"}) {
+    AddClip(body, name, anyLength);
   }
+
+  // The clips in the figure's file have the length that the logic expects.
   const auto clips = id != 0 ? ConfigMgr::LoadAnimatorCfg(id) : nullptr;
   if (!clips) return;
   for (const AnimInfo& clip : *clips) {
-    if (clip.length > 0) add(std::string(clip.name), clip.length.ToFloat());
+    if (clip.length > 0) AddClip(body, std::string(clip.name), clip.length.ToFloat());
   }
 }
 
 static void BuildFigure(Node& root) {
   ClipPlayer& body = *root.Add<ModelMask>().AnimatorBodyObj;
-  AddClips(body, IdAtEnd(root.name.substr(0, root.name.find('_'))));  // "entity1001", "110001_01"
+  const std::string_view name = root.name;  // such as "entity1001" of a hero, or "110001_01" of a monster
+  AddClips(body, IdAtEnd(name.substr(0, name.find('_'))));
   body.defaultClip = "Idle";
   const auto material = Make<Material>();
   material->path = "Materials/Body/" + root.name;

@@ -13,7 +13,7 @@ enum class GameBattleElementEnum;
 
 class ModelMask : public Component {
  public:
-  // "points" are places around the model, "body" is what is animated.
+  // Below "points" are places around the model. Below "rotate" is the body, which is animated, with the weapons.
   Child<Node> BodyCenter{this, "points/BodyCenter"}, BulletHitMask{this, "points/BulletHitMask"},
       BehindMask{this, "points/BehindMask"}, EffectMask{this, "points/EffectMask"}, FootMask{this, "points/FootMask"},
       HeadMask{this, "points/HeadMask"}, SkullMask{this, "points/SkullMask"},
@@ -37,7 +37,7 @@ class ModelMask : public Component {
 
  private:
   void Update() override;
-  std::optional<ModelMaterialNormal> mShaderBase;  // nothing before SetEntity()
+  std::optional<ModelMaterialNormal> mShaderBase;  // the body's material. Empty before SetEntity()
   std::map<GameBattleElementEnum, int> elements;
   double mHittedTime = -1;  // s, unscaled, when the flash began; -1: there is none
 };

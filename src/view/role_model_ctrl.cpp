@@ -16,27 +16,30 @@ void RoleModelCtrl::Load(const std::string& modelpath, std::optional<int> weapon
   StopQueue();
   prevRotation = roleRotation ? roleRotation->local.rotation : Quaternion();
   hasInit = true;
-  const int current = ++requestNumber;
+  const int thisRequest = ++requestNumber;
   isLoading = false;
   const std::string key = modelpath + "0";  // the number of the skin: each model has only one
-  auto& free = _poolModels[key];
-  while (!free.empty() && !free.front()) free.pop_front();
-  if (!free.empty()) {  // this model was shown before. It still has the weapon of that time
-    Node& model = *free.front();
-    free.pop_front();
+
+  // If this model was shown before, the old one is used again. It still has the weapon that it had then.
+  auto& hiddenModels = _poolModels[key];
+  while (!hiddenModels.empty() && !hiddenModels.front()) hiddenModels.pop_front();  // destroyed ones
+  if (!hiddenModels.empty()) {
+    Node& model = *hiddenModels.front();
+    hiddenModels.pop_front();
     model.local.position = modelLocalPos;
     model.SetActive(true);
     SetRoleModel(model);
     if (callback) callback(model);
     return OnLoadedModelRole(model);
   }
+
   isLoading = true;
   const Weak<RoleModelCtrl> self(this);
-  LoadAssetSync_Control::LoadGameObj(modelpath, [=](Node* model) {
-    const bool isWanted = self && self->requestNumber == current;
+  LoadAssetSync_Control::LoadGameObj(modelpath, [=](Node* original) {
+    const bool isWanted = self && self->requestNumber == thisRequest;
     if (isWanted) self->isLoading = false;
-    if (!model) return Diagnostic::Error("[RoleModelCtrl]bodystring:{0} is create failed!", modelpath);
-    if (isWanted) self->OnLoaded(key, model, weapon, callback);
+    if (!original) return Diagnostic::Error("[RoleModelCtrl]bodystring:{0} is create failed!", modelpath);
+    if (isWanted) self->OnLoaded(key, original, weapon, callback);
   });
 }
 
@@ -62,9 +65,9 @@ void RoleModelCtrl::OnLoadedModelRole(Node& model) {
   model.local.scale = modelLocalScale;
   roleRotation = model.FindChild("rotate");
   if (roleRotation) {
-    const bool isFresh = bResetModelEuler || prevRotation == Quaternion();
+    const bool keepsRotation = !bResetModelEuler && prevRotation != Quaternion();
     const Vector3 angles = modelEulerAngle;
-    roleRotation->local.rotation = isFresh ? Quaternion::Euler(angles.x, angles.y, angles.z) : prevRotation;
+    roleRotation->local.rotation = keepsRotation ? prevRotation : Quaternion::Euler(angles.x, angles.y, angles.z);
   }
   if (const auto play = std::exchange(loadAnimationCallback, {})) play();
 }
@@ -76,8 +79,9 @@ void RoleModelCtrl::SetRoleModel(Node& model) {
 
 void RoleModelCtrl::ReturnToPool(Node& model) {
   model.SetActive(false);
-  auto& free = _poolModels[model.name];
-  if (std::ranges::find(free, Weak<Node>(&model)) == free.end()) free.push_back(&model);
+  auto& hiddenModels = _poolModels[model.name];
+  const bool isHidden = std::ranges::find(hiddenModels, Weak<Node>(&model)) != hiddenModels.end();
+  if (!isHidden) hiddenModels.push_back(&model);
 }
 
 void RoleModelCtrl::Reset() {
@@ -140,7 +144,7 @@ void RoleModelCtrl::SetModelWeapon(int weaponId) {
   }
 }
 
-// --- how it moves
+// --- animations
 
 ClipPlayer* RoleModelCtrl::GetClipPlayer() const {
   const ModelMask* const mask = isLoading ? nullptr : ModelMaskRole();
@@ -151,11 +155,11 @@ void RoleModelCtrl::SetRoleAnimation(const std::string& clip) {
   ClipPlayer* const player = GetClipPlayer();
   if (!player) {
     loadAnimationCallback = [this, clip] {
-      if (ClipPlayer* const late = GetClipPlayer()) late->Play(clip);
+      if (ClipPlayer* const newPlayer = GetClipPlayer()) newPlayer->Play(clip);
     };
     return;
   }
-  if (ClipPlayer::ClipState* const playing = player->Find(clip)) playing->speed = 1;
+  if (ClipPlayer::ClipState* const state = player->Find(clip)) state->speed = 1;
   if (!player->Play(clip)) Diagnostic::Error("[RoleModelCtrl] no clip {0}", clip);
 }
 
@@ -177,22 +181,24 @@ void RoleModelCtrl::StopQueue() {
 
 void RoleModelCtrl::SetRoleAnimationQueue(std::vector<std::string> clips) {
   StopQueue();
-  const bool isSeen = GetNode().IsActiveInScene();  // a model may come after its window was closed
-  if (isSeen && clips.size() > 1 && GetClipPlayer()) animQueueCor = Run(PlayQueue(std::move(clips)));
+  const bool isVisible = GetNode().IsActiveInScene();  // false: the model came after its window was closed
+  if (isVisible && clips.size() > 1 && GetClipPlayer()) animQueueCor = Run(PlayQueue(std::move(clips)));
 }
 
 Routine RoleModelCtrl::PlayQueue(std::vector<std::string> clips) {
   const Weak<ClipPlayer> player = GetClipPlayer();
   for (const std::string& clip : clips) {
     player->Play(clip);
-    const ClipPlayer::ClipState* const playing = player->Find(clip);
-    const double length = playing ? playing->Length() : 0;
+    const ClipPlayer::ClipState* const state = player->Find(clip);
+    const double length = state ? state->Length() : 0;
     co_await Seconds(length);
   }
   animQueueCor = nullptr;
 }
 
-static float YawOf(Quaternion rotation) {
+// --- rotation and movement
+
+static float YawOf(Quaternion rotation) {  // in degrees
   const Vector3 ahead = rotation * Vector3{0, 0, 1};
   return std::atan2(ahead.x, ahead.z) * 180 / std::numbers::pi_v<float>;
 }
@@ -224,7 +230,7 @@ void RoleModelCtrl::Update() {
   MovePastTime += Time::Delta();
   if (MovePastTime >= MoveTotalTime) {
     mStartMove = false;
-    if (const auto tell = std::exchange(mMoveEndCb, {})) tell();
+    if (const auto onEnd = std::exchange(mMoveEndCb, {})) onEnd();
   } else if (m_roleModel) {
     m_roleModel->local.position = m_roleModel->local.position + mMoveDir * float(Time::Delta());
   }

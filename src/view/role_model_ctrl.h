@@ -23,7 +23,7 @@ class RoleModelCtrl : public Component {
   // --- settings, for the template or the window
   Vector3 modelEulerAngle, modelLocalPos, modelLocalScale{1, 1, 1};  // the angles in degrees
   ModelViewType viewType = ModelViewType::Default;
-  bool bResetModelEuler = true;  // false: the next model keeps the rotation that the player gave the last one
+  bool bResetModelEuler = true;  // false: the next model gets the rotation that the player gave the last one
 
   // Loads a model and shows it. If another one is requested meanwhile, or Reset() is called, this model is not shown.
   void Initialize(const std::string& modelpath, Callback callback = {}) {  // without a weapon
@@ -36,11 +36,11 @@ class RoleModelCtrl : public Component {
   ModelMask* ModelMaskRole() const { return m_roleModel ? m_roleModel->Get<ModelMask>() : nullptr; }
   void SetModelWeapon(int weaponId);
 
-  void SetRoleAnimation(const std::string& clip);              // while no model is there, waits for the next one
+  void SetRoleAnimation(const std::string& clip);  // while no model is there, the clip waits for the next one
   void SetRoleAnimationQueue(std::vector<std::string> clips);  // one after the other. Ignores fewer than two
 
-  void RotateModel(float degrees);  // from its present rotation
-  void SetRotation(float degrees);  // of the whole model, not only of its part "rotate"
+  void RotateModel(float degrees);  // turns the model's part "rotate" further, as the player drags it
+  void SetRotation(float degrees);  // turns the whole model to this angle
   void SetModelMoveDelta(Vector3 offset, float seconds, std::function<void()> onEnd = {});  // glides by `offset`
 
   // --- nothing here calls these
@@ -54,7 +54,7 @@ class RoleModelCtrl : public Component {
   void OnDestroy() override;
   void CopyFrom(const Component& original) override;
   void Load(const std::string& modelpath, std::optional<int> weapon, Callback callback);
-  void OnLoaded(const std::string& key, Node* model, std::optional<int> weapon, const Callback& callback);
+  void OnLoaded(const std::string& key, Node* original, std::optional<int> weapon, const Callback& callback);
   void OnLoadedModelRole(Node& model);
   void SetRoleModel(Node& model);
   void ReturnToPool(Node& model);
@@ -63,16 +63,23 @@ class RoleModelCtrl : public Component {
   ClipPlayer* GetClipPlayer() const;
 
   Child<Node> parentRoleModel{this, "parentRoleModel"};
-  Weak<Node> m_roleModel, roleRotation;  // the model, and the part of it that RotateModel() turns
-  Quaternion prevRotation;
+  Weak<Node> m_roleModel;                                     // the model
+  Weak<Node> roleRotation;                                    // its part "rotate". Null: it has none
+  Quaternion prevRotation;                                    // of this part in the last model
   std::map<std::string, std::deque<Weak<Node>>> _poolModels;  // hidden models, by the path and "0"
-  std::function<void()> loadAnimationCallback, mMoveEndCb;
-  Ref<RunningRoutine> animQueueCor;
-  Vector3 mMoveDir;  // units a second
-  double MoveTotalTime = 0, MovePastTime = 0;
-  int requestNumber = 0;   // counts requests and resets, to recognize a model that comes too late
-  bool isLoading = false;  // the newest model; the last one is still visible
-  bool hasInit = false, m_bChildShow = true, mStartMove = false;
+  int requestNumber = 0;     // counts requests and resets, to recognize a model that comes too late
+  bool isLoading = false;    // the newest model is being loaded, and the last one is still visible
+  bool hasInit = false;      // a model was requested since the last Reset()
+  bool m_bChildShow = true;  // see Show()
+
+  std::function<void()> loadAnimationCallback;  // plays the clip that waits for a model
+  Ref<RunningRoutine> animQueueCor;             // plays the clips of SetRoleAnimationQueue()
+
+  // --- SetModelMoveDelta()
+  bool mStartMove = false;                     // the model is moving
+  Vector3 mMoveDir;                            // units a second
+  double MoveTotalTime = 0, MovePastTime = 0;  // s
+  std::function<void()> mMoveEndCb;
 };
 
 // An area over a model that reports how the player drags it. Windows then call RotateModel().
