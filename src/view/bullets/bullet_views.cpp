@@ -16,8 +16,9 @@
 // --- models
 
 static Node* MakeModel(Node& parent, int id) {
+  constexpr std::string_view defaultModel = "Meshs/goods/Model10110101";
   const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(id);
-  const std::string path(row ? row->sModelID : "Meshs/goods/Model10110101");
+  const std::string path(row ? row->sModelID : defaultModel);
   if (path.empty()) return nullptr;  // an invisible bullet, which fires visible ones
   const Node* const original = Assets::FindTemplate(path);
   if (!original) {
@@ -25,8 +26,8 @@ static Node* MakeModel(Node& parent, int id) {
     return nullptr;
   }
   Node& model = original->Clone(&parent);
-  const auto scale = row ? ParseFloat(row->sModelScale) : std::nullopt;
-  model.local = {.scale = Vector3{1, 1, 1} * scale.value_or(1)};
+  const float scale = row ? ParseFloat(row->sModelScale).value_or(1) : 1;
+  model.local = {.scale = {scale, scale, scale}};
   return &model;
 }
 
@@ -57,9 +58,9 @@ void BulletBaseView::Fly(const EntityViewState& state) {
   const Vector3 before = GetNode().WorldTransform().position;
   Follow(state, state.position);
   Transform world = GetNode().WorldTransform();
-  const Vector3 way = world.position - before;
-  if (!RotateByPos || way == Vector3()) return;
-  world.rotation = world.rotation.Lerp(Quaternion::Facing(way), RotFac);
+  const Vector3 direction = world.position - before;
+  if (!RotateByPos || direction == Vector3()) return;
+  world.rotation = world.rotation.Lerp(Quaternion::Facing(direction), RotFac);
   GetNode().SetWorldTransform(world);
 }
 
@@ -80,12 +81,13 @@ void BulletView2000000::OnAttachToEntity() {
 
 void BulletView1010014::OnAttachToEntity() {
   BulletView2000000::OnAttachToEntity();
-  constexpr int smoulder = 4000243;
-  const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(smoulder);
+  constexpr int smoke = 4000243;  // effect
+  const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(smoke);
   if (!row || ReadyEffect) return;
   const auto receive = [view = Weak<BulletView1010014>(this), id = EntID](Weak<PoolLease> effect) {
     if (!effect) return;
-    if (!view || view->EntID != id || view->ReadyEffect) return void(ViewPool::ReturnToPool(effect->GetNode()));
+    const bool isWanted = view && view->EntID == id && !view->ReadyEffect;  // the bomb may have exploded meanwhile
+    if (!isWanted) return void(ViewPool::ReturnToPool(effect->GetNode()));
     view->ReadyEffect = effect;
     effect->GetNode().SetParent(&view->GetNode());
     effect->GetNode().local.position = {};
@@ -96,38 +98,41 @@ void BulletView1010014::OnAttachToEntity() {
 // --- views that follow their bullet in another way
 
 static constexpr float negligibleGap = 0.01f;  // units; a smaller gap to the bullet can't be seen
+static constexpr float closingShare = 0.6f;    // of the gap, in each rendered frame
 
-// The way in this rendered frame: horizontally at the bullet's speed, and vertically 60 % of the gap.
+// A step towards the bullet, in this rendered frame: horizontally at the bullet's speed, and vertically 60 % of the
+// gap.
 static Vector3 GlideStep(const EntityViewState& state, Vector3 gap) {
-  const float step = state.moveSpd.ToFloat() * float(Time::Delta());
-  const Vector3 level = Vector3{gap.x, 0, gap.z}.Normalized() * step;
-  return {level.x, 0.6f * gap.y, level.z};
+  const float distance = state.moveSpd.ToFloat() * float(Time::Delta());
+  const Vector3 horizontal = Vector3{gap.x, 0, gap.z}.Normalized() * distance;
+  return {horizontal.x, closingShare * gap.y, horizontal.z};
 }
 
 Vector3 BulletBaseView::GapTo(const EntityViewState& state) const {
   return ToScene(state.position) - GetNode().WorldTransform().position;
 }
 
-void BulletBaseView::MoveAndSpin(Vector3 way, Vector3 axis) {
+void BulletBaseView::MoveAndSpin(Vector3 step, Vector3 axis) {
   constexpr float turn = 1;  // degree in a rendered frame
   Transform world = GetNode().WorldTransform();
-  world.position = world.position + way;
+  world.position = world.position + step;
   world.rotation = world.rotation * Quaternion::Around(axis, turn);
   GetNode().SetWorldTransform(world);
 }
 
-// At the height of its bullet, the blade moves by 60 % of the gap in each rendered frame. Otherwise it glides there.
 void BulletViewMoveFac::Fly(const EntityViewState& state) {
   const Vector3 gap = GapTo(state);
-  const float share = gap.Length() < negligibleGap ? 1 : 0.6f;
-  MoveAndSpin(gap.y == 0 ? gap * share : GlideStep(state, gap), {0, 1, 0});
+  const float share = gap.Length() < negligibleGap ? 1 : closingShare;
+  const bool isAtHeightOfBullet = gap.y == 0;
+  MoveAndSpin(isAtHeightOfBullet ? gap * share : GlideStep(state, gap), {0, 1, 0});
 }
 
-// It seems to be the wrong way round that only small gaps are closed slowly. But these can't be seen anyway.
+// Only a gap that can't be seen is closed slowly.
 void BulletViewSyncFac::Fly(const EntityViewState& state) {
   const Vector3 gap = GapTo(state);
+  const float share = gap.Length() > negligibleGap ? 1 : 0.7f;
   Transform world = GetNode().WorldTransform();
-  world.position = world.position + gap * (gap.Length() > negligibleGap ? 1 : 0.7f);
+  world.position = world.position + gap * share;
   GetNode().SetWorldTransform(world);
 }
 
@@ -145,11 +150,13 @@ void BulletSplitView::Update() {
   const float time = float(Time::Delta());
   Transform world = GetNode().WorldTransform();
   const Vector3 gap = ToScene(state->position) - world.position;
-  if (gap.y == 0) {
+  const bool isAtHeightOfBullet = gap.y == 0;
+  if (isAtHeightOfBullet) {
     world.position = world.position + gap.Normalized() * (state->moveSpd.ToFloat() * time);
   } else {
+    constexpr float angularSpeed = 30;  // degrees a second
     const Vector3 center = HostPos->WorldTransform().position;
-    const Quaternion turn = Quaternion::Around({0, 1, 0}, 30 * time);
+    const Quaternion turn = Quaternion::Around({0, 1, 0}, angularSpeed * time);
     world.position = center + turn * (world.position - center);
     world.rotation = turn * world.rotation;
   }
@@ -163,17 +170,17 @@ void RegisterBulletViews() {
   const std::string bullets = "Prefab/Bullet/";
   RegisterDefaultView<BulletBaseView>(bullets);
   RegisterLaserViews();
-  RegisterView<BulletView1010014>(bullets, 1010014);
-  RegisterView<BulletView2000000>(bullets, 2000000);
-  RegisterView<BulletView2000000>(bullets, 2000010);
-  RegisterView<BulletView2000000>(bullets, 1010017);  // goes on sawing where it has hit
-  RegisterView<BulletView2000328>(bullets, 2000328);
-  RegisterView<BulletViewMoveFac>(bullets, 2000021);  // a thrown blade
-  RegisterView<BulletView11000201>(bullets, 11000201);
-  RegisterView<BulletView11000201>(bullets, 13000501);
-  for (const int id : {101001901, 2001105, 2001106})
-    RegisterView<BulletViewSyncFac>(bullets, id);  // rings around a hero
-  Assets::AddTemplate(bullets + "10210902", [](Node& root) {
+
+  constexpr int stickyBomb = 1010014, thrownBlade = 2000021, returningShot = 2000328;
+  constexpr int saw = 1010017;  // goes on sawing where it has hit
+  RegisterView<BulletView1010014>(bullets, stickyBomb);
+  for (const int id : {2000000, 2000010, saw}) RegisterView<BulletView2000000>(bullets, id);
+  RegisterView<BulletView2000328>(bullets, returningShot);
+  RegisterView<BulletViewMoveFac>(bullets, thrownBlade);
+  constexpr int bombsOfMonsters[] = {11000201, 13000501}, ringsAroundHeroes[] = {101001901, 2001105, 2001106};
+  for (const int id : bombsOfMonsters) RegisterView<BulletView11000201>(bullets, id);
+  for (const int id : ringsAroundHeroes) RegisterView<BulletViewSyncFac>(bullets, id);
+  Assets::AddTemplate(bullets + "10210902", [](Node& root) {  // a ball that circles around a bigger one
     root.Add<BulletSplitView>();
     root.Child("HostPos").local.position = {0.5f, 0, 0};
   });

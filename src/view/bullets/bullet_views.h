@@ -1,5 +1,5 @@
-// The views of bullets. Each BulletBaseView returns to a pool, and keeps the model of its first bullet, also in its
-// size.
+// The views of bullets. A BulletBaseView returns to a pool when its bullet ends. The next bullet gets the model of the
+// first one, also in its size.
 #pragma once
 
 #include "platform/engine/children.h"
@@ -11,16 +11,16 @@ class BulletBaseView : public BaseEntityView {
   BulletBaseView() { AutoDeleteView = true; }
   void BindView(Ref<BaseEntity> entity) override;
   void UnbindView() override;   // returns to its pool at once
-  virtual void OnHitDelay() {}  // the bullet has hit, and ends later. No view shows that
+  virtual void OnHitDelay() {}  // after a hit of a bullet that ends later. No view does anything then
 
  protected:
   void Update() override;
   virtual void Fly(const EntityViewState& state);     // moves the view towards its bullet, in each rendered frame
   Vector3 GapTo(const EntityViewState& state) const;  // from the view to its bullet
-  void MoveAndSpin(Vector3 way, Vector3 axis);        // moves by `way`, and turns a bit about one of the view's axes
+  void MoveAndSpin(Vector3 step, Vector3 axis);       // moves by `step`, and turns a bit about one of the view's axes
 
-  bool RotateByPos = false;  // turns into the direction of its flight
-  float RotFac = 0.3f;       // the share of this turn in a rendered frame
+  bool RotateByPos = false;  // the view turns into the direction of its flight
+  float RotFac = 0.3f;       // the share of the remaining turn in each rendered frame
 
  private:
   Child<Node> child{this, "child"};  // the parent of the model
@@ -29,25 +29,26 @@ class BulletBaseView : public BaseEntityView {
 
 // --- views that change when their bullet sticks to an entity
 
-class BulletView2000000 : public BulletBaseView {  // a part of it, RootHide, is only visible during the flight
+class BulletView2000000 : public BulletBaseView {  // its part RootHide is only visible during the flight
  public:
-  float AutoDeactiveTime = 0;  // s, how long RootHide stays visible on the entity
+  float AutoDeactiveTime = 0;  // s that RootHide stays visible after the bullet has stuck to an entity
   void BindView(Ref<BaseEntity> entity) override;
   void OnAttachToEntity() override;
   Child<Node> RootHide{this, "RootHide"};
 };
 
-class BulletView1010014 : public BulletView2000000 {  // a bomb that smokes until it explodes
+class BulletView1010014 : public BulletView2000000 {  // a bomb that sticks to an entity, and smokes until it explodes
  public:
   void OnAttachToEntity() override;
 
  private:
-  Weak<PoolLease> ReadyEffect;
+  Weak<PoolLease> ReadyEffect;  // the smoke
 };
 
 // --- views that follow their bullet in another way
 
-class BulletView2000328 : public BulletBaseView {  // always looks where it flies
+class BulletView2000328
+    : public BulletBaseView {  // a shot that returns. It always points in the direction of its flight
  public:
   BulletView2000328() {
     RotateByPos = true;
@@ -59,7 +60,7 @@ class BulletViewMoveFac : public BulletBaseView {  // a thrown blade that spins
   void Fly(const EntityViewState& state) override;
 };
 
-class BulletViewSyncFac : public BulletBaseView {  // exactly at the place of its bullet
+class BulletViewSyncFac : public BulletBaseView {  // a ring around a hero, exactly at the place of its bullet
   void Fly(const EntityViewState& state) override;
 };
 
@@ -67,7 +68,8 @@ class BulletView11000201 : public BulletBaseView {  // a bomb that tumbles durin
   void Fly(const EntityViewState& state) override;
 };
 
-// Circles around HostPos while its height differs from that of its bullet. These views don't return to a pool.
+// One of two balls that circle around a bigger one. While the view isn't at the height of its bullet, it circles around
+// HostPos instead. These views don't return to a pool.
 class BulletSplitView : public BaseEntityView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
