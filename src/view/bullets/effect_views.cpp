@@ -15,18 +15,18 @@
 
 void EffectView::BindView(Ref<BaseEntity> entity) {
   AutoDeleteView = AutoDelView;
-  SetAutoRelease(false);  // lasts as long as its entity
+  EnableAutoRelease(false);  // the view lasts as long as its entity
   if (!std::exchange(isScaled, true)) ApplyConfigScale(*entity);
   BaseEntityView::BindView(std::move(entity));
 }
 
 void EffectView::OnCache() {
-  SetAutoRelease(true);
+  EnableAutoRelease(true);  // the next user may play the effect without an entity
   BaseEntityView::OnCache();
 }
 
-void EffectView::SetAutoRelease(bool does) {
-  if (auto* const timer = GetNode().Get<AutoRelease>()) timer->SetEnabled(does);
+void EffectView::EnableAutoRelease(bool enable) {
+  if (auto* const timer = GetNode().Get<AutoRelease>()) timer->SetEnabled(enable);
 }
 
 // Applies iScale, in thousandths, once to each scene object. Later effects that reuse the object don't have this
@@ -37,19 +37,19 @@ void EffectView::ApplyConfigScale(const BaseEntity& entity) {
   if (row && row->iScale >= 1) GetNode().local.scale = GetNode().local.scale * (float(row->iScale) / 1000);
 }
 
-// Jumps to its entity if that is more than 1 unit away, and otherwise moves at the entity's speed. It glides over the
-// last 0.1 units.
+// Jumps to its entity from more than 1 unit away, and otherwise moves at the entity's speed. Over the last 0.1 units,
+// the view gets slower and slower.
 void EffectView::Update() {
   const EntityViewState* const state = UpdateSelf ? EntityState() : nullptr;
   if (!state) return;
   const float time = float(Time::Delta());
   Transform world = GetNode().WorldTransform();
   const Vector3 target = ToScene(state->position), gap = target - world.position;
-  const float left = gap.Length();
-  if (left > 1)
+  const float distance = gap.Length();
+  if (distance > 1)
     world.position = target;
-  else if (left >= 0.1f)
-    world.position = world.position + gap * (time * state->moveSpd.ToFloat() / left);
+  else if (distance >= 0.1f)
+    world.position = world.position + gap * (time * state->moveSpd.ToFloat() / distance);
   else
     world.position = world.position.Lerp(target, 0.6f);
   if (UpdateRotation) {
@@ -63,7 +63,7 @@ void EffectView::Update() {
 
 void EffectView4000164::BindView(Ref<BaseEntity> entity) {
   EffectView::BindView(std::move(entity));
-  spray->emissionRate = 30;
+  spray->emissionRate = 30;  // drops a second
 }
 
 void EffectView4000164::UnbindView() {
@@ -90,7 +90,8 @@ void EffectViewLinkLine::SetSize(float length) { line->GetNode().local.scale = {
 void EffectViewTrailRenderer::ResetTrailRenderer() { trailRenderer->Clear(); }
 
 void EffectViewTrailRenderer::Update() {
-  if (isResetAtFirst || ++tick <= 15) return;
+  constexpr int framesBefore = 15;
+  if (isResetAtFirst || ++tick <= framesBefore) return;
   isResetAtFirst = true;
   ResetTrailRenderer();
 }
@@ -110,8 +111,8 @@ static void BuildWarning(Node& root) {
   Node::Create("line", &root).Add<SpriteRenderer>();
 }
 
-// An effect that shows an entity lasts as long as the entity. All others are played once, and their AutoRelease returns
-// them to the pool. Templates without AutoRelease stay until their user gives them back.
+// Effects that are played without an entity return to the pool by their AutoRelease. If their template has none, they
+// stay until their user returns them.
 void RegisterEffectTemplates() {
   Assets::AddTemplate("Effect/", [](Node& root) {
     root.Add<EffectView>();
@@ -122,10 +123,10 @@ void RegisterEffectTemplates() {
     root.Add<AutoRelease>();
     Node::Create("pev", &root).Add<ParticleSystem>();  // the beam: EffPlayByPath() sets its length
   });
-  Assets::AddTemplate<ParticleSystem>("Effect/Held/");
-  Assets::AddTemplate<ParticleSystem>("Effect/Prefab/Main/");  // effects in windows, which end them
-  Assets::AddTemplate<EffectView4000164>("Effect/Prefab/4000164");
-  Assets::AddTemplate<EffectViewLinkLine>("Effect/Prefab/4000231");
+  Assets::AddTemplate<ParticleSystem>("Effect/Held/");               // effects that the views of heroes and bombs end
+  Assets::AddTemplate<ParticleSystem>("Effect/Prefab/Main/");        // effects in windows, which end them
+  Assets::AddTemplate<EffectView4000164>("Effect/Prefab/4000164");   // drops
+  Assets::AddTemplate<EffectViewLinkLine>("Effect/Prefab/4000231");  // lightning
   Assets::AddTemplate("Effect/Prefab/Monster/Pev/", BuildWarning);
   Assets::AddTemplate<EffectViewTrailRenderer>("Effect/Prefab/Monster/Bullet/Boss_150001_02_Canying");
 }

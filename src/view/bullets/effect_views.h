@@ -7,7 +7,9 @@
 
 class EffectView : public BaseEntityView {
  public:
-  bool AutoDelView = false;  // set by the template: the view ends by itself, maybe later than its effect
+  // Set by the template. False: the view disappears together with its effect. True: the view removes itself, maybe
+  // later, because it fades. BindView() also sets ViewSettings::AutoDeleteView to this value.
+  bool AutoDelView = false;
   void BindView(Ref<BaseEntity> entity) override;
   void OnCache() override;
 
@@ -16,11 +18,11 @@ class EffectView : public BaseEntityView {
 
  private:
   void ApplyConfigScale(const BaseEntity& entity);
-  void SetAutoRelease(bool does);  // true: returns to the pool after a while, by the template's AutoRelease
-  bool isScaled = false;
+  void EnableAutoRelease(bool enable);  // the template's component that returns the object to the pool after a while
+  bool isScaled = false;                // ApplyConfigScale() was called
 };
 
-// The drops that a bullet sprays along its way. The last drops stay for DecreaseTime after the effect has ended.
+// The drops that a bullet sprays on its way. The last drops stay visible for DecreaseTime after the effect has ended.
 class EffectView4000164 : public EffectView {
  public:
   EffectView4000164() { AutoDelView = true; }
@@ -33,7 +35,7 @@ class EffectView4000164 : public EffectView {
   Child<ParticleSystem> spray{this, "spray"};
 };
 
-class EffectViewLinkLine : public EffectView {  // a line, such as a flash of lightning between two targets
+class EffectViewLinkLine : public EffectView {  // a line between two targets, such as a flash of lightning
  public:
   void BindView(Ref<BaseEntity> entity) override;
   void SetSize(float length);
@@ -42,17 +44,16 @@ class EffectViewLinkLine : public EffectView {  // a line, such as a flash of li
   Child<MeshRenderer> line{this, "line"};
 };
 
-// The trail that a dashing boss leaves. The logic can clear it. A new view also clears it once, in its 16th rendered
-// frame. It doesn't follow its effect.
+// The trail that a dashing boss leaves. The view doesn't follow its effect.
 class EffectViewTrailRenderer : public EffectView {
  public:
-  void ResetTrailRenderer();
+  void ResetTrailRenderer();  // the trail begins again, from the present place
 
  private:
-  void Update() override;
+  void Update() override;  // resets the trail once, in the 16th rendered frame of a new view
   Child<TrailRenderer> trailRenderer{this, "trail"};
-  int tick = 0;  // rendered frames
-  bool isResetAtFirst = false;
+  int tick = 0;                 // rendered frames until then
+  bool isResetAtFirst = false;  // this was done
 };
 
 // Particles whose scale changes their width, but their height only if ScaleY is set. No template has this class yet.

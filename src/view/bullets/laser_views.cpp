@@ -26,7 +26,8 @@ void BulletSubLaserView::Awake() {
 }
 
 void BulletSubLaserView::BindView(Ref<BaseEntity> entity) {
-  look = std::ranges::find_if(looks, [&](const Look& one) { return one.id == entity->IDType || one.id == 0; });
+  const auto fits = [&](const Look& candidate) { return candidate.id == entity->IDType || candidate.id == 0; };
+  look = std::ranges::find_if(looks, fits);
   BulletBaseView::BindView(std::move(entity));
   curScale = look->TweenScaleMax;
   isInEndState = false;
@@ -64,28 +65,35 @@ void BulletSubLaserView::UpdateSize() {
   UpdateLaserHeight(height / look->ScaleFac);
 }
 
-void BulletSubLaserView::UpdateLaserHeight(float scale) { (look->liesAlongZ ? MeshScale().z : MeshScale().x) = scale; }
-
-void BulletSubLaserView::UpdateLaserWidth() {
-  MeshScale().y = (look->liesAlongZ ? MeshScale().x : MeshScale().z) = curScale;
+void BulletSubLaserView::UpdateLaserHeight(float meshScale) {
+  Vector3& scale = MeshScale();
+  (look->liesAlongZ ? scale.z : scale.x) = meshScale;
 }
 
-// --- its frames
+void BulletSubLaserView::UpdateLaserWidth() {
+  Vector3& scale = MeshScale();
+  (look->liesAlongZ ? scale.x : scale.z) = curScale;
+  scale.y = curScale;
+}
+
+// --- in each rendered frame
 
 void BulletSubLaserView::Update() {
   if (isInEndState) return Fade();
   const EntityViewState* const state = EntityState();
   if (!state) return;
   if (look->IsContinus) Pulse();
+  constexpr float closingShare = 0.5f;  // of the way to the bullet
   Transform world = GetNode().WorldTransform();
-  world.position = world.position.Lerp(ToScene(state->position), 0.5f);
+  world.position = world.position.Lerp(ToScene(state->position), closingShare);
   world.rotation = ToScene(state->rotation);
   GetNode().SetWorldTransform(world);
 }
 
-// The step grows with the time of this half of the pulse, so the thickness may go a bit beyond its limits.
+// The beam gets thinner and thicker by turns, faster and faster until it turns round. So it may go a bit beyond its
+// limits.
 void BulletSubLaserView::Pulse() {
-  constexpr float TweenScaleContinueTime = 0.1f;  // s
+  constexpr float TweenScaleContinueTime = 0.1f;  // s, until the speed doesn't grow any more
   timePast += float(Time::Delta());
   const float step = std::min(timePast / TweenScaleContinueTime, 1.f) * (look->TweenScaleMax - look->TweenScaleMin);
   curScale += IsAdding ? step : -step;
@@ -108,8 +116,9 @@ void BulletSubLaserView::Fade() {
 
 void GrowingLaserView::UpdateSize() {
   TransLaserRoot->local.position = {0, 0, -height / 2};
-  constexpr float ScaleTime = 0.02f;                                       // s
-  UpdateLaserHeight(std::min(PastTime / ScaleTime, 1.f) * height / 1.5f);  // these meshes have a length of 1.5
+  constexpr float ScaleTime = 0.02f;  // s
+  constexpr float meshLength = 1.5f;
+  UpdateLaserHeight(std::min(PastTime / ScaleTime, 1.f) * height / meshLength);
   UpdateLaserWidth();
 }
 
