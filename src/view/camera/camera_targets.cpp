@@ -26,14 +26,15 @@ void CamFollowTarget::DirectFocusTarget() {
 void CamFollowTarget::Update() {
   if (!CheckTarget()) return;
   const Vector3 goal = View->GetNode().WorldTransform().position + Offset;
-  const Vector3 place = GetNode().WorldTransform().position.Lerp(goal, Factor * MoveFac);
-  MoveTo(GetNode(), place);
-  if (Arrived || (goal - place).Length() >= 0.5f) return;
+  const Vector3 position = GetNode().WorldTransform().position.Lerp(goal, Factor * MoveFac);
+  MoveTo(GetNode(), position);
+  constexpr float arrivalDistance = 0.5f;
+  if (Arrived || (goal - position).Length() >= arrivalDistance) return;
   MoveFac = 1;
   Arrived = true;
 }
 
-// The camera doesn't follow its target during the zoom, since that would move it back.
+// During the zoom, the camera doesn't follow its target: that would move the camera back.
 void CamZoomTarget::BeginZoom(float zoomVal, float zoomDuration, float timeScale,
                               std::function<void()> onZoomFinishAct) {
   if (auto* const follower = GetNode().Get<CamFollowTarget>()) follower->SetEnabled(false);
@@ -42,7 +43,7 @@ void CamZoomTarget::BeginZoom(float zoomVal, float zoomDuration, float timeScale
   if (zoomTween) zoomTween->Kill();
   zoomTween = Ref(&Tween::Start(this).To<Vector3>([this] { return GetNode().WorldTransform().position; },
                                                   from.position + from.Forward() * zoomVal, zoomDuration,
-                                                  [this](Vector3 place) { MoveTo(GetNode(), place); }));
+                                                  [this](Vector3 position) { MoveTo(GetNode(), position); }));
   isInZoom = true;
   CGameMgr::Instance().SetTimeScale(timeScale);
 }
@@ -50,9 +51,9 @@ void CamZoomTarget::BeginZoom(float zoomVal, float zoomDuration, float timeScale
 void CamZoomTarget::FinishZoom(float timeScale) {
   if (auto* const follower = GetNode().Get<CamFollowTarget>()) follower->SetEnabled(true);
   if (!std::exchange(isInZoom, false)) return;
-  if (const auto old = std::exchange(zoomTween, nullptr)) old->Kill();
+  if (const auto tween = std::exchange(zoomTween, nullptr)) tween->Kill();
   CGameMgr::Instance().SetTimeScale(timeScale);
-  if (const auto finished = std::exchange(m_onZoomFinishAct, {})) finished();
+  if (const auto onFinish = std::exchange(m_onZoomFinishAct, {})) onFinish();
 }
 
 // A battle may end without FinishZoom(). A paused game keeps its time scale of 0.

@@ -15,8 +15,8 @@ class CamFollowTarget : public Component {
   void DirectFocusTarget();              // moves the camera to the target at once
   bool CheckTarget() const { return View && !disableToSetPos; }
 
-  float Factor = 0.1f;           // the share of the remaining way that the camera moves in a rendered frame
-  Vector3 Offset;                // from the target to the camera; zero: the distance to the first target is kept
+  float Factor = 0.1f;           // the share of the way to the target that the camera moves in a rendered frame
+  Vector3 Offset;                // from the target to the camera; zero: as it is when the first target is set
   float MoveFac = 1;             // below 1: the camera is slower until it has reached a new target
   bool disableToSetPos = false;  // true: the camera never moves. No scene sets it
 
@@ -28,9 +28,10 @@ class CamFollowTarget : public Component {
 
 class CamZoomTarget : public Component {
  public:
-  // Moves the camera forward by zoomVal in zoomDuration seconds. onZoomFinishAct is called by FinishZoom().
+  // Moves the camera forward by zoomVal units in zoomDuration seconds. timeScale: below 1, the game is slower from now
+  // on. onZoomFinishAct is called by FinishZoom().
   void BeginZoom(float zoomVal, float zoomDuration, float timeScale, std::function<void()> onZoomFinishAct);
-  void FinishZoom(float timeScale);  // the camera follows its target again
+  void FinishZoom(float timeScale);  // the camera follows its target again. timeScale: 1 for the normal speed
 
   // --- nothing here calls these
   bool IsInZoom() const { return isInZoom; }
