@@ -13,25 +13,27 @@
 void InputMono::Update() {
   if (GameMgr::PauseGame()) return;
   PlayerInput input;
-  input.inputDir = DirJoy;
-  if (Enable) {
+  if (Enable)
     input.inputDir = {FP::FromFloat(Input::RawAxis("Horizontal")), FP::FromFloat(Input::RawAxis("Vertical"))};
-  }
+  else
+    input.inputDir = DirJoy;
   if (SkillBtns* const buttons = MarlGameViewMgr::Get().SkillButtons.Get()) {
-    const int pressed = buttons->GetSkillIdx();
+    const int pressed = buttons->GetSkillIdx();  // -1: none
     input.isInputFire = pressed == SkillBtns::Attack;
     input.skillId = std::max(pressed, 0);
     input.isLongPress = buttons->IsLongPress();
-    // A new press counts as PressDown, also if the finger rests there for long by now, or has left the button. Strikes
-    // with bare hands need that.
+    // In the frame that reports a new press, touchState is PressDown, even if the press is long by now, or has ended.
+    // Strikes with bare hands need that.
     input.touchState = input.isInputFire ? int(InputUIEventType::PressDown) : buttons->GetTouchState();
   }
   if (firesByKey && !input.isInputFire) input.isInputFire = Input::heldKeys.contains("F");
   // The loading window covers the hero, who shouldn't walk on behind it.
   if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) input = {};
   X2LBridge::Post(MLEvent_InputUpdate{.Input = input});
-  if (GameMgr::ClientMode()) return;
-  // In a team the view of the own hero moves before the logic does: see PlayerView.
+
+  // In a team, the view of the own hero moves before the logic does: see PlayerView.
+  const bool isAlone = GameMgr::ClientMode();
+  if (isAlone) return;
   const TSVector direction{input.inputDir.x, 0, input.inputDir.y};
   App_Panel::Instance().DispatchEvent(QVMonoEvent::PLAYER_INPUT_EVENT, 0, {direction});
 }

@@ -18,16 +18,18 @@ void QVJoyStick::Awake() {
   radius = ImgBg->GetNode().Require<Rectangle>().Size().x / 2;
 }
 
-// The area for touches ends 20 units left of the shortcut bar, and 250 units below the upper edge of the screen.
+// The area for touches ends left of the shortcut bar, and below the upper edge of the screen.
 void QVJoyStick::Start() {
+  constexpr float gapToBar = 20, gapToUpperEdge = 250;  // units
   const Node* const panel = GetNode().Parent();
-  Node* const found = panel ? GameUtility::FindDeepChild(*panel, "ShortcutBar") : nullptr;
-  const Rectangle* const bar = found ? found->Get<Rectangle>() : nullptr;
+  Node* const barNode = panel ? GameUtility::FindDeepChild(*panel, "ShortcutBar") : nullptr;
+  const Rectangle* const bar = barNode ? barNode->Get<Rectangle>() : nullptr;
   if (!bar) return;
-  found->LayOut();
-  const float middle = found->Parent()->WorldTransform().RelativeTo(panel->WorldTransform()).position.x;
+  barNode->LayOut();
+  const float middleOfBar = barNode->Parent()->WorldTransform().RelativeTo(panel->WorldTransform()).position.x;
+  const float leftEdgeOfBar = middleOfBar - bar->Size().x / 2;
   const float UIWidth = panel->Require<Rectangle>().Size().x;
-  myRect->SetOffsets(myRect->OffsetMin(), {middle - bar->Size().x / 2 - UIWidth / 2 - 20, -250});
+  myRect->SetOffsets(myRect->OffsetMin(), {leftEdgeOfBar - UIWidth / 2 - gapToBar, -gapToUpperEdge});
 }
 
 void QVJoyStick::SetInitPos(Vector3 pos) {
@@ -37,9 +39,9 @@ void QVJoyStick::SetInitPos(Vector3 pos) {
 }
 
 void QVJoyStick::MoveBase(Vector3 pos) const {
-  Transform place = offset->GetNode().WorldTransform();
-  place.position = pos;
-  offset->GetNode().SetWorldTransform(place);
+  Transform world = offset->GetNode().WorldTransform();
+  world.position = pos;
+  offset->GetNode().SetWorldTransform(world);
 }
 
 Vector3 QVJoyStick::GetPos(Vector2 pos) const {
@@ -62,16 +64,19 @@ static InputMono* FindInputMono() {  // null: the next scene is being loaded
   return manager ? manager->Get<InputMono>() : nullptr;
 }
 
-// Two steps of the tutorial wait for a touch of the stick. 3 and 2 are the sub-steps that begin with it.
+// Two steps of the tutorial wait for a touch of the stick, with which their next sub-step begins.
 static void NotifyGuide() {
+  using enum EBattleGuideStep;
+  constexpr int nextWhenWalking = 3, nextWhenPickingAxe = 2;
   const BattleContext& run = BattleContext::Get();
   if (!run.isTutorial) return;
-  if (run.guideStep == EBattleGuideStep::EGuide_ControlJoyStick) X2MBridge::Send_LMEvent_BattleGuide(run.guideStep, 3);
-  if (run.guideStep == EBattleGuideStep::EGuide_PickAxe) X2MBridge::Send_LMEvent_BattleGuide(run.guideStep, 2);
+  if (run.guideStep == EGuide_ControlJoyStick) X2MBridge::Send_LMEvent_BattleGuide(run.guideStep, nextWhenWalking);
+  if (run.guideStep == EGuide_PickAxe) X2MBridge::Send_LMEvent_BattleGuide(run.guideStep, nextWhenPickingAxe);
 }
 
 bool QVJoyStick::OnPointerDown(const PointerEvent& event) {
-  MoveBase(GetPos(TouchDownPos = event.position));
+  TouchDownPos = event.position;
+  MoveBase(GetPos(TouchDownPos));
   direction->SetActive(false);
   if (InputMono* const controls = FindInputMono()) {
     controls->Enable = false;
@@ -82,19 +87,18 @@ bool QVJoyStick::OnPointerDown(const PointerEvent& event) {
 }
 
 void QVJoyStick::OnDrag(const PointerEvent& event) {
-  Vector2 way = (event.position - TouchDownPos) * (1 / Input::pixelsPerUnit);
-  const float length = std::hypot(way.x, way.y);
-  if (length > radius) way = way * (radius / length);
-  const TSVector2 drawn = GetJoyDir(way);
-  ImgTouch->GetNode().local.position = {way.x, way.y, 0};
+  Vector2 knob = (event.position - TouchDownPos) * (1 / Input::pixelsPerUnit);  // from the stick's middle, in units
+  const float distance = std::hypot(knob.x, knob.y);
+  if (distance > radius) knob = knob * (radius / distance);
+  ImgTouch->GetNode().local.position = {knob.x, knob.y, 0};
+  const TSVector2 joyDir = GetJoyDir(knob);
   direction->SetActive(true);
-  direction->local.rotation = Quaternion::Euler(0, 0, -ViewUtils::getAngle(drawn));
-  if (InputMono* const controls = FindInputMono()) controls->SetJoyDir(drawn);
+  direction->local.rotation = Quaternion::Euler(0, 0, -ViewUtils::getAngle(joyDir));
+  if (InputMono* const controls = FindInputMono()) controls->SetJoyDir(joyDir);
 }
 
 void QVJoyStick::OnPointerUp(const PointerEvent&) {
-  if (InputMono* const controls = FindInputMono())
-    controls->Enable = true;  // from here on, the last direction is ignored
+  if (InputMono* const controls = FindInputMono()) controls->Enable = true;  // the stick's last direction is ignored
   offset->SetAnchoredPosition(InitPos);
   ImgTouch->GetNode().local.position = {};
   direction->local.rotation = {};

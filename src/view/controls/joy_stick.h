@@ -18,15 +18,15 @@ class QVJoyStick : public Component {
   void OnDrag(const PointerEvent& event) override;
   void OnPointerUp(const PointerEvent& event) override;
   Vector3 GetPos(Vector2 pos) const;               // from pixels on the screen to world coordinates
-  void MoveBase(Vector3 pos) const;                // moves the whole stick
+  void MoveBase(Vector3 pos) const;                // moves the whole stick there, in world coordinates
   TSVector2 GetJoyDir(Vector2 deltaToInit) const;  // from units of the user interface to a length of 0 to 1
 
-  Child<Rectangle> myRect{this, ""};  // the area in which a touch moves the stick
-  Child<Rectangle> offset{this, "offset"};
-  Child<Image> ImgBg{this, "offset/ImgBg"};
+  Child<Rectangle> myRect{this, ""};                // the area in which a touch moves the stick
+  Child<Rectangle> offset{this, "offset"};          // the stick
+  Child<Image> ImgBg{this, "offset/ImgBg"};         // its round background
   Child<Node> direction{this, "offset/direction"};  // an arrow
-  Child<Image> ImgTouch{this, "offset/ImgTouch"};
-  float radius = 0;      // how far the finger can drag the knob
-  Vector2 TouchDownPos;  // pixels
-  Vector2 InitPos;       // the place without a finger
+  Child<Image> ImgTouch{this, "offset/ImgTouch"};   // the knob under the finger
+  float radius = 0;                                 // how far the finger can drag the knob, in units
+  Vector2 TouchDownPos;                             // pixels
+  Vector2 InitPos;                                  // the stick's place without a finger
 };
