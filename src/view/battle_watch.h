@@ -8,7 +8,8 @@
 
 class BattleStopwatch {
  public:
-  float LapSeconds() {  // s since the last call; 0: a new battle has begun since
+  void Restart() { last = battleStatus.aliveTime; }
+  float LapSeconds() {  // s since the last call, or since Restart(). 0: a new battle has begun since
     const int64_t now = battleStatus.aliveTime;
     return FP::FromRaw(std::max<int64_t>(now - std::exchange(last, now), 0)).ToFloat();
   }

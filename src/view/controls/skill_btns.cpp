@@ -26,13 +26,14 @@ void SkillBtn::Awake() {
     listener->OnLongPress.Add({this, &SkillBtn::OnLongPress});
 }
 
-// Two steps of the tutorial wait for a press of these buttons. 2 is the sub-step that begins with it.
+// Two steps of the tutorial wait for a press of these buttons, with which their next sub-step begins.
 static void NotifyGuide(EBattleGuideStep step) {
-  if (BattleContext::Get().isTutorial) X2MBridge::Send_LMEvent_BattleGuide(step, 2);
+  constexpr int nextSubStep = 2;
+  if (BattleContext::Get().isTutorial) X2MBridge::Send_LMEvent_BattleGuide(step, nextSubStep);
 }
 
 void SkillBtn::OnSelfClick() {
-  Trigged |= Idx != SkillBtns::Attack;  // the fire button has counted when the finger came: see OnLongPress()
+  if (Idx != SkillBtns::Attack) Trigged = true;  // the fire button fires when the finger comes: see OnLongPress()
   if (Idx == SkillBtns::Attack) NotifyGuide(EBattleGuideStep::EGuide_Aattack);
   if (Idx == SkillBtns::ActiveSkill) NotifyGuide(EBattleGuideStep::EGuide_Skill);
 }
@@ -62,16 +63,30 @@ void SkillBtn::SetSprite(const Ref<Sprite>& sprite) {
   ResetCD(true);
 }
 
+static const char* IconOf(SkillBtnState state) {
+  using enum SkillBtnState;
+  switch (state) {
+    case eNull: return "icon_null";
+    case ePick:
+    case eRangelandAnimal: return "icon_pick";
+    case eFell: return "icon_break";
+    case eTalk:
+    case eDocile:
+    case eGraze: return "icon_talk";
+    case ePortal: return "icon_portal";
+  }
+  return nullptr;
+}
+
 void SkillBtn::ChangeState(SkillBtnState state) {
-  static constexpr const char* icons[] = {"null", "pick", "break", "talk", "portal", "talk", "pick", "talk"};
   State = state;
-  if (std::size_t(state) >= std::size(icons)) return;
-  ImgIcon->sprite = ResourceManager::Load<Sprite>(std::string("Images/BattleInUI/icon_") + icons[int(state)]);
+  const char* const icon = IconOf(state);
+  if (icon) ImgIcon->sprite = ResourceManager::Load<Sprite>(std::string("Images/BattleInUI/") + icon);
 }
 
 void SkillBtn::StartCDTime(float length, float passed) {
-  if (length == 0) length = 1;
-  watch.LapSeconds();
+  if (length == 0) length = 1;  // avoids a division by 0
+  watch.Restart();
   CDCurAmount = passed / length;
   deltaCDTime = 1 / length;
   ImgIcon->SetFill(CDCurAmount);
@@ -79,8 +94,8 @@ void SkillBtn::StartCDTime(float length, float passed) {
 }
 
 void SkillBtn::StartTime(float time) {
-  if (!(time > 0)) return ResetCD(false);
-  watch.LapSeconds();
+  if (time <= 0) return ResetCD(false);
+  watch.Restart();
   CDCurAmount = 1;
   deltaCDTime = -1 / time;
   ImgIcon->SetFill(1);
@@ -95,13 +110,14 @@ void SkillBtn::ResetCD(bool full) {
 void SkillBtn::Update() {
   if (!isSkillCD) return;
   CDCurAmount += deltaCDTime * watch.LapSeconds();
-  if (CDCurAmount > 1 || CDCurAmount < 0)
-    ResetCD(CDCurAmount > 1);
+  const bool isFull = CDCurAmount > 1, isEmpty = CDCurAmount < 0;
+  if (isFull || isEmpty)
+    ResetCD(isFull);
   else
     ImgIcon->SetFill(CDCurAmount);
 }
 
-// --- the row
+// --- the row of buttons
 
 void SkillBtns::Awake() {
   for (int i = 0; i < Count; ++i) {
@@ -112,7 +128,7 @@ void SkillBtns::Awake() {
   }
 }
 
-// Shows nothing that is left of the last battle, or of the town.
+// Removes what is left of the last battle, or of the town.
 void SkillBtns::OnEnable() {
   for (std::size_t i = 0; i < SkillBtnArr.size(); ++i) SkillBtnArr[i].ClearPress();
   Show(Synthesis, false);
@@ -123,7 +139,7 @@ void SkillBtns::OnEnable() {
 }
 void SkillBtns::OnDisable() { CUIFrame::Instance().onNotification.Remove({this, &SkillBtns::OnNotification}); }
 
-void SkillBtns::OnNotification(const Notification& news) {
+void SkillBtns::OnNotification(const Notification& notification) {
   using Self = SkillBtns;
   using Body = const NotificationBody;
   using N = N::BattleUI;
@@ -137,38 +153,40 @@ void SkillBtns::OnNotification(const Notification& news) {
       {N::BATTLE_ADD_ACTIVE_SKILL, [](Self& self, Body& skill) { self.ChangeSkillIcon(skill.As<int>()); }},
       {N::BATTLE_START_SKILL, [](Self& self, Body& time) { self.StartSkill(time.As<float>()); }},
       {N::BATTLE_START_SKILL_CD,
-       [](Self& self, Body& wait) {
-         const auto& skill = wait.As<LMEvent_SkillCDStart>();
-         self.StartSkillCD(skill.CDTime, skill.CurTime);
+       [](Self& self, Body& body) {
+         const auto& cooldown = body.As<LMEvent_SkillCDStart>();
+         self.StartSkillCD(cooldown.CDTime, cooldown.CurTime);
        }},
       {N::TRANSFOR_WEAPON_STATE_UPDATE, [](Self& self, Body& bShow) { self.Show(TransformWeapon, bShow.As<bool>()); }},
       {N::BATTLE_UI_SYNTHESIS_CHANGE_STATE, [](Self& self, Body&) { self.Show(Synthesis, true); }},
       {N::BATTLE_UI_SYNTHESIS_SUCCESS,
        [](Self& self, Body& player) {
          self.Show(Synthesis, false);
-         const auto* const who = player.Entity<Player>();
-         if (who && who->IsSelf) self.ShowEffect();
+         const auto* const hero = player.Entity<Player>();
+         if (hero && hero->IsSelf) self.ShowEffect();
        }},
   };
-  // Without data, BATTLE_UI_SYNTHESIS_CHANGE_STATE hides its button. All others are ignored then.
-  const bool bringsNothing = news.Body.Is<std::monostate>();
-  if (bringsNothing && news.Name == N::BATTLE_UI_SYNTHESIS_CHANGE_STATE) Show(Synthesis, false);
-  const auto found = handlers.find(news.Name);
-  if (found != handlers.end() && !bringsNothing) found->second(*this, news.Body);
+  const bool hasData = !notification.Body.Is<std::monostate>();
+  if (hasData) {
+    const auto handler = handlers.find(notification.Name);
+    if (handler != handlers.end()) handler->second(*this, notification.Body);
+  } else if (notification.Name == N::BATTLE_UI_SYNTHESIS_CHANGE_STATE) {
+    Show(Synthesis, false);  // the hero has left the weapon that could be combined with his own
+  }
 }
 
 void SkillBtns::ShowEffect() const {
-  constexpr int synthesis = 4000252;
-  const auto effect = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(synthesis);
-  if (!effect) return;
-  const auto show = [button = Weak<Node>(&SkillBtnArr[Weapon].GetNode())](Weak<PoolLease> shown) {
-    if (!button || !shown) return;
-    Transform place = shown->GetNode().WorldTransform();
-    place.position = button->WorldTransform().position;
-    shown->GetNode().SetWorldTransform(place);
-    shown->GetNode().SetActive(true);
+  constexpr int synthesis = 4000252;  // effect
+  const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(synthesis);
+  if (!row) return;
+  const auto show = [button = Weak<Node>(&SkillBtnArr[Weapon].GetNode())](Weak<PoolLease> effect) {
+    if (!button || !effect) return;
+    Transform world = effect->GetNode().WorldTransform();
+    world.position = button->WorldTransform().position;
+    effect->GetNode().SetWorldTransform(world);
+    effect->GetNode().SetActive(true);
   };
-  MarlGameViewMgr::Get().EffectCache().GetAsync(std::string(effect->sPath), show);
+  MarlGameViewMgr::Get().EffectCache().GetAsync(std::string(row->sPath), show);
 }
 
 int SkillBtns::GetSkillIdx() {
@@ -199,13 +217,13 @@ void SkillBtns::ChangeWeaponID(const WeaponViewData& weapon) {
 }
 
 void SkillBtns::UpdateCostMp(const WeaponViewData& weapon) {
-  const auto kind = WeaponData::GetTypeByID(weapon.ID);
-  if (kind == WeaponType::None) return;
-  Text& text = *SkillBtnArr[Weapon].TxtMpCost;
-  if (kind == WeaponType::Gun || CDTMgr::Instance().DT_Weapon_Near.GetItemByID(weapon.ID)) {  // others keep the text
-    text.text = std::to_string(weapon.MPCost);
-  }
-  text.color = weapon.IsCheaper ? Color{0, 1, 0} : Color();  // green: this hero pays less than others
+  const auto type = WeaponData::GetTypeByID(weapon.ID);
+  if (type == WeaponType::None) return;
+  constexpr Color green{0, 1, 0}, white;
+  Text& cost = *SkillBtnArr[Weapon].TxtMpCost;
+  const bool hasCost = type == WeaponType::Gun || CDTMgr::Instance().DT_Weapon_Near.GetItemByID(weapon.ID);
+  if (hasCost) cost.text = std::to_string(weapon.MPCost);
+  cost.color = weapon.IsCheaper ? green : white;
 }
 
 void SkillBtns::ChangeWeaponPart(int partID) {

@@ -1,5 +1,5 @@
-// The action buttons in battle and town. A button only remembers that it was pressed. InputMono asks for that in each
-// rendered frame and sends it to the logic, which decides what happens. The buttons listen to the logic's notifications
+// The action buttons in battle and town. A button only remembers that it was pressed. In each rendered frame, InputMono
+// reads this and sends it to the logic, which decides what happens. The buttons listen to the logic's notifications
 // themselves, so a window needs only this member:
 //   Child<SkillBtns> Skills{this, "Skills"};
 #pragma once
@@ -15,7 +15,7 @@ struct WeaponViewData;
 
 class SkillBtn : public Component {
  public:
-  bool GetTrigged() { return std::exchange(Trigged, false); }  // was pressed since the last call
+  bool GetTrigged() { return std::exchange(Trigged, false); }  // true: it was pressed since the last call
   int GetTouchState() const { return int(touchState); }        // an InputUIEventType
   bool IsLongPress() const { return isLongPress; }
 
@@ -25,14 +25,14 @@ class SkillBtn : public Component {
   void StartTime(float time);                    // s. The skill works: its icon drains. 0: empty at once
   void ResetCD(bool full);                       // stops both, and shows a full or an empty icon
 
-  void ClearPress() { Trigged = isLongPress = false, touchState = {}; }  // drops a press that was not asked for yet
+  void ClearPress() { Trigged = isLongPress = false, touchState = {}; }  // forgets a press that nobody has read yet
 
-  int Idx = 0;  // SkillBtns::Attack, …
-  SkillBtnState State{};
+  int Idx = 0;            // SkillBtns::Attack, …
+  SkillBtnState State{};  // only of the context button: what a press does
   Child<Image> ImgMpCost{this, "ImgMpCost"};
   Child<Text> TxtMpCost{this, "ImgMpCost/TxtMpCost"};
   Child<Image> ImgIcon_BG{this, "ImgIcon_BG"}, ImgIcon{this, "ImgIcon"};
-  Child<Node> PartTrans{this, "PartTrans"};
+  Child<Node> PartTrans{this, "PartTrans"};  // the part in the hero's weapon
   Child<Image> PartIcon{this, "PartTrans/PartIcon"};
 
  private:
@@ -42,10 +42,15 @@ class SkillBtn : public Component {
   void OnLongPress(InputUIEventType type);
 
   Child<Button> BtnSelf{this, ""};
-  bool Trigged = false, isLongPress = false;
+  // --- the press
+  bool Trigged = false;  // see GetTrigged()
+  bool isLongPress = false;
   InputUIEventType touchState{};
-  bool isSkillCD = false;                  // the icon fills or drains
-  float CDCurAmount = 0, deltaCDTime = 0;  // the filled share of the icon, and its change in a second
+
+  // --- the icon, which fills or drains with the time of the skill
+  bool isSkillCD = false;  // it does so now
+  float CDCurAmount = 0;   // the filled share, from 0 to 1
+  float deltaCDTime = 0;   // its change in a second
   BattleStopwatch watch;
 };
 
@@ -62,7 +67,7 @@ class SkillBtns : public Component {
   bool IsLongPress() const { return SkillBtnArr[Attack].IsLongPress(); }
   int GetTouchState() const { return SkillBtnArr[Attack].GetTouchState(); }
 
-  // --- what the logic tells
+  // --- notifications of the logic
   void ChangeSkill1State(SkillBtnState state);  // of the context button
   void ChangeSkillIcon(int skillID);
   void StartSkill(float time) { SkillBtnArr[ActiveSkill].StartTime(time); }
@@ -78,8 +83,8 @@ class SkillBtns : public Component {
   void Awake() override;
   void OnEnable() override;
   void OnDisable() override;
-  void OnNotification(const Notification& news);
-  void ShowEffect() const;  // two weapons were combined into one
+  void OnNotification(const Notification& notification);
+  void ShowEffect() const;  // when two weapons were combined into one
   ChildArray<SkillBtn> SkillBtnArr{this, "SkillBtn", Count};
   Child<LongPressListener> AttackListener{this, "SkillBtn"};  // on the first button, which attacks
 };
