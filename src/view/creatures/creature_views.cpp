@@ -11,9 +11,10 @@
 
 static float BodyScale(int id) {
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(id);
-  const auto scale = row ? ParseFloat(row->sBodyScale) : std::nullopt;
-  return scale ? *scale : 1;
+  return row ? ParseFloat(row->sBodyScale).value_or(1) : 1;
 }
+
+// --- monsters
 
 void MonsterView::BindView(Ref<BaseEntity> entity) {
   OnBaseBindView(entity);
@@ -48,13 +49,15 @@ void EcoMonsterView::SetUICtrl(int iOp, bool bShow) {
   if (UICtrl) UICtrl->SetUI(iOp, bShow);
 }
 
+// --- others
+
 void AssistView::BindView(Ref<BaseEntity> entity) {
   OnBaseBindView(entity);
   OnEntityBindView();
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(entity->IDType);
-  const bool isMade = row && MakeModel(std::string(row->sModelID), BodyScale(entity->IDType), "FriendView");
+  const bool hasModel = row && MakeModel(std::string(row->sModelID), BodyScale(entity->IDType), "FriendView");
   NotifyBound();
-  if (isMade) ShowWeapon();
+  if (hasModel) ShowWeapon();
 }
 
 void NeutralTrapView::BindView(Ref<BaseEntity> entity) {
@@ -64,17 +67,20 @@ void NeutralTrapView::BindView(Ref<BaseEntity> entity) {
   NotifyBound();
 }
 
-void EntityCompView15000705::OnHit() {  // a boss's shield
+void EntityCompView15000705::OnHit() {
+  constexpr double duration = 1;  // s
   Node& flash = hitEff->GetNode();
-  flash.SetActive(false);  // so that a running flash starts again
+  flash.SetActive(false);  // a flash that is still running starts again
   flash.SetActive(true);
-  CallLater("flash", 1, [&flash] { flash.SetActive(false); });
+  CallLater("flash", duration, [&flash] { flash.SetActive(false); });
 }
+
+// --- the class of each view
 
 static void MakeMonster(Node& root) {
   const int id = IdAtEnd(root.name);
   if (!HasCharacter(id))
-    root.Destroy();
+    root.Destroy();  // there is no such monster
   else if (CMapMgr::GetGoodType(id) == ERoomObjType::MonsterEco)
     root.Add<EcoMonsterView>();
   else
@@ -87,5 +93,6 @@ void RegisterCreatureViews() {
   RegisterDefaultView<AssistView, HasCharacter>("Prefab/Assist/");
   RegisterDefaultView<NeutralTrapView, HasCharacter>("Prefab/NeutralTrap/");
   RegisterDefaultView<EntityCompView>("Prefab/Comp/");
-  RegisterView<EntityCompView15000705>("Prefab/Comp/EntityComp", 15000705);
+  constexpr int shieldOfWarden = 15000705;
+  RegisterView<EntityCompView15000705>("Prefab/Comp/EntityComp", shieldOfWarden);
 }

@@ -37,12 +37,12 @@ class NeutralTrapView : public EntityView {
 
 class EntityCompView : public BaseEntityView {};  // a part of a boss
 
-// A shield that flashes for 1 s when it is hit.
+// The shield that the boss 150007, a warden, holds in front of him.
 class EntityCompView15000705 : public EntityCompView {
  public:
-  void OnHit();
+  void OnHit();  // the shield flashes for 1 s
 
  private:
   void Awake() override { hitEff->GetNode().SetActive(false); }
-  Child<ParticleSystem> hitEff{this, "hitEff"};
+  Child<ParticleSystem> hitEff{this, "hitEff"};  // the flash
 };

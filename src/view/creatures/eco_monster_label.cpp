@@ -11,9 +11,10 @@
 
 std::vector<std::string> EcoMonsterUICtrl::GetDialog(std::string_view cell) {
   std::vector<std::string> lines;
-  for (const auto& line : CellEntries(cell, 2)) {
-    if (line.size() > 2) continue;
-    if (const auto row = CDTMgr::Instance().DT_NPCDialog.GetItemByID(line[0])) lines.emplace_back(row->sContent);
+  for (const auto& entry : CellEntries(cell, 2)) {
+    if (entry.size() > 2) continue;
+    const int dialogID = entry[0];
+    if (const auto row = CDTMgr::Instance().DT_NPCDialog.GetItemByID(dialogID)) lines.emplace_back(row->sContent);
   }
   return lines;
 }
@@ -28,22 +29,23 @@ void EcoMonsterUICtrl::Init(BaseEntityView& view, int creature) {
   if (!character) return Diagnostic::Error("[EcoMonsterUICtrl] character配置读取错误  monsterID={0}", creature);
   TxtMonsterName->text = character->sName;
   FitBackground(*transName, TxtMonsterName->PreferredWidth());
-  int animal = 0;
-  if (!tables.DT_PastureItem.GetIndexByAnimalID(creature, animal))
+  int npcID = 0;  // the row with the animal's lines
+  if (!tables.DT_PastureItem.GetIndexByAnimalID(creature, npcID))
     return Diagnostic::Error("[EcoMonsterUICtrl] npc dialog配置读取错误  monsterID={0}", creature);
-  const auto talker = tables.DT_NPC.GetItemByID(animal);
-  if (!talker) return;  // this animal never says anything
-  FeedingSucTalks = GetDialog(talker->sDialogueSuccess);
-  FeedingFailTalks = GetDialog(talker->sDialogueFail);
-  WalkingTalks = GetDialog(talker->sDialogue);
+  const auto npc = tables.DT_NPC.GetItemByID(npcID);
+  if (!npc) return;  // this animal never says anything
+  FeedingSucTalks = GetDialog(npc->sDialogueSuccess);
+  FeedingFailTalks = GetDialog(npc->sDialogueFail);
+  WalkingTalks = GetDialog(npc->sDialogue);
 }
 
 void EcoMonsterUICtrl::SetUI(int iOprate, bool bShow) {
   using enum AIBehaviorTree_EcoMonster::HeadLabel;
+  constexpr float answerTime = 1.5f, walkingTime = 3;  // s that a line stays visible
   switch (iOprate) {
-    case TamedLine: return ShowRandomTalk(FeedingSucTalks, bShow, 1.5f);
-    case FedLine: return ShowRandomTalk(FeedingFailTalks, bShow, 1.5f);
-    case WalkingLine: return ShowRandomTalk(WalkingTalks, bShow, 3);
+    case TamedLine: return ShowRandomTalk(FeedingSucTalks, bShow, answerTime);
+    case FedLine: return ShowRandomTalk(FeedingFailTalks, bShow, answerTime);
+    case WalkingLine: return ShowRandomTalk(WalkingTalks, bShow, walkingTime);
     case NameLabel:
       transName->GetNode().SetActive(bShow);
       if (!bShow) return;
@@ -61,16 +63,18 @@ void EcoMonsterUICtrl::ShowRandomTalk(const std::vector<std::string>& lines, boo
 }
 
 void EcoMonsterUICtrl::ShowTalk(float duration, const std::string& line) {
-  constexpr float longest = 280, margins = 30;  // longer lines are wrapped
+  constexpr float maxWidth = 280, margins = 30;
   transName->GetNode().SetActive(false);
   TxtFeedTalk->text = line;
-  Rectangle& place = TxtFeedTalk->GetNode().Require<Rectangle>();
+
+  // A line that is wider than maxWidth is wrapped. The height depends on that.
+  Rectangle& textArea = TxtFeedTalk->GetNode().Require<Rectangle>();
   TxtFeedTalk->wraps = false;
-  const float width = std::min(TxtFeedTalk->PreferredWidth(), longest);
+  const float width = std::min(TxtFeedTalk->PreferredWidth(), maxWidth);
   TxtFeedTalk->wraps = true;
-  place.SetSize({width, place.Size().y});
+  textArea.SetSize({width, textArea.Size().y});
   const float height = TxtFeedTalk->PreferredHeight();
-  place.SetSize({width, height});
+  textArea.SetSize({width, height});
   transTalk->GetNode().Require<Rectangle>().SetSize({width + margins, height + margins});
   CallLater("talk", duration, [this] { HideTalk(); });
 }

@@ -10,13 +10,13 @@
 class EcoMonsterUICtrl : public ObjectLabel {
  public:
   EcoMonsterUICtrl() : ObjectLabel(60) {}
-  void Init(BaseEntityView& view, int creature);
+  void Init(BaseEntityView& view, int creature);           // creature: the config id of the animal
   void SetUI(int iOprate, bool bShow);                     // iOprate: an AIBehaviorTree_EcoMonster::HeadLabel
-  void ShowTalk(float duration, const std::string& line);  // s
+  void ShowTalk(float duration, const std::string& line);  // duration: s
   void HideTalk() { transTalk->GetNode().SetActive(false); }
 
-  // The texts that a cell names: "1103;1|1104;1" has two lines with their weights. All lines are as likely here: the
-  // weights aren't used. Entries with more or fewer than two numbers are skipped.
+  // The lines that a cell lists by their ids and weights: "1103;1|1104;1" are the lines 1103 and 1104. The weights
+  // aren't used. Entries with more or fewer than two numbers are skipped.
   static std::vector<std::string> GetDialog(std::string_view cell);
 
  private:
