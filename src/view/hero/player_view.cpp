@@ -85,7 +85,7 @@ void PlayerView::CreateName() {
   label->GetNode().SetParent(Views().UIRoot_Common());
   label->GetNode().local = {};
   mNameCtrl = &label->GetNode().Require<CRoomObjEventName>();
-  mNameCtrl->Init("复活", *this);
+  mNameCtrl->Init("复活", *this);  // "revive"
   SetNameShow(false);
 }
 
@@ -93,7 +93,7 @@ void PlayerView::SetNameShow(bool show) {
   if (mNameCtrl) mNameCtrl->GetNode().SetActive(show);
 }
 
-// --- death and help
+// --- death and revival
 
 bool PlayerView::HandleEvent(BaseEvent& event) {
   if (event.EventKey() == LMEvent_PlayerDead::Key) return OnEventDead(event.As<LMEvent_PlayerDead>());
@@ -110,10 +110,9 @@ bool PlayerView::OnEventDead(const LMEvent_PlayerDead& evt) {
   if (evt.entityID != EntID) return false;
   isDead = evt.bDead;
   UpdateSliderVisibility();
-  if (mHeroReviveSld) {
-    mHeroReviveSld->GetNode().SetActive(evt.bDead && !evt.allDead && MarlGameViewMgr::Get().IsTeam);
-  }
-  if (Mask) Mask->SetGray(evt.bDead);
+  const bool canBeRevived = isDead && !evt.allDead && Views().IsTeam;
+  if (mHeroReviveSld) mHeroReviveSld->GetNode().SetActive(canBeRevived);
+  if (Mask) Mask->SetGray(isDead);
   return true;
 }
 
@@ -123,10 +122,10 @@ bool PlayerView::OnShowRevive(const LMEvent_PlayerRevive& evt) {
   return true;
 }
 
-void PlayerView::SetReviveSlider(float share, bool start, bool end) {
-  constexpr int helped = 4000214;
-  if (mHeroReviveSld) mHeroReviveSld->SetFillAmount(share);
-  if (start) PlayEffect(helped, GetNode().WorldTransform().rotation, ReviveEffect.NewCallback());
+void PlayerView::SetReviveSlider(float progress, bool start, bool end) {
+  constexpr int revival = 4000214;  // effect
+  if (mHeroReviveSld) mHeroReviveSld->SetFillAmount(progress);
+  if (start) PlayEffect(revival, GetNode().WorldTransform().rotation, ReviveEffect.NewCallback());
   if (end) ReviveEffect.Release();
 }
 
@@ -158,7 +157,7 @@ void PlayerView::UpdateExp(FP originValue, int originLevel, FP curValue, int cur
   GetHpSlider()->SetExpProgress(curMax != 0 ? (curValue / curMax).ToFloat() : 0);
 }
 
-// --- where he is drawn
+// --- the view's position
 
 void PlayerView::OnPlayerInput(const std::string&, int, const std::vector<EventArg>& args) {
   if (!args.empty()) inputDir = args[0].As<TSVector>();
@@ -169,14 +168,14 @@ void PlayerView::Update() {
   if (!state) return;
   const Vector3 before = GetNode().WorldTransform().position;
   FollowPreviewPos(*state);
-  if (MarlGameViewMgr::Get().IsTeam)
-    UpdateRunAnimation(*state, (GetNode().WorldTransform().position - before).Length());
+  const float distance = (GetNode().WorldTransform().position - before).Length();
+  if (Views().IsTeam) UpdateRunAnimation(*state, distance);
 }
 
 void PlayerView::FollowPreviewPos(const EntityViewState& state) {
-  // The logic has moved the hero to another place, as a portal does: the view is there at once, and the stick is
-  // ignored.
-  if (state.viewMustFollow || PreviewPos.DistanceTo(state.position) > 5) {
+  // The logic has put the hero elsewhere, as a portal does: the view is there at once, and ignores the stick.
+  const bool wasPutElsewhere = state.viewMustFollow || PreviewPos.DistanceTo(state.position) > 5;
+  if (wasPutElsewhere) {
     PreviewPos = state.position;
     Follow(state, PreviewPos);
     return SetWorldPosition(ToScene(PreviewPos));
@@ -184,7 +183,8 @@ void PlayerView::FollowPreviewPos(const EntityViewState& state) {
   UpdatePreDisplay(state);
   const Vector3 before = GetNode().WorldTransform().position;
   Follow(state, PreviewPos);
-  SetWorldPosition(before.Lerp(GetNode().WorldTransform().position, 0.99f));
+  constexpr float shareOfStep = 0.99f;
+  SetWorldPosition(before.Lerp(GetNode().WorldTransform().position, shareOfStep));
 }
 
 void PlayerView::SetWorldPosition(Vector3 position) {
@@ -196,66 +196,77 @@ void PlayerView::SetWorldPosition(Vector3 position) {
 // The hero can't walk: he is stunned, or everybody has to stand still while the camera shows a boss.
 static bool IsImmobilized(const EntityViewState& state) { return state.isDizzy || battleStatus.isActionPaused; }
 
-// With the stick: asks the logic for a step, and OnPlayerPosDelta() adds what it allows. Without: moves PreviewPos
-// towards the hero's real place.
+// If the player holds the stick, this asks the logic for a step, and OnPlayerPosDelta() adds what the walls allow.
+// Otherwise PreviewPos moves towards the hero's real position.
 void PlayerView::UpdatePreDisplay(const EntityViewState& state) {
   const TSVector direction = std::exchange(inputDir, {});
-  const bool obeys = !state.isDead && !IsImmobilized(state);
-  if (direction.Length() > 0 && obeys) {
+  const bool canWalk = !state.isDead && !IsImmobilized(state);
+  if (direction.Length() > 0 && canWalk) {
     const TSVector step = direction.Normalized() * (state.moveSpd * FP::FromFloat(float(Time::Delta())));
-    X2LBridge::Send_MLEvent_PlayerPosDelta(EntID, PreviewPos, step, !std::exchange(bLastInput, true));
+    const bool isFirstStep = !std::exchange(bLastInput, true);  // only this one starts "Run"
+    X2LBridge::Send_MLEvent_PlayerPosDelta(EntID, PreviewPos, step, isFirstStep);
     return;
   }
   bLastInput = false;
-  if (state.viewMayFollow || !obeys)
-    PreviewPos = PreviewPos.Lerp(state.position, MarlGameViewMgr::Get().IsTeam ? 0.21_fp : 0.3_fp);
+  const FP shareOfGap = Views().IsTeam ? 0.21_fp : 0.3_fp;
+  if (state.viewMayFollow || !canWalk) PreviewPos = PreviewPos.Lerp(state.position, shareOfGap);
 }
 
-// True while the hero shoots, strikes or charges on the way. Such a clip moves his legs, too, and "Run" would hide the
+// True while the hero shoots, strikes or charges as he walks. Such a clip moves his legs, too, and "Run" would hide the
 // attack. A weapon may have a clip of its own, such as "BowAttackPrevFoward".
-static bool IsMovingAttackPlaying(const MarlAnimatorView& animator) {
+static bool IsWalkingAttackPlaying(const MarlAnimatorView& animator) {
   const std::string& clip = animator.LastClip();
-  const bool isOnTheWay = clip.find("Foward") != clip.npos || clip.find("Back") != clip.npos;
-  return isOnTheWay && animator.IsPlaying(clip);
+  const bool isWalkingAttack = clip.find("Foward") != clip.npos || clip.find("Back") != clip.npos;
+  return isWalkingAttack && animator.IsPlaying(clip);
 }
 
+// The logic has allowed a step of the own hero.
 bool PlayerView::OnPlayerPosDelta(const L2M_PlayerPosDelta& evt) {
   if (evt.entityID != EntID) return false;
   PreviewPos += evt.posDelta;
+
+  // Far from the hero's real position, PreviewPos also moves back a little with each step.
   const EntityViewState* const state = EntityState();
-  // Far from the hero's real place, the view is drawn back a little with each step.
   if (state && PreviewPos.DistanceTo(state->position) > 1.5_fp) PreviewPos = PreviewPos.Lerp(state->position, 0.036_fp);
+
   auto* const animator = GetNode().Get<MarlAnimatorView>();
-  if (animator && evt.bPlayAnim && evt.posDelta.Length() > 0 && !IsMovingAttackPlaying(*animator)) {
+  const bool startsToRun = evt.bPlayAnim && evt.posDelta.Length() > 0;  // the length is 0 at a wall
+  if (animator && startsToRun && !IsWalkingAttackPlaying(*animator)) {
     animator->Play("Run", 0);
     lastRunTime = Time::Now();
   }
   return true;
 }
 
-// --- his legs
+// --- "Run" and "Idle"
 
 bool PlayerView::OverridesClip(const std::string& clip) const {
   const auto* const animator = GetNode().Get<MarlAnimatorView>();
-  return MarlGameViewMgr::Get().IsTeam && (clip == "Run" || clip == "Idle") && animator &&
-         (animator->IsPlaying("Run") || (IsSelf && animator->IsPlaying("Idle")));
+  const bool isOwnChoice = Views().IsTeam && (clip == "Run" || clip == "Idle");
+  if (!isOwnChoice || !animator) return false;
+  return animator->IsPlaying("Run") || (IsSelf && animator->IsPlaying("Idle"));
 }
 
-// Rendered frames are too short to tell from one of them whether the hero walks: the logic moves him only 15 times a
-// second. So the clip changes after he has moved, or stood still, for 0.1 s.
-void PlayerView::UpdateRunAnimation(const EntityViewState& state, float way) {
-  constexpr double longest = 0.1;  // s, how long the clip may be wrong
-  constexpr double slowest = 1;    // units a second; below that he stands
+// One rendered frame is too short to see whether the hero walks: the logic moves him only 15 times a second. So the
+// clip changes when the view has moved, or stood still, for 0.1 s.
+void PlayerView::UpdateRunAnimation(const EntityViewState& state, float distance) {
+  constexpr double delay = 0.1;      // s, until the clip changes
+  constexpr double minRunSpeed = 1;  // units a second. A slower hero stands
   const double now = Time::Now();
-  if (!IsImmobilized(state) && way >= slowest * Time::Delta()) {
-    if (now - lastRunTime > longest) runStartTime = now;
+  const bool hasMoved = !IsImmobilized(state) && distance >= minRunSpeed * Time::Delta();
+  if (hasMoved) {
+    const bool stoodBefore = now - lastRunTime > delay;
+    if (stoodBefore) runStartTime = now;
     lastRunTime = now;
   }
+
   auto* const animator = GetNode().Get<MarlAnimatorView>();
   if (!animator) return;
   const bool ranBefore = std::exchange(isRunning, animator->IsPlaying("Run"));
   if (isRunning && !ranBefore) lastRunTime = now;  // "Run" has just begun, and the view has hardly moved yet
-  const bool hasStopped = now - lastRunTime > longest, runs = !hasStopped && now - runStartTime > longest;
+
+  const bool hasStopped = now - lastRunTime > delay;
+  const bool hasStarted = !hasStopped && now - runStartTime > delay;
   if (hasStopped && animator->IsPlaying("Run")) animator->Play("Idle", 0);
-  if (runs && animator->IsPlaying("Idle")) animator->Play("Run", 0);
+  if (hasStarted && animator->IsPlaying("Idle")) animator->Play("Run", 0);
 }

@@ -1,9 +1,9 @@
 // The view of a hero: the own one, or a friend's.
 //
-// The view doesn't follow the hero himself, but PreviewPos, a place that only this view has. In a team battle the logic
-// waits for the slowest device. So the own hero's PreviewPos moves with the stick without that wait. The logic tells
-// how much of each step the walls allow, and when the hero stands, PreviewPos goes to his real place. The PreviewPos of
-// other heroes always moves towards their real place.
+// The view doesn't follow the hero himself, but PreviewPos, a position that only this view has. In a team battle, the
+// logic waits for the slowest device. But the own hero's PreviewPos moves with the stick at once. The logic tells how
+// much of each step the walls allow, and when the hero stands, PreviewPos goes to his real position. The PreviewPos of
+// other heroes always moves towards their real position.
 #pragma once
 
 #include "platform/fixed.h"
@@ -33,10 +33,9 @@ class PlayerView : public EntityView, public IGEventListener {
   void ShowGoldFloatText(int change);
   void OnShowBuffTip(const std::string& tip);
 
-  // True: the view itself decides between "Run" and "Idle", and the logic's clip must not be played. So it is in a
-  // team, where the own hero starts and stops before the logic knows, and where a friend's view is still moving when
-  // the logic says "Idle". The logic's clip is still played after other clips, such as an attack, and if a friend
-  // begins to run.
+  // True: the view itself chooses between "Run" and "Idle", and the logic's clip must not be played. This is only so in
+  // a team: there the own hero starts and stops before the logic knows, and a friend's view is still moving when the
+  // logic says "Idle". False after other clips, such as an attack, and when a friend begins to run.
   bool OverridesClip(const std::string& clip) const;
 
  private:
@@ -51,22 +50,25 @@ class PlayerView : public EntityView, public IGEventListener {
   void SetNameShow(bool show);
   bool OnEventDead(const LMEvent_PlayerDead& evt);
   bool OnShowRevive(const LMEvent_PlayerRevive& evt);
-  void SetReviveSlider(float share, bool start, bool end);
+  void SetReviveSlider(float progress, bool start, bool end);  // progress: 0 to 1
   bool OnPlayerPosDelta(const L2M_PlayerPosDelta& evt);
   void OnPlayerInput(const std::string& eventString, int nType, const std::vector<EventArg>& args);
   void UpdatePreDisplay(const EntityViewState& state);  // moves PreviewPos, or asks the logic to allow a step
   void SetWorldPosition(Vector3 position);
   void FollowPreviewPos(const EntityViewState& state);  // moves the view towards PreviewPos
-  void UpdateRunAnimation(const EntityViewState& state,
-                          float way);  // chooses between "Run" and "Idle", by the way in this frame
+  // Chooses between "Run" and "Idle". distance: how far the view has moved in this frame.
+  void UpdateRunAnimation(const EntityViewState& state, float distance);
 
   Weak<HeroReviveSlider> mHeroReviveSld;
-  Weak<CRoomObjEventName> mNameCtrl;  // "revive", for a friend who is near while this hero is dead
-  EffectHandle ReviveEffect;
-  bool isDead = false;  // dead, may be revived
-  TSVector PreviewPos;
-  TSVector inputDir;                         // of the stick, for the next rendered frame; only in a team
-  bool bLastInput = false;                   // the stick moved the hero in the last frame, so "Run" is playing already
-  double runStartTime = 0, lastRunTime = 0;  // s, the first and the last rendered frame of the present way
-  bool isRunning = false;                    // "Run" was playing in the last rendered frame
+  Weak<CRoomObjEventName> mNameCtrl;  // the label "revive", for a friend who is near while this hero is dead
+  EffectHandle ReviveEffect;          // while a friend revives him
+  bool isDead = false;                // he may be revived
+  TSVector PreviewPos;                // see above
+
+  // --- only in a team
+  TSVector inputDir;        // of the stick, for the next rendered frame
+  bool bLastInput = false;  // the stick moved the hero in the last frame, so "Run" is playing already
+  double runStartTime = 0;  // s, when the view began to move
+  double lastRunTime = 0;   // s, when it moved last
+  bool isRunning = false;   // "Run" was playing in the last rendered frame
 };
