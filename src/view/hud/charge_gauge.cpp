@@ -25,32 +25,37 @@ void ChargeGauge::InitCumulate(float eachTime, int gridNum) {
   RootCumulate->Require<LayoutGroup>().axis = LayoutAxis::Horizontal;
 }
 
-void ChargeGauge::RefreshUI(bool showFilling) const {
+void ChargeGauge::RefreshUI() const {
   for (int i = 0; i < int(CumulateItems.size()); ++i) {
-    const bool fills = i == CurFillingIndex && showFilling;
-    CumulateItems[std::size_t(i)].Init(i < CurFillingIndex ? CumulateIconItem::Filled
-                                       : fills             ? CumulateIconItem::Filling
-                                                           : CumulateIconItem::NotFill);
+    CumulateIconItem& cell = CumulateItems[std::size_t(i)];
+    if (i < CurFillingIndex)
+      cell.Init(CumulateIconItem::Filled);
+    else if (i == CurFillingIndex && NeedUpdateCumulate)
+      cell.Init(CumulateIconItem::Filling);
+    else
+      cell.Init(CumulateIconItem::NotFill);
   }
 }
 
 void ChargeGauge::OnEnterCumulate(const LMEvent_CumulateStateChange& charge) {
-  watch.LapSeconds();
-  RootCumulate->SetActive(charge.ForceSet && charge.IsShow);
+  const bool hasCells = charge.ForceSet;
+  watch.Restart();
+  RootCumulate->SetActive(hasCells && charge.IsShow);
   const float eachTime = charge.EachTime.ToFloat();
-  if (charge.ForceSet) {
+  if (hasCells) {
     InitCumulate(eachTime, charge.GridNum);
     NeedUpdateCumulate = true;
     return;
   }
-  const float whole = float(charge.GridNum) * eachTime;
-  deltaCumulateFillAmount = whole > 0 ? 1 / whole : 0;
+  const float wholeTime = float(charge.GridNum) * eachTime;
+  deltaCumulateFillAmount = wholeTime > 0 ? 1 / wholeTime : 0;
   if (charge.GridNum > 0) ImgCumulateSlider->SetFill(double(charge.CurGridNum) / charge.GridNum);
 }
 
 void ChargeGauge::OnExitCumulate(const LMEvent_CumulateStateChange& charge) {
-  RootCumulate->SetActive(charge.ForceSet && charge.IsShow);
-  if (!charge.ForceSet) {
+  const bool hasCells = charge.ForceSet;
+  RootCumulate->SetActive(hasCells && charge.IsShow);
+  if (!hasCells) {
     ImgCumulateSlider->SetFill(0);
     deltaCumulateFillAmount = 0;
     return;
@@ -58,7 +63,7 @@ void ChargeGauge::OnExitCumulate(const LMEvent_CumulateStateChange& charge) {
   NeedUpdateCumulate = false;
   if (charge.GridNum > 0) InitCumulate(charge.EachTime.ToFloat(), charge.GridNum);
   CurFillingIndex = 0;
-  RefreshUI(false);
+  RefreshUI();
 }
 
 void ChargeGauge::OnCumulateNumChange(int curNum, int maxNum, bool isShow) {
@@ -67,18 +72,20 @@ void ChargeGauge::OnCumulateNumChange(int curNum, int maxNum, bool isShow) {
   if (!isShow) return;
   if (maxNum != int(CumulateItems.size())) InitCumulate(0, maxNum);
   CurFillingIndex = curNum;
-  RefreshUI(false);
+  RefreshUI();
 }
 
 void ChargeGauge::LateUpdate() {
-  const float passed = watch.LapSeconds();
+  const float elapsed = watch.LapSeconds();
   if (deltaCumulateFillAmount > 0) {
-    ImgCumulateSlider->SetFill(ImgCumulateSlider->fillAmount + deltaCumulateFillAmount * passed);
+    ImgCumulateSlider->SetFill(ImgCumulateSlider->fillAmount + deltaCumulateFillAmount * elapsed);
   }
+
   if (!NeedUpdateCumulate) return;
-  const int before = CurFillingIndex, all = int(CumulateItems.size());
-  CumulatePastTime += passed;
-  // Cells that need no time are full at once. The first frame also shows which cell fills.
-  CurFillingIndex = CumulateEachTime > 0 ? std::min(int(CumulatePastTime / CumulateEachTime), all) : all;
-  if (CurFillingIndex != before || CumulatePastTime == passed) RefreshUI(true);
+  const int oldIndex = CurFillingIndex, cellCount = int(CumulateItems.size());
+  CumulatePastTime += elapsed;
+  const bool isFirstFrame = CumulatePastTime == elapsed;
+  const bool isInstant = CumulateEachTime <= 0;  // all cells are full at once
+  CurFillingIndex = isInstant ? cellCount : std::min(int(CumulatePastTime / CumulateEachTime), cellCount);
+  if (CurFillingIndex != oldIndex || isFirstFrame) RefreshUI();
 }

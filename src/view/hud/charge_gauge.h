@@ -1,5 +1,5 @@
-// How far a hero's weapon is charged. Some weapons show a row of cells that fill one after the other: their events have
-// ForceSet. The others show a gauge that fills evenly.
+// How far a hero's weapon is charged (Cumulate). Some weapons show a row of cells that fill one after the other: their
+// events have ForceSet. The others show a gauge that fills evenly.
 #pragma once
 
 #include "platform/engine/children.h"
@@ -26,15 +26,19 @@ class ChargeGauge : public Component {
 
  private:
   void LateUpdate() override;
-  void InitCumulate(float eachTime, int gridNum);
-  void RefreshUI(bool showFilling) const;  // false: the cell behind the full ones is shown as empty
+  void InitCumulate(float eachTime, int gridNum);  // shows this number of empty cells
+  void RefreshUI() const;                          // shows the state of each cell
+  BattleStopwatch watch;
 
+  // --- the gauge
   Child<Image> ImgCumulateSlider{this, "ImgCumulateSlider"};
+  float deltaCumulateFillAmount = 0;  // the share of the gauge that fills in a second; 0: it stands still
+
+  // --- the cells
   Child<Node> RootCumulate{this, "RootCumulate"};
   ChildList<CumulateIconItem> CumulateItems{this, "RootCumulate/CumulateItem"};
-  float CumulateEachTime = 0, CumulatePastTime = 0;  // s, for one cell, and since the charge began
-  int CurFillingIndex = -1;                          // the cell that fills; all before it are full
-  bool NeedUpdateCumulate = false;                   // the cells fill with the time
-  float deltaCumulateFillAmount = 0;                 // the share of the gauge that fills in a second
-  BattleStopwatch watch;
+  bool NeedUpdateCumulate = false;  // the cells are filling
+  float CumulateEachTime = 0;       // s, for one cell
+  float CumulatePastTime = 0;       // s, since the charge began
+  int CurFillingIndex = -1;         // the cell that is filling, or would be the next; all before it are full
 };
