@@ -11,8 +11,9 @@ void BuffIconItem::Init(int buffId, int level) {
   bg->GetNode().SetActive(false);
   BuffId = buffId;
   if (const auto row = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(buffId)) {
-    buffIconItem->sprite = row->iShowOnHead < 1 ? MarlGameViewMgr::GetItemIcon(row->sShowOnHeadSprite)
-                                                : MarlGameViewMgr::GetSpriteBattleInUI(row->sShowOnHeadSprite);
+    const std::string_view name = row->sShowOnHeadSprite;
+    const bool isItemIcon = row->iShowOnHead < 1;
+    buffIconItem->sprite = isItemIcon ? MarlGameViewMgr::GetItemIcon(name) : MarlGameViewMgr::GetSpriteBattleInUI(name);
   }
   buffIconItem->GetNode().name = Format("{0}_{1}", buffId, level);
 }
@@ -22,15 +23,15 @@ void BuffIconItem::StartCountdown(int seconds) {
   bShowCountdown = true;
   bg->GetNode().SetActive(true);
   untilNext = 0;
-  watch.LapSeconds();
+  watch.Restart();
 }
 
 void BuffIconItem::Reset(int seconds) {
-  Update();  // uses up the time that has passed, so that it doesn't shorten the new countdown
+  Update();  // counts down the time until now, so that it doesn't shorten the new countdown
   Countdown = seconds;
 }
 
-// A hidden icon gets no frames. When it is visible again, the loop counts down all the seconds that it missed.
+// A hidden icon gets no frames. When it is visible again, the loop counts down all the seconds that have passed.
 void BuffIconItem::Update() {
   if (!bShowCountdown) return;
   for (untilNext -= watch.LapSeconds(); untilNext <= 0; untilNext += 1) {
@@ -39,7 +40,7 @@ void BuffIconItem::Update() {
   }
 }
 
-// --- the row
+// --- the row of icons
 
 BuffIconItem* BuffIcons::Find(int buffID) const {
   for (std::size_t i = 0; i < IconItem.size(); ++i) {
@@ -49,8 +50,9 @@ BuffIconItem* BuffIcons::Find(int buffID) const {
 }
 
 void BuffIcons::OnAddFoodBuff(int buffID, int countdown) {
-  if (BuffIconItem* const known = Find(buffID)) return known->Reset(countdown);
-  OnAddBuff(buffID, 0);
+  if (BuffIconItem* const icon = Find(buffID)) return icon->Reset(countdown);
+  constexpr int noLevel = 0;
+  OnAddBuff(buffID, noLevel);
   Find(buffID)->StartCountdown(countdown);
 }
 

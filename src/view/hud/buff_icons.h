@@ -17,15 +17,15 @@ class BuffIconItem : public Component {
   Child<Image> bg{this, "bg"}, buffIconItem{this, "buffIconItem"};
   Child<Text> TxtCountdown{this, "TxtCountdown"};
   bool bShowCountdown = false;
-  int Countdown = 0;    // s, the number that is shown next
-  float untilNext = 0;  // s, until then
+  int Countdown = 0;    // the number that is shown next, in s
+  float untilNext = 0;  // s until it is shown
   BattleStopwatch watch;
 };
 
 class BuffIcons : public Component {
  public:
   void OnAddBuff(int buffID, int level) { IconItem.Add().Init(buffID, level); }
-  void OnAddFoodBuff(int buffID, int countdown);  // s. An icon that is there already starts again from this number
+  void OnAddFoodBuff(int buffID, int countdown);  // countdown: s. If the icon exists, it goes on from this number
   void OnRemoveBuff(int buffID);
   void Clear() { IconItem.Clear(); }
 

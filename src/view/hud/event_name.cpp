@@ -11,14 +11,14 @@ void CRoomObjEventName::Init(const std::string& name, BaseEntityView& view) {
 }
 
 void CRoomObjEventTips::Init(const std::string& text, BaseEntityView& view, int price) {
-  constexpr float goldWidth = 40;  // for the coin, also in a battle, where it is hidden
   objShow = &view;
   Text_Name->text = text;
   float width = Text_Name->PreferredWidth();
   const bool hasPrice = price >= 0;
   if (hasPrice) {
+    constexpr float coinWidth = 40;  // is also left free in a battle, where the coin is hidden
     Text_GoldNum->text = std::to_string(price);
-    width += goldWidth + Text_GoldNum->PreferredWidth();
+    width += coinWidth + Text_GoldNum->PreferredWidth();
   }
   Text_GoldNum->GetNode().SetActive(hasPrice);
   Image_Gold->SetActive(hasPrice && !CGameBootState::IsBattleState());

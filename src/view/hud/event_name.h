@@ -1,5 +1,5 @@
-// The labels above things and people that a hero can operate: their name, their answer to a press of the button, and a
-// picture of what a person gives.
+// The labels above things and people with which a hero can do something: their name, their answer to a press of his
+// button, and a picture of what a person gives.
 #pragma once
 
 #include <string>
@@ -21,7 +21,7 @@ class CRoomObjEventTips : public ObjectLabel {
  public:
   CRoomObjEventTips() : ObjectLabel(100) {}
   static constexpr int noPrice = -1;
-  virtual void Init(const std::string& text, BaseEntityView& view, int price);
+  virtual void Init(const std::string& text, BaseEntityView& view, int price);  // price: or noPrice
 
  protected:
   Child<Image> Image_BG{this, "Image_BG"};

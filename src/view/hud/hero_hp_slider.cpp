@@ -8,7 +8,8 @@
 
 void HeroHpSlider::SetTarget(Node& target, bool isSelf) {
   HpSlider::SetTarget(target, isSelf);
-  ImgHP->sprite = MarlGameViewMgr::GetSpriteBattleInUI(isSelf ? "progress_05" : "progress_01");
+  const char* const picture = isSelf ? "progress_05" : "progress_01";  // the own hero's bar looks different
+  ImgHP->sprite = MarlGameViewMgr::GetSpriteBattleInUI(picture);
 }
 
 void HeroHpSlider::SetProcess(int cur, int max) {
@@ -25,15 +26,16 @@ void HeroHpSlider::SetSheidldProgress(int cur) {
 // present hit points end.
 void HeroHpSlider::UpdateHPandShieldUI() {
   TxtHpShieldNum->text = Format("{0}+{1}", CurHPValue, CurShieldValue);
-  const int all = CurShieldValue + MaxHPValue;
-  if (all <= 0) return;
-  const float unit = HPandShield->Size().x / float(all);
+  const int wholePoints = CurShieldValue + MaxHPValue;
+  if (wholePoints <= 0) return;
+  const float pointWidth = HPandShield->Size().x / float(wholePoints);
   Rectangle &hp = ImgHP->GetNode().Require<Rectangle>(), &shield = ImgSheildSlider->GetNode().Require<Rectangle>();
-  for (Rectangle* const part : {&hp, &shield}) part->anchorMin = part->anchorMax = part->pivot = {0, 0.5f};
-  hp.SetSize({unit * float(MaxHPValue), hp.Size().y});
+  constexpr Vector2 middleOfLeftEdge{0, 0.5f};
+  for (Rectangle* const part : {&hp, &shield}) part->anchorMin = part->anchorMax = part->pivot = middleOfLeftEdge;
+  hp.SetSize({pointWidth * float(MaxHPValue), hp.Size().y});
   ImgHP->SetFill(MaxHPValue > 0 ? double(CurHPValue) / MaxHPValue : 0);
-  shield.SetSize({unit * float(CurShieldValue), hp.Size().y});
-  shield.SetAnchoredPosition({unit * float(CurHPValue), 0});
+  shield.SetSize({pointWidth * float(CurShieldValue), hp.Size().y});
+  shield.SetAnchoredPosition({pointWidth * float(CurHPValue), 0});
   ImgSheildSlider->fillAmount = 1;
 }
 
@@ -71,8 +73,8 @@ Routine HeroHpSlider::ShowHonor() {
 void HeroHpSlider::OnShowBuffTip(const std::string& text, float seconds) {
   TxtBuffTip->SetEnabled(true);
   TxtBuffTip->text = text;
-  CancelCalls("OnHideBuffTip");
-  CallLater("OnHideBuffTip", seconds, [this] {
+  CancelCalls("hide buff tip");
+  CallLater("hide buff tip", seconds, [this] {
     TxtBuffTip->text.clear();
     TxtBuffTip->SetEnabled(false);
   });

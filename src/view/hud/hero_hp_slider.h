@@ -13,11 +13,11 @@ class HeroHpSlider : public HpSlider {
   void SetTarget(Node& target, bool isSelf) override;
   void SetProcess(int cur, int max) override;
   void Reset() override;
-  void SetSheidldProgress(int cur);                                 // points
-  void SetMPProgress(float share) { ImgMPSlider->SetFill(share); }  // 0 to 1
+  void SetSheidldProgress(int cur);                                 // the shield's points
+  void SetMPProgress(float share) { ImgMPSlider->SetFill(share); }  // energy, 0 to 1
   void SetExpLv(int level) { TxtExpLv->text = std::to_string(level); }
   void SetExpProgress(float share) { ExpProg->fillAmount = share; }  // 0 to 1
-  void ShowAchiHonorIcon(int honor);                                 // as soon as the hero is visible
+  void ShowAchiHonorIcon(int honor);  // a Player::nMaxCupID. Waits until the hero is visible
 
   Child<BuffIcons> Buffs{this, "BuffListParent"}, FoodBuffs{this, "FoodBuffListParent"};
   Child<ChargeGauge> Charge{this, ""};

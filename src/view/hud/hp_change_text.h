@@ -13,17 +13,18 @@ inline constexpr Color red{1, 0, 0}, blue{0, 0, 1}, yellow{1, 0.92156863f, 0.015
 
 class HpChangeText : public Component {
  public:
+  // Shows a text such as "HP-5", whose beginning is sPreText. atkType: a critical hit is named, too.
   void SetTarget(Node& target, int changeNum, Color color, const std::string& sPreText, EAttackType atkType);
   void Dispose();  // returns the text to its pool
 
   Vector3 UpOffset{0, 3, 0};  // above the target
-  Vector2 EndOffset{0, 50};   // the whole way on the screen
-  float Speed = 1.5f;         // the share of this way in a second
+  Vector2 EndOffset{0, 50};   // how far the text rises on the screen
+  float Speed = 1.5f;         // the share of EndOffset in a second
 
  private:
   void Update() override;
   Child<Text> NumAdd{this, "NumAdd"};
   Child<GradientText3Colors> GradientText3{this, "NumAdd"};
   Weak<Node> Target;
-  Vector3 EndPos;
+  Vector3 EndPos;  // where the text disappears
 };

@@ -2,9 +2,9 @@
 
 #include "core/framework/view_utils.h"
 
-void PlaceOnScreen(Node& widget, Vector3 place) {
+void PlaceOnScreen(Node& widget, Vector3 scenePosition) {
   if (const Node* const screen = widget.Parent()) {
-    widget.local.position = ViewUtils::CovertWorlPosToUIPos(*screen, place);
+    widget.local.position = ViewUtils::CovertWorlPosToUIPos(*screen, scenePosition);
   }
 }
 

@@ -9,7 +9,7 @@ void ObjectLabel::LateUpdate() {
   GetNode().local.position = GetNode().local.position + Vector3{offsetX, offsetY, 0};
 }
 
-void FitBackground(const Image& ground, float content, float margins) {
-  Rectangle& place = ground.GetNode().Require<Rectangle>();
-  place.SetSize({content + margins, place.Size().y});
+void FitBackground(const Image& background, float contentWidth, float margins) {
+  Rectangle& area = background.GetNode().Require<Rectangle>();
+  area.SetSize({contentWidth + margins, area.Size().y});
 }

@@ -36,8 +36,8 @@ void TextTips::UpdatePosition() {
   const BaseEntityView* const hero = MarlGameViewMgr::Get().OwnHeroView();
   const Node* const screen = GetNode().Parent();
   if (!hero || !screen) return;
-  const Vector3 place = ViewUtils::CovertWorlPosToUIPos(*screen, hero->GetNode().WorldTransform().position);
-  GetNode().local.position = {place.x, place.y + offsetY, 0};
+  const Vector3 position = ViewUtils::CovertWorlPosToUIPos(*screen, hero->GetNode().WorldTransform().position);
+  GetNode().local.position = {position.x, position.y + offsetY, 0};
 }
 
 void TextTips::CopyFrom(const Component& original) {

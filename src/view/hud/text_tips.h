@@ -1,4 +1,4 @@
-// Short texts above the own hero, also if they are about another entity.
+// Short texts above the own hero, even if they are about another entity.
 #pragma once
 
 #include "platform/engine/children.h"
@@ -8,14 +8,14 @@ class TextTips : public Component {
  public:
   void SetText(Weak<Node> newTarget, std::string text);  // shows the text for MaxShowTime, or until newTarget is gone
   void Reset();
-  void Dispose();
+  void Dispose();  // hides the text, and returns it to its pool
 
   float offsetY = 50;     // above the hero
   float MaxShowTime = 2;  // s
 
  protected:
   virtual void UpdatePosition();
-  virtual void ReturnToPool();  // to the pool, in which each class has a list of its own
+  virtual void ReturnToPool();
 
  private:
   void OnEnable() override { Timmer = 0; }
@@ -23,7 +23,7 @@ class TextTips : public Component {
   void CopyFrom(const Component& original) override;
   Child<Text> TextContext{this, "TextContext"};
   Weak<Node> target;
-  double Timmer = 0;
+  double Timmer = 0;  // s, since the text was shown
 };
 
 // Tells that a task is done. The text stays where its template places it.
