@@ -28,22 +28,23 @@ ModelMaterialNormal::ModelMaterialNormal(const Node& body) {
   renderer->sortingLayerName = "Player";
   renderer->castsShadows = true;
   material = Ref(&renderer->OwnMaterial());
-  first = *material;
+  initialMaterial = *material;
 }
 
 void ModelMaterialNormal::ReturnToDefault() {
   if (!material || !renderer) return;
   renderer->sharedMaterial = material;
-  material->shader = first.shader;
+  material->shader = initialMaterial.shader;
   for (const char* const property : {"_OutLineColor", "_Factor", "_RimPower"}) {
-    if (first.HasProperty(property)) material->properties[property] = first.properties[property];
+    if (initialMaterial.HasProperty(property)) material->properties[property] = initialMaterial.properties[property];
   }
 }
 
 void ModelMaterialNormal::SetHitted() {
   if (!material) return;
   if (const std::string rim = QVShaderUtil::GetShader("Custom/Rim001"); !rim.empty()) material->shader = rim;
-  material->properties["_RimColor"] = Color{1, 1, 1, 1};
+  constexpr Color white{1, 1, 1, 1};
+  material->properties["_RimColor"] = white;
 }
 
 void ModelMaterialNormal::OnUpdateHitted(float brightness) {
@@ -68,11 +69,11 @@ void ModelMaterialNormal::SetTexture(const Ref<Texture>& texture) {
 void DynamicDissolve::StartDissolve(const Ref<Texture>& mainTexture) {
   progress = 0;
   materials.clear();
-  const auto mix = ResourceMgr::LoadRes<Texture>("Materials/Body/dissolemix");
+  const auto pattern = ResourceMgr::LoadRes<Texture>("Materials/Body/dissolemix");
   for (SkinnedMeshRenderer* const renderer : GetNode().GetAllBelow<SkinnedMeshRenderer>()) {
     const auto material = Make<Material>();
     material->shader = QVShaderUtil::GetShader("Custom/Dissolve");
-    material->properties = {{"_MainTex", mainTexture}, {"_DissolveTex", mix}, {"_DissolveProgress", 0.f}};
+    material->properties = {{"_MainTex", mainTexture}, {"_DissolveTex", pattern}, {"_DissolveProgress", 0.f}};
     renderer->sharedMaterial = material;
     materials.push_back(material);
   }
@@ -80,6 +81,7 @@ void DynamicDissolve::StartDissolve(const Ref<Texture>& mainTexture) {
 
 void DynamicDissolve::Update() {
   if (materials.empty()) return;
-  progress += float(Time::Delta()) * 10;
+  constexpr float speed = 10;  // so it takes 0.1 s
+  progress += float(Time::Delta()) * speed;
   for (const auto& material : materials) material->properties["_DissolveProgress"] = progress;
 }

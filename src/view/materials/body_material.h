@@ -34,11 +34,11 @@ class ModelMaterialNormal {
 
  private:
   Weak<Renderer> renderer;
-  Ref<Material> material;  // the body's own, which another one may cover. Null: the body has no renderer
-  MaterialState first;     // a copy of it from the beginning
+  Ref<Material> material;         // of the body, also while the renderer uses another one. Null: there is no renderer
+  MaterialState initialMaterial;  // as the template has it
 };
 
-// Dissolves the body within 0.1 s.
+// Dissolves a body within 0.1 s.
 class DynamicDissolve : public Component {
  public:
   void StartDissolve(const Ref<Texture>& mainTexture);
@@ -46,5 +46,5 @@ class DynamicDissolve : public Component {
  private:
   void Update() override;
   std::vector<Ref<Material>> materials;
-  float progress = 0;  // 1: nothing of the body is left
+  float progress = 0;  // from 0 to 1, when nothing of the body is left
 };
