@@ -14,6 +14,8 @@ struct TEvent_Custom_Turn;
 
 class RoomEventObject : public CPlayerOprateEntityBase {
  public:
+  // What the object's view says to the hero. Wells, wheels and such know only NotEnoughGold.
+  enum PressReply { NotEnoughGold = 1, NotFriends, PartIsInstalled, PartDoesNotFit, NoWeapon, NoPart, Modified };
   void TriggerOprate(Player& hero) override;
   void SetHideName() override { SetHideNameBetweenPresses(); }
   bool OnDisableOprate(const MLEvent_DisableOprate& event) override;
@@ -33,8 +35,6 @@ class RoomEventObject : public CPlayerOprateEntityBase {
   void OnBindPhysics(int id) override;
   void CreateBody(int id, TSVector size, TSVector center);
   void SendShowTips(int64_t uin, bool show) override;
-  // What the object's view says to the hero. Wells, wheels and such know only NotEnoughGold.
-  enum PressReply { NotEnoughGold = 1, NotFriends, PartIsInstalled, PartDoesNotFit, NoWeapon, NoPart, Modified };
   void SendPressReply(const Player& hero, PressReply reply) const;
   void DisableWithError(
       std::string_view missing);  // logs what its row lacks. The object stands there, and is of no use

@@ -44,7 +44,8 @@ std::string CRoomObjGoodView10721::GetShowName() const {
 
 // A delayed call and not a routine, which would end when a fight hides his room.
 void CRoomObjGoodView10721::YellLater() {
-  CallLater("yell", 10, [this] { Yell(); });
+  constexpr double pause = 10;  // s
+  CallLater("yell", pause, [this] { Yell(); });
 }
 
 void CRoomObjGoodView10721::Yell() {
@@ -53,27 +54,31 @@ void CRoomObjGoodView10721::Yell() {
     Diagnostic::Error("没有动画组件{0}", GetNode().name);
     return YellLater();
   }
+  constexpr const char* yell = "Skill01";  // a clip
   const Weak<ClipPlayer> body = bodies[0];
-  const auto* const yell = body->Find("Skill01");
-  body->Play("Skill01");
-  CallLater("yell", yell ? yell->Length() : 0, [=, this] {
+  const auto* const state = body->Find(yell);
+  body->Play(yell);
+  CallLater("yell", state ? state->Length() : 0, [=, this] {
     if (body) body->Play("Idle");
     YellLater();
   });
 }
 
-// sDialogID is "line;weight|line;weight". Each line has a draw of its own from 0 to 9999: the first line whose draw is
-// below the sum of the weights so far is taken.
+// One of the lines of the person's offer, by chance. sDialogID lists them with their weights: "21;5000|22;5000". For
+// each line, a new number from 0 to 9999 is drawn. The first line whose number is below the sum of the weights so far
+// is taken.
 std::string CRoomObjGoodView10721::GetTips() const {
   if (!event_Custom) return {};
-  int line = 0, sum = 0;
+  int dialogID = 0, sum = 0;
   for (const auto& entry : CellEntries(event_Custom->sDialogID, 2)) {
-    sum += entry[1];
-    if (CGameBoot::Randoms().Next(0, 10000) >= sum) continue;
-    line = entry[0];
-    break;
+    const int weight = entry[1];
+    sum += weight;
+    if (CGameBoot::Randoms().Next(0, 10000) < sum) {
+      dialogID = entry[0];
+      break;
+    }
   }
-  const auto row = DataTableMgr::Instance().Find<TNPCDialog>(line);
+  const auto row = DataTableMgr::Instance().Find<TNPCDialog>(dialogID);
   return row ? std::string(row->sContent) : "";
 }
 
@@ -84,7 +89,7 @@ void CRoomObjGoodView10721::ResetTips() {
 bool CRoomObjGoodView10721::HandleEvent(BaseEvent& event) {
   if (event.EventKey() != LMEvent_L2M_CreateNPCView::Key) return CPlayerOprateViewBase::HandleEvent(event);
   CreatePreview(event.As<LMEvent_L2M_CreateNPCView>());
-  return false;  // the other people look whether the event is for them
+  return false;  // the event may be for another person
 }
 
 void CRoomObjGoodView10721::OnShowName(const LMEvent_MapItemShowName& event) {
@@ -97,22 +102,26 @@ void CRoomObjGoodView10721::OnShowName(const LMEvent_MapItemShowName& event) {
 }
 
 bool CRoomObjGoodView10721::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
-  constexpr int given = 2;  // the second press, after which he has given his gift
+  constexpr int secondPress = 2;  // with it, the hero takes what the person offers
   if (press.nEntityID != EntID) return false;
-  if (press.IndexOprate == given) SetPreviewShow(false);
+  if (press.IndexOprate == secondPress) SetPreviewShow(false);
   ShowTipsIfOwnPress(press);
   return true;
 }
 
 void CRoomObjGoodView10721::OnPressReply(int code) {
-  // For each RoomEventObject::Reply, from 1. In English: Where is your gold? We aren't friends yet! Your weapon has a
-  // part already. This weapon is strong already. Where is your weapon? Such a good weapon can't be changed! Done!
-  constexpr const char* answers[] = {"你的金币呢？", "小伙伴未结识！",     "你的武器已经有配件", "这把武器已经很强了",
-                                     "你的武器呢？", "高级武器无法改造！", "改造完成！"};
-  if (code >= 1 && code <= int(std::size(answers))) Say(answers[code - 1]);
+  switch (code) {
+    case RoomEventObject::NotEnoughGold: return Say("你的金币呢？");          // "where is your gold?"
+    case RoomEventObject::NotFriends: return Say("小伙伴未结识！");           // "we aren't friends yet!"
+    case RoomEventObject::PartIsInstalled: return Say("你的武器已经有配件");  // "your weapon has a part already"
+    case RoomEventObject::PartDoesNotFit: return Say("这把武器已经很强了");   // "this weapon is strong already"
+    case RoomEventObject::NoWeapon: return Say("你的武器呢？");               // "where is your weapon?"
+    case RoomEventObject::NoPart: return Say("高级武器无法改造！");           // "such a good weapon can't be changed!"
+    case RoomEventObject::Modified: return Say("改造完成！");                 // "done!"
+  }
 }
 
-// --- the picture of what he gives
+// --- the picture of his offer
 
 void CRoomObjGoodView10721::CreatePreview(const LMEvent_L2M_CreateNPCView& event) {
   if (event.EntityID != EntID || RewardPreview) return;
@@ -133,13 +142,13 @@ void CRoomObjGoodView10721::SetTipsShow(bool show) {
 }
 
 void CRoomObjGoodView10721::SetPreviewShow(bool show) {
-  const auto* const person = dynamic_cast<const CPlayerOprateEntityBase*>(BaseEntSelf.Get());
   if (!RewardPreview) return;
-  RewardPreview->GetNode().SetActive(show && GetNode().IsActive() && person && person->bEnableOprate);
+  const auto* const person = dynamic_cast<const CPlayerOprateEntityBase*>(BaseEntSelf.Get());
+  const bool hasOffer = person && person->bEnableOprate;
+  RewardPreview->GetNode().SetActive(show && hasOffer && GetNode().IsActive());
 }
 
-// A fight in another room hides this person. His picture is on the screen and not in the room, so it has to be hidden,
-// too.
+// A fight in another room hides this person. The picture isn't part of the room, so it has to be hidden, too.
 void CRoomObjGoodView10721::SetActive(bool active) {
   CPlayerOprateViewBase::SetActive(active);
   SetPreviewShow(!IsNameShown() && !AreTipsShown());
@@ -169,10 +178,10 @@ std::string CRoomObjGoodView10800::GetShowName() const {
 }
 
 bool CRoomObjGoodView10800::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
-  constexpr int creaks = 20029;  // a sound
+  constexpr int openingSound = 20029;
   if (press.nEntityID != EntID) return false;
   if (Animat) {
-    CSoundMgr::Instance().MPlaySound(creaks, GetNode().WorldTransform().position);
+    CSoundMgr::Instance().MPlaySound(openingSound, GetNode().WorldTransform().position);
     Animat->Play("open");
   }
   return true;
@@ -186,16 +195,15 @@ void CRoomObjGoodView10900::BindView(Ref<BaseEntity> entity) {
   effectparent->SetActive(false);
 }
 
-// In a team only the cage's owner may open it, and only his device asks. OwnerPlayerID below 0: each player may.
+// In a team, a cage may belong to one player. Then only he may open it, and only his device shows the question.
 bool CRoomObjGoodView10900::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
   if (press.nEntityID != EntID) return false;
   const auto* const cage = dynamic_cast<const CRoomObjGoodEntity10900*>(BaseEntSelf.Get());
-  if (cage && MarlGameViewMgr::Get().IsTeam && cage->OwnerPlayerID >= 0) {
-    if (!IsOwnHero(press.PlayerUin)) return false;
-    if (press.PlayerUin != cage->OwnerPlayerID) {
-      FloatTipsManager::Show("不可操作");
-      return true;
-    }
+  const bool hasOwner = cage && MarlGameViewMgr::Get().IsTeam && cage->OwnerPlayerID >= 0;
+  if (hasOwner && !IsOwnHero(press.PlayerUin)) return false;
+  if (hasOwner && press.PlayerUin != cage->OwnerPlayerID) {
+    FloatTipsManager::Show("不可操作");  // "you can't do this"
+    return true;
   }
   PopConfirmBreakPanel();
   return true;
@@ -219,5 +227,6 @@ void CRoomObjGoodView10900::PopConfirmBreakPanel() {
 void CRoomObjGoodView10900::Release() {
   X2LBridge::Post(MLEvent_ReleaseNPC{.ID = EntID});
   effectparent->SetActive(true);
-  CallLater("vanish", 1, [this] { meshparent->SetActive(false); });
+  constexpr double delay = 1;  // s
+  CallLater("vanish", delay, [this] { meshparent->SetActive(false); });
 }

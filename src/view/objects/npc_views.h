@@ -9,8 +9,8 @@
 struct LMEvent_L2M_CreateNPCView;
 struct TEvent_Custom;
 
-// A person. A picture above him shows what he gives, as long as he has it, and while neither his name nor his words are
-// visible.
+// A person. A picture above him shows what he offers, until a hero has taken it. The picture is hidden while the
+// person's name or his words are visible.
 class CRoomObjGoodView10721 : public CPlayerOprateViewBase {
  public:
   void BindView(Ref<BaseEntity> entity) override;
@@ -28,10 +28,10 @@ class CRoomObjGoodView10721 : public CPlayerOprateViewBase {
   void OnPressReply(int code) override;
   void CreatePreview(const LMEvent_L2M_CreateNPCView& event);
   void SetPreviewShow(bool show);
-  void YellLater();
+  void YellLater();  // every 10 s, he calls out to attract heroes
   void Yell();
 
-  Row<TEvent_Custom> event_Custom;  // his offer to the own hero; null: not known before the hero has come near
+  Row<TEvent_Custom> event_Custom;  // his offer to the own hero; null: unknown, until the hero comes near
   int price = CRoomObjEventTips::noPrice;
   Weak<CRoomObjEventPreview> RewardPreview;
 };
@@ -50,13 +50,13 @@ class CRoomObjGoodView10800 : public CPlayerOprateViewBase {  // the gift box
 class CRoomObjGoodView10900 : public CPlayerOprateViewBase {  // a cage, which disappears 1 s after it was opened
  public:
   void BindView(Ref<BaseEntity> entity) override;
-  std::string GetShowName() const override { return "牢笼"; }
+  std::string GetShowName() const override { return "牢笼"; }  // "cage"
   void OnDestroy() override;
 
  private:
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
-  void PopConfirmBreakPanel();
+  void PopConfirmBreakPanel();  // asks the player whether to open the cage
   void Release();
   Child<Node> effectparent{this, "effectparent"}, meshparent{this, "meshparent"};
-  int question = 0;  // the window that asks whether to open the cage, for App_Panel::TakeBack()
+  int question = 0;  // the id of the window with that question, for App_Panel::RemoveQuestion()
 };
