@@ -21,7 +21,7 @@ bool CRoomObjGoodView10700::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press)
   const auto* const merchant = dynamic_cast<const CRoomObjGoodEntity10700*>(BaseEntSelf.Get());
   if (press.nEntityID != EntID || !merchant) return false;
   auto& data = GameEventNpc_Module::GetModule().GetModuleData();
-  if (data.bargainedWith == EntID) return true;  // a friend has pressed, and this player has his bargain already
+  if (data.bargainedWith == EntID) return true;  // a friend has pressed, but this player has made his bargain already
   data = {.NpcCfg = merchant->NpcCfg, .EventEntityID = EntID, .posEntity = merchant->Position()};
   App_Panel::Instance().ShowWindow(PanelType::WindowID_EventNpc);
   return true;
@@ -47,13 +47,14 @@ void CRoomObjGoodView10701::BindView(Ref<BaseEntity> entity) {
   CreateTips();
 }
 
-// The description of one of the sales, by chance. Next() excludes its upper bound, so the last one of several sales is
-// never described.
+// The description of one of the sales, by chance. Randoms().Next() excludes its upper bound, so the last one of several
+// sales is never described.
 std::string CRoomObjGoodView10701::GetTips() const {
   const auto* const booths = dynamic_cast<const CRoomObjGoodEntity10701*>(BaseEntSelf.Get());
   if (!booths || booths->event_Custom_Angels.empty()) return {};
   const auto& sales = booths->event_Custom_Angels;
-  return std::string(sales[std::size_t(CGameBoot::Randoms().Next(0, int(sales.size()) - 1))]->sDesc);
+  const auto index = std::size_t(CGameBoot::Randoms().Next(0, int(sales.size()) - 1));
+  return std::string(sales[index]->sDesc);
 }
 
 bool CRoomObjGoodView10701::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
@@ -61,11 +62,12 @@ bool CRoomObjGoodView10701::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press)
   return RoomEventView::OnPlayerOprate(press);
 }
 
-// --- turn events
+// --- the wheel, the well and others
 
 namespace {
-enum TurnEvent { Board = 10703, Wheel, Weapons, Well, Love, Express };  // iMapEntityID of their rows
-}
+enum TurnEvent { Booths = 10703, Wheel, Weapons, Well, Shrine, Parcel };  // iMapEntityID in the table Event_Custom_Turn
+constexpr const char* parcelAtRest = "Skill01";                           // a clip
+}  // namespace
 
 void CRoomObjGoodView10703::BindView(Ref<BaseEntity> entity) {
   const auto* const event = dynamic_cast<const CRoomObjGoodEntity10703*>(entity.Get());
@@ -83,9 +85,9 @@ void CRoomObjGoodView10703::BindView(Ref<BaseEntity> entity) {
   animation = animations[0];
   effect = animation->GetNode().Parent()->FindChild("Effect");
   ShowEffect(false);
-  if (event_Custom_Turn->iMapEntityID != Express) return;
-  animation->defaultClip = "Skill01";  // so that it also plays after a fight, which hides the room
-  PlayClip("Skill01");
+  if (event_Custom_Turn->iMapEntityID != Parcel) return;
+  animation->defaultClip = parcelAtRest;  // it plays again when a fight that has hidden the room is over
+  PlayClip(parcelAtRest);
 }
 
 std::string CRoomObjGoodView10703::GetShowName() const {
@@ -95,54 +97,57 @@ std::string CRoomObjGoodView10703::GetShowName() const {
 std::string CRoomObjGoodView10703::GetTips() const {
   if (!event_Custom_Turn) return {};
   const TEvent_Custom_Turn& row = *event_Custom_Turn;
-  if (row.iMapEntityID == Board || row.iPrices < 1) return std::string(row.sDes);
-  return Format("{0} <color=#FFB600FF>{1}</color>", row.sDes, row.iPrices);
+  const bool isFree = row.iMapEntityID == Booths || row.iPrices < 1;
+  return isFree ? std::string(row.sDes) : Format("{0} <color=#FFB600FF>{1}</color>", row.sDes, row.iPrices);
 }
 
 void CRoomObjGoodView10703::OnPressReply(int code) {
-  if (code == 1) Say("金币数量不足！");  // 1: not enough gold
+  if (code == RoomEventObject::NotEnoughGold) Say("金币数量不足！");  // "not enough gold!"
 }
 
 bool CRoomObjGoodView10703::OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) {
-  constexpr int paid = 2;  // the second press. The first one only shows the price
-  if (press.nEntityID == EntID && press.IndexOprate == paid) OnTriggerReward();
+  constexpr int payingPress = 2;  // the first press only shows the price
+  if (press.nEntityID == EntID && press.IndexOprate == payingPress) OnTriggerReward();
   return RoomEventView::OnPlayerOprate(press);
 }
 
 void CRoomObjGoodView10703::OnTriggerReward() {
-  const int event = event_Custom_Turn ? event_Custom_Turn->iMapEntityID : Board;
-  if (!animation || event == Board) return;
+  const int event = event_Custom_Turn ? event_Custom_Turn->iMapEntityID : Booths;
+  if (!animation || event == Booths) return;
   event == Well ? PlayWell() : PlayAni(event);
 }
 
 // The later steps are delayed calls and not a routine, because routines end when a fight hides the room.
 void CRoomObjGoodView10703::PlayWell() {
+  constexpr double duration = 2;  // s
   ShowEffect(true);
-  CallLater("rest", 2, [this] {
+  CallLater("rest", duration, [this] {
     ShowEffect(false);
     Node* const glow = animation ? animation->GetNode().Parent()->FindChild("Eff_Loop") : nullptr;
-    if (glow) glow->SetActive(false);
+    if (glow) glow->SetActive(false);  // the well gives something only once
   });
 }
 
 void CRoomObjGoodView10703::PlayAni(int event) {
-  const double delay = event == Love ? 0.6 : 0;
-  const double length = PlayClip(event == Wheel || event == Express ? "Skill02" : "Skill01");
-  if (event == Love)
-    CallLater("effect", delay, [this] { ShowEffect(true); });
-  else
-    ShowEffect(event != Express);
-  CallLater("rest", delay + length, [=, this] {
-    PlayClip(event == Express ? "Skill01" : "Idle");
+  const double length = PlayClip(event == Wheel || event == Parcel ? "Skill02" : "Skill01");
+  double effectDelay = 0;  // s
+  if (event == Shrine) {
+    effectDelay = 0.6;
+    CallLater("effect", effectDelay, [this] { ShowEffect(true); });
+  } else if (event != Parcel) {
+    ShowEffect(true);
+  }
+  CallLater("rest", effectDelay + length, [=, this] {
+    PlayClip(event == Parcel ? parcelAtRest : "Idle");
     ShowEffect(false);
   });
 }
 
 double CRoomObjGoodView10703::PlayClip(const char* clip) {
-  const auto* const found = animation ? animation->Find(clip) : nullptr;
-  if (!found) return 0;
+  const auto* const state = animation ? animation->Find(clip) : nullptr;
+  if (!state) return 0;
   animation->Play(clip);
-  return found->Length();
+  return state->Length();
 }
 
 void CRoomObjGoodView10703::ShowEffect(bool show) {

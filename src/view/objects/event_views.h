@@ -11,7 +11,7 @@ struct TEvent_Custom_Turn;
 class CRoomObjGoodView10700 : public CPlayerOprateViewBase {
  public:
   void BindView(Ref<BaseEntity> entity) override;
-  std::string GetShowName() const override { return "商人"; }
+  std::string GetShowName() const override { return "商人"; }  // "merchant"
 
  private:
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
@@ -28,14 +28,15 @@ class RoomEventView : public CPlayerOprateViewBase {
 class CRoomObjGoodView10701 : public RoomEventView {  // the sale at some booths
  public:
   void BindView(Ref<BaseEntity> entity) override;
-  std::string GetShowName() const override { return "购买物品"; }
+  std::string GetShowName() const override { return "购买物品"; }  // "buy things"
   std::string GetTips() const override;
 
  private:
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
 };
 
-class CRoomObjGoodView10703 : public RoomEventView {  // the board, the wheel, the well, … See TurnEvent
+// The wheel, the well and others, see TurnEvent. The first press shows the price, the second one pays.
+class CRoomObjGoodView10703 : public RoomEventView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
   std::string GetShowName() const override;
@@ -44,18 +45,18 @@ class CRoomObjGoodView10703 : public RoomEventView {  // the board, the wheel, t
  private:
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
   void OnPressReply(int code) override;
-  void OnTriggerReward();
-  void PlayAni(int event);
+  void OnTriggerReward();   // the hero has paid
+  void PlayAni(int event);  // a TurnEvent
   void PlayWell();
   double PlayClip(const char* clip);  // returns its length in s; 0: the model lacks the clip
   void ShowEffect(bool show);
 
-  Row<TEvent_Custom_Turn> event_Custom_Turn;
-  Weak<ClipPlayer> animation;
-  Weak<Node> effect;
+  Row<TEvent_Custom_Turn> event_Custom_Turn;  // null: of no use to anybody
+  Weak<ClipPlayer> animation;                 // of the model
+  Weak<Node> effect;                          // part of the model, which is visible while it gives something
 };
 
-class CRoomObjGoodView10705 : public RoomEventView {  // a challenge
+class CRoomObjGoodView10705 : public RoomEventView {  // a gong, which calls monsters to a fight
  public:
   void BindView(Ref<BaseEntity> entity) override;
   std::string GetShowName() const override { return sName; }
