@@ -20,13 +20,14 @@ void CRoomObjGoodView10500::OnShow() {
   CloseParent->SetActive(false);
 }
 
-void CRoomObjGoodView10500::Widen(Vector3 step) {
-  constexpr int cells = 5;
-  for (const auto& [model, group] : {std::pair(ObjOpen.Get(), OpenParent.Get()), {ObjClose.Get(), CloseParent.Get()}}) {
-    Transform place = model->WorldTransform();
-    for (int i = 1; i < cells; ++i) {
-      place.position = place.position + step;
-      model->Clone(group).SetWorldTransform(place);
+void CRoomObjGoodView10500::Widen(Vector3 stepToNextCell) {
+  constexpr int width = 5;  // cells
+  for (const auto& [model, parent] :
+       {std::pair(ObjOpen.Get(), OpenParent.Get()), {ObjClose.Get(), CloseParent.Get()}}) {
+    Transform world = model->WorldTransform();
+    for (int i = 1; i < width; ++i) {
+      world.position = world.position + stepToNextCell;
+      model->Clone(parent).SetWorldTransform(world);
     }
   }
 }

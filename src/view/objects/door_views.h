@@ -12,10 +12,10 @@ class CRoomObjGoodView10500 : public ObjectView {  // a door, one cell wide
   bool HandleEvent(BaseEvent& event) override;
 
  protected:
-  void Widen(Vector3 step);  // repeats the models in the four cells beside the first one
+  void Widen(Vector3 stepToNextCell);  // repeats the models in the four cells beside the first one
 
  private:
-  void OnShow();
+  void OnShow();  // adds the models
   bool SetDoorState(const LMEvent_SetDoorState& event);
   Child<Node> OpenParent{this, "OpenParent"}, CloseParent{this, "CloseParent"};  // what is shown in each state
   Child<Node> ObjOpen{this, "OpenParent/ObjOpen"}, ObjClose{this, "CloseParent/ObjClose"};

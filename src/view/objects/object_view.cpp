@@ -14,24 +14,24 @@ void ViewResources::Listen(std::vector<eFakeEventIdDefs> keys) {
 }
 
 Node* ViewResources::AddObject(const std::string& path, Node& parent) {
-  const Weak<PoolLease> lent = MarlGameViewMgr::Get().ObjCache().Get(path);
-  if (!lent) return nullptr;
-  Node& node = lent->GetNode();
+  const Weak<PoolLease> object = MarlGameViewMgr::Get().ObjCache().Get(path);
+  if (!object) return nullptr;
+  Node& node = object->GetNode();
   GameCommonFuns::SetParentNormal(node, parent);
   addedObjects.push_back(&node);
   return &node;
 }
 
 bool ViewResources::IsOwnHero(int64_t uin) {
-  const BaseEntityView* const host = MarlGameViewMgr::Get().OwnHeroView();
-  const auto* const hero = host ? dynamic_cast<const Player*>(host->BaseEntSelf.Get()) : nullptr;
+  const BaseEntityView* const view = MarlGameViewMgr::Get().OwnHeroView();
+  const auto* const hero = view ? dynamic_cast<const Player*>(view->BaseEntSelf.Get()) : nullptr;
   return hero && hero->PlayerUinID == uin;
 }
 
 Node& ViewResources::ScreenRoot() { return *MarlGameViewMgr::Get().UIRoot_Common(); }
 
-// Destroys the objects instead of returning them to the pool, because the next user would get them in their last state,
-// such as an open box.
+// Destroys the objects instead of returning them to the pool. Otherwise the next user would get an open box, for
+// example.
 void ViewResources::ReleaseResources() {
   const auto bridge = X2MBridge::Instance();
   for (const auto key : std::exchange(eventKeys, {})) {

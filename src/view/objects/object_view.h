@@ -44,7 +44,8 @@ class ObjectView : public BaseEntityView, public ViewResources {
 
   // Gets these events for all entities, since the name of one hides the names of all others.
   virtual void OnShowName(const LMEvent_MapItemShowName& event);
-  virtual void OnPressReply(int /*code*/) {}  // the logic's answer to a press of the own hero
+  virtual void OnPressReply(int /*code*/) {
+  }  // the logic's answer to a press of the own hero. Each object has its codes
 
-  Weak<ObjectLabel> mNameCtrl;
+  Weak<ObjectLabel> mNameCtrl;  // the label with the name
 };

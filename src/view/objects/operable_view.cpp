@@ -18,7 +18,7 @@ bool CPlayerOprateViewBase::HandleEvent(BaseEvent& event) {
   return ObjectView::HandleEvent(event);
 }
 
-// --- its name
+// --- the name
 
 void CPlayerOprateViewBase::CreateName() {
   constexpr const char* path = "Prefab/Map/Goods/Event_Name";
@@ -31,7 +31,7 @@ void CPlayerOprateViewBase::ResetName() {
   if (auto* const label = dynamic_cast<CRoomObjEventName*>(mNameCtrl.Get())) label->Init(GetShowName(), *this);
 }
 
-// --- its tips
+// --- the tips
 
 void CPlayerOprateViewBase::CreateTips() {
   mTips = AddLabel<CRoomObjEventTips>("Prefab/Map/Goods/Event_Tips");

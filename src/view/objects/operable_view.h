@@ -1,5 +1,5 @@
-// The base of the views of objects and people that a hero can operate. They show their name while the own hero is in
-// reach, and "tips", their answer, after he has pressed the button. "Oprate" in the names: to operate.
+// The base of the views of objects and people with which a hero can do something: he can operate them ("Oprate"). They
+// show their name while the own hero is in reach, and their answer ("tips") after he has pressed his button.
 #pragma once
 
 #include "view/hud/event_name.h"
@@ -18,13 +18,14 @@ class CPlayerOprateViewBase : public ObjectView {
   virtual void ResetTips();
 
  protected:
-  // True: the event was for this view, and no other listener gets it.
+  // A hero has pressed his button at an object; new data of an object. True: it is this one, and no other view gets the
+  // event.
   virtual bool OnPlayerOprate(const LMEvent_OnPlalyerOprate&) { return false; }
   virtual bool OnTransmitData(const LMEvent_OnTransmitData&) { return false; }
 
   void CreateName();
   void ResetName();
-  void CreateTips();  // makes them, hidden
+  void CreateTips();  // they stay hidden until SetTipsShow()
   bool AreTipsShown() const { return mTips && mTips->GetNode().IsActive(); }
   void ShowTipsIfOwnPress(const LMEvent_OnPlalyerOprate& press);  // does nothing if another hero has pressed
   Node* AddModel(std::string_view path);                          // null: the path is empty, or has no template
