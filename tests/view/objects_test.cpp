@@ -198,7 +198,7 @@ TEST_F(ObjectsTest, TreesShakeWithEachBlowAndFallWithTheLast) {
   PostToViews(LMEvent_GoodBreakStateChange{.curBlood = 0, .entityID = tree->ID});
   EXPECT_TRUE(!IsShown(*tree, "child/ObjTree") && IsShown(*tree, "child/ObjTree_Dead"));
 
-  PostToViews(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = 1, .IsSelf = false});
+  PostToViews(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = axeId, .IsSelf = false});
   EXPECT_THAT(TipTexts(), IsEmpty());  // another player has pressed
   PostToViews(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = axeId, .IsSelf = true});
   EXPECT_THAT(TipTexts(), ElementsAre("我可能需要一把斧头才行！"));

@@ -36,7 +36,8 @@ bool CRoomObjGoodViewBreakBase::HandleEvent(BaseEvent& event) {
 
 bool CRoomObjGoodViewBreakBase::OnToolHit(const LMEvent_GoodBreakStateChange& event) {
   if (event.entityID != EntID) return false;
-  if (event.curBlood < 1) {
+  const bool isLastBlow = event.curBlood < 1;
+  if (isLastBlow) {
     OnDead();
   } else {
     _ani_Drop->SetEnabled(true);
@@ -47,13 +48,10 @@ bool CRoomObjGoodViewBreakBase::OnToolHit(const LMEvent_GoodBreakStateChange& ev
 }
 
 void CRoomObjGoodViewBreakBase::OnPressReply(int code) {
-  // Other codes are the id of the tool that is needed. The logic sends only these and CannotBeTaken.
-  enum { NeedsAxe = 1, CannotBeTaken = 3, NeedsPickaxe = 4 };
-  constexpr const char* needs = "我可能需要一把{0}才行！";
-  if (code == NeedsAxe) return Say(Format(needs, "斧头"));
-  if (code == NeedsPickaxe) return Say(Format(needs, "稿子"));
-  if (code == CannotBeTaken) return Say("无法采集");
-  if (const auto tool = CDTMgr::Instance().DT_Item.GetItemByID(code)) Say(Format(needs, tool->sName));
+  constexpr int cannotBeTaken = 3;  // all other codes are the id of the tool that the hero needs
+  if (code == cannotBeTaken) return Say("无法采集");
+  const auto tool = CDTMgr::Instance().DT_Item.GetItemByID(code);
+  if (tool) Say(Format("我可能需要一把{0}才行！", tool->sName));  // "I may need a …!"
 }
 
 // --- a tree
@@ -92,14 +90,19 @@ void CRoomObjGoodView10304::OnSetShow(bool stands) {
   Obj_Dead->SetActive(!stands);
 }
 
-static void PlayEffectAt(const Node& place, int effect) {
-  const Transform world = place.WorldTransform();
-  MarlGameViewMgr::Get().EffPlay(effect, world.position, world.rotation, 0);
+static void PlayEffectAt(const Node& node, int effect) {
+  constexpr float ownScale = 0;
+  const Transform world = node.WorldTransform();
+  MarlGameViewMgr::Get().EffPlay(effect, world.position, world.rotation, ownScale);
 }
 
-void CRoomObjGoodView10304::OnBeHited() { PlayEffectAt(GetNode(), 4000215); }
+void CRoomObjGoodView10304::OnBeHited() {
+  constexpr int hitEffect = 4000215;
+  PlayEffectAt(GetNode(), hitEffect);
+}
 
 void CRoomObjGoodView10304::OnDead() {
+  constexpr int breakEffect = 4000216;
   OnSetShow(false);
-  PlayEffectAt(GetNode(), 4000216);
+  PlayEffectAt(GetNode(), breakEffect);
 }

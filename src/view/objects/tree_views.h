@@ -7,7 +7,7 @@
 
 struct LMEvent_GoodBreakStateChange;
 
-class CRoomObjBreakName : public ObjectLabel {
+class CRoomObjBreakName : public ObjectLabel {  // the name above it
  public:
   CRoomObjBreakName() : ObjectLabel(40) {}
   void Init(const std::string& name, BaseEntityView& view);
@@ -16,14 +16,14 @@ class CRoomObjBreakName : public ObjectLabel {
   Child<Text> Text_Name{this, "Text_Name"};
 };
 
-class CRoomObjGoodViewBreakBase : public ObjectView {
+class CRoomObjGoodViewBreakBase : public ObjectView {  // a tree or an ore
  public:
   void BindView(Ref<BaseEntity> entity) override;
   bool HandleEvent(BaseEvent& event) override;
 
  protected:
-  virtual void OnBeHited() {}
-  virtual void OnDead() {}
+  virtual void OnBeHited() {}  // by a blow, after which it still stands
+  virtual void OnDead() {}     // by the last blow
   void OnPressReply(int code) override;
 
  private:
