@@ -13,7 +13,7 @@
 #include "view/base_entity_view.h"
 #include "view/marl_game_view_mgr.h"
 
-static constexpr const char* adSuffix = "<color=#F6F074>   看视频</color>";
+static constexpr const char* watchAd = "<color=#F6F074>   看视频</color>";  // "watch a video"
 
 static std::string WithCount(const std::string& name, int count) {
   return count > 1 ? Format("{0}x{1}", name, count) : name;
@@ -27,13 +27,19 @@ static std::string WithPrice(const std::string& name, int price) {
 namespace {
 
 struct Stats {
-  std::string attack, energy, crit, offset;  // energy: the cost of an attack; offset: the accuracy
+  std::string attack;
+  std::string energy;  // the cost of an attack
+  std::string crit;    // the chance of a critical hit
+  std::string offset;  // the accuracy
 };
 
 template <class WeaponRow>
-Stats StatsOf(const WeaponRow& weapon, int accuracy) {  // iCrit: 100 are 1 %
-  return {std::to_string(weapon.iAttack), std::to_string(weapon.iAttackCost), std::to_string(weapon.iCrit / 100) + "%",
-          std::to_string(accuracy)};
+Stats StatsOf(const WeaponRow& weapon, int accuracy) {
+  const int critPercent = weapon.iCrit / 100;
+  return {.attack = std::to_string(weapon.iAttack),
+          .energy = std::to_string(weapon.iAttackCost),
+          .crit = std::to_string(critPercent) + "%",
+          .offset = std::to_string(accuracy)};
 }
 
 Stats WeaponStats(int id) {
@@ -41,13 +47,14 @@ Stats WeaponStats(int id) {
   const WeaponType type = WeaponData::GetTypeByID(id);
   const auto blade = type == WeaponType::Sword ? tables.DT_Weapon_Near.GetItemByID(id) : nullptr;
   const auto gun = type == WeaponType::Gun ? tables.DT_Weapon_Remote.GetItemByID(id) : nullptr;
-  return blade ? StatsOf(*blade, 0) : gun ? StatsOf(*gun, gun->iAccuracy) : Stats();
+  constexpr int noAccuracy = 0;
+  return blade ? StatsOf(*blade, noAccuracy) : gun ? StatsOf(*gun, gun->iAccuracy) : Stats();
 }
 
 // The values of the buff that a part gives to its weapon. Nothing: it has no buff.
 std::optional<Stats> PartStats(const TItem& part) {
-  const int id = ParseInt(part.sValues).value_or(0);
-  const auto buff = id != 0 ? CDTMgr::Instance().DT_Buff_Alone.GetItemByID(id) : nullptr;
+  const int buffID = ParseInt(part.sValues).value_or(0);
+  const auto buff = buffID != 0 ? CDTMgr::Instance().DT_Buff_Alone.GetItemByID(buffID) : nullptr;
   if (!buff) return {};
   Stats stats{"0", "0", "0", "0"};
   for (const auto entry : Split(buff->sAttributes, '|')) {  // "Attack + 5|CritRate% + 10"
@@ -67,23 +74,20 @@ std::optional<Stats> PartStats(const TItem& part) {
 void CGameObjItemName::Init(const CGameObjFoodEntity4001& pickup, BaseEntityView& view) {
   objShow = &view;
   const TItem& item = *pickup.Item_Data;
-  // ItemCout: how many there are.
   const int count = pickup.dropData->ItemCout, price = pickup.dropData->SalePrice;
   const auto colored = [&](const std::string& text) { return MarlGameViewMgr::ItemNameFormat(text, item.iQuality); };
   const std::string name(item.sName);
   if (pickup.CanLookAd)
-    Text_Name->text = Format("{0}x{1}", colored(name), count) + adSuffix;
+    Text_Name->text = Format("{0}x{1}", colored(name), count) + watchAd;
   else if (price > 0)
     Text_Name->text = WithPrice(WithCount(colored(name), count), price);
   else
     Text_Name->text = colored(WeaponData::IsWeapon(item.iID) ? name : Format("{0}x{1}", name, count));
-  Vector3& place = child->local.position;
-  place = {0, place.y, 0};
   ShowStats(item);
 }
 
 void CGameObjItemName::ShowStats(const TItem& item) {
-  enum { GivesStats, HasText };  // iWeaponPartsType; parts of other types show neither
+  enum { GivesStats, HasText };  // iWeaponPartsType. Parts of other types show nothing here
   const bool isPart = WeaponData::IsWeaponPart(item.iID);
   std::optional<Stats> stats;
   if (WeaponData::IsWeapon(item.iID)) stats = WeaponStats(item.iID);
@@ -95,9 +99,11 @@ void CGameObjItemName::ShowStats(const TItem& item) {
     critValue->text = stats->crit;
     offsetValue->text = stats->offset;
   }
-  const bool hasText = isPart && !stats && (item.iWeaponPartsType == GivesStats || item.iWeaponPartsType == HasText);
-  WeaponPartInfoPanel->SetActive(hasText);
-  if (hasText) partDesc->text = item.sDec;
+
+  // A part whose buff is missing shows its text instead of its values.
+  const bool showsText = isPart && !stats && (item.iWeaponPartsType == GivesStats || item.iWeaponPartsType == HasText);
+  WeaponPartInfoPanel->SetActive(showsText);
+  if (showsText) partDesc->text = item.sDec;
 }
 
 // --- skills and boxes
@@ -106,7 +112,10 @@ void CGameObjSkillName::Init(const CGameObjFoodEntity6001& pickup, BaseEntityVie
   objShow = &view;
   const std::string name(pickup.Skill_Data->sSkillName), counted = WithCount(name, pickup.dropData->SkillCout);
   const int price = pickup.dropData->SalePrice;
-  Text_Name->text = pickup.CanLookAd ? name + adSuffix : price > 0 ? WithPrice(counted, price) : counted;
+  if (pickup.CanLookAd)
+    Text_Name->text = name + watchAd;
+  else
+    Text_Name->text = price > 0 ? WithPrice(counted, price) : counted;
   Text_Des->text = name;
   FitBackground(*Image_BG, std::max(Text_Des->PreferredWidth(), Text_Name->PreferredWidth()));
 }

@@ -18,8 +18,7 @@ class CGameObjItemName : public ObjectLabel {
   void SetNameColor(float r, float g, float b, float a) { Text_Name->color = {r, g, b, a}; }
 
  private:
-  void ShowStats(const TItem& item);
-  Child<Node> child{this, "child"};
+  void ShowStats(const TItem& item);  // the values of a weapon or of its part
   Child<Image> Image_BG{this, "child/Image_BG"};
   Child<Text> Text_Name{this, "child/Text_Name"}, Text_Des{this, "child/Text_Des"};
   Child<Node> WeaponInfoPanel{this, "child/WeaponInfoPanel"}, WeaponPartInfoPanel{this, "child/WeaponPartInfoPanel"};

@@ -19,12 +19,12 @@
 #include "view/objects/pickup_labels.h"
 #include "view/to_scene.h"
 
-// Follows the entity closely: at 55 rendered frames a second or fewer, it is always at the entity's place.
 void CGameObjFoodBaseView::Update() {
   const EntityViewState* const state = BaseEntSelf ? EntityState() : nullptr;
   if (!state) return;
+  constexpr float speed = 55;  // with 55 rendered frames a second or fewer, the view is always at its entity
   Transform world = GetNode().WorldTransform();
-  if (UpdateSelf) world.position = world.position.Lerp(ToScene(state->position), float(Time::Delta()) * 55);
+  if (UpdateSelf) world.position = world.position.Lerp(ToScene(state->position), float(Time::Delta()) * speed);
   if (UpdateRotation) {
     world.rotation = world.rotation.Lerp(ToScene(state->rotation), state->rotateSpd.ToFloat() * 0.1f);
   }
@@ -41,7 +41,7 @@ void InteractivePickupView::SetNameShow(bool show) {
 }
 
 void InteractivePickupView::OnPressReply(int code) {
-  if (code == notEnoughGold) Say("金币数量不足！");
+  if (code == notEnoughGold) Say("金币数量不足！");  // "not enough gold!"
 }
 
 // --- an item
@@ -75,13 +75,14 @@ void CGameObjFoodView4002::BindView(Ref<BaseEntity> entity) {
   switch (pickup.dropData->DropFrom) {
     case EDropItemFrom::eDefault:
     case EDropItemFrom::eBox: MakeStand(); break;
-    case EDropItemFrom::eSale:
-      SetQualityEffShow(0);
+    case EDropItemFrom::eSale:  // on a booth
+      SetQualityEffShow(noQualityEffect);
       floated_High = -1, floated_Low = -1.5f;
       break;
     case EDropItemFrom::eMonsterDead: break;
   }
-  CallLater("show weapon", 1.4, [this] {
+  constexpr double delay = 1.4;  // s. By then, the pickup has glided to its place
+  CallLater("show weapon", delay, [this] {
     if (model) model->SetActive(true);
   });
 }
@@ -97,7 +98,7 @@ static std::string DropModelPath(const Row<WeaponRow>& weapon) {
 }
 
 void CGameObjFoodView4002::MakeWeapon(int id) {
-  constexpr int shownLarge[] = {80005, 82013, 82015, 83018, 83019, 83028};
+  constexpr int smallModels[] = {80005, 82013, 82015, 83018, 83019, 83028};  // weapons that need a larger scale
   const auto& tables = CDTMgr::Instance();
   const std::string path = WeaponData::GetTypeByID(id) == WeaponType::Gun
                                ? DropModelPath(tables.DT_Weapon_Remote.GetItemByID(id))
@@ -105,10 +106,12 @@ void CGameObjFoodView4002::MakeWeapon(int id) {
   if (path.empty()) return Diagnostic::Error("[CGameObjFoodView4001]没有找到正确的掉落的武器的模型路径:{0}", id);
   const Node* const original = ResourceMgr::LoadGameObj(path);
   if (!original) return;
-  const float scale = std::ranges::find(shownLarge, id) != std::end(shownLarge) ? 4 : 1.5f;
+  const bool isSmall = std::ranges::find(smallModels, id) != std::end(smallModels);
+  const float scale = isSmall ? 4 : 1.5f;
   model = &original->Clone(modelParent.Get());
-  model->SetActive(false);
-  model->local = {{0.27f, 0, -2.4f}, Quaternion::Euler(0, -90, 65), {scale, scale, scale}};
+  model->SetActive(false);                      // until BindView() shows it
+  constexpr Vector3 position{0.27f, 0, -2.4f};  // below floated_Low, so the weapon rises first
+  model->local = {position, Quaternion::Euler(0, -90, 65), {scale, scale, scale}};
 }
 
 void CGameObjFoodView4002::MakeStand() {
@@ -158,11 +161,12 @@ void CGameObjFoodView7001::BindView(Ref<BaseEntity> entity) {
 }
 
 void CGameObjFoodView7001::OnPressReply(int code) {
-  if (code != notEnoughGold && Animat) Animat->Play("open");  // no other code comes: a box vanishes without opening
+  // The logic sends no other code, so this never happens: the box disappears without being opened.
+  if (code != notEnoughGold && Animat) Animat->Play("open");
   InteractivePickupView::OnPressReply(code);
 }
 
-// --- what spells make
+// --- objects that spells make
 
 void CSkillGoodsView1077::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(entity);

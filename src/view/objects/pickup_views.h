@@ -18,7 +18,7 @@ class InteractivePickupView : public CGameObjFoodBaseView {
  public:
   InteractivePickupView() { AutoDeleteView = true; }
   void SetNameShow(bool show) override;
-  void EffectShow(bool show) { effectparent->SetActive(show); }  // the glow, which is visible while the name is
+  void EffectShow(bool show) { effectparent->SetActive(show); }  // a glow, which is visible together with the name
 
  protected:
   template <class Label, class Pickup>
@@ -42,12 +42,13 @@ class CGameObjFoodView4001 : public InteractivePickupView {  // an item
   void BindView(Ref<BaseEntity> entity) override;
 
  protected:
-  void SetQualityEffShow(int quality);  // 1 to 5; 0: none
+  void SetQualityEffShow(int quality);  // from 1 to 5, or noQualityEffect
+  static constexpr int noQualityEffect = 0;
   Child<Node> modelParent{this, "modelParent"};
   Child<SpriteRenderer> sprite{this, "meshparent/sprite"};
 
  private:
-  ChildArray<Node> QualityEffList{this, "effectparent/quality", 5};
+  ChildArray<Node> QualityEffList{this, "effectparent/quality", 5};  // a glow for each quality
 };
 
 class CGameObjFoodView4002 : public CGameObjFoodView4001 {  // a weapon, which bobs up and down
@@ -60,7 +61,7 @@ class CGameObjFoodView4002 : public CGameObjFoodView4001 {  // a weapon, which b
   void MakeWeapon(int id);
   void MakeStand();
   Weak<Node> model;
-  float floated_High = 0, floated_Low = 0;  // the limits of the model's height, which is its z
+  float floated_High = 0, floated_Low = 0;  // the limits of the model's height (z, since its parent lies on its back)
   bool isUp = false;                        // the model is rising
 };
 
