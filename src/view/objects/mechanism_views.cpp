@@ -6,16 +6,18 @@ void MechanismEntityView::PlayEffect(const std::string& path, bool active, float
   Node* const effect = GetNode().FindChild(path);
   if (!effect) return;
   effect->SetActive(active);
-  const auto isPending = [&](const PlayEffectData& pending) { return pending.GameObj.Get() == effect; };
-  if (duration <= 0 || !active || std::ranges::any_of(playEffectDatas, isPending)) return;
+  const bool endsByItself = active && duration > 0;
+  const bool isRunning = std::ranges::any_of(
+      playEffectDatas, [&](const PlayEffectData& running) { return running.GameObj.Get() == effect; });
+  if (!endsByItself || isRunning) return;
   CountDown();
-  playEffectDatas.insert(std::ranges::upper_bound(playEffectDatas, duration, {}, &PlayEffectData::TimeLeft),
-                         {effect, duration});
+  const auto place = std::ranges::upper_bound(playEffectDatas, duration, {}, &PlayEffectData::TimeLeft);
+  playEffectDatas.insert(place, {effect, duration});
 }
 
 void MechanismEntityView::CountDown() {
-  const float passed = watch.LapSeconds();
-  for (PlayEffectData& playing : playEffectDatas) playing.TimeLeft -= passed;
+  const float elapsed = watch.LapSeconds();
+  for (PlayEffectData& running : playEffectDatas) running.TimeLeft -= elapsed;
 }
 
 // Ends at most one effect in a frame.
@@ -28,7 +30,8 @@ void MechanismEntityView::Update() {
 }
 
 void MechanismEarthCoreView::OnEnable() {
-  CallLater("ShowEff", 0.1, [this] { EffObj->SetActive(true); });
+  constexpr double delay = 0.1;  // s
+  CallLater("ShowEff", delay, [this] { EffObj->SetActive(true); });
 }
 
 void MechanismEarthCoreView::OnDisable() {

@@ -1,4 +1,4 @@
-// The views of the hazards in themed rooms. The logic switches their effects on and off by the names of the nodes.
+// The views of the hazards in themed rooms. The logic switches their effects on and off by the names of their nodes.
 #pragma once
 
 #include <string>
@@ -10,8 +10,8 @@
 
 class MechanismEntityView : public BaseEntityView {
  public:
-  // duration: s, after which the effect is switched off; 0 or below: it stays. A second call for a running effect
-  // doesn't prolong it.
+  // Switches an effect on or off. path: the name of its node. duration: s, after which it is switched off again; 0 or
+  // below: it stays. A second call for a running effect doesn't prolong it.
   void PlayEffect(const std::string& path, bool active, float duration);
 
  protected:
@@ -23,7 +23,7 @@ class MechanismEntityView : public BaseEntityView {
     float TimeLeft;  // s of the battle, so that a warning doesn't end in a pause, before its danger comes
   };
   void CountDown();
-  std::vector<PlayEffectData> playEffectDatas;  // sorted: the first one ends next
+  std::vector<PlayEffectData> playEffectDatas;  // running effects that end by themselves. The first one ends next
   BattleStopwatch watch;
 };
 

@@ -1,4 +1,5 @@
 // Which view class belongs to which object in a room, by the ids of the game's tables.
+#include "battle/objects/theme_hazards.h"
 #include "platform/engine/animator.h"
 #include "platform/engine/renderer.h"
 #include "view/entity_templates.h"
@@ -56,11 +57,12 @@ static void RegisterPickupViews() {
   RegisterWidget<CGameObjSkillName>("Prefab/Food/skill_item_name");
   RegisterWidget<CGameObjBoxName>("Prefab/Food/box_item_name");
   RegisterDefaultView<BaseEntityView>("Resource/CreateSkill/");
-  RegisterView<CSkillGoodsView1077>("Resource/CreateSkill/CreateSkill_", 1077);
+  RegisterView<CSkillGoodsView1077>("Resource/CreateSkill/CreateSkill_", 1077);  // with an effect of its own
   Assets::AddTemplate<ParticleSystem>("Resource/CreateSkill/CreateSkill_1077Effect");
 }
 
 static void RegisterMechanisms() {
+  // The nodes of effects: an iron block, a shark, an electric shock, an electric ring, and a warning on the floor.
   Assets::AddTemplate("Prefab/Mechanism/", [](Node& root) {
     root.Add<MechanismEntityView>();
     for (const char* const effect :
@@ -68,9 +70,9 @@ static void RegisterMechanisms() {
       Node::Create(effect, &root).SetActive(false);
     }
   });
-  constexpr int earthCore = 5, biohazard = 9;
-  RegisterView<MechanismEarthCoreView>("Prefab/Mechanism/Mechanism", earthCore);
-  RegisterView<MechanismEarthCoreView>("Prefab/Mechanism/Mechanism", biohazard);
+  for (const auto type : {EMechanismType::EEarthCore, EMechanismType::EBiohazard}) {
+    RegisterView<MechanismEarthCoreView>("Prefab/Mechanism/Mechanism", int(type));
+  }
 }
 
 // The models whose paths are in the tables.
