@@ -19,18 +19,18 @@ static void SetThemeTexture(MeshRenderer& box, int id) {
 
 void CRoomObjGoodView10000::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(entity);
-  constexpr int firstLook = 10000;
+  constexpr int firstPicture = 10000;
   const auto* const wall = dynamic_cast<const CRoomObjGoodEntity10000*>(entity.Get());
-  SetThemeTexture(*box, firstLook + (wall ? wall->RandWallSpriteIndex : 0));
+  SetThemeTexture(*box, firstPicture + (wall ? wall->RandWallSpriteIndex : 0));
 }
 
-void CRoomObjGoodView10000::AddBlocks(Vector3 step) {
+void CRoomObjGoodView10000::AddBlocks(Vector3 stepToNextBlock) {
   const auto* const wall = dynamic_cast<const CRoomObjGoodEntity10001*>(BaseEntSelf.Get());
   const int length = wall ? wall->Length() : 1;
-  Transform place = box->GetNode().WorldTransform();
+  Transform world = box->GetNode().WorldTransform();
   for (int i = 1; i < length; ++i) {
-    place.position = place.position + step;
-    box->GetNode().Clone(child.Get()).SetWorldTransform(place);  // shares the material of the first block
+    world.position = world.position + stepToNextBlock;
+    box->GetNode().Clone(child.Get()).SetWorldTransform(world);  // shares the material of the first block
   }
 }
 
@@ -44,7 +44,7 @@ void CRoomObjGoodView10002::BindView(Ref<BaseEntity> entity) {
   AddBlocks({1, 0, 0});
 }
 
-// --- what stands between them
+// --- obstacles and boxes
 
 void CRoomObjGoodView10200::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(entity);
@@ -57,8 +57,10 @@ void CRoomObjGoodView10300::BindView(Ref<BaseEntity> entity) {
 }
 
 void CRoomObjGoodView10300::DoGood() {
+  constexpr int plainBox = 10300;
   const int id = BaseEntSelf->IDType;
-  SetThemeTexture(*box, id >= 10320 && id <= 10329 ? 10300 : id);  // these ten kinds of boxes share one picture
+  const bool looksPlain = id >= 10320 && id <= 10329;
+  SetThemeTexture(*box, looksPlain ? plainBox : id);
 }
 
 // --- the floor
@@ -66,13 +68,13 @@ void CRoomObjGoodView10300::DoGood() {
 static bool IsSameInAllThemes(int tile) { return tile >= 10102 && tile <= 10109 && tile != 10105 && tile != 10106; }
 
 void CRoomObjGoodView10100::SetID(int id) {
-  constexpr int betweenCells = 10101;  // this tile lies half a cell aside
+  constexpr int betweenCells = 10101;  // a tile that lies half a cell aside
   const std::string path = IsSameInAllThemes(id) ? CommonPath(std::to_string(id)) : ThemedPath(id);
   const auto sprite = ResourceManager::Load<Sprite>(path);
   if (!sprite) return Diagnostic::Error("SetID error path:{0},id:{1}", path, id);
   good->sprite = sprite;
-  Vector3& place = good->GetNode().local.position;
-  if (id == betweenCells) place = place + Vector3{0.5f, 0, 0.5f};
+  Vector3& position = good->GetNode().local.position;
+  if (id == betweenCells) position = position + Vector3{0.5f, 0, 0.5f};
 }
 
 void CRoomObjGoodView10600::BindView(Ref<BaseEntity> entity) {

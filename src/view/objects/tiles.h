@@ -12,7 +12,7 @@ class CRoomObjGoodView10000 : public BaseEntityView {  // a block of the outer w
   void BindView(Ref<BaseEntity> entity) override;
 
  protected:
-  void AddBlocks(Vector3 step);  // adds the other blocks of a longer wall
+  void AddBlocks(Vector3 stepToNextBlock);  // adds the other blocks of a longer wall
   Child<Node> child{this, "child"};
   Child<MeshRenderer> box{this, "child/box"};
 };
@@ -39,7 +39,7 @@ class CRoomObjGoodView10300 : public BaseEntityView {  // a box
   void BindView(Ref<BaseEntity> entity) override;
 
  protected:
-  virtual void DoGood();
+  virtual void DoGood();  // sets the picture
 
  private:
   Child<MeshRenderer> box{this, "child/box"};
@@ -51,13 +51,13 @@ class CRoomObjGoodView13011 : public CRoomObjGoodView10300 {
 
 class CRoomObjGoodView10100 : public BaseEntityView {  // a tile of the floor, which has no entity in the battle
  public:
-  void SetID(int id);
+  void SetID(int id);  // of the tile's picture
 
  private:
   Child<SpriteRenderer> good{this, "child/good"};
 };
 
-class CRoomObjGoodView10600 : public BaseEntityView {  // a liquid, whose picture fits the liquid around it
+class CRoomObjGoodView10600 : public BaseEntityView {  // a cell of a liquid, whose picture fits the cells around it
  public:
   void BindView(Ref<BaseEntity> entity) override;
 
