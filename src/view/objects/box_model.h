@@ -1,4 +1,4 @@
-// The models of boxes have a lid whose animator has the state "open".
+// The models of boxes have a lid, whose animator has the state "open". "baoxiang" is pinyin for a treasure chest.
 #pragma once
 
 #include "platform/engine/animator.h"

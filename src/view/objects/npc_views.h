@@ -9,7 +9,7 @@
 struct LMEvent_L2M_CreateNPCView;
 struct TEvent_Custom;
 
-// A person. A picture above him shows what he offers, until a hero has taken it. The picture is hidden while the
+// A person. A picture above him shows what he offers, as long as he has it. The picture is hidden while the
 // person's name or his words are visible.
 class CRoomObjGoodView10721 : public CPlayerOprateViewBase {
  public:
@@ -28,8 +28,8 @@ class CRoomObjGoodView10721 : public CPlayerOprateViewBase {
   void OnPressReply(int code) override;
   void CreatePreview(const LMEvent_L2M_CreateNPCView& event);
   void SetPreviewShow(bool show);
-  void YellLater();  // every 10 s, he calls out to attract heroes
-  void Yell();
+  void YellLater();  // 10 s after the last time
+  void Yell();       // plays the clip of a loud call
 
   Row<TEvent_Custom> event_Custom;  // his offer to the own hero; null: unknown, until the hero comes near
   int price = CRoomObjEventTips::noPrice;
