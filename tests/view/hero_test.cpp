@@ -24,24 +24,34 @@ using testing::IsEmpty;
 
 namespace {
 
-constexpr int spark = 4000098;  // an effect
+constexpr int spark = 4000098;                                  // an effect
+constexpr int buff = 5002, otherBuff = 5001, thirdBuff = 5003;  // any buffs with an icon
+constexpr int pistol = 80001, blade = 90001;
 
+// The heroes are in a battle, so they have bars.
 struct HeroTest : ViewTest {
   HeroTest() { CGameBootState::SceneState = ESceneState::Battle; }
   ~HeroTest() override { CGameBootState::SceneState = ESceneState::None; }
 
-  Ref<Player> AddHero(TSVector position = {}) { return AddOwnHero(position); }
   Ref<Player> AddFriend() { return AddEntity<Player>(ETypeEntity::Hero, 1001); }
-  std::vector<std::string> TextsOnScreen() {  // the numbers that rise from entities
-    std::vector<std::string> found;
-    for (const HpChangeText* const text : views.UIRoot_Common()->GetAllBelow<HpChangeText>()) {
-      found.push_back(text->GetNode().Child("NumAdd").Require<Text>().text);
+  std::vector<std::string> RisingNumbers() {
+    std::vector<std::string> texts;
+    for (const HpChangeText* const number : views.UIRoot_Common()->GetAllBelow<HpChangeText>()) {
+      texts.push_back(number->GetNode().Child("NumAdd").Require<Text>().text);
     }
-    return found;
+    return texts;
   }
+  HeroHpSlider& BarOf(const Player& hero) { return *FindView<PlayerView>(hero)->GetHpSlider(); }
   template <class T>
   static T& FindPart(const HeroHpSlider& bar, const char* path) {
     return bar.GetNode().Child(path).Require<T>();
+  }
+  // Connects the hero's animator with his model, as the logic asks for it in the game.
+  MarlAnimatorView& ConnectAnimator(const Player& hero) {
+    const EntityView& view = *FindView<EntityView>(hero);
+    auto& animator = view.GetNode().Require<MarlAnimatorView>();
+    animator.ManualSetAniObj(view.Mask->AnimatorBodyObj.Get());
+    return animator;
   }
 };
 
@@ -49,21 +59,25 @@ struct HeroTest : ViewTest {
 
 // --- the bar
 
-TEST_F(HeroTest, DrawsTheShieldBehindTheHitPoints) {
-  const auto hero = AddHero();
+TEST_F(HeroTest, TheBarShowsTheShieldBehindTheHitPoints) {
+  const auto hero = AddOwnHero();
   PlayerView& view = *FindView<PlayerView>(*hero);
-  const HeroHpSlider& bar = *view.GetHpSlider();
+  const HeroHpSlider& bar = BarOf(*hero);
   const float width = FindPart<Rectangle>(bar, "HPandShield").Size().x;
   const auto& hp = FindPart<Rectangle>(bar, "HPandShield/ImgHP");
   const auto& shield = FindPart<Rectangle>(bar, "HPandShield/ImgSheildSlider");
   view.SetHpValue(150, 300);
   EXPECT_FLOAT_EQ(hp.Size().x, width);
   EXPECT_FLOAT_EQ(FindPart<Image>(bar, "HPandShield/ImgHP").fillAmount, 0.5f);
+
+  // With a shield of 100, the whole width stands for 400 points: 300 hit points, of which 150 are left, and the shield.
   view.SetSheildValue(100);
-  EXPECT_FLOAT_EQ(hp.Size().x, width * 3 / 4);
-  EXPECT_FLOAT_EQ(shield.Size().x, width / 4);
-  EXPECT_FLOAT_EQ(shield.AnchoredPosition().x, width * 3 / 8);
+  EXPECT_FLOAT_EQ(hp.Size().x, width * 300 / 400);
+  EXPECT_FLOAT_EQ(shield.Size().x, width * 100 / 400);
+  EXPECT_FLOAT_EQ(shield.AnchoredPosition().x, width * 150 / 400);
   EXPECT_EQ(FindPart<Text>(bar, "TxtHpShieldNum").text, "150+100");
+
+  // A large shield doesn't leave the bar.
   view.SetHpValue(300, 300);
   view.SetSheildValue(600);
   const ScreenRect whole = ScreenRectOf(FindPart<Rectangle>(bar, "HPandShield").GetNode());
@@ -72,88 +86,94 @@ TEST_F(HeroTest, DrawsTheShieldBehindTheHitPoints) {
   EXPECT_FLOAT_EQ(ScreenRectOf(hp.GetNode()).min.x, whole.min.x);
 }
 
-TEST_F(HeroTest, CountsDownTheBuffOfFoodInBattleTime) {
-  const auto hero = AddHero();
-  HeroHpSlider& bar = *FindView<PlayerView>(*hero)->GetHpSlider();
-  const Node& row = bar.GetNode().Child("FoodBuffListParent/icons");
-  bar.FoodBuffs->OnAddFoodBuff(5002, 3);
-  std::vector<std::string> seen;
-  for (int i = 0; i < 5; ++i) {
-    RunFrame(60);  // a pause: a minute without battle time
-    RunBattleFrame(i == 0 ? 0.01 : 1);
-    seen.push_back(row.Children()[0]->Child("TxtCountdown").Require<Text>().text);
-  }
-  EXPECT_THAT(seen, ElementsAre("3", "2", "1", "0", "0"));
-  bar.FoodBuffs->OnAddFoodBuff(5002, 9);  // more of the same food
-  RunBattleFrame(1);
-  ASSERT_EQ(row.Children().size(), 1);
-  EXPECT_EQ(row.Children()[0]->Child("TxtCountdown").Require<Text>().text, "9");
-  bar.FoodBuffs->OnRemoveBuff(5002);
-  EXPECT_THAT(row.Children(), IsEmpty());
+static const Text& CountdownOf(const Node& icons) {  // the number on the first icon
+  return icons.Children()[0]->Child("TxtCountdown").Require<Text>();
+}
 
-  bar.Buffs->OnAddBuff(5002, 1);  // the same icon, but without a countdown
-  const Node& buffs = bar.GetNode().Child("BuffListParent/icons");
+TEST_F(HeroTest, TheBuffOfFoodCountsDownInBattleTime) {
+  const auto hero = AddOwnHero();
+  HeroHpSlider& bar = BarOf(*hero);
+  const Node& icons = bar.GetNode().Child("FoodBuffListParent/icons");
+  bar.FoodBuffs->OnAddFoodBuff(buff, 3);
+  std::vector<std::string> countdown;
+  for (const double battleTime : {0.01, 1., 1., 1., 1.}) {
+    RunFrame(60);  // a pause: a minute without battle time
+    RunBattleFrame(battleTime);
+    countdown.push_back(CountdownOf(icons).text);
+  }
+  EXPECT_THAT(countdown, ElementsAre("3", "2", "1", "0", "0"));
+
+  bar.FoodBuffs->OnAddFoodBuff(buff, 9);  // more of the same food
+  RunBattleFrame(1);
+  ASSERT_EQ(icons.Children().size(), 1);
+  EXPECT_EQ(CountdownOf(icons).text, "9");
+  bar.FoodBuffs->OnRemoveBuff(buff);
+  EXPECT_THAT(icons.Children(), IsEmpty());
+}
+
+TEST_F(HeroTest, TheIconsOfOtherBuffsHaveNoCountdownAndLieSideBySide) {
+  const auto hero = AddOwnHero();
+  HeroHpSlider& bar = BarOf(*hero);
+  const Node& icons = bar.GetNode().Child("BuffListParent/icons");
+  constexpr int level = 1;
+  bar.Buffs->OnAddBuff(buff, level);
   RunFrame(1);
-  EXPECT_EQ(buffs.Children()[0]->Child("TxtCountdown").Require<Text>().text, "");
-  bar.Buffs->OnAddBuff(5001, 1);
-  bar.Buffs->OnAddBuff(5003, 1);
+  EXPECT_EQ(CountdownOf(icons).text, "");
+  bar.Buffs->OnAddBuff(otherBuff, level);
+  bar.Buffs->OnAddBuff(thirdBuff, level);
   RunFrame(0);
-  ExpectNoOverlap(buffs.GetAllBelow<BuffIconItem>());
-  bar.Buffs->OnRemoveBuff(5002);
-  bar.Buffs->OnAddBuff(5002, 1);
+  ExpectNoOverlap(icons.GetAllBelow<BuffIconItem>());
+  bar.Buffs->OnRemoveBuff(buff);  // the first one
+  bar.Buffs->OnAddBuff(buff, level);
   RunFrame(0);
-  ExpectNoOverlap(buffs.GetAllBelow<BuffIconItem>());
+  ExpectNoOverlap(icons.GetAllBelow<BuffIconItem>());
 }
 
 // A hero is hidden while he uses a portal, for example. The battle and the buffs of food go on.
-TEST_F(HeroTest, CountsDownTheBuffOfFoodWhileTheHeroIsHidden) {
-  const auto hero = AddHero();
+TEST_F(HeroTest, TheBuffOfFoodCountsDownWhileTheHeroIsHidden) {
+  const auto hero = AddOwnHero();
   PlayerView& view = *FindView<PlayerView>(*hero);
-  view.GetHpSlider()->FoodBuffs->OnAddFoodBuff(5002, 20);
+  BarOf(*hero).FoodBuffs->OnAddFoodBuff(buff, 20);
   RunBattleFrame(0.01);
-  const Text& number = view.GetHpSlider()
-                           ->GetNode()
-                           .Child("FoodBuffListParent/icons")
-                           .Children()[0]
-                           ->Child("TxtCountdown")
-                           .Require<Text>();
+  const Text& countdown = CountdownOf(BarOf(*hero).GetNode().Child("FoodBuffListParent/icons"));
   RunBattleFrame(2);
   view.SetActive(false);
-  for (int i = 0; i < 4; ++i) RunBattleFrame(1);
+  for (int second = 0; second < 4; ++second) RunBattleFrame(1);
   view.SetActive(true);
-  EXPECT_TRUE(number.GetNode().IsActive());
+  EXPECT_TRUE(countdown.GetNode().IsActive());
   RunBattleFrame(0.1);
-  EXPECT_EQ(number.text, "14");
+  EXPECT_EQ(countdown.text, "14");  // 20 - 2 - 4
 }
 
-TEST_F(HeroTest, ShowsTheChargeOfTheWeaponAsCellsOrAsAGauge) {
-  const auto hero = AddHero();
-  HeroHpSlider& bar = *FindView<PlayerView>(*hero)->GetHpSlider();
-  const auto cells = [&] {
+TEST_F(HeroTest, TheChargeOfAWeaponFillsCellsOrAGauge) {
+  const auto hero = AddOwnHero();
+  HeroHpSlider& bar = BarOf(*hero);
+  const auto cells = [&] {  // a letter for each cell: E is empty, f is filling, F is full
     std::string states;
     for (const auto& cell : bar.GetNode().Child("RootCumulate").Children()) {
-      states += cell->Child("IconItem").Require<Image>().sprite->path.back();
+      const char pictureNumber = cell->Child("IconItem").Require<Image>().sprite->path.back();
+      states += "EfF"[pictureNumber - '1'];
     }
     return states;
   };
   LMEvent_CumulateStateChange charge{.EachTime = 0.5_fp, .GridNum = 4, .IsShow = true, .ForceSet = true};
   bar.Charge->OnEnterCumulate(charge);
-  RunBattleFrame(1.2);
-  RunFrame(60);                // a pause
-  EXPECT_EQ(cells(), "3321");  // full, full, filling, empty
+  RunBattleFrame(1.2);  // each cell takes 0.5 s
+  RunFrame(60);         // a pause
+  EXPECT_EQ(cells(), "FFfE");
   ExpectNoOverlap(bar.GetNode().Child("RootCumulate").GetAllBelow<CumulateIconItem>());
   RunBattleFrame(0.9);
-  EXPECT_EQ(cells(), "3333");
+  EXPECT_EQ(cells(), "FFFF");
   bar.Charge->OnExitCumulate(charge);
-  EXPECT_EQ(cells(), "1111");
-  bar.Charge->OnCumulateNumChange(2, 3, true);
-  EXPECT_EQ(cells(), "331");
+  EXPECT_EQ(cells(), "EEEE");
+  bar.Charge->OnCumulateNumChange(2, 3, true);  // 2 of 3
+  EXPECT_EQ(cells(), "FFE");
 
   const auto& gauge = FindPart<Image>(bar, "ImgCumulateSlider");
   charge.ForceSet = false;
   bar.Charge->OnEnterCumulate(charge);
-  RunBattleFrame(1);
-  RunFrame(60);
+  RunBattleFrame(1);  // of 4 * 0.5 s
+  RunFrame(60);       // a pause
   EXPECT_FLOAT_EQ(gauge.fillAmount, 0.5f);
   bar.Charge->OnExitCumulate(charge);
   RunFrame(1);
@@ -161,96 +181,99 @@ TEST_F(HeroTest, ShowsTheChargeOfTheWeaponAsCellsOrAsAGauge) {
 }
 
 // The templates of icons and cells must not be visible.
-TEST_F(HeroTest, StartsWithoutBuffsAndCharge) {
-  const auto hero = AddHero();
-  const HeroHpSlider& bar = *FindView<PlayerView>(*hero)->GetHpSlider();
+TEST_F(HeroTest, ANewBarShowsNoBuffsAndNoCharge) {
+  const auto hero = AddOwnHero();
+  const HeroHpSlider& bar = BarOf(*hero);
   EXPECT_EQ(FindPart<Image>(bar, "ImgCumulateSlider").fillAmount, 0);
   for (const char* const row : {"BuffListParent/icons", "FoodBuffListParent/icons", "RootCumulate"}) {
     EXPECT_THAT(bar.GetNode().Child(row).Children(), IsEmpty());
   }
 }
 
-TEST_F(HeroTest, ShowsTheHighestAchievementOnceWhenTheHeroAppears) {
-  const auto hero = AddHero();
+TEST_F(HeroTest, TheHighestAchievementIsShownOnceWhenTheHeroAppears) {
+  const auto hero = AddOwnHero();
   PlayerView& view = *FindView<PlayerView>(*hero);
-  const Node& honour = view.GetHpSlider()->GetNode().Child("ImgAchieIcon");
+  const Node& achievement = BarOf(*hero).GetNode().Child("ImgAchieIcon");
   RunFrame(0.01);
   view.SetActive(false);  // a hero is hidden until he enters the map
   for (int i = 0; i < 10; ++i) RunFrame(0.5);
   view.SetActive(true);
-  std::string seen;
+  std::string timeline;  // a sign for each half second: + while the achievement is visible
   for (int i = 0; i < 12; ++i) {
     RunFrame(0.5);
-    seen += honour.IsActive() ? '+' : '-';
+    timeline += achievement.IsActive() ? '+' : '-';
   }
-  EXPECT_THAT(seen, testing::MatchesRegex("-+\\+\\+\\+\\+\\+\\+-+"));
+  EXPECT_THAT(timeline, testing::MatchesRegex("-+\\+\\+\\+\\+\\+\\+-+"));  // for 3 s
+
   view.SetActive(false);
   view.SetActive(true);
   for (int i = 0; i < 4; ++i) RunFrame(0.5);
-  EXPECT_FALSE(honour.IsActive());  // only the first time
+  EXPECT_FALSE(achievement.IsActive());  // only the first time
 }
 
 // --- hits
 
-TEST_F(HeroTest, ShowsOneNumberInEachFrameWhenEntitiesAreHit) {
-  const auto hero = AddHero();
-  const auto leaver = AddEntity<MonsterEntity>(ETypeEntity::Monster, 100101);
+TEST_F(HeroTest, OneNumberAppearsInEachFrameWhenEntitiesAreHit) {
+  const auto hero = AddOwnHero();
+  const auto monster = AddEntity<MonsterEntity>(ETypeEntity::Monster, 100101);
   RunFrame(0.01);
   FindView<EntityView>(*hero)->BeHit({.Num = -120, .AtkType = EAttackType::Crit});
-  FindView<EntityView>(*leaver)->BeHit({.Num = 5, .AtkType = EAttackType::Crit});
+  FindView<EntityView>(*monster)->BeHit({.Num = 5, .AtkType = EAttackType::Crit});
   FindView<EntityView>(*hero)->BeHit({.Num = 35, .AtkType = EAttackType::Crit});
-  FindView<EntityView>(*hero)->BeHit({.Num = 0, .AtkType = EAttackType::Normal});
-  EXPECT_THAT(TextsOnScreen(), IsEmpty());
+  FindView<EntityView>(*hero)->BeHit({.Num = 0, .AtkType = EAttackType::Normal});  // shows no number
+  EXPECT_THAT(RisingNumbers(), IsEmpty());
   RunFrame(0.01);
-  EXPECT_THAT(TextsOnScreen(), ElementsAre("暴击 HP-120"));
-  RemoveEntity(*leaver);  // his number is dropped, and the next one appears in this frame
+  EXPECT_THAT(RisingNumbers(), ElementsAre("暴击 HP-120"));  // "critical hit"
+  RemoveEntity(*monster);  // its number is dropped, and the next one appears in this frame
   RunFrame(0.01);
-  EXPECT_THAT(TextsOnScreen(), ElementsAre("暴击 HP-120", "HP+35"));
-  for (int i = 0; i < 8; ++i) RunFrame(0.1);
-  EXPECT_THAT(TextsOnScreen(), IsEmpty());
+  EXPECT_THAT(RisingNumbers(), ElementsAre("暴击 HP-120", "HP+35"));
+  for (int i = 0; i < 8; ++i) RunFrame(0.1);  // a number disappears after 0.67 s
+  EXPECT_THAT(RisingNumbers(), IsEmpty());
 }
 
-TEST_F(HeroTest, ShowsTheGainedExperienceAlsoWhenTheHeroReachesALevel) {
-  const auto hero = AddHero();
+TEST_F(HeroTest, TheGainedExperienceIsShownAlsoWhenTheHeroReachesALevel) {
+  const auto hero = AddOwnHero();
   auto& view = *FindView<PlayerView>(*hero);
   RunFrame(0.01);
-  view.UpdateExp(13, 1, 17, 1, 20);
-  view.UpdateExp(17, 1, 0, 2, 20);
+  constexpr int level = 1, pointsOfLevel = 20;
+  view.UpdateExp(13, level, 17, level, pointsOfLevel);
+  view.UpdateExp(17, level, 0, level + 1, pointsOfLevel);
   RunFrame(0.01);
   RunFrame(0.01);
-  EXPECT_THAT(TextsOnScreen(), ElementsAre("EXP+4", "EXP+3"));
+  EXPECT_THAT(RisingNumbers(), ElementsAre("EXP+4", "EXP+3"));
 }
 
-TEST_F(HeroTest, FlashesWhiteWhenHitButNotWhenHealed) {
-  const auto hero = AddHero();
+TEST_F(HeroTest, AHeroFlashesWhiteWhenHitButNotWhenHealed) {
+  const auto hero = AddOwnHero();
   EntityView& view = *FindView<EntityView>(*hero);
   const auto& body = view.Mask->Body->Require<SkinnedMeshRenderer>();
-  const auto power = [&] { return std::get<float>(body.sharedMaterial->properties["_RimPower"]); };
+  const auto brightness = [&] { return std::get<float>(body.sharedMaterial->properties["_RimPower"]); };
   view.BeHit({.Num = -1, .AtkType = EAttackType::Normal});
   RunFrame(0.1);
-  EXPECT_NEAR(power(), std::sin(1), 1e-3);
+  EXPECT_NEAR(brightness(), std::sin(1), 1e-3);
   EXPECT_EQ(body.sharedMaterial->shader, "Custom/Rim001");
-  view.BeHit({.Num = 7, .AtkType = EAttackType::Normal});  // a healing
-  RunFrame(0.21);
-  EXPECT_EQ(power(), 0);
+  view.BeHit({.Num = 7, .AtkType = EAttackType::Normal});  // a healing starts no new flash
+  RunFrame(0.21);                                          // the old one takes 0.3 s
+  EXPECT_EQ(brightness(), 0);
 }
 
-TEST_F(HeroTest, CarriesEffectsThatArePlayedOnTheBody) {
-  const auto hero = AddHero({2, 0, 0});
+TEST_F(HeroTest, AnEffectOnAHeroIsReusedAndEndsWithHisView) {
+  const auto hero = AddOwnHero({2, 0, 0});
   EntityView& view = *FindView<EntityView>(*hero);
-  Transform place = view.GetNode().WorldTransform();
-  place.rotation = Quaternion::Euler(0, 90, 0);
-  view.GetNode().SetWorldTransform(place);
+  Transform world = view.GetNode().WorldTransform();
+  world.rotation = Quaternion::Euler(0, 90, 0);  // he faces x
+  view.GetNode().SetWorldTransform(world);
   views.EntityPlayEff({.view = Ref(&view), .fxID = spark, .setPos = true, .fowardDis = 1.5f, .scale = 2});
   RunFrame(0);
   RunFrame(0);
-  const auto& carried = view.Mask->EffectMask->Children();
-  ASSERT_EQ(carried.size(), 1);
-  const Weak<Node> effect = carried[0].Get();
-  EXPECT_LT((effect->WorldTransform().position - Vector3{3.5f, 0, 0}).Length(), 1e-4f);
+  const auto& effectsOnBody = view.Mask->EffectMask->Children();
+  ASSERT_EQ(effectsOnBody.size(), 1);
+  const Weak<Node> effect = effectsOnBody[0].Get();
+  EXPECT_LT((effect->WorldTransform().position - Vector3{3.5f, 0, 0}).Length(), 1e-4f);  // 1.5 in front of him
   EXPECT_EQ(effect->WorldTransform().scale, (Vector3{2, 2, 2}));
+
   for (int i = 0; i < 5; ++i) RunFrame(0.5);
-  EXPECT_FALSE(effect->IsActive());  // it has ended
+  EXPECT_FALSE(effect->IsActive());  // it ends after 2 s
   view.PlayEffect(spark, {});
   EXPECT_TRUE(effect->IsActive());
   RemoveEntity(*hero);
@@ -258,42 +281,45 @@ TEST_F(HeroTest, CarriesEffectsThatArePlayedOnTheBody) {
 }
 
 // The effect of a weapon in use may be loaded after the weapon was put away.
-TEST_F(HeroTest, ShowsNoWeaponEffectThatIsLoadedTooLate) {
-  const auto hero = AddHero();
+TEST_F(HeroTest, AWeaponEffectThatIsLoadedTooLateIsNotShown) {
+  const auto hero = AddOwnHero();
   EntityView& view = *FindView<EntityView>(*hero);
-  const auto shown = [&] {
-    for (int i = 0; i < 3; ++i) RunFrame(0.1);
+  const auto countEffects = [&] {
+    for (int i = 0; i < 3; ++i) RunFrame(0.1);  // the effect begins after 0.1 s, and has to be loaded
     return view.GetNode().GetAllBelow<ParticleSystem>().size();
   };
-  view.PlayActiveDisableEffect(true, spark);
-  view.PlayActiveDisableEffect(true, spark);
-  EXPECT_EQ(shown(), 1);
+  constexpr bool isActive = true;
+  view.PlayActiveDisableEffect(isActive, spark);
+  view.PlayActiveDisableEffect(isActive, spark);  // replaces the first one
+  EXPECT_EQ(countEffects(), 1);
   view.DestroyActiveFxOnDisableEff();
-  EXPECT_EQ(shown(), 0);
-  view.PlayActiveDisableEffect(true, spark);
-  view.DestroyActiveFxOnDisableEff();
-  EXPECT_EQ(shown(), 0);
+  EXPECT_EQ(countEffects(), 0);
+
+  view.PlayActiveDisableEffect(isActive, spark);
+  view.DestroyActiveFxOnDisableEff();  // before the effect has begun
+  EXPECT_EQ(countEffects(), 0);
 }
 
-TEST_F(HeroTest, GetsItsMaterialsBackWhenInvisibilityEnds) {
-  const auto hero = AddHero();
+TEST_F(HeroTest, AHeroGetsHisMaterialsBackWhenHisInvisibilityEnds) {
+  const auto hero = AddOwnHero();
   EntityView& view = *FindView<EntityView>(*hero);
   const auto& body = view.Mask->Body->Require<SkinnedMeshRenderer>();
-  const auto look = body.sharedMaterial;
+  const auto original = body.sharedMaterial;
   view.StartInvisible();
-  EXPECT_NE(body.sharedMaterial, look);
-  view.StartInvisible();
+  EXPECT_NE(body.sharedMaterial, original);
+  view.StartInvisible();  // a second time, before the first one has ended
   view.ResumeVisible();
-  EXPECT_EQ(body.sharedMaterial, look);
+  EXPECT_EQ(body.sharedMaterial, original);
 }
 
-// Such as a hero who is running when the next map begins.
-TEST_F(HeroTest, GoesOnWithItsClipWhenItIsShownAgain) {
-  const auto hero = AddHero();
+// --- clips
+
+// A hero may be running when the next map begins, for example.
+TEST_F(HeroTest, AHeroGoesOnWithHisClipWhenHeIsShownAgain) {
+  const auto hero = AddOwnHero();
   EntityView& view = *FindView<EntityView>(*hero);
-  ClipPlayer& body = *view.Mask->AnimatorBodyObj;
-  auto& animator = view.GetNode().Require<MarlAnimatorView>();
-  animator.ManualSetAniObj(&body);
+  const ClipPlayer& body = *view.Mask->AnimatorBodyObj;
+  MarlAnimatorView& animator = ConnectAnimator(*hero);
   animator.Play("Run", 0);
   view.SetActive(false);
   view.SetActive(true);
@@ -304,14 +330,13 @@ TEST_F(HeroTest, GoesOnWithItsClipWhenItIsShownAgain) {
   EXPECT_TRUE(body.IsPlaying("Dizzy"));
 }
 
-TEST_F(HeroTest, GoesOnWithItsClipWhenTheModelLacksTheNextOne) {
-  const auto hero = AddHero();
+TEST_F(HeroTest, AHeroGoesOnWithHisClipWhenHisModelLacksTheNextOne) {
+  const auto hero = AddOwnHero();
   EntityView& view = *FindView<EntityView>(*hero);
-  ClipPlayer& body = *view.Mask->AnimatorBodyObj;
-  auto& animator = view.GetNode().Require<MarlAnimatorView>();
-  animator.ManualSetAniObj(&body);
+  const ClipPlayer& body = *view.Mask->AnimatorBodyObj;
+  MarlAnimatorView& animator = ConnectAnimator(*hero);
   animator.Play("Run", 0);
-  for (const char* const missing : {"", "NoSuchClip"}) {  // some blades have no clip for a blow on the way
+  for (const char* const missing : {"", "NoSuchClip"}) {  // some blades have no clip for a blow while he walks
     animator.Play(missing, 0);
     EXPECT_TRUE(body.IsPlaying("Run")) << missing;
     view.SetActive(false);
@@ -320,8 +345,8 @@ TEST_F(HeroTest, GoesOnWithItsClipWhenTheModelLacksTheNextOne) {
   }
 }
 
-TEST_F(HeroTest, RepeatsTheClipsOfAttacksOnTheWay) {
-  const auto hero = AddHero();
+TEST_F(HeroTest, TheClipsOfAttacksWhileWalkingRepeat) {
+  const auto hero = AddOwnHero();
   ClipPlayer& body = *FindView<EntityView>(*hero)->Mask->AnimatorBodyObj;
   for (const char* const clip : {"FowardAttackPrev", "BackAttackPrev", "FowardCumulate", "BackCumulate"}) {
     EXPECT_TRUE(body.Play(clip)) << clip;
@@ -332,19 +357,19 @@ TEST_F(HeroTest, RepeatsTheClipsOfAttacksOnTheWay) {
 
 // --- weapons
 
-TEST_F(HeroTest, ReplacesTheModelWhenTheWeaponChanges) {
-  const auto hero = AddHero();
+TEST_F(HeroTest, TheModelInTheHandIsReplacedWhenTheWeaponChanges) {
+  const auto hero = AddOwnHero();
   EntityView& view = *FindView<EntityView>(*hero);
-  const auto held = [&] {
+  const auto modelsInHand = [&] {
     std::vector<std::string> names;
     for (const auto& model : view.Mask->RightWeapon->Children()) names.push_back(model->name);
     return names;
   };
-  view.ChangeMainWeapon({}, {.ID = 80001});
-  view.ChangeMainWeapon({.ID = 80001}, {.ID = 90001, .HasSecondWeapon = true});
-  EXPECT_THAT(held(), ElementsAre("Weapon90001"));
-  view.ChangeSecondaryWeapon({}, {.ID = 80001});  // hidden: the main weapon comes with a second one
-  EXPECT_THAT(held(), ElementsAre("Weapon90001"));
+  view.ChangeMainWeapon({}, {.ID = pistol});
+  view.ChangeMainWeapon({.ID = pistol}, {.ID = blade, .HasSecondWeapon = true});
+  EXPECT_THAT(modelsInHand(), ElementsAre("Weapon90001"));
+  view.ChangeSecondaryWeapon({}, {.ID = pistol});  // hidden: the main weapon comes with a second one
+  EXPECT_THAT(modelsInHand(), ElementsAre("Weapon90001"));
   view.ShowWeaponObj(false);
   EXPECT_FALSE(view.Mask->RightWeapon->IsActive());
 }
@@ -353,10 +378,17 @@ TEST_F(HeroTest, ReplacesTheModelWhenTheWeaponChanges) {
 
 namespace {
 
-// A fake of the logic, which allows all steps of the own hero's view, or none if canMove is false.
+// In a team, the own hero's view asks the logic for each step. This test stands in for the logic.
 struct PredictionTest : HeroTest, Bridges {
   PredictionTest() { X2LBridge::Instance()->AttachListener(M2L_PlayerPosDelta::Key, logic.Get()); }
-  void PushStick(TSVector direction, int frames) {
+  Ref<Player> AddWalkingHero() {
+    const auto hero = AddOwnHero();
+    viewStates[hero->ID].moveSpd = 5;
+    PublishViewStates();
+    return hero;
+  }
+  // The player holds the stick in this direction; zero: he doesn't touch it.
+  void HoldStick(TSVector direction, int frames) {
     for (int i = 0; i < frames; ++i) {
       if (direction != TSVector()) App_Panel::Instance().DispatchEvent(QVMonoEvent::PLAYER_INPUT_EVENT, 0, {direction});
       RunFrame(1.0 / 60);
@@ -366,125 +398,125 @@ struct PredictionTest : HeroTest, Bridges {
   struct Logic : Object, IGEventListener {
     bool HandleEvent(BaseEvent& event) override {
       const auto& step = event.As<M2L_PlayerPosDelta>();
-      startCount += step.bPlayAnim;
-      X2MBridge::Send_L2M_PlayerPosDelta(step.entityID, canMove ? step.posDelta : TSVector(), step.bPlayAnim);
+      if (step.bPlayAnim) ++firstSteps;
+      X2MBridge::Send_L2M_PlayerPosDelta(step.entityID, isAtWall ? TSVector() : step.posDelta, step.bPlayAnim);
       return true;
     }
-    bool canMove = true;
-    int startCount = 0;
+    bool isAtWall = false;  // true: the logic allows no step
+    int firstSteps = 0;     // with which the hero begins to run
   };
   const Ref<Logic> logic = Make<Logic>();
+  static constexpr TSVector right{1, 0, 0}, untouched;
 };
 
 }  // namespace
 
-TEST_F(PredictionTest, MovesTheOwnHeroBeforeTheLogicDoes) {
-  const auto hero = AddHero();
+TEST_F(PredictionTest, TheOwnHeroMovesBeforeTheLogicMovesHim) {
+  const auto hero = AddWalkingHero();
   viewStates[hero->ID].viewMayFollow = false;  // as long as he walks
-  viewStates[hero->ID].moveSpd = 5;
   PublishViewStates();
   const BaseEntityView& view = *FindView(*hero);
   const auto x = [&] { return view.GetNode().WorldTransform().position.x; };
-  PushStick({1, 0, 0}, 3);
+  HoldStick(right, 3);
   EXPECT_GT(x(), 0.05f);
-  PushStick({1, 0, 0}, 10);
-  EXPECT_EQ(logic->startCount, 1);  // he begins to run once
-  logic->canMove = false;
-  PushStick({1, 0, 0}, 5);
+  HoldStick(right, 10);
+  EXPECT_EQ(logic->firstSteps, 1);  // he begins to run once
+
+  logic->isAtWall = true;
+  HoldStick(right, 5);  // the view still gets to where the last steps have led
   const float wall = x();
-  PushStick({1, 0, 0}, 20);
+  HoldStick(right, 20);
   EXPECT_NEAR(x(), wall, 0.01f);
 
+  // When he stands, the view goes to his real position.
   viewStates[hero->ID].viewMayFollow = true;
-  viewStates[hero->ID].position = {0.5_fp, 0, 0};  // his real place
+  viewStates[hero->ID].position = {0.5_fp, 0, 0};
   PublishViewStates();
-  PushStick({}, 60);
+  HoldStick(untouched, 60);
   EXPECT_NEAR(x(), 0.5f, 0.01f);
 }
 
-TEST_F(PredictionTest, KeepsTheClipOfAnAttackWhenTheStickRestsForOneFrame) {
+TEST_F(PredictionTest, TheClipOfAnAttackGoesOnWhenTheStickRestsForOneFrame) {
   views.IsTeam = true;
-  const auto hero = AddHero();
-  viewStates[hero->ID].moveSpd = 5;
-  PublishViewStates();
-  const PlayerView& view = *FindView<PlayerView>(*hero);
-  ClipPlayer& body = *view.Mask->AnimatorBodyObj;
-  auto& animator = view.GetNode().Require<MarlAnimatorView>();
-  animator.ManualSetAniObj(&body);
-  const auto clipAfterAPause = [&](const std::string& clip) {
-    PushStick({1, 0, 0}, 3);
+  const auto hero = AddWalkingHero();
+  ClipPlayer& body = *FindView<PlayerView>(*hero)->Mask->AnimatorBodyObj;
+  MarlAnimatorView& animator = ConnectAnimator(*hero);
+  const auto clipAfterTheRest = [&](const std::string& clip) {
+    HoldStick(right, 3);
     animator.Play(clip, 0);
-    PushStick({}, 1);
-    PushStick({1, 0, 0}, 3);
+    HoldStick(untouched, 1);
+    HoldStick(right, 3);
     return body.IsPlaying("Run") ? "Run" : body.IsPlaying(clip) ? clip : "";
   };
   body.Add("BowAttackPrevFoward", Make<AnimationClip>());  // weapons have clips of their own
   for (const std::string clip : {"FowardAttackPrev", "BackCumulate", "BowAttackPrevFoward"}) {
-    EXPECT_EQ(clipAfterAPause(clip), clip);
+    EXPECT_EQ(clipAfterTheRest(clip), clip);
   }
-  EXPECT_EQ(clipAfterAPause("AttackPrev"), "Run");  // an attack without moving
+  EXPECT_EQ(clipAfterTheRest("AttackPrev"), "Run");  // this attack doesn't move his legs
 }
 
-TEST_F(PredictionTest, JumpsToTheHeroWhenTheLogicMovesHimFarAway) {
-  const auto hero = AddHero();
-  viewStates[hero->ID].moveSpd = 5;
-  PublishViewStates();
-  PushStick({1, 0, 0}, 5);
+TEST_F(PredictionTest, TheViewJumpsToTheHeroWhenTheLogicMovesHimFarAway) {
+  const auto hero = AddWalkingHero();
+  HoldStick(right, 5);
   viewStates[hero->ID].position = {0, 0, 30};
   PublishViewStates();
-  PushStick({1, 0, 0}, 6);
+  HoldStick(right, 6);
   EXPECT_NEAR(FindView(*hero)->GetNode().WorldTransform().position.z, 30, 0.5f);
 }
 
-// The view of a friend is behind his real place, and still moves when the logic plays "Idle".
-TEST_F(PredictionTest, PlaysRunAsLongAsTheViewOfAFriendMoves) {
+// The view of a friend is behind his real position, and still moves when the logic plays "Idle".
+TEST_F(PredictionTest, AFriendRunsAsLongAsHisViewMoves) {
   views.IsTeam = true;
   const auto mate = AddFriend();
   const PlayerView& view = *FindView<PlayerView>(*mate);
   const ClipPlayer& body = *view.Mask->AnimatorBodyObj;
-  auto& animator = view.GetNode().Require<MarlAnimatorView>();
-  animator.ManualSetAniObj(view.Mask->AnimatorBodyObj.Get());
-  const auto tell = [&](const char* clip) {
+  MarlAnimatorView& animator = ConnectAnimator(*mate);
+  const auto playAsLogic = [&](const char* clip) {
     if (!view.OverridesClip(clip)) animator.Play(clip, 0);
   };
-  EntityViewState& real = viewStates[mate->ID];
-  real.viewMayFollow = true;
-  float glides = 0, went = 0;
-  // Fast and slow heroes. Units in a logic frame.
-  for (const FP step : {0.33_fp, 0.33_fp, 0.29_fp, 0.29_fp, 0.15_fp}) {
-    tell("Run");
-    for (int picture = 0; picture < 60; ++picture) {
-      if (picture == 30) tell("Idle");
-      if (picture < 30 && picture % 2 == 0) real.position.x += step;
+  EntityViewState& state = viewStates[mate->ID];
+  state.viewMayFollow = true;
+  float distance = 0, distanceInIdle = 0;
+  constexpr int walkingFrames = 30, standingFrames = 30;
+  // The speeds of fast and slow heroes, in units in a logic frame. A logic frame takes two rendered ones here.
+  constexpr FP speeds[] = {0.33_fp, 0.33_fp, 0.29_fp, 0.29_fp, 0.15_fp};
+  for (const FP speed : speeds) {
+    playAsLogic("Run");
+    for (int frame = 0; frame < walkingFrames + standingFrames; ++frame) {
+      if (frame == walkingFrames) playAsLogic("Idle");
+      if (frame < walkingFrames && frame % 2 == 0) state.position.x += speed;
       PublishViewStates();
       const Vector3 before = view.GetNode().WorldTransform().position;
       RunFrame(0.033);
-      const float way = (view.GetNode().WorldTransform().position - before).Length();
-      went += way;
-      if (body.IsPlaying("Idle")) glides += way;
+      const float step = (view.GetNode().WorldTransform().position - before).Length();
+      distance += step;
+      if (body.IsPlaying("Idle")) distanceInIdle += step;
     }
     EXPECT_TRUE(body.IsPlaying("Idle"));
   }
-  EXPECT_GT(went, 20);
-  EXPECT_LT(glides, 5 * 0.1f);
-  tell("Dizzy");
+  EXPECT_GT(distance, 20);  // 15 steps with each speed
+  EXPECT_LT(distanceInIdle, float(std::size(speeds)) * 0.1f);
+
+  playAsLogic("Dizzy");
   EXPECT_TRUE(body.IsPlaying("Dizzy"));
-  tell("Idle");
+  playAsLogic("Idle");
   EXPECT_TRUE(body.IsPlaying("Idle"));
 }
 
+// --- binding and revival
+
 // The logic sends no events about an entity, not even its end, before it knows that the view is bound.
-TEST_F(PredictionTest, TellsTheLogicThatItIsBoundAlsoWithoutAModel) {
-  struct Logic : Object, IGEventListener {
+TEST_F(PredictionTest, TheLogicLearnsThatAViewIsBoundAlsoWhenItsModelIsMissing) {
+  struct BindListener : Object, IGEventListener {
     bool HandleEvent(BaseEvent& event) override {
       bound = event.As<MLEvent_EntityOnBind>().Entity;
       return true;
     }
     Ref<BaseEntity> bound;
   };
-  const auto listener = Make<Logic>();
+  const auto listener = Make<BindListener>();
   X2LBridge::Instance()->AttachListener(MLEvent_EntityOnBind::Key, listener.Get());
-  Assets::AddTemplate("ModelPrefab/Hero/entity100101", [](Node&) {});
+  Assets::AddTemplate("ModelPrefab/Hero/entity100101", [](Node&) {});  // a model without a ModelMask
   ErrorLog log;
   const auto hero = AddEntity<Player>(ETypeEntity::Hero, 100101);
   DeliverEvents();
@@ -492,39 +524,40 @@ TEST_F(PredictionTest, TellsTheLogicThatItIsBoundAlsoWithoutAModel) {
   EXPECT_THAT(log.Take(), ElementsAre("[MonsterView] Mask == null"));
 }
 
-TEST_F(PredictionTest, ShowsTheRevivalOfAFriend) {
+TEST_F(PredictionTest, TheRevivalOfAFriendReplacesHisBar) {
   views.IsTeam = true;
   const auto mate = AddFriend();
   const PlayerView& view = *FindView<PlayerView>(*mate);
-  const auto tell = [&](auto event) {
+  const auto postToViews = [&](auto event) {
     X2MBridge::Post(std::move(event));
     DeliverEvents();
-    RunFrame(0);
+    RunFrame(0);  // loads the effect
     RunFrame(0);
   };
-  const auto seen = [&] {
+  const auto visibleParts = [&] {
     const Node& screen = *views.UIRoot_Common();
-    std::vector<std::string> all;
-    if (view.GetHpSlider()->GetNode().IsActive()) all.push_back("bar");
-    if (!screen.GetAllBelow<HeroReviveSlider>().empty()) all.push_back("progress");
-    if (!screen.GetAllBelow<CRoomObjEventName>().empty()) all.push_back("name");
-    if (!view.GetNode().GetAllBelow<ParticleSystem>().empty()) all.push_back("effect");
-    return all;
+    std::vector<std::string> parts;
+    if (view.GetHpSlider()->GetNode().IsActive()) parts.push_back("bar");
+    if (!screen.GetAllBelow<HeroReviveSlider>().empty()) parts.push_back("progress");
+    if (!screen.GetAllBelow<CRoomObjEventName>().empty()) parts.push_back("name");
+    if (!view.GetNode().GetAllBelow<ParticleSystem>().empty()) parts.push_back("effect");
+    return parts;
   };
-  EXPECT_THAT(seen(), ElementsAre("bar"));
-  tell(LMEvent_PlayerDead{.entityID = mate->ID, .bDead = true});
-  EXPECT_THAT(seen(), ElementsAre("progress"));
-  tell(LMEvent_MapItemShowName{.entityID = mate->ID, .bShow = true});
-  EXPECT_THAT(seen(), ElementsAre("progress", "name"));
-  tell(LMEvent_PlayerRevive{.entityID = mate->ID, .bStart = true});
+  EXPECT_THAT(visibleParts(), ElementsAre("bar"));
+  postToViews(LMEvent_PlayerDead{.entityID = mate->ID, .bDead = true});
+  EXPECT_THAT(visibleParts(), ElementsAre("progress"));
+  postToViews(LMEvent_MapItemShowName{.entityID = mate->ID, .bShow = true});  // the own hero comes near
+  EXPECT_THAT(visibleParts(), ElementsAre("progress", "name"));
+  postToViews(LMEvent_PlayerRevive{.entityID = mate->ID, .bStart = true});
   for (int i = 0; i < 6; ++i) RunFrame(0.5);
-  EXPECT_THAT(seen(), ElementsAre("progress", "name", "effect"));  // until the revival ends
-  tell(LMEvent_PlayerRevive{.entityID = mate->ID, .bEnd = true});
-  tell(LMEvent_MapItemShowName{.entityID = mate->ID});
-  EXPECT_THAT(seen(), ElementsAre("progress"));
+  EXPECT_THAT(visibleParts(), ElementsAre("progress", "name", "effect"));  // as long as the revival takes
+  postToViews(LMEvent_PlayerRevive{.entityID = mate->ID, .bEnd = true});
+  postToViews(LMEvent_MapItemShowName{.entityID = mate->ID});  // the own hero leaves
+  EXPECT_THAT(visibleParts(), ElementsAre("progress"));
+
   FindView(*mate)->SetActive(false);  // hidden for a moment
   FindView(*mate)->SetActive(true);
-  EXPECT_THAT(seen(), ElementsAre("progress"));
-  tell(LMEvent_PlayerDead{.entityID = mate->ID});
-  EXPECT_THAT(seen(), ElementsAre("bar"));
+  EXPECT_THAT(visibleParts(), ElementsAre("progress"));
+  postToViews(LMEvent_PlayerDead{.entityID = mate->ID});  // he is alive again
+  EXPECT_THAT(visibleParts(), ElementsAre("bar"));
 }
