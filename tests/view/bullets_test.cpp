@@ -19,7 +19,11 @@ using testing::IsEmpty;
 
 namespace {
 
-constexpr int shot = 80001001, thrownBlade = 2000021, ring = 2001106, stickyBomb = 1010014, laser = 1010105;
+constexpr int shot = 80001001, returningShot = 2000328, thrownBlade = 2000021, ring = 2001106;
+constexpr int stickyBomb = 1010014, thrownBomb = 11000201;
+// Beams, each with another mesh. The mesh of an upright one lies along its z axis, and a growing one gets its length
+// within 0.02 s.
+constexpr int laser = 1010105, shortLaser = 1010111, uprightLaser = 200033201, growingLaser = 2000045;
 
 struct BulletViewsTest : ViewTest {
   Ref<BulletBaseEntity> AddBullet(int id, FP scaleFactor = 1) {
@@ -35,13 +39,13 @@ struct BulletViewsTest : ViewTest {
     effect->size = size;
     viewStates[effect->ID] = {.ID = effect->ID, .rotation = Rotation::identity, .moveSpd = 5};
     PublishViewStates();
-    views.BindEffView(effect, path, {1, 1, 1}, 0);
-    RunFrame(0);
+    views.BindEffView(effect, path, {1, 1, 1}, noCaller);
+    RunFrame(0);  // loads the template
     RunFrame(0);
     return effect;
   }
   template <class View>
-  View& FindOnly() {
+  View& FindOnly() {  // the only view of this class
     const auto found = views.EffectPoolRoot()->GetAllBelow<View>();
     EXPECT_EQ(found.size(), 1);
     return *found.at(0);
@@ -52,16 +56,17 @@ struct BulletViewsTest : ViewTest {
     PublishViewStates();
   }
   static Vector3 PositionOf(const BaseEntityView& view) { return view.GetNode().WorldTransform().position; }
-  static Vector3 MeshScale(const BaseEntityView& view) {
-    return view.GetNode().Child("JiguangRoot/Jiguang").local.scale;
+  static Vector3 MeshScale(const BaseEntityView& beam) {
+    return beam.GetNode().Child("JiguangRoot/Jiguang").local.scale;
   }
 
-  int lastEffect = 1000;
+  static constexpr int noCaller = 0;
+  int lastEffect = 1000;  // BaseEntity::ID
 };
 
 }  // namespace
 
-TEST_F(BulletViewsTest, ViewsKeepTheirModelWhenThePoolLendsThemAgain) {
+TEST_F(BulletViewsTest, ViewsKeepTheirModelAndItsSizeForTheNextBullet) {
   const auto first = AddBullet(shot, 2);
   const Weak<BaseEntityView> view = FindView(*first);
   const auto& models = view->GetNode().Child("child").Children();
@@ -70,37 +75,38 @@ TEST_F(BulletViewsTest, ViewsKeepTheirModelWhenThePoolLendsThemAgain) {
   EXPECT_THAT(models[0]->GetAllBelow<BaseEntityView>(), IsEmpty());
   view->UnbindView();
   EXPECT_FALSE(FindView(*first) || view->GetNode().IsActive());
-  EXPECT_EQ(FindView(*AddBullet(shot)), view.Get());
+  EXPECT_EQ(FindView(*AddBullet(shot)), view.Get());  // the next bullet gets this view
   ASSERT_EQ(models.size(), 1);
   EXPECT_EQ(models[0]->local.scale.x, 2);
 }
 
 TEST_F(BulletViewsTest, ViewsFollowTheirBulletInTheWayOfTheirClass) {
+  constexpr double frameLength = 0.1;  // s
   const struct {
     const char* what;
     int id;
-    TSVector bullet;
-    FP speed;
-    Vector3 view;  // after 0.1 s
+    TSVector bullet;  // the bullet moves there from the origin
+    FP speed;         // of the bullet, in units a second
+    Vector3 view;     // where its view is after one frame
   } cases[] = {
-      {"a bullet without speed", shot, {3, 0, 0}, 0, {3, 0, 0}},
-      {"a thrown blade closes in", thrownBlade, {1, 0, 0}, 5, {0.6f, 0, 0}},
-      {"and arrives", thrownBlade, {0.005_fp, 0, 0}, 5, {0.005f, 0, 0}},
-      {"a ring is where it is", ring, {0.5_fp, 0, 0}, 5, {0.5f, 0, 0}},
-      {"nearly", ring, {0.008_fp, 0, 0}, 5, {0.0056f, 0, 0}},
-      {"a bomb rises", 11000201, {4, 2, 0}, 5, {0.5f, 1.2f, 0}},
+      {"a bullet without speed: its view jumps", shot, {3, 0, 0}, 0, {3, 0, 0}},
+      {"a thrown blade: 60 % of the way", thrownBlade, {1, 0, 0}, 5, {0.6f, 0, 0}},
+      {"a thrown blade that is nearly there arrives", thrownBlade, {0.005_fp, 0, 0}, 5, {0.005f, 0, 0}},
+      {"a ring: its view jumps", ring, {0.5_fp, 0, 0}, 5, {0.5f, 0, 0}},
+      {"a ring that is nearly there: 70 % of the way", ring, {0.008_fp, 0, 0}, 5, {0.0056f, 0, 0}},
+      {"a bomb: at its speed along the floor, and 60 % of the height", thrownBomb, {4, 2, 0}, 5, {0.5f, 1.2f, 0}},
   };
-  for (const auto& [what, id, place, speed, expected] : cases) {
+  for (const auto& [what, id, position, speed, expected] : cases) {
     const auto bullet = AddBullet(id);
-    MoveEntity(*bullet, place, speed);
-    RunFrame(0.1);
+    MoveEntity(*bullet, position, speed);
+    RunFrame(frameLength);
     EXPECT_LT((PositionOf(*FindView(*bullet)) - expected).Length(), 1e-4f) << what;
     RemoveEntity(*bullet);
   }
 }
 
 TEST_F(BulletViewsTest, ViewsTurnIntoTheDirectionOfTheirFlight) {
-  const auto bullet = AddBullet(2000328);
+  const auto bullet = AddBullet(returningShot);
   MoveEntity(*bullet, {1, 0, 0}, 5);
   RunFrame(0.02);
   EXPECT_NEAR(FindView(*bullet)->GetNode().WorldTransform().Forward().x, 1, 1e-4);
@@ -109,42 +115,48 @@ TEST_F(BulletViewsTest, ViewsTurnIntoTheDirectionOfTheirFlight) {
 TEST_F(BulletViewsTest, ViewsShowSmokeWhileTheirBombSticksToAnEntity) {
   const auto bomb = AddBullet(stickyBomb);
   BaseEntityView& view = *FindView(*bomb);
-  const auto smoke = [&] { return view.GetNode().GetAllBelow<ParticleSystem>().size(); };
+  const auto countSmoke = [&] { return view.GetNode().GetAllBelow<ParticleSystem>().size(); };
+  const auto loadSmoke = [&] {
+    for (int i = 0; i < 3; ++i) RunFrame(0.01);
+  };
+  const Node& shownInFlight = view.GetNode().Child("RootHide");
   view.OnAttachToEntity();
-  for (int i = 0; i < 3; ++i) RunFrame(0.01);
-  EXPECT_EQ(smoke(), 1);
-  EXPECT_FALSE(view.GetNode().Child("RootHide").IsActive());
+  loadSmoke();
+  EXPECT_EQ(countSmoke(), 1);
+  EXPECT_FALSE(shownInFlight.IsActive());
   RemoveEntity(*bomb);
-  EXPECT_EQ(smoke(), 0);
-  EXPECT_EQ(FindView(*AddBullet(stickyBomb)), &view);
-  EXPECT_TRUE(view.GetNode().Child("RootHide").IsActive());
+  EXPECT_EQ(countSmoke(), 0);
+  EXPECT_EQ(FindView(*AddBullet(stickyBomb)), &view);  // the next bomb gets this view
+  EXPECT_TRUE(shownInFlight.IsActive());
 
-  view.OnAttachToEntity();  // the smoke will be loaded after the end of the bomb
-  view.UnbindView();
-  for (int i = 0; i < 3; ++i) RunFrame(0.01);
-  EXPECT_EQ(smoke(), 0);
+  view.OnAttachToEntity();
+  view.UnbindView();  // the bomb ends before its smoke is loaded
+  loadSmoke();
+  EXPECT_EQ(countSmoke(), 0);
 }
 
 // --- beams
 
 TEST_F(BulletViewsTest, ViewsGetTheLengthAndThicknessOfTheirBeam) {
-  const auto beam = [&](int id, float width, float height) -> BulletSubLaserView& {
+  const auto addBeam = [&](int id, float thickness, float length) -> BulletSubLaserView& {
     auto& view = *FindView<BulletSubLaserView>(*AddBullet(id));
-    view.SetSize(width, height);
+    view.SetSize(thickness, length);
     return view;
   };
-  const auto& plain = beam(laser, 2, 6.2f);
-  EXPECT_FLOAT_EQ(plain.GetNode().Child("JiguangRoot").local.position.z, -3.1f);
-  EXPECT_EQ(plain.GetNode().Child("JiguangRoot").local.scale, (Vector3{2, 2, 1}));
+  // Each beam gets twice the length of its mesh: 3.1, 1.6, 11 and 1.5.
+  const auto& plain = addBeam(laser, 2, 6.2f);
+  const Node& root = plain.GetNode().Child("JiguangRoot");
+  EXPECT_FLOAT_EQ(root.local.position.z, -3.1f);  // the middle of the beam
+  EXPECT_EQ(root.local.scale, (Vector3{2, 2, 1}));
   EXPECT_FLOAT_EQ(MeshScale(plain).x, 2);
-  EXPECT_FLOAT_EQ(MeshScale(beam(1010111, 1, 3.2f)).x, 2);
-  const auto& upright = beam(200033201, 1, 22);
-  const auto& growing = beam(2000045, 1, 3);
+  EXPECT_FLOAT_EQ(MeshScale(addBeam(shortLaser, 1, 3.2f)).x, 2);
+  const auto& upright = addBeam(uprightLaser, 1, 22);
+  const auto& growing = addBeam(growingLaser, 1, 3);
   EXPECT_EQ(MeshScale(growing).x, 0);
   RunFrame(0.02);
   EXPECT_FLOAT_EQ(MeshScale(growing).x, 2);
   EXPECT_EQ(MeshScale(upright), (Vector3{1, 1, 2}));
-  EXPECT_LT(MeshScale(plain).y, 4);  // it pulses
+  EXPECT_LT(MeshScale(plain).y, 4);  // its thickness pulses between 3 and 4
 }
 
 TEST_F(BulletViewsTest, ViewsGetThinnerBeforeTheyDisappearUnlessTheyAreHidden) {
@@ -152,10 +164,10 @@ TEST_F(BulletViewsTest, ViewsGetThinnerBeforeTheyDisappearUnlessTheyAreHidden) {
   const Weak<BaseEntityView> view = FindView(*beam);
   view->UnbindView();
   RunFrame(0.01);
-  EXPECT_EQ(FindView(*beam), view.Get());
+  EXPECT_EQ(FindView(*beam), view.Get());  // is still there
   for (int i = 0; i < 10; ++i) RunFrame(0.02);
   EXPECT_FALSE(FindView(*beam) || view->GetNode().IsActive());
-  EXPECT_EQ(MeshScale(*view), (Vector3{1, 1, 1}));
+  EXPECT_EQ(MeshScale(*view), (Vector3{1, 1, 1}));  // as in the template, for the next beam
 
   FindView(*hidden)->SetActive(false);
   FindView(*hidden)->UnbindView();
@@ -167,125 +179,145 @@ TEST_F(BulletViewsTest, ViewsGetThinnerBeforeTheyDisappearUnlessTheyAreHidden) {
 TEST_F(BulletViewsTest, ViewsGlideToTheirAreaWhenItMoves) {
   const auto area = AddArea("Effect/Prefab/4000001", 4000001);
   const auto& view = FindOnly<EffectView>();
-  for (const auto& [to, expected] : {std::pair(1.5f, 1.5f), std::pair(2.f, 1.55f), std::pair(1.6f, 1.58f)}) {
-    MoveEntity(*area, {FP::FromFloat(to), 0, 0}, 5);
+  const auto moveArea = [&](FP x) {
+    constexpr FP speed = 5;
+    MoveEntity(*area, {x, 0, 0}, speed);
     RunFrame(0.01);
-    EXPECT_NEAR(PositionOf(view).x, expected, 1e-4);
-  }
+    return PositionOf(view).x;
+  };
+  EXPECT_NEAR(moveArea(1.5_fp), 1.5, 1e-4);   // from more than 1 unit away, the view jumps
+  EXPECT_NEAR(moveArea(2), 1.55, 1e-4);       // by 0.01 s * 5
+  EXPECT_NEAR(moveArea(1.6_fp), 1.58, 1e-4);  // 60 % of the last 0.05 units
 }
 
 TEST_F(BulletViewsTest, ViewsGetTheScaleOfTheirRowOnlyAtTheFirstUse) {
-  AddToSampleGame("[Fx_fx]\niFxID sPath iScale\n4999999 Effect/Prefab/4999999 1500\n");
+  constexpr int largeEffect = 4999999;
+  AddToSampleGame("[Fx_fx]\niFxID sPath iScale\n4999999 Effect/Prefab/4999999 1500\n");  // iScale: in thousandths
   const std::string path = "Effect/Prefab/4999999";
-  const auto first = AddArea(path, 4999999);
+  const auto first = AddArea(path, largeEffect);
   const Node& node = FindOnly<EffectView>().GetNode();
   EXPECT_EQ(node.local.scale.x, 1.5f);
   views.UnbindEffView(first->ID);
-  AddArea(path, 4999999);
-  EXPECT_TRUE(node.IsActive());
+  AddArea(path, largeEffect);
+  EXPECT_TRUE(node.IsActive());  // this area has the same view
   EXPECT_EQ(node.local.scale.x, 1);
 }
 
-// An effect that marks a place on the floor stays as long as the logic wants. The same effect may also be played once.
-TEST_F(BulletViewsTest, ViewsStayAsLongAsTheirAreaAndOtherwiseEndByThemselves) {
+// The same effect may show an area, or be played once.
+TEST_F(BulletViewsTest, EffectsStayAsLongAsTheirAreaAndOtherwiseEndByThemselves) {
   const std::string path = "Effect/Prefab/4000240";
-  const auto mark = AddArea(path, 4000240);
-  const Weak<Node> held = &FindOnly<EffectView>().GetNode();
-  const auto pass = [&](double seconds) {
+  const auto area = AddArea(path, 4000240);
+  const Weak<Node> effect = &FindOnly<EffectView>().GetNode();
+  const auto wait = [&](double seconds) {
     for (; seconds > 0; seconds -= 0.5) RunFrame(0.5);
   };
-  pass(5);
-  EXPECT_TRUE(held->IsActive());
-  views.UnbindEffView(mark->ID);
-  EXPECT_FALSE(held->IsActive());
-  for (const float scale : {0, 2, 0}) {
+  wait(5);
+  EXPECT_TRUE(effect->IsActive());
+  views.UnbindEffView(area->ID);
+  EXPECT_FALSE(effect->IsActive());
+
+  constexpr float ownScale = 0;
+  for (const float scale : {ownScale, 2.f, ownScale}) {
     views.EffPlayByPath(path, {}, {.scale = scale});
-    EXPECT_TRUE(held->IsActive());
-    EXPECT_EQ(held->local.scale.x, scale > 0 ? scale : 1);
-    pass(3);
-    EXPECT_FALSE(held->IsActive());
+    EXPECT_TRUE(effect->IsActive());  // the pool hands out the same object
+    EXPECT_EQ(effect->local.scale.x, scale == ownScale ? 1 : scale);
+    wait(3);  // it ends after 2 s
+    EXPECT_FALSE(effect->IsActive());
   }
 }
 
 TEST_F(BulletViewsTest, ViewsAreNotShownWhenTheirEffectEndsBeforeTheTemplateIsLoaded) {
   const auto effect = Make<EffectEntity>();
   effect->ID = ++lastEffect;
-  views.BindEffView(effect, "Effect/Prefab/Late", {1, 1, 1}, 0);
+  views.BindEffView(effect, "Effect/Prefab/Late", {1, 1, 1}, noCaller);
   views.UnbindEffView(effect->ID);
   for (int i = 0; i < 3; ++i) RunFrame(0.01);
   EXPECT_THAT(views.EffectPoolRoot()->GetAllBelow<EffectView>(), IsEmpty());
 }
 
-TEST_F(BulletViewsTest, ViewsPlayTheClipsOfAWarningAndPulseWhenTold) {
-  const auto warning = AddArea("Effect/Prefab/Monster/Pev/Line_Pev", 0);
+TEST_F(BulletViewsTest, WarningsOpenAndCloseAndPulseWhenTheLogicAsksForIt) {
+  constexpr int noTableRow = 0;
+  const auto warning = AddArea("Effect/Prefab/Monster/Pev/Line_Pev", noTableRow);
   const auto& view = FindOnly<EffectView>();
   const auto& clips = view.GetNode().Require<ClipPlayer>();
-  views.Earlywarning(view, true);
+  const bool opens = true;
+  views.Earlywarning(view, opens);
   EXPECT_TRUE(clips.IsPlaying("pevopen"));
-  views.Earlywarning(view, false);
+  views.Earlywarning(view, !opens);
   EXPECT_TRUE(clips.IsPlaying("pevoclose"));
 
   const auto battle = Make<MBattleLogic>();
-  const auto tell = [&](auto event) { battle->HandleEvent(*Make<EventOf<decltype(event)>>(event)); };
-  tell(LMEvent_StartEffectShine{.ID = warning->ID, .Interval = 0.2_fp});
+  const auto postAsLogic = [&](auto event) { battle->HandleEvent(*Make<EventOf<decltype(event)>>(event)); };
+  const auto opacity = [&] {
+    const auto& line = view.GetNode().Child("line").Require<SpriteRenderer>();
+    return std::get<Color>(line.sharedMaterial->properties.at("_Color")).a;
+  };
+  postAsLogic(LMEvent_StartEffectShine{.ID = warning->ID, .Interval = 0.2_fp});
   RunFrame(0.1);
-  const auto& line = view.GetNode().Child("line").Require<SpriteRenderer>();
-  const float alpha = std::get<Color>(line.sharedMaterial->properties.at("_Color")).a;
+  const float before = opacity();
   RunFrame(0.05);
-  EXPECT_NE(std::get<Color>(line.sharedMaterial->properties.at("_Color")).a, alpha);
-  tell(LMEvent_EndEffectShine{.ID = warning->ID});
+  EXPECT_NE(opacity(), before);
+  postAsLogic(LMEvent_EndEffectShine{.ID = warning->ID});
   EXPECT_FALSE(view.GetNode().Require<RenderShine>().IsEnabled());
 }
 
 TEST_F(BulletViewsTest, DebugLinesDisappearAfterTheirDuration) {
   const auto battle = Make<MBattleLogic>();
   RunFrame(0);
-  const auto draw = [&](ConsoleColor color) {
+  const auto drawFor100Ms = [&](ConsoleColor color) {
     battle->HandleEvent(*Make<EventOf<LMEvent_DrawRay>>(
         LMEvent_DrawRay{.start = {1, 0, 0}, .dir = {0, 0, 2}, .duration = 0.1_fp, .color = color}));
   };
-  draw(ConsoleColor::Red);
+  drawFor100Ms(ConsoleColor::Red);
   RunFrame(0.06);
-  draw(ConsoleColor::Green);
+  drawFor100Ms(ConsoleColor::Green);
   ASSERT_EQ(DebugLines::all.size(), 2);
   EXPECT_EQ(DebugLines::all[0].end, (Vector3{1, 0, 2}));
-  EXPECT_EQ(DebugLines::all[0].color, (Color{1, 0, 0}));
+  constexpr Color red{1, 0, 0};
+  EXPECT_EQ(DebugLines::all[0].color, red);
   RunFrame(0.06);
-  draw(ConsoleColor::Blue);
-  EXPECT_EQ(DebugLines::all.size(), 2);
+  drawFor100Ms(ConsoleColor::Blue);
+  EXPECT_EQ(DebugLines::all.size(), 2);  // green and blue
 }
 
-TEST_F(BulletViewsTest, ViewsStretchBeamsAndLinesAndLetTheLastDropsOfASprayFall) {
+TEST_F(BulletViewsTest, BeamsAndLinesOfEffectsGetTheirLength) {
   views.EffPlayByPath("Effect/Prefab/Hero/CreateBullet/CreateHeroBullet_8001", {}, {.beamLength = 6});
   RunFrame(0);
-  const auto& shots = Node::Find("EffParent")->Children();
-  ASSERT_EQ(shots.size(), 1);
-  EXPECT_EQ(shots[0]->Child("pev").local.scale, (Vector3{1, 1, 0.5f}));
+  const auto& effects = Node::Find("EffParent")->Children();
+  ASSERT_EQ(effects.size(), 1);
+  EXPECT_EQ(effects[0]->Child("pev").local.scale, (Vector3{1, 1, 0.5f}));  // the template's beam has a length of 12
 
-  AddArea("Effect/Prefab/4000231", 4000231, {0, 0, 7});
+  constexpr int lightning = 4000231;
+  AddArea("Effect/Prefab/4000231", lightning, {0, 0, 7});
   EXPECT_EQ(FindOnly<EffectViewLinkLine>().GetNode().Child("line").local.scale, (Vector3{1, 7, 1}));
+}
 
-  const auto area = AddArea("Effect/Prefab/4000164", 4000164);
-  const Weak<EffectView4000164> spray = &FindOnly<EffectView4000164>();
-  const auto& drops = spray->GetNode().Child("spray").Require<ParticleSystem>();
+TEST_F(BulletViewsTest, TheLastDropsOfASprayStayForASecond) {
+  constexpr int spray = 4000164;
+  const auto area = AddArea("Effect/Prefab/4000164", spray);
+  const Weak<EffectView4000164> view = &FindOnly<EffectView4000164>();
+  const auto& drops = view->GetNode().Child("spray").Require<ParticleSystem>();
   EXPECT_EQ(drops.emissionRate, 30);
-  spray->UnbindView();
+  view->UnbindView();
   views.UnbindEffView(area->ID);
   EXPECT_EQ(drops.emissionRate, 0);
   RunFrame(0.9);
-  EXPECT_TRUE(spray->GetNode().IsActive());
+  EXPECT_TRUE(view->GetNode().IsActive());
   RunFrame(0.2);
-  EXPECT_FALSE(spray->GetNode().IsActive());
+  EXPECT_FALSE(view->GetNode().IsActive());
 }
 
-TEST_F(BulletViewsTest, ViewsFlashForASecondWhenTheirShieldIsHit) {
-  const auto shield = AddEntity(ETypeEntity::EntityComp, 15000705);
+// --- parts of bosses
+
+TEST_F(BulletViewsTest, TheWardensShieldFlashesForASecondWhenItIsHit) {
+  constexpr int shieldOfWarden = 15000705;
+  const auto shield = AddEntity(ETypeEntity::EntityComp, shieldOfWarden);
   auto& view = *FindView<EntityCompView15000705>(*shield);
   const Node& flash = view.GetNode().Child("hitEff");
   EXPECT_FALSE(flash.IsActive());
   view.OnHit();
   RunFrame(0.5);
-  view.OnHit();
+  view.OnHit();  // doesn't prolong the flash
   EXPECT_TRUE(flash.IsActive());
   RunFrame(0.6);
   EXPECT_FALSE(flash.IsActive());
