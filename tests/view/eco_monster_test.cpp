@@ -11,47 +11,53 @@ using testing::AnyOf;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
+using enum AIBehaviorTree_EcoMonster::HeadLabel;
+
 struct EcoMonsterViews : ViewTest {
+  static void ShowLabel(EcoMonsterView& view, AIBehaviorTree_EcoMonster::HeadLabel label) {
+    view.SetUICtrl(label, true);
+  }
   const Ref<MonsterEntity> lamb = AddEntity<MonsterEntity>(ETypeEntity::Monster, 210001);
   const Hand hand{[this] { RunFrame(0.016); }};
 };
 
-TEST_F(EcoMonsterViews, ShowTheirNameOrALineWhenTold) {
-  using enum AIBehaviorTree_EcoMonster::HeadLabel;
+TEST_F(EcoMonsterViews, AnAnimalShowsItsNameOrALineWhenTheLogicAsksForIt) {
+  constexpr const char *nameOfLamb = "小绵羊", *baa = "咩。", *isThereMoreGrass = "那边的草是不是更多？";
   EcoMonsterView& view = *FindView<EcoMonsterView>(*lamb);
   EXPECT_THAT(hand.ReadScreen(), IsEmpty());
-  view.SetUICtrl(NameLabel, true);
-  EXPECT_THAT(hand.ReadScreen(), ElementsAre("小绵羊"));
-  view.SetUICtrl(WalkingLine, true);
-  EXPECT_THAT(hand.ReadScreen(), AnyOf(ElementsAre("咩。"), ElementsAre("那边的草是不是更多？")));
+  ShowLabel(view, NameLabel);
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre(nameOfLamb));
+  ShowLabel(view, WalkingLine);  // one of its lines, by chance
+  EXPECT_THAT(hand.ReadScreen(), AnyOf(ElementsAre(baa), ElementsAre(isThereMoreGrass)));
   RunFrame(2.9);
   EXPECT_FALSE(hand.ReadScreen().empty());
   RunFrame(0.2);
-  EXPECT_THAT(hand.ReadScreen(), IsEmpty());
+  EXPECT_THAT(hand.ReadScreen(), IsEmpty());  // after 3 s
 
-  view.SetUICtrl(TamedLine, true);
-  view.SetUICtrl(NameLabel, true);  // replaces the line at once
-  EXPECT_THAT(hand.ReadScreen(), ElementsAre("小绵羊"));
+  ShowLabel(view, TamedLine);
+  ShowLabel(view, NameLabel);  // replaces the line at once
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre(nameOfLamb));
   RemoveEntity(*lamb);
   RunFrame(0.016);
   EXPECT_THAT(hand.ReadScreen(), IsEmpty());
 }
 
-TEST_F(EcoMonsterViews, SayNothingWhenTheAnimalHasNoLines) {
-  using enum AIBehaviorTree_EcoMonster::HeadLabel;
-  constexpr int silentOne = 210099;
+TEST_F(EcoMonsterViews, AnAnimalWithoutLinesSaysNothing) {
+  constexpr int silentRabbit = 210099;
   AddToSampleGame(
       "[Character_Char]\niID sName sModelID\n210099 小兔 ModelPrefab/Monster/210001_01\n\n"
       "[PastureItem]\niID sMonsterID\n99 210099\n");
-  FindView<EcoMonsterView>(*lamb)->SetUICtrl(WalkingLine, true);
+  ShowLabel(*FindView<EcoMonsterView>(*lamb), WalkingLine);
   EXPECT_FALSE(hand.ReadScreen().empty());
-  RemoveEntity(*lamb);  // its label goes to the next animal
-  const auto other = AddEntity<MonsterEntity>(ETypeEntity::Monster, silentOne);
-  FindView<EcoMonsterView>(*other)->SetUICtrl(WalkingLine, true);
+  RemoveEntity(*lamb);  // the rabbit gets its label
+  const auto rabbit = AddEntity<MonsterEntity>(ETypeEntity::Monster, silentRabbit);
+  ShowLabel(*FindView<EcoMonsterView>(*rabbit), WalkingLine);
   EXPECT_THAT(hand.ReadScreen(), IsEmpty());
 }
 
-TEST(EcoMonsterLines, SkipEntriesWithoutExactlyTwoNumbersAndUnknownIds) {
+// A cell lists "id;weight|id;weight".
+TEST(EcoMonsterLines, EntriesWithoutExactlyTwoNumbersAndUnknownIdsAreSkipped) {
   LoadSampleGame();
-  EXPECT_THAT(EcoMonsterUICtrl::GetDialog("1103;1|1104|1104;1;1|9999;1|1201;5"), ElementsAre("我跟你走！", "咯咯。"));
+  constexpr const char *iGoWithYou = "我跟你走！", *cluck = "咯咯。";  // 1103 and 1201
+  EXPECT_THAT(EcoMonsterUICtrl::GetDialog("1103;1|1104|1104;1;1|9999;1|1201;5"), ElementsAre(iGoWithYou, cluck));
 }
