@@ -34,10 +34,14 @@ using testing::IsEmpty;
 
 namespace {
 
-constexpr int door = 10500, soldier = 100101;
+constexpr int door = 10500, soldier = 100101, pistolBullet = 80001;  // config ids
 
 struct ViewsTest : ViewTest {
   static float X(const BaseEntityView& view) { return view.GetNode().WorldTransform().position.x; }
+  void MoveEntity(const BaseEntity& entity, TSVector position) {
+    viewStates[entity.ID].position = position;
+    PublishViewStates();
+  }
 };
 
 }  // namespace
@@ -47,44 +51,44 @@ TEST_F(ViewsTest, ViewsGlideToTheirEntityWithinOneLogicFrame) {
   BaseEntityView& view = *FindView(*entity);
   EXPECT_EQ(X(view), 2);
   RunFrame(0.01);
-  viewStates[entity->ID].position = {2.5_fp, 0, 0};
   viewStates[entity->ID].rotation = Rotation::Euler(0, 90, 0);
-  PublishViewStates();
-  std::vector<float> way;
+  MoveEntity(*entity, {2.5_fp, 0, 0});
+  std::vector<float> positions;
   for (int i = 0; i < 5; ++i) {
     RunFrame(1.0 / 60);
-    way.push_back(X(view));
+    positions.push_back(X(view));
   }
-  constexpr float step = 0.5f * 15.151515f / 60;
-  EXPECT_THAT(way, ElementsAre(FloatNear(2 + step, 1e-4f), FloatNear(2 + 2 * step, 1e-4f),
-                               FloatNear(2 + 3 * step, 1e-4f), 2.5f, 2.5f));
-  EXPECT_NEAR(view.GetNode().WorldTransform().Forward().x, 1, 1e-5);
+  constexpr float logicFPS = 15.151515f;
+  constexpr float step = 0.5f * logicFPS / 60;  // of the 0.5 units, in each rendered frame
+  EXPECT_THAT(positions, ElementsAre(FloatNear(2 + step, 1e-4f), FloatNear(2 + 2 * step, 1e-4f),
+                                     FloatNear(2 + 3 * step, 1e-4f), 2.5f, 2.5f));
+  EXPECT_NEAR(view.GetNode().WorldTransform().Forward().x, 1, 1e-5);  // it has turned by 90 degrees
 
-  viewStates[entity->ID].position = {9, 0, 0};
-  PublishViewStates();
+  MoveEntity(*entity, {9, 0, 0});
   RunFrame(0);
-  view.SyncView();
+  view.SyncView();  // moves the view at once
   EXPECT_EQ(X(view), 9);
 }
 
 TEST_F(ViewsTest, ViewsHaveTheClassAndTheParentOfTheirKind) {
-  const auto under = [&](const BaseEntity& entity) { return FindView(entity)->GetNode().Parent()->name; };
+  const auto parentOf = [&](const BaseEntity& entity) { return FindView(entity)->GetNode().Parent()->name; };
   const auto monster = AddEntity<MonsterEntity>(ETypeEntity::Monster, soldier);
   EXPECT_TRUE(FindView<MonsterView>(*monster));
-  EXPECT_EQ(under(*monster), "MonsterParent");
+  EXPECT_EQ(parentOf(*monster), "MonsterParent");
   const auto hero = AddOwnHero();
   EXPECT_TRUE(FindView<PlayerView>(*hero));
-  EXPECT_EQ(under(*hero), "SpawnParent");
+  EXPECT_EQ(parentOf(*hero), "SpawnParent");
   EXPECT_EQ(views.OwnHeroView(), FindView(*hero));
-  EXPECT_EQ(under(*AddEntity(ETypeEntity::Bullet, 80001)), "BulletRoot");
+  EXPECT_EQ(parentOf(*AddEntity(ETypeEntity::Bullet, pistolBullet)), "BulletRoot");
 
   ErrorLog log;
-  EXPECT_FALSE(FindView(*AddEntity<MonsterEntity>(ETypeEntity::Monster, 77)));  // there is no such monster
+  constexpr int noSuchMonster = 77;
+  EXPECT_FALSE(FindView(*AddEntity<MonsterEntity>(ETypeEntity::Monster, noSuchMonster)));
   EXPECT_THAT(log.Take(), ElementsAre("MarlGameViewMgr BindView error:Prefab/Monster/MonsterNode77"));
 }
 
 // A pooled view shows one entity after the other.
-TEST_F(ViewsTest, ViewsKeepNothingOfTheLastEntityWhenThePoolLendsThemAgain) {
+TEST_F(ViewsTest, ViewsKeepNothingOfTheirLastEntityWhenTheyAreReused) {
   const auto first = AddEntity<MonsterEntity>(ETypeEntity::Monster, soldier);
   const Weak<BaseEntityView> view = FindView(*first);
   view->UpdateSelf = false;
@@ -94,7 +98,7 @@ TEST_F(ViewsTest, ViewsKeepNothingOfTheLastEntityWhenThePoolLendsThemAgain) {
   const auto second = AddEntity<MonsterEntity>(ETypeEntity::Monster, soldier, {3, 0, 0});
   EXPECT_EQ(FindView(*second), view.Get());
   EXPECT_TRUE(view->UpdateSelf && view->GetNode().IsActive());
-  EXPECT_EQ(view->GetNode().Children().size(), 1);
+  EXPECT_EQ(view->GetNode().Children().size(), 1);  // the new model
   auto& animator = view->GetNode().Require<MarlAnimatorView>();
   ClipPlayer& body = *FindView<EntityView>(*second)->Mask->AnimatorBodyObj;
   animator.Play("Run", 0.2f);  // waits for the new model
@@ -105,19 +109,19 @@ TEST_F(ViewsTest, ViewsKeepNothingOfTheLastEntityWhenThePoolLendsThemAgain) {
 
 // --- pools
 
-TEST_F(ViewsTest, ThePoolTakesNoObjectBackThatItHasLentAgain) {
+TEST_F(ViewsTest, AnOldUserCannotReturnAnObjectThatHasANewOne) {
   MapEffectCache& pool = views.EffectCache();
-  const Weak<PoolLease> first = pool.Get("Effect/Spark");
-  Node& node = first->GetNode();
+  const Weak<PoolLease> oldLease = pool.Get("Effect/Spark");
+  Node& node = oldLease->GetNode();
   EXPECT_TRUE(ViewPool::ReturnToPool(node));
-  EXPECT_FALSE(first);
-  const Weak<PoolLease> second = pool.Get("Effect/Spark");
-  EXPECT_EQ(&second->GetNode(), &node);
-  pool.Cache(first);  // too late: the object was lent again
-  EXPECT_TRUE(second && node.IsActive());
+  EXPECT_FALSE(oldLease);
+  const Weak<PoolLease> newLease = pool.Get("Effect/Spark");
+  EXPECT_EQ(&newLease->GetNode(), &node);
+  pool.Cache(oldLease);
+  EXPECT_TRUE(newLease && node.IsActive());
 }
 
-TEST_F(ViewsTest, ViewsGiveBackTheEffectsOnThemWhenTheyReturnToThePool) {
+TEST_F(ViewsTest, EffectsOnAViewReturnToTheirPoolTogetherWithTheView) {
   const auto monster = AddEntity<MonsterEntity>(ETypeEntity::Monster, soldier);
   const Weak<PoolLease> spark = views.EffectCache().Get("Effect/Spark");
   const Node& node = spark->GetNode();
@@ -127,107 +131,112 @@ TEST_F(ViewsTest, ViewsGiveBackTheEffectsOnThemWhenTheyReturnToThePool) {
   EXPECT_EQ(node.Parent(), views.EffectPoolRoot());
 }
 
-TEST_F(ViewsTest, ViewsReturnToThePoolWithTheNextMapUnlessTheyMayStay) {
-  const auto bullet = AddEntity(ETypeEntity::Bullet, 80001);
+TEST_F(ViewsTest, BulletsAndEffectsReturnToThePoolBeforeTheNextMapUnlessTheyMayStay) {
+  const auto bullet = AddEntity(ETypeEntity::Bullet, pistolBullet);
   views.EffectCache().AddNotCache("Effect/Halo");
   const auto spark = views.EffectCache().Get("Effect/Spark"), halo = views.EffectCache().Get("Effect/Halo");
   views.ReturnEffectsToPool();
   EXPECT_FALSE(FindView(*bullet));
   EXPECT_TRUE(!spark && halo);
-  const auto other = AddEntity(ETypeEntity::Bullet, 80001);
-  views.UnBindViewByID(bullet->ID);  // too late: its view shows the other bullet
-  EXPECT_TRUE(FindView(*other)->GetNode().IsActive());
+
+  const auto nextBullet = AddEntity(ETypeEntity::Bullet, pistolBullet);
+  views.UnBindViewByID(bullet->ID);  // too late: its view shows the next bullet
+  EXPECT_TRUE(FindView(*nextBullet)->GetNode().IsActive());
 }
 
-TEST_F(ViewsTest, ViewsAreDestroyedWhenThePoolHasNotLentThemForAWhile) {
+// Every 30 s, the pool destroys the free objects of templates that were not used for 20 s.
+TEST_F(ViewsTest, UnusedObjectsAreDestroyedUnlessTheyAreBulletsOfAWeaponInUse) {
   MapEffectCache& pool = views.EffectCache();
-  const auto returned = [&](const char* path) {
-    const Weak<PoolLease> lent = pool.Get(path);
-    const Weak<Node> node = &lent->GetNode();
-    pool.Cache(lent);
+  const auto getAndReturn = [&](const char* path) {
+    const Weak<PoolLease> lease = pool.Get(path);
+    const Weak<Node> node = &lease->GetNode();
+    pool.Cache(lease);
     return node;
   };
-  pool.PreloadBullets({80001});
+  pool.PreloadBullets({pistolBullet});
+  RunFrame(0.1);  // loads the bullet
   RunFrame(0.1);
-  RunFrame(0.1);
-  const auto bullet = returned("Prefab/Bullet/80001"), spark = returned("Effect/Spark");
+  const auto bullet = getAndReturn("Prefab/Bullet/80001"), spark = getAndReturn("Effect/Spark");
   RunFrame(15);
-  const auto fresh = returned("Effect/Fresh");
+  const auto halo = getAndReturn("Effect/Halo");
   RunFrame(15.1);
-  EXPECT_TRUE(bullet && !spark && fresh);
-  pool.UnUseBullets({80001});
+  EXPECT_TRUE(bullet && !spark && halo);  // the halo was used 15 s ago
+  pool.UnUseBullets({pistolBullet});
   RunFrame(31);
-  EXPECT_FALSE(bullet || fresh);
+  EXPECT_FALSE(bullet || halo);
 }
 
-TEST_F(ViewsTest, ViewsAreNotMadeWhenTheirSceneHasEndedMeanwhile) {
-  const auto good = Make<BaseEntity>();
-  good->ID = 99;
-  good->IDType = door;
-  good->TypeEntity = ETypeEntity::Goods;
-  views.BindView(good);
+TEST_F(ViewsTest, ViewsAreNotMadeWhenTheirSceneEndsBeforeTheTemplateIsLoaded) {
+  const auto entity = Make<BaseEntity>();
+  entity->ID = 99;
+  entity->IDType = door;
+  entity->TypeEntity = ETypeEntity::Goods;
+  views.BindView(entity);
   views.EffectCache().GetAsync("Effect/Late", [](Weak<PoolLease>) { FAIL() << "the scene has ended"; });
-  views.CallDestroy();
+  views.CallDestroy();  // the scene ends, and the next one begins
   views.CallAwake();
   for (int i = 0; i < 3; ++i) RunFrame(0.1);
-  EXPECT_FALSE(views.FindView(99));
+  EXPECT_FALSE(FindView(*entity));
 }
 
-// --- the camera, dissolving, and all templates
+// --- the camera
 
-TEST_F(ViewsTest, ViewsAreFollowedByTheCameraUnlessItZooms) {
+struct CameraTest : ViewsTest {
+  CameraTest() {
+    camera.local.position = {0, 10, -5};
+    camera.Add<CamFollowTarget>();
+    camera.Add<CamZoomTarget>();
+    views.CallDestroy();  // `views` has to find these components
+    views.CallAwake();
+  }
+  Vector3 CameraPosition() const { return camera.WorldTransform().position; }
   Node& camera = *Node::Find("MainCamera");
-  camera.local.position = {0, 10, -5};
-  camera.Add<CamFollowTarget>();
-  camera.Add<CamZoomTarget>();
-  views.CallDestroy();
-  views.CallAwake();
-  const auto at = [&] { return camera.WorldTransform().position; };
+};
+
+TEST_F(CameraTest, TheCameraFollowsAViewUnlessItZooms) {
   AddOwnHero();
   const auto boss = AddEntity<MonsterEntity>(ETypeEntity::Boss, 150006, {10, 0, 0});
-  views.SetSpeedFac(0.5f);
+  views.SetSpeedFac(0.5f);  // half as fast as usual
   views.SetCamFollowTarget(FindView(*boss));
   RunFrame(0.01);
-  EXPECT_NEAR(at().x, 0.5, 1e-4);
+  EXPECT_NEAR(CameraPosition().x, 0.5, 1e-4);  // half of 10 % of the way
   for (int i = 0; i < 100; ++i) RunFrame(0.01);
-  EXPECT_NEAR(at().x, 10, 0.1);
-  EXPECT_NEAR(at().y, 10, 1e-4);
+  EXPECT_NEAR(CameraPosition().x, 10, 0.1);
+  EXPECT_NEAR(CameraPosition().y, 10, 1e-4);
 
   // After BeginZoom(), the camera stays close until FinishZoom().
-  bool isOver = false;
-  views.BeginZoom(4, 1, 0.5f, [&] { isOver = true; });
+  constexpr float distance = 4, seconds = 1, slowMotion = 0.5f, normalSpeed = 1;
+  bool isFinished = false;
+  views.BeginZoom(distance, seconds, slowMotion, [&] { isFinished = true; });
   for (int i = 0; i < 30; ++i) RunFrame(0.1);
-  EXPECT_NEAR(at().z, -1, 0.1);
-  views.FinishZoom(1);
-  EXPECT_TRUE(isOver);
+  EXPECT_NEAR(CameraPosition().z, -5 + distance, 0.1);
+  views.FinishZoom(normalSpeed);
+  EXPECT_TRUE(isFinished);
   for (int i = 0; i < 100; ++i) RunFrame(0.01);
-  EXPECT_NEAR(at().z, -5, 0.1);
-  EXPECT_EQ(Time::scale, 1);
+  EXPECT_NEAR(CameraPosition().z, -5, 0.1);
+  EXPECT_EQ(Time::scale, normalSpeed);
 }
 
-TEST_F(ViewsTest, ViewsMoveTheCameraAtOnceToAHeroWhoWasPutElsewhereInThisFrame) {
-  Node& camera = *Node::Find("MainCamera");
-  camera.local.position = {0, 10, -5};
-  camera.Add<CamFollowTarget>();
-  views.CallDestroy();
-  views.CallAwake();
+TEST_F(CameraTest, TheCameraMovesAtOnceToAHeroWhoWasPutElsewhereInThisFrame) {
   const auto hero = AddOwnHero();
   RunFrame(0.01);
-  viewStates[hero->ID].position = {30, 0, 0};  // behind a portal
-  PublishViewStates();
+  MoveEntity(*hero, {30, 0, 0});  // behind a portal
   views.CamDirectFocusTarget();
-  EXPECT_EQ(camera.WorldTransform().position, (Vector3{30, 10, -5}));
+  EXPECT_EQ(CameraPosition(), (Vector3{30, 10, -5}));
 }
+
+// --- dissolving, and all templates
 
 TEST_F(ViewsTest, ViewsDissolveOnceAndAreWholeForTheNextEntity) {
   const auto monster = AddEntity<MonsterEntity>(ETypeEntity::Monster, soldier);
   const Node& node = FindView(*monster)->GetNode();
   views.BodyChangeShader(BodyShaderType::Dissolve, monster->ID);
-  views.BodyChangeShader(BodyShaderType::Dissolve, monster->ID);
+  views.BodyChangeShader(BodyShaderType::Dissolve, monster->ID);  // changes nothing
   RunFrame(0.02);
   EXPECT_EQ(node.GetAll<DynamicDissolve>().size(), 1);
   const auto& body = FindView<EntityView>(*monster)->Mask->Body->Require<SkinnedMeshRenderer>();
-  EXPECT_FLOAT_EQ(std::get<float>(body.sharedMaterial->properties.at("_DissolveProgress")), 0.2f);
+  const float progress = std::get<float>(body.sharedMaterial->properties.at("_DissolveProgress"));
+  EXPECT_FLOAT_EQ(progress, 0.2f);  // of 0.1 s
   RemoveEntity(*monster);
   AddEntity<MonsterEntity>(ETypeEntity::Monster, soldier);
   EXPECT_THAT(node.GetAll<DynamicDissolve>(), IsEmpty());
@@ -236,21 +245,22 @@ TEST_F(ViewsTest, ViewsDissolveOnceAndAreWholeForTheNextEntity) {
 
 // Gives an entity the data that the logic sets before the entity gets its view.
 static void FillWithData(BaseEntity& entity) {
+  constexpr int anyBox = 1, wheel = 2, anyOre = 10304, pistol = 80001, anySkill = 2001;  // rows of the tables
   const auto& tables = CDTMgr::Instance();
-  if (auto* const box = dynamic_cast<CRoomObjGoodEntity10800*>(&entity))
-    box->boxItem = tables.DT_BoxItem.GetItemByID(1);
+  if (auto* const gift = dynamic_cast<CRoomObjGoodEntity10800*>(&entity))
+    gift->boxItem = tables.DT_BoxItem.GetItemByID(anyBox);
   if (auto* const event = dynamic_cast<CRoomObjGoodEntity10703*>(&entity)) {
-    event->event_Custom_Turn = tables.DT_Event_Custom_Turn.GetItemByID(2);
+    event->event_Custom_Turn = tables.DT_Event_Custom_Turn.GetItemByID(wheel);
   }
   if (auto* const ore = dynamic_cast<CRoomObjGoodEntity10304*>(&entity)) {
-    ore->good_cfg = tables.DT_Goods_Goods.GetItemByID(10304);
+    ore->good_cfg = tables.DT_Goods_Goods.GetItemByID(anyOre);
   }
   const auto item = Make<DropItemData>();
-  item->ItemId = 80001;
+  item->ItemId = pistol;
   const auto skill = Make<DropSkillData>();
-  skill->SkillID = 2001;
+  skill->SkillID = anySkill;
   const auto box = Make<DropBoxData>();
-  box->BoxID = 1;
+  box->BoxID = anyBox;
   if (auto* const pickup = dynamic_cast<CGameObjFoodEntity4001*>(&entity)) pickup->SetData(item);
   if (auto* const pickup = dynamic_cast<CGameObjFoodEntity6001*>(&entity)) pickup->SetData(skill);
   if (auto* const pickup = dynamic_cast<CGameObjFoodEntity7001*>(&entity)) pickup->SetData(box);
@@ -264,14 +274,15 @@ bool IsView(const BaseEntityView& view) {
 // Shows each entity of the game twice, and expects no error, and no label that stays.
 TEST_F(ViewsTest, ViewsExistForEachEntityOfTheGameAndLeaveNothingBehind) {
   ErrorLog log;
-  const auto visit = [&](ETypeEntity type, int id, auto make, auto fits) {
+  // make: makes the entity. isExpected: whether its view has the right class.
+  const auto showTwice = [&](ETypeEntity type, int id, auto make, auto isExpected) {
     for (int time = 0; time < 2; ++time) {
       const std::size_t labels = views.UIRoot_Common()->Children().size();
       const Ref<BaseEntity> entity = make();
       FillWithData(*entity);
       AddEntity(entity, type, id);
       ASSERT_TRUE(FindView(*entity)) << id;
-      EXPECT_TRUE(fits(*FindView(*entity))) << id;
+      EXPECT_TRUE(isExpected(*FindView(*entity))) << id;
       RunFrame(0.01);
       RemoveEntity(*entity);
       EXPECT_EQ(views.UIRoot_Common()->Children().size(), labels) << id;
@@ -280,7 +291,7 @@ TEST_F(ViewsTest, ViewsExistForEachEntityOfTheGameAndLeaveNothingBehind) {
 
   constexpr struct {
     ETypeEntity type;
-    void (*list)(EntityClasses&);
+    void (*registerClasses)(EntityClasses&);
     bool (*isExpected)(const BaseEntityView&);
   } kinds[] = {{ETypeEntity::Goods, RegisterRoomObjects,
                 [](const BaseEntityView& view) { return ClassName(typeid(view)).starts_with("CRoomObjGoodView"); }},
@@ -291,29 +302,32 @@ TEST_F(ViewsTest, ViewsExistForEachEntityOfTheGameAndLeaveNothingBehind) {
                   return IsView<BulletSubLaserView>(view) == isBeam &&
                          (IsView<BulletBaseView>(view) || IsView<BulletSplitView>(view));
                 }}};
-  for (const auto& [type, list, fits] : kinds) {
+  for (const auto& [type, registerClasses, isExpected] : kinds) {
     EntityClasses classes;
-    list(classes);
-    for (const int id : classes.Ids())
-      visit(
-          type, id, [&] { return classes.Make(id); }, fits);
+    registerClasses(classes);
+    for (const int id : classes.Ids()) {
+      const auto make = [&] { return classes.Make(id); };
+      showTwice(type, id, make, isExpected);
+    }
   }
 
   for (const auto& row : DataTableMgr::Instance().GetAllCharacter_Char()) {
-    enum { Helper, Hero, Monster, Boss, Trap };
-    const auto appear = [&](ETypeEntity type, auto make, auto fits) { visit(type, row.iID, make, fits); };
+    enum { Helper, Hero, Monster, Boss, Trap };  // iTypeID
+    const bool isAssist = !row.sModelID.empty();
     if (row.iTypeID == Hero)
-      appear(ETypeEntity::Hero, Make<Player>, IsView<PlayerView>);
+      showTwice(ETypeEntity::Hero, row.iID, Make<Player>, IsView<PlayerView>);
     else if (row.iTypeID == Trap)
-      appear(ETypeEntity::NeutralTrap, Make<NeutralTrapEntity>, IsView<NeutralTrapView>);
-    else if (!row.sModelID.empty())
-      appear(ETypeEntity::Assist, Make<AssistEntity>, IsView<AssistView>);
+      showTwice(ETypeEntity::NeutralTrap, row.iID, Make<NeutralTrapEntity>, IsView<NeutralTrapView>);
+    else if (isAssist)
+      showTwice(ETypeEntity::Assist, row.iID, Make<AssistEntity>, IsView<AssistView>);
+    else if (row.iTypeID == Boss)
+      showTwice(ETypeEntity::Boss, row.iID, Make<MonsterEntity>, IsView<MonsterView>);
     else
-      appear(row.iTypeID == Boss ? ETypeEntity::Boss : ETypeEntity::Monster, Make<MonsterEntity>, IsView<MonsterView>);
+      showTwice(ETypeEntity::Monster, row.iID, Make<MonsterEntity>, IsView<MonsterView>);
   }
   for (const auto type : {EMechanismType::EHill, EMechanismType::EDesert, EMechanismType::EEarthCore,
                           EMechanismType::EIce, EMechanismType::EOcean, EMechanismType::EBiohazard}) {
-    visit(ETypeEntity::Mechanism, int(type), Make<MechanismEntity>, IsView<MechanismEntityView>);
+    showTwice(ETypeEntity::Mechanism, int(type), Make<MechanismEntity>, IsView<MechanismEntityView>);
   }
   EXPECT_THAT(log.Take(), IsEmpty());
 }
