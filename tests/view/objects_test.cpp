@@ -38,8 +38,10 @@ using testing::IsEmpty;
 
 namespace {
 
-constexpr int notEnoughGold = 1;  // an error code of a press
-constexpr int breadId = 30101, axeId = 30301;
+constexpr int notEnoughGold = 1;  // a code of LMEvent_SkillBtnPressTick
+constexpr int bread = 30101, apple = 30102, axe = 30301, pistol = 80001, rifle = 80002, blade = 90001;  // items
+constexpr int ownPlayer = 7, friendOfPlayer = 8;
+constexpr const char* notEnoughGoldText = "金币数量不足！";
 
 struct ObjectsTest : ViewTest, Bridges {
   ObjectsTest() {
@@ -54,22 +56,36 @@ struct ObjectsTest : ViewTest, Bridges {
     DeliverEvents();
   }
   template <class T>
-  Ref<T> AddObject(int id, TSVector place = {}) {
-    return AddEntity<T>(ETypeEntity::Goods, id, place);
+  Ref<T> AddObject(int id, TSVector position = {}) {
+    return AddEntity<T>(ETypeEntity::Goods, id, position);
   }
-  Ref<CGameObjFoodEntity4001> DropItem(int id, int count = 1, int price = 0, bool forAnAd = false) {
+  void AddHeroOfOwnPlayer() {
+    const auto hero = Make<Player>();
+    hero->PlayerUinID = ownPlayer;
+    hero->IsSelf = true;
+    AddEntity(hero, ETypeEntity::Hero, 1001);
+  }
+  struct Offer {
+    int count = 1, price = 0;
+    bool isFreeForAd = false;
+  };
+  Ref<CGameObjFoodEntity4001> DropItem(int id) { return DropItem(id, {}); }
+  Ref<CGameObjFoodEntity4001> DropItem(int id, Offer offer) {
     const auto data = Make<DropItemData>();
-    data->ItemId = id, data->ItemCout = count, data->SalePrice = price;
+    data->ItemId = id, data->ItemCout = offer.count, data->SalePrice = offer.price;
     const auto item = Make<CGameObjFoodEntity4001>();
     item->SetData(data);
-    item->CanLookAd = forAnAd;
+    item->CanLookAd = offer.isFreeForAd;
     AddEntity(item, ETypeEntity::Foods, 4001);
     return item;
+  }
+  void ShowName(const BaseEntity& entity) {
+    PostToViews(LMEvent_MapItemShowName{.entityID = entity.ID, .bShow = true});
   }
   const Node& NodeOf(const BaseEntity& entity) { return FindView(entity)->GetNode(); }
   bool IsShown(const BaseEntity& entity, const char* part) { return NodeOf(entity).Child(part).IsActiveInScene(); }
 
-  // The first text of each visible label.
+  // The first text of each visible label, which is the name.
   std::vector<std::string> LabelTexts() {
     std::vector<std::string> texts;
     for (const ObjectLabel* const label : views.UIRoot_Common()->GetAllBelow<ObjectLabel>()) {
@@ -78,7 +94,7 @@ struct ObjectsTest : ViewTest, Bridges {
     }
     return texts;
   }
-  std::vector<std::string> TipTexts() {
+  std::vector<std::string> TipTexts() {  // what objects say for a moment
     RunFrame(0.1);
     std::vector<std::string> texts;
     for (const TextTips* const tip : views.UIRoot_Common()->GetAllBelow<TextTips>()) {
@@ -90,28 +106,34 @@ struct ObjectsTest : ViewTest, Bridges {
 
 }  // namespace
 
+// --- labels
+
 // Templates from artists may have a ContentSizeFitter, which makes a widget as wide as its text.
 TEST_F(ObjectsTest, LabelsChangeTheirWidthWithEachText) {
-  constexpr int gun = 80001;
-  BaseEntityView& view = *FindView(*DropItem(breadId));
+  constexpr int freeRefreshes = 0;
+  constexpr bool isFreeForAd = false;
+  BaseEntityView& view = *FindView(*DropItem(bread));
   const struct {
-    const char *path, *text;
-    std::function<void(const Node&, int)> show;
+    const char* path;  // of the template
+    const char* text;  // the part of the label with the price
+    std::function<void(const Node& label, int price)> show;
   } labels[] = {
       {"Prefab/Map/Goods/Event_Tips", "Text_Name",
        [&](const Node& label, int price) { label.Require<CRoomObjEventTips>().Init(std::to_string(price), view, 0); }},
       {"Prefab/UI/NPC/Event_NPC_Tips", "Tips01/Text_02",
        [&](const Node& label, int price) {
          label.Require<CLobbyObjEventNPCTips>().Init(view, nullptr);
-         label.Require<CLobbyObjEventNPCTips>().ShowRefeshInfo(price, 0);
+         label.Require<CLobbyObjEventNPCTips>().ShowRefeshInfo(price, freeRefreshes);
        }},
       {"Prefab/Food/aliment_item_name_2", "rect/Text_Price",
-       [&](const Node& label, int price) { label.Require<CLobbyObjEventWeaponInfo>().Init(gun, view, price, false); }},
+       [&](const Node& label, int price) {
+         label.Require<CLobbyObjEventWeaponInfo>().Init(pistol, view, price, isFreeForAd);
+       }},
   };
-  for (const auto& [path, name, show] : labels) {
-    Assets::FindTemplate(path)->Child(name).Add<ContentSizeFitter>();
+  for (const auto& [path, textPath, show] : labels) {
+    Assets::FindTemplate(path)->Child(textPath).Add<ContentSizeFitter>();
     const Node& label = Assets::FindTemplate(path)->Clone(views.UIRoot_Common());
-    const Text& text = label.Child(name).Require<Text>();
+    const Text& text = label.Child(textPath).Require<Text>();
     for (const int price : {1, 1000, 7}) {
       show(label, price);
       RunFrame(0.02);
@@ -120,15 +142,16 @@ TEST_F(ObjectsTest, LabelsChangeTheirWidthWithEachText) {
   }
 }
 
-// Here the template has no such component, and the label sets its own width.
+// Here the template has no ContentSizeFitter, and the label sets its own width.
 TEST_F(ObjectsTest, ALabelKeepsItsLeftEdgeWhenItsWidthChanges) {
-  Node& art = *Assets::FindTemplate("Prefab/UI/NPC/Event_NPC_Tips");
-  art.Add<LayoutGroup>();
-  const Node& label = art.Clone(views.UIRoot_Common());
+  Node& original = *Assets::FindTemplate("Prefab/UI/NPC/Event_NPC_Tips");
+  original.Add<LayoutGroup>();
+  const Node& label = original.Clone(views.UIRoot_Common());
   CLobbyObjEventNPCTips& tips = label.Require<CLobbyObjEventNPCTips>();
-  tips.Init(*FindView(*DropItem(breadId)), nullptr);
+  tips.Init(*FindView(*DropItem(bread)), nullptr);
   for (const int price : {1, 1000, 7}) {
-    tips.ShowRefeshInfo(price, 0);
+    constexpr int freeRefreshes = 0;
+    tips.ShowRefeshInfo(price, freeRefreshes);
     RunFrame(0.02);
     EXPECT_EQ(ScreenRectOf(label.Child("Tips01")).min.x, ScreenRectOf(label).min.x) << price;
   }
@@ -136,35 +159,39 @@ TEST_F(ObjectsTest, ALabelKeepsItsLeftEdgeWhenItsWidthChanges) {
 
 // --- tiles
 
+// The length of a wall is part of its id. Walls with an odd id lie along z, and others along x.
 TEST_F(ObjectsTest, WallsHaveABlockForEachUnitOfTheirLength) {
-  const auto along = AddObject<CRoomObjGoodEntity10001>(10007, {2, 0, 2}),
-             across = AddObject<CRoomObjGoodEntity10001>(10010);
+  constexpr int length8AlongZ = 10007, length10AlongX = 10010;
+  const auto alongZ = AddObject<CRoomObjGoodEntity10001>(length8AlongZ, {2, 0, 2}),
+             alongX = AddObject<CRoomObjGoodEntity10001>(length10AlongX);
   const auto blocks = [&](const BaseEntity& wall) { return NodeOf(wall).Child("child").Children(); };
-  ASSERT_EQ(blocks(*along).size(), 8);
-  EXPECT_EQ(blocks(*along).back()->WorldTransform().position, (Vector3{2, 0, 9}));
-  ASSERT_EQ(blocks(*across).size(), 10);
-  EXPECT_EQ(blocks(*across).back()->WorldTransform().position, (Vector3{9, 0, 0}));
-  EXPECT_EQ(blocks(*along).front()->Require<MeshRenderer>().sharedMaterial,
-            blocks(*along).back()->Require<MeshRenderer>().sharedMaterial);
+  ASSERT_EQ(blocks(*alongZ).size(), 8);
+  EXPECT_EQ(blocks(*alongZ).back()->WorldTransform().position, (Vector3{2, 0, 9}));
+  ASSERT_EQ(blocks(*alongX).size(), 10);
+  EXPECT_EQ(blocks(*alongX).back()->WorldTransform().position, (Vector3{9, 0, 0}));
+  EXPECT_EQ(blocks(*alongZ).front()->Require<MeshRenderer>().sharedMaterial,
+            blocks(*alongZ).back()->Require<MeshRenderer>().sharedMaterial);
 }
 
-TEST_F(ObjectsTest, TilesGetThePicturesOfTheMapsTheme) {
+TEST_F(ObjectsTest, BoxesAndTilesGetThePicturesOfTheMapsTheme) {
   views.ThemeID = 3;
-  const auto texture = [&](int id) {
+  const auto textureOf = [&](int id) {
     const auto entity = AddEntity(ETypeEntity::Goods, id);
-    const auto& look = NodeOf(*entity).Child("child/box").Require<MeshRenderer>().sharedMaterial;
-    return look ? std::get<Ref<Texture>>(look->properties.at("_MainTex"))->path : "";
+    const auto& material = NodeOf(*entity).Child("child/box").Require<MeshRenderer>().sharedMaterial;
+    return material ? std::get<Ref<Texture>>(material->properties.at("_MainTex"))->path : "";
   };
-  EXPECT_EQ(texture(10325), "Images/Map0101/Theme/3/10300");
-  EXPECT_EQ(texture(10207), "Images/Map0101/Theme/3/10207");
-  EXPECT_EQ(texture(13042), "");
+  constexpr int plainBox = 10325, obstacle = 10207, boxOfOneTheme = 13042;
+  EXPECT_EQ(textureOf(plainBox), "Images/Map0101/Theme/3/10300");  // which several boxes share
+  EXPECT_EQ(textureOf(obstacle), "Images/Map0101/Theme/3/10207");
+  EXPECT_EQ(textureOf(boxOfOneTheme), "");  // stays as in its template
 
-  for (const int id : {10101, 10104, 10105}) views.CreateFloorTile(id, {1, 0, 0});
+  constexpr int tileBetweenCells = 10101, tileOfAllThemes = 10104, tileOfTheme = 10105;
+  for (const int id : {tileBetweenCells, tileOfAllThemes, tileOfTheme}) views.CreateFloorTile(id, {1, 0, 0});
   std::vector<std::string> floor;
   for (const auto* const tile : Node::Find("MapRoot")->GetAllBelow<CRoomObjGoodView10100>()) {
-    const Node& good = tile->GetNode().Child("child/good");
-    floor.push_back(good.Require<SpriteRenderer>().sprite->path +
-                    (good.WorldTransform().position.x > 1 ? " aside" : ""));
+    const Node& picture = tile->GetNode().Child("child/good");
+    const bool isAside = picture.WorldTransform().position.x > 1;
+    floor.push_back(picture.Require<SpriteRenderer>().sprite->path + (isAside ? " aside" : ""));
   }
   EXPECT_THAT(floor, ElementsAre("Images/Map0101/Theme/3/10101 aside", "Images/Map0101/Base/10104",
                                  "Images/Map0101/Theme/3/10105"));
@@ -175,260 +202,302 @@ TEST_F(ObjectsTest, TilesGetThePicturesOfTheMapsTheme) {
 // --- objects that the logic changes
 
 TEST_F(ObjectsTest, DoorsOpenAndCloseWhenTheLogicTellsThem) {
-  const auto door = AddObject<CRoomObjGoodEntity10500>(10502), other = AddObject<CRoomObjGoodEntity10500>(10500);
-  const auto isOpen = [&](const BaseEntity& which) {
-    EXPECT_NE(IsShown(which, "OpenParent"), IsShown(which, "CloseParent"));
-    return IsShown(which, "OpenParent");
+  constexpr int door = 10500, wideDoor = 10502;
+  const auto wide = AddObject<CRoomObjGoodEntity10500>(wideDoor), narrow = AddObject<CRoomObjGoodEntity10500>(door);
+  const auto isOpen = [&](const BaseEntity& entity) {
+    EXPECT_NE(IsShown(entity, "OpenParent"), IsShown(entity, "CloseParent"));
+    return IsShown(entity, "OpenParent");
   };
-  EXPECT_EQ(NodeOf(*door).Child("OpenParent").Children().size(), 5);  // cells
-  EXPECT_TRUE(isOpen(*door));
-  PostToViews(LMEvent_SetDoorState{.entity = door, .DoorState = EDoorState::eClose});
-  EXPECT_TRUE(!isOpen(*door) && isOpen(*other));
-  PostToViews(LMEvent_SetDoorState{.entity = door, .DoorState = EDoorState::eOpen});
-  EXPECT_TRUE(isOpen(*door));
+  EXPECT_EQ(NodeOf(*wide).Child("OpenParent").Children().size(), 5);  // a model in each of its cells
+  EXPECT_TRUE(isOpen(*wide));
+  PostToViews(LMEvent_SetDoorState{.entity = wide, .DoorState = EDoorState::eClose});
+  EXPECT_TRUE(!isOpen(*wide) && isOpen(*narrow));
+  PostToViews(LMEvent_SetDoorState{.entity = wide, .DoorState = EDoorState::eOpen});
+  EXPECT_TRUE(isOpen(*wide));
 }
 
 TEST_F(ObjectsTest, TreesShakeWithEachBlowAndFallWithTheLast) {
   const auto tree = AddObject<CRoomObjGoodEntity10303>(10303);
-  const auto& shakes = NodeOf(*tree).Child("child").Require<Animator>();
-  PostToViews(LMEvent_GoodBreakStateChange{.curBlood = 1, .entityID = tree->ID});
-  RunFrame(0.01);
-  EXPECT_EQ(shakes.CurrentState().name, "tree_ani");
+  const auto& animator = NodeOf(*tree).Child("child").Require<Animator>();
+  const auto hitTree = [&](int blowsLeft) {
+    PostToViews(LMEvent_GoodBreakStateChange{.curBlood = blowsLeft, .entityID = tree->ID});
+    RunFrame(0.01);
+  };
+  hitTree(1);
+  EXPECT_EQ(animator.CurrentState().name, "tree_ani");
   EXPECT_TRUE(IsShown(*tree, "child/ObjTree"));
-  PostToViews(LMEvent_GoodBreakStateChange{.curBlood = 0, .entityID = tree->ID});
+  hitTree(0);
   EXPECT_TRUE(!IsShown(*tree, "child/ObjTree") && IsShown(*tree, "child/ObjTree_Dead"));
+}
 
-  PostToViews(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = axeId, .IsSelf = false});
+TEST_F(ObjectsTest, TreesTellTheOwnPlayerWhichToolHeNeeds) {
+  const auto tree = AddObject<CRoomObjGoodEntity10303>(10303);
+  PostToViews(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = axe, .IsSelf = false});
   EXPECT_THAT(TipTexts(), IsEmpty());  // another player has pressed
-  PostToViews(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = axeId, .IsSelf = true});
-  EXPECT_THAT(TipTexts(), ElementsAre("我可能需要一把斧头才行！"));
+  PostToViews(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = axe, .IsSelf = true});
+  constexpr const char* iNeedAnAxe = "我可能需要一把斧头才行！";
+  EXPECT_THAT(TipTexts(), ElementsAre(iNeedAnAxe));
 }
 
 TEST_F(ObjectsTest, EffectsOfMechanismsEndAfterTheirDurationInBattleTime) {
-  const auto trap = AddEntity<MechanismEntityDesert>(ETypeEntity::Mechanism, 4);
+  constexpr const char *ironBlock = "JiGuan_TieKuai", *warning = "circle_Pev";  // nodes with effects
+  constexpr bool active = true;
+  const auto trap = AddEntity<MechanismEntityDesert>(ETypeEntity::Mechanism, int(EMechanismType::EDesert));
   auto& view = *FindView<MechanismEntityView>(*trap);
-  const auto seen = [&] {
-    std::string all;
-    for (const char* const effect : {"JiGuan_TieKuai", "circle_Pev"}) {
-      if (IsShown(*trap, effect)) all += std::string(effect) + " ";
+  const auto visibleEffects = [&] {
+    std::vector<std::string> effects;
+    for (const char* const effect : {ironBlock, warning}) {
+      if (IsShown(*trap, effect)) effects.emplace_back(effect);
     }
-    return all;
+    return effects;
   };
-  view.PlayEffect("JiGuan_TieKuai", true, 1.5f);
-  view.PlayEffect("circle_Pev", true, 0.6f);
+  view.PlayEffect(ironBlock, active, 1.5f);
+  view.PlayEffect(warning, active, 0.6f);
   RunBattleFrame(0.5);
-  view.PlayEffect("circle_Pev", true, 0.6f);  // doesn't prolong the running effect
-  RunFrame(60);                               // a pause
-  EXPECT_EQ(seen(), "JiGuan_TieKuai circle_Pev ");
-  RunBattleFrame(0.2);
-  EXPECT_EQ(seen(), "JiGuan_TieKuai ");
-  RunBattleFrame(0.9);
-  EXPECT_EQ(seen(), "");
-  view.PlayEffect("circle_Pev", true, -1);
+  view.PlayEffect(warning, active, 0.6f);  // doesn't prolong the running effect
+  RunFrame(60);                            // a pause
+  EXPECT_THAT(visibleEffects(), ElementsAre(ironBlock, warning));
+  RunBattleFrame(0.2);  // 0.7 s of the battle have passed
+  EXPECT_THAT(visibleEffects(), ElementsAre(ironBlock));
+  RunBattleFrame(0.9);  // 1.6 s
+  EXPECT_THAT(visibleEffects(), IsEmpty());
+
+  constexpr float endless = -1;
+  view.PlayEffect(warning, active, endless);
   RunFrame(9);
-  EXPECT_EQ(seen(), "circle_Pev ");
-  view.PlayEffect("nothing", true, 1);
+  EXPECT_THAT(visibleEffects(), ElementsAre(warning));
+  view.PlayEffect("NoSuchNode", active, 1);  // does nothing
 }
 
 // --- pickups
 
 TEST_F(ObjectsTest, OnlyOneItemShowsItsNameAtATime) {
-  const auto bread = DropItem(breadId, 2), gun = DropItem(80002, 1, 30);
+  const auto breads = DropItem(bread, {.count = 2}), gun = DropItem(rifle, {.price = 30});
   EXPECT_THAT(LabelTexts(), IsEmpty());
-  PostToViews(LMEvent_MapItemShowName{.entityID = bread->ID, .bShow = true});
-  EXPECT_THAT(LabelTexts(), ElementsAre("<color=#F2F2F2>面包x2</color>"));
-  PostToViews(LMEvent_MapItemShowName{.entityID = gun->ID, .bShow = true});
-  EXPECT_THAT(LabelTexts(), ElementsAre("<color=#15CD67>游侠步枪</color> <color=#FFB600FF>30</color>"));
+  ShowName(*breads);
+  EXPECT_THAT(LabelTexts(), ElementsAre("<color=#F2F2F2>面包x2</color>"));  // "bread"
+  ShowName(*gun);
+  EXPECT_THAT(LabelTexts(), ElementsAre("<color=#15CD67>游侠步枪</color> <color=#FFB600FF>30</color>"));  // "rifle"
   PostToViews(LMEvent_SkillBtnPressTick{.entityID = gun->ID, .errorCode = notEnoughGold, .IsSelf = true});
-  EXPECT_THAT(TipTexts(), ElementsAre("金币数量不足！"));
+  EXPECT_THAT(TipTexts(), ElementsAre(notEnoughGoldText));
   RemoveEntity(*gun);
   EXPECT_THAT(LabelTexts(), IsEmpty());
-  // This item gets the view that the gun had.
-  PostToViews(LMEvent_MapItemShowName{.entityID = DropItem(30102, 1, 9, true)->ID, .bShow = true});
+
+  // The apple gets the view that the gun had.
+  ShowName(*DropItem(apple, {.price = 9, .isFreeForAd = true}));
   EXPECT_THAT(LabelTexts(), ElementsAre("<color=#F2F2F2>苹果</color>x1<color=#F6F074>   看视频</color>"));
 }
 
 TEST_F(ObjectsTest, OnlyLabelsOfWeaponsShowValues) {
-  const auto values = [&](int id) {
+  const auto valuesOf = [&](int id) {
     const auto item = DropItem(id);
-    PostToViews(LMEvent_MapItemShowName{.entityID = item->ID, .bShow = true});
-    std::string texts;
+    ShowName(*item);
     const Node& label = views.UIRoot_Common()->GetAllBelow<CGameObjItemName>()[0]->GetNode();
-    for (const Text* const text : label.Child("child/WeaponInfoPanel").GetAllBelow<Text>()) texts += text->text + " ";
-    if (!label.Child("child/WeaponInfoPanel").IsActive()) texts = "none";
+    const Node& panel = label.Child("child/WeaponInfoPanel");
+    std::vector<std::string> values;
+    for (const Text* const text : panel.GetAllBelow<Text>()) values.push_back(text->text);
+    if (!panel.IsActive()) values.clear();
     RemoveEntity(*item);
-    return texts;
+    return values;
   };
-  EXPECT_EQ(values(80001), "12 1 5% 90 ");
-  EXPECT_EQ(values(90001), "20 0 5% 0 ");
-  EXPECT_EQ(values(30101), "none");
+  // Attack, energy of an attack, chance of a critical hit, accuracy.
+  EXPECT_THAT(valuesOf(pistol), ElementsAre("12", "1", "5%", "90"));
+  EXPECT_THAT(valuesOf(blade), ElementsAre("20", "0", "5%", "0"));
+  EXPECT_THAT(valuesOf(bread), IsEmpty());
 }
 
 TEST_F(ObjectsTest, WeaponsMoveUpAndDownAboveTheirStand) {
-  const auto data = Make<DropItemData>();
-  data->ItemId = 80005;
-  const auto weapon = Make<CGameObjFoodEntity4002>();
-  weapon->SetData(data);
-  AddEntity(weapon, ETypeEntity::Foods, 4002);
-  const auto parts = NodeOf(*weapon).Child("modelParent").Children();
-  ASSERT_EQ(parts.size(), 2);
-  EXPECT_FALSE(parts[0]->IsActive());
+  constexpr int weaponWithSmallModel = 80005;
+  const auto dropWeapon = [&] {
+    const auto data = Make<DropItemData>();
+    data->ItemId = weaponWithSmallModel;
+    const auto weapon = Make<CGameObjFoodEntity4002>();
+    weapon->SetData(data);
+    AddEntity(weapon, ETypeEntity::Foods, 4002);
+    return weapon;
+  };
+  const auto weapon = dropWeapon();
+  const auto models = NodeOf(*weapon).Child("modelParent").Children();
+  ASSERT_EQ(models.size(), 2);  // the weapon and its stand
+  const Node& weaponModel = *models[0];
+  EXPECT_FALSE(weaponModel.IsActive());
+  for (int i = 0; i < 100; ++i) RunFrame(0.02);  // the weapon appears after 1.4 s, and rises to its height
   float lowest = 0, highest = -9;
-  for (int i = 0; i < 400; ++i) {
+  for (int i = 0; i < 300; ++i) {
     RunFrame(0.02);
-    if (i < 100) continue;
-    lowest = std::min(lowest, parts[0]->local.position.z);
-    highest = std::max(highest, parts[0]->local.position.z);
+    lowest = std::min(lowest, weaponModel.local.position.z);
+    highest = std::max(highest, weaponModel.local.position.z);
   }
-  EXPECT_TRUE(parts[0]->IsActive());
-  EXPECT_EQ(parts[0]->local.scale.x, 4);
+  EXPECT_TRUE(weaponModel.IsActive());
+  EXPECT_EQ(weaponModel.local.scale.x, 4);
   EXPECT_NEAR(lowest, -1.6, 0.05);
   EXPECT_NEAR(highest, -0.8, 0.05);
 
   views.UnBindViewByID(weapon->ID);  // before the logic knows that the view is bound
-  const auto next = Make<CGameObjFoodEntity4002>();
-  next->SetData(data);
-  AddEntity(next, ETypeEntity::Foods, 4002);
-  EXPECT_EQ(NodeOf(*next).Child("modelParent").Children().size(), 2);
+  const auto nextWeapon = dropWeapon();
+  EXPECT_EQ(NodeOf(*nextWeapon).Child("modelParent").Children().size(), 2);
 }
 
 TEST_F(ObjectsTest, BoxesOpenUnlessTheHeroLacksTheGold) {
-  Node::Create("SoundMgr").Add<CSoundMgr>();  // for the creak
-  const auto content = CDTMgr::Instance().DT_BoxItem.GetItemByID(1);
+  Node::Create("SoundMgr").Add<CSoundMgr>();  // a box creaks
+  constexpr int woodenBox = 1;
   const auto gift = Make<CRoomObjGoodEntity10800>();
-  gift->boxItem = content;
+  gift->boxItem = CDTMgr::Instance().DT_BoxItem.GetItemByID(woodenBox);
   AddEntity(gift, ETypeEntity::Goods, 10800);
   const auto data = Make<DropBoxData>();
-  data->BoxID = 1, data->SalePrice = 30;
-  const auto find = Make<CGameObjFoodEntity7001>();
-  find->SetData(data);
-  AddEntity(find, ETypeEntity::Foods, 7001);
+  data->BoxID = woodenBox, data->SalePrice = 30;
+  const auto boxForSale = Make<CGameObjFoodEntity7001>();
+  boxForSale->SetData(data);
+  AddEntity(boxForSale, ETypeEntity::Foods, 7001);
   const auto isOpen = [&](const BaseEntity& box) {
     RunFrame(0.01);
     return NodeOf(box).GetAllBelow<Animator>()[0]->CurrentState().name == "open";
   };
-  EXPECT_FALSE(IsShown(*find, "effectparent"));
-  PostToViews(LMEvent_MapItemShowName{.entityID = find->ID, .bShow = true});
-  EXPECT_TRUE(IsShown(*find, "effectparent"));
-  PostToViews(LMEvent_SkillBtnPressTick{.entityID = find->ID, .errorCode = notEnoughGold, .IsSelf = true});
-  EXPECT_FALSE(isOpen(*find) || isOpen(*gift));
-  EXPECT_THAT(TipTexts(), ElementsAre("金币数量不足！"));
-  PostToViews(LMEvent_SkillBtnPressTick{.entityID = find->ID, .IsSelf = true});
+  EXPECT_FALSE(IsShown(*boxForSale, "effectparent"));
+  ShowName(*boxForSale);
+  EXPECT_TRUE(IsShown(*boxForSale, "effectparent"));
+  PostToViews(LMEvent_SkillBtnPressTick{.entityID = boxForSale->ID, .errorCode = notEnoughGold, .IsSelf = true});
+  EXPECT_FALSE(isOpen(*boxForSale) || isOpen(*gift));
+  EXPECT_THAT(TipTexts(), ElementsAre(notEnoughGoldText));
+  PostToViews(LMEvent_SkillBtnPressTick{.entityID = boxForSale->ID, .IsSelf = true});  // no error
   PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = gift->ID});
-  EXPECT_TRUE(isOpen(*find) && isOpen(*gift));
+  EXPECT_TRUE(isOpen(*boxForSale) && isOpen(*gift));
 }
 
-// --- objects and people that a hero operates
+// --- cages, people and events
+
+constexpr const char *ok = "确定", *cancel = "取消", *shallTheCageBeOpened = "确定打开笼子吗？",
+                     *notAllowed = "不可操作";
 
 TEST_F(ObjectsTest, CagesOpenWhenThePlayerHasConfirmed) {
   struct Logic : Object, IGEventListener {
     bool HandleEvent(BaseEvent& event) override {
-      freedID = event.As<MLEvent_ReleaseNPC>().ID;
+      openedCage = event.As<MLEvent_ReleaseNPC>().ID;
       return true;
     }
-    int freedID = 0;
+    int openedCage = 0;
   };
   const auto logic = Make<Logic>();
   X2LBridge::Instance()->AttachListener(MLEvent_ReleaseNPC::Key, logic.Get());
   const auto cage = AddObject<CRoomObjGoodEntity10900>(10900);
-  PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = cage->ID, .PlayerUin = 7});
+  PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = cage->ID, .PlayerUin = ownPlayer});
   EXPECT_TRUE(IsShown(*cage, "meshparent") && !IsShown(*cage, "effectparent"));
   Hand hand([&] { RunFrame(0.02); });
-  EXPECT_THAT(hand.ReadScreen(), testing::Contains("确定打开笼子吗？"));
-  hand.Press("确定");
+  EXPECT_THAT(hand.ReadScreen(), testing::Contains(shallTheCageBeOpened));
+  hand.Press(ok);
   DeliverEvents();
-  EXPECT_EQ(logic->freedID, cage->ID);
+  EXPECT_EQ(logic->openedCage, cage->ID);
   EXPECT_TRUE(IsShown(*cage, "meshparent") && IsShown(*cage, "effectparent"));
-  RunFrame(1.1);
+  RunFrame(1.1);  // the cage disappears 1 s later
   EXPECT_FALSE(IsShown(*cage, "meshparent"));
 }
 
-// This is the device of player 7.
-TEST_F(ObjectsTest, OnlyTheOwnerOpensACageInATeam) {
+TEST_F(ObjectsTest, OnlyTheOwnerOfACageIsAskedInATeam) {
   views.IsTeam = true;
-  const auto hero = Make<Player>();
-  hero->PlayerUinID = 7;
-  hero->IsSelf = true;
-  AddEntity(hero, ETypeEntity::Hero, 1001);
+  AddHeroOfOwnPlayer();
   const auto cage = AddObject<CRoomObjGoodEntity10900>(10900);
   Hand hand([&] { RunFrame(0.02); });
-  const auto answer = [&](int64_t owner, int64_t presser) -> std::string {
+  // What the own player sees after a press of one of the two.
+  const auto press = [&](int64_t owner, int64_t presser) -> std::string {
     cage->OwnerPlayerID = owner;
     PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = cage->ID, .PlayerUin = presser});
     RunFrame(0.02);
     const auto texts = hand.ReadScreen();
-    if (std::ranges::find(texts, "不可操作") != texts.end()) return "refused";
-    if (std::ranges::find(texts, "取消") == texts.end()) return "nothing";
-    hand.Press("取消");
+    if (std::ranges::find(texts, notAllowed) != texts.end()) return "refused";
+    if (std::ranges::find(texts, cancel) == texts.end()) return "nothing";
+    hand.Press(cancel);
     return "asked";
   };
-  EXPECT_EQ(answer(7, 7), "asked");
-  EXPECT_EQ(answer(-1, 8), "asked");   // the cage belongs to nobody
-  EXPECT_EQ(answer(8, 8), "nothing");  // only the device of player 8 asks
-  EXPECT_EQ(answer(8, 7), "refused");
-  cage->OwnerPlayerID = -1;
+  constexpr int nobody = -1;
+  EXPECT_EQ(press(ownPlayer, ownPlayer), "asked");
+  EXPECT_EQ(press(nobody, friendOfPlayer), "asked");
+  EXPECT_EQ(press(friendOfPlayer, friendOfPlayer), "nothing");  // the friend is asked, on his device
+  EXPECT_EQ(press(friendOfPlayer, ownPlayer), "refused");
+
+  // The question disappears when another player has opened the cage.
+  cage->OwnerPlayerID = nobody;
   for (int presses = 0; presses < 2; ++presses)
-    PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = cage->ID, .PlayerUin = 8});
+    PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = cage->ID, .PlayerUin = friendOfPlayer});
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
-  RemoveEntity(*cage);  // another player has opened it
+  RemoveEntity(*cage);
   RunFrame(0.02);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
 }
 
-TEST_F(ObjectsTest, PeopleShowAPictureOfTheirGiftUntilTheyHaveGivenIt) {
-  const auto hero = Make<Player>();
-  hero->PlayerUinID = 7;
-  hero->IsSelf = true;
-  AddEntity(hero, ETypeEntity::Hero, 1001);
-  const auto cook = AddObject<CRoomObjGoodEntity10725>(10725), other = AddObject<CRoomObjGoodEntity10725>(10725);
-  const auto previews = [&] { return views.UIRoot_Common()->GetAllBelow<CRoomObjEventPreview>().size(); };
-  for (const auto& each : {cook, other}) {
-    PostToViews(LMEvent_L2M_CreateNPCView{.NPCID = 10725, .EntityID = each->ID, .giftIcon = "coin"});
+TEST_F(ObjectsTest, PeopleShowAPictureOfTheirOfferWhileNeitherTheirNameNorTheirWordsAreVisible) {
+  constexpr int salesman = 10725;
+  constexpr const char *nameOfSalesman = "蒂奇", *crispSweetApples = "苹果，又脆又甜的苹果！";
+  AddHeroOfOwnPlayer();
+  const auto person = AddObject<CRoomObjGoodEntity10725>(salesman),
+             other = AddObject<CRoomObjGoodEntity10725>(salesman);
+  const auto countPictures = [&] { return views.UIRoot_Common()->GetAllBelow<CRoomObjEventPreview>().size(); };
+  const auto hideName = [&] { PostToViews(LMEvent_MapItemShowName{.entityID = person->ID}); };
+  const auto postPress = [&](LMEvent_OnPlalyerOprate event) {
+    event.nEntityID = person->ID;
+    PostToViews(event);
+  };
+  for (const auto& each : {person, other}) {
+    PostToViews(LMEvent_L2M_CreateNPCView{.NPCID = salesman, .EntityID = each->ID, .giftIcon = "coin"});
   }
-  EXPECT_EQ(previews(), 2);
+  EXPECT_EQ(countPictures(), 2);
 
-  const auto offer = CDTMgr::Instance().DT_Event_Custom.GetItemByID(2005, 1);
-  PostToViews(LMEvent_MapItemShowName{.entityID = cook->ID, .bShow = true, .offer = offer, .price = 20});
-  EXPECT_THAT(LabelTexts(), testing::Contains("蒂奇"));
-  EXPECT_EQ(previews(), 1);
-  PostToViews(LMEvent_MapItemShowName{.entityID = cook->ID});
-  PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .bShow = true, .IndexOprate = 1, .PlayerUin = 8});
-  EXPECT_THAT(views.UIRoot_Common()->GetAllBelow<CRoomObjEventTips>(), IsEmpty());  // another player has pressed
-  PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .bShow = true, .IndexOprate = 1, .PlayerUin = 7});
-  EXPECT_THAT(LabelTexts(), testing::Contains("苹果，又脆又甜的苹果！"));
-  EXPECT_EQ(previews(), 1);
+  // The hero comes near, and the name appears instead of the picture.
+  constexpr int npcID = 2005, level = 1;
+  const auto offer = CDTMgr::Instance().DT_Event_Custom.GetItemByID(npcID, level);
+  PostToViews(LMEvent_MapItemShowName{.entityID = person->ID, .bShow = true, .offer = offer, .price = 20});
+  EXPECT_THAT(LabelTexts(), testing::Contains(nameOfSalesman));
+  EXPECT_EQ(countPictures(), 1);
 
-  PostToViews(LMEvent_MapItemShowName{.entityID = cook->ID});
-  PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .PlayerUin = 7});
-  EXPECT_EQ(previews(), 2);
+  // A press shows the person's words, but only to the player who has pressed.
+  hideName();
+  postPress({.bShow = true, .IndexOprate = 1, .PlayerUin = friendOfPlayer});
+  EXPECT_THAT(views.UIRoot_Common()->GetAllBelow<CRoomObjEventTips>(), IsEmpty());
+  postPress({.bShow = true, .IndexOprate = 1, .PlayerUin = ownPlayer});
+  EXPECT_THAT(LabelTexts(), testing::Contains(crispSweetApples));
+  EXPECT_EQ(countPictures(), 1);
+  hideName();
+  postPress({.bShow = false, .PlayerUin = ownPlayer});  // the hero leaves: the logic hides the words by the same event
+  EXPECT_EQ(countPictures(), 2);
+
   FindView(*other)->SetActive(false);  // a fight in another room hides him
-  EXPECT_EQ(previews(), 1);
+  EXPECT_EQ(countPictures(), 1);
   FindView(*other)->SetActive(true);
-  EXPECT_EQ(previews(), 2);
-  const auto& body = *NodeOf(*other).GetAllBelow<ClipPlayer>()[0];
+  EXPECT_EQ(countPictures(), 2);
+
+  // After the person has given what he has, the picture doesn't come back.
+  person->bEnableOprate = false;
+  postPress({.IndexOprate = 2, .PlayerUin = ownPlayer});
+  hideName();
+  EXPECT_EQ(countPictures(), 1);
+}
+
+TEST_F(ObjectsTest, PeopleCallOutEveryTenSeconds) {
+  const auto person = AddObject<CRoomObjGoodEntity10725>(10725);
+  const auto& body = *NodeOf(*person).GetAllBelow<ClipPlayer>()[0];
   RunFrame(10.1);
   EXPECT_TRUE(body.IsPlaying("Skill01"));
-  RunFrame(1.6);
+  RunFrame(1.6);  // longer than the clip
   EXPECT_TRUE(body.IsPlaying("Idle"));
-
-  cook->bEnableOprate = false;
-  PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = cook->ID, .IndexOprate = 2, .PlayerUin = 7});
-  PostToViews(LMEvent_MapItemShowName{.entityID = cook->ID});
-  EXPECT_EQ(previews(), 1);
 }
 
 TEST_F(ObjectsTest, WheelsTurnWhenTheHeroHasPaid) {
+  constexpr int wheelRow = 2;
   const auto wheel = Make<CRoomObjGoodEntity10703>();
-  wheel->event_Custom_Turn = CDTMgr::Instance().DT_Event_Custom_Turn.GetItemByID(2);
+  wheel->event_Custom_Turn = CDTMgr::Instance().DT_Event_Custom_Turn.GetItemByID(wheelRow);
   AddEntity(wheel, ETypeEntity::Goods, 10703);
   const Node& model = *NodeOf(*wheel).Child("child").Children()[0];
   const auto& body = model.Child("body").Require<ClipPlayer>();
-  PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = wheel->ID, .bShow = true, .IndexOprate = 1});
-  EXPECT_FALSE(body.IsPlaying("Skill02") || model.Child("Effect").IsActive());
-  PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = wheel->ID, .IndexOprate = 2});
-  EXPECT_TRUE(body.IsPlaying("Skill02") && model.Child("Effect").IsActive());
+  const auto isTurning = [&] {
+    const bool turns = body.IsPlaying("Skill02");
+    EXPECT_EQ(model.Child("Effect").IsActive(), turns);
+    return turns;
+  };
+  PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = wheel->ID, .bShow = true, .IndexOprate = 1});  // shows the price
+  EXPECT_FALSE(isTurning());
+  PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = wheel->ID, .IndexOprate = 2});  // pays
+  EXPECT_TRUE(isTurning());
   FindView(*wheel)->SetActive(false);  // a fight hides the room
   for (int i = 0; i < 12; ++i) RunFrame(0.1);
   FindView(*wheel)->SetActive(true);
-  EXPECT_TRUE(body.IsPlaying("Idle") && !model.Child("Effect").IsActive());
+  EXPECT_TRUE(!isTurning() && body.IsPlaying("Idle"));
 }
