@@ -27,13 +27,14 @@ namespace {
 constexpr int spark = 4000098;                                  // an effect
 constexpr int buff = 5002, otherBuff = 5001, thirdBuff = 5003;  // any buffs with an icon
 constexpr int pistol = 80001, blade = 90001;
+constexpr int heroID = 1001, monsterID = 100101;
 
 // The heroes are in a battle, so they have bars.
 struct HeroTest : ViewTest {
   HeroTest() { CGameBootState::SceneState = ESceneState::Battle; }
   ~HeroTest() override { CGameBootState::SceneState = ESceneState::None; }
 
-  Ref<Player> AddFriend() { return AddEntity<Player>(ETypeEntity::Hero, 1001); }
+  Ref<Player> AddFriend() { return AddEntity<Player>(ETypeEntity::Hero, heroID); }
   std::vector<std::string> RisingNumbers() {
     std::vector<std::string> texts;
     for (const HpChangeText* const number : views.UIRoot_Common()->GetAllBelow<HpChangeText>()) {
@@ -215,7 +216,7 @@ TEST_F(HeroTest, TheHighestAchievementIsShownOnceWhenTheHeroAppears) {
 
 TEST_F(HeroTest, OneNumberAppearsInEachFrameWhenEntitiesAreHit) {
   const auto hero = AddOwnHero();
-  const auto monster = AddEntity<MonsterEntity>(ETypeEntity::Monster, 100101);
+  const auto monster = AddEntity<MonsterEntity>(ETypeEntity::Monster, monsterID);
   RunFrame(0.01);
   FindView<EntityView>(*hero)->BeHit({.Num = -120, .AtkType = EAttackType::Crit});
   FindView<EntityView>(*monster)->BeHit({.Num = 5, .AtkType = EAttackType::Crit});
@@ -516,9 +517,10 @@ TEST_F(PredictionTest, TheLogicLearnsThatAViewIsBoundAlsoWhenItsModelIsMissing) 
   };
   const auto listener = Make<BindListener>();
   X2LBridge::Instance()->AttachListener(MLEvent_EntityOnBind::Key, listener.Get());
+  constexpr int heroWithoutMask = 100101;
   Assets::AddTemplate("ModelPrefab/Hero/entity100101", [](Node&) {});  // a model without a ModelMask
   ErrorLog log;
-  const auto hero = AddEntity<Player>(ETypeEntity::Hero, 100101);
+  const auto hero = AddEntity<Player>(ETypeEntity::Hero, heroWithoutMask);
   DeliverEvents();
   EXPECT_EQ(listener->bound, hero);
   EXPECT_THAT(log.Take(), ElementsAre("[MonsterView] Mask == null"));

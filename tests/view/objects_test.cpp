@@ -40,6 +40,9 @@ namespace {
 
 constexpr int notEnoughGold = 1;  // a code of LMEvent_SkillBtnPressTick
 constexpr int bread = 30101, apple = 30102, axe = 30301, pistol = 80001, rifle = 80002, blade = 90001;  // items
+// Config ids of entities.
+constexpr int heroID = 1001, itemPickup = 4001, weaponPickup = 4002, boxPickup = 7001;
+constexpr int plainTree = 10303, giftBox = 10800, plainCage = 10900, salesman = 10725, turnEvent = 10703;
 constexpr int ownPlayer = 7, friendOfPlayer = 8;
 constexpr const char* notEnoughGoldText = "金币数量不足！";
 
@@ -63,7 +66,7 @@ struct ObjectsTest : ViewTest, Bridges {
     const auto hero = Make<Player>();
     hero->PlayerUinID = ownPlayer;
     hero->IsSelf = true;
-    AddEntity(hero, ETypeEntity::Hero, 1001);
+    AddEntity(hero, ETypeEntity::Hero, heroID);
   }
   struct Offer {
     int count = 1, price = 0;
@@ -76,7 +79,7 @@ struct ObjectsTest : ViewTest, Bridges {
     const auto item = Make<CGameObjFoodEntity4001>();
     item->SetData(data);
     item->CanLookAd = offer.isFreeForAd;
-    AddEntity(item, ETypeEntity::Foods, 4001);
+    AddEntity(item, ETypeEntity::Foods, itemPickup);
     return item;
   }
   void ShowName(const BaseEntity& entity) {
@@ -217,7 +220,7 @@ TEST_F(ObjectsTest, DoorsOpenAndCloseWhenTheLogicTellsThem) {
 }
 
 TEST_F(ObjectsTest, TreesShakeWithEachBlowAndFallWithTheLast) {
-  const auto tree = AddObject<CRoomObjGoodEntity10303>(10303);
+  const auto tree = AddObject<CRoomObjGoodEntity10303>(plainTree);
   const auto& animator = NodeOf(*tree).Child("child").Require<Animator>();
   const auto hitTree = [&](int blowsLeft) {
     PostToViews(LMEvent_GoodBreakStateChange{.curBlood = blowsLeft, .entityID = tree->ID});
@@ -231,7 +234,7 @@ TEST_F(ObjectsTest, TreesShakeWithEachBlowAndFallWithTheLast) {
 }
 
 TEST_F(ObjectsTest, TreesTellTheOwnPlayerWhichToolHeNeeds) {
-  const auto tree = AddObject<CRoomObjGoodEntity10303>(10303);
+  const auto tree = AddObject<CRoomObjGoodEntity10303>(plainTree);
   PostToViews(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = axe, .IsSelf = false});
   EXPECT_THAT(TipTexts(), IsEmpty());  // another player has pressed
   PostToViews(LMEvent_SkillBtnPressTick{.entityID = tree->ID, .errorCode = axe, .IsSelf = true});
@@ -313,7 +316,7 @@ TEST_F(ObjectsTest, WeaponsMoveUpAndDownAboveTheirStand) {
     data->ItemId = weaponWithSmallModel;
     const auto weapon = Make<CGameObjFoodEntity4002>();
     weapon->SetData(data);
-    AddEntity(weapon, ETypeEntity::Foods, 4002);
+    AddEntity(weapon, ETypeEntity::Foods, weaponPickup);
     return weapon;
   };
   const auto weapon = dropWeapon();
@@ -343,12 +346,12 @@ TEST_F(ObjectsTest, BoxesOpenUnlessTheHeroLacksTheGold) {
   constexpr int woodenBox = 1;
   const auto gift = Make<CRoomObjGoodEntity10800>();
   gift->boxItem = CDTMgr::Instance().DT_BoxItem.GetItemByID(woodenBox);
-  AddEntity(gift, ETypeEntity::Goods, 10800);
+  AddEntity(gift, ETypeEntity::Goods, giftBox);
   const auto data = Make<DropBoxData>();
   data->BoxID = woodenBox, data->SalePrice = 30;
   const auto boxForSale = Make<CGameObjFoodEntity7001>();
   boxForSale->SetData(data);
-  AddEntity(boxForSale, ETypeEntity::Foods, 7001);
+  AddEntity(boxForSale, ETypeEntity::Foods, boxPickup);
   const auto isOpen = [&](const BaseEntity& box) {
     RunFrame(0.01);
     return NodeOf(box).GetAllBelow<Animator>()[0]->CurrentState().name == "open";
@@ -379,7 +382,7 @@ TEST_F(ObjectsTest, CagesOpenWhenThePlayerHasConfirmed) {
   };
   const auto logic = Make<Logic>();
   X2LBridge::Instance()->AttachListener(MLEvent_ReleaseNPC::Key, logic.Get());
-  const auto cage = AddObject<CRoomObjGoodEntity10900>(10900);
+  const auto cage = AddObject<CRoomObjGoodEntity10900>(plainCage);
   PostToViews(LMEvent_OnPlalyerOprate{.nEntityID = cage->ID, .PlayerUin = ownPlayer});
   EXPECT_TRUE(IsShown(*cage, "meshparent") && !IsShown(*cage, "effectparent"));
   Hand hand([&] { RunFrame(0.02); });
@@ -395,7 +398,7 @@ TEST_F(ObjectsTest, CagesOpenWhenThePlayerHasConfirmed) {
 TEST_F(ObjectsTest, OnlyTheOwnerOfACageIsAskedInATeam) {
   views.IsTeam = true;
   AddHeroOfOwnPlayer();
-  const auto cage = AddObject<CRoomObjGoodEntity10900>(10900);
+  const auto cage = AddObject<CRoomObjGoodEntity10900>(plainCage);
   Hand hand([&] { RunFrame(0.02); });
   // What the own player sees after a press of one of the two.
   const auto press = [&](int64_t owner, int64_t presser) -> std::string {
@@ -425,7 +428,6 @@ TEST_F(ObjectsTest, OnlyTheOwnerOfACageIsAskedInATeam) {
 }
 
 TEST_F(ObjectsTest, PeopleShowAPictureOfTheirOfferWhileNeitherTheirNameNorTheirWordsAreVisible) {
-  constexpr int salesman = 10725;
   constexpr const char *nameOfSalesman = "蒂奇", *crispSweetApples = "苹果，又脆又甜的苹果！";
   AddHeroOfOwnPlayer();
   const auto person = AddObject<CRoomObjGoodEntity10725>(salesman),
@@ -472,7 +474,7 @@ TEST_F(ObjectsTest, PeopleShowAPictureOfTheirOfferWhileNeitherTheirNameNorTheirW
 }
 
 TEST_F(ObjectsTest, PeopleCallOutEveryTenSeconds) {
-  const auto person = AddObject<CRoomObjGoodEntity10725>(10725);
+  const auto person = AddObject<CRoomObjGoodEntity10725>(salesman);
   const auto& body = *NodeOf(*person).GetAllBelow<ClipPlayer>()[0];
   RunFrame(10.1);
   EXPECT_TRUE(body.IsPlaying("Skill01"));
@@ -484,7 +486,7 @@ TEST_F(ObjectsTest, WheelsTurnWhenTheHeroHasPaid) {
   constexpr int wheelRow = 2;
   const auto wheel = Make<CRoomObjGoodEntity10703>();
   wheel->event_Custom_Turn = CDTMgr::Instance().DT_Event_Custom_Turn.GetItemByID(wheelRow);
-  AddEntity(wheel, ETypeEntity::Goods, 10703);
+  AddEntity(wheel, ETypeEntity::Goods, turnEvent);
   const Node& model = *NodeOf(*wheel).Child("child").Children()[0];
   const auto& body = model.Child("body").Require<ClipPlayer>();
   const auto isTurning = [&] {
