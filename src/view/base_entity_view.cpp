@@ -109,7 +109,10 @@ void BaseEntityView::OnAddFollowEntity(BaseEntityView* follower) {
   if (follower) follower->OnAttachToEntity();
 }
 
-void BaseEntityView::OnLeaveFollowEntity() { GetNode().SetParent(MarlGameViewMgr::Get().EffectPoolRoot(), true); }
+void BaseEntityView::OnLeaveFollowEntity() {
+  constexpr bool keepWorld = true;  // the view stays where it is
+  GetNode().SetParent(MarlGameViewMgr::Get().EffectPoolRoot(), keepWorld);
+}
 
 Node* BaseEntityView::FindChildRecursively(const Node& parent, std::string_view name) {
   if (Node* const found = parent.FindChild(name)) return found;

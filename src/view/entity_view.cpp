@@ -265,7 +265,8 @@ void EntityView::OnAddFollowEntity(BaseEntityView* follower) {
   Node* const middle = Mask ? Mask->EffectMask.Get() : nullptr;
   if (!follower || !middle) return BaseEntityView::OnAddFollowEntity(follower);
   follower->UpdateSelf = false;
-  follower->GetNode().SetParent(middle, true);
+  constexpr bool keepWorld = true;  // it sticks where it has hit
+  follower->GetNode().SetParent(middle, keepWorld);
   follower->OnAttachToEntity();
 }
 

@@ -131,7 +131,8 @@ void MarlGameViewMgr::BindView(Ref<BaseEntity> entity) {
   const Kind kind = KindOf(entity->TypeEntity);
   const std::string path = kind.prefix + std::to_string(WorldMgr::GetTypeID(entity->IDType));
   const auto bind = [this, entity, root = kind.root](Node& node, Weak<PoolLease> lease) {
-    if (root) node.SetParent((this->*root).Get(), true);
+    constexpr bool keepWorld = true;
+    if (root) node.SetParent((this->*root).Get(), keepWorld);
     Bind(entity, {&node, lease}, ViewDic);
   };
   if (kind.pool) {
@@ -149,7 +150,7 @@ void MarlGameViewMgr::BindView(Ref<BaseEntity> entity) {
 }
 
 void MarlGameViewMgr::Bind(const Ref<BaseEntity>& entity, SceneObject object, std::map<int, SceneObject>& table) {
-  entitiesFrame = -1;  // the entity may be newer than the table that was read in this frame
+  entitiesFrame = -1;          // the entity may be newer than the table that was read in this frame
   table[entity->ID] = object;  // first of all, so that the object can be released even if a view throws below
   const auto* const living = dynamic_cast<const Entity*>(entity.Get());
   if (living && living->IsSelf) ownHeroID = entity->ID;

@@ -190,7 +190,8 @@ void MapObjCache::OnCreated() {
 
 Node* MapObjCache::Root() const { return MarlGameViewMgr::Get().ObjPoolRoot(); }
 
-// GetAsync() is for views of entities, which move to their entity later. Get() is for labels, which keep their place.
+// The views of entities come by GetAsync(), and move to their entity later. Models and labels come by Get(), and their
+// user places them.
 void MapObjCache::OnAcquire(Node& node, Bucket& bucket, Method method) {
   bucket.lastUse = Time::Now();
   if (method != Method::GetAsync) return;

@@ -54,7 +54,7 @@ void BulletBaseView::Update() {
 }
 
 void BulletBaseView::Fly(const EntityViewState& state) {
-  if (state.moveSpd == 0) return SyncView();
+  if (state.moveSpd == 0) return SyncView();  // without a speed, the view doesn't glide
   const Vector3 before = GetNode().WorldTransform().position;
   Follow(state, state.position);
   Transform world = GetNode().WorldTransform();

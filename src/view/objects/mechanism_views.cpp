@@ -11,8 +11,8 @@ void MechanismEntityView::PlayEffect(const std::string& path, bool active, float
       playEffectDatas, [&](const PlayEffectData& running) { return running.GameObj.Get() == effect; });
   if (!endsByItself || isRunning) return;
   CountDown();
-  const auto place = std::ranges::upper_bound(playEffectDatas, duration, {}, &PlayEffectData::TimeLeft);
-  playEffectDatas.insert(place, {effect, duration});
+  const auto firstThatEndsLater = std::ranges::upper_bound(playEffectDatas, duration, {}, &PlayEffectData::TimeLeft);
+  playEffectDatas.insert(firstThatEndsLater, {effect, duration});
 }
 
 void MechanismEntityView::CountDown() {

@@ -61,9 +61,9 @@ void CRoomObjGoodView10303::BindView(Ref<BaseEntity> entity) {
   OnSetShow(true);
 }
 
-void CRoomObjGoodView10303::OnSetShow(bool stands) {
-  ObjTree->SetActive(stands);
-  ObjTree_Dead->SetActive(!stands);
+void CRoomObjGoodView10303::OnSetShow(bool isIntact) {
+  ObjTree->SetActive(isIntact);
+  ObjTree_Dead->SetActive(!isIntact);
 }
 
 void CRoomObjGoodView10303::OnBeHited() {
@@ -85,9 +85,9 @@ void CRoomObjGoodView10304::BindView(Ref<BaseEntity> entity) {
   OnSetShow(true);
 }
 
-void CRoomObjGoodView10304::OnSetShow(bool stands) {
-  Obj->SetActive(stands);
-  Obj_Dead->SetActive(!stands);
+void CRoomObjGoodView10304::OnSetShow(bool isIntact) {
+  Obj->SetActive(isIntact);
+  Obj_Dead->SetActive(!isIntact);
 }
 
 static void PlayEffectAt(const Node& node, int effect) {

@@ -38,7 +38,7 @@ class CRoomObjGoodView10303 : public CRoomObjGoodViewBreakBase {  // a tree
  private:
   void OnBeHited() override;
   void OnDead() override;
-  void OnSetShow(bool stands);
+  void OnSetShow(bool isIntact);
   Child<Node> ObjTree{this, "child/ObjTree"}, ObjTree_Dead{this, "child/ObjTree_Dead"};
 };
 
@@ -49,6 +49,6 @@ class CRoomObjGoodView10304 : public CRoomObjGoodViewBreakBase {  // an ore
  private:
   void OnBeHited() override;
   void OnDead() override;
-  void OnSetShow(bool stands);
+  void OnSetShow(bool isIntact);
   Child<Node> Obj{this, "child/Obj"}, Obj_Dead{this, "child/Obj_Dead"};
 };
