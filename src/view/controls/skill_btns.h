@@ -48,7 +48,7 @@ class SkillBtn : public Component {
   InputUIEventType touchState{};
 
   // --- the icon, which fills or drains with the time of the skill
-  bool isSkillCD = false;  // it does so now
+  bool isSkillCD = false;  // the icon is filling or draining
   float CDCurAmount = 0;   // the filled share, from 0 to 1
   float deltaCDTime = 0;   // its change in a second
   BattleStopwatch watch;
