@@ -27,26 +27,26 @@ std::vector<PhaseData> PhaseData::ParseList(const TWeapon_Near& cfg) {
 }
 
 TSVector PhaseData::ParseVector(std::string_view sOffset) {
-  const auto v = CellNumbers(sOffset, '|');
-  if (v.size() < 3) return {};
-  return {FP(v[0]) / 1000, FP(v[1]) / 1000, FP(v[2]) / 1000};
+  const auto xyz = CellNumbers(sOffset, '|');
+  if (xyz.size() < 3) return {};
+  return {FP(xyz[0]) / 1000, FP(xyz[1]) / 1000, FP(xyz[2]) / 1000};
 }
 
 void PhaseData::FillFxData(PhaseData& data, std::string_view s) {
-  for (const auto& v : CellEntries(s, 3)) {
-    data.DelayList.push_back(v[0]);
-    data.DurationList.push_back(v[1]);
-    data.FxIDList.push_back(v[2]);
+  for (const auto& hit : CellEntries(s, 3)) {
+    data.DelayList.push_back(hit[0]);
+    data.DurationList.push_back(hit[1]);
+    data.FxIDList.push_back(hit[2]);
   }
 }
 
 void RemoteAttackExtraData_CumulateAttack::Parse(std::string_view sParam) {
-  const auto v = CellNumbers(sParam, '|');
-  if (v.size() < 3) {
+  const auto numbers = CellNumbers(sParam, '|');
+  if (numbers.size() < 3) {
     Diagnostic::Error("[RemoteAttackExtraData_CumulateAttack] Parse sParam is Empty");
     return;
   }
-  BulletNumOnce = v[0];
-  GridNum = v[1];
-  FullBulletID = v[2];
+  BulletNumOnce = numbers[0];
+  GridNum = numbers[1];
+  FullBulletID = numbers[2];
 }
