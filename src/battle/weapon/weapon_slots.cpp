@@ -13,7 +13,7 @@ std::vector<WeaponSlots::Weapon> WeaponSlots::OwnWeapons() const {
   auto weapons = slots;
   if (!lent) return weapons;
   const auto slot = std::ranges::find(weapons, lent);
-  if (slot == weapons.end()) {  // the lent weapon is used up
+  if (slot == weapons.end()) {  // the lent weapon is already used up
     weapons.push_back(own);
   } else {
     *slot = own;
@@ -21,10 +21,10 @@ std::vector<WeaponSlots::Weapon> WeaponSlots::OwnWeapons() const {
   return weapons;
 }
 
-WeaponSlots::Change WeaponSlots::Add(Weapon fresh, int most) {
-  if (main && int(slots.size()) >= most) {
+WeaponSlots::Change WeaponSlots::Add(Weapon fresh, int slotCount) {
+  if (main && int(slots.size()) >= slotCount) {
     slots[std::size_t(index)] = fresh;
-  } else {  // before the main weapon: so `index` becomes the slot of the new one
+  } else {  // before the main weapon, so `index` becomes the slot of the new one
     index = std::min(index, int(slots.size()));
     slots.insert(slots.begin() + index, fresh);
   }
@@ -66,17 +66,18 @@ WeaponSlots::Change WeaponSlots::Lend(Weapon weapon) {
 }
 
 WeaponSlots::TakenBack WeaponSlots::TakeBack() {
-  const Weapon mine = std::exchange(own, nullptr), temporary = std::exchange(lent, nullptr);
+  const Weapon returned = std::exchange(own, nullptr), temporary = std::exchange(lent, nullptr);
   auto slot = std::ranges::find(slots, temporary);
-  if (slot == slots.end()) {  // the lent weapon is used up
-    slot = slots.insert(slot, mine);
+  if (slot == slots.end()) {  // the lent weapon is already used up
+    slot = slots.insert(slot, returned);
   } else {
-    *slot = mine;
+    *slot = returned;
   }
-  if (main && main != temporary) return {temporary, {main, main}};  // he has taken another weapon in his hand
+  const bool hasAnotherInHand = main && main != temporary;
+  if (hasAnotherInHand) return {temporary, {main, main}};
   index = int(slot - slots.begin());
-  main = mine;
-  return {temporary, {temporary, mine}};
+  main = returned;
+  return {temporary, {temporary, returned}};
 }
 
 std::vector<WeaponSlots::Weapon> WeaponSlots::Clear() {

@@ -1,5 +1,5 @@
-// The weapons that a hero carries, and which one he uses. Each change returns the main weapon before and after it;
-// CWeaponComp does what follows from that.
+// The weapons that a hero carries, and which one he uses. This class only keeps the books: each change returns the main
+// weapon before and after it, and CWeaponComp does what follows from that.
 #pragma once
 
 #include <vector>
@@ -10,9 +10,9 @@ class WeaponNormal;
 
 // A weapon may be:
 // - carried: it has a slot;
-// - the main one: the carried weapon in his hand, if any;
+// - the main weapon: the carried weapon that is in his hand, if any;
 // - lent: a skill has put it in the slot of his own weapon, which is set aside until the skill ends;
-// - his bare hands: always there, without a slot. He may use them although he has a main weapon ("hand mode").
+// - his bare hands: always there, without a slot. In "hand mode" he attacks with them, even if he has a main weapon.
 class WeaponSlots {
  public:
   static constexpr int initialSlotCount = 2;
@@ -21,33 +21,36 @@ class WeaponSlots {
     Weapon before, now;  // the main weapon; null: none
   };
 
-  const std::vector<Weapon>& WeaponList() const { return slots; }  // carried, also the lent one
+  const std::vector<Weapon>& WeaponList() const { return slots; }  // all that he carries, also a lent weapon
   int CurIndex() const { return index; }                           // slot of the main weapon
   const Weapon& CurData() const { return main; }                   // the main weapon, or null
-  const Weapon& HandWeaponData() const { return fists; }           // null before CWeaponComp::InitHandData
+  const Weapon& HandWeaponData() const { return fists; }           // his bare hands. Null before InitHandData()
+  Weapon GetCurWeaponData() const;  // the main weapon; without one, his bare hands in hand mode, or else null
   bool IsInHandMode() const { return inHandMode; }
+  void SetHandMode(bool on) { inHandMode = on; }
+
+  // --- lent weapons
   bool IsWeasponReplacing() const { return bool(lent); }  // a skill has lent him a weapon
-  Weapon GetCurWeaponData() const;                        // the main weapon; without one, his bare hands in hand mode
-  std::vector<Weapon> OwnWeapons() const;                 // carried, with the one set aside instead of the lent one
+  // WeaponList() and CurData() as they will be after the skill: with the weapon set aside in place of the lent one.
+  std::vector<Weapon> OwnWeapons() const;
   Weapon OwnMain() const { return lent && main == lent ? own : main; }
-  void SetHandMode(bool bare) { inHandMode = bare; }
 
  protected:
   WeaponSlots();
   ~WeaponSlots();
-  Change Add(Weapon fresh, int most);               // the new main weapon. With `most` weapons, it replaces the old one
-  Change Select(int slot);                          // no such slot: there is no main weapon then
+  Change Add(Weapon fresh, int slotCount);  // the new main weapon. If all slots are full, it replaces the old one
+  Change Select(int slot);                  // makes the weapon in this slot the main one; no such slot: none
   Change Replace(const Weapon& old, Weapon fresh);  // puts another weapon in a slot
   Change RemoveMain();                              // removes the main weapon, and leaves his hand empty
-  Change Remove(const Weapon& weapon);              // removes a weapon; the first slot has the main weapon then
-  Change ReplaceAll(std::vector<Weapon> all);       // replaces all; the first one is the main weapon
-  Change Lend(Weapon weapon);                       // in the slot of the main weapon, which is set aside
+  Change Remove(const Weapon& weapon);              // removes a weapon. Then the main weapon is that of the first slot
+  Change ReplaceAll(std::vector<Weapon> all);       // all slots; the first weapon becomes the main one
+  Change Lend(Weapon weapon);                       // puts it in the slot of the main weapon, which is set aside
   struct TakenBack {
     Weapon temporary;  // the weapon that was lent
     Change change;
   };
-  TakenBack TakeBack();         // ends the loan
-  std::vector<Weapon> Clear();  // removes all, and returns them with the one that was set aside
+  TakenBack TakeBack();         // undoes Lend()
+  std::vector<Weapon> Clear();  // removes all weapons, and returns them, also the one that was set aside
   Weapon fists;
 
  private:
