@@ -20,10 +20,10 @@
 void Player::InitWeapon() {
   WeaponComp->InitHandData();
   if (!WeaponComp->WeaponList().empty()) WeaponComp->DestroyAllWeapon();
-  const auto pickOwn = [&] {
+  const auto pickWeaponOfRow = [&] {
     if (Data_table) WeaponComp->OnPickWeapon(Data_table->iWeaponID);
   };
-  if (!BattleContext::Get().InBattle()) return pickOwn();
+  if (!BattleContext::Get().InBattle()) return pickWeaponOfRow();
 
   std::vector<Ref<TWeapon>> weapons;
   if (BattleContext::Get().isTeamBattle) {
@@ -34,14 +34,14 @@ void Player::InitWeapon() {
     const auto& alone = BattleContext::Get().weapons;
     if (!alone) {  // a new player's first run begins without a visit to the town
       Diagnostic::Error("InitWeapon error! weapons is null uin:{0}", PlayerUinID);
-      return pickOwn();
+      return pickWeaponOfRow();
     }
     weapons = *alone;
   }
-  for (const auto& row : weapons) {
-    if (!row || row->iWeaponID <= 0) continue;
-    WeaponNormal* const weapon = WeaponComp->OnPickWeapon(row->iWeaponID);
-    if (weapon && row->iAccesoryID > 0) weapon->InstallWeaponPart(row->iAccesoryID);
+  for (const auto& record : weapons) {
+    if (!record || record->iWeaponID <= 0) continue;
+    WeaponNormal* const weapon = WeaponComp->OnPickWeapon(record->iWeaponID);
+    if (weapon && record->iAccesoryID > 0) weapon->InstallWeaponPart(record->iAccesoryID);  // its part
   }
 
   constexpr int magicLamp = 90015;
@@ -53,64 +53,69 @@ void Player::InitWeapon() {
 
 // The weapon of the hero's row, or its stronger form from a certain level on.
 int CWeaponComp::GetRoleInitWeaponId(int charId, int lv) {
-  constexpr int strongerFrom = 2014;  // the row with these levels: "1001;5|1101;8", hero;level
+  constexpr int levelsForStrongerWeapons = 2014;  // a row of the table for constants: "1001;5|1101;8", hero;level
   const auto& tables = CDTMgr::Instance();
   const auto hero = tables.DT_Character_Char.GetItemByID(charId);
   if (!hero) return -1;
-  const auto global = tables.DT_Global.GetItemByID(strongerFrom);
-  for (const auto& pair : CellEntries(global ? global->sParam1 : std::string_view(), 2)) {
-    if (pair[0] != charId) continue;
-    const int level = pair[1], stronger = WeaponNormal::GetStrengthWeapon(hero->iWeaponID);
-    return lv >= level && level != -1 && stronger > 0 ? stronger : hero->iWeaponID;  // -1: never
+  const auto levels = tables.DT_Global.GetItemByID(levelsForStrongerWeapons);
+  for (const auto& entry : CellEntries(levels ? levels->sParam1 : std::string_view(), 2)) {
+    const int heroID = entry[0], level = entry[1];  // -1: he never gets the stronger form
+    if (heroID != charId) continue;
+    const int stronger = WeaponNormal::GetStrengthWeapon(hero->iWeaponID);
+    return lv >= level && level != -1 && stronger > 0 ? stronger : hero->iWeaponID;
   }
   return hero->iWeaponID;
 }
 
 // The player has chosen another hero, who takes over the weapons of the old one. Only the weapon that the old hero
 // started with is replaced: by the one that the new hero started with.
-void CWeaponComp::OnChangeHero(int beReplaceRoleLv, int beReplaceCharId, std::vector<Ref<WeaponNormal>> weapons) {
-  if (weapons.empty()) return;
-  const int oldInit = GetRoleInitWeaponId(beReplaceCharId, beReplaceRoleLv);
-  if (oldInit == -1) return;
+void CWeaponComp::OnChangeHero(int oldHeroLevel, int oldHeroID, std::vector<Ref<WeaponNormal>> oldWeapons) {
+  if (oldWeapons.empty()) return;
+  const int oldStartWeapon = GetRoleInitWeaponId(oldHeroID, oldHeroLevel);
+  if (oldStartWeapon == -1) return;
 
-  // What the old hero started with, unless he has put it away.
-  const auto given = std::ranges::find_if(
-      weapons, [&](const auto& weapon) { return weapon && weapon->FirstFormID() == oldInit && !weapon->IsInherited; });
+  // The old hero may have put this weapon away.
+  const auto replaced = std::ranges::find_if(oldWeapons, [&](const auto& weapon) {
+    return weapon && weapon->FirstFormID() == oldStartWeapon && !weapon->IsInherited;
+  });
 
-  // What the new hero started with: the weapon of his row, or its stronger form.
-  Ref<WeaponNormal> own;
-  if (given != weapons.end() || SlotCount() >= int(weapons.size()) + 1) {
+  // The new hero started with the weapon of his row, or with its stronger form.
+  Ref<WeaponNormal> startWeapon;
+  const bool hasFreeSlot = SlotCount() >= int(oldWeapons.size()) + 1;
+  if (replaced != oldWeapons.end() || hasFreeSlot) {
     const int id = EntSelf->RowWeapon();
     const int stronger = WeaponNormal::GetStrengthWeapon(id);
-    const auto match = std::ranges::find_if(WeaponList(), [&](const auto& weapon) {
+    const auto found = std::ranges::find_if(WeaponList(), [&](const auto& weapon) {
       return stronger == 0 || weapon->FirstFormID() == id || weapon->FirstFormID() == stronger;
     });
-    if (match != WeaponList().end()) own = *match;
+    if (found != WeaponList().end()) startWeapon = *found;
   }
 
   struct Wanted {
     int id, part;
-    bool isOwn, isMain;
+    bool isStartWeapon, isMain;
   };
   std::vector<Wanted> wanted;
-  for (auto weapon = weapons.begin(); weapon != weapons.end(); ++weapon) {
+  for (auto weapon = oldWeapons.begin(); weapon != oldWeapons.end(); ++weapon) {
     if (!*weapon) continue;
-    const bool replaced = own && weapon == given;  // no other one with the same ID: he may have bought those
-    // His own weapon becomes the main one. If it replaces none, he doesn't get it, and the last of the others becomes
-    // the main one.
-    const WeaponNormal& taken = replaced ? *own : **weapon;
-    wanted.push_back({taken.ID, taken.Part->PartId, replaced, own ? replaced : taken.IsMainWeapon});
+    // Others with the same ID aren't replaced: the old hero may have bought them.
+    const bool isReplaced = startWeapon && weapon == replaced;
+    const WeaponNormal& taken = isReplaced ? *startWeapon : **weapon;
+    // The start weapon becomes the main one. If it replaces none, the new hero doesn't get it, and the last of the
+    // others becomes the main one.
+    const bool isMain = startWeapon ? isReplaced : taken.IsMainWeapon;
+    wanted.push_back({taken.ID, taken.Part->PartId, isReplaced, isMain});
   }
 
-  // The main weapon comes last, since each new one gets into his hand.
+  // Each weapon that he picks up gets into his hand, so the main weapon comes last.
   DestroyAllWeapon();
-  const Wanted* main = nullptr;
   const auto pick = [this](const Wanted& weapon) {
     WeaponNormal* const fresh = OnPickWeapon(weapon.id, {.createPos = EntSelf->Position(), .playSound = true});
     if (!fresh) return;
-    fresh->IsInherited = !weapon.isOwn;
+    fresh->IsInherited = !weapon.isStartWeapon;
     if (weapon.part != 0) fresh->InstallWeaponPart(weapon.part);
   };
+  const Wanted* main = nullptr;
   for (const Wanted& weapon : wanted) {
     if (weapon.isMain) {
       main = &weapon;

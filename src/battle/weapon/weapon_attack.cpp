@@ -1,9 +1,12 @@
 // When the weapons of a hero attack, and what that costs: cooldowns, energy, targets, beams and queued shots.
 //
-// A shot takes this way: Player::FrameTick calls Attack(). Shooting() starts a shooting state, such as "AttackPrev"
-// (entity/shooting_states.cpp). For each shot, the state raises "AttackPrevEnd", and PushAttackBullet() queues the
-// shot. TickShootList() hands it to the weapon's HeroWeapon, which makes the bullets (gun_volleys.cpp). Charges are in
-// weapon_charge.cpp, and melee attacks in weapon_swings.cpp.
+// From the trigger to the bullet:
+// 1. Player::FrameTick calls Attack(), and Shooting() starts a shooting state, such as "AttackPrev"
+//    (entity/shooting_states.cpp).
+// 2. For each shot, this state raises "AttackPrevEnd", and PushAttackBullet() queues the shot.
+// 3. TickShootList() calls the weapon's HeroWeapon, which makes the bullets (gun_volleys.cpp).
+//
+// Charges are in weapon_charge.cpp, and melee attacks in weapon_swings.cpp.
 #include <algorithm>
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -26,25 +29,22 @@
 
 void CWeaponComp::FrameTick() {
   BaseComponent::FrameTick();
-  TickWeaponData(HandWeaponData().Get());
-  UpdateWeaponData(CurData().Get());
-  for (const auto& weapon : std::vector(SecondWeaponDatas)) UpdateWeaponData(weapon.Get());
-  for (const auto& weapon : std::vector(WeaponList())) weapon->HeroWeapon->FrameTick();
+  if (HandWeaponData()) TickWeaponData(*HandWeaponData());
+  const auto tick = [this](const Ref<WeaponNormal> weapon) {  // a copy: a shot may take the weapon from the hero
+    if (!weapon) return;
+    TickWeaponData(*weapon);
+    TickCumulateBullet(*weapon);
+    TickLaserState(*weapon);
+    TickShootList(*weapon);
+  };
+  tick(CurData());
+  for (const auto& secondary : std::vector(SecondWeaponDatas)) tick(secondary);
+  for (const auto& carried : std::vector(WeaponList())) carried->HeroWeapon->FrameTick();
 }
 
-void CWeaponComp::UpdateWeaponData(WeaponNormal* weapon) {
-  if (!weapon) return;
-  const Ref<WeaponNormal> keep(weapon);  // a shot may take it from the hero
-  TickWeaponData(weapon);
-  TickCumulateBullet(*weapon);
-  TickLaserState(*weapon);
-  TickShootList(*weapon);
-}
-
-void CWeaponComp::TickWeaponData(WeaponData* weapon) {
-  if (!weapon) return;
-  UpdateWeaponDataAction(*weapon);
-  if (weapon->isOnCD) weapon->UpdateCd();
+void CWeaponComp::TickWeaponData(WeaponData& weapon) {
+  UpdateWeaponDataAction(weapon);
+  if (weapon.isOnCD) weapon.UpdateCd();
 }
 
 // --- speed, energy, range
@@ -94,8 +94,8 @@ FP CWeaponComp::GetAttackRange(const WeaponData* weapon) const {
   return weapon ? weapon->GetAttackRange() : 0;
 }
 
-void CWeaponComp::SwitchHand(const WeaponData* weapon, bool bIn) {
-  SetHandMode(bIn);
+void CWeaponComp::SwitchHand(const WeaponData* weapon, Hand hand) {
+  SetHandMode(hand == Hand::Bare);
   SwitchSpeed(weapon);
 }
 
@@ -127,33 +127,34 @@ void CWeaponComp::ForceAnim(const char* state) { EntSelf->AnimComp->ForceState(s
 bool CWeaponComp::Attack() {
   const Ref<WeaponNormal> weapon(CurData());
   if (weapon && !weapon->IsInvisibleWeapon()) EntSelf->ResumeVisible();
-  bool all = AttackByWeaponData(weapon.Get(), true);
-  for (const auto& second : std::vector(SecondWeaponDatas)) {
-    if (second->GetAttackAIType() != WeaponAttackAIType::AttackAI_Trigger_FollowAttack) continue;
-    if (AttackByWeaponData(second.Get(), false)) {
-      PushAttackBullet(second.Get());
+  bool allAttacked = AttackByWeaponData(weapon.Get(), true);
+  for (const auto& secondary : std::vector(SecondWeaponDatas)) {
+    if (secondary->GetAttackAIType() != WeaponAttackAIType::AttackAI_Trigger_FollowAttack) continue;
+    if (AttackByWeaponData(secondary.Get(), false)) {
+      PushAttackBullet(secondary.Get());
     } else {
-      all = false;
+      allAttacked = false;
     }
   }
-  return all;
+  return allAttacked;
 }
 
-// Chooses between the weapon and the bare hands, and attacks. The bare hands ("hand mode") are for heroes without a
-// weapon or without the energy for a shot, and against enemies who are too near to shoot at.
+// Chooses between the weapon and the bare hands, and attacks. The hero uses his bare hands ("hand mode") if he has no
+// weapon or too little energy for a shot, and against enemies who are too near to shoot at.
 bool CWeaponComp::AttackByWeaponData(WeaponNormal* weapon, bool isMain) {
   if (EntSelf->IsDead() || !EntSelf->AllowMove() || !EntSelf->AllowAttack) return false;
   if (!isMain) return weapon->WpType == WeaponType::Gun && Shooting(*weapon);
 
-  if (!weapon && !IsInHandMode()) SwitchHand(weapon, true);
-  const auto search = [&] {
+  if (!weapon && !IsInHandMode()) SwitchHand(weapon, Hand::Bare);
+  const auto findTarget = [&] {
     EntSelf->SetAttackTarget(WorldMgr::Get()->FindTargetInRange(*EntSelf, GetAttackRange(weapon)));
   };
-  search();  // as far as the bare hands reach, if he uses them
-  if (weapon && weapon->isOnCD && !(EntSelf->AttackTarget() && IsInHandMode())) return false;
-  if (weapon && !EntSelf->AttackTarget() && IsInHandMode() && CheckMP(weapon)) {
-    SwitchHand(weapon, false);  // nobody is near, and he has energy again
-    search();
+  findTarget();  // in hand mode, only as far as his hands reach
+  const bool canPunch = IsInHandMode() && EntSelf->AttackTarget();
+  if (weapon && weapon->isOnCD && !canPunch) return false;
+  if (weapon && IsInHandMode() && !canPunch && CheckMP(weapon)) {  // he has energy again
+    SwitchHand(weapon, Hand::WithWeapon);
+    findTarget();
   }
   FaceTarget();
   if (IsInHandMode()) return AttackNoneWeapon();
@@ -161,15 +162,14 @@ bool CWeaponComp::AttackByWeaponData(WeaponNormal* weapon, bool isMain) {
   if (weapon->WpType == WeaponType::Sword) return NearAttack(*weapon);
   if (weapon->WpType != WeaponType::Gun) return false;
   const Entity* const target = EntSelf->AttackTarget();
-  if (target && HandWeaponData() &&
-      EntSelf->Position().DistanceTo(target->Position()) <= HandWeaponData()->GetAttackRange()) {
-    SwitchHand(weapon, true);  // too near to shoot
-    const bool punched = AttackNoneWeapon();
-    SwitchHand(weapon, false);
-    weapon->isOnCD = false;  // after a blow, the gun is ready at once
-    return punched;
-  }
-  return Shooting(*weapon);
+  const bool isTooNear = target && HandWeaponData() &&
+                         EntSelf->Position().DistanceTo(target->Position()) <= HandWeaponData()->GetAttackRange();
+  if (!isTooNear) return Shooting(*weapon);
+  SwitchHand(weapon, Hand::Bare);
+  const bool punched = AttackNoneWeapon();
+  SwitchHand(weapon, Hand::WithWeapon);
+  weapon->isOnCD = false;  // after a blow, the gun is ready at once
+  return punched;
 }
 
 bool CWeaponComp::CheckAttackHand() const {
@@ -204,21 +204,24 @@ bool CWeaponComp::StartCharge(WeaponData& weapon) {
 // Starts the clip in which a gun shoots, or the charge before it. A secondary weapon has no clip: true means that its
 // shot can be queued.
 bool CWeaponComp::Shooting(WeaponNormal& weapon) {
-  const bool boomerangOut = weapon.GetRemoteAttackType() == WeaponRemoteAttackType::Boomerang && !EntSelf->WeaponHolded;
   const AnimatorComp& anim = *EntSelf->AnimComp;
-  if (boomerangOut || (weapon.IsMainWeapon && weapon.IsIgnoreCD() && anim.IsAttacking())) return false;
-  if ((!weapon.IsAllowLongPress() && !GetPlayer().Input.isInputFire) || weapon.isOnCD) return false;
+  const bool isBoomerangOut =
+      weapon.GetRemoteAttackType() == WeaponRemoteAttackType::Boomerang && !EntSelf->WeaponHolded;
+  const bool needsNewPress = !weapon.IsAllowLongPress() && !GetPlayer().Input.isInputFire;
+  if (isBoomerangOut || needsNewPress || weapon.isOnCD) return false;
+  if (weapon.IsMainWeapon && weapon.IsIgnoreCD() && anim.IsAttacking()) return false;  // its clip goes on shooting
 
   // The cooldown also starts if the hero has too little energy. While he uses his bare hands, a secondary weapon
   // doesn't fire, and so it starts no cooldown.
   weapon.SetCd(GetCD(&weapon));
   if (!IsInHandMode() && !weapon.IsIgnoreCD()) weapon.isOnCD = true;
+
   const int cost = weapon.GetMPCost();
-  const bool affordable =
+  const bool isAffordable =
       cost < 1 || BattleContext::Get().mAtkNotNeedMP || EntSelf->DataEntity->GetCurrentMPValue() >= cost;
-  if (!weapon.IsMainWeapon) return affordable;
-  if (!affordable) {  // he goes on with his bare hands
-    SwitchHand(&weapon, true);
+  if (!weapon.IsMainWeapon) return isAffordable;
+  if (!isAffordable) {  // he goes on with his bare hands
+    SwitchHand(&weapon, Hand::Bare);
     if (anim.IsAttacking()) {
       ForceAnim("Idle");
       weapon.isOnCD = false;
@@ -227,6 +230,7 @@ bool CWeaponComp::Shooting(WeaponNormal& weapon) {
     return false;
   }
 
+  // A charge, or the clip "Prepare", comes before the shot.
   if (weapon.IsCumulateWeapon() && weapon.IsLaserWeapon() && !weapon.mXuliInited) CreateXuliEffect(weapon);
   if (StartCharge(weapon)) return false;
   const AniFSMMachine_entity& machine = *anim.AniFSMMachine;
@@ -234,9 +238,10 @@ bool CWeaponComp::Shooting(WeaponNormal& weapon) {
     if (!machine.IsPreparing() && !machine.IsShooting() && !machine.IsCumulating()) ForceAnim("Prepare");
     return false;
   }
+
   if (weapon.IsLaserWeapon() && !weapon.IsCumulateWeapon() && !EntSelf->IsContinusAttackState) EnterLaserAttack(weapon);
-  const std::string moving = GetPlayer().GetMoveAttackStateName();
-  ForceAnim(machine.CurStateName() == "Run" ? moving.c_str() : "AttackPrev");
+  const std::string walkingState = GetPlayer().GetMoveAttackStateName();
+  ForceAnim(machine.CurStateName() == "Run" ? walkingState.c_str() : "AttackPrev");
   return true;
 }
 
@@ -264,7 +269,7 @@ void CWeaponComp::TickLaserState(WeaponData& weapon) {
   const FP interval = weapon.ShotInterval();
   if (weapon.LaserContinueTime >= interval) {
     weapon.LaserContinueTime -= interval;
-    if (!CostMP(&weapon)) {
+    if (!CostMP(&weapon)) {  // he has too little energy
       ExitLaserAttack(&weapon);
       EntSelf->AnimComp->AniFSMMachine->ResumeHistory();
     }
@@ -323,12 +328,12 @@ void CWeaponComp::OnAttack(const std::string&, int, const EventArgs& args) {
 void CWeaponComp::PushAttackBullet(WeaponData* weapon) {
   if (!weapon || weapon->WpType != WeaponType::Gun || weapon->IsLaserWeapon() || IsInHandMode()) return;
   const auto& behavior = weapon->HeroWeapon;
-  if (weapon->IsIgnoreCD()) {
+  if (weapon->IsIgnoreCD()) {  // nothing to wait for: it fires at once
     if (behavior->AttackCondition() && CostMP(weapon)) behavior->Attack();
     return;
   }
-  const bool boomerang = weapon->GetRemoteAttackType() == WeaponRemoteAttackType::Boomerang;
-  if (boomerang && !EntSelf->WeaponHolded) return;  // it still flies
+  const bool isBoomerang = weapon->GetRemoteAttackType() == WeaponRemoteAttackType::Boomerang;
+  if (isBoomerang && !EntSelf->WeaponHolded) return;  // it still flies
   const FP leastCharge = weapon->GetCumulateAttackMinTime();
   if (weapon->IsCumulateWeapon() && leastCharge > 0 && EntSelf->LastCumulatedTime < leastCharge) return;
   if (!behavior->AttackCondition()) return;
@@ -340,10 +345,11 @@ void CWeaponComp::PushAttackBullet(WeaponData* weapon) {
   });
 }
 
-// Fires the first queued shot, whichever weapon it is for, as soon as `weapon` has cooled down.
+// Fires the first queued shot as soon as `weapon` has cooled down, even if it is a shot of another weapon.
 void CWeaponComp::TickShootList(WeaponData& weapon) {
   const FP now = mTimerSys->AliveTime();
-  if (ShootFuncList.empty() || now - weapon.LastShootTime < GetCD(&weapon)) return;
+  const bool isReady = now - weapon.LastShootTime >= GetCD(&weapon);
+  if (ShootFuncList.empty() || !isReady) return;
   const auto shoot = ShootFuncList.front();
   ShootFuncList.erase(ShootFuncList.begin());
   weapon.LastShootTime = now;

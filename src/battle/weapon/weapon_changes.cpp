@@ -9,7 +9,6 @@
 #include "battle/weapon/hero_weapon.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_data.h"
-#include "battle/world/timer_system.h"
 #include "core/log/diagnostic.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/events/hud.h"
@@ -17,7 +16,7 @@
 #include "shell/events/windows.h"
 #include "shell/post.h"
 
-static constexpr int changeSound = 20023;  // a row of the sound table
+static constexpr int changeSound = 20023;
 
 void CWeaponComp::ShowCannotPickTip() { X2MBridge::Post(LMEvent_FloatTip{.TipContent = "当前状态不可拾取武器"}); }
 
@@ -33,8 +32,9 @@ WeaponNormal* CWeaponComp::OnPickWeapon(int id, const WeaponPick& how) {
   Player& player = GetPlayer();
   const Change change = Add(Make<WeaponNormal>(id, player), SlotCount());
   const auto& [old, fresh] = change;
-  if (old && std::ranges::find(WeaponList(), old) == WeaponList().end()) {  // his slots were full
-    player.BattleData().RemoveItem(old->FirstFormID(), how.createPos, how.randomPartPos);
+  const bool lostItsSlot = old && std::ranges::find(WeaponList(), old) == WeaponList().end();  // all were full
+  if (lostItsSlot) {
+    player.BattleData().RemoveItem(old->FirstFormID(), how.createPos, how.randomPartPos);  // drops it
     // Before OnMainWeaponChanged(): a part only drops while its weapon still counts as the main one.
     OnThrowWeapon(*old, how.createPos, how.randomPartPos);
   }
@@ -51,16 +51,17 @@ WeaponNormal* CWeaponComp::OnPickWeapon(int id, const WeaponPick& how) {
 
 void CWeaponComp::NotifyLost(WeaponNormal& weapon) { weapon.HeroWeapon->WeaponThrow(); }
 
-void CWeaponComp::OnThrowWeapon(WeaponNormal& old, TSVector createPos, bool bRandPos) {
+void CWeaponComp::OnThrowWeapon(WeaponNormal& old, TSVector createPos, bool randomPos) {
   old.IsBeThrow = true;
   NotifyLost(old);
-  ThrowPartByWeapon(old, createPos, bRandPos);
+  ThrowPartByWeapon(old, createPos, randomPos);
 }
 
-void CWeaponComp::ThrowPartByWeapon(WeaponNormal& weapon, TSVector createPos, bool bRandPos) {
+void CWeaponComp::ThrowPartByWeapon(WeaponNormal& weapon, TSVector createPos, bool randomPos) {
   const int part = weapon.Part->PartId;
-  if (!weapon.IsMainWeapon || part == 0 || InstallWeaponPart(&weapon, 0) != WeaponPartErr::Succ) return;
-  GetPlayer().BattleData().RemoveItem(part, createPos - TSVector{0.5_fp, 0.5_fp, 0}, bRandPos);
+  if (!weapon.IsMainWeapon || part == 0) return;
+  if (InstallWeaponPart(&weapon, noPart) != WeaponPartErr::Succ) return;
+  GetPlayer().BattleData().RemoveItem(part, createPos - TSVector{0.5_fp, 0.5_fp, 0}, randomPos);  // drops it
 }
 
 void CWeaponComp::DestroyMainWeapon(TSVector createPos, AfterLoss then) {
@@ -79,12 +80,13 @@ void CWeaponComp::DestroyAllWeapon() {
     NotifyLost(*weapon);
     if (weapon->IsMainWeapon) OnMainWeaponChanged({weapon, nullptr});
   }
-  OnSecondaryWeaponChanged(false);
+  OnSecondaryWeaponChanged();
 }
 
 void CWeaponComp::ChangeWeapon() {
   if (CheckWeaponLocked()) return;
-  ChangeWeapon(CurIndex() + 1 < int(WeaponList().size()) ? CurIndex() + 1 : 0);
+  const int next = CurIndex() + 1;
+  ChangeWeapon(next < int(WeaponList().size()) ? next : 0);
   if (CurData()) CurData()->HeroWeapon->OnChange();
   CSoundMgr::LPlaySound(changeSound);
 }
@@ -93,19 +95,19 @@ void CWeaponComp::ChangeWeapon(int index) { OnSelected(Select(index)); }
 
 void CWeaponComp::OnSelected(const Change& change) {
   OnMainWeaponChanged(change);
-  OnSecondaryWeaponChanged(false);
+  OnSecondaryWeaponChanged();
   PlayActiveDisableWeaponEff(change.now.Get(), true);
   PlayActiveDisableWeaponEff(change.before.Get(), false);
 }
 
-bool CWeaponComp::Replace2NewWeapon(int oWpUuid, int wpId) {
-  const auto slot = std::ranges::find(WeaponList(), oWpUuid, [](const auto& weapon) { return weapon->UID; });
+bool CWeaponComp::Replace2NewWeapon(int oldUID, int newID) {
+  const auto slot = std::ranges::find(WeaponList(), oldUID, [](const auto& weapon) { return weapon->UID; });
   if (slot == WeaponList().end()) return false;
-  const auto old = *slot, fresh = Make<WeaponNormal>(wpId, GetPlayer());
+  const auto old = *slot, fresh = Make<WeaponNormal>(newID, GetPlayer());
   fresh->IsInherited = old->IsInherited;
   NotifyLost(*old);
   const int part = old->Part->PartId;  // moves to the new weapon
-  if (part != 0) old->InstallWeaponPart(0);
+  if (part != 0) old->InstallWeaponPart(noPart);
   OnSelected(Replace(old, fresh));
   if (part != 0) fresh->InstallWeaponPart(part);
   return true;
@@ -131,11 +133,12 @@ void CWeaponComp::TmpResumeWeapon() {
   if (!IsWeasponReplacing()) return;
   const auto [temporary, change] = TakeBack();
   NotifyLost(*temporary);
-  if (change.before != change.now) OnMainWeaponChanged(change);  // the same: he has taken another weapon meanwhile
+  const bool hasAnotherInHand = change.before == change.now;  // he has taken it while he had the lent weapon
+  if (!hasAnotherInHand) OnMainWeaponChanged(change);
 }
 
 void CWeaponComp::Deactivate(WeaponNormal& weapon) {
-  // The charge ends with its weapon, also one that was about to begin, and gives no bonus to the next weapon.
+  // The charge ends with its weapon, also if it was only about to begin, and gives no bonus to the next weapon.
   AniFSMMachine_entity& machine = *EntSelf->AnimComp->AniFSMMachine;
   if (machine.IsCumulating() || machine.IsPreparing()) machine.ForceState("Idle");
   EntSelf->IsInCumulateState = false;
@@ -147,17 +150,20 @@ void CWeaponComp::Deactivate(WeaponNormal& weapon) {
   RemoveColliderAI(weapon);
 
   CEntityData& data = *EntSelf->DataEntity;
-  const int64_t max = data.MaxHP, hp = data.CurrentHP, maxEnergy = data.MpMax, energy = data.CurrentMP;
+  const int64_t maxHP = data.MaxHP, hp = data.CurrentHP, maxEnergy = data.MpMax, energy = data.CurrentMP;
   RemoveSkills(weapon);
   if (weapon.IsMainWeapon) weapon.OnWeaponNoMainUse();
   weapon.IsMainWeapon = false;
 
   // If the weapon's skills and part had raised the hero's largest HP and energy, they had also given him as much HP and
   // energy. He loses both again; otherwise each change of weapons would heal him. He keeps at least 1 HP.
-  // ChangeMPValue(5) takes 5 away.
-  if (data.MpMax < maxEnergy) data.ChangeMPValue(data.CurrentMP - (energy - (maxEnergy - data.MpMax)));
-  if (data.MaxHP >= max || hp <= 1) return;
-  data.CurrentHP = std::max<int64_t>(hp - (max - data.MaxHP), 1);
+  const int64_t lostMaxHP = maxHP - data.MaxHP, lostMaxEnergy = maxEnergy - data.MpMax;
+  if (lostMaxEnergy > 0) {
+    const int64_t left = energy - lostMaxEnergy;
+    data.ChangeMPValue(data.CurrentMP - left);  // takes the difference away
+  }
+  if (lostMaxHP <= 0 || hp <= 1) return;
+  data.CurrentHP = std::max<int64_t>(hp - lostMaxHP, 1);
   data.SendChangeHPView();
 }
 
@@ -179,19 +185,19 @@ void CWeaponComp::ChangeAnims(const WeaponNormal* weapon) {
   const std::string current(machine.CurStateName());
   for (const std::string_view state : states) {
     machine.ChangeAni(state, weapon ? weapon->GetAnimName(state) : std::string(state));
-    const bool charges = state.ends_with("Prepare") || state.ends_with("Cumulate") || state == "AttackEnd";
-    if (weapon && charges) machine.ChangeCumulateClipLen(state, weapon->GetCumulateClipLen(state));
+    const bool weaponSetsLength = state.ends_with("Prepare") || state.ends_with("Cumulate") || state == "AttackEnd";
+    if (weapon && weaponSetsLength) machine.ChangeCumulateClipLen(state, weapon->GetCumulateClipLen(state));
   }
-  // If he is shooting, only a gun with single shots and without a charge goes on. With other weapons he starts again,
-  // if the trigger is still held.
-  const bool shoots = weapon && weapon->WpType == WeaponType::Gun && !weapon->IsLaserWeapon();
-  if (machine.IsShooting() && (!shoots || weapon->IsCumulateWeapon())) {
+  // A hero who is shooting goes on if he now has a gun with single shots and without a charge. With another weapon he
+  // stops, and begins a new attack if the trigger is still held.
+  const bool hasSingleShots = weapon && weapon->WpType == WeaponType::Gun && !weapon->IsLaserWeapon();
+  if (machine.IsShooting() && (!hasSingleShots || weapon->IsCumulateWeapon())) {
     machine.ForceState("Idle");
     return;
   }
-  const bool shown =
+  const bool showsNewClip =
       std::ranges::find(states, current) != states.end() && current != "AttackEnd" && current != "Hitted";
-  if (shown) machine.ForceState(current);  // starts the new clip
+  if (showsNewClip) machine.ForceState(current);
 }
 
 void CWeaponComp::OnMainWeaponChanged(const Change& change, bool pickOnMap) {
@@ -200,9 +206,10 @@ void CWeaponComp::OnMainWeaponChanged(const Change& change, bool pickOnMap) {
   ExitAttack(old);
   if (old && old != weapon) Deactivate(*old);  // before the new one gives its buff: both may have the same part
   // A weapon that stays in his hand already gives the buff of its part. A second buff would add to it.
-  if (weapon && !std::exchange(weapon->IsMainWeapon, true)) weapon->OnWeaponBeMainUse();
+  const bool wasMainWeapon = weapon && std::exchange(weapon->IsMainWeapon, true);
+  if (weapon && !wasMainWeapon) weapon->OnWeaponBeMainUse();
   ChangeAnims(weapon);
-  if (weapon && weapon->WpType == WeaponType::Sword) SetHandMode(false);  // a hero with a gun may go on with his fists
+  if (weapon && weapon->WpType == WeaponType::Sword) SetHandMode(false);  // with a gun, he may go on with his fists
   SwitchSpeed(weapon);
   if (weapon) {
     UpdateFinalSpeed(*weapon);
@@ -227,31 +234,32 @@ void CWeaponComp::OnMainWeaponChanged(const Change& change, bool pickOnMap) {
   OnWeaponChanged(weapon, pickOnMap);
 }
 
-// A weapon that he carries, but doesn't hold, may bring a secondary weapon. The first one that does so counts:
-// SecondWeaponDatas is a list, but never has more than one entry.
+// Weapons that the hero carries, but doesn't hold, may bring a secondary weapon. He has only that of the first slot
+// with such a weapon: SecondWeaponDatas is a list, but never has more than one entry.
 void CWeaponComp::OnSecondaryWeaponChanged(bool pickOnMap) {
-  Ref<WeaponNormal> second;
-  for (std::size_t i = 0; i < WeaponList().size() && !second; ++i) {
-    const auto& weapon = WeaponList()[i];
-    if (int(i) == CurIndex() || weapon->GetSecondWeaponId() == 0) continue;
-    auto& made = weaponRelationMap[weapon->ID];
-    if (!made) made = Make<WeaponNormal>(weapon->GetSecondWeaponId(), GetPlayer());
-    second = made;
+  Ref<WeaponNormal> secondary;
+  for (std::size_t slot = 0; slot < WeaponList().size() && !secondary; ++slot) {
+    const auto& carried = WeaponList()[slot];
+    if (int(slot) == CurIndex() || carried->GetSecondWeaponId() == 0) continue;
+    auto& brought = weaponRelationMap[carried->ID];  // null: `carried` brings it for the first time
+    if (!brought) brought = Make<WeaponNormal>(carried->GetSecondWeaponId(), GetPlayer());
+    secondary = brought;
   }
   const Ref<WeaponNormal> old = SecondWeaponDatas.empty() ? nullptr : SecondWeaponDatas[0];
-  if (old && old != second) Deactivate(*old);
-  SendChangeView(old.Get(), second.Get(), WeaponGroupType::SecondaryWeapon);
-  OnWeaponChanged(second.Get(), pickOnMap);
+  if (old && old != secondary) Deactivate(*old);
+  SendChangeView(old.Get(), secondary.Get(), WeaponGroupType::SecondaryWeapon);
+  OnWeaponChanged(secondary.Get(), pickOnMap);
   SecondWeaponDatas.clear();
-  if (second) SecondWeaponDatas.push_back(second);
+  if (secondary) SecondWeaponDatas.push_back(secondary);
 }
 
-// A weapon in his hand brings no secondary weapon. The next time it does, that is a new one.
+// `weapon` is in his hand now, and so it no longer brings its secondary weapon. When he puts it away again, it brings a
+// new one.
 void CWeaponComp::ClearSecondaryWeapon(WeaponNormal* weapon) {
-  const auto second = weapon ? weaponRelationMap.find(weapon->ID) : weaponRelationMap.end();
-  if (second == weaponRelationMap.end()) return;
-  RemoveColliderAI(*second->second);
-  weaponRelationMap.erase(second);
+  const auto entry = weapon ? weaponRelationMap.find(weapon->ID) : weaponRelationMap.end();
+  if (entry == weaponRelationMap.end()) return;
+  RemoveColliderAI(*entry->second);
+  weaponRelationMap.erase(entry);
 }
 
 void CWeaponComp::OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap) {
@@ -266,17 +274,17 @@ void CWeaponComp::OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap) {
   weapon->PreloadBullets = weapon->GetPreloadBullets();
   if (!weapon->PreloadBullets.empty()) X2MBridge::Post(LMEvent_PreloadBullets{.BulletIDs = weapon->PreloadBullets});
   ExitLaserAttack(weapon);
+
+  // Its charge starts at 1: a gun that uses up stored shots can fire at once. If the hero has found it on the ground,
+  // its bar begins full, though only one shot is stored.
   weapon->AtkData_CumulateAttack = nullptr;
-  mTimerSys->RemoveDelay({this, &CWeaponComp::OnCumulateFull});
-  // A charge starts at 1: a gun that uses up stored shots can fire at once. If the hero has found it on the ground, its
-  // bar begins full, though no more than one shot is stored.
   const WeaponRemoteAttackType type = weapon->GetRemoteAttackType();
   const bool firesSingly = type == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne;
   if (type == WeaponRemoteAttackType::CumulateBulletNotAttack || firesSingly) {
     SetCumulateInfo(*weapon, 1);
-    if (!std::exchange(weapon->IsCumulateBulletUIShow, true)) {
-      SetCumulateBulletUIShow(*weapon, true, firesSingly && pickOnMap ? weapon->GetCumulateGridNum() : 0);
-    }
+    const bool isBarShown = std::exchange(weapon->IsCumulateBulletUIShow, true);
+    const int fullGrids = firesSingly && pickOnMap ? weapon->GetCumulateGridNum() : 0;
+    if (!isBarShown) SetCumulateBulletUIShow(*weapon, true, fullGrids);
   } else if (type == WeaponRemoteAttackType::CummulateBulletAttack) {
     weapon->AtkData_CumulateAttack = std::make_shared<RemoteAttackExtraData_CumulateAttack>();
     weapon->AtkData_CumulateAttack->Parse(weapon->GetAttackExtraParam());
@@ -286,6 +294,7 @@ void CWeaponComp::OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap) {
     weapon->IsCumulateBulletUIShow = false;
     SetCumulateBulletUIShow(*weapon, false);
   }
+
   RestartSpellCharge();
   RefreshSkills(*weapon);
   ReportWeapons();

@@ -18,12 +18,12 @@
 #include "shell/events/views.h"
 #include "shell/post.h"
 
-// --- what a charge adds
+// --- what a charge of t seconds adds
 
-// The hero's attributes shorten each charge, but by no more than half: the share of the time that is left.
+// 0.7 if the hero's attributes shorten his charges by 30 %. They can't shorten them by more than half.
 FP WeaponData::ChargeTimeFactor() const {
-  const FP most = FP(CAttributeBase::MAX_CUMULATE_DUR) / 10000;
-  return 1 - Min(EntSelf->DataEntity->attribute->CumulateDur_MinusPercent.Value(), most);
+  const FP limit = FP(CAttributeBase::MAX_CUMULATE_DUR) / 10000;
+  return 1 - Min(EntSelf->DataEntity->attribute->CumulateDur_MinusPercent.Value(), limit);
 }
 
 FP WeaponData::GetCumulateEachTime() const {
@@ -35,15 +35,15 @@ FP WeaponData::GetCumulateAttackMinTime() const {
          ChargeTimeFactor();
 }
 
-// Steps of a charge of t seconds, with fractions. They stop at GetAttackAddMaxTime() and with the last step.
+// With fractions: 1.5 in the middle of the second step. The steps stop at GetAttackAddMaxTime() and with the last step.
 FP WeaponData::ChargedSteps(FP t) const {
-  const FP each = GetCumulateEachTime();  // 0: the charge has no steps
-  return each <= 0 ? FP(0) : Min(Clamp(t, 0, GetAttackAddMaxTime()) / each, GetCumulateGridNum());
+  const FP stepTime = GetCumulateEachTime();  // 0: the charge has no steps
+  return stepTime <= 0 ? FP(0) : Min(Clamp(t, 0, GetAttackAddMaxTime()) / stepTime, GetCumulateGridNum());
 }
 
 int WeaponData::GetCurCumulateGrid(FP t) const {
-  const FP each = GetCumulateEachTime();
-  return each <= 0 ? 0 : (t / each).Floor();
+  const FP stepTime = GetCumulateEachTime();
+  return stepTime <= 0 ? 0 : (t / stepTime).Floor();
 }
 
 int WeaponData::GetAttackAddByTime(FP t) const { return (FP(GetAttackAdd()) * ChargedSteps(t)).Floor(); }
@@ -64,11 +64,12 @@ FP WeaponData::GetWeaponScaleByTime(FP t) const {
 FP WeaponData::GetFxScaleByTime(FP t) const { return 1 + GetFxScaleByCumulate() * Clamp(t, 0, GetAttackAddMaxTime()); }
 
 std::optional<FP> WeaponData::GetBulletScaleByTime(FP t) const {
+  constexpr FP smallest = 0.2_fp;
   const FP growth = GetScaleByCumulate();
   if (growth <= 0) return {};
-  const FP full = GetCumulateEachTime() * GetCumulateGridNum();
-  const FP grown = full > 0 ? growth * Clamp(t, 0, full) / full : FP(0);
-  return Max(GetScaleCumulateInit() + grown, 0.2_fp);
+  const FP fullTime = GetCumulateEachTime() * GetCumulateGridNum();
+  const FP grown = fullTime > 0 ? growth * Clamp(t, 0, fullTime) / fullTime : FP(0);
+  return Max(GetScaleCumulateInit() + grown, smallest);
 }
 
 FP WeaponData::GetCumulateClipLen(std::string_view stateName) const {
@@ -95,7 +96,8 @@ FP WeaponData::GetCumulateClipLen(std::string_view stateName) const {
 void CWeaponComp::TickCumulateBullet(WeaponData& weapon) {
   const WeaponRemoteAttackType type = weapon.GetRemoteAttackType();
   const bool firesSingly = type == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne;
-  if (!firesSingly && type != WeaponRemoteAttackType::CumulateBulletNotAttack) return;
+  const bool storesShots = firesSingly || type == WeaponRemoteAttackType::CumulateBulletNotAttack;
+  if (!storesShots) return;
   if (EntSelf->AnimComp->IsAttacking()) return DisposeXuliEffect(weapon);
   if (GetPlayer().IsTriggerFire()) return;
   weapon.CumulateBulletTime += LogicFrameDeltaFP;
@@ -131,22 +133,23 @@ void CWeaponComp::OnCumulateInfoChange(WeaponData& weapon, int maxGridNum) {
       .View = EntSelf->EntView, .GridNum = weapon.CumulateVal, .MaxGridNum = maxGridNum, .IsShow = true});
 }
 
-void CWeaponComp::SetCumulateBulletUIShow(const WeaponData& weapon, bool bShow, int curGridNum) {
+void CWeaponComp::SetCumulateBulletUIShow(const WeaponData& weapon, bool show, int fullGrids) {
   if (weapon.GetRemoteAttackType() == WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne) {
-    PostChargeBar(weapon, bShow, weapon.GetCumulateEachTime(), weapon.GetCumulateGridNum(), curGridNum);
+    PostChargeBar(weapon, show, weapon.GetCumulateEachTime(), weapon.GetCumulateGridNum(), fullGrids);
   } else {  // the bar fills one frame early
-    PostChargeBar(weapon, bShow, weapon.ShotInterval() - LogicFrameDeltaFP, weapon.GetBulletNum(), curGridNum);
+    PostChargeBar(weapon, show, weapon.ShotInterval() - LogicFrameDeltaFP, weapon.GetBulletNum(), fullGrids);
   }
 }
 
-void CWeaponComp::PostChargeBar(const WeaponData& weapon, bool show, FP eachTime, int grids, int curGridNum) {
+void CWeaponComp::PostChargeBar(const WeaponData& weapon, bool show, FP eachTime, int grids, int fullGrids) {
+  constexpr int singleGrids = 1;
   X2MBridge::Post(LMEvent_CumulateStateChange{.View = EntSelf->EntView,
                                               .IsEnter = show,
                                               .EachTime = eachTime,
                                               .GridNum = grids,
                                               .IsShow = show,
-                                              .ForceSet = weapon.GetCumulateShowUIMode() == 1,
-                                              .CurGridNum = curGridNum});
+                                              .ForceSet = weapon.GetCumulateShowUIMode() == singleGrids,
+                                              .CurGridNum = fullGrids});
 }
 
 // --- a skill's own charge, which grows by itself in the weapon's charge time (skill/shield_spells.cpp)
@@ -159,15 +162,15 @@ void CWeaponComp::SetSpellCharge(const WeaponData& weapon, bool on) {
   if (on && grids > 0 && eachTime > 0) {
     mTimerSys->AddDelayToTrrgger({this, &CWeaponComp::OnCumulateFull}, eachTime * grids);
   }
-  PostChargeBar(weapon, on, eachTime, grids, 0);
+  PostChargeBar(weapon, on, eachTime, grids);
 }
 
-// It starts again with each weapon that the hero takes in his hand, and after his revival.
+// The charge starts again with each weapon that the hero takes in his hand, and after his revival.
 void CWeaponComp::RestartSpellCharge() {
   if (isSpellCharging && CurData()) SetSpellCharge(*CurData(), true);
 }
 
-// Without a weapon or after his death, the hero gets nothing: RestartSpellCharge() starts the charge again.
+// A hero without a weapon or without life gets nothing. RestartSpellCharge() starts the charge again later.
 void CWeaponComp::OnCumulateFull(FP) {
   if (CurData() && !EntSelf->IsDead()) EntSelf->DispatchEvent(EntityEvent::CumulateFull, 0);
 }

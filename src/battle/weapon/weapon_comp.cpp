@@ -17,11 +17,9 @@
 
 namespace {
 
-// The numbers of an entry like "4000002|300|100". A field that isn't a number counts as 0.
-std::vector<int> ParseNumbers(const std::string& entry) {
-  std::vector<int> numbers;
-  for (const std::string_view field : Split(entry, '|')) numbers.push_back(ParseInt(field).value_or(0));
-  return numbers;
+// A number of a cell like "4000002|300|100". Missing and damaged numbers are 0.
+int NumberAt(const std::vector<std::string_view>& fields, std::size_t index) {
+  return index < fields.size() ? ParseInt(fields[index]).value_or(0) : 0;
 }
 
 }  // namespace
@@ -58,24 +56,24 @@ Player& CWeaponComp::GetPlayer() const { return dynamic_cast<Player&>(*mEntity);
 int CWeaponComp::SlotCount() const { return int(EntSelf->DataEntity->attribute->WeaponSlotNum.ValueCount()); }
 
 Ref<WeaponNormal> CWeaponComp::CurWeaponOf(const Entity* entity) {
-  const bool armed = entity && entity->TypeEntity == ETypeEntity::Hero && entity->WeaponComp;
-  return armed ? entity->WeaponComp->GetCurWeaponData() : nullptr;
+  const bool isHero = entity && entity->TypeEntity == ETypeEntity::Hero && entity->WeaponComp;
+  return isHero ? entity->WeaponComp->GetCurWeaponData() : nullptr;
 }
 
 std::vector<Ref<TWeapon>> CWeaponComp::GetWeapons() const {
-  const auto main = OwnMain();
-  std::vector<Ref<TWeapon>> weapons;
+  std::vector<Ref<TWeapon>> records;
   const auto add = [&](const WeaponNormal& weapon) {
     const auto record = Make<TWeapon>();
     record->iWeaponID = weapon.ID;
     record->iAccesoryID = weapon.Part->PartId;
-    weapons.push_back(record);
+    records.push_back(record);
   };
+  const auto main = OwnMain();
   for (const auto& weapon : OwnWeapons()) {
-    if (weapon != main) add(*weapon);  // another one may have the same ID
+    if (weapon != main) add(*weapon);
   }
   if (main) add(*main);
-  return weapons;
+  return records;
 }
 
 // --- what happens to the hero
@@ -127,9 +125,9 @@ void CWeaponComp::OnceViewExists(std::function<void()> send) {
 
 void CWeaponComp::ReportWeapons() const {
   if (!EntSelf->IsSelf) return;
-  std::vector<int> bar;  // the weapons by slot
-  for (const auto& weapon : OwnWeapons()) bar.push_back(weapon->ID);
-  X2MBridge::Post(LMEvent_WeaponsChanged{.weapons = GetWeapons(), .slotWeapons = std::move(bar)});
+  std::vector<int> slotWeapons;  // unlike GetWeapons() in the order of the slots
+  for (const auto& weapon : OwnWeapons()) slotWeapons.push_back(weapon->ID);
+  X2MBridge::Post(LMEvent_WeaponsChanged{.weapons = GetWeapons(), .slotWeapons = std::move(slotWeapons)});
 }
 
 WeaponViewData CWeaponComp::GetViewState(const WeaponNormal* weapon) const {
@@ -165,11 +163,11 @@ void CWeaponComp::CreateColliderAI(WeaponNormal& weapon) {
   RemoveColliderAI(weapon);
   if (weapon.GetAttackAIType() != WeaponAttackAIType::AttackAI_Auto_Collider) return;
   const std::string effects = weapon.GetWeaponAIExtraParamsByType(WeaponAttackAIType::AttackAI_Auto_Collider);
-  for (const std::string_view piece : Split(effects, ',')) {  // "4000001,4000002"
-    if (piece.empty()) continue;
-    const auto effect = ParseInt(piece);
-    if (!effect) break;
-    if (auto made = EntSelf->CreatePhysicEffectByID(*effect)) weapon.ColliderEffect.push_back(std::move(made));
+  for (const std::string_view text : Split(effects, ',')) {  // "4000001,4000002"
+    if (text.empty()) continue;
+    const auto id = ParseInt(text);
+    if (!id) break;
+    if (auto effect = EntSelf->CreatePhysicEffectByID(*id)) weapon.ColliderEffect.push_back(std::move(effect));
   }
 }
 
@@ -189,9 +187,9 @@ void CWeaponComp::SetFxData(WeaponData& weapon) {
     weapon.mCumulateAtkFxBean = effects.GetItemByID(weapon.GetCumulateAttackFxID());
   weapon.MoreFxBean.clear();
   for (const auto& entry : CDTMgr::SpliteStrToString(weapon.GetMoreFxIDs(), ';')) {
-    auto fields = ParseNumbers(entry);  // effect, duration, delay
-    fields.resize(3);                   // missing times are 0
-    const auto row = fields[0] != 0 ? effects.GetItemByID(fields[0]) : nullptr;
-    if (row) weapon.MoreFxBean.push_back({row, fields[1], fields[2]});
+    const auto fields = Split(entry, '|');
+    const int effect = NumberAt(fields, 0), duration = NumberAt(fields, 1), delay = NumberAt(fields, 2);
+    const auto row = effect != 0 ? effects.GetItemByID(effect) : nullptr;
+    if (row) weapon.MoreFxBean.push_back({row, duration, delay});
   }
 }

@@ -1,5 +1,5 @@
-// A hero's weapon component: switching weapons and what follows from it, when they may fire, charges, and queued shots.
-// WeaponSlots knows which weapon is in which slot. Monsters and traps have a WpObj_Base instead (monster_weapon.h).
+// A hero's weapon component: changes of weapons and what follows from them, attacks, and charges. WeaponSlots knows
+// which weapon is in which slot. Monsters and traps have a WpObj_Base instead (monster_weapon.h).
 #pragma once
 
 #include <functional>
@@ -15,13 +15,13 @@
 
 struct TWeapon;
 
-// One hit of a melee swing, which is also an effect.
+// One hit of a melee swing: an effect that is shown, and hurts the enemies in it.
 struct SwingHit {
-  Row<TFx_fx> fxBean;               // what it looks like, and how far it reaches
+  Row<TFx_fx> fxBean;               // the effect. Its row also has the size
   int startTime = 0, duration = 0;  // ms, from now
-  FP scale = 1;
-  bool isCumulateAtk = false;  // as large as the weapon's effect for charged swings
-  std::size_t fxIdx = 0;       // 0: the swing's first effect; from 1: WeaponData::MoreFxBean
+  FP scale = 1;                     // of the effect, and of the area in which it hurts
+  bool isCharged = false;           // true: the size is that of the weapon's effect for charged swings
+  std::size_t fxIndex = 0;          // 0: the first effect of a swing; from 1: those of WeaponData::MoreFxBean
 };
 
 // How a hero gets a weapon.
@@ -32,13 +32,18 @@ struct WeaponPick {
   bool playSound = false;
 };
 
-// "He" is the hero. WeaponSlots explains his main weapon, a lent one and his bare hands. Besides, he may have a
-// secondary weapon: it has no slot, and comes with some weapons that he carries, but doesn't hold.
+// "He" is the hero. These functions return his weapons; most of them are inherited from WeaponSlots:
+// - CurData(): the main weapon, which is in his hand. Null: his hand is empty
+// - HandWeaponData(): his bare hands. They are a melee weapon, too
+// - GetCurWeaponData(): the main weapon. If there is none: his bare hands, or null until he uses them
+// - GetCurNearAttackData(): what he strikes with: his bare hands, also if he has a weapon but lacks the energy for it
+// - WeaponList(): all that he carries, with the main weapon
+// - SecondWeaponDatas: the secondary weapon. Some weapons bring it while he carries them, but doesn't hold them
 class CWeaponComp : public BaseComponent, public WeaponSlots {
  public:
-  static constexpr int HandWeaponID = 90006;  // bare hands are a melee weapon
+  static constexpr int HandWeaponID = 90006;  // the bare hands
 
-  std::vector<Ref<WeaponNormal>> SecondWeaponDatas;  // the secondary weapon that is in use: none or one
+  std::vector<Ref<WeaponNormal>> SecondWeaponDatas;  // never more than one entry. It has no slot
   std::vector<std::function<void()>> ShootFuncList;  // queued shots of all his weapons: see TickShootList
   // A recipe that he can carry out with the weapon on the ground before him. Null: none
   std::shared_ptr<const WeaponComPoseFormula> OfferedFormula;
@@ -46,18 +51,18 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void CallAwake() override;
   void CallDestroy() override;
   void FrameTick() override;
-  void InitHandData();  // makes his bare hands, which HandWeaponData() then returns
+  void InitHandData();  // makes his bare hands
 
-  // --- which weapon
+  // --- which weapon: see above
+  Ref<WeaponNormal> GetCurNearAttackData() const { return IsInHandMode() ? HandWeaponData() : GetCurWeaponData(); }
   static Ref<WeaponNormal> CurWeaponOf(const Entity* entity);  // GetCurWeaponData() of a hero; null for all others
   int GetMainWeaponID() const { return CurData() ? CurData()->ID : -1; }
-  // What he strikes with: his bare hands while he uses them, also if he has a weapon.
-  Ref<WeaponNormal> GetCurNearAttackData() const { return IsInHandMode() ? HandWeaponData() : GetCurWeaponData(); }
   bool IsMainWeapon(const WeaponData* weaponData) const {
     return weaponData && CurData() && weaponData->UID == CurData()->UID;
   }
-  std::vector<Ref<TWeapon>> GetWeapons() const;  // what he owns, as the server lists weapons; the main one last
-  void ReportWeapons() const;                    // tells the main core what the player's own hero carries
+  // The server's records of what he owns. The main weapon comes last.
+  std::vector<Ref<TWeapon>> GetWeapons() const;
+  void ReportWeapons() const;  // tells the main core what the player's own hero carries
   WeaponViewData GetViewState(const WeaponNormal* weapon) const;  // what the views know of a weapon
 
   // --- changes (weapon_changes.cpp). While a skill has lent him a weapon, he can't pick up, switch or combine any
@@ -68,28 +73,28 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void DestroyAllWeapon();                        // nothing drops
   void ChangeWeapon();                            // to the next slot, by the player's button
   void ChangeWeapon(int index);                   // to this slot
-  bool Replace2NewWeapon(int oWpUuid, int wpId);  // in the same slot, with its part. False: he has no such weapon
+  bool Replace2NewWeapon(int oldUID, int newID);  // in the same slot, with its part. False: he has no such weapon
   void ChangeTransforWeaponNext();                // turns the main weapon into its next form
   void TmpReplaceWeapon(int newWeaponID);         // a skill lends him a weapon in place of the main one
   void TmpResumeWeapon();                         // and takes it back
   void ShowCannotPickTip();
   void KeepSkill(int skill);  // he has learnt it himself now: no weapon takes it away again
 
-  // --- what happens to its hero
-  bool LimitDead();         // true: a weapon gave itself for the dying hero's life (entity/hero_death.cpp)
+  // --- what happens to the hero
+  bool LimitDead();         // he would die. True: a weapon gave itself for his life (entity/hero_death.cpp)
   void OnGotoNextMap();     // tells his weapons
   void OnRoleDead();        // tells them, too. Then StopWeapons() follows
   void CancelAttacks();     // a stun: ends beams and swings, and forgets queued shots
   void StopWeapons();       // dead or removed: also ends the areas around him that hurt
   void RestartWeapons();    // revived: these areas come back
-  void OnRoleReviveSucc();  // a teammate has revived him, or has given up
+  void OnRoleReviveSucc();  // a teammate has revived him, or has given up: shows his secondary weapon again
 
   // --- weapons at the start (starting_weapons.cpp)
   static int GetRoleInitWeaponId(int charId, int lv);  // -1: no such hero
   // The player has chosen another hero, who takes over the weapons of the old one.
-  void OnChangeHero(int beReplaceRoleLv, int beReplaceCharId, std::vector<Ref<WeaponNormal>> beReplaceWeapons);
+  void OnChangeHero(int oldHeroLevel, int oldHeroID, std::vector<Ref<WeaponNormal>> oldWeapons);
 
-  // --- parts (weapon_parts.cpp). A partId of 0 removes the part. Succ: done, or possible
+  // --- parts (weapon_parts.cpp). The partId may be noPart. Succ: done, or possible
   static WeaponPartErr CheckInstallWeaponPartCond(const WeaponNormal* weaponData, int partId);
   WeaponPartErr CheckCurWeaponInstallCond(int partId) const {
     return CheckInstallWeaponPartCond(CurData().Get(), partId);
@@ -109,8 +114,8 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void ExitAttack(WeaponData* weaponData);                    // ends the beam, and the effect of a charge
 
   FP GetCD(const WeaponData* weaponData) const;           // s between two attacks
-  FP GetAttackSpeed(const WeaponData* weaponData) const;  // 0 while he uses his bare hands
-  void UpdateFinalSpeed(WeaponData& weaponData) const;    // of a weapon in his hand
+  FP GetAttackSpeed(const WeaponData* weaponData) const;  // attacks per second; 0 while he uses his bare hands
+  void UpdateFinalSpeed(WeaponData& weaponData) const;    // computes WeaponData::FinalSpeed again
   FP GetAttackRange(const WeaponData* weaponData) const;  // of his bare hands while he uses them
   FP GetAttackRangeByCurWeapon() const { return GetAttackRange(GetCurWeaponData().Get()); }
   bool CheckMP(const WeaponData* weaponData) const;  // he has the energy, and the stored shot, for an attack
@@ -133,7 +138,8 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void SetCumulateInfo(WeaponData& weaponData, int cumulateVal);
   void SetCumulateInfoByCumulateAttack(WeaponData& weaponData, int cumulateVal);
   void OnCumulateTimeUpdate();  // shows how a melee weapon grows with its charge
-  void SetCumulateBulletUIShow(const WeaponData& weapon, bool bShow, int curGridNum = 0);  // its charge bar
+  // Shows or hides the charge bar, with so many full steps.
+  void SetCumulateBulletUIShow(const WeaponData& weapon, bool show, int fullGrids = 0);
   // A skill of his charges by itself, in the weapon's charge time. A full charge raises "CumulateFull".
   void SetSpellCharge(const WeaponData& weapon, bool on);
   void SendChangeCostMpView(const WeaponNormal* weaponData);          // shows what an attack costs now
@@ -144,53 +150,57 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
 
  private:
   Player& GetPlayer() const;                        // the hero, as EntSelf is
-  int SlotCount() const;                            // what he can carry
-  void OnceViewExists(std::function<void()> send);  // now, or when the hero's view is bound
+  int SlotCount() const;                            // how many weapons he can carry
+  void OnceViewExists(std::function<void()> send);  // sends now, or when the hero's view is bound
 
   // --- what follows a change. Each change of the main weapon calls OnMainWeaponChanged()
-  void OnSelected(const Change& change);                                     // another slot, or another weapon in it
-  void OnMainWeaponChanged(const Change& change, bool pickOnMap = false);    // another weapon in his hand, or none
-  void OnSecondaryWeaponChanged(bool pickOnMap);                             // another secondary weapon, or none
-  void OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap);                // what a weapon brings in both cases
-  void OnThrowWeapon(WeaponNormal& old, TSVector createPos, bool bRandPos);  // it made room for a new one
-  void ThrowPartByWeapon(WeaponNormal& weapon, TSVector createPos, bool bRandPos);  // only of the main weapon
+  void OnSelected(const Change& change);                                   // another slot, or another weapon in it
+  void OnMainWeaponChanged(const Change& change, bool pickOnMap = false);  // another weapon in his hand, or none
+  void OnSecondaryWeaponChanged(bool pickOnMap = false);                   // another secondary weapon, or none
+  void OnWeaponChanged(WeaponNormal* weapon, bool pickOnMap);              // what the new weapon brings in both cases
+  void OnThrowWeapon(WeaponNormal& old, TSVector createPos, bool randomPos);         // it made room for a new one
+  void ThrowPartByWeapon(WeaponNormal& weapon, TSVector createPos, bool randomPos);  // only of the main weapon
   void Deactivate(WeaponNormal& weapon);  // ends all that it does while in use; he may still carry it
-  static void NotifyLost(
-      WeaponNormal& weapon);  // he no longer carries it: ends the helpers and effects that it has called
+  // He no longer carries the weapon: it ends its helpers and effects.
+  static void NotifyLost(WeaponNormal& weapon);
   void ChangeAnims(const WeaponNormal* weapon);     // his clips with this weapon; null: with none
-  void ClearSecondaryWeapon(WeaponNormal* weapon);  // the one that this weapon has brought
+  void ClearSecondaryWeapon(WeaponNormal* weapon);  // forgets the secondary weapon that this one has brought
   void SendChangeView(WeaponNormal* old, WeaponNormal* weapon, WeaponGroupType group);
-  bool CheckWeaponLocked();  // a skill has lent him a weapon. Also tells the player so
+  bool CheckWeaponLocked();  // true: a skill has lent him a weapon. Then it also tells the player so
   void RefreshSkills(WeaponNormal& weapon);
   void RemoveSkills(WeaponNormal& weapon);
   std::vector<Ref<WeaponNormal>> WeaponsInUse() const;  // in his hand, his bare hands, and the secondary one
-  void RemoveColliderAI(WeaponNormal& weapon);          // ColliderAI: areas around him that hurt
-  void CreateColliderAI(WeaponNormal& weapon);          // only for weapons with AttackAI_Auto_Collider
+  void CreateColliderAI(WeaponNormal& weapon);          // the areas around him that hurt, of AttackAI_Auto_Collider
+  void RemoveColliderAI(WeaponNormal& weapon);
   void PlayActiveDisableWeaponEff(const WeaponNormal* weapon, bool isActive);  // true: it comes into use
   void SetFxData(WeaponData& weapon);                                          // reads the effects of its swings
 
   // --- each logic frame
-  void UpdateWeaponData(WeaponNormal* weapon);      // the next four, for the main and the secondary weapon
-  void TickWeaponData(WeaponData* weapon);          // hits of swings, and the cooldown
+  void TickWeaponData(WeaponData& weapon);          // its swing, and its cooldown
+  void UpdateWeaponDataAction(WeaponData& weapon);  // starts and ends the hits of its swing
   void TickCumulateBullet(WeaponData& weapon);      // stored shots
   void TickLaserState(WeaponData& weapon);          // the price of a beam
   void TickShootList(WeaponData& weapon);           // queued shots
-  void UpdateWeaponDataAction(WeaponData& weapon);  // starts and ends the hits of swings
 
-  // --- attacks (weapon_attack.cpp)
-  bool AttackByWeaponData(WeaponNormal* weapon, bool isMain);  // chooses one of the next three
-  bool Shooting(WeaponNormal& weapon);                         // with a gun
-  bool NearAttack(WeaponData& weapon);                         // with a melee weapon (weapon_swings.cpp)
-  bool AttackNoneWeapon();                                     // with bare hands
-  void AttackNoMP(WeaponData& weapon);                         // the same, when there is no energy for the weapon
-  void SwitchHand(const WeaponData* weapon, bool bIn);         // true: to bare hands; false: to the weapon
-  void SwitchSpeed(const WeaponData* weapon);                  // of his attack clips
-  bool StartCharge(WeaponData& weapon);                        // true: the charge clip runs, and nothing is left to do
+  // --- attacks (weapon_attack.cpp, weapon_swings.cpp). Attack() calls AttackByWeaponData(), which chooses:
+  // - a gun: Shooting()
+  // - a melee weapon: NearAttack(), and then AttackSword()
+  // - bare hands: AttackNoneWeapon(), and then AttackSword()
+  // AttackSword() starts a combo by AttackPhase(), or a single swing by AttackNonePhase().
+  bool AttackByWeaponData(WeaponNormal* weapon, bool isMain);
+  bool Shooting(WeaponNormal& weapon);
+  bool NearAttack(WeaponData& weapon);
+  bool AttackNoneWeapon();
+  void AttackNoMP(WeaponData& weapon);   // AttackNoneWeapon(), since he lacks the energy for the weapon
+  bool StartCharge(WeaponData& weapon);  // true: the charge clip runs, and nothing is left to do
+  enum class Hand { Bare, WithWeapon };
+  void SwitchHand(const WeaponData* weapon, Hand hand);
+  void SwitchSpeed(const WeaponData* weapon);  // sets the speed of his attack clips
 
   // --- swings (weapon_swings.cpp)
-  bool AttackNonePhase(WeaponData& weapon, FP attackSpeed, bool ignoreCD);  // a single swing
-  bool AttackPhase(WeaponData& weapon);                                     // a combo
-  void AttackAllFx(WeaponData& weapon, int startTime, FP scale);            // the hits of a single swing
+  bool AttackPhase(WeaponData& weapon);
+  bool AttackNonePhase(WeaponData& weapon, FP attackSpeed, bool ignoreCD);
+  void AttackAllFx(WeaponData& weapon, int startTime, FP scale);  // adds all hits of a single swing by AttackFx()
   void PlayAtkBodyEffect();
   void NearAttackBullet(const ExtraBulletData& bulletData, WeaponData& weapon);  // bullets that a swing throws
   void OnCumulateTriggerAttack(WeaponData& weapon);                              // those after a long charge
@@ -212,7 +222,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void DisposeXuliEffect(WeaponData& weapon);  // hides it
   void OnCumulateInfoChange(WeaponData& weapon, int maxGridNum);
   void RestartSpellCharge();
-  void PostChargeBar(const WeaponData& weapon, bool show, FP eachTime, int grids, int curGridNum);
+  void PostChargeBar(const WeaponData& weapon, bool show, FP eachTime, int grids, int fullGrids = 0);
 
   Entity* EntSelf = nullptr;  // the hero. Owns this
   TimerSystem* mTimerSys = nullptr;

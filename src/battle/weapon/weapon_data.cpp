@@ -13,7 +13,9 @@
 #include "core/log/diagnostic.h"
 
 WeaponType WeaponData::GetTypeByID(int id) {
-  return id > 80000 && id < 90000 ? WeaponType::Gun : id > 90000 && id < 100000 ? WeaponType::Sword : WeaponType::None;
+  if (id > 80000 && id < 90000) return WeaponType::Gun;
+  if (id > 90000 && id < 100000) return WeaponType::Sword;
+  return WeaponType::None;
 }
 
 WeaponData::WeaponData(int id, Player& owner)
@@ -102,18 +104,21 @@ int WeaponData::GetShowMpCost() const {
 int WeaponData::GetBulletID(int idx) const {
   if (NearCfg) return NearCfg->iBulletID;
   const auto ids = GetBulletIDs();
-  return ids.empty() ? 0 : idx >= 0 && std::size_t(idx) < ids.size() ? ids[std::size_t(idx)] : ids[0];
+  if (ids.empty()) return 0;
+  const bool exists = idx >= 0 && std::size_t(idx) < ids.size();
+  return ids[exists ? std::size_t(idx) : 0];
 }
 
 std::vector<int> WeaponData::GetBulletIDs() const {
+  constexpr int all = -1;
   auto ids = CellNumbers(GunText(&TWeapon_Remote::sBulletID), '|');
   const int wanted = GunCell(&TWeapon_Remote::iRandomBulletIDNum);
-  if (wanted == -1) return ids;  // all of them
+  if (wanted == all) return ids;
   std::vector<int> drawn;
-  const int count = int(ids.size());
+  const int listed = int(ids.size());
   while (int(drawn.size()) < wanted && !ids.empty()) {
-    const int index = RandomMgr::Get().Range(0, count);  // of the whole list, also when it has become shorter
-    if (index >= int(ids.size())) continue;
+    const int index = RandomMgr::Get().Range(0, listed);
+    if (index >= int(ids.size())) continue;  // the list has become shorter: draws again
     const int id = ids[std::size_t(index)];
     drawn.push_back(id);
     ids.erase(std::ranges::find(ids, id));
@@ -125,9 +130,9 @@ int WeaponData::GetBulletNum() const { return EitherCell(&TWeapon_Remote::iBulle
 
 int WeaponData::BulletsPerShot() const {
   const auto type = GetRemoteAttackType();
-  const bool charges = type == WeaponRemoteAttackType::CumulateBulletNotAttack ||
-                       (type == WeaponRemoteAttackType::Bullet && IsCumulateWeapon());
-  return charges && IsDynamicUseCumulateBulletNum() ? CumulateVal : GetBulletNum();
+  const bool hasCharge = type == WeaponRemoteAttackType::CumulateBulletNotAttack ||
+                         (type == WeaponRemoteAttackType::Bullet && IsCumulateWeapon());
+  return hasCharge && IsDynamicUseCumulateBulletNum() ? CumulateVal : GetBulletNum();
 }
 
 std::vector<int> WeaponData::GetPreloadBullets() const {
@@ -146,10 +151,11 @@ std::vector<TSVector> ParseVectors(std::string_view text) {
 
 // "9900001", or "9900001|3|10|3": bullet, number, degrees between them, swings for each throw.
 std::shared_ptr<ExtraBulletData> ParseExtraBullets(std::string_view text) {
-  const auto v = CellNumbers(text, '|');
-  if (v.empty()) return nullptr;
-  if (v.size() < 4) return std::make_shared<ExtraBulletData>(ExtraBulletData{v[0], 1, 0, 0});
-  return std::make_shared<ExtraBulletData>(ExtraBulletData{v[0], v[1], v[2], v[3]});
+  const auto numbers = CellNumbers(text, '|');
+  if (numbers.empty()) return nullptr;
+  ExtraBulletData bullets{.BulletID = numbers[0], .BulletNum = 1};
+  if (numbers.size() >= 4) bullets = {numbers[0], numbers[1], numbers[2], numbers[3]};
+  return std::make_shared<ExtraBulletData>(bullets);
 }
 
 }  // namespace
@@ -169,9 +175,10 @@ std::shared_ptr<ExtraBulletData> WeaponData::GetExtraBulletOnCumulateFinish() co
 }
 
 std::shared_ptr<CumulativeData> WeaponData::GetCumulativeData() const {
-  const auto v = CellNumbers(GunText(&TWeapon_Remote::sCumulativeAttack), '|');
-  if (v.size() < 3) return nullptr;
-  return std::make_shared<CumulativeData>(CumulativeData{FP(v[0]) / 1000, v[1], FP(v[2]) / 1000});
+  const auto numbers = CellNumbers(GunText(&TWeapon_Remote::sCumulativeAttack), '|');
+  if (numbers.size() < 3) return nullptr;
+  return std::make_shared<CumulativeData>(
+      CumulativeData{.DeltaTime = FP(numbers[0]) / 1000, .DeltaValue = numbers[1], .MaxTime = FP(numbers[2]) / 1000});
 }
 
 // --- presentation

@@ -63,8 +63,8 @@ class WeaponData : public Object {
   const WeaponType WpType;
   const Row<TWeapon_Remote> RemoteCfg;  // null: not a gun, or one without a row
   const Row<TWeapon_Near> NearCfg;      // null: not a melee weapon, or one without a row
-  const Weak<Player> EntSelf;           // carries it
-  Ref<::HeroWeapon> HeroWeapon;         // carries out its attacks; never null
+  const Weak<Player> EntSelf;           // the hero who carries it
+  Ref<::HeroWeapon> HeroWeapon;         // makes the bullets of its attacks, and what else they do; never null
 
   static WeaponType GetTypeByID(int id);
   static bool IsWeapon(int id) { return id >= 80001 && id <= 99999; }
@@ -74,9 +74,9 @@ class WeaponData : public Object {
 
   // --- state, which the weapon component changes
   static constexpr FP CDTime = 1;  // the cooldown at an attack speed of 1
-  FP _cd;                          // what is left of the cooldown
-  bool isOnCD = false;             // it cools down
-  FP LastShootTime;                // world time at which its last queued shot left
+  FP _cd;                          // what is left of the cooldown, while isOnCD
+  bool isOnCD = false;             // cools down after an attack
+  FP LastShootTime;                // of its last queued shot, by the world's clock
   // Attacks a second with the hero's bonus, up to date while this is the main weapon. A secondary weapon keeps 1.
   FP FinalSpeed = 1;
   FP ShotInterval() const { return 1 / (FinalSpeed != 0 ? FinalSpeed : FP(1)); }  // between two shots
@@ -177,7 +177,7 @@ class WeaponData : public Object {
   // --- charge. It has steps, which the player sees as grids
   FP GetCumulateEachTime() const;              // for a step; the hero's attribute CumulateDur_Minus% shortens it
   int GetCumulateGridNum() const;              // steps of a full charge
-  FP GetCumulateAttackMinTime() const;         // a shorter charge fires nothing; 0: each one fires
+  FP GetCumulateAttackMinTime() const;         // a shorter charge fires nothing; 0: each charge fires
   FP GetCumulateMaxTime() const;               // from then on, a swing throws its extra bullets; 0: never
   FP GetAttackAddMaxTime() const;              // most bonuses below grow until then; 0: there are none
   int GetAttackAdd() const;                    // attack for each step
@@ -190,15 +190,15 @@ class WeaponData : public Object {
   FP GetWeaponScaleFacByCumulate() const;      // how much a melee weapon grows in each second
   FP GetFxScaleByCumulate() const;             // and the effects of its swing
   bool IsDynamicUseCumulateBulletNum() const;  // the steps of a charge are the number of bullets
-  int DynamicUseCumulateMinBulletNum() const;  // of a charge without a step; below 0: it has none
+  int DynamicUseCumulateMinBulletNum() const;  // bullets of a charge without a full step; below 0: none
   bool IsDynamicUseCumulateMinBulletNum() const { return RemoteCfg && DynamicUseCumulateMinBulletNum() >= 0; }
   int GetLongPressXuliType() const;          // a LongPressXuliType, or another number without a meaning here
   std::string_view GetRoleXuliAttr() const;  // attributes of the hero during a charge: "Attack + 7|…"
   int GetLongPressXuliFxId() const;          // effect of the charges of 90012 and 90013
   int GetCumulateShowUIMode() const;         // 1: the player sees single grids; otherwise one bar
   int GetCumulateFxID() const;               // effect during a charge; 0: none
-  int GetCumulateFullFxID() const;           // effect of a full one; 0: none
-  int GetCumulateAttackFxID() const;         // replaces GetFxID() in a charged swing; 0: it does not
+  int GetCumulateFullFxID() const;           // effect of a full charge; 0: none
+  int GetCumulateAttackFxID() const;         // replaces GetFxID() in a charged swing; 0: GetFxID() stays
   FP GetCumulateClipLen(std::string_view stateName) const;  // 0: the state has none
 
   // What a charge of t seconds is worth (weapon_charge.cpp).
@@ -246,17 +246,17 @@ class WeaponData : public Object {
   int GetMoreFxIDDurationByIdx(std::size_t idx) const { return idx < MoreFxBean.size() ? MoreFxBean[idx].duration : 0; }
 
  protected:
-  void OnCreated() override;  // the hero weapon may ask for everything
+  void OnCreated() override;  // makes HeroWeapon, which may already read the whole weapon
 
   // A cell of the weapon's row. Without a row, and for cells that only the other kind has: 0 or an empty text.
   int GunCell(int32_t TWeapon_Remote::*field) const;
   int MeleeCell(int32_t TWeapon_Near::*field) const;
   int EitherCell(int32_t TWeapon_Remote::*gun, int32_t TWeapon_Near::*melee) const;
-  FP Thousandths(int32_t TWeapon_Remote::*gun, int32_t TWeapon_Near::*melee) const;
+  FP Thousandths(int32_t TWeapon_Remote::*gun, int32_t TWeapon_Near::*melee) const;  // EitherCell() / 1000
   std::string_view GunText(std::string_view TWeapon_Remote::*field) const;
   std::string_view EitherText(std::string_view TWeapon_Remote::*gun, std::string_view TWeapon_Near::*melee) const;
 
  private:
-  FP ChargedSteps(FP t) const;
-  FP ChargeTimeFactor() const;
+  FP ChargedSteps(FP t) const;  // the steps of a charge of t seconds, for its bonuses
+  FP ChargeTimeFactor() const;  // multiplies all times of a charge; the hero's attributes lower it
 };

@@ -14,21 +14,23 @@ class WeaponNormal : public WeaponData {
   ~WeaponNormal() override;
 
   bool IsMainWeapon = false;
-  // The hero has it from the one whom he replaced. So it isn't the weapon that he started with, even if it has the same
-  // ID.
+  // The hero has taken it over from the hero whom he replaced. So it isn't the weapon that he started with, even if it
+  // has the same ID.
   bool IsInherited = false;
   const Ref<WeaponParts> Part;  // its slot for a part; never null
 
-  // Some weapons change their form when the player presses a button. All forms name the same first one.
+  // Some weapons change their form when the player presses a button. Each form is a weapon with its own ID, and names
+  // the same first form.
   const bool IsTransforWeapon;
   int GetTransforSuperiorWeapon() const;  // the ID of the first form
   int GetTransforNextWeapon() const;      // the ID of the next form; 0: none
-  int FirstFormID() const { return IsTransforWeapon ? GetTransforSuperiorWeapon() : ID; }  // the same for all forms
+  // The same for all forms of a weapon: the ID of the first form.
+  int FirstFormID() const { return IsTransforWeapon ? GetTransforSuperiorWeapon() : ID; }
 
   // The stronger weapon that a hero gets instead of this one when his level is high enough. 0: none
   static int GetStrengthWeapon(int id);
 
-  // --- its part (weapon_parts.cpp). A partId of 0 asks to remove the part
+  // --- its part (weapon_parts.cpp). The partId may be noPart
   WeaponPartErr CheckWeaponPartInstallCond(int partId) const;
   WeaponPartErr InstallWeaponPart(int partId);
   void OnWeaponBeMainUse();  // the part's buff begins

@@ -22,8 +22,8 @@ WeaponPartErr WeaponParts::CheckInstallPartIsMatching(int partId) const {
     Diagnostic::Error("[WeaponParts] 没有找到指定的道具:{0}", BelongWp->ID);
     return WeaponPartErr::WeaponItemNoFind;
   }
-  for (const auto& part : CellEntries(item->sWeaponParts, 1)) {  // "70901;4000|70902;1000": part;weight
-    if (part[0] == partId) return WeaponPartErr::Succ;
+  for (const auto& entry : CellEntries(item->sWeaponParts, 1)) {  // "70901;4000|70902;1000": part;chance
+    if (entry[0] == partId) return WeaponPartErr::Succ;
   }
   return WeaponPartErr::PartNoMatching;
 }
@@ -38,10 +38,9 @@ WeaponPartErr WeaponParts::InstallPart(int id) {
       BuffConfig = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(*buff);
     Quality = ItemQuality(ItemConfig->iQuality);
   }
-  // A part without a buff takes the slot, too. InstallWeaponAttr() returns ConfigErr then.
   IsInstall = true;
   PartId = id;
-  return InstallWeaponAttr();
+  return InstallWeaponAttr();  // ConfigErr: the part has no buff. It is installed nevertheless
 }
 
 WeaponPartErr WeaponParts::UninstallPart() {
@@ -70,8 +69,10 @@ WeaponPartErr WeaponParts::CheckBuff() const {
 
 WeaponPartErr WeaponParts::InstallWeaponAttr() {
   const WeaponPartErr result = CheckBuff();
-  Player* const owner = BelongWp && BelongWp->IsMainWeapon ? BelongWp->EntSelf.Get() : nullptr;
-  if (result == WeaponPartErr::Succ && owner) WorldMgr::Get()->SendBuff(owner, owner, BuffConfig->iBuffID);
+  if (result == WeaponPartErr::Succ && BelongWp->IsMainWeapon) {
+    Player* const hero = BelongWp->EntSelf.Get();
+    WorldMgr::Get()->SendBuff(hero, hero, BuffConfig->iBuffID);
+  }
   return result;
 }
 
@@ -88,12 +89,13 @@ WeaponPartErr WeaponParts::UninstallWeaponAttr() {
 
 WeaponPartErr WeaponNormal::CheckWeaponPartInstallCond(int partId) const {
   if (partId < 0) return WeaponPartErr::Succ;  // changes nothing
-  if (partId == 0) return Part->IsInstall ? WeaponPartErr::Succ : WeaponPartErr::PartNoExist;
+  if (partId == noPart) return Part->IsInstall ? WeaponPartErr::Succ : WeaponPartErr::PartNoExist;
   return Part->IsInstall ? WeaponPartErr::PartIsExist : Part->CheckInstallPartIsMatching(partId);
 }
 
 WeaponPartErr WeaponNormal::InstallWeaponPart(int partId) {
-  return partId == 0 ? Part->UninstallPart() : partId > 0 ? Part->InstallPart(partId) : WeaponPartErr::Succ;
+  if (partId < 0) return WeaponPartErr::Succ;  // changes nothing
+  return partId == noPart ? Part->UninstallPart() : Part->InstallPart(partId);
 }
 
 void WeaponNormal::OnWeaponBeMainUse() {
@@ -121,19 +123,20 @@ WeaponPartErr CWeaponComp::InstallWeaponPart(WeaponNormal* weaponData, int partI
 }
 
 WeaponPartErr CWeaponComp::OnPickWeaponPart(int partId) {
-  const WeaponPartErr answer = CheckCurWeaponInstallCond(partId);
-  return answer == WeaponPartErr::Succ ? InstallWeaponPart(CurData().Get(), partId) : answer;
+  const WeaponPartErr result = CheckCurWeaponInstallCond(partId);
+  return result == WeaponPartErr::Succ ? InstallWeaponPart(CurData().Get(), partId) : result;
 }
 
-// A random part of those that fit, by their weights. The weights add up to 10000 or less: for the rest, there is no
-// part.
+// A random part of those that fit. The item's row has a chance for each, in ten-thousandths: "70901;4000|70902;1000".
+// The rest is the chance of no part.
 int CWeaponComp::GetRandomWeaponPart() {
   const auto item = CurData() ? CDTMgr::Instance().DT_Item.GetItemByID(CurData()->ID) : nullptr;
   if (!item) return 0;
-  int r = RandomMgr::Get().Range(0, 10000);
-  for (const auto& part : CellEntries(item->sWeaponParts, 2)) {
-    if (r < part[1]) return part[0];
-    r -= part[1];
+  int draw = RandomMgr::Get().Range(0, 10000);
+  for (const auto& entry : CellEntries(item->sWeaponParts, 2)) {
+    const int part = entry[0], chance = entry[1];
+    if (draw < chance) return part;
+    draw -= chance;
   }
   return 0;
 }

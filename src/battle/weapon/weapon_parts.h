@@ -17,6 +17,8 @@ enum class WeaponPartErr {
   Succ
 };
 
+constexpr int noPart = 0;  // as the part to install: removes the one that the weapon has
+
 // A weapon's slot for one part. The hero has the part's buff while the weapon is the main one.
 class WeaponParts : public Object {
  public:

@@ -37,7 +37,7 @@ bool CWeaponComp::AttackSword(WeaponData* weapon, bool ignoreCD) {
     return false;
   }
   if (!ignoreCD && weapon->isOnCD) return false;
-  // These bullets leave even if no swing follows: the hero may be held, or the weapon calls a helper instead.
+  // These bullets leave even if no swing follows: the hero may be unable to move, or the weapon calls a helper instead.
   if (const auto bullets = weapon->GetExtraBulletID()) NearAttackBullet(*bullets, *weapon);
   FP speed = EntSelf->DataEntity->attribute->AttackSpeedPercent.Value() + GetAttackSpeed(weapon);
   if (speed == 0) speed = 1;
@@ -48,11 +48,11 @@ bool CWeaponComp::AttackSword(WeaponData* weapon, bool ignoreCD) {
 bool CWeaponComp::AttackNonePhase(WeaponData& weapon, FP speed, bool ignoreCD) {
   if (!EntSelf->AllowMove()) return false;
   const int startTime = ignoreCD ? 0 : (100 / speed).Floor();  // ms: a tenth of the cooldown
-  WeaponData& swing = IsInHandMode() && HandWeaponData() ? *HandWeaponData() : weapon;
-  AttackAllFx(swing, startTime, weapon.IsCumulateWeapon() ? weapon.GetFxScaleByTime(EntSelf->CumulatedTime) : FP(1));
+  const FP scale = weapon.IsCumulateWeapon() ? weapon.GetFxScaleByTime(EntSelf->CumulatedTime) : FP(1);
+  AttackAllFx(IsInHandMode() && HandWeaponData() ? *HandWeaponData() : weapon, startTime, scale);
   const std::string_view state = EntSelf->AnimComp->AniFSMMachine->CurStateName();
-  const bool moving = state == "Run" || state == "FowardSkill" || state == "BackSkill";
-  ForceAnim(moving ? GetPlayer().GetMoveAttackStateName().c_str() : "Skill");
+  const bool isWalking = state == "Run" || state == "FowardSkill" || state == "BackSkill";
+  ForceAnim(isWalking ? GetPlayer().GetMoveAttackStateName().c_str() : "Skill");
   weapon.isOnCD = true;
   weapon.SetCd(GetCD(&weapon));
   CostMP(&weapon);
@@ -77,86 +77,94 @@ std::vector<PhaseData> CWeaponComp::GetPhaseDatas(const WeaponData* weapon) cons
 
 // Replaces the hits of the last swing by those of a new one, which begins in `startTime` ms.
 void CWeaponComp::AttackAllFx(WeaponData& weapon, int startTime, FP scale) {
-  const bool charged = EntSelf->CumulatedTime >= minChargeSeconds;
-  if (charged) OnCumulateTriggerAttack(weapon);
+  const bool isCharged = EntSelf->CumulatedTime >= minChargeSeconds;
+  if (isCharged) OnCumulateTriggerAttack(weapon);
   ClearHitInfos(weapon);
-  const bool ownRow = charged && weapon.mCumulateAtkFxBean;  // it has an effect for charged swings
-  AttackFx(weapon, {.fxBean = ownRow ? weapon.mCumulateAtkFxBean : weapon.mFxBean,
+  const bool hasChargedEffect = isCharged && weapon.mCumulateAtkFxBean;
+  AttackFx(weapon, {.fxBean = hasChargedEffect ? weapon.mCumulateAtkFxBean : weapon.mFxBean,
                     .startTime = startTime,
                     .duration = weapon.GetNonePhaseFxDuration(),
                     .scale = scale,
-                    .isCumulateAtk = ownRow});
+                    .isCharged = hasChargedEffect});
   for (std::size_t i = 0; i < weapon.MoreFxBean.size(); ++i) {
     const SwingFx& more = weapon.MoreFxBean[i];
     AttackFx(weapon, {.fxBean = more.row,
                       .startTime = startTime + more.delay,
                       .duration = more.duration,
                       .scale = scale,
-                      .isCumulateAtk = ownRow,
-                      .fxIdx = i + 1});
+                      .isCharged = hasChargedEffect,
+                      .fxIndex = i + 1});
   }
 }
 
 void CWeaponComp::AttackFx(WeaponData& weapon, const SwingHit& swingHit) {
-  const auto& [fxBean, startTime, duration, ownScale, isCumulateAtk, fxIdx] = swingHit;
-  if (!fxBean) return Diagnostic::Error("【CWeaponComp】AttackFx fxBean == null");
+  const auto& fx = swingHit.fxBean;
+  if (!fx) return Diagnostic::Error("【CWeaponComp】AttackFx fxBean == null");
   PlayAtkBodyEffect();
   const CAttributeBase& attribute = *EntSelf->DataEntity->attribute;
-  const EffectShapeData shape(*fxBean);
+  const WeaponData& striking = IsInHandMode() && HandWeaponData() ? *HandWeaponData() : weapon;
 
-  // The hit's scale, place and size. With bare hands, the hero's bonus for the range doesn't count.
-  const FP wider = attribute.NearAttackRangeAddPercent.Value();
-  const FP scale = !IsInHandMode() && wider > 0.001_fpf ? ownScale * (1 + wider) : ownScale;
-  const WeaponData& swing = IsInHandMode() && HandWeaponData() ? *HandWeaponData() : weapon;
+  // The hero's bonus for the range doesn't count for his bare hands.
+  const FP rangeBonus = attribute.NearAttackRangeAddPercent.Value();
+  const bool isWidened = !IsInHandMode() && rangeBonus > 0.001_fpf;
+  const FP scale = isWidened ? swingHit.scale * (1 + rangeBonus) : swingHit.scale;
+
+  // The row of the effect has a place and a size, but other records may replace them.
+  const EffectShapeData shape(*fx);
   const EffectShapeData* place = &shape;
   if (!NearData.empty()) {
-    place = &NearData[fxIdx < NearData.size() ? fxIdx : 0];
+    place = &NearData[swingHit.fxIndex < NearData.size() ? swingHit.fxIndex : 0];
   } else if (HandNearData) {
     place = HandNearData.get();
   }
-  const EffectShapeData& size = isCumulateAtk && NearCumulateAtkData ? *NearCumulateAtkData
-                                : IsInHandMode() && HandNearData     ? *HandNearData
-                                                                     : shape;
+  const EffectShapeData* size = &shape;
+  if (swingHit.isCharged && NearCumulateAtkData) {
+    size = NearCumulateAtkData.get();
+  } else if (IsInHandMode() && HandNearData) {
+    size = HandNearData.get();
+  }
 
   const auto hit = Make<SkillHitAction>();
   hit->AutoRelease = hit->ThroughEntity = true;
-  hit->FxID = fxBean->iFxID;
+  hit->FxID = fx->iFxID;
   hit->ResistBullet = weapon.IsResistBullet();
-  hit->ReboundBullet = swing.IsReboundBullet() && attribute.ReboundBullet.ValueCount() > 0;
+  hit->ReboundBullet = striking.IsReboundBullet() && attribute.ReboundBullet.ValueCount() > 0;
   hit->offsetPos = place->offsetPos;
   hit->center = place->center;
-  hit->hitEffectName = fxBean->sPath;
+  hit->hitEffectName = fx->sPath;
   hit->Scale = scale;
   hit->TargetMask = EffectEntity::Enemies;
   QVSkillEditor::SkillShapeNew area;
-  area.shapeType = ShapeType(fxBean->iHurtShapeType);
-  area.Width = size.width * scale;
-  area.Height = size.height * scale;
-  area.Radius = size.radius * scale;
-  area.Angle = size.angle;
-  hit->skillShape = SkillShape::CreateSkillShape(area).value_or(SkillShape());  // unknown: a mere point
-  hit->hittedFxID = swing.GetHittedFxID();
+  area.shapeType = ShapeType(fx->iHurtShapeType);
+  area.Width = size->width * scale;
+  area.Height = size->height * scale;
+  area.Radius = size->radius * scale;
+  area.Angle = size->angle;
+  hit->skillShape = SkillShape::CreateSkillShape(area).value_or(SkillShape());  // unknown type: a mere point
+  hit->hittedFxID = striking.GetHittedFxID();
   if (!IsInHandMode()) {
     hit->CritDebuffID = weapon.GetCritDebuffID();
     hit->DebuffID = std::max(weapon.GetDebuffID(), 0);
   }
-  const FP start = mTimerSys->AliveTime() + FP(startTime) / 1000;
-  weapon.skillData.push_back({.mStartTime = start, .mEndTime = start + FP(duration) / 1000, .mHitAction = hit});
+
+  const FP start = mTimerSys->AliveTime() + FP(swingHit.startTime) / 1000;
+  const FP end = start + FP(swingHit.duration) / 1000;
+  weapon.skillData.push_back({.mStartTime = start, .mEndTime = end, .mHitAction = hit});
 }
 
 // Starts and ends the hits of a swing that are due.
 void CWeaponComp::UpdateWeaponDataAction(WeaponData& weapon) {
   const FP now = mTimerSys->AliveTime();
-  const auto due = [now](FP& time) {
+  const auto hasCome = [now](FP& time) {  // true only once for each time
     if (time < 0 || now < time) return false;
     time = -1;
     return true;
   };
   for (std::size_t i = 0; i < weapon.skillData.size(); ++i) {
     const auto hit = weapon.skillData[i].mHitAction;
-    if (due(weapon.skillData[i].mStartTime)) hit->Start(*EntSelf);
-    // What a hit causes may have ended the whole swing.
-    if (i >= weapon.skillData.size() || !due(weapon.skillData[i].mEndTime)) continue;
+    if (hasCome(weapon.skillData[i].mStartTime)) hit->Start(*EntSelf);
+    const bool swingHasEnded = i >= weapon.skillData.size();  // by what the hit has caused
+    if (swingHasEnded || !hasCome(weapon.skillData[i].mEndTime)) continue;
     hit->Stop(*EntSelf);
     std::erase_if(weapon.skillData, [&](const auto& entry) { return entry.mHitAction == hit; });
     --i;
@@ -179,12 +187,12 @@ void CWeaponComp::NearAttackBullet(const ExtraBulletData& data, WeaponData& weap
     NearAttackFireBulletCounter = 0;
   }
   const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(data.BulletID);
-  const int hitEffect = row ? row->iHittedEffectID : 0, n = data.BulletNum;
-  const CustomTSTransform& at = *EntSelf->transform;
-  const FP facing = MathUtils::getAngle(at.Forward());
-  const FP first = FirstFanAngle(n, data.Angle);
-  for (int i = 0; i < n; ++i) {
-    const Rotation rot = n == 1 ? at.GetRotation() : Rotation::Euler(0, facing + first + data.Angle * i, 0);
+  const int hitEffect = row ? row->iHittedEffectID : 0;
+  const CustomTSTransform& transform = *EntSelf->transform;
+  const FP firstAngle = MathUtils::getAngle(transform.Forward()) + FirstFanAngle(data.BulletNum, data.Angle);
+  for (int i = 0; i < data.BulletNum; ++i) {
+    const Rotation rot =
+        data.BulletNum == 1 ? transform.GetRotation() : Rotation::Euler(0, firstAngle + data.Angle * i, 0);
     WorldMgr::Get()->WeaponCreateBullet(
         {.weapon = weapon, .player = GetPlayer(), .rot = rot, .hitEffectID = hitEffect, .bulletID = data.BulletID});
   }

@@ -72,10 +72,11 @@ void CWeaponComp::OnSythesisWeapon() {
   left.insert(left.begin(), ground);
   std::vector<Ref<WeaponNormal>> used;
   for (std::size_t i = 0; i < formula->weaponId.size(); ++i) {
-    for (int n = std::max(formula->needNum[i], 1); n > 0; --n) {
+    const bool isOptional = formula->needNum[i] == 0;  // one weapon is used if he has it
+    for (int missing = std::max(formula->needNum[i], 1); missing > 0; --missing) {
       const auto found = std::ranges::find(left, formula->weaponId[i], [](const auto& weapon) { return weapon->ID; });
       if (found == left.end()) {
-        if (formula->needNum[i] == 0) break;  // 0: taken if he has it
+        if (isOptional) break;
         return;
       }
       used.push_back(*found);
@@ -89,7 +90,7 @@ void CWeaponComp::OnSythesisWeapon() {
   }
   left.insert(left.begin(), Make<WeaponNormal>(formula->targetWeaponId, player));
   OnMainWeaponChanged(ReplaceAll(std::move(left)));
-  OnSecondaryWeaponChanged(false);
+  OnSecondaryWeaponChanged();
   player.BattleData().OnPickWeapon(formula->targetWeaponId);
   drop->SetIsDeleate(true);
   X2MBridge::Post(

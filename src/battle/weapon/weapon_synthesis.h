@@ -4,8 +4,9 @@
 #include <vector>
 
 struct WeaponComPoseFormula {
-  std::vector<int> type, weaponId, needNum;  // an entry for each material. Nothing here looks at the type
-  int targetWeaponId = 0;                    // the new weapon
+  // These have an entry for each material: a weapon, and how many of it are needed. Nothing here looks at the type.
+  std::vector<int> type, weaponId, needNum;
+  int targetWeaponId = 0;  // the new weapon
 
   bool Contains(int weaponId) const;                       // as a material
   bool CanComPose(const std::vector<int>& weapons) const;  // these IDs are enough
