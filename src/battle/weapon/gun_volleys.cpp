@@ -109,45 +109,46 @@ FP HeroWeaponRemote::GetAngleOffset(int index) const {
 void HeroWeaponRemote::CreateBullets(int bulletNum) {
   const ShotOrigin origin = GetShotOrigin();
   const auto& attribute = *player->DataEntity->attribute;
-  int n = bulletNum;
-  if (CurData->GetSubType() == WeaponSubType::Cast) n += int(attribute.CastNumAdd.ValueCount());
+  int count = bulletNum;
+  if (CurData->GetSubType() == WeaponSubType::Cast) count += int(attribute.CastNumAdd.ValueCount());
+  if (CurData->EnableSeparate()) count += int(attribute.Bullet_ForSide.ValueCount());
   CurSeparateAngle = SeparateAngle();
-  if (CurData->EnableSeparate()) n += int(attribute.Bullet_ForSide.ValueCount());
 
-  if (n == 1) {  // leaves at once, and the bonus for further bullets doesn't count
-    const FP offset = GetAngleOffset(0);
-    CreateBullet(origin, {.rot = Heading(MathUtils::getAngle(origin.forward) + offset)});
+  if (count == 1) {  // leaves at once, and the bonus for further bullets doesn't count
+    const FP spread = GetAngleOffset(0);
+    CreateBullet(origin, {.rot = Heading(MathUtils::getAngle(origin.forward) + spread)});
   } else {
     const int interval = CurData->GetBulletInterval();
-    const bool random = CurData->IsRandomOrder();
-    if (random && interval > 0) CurSeparateAngle = 0;  // one after another, all in one direction
-    const FP start = GetStartAngle(n);
-    if (interval > 0) n += int(attribute.Bullet_Continue.Value());  // further bullets, which don't widen the fan
+    const bool isShuffled = CurData->IsRandomOrder();
+    if (isShuffled && interval > 0) CurSeparateAngle = 0;  // one after another, all in one direction
+    const FP startAngle = GetStartAngle(count);
+    if (interval > 0) count += int(attribute.Bullet_Continue.Value());  // further bullets, which don't widen the fan
 
-    std::vector<int> pool;  // the places in the fan that are still free
-    for (int i = 0; i < n; ++i) pool.push_back(i);
-    for (int k = 0; k < n; ++k) {
-      int slot = k;  // the bullet's place in the fan
-      if (random) {
-        const auto drawn = pool.begin() + RandomMgr::Get().Range(0, n - k);
-        slot = *drawn;
-        pool.erase(drawn);
+    std::vector<int> freePlaces;  // in the fan
+    for (int place = 0; place < count; ++place) freePlaces.push_back(place);
+    for (int i = 0; i < count; ++i) {
+      int place = i;
+      if (isShuffled) {
+        const auto drawn = freePlaces.begin() + RandomMgr::Get().Range(0, count - i);
+        place = *drawn;
+        freePlaces.erase(drawn);
       }
+      const FanBullet bullet{.startAngle = startAngle, .index = place, .showEff = i == 0};
       if (interval <= 0) {
-        CreateBulletOne(origin, {}, start, slot, k == 0);
+        CreateBulletOne(origin, bullet);
       } else {
-        Later(FP(k * interval) / 1000, [=, this] { CreateBulletOne(origin, {}, start, slot, k == 0); });
+        Later(FP(i * interval) / 1000, [=, this] { CreateBulletOne(origin, bullet); });
       }
     }
   }
   player->LastCumulatedTime = 0;  // the charge is spent: bullets that leave later have no bonus from it
 }
 
-void HeroWeaponRemote::CreateBulletOne(const ShotOrigin& origin, OnCreate onCreate, FP startAngle, int index,
-                                       bool showEff) {
-  const FP offset = GetAngleOffset(0);  // each bullet has the spread of the weapon's first one
-  const FP angle = MathUtils::getAngle(origin.forward) + startAngle + CurSeparateAngle * index + offset;
-  CreateBullet(origin, {.rot = Heading(angle), .index = index, .showEff = showEff, .onCreate = std::move(onCreate)});
+void HeroWeaponRemote::CreateBulletOne(const ShotOrigin& origin, const FanBullet& bullet) {
+  const FP spread = GetAngleOffset(0);  // each bullet has the spread of the weapon's first one
+  const FP angle = MathUtils::getAngle(origin.forward) + bullet.startAngle + CurSeparateAngle * bullet.index + spread;
+  CreateBullet(origin,
+               {.rot = Heading(angle), .index = bullet.index, .showEff = bullet.showEff, .onCreate = bullet.onCreate});
 }
 
 Ref<BulletBaseEntity> HeroWeaponRemote::Shoot(const ShotOrigin& origin, const Bullet& bullet) {
@@ -170,8 +171,8 @@ void HeroWeaponRemote::CreateBullet(const ShotOrigin& origin, const Bullet& bull
   Shoot(origin, bullet);
   if (!CurData->EnableContinue()) return;
   const int64_t repeats = player->DataEntity->attribute->Bullet_QuickShoot.ValueCount();
-  for (int k = 1; k <= repeats; ++k) {
-    Later(secondsBetweenShots * k, [=, this] { Shoot(origin, bullet); });
+  for (int i = 1; i <= repeats; ++i) {
+    Later(secondsBetweenShots * i, [=, this] { Shoot(origin, bullet); });
   }
 }
 
@@ -189,7 +190,8 @@ void HeroWeaponRemote::PlayCastEffect() { player->PlayEffectAhead(CurData->GetMa
 
 int GetMulTargetHurt(std::string_view sMultipleTargetAttact, int targetNum) {
   for (const auto& entry : CellEntries(sMultipleTargetAttact, 2)) {
-    if (entry[0] <= targetNum) return entry[1];
+    const int leastTargets = entry[0], damage = entry[1];
+    if (targetNum >= leastTargets) return damage;
   }
   return 0;
 }
@@ -217,22 +219,22 @@ void HeroWeaponRemote::AttackCumulate() {
     return;
   }
   LastAtkBulletNum = data->BulletNumOnce + int(player->DataEntity->attribute->Bullet_Continue.ValueCount());
-  for (int k = 0; k < LastAtkBulletNum; ++k) {
-    Later(secondsBetweenShots * k, [this] { CreateBullet({.rot = player->transform->GetRotation()}); });
+  for (int i = 0; i < LastAtkBulletNum; ++i) {
+    Later(secondsBetweenShots * i, [this] { CreateBullet({.rot = player->transform->GetRotation()}); });
   }
   comp.SetCumulateInfoByCumulateAttack(*CurData, CurData->CumulateVal + 1);
 }
 
 // A fan of different bullets. The weapon's row lists their ids: "9900001|9900002".
 void HeroWeaponRemote::AttackListedBullets() {
-  const int n = LastAtkBulletNum = CurData->BulletsPerShot();
+  LastAtkBulletNum = CurData->BulletsPerShot();
   const auto ids = CellNumbers(CurData->GetAttackExtraParam(), '|');
-  const FP step = SeparateAngle(), start = FirstFanAngle(n, step);
-  const int64_t count = n + player->DataEntity->attribute->Bullet_Continue.ValueCount();
+  const FP step = SeparateAngle(), firstAngle = FirstFanAngle(LastAtkBulletNum, step);
+  const int64_t count = LastAtkBulletNum + player->DataEntity->attribute->Bullet_Continue.ValueCount();
   for (int i = 0; i < count && std::size_t(i) < ids.size(); ++i) {  // no more than there are ids
     const int id = ids[std::size_t(i)];
     const auto row = CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(id);
-    const FP angle = MathUtils::getAngle(player->transform->Forward()) + start + step * i;
+    const FP angle = MathUtils::getAngle(player->transform->Forward()) + firstAngle + step * i;
     CreateBullet({.rot = Heading(angle), .customBulletID = id, .hitEffectID = row ? row->iHittedEffectID : 0});
   }
 }
@@ -240,7 +242,7 @@ void HeroWeaponRemote::AttackListedBullets() {
 // Bullets in all directions.
 void HeroWeaponRemote::AttackRing() {
   const int count = CurData->BulletsPerShot() + int(player->DataEntity->attribute->Bullet_Continue.ValueCount());
-  if (count <= 0) return;
+  if (count <= 0) return;                                // a step of 360 degrees / 0 would be no number
   const FP step = FP::FromFloat(360.0f / float(count));  // a float: FP(360) / count would differ in the last bits
   for (int i = 0; i < count; ++i) {
     CreateBullet({.rot = Heading(MathUtils::getAngle(player->transform->Forward()) + step * i)});
@@ -250,37 +252,37 @@ void HeroWeaponRemote::AttackRing() {
 // Bullets fly down from one point in the sky to places around the nearest enemy. Without an enemy, they come down as
 // far ahead as the weapon reaches.
 void HeroWeaponRemote::AttackCallBullets() {
-  const int n = CurData->BulletsPerShot();
+  const int count = CurData->BulletsPerShot();
   const FP range = CurData->GetAttackRange();
   const auto enemies = EnemiesInRange();
   const TSVector center =
       enemies.empty() ? player->Position() + player->GetOffsetPos({0, 0, range}) : enemies[0]->Position();
-  const TSVector start = center + TSVector{8, 8, 0};  // 8 m high, and as far to the side
-  UpdateCallBulletTargetPos(center, n);
-  constexpr int warning = 8100005;
-  for (const TSVector& point : BulletTargetPosList) ShowEffect(warning, point);
-  for (int k = 0; k < n; ++k) {
-    const TSVector end = BulletTargetPosList[std::size_t(k)];
-    Later(secondsBetweenShots * k, [=, this] {
-      const auto bullet = WorldMgr::Get()->BulletCreater().GenerateBullet(
-          {.EntSelf = player.Get(), .BulletID = BulletID, .pos = start});
+  const TSVector sky = center + TSVector{8, 8, 0};  // 8 m high, and as far to the side
+  UpdateCallBulletTargetPos(center, count);
+  constexpr int warningFx = 8100005;
+  for (const TSVector& ground : BulletTargetPosList) ShowEffect(warningFx, ground);
+  for (int i = 0; i < count; ++i) {
+    const TSVector ground = BulletTargetPosList[std::size_t(i)];
+    Later(secondsBetweenShots * i, [=, this] {
+      const auto bullet =
+          WorldMgr::Get()->BulletCreater().GenerateBullet({.EntSelf = player.Get(), .BulletID = BulletID, .pos = sky});
       if (!bullet) return;
-      bullet->SetPosition(start);
-      bullet->SetEndPos(end);
+      bullet->SetPosition(sky);
+      bullet->SetEndPos(ground);
     });
   }
 }
 
-// Places at a distance of 3 m from the centre, in random directions.
 void HeroWeaponRemote::UpdateCallBulletTargetPos(TSVector center, int count) {
+  constexpr int distance = 3;  // m from the centre, in a random direction
   BulletTargetPosList.clear();
   RandomMgr& random = RandomMgr::Get();
   for (int i = 0; i < count; ++i) {
-    const int sx = random.Range(FP(-1), FP(1)) > 0 ? 1 : -1;
-    const int sz = random.Range(FP(-1), FP(1)) > 0 ? 1 : -1;
+    const int signX = random.Range(FP(-1), FP(1)) > 0 ? 1 : -1;
+    const int signZ = random.Range(FP(-1), FP(1)) > 0 ? 1 : -1;
     const int x = random.Range(1, 1000);
     const int z = random.Range(1, 1000);
-    BulletTargetPosList.push_back(center + TSVector{sx * x, 0, sz * z}.Normalized() * 3);
+    BulletTargetPosList.push_back(center + TSVector{signX * x, 0, signZ * z}.Normalized() * distance);
   }
 }
 

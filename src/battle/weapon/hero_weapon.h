@@ -70,25 +70,30 @@ class HeroWeaponRemote : public HeroWeapon {
   using OnCreate = std::function<void(BulletBaseEntity&)>;
   struct Bullet {
     Rotation rot;                    // its heading
-    int customBulletID = 0;          // 0: the one at `index` in BulletList
+    int customBulletID = 0;          // 0: the entry of BulletList at `index`
     std::optional<int> hitEffectID;  // none: that of the weapon's first bullet
-    int index = 0;                   // in the weapon's muzzles, and in BulletList
+    int index = 0;                   // its place in the weapon's muzzles, and in BulletList
     bool showEff = true;             // a flash at the muzzle
     OnCreate onCreate;               // called with the new bullet; may be empty
+  };
+  struct FanBullet {  // a bullet of a fan, which flies CurSeparateAngle further to the right than the one before
+    FP startAngle;    // of the first bullet of the fan: see GetStartAngle
+    int index = 0;    // its place in the fan, in the weapon's muzzles, and in BulletList
+    bool showEff = true;
+    OnCreate onCreate;
   };
   void OnPickUp() override;
   void OnThrow() override;
   void OnAttack() override;
 
   ShotOrigin GetShotOrigin() const;
-  void CreateBullets(int bulletNum);  // a volley: a fan, or one after another
-  // One bullet of a volley: `index` steps to the right of startAngle, and with a random spread.
-  void CreateBulletOne(const ShotOrigin& origin, OnCreate onCreate = {}, FP startAngle = 0, int index = 0,
-                       bool showEff = true);
-  // These two make no bullet while a beam burns.
-  void CreateBullet(const ShotOrigin& origin, const Bullet& bullet);  // and repeats it for the bonus Bullet_QuickShoot
-  Ref<BulletBaseEntity> CreateBullet(const Bullet& bullet);           // a single one, from where the hero stands now
-  FP GetStartAngle(int bulletNum) const;                              // of the first bullet of a fan: see FirstFanAngle
+  void CreateBullets(int bulletNum);  // a volley: a fan, or one bullet after another
+  // These three make no bullet while a beam burns. The first two repeat the bullet for the hero's bonus
+  // Bullet_QuickShoot.
+  void CreateBulletOne(const ShotOrigin& origin, const FanBullet& bullet);  // with a random spread
+  void CreateBullet(const ShotOrigin& origin, const Bullet& bullet);
+  Ref<BulletBaseEntity> CreateBullet(const Bullet& bullet);  // from where the hero stands now. Null: none
+  FP GetStartAngle(int bulletNum) const;                     // of the first bullet of a fan: see FirstFanAngle
   FP GetAngleOffset(int index) const;  // a random angle within the spread of the weapon's bullet at this index
   void InitBullets() { BulletList = CurData->GetBulletIDs(); }  // for the next volley
   void CheckRecordBullet(BulletBaseEntity& bullet);
@@ -112,8 +117,8 @@ class HeroWeaponRemote : public HeroWeapon {
   void UpdateCallBulletTargetPos(TSVector center, int count);
 };
 
-// The damage that a direct hit does to each target if there are so many. "3;50|1;100": 50 to each of three or more
-// targets, 100 if there are fewer. 0: the weapon's own attack counts.
+// The damage to each target of an attack that hits so many at once. "3;50|1;100": 50 to each of three or more targets,
+// 100 to each of one or two. 0: the weapon's own attack counts.
 int GetMulTargetHurt(std::string_view sMultipleTargetAttact, int targetNum);
 
 Ref<HeroWeapon> CreateHeroWeapon(int weaponID);

@@ -25,33 +25,34 @@
 
 namespace {
 
-// Towards `way`, and turned to the right by `more` degrees.
-Rotation Heading(TSVector way, FP more = 0) {
-  return Rotation::Euler(0, MathUtils::getAngle(way.Normalized()) + more, 0);
+// Towards `direction`, and turned to the right by so many degrees.
+Rotation Heading(TSVector direction, FP degreesToRight = 0) {
+  return Rotation::Euler(0, MathUtils::getAngle(direction.Normalized()) + degreesToRight, 0);
 }
 
-// The middle of the hero's room, or where he stands when he is in none.
+// The middle of the hero's room. If he is in none: where he stands.
 TSVector MiddleOfRoom(const Player& player) {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   return room && room->IsPosInRoom(player.Position()) ? room->GetRoomCenterWorldPos() : player.Position();
 }
 
-// An effect that a weapon shows until it hides it.
+// An effect that is seen until the weapon calls Hide().
 class ShownEffect {
  public:
-  void Show(Ref<EffectEntity> shown) {
+  void Show(Ref<EffectEntity> created) {
     Hide();
-    effect = std::move(shown);
+    effect = std::move(created);
   }
   void Hide() {
-    if (const auto shown = std::exchange(effect, nullptr)) shown->DisposeAll();
+    if (const auto old = std::exchange(effect, nullptr)) old->DisposeAll();
   }
-  static void ShowOnce(const Ref<EffectEntity>& shown) {  // it ends by itself after 2 s
-    if (!shown) return;
-    shown->AutoDeleteLogic = true;
-    shown->SetAutoDeletTime(2000);
+  explicit operator bool() const { return bool(effect); }  // true between Show() and Hide()
+
+  static void EndAfter2Seconds(const Ref<EffectEntity>& created) {
+    if (!created) return;
+    created->AutoDeleteLogic = true;
+    created->SetAutoDeletTime(2000);
   }
-  explicit operator bool() const { return bool(effect); }  // it is shown
 
  private:
   Ref<EffectEntity> effect;
@@ -62,16 +63,16 @@ class ShownEffect {
 class HeroWeapon80021 : public HeroWeaponRemote {  // waits while four of its bullets fly
   bool RecordBullets() const override { return true; }
   bool AttackCondition() override {
-    constexpr std::size_t most = 4;
+    constexpr std::size_t limit = 4;
     std::erase_if(flyingBullets, [](const auto& bullet) { return bullet->IsDisposed(); });
-    return flyingBullets.size() < most;
+    return flyingBullets.size() < limit;
   }
   void OnAttack() override {
     if (!AttackCondition()) return;  // OnChange() attacks without this check
     CreatedBullets.clear();
     HeroWeaponRemote::OnAttack();
-    flyingBullets.insert(flyingBullets.end(), CreatedBullets.begin(),
-                         CreatedBullets.end());  // those that leave later don't count
+    // Delayed bullets of the same shot don't count.
+    flyingBullets.insert(flyingBullets.end(), CreatedBullets.begin(), CreatedBullets.end());
   }
   std::vector<Ref<BulletBaseEntity>> flyingBullets;
 };
@@ -81,21 +82,20 @@ class HeroWeapon80021 : public HeroWeaponRemote {  // waits while four of its bu
 class HeroWeapon80028 : public HeroWeaponRemote {
   bool RecordBullets() const override { return true; }
   void OnAttack() override {
-    const auto waits = [](const auto& bullet) { return !IsDeadOrRemoved(bullet.Get()); };
-    if (std::ranges::count_if(CreatedBullets, waits) < CurData->GetCumulateGridNum()) {
-      return HeroWeaponRemote::OnAttack();
-    }
+    const auto isLeft = [](const auto& bullet) { return !IsDeadOrRemoved(bullet.Get()); };
+    const bool gathersMore = std::ranges::count_if(CreatedBullets, isLeft) < CurData->GetCumulateGridNum();
+    if (gathersMore) return HeroWeaponRemote::OnAttack();  // which calls AttackCustom()
     for (const auto& bullet : std::exchange(CreatedBullets, {})) {
       auto* const gathered = dynamic_cast<BulletAroundCumulate*>(bullet.Get());
-      if (gathered && waits(bullet)) gathered->StartTrace(player->AttackTarget());
+      if (gathered && isLeft(bullet)) gathered->StartTrace(player->AttackTarget());
     }
   }
   void AttackCustom() override {
-    const FP step = FP::FromFloat(360.0f / float(CurData->GetCumulateGridNum()));
+    const FP degreesApart = FP::FromFloat(360.0f / float(CurData->GetCumulateGridNum()));
     for (int left = CurData->BulletsPerShot(); left > 0; --left) {
       const auto bullet = CreateBullet({.rot = Heading(player->transform->Forward())});
       auto* const gathered = dynamic_cast<BulletAroundCumulate*>(bullet.Get());
-      if (gathered) gathered->SetData(int(CreatedBullets.size()), player.Get(), step);
+      if (gathered) gathered->SetData(int(CreatedBullets.size()), player.Get(), degreesApart);
     }
   }
 };
@@ -120,9 +120,10 @@ class HeroWeapon80013 : public HeroWeaponRemote {
       bullet->IsCached = true;  // a bullet that has just hit must not stick now
       bullet->DisposeAll();
     }
-    OnGotoNextMap();
+    Restart();
   }
-  void OnGotoNextMap() override {  // none of its bullets is left
+  void OnGotoNextMap() override { Restart(); }  // all bullets have ended with their map
+  void Restart() {
     CreatedBulletNum = 0;
     TimingStarted = false;
   }
@@ -138,22 +139,21 @@ class HeroWeapon80013 : public HeroWeaponRemote {
     if (!TimingStarted) return;
     TimingPast += LogicFrameDeltaFP;
     if (TimingPast < BombDelay) return;
-    TimingStarted = false;
-    CreatedBulletNum = 0;
-    std::vector<Ref<BulletBaseEntity>> stopped;
+    Restart();
+    std::vector<Ref<BulletBaseEntity>> stuck;
     std::erase_if(CreatedBullets, [&](const auto& bullet) {
-      if (bullet->AttachedToTarget && !bullet->IsDisposed()) stopped.push_back(bullet);
+      if (bullet->AttachedToTarget && !bullet->IsDisposed()) stuck.push_back(bullet);
       return bullet->AttachedToTarget;
     });
-    OnBulletsLink(stopped);
+    OnBulletsLink(stuck);
   }
-  void OnBulletsLink(const std::vector<Ref<BulletBaseEntity>>& stopped) {
+  void OnBulletsLink(const std::vector<Ref<BulletBaseEntity>>& stuck) {
     constexpr int duration = 100;  // ms
-    for (std::size_t i = 0; i < stopped.size() && player; ++i) {
-      const BulletBaseEntity& next = *stopped[(i + 1) % stopped.size()];
-      CreateHurtingThunderLink(*player, {stopped[i]->Position(), next.Position()}, duration);
+    for (std::size_t i = 0; i < stuck.size() && player; ++i) {
+      const BulletBaseEntity& next = *stuck[(i + 1) % stuck.size()];  // the last bullet is joined to the first
+      CreateHurtingThunderLink(*player, {stuck[i]->Position(), next.Position()}, duration);
     }
-    for (const auto& bullet : stopped) bullet->DisposeAll();
+    for (const auto& bullet : stuck) bullet->DisposeAll();
   }
 };
 
@@ -165,10 +165,10 @@ class HeroWeapon81105 : public HeroWeaponRemote {
     Attack();
   }
   void OnAttack() override {
+    const auto isLeft = [](const auto& member) { return !IsDeadOrRemoved(member.Get()); };
     for (const auto& bullet : CreatedBullets) {
       const auto* const ring = dynamic_cast<BulletCircleAround*>(bullet.Get());
-      const auto circles = [](const auto& member) { return !IsDeadOrRemoved(member.Get()); };
-      if (ring && std::ranges::any_of(ring->Members(), circles)) return;
+      if (ring && std::ranges::any_of(ring->Members(), isLeft)) return;
     }
     EndRing();
     HeroWeaponRemote::OnAttack();
@@ -191,27 +191,27 @@ class HeroWeapon80009 : public HeroWeaponRemote {  // the bullets of its fan fol
   void OnAttack() override {
     const auto targets = EnemiesInRange();
     if (targets.empty()) return HeroWeaponRemote::OnAttack();
-    int n = CurData->BulletsPerShot();
-    if (CurData->EnableSeparate()) n += int(player->DataEntity->attribute->Bullet_ForSide.ValueCount());
+    int count = CurData->BulletsPerShot();
+    if (CurData->EnableSeparate()) count += int(player->DataEntity->attribute->Bullet_ForSide.ValueCount());
     const ShotOrigin origin = GetShotOrigin();
     // The angle between two bullets is that of the last volley without an enemy. Before the first such volley, all
     // bullets leave in one direction.
-    const FP start = GetStartAngle(n);
-    for (int j = 0; j < n; ++j) {
-      const auto follow = [target = targets[std::size_t(j) % targets.size()]](BulletBaseEntity& bullet) {
+    const FP startAngle = GetStartAngle(count);
+    for (int i = 0; i < count; ++i) {
+      const auto followTarget = [target = targets[std::size_t(i) % targets.size()]](BulletBaseEntity& bullet) {
         if (IsDeadOrRemoved(target.Get())) return;
         bullet.OriginTraceTarget = bullet.TraceTarget = target.Get();
         bullet.TraceTargetList = {target.Get()};
       };
-      Later(FP(j * CurData->GetBulletInterval()) / 1000,
-            [=, this] { CreateBulletOne(origin, follow, start, j, j == 0); });
+      const FanBullet bullet{.startAngle = startAngle, .index = i, .showEff = i == 0, .onCreate = followTarget};
+      Later(FP(i * CurData->GetBulletInterval()) / 1000, [=, this] { CreateBulletOne(origin, bullet); });
     }
   }
 };
 
 class HeroWeapon83022 : public HeroWeaponRemote {  // a bullet for each of the nearest enemies
   void OnAttack() override {
-    const auto shoot = [this](TSVector way) { CreateBullet({.rot = Heading(way, GetAngleOffset(0))}); };
+    const auto shoot = [this](TSVector direction) { CreateBullet({.rot = Heading(direction, GetAngleOffset(0))}); };
     const auto targets = EnemiesInRange();
     if (targets.empty()) return shoot(player->transform->Forward());
     const TSVector muzzle = player->GetBulletCreatePos(player->Position(), 0);
@@ -224,25 +224,25 @@ class HeroWeapon81002 : public HeroWeaponRemote {  // its bullet passes through 
   virtual bool CanThrough() const { return true; }
   void OnAttack() override {
     const auto pass = [through = CanThrough()](BulletBaseEntity& bullet) { bullet.ThroughEntity = through; };
-    CreateBulletOne(GetShotOrigin(), pass);
+    CreateBulletOne(GetShotOrigin(), {.onCreate = pass});
   }
 };
 
 class HeroWeapon80016 : public HeroWeapon81002 {  // the same, but only after a charge of two steps
   bool CanThrough() const override {
-    constexpr int ThroughMinGrid = 2;
+    constexpr int ThroughMinGrid = 2;  // steps of the charge
     return CurData->GetCurCumulateGrid(player->LastCumulatedTime) >= ThroughMinGrid;
   }
 };
 
-template <int number>
-class HeroWeaponRemoteMeanwhile : public HeroWeaponRemote {  // `number` different bullets at once, side by side
+template <int bulletCount>
+class HeroWeaponRemoteMeanwhile : public HeroWeaponRemote {  // fires different bullets at once, side by side
   void OnInitialize() override {
     HeroWeaponRemote::OnInitialize();
     InitBullets();
   }
   void OnAttack() override {
-    for (int i = 0; i < number; ++i) {
+    for (int i = 0; i < bulletCount; ++i) {
       CreateBullet({.rot = Heading(player->transform->Forward(), GetAngleOffset(i)), .index = i});
     }
   }
@@ -265,20 +265,23 @@ class HeroWeapon81004 : public HeroWeaponRemote {  // breaks the nearest box if 
 class HeroWeapon80056 : public HeroWeaponRemote {
   void OnAttack() override {
     const TSVector upPos = player->Position(), downPos = MiddleOfRoom(*player);
-    const auto bind = [=, this](BulletBaseEntity& bullet) {
+    const auto throwWeapon = [=, this](BulletBaseEntity& bullet) {
       auto* const bomb = dynamic_cast<BulletAirplaneBomb*>(&bullet);
       if (!bomb) return;
-      bomb->BindFirePos(upPos, downPos, [bomb] { bomb->transform->Rotate({0, 0, 180}); });
+      const auto turnUpsideDown = [bomb] { bomb->transform->Rotate({0, 0, 180}); };
+      bomb->BindFirePos(upPos, downPos, turnUpsideDown);
       CWeaponComp& comp = *player->WeaponComp;
       if (comp.IsMainWeapon(CurData)) comp.DestroyMainWeapon(player->Position(), CWeaponComp::AfterLoss::NextWeapon);
     };
-    CreateBulletOne({.pos = upPos}, bind);  // without axes: a bomb has no heading
+    CreateBulletOne({.pos = upPos}, {.onCreate = throwWeapon});  // without axes: a bomb has no heading
   }
 };
 
 // Three bombs fall across the middle of the room, one after the other. The weapon can fire again 6 s after the shot.
 class HeroWeapon80062 : public HeroWeaponRemote {
-  static constexpr int subBulletNum = 3, FxId = 8100008, FxId_Fire = 8100009;
+  static constexpr int subBulletNum = 3;
+  static constexpr int FxId = 8100008;           // where a bomb will fall
+  static constexpr int FxId_Fire = 8100009;      // above the hero at the shot
   static constexpr FP bulletOffset = 8;          // m between two bombs
   static constexpr FP bulletDelayTime = 0.5_fp;  // s between them
   static constexpr FP m_cd = 6;                  // s from one shot to the next
@@ -296,20 +299,20 @@ class HeroWeapon80062 : public HeroWeaponRemote {
     for (int i = 0; i < subBulletNum; ++i) Later(bulletDelayTime * i, [this, first] { DropBomb(first); });
   }
   void DropBomb(TSVector first) {
-    if (firedBombs >= subBulletNum) return;  // the bonus Bullet_QuickShoot has already repeated the first ones
-    const auto place = [=, this] { return first + TSVector{bulletOffset * firedBombs, 0, 0}; };
-    const auto bind = [=, this](BulletBaseEntity& bullet) {
+    // The hero's bonus Bullet_QuickShoot repeats each bomb, so all places may be taken before the third call.
+    if (firedBombs >= subBulletNum) return;
+    const auto nextPlace = [=, this] { return first + TSVector{bulletOffset * firedBombs, 0, 0}; };
+    const auto letFall = [=, this](BulletBaseEntity& bullet) {
       auto* const bomb = dynamic_cast<BulletAirplaneBomb*>(&bullet);
       if (!bomb) return;
-      if (firedBombs >= subBulletNum) return bomb->DisposeAll();  // a repeated one, after the last place is taken
-      const TSVector down = place();
-      ShowEffect(FxId, down);
-      bomb->BindFirePos(down + TSVector::up * bomb->bulletMaxAniPosY(), down, [bomb] {
-        bomb->transform->Rotate({90, 0, 90});
-      });
+      if (firedBombs >= subBulletNum) return bomb->DisposeAll();  // a repetition for which no place is left
+      const TSVector ground = nextPlace();
+      ShowEffect(FxId, ground);
+      const auto pointDown = [bomb] { bomb->transform->Rotate({90, 0, 90}); };
+      bomb->BindFirePos(ground + TSVector::up * bomb->bulletMaxAniPosY(), ground, pointDown);
       ++firedBombs;
     };
-    CreateBulletOne({.pos = place()}, bind);
+    CreateBulletOne({.pos = nextPlace()}, {.onCreate = letFall});
   }
 };
 
@@ -329,8 +332,9 @@ class HeroWeapon80025 : public HeroWeaponRemote {  // a charm: it never fires, b
   }
   void OnAttack() override {}
   void OnWeaponUseReviveAct() override {
-    constexpr int receiveFxId = 4000214, buffId = 9527;
-    ShownEffect::ShowOnce(player->CreatePureEffectByID(receiveFxId, player->transform->GetRotation(), {}));
+    constexpr int receiveFxId = 4000214;
+    constexpr int buffId = 9527;  // the hero runs faster for a moment
+    ShownEffect::EndAfter2Seconds(player->CreatePureEffectByID(receiveFxId, player->transform->GetRotation(), {}));
     WorldMgr::Get()->SendBuff(player.Get(), buffId);
     carriedEffect.Hide();
   }
@@ -392,8 +396,8 @@ class HeroWeapon90013 : public HeroWeaponNear {
     isChargeHeld = false;
     CWeaponComp& comp = *player->WeaponComp;
     // A charge may also end because the hero dies, or changes weapons.
-    const bool letGo = !player->IsTriggerFire() && !player->IsDead() && comp.IsMainWeapon(CurData);
-    const bool strikes = letGo && IsFullyCharged() && !hasExcuteSeckill && comp.CostMP(CurData);
+    const bool wasReleased = !player->IsTriggerFire() && !player->IsDead() && comp.IsMainWeapon(CurData);
+    const bool strikes = wasReleased && IsFullyCharged() && !hasExcuteSeckill && comp.CostMP(CurData);
     StopCharge();
     if (strikes) ExcuteSkill();
   }
@@ -407,14 +411,15 @@ class HeroWeapon90013 : public HeroWeaponNear {
     chargeEffect.Hide();
   }
   void ExcuteSkill() {
-    constexpr int bombFxId = 4000299, m_excuteSkillWpId = 90014, hurt = 9999;
+    constexpr int bombFxId = 4000299, m_excuteSkillWpId = 90014;
+    constexpr int damage = 9999;  // to each monster
     hasExcuteSeckill = true;
-    ShownEffect::ShowOnce(player->CreatePureEffectByID(bombFxId, player->transform->GetRotation(), {}));
+    ShownEffect::EndAfter2Seconds(player->CreatePureEffectByID(bombFxId, player->transform->GetRotation(), {}));
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     for (const auto& monster : room ? room->GetCurRoomMonsters() : std::vector<Ref<MonsterEntity>>()) {
       if (!monster->CanBeHatred) continue;
       if (monster->AnimComp) monster->AnimComp->ForceState("Hitted");
-      WorldMgr::Get()->SendHit_Skill(monster.Get(), -hurt);
+      WorldMgr::Get()->SendHit_Skill(monster.Get(), -damage);
     }
     player->DataEntity->ExcuteAttributes("HPMax", 1 - player->HPValue());
     SpendEnergy(CurData->GetShowMpCost());
@@ -427,11 +432,14 @@ class HeroWeapon90013 : public HeroWeaponNear {
 // If the weapon is ready, an attack calls a helper instead of swinging. If the hero has too little energy for that, he
 // doesn't swing, either. The helper stays for 17 s. After another 5 s the weapon is ready again.
 class HeroWeapon90015 : public HeroWeaponNear {
-  static constexpr int m_charId = 160001, m_activeFxId = 4000262, m_disableFxId = 4000263, m_wpActiveFxId = 4000302;
+  static constexpr int m_charId = 160001;  // the helper
+  static constexpr int m_activeFxId = 4000262,
+                       m_disableFxId = 4000263;      // on the helper: while he is there; as he leaves
+  static constexpr int m_wpActiveFxId = 4000302;     // on the hero while the weapon is ready
   static constexpr FP m_disposeTime = 17, m_cd = 5;  // s
-  Ref<AssistCalledEntity> assistEntity;
-  FP helperTimeLeft, cooldownLeft;        // s that the helper stays, and s of the pause after that
-  ShownEffect readyEffect, helperEffect;  // on the hero while the weapon is ready; on the helper
+  Ref<AssistCalledEntity> assistEntity;              // the helper, or null
+  FP helperTimeLeft, cooldownLeft;  // s until the helper leaves; s from then on until the weapon is ready
+  ShownEffect readyEffect, helperEffect;
 
   bool IsReady() const { return !assistEntity && cooldownLeft <= 0; }
   bool AttackCondition() override {
@@ -459,7 +467,8 @@ class HeroWeapon90015 : public HeroWeaponNear {
     }
     if (assistEntity) {
       helperTimeLeft -= LogicFrameDeltaFP;
-      if (helperTimeLeft > 0 && !IsDeadOrRemoved(assistEntity.Get())) return;  // gone: he ends with his map
+      const bool hasEndedWithMap = IsDeadOrRemoved(assistEntity.Get());
+      if (helperTimeLeft > 0 && !hasEndedWithMap) return;
       DismissHelper();
       cooldownLeft = m_cd;
     }

@@ -23,12 +23,15 @@ FP PerMille(std::string_view text) { return FP(ParseInt(text).value_or(0)) / 100
 Ref<BulletBaseEntity> WorldMgr::WeaponCreateBullet(const WeaponShot& shot) {
   WeaponData& wpData = shot.weapon;
   Player& player = shot.player;
-  const CustomTSTransform& at = *player.transform;
-  const ShotOrigin from = shot.from.value_or(ShotOrigin{at.Right(), at.Up(), at.Forward(), at.Position()});
-  const std::size_t i = std::size_t(shot.index);
+  const CustomTSTransform& hero = *player.transform;
+  const ShotOrigin from = shot.from.value_or(ShotOrigin{hero.Right(), hero.Up(), hero.Forward(), hero.Position()});
+  const std::size_t index = std::size_t(shot.index);
 
   int bulletID = shot.bulletID;
-  if (bulletID < 1) bulletID = shot.bullets && i < shot.bullets->size() ? (*shot.bullets)[i] : wpData.GetBulletID(0);
+  if (bulletID < 1) {
+    const bool isListed = shot.bullets && index < shot.bullets->size();
+    bulletID = isListed ? (*shot.bullets)[index] : wpData.GetBulletID(0);
+  }
 
   // Damage, size and knock-back, with the bonuses for the last charge.
   const FP charged = player.LastCumulatedTime;  // s
@@ -43,7 +46,7 @@ Ref<BulletBaseEntity> WorldMgr::WeaponCreateBullet(const WeaponShot& shot) {
   }
 
   const auto offsets = wpData.GetBulletOffset();
-  const TSVector offset = i < offsets.size() ? offsets[i] : TSVector();
+  const TSVector offset = index < offsets.size() ? offsets[index] : TSVector();
   if (row && row->iFireCameraShakeType >= 0) {
     X2MBridge::Post(LMEvent_PlayCameraShake{.ShakeType = CameraShakeType(row->iFireCameraShakeType)});
   }
@@ -53,13 +56,14 @@ Ref<BulletBaseEntity> WorldMgr::WeaponCreateBullet(const WeaponShot& shot) {
     player.MoveComp->InvokePlayerMove();
   }
 
-  const TSVector born = player.GetBulletCreatePos(from.pos, shot.index) + player.GetOffsetPos(offset);
+  const TSVector place = player.GetBulletCreatePos(from.pos, shot.index) + player.GetOffsetPos(offset);
   const Ref<BaseEntity> made = WorldMgr::Get()->CreateEntityByTypeID(
-      bulletID, ETypeEntity::Bullet, born, shot.rot,
+      bulletID, ETypeEntity::Bullet, place, shot.rot,
       {.owner = &player, .weaponData = Ref<WeaponData>(&wpData), .faceTarget = false});
   const Ref<BulletBaseEntity> bullet(dynamic_cast<BulletBaseEntity*>(made.Get()));
   if (!bullet) return nullptr;
-  if (!wpData.BulletPosUsePlayerInfo()) {
+  const bool muzzleTurnsWithHero = wpData.BulletPosUsePlayerInfo();
+  if (!muzzleTurnsWithHero) {  // the bullet leaves as if he still stood as at the start of the volley
     bullet->SetPosition(
         player.GetBulletRelativeCreatePos(from.pos, from.right, from.up, from.forward, offset, shot.index));
     bullet->transform->SetRotation(shot.rot);

@@ -7,7 +7,7 @@
 #include "battle/forward.h"
 #include "platform/fixed.h"
 
-// The hero's axes and position when a volley began.
+// Where the hero stood and looked when a volley began. Its later bullets leave from there, too.
 struct ShotOrigin {
   TSVector right, up, forward, pos;
 };
@@ -20,10 +20,10 @@ struct WeaponShot {
   WeaponData& weapon;
   Player& player;
   Rotation rot;                               // its heading
-  std::optional<ShotOrigin> from = {};        // none: as the hero stands now
+  std::optional<ShotOrigin> from = {};        // none: where the hero stands now
   bool showEffect = true;                     // a flash at the muzzle
   int hitEffectID = 0;                        // 0: none
-  int index = 0;                              // in the weapon's muzzles, and in `bullets`
-  int bulletID = 0;                           // 0: the one in `bullets`
-  const std::vector<int>* bullets = nullptr;  // null or too short: the weapon's first bullet
+  int index = 0;                              // its place in the weapon's muzzles, and in `bullets`
+  int bulletID = 0;                           // 0: the entry of `bullets` at `index`
+  const std::vector<int>* bullets = nullptr;  // ids. Null or too short: the weapon's first bullet
 };
