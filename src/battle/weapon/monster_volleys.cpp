@@ -10,24 +10,24 @@
 #include "config/tables/bullets.h"
 #include "platform/text.h"
 
-FP CWeaponBulletCreater::GetRectifiedAngle(FP angleOffset) const {
+FP CWeaponBulletCreater::GetRectifiedAngle(FP spread) const {
   const FP accuracy = Min(mWp->EntSelf->DataEntity->attribute->AccuracyAddPercent.Value(), 1);
-  return accuracy > 0 ? Max(angleOffset - angleOffset * accuracy, 0) : angleOffset;
+  return accuracy > 0 ? Max(spread - spread * accuracy, 0) : spread;
 }
 
 FP CWeaponBulletCreater::DrawSpread() const {
   const auto& row = mWp->DataMgr().WeapCfg;
-  const FP s = GetRectifiedAngle(row ? ParseFP(row->sRandomAngle) : FP(0));
-  return RandomMgr::Get().Range(-s, s);
+  const FP spread = GetRectifiedAngle(row ? ParseFP(row->sRandomAngle) : FP(0));
+  return RandomMgr::Get().Range(-spread, spread);
 }
 
 void CWeaponBulletCreater::Aim(const Ref<BulletBaseEntity>& bullet) const { bullet->SetEntTarg(mWp->EntTarget.Get()); }
 
-Ref<BulletBaseEntity> CWeaponBulletCreater::CreateBulletOne(TSVector offsetpos, FP rota) {
-  const CustomTSTransform& at = *mWp->EntSelf->transform;
-  const TSVector offset =
-      at.Forward().Normalized() * offsetpos.z + at.Right().Normalized() * offsetpos.x + TSVector{0, offsetpos.y, 0};
-  return CreateBulletOneToWorldTs(at.Position() + offset, Rotation::Euler(0, at.GetAngle() + rota, 0));
+Ref<BulletBaseEntity> CWeaponBulletCreater::CreateBulletOne(TSVector offset, FP angle) {
+  const CustomTSTransform& owner = *mWp->EntSelf->transform;
+  const TSVector worldOffset =
+      owner.Forward().Normalized() * offset.z + owner.Right().Normalized() * offset.x + TSVector{0, offset.y, 0};
+  return CreateBulletOneToWorldTs(owner.Position() + worldOffset, Rotation::Euler(0, owner.GetAngle() + angle, 0));
 }
 
 Ref<BulletBaseEntity> CWeaponBulletCreater::CreateBulletOneToWorldTs(TSVector pos, Rotation rot) {
@@ -50,10 +50,11 @@ void CWeaponBulletCreater::SetAttackData(BulletBaseEntity& bullet) const {
   bullet.AttrSet(snapshot);
 }
 
-Ref<BulletBaseEntity> CWeaponBulletCreater::CreateBulletOneInternal(TSVector offsetpos, FP rota) {
-  const auto bullet = CreateBulletOne(offsetpos, rota + DrawSpread());
-  SetAttackData(
-      *bullet);  // a second time, since it draws random numbers: without it, the battle would go on differently
+Ref<BulletBaseEntity> CWeaponBulletCreater::CreateBulletOneInternal(TSVector offset, FP angle) {
+  const auto bullet = CreateBulletOne(offset, angle + DrawSpread());
+  // CreateBulletOne() has done this already. But it draws random numbers, so the battle would go on differently without
+  // the second call.
+  SetAttackData(*bullet);
   Aim(bullet);
   return bullet;
 }
@@ -66,24 +67,27 @@ void CWeaponBulletCreater::CreateBullets() {
   CreateLRBullets(attribute.Bullet_Side.Value());
 }
 
-void CWeaponBulletCreater::BatchCreateBullets(int64_t count, FP rotaoffset) {
-  const FP r = DrawSpread(), spacing = count == 2 ? 0.5_fpf : 0.2_fpf, width = spacing * (count - 1);
-  for (int64_t i = 0; i < count; ++i) Aim(CreateBulletOne({spacing * i - width / 2, 0, 0}, rotaoffset + r));
+void CWeaponBulletCreater::BatchCreateBullets(int64_t count, FP angle) {
+  const FP spread = DrawSpread();
+  const FP spacing = count == 2 ? 0.5_fpf : 0.2_fpf;  // m between neighbours
+  const FP width = spacing * (count - 1);
+  for (int64_t i = 0; i < count; ++i) Aim(CreateBulletOne({spacing * i - width / 2, 0, 0}, angle + spread));
 }
 
 // The bullets share the angle between the owner's heading and his side. The right fan mirrors the left one.
 void CWeaponBulletCreater::CreateSideBullets(int64_t count) {
-  const FP r = DrawSpread();  // drawn even if there are no bullets
+  const FP spread = DrawSpread();  // drawn even if there are no bullets
   if (count <= 0) return;
   const FP step = FP(90) / (count + 1);
-  for (int64_t i = 1; i <= count; ++i) Aim(CreateBulletOne({}, r - step * i));
-  for (int64_t i = 1; i <= count; ++i) Aim(CreateBulletOne({}, step * i - r));
+  for (int64_t i = 1; i <= count; ++i) Aim(CreateBulletOne({}, spread - step * i));
+  for (int64_t i = 1; i <= count; ++i) Aim(CreateBulletOne({}, step * i - spread));
 }
 
 void CWeaponBulletCreater::CreateLRBullets(int64_t count) {
-  const FP r = DrawSpread(), spacing = 0.7_fpf;
+  const FP spread = DrawSpread();
+  const FP spacing = 0.7_fpf;  // m between neighbours
   const FP width = spacing * (count - 1);
   for (const int side : {90, -90}) {
-    for (int64_t i = 0; i < count; ++i) Aim(CreateBulletOne({0, 0, spacing * i - width / 2}, r + side));
+    for (int64_t i = 0; i < count; ++i) Aim(CreateBulletOne({0, 0, spacing * i - width / 2}, spread + side));
   }
 }

@@ -9,19 +9,22 @@ class CWeaponBulletCreater {
  public:
   explicit CWeaponBulletCreater(WpObj_Base& weapon) : mWp(&weapon) {}
 
-  void CreateBullets();                                   // a volley: all of the next three, by the owner's attributes
-  void BatchCreateBullets(int64_t count, FP rotaoffset);  // side by side, all in one direction
-  void CreateSideBullets(int64_t count);                  // a fan of so many to the left, and one to the right
-  void CreateLRBullets(int64_t count);                    // a row of so many to the left, and one to the right
-  FP GetRectifiedAngle(FP angleOffset) const;             // a spread, narrowed by the owner's accuracy
+  // A volley: the owner's attributes say how many bullets each of the next three functions makes.
+  void CreateBullets();
+  void BatchCreateBullets(int64_t count, FP angle);  // side by side, all in one direction
+  void CreateSideBullets(int64_t count);             // a fan of so many to the left, and another to the right
+  void CreateLRBullets(int64_t count);               // a row of so many to the left, and another to the right
+  FP GetRectifiedAngle(FP spread) const;             // narrows the spread by the owner's accuracy
 
-  Ref<BulletBaseEntity> CreateBulletOne(TSVector offsetpos = {}, FP rota = 0);          // without spread and target
-  Ref<BulletBaseEntity> CreateBulletOneInternal(TSVector offsetpos = {}, FP rota = 0);  // with both
-  Ref<BulletBaseEntity> CreateBulletOneToWorldTs(TSVector pos, Rotation rot);           // from anywhere
+  // A single bullet. The first function makes it fly exactly along the angle. The second one adds a random spread, and
+  // gives it the weapon's target.
+  Ref<BulletBaseEntity> CreateBulletOne(TSVector offset = {}, FP angle = 0);
+  Ref<BulletBaseEntity> CreateBulletOneInternal(TSVector offset = {}, FP angle = 0);
+  Ref<BulletBaseEntity> CreateBulletOneToWorldTs(TSVector pos, Rotation rot);  // by place and rotation in the world
 
  private:
-  FP DrawSpread() const;                               // a random angle within the spread of the weapon's row
-  void SetAttackData(BulletBaseEntity& bullet) const;  // the bullet hurts as the owner's attributes are now
-  void Aim(const Ref<BulletBaseEntity>& bullet) const;
-  WpObj_Base* const mWp;  // owns this
+  FP DrawSpread() const;                                // a random angle within the spread of the weapon's row
+  void SetAttackData(BulletBaseEntity& bullet) const;   // the bullet hurts as the owner's attributes are now
+  void Aim(const Ref<BulletBaseEntity>& bullet) const;  // gives the bullet the weapon's target
+  WpObj_Base* const mWp;                                // owns this
 };

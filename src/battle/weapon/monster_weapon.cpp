@@ -90,9 +90,9 @@ void WpObj_Base::UnLoad() {
   OnUnLoad();
 }
 
-// The argument is true when the owner is stunned, and false when the stun ends.
 void WpObj_Base::OnDizzy(const std::string&, int, const EventArgs& args) {
-  if (!args.empty() && args[0].As<bool>() && _DataMgr.BDizzyRemove) UnLoad();
+  const bool isStunned = !args.empty() && args[0].As<bool>();  // false: the stun ends
+  if (isStunned && _DataMgr.BDizzyRemove) UnLoad();
 }
 
 // --- dashes
@@ -123,9 +123,10 @@ TSVector WpObj_SprintBase::FindDashEnd(TSVector start, TSVector heading) { retur
 
 void WpObj_SprintBase::OnUpdate(FP) {
   if (!bStart || mTimerSys->AliveTime() < starttime) return;
-  const FP percent = Clamp((mTimerSys->AliveTime() - starttime) / updatetime, 0, 1);
+  const FP percent = Clamp((mTimerSys->AliveTime() - starttime) / updatetime, 0, 1);  // of the whole way
+  const FP gained = percent - std::exchange(percentbefore, percent);                  // since the last frame
   if (percent == 1) bStart = false;
-  Advance((endpos - startpos) * (percent - std::exchange(percentbefore, percent)), percent);
+  Advance((endpos - startpos) * gained, percent);
 }
 
 void WpObj_SprintBase::Advance(TSVector step, FP) {

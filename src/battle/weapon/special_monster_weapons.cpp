@@ -15,14 +15,19 @@
 
 namespace {
 
-// `count` bullets at once: the first at the angle `first`, each following one `step` further to the right. Both are in
-// tenths of a degree, from the owner's heading.
-template <int count, int first = 0, int step = 0>
+// Several bullets at once. The angles are in tenths of a degree: the first bullet's, to the right of the owner's
+// heading, and the one between neighbours.
+template <int bulletCount, int firstAngle = 0, int step = 0>
 class WpObj_Fan : public WpObj_Base {
   void OnAttack() override {
-    for (int i = 0; i < count; ++i) BulletCreater().CreateBulletOneInternal({}, FP(first + step * i) / 10);
+    for (int i = 0; i < bulletCount; ++i) BulletCreater().CreateBulletOneInternal({}, FP(firstAngle + step * i) / 10);
   }
 };
+using SingleShot = WpObj_Fan<1>;
+using NarrowFan = WpObj_Fan<3, -200, 200>;
+using WideFan = WpObj_Fan<3, -450, 450>;
+using Star = WpObj_Fan<5, 0, 720>;  // to all sides
+using Ring = WpObj_Fan<16, -225, 225>;
 
 class WpObj_12000301 : public WpObj_Base {  // a bullet straight ahead, without spread and target
   void OnAttack() override { BulletCreater().CreateBulletOne(); }
@@ -48,20 +53,20 @@ class WpObj_Leap : public WpObj_SprintBase {  // its owner jumps forward over ob
   }
   // The leap is shortened by half a metre at a time until it ends inside the room.
   TSVector FindDashEnd(TSVector start, TSVector heading) override {
+    constexpr FP distanceFromWall = 0.75_fp;  // m
     const CRoomInstance* const room = CMapMgr::Get()->GetEntityRoomInstance(EntSelf);
-    const auto leaves = [&](TSVector end) {
-      return room && !room->IsInsideWalls(end, 0.75_fp);
-    };  // 0.75 m from the wall
+    const auto isOutside = [&](TSVector end) { return room && !room->IsInsideWalls(end, distanceFromWall); };
     FP length = distance;
-    while (length > 0 && leaves(start + heading * length)) length -= 0.5_fp;
+    while (length > 0 && isOutside(start + heading * length)) length -= 0.5_fp;
     return start + heading * length;
   }
   void Advance(TSVector step, FP percent) override {
-    constexpr int arc = 100025, height = 3;  // a curve of the game's data, and metres
+    constexpr int arc = 100025;  // a curve of the game's data: 0 at both ends, and 1 at the top
+    constexpr int height = 3;    // m
     const TSVector place = EntSelf->Position() + step;
-    const FP share = CDTMgr::Instance().DT_Curve_Curve.GetCurve(arc).SampleFP(percent);
+    const FP y = CDTMgr::Instance().DT_Curve_Curve.GetCurve(arc).SampleFP(percent) * height;
     inAir = true;
-    EntSelf->SetPosition({place.x, share * height, place.z});
+    EntSelf->SetPosition({place.x, y, place.z});
     if (percent == 1) Land();
   }
 
@@ -81,7 +86,8 @@ class WpObj_10110207 : public WpObj_Leap {  // a leap, and then a fan of three
 
 // --- one after another
 
-// Also fires if the owner has another weapon by then, or is dying, but not once the owner is removed.
+// Fires in so many frames, also if the owner has another weapon by then, or is dying. An owner who has been removed no
+// longer fires.
 void FireLater(WpObj_Base& weapon, int frames, std::function<void()> fire) {
   TimerSystem::Get()->AddDelayToTrrgger(
       [weapon = Ref(&weapon), owner = Ref(weapon.EntSelf), fire = std::move(fire)](FP) {
@@ -93,10 +99,11 @@ void FireLater(WpObj_Base& weapon, int frames, std::function<void()> fire) {
 // A ring of bullets around the owner, one in each frame. They fly away from the owner, whose death stops the rest.
 class WpObj_14000301 : public WpObj_Base {
   void OnAttack() override {
+    constexpr int bulletCount = 36, degreesApart = 15;  // one and a half times around
+    constexpr int radius = 2;                           // m
     if (!EntTarget) return;
-    for (int i = 0; i < 36; ++i) {
-      constexpr int radius = 2;
-      const int angle = 15 * i;  // one and a half times around
+    for (int i = 0; i < bulletCount; ++i) {
+      const int angle = degreesApart * i;
       FireLater(*this, i, [this, place = TSVector{radius * Cos(angle), 0, radius * Sin(angle)}] {
         if (EntSelf->IsDead()) return;
         const auto bullet = BulletCreater().CreateBulletOneInternal(place);
@@ -117,20 +124,18 @@ class WpObj_14000401 : public WpObj_Base {  // four bullets, one in each frame, 
 
 }  // namespace
 
-// WpObj_Fan<bullets, first angle, step>, in tenths of a degree.
 void RegisterWeaponObjects(Classes<WpObj_Base>& classes) {
-  classes.Add<WpObj_Fan<1>>(130003);
-  classes.Add<WpObj_Fan<1>>(130006);
+  for (const int id : {130003, 130006}) classes.Add<SingleShot>(id);
   classes.Add<WpObj_10110207>(10110207);
-  classes.Add<WpObj_Fan<3, -450, 450>>(10110401);
-  classes.Add<WpObj_Fan<5, 0, 720>>(10110701);
+  classes.Add<WideFan>(10110401);
+  classes.Add<Star>(10110701);
   classes.Add<WpObj_Leap>(10210701);
   classes.Add<WpObj_Base>(10210901);  // fires a plain volley
   classes.Add<WpObj_SprintBase>(10610501);
-  for (const int id : {11000201, 11000301, 11000401, 13000501}) classes.Add<WpObj_Fan<3, -200, 200>>(id);
+  for (const int id : {11000201, 11000301, 11000401, 13000501}) classes.Add<NarrowFan>(id);
   classes.Add<WpObj_12000301>(12000301);
-  classes.Add<WpObj_Fan<16, -225, 225>>(13000201);
-  classes.Add<WpObj_Fan<5, 0, 720>>(13000401);
+  classes.Add<Ring>(13000201);
+  classes.Add<Star>(13000401);
   classes.Add<WpObj_14000301>(14000301);
   classes.Add<WpObj_14000401>(14000401);
 }
