@@ -6,46 +6,55 @@
 
 namespace {
 
-using Change = void (*)(CAttributeBase& set, int64_t value);
+using Set = CAttributeBase;
+using Change = void (*)(Set& set, int64_t value);  // what a key does
 
-int64_t MaxEnergy(const CAttributeBase& set) {
-  return (FP(set.MPValueMax.Value()) * (1 + set.MPValueMaxPercent.Value())).Floor();
+// Several changes of such an attribute aren't just added up: see its class.
+template <auto attribute>
+void Combine(Set& set, int64_t value) {
+  (set.*attribute).UpdateValue(value);
 }
 
-void AddShield(CAttributeBase& set, int64_t value) {
+// The HP for each hit and each kill are computed from six attributes.
+template <auto attribute>
+void ChangeLifeSteal(Set& set, int64_t value) {
+  (set.*attribute).AddValueCount(value);
+  set.UpdateValueAll();
+}
+
+int64_t MaxEnergy(const Set& set) { return (FP(set.MPValueMax.Value()) * (1 + set.MPValueMaxPercent.Value())).Floor(); }
+
+void AddShield(Set& set, int64_t value) {
   set.Shield.AddValueCount(value);
   if (set.OnAddCurrentShield) set.OnAddCurrentShield(value);
 }
 
 const std::unordered_map<std::string_view, Change> changes = {
-#define COUNT(key, name) {key, [](CAttributeBase& set, int64_t value) { set.name.AddValueCount(value); }},
-#define RATIO(key, name) {key, [](CAttributeBase& set, int64_t value) { set.name.AddValuePercent(value); }},
+#define COUNT(key, name) {key, [](Set& set, int64_t value) { set.name.AddValueCount(value); }},
+#define RATIO(key, name) {key, [](Set& set, int64_t value) { set.name.AddValuePercent(value); }},
 #define PERCENT RATIO
 #include "battle/combat/attribute_keys.inc"
-    COUNT("DizzyDelay", Monster_DizzyDelay)
-    RATIO("Attack%", AttackValuePercent)
-    {"ArrowEjectCount", [](CAttributeBase& set, int64_t value) { set.ArrowEject.UpdateCount(int(value)); }},
-    {"ArrowEjectMin", [](CAttributeBase& set, int64_t value) { set.ArrowEject.UpdateMin(int(value)); }},
-    {"ArrowEjectMax", [](CAttributeBase& set, int64_t value) { set.ArrowEject.UpdateMax(int(value)); }},
-    {"ReboundWall", [](CAttributeBase& set, int64_t value) { set.ReboundWall.UpdateCount(int(value)); }},
-    {"ReboundWallMin", [](CAttributeBase& set, int64_t value) { set.ReboundWall.UpdateMin(int(value)); }},
-    {"ReboundWallMax", [](CAttributeBase& set, int64_t value) { set.ReboundWall.UpdateMax(int(value)); }},
-#define VAMPIRE(key, name) \
-  {key, [](CAttributeBase& set, int64_t value) { set.name.AddValueCount(value), set.UpdateValueAll(); }},
-    VAMPIRE("HitVampire", HitVampire)
-    VAMPIRE("HitVampire%", HitVampirePercent)
-    VAMPIRE("HitVampireAdd%", HitVampireAddPercent)
-    VAMPIRE("KillVampire", KillVampire)
-    VAMPIRE("KillVampire%", KillVampirePercent)
-    VAMPIRE("KillVampireAdd%", KillVampireAddPercent)
-    {"MissRate%", [](CAttributeBase& set, int64_t value) { set.MissRate.UpdateValue(value); }},
-    {"AttackModify%", [](CAttributeBase& set, int64_t value) { set.AttackModify.UpdateValue(value); }},
-    {"KillMonsterLessHP%", [](CAttributeBase& set, int64_t value) { set.KillMonsterLessHP.UpdateValue(value); }},
-    {"KillMonsterLessHPRatio%",
-     [](CAttributeBase& set, int64_t value) { set.KillMonsterLessHPRatio.UpdateValue(value); }},
-    RATIO("CumulateDur_Minus%", CumulateDur_MinusPercent)
+    {"MissRate%", Combine<&Set::MissRate>},
+    {"AttackModify%", Combine<&Set::AttackModify>},
+    // A bullet may kill a wounded monster at once.
+    {"KillMonsterLessHP%", Combine<&Set::KillMonsterLessHP>},            // if it has less than this share of its HP
+    {"KillMonsterLessHPRatio%", Combine<&Set::KillMonsterLessHPRatio>},  // the chance of that
+    {"HitVampire", ChangeLifeSteal<&Set::HitVampire>},
+    {"HitVampire%", ChangeLifeSteal<&Set::HitVampirePercent>},
+    {"HitVampireAdd%", ChangeLifeSteal<&Set::HitVampireAddPercent>},
+    {"KillVampire", ChangeLifeSteal<&Set::KillVampire>},
+    {"KillVampire%", ChangeLifeSteal<&Set::KillVampirePercent>},
+    {"KillVampireAdd%", ChangeLifeSteal<&Set::KillVampireAddPercent>},
+    // Ranges from which a random number is drawn: see ValueRange.
+    {"ArrowEjectCount", [](Set& set, int64_t value) { set.ArrowEject.UpdateCount(int(value)); }},
+    {"ArrowEjectMin", [](Set& set, int64_t value) { set.ArrowEject.UpdateMin(int(value)); }},
+    {"ArrowEjectMax", [](Set& set, int64_t value) { set.ArrowEject.UpdateMax(int(value)); }},
+    {"ReboundWall", [](Set& set, int64_t value) { set.ReboundWall.UpdateCount(int(value)); }},
+    {"ReboundWallMin", [](Set& set, int64_t value) { set.ReboundWall.UpdateMin(int(value)); }},
+    {"ReboundWallMax", [](Set& set, int64_t value) { set.ReboundWall.UpdateMax(int(value)); }},
+    // The entity that owns the attributes has to know of these changes, since its HP, energy, speed or shield follow.
     {"HPMax",  // a maximum of 1 HP never changes, so any hit still kills this fighter
-     [](CAttributeBase& set, int64_t value) {
+     [](Set& set, int64_t value) {
        if (set.HPValue.Value() == 1) return;
        const int64_t before = set.GetHPBase();
        set.HPValue.AddValueCount(value);
@@ -53,7 +62,7 @@ const std::unordered_map<std::string_view, Change> changes = {
        if (set.OnHPUpdate) set.OnHPUpdate(before);
      }},
     {"HPMax%",
-     [](CAttributeBase& set, int64_t value) {
+     [](Set& set, int64_t value) {
        const int64_t before = set.GetHPBase();
        if (before == 1) return;
        set.HPValuePercent.AddValuePercent(value);
@@ -61,39 +70,39 @@ const std::unordered_map<std::string_view, Change> changes = {
        if (set.OnHPUpdate) set.OnHPUpdate(before);
      }},
     {"MPValueMax",
-     [](CAttributeBase& set, int64_t value) {
+     [](Set& set, int64_t value) {
        const int64_t before = MaxEnergy(set);
        set.MPValueMax.AddValueCount(value);
        if (set.OnMPMaxUpdate) set.OnMPMaxUpdate(before);
      }},
     {"MPValueMax%",
-     [](CAttributeBase& set, int64_t value) {
+     [](Set& set, int64_t value) {
        const int64_t before = MaxEnergy(set);
        set.MPValueMaxPercent.AddValuePercent(value);
        if (set.OnMPMaxUpdate) set.OnMPMaxUpdate(before);
      }},
     {"MoveSpeed",
-     [](CAttributeBase& set, int64_t value) {
+     [](Set& set, int64_t value) {
        set.MoveSpeed.AddValueCount(value);
        if (set.OnMoveSpeedUpdate) set.OnMoveSpeedUpdate();
      }},
     {"MoveSpeed%",
-     [](CAttributeBase& set, int64_t value) {
+     [](Set& set, int64_t value) {
        set.MoveSpeedPercent.AddValuePercent(value);
        if (set.OnMoveSpeedUpdate) set.OnMoveSpeedUpdate();
      }},
     {"MPCostAdd",
-     [](CAttributeBase& set, int64_t value) {
+     [](Set& set, int64_t value) {
        set.MPCostAdd.AddValueCount(value);
        if (set.OnMpCostUpdate) set.OnMpCostUpdate(value);
      }},
     {"AddShieldValue", AddShield},
     {"ShieldMax", AddShield},
     {"ShieldRecover",
-     [](CAttributeBase& set, int64_t value) {
+     [](Set& set, int64_t value) {
        if (set.OnAddCurrentShield) set.OnAddCurrentShield(value);
      }},
-    {"TrapHit%", [](CAttributeBase&, int64_t) {}},  // a known key without an effect
+    {"TrapHit%", [](Set&, int64_t) {}},  // a known key without an effect
 };
 
 }  // namespace
