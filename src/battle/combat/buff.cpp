@@ -30,6 +30,8 @@ constexpr int attackWithoutSource = 200;
 constexpr int frostBuffID = 1008;                 // its script stuns the owner later, and not its start
 constexpr int achievementBuffs[] = {9507, 9426};  // buffs that count for an achievement
 
+enum FxPlace : std::size_t { whileItLasts, atItsEnd };  // in sFxId: "4000101|4000102"
+
 std::string_view WithoutBrackets(std::string_view text) {
   while (!text.empty() && (text.front() == '(' || text.front() == ' ')) text.remove_prefix(1);
   while (!text.empty() && (text.back() == ')' || text.back() == ' ')) text.remove_suffix(1);
@@ -51,8 +53,8 @@ void CBuffEffect::Initialize(Entity& owner, Entity* source, std::vector<FP> args
   _EntTarg = Ref<Entity>(source);
   _ArgCfgs = std::move(args);
   _isForever = row->iTime == 0;
-  const bool ownHero = source ? source->IsSelf : owner.IsSelf;
-  if (std::ranges::count(achievementBuffs, BuffID) && ownHero && owner.HPValue() < owner.HPMaxValue()) {
+  const bool isFromOwnHero = source ? source->IsSelf : owner.IsSelf;
+  if (std::ranges::count(achievementBuffs, BuffID) && isFromOwnHero && owner.HPValue() < owner.HPMaxValue()) {
     X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_BUFF_RECOVER, 1);
   }
   TimeReset();
@@ -65,18 +67,18 @@ void CBuffEffect::Initialize(Entity& owner, Entity* source, std::vector<FP> args
 void CBuffEffect::BeginBuff() {
   bool isShown = true;
   if (_BuffCfg->iBuffType == stunBuffType) {
-    // Without luck, only the first effects come: the stun isn't shown, no attribute changes, and nothing is repeated.
-    if (DrawPercent() >= _BuffCfg->iDizzyChance) return ApplyFirstEffects();
+    const bool stuns = DrawPercent() < _BuffCfg->iDizzyChance;
+    if (!stuns) return ApplyFirstEffects();  // nothing is shown then, no attribute changes, and no effect is repeated
     if (BuffID == frostBuffID) {
       mNextIceRemoveTime = Now() + 1;
     } else {
       _EntSelf->DataEntity->SetDizzyTime(Now());
       BeginStun();
-      isShown = _EntSelf->DataEntity->attribute->DizzyImmune.ValueCount() <= 0;
+      isShown = _EntSelf->DataEntity->attribute->DizzyImmune.ValueCount() <= 0;  // false: the stun has failed
     }
   }
   if (isShown) {
-    if (auto effect = ShowEffect(0)) _TmpEff.push_back(std::move(effect));
+    if (auto effect = ShowEffect(whileItLasts)) _TmpEff.push_back(std::move(effect));
   }
   ApplyFirstEffects();
   ApplyAttributes();
@@ -95,47 +97,53 @@ std::vector<std::string> CBuffEffect::EffectEntries(std::string_view cell) const
   return CDTMgr::SpliteStrToString(cell, '|');
 }
 
-// Reads "HP - 50", "HP - 1000/50" with an interval in ms, or a formula with its interval: "(100 * 2 + Lv):500" takes
-// 100 × (2 + 1) HP, because the last word always counts as 1. A formula may have another effect behind it, whose value
-// is added: "(100 * 2 + Lv)!(HP - 50):500".
-CBuffEffDat CBuffEffect::ReadEffect(std::string_view entry, bool repeats) {
+// "HP - 50". A repeated effect has its interval in ms before the number: "HP - 1000/50".
+CBuffEffDat CBuffEffect::ReadEffect(std::string_view entry, Timing timing) {
+  if (entry.find(':') != entry.npos) return ReadFormula(entry);
   CBuffEffDat dat;
   dat.m_NowTime = Now();
-  if (entry.find(':') != entry.npos) {
-    const auto parts = Split(entry, ':');
-    const auto formula = Split(parts[0], '!');
-    const auto words = Split(WithoutBrackets(formula[0]), ' ');
-    if (words.size() < 4) {
-      Diagnostic::Error("[CBuffEffect] a formula has too few parts: {0}", entry);
-      return dat;
-    }
-    dat.m_HurtTp = "HP";
-    dat.m_Num = -MathUtils::CalcValueByStrOp(ParseFP(words[0]),
-                                             MathUtils::CalcValueByStrOp(ParseFP(words[2]), 1, words[3]), words[1]);
-    if (formula.size() > 1) {
-      const CBuffEffDat extra = ReadEffect(WithoutBrackets(formula[1]), false);
-      dat.m_Num += extra.m_HurtTp.empty() ? FP(1) : GetHPChange(extra);
-    }
-    if (parts.size() > 1) dat.m_RefreshTime = FP(ParseInt(parts[1]).value_or(0)) / 1000;
-    return dat;
-  }
   const auto words = Split(entry, ' ');
   if (words.size() < 3) return dat;
-  const auto amount = Split(words[2], '/');
-  dat.m_HurtTp = words[0];
-  dat.m_Num = ParseFP(repeats && amount.size() > 1 ? amount[1] : amount[0]) * CDT_Goods_Goods::GetSymbol(words[1]);
-  if (IsPercentage(words[0])) dat.m_Num /= 100;
-  if (repeats && amount.size() > 1) {
-    const int interval = ParseInt(amount[0]).value_or(-1);
+  const std::string_view kind = words[0], sign = words[1];
+  const auto numbers = Split(words[2], '/');
+  const bool hasInterval = timing == Timing::Repeated && numbers.size() > 1;
+  dat.m_HurtTp = kind;
+  dat.m_Num = ParseFP(numbers[hasInterval ? 1 : 0]) * CDT_Goods_Goods::GetSymbol(sign);
+  if (IsPercentage(kind)) dat.m_Num /= 100;
+  if (hasInterval) {
+    const int interval = ParseInt(numbers[0]).value_or(-1);
     if (interval < 0) Diagnostic::Error("[CBuffEffect] an interval is no number: {0}", entry);  // then only once
     dat.m_RefreshTime = FP(std::max(interval, 0)) / 1000;
   }
   return dat;
 }
 
+// "(100 * 2 + Lv):500" takes 100 × (2 + 1) HP every 500 ms: the last word always counts as 1. Another effect may stand
+// behind the formula, and its value is added: "(100 * 2 + Lv)!(HP - 50):500".
+CBuffEffDat CBuffEffect::ReadFormula(std::string_view entry) {
+  CBuffEffDat dat;
+  dat.m_NowTime = Now();
+  const auto parts = Split(entry, ':');     // "(100 * 2 + Lv)!(HP - 50)", "500"
+  const auto terms = Split(parts[0], '!');  // "(100 * 2 + Lv)", "(HP - 50)"
+  const auto words = Split(WithoutBrackets(terms[0]), ' ');
+  if (words.size() < 4) {
+    Diagnostic::Error("[CBuffEffect] a formula has too few parts: {0}", entry);
+    return dat;
+  }
+  const FP sum = MathUtils::CalcValueByStrOp(ParseFP(words[2]), 1, words[3]);
+  dat.m_HurtTp = "HP";
+  dat.m_Num = -MathUtils::CalcValueByStrOp(ParseFP(words[0]), sum, words[1]);
+  if (terms.size() > 1) {
+    const CBuffEffDat extra = ReadEffect(WithoutBrackets(terms[1]), Timing::Once);
+    dat.m_Num += extra.m_HurtTp.empty() ? FP(1) : GetHPChange(extra);
+  }
+  if (parts.size() > 1) dat.m_RefreshTime = FP(ParseInt(parts[1]).value_or(0)) / 1000;
+  return dat;
+}
+
 void CBuffEffect::ApplyFirstEffects() {
   if (_BuffCfg->sAttribute == "Att_Thunder") return BeginLightning();
-  for (const std::string& entry : EffectEntries(_BuffCfg->sFirstEffects)) ApplyBuff(ReadEffect(entry, false));
+  for (const std::string& entry : EffectEntries(_BuffCfg->sFirstEffects)) ApplyBuff(ReadEffect(entry, Timing::Once));
 }
 
 void CBuffEffect::ApplyAttributes() {
@@ -166,12 +174,12 @@ void CBuffEffect::ApplyDynamicAttr(const std::string& entry) {
   }
   GoodData good = CDT_Goods_Goods::GetGoodData(WithoutBrackets(parts[0]));
   good.value = MathUtils::CalcValueByStrOp(good.value, parts[2] == "BuffLv" ? _Level : 1, parts[1]).Floor();
-  auto held = std::ranges::find(mDynamicAttrs, good.goodType, &GoodData::goodType);
-  if (held == mDynamicAttrs.end()) {
+  auto inForce = std::ranges::find(mDynamicAttrs, good.goodType, &GoodData::goodType);
+  if (inForce == mDynamicAttrs.end()) {
     mDynamicAttrs.push_back(good);
   } else {
-    good.value -= held->value;
-    held->value += good.value;
+    good.value -= inForce->value;  // now the difference
+    inForce->value += good.value;
   }
   if (good.value != 0) _EntSelf->DataEntity->ExcuteAttributes(good);
 }
@@ -181,32 +189,35 @@ void CBuffEffect::ApplyDynamicAttr(const std::string& entry) {
 // Strikes the owner, and by chance also all of his team around him. Then the owner is hurt twice. The row says
 // "SelfFixedDamage - 10|OtherFixedDamage - 7|Range + 3", or shares of the source's attack: "SelfAttack% - 20".
 void CBuffEffect::BeginLightning() {
-  FP range, self, others;
+  FP range, toOwner, toOthers;  // m, and two changes of HP
   for (const std::string& entry : EffectEntries(_BuffCfg->sFirstEffects)) {
     if (entry.find(':') != entry.npos) {
-      others = ReadEffect(entry, false).m_Num;
+      toOthers = ReadEffect(entry, Timing::Once).m_Num;
       continue;
     }
     const GoodData good = CDT_Goods_Goods::GetGoodData(entry);
-    if (good.goodType == "SelfFixedDamage") self = good.value;
-    if (good.goodType == "OtherFixedDamage") others = good.value;
+    if (good.goodType == "SelfFixedDamage") toOwner = good.value;
+    if (good.goodType == "OtherFixedDamage") toOthers = good.value;
     if (good.goodType == "Range") range += good.value;
-    if (!_EntTarg) continue;
-    const FP attack = FP(good.value) / 10000 * _EntTarg->DataEntity->GetAttackBase();
-    if (good.goodType == "SelfAttack%") self = attack;
-    if (good.goodType == "OtherAttack%") others = attack;
+    if (!Source()) continue;
+    const FP shareOfAttack = FP(good.value) / 10000 * Source()->DataEntity->GetAttackBase();
+    if (good.goodType == "SelfAttack%") toOwner = shareOfAttack;
+    if (good.goodType == "OtherAttack%") toOthers = shareOfAttack;
   }
+
+  const std::string_view element = _BuffCfg->sAttribute;
   const FP factor = _ArgCfgs.empty() ? FP(1) : _ArgCfgs[0];
-  const auto strengthened = [&](FP v) {
-    return _EntTarg ? AddElementBonus(*_EntTarg->DataEntity->attribute, _BuffCfg->sAttribute, v * factor) : v * factor;
+  const auto strengthened = [&](FP change) {
+    if (!Source()) return change * factor;
+    return AddElementBonus(*Source()->DataEntity->attribute, element, change * factor);
   };
-  self = strengthened(self);
-  others = strengthened(others);
-  const std::string_view name = _BuffCfg->sAttribute;
-  if (self != 0) _EntSelf->DataEntity->ExcuteBuffs(_EntTarg.Get(), BuffID, name, self);
-  if (!_EntTarg || DrawPercent() >= _EntTarg->DataEntity->attribute->ThunderEffectPercent.ValueLong() / 100) return;
-  for (const auto& entity : WorldMgr::Get()->GetRoundFriends(*_EntSelf, range)) {
-    entity->DataEntity->ExcuteBuffs(_EntTarg.Get(), BuffID, name, others);
+  toOwner = strengthened(toOwner);
+  toOthers = strengthened(toOthers);
+
+  if (toOwner != 0) _EntSelf->DataEntity->ExcuteBuffs(Source(), BuffID, element, toOwner);
+  if (!Source() || DrawPercent() >= Source()->DataEntity->attribute->ThunderEffectPercent.ValueLong() / 100) return;
+  for (const auto& struck : WorldMgr::Get()->GetRoundFriends(*_EntSelf, range)) {
+    struck->DataEntity->ExcuteBuffs(Source(), BuffID, element, toOthers);
   }
 }
 
@@ -221,10 +232,10 @@ FP CBuffEffect::GetHPChange(const CBuffEffDat& dat) const {
   if (kind == "TargetHPMax%" || kind == "HPRecover%") return FP(own.MaxHP) * amount;
   if (kind == "TargetHP%") return FP(own.CurrentHP) * amount;
   if (kind == "HPRecoverBase%") return FP(own.GetHpMaxValue()) * amount;
-  if (!_EntTarg) return kind == "AttackBase%" ? attackWithoutSource * amount : FP(0);
-  const CEntityData& source = *_EntTarg->DataEntity;
+  if (!Source()) return kind == "AttackBase%" ? attackWithoutSource * amount : FP(0);
+  const CEntityData& source = *Source()->DataEntity;
   if (kind == "Attack%") {
-    const auto weapon = _EntTarg->Weapon ? _EntTarg->Weapon->DataMgr().WeapCfg : nullptr;
+    const auto weapon = Source()->Weapon ? Source()->Weapon->DataMgr().WeapCfg : nullptr;  // null for heroes
     const FP attack = FP(source.GetAttackBase(weapon ? weapon->iAttack : 0)) * amount;
     return attack != 0 ? attack : FP(source.GetBodyHit()) * amount;
   }
@@ -237,23 +248,24 @@ FP CBuffEffect::GetHPChange(const CBuffEffDat& dat) const {
 
 void CBuffEffect::ApplyBuff(const CBuffEffDat& dat) {
   if (dat.m_HurtTp.empty()) return;
-  FP v = OnValue(GetHPChange(dat));
-  if (_EntTarg) v = AddElementBonus(*_EntTarg->DataEntity->attribute, _BuffCfg->sAttribute, v);
-  if (Abs(v) < 1) return;
-  if (_ArgCfgs.size() > 1) v -= _ArgCfgs[1];
-  _EntSelf->DataEntity->ExcuteBuffs(_EntTarg.Get(), BuffID, _BuffCfg->sAttribute, v);
+  FP change = OnValue(GetHPChange(dat));
+  if (Source()) change = AddElementBonus(*Source()->DataEntity->attribute, _BuffCfg->sAttribute, change);
+  if (Abs(change) < 1) return;
+  if (_ArgCfgs.size() > 1) change -= _ArgCfgs[1];  // additional damage
+  _EntSelf->DataEntity->ExcuteBuffs(Source(), BuffID, _BuffCfg->sAttribute, change);
 }
 
 void CBuffEffect::BeginEffs() {
-  for (const std::string& entry : EffectEntries(_BuffCfg->sEffects)) _Effs.push_back(ReadEffect(entry, true));
+  for (const std::string& entry : EffectEntries(_BuffCfg->sEffects))
+    _Effs.push_back(ReadEffect(entry, Timing::Repeated));
 }
 
-void CBuffEffect::RenewEffs(bool keepTime) {
+void CBuffEffect::RenewEffs(Intervals intervals) {
   const auto old = std::exchange(_Effs, {});
   BeginEffs();
   for (std::size_t i = 0; i < std::min(old.size(), _Effs.size()); ++i) {
     _Effs[i].m_HitCnt = old[i].m_HitCnt;
-    if (keepTime) _Effs[i].m_NowTime = old[i].m_NowTime;
+    if (intervals == Intervals::GoOn) _Effs[i].m_NowTime = old[i].m_NowTime;
   }
 }
 
@@ -269,8 +281,9 @@ void CBuffEffect::OnTick() {
   // end the buff.
   std::vector<CBuffEffDat> due;
   for (CBuffEffDat& effect : _Effs) {
-    const bool once = effect.m_RefreshTime == 0;
-    if (once ? effect.m_HitCnt > 0 : now - effect.m_NowTime < effect.m_RefreshTime) continue;
+    const bool comesOnce = effect.m_RefreshTime == 0;
+    const bool isDue = comesOnce ? effect.m_HitCnt == 0 : now - effect.m_NowTime >= effect.m_RefreshTime;
+    if (!isDue) continue;
     effect.m_NowTime += effect.m_RefreshTime;
     ++effect.m_HitCnt;
     due.push_back(effect);
@@ -279,7 +292,7 @@ void CBuffEffect::OnTick() {
     if (!disposed) ApplyBuff(effect);
   }
   if (disposed || _isForever || now < _TmEnd) return;
-  if (!_ExtraEff) _ExtraEff = ShowEffect(1);
+  if (!_ExtraEff) _ExtraEff = ShowEffect(atItsEnd);
   _isFinish = true;
 }
 
@@ -289,9 +302,10 @@ void CBuffEffect::OnTick() {
 void CBuffEffect::IncreaseLevel() {
   if (_BuffCfg->iOverType != BuffOverType::HasLevels) return;
   _Level += levels.mIncLev;
-  const int limit = levels.mMaxLev + (_EntTarg ? int(_EntTarg->DataEntity->attribute->BuffLevExtraLimit.Value()) : 0);
-  if (_Level >= limit) {
-    _Level = limit;
+  const int extraLevels = Source() ? int(Source()->DataEntity->attribute->BuffLevExtraLimit.Value()) : 0;
+  const int maxLevel = levels.mMaxLev + extraLevels;
+  if (_Level >= maxLevel) {
+    _Level = maxLevel;
     if (levels.NextBuffID > 0) {
       _Level = 0;
       _EntSelf->AddBuffInternal(levels.NextBuffID, _ArgCfgs);
@@ -299,7 +313,7 @@ void CBuffEffect::IncreaseLevel() {
     }
   }
   RefreshDynamicAttrs();
-  RenewEffs(true);
+  RenewEffs(Intervals::GoOn);
   if (_BuffCfg->iShowOnHead == 1)
     X2MBridge::Post(LMEvent_OnBuffAdd{.View = _EntSelf->EntView, .buffID = BuffID, .Level = _Level});
 }
@@ -314,7 +328,7 @@ void CBuffEffect::DecreaseLevel() {
     _EntSelf->ExeCmd(GameBattleActType::EBattle_Action_Remove_Buff,
                      GameBattleTransle::BuffStruct{Ref<Entity>(_EntSelf), BuffID, {}});
   } else {
-    RenewEffs(false);
+    RenewEffs(Intervals::BeginAgain);
   }
 }
 
@@ -322,8 +336,8 @@ void CBuffEffect::DecreaseLevel() {
 
 void CBuffEffect::Dispose() {
   if (std::exchange(disposed, true)) return;
-  for (auto* const list : {&_AttDatList, &mDynamicAttrs})
-    _EntSelf->DataEntity->ApplyOrRevert(std::exchange(*list, {}), -1);
+  for (auto* const changes : {&_AttDatList, &mDynamicAttrs})
+    _EntSelf->DataEntity->ApplyOrRevert(std::exchange(*changes, {}), CEntityData::revert);
   EndStun();
   RemoveVisuals();
   OnDispose();
@@ -338,21 +352,21 @@ void CBuffEffect::RemoveVisuals() {
   if (last && !last->AutoDeleteLogic) last->DisposeAll();
 }
 
-// sFxId has two effects: index 0 is shown while the buff lasts, and index 1 at its end. null: nothing to show.
-Ref<EffectEntity> CBuffEffect::ShowEffect(std::size_t index) {
+Ref<EffectEntity> CBuffEffect::ShowEffect(std::size_t place) {
   const auto ids = CellNumbers(_BuffCfg->sFxId, '|');
-  if (index >= ids.size() || ids[index] == 0) return nullptr;
+  const int effect = place < ids.size() ? ids[place] : 0;
+  if (effect == 0) return nullptr;
   if (_BuffCfg->iOverType == BuffOverType::Independent) {  // only the newest of several buffs is shown
     for (const auto& other : _EntSelf->GetBuffListByID(BuffID)) other->RemoveVisuals();
   }
-  if (!CDTMgr::Instance().DT_Fx_Fx.GetItemByID(ids[index])) {
-    Diagnostic::Error("CBuffEffect error CreateEffectByID: {0}", ids[index]);
+  if (!CDTMgr::Instance().DT_Fx_Fx.GetItemByID(effect)) {
+    Diagnostic::Error("CBuffEffect error CreateEffectByID: {0}", effect);
     return nullptr;
   }
   TSVector scale = TSVector::one;
   if (_EntSelf->Data_table) {
-    const auto v = CellDecimals(_EntSelf->Data_table->sEffectScale, '|');
-    if (v.size() == 3) scale = {v[0], v[1], v[2]};
+    const auto xyz = CellDecimals(_EntSelf->Data_table->sEffectScale, '|');
+    if (xyz.size() == 3) scale = {xyz[0], xyz[1], xyz[2]};
   }
-  return CSkillUtil::CreateEffect(ids[index], *_EntSelf, scale);
+  return CSkillUtil::CreateEffect(effect, *_EntSelf, scale);
 }

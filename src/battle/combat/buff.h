@@ -56,30 +56,34 @@ class CBuffEffect : public Object {
   virtual FP OnValue(FP value) { return value; }   // of each effect
   virtual void ApplyBuff(const CBuffEffDat& dat);  // each time that an effect comes
 
-  FP Now() const;    // on the battle's clock, s
+  Entity* Source() const { return _EntTarg.Get(); }  // the entity that gave the buff; null: none
+  FP Now() const;                                    // on the battle's clock, s
   void BeginStun();  // stuns the owner until EndStun() or the end of the buff (stuns.cpp)
   void EndStun();
-  CBuffEffDat ReadEffect(std::string_view entry, bool repeats);  // repeats: "HP - 1000/50" has an interval
+  enum class Timing { Once, Repeated };
+  CBuffEffDat ReadEffect(std::string_view entry, Timing timing);  // "HP - 50", repeated "HP - 1000/50"
 
   Row<TBuff_alone> _BuffCfg;
-  Entity* _EntSelf = nullptr;  // owns its buffs
-  Ref<Entity> _EntTarg;        // the source, in spite of the name. null: none
-  std::vector<FP> _ArgCfgs;
+  Entity* _EntSelf = nullptr;  // the entity that has the buff, and owns it
+  Ref<Entity> _EntTarg;        // see Source(), in spite of the name
+  std::vector<FP> _ArgCfgs;    // see Initialize()
   FP _TmStart, _TmEnd;
   FP mNextIceRemoveTime = -1;  // when the stun ends, if it ends before the buff; -1: with the buff
 
  private:
   std::vector<std::string> EffectEntries(std::string_view cell) const;  // of sFirstEffects or sEffects
+  CBuffEffDat ReadFormula(std::string_view entry);                      // "(100 * 2 + Lv):500"
   void BeginBuff();                                                     // the whole start: stun, effects, attributes
   void ApplyFirstEffects();                                             // those of sFirstEffects
   void ApplyAttributes();
   void RefreshDynamicAttrs();  // after a change of the level
   void ApplyDynamicAttr(const std::string& entry);
   void BeginLightning();
-  void BeginEffs();               // reads the repeated effects of sEffects
-  void RenewEffs(bool keepTime);  // reads them again; keepTime: without a new start of their intervals
+  void BeginEffs();  // reads the repeated effects of sEffects
+  enum class Intervals { GoOn, BeginAgain };
+  void RenewEffs(Intervals intervals);  // reads the repeated effects again
   FP GetHPChange(const CBuffEffDat& dat) const;
-  Ref<EffectEntity> ShowEffect(std::size_t index);
+  Ref<EffectEntity> ShowEffect(std::size_t place);  // an effect of the cell sFxId. null: nothing to show
   void RemoveVisuals();
 
   BuffLevelData levels;

@@ -29,14 +29,14 @@ void CBuffMgr::ExeCmd(GameBattleActType action, const BattleCommand& data) {
   }
   if (action != GameBattleActType::EBattle_Action_Add_Buff && action != GameBattleActType::EBattle_Action_Remove_Buff)
     return;
-  const auto* const buff = std::get_if<GameBattleTransle::BuffStruct>(&data);
-  if (!buff) {
+  const auto* const record = std::get_if<GameBattleTransle::BuffStruct>(&data);
+  if (!record) {
     Diagnostic::Error("[CBuffMgr] a buff without its record");
     return;
   }
   if (action == GameBattleActType::EBattle_Action_Add_Buff)
-    return AddBuff(buff->entity.Get(), buff->buffId, buff->args);
-  const auto row = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(buff->buffId);
+    return AddBuff(record->entity.Get(), record->buffId, record->args);
+  const auto row = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(record->buffId);
   if (row && row->iBuffNewType != int(BuffNewType::CannotRemove)) DelBuff(row->iBuffID);
 }
 
@@ -51,33 +51,33 @@ void CBuffMgr::AddBuff(Entity* source, int buffId, const std::vector<FP>& args) 
     Diagnostic::Error("add buff error for buffID :{0}", buffId);
     return;
   }
-  Ref<CBuffEffect> known(FindInDic(buffId));
+  Ref<CBuffEffect> buff(FindInDic(buffId));  // null: the entity doesn't have it yet
   switch (row->iOverType) {
     case BuffOverType::RestartsTime:
-      if (known) {
-        known->TimeReset();
-        known->Renew(source);
+      if (buff) {
+        buff->TimeReset();
+        buff->Renew(source);
       } else {
-        const auto fresh = FetchBuff(source, args, row);
-        _BuffDic.emplace_back(buffId, fresh);
+        buff = FetchBuff(source, args, row);
+        _BuffDic.emplace_back(buffId, buff);
       }
       break;
-    case BuffOverType::Independent: {
-      const auto fresh = FetchBuff(source, args, row);
-      _OverList.push_back(fresh);
+    case BuffOverType::Independent:
+      buff = FetchBuff(source, args, row);
+      _OverList.push_back(buff);
       break;
-    }
     case BuffOverType::HasLevels: {
       const BuffLevelData levels = BuffLevelData::Read(row->sOverTypeData);
-      if (levels.NextBuffID > 0 && FindInDic(levels.NextBuffID)) return;  // he still has the buff of the highest level
-      if (known) {
-        if (row->iBuffType != stunBuffType) known->TimeReset();  // a new level doesn't prolong a stun
+      // While the entity has the buff that follows the highest level, this one can't rise again.
+      if (levels.NextBuffID > 0 && FindInDic(levels.NextBuffID)) return;
+      if (buff) {
+        if (row->iBuffType != stunBuffType) buff->TimeReset();  // a new level doesn't prolong a stun
       } else {
-        known = FetchBuff(source, args, row);
-        known->ApplyLevelData(levels);
-        _BuffDic.emplace_back(buffId, known);
+        buff = FetchBuff(source, args, row);
+        buff->ApplyLevelData(levels);
+        _BuffDic.emplace_back(buffId, buff);
       }
-      known->IncreaseLevel();
+      buff->IncreaseLevel();
       break;
     }
     default: break;
@@ -122,8 +122,8 @@ void CBuffMgr::OnTick(FP) {
   for (const int id : finished) DelBuff(id);
   for (std::size_t i = _OverList.size(); i-- > 0;) {
     const auto effect = _OverList[i];
-    effect->OnTick();
-    if (i >= _OverList.size()) return;  // the tick has removed buffs, perhaps all: the others wait for the next frame
+    effect->OnTick();                   // may remove buffs, perhaps all of them
+    if (i >= _OverList.size()) return;  // the others wait for the next frame
     if (!effect->IsEnd() || _OverList[i] != effect) continue;
     _OverList.erase(_OverList.begin() + std::ptrdiff_t(i));
     effect->Dispose();

@@ -18,7 +18,7 @@ class CBuffMgr : public CAttackedBase {
   void ExeCmd(GameBattleActType action, const BattleCommand& data) override;
   void AddTo(StateHasher& hash) const override;
 
-  CBuffEffect* GetBuffByID(int buffID) const;  // null: the entity doesn't have it
+  CBuffEffect* GetBuffByID(int buffID) const;  // null: the entity doesn't have this buff
   std::vector<Ref<CBuffEffect>> GetBuffListByID(int buffID) const;
   bool RemoveBuffByID(int buffID);  // also removes buffs of the type CannotRemove
   void RemoveAllBuffs();            // except those of the type Independent

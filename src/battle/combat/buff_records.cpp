@@ -6,9 +6,13 @@
 #include "core/log/diagnostic.h"
 
 BuffLevelData BuffLevelData::Read(std::string_view sOverTypeData) {
-  const auto v = CellNumbers(sOverTypeData, '|');
-  if (v.size() < 5) return {};
-  return {v[0], v[1], v[2], GameBattleElementEnum(v[3]), v[4]};
+  const auto numbers = CellNumbers(sOverTypeData, '|');
+  if (numbers.size() < 5) return {};
+  return {.mMaxLev = numbers[0],
+          .mIncLev = numbers[1],
+          .mDecLev = numbers[2],
+          .mElemType = GameBattleElementEnum(numbers[3]),
+          .NextBuffID = numbers[4]};
 }
 
 void BuffFormuModifier::Init(const std::vector<std::string>& argArr) {

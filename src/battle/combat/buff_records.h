@@ -7,7 +7,7 @@
 
 #include "battle/world/hit.h"
 
-// iOverType: what happens if an entity gets a buff that it already has.
+// The column iOverType: what happens if an entity gets a buff that it already has.
 struct BuffOverType {
   enum {
     RestartsTime,  // the time of the old buff begins again
@@ -15,15 +15,16 @@ struct BuffOverType {
     HasLevels      // the old buff rises by a level
   };
 };
-constexpr int stunBuffType = 1;  // an iBuffType
-// CannotRemove: no battle command removes the buff. CBuffMgr::RemoveBuffByID() does.
+constexpr int stunBuffType = 1;  // in the column iBuffType
+// The column iBuffNewType. CannotRemove: no battle command removes the buff, but CBuffMgr::RemoveBuffByID() does.
 enum class BuffNewType { Positive = 1, Negative = 2, CannotRemove = 3 };
 enum class BuffTargetType { Self = 1, Target = 2, Range = 3 };
 
 // The levels of a buff: "5|1|1|0|9004" has the members in their order.
 struct BuffLevelData {
-  // The highest level, and how many levels the buff rises each time it is given, and falls with each of its own hits.
-  int mMaxLev = 1, mIncLev = 1, mDecLev = 1;
+  int mMaxLev = 1;                                                 // the highest level
+  int mIncLev = 1;                                                 // levels that the buff rises each time it is given
+  int mDecLev = 1;                                                 // levels that it falls with each of its own hits
   GameBattleElementEnum mElemType = GameBattleElementEnum::eNone;  // nothing reads it
   int NextBuffID = 0;  // the owner gets this buff at the highest level; 0: none
   static BuffLevelData Read(std::string_view sOverTypeData);

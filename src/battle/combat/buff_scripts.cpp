@@ -14,12 +14,12 @@
 
 namespace {
 
-// Freezes the owner, which is a stun, again and again, as the mIceExtraData of the source (_EntTarg) says. Nothing here
-// sets that, so the owner is never frozen.
+// Freezes the owner again and again. To be frozen ("dizzy", "ice") is a stun. The mIceExtraData of the source says how
+// often and how long. Nothing here sets that, so the owner is never frozen.
 class Freeze : public CBuffEffect {
  protected:
   void OnBegin() override {
-    if (_EntTarg) mIceExtraData = _EntTarg->DataEntity->mIceExtraData;
+    if (Source()) mIceExtraData = Source()->DataEntity->mIceExtraData;
     mLastTrigTime = Now() + _BuffCfg->iDelay_time;
   }
   void OnRenew(Entity* source) override {
@@ -28,17 +28,18 @@ class Freeze : public CBuffEffect {
   void OnCheckDizzy() override {
     const FP interval = mIceExtraData.mInterval / 1000;  // whole seconds: 1500 ms count as 1 s
     if (Now() - mLastTrigTime < interval || mIceExtraData.mFormuStr.empty()) return;
-    CEntityData& own = *_EntSelf->DataEntity;
-    if (!own.GetCanDizzy(mIceExtraData.mCD / 1000)) return;
-    const bool freezes = RandomMgr::Get().Range(0, 100) < _BuffCfg->iDizzyChance;
-    mLastTrigTime += interval;  // also without luck, the next attempt comes only after the interval
-    const int64_t extra = _EntTarg ? _EntTarg->DataEntity->attribute->DizzyExtraTime.Value() : 0;
-    // The end of the stun. An attempt without luck still prolongs an earlier stun.
-    mNextIceRemoveTime = Now() + FP::FromFloat(float(extra + mIceExtraData.mDizzyTime) / 1000.0f);
-    if (!freezes) return;
-    own.SetDizzyTime(Now());
+    CEntityData& victim = *_EntSelf->DataEntity;
+    if (!victim.GetCanDizzy(mIceExtraData.mCD / 1000)) return;
+    const bool succeeds = RandomMgr::Get().Range(0, 100) < _BuffCfg->iDizzyChance;
+    mLastTrigTime += interval;  // also after a failed attempt
+
+    // An attempt that fails still prolongs an earlier stun, because it also moves the time at which the stun ends.
+    const int64_t extraTime = Source() ? Source()->DataEntity->attribute->DizzyExtraTime.Value() : 0;
+    mNextIceRemoveTime = Now() + FP::FromFloat(float(extraTime + mIceExtraData.mDizzyTime) / 1000.0f);
+    if (!succeeds) return;
+    victim.SetDizzyTime(Now());
     BeginStun();
-    ApplyBuff(ReadEffect(mIceExtraData.mFormuStr, true));
+    ApplyBuff(ReadEffect(mIceExtraData.mFormuStr, Timing::Repeated));
   }
 
  private:
@@ -58,8 +59,8 @@ class KillContinue : public CBuffEffect {
 
  private:
   void OnBeKill(const std::string&, int, const EventArgs& args) {
-    if (args.size() < 2 || args[1].As<int>() != _EntSelf->ID || _BuffCfg->sArgs.empty()) return;
-    _TmEnd += FP(ParseInt(_BuffCfg->sArgs).value_or(0)) / 1000;
+    const bool isOwnKill = args.size() >= 2 && args[1].As<int>() == _EntSelf->ID;  // args[1]: the killer
+    if (isOwnKill) _TmEnd += FP(ParseInt(_BuffCfg->sArgs).value_or(0)) / 1000;
   }
 };
 
@@ -68,14 +69,15 @@ class KillContinue : public CBuffEffect {
 class ModifySkill : public CBuffEffect {
  protected:
   void OnBegin() override {
-    const auto parts = CDTMgr::SpliteStrToString(_BuffCfg->sArgsContent, '|');
-    const auto number = [&](std::size_t i) { return i < parts.size() ? ParseInt(parts[i]).value_or(0) : 0; };
-    CSpell* const skill = _EntSelf->SkillAgent ? _EntSelf->SkillAgent->GetSkillByID(number(0)) : nullptr;
-    CPassiveSpell* const spell = skill ? skill->GetSpellEffByID(number(1)) : nullptr;
-    if (spell && parts.size() > 3) {
-      spell->ModifyAttr(number(2), parts[3]);
+    const auto args = CDTMgr::SpliteStrToString(_BuffCfg->sArgsContent, '|');
+    const auto number = [&](std::size_t i) { return i < args.size() ? ParseInt(args[i]).value_or(0) : 0; };
+    const int skillID = number(0), spellID = number(1), index = number(2);
+    CSpell* const skill = _EntSelf->SkillAgent ? _EntSelf->SkillAgent->GetSkillByID(skillID) : nullptr;
+    CPassiveSpell* const spell = skill ? skill->GetSpellEffByID(spellID) : nullptr;
+    if (spell && args.size() > 3) {
+      spell->ModifyAttr(index, args[3]);
     } else {
-      Diagnostic::Warn("[BuffAlone4000] OnStart mTargetAlone == null, mSkillID = {0}", number(0));
+      Diagnostic::Warn("[BuffAlone4000] OnStart mTargetAlone == null, mSkillID = {0}", skillID);
     }
   }
 };
@@ -85,11 +87,12 @@ class ModifySkill : public CBuffEffect {
 class Range : public CBuffEffect {
  protected:
   void ApplyBuff(const CBuffEffDat&) override {
-    const auto v = CellNumbers(_BuffCfg->sArgs, '|');
-    if (v.size() < 2) return;
+    const auto args = CellNumbers(_BuffCfg->sArgs, '|');
+    if (args.size() < 2) return;
+    const FP radius = FP(args[0]) / 1000;
+    const int buff = args[1];
     WorldMgr& world = *WorldMgr::Get();
-    for (const auto& entity : world.GetRoundEntities(*_EntSelf, FP(v[0]) / 1000))
-      world.SendBuff(entity.Get(), _EntSelf, v[1]);
+    for (const auto& enemy : world.GetRoundEntities(*_EntSelf, radius)) world.SendBuff(enemy.Get(), _EntSelf, buff);
   }
 };
 
@@ -98,11 +101,14 @@ class Range : public CBuffEffect {
 class RecoverPercentMP : public CBuffEffect {
  protected:
   void OnBegin() override {
-    if (_BuffCfg->sArgs.empty() || _ArgCfgs.empty() || _ArgCfgs[0] <= 0) return;
-    CEntityData& own = *_EntSelf->DataEntity;
-    const int64_t missing = std::max<int64_t>(own.MpMax - own.CurrentMP, 0);
-    const int amount = (FP(missing * ParseInt(_BuffCfg->sArgs).value_or(0)) / 100).Ceil();
-    own.ChangeMPValue(-(FP(amount) / (_ArgCfgs[0] / 1000)).Ceil());
+    const FP divisor = _ArgCfgs.empty() ? FP(0) : _ArgCfgs[0];  // in thousandths
+    if (_BuffCfg->sArgs.empty() || divisor <= 0) return;
+    const int percent = ParseInt(_BuffCfg->sArgs).value_or(0);
+    CEntityData& owner = *_EntSelf->DataEntity;
+    const int64_t missing = std::max<int64_t>(owner.MpMax - owner.CurrentMP, 0);
+    const int share = (FP(missing * percent) / 100).Ceil();
+    const int energy = (FP(share) / (divisor / 1000)).Ceil();
+    owner.ChangeMPValue(-energy);  // gives it
   }
 };
 
@@ -110,8 +116,8 @@ class RecoverPercentMP : public CBuffEffect {
 class RemoveBuffType : public CBuffEffect {
  protected:
   void OnBegin() override {
-    _EntSelf->ExeCmd(GameBattleActType::EBattle_Action_Remove_Buffs_NewType,
-                     BuffNewType(ParseInt(_BuffCfg->sArgs).value_or(0)));
+    const auto type = BuffNewType(ParseInt(_BuffCfg->sArgs).value_or(0));
+    _EntSelf->ExeCmd(GameBattleActType::EBattle_Action_Remove_Buffs_NewType, type);
   }
 };
 

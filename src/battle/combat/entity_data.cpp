@@ -123,9 +123,9 @@ bool CEntityData::ExcuteAttributes(std::string_view text) {
 void CEntityData::ApplyOrRevert(const std::vector<GoodData>& changes, int symbol) {
   for (const GoodData& change : changes) {
     const std::string_view name = change.goodType;
-    const bool once =
+    const bool happensOnce =
         name.starts_with("HPRecover") || name.starts_with("MPRecover") || name == "ShieldRecover" || name == "Exp";
-    if (symbol > 0 || !once) ExcuteAttributes(name, change.value * symbol);
+    if (symbol == apply || !happensOnce) ExcuteAttributes(name, change.value * symbol);
   }
 }
 

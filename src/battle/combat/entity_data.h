@@ -135,8 +135,9 @@ class CEntityData : public Object {
   bool ExcuteAttributes(std::string_view name, int64_t value, bool isUseMedicine = false);  // a potion gives more
   bool ExcuteAttributes(const GoodData& good);
   bool ExcuteAttributes(std::string_view text);  // "Attack + 30"
-  // Changes that hold as long as a buff, a skill or a charge. The symbol 1 applies them and -1 takes them back, except
-  // for heals and other changes that happen only once.
+  // Changes that hold as long as a buff, a skill or a charge. Heals, and other changes that happen only once, aren't
+  // taken back.
+  static constexpr int apply = 1, revert = -1;  // symbols for the next function
   void ApplyOrRevert(const std::vector<GoodData>& changes, int symbol);
   // A buff's change of the HP, negative for damage. The name is its element, "Att_Fire", or empty.
   void ExcuteBuffs(Entity* source, int buffId, std::string_view name, FP value);

@@ -28,10 +28,12 @@ void HeroWeapon::OnThrow() {
 void HeroWeapon::OnActiveCumulate() {
   if (!addAttrs.empty()) return;  // the same charge goes on, in another state of the hero
   CSkillUtil::AddAttrsToList(CurData->GetRoleXuliAttr(), addAttrs);
-  player->DataEntity->ApplyOrRevert(addAttrs, 1);  // 1: applies them. -1 below: takes them back
+  player->DataEntity->ApplyOrRevert(addAttrs, CEntityData::apply);
 }
 
-void HeroWeapon::OnDisableCumulate() { player->DataEntity->ApplyOrRevert(std::exchange(addAttrs, {}), -1); }
+void HeroWeapon::OnDisableCumulate() {
+  player->DataEntity->ApplyOrRevert(std::exchange(addAttrs, {}), CEntityData::revert);
+}
 
 void HeroWeapon::SpendEnergy(int energy) { player->DataEntity->ChangeMPValue(energy); }
 
