@@ -1,5 +1,5 @@
-// How much a hit hurts. Damage is negative in all formulas, so bonuses of the attacker are subtracted from it, and the
-// defence of the victim is added.
+// How much a hit hurts. `hpChange` is what it does to the victim's HP so far, and is negative for damage. So the
+// attacker's bonuses are subtracted from it, and the victim's defence is added.
 #include <algorithm>
 #include <memory>
 
@@ -22,15 +22,16 @@ namespace {
 
 using Set = CAttributeBase;
 
-struct Pair {  // a flat value and a percentage of one thing
+struct Pair {  // a flat bonus, and a percentage for the same thing
   ValueBase Set::*value;
   ValueFPBase Set::*percent;
 };
 #define PAIR(name) \
   Pair { &Set::name, &Set::name##Percent }
 
-// The attributes for each iQuality and iBoiType of a character's row, from 1 on. Quality is the character's size, and
-// Boi its kind: human, wild, mechanical or elemental. The last pair also holds for all other numbers.
+// A character's row has his size (iQuality: small, normal, …) and his kind (iBoiType: human, wild, mechanical or
+// elemental), as numbers from 1 on. These are the attributes for each number, in this order. To: the attacker's,
+// against such victims. From: the victim's own, if he is of this size or kind.
 constexpr Pair toQuality[] = {PAIR(HitToQualitySmall), PAIR(HitToQualityNormal), PAIR(HitToQualityBig),
                               PAIR(HitToQualityHuge), PAIR(HitToQualitySuperHuge)};
 constexpr Pair toBoi[] = {PAIR(HitToBoiHuman), PAIR(HitToBoiWild), PAIR(HitToBoiMachanical), PAIR(HitToBoiElement)};
@@ -40,8 +41,8 @@ constexpr Pair fromBoi[] = {PAIR(HitFromBoiHuman), PAIR(HitFromBoiWild), PAIR(Hi
                             PAIR(HitFromBoiElement)};
 
 template <std::size_t n>
-Pair PairFor(const Pair (&pairs)[n], int kind) {
-  return pairs[kind >= 1 && std::size_t(kind) < n ? std::size_t(kind - 1) : n - 1];
+Pair PairFor(const Pair (&pairs)[n], int number) {  // the last pair also holds for unknown numbers
+  return pairs[number >= 1 && std::size_t(number) < n ? std::size_t(number - 1) : n - 1];
 }
 
 const struct Element {
@@ -58,17 +59,16 @@ const Element* FindElement(std::string_view name) {
   return found != std::end(elements) ? &*found : nullptr;
 }
 
-// The attacker's bonus, and the victim's resistance. v is negative for damage, so a bonus is subtracted.
-FP AddBonus(const Set& set, Pair pair, FP v) {
-  return (v - FP((set.*pair.value).Value())) * (1 + (set.*pair.percent).Value());
+FP AddBonus(const Set& attacker, Pair bonus, FP hpChange) {
+  return (hpChange - FP((attacker.*bonus.value).Value())) * (1 + (attacker.*bonus.percent).Value());
 }
-FP ApplyResistance(const Set& set, Pair pair, FP v) {
-  return (v + FP((set.*pair.value).Value())) * (1 - (set.*pair.percent).Value());
+FP ApplyResistance(const Set& victim, Pair resistance, FP hpChange) {
+  return (hpChange + FP((victim.*resistance.value).Value())) * (1 - (victim.*resistance.percent).Value());
 }
 
-FP Draw() { return RandomMgr::Get().Range(FP(0), FP(1)); }
+FP Draw() { return RandomMgr::Get().Range(FP(0), FP(1)); }  // compared with a chance
 
-// null: the hit isn't from a bullet.
+// Both return null if no bullet has hit.
 BulletBaseEntity* BulletOf(const CAttackData& record) {
   return record.bulletdata ? record.bulletdata->bulletObj.Get() : nullptr;
 }
@@ -77,13 +77,28 @@ CBulletAtkData* SnapshotOf(const CAttackData& record) {
   return bullet ? bullet->DataMgr().RunningAtkData.Get() : nullptr;
 }
 
+// Changes of the attacker's attributes that hold for a single hit. The destructor restores the old values. Only tests
+// make hits with such changes.
+struct TemporaryBoost {
+  Ref<CAttributeBase> set;
+  std::unique_ptr<const AttributeValues> before;  // null: nothing has changed
+  void Apply(CEntityData& data, const std::vector<GoodData>& goods) {
+    set = data.attribute;
+    if (!before) before = std::make_unique<AttributeValues>(*set);
+    for (const GoodData& good : goods) set->Excute(good);
+  }
+  ~TemporaryBoost() {
+    if (before) static_cast<AttributeValues&>(*set) = *before;
+  }
+};
+
 Row<TCharacter_Char> CharacterRow(const CEntityData& data) { return data.EntSelf->Data_table; }
 
 }  // namespace
 
-FP AddElementBonus(const CAttributeBase& source, std::string_view name, FP v) {
-  if (const Element* const element = FindElement(name)) v = AddBonus(source, element->add, v);
-  return AddBonus(source, PAIR(Att_Element_Add), v);
+FP AddElementBonus(const CAttributeBase& source, std::string_view name, FP hpChange) {
+  if (const Element* const element = FindElement(name)) hpChange = AddBonus(source, element->add, hpChange);
+  return AddBonus(source, PAIR(Att_Element_Add), hpChange);
 }
 
 const TargetAttrData* CEntityData::AddTargetOnAttackCnt(const CAttackData& record) {
@@ -96,31 +111,18 @@ const TargetAttrData* CEntityData::AddTargetOnAttackCnt(const CAttackData& recor
 
 CAttackData CEntityData::GetHurt(CAttackData record) {
   Entity* const source = record.source.Get();
-  const bool direct = record.sourcetype == EAttackSource::eBullet || record.sourcetype == EAttackSource::eBody;
+  const bool isDirect = record.sourcetype == EAttackSource::eBullet || record.sourcetype == EAttackSource::eBody;
 
-  // Changes of the attacker's attributes that hold for this hit alone. The destructor restores the old values. Nothing
-  // here makes hits with such changes.
-  struct Boost {
-    Ref<CAttributeBase> set;
-    std::unique_ptr<const AttributeValues> before;
-    void Apply(CEntityData& data, const std::vector<GoodData>& goods) {
-      set = data.attribute;
-      if (!before) before = std::make_unique<AttributeValues>(*set);
-      for (const GoodData& good : goods) set->Excute(good);
-    }
-    ~Boost() {
-      if (before) static_cast<AttributeValues&>(*set) = *before;
-    }
-  } boost;
+  TemporaryBoost boost;  // of the attacker, until this function returns
   if (source && record.bulletdata && record.bulletdata->goodCfg) {
     boost.Apply(*source->DataEntity, *record.bulletdata->goodCfg);
   }
   const TargetAttrData* const rule = AddTargetOnAttackCnt(record);
   if (rule && rule->CheckApplyEff(mOnAttackCnt)) boost.Apply(*source->DataEntity, *rule->mAttrData);
 
-  FP v = record.attack_Before;
-  if (direct) {
-    v = GetAttackToAdjust(record, v);
+  FP hpChange = record.attack_Before;
+  if (isDirect) {
+    hpChange = GetAttackToAdjust(record, hpChange);
     if (GetMiss(source)) {
       record.attack_Real = 0;
       record.type = EAttackType::Miss;
@@ -128,70 +130,73 @@ CAttackData CEntityData::GetHurt(CAttackData record) {
       return record;
     }
     if (Draw() < attribute->BlockRate.Value()) {
-      v *= 0.5_fp;
+      hpChange *= 0.5_fp;
       record.type = EAttackType::Block;
     }
   }
   switch (record.sourcetype) {
     case EAttackSource::eBullet:
     case EAttackSource::eBody: {
-      const FP m = GetHurtFromAdjust(record, v);  // changes v, too
-      v *= m;
+      const FP factor = GetHurtFromAdjust(record, hpChange);  // changes hpChange, too
+      hpChange *= factor;
       break;
     }
     case EAttackSource::eTrap:
-      v = Min(v + FP(attribute->TrapDefCount.Value()), -1) * (1 - attribute->TrapDef.Value());
+      hpChange = Min(hpChange + FP(attribute->TrapDefCount.Value()), -1) * (1 - attribute->TrapDef.Value());
       break;
     case EAttackSource::eBuff:
-    case EAttackSource::eSkill: v = ApplyResistance(*attribute, PAIR(Att_Element_Resist), v); break;
+    case EAttackSource::eSkill: hpChange = ApplyResistance(*attribute, PAIR(Att_Element_Resist), hpChange); break;
     default: break;
   }
-  record.attack_Real = std::min(v.Ceil(), -1);  // each hit takes at least 1 HP
+  record.attack_Real = std::min(hpChange.Ceil(), -1);  // each hit takes at least 1 HP
   return record;
 }
 
 bool CEntityData::GetMiss(const Entity* source) const {
   if (!source) return false;
-  const FP hits = Clamp(source->DataEntity->attribute->HitRate.Value() - attribute->MissRate.Value(), 0.05_fpf, 1);
-  return Draw() >= hits;
+  constexpr FP leastChance = 0.05_fpf;  // to hit
+  const FP chance = Clamp(source->DataEntity->attribute->HitRate.Value() - attribute->MissRate.Value(), leastChance, 1);
+  return Draw() >= chance;
 }
 
 // A bullet hurts 30 % less after each detour. Bounces off walls are the only detours that are counted yet. Leaps to
 // another enemy and enemies on the way have the same value.
 const int CAttributeBase::damageChangePerDetour = -3000;
 
-// Draws whether the hit is critical, and returns the damage. A bullet that flies on only through those whom it hits
-// critically learns here whether it does.
-static FP ApplyCrit(const CEntityData& victim, CAttackData& record, FP v) {
+// Draws whether the hit is critical, and returns the new hpChange. Some bullets fly on only through those whom they hit
+// critically. So this function also decides whether such a bullet ends.
+static FP ApplyCrit(const CEntityData& victim, CAttackData& record, FP hpChange) {
   Entity* const source = record.source.Get();
   const CEntityData& attacker = *source->DataEntity;
   const CAttributeBase& bonuses = *attacker.attribute;
   BulletBaseEntity* const bullet = BulletOf(record);
   const Ref<CBulletAtkData> snapshot(SnapshotOf(record));
-  const bool goesBySnapshot = record.sourcetype == EAttackSource::eBullet && snapshot;  // the chances at the shot count
-  if (Draw() < (goesBySnapshot ? snapshot->CritSuperRate : bonuses.CritSuperRate.Value())) {
+  const bool isShot = record.sourcetype == EAttackSource::eBullet && snapshot;  // the chances are those at the shot
+  const FP superChance = isShot ? snapshot->CritSuperRate : bonuses.CritSuperRate.Value();
+  if (Draw() < superChance) {
     record.type = EAttackType::Crit;
-    return v * bonuses.CritSuperValue.Value();
+    return hpChange * bonuses.CritSuperValue.Value();
   }
-  FP chance = goesBySnapshot ? snapshot->CritRate : bonuses.CritRatePercent.Value();
-  if (const auto& weak = attacker.TargLowHpData; weak.Enable)
-    chance += (1 - victim.GetHPPercent()) / weak.TargetHpPer * weak.CritAddPer;
+  FP chance = isShot ? snapshot->CritRate : bonuses.CritRatePercent.Value();
+  if (const auto& wounds = attacker.TargLowHpData; wounds.Enable)  // a wounded victim is hit critically more often
+    chance += (1 - victim.GetHPPercent()) / wounds.TargetHpPer * wounds.CritAddPer;
   chance -= victim.attribute->CritDefRate.Value();
-  const bool mayPassVictim = bullet && bullet->CritThrough && !bullet->ThroughEntity;  // ThroughEntity: passes anyway
-  if (Draw() < chance) {
-    record.type = EAttackType::Crit;
-    v *= bonuses.CritValue.Value();
-    if (!bullet || !snapshot) return v;
-    if (snapshot->CritDebuffID > 0) record.debuffs.push_back({Ref(source), snapshot->CritDebuffID, {}});
-    if (mayPassVictim) bullet->OnThroughEntity(*victim.EntSelf);
-    if (snapshot->IsElem && !attacker.EnableElemCrit) return v;
-    return v * (snapshot->CritFac + (attacker.EnableElemCrit ? attacker.ExtraRate : FP(0)));
+  const bool needsCritToPass = bullet && bullet->CritThrough && !bullet->ThroughEntity;  // ThroughEntity: always passes
+  if (Draw() >= chance) {
+    if (needsCritToPass && !bullet->IsLaserSegment()) {
+      record.bulletdata->endsBullet = true;
+      bullet->CallReachWall(false);
+    }
+    return hpChange;
   }
-  if (mayPassVictim && !bullet->IsLaserSegment()) {
-    record.bulletdata->endsBullet = true;
-    bullet->CallReachWall(false);
-  }
-  return v;
+
+  record.type = EAttackType::Crit;
+  hpChange *= bonuses.CritValue.Value();
+  if (!bullet || !snapshot) return hpChange;
+  if (snapshot->CritDebuffID > 0) record.debuffs.push_back({Ref(source), snapshot->CritDebuffID, {}});
+  if (needsCritToPass) bullet->OnThroughEntity(*victim.EntSelf);
+  if (snapshot->IsElem && !attacker.EnableElemCrit) return hpChange;
+  return hpChange * (snapshot->CritFac + (attacker.EnableElemCrit ? attacker.ExtraRate : FP(0)));
 }
 
 // The change of a hit's damage by the detours of its bullet: -0.3 for one, and 0.7 × 0.7 - 1 for two of the same kind.
@@ -212,32 +217,33 @@ static FP DetourDamageChange(const BulletBaseEntity& bullet, const CAttributeBas
 
 // First the attacker's own bonuses and the critical hit, then the bonuses against this kind of victim. The percentages
 // of the latter are added up in "ratio".
-FP CEntityData::GetAttackToAdjust(CAttackData& record, FP v) {
+FP CEntityData::GetAttackToAdjust(CAttackData& record, FP hpChange) {
   Entity* const source = record.source.Get();
-  if (!source) return v * record.attackRatio;
+  if (!source) return hpChange * record.attackRatio;
   const CAttributeBase& bonuses = *source->DataEntity->attribute;
   const bool isHero = source->TypeEntity == ETypeEntity::Hero;
   if (isHero) {
-    v -= FP(bonuses.ReliqueAttackValue.Value());
-    v *= 1 + bonuses.ReliqueAttackValuePercent.Value();
-    v *= 1 + bonuses.EquipAttackValuePercent.Value();
+    hpChange -= FP(bonuses.ReliqueAttackValue.Value());
+    hpChange *= 1 + bonuses.ReliqueAttackValuePercent.Value();
+    hpChange *= 1 + bonuses.EquipAttackValuePercent.Value();
   }
-  v *= 1 + bonuses.Attack_Value.Value();
-  if (isHero) v -= FP(bonuses.EquipAttackValue.Value());
+  hpChange *= 1 + bonuses.Attack_Value.Value();
+  if (isHero) hpChange -= FP(bonuses.EquipAttackValue.Value());
   BulletBaseEntity* const bullet = BulletOf(record);
-  v = ApplyCrit(*this, record, v);
-  v -= FP(source->DataEntity->GetHpMaxValue()) * bonuses.HpMax_ToAttackAddPercent.Value();
+  hpChange = ApplyCrit(*this, record, hpChange);
+  hpChange -= FP(source->DataEntity->GetHpMaxValue()) * bonuses.HpMax_ToAttackAddPercent.Value();
 
   FP ratio = 1;
   const FP modify = bonuses.AttackModify.Value();
-  const auto add = [&](Pair pair) {
-    v -= FP((bonuses.*pair.value).Value()) * modify;
-    ratio += (bonuses.*pair.percent).Value();
+  const auto add = [&](Pair bonus) {
+    hpChange -= FP((bonuses.*bonus.value).Value()) * modify;
+    ratio += (bonuses.*bonus.percent).Value();
   };
+  constexpr int fromNearby = 1, fromAfar = 2;  // how the victim attacks, in its iAttackrangetype
   const auto victim = CharacterRow(*this);
   add(PAIR(HitToGround));
-  if (victim && victim->iAttackrangetype == 1) add(PAIR(HitToNear));  // attacks from nearby
-  if (victim && victim->iAttackrangetype == 2) add(PAIR(HitToFar));   // shoots
+  if (victim && victim->iAttackrangetype == fromNearby) add(PAIR(HitToNear));
+  if (victim && victim->iAttackrangetype == fromAfar) add(PAIR(HitToFar));
   if (EntSelf->TypeEntity == ETypeEntity::Boss) add(PAIR(HitToBoss));
   if (bullet) ratio += DetourDamageChange(*bullet, bonuses);
   if (victim) {
@@ -245,28 +251,28 @@ FP CEntityData::GetAttackToAdjust(CAttackData& record, FP v) {
     add(PairFor(toBoi, victim->iBoiType));
   }
   add(record.sourcetype == EAttackSource::eBody ? PAIR(BodyAttackAdjust) : PAIR(BulletAttackAdjust));
-  v -= FP(bonuses.Physic_Attack_Add.Value()) * modify;
+  hpChange -= FP(bonuses.Physic_Attack_Add.Value()) * modify;
   ratio += bonuses.Physic_Attack_AddPercent.Value() * modify;  // the only percentage that AttackModify scales
   if (bullet && bullet->WeaponCfg) {
-    v = ExcuteElement(*source->DataEntity, *bullet, v, record);
+    hpChange = ExcuteElement(*source->DataEntity, *bullet, hpChange, record);
     if (const int debuff = bullet->WeaponCfg->iDebuffID) {
       const auto row = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(debuff);
       // Resistance to the debuff's element weakens the hit, too.
-      v = GetBuffValueInternal(row ? row->sAttribute : std::string_view(), v).Ceil();
+      hpChange = GetBuffValueInternal(row ? row->sAttribute : std::string_view(), hpChange).Ceil();
       record.debuffs.push_back({Ref(source), debuff, bullet->GetBuffArgs()});
     }
   }
-  return v * record.attackRatio * ratio;
+  return hpChange * record.attackRatio * ratio;
 }
 
-// Adds the flat values of the defence to v, and returns the factor of all its percentages. They are apart because at
-// least 1 HP of damage has to be left before the percentages count.
-FP CEntityData::GetHurtFromAdjust(const CAttackData& record, FP& v) const {
+// Adds the flat values of the defence to hpChange, and returns the factor of all its percentages. They are apart
+// because at least 1 HP of damage has to be left before the percentages count.
+FP CEntityData::GetHurtFromAdjust(const CAttackData& record, FP& hpChange) const {
   const CAttributeBase& defence = *attribute;
   FP factor = 1;
-  const auto resist = [&](Pair pair) {
-    v += FP((defence.*pair.value).Value());
-    factor *= 1 - (defence.*pair.percent).Value();
+  const auto resist = [&](Pair resistance) {
+    hpChange += FP((defence.*resistance.value).Value());
+    factor *= 1 - (defence.*resistance.percent).Value();
   };
   if (record.source) {
     if (const auto own = CharacterRow(*this)) {  // in spite of the names HitFrom..., not the attacker's kind
@@ -277,27 +283,28 @@ FP CEntityData::GetHurtFromAdjust(const CAttackData& record, FP& v) const {
     resist(PAIR(Physic_Attack_Resist));
     factor *= 1 - defence.Damage_Resistance.Value();
   }
-  const bool body = record.sourcetype == EAttackSource::eBody;
-  v = Min(v + FP((body ? defence.BodyHittedCount : defence.BulletReduce).Value()), -1);
-  return factor * (1 - (body ? defence.BodyHitted : defence.BulletReducePercent).Value());
+  const bool isTouch = record.sourcetype == EAttackSource::eBody;  // false: a bullet
+  hpChange = Min(hpChange + FP((isTouch ? defence.BodyHittedCount : defence.BulletReduce).Value()), -1);
+  return factor * (1 - (isTouch ? defence.BodyHitted : defence.BulletReducePercent).Value());
 }
 
 // The elements of a bullet: "Att_Fire|Att_Ice". The victim's resistance is included.
-FP CEntityData::ExcuteElement(const CEntityData& source, const BulletBaseEntity& bullet, FP v, CAttackData& record) {
+FP CEntityData::ExcuteElement(const CEntityData& source, const BulletBaseEntity& bullet, FP hpChange,
+                              CAttackData& record) {
   const auto names = CDTMgr::SpliteStrToString(bullet.WeaponCfg->sArgs, '|');
   for (const std::string& name : names) {
     if (const Element* const element = FindElement(name)) {
-      v = AddBonus(*source.attribute, element->add, v);
+      hpChange = AddBonus(*source.attribute, element->add, hpChange);
       record.elementType = element->element;
     }
-    v = GetBuffValueInternal(name, v);
+    hpChange = GetBuffValueInternal(name, hpChange);
   }
-  return AddBonus(*source.attribute, PAIR(Att_Element_Add), v);
+  return AddBonus(*source.attribute, PAIR(Att_Element_Add), hpChange);
 }
 
-FP CEntityData::GetBuffValueInternal(std::string_view name, FP value) const {
+FP CEntityData::GetBuffValueInternal(std::string_view name, FP hpChange) const {
   const Element* const element = FindElement(name);
-  return element ? ApplyResistance(*attribute, element->resist, value) : FP(value.Ceil());
+  return element ? ApplyResistance(*attribute, element->resist, hpChange) : FP(hpChange.Ceil());
 }
 
 // --- a bullet's hit: it hurts more from nearby, and may kill a weak victim at once
@@ -306,23 +313,26 @@ bool CAttackedControl::ComputeBulletDamage(CAttackData& record, const CAttackedD
   Entity& self = *_EntBelong;
   if (!record.bulletdata || !record.bulletdata->weaponCfg) return false;
   const Entity* const source = record.source.Get();
-  FP v = FP(record.attack_Before) * hitData.hitratio;
+  FP hpChange = FP(record.attack_Before) * hitData.hitratio;
   if (source) {
+    // The bonus is full at the distance 0, and ends at the distance DistanceAttackValueDis. If that attribute is 0, the
+    // division gives -1, and the bonus counts twice.
     const CAttributeBase& bonuses = *source->DataEntity->attribute;
-    // 0: no distance, 1: the distance from which there is no bonus. Without such a distance, the division gives -1, and
-    // the bonus counts twice.
-    const FP way = self.Position().DistanceTo(source->Position()) / FP(bonuses.DistanceAttackValueDis.Value());
-    if (way < 1) v *= 1 + (1 - way) * bonuses.DistanceAttackValuePercent.Value();
+    const FP distance = self.Position().DistanceTo(source->Position());
+    const FP share = distance / FP(bonuses.DistanceAttackValueDis.Value());
+    if (share < 1) hpChange *= 1 + (1 - share) * bonuses.DistanceAttackValuePercent.Value();
   }
-  record.attack_Before = v.Floor();
+  record.attack_Before = hpChange.Floor();
   record = self.DataEntity->GetHurt(record);
   value = record.attack_Real;
 
+  // The hit may kill a wounded victim at once.
   if (record.type == EAttackType::Rebound || self.TypeEntity == ETypeEntity::Boss || !source) return true;
   const CAttributeBase& bonuses = *source->DataEntity->attribute;
-  if (self.DataEntity->GetHPPercent() >= bonuses.KillMonsterLessHP.Value()) return true;
-  if (RandomMgr::Get().Range(FP(0), FP(1)) < bonuses.KillMonsterLessHPRatio.Value()) {
-    value = -8888888888888888888;  // kills at once: its low 32 bits are 1.6 billion HP of damage
+  const bool isWounded = self.DataEntity->GetHPPercent() < bonuses.KillMonsterLessHP.Value();
+  if (isWounded && Draw() < bonuses.KillMonsterLessHPRatio.Value()) {
+    constexpr int64_t deadly = -8888888888888888888;  // its low 32 bits, which count, are 1.6 billion HP of damage
+    value = deadly;
     record.type = EAttackType::HeadShot;
   }
   return true;
@@ -347,10 +357,11 @@ void CAttackedControl::Rebound(const CAttackData& record, int64_t value) {
 // --- less damage by heavy hits
 
 int CEntityData::ChangeDecreaseHurt(int damage) const {
-  const FP hundred = 100;
-  const auto [from, less, enabled] = DecreaseData;
-  if (!enabled || Int128(damage) * hundred.raw < Int128(GetHpMaxValue()) * from.raw) return damage;
-  return damage - int(Int128(damage) * less.raw / hundred.raw);
+  const FP whole = 100;  // percent
+  const auto [heavyPercent, lessPercent, isEnabled] = DecreaseData;
+  const bool isHeavy = Int128(damage) * whole.raw >= Int128(GetHpMaxValue()) * heavyPercent.raw;
+  if (!isEnabled || !isHeavy) return damage;
+  return damage - int(Int128(damage) * lessPercent.raw / whole.raw);
 }
 
 // --- attack

@@ -80,9 +80,9 @@ struct IceElemExtraData {
   void Init(const std::vector<std::string>& argArr);  // the four values in this order
 };
 
-// Adds the source's bonuses for an element to v, which is negative for damage. The name is "Att_Fire" or another
-// element; with any other name, only the bonus for all elements counts.
-FP AddElementBonus(const CAttributeBase& source, std::string_view name, FP v);
+// Adds the source's bonuses for an element to a change of HP, which is negative for damage. The name is "Att_Fire" or
+// another element; with any other name, only the bonus for all elements counts.
+FP AddElementBonus(const CAttributeBase& source, std::string_view name, FP hpChange);
 
 class CEntityData : public Object {
  public:
@@ -160,8 +160,8 @@ class CEntityData : public Object {
   // The damage formulas. This entity is hit; the result has attack_Real, and the type may have become Crit, Block or
   // Miss.
   CAttackData GetHurt(CAttackData record);
-  // Weakens the value by this entity's resistance to an element: "Att_Fire". Any other name only rounds it up.
-  FP GetBuffValueInternal(std::string_view name, FP value) const;
+  // Weakens a change of HP by this entity's resistance to an element: "Att_Fire". Any other name only rounds it up.
+  FP GetBuffValueInternal(std::string_view name, FP hpChange) const;
 
   // --- what passive spells switch on
   std::shared_ptr<BuffFormuModifier> mBuffFormuModifier;  // nothing here sets it
@@ -202,12 +202,12 @@ class CEntityData : public Object {
   FP GetHP2HPAddPercent() const;
   void ChangeElementCount(GameBattleElementEnum e, int change);
 
-  // The parts of the damage formulas (damage_formulas.cpp). v is the damage so far, and negative.
+  // The parts of the damage formulas (damage_formulas.cpp). hpChange is what the hit does so far, and negative.
   const TargetAttrData* AddTargetOnAttackCnt(const CAttackData& record);  // counts the hit. null: no such rule
   bool GetMiss(const Entity* source) const;
-  FP GetAttackToAdjust(CAttackData& record, FP v);  // by the attacker's attributes
-  FP ExcuteElement(const CEntityData& source, const BulletBaseEntity& bullet, FP v, CAttackData& record);
-  FP GetHurtFromAdjust(const CAttackData& record, FP& v) const;  // by the attributes of this entity; returns a factor
+  FP GetAttackToAdjust(CAttackData& record, FP hpChange);  // by the attacker's attributes
+  FP ExcuteElement(const CEntityData& source, const BulletBaseEntity& bullet, FP hpChange, CAttackData& record);
+  FP GetHurtFromAdjust(const CAttackData& record, FP& hpChange) const;  // by this entity's attributes; returns a factor
 
   FP mHP2AttackRatio;         // 0 unless Modify_HP2Attack() is called
   FP mDizzyTime;              // when the last stun began
