@@ -39,8 +39,10 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
   const bool fromBullet = record.sourcetype == EAttackSource::eBullet;
   CAttackedData hitData = self->GetHittedData();
 
-  int64_t value = record.attack_Before;                    // below 0: damage
-  if (record.type != EAttackType::Rebound && value < 0) {  // heals and reflected damage don't use the formulas
+  // The change of the HP, below 0 for damage. Heals and reflected damage don't use the damage formulas.
+  int64_t value = record.attack_Before;
+  const bool usesFormulas = value < 0 && record.type != EAttackType::Rebound;
+  if (usesFormulas) {
     if (!hitData.GetCanHitted()) return;
     if (fromBullet) {
       if (!ComputeBulletDamage(record, hitData, value)) return;
@@ -49,23 +51,26 @@ void CAttackedControl::OnEntityHittedOnce(CAttackData record) {
       value = record.attack_Real;
     }
   }
+
   Entity* const source = record.source.Get();
   LogicGo* const sourceGo = source ? source->GoLogic.Get() : nullptr;
-  const auto giveDebuffs = [&] {  // after the hit: a target that it has killed gets none
+  const auto giveDebuffs = [&] {  // called last, because a target that the hit has killed gets none
     for (const auto& debuff : record.debuffs)
       WorldMgr::Get()->SendBuff(self, debuff.entity.Get(), debuff.buffId, debuff.args);
   };
   if (value == 0) {
     if (record.type == EAttackType::Miss && source) self->BeHit({.src = sourceGo, .atkType = EAttackType::Miss});
-    return giveDebuffs();  // a bullet that misses has them, too
+    return giveDebuffs();  // also those of a bullet that misses
   }
 
   const Ref<CBulletAtkData> snapshot = bullet ? bullet->DataMgr().RunningAtkData : nullptr;
-  if (int(value) < 0) {  // the HP change by the low 32 bits, also for the hit that kills at once
+  const bool isDamage = int(value) < 0;  // only the low 32 bits count: see ComputeBulletDamage()
+  if (isDamage) {
     if (bullet && record.bulletdata->weaponCfg) {
       hitData.bullet = bullet;
       hitData.hittype = record.type;
-      if (record.bulletdata->weaponCfg->iTrigHurt == 0) value = 0;  // the target flinches, but takes no damage
+      const bool hurts = record.bulletdata->weaponCfg->iTrigHurt != 0;
+      if (!hurts) value = 0;  // the target only flinches
       self->SetHitted(&hitData);
     }
     self->DispatchEvent(EntityEvent::Hitted, 0, {record.source, value});

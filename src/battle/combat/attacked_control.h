@@ -13,7 +13,7 @@ class CAttackedControl : public CAttackedBase {
   void OnEntityHittedOnce(CAttackData record);
 
   // --- damage_formulas.cpp. The value is the change of the HP, negative for damage
-  bool ComputeBulletDamage(CAttackData& record, const CAttackedData& hitData,
-                           int64_t& value);                // false: nothing happens
+  // Sets the value. False: the hit has no bullet, and does nothing.
+  bool ComputeBulletDamage(CAttackData& record, const CAttackedData& hitData, int64_t& value);
   void Rebound(const CAttackData& record, int64_t value);  // hurts the attacker, if this entity has attributes for it
 };

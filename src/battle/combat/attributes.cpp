@@ -101,12 +101,12 @@ void ValueBase::ResetValueCount(int64_t count) {
   mValuePercent = 0;
   UpdateValue();
 }
-void ValueBase::AddValueCount(int64_t n) {
-  mValueCount += n;
+void ValueBase::AddValueCount(int64_t more) {
+  mValueCount += more;
   UpdateValue();
 }
-void ValueBase::AddValuePercent(int64_t p) {
-  mValuePercent += p;
+void ValueBase::AddValuePercent(int64_t more) {
+  mValuePercent += more;
   UpdateValue();
 }
 
@@ -114,53 +114,57 @@ FP ValueTime::Seconds() const { return FP(value) / 1000; }
 
 ValueFPBase::ValueFPBase(int64_t count, int64_t percent) { ResetValue(count, percent); }
 void ValueFPBase::UpdateValue() {
-  const bool counts = mValueCountInit != 0 || mValueCount != 0;
-  value = counts ? Quotient(Int128(mValueCount) * (mValuePercent + 10000), 100000000)
-                 : FP(mValuePercent) * CAttributeBase::NUM_TO_MULTIPLY;
+  const bool hasCount = mValueCountInit != 0 || mValueCount != 0;
+  value = hasCount ? Quotient(Int128(mValueCount) * (mValuePercent + 10000), 100000000)
+                   : FP(mValuePercent) * CAttributeBase::NUM_TO_MULTIPLY;
 }
 int64_t ValueFPBase::ValueLong() const {
   return mValueCountInit == 0 && mValueCount == 0 ? mValuePercent : Scale(mValueCount, mValuePercent);
 }
-void ValueFPBase::ResetValueCount(int64_t c) { ResetValue(c, 0); }
-void ValueFPBase::ResetValuePercent(int64_t p) { ResetValue(0, p); }
-void ValueFPBase::ResetValue(int64_t c, int64_t p) {
-  mValuePercent = p;
-  mValueCountInit = mValueCount = c;
+void ValueFPBase::ResetValueCount(int64_t count) { ResetValue(count, 0); }
+void ValueFPBase::ResetValuePercent(int64_t percent) { ResetValue(0, percent); }
+void ValueFPBase::ResetValue(int64_t count, int64_t percent) {
+  mValuePercent = percent;
+  mValueCountInit = mValueCount = count;
   UpdateValue();
 }
-void ValueFPBase::AddValueCount(int64_t n) {
-  mValueCount += n;
+void ValueFPBase::AddValueCount(int64_t more) {
+  mValueCount += more;
   UpdateValue();
 }
-void ValueFPBase::AddValuePercent(int64_t p) {
-  mValuePercent += p;
+void ValueFPBase::AddValuePercent(int64_t more) {
+  mValuePercent += more;
   UpdateValue();
 }
 
 FP ValueMult::Value() const { return FP(mValue) * CAttributeBase::NUM_TO_MULTIPLY; }
-void ValueMult::UpdateValue(int64_t v) {
-  mValue = v > 0 ? Scale(mValue, v) : (FP(mValue) / (FP(10000 - v) * CAttributeBase::NUM_TO_MULTIPLY)).Floor();
+void ValueMult::UpdateValue(int64_t change) {
+  if (change > 0) {
+    mValue = Scale(mValue, change);
+  } else {
+    mValue = (FP(mValue) / (FP(10000 - change) * CAttributeBase::NUM_TO_MULTIPLY)).Floor();
+  }
 }
 
 // Adds a positive value. A negative one removes the first value of the same size.
-static void AddOrRemove(std::vector<int64_t>& list, int64_t v) {
-  if (v > 0) {
-    list.push_back(v);
-  } else if (const auto found = std::ranges::find(list, -v); found != list.end()) {
+static void AddOrRemove(std::vector<int64_t>& list, int64_t change) {
+  if (change > 0) {
+    list.push_back(change);
+  } else if (const auto found = std::ranges::find(list, -change); found != list.end()) {
     list.erase(found);
   }
 }
 
-void ValueReduce::UpdateValue(int64_t v) {
-  AddOrRemove(mList, v);
-  FP rest = 1;
-  for (const int64_t chance : mList) rest *= 1 - FP(chance) * CAttributeBase::NUM_TO_MULTIPLY;
-  value = 1 - rest;
+void ValueReduce::UpdateValue(int64_t change) {
+  AddOrRemove(mList, change);
+  FP noneHappens = 1;  // the chance of that
+  for (const int64_t chance : mList) noneHappens *= 1 - FP(chance) * CAttributeBase::NUM_TO_MULTIPLY;
+  value = 1 - noneHappens;
 }
 
 int64_t ValueLargest::ValueLong() const { return mList.empty() ? 0 : std::ranges::max(mList); }
 FP ValueLargest::Value() const { return FP(ValueLong()) * CAttributeBase::NUM_TO_MULTIPLY; }
-void ValueLargest::UpdateValue(int64_t v) { AddOrRemove(mList, v); }
+void ValueLargest::UpdateValue(int64_t change) { AddOrRemove(mList, change); }
 
 int ValueRange::Value() const { return count < 1 ? 0 : RandomMgr::Get().Range(min, max + 1); }
 
@@ -176,7 +180,7 @@ CAttributeBase::CAttributeBase(int CharID) {
 
 void CAttributeBase::InitAttributeData(int CharID) {
   const auto row = CharID == -1 ? nullptr : CDTMgr::Instance().DT_Character_Char.GetItemByID(CharID);
-  if (!row) {  // HitRate and CritValue become 0
+  if (!row) {  // the constructor has set both to 1. Now they become 0
     Excute("HitRate%", -10000);
     Excute("CritValue%", -10000);
     return;
@@ -195,7 +199,7 @@ void CAttributeBase::InitAttributeData(int CharID) {
   for (const int skill : CellNumbers(row->sSkills, '|')) {
     const auto skillRow = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skill);
     if (!skillRow) continue;
-    for (const std::string& goods : CDTMgr::SpliteStrToString(skillRow->sAttributes, '|')) Excute(goods);
+    for (const std::string& change : CDTMgr::SpliteStrToString(skillRow->sAttributes, '|')) Excute(change);
   }
 }
 

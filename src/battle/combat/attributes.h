@@ -27,8 +27,8 @@ class ValueBase {
   int64_t ValueCount() const { return mValueCount; }
   bool Enable() const { return value > 0; }
   void ResetValueCount(int64_t count);  // the percent becomes 0
-  void AddValueCount(int64_t n);
-  void AddValuePercent(int64_t p);
+  void AddValueCount(int64_t more);
+  void AddValuePercent(int64_t more);
 
  protected:
   void UpdateValue();
@@ -49,12 +49,12 @@ class ValueFPBase {
   ValueFPBase(int64_t count, int64_t percent);
   FP Value() const { return value; }
   int64_t ValuePercent() const { return mValuePercent; }
-  int64_t ValueLong() const;  // Value() in ten-thousandths
-  void ResetValueCount(int64_t c);
-  void ResetValue(int64_t c, int64_t p);
-  void ResetValuePercent(int64_t p);  // the count becomes 0
-  void AddValueCount(int64_t n);
-  void AddValuePercent(int64_t p);
+  int64_t ValueLong() const;            // Value() in ten-thousandths
+  void ResetValueCount(int64_t count);  // the percent becomes 0
+  void ResetValue(int64_t count, int64_t percent);
+  void ResetValuePercent(int64_t percent);  // the count becomes 0
+  void AddValueCount(int64_t more);
+  void AddValuePercent(int64_t more);
 
  private:
   void UpdateValue();
@@ -68,8 +68,8 @@ class ValueMult {
  public:
   FP Value() const;
   int64_t ValueLong() const { return mValue; }
-  void InitValue(int64_t v) { mValue = v; }
-  void UpdateValue(int64_t v);
+  void InitValue(int64_t factor) { mValue = factor; }
+  void UpdateValue(int64_t change);
 
  private:
   int64_t mValue = 10000;
@@ -80,7 +80,7 @@ class ValueMult {
 class ValueReduce {
  public:
   FP Value() const { return value; }
-  void UpdateValue(int64_t v);
+  void UpdateValue(int64_t change);
   void InitValue(const ValueReduce& other) { *this = other; }
 
  private:
@@ -93,13 +93,13 @@ class ValueLargest {
  public:
   FP Value() const;
   int64_t ValueLong() const;
-  void UpdateValue(int64_t v);
+  void UpdateValue(int64_t change);
 
  private:
   std::vector<int64_t> mList;
 };
 
-// A random whole number from min to max. Each reading of Value() is another random draw. Without a count it is 0.
+// A random whole number from min to max. Each call of Value() draws another one. While the count is 0, Value() is 0.
 class ValueRange {
  public:
   bool Enable() const { return count > 0; }

@@ -9,11 +9,14 @@
 bool WorldHits::CheckImmuneElem(Entity* target, int buffid) {
   if (buffid == 0 || !target || !target->DataEntity) return false;
   const CAttributeBase& attribute = *target->DataEntity->attribute;
-  const bool fire = attribute.ImmuneElemFire.Value() >= 1, poison = attribute.ImmuneElemPoison.Value() >= 1;
-  const bool ice = attribute.ImmuneElemIce.Value() >= 1;
-  if (!fire && !poison && !ice) return false;
+  const bool resistsFire = attribute.ImmuneElemFire.Value() >= 1;
+  const bool resistsPoison = attribute.ImmuneElemPoison.Value() >= 1;
+  const bool resistsIce = attribute.ImmuneElemIce.Value() >= 1;
+  if (!resistsFire && !resistsPoison && !resistsIce) return false;
   const auto buff = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(buffid);
-  const auto names = [&](std::string_view element) { return buff->sAttribute.find(element) != std::string::npos; };
-  return buff && ((fire && names("Att_Fire")) || (poison && names("Att_Poison")) ||
-                  (ice && (names("Att_Ice") || buff->iDizzyChance == 100)));
+  if (!buff) return false;
+  const auto isOf = [&](std::string_view element) { return buff->sAttribute.find(element) != std::string::npos; };
+  const bool alwaysStuns = buff->iDizzyChance == 100;
+  return (resistsFire && isOf("Att_Fire")) || (resistsPoison && isOf("Att_Poison")) ||
+         (resistsIce && (isOf("Att_Ice") || alwaysStuns));
 }

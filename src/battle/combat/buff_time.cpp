@@ -6,12 +6,12 @@
 #include "config/tables/skills.h"
 
 void CBuffEffect::TimeReset() {
-  FP ratio = 1;
-  if (_BuffCfg->iBuffNewType == int(BuffNewType::Negative))
-    ratio -= _EntSelf->DataEntity->attribute->DebuffResistPercent.Value();
   _TmStart = Now() + _BuffCfg->iDelay_time;  // in seconds, but iTime is in ms
   FP duration = FP(_BuffCfg->iTime) / 1000;
   if (_BuffCfg->sAttribute == "Att_Ice" && _EntSelf->TypeEntity == ETypeEntity::Boss) duration /= 2;
-  _TmEnd = _TmStart + duration * ratio;
+  FP share = 1;
+  if (_BuffCfg->iBuffNewType == int(BuffNewType::Negative))
+    share -= _EntSelf->DataEntity->attribute->DebuffResistPercent.Value();
+  _TmEnd = _TmStart + duration * share;
   for (CBuffEffDat& effect : _Effs) effect.m_HitCnt = 0;  // effects without an interval come once more
 }
