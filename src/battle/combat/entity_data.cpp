@@ -27,20 +27,21 @@ void KillRateRecoverData::Init(const std::vector<std::string>& texts) {
   Enable = true;
   DataList.clear();
   for (const std::string& text : texts) {
-    const auto v = CellDecimals(text, ';');
+    const auto numbers = CellDecimals(text, ';');
     if (text.empty()) Diagnostic::Error("[KillRateRecoverDataOne] ctor argStr is empty");
-    if (!text.empty() && v.size() < 3) Diagnostic::Error("[KillRateRecoverDataOne] ctor argArr.Length < 3");
-    DataList.push_back(v.size() < 3 ? KillRateRecoverDataOne()
-                                    : KillRateRecoverDataOne{v[0] / 100, v[1] / 100, v[2].Floor()});
+    if (!text.empty() && numbers.size() < 3) Diagnostic::Error("[KillRateRecoverDataOne] ctor argArr.Length < 3");
+    KillRateRecoverDataOne band;  // a damaged one never heals
+    if (numbers.size() >= 3) band = {.HpPer = numbers[0] / 100, .Rate = numbers[1] / 100, .Num = numbers[2].Floor()};
+    DataList.push_back(band);
   }
 }
 
 const KillRateRecoverDataOne* KillRateRecoverData::FilterDataOne(FP hpPercent) const {
-  const KillRateRecoverDataOne* found = nullptr;
-  for (const auto& one : DataList) {
-    if (Enable && one.HpPer > hpPercent) found = &one;
+  const KillRateRecoverDataOne* last = nullptr;
+  for (const auto& band : DataList) {
+    if (Enable && hpPercent < band.HpPer) last = &band;
   }
-  return found;
+  return last;
 }
 
 void OverShieldData::Init(int onceNum, int maxNum, int fxID, int fxIDEnd) {
@@ -89,11 +90,11 @@ void CEntityData::InitAttribute() {
   if (IsHero(EntSelf)) {
     recoveShield = std::make_unique<RecoveShield>();
     const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(EntityID);
-    const auto v = CellNumbers(row ? row->sShieldRecovery : "", '|');
-    if (v.size() == 3) {
-      recoveShield->cfg_OutTimeBattle = v[0];
-      recoveShield->cfg_RecoveSpace = v[1];
-      recoveShield->cfg_RecoveValue = v[2];
+    const auto numbers = CellNumbers(row ? row->sShieldRecovery : "", '|');
+    if (numbers.size() == 3) {
+      recoveShield->cfg_OutTimeBattle = numbers[0];
+      recoveShield->cfg_RecoveSpace = numbers[1];
+      recoveShield->cfg_RecoveValue = numbers[2];
     } else {
       Diagnostic::Error("InitAttribute error in sShieldRecovery");
     }
@@ -107,13 +108,13 @@ void CEntityData::InitAttribute() {
 // --- changes by key
 
 bool CEntityData::ExcuteAttributes(std::string_view name, int64_t value, bool isUseMedicine) {
-  const bool known = attribute->Excute(name, value);
+  const bool isDone = attribute->Excute(name, value);
   if (name == "AttackSpeed%") {
     if (EntSelf->AnimComp->AniFSMMachine) EntSelf->AnimComp->AniFSMMachine->ChangeAttackSpeedAdd(FP(value) / 10000);
-    const auto& arms = EntSelf->WeaponComp;
-    if (arms && arms->CurData()) arms->UpdateFinalSpeed(*arms->CurData());  // other weapons: when he changes to them
+    const auto& weapons = EntSelf->WeaponComp;  // null: not a hero. His other weapons follow when he changes to them
+    if (weapons && weapons->CurData()) weapons->UpdateFinalSpeed(*weapons->CurData());
   }
-  return known || ModifyAttrByStr(name, value, isUseMedicine);
+  return isDone || ModifyAttrByStr(name, value, isUseMedicine);
 }
 bool CEntityData::ExcuteAttributes(const GoodData& good) { return ExcuteAttributes(good.goodType, good.value); }
 bool CEntityData::ExcuteAttributes(std::string_view text) {
@@ -146,7 +147,7 @@ void CEntityData::RemoveElement(GameBattleElementEnum e) { ChangeElementCount(e,
 void CEntityData::ChangeElementCount(GameBattleElementEnum e, int change) {
   mBuffAttrList[e] += change;
   // Arrowheads look special only with fire and thunder together.
-  const bool both =
+  const bool hasBoth =
       mBuffAttrList[GameBattleElementEnum::eFire] > 0 && mBuffAttrList[GameBattleElementEnum::eThunder] > 0;
-  ArrowHeadType = both ? GameBattleElementEnum::eThunderFire : GameBattleElementEnum::eNone;
+  ArrowHeadType = hasBoth ? GameBattleElementEnum::eThunderFire : GameBattleElementEnum::eNone;
 }

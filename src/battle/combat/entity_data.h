@@ -30,8 +30,9 @@ struct HurtDecreaseData {
 
 // Kills heal. Each band holds while the killer has less than HpPer of his HP.
 struct KillRateRecoverDataOne {
-  FP HpPer, Rate;  // both from 0 to 1; Rate is the chance of the heal
-  int Num = 0;     // HP
+  FP HpPer;     // 0 to 1
+  FP Rate;      // the chance of the heal, 0 to 1
+  int Num = 0;  // HP
 };
 struct KillRateRecoverData {
   std::vector<KillRateRecoverDataOne> DataList;
@@ -116,8 +117,8 @@ class CEntityData : public Object {
   void UpdateRecoveShield(FP dt);  // ms
   // Takes damage off the shield. Returns the damage that the shield didn't stop. With bRecove, which nothing here sets,
   // the shield stays as it is.
-  int ChangeShieldValue(int damage, bool bRecove);
-  void ReviveShieldValeToMax();
+  int ChangeShieldValue(int damage, bool bRecove = false);
+  void ReviveShieldValeToMax();  // makes the shield whole again
 
   // --- level (experience.cpp)
   static const int initialMaxLevel;
@@ -212,7 +213,7 @@ class CEntityData : public Object {
   FP mHP2AttackRatio;         // 0 unless Modify_HP2Attack() is called
   FP mDizzyTime;              // when the last stun began
   int mOnAttackCnt = 0;       // hits that TargetAttrData counts
-  std::map<int, FP> explist;  // experience for each level
+  std::map<int, FP> explist;  // see ExpData::levellist
   std::unique_ptr<ExpData> exp_data;
   std::map<GameBattleElementEnum, int> mBuffAttrList;
   TimerSystem* mTimerSys = nullptr;

@@ -20,29 +20,31 @@ FP ExpData::getcurrentmax() const {
 }
 
 void ExpData::Play(FP amount, Entity& entity) {
+  constexpr int newLevelSound = 20034;
+  constexpr FP secondsToChoice = 1;
   while (amount != 0 && getcurrentmax() >= 0) {
     const FP max = getcurrentmax(), total = currentvalue + amount;
-    const bool up = total >= max;
-    if (up) entity.DispatchEvent(EntityEvent::LevelUp, 0, {currentlevel});
+    const bool isLevelUp = total >= max;
+    if (isLevelUp) entity.DispatchEvent(EntityEvent::LevelUp, 0, {currentlevel});
     X2MBridge::Post(LMEvent_UpdateExpAdd{.View = entity.EntView,
                                          .originValue = currentvalue,
-                                         .curValue = up ? FP(0) : total,
+                                         .curValue = isLevelUp ? FP(0) : total,
                                          .originLevel = currentlevel,
-                                         .curLevel = currentlevel + up,
+                                         .curLevel = isLevelUp ? currentlevel + 1 : currentlevel,
                                          .curMax = max,
                                          .IsSelf = entity.IsSelf});
-    if (!up) {
+    if (!isLevelUp) {
       currentvalue = total;
       return;
     }
-    CSoundMgr::LPlaySound(20034);  // a new level
-    // The window for choosing a talent. It shows the level that the hero has then: after two levels at once, the same
-    // number twice.
+    CSoundMgr::LPlaySound(newLevelSound);
+    // Then the player chooses a talent. The window shows the level that the hero has when it opens: after two levels at
+    // once, the same number twice.
     TimerSystem::Get()->AddDelayToTrrgger(
-        [this, keep = Ref<Entity>(&entity)](FP) {
-          X2MBridge::Post(LMEvent_ShowChoose{.curLevel = currentlevel + 1, .IsSelf = keep->IsSelf});
+        [this, hero = Ref<Entity>(&entity)](FP) {
+          X2MBridge::Post(LMEvent_ShowChoose{.curLevel = currentlevel + 1, .IsSelf = hero->IsSelf});
         },
-        1);
+        secondsToChoice);
     currentvalue = 0;
     ++currentlevel;
     entity.DataEntity->ExcuteAttributes("MaxLevel", 1);
@@ -63,7 +65,8 @@ void CEntityData::AddExp(FP value) {
   ExpAdd += value;
   const CMapMgr* const map = CMapMgr::Get();
   const CRoomInstance* const room = map ? map->GetCurRoomInstance() : nullptr;
-  if (!room || room->RoomState() != ERoomState::eFight) CanLevelUp();  // in a fight: when the room is passed
+  const bool isInFight = room && room->RoomState() == ERoomState::eFight;
+  if (!isInFight) CanLevelUp();  // otherwise when the room is passed
 }
 
 void CEntityData::CanLevelUp() {
@@ -73,7 +76,7 @@ void CEntityData::CanLevelUp() {
   Exp = exp_data->currentvalue;
 }
 
-// The experience of the fight counts now.
+// The fight is won: its experience counts now.
 void Player::OnPassRoom(const std::string&, int, const EventArgs&) {
   if (!IsDead()) DataEntity->CanLevelUp();
 }

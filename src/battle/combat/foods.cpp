@@ -18,11 +18,11 @@
 
 namespace {
 
-// The buff's row has a key, and the hero gets a change by this text. Other keys count as the first, "HPRecover".
+// What the key in a buff's row does. Unknown keys count as the first one, "HPRecover".
 constexpr struct {
   std::string_view key;
   FoodBuffType type;
-  const char* attribute;
+  const char* attribute;  // the change that the hero gets; {0} stands for the value. null: none
 } kinds[] = {{"HPRecover", FoodBuffType::HP, "HPRecover + {0}"},
              {"MPRecover", FoodBuffType::Energy, "MPRecover + {0}"},
              {"AttackValue", FoodBuffType::Attack, "Attack + {0}"},
@@ -30,18 +30,18 @@ constexpr struct {
              {"CritDamage%", FoodBuffType::CritStrike, "CritValue% + {0}"},
              {"CriteRate%", FoodBuffType::CritStrikeRate, "CritRate% + {0}"},
              {"ShieldMax", FoodBuffType::ShieldMax, "ShieldRecover + {0}"},
-             {"MoveSpeed%", FoodBuffType::MoveSpd, nullptr}};  // null: a known key without an effect
+             {"MoveSpeed%", FoodBuffType::MoveSpd, nullptr}};
 
 }  // namespace
 
 void FoodBuffAction::OnExecuteAttribute(int64_t amount) const {
-  Player* const host = WorldMgr::Get()->EntHost();
-  if (!host) return;
-  const std::string text = Format(attribute, amount);
+  Player* const hero = WorldMgr::Get()->EntHost();
+  if (!hero) return;
+  const std::string change = Format(attribute, amount);
   if (BattleContext::Get().isTeamBattle) {  // all devices have to apply it in the same frame
-    host->BattleData().AddAttrFrame(text);
+    hero->BattleData().AddAttrFrame(change);
   } else {
-    host->DataEntity->ExcuteAttributes(text);
+    hero->DataEntity->ExcuteAttributes(change);
   }
 }
 
@@ -62,8 +62,8 @@ void FoodBuffAction::OnUpdate() {
     lastExecuteTime = curTime;
     return true;
   };
-  // An effect of less than a second has both a Duration and an ExecuteCount. Then only the Duration matters, because
-  // execute() does nothing when it is called again in the same frame.
+  // A heal that lasts for less than a second has both a Duration and an ExecuteCount. Then only the Duration matters,
+  // because execute() does nothing when it is called again in the same frame.
   if (Duration > 0) {
     if (IsExpired()) return OnOver();
     execute();
@@ -92,24 +92,25 @@ void FoodBuff::Init(int buffID, std::string_view buffStrs) {
   for (const int id : CellNumbers(buffStrs, ';')) {
     const auto row = CDTMgr::Instance().DT_Buff_Alone.GetItemByID(id);
     if (!row || row->sAttributes.empty()) continue;
-    const auto parts = Split(row->sAttributes, ' ');
-    if (parts.size() != 3) {
+    const auto words = Split(row->sAttributes, ' ');  // "HPRecover + 1000/50": 50 HP every 1000 ms
+    if (words.size() != 3) {
       Diagnostic::Error("[FoodBuff]  GetFoodBuffAction=> attrs.length!=3");
       continue;
     }
-    auto kind = std::ranges::find(kinds, parts[0], [](const auto& k) { return k.key; });
+    auto kind = std::ranges::find(kinds, words[0], [](const auto& k) { return k.key; });
     if (kind == std::end(kinds)) kind = kinds;
     if (!kind->attribute) continue;
-    const auto numbers = CellNumbers(parts[2], '/');  // "HPRecover + 1000/50" gives 50 HP every 1000 ms
+    const auto numbers = CellNumbers(words[2], '/');
     if (numbers.empty()) continue;
+    const bool hasInterval = numbers.size() > 1;
     const bool heals = kind->type == FoodBuffType::HP || kind->type == FoodBuffType::Energy;
     FoodBuffAction action;
     action.attribute = kind->attribute;
     action.mBuffType = kind->type;
-    action.value = numbers.size() > 1 ? numbers[1] : numbers[0];
+    action.value = hasInterval ? numbers[1] : numbers[0];
     action.Duration = FP::FromFloat(float(row->iTime) / 1000.0f);
     if (heals) {
-      action.Interval = numbers.size() > 1 ? FP(numbers[0]) / 1000 : FP(0);
+      action.Interval = hasInterval ? FP(numbers[0]) / 1000 : FP(0);
       action.ExecuteCount = action.Duration.Floor() == 0 ? 1 : 0;
       if (action.Duration > 0) action.mBuffDurationType = FoodBuffDurationType::Continuously;
     }
@@ -123,12 +124,12 @@ void FoodBuff::Init(int buffID, std::string_view buffStrs) {
 }
 
 void FoodBuff::ShowIcon(bool show) const {
-  const Player* const host = WorldMgr::Get()->EntHost();
-  if (MaxDurationBuffID < 1 || MaxDuration <= 0 || !host) return;
+  const Player* const hero = WorldMgr::Get()->EntHost();
+  if (MaxDurationBuffID < 1 || MaxDuration <= 0 || !hero) return;
   if (show) {
-    X2MBridge::Send_LMEvent_AddFoodBuffIcon(host->mPlayerView, MaxDurationBuffID, MaxDuration.Floor());
+    X2MBridge::Send_LMEvent_AddFoodBuffIcon(hero->mPlayerView, MaxDurationBuffID, MaxDuration.Floor());
   } else {
-    X2MBridge::Send_LMEvent_RemoveFoodBuffIcon(host->mPlayerView, MaxDurationBuffID);
+    X2MBridge::Send_LMEvent_RemoveFoodBuffIcon(hero->mPlayerView, MaxDurationBuffID);
   }
 }
 
@@ -176,8 +177,7 @@ namespace {
 
 constexpr int notWhileFighting = 10;  // an iUseType
 
-// Takes the eaten item out of the bag.
-void ChangeItem(int propID, int localPosInt) {
+void TakeOutOfBag(int propID, int localPosInt) {
   X2MBridge::Post(LMEvent_ChangeBagItem{.propID = propID, .count = -1, .localPosInt = localPosInt});
 }
 
@@ -197,7 +197,7 @@ bool FoodBuffComp::IsAllowToAddFoodBuff(int useType) const {
 void FoodBuffComp::AddFoodBuff(int buffID, int propID, int localPosInt) {
   const auto item = CDTMgr::Instance().DT_Item.GetItemByID(buffID);
   if (!item) return;
-  if (!BattleContext::Get().InBattle()) return ChangeItem(propID, localPosInt);  // in the town, food has no effect
+  if (!BattleContext::Get().InBattle()) return TakeOutOfBag(propID, localPosInt);  // in the town, food has no effect
   if (!IsAllowToAddFoodBuff(item->iUseType)) return;
   const auto same = std::ranges::find(foodBuffs, buffID, [](const auto& food) { return food->foodBuffID; });
   if (same != foodBuffs.end()) {
@@ -209,7 +209,7 @@ void FoodBuffComp::AddFoodBuff(int buffID, int propID, int localPosInt) {
     food->OnStart();
     foodBuffs.push_back(food);
   }
-  ChangeItem(propID, localPosInt);
+  TakeOutOfBag(propID, localPosInt);
 }
 
 // Ends the first food that has an effect in common with the new food.

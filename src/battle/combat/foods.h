@@ -35,13 +35,15 @@ class FoodBuffAction {
   // In seconds. Duration 0: heals once, or raises an attribute until other food with this effect is eaten. Interval 0:
   // each frame.
   FP Duration = -1, Interval = -1;
-  int ExecuteCount = -1;                  // without a Duration: how often the effect comes. 0 or -1: not counted
-  bool isFinish = false, IsOver = false;  // both true at the end; another helping sets isFinish back, but not IsOver
+  int ExecuteCount = -1;  // without a Duration: how often the effect comes. 0 or -1: not counted
+  // Both become true at the end. If the hero eats the same again, only isFinish becomes false.
+  bool isFinish = false, IsOver = false;
 
   void OnStart();
   void OnUpdate();
   void OnOver();
-  // Another helping: HP and energy that come for a while start again. Raised attributes still end at their old time.
+  // The hero eats the same again: HP and energy that come for a while start again. Raised attributes still end at their
+  // old time.
   void Reset();
   bool IsExpired() const { return curTime > StartTime + Duration; }
   bool IsEnableToExecute() const { return curTime > lastExecuteTime + Interval; }

@@ -60,8 +60,7 @@ void CEntityData::SendChangeHPView() {
 
 // --- healing
 
-// part is in ten-thousandths.
-static FP Share(int64_t part, int64_t whole) { return Quotient(Int128(part) * whole, 10000); }
+static FP Share(int64_t tenThousandths, int64_t whole) { return Quotient(Int128(tenThousandths) * whole, 10000); }
 
 FP CEntityData::GetHP2HPAddPercent() const { return attribute->HP2HPAddPercent.Value() * (1 - GetHPPercent()); }
 

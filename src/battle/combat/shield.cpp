@@ -20,11 +20,11 @@ void CEntityData::SendShieldView() {
 void CEntityData::UpdateRecoveShield(FP dt) {
   if (!recoveShield) return;
   RecoveShield& rule = *recoveShield;
-  if (rule.curOutBattleTime <= rule.cfg_OutTimeBattle) {
+  if (rule.curOutBattleTime <= rule.cfg_OutTimeBattle) {  // he was hit or healed a moment ago
     rule.curOutBattleTime += dt;
     return;
   }
-  if (rule.curTime < rule.cfg_RecoveSpace) {
+  if (rule.curTime < rule.cfg_RecoveSpace) {  // he got the last points a moment ago
     rule.curTime += dt;
     return;
   }
@@ -35,21 +35,18 @@ void CEntityData::UpdateRecoveShield(FP dt) {
 }
 
 int CEntityData::ChangeShieldValue(int damage, bool bRecove) {
-  int rest = damage;
+  int damageLeft = damage;
   if (!bRecove) {
-    const int old = CurrentShield;
-    CurrentShield = old - damage;
-    rest = 0;
-    if (CurrentShield <= 0) {
-      // The protection: the shield that breaks stops the whole hit.
-      const bool isProtected = old > 0 && attribute->ShieldBreakProtect.Value() > 0;
-      rest = isProtected ? 0 : -CurrentShield;
-      CurrentShield = 0;
-    }
-    if (damage >= 1 && old >= 1) EntSelf->DispatchEvent(EntityEvent::ShieldBreak, 0);  // also if the shield holds
+    const int before = CurrentShield;
+    const bool breaks = damage >= before;
+    CurrentShield = breaks ? 0 : before - damage;
+    // With ShieldBreakProtect, the shield stops the whole hit that breaks it.
+    const bool stopsAll = !breaks || (before > 0 && attribute->ShieldBreakProtect.Value() > 0);
+    damageLeft = stopsAll ? 0 : damage - before;
+    if (damage >= 1 && before >= 1) EntSelf->DispatchEvent(EntityEvent::ShieldBreak, 0);  // also if the shield holds
   }
   SendShieldView();
-  return rest;
+  return damageLeft;
 }
 
 void CEntityData::ReviveShieldValeToMax() {
@@ -64,15 +61,15 @@ void CEntityData::OnAddCurShield(int64_t value) {
 
 // --- over-shield: each heal beyond the maximum HP adds a layer, and each layer stops a hit
 
-static EffectArgs ShieldEffect(Entity& entity, Row<TFx_fx> fx, bool endsByItself) {
-  constexpr int untilItHasPlayed = 2000;  // ms
+// duration: ms; 0: until the caller ends the effect.
+static EffectArgs ShieldEffect(Entity& entity, Row<TFx_fx> fx, int duration = 0) {
   return {.pos = entity.Position(),
           .rot = entity.transform->GetRotation(),
           .effPath = std::string(fx->sPath),
           .caller = &entity,
-          .AutoDeletLogic = endsByItself ? untilItHasPlayed : 0,
+          .AutoDeletLogic = duration,
           .followTarget = true,
-          .autoRelease = endsByItself,  // nothing reads it
+          .autoRelease = duration > 0,  // nothing reads it
           .fxID = fx->iFxID};
 }
 
@@ -86,15 +83,16 @@ void Entity::OnOverHp() {
 // All layers together have one effect.
 void Entity::AddOverShieldEffect(bool bAdd) {
   if (bAdd && !IsDeadOrRemoved(OverShieldEff.Get())) return;
-  if (const auto held = std::exchange(OverShieldEff, nullptr)) held->DisposeAll();
+  if (const auto old = std::exchange(OverShieldEff, nullptr)) old->DisposeAll();
   const auto& data = DataEntity->ShieldOverData;
   if (bAdd && data && data->FxBean) {
-    OverShieldEff = mWorldMgr->CreateEffect<PureEffectEntity>(ShieldEffect(*this, data->FxBean, false));
+    OverShieldEff = mWorldMgr->CreateEffect<PureEffectEntity>(ShieldEffect(*this, data->FxBean));
   }
 }
 
 Ref<EffectEntity> Entity::AddOverShieldEndEffect() {
   const auto& data = DataEntity->ShieldOverData;
   if (!data || !data->FxEndBean) return nullptr;
-  return mWorldMgr->CreateEffect<PureEffectEntity>(ShieldEffect(*this, data->FxEndBean, true));
+  constexpr int untilItHasPlayed = 2000;  // ms
+  return mWorldMgr->CreateEffect<PureEffectEntity>(ShieldEffect(*this, data->FxEndBean, untilItHasPlayed));
 }

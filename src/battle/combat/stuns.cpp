@@ -18,14 +18,16 @@ void CBuffEffect::EndStun() {
   if (std::exchange(isStunning, false)) _EntSelf->DataEntity->UpdateDizzy(-1);
 }
 
-const int CAttributeBase::stunCooldownMs = 3000;  // ms
+const int CAttributeBase::stunCooldownMs = 3000;
 
 void CEntityData::UpdateDizzy(int delta) {
-  const int before = DizzyCount;
+  const bool wasStunned = DizzyCount > 0;
+  const bool isImmune = attribute->DizzyImmune.ValueCount() > 0;
   // An entity that became immune during a stun still gets further stuns.
-  if (before == 0 && (delta < 0 || attribute->DizzyImmune.ValueCount() > 0)) return;
+  if (!wasStunned && (delta < 0 || isImmune)) return;
   DizzyCount += delta;
-  if ((before > 0) != (DizzyCount > 0)) EntSelf->OnDizzy(DizzyCount > 0);
+  const bool isStunned = DizzyCount > 0;
+  if (wasStunned != isStunned) EntSelf->OnDizzy(isStunned);
 }
 
 bool CEntityData::GetCanDizzy(FP delay) {
@@ -43,6 +45,6 @@ void Entity::OnDizzy(bool stunned) {
   DispatchEvent(EntityEvent::BeDizzy, 0, {stunned});
   if (!stunned || IsDead() || !machine) return;
   machine->ForceState("Dizzy");
-  machine->SetHistoryState("Idle");  // after the stun he stands, and doesn't go on with his run or blow
+  machine->SetHistoryState("Idle");  // the state after the stun, so that an old run or blow doesn't go on
   if (WeaponComp) WeaponComp->CancelAttacks();
 }

@@ -9,15 +9,15 @@
 void CEntityData::AddAttrOnTeamModle() {
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(EntityID);
   if (!row) return;
-  // The list has a value for each size of the team: "2;50|3;100".
-  const auto apply = [&](std::string_view list, const char* key) {
-    for (const auto& v : CellEntries(list, 2)) {
-      if (v[0] == BattleContext::Get().TeamCount()) {
-        attribute->Excute(key, v[1]);
-        return;
-      }
+  // The cell has a value for each size of the team: "2;50|3;100".
+  const auto addBonus = [&](const char* key, std::string_view cell) {
+    for (const auto& entry : CellEntries(cell, 2)) {
+      const int teamSize = entry[0], bonus = entry[1];
+      if (teamSize != BattleContext::Get().TeamCount()) continue;
+      attribute->Excute(key, bonus);
+      return;
     }
   };
-  apply(row->sAttackTeamAdd, "Attack");
-  apply(row->sHpTeamAdd, "HPMax%");
+  addBonus("Attack", row->sAttackTeamAdd);
+  addBonus("HPMax%", row->sHpTeamAdd);
 }
