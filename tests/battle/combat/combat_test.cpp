@@ -1,4 +1,4 @@
-// Hits, buffs and food, on a hero and a target that stands still.
+// Hits, buffs and food, on a hero and on a monster that stands still 3 m in front of him.
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_data.h"
 #include "battle/combat/arena.h"
@@ -16,10 +16,36 @@ using testing::ElementsAre;
 
 namespace {
 
-constexpr int shot = 9900001, harmless = 9900002;
+// Bullets
+constexpr int shot = 9900001;
+constexpr int harmless = 9900002;  // hits without damage
+constexpr int stunShot = 9900003;  // gives the buff `stun`
 
-// Times are in ms. "HP - 1000/50" takes 50 HP each second. sOverTypeData begins with the highest level of a buff, and
-// ends with the buff that follows at that level.
+// Buffs
+constexpr int bleeding = 9001;       // takes 50 HP each second, for 3.5 s
+constexpr int poison = 9002;         // has 5 levels; takes 5 and 7 HP each second, and gives 10 attack
+constexpr int armour = 9003;         // has 3 levels; each gives 10 defence
+constexpr int fullArmour = 9004;     // follows when `armour` reaches its highest level; does nothing
+constexpr int stun = 9005;           // for 1 s
+constexpr int failedStun = 9006;     // with a chance of 0 %; takes 3 HP at its start
+constexpr int refill = 9007;         // gives 30 % of the missing energy, divided by its argument / 1000
+constexpr int cleansing = 9008;      // removes negative buffs
+constexpr int killingSpree = 9009;   // for 1 s; each kill prolongs it by 0.5 s
+constexpr int curse = 9010;          // takes 100 × (2 + 1) HP after 0.5 s
+constexpr int lightning = 9011;      // strikes the victim for 10 HP, and perhaps all of his team within 3 m for 7
+constexpr int frost = 9012;          // stuns again and again, as the mIceExtraData of the attacker says
+constexpr int chill = 9013;          // for 4 s
+constexpr int contagion = 9014;      // gives `failedStun` to all enemies within 4 m
+constexpr int shock = 9015;          // takes 4 HP, times its argument
+constexpr int moreSteadfast = 9016;  // raises the talent 2110 to 90 %
+
+// Buffs of food
+constexpr int soup = 9101;    // gives 5 HP each second, for 10 s
+constexpr int candy = 9102;   // gives 5 HP in each frame, for 0.5 s
+constexpr int pepper = 9103;  // gives 30 attack for 5 s
+
+// Times are in ms. "HP - 1000/50" takes 50 HP each second. iOverType is a BuffOverType, and iBuffNewType a BuffNewType.
+// sOverTypeData has the members of BuffLevelData.
 constexpr const char* rows = R"(
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  iTrigHurt
@@ -59,126 +85,139 @@ iID   iBuffID  iOverType  iBuffType  iBuffNewType  sFirstEffects  iTime  sScript
 9016  9016     0          0          1             ""             1000   ModifySkill  ""         2110|2210|1|90
 )";
 
+constexpr int always = 10001;  // as a chance: more than 100 %
+
 struct CombatTest : ArenaTest {
   Ref<MonsterEntity> enemy;
 
   CombatTest() : ArenaTest(rows), enemy(AddTarget({0, 0, 3})) {
-    ChangeAttribute(*enemy, "HPMax%",
-                    -Attributes(*enemy).HPValuePercent.ValuePercent());  // takes the bonus for teams away
+    const int64_t teamBonus = Attributes(*enemy).HPValuePercent.ValuePercent();
+    ChangeAttribute(*enemy, "HPMax%", -teamBonus);
   }
-  CAttackData MakeHit(EAttackSource kind, int value, Entity* source = nullptr) {
-    return WorldMgr::GetHitStruct({.source = Ref(source), .attack_Before = value, .sourcetype = kind});
+  void PreventCrits() { ChangeAttribute(Hero(), "CritRate%", -20000); }
+  CAttackData MakeHit(EAttackSource kind, int damage, Entity* source = nullptr) {
+    return WorldMgr::GetHitStruct({.source = Ref(source), .attack_Before = -damage, .sourcetype = kind});
   }
+  // What the damage formulas make of the hit, if it strikes the enemy.
+  int64_t DamageOf(const CAttackData& hit) { return -enemy->DataEntity->GetHurt(hit).attack_Real; }
   void SendHit(Entity& to, const CAttackData& hit) { to.ExeCmd(GameBattleActType::EBattle_Action_Hitted_Once, hit); }
   void GiveBuff(Entity& to, int buff, std::vector<FP> args = {}) { run.World().SendBuff(&to, nullptr, buff, args); }
 };
 
-TEST_F(CombatTest, ComputesDamageFromTheAttributesOfBothSides) {
-  CEntityData& own = *enemy->DataEntity;
-  const auto real = [&](const CAttackData& hit) { return own.GetHurt(hit).attack_Real; };
+TEST_F(CombatTest, DamageDependsOnTheAttributesOfBothSides) {
   ChangeAttribute(*enemy, "TrapHittedReduce", 10);
-  EXPECT_EQ(real(MakeHit(EAttackSource::eTrap, -3)), -1);  // each hit takes at least 1 HP
+  EXPECT_EQ(DamageOf(MakeHit(EAttackSource::eTrap, 3)), 1);  // each hit takes at least 1 HP
+
   ChangeAttribute(*enemy, "Att_Element_Resist", 20);
   ChangeAttribute(*enemy, "Att_Element_Resist%", 5000);
-  EXPECT_EQ(real(MakeHit(EAttackSource::eSkill, -100)), -39);  // half of 100 - 20; 50 % is a little more than 0.5
+  EXPECT_EQ(DamageOf(MakeHit(EAttackSource::eSkill, 100)), 39);  // half of 100 - 20; 50 % is a little more than 0.5
 
   Player& hero = Hero();
-  const CAttackData body = MakeHit(EAttackSource::eBody, -100, &hero);
-  ChangeAttribute(hero, "CritRate%", -20000);
-  EXPECT_EQ(real(body), -100);
+  const CAttackData touch = MakeHit(EAttackSource::eBody, 100, &hero);
+  PreventCrits();
+  EXPECT_EQ(DamageOf(touch), 100);
   ChangeAttribute(hero, "HitToQualitySmall", 10);
   ChangeAttribute(hero, "HitToQualitySmall%", 5000);
-  ChangeAttribute(hero, "HitToQualityBig", 1000);  // the target is small
-  EXPECT_EQ(real(body), -165);                     // 100 + 10, and 50 % more
+  ChangeAttribute(hero, "HitToQualityBig", 1000);  // doesn't count: the enemy is small
+  EXPECT_EQ(DamageOf(touch), 165);                 // 100 + 10, and 50 % more
   ChangeAttribute(*enemy, "BodyHittedReduce", 65);
-  EXPECT_EQ(real(body), -100);
-  ChangeAttribute(hero, "CritSuperRate%", 10001);
-  ChangeAttribute(hero, "CritSuperValue%", 10000);
-  const CAttackData crit = own.GetHurt(body);
-  EXPECT_EQ(crit.type, EAttackType::Crit);
-  EXPECT_LT(crit.attack_Real, -200);
-  ChangeAttribute(*enemy, "BlockRate%", 10001);
-  const CAttackData block = own.GetHurt(body);
-  EXPECT_EQ(block.type, EAttackType::Block);
-  EXPECT_GT(block.attack_Real, crit.attack_Real);
+  EXPECT_EQ(DamageOf(touch), 100);
 
-  ChangeAttribute(*enemy, "MissRate%", 10000);  // one in twenty still hits
+  CEntityData& victim = *enemy->DataEntity;
+  ChangeAttribute(hero, "CritSuperRate%", always);
+  ChangeAttribute(hero, "CritSuperValue%", 10000);  // twice the damage
+  const CAttackData crit = victim.GetHurt(touch);
+  EXPECT_EQ(crit.type, EAttackType::Crit);
+  EXPECT_GT(-crit.attack_Real, 200);
+  ChangeAttribute(*enemy, "BlockRate%", always);
+  const CAttackData block = victim.GetHurt(touch);
+  EXPECT_EQ(block.type, EAttackType::Block);
+  EXPECT_LT(-block.attack_Real, -crit.attack_Real);
+
+  ChangeAttribute(*enemy, "MissRate%", 10000);  // 100 %, but one hit of twenty still lands
   int misses = 0;
-  for (int i = 0; i < 400; ++i) misses += own.GetHurt(body).type == EAttackType::Miss;
+  for (int i = 0; i < 400; ++i) misses += victim.GetHurt(touch).type == EAttackType::Miss;
   EXPECT_GT(misses, 350);
   EXPECT_LT(misses, 400);
 }
 
-TEST_F(CombatTest, ChangesTheDamageOfABulletByItsWayAndItsDistance) {
-  ChangeAttribute(Hero(), "CritRate%", -20000);
-  const auto hit = [&](int id, auto prepare) {
+TEST_F(CombatTest, ABulletHurtsLessAfterLeapsAndMoreFromNearby) {
+  PreventCrits();
+  const auto nothing = [](CBulletDataMgr&) {};
+  const auto hitWith100Attack = [&](int bulletID, auto prepare) {  // returns the HP that the enemy loses
     Heal(*enemy);
-    const auto bullet = Fire(id);
+    const auto bullet = Fire(bulletID);
     bullet->DataMgr().RunningAtkData->SetAttack(100);
     prepare(bullet->DataMgr());
     bullet->TrigHurt(*enemy);
     bullet->DisposeAll();
     return LostHP(*enemy);
   };
-  const auto nothing = [](CBulletDataMgr&) {};
-  EXPECT_EQ(hit(shot, nothing), 100);
-  ChangeAttribute(Hero(), "BulletEjectCeof%", 1000);  // with the -30 % that all have, 20 % less damage after each leap
-  EXPECT_EQ(hit(shot, [](CBulletDataMgr& data) { data._ArrowEjectCnt = 1; }), 79);  // 20 % is a little more than 0.2
-  EXPECT_EQ(hit(shot, [](CBulletDataMgr& data) { data._ArrowEjectCnt = 3; }), 51);
+  EXPECT_EQ(hitWith100Attack(shot, nothing), 100);
 
+  const auto leapt = [](int times) { return [times](CBulletDataMgr& data) { data._ArrowEjectCnt = times; }; };
+  ChangeAttribute(Hero(), "BulletEjectCeof%", 1000);  // with the -30 % that all have, 20 % less damage after each leap
+  EXPECT_EQ(hitWith100Attack(shot, leapt(1)), 79);    // 20 % is a little more than 0.2
+  EXPECT_EQ(hitWith100Attack(shot, leapt(3)), 51);    // 100 × 0.8 × 0.8 × 0.8
+
+  // 50 % more damage at the distance 0, and less and less up to the distance DistanceAttackValueDis. The enemy is at 3
+  // m.
   ChangeAttribute(Hero(), "DistanceAttackValue%", 5000);
   ChangeAttribute(Hero(), "DistanceAttackValueDis", 6);
-  EXPECT_EQ(hit(shot, nothing), 126);  // at half of this distance, half of the bonus
+  EXPECT_EQ(hitWith100Attack(shot, nothing), 126);  // half of the bonus, rounded up
   ChangeAttribute(Hero(), "DistanceAttackValueDis", -3);
-  EXPECT_EQ(hit(shot, nothing), 100);
+  EXPECT_EQ(hitWith100Attack(shot, nothing), 100);
   ChangeAttribute(Hero(), "DistanceAttackValueDis", -3);
-  EXPECT_EQ(hit(shot, nothing), 201);  // with a distance of 0, the bonus counts twice
+  EXPECT_EQ(hitWith100Attack(shot, nothing), 201);  // 0 m: the bonus counts twice
 
   const auto felt = Make<EventCount>(*enemy, EntityEvent::Hitted);
-  EXPECT_EQ(hit(harmless, nothing), 0);
+  EXPECT_EQ(hitWith100Attack(harmless, nothing), 0);
   EXPECT_EQ(felt->count, 1);
 
-  ChangeAttribute(Hero(), "KillMonsterLessHP%", 10001);
-  ChangeAttribute(Hero(), "KillMonsterLessHPRatio%", 10001);
-  hit(shot, nothing);
+  ChangeAttribute(Hero(), "KillMonsterLessHP%", always);  // with any HP
+  ChangeAttribute(Hero(), "KillMonsterLessHPRatio%", always);
+  hitWith100Attack(shot, nothing);
   EXPECT_TRUE(enemy->IsDead());
 }
 
-TEST_F(CombatTest, GivesTheDebuffOfABulletEvenWhenItMisses) {
+TEST_F(CombatTest, ABulletGivesItsBuffEvenWhenItMisses) {
   ChangeAttribute(*enemy, "MissRate%", 10000);
   const auto missed = Make<EventCount>(*enemy, EntityEvent::Miss);
-  Fire(9900003)->TrigHurt(*enemy);
+  Fire(stunShot)->TrigHurt(*enemy);
   ASSERT_EQ(missed->count, 1);
   EXPECT_EQ(LostHP(*enemy), 0);
-  EXPECT_TRUE(enemy->GetBuffByID(9005));
+  EXPECT_TRUE(enemy->GetBuffByID(stun));
 }
 
-TEST_F(CombatTest, RestoresTheAttackersAttributesAfterABoostedHit) {
-  CAttributeBase& own = Attributes(Hero());
-  ChangeAttribute(Hero(), "CritRate%", -20000);
-  ChangeAttribute(Hero(), "HitVampire%", 1000);  // AttributeTo() wouldn't restore it
-  const int64_t vampire = own.HitVampireResult;
-  CAttackData hit = MakeHit(EAttackSource::eBullet, -100, &Hero());
+TEST_F(CombatTest, BoostsForASingleHitEndWithIt) {
+  CAttributeBase& attacker = Attributes(Hero());
+  PreventCrits();
+  ChangeAttribute(Hero(), "HitVampire%", 1000);  // AttributeTo() wouldn't restore this attribute
+  const int64_t lifeSteal = attacker.HitVampireResult;
+
+  CAttackData hit = MakeHit(EAttackSource::eBullet, 100, &Hero());
   hit.bulletdata = std::make_shared<CAttackBulletData>();
   hit.bulletdata->goodCfg =
       std::make_shared<std::vector<GoodData>>(1, CDT_Goods_Goods::GetGoodData("HitToGround + 20"));
-  EXPECT_EQ(enemy->DataEntity->GetHurt(hit).attack_Real, -120);
+  EXPECT_EQ(DamageOf(hit), 120);
+
   hit.bulletdata->goodCfg = nullptr;
-  Hero().DataEntity->mTargetAttrData.Init({"2", "HitToGround + 10;HitVampire + 5"});
-  std::vector<int64_t> hurts;
-  for (int i = 0; i < 4; ++i) hurts.push_back(enemy->DataEntity->GetHurt(hit).attack_Real);
-  EXPECT_THAT(hurts, ElementsAre(-100, -100, -110, -110));
-  EXPECT_EQ(own.HitToGround.Value(), 0);
-  EXPECT_EQ(own.HitVampireResult, vampire);
+  Hero().DataEntity->mTargetAttrData.Init({"2", "HitToGround + 10;HitVampire + 5"});  // after two hits
+  std::vector<int64_t> damages;
+  for (int i = 0; i < 4; ++i) damages.push_back(DamageOf(hit));
+  EXPECT_THAT(damages, ElementsAre(100, 100, 110, 110));
+
+  EXPECT_EQ(attacker.HitToGround.Value(), 0);
+  EXPECT_EQ(attacker.HitVampireResult, lifeSteal);
 }
 
-TEST_F(CombatTest, ReflectsDamageOnceAndNeverKillsByANegativeHeal) {
+TEST_F(CombatTest, DamageIsReflectedOnceAndANegativeHealNeverKills) {
   Player& hero = Hero();
-  ChangeAttribute(hero, "CritRate%", -20000);
+  PreventCrits();
   hero.DataEntity->CurrentShield = 0;
   ChangeAttribute(*enemy, "ReboundHit", 7);
-  ChangeAttribute(hero, "ReboundHit", 7);
-  SendHit(*enemy, MakeHit(EAttackSource::eBody, -10, &hero));
+  ChangeAttribute(hero, "ReboundHit", 7);  // doesn't send the reflected damage back again
+  SendHit(*enemy, MakeHit(EAttackSource::eBody, 10, &hero));
   EXPECT_EQ(LostHP(*enemy), 10);
   EXPECT_EQ(LostHP(hero), 7);
 
@@ -186,258 +225,278 @@ TEST_F(CombatTest, ReflectsDamageOnceAndNeverKillsByANegativeHeal) {
   hero.DataEntity->ExcuteAttributes("HPRecover", -500);
   EXPECT_EQ(hero.HPValue(), 1);
   hero.DataEntity->ExcuteAttributes("HPRecoverFixed%", 1000);
-  EXPECT_EQ(hero.HPValue(), 1 + (hero.HPMaxValue() + 9) / 10);
+  EXPECT_EQ(hero.HPValue(), 1 + (hero.HPMaxValue() + 9) / 10);  // 10 % of the maximum, rounded up
 
   enemy->DataEntity->CurrentHP = 100000;
   enemy->DataEntity->ExcuteAttributes("HPRecover%", 5000);
-  EXPECT_EQ(enemy->HPValue(), 250000);
+  EXPECT_EQ(enemy->HPValue(), 250000);  // 50 % of 300000 more
 
   enemy->DataEntity->UpdateInvincible(true);
-  SendHit(*enemy, MakeHit(EAttackSource::eTrap, -10));
+  SendHit(*enemy, MakeHit(EAttackSource::eTrap, 10));
   EXPECT_EQ(enemy->HPValue(), 250000);
   run.World().SendRecover(enemy.Get(), 10);
   EXPECT_EQ(enemy->HPValue(), 250010);
 }
 
-TEST_F(CombatTest, TakesDamageOffTheShieldBeforeTheHp) {
+TEST_F(CombatTest, TheShieldTakesDamageBeforeTheHp) {
   CEntityData& own = *Hero().DataEntity;
-  const auto broken = Make<EventCount>(Hero(), EntityEvent::ShieldBreak);
-  const auto rest = [&](int shield, int damage) {
-    own.CurrentShield = shield;
-    return std::pair(own.ChangeShieldValue(damage, false), own.CurrentShield);
+  const auto shieldHit = Make<EventCount>(Hero(), EntityEvent::ShieldBreak);
+  struct Left {
+    int damage, shield;
+    bool operator==(const Left&) const = default;
   };
-  EXPECT_EQ(rest(20, 30), std::pair(10, 0));
-  EXPECT_EQ(rest(20, 20), std::pair(0, 0));
-  EXPECT_EQ(rest(20, 5), std::pair(0, 15));
-  EXPECT_EQ(rest(0, 5), std::pair(5, 0));
+  const auto hitShield = [&](int shield, int damage) {
+    own.CurrentShield = shield;
+    const int damageLeft = own.ChangeShieldValue(damage);
+    return Left{damageLeft, own.CurrentShield};
+  };
+  EXPECT_EQ(hitShield(20, 30), (Left{.damage = 10, .shield = 0}));
+  EXPECT_EQ(hitShield(20, 20), (Left{.damage = 0, .shield = 0}));
+  EXPECT_EQ(hitShield(20, 5), (Left{.damage = 0, .shield = 15}));
+  EXPECT_EQ(hitShield(0, 5), (Left{.damage = 5, .shield = 0}));
   own.attribute->Excute("ShieldBreakProtect", 1);
-  EXPECT_EQ(rest(20, 30), std::pair(0, 0));
-  EXPECT_EQ(broken->count, 4);
+  EXPECT_EQ(hitShield(20, 30), (Left{.damage = 0, .shield = 0}));
+  EXPECT_EQ(shieldHit->count, 4);  // not without a shield
 }
 
-TEST_F(CombatTest, ChangesTheHpWithTheirMaximum) {
+TEST_F(CombatTest, HpChangeWithTheirMaximum) {
   CEntityData& own = *Hero().DataEntity;
   own.attribute->Excute("HPMax%", 5000);
   const int64_t max = own.MaxHP;
   EXPECT_EQ(own.CurrentHP, max);
   own.attribute->Excute("HPMax", 100);
-  EXPECT_EQ(own.MaxHP, max + 150);
+  EXPECT_EQ(own.MaxHP, max + 150);  // the 50 % count for them, too
   EXPECT_EQ(own.CurrentHP, own.MaxHP);
   own.attribute->Excute("HPMax", -100);
   EXPECT_EQ(own.CurrentHP, max);
 }
 
-TEST_F(CombatTest, RepeatsTheEffectsOfABuffUntilItsTimeIsUp) {
-  GiveBuff(*enemy, 9001);
-  run.Step(60);
-  EXPECT_EQ(LostHP(*enemy), 150);  // three times 50 in 3.5 s
-  EXPECT_EQ(enemy->GetBuffByID(9001), nullptr);
-  GiveBuff(*enemy, 9010);  // a formula: 100 × (2 + 1), once in 0.7 s
+TEST_F(CombatTest, ABuffRepeatsItsEffectsUntilItsTimeIsUp) {
+  GiveBuff(*enemy, bleeding);
+  run.Step(60);  // 4 s
+  EXPECT_EQ(LostHP(*enemy), 3 * 50);
+  EXPECT_EQ(enemy->GetBuffByID(bleeding), nullptr);
+
+  GiveBuff(*enemy, curse);
   run.Step(20);
-  EXPECT_EQ(LostHP(*enemy), 450);
+  EXPECT_EQ(LostHP(*enemy), 3 * 50 + 300);
 }
 
-TEST_F(CombatTest, LowersABuffByALevelWithEachOfItsHits) {
+TEST_F(CombatTest, EachHitOfABuffLowersItsLevel) {
   const int64_t attack = Attributes(*enemy).AttackValue.Value();
-  for (int i = 0; i < 3; ++i) GiveBuff(*enemy, 9002);
-  EXPECT_EQ(enemy->GetBuffByID(9002)->Level(), 3);
-  EXPECT_EQ(Attributes(*enemy).AttackValue.Value(), attack + 10);
-  run.Step(17);
-  EXPECT_EQ(LostHP(*enemy), 12);
-  ASSERT_NE(enemy->GetBuffByID(9002), nullptr);
-  EXPECT_EQ(enemy->GetBuffByID(9002)->Level(), 1);
+  for (int i = 0; i < 3; ++i) GiveBuff(*enemy, poison);
+  EXPECT_EQ(enemy->GetBuffByID(poison)->Level(), 3);
+  EXPECT_EQ(Attributes(*enemy).AttackValue.Value(), attack + 10);  // the same at each level
+  run.Step(17);                                                    // 1.1 s: both of its effects have hit
+  EXPECT_EQ(LostHP(*enemy), 5 + 7);
+  ASSERT_NE(enemy->GetBuffByID(poison), nullptr);
+  EXPECT_EQ(enemy->GetBuffByID(poison)->Level(), 1);
   run.Step(40);
-  EXPECT_EQ(LostHP(*enemy), 17);
-  EXPECT_EQ(enemy->GetBuffByID(9002), nullptr);
+  EXPECT_EQ(LostHP(*enemy), 5 + 7 + 5);  // the third hit ends the buff
+  EXPECT_EQ(enemy->GetBuffByID(poison), nullptr);
   EXPECT_EQ(Attributes(*enemy).AttackValue.Value(), attack);
 
-  for (int i = 0; i < 3; ++i) GiveBuff(*enemy, 9002);
+  // A buff that kills its owner takes its attack back only once.
+  for (int i = 0; i < 3; ++i) GiveBuff(*enemy, poison);
   enemy->DataEntity->CurrentHP = 3;
   run.Step(17);
   EXPECT_TRUE(enemy->IsDead());
-  run.Step(60);  // the buff takes its attack back only once
+  run.Step(60);
   EXPECT_EQ(Attributes(*enemy).AttackValue.Value(), attack);
 }
 
-TEST_F(CombatTest, GivesTheNextBuffWhenABuffReachesItsHighestLevel) {
-  GiveBuff(*enemy, 9003);
-  GiveBuff(*enemy, 9003);
-  EXPECT_EQ(Attributes(*enemy).DefenceValue.Value(), 20);
-  GiveBuff(*enemy, 9003);
+TEST_F(CombatTest, ABuffAtItsHighestLevelGivesTheNextOne) {
+  GiveBuff(*enemy, armour);
+  GiveBuff(*enemy, armour);
+  EXPECT_EQ(Attributes(*enemy).DefenceValue.Value(), 2 * 10);
+  GiveBuff(*enemy, armour);  // its third level is the highest one, and it begins at 0 again
   EXPECT_EQ(Attributes(*enemy).DefenceValue.Value(), 0);
-  EXPECT_NE(enemy->GetBuffByID(9004), nullptr);
-  GiveBuff(*enemy, 9003);  // no new level while the enemy has the next buff
-  EXPECT_EQ(enemy->GetBuffByID(9003)->Level(), 0);
+  EXPECT_NE(enemy->GetBuffByID(fullArmour), nullptr);
+  GiveBuff(*enemy, armour);  // doesn't rise while the enemy has the next buff
+  EXPECT_EQ(enemy->GetBuffByID(armour)->Level(), 0);
 }
 
-TEST_F(CombatTest, StaysStunnedUntilTheLastStunEnds) {
+TEST_F(CombatTest, AMonsterStaysStunnedUntilTheLastStunEnds) {
   CEntityData& own = *enemy->DataEntity;
-  GiveBuff(*enemy, 9005);
-  run.Step(8);
-  GiveBuff(*enemy, 9005);
-  GiveBuff(*enemy, 9006);  // a chance of 0 %: this buff hurts, but doesn't stun
+  GiveBuff(*enemy, stun);
+  run.Step(8);  // half a second
+  GiveBuff(*enemy, stun);
+  GiveBuff(*enemy, failedStun);
   EXPECT_EQ(own.DizzyCount, 2);
-  EXPECT_EQ(LostHP(*enemy), 3);
+  EXPECT_EQ(LostHP(*enemy), 3);  // the failed one hurts nevertheless
   run.Step(9);
   EXPECT_EQ(own.DizzyCount, 1);
   run.Step(10);
   EXPECT_EQ(own.DizzyCount, 0);
+
   own.attribute->Excute("DizzyImmune", 1);
-  GiveBuff(*enemy, 9005);
+  GiveBuff(*enemy, stun);
   EXPECT_EQ(own.DizzyCount, 0);
   own.attribute->Excute("DizzyImmune", -1);
-  own.UpdateDizzy(1);  // a stun that no buff ends
+  own.UpdateDizzy(1);  // a stun without a buff, which nothing ends: not even the buff that couldn't stun
   run.Step(20);
   EXPECT_EQ(own.DizzyCount, 1);
 }
 
-TEST_F(CombatTest, DelaysTheShieldsRecoveryAfterAHealToo) {
+TEST_F(CombatTest, AHealAlsoDelaysTheRecoveryOfTheShield) {
   CEntityData& own = *Hero().DataEntity;
   own.CurrentShield = 0;
-  const int wait = own.recoveShield->cfg_OutTimeBattle / LogicFrameDelta;  // frames
-  run.Step(wait - 5);
+  const int framesToRecovery = own.recoveShield->cfg_OutTimeBattle / LogicFrameDelta;
+  run.Step(framesToRecovery - 5);
   run.World().SendRecover(&Hero(), 1);
-  run.Step(wait - 5);
+  run.Step(framesToRecovery - 5);
   EXPECT_EQ(own.CurrentShield, 0);
   EXPECT_TRUE(run.StepUntil([&] { return own.CurrentShield > 0; }));
 }
 
-TEST_F(CombatTest, FallsWhenAStunningHitKills) {
+TEST_F(CombatTest, AMonsterFallsWhenAStunningHitKillsIt) {
   enemy->SetHPValue(1);
   ChangeAttribute(Hero(), "HitRate%", 10000);
-  Fire(9900003);
+  Fire(stunShot);
   ASSERT_TRUE(run.StepUntil([&] { return enemy->IsDead(); }, 30));
   run.Step(3);
-  EXPECT_EQ(enemy->AnimComp->AniFSMMachine->CurStateName(), "Dead");
+  EXPECT_EQ(enemy->AnimComp->AniFSMMachine->CurStateName(), "Dead");  // and not "Dizzy"
 }
 
-TEST_F(CombatTest, KeepsTheHealedHpWhenTheBuffEnds) {
+TEST_F(CombatTest, AHeroKeepsTheHpOfABuffThatHasEnded) {
   Player& hero = Hero();
   hero.SetHPValue(hero.HPMaxValue() - 50);
   const int shield = hero.DataEntity->CurrentShield;
-  GiveBuff(hero, 9102);
+  GiveBuff(hero, candy);  // as a buff and not as food, it heals only once
   run.Step(10);
-  EXPECT_EQ(hero.GetBuffByID(9102), nullptr);
-  EXPECT_EQ(LostHP(hero), 45);
+  EXPECT_EQ(hero.GetBuffByID(candy), nullptr);
+  EXPECT_EQ(LostHP(hero), 50 - 5);
   EXPECT_EQ(hero.DataEntity->CurrentShield, shield);
 }
 
-TEST_F(CombatTest, LeapsWithLightningOnlyToTheVictimsTeam) {
+TEST_F(CombatTest, LightningLeapsOnlyToTheVictimsTeam) {
   const auto beside = AddTarget({1, 0, 2}), away = AddTarget({-3, 0, -3});
   Hero().SetPosition(middle + TSVector{0, 0, 2});
-  const auto strike = [&] { run.World().SendBuff(enemy.Get(), &Hero(), 9011); };
+  const auto strike = [&] { run.World().SendBuff(enemy.Get(), &Hero(), lightning); };
   strike();
-  EXPECT_EQ(std::pair(LostHP(*enemy), LostHP(*beside)), std::pair(int64_t(10), int64_t(0)));
+  EXPECT_EQ(LostHP(*enemy), 10);
+  EXPECT_EQ(LostHP(*beside), 0);  // without the attribute, it never leaps
+
   ChangeAttribute(Hero(), "ThunderEffect%", 10000);
   strike();
-  EXPECT_EQ(std::pair(LostHP(*enemy), LostHP(*beside)), std::pair(int64_t(27), int64_t(7)));
-  EXPECT_EQ(std::pair(LostHP(*away), LostHP(Hero())), std::pair(int64_t(0), int64_t(0)));
+  EXPECT_EQ(LostHP(*enemy), 10 + 10 + 7);  // the victim is struck twice
+  EXPECT_EQ(LostHP(*beside), 7);
+  EXPECT_EQ(LostHP(*away), 0);
+  EXPECT_EQ(LostHP(Hero()), 0);
 }
 
-TEST_F(CombatTest, StunsAgainAndAgainByTheFreezeScript) {
+TEST_F(CombatTest, FrostStunsAgainAndAgain) {
   Hero().DataEntity->mIceExtraData = {.mInterval = 1500, .mDizzyTime = 500, .mFormuStr = "HP - 0/5"};
-  run.World().SendBuff(enemy.Get(), &Hero(), 9012);
-  std::string stuns;
-  for (int i = 0; i < 60; ++i) {
+  run.World().SendBuff(enemy.Get(), &Hero(), frost);
+  std::string stuns;  // '#': stunned; '.': free
+  for (int frame = 0; frame < 60; ++frame) {
     run.Step();
     const char now = enemy->DataEntity->DizzyCount > 0 ? '#' : '.';
     if (stuns.empty() || stuns.back() != now) stuns += now;
   }
-  EXPECT_EQ(stuns, ".#.#.#.");  // each second: 1500 ms count as 1 s
-  EXPECT_EQ(LostHP(*enemy), 15);
-
-  ChangeAttribute(*enemy, "DebuffResist%", 2500);
-  GiveBuff(*enemy, 9013);
-  const CBuffEffect& chill = *enemy->GetBuffByID(9013);
-  EXPECT_NEAR((chill.EndTime() - chill.StartTime()).ToFloat(), 3, 1e-5);
+  EXPECT_EQ(stuns, ".#.#.#.");  // each second, since 1500 ms count as 1 s
+  EXPECT_EQ(LostHP(*enemy), 3 * 5);
 }
 
-TEST_F(CombatTest, RunsTheScriptsOfBuffsOnTheirOwner) {
+TEST_F(CombatTest, ResistanceShortensNegativeBuffs) {
+  ChangeAttribute(*enemy, "DebuffResist%", 2500);
+  GiveBuff(*enemy, chill);
+  const CBuffEffect& buff = *enemy->GetBuffByID(chill);
+  EXPECT_NEAR((buff.EndTime() - buff.StartTime()).ToFloat(), 3, 1e-5);  // 25 % less than 4 s
+}
+
+TEST_F(CombatTest, ScriptsOfBuffsChangeTheirOwner) {
   Player& hero = Hero();
   CEntityData& own = *hero.DataEntity;
   own.CurrentMP = own.MpMax - 60;
-  GiveBuff(hero, 9007);
+  GiveBuff(hero, refill);  // does nothing without an argument
   EXPECT_EQ(own.CurrentMP, own.MpMax - 60);
-  hero.RemoveBuff(9007);
-  GiveBuff(hero, 9007, {1000});
-  EXPECT_EQ(own.CurrentMP, own.MpMax - 42);
+  hero.RemoveBuff(refill);
+  GiveBuff(hero, refill, {1000});
+  EXPECT_EQ(own.CurrentMP, own.MpMax - 60 + 18);  // 30 % of the missing 60
 
-  GiveBuff(hero, 9001);
-  GiveBuff(hero, 9004);
-  GiveBuff(hero, 9008);  // removes negative buffs
-  EXPECT_EQ(hero.GetBuffByID(9001), nullptr);
-  EXPECT_NE(hero.GetBuffByID(9004), nullptr);
+  GiveBuff(hero, bleeding);
+  GiveBuff(hero, fullArmour);
+  GiveBuff(hero, cleansing);
+  EXPECT_EQ(hero.GetBuffByID(bleeding), nullptr);
+  EXPECT_NE(hero.GetBuffByID(fullArmour), nullptr);
 
-  GiveBuff(hero, 9009);
-  const FP end = hero.GetBuffByID(9009)->EndTime();
-  enemy->BeHit({.src = hero.GoLogic.Get(), .num = 400000});
-  EXPECT_EQ(hero.GetBuffByID(9009)->EndTime() - end, FP(1) / 2);
+  GiveBuff(hero, killingSpree);
+  const FP end = hero.GetBuffByID(killingSpree)->EndTime();
+  enemy->BeHit({.src = hero.GoLogic.Get(), .num = 400000});  // kills
+  EXPECT_EQ(hero.GetBuffByID(killingSpree)->EndTime() - end, FP(1) / 2);
+}
 
+TEST_F(CombatTest, UnknownBuffsAndAttributesAreLogged) {
+  constexpr int unknown = 9999;
   ErrorLog log;
-  GiveBuff(hero, 9999);
-  hero.DataEntity->ExcuteAttributes("Atack + 10");
+  GiveBuff(Hero(), unknown);
+  Hero().DataEntity->ExcuteAttributes("Atack + 10");
   EXPECT_THAT(log.Take(),
               ElementsAre("add buff error for buffID :9999", "[CEntityData] nobody knows the attribute Atack"));
 }
 
-TEST_F(CombatTest, RunsTheScriptsOfBuffsOnEnemiesAndSkills) {
+TEST_F(CombatTest, ScriptsOfBuffsChangeEnemiesAndSkills) {
   Player& hero = Hero();
   const auto away = AddTarget({0, 0, -5});
-  GiveBuff(hero, 9014);  // gives all enemies around him the buff 9006
-  EXPECT_EQ(std::pair(LostHP(*enemy), LostHP(*away)), std::pair(int64_t(3), int64_t(0)));
-  EXPECT_NE(enemy->GetBuffByID(9006), nullptr);
+  GiveBuff(hero, contagion);
+  EXPECT_NE(enemy->GetBuffByID(failedStun), nullptr);
+  EXPECT_EQ(LostHP(*enemy), 3);
+  EXPECT_EQ(LostHP(*away), 0);
 
-  GiveBuff(*enemy, 9015, {2});
-  EXPECT_EQ(LostHP(*enemy), 3 + 8);
+  GiveBuff(*enemy, shock, {2});
+  EXPECT_EQ(LostHP(*enemy), 3 + 2 * 4);
 
-  constexpr int steadfast = 2110;  // a talent against heavy hits
+  constexpr int steadfast = 2110;  // a talent: heavy hits do less damage
   hero.AddPassiveSkill(steadfast);
-  const auto blow = [&] {
+  const auto loseHPByHeavyHit = [&] {
     Heal(hero);
-    SendHit(hero, MakeHit(EAttackSource::eSkill, int(-hero.HPMaxValue() * 8 / 10), enemy.Get()));
+    SendHit(hero, MakeHit(EAttackSource::eSkill, int(hero.HPMaxValue() * 8 / 10), enemy.Get()));
     return LostHP(hero);
   };
-  const int64_t before = blow();
-  GiveBuff(hero, 9016);
-  EXPECT_LT(blow(), before / 3);  // the buff raises the talent to 90 %
+  const int64_t before = loseHPByHeavyHit();
+  GiveBuff(hero, moreSteadfast);  // 90 % less damage
+  EXPECT_LT(loseHPByHeavyHit(), before / 3);
 }
 
-TEST_F(CombatTest, CountsTheExperienceOfAFightWhenTheRoomIsPassed) {
+TEST_F(CombatTest, TheExperienceOfAFightCountsWhenTheRoomIsPassed) {
   CEntityData& own = *Hero().DataEntity;
-  const auto needs = [](int level) { return CDTMgr::Instance().DT_Exp_Exp.GetItemByID(level)->iExp; };
-  const int level = own.Level, most = own.MaxLevel;
+  const auto experienceFrom = [](int level) { return CDTMgr::Instance().DT_Exp_Exp.GetItemByID(level)->iExp; };
+  const int level = own.Level, maxLevel = own.MaxLevel;
   run.Step();
   run.Take<LMEvent_UpdateExpAdd>();
-  own.AddExp(needs(level) + needs(level + 1) + 1);
+  own.AddExp(experienceFrom(level) + experienceFrom(level + 1) + 1);  // two levels, and 1 more
   EXPECT_EQ(own.Level, level);
   run.Map().DispatchEvent(QVMapEvent::PassRoom, 0, {});
   EXPECT_EQ(own.Level, level + 2);
   EXPECT_EQ(own.Exp, 1);
-  EXPECT_EQ(own.MaxLevel, most + 2);
-  run.Step(20);
+  EXPECT_EQ(own.MaxLevel, maxLevel + 2);
+
+  run.Step(20);  // the windows for the choice of talents open after 1 s
   EXPECT_EQ(run.Take<LMEvent_UpdateExpAdd>().size(), 3u);
   const auto choices = run.Take<LMEvent_ShowChoose>();
   ASSERT_EQ(choices.size(), 2u);
   for (const auto& choice : choices) EXPECT_EQ(choice.curLevel, level + 3);  // the level when the window opens
 }
 
-TEST_F(CombatTest, HealsByFoodAtIntervalsAndRaisesAttributesForAWhile) {
+TEST_F(CombatTest, FoodHealsAtIntervalsAndRaisesAttributesForAWhile) {
   Player& hero = Hero();
-  const auto eat = [&](const char* buffs, int frames) {
+  const auto eat = [&](int buff, int frames) {  // returns the HP that the hero gets
+    constexpr int anyFood = 30101;
     hero.DataEntity->CurrentHP = 100;
     FoodBuff food;
-    food.Init(30101, buffs);
+    food.Init(anyFood, std::to_string(buff));
     food.OnStart();
     for (int i = 0; i < frames; ++i) food.FrameTick();
     return hero.HPValue() - 100;
   };
-  EXPECT_EQ(eat("9101", 200), 50);  // ten times 5 HP
-  EXPECT_EQ(eat("9102", 200), 35);  // in each of its seven frames
+  EXPECT_EQ(eat(soup, 200), 10 * 5);
+  EXPECT_EQ(eat(candy, 200), 7 * 5);  // 0.5 s are seven frames
 
   const int64_t attack = Attributes(hero).AttackValue.Value();
-  eat("9103", 75);
+  eat(pepper, 75);  // a little less than 5 s
   EXPECT_EQ(Attributes(hero).AttackValue.Value(), attack + 30);
-  eat("9103", 76);
+  eat(pepper, 76);
   EXPECT_EQ(Attributes(hero).AttackValue.Value(), attack + 30);  // only the second bonus has ended
 }
 
