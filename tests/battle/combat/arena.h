@@ -1,4 +1,5 @@
-// A fixture: a room in which a fight is on. The hero stands in its middle and looks along +z. Targets stand still.
+// A fixture: a room in which a fight is on. The hero stands in its middle and looks along +z. Targets are monsters that
+// stand still.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -11,11 +12,11 @@
 #include "support/level_run.h"
 
 struct ArenaTest : testing::Test {
-  static constexpr int target = 990001;  // a monster that doesn't move, with 300000 HP
+  static constexpr int target = 990001;  // a small monster with 300000 HP
   LevelRun run;
-  TSVector middle;
+  TSVector middle;  // of the room
 
-  explicit ArenaTest(std::string_view rows)
+  explicit ArenaTest(std::string_view rows)  // added to the data of the sample game
       : run([rows] {
           AddToSampleGame(R"(
 [Character_Char]
@@ -23,7 +24,7 @@ iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP     iQuality 
 990001  Target  2        2         10010101   0       5        300000  1         1           1|1|1|1|1|1|1|1|1|1  0
 )" + std::string(rows));
         }) {
-    run.Step(60);
+    run.Step(60);  // 4 s: the hero has appeared, and can move
     CRoomInstance& room = *run.Map().GetCurRoomInstance();
     room.SetRoomState(ERoomState::eFight);
     middle = room.GetRoomCenterWorldPos();
@@ -34,12 +35,13 @@ iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP     iQuality 
   }
 
   Player& Hero() { return run.Hero(); }
-  Ref<MonsterEntity> AddTarget(TSVector from) {  // from the middle
-    const auto made = run.World().CreateEntity<MonsterEntity>(target, middle + from, Rotation::identity);
+  Ref<MonsterEntity> AddTarget(TSVector offset) {  // from the middle
+    const auto monster = run.World().CreateEntity<MonsterEntity>(target, middle + offset, Rotation::identity);
     run.Step(3);
-    made->SetPosition(middle + from);
-    return made;
+    monster->SetPosition(middle + offset);
+    return monster;
   }
+  // A bullet of the hero's weapon, from the middle of the room. heading: 0 is +z, and 90 is +x.
   Ref<BulletBaseEntity> Fire(int id, FP heading = 0) {
     return run.World().BulletCreater().GenerateBullet(
         {.EntSelf = &Hero(),
