@@ -23,8 +23,13 @@ using testing::UnorderedElementsAre;
 
 namespace {
 
+// Weapons and heroes of the sample game
+constexpr int pistol = 80001, betterPistol = 80002;  // the second one is the stronger form of the first one
+constexpr int blade = 90001;
+constexpr int runner = 1001, guard = 1101;  // heroes who start with the pistol and with the blade
+
 // The bullets and weapons in `rows`.
-constexpr int shot = 9900001, other = 9900002, fiery = 9900005;
+constexpr int shot = 9900001, otherShot = 9900002, fireball = 9900005;
 constexpr int rifle = 88001;                 // single shots
 constexpr int fan = 88002;                   // four bullets side by side
 constexpr int volley = 88003;                // three bullets, one after another
@@ -48,10 +53,13 @@ constexpr int lantern = 88022;   // brings the torch as its secondary weapon
 constexpr int axe = 98001;       // a melee weapon that charges, and throws bullets
 
 constexpr int barrel = 70901, charm = 70903;  // weapon parts: Attack + 10, HPMax + 20
+constexpr int explosions = 10011;             // a passive skill that formA and the gauge bring
 
-// iAttackType is a WeaponRemoteAttackType. [Item] has weapons (iItemType 3) and their parts (2). A weapon's
-// sWeaponParts lists the parts that fit it, with the chance of each out of 10000. sComPoseFormula lists the weapons of
-// a synthesis.
+// iAttackType is a WeaponRemoteAttackType, and iWeaponAttackAIType a WeaponAttackAIType. iBulletType 2 is a laser.
+// [Item] has weapons (iItemType 3) and their parts (2):
+// - sWeaponParts lists the parts that fit the weapon, with a chance for each in ten-thousandths:
+// "70901;4000|70902;1000"
+// - sComPoseFormula lists the weapons of a synthesis, with their number: "0;88001;2" needs two rifles
 constexpr const char* rows = R"(
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  sModelScale  sAttackSpeed  sRandomAngle  sBackRatio  iHurtShapeType  sHurtShapeParam
@@ -137,15 +145,24 @@ struct WeaponsTest : ArenaTest {
     for (const auto& weapon : Weapons().WeaponList()) ids.push_back(weapon->ID);
     return ids;
   }
+  // With the part: it becomes that of the main weapon.
+  void InstallPart(int part) { ASSERT_EQ(Weapons().OnPickWeaponPart(part), WeaponPartErr::Succ); }
   int64_t AttackValue() { return Attributes(Hero()).AttackValue.Value(); }
-  void HoldTrigger(int frames, int pressedEach = 8) {  // pressedEach: frames from one press to the next
-    for (int i = 0; i < frames; ++i) {
-      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
-          {.isInputFire = i % pressedEach == 0, .isLongPress = i > 0, .touchState = int(InputUIEventType::PressDown)});
+
+  void SetInput(const PlayerInput& input) { GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(input); }
+  void HoldTrigger(int frames, int framesBetweenPresses = 8) {
+    for (int frame = 0; frame < frames; ++frame) {
+      SetInput({.isInputFire = frame % framesBetweenPresses == 0,
+                .isLongPress = frame > 0,
+                .touchState = int(InputUIEventType::PressDown)});
       run.Step();
     }
   }
-  std::vector<int> Headings() {  // tenths of degrees, to the left below 0
+  void PressOnceAndHold(int frames) { HoldTrigger(frames, frames); }
+  void RemoveBullets() {
+    for (const auto& bullet : Bullets()) bullet->DisposeAll();
+  }
+  std::vector<int> Headings() {  // of all bullets, in tenths of degrees to the right of +z
     std::vector<int> angles;
     for (const auto& bullet : Bullets()) {
       const int angle = (bullet->transform->GetAngle() * 10).Round();
@@ -161,17 +178,17 @@ TEST_F(WeaponsTest, ANewWeaponReplacesTheMainOneWhenAllSlotsAreFull) {
   EXPECT_THAT(CarriedIDs(), ElementsAre(fan, rifle));
   EXPECT_EQ(Weapons().GetMainWeaponID(), fan);
   EXPECT_TRUE(Weapons().CurData()->IsMainWeapon);
+
   Weapons().ChangeWeapon();
   EXPECT_EQ(Weapons().GetMainWeaponID(), rifle);
-  EXPECT_EQ(Weapons().OnPickWeaponPart(barrel), WeaponPartErr::Succ);
+  InstallPart(barrel);
   const auto thrown = Weapons().CurData();
-  Pick(volley);
+  Pick(volley);  // a hero has two slots
   EXPECT_THAT(CarriedIDs(), ElementsAre(fan, volley));
   EXPECT_TRUE(thrown->IsBeThrow);
   EXPECT_FALSE(thrown->IsMainWeapon);
   EXPECT_FALSE(thrown->Part->IsInstall);
-  const auto weapons = Weapons().GetWeapons();
-  EXPECT_EQ(weapons.size(), 2u);
+  EXPECT_EQ(Weapons().GetWeapons().size(), 2u);
 
   // This is how the town gives a hero his weapons.
   Weapons().DestroyAllWeapon();
@@ -181,49 +198,50 @@ TEST_F(WeaponsTest, ANewWeaponReplacesTheMainOneWhenAllSlotsAreFull) {
 }
 
 TEST_F(WeaponsTest, APartsBuffLastsWhileItsWeaponIsTheMainOne) {
-  const int64_t bare = AttackValue();
+  constexpr int unknownPart = 70999;
+  const int64_t withoutPart = AttackValue();
   Pick(rifle);
-  EXPECT_EQ(Weapons().OnPickWeaponPart(70999), WeaponPartErr::PartNoMatching);  // an unknown part
-  EXPECT_EQ(Weapons().InstallWeaponPart(Weapons().CurData().Get(), 0), WeaponPartErr::PartNoExist);
+  EXPECT_EQ(Weapons().OnPickWeaponPart(unknownPart), WeaponPartErr::PartNoMatching);
+  EXPECT_EQ(Weapons().InstallWeaponPart(Weapons().CurData().Get(), noPart), WeaponPartErr::PartNoExist);
   EXPECT_EQ(Weapons().OnPickWeaponPart(barrel), WeaponPartErr::Succ);
   EXPECT_EQ(Weapons().OnPickWeaponPart(barrel), WeaponPartErr::PartIsExist);
-  EXPECT_EQ(AttackValue(), bare + 10);
-  Weapons().ChangeWeapon();  // there is no other
-  EXPECT_EQ(AttackValue(), bare + 10);
+  EXPECT_EQ(AttackValue(), withoutPart + 10);
+  Weapons().ChangeWeapon();  // changes nothing: he has no other
+  EXPECT_EQ(AttackValue(), withoutPart + 10);
   Pick(formA);
-  EXPECT_EQ(AttackValue(), bare);
-  EXPECT_EQ(Weapons().OnPickWeaponPart(barrel), WeaponPartErr::Succ);
-  Weapons().ChangeWeapon();  // both have the same part
-  EXPECT_EQ(AttackValue(), bare + 10);
+  EXPECT_EQ(AttackValue(), withoutPart);
+  InstallPart(barrel);
+  Weapons().ChangeWeapon();  // both weapons have the same part
+  EXPECT_EQ(AttackValue(), withoutPart + 10);
   Weapons().ChangeWeapon();
 
-  Weapons().ChangeTransforWeaponNext();  // takes its part along
+  Weapons().ChangeTransforWeaponNext();  // the new form keeps the part
   EXPECT_EQ(Weapons().GetMainWeaponID(), formB);
   EXPECT_EQ(Weapons().CurData()->Part->PartId, barrel);
-  EXPECT_EQ(AttackValue(), bare + 10);
+  EXPECT_EQ(AttackValue(), withoutPart + 10);
   ErrorLog log;
-  Weapons().ChangeTransforWeaponNext();
+  Weapons().ChangeTransforWeaponNext();  // formB has no next form
   EXPECT_THAT(log.Take(), ElementsAre("[CWeaponComp]切换变换武器失败 nextWeaponId <= 0"));
   EXPECT_EQ(Weapons().GetMainWeaponID(), formB);
 }
 
-TEST_F(WeaponsTest, KeepsTheBuffOfTheMainWeaponWhenAnotherOneIsReplaced) {
-  const int64_t bare = AttackValue();
-  const int other = Pick(formA).UID;
-  Weapons().OnPickWeaponPart(barrel);
+TEST_F(WeaponsTest, TheMainWeaponKeepsItsBuffWhenAnotherWeaponIsReplaced) {
+  const int64_t withoutPart = AttackValue();
+  const int formAsUID = Pick(formA).UID;
+  InstallPart(barrel);
   Pick(rifle);
-  Weapons().OnPickWeaponPart(barrel);
-  EXPECT_TRUE(Weapons().Replace2NewWeapon(other, formB));
+  InstallPart(barrel);
+  EXPECT_TRUE(Weapons().Replace2NewWeapon(formAsUID, formB));
   EXPECT_THAT(CarriedIDs(), ElementsAre(rifle, formB));
-  EXPECT_EQ(AttackValue(), bare + 10);
-  Weapons().ChangeWeapon();
-  EXPECT_EQ(AttackValue(), bare + 10);
+  EXPECT_EQ(AttackValue(), withoutPart + 10);
+  Weapons().ChangeWeapon();  // formB has taken over the part
+  EXPECT_EQ(AttackValue(), withoutPart + 10);
   Weapons().DestroyAllWeapon();
-  EXPECT_EQ(AttackValue(), bare);
+  EXPECT_EQ(AttackValue(), withoutPart);
 }
 
 TEST_F(WeaponsTest, TheWeaponThatIsPickedUpBecomesTheMainOne) {
-  ChangeAttribute(Hero(), "WeaponSlotNum", 1);
+  ChangeAttribute(Hero(), "WeaponSlotNum", 1);  // three slots
   Pick(rifle);
   Pick(fan);
   Weapons().ChangeWeapon();
@@ -239,12 +257,13 @@ TEST_F(WeaponsTest, TheWeaponThatIsPickedUpBecomesTheMainOne) {
 }
 
 TEST_F(WeaponsTest, TheFirstGunsHitAlongAWall) {
-  Hero().SetPosition(middle + TSVector{1.1_fp, 0, 0});  // from here his steps bring him close to it
+  Hero().SetPosition(middle + TSVector{1.1_fp, 0, 0});  // from here his steps bring him close to the wall
   run.stick = {1, 0};
   run.Step(30);
   run.stick = {};
   const auto ahead = AddTarget(Hero().Position() - middle + TSVector{0, 0, 3});
-  for (const int gun : {80001, 80002, 80003}) {
+  constexpr int shotgun = 80003;
+  for (const int gun : {pistol, betterPistol, shotgun}) {
     Pick(gun);
     Heal(*ahead);
     HoldTrigger(40);
@@ -253,24 +272,24 @@ TEST_F(WeaponsTest, TheFirstGunsHitAlongAWall) {
 }
 
 TEST_F(WeaponsTest, ABladeHitsAnEnemyRightInFrontOfTheHero) {
-  for (const TSVector way : {TSVector{0, 0, 1.7_fp}, TSVector{-1.7_fp, 0, 0}}) {
-    const auto ahead = AddTarget(way);
-    Pick(90001);
+  for (const TSVector offset : {TSVector{0, 0, 1.7_fp}, TSVector{-1.7_fp, 0, 0}}) {
+    const auto enemy = AddTarget(offset);
+    Pick(blade);
     HoldTrigger(4);
-    EXPECT_GT(LostHP(*ahead), 0);
-    ahead->DisposeAll();
-    run.Step(20);
+    EXPECT_GT(LostHP(*enemy), 0);
+    enemy->DisposeAll();
+    run.Step(20);  // the strike ends
   }
 }
 
 // The main core may read an event much later.
 TEST_F(WeaponsTest, EventsKeepTheWeaponAsItWasWhenTheyWereSent) {
   Pick(rifle);
-  Weapons().OnPickWeaponPart(barrel);
+  InstallPart(barrel);
   const LMEvent_OnGameOver over = Hero().BuildGameOverEvent(true);
   run.Step();
   const auto parts = run.Take<LMEvent_ChangeWeaponPart>();
-  Weapons().InstallWeaponPart(Weapons().CurData().Get(), 0);
+  Weapons().InstallWeaponPart(Weapons().CurData().Get(), noPart);
   Pick(formA);
   ASSERT_THAT(parts, SizeIs(1));
   EXPECT_EQ(parts[0].weaponPrat, barrel);
@@ -278,35 +297,41 @@ TEST_F(WeaponsTest, EventsKeepTheWeaponAsItWasWhenTheyWereSent) {
   EXPECT_THAT(over.weapons, ElementsAre(over.curWeapon));
 }
 
-TEST_F(WeaponsTest, SkillsAndLentWeaponsGoWithoutTakingTheHerosOwn) {
-  CSkillAgent& skills = *Hero().SkillAgent;
-  constexpr int skill = 10011;
-  Hero().RemovePassiveSkill(skill);
-  Pick(formA);
-  EXPECT_NE(skills.GetSkillByID(skill), nullptr);
-  Weapons().ChangeTransforWeaponNext();
-  EXPECT_EQ(skills.GetSkillByID(skill), nullptr);
-  Hero().AddPassiveSkill(skill);  // which he has chosen himself
-  Weapons().ChangeTransforWeaponNext();
-  Weapons().ChangeTransforWeaponNext();
-  EXPECT_NE(skills.GetSkillByID(skill), nullptr);
-  Hero().RemovePassiveSkill(skill);
-  Weapons().ChangeTransforWeaponNext();
-  Hero().AddPassiveSkill(skill);  // what the weapon has brought already
-  Weapons().ChangeTransforWeaponNext();
-  EXPECT_NE(skills.GetSkillByID(skill), nullptr);
+TEST_F(WeaponsTest, AWeaponTakesOnlyTheSkillsAlongThatItBrought) {
+  const auto hasSkill = [this] { return Hero().SkillAgent->GetSkillByID(explosions) != nullptr; };
+  const auto changeTo = [this](int weapon) { Weapons().Replace2NewWeapon(Weapons().CurData()->UID, weapon); };
+  Hero().RemovePassiveSkill(explosions);
+  Pick(formA);  // brings the skill
+  EXPECT_TRUE(hasSkill());
+  changeTo(formB);
+  EXPECT_FALSE(hasSkill());
 
+  Hero().AddPassiveSkill(explosions);  // the hero has learnt it before he gets the weapon
+  changeTo(formA);
+  changeTo(formB);
+  EXPECT_TRUE(hasSkill());
+
+  Hero().RemovePassiveSkill(explosions);
+  changeTo(formA);
+  Hero().AddPassiveSkill(explosions);  // he learns it while the weapon brings it already
+  changeTo(formB);
+  EXPECT_TRUE(hasSkill());
+}
+
+TEST_F(WeaponsTest, TheHerosOwnWeaponComesBackAfterALentOne) {
+  Pick(formB);
   Pick(rifle);
   Weapons().TmpReplaceWeapon(volley);
   EXPECT_THAT(CarriedIDs(), ElementsAre(volley, formB));
-  EXPECT_EQ(Weapons().GetWeapons().back()->iWeaponID, rifle);  // his own, which he takes along
-  EXPECT_EQ(Weapons().OnPickWeapon(fan, {.createPos = middle, .pickOnMap = true}), nullptr);
+  EXPECT_EQ(Weapons().GetWeapons().back()->iWeaponID, rifle);  // the server still hears of his own
+  EXPECT_EQ(Weapons().OnPickWeapon(fan, {.createPos = middle, .pickOnMap = true}), nullptr);  // not now
   Weapons().TmpResumeWeapon();
-  Weapons().TmpResumeWeapon();
+  Weapons().TmpResumeWeapon();  // a second call does nothing
   EXPECT_THAT(CarriedIDs(), ElementsAre(rifle, formB));
   EXPECT_EQ(Weapons().GetMainWeaponID(), rifle);
+
   Weapons().TmpReplaceWeapon(formA);
-  Weapons().ChangeTransforWeaponNext();
+  Weapons().ChangeTransforWeaponNext();  // the lent weapon has another form now
   Weapons().TmpResumeWeapon();
   EXPECT_THAT(CarriedIDs(), ElementsAre(rifle, formB));
 }
@@ -317,61 +342,66 @@ TEST_F(WeaponsTest, ASecondaryWeaponFiresAlongWithTheMainOne) {
     Pick(rifle);
     Pick(brings);
     EXPECT_THAT(Weapons().SecondWeaponDatas, IsEmpty());
-    Weapons().ChangeWeapon();  // the secondary weapon comes while another one is the main one
+    Weapons().ChangeWeapon();  // only a weapon that he carries, but doesn't hold, brings its secondary weapon
     ASSERT_THAT(Weapons().SecondWeaponDatas, SizeIs(1));
     HoldTrigger(20);
     std::set<int> shots;
     for (const auto& bullet : Bullets()) shots.insert(bullet->IDType);
-    EXPECT_EQ(shots, fires ? std::set({shot, other}) : std::set({shot}));
+    EXPECT_EQ(shots, fires ? std::set({shot, otherShot}) : std::set({shot}));
     Weapons().DestroyAllWeapon();
     EXPECT_THAT(Weapons().SecondWeaponDatas, IsEmpty());
-    for (const auto& bullet : Bullets()) bullet->DisposeAll();
+    RemoveBullets();
   }
 }
 
 TEST_F(WeaponsTest, ChangingWeaponsGivesNeitherHpNorEnergy) {
-  Pick(rifle);
-  const int64_t max = Hero().HPMaxValue();
-  Pick(amulet);  // "HPMax + 20" and "MPValueMax + 30"
   CEntityData& data = *Hero().DataEntity;
-  Hero().SetHPValue(40), data.CurrentMP = 50;
+  const auto set = [&](int64_t hp, int64_t energy) { Hero().SetHPValue(hp), data.CurrentMP = energy; };
+  Pick(rifle);
+  const int64_t maxHP = Hero().HPMaxValue();
+  Pick(amulet);  // "HPMax + 20" and "MPValueMax + 30"
+  set(40, 50);
   Weapons().ChangeWeapon();
-  EXPECT_EQ(std::pair(Hero().HPValue(), Hero().HPMaxValue()), std::pair(int64_t(20), max));
-  EXPECT_EQ(data.CurrentMP, 20);
+  EXPECT_EQ(Hero().HPMaxValue(), maxHP);
+  EXPECT_EQ(Hero().HPValue(), 40 - 20);
+  EXPECT_EQ(data.CurrentMP, 50 - 30);
   Weapons().ChangeWeapon();
-  EXPECT_EQ(std::pair(Hero().HPValue(), data.CurrentMP), std::pair(int64_t(40), int64_t(50)));
-  Hero().SetHPValue(5), data.CurrentMP = 5;  // less than the amulet gave: 1 HP and no energy stay
+  EXPECT_EQ(Hero().HPValue(), 40);
+  EXPECT_EQ(data.CurrentMP, 50);
+  set(5, 5);  // less than the amulet gave
   Weapons().ChangeWeapon();
-  EXPECT_EQ(std::pair(Hero().HPValue(), data.CurrentMP), std::pair(int64_t(1), int64_t(0)));
+  EXPECT_EQ(Hero().HPValue(), 1);
+  EXPECT_EQ(data.CurrentMP, 0);
 
   Pick(helper);
-  ASSERT_EQ(Weapons().OnPickWeaponPart(charm), WeaponPartErr::Succ);  // "HPMax + 20"
+  InstallPart(charm);  // "HPMax + 20"
   Hero().SetHPValue(40);
-  for (int i = 0; i < 4; ++i) Weapons().ChangeWeapon();
-  EXPECT_EQ(std::pair(Hero().HPValue(), Hero().HPMaxValue()), std::pair(int64_t(40), max + 20));
+  for (int i = 0; i < 4; ++i) Weapons().ChangeWeapon();  // back to the helper
+  EXPECT_EQ(Hero().HPValue(), 40);
+  EXPECT_EQ(Hero().HPMaxValue(), maxHP + 20);
 }
 
 TEST_F(WeaponsTest, ABoomerangGunWithOrdinaryBulletsGoesOnShooting) {
   Pick(oddity);
   HoldTrigger(20);
   EXPECT_THAT(Bullets(), testing::Not(IsEmpty()));
-  EXPECT_TRUE(Hero().WeaponHolded);
+  EXPECT_TRUE(Hero().WeaponHolded);  // it waits for no bullet
 }
 
 TEST_F(WeaponsTest, AChargeAndADamagingAreaEndWithTheirWeapon) {
-  const int64_t bare = AttackValue();
+  const int64_t uncharged = AttackValue();
   Pick(torch);
   ASSERT_THAT(Weapons().CurData()->ColliderEffect, SizeIs(1));
-  const auto field = Weapons().CurData()->ColliderEffect[0];
-  HoldTrigger(10, 100);
+  const auto area = Weapons().CurData()->ColliderEffect[0];
+  PressOnceAndHold(10);
   const AniFSMMachine_entity& machine = *Hero().AnimComp->AniFSMMachine;
   ASSERT_TRUE(machine.IsCumulating());
-  EXPECT_EQ(AttackValue(), bare + 7);
+  EXPECT_EQ(AttackValue(), uncharged + 7);
   Weapons().DestroyMainWeapon(middle);
   EXPECT_EQ(machine.CurStateName(), "Idle");
-  EXPECT_EQ(AttackValue(), bare);
+  EXPECT_EQ(AttackValue(), uncharged);
   run.Step(2);
-  EXPECT_TRUE(field->IsDisposed());
+  EXPECT_TRUE(area->IsDisposed());
 }
 
 TEST_F(WeaponsTest, ADamagingAreaComesBackWhenTheHeroIsRevived) {
@@ -385,9 +415,8 @@ TEST_F(WeaponsTest, ADamagingAreaComesBackWhenTheHeroIsRevived) {
 TEST_F(WeaponsTest, ALongPressLightsNoBeamOfTheWeaponBefore) {
   Pick(rifle);
   const Ref before(&Pick(ray));
-  GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
-      {.isLongPress = true, .touchState = int(InputUIEventType::PressDown)});
-  run.Step(1, SkillBtns::Weapon);  // changes weapons
+  SetInput({.isLongPress = true, .touchState = int(InputUIEventType::PressDown)});
+  run.Step(1, SkillBtns::Weapon);  // the button that changes weapons, in the same frame
   run.Step();
   EXPECT_EQ(Weapons().GetMainWeaponID(), rifle);
   EXPECT_FALSE(before->CurBullet);
@@ -409,7 +438,7 @@ TEST_F(WeaponsTest, AWeaponHasItsSpeedEvenIfTheHeroUsesHisBareHands) {
   Pick(rifle);
   Weapons().SetHandMode(true);
   Weapons().ChangeWeapon();
-  EXPECT_EQ(Weapons().CurData()->FinalSpeed, Attributes(Hero()).AttackSpeedPercent.Value() + 2);
+  EXPECT_EQ(Weapons().CurData()->FinalSpeed, Attributes(Hero()).AttackSpeedPercent.Value() + 2);  // iAttackSpeed 2000
 }
 
 TEST_F(WeaponsTest, BareHandsReachAsFarAsTheirRowSays) {
@@ -420,16 +449,24 @@ TEST_F(WeaponsTest, BareHandsReachAsFarAsTheirRowSays) {
 
 TEST_F(WeaponsTest, ANewHeroTakesOverTheWeaponsWithTheirParts) {
   Pick(rifle);
-  Weapons().OnPickWeaponPart(barrel);
-  Pick(80001);  // the old hero's own
-  const auto others = Weapons().WeaponList();
+  InstallPart(barrel);
+  Pick(pistol);  // the old hero's own
+  const auto oldWeapons = Weapons().WeaponList();
   Weapons().DestroyAllWeapon();
-  Pick(80002);  // the new one's
-  Weapons().OnChangeHero(1, 1001, others);
-  EXPECT_THAT(CarriedIDs(), ElementsAre(80002, rifle));
-  const std::tuple<int, int, int> own[] = {{1001, 4, 80001}, {1001, 5, 80002}, {1101, 5, 90001}, {7, 5, -1}};
-  for (const auto& [hero, level, weapon] : own) EXPECT_EQ(CWeaponComp::GetRoleInitWeaponId(hero, level), weapon);
+  Pick(betterPistol);  // the new hero's own
+  Weapons().OnChangeHero(1, runner, oldWeapons);
+  EXPECT_THAT(CarriedIDs(), ElementsAre(betterPistol, rifle));
   EXPECT_EQ(Weapons().WeaponList()[1]->Part->PartId, barrel);
+}
+
+TEST_F(WeaponsTest, AHeroStartsWithAStrongerWeaponFromACertainLevelOn) {
+  constexpr int unknownHero = 7;
+  const struct {
+    int hero, level, weapon;
+  } cases[] = {{runner, 4, pistol}, {runner, 5, betterPistol}, {guard, 5, blade}, {unknownHero, 5, -1}};
+  for (const auto& [hero, level, weapon] : cases) {
+    EXPECT_EQ(CWeaponComp::GetRoleInitWeaponId(hero, level), weapon) << hero;
+  }
 }
 
 TEST_F(WeaponsTest, AWeaponGivesItselfForTheHerosLife) {
@@ -447,7 +484,7 @@ TEST_F(WeaponsTest, VolleysFanOutAroundTheHerosFront) {
   Pick(fan).HeroWeapon->Attack();
   EXPECT_THAT(Headings(), UnorderedElementsAre(-225, -75, 75, 225));  // 15 degrees apart
   ChangeAttribute(Hero(), "BulletForSide", 1);                        // one more bullet
-  for (const auto& bullet : Bullets()) bullet->DisposeAll();
+  RemoveBullets();
   run.Step();
   Weapons().CurData()->HeroWeapon->Attack();
   EXPECT_THAT(Headings(), UnorderedElementsAre(-300, -150, 0, 150, 300));
@@ -473,23 +510,25 @@ TEST_F(WeaponsTest, DelayedBulletsDontLeaveInAnotherMap) {
 TEST_F(WeaponsTest, EachAttackTypeFiresItsOwnPattern) {
   ChangeAttribute(Hero(), "CritRate%", -20000);  // no critical hits
   const auto near = AddTarget({0, 0, 3}), far = AddTarget({0, 0, 3.5_fp}), farthest = AddTarget({0, 0, -4});
-  const auto attack = [&](int gun) {
-    for (const auto& bullet : Bullets()) bullet->DisposeAll();
+  const auto attackWith = [&](int gun) {
+    RemoveBullets();
     Weapons().DestroyAllWeapon();
     Pick(gun).HeroWeapon->Attack();
     return Headings();
   };
-  EXPECT_THAT(attack(staff), IsEmpty());  // no bullets: two targets are hurt at once
-  EXPECT_EQ(std::tuple(LostHP(*near), LostHP(*far), LostHP(*farthest)), std::tuple(100, 100, 0));
-  EXPECT_THAT(attack(quiver), ElementsAre(-225, -75));  // as far as its list goes
-  EXPECT_THAT(attack(star), ElementsAre(0, 900, 1800, -900));
-  EXPECT_THAT(attack(gauge), ElementsAre(0));
+  EXPECT_THAT(attackWith(staff), IsEmpty());  // no bullets: the two nearest enemies are hurt at once
+  EXPECT_EQ(LostHP(*near), 100);
+  EXPECT_EQ(LostHP(*far), 100);
+  EXPECT_EQ(LostHP(*farthest), 0);
+  EXPECT_THAT(attackWith(quiver), ElementsAre(-225, -75));  // the first two of a fan of four: its list ends there
+  EXPECT_THAT(attackWith(star), ElementsAre(0, 900, 1800, -900));
+  EXPECT_THAT(attackWith(gauge), ElementsAre(0));
   EXPECT_EQ(Weapons().CurData()->CumulateVal, 0);
-  Weapons().CurData()->HeroWeapon->Attack();  // nothing is stored
+  Weapons().CurData()->HeroWeapon->Attack();  // fires nothing, since no shot is stored
   EXPECT_THAT(Bullets(), SizeIs(1));
 
-  attack(storm);
-  run.Step(5);
+  attackWith(storm);
+  run.Step(5);  // the three bullets leave within 0.2 s
   ASSERT_THAT(Bullets(), SizeIs(3));
   for (const auto& bullet : Bullets()) {
     EXPECT_NEAR(bullet->EndPos.DistanceTo(near->Position()).ToFloat(), 3, 0.001);
@@ -502,28 +541,28 @@ TEST_F(WeaponsTest, ABulletHasTheHerosBonusForItsElement) {
   ChangeAttribute(Hero(), "Att_Fire_Add", 20);
   ChangeAttribute(Hero(), "Att_Ice_Add", 50);
   const auto enemy = AddTarget({0, 0, 3});
-  const auto hurt = [&](int id) {
+  const auto hitWith100Attack = [&](int bulletID) {  // returns the HP that the enemy loses
     Heal(*enemy);
-    const auto bullet = Fire(id);
+    const auto bullet = Fire(bulletID);
     bullet->DataMgr().RunningAtkData->SetAttack(100);
     bullet->TrigHurt(*enemy);
     return LostHP(*enemy);
   };
-  EXPECT_EQ(hurt(shot), 100);
-  EXPECT_EQ(hurt(fiery), 120);
+  EXPECT_EQ(hitWith100Attack(shot), 100);
+  EXPECT_EQ(hitWith100Attack(fireball), 120);
 }
 
 TEST_F(WeaponsTest, ALongerChargeMakesTheShotStronger) {
   Pick(bow);
-  const auto shoot = [&](int frames) {
-    for (const auto& bullet : Bullets()) bullet->DisposeAll();
-    HoldTrigger(frames, 99);
+  const auto attackAfterCharge = [&](int frames) {  // of the bullet
+    RemoveBullets();
+    PressOnceAndHold(frames);
     EXPECT_THAT(Bullets(), IsEmpty());
-    run.Step(10);
+    run.Step(10);  // the trigger is free: the shot leaves
     return Bullets().at(0)->DataMgr().RunningAtkData->GetAttack();
   };
-  const int64_t quick = shoot(2);
-  EXPECT_NEAR(double(shoot(40) - quick), 30, 3);  // three steps of ten
+  const int64_t uncharged = attackAfterCharge(2);
+  EXPECT_NEAR(double(attackAfterCharge(40) - uncharged), 30, 3);  // three steps of ten
 }
 
 TEST_F(WeaponsTest, AFullChargeFiresASpecialBullet) {
@@ -535,45 +574,58 @@ TEST_F(WeaponsTest, AFullChargeFiresASpecialBullet) {
     charges.push_back(weapon.CumulateVal);
   }
   EXPECT_THAT(charges, ElementsAre(2, 3, 1));
-  ASSERT_THAT(Bullets(), SizeIs(1));
-  EXPECT_EQ(Bullets()[0]->IDType, other);
+  ASSERT_THAT(Bullets(), SizeIs(1));  // those of ordinary shots leave in the next frame
+  EXPECT_EQ(Bullets()[0]->IDType, otherShot);
+}
+
+TEST_F(WeaponsTest, ASkillChargesInTheChargeTimeOfTheWeapon) {
   const auto full = Make<EventCount>(Hero(), EntityEvent::CumulateFull);
-  Weapons().SetSpellCharge(weapon, true);  // three grids of half a second
-  run.Step(22);
+  Weapons().SetSpellCharge(Pick(charger), true);  // three steps of half a second
+  run.Step(22);                                   // a little less than 1.5 s
   EXPECT_EQ(full->count, 0);
   run.Step(3);
   EXPECT_EQ(full->count, 1);
+}
 
+TEST_F(WeaponsTest, AGaugeFromTheGroundBeginsFull) {
   run.Take<LMEvent_CumulateStateChange>();
-  Hero().RemovePassiveSkill(10011);
-  Pick(gauge, true);  // found, its grids are full
-  EXPECT_NE(Hero().SkillAgent->GetSkillByID(10011), nullptr);
+  Hero().RemovePassiveSkill(explosions);
+  Pick(gauge, true);
+  EXPECT_NE(Hero().SkillAgent->GetSkillByID(explosions), nullptr);
   run.Step();
   const auto shown = run.Take<LMEvent_CumulateStateChange>();
   ASSERT_THAT(shown, testing::Not(IsEmpty()));
-  EXPECT_EQ(shown[0].CurGridNum, 4);
+  EXPECT_EQ(shown[0].CurGridNum, 4);  // all of its steps
 }
 
-TEST_F(WeaponsTest, ReadsChargesBulletsAndVectorsFromTheRows) {
-  const WeaponNormal& weapon = Pick(axe);
+TEST_F(WeaponsTest, AChargeGivesAttackForEachStepUntilItIsFull) {
+  const WeaponNormal& weapon = Pick(axe);  // three steps of half a second, with 10 attack for each
   EXPECT_EQ(weapon.GetAttackAddByTime(1.2_fpf), 24);
   EXPECT_EQ(weapon.GetAttackAddByTime(3), 30);
   EXPECT_EQ(weapon.GetAttackAddByTime(-1), 0);
-  ChangeAttribute(Hero(), "CumulateDur_Minus%", 8000);  // half of the time stays
+  ChangeAttribute(Hero(), "CumulateDur_Minus%", 8000);  // charges become shorter by half at most
   EXPECT_EQ(weapon.GetCumulateEachTime(), FP(1) / 4);
+}
+
+TEST_F(WeaponsTest, ReadsBulletsAndVectorsFromTheRows) {
+  const WeaponNormal& weapon = Pick(axe);
   EXPECT_EQ(weapon.GetBulletID(5), 0);
-  EXPECT_EQ(weapon.GetCumulateClipLen("AttackEnd"), 0);
+  EXPECT_EQ(weapon.GetCumulateClipLen("AttackEnd"), 0);  // only guns have this clip
   EXPECT_THAT(Make<WeaponNormal>(composed, Hero())->GetBulletIDs(),
-              UnorderedElementsAre(9900001, 9900002));  // not five
+              UnorderedElementsAre(9900001, 9900002));  // its row wants five, but has only two
+  EXPECT_EQ(PhaseData::ParseVector("100|0|-250"), (TSVector{FP(1) / 10, 0, -FP(1) / 4}));
+  EXPECT_EQ(PhaseData::ParseVector("100|0"), TSVector());
+  constexpr const char* damages = "3;50|1;100";  // for three targets or more, and for one or two
+  EXPECT_EQ(GetMulTargetHurt(damages, 2), 100);
+  EXPECT_EQ(GetMulTargetHurt(damages, 4), 50);
+  EXPECT_EQ(GetMulTargetHurt(damages, 0), 0);
+}
+
+TEST(WeaponDataTest, TheIdTellsTheKindOfAWeapon) {
   const std::pair<int, WeaponType> kinds[] = {{80000, WeaponType::None},  {80001, WeaponType::Gun},
                                               {89999, WeaponType::Gun},   {90000, WeaponType::None},
                                               {90001, WeaponType::Sword}, {100000, WeaponType::None}};
   for (const auto& [id, kind] : kinds) EXPECT_EQ(WeaponData::GetTypeByID(id), kind) << id;
-  EXPECT_EQ(PhaseData::ParseVector("100|0|-250"), (TSVector{FP(1) / 10, 0, -FP(1) / 4}));
-  EXPECT_EQ(PhaseData::ParseVector("100|0"), TSVector());
-  EXPECT_EQ(GetMulTargetHurt("3;50|1;100", 2), 100);
-  EXPECT_EQ(GetMulTargetHurt("3;50|1;100", 4), 50);
-  EXPECT_EQ(GetMulTargetHurt("3;50|1;100", 0), 0);
 }
 
 TEST_F(WeaponsTest, EachThirdSwingThrowsBullets) {
@@ -589,27 +641,31 @@ TEST_F(WeaponsTest, EachThirdSwingThrowsBullets) {
 
 TEST_F(WeaponsTest, ShotsCoolDownAndCostEnergy) {
   WeaponNormal& weapon = Pick(rifle);
-  const FP bonus = Attributes(Hero()).AttackSpeedPercent.Value();
-  EXPECT_EQ(Weapons().GetCD(&weapon), 1 / (2 + bonus));
-  Hero().DispatchEvent(EntityEvent::AttackPrevEnd, 0, {Ref<WeaponData>(&weapon)});
-  Hero().DispatchEvent(EntityEvent::AttackPrevEnd, 0, {Ref<WeaponData>(&weapon)});
+  const FP cooldown = Weapons().GetCD(&weapon);
+  EXPECT_EQ(cooldown, 1 / (2 + Attributes(Hero()).AttackSpeedPercent.Value()));
+  const auto releaseShot = [&] {  // as the hero's shooting state does it
+    Hero().DispatchEvent(EntityEvent::AttackPrevEnd, 0, {Ref<WeaponData>(&weapon)});
+  };
+  releaseShot();
+  releaseShot();
   const int64_t energy = Hero().DataEntity->CurrentMP;
   run.Step();
   EXPECT_THAT(Bullets(), SizeIs(1));
-  run.Step((Weapons().GetCD(&weapon) / LogicFrameDeltaFP).Floor());
+  run.Step((cooldown / LogicFrameDeltaFP).Floor());
   EXPECT_THAT(Bullets(), SizeIs(1));
   run.Step();
   EXPECT_THAT(Bullets(), SizeIs(2));
   EXPECT_EQ(Hero().DataEntity->CurrentMP, energy - 2);
 
-  Hero().DispatchEvent(EntityEvent::AttackPrevEnd, 0, {Ref<WeaponData>(&weapon)});
+  releaseShot();
   Hero().DataEntity->CurrentMP = 0;
   run.Step(10);
   EXPECT_THAT(Bullets(), SizeIs(2));
-  EXPECT_THAT(Weapons().ShootFuncList, IsEmpty());
+  EXPECT_THAT(Weapons().ShootFuncList, IsEmpty());  // a shot without energy is forgotten
 }
 
 TEST_F(WeaponsTest, ASynthesisUsesUpTheWeaponOnTheGround) {
+  // The recipe needs two rifles and a fan. The hero has one of each, and walks to the second rifle.
   Pick(rifle);
   Pick(fan);
   const auto drop = BattleDropObject::CreateDropObj(PropType::eWeapon, rifle);
@@ -623,7 +679,7 @@ TEST_F(WeaponsTest, ASynthesisUsesUpTheWeaponOnTheGround) {
   const auto formula = Weapons().OfferedFormula;
 
   Weapons().ChangeWeapon();
-  Pick(volley);  // in place of the rifle: no longer enough
+  Pick(volley);  // in place of the rifle: now a rifle is missing
   Weapons().OfferedFormula = formula;
   Weapons().OnSythesisWeapon();
   EXPECT_THAT(CarriedIDs(), ElementsAre(fan, volley));
@@ -638,7 +694,7 @@ TEST_F(WeaponsTest, ASynthesisUsesUpTheWeaponOnTheGround) {
   Weapons().ChangeWeapon();
   Pick(fan);
   Weapons().OfferedFormula = formula;
-  Weapons().OnSythesisWeapon();  // what lay there is used up
+  Weapons().OnSythesisWeapon();  // the rifle on the ground is used up
   EXPECT_THAT(CarriedIDs(), UnorderedElementsAre(rifle, fan));
   run.Step(2);
   EXPECT_EQ(Weapons().OfferedFormula, nullptr);
@@ -647,14 +703,14 @@ TEST_F(WeaponsTest, ASynthesisUsesUpTheWeaponOnTheGround) {
 TEST_F(WeaponsTest, EachWeaponOfTheSampleGameKills) {
   for (const int id : {80001, 80002, 80003, 80004, 80005, 90001}) {
     SCOPED_TRACE(id);
-    run.Map().GetCurRoomInstance()->SetRoomState(ERoomState::eFight);  // the last death ended it
+    run.Map().GetCurRoomInstance()->SetRoomState(ERoomState::eFight);  // the death of the last enemy ended the fight
     Hero().DataEntity->CurrentMP = Hero().DataEntity->MpMax;
     Weapons().DestroyAllWeapon();
     WeaponNormal& weapon = Pick(id);
     const auto enemy = AddTarget({0, 0, weapon.WpType == WeaponType::Gun ? 3 : 1});
     enemy->DataEntity->CurrentHP = 50;
     for (int i = 0; i < 20 && !enemy->IsDead(); ++i) {
-      HoldTrigger(20, 20);
+      PressOnceAndHold(20);
       run.Step(5);
     }
     EXPECT_TRUE(enemy->IsDead());
@@ -662,8 +718,9 @@ TEST_F(WeaponsTest, EachWeaponOfTheSampleGameKills) {
 }
 
 TEST_F(WeaponsTest, AnUnknownWeaponIsLoggedAndFiresNothing) {
+  constexpr int unknown = 88999;
   ErrorLog log;
-  Pick(88999);
+  Pick(unknown);
   HoldTrigger(30);
   EXPECT_THAT(log.Take(), ElementsAre("CDT_Weapon_Remote GetItemByID Error 88999"));
   EXPECT_THAT(Bullets(), IsEmpty());
@@ -671,28 +728,28 @@ TEST_F(WeaponsTest, AnUnknownWeaponIsLoggedAndFiresNothing) {
 
 TEST_F(WeaponsTest, AHeroShootsFromAfarAndStrikesNearbyEnemies) {
   const auto enemy = AddTarget({0, 0, 3});
-  WeaponNormal& gun = Pick(80001);
+  WeaponNormal& gun = Pick(pistol);  // each shot costs 1 energy
   const int64_t energy = Hero().DataEntity->CurrentMP;
   HoldTrigger(60);
   run.Step(20);
   const int64_t shots = energy - Hero().DataEntity->CurrentMP;
-  const FP most = 60 * LogicFrameDeltaFP / Weapons().GetCD(&gun);
-  EXPECT_GE(shots, (most / 2).Floor());
-  EXPECT_LE(shots, most.Ceil());
+  const FP mostShots = 60 * LogicFrameDeltaFP / Weapons().GetCD(&gun);
+  EXPECT_GE(shots, (mostShots / 2).Floor());
+  EXPECT_LE(shots, mostShots.Ceil());
   EXPECT_GE(LostHP(*enemy), shots);
 
   Hero().SetPosition(middle + TSVector{0, 0, 2});
   const int64_t before = LostHP(*enemy);
   HoldTrigger(30);
-  EXPECT_EQ(energy - Hero().DataEntity->CurrentMP, shots);
+  EXPECT_EQ(energy - Hero().DataEntity->CurrentMP, shots);  // blows cost nothing
   EXPECT_GT(LostHP(*enemy), before);
 }
 
 // The finger may lie on the screen's button for long before the first frame of the battle.
 TEST_F(WeaponsTest, ALaserLightsItsBeamWhenThePressIsLongFromTheStart) {
   const Ref beam(&Pick(laser));
-  for (const bool begins : {true, false, false}) {
-    GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = begins, .isLongPress = true});
+  for (const bool isFirstFrame : {true, false, false}) {
+    SetInput({.isInputFire = isFirstFrame, .isLongPress = true});
     run.Step();
   }
   EXPECT_TRUE(beam->CurBullet);
@@ -702,22 +759,22 @@ TEST_F(WeaponsTest, ALaserLightsItsBeamWhenThePressIsLongFromTheStart) {
 
 // The heroes stand still while their boss enters, and the finger may stay where it is.
 TEST_F(WeaponsTest, ABeamGoesOnAfterAPause) {
+  const auto keepHolding = [this] {
+    for (int frame = 0; frame < 10; ++frame) {
+      SetInput({.isLongPress = true});
+      run.Step();
+    }
+  };
   for (const int weapon : {laser, ray}) {
     const Ref beam(&Pick(weapon));
     HoldTrigger(5);
     EXPECT_TRUE(beam->CurBullet);
     run.World().Pause(PauseReason::BossEntrance);
     Hero().AnimComp->ForceState("Idle");
-    const auto hold = [this] {
-      for (int frame = 0; frame < 10; ++frame) {
-        GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isLongPress = true});
-        run.Step();
-      }
-    };
-    hold();
+    keepHolding();
     EXPECT_FALSE(beam->CurBullet);
     run.World().Resume(PauseReason::BossEntrance);
-    hold();
+    keepHolding();
     EXPECT_TRUE(beam->CurBullet) << weapon;
   }
 }
@@ -730,9 +787,10 @@ TEST_F(WeaponsTest, AHeldTriggerAlsoFiresTheNextWeapon) {
     Pick(next);
     Pick(rifle);
     for (int frame = 0; frame < 60; ++frame) {
-      run.stick = {frame / 4 % 2 ? -1 : 1, 0};
-      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = frame == 0, .isLongPress = true});
-      run.Step(1, frame == 10 ? int(SkillBtns::Weapon) : 0);
+      run.stick = {frame / 4 % 2 ? -1 : 1, 0};  // the hero walks to and fro
+      SetInput({.isInputFire = frame == 0, .isLongPress = true});
+      const bool changesWeapon = frame == 10;
+      run.Step(1, changesWeapon ? int(SkillBtns::Weapon) : 0);
       if (frame == 40) Heal(*enemy);  // the rifle's last bullets have hit by now
     }
     EXPECT_EQ(Weapons().GetMainWeaponID(), next);
@@ -760,27 +818,27 @@ TEST_F(WeaponsTest, ALaserBurnsWhileTheTriggerIsHeldAndThereIsEnergy) {
   Pick(laser);
   HoldTrigger(20);
   EXPECT_TRUE(Hero().IsContinusAttackState);
-  const int64_t burnt = LostHP(*enemy);
-  EXPECT_GT(burnt, 0);
-  run.Step(2);
+  EXPECT_GT(LostHP(*enemy), 0);
+  run.Step(2);  // the trigger is free
   EXPECT_FALSE(Hero().IsContinusAttackState);
   EXPECT_THAT(Bullets(), IsEmpty());
+
   HoldTrigger(10);
   Pick(rifle);  // the beam goes with its weapon
   run.Step(2);
   for (const auto& bullet : Bullets()) EXPECT_EQ(bullet->IDType, shot);
+
   Weapons().ChangeWeapon();
-  Hero().DataEntity->CurrentMP = 6;
+  Hero().DataEntity->CurrentMP = 6;  // the beam costs 5 each time
   HoldTrigger(30);
   EXPECT_FALSE(Hero().IsContinusAttackState);
 }
 
 // A teammate may use the portal while the hero fires.
 TEST_F(WeaponsTest, WeaponsRestWhileTheHeroIsInThePortal) {
-  const auto hold = [this](int frames, bool begins) {
+  const auto hold = [this](int frames, bool isNewPress) {
     for (; frames > 0; --frames) {
-      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
-          {.isInputFire = std::exchange(begins, false), .isLongPress = true});
+      SetInput({.isInputFire = std::exchange(isNewPress, false), .isLongPress = true});
       run.Step();
     }
   };
@@ -792,7 +850,7 @@ TEST_F(WeaponsTest, WeaponsRestWhileTheHeroIsInThePortal) {
     hold(8, false);
     EXPECT_FALSE(Hero().IsContinusAttackState);
     EXPECT_EQ(Hero().DataEntity->CurrentMP, energy);
-    hold(80, false);  // the hero has arrived
+    hold(80, false);  // 5 s: the hero has arrived
     EXPECT_LT(Hero().DataEntity->CurrentMP, energy);
   }
 }
@@ -801,44 +859,49 @@ TEST_F(WeaponsTest, MonstersDashDuringTheWindUpUnlessTheyWereStunned) {
   const auto enemy = AddTarget({0, 0, -2});
   const auto weapon = Make<WpObj_SprintBase>();
   weapon->Initialize(*enemy, shot);
-  const auto dash = [&](int frames) {
+  const auto distanceAfter = [&](int frames) {  // of a wind-up
     enemy->SetPosition(middle);
     enemy->transform->SetRotation(Rotation::identity);
     weapon->DataMgr().ActionData.Act_FightStart();
     run.Step(frames);
     return (enemy->Position().z - middle.z).ToFloat();
   };
-  EXPECT_EQ(dash(6), 0);  // 0.4 s
-  EXPECT_NEAR(dash(10), 2, 0.001);
+  EXPECT_EQ(distanceAfter(6), 0);  // the dash begins after 0.4 s
+  EXPECT_NEAR(distanceAfter(10), 2, 0.001);
   enemy->DataEntity->UpdateDizzy(1);
   enemy->DataEntity->UpdateDizzy(-1);
   EXPECT_FALSE(weapon->DataMgr().IsInit);
-  EXPECT_EQ(dash(10), 0);
+  EXPECT_EQ(distanceAfter(10), 0);
 }
 
 TEST_F(WeaponsTest, MonstersFireRowsAndFansByTheirAttributes) {
   const auto enemy = AddTarget({});
-  for (const auto& bullet : Bullets()) bullet->DisposeAll();
+  RemoveBullets();
   enemy->transform->SetRotation(Rotation::identity);
-  const std::pair<const char*, int> more[] = {
-      {"BulletForward", 1}, {"BulletBackward", 1}, {"BulletForSide", 1}, {"BulletSide", 1}};
-  for (const auto& [key, count] : more) ChangeAttribute(*enemy, key, count);
+  for (const char* oneMore : {"BulletForward", "BulletBackward", "BulletForSide", "BulletSide"}) {
+    ChangeAttribute(*enemy, oneMore, 1);
+  }
   enemy->ChangeWeapon(shot);
   enemy->Weapon->Attack();
+  // Two ahead, one backward, a fan of one to each side, and one to each side.
   EXPECT_THAT(Headings(), UnorderedElementsAre(0, 0, 1800, -450, 450, 900, -900));
-  std::vector<FP> across;
+  std::vector<FP> toTheRight;  // of the monster: where the two bullets ahead begin
   for (const auto& bullet : Bullets()) {
-    if (bullet->transform->GetAngle() == 0) across.push_back(bullet->Position().x - enemy->Position().x);
+    if (bullet->transform->GetAngle() == 0) toTheRight.push_back(bullet->Position().x - enemy->Position().x);
   }
-  EXPECT_THAT(across, UnorderedElementsAre(-FP(1) / 4, FP(1) / 4));
+  EXPECT_THAT(toTheRight, UnorderedElementsAre(-FP(1) / 4, FP(1) / 4));
+}
 
-  // Monsters change weapons before each skill. Neither that nor stuns change the speed of their attacks in the end.
-  const auto speed = [&] { return enemy->AnimComp->AniFSMMachine->GetState("AttackPrev")->Speed(); };
-  const FP before = speed();
-  for (int i = 0; i < 3; ++i) enemy->ChangeWeapon(9900002);
+// They change weapons before each skill.
+TEST_F(WeaponsTest, NeitherChangesOfWeaponsNorStunsChangeTheSpeedOfMonsters) {
+  const auto enemy = AddTarget({});
+  enemy->ChangeWeapon(shot);
+  const auto attackSpeed = [&] { return enemy->AnimComp->AniFSMMachine->GetState("AttackPrev")->Speed(); };
+  const FP before = attackSpeed();
+  for (int i = 0; i < 3; ++i) enemy->ChangeWeapon(otherShot);
   enemy->DataEntity->UpdateDizzy(1);
   enemy->DataEntity->UpdateDizzy(-1);
-  EXPECT_EQ(speed(), before);
+  EXPECT_EQ(attackSpeed(), before);
 }
 
 }  // namespace
