@@ -15,7 +15,6 @@
 #include "shell/events/hud.h"
 #include "view/controls/skill_btns.h"
 
-using testing::Each;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
@@ -57,8 +56,7 @@ constexpr int explosions = 10011;             // a passive skill that formA and 
 
 // iAttackType is a WeaponRemoteAttackType, and iWeaponAttackAIType a WeaponAttackAIType. iBulletType 2 is a laser.
 // [Item] has weapons (iItemType 3) and their parts (2):
-// - sWeaponParts lists the parts that fit the weapon, with a chance for each in ten-thousandths:
-// "70901;4000|70902;1000"
+// - sWeaponParts lists the parts that fit the weapon, with the chance to find each, in ten-thousandths
 // - sComPoseFormula lists the weapons of a synthesis, with their number: "0;88001;2" needs two rifles
 constexpr const char* rows = R"(
 [Weapon_weapon]
