@@ -34,6 +34,10 @@ constexpr int sacrifice = 90013;       // a full charge strikes the room, for HP
 constexpr int spent = 90014;           // what the sacrifice becomes
 constexpr int lamp = 90015;            // calls a helper
 
+constexpr int crate = 13013;           // a box that the hero can break
+constexpr int ringMember = 2001106;    // a bullet of the ring gun's ring
+constexpr int fullChargeFx = 4000001;  // of the charged piercer
+
 constexpr const char* rows = R"(
 [Weapon_Remote]
 iWeaponID  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iRandomBulletIDNum  iAllowLongPress  iCumulate  iCumulateEachTime  iCumulateGridNum  iAttackAddMaxTime  iCumulateFullFxID
@@ -62,15 +66,22 @@ struct HeroWeaponsTest : ArenaTest {
     return weapon;
   }
   void Attack() { Weapons().CurData()->HeroWeapon->Attack(); }
-  void HoldTrigger(int frames) {
-    for (int i = 0; i < frames; ++i) {
-      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
-          {.isInputFire = i == 0, .isLongPress = i > 0, .touchState = int(InputUIEventType::PressDown)});
+  void TurnHero(FP angle) { Hero().transform->SetRotation(Rotation::Euler(0, angle, 0)); }  // 0 is +z, and 90 is +x
+  void RemoveBullets() {
+    for (const auto& bullet : Bullets()) bullet->DisposeAll();
+  }
+  void SetTrigger(bool isNewPress) {
+    GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
+        {.isInputFire = isNewPress, .isLongPress = !isNewPress, .touchState = int(InputUIEventType::PressDown)});
+  }
+  void HoldTrigger(int frames) {  // and releases it
+    for (int frame = 0; frame < frames; ++frame) {
+      SetTrigger(frame == 0);
       run.Step();
     }
   }
   std::size_t CountHelpers() { return run.World().GetEntities<AssistCalledEntity>().size(); }
-  std::vector<int> Effects() {  // of heroes and their helpers
+  std::vector<int> Effects() {  // the ids of those that heroes and their helpers show
     std::vector<int> shown;
     for (const auto* effect : run.World().GetEntities<PureEffectEntity>()) {
       if (effect->FxID != 0) shown.push_back(effect->FxID);
@@ -79,67 +90,69 @@ struct HeroWeaponsTest : ArenaTest {
   }
 };
 
-TEST_F(HeroWeaponsTest, AimsEachBulletAtAnotherEnemy) {
+TEST_F(HeroWeaponsTest, SomeGunsAimEachBulletAtAnotherEnemy) {
   const auto near = AddTarget({0, 0, 2}), far = AddTarget({2, 0, 3});
   Pick(spreader);
   Attack();
-  run.Step(3);
+  run.Step(3);  // its three bullets leave one after another
   std::vector<Entity*> targets;
   for (const auto& bullet : Bullets()) targets.push_back(bullet->TraceTarget.Get());
   EXPECT_THAT(targets, UnorderedElementsAre(near.Get(), far.Get(), near.Get()));
 
-  for (const auto& bullet : Bullets()) bullet->DisposeAll();
+  RemoveBullets();
   Pick(sorter);
   Attack();
-  EXPECT_THAT(Bullets(), SizeIs(2));
+  EXPECT_THAT(Bullets(), SizeIs(2));  // one for each enemy
   far->DisposeAll();
   near->DisposeAll();
   Attack();
-  EXPECT_THAT(Bullets(), SizeIs(3)) << "one straight ahead";
+  EXPECT_THAT(Bullets(), SizeIs(2 + 1)) << "without an enemy, one straight ahead";
 }
 
 TEST_F(HeroWeaponsTest, BeamsJoinTheBulletsThatStick) {
   const auto left = AddTarget({-2, 0, 2}), between = AddTarget({0, 0, 2}), right = AddTarget({2, 0, 2});
   Pick(linker);
-  for (const auto& target : {left, right}) {
-    Hero().transform->SetRotation(Rotation::Euler(0, target == left ? 315 : 45, 0));
+  for (const FP towardsTarget : {315, 45}) {  // the left one and the right one
+    TurnHero(towardsTarget);
     Attack();
     run.Step(15);
   }
   EXPECT_GT(LostHP(*right), 0);
   EXPECT_EQ(LostHP(*between), 0);
-  run.Step(45);
+  run.Step(45);  // the beam comes 3 s after the second bullet
   EXPECT_GT(LostHP(*between), 0);
 }
 
-// Both the bullet that has stuck in a wall for long, and the one that kills the last enemy.
 TEST_F(HeroWeaponsTest, StuckBulletsDisappearWhenTheFightIsWon) {
+  constexpr FP towardsWall = 90;
   Pick(linker);
-  Hero().transform->SetRotation(Rotation::Euler(0, 90, 0));
+  TurnHero(towardsWall);
   Attack();
   const auto inWall = Bullets().back();
   ASSERT_TRUE(run.StepUntil([&] { return inWall->AttachedToTarget; }));
   const auto last = AddTarget({0, 0, 2});
   last->SetHPValue(1);
   Hero().transform->SetRotation(Rotation::identity);
-  Attack();
+  Attack();  // kills the last enemy
   const auto inEnemy = Bullets().back();
   ASSERT_TRUE(run.StepUntil([&] { return run.Map().GetCurRoomInstance()->RoomState() == ERoomState::ePassed; }));
   run.Step();
   EXPECT_TRUE(inWall->IsDisposed());
   EXPECT_TRUE(inEnemy->IsDisposed());
 
-  Hero().transform->SetRotation(Rotation::Euler(0, 90, 0));
-  Attack();  // the first bullet of the next fight is alone: no beam
+  // The next bullet is the first one again: it sticks, but no beam comes and ends it.
+  TurnHero(towardsWall);
+  Attack();
   const auto single = Bullets().back();
   run.Step(60);
   EXPECT_TRUE(single->AttachedToTarget);
   EXPECT_FALSE(single->IsDisposed());
 
+  // The same in the next map.
   run.Map().GotoNextMap(true);
   EXPECT_TRUE(single->IsDisposed());
   Hero().SetPosition(middle);
-  Hero().transform->SetRotation(Rotation::Euler(0, 90, 0));
+  TurnHero(towardsWall);
   Attack();
   const auto first = Bullets().back();
   run.Step(60);
@@ -148,34 +161,33 @@ TEST_F(HeroWeaponsTest, StuckBulletsDisappearWhenTheFightIsWon) {
 }
 
 TEST_F(HeroWeaponsTest, BulletsPassThroughEnemiesAfterALongChargeOrFromTheRightGun) {
-  const auto through = [&](int id, FP charged) {
-    Pick(id);
-    Hero().LastCumulatedTime = charged;
+  const auto passesEnemies = [&](int gun, FP chargeSeconds) {
+    Pick(gun);
+    Hero().LastCumulatedTime = chargeSeconds;
     Attack();
     const bool passes = Bullets().back()->ThroughEntity;
     Bullets().back()->DisposeAll();
     return passes;
   };
-  EXPECT_FALSE(through(chargedPiercer, 0.9_fp));
-  EXPECT_TRUE(through(chargedPiercer, 1));
-  EXPECT_TRUE(through(piercer, 0));
+  EXPECT_FALSE(passesEnemies(chargedPiercer, 0.9_fp));
+  EXPECT_TRUE(passesEnemies(chargedPiercer, 1));  // two steps of half a second
+  EXPECT_TRUE(passesEnemies(piercer, 0));
 }
 
-TEST_F(HeroWeaponsTest, ShowsEachFullChargeOnce) {
+TEST_F(HeroWeaponsTest, EachFullChargeIsShownOnce) {
   Pick(chargedPiercer);
-  std::set<int> shown;
+  std::set<int> effects;  // all that were seen
   for (std::size_t charge = 1; charge <= 2; ++charge) {
     for (int frame = 0; frame < 50; ++frame) {
-      run.stick = {frame / 5 % 2 ? 1 : 0, 0};  // he walks, stands and walks
-      GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
-          {.isInputFire = frame == 0, .isLongPress = frame > 0, .touchState = int(InputUIEventType::PressDown)});
+      run.stick = {frame / 5 % 2 ? 1 : 0, 0};  // the hero walks, stands and walks
+      SetTrigger(frame == 0);
       run.Step();
       for (const auto* effect : run.World().GetEntities<PureEffectEntity>()) {
-        if (effect->FxID == 4000001) shown.insert(effect->ID);
+        if (effect->FxID == fullChargeFx) effects.insert(effect->ID);
       }
     }
-    EXPECT_THAT(shown, SizeIs(charge));
-    run.Step(40);
+    EXPECT_THAT(effects, SizeIs(charge));
+    run.Step(40);  // the effect ends after 2 s
     EXPECT_THAT(Effects(), IsEmpty());
   }
 }
@@ -185,9 +197,9 @@ TEST_F(HeroWeaponsTest, SomeGunsLimitGatherOrMixTheirBullets) {
   for (int i = 0; i < 6; ++i) Attack();
   EXPECT_THAT(Bullets(), SizeIs(4));
   Bullets()[0]->DisposeAll();
-  Attack();
+  Attack();  // there is room for one bullet again
   EXPECT_THAT(Bullets(), SizeIs(4));
-  for (const auto& bullet : Bullets()) bullet->DisposeAll();
+  RemoveBullets();
 
   const auto enemy = AddTarget({0, 0, 3});
   Pick(gatherer);
@@ -196,27 +208,29 @@ TEST_F(HeroWeaponsTest, SomeGunsLimitGatherOrMixTheirBullets) {
     run.Step(20);
     EXPECT_EQ(LostHP(*enemy), 0);
   }
-  EXPECT_THAT(Bullets(), SizeIs(4));
+  EXPECT_THAT(Bullets(), SizeIs(4));  // as many as a full charge has steps
   Hero().SetAttackTarget(enemy.Get());
-  Attack();
+  Attack();  // sends them to the target
   run.Step(20);
   EXPECT_GT(LostHP(*enemy), 0);
 
-  for (const auto& bullet : Bullets()) bullet->DisposeAll();
+  RemoveBullets();
   Pick(mixer);
   Attack();
   std::vector<int> ids;
   for (const auto& bullet : Bullets()) ids.push_back(bullet->IDType);
-  EXPECT_THAT(ids, ElementsAre(80001001, 80003001, 80009001));
+  EXPECT_THAT(ids, ElementsAre(80001001, 80003001, 80009001));  // as its row lists them
 }
 
 TEST_F(HeroWeaponsTest, AShotThatCannotLeaveCostsNothing) {
   WeaponNormal& weapon = Pick(limited);
-  for (int i = 0; i < 3; ++i) Attack();
+  for (int i = 0; i < 3; ++i) Attack();  // one more bullet may fly
   const int64_t energy = Hero().DataEntity->CurrentMP;
-  for (int i = 0; i < 2; ++i) Hero().DispatchEvent(EntityEvent::AttackPrevEnd, 0, {Ref<WeaponData>(&weapon)});
+  const auto queueShot = [&] { Hero().DispatchEvent(EntityEvent::AttackPrevEnd, 0, {Ref<WeaponData>(&weapon)}); };
+  queueShot();
+  queueShot();
   for (int frame = 0; frame < 10; ++frame) {
-    for (const auto& bullet : Bullets()) bullet->MoveSpd = 0;
+    for (const auto& bullet : Bullets()) bullet->MoveSpd = 0;  // so that none of them ends
     run.Step();
   }
   EXPECT_THAT(Bullets(), SizeIs(4));
@@ -228,58 +242,60 @@ TEST_F(HeroWeaponsTest, BombsFallAcrossTheRoomAndThenTheWeaponRests) {
   EXPECT_TRUE(Weapons().CurData()->HeroWeapon->AttackCondition());
   const auto enemy = AddTarget({2, 0, 2});
   Attack();
-  run.Step(17);
-  std::vector<FP> across;
-  for (const auto& bullet : Bullets()) across.push_back(bullet->Position().x - middle.x);
-  EXPECT_THAT(across, ElementsAre(-8, 0, 8));
-  run.Step(32);
+  run.Step(17);  // the last of three bombs begins to fall after 1 s
+  std::vector<FP> places;
+  for (const auto& bullet : Bullets()) places.push_back(bullet->Position().x - middle.x);
+  EXPECT_THAT(places, ElementsAre(-8, 0, 8));
+  run.Step(32);  // all bombs have come down
   EXPECT_THAT(Bullets(), IsEmpty());
   EXPECT_GT(LostHP(*enemy), 0);
   EXPECT_FALSE(Weapons().CurData()->HeroWeapon->AttackCondition());
-  run.Step(43);  // 6 s in all
+  run.Step(43);  // 6 s since the shot
   EXPECT_TRUE(Weapons().CurData()->HeroWeapon->AttackCondition());
 }
 
 TEST_F(HeroWeaponsTest, AHeroLosesTheWeaponThatHeThrowsAsABomb) {
   Pick(pistol);
   Pick(grenade);
-  ChangeAttribute(Hero(), "BulletQuickShoot", 1);
+  ChangeAttribute(Hero(), "BulletQuickShoot", 1);  // repeats each bullet
   Hero().SetPosition(middle + TSVector{2, 0, 2});
   const auto enemy = AddTarget({-1, 0, -1});
   Attack();
   run.Step(5);
   EXPECT_EQ(Weapons().GetMainWeaponID(), pistol);
   EXPECT_THAT(Weapons().WeaponList(), SizeIs(1));
-  run.Step(90);
+  run.Step(90);  // it climbs, and then comes down in the middle of the room
   EXPECT_GT(LostHP(*enemy), 0);
   EXPECT_THAT(Bullets(), IsEmpty());
 }
 
-TEST_F(HeroWeaponsTest, BreaksABoxWhenThereIsNoEnemy) {
-  const auto box = run.World().CreateEntityByTypeID(13013, ETypeEntity::Goods, middle + TSVector{0, 0, 2}, {});
+TEST_F(HeroWeaponsTest, ABoxBreakerBreaksABoxWhenThereIsNoEnemy) {
+  const auto box = run.World().CreateEntityByTypeID(crate, ETypeEntity::Goods, middle + TSVector{0, 0, 2}, {});
   run.Step();
   Pick(boxBreaker);
   Attack();
   run.Step(2);
   EXPECT_TRUE(box->IsDisposed());
   EXPECT_THAT(Bullets(), IsEmpty());
-  Attack();
+  Attack();  // nothing is left to break
   EXPECT_THAT(Bullets(), SizeIs(1));
 }
 
-TEST_F(HeroWeaponsTest, FiresANewRingWhenNoBulletOfTheLastOneIsLeft) {
-  Pick(ringGun);  // fires at once: the ring's middle and three bullets
-  EXPECT_THAT(Bullets(), SizeIs(4));
+TEST_F(HeroWeaponsTest, ARingGunFiresAgainWhenNoBulletOfItsRingIsLeft) {
+  constexpr std::size_t ring = 4;  // the middle of the ring, and three bullets around it
+  Pick(ringGun);                   // fires at once
+  EXPECT_THAT(Bullets(), SizeIs(ring));
   run.Step(5);
-  Attack();
+  Attack();  // does nothing
   run.Step(2);
-  EXPECT_THAT(Bullets(), SizeIs(4));
+  EXPECT_THAT(Bullets(), SizeIs(ring));
   for (const auto& bullet : Bullets()) {
-    if (bullet->IDType == 2001106) bullet->DisposeAll();
+    if (bullet->IDType == ringMember) bullet->DisposeAll();
   }
   Attack();
   run.Step(2);
-  EXPECT_THAT(Bullets(), SizeIs(4));
+  EXPECT_THAT(Bullets(), SizeIs(ring));
+
   Hero().WeaponComp->OnGotoNextMap();
   run.Step(2);
   EXPECT_THAT(Bullets(), IsEmpty());
@@ -297,24 +313,25 @@ TEST_F(HeroWeaponsTest, CirclingBulletsEndWithTheirWeapon) {
   Weapons().DestroyAllWeapon();
   run.Step(2);
   EXPECT_THAT(Bullets(), IsEmpty());
-  for (int held = 1; held < 15; ++held) {  // a shot may be queued at that moment
+  for (int heldFrames = 1; heldFrames < 15; ++heldFrames) {  // a shot may be queued when the weapon goes
     Pick(ringGun);
-    HoldTrigger(held);
+    HoldTrigger(heldFrames);
     Weapons().DestroyAllWeapon();
     run.Step(10);
-    EXPECT_THAT(Bullets(), IsEmpty()) << held;
+    EXPECT_THAT(Bullets(), IsEmpty()) << heldFrames;
   }
 }
 
 TEST_F(HeroWeaponsTest, ACharmDisappearsWhenItSavesTheHerosLife) {
+  constexpr int speedBuff = 9527;
   Pick(charm);
-  Attack();
+  Attack();  // does nothing
   EXPECT_THAT(Bullets(), IsEmpty());
   run.Kill(Hero());
   EXPECT_FALSE(Hero().IsDead());
-  EXPECT_TRUE(Hero().GetBuffByID(9527));
+  EXPECT_TRUE(Hero().GetBuffByID(speedBuff));
   EXPECT_THAT(Weapons().WeaponList(), IsEmpty());
-  run.Step(40);
+  run.Step(40);  // the last effect ends after 2 s
   EXPECT_THAT(Effects(), IsEmpty());
 }
 
@@ -327,16 +344,17 @@ TEST_F(HeroWeaponsTest, AChargeCostsEnergyAndHurtsEnemiesNearby) {
   EXPECT_GT(LostHP(*enemy), 0);
 }
 
-TEST(Charge, EndsWhenATeammateLeaves) {
+TEST(TeammatesChargeTest, TheEffectOfAChargeEndsWhenItsHeroLeaves) {
+  constexpr int teammate = 1;
   for (const int weapon : {furnace, sacrifice}) {
     Device device(0);
-    device.Hero(1).WeaponComp->OnPickWeapon(weapon, {.createPos = device.Hero(1).Position()});
+    device.Hero(teammate).WeaponComp->OnPickWeapon(weapon, {.createPos = device.Hero(teammate).Position()});
     int tick = 0;
-    const auto fires = [&](int frames) {
+    const auto holdTriggerAndCountEffects = [&](int frames) {
       for (; frames > 0; --frames) {
         Inputs inputs;
         for (auto& input : inputs) input = Make<TPlayerInputData>();
-        const auto& action = inputs[1]->playerInputAction = Make<TPlayerInputAction>();
+        const auto& action = inputs[teammate]->playerInputAction = Make<TPlayerInputAction>();
         action->touchState = uint8_t(InputUIEventType::PressDown);
         action->isInputFire = tick == 0;
         action->isLongPress = tick > 0;
@@ -349,11 +367,11 @@ TEST(Charge, EndsWhenATeammateLeaves) {
       });
       return count;
     };
-    EXPECT_GT(fires(60), 0) << weapon;
+    EXPECT_GT(holdTriggerAndCountEffects(60), 0) << weapon;
     const auto notice = Make<TNotifyPVPKickOff>();
-    notice->MemPos = 2;
+    notice->MemPos = teammate + 1;  // the server counts from 1
     device.run.World().OnKickOffPlayer(*notice);
-    EXPECT_EQ(fires(2), 0) << weapon;
+    EXPECT_EQ(holdTriggerAndCountEffects(2), 0) << weapon;
   }
 }
 
@@ -363,15 +381,17 @@ TEST_F(HeroWeaponsTest, AFullChargeStrikesTheRoomWhenItIsReleased) {
   Pick(sacrifice);
   HoldTrigger(40);
   run.Step(5);
-  EXPECT_EQ(LostHP(*enemy), 0) << "too short";
+  EXPECT_EQ(LostHP(*enemy), 0) << "the charge was too short";
+
   HoldTrigger(90);
-  Weapons().ChangeWeapon();  // the charge ends with it
+  Weapons().ChangeWeapon();  // the charge ends without a release
   EXPECT_EQ(LostHP(*enemy), 0);
   Weapons().ChangeWeapon();
   run.Step(5);
+
   HoldTrigger(90);
   EXPECT_EQ(LostHP(*enemy), 0);
-  run.Step(5);
+  run.Step(5);  // the trigger is released
   EXPECT_GE(LostHP(*enemy), 9999);
   EXPECT_EQ(Weapons().GetMainWeaponID(), spent);
   EXPECT_EQ(Hero().HPMaxValue(), 1);
@@ -381,12 +401,12 @@ TEST_F(HeroWeaponsTest, AHelperLeavesAfter17SecondsAndTheWeaponRests) {
   Pick(lamp);
   HoldTrigger(10);
   EXPECT_EQ(CountHelpers(), 1u);
-  run.Step(230);
+  run.Step(230);  // 15 s
   EXPECT_EQ(CountHelpers(), 1u);
-  run.Step(60);  // 17 s, and 0.8 s to leave
+  run.Step(60);  // 19 s. To leave takes the helper 0.8 s
   EXPECT_EQ(CountHelpers(), 0u);
   HoldTrigger(10);
-  EXPECT_EQ(CountHelpers(), 0u) << "it rests";
+  EXPECT_EQ(CountHelpers(), 0u) << "the weapon rests for 5 s";
   run.Step(50);
   HoldTrigger(10);
   EXPECT_EQ(CountHelpers(), 1u);
@@ -398,8 +418,10 @@ TEST_F(HeroWeaponsTest, AHelperLeavesAfter17SecondsAndTheWeaponRests) {
 
 TEST_F(HeroWeaponsTest, AHelperLeavesWithALentWeaponAndWithTheHero) {
   const Ref<Player> hero(&Hero());
-  const std::function<void()> ends[] = {[&] { Weapons().TmpResumeWeapon(); }, [&] { hero->DisposeAll(); }};
-  for (const auto& end : ends) {
+  const auto returnWeapon = [&] { Weapons().TmpResumeWeapon(); };
+  const auto removeHero = [&] { hero->DisposeAll(); };
+  const std::function<void()> endings[] = {returnWeapon, removeHero};
+  for (const auto& end : endings) {
     Pick(pistol);
     Weapons().TmpReplaceWeapon(lamp);
     HoldTrigger(10);
