@@ -18,7 +18,9 @@
 
 static constexpr int changeSound = 20023;
 
-void CWeaponComp::ShowCannotPickTip() { X2MBridge::Post(LMEvent_FloatTip{.TipContent = "当前状态不可拾取武器"}); }
+void CWeaponComp::ShowCannotPickTip() {
+  X2MBridge::Post(LMEvent_FloatTip{.TipContent = "当前状态不可拾取武器"});  // "you can't pick up weapons now"
+}
 
 bool CWeaponComp::CheckWeaponLocked() {
   if (IsWeasponReplacing() && EntSelf->IsSelf) ShowCannotPickTip();
@@ -38,7 +40,6 @@ WeaponNormal* CWeaponComp::OnPickWeapon(int id, const WeaponPick& how) {
     // Before OnMainWeaponChanged(): a part only drops while its weapon still counts as the main one.
     OnThrowWeapon(*old, how.createPos, how.randomPartPos);
   }
-  fresh->IsBeThrow = false;
   OnMainWeaponChanged(change, how.pickOnMap);
   OnSecondaryWeaponChanged(how.pickOnMap);
   player.BattleData().OnPickWeapon(id);
@@ -68,13 +69,14 @@ void CWeaponComp::DestroyMainWeapon(TSVector createPos, AfterLoss then) {
   if (!CurData()) return;
   const Change change = RemoveMain();
   NotifyLost(*change.before);
-  ThrowPartByWeapon(*change.before, createPos, true);
+  constexpr bool randomPos = true;
+  ThrowPartByWeapon(*change.before, createPos, randomPos);
   OnMainWeaponChanged(change);
   if (then == AfterLoss::NextWeapon) ChangeWeapon(0);
   if (!CurData()) ReportWeapons();  // for a next weapon, OnWeaponChanged() has done it
 }
 
-// Only the main weapon needs more than NotifyLost(): it alone has changed its hero's clips and attributes.
+// Only the main weapon needs more than NotifyLost(), since no other has changed the hero's clips and attributes.
 void CWeaponComp::DestroyAllWeapon() {
   for (const auto& weapon : Clear()) {
     NotifyLost(*weapon);
