@@ -29,7 +29,7 @@ class CBuffEffect : public Object {
   // Starts the buff. The source is the entity that gave it, or null. args[0] multiplies the damage of lightning, and
   // the scripts use it in their own ways. args[1] is additional damage of each effect.
   void Initialize(Entity& owner, Entity* source, std::vector<FP> args, Row<TBuff_alone> row);
-  void TimeReset();                                // the buff lasts as long as a new one
+  void TimeReset();                                // its time begins again
   void Renew(Entity* source) { OnRenew(source); }  // the source gave the same buff again
   void OnTick();
   void Dispose();  // takes the changes of attributes and the stun back

@@ -22,7 +22,7 @@ struct RecoveShield {
 
 // A hit that takes at least HpPer percent of the maximum HP does DecreasePer percent less damage.
 struct HurtDecreaseData {
-  FP HpPer, DecreasePer;  // fractions such as 0.1 would be inexact
+  FP HpPer, DecreasePer;  // 0 to 100, since fractions such as 0.1 would be inexact
   bool Enable = false;
   void Init(FP hpPer, FP decPer) { HpPer = hpPer, DecreasePer = decPer, Enable = true; }
   void Reset() { *this = {}; }

@@ -24,7 +24,7 @@ class HeroWeapon : public Object {
   virtual bool AttackCondition() { return true; }
   virtual void FrameTick() {}             // once a logic frame while the weapon is carried
   virtual void OnActiveCumulate();        // a charge begins: the hero gets the weapon's attributes for it
-  virtual void OnDisableCumulate();       // it ends, and the attributes go
+  virtual void OnDisableCumulate();       // the charge ends, and the attributes go
   virtual void OnWeaponUseReviveAct() {}  // the weapon gives itself for the hero's life
   virtual void OnChange() {}              // the player has changed to the weapon by his button
   virtual void OnGotoNextMap() {}
@@ -42,7 +42,7 @@ class HeroWeapon : public Object {
   virtual void OnDispose() {}
   virtual void OnInitialize();
   bool IsCharging() const { return !addAttrs.empty(); }  // only for weapons that have attributes for a charge
-  void SpendEnergy(int energy);                          // takes it from the hero, as far as he has it
+  void SpendEnergy(int energy);                          // takes so much from the hero, or all that he has
 
   Weak<Player> player;
   WeaponData* CurData = nullptr;  // owns this

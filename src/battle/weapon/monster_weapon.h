@@ -72,13 +72,13 @@ class WpObj_Base : public Object {
   static Ref<WpObj_Base> CreateWeapon(int weaponID);  // null for the id 0
 
   Entity* EntSelf = nullptr;  // owns this
-  Weak<Entity> EntTarget;     // the bullets of a volley get it; null: they have none
+  Weak<Entity> EntTarget;     // the target of the bullets; null: they have none
   CWeaponDataMgr& DataMgr() { return _DataMgr; }
   CWeaponBulletCreater& BulletCreater() { return _BulletCreater; }
 
   void Initialize(Entity& entity, int wpID);
-  // A loaded weapon reacts to its owner: for example, by a dash during the wind-up. An unloaded one still fires.
-  // Nothing loads a weapon again.
+  // A loaded weapon reacts to its owner: for example, by a dash during the wind-up. An unloaded weapon only fires, and
+  // is never loaded again.
   void Load();
   void UnLoad();
   void SetTargEnt(Entity* ent) { EntTarget = ent; }
@@ -112,7 +112,7 @@ class WpObj_SprintBase : public WpObj_Base {
   void OnLoad() override;
   void OnUnLoad() override;
   virtual TSVector FindDashEnd(TSVector start, TSVector heading);
-  virtual void Advance(TSVector step, FP percent);     // the next step; percent: 0 to 1 of the whole way, after it
+  virtual void Advance(TSVector step, FP percent);     // one step. percent: the part of the way after it, 0 to 1
   virtual void OnUpdateMove(FP) {}                     // after a step of so many metres. Nothing here overrides this
   virtual void OnAttackStartEnd() { bStart = false; }  // the wind-up has ended: the dash ends where it is
 

@@ -20,11 +20,11 @@ enum class WeaponType { None, Sword, Gun };  // Sword: each melee weapon
 enum class WeaponRemoteAttackType {
   Bullet,                           // a volley of bullets
   Magic,                            // hits the nearest enemies at once, without bullets
-  Boomerang,                        // like Bullet, but not before the last one is back
+  Boomerang,                        // like Bullet, but waits until the last boomerang is back
   CumulateBulletNotAttack,          // stores bullets, and fires all of them together
   CummulateBulletAttack,            // each shot adds to the charge; a full charge fires a special bullet
   CustomBullets,                    // a fan of different bullets
-  CumulateBulletNotAttack_OnceOne,  // stores shots, and uses up one at a time
+  CumulateBulletNotAttack_OnceOne,  // stores shots, and fires a single one at a time
   CenterSeparateBullet,             // a ring of bullets, in all directions
   CenterAroundCumulate,             // the weapon's class decides: HeroWeaponRemote::AttackCustom
   SpecialAction,                    // makes the hero invisible
@@ -59,10 +59,10 @@ class WeaponData : public Object {
   ~WeaponData() override;
 
   const int ID;   // of its row: 80001 to 89999 for guns, 90001 to 99999 for melee weapons
-  const int UID;  // tells it from others with the same ID, on this device only
+  const int UID;  // differs even if two weapons have the same ID. Only for this device
   const WeaponType WpType;
-  const Row<TWeapon_Remote> RemoteCfg;  // null: not a gun, or one without a row
-  const Row<TWeapon_Near> NearCfg;      // null: not a melee weapon, or one without a row
+  const Row<TWeapon_Remote> RemoteCfg;  // null: no gun, or its row is missing
+  const Row<TWeapon_Near> NearCfg;      // null: no melee weapon, or its row is missing
   const Weak<Player> EntSelf;           // the hero who carries it
   Ref<::HeroWeapon> HeroWeapon;         // makes the bullets of its attacks, and what else they do; never null
 
@@ -70,7 +70,7 @@ class WeaponData : public Object {
   static bool IsWeapon(int id) { return id >= 80001 && id <= 99999; }
   static bool IsWeaponPart(int id) { return id >= 70001 && id <= 79999; }
   static std::vector<std::string> GetModelPath(int wpID);
-  static int GetBulletIdByWeaponId(int wpID);  // the first one of its row
+  static int GetBulletIdByWeaponId(int wpID);  // the first bullet in its row
 
   // --- state, which the weapon component changes
   static constexpr FP CDTime = 1;  // the cooldown at an attack speed of 1
@@ -85,18 +85,18 @@ class WeaponData : public Object {
   FP LaserContinueTime;             // since the last payment for the beam
   bool IsLongPress = false;         // the trigger was held in the last frame
   // of its swings: weapon_swings.cpp
-  Row<TFx_fx> mFxBean, mCumulateAtkFxBean;  // first effect; the one of a charged swing instead, or null
+  Row<TFx_fx> mFxBean, mCumulateAtkFxBean;  // its first effect; what replaces it in a charged swing, or null
   std::vector<SwingFx> MoreFxBean;
   std::vector<WeaponBindSkillAct> skillData;  // the hits of the current swing
   // of its charge: weapon_charge.cpp
   int CumulateVal = 0;    // stored bullets, shots or steps, by its attack type
-  FP CumulateBulletTime;  // since the last one was stored
+  FP CumulateBulletTime;  // since the last shot was stored
   std::shared_ptr<RemoteAttackExtraData_CumulateAttack> AtkData_CumulateAttack;  // null: of another attack type
   bool mXuliInited = false;           // the effect of a charge was made, or its row is missing
   Ref<PureEffectEntity> mXuliEffect;  // at the muzzle
   Ref<EffectEntity> CumulateFullEffect;
   bool IsCumulateBulletUIShow = false;  // the charge bar shows its stored shots
-  // what it has brought, and takes along: weapon_changes.cpp
+  // what the hero gets with the weapon, and loses with it: weapon_changes.cpp
   std::vector<int> SkillList;                     // passive skills that the hero has from it
   std::vector<int> PreloadBullets;                // whose views are loaded
   std::vector<Ref<EffectEntity>> ColliderEffect;  // areas that hurt, of AttackAI_Auto_Collider
@@ -133,8 +133,8 @@ class WeaponData : public Object {
   // A bullet that leaves later than its volley began: true if the muzzle turns with the hero until then. True for melee
   // weapons.
   bool BulletPosUsePlayerInfo() const;
-  bool IsElemWeapon() const { return GetDebuffID() > 0; }
-  bool IsInvisibleWeapon() const;  // makes the hero invisible instead of shooting
+  bool IsElemWeapon() const { return GetDebuffID() > 0; }  // its hits give a debuff
+  bool IsInvisibleWeapon() const;                          // makes the hero invisible instead of shooting
 
   // The secondary weapon that the hero has while this one is carried, but isn't the main one. 0: none
   int GetSecondWeaponId() const;
@@ -163,7 +163,7 @@ class WeaponData : public Object {
   int GetXuliCostMp() const;  // of each second of the weapon 90012's charge
 
   // --- bullets
-  // A gun may name more bullets than it uses: then each call of the first two draws some of them anew.
+  // A gun may name more bullets than it uses. Then each call of the first two functions draws some of them at random.
   std::vector<int> GetBulletIDs() const;          // of a volley; empty for melee weapons
   int GetBulletID(int idx) const;                 // the first one if there is none at idx; 0: it has no bullets
   int GetBulletNum() const;                       // of a volley, as the row has it
