@@ -79,7 +79,8 @@ TEST_F(WeaponObjectsTest, ARingStopsWhenItsOwnerDies) {
       for (const auto& bullet : Bullets()) {
         const TSVector away = bullet->Position() - owner.Position();
         const bool isNew = seen.insert(bullet->ID).second;
-        if (isNew) EXPECT_GT(away.Normalized().Dot(bullet->direction.Normalized()), 0.99_fp);  // it flies away from him
+        if (!isNew) continue;
+        EXPECT_GT(away.Normalized().Dot(bullet->direction.Normalized()), 0.99_fp);  // flies away from the owner
       }
       if (frames-- == 0) return seen.size() - before;
     }
