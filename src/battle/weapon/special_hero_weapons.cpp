@@ -432,9 +432,9 @@ class HeroWeapon90013 : public HeroWeaponNear {
 // If the weapon is ready, an attack calls a helper instead of swinging. If the hero has too little energy for that, he
 // doesn't swing, either. The helper stays for 17 s. After another 5 s the weapon is ready again.
 class HeroWeapon90015 : public HeroWeaponNear {
-  static constexpr int m_charId = 160001;  // the helper
-  static constexpr int m_activeFxId = 4000262,
-                       m_disableFxId = 4000263;      // on the helper: while he is there; as he leaves
+  static constexpr int m_charId = 160001;            // the helper
+  static constexpr int m_activeFxId = 4000262;       // on the helper
+  static constexpr int m_disableFxId = 4000263;      // on the helper when he leaves
   static constexpr int m_wpActiveFxId = 4000302;     // on the hero while the weapon is ready
   static constexpr FP m_disposeTime = 17, m_cd = 5;  // s
   Ref<AssistCalledEntity> assistEntity;              // the helper, or null

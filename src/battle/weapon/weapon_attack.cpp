@@ -127,10 +127,10 @@ void CWeaponComp::ForceAnim(const char* state) { EntSelf->AnimComp->ForceState(s
 bool CWeaponComp::Attack() {
   const Ref<WeaponNormal> weapon(CurData());
   if (weapon && !weapon->IsInvisibleWeapon()) EntSelf->ResumeVisible();
-  bool allAttacked = AttackByWeaponData(weapon.Get(), true);
+  bool allAttacked = AttackByWeaponData(weapon.Get(), WeaponGroupType::MainWeapon);
   for (const auto& secondary : std::vector(SecondWeaponDatas)) {
     if (secondary->GetAttackAIType() != WeaponAttackAIType::AttackAI_Trigger_FollowAttack) continue;
-    if (AttackByWeaponData(secondary.Get(), false)) {
+    if (AttackByWeaponData(secondary.Get(), WeaponGroupType::SecondaryWeapon)) {
       PushAttackBullet(secondary.Get());
     } else {
       allAttacked = false;
@@ -141,9 +141,9 @@ bool CWeaponComp::Attack() {
 
 // Chooses between the weapon and the bare hands, and attacks. The hero uses his bare hands ("hand mode") if he has no
 // weapon or too little energy for a shot, and against enemies who are too near to shoot at.
-bool CWeaponComp::AttackByWeaponData(WeaponNormal* weapon, bool isMain) {
+bool CWeaponComp::AttackByWeaponData(WeaponNormal* weapon, WeaponGroupType group) {
   if (EntSelf->IsDead() || !EntSelf->AllowMove() || !EntSelf->AllowAttack) return false;
-  if (!isMain) return weapon->WpType == WeaponType::Gun && Shooting(*weapon);
+  if (group == WeaponGroupType::SecondaryWeapon) return weapon->WpType == WeaponType::Gun && Shooting(*weapon);
 
   if (!weapon && !IsInHandMode()) SwitchHand(weapon, Hand::Bare);
   const auto findTarget = [&] {

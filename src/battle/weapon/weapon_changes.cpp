@@ -44,8 +44,8 @@ WeaponNormal* CWeaponComp::OnPickWeapon(int id, const WeaponPick& how) {
   OnSecondaryWeaponChanged(how.pickOnMap);
   player.BattleData().OnPickWeapon(id);
   fresh->HeroWeapon->WeaponPickUp();
-  PlayActiveDisableWeaponEff(fresh.Get(), true);
-  PlayActiveDisableWeaponEff(old.Get(), false);
+  PlayActiveDisableWeaponEff(fresh.Get(), Use::Begins);
+  PlayActiveDisableWeaponEff(old.Get(), Use::Ends);
   ReportWeapons();
   return fresh.Get();
 }
@@ -98,8 +98,8 @@ void CWeaponComp::ChangeWeapon(int index) { OnSelected(Select(index)); }
 void CWeaponComp::OnSelected(const Change& change) {
   OnMainWeaponChanged(change);
   OnSecondaryWeaponChanged();
-  PlayActiveDisableWeaponEff(change.now.Get(), true);
-  PlayActiveDisableWeaponEff(change.before.Get(), false);
+  PlayActiveDisableWeaponEff(change.now.Get(), Use::Begins);
+  PlayActiveDisableWeaponEff(change.before.Get(), Use::Ends);
 }
 
 bool CWeaponComp::Replace2NewWeapon(int oldUID, int newID) {

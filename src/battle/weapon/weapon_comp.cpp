@@ -110,7 +110,7 @@ void CWeaponComp::RestartWeapons() {
 
 // Shows the secondary weapons as active again.
 void CWeaponComp::OnRoleReviveSucc() {
-  for (const auto& [id, weapon] : weaponRelationMap) PlayActiveDisableWeaponEff(weapon.Get(), true);
+  for (const auto& [id, weapon] : weaponRelationMap) PlayActiveDisableWeaponEff(weapon.Get(), Use::Begins);
 }
 
 // --- what the views are told
@@ -171,8 +171,10 @@ void CWeaponComp::CreateColliderAI(WeaponNormal& weapon) {
   }
 }
 
-void CWeaponComp::PlayActiveDisableWeaponEff(const WeaponNormal* weapon, bool isActive) {
-  const int effect = !weapon ? 0 : isActive ? weapon->GetActiveEffFxId() : weapon->GetDisableEffFxId();
+void CWeaponComp::PlayActiveDisableWeaponEff(const WeaponNormal* weapon, Use use) {
+  if (!weapon) return;
+  const bool isActive = use == Use::Begins;
+  const int effect = isActive ? weapon->GetActiveEffFxId() : weapon->GetDisableEffFxId();
   if (effect == 0) return;
   OnceViewExists([this, effect, isActive] {
     X2MBridge::Post(LMEvent_PlayWeaponActiveDisableEff{.View = EntSelf->EntView, .isActive = isActive, .fxID = effect});

@@ -172,8 +172,9 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   std::vector<Ref<WeaponNormal>> WeaponsInUse() const;  // in his hand, his bare hands, and the secondary one
   void CreateColliderAI(WeaponNormal& weapon);          // the areas around him that hurt, of AttackAI_Auto_Collider
   void RemoveColliderAI(WeaponNormal& weapon);
-  void PlayActiveDisableWeaponEff(const WeaponNormal* weapon, bool isActive);  // true: it comes into use
-  void SetFxData(WeaponData& weapon);                                          // reads the effects of its swings
+  enum class Use { Begins, Ends };
+  void PlayActiveDisableWeaponEff(const WeaponNormal* weapon, Use use);  // the weapon's effect for that, if it has one
+  void SetFxData(WeaponData& weapon);                                    // reads the effects of its swings
 
   // --- each logic frame
   void TickWeaponData(WeaponData& weapon);          // its swing, and its cooldown
@@ -187,7 +188,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   // - a melee weapon: NearAttack(), and then AttackSword()
   // - bare hands: AttackNoneWeapon(), and then AttackSword()
   // AttackSword() starts a combo by AttackPhase(), or a single swing by AttackNonePhase().
-  bool AttackByWeaponData(WeaponNormal* weapon, bool isMain);
+  bool AttackByWeaponData(WeaponNormal* weapon, WeaponGroupType group);
   bool Shooting(WeaponNormal& weapon);
   bool NearAttack(WeaponData& weapon);
   bool AttackNoneWeapon();
