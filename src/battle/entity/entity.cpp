@@ -74,8 +74,9 @@ void Entity::CallAwake() {
 
 void Entity::CallStart() {
   BaseEntity::CallStart();
-  // Gives a hero's bar its first values.
-  mTimerSys->AddDelayToTrrgger([self = Ref<Entity>(this)](FP) { self->SendChangeHPView(0); }, LogicFrameDeltaFP * 2);
+  constexpr FP twoFrames = LogicFrameDeltaFP * 2;
+  // Nothing has changed, but this gives a hero's HP bar its first values.
+  mTimerSys->AddDelayToTrrgger([self = Ref<Entity>(this)](FP) { self->SendChangeHPView(0); }, twoFrames);
 }
 
 void Entity::CallDestroy() {
@@ -158,9 +159,9 @@ void Entity::DispatchEvent(std::string_view eventKey, int nType, const EventArgs
 // --- commands and their controllers
 
 void Entity::ExeCmd(GameBattleActType action, const BattleCommand& data) {
-  // A command may add or remove controllers. New ones don't get it.
-  const std::size_t count = _AttackList.size();
-  for (std::size_t i = 0; i < count && i < _AttackList.size(); ++i) Ref(_AttackList[i])->ExeCmd(action, data);
+  // The command may add or remove controllers. Added ones don't get it.
+  const std::size_t countBefore = _AttackList.size();
+  for (std::size_t i = 0; i < countBefore && i < _AttackList.size(); ++i) Ref(_AttackList[i])->ExeCmd(action, data);
 }
 
 void Entity::AddController(Ref<CAttackedBase> controller) {
@@ -184,10 +185,9 @@ void Entity::RemoveControllers() {
 // --- buffs and skills
 
 void Entity::AddBuffInternal(int buffID, std::vector<FP> args) { mWorldMgr->SendBuff(this, buffID, std::move(args)); }
-// The buffs of BuffComp are configured in code, those of the controller CBuffMgr in the buff table.
 void Entity::RemoveBuff(int buffID) {
-  if (BuffComp) BuffComp->RemoveBuff(buffID);
-  RemoveBuffByID(buffID);
+  if (BuffComp) BuffComp->RemoveBuff(buffID);  // for buffs that are configured in code. The game has none
+  RemoveBuffByID(buffID);                      // for buffs of the buff table
 }
 CBuffEffect* Entity::GetBuffByID(int buffID) const {
   const auto* const buffs = GetController<CBuffMgr>();
@@ -219,7 +219,7 @@ void Entity::DispatchPassiveSkillEvent(const std::string& eventType) {
 void Entity::InitWeapon(int weaponID) {
   if (Weapon) {
     Weapon->UnLoad();
-    Weapon->DataMgr().SetAttackSpeed(0);  // takes back what it has added to the attack speed
+    Weapon->DataMgr().SetAttackSpeed(0);  // takes back what the old weapon has added to the attack speed
   }
   Weapon = WpObj_Base::CreateWeapon(weaponID);
   if (Weapon) Weapon->Initialize(*this, weaponID);
@@ -240,14 +240,17 @@ void Entity::PlayAttack() {
 void Entity::ExcuteDead(LogicGo* src) {
   if (WeaponComp) WeaponComp->OnRoleDead();
   const Ref<BaseEntity> killer(src ? src->Entity() : nullptr);
+
+  // --- the own player's achievements
   const auto* const player = dynamic_cast<Player*>(killer.Get());
   if (player && player->IsSelf) {
     if (TypeEntity == ETypeEntity::Monster) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_KILL_NUM, 1);
     if (TypeEntity == ETypeEntity::Boss) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_KILL_BOSS, 1);
   }
-  if (CMapMgr* const map = CMapMgr::Get()) {
-    map->DispatchEvent(EntityEvent::BeKill, 0, {Ref<BaseEntity>(this), killer ? killer->ID : 0});  // 0: nobody's kill
-  }
+
+  const int killerID = killer ? killer->ID : 0;
+  if (CMapMgr* const map = CMapMgr::Get())
+    map->DispatchEvent(EntityEvent::BeKill, 0, {Ref<BaseEntity>(this), killerID});
   DispatchEvent(EntityEvent::WillDead, 0);
   OnDead();
 }
@@ -259,11 +262,12 @@ void Entity::OnDead() {
 }
 
 void Entity::DelayDisposeAll() {
+  constexpr FP delay = 2;  // s
   mTimerSys->AddDelayToTrrgger(
       [self = Ref<Entity>(this)](FP) {
         if (!self->IsDisposed()) self->DisposeAll();
       },
-      2);
+      delay);
 }
 
 void Entity::StartDissolve() {
@@ -272,16 +276,18 @@ void Entity::StartDissolve() {
 
 // --- places and moves
 
-void Entity::SelfMoveBy(TSVector pos, const StepRules& rules) {
+void Entity::SelfMoveBy(TSVector step, const StepRules& rules) {
   if (IsDizzy()) return;
-  uint32_t mask = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
-  if (!rules.throughEntity) mask |= LayerMask(CLayerMgr::Player);
+  uint32_t obstacles = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
+  if (!rules.throughEntity) obstacles |= LayerMask(CLayerMgr::Player);
   const TSVector from = Position();
-  TSVector delta = MoveUtil::GetMoveDelta(*this, from, pos, mask, ableToMoveVertical, rules.slipping && CanSlipping);
-  // An obstacle raises MoveIsBlocked. The behaviour tree may then have put an entity that got stuck elsewhere.
-  if (Position() != from) delta = MoveUtil::GetMoveDelta(*this, Position(), delta, mask, ableToMoveVertical);
-  SetPosition(Position() + delta);
-  DispatchEvent(EntityEvent::PosBy, 0, {delta, Position()});
+  const bool slides = rules.slipping && CanSlipping;
+  TSVector allowed = MoveUtil::GetMoveDelta(*this, from, step, obstacles, ableToMoveVertical, slides);
+  // An obstacle raises the event MoveIsBlocked. The behaviour tree may answer it by putting the entity elsewhere. Then
+  // the step has to be possible from there, too.
+  if (Position() != from) allowed = MoveUtil::GetMoveDelta(*this, Position(), allowed, obstacles, ableToMoveVertical);
+  SetPosition(Position() + allowed);
+  DispatchEvent(EntityEvent::PosBy, 0, {allowed, Position()});
 }
 
 bool Entity::GetMoving() {
@@ -296,7 +302,7 @@ FP Entity::GetRadius() const {
   return 0;
 }
 
-// The offset's x goes to the right, y up and z forward.
+// Turns an offset along the three axes into an offset in the world.
 static TSVector Along(TSVector offset, TSVector right, TSVector up, TSVector forward) {
   return right * offset.x + up * offset.y + forward * offset.z;
 }
@@ -314,8 +320,8 @@ TSVector Entity::GetBulletCreatePos(TSVector originPos, int index) const {
   return originPos + GetOffsetPos(BattleContext::Get().testFireOffset.value_or(MuzzleOffset(index)));
 }
 TSVector Entity::GetBulletRelativeCreatePos(TSVector originPos, TSVector right, TSVector up, TSVector forward,
-                                            TSVector offsetBullet2, int index) const {
-  return originPos + Along(MuzzleOffset(index), right, up, forward) + Along(offsetBullet2, right, up, forward);
+                                            TSVector extraOffset, int index) const {
+  return originPos + Along(MuzzleOffset(index), right, up, forward) + Along(extraOffset, right, up, forward);
 }
 
 void Entity::OnSetAniObjOver() {
@@ -328,8 +334,9 @@ void Entity::OnMoveSpeedUpdate() {
 
 void Entity::BindPhysicsByCfg(int id, const CustomColliderData& data) {
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(IDType);
-  const FP given = row ? ParseFP(row->sBodyScale) : FP(0), scale = given != 0 ? given : FP(1);
-  const auto units = [&](int value) { return FP(value) * scale / 1000; };  // the file has thousandths
+  const FP rowScale = row ? ParseFP(row->sBodyScale) : FP(0);
+  const FP scale = rowScale != 0 ? rowScale : FP(1);
+  const auto units = [&](int thousandths) { return FP(thousandths) * scale / 1000; };
   const TSVector center{units(data.centerX), units(data.centerY), units(data.centerZ)};
   switch (data.ColliderType) {
     case CostomColliderType::Box: return OnCreatePhxBox(id, {units(data.x), units(data.y), units(data.z)}, center);
@@ -338,7 +345,7 @@ void Entity::BindPhysicsByCfg(int id, const CustomColliderData& data) {
   }
 }
 
-// --- charge, guided moves, attention, blink, boomerangs
+// --- charge
 
 void Entity::UpdateCumulateTime(FP deltaTime) {
   CumulatedTime += deltaTime;
@@ -348,10 +355,12 @@ void Entity::OnCumulateTimeUpdate() {
   if (WeaponComp) WeaponComp->OnCumulateTimeUpdate();
 }
 
-void Entity::GuideMove(TSVector delta, FP duration, std::function<void()> finishCb) {
+// --- guided moves
+
+void Entity::GuideMove(TSVector delta, FP duration, std::function<void()> onArrival) {
   GuideMoveSpd = delta.Length() / duration;
   GuideMoveDir = delta.Normalized();
-  GuideFinishCb = std::move(finishCb);
+  GuideFinishCb = std::move(onArrival);
   GuideMoveDuration = duration;
   GuideMovePastTime = 0;
   IsGuideMoving = true;
@@ -363,38 +372,40 @@ void Entity::TickGuideMove() {
     return SetPosition(Position() + GuideMoveDir * GuideMoveSpd * LogicFrameDeltaFP);
   }
   IsGuideMoving = false;
-  if (const auto finished = std::exchange(GuideFinishCb, {})) finished();
+  if (const auto onArrival = std::exchange(GuideFinishCb, {})) onArrival();
 }
+
+// --- effects
 
 void Entity::SetHatredEffectScale(FP scale) {
   if (HatredEff) HatredEff->SetScale(scale);
 }
 
-void Entity::SetFlashShow(bool bShow, FP waitTime, std::function<void()> finishCb) {
-  constexpr int appear = 6000002, vanish = 6000003;  // effects
+void Entity::SetFlashShow(bool bShow, FP waitTime, std::function<void()> onDone) {
+  constexpr int appearEffect = 6000002, vanishEffect = 6000003;
+  static constexpr FP bodyDelay = 0.2_fp;  // s from the flash until the body appears in it
   BlockMove(BlockReason::Flash);
   SetActive(false);
   const Ref<Entity> self(this);
-  const auto done = [self, finishCb] {
+  const auto finish = [self, onDone](FP) {
     if (self->IsDisposed()) return;
-    self->BlockMove(BlockReason::Flash, false);
-    if (finishCb) finishCb();
+    self->UnblockMove(BlockReason::Flash);
+    if (onDone) onDone();
   };
   if (!bShow) {
-    CommonFunction::PlayEffectByID(vanish, Position());
-    mTimerSys->AddDelayToTrrgger([done](FP) { done(); }, waitTime);
+    CommonFunction::PlayEffectByID(vanishEffect, Position());
+    mTimerSys->AddDelayToTrrgger(finish, waitTime);
     return;
   }
-  mTimerSys->AddDelayToTrrgger(
-      [self, done](FP) {
-        if (self->IsDisposed()) return;
-        CommonFunction::PlayEffectByID(appear, self->Position());
-        self->mTimerSys->AddDelayToTrrgger(
-            [self, done](FP) {
-              if (!self->IsDisposed()) self->SetActive(true);
-              done();
-            },
-            0.2_fp);  // the body comes a moment after the flash
-      },
-      waitTime);
+  const auto showBody = [self, finish](FP delay) {
+    if (self->IsDisposed()) return;
+    self->SetActive(true);
+    finish(delay);
+  };
+  const auto showFlash = [self, showBody](FP) {
+    if (self->IsDisposed()) return;
+    CommonFunction::PlayEffectByID(appearEffect, self->Position());
+    self->mTimerSys->AddDelayToTrrgger(showBody, bodyDelay);
+  };
+  mTimerSys->AddDelayToTrrgger(showFlash, waitTime);
 }

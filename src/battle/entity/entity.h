@@ -10,13 +10,13 @@
 
 struct TCharacter_Char;
 
-// Why an entity may not walk. Several reasons can hold at once; each one ends without touching the others.
+// Why an entity may not walk. Several reasons can hold at once, and the entity walks again when all of them have ended.
 enum class BlockReason {
   MeleeStrike,  // a melee strike that allows no steps
   Shot,         // a charged shot, or the recovery after a shot
   KnockBack,    // a hit pushes the entity back
   Jump,         // a skill moves the hero
-  Flash,        // SetFlashShow() lets the entity appear or vanish
+  Flash,        // the entity appears or vanishes: see SetFlashShow()
   Dialog,       // a window asks the player
   TownEntry,    // a teammate enters the town
   Cutscene,     // the camera shows the player something else
@@ -32,10 +32,12 @@ class Entity : public BaseEntity, public IAttackable {
   Entity();
   ~Entity() override;
 
-  // --- components. Only heroes have the last four
+  // --- components
   Ref<AnimatorComp> AnimComp;
-  Ref<::PassiveSkillComp> PassiveSkillComp;  // empty in the game: passive skills are in SkillAgent
-  Ref<::BuffComp> BuffComp;                  // empty in the game: buffs are in the controller CBuffMgr
+  Ref<::PassiveSkillComp> PassiveSkillComp;  // nothing uses it: the game's passive skills are in SkillAgent
+  Ref<::BuffComp> BuffComp;                  // nothing uses it: the game's buffs are in the controller CBuffMgr
+
+  // --- components of heroes. null: another entity
   Ref<::MoveComp> MoveComp;
   Ref<CWeaponComp> WeaponComp;
   Ref<::SkillComp> SkillComp;
@@ -46,58 +48,60 @@ class Entity : public BaseEntity, public IAttackable {
   Ref<CEntityData> DataEntity;      // HP, energy ("MP") and attributes. null: CallAwake() hasn't run yet
   Row<TCharacter_Char> Data_table;  // null: the table lacks this entity's id
   int RowWeapon() const;            // the id of the weapon in Data_table. 0: none
-  Ref<CSkillAgent> SkillAgent;      // its passive skills, and the ids of its active ones
-  Ref<WpObj_Base> Weapon;           // of monsters and traps; a hero's weapons are in WeaponComp
+  Ref<CSkillAgent> SkillAgent;      // passive skills, and the ids of active ones
+  Ref<WpObj_Base> Weapon;           // of all but heroes, whose weapons are in WeaponComp
   Ref<CWalkCtrl> WalkCtrl;          // null: a hero, who walks by MoveComp
-  Ref<AttackControl> AttackCtrl;    // where it faces
+  Ref<AttackControl> AttackCtrl;    // where the entity faces
   int64_t HPValue() const;
   void SetHPValue(int64_t value);
   int64_t HPMaxValue() const;
 
   // --- what the entity may do, and what may happen to it
   bool AllowMove() const { return moveBlocks == 0; }
-  void BlockMove(BlockReason why, bool on = true) {
-    moveBlocks = on ? moveBlocks | 1u << int(why) : moveBlocks & ~(1u << int(why));
-  }
+  void BlockMove(BlockReason why) { moveBlocks |= 1u << int(why); }
+  void UnblockMove(BlockReason why) { moveBlocks &= ~(1u << int(why)); }  // other reasons still hold
   bool AllowAttack = true;           // false: a hero starts no attack, as during a phase of a combo
-  bool CanBeHatred = true;           // false: nobody aims at it, as at summoned helpers
-  bool ForceHatredFlag = false;      // true: it has no target. Nothing here sets this
-  bool ForceUpdateAtkTarget = true;  // false: a living target that can be seen is kept. Nothing here clears this
-  bool EnableHittedAni = true;       // false: hits don't make it flinch
-  bool ableToMoveVertical = false;   // true while it leaps
-  bool CanSlipping = true;           // false: it doesn't slide along walls, as during a melee strike
-  bool playAttackWhenAniEnd = true;  // false: PlayAttack() does nothing, since the behaviour tree fires the weapon
+  bool CanBeHatred = true;           // false: nobody aims at the entity, as at summoned helpers
+  bool ForceHatredFlag = false;      // true: the entity has no target. Nothing here sets this
+  bool ForceUpdateAtkTarget = true;  // false: a living, visible target is kept. Nothing here clears this
+  bool EnableHittedAni = true;       // false: the entity doesn't flinch at hits
+  bool ableToMoveVertical = false;   // true: steps may go up and down, as in a leap
+  bool CanSlipping = true;           // false: the entity doesn't slide along walls, as during a melee strike
+  bool playAttackWhenAniEnd = true;  // false: the end of a wind-up fires nothing. The behaviour tree fires the weapon
 
   // --- state
-  bool IsSelf = false;                         // the hero of this device's player
-  bool AnimInitOver = false;                   // CallAwake() is done. Before, the entity doesn't act
-  bool IsContinusAttackState = false;          // a hero's laser beam is on
-  bool IsInCumulateState = false;              // a hero charges his weapon, or prepares to
-  FP CumulatedTime, LastCumulatedTime;         // s: of the charge that runs; of the one that the next shot releases
-  bool IsInvisible = false;                    // monsters don't aim at it
-  bool IsInvincible = false;                   // a hero who has just revived alone takes no damage
-  FP invincibleTime;                           // s, how long IsInvincible lasts
-  bool WeaponHolded = true;                    // false: a boomerang is still out
-  Ref<Entity> CallerEntity;                    // of a summoned helper: its hero
-  Ref<EffectEntity> HatredEff, OverShieldEff;  // shown while it is lured; while it has an over-shield
-  std::vector<TSVector> OffsetBullet;          // a hero's muzzles, along his own axes (see GetOffsetPos)
-  std::function<void()> Action_OnAttack;       // called at each attack but a hero's. Nothing here sets this
-  Ref<EntityView> EntView;                     // null until a view is bound
+  bool IsSelf = false;                    // the hero of this device's player
+  bool AnimInitOver = false;              // CallAwake() is done. Before, the entity doesn't act
+  bool IsContinusAttackState = false;     // a hero's laser beam is on
+  bool IsInCumulateState = false;         // a hero charges his weapon, or prepares to
+  FP CumulatedTime;                       // s that the hero has been charging. 0: he isn't
+  FP LastCumulatedTime;                   // s that he has charged for the next shot. 0: a plain shot
+  bool IsInvisible = false;               // monsters don't aim at the entity
+  bool IsInvincible = false;              // true after a player without a team has revived his hero: no damage
+  FP invincibleTime;                      // s that IsInvincible lasts
+  bool WeaponHolded = true;               // false: the entity has thrown a boomerang, and it isn't back yet
+  Ref<Entity> CallerEntity;               // the hero who has summoned this helper. null: not a helper
+  Ref<EffectEntity> HatredEff;            // shown while a monster is lured
+  Ref<EffectEntity> OverShieldEff;        // shown while there is an over-shield
+  std::vector<TSVector> OffsetBullet;     // a hero's muzzles, along his own axes (see GetOffsetPos)
+  std::function<void()> Action_OnAttack;  // called at each attack, except a hero's. Nothing here sets this
+  Ref<EntityView> EntView;                // null until a view is bound
   std::vector<std::function<void()>> CacheViewFuncList;  // messages for EntView that wait until it is bound
 
-  // --- the last hit
-  Ref<BaseEntity> HittedSrc;  // null: nobody's
-  TSVector HittedSrcPos;      // where HittedSrc stood
-  FP lastHittedTime;          // s, by the world's clock
-  // How fast hits push the entity back, in units a second: its row's value, what the last hit adds, the push that runs.
-  FP HitBackRatio, ExtraBackRatio, CurBackRatio;
+  // --- the last hit, and the push that it starts
+  Ref<BaseEntity> HittedSrc;                 // the attacker. null: the hit had none
+  TSVector HittedSrcPos;                     // where HittedSrc stood
+  FP lastHittedTime;                         // s, by the world's clock
+  FP HitBackRatio;                           // speed of each push, from the entity's row. Units a second
+  FP ExtraBackRatio;                         // what the last hit adds to this speed
+  FP CurBackRatio;                           // speed of the present push
   static constexpr int HitBackFrameCnt = 6;  // logic frames that a push lasts
 
   // --- its target (attack_target.cpp)
-  Entity* AttackTarget();  // null: none. May search the whole world, so read it once for each step
+  Entity* AttackTarget();  // null: none. May search the whole world, so call this once for each step
   void SetAttackTarget(Entity* target);
 
-  // --- the steps of its life: see BaseEntity
+  // --- overrides of BaseEntity
   void CallAwake() override;
   void CallStart() override;
   void CallDestroy() override;
@@ -137,36 +141,36 @@ class Entity : public BaseEntity, public IAttackable {
   void OnDizzy(bool stunned);  // CEntityData::UpdateDizzy tells that the first stun began, or the last one ended
 
   // --- hits after the damage formulas (hit_reaction.cpp)
-  void BeHit(const HpChange& hit);  // a positive number is damage, a negative one heals
-  void BeHitAdd(HpChange change);   // the other way round: a positive number heals
-  void ChangeHP(int64_t value);     // takes value HP away, or heals below 0. Skips shields, and never kills
-  virtual void SendChangeHPView(int64_t deltaHP);  // shows and plays a change of HP that has happened
-  bool GetCanHitted() const;
-  CAttackedData GetHittedData();              // how the entity takes a hit that is about to land
-  void SetHitted(const CAttackedData* data);  // lets the entity flinch from a bullet. null: without asking data
+  void BeHit(const HpChange& hit);                 // a positive number is damage, a negative one heals
+  void BeHitAdd(HpChange change);                  // the other way round: a positive number heals
+  void ChangeHP(int64_t damage);                   // below 0: heals. Skips shields, and doesn't kill: 0 HP may be left
+  virtual void SendChangeHPView(int64_t deltaHP);  // plays the sound of a change that has happened, and shows the HP
+  bool GetCanHitted() const;                       // false: the entity is invincible
+  CAttackedData GetHittedData();                   // how the entity takes a hit that is about to land
+  void SetHitted(const CAttackedData* data);  // a bullet makes the entity flinch, unless data forbids it. null: allowed
   bool SetHittedBack() { return SetHittedBack(HitBackRatio + ExtraBackRatio); }
-  virtual bool SetHittedBack(FP backRatio);  // starts a push away from HittedSrcPos. Nothing reads the result
-  void UpdateHittedBack();                   // one logic frame of the push
-  virtual void BeDrag(TSVector destPos, FP magneticFactor);  // one frame of a magnet's pull, in units a second
+  virtual bool SetHittedBack(FP speed);             // starts a push away from HittedSrcPos. false: none starts
+  void UpdateHittedBack();                          // one logic frame of the push
+  virtual void BeDrag(TSVector destPos, FP speed);  // one logic frame of a magnet's pull. speed: units a second
 
   // --- over-shield (combat/shield.cpp): healing beyond the maximum of HP saves the entity from one hit, if a passive
   // skill allows it
   void OnOverHp();
-  void AddOverShieldEffect(bool bAdd);
-  Ref<EffectEntity> AddOverShieldEndEffect();
+  void AddOverShieldEffect(bool bAdd);         // false: ends the effect
+  Ref<EffectEntity> AddOverShieldEndEffect();  // shown when the over-shield has stopped a hit. null: no such effect
 
   // --- death
-  void ExcuteDead(LogicGo* src);  // by a hit: tells everybody, and then calls OnDead(). src: the killer's body, or null
+  void ExcuteDead(LogicGo* src);  // a hit kills: raises events, and calls OnDead(). src: the killer's body, or null
   virtual void OnDead();          // every death ends here
-  void OnKillSelf() {             // without the events of a kill
+  void OnKillSelf() {             // dies without the events of a kill
     if (!IsDead()) OnDead();
   }
   bool GetIsDead() const { return IsDead(); }
-  void DelayDisposeAll();  // in 2 s
+  void DelayDisposeAll();  // calls DisposeAll() in 2 s
   void StartDissolve();    // the view lets the body dissolve
 
   // --- buffs and passive skills
-  void AddBuffInternal(int buffID, std::vector<FP> args);  // args: numbers that some buffs are computed with
+  void AddBuffInternal(int buffID, std::vector<FP> args);  // args: numbers for the formulas of some buffs
   void AddBuff(int buffID) { AddBuffInternal(buffID, {}); }
   void RemoveBuff(int buffID);
   CBuffEffect* GetBuffByID(int buffID) const;
@@ -174,28 +178,28 @@ class Entity : public BaseEntity, public IAttackable {
   std::vector<Ref<CBuffEffect>> GetBuffListByID(int buffID) const;
   bool RemoveBuffByID(int buffID);  // false: the entity doesn't have this buff
   void RemoveAllBuffs();
-  void AddDebuff(int id) { DebuffList.push_back(id); }  // its bullets give this buff to those they hit
+  void AddDebuff(int id) { DebuffList.push_back(id); }  // bullets of this entity give the buff to those they hit
   void RemoveDebuff(int id);
   const std::vector<int>& GetDebuffList() const { return DebuffList; }
   void AddPassiveSkill(int skillID);
   void RemovePassiveSkill(int skillID);
   void DispatchPassiveSkillEvent(const std::string& eventType);  // to PassiveSkillComp, not to SkillAgent
 
-  // --- Weapon
-  virtual void InitWeapon(int weaponID);  // in place of the one before
-  void ChangeWeapon(int weaponID);        // the same
+  // --- Weapon: not for heroes
+  virtual void InitWeapon(int weaponID);  // replaces the weapon
+  void ChangeWeapon(int weaponID);        // does the same
   void WeaponAttack();
-  virtual void PlayAttack();  // at the end of the wind-up "AttackPrev". Heroes' weapons fire by themselves
+  virtual void PlayAttack();  // fires at the end of the wind-up "AttackPrev"
   FP GetAttackRange() const;
-  FP GetScoutRange() const;  // how far it sees
+  FP GetScoutRange() const;  // how far the entity sees
 
   // --- effects (entity_effects.cpp)
   void PlayEffect(int fxID);  // at the entity's place, turned like the entity
   void PlayEffect(int fxID, TSVector pos, Rotation rot, float effectScale = 0);       // scale 0: the effect's own
   void PlayEffectAhead(int fxID, FP distance);                                        // in front of the entity's view
-  void PlayHittedEffect(TSVector pos, Rotation rot, int hittedFxID, FP effectScale);  // hittedFxID 0: none
+  void PlayHittedEffect(TSVector pos, Rotation rot, int hittedFxID, FP effectScale);  // hittedFxID 0: no effect
   // These effects follow the entity. null: no such row. Only the "physic" ones have a size, and can hit.
-  Ref<EffectEntity> CreateEffectAutoRelease(int fxID, Rotation rot, TSVector offset, int autoDeleateTime);  // ms
+  Ref<EffectEntity> CreateEffectAutoRelease(int fxID, Rotation rot, TSVector offset, int lifeMs);
   Ref<PureEffectEntity> CreatePureEffectByID(int fxID, Rotation rot, TSVector offset);
   Ref<EffectEntity> CreatePhysicEffectByID(int fxID, Rotation rot);
   Ref<EffectEntity> CreatePhysicEffectByID(int fxID);
@@ -203,35 +207,35 @@ class Entity : public BaseEntity, public IAttackable {
   void DisposeEffect(EffectEntity* eff);
 
   // --- places and moves
-  void SelfMoveBy(TSVector pos, const StepRules& rules = {});  // by a step, which walls stop
+  void SelfMoveBy(TSVector step, const StepRules& rules = {});  // walls stop the step
   void MoveStart() { OnMoveStart(); }
-  virtual bool GetMoving();  // it walks
+  virtual bool GetMoving();  // the entity walks
   FP GetRadius() const;
-  // Turns an offset along the entity's axes (x right, y up, z forward) into one of the world.
+  // Turns an offset along the entity's axes (x right, y up, z forward) into an offset in the world.
   TSVector GetOffsetPos(TSVector offset) const;
-  // Where a bullet of the muzzle index appears if the entity is at originPos. An unknown index means the first muzzle.
+  // Where a bullet appears if the entity is at originPos. index: of the muzzle. An unknown one means the first muzzle.
   TSVector GetBulletCreatePos(TSVector originPos, int index) const;
-  // The same along other axes, and moved by offsetBullet2.
+  // The same along other axes than the entity's. extraOffset is added to the muzzle's offset.
   TSVector GetBulletRelativeCreatePos(TSVector originPos, TSVector right, TSVector up, TSVector forward,
-                                      TSVector offsetBullet2, int index) const;
-  void OnMoveSpeedUpdate();  // its attributes have changed
-  // Moves the entity by delta in duration seconds, through everything. It stops up to one frame's step short.
-  void GuideMove(TSVector delta, FP duration, std::function<void()> finishCb);
-  // bShow: the entity appears waitTime + 0.2 seconds later. Otherwise it vanishes at once, and finishCb comes after
-  // waitTime seconds. It can't walk meanwhile.
-  void SetFlashShow(bool bShow, FP waitTime, std::function<void()> finishCb = {});
+                                      TSVector extraOffset, int index) const;
+  void OnMoveSpeedUpdate();  // to be called when the attributes for the speed have changed
+  // Moves the entity by delta in duration seconds, through everything. The move ends up to one frame's step short.
+  void GuideMove(TSVector delta, FP duration, std::function<void()> onArrival);
+  // bShow true: the entity appears after waitTime + 0.2 seconds. bShow false: it vanishes at once, and onDone is called
+  // after waitTime seconds. Meanwhile it can't walk.
+  void SetFlashShow(bool bShow, FP waitTime, std::function<void()> onDone = {});
 
   // --- charge
-  void UpdateCumulateTime(FP deltaTime);
-  void OnCumulateTimeUpdate();
+  void UpdateCumulateTime(FP deltaTime);  // one logic frame of the charge
+  void OnCumulateTimeUpdate();            // a melee weapon is shown larger while it charges
 
-  // --- invisibility. The last two change only the picture, and not whether monsters find the entity
-  void SetInvisible();
+  // --- invisibility
+  void SetInvisible();  // monsters don't aim at the entity until ResumeVisible()
   void ResumeVisible();
-  void SetViewInvisible();
+  void SetViewInvisible();  // changes only the picture, until ResumeViewVisible()
   void ResumeViewVisible();
 
-  // --- lures (skill/lure.cpp). Only monsters follow them
+  // --- "Hatred" is a lure here (skill/lure.cpp): a monster walks to targetPos. Others ignore it
   void SetHatred(TSVector targetPos, int effID) { OnSetHatred(targetPos, effID); }  // effID 0: no effect is shown
   void CancelHatred() { OnCancelHatred(); }
 
@@ -240,16 +244,16 @@ class Entity : public BaseEntity, public IAttackable {
   void RemoveNeedReturnBullet(int bulletID);
 
   // --- nothing here calls these
-  void ChangeMP(int64_t value);  // takes energy away
+  void ChangeMP(int64_t cost);  // takes energy away
   void MarkDead() { SetIsDead(true); }
   FP GetWeaponSpeed() const;
   Ref<PureEffectEntity> CreatePureEffectByPath(const std::string& fxPath, Rotation rot, TSVector offset);
-  void SetAniObjOver() { OnSetAniObjOver(); }  // the view has another model: the animations begin anew
+  void SetAniObjOver() { OnSetAniObjOver(); }  // the view has another model: the animation states begin anew
   void SetHatredEffectScale(FP scale);
   void RemoveEvent(std::string_view eventKey);  // with all its handlers
   void RemoveAllEvent();
   template <class T>
-  void RemoveController() {  // the one that was added last
+  void RemoveController() {  // the last added controller of this type
     for (std::size_t i = _AttackList.size(); i-- > 0;) {
       if (dynamic_cast<T*>(_AttackList[i].Get())) return RemoveController(i);
     }
@@ -259,15 +263,15 @@ class Entity : public BaseEntity, public IAttackable {
   void OnBindComps() override;
   void BindPhysicsByCfg(int id, const CustomColliderData& data);  // the body, from its file in ColliderCfg
   void OnBeHit();
-  virtual CAttackedData OnHittedData(CAttackedData data) { return data; }   // no class changes the data
-  virtual void OnHpChange(int64_t before, int64_t after, int64_t current);  // before, after: the maximum of HP
-  virtual void OnMoveStart() {}                                             // no class needs it
+  virtual CAttackedData OnHittedData(CAttackedData data) { return data; }  // no class overrides this
+  virtual void OnHpChange(int64_t oldMax, int64_t newMax, int64_t hp);     // the maximum of HP has changed
+  virtual void OnMoveStart() {}                                            // no class overrides this
   virtual void OnSetAniObjOver();
   virtual void OnSetHatred(TSVector, int) {}
   virtual void OnCancelHatred() {}
   void ClearView() override;
 
-  Weak<Entity> _AttackTarget;  // read only for heroes and traps: the others search anew
+  Weak<Entity> _AttackTarget;  // of heroes and traps. Other entities search anew with each AttackTarget()
   TimerSystem* mTimerSys = nullptr;
   Ref<EventMgr> mEventMgr;
 
@@ -278,18 +282,24 @@ class Entity : public BaseEntity, public IAttackable {
   void OnMaxHpChange(const std::string& eventString, int nType, const EventArgs& args);
   void OnMaxMpChange(const std::string& eventString, int nType, const EventArgs& args);
   void TickGuideMove();
+  int ApplyDefence(int damage);
   bool IsBusy() const;
   void Flinch();
   TSVector MuzzleOffset(int index) const;
 
-  unsigned moveBlocks = 0;  // a bit for each of Stays
-  bool isPushed = false;
+  unsigned moveBlocks = 0;                      // a bit for each BlockReason that holds
   std::vector<Ref<CAttackedBase>> _AttackList;  // the controllers
-  std::vector<int> DebuffList;
-  std::vector<int> NeedReturnBulletList;  // the boomerangs that are out, by their config ids
-  int HitBackCurIndex = 0;                // frames that the push has lasted
+  std::vector<int> DebuffList;                  // ids of buffs
+  std::vector<int> NeedReturnBulletList;        // config ids of the boomerangs that are out
+
+  // --- the push that runs
+  bool isPushed = false;
+  int HitBackCurIndex = 0;  // logic frames that it has lasted
+
+  // --- GuideMove()
   bool IsGuideMoving = false;
-  FP GuideMoveSpd, GuideMoveDuration, GuideMovePastTime;  // units a second; s
   TSVector GuideMoveDir;
+  FP GuideMoveSpd;                          // units a second
+  FP GuideMoveDuration, GuideMovePastTime;  // s
   std::function<void()> GuideFinishCb;
 };

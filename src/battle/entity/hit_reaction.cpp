@@ -23,7 +23,7 @@
 
 // --- a hit
 
-// The account of the player who gets the hit's credit. His hero's summoned helpers count for him. 0: nobody.
+// The account of the player whose hero has hit. Hits of the hero's summoned helpers count for him, too. 0: no player.
 static int64_t CreditedPlayer(BaseEntity* source) {
   const auto* entity = dynamic_cast<const Entity*>(source);
   if (entity && entity->TypeEntity == ETypeEntity::Assist) entity = entity->CallerEntity.Get();
@@ -31,54 +31,42 @@ static int64_t CreditedPlayer(BaseEntity* source) {
   return player ? player->PlayerUinID : 0;
 }
 
+static bool IsRoomFighting() {
+  const CMapMgr* const map = CMapMgr::Get();
+  const CRoomInstance* const room = map ? map->GetCurRoomInstance() : nullptr;
+  return room && room->RoomState() == ERoomState::eFight;
+}
+
 void Entity::BeHit(const HpChange& hit) {
-  // --- does it count?
   const Ref<BaseEntity> source(hit.src ? hit.src->Entity() : nullptr);
   const int sourceID = source ? source->ID : 0;
-  CMapMgr* const map = CMapMgr::Get();
   const bool hero = TypeEntity == ETypeEntity::Hero, trap = TypeEntity == ETypeEntity::NeutralTrap;
+
+  // --- does the hit count?
+  CMapMgr* const map = CMapMgr::Get();
   // Some skills give a hero energy or HP for each hit on a monster, even if the hit has no effect.
   if (IsMonster() && map) map->DispatchEvent(EntityEvent::MonsterBeHit, 0, {Ref<BaseEntity>(this), sourceID});
-  if (hit.bNeedFight && !hero && !trap) {
-    const CRoomInstance* const room = map ? map->GetCurRoomInstance() : nullptr;
-    if (!room || room->RoomState() != ERoomState::eFight) return;
-  }
+  if (hit.bNeedFight && !hero && !trap && !IsRoomFighting()) return;
   if (IsDead() || IsDisposed()) return;
-
-  // --- how much damage is left? Below 0, the hit heals
-  int damage = hit.num;
-  if (hero && (BattleContext::Get().mHeroDamageReduct || IsInvincible)) damage = 0;
-  if (IsMonster() && BattleContext::Get().mMonsterDamageReduct) damage = 0;
-  if (!hero && BattleContext::Get().mHackAttack) damage = 999999;  // the debug tool: each hit kills
-
   if (hero && DataEntity->recoveShield) DataEntity->recoveShield->Reset();  // his shield waits again before it grows
-  if (hit.num >= 0 && !GetCanHitted()) return;                              // an invincible entity can still be healed
-  if (trap) damage = 1;  // the HP of a trap are the number of hits that it stands
-  const FP more = DataEntity->attribute->BeHitAddPercent.Value();
-  if (damage >= 1 && DataEntity->CurOverShieldNum >= 1) {  // the over-shield takes this hit
-    if (--DataEntity->CurOverShieldNum == 0) AddOverShieldEffect(false);
-    AddOverShieldEndEffect();
-    damage = 0;
-  } else if (damage >= 1 && more > 0) {  // in 128 bits: hits that kill at once are near the largest int
-    damage = int(std::min<Int128>(Int128(damage) * (1 + more).raw >> 32, std::numeric_limits<int>::max()));
-  }
-  const int reduced = DataEntity->ChangeDecreaseHurt(damage);
-  const int lost = reduced >= 1 ? DataEntity->ChangeShieldValue(reduced, false) : reduced;
+  const bool heals = hit.num < 0;
+  if (!heals && !GetCanHitted()) return;  // invincible
 
   // --- HP, and the number over the entity's head
+  const int lost = ApplyDefence(hit.num);  // below 0: HP that the entity gains
   const int64_t before = HPValue(), max = HPMaxValue();
-  int64_t after = before - lost, shown = -int64_t(lost);
+  int64_t after = before - lost, shownNumber = -int64_t(lost);
   if (after > max) {
     OnOverHp();
     after = max;
   } else if (after < 0) {
-    shown -= after;  // only what the entity still had
+    shownNumber = -before;  // the entity can't lose more than it had
     after = 0;
   }
   SetHPValue(after);
   SendChangeHPView(after - before);
   X2MBridge::Post(LMEvent_EnityBeHit{.View = EntView,
-                                     .Num = int(shown),
+                                     .Num = int(shownNumber),
                                      .HP = int(HPValue()),
                                      .MaxHP = int(HPMaxValue()),
                                      .SrcGo = Ref<LogicGo>(hit.src),
@@ -89,13 +77,42 @@ void Entity::BeHit(const HpChange& hit) {
   // --- flinch, death, push
   OnBeHit();
   if (EnableHittedAni && !IsBusy()) Flinch();
-  if (HPValue() <= 0 && !IsDead() && !(WeaponComp && WeaponComp->LimitDead())) ExcuteDead(hit.src);
+  if (HPValue() <= 0 && !IsDead()) {
+    const bool isSaved = WeaponComp && WeaponComp->LimitDead();  // some weapons save their hero's life
+    if (!isSaved) ExcuteDead(hit.src);
+  }
   HittedSrc = source;  // also if the entity is dead now
   if (!source) return;
   ExtraBackRatio = hit.backRatio;
   lastHittedTime = mWorldMgr->CurTime();
   HittedSrcPos = source->Position();
   SetHittedBack();
+}
+
+// Applies all that changes the damage of a hit, and uses up shields. Returns the HP that the hit takes. Below 0: it
+// heals.
+int Entity::ApplyDefence(int damage) {
+  const BattleContext& context = BattleContext::Get();
+  const bool hero = TypeEntity == ETypeEntity::Hero;
+  if (hero && (context.mHeroDamageReduct || IsInvincible)) damage = 0;  // in the tutorial, or he has just revived
+  if (IsMonster() && context.mMonsterDamageReduct) damage = 0;
+  if (!hero && context.mHackAttack) damage = 999999;       // the debug tool: each hit kills
+  if (TypeEntity == ETypeEntity::NeutralTrap) damage = 1;  // the HP of a trap are the number of hits that it stands
+
+  const FP extraShare = DataEntity->attribute->BeHitAddPercent.Value();  // 0.5: 50 % more damage
+  if (damage >= 1 && DataEntity->CurOverShieldNum >= 1) {                // a layer of the over-shield stops the hit
+    if (--DataEntity->CurOverShieldNum == 0) AddOverShieldEffect(false);
+    AddOverShieldEndEffect();
+    damage = 0;
+  } else if (damage >= 1 && extraShare > 0) {
+    // In 128 bits, since the damage of hits that kill at once is near the largest int.
+    const Int128 raised = Int128(damage) * (1 + extraShare).raw >> 32;  // FP::raw has 32 fractional bits
+    damage = int(std::min<Int128>(raised, std::numeric_limits<int>::max()));
+  }
+  damage = DataEntity->ChangeDecreaseHurt(damage);
+  if (damage < 1) return damage;
+  constexpr bool keepShield = false;
+  return DataEntity->ChangeShieldValue(damage, keepShield);
 }
 
 // The entity charges or prepares an attack, or is a hero who attacks. BeHit() doesn't make it flinch then.
@@ -112,31 +129,32 @@ void Entity::Flinch() {
 }
 
 void Entity::BeHitAdd(HpChange change) {
-  if (change.num > 0) change.bNeedFight = false;                         // monsters can be healed without a fight
-  change.num = -std::max(change.num, -std::numeric_limits<int>::max());  // the lowest int has no opposite
+  if (change.num > 0) change.bNeedFight = false;            // monsters can be healed without a fight
+  constexpr int lowest = -std::numeric_limits<int>::max();  // -lowest is an int, too
+  change.num = -std::max(change.num, lowest);
   BeHit(change);
 }
 
 void Entity::OnBeHit() { DispatchPassiveSkillEvent(NameOf(PassiveSkillEventType::BeHit)); }
 
-void Entity::ChangeHP(int64_t value) {
-  const int64_t wanted = HPValue() - value;
-  if (wanted > HPMaxValue()) OnOverHp();
-  SetHPValue(std::clamp<int64_t>(wanted, 0, std::max<int64_t>(HPMaxValue(), 0)));
-  SendChangeHPView(-value);
+void Entity::ChangeHP(int64_t damage) {
+  const int64_t after = HPValue() - damage;
+  if (after > HPMaxValue()) OnOverHp();
+  SetHPValue(std::clamp<int64_t>(after, 0, std::max<int64_t>(HPMaxValue(), 0)));
+  SendChangeHPView(-damage);
 }
-void Entity::ChangeMP(int64_t value) { DataEntity->ChangeMPValue(value); }
+void Entity::ChangeMP(int64_t cost) { DataEntity->ChangeMPValue(cost); }
 
-static Ref<PlayerView> HeroView(const Entity& entity) {
+static Ref<PlayerView> HeroView(const Entity& entity) {  // null: not a hero, or his view isn't bound yet
   const auto* const player = dynamic_cast<const Player*>(&entity);
   return player ? player->mPlayerView : nullptr;
 }
 
 void Entity::SendChangeHPView(int64_t deltaHP) {
   if (TypeEntity != ETypeEntity::Hero) return;
-  constexpr int healed = 20012;  // sound
+  constexpr int healingSound = 20012;
   if (deltaHP < 0 && Data_table) CSoundMgr::LPlaySound(Data_table->iBeHitSoundID);
-  if (deltaHP > 0) CSoundMgr::LPlaySound(healed);
+  if (deltaHP > 0) CSoundMgr::LPlaySound(healingSound);
   X2MBridge::Post(
       LMEvent_HpValueChange{.View = HeroView(*this), .HpValue = int(HPValue()), .HpValueMax = int(HPMaxValue())});
   DispatchEvent(EntityEvent::HPChange, 0, {HPValue(), HPMaxValue(), DataEntity->GetHPPercent(), deltaHP});
@@ -146,14 +164,14 @@ void Entity::OnMaxHpChange(const std::string& eventString, int, const EventArgs&
   if (eventString != EntityEvent::MaxHpChange || args.size() < 3) return;
   OnHpChange(args[0].As<int64_t>(), args[1].As<int64_t>(), args[2].As<int64_t>());
 }
-void Entity::OnHpChange(int64_t before, int64_t after, int64_t current) {
-  X2MBridge::Post(LMEvent_EnityMaxHpChange{.View = EntView, .BeforeNum = before, .AfterNum = after, .CurNum = current});
+void Entity::OnHpChange(int64_t oldMax, int64_t newMax, int64_t hp) {
+  X2MBridge::Post(LMEvent_EnityMaxHpChange{.View = EntView, .BeforeNum = oldMax, .AfterNum = newMax, .CurNum = hp});
 }
 void Entity::OnMaxMpChange(const std::string&, int, const EventArgs& args) {
   if (args.size() < 3) return;
-  const int before = int(args[0].As<int64_t>()), after = int(args[1].As<int64_t>()),
-            current = int(args[2].As<int64_t>());
-  X2MBridge::Send_LMEvent_MPValueChange(HeroView(*this), current, after, after - before);
+  const int oldMax = int(args[0].As<int64_t>()), newMax = int(args[1].As<int64_t>());
+  const int energy = int(args[2].As<int64_t>());
+  X2MBridge::Send_LMEvent_MPValueChange(HeroView(*this), energy, newMax, newMax - oldMax);
 }
 
 bool Entity::GetCanHitted() const { return !DataEntity->GetInvincible(); }
@@ -168,19 +186,19 @@ CAttackedData Entity::GetHittedData() {
 // A bullet also makes monsters flinch while they prepare an attack, and so breaks it off. Heroes and bosses go on.
 void Entity::SetHitted(const CAttackedData* data) {
   if (data && !data->GetPlayHitted()) return;
-  if (TypeEntity == ETypeEntity::Hero ? !IsBusy() : EnableHittedAni) Flinch();
+  const bool canFlinch = TypeEntity == ETypeEntity::Hero ? !IsBusy() : EnableHittedAni;
+  if (canFlinch) Flinch();
 }
 
 // --- knock-back and magnets
 
 // Heroes are never pushed. A boss stays at his place, but he can't walk for as long as others are pushed.
-bool Entity::SetHittedBack(FP backRatio) {
-  if (backRatio <= 0) return false;
-  const bool hero = TypeEntity == ETypeEntity::Hero;
-  isPushed = !hero;
-  BlockMove(BlockReason::KnockBack, isPushed);
+bool Entity::SetHittedBack(FP speed) {
+  if (speed <= 0 || TypeEntity == ETypeEntity::Hero) return false;
+  isPushed = true;
+  BlockMove(BlockReason::KnockBack);
   HitBackCurIndex = 0;
-  CurBackRatio = TypeEntity == ETypeEntity::Boss ? FP(0) : backRatio;
+  CurBackRatio = TypeEntity == ETypeEntity::Boss ? FP(0) : speed;
   return true;
 }
 
@@ -189,15 +207,15 @@ void Entity::UpdateHittedBack() {
   if (++HitBackCurIndex > HitBackFrameCnt) {
     isPushed = false;
     ExtraBackRatio = 0;
-    BlockMove(BlockReason::KnockBack, false);
+    UnblockMove(BlockReason::KnockBack);
     return;
   }
   const TSVector step = (Position() - HittedSrcPos).Normalized() * LogicFrameDeltaFP * CurBackRatio;
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  const TSVector fromWalls{1.2_fp, 0, 1.2_fp};  // the push ends there
-  if (room && room->IsPosInRoom(Position() + step, fromWalls)) SelfMoveBy(step);
+  const TSVector distanceFromWalls{1.2_fp, 0, 1.2_fp};  // nearer to the room's walls, the push stops
+  if (room && room->IsPosInRoom(Position() + step, distanceFromWalls)) SelfMoveBy(step);
 }
 
-void Entity::BeDrag(TSVector destPos, FP magneticFactor) {
-  SelfMoveBy((destPos - Position()).Normalized() * (LogicFrameDeltaFP * magneticFactor));
+void Entity::BeDrag(TSVector destPos, FP speed) {
+  SelfMoveBy((destPos - Position()).Normalized() * (LogicFrameDeltaFP * speed));
 }

@@ -95,7 +95,7 @@ class HeroSkill : public AniFSMState {
     Release();
   }
   void Release() {
-    EntSelf.BlockMove(BlockReason::MeleeStrike, false);
+    EntSelf.UnblockMove(BlockReason::MeleeStrike);
     EntSelf.AllowAttack = EntSelf.CanSlipping = true;
   }
 
@@ -135,7 +135,7 @@ class HeroSkill : public AniFSMState {
       comp.AttackFx(*weapon, {.fxBean = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(phase.FxIDList[i]),
                               .startTime = phase.DelayList[i],
                               .duration = phase.DurationList[i]});
-      EntSelf.BlockMove(BlockReason::MeleeStrike, false);  // from now on he can walk again
+      EntSelf.UnblockMove(BlockReason::MeleeStrike);  // from now on he can walk again
     }
   }
 

@@ -124,7 +124,6 @@ void Player::FrameTick() {
     if (Input.isInputFire) DispatchEvent(EntityEvent::SingleAttack, 0);
     DispatchEvent(EntityEvent::TrigAttack, 0);
   }
-  UpdateHittedBack();
   if (!AllowMove()) return;
   if (Input.skillId > 0 && !IsDizzy()) SkillComp->TriggerSkill(Input.skillId - 1);  // 0: no button
   const auto weapon = WeaponComp->GetCurWeaponData();  // a skill button may just have changed it

@@ -54,7 +54,7 @@ class AttackContinus : public HeroState {
     WpComp().ShootFuncList.clear();  // queued shots are lost
     HeroState::Exit();
     EntSelf.RemoveEvent(EntityEvent::TrigAttack, {this, &AttackContinus::OnTrigAttack});
-    if (Name == "AttackPrev") EntSelf.BlockMove(BlockReason::Shot, false);
+    if (Name == "AttackPrev") EntSelf.UnblockMove(BlockReason::Shot);
   }
 
  protected:
@@ -184,7 +184,7 @@ class AttackEndHero : public HeroState {
   }
   void Exit() override {
     HeroState::Exit();
-    EntSelf.BlockMove(BlockReason::Shot, false);
+    EntSelf.UnblockMove(BlockReason::Shot);
   }
 
  protected:

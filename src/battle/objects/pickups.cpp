@@ -196,7 +196,7 @@ void InteractivePickup::SetCanAbsorbing(Player& player) {
 void InteractivePickup::OfferAd(Player& player) {
   player.BlockMove(BlockReason::Dialog);
   ShowAd([self = Ref(this), hero = Ref<Player>(&player)](OptStatusEnum status) {
-    hero->BlockMove(BlockReason::Dialog, false);
+    hero->UnblockMove(BlockReason::Dialog);
     if (status != OptStatusEnum::ShowADSuccess || IsDeadOrRemoved(self.Get())) return;
     self->CanLookAd = false;
     self->SalePrice() = 0;

@@ -44,7 +44,7 @@ TweenState JumpAction::OnUpdate(Entity& caller, Skill*, FP time) {
 }
 
 void JumpAction::OnStop(Entity& caller, Skill*, FP) {
-  caller.BlockMove(BlockReason::Jump, false);
+  caller.UnblockMove(BlockReason::Jump);
   if (isFlash) caller.SetActive(true);
 }
 

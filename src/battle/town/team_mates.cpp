@@ -24,7 +24,7 @@ void WalkIn(Player& player, TSVector startPos, std::size_t slot) {
   player.AllowAttack = false;
   player.AnimComp->ForceState("Run");
   player.GuideMove(birthDestinations[slot] - startPos, 3, [walker = Ref<Player>(&player)] {  // in 3 s
-    walker->BlockMove(BlockReason::TownEntry, false);
+    walker->UnblockMove(BlockReason::TownEntry);
     walker->AllowAttack = true;
     walker->AnimComp->ForceState("Idle");
   });

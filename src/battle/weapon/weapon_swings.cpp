@@ -62,7 +62,7 @@ bool CWeaponComp::AttackNonePhase(WeaponData& weapon, FP speed, bool ignoreCD) {
 // Only starts the combo: its state plays the phases, and adds their hits (entity/melee_states.cpp).
 bool CWeaponComp::AttackPhase(WeaponData& weapon) {
   if (!EntSelf->AllowMove()) return false;
-  EntSelf->BlockMove(BlockReason::MeleeStrike, !weapon.IsAllowMove());
+  if (!weapon.IsAllowMove()) EntSelf->BlockMove(BlockReason::MeleeStrike);
   ForceAnim("Skill");
   weapon.isOnCD = true;
   weapon.SetCd(GetCD(&weapon));

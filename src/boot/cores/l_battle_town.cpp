@@ -86,7 +86,7 @@ static bool OnFirstTaskGuide(const MLEvent_M2L_FirstTaskGuide&) {
   host->BlockMove(BlockReason::Cutscene);
   World().Timers()->AddDelayToTrrgger(
       [host, lookAt](FP) {
-        host->BlockMove(BlockReason::Cutscene, false);
+        host->UnblockMove(BlockReason::Cutscene);
         lookAt(host);
       },
       4);

@@ -154,6 +154,6 @@ void AdPopMoudle::WatchAd() {
     return over(AdPlayState::Fail);
   DoInSoloWorld([] {
     WorldMgr* const world = WorldMgr::Get();
-    if (Player* const hero = world ? world->EntHost() : nullptr) hero->BlockMove(BlockReason::Dialog, false);
+    if (Player* const hero = world ? world->EntHost() : nullptr) hero->UnblockMove(BlockReason::Dialog);
   });
 }

@@ -146,7 +146,7 @@ TEST_F(LivingEntity, WalksOnlyWhenTheLastReasonToStayHasEnded) {
   hero.SetFlashShow(false, 1);
   Hit(hero, 1, 3);
   for (const char* const shot : {"AttackPrev", "AttackEnd", "Skill", "Idle"}) hero.AnimComp->ForceState(shot);
-  hero.BlockMove(BlockReason::Dialog, false);
+  hero.UnblockMove(BlockReason::Dialog);
   EXPECT_FALSE(hero.AllowMove());
   run.Step(17);
   EXPECT_TRUE(hero.AllowMove());
