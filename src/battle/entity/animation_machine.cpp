@@ -22,7 +22,7 @@ struct Transitions {
   std::string_view from;
   std::initializer_list<std::string_view> to;
 };
-// All charge states have the same followers. This is a macro, since each row of the table needs a list of its own.
+// All charge states have the same followers. A macro, since each row of the table needs a list of its own.
 #define CHARGE_LINKS                                                                                          \
   {                                                                                                           \
     "Run", "Hitted", "AttackPrev", "Skill", "Call", "Continuous", "Dizzy", "JumpPrev", "Prepare", "Cumulate", \
@@ -61,7 +61,7 @@ const Transitions heroTransitions[] = {
     {"BackPrepare", CHARGE_LINKS},
     {"BackCumulate", CHARGE_LINKS}};
 #undef CHARGE_LINKS
-const Transitions otherTransitions[] = {  // of all others
+const Transitions otherTransitions[] = {  // of all entities but heroes
     {"Idle",
      {"Run", "Hitted", "AttackPrev", "Skill", "Call", "Continuous", "Dizzy", "JumpPrev", "Fell", "Skill01", "Skill02",
       "Skill03", "Skill04", "Skill05", "Skill06"}},
@@ -88,25 +88,25 @@ const Transitions otherTransitions[] = {  // of all others
 
 // Tells the state which others may follow it.
 void AddTransitions(AniFSMState& state, std::span<const Transitions> table) {
-  const auto link = std::ranges::find(table, state.Name, &Transitions::from);
-  if (link == table.end()) return;
-  for (const std::string_view to : link->to) state.AddTransition(to);
+  const auto row = std::ranges::find(table, state.Name, &Transitions::from);
+  if (row == table.end()) return;
+  for (const std::string_view to : row->to) state.AddTransition(to);
 }
 
-// The attack speed changes these.
+// The states that a higher attack speed makes faster.
 constexpr const char* attackStates[] = {"AttackPrev",       "AttackEnd",     "Skill",          "SkillEnd",
                                         "FowardAttackPrev", "FowardSkill",   "BackAttackPrev", "BackSkill",
                                         "Prepare",          "FowardPrepare", "BackPrepare"};
 
 }  // namespace
 
-AniFSMMachine_entity::AniFSMMachine_entity(Entity& entity, AnimatorComp& ani)
-    : Object(&worldDeletionList), entity(entity), ani(ani), hero(entity.TypeEntity == ETypeEntity::Hero) {}
+AniFSMMachine_entity::AniFSMMachine_entity(Entity& entity)
+    : Object(&worldDeletionList), entity(entity), ani(*entity.AnimComp), hero(entity.TypeEntity == ETypeEntity::Hero) {}
 AniFSMMachine_entity::~AniFSMMachine_entity() = default;
 
 void AniFSMMachine_entity::Initialize() {
   RegisterUpdater(true);
-  for (const auto& state : MakeStates(entity, ani, hero)) {
+  for (const auto& state : MakeStates(entity, hero)) {
     AddTransitions(*state, hero ? std::span<const Transitions>(heroTransitions) : otherTransitions);
     AddState(state);
   }
@@ -121,8 +121,7 @@ void AniFSMMachine_entity::RegisterUpdater(bool isRegister) {
 }
 
 void AniFSMMachine_entity::Terminate() {
-  if (ended) return;
-  ended = true;
+  if (std::exchange(isTerminated, true)) return;
   RegisterUpdater(false);
   if (_curState) _curState->Exit();
 }
@@ -144,8 +143,8 @@ void AniFSMMachine_entity::ReplaceState(const AniFSMState& stateOld, Ref<AniFSMS
   for (const auto& state : states) {
     if (isClearTransition) state->RemoveTransition(stateOld.Name);
   }
-  for (Ref<AniFSMState>* const known : {&_initState, &_historyState}) {
-    if (known->Get() == &stateOld) *known = stateNew;
+  for (Ref<AniFSMState>* const special : {&_initState, &_historyState}) {
+    if (special->Get() == &stateOld) *special = stateNew;
   }
   AddState(std::move(stateNew));
 }
@@ -185,15 +184,15 @@ void AniFSMMachine_entity::SetHistoryState(std::string_view nameState) {
 }
 
 void AniFSMMachine_entity::OnFrameTick(FP deltaTime) {
-  if (ended) return;
+  if (isTerminated) return;
   if (!_curState) {
     _curState = _initState;
     _curState->Enter();
   }
-  Ref(_curState)->OnFrameTick(deltaTime);
+  Ref(_curState)->OnFrameTick(deltaTime);  // a Ref of its own, since the tick may change _curState
 }
 
-// From "Dead", an entity can only get up.
+// A dead entity can only get up.
 bool AniFSMMachine_entity::DeathAllows(std::string_view nameState) const {
   return CurStateName() != "Dead" || nameState == "Idle";
 }
@@ -202,7 +201,7 @@ bool AniFSMMachine_entity::ChangeState(std::string_view nameState) {
   AniFSMState* const target = GetState(nameState);
   if (!target || !DeathAllows(nameState)) return false;
   if (!target->IsAnyToState) {
-    if (!_curState) _curState = _initState;  // before the first frame: it was never entered
+    if (!_curState) _curState = _initState;  // before the first frame, the change counts as one from "Idle"
     if (!_curState->IsAnyFromState && !_curState->CanTransition(nameState)) return false;
   }
   return Enter(target);
@@ -215,8 +214,8 @@ bool AniFSMMachine_entity::ForceState(std::string_view nameState) {
 
 void AniFSMMachine_entity::ResumeHistory() {
   if (CurStateName() == "Dead") return;
-  const bool stands = hero && WorldMgr::Get()->PauseAction();  // a hero who ran stands still while a boss is shown
-  Enter(stands ? _initState.Get() : _historyState.Get());
+  const bool mustStand = hero && WorldMgr::Get()->PauseAction();  // a hero doesn't run on while a boss is shown
+  Enter(mustStand ? _initState.Get() : _historyState.Get());
 }
 
 void AniFSMMachine_entity::EndSkill() {
@@ -228,7 +227,7 @@ void AniFSMMachine_entity::EndSkill() {
 }
 
 bool AniFSMMachine_entity::Enter(AniFSMState* target) {
-  if (!target || ended) return false;
+  if (!target || isTerminated) return false;
   const Ref<AniFSMState> prev = _curState, next(target);
   if (prev) prev->Exit();
   _curState = next;
@@ -237,18 +236,16 @@ bool AniFSMMachine_entity::Enter(AniFSMState* target) {
   return true;
 }
 
-// Hands a hero's charge from one charge state to the next, and ends it with the last one.
+// Reports the end of a hero's shots. Also hands his charge from one charge state to the next, and ends the charge when
+// he leaves these states.
 void AniFSMMachine_entity::OnChangeState(AniFSMState* prev, AniFSMState& cur) {
   if (!hero || !prev) return;
   if (IsShooting(prev->Name) && !IsShooting(cur.Name)) entity.DispatchEvent(EntityEvent::ShootEnd, 0);
-  auto* const from = dynamic_cast<AniFSMState_cumulateBase*>(prev);
-  auto* const to = dynamic_cast<AniFSMState_cumulateBase*>(&cur);
-  if (from && !to) {
-    from->ExitCumulate();
-    return;
-  }
-  if (from && to && from != to) AniFSMState_cumulateBase::SwitchEffect(*from, *to);
-  if (to) to->SetCumulateTime(entity.CumulatedTime);
+  auto* const oldCharge = dynamic_cast<AniFSMState_cumulateBase*>(prev);  // null: not a charge state
+  auto* const newCharge = dynamic_cast<AniFSMState_cumulateBase*>(&cur);
+  if (oldCharge && !newCharge) return oldCharge->ExitCumulate();
+  if (oldCharge && oldCharge != newCharge) AniFSMState_cumulateBase::SwitchEffect(*oldCharge, *newCharge);
+  if (newCharge) newCharge->SetCumulateTime(entity.CumulatedTime);
 }
 
 bool AniFSMMachine_entity::IsShooting(std::string_view state) {
@@ -266,9 +263,9 @@ bool AniFSMMachine_entity::IsNearAttacking() const {
 
 void AniFSMMachine_entity::PlayAni(RawClip clip) {
   if (!_arrRawState[0]) {
-    for (auto& state : _arrRawState) state = Make<AniFSMState_raw>(ani, entity);
+    for (auto& state : _arrRawState) state = Make<AniFSMState_raw>(entity);
   }
-  Ref<AniFSMState>& free = _arrRawState[_curState == _arrRawState[0]];  // the one that isn't the current state
+  const Ref<AniFSMState>& free = _curState == _arrRawState[0] ? _arrRawState[1] : _arrRawState[0];
   AddState(free);
   static_cast<AniFSMState_raw&>(*free).Set(std::move(clip));
   ChangeState("RAW");
@@ -278,34 +275,35 @@ void AniFSMMachine_entity::ChangeAni(std::string_view nameState, std::string ani
   if (AniFSMState* const state = GetState(nameState)) state->AniClipName = std::move(aniClipName);
 }
 
-void AniFSMMachine_entity::SetAniSpeed(std::string_view name, FP atkSpeed) {
+void AniFSMMachine_entity::SetAniSpeed(std::string_view name, FP runsPerSecond) {
   AniFSMState* const state = GetState(name);
   if (!state) return;
-  if (atkSpeed == 0) atkSpeed = 1;
-  const FP length = ani.GetClipLen(state->AniClipName), speed = state->Speed();
-  if (length <= 0 || speed == 0) return;  // there is no such clip
-  state->MulSpeedAdjust(length / (1 / atkSpeed) / speed);
+  if (runsPerSecond == 0) runsPerSecond = 1;
+  const FP clipLength = ani.GetClipLen(state->AniClipName), speed = state->Speed();
+  if (clipLength <= 0 || speed == 0) return;  // there is no such clip
+  const FP wantedSpeed = clipLength / (1 / runsPerSecond);
+  state->MulSpeedAdjust(wantedSpeed / speed);
 }
 
-void AniFSMMachine_entity::SetAttackAniSpeed(FP atkSpeed, WeaponType wpType) {
+void AniFSMMachine_entity::SetAttackAniSpeed(FP attacksPerSecond, WeaponType wpType) {
   if (wpType == WeaponType::Sword) {
-    for (const char* state : {"Skill", "FowardSkill", "BackSkill"}) SetAniSpeed(state, atkSpeed);
+    for (const char* state : {"Skill", "FowardSkill", "BackSkill"}) SetAniSpeed(state, attacksPerSecond);
   } else {
-    for (const char* state : {"AttackPrev", "FowardAttackPrev", "BackAttackPrev"}) SetAniSpeed(state, atkSpeed);
+    for (const char* state : {"AttackPrev", "FowardAttackPrev", "BackAttackPrev"}) SetAniSpeed(state, attacksPerSecond);
   }
 }
 
-void AniFSMMachine_entity::ChangeStateSpeedAdd(std::string_view stateName, FP attackSpeed) {
-  if (AniFSMState* const state = GetState(stateName)) state->AddSpeedExtra(attackSpeed);
+void AniFSMMachine_entity::ChangeStateSpeedAdd(std::string_view stateName, FP share) {
+  if (AniFSMState* const state = GetState(stateName)) state->AddSpeedExtra(share);
 }
-void AniFSMMachine_entity::ChangeStateSpeedMul(std::string_view stateName, FP attackSpeed) {
-  if (AniFSMState* const state = GetState(stateName)) state->MulSpeedExtra(attackSpeed);
+void AniFSMMachine_entity::ChangeStateSpeedMul(std::string_view stateName, FP factor) {
+  if (AniFSMState* const state = GetState(stateName)) state->MulSpeedExtra(factor);
 }
-void AniFSMMachine_entity::ChangeAttackSpeedAdd(FP attackSpeed) {
-  for (const char* state : attackStates) ChangeStateSpeedAdd(state, attackSpeed);
+void AniFSMMachine_entity::ChangeAttackSpeedAdd(FP share) {
+  for (const char* state : attackStates) ChangeStateSpeedAdd(state, share);
 }
-void AniFSMMachine_entity::ChangeAttackSpeedMul(FP attackSpeed) {
-  for (const char* state : attackStates) ChangeStateSpeedMul(state, attackSpeed);
+void AniFSMMachine_entity::ChangeAttackSpeedMul(FP factor) {
+  for (const char* state : attackStates) ChangeStateSpeedMul(state, factor);
 }
 
 void AniFSMMachine_entity::ChangeCumulateClipLen(std::string_view stateName, FP clipLen) {
@@ -321,22 +319,21 @@ void AniFSMMachine_entity::CancelAni(std::string_view nameState, bool isCancel) 
 
 void AniFSMMachine_roleFire::Initialize() {
   AniFSMMachine_entity::Initialize();
-  const auto windUp = MakeRoleFireWindUp(entity, ani);
+  const auto windUp = MakeRoleFireWindUp(entity);
   AddTransitions(*windUp, hero ? std::span<const Transitions>(heroTransitions) : otherTransitions);
   ReplaceState(*GetState("AttackPrev"), windUp);
 }
 
 // --- a state
 
-AniFSMState::AniFSMState(std::string_view name, std::string aniClipName, AnimatorComp& ani, FP speedInit,
-                         Entity& entity)
+AniFSMState::AniFSMState(std::string_view name, std::string aniClipName, Entity& entity, FP speedInit)
     : Object(&worldDeletionList),
       Name(name),
       AniClipName(std::move(aniClipName)),
-      Ani(ani),
+      Ani(*entity.AnimComp),
       EntSelf(entity),
-      // This speed makes an attack last one second. SetAniSpeed() and the attack speed change that.
-      SpeedInit(AnimatorComp::IsAttacking(name) ? ani.GetClipLen(AniClipName) : speedInit) {}
+      // With this speed, the clip of an attack lasts one second. SetAniSpeed() and the attack speed change that.
+      SpeedInit(AnimatorComp::IsAttacking(name) ? Ani.GetClipLen(AniClipName) : speedInit) {}
 
 void AniFSMState::AddTransition(std::string_view nameState) {
   if (!CanTransition(nameState)) _listTransitions.emplace_back(nameState);
@@ -352,12 +349,17 @@ FP AniFSMState::GetClipLength() const { return Ani.GetClipLen(AniClipName); }
 // Seconds. A clip without a length or a speed is over at once.
 static FP ClipSeconds(FP clipLength, FP speed) { return clipLength <= 0 || speed <= 0 ? FP(0) : clipLength / speed; }
 
+void AniFSMState::SetTime(FP seconds) {
+  _timeAni = fixedTime = seconds;
+  fixedTimeClip = AniClipName;
+}
 FP AniFSMState::Time() const {
-  return time >= 0 && timeClip == AniClipName ? time : ClipSeconds(Ani.GetClipLen(AniClipName), Speed());
+  if (fixedTime >= 0 && fixedTimeClip == AniClipName) return fixedTime;
+  return ClipSeconds(Ani.GetClipLen(AniClipName), Speed());
 }
 
 void AniFSMState::ShowClip() {
-  // AnimCfg has no length for some charge clips, so their speed is 0. They play as fast as the model's clip does.
+  // Some charge clips have no length in AnimCfg, and so a speed of 0 here. The view plays them at their own speed.
   if (Speed() > 0) Ani.SetSpeed(AniClipName, Speed());
   Ani.SetClipTime(AniClipName, 0);
   if (IsOnlyCallback) return;
@@ -365,16 +367,16 @@ void AniFSMState::ShowClip() {
 }
 
 void AniFSMState::ShowClipOf(AniFSMState& other) {
-  if (&other == &ShownState()) return;
+  if (&other == &ShownState()) return;  // otherwise the clip would begin anew
   shownInstead = &other == this ? nullptr : Ref(&other);
   other.ShowClip();
 }
 
 bool AniFSMState::BeginClip() {
   ShowClip();
-  const int before = exitCount;
+  const int exitsBefore = exitCount;
   AniBegin();
-  if (exitCount != before) return false;
+  if (exitCount != exitsBefore) return false;
   _timeAni = ClipSeconds(GetClipLength(), Speed());
   StartClipTimer();
   return true;
@@ -389,18 +391,20 @@ void AniFSMState::Exit() {
   shownInstead = nullptr;
 }
 
+bool AniFSMState::IsRunning() const { return Abs(_tickAniPlayEnd) > 0.001_fp; }
+
 // Each step may leave the state, and even enter it again. The remaining steps are left out then.
 void AniFSMState::OnFrameTick(FP deltaTime) {
-  const int before = exitCount;
-  if (Abs(_tickAniPlayEnd) > 0.001_fp) {  // a run is on
-    const FP now = Now();
-    if (now > _tickAniPlayEnd) {
+  const int exitsBefore = exitCount;
+  if (IsRunning()) {
+    const FP timeLeft = _tickAniPlayEnd - Now();
+    if (timeLeft < 0) {
       StopClipTimer();
       AniEnd();
     } else {
-      Aning(_timeAni <= 0 ? FP(1) : 1 - (_tickAniPlayEnd - now) / _timeAni);
+      Aning(_timeAni <= 0 ? FP(1) : 1 - timeLeft / _timeAni);
     }
   }
-  if (exitCount == before) Tick(deltaTime);
-  if (exitCount == before && std::exchange(startTimerNextTick, false)) StartClipTimer();
+  if (exitCount == exitsBefore) Tick(deltaTime);
+  if (exitCount == exitsBefore && std::exchange(restartTimerNextTick, false)) StartClipTimer();
 }

@@ -14,46 +14,51 @@
 class AniFSMState;
 enum class WeaponType;
 
-// The state machine of one entity. Names of states that it doesn't have are ignored.
+// The state machine of one entity. Functions that get the name of a state do nothing if the machine lacks this state.
 class AniFSMMachine_entity : public Object {
  public:
-  AniFSMMachine_entity(Entity& entity, AnimatorComp& ani);
+  explicit AniFSMMachine_entity(Entity& entity);
   ~AniFSMMachine_entity() override;
   virtual void Initialize();
   void Terminate();
-  void RegisterUpdater(bool isRegister);  // true: the machine runs each logic frame
+  void RegisterUpdater(bool isRegister);  // true: the machine ticks in each logic frame from now on. false: no more
 
   // --- states
   void AddState(Ref<AniFSMState> state);  // replaces the state with the same name
-  // The new state gets the old one's name. isClearTransition: no state may change to it any more.
+  // The new state gets the old state's name. isClearTransition: no state may change to the new one by ChangeState().
   void ReplaceState(const AniFSMState& stateOld, Ref<AniFSMState> stateNew, bool isClearTransition = false);
   void SetInitState(std::string_view nameInitState);
   AniFSMState* GetState(std::string_view nameState) const;
   std::string_view CurStateName() const;
   int CurStateNumber() const;  // the same on all devices. -1: the machine hasn't run yet
-  // Both return false if the change is refused. From "Dead", an entity can only be forced into "Idle".
-  bool ChangeState(std::string_view nameState);  // if the tables of animation_machine.cpp allow it
-  bool ForceState(std::string_view nameState);   // from each state
-  // The history state is what comes back after an attack, a hit or a stun: "Run" if the entity walks, else "Idle".
-  void ResumeHistory();
-  void EndSkill();  // changes to "SkillEnd", or else to the history state
+
+  // Both return false if the change is refused. From "Dead", only ForceState("Idle") succeeds.
+  bool ChangeState(std::string_view nameState);  // if the tables of animation_machine.cpp let it follow
+  bool ForceState(std::string_view nameState);   // from each other state, too
+
+  // --- the history state comes back after an attack, a hit or a stun. It is "Run" if the entity walks, else "Idle"
+  void ResumeHistory();  // changes to it
+  void EndSkill();       // changes to "SkillEnd" if there is such a state, else to the history state
   std::string_view HistoryState() const;
   void SetHistoryState(std::string_view nameState);
 
+  // --- kinds of states
   static bool IsShooting(std::string_view state);
   static bool IsCumulating(std::string_view state);
   static bool IsPreparing(std::string_view state);
   bool IsShooting() const { return IsShooting(CurStateName()); }
   bool IsCumulating() const { return IsCumulating(CurStateName()); }
   bool IsPreparing() const { return IsPreparing(CurStateName()); }
-  bool IsNearAttacking() const;
+  bool IsNearAttacking() const;  // with a melee weapon
 
-  // A clip that has no state of its own. It runs in the state "RAW".
+  // --- clips
+  // A clip that has no state of its own. PlayAni() runs it in the state "RAW".
   struct RawClip {
     std::string aniClipName;
     FP speed = 1;
-    bool isResume = false;  // at its end, the history state comes back. false: the machine stays in "RAW"
-    // Each state may follow early. false: only "Dead", "Skill01" to "Skill06", another raw clip and forced states may.
+    bool isResume = false;  // true: the history state follows at the clip's end. false: the machine stays in "RAW"
+    // true: ChangeState() may end the clip early, with each state. false: only with "Dead", "Skill01" to "Skill06" and
+    // another raw clip.
     bool canAbort = false;
     std::function<void()> begin;
     std::function<void(FP percent)> ani;  // each frame. percent: the part that has been played, from 0 to 1
@@ -62,26 +67,27 @@ class AniFSMMachine_entity : public Object {
   };
   void PlayAni(RawClip clip);
   void ChangeAni(std::string_view nameState, std::string aniClipName);  // the state shows another clip from now on
-  void SetAniSpeed(std::string_view name, FP atkSpeed);  // the state runs atkSpeed times a second. 0: once
-  void ChangeStateSpeedAdd(std::string_view stateName, FP attackSpeed);  // 0.2: 20 % faster
-  void ChangeAttackSpeedAdd(FP attackSpeed);                             // the same for all states of an attack
-  void ChangeCumulateClipLen(std::string_view stateName, FP clipLen);    // s
+  void ChangeCumulateClipLen(std::string_view stateName, FP clipLen);   // s that the state's clip takes
+
+  // --- speed
+  void SetAniSpeed(std::string_view name, FP runsPerSecond);       // of a state. 0 means 1
+  void ChangeStateSpeedAdd(std::string_view stateName, FP share);  // 0.2: 20 % faster
+  void ChangeAttackSpeedAdd(FP share);                             // the same for all states of an attack
 
   // --- nothing here calls these
   void RemoveState(std::string_view aniName);  // if it is the current state, it runs on until another one follows
-  // Lets a state follow another one. False: the machine doesn't have both.
+  // Lets ChangeState() change from one state to the other. false: the machine lacks one of them.
   bool CreateTransition(std::string_view nameStateFrom, std::string_view nameStateTo);
   const std::vector<Ref<AniFSMState>>& GetStates() const { return states; }
-  void SetAttackAniSpeed(FP atkSpeed, WeaponType wpType);
-  void ChangeStateSpeedMul(std::string_view stateName, FP attackSpeed);
-  void ChangeAttackSpeedMul(FP attackSpeed);
-  // isCancel: the state runs as usual, but the view doesn't show its clip.
-  void CancelAni(std::string_view nameState, bool isCancel);
+  void SetAttackAniSpeed(FP attacksPerSecond, WeaponType wpType);
+  void ChangeStateSpeedMul(std::string_view stateName, FP factor);
+  void ChangeAttackSpeedMul(FP factor);
+  void CancelAni(std::string_view nameState, bool isCancel);  // true: the state runs, but its clip isn't shown
 
  protected:
-  Entity& entity;  // owns this through its animator
-  AnimatorComp& ani;
-  const bool hero;  // entity is one
+  Entity& entity;     // owns ani
+  AnimatorComp& ani;  // owns this
+  const bool hero;    // entity is a hero
 
  private:
   bool Enter(AniFSMState* target);
@@ -90,9 +96,9 @@ class AniFSMMachine_entity : public Object {
   bool DeathAllows(std::string_view nameState) const;
 
   std::vector<Ref<AniFSMState>> states;          // in the order in which they were added
-  std::array<Ref<AniFSMState>, 2> _arrRawState;  // "RAW" takes turns, so that one clip can end while the next begins
+  std::array<Ref<AniFSMState>, 2> _arrRawState;  // two states "RAW", so that one clip can end while the next begins
   Ref<AniFSMState> _initState, _curState, _historyState;
-  bool ended = false;  // Terminate() was called
+  bool isTerminated = false;
 };
 
 // Nothing here uses this. It is for an entity that throws flames: the end of its wind-up fires nothing, and the state
@@ -103,21 +109,23 @@ class AniFSMMachine_roleFire : public AniFSMMachine_entity {
   void Initialize() override;
 };
 
-// A state of the machine. It calls AniBegin(), runs for its clip's length divided by its speed, and calls AniEnd().
-// What follows then is up to AniEnd(): the state itself stays until another one is entered.
+// A state of the machine. Enter() starts a run: AniBegin() is called, then Aning() in each frame, and AniEnd() when the
+// clip's length, divided by the state's speed, has passed. The state stays until AniEnd() or somebody else changes to
+// another one.
 class AniFSMState : public Object {
  public:
-  AniFSMState(std::string_view name, std::string aniClipName, AnimatorComp& ani, FP speedInit, Entity& entity);
+  // speedInit: ignored for the states of an attack. Their first speed makes each clip last one second.
+  AniFSMState(std::string_view name, std::string aniClipName, Entity& entity, FP speedInit = 1);
 
   std::string Name;
-  std::string AniClipName;                  // weapons change it: "GunIdle" for the state "Idle"
+  std::string AniClipName;                  // weapons change this: "GunIdle" for the state "Idle"
   AniFSMMachine_entity* Machine = nullptr;  // owns this
   int Number = 0;                           // in Machine, from 1 on
   bool IsAnyToState = false;                // each state may change to this one
   bool IsAnyFromState = false;              // this state may change to each other one
   bool IsOnlyCallback = false;              // the view doesn't show its clip
 
-  // The view shows the clip of the other state until this state is left. Nothing else changes: shots and charge go on.
+  // The view shows the clip of the other state until this state is left. The run goes on, and so do shots and charge.
   void ShowClipOf(AniFSMState& other);
 
   // --- the names of the states that may follow
@@ -125,7 +133,7 @@ class AniFSMState : public Object {
   void RemoveTransition(std::string_view nameState) { std::erase(_listTransitions, nameState); }
   bool CanTransition(std::string_view nameState) const;
 
-  // --- speed: 2 plays the clip in half its length
+  // --- speed: 2 plays the clip in half its time
   FP Speed() const { return SpeedInit * _speedExtra * _speedExtraAdd * _speedExtraMulti * _speedAdjust; }
   void SetSpeedExtra(FP value) { _speedExtra = value; }
   void AddSpeedExtra(FP value) { _speedExtraAdd += value; }
@@ -134,10 +142,9 @@ class AniFSMState : public Object {
   void ResetSpeedAdjust() { _speedAdjust = 1; }
   void ResetSpeedExtras() { _speedExtra = _speedExtraAdd = _speedExtraMulti = 1; }
 
-  // s that a run takes: of SetTime() if the clip is still the same, else of the clip at its Speed().
-  FP Time() const;
-  // s. Holds for the run that is on. Later runs take the clip's time again, unless the state reads Time().
-  void SetTime(FP value) { time = _timeAni = value, timeClip = AniClipName; }
+  // --- a fixed length in place of the clip's. It holds for the present run. Later, only "Prepare" uses it
+  void SetTime(FP seconds);
+  FP Time() const;  // s. Without a fixed length for the present clip: what a run takes by the clip and Speed()
 
   virtual void Enter();
   void OnFrameTick(FP deltaTime);
@@ -146,33 +153,42 @@ class AniFSMState : public Object {
 
  protected:
   virtual void AniBegin() {}
-  virtual void Aning(FP) {}  // each frame of a run. The argument is the part that has been played, from 0 to 1
-  virtual void AniEnd() {}   // isn't called if the state is left early
-  virtual void Tick(FP) {}   // each frame, after the others, also when the run is over. The argument is in seconds
-  void ShowClip();
-  bool BeginClip();  // false: AniBegin() has left the state already
+  virtual void Aning(FP /*percent*/) {}   // the part that has been played, from 0 to 1
+  virtual void AniEnd() {}                // isn't called if the state is left early
+  virtual void Tick(FP /*deltaTime*/) {}  // in each frame, after the others, also when the run is over
+
+  // --- the present run
+  bool BeginClip();  // starts a run. false: AniBegin() has left the state already
   void StartClipTimer() { _tickAniPlayEnd = Now() + _timeAni; }
-  void StopClipTimer() { _tickAniPlayEnd = 0; }  // AniEnd() won't come
-  int ExitCount() const {
-    return exitCount;
-  }                // has grown if the state was left meanwhile, even if it was entered again
-  FP Now() const;  // s, by the battle's clock
-  AniFSMState& ShownState() { return shownInstead ? *shownInstead : *this; }  // the state whose clip the view shows
+  void StopClipTimer() { _tickAniPlayEnd = 0; }  // AniEnd() won't be called
+  FP Now() const;                                // s, by the battle's clock
+  FP _timeAni;                                   // s that the run takes
+  FP _tickAniPlayEnd;                            // when the run ends, by Now(). 0: nothing runs
+  bool restartTimerNextTick = false;  // the run's time counts from the next tick on, so the run lasts a frame longer
+
+  // --- what the view shows
+  void ShowClip();
+  AniFSMState& ShownState() { return shownInstead ? *shownInstead : *this; }  // the state whose clip is shown
+  bool fades = false;                                                         // the view fades over to the clip
+
+  // Grows when the state is left. A step that calls others compares it afterwards, since they may change the state, and
+  // even enter the same state again.
+  int ExitCount() const { return exitCount; }
 
   AnimatorComp& Ani;
   Entity& EntSelf;
-  bool fades = false;               // the view fades over to the clip
-  bool startTimerNextTick = false;  // the run lasts one frame longer: its time counts from the first tick on
-  FP _timeAni;                      // s that this run takes
-  FP _tickAniPlayEnd;               // when it ends, by Now(). 0: nothing runs
 
  private:
-  const FP SpeedInit;
-  // Factors of the speed: of a raw clip, added to by weapons and attributes, multiplied, and of SetAniSpeed().
-  FP _speedExtra = 1, _speedExtraAdd = 1, _speedExtraMulti = 1, _speedAdjust = 1;
+  bool IsRunning() const;
+
+  const FP SpeedInit;       // the other four are factors for it
+  FP _speedExtra = 1;       // of a raw clip
+  FP _speedExtraAdd = 1;    // weapons and attributes add to it
+  FP _speedExtraMulti = 1;  // nothing here changes it
+  FP _speedAdjust = 1;      // of SetAniSpeed()
   int exitCount = 0;
-  Ref<AniFSMState> shownInstead;  // see ShowClipOf(). null: none
+  Ref<AniFSMState> shownInstead;  // see ShowClipOf(). null: this state
   std::vector<std::string> _listTransitions;
-  FP time = -1;          // of SetTime(). -1: none
-  std::string timeClip;  // the clip for which time holds
+  FP fixedTime = -1;          // s, of SetTime(). -1: none
+  std::string fixedTimeClip;  // the clip for which it holds
 };

@@ -18,21 +18,23 @@ bool AnimatorComp::IsAttacking(std::string_view state) {
 
 namespace {
 
+// How the view changes to a state's clip.
+enum class Change { Cut, Fade };
+
 // What happens when a state's clip is over.
 enum class AtEnd {
   Nothing,  // the state stays
   Resume,   // the history state comes back
   Idle,
-  HitTree,  // a hero's tool hits the tree, and the history state comes back
+  HitTree,  // the history state comes back, and the hero's tool hits the tree or ore
 };
 
 // A state that only plays a clip.
 class SimpleState : public AniFSMState {
  public:
-  SimpleState(std::string_view name, const char* clip, AnimatorComp& ani, FP speed, Entity& entity, bool crossFade,
-              AtEnd atEnd)
-      : AniFSMState(name, clip, ani, speed, entity), atEnd(atEnd) {
-    fades = crossFade;
+  SimpleState(std::string_view name, const char* clip, Entity& entity, FP speed, Change change, AtEnd atEnd)
+      : AniFSMState(name, clip, entity, speed), atEnd(atEnd) {
+    fades = change == Change::Fade;
     IsAnyToState = name == "Dead";
   }
 
@@ -56,15 +58,14 @@ class SimpleState : public AniFSMState {
 // "Skill01" to "Skill06", which each monster uses for its own attacks.
 class MonsterSkill : public AniFSMState {
  public:
-  MonsterSkill(const char* name, AnimatorComp& ani, Entity& entity) : AniFSMState(name, name, ani, 1, entity) {
+  MonsterSkill(const char* name, Entity& entity) : AniFSMState(name, name, entity) {
     fades = true;
     IsAnyToState = true;
   }
   void Enter() override {
     if (!BeginClip()) return;
-    // By the clip's own length: GetClipLen() would take that of "Skill".
-    const FP length = Ani.GetClipLen(AniClipName, false);
-    SetTime(length <= 0 || Speed() <= 0 ? FP(0) : length / Speed());
+    const FP length = Ani.GetOwnClipLen(AniClipName);  // BeginClip() has taken the length of "Skill"
+    _timeAni = length <= 0 || Speed() <= 0 ? FP(0) : length / Speed();
     StartClipTimer();
   }
 
@@ -75,9 +76,8 @@ class MonsterSkill : public AniFSMState {
 // "AttackPrev" of all but heroes: the wind-up of an attack. The weapon fires at its end.
 class AttackPrev : public AniFSMState {
  public:
-  AttackPrev(AnimatorComp& ani, FP speed, Entity& entity)
-      : AniFSMState("AttackPrev", "AttackPrev", ani, speed, entity) {}
-  void Enter() override { startTimerNextTick = BeginClip(); }
+  explicit AttackPrev(Entity& entity) : AniFSMState("AttackPrev", "AttackPrev", entity) {}
+  void Enter() override { restartTimerNextTick = BeginClip(); }
 
  protected:
   void AniBegin() override {
@@ -91,7 +91,7 @@ class AttackPrev : public AniFSMState {
   }
 };
 
-// See AniFSMMachine_roleFire.
+// "AttackPrev" of AniFSMMachine_roleFire: nothing fires at its end.
 class AniFSMState_attackPrev_roleFire : public AttackPrev {
  public:
   using AttackPrev::AttackPrev;
@@ -103,7 +103,7 @@ class AniFSMState_attackPrev_roleFire : public AttackPrev {
 // "Skill" of all but heroes.
 class SkillState : public AniFSMState {
  public:
-  SkillState(AnimatorComp& ani, Entity& entity) : AniFSMState("Skill", "Skill", ani, 1, entity) {}
+  explicit SkillState(Entity& entity) : AniFSMState("Skill", "Skill", entity) {}
 
  protected:
   void AniEnd() override {
@@ -114,56 +114,64 @@ class SkillState : public AniFSMState {
 
 }  // namespace
 
-Ref<AniFSMState> MakeRoleFireWindUp(Entity& entity, AnimatorComp& ani) {
-  return Make<AniFSMState_attackPrev_roleFire>(ani, 1, entity);
+Ref<AniFSMState> MakeRoleFireWindUp(Entity& entity) { return Make<AniFSMState_attackPrev_roleFire>(entity); }
+
+namespace {
+
+// The places of speeds in the cell sActionSpeed of a character, such as "1|1|1|1|1|1|1|1|1|1". The other four numbers
+// have no effect.
+enum ActionSpeed { IdleSpeed = 0, RunSpeed = 1, HittedSpeed = 2, CallSpeed = 6, ContinuousSpeed = 8, DizzySpeed = 9 };
+
+std::vector<FP> ReadActionSpeeds(int characterID) {
+  constexpr std::size_t count = 10;
+  std::vector<FP> speeds;
+  if (const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(characterID)) {
+    speeds = CellDecimals(row->sActionSpeed, '|');
+    if (speeds.size() < count) Diagnostic::Error("sActionSpeed has too few numbers, id:{0}", characterID);
+  }
+  speeds.resize(std::max(speeds.size(), count), 1);
+  return speeds;
 }
 
-std::vector<Ref<AniFSMState>> MakeStates(Entity& entity, AnimatorComp& ani, bool hero) {
-  // A cell is "1|1|1|1|1|1|1|1|1|1": the speeds of Idle, Run, Hitted, AttackPrev, AttackEnd, nothing, Call, nothing,
-  // Continuous and Dizzy. The two attack states ignore theirs: see the constructor of AniFSMState.
-  std::vector<FP> speeds;
-  if (const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(entity.IDType)) {
-    speeds = CellDecimals(row->sActionSpeed, '|');
-    if (speeds.size() < 10) Diagnostic::Error("sActionSpeed has too few numbers, id:{0}", entity.IDType);
-  }
-  speeds.resize(std::max<std::size_t>(speeds.size(), 10), 1);
+}  // namespace
 
+std::vector<Ref<AniFSMState>> MakeStates(Entity& entity, bool hero) {
+  const std::vector<FP> speeds = ReadActionSpeeds(entity.IDType);
   std::vector<Ref<AniFSMState>> states;
-  constexpr bool fades = true, cuts = false;  // how the view changes to the clip
-  const auto add = [&](const char* name, const char* clip, FP speed, bool crossFade, AtEnd atEnd) {
-    states.push_back(Make<SimpleState>(name, clip, ani, speed, entity, crossFade, atEnd));
+  const auto add = [&](const char* name, const char* clip, FP speed, Change change, AtEnd atEnd) {
+    states.push_back(Make<SimpleState>(name, clip, entity, speed, change, atEnd));
   };
-  add("Idle", "Idle", speeds[0], fades, AtEnd::Nothing);
-  add("Run", "Run", speeds[1], fades, AtEnd::Nothing);
-  add("Hitted", "Hitted", speeds[2], cuts, AtEnd::Resume);
-  add("Dizzy", "Idle", speeds[9], cuts, AtEnd::Resume);  // a stunned entity seems to stand
-  add("Dead", "Dead", 1, cuts, AtEnd::Nothing);
-  add("SkillEnd", "SkillEnd", 1, cuts, AtEnd::Resume);
-  add("Call", "Call", speeds[6], cuts, AtEnd::Resume);
-  add("Continuous", "Continuous", speeds[8], cuts, AtEnd::Nothing);
-  add("JumpPrev", "JumpPrev", 1, fades, AtEnd::Nothing);
-  add("JumpEnd", "JumpEnd", 1, fades, AtEnd::Idle);
-  add("Fell", "Fell", 1, cuts, AtEnd::HitTree);
-  states.push_back(MakePrepareState(entity, ani));
+  add("Idle", "Idle", speeds[IdleSpeed], Change::Fade, AtEnd::Nothing);
+  add("Run", "Run", speeds[RunSpeed], Change::Fade, AtEnd::Nothing);
+  add("Hitted", "Hitted", speeds[HittedSpeed], Change::Cut, AtEnd::Resume);
+  add("Dizzy", "Idle", speeds[DizzySpeed], Change::Cut, AtEnd::Resume);  // a stunned entity seems to stand
+  add("Dead", "Dead", 1, Change::Cut, AtEnd::Nothing);
+  add("SkillEnd", "SkillEnd", 1, Change::Cut, AtEnd::Resume);
+  add("Call", "Call", speeds[CallSpeed], Change::Cut, AtEnd::Resume);
+  add("Continuous", "Continuous", speeds[ContinuousSpeed], Change::Cut, AtEnd::Nothing);
+  add("JumpPrev", "JumpPrev", 1, Change::Fade, AtEnd::Nothing);
+  add("JumpEnd", "JumpEnd", 1, Change::Fade, AtEnd::Idle);
+  add("Fell", "Fell", 1, Change::Cut, AtEnd::HitTree);
+  states.push_back(MakePrepareState(entity));
   for (const char* name : {"Skill01", "Skill02", "Skill03", "Skill04", "Skill05", "Skill06"}) {
-    states.push_back(Make<MonsterSkill>(name, ani, entity));
+    states.push_back(Make<MonsterSkill>(name, entity));
   }
   if (hero) {
-    for (auto& state : MakeHeroAttackStates(entity, ani, speeds[3], speeds[4])) states.push_back(std::move(state));
-    for (auto& state : MakeChargeStates(entity, ani)) states.push_back(std::move(state));
-    add("Victory", "Victory", 1, fades, AtEnd::Nothing);
-    add("Defeat", "Defeat", 1, fades, AtEnd::Nothing);
+    for (auto& state : MakeHeroAttackStates(entity)) states.push_back(std::move(state));
+    for (auto& state : MakeChargeStates(entity)) states.push_back(std::move(state));
+    add("Victory", "Victory", 1, Change::Fade, AtEnd::Nothing);
+    add("Defeat", "Defeat", 1, Change::Fade, AtEnd::Nothing);
   } else {
-    states.push_back(Make<AttackPrev>(ani, speeds[3], entity));
-    states.push_back(Make<SkillState>(ani, entity));
-    add("AttackEnd", "AttackEnd", speeds[4], cuts, AtEnd::Resume);
+    states.push_back(Make<AttackPrev>(entity));
+    states.push_back(Make<SkillState>(entity));
+    add("AttackEnd", "AttackEnd", 1, Change::Cut, AtEnd::Resume);
   }
   return states;
 }
 
 // --- raw clips
 
-AniFSMState_raw::AniFSMState_raw(AnimatorComp& ani, Entity& entity) : AniFSMState("RAW", "", ani, 1, entity) {
+AniFSMState_raw::AniFSMState_raw(Entity& entity) : AniFSMState("RAW", "", entity) {
   IsAnyToState = IsAnyFromState = true;
 }
 
@@ -189,9 +197,10 @@ void AniFSMState_raw::AniEnd() {
   _isAniEnd = true;
   const auto ended = std::exchange(clip, {});
   ResetSpeedExtras();
-  const int before = ExitCount();
+  const int exitsBefore = ExitCount();
   if (ended.end) ended.end();
-  if (ended.isResume && ExitCount() == before) Machine->ResumeHistory();  // unless end() has started something else
+  const bool hasLeft = ExitCount() != exitsBefore;  // end() has changed the state already
+  if (ended.isResume && !hasLeft) Machine->ResumeHistory();
 }
 
 void AniFSMState_raw::Exit() {

@@ -1,5 +1,5 @@
-// The states of the animation machine: two classes that the machine has to know, and the functions that make the
-// others.
+// The states of the animation machine: two classes that the machine has to know, and the functions that make all
+// states.
 #pragma once
 
 #include <vector>
@@ -9,7 +9,7 @@
 // The state "RAW": plays any clip. See AniFSMMachine_entity::PlayAni().
 class AniFSMState_raw : public AniFSMState {
  public:
-  AniFSMState_raw(AnimatorComp& ani, Entity& entity);
+  explicit AniFSMState_raw(Entity& entity);
   void Set(AniFSMMachine_entity::RawClip raw);
   void Exit() override;
 
@@ -24,31 +24,35 @@ class AniFSMState_raw : public AniFSMState {
   FP _percent;             // the part that has been played, from 0 to 1
 };
 
-// The states "Cumulate" (the hero stands), "FowardCumulate" and "BackCumulate": he charges his weapon as long as fire
-// is held. If he starts, stops or turns meanwhile, the next state takes the charge over (charge_states.cpp).
+// "Cumulate" is a charge: the hero charges his weapon as long as fire is held. While he does so, he is in the state
+// "Cumulate" if he stands, and in "FowardCumulate" or "BackCumulate" if he walks. When he changes between them, the new
+// state takes the charge over (charge_states.cpp).
 class AniFSMState_cumulateBase : public AniFSMState {
  public:
   using AniFSMState::AniFSMState;
-  // The machine calls these after each change of the state.
-  void SetCumulateTime(FP cumulateTime);  // this state was entered. cumulateTime: s that he has charged already
-  void ExitCumulate();                    // the charge has ended
-  static void SwitchEffect(AniFSMState_cumulateBase& stateSrc, AniFSMState_cumulateBase& stateDst);  // takes it over
   void Enter() override;
+
+  // --- called by the machine after a change of the state
+  void SetCumulateTime(FP cumulateTime);  // of the entered state. cumulateTime: s that the hero has charged already
+  void ExitCumulate();                    // of the left state, if the charge has ended with it
+  static void SwitchEffect(AniFSMState_cumulateBase& from, AniFSMState_cumulateBase& to);  // if the charge goes on
 
  private:
   void Tick(FP deltaTime) override;
   void DisposeEff();
-  Ref<EffectEntity> CumulateEff;
-  bool FullEffectPlayed = false;  // once for each charge
-  Ref<WeaponData> WpData;         // the weapon that charges. null: none does
+  Ref<EffectEntity> CumulateEff;  // shown during the charge. null: none
+  bool FullEffectPlayed = false;  // the effect of a full charge comes once for each charge
+  Ref<WeaponData> WpData;         // the weapon that is charged. null: none
 };
 
 // All states of an entity, in the order of their numbers, which have to be the same on all devices.
-std::vector<Ref<AniFSMState>> MakeStates(Entity& entity, AnimatorComp& ani, bool hero);
-// A hero's shots (shooting_states.cpp), charges (charge_states.cpp) and melee (melee_states.cpp). Speeds: from his row.
-std::vector<Ref<AniFSMState>> MakeHeroAttackStates(Entity& entity, AnimatorComp& ani, FP speedPrev, FP speedEnd);
-Ref<AniFSMState> MakeRoleFireWindUp(Entity& entity, AnimatorComp& ani);
-std::vector<Ref<AniFSMState>> MakeChargeStates(Entity& entity, AnimatorComp& ani);
-Ref<AniFSMState> MakePrepareState(Entity& entity, AnimatorComp& ani);
-Ref<AniFSMState> MakeHeroSkillState(Entity& entity, AnimatorComp& ani);
-Ref<AniFSMState> MakeDirectedSkillState(const char* name, Entity& entity, AnimatorComp& ani);
+std::vector<Ref<AniFSMState>> MakeStates(Entity& entity, bool hero);
+
+// --- parts of MakeStates()
+std::vector<Ref<AniFSMState>> MakeHeroAttackStates(Entity& entity);         // shooting_states.cpp
+Ref<AniFSMState> MakeHeroSkillState(Entity& entity);                        // melee_states.cpp
+Ref<AniFSMState> MakeDirectedSkillState(const char* name, Entity& entity);  // melee_states.cpp
+Ref<AniFSMState> MakePrepareState(Entity& entity);                          // charge_states.cpp
+std::vector<Ref<AniFSMState>> MakeChargeStates(Entity& entity);             // charge_states.cpp
+
+Ref<AniFSMState> MakeRoleFireWindUp(Entity& entity);  // for AniFSMMachine_roleFire

@@ -55,10 +55,10 @@ void AnimatorComp::BindEntity(BaseEntity& ent) {
 }
 
 void AnimatorComp::InitAnim() {
-  if (AniFSMMachine) AniFSMMachine->Terminate();  // otherwise both would run
+  if (AniFSMMachine) AniFSMMachine->Terminate();  // otherwise the old and the new machine would tick
   auto* const entity = dynamic_cast<Entity*>(mEntity);
   if (!entity) return;
-  AniFSMMachine = Make<AniFSMMachine_entity>(*entity, *this);
+  AniFSMMachine = Make<AniFSMMachine_entity>(*entity);
   AniFSMMachine->Initialize();
 }
 
@@ -73,7 +73,7 @@ void AnimatorComp::Play(std::string_view aniName) {
                       mEntity ? mEntity->IDType : 0);
     return;
   }
-  CurAniName = aniName;  // even if the machine refuses the state: a caller in each frame asks only once
+  CurAniName = aniName;  // even if the machine refuses the state, so that a call in each frame asks only once
   AniFSMMachine->ChangeState(aniName);
 }
 
@@ -89,8 +89,9 @@ bool AnimatorComp::HasClip(std::string_view clipName) const {
   return std::ranges::find(clips, clipName, &AnimInfo::name) != clips.end();
 }
 
-FP AnimatorComp::GetClipLen(std::string_view clipName, bool transfername) const {
-  const auto clip = std::ranges::find(clips, transfername ? TransferAnimName(clipName) : clipName, &AnimInfo::name);
+FP AnimatorComp::GetClipLen(std::string_view clipName) const { return GetOwnClipLen(TransferAnimName(clipName)); }
+FP AnimatorComp::GetOwnClipLen(std::string_view clipName) const {
+  const auto clip = std::ranges::find(clips, clipName, &AnimInfo::name);
   return clip != clips.end() ? clip->length : FP(0);
 }
 
@@ -102,7 +103,7 @@ void AnimatorComp::SetClipLen(std::string_view clipName, FP len) {
 
 namespace {
 
-// Clips of weapons for which SetSpeed() sends each speed.
+// Clips of weapons. SetSpeed() sends each speed for them.
 constexpr std::string_view weaponClips[] = {"GunIdle",
                                             "GunRun",
                                             "HandFowardAttackPrev",
@@ -172,22 +173,22 @@ constexpr std::string_view weaponClips[] = {"GunIdle",
 
 }  // namespace
 
-// For a clip that is neither the entity's nor listed above, the first call sends nothing: the clip begins at its own
-// speed.
+// A clip that is neither in AnimCfg nor in the list above plays at its own speed for the first time: the first call for
+// it sends nothing.
 void AnimatorComp::SetSpeed(std::string_view aniName, FP speed) {
-  const bool known = HasClip(aniName) || std::ranges::find(weaponClips, aniName) != std::end(weaponClips) ||
-                     std::ranges::find(knownClips, aniName) != knownClips.end();
-  if (!known) {
-    knownClips.emplace_back(aniName);
+  const bool isListed = HasClip(aniName) || std::ranges::find(weaponClips, aniName) != std::end(weaponClips);
+  const bool isFirstCall = std::ranges::find(unlistedClips, aniName) == unlistedClips.end();
+  if (!isListed && isFirstCall) {
+    unlistedClips.emplace_back(aniName);
     return;
   }
   X2MBridge::Post(LMEvent_AniSetSpeed{.View = AniView, .AniName = std::string(aniName), .Speed = speed.ToFloat()});
 }
 
-void AnimatorComp::PostPlay(std::string_view aniName, float fadeLen) {
+void AnimatorComp::PostPlay(std::string_view aniName, float fadeSeconds) {
   X2MBridge::Post(LMEvent_AniPlay{.View = AniView,
                                   .AniName = std::string(aniName),
-                                  .FadeLen = fadeLen,
+                                  .FadeLen = fadeSeconds,
                                   .EntView = mEntity ? mEntity->BaseEntView : nullptr});
 }
 

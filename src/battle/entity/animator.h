@@ -8,7 +8,7 @@
 #include "battle/entity/animation_machine.h"
 #include "battle/world/config_mgr.h"
 
-// The numbers of the clips in the files of AnimCfg. States have the same names.
+// The clips by their numbers in the files of AnimCfg. The animation states have the same names.
 enum class EAnimDefine {
   Raw,
   Idle,
@@ -48,36 +48,37 @@ std::string_view NameOf(EAnimDefine clip);  // "" for a number without a name
 class AnimatorComp : public BaseComponent {
  public:
   Ref<IAnimatorView> AniView;               // null until the view is bound
-  Ref<AniFSMMachine_entity> AniFSMMachine;  // the states. null until the entity wakes
+  Ref<AniFSMMachine_entity> AniFSMMachine;  // the animation states. null before the entity's CallAwake()
 
   void BindEntity(BaseEntity& ent) override;
   void CallDestroy() override;
   void InitAnim();  // makes a new AniFSMMachine
 
-  void Play(std::string_view aniName);        // changes to the state aniName, unless the last call had the same name
-  void ClearCurAni() { CurAniName.clear(); }  // the next Play() may repeat the last name
+  // --- states. Both change as the function of the same kind in AniFSMMachine_entity does
+  void Play(std::string_view aniName);        // ChangeState(aniName), unless the last call had the same name
+  void ClearCurAni() { CurAniName.clear(); }  // the next Play() may have the same name as the last one
   bool ForceState(std::string_view sFsmName) { return AniFSMMachine && AniFSMMachine->ForceState(sFsmName); }
-  static bool IsAttacking(std::string_view state);  // also while he charges
+  static bool IsAttacking(std::string_view state);  // a state of an attack or of a charge
   bool IsAttacking() const { return AniFSMMachine && IsAttacking(AniFSMMachine->CurStateName()); }
 
-  // The base clip ("Idle") of a weapon's clip ("GunIdle"). AnimCfg has lengths for base clips only.
-  static std::string_view TransferAnimName(std::string_view clipName);
+  // --- lengths of clips, in s. AnimCfg has lengths for base clips ("Idle"), and not for those of weapons ("GunIdle")
+  static std::string_view TransferAnimName(std::string_view clipName);  // the base clip
   bool HasClip(std::string_view clipName) const;
-  // Seconds. 0: there is no such clip. transfername: takes the length of the base clip.
-  FP GetClipLen(std::string_view clipName, bool transfername = true) const;
+  FP GetClipLen(std::string_view clipName) const;      // of the base clip. 0: there is none
+  FP GetOwnClipLen(std::string_view clipName) const;   // of exactly this clip. 0: there is none
   void SetClipLen(std::string_view clipName, FP len);  // of the base clip, for this entity alone
 
-  // --- requests to the view
+  // --- requests to the view, which only plays clips
   void SetSpeed(std::string_view aniName, FP speed);
   void CrossFade(std::string_view aniName) { PostPlay(aniName, 0.2f); }  // fades over to the clip within 0.2 s
   void PlayView(std::string_view aniName) { PostPlay(aniName, 0); }
   void StopView(std::string_view aniName);
-  void Sample(FP time);                                  // shows the clip as it is after so many seconds
-  void SetClipTime(std::string_view clipName, FP time);  // the clip goes on from there
+  void Sample(FP time);                                  // shows the present clip as it looks at this time (s)
+  void SetClipTime(std::string_view clipName, FP time);  // the clip goes on from this time (s)
 
  private:
-  void PostPlay(std::string_view aniName, float fadeLen);
-  AnimatorConfig clips;                 // a copy, since weapons change the lengths
-  std::string CurAniName;               // of the last Play()
-  std::vector<std::string> knownClips;  // names for which SetSpeed() was called: see there
+  void PostPlay(std::string_view aniName, float fadeSeconds);
+  AnimatorConfig clips;                    // of AnimCfg. A copy, since weapons change the lengths
+  std::string CurAniName;                  // of the last Play()
+  std::vector<std::string> unlistedClips;  // see SetSpeed()
 };

@@ -15,13 +15,13 @@ namespace {
 // The clip before a charge. If the player has released fire or pressed it again meanwhile, a plain attack follows.
 class Prepare : public AniFSMState {
  public:
-  Prepare(const char* name, const char* cumulateState, AnimatorComp& ani, Entity& entity)
-      : AniFSMState(name, name, ani, 1, entity), cumulateState(cumulateState) {}
+  Prepare(const char* name, const char* cumulateState, Entity& entity)
+      : AniFSMState(name, name, entity), cumulateState(cumulateState) {}
 
   void Enter() override {
     if (!BeginClip()) return;
     if (Name == "Prepare") _timeAni = Time();  // weapons may set its length
-    EnterCumulate = startTimerNextTick = true;
+    EnterCumulate = restartTimerNextTick = true;
     EnterTick = WorldMgr::Get()->CurTick;
     WpData = EntSelf.WeaponComp ? EntSelf.WeaponComp->GetCurWeaponData() : nullptr;
   }
@@ -58,17 +58,14 @@ class Prepare : public AniFSMState {
 
 }  // namespace
 
-Ref<AniFSMState> MakePrepareState(Entity& entity, AnimatorComp& ani) {
-  return Make<Prepare>("Prepare", "Cumulate", ani, entity);
-}
+Ref<AniFSMState> MakePrepareState(Entity& entity) { return Make<Prepare>("Prepare", "Cumulate", entity); }
 
-std::vector<Ref<AniFSMState>> MakeChargeStates(Entity& entity, AnimatorComp& ani) {
+std::vector<Ref<AniFSMState>> MakeChargeStates(Entity& entity) {
   const auto cumulate = [&](const char* name) -> Ref<AniFSMState> {
-    return Make<AniFSMState_cumulateBase>(name, name, ani, 1, entity);
+    return Make<AniFSMState_cumulateBase>(name, name, entity);
   };
-  return {cumulate("Cumulate"), Make<Prepare>("FowardPrepare", "FowardCumulate", ani, entity),
-          cumulate("FowardCumulate"), Make<Prepare>("BackPrepare", "BackCumulate", ani, entity),
-          cumulate("BackCumulate")};
+  return {cumulate("Cumulate"), Make<Prepare>("FowardPrepare", "FowardCumulate", entity), cumulate("FowardCumulate"),
+          Make<Prepare>("BackPrepare", "BackCumulate", entity), cumulate("BackCumulate")};
 }
 
 void AniFSMState_cumulateBase::Enter() {

@@ -17,7 +17,7 @@ namespace {
 // presses fire again while the last one runs.
 class HeroSkill : public AniFSMState {
  public:
-  HeroSkill(AnimatorComp& ani, Entity& entity) : AniFSMState("Skill", "Skill", ani, 1, entity) {}
+  explicit HeroSkill(Entity& entity) : AniFSMState("Skill", "Skill", entity) {}
 
   void Enter() override {
     PrevAniClipName = AniClipName;
@@ -151,8 +151,8 @@ class HeroSkill : public AniFSMState {
 // "FowardSkill" and "BackSkill": strikes again if fire is pressed when the clip ends.
 class DirectedSkill : public AniFSMState {
  public:
-  DirectedSkill(const char* name, AnimatorComp& ani, Entity& entity) : AniFSMState(name, name, ani, 1, entity) {}
-  void Enter() override { startTimerNextTick = BeginClip(); }
+  DirectedSkill(const char* name, Entity& entity) : AniFSMState(name, name, entity) {}
+  void Enter() override { restartTimerNextTick = BeginClip(); }
 
  protected:
   void AniEnd() override {
@@ -169,7 +169,5 @@ class DirectedSkill : public AniFSMState {
 
 }  // namespace
 
-Ref<AniFSMState> MakeHeroSkillState(Entity& entity, AnimatorComp& ani) { return Make<HeroSkill>(ani, entity); }
-Ref<AniFSMState> MakeDirectedSkillState(const char* name, Entity& entity, AnimatorComp& ani) {
-  return Make<DirectedSkill>(name, ani, entity);
-}
+Ref<AniFSMState> MakeHeroSkillState(Entity& entity) { return Make<HeroSkill>(entity); }
+Ref<AniFSMState> MakeDirectedSkillState(const char* name, Entity& entity) { return Make<DirectedSkill>(name, entity); }

@@ -23,30 +23,25 @@ class HeroState : public AniFSMState {
   Player& Hero() const { return static_cast<Player&>(EntSelf); }
   CWeaponComp& WpComp() const { return *EntSelf.WeaponComp; }
   Ref<WeaponNormal> CurWeapon() const { return WpComp().GetCurWeaponData(); }
-  // CWeaponComp fires at this event, as soon as the weapon is ready. Despite its name, no clip has to end before.
-  void ReleaseShot() { EntSelf.DispatchEvent("AttackPrevEnd", 0, {EventArg(CurWeapon())}); }
 };
 
 // Shoots as long as fire is held: the first shot comes at once, the second one when the clip has run once, and then one
-// after each cooldown. Weapons without AllowLongPress shoot once for each press, and the state ends after the last one.
+// after each cooldown. With some weapons, the player has to press fire for each shot (AllowLongPress is false). Then
+// the state ends when he hasn't pressed for a while.
 class AttackContinus : public HeroState {
  public:
-  AttackContinus(const char* name, const char* clip, AnimatorComp& ani, FP speed, Entity& entity)
-      : HeroState(name, clip, ani, speed, entity),
-        InitIsInContinus(Name != "AttackPrev"),
-        IsLoopAnim(Name == "FowardAttackPrev") {}
+  AttackContinus(const char* name, const char* clip, Entity& entity) : HeroState(name, clip, entity) {}
 
   void Enter() override {
     if (!BeginClip()) return;
-    IsInContinus = InitIsInContinus;
-    NextAttackTime = 0;
     AllowLongPress = WpComp().IsAllowLongPress(CurWeapon().Get());
-    ContinueFirstAttackTime = IsInContinus ? Now() + _timeAni : FP(0);
-    startTimerNextTick = !IsInContinus;
+    IsInContinus = walks;
+    NextAttackTime = Now() + _timeAni;  // if he stands, AniEnd() sets this
+    restartTimerNextTick = !walks;
     EntSelf.AddEvent(EntityEvent::TrigAttack, {this, &AttackContinus::OnTrigAttack});
-    if (Name != "AttackPrev" || EntSelf.LastCumulatedTime <= 0 || !CurWeapon()) return;
-    if (!CurWeapon()->IsAttackCanMove())
-      EntSelf.BlockMove(BlockReason::Shot);  // he stands still while a charged shot leaves
+    // With some weapons, the hero stands still while a charged shot leaves.
+    const bool releasesCharge = !walks && EntSelf.LastCumulatedTime > 0;
+    if (releasesCharge && CurWeapon() && !CurWeapon()->IsAttackCanMove()) EntSelf.BlockMove(BlockReason::Shot);
   }
 
   void Exit() override {
@@ -54,72 +49,71 @@ class AttackContinus : public HeroState {
     WpComp().ShootFuncList.clear();  // queued shots are lost
     HeroState::Exit();
     EntSelf.RemoveEvent(EntityEvent::TrigAttack, {this, &AttackContinus::OnTrigAttack});
-    if (Name == "AttackPrev") EntSelf.UnblockMove(BlockReason::Shot);
+    if (!walks) EntSelf.UnblockMove(BlockReason::Shot);
   }
 
  protected:
+  void AniBegin() override {
+    const bool isBoomerangOut = !EntSelf.WeaponHolded;
+    isBoomerangOut ? ExitContinus() : TrigShoot();
+  }
+
   void Tick(FP) override {
-    // Every third frame, he looks for the nearest target again.
-    if (CurFrame() % 3 == 0) WpComp().UpdateAttackTarget(CurWeapon().Get());
+    constexpr int framesBetweenSearches = 3;  // for the nearest target
+    if (CurFrame() % framesBetweenSearches == 0) WpComp().UpdateAttackTarget(CurWeapon().Get());
     TickAttrs();
     if (AllowLongPress) {
       if (!Hero().IsTriggerFire()) return ExitContinus();
+      if (IsInContinus && Now() >= NextAttackTime) Attack();
     } else {
       if (Hero().Input.isInputFire) TrigShoot();
-      if (ExitPhaseTime > 0 && Now() > ExitPhaseTime) return ExitContinus();
+      if (Now() > ExitPhaseTime) return ExitContinus();
     }
-    if (IsInContinus && AllowLongPress) {
-      if (ContinueFirstAttackTime > 0 && Now() >= ContinueFirstAttackTime) {
-        Attack();
-        ContinueFirstAttackTime = 0;
-      } else if (NextAttackTime > 0 && Now() >= NextAttackTime) {
-        Attack();
-      }
-    }
-    // The first tick of a hero who stands: the clip's run takes at least one cooldown.
-    if (startTimerNextTick) _timeAni = Max(_timeAni, WpComp().GetCD(CurWeapon().Get()));
+    if (restartTimerNextTick) StretchRun();
   }
 
-  void AniBegin() override { EntSelf.WeaponHolded ? TrigShoot() : ExitContinus(); }  // no boomerang may be out
-
+  // The clip has run once. If fire is still held, the hero shoots on.
   void AniEnd() override {
-    if (InitIsInContinus) return;
-    const bool goOn = EnterNextPhase || Hero().IsTriggerFire();
-    if (!goOn || (CurWeapon() && CurWeapon()->IsCumulateWeapon()) || !EntSelf.WeaponHolded) return ExitContinus();
+    if (walks) return;  // he does so already
+    const bool isHeld = EnterNextPhase || Hero().IsTriggerFire();
+    const bool isCharge = CurWeapon() && CurWeapon()->IsCumulateWeapon();  // he has to charge for the next shot
+    if (!isHeld || isCharge || !EntSelf.WeaponHolded) return ExitContinus();
     EnterNextPhase = false;
-    SetContinus(true);
-    UpdateNextAttackTime();
+    restartTimerNextTick = false;  // still true if the clip was shorter than a frame
+    IsInContinus = true;
+    NextAttackTime = Now();
   }
 
  private:
-  void TrigShoot() {  // the first shot, and without AllowLongPress each shot
+  // CWeaponComp fires at this event, as soon as the weapon is ready. Despite the event's name, no clip has to end
+  // before.
+  void ReleaseShot() { EntSelf.DispatchEvent(EntityEvent::AttackPrevEnd, 0, {EventArg(CurWeapon())}); }
+
+  void TrigShoot() {  // a shot for a press of fire
     ReleaseShot();
     PrevEnterPhaseTick = CurFrame();
-    // At the first shot, _timeAni is still that of the last time when he was in this state.
-    ExitPhaseTime = Now() + Max(_timeAni, 0.2_fp);
+    constexpr FP leastTime = 0.2_fp;  // s
+    // For the first shot, _timeAni is still the time of the last run, before the hero left this state.
+    ExitPhaseTime = Now() + Max(_timeAni, leastTime);
   }
 
-  void Attack() {  // each shot of held fire after the first one
-    if (!WpComp().CheckMP(CurWeapon().Get()) || !EntSelf.WeaponHolded) return ExitContinus();
+  void Attack() {  // a further shot while fire is held
+    if (!WpComp().CheckMP(CurWeapon().Get()) || !EntSelf.WeaponHolded) {
+      ExitContinus();
+      return StretchRun();  // for the next TrigShoot()
+    }
     ReleaseShot();
-    // While he walks, the view may show the clip of the other direction. Its state is of this class, too.
-    if (auto& seen = static_cast<AttackContinus&>(ShownState()); !seen.IsLoopAnim) seen.ShowClip();
-    UpdateNextAttackTime();
+    // While he walks, the view may show the clip of the other direction. The state of that clip is of this class, too.
+    auto& shown = static_cast<AttackContinus&>(ShownState());
+    if (!shown.IsLoopAnim) shown.ShowClip();
+    NextAttackTime = Now() + Cooldown();
   }
 
-  void UpdateNextAttackTime() { NextAttackTime = Now() + WpComp().GetCD(CurWeapon().Get()); }
-
-  // false: the caller leaves the state next, and the next Enter() sets all four again.
-  void SetContinus(bool continuous) {
-    startTimerNextTick = !continuous;
-    IsInContinus = continuous;
-    _tickAniPlayEnd = continuous ? FP(0) : _timeAni;
-    ContinueFirstAttackTime = continuous ? Now() : FP(0);
-  }
+  FP Cooldown() const { return WpComp().GetCD(CurWeapon().Get()); }
+  void StretchRun() { _timeAni = Max(_timeAni, Cooldown()); }  // the clip's run takes at least one cooldown
 
   void ExitContinus() {
     UnloadAttrs();
-    SetContinus(false);
     if (CurWeapon() && CurWeapon()->NeedAttackEnd()) {
       Machine->ForceState("AttackEnd");
     } else {
@@ -127,17 +121,18 @@ class AttackContinus : public HeroState {
     }
   }
 
+  // Comes in each frame in which fire is pressed or held.
   void OnTrigAttack(const std::string&, int, const EventArgs&) {
     if (!AllowLongPress) return;
     if (!EntSelf.WeaponHolded) return ExitContinus();
-    if (CurFrame() - PrevEnterPhaseTick > 2) {
-      EnterNextPhase = true;
-      PrevEnterPhaseTick = CurFrame();
-    }
+    constexpr int tooEarly = 2;  // logic frames after the first shot
+    if (CurFrame() - PrevEnterPhaseTick <= tooEarly) return;
+    EnterNextPhase = true;
+    PrevEnterPhaseTick = CurFrame();
   }
 
-  // Some weapons make the hero stronger the longer he shoots, up to GetAddAttrMaxTime(). He loses all of it when he
-  // leaves the state, even if he only starts or stops walking.
+  // --- some weapons make the hero stronger the longer he shoots, up to GetAddAttrMaxTime(). He loses all bonuses when
+  // he leaves the state, even if he only starts or stops walking
   void TickAttrs() {
     const auto weapon = CurWeapon();
     if (!weapon || weapon->GetAddAttrMaxTime() == 0) return;
@@ -147,37 +142,40 @@ class AttackContinus : public HeroState {
     AttrContinuePastTime += LogicFrameDeltaFP;
     if (AttrContinuePastTime < weapon->GetAddAttrInterval()) return;
     AttrContinuePastTime -= weapon->GetAddAttrInterval();
-    std::vector<GoodData> more;
-    CSkillUtil::AddAttrsToList(weapon->GetAddAttrStr(), more);
-    EntSelf.DataEntity->ApplyOrRevert(more, 1);
-    lstEffs.insert(lstEffs.end(), more.begin(), more.end());
+    std::vector<GoodData> bonuses;
+    CSkillUtil::AddAttrsToList(weapon->GetAddAttrStr(), bonuses);
+    constexpr int apply = 1;
+    EntSelf.DataEntity->ApplyOrRevert(bonuses, apply);
+    lstEffs.insert(lstEffs.end(), bonuses.begin(), bonuses.end());
   }
   void UnloadAttrs() {
     MaxContinueTime = AttrContinueTime = AttrContinuePastTime = 0;
-    EntSelf.DataEntity->ApplyOrRevert(std::exchange(lstEffs, {}), -1);
+    constexpr int revert = -1;
+    EntSelf.DataEntity->ApplyOrRevert(std::exchange(lstEffs, {}), revert);
   }
+  std::vector<GoodData> lstEffs;  // the bonuses that he has now
+  FP AttrContinueTime;            // s that he has shot
+  FP MaxContinueTime;             // s after which he gets no more bonuses. 0: not known yet
+  FP AttrContinuePastTime;        // s since the last bonus
 
-  const bool InitIsInContinus;  // he walks: IsInContinus is true from the start
-  const bool IsLoopAnim;        // false: each Attack() starts the clip again
-  bool IsInContinus = false;    // false: he stands, and the clip's first run isn't over
-  bool AllowLongPress = true;   // false: the weapon needs a press for each shot
-  bool EnterNextPhase = false;  // fire was held during the clip. AniEnd() takes this for held fire
-  // Times by Now(). The first two are for held fire, and 0 means that none is due. The third one is for weapons without
-  // AllowLongPress.
-  FP NextAttackTime;           // the next Attack(), a cooldown after the last one
-  FP ContinueFirstAttackTime;  // the first Attack(), at the end of the clip's first run
-  FP ExitPhaseTime;            // the state ends, unless fire is pressed before
-  int PrevEnterPhaseTick = 0;  // logic frame. In the next two, held fire doesn't set EnterNextPhase
-  // For TickAttrs(), in s: how long he has shot, when the bonuses stop growing, and the time since the last bonus.
-  FP AttrContinueTime, MaxContinueTime, AttrContinuePastTime;
-  std::vector<GoodData> lstEffs;  // all bonuses that TickAttrs() has added
+  const bool walks = Name != "AttackPrev";
+  const bool IsLoopAnim = Name == "FowardAttackPrev";  // the clip repeats itself. false: each shot starts it again
+  bool AllowLongPress = true;
+
+  // --- for held fire
+  bool IsInContinus = false;    // he shoots on. false: he stands, and the clip's first run isn't over
+  FP NextAttackTime;            // by Now(), if IsInContinus
+  bool EnterNextPhase = false;  // fire was held while the clip ran. AniEnd() takes this for held fire
+  int PrevEnterPhaseTick = 0;   // logic frame in which fire was pressed, or in which EnterNextPhase was set
+
+  // --- for single presses
+  FP ExitPhaseTime;  // by Now(): the state ends then, unless fire is pressed before
 };
 
 // "AttackEnd": the hero recovers from a shot, and can't walk.
 class AttackEndHero : public HeroState {
  public:
-  AttackEndHero(AnimatorComp& ani, FP speed, Entity& entity)
-      : HeroState("AttackEnd", "AttackEnd", ani, speed, entity) {}
+  explicit AttackEndHero(Entity& entity) : HeroState("AttackEnd", "AttackEnd", entity) {}
   void Enter() override {
     BeginClip();
     EntSelf.BlockMove(BlockReason::Shot);
@@ -193,13 +191,11 @@ class AttackEndHero : public HeroState {
 
 }  // namespace
 
-std::vector<Ref<AniFSMState>> MakeHeroAttackStates(Entity& entity, AnimatorComp& ani, FP speedPrev, FP speedEnd) {
-  // The clips for the way back are those for the way ahead, unless the weapon has its own.
-  return {Make<AttackContinus>("AttackPrev", "AttackPrev", ani, speedPrev, entity),
-          Make<AttackEndHero>(ani, speedEnd, entity),
-          Make<AttackContinus>("FowardAttackPrev", "FowardAttackPrev", ani, 1, entity),
-          MakeDirectedSkillState("FowardSkill", entity, ani),
-          Make<AttackContinus>("BackAttackPrev", "FowardAttackPrev", ani, 1, entity),
-          MakeDirectedSkillState("BackSkill", entity, ani),
-          MakeHeroSkillState(entity, ani)};
+std::vector<Ref<AniFSMState>> MakeHeroAttackStates(Entity& entity) {
+  return {Make<AttackContinus>("AttackPrev", "AttackPrev", entity), Make<AttackEndHero>(entity),
+          Make<AttackContinus>("FowardAttackPrev", "FowardAttackPrev", entity),
+          MakeDirectedSkillState("FowardSkill", entity),
+          // On his way back, he shows the clip for the way ahead, unless the weapon has a clip for the way back.
+          Make<AttackContinus>("BackAttackPrev", "FowardAttackPrev", entity),
+          MakeDirectedSkillState("BackSkill", entity), MakeHeroSkillState(entity)};
 }

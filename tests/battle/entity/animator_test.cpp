@@ -70,7 +70,7 @@ TEST_F(AnimatorTest, GoesOnWhenStatesAreRemovedLinkedOrReplaced) {
   EXPECT_TRUE(Machine().ChangeState("Run"));
 
   // The new state gets the name "Idle", and comes back in the old one's place.
-  const auto rest = Make<AniFSMState>("Rest", "Dead", *monster->AnimComp, 1, *monster);
+  const auto rest = Make<AniFSMState>("Rest", "Dead", *monster);
   Machine().ReplaceState(*Machine().GetState("Idle"), rest, true);
   EXPECT_FALSE(Machine().ChangeState("Idle"));
   Machine().ResumeHistory();
@@ -83,7 +83,7 @@ TEST_F(AnimatorTest, FiresNothingAfterTheWindUpOfAFlameThrower) {
   int attacks = 0;
   monster->Action_OnAttack = [&] { ++attacks; };
   Machine().Terminate();
-  monster->AnimComp->AniFSMMachine = Make<AniFSMMachine_roleFire>(*monster, *monster->AnimComp);
+  monster->AnimComp->AniFSMMachine = Make<AniFSMMachine_roleFire>(*monster);
   Machine().Initialize();
   EXPECT_TRUE(Machine().ChangeState("AttackPrev"));
   EXPECT_EQ(FramesIn("AttackPrev"), 100);  // its clip would take 17
@@ -165,7 +165,7 @@ TEST_F(AnimatorTest, TakesTheLengthOfAWeaponsClipFromItsBaseClip) {
                                                        {"ShuangdaoAttack1", "ShuangdaoAttack1"}};
   for (const auto& [clip, base] : cases) EXPECT_EQ(AnimatorComp::TransferAnimName(clip), base);
   EXPECT_EQ(monster->AnimComp->GetClipLen("GunIdle"), 1);
-  EXPECT_EQ(monster->AnimComp->GetClipLen("GunIdle", false), 0);
+  EXPECT_EQ(monster->AnimComp->GetOwnClipLen("GunIdle"), 0);
 }
 
 }  // namespace
