@@ -245,7 +245,7 @@ void AniFSMMachine_entity::OnChangeState(AniFSMState* prev, AniFSMState& cur) {
   auto* const newCharge = dynamic_cast<AniFSMState_cumulateBase*>(&cur);
   if (oldCharge && !newCharge) return oldCharge->ExitCumulate();
   if (oldCharge && oldCharge != newCharge) AniFSMState_cumulateBase::SwitchEffect(*oldCharge, *newCharge);
-  if (newCharge) newCharge->SetCumulateTime(entity.CumulatedTime);
+  if (newCharge) newCharge->SetCumulateTime();
 }
 
 bool AniFSMMachine_entity::IsShooting(std::string_view state) {

@@ -33,9 +33,9 @@ class AniFSMState_cumulateBase : public AniFSMState {
   void Enter() override;
 
   // --- called by the machine after a change of the state
-  void SetCumulateTime(FP cumulateTime);  // of the entered state. cumulateTime: s that the hero has charged already
-  void ExitCumulate();                    // of the left state, if the charge has ended with it
-  static void SwitchEffect(AniFSMState_cumulateBase& from, AniFSMState_cumulateBase& to);  // if the charge goes on
+  void SetCumulateTime();  // of the entered state: the charge begins, or goes on if CumulatedTime isn't 0
+  void ExitCumulate();     // of the left state: the charge has ended
+  static void SwitchEffect(AniFSMState_cumulateBase& from, AniFSMState_cumulateBase& to);  // the charge goes on
 
  private:
   void Tick(FP deltaTime) override;

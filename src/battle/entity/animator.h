@@ -54,8 +54,8 @@ class AnimatorComp : public BaseComponent {
   void CallDestroy() override;
   void InitAnim();  // makes a new AniFSMMachine
 
-  // --- states. Both change as the function of the same kind in AniFSMMachine_entity does
-  void Play(std::string_view aniName);        // ChangeState(aniName), unless the last call had the same name
+  // --- changes of the animation state
+  void Play(std::string_view aniName);        // by ChangeState(). Does nothing if the last call had the same name
   void ClearCurAni() { CurAniName.clear(); }  // the next Play() may have the same name as the last one
   bool ForceState(std::string_view sFsmName) { return AniFSMMachine && AniFSMMachine->ForceState(sFsmName); }
   static bool IsAttacking(std::string_view state);  // a state of an attack or of a charge

@@ -12,7 +12,7 @@
 
 namespace {
 
-// The clip before a charge. If the player has released fire or pressed it again meanwhile, a plain attack follows.
+// The clip before a charge. If the player releases fire or presses it again meanwhile, a plain attack follows.
 class Prepare : public AniFSMState {
  public:
   Prepare(const char* name, const char* cumulateState, Entity& entity)
@@ -20,8 +20,9 @@ class Prepare : public AniFSMState {
 
   void Enter() override {
     if (!BeginClip()) return;
-    if (Name == "Prepare") _timeAni = Time();  // weapons may set its length
-    EnterCumulate = restartTimerNextTick = true;
+    if (Name == "Prepare") _timeAni = Time();  // weapons may set the length of this clip
+    restartTimerNextTick = true;
+    EnterCumulate = true;
     EnterTick = WorldMgr::Get()->CurTick;
     WpData = EntSelf.WeaponComp ? EntSelf.WeaponComp->GetCurWeaponData() : nullptr;
   }
@@ -37,23 +38,26 @@ class Prepare : public AniFSMState {
     if (hero && hero->Input.isInputFire && WorldMgr::Get()->CurTick > EnterTick) EnterCumulate = false;
   }
   void AniEnd() override {
-    const auto* const hero = dynamic_cast<Player*>(&EntSelf);
-    if (!WpData || !hero) {
+    if (!WpData) {  // a monster, or a hero without a weapon
       Machine->ResumeHistory();
-    } else if (WpData->IsCumulateWeapon() && hero->IsTriggerFire() && EnterCumulate) {
+      return;
+    }
+    const auto& hero = static_cast<Player&>(EntSelf);
+    const bool strikes = Name == "Prepare" && WpData->WpType != WeaponType::Gun;
+    if (WpData->IsCumulateWeapon() && hero.IsTriggerFire() && EnterCumulate) {
       Machine->ChangeState(cumulateState);
-    } else if (Name != "Prepare" || WpData->WpType == WeaponType::Gun) {
-      Machine->ChangeState("AttackPrev");
-    } else {
+    } else if (strikes) {
       EntSelf.WeaponComp->AttackSword(EntSelf.WeaponComp->GetCurWeaponData().Get());
+    } else {
+      Machine->ChangeState("AttackPrev");
     }
   }
 
  private:
-  const char* const cumulateState;  // the charge that follows
-  Ref<WeaponData> WpData;           // in his hand when the state was entered
-  bool EnterCumulate = true;        // false: fire was pressed again
-  int EnterTick = 0;                // logic frame
+  const char* const cumulateState;  // the name of the charge state that follows
+  Ref<WeaponData> WpData;           // the weapon in the hero's hand when he entered this state
+  bool EnterCumulate = true;        // false: fire was pressed again, and no charge follows
+  int EnterTick = 0;                // the logic frame in which the state was entered
 };
 
 }  // namespace
@@ -84,17 +88,21 @@ Ref<PureEffectEntity> CreateChargeEffect(Entity& hero, const WeaponData& weapon,
 
 }  // namespace
 
-void AniFSMState_cumulateBase::SetCumulateTime(FP cumulateTime) {
+void AniFSMState_cumulateBase::SetCumulateTime() {
   StopClipTimer();  // the charge ends when fire is released, and not with the clip
   EntSelf.IsInCumulateState = true;
-  if (EntSelf.CumulatedTime > 0) {  // the charge goes on from another state, and so does the clip
-    const FP length = GetClipLength(), time = Clamp(cumulateTime, 0, length);
+
+  // --- the charge goes on from another state, and so does the clip
+  if (EntSelf.CumulatedTime > 0) {
+    const FP length = GetClipLength(), time = Clamp(EntSelf.CumulatedTime, 0, length);
     Ani.Sample(time);
-    if (Speed() <= 0) return;
+    if (Speed() <= 0) return;  // the clip has no length
     _timeAni = (length - time) / Speed();
     StartClipTimer();
     return;
   }
+
+  // --- the charge begins
   DisposeEff();
   const auto weapon = EntSelf.WeaponComp->GetCurWeaponData();
   if (!weapon) return;
@@ -116,10 +124,11 @@ void AniFSMState_cumulateBase::Tick(FP deltaTime) {
   EntSelf.UpdateCumulateTime(deltaTime);
   if (WpData && !FullEffectPlayed && WpData->ReachCumulateFullTime(EntSelf.CumulatedTime)) {
     FullEffectPlayed = true;
-    const int id = WpData->GetCumulateFullFxID();
-    if (const auto effect = id > 0 ? CreateChargeEffect(EntSelf, *WpData, id) : nullptr) {
+    const int fxID = WpData->GetCumulateFullFxID();
+    if (const auto effect = fxID > 0 ? CreateChargeEffect(EntSelf, *WpData, fxID) : nullptr) {
+      constexpr int lifeMs = 2000;
       effect->AutoDeleteLogic = true;
-      effect->SetAutoDeletTime(2000);  // ms
+      effect->SetAutoDeletTime(lifeMs);
     }
   }
   auto& hero = static_cast<Player&>(EntSelf);  // only heroes have charge states
@@ -129,7 +138,7 @@ void AniFSMState_cumulateBase::Tick(FP deltaTime) {
   comp.UpdateAttackTarget(weapon.Get());
   if (hero.IsTriggerFire()) return;
 
-  // fire was released
+  // --- fire was released: the hero strikes or shoots
   hero.LastCumulatedTime = hero.CumulatedTime;
   const bool strikes = weapon->WpType != WeaponType::Gun &&
                        weapon->GetLongPressXuliType() != int(LongPressXuliType::CumulateCompleteNoEmit);
@@ -145,10 +154,10 @@ void AniFSMState_cumulateBase::ExitCumulate() {
   const FP charged = std::exchange(EntSelf.CumulatedTime, 0);
   EntSelf.IsInCumulateState = false;
   FullEffectPlayed = false;
-  const auto weapon = std::exchange(WpData, nullptr);  // he may hold another weapon by now
+  const auto weapon = std::exchange(WpData, nullptr);  // the hero may hold another one by now
   if (!weapon) return;
   if (weapon->IsCumulateWeapon() && weapon->IsDynamicUseCumulateBulletNum()) {  // the charge becomes bullets
-    int bullets = weapon->GetCurCumulateGrid(charged);
+    int bullets = weapon->GetCurCumulateGrid(charged);                          // one for each step of the charge
     if (bullets < 1 && weapon->IsDynamicUseCumulateMinBulletNum()) bullets = weapon->DynamicUseCumulateMinBulletNum();
     weapon->UpdateCumulateVal(std::min(bullets, weapon->GetCumulateGridNum()));
   }
@@ -157,13 +166,14 @@ void AniFSMState_cumulateBase::ExitCumulate() {
     X2MBridge::Post(
         LMEvent_CumulateStateChange{.View = EntSelf.EntView, .ForceSet = weapon->GetCumulateShowUIMode() == 1});
   }
-  EntSelf.WeaponComp->SendChangeWeaponScale(*weapon, 1);
+  constexpr float usualScale = 1;  // a melee weapon was shown larger while it charged
+  EntSelf.WeaponComp->SendChangeWeaponScale(*weapon, usualScale);
 }
 
-void AniFSMState_cumulateBase::SwitchEffect(AniFSMState_cumulateBase& stateSrc, AniFSMState_cumulateBase& stateDst) {
-  stateDst.DisposeEff();
-  stateDst.CumulateEff = std::exchange(stateSrc.CumulateEff, nullptr);
-  stateDst.FullEffectPlayed = std::exchange(stateSrc.FullEffectPlayed, false);
+void AniFSMState_cumulateBase::SwitchEffect(AniFSMState_cumulateBase& from, AniFSMState_cumulateBase& to) {
+  to.DisposeEff();
+  to.CumulateEff = std::exchange(from.CumulateEff, nullptr);
+  to.FullEffectPlayed = std::exchange(from.FullEffectPlayed, false);
 }
 
 void AniFSMState_cumulateBase::DisposeEff() { EntSelf.DisposeEffect(std::exchange(CumulateEff, nullptr).Get()); }

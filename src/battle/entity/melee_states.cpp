@@ -13,8 +13,8 @@
 
 namespace {
 
-// "Skill": a single strike, or the combo of a weapon whose row has several phases. A phase follows if the player
-// presses fire again while the last one runs.
+// "Skill": a single strike, or a combo, which has several phases. The next phase follows if the player presses fire
+// again while the present one runs.
 class HeroSkill : public AniFSMState {
  public:
   explicit HeroSkill(Entity& entity) : AniFSMState("Skill", "Skill", entity) {}
@@ -22,18 +22,20 @@ class HeroSkill : public AniFSMState {
   void Enter() override {
     PrevAniClipName = AniClipName;
     CWeaponComp& comp = *EntSelf.WeaponComp;
-    PhaseList = comp.GetPhaseDatas(comp.GetCurWeaponData().Get());
-    if (PhaseList.empty()) {
-      if (const auto weapon = comp.GetCurNearAttackData()) AniClipName = weapon->GetAnimName("Skill");
+    const auto weapon = comp.GetCurWeaponData();
+    PhaseList = comp.GetPhaseDatas(weapon.Get());
+    if (PhaseList.empty()) {  // a single strike
+      if (const auto striking = comp.GetCurNearAttackData()) AniClipName = striking->GetAnimName("Skill");
       EntSelf.CanSlipping = false;
       BeginClip();
       return;
     }
+    const std::size_t count = std::size_t(weapon->GetPhaseCnt());
+    if (count < PhaseList.size()) PhaseList.resize(count);  // the weapon's row has room for more
     EntSelf.AddEvent(EntityEvent::SingleAttack, {this, &HeroSkill::OnTrigAttack});
-    PhaseCnt = comp.GetCurWeaponData()->GetPhaseCnt();
-    // A combo that was interrupted, such as by a stun, goes on with the same phase. The weapon may have changed: then
-    // it begins anew if the new one has fewer phases.
-    OnEnterPhase(CurPhase < PhaseCnt && std::size_t(CurPhase) < PhaseList.size() ? CurPhase : 0);
+    // A combo that was interrupted, such as by a stun, goes on with the same phase. If the hero has taken another
+    // weapon meanwhile, and that has fewer phases, the combo begins anew.
+    OnEnterPhase(Phase() ? CurPhase : 0);
   }
 
   void Exit() override {
@@ -54,17 +56,17 @@ class HeroSkill : public AniFSMState {
   void AniEnd() override {
     if (Phase() && !Phase()->AllowMove) Travel(_timeAni);  // the rest of the way
     if (!PhaseList.empty() && EnterNextPhase) {
-      if (++CurPhase < PhaseCnt && Phase()) return OnEnterPhase(CurPhase);
-      return OnEnd();
+      ++CurPhase;
+      return Phase() ? OnEnterPhase(CurPhase) : OnEnd();
     }
-    // The hero rests for three frames. This also runs if he has left the state meanwhile.
+    // The hero rests for three frames. OnEnd() is also called if he has left the state meanwhile.
     TimerSystem::Get()->AddDelayToTrrgger(Handler<FP>(this, &HeroSkill::OnEndLater), LogicFrameDeltaFP * 3);
   }
 
  private:
-  const PhaseData* Phase() const {  // null: a single strike, or the combo is over
-    return CurPhase < PhaseCnt && std::size_t(CurPhase) < PhaseList.size() ? &PhaseList[std::size_t(CurPhase)]
-                                                                           : nullptr;
+  const PhaseData* Phase() const {  // the present phase. null: a single strike, or the combo is over
+    const std::size_t index = std::size_t(CurPhase);
+    return index < PhaseList.size() ? &PhaseList[index] : nullptr;
   }
 
   void OnEnterPhase(int phaseIndex) {
@@ -76,14 +78,16 @@ class HeroSkill : public AniFSMState {
     const auto weapon = comp.GetCurWeaponData();
     if (weapon && !weapon->IsAllowMove()) EntSelf.BlockMove(BlockReason::MeleeStrike);
     EntSelf.CanSlipping = false;
-    if (Phase()) AniClipName = Phase()->AniName;
+    AniClipName = Phase()->AniName;
     PhaseTimePast = travelled = 0;
     comp.UpdateAttackTarget(weapon.Get());
     BeginClip();
   }
 
-  void OnTrigAttack(const std::string&, int, const EventArgs&) {  // fire was pressed. The first frames are too early
-    if (WorldMgr::Get()->CurTick - PrevEnterPhaseTick > 1) EnterNextPhase = true;
+  // Fire was pressed.
+  void OnTrigAttack(const std::string&, int, const EventArgs&) {
+    constexpr int tooEarly = 1;  // logic frames after the beginning of the phase
+    if (WorldMgr::Get()->CurTick - PrevEnterPhaseTick > tooEarly) EnterNextPhase = true;
   }
 
   void OnEndLater(FP) { OnEnd(); }
@@ -94,18 +98,19 @@ class HeroSkill : public AniFSMState {
     EntSelf.DispatchEvent(EntityEvent::SkillEnd, 0);
     Release();
   }
-  void Release() {
+  void Release() {  // the hero can do again what a strike forbids
     EntSelf.UnblockMove(BlockReason::MeleeStrike);
     EntSelf.AllowAttack = EntSelf.CanSlipping = true;
   }
 
-  // Moves the hero evenly along the phase's Offset. time: s since the phase began.
+  // Moves the hero evenly along the phase's Offset, to where he should be `time` seconds after the phase began.
   void Travel(FP time) {
-    const FP share = _timeAni > 0 ? Min(time / _timeAni, 1) : FP(1), step = share - std::exchange(travelled, share);
+    const FP share = _timeAni > 0 ? Min(time / _timeAni, 1) : FP(1);
+    const FP step = share - std::exchange(travelled, share);
     if (step > 0) EntSelf.SelfMoveBy(EntSelf.GetOffsetPos(Phase()->Offset * step));
   }
 
-  // The hero turns to his target, and lunges.
+  // Turns the hero to his target, and lets him lunge.
   void TickSelfMove(FP deltaTime) {
     PhaseTimePast += deltaTime;
     if (Phase()->AllowMove) return;
@@ -120,14 +125,15 @@ class HeroSkill : public AniFSMState {
     Travel(PhaseTimePast);
   }
 
-  // Queues the effects of the phase, which hit, when their delays have passed. AttackFx() then waits for the same delay
-  // again: so the effects appear after twice the time in their row.
+  // The phase's effects hit. This queues each of them when its delay has passed. AttackFx() then waits for the same
+  // delay again, so an effect appears after twice the time in its row.
   void TickPhaseFx(FP deltaTime) {
     const PhaseData phase = *Phase();  // a copy, since a hit may end this state
     CWeaponComp& comp = *EntSelf.WeaponComp;
     for (std::size_t i = phase.FxIDList.size(); i-- > 0;) {
       const FP delay = FP(phase.DelayList[i]) / 1000;
-      if (PhaseTimePast <= delay || PhaseTimePast - deltaTime > delay) continue;
+      const bool isDueNow = PhaseTimePast > delay && PhaseTimePast - deltaTime <= delay;
+      if (!isDueNow) continue;
       const auto weapon = comp.GetCurWeaponData();
       if (!weapon) return;
       if (phase.BuffId > 0) WorldMgr::Get()->SendBuff(&EntSelf, phase.BuffId);
@@ -139,9 +145,9 @@ class HeroSkill : public AniFSMState {
     }
   }
 
-  int CurPhase = 0, PhaseCnt = 0;
+  std::vector<PhaseData> PhaseList;  // of the combo. empty: a single strike
+  int CurPhase = 0;                  // its index. PhaseList.size(): the combo is over
   int PrevEnterPhaseTick = 0;        // the logic frame in which the phase began
-  std::vector<PhaseData> PhaseList;  // empty: a single strike
   std::string PrevAniClipName;       // comes back when the state is left
   FP PhaseTimePast;                  // s
   FP travelled;                      // the part of the phase's way that the hero has made, from 0 to 1
@@ -158,7 +164,8 @@ class DirectedSkill : public AniFSMState {
   void AniEnd() override {
     const auto& hero = static_cast<Player&>(EntSelf);
     const CWeaponComp& comp = *EntSelf.WeaponComp;
-    if (Machine->CurStateName() == Name && hero.Input.isInputFire && (!comp.IsInHandMode() || comp.CheckAttackHand())) {
+    const bool canStrike = !comp.IsInHandMode() || comp.CheckAttackHand();
+    if (hero.Input.isInputFire && canStrike) {
       Machine->ChangeState(Name);
       return;
     }
