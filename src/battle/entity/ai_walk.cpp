@@ -23,7 +23,7 @@ void CWalkCtrl::AIMoveEnd(const ::JoyData& data) {
 
 void CWalkCtrl::OnMoveStart(const ::JoyData& data) {
   if (m_Entity->IsDead() || data.name != "MoveJoy") return;
-  MoveDirection = {};  // of the last walk
+  MoveDirection = {};  // forgets the last walk. The next record sets it
   MoveStart();
   m_Entity->MoveStart();
 }
@@ -67,7 +67,7 @@ void CWalkCtrl::OnMoveSpeedUpdate() {
   const FP speed = m_Entity->DataEntity->GetSpeed();
   if (!bTouchMove) {
     MoveDirection = {};
-  } else if (m_JoyData._moveDirection == TSVector::zero) {  // no direction: the entity walks the way it faces
+  } else if (m_JoyData._moveDirection == TSVector::zero) {  // without a direction, the entity walks where it faces
     const FP angle = m_Entity->AttackCtrl->GetCurrentAngle();
     MoveDirection = TSVector{Sin(angle), 0, Cos(angle)} * speed * m_JoyData.MoveDirection().Length();
   } else {
@@ -76,7 +76,7 @@ void CWalkCtrl::OnMoveSpeedUpdate() {
 }
 
 void CWalkCtrl::UpdateProgress() {
-  if (!m_Entity || m_Entity->IsDead() || !bMoveing || MoveDirection == TSVector::zero) return;
+  if (m_Entity->IsDead() || !bMoveing || MoveDirection == TSVector::zero) return;
   if (WorldMgr::Get()->PauseAction()) return;
   m_Entity->SelfMoveBy(MoveDirection * LogicFrameDeltaFP);
 }

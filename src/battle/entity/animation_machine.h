@@ -1,6 +1,10 @@
 // The animation states of a living entity, such as "Idle", "Run" and "AttackPrev", and which state may follow which.
 // Attacks happen when their state says so. So all devices compute the states alike, by the battle's own clock, and the
 // view only shows clips for them.
+//
+// What the names mean: "AttackPrev" is the wind-up of an attack, or a hero's shots. "Skill" is a strike. "Prepare" and
+// "Cumulate" are a charge, "Fell" is a stroke at a tree, and "Dizzy" a stun. "Foward..." and "Back..." are for a hero
+// who walks towards his target or away from it.
 #pragma once
 
 #include <array>

@@ -16,7 +16,7 @@ void AttackControl::RotateHero(FP angle) {
 void AttackControl::RotateHero(TSVector position) { RotateHero(MathUtils::getAngle(position - EntSelf->Position())); }
 
 void AttackControl::RotateHero(const BaseEntity* entity) {
-  if (entity && EntSelf) RotateHero(entity->Position());
+  if (entity) RotateHero(entity->Position());
 }
 
 void AttackControl::SetRotate(FP angle) {
@@ -41,10 +41,11 @@ void AttackControl::RotateUpdate(Entity* target) {
 }
 
 void AttackControl::UpdateProgress() {
-  if (!bCanRotateP || !EntSelf || EntSelf->IsDead() || EntSelf->IsDizzy()) return;
-  // Without a target, a monster turns only while it walks. It walks the way it faces, and would miss its goal
-  // otherwise.
-  if (EntSelf->TypeEntity != ETypeEntity::Assist && !EntSelf->GetMoving() && !EntSelf->AttackTarget()) return;
+  if (!bCanRotateP || EntSelf->IsDead() || EntSelf->IsDizzy()) return;
+  // A monster without a target turns only while it walks. Without that, it could miss its goal, since it may walk where
+  // it faces.
+  const bool isHelper = EntSelf->TypeEntity == ETypeEntity::Assist;
+  if (!isHelper && !EntSelf->GetMoving() && !EntSelf->AttackTarget()) return;
   updateangley = RotateAngle;
   RotateDir();
 }

@@ -1,7 +1,7 @@
 // Where an entity faces when it attacks. Angles are headings in degrees: 0 is towards +z, 90 towards +x.
 //
-// RotateHero() only sets the wanted angle. The body takes it with the next UpdateProgress(). Nothing calls that for
-// heroes: their weapons read GetHeroRotate() and turn them at once.
+// There are two angles: RotateHero() sets the wanted one, and the next UpdateProgress() turns the body to it. Nothing
+// calls UpdateProgress() for heroes. Their weapons read GetHeroRotate() and turn them at once.
 #pragma once
 
 #include <string>
@@ -16,20 +16,24 @@ class AttackControl : public Object {
   void Start() { OnStart(); }
   void Dispose() { OnDispose(); }
 
-  FP GetCurrentAngle() const { return updateangley; }
-  FP GetHeroRotate() const { return RotateAngle; }        // the wanted angle, of monsters, too
-  void SetCanRotate(bool value) { bCanRotateP = value; }  // false: UpdateProgress() doesn't turn the body
-  void RotateHero(FP angle);                              // wants this angle
-  void RotateHero(TSVector position);                     // wants to face this place
-  void RotateHero(const BaseEntity* entity);              // the same. null: changes nothing
-  void RotateUpdate(Entity* target);                      // the same, but only while the entity stands
-  void SetRotate(FP angle);                               // wants this angle, and counts as turned
-  void RotateDir();                                       // turns the body to GetCurrentAngle()
-  bool RotateOver();                                      // the body has turned to the wanted angle
-  void OnMoveStart(const JoyData& data);                  // the attack stick is pressed: the wind-up starts
+  // --- the wanted angle. "Hero" also means monsters here
+  FP GetHeroRotate() const { return RotateAngle; }
+  void RotateHero(FP angle);
+  void RotateHero(TSVector position);         // towards this place
+  void RotateHero(const BaseEntity* entity);  // towards this entity. null: changes nothing
+  void RotateUpdate(Entity* target);          // towards the target, but only while the entity stands. null: nothing
 
+  // --- the angle of the body
+  FP GetCurrentAngle() const { return updateangley; }
+  void UpdateProgress();                                  // in each logic frame: turns the body to the wanted angle
+  void SetCanRotate(bool value) { bCanRotateP = value; }  // false: UpdateProgress() does nothing
+  bool RotateOver();                                      // the body has the wanted angle
+  void SetRotate(FP angle);                               // sets both angles. RotateDir() has to turn the body
+  void RotateDir();                                       // turns the body to GetCurrentAngle()
+
+  // --- attacks
+  void OnMoveStart(const JoyData& data);  // the attack stick is pressed: the wind-up starts
   virtual bool GetAttacking() const;
-  void UpdateProgress();  // each logic frame: turns the body to the wanted angle
 
   // --- nothing here calls these
   bool CanRotate() const { return bCanRotateP; }
@@ -40,9 +44,9 @@ class AttackControl : public Object {
   Entity* EntSelf = nullptr;  // owns this
 
  private:
-  FP RotateAngle = 270;             // wanted
-  FP updateangley;                  // applied
-  TSVector Direction = {0, 0, -1};  // of the wanted angle
+  FP RotateAngle = 270;             // the wanted angle
+  TSVector Direction = {0, 0, -1};  // the direction of the wanted angle
+  FP updateangley;                  // the angle of the body
   bool bCanRotateP = true;
 };
 

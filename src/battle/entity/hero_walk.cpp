@@ -40,54 +40,61 @@ void MoveComp::RollbackTo(int frame) {
 
 void MoveComp::InvokePlayerMove() { ActionPlayerMoveCallBack(GetPlayer()); }
 
-void MoveComp::SetSpdAndDirTemporarily(TSVector2 newdir) {
-  tempDir = newdir;
+void MoveComp::SetSpdAndDirTemporarily(TSVector2 velocity) {
+  tempDir = velocity;
   bIsSetTemporarily = true;
 }
 
 TSVector MoveComp::AllowedStep(TSVector from, TSVector step) const {
   Player& player = GetPlayer();
-  return MoveUtil::GetMoveDelta(
-      player, from, step, LayerMask(CLayerMgr::Player, CLayerMgr::MapOutWall, CLayerMgr::Stone, CLayerMgr::Monster),
-      player.ableToMoveVertical, player.CanSlipping);
+  const uint32_t obstacles = LayerMask(CLayerMgr::Player, CLayerMgr::MapOutWall, CLayerMgr::Stone, CLayerMgr::Monster);
+  return MoveUtil::GetMoveDelta(player, from, step, obstacles, player.ableToMoveVertical, player.CanSlipping);
 }
 
 void MoveComp::FrameTick() {
+  const Player& player = GetPlayer();
+  if (WorldMgr::Get()->PauseAction() || !player.AnimComp->AniFSMMachine || !player.AllowMove()) return;
+  if (player.IsDead()) return;  // walls don't stop a dead hero, and he might get up inside of one
+  const bool usesStick = player.Input.inputDir.Length() > 0 && !player.IsDizzy();
+  usesStick || bIsSetTemporarily ? Walk() : Stand();
+}
+
+void MoveComp::Stand() {
+  Player& player = GetPlayer();
+  CWeaponComp& weapons = *player.WeaponComp;
+  const std::string_view state = player.AnimComp->AniFSMMachine->CurStateName();
+  const bool wasCharging = state == "FowardCumulate" || state == "BackCumulate";
+  const auto weapon = weapons.GetCurWeaponData();
+  const bool isMelee = weapon && weapon->WpType == WeaponType::Sword;
+  if (!player.IsContinusAttackState && wasCharging && !player.IsTriggerFire() && isMelee) {
+    weapons.AttackSword(weapon.Get());  // if this starts no swing, UpdateAnimOnStand() tries again
+  }
+  UpdateAnimOnStand();
+}
+
+void MoveComp::Walk() {
   Player& player = GetPlayer();
   WorldMgr& world = *WorldMgr::Get();
-  if (world.PauseAction() || !player.AnimComp->AniFSMMachine || !player.AllowMove()) return;
-  if (player.IsDead()) return;  // walls don't stop a dead hero, and he might get up inside of one
-  const TSVector2 stick = player.Input.inputDir;
-  CWeaponComp& weapons = *player.WeaponComp;
 
-  // --- he stands
-  if (!bIsSetTemporarily && (stick.Length() <= 0 || player.IsDizzy())) {
-    const std::string_view state = player.AnimComp->AniFSMMachine->CurStateName();
-    const auto weapon = weapons.GetCurWeaponData();
-    const bool releasesSwing = !player.IsContinusAttackState &&
-                               (state == "FowardCumulate" || state == "BackCumulate") && !player.IsTriggerFire() &&
-                               weapon && weapon->WpType == WeaponType::Sword;
-    if (releasesSwing) weapons.AttackSword(weapon.Get());  // if this starts no swing, UpdateAnimOnStand() tries again
-    UpdateAnimOnStand();
-    return;
-  }
-
-  // --- he walks, and at full speed however far the stick is pushed
-  const TSVector2 facing = bIsSetTemporarily ? TSVector2() : stick.Normalized();
-  const TSVector2 step = bIsSetTemporarily ? tempDir * LogicFrameDeltaFP : facing * player.MoveSpd * LogicFrameDeltaFP;
+  // --- the step. The hero walks at full speed, however far the stick is pushed
+  const TSVector2 stickDir = bIsSetTemporarily ? TSVector2() : player.Input.inputDir.Normalized();
+  const TSVector2 step =
+      bIsSetTemporarily ? tempDir * LogicFrameDeltaFP : stickDir * player.MoveSpd * LogicFrameDeltaFP;
   const TSVector moved = AllowedStep(transform->Position(), {step.x, 0, step.y});
-  if (moved != TSVector::zero) {  // at a wall he keeps his target
-    player.SetAttackTarget(world.FindTargetInRange(player, weapons.GetAttackRangeByCurWeapon()));
+  if (moved != TSVector::zero) {  // at a wall, the hero keeps his target
+    player.SetAttackTarget(world.FindTargetInRange(player, player.WeaponComp->GetAttackRangeByCurWeapon()));
   }
   if (player.GoLogic) {
     transform->SetPosition(transform->Position() + moved);
     if (moved != TSVector::zero) player.DispatchEvent(EntityEvent::PosBy, 0, {moved, player.Position()});
-    TSVector direction = {facing.x, 0, facing.y};
+
+    // --- he faces his target, or else the way that he walks
+    TSVector facing = {stickDir.x, 0, stickDir.y};
     if (const Entity* const target = player.AttackTarget()) {
-      direction = target->Position() - player.Position();
-      direction.y = 0;
+      facing = target->Position() - player.Position();
+      facing.y = 0;
     }
-    transform->SetRotation(Rotation::Facing(direction, transform->GetRotation()));
+    transform->SetRotation(Rotation::Facing(facing, transform->GetRotation()));
   }
   InvokePlayerMove();
   if (world.PauseAction()) return;  // he has met a boss: everybody stands still
@@ -96,18 +103,17 @@ void MoveComp::FrameTick() {
 
 // --- animations
 
-// history: the state also comes back after an attack.
-void MoveComp::ForceState(std::string_view name, bool history) {
-  AniFSMMachine_entity& machine = *GetPlayer().AnimComp->AniFSMMachine;
-  machine.ForceState(name);
-  if (history) machine.SetHistoryState(name);
-}
+void MoveComp::ForceState(std::string_view name) { GetPlayer().AnimComp->AniFSMMachine->ForceState(name); }
 
+// For "Idle" and "Run", which come back after an attack.
 void MoveComp::ChangeAni(std::string_view name) {
-  if (GetPlayer().AnimComp->AniFSMMachine->CurStateName() != name) ForceState(name, true);
+  AniFSMMachine_entity& machine = *GetPlayer().AnimComp->AniFSMMachine;
+  if (machine.CurStateName() == name) return;
+  machine.ForceState(name);
+  machine.SetHistoryState(name);
 }
 
-// step: what obstacles have left of it. 0: he pushes his stick, but a wall stops him.
+// step: the step that the hero has made. 0: he pushes his stick, but a wall stops him.
 void MoveComp::UpdateAnimOnRun(TSVector step) {
   const bool moved = step != TSVector::zero;
   Player& player = GetPlayer();
@@ -121,9 +127,9 @@ void MoveComp::UpdateAnimOnRun(TSVector step) {
       if (dir == MoveDirType::Foward) ForceState("Foward" + state);
       return;
     }
-    if (state != "AttackPrev" || !moved) return;  // if a wall stops him, he goes on as if he stood
+    if (state != "AttackPrev" || !moved) return;  // at a wall, he shoots on as if he stood
     const std::string next = player.GetMoveAttackStateName();
-    if (!AniFSMMachine_entity::IsCumulating(next)) ForceState(next);
+    if (!AniFSMMachine_entity::IsCumulating(next)) ForceState(next);  // a charged shot goes on in "AttackPrev"
   } else if (moved) {
     ChangeAni(isEnablePlayRunAni ? "Run" : "Idle");
   } else if (!player.IsContinusAttackState) {
@@ -132,40 +138,43 @@ void MoveComp::UpdateAnimOnRun(TSVector step) {
 }
 
 // A hero who shoots or charges while he walks keeps his state when he changes his direction, since a new state would
-// begin the shots or the charge anew. Only the view changes to the clip of the other direction. This takes 3 frames, so
-// that his legs don't tremble while his stick wavers.
+// begin the shots or the charge anew. Only the view changes to the clip of the other direction. The change takes a few
+// frames, so that his legs don't tremble while his stick wavers.
 void MoveComp::TurnLegs(std::string_view state, TSVector step) {
-  const FP along = step.Normalized().Dot(transform->Forward());  // step, not the stick: he may slide along a wall
-  const bool goesSideways = Abs(along) < 0.3_fp;
-  const MoveDirType dir = goesSideways ? MoveDirType::None : along < 0 ? MoveDirType::Back : MoveDirType::Foward;
+  constexpr int framesToChange = 3;
+  constexpr FP sideways = 0.3_fp;  // up to 17 degrees from straight sideways, the clip stays
+  const FP ahead = step.Normalized().Dot(transform->Forward());  // 1: straight ahead, -1: straight back
+  const MoveDirType dir = Abs(ahead) < sideways ? MoveDirType::None
+                          : ahead < 0           ? MoveDirType::Back
+                                                : MoveDirType::Foward;
   legsDirFrames = std::exchange(legsDir, dir) == dir ? legsDirFrames + 1 : 1;
-  if (legsDirFrames < 3 || dir == MoveDirType::None) return;
+  if (legsDirFrames < framesToChange || dir == MoveDirType::None) return;
+  constexpr std::string_view pairs[][2] = {{"FowardAttackPrev", "BackAttackPrev"}, {"FowardCumulate", "BackCumulate"}};
   const AniFSMMachine_entity& machine = *GetPlayer().AnimComp->AniFSMMachine;
-  constexpr std::string_view ways[][2] = {{"FowardAttackPrev", "BackAttackPrev"}, {"FowardCumulate", "BackCumulate"}};
-  for (const auto& [ahead, back] : ways) {
-    if (state != ahead && state != back) continue;
-    machine.GetState(state)->ShowClipOf(*machine.GetState(dir == MoveDirType::Back ? back : ahead));
+  for (const auto& [aheadState, backState] : pairs) {
+    if (state != aheadState && state != backState) continue;
+    machine.GetState(state)->ShowClipOf(*machine.GetState(dir == MoveDirType::Back ? backState : aheadState));
   }
 }
 
-// He stands: ends the states in which he walks.
+// Ends the states in which the hero walks.
 void MoveComp::UpdateAnimOnStand() {
   Player& player = GetPlayer();
   const std::string state(player.AnimComp->AniFSMMachine->CurStateName());
-  const bool charging = state == "FowardCumulate" || state == "BackCumulate";
+  const bool wasCharging = state == "FowardCumulate" || state == "BackCumulate";
+  const bool wasShooting = state == "FowardAttackPrev" || state == "BackAttackPrev";
+  const bool wasStriking = state == "FowardSkill" || state == "BackSkill";
   if (player.IsContinusAttackState) {  // his laser goes on
-    if (charging) ForceState("Cumulate");
-    if (state == "FowardAttackPrev" || state == "BackAttackPrev") ForceState("Idle");
+    if (wasCharging) ForceState("Cumulate");
+    if (wasShooting) ForceState("Idle");
     return;
   }
-  if (!player.AnimComp->IsAttacking() && state != "Fell" && state != "Victory" && state != "Defeat" &&
-      state != "Dizzy" && state != "Dead") {
-    return ChangeAni("Idle");
-  }
-  if (state == "FowardAttackPrev" || state == "FowardSkill" || state == "BackAttackPrev" || state == "BackSkill") {
-    return ForceState("Idle", true);
-  }
-  if (!charging) return;
+  const bool canBeInterrupted = !player.AnimComp->IsAttacking() && state != "Fell" && state != "Victory" &&
+                                state != "Defeat" && state != "Dizzy" && state != "Dead";
+  if (canBeInterrupted || wasShooting || wasStriking) return ChangeAni("Idle");
+  if (!wasCharging) return;
+
+  // --- the charge goes on while fire is held. Otherwise he attacks
   if (player.IsTriggerFire()) return ForceState("Cumulate");
   const auto weapon = player.WeaponComp->GetCurWeaponData();
   if (weapon && weapon->WpType == WeaponType::Sword) player.WeaponComp->AttackSword(weapon.Get());

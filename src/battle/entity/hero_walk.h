@@ -1,7 +1,8 @@
-// Walks the hero by his stick: one step each logic frame, as far as nothing is in the way, with the animations for it.
+// Walks a hero by his player's stick: one step in each logic frame, as far as nothing is in the way. It also chooses
+// the animation states of a hero who walks or stands.
 //
-// The view moves the own hero ahead of the logic, so that he obeys at once. For each such move it asks this component
-// how far he can go (M2L_PlayerPosDelta).
+// The view moves the own hero ahead of the logic, so that he obeys at once. For each of these moves, the view asks this
+// component how far he can go (M2L_PlayerPosDelta).
 #pragma once
 
 #include <map>
@@ -15,15 +16,15 @@ enum class MoveDirType;
 
 class MoveComp : public BaseComponent, public IGEventListener {
  public:
-  HandlerList<Player&> ActionPlayerMoveCallBack;  // called at each step, even if a wall stops it, and after jumps
+  HandlerList<Player&> ActionPlayerMoveCallBack;  // called at each step, even if a wall stops the hero, and after jumps
   void AddActionPlayerMove(Handler<Player&> callback) { ActionPlayerMoveCallBack.Add(callback); }
   void RemoveActionPlayerMove(const Handler<Player&>& callback) { ActionPlayerMoveCallBack.Remove(callback); }
   void InvokePlayerMove();
 
   // --- quicksand (objects/theme_hazards.cpp)
-  void SetSpdAndDirTemporarily(TSVector2 newdir);  // he moves like this, whatever his stick does. Units a second
+  void SetSpdAndDirTemporarily(TSVector2 velocity);  // moves the hero, whatever his stick does. Units a second
   void ResetSpdAndDir() { bIsSetTemporarily = false; }
-  void SetEnablePlayRunAnim(bool enable) { isEnablePlayRunAni = enable; }  // false: he moves with the clip "Idle"
+  void SetEnablePlayRunAnim(bool enable) { isEnablePlayRunAni = enable; }  // false: the hero moves in the state "Idle"
 
   void CallAwake() override;
   void CallDestroy() override;
@@ -37,16 +38,19 @@ class MoveComp : public BaseComponent, public IGEventListener {
  private:
   Player& GetPlayer() const;
   TSVector AllowedStep(TSVector from, TSVector step) const;
+  void Walk();
+  void Stand();
   void UpdateAnimOnRun(TSVector step);
   void TurnLegs(std::string_view state, TSVector step);
   void UpdateAnimOnStand();
   void ChangeAni(std::string_view name);
-  void ForceState(std::string_view name, bool history = false);
+  void ForceState(std::string_view name);
 
-  bool bIsSetTemporarily = false, isEnablePlayRunAni = true;
-  TSVector2 tempDir;      // of SetSpdAndDirTemporarily()
-  MoveDirType legsDir{};  // the way he goes, seen from where he faces
-  int legsDirFrames = 0;  // logic frames since legsDir changed
+  bool isEnablePlayRunAni = true;
+  bool bIsSetTemporarily = false;  // tempDir moves the hero in place of his stick
+  TSVector2 tempDir;               // units a second
+  MoveDirType legsDir{};           // whether the last step led ahead or back, seen from where the hero faces
+  int legsDirFrames = 0;           // logic frames for which legsDir has been the same
   struct Snapshot {
     TSVector2 inputDir;
     Ref<CustomTSTransform> transform;
