@@ -76,7 +76,7 @@ void Player::CallAwake() {
 void Player::CallStart() {
   Entity::CallStart();
   MoveComp->AddActionPlayerMove({CMapMgr::Get(), &CMapMgr::OnPlayerMove});
-  // Skills that his weapons and his strength bring aren't offered again, so this comes after them.
+  // Skills that his weapons and stars have brought aren't offered again. So the offers are drawn after these.
   if (IsSelf) CHeroSkillRandom::Instance().Init(*this);
 }
 
@@ -114,21 +114,24 @@ void Player::ClearView() {
 }
 
 void Player::FrameTick() {
-  const Ref<Player> keep(this);
+  const Ref<Player> keep(this);  // this frame may dispose the hero
   Entity::FrameTick();
-  if (IsDisposed()) return;
-  if (!AnimInitOver) return;
+  if (IsDisposed() || !AnimInitOver) return;
   timeMustFollow = Max(timeMustFollow - LogicFrameDelta, 0);
   if (mWorldMgr->PauseAction() || IsDead()) return WeaponComp->ExitAttack(WeaponComp->GetCurWeaponData().Get());
-  if (IsTriggerFire()) {  // the states of a combo hear the first event, those of shots the second one
-    if (Input.isInputFire) DispatchEvent(EntityEvent::SingleAttack, 0);
-    DispatchEvent(EntityEvent::TrigAttack, 0);
-  }
+
+  // --- fire, for the attack that runs
+  if (Input.isInputFire) DispatchEvent(EntityEvent::SingleAttack, 0);  // a combo goes on
+  if (IsTriggerFire()) DispatchEvent(EntityEvent::TrigAttack, 0);      // shots go on
   if (!AllowMove()) return;
-  if (Input.skillId > 0 && !IsDizzy()) SkillComp->TriggerSkill(Input.skillId - 1);  // 0: no button
-  const auto weapon = WeaponComp->GetCurWeaponData();  // a skill button may just have changed it
+
+  // --- action buttons, by their number from 1 on. 0: none was pressed
+  if (Input.skillId > 0 && !IsDizzy()) SkillComp->TriggerSkill(Input.skillId - 1);
+
+  // --- a new attack. Each press starts one. While fire is held, the animation state shoots on by itself, and an attack
+  // starts when the hero has left it
+  const auto weapon = WeaponComp->GetCurWeaponData();  // a button may just have changed it
   WeaponComp->OnLongPress(weapon.Get(), Input.isLongPress && !IsDizzy());
-  // Each press attacks. While fire is held, the state of the attack goes on by itself, and starts again if it was left.
   if (Input.isInputFire || (!AnimComp->IsAttacking() && IsTriggerFire())) {
     if (!IsDizzy()) WeaponComp->Attack();
     isPrevAttack = true;
@@ -140,7 +143,8 @@ void Player::FrameTick() {
 }
 
 void Player::ForceSelfViewFollowEnt() {
-  timeMustFollow = 3000;  // ms
+  constexpr int durationMs = 3000;
+  timeMustFollow = durationMs;
   SetSelfViewFollowEnt(true);
 }
 
@@ -166,29 +170,31 @@ MoveDirType Player::GetMoveDir() {
   if (!Input.IsMove()) return MoveDirType::None;
   const Entity* const target = AttackTarget();
   if (!target) return MoveDirType::Foward;
-  const TSVector2 d = Input.inputDir.Normalized();
+  const TSVector2 stick = Input.inputDir.Normalized();
   const TSVector toTarget = (target->Position() - Position()).Normalized();
-  return TSVector{d.x, 0, d.y}.Dot(toTarget) <= 0 ? MoveDirType::Back : MoveDirType::Foward;
+  const bool goesAway = TSVector{stick.x, 0, stick.y}.Dot(toTarget) <= 0;
+  return goesAway ? MoveDirType::Back : MoveDirType::Foward;
 }
 
 std::string Player::GetMoveAttackStateName() {
   const auto weapon = WeaponComp->GetCurWeaponData();
-  const bool gun = weapon && weapon->WpType == WeaponType::Gun;
+  const bool hasGun = weapon && weapon->WpType == WeaponType::Gun;
   const MoveDirType direction = GetMoveDir();
-  if (direction == MoveDirType::None) {
+  if (direction == MoveDirType::None) {  // he stands
     if (!IsContinusAttackState) return "Idle";
-    return gun ? "AttackPrev" : "Skill";
+    return hasGun ? "AttackPrev" : "Skill";
   }
-  const std::string way = direction == MoveDirType::Back ? "Back" : "Foward";
-  if (!gun || WeaponComp->IsInHandMode()) return way + "Skill";
-  return way + (weapon->IsCumulateWeapon() ? "Cumulate" : "AttackPrev");
+  const std::string prefix = direction == MoveDirType::Back ? "Back" : "Foward";
+  if (!hasGun || WeaponComp->IsInHandMode()) return prefix + "Skill";
+  return prefix + (weapon->IsCumulateWeapon() ? "Cumulate" : "AttackPrev");
 }
 
-int Player::PropPos(int Type, const std::map<int, int>& Loca) {
-  constexpr int bag = 110101, anyPlace = 4, atHand = 6;  // sorts from 4 on can't be in the first 6 places
-  const auto row = CDTMgr::Instance().Dt_Box_Bag.GetItemByID(bag);
-  for (int place = Type < anyPlace ? 0 : atHand; row && place < row->iMaxBox; ++place) {
-    if (!Loca.contains(place)) return place;
+int Player::PropPos(int sortType, const std::map<int, int>& takenPlaces) {
+  constexpr int bagID = 110101;
+  constexpr int sortsForFirstPlaces = 4, firstPlaces = 6;  // sorts from 4 on can't be in the first 6 places
+  const auto row = CDTMgr::Instance().Dt_Box_Bag.GetItemByID(bagID);
+  for (int place = sortType < sortsForFirstPlaces ? 0 : firstPlaces; row && place < row->iMaxBox; ++place) {
+    if (!takenPlaces.contains(place)) return place;
   }
   return 0;
 }
@@ -197,18 +203,19 @@ void Player::SyncFrameDataItem(const TPlayerInputData* inputData) {
   const auto* const item = inputData ? inputData->oprateItems.Get() : nullptr;
   if (!item || item->nItemID == 0) return;
   CBattleData& run = BattleData();
-  run.OnItemConfirmed(*item);  // it was on its way through the battle server
+  run.OnItemConfirmed(*item);
+  constexpr bool fromFrame = true;  // the change happens now
   const PropData moved{.Numebr = item->nItemCount,
                        .Locaposint = item->nPos,
                        .IiD = item->nItemID,
                        .Wear = item->nWear,
                        .UID = item->lUid};
-  if (!item->bAdd) return run.RemoveItem(moved, true);
+  if (!item->bAdd) return run.RemoveItem(moved, fromFrame);
   switch (item->nItemID) {
-    case NoItem::Gold: return run.PickGold(item->nItemCount, true);
-    case NoItem::Mana: return run.PickMp(item->nItemCount, true);
-    case NoItem::Experience: return run.PickExp(item->nItemCount, true);
-    default: return run.AddItem(moved, true);
+    case NoItem::Gold: return run.PickGold(item->nItemCount, fromFrame);
+    case NoItem::Mana: return run.PickMp(item->nItemCount, fromFrame);
+    case NoItem::Experience: return run.PickExp(item->nItemCount, fromFrame);
+    default: return run.AddItem(moved, fromFrame);
   }
 }
 
@@ -236,6 +243,8 @@ void Player::SyncFrameDataAttr(const TPlayerInputData* inputData) {
   const auto* const change = inputData ? inputData->oprateAttrs.Get() : nullptr;
   if (!change || change->iPropValue == 0) return;
   const std::string name = CDTMgr::Instance().DT_Attribute.GetAttrNameByID(change->PropName);
-  // Such as "Attack + 1.5".
-  DataEntity->ExcuteAttributes(Format("{0} {1} {2}", name, change->oper == 2 ? "-" : "+", change->iPropValue / 1000.0));
+  constexpr int subtract = 2;
+  const char* const sign = change->oper == subtract ? "-" : "+";
+  const double value = change->iPropValue / 1000.0;                        // from thousandths
+  DataEntity->ExcuteAttributes(Format("{0} {1} {2}", name, sign, value));  // such as "Attack + 1.5"
 }

@@ -1,4 +1,4 @@
-// The hero. In each logic frame he does what the input record of his player says, on all devices of the team alike.
+// The hero. In each logic frame he does what his player's input (PlayerInput) says, on all devices of the team alike.
 #pragma once
 
 #include "battle/entity/context_button.h"
@@ -11,12 +11,19 @@ struct TPlayerInputData;
 struct TUserTaskInfo;
 struct LMEvent_OnGameOver;
 
-// What the context button does. eFell: fells trees and breaks ores. eTalk: also operates things, and revives friends.
-// eDocile: tames a creature. eRangelandAnimal, eGraze: on the ranch.
-enum class SkillBtnState { eNull, ePick, eFell, eTalk, ePortal, eDocile, eRangelandAnimal, eGraze };
-enum class MoveDirType { None, Foward, Back };  // seen from the way that the hero faces. None: he stands
+enum class SkillBtnState {  // what the context button does
+  eNull,                    // nothing
+  ePick,                    // picks up an item
+  eFell,                    // fells a tree or breaks an ore
+  eTalk,                    // talks to somebody, operates a thing, or revives a friend
+  ePortal,                  // uses the portal
+  eDocile,                  // tames a creature
+  eRangelandAnimal,         // on the ranch: reaps a grown animal, or picks up a dropping
+  eGraze                    // on the ranch: hatches an egg
+};
+enum class MoveDirType { None, Foward, Back };  // ahead or back, seen from where the hero faces. None: neither
 
-// An attribute, and how much a new level has added to it.
+// An attribute, and how much a new level has added to it. Nothing here makes one.
 struct LevelUpData {
   std::string name;
   int64_t value = 0;
@@ -33,37 +40,44 @@ class Player : public Entity {
   int StrengthenLevel = 0;                              // the hero's stars: see hero_strength.cpp
   int16_t nMaxCupID = 1;                                // the player's highest cup, shown at the hero's bar. 0: none
   SkillBtnState skill1BtnState = SkillBtnState::ePick;  // what the context button does now
-  Ref<BaseEntity> OptTarget;                            // the thing that it does this to. null: none
-  ContextButton contextButton{*this};                   // sets both
-  Ref<CReviveComp> ReviveComp;                          // null, unless he lies dead in a team
+  Ref<BaseEntity> OptTarget;                            // the thing for which the context button is. null: none
+  ContextButton contextButton{*this};                   // sets skill1BtnState and OptTarget
+  Ref<CReviveComp> ReviveComp;                          // null: he lives, or has no team
   Ref<PlayerView> mPlayerView;                          // null until the view is bound
-  int CurRoomIndex = 0;
+  int CurRoomIndex = 0;                                 // the room that he has entered last
   static constexpr int FX_ID_LEVUP = 3000012;
   std::vector<LevelUpData> mLevelUps;  // nothing here fills this
 
   CBattleData& BattleData();  // his bag, gold and kills in this run
   using Entity::InitWeapon;
-  void InitWeapon();                         // with which he begins (weapon/starting_weapons.cpp)
-  void ExcludeSkillInRandList(int skillid);  // he won't be offered this skill again
+  void InitWeapon();                         // gives him his first weapons (weapon/starting_weapons.cpp)
+  void ExcludeSkillInRandList(int skillid);  // the player isn't offered this skill again
 
-  // --- the context button, felling (tree_felling.cpp), strengthening (hero_strength.cpp)
+  // --- the context button
   SkillBtnState GetSkillBtnState() const { return skill1BtnState; }
   void SetSkillBtnState(SkillBtnState nState);
+
+  // --- trees and ores (tree_felling.cpp)
   bool IsCanFell() const { return skill1BtnState == SkillBtnState::eFell && OptTarget; }
-  int IsCanHitBreak();  // 0: he can fell the tree or break the ore. 3: he can't. Else the id of the tool that he lacks
-  void FellDown();      // starts the clip of a stroke
-  void FellDownToBeak();  // the clip has ended: the tool hits the tree
+  // Whether he has a tool for OptTarget, which the next stroke then uses. 0: yes, or none is needed. 3: he can't use
+  // one at all. Another number is the id of the tool that he lacks.
+  int IsCanHitBreak();
+  void FellDown();        // starts the clip of a stroke
+  void FellDownToBeak();  // the clip has ended: the tool hits the tree or ore
+
+  // --- stars (hero_strength.cpp)
   void SetStrengthenLevel(int nLv);
   void SetAttrOnStrenthen(int nLevel);  // adds what this level brings
 
   // --- input
   bool IsTriggerFire() const;            // fire is pressed or held
-  MoveDirType GetMoveDir();              // from his stick, and his target
-  std::string GetMoveAttackStateName();  // the state in which he attacks as he walks now
-  // A free place of the bag for an item of this sort. Loca has the places that are taken as its keys. 0: the first
-  // place, or none is free.
-  static int PropPos(int Type, const std::map<int, int>& Loca);
-  // What his device has decided earlier (an item found, a skill chosen, ...), and now happens on all devices.
+  MoveDirType GetMoveDir();              // where his stick points, compared with his target
+  std::string GetMoveAttackStateName();  // the animation state for an attack while he walks as he does now
+  // A free place of the bag for an item of this sort. takenPlaces: by place. 0: the first place, or none is free.
+  static int PropPos(int sortType, const std::map<int, int>& takenPlaces);
+
+  // --- changes that one device has decided earlier, such as an item that was found or a skill that was chosen. They
+  // come back with a frame's input, and now happen on all devices of the team
   void SyncFrameDataItem(const TPlayerInputData* inputData);
   void SyncFrameDataSkill(const TPlayerInputData* inputData);
   void SyncFrameDataBuff(const TPlayerInputData* inputData);
@@ -73,15 +87,16 @@ class Player : public Entity {
   void OnDead() override;
   void DeadToSendGameOver();                                  // the run is lost: the window with the result opens
   LMEvent_OnGameOver BuildGameOverEvent(bool showOverPanel);  // the result of this device's player
-  void OnRevive();                                            // by a friend, or since the team goes to the next map
-  void ReviveInAlone();                                       // by the window that asks a player without a team
-  void OnRoleReviveSucc();                                    // the effects of his secondary weapons appear again
+  void OnRevive();          // a friend has revived him, or the team goes to the next map
+  void ReviveInAlone();     // a player without a team has chosen to go on
+  void OnRoleReviveSucc();  // the effects of his secondary weapons appear again
 
-  // --- where the own hero is drawn (view/hero/player_view.cpp): ahead of the logic, as long as he walks
-  bool IsSelfViewFollowEnt() const { return isSelfViewCanFollowEnt; }  // he stands: the view may go to his real place
+  // --- where the own hero is drawn (view/hero/player_view.cpp). While he walks, the view is ahead of the logic. While
+  // he stands, it may go to his real place
+  bool IsSelfViewFollowEnt() const { return isSelfViewCanFollowEnt; }  // true: to the real place
   void SetSelfViewFollowEnt(bool follow);
-  void ForceSelfViewFollowEnt();  // he was moved: the view shows his real place for 3 s
-  bool IsViewMustFollowEnt() const { return timeMustFollow > 0; }  // during these 3 s
+  void ForceSelfViewFollowEnt();  // the level has moved him: the view shows his real place for 3 s, even if he walks
+  bool IsViewMustFollowEnt() const { return timeMustFollow > 0; }  // true during these 3 s
 
   void CallAwake() override;
   void CallStart() override;
@@ -92,7 +107,7 @@ class Player : public Entity {
   void AddTo(StateHasher& hash) const override;
   void FillViewState(EntityViewState& shown) const override;
   bool StaysListed() const override { return IsDead(); }  // a dead hero counts for AllPlayerIsDead()
-  void PlayAttack() override {}
+  void PlayAttack() override {}                           // his weapons fire by themselves
 
   // --- nothing here calls these
   void ExcuteLevelUpAttributes(std::string_view name, int64_t value) {
@@ -114,16 +129,16 @@ class Player : public Entity {
   void OnPassRoom(const std::string& eventString, int nType, const EventArgs& args);
   void OnLevelUpEvent(const std::string& eventString, int nType, const EventArgs& args);
 
-  void ReviveWithHP(int64_t hp);  // alive again, with so many HP
+  void ReviveWithHP(int64_t hp);
   void ShowRevived();
 
-  std::unique_ptr<CBattleData> _BattleData;
-  PropData curFellTool;                         // the last choice of IsCanHitBreak(). Id 0: none yet
-  Ref<CRoomObjGoodEntityBreakBase> fellTarget;  // the tree or ore that the running stroke is for. null: none runs
+  std::unique_ptr<CBattleData> _BattleData;     // null before the first BattleData()
+  PropData curFellTool;                         // the tool that IsCanHitBreak() has chosen last. Id 0: none yet
+  Ref<CRoomObjGoodEntityBreakBase> fellTarget;  // the tree or ore of the stroke that runs. null: none runs
   bool isSelfViewCanFollowEnt = true;
   FP timeMustFollow;          // ms that are left of ForceSelfViewFollowEnt()
   bool isPrevAttack = false;  // he attacks, and his weapon hasn't been told to stop
   int m_ReviveCount = 0;      // revivals that are left to a player without a team
-  bool gameOverSent = false;
-  FP DelaySendGameOver;  // s from his death to the window with the result. 0: at once
+  bool gameOverSent = false;  // the run is lost
+  FP DelaySendGameOver;       // s from his death to the window with the result. 0: at once
 };
