@@ -1,5 +1,5 @@
-// The death of a hero. The run is lost when all heroes are dead. Before that, a friend can revive him
-// (teammate_revive.h), and a player without a team is asked whether his hero shall get up again.
+// The death of a hero, and how he comes back. In a team, a friend can revive him (teammate_revive.h), and the run is
+// lost when all heroes are dead. A player without a team is asked whether his hero shall get up again.
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"
@@ -19,9 +19,10 @@
 
 void Player::OnDead() {
   const bool team = BattleContext::Get().isTeamBattle;
-  // The camera shows the last hero's death before the result comes. In a team it does so on all devices, since the
-  // battle pauses meanwhile. This comes first, since Entity::OnDead() makes him count as dead.
-  if ((IsSelf || team) && mWorldMgr->IsLastLifePlayer(*this)) DelaySendGameOver = 3.5_fp;
+  // The camera shows the last hero's death before the result comes. In a team, it does so on all devices, since the
+  // battle pauses meanwhile. This has to be known before Entity::OnDead(), which makes the hero count as dead.
+  constexpr FP deathScene = 3.5_fp;  // s
+  if ((IsSelf || team) && mWorldMgr->IsLastLifePlayer(*this)) DelaySendGameOver = deathScene;
   Entity::OnDead();
   contextButton.ReleaseAll();
   if (team) {
@@ -29,7 +30,8 @@ void Player::OnDead() {
     ReviveComp->CallStart();
   }
   if (GoLogic) GoLogic->SetLayer(CLayerMgr::Hide);
-  X2MBridge::Send_LMEvent_PlayerDead(ID, true, mWorldMgr->AllPlayerIsDead());
+  constexpr bool isDead = true;
+  X2MBridge::Send_LMEvent_PlayerDead(ID, isDead, mWorldMgr->AllPlayerIsDead());
   if (Data_table) CSoundMgr::LPlaySound(Data_table->iDeadSoundID);
   AnimComp->ForceState("Dead");
   if (team) {
@@ -38,23 +40,22 @@ void Player::OnDead() {
   }
 
   // --- without a team
-  if (DelaySendGameOver <= 0) {  // a hero of the debug tool
-    SetIsDeleate(true);
-  } else if (m_ReviveCount < 1) {
-    mTimerSys->AddDelayToTrrgger([self = Ref<Player>(this)](FP) { self->SetIsDeleate(true); }, DelaySendGameOver);
+  if (!IsSelf) return SetIsDeleate(true);  // a second hero, whom the debug tool has made
+  if (m_ReviveCount >= 1) {
+    X2MBridge::Send_MLEvent_SetPanelShow(PanelType::WindowID_AloneRevive, true);
+    DelaySendGameOver = 0;  // if the player gives up, the result comes at once
+    return;
   }
-  if (!IsSelf) return;
-  if (m_ReviveCount < 1) return DeadToSendGameOver();
-  X2MBridge::Send_MLEvent_SetPanelShow(PanelType::WindowID_AloneRevive, true);
-  DelaySendGameOver = 0;  // if the player gives up, the result comes at once
+  mTimerSys->AddDelayToTrrgger([self = Ref<Player>(this)](FP) { self->SetIsDeleate(true); }, DelaySendGameOver);
+  DeadToSendGameOver();
 }
 
 void Player::DeadToSendGameOver() {
   gameOverSent = true;
   auto over = BuildGameOverEvent(true);
   if (DelaySendGameOver <= 0) return X2MBridge::Post(std::move(over));
-  constexpr FP zoom = 10, zoomTime = 1, slowMotion = 0.3_fp;
-  mWorldMgr->ZoomCamera(mWorldMgr->EntHost(), zoom, zoomTime, slowMotion);
+  constexpr FP zoom = 10, zoomSeconds = 1, slowMotion = 0.3_fp;
+  mWorldMgr->ZoomCamera(mWorldMgr->EntHost(), zoom, zoomSeconds, slowMotion);
   mTimerSys->AddDelayToTrrgger(
       [self = Ref<Player>(this), over = std::move(over)](FP) {
         self->mWorldMgr->ResetZoomCamera();
@@ -65,20 +66,20 @@ void Player::DeadToSendGameOver() {
 }
 
 LMEvent_OnGameOver Player::BuildGameOverEvent(bool showOverPanel) {
-  // In a team, this may be another hero: the last who died.
+  // In a team, `this` is the hero who died last. The result is always that of the own hero.
   Player* const ownHero = mWorldMgr->EntHost();
   Player& host = ownHero ? *ownHero : *this;
-  const CBattleData run =
-      host.BattleData().WithUnconfirmedItems();  // with what is still on its way through the battle server
-  const CWeaponComp& carried = *host.WeaponComp;
+  const CBattleData run = host.BattleData().WithUnconfirmedItems();
+  const CWeaponComp& arms = *host.WeaponComp;
   std::vector<WeaponViewData> weapons;
-  for (const auto& weapon : carried.WeaponList()) weapons.push_back(carried.GetViewState(weapon.Get()));
+  for (const auto& weapon : arms.WeaponList()) weapons.push_back(arms.GetViewState(weapon.Get()));
+  constexpr bool keepPlace = false;
   return {.Golds = run.GetGold().Floor(),
           .KillMonster = run.KillMonsterCount,
-          .Items = run.GainedItems(false),
+          .Items = run.GainedItems(keepPlace),
           .weapons = std::move(weapons),
           .OutBPItems = run.GetOutItemList(),
-          .curWeapon = carried.GetViewState(carried.GetCurWeaponData().Get()),
+          .curWeapon = arms.GetViewState(arms.GetCurWeaponData().Get()),
           .ShowOverPanel = showOverPanel,
           .CoinAddPercent = host.DataEntity->attribute->CoinAddPercent.Value()};
 }
@@ -95,9 +96,10 @@ void Player::ReviveWithHP(int64_t hp) {
 }
 
 void Player::ShowRevived() {
-  constexpr int revived = 4000225;  // effect
-  X2MBridge::Send_LMEvent_PlayerDead(ID, false, mWorldMgr->AllPlayerIsDead());
-  PlayEffect(revived);
+  constexpr bool isDead = false;
+  constexpr int revivalEffect = 4000225;
+  X2MBridge::Send_LMEvent_PlayerDead(ID, isDead, mWorldMgr->AllPlayerIsDead());
+  PlayEffect(revivalEffect);
 }
 
 void Player::OnRevive() {
@@ -110,10 +112,12 @@ void Player::OnRevive() {
 }
 
 void Player::ReviveInAlone() {
-  if (!IsDead() || m_ReviveCount < 1 || gameOverSent) return;  // he has revived or given up already
+  const bool hasChosen = !IsDead() || gameOverSent;  // the player has revived him or given up already
+  if (hasChosen || m_ReviveCount < 1) return;
   ReviveWithHP(HPMaxValue());
   DataEntity->CurrentMP = DataEntity->MpMax;
-  X2MBridge::Send_LMEvent_MPValueChange(mPlayerView, int(DataEntity->CurrentMP), int(DataEntity->MpMax), 0);
+  constexpr int shownGain = 0;  // the view shows no number
+  X2MBridge::Send_LMEvent_MPValueChange(mPlayerView, int(DataEntity->CurrentMP), int(DataEntity->MpMax), shownGain);
   IsInvincible = true;
   mTimerSys->AddDelayToTrrgger([self = Ref<Player>(this)](FP) { self->IsInvincible = false; }, invincibleTime);
   --m_ReviveCount;
@@ -126,16 +130,16 @@ void Player::OnRoleReviveSucc() {
 
 // --- some weapons save their hero's life, and are used up
 
-// True: the hero lives on.
+// true: a weapon has saved him.
 bool CWeaponComp::LimitDead() {
-  const auto saviour =
-      std::ranges::find_if(WeaponList(), [](const auto& weapon) { return weapon->GetReviveHpVal() >= 1; });
-  if (saviour == WeaponList().end()) return false;
-  const auto weapon = *saviour;
+  const auto canSave = [](const auto& weapon) { return weapon->GetReviveHpVal() >= 1; };
+  const auto found = std::ranges::find_if(WeaponList(), canSave);
+  if (found == WeaponList().end()) return false;
+  const auto weapon = *found;
   EntSelf->DataEntity->ExcuteAttributes("HPRecover", weapon->GetReviveHpVal());
   weapon->OnWeaponUseReviveAct();
   NotifyLost(*weapon);
   OnSelected(Remove(weapon));
-  if (!CurData()) ReportWeapons();  // for a next weapon, OnWeaponChanged() has done it
+  if (!CurData()) ReportWeapons();  // if he has another weapon, OnWeaponChanged() has reported them
   return true;
 }

@@ -13,9 +13,9 @@
 Player& CReviveComp::DeadHero() const { return static_cast<Player&>(*mEntity); }  // only heroes have this component
 
 void CReviveComp::CallStart() {
-  constexpr int reviveTime = 1001;  // id of a global setting
+  constexpr int revivalMs = 1001;  // id of a global setting
   BaseComponent::CallStart();
-  reviveTimeCfg = CDTMgr::Instance().DT_Global.Number(reviveTime).value_or(0);
+  reviveTimeCfg = CDTMgr::Instance().DT_Global.Number(revivalMs).value_or(0);
   for (Player* const player : WorldMgr::Get()->GetPlayers()) {
     if (player->MoveComp) player->MoveComp->AddActionPlayerMove({this, &CReviveComp::OnPlayerMove});
   }
@@ -34,7 +34,8 @@ void CReviveComp::CallDestroy() {
 void CReviveComp::OnPlayerMove(Player& player) {
   if (&player == mEntity) return;
   constexpr FP reach = 2.5_fp;
-  if (reviver.Get() == &player && player.Position().DistanceTo(DeadHero().Position()) >= reach) StopRevive();
+  const bool isInReach = player.Position().DistanceTo(DeadHero().Position()) < reach;
+  if (reviver.Get() == &player && !isInReach) StopRevive(End::FriendLeft);
   UpdateHeroInReach(player, reach);
 }
 
@@ -50,29 +51,29 @@ void CReviveComp::TriggerOprate(Player& player) {
   reviver = Ref<Player>(&player);
   curReviveTime = 0;
   X2MBridge::Post(LMEvent_PlayerRevive{.entityID = mEntity->ID, .bStart = true});
-  player.contextButton.ChooseHolder();
+  player.contextButton.ChooseHolder();  // see WantsButton()
 }
 
-void CReviveComp::StopRevive(bool isUp) {
+void CReviveComp::StopRevive(End end) {
   if (!bRevive) return;
   bRevive = false;
   curReviveTime = 0;
   reviver = nullptr;
   ReleaseButton();
-  X2MBridge::Post(LMEvent_PlayerRevive{.entityID = mEntity->ID, .bEnd = true, .isUp = isUp});
+  X2MBridge::Post(LMEvent_PlayerRevive{.entityID = mEntity->ID, .bEnd = true, .isUp = end == End::Revived});
   DeadHero().OnRoleReviveSucc();
 }
 
 void CReviveComp::FrameTick() {
   BaseComponent::FrameTick();
-  if (reviver && reviver->IsDisposed()) StopRevive();          // the friend has left the game
-  if (!bRevive || WorldMgr::Get()->AllPlayerIsDead()) return;  // the run is lost, and the friend is dead, too
+  if (reviver && reviver->IsDisposed()) StopRevive(End::FriendLeft);  // his player has left the game
+  if (!bRevive || WorldMgr::Get()->AllPlayerIsDead()) return;
   curReviveTime += LogicFrameDelta;
   if (curReviveTime <= reviveTimeCfg) {
     return X2MBridge::Post(LMEvent_PlayerRevive{.entityID = mEntity->ID, .progress = curReviveTime / reviveTimeCfg});
   }
-  constexpr int revived = 20011;  // sound
-  CSoundMgr::LPlaySound(revived);
-  StopRevive(true);
+  constexpr int revivalSound = 20011;
+  CSoundMgr::LPlaySound(revivalSound);
+  StopRevive(End::Revived);
   DeadHero().OnRevive();
 }

@@ -1,5 +1,6 @@
-// A dead hero has this component in a team. A friend who stands beside him can press the context button and revive him.
-// It takes a while, and the friend has to stay. If he dies there, it goes on, unless all heroes are dead.
+// In a team, a dead hero has this component. A friend's hero who stands beside him can revive him with the context
+// button. That takes a few seconds, and the friend has to stay. If the friend dies there, the revival goes on, unless
+// all heroes are dead.
 #pragma once
 
 #include "battle/entity/context_button.h"
@@ -10,7 +11,7 @@ class CReviveComp : public BaseComponent, public Interactable {
   void CallStart() override;
   void CallDestroy() override;
   void FrameTick() override;
-  void TriggerOprate(Player& player);  // Oprate: the context button. The friend has pressed it: the countdown starts
+  void TriggerOprate(Player& player);  // "Oprate" is the context button: the friend has pressed it, and revives him now
 
  protected:
   BaseEntity& GetEntity() override;
@@ -21,11 +22,12 @@ class CReviveComp : public BaseComponent, public Interactable {
 
  private:
   void OnPlayerMove(Player& player);
-  void StopRevive(bool isUp = false);  // isUp: the dead hero gets up. false: the friend has left
+  enum class End { FriendLeft, Revived };
+  void StopRevive(End end);
   Player& DeadHero() const;
 
-  bool bRevive = false;  // the countdown runs
-  Ref<Player> reviver;   // the friend. null: no countdown
+  bool bRevive = false;  // a friend revives the hero now
+  Ref<Player> reviver;   // this friend. null: nobody
   FP reviveTimeCfg;      // ms that a revival takes
   FP curReviveTime;      // ms that have passed
 };
