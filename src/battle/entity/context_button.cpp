@@ -11,7 +11,7 @@
 #include "shell/events/reports.h"
 #include "shell/post.h"
 
-// Without ReleaseButton(), which would ask the other things while this one is half deleted.
+// Doesn't call ReleaseButton(), since that would call OnButtonChanged() of this object, which is half deleted already.
 Interactable::~Interactable() {
   if (!heroInReach) return;
   ContextButton& button = heroInReach->contextButton;
@@ -20,9 +20,10 @@ Interactable::~Interactable() {
 }
 
 void Interactable::UpdateHeroInReach(Player& hero, FP reach) {
-  if (heroInReach && heroInReach.Get() != &hero) return;
-  const auto isNear = [&] {  // distance < reach. All things ask this at each step, so it has to be fast
-    return !(GetEntity().Position() - hero.Position()).IsLongerThan(reach - FP::FromRaw(1));
+  if (heroInReach && heroInReach.Get() != &hero) return;  // serves another hero
+  const auto isNear = [&] {  // distance < reach, but without a square root: all things ask this at each step
+    constexpr FP tiny = FP::FromRaw(1);
+    return !(GetEntity().Position() - hero.Position()).IsLongerThan(reach - tiny);
   };
   if (reach == 0 || hero.IsDead() || !isNear()) return ReleaseButton();
   if (!heroInReach) {
@@ -43,19 +44,22 @@ void Interactable::ReleaseButton() {
 static bool IsVisitingFriend() { return BattleContext::Get().InTown() && TownContext::Get().isVisitingFriend; }
 
 void ContextButton::ChooseHolder() {
-  Interactable* nearest = nullptr;
-  std::pair<bool, FP> least;  // HasLowPriority(), distance
+  // --- the best candidate. The smallest rank wins
+  Interactable* best = nullptr;
+  std::pair<bool, FP> bestRank;  // HasLowPriority(), distance
   const bool isVisit = IsVisitingFriend();
   for (Interactable* const thing : candidates) {
     if (isVisit || !thing->WantsButton()) continue;
     const std::pair rank(thing->HasLowPriority(), thing->GetEntity().Position().DistanceTo(hero.Position()));
-    if (nearest && rank >= least) continue;
-    nearest = thing;
-    least = rank;
+    if (best && rank >= bestRank) continue;
+    best = thing;
+    bestRank = rank;
   }
-  if (nearest == holder) return;
-  if (Interactable* const before = std::exchange(holder, nearest)) before->OnButtonChanged(hero, false);
-  // A wish of the main core has no entity of its own.
+  if (best == holder) return;
+
+  // --- gets the button
+  if (Interactable* const before = std::exchange(holder, best)) before->OnButtonChanged(hero, false);
+  // An action of the main core has no entity, and gives the hero himself.
   BaseEntity* const target = holder && &holder->GetEntity() != &hero ? &holder->GetEntity() : nullptr;
   hero.OptTarget = Ref(target);
   hero.SetSkillBtnState(holder ? holder->ButtonState() : SkillBtnState::eNull);
@@ -70,42 +74,43 @@ void ContextButton::ReleaseAll() {
   while (!candidates.empty()) candidates.back()->ReleaseButton();
 }
 
-// --- a wish of the main core
+// --- an action of the main core
 
 namespace {
 
 // Has no entity, so the hero himself stands in for it.
 class MainCoreAction : public Interactable {
  public:
-  MainCoreAction(Player& hero, SkillBtnState use, std::function<void()> press)
-      : hero(hero), use(use), press(std::move(press)) {
-    UpdateHeroInReach(hero, 1);  // at a distance of 0
+  MainCoreAction(Player& hero, SkillBtnState use, std::function<void()> onPress)
+      : hero(hero), use(use), onPress(std::move(onPress)) {
+    constexpr FP anyReach = 1;  // the distance is 0
+    UpdateHeroInReach(hero, anyReach);
   }
 
  private:
   BaseEntity& GetEntity() override { return hero; }
   SkillBtnState ButtonState() const override { return use; }
   bool HasLowPriority() const override { return true; }
-  void OnButtonPress(Player&) override { DoOnMainCore(press); }
+  void OnButtonPress(Player&) override { DoOnMainCore(onPress); }
 
   Player& hero;
   const SkillBtnState use;
-  const std::function<void()> press;
+  const std::function<void()> onPress;
 };
 
 }  // namespace
 
-void ContextButton::SetMainCoreAction(SkillBtnState use, std::function<void()> press) {
-  DoInSoloWorld([use, press = std::move(press)] {
+void ContextButton::SetMainCoreAction(SkillBtnState use, std::function<void()> onPress) {
+  DoInSoloWorld([use, onPress = std::move(onPress)] {
     WorldMgr* const world = WorldMgr::Get();
-    if (Player* const host = world ? world->EntHost() : nullptr) host->contextButton.ApplyMainCoreAction(use, press);
+    if (Player* const host = world ? world->EntHost() : nullptr) host->contextButton.ApplyMainCoreAction(use, onPress);
   });
 }
 
-void ContextButton::ApplyMainCoreAction(SkillBtnState use, std::function<void()> press) {
+void ContextButton::ApplyMainCoreAction(SkillBtnState use, std::function<void()> onPress) {
   if (mainCoreAction) mainCoreAction->ReleaseButton();
-  mainCoreAction =
-      use == SkillBtnState::eNull ? nullptr : std::make_unique<MainCoreAction>(hero, use, std::move(press));
+  mainCoreAction = nullptr;
+  if (use != SkillBtnState::eNull) mainCoreAction = std::make_unique<MainCoreAction>(hero, use, std::move(onPress));
 }
 
 // --- a press
@@ -113,14 +118,14 @@ void ContextButton::ApplyMainCoreAction(SkillBtnState use, std::function<void()>
 void ContextButton::Press() {
   if (IsVisitingFriend()) return ChooseHolder();
   if (!holder) return;
-  const Ref<BaseEntity> keep(&holder->GetEntity());
+  const Ref<BaseEntity> keep(&holder->GetEntity());  // the press may use the thing up
   holder->OnButtonPress(hero);
 }
 
 void SkillComp::OnContextButton(Player& player) {
   player.ResumeVisible();
   if (player.GetSkillBtnState() == SkillBtnState::eNull) return;
-  constexpr int click = 10001;  // sound
-  CSoundMgr::LPlaySound(click);
+  constexpr int clickSound = 10001;
+  CSoundMgr::LPlaySound(clickSound);
   player.contextButton.Press();
 }

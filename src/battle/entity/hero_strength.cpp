@@ -1,5 +1,5 @@
-// A hero's strength levels, which players see as stars. Each one brings attributes, skills, a buff, or a better version
-// of the hero's own weapon.
+// A hero's strength levels, which players see as stars. Each level brings attributes, skills, a buff, or a better
+// version of the weapon with which the hero begins.
 #include <algorithm>
 
 #include "battle/combat/entity_data.h"
@@ -11,9 +11,9 @@
 #include "core/log/diagnostic.h"
 #include "shell/app/common_function.h"
 
-// Adds only the levels that are new.
 void Player::SetStrengthenLevel(int nLv) {
-  for (int level = std::exchange(StrengthenLevel, nLv) + 1; level <= nLv; ++level) SetAttrOnStrenthen(level);
+  const int levelBefore = std::exchange(StrengthenLevel, nLv);
+  for (int level = levelBefore + 1; level <= nLv; ++level) SetAttrOnStrenthen(level);
 }
 
 void Player::SetAttrOnStrenthen(int nLevel) {
@@ -21,16 +21,23 @@ void Player::SetAttrOnStrenthen(int nLevel) {
   const int id = Data_table ? tables.DT_Character_Char.GetStrengthenID(Data_table->iID, nLevel) : 0;
   const auto row = id != 0 ? tables.DT_Character_Strength.GetItemByID(id) : nullptr;
   if (!row) return;
+
+  // --- attributes, a passive skill, a buff
   if (!row->sStrengthenAttribute.empty()) DataEntity->attribute->Excute(row->sStrengthenAttribute);
   if (row->iExtraSkillID != 0) AddPassiveSkill(row->iExtraSkillID);
   if (row->iStrengthenBuff != 0) AddBuff(row->iStrengthenBuff);
+
+  // --- a better version of his first weapon, if he still carries it
   if (row->iStrengthenWeaponID != 0) {
+    const auto isFirstWeapon = [&](const auto& weapon) { return weapon && weapon->ID == Data_table->iWeaponID; };
     const auto& weapons = WeaponComp->WeaponList();
-    const auto own = std::ranges::find_if(weapons, [&](const auto& w) { return w && w->ID == Data_table->iWeaponID; });
-    if (own != weapons.end() && !WeaponComp->Replace2NewWeapon((*own)->UID, row->iStrengthenWeaponID)) {
+    const auto found = std::ranges::find_if(weapons, isFirstWeapon);
+    if (found != weapons.end() && !WeaponComp->Replace2NewWeapon((*found)->UID, row->iStrengthenWeaponID)) {
       Diagnostic::Error("[Player] 强化替换武器失败 wp:{0} nextWp:{1}", Data_table->iWeaponID, row->iStrengthenWeaponID);
     }
   }
+
+  // --- another active or passive skill
   if (row->iAwakenSkillID == 0) return;
   if (CommonFunction::IsActiveSkill(row->iAwakenSkillID)) {
     SkillComp->ChangeActiveSkill(row->iAwakenSkillID);

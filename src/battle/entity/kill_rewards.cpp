@@ -1,4 +1,4 @@
-// What a hero gets for hits and kills: HP, energy, progress of tasks, achievements.
+// What a hero gets for his hits and kills: HP, energy, progress of tasks, achievements.
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/weapon/weapon_comp.h"
@@ -12,50 +12,57 @@
 #include "shell/events/reports.h"
 #include "shell/post.h"
 
+// A monster was hit. args: the monster, and the ID of the entity that has hit.
 void Player::OnMonsterBeHitBeHit(const std::string&, int, const EventArgs& args) {
-  if (args.size() < 2 || args[1].As<int>() != ID) return;
+  const bool isOwnHit = args.size() >= 2 && args[1].As<int>() == ID;
+  if (!isOwnHit) return;
   const CAttributeBase& attribute = *DataEntity->attribute;
   if (!IsDead() && attribute.HitVampireResult > 0) ChangeHP(-attribute.HitVampireResult);  // heals
   const FP percent = attribute.HitRecoverMPPercent.Value() * 100;
-  // 0 % draws nothing. Otherwise the chance is a little higher: with 30 %, 31 of the 100 numbers give energy.
+  // 0 % draws no random number. Otherwise the chance is a little higher: with 30 %, 31 of the 100 numbers give energy.
   if (percent <= 0 || RandomMgr::Get().Range(0, 100) > percent) return;
-  const int64_t amount = attribute.HitRecoverMPPercent_RecoverMP.Value();
-  if (amount > 0) DataEntity->ExcuteAttributes("MPRecover", amount);
+  const int64_t energy = attribute.HitRecoverMPPercent_RecoverMP.Value();
+  if (energy > 0) DataEntity->ExcuteAttributes("MPRecover", energy);
 }
 
+// Somebody was killed. args: the victim, and the ID of the killer.
 void Player::OnBeKill(const std::string&, int, const EventArgs& args) {
   if (IsDead() || args.size() < 2) return;
   const auto* const victim = args[0].Entity<BaseEntity>();
-  const bool own = args[1].As<int>() == ID;
-  const int64_t energy = DataEntity->attribute->KillRecoverMP.ValueCount();
-  if (own && energy > 0) DataEntity->ChangeMPValue(-energy);  // gives energy
-  const int64_t life = DataEntity->attribute->KillVampireResult;
-  if (own && life > 0) ChangeHP(-life);  // heals
+  const bool isOwnKill = args[1].As<int>() == ID;
 
-  const int deadID = victim ? victim->IDType : 0;
-  // In a team, the captain's device reports the kills of all heroes for the captain's tasks.
-  if (BattleContext::Get().InBattle() && BattleContext::Get().isTeamBattle) {
-    const auto leader = IsSelf ? BattleContext::Get().CaptainProfile() : nullptr;
-    if (leader && leader->uUin == PlayerUinID) CheckReportKillTask(leader->vecTaskData, deadID);
-  } else if (BattleContext::Get().InBattle() && own) {
-    CheckReportKillTask(BattleContext::Get().tasks, deadID);
+  // --- energy and HP
+  const int64_t energy = DataEntity->attribute->KillRecoverMP.ValueCount();
+  if (isOwnKill && energy > 0) DataEntity->ChangeMPValue(-energy);  // gives energy
+  const int64_t healing = DataEntity->attribute->KillVampireResult;
+  if (isOwnKill && healing > 0) ChangeHP(-healing);
+
+  // --- tasks. In a team, the captain's device reports the kills of all heroes for the captain's tasks
+  const BattleContext& context = BattleContext::Get();
+  const int victimID = victim ? victim->IDType : 0;
+  if (context.InBattle() && context.isTeamBattle) {
+    const auto captain = IsSelf ? context.CaptainProfile() : nullptr;
+    if (captain && captain->uUin == PlayerUinID) CheckReportKillTask(captain->vecTaskData, victimID);
+  } else if (context.InBattle() && isOwnKill) {
+    CheckReportKillTask(context.tasks, victimID);
   }
 
-  constexpr int keyboard = 83022, bomb = 80021;  // weapons. The first one that he carries counts
-  if (!own || mWorldMgr->EntHost() != this || WeaponComp->WeaponList().empty() || !WeaponComp->WeaponList()[0]) return;
-  const int weapon = WeaponComp->WeaponList()[0]->ID;
-  if (weapon == keyboard) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_KEYBOARD_KILL, 1);
-  if (weapon == bomb) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_BOOM_KILL, 1);
+  // --- achievements for two weapons. Only the first weapon that the hero carries counts
+  const auto& weapons = WeaponComp->WeaponList();
+  const bool isOfOwnHero = isOwnKill && mWorldMgr->EntHost() == this;
+  if (!isOfOwnHero || weapons.empty() || !weapons[0]) return;
+  constexpr int keyboardWeapon = 83022, bombWeapon = 80021;
+  if (weapons[0]->ID == keyboardWeapon) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_KEYBOARD_KILL, 1);
+  if (weapons[0]->ID == bombWeapon) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_BOOM_KILL, 1);
 }
 
-// Reports the victim for each task that runs and wants kills.
+// Reports the victim, with all tasks that run and want kills. deadID: the victim's config id.
 void Player::CheckReportKillTask(const std::vector<Ref<TUserTaskInfo>>& tasks, int deadID) {
-  std::vector<int> reported;
+  std::vector<int> desireIDs;  // a task's desire is what it wants
   for (const auto& task : tasks) {
     if (!task || task->bTaskState != E_TASK_STATE_PROGRESS || task->vecDesire.empty()) continue;
     const auto& desire = task->vecDesire[0];
-    if (!desire || desire->iCommonId != E_TASK_TARGET_KILL) continue;
-    reported.push_back(desire->iDesireId);
+    if (desire && desire->iCommonId == E_TASK_TARGET_KILL) desireIDs.push_back(desire->iDesireId);
   }
-  X2MBridge::Post(LMEvent_ReportKill{.desires = std::move(reported), .victim = deadID});
+  X2MBridge::Post(LMEvent_ReportKill{.desires = std::move(desireIDs), .victim = deadID});
 }

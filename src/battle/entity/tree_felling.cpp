@@ -20,36 +20,36 @@
 static constexpr int axe = 1, pickaxe = 2;  // use types of items
 
 int Player::IsCanHitBreak() {
-  constexpr int impossible = 3;
+  constexpr int possible = 0, impossible = 3;
   const auto* const target = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(OptTarget.Get());
   if (!IsCanFell() || !target) return impossible;
-  const auto& tools = target->FellItemList;
-  if (tools.empty()) return 0;  // the strokes still wear the tool that he used before
-  const auto& table = CDTMgr::Instance().DT_Item;
-  const auto fits = [&](const TItem& row, int use) {
-    return row.iUseType == use && std::ranges::find(tools, row.iID) != tools.end();
+  const auto& toolIDs = target->FellItemList;
+  if (toolIDs.empty()) return possible;  // the strokes still wear the tool that he has used last
+  const auto& items = CDTMgr::Instance().DT_Item;
+  const auto fits = [&](const TItem& row, int useType) {
+    return row.iUseType == useType && std::ranges::find(toolIDs, row.iID) != toolIDs.end();
   };
 
-  // --- the tool in his bag with the lowest quality, and of these the one with the lowest Wear, which is nearest its
-  // end
-  const PropData* best = nullptr;
-  const auto worth = [&](const PropData& item) { return std::tuple(table.GetItemByID(item.IiD)->iQuality, item.Wear); };
+  // --- the least valuable tool in his bag: with the lowest quality, and then with the lowest Wear, which is how long
+  // it still lasts
+  const PropData* chosen = nullptr;
+  const auto value = [&](const PropData& item) { return std::tuple(items.GetItemByID(item.IiD)->iQuality, item.Wear); };
   for (const PropData& item : BattleData().GetItemList()) {
-    const auto row = table.GetItemByID(item.IiD);
-    if (row && fits(*row, target->FellItemType) && (!best || worth(item) < worth(*best))) best = &item;
+    const auto row = items.GetItemByID(item.IiD);
+    if (row && fits(*row, target->FellItemType) && (!chosen || value(item) < value(*chosen))) chosen = &item;
   }
-  if (best) {
-    curFellTool = *best;
-    return 0;
+  if (chosen) {
+    curFellTool = *chosen;
+    return possible;
   }
 
-  // --- or the simplest tool that would do
-  const TItem* missing = nullptr;
-  for (const TItem& row : table.GetAllItems()) {
+  // --- he has none: the simplest tool that he could use
+  const TItem* simplest = nullptr;
+  for (const TItem& row : items.GetAllItems()) {
     if (!fits(row, target->FellItemType == axe ? axe : pickaxe)) continue;
-    if (!missing || row.iQuality < missing->iQuality) missing = &row;
+    if (!simplest || row.iQuality < simplest->iQuality) simplest = &row;
   }
-  return missing ? missing->iID : impossible;
+  return simplest ? simplest->iID : impossible;
 }
 
 void Player::FellDown() {
@@ -57,24 +57,25 @@ void Player::FellDown() {
   if (!target) return;
   AttackCtrl->RotateHero(target.Get());
   transform->SetRotation(Rotation::Euler(0, AttackCtrl->GetHeroRotate(), 0));
-  constexpr int chop = 20045, hack = 20046;  // sounds
-  CSoundMgr::LPlaySound(target->FellItemType == axe ? chop : hack);
+  constexpr int axeSound = 20045, pickaxeSound = 20046;
+  CSoundMgr::LPlaySound(target->FellItemType == axe ? axeSound : pickaxeSound);
   const auto& machine = AnimComp->AniFSMMachine;
   if (!machine || machine->CurStateName() == "Fell") return;
   fellTarget = target;
   machine->ForceState("Fell");
 }
 
-// Hits the tree for which the stroke began, even if the button has changed to another thing meanwhile.
+// Hits the tree or ore for which the stroke began, even if the button is for another thing by now.
 void Player::FellDownToBeak() {
   const auto target = std::exchange(fellTarget, nullptr);
   if (!target || !target->BeHit(*this)) return;
-  if (IsSelf && dynamic_cast<const CRoomObjGoodEntity10303*>(target.Get())) {
-    X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_CHOP_TREE_COUNT, 1);
-  }
+  const bool isTree = dynamic_cast<const CRoomObjGoodEntity10303*>(target.Get());
+  if (IsSelf && isTree) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_CHOP_TREE_COUNT, 1);
+
+  // --- the stroke wears the tool
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(curFellTool.IiD);
   if (!row) return;
-  const auto durable = CellNumbers(row->sDurable, ';');  // "100;5": Wear of a new tool; what a stroke takes of it
+  const auto durable = CellNumbers(row->sDurable, ';');  // "100;5": Wear of a new tool; what each stroke takes of it
   if (durable.size() > 1) curFellTool.Wear = int16_t(std::clamp(curFellTool.Wear - durable[1], 0, INT16_MAX));
   if (this == mWorldMgr->EntHost()) {
     X2MBridge::Post(LMEvent_UpdateItemWear{.Player = Ref(this), .PropData = curFellTool});
