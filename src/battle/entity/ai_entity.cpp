@@ -67,7 +67,8 @@ void AIEntity::FrameTick() {
     return tree->FrameTick(LogicFrameDeltaFP);
   }
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  if (room && room->index == RoomIndex) {
+  const bool isInCurrentRoom = room && room->index == RoomIndex;
+  if (isInCurrentRoom) {
     tree->SetIsUpdate(tree->ActsInPeace() || room->RoomState() == ERoomState::eFight);
     return tree->FrameTick(LogicFrameDeltaFP);
   }
@@ -85,7 +86,8 @@ void AIEntity::DisposeAI() {
   DivideManager = nullptr;
   if (const auto tree = std::exchange(BehaviorTree, nullptr)) tree->Terminate();
   const auto* const summoner = dynamic_cast<AIEntity*>(m_Parent.Get());
-  if (summoner && summoner->CallManager) summoner->CallManager->Die(IDType, 1);
+  constexpr int count = 1;
+  if (summoner && summoner->CallManager) summoner->CallManager->Die(IDType, count);
   if (const auto script = std::exchange(AttackManager, nullptr)) script->UnLoad();
 }
 
@@ -110,8 +112,8 @@ void AIEntity::BindBody(int id, FP defaultRadius, int layer) {
   if (const CustomColliderData* const collider = ConfigMgr::Get().GetColliderData(IDType)) {
     BindPhysicsByCfg(id, *collider);
   } else {
-    constexpr int length = 3;
-    OnCreatePhxCapsule(id, length, defaultRadius);
+    constexpr int defaultLength = 3;
+    OnCreatePhxCapsule(id, defaultLength, defaultRadius);
   }
   if (GoLogic) GoLogic->SetLayer(layer);
 }
@@ -121,9 +123,12 @@ void AIEntity::BindBody(int id, FP defaultRadius, int layer) {
 MonsterEntity::MonsterEntity() { TypeEntity = ETypeEntity::Monster; }
 MonsterEntity::~MonsterEntity() = default;
 
-void MonsterEntity::OnBindPhysics(int id) { BindBody(id, 0.8_fp, CLayerMgr::Monster); }
+void MonsterEntity::OnBindPhysics(int id) {
+  constexpr FP defaultRadius = 0.8_fp;
+  BindBody(id, defaultRadius, CLayerMgr::Monster);
+}
 
-// The kind has to be right before the view is bound, since the main thread reads it then.
+// The kind of entity has to be right before the view is bound, since the main thread reads it then.
 void MonsterEntity::OnBeforeBindView() {
   IsBoss = CMapMgr::IsBoss(IDType);
   if (IsBoss) TypeEntity = ETypeEntity::Boss;

@@ -26,12 +26,13 @@ void AssistEntity::FrameTick() {
   TickAndMove();
 }
 
-// Comes to its hero when a fight begins in the next room.
+// A hero has entered a new room, and a fight begins there. His helpers come to him.
 void AssistEntity::OnEnterNewRoom(const std::string&, int, const EventArgs& args) {
   if (!CallerEntity || args.empty()) return;
   const auto* const player = args[0].Entity<Player>();
-  const bool lives = GoLogic && GoLogic->IsInWorld();  // a dead helper has no body any more, and stays behind
-  if (lives && player && player->ID == CallerEntity->ID) SetPosition(CallerEntity->Position());
+  const bool isOwnHero = player && player->ID == CallerEntity->ID;
+  const bool hasBody = GoLogic && GoLogic->IsInWorld();  // a dead helper has none, and stays behind
+  if (isOwnHero && hasBody) SetPosition(CallerEntity->Position());
 }
 
 void AssistEntity::OnDead() {
@@ -39,7 +40,8 @@ void AssistEntity::OnDead() {
   DropLocal();
   DisposeAI();
   removeBodyNextTick = true;
-  if (playAnimWhenDead && DataEntity->DizzyCount < 1) AnimComp->ForceState("Dead");
+  const bool isStunned = DataEntity->DizzyCount >= 1;
+  if (playAnimWhenDead && !isStunned) AnimComp->ForceState("Dead");
   DisposeAfterDeath();
 }
 
@@ -48,12 +50,13 @@ void AssistEntity::OnDisappear() { DisposeAlive(); }
 void AssistCalledEntity::Leave(int fxID) {
   if (IsDeadOrRemoved(this)) return;
   const auto effect = CreatePureEffectByID(fxID, Rotation::identity, {});
+  constexpr FP duration = 0.8_fp;  // s
   mTimerSys->AddDelayToTrrgger(
       [self = Ref(this), effect](FP) {
         if (!self->IsDisposed()) self->SetIsDeleate(true);
         self->DisposeEffect(effect.Get());
       },
-      0.8_fp);
+      duration);
 }
 
 void AssistEntity::Dispose() {

@@ -10,11 +10,11 @@ class AssistEntity : public AIEntity {
   AssistEntity();
   ~AssistEntity() override;
 
-  bool playAnimWhenDead = true;  // false: it dies without the clip "Dead"
+  bool playAnimWhenDead = true;  // false: the helper dies without the clip "Dead"
 
   virtual FP PhxCapsuleRadius() const { return 0.8_fp; }  // for ids without a file in ColliderCfg
   virtual bool IsCanBeHatred() const { return true; }
-  virtual int GoLogicLayer() const;  // of its body
+  virtual int GoLogicLayer() const;  // the layer of the body
 
   void CallAwake() override;
   void FrameTick() override;
@@ -37,7 +37,7 @@ class AssistCalledEntity : public AssistEntity {
  public:
   FP PhxCapsuleRadius() const override { return 0; }
   bool IsCanBeHatred() const override { return false; }
-  void Leave(int fxID);  // in 0.8 s, with this effect and without drops
+  void Leave(int fxID);  // shows this effect, and removes the helper 0.8 s later, without drops
 
   // --- nothing here calls these
   ::AssistEntityType AssistEntityType() const override { return ::AssistEntityType::Called; }

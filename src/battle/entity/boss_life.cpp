@@ -1,5 +1,5 @@
-// The HP bar of a boss fight, and the rage of bosses while the bar is low. It begins with the HP of the boss who has
-// the entrance. If there are other bosses, hits on them lower it, too.
+// The HP bar of a boss fight, and the rage of bosses while the bar is low. The bar begins with the HP of the boss who
+// has the entrance. If there are other bosses, hits on them lower the bar, too.
 #include "battle/combat/entity_data.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/skill/pure_effect_entity.h"
@@ -34,8 +34,9 @@ void CGameData::AddBossMaxHP(int64_t hp) {
 
 void CGameData::BossChangeHP(int64_t hp) {
   const int64_t change = std::min(hp, BossMaxHP - BossCurrentHP);  // healing ends at the maximum
+  constexpr int64_t maxChange = 0;
   BossCurrentHP += change;
-  SendBossHPChange(change, 0);
+  SendBossHPChange(change, maxChange);
   if (BossCurrentHP <= 0) BossHPClear();
 }
 
@@ -45,7 +46,7 @@ void CGameData::BossHPClear() {
 }
 
 bool CGameData::IsCrazy(int hpDropPer) const {
-  return BossMaxHP > 0 && BossCurrentHP > 0 && int64_t(BossCurrentHP) * 100 < int64_t(BossMaxHP) * hpDropPer;
+  return BossMaxHP > 0 && BossCurrentHP > 0 && BossCurrentHP * 100 < BossMaxHP * hpDropPer;
 }
 
 int64_t MonsterEntity::GetBossHp() { return DataEntity->MaxHP; }
@@ -54,11 +55,12 @@ void MonsterEntity::InitBossHP() {
   if (!IsBoss) return;
   CGameData& game = GameMgr::Get()->GameData();
   game.InitBossHP(GetBossHp(), IDType);
-  if (HPValue() < HPMaxValue()) game.BossChangeHP(HPValue() - HPMaxValue());  // he was hit before his bar appeared
+  const int64_t lostHP = HPMaxValue() - HPValue();  // by hits before the bar appeared
+  if (lostHP > 0) game.BossChangeHP(-lostHP);
 }
 
-void MonsterEntity::OnHpChange(int64_t before, int64_t after, int64_t current) {
-  if (!IsBoss) AIEntity::OnHpChange(before, after, current);  // the bar of bosses keeps its maximum
+void MonsterEntity::OnHpChange(int64_t oldMax, int64_t newMax, int64_t hp) {
+  if (!IsBoss) AIEntity::OnHpChange(oldMax, newMax, hp);  // the bar of bosses keeps its maximum
 }
 
 void MonsterEntity::SendChangeHPView(int64_t deltaHP) {
@@ -66,13 +68,14 @@ void MonsterEntity::SendChangeHPView(int64_t deltaHP) {
   if (!IsBoss) return;
   CGameData& game = GameMgr::Get()->GameData();
   game.BossChangeHP(deltaHP);
-  if (!m_SoldierData || m_SoldierData->iHpDropPer < 1 || !game.IsCrazy(m_SoldierData->iHpDropPer)) {
-    IsCrazy = false;
-    return;
-  }
-  if (std::exchange(IsCrazy, true)) return;
-  constexpr int rage = 4000195;  // effect
-  crazyEff = mWorldMgr->CreateEffect<PureEffectEntity>({.effPath = CSkillUtil::EffectPath(rage), .caller = this});
+
+  // --- the rage
+  const int ragePercent = m_SoldierData ? m_SoldierData->iHpDropPer : 0;  // of the bar. 0: the boss never rages
+  const bool rages = ragePercent >= 1 && game.IsCrazy(ragePercent);
+  const bool didRage = std::exchange(IsCrazy, rages);
+  if (!rages || didRage) return;
+  constexpr int rageEffect = 4000195;
+  crazyEff = mWorldMgr->CreateEffect<PureEffectEntity>({.effPath = CSkillUtil::EffectPath(rageEffect), .caller = this});
   crazyEff->SetActive(true);
   crazyEff->SetPosition(Position());
   DispatchEvent(EntityEvent::RegEffect, 0, {crazyEff});  // his behaviour tree ends the effect with itself

@@ -31,9 +31,9 @@ const std::vector<Ref<BattleDropObject>>& AIEntity::dropItemList() {
         BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(cell, '|'), rolls, EDropItemFrom::eMonsterDead);
     _dropItemList.insert(_dropItemList.end(), drops.begin(), drops.end());
   };
-  // iRandomType 0: the first list, 1: the second one, else both.
-  if (m_SoldierData->iRandomType != 1) add(m_SoldierData->sDropList, Rolls::ForEach);
-  if (m_SoldierData->iRandomType != 0) add(m_SoldierData->sDropList1, Rolls::Once);
+  constexpr int firstListOnly = 0, secondListOnly = 1;  // another number: both lists
+  if (m_SoldierData->iRandomType != secondListOnly) add(m_SoldierData->sDropList, Rolls::ForEach);
+  if (m_SoldierData->iRandomType != firstListOnly) add(m_SoldierData->sDropList1, Rolls::Once);
   std::erase_if(_dropItemList, [](const auto& drop) { return !drop || drop->ItemCount == 0; });
   return _dropItemList;
 }
@@ -41,28 +41,30 @@ const std::vector<Ref<BattleDropObject>>& AIEntity::dropItemList() {
 void AIEntity::DropLocal() {
   const auto& drops = dropItemList();
   if (drops.empty()) return;
-  constexpr int aroundBoss = 3;
-  mWorldMgr->BattleDrop(Position(), drops, CMapMgr::IsBoss(IDType) ? aroundBoss : m_SoldierData->iDropRadius);
+  constexpr int radiusAroundBoss = 3;
+  mWorldMgr->BattleDrop(Position(), drops, CMapMgr::IsBoss(IDType) ? radiusAroundBoss : m_SoldierData->iDropRadius);
 }
 
 void AIEntity::DisposeAfterDeath() {
   const Ref<AIEntity> self(this);
-  mTimerSys->AddDelayToTrrgger([self](FP) { self->DisposeFollowEntities(); }, 0.2_fp);
+  constexpr FP followersEnd = 0.2_fp, clipEnds = 1;  // s
+  mTimerSys->AddDelayToTrrgger([self](FP) { self->DisposeFollowEntities(); }, followersEnd);
   mTimerSys->AddDelayToTrrgger(
       [self](FP) {
         self->RemoveAllBuffs();
         self->OnDeadAnimEnd();
       },
-      1);
+      clipEnds);
 }
 
 void AIEntity::OnDeadAnimEnd() {
+  constexpr FP lies = 1;  // s that the body lies there
   mTimerSys->AddDelayToTrrgger(
       [self = Ref<AIEntity>(this)](FP) {
         self->StartDissolve();
         self->DelayDisposeAll();
       },
-      1);
+      lies);
 }
 
 void AIEntity::DisposeAlive() {
@@ -79,35 +81,41 @@ void MonsterEntity::OnDisappear() { DisposeAlive(); }
 void MonsterEntity::OnDead() {
   AIEntity::OnDead();
   const Ref<MonsterEntity> self(this);
-  const auto later = [&](FP delay, auto action) {
-    mTimerSys->AddDelayToTrrgger([self, action](FP) { action(*self); }, delay);
+  const auto after = [&](FP seconds, auto action) {
+    mTimerSys->AddDelayToTrrgger([self, action](FP) { action(*self); }, seconds);
   };
-  if (TypeEntity != ETypeEntity::Boss) return later(deadDelay, [](MonsterEntity& monster) { monster.FinishDeath(); });
+  if (TypeEntity != ETypeEntity::Boss) return after(deadDelay, [](MonsterEntity& monster) { monster.FinishDeath(); });
+
+  // --- the scene begins
   for (const auto& bullet : std::vector(mWorldMgr->BulletList)) {  // his bullets would hit heroes who can't move
     if (bullet->EntityOwn.Get() == this) bullet->DisposeAll();
   }
   if (CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) room->SendCamFocusTarget(*this);
   for (Player* const player : mWorldMgr->GetPlayers()) {
-    player->DataEntity->UpdateInvincible(true);  // he can't evade traps
+    player->DataEntity->UpdateInvincible(true);  // he can't evade traps now
     if (!player->IsDead()) player->AnimComp->ForceState("Idle");
   }
   mWorldMgr->Pause(PauseReason::BossDeath, this);
-  later(5, [](MonsterEntity& boss) {
+
+  // --- its steps
+  constexpr FP explosion = 1, fall = 3, end = 5;  // s
+  after(end, [](MonsterEntity& boss) {
     boss.mWorldMgr->Resume(PauseReason::BossDeath, &boss);
     for (Player* const player : boss.mWorldMgr->GetPlayers()) player->DataEntity->UpdateInvincible(false);
     if (boss.mWorldMgr->PauseAction()) return;  // another scene runs, such as that of a second boss
     if (CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) room->SendCamFocusHost();
   });
-  later(1, [](MonsterEntity& boss) { boss.PlayEffect(FXID_BOMB); });
-  later(3, [](MonsterEntity& boss) { boss.FinishDeath(); });
+  after(explosion, [](MonsterEntity& boss) { boss.PlayEffect(FXID_BOMB); });
+  after(fall, [](MonsterEntity& boss) { boss.FinishDeath(); });
 }
 
 void MonsterEntity::FinishDeath() {
-  SetPosition({Position().x, 0, Position().z});  // a monster that dies in a leap falls down, and its drops with it
+  SetPosition({Position().x, 0, Position().z});  // a monster that dies in a leap falls down, and so do its drops
   DropLocal();
   DisposeAI();
   removeBodyNextTick = true;
-  if (playAnimWhenDead && DataEntity->DizzyCount < 1) {
+  const bool isStunned = DataEntity->DizzyCount >= 1;
+  if (playAnimWhenDead && !isStunned) {
     if (Data_table) CSoundMgr::LPlaySound(Data_table->iDeadSoundID);
     AnimComp->ForceState("Dead");
   }
