@@ -10,7 +10,8 @@ void CAttackBase::Initialize(Entity& entity, int AttackID) {
   _DataMgr.DataAtk.name = "AttackJoy";
   _DataMgr.AtkID = AttackID;
   EntSelf = &entity;
-  if (!OnInitialize() || std::exchange(IsActAddFinish, true)) return;  // no target
+  const bool hasTarget = OnInitialize();
+  if (!hasTarget || std::exchange(IsActAddFinish, true)) return;
   if (EntSelf->Weapon) EntSelf->Weapon->DataMgr().ActionData.Act_FightEnd.Add({this, &CAttackBase::OnAttackActionEnd});
 }
 
@@ -22,17 +23,16 @@ void CAttackBase::UnLoad() {
 void CAttackBase::OnAttackActionEnd() { UnregistAttackEnd(); }
 
 void CAttackBase::UnregistAttackEnd() {
-  if (!std::exchange(IsActAddFinish, false)) return;
-  if (EntSelf && EntSelf->Weapon)
-    EntSelf->Weapon->DataMgr().ActionData.Act_FightEnd.Remove({this, &CAttackBase::OnAttackActionEnd});
+  if (!std::exchange(IsActAddFinish, false) || !EntSelf->Weapon) return;
+  EntSelf->Weapon->DataMgr().ActionData.Act_FightEnd.Remove({this, &CAttackBase::OnAttackActionEnd});
 }
 
 void CAttackBase::RefreshAtkAng() {
   const Entity* const target = EntSelf->AttackTarget();
   if (!target) return;
   JoyData& stick = _DataMgr.DataAtk;
-  const TSVector delta = target->Position() - EntSelf->Position();
-  stick.direction = TSVector{delta.x, stick.direction.y, delta.z}.Normalized();
+  const TSVector toTarget = target->Position() - EntSelf->Position();
+  stick.direction = TSVector{toTarget.x, stick.direction.y, toTarget.z}.Normalized();
   stick.angle = MathUtils::getAngle(stick.direction);
 }
 

@@ -1,4 +1,4 @@
-// How an entity finds its target, and how a hero hides from monsters.
+// How an entity finds its target, and how an entity becomes invisible, so that monsters don't aim at it.
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
 #include "battle/objects/fighting_trap.h"
@@ -13,7 +13,7 @@
 Entity* Entity::AttackTarget() {
   if (ForceHatredFlag) return nullptr;
   Entity* const stored = _AttackTarget.Get();
-  // A hero's walk and his weapon search for him, and a trap's behaviour tree for the trap.
+  // A hero's walk and his weapon set his target by SetAttackTarget(), and so does a trap's behaviour tree.
   if (TypeEntity == ETypeEntity::Hero || TypeEntity == ETypeEntity::NeutralTrap) return stored;
   if (!ForceUpdateAtkTarget && stored && !stored->IsDead() && !stored->IsInvisible) {
     return stored->CanBeHatred ? stored : nullptr;
@@ -27,7 +27,8 @@ Entity* Entity::AttackTarget() {
 }
 
 void Entity::SetAttackTarget(Entity* target) {
-  if (TypeEntity == ETypeEntity::Hero || (target && !target->IsDead())) _AttackTarget = target;
+  const bool isAlive = target && !target->IsDead();
+  if (isAlive || TypeEntity == ETypeEntity::Hero) _AttackTarget = target;  // only a hero can lose his target
 }
 
 int Entity::RowWeapon() const { return Data_table ? Data_table->iWeaponID : 0; }
@@ -38,41 +39,43 @@ FP Entity::GetScoutRange() const { return Data_table ? ParseFP(Data_table->sscou
 
 namespace {
 
-// The nearest target. Of two at the same distance, the one with less HP.
-struct Choice {
-  FP curDis;  // of target, or the range of the search
-  Entity* target = nullptr;
-  bool IsBetter(FP distance, const Entity& candidate) const {
-    return distance < curDis || (distance == curDis && target && candidate.HPValue() < target->HPValue());
-  }
+struct Range {
+  FP min = 0, max;
 };
+enum class Walls { StopSight, DontMatter };
 
-// Monsters first, then traps that are awake. Both at a distance between minDist and dist.
-Entity* FindMonsterInRange(WorldMgr& world, Entity& entSelf, FP minDist, FP dist, bool ignoreObstacle) {
-  Choice best{.curDis = dist};
-  const auto look = [&](Entity& other) {
+// The nearest monster in the range. If there is none, the nearest trap that is awake. Of two at the same distance, the
+// one with less HP.
+Entity* FindMonsterInRange(WorldMgr& world, Entity& entSelf, Range range, Walls walls) {
+  Entity* best = nullptr;
+  FP bestDistance = range.max;
+  const auto consider = [&](Entity& other) {
     if (other.IsDead() || !other.GoLogic || other.GoLogic->Layer() != CLayerMgr::Monster) return;
-    const TSVector way = other.Position() - entSelf.Position();
-    if (way.IsLongerThan(best.curDis)) return;
-    const FP d = way.Length();
-    if (d <= minDist || d >= dist || !best.IsBetter(d, other)) return;
-    if (!ignoreObstacle && world.CheckHasObstacle(entSelf, other)) return;
-    best = {.curDis = d, .target = &other};
+    const TSVector delta = other.Position() - entSelf.Position();
+    if (delta.IsLongerThan(bestDistance)) return;
+    const FP distance = delta.Length();
+    if (distance <= range.min || distance >= range.max) return;
+    const bool isBetter =
+        distance < bestDistance || (distance == bestDistance && best && other.HPValue() < best->HPValue());
+    if (!isBetter) return;
+    if (walls == Walls::StopSight && world.CheckHasObstacle(entSelf, other)) return;
+    best = &other;
+    bestDistance = distance;
   };
-  for (MonsterEntity* const monster : world.GetMonsters()) look(*monster);
-  if (best.target) return best.target;
+  for (MonsterEntity* const monster : world.GetMonsters()) consider(*monster);
+  if (best) return best;
   for (NeutralTrapEntity* const trap : world.GetEntities<NeutralTrapEntity>()) {
-    if (trap->StopTheDoor) look(*trap);
+    if (trap->StopTheDoor) consider(*trap);
   }
-  return best.target;
+  return best;
 }
 
-// The last hero in range, which need not be the nearest.
-Entity* FindPlayerInRange(WorldMgr& world, Entity& entSelf, FP minDist, FP dist) {
+// The last living hero in the list who is in the range. He need not be the nearest.
+Entity* FindPlayerInRange(WorldMgr& world, Entity& entSelf, Range range) {
   Entity* target = nullptr;
   for (Player* const player : world.GetPlayers()) {
-    const FP d = player->Position().DistanceTo(entSelf.Position());
-    if (!player->IsDead() && d >= minDist && d <= dist) target = player;
+    const FP distance = player->Position().DistanceTo(entSelf.Position());
+    if (!player->IsDead() && distance >= range.min && distance <= range.max) target = player;
   }
   return target;
 }
@@ -80,17 +83,20 @@ Entity* FindPlayerInRange(WorldMgr& world, Entity& entSelf, FP minDist, FP dist)
 }  // namespace
 
 Entity* WorldQueries::FindTargetInRange(Entity& entSelf, FP dist) {
-  return entSelf.IsOnHeroesSide() ? FindMonsterInRange(World(), entSelf, 0, dist, false) : nullptr;
+  if (!entSelf.IsOnHeroesSide()) return nullptr;
+  return FindMonsterInRange(World(), entSelf, {.max = dist}, Walls::StopSight);
 }
 
 Entity* WorldQueries::FindTargetThroughWalls(Entity& entSelf, FP dist) {
-  if (entSelf.IsOnHeroesSide()) return FindMonsterInRange(World(), entSelf, 0, dist, true);
-  return entSelf.IsMonster() ? FindPlayerInRange(World(), entSelf, 0, dist) : nullptr;
+  if (entSelf.IsOnHeroesSide()) return FindMonsterInRange(World(), entSelf, {.max = dist}, Walls::DontMatter);
+  return entSelf.IsMonster() ? FindPlayerInRange(World(), entSelf, {.max = dist}) : nullptr;
 }
 
+// Finds a friend, and not an enemy.
 Entity* WorldQueries::FindTargetInRangeBySameType(Entity& entSelf, FP minDist, FP dist) {
-  if (entSelf.IsMonster()) return FindMonsterInRange(World(), entSelf, minDist, dist, true);
-  return entSelf.IsOnHeroesSide() ? FindPlayerInRange(World(), entSelf, minDist, dist) : nullptr;
+  const Range range{.min = minDist, .max = dist};
+  if (entSelf.IsMonster()) return FindMonsterInRange(World(), entSelf, range, Walls::DontMatter);
+  return entSelf.IsOnHeroesSide() ? FindPlayerInRange(World(), entSelf, range) : nullptr;
 }
 
 // The nearest living hero who is nearer than nearDis.
@@ -98,10 +104,12 @@ Player* WorldQueries::FindTarget(Entity& ent, FP nearDis) {
   Player* nearest = nullptr;
   const auto players = World().GetPlayers();
   for (Player* const player : players) {
-    const TSVector way = player->Position() - ent.Position();
-    if (player->IsDead() || way.IsLongerThan(nearDis - FP::FromRaw(1))) continue;  // >= nearDis
+    const TSVector delta = player->Position() - ent.Position();
+    constexpr FP tiny = FP::FromRaw(1);
+    const bool isNearer = !delta.IsLongerThan(nearDis - tiny);  // distance < nearDis, without a square root
+    if (player->IsDead() || !isNearer) continue;
     nearest = player;
-    if (players.size() > 1) nearDis = way.Length();  // a hero alone needs no root
+    if (players.size() > 1) nearDis = delta.Length();  // a single hero needs no comparison
   }
   return nearest;
 }
@@ -115,8 +123,8 @@ void Entity::ResumeVisible() {
   if (std::exchange(IsInvisible, false)) ResumeViewVisible();
 }
 void Entity::SetViewInvisible() {
-  constexpr int vanish = 8100003;  // effect
+  constexpr int vanishEffect = 8100003;
   X2MBridge::Post(LMEvent_StartInvisible{.View = EntView});
-  PlayEffect(vanish);
+  PlayEffect(vanishEffect);
 }
 void Entity::ResumeViewVisible() { X2MBridge::Post(LMEvent_ResumeVisible{.View = EntView}); }

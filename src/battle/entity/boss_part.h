@@ -9,7 +9,7 @@ class EntityComp : public BaseEntity {
   EntityComp();
   ~EntityComp() override;
 
-  Ref<Entity> entOwner;                  // the boss
+  Ref<Entity> entOwner;                  // the boss. null: not set yet
   virtual void SetOwner(Entity* owner);  // null: changes nothing
   void ReleaseRefs() override;
   bool StaysListed() const override { return true; }

@@ -1,5 +1,4 @@
-// Effects that an entity plays, or that follow it.
-
+// Effects that an entity plays once, or that follow it.
 #include "battle/entity/entity.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/world/physics_objects.h"
@@ -43,11 +42,11 @@ Ref<PureEffectEntity> Entity::CreatePureEffectByPath(const std::string& fxPath, 
       {.pos = Position(), .rot = rot, .offsetPos = offset, .effPath = fxPath, .caller = this, .followTarget = true});
 }
 
-Ref<EffectEntity> Entity::CreateEffectAutoRelease(int fxID, Rotation rot, TSVector offset, int autoDeleateTime) {
+Ref<EffectEntity> Entity::CreateEffectAutoRelease(int fxID, Rotation rot, TSVector offset, int lifeMs) {
   const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(fxID);
   if (!fx) return nullptr;
   EffectArgs args = FollowingEffect(*this, *fx, rot, offset);
-  args.AutoDeletLogic = autoDeleateTime;
+  args.AutoDeletLogic = lifeMs;
   return mWorldMgr->CreateEffect<EffectEntity>(args);
 }
 
@@ -63,7 +62,8 @@ Ref<EffectEntity> Entity::CreatePhysicEffectByID(int fxID, Rotation rot) {
   EffectArgs args = FollowingEffect(*this, *fx, rot, shape.offsetPos);
   args.center = shape.center;
   args.size = {shape.width, shape.height, shape.radius};
-  args.targetMask = int(1u << (fx->iTargetMaskType & 31));  // one of EffectEntity::Target, by the number of its bit
+  const unsigned targetBit = fx->iTargetMaskType & 31;  // the cell has the number of a bit of EffectEntity::Target
+  args.targetMask = int(1u << targetBit);
   return mWorldMgr->CreateEffect<EffectEntity>(args);
 }
 Ref<EffectEntity> Entity::CreatePhysicEffectByID(int fxID) {
