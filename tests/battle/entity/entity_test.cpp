@@ -27,22 +27,27 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
 
-constexpr int dummy = 119999, idol = 150999, conjurer = 150006;
+constexpr int dummy = 119999;     // a monster with 50 HP that does nothing
+constexpr int idol = 150999;      // a boss with 500 HP that does nothing
+constexpr int conjurer = 150006;  // a boss who rages if he has less than 30 % of his HP
+
+// The first logic frames after so many seconds. A frame has 66 ms.
+constexpr int oneSecond = 16, threeSeconds = 46, fiveSeconds = 76;
 
 class LivingEntity : public testing::Test {
  protected:
   LivingEntity() { run.Step(60); }  // the hero has appeared
 
-  Ref<MonsterEntity> Add(int id = dummy, TSVector position = {6, 0, -5}) {
+  Ref<MonsterEntity> AddMonster(int id = dummy, TSVector position = {6, 0, -5}) {
     return run.World().CreateEntity<MonsterEntity>(id, position, Rotation::identity);
   }
-  void Hit(Entity& target, int num, FP backRatio = 0) {
-    target.BeHit({.src = run.Hero().GoLogic.Get(), .num = num, .backRatio = backRatio, .bNeedFight = false});
+  void Hit(Entity& target, int damage, FP pushSpeed = 0) {  // by the hero. Units a second
+    target.BeHit({.src = run.Hero().GoLogic.Get(), .num = damage, .backRatio = pushSpeed, .bNeedFight = false});
   }
-  void HitIfTheRoomFights(Entity& target, int num) {  // it doesn't
-    target.BeHit({.src = run.Hero().GoLogic.Get(), .num = num, .bNeedFight = true});
+  void HitIfTheRoomFights(Entity& target, int damage) {  // the room doesn't fight
+    target.BeHit({.src = run.Hero().GoLogic.Get(), .num = damage, .bNeedFight = true});
   }
-  std::vector<int> TakeHurtNumbers() {  // the numbers over the heads
+  std::vector<int> TakeShownNumbers() {  // the numbers over the heads since the last call
     run.Step();
     std::vector<int> numbers;
     for (const auto& event : run.Take<LMEvent_EnityBeHit>()) numbers.push_back(event.Num);
@@ -58,47 +63,53 @@ class LivingEntity : public testing::Test {
   LevelRun run;
 };
 
-TEST_F(LivingEntity, LetsAHeroWalkAwayWhenItAppearsOnHim) {
-  const auto boss = Add(conjurer);
-  boss->BehaviorTree = nullptr;
-  for (const TSVector2 across : {TSVector2{-0.001_fp, 1}, TSVector2{-1, 1}}) {
+TEST_F(LivingEntity, AHeroWalksAwayFromAMonsterThatAppearsOnHim) {
+  const auto monster = AddMonster(conjurer);
+  monster->BehaviorTree = nullptr;  // it stands still
+  const TSVector2 pastTheMonster = {-0.001_fp, 1}, towardsTheMonster = {-1, 1};
+  for (const TSVector2 direction : {pastTheMonster, towardsTheMonster}) {
     run.stick = {};
-    run.Hero().SetPosition(boss->Position() + TSVector{0.6_fp, 0, 0});
+    run.Hero().SetPosition(monster->Position() + TSVector{0.6_fp, 0, 0});  // inside of its body
     run.Step();
-    run.stick = across;
+    run.stick = direction;
     run.Step(10);
-    EXPECT_GT(run.Hero().Position().DistanceTo(boss->Position()), 1);
+    EXPECT_GT(run.Hero().Position().DistanceTo(monster->Position()), 1);
   }
 }
 
-TEST_F(LivingEntity, LosesHpByHitsUntilItDies) {
-  const auto monster = Add();
+// --- hits
+
+TEST_F(LivingEntity, AMonsterLosesHpByHitsUntilItDies) {
+  const auto monster = AddMonster();
   HitIfTheRoomFights(*monster, 20);
   EXPECT_EQ(monster->HPValue(), 50);
-  EXPECT_THAT(TakeHurtNumbers(), IsEmpty());
+  EXPECT_THAT(TakeShownNumbers(), IsEmpty());
   Hit(*monster, 20);
   EXPECT_EQ(monster->HPValue(), 30);
   EXPECT_EQ(monster->HittedSrc.Get(), &run.Hero());
   Hit(*monster, 45);
   EXPECT_EQ(monster->HPValue(), 0);
   EXPECT_TRUE(monster->IsDead());
-  Hit(*monster, 5);
-  EXPECT_THAT(TakeHurtNumbers(), ElementsAre(-20, -30));
-
-  const auto fragile = Add();
-  fragile->DataEntity->attribute->BeHitAddPercent.AddValuePercent(5000);
-  Hit(*fragile, 1579388472);  // with the 50 % more, an int would overflow
-  EXPECT_TRUE(fragile->IsDead());
+  Hit(*monster, 5);                                        // has no effect on a dead monster
+  EXPECT_THAT(TakeShownNumbers(), ElementsAre(-20, -30));  // it had only 30 left for the hit of 45
 }
 
-TEST_F(LivingEntity, TakesNoDamageFromOneHitAfterHealingBeyondItsMaximum) {
+TEST_F(LivingEntity, AHugeHitKillsAlsoIfTheTargetTakesMoreDamage) {
+  const auto monster = AddMonster();
+  constexpr int64_t halfMore = 5000;  // ten-thousandths
+  monster->DataEntity->attribute->BeHitAddPercent.AddValuePercent(halfMore);
+  Hit(*monster, 1579388472);  // half more is too much for an int
+  EXPECT_TRUE(monster->IsDead());
+}
+
+TEST_F(LivingEntity, AHeroWhoWasHealedBeyondHisMaximumTakesNoDamageFromOneHit) {
   Player& hero = run.Hero();
   CEntityData& data = *hero.DataEntity;
   data.CurrentShield = 0;
   data.ShieldOverData = std::make_shared<OverShieldData>();
-  data.ShieldOverData->MaxNum = 1;
+  data.ShieldOverData->MaxNum = 1;  // layers of the over-shield
   const int64_t full = hero.HPMaxValue();
-  for (int i = 0; i < 2; ++i) hero.BeHitAdd({.num = 30, .atkType = EAttackType::Add});
+  for (int heal = 0; heal < 2; ++heal) hero.BeHitAdd({.num = 30, .atkType = EAttackType::Add});
   EXPECT_EQ(data.CurOverShieldNum, 1);
   Hit(hero, 40);
   EXPECT_EQ(hero.HPValue(), full);
@@ -106,169 +117,173 @@ TEST_F(LivingEntity, TakesNoDamageFromOneHitAfterHealingBeyondItsMaximum) {
   EXPECT_EQ(hero.HPValue(), full - 40);
   hero.IsInvincible = true;
   Hit(hero, 40);
-  EXPECT_THAT(TakeHurtNumbers(), ElementsAre(30, 30, 0, -40, 0));
+  EXPECT_THAT(TakeShownNumbers(), ElementsAre(30, 30, 0, -40, 0));
 }
 
-TEST_F(LivingEntity, IsPushedBackForSixFramesUnlessItIsABoss) {
-  const auto monster = Add(), boss = Add(idol, {6, 0, -6});
+TEST_F(LivingEntity, AHitPushesMonstersForSixFramesAndHoldsBossesAsLong) {
+  const auto monster = AddMonster(), boss = AddMonster(idol, {6, 0, -6});
   run.Step(3);
-  const TSVector start = monster->Position(), throne = boss->Position();
+  const TSVector monsterStart = monster->Position(), bossStart = boss->Position();
   Hit(*monster, 1, 3);
   Hit(*boss, 1, 3);
   run.Step(6);
-  const TSVector end = monster->Position();
-  EXPECT_NEAR(end.DistanceTo(start).ToFloat(), 6 * 3 * 0.066, 0.001);
+  const TSVector monsterEnd = monster->Position();
+  EXPECT_NEAR(monsterEnd.DistanceTo(monsterStart).ToFloat(), 6 * 3 * 0.066, 0.001);  // frames, speed, s of a frame
   EXPECT_FALSE(monster->AllowMove() || boss->AllowMove());
   run.Step();
   EXPECT_TRUE(monster->AllowMove() && boss->AllowMove());
-  EXPECT_EQ(monster->Position(), end);
-  EXPECT_EQ(boss->Position(), throne);
+  EXPECT_EQ(monster->Position(), monsterEnd);
+  EXPECT_EQ(boss->Position(), bossStart);
 }
 
-// The blast of a bomb has no source.
-TEST_F(LivingEntity, IsPushedToTheEndWhenABlastWithoutASourceHitsItMeanwhile) {
-  const auto monster = Add(), boss = Add(idol, {6, 0, -6});
+TEST_F(LivingEntity, ABlastWithoutASourceDoesNotEndAPush) {
+  const auto monster = AddMonster(), boss = AddMonster(idol, {6, 0, -6});
   run.Step(3);
   const TSVector start = monster->Position();
   for (Entity* const target : {static_cast<Entity*>(monster.Get()), static_cast<Entity*>(boss.Get())}) {
     Hit(*target, 1, 3);
     run.Step(2);
-    target->BeHit({.num = 1, .backRatio = 3, .bNeedFight = false});
+    target->BeHit({.num = 1, .backRatio = 3, .bNeedFight = false});  // as by a bomb
   }
   run.Step(6);
-  EXPECT_NEAR(monster->Position().DistanceTo(start).ToFloat(), 6 * 3 * 0.066, 0.001);
+  EXPECT_NEAR(monster->Position().DistanceTo(start).ToFloat(), 6 * 3 * 0.066, 0.001);  // as without the blast
   EXPECT_TRUE(monster->AllowMove() && boss->AllowMove());
 }
 
-TEST_F(LivingEntity, WalksOnlyWhenTheLastReasonToStayHasEnded) {
-  Player& hero = run.Hero();
-  hero.BlockMove(BlockReason::Dialog);
-  hero.SetFlashShow(false, 1);
-  Hit(hero, 1, 3);
-  for (const char* const shot : {"AttackPrev", "AttackEnd", "Skill", "Idle"}) hero.AnimComp->ForceState(shot);
-  hero.UnblockMove(BlockReason::Dialog);
-  EXPECT_FALSE(hero.AllowMove());
-  run.Step(17);
-  EXPECT_TRUE(hero.AllowMove());
-}
-
-TEST_F(LivingEntity, BreaksOffItsWindUpWhenABulletHits) {
-  const auto monster = Add();
+TEST_F(LivingEntity, ABulletBreaksOffTheWindUpOfAMonsterAndOtherHitsDoNot) {
+  const auto monster = AddMonster();
   run.Step(3);
   monster->AnimComp->ForceState("Prepare");
   Hit(*monster, 1);
   EXPECT_EQ(State(*monster), "Prepare");
-  monster->SetHitted(nullptr);
+  monster->SetHitted(nullptr);  // by a bullet
   EXPECT_EQ(State(*monster), "Hitted");
 }
 
-TEST_F(LivingEntity, EndsAGuidedMoveOneStepBeforeItsGoal) {
-  const auto monster = Add();
+// --- moves
+
+TEST_F(LivingEntity, AHeroWalksAgainWhenAllReasonsToStayHaveEnded) {
+  Player& hero = run.Hero();
+  hero.BlockMove(BlockReason::Dialog);
+  hero.SetFlashShow(false, 1);  // for a second
+  Hit(hero, 1, 3);              // heroes aren't pushed
+  for (const char* const state : {"AttackPrev", "AttackEnd", "Skill", "Idle"}) hero.AnimComp->ForceState(state);
+  hero.UnblockMove(BlockReason::Dialog);
+  EXPECT_FALSE(hero.AllowMove());
+  run.Step(oneSecond + 1);
+  EXPECT_TRUE(hero.AllowMove());
+}
+
+TEST_F(LivingEntity, AGuidedMoveEndsOneStepBeforeItsGoal) {
+  const auto monster = AddMonster();
   const TSVector start = monster->Position();
   int arrivals = 0;
-  monster->GuideMove({0, 0, 2}, 10 * LogicFrameDeltaFP, [&] { ++arrivals; });
+  monster->GuideMove({0, 0, 2}, 10 * LogicFrameDeltaFP, [&] { ++arrivals; });  // ten steps of 0.2
   run.Step(12);
   EXPECT_NEAR((monster->Position() - start).z.ToFloat(), 1.8, 0.001);
   EXPECT_EQ(arrivals, 1);
 }
 
-TEST_F(LivingEntity, AppearsEvenIfItDiesMeanwhile) {
+TEST_F(LivingEntity, AHeroAppearsAfterASecondEvenIfHeDiesMeanwhile) {
   Player& hero = run.Hero();
   hero.SetFlashShow(true, 1);
   EXPECT_FALSE(hero.AllowMove() || hero.IsActive);
   hero.MarkDead();
-  run.Step(22);
+  run.Step(22);  // 1.2 s, and a few frames
   EXPECT_TRUE(hero.AllowMove() && hero.IsActive);
 }
 
-TEST_F(LivingEntity, ChangesItsSpeedInTheMiddleOfAWalk) {
-  const auto monster = Add();
+TEST_F(LivingEntity, AMonsterChangesItsSpeedInTheMiddleOfAWalk) {
+  const auto monster = AddMonster();
   CWalkCtrl& walk = *monster->WalkCtrl;
   JoyData stick{.name = "AttackJoy", ._moveDirection = {1, 0, 0}};
   walk.AIMoveStart(stick);
-  EXPECT_FALSE(walk.GetMoving());
+  EXPECT_FALSE(walk.GetMoving());  // it is the wrong stick
   stick.name = "MoveJoy";
   walk.AIMoveStart(stick);
   walk.AIMoving(stick, false);
   EXPECT_EQ(walk.GetMoveDirection(), (TSVector{5, 0, 0}));
-  monster->DataEntity->ExcuteAttributes("MoveSpeed", 100);
+  monster->DataEntity->ExcuteAttributes("MoveSpeed", 100);  // hundredths
   EXPECT_EQ(walk.GetMoveDirection(), (TSVector{6, 0, 0}));
   walk.AIMoveEnd(stick);
   run.Step(2);
   EXPECT_FALSE(monster->GetMoving());
 }
 
-TEST_F(LivingEntity, AddsTheSpeedOfItsWeaponOnlyOnce) {
+// --- weapon, target, events
+
+TEST_F(LivingEntity, AWeaponAddsItsAttackSpeedOnceHoweverOftenItIsTaken) {
+  constexpr int fastWeapon = 8881;
   AddToSampleGame(R"(
 [Weapon_weapon]
 iWeaponID  sAttackSpeed
 8881       0.5
 )");
-  const auto monster = Add(100101);
+  const auto monster = AddMonster(100101);
   const AniFSMState& windUp = *monster->AnimComp->AniFSMMachine->GetState("AttackPrev");
-  const FP bare = windUp.Speed();
-  monster->InitWeapon(8881);
-  const FP armed = windUp.Speed();
-  EXPECT_GT(armed, bare);
-  for (int i = 0; i < 3; ++i) monster->InitWeapon(8881);
-  EXPECT_EQ(windUp.Speed(), armed);
-  for (const int change : {1, -1}) monster->DataEntity->UpdateDizzy(change);
-  EXPECT_EQ(windUp.Speed(), armed);
+  const FP speedBefore = windUp.Speed();
+  monster->InitWeapon(fastWeapon);
+  const FP speedWithWeapon = windUp.Speed();
+  EXPECT_GT(speedWithWeapon, speedBefore);
+  for (int i = 0; i < 3; ++i) monster->InitWeapon(fastWeapon);
+  EXPECT_EQ(windUp.Speed(), speedWithWeapon);
+  for (const int change : {1, -1}) monster->DataEntity->UpdateDizzy(change);  // a stun begins and ends
+  EXPECT_EQ(windUp.Speed(), speedWithWeapon);
 }
 
-TEST_F(LivingEntity, HasNoTargetWhileTheHeroIsInvisible) {
-  const auto monster = Add();
+TEST_F(LivingEntity, AMonsterHasNoTargetWhileTheHeroIsInvisible) {
+  const auto monster = AddMonster();
   Player& hero = run.Hero();
   ASSERT_EQ(monster->AttackTarget(), &hero);
   hero.SetInvisible();
-  for (int look = 0; look < 3; ++look) EXPECT_EQ(monster->AttackTarget(), nullptr);
+  for (int search = 0; search < 3; ++search) EXPECT_EQ(monster->AttackTarget(), nullptr);
   hero.ResumeVisible();
   EXPECT_EQ(monster->AttackTarget(), &hero);
 }
 
-TEST_F(LivingEntity, GetsAnEventWhenItTouchesAWall) {
+TEST_F(LivingEntity, AMonsterGetsAnEventWhenItTouchesAWall) {
   struct WallListener : Object {
     void OnCollision(const std::string&, int, const EventArgs& args) {
       const auto* const other = args.at(0).Entity<LogicGo>();
-      walls += other && other->Layer() == CLayerMgr::MapOutWall;
+      wallCount += other && other->Layer() == CLayerMgr::MapOutWall;
     }
-    int walls = 0;
+    int wallCount = 0;
   };
-  const auto monster = Add(dummy, {5, 0, -4});
-  const auto ear = Make<WallListener>();
-  monster->AddEvent(EntityEvent::Entity_OnCustomCollisionEnter, {ear.Get(), &WallListener::OnCollision});
+  const auto monster = AddMonster(dummy, {5, 0, -4});
+  const auto listener = Make<WallListener>();
+  monster->AddEvent(EntityEvent::Entity_OnCustomCollisionEnter, {listener.Get(), &WallListener::OnCollision});
   run.Step(2);
-  EXPECT_EQ(ear->walls, 0);
-  monster->SetPosition({5, 0, -1.6_fp});
+  EXPECT_EQ(listener->wallCount, 0);
+  monster->SetPosition({5, 0, -1.6_fp});  // at the upper wall
   run.Step(2);
-  EXPECT_GT(ear->walls, 0);
+  EXPECT_GT(listener->wallCount, 0);
 }
 
-TEST_F(LivingEntity, FindsItsRoomAfterAnotherMonsterHasDied) {
-  const auto stays = Add(), falls = Add();
-  Hit(*falls, 99);
-  stays->SetPosition({5, 0, -16});
+TEST_F(LivingEntity, AMonsterStillFindsItsRoomAfterAnotherOneHasDied) {
+  const auto monster = AddMonster(), victim = AddMonster();
+  Hit(*victim, 99);                   // stops listening to CreateRoomOver, for itself alone
+  monster->SetPosition({5, 0, -16});  // in the hall
   GameMgr::DispatchEvent(QVMapEvent::CreateRoomOver, 0);
-  EXPECT_EQ(stays->RoomIndex, 1);
+  EXPECT_EQ(monster->RoomIndex, 1);
 }
 
 // --- view
 
-TEST_F(LivingEntity, SendsItsViewWhatHappenedBeforeItWasBound) {
-  const auto monster = Add(), brief = Add();
+TEST_F(LivingEntity, AViewLearnsWhatHappenedBeforeItWasBound) {
+  const auto hidden = AddMonster(), disposed = AddMonster();
   run.Take<LMEvent_ViewSetActive>();
-  monster->SetActive(false);
-  brief->DisposeAll();
-  EXPECT_FALSE(monster->IsActive);  // at once: views come at another time on each device
+  hidden->SetActive(false);
+  disposed->DisposeAll();
+  EXPECT_FALSE(hidden->IsActive);  // at once: views come at another time on each device
   EXPECT_THAT(run.Take<LMEvent_ViewSetActive>(), IsEmpty());
-  EXPECT_EQ(CountUnbindings(*brief), 0);
-  run.Step(3);
+  EXPECT_EQ(CountUnbindings(*disposed), 0);
+  run.Step(3);  // the views are bound
   EXPECT_THAT(run.Take<LMEvent_ViewSetActive>(), SizeIs(1));
-  EXPECT_EQ(CountUnbindings(*brief), 1);
+  EXPECT_EQ(CountUnbindings(*disposed), 1);
 }
 
-TEST_F(LivingEntity, ReturnsToItsLayerAfterItWasHiddenTwice) {
-  const auto monster = Add();
+TEST_F(LivingEntity, AMonsterReturnsToItsLayerAfterItWasHiddenTwice) {
+  const auto monster = AddMonster();
   monster->SetHide(false);
   EXPECT_EQ(monster->GoLogic->Layer(), CLayerMgr::Monster);
   monster->SetHide(true);
@@ -280,30 +295,30 @@ TEST_F(LivingEntity, ReturnsToItsLayerAfterItWasHiddenTwice) {
 
 // --- endings
 
-TEST_F(LivingEntity, DisposesItsFollowersOnce) {
-  const auto a = Add(), b = Add(), stays = Add();
+TEST_F(LivingEntity, FollowersEndOnceWithTheirEntity) {
+  const auto a = AddMonster(), b = AddMonster(), survivor = AddMonster();
   run.Step(3);
   a->AddFollowEntity(*b);
-  b->AddFollowEntity(*a);
-  a->AddFollowEntity(*stays);
-  stays->EndWithHost = false;
+  b->AddFollowEntity(*a);  // in a circle
+  a->AddFollowEntity(*survivor);
+  survivor->EndWithHost = false;
   run.Take<LMEvent_UnBindView>();
   run.Take<LMEvent_AniStop>();
   a->SetIsDeleate(true);
   run.Step(40);  // more than the 2 s after which followers end
   EXPECT_TRUE(a->IsDisposed() && b->IsDisposed());
-  EXPECT_FALSE(stays->IsDisposed());
+  EXPECT_FALSE(survivor->IsDisposed());
   EXPECT_THAT(run.Take<LMEvent_UnBindView>(), SizeIs(2));
   EXPECT_THAT(run.Take<LMEvent_AniStop>(), IsEmpty());  // their views have gone
   EXPECT_EQ(run.World().GetEntityByID(b->ID), nullptr);
 }
 
-TEST_F(LivingEntity, EndsItsDashWhenItIsDisposed) {
-  const auto monster = Add();
+TEST_F(LivingEntity, ADashEndsWhenItsMonsterIsDisposed) {
+  const auto monster = AddMonster();
   const auto dash = Make<WpObj_SprintBase>();
   monster->Weapon = dash;
   dash->delaytime = 0;
-  dash->updatetime = 1;
+  dash->updatetime = 1;  // s
   dash->Initialize(*monster, 0);
   dash->DataMgr().ActionData.Act_FightStart();
   const TSVector start = monster->Position();
@@ -317,25 +332,25 @@ TEST_F(LivingEntity, EndsItsDashWhenItIsDisposed) {
 
 TEST_F(LivingEntity, ALivingHelperFollowsItsHeroIntoTheNextRoom) {
   Player& hero = run.Hero();
-  const auto help = [&] {
+  const auto addHelper = [&] {
     return run.World().CreateEntity<AssistCalledEntity>(dummy, {6, 0, -5}, Rotation::identity, &hero);
   };
-  const auto helper = help(), fallen = help();
+  const auto helper = addHelper(), deadHelper = addHelper();
   run.Step(3);
-  Hit(*fallen, 99);
+  Hit(*deadHelper, 99);
   run.Step(2);
-  const TSVector start = helper->Position(), grave = fallen->Position();
-  const auto other = run.World().CreateEntity<Player>(1001, {5, 0, -5}, {});
-  run.Map().DispatchEvent(QVMapEvent::EnterNewRoom, 0, {other});
+  const TSVector start = helper->Position(), grave = deadHelper->Position();
+  const auto otherHero = run.World().CreateEntity<Player>(1001, {5, 0, -5}, {});
+  run.Map().DispatchEvent(QVMapEvent::EnterNewRoom, 0, {otherHero});
   EXPECT_EQ(helper->Position(), start);
   run.Map().DispatchEvent(QVMapEvent::EnterNewRoom, 0, {Ref(&hero)});
   EXPECT_EQ(helper->Position(), hero.Position());
-  EXPECT_EQ(fallen->Position(), grave);
+  EXPECT_EQ(deadHelper->Position(), grave);
 }
 
-TEST_F(LivingEntity, IsSubtractedOnceFromTheMonstersOfItsSummoner) {
-  const auto summoner = Add(), leaver = Add(), victim = Add();
-  summoner->CallManager->RegisterCalldata({.IDCall = dummy, .CurNumAlive = 3});
+TEST_F(LivingEntity, ASummonedMonsterIsSubtractedOnceWhetherItLeavesOrDies) {
+  const auto summoner = AddMonster(), leaver = AddMonster(), victim = AddMonster();
+  summoner->CallManager->RegisterCalldata({.IDCall = dummy, .CurNumAlive = 3});  // these two, and another one
   leaver->SetParent(summoner.Get());
   victim->SetParent(summoner.Get());
   run.Step(3);
@@ -349,61 +364,63 @@ TEST_F(LivingEntity, IsSubtractedOnceFromTheMonstersOfItsSummoner) {
   EXPECT_EQ(summoner->CallManager->GetCalldata(0)->CurNumAlive, 1);
 }
 
+// --- bosses
+
 TEST_F(LivingEntity, ABossDiesInASceneOfFiveSeconds) {
-  const auto boss = Add(idol);
+  const auto boss = AddMonster(idol);
   run.Step(3);
   run.Take<LMEvent_EntityPlayEff>();
   Hit(*boss, 999);
   EXPECT_TRUE(run.World().PauseAction());
-  run.Step(16);  // a second
+  run.Step(oneSecond);
   const auto effects = run.Take<LMEvent_EntityPlayEff>();
   ASSERT_THAT(effects, SizeIs(1));
   EXPECT_EQ(effects[0].fxID, MonsterEntity::FXID_BOMB);
-  run.Step(29);
+  run.Step(threeSeconds - oneSecond - 1);
   EXPECT_NE(State(*boss), "Dead");
-  run.Step();  // three
+  run.Step();
   EXPECT_EQ(State(*boss), "Dead");
-  run.Step(29);
+  run.Step(fiveSeconds - threeSeconds - 1);
   EXPECT_TRUE(run.World().PauseAction());
-  run.Step();  // five
+  run.Step();
   EXPECT_FALSE(run.World().PauseAction());
   ASSERT_TRUE(run.StepUntil([&] { return boss->IsDisposed(); }, 60));
 }
 
 // Monsters that he has summoned stand still, too. Heroes can't evade, so nothing hurts them.
 TEST_F(LivingEntity, NobodyWalksOrIsHurtWhileABossDies) {
-  const auto boss = Add(idol), other = Add(dummy, {4, 0, -4});
+  const auto boss = AddMonster(idol), walker = AddMonster(dummy, {4, 0, -4});
   run.Step(3);
-  other->WalkCtrl->AIMoveStart({.name = "MoveJoy"});
-  other->WalkCtrl->AIMoving({.name = "MoveJoy", ._moveDirection = {1, 0, 0}}, false);
+  walker->WalkCtrl->AIMoveStart({.name = "MoveJoy"});
+  walker->WalkCtrl->AIMoving({.name = "MoveJoy", ._moveDirection = {1, 0, 0}}, false);
   Hit(*boss, 999);
-  const TSVector place = other->Position();
+  const TSVector place = walker->Position();
   const int64_t hp = run.Hero().HPValue();
   run.Step(10);
   run.World().SendHit_Skill(&run.Hero(), -700);
-  EXPECT_EQ(other->Position(), place);
+  EXPECT_EQ(walker->Position(), place);
   EXPECT_EQ(run.Hero().HPValue(), hp);
-  run.Step(70);
+  run.Step(fiveSeconds);
   run.World().SendHit_Skill(&run.Hero(), -700);
   EXPECT_LT(run.Hero().HPValue(), hp);
 }
 
 TEST_F(LivingEntity, ThePauseForABossLastsUntilTheLastSceneHasEnded) {
-  const auto first = Add(idol), second = Add(idol, {6, 0, -6});
+  const auto first = AddMonster(idol), second = AddMonster(idol, {6, 0, -6});
   run.Step(3);
-  run.World().ZoomCamera(&run.Hero(), 10, 1, 1);
+  run.World().ZoomCamera(&run.Hero(), 10, 1, 1);  // a third scene: zoom 10, for 1 s, at normal speed
   Hit(*first, 999);
-  run.Step(16);
+  run.Step(oneSecond);
   Hit(*second, 999);
   run.World().ResetZoomCamera();
-  run.Step(75);
+  run.Step(fiveSeconds - 1);
   EXPECT_TRUE(run.World().PauseAction());
   run.Step();
   EXPECT_FALSE(run.World().PauseAction());
 }
 
-TEST_F(LivingEntity, TheBarOfABossBeginsWithTheHpThatHeHasLeft) {
-  const auto boss = Add(idol);
+TEST_F(LivingEntity, TheBarOfABossWhoWasHitBeforeItAppearedIsGoneWhenHeDies) {
+  const auto boss = AddMonster(idol);
   run.Step(3);
   Hit(*boss, 1);
   boss->InitBossHP();
@@ -411,36 +428,39 @@ TEST_F(LivingEntity, TheBarOfABossBeginsWithTheHpThatHeHasLeft) {
   EXPECT_FALSE(run.Take<LMEvent_ShowBossHP>().back().SetShow);
 }
 
-TEST_F(LivingEntity, ABossRagesWhileHisHpAreBelowTheShareOfHisRow) {
-  const auto boss = Add(conjurer);
+TEST_F(LivingEntity, ABossRagesWhileHeHasLessThanThirtyPercentOfHisHp) {
+  const auto boss = AddMonster(conjurer);
   boss->InitBossHP();
   const int percent = int(boss->HPMaxValue() / 100);
   Hit(*boss, 69 * percent);
   EXPECT_FALSE(boss->IsCrazy);
   Hit(*boss, 2 * percent);
   EXPECT_TRUE(boss->IsCrazy);
-  boss->ChangeHP(-10 * percent);
+  boss->ChangeHP(-10 * percent);  // heals
   EXPECT_FALSE(boss->IsCrazy);
 }
 
-TEST_F(LivingEntity, AShieldOfABossHealsHimByTheDamageOfEachHit) {
-  const auto boss = Add(idol);
-  const auto made = run.World().CreateEntityByTypeID(15000705, ETypeEntity::EntityComp, {}, Rotation::identity,
+TEST_F(LivingEntity, AShieldOfABossStaysAheadOfHimAndHealsHimByTheDamageOfEachHit) {
+  constexpr int shieldID = 15000705;
+  const auto boss = AddMonster(idol);
+  const auto made = run.World().CreateEntityByTypeID(shieldID, ETypeEntity::EntityComp, {}, Rotation::identity,
                                                      {.owner = boss.Get()});
   BaseEntity& shield = *made;
   shield.SetActive(false);
-  run.Step(8);
+  run.Step(8);  // the boss has lowered it
   shield.SetActive(true);
   run.Step(3);
-  EXPECT_EQ(shield.Position(), TSVector());
+  EXPECT_EQ(shield.Position(), TSVector());  // raising it takes 0.2 s
   run.Step(2);
   EXPECT_EQ(shield.Position(), boss->Position() + boss->transform->Forward() * 3);
 
   boss->SetHPValue(100);
-  for (int i = 0; i < 2; ++i)
+  for (int hit = 0; hit < 2; ++hit) {
     dynamic_cast<IAttackable&>(shield).BeHit(GameBattleActType::EBattle_Action_Hitted_Once,
                                              CAttackData{.attack_Before = -250});
-  EXPECT_EQ(boss->HPValue(), 500);
+  }
+  EXPECT_EQ(boss->HPValue(), 500);  // 100 + 2 * 250, up to his maximum
+
   run.Take<LMEvent_UnBindView>();
   boss->MarkDead();
   run.Step(3);
