@@ -1,5 +1,5 @@
-// How long the hero's attacks take, and when his weapon shoots or hits. Each letter of a text is a logic frame: 'p'
-// fire is pressed, 'h' it is held, '.' it is released.
+// How long the hero's attacks take, and when his weapon shoots or hits. Each letter of a text is a logic frame (66 ms):
+// 'p' means that fire is pressed, 'h' that it is held, and '.' that it is released.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -20,6 +20,12 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
+constexpr int pistol = 80001;  // shoots at once, and then every 5 frames while fire is held
+constexpr int bow = 80004;     // is charged while fire is held
+constexpr int blade = 90001;   // a combo of two strikes
+constexpr int dummy = 119999;  // a monster that does nothing
+
+// A hero with one weapon.
 class Attacks {
  public:
   explicit Attacks(int weapon, std::function<void()> prepare = {})
@@ -29,7 +35,7 @@ class Attacks {
           BattleContext::Publish([&](BattleContext& run) { run.weapons = {carried}; });
           if (prepare) prepare();
         }) {
-    run.Step(60);
+    run.Step(60);  // the hero has appeared
   }
 
   void Step(char fire) {
@@ -70,59 +76,62 @@ class Attacks {
 };
 
 TEST(AttackStates, AGunShootsAfterEachCooldownAlsoAtAWall) {
-  Attacks gun(80001);
+  Attacks gun(pistol);
   EXPECT_THAT(gun.ShotFrames("p........"), ElementsAre(1));
   EXPECT_THAT(gun.ShotFrames("phhhhhhhhhhhh........"), ElementsAre(1, 6, 11));
   gun.run.stick = {0, 1};
-  gun.run.Step(30);
+  gun.run.Step(30);  // he walks up to the wall
   const TSVector wall = gun.run.Hero().Position();
   EXPECT_THAT(gun.ShotFrames("phhhhhhhhhhhh........"), ElementsAre(1, 6, 11));
   EXPECT_EQ(gun.run.Hero().Position(), wall);
 }
 
 TEST(AttackStates, ALongerChargeReleasesMoreBullets) {
-  Attacks bow(88801, [] {
+  constexpr int threeStepBow = 88801;  // each step of the charge takes 300 ms, and is a bullet
+  Attacks bow(threeStepBow, [] {
     AddToSampleGame(R"(
 [Weapon_Remote]
 iWeaponID  iWeaponType  iAttackRange  iAttack  iBulletNum  iAttackSpeed  iAttackCost  iBulletType  sBulletID  iRandomBulletIDNum  iAttackCanMove  iAllowLongPress  iCumulate  iDynamicUseCumulateBulletNum  iCumulateEachTime  iCumulateGridNum
 88801      1            12            12       1           3000          1            1            80001001   -1                  1               1                1          1                             300                3
 )");
   });
-  const std::pair<int, std::size_t> cases[] = {{2, 0}, {10, 2}, {30, 3}};
-  for (const auto& [held, bullets] : cases) {
-    EXPECT_THAT(bow.ShotFrames("p" + std::string(std::size_t(held), 'h')), IsEmpty());
+  const struct {
+    int framesHeld;
+    std::size_t bullets;
+  } cases[] = {{2, 0}, {10, 2}, {30, 3}};  // 0.13 s, 0.66 s, 2 s
+  for (const auto& c : cases) {
+    EXPECT_THAT(bow.ShotFrames("p" + std::string(std::size_t(c.framesHeld), 'h')), IsEmpty());
     EXPECT_THAT(bow.ShotFrames(".."), ElementsAre(1));
-    EXPECT_EQ(bow.run.World().BulletList.size(), bullets) << held;
-    bow.ShotFrames("..........");
+    EXPECT_EQ(bow.run.World().BulletList.size(), c.bullets) << c.framesHeld;
+    bow.ShotFrames("..........");  // the bullets are gone
   }
 }
 
 // AnimCfg has no length for the clip "BackCumulate". A speed of 0 would stop it.
 TEST(AttackStates, AHeroWhoWalksMovesHisLegsDuringEachCharge) {
-  Attacks bow(80004);
-  bow.run.stick = {1, 0};
+  Attacks archer(bow);
+  archer.run.stick = {1, 0};
   for (int charge = 0; charge < 3; ++charge) {
-    EXPECT_GE(bow.CountFramesIn("BackCumulate", "phhhhhh.........."), 4);
-    for (const auto& event : bow.run.Take<LMEvent_AniSetSpeed>()) EXPECT_GT(event.Speed, 0) << event.AniName;
+    EXPECT_GE(archer.CountFramesIn("BackCumulate", "phhhhhh.........."), 4);
+    for (const auto& event : archer.run.Take<LMEvent_AniSetSpeed>()) EXPECT_GT(event.Speed, 0) << event.AniName;
   }
 }
 
-// His shots and his charge go on. The clip for the way back starts again with each shot, the one for the way ahead
+// His shots and his charge go on. The clip for the way back starts again with each shot, and the clip for the way ahead
 // repeats itself.
 TEST(AttackStates, AHeroWhoTurnsBackShowsTheClipOfTheNewDirection) {
   const struct {
     int weapon;
-    std::string ahead, back;
-    std::size_t backClipCount;
-  } cases[] = {{80001, "FowardAttackPrev", "BackAttackPrev", 3}, {80004, "FowardCumulate", "BackCumulate", 1}};
+    std::string ahead, back;    // clips
+    std::size_t backClipCount;  // in 12 frames: the bow doesn't shoot meanwhile
+  } cases[] = {{pistol, "FowardAttackPrev", "BackAttackPrev", 3}, {bow, "FowardCumulate", "BackCumulate", 1}};
   for (const auto& c : cases) {
     Attacks weapon(c.weapon);
     Player& hero = weapon.run.Hero();
-    const auto monster =
-        weapon.run.World().CreateEntity<MonsterEntity>(119999, hero.Position() + TSVector{3, 0, 0}, {});
-    monster->DataEntity->CurrentHP = 1'000'000;
-    const auto clips = [&](int way, int frames) {
-      weapon.run.stick = {way, 0};
+    const auto target = weapon.run.World().CreateEntity<MonsterEntity>(dummy, hero.Position() + TSVector{3, 0, 0}, {});
+    target->DataEntity->CurrentHP = 1'000'000;                      // his shots don't kill it
+    const auto walkAndTakeClips = [&](int direction, int frames) {  // 1: towards the target, -1: away from it
+      weapon.run.stick = {direction, 0};
       weapon.run.Take<LMEvent_AniPlay>();
       weapon.ShotFrames(std::string(std::size_t(frames), 'h'));
       std::vector<std::string> names;
@@ -132,38 +141,37 @@ TEST(AttackStates, AHeroWhoTurnsBackShowsTheClipOfTheNewDirection) {
       return names;
     };
     weapon.ShotFrames("phhh");
-    EXPECT_THAT(clips(1, 3), ElementsAre(c.ahead));
-    EXPECT_THAT(clips(-1, 2), IsEmpty());  // his stick wavers
-    EXPECT_THAT(clips(1, 3), IsEmpty());
-    EXPECT_THAT(clips(-1, 12), testing::AllOf(testing::SizeIs(c.backClipCount), testing::Each(c.back)));
-    EXPECT_EQ(hero.AnimComp->AniFSMMachine->CurStateName(), c.ahead);
-    EXPECT_THAT(clips(1, 12), ElementsAre(c.ahead));
+    EXPECT_THAT(walkAndTakeClips(1, 3), ElementsAre(c.ahead));
+    EXPECT_THAT(walkAndTakeClips(-1, 2), IsEmpty());  // his stick wavers
+    EXPECT_THAT(walkAndTakeClips(1, 3), IsEmpty());
+    EXPECT_THAT(walkAndTakeClips(-1, 12), testing::AllOf(testing::SizeIs(c.backClipCount), testing::Each(c.back)));
+    EXPECT_EQ(hero.AnimComp->AniFSMMachine->CurStateName(), c.ahead);  // only the view shows the other clip
+    EXPECT_THAT(walkAndTakeClips(1, 12), ElementsAre(c.ahead));
   }
 }
 
-// His stick points away from the monster, but he slides along the wall towards it.
+// His stick points away from the target, but he slides along the wall towards it.
 TEST(AttackStates, AHeroWhoSlidesAlongAWallShowsTheClipOfHisRealDirection) {
-  Attacks gun(80001);
+  Attacks gun(pistol);
   Player& hero = gun.run.Hero();
   gun.run.stick = {0, 1};
-  gun.run.Step(30);
-  const auto monster =
-      gun.run.World().CreateEntity<MonsterEntity>(119999, hero.Position() + TSVector{2.5_fp, 0, -3}, {});
-  monster->DataEntity->CurrentHP = 1'000'000;
+  gun.run.Step(30);  // he walks up to the wall
+  const auto target = gun.run.World().CreateEntity<MonsterEntity>(dummy, hero.Position() + TSVector{2.5_fp, 0, -3}, {});
+  target->DataEntity->CurrentHP = 1'000'000;  // his shots don't kill it
   gun.run.stick = {0.3_fp, 1};
   gun.ShotFrames("ph");
   EXPECT_EQ(hero.AnimComp->AniFSMMachine->CurStateName(), "BackAttackPrev");
   gun.run.Take<LMEvent_AniPlay>();
   gun.ShotFrames("hh");
-  const auto shown = gun.run.Take<LMEvent_AniPlay>();
-  const auto turned = [](const auto& event) { return event.AniName == "FowardAttackPrev"; };
-  EXPECT_EQ(std::ranges::count_if(shown, turned), 1);
+  const auto played = gun.run.Take<LMEvent_AniPlay>();
+  EXPECT_EQ(std::ranges::count(played, "FowardAttackPrev", &LMEvent_AniPlay::AniName), 1);
 }
 
-// The first bow begins its charge while the clip of the gun's shot still runs, and leaves his hand before it has
+// The hero charges the first bow while the clip of the gun's shot still runs, and takes the second bow before he has
 // charged.
 TEST(AttackStates, AChargeEndsWhenTheHeroTakesAnotherWeapon) {
-  Attacks gun(80001, [] {
+  constexpr int bowWithPreparation = 88803, bowWithout = 88804;
+  Attacks gun(pistol, [] {
     AddToSampleGame(R"(
 [Weapon_Remote]
 iWeaponID  iWeaponType  iAttackRange  iAttackSpeed  sBulletID  iRandomBulletIDNum  iAllowLongPress  iCumulate  iPrepare  iCumulateEachTime  iCumulateGridNum
@@ -175,23 +183,24 @@ iWeaponID  iWeaponType  iAttackRange  iAttackSpeed  sBulletID  iRandomBulletIDNu
     gun.run.Hero().WeaponComp->OnPickWeapon(bow, {.createPos = gun.run.Hero().Position()});
   };
   gun.ShotFrames("phh");
-  take(88803);
+  take(bowWithPreparation);
   gun.ShotFrames("p");
-  take(88804);
+  take(bowWithout);
   EXPECT_FALSE(gun.run.Hero().IsInCumulateState);
   gun.ShotFrames("..........");
   EXPECT_GE(gun.CountFramesIn("Cumulate", "phhhhhhhhh"), 8);
 }
 
 TEST(AttackStates, AHeroWhoseBoomerangIsOutTriesToShootOnce) {
-  Attacks gun(88802, [] {
+  constexpr int slowGun = 88802;  // its clip "AttackEnd" follows each attempt
+  Attacks gun(slowGun, [] {
     AddToSampleGame(R"(
 [Weapon_Remote]
 iWeaponID  iWeaponType  iAttackRange  iAttack  iBulletNum  iAttackSpeed  iBulletType  sBulletID  iAllowLongPress  sAttackEnd  iAttackEndClipLen
 88802      1            12            12       1           3000          1            80001001   1                AttackEnd   1000
 )");
   });
-  gun.run.Hero().WeaponHolded = false;
+  gun.run.Hero().WeaponHolded = false;  // the boomerang is out
   gun.run.Take<LMEvent_AniPlay>();
   EXPECT_THAT(gun.ShotFrames("phhhhhhhh"), IsEmpty());
   const auto played = gun.run.Take<LMEvent_AniPlay>();
@@ -199,24 +208,24 @@ iWeaponID  iWeaponType  iAttackRange  iAttack  iBulletNum  iAttackSpeed  iBullet
 }
 
 TEST(AttackStates, AComboGoesOnIfFireIsPressedInTime) {
-  Attacks sword(90001);
-  EXPECT_EQ(sword.CountFramesIn("Skill", "p......................"), 6);
-  EXPECT_EQ(sword.CountFramesIn("Skill", "pp....................."), 6);   // too early
-  EXPECT_EQ(sword.CountFramesIn("Skill", "p..p..................."), 12);  // the second strike, and the pause after it
-  EXPECT_EQ(sword.CountFramesIn("Skill", "p..p.....p............."), 10);  // there is no third
+  Attacks sword(blade);
+  EXPECT_EQ(sword.CountFramesIn("Skill", "p......................"), 6);   // a strike, and the pause after it
+  EXPECT_EQ(sword.CountFramesIn("Skill", "pp....................."), 6);   // the second press comes too early
+  EXPECT_EQ(sword.CountFramesIn("Skill", "p..p..................."), 12);  // two strikes, and the pause after them
+  EXPECT_EQ(sword.CountFramesIn("Skill", "p..p.....p............."), 10);  // there is no third strike, and no pause
   EXPECT_THAT(sword.SwingFrames("p..p..................."), ElementsAre(1, 5));
 }
 
 TEST(AttackStates, ASwingEndsWhenItsHeroLeavesOrTakesAnotherWeapon) {
   for (const bool leaves : {false, true}) {
-    Attacks sword(90001);
+    Attacks sword(blade);
     Player& hero = sword.run.Hero();
-    const auto swings = [&] { return sword.run.World().GetEntities<EffectEntity>().size(); };
-    for (const char c : std::string_view("p...")) sword.Step(c);
-    ASSERT_EQ(swings(), 1u);
+    const auto countSwings = [&] { return sword.run.World().GetEntities<EffectEntity>().size(); };
+    for (const char fire : std::string_view("p...")) sword.Step(fire);
+    ASSERT_EQ(countSwings(), 1u);
     leaves ? hero.DisposeAll() : hero.WeaponComp->ChangeWeapon(1);
     sword.run.Step(20);
-    EXPECT_EQ(swings(), 0u);
+    EXPECT_EQ(countSwings(), 0u);
   }
 }
 
@@ -232,11 +241,11 @@ iWeaponID  iWeaponType  iAttackRange  iAttack  iAttackSpeed  iAlllowMove  iPhase
   const Player& hero = attacks.run.Hero();
   const TSVector start = hero.Position();
   attacks.ShotFrames("p.............................");
-  EXPECT_NEAR(hero.Position().DistanceTo(start).ToFloat(), 1, 0.001);
+  EXPECT_NEAR(hero.Position().DistanceTo(start).ToFloat(), 1, 0.001);  // sPhaseOffset1: 1000 thousandths ahead
 }
 
 TEST(AttackStates, AnInterruptedComboBeginsAnewWithAWeaponOfFewerPhases) {
-  constexpr int longCombo = 98801, shortCombo = 90001;
+  constexpr int longCombo = 98801, shortCombo = blade;
   Attacks sword(longCombo, [] {
     AddToSampleGame(R"(
 [Weapon_Near]
@@ -245,7 +254,7 @@ iWeaponID  iWeaponType  iAttackRange  iAttack  iAttackSpeed  iAlllowMove  iPhase
 )");
   });
   Player& hero = sword.run.Hero();
-  EXPECT_EQ(sword.CountFramesIn("Skill", "p..p...p......"), 14);  // in the third strike
+  EXPECT_EQ(sword.CountFramesIn("Skill", "p..p...p......"), 14);  // he is in the third strike
   hero.AnimComp->ForceState("Dizzy");
   hero.WeaponComp->OnPickWeapon(shortCombo, {.createPos = hero.Position()});
   sword.Step('.');
