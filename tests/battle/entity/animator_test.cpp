@@ -18,12 +18,13 @@ using testing::IsEmpty;
 class AnimatorTest : public testing::Test {
  protected:
   AnimatorTest() {
+    constexpr int hopper = 100101;  // nobody fights, so it stands still
     run.Step(3);
-    monster = run.World().CreateEntity<MonsterEntity>(100101, {6, 0, -5}, Rotation::identity);
+    monster = run.World().CreateEntity<MonsterEntity>(hopper, {6, 0, -5}, Rotation::identity);
     run.Step(3);
   }
   AniFSMMachine_entity& Machine() { return *monster->AnimComp->AniFSMMachine; }
-  int FramesIn(std::string_view state) {  // until the state is left. 100: it stays
+  int FramesUntilItLeaves(std::string_view state) {  // 100: it stays in the state
     int frames = 0;
     while (Machine().CurStateName() == state && frames < 100) run.Step(), ++frames;
     return frames;
@@ -33,35 +34,35 @@ class AnimatorTest : public testing::Test {
   Ref<MonsterEntity> monster;
 };
 
-TEST_F(AnimatorTest, ChangesOnlyToStatesThatMayFollow) {
-  const struct {
-    bool hero;
+TEST_F(AnimatorTest, AMachineChangesOnlyToStatesThatMayFollow) {
+  struct Case {
     const char *from, *to;
     bool allowed;
-  } cases[] = {{true, "AttackEnd", "Skill", false},   {true, "AttackEnd", "Run", true},
-               {true, "Continuous", "Run", false},    {true, "Continuous", "Dizzy", true},
-               {true, "Dizzy", "Dizzy", true},        {true, "JumpPrev", "Idle", false},
-               {true, "Continuous", "Skill06", true}, {false, "Idle", "Victory", false},
-               {false, "Idle", "FowardSkill", false}, {false, "Skill01", "Hitted", false}};
-  for (const auto& c : cases) {
-    AniFSMMachine_entity& machine = c.hero ? *run.Hero().AnimComp->AniFSMMachine : Machine();
+  };
+  const auto check = [](AniFSMMachine_entity& machine, const Case& c) {
     ASSERT_TRUE(machine.ForceState(c.from));
     EXPECT_EQ(machine.ChangeState(c.to), c.allowed) << c.from << " to " << c.to;
     EXPECT_EQ(machine.CurStateName(), c.allowed ? c.to : c.from);
-  }
+  };
+  const Case ofHeroes[] = {{"AttackEnd", "Skill", false},  {"AttackEnd", "Run", true}, {"Continuous", "Run", false},
+                           {"Continuous", "Dizzy", true},  {"Dizzy", "Dizzy", true},   {"JumpPrev", "Idle", false},
+                           {"Continuous", "Skill06", true}};
+  const Case ofMonsters[] = {{"Idle", "Victory", false}, {"Idle", "FowardSkill", false}, {"Skill01", "Hitted", false}};
+  for (const Case& c : ofHeroes) check(*run.Hero().AnimComp->AniFSMMachine, c);
+  for (const Case& c : ofMonsters) check(Machine(), c);
 }
 
-TEST_F(AnimatorTest, LeavesDeathOnlyForAForcedIdle) {
+TEST_F(AnimatorTest, OnlyAForcedIdleEndsDeath) {
   ASSERT_TRUE(Machine().ChangeState("Dead"));
   for (const char* const state : {"Run", "Skill01", "Dead"}) EXPECT_FALSE(Machine().ForceState(state));
   EXPECT_FALSE(Machine().ChangeState("Idle"));
   EXPECT_TRUE(Machine().ForceState("Idle"));
 }
 
-TEST_F(AnimatorTest, GoesOnWhenStatesAreRemovedLinkedOrReplaced) {
+TEST_F(AnimatorTest, AMachineGoesOnWhenStatesAreRemovedLinkedOrReplaced) {
   Machine().RemoveState("SkillEnd");  // without this state, a skill ends in the history state
   Machine().ForceState("Skill");
-  EXPECT_GT(FramesIn("Skill"), 2);
+  EXPECT_GT(FramesUntilItLeaves("Skill"), 2);
   EXPECT_EQ(Machine().CurStateName(), "Idle");
 
   EXPECT_FALSE(Machine().CreateTransition("Continuous", "Victory"));  // monsters don't have "Victory"
@@ -71,7 +72,8 @@ TEST_F(AnimatorTest, GoesOnWhenStatesAreRemovedLinkedOrReplaced) {
 
   // The new state gets the name "Idle", and comes back in the old one's place.
   const auto rest = Make<AniFSMState>("Rest", "Dead", *monster);
-  Machine().ReplaceState(*Machine().GetState("Idle"), rest, true);
+  constexpr bool clearTransitions = true;
+  Machine().ReplaceState(*Machine().GetState("Idle"), rest, clearTransitions);
   EXPECT_FALSE(Machine().ChangeState("Idle"));
   Machine().ResumeHistory();
   EXPECT_EQ(Machine().CurStateName(), "Idle");
@@ -79,85 +81,88 @@ TEST_F(AnimatorTest, GoesOnWhenStatesAreRemovedLinkedOrReplaced) {
   EXPECT_EQ(std::ranges::count(run.Take<LMEvent_AniPlay>(), "Dead", &LMEvent_AniPlay::AniName), 1);
 }
 
-TEST_F(AnimatorTest, FiresNothingAfterTheWindUpOfAFlameThrower) {
+TEST_F(AnimatorTest, TheWindUpOfAFlameThrowerFiresNothingAndLastsUntilAnotherState) {
   int attacks = 0;
   monster->Action_OnAttack = [&] { ++attacks; };
   Machine().Terminate();
   monster->AnimComp->AniFSMMachine = Make<AniFSMMachine_roleFire>(*monster);
   Machine().Initialize();
   EXPECT_TRUE(Machine().ChangeState("AttackPrev"));
-  EXPECT_EQ(FramesIn("AttackPrev"), 100);  // its clip would take 17
+  EXPECT_EQ(FramesUntilItLeaves("AttackPrev"), 100);  // its clip would take 17
   EXPECT_EQ(attacks, 0);
   EXPECT_TRUE(Machine().ChangeState("AttackEnd"));
 }
 
-TEST_F(AnimatorTest, RunsAsManyWindUpsASecondAsTheAttackSpeedSays) {
+TEST_F(AnimatorTest, AWindUpTakesASecondDividedByTheAttackSpeed) {
   int attacks = 0;
   monster->Action_OnAttack = [&] { ++attacks; };
-  const auto windUp = [&](FP rate) {
-    Machine().SetAttackAniSpeed(rate, WeaponType::Gun);
+  const auto framesOfWindUp = [&](FP attacksPerSecond) {
+    Machine().SetAttackAniSpeed(attacksPerSecond, WeaponType::Gun);
     Machine().ForceState("AttackPrev");
-    return FramesIn("AttackPrev");
+    return FramesUntilItLeaves("AttackPrev");
   };
-  EXPECT_EQ(windUp(2), 9);  // the first frame that is later than half a second after the first tick
-  EXPECT_EQ(windUp(0), 17);
+  EXPECT_EQ(framesOfWindUp(2), 9);   // the first frame that is later than half a second after the first tick
+  EXPECT_EQ(framesOfWindUp(0), 17);  // 0 means one attack a second
   EXPECT_EQ(attacks, 2);
+}
 
-  // A new model begins with "Idle": the old wind-up fires nothing.
+TEST_F(AnimatorTest, AWindUpFiresNothingIfTheViewGetsAnotherModel) {
+  int attacks = 0;
+  monster->Action_OnAttack = [&] { ++attacks; };
   Machine().ForceState("AttackPrev");
   monster->SetAniObjOver();
   run.Step(30);
-  EXPECT_EQ(attacks, 2);
+  EXPECT_EQ(attacks, 0);
 }
 
-TEST_F(AnimatorTest, EndsAStateWithoutAClipAtOnce) {
+TEST_F(AnimatorTest, AStateWithoutAClipEndsAtOnce) {
   Machine().SetAniSpeed("Call", 3);
   Machine().ForceState("Call");
-  EXPECT_LE(FramesIn("Call"), 2);
+  EXPECT_LE(FramesUntilItLeaves("Call"), 2);
 }
 
-TEST_F(AnimatorTest, RunsAStateWhoseClipIsCancelledWithoutShowingIt) {
-  const auto shown = [&] {
+TEST_F(AnimatorTest, AStateWhoseClipIsCancelledRunsWithoutShowingIt) {
+  const auto countShownClips = [&] {
     run.Take<LMEvent_AniPlay>();
     Machine().ForceState("Hitted");
-    EXPECT_GT(FramesIn("Hitted"), 2);
+    EXPECT_GT(FramesUntilItLeaves("Hitted"), 2);
     return std::ranges::count(run.Take<LMEvent_AniPlay>(), "Hitted", &LMEvent_AniPlay::AniName);
   };
   Machine().CancelAni("Hitted", true);
-  EXPECT_EQ(shown(), 0);
+  EXPECT_EQ(countShownClips(), 0);
   Machine().CancelAni("Hitted", false);
-  EXPECT_EQ(shown(), 1);
+  EXPECT_EQ(countShownClips(), 1);
 }
 
-TEST_F(AnimatorTest, ReportsWhetherARawClipEndedOrWasLeftEarly) {
-  std::vector<std::string> heard;
+TEST_F(AnimatorTest, ARawClipReportsWhetherItEndedOrWasLeftEarly) {
+  std::vector<std::string> reports;
   const auto play = [&](const std::string& name, const char* clip) {
     Machine().PlayAni({.aniClipName = clip,
                        .isResume = true,
-                       .begin = [&heard, name] { heard.push_back(name + " begins"); },
-                       .end = [&heard, name] { heard.push_back(name + " ends"); },
-                       .abort = [&heard, name](FP) { heard.push_back(name + " breaks off"); }});
+                       .begin = [&reports, name] { reports.push_back(name + " begins"); },
+                       .end = [&reports, name] { reports.push_back(name + " ends"); },
+                       .abort = [&reports, name](FP) { reports.push_back(name + " breaks off"); }});
   };
-  play("first", "Dead");  // 1 s
+  play("first", "Dead");  // 0.8 s
   run.Step(3);
-  play("second", "Hitted");
-  EXPECT_FALSE(Machine().ChangeState("Run"));  // not before its end
+  play("second", "Hitted");                    // 0.3 s
+  EXPECT_FALSE(Machine().ChangeState("Run"));  // canAbort is false
   run.Step(8);
-  EXPECT_THAT(heard, ElementsAre("first begins", "first breaks off", "second begins", "second ends"));
+  EXPECT_THAT(reports, ElementsAre("first begins", "first breaks off", "second begins", "second ends"));
   EXPECT_EQ(Machine().CurStateName(), "Idle");
 }
 
-TEST_F(AnimatorTest, PlaysARawClipThatTheEndOfAnotherOneStarts) {
+TEST_F(AnimatorTest, ARawClipCanStartWhenAnotherOneEnds) {
   bool ended = false;
   const auto second = [&] { Machine().PlayAni({.aniClipName = "Dead", .end = [&] { ended = true; }}); };
   Machine().PlayAni({.aniClipName = "Hitted", .isResume = true, .end = second});
-  run.Step(15);  // the first clip takes 0.3 s, the second one 1 s
+  run.Step(15);  // the first clip takes 0.3 s, the second one 0.8 s
   EXPECT_EQ(Machine().CurStateName(), "RAW");
   run.Step(10);
   EXPECT_TRUE(ended);
 }
 
-TEST_F(AnimatorTest, TakesTheLengthOfAWeaponsClipFromItsBaseClip) {
+TEST_F(AnimatorTest, TheClipOfAWeaponHasTheLengthOfItsBaseClip) {
   const std::pair<const char*, const char*> cases[] = {{"GunIdle", "Idle"},
                                                        {"MofaFowardAttackPrev", "FowardAttackPrev"},
                                                        {"BowAttackPrevFoward", "AttackPrev"},
