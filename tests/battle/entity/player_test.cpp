@@ -39,30 +39,52 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
 
+constexpr int archer = 1001, monk = 1005, guard = 1101;        // heroes
+constexpr int pistol = 80001, shotgun = 80003, blade = 90001;  // weapons
+constexpr int bread = 30101, stew = 30103, timber = 30202;     // items
+constexpr int dummy = 119999;                                  // a monster with 50 HP that does nothing
+
+constexpr TSVector inFirstRoom = {6, 0, -5};
+
 class HeroTest : public testing::Test {
  protected:
-  HeroTest() { run.Step(60); }
+  HeroTest() { run.Step(60); }  // the hero has appeared
 
+  Ref<MonsterEntity> AddMonster(TSVector position) {
+    return run.World().CreateEntity<MonsterEntity>(dummy, position, Rotation::identity);
+  }
   Ref<Player> AddTeammate(TSVector position) {
     run.SetTeamBattle();
-    const auto mate = run.World().CreateEntity<Player>(1001, position, Rotation::identity);
+    const auto mate = run.World().CreateEntity<Player>(archer, position, Rotation::identity);
     mate->InitWeapon();
     StepInTeam(3);
     return mate;
   }
-  void LeaveTeam(Player& mate) {  // he leaves the team during the battle
-    mate.PlayerUinID = 8;
+  void ChangeHero(int hero, int stars) {
+    BattleContext::Publish([&](BattleContext& context) { context.iRoleID = hero, context.nLvl = stars; });
+    BattleContext::ApplyUpdates();
+    run.World().OnChangeHero();
+  }
+  std::vector<int> CarriedWeapons() {
+    std::vector<int> weapons;
+    for (const auto& weapon : run.Hero().WeaponComp->WeaponList()) weapons.push_back(weapon->ID);
+    return weapons;
+  }
+  void LeaveTeam(Player& mate) {  // his player leaves the team during the battle
+    constexpr int account = 8, place = 2;
+    mate.PlayerUinID = account;
     const auto member = Make<TOnePVPRoomMemInfo>();
-    member->lMemGid = 8, member->cMemPos = 2;
-    run.ChangeContext([&](BattleContext& told) {
-      told.room = Make<TMsgResPVPEnterRoom>();
-      told.room->PVPRoomMemInfo = {member};
+    member->lMemGid = account, member->cMemPos = place;
+    run.ChangeContext([&](BattleContext& context) {
+      context.room = Make<TMsgResPVPEnterRoom>();
+      context.room->PVPRoomMemInfo = {member};
     });
     const auto notice = Make<TNotifyPVPKickOff>();
-    notice->MemPos = 2;
+    notice->MemPos = place;
     run.World().OnKickOffPlayer(*notice);
   }
-  // Also plays the battle server, which sends each input back. Buttons: see LevelRun::Step(); 1 is the context button.
+  // Also stands in for the battle server, which sends each input back. button: one of SkillBtns, which is pressed in
+  // the first frame. 0: none.
   void StepInTeam(int frames = 1, int button = 0, TSVector2 stick = {}) {
     run.stick = stick;
     for (; frames > 0; --frames) {
@@ -79,17 +101,23 @@ class HeroTest : public testing::Test {
       }
     }
   }
+  void WalkInTeam(TSVector2 stick, int steps = 1) {
+    StepInTeam(steps, 0, stick);
+    StepInTeam(1);  // an input takes a frame to the server and back
+  }
   static std::string State(const Entity& entity) { return std::string(entity.AnimComp->AniFSMMachine->CurStateName()); }
 
   LevelRun run;
 };
 
-TEST_F(HeroTest, WalksAtFullSpeedHoweverLittleTheStickIsPushed) {
+// --- walking
+
+TEST_F(HeroTest, AHeroWalksAtFullSpeedHoweverLittleTheStickIsPushed) {
   Player& hero = run.Hero();
   const TSVector start = hero.Position();
   run.stick = {0.05_fp, 0};
   run.Step(4);
-  EXPECT_NEAR((hero.Position() - start).x.ToFloat(), 4 * hero.MoveSpd.ToFloat() * 0.066, 0.001);
+  EXPECT_NEAR((hero.Position() - start).x.ToFloat(), 4 * hero.MoveSpd.ToFloat() * 0.066, 0.001);  // 66 ms a frame
   EXPECT_EQ(hero.transform->GetAngle(), 90);
   EXPECT_EQ(State(hero), "Run");
   run.stick = {};
@@ -97,91 +125,97 @@ TEST_F(HeroTest, WalksAtFullSpeedHoweverLittleTheStickIsPushed) {
   EXPECT_EQ(State(hero), "Idle");
 }
 
-TEST_F(HeroTest, ReturnsToTheSnapshotOfAFrame) {
+TEST_F(HeroTest, ARollbackRestoresTheFirstSnapshotOfItsFrame) {
+  constexpr int savedFrame = 5, otherFrame = 6;
   Player& hero = run.Hero();
   run.stick = {1, 0};
   run.Step(2);
-  const TSVector saved = hero.Position();
-  hero.MoveComp->TakeSnapShot(5);
+  const TSVector savedPlace = hero.Position();
+  hero.MoveComp->TakeSnapShot(savedFrame);
   run.stick = {0, -1};
   run.Step(3);
-  hero.MoveComp->TakeSnapShot(5);  // too late: the first one stays
-  hero.MoveComp->RollbackTo(5);
-  EXPECT_EQ(hero.Position(), saved);
+  hero.MoveComp->TakeSnapShot(savedFrame);  // has no effect
+  hero.MoveComp->RollbackTo(savedFrame);
+  EXPECT_EQ(hero.Position(), savedPlace);
   EXPECT_EQ(hero.transform->GetAngle(), 90);
   EXPECT_EQ(hero.Input.inputDir, (TSVector2{1, 0}));
-  EXPECT_THROW(hero.MoveComp->RollbackTo(6), Failure);
+  EXPECT_THROW(hero.MoveComp->RollbackTo(otherFrame), Failure);
 }
 
-TEST_F(HeroTest, StopsAtMonstersAndSlidesAlongWalls) {
+TEST_F(HeroTest, AHeroStopsAtMonstersAndSlidesAlongWalls) {
   Player& hero = run.Hero();
   const float step = hero.MoveSpd.ToFloat() * 0.066f;
-  const auto way = [&](TSVector2 stick, int frames) {
+  const auto walk = [&](TSVector2 stick, int frames) {  // returns how far he has come
     const TSVector before = hero.Position();
     run.stick = stick;
     run.Step(frames);
     return hero.Position() - before;
   };
-  way({0, 1}, 40);
-  EXPECT_EQ(way({0, 1}, 3), TSVector());
-  way({1, 1}, 1);
-  const TSVector along = way({1, 1}, 2);
-  EXPECT_NEAR(along.x.ToFloat(), 2 * step, 0.001);
-  EXPECT_NEAR(along.z.ToFloat(), 0, 0.001);
+  walk({0, 1}, 40);  // up to the wall
+  EXPECT_EQ(walk({0, 1}, 3), TSVector());
+  walk({1, 1}, 1);
+  const TSVector alongWall = walk({1, 1}, 2);
+  EXPECT_NEAR(alongWall.x.ToFloat(), 2 * step, 0.001);
+  EXPECT_NEAR(alongWall.z.ToFloat(), 0, 0.001);
 
-  const auto add = [&](TSVector at) { return run.World().CreateEntity<MonsterEntity>(119999, at, Rotation::identity); };
-  const auto onTop = add(hero.Position());
-  EXPECT_NEAR(way({-1, 0}, 2).x.ToFloat(), -2 * step, 0.001);
-  onTop->DisposeAll();
-  const auto ahead = add(hero.Position() - TSVector{0, 0, 3});
-  way({0, -1}, 20);
+  const auto onHim = AddMonster(hero.Position());  // doesn't hold him
+  EXPECT_NEAR(walk({-1, 0}, 2).x.ToFloat(), -2 * step, 0.001);
+  onHim->DisposeAll();
+  const auto ahead = AddMonster(hero.Position() - TSVector{0, 0, 3});
+  walk({0, -1}, 20);
   const float gap = (hero.Position().DistanceTo(ahead->Position()) - hero.GetRadius() - ahead->GetRadius()).ToFloat();
   EXPECT_TRUE(0 <= gap && gap < step) << gap;  // there was no room for another step
 }
 
-TEST_F(HeroTest, ChoosesTheStateOfAnAttackByHisDirection) {
-  const auto gunner = run.World().CreateEntity<Player>(1001, {5, 0, -5}, {});
-  gunner->InitWeapon();
+TEST_F(HeroTest, TheStateOfAnAttackDependsOnTheHerosDirection) {
+  const auto gunner = run.World().CreateEntity<Player>(archer, {5, 0, -5}, {});
+  gunner->InitWeapon();  // a pistol
   Player& hero = *gunner;
-  const auto monster = run.World().CreateEntity<MonsterEntity>(119999, hero.Position() + TSVector{0, 0, 3}, {});
+  const auto monster = AddMonster(hero.Position() + TSVector{0, 0, 3});
+  constexpr TSVector2 stands = {0, 0}, towardsMonster = {0, 1}, away = {0, -1}, sideways = {1, 0};
   const struct {
     TSVector2 stick;
-    bool target, bareHands, continuous;
     const char* state;
-  } cases[] = {{{0, 0}, true, false, false, "Idle"},
-               {{0, 0}, true, false, true, "AttackPrev"},
-               {{0, 1}, true, false, false, "FowardAttackPrev"},
-               {{0, -1}, true, false, false, "BackAttackPrev"},
-               {{1, 0}, true, false, false, "BackAttackPrev"},
-               {{0, -1}, false, false, false, "FowardAttackPrev"},
-               {{0, -1}, true, true, false, "BackSkill"}};
+    bool hasTarget = true, hasBareHands = false, hasLaser = false;
+  } cases[] = {{.stick = stands, .state = "Idle"},
+               {.stick = stands, .state = "AttackPrev", .hasLaser = true},
+               {.stick = towardsMonster, .state = "FowardAttackPrev"},
+               {.stick = away, .state = "BackAttackPrev"},
+               {.stick = sideways, .state = "BackAttackPrev"},
+               {.stick = away, .state = "FowardAttackPrev", .hasTarget = false},  // he faces the way that he walks
+               {.stick = away, .state = "BackSkill", .hasBareHands = true}};
   for (const auto& c : cases) {
     hero.Input.inputDir = c.stick;
-    hero.SetAttackTarget(c.target ? monster.Get() : nullptr);
-    hero.WeaponComp->SetHandMode(c.bareHands);
-    hero.IsContinusAttackState = c.continuous;
+    hero.SetAttackTarget(c.hasTarget ? monster.Get() : nullptr);
+    hero.WeaponComp->SetHandMode(c.hasBareHands);
+    hero.IsContinusAttackState = c.hasLaser;
     EXPECT_EQ(hero.GetMoveAttackStateName(), c.state);
   }
 }
 
-TEST_F(HeroTest, SendsAPickedItemToTheMainCore) {
+// --- items, kills, food
+
+TEST_F(HeroTest, APickedItemIsSentToTheMainCore) {
   const auto item = Make<DropItemData>();
-  item->ItemId = 30101, item->ItemCout = 2;
+  item->ItemId = bread, item->ItemCout = 2;
   const auto made = run.World().CreateEntityByTypeID(int(EGameObjFoodType::eItem), ETypeEntity::Foods, {},
                                                      Rotation::identity, {.content = item});
   dynamic_cast<CGameObjFoodBaseEntity&>(*made).GiveTo(run.Hero());
   run.Step();
   const auto picked = run.Take<LMEvent_PropPick>();
   ASSERT_THAT(picked, SizeIs(1));
-  EXPECT_EQ(std::pair(picked[0].propData.IiD, picked[0].propData.Numebr), std::pair(30101, 2));
-  EXPECT_THAT(run.Hero().BattleData().GetItemList(), IsEmpty());  // it comes from there, with a later input
+  EXPECT_EQ(picked[0].propData.IiD, bread);
+  EXPECT_EQ(picked[0].propData.Numebr, 2);
+  EXPECT_THAT(run.Hero().BattleData().GetItemList(), IsEmpty());  // the main core sends it back with a later input
 }
 
-TEST_F(HeroTest, AppliesTheChangesThatComeWithHisInput) {
+TEST_F(HeroTest, ChangesThatComeWithAnInputAreApplied) {
+  constexpr int strongBuff = 5001, attackAttribute = 5;  // the buff gives 10 attack
+  enum Operator { Adds = 1, Subtracts = 2 };
   Player& hero = run.Hero();
   CBattleData& data = hero.BattleData();
   const auto attack = [&] { return hero.DataEntity->attribute->AttackValue.Value(); };
-  const auto come = [&](auto fill) {
+  const auto receive = [&](auto fill) {  // an input
     const auto input = Make<TPlayerInputData>();
     fill(*input);
     hero.SyncFrameDataItem(input.Get());
@@ -189,124 +223,131 @@ TEST_F(HeroTest, AppliesTheChangesThatComeWithHisInput) {
     hero.SyncFrameDataBuff(input.Get());
     hero.SyncFrameDataAttr(input.Get());
   };
-  const auto item = [&](int id, int count, bool add) {
-    come([&](TPlayerInputData& input) {
+  const auto receiveItem = [&](int id, int count, bool gets) {
+    receive([&](TPlayerInputData& input) {
       input.oprateItems = Make<TOprateItem>();
-      input.oprateItems->nItemID = id, input.oprateItems->nItemCount = count, input.oprateItems->bAdd = add;
+      input.oprateItems->nItemID = id, input.oprateItems->nItemCount = count, input.oprateItems->bAdd = gets;
     });
   };
-  const auto buff = [&](bool add) {
-    come([&](TPlayerInputData& input) {
+  const auto receiveBuff = [&](bool gets) {
+    receive([&](TPlayerInputData& input) {
       input.oprateBuffs = Make<TOprateBuff>();
-      input.oprateBuffs->nBuffId = 5001, input.oprateBuffs->bAdd = add;
+      input.oprateBuffs->nBuffId = strongBuff, input.oprateBuffs->bAdd = gets;
     });
   };
-  const auto attribute = [&](int thousandths, uint8_t oper) {  // oper 1 adds, 2 subtracts
-    come([&](TPlayerInputData& input) {
+  const auto receiveAttack = [&](int thousandths, Operator oper) {
+    receive([&](TPlayerInputData& input) {
       input.oprateAttrs = Make<TPVPProperty>();
-      input.oprateAttrs->PropName = 5, input.oprateAttrs->iPropValue = thousandths, input.oprateAttrs->oper = oper;
+      input.oprateAttrs->PropName = attackAttribute;
+      input.oprateAttrs->iPropValue = thousandths, input.oprateAttrs->oper = uint8_t(oper);
     });
   };
 
-  come([](TPlayerInputData&) {});
-  item(NoItem::Gold, 30, true);
+  receive([](TPlayerInputData&) {});  // most inputs have no changes
+  receiveItem(NoItem::Gold, 30, true);
   EXPECT_EQ(data.GetGold(), 30);
   hero.DataEntity->CurrentMP = 10;
-  item(NoItem::Mana, 5, true);
+  receiveItem(NoItem::Mana, 5, true);
   EXPECT_EQ(hero.DataEntity->CurrentMP, 15);
-  item(30101, 2, true);
+  receiveItem(bread, 2, true);
   ASSERT_THAT(data.GetItemList(), SizeIs(1));
-  item(30101, 2, false);
+  receiveItem(bread, 2, false);
   EXPECT_THAT(data.GetItemList(), IsEmpty());
 
-  const int64_t plain = attack();
-  buff(true);
-  EXPECT_EQ(attack(), plain + 10);
-  buff(false);
-  EXPECT_EQ(attack(), plain);
-  attribute(7000, 1);
-  EXPECT_EQ(attack(), plain + 7);
-  attribute(7000, 2);
-  EXPECT_EQ(attack(), plain);
+  const int64_t attackBefore = attack();
+  receiveBuff(true);
+  EXPECT_EQ(attack(), attackBefore + 10);
+  receiveBuff(false);
+  EXPECT_EQ(attack(), attackBefore);
+  receiveAttack(7000, Adds);
+  EXPECT_EQ(attack(), attackBefore + 7);
+  receiveAttack(7000, Subtracts);
+  EXPECT_EQ(attack(), attackBefore);
 }
 
-TEST_F(HeroTest, GetsHpAndEnergyForHitsAndKills) {
+TEST_F(HeroTest, AHeroGetsHpAndEnergyForHitsAndKills) {
   Player& hero = run.Hero();
   for (const char* const change : {"HitVampire + 2", "KillVampire + 8"}) hero.DataEntity->ExcuteAttributes(change);
   for (const char* const change : {"HitRecoverMP% + 10000", "HitRecoverMPPercent_RecoverMP + 3", "KillRecoverMP + 5"}) {
-    hero.DataEntity->ExcuteAttributes(change);
+    hero.DataEntity->ExcuteAttributes(change);  // each hit gives energy, with a chance of 100 %
   }
-  const auto monster = run.World().CreateEntity<MonsterEntity>(119999, {6, 0, -5}, {});
-  const auto gain = [&](BaseEntity& source, int num) {
+  const auto monster = AddMonster(inFirstRoom);
+  struct Gain {
+    int64_t hp, energy;
+    bool operator==(const Gain&) const = default;
+  };
+  const auto gainOfHit = [&](BaseEntity& attacker, int damage) {
     hero.DataEntity->CurrentMP = 10;
     hero.SetHPValue(10);
-    monster->BeHit({.src = source.GoLogic.Get(), .num = num, .bNeedFight = false});
-    return std::pair(hero.HPValue() - 10, hero.DataEntity->CurrentMP - 10);
+    monster->BeHit({.src = attacker.GoLogic.Get(), .num = damage, .bNeedFight = false});
+    return Gain{.hp = hero.HPValue() - 10, .energy = hero.DataEntity->CurrentMP - 10};
   };
-  EXPECT_EQ(gain(hero, 1), std::pair(int64_t(2), int64_t(3)));
-  EXPECT_EQ(gain(*monster, 1), std::pair(int64_t(0), int64_t(0)));
-  EXPECT_EQ(gain(hero, 99), std::pair(int64_t(10), int64_t(8)));  // 2 + 8 and 3 + 5: a kill is a hit, too
+  EXPECT_EQ(gainOfHit(hero, 1), (Gain{.hp = 2, .energy = 3}));
+  EXPECT_EQ(gainOfHit(*monster, 1), (Gain{.hp = 0, .energy = 0}));
+  EXPECT_EQ(gainOfHit(hero, 99), (Gain{.hp = 2 + 8, .energy = 3 + 5}));  // a kill is a hit, too
 }
 
-TEST_F(HeroTest, EatsOnlyOutsideOfFights) {
-  constexpr int bread = 30101, stew = 30103;
+TEST_F(HeroTest, AHeroEatsOnlyOutsideOfFights) {
   Player& hero = run.Hero();
   const auto attack = [&] { return hero.DataEntity->attribute->AttackValue.Value(); };
-  const int64_t plain = attack();
+  const int64_t attackBefore = attack();
   hero.SetHPValue(100);
-  hero.FoodBuffComp->AddFoodBuff(bread, bread, 0);
-  hero.FoodBuffComp->AddFoodBuff(stew, stew, 1);
-  EXPECT_EQ(attack(), plain + 10);
-  run.Step(440);
+  constexpr int breadPlace = 0, stewPlace = 1;               // in the bag
+  hero.FoodBuffComp->AddFoodBuff(bread, bread, breadPlace);  // heals 50 HP
+  hero.FoodBuffComp->AddFoodBuff(stew, stew, stewPlace);     // gives 10 attack for 30 s
+  EXPECT_EQ(attack(), attackBefore + 10);
+  run.Step(440);  // 29 s
   EXPECT_EQ(hero.HPValue(), 150);
-  hero.FoodBuffComp->AddFoodBuff(stew, stew, 1);  // changes nothing while the first one lasts
+  hero.FoodBuffComp->AddFoodBuff(stew, stew, stewPlace);  // changes nothing while the first stew still works
   run.Step(17);
-  EXPECT_EQ(attack(), plain);
+  EXPECT_EQ(attack(), attackBefore);
   EXPECT_THAT(run.Take<LMEvent_ChangeBagItem>(), SizeIs(3));  // three pieces of food have left the bag
 
   run.stick = {0, -1};
-  ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == 1; }));
-  hero.FoodBuffComp->AddFoodBuff(stew, stew, 1);
-  EXPECT_EQ(attack(), plain);
+  ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == 1; }));  // the hall, where a fight begins
+  hero.FoodBuffComp->AddFoodBuff(stew, stew, stewPlace);
+  EXPECT_EQ(attack(), attackBefore);
   run.Step();
   EXPECT_THAT(run.Take<LMEvent_ChangeBagItem>(), IsEmpty());
   EXPECT_THAT(run.Take<LMEvent_OnBuffShowTip>(), SizeIs(1));
 }
 
-TEST_F(HeroTest, KeepsGoldThatWasOnItsWayWhenHeDied) {
+// --- the end of a run
+
+TEST_F(HeroTest, GoldThatWasOnItsWayWhenAHeroDiedStillComes) {
   AddTeammate({8, 0, -5});
   Player& hero = run.Hero();
-  for (const int gold : {30, 20}) hero.BattleData().PickGold(gold);  // one travels with each input
+  for (const int gold : {30, 20}) hero.BattleData().PickGold(gold);  // an input has room for one of them
   run.Kill(hero);
   StepInTeam(5);
   EXPECT_TRUE(hero.IsDead());
   EXPECT_EQ(hero.BattleData().GetGold(), 50);
 }
 
-TEST_F(HeroTest, GetsWhatWasOnItsWayWhenAFriendEndsTheRun) {
-  constexpr int timber = 30202, pieces = 40;
+TEST_F(HeroTest, TheResultHasWhatWasOnItsWayWhenAFriendEndsTheRun) {
+  constexpr int pieces = 40;
   const auto mate = AddTeammate({8, 0, -5});
   CBattleData& data = run.Hero().BattleData();
-  for (int piece = 0; piece < pieces; ++piece) data.PickGold(5);  // one travels with each input
+  for (int piece = 0; piece < pieces; ++piece) data.PickGold(5);  // an input has room for one of them
   data.AddItem({.Numebr = 3, .IiD = timber});
-  CMapMgr::onlyMap = "Ruins";  // and no other
+  CMapMgr::onlyMap = "Ruins";  // there is no map after it, so the run ends
   run.Map().GotoNextMap(false);
-  std::vector<LMEvent_OnGameOver> ends;
-  for (int frame = 0; frame < 30 && ends.empty(); ++frame) StepInTeam(), ends = run.Take<LMEvent_OnGameOver>();
+  std::vector<LMEvent_OnGameOver> results;
+  for (int frame = 0; frame < 30 && results.empty(); ++frame) StepInTeam(), results = run.Take<LMEvent_OnGameOver>();
   CMapMgr::onlyMap.reset();
-  ASSERT_THAT(ends, SizeIs(1));
-  EXPECT_LT(data.GetGold(), 5 * pieces);
-  EXPECT_EQ(ends[0].Golds, 5 * pieces);
-  ASSERT_THAT(ends[0].Items, SizeIs(1));
-  EXPECT_EQ(ends[0].Items[0].Numebr, 3);
+  ASSERT_THAT(results, SizeIs(1));
+  EXPECT_LT(data.GetGold(), 5 * pieces);  // some is still on its way
+  EXPECT_EQ(results[0].Golds, 5 * pieces);
+  ASSERT_THAT(results[0].Items, SizeIs(1));
+  EXPECT_EQ(results[0].Items[0].Numebr, 3);
 
-  StepInTeam(pieces);
-  const auto settled = run.Hero().BuildGameOverEvent(true);  // what arrived meanwhile isn't counted twice
-  EXPECT_EQ(settled.Golds, 5 * pieces);
-  EXPECT_EQ(settled.Items[0].Numebr, 3);
+  StepInTeam(pieces);  // all has arrived, and isn't counted twice
+  const auto laterResult = run.Hero().BuildGameOverEvent(true);
+  EXPECT_EQ(laterResult.Golds, 5 * pieces);
+  EXPECT_EQ(laterResult.Items[0].Numebr, 3);
 }
 
-TEST_F(HeroTest, LosesTheRunWhenTheLastLivingFriendLeavesTheTeam) {
+TEST_F(HeroTest, TheRunIsLostWhenTheLastLivingFriendLeavesTheTeam) {
   const auto mate = AddTeammate({8, 0, -5});
   run.Kill(run.Hero());
   StepInTeam(3);
@@ -316,131 +357,119 @@ TEST_F(HeroTest, LosesTheRunWhenTheLastLivingFriendLeavesTheTeam) {
   EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), SizeIs(1));
 }
 
-TEST_F(HeroTest, StaysOnTheMapWhenAllHeroesDieOnTheWayToTheNext) {
+TEST_F(HeroTest, TheTeamStaysOnTheMapWhenAllHeroesDieOnTheWayToTheNextOne) {
   const auto mate = AddTeammate({8, 0, -5});
-  run.Map().GotoNextMap(false);
+  run.Map().GotoNextMap(false);  // begins the way
   for (Player* const each : run.World().GetPlayers()) run.Kill(*each);
   StepInTeam(20);
   EXPECT_EQ(run.Map().CurMapIndex, 1);
 }
 
-TEST_F(HeroTest, IsRemovedEvenIfHeDiesWhileHeLeavesTheTeam) {
-  const auto mate = AddTeammate({8, 0, -5}), fallen = AddTeammate({8, 0, -5});
-  run.Kill(*fallen);
+TEST_F(HeroTest, AHeroIsRemovedWhetherHeDiesBeforeOrAfterHisPlayerLeavesTheTeam) {
+  const auto diesAfter = AddTeammate({8, 0, -5}), diesBefore = AddTeammate({8, 0, -5});
+  run.Kill(*diesBefore);
   StepInTeam(3);
-  LeaveTeam(*fallen);
-  LeaveTeam(*mate);
-  run.Kill(*mate);
+  LeaveTeam(*diesBefore);
+  LeaveTeam(*diesAfter);
+  run.Kill(*diesAfter);
   StepInTeam(3);
   EXPECT_EQ(run.World().GetPlayers().size(), 1u);
-  EXPECT_FALSE(run.World().GetEntityByID(mate->ID) || run.World().GetEntityByID(fallen->ID));
+  EXPECT_FALSE(run.World().GetEntityByID(diesAfter->ID) || run.World().GetEntityByID(diesBefore->ID));
 }
 
-TEST_F(HeroTest, ReportsKillsForTheTasksThatWantThem) {
-  run.ChangeContext([](BattleContext& told) {
+// --- tasks, view, changes of the hero
+
+TEST_F(HeroTest, AKillIsReportedForTheRunningTasksThatWantKills) {
+  run.ChangeContext([](BattleContext& context) {
     for (const auto& [state, kind] : {std::pair(int(E_TASK_STATE_PROGRESS), int(E_TASK_TARGET_KILL)),
                                       {E_TASK_STATE_PROGRESS, E_TASK_TARGET_GAME},
                                       {E_TASK_STATE_FINISHED, E_TASK_TARGET_KILL}}) {
       const auto desire = Make<TSimpleDesire>();
       desire->iCommonId = kind;
-      desire->iDesireId = 10 * state + kind;
+      desire->iDesireId = 10 * state + kind;  // tells the three tasks apart
       const auto task = Make<TUserTaskInfo>();
       task->bTaskState = state;
       task->vecDesire = {desire};
-      told.tasks.push_back(task);
+      context.tasks.push_back(task);
     }
   });
-  const auto monster = run.World().CreateEntity<MonsterEntity>(119999, {6, 0, -5}, {});
+  const auto monster = AddMonster(inFirstRoom);
   monster->BeHit({.src = run.Hero().GoLogic.Get(), .num = 99, .bNeedFight = false});
   run.Step();
   const auto reports = run.Take<LMEvent_ReportKill>();
   ASSERT_THAT(reports, SizeIs(1));
   EXPECT_THAT(reports[0].desires, ElementsAre(10 * E_TASK_STATE_PROGRESS + E_TASK_TARGET_KILL));
-  EXPECT_EQ(reports[0].victim, 119999);
-  const auto deeds = run.Take<LMEvent_AppearAchievement>();
-  EXPECT_EQ(std::ranges::count(deeds, EN_ACHI_TYPE_KILL_NUM, &LMEvent_AppearAchievement::Type), 1);
+  EXPECT_EQ(reports[0].victim, dummy);
+  const auto achievements = run.Take<LMEvent_AppearAchievement>();
+  EXPECT_EQ(std::ranges::count(achievements, EN_ACHI_TYPE_KILL_NUM, &LMEvent_AppearAchievement::Type), 1);
 }
 
-TEST_F(HeroTest, ShowsHimWhereHeIsForThreeSecondsAfterAStart) {
+TEST_F(HeroTest, TheViewShowsTheRealPlaceForThreeSecondsAfterTheLevelHasMovedTheHero) {
   run.Hero().ForceSelfViewFollowEnt();
-  run.Step(45);
+  run.Step(45);  // 2.97 s
   EXPECT_TRUE(run.Hero().IsViewMustFollowEnt());
   run.Step();
   EXPECT_FALSE(run.Hero().IsViewMustFollowEnt());
 }
 
-TEST_F(HeroTest, IsOfferedSkillsAlsoAfterTheHeroWasChanged) {
-  const auto offered = CHeroSkillRandom::Instance().GetSkill9().size();
-  EXPECT_GT(offered, 0u);
-  BattleContext::Publish([](BattleContext& told) { told.iRoleID = 1001; });
+TEST_F(HeroTest, SkillsAreOfferedAlsoAfterTheHeroWasChanged) {
+  const auto offerCount = CHeroSkillRandom::Instance().GetSkill9().size();
+  EXPECT_GT(offerCount, 0u);
+  BattleContext::Publish([](BattleContext& context) { context.iRoleID = archer; });
   run.Step();
   run.World().OnChangeHero();
   run.Step(3);
-  EXPECT_EQ(CHeroSkillRandom::Instance().GetSkill9().size(), offered);
+  EXPECT_EQ(CHeroSkillRandom::Instance().GetSkill9().size(), offerCount);
 }
 
-TEST_F(HeroTest, IsReplacedWhenThePlayerChoosesAnotherHero) {
-  const auto choose = [&](int hero, int level) {
-    BattleContext::Publish([&](BattleContext& told) { told.iRoleID = hero, told.nLvl = level; });
-    BattleContext::ApplyUpdates();
-    run.World().OnChangeHero();
-  };
-  run.Hero().WeaponComp->OnPickWeapon(80003);
-  choose(1001, 0);
-  choose(1001, 0);
-  choose(1101, 2);
-  choose(1001, 5);
+TEST_F(HeroTest, TheHeroIsReplacedWhenThePlayerChoosesAnotherOne) {
+  constexpr int betterPistol = 80002;  // the archer gets this with his fifth star, in place of his pistol
+  run.Hero().WeaponComp->OnPickWeapon(shotgun);
+  ChangeHero(archer, 0);
+  ChangeHero(archer, 0);  // chosen twice
+  ChangeHero(guard, 2);
+  ChangeHero(archer, 5);
   run.Step(3);
-  const auto players = run.World().GetPlayers();
-  ASSERT_EQ(players.size(), 1u);
-  const Player& hero = **players.begin();
-  EXPECT_EQ(hero.IDType, 1001);
-  EXPECT_EQ(hero.StrengthenLevel, 5);
-  std::vector<int> weapons;
-  for (const auto& weapon : hero.WeaponComp->WeaponList()) weapons.push_back(weapon->ID);
-  // At level 5, he gets 80002 in place of his first weapon.
-  EXPECT_THAT(weapons, testing::UnorderedElementsAre(80002, 80003));
+  ASSERT_EQ(run.World().GetPlayers().size(), 1u);
+  EXPECT_EQ(run.Hero().IDType, archer);
+  EXPECT_EQ(run.Hero().StrengthenLevel, 5);
+  EXPECT_THAT(CarriedWeapons(), testing::UnorderedElementsAre(betterPistol, shotgun));
 }
 
-// Each hero begins with a pistol or a blade of his own. When the player changes the hero, the next one has his own in
-// its place, and keeps the bought weapons.
-TEST_F(HeroTest, HandsBoughtWeaponsToTheNextHeroButNotHisOwn) {
-  constexpr int pistol = 80001, shotgun = 80003, blade = 90001, archer = 1001, monk = 1005, guard = 1101;
+// The archer begins with a pistol, and the guard and the monk begin with a blade. When the player changes the hero, the
+// next one has his own first weapon in place of the old hero's, and keeps the bought weapons.
+TEST_F(HeroTest, TheNextHeroGetsTheBoughtWeaponsButNotTheFirstWeaponOfTheOldHero) {
   const struct {
-    std::vector<int> heroes, carried, left;
+    std::vector<int> heroes;  // one after the other
+    std::vector<int> carriedByFirst, carriedByLast;
   } cases[] = {{{guard, archer, guard}, {blade, pistol}, {blade, pistol}},
                {{guard, monk, archer}, {blade, blade}, {pistol, blade}},
-               {{archer, monk, archer}, {shotgun, blade}, {shotgun, blade}},  // he doesn't carry his pistol
+               {{archer, monk, archer}, {shotgun, blade}, {shotgun, blade}},  // the first archer has no pistol
                {{archer, guard, monk, archer}, {shotgun, blade}, {shotgun, blade}}};
-  for (const auto& [heroes, carried, left] : cases) {
-    for (std::size_t i = 0; i < heroes.size(); ++i) {
-      BattleContext::Publish([hero = heroes[i]](BattleContext& told) { told.iRoleID = hero, told.nLvl = 0; });
-      BattleContext::ApplyUpdates();
-      run.World().OnChangeHero();
-      CWeaponComp& arms = *run.Hero().WeaponComp;
-      if (i == 0) arms.DestroyAllWeapon();
-      for (const int weapon : i == 0 ? carried : std::vector<int>()) arms.OnPickWeapon(weapon);
-    }
-    std::vector<int> weapons;
-    for (const auto& weapon : run.Hero().WeaponComp->WeaponList()) weapons.push_back(weapon->ID);
-    EXPECT_THAT(weapons, testing::UnorderedElementsAreArray(left)) << testing::PrintToString(heroes);
+  for (const auto& c : cases) {
+    ChangeHero(c.heroes[0], 0);
+    run.Hero().WeaponComp->DestroyAllWeapon();
+    for (const int weapon : c.carriedByFirst) run.Hero().WeaponComp->OnPickWeapon(weapon);
+    for (std::size_t i = 1; i < c.heroes.size(); ++i) ChangeHero(c.heroes[i], 0);
+    EXPECT_THAT(CarriedWeapons(), testing::UnorderedElementsAreArray(c.carriedByLast))
+        << testing::PrintToString(c.heroes);
   }
 }
 
-TEST_F(HeroTest, GainsOnlyTheNewLevelWithAStar) {
+TEST_F(HeroTest, AStarAddsOnlyWhatItBringsItself) {
   run.Hero().SetStrengthenLevel(2);
   const int64_t before = run.Hero().HPMaxValue();
   run.Hero().SetStrengthenLevel(3);
-  EXPECT_EQ(run.Hero().HPMaxValue(), before + 50);
+  EXPECT_EQ(run.Hero().HPMaxValue(), before + 50);  // "HPMax + 50"
 }
 
-// --- stunned and fallen
+// --- stuns and deaths
 
-TEST_F(HeroTest, StaysDeadWhenAStunEndsAndWalksAfterARevival) {
+TEST_F(HeroTest, AStunnedHeroWhoDiesStaysDeadUntilHeIsRevived) {
   Player& hero = run.Hero();
   CEntityData& data = *hero.DataEntity;
   hero.AnimComp->ForceState("AttackPrev");
-  data.UpdateDizzy(1);
+  data.UpdateDizzy(1);  // a stun begins
   EXPECT_EQ(State(hero), "Dizzy");
   for (int frame = 0; frame < 30; ++frame) {  // he holds fire, but he is stunned
     GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
@@ -449,7 +478,7 @@ TEST_F(HeroTest, StaysDeadWhenAStunEndsAndWalksAfterARevival) {
     ASSERT_FALSE(hero.AnimComp->IsAttacking());
   }
   run.Kill(hero);
-  data.UpdateDizzy(-1);
+  data.UpdateDizzy(-1);  // the stun ends
   EXPECT_EQ(State(hero), "Dead");
   hero.ReviveInAlone();
   EXPECT_EQ(State(hero), "Idle");
@@ -458,10 +487,10 @@ TEST_F(HeroTest, StaysDeadWhenAStunEndsAndWalksAfterARevival) {
   EXPECT_EQ(State(hero), "Run");
 }
 
-TEST_F(HeroTest, LiesWhereHeDiedDuringADash) {
-  constexpr int charge = 10021;
+TEST_F(HeroTest, AHeroWhoDiesDuringADashLiesWhereHeDied) {
+  constexpr int dash = 10021;
   Player& hero = run.Hero();
-  hero.SkillComp->ChangeActiveSkill(charge);
+  hero.SkillComp->ChangeActiveSkill(dash);
   const TSVector start = hero.Position();
   run.Step(1, SkillBtns::ActiveSkill);
   ASSERT_TRUE(run.StepUntil([&] { return hero.Position() != start; }, 40));
@@ -473,8 +502,10 @@ TEST_F(HeroTest, LiesWhereHeDiedDuringADash) {
 
 // --- alone
 
-TEST_F(HeroTest, GetsUpOnceWithoutATeam) {
+TEST_F(HeroTest, AHeroWithoutATeamCanBeRevivedOnce) {
   const Ref<Player> hero(&run.Hero());
+
+  // --- his first death: a window asks whether he shall get up again
   run.Take<LMEvent_L2M_SetPanelShow>();
   run.Kill(*hero);
   run.stick = {1, 0};
@@ -490,20 +521,22 @@ TEST_F(HeroTest, GetsUpOnceWithoutATeam) {
   EXPECT_EQ(windows[0].PanelType, PanelType::WindowID_AloneRevive);
   EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), IsEmpty());
 
+  // --- he gets up, and can't be hurt for three seconds
   hero->ReviveInAlone();
-  hero->ReviveInAlone();  // pressed twice
+  hero->ReviveInAlone();  // the player has pressed the button twice
   run.stick = {};
   EXPECT_EQ(hero->HPValue(), hero->HPMaxValue());
   EXPECT_TRUE(hero->IsInvincible);
-  run.Step(46);  // three seconds
+  run.Step(46);
   EXPECT_FALSE(hero->IsInvincible);
   EXPECT_EQ(State(*hero), "Idle");
 
+  // --- his second death: after 3.5 s, the run is lost, and he is removed
   run.Kill(*hero);
   run.Step(53);
   EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), IsEmpty());
   run.Take<LMEvent_UnBindView>();
-  run.Step(20);  // 3.5 s have passed
+  run.Step(20);
   EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), SizeIs(1));
   const auto unbound = run.Take<LMEvent_UnBindView>();
   EXPECT_EQ(std::ranges::count(unbound, hero->ID, &LMEvent_UnBindView::EntityID), 1);
@@ -514,16 +547,17 @@ TEST_F(HeroTest, GetsUpOnceWithoutATeam) {
 
 // --- in a team
 
-TEST_F(HeroTest, IsRevivedByAFriendWhoStaysBesideHim) {
+TEST_F(HeroTest, AHeroIsRevivedByAFriendWhoStaysBesideHim) {
   Player& hero = run.Hero();
   const auto mate = AddTeammate(hero.Position() + TSVector{2, 0, 0});
+
+  // --- his friend comes, presses the button, and leaves again
   run.Kill(*mate);
   mate->DataEntity->ExcuteAttributes("HPMax + 20");  // a skill that he chose arrives after his death
   StepInTeam(60);
   EXPECT_FALSE(mate->IsDeleate());
   EXPECT_NE(hero.GetSkillBtnState(), SkillBtnState::eTalk);  // the button changes when the hero moves
-  StepInTeam(1, 0, {0, 1});
-  StepInTeam(1);
+  WalkInTeam({0, 1});
   ASSERT_EQ(hero.GetSkillBtnState(), SkillBtnState::eTalk);
   StepInTeam(10, SkillBtns::Interaction);
   StepInTeam(6, 0, {-1, 0});  // out of reach
@@ -535,9 +569,9 @@ TEST_F(HeroTest, IsRevivedByAFriendWhoStaysBesideHim) {
   StepInTeam(60);
   EXPECT_TRUE(mate->IsDead());
 
-  StepInTeam(6, 0, {1, 0});
-  StepInTeam(1);
-  StepInTeam(46, SkillBtns::Interaction);  // an input takes a frame to the server and back
+  // --- he comes back, and stays for the 3 s that it takes
+  WalkInTeam({1, 0}, 6);
+  StepInTeam(46, SkillBtns::Interaction);
   EXPECT_TRUE(mate->IsDead());
   StepInTeam(1);
   EXPECT_FALSE(mate->IsDead());
@@ -545,26 +579,25 @@ TEST_F(HeroTest, IsRevivedByAFriendWhoStaysBesideHim) {
   EXPECT_EQ(mate->HPValue(), 1);
   EXPECT_FALSE(mate->ReviveComp);
 
+  // --- a new map revives him, too. The friend's button is free again
   run.Kill(*mate);
-  StepInTeam(1, 0, {0, 1});
-  StepInTeam(1);
+  WalkInTeam({0, 1});
   ASSERT_EQ(hero.GetSkillBtnState(), SkillBtnState::eTalk);
-  mate->OnRevive();  // a new map
+  mate->OnRevive();
   EXPECT_EQ(hero.GetSkillBtnState(), SkillBtnState::eNull);
   EXPECT_FALSE(hero.OptTarget);
 }
 
-TEST_F(HeroTest, CanReviveAFriendAfterTheFirstHelperHasDied) {
+TEST_F(HeroTest, AnotherFriendCanReviveAHeroAfterTheFirstFriendHasDied) {
   Player& hero = run.Hero();
-  const auto mate = AddTeammate(hero.Position() + TSVector{2, 0, 0}),
-             helper = AddTeammate(hero.Position() + TSVector{4, 0, 0});
-  run.Kill(*mate);
-  helper->MoveComp->InvokePlayerMove();
-  ASSERT_EQ(helper->GetSkillBtnState(), SkillBtnState::eTalk);
-  run.Kill(*helper);
+  const auto dead = AddTeammate(hero.Position() + TSVector{2, 0, 0}),
+             firstFriend = AddTeammate(hero.Position() + TSVector{4, 0, 0});
+  run.Kill(*dead);
+  firstFriend->MoveComp->InvokePlayerMove();
+  ASSERT_EQ(firstFriend->GetSkillBtnState(), SkillBtnState::eTalk);
+  run.Kill(*firstFriend);
   StepInTeam(2);
-  StepInTeam(1, 0, {0, 1});
-  StepInTeam(1);
+  WalkInTeam({0, 1});
   EXPECT_EQ(hero.GetSkillBtnState(), SkillBtnState::eTalk);
 }
 
@@ -572,12 +605,11 @@ TEST_F(HeroTest, NobodyIsRevivedAfterTheLastHeroHasDied) {
   Player& hero = run.Hero();
   const auto mate = AddTeammate(hero.Position() + TSVector{2, 0, 0});
   run.Kill(*mate);
-  StepInTeam(1, 0, {0, 1});
-  StepInTeam(1);
+  WalkInTeam({0, 1});
   StepInTeam(3, SkillBtns::Interaction);
   run.Take<LMEvent_PlayerRevive>();
   StepInTeam(1);
-  ASSERT_THAT(run.Take<LMEvent_PlayerRevive>(), SizeIs(1));
+  ASSERT_THAT(run.Take<LMEvent_PlayerRevive>(), SizeIs(1));  // the revival goes on
   run.Kill(hero);
   StepInTeam(80);
   EXPECT_TRUE(mate->IsDead() && hero.IsDead());
