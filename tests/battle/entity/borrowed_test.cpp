@@ -1,13 +1,22 @@
-// Weapons, parts, skills and buffs change a hero's attributes, and take their changes back when they go. After
-// thousands of random events he loses all of them, and has to have the values from the beginning.
+// Weapons, parts, skills and buffs change a hero's attributes, and take their changes back when they go. In this test,
+// thousands of random events give and take such things. Then the hero loses all of them, and has to have the same
+// values as at the beginning.
 #include <random>
 
 #include "battle/combat/arena.h"
 #include "battle/entity/animator.h"
 #include "battle/skill/skill_agent.h"
 #include "battle/skill/skill_comp.h"
+#include "view/controls/skill_btns.h"
 
 namespace {
+
+constexpr int firstWeapon = 88101, weaponCount = 4;  // up to 88104. The fifth one is a secondary weapon
+constexpr int scope = 70902;                         // a part of a weapon
+constexpr int firstBuff = 9002, buffCount = 5;
+constexpr int stunningBuff = 9004;
+constexpr int firstSkill = 2001, skillCount = 18;  // passive skills of the sample game
+constexpr int activeSkill = 10011;
 
 constexpr const char* rows = R"(
 [Weapon_weapon]
@@ -82,12 +91,15 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
   int RandomBelow(int count) { return int(chance() % unsigned(count)); }
 
   void PressRandomButtons() {
-    const int mood = frame / 20 % 4;  // 0: he holds fire, 1 and 2: also taps it, 3: only taps it
-    GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.isInputFire = mood == 0 ? frame % 20 == 0 : RandomBelow(4) == 0,
-                                                     .isLongPress = mood == 0,
-                                                     .touchState = mood < 3 ? int(InputUIEventType::PressDown) : 0});
+    const int phase = frame / 20 % 4;                                                // changes every 20 frames
+    const bool holdsFire = phase == 0, tapsWhileHolding = phase == 1 || phase == 2;  // otherwise he only taps it
+    const bool presses = holdsFire ? frame % 20 == 0 : RandomBelow(4) == 0;
+    const int touchState = holdsFire || tapsWhileHolding ? int(InputUIEventType::PressDown) : 0;
+    GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
+        {.isInputFire = presses, .isLongPress = holdsFire, .touchState = touchState});
     run.stick = RandomBelow(3) ? TSVector2() : TSVector2{RandomBelow(3) - 1, RandomBelow(3) - 1};
-    run.Step(1, RandomBelow(12) == 0 ? 2 : RandomBelow(9) == 0 ? 3 : 0);  // 2: his skill; 3: changes weapons
+    const int button = RandomBelow(12) == 0 ? SkillBtns::ActiveSkill : RandomBelow(9) == 0 ? SkillBtns::Weapon : 0;
+    run.Step(1, button);
     run.ClearEvents();
   }
 
@@ -96,13 +108,14 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
     switch (RandomBelow(14)) {
       case 0:
         if (!hero.IsDead())
-          arms.OnPickWeapon(88101 + RandomBelow(4), {.createPos = middle, .pickOnMap = RandomBelow(2) == 1});
+          arms.OnPickWeapon(firstWeapon + RandomBelow(weaponCount),
+                            {.createPos = middle, .pickOnMap = RandomBelow(2) == 1});
         return;
-      case 1: return void(arms.OnPickWeaponPart(70902));
-      case 2: return hero.AddPassiveSkill(2001 + RandomBelow(18));
-      case 3: return hero.RemovePassiveSkill(2001 + RandomBelow(18));
-      case 4: return run.World().SendBuff(&hero, &hero, 9002 + RandomBelow(5));
-      case 5: return run.World().SendBuff(&hero, &hero, 9004);
+      case 1: return void(arms.OnPickWeaponPart(scope));
+      case 2: return hero.AddPassiveSkill(firstSkill + RandomBelow(skillCount));
+      case 3: return hero.RemovePassiveSkill(firstSkill + RandomBelow(skillCount));
+      case 4: return run.World().SendBuff(&hero, &hero, firstBuff + RandomBelow(buffCount));
+      case 5: return run.World().SendBuff(&hero, &hero, stunningBuff);
       case 6: return hero.BeHit({.num = RandomBelow(60)});
       case 7:
         if (RandomBelow(4) == 0) run.Kill(hero);
@@ -110,12 +123,12 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
       case 8: return hero.OnRevive();
       case 9:
         return RandomBelow(2) ? arms.DestroyMainWeapon(middle, CWeaponComp::AfterLoss(RandomBelow(2)))
-                              : arms.TmpReplaceWeapon(88101 + RandomBelow(4));
+                              : arms.TmpReplaceWeapon(firstWeapon + RandomBelow(weaponCount));
       case 10: return arms.TmpResumeWeapon();
       case 11:
         if (RandomBelow(4)) return;
-        hero.DataEntity->ExcuteAttributes("HPAdd + 1");  // stays with him
-        ++gifts;
+        hero.DataEntity->ExcuteAttributes("HPAdd + 1");  // he keeps this until the end
+        ++keptHpAdd;
         return;
       case 12: return hero.SetHPValue(hero.HPMaxValue());
       default: hero.DataEntity->CurrentMP = hero.DataEntity->MpMax;
@@ -125,27 +138,28 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
   void UndoAllChanges(Player& hero) {
     hero.OnRevive();
     run.stick = {};
-    hero.SkillComp->ChangeActiveSkill(10011);
+    hero.SkillComp->ChangeActiveSkill(activeSkill);
     hero.WeaponComp->TmpResumeWeapon();
     hero.WeaponComp->DestroyAllWeapon();
     for (const int skill : std::vector(hero.SkillAgent->GetSkillList())) hero.RemovePassiveSkill(skill);
-    run.Step(60);  // some buffs end by themselves
-    for (int buff = 5001; buff < 9010; ++buff) {
+    run.Step(60);                                 // some buffs end by themselves
+    for (int buff = 5001; buff < 9010; ++buff) {  // all others
       while (hero.RemoveBuffByID(buff)) {}
     }
     run.Step(2);
   }
 
   std::mt19937 chance{GetParam()};
-  int frame = 0, gifts = 0;
+  int frame = 0;
+  int keptHpAdd = 0;  // what he keeps of the attribute HPAdd
 };
 
-TEST_P(BorrowedTest, AHeroWhoLosesAllHeGotIsAsBefore) {
+TEST_P(BorrowedTest, AHeroWhoLosesAllThatHeGotIsAsBefore) {
   const Ref<Player> hero(&Hero());
   const auto target = AddTarget({0, 0, 4});
   UndoAllChanges(*hero);
-  auto fresh = GetAllValues();
-  const int64_t healing = Attributes(*hero).HPAdd.Value();
+  auto expected = GetAllValues();
+  const int64_t hpAddBefore = Attributes(*hero).HPAdd.Value();
   for (frame = 0; frame < 3000; ++frame) {
     PressRandomButtons();
     ApplyRandomChange(*hero);
@@ -153,8 +167,8 @@ TEST_P(BorrowedTest, AHeroWhoLosesAllHeGotIsAsBefore) {
     if (frame % 50 == 0) hero->SetPosition(middle);
   }
   UndoAllChanges(*hero);
-  fresh["HPAdd"] = std::to_string(healing + gifts);
-  for (const auto& [name, now] : GetAllValues()) EXPECT_EQ(now, fresh[name]) << name;
+  expected["HPAdd"] = std::to_string(hpAddBefore + keptHpAdd);
+  for (const auto& [name, value] : GetAllValues()) EXPECT_EQ(value, expected[name]) << name;
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, BorrowedTest, testing::Range(1u, 7u));
 

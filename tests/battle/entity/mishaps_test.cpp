@@ -1,5 +1,5 @@
-// Random events happen to random entities: hits, buffs, deaths, changes of the hero or the map. Each failure that
-// is reported fails the test, and so does a crash.
+// Random events happen to random entities: hits, buffs, deaths, changes of the hero or the map. The test fails if the
+// battle reports a failure or crashes.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -13,7 +13,7 @@
 namespace {
 
 struct Mishaps : testing::TestWithParam<unsigned> {
-  Mishaps() { run.Step(60); }
+  Mishaps() { run.Step(60); }  // the hero has appeared
 
   int RandomBelow(int count) { return int(chance() % unsigned(count)); }
   template <class T, std::size_t count>
@@ -29,11 +29,13 @@ struct Mishaps : testing::TestWithParam<unsigned> {
          .isLongPress = RandomBelow(5) == 0,
          .touchState = RandomBelow(2) ? int(InputUIEventType::PressDown) : 0});
     run.stick = {RandomBelow(3) - 1, RandomBelow(3) - 1};
-    run.Step(1, RandomBelow(20) == 0 ? 1 + RandomBelow(5) : 0);  // any action button
+    const int button = RandomBelow(20) == 0 ? 1 + RandomBelow(5) : 0;  // any but the fire button. 0: none
+    run.Step(1, button);
     run.ClearEvents();
   }
 
   void DisturbHero(Player& hero) {
+    constexpr int archer = 1001, guard = 1101;
     switch (RandomBelow(6)) {
       case 0: return hero.SetHPValue(hero.HPMaxValue());
       case 1: return hero.ReviveInAlone();
@@ -42,7 +44,8 @@ struct Mishaps : testing::TestWithParam<unsigned> {
         return;
       case 3:
         if (RandomBelow(20) != 0) return;
-        BattleContext::Publish([&](BattleContext& told) { told.iRoleID = hero.IDType == 1001 ? 1101 : 1001; });
+        BattleContext::Publish(
+            [&](BattleContext& context) { context.iRoleID = hero.IDType == archer ? guard : archer; });
         BattleContext::ApplyUpdates();
         run.World().OnChangeHero();
         return;
@@ -59,12 +62,13 @@ struct Mishaps : testing::TestWithParam<unsigned> {
   }
 
   void DisturbMonster(Entity& monster) {
+    constexpr int lureEffect = 4000001;
     switch (RandomBelow(6)) {
       case 0: return monster.SetIsDeleate(true);
       case 1: return monster.Disappear();
       case 2: return monster.OnKillSelf();
       case 3: return run.Kill(monster);
-      case 4: return monster.SetHatred(run.Hero().Position(), 4000001);
+      case 4: return monster.SetHatred(run.Hero().Position(), lureEffect);
       default: return monster.CancelHatred();
     }
   }
@@ -73,12 +77,13 @@ struct Mishaps : testing::TestWithParam<unsigned> {
     constexpr const char* states[] = {"Idle",      "Run",      "Hitted",     "Dizzy",       "AttackPrev",     "Skill",
                                       "Prepare",   "Cumulate", "Skill01",    "JumpPrev",    "BackAttackPrev", "Call",
                                       "AttackEnd", "Fell",     "Continuous", "FowardSkill", "BackSkill"};
+    constexpr int firstBuff = 5001, buffCount = 5;
     switch (RandomBelow(16)) {
       case 0:
         return one.BeHit(
             {.src = other.GoLogic.Get(), .num = RandomBelow(60), .backRatio = SmallRandom(), .bNeedFight = false});
       case 1: return void(one.SetHitted(nullptr));
-      case 2: return one.AddBuff(5001 + RandomBelow(5));
+      case 2: return one.AddBuff(firstBuff + RandomBelow(buffCount));
       case 3: return one.RemoveAllBuffs();
       case 4: return void(one.AnimComp->ForceState(RandomElement(states)));
       case 5:
@@ -99,12 +104,13 @@ struct Mishaps : testing::TestWithParam<unsigned> {
   }
 
   void SpawnMonster() {
-    constexpr int ids[] = {100101, 101104, 101106, 101103, 102101, 105101, 150006, 119999};
+    constexpr int monsters[] = {100101, 101104, 101106, 101103, 102101, 105101, 150006, 119999};
     const TSVector place = run.Hero().Position() + TSVector{SmallRandom(), 0, SmallRandom()};
-    if (RandomBelow(2)) {
-      run.World().CreateEntity<MonsterEntity>(RandomElement(ids), place, {});
+    const bool isHelper = RandomBelow(2) == 0;  // fights for the hero
+    if (isHelper) {
+      run.World().CreateEntity<AssistCalledEntity>(RandomElement(monsters), place, {}, &run.Hero());
     } else {
-      run.World().CreateEntity<AssistCalledEntity>(RandomElement(ids), place, {}, &run.Hero());
+      run.World().CreateEntity<MonsterEntity>(RandomElement(monsters), place, {});
     }
   }
 
@@ -112,19 +118,20 @@ struct Mishaps : testing::TestWithParam<unsigned> {
   std::mt19937 chance{GetParam()};
 };
 
-TEST_P(Mishaps, NeverStopABattle) {
+TEST_P(Mishaps, RandomEventsNeverStopABattle) {
   for (int frame = 0; frame < 2000 && !run.Hero().IsDisposed(); ++frame) {
     PressRandomButtons();
-    std::vector<Ref<Entity>> living;
-    run.World().ForEachEntity([&](BaseEntity& entity) {
-      if (auto* const one = dynamic_cast<Entity*>(&entity); one && !one->IsDisposed()) living.push_back(Ref(one));
+    std::vector<Ref<Entity>> entities;
+    run.World().ForEachEntity([&](BaseEntity& each) {
+      auto* const entity = dynamic_cast<Entity*>(&each);
+      if (entity && !entity->IsDisposed()) entities.push_back(Ref(entity));
     });
-    if (living.empty() || run.Hero().IsDisposed()) break;
-    const Ref<Entity> one = living[std::size_t(RandomBelow(int(living.size())))];
-    const Ref<Entity> other = living[std::size_t(RandomBelow(int(living.size())))];
+    if (entities.empty() || run.Hero().IsDisposed()) break;
+    const Ref<Entity> one = entities[std::size_t(RandomBelow(int(entities.size())))];
+    const Ref<Entity> other = entities[std::size_t(RandomBelow(int(entities.size())))];  // may be the same
     switch (RandomBelow(12)) {
       case 0:
-        if (living.size() < 12) SpawnMonster();
+        if (entities.size() < 12) SpawnMonster();
         break;
       case 1: DisturbHero(run.Hero()); break;
       case 2:
