@@ -146,7 +146,7 @@ class HeroSkill : public AniFSMState {
   }
 
   std::vector<PhaseData> PhaseList;  // of the combo. empty: a single strike
-  int CurPhase = 0;                  // its index. PhaseList.size(): the combo is over
+  int CurPhase = 0;                  // index of the present phase. PhaseList.size(): the combo is over
   int PrevEnterPhaseTick = 0;        // the logic frame in which the phase began
   std::string PrevAniClipName;       // comes back when the state is left
   FP PhaseTimePast;                  // s

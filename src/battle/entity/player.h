@@ -21,7 +21,7 @@ enum class SkillBtnState {  // what the context button does
   eRangelandAnimal,         // on the ranch: reaps a grown animal, or picks up a dropping
   eGraze                    // on the ranch: hatches an egg
 };
-enum class MoveDirType { None, Foward, Back };  // ahead or back, seen from where the hero faces. None: neither
+enum class MoveDirType { None, Foward, Back };  // seen from where the hero faces. None: sideways, or he stands
 
 // An attribute, and how much a new level has added to it. Nothing here makes one.
 struct LevelUpData {
