@@ -87,7 +87,8 @@ const Transitions otherTransitions[] = {  // of all entities but heroes
     {"Skill06", {"Run", "Idle"}}};
 
 // Tells the state which others may follow it.
-void AddTransitions(AniFSMState& state, std::span<const Transitions> table) {
+void AddTransitions(AniFSMState& state, bool hero) {
+  const std::span<const Transitions> table = hero ? std::span<const Transitions>(heroTransitions) : otherTransitions;
   const auto row = std::ranges::find(table, state.Name, &Transitions::from);
   if (row == table.end()) return;
   for (const std::string_view to : row->to) state.AddTransition(to);
@@ -107,7 +108,7 @@ AniFSMMachine_entity::~AniFSMMachine_entity() = default;
 void AniFSMMachine_entity::Initialize() {
   RegisterUpdater(true);
   for (const auto& state : MakeStates(entity, hero)) {
-    AddTransitions(*state, hero ? std::span<const Transitions>(heroTransitions) : otherTransitions);
+    AddTransitions(*state, hero);
     AddState(state);
   }
   SetInitState("Idle");
@@ -140,8 +141,8 @@ void AniFSMMachine_entity::AddState(Ref<AniFSMState> state) {
 void AniFSMMachine_entity::ReplaceState(const AniFSMState& stateOld, Ref<AniFSMState> stateNew,
                                         bool isClearTransition) {
   stateNew->Name = stateOld.Name;
-  for (const auto& state : states) {
-    if (isClearTransition) state->RemoveTransition(stateOld.Name);
+  if (isClearTransition) {
+    for (const auto& state : states) state->RemoveTransition(stateOld.Name);
   }
   for (Ref<AniFSMState>* const special : {&_initState, &_historyState}) {
     if (special->Get() == &stateOld) *special = stateNew;
@@ -265,7 +266,8 @@ void AniFSMMachine_entity::PlayAni(RawClip clip) {
   if (!_arrRawState[0]) {
     for (auto& state : _arrRawState) state = Make<AniFSMState_raw>(entity);
   }
-  const Ref<AniFSMState>& free = _curState == _arrRawState[0] ? _arrRawState[1] : _arrRawState[0];
+  const bool isFirstInUse = _curState == _arrRawState[0];
+  const Ref<AniFSMState>& free = _arrRawState[isFirstInUse ? 1 : 0];
   AddState(free);
   static_cast<AniFSMState_raw&>(*free).Set(std::move(clip));
   ChangeState("RAW");
@@ -320,7 +322,7 @@ void AniFSMMachine_entity::CancelAni(std::string_view nameState, bool isCancel) 
 void AniFSMMachine_roleFire::Initialize() {
   AniFSMMachine_entity::Initialize();
   const auto windUp = MakeRoleFireWindUp(entity);
-  AddTransitions(*windUp, hero ? std::span<const Transitions>(heroTransitions) : otherTransitions);
+  AddTransitions(*windUp, hero);
   ReplaceState(*GetState("AttackPrev"), windUp);
 }
 
