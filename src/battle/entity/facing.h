@@ -39,9 +39,9 @@ class AttackControl : public Object {
   bool CanRotate() const { return bCanRotateP; }
 
  protected:
-  virtual void OnStart() {}
-  virtual void OnDispose() {}
-  Entity* EntSelf = nullptr;  // owns this
+  virtual void OnStart() {}    // called by Start(). Heroes listen to the map from now on
+  virtual void OnDispose() {}  // called by Dispose()
+  Entity* EntSelf = nullptr;   // owns this
 
  private:
   FP RotateAngle = 270;             // the wanted angle
