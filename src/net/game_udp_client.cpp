@@ -11,7 +11,7 @@
 #include "shell/events/network.h"
 #include "shell/post.h"
 
-static constexpr int64_t second = 1'000'000'000;
+static constexpr int64_t second = 1'000'000'000;  // ns
 
 static int64_t UnixMilliseconds() { return (DateTime::UtcNow().ticks - DateTime::Of(1970, 1, 1).ticks) / 10'000; }
 
@@ -51,21 +51,22 @@ void GameUdpClient::Connect(const std::string& host, int port) {
   hasDisconnected = serverSendsOurIds = isSilenceReported = false;
   uin = uint32_t(Session::Uin);
   Start(host, port);
-  lastSendTime = Clock::Get().MonotonicNs();
-  OnRecvPacket();  // the server's silence counts from here
+  lastCheckTime = Clock::Get().MonotonicNs();
+  OnRecvPacket();  // nothing has come yet, but the server's silence counts from here
 
-  check_sum = uint16_t(CGameBoot::Randoms().Next());  // no check sum: a random number that marks this connection
-  server_rudp_id = -1;                                // unknown until the server's handshake comes
+  check_sum = uint16_t(CGameBoot::Randoms().Next());
+  local_rudp_id = int32_t(CGameBoot::Randoms().Next() % INT32_MAX) + 1;
+  server_rudp_id = -1;  // unknown until the server's handshake comes
   const auto syn = MakePacket<RUDP_CS_SynPacket>();
-  syn->local_rudp_id = local_rudp_id = int32_t(CGameBoot::Randoms().Next() % INT32_MAX) + 1;
+  syn->local_rudp_id = local_rudp_id;
   syn->start_seq = GetSeq() + 1;
   syn->local_ts = uint64_t(UnixMilliseconds());
   SendPacket(syn);
   Diagnostic::Log("RudpConnect :{0}", syn->Text());
 }
 
-// The server sends its handshake again if our confirmation got lost. Each one is confirmed, but only the first one sets
-// the numbers: later, data has been delivered already.
+// The server sends its handshake again if our confirmation got lost. Each handshake is confirmed, but only the first
+// one sets the numbers: by the time of the next one, data packets may have been delivered already.
 void GameUdpClient::HandleRUDP_SC_Sync2(const RUDP_SC_Syn2Packet& packet) {
   if (!IsConnectToSvr) {
     server_rudp_id = packet.local_rudp_id;
@@ -115,8 +116,9 @@ void GameUdpClient::OnRecvPacket() {
 void GameUdpClient::CheckOffLine() {
   const int64_t now = Clock::Get().MonotonicNs();
   // While a scene loads, the network core stands still and reads nothing. That isn't the server's silence.
-  if (now - std::exchange(lastSendTime, now) > second) LastRevDataTime = now;
-  if (!IsConnectToSvr || hasDisconnected || bOffLine || now - LastRevDataTime <= 8 * second) return;
+  if (now - std::exchange(lastCheckTime, now) > second) LastRevDataTime = now;
+  constexpr int64_t longestSilence = 8 * second;
+  if (!IsConnectToSvr || hasDisconnected || bOffLine || now - LastRevDataTime <= longestSilence) return;
   bOffLine = true;
   if (!std::exchange(isSilenceReported, true)) X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Silent});
   Diagnostic::Error("CheckOffLine offline");
@@ -127,7 +129,7 @@ bool GameUdpClient::IsLost() {
   return !client || !client->IsConnectToSvr || client->isSilenceReported;
 }
 
-// --- data
+// --- received packets
 
 bool GameUdpClient::HasOurIds(const PacketBase& packet) const {
   return packet.check_sum == check_sum && packet.remote_rudp_id == local_rudp_id;
@@ -145,19 +147,19 @@ void GameUdpClient::OnHandlePacket(PacketBase& packet) {
   }
 }
 
-// Delivers each message once and in order. If an earlier one is missing, the packet waits for its turn.
+// Delivers each message once and in order. If an earlier one is missing, the packet waits in outOfOrderPackets.
 void GameUdpClient::HandleRUDP_SC_Data(RUDP_SC_Data& packet) {
   if (!IsConnectToSvr) return;  // the packet has overtaken the handshake. The server will send it again
   // Only data shows that the player is still in the battle. A server that has removed him still sends acknowledgements.
   if (std::exchange(isSilenceReported, false))
     X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Restored});
   OnAllAcknowledgedUpTo(packet.ack_seq_id);
-  const auto ahead = int64_t(packet.cur_seq_id - last_server_ack_seq_continue);
-  if (ahead <= 0) return;  // has been delivered already
+  const auto ahead = int64_t(packet.cur_seq_id - last_server_ack_seq_continue);  // 1: it is the next packet
+  if (ahead <= 0) return;                                                        // has been delivered already
   if (ahead > 1) {
-    constexpr int64_t farthest = 1000;  // limits the memory
+    constexpr int64_t farthest = 1000;  // limits the memory. The server will send the packet again
     if (ahead <= farthest) outOfOrderPackets.emplace(packet.cur_seq_id, &packet);
-    return RequestMissing(ahead);
+    return RequestMissing(packet.cur_seq_id);
   }
   Deliver(packet);
   while (!outOfOrderPackets.empty() && outOfOrderPackets.begin()->first == last_server_ack_seq_continue + 1) {
@@ -182,29 +184,29 @@ void GameUdpClient::Deliver(const RUDP_SC_Data& packet) {
 }
 
 void GameUdpClient::OnBeforeSend() {
-  if (outOfOrderPackets.empty() || bOffLine) return;
-  RequestMissing(int64_t(outOfOrderPackets.rbegin()->first - last_server_ack_seq_continue));
+  if (!outOfOrderPackets.empty() && !bOffLine) RequestMissing(outOfOrderPackets.rbegin()->first);
 }
 
-// Asks the server to send the missing packets again. `ahead` tells how many numbers after the last delivered packet the
-// newest one is. The request names all of these numbers (at most 50), also those of packets that have come. It is
-// repeated only after the time that the server needs to reply. But a new gap is reported after 5 ms, so that several
-// losses in a row need only one request.
-void GameUdpClient::RequestMissing(int64_t ahead) {
+// Asks the server to send the packets again that are missing before the number `received`, which has come. The request
+// names all numbers after the last delivered packet, up to `received` and at most 50, also those that have come.
+//
+// It is repeated only after the time that the server needs to reply. But a new gap, right before `received`, is
+// reported after 5 ms, so that several losses in a row need only one request.
+void GameUdpClient::RequestMissing(uint64_t received) {
   constexpr int64_t afterNewGap = 5'000'000;  // ns
   const int64_t now = Clock::Get().MonotonicNs();
-  const uint64_t last = last_server_ack_seq_continue, newest = last + uint64_t(ahead);
-  const bool isNewGap = int64_t(newest - requestedUpTo) > 1 && !outOfOrderPackets.contains(newest - 1);
+  const bool isNewGap = int64_t(received - requestedUpTo) > 1 && !outOfOrderPackets.contains(received - 1);
   if (now - lastMissingRequestTime < (isNewGap ? afterNewGap : ExpectedRoundTrip())) return;
   lastMissingRequestTime = now;
-  requestedUpTo = newest;
-  const auto size = int16_t(std::min<int64_t>(ahead, 50));
-  const auto missing = MakePacket<RUDP_SC_DataNAck>();
-  missing->base_seq = last;
-  missing->loss_ids.resize(std::size_t(size));
-  std::iota(missing->loss_ids.begin(), missing->loss_ids.end(), int16_t(1));
-  for (int copies = 0; copies < 2; ++copies) SendPacket(missing);  // if it got lost, that would cost a round trip
-  Diagnostic::Error("HandleRUDP_SC_Data req miss:{0},curSeq:{1},lost:{2},size:{3}", newest, last, 1, size);
+  requestedUpTo = received;
+  const uint64_t last = last_server_ack_seq_continue;
+  const auto size = int16_t(std::min<int64_t>(int64_t(received - last), 50));
+  const auto request = MakePacket<RUDP_SC_DataNAck>();
+  request->base_seq = last;
+  request->loss_ids.resize(std::size_t(size));
+  std::iota(request->loss_ids.begin(), request->loss_ids.end(), int16_t(1));  // 1, 2, 3, ...
+  for (int copies = 0; copies < 2; ++copies) SendPacket(request);  // a single one could get lost: another round trip
+  Diagnostic::Error("HandleRUDP_SC_Data req miss:{0},curSeq:{1},lost:{2},size:{3}", received, last, 1, size);
 }
 
 void GameUdpClient::HandleRUDP_SC_DataAck(const RUDP_SC_DataAck& packet) {
@@ -215,25 +217,28 @@ void GameUdpClient::HandleRUDP_SC_DataAck(const RUDP_SC_DataAck& packet) {
   pingAvg.push_back(double(Clock::Get().MonotonicNs() - pingValues.front().Time) / 1e6);
   pingValues.pop_front();
   if (pingAvg.size() < 2) return;
-  PingValue =
-      std::accumulate(pingAvg.begin(), pingAvg.end(), 0.F, [](float sum, double one) { return sum + float(one); }) /
-      float(pingAvg.size());
+  float sum = 0;
+  for (const double time : pingAvg) sum += float(time);
+  PingValue = sum / float(pingAvg.size());
 }
 
-// The server misses some packets. Those that follow are sent again, too: a server may drop what comes before its turn.
+// The server misses some of the client's packets. ResendFrom() also sends those that follow: the server may have
+// dropped them because they came before the missing ones.
 void GameUdpClient::HandleRUDP_SC_DataNAck(const RUDP_SC_DataNAck& packet) {
   if (packet.loss_ids.empty()) return;
-  const auto number = [&](int16_t offset) { return packet.base_seq + uint64_t(int64_t(offset)); };
-  const uint64_t first = number(std::ranges::min(packet.loss_ids));
-  OnAllAcknowledgedUpTo(std::min(packet.base_seq, first - 1));  // offsets may be negative
-  const auto isHere = [&](int16_t offset) { return IsUnacknowledged(number(offset)); };
-  const auto unknown = std::ranges::find_if_not(packet.loss_ids, isHere);
+  const auto seqOf = [&](int16_t offset) { return packet.base_seq + uint64_t(int64_t(offset)); };
+  const uint64_t firstMissing = seqOf(std::ranges::min(packet.loss_ids));
+  OnAllAcknowledgedUpTo(std::min(packet.base_seq, firstMissing - 1));  // offsets may be negative
+  const auto canResend = [&](int16_t offset) { return IsUnacknowledged(seqOf(offset)); };
+  const auto unknown = std::ranges::find_if_not(packet.loss_ids, canResend);
   if (unknown != packet.loss_ids.end()) {
-    Diagnostic::Error("HandleRUDP_SC_DataNAck can not find miss!! req:{0},remain:{1}", number(*unknown),
+    Diagnostic::Error("HandleRUDP_SC_DataNAck can not find miss!! req:{0},remain:{1}", seqOf(*unknown),
                       UnacknowledgedRange());
   }
-  if (std::ranges::any_of(packet.loss_ids, isHere)) ResendFrom(first);
+  if (std::ranges::any_of(packet.loss_ids, canResend)) ResendFrom(firstMissing);
 }
+
+// --- sent messages
 
 void GameUdpClient::SendData(E_MSG_ID id, Ref<TarsStruct> record) {
   if (!IsConnectToSvr) return;
@@ -241,7 +246,8 @@ void GameUdpClient::SendData(E_MSG_ID id, Ref<TarsStruct> record) {
   packet->ack_seq_id = last_server_ack_seq_continue;
   packet->cur_seq_id = GetNextSeq();
   packet->RudpCorePacket = {.tars_msg_id = uint32_t(id), .uin = uin, .tarsStruct = std::move(record)};
-  if (packet->cur_seq_id % 5 == 0) pingValues.push_back({packet->cur_seq_id, Clock::Get().MonotonicNs()});
+  const bool isPingMeasured = packet->cur_seq_id % 5 == 0;
+  if (isPingMeasured) pingValues.push_back({packet->cur_seq_id, Clock::Get().MonotonicNs()});
   SendPacket(packet);
 }
 

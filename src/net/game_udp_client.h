@@ -16,8 +16,8 @@ class GameUdpClient : public RUdpClient {
   static void RudpConnect(const std::string& host, int port);  // throws if an address in digits can't be used
   static void RudpDisConnect();                                // asks the server to end the connection
   void SendData(E_MSG_ID id, Ref<TarsStruct> record);          // drops the record before the handshake
-  static uint64_t GetSeq() { return udp_seq; }                 // the number of the last data packet
-  static uint64_t GetNextSeq() { return ++udp_seq; }
+  static uint64_t GetSeq() { return udp_seq; }                 // the number of the client's last data packet
+  static uint64_t GetNextSeq() { return ++udp_seq; }           // uses up a number
   // True if there is no connection, or if the server is silent. Another thread may call it while the network core is
   // stopped.
   static bool IsLost();
@@ -36,50 +36,52 @@ class GameUdpClient : public RUdpClient {
   void OnRecvPacket() override;
   void OnBeforeSend() override;
   void CheckOffLine() override;
-  void HandleRUDP_SC_Sync2(const RUDP_SC_Syn2Packet& packet);
-  void HandleAckKeepAliveClient();
-  void HandleAckFIN2Client();
+  void HandleRUDP_SC_Sync2(const RUDP_SC_Syn2Packet& packet);  // the server's handshake
+  void HandleAckKeepAliveClient();                             // the server asks whether the client is still there
+  void HandleAckFIN2Client();                                  // the server has ended the connection
   void HandleRUDP_SC_Data(RUDP_SC_Data& packet);
   void Deliver(const RUDP_SC_Data& packet);
-  void RequestMissing(int64_t ahead);
+  void RequestMissing(uint64_t received);
   void HandleRUDP_SC_DataAck(const RUDP_SC_DataAck& packet);
   void HandleRUDP_SC_DataNAck(const RUDP_SC_DataNAck& packet);
   template <class Packet>
   Ref<Packet> MakePacket() const;  // with the ids of this connection
-  // True if the packet has check_sum and local_rudp_id, the two random numbers that only our server got from us.
-  bool HasOurIds(const PacketBase& packet) const;
 
-  uint16_t check_sum = 0;  // no check sum, but a random number that all our packets on this connection have
-  int32_t server_rudp_id = 0, local_rudp_id = 0;  // each side has an id of its own for the connection
-  // True if the server's handshake repeated our two numbers. Then packets without them come from somebody else.
+  // --- the ids of this connection. The client draws check_sum and local_rudp_id, and sends them in its handshake
+  uint16_t check_sum = 0;      // no check sum: it marks all packets of the client
+  int32_t local_rudp_id = 0;   // the client's id
+  int32_t server_rudp_id = 0;  // the server's id; -1: its handshake hasn't come yet
+  bool HasOurIds(const PacketBase& packet) const;
+  // True if the server's handshake had both ids of the client. Then packets without them come from somebody else.
   bool serverSendsOurIds = false;
+
   uint32_t uin = 0;              // the player's account
   bool hasDisconnected = false;  // RudpDisConnect() was called, so the server's silence is expected
 
-  // --- received data
+  // --- received data packets. The server numbers them, independently of udp_seq
   uint64_t last_server_ack_seq_continue = 0;  // the number of the last packet that was delivered
   struct IsEarlier {                          // after the highest number comes 0
     bool operator()(uint64_t one, uint64_t other) const { return int64_t(one - other) < 0; }
   };
-  std::map<uint64_t, Ref<RUDP_SC_Data>, IsEarlier> outOfOrderPackets;  // an earlier packet is missing
+  std::map<uint64_t, Ref<RUDP_SC_Data>, IsEarlier> outOfOrderPackets;  // wait until an earlier packet has come
   int64_t lastMissingRequestTime = 0;                                  // monotonic, ns
-  uint64_t requestedUpTo = 0;                                          // the newest packet that had come by then
+  uint64_t requestedUpTo = 0;                                          // `received` of this request
 
-  // --- ping: the average time until a data packet is acknowledged
+  // --- ping: the average time until a data packet is acknowledged, measured with every fifth packet
   struct CPingValue {
     uint64_t Seq;
     int64_t Time;  // when it was sent; monotonic, ns
   };
   std::deque<CPingValue> pingValues;  // wait for their acknowledgements
-  std::deque<double> pingAvg;         // the last 11 results, ms
-  std::atomic<float> PingValue = 0;   // their average
+  std::deque<double> pingAvg;         // the last 11 times, ms
+  std::atomic<float> PingValue = 0;   // their average; 0: fewer than two have been measured
 
   // --- the server's silence
-  int64_t lastSendTime = 0;        // monotonic, ns
+  int64_t lastCheckTime = 0;       // of CheckOffLine(); monotonic, ns
   bool isSilenceReported = false;  // the main core knows of a silence, and no data has come since
 
   static inline AtomicRef<GameUdpClient> _rUdpClient;
-  static inline uint64_t udp_seq = 0;  // of the last data packet. A new connection goes on counting
+  static inline uint64_t udp_seq = 0;  // of the client's last data packet. A new connection goes on counting
 };
 
 // Sends messages to the battle server, and passes on those that come from there.

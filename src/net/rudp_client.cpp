@@ -9,6 +9,8 @@
 #include "platform/thread.h"
 #include "shell/nodes/bridges.h"
 
+static constexpr int64_t millisecond = 1'000'000;  // ns
+
 // --- the socket
 
 struct RUdpClient::Socket : Object {
@@ -22,10 +24,10 @@ struct RUdpClient::Socket : Object {
   }
   void LookUpHostAndOpen(const SocketConnection::Resolver& resolve) {
     try {
-      const std::vector<IpAddress> found = resolve(host);
-      const auto address = std::ranges::find(found, false, &IpAddress::isV6);
-      if (address == found.end()) throw SocketFailure(SocketProblem::NoHost, 0, "no address");
-      OpenAt(address->text);
+      const std::vector<IpAddress> addresses = resolve(host);
+      const auto firstV4 = std::ranges::find(addresses, false, &IpAddress::isV6);
+      if (firstV4 == addresses.end()) throw SocketFailure(SocketProblem::NoHost, 0, "no address");
+      OpenAt(firstV4->text);
     } catch (const std::exception& failure) {
       stage = Failed;
       Diagnostic::Error("RUdpClient connect {0}: {1}", host, failure.what());
@@ -38,8 +40,8 @@ struct RUdpClient::Socket : Object {
   std::atomic<Stage> stage = LookingUpHost;
 };
 
-// A caller who gets no connection tries again every few seconds. If the same host is still being looked up, the new
-// attempt waits for that result, and doesn't begin another lookup.
+// While there is no connection, the client calls Start() again every few seconds. If the same host is still being
+// looked up, the new attempt waits for that result, and doesn't begin another lookup.
 void RUdpClient::Start(const std::string& host, int port) {
   if (IsRunning()) Diagnostic::Error("RUdpClient Init m_client is not null");
   Stop();
@@ -77,7 +79,7 @@ std::optional<IpEndPoint> RUdpClient::EndPoint() const {
   return socket->udp->LocalEndPoint();
 }
 
-// --- data that the server hasn't acknowledged
+// --- data packets that the server hasn't acknowledged
 
 void RUdpClient::ClearQueues() {
   SendQueue.clear();
@@ -109,20 +111,22 @@ bool RUdpClient::IsUnacknowledged(uint64_t seq) const {
 void RUdpClient::OnAcknowledged(uint64_t seq) {
   if (!IsUnacknowledged(seq)) return;
   const auto sent = ReliablePackets.begin() + std::ptrdiff_t(FirstIndexFrom(seq));
+  const int64_t difference = Clock::Get().MonotonicNs() - sent->firstSentTime - averageRoundTrip;
   // If the packet was sent several times, the server may have acknowledged a later copy. Then the round trip was
   // shorter than the time since the first sending. So the average falls fast and rises slowly.
-  constexpr int64_t shortest = 30'000'000, longest = 300'000'000;  // ns. At least 30 ms, as peers work in frames
-  const int64_t difference = Clock::Get().MonotonicNs() - sent->firstTime - roundTrip;
-  roundTrip = std::clamp(roundTrip + difference / (difference < 0 ? 4 : 64), shortest, longest);
+  const int64_t smoothing = difference < 0 ? 4 : 64;
+  constexpr int64_t shortest = 30 * millisecond, longest = 300 * millisecond;  // a server may reply once a frame only
+  averageRoundTrip = std::clamp(averageRoundTrip + difference / smoothing, shortest, longest);
   ReliablePackets.erase(sent);
 }
 
 int64_t RUdpClient::ExpectedRoundTrip() const {
-  return std::max(roundTrip, (Clock::Get().MonotonicNs() - LastRevDataTime) / 6);
+  const int64_t silence = Clock::Get().MonotonicNs() - LastRevDataTime;
+  return std::max(averageRoundTrip, silence / 6);
 }
 
 void RUdpClient::OnAllAcknowledgedUpTo(uint64_t seq) {
-  if (seq > newestSeq) return;  // the server is wrong: this number hasn't been sent yet
+  if (seq > newestSeq) return;  // the server is wrong: it can't have a packet that hasn't been sent yet
   ReliablePackets.erase(ReliablePackets.begin(), ReliablePackets.begin() + std::ptrdiff_t(FirstIndexFrom(seq + 1)));
 }
 
@@ -132,32 +136,32 @@ std::string RUdpClient::UnacknowledgedRange() const {
 }
 
 void RUdpClient::Resend(SentData& sent, int copies) {
-  sent.lastTime = Clock::Get().MonotonicNs();
+  sent.lastSentTime = Clock::Get().MonotonicNs();
   SendQueue.insert(SendQueue.end(), std::size_t(copies), sent.packet);
 }
 
 // Sends the oldest unacknowledged packets again, each after two thirds of the expected round trip. That is early: some
 // packets arrive twice, but a lost one delays the battle less.
 void RUdpClient::ResendOverdue() {
-  const int64_t now = Clock::Get().MonotonicNs(), after = ExpectedRoundTrip() * 2 / 3;
-  const std::size_t oldest = std::min<std::size_t>(16, ReliablePackets.size());
-  for (std::size_t i = 0; i < oldest; ++i) {
-    if (now - ReliablePackets[i].lastTime >= after) Resend(ReliablePackets[i], 1);
+  const int64_t now = Clock::Get().MonotonicNs(), overdueAfter = ExpectedRoundTrip() * 2 / 3;
+  const std::size_t count = std::min<std::size_t>(16, ReliablePackets.size());
+  for (std::size_t i = 0; i < count; ++i) {
+    if (now - ReliablePackets[i].lastSentTime >= overdueAfter) Resend(ReliablePackets[i]);
   }
 }
 
 void RUdpClient::PushReliablePktoQueue() {
-  for (SentData& sent : ReliablePackets) Resend(sent, 1);
+  for (SentData& sent : ReliablePackets) Resend(sent);
 }
 
-// Sends up to 32 packets again, each of them twice: if another one got lost, that would cost another round trip.
+// Sends up to 32 packets again, each of them twice: if one got lost again, that would cost another round trip.
 //
-// The server reports the same gap many times, so only up to six reports in a round trip have an effect. A single one
-// would be too few: a server that drops each packet that has overtaken another one would never catch up.
+// The server reports the same gap many times, so at most six reports in a round trip have an effect. A single one would
+// be too few: some servers drop each packet that arrives before an earlier one, and would never catch up.
 void RUdpClient::ResendFrom(uint64_t seq) {
   const int64_t now = Clock::Get().MonotonicNs();
-  if (now - lastResendTime < std::max<int64_t>(roundTrip / 6, 15'000'000)) return;
-  lastResendTime = now;
+  if (now - lastResendFromTime < std::max(averageRoundTrip / 6, 15 * millisecond)) return;
+  lastResendFromTime = now;
   const std::size_t first = FirstIndexFrom(seq), end = std::min(first + 32, ReliablePackets.size());
   for (std::size_t i = first; i < end; ++i) Resend(ReliablePackets[i], 2);
 }

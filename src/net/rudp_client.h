@@ -1,5 +1,7 @@
 // The base of GameUdpClient: a UDP socket that sends data packets again until the server has acknowledged them. The
-// network core calls RunSenderSync() and RunReciveSync() again and again. The derived class knows what packets mean.
+// network core calls RunSenderSync() and RunReciveSync() again and again. GameUdpClient handles the received packets.
+//
+// `seq` is the number of one of the client's data packets here. Times are in ns of the monotonic clock.
 #pragma once
 
 #include <atomic>
@@ -35,36 +37,36 @@ class RUdpClient : public Object {
   virtual void OnHandlePacket(PacketBase& packet) = 0;
   virtual void OnRecvPacket() {}  // after each packet that was handled without a failure
   virtual void OnBeforeSend() {}  // at the beginning of RunSenderSync()
-  virtual void CheckOffLine() {}  // at its end
+  virtual void CheckOffLine() {}  // at the end of RunSenderSync()
 
   void ClearQueues();  // forgets all packets that are queued or unacknowledged
   void OnAcknowledged(uint64_t seq);
   void OnAllAcknowledgedUpTo(uint64_t seq);
-  bool IsUnacknowledged(uint64_t seq) const;
-  void ResendFrom(uint64_t seq);            // the server misses this data packet, and perhaps later ones
-  std::string UnacknowledgedRange() const;  // for the log: "17-20" or "none"
-  // In ns: the measured round trip, or a sixth of the server's present silence if that is longer. So the longer the
-  // server is silent, the less is sent again.
+  bool IsUnacknowledged(uint64_t seq) const;  // false also for packets that were never sent
+  void ResendFrom(uint64_t seq);              // the server misses this data packet, and perhaps later ones
+  std::string UnacknowledgedRange() const;    // for the log: "17-20" or "none"
+  // The measured round trip, or a sixth of the server's present silence if that is longer. So the longer the server is
+  // silent, the less is sent again.
   int64_t ExpectedRoundTrip() const;
 
-  int64_t LastRevDataTime = 0;  // monotonic, ns: the server's silence counts from here
+  int64_t LastRevDataTime = 0;  // the server's silence counts from here
   bool bOffLine = false;        // the server has been silent for long, so no data is sent again
 
  private:
   struct SentData {
     Ref<RUDP_CS_Data> packet;
-    int64_t firstTime, lastTime;  // when it was sent; monotonic, ns
+    int64_t firstSentTime, lastSentTime;
   };
   struct Socket;
   std::size_t FirstIndexFrom(uint64_t seq) const;
-  void Resend(SentData& sent, int copies);
+  void Resend(SentData& sent, int copies = 1);
   void ResendOverdue();
 
   AtomicRef<Socket> m_client;  // null: stopped
-  Ref<Socket> lastSocket;      // of the last Start(), also after a Stop(): its host may still be being looked up
+  Ref<Socket> lastSocket;      // of the last Start(). Stays after Stop(), as its host may still be being looked up
   std::vector<Ref<PacketBase>> SendQueue;
-  std::deque<SentData> ReliablePackets;  // unacknowledged, in the order of their numbers
-  uint64_t newestSeq = 0;                // of all data packets on this connection; 0: none yet
-  int64_t roundTrip = 100'000'000;       // ns, a moving average
-  int64_t lastResendTime = 0;            // when ResendFrom() last sent something; monotonic, ns
+  std::deque<SentData> ReliablePackets;    // the unacknowledged data packets, in the order of their numbers
+  uint64_t newestSeq = 0;                  // of all data packets on this connection; 0: none yet
+  int64_t averageRoundTrip = 100'000'000;  // a guess until the first acknowledgement
+  int64_t lastResendFromTime = 0;          // when ResendFrom() last sent something
 };

@@ -1,6 +1,7 @@
 #include "net/rudp_packets.h"
 
 #include "core/log/diagnostic.h"
+#include "proto/enums.h"
 
 void PacketBase::WritePacket(RawPacket& packet) {
   packet.Write(title);
@@ -19,16 +20,18 @@ std::string PacketBase::Text() const {
                 check_sum, remote_rudp_id);
 }
 
-// --- data
+// --- the messages in data packets
 
 void CSRudpCorePacket::WritePacket(RawPacket& packet) const {
   constexpr uint32_t server_id = 0, open_plat_type = 5, zone_id = 1;
-  constexpr uint8_t server_type = 0, tars_msg_type = 0;
+  constexpr uint8_t server_type = 0, tars_msg_type = E_MSG_TYPE_REQUEST;
   const std::string record = tarsStruct ? tarsStruct->Encoded() : "";
-  const auto size = uint32_t(record.size());
-  // The number of bytes after each of these two numbers. Without a record, both leave out the 4 bytes of its size.
-  packet.Write(size + (tarsStruct ? 30 : 26));
-  packet.Write(size + (tarsStruct ? 26 : 22));
+  const auto recordSize = uint32_t(record.size());
+  // Two lengths come first, and each counts the bytes after it. Without a record, they leave out recordSize.
+  constexpr uint32_t lengthSize = 4, fieldsSize = 22;  // bytes; the fields are those from server_id to zone_id
+  const uint32_t length = fieldsSize + (tarsStruct ? lengthSize + recordSize : 0);
+  packet.Write(lengthSize + length);
+  packet.Write(length);
   packet.Write(server_id);
   packet.Write(server_type);
   packet.Write(tars_msg_id);
@@ -36,7 +39,7 @@ void CSRudpCorePacket::WritePacket(RawPacket& packet) const {
   packet.Write(uin);
   packet.Write(open_plat_type);
   packet.Write(zone_id);
-  packet.Write(size);
+  packet.Write(recordSize);
   packet.WriteBytes(record);
 }
 
@@ -57,15 +60,15 @@ static std::string HexDump(std::string_view bytes) {
   return text;
 }
 
-// The lengths aren't needed: the record ends with the datagram.
+// Three lengths are read and ignored, since the record ends with the datagram.
 void SCRudpCorePacket::ReadPacket(RawPacket& packet) {
-  uint32_t length;
-  packet.Read(length);
-  packet.Read(length);
+  uint32_t ignoredLength;
+  packet.Read(ignoredLength);
+  packet.Read(ignoredLength);
   packet.Read(tars_msg_id);
   packet.Read(tars_msg_type);
   packet.Read(uin);
-  packet.Read(length);
+  packet.Read(ignoredLength);
   bytes = packet;
 }
 
@@ -86,7 +89,7 @@ void RUDP_SC_Data::ReadPacket(RawPacket& packet) {
 void RUDP_SC_DataNAck::WritePacket(RawPacket& packet) {
   PacketOf::WritePacket(packet);
   packet.Write(uint16_t(loss_ids.size()));
-  for (const int16_t id : loss_ids) packet.Write(id);
+  for (const int16_t offset : loss_ids) packet.Write(offset);
 }
 
 void RUDP_SC_DataNAck::ReadPacket(RawPacket& packet) {
@@ -95,7 +98,7 @@ void RUDP_SC_DataNAck::ReadPacket(RawPacket& packet) {
   packet.Read(count);
   if (packet.Remaining().size() < count * sizeof(int16_t)) throw Failure("the packet ends within a field");
   loss_ids.resize(count);
-  for (int16_t& id : loss_ids) packet.Read(id);
+  for (int16_t& offset : loss_ids) packet.Read(offset);
 }
 
 // --- reading any packet

@@ -1,5 +1,8 @@
 // The packets that the client and the battle server send each other. Each UDP datagram has one packet. The highest byte
 // of a number comes first.
+//
+// Each side numbers its own data packets (`seq`), so that the other one can acknowledge them, and gives the connection
+// an id of its own: in a packet, `local_rudp_id` is the sender's id, and `remote_rudp_id` that of the receiver.
 #pragma once
 
 #include <bit>
@@ -21,11 +24,11 @@ enum RUDP_PACKET_Enum : uint8_t {  // CS: from the client, SC: from the server
   eRUDP_SC_KEEPALIVE = 21,
   eRUDP_CS_KEEPALIVE_ACK = 22,
   eRUDP_CS_DATA = 32,     // RUDP_CS_Data from the client, RUDP_SC_Data from the server
-  eRUDP_SC_DataAck = 35,  // from both: a data packet has come
-  eRUDP_DataNAck = 36     // from both: data packets are missing
+  eRUDP_SC_DataAck = 35,  // from both sides: a data packet has come
+  eRUDP_DataNAck = 36     // from both sides: data packets are missing
 };
 
-// The bytes of a packet. Write...() appends, and Read() takes the next number from the beginning.
+// The bytes of a packet. Write() and WriteBytes() append; Read() reads the next number, from the beginning on.
 class RawPacket {
  public:
   RawPacket() = default;
@@ -39,24 +42,23 @@ class RawPacket {
   template <class T>
   void Read(T& value) {
     if (buffer.size() - position < sizeof value) throw Failure("the packet ends within a field");
-    uint64_t read = 0;
-    for (std::size_t i = 0; i < sizeof value; ++i) read = read << 8 | uint8_t(buffer[position++]);
-    value = T(read);
+    uint64_t number = 0;
+    for (std::size_t i = 0; i < sizeof value; ++i) number = number << 8 | uint8_t(buffer[position++]);
+    value = T(number);
   }
-  // The bytes that have been read, and those that haven't.
   std::string_view Consumed() const { return std::string_view(buffer).substr(0, position); }
   std::string_view Remaining() const { return std::string_view(buffer).substr(position); }
   const std::string& Bytes() const { return buffer; }
 
  private:
   std::string buffer;
-  std::size_t position = 0;
+  std::size_t position = 0;  // of the next byte to read
 };
 
 class PacketBase : public Object {
  public:
   uint8_t title = 0;            // always 0 from the client, and ignored when it is read
-  uint16_t check_sum = 0;       // a random number of the connection, and no check sum
+  uint16_t check_sum = 0;       // no check sum: a random number that the client chose for this connection
   int32_t remote_rudp_id = -1;  // the receiver's id of the connection; -1: not known yet
 
   virtual uint8_t msg_id() const = 0;  // a RUDP_PACKET_Enum
@@ -65,8 +67,8 @@ class PacketBase : public Object {
   virtual std::string Text() const;            // for the log
 };
 
-// The base of each kind of packet. `Self` lists its fields once, in the order of their bytes, in a function Fields().
-// Its text for the log is `logFormat`, with the fields in the same order.
+// The base of each kind of packet. The derived class, `Self`, lists its fields once, in the order of their bytes, in a
+// function Fields(). Its text for the log is `logFormat`, with the fields in the same order.
 template <class Self, uint8_t id>
 class PacketOf : public PacketBase {
  public:
@@ -80,6 +82,7 @@ class PacketOf : public PacketBase {
     std::apply([&](auto&... field) { (packet.Read(field), ...); }, static_cast<Self*>(this)->Fields());
   }
   std::string Text() const override {
+    // Fields() isn't const, because ReadPacket() writes to them.
     auto& self = const_cast<Self&>(static_cast<const Self&>(*this));
     return PacketBase::Text() +
            std::apply([](auto&... field) { return Format(Self::logFormat, field...); }, self.Fields());
@@ -93,9 +96,9 @@ class PacketOf : public PacketBase {
 struct RUDP_CS_SynPacket : PacketOf<RUDP_CS_SynPacket, eRUDP_CS_SYN> {
   uint8_t version = 1;
   uint16_t max_segment_size = 1024;
-  int32_t local_rudp_id = 0;
-  uint64_t start_seq = 0;  // the number of the first data packet to come
-  uint64_t local_ts = 0;   // now, in Unix ms
+  int32_t local_rudp_id = 0;  // the client's id of the connection
+  uint64_t start_seq = 0;     // the number that the client's first data packet will have
+  uint64_t local_ts = 0;      // now, in Unix ms
   auto Fields() { return std::tie(version, max_segment_size, local_rudp_id, start_seq, local_ts); }
   static constexpr const char* logFormat =  // the log has it without the first bracket
       "version: {0}, max_segment_size: {1}, local_rudp_id: {2}, start_seq: {3}, local_ts: {4}]";
@@ -113,13 +116,13 @@ struct RUDP_CS_KEEPALIVE_ACK : PacketOf<RUDP_CS_KEEPALIVE_ACK, eRUDP_CS_KEEPALIV
 };
 struct RUDP_CS_FIN : PacketOf<RUDP_CS_FIN, eRUDP_CS_FIN> {};
 
-struct CSRudpCorePacket {  // a message, with its record and what the server wants to know about it
-  uint32_t tars_msg_id = 0, uin = 0;
-  Ref<TarsStruct> tarsStruct;
+struct CSRudpCorePacket {             // a message of the game: the content of a data packet
+  uint32_t tars_msg_id = 0, uin = 0;  // an E_MSG_ID, and the player's account
+  Ref<TarsStruct> tarsStruct;         // the message's record
   void WritePacket(RawPacket& packet) const;
 };
 struct RUDP_CS_Data : PacketOf<RUDP_CS_Data, eRUDP_CS_DATA> {
-  uint64_t ack_seq_id = 0;  // all packets of the server up to this number have come
+  uint64_t ack_seq_id = 0;  // all data packets of the server up to this number have come
   uint64_t cur_seq_id = 0;  // this packet's own number
   CSRudpCorePacket RudpCorePacket;
   void WritePacket(RawPacket& packet) override;
@@ -132,8 +135,9 @@ struct RUDP_CS_Data : PacketOf<RUDP_CS_Data, eRUDP_CS_DATA> {
 struct RUDP_SC_Syn2Packet : PacketOf<RUDP_SC_Syn2Packet, eRUDP_SC_SYN2> {
   uint8_t version = 0, syn2_result = 0;
   int16_t max_segment_size = 0;
-  int32_t local_rudp_id = 0;  // the server's id of the connection
-  uint64_t start_seq = 0, local_ts = 0, remote_ts = 0;
+  int32_t local_rudp_id = 0;             // the server's id of the connection
+  uint64_t start_seq = 0;                // the number that the server's first data packet will have
+  uint64_t local_ts = 0, remote_ts = 0;  // only logged, like the other fields without a comment
   auto Fields() {
     return std::tie(version, syn2_result, max_segment_size, local_rudp_id, start_seq, local_ts, remote_ts);
   }
@@ -148,10 +152,10 @@ struct RUDP_SC_KEEPALIVE : PacketOf<RUDP_SC_KEEPALIVE, eRUDP_SC_KEEPALIVE> {
   static constexpr const char* logFormat = "[timestamp: {0}]";
 };
 
-struct SCRudpCorePacket {
+struct SCRudpCorePacket {  // see CSRudpCorePacket
   uint32_t tars_msg_id = 0, uin = 0;
   uint8_t tars_msg_type = 0;
-  RawPacket bytes;  // of the whole packet, read up to the record
+  RawPacket bytes;  // the whole packet, of which everything but the record has been read
   // Decodes the record. Call it only when the message is delivered: a record takes many times the memory of its bytes.
   // Null: the record can't be decoded.
   Ref<TarsStruct> DecodeRecord() const;
@@ -168,13 +172,13 @@ struct RUDP_SC_Data : PacketOf<RUDP_SC_Data, eRUDP_CS_DATA> {
 // --- both ways
 
 struct RUDP_SC_DataAck : PacketOf<RUDP_SC_DataAck, eRUDP_SC_DataAck> {
-  uint64_t ack_seq_id = 0;  // this packet has come. Tells nothing about earlier ones
+  uint64_t ack_seq_id = 0;  // this data packet has come; earlier ones may still be missing
   auto Fields() { return std::tie(ack_seq_id); }
   static constexpr const char* logFormat = "[ack_seq_id: {0}]";
 };
 struct RUDP_SC_DataNAck : PacketOf<RUDP_SC_DataNAck, eRUDP_DataNAck> {
-  uint64_t base_seq = 0;          // all packets up to this number have come
-  std::vector<int16_t> loss_ids;  // the wanted ones: 2 is the number base_seq + 2
+  uint64_t base_seq = 0;          // all data packets up to this number have come
+  std::vector<int16_t> loss_ids;  // the missing packets, counted from base_seq: 2 is base_seq + 2
   void WritePacket(RawPacket& packet) override;
   void ReadPacket(RawPacket& packet) override;
   auto Fields() { return std::tie(base_seq); }
