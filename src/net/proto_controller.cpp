@@ -11,17 +11,19 @@
 #include "proto/account.h"
 #include "shell/app/game_boot.h"
 
-static void ReconnectIfNeeded() {
+// Connects if that has never been tried yet: the first window already sends a request. After an error, this does
+// nothing, because NetworkStateHandler has reconnected already, or asks the player.
+static void ConnectIfNeeded() {
   const NetworkStateHandler* const state = NetWorkMgr::GetNetStateHandler();
   const QVNetwork* const network = QVNetwork::Instance();
-  const bool isConnecting = NetWorkMgr::IsConnected() || (network && network->IsConnecting());
-  if (!isConnecting && state && !state->IsReconnect) NetWorkMgr::Instance()->Reconnect();
+  const bool hasConnection = NetWorkMgr::IsConnected() || (network && network->IsConnecting());
+  if (!hasConnection && state && !state->IsReconnect) NetWorkMgr::Instance()->Reconnect();
 }
 
 static void Send(E_MSG_ID id, const TarsStruct& record) {
   NetWorkMgr* const server = NetWorkMgr::Instance();
   if (!server) return;
-  ReconnectIfNeeded();
+  ConnectIfNeeded();
   server->sendData(MsgEncoder::encodeRequest(record, id));
 }
 
@@ -36,7 +38,8 @@ void ProtoController::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
 
 // --- requests and their replies
 
-static constexpr double overdueAfter = 15, timeout = 75, loginTimeout = 60, enterGameTimeout = 120;  // s
+// s; see SendRequest()
+static constexpr double overdueAfter = 15, requestTimeout = 75, loginTimeout = 60, enterGameTimeout = 120;
 
 static bool IsEnterGame(E_MSG_ID id) { return id == E_MSG_ID::E_MSG_ID_ENTER_GAME; }
 static bool IsLogin(E_MSG_ID id) {
@@ -48,11 +51,11 @@ static bool IsLogin(E_MSG_ID id) {
 static bool IsAccountRequest(E_MSG_ID id) { return IsLogin(id) || IsEnterGame(id); }
 
 bool ProtoController::IsAccountRequestPending() {
-  return std::ranges::any_of(pending, IsAccountRequest, &PendingRequest::id);
+  return std::ranges::any_of(pending, IsAccountRequest, &TrackedRequest::id);
 }
 
-// False: this connection has ended. Its requests stay pending until all messages from there have been handled, since
-// their replies may be among them.
+// False: this connection has ended. But its requests stay pending until all messages that came from there have been
+// handled, since their replies may be among them.
 static bool IsCurrentConnection(int connection) { return connection == QVNetwork::Instance()->ConnectionNumber(); }
 
 // False: the player was logged in, the connection is new, and he hasn't entered the game on it yet. Until then, the
@@ -68,10 +71,10 @@ bool ProtoController::IsLoginOverdue() {
 
 Handler<> ProtoController::GetHelloHandler() { return {HeartbeatMgr::getInstance(), &HeartbeatMgr::sendPack}; }
 
-void ProtoController::SendRequest(Ref<PendingRequest> request) {
+void ProtoController::SendOrQueue(Ref<TrackedRequest> request) {
   const QVNetwork* const network = QVNetwork::Instance();
   if (!network) return sendMsg(request->id, request->request);  // no reply can ever come
-  ReconnectIfNeeded();                                          // also if the request is queued until a login
+  ConnectIfNeeded();                                            // also if the request is queued until a login
   request->connectionNumber = network->ConnectionNumber();
   request->isRefresh = isRefreshing;
   request->isExclusive = isInExclusiveTurn;
@@ -84,52 +87,55 @@ void ProtoController::SendRequest(Ref<PendingRequest> request) {
 }
 
 void ProtoController::SendReport(E_MSG_ID id, Ref<TarsStruct> record) {
-  SendRequest(Make<Report>(id, std::move(record)));
+  SendOrQueue(Make<Report>(id, std::move(record)));
 }
 
-void ProtoController::PendingRequest::Send() {
+void ProtoController::TrackedRequest::Send() {
   if (IsEnterGame(id)) enteredConnection = -1;  // also if the player enters again on the same connection
   sendMsg(id, request);
   connectionNumber = QVNetwork::Instance()->ConnectionNumber();  // sendMsg may have begun a new one
   pending.emplace_back(this);
 }
 
-void ProtoController::RunExclusively(std::function<void()> then) {
-  ReconnectIfNeeded();
-  const auto turn = Make<ExclusiveTurn>(std::move(then));
-  if (const QVNetwork* const network = QVNetwork::Instance()) turn->connectionNumber = network->ConnectionNumber();
+void ProtoController::RunExclusively(std::function<void()> turn) {
+  ConnectIfNeeded();
+  const auto request = Make<ExclusiveTurn>(std::move(turn));
+  if (const QVNetwork* const network = QVNetwork::Instance()) request->connectionNumber = network->ConnectionNumber();
   // The turns of a refresh come before what the player has pressed since the connection was lost.
-  queued.insert(isRefreshing ? queued.begin() : queued.end(), turn);
+  queued.insert(isRefreshing ? queued.begin() : queued.end(), request);
   if (!isRefreshing) SendQueued();
 }
 
 void ProtoController::ExclusiveTurn::Send() {
   isInExclusiveTurn = true;
   try {
-    then();
+    turn();
   } catch (...) { ReportFailure("alone"); }
   isInExclusiveTurn = false;
 }
 
-// Sends the queued requests in their order, up to the first one that has to wait. An exclusive turn waits until all
-// received messages have been handled: they could still change what the turn looks at.
-void ProtoController::SendQueued(bool isAllHandled) {
-  if (queued.empty() || !CanSendRequests()) return;
-  const auto blocksNext = [](const Ref<PendingRequest>& request) {
-    return !request->isRedundant && (request->isExclusive || dynamic_cast<ExclusiveTurn*>(queued.front().Get()));
+// Sends the queued requests in their order, up to the first one that has to wait. An exclusive turn waits until nothing
+// is pending, and until all received messages have been handled: they could still change what the turn looks at.
+void ProtoController::SendQueued(ReceivedMessages messages) {
+  const auto isTurn = [](const Ref<TrackedRequest>& request) {
+    return dynamic_cast<ExclusiveTurn*>(request.Get()) != nullptr;
   };
-  while (!queued.empty() && std::ranges::none_of(pending, blocksNext)) {
-    const Ref next = queued.front();
-    if (!isAllHandled && NetWorkMgr::IsConnected() && dynamic_cast<ExclusiveTurn*>(next.Get())) return;
+  const auto blocksFirst = [&](const Ref<TrackedRequest>& request) {
+    return !request->isRedundant && (request->isExclusive || isTurn(queued.front()));
+  };
+  if (queued.empty() || !CanSendRequests()) return;
+  while (!queued.empty() && std::ranges::none_of(pending, blocksFirst)) {
+    const Ref first = queued.front();
+    if (isTurn(first) && messages == ReceivedMessages::MayBeWaiting && NetWorkMgr::IsConnected()) return;
     queued.erase(queued.begin());
-    next->Send();
+    first->Send();
   }
 }
 
 // In a refresh this is always false, so that the request is sent again: if an equal one is pending, perhaps its reply
 // was lost.
 bool ProtoController::IsPending(E_MSG_ID id, const TarsStruct& record) {
-  const auto isSame = [&](const Ref<PendingRequest>& request) {
+  const auto isSame = [&](const Ref<TrackedRequest>& request) {
     return request->id == id && !request->isRedundant &&
            (!IsEnterGame(id) || IsCurrentConnection(request->connectionNumber)) &&
            request->request->Encoded() == record.Encoded();
@@ -138,33 +144,32 @@ bool ProtoController::IsPending(E_MSG_ID id, const TarsStruct& record) {
 }
 
 bool ProtoController::IsPending(E_MSG_ID id) {
-  const auto isSame = [&](const Ref<PendingRequest>& request) { return request->id == id && !request->isRedundant; };
+  const auto isSame = [&](const Ref<TrackedRequest>& request) { return request->id == id && !request->isRedundant; };
   return std::ranges::any_of(pending, isSame) || std::ranges::any_of(queued, isSame);
 }
 
 bool ProtoController::IsReplyExpected(bool (*isMatch)(E_MSG_ID id, const TarsStruct& request)) {
   if (!NetWorkMgr::IsConnected() || !CanSendRequests()) return false;
-  const auto isExpected = [=](const Ref<PendingRequest>& request) {
+  const auto isExpected = [=](const Ref<TrackedRequest>& request) {
     return request->request && !request->isOverdue && isMatch(request->id, *request->request);
   };
   return std::ranges::any_of(pending, isExpected) ||
-         (std::ranges::none_of(pending, &PendingRequest::isOverdue) && std::ranges::any_of(queued, isExpected));
+         (std::ranges::none_of(pending, &TrackedRequest::isOverdue) && std::ranges::any_of(queued, isExpected));
 }
 
-// Takes a request off its list and calls its callback. Does nothing if the request has ended already: the callback of
+// Removes a request from its list and calls its owner. Does nothing if the request has ended already: the callback of
 // another request may have logged the player out.
-void ProtoController::End(const Ref<PendingRequest>& request, const Ref<TarsStruct>& reply) {
+void ProtoController::End(const Ref<TrackedRequest>& request, const Ref<TarsStruct>& reply) {
   if (std::erase(pending, request) + std::erase(queued, request) == 0) return;
   try {
+    const bool isRefused = !request->CallOwner(reply);
     // The server also refuses what it has done already, for example if the first reply was lost. A refresh shows that.
-    if (!request->Finish(reply) && !request->isRefresh && CanSendRequests())
-      CallRefresh(request->refresh, request->ageSeconds);
+    if (isRefused && !request->isRefresh && CanSendRequests()) CallRefresh(request->refresh, request->ageSeconds);
   } catch (...) { ReportFailure(NameOf(request->id)); }
 }
 
 // Calls an owner's Refresh(), because a request was refused or is overdue. The new requests take over the age of that
-// request. So they time out with it, and a server that never replies doesn't cause one refresh after the other for
-// ever.
+// request, and so they time out with it. Otherwise, a server that never replies would cause endless refreshes.
 void ProtoController::CallRefresh(const ::Handler<>& refresh, double age) {
   isRefreshing = true;
   refreshAgeSeconds = age;
@@ -177,14 +182,14 @@ void ProtoController::CallRefresh(const ::Handler<>& refresh, double age) {
 
 bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   const auto found = std::ranges::find_if(
-      pending, [&](const Ref<PendingRequest>& request) { return request->id == id && !request->isUnreadable; });
+      pending, [&](const Ref<TrackedRequest>& request) { return request->id == id && !request->isUnreadable; });
   if (found == pending.end()) return false;
   const Ref request = *found;
-  if (!reply && IsAccountRequest(id)) {
-    End(request, nullptr);
-    return true;
-  }
   if (!reply) {
+    if (IsAccountRequest(id)) {  // it can't become overdue
+      End(request, nullptr);
+      return true;
+    }
     request->isUnreadable = true;
     // It becomes overdue in the next frame. A refresh still waits its 15 s, or a list that is always damaged would be
     // requested in each frame.
@@ -193,17 +198,16 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   }
   // After an overdue request, nobody knows whether this is its late reply or the reply to a later request for the same
   // list. So the later ones become redundant: they take a reply if one comes, but nothing waits for it.
-  for (auto later = found + 1; (request->isOverdue || request->isRedundant) && later != pending.end(); ++later) {
-    (*later)->isRedundant |= (*later)->id == id && refreshIds.contains(id);
+  if ((request->isOverdue || request->isRedundant) && refreshIds.contains(id)) {
+    for (auto later = found + 1; later != pending.end(); ++later) (*later)->isRedundant |= (*later)->id == id;
   }
-  // The server replies to the requests of one feature in their order. So if an older one of this owner is overdue, its
-  // reply was lost.
+  // The server replies to the requests of one owner in their order. So if an older one is overdue, its reply was lost.
   for (const auto& older : std::vector(pending.begin(), found)) {
     if (older->isOverdue && older->refresh == request->refresh) End(older, nullptr);
   }
   const auto* const entry = dynamic_cast<const TMsgResEnterGame*>(reply.Get());
   if (entry && entry->iRet == 0) enteredConnection = request->connectionNumber;
-  // What the callback of a login requests comes before the queued requests, which could change the result.
+  // Now the client requests all lists. They come before the queued requests, which could change what the lists tell.
   isRefreshing = IsEnterGame(id);
   End(request, reply);
   isRefreshing = false;
@@ -223,40 +227,50 @@ static bool IsProgressReport(E_MSG_ID id) {
 
 void ProtoController::EndLostRequests(int connection) {
   for (const auto* const list : {&pending, &queued}) {
-    const auto isLost = [=](const Ref<PendingRequest>& request) {
+    const auto isLost = [=](const Ref<TrackedRequest>& request) {
       return request->connectionNumber < connection && (list != &queued || !IsProgressReport(request->id));
     };
-    for (auto lost = std::ranges::find_if(*list, isLost); lost != list->end();
-         lost = std::ranges::find_if(*list, isLost))
+    while (true) {  // each callback may change the list, so the search begins anew
+      const auto lost = std::ranges::find_if(*list, isLost);
+      if (lost == list->end()) break;
       End(Ref(*lost), nullptr);
+    }
   }
   SendQueued();
 }
 
 void ProtoController::AdvanceTimeouts(double seconds) {
-  SendQueued(true);
+  SendQueued(ReceivedMessages::AreAllHandled);
   for (const auto& request : std::vector(pending)) {
     request->waitedSeconds += seconds;
     request->ageSeconds += seconds;
-    if (IsEnterGame(request->id) && std::fmod(request->ageSeconds, overdueAfter) < seconds)
-      sendMsg(request->id, request->request);  // each 15 s; the first reply counts
-    if (request->ageSeconds > timeout && !IsAccountRequest(request->id)) End(request, nullptr);
+    const bool isResendDue =
+        std::fmod(request->ageSeconds, overdueAfter) < seconds;  // every 15 s; the first reply counts
+    if (IsEnterGame(request->id) && isResendDue) sendMsg(request->id, request->request);
+    if (request->ageSeconds > requestTimeout && !IsAccountRequest(request->id)) End(request, nullptr);
   }
-  const auto isLate = [](const Ref<PendingRequest>& request) {
+  RefreshOverdue();
+}
+
+// Refreshes the owners of all requests that have become overdue, each owner once.
+void ProtoController::RefreshOverdue() {
+  const auto isLate = [](const Ref<TrackedRequest>& request) {
     return request->waitedSeconds > overdueAfter && !request->isRedundant && !IsAccountRequest(request->id);
   };
-  for (auto late = std::ranges::find_if(pending, isLate); late != pending.end();
-       late = std::ranges::find_if(pending, isLate)) {
+  while (true) {
+    const auto late = std::ranges::find_if(pending, isLate);
+    if (late == pending.end()) return;
     const ::Handler<> refresh = (*late)->refresh;
+    const double age = (*late)->ageSeconds;
     for (const auto& request : pending) {
       if (request->refresh != refresh) continue;
       request->isOverdue |= isLate(request);
       request->waitedSeconds = 0;
     }
     const std::vector before = pending;
-    CallRefresh(refresh, (*late)->ageSeconds);
+    CallRefresh(refresh, age);
     if (pending.size() > before.size()) continue;
-    // The owner shows nothing, so no reply could tell whether the server has done what was asked.
+    // Refresh() has requested nothing, so no later reply could show that the overdue requests have lost theirs.
     for (const auto& request : before) {
       if (request->isOverdue && request->refresh == refresh) End(request, nullptr);
     }

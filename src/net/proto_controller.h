@@ -28,14 +28,10 @@ class ProtoController : public MessageRouter<ProtoController> {
   static void sendMsg(E_MSG_ID id, Ref<TarsStruct> record);
   static inline void (*onSend)(const TarsStruct& record) = nullptr;  // for tests: sees each record, also offline
 
-  // Sends a request, and calls `then` with this request and its reply:
+  // Sends a request, and calls `onReply` with this request and its reply:
   //   void Mail_Module::OnDeleted(const TMsgReqDelMail& request, const Ref<TMsgResDelMail>& reply);
   // The reply is null if the server refused (see OnRefusal), or if no reply came that can be read. After a log-out,
-  // `then` is not called any more. Main thread.
-  //
-  // The callback can also get a value that was passed to Ask:
-  //   ProtoController::SendRequest(id, request, this, &M::OnAward, IsInTown());
-  //   void M::OnAward(const TMsgReqAward& request, const Ref<TMsgResAward>& reply, bool wasInTown);
+  // `onReply` is not called any more. Main thread.
   //
   // Replies don't say which request they belong to: a reply goes to the oldest pending request with its message id. So
   // an id that is used here must not be sent with sendMsg, too: its reply would go to the wrong request.
@@ -52,22 +48,25 @@ class ProtoController : public MessageRouter<ProtoController> {
   // is sent again every 15 s, and has 120 s.
   template <class Request, class Owner, class Base, class Reply>
   static void SendRequest(E_MSG_ID id, const Ref<Request>& request, Owner* owner,
-                          void (Base::*then)(const Request&, const Ref<Reply>&),
+                          void (Base::*onReply)(const Request&, const Ref<Reply>&),
                           OnRefusal onRefusal = OnRefusal::ShowError) {
     CheckRecord(id, typeid(Reply));
-    SendRequest(
-        Make<TypedRequest<Request, Reply>>(id, request, onRefusal, GetRefreshHandler(owner), ::Handler(owner, then)));
+    SendOrQueue(Make<TypedRequest<Request, Reply>>(id, request, onRefusal, GetRefreshHandler(owner),
+                                                   ::Handler(owner, onReply)));
   }
-  template <class Request, class Owner, class Base, class Reply, class Carried>
+  // The same, with a value that is passed on to the callback:
+  //   ProtoController::SendRequest(id, request, this, &M::OnAward, IsInTown());
+  //   void M::OnAward(const TMsgReqAward& request, const Ref<TMsgResAward>& reply, bool wasInTown);
+  template <class Request, class Owner, class Base, class Reply, class Context>
   static void SendRequest(E_MSG_ID id, const Ref<Request>& request, Owner* owner,
-                          void (Base::*then)(const Request&, const Ref<Reply>&, Carried),
-                          std::type_identity_t<Carried> carried, OnRefusal onRefusal = OnRefusal::ShowError) {
+                          void (Base::*onReply)(const Request&, const Ref<Reply>&, Context),
+                          std::type_identity_t<Context> context, OnRefusal onRefusal = OnRefusal::ShowError) {
     CheckRecord(id, typeid(Reply));
-    SendRequest(Make<TypedRequest<Request, Reply, Carried>>(id, request, onRefusal, GetRefreshHandler(owner),
-                                                            ::Handler(owner, then), carried));
+    SendOrQueue(Make<TypedRequest<Request, Reply, Context>>(id, request, onRefusal, GetRefreshHandler(owner),
+                                                            ::Handler(owner, onReply), context));
   }
-  // Like Ask, but does nothing while an equal request is pending or queued. Use it if the player may press a button
-  // twice. In a Refresh() it always sends the request.
+  // Like SendRequest, but does nothing while an equal request is pending or queued. Use it if the player may press a
+  // button twice. In a Refresh() it always sends the request.
   template <class Request, class... Rest>
   static void SendUnlessPending(E_MSG_ID id, const Ref<Request>& request, Rest&&... rest) {
     if (!IsPending(id, *request)) SendRequest(id, request, std::forward<Rest>(rest)...);
@@ -78,12 +77,13 @@ class ProtoController : public MessageRouter<ProtoController> {
   // once for its price and once for an ad.
   template <class Request>
   static bool IsPending(E_MSG_ID id, Request& request, bool Request::*isForAd) {
-    const auto isOtherAsked = [&] {  // flips the field, and the second call flips it back
+    const auto flipAndCheck = [&] {
       request.*isForAd = !(request.*isForAd);
       return IsPending(id, request);
     };
-    const bool other = isOtherAsked(), same = isOtherAsked();
-    return other || same;
+    const bool isOtherPending = flipAndCheck();
+    const bool isSamePending = flipAndCheck();  // this call also restores the field
+    return isOtherPending || isSamePending;
   }
   // True while any request with this id is pending or queued.
   static bool IsPending(E_MSG_ID id);
@@ -92,10 +92,10 @@ class ProtoController : public MessageRouter<ProtoController> {
   static bool IsReplyExpected(bool (*isMatch)(E_MSG_ID id, const TarsStruct& request));
   // Sends a record that gets no reply. Unlike sendMsg, it waits until the player has logged in again after a loss.
   static void SendReport(E_MSG_ID id, Ref<TarsStruct> record);
-  // Calls `then` as soon as no other request is pending and all received messages have been handled. While the requests
-  // that `then` sends are pending, all others are queued, except for those of a Refresh(), hellos and logins. So the
-  // caller can tell what his requests have changed. `then` is not called if the connection ends before.
-  static void RunExclusively(std::function<void()> then);
+  // Calls `turn` as soon as no other request is pending and all received messages have been handled. While the requests
+  // that `turn` sends are pending, all others are queued, except for those of a Refresh(), hellos and logins. So the
+  // caller can tell what these requests have changed. `turn` is not called if the connection ends before.
+  static void RunExclusively(std::function<void()> turn);
 
   // --- for the connection
   // Gives a reply to its request. A null reply is one that couldn't be decoded. False: no request waits for this id.
@@ -105,61 +105,66 @@ class ProtoController : public MessageRouter<ProtoController> {
   static bool IsLoginOverdue();                 // such a request has used up its time
   // Call it with the seconds since the last call, when all received messages have been handled.
   static void AdvanceTimeouts(double seconds);
-  static bool HasPendingRequests() { return !std::ranges::all_of(pending, &PendingRequest::isRedundant); }
+  static bool HasPendingRequests() { return !std::ranges::all_of(pending, &TrackedRequest::isRedundant); }
   static void ClearRequests() { pending.clear(), queued.clear(); }
 
  private:
-  // A request, from Ask until it ends. First it may be queued, then it is pending.
-  struct PendingRequest : Object {
-    PendingRequest(E_MSG_ID id, Ref<TarsStruct> request, ::Handler<> refresh)
+  // A request from SendRequest() until it ends. It goes through these states:
+  //   queued   waits in `queued` until it can be sent, which is mostly at once
+  //   pending  has been sent, and waits in `pending` for its reply
+  //   overdue  the same, but no reply has come for 15 s. The owner has been refreshed
+  //   ended    is in neither list, and its callback has been called
+  struct TrackedRequest : Object {
+    TrackedRequest(E_MSG_ID id, Ref<TarsStruct> request, ::Handler<> refresh)
         : id(id), request(std::move(request)), refresh(refresh) {}
-    virtual void Send();
-    virtual bool Finish(const Ref<TarsStruct>& reply) = 0;  // false: refused, and the player has seen the error's text
+    virtual void Send();  // makes it pending
+    // Calls the owner's callback. False: the request was refused, and the player has seen the error's text.
+    virtual bool CallOwner(const Ref<TarsStruct>& reply) = 0;
     const E_MSG_ID id;
     const Ref<TarsStruct> request;
     const ::Handler<> refresh;  // the owner's Refresh(), or a hello
+    int connectionNumber = 0;   // of the connection on which it was sent; while it is queued, of that of SendRequest()
+    double waitedSeconds = 0;   // since it was sent, or since the last refresh of its owner
+    double ageSeconds = 0;      // since it was sent. A refresh is as old as the request that caused it
     bool isExclusive = false;   // sent by a callback of RunExclusively: others are queued until this request ends
     bool isRefresh = false;     // sent by a refresh or right after a login
-    int connectionNumber = 0;   // the one of Ask, and later the one on which it was sent
-    double waitedSeconds = 0;   // s, since it was sent, or since the last refresh of its owner
-    double ageSeconds = 0;      // s, since it was sent. A refresh is as old as the request that caused it
-    bool isOverdue = false;     // no reply for 15 s, so refresh was called
+    bool isOverdue = false;
     bool isUnreadable = false;  // its reply came, but couldn't be decoded. It soon becomes overdue
     bool isRedundant = false;   // an older request for the same list got the reply: nothing waits for another
   };
   // A callback of RunExclusively. It has its place in the queue, like a request, but is never pending.
-  struct ExclusiveTurn : PendingRequest {
-    explicit ExclusiveTurn(std::function<void()> then)
-        : PendingRequest({}, nullptr, GetHelloHandler()), then(std::move(then)) {}
+  struct ExclusiveTurn : TrackedRequest {
+    explicit ExclusiveTurn(std::function<void()> turn)
+        : TrackedRequest({}, nullptr, GetHelloHandler()), turn(std::move(turn)) {}
     void Send() override;
-    bool Finish(const Ref<TarsStruct>&) override { return true; }
-    const std::function<void()> then;
+    bool CallOwner(const Ref<TarsStruct>&) override { return true; }
+    const std::function<void()> turn;
   };
-  struct Report : PendingRequest {  // a record of SendReport. It is queued like a request, but never pending
-    Report(E_MSG_ID id, Ref<TarsStruct> record) : PendingRequest(id, std::move(record), GetHelloHandler()) {}
+  struct Report : TrackedRequest {  // a record of SendReport. It is queued like a request, but never pending
+    Report(E_MSG_ID id, Ref<TarsStruct> record) : TrackedRequest(id, std::move(record), GetHelloHandler()) {}
     void Send() override { sendMsg(id, request); }
-    bool Finish(const Ref<TarsStruct>&) override { return true; }
+    bool CallOwner(const Ref<TarsStruct>&) override { return true; }
   };
-  template <class Request, class Reply, class... Carried>
-  struct TypedRequest : PendingRequest {
-    using Then = ::Handler<const Request&, const Ref<Reply>&, Carried...>;
-    TypedRequest(E_MSG_ID id, const Ref<Request>& request, OnRefusal onRefusal, ::Handler<> refresh, Then then,
-                 const std::decay_t<Carried>&... carried)
-        : PendingRequest(id, request, refresh), onRefusal(onRefusal), then(then), carried(carried...) {}
-    bool Finish(const Ref<TarsStruct>& record) override {
+  template <class Request, class Reply, class... Context>  // Context: nothing, or the type of one value
+  struct TypedRequest : TrackedRequest {
+    using Callback = ::Handler<const Request&, const Ref<Reply>&, Context...>;
+    TypedRequest(E_MSG_ID id, const Ref<Request>& request, OnRefusal onRefusal, ::Handler<> refresh, Callback onReply,
+                 const std::decay_t<Context>&... context)
+        : TrackedRequest(id, request, refresh), onRefusal(onRefusal), onReply(onReply), context(context...) {}
+    bool CallOwner(const Ref<TarsStruct>& record) override {
       Ref<Reply> reply(dynamic_cast<Reply*>(record.Get()));
       const bool isRefused = reply && reply->iRet != 0 && onRefusal == OnRefusal::ShowError;
       if (isRefused) {
         ProtoErrorTip::ShowTips(reply->iRet);
         reply = nullptr;
       }
-      std::apply([&](const auto&... carried) { then(static_cast<const Request&>(*request), reply, carried...); },
-                 carried);
+      std::apply([&](const auto&... value) { onReply(static_cast<const Request&>(*request), reply, value...); },
+                 context);
       return !isRefused;
     }
     const OnRefusal onRefusal;
-    const Then then;
-    const std::tuple<std::decay_t<Carried>...> carried;
+    const Callback onReply;
+    const std::tuple<std::decay_t<Context>...> context;
   };
   template <class Owner>
   static ::Handler<> GetRefreshHandler(Owner* owner) {
@@ -172,17 +177,19 @@ class ProtoController : public MessageRouter<ProtoController> {
   }
   static ::Handler<> GetHelloHandler();
   static bool CanSendRequests();
-  static void SendRequest(Ref<PendingRequest> request);
-  static void SendQueued(bool isAllHandled = false);  // isAllHandled: no received message is left
-  static void End(const Ref<PendingRequest>& request, const Ref<TarsStruct>& reply);
+  static void SendOrQueue(Ref<TrackedRequest> request);
+  enum class ReceivedMessages { MayBeWaiting, AreAllHandled };
+  static void SendQueued(ReceivedMessages messages = ReceivedMessages::MayBeWaiting);
+  static void End(const Ref<TrackedRequest>& request, const Ref<TarsStruct>& reply);
+  static void RefreshOverdue();
   static void CallRefresh(const ::Handler<>& refresh, double age);
-  static inline std::vector<Ref<PendingRequest>> pending;  // wait for their replies, the oldest first
-  static inline std::vector<Ref<PendingRequest>> queued;   // wait to be sent
+  static inline std::vector<Ref<TrackedRequest>> pending;  // wait for their replies, the oldest first
+  static inline std::vector<Ref<TrackedRequest>> queued;   // wait to be sent
   // The ids that were sent by a refresh or right after a login. They request lists, so one reply serves all pending
   // requests with the same id.
   static inline std::set<E_MSG_ID> refreshIds;
-  static inline int enteredConnection = 0;  // on which E_MSG_ID_ENTER_GAME succeeded. -1: not since it was last sent
-  static inline bool isRefreshing = false;  // requests made now belong to a refresh, and aren't queued
+  static inline int enteredConnection = 0;     // on which E_MSG_ID_ENTER_GAME succeeded. -1: not since it was last sent
+  static inline bool isRefreshing = false;     // requests made now belong to a refresh, and aren't queued
+  static inline double refreshAgeSeconds = 0;  // the age of requests made now; 0 outside of a refresh
   static inline bool isInExclusiveTurn = false;  // a callback of RunExclusively is running
-  static inline double refreshAgeSeconds = 0;    // s, the age of requests made now
 };
