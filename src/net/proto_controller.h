@@ -123,7 +123,7 @@ class ProtoController : public MessageRouter<ProtoController> {
     const E_MSG_ID id;
     const Ref<TarsStruct> request;
     const ::Handler<> refresh;  // the owner's Refresh(), or a hello
-    int connectionNumber = 0;   // of the connection on which it was sent; while it is queued, of that of SendRequest()
+    int connectionNumber = 0;   // QVNetwork::ConnectionNumber() when it was queued, and again when it was sent
     double waitedSeconds = 0;   // since it was sent, or since the last refresh of its owner
     double ageSeconds = 0;      // since it was sent. A refresh is as old as the request that caused it
     bool isExclusive = false;   // sent by a callback of RunExclusively: others are queued until this request ends

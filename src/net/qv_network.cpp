@@ -14,8 +14,9 @@
 #include "proto/envelope.h"
 #include "shell/app/game_boot.h"
 
-static constexpr int64_t second = 1'000'000'000;
-static constexpr int connectTimeout = 6, silenceTimeout = 90;  // s, to connect and once it is connected
+static constexpr int64_t second = 1'000'000'000;  // ns
+static constexpr int connectTimeout = 6;          // s
+static constexpr int silenceTimeout = 90;         // s, without any message from the server
 
 // --- the state
 
@@ -70,11 +71,10 @@ void QVNetwork::OnError(const char* description) {
 // is no such notification.
 bool QVNetwork::DeliverKickOut() {
   if (connection && unreadableCount < maxUnreadable) FetchMessages();
-  const auto push = std::ranges::find(msgQueue, E_MSG_ID::E_MSG_ID_PUSH_KICKEDOUT, [](const ReceivedMessage& message) {
-    return MsgDecoder::IdOf(message.envelope);
-  });
-  if (push == msgQueue.end()) return false;
-  const MsgPackage package = MsgDecoder::DecodePackage(push->envelope);
+  const auto idOf = [](const ReceivedMessage& message) { return MsgDecoder::IdOf(message.envelope); };
+  const auto kickOut = std::ranges::find(msgQueue, E_MSG_ID::E_MSG_ID_PUSH_KICKEDOUT, idOf);
+  if (kickOut == msgQueue.end()) return false;
+  const MsgPackage package = MsgDecoder::DecodePackage(kickOut->envelope);
   if (!package.msgBody) return false;
   DropMessages();
   ProtoController::simuRecvMsg(package.eMsgID, package.msgBody);
@@ -113,9 +113,10 @@ void QVNetwork::CloseAfterSending() {
   Close();
 }
 
-void QVNetwork::CloseConnection(void (SocketConnection::*end)()) {
-  unsent.clear();
-  if (connection) (*connection.*end)();
+// `close` is one of SocketConnection's two functions for this.
+void QVNetwork::CloseConnection(void (SocketConnection::*close)()) {
+  unsentFrames.clear();
+  if (connection) (*connection.*close)();
   if (connection && unreadableCount < maxUnreadable) FetchMessages();  // the last one may be a kick-out
   ++connectionNumber;
   if (!connection) return;
@@ -129,7 +130,7 @@ void QVNetwork::SendData(std::string frame) {
   if (connection)
     connection->SendData(std::move(frame));
   else
-    unsent.push_back(std::move(frame));
+    unsentFrames.push_back(std::move(frame));
 }
 
 void QVNetwork::RecvTimeOut(std::chrono::milliseconds time) {
@@ -159,7 +160,7 @@ void QVNetwork::OpenConnection() {
         });
       });
   connection->SetReceiveTimeOut(recv_time_out);
-  for (std::string& frame : std::exchange(unsent, {})) connection->SendData(std::move(frame));
+  for (std::string& frame : std::exchange(unsentFrames, {})) connection->SendData(std::move(frame));
   connectStartTime = lastTime_CheckNetWorkReachable = Clock::Get().MonotonicNs();
   connection->ConnectServer();
 }
@@ -168,9 +169,9 @@ void QVNetwork::OpenConnection() {
 // the addresses of the list in turn.
 void QVNetwork::InitConnectIpPort(std::string& ip, int& port) {
   IpPollManager& addresses = IpPollManager::Instance();
-  const int64_t now = std::max<int64_t>(Clock::Get().MonotonicNs(), 1);
-  if (ConnectTimeFirst == 0 || addresses.vecPollIpPortList.empty()) {
-    if (ConnectTimeFirst == 0) ConnectTimeFirst = now;
+  const bool isFirstAttempt = ConnectTimeFirst == 0;
+  if (isFirstAttempt) ConnectTimeFirst = std::max<int64_t>(Clock::Get().MonotonicNs(), 1);  // 0 has another meaning
+  if (isFirstAttempt || addresses.vecPollIpPortList.empty()) {
     ip = addresses.HostUrl, port = addresses.Port;
     return;
   }
@@ -179,10 +180,11 @@ void QVNetwork::InitConnectIpPort(std::string& ip, int& port) {
   ip = next.ip, port = next.port;
 }
 
-// Data has come, so the address is good. After the next loss, the first attempt goes to the configured server again,
-// and the second one to this address: by then, the server's name may belong to another address, or to none.
+// Once data has come, the address is known to be good. After the next loss, the first attempt goes to the configured
+// server again, and the second one to this address: by then, the server's name may belong to another address, or none.
 void QVNetwork::SaveCacheIpPort() {
-  if (ConnectTimeFirst == 0 || connection->LastReceiveTime == 0) return;
+  const bool isSaved = ConnectTimeFirst == 0, hasReceived = connection->LastReceiveTime != 0;
+  if (isSaved || !hasReceived) return;
   ConnectTimeFirst = 0;
   IpPollManager& addresses = IpPollManager::Instance();
   addresses.SaveIpPortToCache({.ip = addresses.connSucIpPort.ip, .port = addresses.connSucIpPort.port});
@@ -192,16 +194,21 @@ void QVNetwork::SaveCacheIpPort() {
 // --- each frame
 
 void QVNetwork::Update() {
+  // Forgets the closed connections whose threads have ended.
   std::erase_if(closedConnections, [](const Ref<SocketConnection>& old) {
     if (old->HasEnded()) old->Join();
     return old->HasEnded();
   });
+
+  // Opens a requested connection, and gives up an attempt that takes too long.
   if (requestOpenConnect && netFSM && netFSM->Loaded() && !IsWaitingForNetwork()) OpenConnection();
   if (connection && !Error && !connection->IsConnected() &&
       Clock::Get().MonotonicNs() - connectStartTime >= connectTimeout * second) {
     CloseConnection();  // or it might still come up, while the client has given it up
     OnError("Connected timeOut");
   }
+
+  // Delivers messages.
   if (!Error && IsConnected()) {
     if (!EnableMsgProcess && LockTimeOut > 0 && Clock::Get().MonotonicNs() - MsgLockStartTime > LockTimeOut)
       UnlockMsgProcess();
@@ -210,6 +217,8 @@ void QVNetwork::Update() {
     HandleMessageQueue();
   }
   if (!Error && IsConnected()) CheckConnection();  // a handler of a message may have closed the connection
+
+  // Ends the requests of a connection after its last message, and those that wait too long for their reply.
   ProtoController::EndLostRequests(msgQueue.empty() ? connectionNumber : msgQueue.front().connectionNumber);
   if (IsConnected() && msgQueue.empty()) {
     // If the device has slept, that time doesn't count: the replies of that time are only read now.
@@ -217,8 +226,11 @@ void QVNetwork::Update() {
     ProtoController::AdvanceTimeouts(passed);
     unansweredSeconds = ProtoController::HasPendingRequests() ? unansweredSeconds + passed : 0;
   }
+
+  // Reports the server's speed.
   if (connection) connection->EndSpeedTest(2 * second);  // without a reply, the test ends after 2 s
-  if (const int speed = connection ? int(connection->SpeedMsgTime) : -1; speed >= 0 && speed != SpeedMsgTime) {
+  const int speed = connection ? int(connection->SpeedMsgTime) : -1;
+  if (speed >= 0 && speed != SpeedMsgTime) {
     SpeedMsgTime = speed;
     SpeedMsgCallBack(speed);
   }
@@ -228,18 +240,18 @@ void QVNetwork::Update() {
 void QVNetwork::CheckConnection() {
   const int64_t now = Clock::Get().MonotonicNs();
   lastTime_CheckNetWorkReachable = std::max<int64_t>(lastTime_CheckNetWorkReachable, connection->LastReceiveTime);
-  bool unreachable = false;
+  bool hasLostNetwork = false;
   // If nothing has come for 6 s, this looks whether the device still has a network, and again every 6 s.
   if (now - lastTime_CheckNetWorkReachable > 6 * second) {
     lastTime_CheckNetWorkReachable = now;
-    unreachable = !IsNetworkReachable();
+    hasLostNetwork = !IsNetworkReachable();
   }
-  constexpr double longestAnswer = 30;  // s
-  const bool silent = unansweredSeconds > longestAnswer || ProtoController::IsLoginOverdue() ||
-                      now - connection->decoder.LastMsgTime() > silenceTimeout * second;
-  if (!unreachable && !silent) return;
+  constexpr double replyTimeout = 30;  // s
+  const bool isServerSilent = unansweredSeconds > replyTimeout || ProtoController::IsLoginOverdue() ||
+                              now - connection->decoder.LastMsgTime() > silenceTimeout * second;
+  if (!hasLostNetwork && !isServerSilent) return;
   Close();
-  OnError(unreachable ? "没有连接网络。" : "网络异常，消息超时，请重试。");  // once, even if both are true
+  OnError(hasLostNetwork ? "没有连接网络。" : "网络异常，消息超时，请重试。");  // once, even if both are true
 }
 
 // --- delivery
@@ -282,8 +294,9 @@ void QVNetwork::FetchMessages() {
 
 // Before the login, notifications would open windows above that of the login. So they are dropped, except for the two
 // that are about the login itself.
-static bool CanDeliver(E_MSG_ID push) {
-  return Session::Uin != 0 || push == E_MSG_ID::E_MSG_ID_PUSH_KICKEDOUT || push == E_MSG_ID::E_MSG_ID_PUSH_RELOGIN;
+static bool CanDeliver(E_MSG_ID notification) {
+  using enum E_MSG_ID;
+  return Session::Uin != 0 || notification == E_MSG_ID_PUSH_KICKEDOUT || notification == E_MSG_ID_PUSH_RELOGIN;
 }
 
 // Delivers the next message, and all others that are in unlockList. Messages are decoded only now, because a record
@@ -294,31 +307,32 @@ static bool CanDeliver(E_MSG_ID push) {
 // before, Update() has to end the requests that were lost with the old connection.
 void QVNetwork::HandleMessageQueue() {
   std::vector<MsgPackage> due;
-  const int first = msgQueue.empty() ? connectionNumber : msgQueue.front().connectionNumber;
+  const int oldestConnection = msgQueue.empty() ? connectionNumber : msgQueue.front().connectionNumber;
   for (auto received = msgQueue.begin(); received != msgQueue.end();) {
-    const bool isNext = due.empty() && EnableMsgProcess && received->connectionNumber == first;
+    const bool isNext = due.empty() && EnableMsgProcess && received->connectionNumber == oldestConnection;
     if (!isNext && unlockList.empty()) break;
     if (!isNext && !unlockList.contains(MsgDecoder::IdOf(received->envelope))) {
       ++received;
       continue;
     }
-    const ReceivedMessage next = std::move(*received);
+    const ReceivedMessage message = std::move(*received);
     received = msgQueue.erase(received);
-    msgQueueSize -= MsgDecoder::MemorySize(next.envelope);
-    MsgPackage package = MsgDecoder::DecodePackage(next.envelope);
-    const bool isOfOldConnection = next.connectionNumber != connectionNumber;
+    msgQueueSize -= MsgDecoder::MemorySize(message.envelope);
+    MsgPackage package = MsgDecoder::DecodePackage(message.envelope);
+    const bool isOfOldConnection = message.connectionNumber != connectionNumber;
     // The player has entered the game on the old connection, and not on the new one.
     if (isOfOldConnection && package.eMsgID == E_MSG_ID::E_MSG_ID_ENTER_GAME) continue;
     unreadableCount = package.msgBody ? 0 : unreadableCount + 1;
     if (package.msgBody || package.eMsgType == E_MSG_TYPE_RESPONSE) due.push_back(std::move(package));
-    if (unreadableCount < maxUnreadable) continue;
-    DropMessages();
-    OnError("no message can be read");
-    break;
+    if (unreadableCount >= maxUnreadable) {
+      DropMessages();
+      OnError("no message can be read");
+      break;
+    }
   }
-  for (const auto& [id, type, message] : due) {
-    if (type == E_MSG_TYPE_RESPONSE && ProtoController::HandleReply(id, message)) continue;
-    if (message && (type != E_MSG_TYPE_NOTIFY || CanDeliver(id))) ProtoController::simuRecvMsg(id, message);
+  for (const auto& [id, type, record] : due) {
+    if (type == E_MSG_TYPE_RESPONSE && ProtoController::HandleReply(id, record)) continue;
+    if (record && (type != E_MSG_TYPE_NOTIFY || CanDeliver(id))) ProtoController::simuRecvMsg(id, record);
   }
 }
 
@@ -348,7 +362,7 @@ void NetWorkMgr::ConnectedToServer() {
 
 void NetWorkMgr::StartSocketConnect(const std::string& address, int port) {
   std::vector<IpPort> addresses = pollIPList;
-  addresses.push_back({.ip = address, .port = port});  // for reconnects, it comes last in the list
+  addresses.push_back({.ip = address, .port = port});  // reconnects try it last
   IpPollManager::Instance().Init(address, port, std::move(addresses));
   if (QVNetwork* const network = QVNetwork::Instance()) {
     if (!network->netStateNotifyer) network->netStateNotifyer = Make<NetworkStateHandler>();

@@ -58,7 +58,7 @@ class QVNetwork : public QVBehaviour {
   void OnApplicationQuit() override;
   bool IsWaitingForNetwork() const;
   void OpenConnection();
-  void CloseConnection(void (SocketConnection::*end)() = &SocketConnection::Close);
+  void CloseConnection(void (SocketConnection::*close)() = &SocketConnection::Close);
   void OnSocketEvent(SocketEvent event, const std::string& description);
   void OnError(const char* description);
   bool DeliverKickOut();
@@ -71,31 +71,31 @@ class QVNetwork : public QVBehaviour {
 
   Ref<SocketConnection> connection;                      // being opened, or open, or failed; null: closed
   std::vector<Ref<SocketConnection>> closedConnections;  // until their threads have ended
-  std::vector<std::string> unsent;                       // frames for the next connection
+  std::vector<std::string> unsentFrames;                 // for the next connection
   std::chrono::milliseconds recv_time_out = std::chrono::seconds(90);
   int connectionNumber = 0;  // see ConnectionNumber()
 
   // --- received messages
   struct ReceivedMessage {
     std::string envelope;
-    int connectionNumber;  // its number
+    int connectionNumber;  // of the connection on which it came
   };
   std::deque<ReceivedMessage> msgQueue;
   std::size_t msgQueueSize = 0;                   // bytes
-  int unreadableCount = 0;                        // the number of messages in a row that couldn't be decoded
-  static constexpr int maxUnreadable = 100;       // then the connection is given up
+  int unreadableCount = 0;                        // so many messages in a row couldn't be decoded
+  static constexpr int maxUnreadable = 100;       // after so many, the connection is given up
   bool EnableMsgProcess = true;                   // false: LockMsgProcess() was called
   int64_t MsgLockStartTime = 0, LockTimeOut = 0;  // ns
 
-  // --- the state
+  // --- the state. Times are in ns of the monotonic clock
   Weak<VisualFSM> netFSM;           // has the same state as ConnectState. No connection is opened before it has loaded
   bool requestOpenConnect = false;  // RequestConnect() was called
   bool Error = false;               // the current connection has failed
   double unansweredSeconds = 0;     // s, for which a request has been pending and no message at all has come
-  int64_t connectStartTime = 0;     // when the connection was requested, and later when it was opened; monotonic, ns
+  int64_t connectStartTime = 0;     // when the connection was requested, and later when it was opened
   int64_t ConnectTimeFirst = 0;     // when the first attempt since the last success began; 0: none has begun
-  int64_t lastTime_CheckNetWorkReachable = 0;
-  int SpeedMsgTime = 0;                              // ms, until the server last replied
+  int64_t lastTime_CheckNetWorkReachable = 0;        // the last check of the device's network, or the last reception
+  int SpeedMsgTime = 0;                              // ms; the last value for SpeedMsgCallBack
   int sentBytesBefore = 0, receivedBytesBefore = 0;  // bytes, on earlier connections
 };
 
