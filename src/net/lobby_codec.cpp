@@ -26,7 +26,8 @@ std::string MsgEncoder::encodeRequest(const TarsStruct& body, E_MSG_ID id) {
 
 std::string MsgEncoder::encodeNetMsg(std::string_view envelope) {
   RawPacket frame;
-  frame.Write(uint32_t(envelope.size() + 10));  // the frame's length. 10: this number, "qv" and the constant
+  constexpr std::size_t headerSize = 10;  // bytes: the length, "qv" and the constant number
+  frame.Write(uint32_t(headerSize + envelope.size()));
   frame.WriteBytes("qv");
   frame.WriteBytes({"\1\0\0\0", 4});
   frame.WriteBytes(envelope);
@@ -37,27 +38,28 @@ MsgDecoder::MsgDecoder() : lastMsgTime(Clock::Get().MonotonicNs()) {}
 
 void MsgDecoder::DecoderFromByteArray(std::string_view chunk) {
   memroyStream += chunk;
-  std::string_view unread = memroyStream;
-  while (decodePackages(unread)) lastMsgTime = Clock::Get().MonotonicNs();
-  memroyStream.erase(0, memroyStream.size() - unread.size());
+  std::string_view remaining = memroyStream;
+  while (decodePackages(remaining)) lastMsgTime = Clock::Get().MonotonicNs();
+  memroyStream.erase(0, memroyStream.size() - remaining.size());
 }
 
-// Takes one frame from the beginning of `unread`. False: the frame isn't complete yet.
-bool MsgDecoder::decodePackages(std::string_view& unread) {
+// Removes one frame from the beginning of `remaining`, and queues its envelope. False: the frame isn't complete yet.
+bool MsgDecoder::decodePackages(std::string_view& remaining) {
   constexpr uint32_t lengthSize = 4, longestFrame = 16 << 20;
-  if (unread.size() < lengthSize) return false;
+  if (remaining.size() < lengthSize) return false;
   uint32_t length;
-  RawPacket(unread.substr(0, lengthSize)).Read(length);
-  if (length >> 31) {  // not a length, but an error code of the server. It counts as a message that can't be decoded
+  RawPacket(remaining.substr(0, lengthSize)).Read(length);
+  const bool isErrorCode = length >> 31;
+  if (isErrorCode) {  // comes in place of a frame, and counts as a message that can't be decoded
     Diagnostic::Error("[ERROR]decodePackages pkgSize:{0}", int32_t(length));
     AddToMsgQueue("");
-    unread.remove_prefix(lengthSize);
+    remaining.remove_prefix(lengthSize);
     return true;
   }
   if (length < lengthSize || length > longestFrame) throw Failure("a frame of " + std::to_string(length) + " bytes");
-  if (unread.size() < length) return false;
-  AddToMsgQueue(std::string(unread.substr(lengthSize, length - lengthSize)));
-  unread.remove_prefix(length);
+  if (remaining.size() < length) return false;
+  AddToMsgQueue(std::string(remaining.substr(lengthSize, length - lengthSize)));
+  remaining.remove_prefix(length);
   return true;
 }
 
@@ -84,18 +86,18 @@ E_MSG_ID MsgDecoder::IdOf(std::string_view envelope) {
 
 MsgPackage MsgDecoder::DecodePackage(std::string_view envelope) {
   const auto package = Make<TSCPackage>();
-  MsgPackage read;
+  MsgPackage message;
   try {
     package->ReadFrom(envelope);
-    read = {.eMsgID = E_MSG_ID(package->iMsgID), .eMsgType = package->eMsgType};
+    message = {.eMsgID = E_MSG_ID(package->iMsgID), .eMsgType = package->eMsgType};
     const auto* const body = reinterpret_cast<const char*>(package->vecMsgBody.data());
-    read.msgBody = ProtobufMsgID::BytesToTarsStruct(read.eMsgID, {body, package->vecMsgBody.size()});
-    if (read.msgBody) return read;
+    message.msgBody = ProtobufMsgID::BytesToTarsStruct(message.eMsgID, {body, package->vecMsgBody.size()});
+    if (message.msgBody) return message;
     Diagnostic::Error("DecodePackage poackageRet.msgBody is null");
     Diagnostic::Error("MainThreadDecode MsgDecoder.decodePackage return error pkg size:{0}", envelope.size());
     if (package->iMsgID == 0) {
       Diagnostic::Error("MainThreadDecode MsgDecoder.decodePackage return[0] error pkg size:{0}", envelope.size());
     }
   } catch (const Failure& failure) { Diagnostic::Error("MainThreadDecode Exception condition={0}", failure.what()); }
-  return read;
+  return message;
 }

@@ -31,18 +31,18 @@ class MsgDecoder {
   std::vector<std::string> FetchAllMsgQueue();         // the envelopes that have come since the last call
   int64_t LastMsgTime() const { return lastMsgTime; }  // monotonic, ns, of the last complete frame
 
-  static MsgPackage DecodePackage(std::string_view envelope);
-  static E_MSG_ID IdOf(std::string_view envelope);       // of its message, without decoding that
-  static constexpr std::size_t maxQueueSize = 16 << 20;  // bytes of waiting envelopes; the same in QVNetwork
+  static MsgPackage DecodePackage(std::string_view envelope);  // logs a message that can't be decoded
+  static E_MSG_ID IdOf(std::string_view envelope);             // of its message, without decoding that
+  static constexpr std::size_t maxQueueSize = 16 << 20;        // bytes of waiting envelopes; the same in QVNetwork
   // The memory that an envelope counts for. Even an empty one takes some.
   static std::size_t MemorySize(const std::string& envelope) { return envelope.size() + 64; }
 
  private:
-  bool decodePackages(std::string_view& unread);
+  bool decodePackages(std::string_view& remaining);
 
-  std::string memroyStream;  // the beginning of the next frame
+  std::string memroyStream;  // the next frame, as far as it has come
   std::atomic<int64_t> lastMsgTime;
-  std::mutex lock;  // for the two below
+  std::mutex lock;  // for msgQueue and msgQueueSize
   std::vector<std::string> msgQueue;
   std::size_t msgQueueSize = 0;  // bytes
 };

@@ -33,28 +33,27 @@ class MessageRouter {
   }
   template <class T, class Owner, class Base>
   static void removeRecvHandler(E_MSG_ID id, Owner* owner, void (Base::*callback)(const Ref<T>&)) {
-    const ::Handler<const Ref<T>&> gone(owner, callback);
+    const ::Handler<const Ref<T>&> removed(owner, callback);
     std::erase_if(recvSwitch[id], [&](const Ref<Handler>& handler) {
-      const auto* same = dynamic_cast<CallbackHandler<T>*>(handler.Get());
-      return same && same->callback == gone;
+      const auto* const typed = dynamic_cast<CallbackHandler<T>*>(handler.Get());
+      return typed && typed->callback == removed;
     });
   }
-  static void removeRecvHandler(E_MSG_ID id) { recvSwitch.erase(id); }
+  static void removeRecvHandler(E_MSG_ID id) { recvSwitch.erase(id); }  // all of this id
 
   static void recvMsg(E_MSG_ID id, const Ref<TarsStruct>& record) {
     const auto found = recvSwitch.find(id);
     if (found == recvSwitch.end()) return;
-    for (const auto& handler : std::vector(found->second)) {
+    for (const auto& handler : std::vector(found->second)) {  // a copy: a handler may add or remove some
       try {
         handler->handle(record);
       } catch (...) { ReportFailure(NameOf(id)); }  // the other handlers are still called
     }
   }
-  // The same as recvMsg.
-  static void simuRecvMsg(E_MSG_ID id, const Ref<TarsStruct>& record) { recvMsg(id, record); }
+  static void simuRecvMsg(E_MSG_ID id, const Ref<TarsStruct>& record) { recvMsg(id, record); }  // the same
 
  protected:
-  static void CheckRecord(E_MSG_ID id, const std::type_info& type) {
+  static void CheckRecord(E_MSG_ID id, const std::type_info& type) {  // throws if the server sends another type
     const std::type_info* const record = ProtobufMsgID::ServerRecordType(id);
     if (!record || *record != type) throw Failure(std::string(NameOf(id)) + " does not bring " + ClassName(type));
   }

@@ -17,7 +17,7 @@ void NetworkStateHandler::NotifyError() {
   } else if (QVNetwork* const network = QVNetwork::Instance()) {
     network->Close();
   }
-  const auto retry = [self = Weak(this)] {
+  const auto retry = [self = Weak(this)] {  // for both buttons
     if (self) self->ReConnect();
   };
   if (PlayerDialogs::RemoveQuestion) PlayerDialogs::RemoveQuestion(questionId);
@@ -45,6 +45,6 @@ void NetworkStateHandler::RemoveListener(IReconnection* listener) { std::erase(l
 
 void NetworkStateHandler::Notify(void (IReconnection::*call)()) {
   for (const auto& listener : std::vector(listReconner)) {
-    if (IReconnection* const there = listener.Get()) (there->*call)();
+    if (IReconnection* const reconnection = listener.Get()) (reconnection->*call)();
   }
 }

@@ -8,8 +8,14 @@
 #include "core/config/frame_application.h"
 #include "platform/object.h"
 
-// EToConnect: the socket is there. EConnecting: it connects. Exit: the application quits.
-enum class EConnectState { ENotConnected, EToConnect, EConnecting, EConnected, ERROR, Exit };
+enum class EConnectState {
+  ENotConnected,
+  EToConnect,  // the server's address is known
+  EConnecting,
+  EConnected,
+  ERROR,  // connecting has failed, or the connection was lost
+  Exit    // the application quits
+};
 
 // Shows the player a window or a text. `net` doesn't know the windows, so ClientBoot sets these functions. Null: nobody
 // can see anything, as in some tests.
@@ -56,7 +62,7 @@ class NetworkStateHandler : public Object {
  private:
   void NotifyError();
   void Notify(void (IReconnection::*call)());
-  static constexpr int MAX_RECONN_COUNT = 4;
+  static constexpr int MAX_RECONN_COUNT = 4;  // this error in a row asks the player
   std::vector<Weak<IReconnection>> listReconner;
   int questionId = 0;  // of PlayerDialogs::ShowQuestion; 0: none yet
 };

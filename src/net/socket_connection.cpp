@@ -133,7 +133,7 @@ void SocketConnection::RunSender(TcpSocket& client) {
       client.Write(frame);
       hold.lock();
     }
-    client.Close();  // after CloseAfterSending()
+    client.Close();  // for CloseAfterSending(); Close() does it itself
   } catch (const Failure& failure) { Fail(std::string("发送数据异常:") + failure.what()); }
   --runningThreads;
 }
@@ -156,11 +156,12 @@ void SocketConnection::RunReceiver(TcpSocket& client) {
 
 void SocketConnection::StartSpeedTest() { speedTestStart = std::max<int64_t>(Clock::Get().MonotonicNs(), 1); }
 
-void SocketConnection::EndSpeedTest(int64_t atLeast) {
+void SocketConnection::EndSpeedTest(int64_t minTimeNs) {
   int64_t start = speedTestStart;
   const int64_t time = Clock::Get().MonotonicNs() - start;
-  if (start != 0 && time >= atLeast && speedTestStart.compare_exchange_strong(start, 0))
-    SpeedMsgTime = int(time / 1'000'000);
+  if (start == 0 || time < minTimeNs) return;
+  const bool isSameTest = speedTestStart.compare_exchange_strong(start, 0);  // no other thread has ended or begun one
+  if (isSameTest) SpeedMsgTime = int(time / 1'000'000);
 }
 
 // --- the end

@@ -1,6 +1,6 @@
 // A TCP connection to the lobby server, from the attempt to its end. For the next attempt, make a new object. One
-// thread looks the server up and connects, one sends, and one receives. They report events to the listener, also after
-// the owner has gone on to another connection: he compares the SocketID and ignores these.
+// thread looks the server up and connects, one sends, and one receives. They report events to the listener, even if the
+// owner has another connection by then. So the listener has to ignore events whose SocketID is an old one.
 #pragma once
 
 #include <condition_variable>
@@ -52,8 +52,8 @@ class SocketConnection : public Object {
   std::atomic<int64_t> LastReceiveTime = 0;                  // monotonic, ns; 0: nothing has come
 
   // The speed test measures the time from sending something until the next bytes come.
-  std::atomic<int> SpeedMsgTime = -1;      // its last result, ms; -1: none yet
-  void EndSpeedTest(int64_t atLeast = 0);  // does nothing if the test has run for less than `atLeast` ns
+  std::atomic<int> SpeedMsgTime = -1;        // its last result, ms; -1: none yet
+  void EndSpeedTest(int64_t minTimeNs = 0);  // does nothing if the test has run for less than this time
 
   using Resolver = std::function<std::vector<IpAddress>(const std::string& host)>;
   static inline Resolver Resolve = ResolveHost;  // looks up a host name. Tests replace it
@@ -81,5 +81,5 @@ class SocketConnection : public Object {
   std::thread Sender_Thread, Receiver_Thread;
   std::atomic<int> runningThreads = 0;  // the sender and the receiver, while they are running
   std::atomic<bool> connecting = false;
-  std::atomic<int64_t> speedTestStart = 0;  // of the speed test; monotonic, ns; 0: none is running
+  std::atomic<int64_t> speedTestStart = 0;  // monotonic, ns; 0: no speed test is running
 };

@@ -67,12 +67,12 @@ IpPollManager& IpPollManager::Instance() {
 
 void IpPollManager::Init(std::string hostUrl, int port, std::vector<IpPort> ipPortList,
                          const std::string& cacheFilePath) {
-  const bool sameCache = cacheLoaded && cacheFilePath == CACHE_FILE_PATH;
+  const bool isSameCache = cacheLoaded && cacheFilePath == CACHE_FILE_PATH;
   HostUrl = std::move(hostUrl);
   Port = port;
   CACHE_FILE_PATH = cacheFilePath;
   vecPollIpPortList = std::move(ipPortList);
-  if (!sameCache) LoadCache();
+  if (!isSameCache) LoadCache();
 }
 
 IpPort IpPollManager::GetNextIpPort() {
@@ -89,21 +89,22 @@ void IpPollManager::SetCurrConnectIpPort(const std::string& ip, int port) {
 
 void IpPollManager::SetIpPortConnectSuccess(const std::string& ip, int port) {
   SetCurrConnectIpPort(ip, port);
-  if (!ip.empty() && SearchIpPortIndex({.ip = ip, .port = port}) < 0)
-    vecPollIpPortList.push_back({.ip = ip, .port = port});
-  curIpPortIndex = std::size_t(std::max(SearchIpPortIndex({.ip = ip, .port = port}), 0));
+  const IpPort address{.ip = ip, .port = port};
+  if (!ip.empty() && SearchIpPortIndex(address) < 0) vecPollIpPortList.push_back(address);
+  curIpPortIndex = std::size_t(std::max(SearchIpPortIndex(address), 0));
   if (ip == HostUrl && port == Port) GetNextIpPort();  // skips it: the first attempt goes there anyway
 }
 
 int IpPollManager::SearchIpPortIndex(const IpPort& address) const {
-  const auto known = std::ranges::find_if(
-      vecPollIpPortList, [&](const IpPort& one) { return one.ip == address.ip && one.port == address.port; });
-  return known == vecPollIpPortList.end() ? -1 : int(known - vecPollIpPortList.begin());
+  const auto isSame = [&](const IpPort& other) { return other.ip == address.ip && other.port == address.port; };
+  const auto found = std::ranges::find_if(vecPollIpPortList, isSame);
+  return found == vecPollIpPortList.end() ? -1 : int(found - vecPollIpPortList.begin());
 }
 
 // --- the cache
 
-// Keeps one address for each type of network, and so only the last one. It is written again once a day, with its time.
+// Keeps one address for each type of network. As all types are unknown, only the last address stays. If it hasn't
+// changed, it is written again only after a day, with the new time.
 void IpPollManager::SaveIpPortToCache(IpPort address) {
   if (vecCachedIpPortList.size() > MAX_CACHE_IP_PORT) vecCachedIpPortList.clear();
   address.saveTime = TimeUtil::GetLocationTimeStamp();
@@ -113,8 +114,8 @@ void IpPollManager::SaveIpPortToCache(IpPort address) {
   if (old == vecCachedIpPortList.end()) {
     vecCachedIpPortList.push_back(std::move(address));
   } else {
-    const bool fresh = address.saveTime - old->saveTime < CACHE_EXPIRE_TIME;
-    if (fresh && old->ip == address.ip && old->port == address.port) return;
+    const bool isFresh = address.saveTime - old->saveTime < CACHE_EXPIRE_TIME;
+    if (isFresh && old->ip == address.ip && old->port == address.port) return;
     *old = std::move(address);
   }
   if (!CACHE_FILE_PATH.empty()) WriteCache();
@@ -122,8 +123,9 @@ void IpPollManager::SaveIpPortToCache(IpPort address) {
 
 IpPort IpPollManager::GetCacheMatchIpPort() const {
   const int64_t now = TimeUtil::GetLocationTimeStamp();
-  for (const IpPort& one : vecCachedIpPortList) {
-    if (one.netWorkType == unknownNetwork && one.apnType == 0 && now - one.saveTime < CACHE_EXPIRE_TIME) return one;
+  for (const IpPort& cached : vecCachedIpPortList) {
+    const bool isFresh = now - cached.saveTime < CACHE_EXPIRE_TIME;
+    if (cached.netWorkType == unknownNetwork && cached.apnType == 0 && isFresh) return cached;
   }
   return {};
 }
@@ -137,13 +139,13 @@ void IpPollManager::WriteCache() const {
   const FileUtil::Stream file = FileUtil::FileOpen(CACHE_FILE_PATH, std::ios::out | std::ios::trunc | std::ios::binary);
   if (!file) return;
   FileUtil::BwWrite(*file, int(vecCachedIpPortList.size()));
-  for (const IpPort& one : vecCachedIpPortList) {
-    FileUtil::BwWrite(*file, one.ip);
-    FileUtil::BwWrite(*file, one.port);
-    FileUtil::BwWrite(*file, int(uint32_t(one.saveTime)));  // 64 bits, the lower half first
-    FileUtil::BwWrite(*file, int(one.saveTime >> 32));
-    FileUtil::BwWrite(*file, one.apnType);
-    FileUtil::BwWrite(*file, one.netWorkType);
+  for (const IpPort& address : vecCachedIpPortList) {
+    FileUtil::BwWrite(*file, address.ip);
+    FileUtil::BwWrite(*file, address.port);
+    FileUtil::BwWrite(*file, int(uint32_t(address.saveTime)));  // 64 bits, the lower half first
+    FileUtil::BwWrite(*file, int(address.saveTime >> 32));
+    FileUtil::BwWrite(*file, address.apnType);
+    FileUtil::BwWrite(*file, address.netWorkType);
   }
 }
 
@@ -154,16 +156,17 @@ void IpPollManager::LoadCache() {
   const FileUtil::Stream file = FileUtil::FileOpen(CACHE_FILE_PATH, std::ios::in | std::ios::binary);
   if (!file) return;
   const int count = FileUtil::BrReadInt32(*file);
-  for (int i = 0; i < count && count <= MAX_CACHE_IP_PORT; ++i) {
-    IpPort one;
+  if (count > MAX_CACHE_IP_PORT) return;  // the file is damaged
+  for (int i = 0; i < count; ++i) {
+    IpPort address;
     const auto ip = FileUtil::BrReadString(*file);
-    one.port = FileUtil::BrReadInt32(*file);
+    address.port = FileUtil::BrReadInt32(*file);
     const auto low = uint32_t(FileUtil::BrReadInt32(*file));
-    one.saveTime = int64_t(FileUtil::BrReadInt32(*file)) << 32 | low;
-    one.apnType = FileUtil::BrReadInt32(*file);
+    address.saveTime = int64_t(FileUtil::BrReadInt32(*file)) << 32 | low;
+    address.apnType = FileUtil::BrReadInt32(*file);
     const auto type = FileUtil::BrReadString(*file);
     if (!ip || !type) return;
-    one.ip = *ip, one.netWorkType = *type;
-    vecCachedIpPortList.push_back(std::move(one));
+    address.ip = *ip, address.netWorkType = *type;
+    vecCachedIpPortList.push_back(std::move(address));
   }
 }

@@ -10,7 +10,7 @@
 class SvrEnvSetting {
  public:
   enum _svrEnv { DEV_ENV, TEST_ENV, RELEASE_ENV, PRERELEASE_ENV, VERIFY_ENV };
-  static _svrEnv getDefaultEnv();  // the build's
+  static _svrEnv getDefaultEnv();  // the one of the build
   static int getSvrEnv();          // a _svrEnv, but the file may have any number
   static void setSvrEnv(int env);  // writes the file
   static std::string getSvrAddress();
@@ -59,5 +59,6 @@ class IpPollManager {
   std::string CACHE_FILE_PATH;  // empty: in memory only
   std::size_t curIpPortIndex = 0;
   bool cacheLoaded = false;
-  static constexpr int MAX_CACHE_IP_PORT = 20, CACHE_EXPIRE_TIME = 86400;  // s
+  static constexpr int MAX_CACHE_IP_PORT = 20;
+  static constexpr int CACHE_EXPIRE_TIME = 86400;  // s
 };
