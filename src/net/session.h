@@ -17,7 +17,7 @@ struct Login_Control {
   // True: the server has asked for a new login, and the client waits for the connection. No hellos are sent meanwhile.
   static inline bool IsReconnLogining = false;
   static inline bool IsReEnterGame = false;  // the pending E_MSG_ID_ENTER_GAME is a return after a lost connection
-  // After that request of the server, the client checks up to 10 times whether the connection is there.
+  // While IsReconnLogining is true, the client checks up to 10 times whether the connection is there.
   static constexpr int Idle = 10;           // the value of reConnectCount while no such check is planned
   static inline int reConnectCount = Idle;  // the number of checks that are left
 };

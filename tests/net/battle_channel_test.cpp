@@ -21,14 +21,21 @@ namespace {
 
 constexpr E_MSG_ID requestId = E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME, notificationId = E_MSG_ID::E_MSG_UDP_ID_NOTIFY_SYNC;
 
-// The real client and its socket, and a test server. RunMs() moves the clock. Byte 1 of a datagram is its kind, and the
-// bytes from 16 on are the number of a data packet. The server begins with 1000.
+constexpr int firstOfServer = 1000;  // the number of the server's first data packet
+const std::string damagedRecord("\x0D\x01");
+
+bool IsData(std::string_view datagram) { return datagram[1] == eRUDP_CS_DATA; }
+bool IsData(std::string_view datagram, uint64_t seq) {  // with this number
+  return IsData(datagram) && BattleServer::ReadNumber(datagram, 16, 8) == seq;
+}
+
+// The real client and its socket, and a test server. RunMs() moves the clock.
 class BattleChannel : public testing::Test, public ErrorLog {
  protected:
   struct MainCore : ObjLogicNode, IGEventListener {  // gets the events for the main core
     bool HandleEvent(BaseEvent& event) override {
       if (event.EventKey() == EventId::N2M_UDPOffline) {
-        ++(event.As<NMEvent_UDPOffLine>().state == NMEvent_UDPOffLine::Restored ? backCount : offlineCount);
+        ++(event.As<NMEvent_UDPOffLine>().state == NMEvent_UDPOffLine::Restored ? restoredCount : offlineCount);
       } else {
         const auto& packet = event.As<NMEvent_UDPPacket>();
         received.push_back({E_MSG_ID(packet.msgID), packet.msgBody->Encoded()});
@@ -36,7 +43,7 @@ class BattleChannel : public testing::Test, public ErrorLog {
       return true;
     }
     std::vector<BattleServer::Message> received;
-    int offlineCount = 0, backCount = 0;
+    int offlineCount = 0, restoredCount = 0;
   };
 
   BattleChannel() {
@@ -51,6 +58,7 @@ class BattleChannel : public testing::Test, public ErrorLog {
     Clock::Set(nullptr);
   }
 
+  // server: null while none replies. The clock goes in steps of 10 ms, and in each of them replies can come and go.
   void RunMs(BattleServer* server, int milliseconds) {
     for (int passed = 0; passed < milliseconds; passed += 10) {
       for (int pass = 0; pass < 4; ++pass) {
@@ -73,15 +81,29 @@ class BattleChannel : public testing::Test, public ErrorLog {
     }
     for (int i = 0; i < 500 && !server.HasClient(); ++i) RunMs(&server, 10);
   }
+
+  // Messages that only differ in their numbers: requests of the client, and notifications of the server.
   static Ref<TMsgReqFrame> MakeRequest(int number) {
     auto record = Make<TMsgReqFrame>();
     record->iBeginFrameID = number;
     return record;
   }
-  static std::string EncodeNotification(int number) {
+  static void SendRequest(int number) { RUdpTarsHandler::sendMsg(requestId, MakeRequest(number)); }
+  static BattleServer::Message Request(int number) { return {requestId, MakeRequest(number)->Encoded()}; }
+  static BattleServer::Message Notification(int number) {
     const auto record = Make<TNotifySync>();
     record->MaxFrameID = number;
-    return record->Encoded();
+    return {notificationId, record->Encoded()};
+  }
+  static void Notify(BattleServer& server, int number) {
+    server.Send(server.Client(), notificationId, Notification(number).record);
+  }
+
+  // The server reports packets as missing. Their numbers are counted from `base`.
+  static void ReportMissing(BattleServer& server, uint64_t base, const std::vector<int>& offsets) {
+    std::string body = BattleServer::Number(base, 8) + BattleServer::Number(offsets.size(), 2);
+    for (const int offset : offsets) body += BattleServer::Number(uint64_t(offset), 2);
+    server.SendControl(server.Client(), eRUDP_DataNAck, body);
   }
 
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
@@ -89,24 +111,24 @@ class BattleChannel : public testing::Test, public ErrorLog {
 };
 
 TEST_F(BattleChannel, DeliversEachMessageOnceAndInOrderOverABadLink) {
-  std::vector<BattleServer::Message> sent, pushed;
+  std::vector<BattleServer::Message> requests, notifications;
   for (int i = 0; i < 60; ++i) {
-    sent.push_back({requestId, MakeRequest(i)->Encoded()});
-    pushed.push_back({notificationId, EncodeNotification(i)});
+    requests.push_back(Request(i));
+    notifications.push_back(Notification(i));
   }
   for (uint32_t seed = 1; seed <= 8; ++seed) {
     mainCore->received.clear();
-    BattleServer server(SimulatedLink(seed, 20));
+    BattleServer server(SimulatedLink(seed, 20));  // loses 20 % of the datagrams, doubles 20 % and delays 20 %
     Connect(server);
     for (int i = 0; i < 60; ++i) {
-      RUdpTarsHandler::sendMsg(requestId, MakeRequest(i));
-      server.Send(server.Client(), notificationId, EncodeNotification(i));
+      SendRequest(i);
+      Notify(server, i);
       RunMs(&server, 60);
     }
-    for (int i = 0; i < 3000 && (server.Client().received.size() < 60 || mainCore->received.size() < 60); ++i)
-      RunMs(&server, 10);
-    EXPECT_EQ(server.Client().received, sent) << seed;
-    EXPECT_EQ(mainCore->received, pushed) << seed;
+    const auto haveAllCome = [&] { return server.Client().received.size() == 60 && mainCore->received.size() == 60; };
+    for (int i = 0; i < 3000 && !haveAllCome(); ++i) RunMs(&server, 10);
+    EXPECT_EQ(server.Client().received, requests) << seed;
+    EXPECT_EQ(mainCore->received, notifications) << seed;
     EXPECT_EQ(mainCore->offlineCount, 0) << seed;
     GameUdpClient::RudpDestroy();
   }
@@ -117,9 +139,12 @@ TEST_F(BattleChannel, RecoversFromTheLossOfAnySingleDatagram) {
     const char* name;
     bool toServer;
     int kind;
-  } cases[] = {{"the greeting", false, eRUDP_SC_SYN2},  {"its confirmation", true, eRUDP_CS_SYN_ACK},
-               {"a lone request", true, eRUDP_CS_DATA}, {"its acknowledgement", false, eRUDP_SC_DataAck},
-               {"a lone push", false, eRUDP_CS_DATA},   {"our acknowledgement", true, eRUDP_SC_DataAck}};
+  } cases[] = {{"the server's handshake", false, eRUDP_SC_SYN2},
+               {"its confirmation", true, eRUDP_CS_SYN_ACK},
+               {"the request", true, eRUDP_CS_DATA},
+               {"the request's acknowledgement", false, eRUDP_SC_DataAck},
+               {"the notification", false, eRUDP_CS_DATA},
+               {"the notification's acknowledgement", true, eRUDP_SC_DataAck}};
   for (const auto& lost : cases) {
     SCOPED_TRACE(lost.name);
     mainCore->received.clear();
@@ -130,37 +155,37 @@ TEST_F(BattleChannel, RecoversFromTheLossOfAnySingleDatagram) {
       return drop ? SimulatedLink::Drop : SimulatedLink::Pass;
     }));
     Connect(server);
-    RUdpTarsHandler::sendMsg(requestId, MakeRequest(7));
-    server.Send(server.Client(), notificationId, EncodeNotification(9));
+    SendRequest(7);
+    Notify(server, 9);
     RunMs(&server, 1500);
     EXPECT_TRUE(dropped);
-    EXPECT_THAT(server.Client().received, ElementsAre(BattleServer::Message{requestId, MakeRequest(7)->Encoded()}));
-    EXPECT_THAT(mainCore->received, ElementsAre(BattleServer::Message{notificationId, EncodeNotification(9)}));
+    EXPECT_THAT(server.Client().received, ElementsAre(Request(7)));
+    EXPECT_THAT(mainCore->received, ElementsAre(Notification(9)));
     GameUdpClient::RudpDestroy();
   }
 }
 
 TEST_F(BattleChannel, RequestsMissingPacketsUntilAllHaveCome) {
-  int lost = 0;
+  int copies = 0;  // of the third packet. The first three get lost
   BattleServer server(SimulatedLink([&](bool toServer, std::string_view datagram) {
-    const bool isThird = !toServer && datagram[1] == eRUDP_CS_DATA && BattleServer::ReadNumber(datagram, 16, 8) == 1002;
-    return isThird && lost++ < 3 ? SimulatedLink::Drop : SimulatedLink::Pass;
+    const bool isThird = !toServer && IsData(datagram, firstOfServer + 2);
+    return isThird && copies++ < 3 ? SimulatedLink::Drop : SimulatedLink::Pass;
   }));
   server.resendsOnTimeout = false;
   Connect(server);
-  for (int i = 0; i < 5; ++i) server.Send(server.Client(), notificationId, EncodeNotification(i));
+  for (int i = 0; i < 5; ++i) Notify(server, i);
   RunMs(&server, 1000);
   EXPECT_EQ(mainCore->received.size(), 5u);
-  EXPECT_LE(lost, 5) << "a request is repeated only after the time for a reply";
+  EXPECT_LE(copies, 5) << "a request is repeated only after the time for a reply";
 }
 
-// This server drops each packet that comes before its turn. If many packets are sent again at once, most of them
-// overtake another one.
+// This server drops each packet that arrives before an earlier one. If many packets are sent again at once, that
+// happens to most of them.
 TEST_F(BattleChannel, CatchesUpWhereDatagramsOvertakeEachOther) {
-  for (const int longest : {250, 600}) {
+  for (const int maxDelayMs : {250, 600}) {
     BattleServer server;
     UdpRelay relay(server.Port(),
-                   {.lossRate = 0.1, .minDelayMs = 200, .maxDelayMs = longest, .allowsReordering = true});
+                   {.lossRate = 0.1, .minDelayMs = 200, .maxDelayMs = maxDelayMs, .allowsReordering = true});
     const auto run = [&](int milliseconds) {
       for (int passed = 0; passed < milliseconds; passed += 10) {
         relay.Poll(clock.MonotonicNs());
@@ -173,75 +198,73 @@ TEST_F(BattleChannel, CatchesUpWhereDatagramsOvertakeEachOther) {
       if (!server.HasClient()) GameUdpClient::RUdp()->Stop();
     }
     for (int i = 0; i < 900; ++i) {
-      RUdpTarsHandler::sendMsg(requestId, MakeRequest(i));
-      run(i % 3 == 0 ? 60 : 70);
+      SendRequest(i);
+      run(i % 3 == 0 ? 60 : 70);  // a logic frame has 66 ms, and run() goes in steps of 10
     }
-    run(4 * longest);
-    EXPECT_EQ(server.Client().received.size(), 900u) << longest;
+    run(4 * maxDelayMs);  // two round trips
+    EXPECT_EQ(server.Client().received.size(), 900u) << maxDelayMs;
     GameUdpClient::RudpDestroy();
   }
 }
 
 TEST_F(BattleChannel, StopsResendingWhileTheServerIsSilent) {
-  int sent = 0;
-  bool silent = false;
+  int sentCount = 0;  // during the silence
+  bool isSilent = false;
   BattleServer server(SimulatedLink([&](bool toServer, std::string_view) {
-    sent += toServer && silent;
-    return silent ? SimulatedLink::Drop : SimulatedLink::Pass;
+    sentCount += toServer && isSilent;
+    return isSilent ? SimulatedLink::Drop : SimulatedLink::Pass;
   }));
   Connect(server);
-  silent = true;
-  for (int i = 0; i < 150; ++i) {  // ten seconds of a battle
-    RUdpTarsHandler::sendMsg(requestId, MakeRequest(i));
+  isSilent = true;
+  for (int i = 0; i < 150; ++i) {  // 9 s of a battle. After 8 s, the main core is notified
+    SendRequest(i);
     RunMs(&server, 60);
   }
   EXPECT_EQ(mainCore->offlineCount, 1);
-  EXPECT_LT(sent, 800);
-  sent = 0;
+  EXPECT_LT(sentCount, 800) << "each of the 150 packets is repeated only a few times";
+  sentCount = 0;
   RunMs(&server, 60'000);
-  EXPECT_EQ(sent, 0) << "the player has been told already";
-  silent = false;
-  server.SendSyn2(server.Client());
+  EXPECT_EQ(sentCount, 0) << "the player has been told already";
+  isSilent = false;
+  server.SendSyn2(server.Client());  // any packet ends the silence
   RunMs(&server, 2000);
   EXPECT_EQ(server.Client().received.size(), 150u) << "everything is sent when the server is back";
 }
 
 TEST_F(BattleChannel, LogsARequestForUnknownPacketsOnce) {
   BattleServer server(SimulatedLink([](bool toServer, std::string_view datagram) {
-    return toServer && datagram[1] == eRUDP_CS_DATA ? SimulatedLink::Drop : SimulatedLink::Pass;
+    return toServer && IsData(datagram) ? SimulatedLink::Drop : SimulatedLink::Pass;
   }));
   Connect(server);
-  for (int i = 0; i < 5; ++i) RUdpTarsHandler::sendMsg(requestId, MakeRequest(i));
+  for (int i = 0; i < 5; ++i) SendRequest(i);
   Take();
-  server.SendControl(server.Client(), eRUDP_DataNAck, std::string(8, '\0') + std::string("\0\2\0\0\0\0", 6));
+  ReportMissing(server, 0, {0, 0});  // number 0, twice. The client begins with 1
   RunMs(&server, 50);
   EXPECT_EQ(Take().size(), 1u);
 }
 
 TEST_F(BattleChannel, KeepsDataIfTheServerAcknowledgesWrongNumbers) {
-  bool lost = true;
+  bool isDataLost = true;
   BattleServer server(SimulatedLink([&](bool toServer, std::string_view datagram) {
-    return toServer && lost && datagram[1] == eRUDP_CS_DATA ? SimulatedLink::Drop : SimulatedLink::Pass;
+    return toServer && isDataLost && IsData(datagram) ? SimulatedLink::Drop : SimulatedLink::Pass;
   }));
   Connect(server);
-  for (int i = 0; i < 3; ++i) RUdpTarsHandler::sendMsg(requestId, MakeRequest(i));
+  for (int i = 0; i < 3; ++i) SendRequest(i);
   RunMs(&server, 50);
   auto& peer = server.Client();
-  const auto number = BattleServer::Number;
-  server.SendControl(
-      peer, eRUDP_DataNAck,
-      number(peer.expectedNumber + 2, 8) + number(1, 2) + number(uint64_t(-2), 2));  // counted from above
-  server.SendControl(peer, eRUDP_DataNAck, number(peer.expectedNumber + 1000, 8) + number(1, 2) + number(1, 2));
+  // The base of a report tells that all packets up to there have come, but the first of the three is also missing.
+  ReportMissing(server, peer.expectedNumber + 2, {-2});
+  // These two acknowledge packets that have never been sent.
+  ReportMissing(server, peer.expectedNumber + 1000, {1});
   peer.expectedNumber += 1000;
-  server.Send(peer, notificationId, EncodeNotification(1));
+  Notify(server, 1);
   peer.expectedNumber -= 1000;
   RunMs(&server, 50);
-  lost = false;
+  isDataLost = false;
   RunMs(&server, 1000);
   EXPECT_EQ(peer.received.size(), 3u);
 }
 
-// Further attempts wait for the same lookup.
 TEST_F(BattleChannel, WaitsForASlowNameServerOnAnotherThread) {
   struct Search {
     std::atomic<int> lookups = 0;
@@ -254,7 +277,7 @@ TEST_F(BattleChannel, WaitsForASlowNameServerOnAnotherThread) {
     return std::vector<IpAddress>{{"127.0.0.1"}};
   };
   BattleServer server;
-  for (int i = 0; i < 3; ++i) {
+  for (int attempt = 0; attempt < 3; ++attempt) {
     GameUdpClient::RUdp()->Stop();
     GameUdpClient::RudpConnect("battle.example", server.Port());
     RunMs(&server, 2000);
@@ -265,27 +288,27 @@ TEST_F(BattleChannel, WaitsForASlowNameServerOnAnotherThread) {
   while (!GameUdpClient::RUdp()->IsRunning()) std::this_thread::yield();
   RunMs(&server, 200);
   EXPECT_TRUE(server.HasClient());
-  EXPECT_EQ(search->lookups, 1);
+  EXPECT_EQ(search->lookups, 1) << "all attempts wait for the same lookup";
   SocketConnection::Resolve = ResolveHost;
 }
 
 // A decoded record takes many times the memory of its bytes.
 TEST_F(BattleChannel, DecodesAnEarlyMessageOnlyWhenItIsDelivered) {
-  bool lost = true;
+  bool isFirstLost = true;
   BattleServer server(SimulatedLink([&](bool toServer, std::string_view datagram) {
-    const bool isFirst = !toServer && datagram[1] == eRUDP_CS_DATA && BattleServer::ReadNumber(datagram, 16, 8) == 1000;
-    return isFirst && lost ? SimulatedLink::Drop : SimulatedLink::Pass;
+    const bool isFirst = !toServer && IsData(datagram, firstOfServer);
+    return isFirst && isFirstLost ? SimulatedLink::Drop : SimulatedLink::Pass;
   }));
   Connect(server);
-  server.Send(server.Client(), notificationId, EncodeNotification(1));
-  server.Send(server.Client(), notificationId, "\x0D\x01");  // not a TNotifySync
+  Notify(server, 1);
+  server.Send(server.Client(), notificationId, damagedRecord);
   Take();
   RunMs(&server, 100);
-  const auto isDamaged = testing::Contains(testing::StartsWith("SCRudpCorePacket"));
-  EXPECT_THAT(Take(), testing::Not(isDamaged));
-  lost = false;
+  const auto hasDecodingError = testing::Contains(testing::StartsWith("SCRudpCorePacket"));
+  EXPECT_THAT(Take(), testing::Not(hasDecodingError));
+  isFirstLost = false;
   RunMs(&server, 1000);
-  EXPECT_THAT(Take(), isDamaged);
+  EXPECT_THAT(Take(), hasDecodingError);
   EXPECT_EQ(mainCore->received.size(), 1u);
 }
 
@@ -301,16 +324,14 @@ TEST_F(BattleChannel, FailsAtEachAttemptIfTheAddressCannotBeUsed) {
 TEST_F(BattleChannel, GoesOnAfterARepeatedHandshakeAndAnUnknownMessage) {
   BattleServer server;
   Connect(server);
-  server.Send(server.Client(), notificationId, EncodeNotification(1));
+  Notify(server, 1);
   RunMs(&server, 50);
   server.SendSyn2(server.Client());
-  server.Client().lastSyn2Ns = 0;
-  server.Send(server.Client(), E_MSG_ID::E_MSG_UDP_ID_PVP_HELLO, EncodeNotification(2));  // which has no record
-  server.Send(server.Client(), notificationId, "\x0D\x01");                               // not a TNotifySync
-  server.Send(server.Client(), notificationId, EncodeNotification(3));
+  server.Send(server.Client(), E_MSG_ID::E_MSG_UDP_ID_PVP_HELLO, Notification(2).record);  // this id has no record
+  server.Send(server.Client(), notificationId, damagedRecord);
+  Notify(server, 3);
   RunMs(&server, 50);
-  EXPECT_THAT(mainCore->received, ElementsAre(BattleServer::Message{notificationId, EncodeNotification(1)},
-                                              BattleServer::Message{notificationId, EncodeNotification(3)}));
+  EXPECT_THAT(mainCore->received, ElementsAre(Notification(1), Notification(3)));
   EXPECT_TRUE(server.Client().unacknowledged.empty());
   EXPECT_THAT(Take(), testing::Contains("HandleRUDP_SC_Data ReadPacket error:1001"));
 }
@@ -319,21 +340,20 @@ TEST_F(BattleChannel, AcceptsAnySequenceNumbersOfTheServer) {
   for (const uint64_t first : {uint64_t(INT64_MAX), uint64_t(0), ~uint64_t() - 1}) {
     mainCore->received.clear();
     BattleServer server(SimulatedLink([&](bool toServer, std::string_view datagram) {
-      const bool isFirst =
-          !toServer && datagram[1] == eRUDP_CS_DATA && BattleServer::ReadNumber(datagram, 16, 8) == first;
-      return isFirst ? SimulatedLink::Delay : SimulatedLink::Pass;
+      return !toServer && IsData(datagram, first) ? SimulatedLink::Delay : SimulatedLink::Pass;
     }));
     server.resendsOnTimeout = false;
     server.firstPacketNumber = first;
     Connect(server);
-    for (int i = 0; i < 3; ++i) server.Send(server.Client(), notificationId, EncodeNotification(i));
-    const std::string lengths(8, '\0');
-    for (const uint64_t odd : {uint64_t(INT64_MAX), uint64_t(INT64_MAX) + 1, ~uint64_t(), uint64_t(0)}) {
+    for (int i = 0; i < 3; ++i) Notify(server, i);
+    // Packets that don't belong to the stream: a RUDP_SC_Data with a wrong ack_seq_id and cur_seq_id, and no record.
+    for (const uint64_t wrong : {uint64_t(INT64_MAX), uint64_t(INT64_MAX) + 1, ~uint64_t(), uint64_t(0)}) {
+      const std::string twoLengths(8, '\0'), typeUinAndSize(9, '\0');
       server.SendControl(server.Client(), eRUDP_CS_DATA,
-                         BattleServer::Number(odd, 8) + BattleServer::Number(first + odd, 8) + lengths +
-                             BattleServer::Number(uint64_t(notificationId), 4) + std::string(9, '\0'));
+                         BattleServer::Number(wrong, 8) + BattleServer::Number(first + wrong, 8) + twoLengths +
+                             BattleServer::Number(uint64_t(notificationId), 4) + typeUinAndSize);
     }
-    server.Send(server.Client(), notificationId, EncodeNotification(3));
+    Notify(server, 3);
     RunMs(&server, 500);
     EXPECT_EQ(mainCore->received.size(), 4u) << first;
     GameUdpClient::RudpDestroy();
@@ -345,16 +365,19 @@ TEST_F(BattleChannel, OnlyLogsDamagedDatagrams) {
   Connect(server);
   Take();
   BattleServer::Peer& peer = server.Client();
-  const std::string damaged[] = {"",
-                                 std::string(1, '\0'),
-                                 std::string("\0\x63", 2),
-                                 std::string("\0\x11\0\0", 4),
-                                 std::string("\0\x20", 2) + std::string(20, '\xFF'),
-                                 std::string("\0\x24", 2) + std::string(14, '\0') + "\xFF\xFF"};
+  const auto begin = [](int kind) { return std::string{'\0', char(kind)}; };  // title and msg_id
+  const std::string damaged[] = {
+      std::string(1, '\0'),                                       // without a kind
+      begin(0x63),                                                // of an unknown kind
+      begin(eRUDP_SC_SYN2) + std::string(2, '\0'),                // ends early
+      begin(eRUDP_CS_DATA) + std::string(20, '\xFF'),             // ends within the second number
+      begin(eRUDP_DataNAck) + std::string(14, '\0') + "\xFF\xFF"  // 65535 missing packets, but without their numbers
+  };
   for (const auto& datagram : damaged) server.SendRaw(peer, datagram);
+  server.SendRaw(peer, "");  // is ignored
   RunMs(&server, 50);
-  EXPECT_EQ(Take().size(), 5u);  // an empty one is none
-  server.Send(peer, notificationId, EncodeNotification(1));
+  EXPECT_EQ(Take().size(), std::size(damaged));
+  Notify(server, 1);
   RunMs(&server, 50);
   EXPECT_EQ(mainCore->received.size(), 1u);
 }
@@ -362,32 +385,32 @@ TEST_F(BattleChannel, OnlyLogsDamagedDatagrams) {
 TEST_F(BattleChannel, ReportsTheServersSilenceOnceAndNotItsOwnPause) {
   BattleServer server;
   Connect(server);
-  clock.AdvanceNs(30'000'000'000);  // a scene was loading
+  clock.AdvanceNs(30'000'000'000);  // while a scene was loading, the client did nothing for 30 s
   RunMs(&server, 7000);
   EXPECT_EQ(mainCore->offlineCount, 0);
-  RunMs(nullptr, 20000);
-  EXPECT_EQ(mainCore->offlineCount, 1);
+  RunMs(nullptr, 20'000);
+  EXPECT_EQ(mainCore->offlineCount, 1) << "once, after 8 s";
   RunMs(&server, 500);
-  RUdpTarsHandler::sendMsg(requestId, MakeRequest(1));
+  SendRequest(1);
   server.SendControl(server.Client(), eRUDP_SC_KEEPALIVE, BattleServer::Number(5, 8));
   RunMs(&server, 500);
-  EXPECT_EQ(mainCore->backCount, 0) << "a server that has removed the player still sends acknowledgements";
+  EXPECT_EQ(mainCore->restoredCount, 0) << "a server that has removed the player still sends acknowledgements";
   RunMs(nullptr, 9000);
   EXPECT_EQ(mainCore->offlineCount, 1) << "the player has been told already";
-  server.Send(server.Client(), notificationId, EncodeNotification(1));
+  Notify(server, 1);
   RunMs(&server, 500);
-  EXPECT_EQ(mainCore->backCount, 1);
+  EXPECT_EQ(mainCore->restoredCount, 1);
   RunMs(nullptr, 9000);
   EXPECT_EQ(mainCore->offlineCount, 2);
 
-  // After RudpDisConnect(), silence is expected, whether the server confirms or not.
+  // After RudpDisConnect(), silence is expected.
   RunMs(&server, 100);
   server.SendControl(server.Client(), eRUDP_SC_KEEPALIVE, BattleServer::Number(5, 8));
   RunMs(&server, 100);
   GameUdpClient::RudpDisConnect();
-  RunMs(nullptr, 20000);
+  RunMs(nullptr, 20'000);
   EXPECT_EQ(mainCore->offlineCount, 2);
-  RunMs(&server, 100);
+  RunMs(&server, 100);  // confirms the end
   EXPECT_TRUE(server.Client().isClosed);
   EXPECT_FALSE(GameUdpClient::Get());
 }
@@ -405,18 +428,18 @@ TEST_F(BattleChannel, IgnoresPacketsOfOtherServers) {
   BattleServer server;
   Connect(server);
   RunMs(&server, 100);
-  BattleServer::Peer stranger = server.Client();  // has a wrong check value, or a wrong id
-  for (const auto& [check, id] : {std::pair(1, 0), {0, 1}}) {
-    stranger.sessionToken = uint16_t(server.Client().sessionToken + check);
-    stranger.id = server.Client().id + id;
-    server.SendControl(stranger, eRUDP_SC_FIN2);
-    server.Send(stranger, notificationId, EncodeNotification(1));
+  BattleServer::Peer wrongToken = server.Client(), wrongId = server.Client();
+  ++wrongToken.sessionToken;
+  ++wrongId.id;
+  for (BattleServer::Peer* const stranger : {&wrongToken, &wrongId}) {
+    server.SendControl(*stranger, eRUDP_SC_FIN2);
+    server.Send(*stranger, notificationId, Notification(1).record);
     RunMs(&server, 50);
   }
-  EXPECT_THAT(Take(), testing::SizeIs(4));
-  server.Send(server.Client(), notificationId, EncodeNotification(2));
+  EXPECT_THAT(Take(), testing::SizeIs(4)) << "each of these packets is logged";
+  Notify(server, 2);
   RunMs(&server, 50);
-  EXPECT_THAT(mainCore->received, ElementsAre(BattleServer::Message{notificationId, EncodeNotification(2)}));
+  EXPECT_THAT(mainCore->received, ElementsAre(Notification(2)));
 }
 
 TEST_F(BattleChannel, GoesOnWhenTheServersPortOpensAgain) {
@@ -425,8 +448,8 @@ TEST_F(BattleChannel, GoesOnWhenTheServersPortOpensAgain) {
   const int port = server->Port();
   BattleServer::Peer peer = server->Client();
   server.reset();
-  RUdpTarsHandler::sendMsg(requestId, MakeRequest(1));
-  RunMs(nullptr, 3000);
+  SendRequest(1);
+  RunMs(nullptr, 3000);  // the system reports to the client that the port is closed
   server = std::make_unique<BattleServer>(SimulatedLink(), port);
   const int client = peer.address.sin_port;
   server->peers[client] = std::move(peer);
@@ -437,17 +460,17 @@ TEST_F(BattleChannel, GoesOnWhenTheServersPortOpensAgain) {
 TEST_F(BattleChannel, SendsNothingOfTheLastConnectionToTheNextServer) {
   BattleServer first, second;
   Connect(first);
-  RUdpTarsHandler::sendMsg(requestId, MakeRequest(1));
+  SendRequest(1);
   RunMs(nullptr, 20);  // it is never acknowledged
   GameUdpClient::RUdp()->Stop();
   GameUdpClient::RudpConnect("127.0.0.1", second.Port());
   EXPECT_FALSE(GameUdpClient::RUdp()->IsConnectToSvr);
-  RUdpTarsHandler::sendMsg(requestId, MakeRequest(2));  // before the handshake, so it is dropped
+  SendRequest(2);  // before the handshake, so it is dropped
   RunMs(&second, 100);
   ASSERT_TRUE(GameUdpClient::RUdp()->IsConnectToSvr);
-  RUdpTarsHandler::sendMsg(requestId, MakeRequest(3));
+  SendRequest(3);
   RunMs(&second, 2000);
-  EXPECT_THAT(second.Client().received, ElementsAre(BattleServer::Message{requestId, MakeRequest(3)->Encoded()}));
+  EXPECT_THAT(second.Client().received, ElementsAre(Request(3)));
   EXPECT_NE(second.Client().sessionToken, first.Client().sessionToken);
 }
 
@@ -455,9 +478,9 @@ TEST_F(BattleChannel, MeasuresThePingWithEveryFifthMessage) {
   BattleServer server;
   Connect(server);
   for (int i = 0; i < 15; ++i) {
-    RUdpTarsHandler::sendMsg(requestId, MakeRequest(i));
+    SendRequest(i);
     GameUdpClient::RUdp()->RunSenderSync();
-    clock.AdvanceNs(40'000'000);
+    clock.AdvanceNs(40'000'000);  // 40 ms, until the server gets the message
     RunMs(&server, 20);
   }
   EXPECT_NEAR(GameUdpClient::GetPing(), 40, 1);
@@ -475,13 +498,15 @@ TEST(RudpPackets, HaveTheBytesThatTheServerReads) {
             std::string("\0\x10\x12\x34\xFF\xFF\xFF\xFF\x01\x04\0\0\0\0\x05\0\0\0\0\0\0\0\x01\0\0\0\0\0\0\0\x02", 31));
   RUDP_CS_Data data;
   const auto record = Make<TMsgReqGetMemberInfoBatch>();
-  for (int i = 0; i < 148; ++i) record->vecUinList.push_back(1);
+  for (int i = 0; i < 148; ++i) record->vecUinList.push_back(1);  // 2 bytes each, and 4 for the list
   data.RudpCorePacket = {.tars_msg_id = 10608, .uin = 7, .tarsStruct = record};
   const std::string bytes = write(data);
   EXPECT_EQ(bytes.size(), 358u);
-  EXPECT_EQ(BattleServer::ReadNumber(bytes, 24, 4), 330u);
-  EXPECT_EQ(BattleServer::ReadNumber(bytes, 28, 4), 326u);
-  EXPECT_EQ(bytes.substr(46, 12), std::string("\0\0\0\x05\0\0\0\x01\0\0\x01\x2C", 12));
+  EXPECT_EQ(BattleServer::ReadNumber(bytes, 24, 4), 330u) << "the number of bytes behind it";
+  EXPECT_EQ(BattleServer::ReadNumber(bytes, 28, 4), 326u) << "the number of bytes behind it";
+  EXPECT_EQ(BattleServer::ReadNumber(bytes, 46, 4), 5u) << "open_plat_type";
+  EXPECT_EQ(BattleServer::ReadNumber(bytes, 50, 4), 1u) << "zone_id";
+  EXPECT_EQ(BattleServer::ReadNumber(bytes, 54, 4), 300u) << "the record's size";
 }
 
 }  // namespace
