@@ -46,14 +46,19 @@ std::vector<std::string> GetErrors() {
   return errors;
 }
 
+const std::string damagedRecord("\x0D\x01");
+constexpr const char* okButton = "确定";
+
+const std::string errorCode("\xFF\0\0\x01", 4);  // of the server; comes in place of a frame's length
+
 // Runs the whole client from its boot scene on, with its real threads and a test server. Only the clock is a test's.
 class Lobby : public testing::Test {
  protected:
   struct Listener : Object, IReconnection {
     void OnNotice(const Ref<TMsgResSysNotices>& notice) { received.push_back(notice->sTitle); }
-    void NotifyReplayStart() override { received.push_back("again"); }
-    void NotifyConnectSuc() override { received.push_back("back"); }
-    std::vector<std::string> received;
+    void NotifyReplayStart() override { received.push_back("reconnecting"); }
+    void NotifyConnectSuc() override { received.push_back("connected"); }
+    std::vector<std::string> received;  // the titles of notices, and these two
   };
 
   Lobby() {
@@ -90,7 +95,7 @@ class Lobby : public testing::Test {
   void RunSeconds(int seconds) {
     for (int i = 0; i < seconds * 2; ++i) RunFrame(0.5);
   }
-  // Draws frames until the condition is true. The client's threads need real time for their work.
+  // Runs frames until the condition is true. The client's threads need real time for their work.
   template <class Condition>
   bool RunUntil(Condition condition) {
     return WaitFor(condition, [this] { RunFrame(), SleepBriefly(); });
@@ -104,6 +109,7 @@ class Lobby : public testing::Test {
     ASSERT_TRUE(WaitUntilConnected());
     ASSERT_TRUE(RunUntil([&] { return server.connectionCount > 0; }));
   }
+  // True while the player is asked whether to connect again.
   bool IsQuestionOpen() { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel); }
 
   static std::string EncodeNotice(const std::string& title) {
@@ -137,13 +143,13 @@ TEST_F(Lobby, SendsHellosReconnectsThreeTimesAndThenAsksThePlayer) {
   EXPECT_EQ(sent.size(), 1u);
   EXPECT_EQ(sent[0]->iMsgID, int(E_MSG_ID::E_MSG_ID_HELLO));
   EXPECT_EQ(sent[0]->uUin, 77);
-  const auto echo = Make<TMsgResHello>();
-  echo->lEchoMS = first->lEchoMS;
-  clock.AdvanceNs(250'000'000);
+  const auto reply = Make<TMsgResHello>();
+  reply->lEchoMS = first->lEchoMS;
+  clock.AdvanceNs(250'000'000);                        // 250 ms until the reply
   clock.SetWallClock(DateTime::Of(2031, 1, 1).ticks);  // the player sets the device's clock
-  server.Write(LobbyServer::EncodeMessage(E_MSG_ID::E_MSG_ID_HELLO, *echo));
+  server.Write(LobbyServer::EncodeMessage(E_MSG_ID::E_MSG_ID_HELLO, *reply));
   ASSERT_TRUE(RunUntil([&] { return QVNetwork::Instance()->NetworkReceiveFlowCount() > 0; }));
-  RunSeconds(22);
+  RunSeconds(22);  // a hello every 21 s
   const auto second = nextHello();
   EXPECT_EQ(second->iSeq, first->iSeq + 1);
   EXPECT_GE(second->lRtt, 250);
@@ -158,8 +164,9 @@ TEST_F(Lobby, SendsHellosReconnectsThreeTimesAndThenAsksThePlayer) {
   server.DisconnectAll();
   ASSERT_TRUE(RunUntil([&] { return IsQuestionOpen(); }));
   EXPECT_EQ(server.connectionCount, 4);
-  EXPECT_THAT(listener->received, ElementsAre("again", "back", "again", "back", "again", "back"));
-  hand.Press("确定");
+  EXPECT_THAT(listener->received,
+              ElementsAre("reconnecting", "connected", "reconnecting", "connected", "reconnecting", "connected"));
+  hand.Press(okButton);
   ASSERT_TRUE(RunUntil([&] { return server.connectionCount == 5; }));
 }
 
@@ -186,17 +193,18 @@ TEST_F(Lobby, ConnectsWhenItsStateMachineHasLoaded) {
 
 TEST_F(Lobby, DeliversOneMessageInEachFrame) {
   Connect();
+  // The first two pieces of the stream end within the first message. The third piece completes all three messages.
   const std::string stream = EncodeNotice("a") + EncodeNotice("b") + EncodeNotice("c");
-  for (const auto& [from, size] : {std::pair(0, 2), {2, 40}, {42, 10000}}) {  // the last one brings three to an end
+  for (const auto& piece : {stream.substr(0, 2), stream.substr(2, 40)}) {
     const int before = QVNetwork::Instance()->NetworkReceiveFlowCount();
-    server.Write(std::string_view(stream).substr(std::size_t(from), std::size_t(size)));
-    if (from == 42) break;
+    server.Write(piece);
     ASSERT_TRUE(RunUntil([&] { return QVNetwork::Instance()->NetworkReceiveFlowCount() > before; }));
   }
-  std::size_t heard = 0;
+  server.Write(stream.substr(42));
+  std::size_t delivered = 0;
   ASSERT_TRUE(RunUntil([&] {  // after each frame
-    EXPECT_LE(listener->received.size(), heard + 1);
-    return (heard = listener->received.size()) == 3;
+    EXPECT_LE(listener->received.size(), delivered + 1);
+    return (delivered = listener->received.size()) == 3;
   }));
   EXPECT_THAT(listener->received, ElementsAre("a", "b", "c"));
 }
@@ -241,16 +249,16 @@ TEST_F(Lobby, DeliversOnlyUnlockedMessagesWhileLocked) {
 
 TEST_F(Lobby, DropsDamagedMessagesAndClosesADamagedStream) {
   Connect();
-  const auto code = [](E_MSG_ID id) { return LobbyServer::EncodeMessage(id, std::string()); };
-  server.Write(LobbyServer::AddLengthPrefix("") + std::string("\xFF\0\0\x01", 4));  // no envelope; an error code
-  ASSERT_TRUE(
-      RunUntil([&] { return GetErrors().size() == 3; }));  // neither can be decoded, and the error code is logged, too
-  server.Write(LobbyServer::EncodeMessage(noticeId, "\x0D\x01") + code(E_MSG_ID::E_MSG_ID_REPORT_NEW_PLAYER) +
-               EncodeNotice("good"));
+  server.Write(LobbyServer::AddLengthPrefix("") + errorCode);
+  // Neither is an envelope that can be decoded. The error code itself is logged, too.
+  ASSERT_TRUE(RunUntil([&] { return GetErrors().size() == 3; }));
+  const std::string withoutRecord = LobbyServer::EncodeMessage(E_MSG_ID::E_MSG_ID_REPORT_NEW_PLAYER, std::string());
+  server.Write(LobbyServer::EncodeMessage(noticeId, damagedRecord) + withoutRecord + EncodeNotice("good"));
   ASSERT_TRUE(RunUntil([&] { return !listener->received.empty(); }));
   EXPECT_THAT(GetErrors(), testing::Contains(testing::StartsWith("BytesToTarsStruct error")));
   EXPECT_EQ(server.connectionCount, 1);
-  for (const std::string_view length : {std::string_view("\0\0\0\x03", 4), std::string_view("\x7F\xFF\xFF\xFF", 4)}) {
+  const std::string tooShort("\0\0\0\x03", 4), tooLong("\x7F\xFF\xFF\xFF");  // lengths of frames
+  for (const auto& length : {tooShort, tooLong}) {
     const int before = server.connectionCount;
     server.Write(length);
     ASSERT_TRUE(RunUntil([&] { return server.connectionCount == before + 1; }));
@@ -268,49 +276,35 @@ TEST_F(Lobby, DeliversTheLastMessageBeforeTheServerCloses) {
 
 TEST_F(Lobby, ReconnectsIfNoMessageCanBeDecoded) {
   Connect();
-  std::string nonsense;
-  for (int i = 0; i < 1000; ++i) nonsense += LobbyServer::EncodeMessage(E_MSG_ID(77'777), std::string());
-  server.Write(nonsense);
+  constexpr E_MSG_ID unknownId{77'777};
+  std::string messages;
+  for (int i = 0; i < 1000; ++i) messages += LobbyServer::EncodeMessage(unknownId, std::string());
+  server.Write(messages);
   ASSERT_TRUE(RunUntil([&] { return server.connectionCount == 2; }));
-  EXPECT_LT(GetErrors().size(), 400u);
-
-  MsgDecoder unread;
-  const std::string frame = LobbyServer::AddLengthPrefix(std::string(1 << 20, 'x'));
-  const auto receive = [&](int frames) {
-    for (; frames > 0; --frames) unread.DecoderFromByteArray(frame);
-  };
-  receive(16);
-  EXPECT_THROW(receive(2), Failure);
-
-  MsgDecoder empty;  // also little ones take room
-  const std::string little = LobbyServer::AddLengthPrefix("");
-  std::string many;
-  for (int i = 0; i < 300'000; ++i) many += little;
-  EXPECT_THROW(empty.DecoderFromByteArray(many), Failure);
+  EXPECT_LT(GetErrors().size(), 400u) << "the client gives up after 100 messages, and logs up to 3 errors for each";
 }
 
 TEST_F(Lobby, DeliversMessagesAroundTheServersErrorCodes) {
   Connect();
-  const std::string code("\xFF\0\0\x01", 4);  // comes in place of a length
-  server.Write(code + code + EncodeNotice("a") + code);
+  server.Write(errorCode + errorCode + EncodeNotice("a") + errorCode);
   ASSERT_TRUE(RunUntil([&] { return !listener->received.empty(); }));
-  std::string codes;
-  for (int i = 0; i < 200; ++i) codes += code;
-  server.Write(codes);
-  EXPECT_TRUE(RunUntil([&] { return server.connectionCount == 2; }));
+  std::string errorCodes;
+  for (int i = 0; i < 200; ++i) errorCodes += errorCode;
+  server.Write(errorCodes);
+  EXPECT_TRUE(RunUntil([&] { return server.connectionCount == 2; })) << "so many in a row end the connection";
 }
 
 TEST_F(Lobby, DoesNotConnectWhileThePlayerIsAsked) {
-  const auto found = std::make_shared<std::atomic<bool>>(false);  // their threads may outlive the test
-  SocketConnection::Resolve = [found](const std::string& host) {
-    found->wait(false);
+  const auto isFound = std::make_shared<std::atomic<bool>>(false);  // the lookups' threads may outlive the test
+  SocketConnection::Resolve = [isFound](const std::string& host) {
+    isFound->wait(false);
     return ResolveHost(host);
   };
   NetWorkMgr::Instance()->ConnectedToServer();
-  RunSeconds(30);
+  RunSeconds(30);  // four attempts of 6 s
   ASSERT_TRUE(IsQuestionOpen());
-  *found = true;
-  found->notify_all();
+  *isFound = true;
+  isFound->notify_all();
   for (int i = 0; i < 100; ++i) {
     RunFrame();
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -339,13 +333,16 @@ struct LobbyRequests : Lobby {
     void SendRequest(int mail, OnRefusal onRefusal = OnRefusal::ShowError) {
       ProtoController::SendUnlessPending(deleteId, MakeRequest(mail), this, &Owner::OnReply, onRefusal);
     }
-    void OnReply(const TMsgReqDelMail& request, const Ref<TMsgResDelMail>& answer) {
-      received.push_back(Format("{0} {1}", request.iMailId, answer ? std::to_string(answer->iRet) : "none"));
+    void OnReply(const TMsgReqDelMail& request, const Ref<TMsgResDelMail>& reply) {
+      received.push_back(Format("{0}: {1}", request.iMailId,
+                                !reply             ? "no reply"
+                                : reply->iRet == 0 ? "deleted"
+                                                   : "refused"));
     }
-    void OnUnaskedReply(const Ref<TMsgResDelMail>& answer) {
-      received.push_back(Format("{0} unasked", answer->iMailId));
+    void OnUnaskedReply(const Ref<TMsgResDelMail>& reply) {
+      received.push_back(Format("{0}: not requested", reply->iMailId));
     }
-    std::vector<std::string> received;
+    std::vector<std::string> received;  // for each reply, the number of the mail and what happened
   };
   static Ref<TMsgReqDelMail> MakeRequest(int mail) {
     const auto request = Make<TMsgReqDelMail>();
@@ -363,6 +360,12 @@ struct LobbyRequests : Lobby {
       client.SendReply(E_MSG_ID::E_MSG_ID_HELLO, Make<TMsgResHello>());
     });
   }
+  // Waits until the server has got so many requests. Returns how many it has got.
+  std::size_t WaitForRequests(std::size_t count) {
+    std::size_t received = 0;
+    EXPECT_TRUE(RunUntil([&] { return (received += server.TakeUnhandled().size()) >= count; }));
+    return received;
+  }
   bool WaitForReplies(std::size_t count) {
     return RunUntil([&] { return owner->received.size() >= count; });
   }
@@ -374,48 +377,47 @@ TEST_F(LobbyRequests, PassesARequestWithItsReplyAndShowsARefusal) {
   ProtoController::addRecvCallback(deleteId, owner.Get(), &Owner::OnUnaskedReply);
   ReplyToHeartbeats();
   Connect();
-  for (const int mail : {1, 2, 1}) owner->SendRequest(mail);  // pressed twice
+  for (const int mail : {1, 2, 1}) owner->SendRequest(mail);  // the player presses the button of the first mail twice
   owner->SendRequest(3, OnRefusal::PassReply);
   owner->SendRequest(4);
-  std::size_t sent = 0;
-  ASSERT_TRUE(RunUntil([&] { return (sent += server.TakeUnhandled().size()) == 4; }));
-  server.Write(EncodeReply(0) + EncodeReply(E_SVR_RET_MAIL_NOT_READ) + EncodeReply(E_SVR_RET_MAIL_NOT_READ) +
-               LobbyServer::EncodeMessage(deleteId, "\x0D\x01") + EncodeReply(0, 9));
+  EXPECT_EQ(WaitForRequests(4), 4u);
+  const std::string refusal = EncodeReply(E_SVR_RET_MAIL_NOT_READ);
+  const std::string damagedReply = LobbyServer::EncodeMessage(deleteId, damagedRecord);
+  server.Write(EncodeReply(0) + refusal + refusal + damagedReply + EncodeReply(0, 9));
   ASSERT_TRUE(WaitForReplies(5));
-  EXPECT_THAT(owner->received, UnorderedElementsAre("1 0", "2 none", Format("3 {0}", int(E_SVR_RET_MAIL_NOT_READ)),
-                                                    "4 none", "9 unasked"));
-  const std::string told = ProtoErrorTip::GetErrorText(E_SVR_RET_MAIL_NOT_READ);
-  EXPECT_EQ(std::ranges::count(hand.ReadScreen(), told), 1);
+  EXPECT_THAT(owner->received,
+              UnorderedElementsAre("1: deleted", "2: no reply", "3: refused", "4: no reply", "9: not requested"));
+  const std::string errorText = ProtoErrorTip::GetErrorText(E_SVR_RET_MAIL_NOT_READ);
+  EXPECT_EQ(std::ranges::count(hand.ReadScreen(), errorText), 1) << "only for the second mail";
 }
 
 TEST_F(LobbyRequests, DeliversTheLastRepliesOfALostConnection) {
   Connect();
   for (const int mail : {1, 2, 3}) owner->SendRequest(mail);
-  std::size_t sent = 0;
-  ASSERT_TRUE(RunUntil([&] { return (sent += server.TakeUnhandled().size()) == 3; }));
+  EXPECT_EQ(WaitForRequests(3), 3u);
   server.Write(EncodeReply(0) + EncodeReply(0));
   server.DisconnectAll();
   while (NetWorkMgr::IsConnected()) std::this_thread::yield();
   ASSERT_TRUE(WaitForReplies(3));
-  EXPECT_THAT(owner->received, ElementsAre("1 0", "2 0", "3 none"));
+  EXPECT_THAT(owner->received, ElementsAre("1: deleted", "2: deleted", "3: no reply"));
   ASSERT_TRUE(WaitUntilConnected());
-  owner->SendRequest(3);  // the next one belongs to the next connection
-  ASSERT_TRUE(RunUntil([&] { return !server.TakeUnhandled().empty(); }));
+  owner->SendRequest(3);  // on the next connection
+  WaitForRequests(1);
   server.Write(EncodeReply(0));
   ASSERT_TRUE(WaitForReplies(4));
-  EXPECT_EQ(owner->received.back(), "3 0");
+  EXPECT_EQ(owner->received.back(), "3: deleted");
 }
 
 // Otherwise, a second press of the button would buy something twice.
 TEST_F(LobbyRequests, WaitForALateReplyAndAreNotSentTwice) {
   Connect();
-  for (const int seconds : {10, 10}) {
+  for (int press = 0; press < 2; ++press) {
     owner->SendRequest(1);
-    RunSeconds(seconds);
+    RunSeconds(10);
   }
   server.Write(EncodeReply(0));
   ASSERT_TRUE(WaitForReplies(1));
-  EXPECT_THAT(owner->received, ElementsAre("1 0"));
+  EXPECT_THAT(owner->received, ElementsAre("1: deleted"));
 }
 
 TEST_F(LobbyRequests, EndWithTheReplyToTheNextHelloIfTheirOwnIsLost) {
@@ -424,9 +426,9 @@ TEST_F(LobbyRequests, EndWithTheReplyToTheNextHelloIfTheirOwnIsLost) {
   owner->SendRequest(1);
   RunSeconds(14);
   EXPECT_THAT(owner->received, ElementsAre());
-  RunSeconds(2);
+  RunSeconds(2);  // after 15 s, a hello is sent
   ASSERT_TRUE(WaitForReplies(1));
-  EXPECT_THAT(owner->received, ElementsAre("1 none"));
+  EXPECT_THAT(owner->received, ElementsAre("1: no reply"));
   EXPECT_EQ(server.connectionCount, 1);
 }
 
@@ -437,7 +439,7 @@ TEST_F(LobbyRequests, CauseAReconnectIfTheServerNeverReplies) {
   EXPECT_EQ(server.connectionCount, 1);
   RunSeconds(3);
   ASSERT_TRUE(RunUntil([&] { return server.connectionCount == 2; }));
-  EXPECT_THAT(owner->received, ElementsAre("1 none"));
+  EXPECT_THAT(owner->received, ElementsAre("1: no reply"));
 }
 
 // If a request gets no good reply, the owner's list shows whether the server has done what was requested.
@@ -450,8 +452,8 @@ TEST_F(LobbyRequests, RefreshTheirOwnerIfNoGoodReplyComes) {
     void OnList(const TMsgReqSysNotices&, const Ref<TMsgResSysNotices>& list) {
       received.push_back(list ? list->sTitle : "no list");
     }
-    void OnBought(const TMsgReqDelMail&, const Ref<TMsgResDelMail>& answer, int price) {
-      received.push_back(Format("{0} {1}", price, answer ? "paid" : "none"));
+    void OnBought(const TMsgReqDelMail&, const Ref<TMsgResDelMail>& reply, int price) {
+      received.push_back(Format("{0} {1}", price, reply ? "paid" : "unpaid"));
     }
     std::vector<std::string> received;
   };
@@ -461,24 +463,24 @@ TEST_F(LobbyRequests, RefreshTheirOwnerIfNoGoodReplyComes) {
     list->sTitle = "list";
     client.SendReply(noticeId, list);
   });
-  const auto hears = [&](const auto&... words) {
-    EXPECT_TRUE(RunUntil([&] { return shop->received.size() >= sizeof...(words); }));
-    EXPECT_THAT(std::exchange(shop->received, {}), ElementsAre(words...));
+  const auto expectReceived = [&](const auto&... texts) {
+    EXPECT_TRUE(RunUntil([&] { return shop->received.size() >= sizeof...(texts); }));
+    EXPECT_THAT(std::exchange(shop->received, {}), ElementsAre(texts...));
   };
   Connect();
   shop->Buy(1);
   RunSeconds(16);
-  hears("10 none", "list");  // never answered
+  expectReceived("10 unpaid", "list");  // no reply comes for 15 s
   shop->Buy(2);
-  ASSERT_TRUE(RunUntil([&] { return !server.TakeUnhandled().empty(); }));
-  server.Write(LobbyServer::EncodeMessage(deleteId, "\x0D\x01"));
-  hears("20 none", "list");  // the reply can't be decoded
+  WaitForRequests(1);
+  server.Write(LobbyServer::EncodeMessage(deleteId, damagedRecord));
+  expectReceived("20 unpaid", "list");  // the reply can't be decoded
   shop->Buy(3);
   server.Write(EncodeReply(E_SVR_RET_MAIL_NOT_READ));
-  hears("30 none", "list");  // refused: he has seen something wrong
+  expectReceived("30 unpaid", "list");  // refused: what the player saw may have been out of date
   shop->Buy(4);
   server.Write(EncodeReply(0));
-  hears("40 paid");
+  expectReceived("40 paid");
 }
 
 TEST_F(LobbyRequests, DoNotBlockOthersAfterALostList) {
@@ -497,11 +499,11 @@ TEST_F(LobbyRequests, DoNotBlockOthersAfterALostList) {
   RunSeconds(16);
   ASSERT_TRUE(RunUntil([&] { return window->lists == 1; }));
   EXPECT_FALSE(ProtoController::HasPendingRequests());
-  bool isAlone = false;
-  ProtoController::RunExclusively([&] { isAlone = true; });
-  ASSERT_TRUE(RunUntil([&] { return isAlone; }));
+  bool hasTurn = false;
+  ProtoController::RunExclusively([&] { hasTurn = true; });
+  ASSERT_TRUE(RunUntil([&] { return hasTurn; }));
   RunSeconds(40);
-  EXPECT_EQ(window->lists, 1);  // it is not asked for again
+  EXPECT_EQ(window->lists, 1) << "the list is not requested again";
   window->Refresh();
   ASSERT_TRUE(RunUntil([&] { return window->lists == 2; }));
 }
@@ -510,42 +512,42 @@ TEST_F(LobbyRequests, DoNotBlockOthersAfterTwoLostHellos) {
   Connect();
   for (int i = 0; i < 2; ++i) {
     HeartbeatMgr::SendIfConnected();
-    ASSERT_TRUE(RunUntil([&] { return !server.TakeUnhandled().empty(); }));
+    WaitForRequests(1);  // without a reply
   }
   ReplyToHeartbeats();
   RunSeconds(16);
-  bool isAlone = false;
-  ProtoController::RunExclusively([&] { isAlone = true; });
-  const int64_t end = clock.MonotonicNs() + 10'000'000'000;  // before the next hello
-  EXPECT_TRUE(RunUntil([&] { return isAlone || clock.MonotonicNs() > end; }) && isAlone);
+  bool hasTurn = false;
+  ProtoController::RunExclusively([&] { hasTurn = true; });
+  const int64_t end = clock.MonotonicNs() + 10'000'000'000;  // 10 s: before the next hello
+  EXPECT_TRUE(RunUntil([&] { return hasTurn || clock.MonotonicNs() > end; }) && hasTurn);
 }
 
 TEST_F(LobbyRequests, WaitForAnExclusiveTurnAndItWaitsForThem) {
   Connect();
-  std::vector<int> sent;
-  const auto sends = [&](std::size_t count) {
+  std::vector<int> sentMails;
+  const auto waitForMails = [&](std::size_t count) {  // until the server has got requests for so many
     EXPECT_TRUE(RunUntil([&] {
       for (const auto& package : server.TakeUnhandled()) {
         const auto request = Make<TMsgReqDelMail>();
         request->ReadFrom({reinterpret_cast<const char*>(package->vecMsgBody.data()), package->vecMsgBody.size()});
-        sent.push_back(request->iMailId);
+        sentMails.push_back(request->iMailId);
       }
-      return sent.size() >= count;
+      return sentMails.size() >= count;
     }));
-    return sent;
+    return sentMails;
   };
   owner->SendRequest(1);
   ProtoController::RunExclusively([&] { owner->SendRequest(2), owner->SendRequest(3); });
   owner->SendRequest(4);
   RunSeconds(1);
-  EXPECT_THAT(sends(1), ElementsAre(1));
+  EXPECT_THAT(waitForMails(1), ElementsAre(1)) << "the turn waits for the reply";
   server.Write(EncodeReply(0));
-  EXPECT_THAT(sends(3), ElementsAre(1, 2, 3));
+  EXPECT_THAT(waitForMails(3), ElementsAre(1, 2, 3));
   server.Write(EncodeReply(0));
   RunSeconds(1);
-  EXPECT_THAT(sends(3), ElementsAre(1, 2, 3));
+  EXPECT_THAT(waitForMails(3), ElementsAre(1, 2, 3)) << "the last request waits for both replies of the turn";
   server.Write(EncodeReply(0));
-  EXPECT_THAT(sends(4), ElementsAre(1, 2, 3, 4));
+  EXPECT_THAT(waitForMails(4), ElementsAre(1, 2, 3, 4));
 }
 
 TEST_F(LobbyRequests, DoNotWaitForReports) {
@@ -553,8 +555,7 @@ TEST_F(LobbyRequests, DoNotWaitForReports) {
   owner->SendRequest(1);
   ProtoController::SendReport(E_MSG_ID::E_MSG_ID_REPORT_NEW_PLAYER, Make<TMsgReqReportNewPlayer>());
   owner->SendRequest(2);
-  std::size_t sent = 0;
-  EXPECT_TRUE(RunUntil([&] { return (sent += server.TakeUnhandled().size()) == 3; }));
+  EXPECT_EQ(WaitForRequests(3), 3u);
   server.Write(EncodeReply(0) + EncodeReply(0));
   ASSERT_TRUE(WaitForReplies(2));
   EXPECT_FALSE(ProtoController::HasPendingRequests());
@@ -563,11 +564,11 @@ TEST_F(LobbyRequests, DoNotWaitForReports) {
 TEST_F(LobbyRequests, GetTheirReplyAfterTheDeviceHasSlept) {
   Connect();
   owner->SendRequest(1);
-  ASSERT_TRUE(RunUntil([&] { return !server.TakeUnhandled().empty(); }));
-  RunFrame(60);
+  WaitForRequests(1);
+  RunFrame(60);  // a single frame of 60 s
   server.Write(EncodeReply(0));
   ASSERT_TRUE(WaitForReplies(1));
-  EXPECT_THAT(owner->received, ElementsAre("1 0"));
+  EXPECT_THAT(owner->received, ElementsAre("1: deleted"));
 }
 
 TEST_F(LobbyRequests, AreForgottenAfterALogOut) {
@@ -588,10 +589,10 @@ TEST_F(Lobby, DoesNotBeginASecondAttemptWhileConnecting) {
   ASSERT_TRUE(RunUntil([&] { return connect(), !server.TakeUnhandled().empty(); }));
   EXPECT_EQ(server.connectionCount, 1);
 
-  SocketConnection::Resolve = [](const std::string&) { return std::vector<IpAddress>(); };  // it never comes about
+  SocketConnection::Resolve = [](const std::string&) { return std::vector<IpAddress>(); };  // there is no such host
   NetWorkMgr::Instance()->CloseSocketConnect();
   for (int i = 0; i < 4; ++i) connect(), RunSeconds(2);
-  EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
+  EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1) << "within 8 s, one attempt of 6 s has failed";
 }
 
 TEST_F(Lobby, GivesTheUpdateItsWholeTimeAfterConnecting) {
@@ -656,34 +657,36 @@ TEST_F(Lobby, NoticesSilenceAndALostNetwork) {
 
 // A phone that changes from Wi-Fi to mobile data has no network for a moment, and can't look up a host.
 TEST_F(Lobby, WaitsAMomentForANetworkBeforeEachAttempt) {
-  static std::atomic<bool> isThere;
-  isThere = true;
-  IsNetworkReachable = [] { return isThere.load(); };
+  static std::atomic<bool> hasNetwork;
+  hasNetwork = true;
+  IsNetworkReachable = [] { return hasNetwork.load(); };
   SocketConnection::Resolve = [](const std::string& host) {
-    if (!isThere) throw SocketFailure(SocketProblem::SocketError, 0, "no network");
+    if (!hasNetwork) throw SocketFailure(SocketProblem::SocketError, 0, "no network");
     return ResolveHost(host);
   };
   Connect();
-  const auto isSettled = [&] { return IsQuestionOpen() || QVNetwork::Instance()->IsConnected(); };
-  const auto secondsUntil = [&](double back) {  // he plays on or is asked
-    isThere = false;
+  // Takes the network away for so many seconds. Returns the seconds until the client is connected again, or until it
+  // asks the player.
+  const auto loseNetworkFor = [&](double seconds) {
+    hasNetwork = false;
     server.DisconnectAll();
     EXPECT_TRUE(RunUntil([&] { return !QVNetwork::Instance()->IsConnected(); }));
     const int64_t start = clock.MonotonicNs();
     const auto passed = [&] { return double(clock.MonotonicNs() - start) / 1e9; };
+    const auto isSettled = [&] { return IsQuestionOpen() || QVNetwork::Instance()->IsConnected(); };
     EXPECT_TRUE(WaitFor(isSettled, [&] {
-      isThere = passed() >= back;
+      hasNetwork = passed() >= seconds;
       RunFrame(QVNetwork::Instance()->Connection() ? 0 : 0.02);  // an attempt takes real time
       SleepBriefly();
     }));
     return passed();
   };
-  for (const double back : {0.5, 2.5}) {
-    EXPECT_NEAR(secondsUntil(back), back, 0.2);
+  for (const double seconds : {0.5, 2.5}) {
+    EXPECT_NEAR(loseNetworkFor(seconds), seconds, 0.2);
     EXPECT_FALSE(IsQuestionOpen());
-    NetWorkMgr::GetNetStateHandler()->Reset();  // as an answer of the server's does
+    NetWorkMgr::GetNetStateHandler()->Reset();  // replies of the server also begin a new count of errors
   }
-  EXPECT_NEAR(secondsUntil(60), 3, 0.2);
+  EXPECT_NEAR(loseNetworkFor(60), 3, 0.2) << "three reconnects wait 1 s each";
   EXPECT_TRUE(IsQuestionOpen());
 }
 
@@ -691,25 +694,25 @@ TEST_F(Lobby, WaitsAMomentForANetworkBeforeEachAttempt) {
 TEST_F(Lobby, GivesUpALinkThatConfirmsNothingForTenSeconds) {
   Connect();
   const int port = QVNetwork::Instance()->Connection()->LocalPort();
-  std::vector<unsigned> patience;
+  std::vector<unsigned> timeoutsMs;
   for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
     const int socket = std::stoi(entry.path().filename());
     sockaddr_in own{};
     socklen_t size = sizeof own;
     if (getsockname(socket, reinterpret_cast<sockaddr*>(&own), &size) != 0 || ntohs(own.sin_port) != port) continue;
     size = sizeof(unsigned);
-    getsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &patience.emplace_back(), &size);
+    getsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &timeoutsMs.emplace_back(), &size);
   }
-  EXPECT_THAT(patience, ElementsAre(10'000u));
+  EXPECT_THAT(timeoutsMs, ElementsAre(10'000u));
 }
 
 TEST_F(Lobby, SendsEverythingBeforeALogOutClosesTheConnection) {
   Connect();
-  constexpr int last = 200;
-  for (int i = 0; i < last; ++i) ProtoController::sendMsg(noticeId, Make<TMsgReqSysNotices>());
+  constexpr int count = 200;
+  for (int i = 0; i < count; ++i) ProtoController::sendMsg(noticeId, Make<TMsgReqSysNotices>());
   NetWorkMgr::Instance()->CloseSocketConnect();
-  std::size_t heard = 0;
-  EXPECT_TRUE(RunUntil([&] { return (heard += server.TakeUnhandled().size()) == last; }));
+  std::size_t received = 0;
+  EXPECT_TRUE(RunUntil([&] { return (received += server.TakeUnhandled().size()) == count; }));
 }
 
 TEST_F(Lobby, DeliversNothingOfOneAccountToTheNext) {
@@ -760,6 +763,7 @@ TEST_F(Lobby, TriesAllAddressesInTurn) {
     if (host == "127.0.0.1") return ResolveHost(host);
     throw SocketFailure(SocketProblem::SocketError, 0, "no such server");
   };
+  // The hosts of the attempts until the player is asked. There are four. "M" is the configured server.
   const auto triedUntilAsked = [&] {
     EXPECT_TRUE(RunUntil([&] { return IsQuestionOpen(); }));
     const std::lock_guard hold(hosts->lock);
@@ -771,18 +775,18 @@ TEST_F(Lobby, TriesAllAddressesInTurn) {
   network.pollIPList = {{"a", 1}, {"b", 2}, {"c", 3}, {"d", 4}};
   network.ConnectedToServer();
   EXPECT_EQ(triedUntilAsked(), "Mabc");
-  hand.Press("确定");
+  hand.Press(okButton);
   EXPECT_EQ(triedUntilAsked(), "dMab");
-  network.CloseSocketConnect();  // a new login
-  network.ConnectedToServer();
+  network.CloseSocketConnect();
+  network.ConnectedToServer();  // for a new login
   EXPECT_EQ(triedUntilAsked(), "McdM");
   network.CloseSocketConnect();
-  FrameGameConfig::releaseSvr = configured;  // is there, and goes
+  FrameGameConfig::releaseSvr = configured;
   Connect();
   server.Write(EncodeNotice("welcome"));
   EXPECT_TRUE(RunUntil([&] { return !listener->received.empty(); }));
   server.Close();
-  EXPECT_EQ(triedUntilAsked(), "MMab");
+  EXPECT_EQ(triedUntilAsked(), "MMab");  // the first one was Connect(), and the others come after the loss
 }
 
 // The server may have moved, and names can't always be looked up.
@@ -795,7 +799,7 @@ TEST_F(Lobby, ReconnectsByNameAndThenToTheLastGoodAddress) {
   const auto names = std::make_shared<Names>();  // the threads may outlive the test
   SocketConnection::Resolve = [names](const std::string& host) -> std::vector<IpAddress> {
     const std::lock_guard hold(names->lock);
-    names->triedHosts += host == "lobby" ? 'N' : 'A';
+    names->triedHosts += host == "lobby" ? 'N' : 'A';  // the name, or the address that it had
     if (host == "lobby" && !names->areKnown) throw SocketFailure(SocketProblem::SocketError, 0, "no such server");
     return ResolveHost("127.0.0.1");
   };
@@ -807,7 +811,22 @@ TEST_F(Lobby, ReconnectsByNameAndThenToTheLastGoodAddress) {
   server.Close();
   EXPECT_TRUE(RunUntil([&] { return IsQuestionOpen(); }));
   const std::lock_guard hold(names->lock);
-  EXPECT_EQ(names->triedHosts, "NNAN");
+  EXPECT_EQ(names->triedHosts, "NNAN");  // the first one was Connect(), and the others come after the loss
+}
+
+TEST(MessageDecoder, FailsIfTooManyMessagesWait) {
+  MsgDecoder decoder;
+  const std::string largeFrame = LobbyServer::AddLengthPrefix(std::string(1 << 20, 'x'));  // 1 MiB
+  const auto receive = [&](int frames) {
+    for (; frames > 0; --frames) decoder.DecoderFromByteArray(largeFrame);
+  };
+  receive(16);
+  EXPECT_THROW(receive(2), Failure);
+
+  MsgDecoder other;  // empty messages take memory, too
+  std::string emptyFrames;
+  for (int i = 0; i < 300'000; ++i) emptyFrames += LobbyServer::AddLengthPrefix("");
+  EXPECT_THROW(other.DecoderFromByteArray(emptyFrames), Failure);
 }
 
 TEST(ServerAddresses, GoRoundFromTheLastGoodAddress) {
@@ -836,11 +855,11 @@ TEST(ServerAddresses, GoRoundFromTheLastGoodAddress) {
   IpPollManager next;
   next.Init("main", 1, {}, file);
   EXPECT_EQ(next.GetCacheMatchIpPort().ip, "c");
-  EXPECT_EQ(next.vecCachedIpPortList.at(0).saveTime, 1777593600);
+  EXPECT_EQ(next.vecCachedIpPortList.at(0).saveTime, 1777593600);  // 2026-05-01
   ASSERT_TRUE(next.CheckNetWorkTypeHasCacheIpPort("UNKNOWN"));
   EXPECT_EQ(next.CheckNetWorkTypeHasCacheIpPort("UNKNOWN")->port, 3);
   EXPECT_FALSE(next.CheckNetWorkTypeHasCacheIpPort("WIFI"));
-  clock.AdvanceNs(86'400'000'000'000);
+  clock.AdvanceNs(86'400'000'000'000);  // a day
   EXPECT_EQ(next.GetCacheMatchIpPort().ip, "");
   Clock::Set(nullptr);
 }

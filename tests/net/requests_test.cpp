@@ -24,22 +24,22 @@ using enum E_MSG_ID;
 namespace {
 
 struct Feature : Object {
-  virtual void Change() = 0;
-  bool skipsRefresh = false;   // Refresh() requests nothing, like that of the weapon rack during a run
-  int sent = 0, finished = 0;  // requests for changes
+  virtual void RequestChange() = 0;
+  bool skipsRefresh = false;  // Refresh() requests nothing, like that of the weapon rack during a run
+  int sentChanges = 0, endedChanges = 0;
 };
 
-template <E_MSG_ID list, class ListRequest, class List, E_MSG_ID change, class Request, class Reply>
+template <E_MSG_ID listId, class ListRequest, class List, E_MSG_ID changeId, class Request, class Reply>
 struct FeatureOf : Feature {
   void Refresh() {
-    if (!skipsRefresh) ProtoController::SendRequest(list, Make<ListRequest>(), this, &FeatureOf::OnList);
+    if (!skipsRefresh) ProtoController::SendRequest(listId, Make<ListRequest>(), this, &FeatureOf::OnList);
   }
-  void Change() override {
-    ++sent;
-    ProtoController::SendRequest(change, Make<Request>(), this, &FeatureOf::OnChanged);
+  void RequestChange() override {
+    ++sentChanges;
+    ProtoController::SendRequest(changeId, Make<Request>(), this, &FeatureOf::OnChanged);
   }
   void OnList(const ListRequest&, const Ref<List>&) {}
-  void OnChanged(const Request&, const Ref<Reply>&) { ++finished; }
+  void OnChanged(const Request&, const Ref<Reply>&) { ++endedChanges; }
 };
 using Mails = FeatureOf<E_MSG_ID_GET_MAIL_LIST, TMsgReqGetMailList, TMsgResGetMailList, E_MSG_ID_DEL_MAIL,
                         TMsgReqDelMail, TMsgResDelMail>;
@@ -49,20 +49,20 @@ using Heroes = FeatureOf<E_MSG_ID_GET_ALL_ROLE, TMsgReqGetAllRole, TMsgResGetAll
                          TMsgReqUpgradeRole, TMsgResUpgradeRole>;
 
 struct Weapons : Feature {  // has no Refresh()
-  void Change() override {
-    ++sent;
+  void RequestChange() override {
+    ++sentChanges;
     ProtoController::SendRequest(E_MSG_ID_UPDATE_WEAPON_SLOT, Make<TMsgReqUpdateWeaponSlot>(), this,
                                  &Weapons::OnChanged);
   }
-  void OnChanged(const TMsgReqUpdateWeaponSlot&, const Ref<TMsgResUpdateWeaponSlot>&) { ++finished; }
+  void OnChanged(const TMsgReqUpdateWeaponSlot&, const Ref<TMsgResUpdateWeaponSlot>&) { ++endedChanges; }
 };
 
 struct Player : Object {  // enters the game again after each loss of the connection
   void Enter() {
     ProtoController::SendUnlessPending(E_MSG_ID_ENTER_GAME, Make<TMsgReqEnterGame>(), this, &Player::OnEntered);
   }
-  void OnEntered(const TMsgReqEnterGame&, const Ref<TMsgResEnterGame>& answer) {
-    isInGame = bool(answer);
+  void OnEntered(const TMsgReqEnterGame&, const Ref<TMsgResEnterGame>& reply) {
+    isInGame = bool(reply);
     if (isInGame && onEntered) onEntered();
   }
   std::function<void()> onEntered;
@@ -80,7 +80,11 @@ class ForgetfulRun : EngineRun {
     ProtoController::onSend = [](const TarsStruct& request) { current->HandleRequest(request); };
     Login_Control::IsLogined = true;
     features[RandomBelow(3)]->skipsRefresh = RandomBelow(2);
-    if (RandomBelow(2)) unansweredId = std::next(replies.begin(), 2 + RandomBelow(int(replies.size()) - 2))->first;
+    constexpr int alwaysAnswered = 2;  // the first two in the map: the hello and the entry
+    if (RandomBelow(2)) {
+      const int index = alwaysAnswered + RandomBelow(int(replies.size()) - alwaysAnswered);
+      unansweredId = std::next(replies.begin(), index)->first;
+    }
     player->onEntered = [this] { mails->Refresh(), store->Refresh(), heroes->Refresh(); };
     player->Enter();
   }
@@ -91,11 +95,11 @@ class ForgetfulRun : EngineRun {
 
   void Play() {
     for (int second = 0; second < 900; ++second) {
-      if (RandomBelow(8) == 0) features[RandomBelow(4)]->Change();
+      if (RandomBelow(8) == 0) features[RandomBelow(4)]->RequestChange();
       if (RandomBelow(40) == 0 && !std::exchange(isTurnQueued, true)) {
         ProtoController::RunExclusively([this] {
           isTurnQueued = false;
-          features[RandomBelow(4)]->Change();
+          features[RandomBelow(4)]->RequestChange();
         });
       }
       if (RandomBelow(20) == 0) HeartbeatMgr::getInstance()->sendPack();
@@ -115,40 +119,43 @@ class ForgetfulRun : EngineRun {
     ProtoController::RunExclusively([&] { hasTurn = true; });
     AdvanceSecond();
     EXPECT_TRUE(hasTurn);
-    for (const auto& feature : features) EXPECT_EQ(feature->finished, feature->sent);
+    for (const auto& feature : features) EXPECT_EQ(feature->endedChanges, feature->sentChanges);
     EXPECT_THAT(TakeFailures(), testing::ElementsAre());
   }
 
  private:
   int RandomBelow(int below) { return int(random() % unsigned(below)); }
 
-  // Closes the connection. Some replies that had come by then are handled only after the player has requested to enter
-  // again, but none to an earlier entry.
+  // Closes the connection. Up to three replies that had come by then are handled only after the player has requested to
+  // enter again, but none to an earlier entry.
   void LoseConnection() {
-    auto before = std::exchange(pendingReplies, {});
-    std::erase_if(before, [](const auto& answer) { return answer.second == E_MSG_ID_ENTER_GAME; });
+    auto lateReplies = std::exchange(pendingReplies, {});
+    std::erase_if(lateReplies, [](const auto& reply) { return reply.second == E_MSG_ID_ENTER_GAME; });
     network->Close();
     isTurnQueued = player->isInGame = false;
     repliesToEntry = isReliable || RandomBelow(4) != 0;
     hasRequestedEntry = false;
     player->Enter();
     EXPECT_TRUE(hasRequestedEntry);
-    for (int heard = RandomBelow(4); heard > 0 && !before.empty(); --heard) ReplyToFirst(before);
+    for (int left = RandomBelow(4); left > 0 && !lateReplies.empty(); --left) ReplyToFirst(lateReplies);
     ProtoController::EndLostRequests(network->ConnectionNumber());
   }
 
   // The server gets a request. Replies with the same id come in the order of their requests, others in any order.
   void HandleRequest(const TarsStruct& request) {
-    const auto& [id, answer] = *std::ranges::find_if(
-        replies, [&](const auto& reply) { return *ProtobufMsgID::ClientRecordType(reply.first) == typeid(request); });
-    EXPECT_TRUE(player->isInGame || id == E_MSG_ID_ENTER_GAME ||
-                id == E_MSG_ID_HELLO);  // the server accepts nothing else
+    const auto isOfThisType = [&](const auto& reply) {
+      return *ProtobufMsgID::ClientRecordType(reply.first) == typeid(request);
+    };
+    const E_MSG_ID id = std::ranges::find_if(replies, isOfThisType)->first;
+    EXPECT_TRUE(player->isInGame || id == E_MSG_ID_ENTER_GAME || id == E_MSG_ID_HELLO)
+        << "the server accepts no others";
     hasRequestedEntry |= id == E_MSG_ID_ENTER_GAME;
-    if (!isReliable && RandomBelow(12) == 0) return;  // forgotten
+    const bool isForgotten = !isReliable && RandomBelow(12) == 0;
+    if (isForgotten) return;
     if (id == unansweredId || (id == E_MSG_ID_ENTER_GAME && !repliesToEntry)) return;
-    int& due = last[id];
-    due = std::max(due, now + RandomBelow(maxReplySeconds + 1));
-    pendingReplies.emplace(due, id);
+    int& dueTime = lastDueTimes[id];
+    dueTime = std::max(dueTime, now + RandomBelow(maxReplySeconds + 1));
+    pendingReplies.emplace(dueTime, id);
   }
 
   void AdvanceSecond() {
@@ -160,8 +167,8 @@ class ForgetfulRun : EngineRun {
   }
 
   using ReplyQueue = std::multimap<int, E_MSG_ID>;  // by the second that they are due
-  void ReplyToFirst(ReplyQueue& due) {
-    const E_MSG_ID id = due.extract(due.begin()).mapped();
+  void ReplyToFirst(ReplyQueue& queue) {
+    const E_MSG_ID id = queue.extract(queue.begin()).mapped();
     const bool isDamaged = !isReliable && RandomBelow(20) == 0,
                isRefused = !isReliable && id != E_MSG_ID_ENTER_GAME && RandomBelow(20) == 0;
     ProtoController::HandleReply(id, isDamaged ? nullptr : replies.at(id)(isRefused));
@@ -173,6 +180,7 @@ class ForgetfulRun : EngineRun {
     reply->iRet = isRefused;
     return reply;
   }
+  // Makes a reply to each request of this test.
   const std::map<E_MSG_ID, Ref<TarsStruct> (*)(bool isRefused)> replies{
       {E_MSG_ID_HELLO, MakeReply<TMsgResHello>},
       {E_MSG_ID_ENTER_GAME, MakeReply<TMsgResEnterGame>},
@@ -193,7 +201,7 @@ class ForgetfulRun : EngineRun {
   const Ref<Heroes> heroes = Make<Heroes>();
   const std::vector<Ref<Feature>> features{mails, store, heroes, Make<Weapons>()};
   ReplyQueue pendingReplies;
-  std::map<E_MSG_ID, int> last;
+  std::map<E_MSG_ID, int> lastDueTimes;  // when the last reply with this id was due
   int now = 0;                           // s
   int maxReplySeconds = 0;               // s, until the server replies
   bool isTurnQueued = false;             // an exclusive turn is queued
@@ -206,10 +214,10 @@ class ForgetfulRun : EngineRun {
 }  // namespace
 
 TEST(ForgetfulServer, GetsAllRequestsEndedInTheEnd) {
-  const char* const given = std::getenv("SEEDS");
-  unsigned first = 1, end = 200;
-  if (given && std::sscanf(given, "%u-%u", &first, &end) == 1) end = first;
-  for (unsigned seed = first; seed <= end; ++seed) {
+  unsigned first = 1, last = 200;
+  const char* const range = std::getenv("SEEDS");  // "1-5000", or a single one
+  if (range && std::sscanf(range, "%u-%u", &first, &last) == 1) last = first;
+  for (unsigned seed = first; seed <= last; ++seed) {
     SCOPED_TRACE(seed);
     ForgetfulRun run(seed);
     run.Play();
