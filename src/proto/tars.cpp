@@ -10,11 +10,12 @@
 #include "proto/tars_visitors.h"
 
 static constexpr int maxNesting = 64;
-// The most records and elements of lists in a message. A record of two bytes may need hundreds in memory, so a hostile
-// message could take all of it.
+// Of records and elements of lists in a message. A record of two bytes may need hundreds of bytes in memory, so a
+// hostile message could use it all up.
 static constexpr int maxParts = 100'000;
 
-// Convert between a number and its bytes, the highest first. PutBigEndian always writes 8 bytes, which is faster.
+// Writes the lowest `size` bytes of a number, the highest first. It always writes 8 bytes, which is faster; those
+// behind the number have no meaning.
 static void PutBigEndian(char* bytes, uint64_t value, int size) {
   value = __builtin_bswap64(value << (64 - size * 8));
   std::memcpy(bytes, &value, sizeof value);
@@ -36,7 +37,7 @@ void TarsWriter::Flush() {
 void TarsWriter::ThrowNoRecord() { throw Failure("a list of records holds none"); }
 
 void TarsWriter::PutNumber(int tag, WireType type, uint64_t value, int size) {
-  char* const next = EncodeHead(tag, type);
+  char* const next = WriteHead(tag, type);
   PutBigEndian(next, value, size);
   AdvanceTo(next + size);
 }
@@ -73,7 +74,7 @@ void TarsWriter::Put(int tag, const std::string& value) {
 
 inline const char* TarsReader::Take(std::size_t size) {
   if (size > BytesLeft()) ThrowEnd();
-  return std::exchange(at, at + size);
+  return std::exchange(position, position + size);
 }
 
 template <class T>
@@ -82,25 +83,25 @@ T TarsReader::TakeBigEndian() {
 }
 
 inline void TarsReader::ReadHead() {
-  const auto head = TakeBigEndian<uint8_t>();
-  type = WireType(head & 15);
-  headTag = head >> 4;
-  if (headTag == 15) headTag = TakeBigEndian<uint8_t>();
+  const char head = *Take(1);
+  fieldType = TypeOf(head);
+  fieldTag = TagOf(head);
+  if (fieldTag == longTag) fieldTag = TakeBigEndian<uint8_t>();
 }
 
 void TarsReader::ReadElementHead() {
   ReadHead();
-  if (headTag != 0) ThrowMismatch();
+  if (fieldTag != 0) ThrowMismatch();
 }
 
 // Fields come in the order of their tags. Skips unknown fields before the wanted one; they are from a newer server.
 bool TarsReader::FindSlow(int tag, FieldRule rule) {
-  while (at != end) {
-    const char* const head = at;
+  while (position != end) {
+    const char* const head = position;
     ReadHead();
-    if (headTag == tag && type != WireType::End) return true;
-    if (type == WireType::End || headTag > tag) {
-      at = head;
+    if (fieldTag == tag && fieldType != WireType::End) return true;
+    if (fieldType == WireType::End || fieldTag > tag) {
+      position = head;
       break;
     }
     Skip(0);
@@ -109,10 +110,10 @@ bool TarsReader::FindSlow(int tag, FieldRule rule) {
   return false;
 }
 
-int64_t TarsReader::ReadLongNumber(WireType largest) {
-  if (type > largest) ThrowMismatch();
-  switch (type) {
-    case WireType::Int8: return TakeBigEndian<int8_t>();  // throws: comes here only if no byte is left
+int64_t TarsReader::ReadNumberSlow(WireType largest) {
+  if (fieldType > largest) ThrowMismatch();
+  switch (fieldType) {
+    case WireType::Int8: return TakeBigEndian<int8_t>();  // throws, since no byte is left: see ReadNumber()
     case WireType::Int16: return TakeBigEndian<int16_t>();
     case WireType::Int32: return TakeBigEndian<int32_t>();
     default: return TakeBigEndian<int64_t>();
@@ -120,8 +121,8 @@ int64_t TarsReader::ReadLongNumber(WireType largest) {
 }
 
 void TarsReader::Get(float& value) {
-  if (type != WireType::Float && type != WireType::Zero) ThrowMismatch();
-  value = type == WireType::Zero ? 0 : std::bit_cast<float>(TakeBigEndian<uint32_t>());
+  if (fieldType != WireType::Float && fieldType != WireType::Zero) ThrowMismatch();
+  value = fieldType == WireType::Zero ? 0 : std::bit_cast<float>(TakeBigEndian<uint32_t>());
 }
 
 std::size_t TarsReader::ReadCount() {  // throws if there are fewer bytes than elements
@@ -131,22 +132,23 @@ std::size_t TarsReader::ReadCount() {  // throws if there are fewer bytes than e
   return std::size_t(count);
 }
 
-std::size_t TarsReader::ReadListCount() {
-  if (type != WireType::List) ThrowMismatch();
+std::size_t TarsReader::BeginList() {
+  if (fieldType != WireType::List) ThrowMismatch();
   return ReadCount();
 }
 
 std::string_view TarsReader::ReadText() {
-  if (type != WireType::String1 && type != WireType::String4) ThrowMismatch();
-  const int32_t length = type == WireType::String1 ? TakeBigEndian<uint8_t>() : TakeBigEndian<int32_t>();
-  if (length < 0 || length > 104857600) ThrowTooLong(length);  // 100 MiB
+  if (fieldType != WireType::String1 && fieldType != WireType::String4) ThrowMismatch();
+  const int32_t length = fieldType == WireType::String1 ? TakeBigEndian<uint8_t>() : TakeBigEndian<int32_t>();
+  constexpr int32_t maxLength = 100 << 20;  // 100 MiB
+  if (length < 0 || length > maxLength) ThrowTooLong(length);
   return {Take(std::size_t(length)), std::size_t(length)};
 }
 
 std::string_view TarsReader::ReadRawBytes() {  // of a simple list
   ReadHead();
-  if (type == WireType::Zero) return {};
-  if (type != WireType::Int8) ThrowMismatch();
+  if (fieldType == WireType::Zero) return {};
+  if (fieldType != WireType::Int8) ThrowMismatch();
   const std::size_t count = ReadCount();
   return {Take(count), count};
 }
@@ -156,23 +158,23 @@ void TarsReader::GetRawBytes(List<uint8_t>& list) {
   list.assign(raw.begin(), raw.end());
 }
 
-void TarsReader::CountPart() {
+void TarsReader::LimitParts() {
   if (++partCount > maxParts) throw Failure("too many parts in one message");
 }
 
 void TarsReader::BeginRecord() {
-  if (type != WireType::Begin) ThrowMismatch();
+  if (fieldType != WireType::Begin) ThrowMismatch();
   if (++depth > maxNesting) throw Failure("records nested too deep");
-  CountPart();
+  LimitParts();
 }
 
 void TarsReader::Skip(int level) {
   if (level > maxNesting) throw Failure("fields nested too deep");
-  switch (type) {
+  switch (fieldType) {
     case WireType::Int8:
     case WireType::Int16:
     case WireType::Int32:
-    case WireType::Int64: Take(std::size_t(1) << int(type)); break;
+    case WireType::Int64: Take(std::size_t(1) << int(fieldType)); break;  // 1, 2, 4 or 8 bytes
     case WireType::Float: Take(4); break;
     case WireType::Double: Take(8); break;
     case WireType::String1:
@@ -194,7 +196,7 @@ void TarsReader::Skip(int level) {
 void TarsReader::SkipToEnd(int level) {
   for (;;) {
     ReadHead();
-    if (type == WireType::End) return;
+    if (fieldType == WireType::End) return;
     Skip(level);
   }
 }

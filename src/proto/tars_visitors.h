@@ -10,9 +10,7 @@
 #include "proto/tars.h"
 
 enum class FieldRule { Plain, Required, Secret };  // F, REQUIRED and SECRET in the .records files
-// The encoding of a field. Its head has the tag in the upper 4 bits and this in the lower ones; from tag 15 on, the tag
-// has a byte of its own. String1 and String4 have a length of 1 or 4 bytes. Begin and End surround a record. Zero is
-// the number 0, and SimpleList a list of bytes.
+// How the value of a field is encoded. Numbers have their highest byte first.
 enum class WireType {
   Int8,
   Int16,
@@ -20,21 +18,29 @@ enum class WireType {
   Int64,
   Float,
   Double,
-  String1,
-  String4,
+  String1,  // begins with its length in 1 byte
+  String4,  // begins with its length in 4 bytes
   Map,
   List,
-  Begin,
-  End,
-  Zero,
-  SimpleList
+  Begin,      // of a record, whose fields follow
+  End,        // of a record
+  Zero,       // the number 0, without any bytes
+  SimpleList  // of bytes
 };
+
+// Before its value, each field has a head of one byte: the field's tag in the upper 4 bits, and the type in the
+// lower 4. If the tag is too large for that, these 4 bits are longTag, and a second byte has the tag.
+constexpr int longTag = 15;
+constexpr char MakeHead(int tag, WireType type) { return char(tag << 4 | int(type)); }
+constexpr int TagOf(char head) { return uint8_t(head) >> 4; }
+constexpr WireType TypeOf(char head) { return WireType(head & 15); }
 
 // Encodes fields. Collects them in a buffer, and appends that to `bytes` when it is full, and at the end.
 class TarsWriter {
  public:
-  // emptyLists: writes all empty lists, or none of them; nullopt: those that are present.
-  explicit TarsWriter(std::string& bytes, std::optional<bool> emptyLists = {}) : bytes(bytes), emptyLists(emptyLists) {}
+  // writesEmptyLists: all of them, or none; nullopt: those that are present (see List).
+  explicit TarsWriter(std::string& bytes, std::optional<bool> writesEmptyLists = {})
+      : bytes(bytes), writesEmptyLists(writesEmptyLists) {}
   TarsWriter(const TarsWriter&) = delete;
   ~TarsWriter() { Flush(); }
 
@@ -60,7 +66,7 @@ class TarsWriter {
   }
   template <class T>
   void Put(int tag, const List<T>& list) {
-    if (list.empty() && !emptyLists.value_or(list.IsPresent())) return;
+    if (list.empty() && !writesEmptyLists.value_or(list.IsPresent())) return;
     AppendHead(tag, WireType::List);
     Put(0, int64_t(list.size()));
     for (const T& element : list) PutElement(element);
@@ -83,34 +89,30 @@ class TarsWriter {
   [[noreturn]] static void ThrowNoRecord();
 
   void Flush();
-  void AdvanceTo(char* next) {  // behind the bytes that were written to the buffer
+  void AdvanceTo(char* next) {  // call it after writing to the buffer up to `next`
     writePosition = next;
     if (std::size_t(std::end(buffer) - writePosition) < maxNumberSize) Flush();
   }
-  char* EncodeHead(int tag, WireType type) {  // returns the place behind the head
+  char* WriteHead(int tag, WireType type) {  // returns the place behind the head
     char* next = writePosition;
-    if (tag < 15) {
-      *next++ = char(tag << 4 | int(type));
-    } else {
-      *next++ = char(0xF0 | int(type));
-      *next++ = char(tag);
-    }
+    *next++ = MakeHead(std::min(tag, longTag), type);
+    if (tag >= longTag) *next++ = char(tag);
     return next;
   }
-  void AppendHead(int tag, WireType type) { AdvanceTo(EncodeHead(tag, type)); }
+  void AppendHead(int tag, WireType type) { AdvanceTo(WriteHead(tag, type)); }
   void PutNumber(int tag, WireType type, uint64_t value, int size);  // a head, and a number of `size` bytes
 
   std::string& bytes;
-  const std::optional<bool> emptyLists;
-  char buffer[500];              // the buffer
-  char* writePosition = buffer;  // its end
+  const std::optional<bool> writesEmptyLists;
+  char buffer[500];
+  char* writePosition = buffer;  // behind the last byte that was written to the buffer
 };
 
 // Decodes fields. If a field is absent, numbers and texts keep their value, records become null, and lists absent.
 // Throws a Failure if the bytes are damaged.
 class TarsReader {
  public:
-  explicit TarsReader(std::string_view bytes) : at(bytes.data()), end(at + bytes.size()) {}
+  explicit TarsReader(std::string_view bytes) : position(bytes.data()), end(position + bytes.size()) {}
 
   template <class T>
   void Field(int tag, const char*, T& value, FieldRule rule) {
@@ -129,9 +131,9 @@ class TarsReader {
     if (!Find(tag, rule)) return;
     list.SetPresent(true);
     if constexpr (std::is_same_v<T, uint8_t>) {
-      if (type == WireType::SimpleList) return GetRawBytes(list);
+      if (fieldType == WireType::SimpleList) return GetRawBytes(list);
     }
-    std::size_t count = ReadListCount();
+    std::size_t count = BeginList();
     list.reserve(std::min<std::size_t>(count, 16));  // a damaged message may have a huge count
     for (; count > 0; --count) {
       ReadElementHead();
@@ -150,7 +152,7 @@ class TarsReader {
   void Get(std::string& value) { value = ReadText(); }
   template <class T>
   void GetElement(List<T>& list) {
-    if constexpr (sizeof(T) > 1) CountPart();
+    if constexpr (sizeof(T) > 1) LimitParts();
     T value{};
     Get(value);
     list.push_back(std::move(value));
@@ -170,12 +172,12 @@ class TarsReader {
 
   // Reads the head of the field with this tag. False: the field is absent; throws if it is required.
   [[gnu::always_inline]] bool Find(int tag, FieldRule rule) {
-    if (at == end || tag >= 15) return FindSlow(tag, rule);
-    const int nextTag = uint8_t(*at) >> 4;  // nearly always the wanted one or a later one
-    const WireType nextType = WireType(*at & 15);
+    if (position == end || tag >= longTag) return FindSlow(tag, rule);
+    const int nextTag = TagOf(*position);  // nearly always the wanted one or a later one
+    const WireType nextType = TypeOf(*position);
     if (nextTag == tag && nextType != WireType::End) {
-      type = nextType;
-      ++at;
+      fieldType = nextType;
+      ++position;
       return true;
     }
     const bool absent = nextType == WireType::End || nextTag > tag;
@@ -183,36 +185,41 @@ class TarsReader {
   }
   bool FindSlow(int tag, FieldRule rule);  // the rest of Find, for the rare cases
 
-  std::size_t BytesLeft() const { return std::size_t(end - at); }
+  std::size_t BytesLeft() const { return std::size_t(end - position); }
   const char* Take(std::size_t size);
   template <class T>
   T TakeBigEndian();
   void ReadHead();
   void ReadElementHead();                 // of an element of a list, whose tag is 0
   int64_t ReadNumber(WireType largest) {  // throws if the message has a larger type
-    if (type == WireType::Zero) return 0;
-    return type == WireType::Int8 && at != end ? int8_t(*at++) : ReadLongNumber(largest);
+    if (fieldType == WireType::Zero) return 0;
+    return fieldType == WireType::Int8 && position != end ? int8_t(*position++) : ReadNumberSlow(largest);
   }
-  int64_t ReadLongNumber(WireType largest);  // the rest of ReadNumber(), for the rarer types
-  std::size_t ReadCount();                   // reads the number of elements, which has a head of its own
-  std::size_t ReadListCount();               // the same, but throws if the field is no list
+  int64_t ReadNumberSlow(WireType largest);  // the rest of ReadNumber(), for the rarer cases
+  std::size_t ReadCount();                   // of elements. It has a head of its own
+  std::size_t BeginList();                   // returns the number of elements. Throws if the field is no list
   std::string_view ReadText();
   std::string_view ReadRawBytes();
-  void CountPart();  // counts a record or an element. Throws if the message has too many
-  void BeginRecord();
+  void LimitParts();   // call it for each record and element. Throws if the message has too many
+  void BeginRecord();  // throws if the field is no record
   void EndRecord() {
-    at != end&& WireType(*at) == WireType::End ? void(++at) : SkipToEnd(0);
+    const bool isAtEnd = position != end && *position == MakeHead(0, WireType::End);
+    if (isAtEnd)
+      ++position;
+    else
+      SkipToEnd(0);  // unknown fields of a newer server follow
     --depth;
   }
+  // `level` counts the lists, maps and records around, within the field that is skipped.
   void Skip(int level);       // the field whose head was read last
   void SkipToEnd(int level);  // of the record
 
-  const char* at;
+  const char* position;
   const char* const end;
-  WireType type = WireType::Zero;
-  int headTag = 0;    // of the field whose head was read last, like type
-  int depth = 0;      // records around this field
-  int partCount = 0;  // records and elements of lists in the message
+  WireType fieldType = WireType::Zero;  // of the field whose head was read last
+  int fieldTag = 0;                     // the same. Find() doesn't set it
+  int depth = 0;                        // records around this field
+  int partCount = 0;                    // records and elements of lists so far
 };
 
 // Writes fields as text, for the log.

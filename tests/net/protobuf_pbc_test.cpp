@@ -7,8 +7,11 @@
 TEST(ProtobufPbc, ReadsAnyMessageFieldByFieldAndWritesItAgain) {
   using namespace Protobuf;
   const std::string bytes =
-      "\x08\x96\x01\x12\x03"
-      "abc\x1D\x01\x02\x03\x04\x23\x08\x05\x24";  // a group at last
+      "\x08\x96\x01"  // field 1: 150
+      "\x12\x03"
+      "abc"                   // field 2: a text
+      "\x1D\x01\x02\x03\x04"  // field 3: 4 bytes
+      "\x23\x08\x05\x24";     // field 4: a group with another field, up to its end mark
   const PbcMessage message = protobuf_pbc::decode(bytes + "more", int(bytes.size()));
   ASSERT_EQ(message.size(), 4u);
   const PbcField expected[] = {{1, varint, 150, ""},

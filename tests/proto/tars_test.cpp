@@ -5,6 +5,7 @@
 #include "platform/failure.h"
 #include "proto/account.h"
 #include "proto/battle_room.h"
+#include "proto/enums.h"
 #include "proto/envelope.h"
 #include "proto/frame_sync.h"
 #include "proto/messages.h"
@@ -13,7 +14,7 @@
 
 namespace {
 
-std::string Bytes(std::string_view hex) {  // of "0C 1C"
+std::string Bytes(std::string_view hex) {  // Bytes("0C 1C") has two bytes
   std::string bytes;
   for (std::size_t i = 0; i < hex.size(); i += hex[i] == ' ' ? 1 : 2) {
     if (hex[i] != ' ') bytes += char(std::stoi(std::string(hex.substr(i, 2)), nullptr, 16));
@@ -22,18 +23,26 @@ std::string Bytes(std::string_view hex) {  // of "0C 1C"
 }
 
 // Each field begins with a head, such as "10": tag 1, and the wire type 0. The types 0 to 3 are integers of 1, 2, 4 and
-// 8 bytes, and C is a 0 without any bytes.
+// 8 bytes, 6 is a text that begins with its length, 9 a list that begins with its count, A and B are the begin and the
+// end of a record, and C is a 0 without any bytes.
 TEST(Tars, EncodesARequestAsTheServerExpects) {
   const auto query = Make<TMsgReqQueryZoneList>();
-  EXPECT_EQ(query->Encoded(), Bytes("0C"));
+  EXPECT_EQ(query->Encoded(), Bytes("0C")) << "the field iGroupID, which is 0";
 
   const auto envelope = Make<TCSPackage>();
-  envelope->eOpenPlatType = 41;
-  envelope->iClientVer = 100000001;
-  envelope->iMsgID = 10301;
+  envelope->eOpenPlatType = E_OPEN_PLAT_TYPE_TRAVIK;
+  envelope->iClientVer = 100000001;  // version 1.0.1
+  envelope->iMsgID = int32_t(E_MSG_ID::E_MSG_ID_QUERY_ZONE_LIST);
   const std::string body = query->Encoded();
   envelope->vecMsgBody.assign(body.begin(), body.end());
-  EXPECT_EQ(envelope->Encoded(), Bytes("00 29 1C 26 00 3C 4C 56 00 62 05 F5 E1 01 71 28 3D 8C A9 00 01 00 0C BC"));
+  EXPECT_EQ(envelope->Encoded(), Bytes("00 29 "           // eOpenPlatType: 41
+                                       "1C 26 00 3C 4C "  // uUin, sOpenID, iZoneID and iFlag
+                                       "56 00 "           // sSig
+                                       "62 05 F5 E1 01 "  // iClientVer
+                                       "71 28 3D "        // iMsgID: 10301
+                                       "8C "              // eMsgType
+                                       "A9 00 01 00 0C "  // vecMsgBody: a list with 1 byte
+                                       "BC"));            // eLang
 }
 
 TEST(Tars, WritesNumbersInTheShortestFormAndReadsThemWithTheirSign) {
@@ -52,9 +61,9 @@ TEST(Tars, WritesNumbersInTheShortestFormAndReadsThemWithTheirSign) {
     const auto hello = Make<TMsgReqHello>();
     hello->lRtt = c.value;
     EXPECT_EQ(hello->Encoded(), Bytes("0C") + Bytes(c.bytes) + Bytes("2C")) << c.value;
-    const auto back = Make<TMsgReqHello>();
-    back->ReadFrom(hello->Encoded());
-    EXPECT_EQ(back->lRtt, c.value);
+    const auto decoded = Make<TMsgReqHello>();
+    decoded->ReadFrom(hello->Encoded());
+    EXPECT_EQ(decoded->lRtt, c.value);
   }
 }
 
@@ -66,22 +75,23 @@ TEST(Tars, ReadsBackAllFieldsAndKnowsWhichWereAbsent) {
   input->PlayerInput->playerInputAction = Make<TPlayerInputAction>();
   input->PlayerInput->playerInputAction->inputDirX = -707;
   input->PlayerInput->playerInputAction->touchState = 200;
-  const auto push = Make<TNotifySync>();
-  push->OneGroupFrameData = {Make<TOneGroupFrameData>()};
-  push->OneGroupFrameData[0]->FrameData = {input, Make<TFrameOnePlayerInput>()};
+  const auto notification = Make<TNotifySync>();
+  notification->OneGroupFrameData = {Make<TOneGroupFrameData>()};
+  notification->OneGroupFrameData[0]->FrameData = {input, Make<TFrameOnePlayerInput>()};
 
-  const Ref<TarsStruct> decoded = ProtobufMsgID::BytesToTarsStruct(E_MSG_ID::E_MSG_UDP_ID_NOTIFY_SYNC, push->Encoded());
-  const auto* back = dynamic_cast<TNotifySync*>(decoded.Get());
-  ASSERT_TRUE(back);
-  ASSERT_EQ(back->OneGroupFrameData.size(), 1u);
-  const auto& inputs = back->OneGroupFrameData[0]->FrameData;
+  const Ref<TarsStruct> record =
+      ProtobufMsgID::BytesToTarsStruct(E_MSG_ID::E_MSG_UDP_ID_NOTIFY_SYNC, notification->Encoded());
+  const auto* decoded = dynamic_cast<TNotifySync*>(record.Get());
+  ASSERT_TRUE(decoded);
+  ASSERT_EQ(decoded->OneGroupFrameData.size(), 1u);
+  const auto& inputs = decoded->OneGroupFrameData[0]->FrameData;
   ASSERT_EQ(inputs.size(), 2u);
   EXPECT_FALSE(inputs[0]->IsMiss);
   EXPECT_EQ(inputs[0]->PlayerId, 1LL << 40);
   EXPECT_EQ(inputs[0]->PlayerInput->playerInputAction->inputDirX, -707);
   EXPECT_EQ(inputs[0]->PlayerInput->playerInputAction->touchState, 200);
   EXPECT_FALSE(inputs[0]->PlayerInput->oprateItems);
-  EXPECT_TRUE(inputs[1]->IsMiss);
+  EXPECT_TRUE(inputs[1]->IsMiss) << "its value in a new record";
   EXPECT_FALSE(inputs[1]->PlayerInput);
 }
 
@@ -90,17 +100,21 @@ TEST(Tars, WritesAnEmptyListOnlyIfItWasAssigned) {
   EXPECT_EQ(request->Encoded(), "") << "an absent list";
   request->vecUinList = {};
   EXPECT_EQ(request->Encoded(), Bytes("09 0C")) << "an empty list";
-  const auto another = Make<TMsgReqGetMemberInfoBatch>();
-  const decltype(another->vecUinList) nobody;
-  another->vecUinList = nobody;
-  EXPECT_EQ(another->Encoded(), Bytes("09 0C"));
+  const auto other = Make<TMsgReqGetMemberInfoBatch>();
+  const List<int64_t> absentList;
+  other->vecUinList = absentList;
+  EXPECT_EQ(other->Encoded(), Bytes("09 0C")) << "an assigned list is present, whatever it was before";
 }
 
 TEST(Tars, ReadsBothFormsOfAByteListAndSkipsUnknownFields) {
   const struct {
     std::string_view body;
     List<uint8_t> bytes;
-  } cases[] = {{"39 00 02 00 0A 0C", {10, 0}}, {"3D 00 00 02 0A 00", {10, 0}}, {"3D 0C", {}}};
+  } cases[] = {
+      {"39 00 02 00 0A 0C", {10, 0}},  // a list of 2 fields
+      {"3D 00 00 02 0A 00", {10, 0}},  // a simple list (D) of 2 bytes
+      {"3D 0C", {}},                   // an empty simple list
+  };
   for (const auto& [body, bytes] : cases) {
     const auto package = Make<TSCPackage>();
     // Behind the known fields are two of a newer server: a record with tag 4, and a map with tag 5.
@@ -115,13 +129,15 @@ TEST(Tars, RefusesDamagedBytesWithoutTakingMuchMemory) {
   const struct {
     std::string bytes;
     const char* text;
-  } cases[] = {{Bytes("00 01 10 01"), "require field not exist."},
-               {Bytes("06 01 41"), "type mismatch."},
-               {Bytes("0C 1C 2C 39 02 7F FF FF FF"), "size invalid: 2147483647"},
-               {Bytes("0C 1C 2C 39 00 FF"), "size invalid: -1"},
-               {Bytes("0C 1C 2C 30 01 47 FF FF FF FF"), "type mismatch."},
-               {Bytes("0C 12 00"), "the data ends within a field"},
-               {Bytes("0C 1C") + std::string(200000, '\x1A'), "fields nested too deep"}};
+  } cases[] = {
+      {Bytes("00 01 10 01"), "require field not exist."},                        // eMsgType is missing
+      {Bytes("06 01 41"), "type mismatch."},                                     // iFlag is a text
+      {Bytes("0C 1C 2C 39 02 7F FF FF FF"), "size invalid: 2147483647"},         // the count of vecMsgBody
+      {Bytes("0C 1C 2C 39 00 FF"), "size invalid: -1"},                          // the same
+      {Bytes("0C 1C 2C 30 01 47 FF FF FF FF"), "type mismatch."},                // vecMsgBody is a number
+      {Bytes("0C 12 00"), "the data ends within a field"},                       // iMsgID has 1 byte of 4
+      {Bytes("0C 1C") + std::string(200000, '\x1A'), "fields nested too deep"},  // records within records
+  };
   for (const auto& c : cases) {
     const auto package = Make<TSCPackage>();
     try {
@@ -133,13 +149,15 @@ TEST(Tars, RefusesDamagedBytesWithoutTakingMuchMemory) {
 
 // Two bytes of a message can become a record of some hundred bytes in memory, or a text.
 TEST(Tars, RefusesAMessageOfManyEmptyRecords) {
-  std::string bytes = Bytes("09 02 00 0F 42 40");
-  for (int i = 0; i < 1'000'000; ++i) bytes += "\x0A\x0B";
-  const auto push = Make<TNotifySync>();
-  EXPECT_THROW(push->ReadFrom(bytes), Failure);
-  EXPECT_LE(push->OneGroupFrameData.size(), 100'001u);
+  constexpr int count = 1'000'000;  // 00 0F 42 40
+  const std::string emptyRecord = Bytes("0A 0B"), emptyText = Bytes("06 00");
+  std::string records = Bytes("09 02 00 0F 42 40");
+  for (int i = 0; i < count; ++i) records += emptyRecord;
+  const auto notification = Make<TNotifySync>();
+  EXPECT_THROW(notification->ReadFrom(records), Failure);
+  EXPECT_LE(notification->OneGroupFrameData.size(), 100'001u);
   std::string texts = Bytes("19 02 00 0F 42 40");
-  for (int i = 0; i < 1'000'000; ++i) texts += std::string("\x06\0", 2);
+  for (int i = 0; i < count; ++i) texts += emptyText;
   const auto names = Make<TMsgRspGetRecommandName>();
   EXPECT_THROW(names->ReadFrom(texts), Failure);
   EXPECT_LE(names->vNameList.size(), 100'001u);
