@@ -1,4 +1,4 @@
-// The values of int32 fields in the records. The servers have the same.
+// The values of number fields in the records, whose names the comments tell. The servers have the same.
 #pragma once
 
 #include <cstdint>
@@ -70,7 +70,8 @@ enum E_SVR_RET : int32_t {
   E_SVR_RET_WEAPON_PLAT_IS_FULL = 13014
 };
 
-// The platform of an account. Requests to the lobby always have the game's own one.
+// eOpenPlatType of many records: the platform of an account. Requests to the lobby always have the game's own one,
+// E_OPEN_PLAT_TYPE_TRAVIK.
 enum E_OPEN_PLAT_TYPE : int32_t {
   E_OPEN_PLAT_TYPE_INVALID = 0, E_OPEN_PLAT_TYPE_IOS, E_OPEN_PLAT_TYPE_KORVALIN, E_OPEN_PLAT_TYPE_OPPO = 11,
   E_OPEN_PLAT_TYPE_VIVO, E_OPEN_PLAT_TYPE_HUAWEI, E_OPEN_PLAT_TYPE_9YOU, E_OPEN_PLAT_TYPE_XIAOMI = 16,
@@ -83,12 +84,15 @@ enum E_OPEN_PLAT_TYPE : int32_t {
   E_OPEN_PLAT_TYPE_END = 150
 };
 
+// eLang: always china.
 enum E_LANGUAGE_TYPE : int32_t {
   china = 0, usa, korea, japan, thailand, taiwan, vietnam, singapore, cambodia, malaysia
 };
 
+// eMsgType of the envelopes.
 enum E_MSG_TYPE : int32_t { E_MSG_TYPE_REQUEST = 0, E_MSG_TYPE_RESPONSE, E_MSG_TYPE_NOTIFY };
 
+// eNetworkType of TMobilePhoneInfo: always NETWORK_TYPE_WIFI.
 enum ENETWORK_TYPE : int32_t {
   NETWORK_TYPE_INVALID = 0, NETWORK_TYPE_2G, NETWORK_TYPE_3G, NETWORK_TYPE_4G, NETWORK_TYPE_WIFI, NETWORK_TYPE_5G
 };
@@ -99,15 +103,17 @@ enum E_MOBILE_PLAT_TYPE : int32_t {
 
 enum E_USER_ID_TYPE : int32_t { E_USER_ID_TYPE_NORMAL = 0, E_USER_ID_TYPE_AI };
 
-// The kind of a file in TResFileData.
+// eResType of TResFileData: the kind of a file.
 enum E_RES_PKG_TYPE : int32_t {
   E_RES_PKG_TYPE_BIN = 1, E_RES_PKG_TYPE_PIC, E_RES_PKG_TYPE_CONF, E_RES_PKG_TYPE_AUDIO, E_RES_PKG_TYPE_APK
 };
 
+// eUpdateFlag of TMsgResQueryApkUpdate: no newer version, one that the player has to install, or one that he can skip.
 enum E_CLIENT_VERSION_UPDATE_TYPE : int32_t {
   E_CLIENT_VERSION_UPDATE_TYPE_NO = 0, E_CLIENT_VERSION_UPDATE_TYPE_FORCE, E_CLIENT_VERSION_UPDATE_TYPE_OPTION
 };
 
+// eDeviceQuality
 enum E_DEVICE_QUALITY_TYPE : int32_t { E_DEVICE_QUALITY_NORMAL = 0, E_DEVICE_QUALITY_HIGHT };
 
 enum E_SEX : int32_t { E_SEX_INVALID = 0, E_SEX_MAN, E_SEX_WOMAN };
@@ -117,6 +123,7 @@ enum E_SERVER_STATUE : int32_t {
   E_SERVER_STATUE_NORANDHOT, E_SERVER_STATUE_NORANDREC, E_SERVER_STATUE_FULLANDNEW, E_SERVER_STATUE_FULLANDHOT
 };
 
+// How the player logs in: in the windows only, and in no record.
 enum E_LOGIN_TYPE : int32_t {
   E_LOGIN_TYPE_VERIFY_PLAT = 0, E_LOGIN_TYPE_PHONE_NUMBER, E_LOGIN_TYPE_USERNAME, E_LOGIN_TYPE_QUICK
 };
@@ -126,11 +133,19 @@ enum EAccountStatus : int32_t {
   E_AS_WAIT_LOGOUT, E_AS_WAIT_KICK_OFF, E_AS_TYPE_MAX
 };
 
-// What has changed, in TChangeTypeInfo.
+// usType of TChangeTypeInfo: what has changed.
 enum EN_NotifyType : int32_t {
-  NotifyType_System = 1, NotifyType_Profile, NotifyType_Item, NotifyType_EquipmentAdd, NotifyType_EquipmentDel,
-  NotifyType_Role, NotifyType_Skin, NotifyType_Skill, NotifyType_Buff, NotifyType_Charge, NotifyType_Task,
-  NotifyType_TimedItem, NotifyType_Privilege_Card, NotifyType_Store, NotifyType_Npc, NotifyTYPE_Npc_Lvl
+  NotifyType_System = 1,
+  NotifyType_Profile,       // balances, such as coins
+  NotifyType_Item,          // the bag
+  NotifyType_EquipmentAdd,  // a new weapon
+  NotifyType_EquipmentDel,
+  NotifyType_Role,          // a new hero
+  NotifyType_Skin, NotifyType_Skill, NotifyType_Buff, NotifyType_Charge, NotifyType_Task, NotifyType_TimedItem,
+  NotifyType_Privilege_Card,
+  NotifyType_Store,         // the warehouse
+  NotifyType_Npc,           // somebody of the town
+  NotifyTYPE_Npc_Lvl        // how much somebody of the town likes the player
 };
 
 enum EN_NotifySubType : int32_t {
@@ -140,34 +155,59 @@ enum EN_NotifySubType : int32_t {
   NotifySubType_Vit_Resume_TIME
 };
 
+// iStatus of TSoilInfo: the state of a plot.
 enum EN_SOIL_STATUS : int32_t {
-  EN_SOIL_STATUS_DEFAULT = 0, EN_SOIL_STATUS_DRY, EN_SOIL_STATUS_USEING, EN_SOIL_STATUS_HUAFEI,
-  EN_SOIL_STATUS_CAN_UNLOCK, EN_SOIL_STATUS_LOCK, EN_SOIL_STATUS_GROWN
+  EN_SOIL_STATUS_DEFAULT = 0,  // empty: the player can plant something
+  EN_SOIL_STATUS_DRY,
+  EN_SOIL_STATUS_USEING,       // has a crop
+  EN_SOIL_STATUS_HUAFEI,       // has a crop, and is fertilised
+  EN_SOIL_STATUS_CAN_UNLOCK,   // the next plot that the player can unlock
+  EN_SOIL_STATUS_LOCK,         // can't be unlocked yet
+  EN_SOIL_STATUS_GROWN         // has a crop that can be harvested
 };
 
+// iPlantStatus of TSoilInfo: how far the crop has grown.
 enum EN_PLANT_STATUS : int32_t {
   EN_PLANT_STATUS_SEED = 0, EN_PLANT_STATUS_LITTLE, EN_PLANT_STATUS_BIG, EN_PLANT_STATUS_FLOWER, EN_PLANT_STATUS_GROWN
 };
 
+// iAchiType of TMsgReqReportAchi: what the player has done for his achievements.
 enum EN_ACHI_TYPE : int32_t {
-  EN_ACHI_TYPE_TIME_PASS = 1, EN_ACHI_TYPE_KILL_NUM, EN_ACHI_TYPE_PASS_COUNT, EN_ACHI_TYPE_EXPRESS_COUNT,
-  EN_ACHI_TYPE_CHOP_TREE_COUNT, EN_ACHI_TYPE_BUY_ALL_WEAPON3000, EN_ACHI_TYPE_CHALLENGE_KING,
-  EN_ACHI_TYPE_DRINK_WELL_WATER, EN_ACHI_TYPE_SAY_LOVE_COUNT, EN_ACHI_TYPE_USE_WEAPON_COUNT,
-  EN_ACHI_TYPE_GROUP_PASS_COUNT, EN_ACHI_TYPE_BUFF_RECOVER, EN_ACHI_TYPE_USE_LSL_SKILL, EN_ACHI_TYPE_KILL_BOSS,
-  EN_ACHI_TYPE_PASS_CUSTOMS, EN_ACHI_TYPE_CATCH_ANIMAL, EN_ACHI_TYPE_FINISH_XS_TASK, EN_ACHI_TYPE_GAME_COUNT_GOLD,
-  EN_ACHI_TYPE_SEE_AD_COUNT, EN_ACHI_TYPE_FREEZE_COUNT, EN_ACHI_TYPE_BOOM_KILL, EN_ACHI_TYPE_KEYBOARD_KILL,
-  EN_ACHI_TYPE_MAGIC_LAMP, EN_ACHI_TYPE_UNLOCK_WEAPON, EN_ACHI_TYPE_USE_FOOD_NUM, EN_ACHI_TYPE_MAKE_TOOL_NUM,
+  EN_ACHI_TYPE_TIME_PASS = 1,       // has won a run within so many seconds
+  EN_ACHI_TYPE_KILL_NUM,            // monsters
+  EN_ACHI_TYPE_PASS_COUNT,          // won runs
+  EN_ACHI_TYPE_EXPRESS_COUNT,       // parcels, from an event
+  EN_ACHI_TYPE_CHOP_TREE_COUNT,     // blows at trees
+  EN_ACHI_TYPE_BUY_ALL_WEAPON3000,  // weapons, from an event
+  EN_ACHI_TYPE_CHALLENGE_KING,      // challenges of an event
+  EN_ACHI_TYPE_DRINK_WELL_WATER,
+  EN_ACHI_TYPE_SAY_LOVE_COUNT,      // visits to a shrine
+  EN_ACHI_TYPE_USE_WEAPON_COUNT,    // different weapons in a run
+  EN_ACHI_TYPE_GROUP_PASS_COUNT,    // won runs of a team
+  EN_ACHI_TYPE_BUFF_RECOVER,        // healing buffs while the hero has lost HP
+  EN_ACHI_TYPE_USE_LSL_SKILL,       // uses of the thunder skill
+  EN_ACHI_TYPE_KILL_BOSS,
+  EN_ACHI_TYPE_PASS_CUSTOMS,        // maps that were passed in a run
+  EN_ACHI_TYPE_CATCH_ANIMAL,
+  EN_ACHI_TYPE_FINISH_XS_TASK,      // tasks of the bounty board
+  EN_ACHI_TYPE_GAME_COUNT_GOLD,     // gold at the end of a run
+  EN_ACHI_TYPE_SEE_AD_COUNT, EN_ACHI_TYPE_FREEZE_COUNT,
+  EN_ACHI_TYPE_BOOM_KILL,           // kills with the bomb
+  EN_ACHI_TYPE_KEYBOARD_KILL,       // kills with the keyboard, a weapon
+  EN_ACHI_TYPE_MAGIC_LAMP,          // runs that begin with this weapon
+  EN_ACHI_TYPE_UNLOCK_WEAPON, EN_ACHI_TYPE_USE_FOOD_NUM, EN_ACHI_TYPE_MAKE_TOOL_NUM,
   EN_ACHI_TYPE_UNLOCK_NPC_NUM, EN_ACHI_TYPE_MAX_NPC_FAVO_NUM, EN_ACHI_TYPE_RECEIVE_ANIMAL_COUNT,
   EN_ACHI_TYPE_GET_FRUIT_COUNT, EN_ACHI_TYPE_GET_ANIMAL_COUNT, EN_ACHI_TYPE_ADD_FRIEND_NUM, EN_ACHI_TYPE_BY_VISIT
 };
 
+// iAnimalStatus of TAnimalSlot: how far the animal has grown.
 enum EN_ANIMAL_STATUS : int32_t { EN_ANIMAL_STATUS_SMALL = 0, EN_ANIMAL_STATUS_MID, EN_ANIMAL_STATUS_GROWN };
 
 enum EKICKOUT_REASON : int32_t {
   E_KICKOUT_OFFLINE = 0, E_KICKOUT_LAST_CONNECT, E_KICKOUT_IN_OTHER_GAME, E_KICKOUT_LOGOUT, E_KICKOUT_ANTI
 };
 
-// The kinds of items; heroes are items, too.
+// iItemType of TItemInfo: the kind of an item. Heroes (ROLE) are items, too.
 enum E_SERVER_ITEM_TYPE : int32_t {
   E_SERVER_ITEM_TYPE_BASE_INFO = 1, E_SERVER_ITEM_TYPE_BASE_ITEM, E_SERVER_ITEM_TYPE_EQUIPMENT,
   E_SERVER_ITEM_TYPE_TIMER_ITEM, E_SERVER_ITEM_TYPE_PACKAGE, E_SERVER_ITEM_TYPE_NATURAL, E_SERVER_ITEM_TYPE_ROLE,
@@ -176,14 +216,20 @@ enum E_SERVER_ITEM_TYPE : int32_t {
   E_SERVER_ITEM_TYPE_MEDAL_PRIVILEGE, E_SERVER_ITEM_TYPE_STORE, E_SERVER_ITEM_TYPE_HIDE = 100
 };
 
+// eSaleType and iSaleType of many records: the list in which something is sold.
 enum EN_SALE_TYPE : int32_t {
-  EN_SALE_TYPE_ALL = 0, EN_SALE_TYPE_HHZ, EN_SALE_TYPE_DJSD, EN_SALE_TYPE_DAY_SELECTION, EN_SALE_TYPE_CHARGE,
-  EN_SALE_TYPE_AD, EN_SALE_TYPE_DIAMON, EN_SALE_TYPE_GOLD, EN_SALE_TYPE_VIT, EN_SALE_TYPE_LIMIT_ITEM,
-  EN_SALE_TYPE_MYSTICAL
+  EN_SALE_TYPE_ALL = 0,        // only in requests: all lists
+  EN_SALE_TYPE_HHZ,            // the merchant in the town
+  EN_SALE_TYPE_DJSD,
+  EN_SALE_TYPE_DAY_SELECTION,  // today's offers in the shop
+  EN_SALE_TYPE_CHARGE,         // what costs real money
+  EN_SALE_TYPE_AD,             // the ad shop
+  EN_SALE_TYPE_DIAMON, EN_SALE_TYPE_GOLD, EN_SALE_TYPE_VIT, EN_SALE_TYPE_LIMIT_ITEM, EN_SALE_TYPE_MYSTICAL
 };
 
 enum E_PROPERTIES_OPER : int32_t { E_PROPERTIES_OPER_EQUAL = 0, E_PROPERTIES_OPER_ADD, E_PROPERTIES_OPER_DEL };
 
+// iModeType and iMatchType of team rooms: always MODE_TYPE_MULTIPLAYER_RATE and MATCH_TYPE_CREATE_ROOM_MULTI.
 enum E_MODE_TYPE : int32_t { MODE_TYPE_NONE = 0, MODE_TYPE_MULTIPLAYER_RATE, MODE_TYPE_MAX };
 
 enum E_MATCH_TYPE : int32_t {
@@ -200,8 +246,12 @@ enum E_TASK_AWARD_FLAG : int32_t {
   E_TASK_AWARD_FLAG_LOCK = 0, E_TASK_AWARD_FLAG_UNABLE, E_TASK_AWARD_FLAG_ABLE, E_TASK_AWARD_FLAG_ALREADY
 };
 
+// bTaskState of TUserTaskInfo.
 enum E_TASK_STATE : int32_t {
-  E_TASK_STATE_INITIALIZE = 0, E_TASK_STATE_PROGRESS, E_TASK_STATE_FINISHED, E_TASK_STATE_ALREADY
+  E_TASK_STATE_INITIALIZE = 0,  // offered, and not accepted yet
+  E_TASK_STATE_PROGRESS,
+  E_TASK_STATE_FINISHED,        // the player can claim the reward
+  E_TASK_STATE_ALREADY          // the reward is claimed
 };
 
 enum E_TASK_LIMIT_TYPE : int32_t {
@@ -210,9 +260,15 @@ enum E_TASK_LIMIT_TYPE : int32_t {
   E_TASK_LIMIT_TYPE_WIN_ONLINE_ROUND, E_TASK_LIMIT_TYPE_ONLINE_CHAPTER
 };
 
+// iCommonId of TSimpleDesire: what the player has to do for a task.
 enum E_TASK_TARGET_TYPE : int32_t {
-  E_TASK_TARGET_INVAILD = 0, E_TASK_TARGET_DIALOG = 1001, E_TASK_TARGET_KILL, E_TASK_TARGET_GAME,
-  E_TASK_TARGET_RESCUE, E_TASK_TARGET_COST, E_TASK_TARGET_ONLINE_GAME
+  E_TASK_TARGET_INVAILD = 0,
+  E_TASK_TARGET_DIALOG = 1001,  // talk to somebody
+  E_TASK_TARGET_KILL,
+  E_TASK_TARGET_GAME,           // play runs
+  E_TASK_TARGET_RESCUE,         // free somebody from a cage, in a run
+  E_TASK_TARGET_COST,           // deliver items
+  E_TASK_TARGET_ONLINE_GAME     // play runs in a team
 };
 
 enum E_TASK_TARGET_SUB_TYPE : int32_t {
@@ -226,25 +282,35 @@ enum E_SALE_TYPE : int32_t { E_SALE_TYPE_HHZ = 1 };
 
 enum EClientStatus : int32_t { E_CS_TYPE_OFFLINE = 0, E_CS_TYPE_ONLINE, E_CS_TYPE_PLAYING };
 
-// The player's age, from his identity number.
-enum EN_AUTH_TYPE : int32_t { EN_AUTH_ADULTS = 1, EN_AUTH_MINORS, EN_AUTH_NONE, EN_AUTH_CHILDREN, EN_AUTH_INFANCY };
+// iAgeStatus: the player's age, from his identity number.
+enum EN_AUTH_TYPE : int32_t {
+  EN_AUTH_ADULTS = 1,  // over 18 years
+  EN_AUTH_MINORS,      // over 16
+  EN_AUTH_NONE,
+  EN_AUTH_CHILDREN,    // over 8
+  EN_AUTH_INFANCY
+};
 
+// shType of the workshops: that for tools and other items, the smithy, and the kitchen.
 enum E_WORKSHOP_TYPE : int32_t {
   E_WORKSHOP_TYPE_PROP = 0, E_ITEM_USE_TYPE_SMITHY, E_ITEM_USE_TYPE_KITCHEN, E_WORKSHOP_TYPE_MAX
 };
 
+// iMailType: the client requests only mails of the type E_MAIL_TYPE_SYS_MAIL.
 enum E_MAIL_TYPE : int32_t { E_MAIL_TYPE_FRIEND_MAIL = 1, E_MAIL_TYPE_SYS_MAIL, E_MAIL_TYPE_SYS_BUSI_MAIL };
 
+// iStatus of TMailData: unread, read, its items are claimed, or deleted.
 enum E_MAIL_STATUS : int32_t { E_MAIL_STATUS_NORMAL = 0, E_MAIL_STATUS_READ, E_MAIL_STATUS_AWARD, E_MAIL_STATUS_DEL };
 
 enum E_SALE_CONDITION_TYPE : int32_t { E_SALE_CONDITION_TYPE_LEVEL = 1, E_SALE_CONDITION_TYPE_Stage };
 
+// The places in vecCnt of TMsgResQueryCnt: how many ads the player has watched for each purpose.
 enum E_CNT_LIMIT_TYPE : int32_t {
   E_CNT_LIMIT_TYPE_FARM_DOUBLE = 0, E_CNT_LIMIT_TYPE_PASTURE_DOUBLE, E_CNT_LIMIT_TYPE_HHZ_STORE_FRESH,
   E_CNT_LIMIT_TYPE_HHZ_STORE_FREE
 };
 
-// How a player connects to a battle.
+// ConnectType of TMsgReqPVPEnterRoom: always CS_CONNECT_TYPE_NEW.
 enum CS_CONNECT_TYPE : int32_t { CS_CONNECT_TYPE_NEW = 1, CS_CONNECT_TYPE_RECONNECT };
 
 enum ADD_MATCH_ROOM_TYPE : int32_t {
