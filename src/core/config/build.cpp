@@ -14,9 +14,9 @@ int Build::SpellVersion(int mainVersion, int subVersion, int buildNo) {
   return int(int64_t(mainVersion) * SegGfx + int64_t(subVersion) * SegMinor + buildNo);
 }
 
-int Build::ParseVersionPart(int versionNumber, int max, int min) {
-  const int64_t part = max != 0 ? int64_t(versionNumber) % max : versionNumber;
-  return int(min != 0 ? part / min : part);
+int Build::ParseVersionPart(int versionNumber, int modulus, int divisor) {
+  const int64_t part = modulus != 0 ? int64_t(versionNumber) % modulus : versionNumber;
+  return int(divisor != 0 ? part / divisor : part);
 }
 
 std::string Build::ParseVersionName_IOS(int versionNumber) {

@@ -35,8 +35,8 @@ class Build {
   static std::string ParseVersionName_IOS(int versionNumber);  // 100200003 becomes "1.2.3"
 
   // --- nothing here calls these
-  // versionNumber % max / min. With 100000000 and 100000 it is the minor version; 0 leaves out its step.
-  static int ParseVersionPart(int versionNumber, int max, int min);
+  // versionNumber % modulus / divisor. With 100000000 and 100000, this is the minor version. 0 leaves out the step.
+  static int ParseVersionPart(int versionNumber, int modulus, int divisor);
   // ParseVersionName_IOS for a number in a text. Throws a Failure if the text isn't a number.
   static std::string ParseVersionNameIOS(std::string_view versionNumber);
 

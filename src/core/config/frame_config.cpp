@@ -28,11 +28,11 @@ std::string FrameConfig::EditorAssetBundleFileRelativePath() {
   return std::filesystem::current_path().generic_string();
 }
 
-std::string FrameConfig::GetPath(const std::string& defaut, const std::string& pathKey) {
+std::string FrameConfig::GetPath(const std::string& defaultPath, const std::string& pathKey) {
   if (StoredSettings::Has(pathKey)) return StoredSettings::Text(pathKey);
-  StoredSettings::Set(pathKey, defaut);
+  StoredSettings::Set(pathKey, defaultPath);
   StoredSettings::Save();
-  return defaut;
+  return defaultPath;
 }
 
 int64_t FreeDiskSpace(const std::string& folder) {

@@ -19,7 +19,7 @@ struct FrameConfig {
 
   // --- nothing here calls these
   // The path in the stored settings. If there is none, stores and returns the default.
-  static std::string GetPath(const std::string& defaut, const std::string& pathKey);
+  static std::string GetPath(const std::string& defaultPath, const std::string& pathKey);
 };
 
 // Paths of the pictures of a map's objects and sky.

@@ -15,23 +15,27 @@ static std::string RandomBytes(std::size_t count) {
   return bytes;
 }
 
-// The host's setting, or else the secret that this installation created at its first use. If the stored one is damaged,
-// creates a new one. A key of hex digits passes as Base64, too.
+// The host's setting, or else the secret that this installation created at its first use, with this length. If the
+// stored one is damaged, creates a new one. A key of hex digits passes as Base64, too.
 static std::string GetOrCreateSecret(const std::string& setting, const char* name, std::size_t length,
-                                     std::string (*make)()) {
+                                     std::string (*create)()) {
   if (!setting.empty()) return setting;
   const std::string stored = StoredSettings::Text(name);
-  if (stored.size() != length || !FromBase64(stored)) StoredSettings::Set(name, make());
+  const bool isSound = stored.size() == length && FromBase64(stored);
+  if (!isSound) StoredSettings::Set(name, create());
   return StoredSettings::Text(name);
 }
 
 static std::string Key() {
-  return GetOrCreateSecret(SaveLocalData::keySetting, "SaveLocalData.key", 32, [] { return ToHex(RandomBytes(16)); });
+  constexpr std::size_t length = 32;  // hex digits of 16 bytes
+  return GetOrCreateSecret(SaveLocalData::keySetting, "SaveLocalData.key", length,
+                           [] { return ToHex(RandomBytes(16)); });
 }
 
 static std::string Iv() {
+  constexpr std::size_t length = 24;  // Base64 of 18 bytes, of which 16 are used
   const std::string text =
-      GetOrCreateSecret(SaveLocalData::ivSetting, "SaveLocalData.iv", 24, [] { return ToBase64(RandomBytes(18)); });
+      GetOrCreateSecret(SaveLocalData::ivSetting, "SaveLocalData.iv", length, [] { return ToBase64(RandomBytes(18)); });
   return FromBase64(text).value_or("").substr(0, 16);
 }
 
@@ -53,10 +57,10 @@ void SaveLocalData::SetString(const std::string& key, const std::string& val) {
 }
 
 std::string SaveLocalData::GetString(const std::string& key, const std::string& defaultValue) {
-  const std::string found = StoredSettings::Text(GetHash(key), defaultValue);
-  if (found == defaultValue) return defaultValue;  // nothing is stored
+  const std::string stored = StoredSettings::Text(GetHash(key), defaultValue);
+  if (stored == defaultValue) return defaultValue;  // nothing is stored, and so there is nothing to decrypt
   try {
-    return Decrypt(found);
+    return Decrypt(stored);
   } catch (const Failure& failure) {
     Diagnostic::Error("SaveLocalData: {0}", failure.what());
     return defaultValue;

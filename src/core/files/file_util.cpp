@@ -17,7 +17,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr int64_t crcBlock = 1 << 20;
+constexpr int64_t crcBlock = 1 << 20;  // bytes that are read at once
 
 // Runs the action, and logs its failure with the prefix.
 template <class Action>
@@ -99,7 +99,8 @@ FileUtil::Lines SplitLines(std::string_view text) {
   while (!text.empty()) {
     const std::size_t end = std::min(text.find_first_of("\r\n"), text.size());
     lines.emplace_back(text.substr(0, end));
-    text.remove_prefix(std::min(text.size(), end + (text.substr(end, 2) == "\r\n" ? 2 : 1)));
+    const std::size_t breakLength = text.substr(end, 2) == "\r\n" ? 2 : 1;
+    text.remove_prefix(std::min(end + breakLength, text.size()));
   }
   return lines;
 }
@@ -111,15 +112,36 @@ std::optional<fs::path> PathInside(const std::string& folder, const std::string&
   return fs::path(folder) / inner;
 }
 
-// Reads `length` bytes, and adds them to `crc` and `read`. If it throws, both have the part before the failure.
-void AddCrc(std::ifstream& stream, int64_t length, uint32_t& crc, int64_t& read) {
+// Reads bytes and adds them to `crc`, until `readBytes` is `length`. If it throws, both have the part before the
+// failure.
+void AddCrc(std::ifstream& stream, int64_t length, uint32_t& crc, int64_t& readBytes) {
   std::string block(std::size_t(std::min(length, crcBlock)), '\0');
-  while (read < length) {
-    stream.read(block.data(), std::min(length - read, crcBlock));
+  while (readBytes < length) {
+    stream.read(block.data(), std::min(length - readBytes, crcBlock));
     if (stream.gcount() == 0) throw Failure("the file became shorter while it was read");
     crc = Crc32(std::string_view(block).substr(0, std::size_t(stream.gcount())), crc);
-    read += stream.gcount();
+    readBytes += stream.gcount();
   }
+}
+
+// The length of a text in a binary file has up to 5 bytes with 7 bits each, the lowest first. The highest bit of a byte
+// tells that another one follows.
+constexpr int moreFollow = 128;
+
+void WriteLength(std::ostream& stream, std::size_t length) {
+  for (; length >= moreFollow; length >>= 7) stream.put(char(length | moreFollow));
+  stream.put(char(length));
+}
+
+std::optional<uint64_t> ReadLength(std::istream& stream) {  // nullopt: the data end or are damaged
+  uint64_t length = 0;
+  for (int shift = 0; shift < 35; shift += 7) {
+    const int byte = stream.get();
+    if (byte == EOF) return std::nullopt;
+    length |= uint64_t(byte & ~moreFollow) << shift;
+    if (!(byte & moreFollow)) return length;
+  }
+  return std::nullopt;
 }
 
 }  // namespace
@@ -166,9 +188,7 @@ void FileUtil::BwWrite(std::ostream& bw, int value) {
   if (!bw) Diagnostic::Error("FileUtil BwWriteInt32:cannot write");
 }
 void FileUtil::BwWrite(std::ostream& bw, std::string_view value) {
-  std::size_t length = value.size();
-  for (; length >= 128; length >>= 7) bw.put(char(length | 128));
-  bw.put(char(length));
+  WriteLength(bw, value.size());
   if (!bw.write(value.data(), std::streamsize(value.size()))) Diagnostic::Error("FileUtil BwWriteString:cannot write");
 }
 
@@ -182,21 +202,15 @@ int FileUtil::BrReadInt32(std::istream& br) {
 }
 
 std::optional<std::string> FileUtil::BrReadString(std::istream& br) {
-  uint64_t length = 0;
-  int byte = 128;
-  for (int shift = 0; byte & 128 && shift < 35; shift += 7) {
-    byte = br.get();
-    if (byte == EOF) break;  // all its bits are set, so that the tests below report the end
-    length |= uint64_t(byte & 127) << shift;
-  }
+  const std::optional<uint64_t> length = ReadLength(br);
   // Reads in blocks, so that a damaged length doesn't take more memory than the file has bytes.
   std::string text;
   char block[4096];
-  while (br && !(byte & 128) && text.size() < length) {
-    br.read(block, std::streamsize(std::min<uint64_t>(sizeof block, length - text.size())));
+  while (br && length && text.size() < *length) {
+    br.read(block, std::streamsize(std::min<uint64_t>(sizeof block, *length - text.size())));
     text.append(block, std::size_t(br.gcount()));
   }
-  if (br && !(byte & 128)) return text;
+  if (br && length) return text;
   Diagnostic::Error("FileUtil BrReadString:the data ends or is damaged");
   return std::nullopt;
 }
@@ -255,25 +269,25 @@ uint32_t FileUtils::getCRC(const std::string& path) {
   if (!Exists(path)) return 0;
   std::ifstream stream = OpenToRead(path);
   uint32_t crc = 0;
-  int64_t read = 0;
-  AddCrc(stream, int64_t(fs::file_size(path)), crc, read);
+  int64_t readBytes = 0;
+  AddCrc(stream, int64_t(fs::file_size(path)), crc, readBytes);
   return crc;
 }
 
 int64_t FileUtils::TryGetCRC(const std::string& path, uint32_t& crc, int64_t offset, int64_t length) {
   crc = 0;
-  int64_t read = 0;
+  int64_t readBytes = 0;
   try {
     if (!Exists(path)) return 0;
     std::ifstream stream = OpenToRead(path);
     const int64_t size = int64_t(fs::file_size(path)), start = std::max<int64_t>(offset, 0);
     if (length <= 0 || start >= size) return 0;
     stream.seekg(start);
-    uint32_t sum = 0;
-    AddCrc(stream, std::min(length, size - start), sum, read);
+    uint32_t sum = 0;  // `crc` stays 0 if the file can't be read to the end
+    AddCrc(stream, std::min(length, size - start), sum, readBytes);
     crc = sum;
   } catch (const std::exception& failure) { Diagnostic::Error("FileUtils.TryGetCRC() error : {0}", failure.what()); }
-  return read;
+  return readBytes;
 }
 
 std::string FileUtils::getMD5(const std::string& path) { return ToHex(Md5(ReadAll(path)), true); }
@@ -325,7 +339,7 @@ int64_t FileUtils::GetExtractedZipSize(const std::string& filePath, const std::s
 void FileUtils::removeFileList(const std::string& removeList_FileName, const std::string& destPath) {
   if (!Exists(removeList_FileName)) return;
   for (const std::string& line : FileUtil::FsReadAllLine(removeList_FileName)) {
-    if (line.starts_with('\0')) return;  // lists may be filled up with zeros
+    if (line.starts_with('\0')) return;  // the list has ended, and is filled up with zeros
     const std::optional<fs::path> target = PathInside(destPath, line);
     if (target && Exists(target->string())) fs::remove(*target);
   }
