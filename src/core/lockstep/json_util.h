@@ -14,14 +14,14 @@ class JsonUtil {
  public:
   template <class T>
   static std::string ToJson(const T& object) {
-    return Of(object).ToString();
+    return ToValue(object).ToString();
   }
   template <class T>
   static Ref<T> ToObject(std::string_view text) {  // a field that isn't in the text keeps its default
     const Json json = Json::Parse(text);
     if (!json.IsObject()) throw Failure("the JSON text holds no object");
     const Ref<T> object = Make<T>();
-    Take(json, *object);
+    FromValue(json, *object);
     return object;
   }
 
@@ -32,7 +32,7 @@ class JsonUtil {
 
   // The JSON form of a value. The last three branches are objects, lists, and Refs or optionals of another value.
   template <class T>
-  static Json Of(const T& value) {
+  static Json ToValue(const T& value) {
     if constexpr (std::is_same_v<T, bool> || std::is_same_v<T, std::string>) {
       return value;
     } else if constexpr (std::is_floating_point_v<T>) {
@@ -43,22 +43,22 @@ class JsonUtil {
       Json::Members members;
       value.Visit([&, names = Split(T::fieldNames, ',')](const auto&... fields) {
         std::size_t i = 0;
-        (members.emplace_back(Trim(names[i++]), Of(fields)), ...);
+        (members.emplace_back(Trim(names[i++]), ToValue(fields)), ...);
       });
       std::erase_if(members, [](const auto& member) { return IsSecret(member.first); });
       return members;
     } else if constexpr (requires { value.begin(); }) {
       Json::List list;
-      for (const auto& element : value) list.push_back(Of(element));
+      for (const auto& element : value) list.push_back(ToValue(element));
       return list;
     } else {
-      return value ? Of(*value) : Json();
+      return value ? ToValue(*value) : Json();
     }
   }
 
   // Reads the value from its JSON form. The last four branches are objects, lists, optionals and Refs.
   template <class T>
-  static void Take(const Json& json, T& value) {
+  static void FromValue(const Json& json, T& value) {
     if constexpr (std::is_same_v<T, bool>) {
       value = json.Bool(value);
     } else if constexpr (std::is_same_v<T, std::string>) {
@@ -70,18 +70,18 @@ class JsonUtil {
     } else if constexpr (requires { T::fieldNames; }) {
       value.Visit([&, names = Split(T::fieldNames, ',')](auto&... fields) {
         std::size_t i = 0;
-        (Take(json[Trim(names[i++])], fields), ...);
+        (FromValue(json[Trim(names[i++])], fields), ...);
       });
     } else if constexpr (requires { value.begin(); }) {
       value.clear();
-      for (const Json& element : json.Items()) Take(element, value.emplace_back());
+      for (const Json& element : json.Items()) FromValue(element, value.emplace_back());
     } else if constexpr (requires { value.emplace(); }) {
-      json.IsNull() ? value.reset() : Take(json, value.emplace());
+      json.IsNull() ? value.reset() : FromValue(json, value.emplace());
     } else {
       value = nullptr;
       if (json.IsNull()) return;
       value = Make<std::remove_reference_t<decltype(*value)>>();
-      Take(json, *value);
+      FromValue(json, *value);
     }
   }
 };

@@ -7,19 +7,19 @@
 
 #include "platform/failure.h"
 
-static std::map<void*, int> blocks;
+static std::map<void*, int> blockSizes;  // of all allocated blocks, by their addresses
 
 void* NativeHelper::Alloc(int size) {
   void* const block = std::malloc(std::size_t(size));
   if (!block) throw std::bad_alloc();
-  blocks[block] = size;
+  blockSizes[block] = size;
   return block;
 }
 
 void* NativeHelper::AllocAndZero(int size) { return std::memset(Alloc(size), 0, std::size_t(size)); }
 
 void NativeHelper::Free(void* block) {
-  if (blocks.erase(block) == 0) throw Failure("Try to free a block which did not allocated!");
+  if (blockSizes.erase(block) == 0) throw Failure("Try to free a block which did not allocated!");
   std::free(block);
 }
 
@@ -33,7 +33,7 @@ void* NativeHelper::Resize(void* block, int size, int newSize) {
 
 int64_t NativeHelper::MemSize() {
   int64_t sum = 0;
-  for (const auto& [block, size] : blocks) sum += size;
+  for (const auto& [block, size] : blockSizes) sum += size;
   return sum;
 }
 
@@ -57,12 +57,13 @@ void* NativePool::ForceGet() {
 
 void NativePool::Return(void* block) {
   if (!block) NativeHelper::NullPointer();
-  if (std::ranges::find(_allPtrs, block) != _allPtrs.end()) return;  // it would be handed out, and freed, twice
-  _allPtrs.push_back(block);
+  const bool isFreeAlready = std::ranges::find(_allPtrs, block) != _allPtrs.end();
+  if (!isFreeAlready) _allPtrs.push_back(block);
 }
 
 void NativePool::Clear() {
-  for (void* const block : _isAutoPtr ? _autoRefPtrs : _allPtrs) NativeHelper::Free(block);
+  const std::vector<void*>& freeOrAllBlocks = _isAutoPtr ? _autoRefPtrs : _allPtrs;
+  for (void* const block : freeOrAllBlocks) NativeHelper::Free(block);
   _allPtrs.clear();
   _autoRefPtrs.clear();
 }

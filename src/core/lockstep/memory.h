@@ -23,15 +23,15 @@ struct NativeHelper {
   [[noreturn]] static void BufferSizeMissMatch(const std::string& text);
 };
 
-// A pool of blocks of one size. With isAutoPtr, it also remembers the blocks that are in use, and Clear() frees them,
-// too. Without, it only frees those that nobody uses.
+// A pool of blocks of one size. With isAutoPtr, Clear() frees all of its blocks, even those that are in use. Without,
+// it only frees those that were returned.
 class NativePool {
  public:
   NativePool(int typeSize, bool isAutoPtr) : _typeSize(typeSize), _isAutoPtr(isAutoPtr) {}
-  void* Get();       // filled with 0; null: none is free
-  void* ForceGet();  // allocates a new block if none is free
-  void Return(void* block);
-  void Clear();                                                     // frees the blocks
+  void* Get();               // filled with 0; null: none is free
+  void* ForceGet();          // allocates a new block if none is free
+  void Return(void* block);  // the caller no longer needs it. Ignores a block that is free already
+  void Clear();
   int MemSize() const { return _typeSize * int(_allPtrs.size()); }  // bytes in the free blocks
 
  private:
@@ -41,7 +41,7 @@ class NativePool {
   std::vector<void*> _autoRefPtrs;  // with _isAutoPtr: all blocks, free or in use. Otherwise empty
 };
 
-class NativeFactory {
+class NativeFactory {  // a NativePool for each size
  public:
   static NativePool& GetPool(int size, bool isAutoPtr);  // isAutoPtr only counts in the first call for this size
   static void Clear();

@@ -35,8 +35,8 @@ void CoroutineRunner::Update() {
   ExtractIf(lstRoutine, [](const auto& routine) { return routine->IsOver(); });
 }
 
-static std::recursive_mutex runnerLock;  // a step may start another routine
-static CoroutineRunner& runner = *new CoroutineRunner;
+static std::recursive_mutex runnerLock;                 // a step may start another routine
+static CoroutineRunner& runner = *new CoroutineRunner;  // never destroyed: other static objects may use it
 
 void CoroutineHelper::StartCoroutine(Routine routine) {
   const std::lock_guard hold(runnerLock);
@@ -59,16 +59,16 @@ Routine LTimer::StartTicker() {
 
 void LTimer::DoStart() { CoroutineHelper::StartCoroutine(StartTicker()); }
 
-static Routine WaitFor(std::function<bool()> condition, bool wanted, LTimer::DoneHandler done, double timeOut) {
-  for (; timeOut > 0 && condition() != wanted; timeOut -= LTime::deltaTime) co_await NextFrame();
+static Routine WaitForResult(bool expected, std::function<bool()> condition, LTimer::DoneHandler done, double timeOut) {
+  for (; timeOut > 0 && condition() != expected; timeOut -= LTime::deltaTime) co_await NextFrame();
   done(timeOut > 0);
 }
 
 void LTimer::WaitUntil(std::function<bool()> condition, DoneHandler done, double timeOut) {
-  CoroutineHelper::StartCoroutine(WaitFor(std::move(condition), true, std::move(done), timeOut));
+  CoroutineHelper::StartCoroutine(WaitForResult(true, std::move(condition), std::move(done), timeOut));
 }
 void LTimer::WaitWhile(std::function<bool()> condition, DoneHandler done, double timeOut) {
-  CoroutineHelper::StartCoroutine(WaitFor(std::move(condition), false, std::move(done), timeOut));
+  CoroutineHelper::StartCoroutine(WaitForResult(false, std::move(condition), std::move(done), timeOut));
 }
 
 static Routine CallAfter(double seconds, std::function<void()> action) {
@@ -85,12 +85,12 @@ void LTimer::ExecuteOnMainThread(std::function<void()> action) {
 }
 
 void LTimer::DoUpdate() {
-  std::vector<std::function<void()>> batch;
+  std::vector<std::function<void()>> actions;
   {
     const std::lock_guard hold(_mainThreadLock);
-    batch.swap(_mainThreadActions);
+    actions.swap(_mainThreadActions);
   }
-  for (const auto& action : batch) {
+  for (const auto& action : actions) {
     try {
       action();
     } catch (...) { ReportFailure("LTimer.DoUpdate"); }

@@ -6,7 +6,7 @@
 #include "platform/date_time.h"
 
 struct LTime {
-  static void DoStart(int64_t fileTime = 0) {  // when it began, in 100 ns since 1601 (UTC); 0: now
+  static void DoStart(int64_t fileTime = 0) {  // when the battle began, in 100 ns since 1601 (UTC); 0: now
     start = Clock::Get().MonotonicNs();
     if (fileTime != 0) start -= 100 * (DateTime::UtcNow().ticks - DateTime::FromFileTime(fileTime).ticks);
   }
@@ -16,11 +16,11 @@ struct LTime {
   // Called once in each pass of the logic core. The values below only change here.
   static void DoUpdate() {
     const int64_t now = Clock::Get().MonotonicNs();
-    const int64_t passed = frameCount++ > 0 ? now - last : 0;
+    const int64_t passed = frameCount++ > 0 ? now - lastUpdate : 0;
     deltaTime = passed / 1e9;
     deltaTimeMS = passed / 1'000'000;
     timeSinceLevelLoad = (now - start) / 1e9;
-    last = now;
+    lastUpdate = now;
   }
   static inline int frameCount = 0;
   static inline double deltaTime = 0;           // s since the last pass; 0 in the first
@@ -28,5 +28,5 @@ struct LTime {
   static inline double timeSinceLevelLoad = 0;  // s since the start
 
  private:
-  static inline int64_t start = 0, last = 0;  // ns
+  static inline int64_t start = 0, lastUpdate = 0;  // ns
 };

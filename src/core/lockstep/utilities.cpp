@@ -26,34 +26,36 @@ static std::vector<std::string> FilesOf(const std::string& folder) {
 void PathUtil::Walk(const std::string& path, std::string_view extensions,
                     const std::function<void(const std::string&)>& callback, bool allDirectories) {
   if (!callback) return;
-  const bool all = extensions.empty() || extensions == "*" || extensions == "*.*";
-  std::string list(extensions);
-  std::erase(list, '*');
-  const auto endings = Split(list, '|');
-  const auto fits = [&](const std::string& file) {  // how many of the extensions
+  const bool isAnyWanted = extensions.empty() || extensions == "*" || extensions == "*.*";
+  std::string withoutStars(extensions);
+  std::erase(withoutStars, '*');
+  const auto endings = Split(withoutStars, '|');
+  const auto countMatches = [&](const std::string& file) {
     return std::ranges::count_if(endings, [&](auto end) { return EndsWithIgnoreCase(file, end); });
   };
   if (std::filesystem::is_directory(path)) {
     const auto files = allDirectories ? FilesOf<std::filesystem::recursive_directory_iterator>(path)
                                       : FilesOf<std::filesystem::directory_iterator>(path);
     for (const std::string& file : files) {
-      if (all || fits(file)) callback(file);
+      if (isAnyWanted || countMatches(file) > 0) callback(file);
     }
     return;
   }
-  // A single file, which doesn't have to exist. It is passed on once for each extension that fits.
-  for (auto times = all ? 1 : fits(path); times > 0; --times) callback(path);
+  // A single file, which doesn't have to exist. The callback gets it once for each extension that matches.
+  for (auto times = isAnyWanted ? 1 : countMatches(path); times > 0; --times) callback(path);
 }
 
 std::string NetworkHelper::GetLocalIP() {
   char name[256] = {};
   gethostname(name, sizeof name - 1);
-  const addrinfo wanted{.ai_family = AF_INET, .ai_socktype = SOCK_STREAM};
-  addrinfo* found = nullptr;
-  if (const int error = getaddrinfo(name, nullptr, &wanted, &found)) return gai_strerror(error);
+  const addrinfo hints{.ai_family = AF_INET, .ai_socktype = SOCK_STREAM};
+  addrinfo* addresses = nullptr;
+  if (const int error = getaddrinfo(name, nullptr, &hints, &addresses)) return gai_strerror(error);
   char text[INET_ADDRSTRLEN] = {};
-  if (found) inet_ntop(AF_INET, &reinterpret_cast<const sockaddr_in*>(found->ai_addr)->sin_addr, text, sizeof text);
-  freeaddrinfo(found);
+  if (addresses) {
+    inet_ntop(AF_INET, &reinterpret_cast<const sockaddr_in*>(addresses->ai_addr)->sin_addr, text, sizeof text);
+  }
+  freeaddrinfo(addresses);
   return text;
 }
 

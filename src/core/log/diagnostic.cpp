@@ -35,7 +35,7 @@ struct LogFile {
 };
 LogFile& file = *new LogFile;  // never destroyed: other static objects may log while they end
 
-constexpr uintmax_t maxFileSize = 5'242'880;  // bytes; only checked when a file is opened again
+constexpr uintmax_t maxFileSize = 5 << 20;  // 5 MiB; only checked when a file is opened again
 
 // 100 ns since 1970, or 0 if the file system doesn't know it. SortNewestFirst then sorts by name, which is a date, too.
 int64_t CreationTime(const std::string& path) {
@@ -102,10 +102,10 @@ void SaveLogToFile(std::string_view tag, std::string_view time, std::string_view
     fs::create_directories(fs::path(file.path).parent_path());
   }
   if (!file.stream.is_open()) {
-    if (size > maxFileSize && size != uintmax_t(-1)) ResetCurLogDirectory();
+    if (!missing && size > maxFileSize) ResetCurLogDirectory();
     file.stream.open(file.path, std::ios::binary | std::ios::app);
   }
-  const uintmax_t before = fs::file_size(file.path, missing);
+  const uintmax_t sizeBefore = fs::file_size(file.path, missing);
   const std::size_t length = std::min<std::size_t>(payload.size(), 65535);
   std::string record;
   AppendWithLength(record, tag);
@@ -118,7 +118,8 @@ void SaveLogToFile(std::string_view tag, std::string_view time, std::string_view
   // The disk may be full. This record is lost, and the next one opens the file again. Remove the part that was written,
   // since it would make all later records unreadable.
   CloseStream();
-  if (!missing) fs::resize_file(file.path, before, missing);
+  std::error_code ignored;
+  if (!missing) fs::resize_file(file.path, sizeBefore, ignored);
 }
 
 std::string FormatLogMsg(const std::string& msg) {
@@ -162,25 +163,22 @@ void WriteLog(std::string_view bytes, int id, bool send) {
 }  // namespace
 
 int DateCompareFileInfo::Compare(const std::string& fi1, const std::string& fi2) {
-  const int64_t first = CreationTime(fi1), second = CreationTime(fi2);
-  return first == second ? 0 : first < second ? 1 : -1;
+  const int64_t time1 = CreationTime(fi1), time2 = CreationTime(fi2);
+  return time1 == time2 ? 0 : time1 < time2 ? 1 : -1;
 }
 
 void LogQueue::PushBack(bool send, int16_t cmd, std::string bytes) {
   static const int64_t setup_time = DateTime::Now().ticks;
-  if (bytes.size() > 32758) return;  // the size has 16 bits
-  const int size = int(bytes.size()) + 8;
-  if (size > _limit) return;
+  constexpr int headerSize = 8;  // of the fields before the bytes; see LogMsg
+  if (bytes.size() > _limit - headerSize) return;
+  const int size = headerSize + int(bytes.size());
   const std::lock_guard guard(lock);
   for (int removed = 0; _currSize + size > _limit; ++removed) {
     if (removed == 300) return;  // gives up the new message rather than more than 300 small ones
     Dequeue();
   }
-  queue.push_back({int16_t(size),
-                   int16_t(cmd == -1 ? 0
-                           : send    ? cmd
-                                     : -cmd),
-                   int32_t(DateTime::Now().ticks - setup_time), std::move(bytes)});
+  const int signedCmd = cmd == -1 ? 0 : send ? cmd : -cmd;
+  queue.push_back({int16_t(size), int16_t(signedCmd), int32_t(DateTime::Now().ticks - setup_time), std::move(bytes)});
   _currSize += size;
 }
 
@@ -192,11 +190,11 @@ void LogQueue::Dequeue() {
 std::string LogQueue::writeToStream() const {
   const std::lock_guard guard(lock);
   std::string stream;
-  const auto put = [&](int64_t value, int bytes) {
-    for (int i = 0; i < bytes; ++i) stream += char(value >> 8 * i);
+  const auto append = [&](int64_t value, int byteCount) {  // the lowest byte first
+    for (int i = 0; i < byteCount; ++i) stream += char(value >> 8 * i);
   };
   for (auto msg = queue.rbegin(); msg != queue.rend(); ++msg) {
-    put(msg->size, 2), put(msg->cmd, 2), put(msg->time, 4);
+    append(msg->size, 2), append(msg->cmd, 2), append(msg->time, 4);
     stream += msg->bytes;
   }
   return stream;
@@ -289,7 +287,7 @@ std::vector<std::string> Diagnostic::SearchNewestLogFilePath(int dayCount, int f
   for (const std::string& folder : SearchNewestDateLogFile(dayCount)) {
     for (std::string& path : ListFolder(folder, false)) {
       files.push_back(std::move(path));
-      if (fileLimit-- < 0) break;  // counted like this, it takes up to fileLimit + 2 files
+      if (fileLimit-- < 0) break;  // in this order, up to fileLimit + 2 files are taken
     }
     if (fileLimit < 0) break;
   }
@@ -298,7 +296,8 @@ std::vector<std::string> Diagnostic::SearchNewestLogFilePath(int dayCount, int f
 }
 
 std::string Diagnostic::LogFilesToZipStream(int day, int count) {
-  std::vector<std::string> paths = SearchNewestLogFilePath(day, 300);
+  constexpr int maxFiles = 300;
+  std::vector<std::string> paths = SearchNewestLogFilePath(day, maxFiles);
   paths.resize(std::min(paths.size(), std::size_t(std::max(count, 0))));
   std::vector<ZipFile> files;
   std::set<std::string> names;  // two files have the same name if they began at the same time of different days
@@ -307,9 +306,10 @@ std::string Diagnostic::LogFilesToZipStream(int day, int count) {
     if (!stream) throw Failure("cannot read the log file " + path);
     std::ostringstream bytes;
     bytes << stream.rdbuf();
-    const fs::path place(path);
-    std::string name = place.filename();
-    if (!names.insert(name).second) name = place.parent_path().filename().string() + "_" + name;
+    const fs::path logFile(path);
+    std::string name = logFile.filename();
+    const bool isNew = names.insert(name).second;
+    if (!isNew) name = logFile.parent_path().filename().string() + "_" + name;
     files.push_back({std::move(name), std::move(bytes).str(), DateTime::Now()});
   }
   return MakeZip(files);

@@ -30,7 +30,7 @@ class LogQueue {
  private:
   struct LogMsg {
     int16_t size;  // of bytes, plus 8 for the other fields
-    int16_t cmd;   // the message's id; below 0: received; 0: no message
+    int16_t cmd;   // the message's id, or for a received message, minus its id; 0: no message
     int32_t time;  // since the first message, in 100 ns; overflows after 3.5 minutes
     std::string bytes;
   };

@@ -19,6 +19,8 @@
 
 namespace fs = std::filesystem;
 
+constexpr int newestDays = 5, maxFiles = 300;  // of the logs that are sent
+
 LogReportMgr& LogReportMgr::instance() {
   static LogReportMgr instance;
   return instance;
@@ -40,11 +42,10 @@ std::string LogReportMgr::GenerateUploadName(const std::string& filePrefix, cons
 
 void LogReportMgr::ReportCurNewestLogFileToServer(const std::string& uin, const std::string& openId,
                                                   std::function<void(int)> callback) {
-  constexpr int days = 5, files = 300;
   const std::string name = GenerateUploadName(std::string(FrameConfig::AppName) + "_error", uin, openId);
-  Run(Pack(Diagnostic::SearchNewestLogFilePath(days, files), [=, this](std::string archive) {
-    Run(Upload(FrameGameConfig::uploadLogUrl(), std::move(archive), name, [=, this](bool arrived, const std::string&) {
-      if (arrived && callback) callback(iLogReportVersion);
+  Run(Pack(Diagnostic::SearchNewestLogFilePath(newestDays, maxFiles), [=, this](std::string archive) {
+    Run(Upload(FrameGameConfig::uploadLogUrl(), std::move(archive), name, [=, this](bool isSent, const std::string&) {
+      if (isSent && callback) callback(iLogReportVersion);
     }));
   }));
 }
@@ -60,14 +61,14 @@ void LogReportMgr::ReportCurrenttLogFileToServer(const std::string& url, const s
   std::vector<std::string> paths;
   if (const std::string current = Diagnostic::CurrentFilePath(); !current.empty()) paths.push_back(current);
   Run(Pack(std::move(paths), [=](std::string archive) {
-    Run(Upload(url, std::move(archive), errorLabels, [=](bool arrived, const std::string& answer) {
-      if (callback) callback(arrived ? answer : "error:" + answer);
+    Run(Upload(url, std::move(archive), errorLabels, [=](bool isSent, const std::string& replyOrError) {
+      if (callback) callback(isSent ? replyOrError : "error:" + replyOrError);
     }));
   }));
 }
 
 void LogReportMgr::ZipLogFolder(std::function<void(const std::string&)> savedAction) {
-  Run(Pack(Diagnostic::SearchNewestLogFilePath(5, 300), [=](const std::string& archive) {
+  Run(Pack(Diagnostic::SearchNewestLogFilePath(newestDays, maxFiles), [=](const std::string& archive) {
     const std::string path = Folders::cache + "/ZippedLogFolder.zip";
     fs::create_directories(Folders::cache);
     std::ofstream file(path, std::ios::binary | std::ios::trunc);
@@ -97,7 +98,7 @@ static ZipFile ReadLog(const fs::path& path) {
 }
 
 // Reads the files, one a frame, until the archive would be too large. Another thread then packs them.
-Routine LogReportMgr::Pack(std::vector<std::string> paths, PackDone then) {
+Routine LogReportMgr::Pack(std::vector<std::string> paths, PackDone onPacked) {
   const auto files = std::make_shared<std::vector<ZipFile>>();
   std::size_t total = 0;
   for (const std::string& path : paths) {
@@ -111,30 +112,31 @@ Routine LogReportMgr::Pack(std::vector<std::string> paths, PackDone then) {
     co_await NextFrame();
   }
   const auto archive = std::make_shared<std::string>();
-  const auto done = std::make_shared<std::atomic<bool>>(false);
+  const auto isPacked = std::make_shared<std::atomic<bool>>(false);
   std::thread([=] {
     SetThreadName("LogPacker");
     try {
       *archive = MakeZip(*files);
     } catch (...) { ReportFailure("log archive"); }
-    *done = true;
+    *isPacked = true;
   }).detach();
-  const auto packed = [done] { return bool(*done); };
-  co_await Until(packed);
-  then(std::move(*archive));
+  const auto hasPacked = [isPacked] { return bool(*isPacked); };
+  co_await Until(hasPacked);
+  onPacked(std::move(*archive));
 }
 
 // --- sending
 
-Routine LogReportMgr::Upload(std::string url, std::string archive, std::string name, UploadDone then) {
+Routine LogReportMgr::Upload(std::string url, std::string archive, std::string name, UploadDone onDone) {
   if (archive.empty()) co_return;
   co_await NextFrame();
   const std::string file = Build::versionName + "_" + DateTime::Now().ToString("MMddHHmmss") + "_" + name + ".zip";
   const auto post = std::make_shared<HttpPost>(
       url,
       std::vector<FormPart>{{.name = "file", .bytes = std::move(archive), .fileName = file, .type = "text/plain"}});
-  const auto arrived = [post] { return post->Poll(); };
-  co_await Until(arrived);
-  const HttpReply& answer = post->Reply();
-  then(answer.error.empty(), answer.error.empty() ? answer.body : answer.error);
+  const auto hasEnded = [post] { return post->Poll(); };
+  co_await Until(hasEnded);
+  const HttpReply& reply = post->Reply();
+  const bool isSent = reply.error.empty();
+  onDone(isSent, isSent ? reply.body : reply.error);
 }

@@ -30,10 +30,10 @@ class LogReportMgr {
   static void CopyStream(std::istream& input, std::ostream& output);
 
  private:
-  using UploadDone = std::function<void(bool arrived, const std::string& answer)>;
+  using UploadDone = std::function<void(bool isSent, const std::string& replyOrError)>;
   using PackDone = std::function<void(std::string archive)>;
-  static Routine Pack(std::vector<std::string> paths, PackDone then);
-  static Routine Upload(std::string url, std::string archive, std::string name, UploadDone then);
-  static void Run(Routine routine);
-  int iLogReportVersion = 0;  // from ReportLogFileToServer; the callbacks get it back
+  static Routine Pack(std::vector<std::string> paths, PackDone onPacked);
+  static Routine Upload(std::string url, std::string archive, std::string name, UploadDone onDone);
+  static void Run(Routine routine);  // on ResourceMgr::root
+  int iLogReportVersion = 0;         // from ReportLogFileToServer; the callbacks get it back
 };

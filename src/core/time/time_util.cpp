@@ -11,7 +11,7 @@ namespace {
 std::atomic<int> ms_time_zone_second = 28800;  // UTC+8
 
 constexpr int64_t ticksPerDay = 86400 * DateTime::ticksPerSecond;
-enum UnitWord { DayWord = 1700165, HourWord, MinuteWord, SecondWord };
+enum UnitWord { DayWord = 1700165, HourWord, MinuteWord, SecondWord };  // ids for TimeUtil::unitText
 
 }  // namespace
 
@@ -20,7 +20,7 @@ void TimeUtil::SetTimeZoneSeconds(int seconds) { ms_time_zone_second = seconds; 
 DateTime TimeUtil::Date1970() { return GetDataTimeByTimestamp(0); }
 
 DateTime TimeUtil::GetDataTimeByTimestamp(int64_t seconds) {
-  constexpr int64_t first = -62'135'596'800, last = 253'402'300'799;  // years 1 to 9999; servers may send any number
+  constexpr int64_t first = -62'135'596'800, last = 253'402'300'799;  // year 1 to 9999; servers may send any number
   seconds = std::clamp(std::clamp(seconds, first, last) + ms_time_zone_second, first, last);
   return {DateTime::Of(1970, 1, 1).ticks + seconds * DateTime::ticksPerSecond};
 }
@@ -34,15 +34,15 @@ int64_t TimeUtil::GetLocationTimeStamp() {
 }
 
 std::string TimeUtil::GetDateString(DateTime date, bool time, bool year) {
-  const DateTime::Parts at = date.GetParts();
-  std::string text = year ? Format("{0}年", at.year) : "";
-  text += Format("{0}月{1}日", at.month, at.day);
-  return time ? text + Format(" {0:D2}:{1:D2}", at.hour, at.minute) : text;
+  const DateTime::Parts parts = date.GetParts();
+  std::string text = year ? Format("{0}年", parts.year) : "";
+  text += Format("{0}月{1}日", parts.month, parts.day);
+  return time ? text + Format(" {0:D2}:{1:D2}", parts.hour, parts.minute) : text;
 }
 
 std::string TimeUtil::ConvertSecsToTime(int seconds) {
-  const auto two = [](int part) { return (part <= 9 ? "0" : "") + std::to_string(part); };
-  return two(seconds / 3600 % 24) + ":" + two(seconds / 60 % 60) + ":" + two(seconds % 60);
+  const auto twoDigits = [](int part) { return (part <= 9 ? "0" : "") + std::to_string(part); };
+  return twoDigits(seconds / 3600 % 24) + ":" + twoDigits(seconds / 60 % 60) + ":" + twoDigits(seconds % 60);
 }
 std::string TimeUtil::ConvertSecsToTimeString(int seconds) {
   return Format("{0}:{1:d2}:{2:d2}", seconds / 3600, seconds / 60 % 60, seconds % 60);
@@ -59,29 +59,29 @@ std::string TimeUtil::ConvertSecsToTimeStringCN(int seconds) {
 
 std::string TimeUtil::ConvertTimestampToDateString(int64_t timestamp, std::string_view today,
                                                    std::string_view yesterday, std::string_view tomorrow, int64_t now) {
-  const DateTime::Parts at = GetDataTimeByTimestamp(timestamp).GetParts();
+  const DateTime::Parts date = GetDataTimeByTimestamp(timestamp).GetParts();
   const int64_t nowTicks = (now != 0 ? GetDataTimeByTimestamp(now) : DateTime::Now()).ticks;
   const auto isDay = [&](int64_t days) {
-    return DateTime{nowTicks + days * ticksPerDay}.GetParts().dayOfYear == at.dayOfYear;
+    return DateTime{nowTicks + days * ticksPerDay}.GetParts().dayOfYear == date.dayOfYear;
   };
   const std::string day = isDay(0)    ? std::string(today)
                           : isDay(-1) ? std::string(yesterday)
                           : isDay(1)  ? std::string(tomorrow)
-                                      : Format("{0}.{1}.{2}", at.year, at.month, at.day);
-  return day + Format(" {0:00}:{1:00}", at.hour, at.minute);
+                                      : Format("{0}.{1}.{2}", date.year, date.month, date.day);
+  return day + Format(" {0:00}:{1:00}", date.hour, date.minute);
 }
 
 DateTime TimeUtil::GetDataTimeByString(std::string_view text) {
-  constexpr std::string_view pattern = "0000:00:00 00:00:00";
+  constexpr std::string_view pattern = "0000:00:00 00:00:00";  // 0: any digit
   for (std::size_t start = 0; start + pattern.size() <= text.size(); ++start) {
     const std::string_view part = text.substr(start, pattern.size());
-    bool fits = true;
+    bool isDate = true;
     for (std::size_t i = 0; i < part.size(); ++i) {
-      fits &= pattern[i] == '0' ? part[i] >= '0' && part[i] <= '9' : part[i] == pattern[i];
+      isDate &= pattern[i] == '0' ? part[i] >= '0' && part[i] <= '9' : part[i] == pattern[i];
     }
-    const auto number = [&](std::size_t at, std::size_t length) { return *ParseInt(part.substr(at, length)); };
-    if (fits)
-      return DateTime::Of(number(0, 4), number(5, 2), number(8, 2), number(11, 2), number(14, 2), number(17, 2));
+    if (!isDate) continue;
+    const auto number = [&](std::size_t from, std::size_t length) { return *ParseInt(part.substr(from, length)); };
+    return DateTime::Of(number(0, 4), number(5, 2), number(8, 2), number(11, 2), number(14, 2), number(17, 2));
   }
   return {};
 }

@@ -12,10 +12,10 @@ class TimeUtil {
  public:
   static DateTime Date1970();  // the start of Unix time on the game's clock
 
-  static DateTime GetDataTimeByTimestamp(int64_t seconds);
-  static int64_t GetTimestampByDataTime(DateTime date);
-  static int64_t GetTimestamp(DateTime date);  // Unix time in ms of a date in UTC+8
-  static int64_t GetLocationTimeStamp();       // now, in seconds
+  static DateTime GetDataTimeByTimestamp(int64_t seconds);  // on the game's clock
+  static int64_t GetTimestampByDataTime(DateTime date);     // the other way round
+  static int64_t GetTimestamp(DateTime date);               // in ms, and always for a date in UTC+8
+  static int64_t GetLocationTimeStamp();                    // now
 
   static std::string ConvertSecsToTime(int seconds);          // 01:02:05; leaves out whole days
   static std::string ConvertSecsToTimeString(int seconds);    // 25:01:01
@@ -24,7 +24,7 @@ class TimeUtil {
   static inline std::string (*unitText)(int id) = nullptr;
 
   // --- nothing here calls these
-  static int TimeZoneSeconds();  // of the game's clock
+  static int TimeZoneSeconds();  // how far the game's clock is ahead of UTC
   static void SetTimeZoneSeconds(int seconds);
   static int64_t GetDateTimeSpan(DateTime one, DateTime other);  // 100 ns, never negative
   static std::string GetDateString(DateTime date, bool time, bool year);
