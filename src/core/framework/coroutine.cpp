@@ -39,7 +39,7 @@ bool Coroutine::Advance(const Steps& steps) {
 
 // Advances the innermost steps. When they end, the steps that yielded them go on in the same call.
 std::optional<Coroutine::Pause> Coroutine::NextPause() {
-  const Ref<Coroutine> hold(this);  // a step may drop the last reference
+  const Ref<Coroutine> keepAlive(this);  // a step may drop the last reference
   while (!IsFinished && !IsSuspended) {
     if (enumerators.empty() || !enumerators.back()) {
       IsFinished = true;
@@ -73,7 +73,7 @@ void Coroutine::RunUntilIsFinished() {
 }
 
 Steps Coroutine::EnumerableRun() {
-  const Ref<Coroutine> hold(this);
+  const Ref<Coroutine> keepAlive(this);
   while (auto pause = NextPause()) co_yield *std::move(pause);
 }
 
@@ -92,7 +92,7 @@ Steps Coroutine::WaitForSeconds(float seconds) {
 // --- on a component
 
 Routine Coroutine::AsRoutine() {
-  const Ref<Coroutine> hold(this);
+  const Ref<Coroutine> keepAlive(this);
   const Steps steps = EnumerableRun();
   while (steps.Advance()) {
     const Wait wait = steps.handle.promise().pause.wait.value_or(NextFrame());

@@ -46,28 +46,28 @@ std::string GameCommonFuns::HMACSHA1Text(std::string_view EncryptText, std::stri
 static std::string UrlEncode(std::string_view value) {
   std::string text;
   for (const char sign : value) {
-    const bool plain =
+    const bool isAllowed =
         std::string_view("-_.~").find(sign) != std::string_view::npos || std::isalnum(static_cast<unsigned char>(sign));
-    text += plain ? std::string(1, sign) : "%" + ToHex({&sign, 1}, true);
+    text += isAllowed ? std::string(1, sign) : "%" + ToHex({&sign, 1}, true);
   }
   return text;
 }
 
 bool GameCommonFuns::SendToWebCheck(std::string_view sName, std::string_view id) {
-  constexpr int seconds = 10;
+  constexpr int timeoutSeconds = 10;
   const std::string date = DateTime::UtcNow().ToString("r");
   const std::string signature = HMACSHA1Text("x-date: " + date + "\nx-source: market", secretKey);
   const std::vector<std::string> headers = {
       "X-Source: market", "X-Date: " + date,
       "Authorization: hmac id=\"" + secretId +
           "\", algorithm=\"hmac-sha1\", headers=\"x-date x-source\", signature=\"" + signature + "\""};
-  const HttpReply answer =
+  const HttpReply reply =
       HttpGet(identityCheckUrl + "/release/VerifyIdcard?cardNo=" + UrlEncode(id) + "&realName=" + UrlEncode(sName),
-              headers, seconds);
+              headers, timeoutSeconds);
   try {
-    if (answer.status == 0) throw Failure(answer.error);  // no reply. Otherwise only the body counts
-    const Json reply = Json::Parse(answer.body);
-    return reply["error_code"].Long(-1) == 0 && reply["result"]["isok"].Bool();
+    if (reply.status == 0) throw Failure(reply.error);  // no reply came. Otherwise only the body counts
+    const Json body = Json::Parse(reply.body);
+    return body["error_code"].Long(-1) == 0 && body["result"]["isok"].Bool();
   } catch (const Failure& failure) {
     Diagnostic::Error("SendToWebCheck: {0}", failure.what());
     return false;

@@ -13,8 +13,8 @@ GameObjectPool& GameObjectPool::Create(Node& parent) {
 }
 
 void GameObjectPool::CreateCache(std::string name, Node& rootParent, Node& copyItem) {
-  const auto [cache, fresh] = m_Cache.try_emplace(std::move(name), Cache{&copyItem, &rootParent, {}, {}});
-  if (!fresh) throw Failure("there is a cache " + cache->first);
+  const auto [cache, isNew] = m_Cache.try_emplace(std::move(name), Cache{&copyItem, &rootParent, {}, {}});
+  if (!isNew) throw Failure("there is a cache " + cache->first);
 }
 
 GameObjectPool::Cache* GameObjectPool::Find(std::string_view name) {
@@ -61,14 +61,13 @@ Node& GameObjectPool::Cache::Take(const std::string& name) {
 }
 
 void GameObjectPool::Cache::GiveBack(Node& item) {
-  const Weak<Node> given(&item);
-  // This calls the node's components, which may give it back or destroy it. A node that is in the cache twice would get
-  // two users.
-  item.SetActive(false);
-  if (!given || std::ranges::find(cache, given) != cache.end()) return;
+  const Weak<Node> returned(&item);
+  item.SetActive(false);  // calls the node's components, which may destroy the node, or also give it back
+  const bool isFreeAlready = std::ranges::find(cache, returned) != cache.end();
+  if (!returned || isFreeAlready) return;
   item.SetParent(&*rootParent, true);
-  cache.push_back(given);
-  std::erase(collection, given);
+  cache.push_back(returned);
+  std::erase(collection, returned);
 }
 
 void GameObjectPool::Cache::Collect() {

@@ -54,9 +54,9 @@ class GameObjectPool : public Component {
 
  private:
   struct Cache {
-    Weak<Node> copyItem, rootParent;
-    std::vector<Weak<Node>> collection;  // in use
-    std::deque<Weak<Node>> cache;        // free, the oldest first
+    Weak<Node> copyItem, rootParent;     // the template, and the parent of free nodes
+    std::vector<Weak<Node>> collection;  // nodes in use
+    std::deque<Weak<Node>> cache;        // free nodes; the first one is taken next
 
     Node& Take(const std::string& name);
     void GiveBack(Node& item);

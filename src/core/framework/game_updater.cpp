@@ -78,8 +78,8 @@ float CGameUpdater::unscaleAliveTime() { return float(Time::UnscaledNow()); }
 
 // Checks for a pause before each list, since a handler may begin one.
 void CGameUpdater::Update() {
-  constexpr double step = 0.02;
-  for (sinceFixedUpdate += Time::Delta(); sinceFixedUpdate >= step; sinceFixedUpdate -= step) {
+  constexpr double fixedStep = 0.02;  // s
+  for (sinceFixedUpdate += Time::Delta(); sinceFixedUpdate >= fixedStep; sinceFixedUpdate -= fixedStep) {
     if (!CGameMgr::Paused()) onFixedUpdate();
   }
   OnUpdateFixedTime(DeltaFixedTime());

@@ -14,8 +14,8 @@
 //     void OnRead(const TMsgReqReadMail& request, const Ref<TMsgResReadMail>& reply);
 //     void OnCreate() override;  // subscribes to the server's notifications
 //   };
-// When the player logs out, and when the client ends, the module gets a new ModuleData with its first values. It stands
-// at the same address, so that references to it stay valid. A module whose data are still needed after a logout has:
+// When the player logs out, and when the client ends, all fields of ModuleData get their first values again. References
+// to it stay valid. A module whose data are still needed after a log-out has:
 //    bool KeepsDataAtLogout() const override { return true; }
 // Main thread.
 #pragma once

@@ -9,8 +9,8 @@
 // --- FiniteStateMachine
 
 Ref<FiniteState> FiniteStateMachine::FindState(std::type_index type) const {
-  const auto known = std::ranges::find(states, type, &Record::first);
-  return known == states.end() ? nullptr : known->second;
+  const auto found = std::ranges::find(states, type, &Record::first);
+  return found == states.end() ? nullptr : found->second;
 }
 
 void FiniteStateMachine::RegisterState(std::type_index type, Ref<FiniteState> state) {
@@ -127,10 +127,10 @@ void CommonFsm::Start() {
 
 void CommonFsm::SetState(int key) {
   if (key == mCurState || !HasState(key)) return;
-  FsmStateBase* const left = Current();
+  FsmStateBase* const previous = Current();
   mPrevState = std::exchange(mCurState, key);
-  if (left) left->Leave();
-  if (FsmStateBase* const entered = Current()) entered->Enter();  // not of `key` if Leave() has called SetState()
+  if (previous) previous->Leave();
+  if (FsmStateBase* const current = Current()) current->Enter();  // another state if Leave() has called SetState()
 }
 
 void CommonFsm::UpdateState(float seconds) {

@@ -50,7 +50,7 @@ class FiniteStateMachine : public Object {
   }
 
   void PostStateChange(std::type_index type, FiniteState::Parameters parameters = {});  // replaces an earlier one
-  void Update();  // changes the state if that was posted, and runs the current one
+  void Update();  // makes the posted change, and runs the current state
   void Abort();   // ends the current state without raising StateChange
   void Clear();
 

@@ -7,7 +7,7 @@
 #include "platform/text.h"
 
 Node& Timer::GetTimerGameObj() {
-  if (Node* const known = Node::Find("TimerObj")) return *known;
+  if (Node* const existing = Node::Find("TimerObj")) return *existing;
   Node& timerObj = Node::Create("TimerObj");
   timerObj.KeepAcrossScenes();
   return timerObj;
@@ -33,7 +33,7 @@ std::string Timer::GetCurrentTimeString() const { return TextArg(fCountDownTime)
 bool Timer::IsDue() {
   if (!bTimerIsActive || !bTimerIsRunning) return false;
   if (isRealTime) return Time::RealNow() - fLastTime > fCountDownTime;
-  fDeltaTime += Time::UnscaledDelta();
+  fDeltaTime += Time::UnscaledDelta();  // not reached while the timer is paused, so that time doesn't count
   return fDeltaTime >= fCountDownTime;
 }
 

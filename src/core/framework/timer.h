@@ -44,8 +44,9 @@ class Timer : public Component {
   bool IsDue();
 
   bool bTimerIsActive = false, bTimerIsRunning = false, bRepeat = false, isRealTime = false;
-  double fTimeInterval = 0, fCountDownTime = 0;  // seconds
-  double fDeltaTime = 0, fLastTime = 0;          // since the last call; its moment in real time
+  double fTimeInterval = 0, fCountDownTime = 0;  // s, between two callbacks
+  double fDeltaTime = 0;                         // s since the last callback, without pauses
+  double fLastTime = 0;                          // Time::RealNow() of the last callback
 };
 
 // Tasks that the owner runs late in a frame. Nothing here uses it.

@@ -44,8 +44,8 @@ class UIEventListenerMgr {
   template <class Listener>
   static Listener* AddEventListener(Node* node) {  // returns the one that the node has, if there is one
     if (!node) return nullptr;
-    Listener* const known = node->Get<Listener>();
-    return known ? known : &node->Add<Listener>();
+    Listener* const existing = node->Get<Listener>();
+    return existing ? existing : &node->Add<Listener>();
   }
 
   // --- nothing here calls these
@@ -59,21 +59,21 @@ class UIEventListenerMgr {
   }
   template <class Listener>
   static void ClearEventCallBack(Node* node) {
-    if (Listener* const listener = Of<Listener>(node)) listener->RemoveEventALLCBF();
+    if (Listener* const listener = Find<Listener>(node)) listener->RemoveEventALLCBF();
   }
   template <class Listener>
   static void RemoveEventListener(Node* node) {
-    if (Listener* const listener = Of<Listener>(node)) listener->Destroy();
+    if (Listener* const listener = Find<Listener>(node)) listener->Destroy();
   }
   template <class Listener>
   static void SetEnableEventListener(Node* node, bool enable) {
-    if (Listener* const listener = Of<Listener>(node)) listener->SetEnabled(enable);
+    if (Listener* const listener = Find<Listener>(node)) listener->SetEnabled(enable);
   }
   static void ClearAllEventListener(Node* node);
 
  private:
   template <class Listener>
-  static Listener* Of(Node* node) {
+  static Listener* Find(Node* node) {
     return node ? node->Get<Listener>() : nullptr;
   }
 };

@@ -9,17 +9,17 @@ Vector3 ViewUtils::World2Screen(Vector3 position) {
   const Camera* const camera = Camera::Find("MainCamera");
   if (!camera) return {};
   const CGameMgr& screen = CGameMgr::Instance();
-  const Vector3 share = camera->WorldToViewport(position);
-  return {share.x * float(screen.ScreenWidth), share.y * float(screen.ScreenHeight), 0};
+  const Vector3 viewport = camera->WorldToViewport(position);  // 0 to 1 across the screen
+  return {viewport.x * float(screen.ScreenWidth), viewport.y * float(screen.ScreenHeight), 0};
 }
 
 Vector3 ViewUtils::CovertWorlPosToUIPos(const Node& parent, Vector3 position) {
   const Camera *const main = Camera::Find("MainCamera"), *const ui = Camera::Find("UICamera");
   if (!main || !ui) return {};
   const Transform rectangle = parent.WorldTransform();
-  Vector3 share = main->WorldToViewport(position);
-  share.z = ui->WorldToViewport(rectangle.position).z;  // as far from the camera as the rectangle
-  const Vector3 local = Transform{ui->ViewportToWorld(share)}.RelativeTo(rectangle).position;
+  Vector3 viewport = main->WorldToViewport(position);      // both cameras have the same one
+  viewport.z = ui->WorldToViewport(rectangle.position).z;  // as far from the camera as the rectangle
+  const Vector3 local = Transform{ui->ViewportToWorld(viewport)}.RelativeTo(rectangle).position;
   return {local.x, local.y, 0};
 }
 
@@ -29,16 +29,17 @@ float ViewUtils::GetBulletAngle(int index, int count, float totalAngle) {
 }
 
 FP ViewUtils::ExcuteReboundWall(const Physics& world, TSVector position, FP heading, const Body& wall, FP offset) {
-  constexpr FP farthest = 100;
+  constexpr FP maxDistance = 100;
   constexpr FP slope = 1.23_fp;  // near a corner, the side that faces x counts as hit
-  const TSVector way{Sin(heading), 0, Cos(heading)};
-  for (const RayHit& hit : world.CastRay(position + way * offset, way, farthest, 1u << wall.layer)) {
+  const TSVector direction{Sin(heading), 0, Cos(heading)};
+  for (const RayHit& hit : world.CastRay(position + direction * offset, direction, maxDistance, 1u << wall.layer)) {
     if (hit.body != &wall) continue;
-    const TSVector place = hit.point - wall.Position(), size = wall.BoundsMax() - wall.BoundsMin();
-    if (Abs(place.x) < Abs(place.z) * (size.x / (size.z * slope))) return 180 - heading;  // hits a side that faces z
+    const TSVector fromCenter = hit.point - wall.Position(), size = wall.BoundsMax() - wall.BoundsMin();
+    const bool isSideFacingZ = Abs(fromCenter.x) < Abs(fromCenter.z) * (size.x / (size.z * slope));
+    if (isSideFacingZ) return 180 - heading;
     break;
   }
-  return -heading;
+  return -heading;  // a side that faces x, or no hit
 }
 
 std::string ViewUtils::GetSecond3String(int64_t seconds) {
