@@ -15,9 +15,9 @@ TEST(Build, ReadsAndWritesVersions) {
     int number;
   } cases[] = {{"1.2.3", 100200003}, {"1.2", 100200000},     {"", 0},
                {"1.x.3", 100000003}, {"1.2.3.4", 100200003}, {"22.0.0", -2094967296}};
-  for (const auto& one : cases) EXPECT_EQ(Build::ResloveVersionNumber(one.name), one.number) << one.name;
+  for (const auto& [name, number] : cases) EXPECT_EQ(Build::ResloveVersionNumber(name), number) << name;
   EXPECT_EQ(Build::ParseVersionName_IOS(100200003), "1.2.3");
-  EXPECT_EQ(Build::ParseVersionPart(100200003, 100000000, 100000), 2);
+  EXPECT_EQ(Build::ParseVersionPart(100200003, 100000000, 100000), 2) << "the minor version";
 }
 
 TEST(FrameConfig, KeepsItsFoldersInThePersistentFolder) {
@@ -26,5 +26,5 @@ TEST(FrameConfig, KeepsItsFoldersInThePersistentFolder) {
   EXPECT_TRUE(std::filesystem::is_directory(FrameConfig::AppStoragePath()));
   StoredSettings::Open("");
   EXPECT_EQ(FrameConfig::GetPath("first", "some path"), "first");
-  EXPECT_EQ(FrameConfig::GetPath("second", "some path"), "first");
+  EXPECT_EQ(FrameConfig::GetPath("second", "some path"), "first") << "the first call has stored its default";
 }

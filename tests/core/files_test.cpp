@@ -19,12 +19,13 @@ namespace {
 // Bytes of a log record before its text: "s_-1" and the time, each after its length, and two bytes for the length of
 // the text.
 constexpr uintmax_t recordHeadSize = 29;
+constexpr uintmax_t maxTextSize = 65535;  // of a record
 
 struct Files : testing::Test {
   Files() {
     char path[] = "/tmp/files_test_XXXXXX";
     root = std::string(mkdtemp(path)) + "/";
-    for (const char* day : {"2020_01_01", "2020_01_02", "2020_01_03", "2020_01_04"}) {
+    for (const char* day : {"2020_01_01", "2020_01_02", "2020_01_03", "2020_01_04"}) {  // logs of earlier runs
       fs::create_directories(root + "log/" + day + "/old");
     }
     Diagnostic::Init([this](const std::string& text) { errors.push_back(text); });
@@ -47,15 +48,14 @@ TEST_F(Files, WritesLogRecordsInTheirFormatAndDeletesOldFolders) {
   Diagnostic::Error("{0}-{1}", 1, 2);
   Diagnostic::Error("{0} {7}", "x");  // there is no argument 7, so the format is written as it is
   const std::string path = Diagnostic::CurrentFilePath(), bytes = FileUtil::FsReadAllText(path);
-  ASSERT_EQ(bytes.size(), recordHeadSize + 4 + recordHeadSize + 8);
-  EXPECT_EQ(bytes.substr(0, 7), "\x04s_-1\x15[");
-  EXPECT_EQ(bytes.substr(27, 6), std::string("\x04\0"
-                                             "1-2\n",
-                                             6));
-  EXPECT_TRUE(bytes.ends_with("{0} {7}\n"));
+  const std::string text1 = "1-2\n", text2 = "{0} {7}\n";
+  ASSERT_EQ(bytes.size(), recordHeadSize + text1.size() + recordHeadSize + text2.size());
+  EXPECT_EQ(bytes.substr(0, 7), "\x04s_-1\x15[") << "4 bytes of tag, and 21 bytes of time, which begins with [";
+  EXPECT_EQ(bytes.substr(27, 6), std::string("\x04\0", 2) + text1) << "4 bytes of text";
+  EXPECT_TRUE(bytes.ends_with(text2));
   ASSERT_EQ(errors.size(), 2u);
   EXPECT_TRUE(errors[0].ends_with("]: 1-2")) << errors[0];
-  EXPECT_FALSE(fs::exists(root + "log/2020_01_01"));
+  EXPECT_FALSE(fs::exists(root + "log/2020_01_01")) << "only the newest three folders stay";
   EXPECT_TRUE(fs::exists(root + "log/2020_01_02"));
 }
 
@@ -66,22 +66,25 @@ TEST_F(Files, CutsALongLogRecordAndWritesAFatalOneTwice) {
   const std::string path = Diagnostic::CurrentFilePath();
   EXPECT_EQ(path, root + "log/2026_12_18/14_03_59");
   Diagnostic::Error(std::string(70'000, 'x'));
-  EXPECT_EQ(fs::file_size(path), recordHeadSize + 65535);
+  EXPECT_EQ(fs::file_size(path), recordHeadSize + maxTextSize);
   errors.clear();
   Diagnostic::Fatal("the end");
-  // The text of the second record begins with the time, which has 23 bytes.
-  EXPECT_EQ(fs::file_size(path), recordHeadSize + 65535 + recordHeadSize + 8 + recordHeadSize + 23 + 8);
+  const std::string text = "the end\n", textWithTime = "[2026-12-18 14:03:59]: the end\n";
+  EXPECT_EQ(fs::file_size(path),
+            recordHeadSize + maxTextSize + recordHeadSize + text.size() + recordHeadSize + textWithTime.size());
   EXPECT_EQ(errors, std::vector<std::string>{"[2026-12-18 14:03:59]: [2026-12-18 14:03:59]: the end"});
 
-  // When the log opens its file again and that has more than 5 MB, it begins a new one.
+  // If the file has more than 5 MiB when it is opened again, a new one begins.
+  constexpr uintmax_t maxFileSize = 5 << 20;
   clock.AdvanceNs(1'000'000'000);
-  for (const uintmax_t size : {5'242'880, 5'242'881}) {
+  for (const uintmax_t size : {maxFileSize, maxFileSize + 1}) {
     Diagnostic::CloseLogFile();
     fs::resize_file(path, size);
     Diagnostic::Error("more");
-    EXPECT_EQ(fs::file_size(path) > size, size == 5'242'880);
+    const bool isInOldFile = fs::file_size(path) > size;
+    EXPECT_EQ(isInOldFile, size == maxFileSize);
   }
-  EXPECT_EQ(Diagnostic::CurrentFilePath(), root + "log/2026_12_18/14_04_00");
+  EXPECT_EQ(Diagnostic::CurrentFilePath(), root + "log/2026_12_18/14_04_00") << "1 s later than the first file";
   Clock::Set(nullptr);
 }
 
@@ -89,16 +92,16 @@ TEST_F(Files, PacksTheNewestLogFiles) {
   const std::string day = root + "log/2100_01_01/";  // a day that no real log has
   fs::create_directories(day);
   for (int i = 0; i < 310; ++i) std::ofstream(day + std::to_string(i)) << i;
-  EXPECT_EQ(Diagnostic::SearchNewestLogFilePath(1, 300).size(), 302u);
+  EXPECT_EQ(Diagnostic::SearchNewestLogFilePath(1, 300).size(), 302u) << "two more than the limit";
   EXPECT_EQ(Diagnostic::SearchNewestLogFilePath(0, 300).size(), 0u);
   FileUtils::SaveFile(root + "logs.zip", Diagnostic::LogFilesToZipStream(1, 3));
   FileUtils::ExtractZipFile(root + "logs.zip", root + "logs");
   for (const auto& file : fs::directory_iterator(root + "logs")) {
     EXPECT_EQ(FileUtil::FsReadAllText(file.path()), file.path().filename());
   }
-  for (const char* other : {"2100_01_02/", "2100_01_03/"}) {
-    fs::create_directories(root + "log/" + other);
-    std::ofstream(root + "log/" + other + "14_03_59") << other;
+  for (const char* nextDay : {"2100_01_02/", "2100_01_03/"}) {
+    fs::create_directories(root + "log/" + nextDay);
+    std::ofstream(root + "log/" + nextDay + "14_03_59") << nextDay;
   }
   FileUtils::SaveFile(root + "logs.zip", Diagnostic::LogFilesToZipStream(2, 2));
   FileUtils::ExtractZipFile(root + "logs.zip", root + "two");
@@ -113,62 +116,69 @@ TEST_F(Files, TheLogGoesOnWhenItsFolderIsDeleted) {
   EXPECT_TRUE(FileUtil::FsReadAllText(Diagnostic::CurrentFilePath()).ends_with("after\n"));
 
   // If the folder can't be created again, the log ends, and the callback gets one error about that.
-  const auto loseForGood = [this] {
+  const auto loseFolder = [this] {
     fs::remove_all(root + "log");
     std::ofstream(root + "log") << "no folder";
     errors.clear();
     for (int i = 0; i < 2; ++i) Diagnostic::Error("lost");
     fs::remove(root + "log");
-    std::_Exit(errors.size() == 3 && errors[0].find("no log files") != std::string::npos ? 0 : 1);
+    const bool isAsExpected = errors.size() == 3 && errors[0].find("no log files") != std::string::npos;
+    std::_Exit(isAsExpected ? 0 : 1);
   };
-  EXPECT_EXIT(loseForGood(), testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(loseFolder(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(Files, LosesOnlyOneLogRecordWhenTheDiskIsFull) {
   Diagnostic::Error("before");
   const std::string path = Diagnostic::CurrentFilePath();
   const auto size = fs::file_size(path);
+  // Files can't grow by more than 20 bytes, and so only a part of the record can be written.
   std::signal(SIGXFSZ, SIG_IGN);
-  rlimit limit;
-  getrlimit(RLIMIT_FSIZE, &limit);
-  const rlimit full{size + 20, limit.rlim_max};
-  setrlimit(RLIMIT_FSIZE, &full);
+  rlimit oldLimit;
+  getrlimit(RLIMIT_FSIZE, &oldLimit);
+  const rlimit newLimit{size + 20, oldLimit.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &newLimit);
   Diagnostic::Error("lost");
-  setrlimit(RLIMIT_FSIZE, &limit);
-  EXPECT_EQ(fs::file_size(path), size);
+  setrlimit(RLIMIT_FSIZE, &oldLimit);
+  EXPECT_EQ(fs::file_size(path), size) << "the part was removed";
   Diagnostic::Error("after");
-  EXPECT_EQ(fs::file_size(path), size + recordHeadSize + 6);
+  EXPECT_EQ(fs::file_size(path), size + recordHeadSize + std::string("after\n").size());
 }
 
+// The queue has room for 18432 bytes. Each message takes 8 bytes more than its text: its size, its number and its time.
 TEST(LogQueue, KeepsTheNewestMessagesThatFit) {
   LogQueue queue;
-  for (int i = 1; i <= 18; ++i) queue.PushBack(i % 2, int16_t(i), std::string(992, char('a' + i)));
-  queue.PushBack(true, 1, std::string(18'425, 'x'));
+  for (int i = 1; i <= 18; ++i) {
+    const bool isSent = i % 2 == 1;
+    queue.PushBack(isSent, int16_t(i), std::string(992, char('a' + i)));
+  }
+  queue.PushBack(true, 1, std::string(18'425, 'x'));  // too long for the whole queue
   EXPECT_EQ(queue.writeToStream().size(), 18'000u);
-  queue.PushBack(true, -1, std::string(1'000, 'z'));
-  const std::string dump = queue.writeToStream();
-  EXPECT_EQ(dump.size(), 18'008u);
-  EXPECT_EQ(dump.substr(0, 4), std::string("\xF0\x03\0\0", 4));
-  EXPECT_EQ(dump.substr(1'008, 4), "\xE8\x03\xEE\xFF") << "received messages have a negative number";
-  EXPECT_EQ(dump.back(), 'c');
+  queue.PushBack(true, -1, std::string(1'000, 'z'));  // takes the place of message 1
+  const std::string newestFirst = queue.writeToStream();
+  EXPECT_EQ(newestFirst.size(), 18'008u);
+  EXPECT_EQ(newestFirst.substr(0, 4), std::string("\xF0\x03\0\0", 4)) << "1008 bytes, no number";
+  EXPECT_EQ(newestFirst.substr(1'008, 4), "\xE8\x03\xEE\xFF") << "1000 bytes, number -18: message 18 was received";
+  EXPECT_EQ(newestFirst.back(), 'c') << "message 2";
 }
 
 TEST_F(Files, ComputesChecksumsOfPartsOfAFile) {
   const std::string path = root + "sum";
   EXPECT_EQ(FileUtils::getCRC(path), 0u);
   ASSERT_TRUE(FileUtils::SaveFile(path, "xx123456789"));
+  constexpr uint32_t crcOfDigits = 0xCBF43926;  // of "123456789"
   struct {
-    int64_t offset, length, read;
+    int64_t offset, length, readBytes;
     uint32_t crc;
-  } cases[] = {{2, 9, 9, 0xCBF43926},
-               {2, 100, 9, 0xCBF43926},
-               {11, 5, 0, 0},
+  } cases[] = {{2, 9, 9, crcOfDigits},
+               {2, 100, 9, crcOfDigits},  // up to the end of the file
+               {11, 5, 0, 0},             // behind it
                {0, 0, 0, 0},
-               {-4, INT64_MAX, 11, FileUtils::getCRC(path)}};
-  for (const auto& one : cases) {
+               {-4, INT64_MAX, 11, FileUtils::getCRC(path)}};  // the whole file
+  for (const auto& [offset, length, readBytes, expectedCrc] : cases) {
     uint32_t crc = 1;
-    EXPECT_EQ(FileUtils::TryGetCRC(path, crc, one.offset, one.length), one.read) << one.offset;
-    EXPECT_EQ(crc, one.crc) << one.offset;
+    EXPECT_EQ(FileUtils::TryGetCRC(path, crc, offset, length), readBytes) << offset;
+    EXPECT_EQ(crc, expectedCrc) << offset;
   }
   EXPECT_TRUE(FileUtils::SaveFile(path, std::nullopt));
   EXPECT_FALSE(FileUtils::Exists(path));
@@ -183,7 +193,7 @@ TEST_F(Files, IgnoresNamesThatLeadOutOfTheFolder) {
   FileUtils::ExtractZipFile(archive, out);
   EXPECT_EQ(FileUtils::getDataFromFile(out + "/a/b/c.txt"), "new");
   for (const char* name : {"x.txt", "y.txt", "z.txt"}) EXPECT_FALSE(fs::exists(root + name)) << name;
-  EXPECT_EQ(FileUtils::GetExtractedZipSize(archive), 12);
+  EXPECT_EQ(FileUtils::GetExtractedZipSize(archive), 12) << "four files of 3 bytes";
 
   FileUtils::SaveFile(root + "keep", "k");
   FileUtils::SaveFile(root + "list", "missing\r\n../keep\n" + root + "keep\na/b/c.txt");
@@ -198,12 +208,12 @@ TEST_F(Files, KeepsTheOldFileWhenTheArchiveIsDamaged) {
   FileUtils::SaveFile(out + "one", "old");
   FileUtils::SaveFile(out + "two", "old");
   std::string bytes = MakeZip({{"one", "new", {}}, {"two", std::string(9'000, 'x') + "new", {}}});
-  bytes[bytes.find("two") + 6] ^= 1;
+  bytes[bytes.find("two") + 6] ^= 1;  // damages the second file in the archive
   FileUtils::SaveFile(archive, bytes);
   EXPECT_THROW(FileUtils::ExtractZipFile(archive, out), Failure);
   EXPECT_EQ(FileUtils::getDataFromFile(out + "one"), "new");
   EXPECT_EQ(FileUtils::getDataFromFile(out + "two"), "old");
-  EXPECT_EQ(std::distance(fs::directory_iterator(out), {}), 2);
+  EXPECT_EQ(std::distance(fs::directory_iterator(out), {}), 2) << "no temporary file stays";
   FileUtils::SaveFile(archive, "PK no archive");
   EXPECT_THROW(FileUtils::ExtractZipFile(archive, out), Failure);
 }
@@ -214,7 +224,7 @@ TEST_F(Files, KeepsTheFileWhenACopyFailsAndRefusesDamagedData) {
   FileUtil::copyFileFromDirectory(root + "missing", path);
   EXPECT_EQ(errors.size(), 1u);
   FileUtil::copyFileFromDirectory(path, path);
-  FileUtil::WriteAllBytes(path, "abc");
+  FileUtil::WriteAllBytes(path, "abc");  // doesn't cut a longer file
   EXPECT_EQ(FileUtils::getDataFromFile(path), "abc3456789");
   const char* const unreadable = "/proc/self/mem";  // it opens, and then each read fails, as on a broken disk
   EXPECT_THROW(FileUtil::FsReadAllText(unreadable), Failure);
@@ -227,7 +237,7 @@ TEST_F(Files, KeepsTheFileWhenACopyFailsAndRefusesDamagedData) {
   FileUtil::BwWrite(*stream, -2);
   FileUtil::BwWrite(*stream, std::string(300, 'x'));
   *stream << "\xFF\xFF\xFF\x7F"
-             "cut";  // announces 256 MB
+             "cut";  // a text whose length says 256 MiB
   stream->seekg(0);
   EXPECT_EQ(FileUtil::BrReadInt32(*stream), -2);
   EXPECT_EQ(FileUtil::BrReadString(*stream), std::string(300, 'x'));

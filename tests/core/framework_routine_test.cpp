@@ -11,7 +11,7 @@ namespace {
 
 std::string doneSteps;  // a letter for each step that has run
 
-Steps LogSteps(char first, char last, uint32_t frames) {
+Steps LogSteps(char first, char last, uint32_t frames) {  // between both letters
   doneSteps += first;
   co_yield Coroutine::WaitForNumberOfFrames(frames);
   doneSteps += last;
@@ -47,7 +47,7 @@ TEST_F(RoutineTest, RunsYieldedStepsBeforeItGoesOn) {
     routine->Run();
     passes.push_back(std::exchange(doneSteps, ""));
   }
-  EXPECT_THAT(passes, ElementsAre("abc", "", "", "de", "fg"));
+  EXPECT_THAT(passes, ElementsAre("abc", "", "", "de", "fg")) << "3 passes from c to d, and 1 from e to f";
   EXPECT_FALSE(Coroutine::StartCoroutine(nullptr));
   Coroutine empty(nullptr);
   empty.Run();
@@ -60,30 +60,30 @@ TEST_F(RoutineTest, RunsToTheEndInOneCallUnlessTheGameIsPaused) {
   EXPECT_TRUE(frames->IsFinished);
 
   const auto inner = Coroutine::StartCoroutine(Coroutine::WaitForSeconds(3));
-  const auto waits = Coroutine::StartCoroutine([](Ref<Coroutine> other) -> Steps { co_yield other; }(inner));
+  const auto outer = Coroutine::StartCoroutine([](Ref<Coroutine> other) -> Steps { co_yield other; }(inner));
   Time::scale = 0;
   RunFrame();
   ErrorLog log;
-  waits->RunUntilIsFinished();
-  EXPECT_FALSE(waits->IsFinished);
+  outer->RunUntilIsFinished();
+  EXPECT_FALSE(outer->IsFinished);
   EXPECT_THAT(log.Take(), ElementsAre("Coroutine.RunUntilIsFinished: no time passes"));
   Time::scale = 1;
-  waits->IsSuspended = true;
-  waits->RunUntilIsFinished();
-  waits->IsSuspended = false;
+  outer->IsSuspended = true;
+  outer->RunUntilIsFinished();  // returns at once
+  outer->IsSuspended = false;
   RunFrame();
-  waits->RunUntilIsFinished();
-  EXPECT_TRUE(waits->IsFinished);
+  outer->RunUntilIsFinished();
+  EXPECT_TRUE(outer->IsFinished);
 }
 
 TEST_F(RoutineTest, ThrowsTheFailureOfAStep) {
-  const auto fails = Coroutine::StartCoroutine([]() -> Steps {
+  const auto routine = Coroutine::StartCoroutine([]() -> Steps {
     co_yield nullptr;
     throw Failure("broken");
   }());
-  fails->Run();
-  EXPECT_THROW(fails->Run(), Failure);
-  EXPECT_TRUE(fails->LastException);
+  routine->Run();
+  EXPECT_THROW(routine->Run(), Failure);
+  EXPECT_TRUE(routine->LastException);
 }
 
 TEST_F(RoutineTest, GoesOnOnceAFrameUntilItsComponentEnds) {
@@ -94,19 +94,19 @@ TEST_F(RoutineTest, GoesOnOnceAFrameUntilItsComponentEnds) {
   EXPECT_EQ(RunFrame(), "de");
   EXPECT_EQ(RunFrame(), "f");
   EXPECT_EQ(RunFrame(4.5), "");
-  EXPECT_EQ(RunFrame(0.5), "g");
+  EXPECT_EQ(RunFrame(0.5), "g") << "after Seconds(5)";
   EXPECT_TRUE(routine->IsFinished && !routine->Coroutine->IsRunning());
 
   const auto ended = MarlCoroutine::StartCoroutine(*behaviour, LogSteps('a', 'b', 1));
   behaviour->Destroy();
-  EXPECT_EQ(RunFrame(), "a");
+  EXPECT_EQ(RunFrame(), "a") << "the component has ended, so b doesn't come";
 }
 
 TEST_F(RoutineTest, CallsBackAfterFramesOrSecondsOrOnACondition) {
-  const auto say = [](char what) { return [what] { doneSteps += what; }; };
-  MarlCoroutine::ProcessNextFrame(behaviour, say('0'), 0);
-  MarlCoroutine::ProcessNextFrame(behaviour, say('2'), 2);
-  MarlCoroutine::ProcessDelay(behaviour, 2.5, say('d'));
+  const auto log = [](char letter) { return [letter] { doneSteps += letter; }; };
+  MarlCoroutine::ProcessNextFrame(behaviour, log('0'), 0);
+  MarlCoroutine::ProcessNextFrame(behaviour, log('2'), 2);
+  MarlCoroutine::ProcessDelay(behaviour, 2.5, log('d'));
   MarlCoroutine::ProcessUntil(behaviour, [] {
     doneSteps += '?';
     return doneSteps.size() > 1;
@@ -116,8 +116,8 @@ TEST_F(RoutineTest, CallsBackAfterFramesOrSecondsOrOnACondition) {
   EXPECT_EQ(RunFrame(), "");
   EXPECT_EQ(RunFrame(), "2");
   EXPECT_EQ(RunFrame(), "d");
-  const Weak<Component> gone(behaviour);
+  const Weak<Component> destroyed(behaviour);
   behaviour->Destroy();
-  MarlCoroutine::ProcessNextFrame(gone, say('x'), 0);
+  MarlCoroutine::ProcessNextFrame(destroyed, log('x'), 0);
   EXPECT_EQ(doneSteps, "");
 }

@@ -12,7 +12,7 @@ namespace {
 std::string callLog;  // what the states and listeners below were called with
 std::string TakeCallLog() { return std::exchange(callLog, ""); }
 
-struct State : FiniteState {
+struct State : FiniteState {  // logs "A2" when state A begins with two parameters
   explicit State(char name) : name(name) {}
   void Begin(const Parameters& parameters) override { callLog += name + std::to_string(parameters.size()); }
   void End(bool abort) override { callLog += abort ? "abort " : "end "; }
@@ -29,7 +29,7 @@ struct StateB : State {
 struct ChangeListener : Object {
   void OnStateChange(FiniteState& state, const FiniteStateChangeEventArgs& args) { Add(state, args, "s"); }
   void OnMachineChange(FiniteStateMachine&, const FiniteStateChangeEventArgs& args) { Add(args.State, args, "m"); }
-  // "m2A": the machine has told that state A has ended (FiniteStateChangeAction 2). "s": the state itself has told it.
+  // "m2A": the machine has raised the event that state A has ended (FiniteStateChangeAction 2). "s2A": the state has.
   void Add(FiniteState& state, const FiniteStateChangeEventArgs& args, const char* source) {
     callLog += source + std::to_string(int(args.Action)) + dynamic_cast<State&>(state).name + " ";
   }
@@ -39,9 +39,9 @@ struct ChangeListener : Object {
   }
 };
 
-// Notes "+2" when state 2 begins, and "-2(1)" when it ends and state 1 is the next. State 2 then changes to state 3.
-struct Number : FsmStateBase {
-  explicit Number(CommonFsm& fsm, int key) : fsm(fsm), key(key) {}
+// Logs "+2" when state 2 begins, and "-2(1)" when it ends and state 1 is the next. State 2 then changes to state 3.
+struct NumberedState : FsmStateBase {
+  explicit NumberedState(CommonFsm& fsm, int key) : fsm(fsm), key(key) {}
   void Enter() override { callLog += "+" + std::to_string(key); }
   void Leave() override {
     callLog += "-" + std::to_string(key) + "(" + std::to_string(fsm.GetCurState()) + ")";
@@ -56,7 +56,7 @@ struct Number : FsmStateBase {
 
 TEST(FiniteStateMachine, ChangesTheStateInTheNextUpdateAndRaisesEachStep) {
   const auto machine = Make<FiniteStateMachine>();
-  const auto a = Make<StateA>(), second = Make<StateA>();
+  const auto a = Make<StateA>(), anotherA = Make<StateA>();
   const auto b = Make<StateB>();
   const auto changes = Make<ChangeListener>();
   machine->RegisterInitialState(a);
@@ -64,14 +64,14 @@ TEST(FiniteStateMachine, ChangesTheStateInTheNextUpdateAndRaisesEachStep) {
   b->StateChange.Add({changes.Get(), &ChangeListener::OnStateChange});
   machine->StateChange.Add({changes.Get(), &ChangeListener::OnMachineChange});
   ErrorLog log;
-  machine->RegisterInitialState(second);
-  machine->RegisterState(second);
+  machine->RegisterInitialState(anotherA);  // does nothing
+  machine->RegisterState(anotherA);
   EXPECT_THAT(log.Take(), ElementsAre(testing::HasSubstr("already has a record for state of type")));
   EXPECT_EQ(machine->FindState(typeid(StateA)), Ref<FiniteState>(a));
   EXPECT_TRUE(machine->InitialStateType == typeid(StateA));
 
   machine->PostStateChange(typeid(StateB));
-  machine->PostStateChange(typeid(StateA), {1, 2});
+  machine->PostStateChange(typeid(StateA), {1, 2});  // replaces the first change
   EXPECT_EQ(TakeCallLog(), "");
   machine->Update();
   EXPECT_EQ(TakeCallLog(), "A2m0A run ");
@@ -89,10 +89,10 @@ TEST(FiniteStateMachine, ChangesTheStateInTheNextUpdateAndRaisesEachStep) {
 TEST(CommonFsm, ChangesAtOnceAndKeepsTheStateThatLeaveHasSet) {
   CommonFsm fsm(1);
   EXPECT_THROW(fsm.Start(), Failure);
-  for (int key = 1; key <= 3; ++key) fsm.RegistState(key, Make<Number>(fsm, key));
+  for (int key = 1; key <= 3; ++key) fsm.RegistState(key, Make<NumberedState>(fsm, key));
   fsm.Start();
-  fsm.SetState(1);
-  fsm.SetState(4);
+  fsm.SetState(1);  // the current state
+  fsm.SetState(4);  // doesn't exist
   EXPECT_EQ(TakeCallLog(), "+1");
   fsm.SetState(2);
   fsm.UpdateState(0.5f);
@@ -111,7 +111,7 @@ TEST_F(EngineTest, AVisualFsmPassesOnTheEventsOfItsController) {
   VisualFSM& machine = VisualFSM::StartFSM("prefab/statemachine/lamp", "lamp", {{0, "Off"}, {1, "On"}});
   machine.EventRaise.Add({changes.Get(), &ChangeListener::OnAnimationEvent});
   RunFrame(0);
-  machine.CrossFadeTriggerState(7);
+  machine.CrossFadeTriggerState(7);  // doesn't exist
   machine.CrossFadeTriggerState(1);
   RunFrame(0);
   EXPECT_EQ(TakeCallLog(), "OnStateEnter dark;OnStateExit dark;OnStateEnter lit;");
@@ -132,7 +132,7 @@ struct Row {
   const std::string name;
 };
 
-struct Numbers : CommonPool<int> {
+struct NumberPool : CommonPool<int> {
   int AllocObject() override { return ++last; }
   int last = 0;
 };
@@ -169,16 +169,16 @@ TEST(Pools, ReuseReleasedObjects) {
   EXPECT_EQ(&rows.Add(), &first);
   EXPECT_EQ(TakeCallLog(), "");
 
-  Numbers numbers;
-  const int one = numbers.Get();
+  NumberPool numbers;
+  const int number = numbers.Get();
   numbers.Alloc(2);
   EXPECT_EQ(numbers.countActive(), 1);
-  numbers.Release(one);
+  numbers.Release(number);
   ErrorLog log;
-  numbers.Release(one);
-  EXPECT_EQ(log.Take().size(), 1);
+  numbers.Release(number);
+  EXPECT_EQ(log.Take().size(), 1) << "it was released already";
   EXPECT_EQ(numbers.countInactive(), 3);
-  EXPECT_EQ(numbers.Get(), one);
+  EXPECT_EQ(numbers.Get(), number) << "the number that was released last";
   numbers.Dispose();
   EXPECT_THROW(numbers.Get(), Failure);
 }
@@ -187,10 +187,10 @@ TEST(Pools, ReleaseListReleasesTheLastObjectFirst) {
   ReleaseList list;
   const auto a = Make<Counted>('a'), b = Make<Counted>('b'), c = Make<Counted>('c');
   for (const auto& counted : {a, b, c}) list.Add(counted);
-  b->Retain();
+  b->Retain();  // so b has another user
   list.Dispose();
   EXPECT_EQ(TakeCallLog(), "ca");
   b->Release();
   EXPECT_EQ(TakeCallLog(), "b");
-  EXPECT_EQ((Pair<int, int>{1, 2}.GetHashCode()), 129073);
+  EXPECT_EQ((Pair<int, int>{1, 2}.GetHashCode()), 2 * 64536 + 1);
 }

@@ -31,11 +31,11 @@ struct TimerTest : EngineTest {
 
 }  // namespace
 
-TEST_F(TimerTest, IgnoresTheTimeScaleAndCountsItsPausesInRealTimeOnly) {
+TEST_F(TimerTest, IgnoresTheTimeScaleAndCountsItsOwnPausesOnlyOnRequest) {
   Time::scale = 0;
-  for (const bool realTime : {false, true}) {
-    const Weak<Timer> once = Start({.countsWhilePaused = realTime});
-    const Weak<Timer> repeats = Start({.repeat = true, .countsWhilePaused = realTime});
+  for (const bool countsWhilePaused : {false, true}) {
+    const Weak<Timer> once = Start({.countsWhilePaused = countsWhilePaused});
+    const Weak<Timer> repeats = Start({.repeat = true, .countsWhilePaused = countsWhilePaused});
     EXPECT_EQ(repeats->GetCurrentTimeString(), "02.00");
     RunFrame(1.9);
     EXPECT_EQ(listener.TakeCalls(), 0);
@@ -48,7 +48,7 @@ TEST_F(TimerTest, IgnoresTheTimeScaleAndCountsItsPausesInRealTimeOnly) {
     EXPECT_EQ(listener.TakeCalls(), 0);
     repeats->StartTimer();
     RunFrame(0.01);
-    EXPECT_EQ(listener.TakeCalls(), realTime) << "only with realTime the timer counts during its pause";
+    EXPECT_EQ(listener.TakeCalls(), countsWhilePaused ? 1 : 0);
     repeats->StopTimer();
     RunFrame(10);
     EXPECT_FALSE(repeats);
@@ -79,15 +79,15 @@ TEST_F(TimerTest, RunsTasksByPriorityAndDropsThoseOfEndedObjects) {
     queue.PostTask(
         object, "", [&, name] { done += name; }, priority);
   };
-  Node& gone = Node::Create("gone");
+  Node& ended = Node::Create("ended");
   post(&listener, 'c', TaskQueue::PRIORITY_NORMAL);
   post(&listener, 'a', TaskQueue::PRIORITY_HIGHEST);
   post(&listener, 'd', TaskQueue::PRIORITY_LOW);
-  post(&gone, 'x', TaskQueue::PRIORITY_LOW);
+  post(&ended, 'x', TaskQueue::PRIORITY_LOW);
   post(&listener, 'b', TaskQueue::PRIORITY_HIGHEST);
   queue.PostTask(
       &listener, "", [&] { post(&listener, 'e', TaskQueue::PRIORITY_LOW); }, TaskQueue::PRIORITY_LOW);
-  gone.Destroy();
+  ended.Destroy();
   queue.ExecuteTasks();
   EXPECT_EQ(done, "abcde");
 }
@@ -100,11 +100,11 @@ TEST_F(TimerTest, CallsAllCallbacksOfAPress) {
   Input::PointerDown(button);
   RunFrame(0);
   EXPECT_EQ(listener.TakeCalls(), 2);
-  const Weak<PointerDownListener> pressed = button.Get<PointerDownListener>();
-  pressed->RemoveEventCBFunc(press);
-  EXPECT_TRUE(pressed);
-  pressed->RemoveEventCBFunc(press);
-  EXPECT_FALSE(pressed);
+  const Weak<PointerDownListener> component = button.Get<PointerDownListener>();
+  component->RemoveEventCBFunc(press);
+  EXPECT_TRUE(component);
+  component->RemoveEventCBFunc(press);
+  EXPECT_FALSE(component) << "it ends with its last callback";
   UIEventListenerMgr::RegisterEventListener<PointerDownListener>(&button, press);
   UIEventListenerMgr::ClearEventCallBack<PointerDownListener>(&button);
   Input::PointerDown(button);

@@ -20,16 +20,16 @@ TEST(SaveLocalData, EncryptsValuesAndReturnsTheDefaultForDamagedOnes) {
   SaveLocalData::SetBool("flag", true);
   SaveLocalData::SetString("empty", "");
   EXPECT_EQ(SaveLocalData::GetInt("count", 0), 5);
-  EXPECT_EQ(SaveLocalData::GetInt("Count", 7), 7);
+  EXPECT_EQ(SaveLocalData::GetInt("Count", 7), 7) << "another key";
   EXPECT_TRUE(SaveLocalData::GetBool("flag", false));
   EXPECT_EQ(SaveLocalData::GetString("empty", "default"), "");
-  EXPECT_EQ(SaveLocalData::Encrypt(std::string(16, 'x')).size(), 24);
-  EXPECT_EQ(SaveLocalData::Encrypt(std::string(17, 'x')).size(), 44);
+  EXPECT_EQ(SaveLocalData::Encrypt(std::string(16, 'x')).size(), 24) << "Base64 of one block of 16 bytes";
+  EXPECT_EQ(SaveLocalData::Encrypt(std::string(17, 'x')).size(), 44) << "of two blocks";
 
   SaveLocalData::SetString("count", "many");
-  EXPECT_EQ(SaveLocalData::GetInt("count", 7), 0);
+  EXPECT_EQ(SaveLocalData::GetInt("count", 7), 0) << "a text that is no number";
   ErrorLog log;
-  for (const char* damaged : {"no Base64!", "c2hvcnQ="}) {
+  for (const char* damaged : {"no Base64!", "c2hvcnQ="}) {  // the second one is Base64 of 5 bytes, and not of a block
     StoredSettings::Set(SaveLocalData::GetHash("count"), damaged);
     EXPECT_EQ(SaveLocalData::GetInt("count", 7), 7);
     EXPECT_EQ(log.Take().size(), 1);
@@ -65,44 +65,45 @@ struct UpdateListener : Object {
 }  // namespace
 
 TEST_F(EngineTest, APauseStopsAllHandlersButThoseOfRealTime) {
-  UpdateListener ear;
-  CGameUpdater::RemoveFromUpdater({&ear, &UpdateListener::OnGameTime});
+  UpdateListener listener;
+  CGameUpdater::RemoveFromUpdater({&listener, &UpdateListener::OnGameTime});
   EXPECT_FALSE(Node::Find("updater"));
-  CGameUpdater::AddToUpdater({&ear, &UpdateListener::OnRealTime}, true);
-  CGameUpdater::AddToUpdater({&ear, &UpdateListener::OnGameTime});
-  CGameUpdater::AddLateUpdate({&ear, &UpdateListener::OnLateUpdate});
-  CGameUpdater::AddFixedUpdate({&ear, &UpdateListener::OnStep});
+  CGameUpdater::AddToUpdater({&listener, &UpdateListener::OnRealTime}, true);
+  CGameUpdater::AddToUpdater({&listener, &UpdateListener::OnGameTime});
+  CGameUpdater::AddLateUpdate({&listener, &UpdateListener::OnLateUpdate});
+  CGameUpdater::AddFixedUpdate({&listener, &UpdateListener::OnStep});
   RunFrame(0);
   callLog.clear();
   RunFrame(2);
   CGameMgr::Instance().SetPause(true);
   CGameMgr::Instance().SetPause(true);
   CGameMgr::Instance().SetPause(false);
-  RunFrame(3);
+  RunFrame(3);  // one of two pauses goes on
   CGameMgr::Instance().SetPause(false);
   RunFrame(1);
   EXPECT_EQ(callLog, "real2 game2 late real3 real1 game1 late ");
-  EXPECT_NEAR(ear.steps, 150, 1);
+  EXPECT_NEAR(listener.steps, 150, 1) << "50 for each of the 3 s of game time";
   CGameUpdater::UpdaterDispose();
   EXPECT_FALSE(Node::Find("updater"));
 }
 
 TEST_F(EngineTest, ConvertsPlacesOfTheSceneToPlacesOnTheScreen) {
-  Node& eye = Node::Create("MainCamera");
-  eye.local = {{0, 10, 0}, Quaternion::Euler(90, 0, 0)};
-  eye.Add<Camera>().fieldOfView = 90;
-  const Vector3 above = ViewUtils::World2Screen({0, 0, 5});  // halfway from the middle to the upper edge
-  EXPECT_NEAR(above.x, 640, 0.01);
-  EXPECT_NEAR(above.y, 540, 0.01);
+  // Looks straight down from a height of 10, at an angle of 90 degrees. So the screen's upper edge is at z = 10.
+  Node& camera = Node::Create("MainCamera");
+  camera.local = {{0, 10, 0}, Quaternion::Euler(90, 0, 0)};
+  camera.Add<Camera>().fieldOfView = 90;
+  const Vector3 onScreen = ViewUtils::World2Screen({0, 0, 5});  // halfway from the middle to the upper edge
+  EXPECT_NEAR(onScreen.x, 640, 0.01);
+  EXPECT_NEAR(onScreen.y, 540, 0.01);
   Node& root = Node::Create("root");
-  EXPECT_EQ(ViewUtils::CovertWorlPosToUIPos(root, {0, 0, 5}), Vector3());
+  EXPECT_EQ(ViewUtils::CovertWorlPosToUIPos(root, {0, 0, 5}), Vector3()) << "there is no UICamera yet";
   Node& ui = Node::Create("UICamera");
   ui.local.position = {0, 0, -100};
   ui.Add<Camera>().orthographicSize = 360;
   root.local.position = {10, 0, 0};
   const Vector3 local = ViewUtils::CovertWorlPosToUIPos(root, {0, 0, 5});
-  EXPECT_NEAR(local.x, -10, 0.01);
-  EXPECT_NEAR(local.y, 180, 0.01);
+  EXPECT_NEAR(local.x, -10, 0.01) << "root is 10 to the right of the middle";
+  EXPECT_NEAR(local.y, 180, 0.01) << "half of orthographicSize";
 }
 
 TEST_F(EngineTest, AnchorsWidgetsToTheirParents) {
@@ -132,7 +133,7 @@ TEST(GameCommonFuns, AcceptsANameOnlyIfTheServiceConfirmsIt) {
   struct {
     const char *status, *body;
     bool isAccepted;
-    std::size_t errors;
+    std::size_t errorCount;
   } const cases[] = {
       {"200 OK", R"({"error_code": 0, "result": {"isok": true}})", true, 0},
       {"200 OK", R"({"error_code": 0, "result": {"isok": false}})", false, 0},
@@ -142,21 +143,23 @@ TEST(GameCommonFuns, AcceptsANameOnlyIfTheServiceConfirmsIt) {
       {"502 Bad Gateway", "<html>", false, 1},
   };
   ErrorLog log;
-  std::string asked;
-  for (const auto& one : cases) {
-    auto request = ServeOnce(service, Format("HTTP/1.1 {0}\r\n\r\n{1}", one.status, one.body), "\r\n\r\n");
-    EXPECT_EQ(GameCommonFuns::SendToWebCheck("张&cardNo=1", "2"), one.isAccepted) << one.body;
-    EXPECT_EQ(log.Take().size(), one.errors) << one.body;
-    asked = request.get();
+  std::string request;
+  for (const auto& [status, body, isAccepted, errorCount] : cases) {
+    auto nextRequest = ServeOnce(service, Format("HTTP/1.1 {0}\r\n\r\n{1}", status, body), "\r\n\r\n");
+    // This name must not add a second cardNo to the request.
+    EXPECT_EQ(GameCommonFuns::SendToWebCheck("张&cardNo=1", "2"), isAccepted) << body;
+    EXPECT_EQ(log.Take().size(), errorCount) << body;
+    request = nextRequest.get();
   }
-  EXPECT_TRUE(asked.starts_with("GET /release/VerifyIdcard?cardNo=2&realName=%E5%BC%A0%26cardNo%3D1 HTTP")) << asked;
-  const std::string date = asked.substr(asked.find("X-Date: ") + 8, 29);
+  EXPECT_TRUE(request.starts_with("GET /release/VerifyIdcard?cardNo=2&realName=%E5%BC%A0%26cardNo%3D1 HTTP"))
+      << request;
+  const std::string date = request.substr(request.find("X-Date: ") + 8, 29);
   EXPECT_NE(
-      asked.find(R"(Authorization: hmac id="id7", algorithm="hmac-sha1", headers="x-date x-source", signature=")" +
-                 GameCommonFuns::HMACSHA1Text("x-date: " + date + "\nx-source: market", "key") + "\"\r\n"),
+      request.find(R"(Authorization: hmac id="id7", algorithm="hmac-sha1", headers="x-date x-source", signature=")" +
+                   GameCommonFuns::HMACSHA1Text("x-date: " + date + "\nx-source: market", "key") + "\"\r\n"),
       std::string::npos)
-      << asked;
-  GameCommonFuns::identityCheckUrl = "https://127.0.0.1:1";
+      << request;
+  GameCommonFuns::identityCheckUrl = "https://127.0.0.1:1";  // nobody answers there
   EXPECT_FALSE(GameCommonFuns::SendToWebCheck("a", "2"));
   EXPECT_EQ(log.Take().size(), 1);
 }
@@ -171,24 +174,25 @@ TEST(MathUtil, ComputesLinesAndEasingCurves) {
   EXPECT_EQ(MathUtil::LinePlaneIntersection({1, 5, 0}, {0, -1, 0}, {0, 1, 0}, {9, 2, 9}), (Vector3{1, 2, 0}));
   EXPECT_FALSE(MathUtil::LinePlaneIntersection({1, 5, 0}, {1, 0, 0}, {0, 1, 0}, {}));
   EXPECT_NEAR(MathUtil::RotatePoint({2, 1}, {1, 1}, MathUtil::HalfPi).y, 2, 1e-6);
-  EXPECT_EQ(MathUtil::CalcValueByStrOp(6, 3, "%"), 9);
+  EXPECT_EQ(MathUtil::CalcValueByStrOp(6, 3, "%"), 9) << "an unknown operation adds";
   EXPECT_GT(MathUtil::EaseInSine(1), 0.999f);
   EXPECT_LT(MathUtil::EaseInSine(1), 1);
   EXPECT_EQ(MathUtil::EaseInOutCubic(0.5f), 0.5f);
   EXPECT_EQ(MathUtil::EaseOutElastic(1, 0.3f), 1);
   EXPECT_NEAR(MathUtil::EaseOutBack(0), 0, 1e-6);
   EXPECT_EQ(ViewUtils::GetSecond3String(3725) + " " + ViewUtils::GetSecond2String(3600), "01:02:05 60:00");
-  EXPECT_EQ(ViewUtils::GetBulletAngle(2, 3, 90), 45);
+  EXPECT_EQ(ViewUtils::GetBulletAngle(2, 3, 90), 45) << "the last of 3 bullets, from -45 to 45 degrees";
 }
 
 TEST(ViewUtils, TurnsABulletAwayFromTheSideOfTheWallThatItHits) {
   Physics physics;
-  const auto wall = Make<Body>(nullptr, 3, true), other = Make<Body>(nullptr, 3, true);
+  constexpr int layer = 3;
+  const auto wall = Make<Body>(nullptr, layer, true), other = Make<Body>(nullptr, layer, true);
   wall->SetBox({4, 2, 4}), other->SetBox({1, 1, 1});
   physics.Add(*wall), physics.Add(*other);
   other->SetPosition({0, 0, -6});  // between the bullet and the wall; it doesn't count
-  EXPECT_EQ(ViewUtils::ExcuteReboundWall(physics, {0, 0, -9}, 10, *wall), 170);
-  EXPECT_EQ(ViewUtils::ExcuteReboundWall(physics, {-9, 0, 0}, 80, *wall), -80);
+  EXPECT_EQ(ViewUtils::ExcuteReboundWall(physics, {0, 0, -9}, 10, *wall), 170);      // hits a side that faces z
+  EXPECT_EQ(ViewUtils::ExcuteReboundWall(physics, {-9, 0, 0}, 80, *wall), -80);      // hits a side that faces x
   EXPECT_EQ(ViewUtils::ExcuteReboundWall(physics, {0, 0, -9}, 190, *wall), -190);    // flies away from the wall
   EXPECT_EQ(ViewUtils::ExcuteReboundWallSkill(physics, {0, 0, -1}, 0, *wall), 180);  // is inside the wall already
 }

@@ -20,7 +20,7 @@ using testing::ElementsAre;
 [[gnu::noinline]] void InnerCaller(std::string& names) { names = GetStackTraceModelName(); }
 [[gnu::noinline]] void OuterCaller(std::string& names) {
   InnerCaller(names);
-  names += ".";
+  names += ".";  // so that the call above is no tail call, which would leave this function out of the stack
 }
 TEST(StackTrace, ListsTheCallersOutermostFirst) {
   std::string names;
@@ -60,7 +60,7 @@ Routine Walk() {
 struct TickListener : Object {
   void OnTick(int64_t tick) {
     doneSteps += std::to_string(tick) + " ";
-    if (tick == 1) throw Failure("deaf");
+    if (tick == 1) throw Failure("broken");  // the timer goes on
   }
 };
 
@@ -89,28 +89,28 @@ TEST_F(LockstepTest, RoutinesWaitForSecondsOfTheLockstepTime) {
 }
 
 TEST_F(LockstepTest, TimersTickEachSecondAndWaitForConditions) {
-  TickListener ear;
-  const Handler<int64_t> hears{&ear, &TickListener::OnTick};
-  LTimer::OnTickPerSeconds.Add(hears);
+  TickListener listener;
+  const Handler<int64_t> handler{&listener, &TickListener::OnTick};
+  LTimer::OnTickPerSeconds.Add(handler);
   LTimer::DoStart();
   RunFrame(1.1);
   RunFrame(1.1);
   EXPECT_EQ(TakeDoneSteps(), "1 2 ");
   EXPECT_EQ(TakeFailures().size(), 1);
-  LTimer::OnTickPerSeconds.Remove(hears);
+  LTimer::OnTickPerSeconds.Remove(handler);
 
-  const auto tell = [](bool inTime) { doneSteps += inTime ? "in time " : "too late "; };
-  int asked = 0;
-  LTimer::WaitUntil([&] { return ++asked > 0; }, tell, 0);
-  EXPECT_EQ(asked, 0);
-  LTimer::WaitUntil([] { return true; }, tell, 1);
+  const auto log = [](bool inTime) { doneSteps += inTime ? "in time " : "too late "; };
+  int checks = 0;
+  LTimer::WaitUntil([&] { return ++checks > 0; }, log, 0);
+  EXPECT_EQ(checks, 0) << "there was no time for it";
+  LTimer::WaitUntil([] { return true; }, log, 1);
   EXPECT_EQ(TakeDoneSteps(), "too late in time ");
-  LTimer::WaitWhile([&] { return ++asked < 4; }, tell, 1);
-  LTimer::WaitUntil([] { return false; }, tell, 1);
+  LTimer::WaitWhile([&] { return ++checks < 4; }, log, 1);  // ends at the fourth check
+  LTimer::WaitUntil([] { return false; }, log, 1);
   for (int i = 0; i < 3; ++i) RunFrame(0.3);
   EXPECT_EQ(TakeDoneSteps(), "in time ");
   RunFrame(0.3);
-  EXPECT_EQ(TakeDoneSteps(), "too late ");
+  EXPECT_EQ(TakeDoneSteps(), "too late ") << "after 1.2 s";
 
   LTimer::ExecuteOnMainThread([] { throw Failure("lost"); });
   LTimer::ExecuteOnMainThread([] { LTimer::ExecuteOnMainThread([] { doneSteps += "next "; }), doneSteps += "this "; });
@@ -124,7 +124,7 @@ TEST_F(LockstepTest, TimersTickEachSecondAndWaitForConditions) {
   EXPECT_TRUE(wait.keepWaiting());
   clock.AdvanceNs(2'000'000'000);
   EXPECT_FALSE(wait.keepWaiting());
-  EXPECT_TRUE(wait.keepWaiting());
+  EXPECT_TRUE(wait.keepWaiting()) << "it has begun again";
 }
 
 TEST_F(LockstepTest, TimeGoesOnEvenlyWhenTheDevicesClockIsSet) {
@@ -135,7 +135,7 @@ TEST_F(LockstepTest, TimeGoesOnEvenlyWhenTheDevicesClockIsSet) {
   EXPECT_EQ(LTime::realtimeSinceStartupMS(), 1500);
   EXPECT_EQ(LTime::deltaTimeMS, 1500);
   LTime::DoStart(DateTime::Of(2029, 12, 31, 23).ticks - DateTime::FromFileTime(0).ticks);
-  EXPECT_EQ(LTime::realtimeSinceStartupMS(), 3'600'000);
+  EXPECT_EQ(LTime::realtimeSinceStartupMS(), 3'600'000) << "the battle began an hour ago";
 }
 
 TEST(LockstepUtilities, SavesAndReadsListsOfRecords) {
@@ -145,7 +145,8 @@ TEST(LockstepUtilities, SavesAndReadsListsOfRecords) {
   Serializer writer;
   BackUpUtil::Write<Msg_HashCode>(writer, {hash, nullptr});
   const std::string bytes = writer.CopyData();
-  EXPECT_EQ(bytes.substr(0, 9), std::string("\2\0\0\0\0\7\0\0\0", 9));
+  EXPECT_EQ(bytes.substr(0, 4), std::string("\2\0\0\0", 4)) << "two records";
+  EXPECT_EQ(bytes.substr(4, 5), std::string("\0\7\0\0\0", 5)) << "the first one isn't null, and has StartTick 7";
   Deserializer reader(bytes);
   const auto list = BackUpUtil::ReadList<Msg_HashCode>(reader);
   ASSERT_EQ(list.size(), 2);
@@ -182,24 +183,25 @@ TEST(LockstepMemory, RefusesToFreeABlockTwiceAndReusesBlocksZeroed) {
   void* const block = NativeHelper::AllocAndZero(7);
   static_cast<char*>(block)[6] = 5;
   auto* const larger = static_cast<char*>(NativeHelper::Resize(block, 7, 16));
-  EXPECT_EQ(larger[6] * 10 + larger[15], 50);
+  EXPECT_EQ(larger[6], 5) << "the old bytes are copied";
+  EXPECT_EQ(larger[15], 0) << "the new ones are 0";
   EXPECT_EQ(NativeHelper::MemSize(), 16);
   NativeHelper::Free(larger);
   EXPECT_THROW(NativeHelper::Free(larger), Failure);
 
   NativePool& pool = NativeFactory::GetPool(16, true);
-  EXPECT_EQ(&pool, &NativeFactory::GetPool(16, false));
+  EXPECT_EQ(&pool, &NativeFactory::GetPool(16, false)) << "there is one pool for each size";
   EXPECT_FALSE(pool.Get());
   auto* const first = static_cast<char*>(pool.ForceGet());
   pool.ForceGet();
   first[3] = 1;
   pool.Return(first);
   pool.Return(first);
-  EXPECT_EQ(NativeFactory::MemSize(), 16);
+  EXPECT_EQ(NativeFactory::MemSize(), 16) << "one free block";
   EXPECT_EQ(pool.Get(), first);
   EXPECT_EQ(first[3], 0);
   NativeFactory::Clear();
-  EXPECT_EQ(NativeHelper::MemSize(), 0);
+  EXPECT_EQ(NativeHelper::MemSize(), 0) << "the blocks in use are freed, too";
 }
 
 TEST(PathUtil, CallsBackWithTheFilesThatHaveTheExtension) {
@@ -214,6 +216,6 @@ TEST(PathUtil, CallsBackWithTheFilesThatHaveTheExtension) {
   EXPECT_THAT(found, ElementsAre("a.PNG", "a.PNG", "b.txt", "c.png"));
   found.clear();
   PathUtil::Walk("a/b.PNG", "*.png|*.PNG", add);
-  EXPECT_EQ(found.size(), 2);
+  EXPECT_EQ(found.size(), 2) << "once for each extension that matches";
   std::filesystem::remove_all(folder);
 }

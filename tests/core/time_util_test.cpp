@@ -5,7 +5,7 @@
 #include "support/config.h"
 
 TEST(TimeUtil, ConvertsTimestampsToTheGamesClockAndBack) {
-  const DateTime start = DateTime::Of(1970, 1, 1, 8);
+  const DateTime start = DateTime::Of(1970, 1, 1, 8);  // 0:00 in UTC
   EXPECT_EQ(TimeUtil::GetDataTimeByTimestamp(0), start);
   EXPECT_EQ(TimeUtil::GetTimestampByDataTime(start), 0);
   EXPECT_EQ(TimeUtil::GetTimestampByDataTime(TimeUtil::GetDataTimeByTimestamp(4'000'000'000)), 4'000'000'000);
@@ -14,7 +14,7 @@ TEST(TimeUtil, ConvertsTimestampsToTheGamesClockAndBack) {
   TimeUtil::SetTimeZoneSeconds(0);
   EXPECT_EQ(TimeUtil::GetDataTimeByTimestamp(0), DateTime::Of(1970, 1, 1));
   EXPECT_EQ(TimeUtil::GetTimestamp(start.AddSeconds(1)), 1000);
-  TimeUtil::SetTimeZoneSeconds(28800);
+  TimeUtil::SetTimeZoneSeconds(28800);  // UTC+8, as before
 }
 
 TEST(TimeUtil, WritesDurationsAndDates) {
@@ -30,12 +30,15 @@ TEST(TimeUtil, WritesDurationsAndDates) {
 
   const int64_t now = TimeUtil::GetTimestampByDataTime(date), day = 86400;
   struct {
-    int64_t days;
+    int64_t days;  // from now
     const char* text;
-  } cases[] = {
-      {0, "T 09:07"}, {-1, "Y 09:07"}, {1, "M 09:07"}, {-2, "2024.3.3 09:07"}, {-365, "T 09:07"}};  // a year before
-  for (const auto& one : cases) {
-    EXPECT_EQ(TimeUtil::ConvertTimestampToDateString(now + one.days * day, "T", "Y", "M", now), one.text) << one.days;
+  } cases[] = {{0, "today 09:07"},
+               {-1, "yesterday 09:07"},
+               {1, "tomorrow 09:07"},
+               {-2, "2024.3.3 09:07"},
+               {-365, "today 09:07"}};  // only the number of the day in its year counts
+  for (const auto& [days, text] : cases) {
+    EXPECT_EQ(TimeUtil::ConvertTimestampToDateString(now + days * day, "today", "yesterday", "tomorrow", now), text);
   }
 }
 
