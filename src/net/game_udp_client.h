@@ -61,11 +61,11 @@ class GameUdpClient : public RUdpClient {
   // --- received data packets. The server numbers them, independently of udp_seq
   uint64_t last_server_ack_seq_continue = 0;  // the number of the last packet that was delivered
   struct IsEarlier {                          // after the highest number comes 0
-    bool operator()(uint64_t one, uint64_t other) const { return int64_t(one - other) < 0; }
+    bool operator()(uint64_t seq1, uint64_t seq2) const { return int64_t(seq1 - seq2) < 0; }
   };
   std::map<uint64_t, Ref<RUDP_SC_Data>, IsEarlier> outOfOrderPackets;  // wait until an earlier packet has come
   int64_t lastMissingRequestTime = 0;                                  // monotonic, ns
-  uint64_t requestedUpTo = 0;                                          // `received` of this request
+  uint64_t requestedUpTo = 0;                                          // the argument of RequestMissing() at that time
 
   // --- ping: the average time until a data packet is acknowledged, measured with every fifth packet
   struct CPingValue {

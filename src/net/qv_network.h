@@ -19,10 +19,11 @@ class QVNetwork : public QVBehaviour {
   // Opens a new connection in the next frame. If the device has no network, it waits up to 1 s for one. What is still
   // to be sent on the old connection is dropped.
   void RequestConnect();
-  void Close();               // at once: what is still to be sent is dropped
-  void CloseAfterSending();   // closes the connection, but first sends everything that is still to be sent
-  void DropMessages();        // those that have been received, and not yet delivered
-  bool IsConnected() const {  // not before ConnectState says so, too
+  void Close();              // at once: what is still to be sent is dropped
+  void CloseAfterSending();  // closes the connection, but first sends everything that is still to be sent
+  void DropMessages();       // those that have been received, and not yet delivered
+  // True once the socket is connected and the main thread has heard of it.
+  bool IsConnected() const {
     return ConnectState == EConnectState::EConnected && connection && connection->IsConnected();
   }
   const Ref<SocketConnection>& Connection() const { return connection; }  // null: closed, or not opened yet
@@ -31,9 +32,8 @@ class QVNetwork : public QVBehaviour {
   int ConnectionNumber() const { return connectionNumber; }
   void SendData(std::string frame);  // sends it as soon as the client is connected
 
-  // After LockMsgProcess(), received messages wait until this call.
-  void UnlockMsgProcess();
-  std::set<E_MSG_ID> unlockList;  // these messages never wait, and several of them may come in one frame
+  void UnlockMsgProcess();        // after LockMsgProcess(), received messages wait until this call
+  std::set<E_MSG_ID> unlockList;  // messages with these ids never wait: all are delivered in the next frame
 
   EConnectState ConnectState = EConnectState::ENotConnected;
   Ref<NetworkStateHandler> netStateNotifyer;  // null: the connection was closed on purpose
@@ -41,9 +41,8 @@ class QVNetwork : public QVBehaviour {
   // --- nothing here uses these
   HandlerList<> ConnectReadyRaise;    // the client is connected
   HandlerList<int> SpeedMsgCallBack;  // the time in ms until the server replied, whenever it changes
-  int NetworkSendFlowCount() const {
-    return sentBytesBefore + (connection ? int(connection->SendFlowCount) : 0);
-  }  // bytes
+  // Bytes on all connections so far.
+  int NetworkSendFlowCount() const { return sentBytesBefore + (connection ? int(connection->SendFlowCount) : 0); }
   int NetworkReceiveFlowCount() const {
     return receivedBytesBefore + (connection ? int(connection->ReceiveFlowCount) : 0);
   }

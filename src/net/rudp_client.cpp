@@ -88,8 +88,9 @@ void RUdpClient::ClearQueues() {
 }
 
 void RUdpClient::SendPacket(Ref<PacketBase> packet) {
-  if (const Ref<RUDP_CS_Data> data(dynamic_cast<RUDP_CS_Data*>(packet.Get()));
-      data && !IsUnacknowledged(data->cur_seq_id)) {
+  // Data packets are kept until the server has acknowledged them.
+  const Ref<RUDP_CS_Data> data(dynamic_cast<RUDP_CS_Data*>(packet.Get()));
+  if (data && !IsUnacknowledged(data->cur_seq_id)) {
     const int64_t now = Clock::Get().MonotonicNs();
     ReliablePackets.push_back({data, now, now});
     newestSeq = data->cur_seq_id;

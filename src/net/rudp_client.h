@@ -39,9 +39,9 @@ class RUdpClient : public Object {
   virtual void OnBeforeSend() {}  // at the beginning of RunSenderSync()
   virtual void CheckOffLine() {}  // at the end of RunSenderSync()
 
-  void ClearQueues();  // forgets all packets that are queued or unacknowledged
-  void OnAcknowledged(uint64_t seq);
-  void OnAllAcknowledgedUpTo(uint64_t seq);
+  void ClearQueues();                         // forgets all packets that are queued or unacknowledged
+  void OnAcknowledged(uint64_t seq);          // the server has this data packet
+  void OnAllAcknowledgedUpTo(uint64_t seq);   // the server has all data packets up to this one
   bool IsUnacknowledged(uint64_t seq) const;  // false also for packets that were never sent
   void ResendFrom(uint64_t seq);              // the server misses this data packet, and perhaps later ones
   std::string UnacknowledgedRange() const;    // for the log: "17-20" or "none"
@@ -63,7 +63,7 @@ class RUdpClient : public Object {
   void ResendOverdue();
 
   AtomicRef<Socket> m_client;  // null: stopped
-  Ref<Socket> lastSocket;      // of the last Start(). Stays after Stop(), as its host may still be being looked up
+  Ref<Socket> lastSocket;      // of the last Start(). Stays after Stop(), as the host's lookup may still be running
   std::vector<Ref<PacketBase>> SendQueue;
   std::deque<SentData> ReliablePackets;    // the unacknowledged data packets, in the order of their numbers
   uint64_t newestSeq = 0;                  // of all data packets on this connection; 0: none yet
