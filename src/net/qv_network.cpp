@@ -66,9 +66,9 @@ void QVNetwork::OnError(const char* description) {
   if (!DeliverKickOut()) SetState(EConnectState::ERROR);
 }
 
-// The server ends the connection if somebody else logs in to the same account. Then its last notification says so. This
-// function looks for it, and delivers it in place of a reconnect: that would throw out the other player. False: there
-// is no such notification.
+// The server ends the connection if somebody else logs in to the same account, and its last notification says so. If
+// there is this notification, it is delivered, and the client doesn't reconnect, which would throw out the other
+// player. False: there is none.
 bool QVNetwork::DeliverKickOut() {
   if (connection && unreadableCount < maxUnreadable) FetchMessages();
   const auto idOf = [](const ReceivedMessage& message) { return MsgDecoder::IdOf(message.envelope); };
@@ -153,12 +153,12 @@ void QVNetwork::OpenConnection() {
   int port = 0;
   InitConnectIpPort(ip, port);
   // The threads of an old connection may still report events. They are ignored here.
-  connection =
-      Make<SocketConnection>(ip, port, [self = Weak(this)](int id, SocketEvent event, const std::string& description) {
-        CGameBoot::AddTaskInMainThread([=] {
-          if (self && self->connection && self->connection->SocketID == id) self->OnSocketEvent(event, description);
-        });
-      });
+  const auto onEvent = [self = Weak(this)](int id, SocketEvent event, const std::string& description) {
+    CGameBoot::AddTaskInMainThread([=] {
+      if (self && self->connection && self->connection->SocketID == id) self->OnSocketEvent(event, description);
+    });
+  };
+  connection = Make<SocketConnection>(ip, port, onEvent);
   connection->SetReceiveTimeOut(recv_time_out);
   for (std::string& frame : std::exchange(unsentFrames, {})) connection->SendData(std::move(frame));
   connectStartTime = lastTime_CheckNetWorkReachable = Clock::Get().MonotonicNs();
@@ -251,7 +251,8 @@ void QVNetwork::CheckConnection() {
                               now - connection->decoder.LastMsgTime() > silenceTimeout * second;
   if (!hasLostNetwork && !isServerSilent) return;
   Close();
-  OnError(hasLostNetwork ? "没有连接网络。" : "网络异常，消息超时，请重试。");  // once, even if both are true
+  // For the log: "no network", or "the server doesn't reply". One error, even if both are true.
+  OnError(hasLostNetwork ? "没有连接网络。" : "网络异常，消息超时，请重试。");
 }
 
 // --- delivery
@@ -281,8 +282,8 @@ void QVNetwork::AddParsedMsg(E_MSG_ID id, const Ref<TarsStruct>& message) {
   connection->decoder.AddToMsgQueue(envelope->Encoded());
 }
 
-// Takes the received messages from the decoder. If too many wait here, they stay there; and if too many wait there, the
-// decoder ends the connection.
+// Moves the received messages from the decoder to msgQueue, unless that is full. If the decoder becomes full, too, it
+// ends the connection.
 void QVNetwork::FetchMessages() {
   if (msgQueueSize > MsgDecoder::maxQueueSize) return;
   for (std::string& envelope : connection->decoder.FetchAllMsgQueue()) {
@@ -303,15 +304,16 @@ static bool CanDeliver(E_MSG_ID notification) {
 // takes many times the memory of its bytes. If a notification can't be decoded, the next message follows in the same
 // frame.
 //
-// After a reconnect, the messages of the old connection come first. Those of the new one wait for a later frame:
-// before, Update() has to end the requests that were lost with the old connection.
+// After a reconnect, the messages of the old connection come first. Those of the new one wait for a later frame, since
+// Update() first has to end the requests that were lost with the old connection.
 void QVNetwork::HandleMessageQueue() {
   std::vector<MsgPackage> due;
   const int oldestConnection = msgQueue.empty() ? connectionNumber : msgQueue.front().connectionNumber;
   for (auto received = msgQueue.begin(); received != msgQueue.end();) {
     const bool isNext = due.empty() && EnableMsgProcess && received->connectionNumber == oldestConnection;
     if (!isNext && unlockList.empty()) break;
-    if (!isNext && !unlockList.contains(MsgDecoder::IdOf(received->envelope))) {
+    const bool isDue = isNext || unlockList.contains(MsgDecoder::IdOf(received->envelope));
+    if (!isDue) {
       ++received;
       continue;
     }
