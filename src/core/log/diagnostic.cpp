@@ -33,9 +33,10 @@ struct LogFile {
   std::mutex callbackLock;
   Diagnostic::TextCallback Log_Error_CB;
 };
-LogFile& file = *new LogFile;  // never destroyed: other static objects may log while they end
+LogFile& logFile = *new LogFile;  // never destroyed: other static objects may log while they end
 
 constexpr uintmax_t maxFileSize = 5 << 20;  // 5 MiB; only checked when a file is opened again
+constexpr const char* errorTag = "s_-1";    // see WriteLog()
 
 // 100 ns since 1970, or 0 if the file system doesn't know it. SortNewestFirst then sorts by name, which is a date, too.
 int64_t CreationTime(const std::string& path) {
@@ -53,19 +54,21 @@ void SortNewestFirst(std::vector<std::string>& paths) {
   for (std::size_t i = 0; i < paths.size(); ++i) paths[i] = std::move(dated[i].second);
 }
 
-// The folders or the files in a folder.
-std::vector<std::string> ListFolder(const std::string& folder, bool folders, std::size_t limit = SIZE_MAX) {
+enum class Entries { Files, Folders };
+
+std::vector<std::string> ListFolder(const std::string& folder, Entries wanted, std::size_t limit = SIZE_MAX) {
   std::vector<std::string> paths;
   std::error_code error;
   for (fs::directory_iterator entry(folder, error), end; !error && entry != end && paths.size() < limit;
        entry.increment(error)) {
-    if (entry->is_directory(error) == folders) paths.push_back(entry->path().string());
+    const Entries kind = entry->is_directory(error) ? Entries::Folders : Entries::Files;
+    if (kind == wanted) paths.push_back(entry->path().string());
   }
   return paths;
 }
 
 void SearchAndDeleteOutDateLogFile() {
-  std::vector<std::string> folders = ListFolder(file.root, true);
+  std::vector<std::string> folders = ListFolder(logFile.root, Entries::Folders);
   SortNewestFirst(folders);
   for (std::size_t i = Diagnostic::MAX_LOG_FOLDER_COUNT; i < folders.size(); ++i) {
     std::error_code skipped;
@@ -75,15 +78,15 @@ void SearchAndDeleteOutDateLogFile() {
 
 // Chooses a new file, such as root/2026_05_01/09_07_00.
 void ResetCurLogDirectory() {
-  if (file.root.empty()) throw Failure("no folder for the log");
-  const std::string day = file.root + DateTime::Now().ToString("yyyy_MM_dd");
+  if (logFile.root.empty()) throw Failure("no folder for the log");
+  const std::string day = logFile.root + DateTime::Now().ToString("yyyy_MM_dd");
   fs::create_directories(day);
-  file.path = day + "/" + DateTime::Now().ToString("HH_mm_ss");
+  logFile.path = day + "/" + DateTime::Now().ToString("HH_mm_ss");
 }
 
 void CloseStream() {
-  if (file.stream.is_open()) file.stream.close();
-  file.stream.clear();
+  if (logFile.stream.is_open()) logFile.stream.close();
+  logFile.stream.clear();
 }
 
 // The length in one byte, and then the text.
@@ -96,30 +99,30 @@ void AppendWithLength(std::string& record, std::string_view text) {
 // payload is cut after 65535 bytes.
 void SaveLogToFile(std::string_view tag, std::string_view time, std::string_view payload) {
   std::error_code missing;
-  const uintmax_t size = fs::file_size(file.path, missing);
+  const uintmax_t size = fs::file_size(logFile.path, missing);
   if (missing) {  // a new file, or somebody has deleted it, maybe with its folder
     CloseStream();
-    fs::create_directories(fs::path(file.path).parent_path());
+    fs::create_directories(fs::path(logFile.path).parent_path());
   }
-  if (!file.stream.is_open()) {
+  if (!logFile.stream.is_open()) {
     if (!missing && size > maxFileSize) ResetCurLogDirectory();
-    file.stream.open(file.path, std::ios::binary | std::ios::app);
+    logFile.stream.open(logFile.path, std::ios::binary | std::ios::app);
   }
-  const uintmax_t sizeBefore = fs::file_size(file.path, missing);
+  const uintmax_t sizeBefore = fs::file_size(logFile.path, missing);
   const std::size_t length = std::min<std::size_t>(payload.size(), 65535);
   std::string record;
   AppendWithLength(record, tag);
   AppendWithLength(record, time);
   record += {char(length & 255), char(length >> 8)};
   record += payload.substr(0, length);
-  file.stream.write(record.data(), std::streamsize(record.size()));
-  file.stream.flush();
-  if (file.stream) return;
+  logFile.stream.write(record.data(), std::streamsize(record.size()));
+  logFile.stream.flush();
+  if (logFile.stream) return;
   // The disk may be full. This record is lost, and the next one opens the file again. Remove the part that was written,
   // since it would make all later records unreadable.
   CloseStream();
   std::error_code ignored;
-  if (!missing) fs::resize_file(file.path, sizeBefore, ignored);
+  if (!missing) fs::resize_file(logFile.path, sizeBefore, ignored);
 }
 
 std::string FormatLogMsg(const std::string& msg) {
@@ -129,32 +132,31 @@ std::string FormatLogMsg(const std::string& msg) {
 void CallBack(const std::string& message) {
   Diagnostic::TextCallback callback;
   {
-    const std::lock_guard lock(file.callbackLock);
-    callback = file.Log_Error_CB;
+    const std::lock_guard lock(logFile.callbackLock);
+    callback = logFile.Log_Error_CB;
   }
   try {
     if (callback) callback(FormatLogMsg(message));
   } catch (...) {}  // Error() never throws
 }
 
-// Writes a record with a tag such as "s_12" (sent) or "r_12" (received); errors have "s_-1". If the log's folder can't
-// be created, the log of this run ends.
-void WriteLog(std::string_view bytes, int id, bool send) {
+// The tag of a record is "s_12" for a message with the id 12 that was sent, and "r_12" if it was received. Errors have
+// "s_-1". If the log's folder can't be created, the log of this run ends.
+void WriteLog(const std::string& tag, std::string_view bytes) {
   std::string problem;
   {
-    const std::lock_guard lock(file.writeLock);
-    if (file.shutdowned) return;
+    const std::lock_guard lock(logFile.writeLock);
+    if (logFile.shutdowned) return;
     try {
-      if (!file.hasClearOutDateLog) {
-        file.hasClearOutDateLog = true;
+      if (!logFile.hasClearOutDateLog) {
+        logFile.hasClearOutDateLog = true;
         SearchAndDeleteOutDateLogFile();
       }
-      if (file.path.empty()) ResetCurLogDirectory();
-      SaveLogToFile((send ? "s_" : "r_") + std::to_string(id), DateTime::Now().ToString("[yyyy-MM-dd HH:mm:ss]"),
-                    bytes);
+      if (logFile.path.empty()) ResetCurLogDirectory();
+      SaveLogToFile(tag, DateTime::Now().ToString("[yyyy-MM-dd HH:mm:ss]"), bytes);
     } catch (const std::exception& failure) {
       Diagnostic::Shutdown();
-      if (!file.root.empty()) problem = failure.what();  // no root: the log has no files
+      if (!logFile.root.empty()) problem = failure.what();  // no root: the log has no files
     }
   }
   if (!problem.empty()) CallBack("no log files in this run: " + problem);
@@ -201,17 +203,17 @@ std::string LogQueue::writeToStream() const {
 }
 
 void Diagnostic::Init(TextCallback errorCB) {
-  const std::lock_guard lock(file.callbackLock);
-  file.Log_Error_CB = std::move(errorCB);
+  const std::lock_guard lock(logFile.callbackLock);
+  logFile.Log_Error_CB = std::move(errorCB);
   onFailure = [](const char* boundary, const char* text) { Error("{0}: {1}", boundary, text); };
 }
 
 void Diagnostic::SetLogPath(std::string sPath) {
-  const std::lock_guard lock(file.writeLock);
+  const std::lock_guard lock(logFile.writeLock);
   CloseStream();
-  file.root = std::move(sPath);
-  file.path.clear();
-  file.hasClearOutDateLog = file.shutdowned = false;
+  logFile.root = std::move(sPath);
+  logFile.path.clear();
+  logFile.hasClearOutDateLog = logFile.shutdowned = false;
 }
 
 void Diagnostic::Assert(bool condition, const char* assertString, bool) {
@@ -226,52 +228,54 @@ std::string Diagnostic::FormatText(std::string_view format, const std::vector<Te
 }
 
 void Diagnostic::WriteError(const std::string& message) {
-  WriteLog(message + "\n", -1, true);
+  WriteLog(errorTag, message + "\n");
   CallBack(message);
 }
 
 // Writes two records: the message, and the message with its time.
 void Diagnostic::WriteFatal(const std::string& message) {
-  WriteLog(message + "\n", -1, true);
+  WriteLog(errorTag, message + "\n");
   WriteError(FormatLogMsg(message));
 }
 
-void Diagnostic::SaveMsg(int msgID, std::string_view logBytes, bool send) { WriteLog(logBytes, msgID, send); }
+void Diagnostic::SaveMsg(int msgID, std::string_view logBytes, bool send) {
+  WriteLog((send ? "s_" : "r_") + std::to_string(msgID), logBytes);
+}
 
 std::string Diagnostic::CurrentFilePath() {
-  const std::lock_guard lock(file.writeLock);
-  return file.path;
+  const std::lock_guard lock(logFile.writeLock);
+  return logFile.path;
 }
 
 void Diagnostic::CloseLogFile() {
-  const std::lock_guard lock(file.writeLock);
+  const std::lock_guard lock(logFile.writeLock);
   CloseStream();
 }
 
 void Diagnostic::CloseAndResetLogFile() {
-  const std::lock_guard lock(file.writeLock);
+  const std::lock_guard lock(logFile.writeLock);
   CloseStream();
   ResetCurLogDirectory();
 }
 
 void Diagnostic::Shutdown() {
-  const std::lock_guard lock(file.writeLock);
+  const std::lock_guard lock(logFile.writeLock);
   CloseStream();
-  file.shutdowned = true;
+  logFile.shutdowned = true;
 }
 
 std::string Diagnostic::WriteQueueToStream() {
-  const std::lock_guard lock(file.writeLock);
-  return file.queue.writeToStream();
+  const std::lock_guard lock(logFile.writeLock);
+  return logFile.queue.writeToStream();
 }
 
 std::vector<std::string> Diagnostic::GetNewestLogFolders() {
   std::string root;
   {
-    const std::lock_guard lock(file.writeLock);
-    root = file.root;
+    const std::lock_guard lock(logFile.writeLock);
+    root = logFile.root;
   }
-  std::vector<std::string> folders = ListFolder(root, true, 100);
+  std::vector<std::string> folders = ListFolder(root, Entries::Folders, 100);
   SortNewestFirst(folders);
   return folders;
 }
@@ -285,7 +289,7 @@ std::vector<std::string> Diagnostic::SearchNewestDateLogFile(int iDayCount) {
 std::vector<std::string> Diagnostic::SearchNewestLogFilePath(int dayCount, int fileLimit) {
   std::vector<std::string> files;
   for (const std::string& folder : SearchNewestDateLogFile(dayCount)) {
-    for (std::string& path : ListFolder(folder, false)) {
+    for (std::string& path : ListFolder(folder, Entries::Files)) {
       files.push_back(std::move(path));
       if (fileLimit-- < 0) break;  // in this order, up to fileLimit + 2 files are taken
     }
@@ -306,10 +310,10 @@ std::string Diagnostic::LogFilesToZipStream(int day, int count) {
     if (!stream) throw Failure("cannot read the log file " + path);
     std::ostringstream bytes;
     bytes << stream.rdbuf();
-    const fs::path logFile(path);
-    std::string name = logFile.filename();
+    const fs::path place(path);
+    std::string name = place.filename();
     const bool isNew = names.insert(name).second;
-    if (!isNew) name = logFile.parent_path().filename().string() + "_" + name;
+    if (!isNew) name = place.parent_path().filename().string() + "_" + name;
     files.push_back({std::move(name), std::move(bytes).str(), DateTime::Now()});
   }
   return MakeZip(files);
