@@ -1,5 +1,4 @@
-// Records of two older protocols; some fields are unknown. Nothing sends them. The windows for login and updates use
-// some as plain structs, and the game's data have a few of the numbers.
+// Records of two older protocols. Nothing here encodes or sends them.
 #pragma once
 
 #include <cstdint>
@@ -9,8 +8,45 @@
 
 // clang-format off
 namespace RouterClient {
-
 enum E_LANGUAGE_TYPE : int32_t { china, usa, korea, japan, thailand, taiwan, vietnam, singapore, cambodia, malaysia };
+}  // namespace RouterClient
+
+// The login and the update of the application use these as plain structs.
+namespace GameClient {
+
+// --- the newest version of the application
+struct TPkgVerConfigReq {
+  std::string sCltVersion;                   // of this client
+  std::string sChannelID, sSubChannel;       // the store from which it came; "*": any
+  RouterClient::E_LANGUAGE_TYPE eLang{};
+  std::string sOpenID;                       // of the account
+};
+struct TPkgVerConfigRsp {
+  int32_t iResult = 0;
+  int32_t iUpdateFlag = 0;                   // an E_CLIENT_VERSION_UPDATE_TYPE
+  int32_t iClientPkgSize = 0;                // bytes; 0: sUpdateURL is a web page, not a file
+  std::string sUpdateURL, sClientPkgCRC;     // where the new version is, and the checksum of its file
+  std::string sPkgUpdateInfo;                // tells the player what is new
+  std::string sNewestCltVersion, sUpdateURLBak;
+};
+
+// --- features that can be switched off: AUTH, the check of the player's real name, and AD
+enum EN_FLAG_TYPE : int32_t { EN_FLAG_TYPE_AUTH = 1, EN_FLAG_TYPE_AD };
+struct TFlagItem { EN_FLAG_TYPE eFlag = EN_FLAG_TYPE_AUTH; std::string sValue; };
+struct TGetFlagConfRsp { int32_t iRet = 0; std::vector<TFlagItem> repFlagItemList; };
+
+// --- the ids of ads for each distribution channel
+struct TChannelADInfo { int32_t iAdType = 0; std::string sAdID, sChannelID; };
+struct TChannelADRsp { std::vector<TChannelADInfo> reptADInfo; };
+
+struct TQueryUserBaseInfoRsp { int32_t iRet = 0; };
+
+}  // namespace GameClient
+
+// --- nothing here uses these. Some fields of the records are unknown
+
+namespace RouterClient {
+
 enum E_LOGIN_TYPE : int32_t { E_LOGIN_TYPE_VERIFY_PLAT, E_LOGIN_TYPE_PHONE_NUMBER, E_LOGIN_TYPE_USERNAME, E_LOGIN_TYPE_QUICK };
 enum E_MSG_TYPE : int32_t { E_MSG_TYPE_REQUEST, E_MSG_TYPE_RESPONSE, E_MSG_TYPE_NOTIFY };
 enum E_SVR_SUB_MSG_ID : int32_t { E_SVR_SUB_MSG_ID_INVALID, E_SVR_SUB_MSG_ID_CLIENT_DATA = 101 };
@@ -95,25 +131,9 @@ struct TBFileUpdateReq {
   E_DEVICE_QUALITY_TYPE eDeviceQuality{};
   std::string sClientVersion;
 };
-struct TPkgVerConfigReq {
-  std::string sCltVersion, sChannelID, sSubChannel;
-  RouterClient::E_LANGUAGE_TYPE eLang{};
-  std::string sOpenID;
-};
-struct TPkgVerConfigRsp {
-  int32_t iResult = 0, iUpdateFlag = 0;      // E_CLIENT_VERSION_UPDATE_TYPE
-  int32_t iClientPkgSize = 0;                // bytes; 0: sUpdateURL is a web page, not a file
-  std::string sUpdateURL, sClientPkgCRC, sPkgUpdateInfo, sNewestCltVersion, sUpdateURLBak;
-};
 struct TFindAccountReq { std::string sPhoneNumber; int32_t iAreaCode = 0; };
 struct TGetFlagConfReq {};
-enum EN_FLAG_TYPE : int32_t { EN_FLAG_TYPE_AUTH = 1, EN_FLAG_TYPE_AD };
-struct TFlagItem { EN_FLAG_TYPE eFlag = EN_FLAG_TYPE_AUTH; std::string sValue; };
-struct TGetFlagConfRsp { int32_t iRet = 0; std::vector<TFlagItem> repFlagItemList; };
-struct TQueryUserBaseInfoRsp { int32_t iRet = 0; };
 struct TDataPointReportReq { int32_t iID = 0, iStageLevel = 0, iEventType = 0, iSkillID = 0, iCurrHP = 0, iGameResult = 0; };
-struct TChannelADInfo { int32_t iAdType = 0; std::string sAdID, sChannelID; };
-struct TChannelADRsp { std::vector<TChannelADInfo> reptADInfo; };
 
 // --- records of which only these fields are known
 enum EN_REVIVE_TYPE : int32_t { EN_REVIVE_TYPE_AD = 1 };
