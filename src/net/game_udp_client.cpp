@@ -74,16 +74,16 @@ void GameUdpClient::HandleRUDP_SC_Sync2(const RUDP_SC_Syn2Packet& packet) {
     last_server_ack_seq_continue = packet.start_seq - 1;
     IsConnectToSvr = true;
   }
-  const auto answer = MakePacket<RUDP_CS_Syn2AckPacket>();
-  answer->remote_ts = UnixMilliseconds();
-  SendPacket(answer);
+  const auto confirmation = MakePacket<RUDP_CS_Syn2AckPacket>();
+  confirmation->remote_ts = UnixMilliseconds();
+  SendPacket(confirmation);
   Diagnostic::Log("HandleRUDP_SC_Sync2 :{0}", packet.Text());
 }
 
 void GameUdpClient::HandleAckKeepAliveClient() {
-  const auto answer = MakePacket<RUDP_CS_KEEPALIVE_ACK>();
-  answer->timestamp = UnixMilliseconds();
-  SendPacket(answer);
+  const auto reply = MakePacket<RUDP_CS_KEEPALIVE_ACK>();
+  reply->timestamp = UnixMilliseconds();
+  SendPacket(reply);
 }
 
 void GameUdpClient::RudpDisConnect() {
@@ -169,9 +169,9 @@ void GameUdpClient::HandleRUDP_SC_Data(RUDP_SC_Data& packet) {
 
 void GameUdpClient::Deliver(const RUDP_SC_Data& packet) {
   const uint64_t seq = last_server_ack_seq_continue = packet.cur_seq_id;
-  const auto answer = MakePacket<RUDP_SC_DataAck>();
-  answer->ack_seq_id = seq;
-  SendPacket(answer);
+  const auto acknowledgement = MakePacket<RUDP_SC_DataAck>();
+  acknowledgement->ack_seq_id = seq;
+  SendPacket(acknowledgement);
   const SCRudpCorePacket& core = packet.RudpCorePacket;
   const Ref<TarsStruct> record = core.DecodeRecord();
   if (!record) {  // the message is damaged, or newer than this client. The stream goes on after it

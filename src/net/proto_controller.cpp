@@ -11,8 +11,8 @@
 #include "proto/account.h"
 #include "shell/app/game_boot.h"
 
-// Connects if that has never been tried yet: the first window already sends a request. After an error, this does
-// nothing, because NetworkStateHandler has reconnected already, or asks the player.
+// Connects if nobody has done so yet, since the first window already sends a request. After an error, this does
+// nothing: NetworkStateHandler has reconnected already, or asks the player.
 static void ConnectIfNeeded() {
   const NetworkStateHandler* const state = NetWorkMgr::GetNetStateHandler();
   const QVNetwork* const network = QVNetwork::Instance();
@@ -180,20 +180,21 @@ void ProtoController::CallRefresh(const ::Handler<>& refresh, double age) {
   refreshAgeSeconds = 0;
 }
 
+void ProtoController::HandleUnreadableReply(const Ref<TrackedRequest>& request) {
+  if (IsAccountRequest(request->id)) return End(request, nullptr);  // such a request never becomes overdue
+  request->isUnreadable = true;
+  // It becomes overdue in the next frame. A refresh still waits its 15 s, or a list that is always damaged would be
+  // requested in each frame.
+  if (!request->isRefresh) request->waitedSeconds = overdueAfter;
+}
+
 bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   const auto found = std::ranges::find_if(
       pending, [&](const Ref<TrackedRequest>& request) { return request->id == id && !request->isUnreadable; });
   if (found == pending.end()) return false;
   const Ref request = *found;
   if (!reply) {
-    if (IsAccountRequest(id)) {  // it can't become overdue
-      End(request, nullptr);
-      return true;
-    }
-    request->isUnreadable = true;
-    // It becomes overdue in the next frame. A refresh still waits its 15 s, or a list that is always damaged would be
-    // requested in each frame.
-    if (!request->isRefresh) request->waitedSeconds = overdueAfter;
+    HandleUnreadableReply(request);
     return true;
   }
   // After an overdue request, nobody knows whether this is its late reply or the reply to a later request for the same
@@ -207,7 +208,8 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   }
   const auto* const entry = dynamic_cast<const TMsgResEnterGame*>(reply.Get());
   if (entry && entry->iRet == 0) enteredConnection = request->connectionNumber;
-  // Now the client requests all lists. They come before the queued requests, which could change what the lists tell.
+  // After an entry into the game, the callback requests all lists. These requests go first: the queued ones could
+  // change what the lists tell.
   isRefreshing = IsEnterGame(id);
   End(request, reply);
   isRefreshing = false;

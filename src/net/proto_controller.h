@@ -180,6 +180,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   static void SendOrQueue(Ref<TrackedRequest> request);
   enum class ReceivedMessages { MayBeWaiting, AreAllHandled };
   static void SendQueued(ReceivedMessages messages = ReceivedMessages::MayBeWaiting);
+  static void HandleUnreadableReply(const Ref<TrackedRequest>& request);
   static void End(const Ref<TrackedRequest>& request, const Ref<TarsStruct>& reply);
   static void RefreshOverdue();
   static void CallRefresh(const ::Handler<>& refresh, double age);
