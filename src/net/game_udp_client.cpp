@@ -101,7 +101,7 @@ void GameUdpClient::RudpDestroy() {
 // The server has ended the connection. If we haven't asked for that, the battle gets no more frames, and the main core
 // has to know.
 void GameUdpClient::HandleAckFIN2Client() {
-  if (IsConnectToSvr && !hasDisconnected) X2MBridge::Post(NMEvent_UDPOffLine{});
+  if (IsConnectToSvr && !hasDisconnected) X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Lost});
   Stop();
   if (Get().Get() == this) RudpDestroy();  // unless another thread has replaced this client
 }
@@ -137,7 +137,7 @@ bool GameUdpClient::HasOurIds(const PacketBase& packet) const {
 
 void GameUdpClient::OnHandlePacket(PacketBase& packet) {
   if (serverSendsOurIds && !HasOurIds(packet)) throw Failure("a packet of somebody else");
-  switch (packet.msg_id()) {
+  switch (packet.msg_id()) {  // PacketReader has chosen the type by this id, so the casts can't fail
     case eRUDP_SC_SYN2: return HandleRUDP_SC_Sync2(static_cast<RUDP_SC_Syn2Packet&>(packet));
     case eRUDP_SC_KEEPALIVE: return HandleAckKeepAliveClient();
     case eRUDP_SC_FIN2: return HandleAckFIN2Client();
