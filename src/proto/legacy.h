@@ -47,7 +47,9 @@ struct TQueryUserBaseInfoRsp { int32_t iRet = 0; };
 
 namespace RouterClient {
 
-enum E_LOGIN_TYPE : int32_t { E_LOGIN_TYPE_VERIFY_PLAT, E_LOGIN_TYPE_PHONE_NUMBER, E_LOGIN_TYPE_USERNAME, E_LOGIN_TYPE_QUICK };
+enum E_LOGIN_TYPE : int32_t {
+  E_LOGIN_TYPE_VERIFY_PLAT, E_LOGIN_TYPE_PHONE_NUMBER, E_LOGIN_TYPE_USERNAME, E_LOGIN_TYPE_QUICK
+};
 enum E_MSG_TYPE : int32_t { E_MSG_TYPE_REQUEST, E_MSG_TYPE_RESPONSE, E_MSG_TYPE_NOTIFY };
 enum E_SVR_SUB_MSG_ID : int32_t { E_SVR_SUB_MSG_ID_INVALID, E_SVR_SUB_MSG_ID_CLIENT_DATA = 101 };
 enum EN_NotifyType : int32_t { NotifyType_System = 1, NotifyType_Privilege_Card = 17 };
@@ -77,7 +79,12 @@ struct TCSDynamicPackage { std::string sMsgName; Bytes sSubMsgBody; };
 // --- login
 struct THelloReq { int32_t iSeq = 0; int64_t lRTT = 0, lEchoMS = 0; };
 struct THelloRsp { int32_t iRet = 0, iSeq = 0; int64_t lSvrTime = 0, lRTT = 0, lEchoMS = 0; };
-struct TAccountID { int64_t uUin = 0; int32_t eOpenPlatType = 0, eOSType = 0; std::string sOpenID; int32_t iZoneID = 0; };
+struct TAccountID {
+  int64_t uUin = 0;
+  int32_t eOpenPlatType = 0, eOSType = 0;
+  std::string sOpenID;
+  int32_t iZoneID = 0;
+};
 struct TGetRSAPublicKeyRsp { int32_t iRet = 0; std::string sPublicKey; int32_t iKeyFlag = 0; };
 struct TGetSigReq { int32_t iKeyFlag = 0; Bytes sSecretKeyCipher; };
 struct TGetSigRsp { int32_t iRet = 0; Bytes sSecretKeyCipher; std::string sSig; };
@@ -133,7 +140,9 @@ struct TBFileUpdateReq {
 };
 struct TFindAccountReq { std::string sPhoneNumber; int32_t iAreaCode = 0; };
 struct TGetFlagConfReq {};
-struct TDataPointReportReq { int32_t iID = 0, iStageLevel = 0, iEventType = 0, iSkillID = 0, iCurrHP = 0, iGameResult = 0; };
+struct TDataPointReportReq {
+  int32_t iID = 0, iStageLevel = 0, iEventType = 0, iSkillID = 0, iCurrHP = 0, iGameResult = 0;
+};
 
 // --- records of which only these fields are known
 enum EN_REVIVE_TYPE : int32_t { EN_REVIVE_TYPE_AD = 1 };
