@@ -281,7 +281,7 @@ void ProtoController::RefreshOverdue() {
 
 std::string ProtoErrorTip::GetErrorText(int code) {
   const std::string text = CommonText(ECommonText(code));
-  return text.empty() ? Format("{0}错误码未配置", code) : text;
+  return text.empty() ? Format("{0}错误码未配置", code) : text;  // "there is no text for the error code"
 }
 
 void ProtoErrorTip::ShowTips(int code) {

@@ -49,6 +49,7 @@ bool SocketConnection::IsConnected() const {
 
 // --- connecting
 
+// For the log, like all texts of this file.
 static const char* ErrorPrefix(SocketProblem problem) {
   switch (problem) {
     case SocketProblem::NoHost: return "host为空:";
@@ -134,7 +135,7 @@ void SocketConnection::RunSender(TcpSocket& client) {
       hold.lock();
     }
     client.Close();  // for CloseAfterSending(); Close() does it itself
-  } catch (const Failure& failure) { Fail(std::string("发送数据异常:") + failure.what()); }
+  } catch (const Failure& failure) { Fail(std::string("发送数据异常:") + failure.what()); }  // "sending has failed"
   --runningThreads;
 }
 
@@ -144,13 +145,13 @@ void SocketConnection::RunReceiver(TcpSocket& client) {
   try {
     while (client.IsConnected()) {
       const std::size_t size = client.Read(recBuf, sizeof recBuf);
-      if (size == 0) throw Failure("网络异常，读取数据失败。");
+      if (size == 0) throw Failure("网络异常，读取数据失败。");  // the server has closed the connection
       decoder.DecoderFromByteArray({recBuf, size});
       LastReceiveTime = Clock::Get().MonotonicNs();
       EndSpeedTest();
       ReceiveFlowCount += int(size);  // must come last, or IsIdle() might be true too early
     }
-  } catch (const Failure& failure) { Fail(std::string("接收数据异常:") + failure.what()); }
+  } catch (const Failure& failure) { Fail(std::string("接收数据异常:") + failure.what()); }  // "receiving has failed"
   --runningThreads;
 }
 
@@ -196,7 +197,7 @@ void SocketConnection::Close() {
   }
   signalEvent.notify_all();
   if (client) client->Abort();
-  listener(SocketID, SocketEvent::onClose, "关闭连接");
+  listener(SocketID, SocketEvent::onClose, "关闭连接");  // "closed"
 }
 
 void SocketConnection::CloseAfterSending() {

@@ -42,7 +42,7 @@ static ServerAddress CurrentServer() {
     case SvrEnvSetting::RELEASE_ENV: return FrameGameConfig::releaseSvr;
     case SvrEnvSetting::PRERELEASE_ENV: return FrameGameConfig::prereleaseSvr;
     case SvrEnvSetting::VERIFY_ENV: return FrameGameConfig::verifySvr;
-    default: return {"", 443};
+    default: return {"", 443};  // the file has an unknown number, so the client can't connect
   }
 }
 std::string SvrEnvSetting::getSvrAddress() { return CurrentServer().address; }

@@ -47,7 +47,7 @@ std::vector<std::string> GetErrors() {
 }
 
 const std::string damagedRecord("\x0D\x01");
-constexpr const char* okButton = "确定";
+constexpr const char* okButton = "确定";  // "OK"
 
 const std::string errorCode("\xFF\0\0\x01", 4);  // of the server; comes in place of a frame's length
 

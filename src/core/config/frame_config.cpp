@@ -12,7 +12,7 @@ static std::string CreateStorageFolder() {
   std::error_code error;
   std::filesystem::create_directories(path, error);
   if (!error) return path;
-  Diagnostic::Error("创建目录失败：{0}", path);
+  Diagnostic::Error("创建目录失败：{0}", path);  // "the folder can't be created"
   Diagnostic::Error("{0}", error.message());
   return Folders::cache + "/";
 }

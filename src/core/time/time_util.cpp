@@ -35,7 +35,7 @@ int64_t TimeUtil::GetLocationTimeStamp() {
 
 std::string TimeUtil::GetDateString(DateTime date, bool time, bool year) {
   const DateTime::Parts parts = date.GetParts();
-  std::string text = year ? Format("{0}年", parts.year) : "";
+  std::string text = year ? Format("{0}年", parts.year) : "";  // year, month and day, each before its sign
   text += Format("{0}月{1}日", parts.month, parts.day);
   return time ? text + Format(" {0:D2}:{1:D2}", parts.hour, parts.minute) : text;
 }
