@@ -14,7 +14,8 @@ class AtomicRef {
     return ref;
   }
   void Set(Ref<T> value) { Exchange(std::move(value)); }
-  Ref<T> Exchange(Ref<T> value) {  // returns the old one, so it is released without the lock
+  // Returns the old reference. So it is dropped after the lock, and the object's destructor may call Get().
+  Ref<T> Exchange(Ref<T> value) {
     std::lock_guard hold(lock);
     std::swap(ref, value);
     return value;

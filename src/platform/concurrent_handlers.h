@@ -16,15 +16,15 @@ class ConcurrentHandlers {
     const std::lock_guard hold(lock);
     return list.Remove(handler);
   }
-  void operator()(Args... args) const {  // without the lock, so that a handler may change the list
-    HandlerList<Args...> copy;
+  void operator()(Args... args) const {
+    HandlerList<Args...> snapshot;  // called without the lock, so that a handler may change the list
     {
       const std::lock_guard hold(lock);
-      copy = list;
+      snapshot = list;
     }
-    copy(args...);
-    const std::lock_guard hold(lock);  // Add and Remove look at how many copies there are
-    copy.Clear();
+    snapshot(args...);
+    const std::lock_guard hold(lock);  // a HandlerList counts its copies without a lock of its own
+    snapshot.Clear();
   }
 
  private:

@@ -18,7 +18,9 @@ class Handler {
  public:
   template <class T, class Base, class R>
   Handler(T* owner, R (Base::*method)(Args...))
-      : owner(Weak<Base>(Weak<T>(owner))), method(std::bit_cast<Method>(method)), call(CallMethod<Base, R>) {}
+      : owner(Weak<Base>(Weak<T>(owner))),  // points to the Base in the object, as CallMethod expects
+        method(std::bit_cast<Method>(method)),
+        call(CallMethod<Base, R>) {}
 
   void operator()(Args... args) const {
     if (void* object = owner.Get()) call(object, method, args...);
@@ -35,10 +37,10 @@ class Handler {
 
   Weak<void> owner;
   Method method;
-  void (*call)(void*, Method, Args...);  // CallMethod, which knows the types of the two above
+  void (*call)(void*, Method, Args...);  // CallMethod for the types of `owner` and `method`
 };
 
-// HandlerList::Subscribe() returns it. The callback is called as long as there is a Ref to the subscription.
+// The result of HandlerList::Subscribe(). The callback is called as long as there is a Ref to the subscription.
 using Subscription = Ref<Object>;
 
 // Calls its handlers in the order in which they were added. A handler that was added twice is called twice. If one
@@ -48,24 +50,24 @@ template <class... Args>
 class HandlerList {
  public:
   void Add(Handler<Args...> handler) { EditableList().push_back(handler); }
-  [[nodiscard]] Subscription Subscribe(std::function<void(Args...)> call) {
-    const auto listener = Make<Listener>(std::move(call));
+  [[nodiscard]] Subscription Subscribe(std::function<void(Args...)> callback) {
+    const auto listener = Make<Listener>(std::move(callback));
     Add({listener.Get(), &Listener::Call});
     return listener;
   }
-  // False: it isn't in the list. If it was added twice, only the later one is removed.
+  // False: the handler isn't in the list. If it was added twice, only the later one is removed.
   bool Remove(const Handler<Args...>& handler) {
     List& list = EditableList();
     const auto last = std::find(list.rbegin(), list.rend(), handler);
     if (last == list.rend()) return false;
-    list.erase(std::next(last).base());
+    list.erase(std::next(last).base());  // the same element, as a forward iterator
     return true;
   }
-  bool Empty() const {
+  bool Empty() const {  // handlers whose object has ended don't count
     return !handlers ||
            std::none_of(handlers->begin(), handlers->end(), [](const auto& handler) { return bool(handler); });
   }
-  void Clear() { handlers = nullptr; }  // a call that is running still reaches all
+  void Clear() { handlers = nullptr; }  // a running call still reaches all handlers
 
   void operator()(Args... args) const {
     const auto snapshot = handlers;
@@ -79,20 +81,21 @@ class HandlerList {
 
  private:
   struct Listener : Object {
-    explicit Listener(std::function<void(Args...)> call) : call(std::move(call)) {}
+    explicit Listener(std::function<void(Args...)> callback) : callback(std::move(callback)) {}
     void Call(Args... args) {
       const Ref<Object> hold(this);  // the callback may drop its own subscription
-      call(args...);
+      callback(args...);
     }
-    const std::function<void(Args...)> call;
+    const std::function<void(Args...)> callback;
   };
   using List = std::vector<Handler<Args...>>;
-  // The list for a change. While a call walks through it, that is a copy. Handlers whose object has ended are removed.
+  // Returns the list for a change, without the handlers whose object has ended. While a call is running, the list is
+  // copied first, so that the call still reaches the old handlers.
   List& EditableList() {
     if (!handlers) handlers = std::make_shared<List>();
     if (handlers.use_count() > 1) handlers = std::make_shared<List>(*handlers);
     std::erase_if(*handlers, [](const auto& handler) { return !handler; });
     return *handlers;
   }
-  std::shared_ptr<List> handlers;  // null: none. Shared with the calls that are running
+  std::shared_ptr<List> handlers;  // null: none. Running calls share it
 };

@@ -19,6 +19,7 @@ class Counters {
     unused.pop_back();
     return uint64_t(At(index)) << 32 | index;
   }
+  // Not inlined, so that End() stays fast for the many objects without a ticket.
   [[gnu::noinline]] void ReleaseTicket(uint64_t ticket) {
     const uint32_t index = uint32_t(ticket);
     std::lock_guard lock(mutex);
@@ -46,21 +47,21 @@ Counters& counters = *new Counters;  // never deleted: globals use it while the 
 }  // namespace
 
 void DeletionList::DeleteAll() {
-  while (Object* object = newest.exchange(nullptr)) {  // repeated, since deleting one may release others
-    while (object) {
-      Object* const one = std::exchange(object, object->next);
-      // If there are Refs to it again, it leaves the list, and its last Ref will put it back.
-      uint32_t held = one->references;
-      while (held != Object::isPendingDeletion &&
-             !one->references.compare_exchange_weak(held, held & ~Object::isPendingDeletion)) {}
-      if (held == Object::isPendingDeletion) delete one;
+  while (Object* pending = newest.exchange(nullptr)) {  // repeated, since a destructor may release other objects
+    while (pending) {
+      Object* const object = std::exchange(pending, pending->next);
+      // If there are Refs to the object again, it only leaves the list. The last of these Refs will put it back.
+      uint32_t references = object->references;
+      while (references != Object::pendingDeletionFlag &&
+             !object->references.compare_exchange_weak(references, references & ~Object::pendingDeletionFlag)) {}
+      if (references == Object::pendingDeletionFlag) delete object;
     }
   }
 }
 
-Object::Object(DeletionList* leftovers) : deletionList(leftovers) {}
+Object::Object(DeletionList* deletionList) : deletionList(deletionList) {}
 
-// Release() has ended the object already, unless it was no Ref that deleted it: a local variable, or an object whose
+// An object that was deleted by its last Ref has ended before. A local variable hasn't, and neither has an object whose
 // constructor has thrown.
 Object::~Object() {
   if (ticket.load(std::memory_order_relaxed) != 0) End();
@@ -80,7 +81,7 @@ uint64_t Object::GetTicket() {
 }
 
 void Object::Release() {
-  if (deletionList) return ReleaseWithoutDelete();
+  if (deletionList) return ReleaseToDeletionList();
   // If this is the only Ref, no other thread can touch the object: it needs no atomic subtraction, which is slow.
   if (references.load(std::memory_order_acquire) != 1 && references.fetch_sub(1, std::memory_order_acq_rel) > 1) return;
   if (ticket.load(std::memory_order_relaxed) == noTicketYet)
@@ -90,13 +91,14 @@ void Object::Release() {
   delete this;
 }
 
-// A member function of the object may still run on another thread, and make new Refs. So the last Ref goes and the flag
-// is set in one atomic step. The thread that did it is the only one to put the object among the leftovers.
-void Object::ReleaseWithoutDelete() {
-  uint32_t held = references.load(std::memory_order_relaxed);
-  while (!references.compare_exchange_weak(held, held == 1 ? isPendingDeletion : held - 1, std::memory_order_acq_rel)) {
-  }
-  if (held != 1) return;
+// A member function of the object may still be running on another thread, and make new Refs. So the last Ref goes and
+// the flag is set in one atomic step. Only the thread that did this puts the object into the list.
+void Object::ReleaseToDeletionList() {
+  uint32_t before = references.load(std::memory_order_relaxed);
+  while (!references.compare_exchange_weak(before, before == 1 ? pendingDeletionFlag : before - 1,
+                                           std::memory_order_acq_rel)) {}
+  const bool wasLast = before == 1;
+  if (!wasLast) return;
   End();
   next = deletionList->newest;
   while (!deletionList->newest.compare_exchange_weak(next, this)) {}
