@@ -1,4 +1,5 @@
-// Needs nothing but the numbers and the test library: tests/same_numbers.sh builds it with other compilers too.
+// This file needs nothing but the numbers and the test library: tests/same_numbers.sh builds it with other compilers,
+// too.
 #include "platform/fixed.h"
 
 #include <gtest/gtest.h>
@@ -16,9 +17,10 @@ double ToDouble(FP a) { return double(a.raw) * 0x1p-32; }
 constexpr FP lowest = Raw(INT64_MIN), highest = Raw(INT64_MAX);
 
 TEST(Fixed, ConstantsAreCutTowardZero) {
-  EXPECT_EQ((0.066_fp).raw, 283467841);
+  EXPECT_EQ((0.066_fp).raw, 283467841);  // 0.066 * 2^32 is 283467841.5
   EXPECT_EQ((16.666666_fp).raw, 71582785403);
   EXPECT_EQ((15.151515_fp).raw, 65075261409);
+  // With _fpf, the number is first rounded to a float.
   EXPECT_EQ((0.1_fpf).raw, 429496736);
   EXPECT_EQ((1.23_fpf).raw, 5282809856);
   EXPECT_EQ((-1.65_fpf).raw, -7086695936);
@@ -28,39 +30,39 @@ TEST(Fixed, ConstantsAreCutTowardZero) {
 
 TEST(Fixed, ArithmeticRoundsAndWrapsLikeThis) {
   const struct {
-    const char* what;
+    const char* rule;
     FP result;
-    int64_t raw;
+    int64_t expectedRaw;
   } cases[] = {
-      {"a quotient goes to the nearest", FP(1) / 10000, 429497},
-      {"66 ms is not the frame's length", FP(66) / 1000, 283467842},
-      {"20 of 100 is a little less than a fifth", FP(20) / 100, 858993459},
-      {"halves of a quotient go away from zero", Raw(1) / 2, 1},
-      {"and on the other side", Raw(-1) / 2, -1},
-      {"by zero", FP(7) / 0, -(int64_t(1) << 32)},
-      {"zero by zero", FP(0) / 0, -(int64_t(1) << 32)},
-      {"the lowest number by -1 wraps", lowest / -1, INT64_MIN},
-      {"a product goes down", Raw(1) * 0.5_fp, 0},
-      {"below zero too", Raw(-1) * 0.5_fp, -1},
-      {"ten frames are exact", FP(10) * 0.066_fp, 2834678410},
-      {"sums wrap", highest + Raw(1), INT64_MIN},
-      {"and differences", lowest - Raw(1), INT64_MAX},
-      {"and the negative of the lowest", -lowest, INT64_MIN},
-      {"a remainder has the dividend's sign", FP(-30) % 360, FP(-30).raw},
-      {"", FP(390) % 360, FP(30).raw},
-      {"a remainder by zero", FP(5) % 0, 0},
-      {"a remainder whose division would end the process", lowest % Raw(-1), 0},
-      {"large whole numbers lose their upper half", FP(int64_t(1) << 32), 0},
-      {"a clamp between swapped bounds takes the lower one first", Clamp(5, 7, 3), FP(7).raw},
-      {"", Clamp(8, 7, 3), FP(3).raw},
-      {"hundredths are cut down", FloorToHundredths(12.3456_fp), (FP(1234) / 100).raw},
-      {"away from zero when negative", FloorToHundredths(-0.001_fp), (FP(-1) / 100).raw},
-      {"a root", Sqrt(2), 6074000999},
-      {"of the smallest number", Sqrt(Raw(1)), 65536},
-      {"of the largest", Sqrt(highest), 199032864766430},
-      {"below zero", Sqrt(-1), 0},
+      {"a quotient is rounded to the nearest number", FP(1) / 10000, 429497},
+      {"66 / 1000 is a little more than 0.066_fp, the length of a logic frame", FP(66) / 1000, 283467842},
+      {"20 / 100 is a little less than a fifth", FP(20) / 100, 858993459},
+      {"a quotient's half is rounded away from zero", Raw(1) / 2, 1},
+      {"a negative quotient's half, too", Raw(-1) / 2, -1},
+      {"a number divided by zero is -1", FP(7) / 0, FP(-1).raw},
+      {"zero divided by zero is -1", FP(0) / 0, FP(-1).raw},
+      {"the lowest number divided by -1 wraps around", lowest / -1, INT64_MIN},
+      {"a product is rounded down", Raw(1) * 0.5_fp, 0},
+      {"a negative product is rounded down", Raw(-1) * 0.5_fp, -1},
+      {"a product with a whole number is exact", FP(10) * 0.066_fp, 2834678410},
+      {"a sum wraps around", highest + Raw(1), INT64_MIN},
+      {"a difference wraps around", lowest - Raw(1), INT64_MAX},
+      {"the lowest number has no positive counterpart", -lowest, INT64_MIN},
+      {"a remainder has the dividend's sign: -30", FP(-30) % 360, FP(-30).raw},
+      {"a remainder has the dividend's sign: 390", FP(390) % 360, FP(30).raw},
+      {"a remainder by zero is 0", FP(5) % 0, 0},
+      {"a remainder that the processor can't compute is 0", lowest % Raw(-1), 0},
+      {"a whole number from 2^32 on loses its upper half", FP(int64_t(1) << 32), 0},
+      {"swapped bounds: a number below the first one becomes the first one", Clamp(5, 7, 3), FP(7).raw},
+      {"swapped bounds: another number becomes the second one", Clamp(8, 7, 3), FP(3).raw},
+      {"hundredths are rounded down", FloorToHundredths(12.3456_fp), (FP(1234) / 100).raw},
+      {"negative hundredths are rounded down", FloorToHundredths(-0.001_fp), (FP(-1) / 100).raw},
+      {"the root of 2", Sqrt(2), 6074000999},
+      {"the root of the smallest number", Sqrt(Raw(1)), 65536},
+      {"the root of the largest number", Sqrt(highest), 199032864766430},
+      {"the root of a negative number is 0", Sqrt(-1), 0},
   };
-  for (const auto& [what, result, raw] : cases) EXPECT_EQ(result.raw, raw) << what;
+  for (const auto& [rule, result, expectedRaw] : cases) EXPECT_EQ(result.raw, expectedRaw) << rule;
 }
 
 TEST(Fixed, ConvertsToWholeNumbersAndFloats) {
@@ -75,44 +77,52 @@ TEST(Fixed, ConvertsToWholeNumbersAndFloats) {
     EXPECT_EQ(a.Round(), round) << ToDouble(a);
   }
   EXPECT_EQ(FP::FromFloat(0.1f), 0.1_fpf);
-  EXPECT_EQ(FP::FromFloat(-1e-9f).raw, -4);
-  for (const float odd : {NAN, INFINITY, -INFINITY, 2147483648.0f, -1e30f}) EXPECT_EQ(FP::FromFloat(odd).raw, 0) << odd;
+  EXPECT_EQ(FP::FromFloat(-1e-9f).raw, -4);  // -4.29, cut toward zero
+  for (const float outOfRange : {NAN, INFINITY, -INFINITY, 2147483648.0f, -1e30f}) {
+    EXPECT_EQ(FP::FromFloat(outOfRange).raw, 0) << outOfRange;
+  }
   EXPECT_EQ((0.1_fpf).ToFloat(), 0.1f);
   EXPECT_EQ(FP(-3).ToFloat(), -3.0f);
 }
 
 TEST(Fixed, SineAndArcTangentAreCloseAndExactAtMultiplesOf90) {
-  const FP quarter[] = {0, 1, 0, -1};
-  for (int i = -8; i <= 8; ++i) {
-    EXPECT_EQ(Sin(90 * i), quarter[i & 3]);
-    EXPECT_EQ(Cos(90 * i), quarter[(i + 1) & 3]);
+  const FP sinesOfQuarters[] = {0, 1, 0, -1};  // of 0, 90, 180 and 270 degrees
+  for (int quarters = -8; quarters <= 8; ++quarters) {
+    EXPECT_EQ(Sin(90 * quarters), sinesOfQuarters[quarters & 3]);
+    EXPECT_EQ(Cos(90 * quarters), sinesOfQuarters[(quarters + 1) & 3]);
   }
   EXPECT_EQ(Tan(180), 0);
+
+  // Compares random angles and vectors of all sizes with the standard library.
   std::mt19937_64 random(1);
-  double worst = 0;
+  double largestError = 0;
   for (int i = 0; i < 100'000; ++i) {
     const FP degrees = Raw(int64_t(random()) >> (10 + random() % 24));
     const double radians = std::remainder(ToDouble(degrees), 360.0) * M_PI / 180;
-    worst = std::max({worst, std::abs(ToDouble(Sin(degrees)) - std::sin(radians)),
-                      std::abs(ToDouble(Cos(degrees)) - std::cos(radians))});
+    largestError = std::max({largestError, std::abs(ToDouble(Sin(degrees)) - std::sin(radians)),
+                             std::abs(ToDouble(Cos(degrees)) - std::cos(radians))});
     const FP y = Raw(int64_t(random()) >> (1 + random() % 40)), x = Raw(int64_t(random()) >> (1 + random() % 40));
-    worst = std::max(worst, std::abs(ToDouble(Atan2(y, x)) - std::atan2(double(y.raw), double(x.raw))));
+    largestError = std::max(largestError, std::abs(ToDouble(Atan2(y, x)) - std::atan2(double(y.raw), double(x.raw))));
   }
-  EXPECT_LE(worst, 0x1p-30);
+  EXPECT_LE(largestError, 0x1p-30);  // 4 steps of an FP
   EXPECT_EQ(Atan2(0, 0), 0);
   EXPECT_EQ(Atan2(0, -1), pi);
 }
 
 TEST(Fixed, AnObjectThatIsTurnedToItsOwnHeadingKeepsIt) {
-  for (int i = 0; i < 8; ++i) {
-    const int x = i % 4 == 0 ? 0 : i < 4 ? 1 : -1, z = i % 4 == 2 ? 0 : i < 2 || i > 6 ? 1 : -1;
-    EXPECT_EQ(HeadingOf(x, z), 45 * i);
-    EXPECT_EQ(HeadingOf(FP(x) * 0.001_fp, FP(z) * 0.001_fp), 45 * i);
+  const struct {
+    int x, z, heading;
+  } directions[] = {{0, 1, 0},    {1, 1, 45},    {1, 0, 90},   {1, -1, 135},
+                    {0, -1, 180}, {-1, -1, 225}, {-1, 0, 270}, {-1, 1, 315}};
+  for (const auto& [x, z, heading] : directions) {
+    EXPECT_EQ(HeadingOf(x, z), heading);
+    EXPECT_EQ(HeadingOf(FP(x) * 0.001_fp, FP(z) * 0.001_fp), heading);  // the length doesn't count
   }
   EXPECT_EQ(HeadingOf(0, 0), 90);
+
   int changed = 0;
-  for (int i = 0; i < 36000; ++i) {
-    const FP heading = FP(i) / 100;
+  for (int hundredths = 0; hundredths < 36000; ++hundredths) {
+    const FP heading = FP(hundredths) / 100;
     const TSVector forward = Rotation::Euler(0, heading, 0) * TSVector::forward;
     changed += HeadingOf(forward.x, forward.z) != heading;
   }
@@ -129,34 +139,36 @@ TEST(Fixed, RotationsTurnLeftHanded) {
   EXPECT_EQ(Rotation{} * TSVector::one, TSVector::one);  // all zeros: no rotation
   EXPECT_EQ(Rotation{} * Rotation::Euler(1, 2, 3), Rotation::Euler(1, 2, 3));
 
+  // EulerAngles() is the inverse of Euler(), and Facing() turns +z into the direction.
   std::mt19937 random(1);
   for (int i = 0; i < 1000; ++i) {
     const FP pitch = int(random() % 179) - 89, yaw = int(random() % 360), roll = int(random() % 360);
-    const Rotation turn = Rotation::Euler(pitch, yaw, roll);
-    const TSVector back = turn.EulerAngles();
-    const Rotation again = Rotation::Euler(back.x, back.y, back.z);
+    const Rotation rotation = Rotation::Euler(pitch, yaw, roll);
+    const TSVector angles = rotation.EulerAngles();
+    const Rotation sameRotation = Rotation::Euler(angles.x, angles.y, angles.z);
     for (const TSVector axis : {TSVector::right, TSVector::up, TSVector::forward}) {
-      EXPECT_LT(Distance(turn * axis, again * axis), 1e-6)
+      EXPECT_LT(Distance(rotation * axis, sameRotation * axis), 1e-6)
           << ToDouble(pitch) << ' ' << ToDouble(yaw) << ' ' << ToDouble(roll);
     }
-    const TSVector direction = turn * TSVector::forward;
+    const TSVector direction = rotation * TSVector::forward;
     EXPECT_LT(Distance(Rotation::Facing(direction) * TSVector::forward, direction), 1e-6);
   }
+
   const Rotation east = Rotation::Euler(0, 90, 0);
   EXPECT_EQ(Rotation::Facing(TSVector::zero, east), east);
   const TSVector straightUp = Rotation::Facing(TSVector::up, east).EulerAngles();
-  EXPECT_LT(Distance(straightUp, {270, 90, 0}), 1e-5);  // keeps where it looked
+  EXPECT_LT(Distance(straightUp, {270, 90, 0}), 1e-5);  // 270: up. The yaw stays, since "up" tells none
 }
 
 TEST(Fixed, VectorsOfAnySizeHaveALength) {
   EXPECT_EQ((TSVector{3, 4, 12}).Length(), 13);
   EXPECT_EQ((TSVector{100'000, 0, 0}).Length(), 100'000);  // the square would not fit
   EXPECT_EQ((TSVector{highest, highest, highest}).Length(), highest);
-  const TSVector way{100'000, -7, 0.5_fp};
-  EXPECT_TRUE(way.IsLongerThan(way.Length() - Raw(1)));
-  EXPECT_FALSE(way.IsLongerThan(way.Length()));
+  const TSVector vector{100'000, -7, 0.5_fp};
+  EXPECT_TRUE(vector.IsLongerThan(vector.Length() - Raw(1)));
+  EXPECT_FALSE(vector.IsLongerThan(vector.Length()));
   EXPECT_EQ((TSVector{0.001_fp, 0, 0}).Normalized(), TSVector::right);
-  EXPECT_EQ((TSVector{Raw(4096), 0, 0}).Normalized(), TSVector::zero);
+  EXPECT_EQ((TSVector{Raw(4096), 0, 0}).Normalized(), TSVector::zero);  // a millionth may be a rounding error
   EXPECT_EQ((TSVector2{0, -5}).Normalized(), (TSVector2{0, -1}));
   EXPECT_EQ(TSVector::right.AngleTo(TSVector::up), 90);
   EXPECT_EQ(TSVector::right.AngleTo(-TSVector::right), 180);
@@ -172,12 +184,12 @@ TEST(Fixed, EveryDeviceComputesTheSameBits) {
   const auto add = [&](auto... numbers) { ((hash = (hash ^ uint64_t(numbers.raw)) * 1099511628211u), ...); };
   const auto addVector = [&](TSVector v) { add(v.x, v.y, v.z); };
   std::mt19937_64 random(20);
-  const auto any = [&] {
+  const auto randomNumber = [&] {  // of any size
     const int shift = int(random() % 63);
     return Raw(int64_t(random()) >> shift);
   };
   for (int i = 0; i < 100'000; ++i) {
-    const FP a = any(), b = any(), c = any(), d = any();
+    const FP a = randomNumber(), b = randomNumber(), c = randomNumber(), d = randomNumber();
     add(a + b, a - b, a * b, a / b, a % b, -a, Abs(a), Min(a, b), Max(a, b), Clamp(a, b, c), Sqrt(a));
     add(FP(a.Floor()), FP(a.Ceil()), FP(a.Round()), FP::FromFloat(a.ToFloat()), FloorToHundredths(a));
     add(Sin(a), Cos(a), Tan(a), Atan(a), Atan2(a, b), HeadingOf(a, b), TSVector2{a, b}.Length());
@@ -185,8 +197,8 @@ TEST(Fixed, EveryDeviceComputesTheSameBits) {
     addVector(v.Normalized());
     addVector(v.Cross(w));
     add(v.Length(), v.Dot(w), v.AngleTo(w), v.DistanceTo(w));
-    const Rotation turn = Rotation::Euler(a, b, c), facing = Rotation::Facing(v, turn);
-    addVector(turn * w);
+    const Rotation rotation = Rotation::Euler(a, b, c), facing = Rotation::Facing(v, rotation);
+    addVector(rotation * w);
     addVector((facing * Rotation::Around(w, d)).EulerAngles());
   }
   EXPECT_EQ(hash, 0x999a0bc3c1696b24u) << std::hex << hash;
