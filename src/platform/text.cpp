@@ -15,31 +15,32 @@ namespace {
 bool IsSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 char Lower(char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; }
 
-std::string Shortest(auto value) {  // the fewest digits that give the same number again
+std::string ShortestText(auto value) {  // the fewest digits that give the same number again
   if (std::isnan(value)) return "NaN";
   if (std::isinf(value)) return value > 0 ? "Infinity" : "-Infinity";
+  const double magnitude = std::abs(double(value));
+  const bool hasExponent = magnitude != 0 && (magnitude < 1e-5 || magnitude >= 1e15);  // as in "1e+15"
+  const auto form = hasExponent ? std::chars_format::scientific : std::chars_format::fixed;
   char buffer[64];
-  const double size = std::abs(double(value));
-  const bool isPlain = size == 0 || (size >= 1e-5 && size < 1e15);  // others look like 1e+15
-  const auto form = isPlain ? std::chars_format::fixed : std::chars_format::scientific;
   return {buffer, std::to_chars(buffer, buffer + sizeof buffer, value, form).ptr};
 }
 
-constexpr std::size_t maxDigits = 50;  // in a format; a larger number is a mistake
+constexpr std::size_t maxDigits = 50;  // in a pattern; a larger number is a mistake
 
 // Rounds halves away from zero, as players expect: 1.005 with two digits is "1.01". But the double that is nearest to
 // 1.005 is a little smaller. So the next double is written instead. Numbers from 1e9 on are written as they are.
-std::string Fixed(double value, int digits) {
-  char buffer[400];
+std::string FixedText(double value, int digitsBehindPoint) {
+  char buffer[400];  // the largest double has 309 digits before the point
   if (std::abs(value) < 1e9) value = std::nextafter(value, value * 2);
-  return {buffer, std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::fixed, digits).ptr};
+  return {buffer,
+          std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::fixed, digitsBehindPoint).ptr};
 }
 
-// Puts zeros in front until there are so many digits before the point: "-7" with 3 digits is "-007".
-std::string Pad(std::string text, std::size_t digits) {
-  const std::size_t start = text.starts_with('-'), end = std::min(text.find('.'), text.size());
-  if (end - start < digits) text.insert(start, digits - (end - start), '0');
-  return text;
+// Inserts zeros until there are at least `digits` digits before the point: "-7" with 3 digits becomes "-007".
+std::string PadWithZeros(std::string number, std::size_t digits) {
+  const std::size_t start = number.starts_with('-'), end = std::min(number.find('.'), number.size());
+  if (end - start < digits) number.insert(start, digits - (end - start), '0');
+  return number;
 }
 
 template <class T>
@@ -47,18 +48,18 @@ std::optional<T> Parse(std::string_view text) {
   text = Trim(text);
   if (text.starts_with('+') && text.size() > 1 && text[1] != '-') text.remove_prefix(1);  // from_chars takes no plus
   T value{};
-  if constexpr (std::is_floating_point_v<T>) {  // libc++ 16 has no from_chars for them
-    static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+  if constexpr (std::is_floating_point_v<T>) {  // libc++ 16 has no from_chars for these types
+    static const locale_t independent = newlocale(LC_ALL_MASK, "C", nullptr);  // of the device's language
     if (text.empty() || text.find_first_not_of("+-.0123456789eE") != text.npos) return {};
-    const std::string digits(text);
+    const std::string number(text);  // ends with a zero byte, as strtof_l needs
     char* end = nullptr;
     errno = 0;
     if constexpr (std::is_same_v<T, float>) {
-      value = strtof_l(digits.c_str(), &end, plain);
+      value = strtof_l(number.c_str(), &end, independent);
     } else {
-      value = strtod_l(digits.c_str(), &end, plain);
+      value = strtod_l(number.c_str(), &end, independent);
     }
-    if (errno == ERANGE || end != digits.c_str() + digits.size()) return {};
+    if (errno == ERANGE || end != number.c_str() + number.size()) return {};
   } else {
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
     if (error != std::errc() || end != text.data() + text.size()) return {};
@@ -68,23 +69,27 @@ std::optional<T> Parse(std::string_view text) {
 
 }  // namespace
 
-TextArg::TextArg(double value) : text(Shortest(value)), number(value) {}
-// As a double, the float 0.35f is 0.3499999940395355. The number that players know is the one in its text.
-TextArg::TextArg(float value) : text(Shortest(value)), number(Parse<double>(text).value_or(value)) {}
+TextArg::TextArg(double value) : text(ShortestText(value)), number(value) {}
+// As a double, the float 0.35f is 0.3499999940395355. The text is "0.35", so it gives the number that players expect.
+TextArg::TextArg(float value) : text(ShortestText(value)), number(Parse<double>(text).value_or(value)) {}
 // 0.1_fp is a little less than 0.1. Rounded to the nine digits behind the point that an FP has, it reads "0.1".
 TextArg::TextArg(FP value) : TextArg(std::round(double(value.raw) * 0x1p-32 * 1e9) / 1e9) {}
 
 std::string TextArg::Format(std::string_view pattern) const {
   if (pattern.empty()) return text;
-  const char kind = pattern[0];
-  const std::size_t count = std::size_t(ParseInt(pattern.substr(1)).value_or(0));
-  if (std::max(count, pattern.size()) > maxDigits) throw Failure("unknown format: " + std::string(pattern));
-  if (kind == 'D' || kind == 'd') return Pad(isWhole ? text : Fixed(number, 0), count);
-  if (kind == 'F' || kind == 'f') return Fixed(number, pattern.size() > 1 ? int(count) : 2);
-  const std::size_t point = pattern.find('.');  // of a pattern such as "00.0"
+
+  // "D2" or "F1"
+  const char letter = pattern[0];
+  const std::size_t digits = std::size_t(ParseInt(pattern.substr(1)).value_or(0));
+  if (std::max(digits, pattern.size()) > maxDigits) throw Failure("unknown format: " + std::string(pattern));
+  if (letter == 'D' || letter == 'd') return PadWithZeros(isWhole ? text : FixedText(number, 0), digits);
+  if (letter == 'F' || letter == 'f') return FixedText(number, pattern.size() > 1 ? int(digits) : 2);
+
+  // "00.0"
   if (pattern.find_first_not_of("0.") != pattern.npos) throw Failure("unknown format: " + std::string(pattern));
-  const std::size_t before = std::min(point, pattern.size());
-  return Pad(Fixed(number, point == pattern.npos ? 0 : int(pattern.size() - point - 1)), before);
+  const std::size_t point = std::min(pattern.find('.'), pattern.size());
+  const int digitsBehindPoint = point < pattern.size() ? int(pattern.size() - point - 1) : 0;
+  return PadWithZeros(FixedText(number, digitsBehindPoint), point);
 }
 
 std::string FormatList(std::string_view format, const std::vector<TextArg>& args) {
@@ -96,13 +101,14 @@ std::string FormatList(std::string_view format, const std::vector<TextArg>& args
     } else if (c == '{') {
       const std::size_t end = format.find('}', i);
       if (end == format.npos) throw Failure("unclosed brace in the format: " + std::string(format));
-      const std::string_view item = format.substr(i + 1, end - i - 1);
-      const std::size_t colon = std::min(item.find(':'), item.size());
-      const auto index = ParseInt(item.substr(0, colon));
+      const std::string_view placeholder = format.substr(i + 1, end - i - 1);  // such as "0" or "1:D2"
+      const std::size_t colon = std::min(placeholder.find(':'), placeholder.size());
+      const auto index = ParseInt(placeholder.substr(0, colon));
       if (!index || *index < 0 || std::size_t(*index) >= args.size()) {
-        throw Failure("no argument for {" + std::string(item) + "} in the format: " + std::string(format));
+        throw Failure("no argument for {" + std::string(placeholder) + "} in the format: " + std::string(format));
       }
-      result += args[std::size_t(*index)].Format(colon < item.size() ? item.substr(colon + 1) : "");
+      const auto pattern = colon < placeholder.size() ? placeholder.substr(colon + 1) : "";
+      result += args[std::size_t(*index)].Format(pattern);
       i = end;
     } else if (c == '}') {
       throw Failure("single brace in the format: " + std::string(format));
@@ -144,9 +150,10 @@ std::optional<int> ParseInt(std::string_view text) { return Parse<int>(text); }
 std::optional<int64_t> ParseLong(std::string_view text) { return Parse<int64_t>(text); }
 std::optional<float> ParseFloat(std::string_view text) {
   if (const auto number = Parse<float>(text)) return number;
-  // Out of a float's range. A number that is too small for it is 0, and one that is too large counts as none.
-  const auto wide = Parse<double>(text);
-  return wide && std::abs(*wide) < 1 ? std::optional(0.0f) : std::nullopt;
+  // A number that is too small for a float, such as 1e-50, becomes 0. A number that is too large isn't accepted.
+  const auto number = Parse<double>(text);
+  const bool isTooSmall = number && std::abs(*number) < 1;
+  return isTooSmall ? std::optional(0.0f) : std::nullopt;
 }
 
 std::optional<bool> ParseBool(std::string_view text) {
@@ -158,33 +165,41 @@ std::optional<bool> ParseBool(std::string_view text) {
 
 FP ParseFP(std::string_view text) { return FP::FromFloat(ParseFloat(text).value_or(0)); }
 
+// In UTF-16, two units from this range stand for a character from U+10000 on. No character has its code there.
+static bool IsSurrogate(uint32_t code) { return code >= 0xD800 && code < 0xE000; }
+static constexpr char16_t replacementCharacter = 0xFFFD;  // instead of invalid bytes or units
+
+static std::size_t CountUtf8Bytes(uint8_t first) {  // of the character that begins with this byte; 0: none can
+  if (first < 0x80) return 1;
+  if (first >= 0xC2 && first < 0xE0) return 2;
+  if (first >= 0xE0 && first < 0xF0) return 3;
+  if (first >= 0xF0 && first < 0xF5) return 4;
+  return 0;
+}
+
 std::u16string ToUtf16(std::string_view utf8) {
   std::u16string result;
   for (std::size_t i = 0; i < utf8.size();) {
+    // Read the bytes of a character. A first byte from C0 on tells how many there are, and each later one adds 6 bits.
     const auto first = uint8_t(utf8[i]);
-    const int length = first < 0x80                    ? 1  // bytes of this character; 0: none begins so
-                       : first >= 0xC2 && first < 0xE0 ? 2
-                       : (first & 0xF0) == 0xE0        ? 3
-                       : first >= 0xF0 && first < 0xF5 ? 4
-                                                       : 0;
+    const std::size_t length = CountUtf8Bytes(first);
     uint32_t code = length > 1 ? first & (0x7F >> length) : first;
-    int read = 1;
-    while (read < length && i + std::size_t(read) < utf8.size() &&
-           (uint8_t(utf8[i + std::size_t(read)]) & 0xC0) == 0x80) {
-      code = code << 6 | (uint8_t(utf8[i + std::size_t(read++)]) & 0x3F);
+    std::size_t read = 1;
+    while (read < length && i + read < utf8.size() && (uint8_t(utf8[i + read]) & 0xC0) == 0x80) {
+      code = code << 6 | (uint8_t(utf8[i + read++]) & 0x3F);
     }
-    constexpr uint32_t least[] = {0, 0, 0x80, 0x800, 0x10000};  // a smaller code has to use fewer bytes
-    const bool isSurrogate = (code & ~0x7FFu) == 0xD800;        // half a pair of UTF-16
-    const bool isValid = length > 0 && read == length && code >= least[length] && code < 0x110000 && !isSurrogate;
-    if (!isValid) {
-      result += char16_t(0xFFFD);
+    i += read;
+
+    constexpr uint32_t smallestCode[] = {0, 0, 0x80, 0x800, 0x10000};  // smaller ones have to use fewer bytes
+    const bool isComplete = length > 0 && read == length;
+    if (!isComplete || code < smallestCode[length] || code > 0x10FFFF || IsSurrogate(code)) {
+      result += replacementCharacter;
     } else if (code < 0x10000) {
       result += char16_t(code);
-    } else {  // a pair
+    } else {  // a pair of surrogates
       result += char16_t(0xD7C0 + (code >> 10));
       result += char16_t(0xDC00 + (code & 0x3FF));
     }
-    i += std::size_t(read);
   }
   return result;
 }
@@ -193,10 +208,11 @@ std::string ToUtf8(std::u16string_view utf16) {
   std::string result;
   for (std::size_t i = 0; i < utf16.size(); ++i) {
     uint32_t code = utf16[i];
-    if ((code & 0xFC00) == 0xD800 && i + 1 < utf16.size() && (utf16[i + 1] & 0xFC00) == 0xDC00) {  // a pair
+    const bool isPair = (code & 0xFC00) == 0xD800 && i + 1 < utf16.size() && (utf16[i + 1] & 0xFC00) == 0xDC00;
+    if (isPair) {
       code = 0x10000 + ((code & 0x3FF) << 10) + (utf16[++i] & 0x3FF);
-    } else if ((code & 0xF800) == 0xD800) {  // half a pair
-      code = 0xFFFD;
+    } else if (IsSurrogate(code)) {  // without the other half
+      code = replacementCharacter;
     }
     if (code < 0x80) {
       result += char(code);
@@ -212,47 +228,56 @@ std::string ToUtf8(std::u16string_view utf16) {
   return result;
 }
 
+static int HexDigitValue(char16_t c) {  // 16: it isn't a digit
+  if (c >= '0' && c <= '9') return c - '0';
+  if (c >= 'a' && c <= 'f') return c - 'a' + 10;
+  if (c >= 'A' && c <= 'F') return c - 'A' + 10;
+  return 16;
+}
+
 std::string Unescape(std::string_view text) {
   std::u16string result;
   const std::u16string source = ToUtf16(text);
-  const auto malformed = [&] { throw Failure("malformed escape in the text: " + std::string(text)); };
-  // Reads a number of `least` to `most` digits, and moves `at` behind it.
-  const auto number = [&](std::size_t& at, int base, std::size_t most, std::size_t least) {
+  std::size_t i = 0;  // the next character of `source`
+  const auto throwMalformed = [&] { throw Failure("malformed escape in the text: " + std::string(text)); };
+  struct NumberFormat {
+    int base;
+    std::size_t minDigits, maxDigits;
+  };
+  const auto readNumber = [&](NumberFormat format) {
     int value = 0;
-    std::size_t count = 0;
-    for (; count < most && at < source.size(); ++count, ++at) {
-      const char16_t c = source[at];
-      const int digit = c >= '0' && c <= '9'   ? c - '0'
-                        : c >= 'a' && c <= 'f' ? c - 'a' + 10
-                        : c >= 'A' && c <= 'F' ? c - 'A' + 10
-                                               : 99;
-      if (digit >= base) break;
-      value = value * base + digit;
+    std::size_t digits = 0;
+    for (; digits < format.maxDigits && i < source.size(); ++digits, ++i) {
+      const int digit = HexDigitValue(source[i]);
+      if (digit >= format.base) break;
+      value = value * format.base + digit;
     }
-    if (count < least) malformed();
+    if (digits < format.minDigits) throwMalformed();
     return char16_t(value);
   };
-  for (std::size_t i = 0; i < source.size();) {
+  while (i < source.size()) {
     if (source[i] != '\\') {
       result += source[i++];
       continue;
     }
-    if (++i == source.size()) malformed();
+    if (++i == source.size()) throwMalformed();
     const char16_t kind = source[i];
     constexpr std::u16string_view letters = u"ntrfvabe", meanings = u"\n\t\r\f\v\a\b\x1B";
     if (const std::size_t letter = letters.find(kind); letter != letters.npos) {
       result += meanings[letter], ++i;
     } else if (kind >= '0' && kind <= '7') {  // \101 is A
-      result += number(i, 8, 3, 1);
+      result += readNumber({.base = 8, .minDigits = 1, .maxDigits = 3});
     } else if (kind == 'x') {  // \x41 is A
-      result += number(++i, 16, 2, 2);
+      ++i;
+      result += readNumber({.base = 16, .minDigits = 2, .maxDigits = 2});
     } else if (kind == 'u') {  // \u0041 is A
-      result += number(++i, 16, 4, 4);
+      ++i;
+      result += readNumber({.base = 16, .minDigits = 4, .maxDigits = 4});
     } else if (kind == 'c') {  // \cA is Ctrl+A
-      if (++i == source.size() || source[i] >= 128 || !std::isalpha(source[i])) malformed();
+      if (++i == source.size() || source[i] >= 128 || !std::isalpha(source[i])) throwMalformed();
       result += char16_t(source[i++] & 0x1F);
-    } else if (kind < 128 && (std::isalnum(kind) || kind == '_')) {
-      malformed();
+    } else if (kind < 128 && (std::isalnum(kind) || kind == '_')) {  // an unknown letter
+      throwMalformed();
     } else {  // \" is ", for example
       result += source[i++];
     }

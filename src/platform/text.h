@@ -22,38 +22,40 @@ class TextArg {
 
   // The patterns, and what they make of 5.25:
   //   ""     5.25  the shortest form
-  //   D2     05    a whole number of at least two digits. Also d2
-  //   F1     5.3   one digit behind the point, rounded. F alone: two. Also f1
-  //   00.0   05.3  at least so many digits before the point, exactly so many behind it
+  //   D2     05    a whole number of at least two digits
+  //   F1     5.3   one digit behind the point, rounded. F without a number: two digits
+  //   00.0   05.3  at least two digits before the point, and one behind it
+  // The letters may be small, too.
   std::string Format(std::string_view pattern) const;
 
  private:
   std::string text;      // the shortest form
   double number = 0;     // of a text: 0
-  bool isWhole = false;  // an integer: `text` is exact, and `number` may not be
+  bool isWhole = false;  // true: an integer. Only `text` is exact if it is very large
 };
 
 // Format("{0} of {1:D2}", 3, 5) returns "3 of 05". Behind the colon is a pattern of TextArg::Format. "{{" and "}}" give
-// single braces. Throws a Failure if the text is malformed, or needs more arguments.
+// single braces. Throws a Failure if the format is malformed, or needs more arguments.
 std::string FormatList(std::string_view format, const std::vector<TextArg>& args);
 template <class... Args>
 std::string Format(std::string_view format, const Args&... args) {
   return FormatList(format, {TextArg(args)...});
 }
 
-std::vector<std::string_view> Split(std::string_view text, char separator);  // the empty text is one empty piece
+std::vector<std::string_view> Split(std::string_view text, char separator);  // an empty text gives one empty piece
 std::string_view Trim(std::string_view text);                                // without white space at both ends
 std::string LowerCase(std::string_view text);                                // changes A to Z only
 bool EndsWithIgnoreCase(std::string_view text, std::string_view end);        // ignores the case of A to Z only
 
-// The whole text has to be one number, or "true" or "false" in any case. White space around it is allowed.
+// Each returns nothing unless the whole text is a number, or for ParseBool "true" or "false" in any case. White space
+// around it is allowed.
 std::optional<int> ParseInt(std::string_view text);
 std::optional<int64_t> ParseLong(std::string_view text);
 std::optional<float> ParseFloat(std::string_view text);
 std::optional<bool> ParseBool(std::string_view text);
-FP ParseFP(std::string_view text);  // by way of a float; 0: it isn't a number
+FP ParseFP(std::string_view text);  // the nearest float as an FP; 0 if the text isn't a number
 
-// The length of a text is the number of its UTF-16 units. Invalid bytes and units become U+FFFD.
+// Where the game limits the length of a text, it counts UTF-16 units. Invalid bytes and units become U+FFFD.
 std::u16string ToUtf16(std::string_view utf8);
 std::string ToUtf8(std::u16string_view utf16);
 

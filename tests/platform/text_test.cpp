@@ -16,14 +16,15 @@ TEST(Text, FormatReplacesPlaceholdersAndRefusesMalformedOnes) {
       {Format("{0} {1} {2}", true, 0.1f, 0.1), "True 0.1 0.1"},
       {Format("{0} {1} {2}", 1e15, 1e-6, -0.5_fp), "1e+15 1e-06 -0.5"},
       {Format("{0:D2}:{1:d2}:{2:D3}", 5, 123, -7), "05:123:-007"},
+      // Halves are rounded away from zero.
       {Format("{0:F2} {0:f1} {0:00.00} {0:0}", 1.005f), "1.01 1.0 01.01 1"},
       {Format("{0:F0} {1:F0} {2:F1} {3:F1}", 2.5, -2.5, 0.25, 0.35f), "3 -3 0.3 0.4"},
       {Format("{0:F2} {1:F0} {2:F1}", 0, 1LL << 40, 0.0), "0.00 1099511627776 0.0"},
-      {Format("surplus", 1), "surplus"},
+      {Format("no placeholder", 1), "no placeholder"},
   };
   for (const auto& [filled, expected] : cases) EXPECT_EQ(filled, expected);
-  for (const char* wrong : {"{1}", "{", "}", "{x}", "{-1}", "{0:Q}", "{0:F500}", "{0:D-1}"}) {
-    EXPECT_THROW(Format(wrong, 1), Failure) << wrong;
+  for (const char* malformed : {"{1}", "{", "}", "{x}", "{-1}", "{0:Q}", "{0:F500}", "{0:D-1}"}) {
+    EXPECT_THROW(Format(malformed, 1), Failure) << malformed;
   }
 }
 
@@ -34,7 +35,7 @@ TEST(Text, ParsesANumberOnlyIfTheWholeTextIsOne) {
   EXPECT_EQ(ParseFloat("1.5"), 1.5f);
   EXPECT_EQ(ParseBool(" TRUE"), true);
   for (const char* wrong : {"", "+", "+-1", "1 2", "0x1", "1.5", "2147483648"}) EXPECT_FALSE(ParseInt(wrong)) << wrong;
-  EXPECT_EQ(ParseFloat("1e-50"), 0.0f);
+  EXPECT_EQ(ParseFloat("1e-50"), 0.0f);  // too small for a float
   for (const char* wrong : {"1,5", "1.5f", ".", "nan", "inf", "1e50", "0x1", "+ 1"})
     EXPECT_FALSE(ParseFloat(wrong)) << wrong;
   EXPECT_FALSE(ParseBool("yes"));
@@ -42,12 +43,20 @@ TEST(Text, ParsesANumberOnlyIfTheWholeTextIsOne) {
 }
 
 TEST(Text, ConvertsToUtf16AndBackAndReplacesInvalidBytes) {
-  EXPECT_EQ(ToUtf16("a中😀").size(), 4);
+  EXPECT_EQ(ToUtf16("a中😀").size(), 4);  // the smiley needs two units
   EXPECT_EQ(ToUtf8(ToUtf16("a中😀")), "a中😀");
-  for (const char* damaged : {"\xFF", "\xC0\x80", "\xE4\xB8", "\xED\xA0\x80", "\xF5\x80\x80\x80"}) {
-    EXPECT_TRUE(ToUtf8(ToUtf16(damaged)).starts_with("\uFFFD")) << int(uint8_t(damaged[0]));
+  const char* const invalid[] = {
+      "\xFF",              // no character begins with this byte
+      "\xC0\x80",          // two bytes for a character that needs only one
+      "\xE4\xB8",          // the third byte is missing
+      "\xED\xA0\x80",      // half a pair of UTF-16
+      "\xF5\x80\x80\x80",  // above the last character
+  };
+  for (const char* const bytes : invalid) {
+    EXPECT_TRUE(ToUtf8(ToUtf16(bytes)).starts_with("\uFFFD")) << int(uint8_t(bytes[0]));
   }
-  EXPECT_EQ(ToUtf8(std::u16string(1, char16_t(0xD800)) + u"x"), "\uFFFDx");
+  const std::u16string halfPair(1, char16_t(0xD800));
+  EXPECT_EQ(ToUtf8(halfPair + u"x"), "\uFFFDx");
 }
 
 TEST(DateTime, FormatsDatesAndRefusesThoseThatDoNotExist) {
@@ -55,8 +64,8 @@ TEST(DateTime, FormatsDatesAndRefusesThoseThatDoNotExist) {
   EXPECT_EQ(date.ToString("yyyy-MM-dd HH:mm:ss"), "2024-02-29 09:07:05");
   EXPECT_EQ(date.ToString("H:mm:ss:fff"), "9:07:05:000");
   EXPECT_EQ(date.ToString("r"), "Thu, 29 Feb 2024 09:07:05 GMT");
-  EXPECT_EQ(date.GetParts().dayOfYear, 60);
+  EXPECT_EQ(date.GetParts().dayOfYear, 60);  // 31 + 29
   EXPECT_EQ(DateTime().ToString("yyyy_MM_dd"), "0001_01_01");
-  EXPECT_THROW(DateTime::Of(2023, 2, 29), Failure);
-  EXPECT_THROW(DateTime::Of(2024, 1, 1, 24), Failure);
+  EXPECT_THROW(DateTime::Of(2023, 2, 29), Failure);     // not a leap year
+  EXPECT_THROW(DateTime::Of(2024, 1, 1, 24), Failure);  // hour 24
 }
