@@ -13,17 +13,17 @@
 // The part of Classes that is the same for every base class.
 class ClassTable {
  public:
-  using Maker = Object* (*)();                // std::function would take minutes to compile
-  void Add(int first, int last, Maker make);  // throws a Failure if one of the ids has a class already
-  Maker Find(int id) const;                   // null: unknown id
+  using Constructor = Object* (*)();                         // std::function would take minutes to compile
+  void Add(int firstId, int lastId, Constructor construct);  // throws a Failure if one of the ids has a class already
+  Constructor Find(int id) const;                            // null: unknown id
   std::vector<int> Ids() const;
 
  private:
-  struct Row {
-    int first, last;  // ids, both included
-    Maker make;
+  struct Range {      // of ids with the same class
+    int first, last;  // both included
+    Constructor construct;
   };
-  std::vector<Row> rows;  // sorted by id
+  std::vector<Range> ranges;  // sorted by id, without overlaps
 };
 
 template <class Base>
@@ -34,25 +34,25 @@ class Classes {
     Add<T>(id, id);
   }
   template <class T>
-  void Add(int first, int last) {
-    Add(first, last, Construct<T>);
+  void Add(int firstId, int lastId) {  // both included
+    Add(firstId, lastId, Construct<T>);
   }
-  void Add(int first, int last, ClassTable::Maker make) { table.Add(first, last, make); }
+  void Add(int firstId, int lastId, ClassTable::Constructor construct) { table.Add(firstId, lastId, construct); }
 
   bool Has(int id) const { return table.Find(id); }
   Ref<Base> Make(int id) const {  // null: unknown id
-    const ClassTable::Maker construct = table.Find(id);
+    const ClassTable::Constructor construct = table.Find(id);
     return construct ? Adopt(static_cast<Base*>(construct())) : nullptr;
   }
 
   // --- nothing here calls these
 
-  std::vector<int> Ids() const { return table.Ids(); }  // all known ones, sorted; tests make one object of each
+  std::vector<int> Ids() const { return table.Ids(); }  // all ids, sorted; tests make an object of each
 
  private:
   template <class T>
   static Object* Construct() {
-    return static_cast<Base*>(new T);
+    return static_cast<Base*>(new T);  // a compile error if T doesn't derive from Base
   }
   ClassTable table;
 };

@@ -6,14 +6,15 @@
 namespace {
 
 constexpr int64_t ticksPerSecond = 10'000'000;
-constexpr int64_t ticksTo1970 = 719'162LL * 86'400 * ticksPerSecond;
+constexpr int64_t daysTo1970 = 719'162;  // from January 1 of year 1
+constexpr int64_t ticksTo1970 = daysTo1970 * 86'400 * ticksPerSecond;
 
 const Clock systemClock;
-std::atomic<const Clock*> current = &systemClock;
+std::atomic<const Clock*> currentClock = &systemClock;
 
 }  // namespace
 
-// std::chrono::steady_clock stops while a phone sleeps. The player's plants go on growing then.
+// Not std::chrono::steady_clock, which stands still while a phone sleeps: the player's plants go on growing then.
 int64_t Clock::MonotonicNs() const {
   std::timespec now{};
   clock_gettime(CLOCK_BOOTTIME, &now);
@@ -21,15 +22,15 @@ int64_t Clock::MonotonicNs() const {
 }
 
 int64_t Clock::UtcTicks() const {
-  const auto now = std::chrono::system_clock::now().time_since_epoch();
-  return ticksTo1970 + std::chrono::duration_cast<std::chrono::nanoseconds>(now).count() / 100;
+  const auto since1970 = std::chrono::system_clock::now().time_since_epoch();
+  return ticksTo1970 + std::chrono::duration_cast<std::chrono::nanoseconds>(since1970).count() / 100;
 }
 
 int64_t Clock::UtcOffsetTicks(int64_t utcTicks) const {
-  const std::time_t seconds = std::time_t((utcTicks - ticksTo1970) / ticksPerSecond);
+  const std::time_t secondsSince1970 = std::time_t((utcTicks - ticksTo1970) / ticksPerSecond);
   std::tm local{};
-  return localtime_r(&seconds, &local) ? local.tm_gmtoff * ticksPerSecond : 0;
+  return localtime_r(&secondsSince1970, &local) ? local.tm_gmtoff * ticksPerSecond : 0;
 }
 
-const Clock& Clock::Get() { return *current; }
-void Clock::Set(const Clock* clock) { current = clock ? clock : &systemClock; }
+const Clock& Clock::Get() { return *currentClock; }
+void Clock::Set(const Clock* clock) { currentClock = clock ? clock : &systemClock; }

@@ -9,7 +9,7 @@
 namespace {
 
 constexpr int64_t ticksPerDay = 86'400 * DateTime::ticksPerSecond;
-constexpr int firstDay = -719'162;  // January 1 of year 1, in days from 1970
+constexpr int daysTo1970 = 719'162;  // from January 1 of year 1
 
 }  // namespace
 
@@ -23,30 +23,29 @@ DateTime DateTime::Now() {
 DateTime DateTime::Of(int year, int month, int day, int hour, int minute, int second) {
   const std::chrono::year_month_day date{std::chrono::year(year), std::chrono::month(unsigned(month)),
                                          std::chrono::day(unsigned(day))};
-  if (!date.ok() || year < 1 || year > 9999 || hour < 0 || hour > 23 || minute < 0 || minute > 59 || second < 0 ||
-      second > 59) {
-    throw Failure("no such date or time");
-  }
-  const int64_t days = std::chrono::sys_days(date).time_since_epoch().count() - firstDay;
+  const bool isDate = date.ok() && year >= 1 && year <= 9999;
+  const bool isTime = hour >= 0 && hour <= 23 && minute >= 0 && minute <= 59 && second >= 0 && second <= 59;
+  if (!isDate || !isTime) throw Failure("no such date or time");
+  const int64_t days = daysTo1970 + std::chrono::sys_days(date).time_since_epoch().count();
   return {days * ticksPerDay + (hour * 3600 + minute * 60 + second) * ticksPerSecond};
 }
 
 DateTime DateTime::FromFileTime(int64_t fileTime) { return {Of(1601, 1, 1).ticks + fileTime}; }
 
 DateTime::Parts DateTime::GetParts() const {
-  const int64_t days = ticks / ticksPerDay, rest = ticks % ticksPerDay, seconds = rest / ticksPerSecond;
-  const std::chrono::sys_days date{std::chrono::days(days + firstDay)};
-  const std::chrono::year_month_day parts(date);
-  const auto newYear = std::chrono::sys_days(parts.year() / 1 / 1);
-  return {int(parts.year()),
-          int(unsigned(parts.month())),
-          int(unsigned(parts.day())),
-          int(seconds / 3600),
-          int(seconds / 60 % 60),
-          int(seconds % 60),
-          int(rest % ticksPerSecond / 10'000),
-          int((date - newYear).count()) + 1,
-          int(std::chrono::weekday(date).c_encoding())};
+  const int64_t ticksOfDay = ticks % ticksPerDay, secondsOfDay = ticksOfDay / ticksPerSecond;
+  const std::chrono::sys_days day{std::chrono::days(ticks / ticksPerDay - daysTo1970)};
+  const std::chrono::year_month_day date(day);
+  const auto newYear = std::chrono::sys_days(date.year() / 1 / 1);
+  return {.year = int(date.year()),
+          .month = int(unsigned(date.month())),
+          .day = int(unsigned(date.day())),
+          .hour = int(secondsOfDay / 3600),
+          .minute = int(secondsOfDay / 60 % 60),
+          .second = int(secondsOfDay % 60),
+          .millisecond = int(ticksOfDay % ticksPerSecond / 10'000),
+          .dayOfYear = int((day - newYear).count()) + 1,
+          .dayOfWeek = int(std::chrono::weekday(day).c_encoding())};
 }
 
 std::string DateTime::ToString(std::string_view pattern) const {
@@ -61,17 +60,17 @@ std::string DateTime::ToString(std::string_view pattern) const {
   std::string text;
   for (std::size_t i = 0; i < pattern.size();) {
     const char letter = pattern[i];
-    std::size_t count = 1;  // of this letter in a row
+    std::size_t count = 1;  // how often the letter is repeated
     while (i + count < pattern.size() && pattern[i + count] == letter) ++count;
-    const std::string digits = "D" + std::to_string(count);
+    const auto appendNumber = [&](int number) { text += TextArg(number).Format("D" + std::to_string(count)); };
     switch (letter) {
-      case 'y': text += TextArg(parts.year).Format(digits); break;
-      case 'M': text += TextArg(parts.month).Format(digits); break;
-      case 'd': text += TextArg(parts.day).Format(digits); break;
-      case 'H': text += TextArg(parts.hour).Format(digits); break;
-      case 'm': text += TextArg(parts.minute).Format(digits); break;
-      case 's': text += TextArg(parts.second).Format(digits); break;
-      case 'f': text += TextArg(parts.millisecond).Format(digits); break;
+      case 'y': appendNumber(parts.year); break;
+      case 'M': appendNumber(parts.month); break;
+      case 'd': appendNumber(parts.day); break;
+      case 'H': appendNumber(parts.hour); break;
+      case 'm': appendNumber(parts.minute); break;
+      case 's': appendNumber(parts.second); break;
+      case 'f': appendNumber(parts.millisecond); break;
       default: text.append(count, letter);
     }
     i += count;

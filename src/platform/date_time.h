@@ -26,6 +26,6 @@ struct DateTime {
   // 09. Other characters are copied. The pattern "r" gives the form of HTTP: "Thu, 29 Feb 2024 09:07:05 GMT".
   std::string ToString(std::string_view pattern) const;
 
-  auto operator<=>(const DateTime&) const = default;
+  auto operator<=>(const DateTime&) const = default;  // both have to be local, or both UTC
   DateTime AddSeconds(double seconds) const { return {ticks + int64_t(seconds * ticksPerSecond)}; }
 };

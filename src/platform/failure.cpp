@@ -5,13 +5,13 @@
 #include <cstdio>
 #include <cstdlib>
 
-static void Print(const char* boundary, const char* text) { std::fprintf(stderr, "%s: %s\n", boundary, text); }
+static void PrintToStderr(const char* boundary, const char* text) { std::fprintf(stderr, "%s: %s\n", boundary, text); }
 
-void (*onFailure)(const char*, const char*) = Print;
+void (*onFailure)(const char*, const char*) = PrintToStderr;
 
 void ReportFailure(const char* boundary) noexcept {
   try {
-    throw;
+    throw;  // the exception that the caller has just caught, to find out its type
   } catch (const std::exception& failure) { onFailure(boundary, failure.what()); } catch (...) {
     onFailure(boundary, "unknown failure");
   }
