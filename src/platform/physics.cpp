@@ -7,39 +7,41 @@
 
 namespace {
 
-constexpr FP touchMargin = FP::FromRaw(1 << 16);    // so close, bodies touch: as when a wall has stopped one
+constexpr FP touchMargin = FP::FromRaw(1 << 16);    // bodies with a smaller gap touch, as when a wall has stopped one
 constexpr FP surfaceMargin = FP::FromRaw(1 << 12);  // a ray that starts so close to a surface starts on it
 constexpr FP miss = -1;                             // the distance if a ray doesn't hit
 
-// Rounding errors could make a ray miss a cell that it only grazes. So it also looks this far beside its path.
-constexpr TSVector cellMargin = TSVector::one * FP::FromRaw(1 << 17);
+// Rounding errors could make a ray skip a cell that it only grazes. So cells count that are so close to its path.
+constexpr FP cellMargin = FP::FromRaw(1 << 17);
 
-TSVector Least(TSVector a, TSVector b) { return {Min(a.x, b.x), Min(a.y, b.y), Min(a.z, b.z)}; }
-TSVector Most(TSVector a, TSVector b) { return {Max(a.x, b.x), Max(a.y, b.y), Max(a.z, b.z)}; }
-TSVector Abs(TSVector a) { return {::Abs(a.x), ::Abs(a.y), ::Abs(a.z)}; }
+TSVector Min(TSVector a, TSVector b) { return {Min(a.x, b.x), Min(a.y, b.y), Min(a.z, b.z)}; }
+TSVector Max(TSVector a, TSVector b) { return {Max(a.x, b.x), Max(a.y, b.y), Max(a.z, b.z)}; }
+TSVector Abs(TSVector a) { return {Abs(a.x), Abs(a.y), Abs(a.z)}; }
 
 // Turns a direction from the world's axes to a body's own axes, and back.
 using Axes = const TSVector (&)[3];
 TSVector ToLocal(Axes axes, TSVector a) { return {axes[0].Dot(a), axes[1].Dot(a), axes[2].Dot(a)}; }
 TSVector ToWorld(Axes axes, TSVector a) { return axes[0] * a.x + axes[1] * a.y + axes[2] * a.z; }
 
-// The shortest way from a box around (0, 0, 0) to a point; zero if the point is inside. Here and below, `half` is half
-// the size of the box, in each direction.
+// In the following functions, a box or a capsule has its middle at (0, 0, 0) and isn't rotated. `half` is half its
+// size.
+
+// The shortest way from a box to a point; zero if the point is inside.
 TSVector Gap(TSVector point, TSVector half) {
   return {point.x - Clamp(point.x, -half.x, half.x), point.y - Clamp(point.y, -half.y, half.y),
           point.z - Clamp(point.z, -half.z, half.z)};
 }
 
-// True if the line from middle - arm to middle + arm comes as close as `radius` to that box. Along the line, the
-// distance first falls and then rises. So a binary search finds the closest point: it goes on where the distance falls.
-bool LineNearBox(TSVector middle, TSVector arm, TSVector half, FP radius) {
-  FP at = 0;  // -1 is one end of the line, 1 the other
+// True if the line from middle - arm to middle + arm comes as close as `radius` to a box. Along the line, the distance
+// first falls and then rises. So a binary search finds the closest point: it goes on where the distance falls.
+bool IsLineNearBox(TSVector middle, TSVector arm, TSVector half, FP radius) {
+  FP position = 0;  // -1 is one end of the line, 1 the other
   for (FP step = 0.5_fp; step > surfaceMargin; step *= 0.5_fp) {
-    const TSVector gap = Gap(middle + arm * at, half);
+    const TSVector gap = Gap(middle + arm * position, half);
     if (gap.Dot(gap) <= radius * radius) return true;
-    const FP slope = gap.Dot(arm);
+    const FP slope = gap.Dot(arm);  // above 0: the distance rises toward middle + arm
     if (slope == 0) return false;
-    at += slope > 0 ? -step : step;
+    position += slope > 0 ? -step : step;
   }
   return false;
 }
@@ -47,195 +49,228 @@ bool LineNearBox(TSVector middle, TSVector arm, TSVector half, FP radius) {
 // The separating axis test: two boxes don't touch if there is an axis on which their shadows don't overlap. Only their
 // own axes have to be tried, and those that are perpendicular to an edge of each. `between` leads from the middle of
 // box a to that of box b.
-bool BoxesTouch(TSVector between, Axes a, TSVector halfA, Axes b, TSVector halfB) {
-  const TSVector lean[] = {Abs(ToLocal(a, b[0])), Abs(ToLocal(a, b[1])), Abs(ToLocal(a, b[2]))};
-  const auto apart = [](TSVector between, TSVector reach) {
-    return ::Abs(between.x) > reach.x + touchMargin || ::Abs(between.y) > reach.y + touchMargin ||
-           ::Abs(between.z) > reach.z + touchMargin;
+bool DoBoxesTouch(TSVector between, Axes a, TSVector halfA, Axes b, TSVector halfB) {
+  // True if the shadows are apart on one of three axes. `halfShadows` are half the lengths of both shadows together.
+  const auto isApart = [](TSVector between, TSVector halfShadows) {
+    return Abs(between.x) > halfShadows.x + touchMargin || Abs(between.y) > halfShadows.y + touchMargin ||
+           Abs(between.z) > halfShadows.z + touchMargin;
   };
-  if (apart(ToLocal(a, between), halfA + lean[0] * halfB.x + lean[1] * halfB.y + lean[2] * halfB.z)) return false;
-  const TSVector reachA{lean[0].Dot(halfA), lean[1].Dot(halfA), lean[2].Dot(halfA)};
-  if (apart(ToLocal(b, between), halfB + reachA)) return false;
-  if (a[1] == b[1]) return true;  // both upright: the other axes tell nothing new
-  for (TSVector edge : a) {
-    for (TSVector other : b) {
-      const TSVector axis = edge.Cross(other);
-      const FP reach = Abs(ToLocal(a, axis)).Dot(halfA) + Abs(ToLocal(b, axis)).Dot(halfB);
-      if (::Abs(between.Dot(axis)) > reach + touchMargin) return false;
+
+  // The axes of a, and then those of b.
+  const TSVector axesOfB[] = {Abs(ToLocal(a, b[0])), Abs(ToLocal(a, b[1])), Abs(ToLocal(a, b[2]))};  // seen from a
+  const TSVector shadowOfB = axesOfB[0] * halfB.x + axesOfB[1] * halfB.y + axesOfB[2] * halfB.z;
+  if (isApart(ToLocal(a, between), halfA + shadowOfB)) return false;
+  const TSVector shadowOfA{axesOfB[0].Dot(halfA), axesOfB[1].Dot(halfA), axesOfB[2].Dot(halfA)};
+  if (isApart(ToLocal(b, between), halfB + shadowOfA)) return false;
+
+  // The axes that are perpendicular to an edge of each. For two upright boxes, these are the same axes again.
+  if (a[1] == b[1]) return true;
+  for (const TSVector edgeOfA : a) {
+    for (const TSVector edgeOfB : b) {
+      const TSVector axis = edgeOfA.Cross(edgeOfB);
+      const FP halfShadows = Abs(ToLocal(a, axis)).Dot(halfA) + Abs(ToLocal(b, axis)).Dot(halfB);
+      if (Abs(between.Dot(axis)) > halfShadows + touchMargin) return false;
     }
   }
   return true;
 }
 
-// The distance at which a ray enters a box around (0, 0, 0), or `miss`.
+// The distance at which a ray enters a box, or `miss`.
 //
 // Some rays run exactly along a side of the box. If they come from farther away, they hit on the two sides with the
 // lower x or z, and miss on the others. So where two boxes stand side by side, nothing gets through between them. If
 // they start at the side, they miss: a hero who stands at a wall can walk along it.
-FP EnterBox(TSVector from, TSVector direction, TSVector half, TSVector& normal) {
-  FP enter = 0, leave = FP::FromRaw(INT64_MAX);
-  FP depth = leave;    // how far behind a start inside the box the nearest side is
-  bool along = false;  // it runs along a side that it hits
-  // Narrows `enter` and `leave` to the part of the ray that is between two opposite sides. False: there is none.
-  const auto pass = [&](FP from, FP speed, FP half, TSVector side) {
-    if (speed < 0) from = -from, speed = -speed, side = -side;
-    if (from > half - surfaceMargin || (speed == 0 && from < -half - surfaceMargin)) return false;
+FP DistanceToBox(TSVector from, TSVector direction, TSVector half, TSVector& normal) {
+  const bool runsBelow = direction.y == 0 && from.y < surfaceMargin - half.y;
+  if (runsBelow) return miss;
+
+  FP enter = 0, leave = FP::FromRaw(INT64_MAX);  // the part of the ray that is inside the box
+  FP depth = leave;            // of a start inside the box: the distance to the nearest side behind it
+  bool runsAlongSide = false;  // along a side with the lower x or z
+
+  // Looks at two opposite sides, and limits `enter` and `leave` to the part of the ray that is between them. False: no
+  // part is. The arguments are the coordinates on the axis from one side to the other, and the normal of the latter.
+  const auto limitToSides = [&](FP start, FP speed, FP halfSize, TSVector side) {
+    if (speed < 0) start = -start, speed = -speed, side = -side;  // so the ray always leads toward `side`
+    if (start > halfSize - surfaceMargin) return false;
     if (speed == 0) {
-      along = along || from < surfaceMargin - half;
-      return true;
+      runsAlongSide = runsAlongSide || start < surfaceMargin - halfSize;
+      return start >= -halfSize - surfaceMargin;
     }
-    const FP in = (-half - from) / speed;
-    if (in > enter)
-      enter = in, normal = -side;
-    else if (enter == 0 && from + half < depth)
-      depth = from + half, normal = -side;
-    leave = Min(leave, (half - from) / speed);
+    const FP distance = (-halfSize - start) / speed;  // to the side through which the ray enters
+    if (distance > enter)
+      enter = distance, normal = -side;
+    else if (enter == 0 && start + halfSize < depth)
+      depth = start + halfSize, normal = -side;
+    leave = Min(leave, (halfSize - start) / speed);
     return enter <= leave;
   };
-  if (direction.y == 0 && from.y < surfaceMargin - half.y) return miss;  // passes below the box
-  return pass(from.x, direction.x, half.x, TSVector::right) && pass(from.z, direction.z, half.z, TSVector::forward) &&
-                 pass(from.y, direction.y, half.y, TSVector::up) && !(along && enter == 0)
-             ? enter
-             : miss;
+  const bool hits = limitToSides(from.x, direction.x, half.x, TSVector::right) &&
+                    limitToSides(from.z, direction.z, half.z, TSVector::forward) &&
+                    limitToSides(from.y, direction.y, half.y, TSVector::up);
+  const bool startsAtSide = runsAlongSide && enter == 0;
+  return hits && !startsAtSide ? enter : miss;
 }
 
-// The distance at which a ray enters a ball around (0, 0, 0), or `miss`. If start and direction have y = 0, the result
-// is that for an endless upright pillar.
-FP EnterRound(TSVector from, TSVector direction, FP radius) {
+// The distance at which a ray enters a ball, or `miss`. It is below 0 if the ray starts behind that place. If start and
+// direction have y = 0, the result is that for an endless upright pillar.
+FP DistanceToBall(TSVector from, TSVector direction, FP radius) {
+  // Solves a * distance^2 + 2 * b * distance + c = 0.
   const FP a = direction.Dot(direction), b = from.Dot(direction);
-  const FP rest = b * b - a * (from.Dot(from) - radius * radius);
-  return a == 0 || rest < 0 ? miss : (-b - Sqrt(rest)) / a;
+  const FP discriminant = b * b - a * (from.Dot(from) - radius * radius);
+  return a == 0 || discriminant < 0 ? miss : (-b - Sqrt(discriminant)) / a;
 }
 
-// The same for an upright capsule. `half` is half its length without the caps.
-FP EnterCapsule(TSVector from, TSVector direction, FP half, FP radius, TSVector& normal) {
-  const TSVector line{0, half, 0}, toStart = Gap(from, line);
-  const FP depth = radius - toStart.Length();
-  if (depth < surfaceMargin && toStart.Dot(direction) >= 0)
-    return miss;     // starts on the surface or outside, and leads away
-  if (depth >= 0) {  // starts inside
+// The distance at which a ray enters an upright capsule, or `miss`. `half` is half its length without the caps.
+FP DistanceToCapsule(TSVector from, TSVector direction, FP half, FP radius, TSVector& normal) {
+  const TSVector halfCore{0, half, 0};  // leads from the middle to the upper cap
+  const TSVector toStart = Gap(from, halfCore);
+  const FP depth = radius - toStart.Length();  // below 0: the ray starts outside
+  const bool leadsAway = toStart.Dot(direction) >= 0;
+  if (depth < surfaceMargin && leadsAway) return miss;
+  if (depth >= 0) {
     if (toStart != TSVector::zero) normal = toStart.Normalized();
     return 0;
   }
-  FP enter = EnterRound({from.x, 0, from.z}, {direction.x, 0, direction.z}, radius);
+
+  // Does the ray enter through the straight part, or else through the upper or lower cap?
+  FP enter = DistanceToBall({from.x, 0, from.z}, {direction.x, 0, direction.z}, radius);
   const FP height = enter == miss ? from.y : from.y + direction.y * enter;
-  if (enter == miss || ::Abs(height) > half) {  // not through the straight part: perhaps through a cap
-    enter = EnterRound(from - (height < 0 ? -line : line), direction, radius);
+  if (enter == miss || Abs(height) > half) {
+    enter = DistanceToBall(from - (height < 0 ? -halfCore : halfCore), direction, radius);
   }
-  normal = Gap(from + direction * enter, line) / radius;
+  normal = Gap(from + direction * enter, halfCore) / radius;
   return enter < 0 ? miss : enter;
 }
 
 }  // namespace
 
-Body::Body(ContactListener* listener, int layer, bool fixed)
-    : Object(&worldDeletionList), listener(listener), layer(layer), isStatic(fixed) {}
+Body::Body(ContactListener* listener, int layer, bool isStatic)
+    : Object(&worldDeletionList), listener(listener), layer(layer), isStatic(isStatic) {}
 
 Body::~Body() {
   if (world) world->Remove(*this);
 }
 
-void Body::SetBox(TSVector size) { half = size * 0.5_fp, radius = 0, UpdateReach(); }
-void Body::SetCapsule(FP length, FP newRadius) { half = {0, length * 0.5_fp, 0}, radius = newRadius, UpdateReach(); }
+void Body::SetBox(TSVector size) { halfCore = size * 0.5_fp, radius = 0, UpdateHalfBounds(); }
+void Body::SetCapsule(FP length, FP newRadius) {
+  halfCore = {0, length * 0.5_fp, 0}, radius = newRadius;
+  UpdateHalfBounds();
+}
 void Body::SetRotation(Rotation rotation) {
   axes[0] = rotation * TSVector::right, axes[1] = rotation * TSVector::up, axes[2] = rotation * TSVector::forward;
-  UpdateReach();
+  UpdateHalfBounds();
 }
 void Body::SetPosition(TSVector position) { middle = position, UpdateBounds(); }
 
-void Body::UpdateReach() {
-  const TSVector now = Abs(axes[0]) * half.x + Abs(axes[1]) * half.y + Abs(axes[2]) * half.z + TSVector::one * radius;
-  if (now == reach) return;  // as when an upright capsule turns
-  reach = now;
+void Body::UpdateHalfBounds() {
+  const TSVector newHalfBounds =
+      Abs(axes[0]) * halfCore.x + Abs(axes[1]) * halfCore.y + Abs(axes[2]) * halfCore.z + TSVector::one * radius;
+  if (newHalfBounds == halfBounds) return;  // as when an upright capsule turns
+  halfBounds = newHalfBounds;
   UpdateBounds();
 }
 
 void Body::UpdateBounds() {
-  const Bounds now(BoundsMin(), BoundsMax());
-  const bool changesCells = world && !now.HasSameCells(bounds);  // most moves are too short for that
-  if (changesCells) world->LeaveCells(*this);
-  bounds = now;
-  if (changesCells) world->EnterCells(*this);
+  const Bounds newBounds(BoundsMin(), BoundsMax());
+  const bool changesCells = world && !newBounds.HasSameCells(bounds);  // most moves are too short for that
+  if (changesCells) world->RemoveFromCells(*this);
+  bounds = newBounds;
+  if (changesCells) world->AddToCells(*this);
 }
 
 bool Body::Touches(const Body& other) const {
-  if (radius == 0 && other.radius == 0) return BoxesTouch(other.middle - middle, axes, half, other.axes, other.half);
-  if (radius == 0) return other.Touches(*this);
-  // This is a capsule. If the other one is, too, its line is a box without width.
-  return LineNearBox(ToLocal(other.axes, middle - other.middle), ToLocal(other.axes, axes[1] * half.y), other.half,
-                     radius + other.radius + touchMargin);
+  const bool isBox = radius == 0, isOtherBox = other.radius == 0;
+  if (isBox && isOtherBox) return DoBoxesTouch(other.middle - middle, axes, halfCore, other.axes, other.halfCore);
+  if (isBox) return other.Touches(*this);
+  // This is a capsule. If the other body is a capsule, too, its core is a box without width.
+  return IsLineNearBox(ToLocal(other.axes, middle - other.middle), ToLocal(other.axes, axes[1] * halfCore.y),
+                       other.halfCore, radius + other.radius + touchMargin);
 }
 
-// The point of the core that is nearest to this one.
-TSVector Body::NearestTo(TSVector point) const {
-  const TSVector at = ToLocal(axes, point - middle);
-  return point - ToWorld(axes, Gap(at, half));
+// Returns the point of the core that is nearest to a point in the world.
+TSVector Body::NearestCorePoint(TSVector point) const {
+  const TSVector localPoint = ToLocal(axes, point - middle);
+  return point - ToWorld(axes, Gap(localPoint, halfCore));
 }
 
 ContactPoint Body::GetContactPoint(const Body& other) const {
-  // The nearest points of the two cores: each time, one of them moves to the point that is nearest to the other.
-  TSVector onOther = other.middle, own;
-  for (int i = 0; i < 8; ++i) own = NearestTo(onOther), onOther = other.NearestTo(own);
-  TSVector normal = (onOther - own).Normalized();
-  if (normal == TSVector::zero) normal = (other.middle - middle).Normalized();
-  return {own + normal * radius, normal};
+  // Finds the points where the two cores are closest. Each of the points moves in turn, as close as possible to the
+  // other one. After 8 rounds they hardly move any more.
+  TSVector otherPoint = other.middle, ownPoint;
+  for (int i = 0; i < 8; ++i) {
+    ownPoint = NearestCorePoint(otherPoint);
+    otherPoint = other.NearestCorePoint(ownPoint);
+  }
+  TSVector normal = (otherPoint - ownPoint).Normalized();
+  if (normal == TSVector::zero) normal = (other.middle - middle).Normalized();  // the cores overlap
+  return {ownPoint + normal * radius, normal};
 }
 
-Body::Bounds::Bounds(TSVector low, TSVector high) {
-  const auto whole = [](FP a) { return int32_t(std::clamp<int64_t>(a.raw >> 16, INT32_MIN, INT32_MAX - 1)); };
-  x0 = whole(low.x), y0 = whole(low.y), z0 = whole(low.z);
-  x1 = whole(high.x) + 1, y1 = whole(high.y) + 1, z1 = whole(high.z) + 1;  // rounded up
+Body::Bounds::Bounds(TSVector min, TSVector max) {
+  const auto toInt = [](FP a) { return int32_t(std::clamp<int64_t>(a.raw >> 16, INT32_MIN, INT32_MAX - 1)); };
+  minX = toInt(min.x), minY = toInt(min.y), minZ = toInt(min.z);
+  maxX = toInt(max.x) + 1, maxY = toInt(max.y) + 1, maxZ = toInt(max.z) + 1;  // rounded up
 }
 
-bool Body::Bounds::Overlaps(const Bounds& other) const {  // & instead of &&: without branches it is faster
-  return (x0 <= other.x1) & (x1 >= other.x0) & (z0 <= other.z1) & (z1 >= other.z0) & (y0 <= other.y1) &
-         (y1 >= other.y0);
+bool Body::Bounds::Overlaps(const Bounds& other) const {  // & instead of && avoids branches, which is faster
+  return (minX <= other.maxX) & (maxX >= other.minX) & (minZ <= other.maxZ) & (maxZ >= other.minZ) &
+         (minY <= other.maxY) & (maxY >= other.minY);
 }
 
-// Two bodies that meet may share several cells. This is true in the first one only, so that the pair counts once.
+static constexpr int cellShift = 17;  // from a coordinate of Bounds to the number of its cell, like Physics::CellAt()
+
+// Two bodies that overlap may share several cells. This is true only in the first of them, so that the pair counts
+// once.
 bool Body::Bounds::OverlapsFirstIn(int x, int z, const Bounds& other) const {
-  return Overlaps(other) && ((std::max(x0, other.x0) >> 17) & 63) == x && ((std::max(z0, other.z0) >> 17) & 63) == z;
+  return Overlaps(other) && Physics::GridIndex(std::max(minX, other.minX) >> cellShift) == x &&
+         Physics::GridIndex(std::max(minZ, other.minZ) >> cellShift) == z;
 }
 
-bool Body::Bounds::HasSameCells(const Bounds& other) const {  // exactly the same cells
-  return (((x0 ^ other.x0) | (x1 ^ other.x1) | (z0 ^ other.z0) | (z1 ^ other.z1)) >> 17) == 0;
+bool Body::Bounds::HasSameCells(const Bounds& other) const {
+  const int32_t changedBits = (minX ^ other.minX) | (maxX ^ other.maxX) | (minZ ^ other.minZ) | (maxZ ^ other.maxZ);
+  return changedBits >> cellShift == 0;
 }
 
 template <class Visit>
-void Body::Bounds::EachCell(Visit visit) const {
-  const int left = x0 >> 17, near = z0 >> 17;  // the grid repeats after 64 cells: more would be visited twice
-  for (int z = near; z <= std::min(z1 >> 17, near + 63); ++z) {
-    for (int x = left; x <= std::min(x1 >> 17, left + 63); ++x) visit(x & 63, z & 63);
+void Body::Bounds::VisitCells(Visit visit) const {
+  const int firstX = minX >> cellShift, firstZ = minZ >> cellShift;
+  // A body that is larger than the grid covers each cell. It is listed there only once.
+  const int lastX = std::min(maxX >> cellShift, firstX + Physics::gridSize - 1);
+  const int lastZ = std::min(maxZ >> cellShift, firstZ + Physics::gridSize - 1);
+  for (int z = firstZ; z <= lastZ; ++z) {
+    for (int x = firstX; x <= lastX; ++x) visit(Physics::GridIndex(x), Physics::GridIndex(z));
   }
 }
 
-void Physics::UpdateBusy(int x, int z) {
+void Physics::UpdateBusyCells(int x, int z) {
   const Cell& cell = grid[z][x];
   const uint64_t bit = uint64_t(1) << x;
-  busy[z] = cell.movableCount > 0 && cell.bodies.size() > 1 ? busy[z] | bit : busy[z] & ~bit;
+  const bool isBusy = cell.movableCount > 0 && cell.bodies.size() > 1;
+  busyCells[z] = isBusy ? busyCells[z] | bit : busyCells[z] & ~bit;
 }
 
-void Physics::EnterCells(Body& body) {
-  body.bounds.EachCell([&](int x, int z) {
+void Physics::AddToCells(Body& body) {
+  body.bounds.VisitCells([&](int x, int z) {
     Cell& cell = grid[z][x];
     cell.bodies.push_back(&body);
     cell.movableCount += !body.isStatic;
-    UpdateBusy(x, z);
+    UpdateBusyCells(x, z);
   });
 }
 
-void Physics::LeaveCells(Body& body) {
-  body.bounds.EachCell([&](int x, int z) {
+void Physics::RemoveFromCells(Body& body) {
+  body.bounds.VisitCells([&](int x, int z) {
     Cell& cell = grid[z][x];
     *std::ranges::find(cell.bodies, &body) = cell.bodies.back();
     cell.bodies.pop_back();
     cell.movableCount -= !body.isStatic;
-    UpdateBusy(x, z);
+    UpdateBusyCells(x, z);
   });
 }
 
 Physics::~Physics() {
-  for (Body* body : bodies) body->world = nullptr;  // a Ref may keep them longer
+  for (Body* body : bodies) body->world = nullptr;  // they may live longer, and would call Remove()
 }
 
 void Physics::Add(Body& body) {
@@ -243,12 +278,12 @@ void Physics::Add(Body& body) {
   body.world = this;
   body.number = ++lastNumber;
   bodies.push_back(&body);
-  EnterCells(body);
+  AddToCells(body);
 }
 
 void Physics::Remove(Body& body) {
   if (body.world != this) return;
-  LeaveCells(body);
+  RemoveFromCells(body);
   bodies.erase(std::ranges::lower_bound(bodies, body.number, {}, &Body::number));
   body.world = nullptr;
 }
@@ -260,16 +295,16 @@ Body* Physics::Find(uint32_t number) const {
 
 std::vector<Physics::Pair> Physics::FindPairs() const {
   std::vector<Pair> pairs;
-  for (int z = 0; z < 64; ++z) {
-    for (uint64_t cells = busy[z]; cells != 0; cells &= cells - 1) {  // clears the lowest bit
+  for (int z = 0; z < gridSize; ++z) {
+    for (uint64_t cells = busyCells[z]; cells != 0; cells &= cells - 1) {  // clears the lowest bit
       const int x = std::countr_zero(cells);
-      const auto& cell = grid[z][x].bodies;
-      for (size_t i = 1; i < cell.size(); ++i) {
-        for (size_t j = 0; j < i; ++j) {
-          Body *older = cell[i], *younger = cell[j];
-          if (!older->bounds.OverlapsFirstIn(x, z, younger->bounds)) continue;
-          if ((older->isStatic && younger->isStatic) || !older->Touches(*younger)) continue;
-          if (older->number > younger->number) std::swap(older, younger);  // the lists of cells aren't sorted
+      const auto& cellBodies = grid[z][x].bodies;
+      for (std::size_t i = 1; i < cellBodies.size(); ++i) {
+        for (std::size_t j = 0; j < i; ++j) {
+          Body *const a = cellBodies[i], *const b = cellBodies[j];
+          if (!a->bounds.OverlapsFirstIn(x, z, b->bounds)) continue;
+          if ((a->isStatic && b->isStatic) || !a->Touches(*b)) continue;
+          Body *const older = a->number < b->number ? a : b, *const younger = older == a ? b : a;
           pairs.push_back({uint64_t(older->number) << 32 | younger->number, older, younger});
         }
       }
@@ -286,24 +321,24 @@ void Physics::Step() {
   };
   std::vector<Event> events;
 
-  // Walks through the pairs of the last step (`touched`) and of this one at the same time. Both lists are sorted. A
-  // pair that is only in the first one has parted, and a pair that is only in the second one has met.
-  auto before = touched.begin();
-  const auto partUpTo = [&](uint64_t numbers) {
-    for (; before != touched.end() && *before < numbers; ++before) {
-      events.push_back({Find(uint32_t(*before >> 32)), Find(uint32_t(*before)), Contact::Exit});
+  // Walks through the pairs of the last step (`touchingPairs`) and of this one at the same time. Both lists are sorted.
+  // A pair that is only in the old list has parted, and a pair that is only in the new one has met.
+  auto old = touchingPairs.begin();
+  const auto addPartedPairsBefore = [&](uint64_t numbers) {
+    for (; old != touchingPairs.end() && *old < numbers; ++old) {
+      events.push_back({Find(uint32_t(*old >> 32)), Find(uint32_t(*old)), Contact::Exit});
     }
   };
-  std::vector<uint64_t> touching;
+  std::vector<uint64_t> newPairs;
   for (const Pair& pair : FindPairs()) {
-    partUpTo(pair.numbers);
-    const bool stays = before != touched.end() && *before == pair.numbers;
-    if (stays) ++before;
-    events.push_back({pair.older, pair.younger, stays ? Contact::Stay : Contact::Enter});
-    touching.push_back(pair.numbers);
+    addPartedPairsBefore(pair.numbers);
+    const bool touchedBefore = old != touchingPairs.end() && *old == pair.numbers;
+    if (touchedBefore) ++old;
+    events.push_back({pair.older, pair.younger, touchedBefore ? Contact::Stay : Contact::Enter});
+    newPairs.push_back(pair.numbers);
   }
-  partUpTo(UINT64_MAX);
-  touched = std::move(touching);
+  addPartedPairsBefore(UINT64_MAX);
+  touchingPairs = std::move(newPairs);
 
   for (const auto& [older, younger, contact] : events) {
     NotifyListener(older, younger, contact);
@@ -312,58 +347,74 @@ void Physics::Step() {
 }
 
 void Physics::NotifyListener(Body* own, Body* other, Contact contact) {
-  // Bodies that were removed before this step are null here. Another listener may have removed one since.
+  // A body is null if it was removed before this step. Another listener may also have removed it since.
   if (!own || !other || own->world != this || other->world != this || !own->listener) return;
   try {
     own->listener->OnContact(*own, *other, contact);
   } catch (...) { ReportFailure("contact"); }
 }
 
+// Calls visit(cell) for the cells that a ray crosses.
+//
+// The ray's main axis is the one on which it goes farther, x or z. The loop steps through the cells of that axis. In
+// each step, the ray crosses one or more cells on the other axis, the side axis.
+template <class Visit>
+void Physics::VisitCells(TSVector from, TSVector direction, TSVector end, Visit visit) const {
+  const bool isMainX = Abs(direction.x) >= Abs(direction.z);
+  const FP mainStart = isMainX ? from.x : from.z, sideStart = isMainX ? from.z : from.x;
+  const FP mainEnd = isMainX ? end.x : end.z;
+  const FP slope = isMainX ? direction.z / direction.x : direction.x / direction.z;  // side / main
+  const FP mainMin = Min(mainStart, mainEnd) - cellMargin, mainMax = Max(mainStart, mainEnd) + cellMargin;
+  const bool isLongerThanGrid = mainMax - mainMin >= gridSize * cellSize;
+  if (isLongerThanGrid) {
+    for (const auto& row : grid) std::ranges::for_each(row, visit);
+    return;
+  }
+  for (int64_t mainCell = CellAt(mainMin); mainCell <= CellAt(mainMax); ++mainCell) {
+    const FP cellMin = Max(mainMin, mainCell * cellSize), cellMax = Min(mainMax, (mainCell + 1) * cellSize);
+    const FP sideA = sideStart + (cellMin - mainStart) * slope, sideB = sideStart + (cellMax - mainStart) * slope;
+    const int64_t firstSideCell = CellAt(Min(sideA, sideB) - cellMargin);
+    const int64_t lastSideCell = CellAt(Max(sideA, sideB) + cellMargin);
+    for (int64_t sideCell = firstSideCell; sideCell <= lastSideCell; ++sideCell) {
+      const int mainIndex = GridIndex(mainCell), sideIndex = GridIndex(sideCell);
+      visit(isMainX ? grid[sideIndex][mainIndex] : grid[mainIndex][sideIndex]);
+    }
+  }
+}
+
 std::vector<RayHit> Physics::CastRay(TSVector from, TSVector direction, FP length, uint32_t layers,
                                      const Body* except) const {
   std::vector<RayHit> hits;
   if (length <= 0 || layers == 0 || direction == TSVector::zero) return hits;
-  const auto test = [&](Body& body) {
-    if (!(layers >> (body.layer & 31) & 1) || &body == except) return;
-    // A quick test first, seen from above: can the ray hit the bounding box at all?
-    const TSVector to = body.middle - from;
-    const FP aside = ::Abs(to.x * direction.z - to.z * direction.x);
-    if (aside > body.reach.x * ::Abs(direction.z) + body.reach.z * ::Abs(direction.x) + surfaceMargin) return;
+
+  const auto testBody = [&](Body& body) {
+    const bool isInLayers = layers >> (body.layer & 31) & 1;
+    if (!isInLayers || &body == except) return;
+
+    // A quick test, seen from above: does the ray pass too far beside the bounding box?
+    const TSVector toBody = body.middle - from;
+    const FP distanceAside = Abs(toBody.x * direction.z - toBody.z * direction.x);
+    const FP halfWidth = body.halfBounds.x * Abs(direction.z) + body.halfBounds.z * Abs(direction.x);
+    if (distanceAside > halfWidth + surfaceMargin) return;
+
     // The exact test, in the body's own axes.
-    const TSVector start = -ToLocal(body.axes, to), way = ToLocal(body.axes, direction);
-    TSVector normal = -way;
-    const FP distance = body.radius > 0 ? EnterCapsule(start, way, body.half.y, body.radius, normal)
-                                        : EnterBox(start, way, body.half, normal);
+    const TSVector localStart = -ToLocal(body.axes, toBody), localDirection = ToLocal(body.axes, direction);
+    TSVector normal = -localDirection;
+    const FP distance = body.radius > 0
+                            ? DistanceToCapsule(localStart, localDirection, body.halfCore.y, body.radius, normal)
+                            : DistanceToBox(localStart, localDirection, body.halfCore, normal);
     if (distance == miss || distance > length) return;
     hits.push_back({&body, distance, from + direction * distance, ToWorld(body.axes, normal)});
   };
   const TSVector end = from + direction * length;
-  const Body::Bounds bounds(Least(from, end) - cellMargin, Most(from, end) + cellMargin);
-  const auto testCell = [&](const Cell& cell) {
+  const TSVector margin = TSVector::one * cellMargin;
+  const Body::Bounds bounds(Min(from, end) - margin, Max(from, end) + margin);
+  VisitCells(from, direction, end, [&](const Cell& cell) {
     for (Body* const body : cell.bodies) {
-      if (body->bounds.Overlaps(bounds)) test(*body);
+      if (body->bounds.Overlaps(bounds)) testBody(*body);
     }
-  };
+  });
 
-  // Tests the bodies cell by cell. A step is one row of cells on the axis on which the ray goes farther (x or z). In
-  // each row, `a` and `b` are where the ray enters and leaves it on the other axis. A shift by 33 bits divides by 2.
-  const bool alongX = ::Abs(direction.x) >= ::Abs(direction.z);
-  const FP start = alongX ? from.x : from.z, startAside = alongX ? from.z : from.x;
-  const FP slope = alongX ? direction.z / direction.x : direction.x / direction.z;
-  const FP low = Min(start, alongX ? end.x : end.z) - cellMargin.x,
-           high = Max(start, alongX ? end.x : end.z) + cellMargin.x;
-  if (high - low >= 128) {  // longer than the grid
-    for (const auto& row : grid) std::ranges::for_each(row, testCell);
-  } else {
-    for (int64_t step = low.raw >> 33; step <= high.raw >> 33; ++step) {
-      const FP a = startAside + (Max(low, step * 2) - start) * slope;
-      const FP b = startAside + (Min(high, step * 2 + 2) - start) * slope;
-      const int64_t last = (Max(a, b) + cellMargin.x).raw >> 33;
-      for (int64_t aside = (Min(a, b) - cellMargin.x).raw >> 33; aside <= last; ++aside) {
-        testCell(alongX ? grid[aside & 63][step & 63] : grid[step & 63][aside & 63]);
-      }
-    }
-  }
   std::ranges::sort(hits, [](const RayHit& a, const RayHit& b) {
     return a.distance != b.distance ? a.distance < b.distance : a.body->number < b.body->number;
   });

@@ -10,11 +10,11 @@
 class Body;
 class Physics;
 
-enum class Contact { Enter, Stay, Exit };  // they begin to touch, still touch, touch no more
+enum class Contact { Enter, Stay, Exit };  // two bodies begin to touch, still touch, or have parted
 
-// Called in each step in which its body touches another one, and once when they part. It may remove, add, move and
-// resize bodies. A body that is removed then gets no more calls, and causes none. A new one takes part from the next
-// step on.
+// OnContact() is called in each step in which the listener's body touches another one, and once when they have parted.
+// It may remove, add, move and resize bodies. A removed body causes no more calls. A new one causes the first calls in
+// the next step.
 class ContactListener {
  public:
   virtual void OnContact(Body& own, Body& other, Contact contact) = 0;
@@ -31,51 +31,51 @@ struct ContactPoint {
 // A box or a capsule. It begins as a point at (0, 0, 0). Changes take effect at once, also for ray casts in this frame.
 class Body : public Object {
  public:
-  Body(ContactListener* listener, int layer, bool fixed);
+  Body(ContactListener* listener, int layer, bool isStatic);
   ~Body() override;
 
   ContactListener* const listener;  // may be null
-  int layer;                        // 0 to 31; chooses the bodies that a ray can hit
-  const bool isStatic;              // two fixed bodies, such as walls, never report a contact
+  int layer;                        // 0 to 31; a ray hits only the layers that it is cast for
+  const bool isStatic;              // two static bodies, such as walls, never report a contact
 
   void SetBox(TSVector size);
-  void SetCapsule(FP length, FP radius);  // along its own y axis; the length is without the caps
+  void SetCapsule(FP length, FP radius);  // along the body's own y axis; the length is without the caps
   void SetPosition(TSVector position);
   void SetRotation(Rotation rotation);
 
   TSVector Position() const { return middle; }
-  TSVector BoundsMin() const { return middle - reach; }  // the corners of its bounding box, which is never rotated
-  TSVector BoundsMax() const { return middle + reach; }
-  ContactPoint GetContactPoint(const Body& other) const;  // where they touch. Only for bodies that do
+  // Two corners of the bounding box. Its sides are parallel to the world's axes, however the body is rotated.
+  TSVector BoundsMin() const { return middle - halfBounds; }
+  TSVector BoundsMax() const { return middle + halfBounds; }
+  ContactPoint GetContactPoint(const Body& other) const;  // only for two bodies that touch
 
  private:
   friend Physics;
-  // The bounding box in whole numbers, for quick tests. The unit is 1/65536. Shifted right by 17 bits, x and z are the
-  // cell of Physics::grid.
+  // The bounding box in whole numbers, for quick tests. 65536 is a unit of length.
   struct Bounds {
-    Bounds(TSVector low, TSVector high);
+    Bounds(TSVector min, TSVector max);
     bool Overlaps(const Bounds& other) const;
     bool OverlapsFirstIn(int x, int z, const Bounds& other) const;
     bool HasSameCells(const Bounds& other) const;
     template <class Visit>
-    void EachCell(Visit visit) const;  // calls visit(x, z)
-    int32_t x0, x1, y0, y1, z0, z1;
+    void VisitCells(Visit visit) const;  // calls visit(x, z) for each cell of Physics::grid that the box covers
+    int32_t minX, maxX, minY, maxY, minZ, maxZ;
   };
-  void UpdateReach();
+  void UpdateHalfBounds();
   void UpdateBounds();
   bool Touches(const Body& other) const;
-  TSVector NearestTo(TSVector point) const;
+  TSVector NearestCorePoint(TSVector point) const;
 
-  Physics* world = nullptr;  // null: in none
-  uint32_t number = 0;       // the oldest body in the world has the lowest one
+  Physics* world = nullptr;  // null: Physics::Add() wasn't called, or the body was removed
+  uint32_t number = 0;       // the oldest body in the world has the lowest number
   TSVector middle;
-  TSVector reach;  // half the size of the bounding box
+  TSVector halfBounds;  // half the size of the bounding box
   Bounds bounds{middle, middle};
-  TSVector axes[3] = {TSVector::right, TSVector::up, TSVector::forward};  // its own ones, seen from the world
+  TSVector axes[3] = {TSVector::right, TSVector::up, TSVector::forward};  // of the body, as directions in the world
 
   // The body is everything within the radius around its core. The core of a capsule is a line, that of a box the box.
-  TSVector half;  // half the size of the core
-  FP radius;      // 0: a box
+  TSVector halfCore;  // half the size of the core, along the axes of the body
+  FP radius;          // 0: a box
 };
 
 struct RayHit {
@@ -87,25 +87,27 @@ struct RayHit {
 class Physics {
  public:
   Physics() = default;
-  ~Physics();            // its bodies may outlive it
-  void Add(Body& body);  // doesn't own it
+  ~Physics();            // the bodies may live longer
+  void Add(Body& body);  // the caller keeps the body alive; its destructor removes it
   void Remove(Body& body);
 
-  // Finds all pairs that touch, and then tells the listeners of both bodies. The order is always the same: by the older
-  // body of each pair, then by the younger one. The older one is told first.
+  // Finds all pairs of bodies that touch, and then calls the listeners of both bodies. All devices of a team need the
+  // same order: the pairs are sorted by the older body, then by the younger one, and the older body's listener is
+  // first.
   void Step();
 
-  // All bodies that the ray hits, the nearest first. At the same distance, the older one comes first.
+  // Returns all bodies that the ray hits, the nearest first. At the same distance, the older one comes first.
   //  - The direction has length 1. Bit n of `layers` stands for layer n.
-  //  - A ray that starts inside a body hits it at distance 0. The normal is that of the nearest surface. Of a box, only
-  //    the sides count that the ray could have come in through.
+  //  - A ray that starts inside a body hits it at distance 0, with the normal of the nearest surface. For a box, that
+  //  is
+  //    the nearest of the sides through which the ray could have entered.
   //  - A ray that starts on a surface hits only if it leads into the body, not away from it or along the surface.
   std::vector<RayHit> CastRay(TSVector from, TSVector direction, FP length, uint32_t layers,
                               const Body* except = nullptr) const;
 
   // --- nothing here calls these
 
-  std::size_t TouchingPairCount() const { return touched.size(); }  // in the last step, for tests
+  std::size_t TouchingPairCount() const { return touchingPairs.size(); }  // in the last step, for tests
 
  private:
   friend Body;
@@ -115,23 +117,28 @@ class Physics {
   };
   struct Cell {
     std::vector<Body*> bodies;
-    int movableCount = 0;  // how many of them are not fixed
+    int movableCount = 0;  // how many of them are not static
   };
-  void UpdateBusy(int x, int z);
-  void EnterCells(Body& body);
-  void LeaveCells(Body& body);
+  void UpdateBusyCells(int x, int z);
+  void AddToCells(Body& body);
+  void RemoveFromCells(Body& body);
   std::vector<Pair> FindPairs() const;  // sorted by their numbers
   Body* Find(uint32_t number) const;    // null: it was removed
   void NotifyListener(Body* own, Body* other, Contact contact);
+  template <class Visit>
+  void VisitCells(TSVector from, TSVector direction, TSVector end, Visit visit) const;
 
   std::vector<Body*> bodies;  // sorted by number
 
-  // The ground is divided into cells of 2 by 2 units, and each body is listed in all cells that it covers. After 128
-  // units the grid repeats, so that it covers worlds of any size.
-  Cell grid[64][64];  // [z][x]
-  // A bit for each cell in which two bodies could touch: there are at least two, and not all are fixed.
-  uint64_t busy[64] = {};
+  // Seen from above, the world is divided into cells of 2 by 2 units. Each body is listed in all cells that it covers.
+  // After 64 cells the grid repeats, so that it covers worlds of any size.
+  static constexpr int gridSize = 64, cellSize = 2;
+  static int64_t CellAt(FP coordinate) { return coordinate.raw >> 33; }  // coordinate / cellSize, rounded down
+  static int GridIndex(int64_t cell) { return int(cell & (gridSize - 1)); }
+  Cell grid[gridSize][gridSize];  // [z][x]
+  // A bit for each cell in which two bodies could touch: it has at least two, and not all are static.
+  uint64_t busyCells[gridSize] = {};  // [z], bit x
 
-  std::vector<uint64_t> touched;  // Pair::numbers of the last step
+  std::vector<uint64_t> touchingPairs;  // Pair::numbers of the last step
   uint32_t lastNumber = 0;
 };
