@@ -14,7 +14,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 
 TEST(Digests, GiveTheResultsOfTheirStandards) {
-  EXPECT_EQ(Crc32("6789", Crc32("12345")), 0xCBF43926);
+  EXPECT_EQ(Crc32("6789", Crc32("12345")), 0xCBF43926);  // the same as for "123456789"
   EXPECT_EQ(ToHex(Md5("abc")), "900150983cd24fb0d6963f7d28e17f72");
   EXPECT_EQ(ToHex(HmacSha1("sesame", "key"), true), "F78C097F2313639D2DAFF3EF6BB8A3D342F7BCE9");
   for (const auto& [plain, text] : std::map<std::string, std::string>{
@@ -29,21 +29,23 @@ TEST(Digests, GiveTheResultsOfTheirStandards) {
 
 // The example of the standard has two blocks, since the second one depends on the first.
 TEST(Aes, EncryptsLikeTheStandardAndFillsTheLastBlockWithZeros) {
-  const auto bytes = [](std::string_view hex) {
-    std::string text;
-    for (std::size_t i = 0; i < hex.size(); i += 2) text += char(std::stoi(std::string(hex.substr(i, 2)), nullptr, 16));
-    return text;
+  const auto fromHex = [](std::string_view digits) {
+    std::string bytes;
+    for (std::size_t i = 0; i < digits.size(); i += 2) {
+      bytes += char(std::stoi(std::string(digits.substr(i, 2)), nullptr, 16));
+    }
+    return bytes;
   };
-  const std::string key = bytes("603deb1015ca71be2b73aef0857d77811f352c073b6108d72d9810a30914dff4"),
-                    iv = bytes("000102030405060708090a0b0c0d0e0f"),
-                    plain = bytes("6bc1bee22e409f96e93d7e117393172aae2d8a571e03ac9c9eb76fac45af8e51"),
-                    secret = bytes("f58c4c04d6e5f1ba779eabfb5f7bfbd69cfc4e967edb808d679f777bc6702c7d");
-  EXPECT_EQ(EncryptAes(plain, key, iv), secret);
-  EXPECT_EQ(DecryptAes(secret, key, iv), plain);
-  EXPECT_EQ(DecryptAes(EncryptAes("short", key, iv), key, iv), "short" + std::string(11, '\0'));
+  const std::string key = fromHex("603deb1015ca71be2b73aef0857d77811f352c073b6108d72d9810a30914dff4"),
+                    iv = fromHex("000102030405060708090a0b0c0d0e0f"),
+                    plain = fromHex("6bc1bee22e409f96e93d7e117393172aae2d8a571e03ac9c9eb76fac45af8e51"),
+                    encrypted = fromHex("f58c4c04d6e5f1ba779eabfb5f7bfbd69cfc4e967edb808d679f777bc6702c7d");
+  EXPECT_EQ(EncryptAes(plain, key, iv), encrypted);
+  EXPECT_EQ(DecryptAes(encrypted, key, iv), plain);
+  EXPECT_EQ(DecryptAes(EncryptAes("short", key, iv), key, iv), "short" + std::string(11, '\0'));  // 5 + 11 = a block
   EXPECT_EQ(EncryptAes("", key, iv), "");
-  EXPECT_FALSE(DecryptAes(secret.substr(1), key, iv));
-  EXPECT_THROW(EncryptAes(plain, "short", iv), Failure);
+  EXPECT_FALSE(DecryptAes(encrypted.substr(1), key, iv));  // not whole blocks
+  EXPECT_THROW(EncryptAes(plain, "short key", iv), Failure);
 }
 
 TEST(Json, ReadsValuesOrDefaultsAndTellsWhereATextIsDamaged) {
@@ -55,10 +57,12 @@ TEST(Json, ReadsValuesOrDefaultsAndTellsWhereATextIsDamaged) {
   EXPECT_EQ(json["b"].Long(7), 7) << "another kind";
   EXPECT_EQ(json.ToString(), R"({"b":[1,-2.5,"中\n",null,true],"a":{"id":9007199254740993}})");
   EXPECT_EQ(Json::Parse("18446744073709551615").Double(), 0x1p64) << "larger than any whole number";
+  const std::string tooManyLevels(100'000, '[');
   for (const std::string& damaged : {std::string(), std::string("{\"a\": 1"), std::string("[1] 2"),
-                                     std::string("{a: 1}"), std::string("\"\xFF\""), std::string(100'000, '[')}) {
+                                     std::string("{a: 1}"), std::string("\"\xFF\""), tooManyLevels}) {
     EXPECT_THROW(Json::Parse(damaged), Failure) << damaged.substr(0, 20);
   }
+  // The message doesn't quote the text.
   EXPECT_THAT([] { Json::Parse(R"({"key": secret})"); }, testing::ThrowsMessage<Failure>("damaged JSON at byte 9"));
 }
 
@@ -80,9 +84,9 @@ struct ZipTest : testing::Test {
   const std::string path = std::filesystem::temp_directory_path() / ("zip_test" + std::to_string(getpid()));
   ~ZipTest() override { std::filesystem::remove(path); }
 
-  // Reads all files of an archive: "name:text name:text ", or "failed: " and the reason.
-  std::string Texts(const std::string& bytes, const std::string& password = "") {
-    std::ofstream(path, std::ios::binary) << bytes;
+  // Returns the names and texts of all files in an archive: "name:text name:text ", or "failed: " and the reason.
+  std::string ReadAll(const std::string& archiveBytes, const std::string& password = "") {
+    std::ofstream(path, std::ios::binary) << archiveBytes;
     try {
       const ZipReader archive(path, password);
       std::string texts;
@@ -99,30 +103,32 @@ struct ZipTest : testing::Test {
 }  // namespace
 
 TEST_F(ZipTest, OpensOnlyWithTheRightPassword) {
-  const std::string archive = *FromBase64(
+  const std::string archive = *FromBase64(  // the file a.txt, encrypted with the password "secret"
       "UEsDBBQACQAIAH0Ul11xucc5FwAAABQAAAAFAAAAYS50eHTPuMQZkDIQjrU5asAjebOhmK8A4SM2wVBLBwhxucc5FwAAABQAAABQSwEC"
       "HgMUAAkACAB9FJddcbnHORcAAAAUAAAABQAAAAAAAAABAAAApIEAAAAAYS50eHRQSwUGAAAAAAEAAQAzAAAASgAAAAAA");
-  EXPECT_EQ(Texts(archive, "secret"), "a.txt:hidden hidden hidden ");
-  EXPECT_THAT(Texts(archive, "guess"), HasSubstr("failed"));
-  EXPECT_THAT(Texts(archive), HasSubstr("failed"));
+  EXPECT_EQ(ReadAll(archive, "secret"), "a.txt:hidden hidden hidden ");
+  EXPECT_THAT(ReadAll(archive, "guess"), HasSubstr("failed"));
+  EXPECT_THAT(ReadAll(archive), HasSubstr("failed"));
 }
 
-// Each byte of the archive is damaged once, and it is cut at each byte. A wrong byte in a date, for example, does no
-// harm.
+// Each byte of the archive is damaged once, and the archive is cut off at each byte. Some damages do no harm, such as a
+// wrong byte in a date.
 TEST_F(ZipTest, ADamagedArchiveFailsOrStillGivesTheRightTexts) {
-  const std::string whole =
-      MakeZip({{"a", std::string(300, 'x') + "end", DateTime::Of(2026, 12, 18, 6)}, {"b", "second", {}}});
-  const std::string texts = Texts(whole);
-  EXPECT_EQ(texts, "a:" + std::string(300, 'x') + "end b:second ");
+  const std::string longText = std::string(300, 'x') + "end";
+  const std::string archive = MakeZip({{"a", longText, DateTime::Of(2026, 12, 18, 6)}, {"b", "second", {}}});
+  EXPECT_EQ(ReadAll(archive), "a:" + longText + " b:second ");
   int failures = 0;
-  for (std::size_t i = 0; i < whole.size(); ++i) {
-    std::string damaged = whole;
+  for (std::size_t i = 0; i < archive.size(); ++i) {
+    EXPECT_THAT(ReadAll(archive.substr(0, i)), HasSubstr("failed")) << "cut off at " << i;
+
+    std::string damaged = archive;
     damaged[i] = char(damaged[i] ^ 0x5A);
-    const std::string found = Texts(damaged), cut = Texts(whole.substr(0, i));
-    EXPECT_THAT(cut, HasSubstr("failed")) << "cut at " << i;
-    failures += found.starts_with("failed");
-    if (!found.starts_with("failed")) { EXPECT_THAT(found, HasSubstr(std::string(300, 'x') + "end ")) << i; }
+    const std::string result = ReadAll(damaged);
+    if (result.starts_with("failed"))
+      ++failures;
+    else
+      EXPECT_THAT(result, HasSubstr(longText + " ")) << "damaged at " << i;
   }
-  EXPECT_GT(failures, int(whole.size() / 3));
-  EXPECT_EQ(Texts(MakeZip({})), "");
+  EXPECT_GT(failures, int(archive.size() / 3));
+  EXPECT_EQ(ReadAll(MakeZip({})), "");
 }

@@ -9,9 +9,9 @@ std::string PackBzip2(std::string bytes);
 
 class Bzip2Reader {
  public:
-  Bzip2Reader(const std::string& path, int64_t start);  // the offset of the compressed data in the file
+  Bzip2Reader(const std::string& path, int64_t offset);  // the compressed data begin at this offset in the file
   ~Bzip2Reader();
-  void Read(char* bytes, int size);  // exactly so many; throws a Failure if there are fewer
+  void Read(char* bytes, int size);  // unpacks the next `size` bytes; throws a Failure if there are fewer
 
  private:
   struct Stream;

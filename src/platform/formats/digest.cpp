@@ -16,25 +16,32 @@ namespace {
 const uint8_t* Data(std::string_view bytes) { return reinterpret_cast<const uint8_t*>(bytes.data()); }
 uint8_t* Data(std::string& bytes) { return reinterpret_cast<uint8_t*>(bytes.data()); }
 
-std::string Aes(std::string_view bytes, std::string_view key, std::string_view iv, int encrypt) {
+constexpr std::size_t aesBlockSize = 16;
+
+enum AesDirection { decrypt = 0, encrypt = 1 };  // the values that the library expects
+
+// The bytes have to be whole blocks.
+std::string RunAes(AesDirection direction, std::string_view bytes, std::string_view key, std::string_view iv) {
   if (key.size() != 32 || iv.size() < 16) throw Failure("the cipher takes a key of 32 bytes and an IV of 16");
   const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(EVP_CIPHER_CTX_new(),
                                                                                 EVP_CIPHER_CTX_free);
-  std::string result(bytes.size() + 16, '\0');
-  int written = 0, last = 0;
-  const bool done = context &&
-                    EVP_CipherInit_ex(context.get(), EVP_aes_256_cbc(), nullptr, Data(key), Data(iv), encrypt) &&
-                    EVP_CIPHER_CTX_set_padding(context.get(), 0) &&
-                    EVP_CipherUpdate(context.get(), Data(result), &written, Data(bytes), int(bytes.size())) &&
-                    EVP_CipherFinal_ex(context.get(), Data(result) + written, &last);
-  if (!done) throw Failure("the cipher failed");
-  result.resize(std::size_t(written + last));
+  std::string result(bytes.size() + aesBlockSize, '\0');
+  int size = 0, finalSize = 0;
+  const bool succeeded = context &&
+                         EVP_CipherInit_ex(context.get(), EVP_aes_256_cbc(), nullptr, Data(key), Data(iv), direction) &&
+                         EVP_CIPHER_CTX_set_padding(context.get(), false) &&
+                         EVP_CipherUpdate(context.get(), Data(result), &size, Data(bytes), int(bytes.size())) &&
+                         EVP_CipherFinal_ex(context.get(), Data(result) + size, &finalSize);
+  if (!succeeded) throw Failure("the cipher failed");
+  result.resize(std::size_t(size + finalSize));
   return result;
 }
 
 }  // namespace
 
-uint32_t Crc32(std::string_view bytes, uint32_t before) { return uint32_t(crc32_z(before, Data(bytes), bytes.size())); }
+uint32_t Crc32(std::string_view bytes, uint32_t previousResult) {
+  return uint32_t(crc32_z(previousResult, Data(bytes), bytes.size()));
+}
 
 uint32_t ParseCRC(const std::string& text) {
   const std::string_view digits = Trim(text);
@@ -81,6 +88,7 @@ std::optional<std::string> FromBase64(std::string_view text) {
   if (text.size() % 4 != 0) return {};
   const std::size_t padding = text.ends_with("==") ? 2 : text.ends_with('=') ? 1 : 0;
   const std::string_view letters = text.substr(0, text.size() - padding);
+  // EVP_DecodeBlock() would also accept some texts with white space or with padding in the middle.
   constexpr std::string_view alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
   if (letters.find_first_not_of(alphabet) != letters.npos) return {};
   std::string bytes(text.size() / 4 * 3, '\0');
@@ -91,11 +99,11 @@ std::optional<std::string> FromBase64(std::string_view text) {
 
 std::string EncryptAes(std::string_view bytes, std::string_view key, std::string_view iv) {
   std::string padded(bytes);
-  padded.resize((bytes.size() + 15) / 16 * 16);
-  return padded.empty() ? padded : Aes(padded, key, iv, 1);
+  padded.resize((bytes.size() + aesBlockSize - 1) / aesBlockSize * aesBlockSize);  // rounded up to whole blocks
+  return padded.empty() ? padded : RunAes(encrypt, padded, key, iv);
 }
 
 std::optional<std::string> DecryptAes(std::string_view bytes, std::string_view key, std::string_view iv) {
-  if (bytes.size() % 16 != 0) return {};
-  return bytes.empty() ? std::string() : Aes(bytes, key, iv, 0);
+  if (bytes.size() % aesBlockSize != 0) return {};
+  return bytes.empty() ? std::string() : RunAes(decrypt, bytes, key, iv);
 }

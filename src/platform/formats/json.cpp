@@ -6,7 +6,8 @@
 
 using Tree = nlohmann::ordered_json;
 
-// FromTree and Writer call themselves for each level. A text from outside with very many levels would end the process.
+// FromTree and Writer call themselves for each level. So a text with very many levels would use up the stack, and end
+// the process.
 static constexpr int maxDepth = 200;
 
 static Json FromTree(const Tree& tree) {
@@ -15,7 +16,8 @@ static Json FromTree(const Tree& tree) {
     case Tree::value_t::number_integer: return tree.get<int64_t>();
     case Tree::value_t::number_unsigned: {
       const uint64_t number = tree.get<uint64_t>();
-      return number > INT64_MAX ? Json(double(number)) : Json(int64_t(number));
+      const bool fitsIntoLong = number <= INT64_MAX;
+      return fitsIntoLong ? Json(int64_t(number)) : Json(double(number));
     }
     case Tree::value_t::number_float: return tree.get<double>();
     case Tree::value_t::string: return tree.get<std::string>();
@@ -29,7 +31,7 @@ static Json FromTree(const Tree& tree) {
       for (const auto& [name, item] : tree.items()) members.emplace_back(name, FromTree(item));
       return members;
     }
-    default: return {};
+    default: return {};  // null
   }
 }
 
@@ -44,7 +46,7 @@ Json Json::Parse(std::string_view text) {
   } catch (const Tree::exception&) { throw Failure("damaged JSON: a number that is too large"); }
 }
 
-struct Json::Writer {
+struct Json::Writer {  // converts a value to a Tree, which can write itself
   Tree operator()(std::monostate) const { return {}; }
   Tree operator()(const List& list) const {
     Tree tree = Tree::array();
@@ -60,25 +62,27 @@ struct Json::Writer {
 };
 
 std::string Json::ToString() const {
-  return std::visit(Writer(), value).dump(-1, ' ', false, Tree::error_handler_t::replace);
+  constexpr int onOneLine = -1;
+  constexpr bool escapeNonAscii = false;
+  return std::visit(Writer(), value).dump(onOneLine, ' ', escapeNonAscii, Tree::error_handler_t::replace);
 }
 
-bool Json::Bool(bool otherwise) const {
+bool Json::Bool(bool defaultValue) const {
   const bool* found = std::get_if<bool>(&value);
-  return found ? *found : otherwise;
+  return found ? *found : defaultValue;
 }
-int64_t Json::Long(int64_t otherwise) const {
+int64_t Json::Long(int64_t defaultValue) const {
   const int64_t* found = std::get_if<int64_t>(&value);
-  return found ? *found : otherwise;
+  return found ? *found : defaultValue;
 }
-double Json::Double(double otherwise) const {
+double Json::Double(double defaultValue) const {
   if (const int64_t* whole = std::get_if<int64_t>(&value)) return double(*whole);
   const double* found = std::get_if<double>(&value);
-  return found ? *found : otherwise;
+  return found ? *found : defaultValue;
 }
-std::string Json::Text(std::string otherwise) const {
+std::string Json::Text(std::string defaultValue) const {
   const std::string* found = std::get_if<std::string>(&value);
-  return found ? *found : otherwise;
+  return found ? *found : defaultValue;
 }
 const Json::List& Json::Items() const {
   static const List none;

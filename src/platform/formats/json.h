@@ -29,13 +29,15 @@ class Json {
 
   bool IsNull() const { return std::holds_alternative<std::monostate>(value); }
   bool IsObject() const { return std::holds_alternative<Members>(value); }
-  bool Bool(bool otherwise = false) const;
-  int64_t Long(int64_t otherwise = 0) const;
-  double Double(double otherwise = 0) const;  // also of a whole number
-  std::string Text(std::string otherwise = "") const;
-  const List& Items() const;                            // empty: it is no list
-  const Members& Fields() const;                        // empty: it is no object
-  const Json& operator[](std::string_view name) const;  // the JSON value null: there is no such field
+
+  // Each returns the default if the value is of another kind.
+  bool Bool(bool defaultValue = false) const;
+  int64_t Long(int64_t defaultValue = 0) const;
+  double Double(double defaultValue = 0) const;  // also for a whole number
+  std::string Text(std::string defaultValue = "") const;
+  const List& Items() const;                            // empty if this isn't a list
+  const Members& Fields() const;                        // empty if this isn't an object
+  const Json& operator[](std::string_view name) const;  // the field of an object; the JSON value null if it is missing
 
  private:
   struct Writer;

@@ -11,10 +11,10 @@ struct XmlDocument::Tree {
 static pugi::xml_node NodeOf(void* node) { return pugi::xml_node(static_cast<pugi::xml_node_struct*>(node)); }
 
 XmlDocument::XmlDocument(std::string_view text) : tree(new Tree) {
-  // Keeps a text that is nothing but white space, which the library would drop: a layer of a map may have empty rows
-  // only.
-  const auto result =
-      tree->document.load_buffer(text.data(), text.size(), pugi::parse_default | pugi::parse_ws_pcdata_single);
+  // By default, the library drops a text that is nothing but white space. But a layer of a map may have only empty
+  // rows.
+  const auto options = pugi::parse_default | pugi::parse_ws_pcdata_single;
+  const auto result = tree->document.load_buffer(text.data(), text.size(), options);
   if (!result)
     throw Failure(std::string("damaged XML at byte ") + std::to_string(result.offset) + ": " + result.description());
 }

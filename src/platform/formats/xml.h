@@ -19,13 +19,13 @@ class XmlDocument {
   std::unique_ptr<Tree> tree;
 };
 
-// It is part of its document. Don't use it when the document is gone.
+// An element of a document. It can be used as long as the document exists.
 class XmlNode {
  public:
   std::string_view Name() const;
-  std::string_view Text() const;                          // with its line breaks
+  std::string_view Text() const;                          // the first text inside, with its line breaks
   std::string_view Attribute(const char* name) const;     // empty: missing, or empty in the document
-  std::vector<XmlNode> Children(const char* name) const;  // the direct ones of that name, in their order
+  std::vector<XmlNode> Children(const char* name) const;  // the direct children with this name
 
  private:
   friend XmlDocument;

@@ -22,9 +22,9 @@ class ZipReader {
     bool isFile;       // false: a folder
   };
   const std::vector<Entry>& Entries() const { return entries; }
-  // Unpacks an entry, and calls `take` with one block after the other. So an entry that is much larger than it says
-  // can't use up the memory.
-  void Read(std::size_t index, const std::function<void(std::string_view block)>& take) const;
+  // Unpacks an entry, and calls onBlock() with one block of it after the other. So an entry that is much larger than
+  // the archive says can't use up the memory.
+  void Read(std::size_t index, const std::function<void(std::string_view block)>& onBlock) const;
 
  private:
   struct Archive;
