@@ -8,17 +8,17 @@ namespace {
 
 constexpr std::size_t maxBodySize = 64 << 20;
 
-std::size_t AppendToBody(char* bytes, std::size_t, std::size_t size, void* answer) {
-  std::string& body = static_cast<HttpReply*>(answer)->body;
-  if (size > maxBodySize - body.size()) return 0;  // ends the request with an error
+std::size_t AppendToBody(char* bytes, std::size_t, std::size_t size, void* reply) {
+  std::string& body = static_cast<HttpReply*>(reply)->body;
+  if (size > maxBodySize - body.size()) return 0;  // the library then ends the request with an error
   body.append(bytes, size);
   return size;
 }
 
 struct Request {  // what HttpGet and HttpPost have in common
   explicit Request(const std::string& url) {
-    static const CURLcode ready = curl_global_init(CURL_GLOBAL_DEFAULT);
-    curl = ready == CURLE_OK ? curl_easy_init() : nullptr;
+    static const CURLcode initialized = curl_global_init(CURL_GLOBAL_DEFAULT);
+    curl = initialized == CURLE_OK ? curl_easy_init() : nullptr;
     if (!curl) throw Failure("no HTTP client");
     curl_easy_setopt(curl, CURLOPT_URL, url.c_str());
     curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
@@ -34,7 +34,7 @@ struct Request {  // what HttpGet and HttpPost have in common
   Request(const Request&) = delete;
   Request& operator=(const Request&) = delete;
 
-  void Finish(CURLcode result) {  // fills the answer but for its body
+  void Finish(CURLcode result) {  // sets the status and the error; the body is there already
     long status = 0;
     curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);
     reply.status = result == CURLE_OK ? int(status) : 0;
@@ -49,11 +49,11 @@ struct Request {  // what HttpGet and HttpPost have in common
 
 }  // namespace
 
-HttpReply HttpGet(const std::string& url, const std::vector<std::string>& headers, int seconds) {
+HttpReply HttpGet(const std::string& url, const std::vector<std::string>& headers, int timeoutSeconds) {
   Request request(url);
   for (const std::string& header : headers) request.headers = curl_slist_append(request.headers, header.c_str());
   curl_easy_setopt(request.curl, CURLOPT_HTTPHEADER, request.headers);
-  curl_easy_setopt(request.curl, CURLOPT_TIMEOUT, long(seconds));
+  curl_easy_setopt(request.curl, CURLOPT_TIMEOUT, long(timeoutSeconds));
   request.Finish(curl_easy_perform(request.curl));
   return std::move(request.reply);
 }
@@ -67,7 +67,7 @@ struct HttpPost::Transfer {
     curl_multi_cleanup(multi);
   }
   Request request;
-  CURLM* multi;
+  CURLM* multi;  // lets the request run without blocking
   bool done = false;
 };
 
@@ -82,7 +82,8 @@ HttpPost::HttpPost(const std::string& url, const std::vector<FormPart>& parts) :
     if (!part.type.empty()) curl_mime_type(field, part.type.c_str());
   }
   curl_easy_setopt(request.curl, CURLOPT_MIMEPOST, request.form);
-  curl_easy_setopt(request.curl, CURLOPT_TIMEOUT, 60L);
+  constexpr long timeoutSeconds = 60;
+  curl_easy_setopt(request.curl, CURLOPT_TIMEOUT, timeoutSeconds);
   curl_multi_add_handle(transfer->multi, request.curl);
 }
 HttpPost::~HttpPost() = default;
@@ -94,8 +95,8 @@ bool HttpPost::Poll() {
   while (const CURLMsg* message = curl_multi_info_read(transfer->multi, &ignored)) {
     if (message->msg != CURLMSG_DONE) continue;
     transfer->request.Finish(message->data.result);
-    HttpReply& answer = transfer->request.reply;
-    if (answer.status >= 400) answer.error = "status " + std::to_string(answer.status);
+    HttpReply& reply = transfer->request.reply;
+    if (reply.status >= 400) reply.error = "status " + std::to_string(reply.status);
     transfer->done = true;
   }
   return transfer->done;

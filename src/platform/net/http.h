@@ -6,24 +6,24 @@
 #include <vector>
 
 struct HttpReply {
-  int status = 0;    // such as 200 or 404; 0: no answer came
+  int status = 0;    // such as 200 or 404; 0: no reply came
   std::string body;  // also if the status is an error. At most 64 MB
-  // Empty: an answer came. HttpGet doesn't look at its status, and for HttpPost, 400 and more are errors.
+  // Empty: a reply came. HttpPost also reports a status of 400 or more here, and HttpGet doesn't.
   std::string error;
 };
 
-// Blocks until the whole answer is there, or the time is over. A header looks like "Key: value".
-HttpReply HttpGet(const std::string& url, const std::vector<std::string>& headers, int seconds);
+// Blocks until the whole reply is there, or the time is over. A header looks like "Key: value".
+HttpReply HttpGet(const std::string& url, const std::vector<std::string>& headers, int timeoutSeconds);
 
 // A field of a web form.
 struct FormPart {
   std::string name, bytes;
-  std::string fileName;  // of an uploaded file; empty: a plain field
-  std::string type;      // such as "text/plain"; empty: chosen by the file's name
+  std::string fileName;  // of an uploaded file; empty: the field isn't a file
+  std::string type;      // such as "text/plain"; empty: the type follows from the file's name
 };
 
-// Sends a web form without blocking. Each call of Poll() sends and receives a little, so call it once a frame until
-// it returns true. After a minute it gives up.
+// Sends a web form without blocking. Each call of Poll() sends and receives a little, so call it once a frame until it
+// returns true. That also happens after a minute without a complete reply, with an error.
 class HttpPost {
  public:
   HttpPost(const std::string& url, const std::vector<FormPart>& parts);

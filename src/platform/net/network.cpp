@@ -4,12 +4,12 @@
 #include <net/if.h>
 
 bool HasRunningNetwork() {
-  ifaddrs* all = nullptr;
-  if (getifaddrs(&all) != 0) return false;
+  ifaddrs* interfaces = nullptr;  // a linked list
+  if (getifaddrs(&interfaces) != 0) return false;
   bool isAnyRunning = false;
-  for (const ifaddrs* one = all; one; one = one->ifa_next) {
-    isAnyRunning |= one->ifa_addr && (one->ifa_flags & IFF_RUNNING) && !(one->ifa_flags & IFF_LOOPBACK);
+  for (const ifaddrs* next = interfaces; next; next = next->ifa_next) {
+    isAnyRunning |= next->ifa_addr && (next->ifa_flags & IFF_RUNNING) && !(next->ifa_flags & IFF_LOOPBACK);
   }
-  freeifaddrs(all);
+  freeifaddrs(interfaces);
   return isAnyRunning;
 }

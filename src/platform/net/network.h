@@ -1,5 +1,5 @@
-// Does the device have a network connection?
+// Tells whether the device has a network connection.
 #pragma once
 
-bool HasRunningNetwork();                                 // any but the one to itself (127.0.0.1)
-inline bool (*IsNetworkReachable)() = HasRunningNetwork;  // what the game calls; tests and hosts replace it
+bool HasRunningNetwork();                                 // ignores the connection of the device to itself (127.0.0.1)
+inline bool (*IsNetworkReachable)() = HasRunningNetwork;  // the game calls this; tests and hosts may replace it

@@ -20,9 +20,7 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-constexpr int noIPv4 = 10057;
-
-SocketFailure FailureOf(const std::string& what, int code) {
+SocketFailure MakeFailure(const std::string& what, int code) {  // the code is an errno
   const SocketProblem problem = code == EACCES || code == EPERM                       ? SocketProblem::NoPermission
                                 : code == EBADF || code == EPIPE || code == ESHUTDOWN ? SocketProblem::AlreadyClosed
                                                                                       : SocketProblem::SocketError;
@@ -33,22 +31,22 @@ void CheckPort(int port) {
   if (port < 1 || port > 65535) throw SocketFailure(SocketProblem::BadPort, EINVAL, "bad port " + std::to_string(port));
 }
 
-using Addresses = std::unique_ptr<addrinfo, decltype(&freeaddrinfo)>;
+using Addresses = std::unique_ptr<addrinfo, decltype(&freeaddrinfo)>;  // a linked list
 
 // Null: unknown host.
 Addresses Lookup(const std::string& host, const char* port = nullptr, int flags = 0) {
-  addrinfo hints{}, *found = nullptr;
+  addrinfo hints{}, *addresses = nullptr;
   hints.ai_flags = flags;
   hints.ai_socktype = SOCK_STREAM;
-  if (getaddrinfo(host.c_str(), port, &hints, &found) != 0) found = nullptr;
-  return {found, freeaddrinfo};
+  if (getaddrinfo(host.c_str(), port, &hints, &addresses) != 0) addresses = nullptr;
+  return {addresses, freeaddrinfo};
 }
 
 // A file descriptor. It is closed when no thread uses it any more. If it were closed earlier, the system could give its
 // number to another socket, and a thread that still waits would read from that one.
 struct Descriptor {
   explicit Descriptor(int number) : number(number) {
-    if (number < 0) throw FailureOf("no socket", errno);
+    if (number < 0) throw MakeFailure("no socket", errno);
   }
   ~Descriptor() { close(number); }
   Descriptor(const Descriptor&) = delete;
@@ -56,9 +54,9 @@ struct Descriptor {
   const int number;
 };
 
-int MillisecondsUntil(Clock::time_point end) {
-  const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now()).count();
-  return int(std::clamp<int64_t>(left, 0, 1'000'000));
+int MillisecondsUntil(Clock::time_point end) {  // for poll(): not below 0, which means for ever
+  const auto milliseconds = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now()).count();
+  return int(std::clamp<int64_t>(milliseconds, 0, 1'000'000));
 }
 
 }  // namespace
@@ -68,10 +66,10 @@ bool IsNumericHost(const std::string& host) { return bool(Lookup(host, nullptr, 
 std::vector<IpAddress> ResolveHost(const std::string& host) {
   const Addresses found = Lookup(host);
   std::vector<IpAddress> addresses;
-  for (const addrinfo* one = found.get(); one; one = one->ai_next) {
+  for (const addrinfo* next = found.get(); next; next = next->ai_next) {
     char text[NI_MAXHOST];
-    if (getnameinfo(one->ai_addr, one->ai_addrlen, text, sizeof text, nullptr, 0, NI_NUMERICHOST) == 0) {
-      addresses.push_back({text, one->ai_family == AF_INET6});
+    if (getnameinfo(next->ai_addr, next->ai_addrlen, text, sizeof text, nullptr, 0, NI_NUMERICHOST) == 0) {
+      addresses.push_back({.text = text, .isV6 = next->ai_family == AF_INET6});
     }
   }
   return addresses;
@@ -79,41 +77,48 @@ std::vector<IpAddress> ResolveHost(const std::string& host) {
 
 struct TcpSocket::State {  // shared with threads that connect or wait
   explicit State(int family)
-      : socket(::socket(family, SOCK_STREAM | SOCK_CLOEXEC, 0)), changed(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
+      : socket(::socket(family, SOCK_STREAM | SOCK_CLOEXEC, 0)), wakeEvent(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
 
   Descriptor socket;
-  Descriptor changed;  // wakes the thread that waits in Connect or Read
+  Descriptor wakeEvent;  // ends Wait()
   std::atomic<bool> connected = false, closed = false;
   std::atomic<int64_t> readTimeout = 90'000;  // ms
 
-  void Wake() { eventfd_write(changed.number, 1); }
+  void Wake() { eventfd_write(wakeEvent.number, 1); }
+
+  // Waits until there is something to read (POLLIN), or the connection was established (POLLOUT). False: neither has
+  // happened, but the time is over, or another thread has called Wake().
+  bool Wait(short event, int milliseconds) {  // -1: for ever
+    pollfd descriptors[] = {{socket.number, event, 0}, {wakeEvent.number, POLLIN, 0}};
+    poll(descriptors, 2, milliseconds);
+    eventfd_t ignored;
+    eventfd_read(wakeEvent.number, &ignored);  // resets it for the next call
+    return descriptors[0].revents;
+  }
 
   void Connect(const IpAddress& address, int port) {
     CheckPort(port);
     const Addresses target = Lookup(address.text, std::to_string(port).c_str(), AI_NUMERICHOST | AI_NUMERICSERV);
     if (!target) throw SocketFailure(SocketProblem::NoHost, 0, "no address: " + address.text);
-    if (closed) throw FailureOf("cannot connect", EBADF);
-    // Non-blocking, so that Close() can end the attempt.
+    if (closed) throw MakeFailure("cannot connect", EBADF);
+
+    // connect() may not block, or Close() could not end the attempt.
     const int flags = fcntl(socket.number, F_GETFL);
     fcntl(socket.number, F_SETFL, flags | O_NONBLOCK);
     if (connect(socket.number, target->ai_addr, target->ai_addrlen) != 0) {
-      if (errno != EINPROGRESS) throw FailureOf("cannot connect", errno);
-      pollfd waits[] = {{socket.number, POLLOUT, 0}, {changed.number, POLLIN, 0}};
-      while (!closed && !waits[0].revents) {
-        poll(waits, 2, -1);
-        eventfd_t count;
-        eventfd_read(changed.number, &count);
-      }
+      if (errno != EINPROGRESS) throw MakeFailure("cannot connect", errno);
+      while (!closed && !Wait(POLLOUT, -1)) {}
       int error = 0;
       socklen_t size = sizeof error;
       getsockopt(socket.number, SOL_SOCKET, SO_ERROR, &error, &size);
-      if (error != 0 && !closed) throw FailureOf("cannot connect", error);
+      if (error != 0 && !closed) throw MakeFailure("cannot connect", error);
     }
     fcntl(socket.number, F_SETFL, flags);
-    connected = true;  // also if it was closed meanwhile: IsConnected() tests that, too
-    if (closed) {      // Close() came too early to end the new connection
+
+    connected = true;  // even if the socket was closed meanwhile: IsConnected() tests both
+    if (closed) {      // Close() may have come too early to end the new connection
       shutdown(socket.number, SHUT_RDWR);
-      throw FailureOf("cannot connect", EBADF);
+      throw MakeFailure("cannot connect", EBADF);
     }
   }
 };
@@ -121,16 +126,16 @@ struct TcpSocket::State {  // shared with threads that connect or wait
 TcpSocket::TcpSocket(bool isV6) : state(std::make_shared<State>(isV6 ? AF_INET6 : AF_INET)) {}
 TcpSocket::~TcpSocket() { Close(); }
 
-void TcpSocket::Connect(const IpAddress& address, int port, std::function<void(const SocketFailure*)> completed) {
-  std::thread([state = state, address, port, completed = std::move(completed)] {
+void TcpSocket::Connect(const IpAddress& address, int port, std::function<void(const SocketFailure*)> onCompleted) {
+  std::thread([state = state, address, port, onCompleted = std::move(onCompleted)] {
     try {
       try {
         state->Connect(address, port);
       } catch (const SocketFailure& failure) {
-        completed(&failure);
+        onCompleted(&failure);
         return;
       }
-      completed(nullptr);
+      onCompleted(nullptr);
     } catch (...) { ReportFailure("connect"); }
   }).detach();
 }
@@ -161,32 +166,32 @@ void TcpSocket::SetReadTimeout(std::chrono::milliseconds time) {
 }
 
 std::size_t TcpSocket::Read(char* bytes, std::size_t size) {
-  const std::shared_ptr<State> held = state;  // this object may be deleted meanwhile
+  const std::shared_ptr<State> socketState = state;  // another thread may delete this TcpSocket meanwhile
   const Clock::time_point start = Clock::now();
   for (;;) {
-    if (held->closed) throw FailureOf("cannot read", EBADF);
-    const ssize_t length = recv(held->socket.number, bytes, size, MSG_DONTWAIT);
-    if (length > 0 || (length == 0 && !held->closed)) return std::size_t(length);
-    if (length == 0) continue;  // closed by this side, not by the peer: throws above
-    if (errno != EAGAIN && errno != EINTR) throw FailureOf("cannot read", errno);
-    const Clock::time_point end = start + std::chrono::milliseconds(held->readTimeout);
-    if (Clock::now() >= end) throw FailureOf("cannot read", ETIMEDOUT);
-    pollfd waits[] = {{held->socket.number, POLLIN, 0}, {held->changed.number, POLLIN, 0}};
-    poll(waits, 2, MillisecondsUntil(end));
-    eventfd_t count;
-    eventfd_read(held->changed.number, &count);
+    if (socketState->closed) throw MakeFailure("cannot read", EBADF);
+    const ssize_t length = recv(socketState->socket.number, bytes, size, MSG_DONTWAIT);
+    if (length > 0) return std::size_t(length);
+    if (length == 0) {
+      if (socketState->closed) continue;  // this side has closed the connection: throws above
+      return 0;                           // the peer has closed it
+    }
+    if (errno != EAGAIN && errno != EINTR) throw MakeFailure("cannot read", errno);
+    const Clock::time_point end = start + std::chrono::milliseconds(socketState->readTimeout);
+    if (Clock::now() >= end) throw MakeFailure("cannot read", ETIMEDOUT);
+    socketState->Wait(POLLIN, MillisecondsUntil(end));
   }
 }
 
 void TcpSocket::Write(std::string_view bytes) {
-  const std::shared_ptr<State> held = state;
+  const std::shared_ptr<State> socketState = state;  // another thread may delete this TcpSocket meanwhile
   while (!bytes.empty()) {
-    if (held->closed) throw FailureOf("cannot write", EBADF);
-    const ssize_t length = send(held->socket.number, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    if (socketState->closed) throw MakeFailure("cannot write", EBADF);
+    const ssize_t length = send(socketState->socket.number, bytes.data(), bytes.size(), MSG_NOSIGNAL);
     if (length >= 0) {
       bytes.remove_prefix(std::size_t(length));
     } else if (errno != EINTR) {
-      throw FailureOf("cannot write", errno);
+      throw MakeFailure("cannot write", errno);
     }
   }
 }
@@ -198,7 +203,7 @@ void TcpSocket::Close() {
 }
 
 void TcpSocket::Abort() {
-  const linger dropUnsent{.l_onoff = 1, .l_linger = 0};
+  const linger dropUnsent{.l_onoff = 1, .l_linger = 0};  // with a wait of 0 s, unsent data are dropped
   setsockopt(state->socket.number, SOL_SOCKET, SO_LINGER, &dropUnsent, sizeof dropUnsent);
   Close();
 }
@@ -210,33 +215,35 @@ struct UdpSocket::State {
 
 UdpSocket::UdpSocket(const std::string& host, int port) : state(new State) {
   CheckPort(port);
-  const Addresses found = Lookup(host, std::to_string(port).c_str(), AI_NUMERICSERV);
-  if (!found) throw SocketFailure(SocketProblem::NoHost, 0, "unknown host " + host);
-  SocketFailure last(SocketProblem::SocketError, noIPv4, "no IPv4 address: " + host);
-  for (const addrinfo* one = found.get(); one; one = one->ai_next) {
-    if (one->ai_family != AF_INET) continue;
-    if (connect(state->socket.number, one->ai_addr, one->ai_addrlen) == 0) return;
-    last = FailureOf("cannot connect", errno);
+  const Addresses addresses = Lookup(host, std::to_string(port).c_str(), AI_NUMERICSERV);
+  if (!addresses) throw SocketFailure(SocketProblem::NoHost, 0, "unknown host " + host);
+  SocketFailure lastFailure(SocketProblem::SocketError, SocketFailure::noIPv4Address, "no IPv4 address: " + host);
+  for (const addrinfo* next = addresses.get(); next; next = next->ai_next) {
+    if (next->ai_family != AF_INET) continue;
+    if (connect(state->socket.number, next->ai_addr, next->ai_addrlen) == 0) return;
+    lastFailure = MakeFailure("cannot connect", errno);
   }
-  throw last;
+  throw lastFailure;
 }
 UdpSocket::~UdpSocket() = default;
 
 void UdpSocket::Send(std::string_view packet) {
-  if (state->closed) throw FailureOf("cannot send", EBADF);
-  if (send(state->socket.number, packet.data(), packet.size(), MSG_NOSIGNAL) < 0) throw FailureOf("cannot send", errno);
+  if (state->closed) throw MakeFailure("cannot send", EBADF);
+  if (send(state->socket.number, packet.data(), packet.size(), MSG_NOSIGNAL) < 0) {
+    throw MakeFailure("cannot send", errno);
+  }
 }
 
-bool UdpSocket::Receive(std::string& packet, std::chrono::milliseconds wait) {
-  pollfd waits{state->socket.number, POLLIN, 0};
-  const int ready = state->closed ? 0 : poll(&waits, 1, MillisecondsUntil(Clock::now() + wait));
-  if (state->closed) throw FailureOf("cannot receive", EBADF);
-  if (ready <= 0) return false;
+bool UdpSocket::Receive(std::string& packet, std::chrono::milliseconds timeout) {
+  pollfd descriptor{state->socket.number, POLLIN, 0};
+  const int readyCount = state->closed ? 0 : poll(&descriptor, 1, MillisecondsUntil(Clock::now() + timeout));
+  if (state->closed) throw MakeFailure("cannot receive", EBADF);
+  if (readyCount <= 0) return false;
   char bytes[8192];
   const ssize_t length = recv(state->socket.number, bytes, sizeof bytes, MSG_DONTWAIT);
-  if (state->closed) throw FailureOf("cannot receive", EBADF);
+  if (state->closed) throw MakeFailure("cannot receive", EBADF);  // since the last test
   if (length < 0 && (errno == EAGAIN || errno == EINTR)) return false;
-  if (length < 0) throw FailureOf("cannot receive", errno);
+  if (length < 0) throw MakeFailure("cannot receive", errno);
   packet.assign(bytes, std::size_t(length));
   return true;
 }

@@ -1,5 +1,5 @@
-// TCP and UDP sockets. Errors are thrown as a SocketFailure. Any thread may close a socket. Calls that wait on other
-// threads then throw one at once.
+// TCP and UDP sockets. Errors are thrown as a SocketFailure. Any thread may close a socket. If other threads wait in
+// one of its functions, these then throw a SocketFailure at once.
 #pragma once
 
 #include <chrono>
@@ -18,7 +18,8 @@ class SocketFailure : public Failure {
   SocketFailure(SocketProblem problem, int code, const std::string& text)
       : Failure(text), problem(problem), code(code) {}
   SocketProblem problem;
-  int code;  // errno; 0: none; 10057: the host has no IPv4 address
+  int code;                                    // errno, or noIPv4Address; 0: unknown
+  static constexpr int noIPv4Address = 10057;  // of the host, for a UdpSocket
 };
 
 struct IpAddress {
@@ -29,8 +30,8 @@ struct IpEndPoint {
   IpAddress address;
   int port = 0;
 };
-bool IsNumericHost(const std::string& host);                  // an IP address, not a name
-std::vector<IpAddress> ResolveHost(const std::string& host);  // blocks. The preferred one is first; empty: unknown host
+bool IsNumericHost(const std::string& host);                  // true: an IP address, not a name
+std::vector<IpAddress> ResolveHost(const std::string& host);  // blocks; the best address is first. Empty: unknown host
 
 class TcpSocket {
  public:
@@ -39,19 +40,20 @@ class TcpSocket {
   TcpSocket(const TcpSocket&) = delete;
   TcpSocket& operator=(const TcpSocket&) = delete;
 
-  // Call it once. Another thread then calls `completed`, with null if the socket is connected. By then, this object may
-  // have been deleted.
-  void Connect(const IpAddress& address, int port, std::function<void(const SocketFailure*)> completed);
+  // Call this only once. It returns at once. Another thread calls onCompleted() at the end, with null if the socket is
+  // connected. This object may have been deleted by then.
+  void Connect(const IpAddress& address, int port, std::function<void(const SocketFailure*)> onCompleted);
   bool IsConnected() const;
-  int LocalPort() const;                                // the local one
+  int LocalPort() const;
   void SetNoDelay(bool on);                             // true: small packets are sent at once
-  void SetAckTimeout(std::chrono::milliseconds time);   // how long sent data may stay unconfirmed
+  void SetAckTimeout(std::chrono::milliseconds time);   // breaks the connection if the peer doesn't confirm data
   void SetReadTimeout(std::chrono::milliseconds time);  // 90 s at first. Also changes a Read() that waits already
-  // Waits for at least one byte. 0: the peer has closed. Only one thread may read.
+  // Waits for at least one byte, and returns the number of bytes. 0: the peer has closed the connection. Only one
+  // thread at a time may read.
   std::size_t Read(char* bytes, std::size_t size);
-  void Write(std::string_view bytes);  // blocks until the system has taken all of them
-  void Close();                        // the peer still gets what was written before
-  void Abort();                        // closes; what the peer hasn't got yet is lost
+  void Write(std::string_view bytes);  // blocks until the system has taken all bytes
+  void Close();                        // the peer still gets all that was written before
+  void Abort();                        // closes the socket at once; data that are still on their way are lost
 
  private:
   struct State;
@@ -67,7 +69,8 @@ class UdpSocket {
   UdpSocket& operator=(const UdpSocket&) = delete;
 
   void Send(std::string_view packet);
-  bool Receive(std::string& packet, std::chrono::milliseconds wait);  // false: none came. Cut after 8192 bytes
+  // Waits for a packet. False: none came in time. Of a longer packet, only the first 8192 bytes are returned.
+  bool Receive(std::string& packet, std::chrono::milliseconds timeout);
   IpEndPoint LocalEndPoint() const;
   void Close();
 
