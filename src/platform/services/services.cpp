@@ -14,7 +14,7 @@ void ReportCall(std::string call) {
 
 std::string adReceiver;  // the name of the node that the ad plugin reports to
 
-// Sends the reports of a service to its node, one in each frame: those of a real service take their time, too.
+// Sends the reports of a service to a node. Only one is sent in each frame, since a real service takes its time, too.
 class Reporter : public Component {
  public:
   static void Send(const std::string& receiver, const char* message, std::string text) {
@@ -58,7 +58,7 @@ class HeadlessAnalytics : public Analytics {
       text += " " + name + "=";
       if (const auto* const number = std::get_if<int64_t>(&value)) text += std::to_string(*number);
       if (const auto* const flag = std::get_if<bool>(&value)) text += *flag ? "true" : "false";
-      if (const auto* const words = std::get_if<std::string>(&value)) text += *words;
+      if (const auto* const string = std::get_if<std::string>(&value)) text += *string;
     }
     return text;
   }
@@ -75,31 +75,34 @@ class HeadlessAnalytics : public Analytics {
 };
 
 class HeadlessVoice : public VoiceChat {
-  static int Done(std::string call) {
+  static int ReportAndReturn(std::string call) {
     ReportCall("voice " + std::move(call));
     return HeadlessServices::voiceResult;
   }
   int SetCallBack(const std::string& newReceiver) override {
     receiver = newReceiver;
-    return Done("SetCallBack " + receiver);
+    return ReportAndReturn("SetCallBack " + receiver);
   }
   int Init(const std::string&, const std::string&, int region, const std::string&) override {
-    return Done(Format("Init {0}", region));
+    return ReportAndReturn(Format("Init {0}", region));
   }
-  int UnInit() override { return Done("UnInit"); }
+  int UnInit() override { return ReportAndReturn("UnInit"); }
   int JoinChannel(const std::string& user, const std::string& channel, int role, bool) override {
-    const int code = Done(Format("JoinChannel {0} {1} {2}", user, channel, role));
-    // Event code, error code, channel, parameter. Event 2: joined a channel.
-    if (code == 0) Reporter::Send(receiver, "OnEvent", "2,0," + channel + ",");
-    return code;
+    const int errorCode = ReportAndReturn(Format("JoinChannel {0} {1} {2}", user, channel, role));
+    constexpr int joinedEvent = 2;
+    // The event, an error code, the channel, and a value that this event doesn't have.
+    if (errorCode == 0) Reporter::Send(receiver, "OnEvent", Format("{0},0,{1},", joinedEvent, channel));
+    return errorCode;
   }
-  int LeaveChannelAll() override { return Done("LeaveChannelAll"); }
-  int SetVadCallbackEnabled(bool on) override { return Done(Format("SetVadCallbackEnabled {0}", on)); }
-  int SetOutputToSpeaker(bool on) override { return Done(Format("SetOutputToSpeaker {0}", on)); }
-  int SetVolume(int percent) override { return volume = percent, Done(Format("SetVolume {0}", percent)); }
+  int LeaveChannelAll() override { return ReportAndReturn("LeaveChannelAll"); }
+  int SetVadCallbackEnabled(bool on) override { return ReportAndReturn(Format("SetVadCallbackEnabled {0}", on)); }
+  int SetOutputToSpeaker(bool on) override { return ReportAndReturn(Format("SetOutputToSpeaker {0}", on)); }
+  int SetVolume(int percent) override { return volume = percent, ReportAndReturn(Format("SetVolume {0}", percent)); }
   int Volume() override { return volume; }
-  void MuteMicrophone(bool mute) override { microphoneMute = mute, Done(mute ? "microphone off" : "microphone on"); }
-  void MuteSpeaker(bool mute) override { speakerMute = mute, Done(mute ? "speaker off" : "speaker on"); }
+  void MuteMicrophone(bool mute) override {
+    microphoneMute = mute, ReportAndReturn(mute ? "microphone off" : "microphone on");
+  }
+  void MuteSpeaker(bool mute) override { speakerMute = mute, ReportAndReturn(mute ? "speaker off" : "speaker on"); }
   bool IsMicrophoneMute() override { return microphoneMute; }
   bool IsSpeakerMute() override { return speakerMute; }
 
@@ -123,7 +126,7 @@ std::unique_ptr<VoiceChat> Services::voice = std::make_unique<HeadlessVoice>();
 std::unique_ptr<Phone> Services::phone = std::make_unique<HeadlessPhone>();
 
 void HeadlessServices::SendAdResult(const std::string& result, int kind) {
-  const nlohmann::json answer{{"ResultType", result}, {"AdID", ""},     {"AdType", kind},
+  const nlohmann::json report{{"ResultType", result}, {"AdID", ""},     {"AdType", kind},
                               {"IsReward", true},     {"ErrorCode", 0}, {"ErrorMsg", ""}};
-  Reporter::Send(adReceiver, "OnAdResult", answer.dump());
+  Reporter::Send(adReceiver, "OnAdResult", report.dump());
 }

@@ -1,6 +1,6 @@
 // Services of other companies and of the phone: rewarded ads, analytics, voice chat, installing a new version. A build
-// for a device replaces them by real ones. The ones here are headless: they do nothing but report each call, and send
-// answers that tests can choose (HeadlessServices).
+// for a device replaces them by real ones. The headless services here only report each call, and send results that
+// tests can choose (HeadlessServices).
 #pragma once
 
 #include <functional>
@@ -13,20 +13,23 @@
 #include "platform/failure.h"
 #include "platform/object.h"
 
-// On Android, these are static methods of the Java class "com.dorn.lumo.qvsdk.QVSDKPluginUtil". The plugin reports to a
-// node of the scene, with the message "OnAdResult". Its text is a JSON object with the fields ResultType, AdID, AdType,
-// IsReward, ErrorCode and ErrorMsg. The kind of an ad (AdType) is 1 if the player gets a reward for it.
+// Shows ads. On Android, these are static methods of the Java class "com.dorn.lumo.qvsdk.QVSDKPluginUtil".
+//
+// The plugin reports what happens to a node of the scene, with the message "OnAdResult". The text of the message is a
+// JSON object with the fields ResultType, AdID, AdType, IsReward, ErrorCode and ErrorMsg. AdType is the kind of the ad,
+// a QVAdTypeEnum. Kind 1 is an ad for which the player gets a reward.
 class AdPlugin {
  public:
   virtual ~AdPlugin() = default;
-  virtual void Init(const std::string& receiver) = 0;  // the name of that node
+  virtual void Init(const std::string& receiver) = 0;  // the name of the node that gets the reports
   virtual void ObtainAd(int kind, const std::string& id) = 0;
   virtual void LoadAd(int kind) = 0;
   virtual void ShowAd(int kind) = 0;
   virtual void ReleaseAd(int kind) = 0;
 };
 
-// Any thread. An appId chooses one of several applications; empty: the one that the service was set up for.
+// Counts what players do. Any thread may call it. An appId chooses one of several applications; empty: the one that the
+// service was set up for.
 class Analytics {
  public:
   using Property = std::variant<int64_t, bool, std::string>;
@@ -42,17 +45,17 @@ class Analytics {
   virtual std::string DeviceId() = 0;
 };
 
-// A result of 0 means success, and any other one is an error code. The service reports to a node of the scene, with the
-// message "OnEvent".
+// Lets the players of a team talk to each other. The functions return 0 for success, or else an error code. The service
+// reports events to a node of the scene, with the message "OnEvent".
 class VoiceChat {
  public:
   virtual ~VoiceChat() = default;
-  virtual int SetCallBack(const std::string& receiver) = 0;  // the name of that node
+  virtual int SetCallBack(const std::string& receiver) = 0;  // the name of the node that gets the events
   virtual int Init(const std::string& key, const std::string& secret, int region, const std::string& extraRegion) = 0;
   virtual int UnInit() = 0;
   virtual int JoinChannel(const std::string& user, const std::string& channel, int role, bool extraFlag) = 0;
   virtual int LeaveChannelAll() = 0;
-  virtual int SetVadCallbackEnabled(bool on) = 0;
+  virtual int SetVadCallbackEnabled(bool on) = 0;  // true: sends an event when a player begins or stops to talk
   virtual int SetOutputToSpeaker(bool on) = 0;
   virtual int SetVolume(int percent) = 0;
   virtual int Volume() = 0;
@@ -66,15 +69,17 @@ class Phone {
  public:
   virtual ~Phone() = default;
   virtual std::string PackagePath() = 0;  // the file that this application was installed from
-  // Opens the system's installer, which asks the player. Above API level 23, the installer can't read the file unless
-  // the application's file provider shares it. The provider's name is that of the package and ".fileprovider".
+  // Opens the system's installer, which asks the player. On Android above API level 23, the installer can't read the
+  // file unless the application's file provider shares it. The provider's name is that of the package and
+  // ".fileprovider".
   virtual void InstallPackage(const std::string& path) = 0;
-  virtual void Restart(int delay) = 0;               // calls "doRestart" of the host's activity
+  virtual void Restart(int delay) = 0;               // on Android, calls "doRestart" of the host's activity
   virtual void OpenURL(const std::string& url) = 0;  // in the browser, or in the store
 };
 
 struct Services {
-  static std::unique_ptr<AdPlugin> ads;  // these four are never null
+  // None of these is ever null.
+  static std::unique_ptr<AdPlugin> ads;
   static std::unique_ptr<Analytics> analytics;
   static std::unique_ptr<VoiceChat> voice;
   static std::unique_ptr<Phone> phone;
@@ -106,15 +111,18 @@ struct Services {
   static inline Weak<T> registered;
 };
 
-// What the headless services do. Tests change it.
+// Chooses what the headless services do. Tests change it.
 struct HeadlessServices {
-  static inline void (*onCall)(std::string call) = nullptr;  // gets a line for each call, on its thread. Null: nothing
+  // Gets a line of text for each call of a service, on the thread of the call. Null: the calls aren't reported.
+  static inline void (*onCall)(std::string call) = nullptr;
 
-  // The ad plugin's reports after LoadAd and ShowAd, one in each frame. They are values of ResultType: "5" loaded; "1"
-  // the ad begins, "4" the player has earned his reward, "3" he has closed the ad.
-  static inline std::vector<std::string> adLoadResults{"5"}, adShowResults{"1", "4", "3"};
-  static void SendAdResult(const std::string& result, int kind = 1);  // sends one more report. Kind 1: a rewarded ad
+  // Values of ResultType in the ad plugin's reports.
+  static constexpr const char *adBegins = "1", *adClosed = "3", *adRewarded = "4", *adLoaded = "5";
+  // The reports that follow LoadAd and ShowAd, one in each frame.
+  static inline std::vector<std::string> adLoadResults{adLoaded}, adShowResults{adBegins, adRewarded, adClosed};
+  static constexpr int rewardedAd = 1;                                         // a kind of ad
+  static void SendAdResult(const std::string& result, int kind = rewardedAd);  // sends one more report
 
-  static inline int voiceResult = 0;      // the result of calls of the voice chat
+  static inline int voiceResult = 0;      // what all functions of the voice chat return; 0: success
   static inline std::string packagePath;  // Phone::PackagePath()
 };
