@@ -6,17 +6,22 @@
 
 #include "platform/engine/engine.h"
 
-// Sends the events of a clip between two times. If it loops, these may be in several rounds. A message may end the
-// player of the clip, or give it another clip: so this function uses neither.
+// Sends the events of a clip whose times are after `from`, up to `to`. With a loop, these times may be in several
+// rounds.
+//
+// A message may destroy the component that plays the clip, or make it play another clip. So this function uses only its
+// own references.
 static void SendEvents(Node& node, Ref<AnimationClip> clip, double from, double to, bool loop) {
   if (clip->events.empty() || to <= from) return;
   const Ref<Node> hold(&node);
   const double length = clip->length;
-  const int first = loop && length > 0 ? int(from / length) : 0, last = loop && length > 0 ? int(to / length) : 0;
-  for (int round = first; round <= last; ++round) {
+  const bool hasRounds = loop && length > 0;
+  const int firstRound = hasRounds ? int(from / length) : 0, lastRound = hasRounds ? int(to / length) : 0;
+  for (int round = firstRound; round <= lastRound; ++round) {
     for (const auto& event : clip->events) {
       const double time = event.time + round * length;
-      if ((time > from || time == 0) && time <= to && time >= from) node.SendMessage(event.message, event.text);
+      const bool isAtStart = time == 0 && from == 0;  // no earlier call could send an event at time 0
+      if ((time > from || isAtStart) && time <= to) node.SendMessage(event.message, event.text);
     }
   }
 }
@@ -43,59 +48,66 @@ void Animator::CopyFrom(const Component& original) {
 }
 
 void Animator::SetParameter(const std::string& name, std::variant<bool, int, float> value) {
-  std::visit([&](auto plain) { parameters[name] = plain; }, value);
+  std::visit([&](auto plainValue) { parameters[name] = plainValue; }, value);
 }
 
 void Animator::Play(std::string newState, double normalizedTime) {
-  next = std::move(newState);
-  nextStart = normalizedTime;
+  nextState = std::move(newState);
+  nextNormalizedTime = normalizedTime;
 }
 
 AnimatorStateInfo Animator::CurrentState() const {
   if (state.name.empty()) return {};
-  return {state.name, state.length, state.length > 0 ? elapsed / state.length : 1, speed, state.loop};
+  return {.name = state.name,
+          .length = state.length,
+          .normalizedTime = state.length > 0 ? elapsed / state.length : 1,
+          .speed = speed,
+          .loop = state.loop};
 }
 
 void Animator::Update() {
   if (!controller) return;
-  const double before = elapsed;
+  const double oldTime = elapsed;
   elapsed += speed * (unscaledTime ? Time::UnscaledDelta() : Time::Delta());
 
-  for (const auto& [trigger, target] : controller->triggers) {
-    const auto set = parameters.find(trigger);
-    if (set == parameters.end() || !std::holds_alternative<Trigger>(set->second)) continue;
-    parameters.erase(set);
-    if (state.name != target) Play(target);
+  // Does a trigger change the state?
+  for (const auto& [trigger, targetState] : controller->triggers) {
+    const auto parameter = parameters.find(trigger);
+    if (parameter == parameters.end() || !std::holds_alternative<Trigger>(parameter->second)) continue;
+    parameters.erase(parameter);
+    if (state.name != targetState) Play(targetState);
   }
 
-  // The events of the old state are sent after the new state has begun. So this remembers what they need.
-  const Ref<AnimationController> playing = controller;
-  const auto clip = playing->clips.find(state.clip);
-  const double now = elapsed;
-  const bool loop = state.loop;
+  // The events of the old state are sent after the new state has begun. So this keeps what they need.
+  const Ref<AnimationController> oldController = controller;
+  const auto oldClip = oldController->clips.find(state.clip);
+  const double newTime = elapsed;
+  const bool oldLoop = state.loop;
 
-  if (const std::string entered = std::exchange(next, ""); !entered.empty()) {
-    const auto found = std::ranges::find(playing->states, entered, &AnimationController::State::name);
-    if (found != playing->states.end())
-      Enter(*found);
-    else if (playing->states.empty())
-      Enter({entered});
+  if (const std::string name = std::exchange(nextState, ""); !name.empty()) {
+    const auto newState = std::ranges::find(oldController->states, name, &AnimationController::State::name);
+    const bool isPlaceholder = oldController->states.empty();
+    if (newState != oldController->states.end())
+      Enter(*newState);
+    else if (isPlaceholder)
+      Enter({name});
   }
-  if (clip != playing->clips.end()) SendEvents(GetNode(), clip->second, before, now, loop);
+  if (oldClip != oldController->clips.end()) SendEvents(GetNode(), oldClip->second, oldTime, newTime, oldLoop);
 }
 
-void Animator::Enter(AnimationController::State entered) {
-  if (const auto clip = controller->clips.find(entered.clip); clip != controller->clips.end()) {
-    entered.length = clip->second->length;
-    entered.loop = clip->second->loop;
+void Animator::Enter(AnimationController::State newState) {
+  if (const auto clip = controller->clips.find(newState.clip); clip != controller->clips.end()) {
+    newState.length = clip->second->length;
+    newState.loop = clip->second->loop;
   }
-  const Ref<StateMachineBehaviour> listener = behaviour;  // it may call SetController(), which replaces it
-  const AnimatorStateInfo left = CurrentState();
-  state = std::move(entered);
-  elapsed = std::exchange(nextStart, 0) * state.length;
+  const Ref<StateMachineBehaviour> listener = behaviour;  // the listener may call SetController(), which replaces it
+  const AnimatorStateInfo oldInfo = CurrentState();
+  state = std::move(newState);
+  elapsed = std::exchange(nextNormalizedTime, 0) * state.length;
   if (!listener) return;
-  if (!left.name.empty()) listener->OnStateExit(*this, left, 0);
-  listener->OnStateEnter(*this, CurrentState(), 0);
+  constexpr int onlyLayer = 0;
+  if (!oldInfo.name.empty()) listener->OnStateExit(*this, oldInfo, onlyLayer);
+  listener->OnStateEnter(*this, CurrentState(), onlyLayer);
 }
 
 // --- clips
@@ -112,28 +124,32 @@ ClipPlayer::ClipState* ClipPlayer::Find(const std::string& name) {
 }
 
 bool ClipPlayer::Play(const std::string& name) {
-  const std::string& wanted = name.empty() ? defaultClip : name;
-  ClipState* const clip = Find(wanted);
+  const std::string& newClip = name.empty() ? defaultClip : name;
+  ClipState* const clip = Find(newClip);
   if (!clip) return false;
   clip->time = 0;
-  current = wanted;
+  current = newClip;
   return true;
 }
 
 void ClipPlayer::Stop() { current.clear(); }
 
 void ClipPlayer::Update() {
-  ClipState* const clip = Find(current);
-  if (!clip) return;
-  const double before = clip->time, length = clip->Length();
-  clip->time += clip->speed * Time::Delta();
-  const bool loop = clip->wrapMode == WrapMode::Loop || (clip->wrapMode == WrapMode::Default && clip->clip->loop);
-  const double now = clip->time;
-  if (!loop && now >= length) {
-    clip->time = clip->wrapMode == WrapMode::ClampForever ? length : 0;
-    if (clip->wrapMode != WrapMode::ClampForever) Stop();
+  ClipState* const playing = Find(current);
+  if (!playing) return;
+  const WrapMode wrapMode = playing->wrapMode;
+  const bool loop = wrapMode == WrapMode::Loop || (wrapMode == WrapMode::Default && playing->clip->loop);
+  const double oldTime = playing->time, newTime = oldTime + playing->speed * Time::Delta();
+  playing->time = newTime;
+  if (!loop && newTime >= playing->Length()) {
+    if (wrapMode == WrapMode::ClampForever) {
+      playing->time = playing->Length();
+    } else {
+      playing->time = 0;
+      Stop();
+    }
   }
-  SendEvents(GetNode(), clip->clip, before, now, loop);
+  SendEvents(GetNode(), playing->clip, oldTime, newTime, loop);
 }
 
 void ClipPlayer::CopyFrom(const Component& original) {

@@ -1,5 +1,5 @@
-// Animations. This version draws none, but keeps track of the state of each animation and of its time. The game needs
-// that: animations send messages, and the states of the lobby connection are those of an animator.
+// Animations. This version draws none, but it keeps track of their states and times. The game needs that: animations
+// send messages, and an animator also controls the states of the connection to the lobby.
 //
 // There are two kinds. An Animator plays the states of an AnimationController, with one clip for each state. A
 // ClipPlayer plays clips by their names, without states.
@@ -28,12 +28,12 @@ struct AnimationClip : Asset {
 struct AnimatorStateInfo {
   std::string name;           // empty: the animator has no state yet
   double length = 0;          // s
-  double normalizedTime = 0;  // in lengths: 2.5 is the middle of the third round
+  double normalizedTime = 0;  // time / length: 2.5 is the middle of the third round
   double speed = 1;
   bool loop = false;
 };
 
-// Called when an animator changes its state. Each animator has an own one.
+// Called when an animator changes its state. Each animator has an object of its own.
 class StateMachineBehaviour : public Object {
  public:
   virtual void OnStateEnter(Animator&, const AnimatorStateInfo&, int /*layer*/) {}
@@ -45,18 +45,17 @@ struct AnimationStates {
     std::string name;
     double length = 1;  // s
     bool loop = false;
-    // The name in `clips`. If there is such a clip, its length and loop replace those above.
+    // A key of `clips`. If there is a clip of that name, its length and loop replace those above.
     std::string clip = "";
   };
-  std::vector<State> states;                        // an animator begins with the first one
-  std::map<std::string, std::string> triggers;      // a trigger, and the state that it leads to
-  std::map<std::string, Ref<AnimationClip>> clips;  // by name
-  Ref<StateMachineBehaviour> (*makeBehaviour)() = nullptr;
+  std::vector<State> states;                                // an animator begins with the first one
+  std::map<std::string, std::string> triggers;              // the name of a trigger, and the state that it starts
+  std::map<std::string, Ref<AnimationClip>> clips;          // by name
+  Ref<StateMachineBehaviour> (*makeBehaviour)() = nullptr;  // null: nothing is called when the state changes
 };
-// A controller without states stands for one that this version doesn't have, since there is no art. An animator can
-// then play any state.
+// A controller without states is a placeholder for art that this version doesn't have. Its animator plays any state.
 struct AnimationController : Asset, AnimationStates {
-  Ref<AnimationController> CreateCopy() const;  // a copy, whose clips can be changed
+  Ref<AnimationController> CreateCopy() const;  // for a caller that wants to change the clips
 };
 
 struct AnimatorSettings {
@@ -72,12 +71,13 @@ class Animator : public Component, public AnimatorSettings {
     return dynamic_cast<T*>(behaviour.Get());
   }
 
-  // The state changes in the next Update(), and not at once.
+  // These change the state in the next Update(), and not at once.
   void SetTrigger(const std::string& name) { parameters[name] = Trigger(); }
   void ResetTrigger(const std::string& name) { parameters.erase(name); }
-  void SetParameter(const std::string& name, std::variant<bool, int, float> value);  // for animations to come
   void Play(std::string state, double normalizedTime = 0);       // does nothing for an unknown state
-  void CrossFade(std::string state) { Play(std::move(state)); }  // smoothly, once animations are drawn
+  void CrossFade(std::string state) { Play(std::move(state)); }  // will be smooth when animations are drawn
+
+  void SetParameter(const std::string& name, std::variant<bool, int, float> value);  // has no effect in this version
 
   AnimatorStateInfo CurrentState() const;
 
@@ -94,21 +94,26 @@ class Animator : public Component, public AnimatorSettings {
   struct Trigger {};
   void Update() override;
   void CopyFrom(const Component& original) override;
-  void Enter(AnimationController::State entered);
+  void Enter(AnimationController::State newState);
 
   Ref<AnimationController> controller;
   Ref<StateMachineBehaviour> behaviour;  // may be null
   std::map<std::string, std::variant<Trigger, bool, int, float>> parameters;
-  std::string next;                  // the state that Play() has chosen; empty: none
-  double nextStart = 0;              // its normalized time
+  std::string nextState;             // the name that Play() got; empty: the state stays
+  double nextNormalizedTime = 0;     // where the next state begins
   AnimationController::State state;  // without a name: none yet
   double elapsed = 0;                // s in this state
 };
 
 // --- without states
 
-// What happens at the end of a clip. Default: as AnimationClip::loop says. ClampForever: it keeps its last picture.
-enum class WrapMode { Default, Once, Loop, ClampForever };
+// What happens at the end of a clip.
+enum class WrapMode {
+  Default,      // depends on AnimationClip::loop
+  Once,         // the player stops
+  Loop,         // the clip begins again
+  ClampForever  // the clip stays at its end
+};
 
 class ClipPlayer : public Component {
  public:
@@ -125,7 +130,7 @@ class ClipPlayer : public Component {
 
   // Plays a clip from its beginning; without a name, defaultClip. False: there is no such clip.
   bool Play(const std::string& name = "");
-  bool CrossFade(const std::string& name) { return Play(name); }  // smoothly, once animations are drawn
+  bool CrossFade(const std::string& name) { return Play(name); }  // will be smooth when animations are drawn
   void Stop();
   bool IsPlaying(const std::string& name = "") const {  // empty: any clip
     return !current.empty() && (name.empty() || name == current);
@@ -138,5 +143,5 @@ class ClipPlayer : public Component {
   void Update() override;
   void CopyFrom(const Component& original) override;
   std::map<std::string, ClipState> clips;
-  std::string current;  // empty: none
+  std::string current;  // the name of the clip that is playing; empty: none
 };

@@ -11,12 +11,12 @@
 
 namespace {
 
-struct Store {
+struct FileStore {
   std::mutex mutex;
-  std::string root = ".";
-  std::map<std::string, std::string, std::less<>> addedFiles;
+  std::string root = ".";                                      // the folder with the files
+  std::map<std::string, std::string, std::less<>> addedFiles;  // bytes by path
 };
-Store& store = *new Store;  // never deleted: threads may read files while the process ends
+FileStore& store = *new FileStore;  // never deleted: threads may read files while the process ends
 
 std::optional<std::string> ReadFile(const std::string& path) {
   std::ifstream file(path, std::ios::binary);
@@ -31,13 +31,14 @@ constexpr std::string_view artFolders[] = {"Animation/", "Animator/", "AnimatorC
                                            "Effect/",    "Images/",   "Materials/",          "Meshs/", "Music/",
                                            "Sound/"};
 
-bool StartsWith(std::string_view path, std::string_view folder) {  // ignores the case
+bool StartsWithIgnoreCase(std::string_view path, std::string_view folder) {
   return EndsWithIgnoreCase(path.substr(0, folder.size()), folder);
 }
 
-std::map<std::pair<std::type_index, std::string>, Ref<Asset>> assets;
-std::map<std::string, void (*)(Node&)> templateBuilders;
-std::map<std::string, Weak<Node>> templates;
+std::map<std::pair<std::type_index, std::string>, Ref<Asset>> assets;  // by class and path
+using TemplateBuilder = void (*)(Node& root);
+std::map<std::string, TemplateBuilder> templateBuilders;  // by path, or by the begin of several paths
+std::map<std::string, Weak<Node>> templates;              // by path; empty: not built yet, or unknown
 // The parent of all templates. It is inactive, so they never wake, and Node::Find skips them.
 Weak<Node> templateRoot;
 
@@ -65,22 +66,24 @@ void Assets::ClearAddedFiles() {
 
 std::optional<std::string> Assets::ReadBytes(std::string_view path) {
   std::string file = "/" + std::string(path);
-  if (file.find("/../") != file.npos) return {};  // paths may come from outside, and stay below the root
+  // The path may come from outside, and could lead out of the folder.
+  if (file.find("/../") != file.npos) return {};
   {
     const std::lock_guard lock(store.mutex);
     if (const auto found = store.addedFiles.find(path); found != store.addedFiles.end()) return found->second;
     file.insert(0, store.root);
   }
-  for (const char* ending : {".bytes", ".txt", ".tmx", ".json"}) {
-    if (auto bytes = ReadFile(file + ending)) return bytes;
+  for (const char* extension : {".bytes", ".txt", ".tmx", ".json"}) {
+    if (auto bytes = ReadFile(file + extension)) return bytes;
   }
   return {};
 }
 
-Ref<Asset> Assets::Find(std::type_index type, const std::string& path, Ref<Asset> (*make)()) {
-  if (const auto known = assets.find({type, path}); known != assets.end()) return known->second;
-  if (std::ranges::none_of(artFolders, [&](auto folder) { return StartsWith(path, folder); })) return nullptr;
-  AddAsset(type, path, make());
+Ref<Asset> Assets::FindOrCreate(std::type_index type, const std::string& path, Ref<Asset> (*create)()) {
+  if (const auto found = assets.find({type, path}); found != assets.end()) return found->second;
+  const bool isArt = std::ranges::any_of(artFolders, [&](auto folder) { return StartsWithIgnoreCase(path, folder); });
+  if (!isArt) return nullptr;
+  AddAsset(type, path, create());
   return assets[{type, path}];
 }
 
@@ -91,20 +94,21 @@ void Assets::AddAsset(std::type_index type, std::string path, Ref<Asset> asset) 
 
 void Assets::AddTemplate(std::string path, void (*build)(Node& root)) { templateBuilders[std::move(path)] = build; }
 
-// The function for this path, or for the family with the longest matching path. Null: there is none.
-static void (*FindBuilder(std::string path))(Node&) {
+// Returns the function that builds the template with this path. For "a/b_1", these keys are tried: "a/b_1", "a/b_" and
+// "a/". Null: there is none.
+static TemplateBuilder FindBuilder(std::string path) {
   for (;;) {
     if (const auto found = templateBuilders.find(path); found != templateBuilders.end()) return found->second;
     if (path.ends_with('/') || path.ends_with('_')) path.pop_back();
-    const std::size_t end = path.find_last_of("/_");
-    if (end == path.npos) return nullptr;
-    path.resize(end + 1);
+    const std::size_t separator = path.find_last_of("/_");
+    if (separator == path.npos) return nullptr;
+    path.resize(separator + 1);
   }
 }
 
 Node* Assets::FindTemplate(const std::string& path) {
-  if (Node* const known = templates[path].Get()) return known;
-  const auto build = FindBuilder(path);
+  if (Node* const built = templates[path].Get()) return built;
+  const TemplateBuilder build = FindBuilder(path);
   if (!build) return nullptr;
   if (!templateRoot) {
     Node& root = Node::Create("Templates");
@@ -112,10 +116,11 @@ Node* Assets::FindTemplate(const std::string& path) {
     root.KeepAcrossScenes();
     templateRoot = &root;
   }
-  Node& made = Node::Create(path.substr(path.rfind('/') + 1), templateRoot.Get());
-  const Weak<Node> built(&made);
-  if (StartsWith(path, "Prefab/UI/")) made.Add<Rectangle>();  // first, so that its children get one, too (children.cpp)
-  build(made);
-  templates[path] = built;  // empty if the function has destroyed it
-  return built.Get();
+  Node& node = Node::Create(path.substr(path.rfind('/') + 1), templateRoot.Get());
+  // A window needs a Rectangle before its children are created, so that these get one, too (children.cpp).
+  if (StartsWithIgnoreCase(path, "Prefab/UI/")) node.Add<Rectangle>();
+  const Weak<Node> newTemplate(&node);
+  build(node);
+  templates[path] = newTemplate;  // empty if the function has destroyed the node
+  return newTemplate.Get();
 }

@@ -1,7 +1,7 @@
 // The files that belong to the application, by their paths without an extension.
 //
 // Texts and data are real files. Pictures, sounds and other art don't exist in this version. Instead, each path in a
-// folder for art gives a placeholder: an asset that knows nothing but its path.
+// folder for art gives a placeholder: an asset that has a path, but no content.
 #pragma once
 
 #include <functional>
@@ -30,13 +30,13 @@ struct Color {
   Color operator*(float factor) const { return {r * factor, g * factor, b * factor, a * factor}; }
 };
 struct Texture : Asset {
-  int width = 0, height = 0;
-  std::vector<Color> pixels;  // row by row, from the lower left one; empty: a placeholder
+  int width = 0, height = 0;  // pixels
+  std::vector<Color> pixels;  // row by row, beginning with the lower left pixel; empty: a placeholder
 };
-struct Sprite : Asset {  // a picture, which is a part of a texture
-  Vector2 size{100, 100};
-  Ref<Texture> texture;  // null: a placeholder
-  Vector2 corner;        // its lower left corner in the texture
+struct Sprite : Asset {    // a picture, which is a part of a texture
+  Vector2 size{100, 100};  // pixels
+  Ref<Texture> texture;    // null: a placeholder
+  Vector2 corner;          // the sprite's lower left corner in the texture, in pixels
   Vector2 pivot{0.5f, 0.5f};
 };
 struct MaterialState {
@@ -51,17 +51,19 @@ class Assets {
  public:
   // --- files; any thread
 
-  static std::string Root();
-  static void SetRoot(std::string folder);                   // the folder with the files
-  static void AddFile(std::string path, std::string bytes);  // replaces the file of that path, if there is one
-  static void ClearAddedFiles();                             // forgets what was provided
-  static std::optional<std::string> ReadBytes(std::string_view path);  // empty: there is no such file
+  static std::string Root();  // the folder with the files
+  static void SetRoot(std::string folder);
+  static void AddFile(std::string path, std::string bytes);  // is read in place of a real file with this path
+  static void ClearAddedFiles();
+  static std::optional<std::string> ReadBytes(std::string_view path);  // nothing: there is no such file
 
   // --- objects; main thread
 
+  // Returns the same object for a path each time. Null: the path isn't in a folder for art, and AddAsset() wasn't
+  // called.
   template <class T>
-  static Ref<T> Load(const std::string& path) {  // always the same object for a path. Null: there is none
-    const Ref<Asset> asset = Find(typeid(T), path, [] { return Ref<Asset>(Make<T>()); });
+  static Ref<T> Load(const std::string& path) {
+    const Ref<Asset> asset = FindOrCreate(typeid(T), path, [] { return Ref<Asset>(Make<T>()); });
     return Ref<T>(static_cast<T*>(asset.Get()));
   }
   template <class T>
@@ -71,12 +73,13 @@ class Assets {
 
   // --- templates; main thread
   //
-  // A template is a node that is copied whenever the game needs one like it, such as a monster or a window. It is built
-  // when it is needed for the first time.
+  // A template is a node that the game copies, for each monster or window of a kind, for example. It is built when the
+  // game needs it for the first time.
   //
-  // A path that ends with "/" or "_" is a family: its function builds all templates whose paths begin with it. The name
-  // of the root node is the last part of the path. If there is no template of that name, the function destroys the
-  // root.
+  // `build` gets a new node, whose name is the last part of the path, and adds components and children to it.
+  //
+  // If the path ends with "/" or "_", the function builds all templates whose paths begin with it, and the node's name
+  // tells it which. If there is no template of that name, the function destroys the node.
   static void AddTemplate(std::string path, void (*build)(Node& root));
   // The template is a node with this component, and with the children that the component names (children.h).
   template <class C>
@@ -86,6 +89,6 @@ class Assets {
   static Node* FindTemplate(const std::string& path);  // clone it, but don't change it. Null: there is none
 
  private:
-  static Ref<Asset> Find(std::type_index type, const std::string& path, Ref<Asset> (*make)());
+  static Ref<Asset> FindOrCreate(std::type_index type, const std::string& path, Ref<Asset> (*create)());
   static void AddAsset(std::type_index type, std::string path, Ref<Asset> asset);
 };

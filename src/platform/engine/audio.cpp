@@ -22,8 +22,8 @@ void AudioSource::SetClip(Ref<AudioClip> newClip) {
 void AudioSource::Play() {
   if (!clip) return;
   state = State::Playing;
-  since = Time::UnscaledNow();
-  played = 0;
+  startTime = Time::UnscaledNow();
+  playedBeforePause = 0;
 }
 
 void AudioSource::Stop() { state = State::Stopped; }
@@ -31,15 +31,15 @@ void AudioSource::Stop() { state = State::Stopped; }
 void AudioSource::Pause() {
   if (!IsPlaying()) return;
   state = State::Paused;
-  played += Time::UnscaledNow() - since;
+  playedBeforePause += Time::UnscaledNow() - startTime;
 }
 
 void AudioSource::UnPause() {
   if (state != State::Paused) return;
   state = State::Playing;
-  since = Time::UnscaledNow();
+  startTime = Time::UnscaledNow();
 }
 
 bool AudioSource::IsPlaying() const {
-  return state == State::Playing && (loop || played + Time::UnscaledNow() - since < clip->length);
+  return state == State::Playing && (loop || playedBeforePause + Time::UnscaledNow() - startTime < clip->length);
 }

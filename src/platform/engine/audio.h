@@ -12,6 +12,7 @@ struct AudioMixerGroup : Asset {};  // sounds whose volume is set together, such
 struct AudioMixer : Asset {
   void AddGroup(std::string groupPath);
   Ref<AudioMixerGroup> FindGroup(std::string_view groupPath) const;  // null: there is none
+
  private:
   std::vector<Ref<AudioMixerGroup>> groups;
 };
@@ -24,18 +25,18 @@ class AudioSource : public Component {
   Ref<AudioMixerGroup> output;
 
   const Ref<AudioClip>& Clip() const { return clip; }
-  void SetClip(Ref<AudioClip> newClip);  // stops the old one; the new one begins with Play()
-  void Play();                           // from the beginning
+  void SetClip(Ref<AudioClip> newClip);  // stops the old clip; the new one begins with Play()
+  void Play();                           // from the beginning of the clip
   void Stop();
   void Pause();
-  void UnPause();          // goes on where it was; does nothing if it wasn't paused
+  void UnPause();          // goes on behind the pause; does nothing if there is none
   bool IsPlaying() const;  // false while paused. Sounds ignore Time::scale
 
  private:
   void OnDisable() override { Stop(); }
   enum class State { Stopped, Playing, Paused };
   State state = State::Stopped;
-  double since = 0;   // Time::UnscaledNow when it last began or went on
-  double played = 0;  // s before that
-  Ref<AudioClip> clip;
+  double startTime = 0;          // Time::UnscaledNow() at the last Play() or UnPause()
+  double playedBeforePause = 0;  // s of the clip, before startTime
+  Ref<AudioClip> clip;           // null: Play() does nothing
 };

@@ -11,21 +11,22 @@
 #include "platform/text.h"
 
 struct AssetKind {
-  std::string_view name;  // as in the text of a bundle
-  Ref<Asset> (*make)();
-  void (*end)(Asset& asset);  // calls Object::End
+  std::string_view name;  // in the text of a bundle
+  Ref<Asset> (*create)();
+  void (*end)(Asset& asset);  // calls Object::End()
 };
 
 namespace {
 
 template <class T>
-struct FromFile : T {
+struct BundledAsset : T {
   using T::End;  // is protected in Object
 };
 template <class T>
 constexpr AssetKind KindOf(std::string_view name) {
-  return {name, [] { return Ref<Asset>(Make<FromFile<T>>()); },
-          [](Asset& asset) { static_cast<FromFile<T>&>(asset).End(); }};
+  return {.name = name,
+          .create = [] { return Ref<Asset>(Make<BundledAsset<T>>()); },
+          .end = [](Asset& asset) { static_cast<BundledAsset<T>&>(asset).End(); }};
 }
 constexpr AssetKind kinds[] = {KindOf<Sprite>("Sprite"),
                                KindOf<Texture>("Texture"),
@@ -34,25 +35,27 @@ constexpr AssetKind kinds[] = {KindOf<Sprite>("Sprite"),
                                KindOf<AnimationClip>("AnimationClip"),
                                KindOf<AnimationController>("AnimationController")};
 
-// The open bundles by file. Never deleted: bundles may be closed while the process ends.
+// The open bundles by file. The map is never deleted: bundles may be closed while the process ends.
 std::map<std::string, Bundle*>& OpenBundles() {
-  static auto& open = *new std::map<std::string, Bundle*>;
-  return open;
+  static auto& openBundles = *new std::map<std::string, Bundle*>;
+  return openBundles;
 }
 
 using Dependencies = decltype(BundleManifest::dependencies);
 
-// Adds all bundles that this one needs to the list, each behind those that it needs itself. `direct` is what the
-// manifest says of each bundle.
-void CollectDependencies(const Dependencies& direct, const std::string& name, std::vector<std::string>& all) {
+// Appends all bundles that a bundle needs to the list, each behind the bundles that it needs itself. `direct` has only
+// the direct dependencies, as the manifest lists them.
+void CollectDependencies(const Dependencies& direct, const std::string& name, std::vector<std::string>& list) {
   const auto found = direct.find(name);
   if (found == direct.end()) return;
   for (const std::string& needed : found->second) {
-    if (std::ranges::find(all, needed) != all.end()) continue;
-    const std::size_t place = all.size();
-    all.push_back(needed);  // first, or bundles that need each other would never end
-    CollectDependencies(direct, needed, all);
-    std::rotate(all.begin() + std::ptrdiff_t(place), all.begin() + std::ptrdiff_t(place) + 1, all.end());
+    if (std::ranges::find(list, needed) != list.end()) continue;
+    // The bundle is added first, so that the recursion ends even if two bundles need each other. Then it is moved
+    // behind its own dependencies.
+    const auto index = std::ptrdiff_t(list.size());
+    list.push_back(needed);
+    CollectDependencies(direct, needed, list);
+    std::rotate(list.begin() + index, list.begin() + index + 1, list.end());
   }
 }
 
@@ -75,15 +78,16 @@ Ref<Bundle> Bundle::Open(const std::string& file, int64_t offset) {
   }
   const auto bundle = Make<Bundle>(file);
   bundle->offset = offset;
-  bundle->isBuiltIn = !std::filesystem::exists(std::filesystem::path(file).parent_path());
-  return bundle->isBuiltIn || bundle->Read() ? bundle : nullptr;
+  bundle->loadsPlaceholders = !std::filesystem::exists(std::filesystem::path(file).parent_path());
+  return bundle->loadsPlaceholders || bundle->Read() ? bundle : nullptr;
 }
 
 bool Bundle::Read() {
   std::ifstream text(file, std::ios::binary);
   if (!std::filesystem::is_regular_file(file) || !text.seekg(offset)) return false;
   Dependencies direct;
-  for (std::string line; std::getline(text, line);) {
+  for (std::string line;
+       std::getline(text, line);) {  // such as "Sprite sword_01", or "Bundle images_itemicon shader_ui"
     const auto words = Split(Trim(line), ' ');
     if (words.size() < 2) return false;
     const std::string name(words[1]);
@@ -93,26 +97,28 @@ bool Bundle::Read() {
     }
     const auto* const kind = std::ranges::find(kinds, words[0], &AssetKind::name);
     if (kind == std::end(kinds)) return false;
-    entries.insert({name, {kind, {}}});
+    entries.insert({name, {.kind = kind, .loaded = {}}});
   }
-  if (direct.empty()) return true;
-  const auto made = Make<BundleManifest>();
+  const bool isManifest = !direct.empty();
+  if (!isManifest) return true;
+
+  const auto newManifest = Make<BundleManifest>();
   for (const auto& [name, needed] : direct) {
-    std::vector<std::string>& all = made->dependencies[name];
-    all = {name};  // so that Collect doesn't add it
-    CollectDependencies(direct, name, all);
-    all.erase(all.begin());
+    std::vector<std::string>& list = newManifest->dependencies[name];
+    list = {name};  // so that the bundle itself isn't added, even if one of the others needs it
+    CollectDependencies(direct, name, list);
+    list.erase(list.begin());
   }
-  manifest = made;
+  manifest = newManifest;
   return true;
 }
 
 Ref<Asset> Bundle::LoadEntry(const std::string& name, Entry& entry) {
-  if (Asset* const known = entry.loaded.Get()) return Ref<Asset>(known);
-  const Ref<Asset> made = entry.kind->make();
-  made->path = name;
-  entry.loaded = made;
-  return made;
+  if (Asset* const loaded = entry.loaded.Get()) return Ref<Asset>(loaded);
+  const Ref<Asset> asset = entry.kind->create();
+  asset->path = name;
+  entry.loaded = asset;
+  return asset;
 }
 
 Ref<Asset> Bundle::Find(const std::string& name, Test test) {
@@ -132,7 +138,8 @@ std::vector<Ref<Asset>> Bundle::FindAll(Test test) {
   return all;
 }
 
-std::string Bundle::PathOf(const std::string& name) const {  // "images_itemicon" and "7": "images/itemicon/7"
+// For the asset "7" in the bundle "images_itemicon", returns "images/itemicon/7".
+std::string Bundle::PlaceholderPath(const std::string& name) const {
   std::string folder = std::filesystem::path(file).filename().string();
   std::ranges::replace(folder, '_', '/');
   return folder + "/" + name;
@@ -143,24 +150,26 @@ void Bundle::Unload(bool withAssets) {
     if (const Ref<Asset> asset(entry.loaded.Get()); asset && withAssets) entry.kind->end(*asset);
   }
   manifest = nullptr;
-  isBuiltIn = false;
+  loadsPlaceholders = false;
   if (IsOpen()) OpenBundles().erase(file);
 }
 
 void Bundle::UnloadAll(bool withAssets) {
-  const auto all = OpenBundles();  // a copy: Unload() removes the bundle from the list
-  for (const auto& [file, bundle] : all) bundle->Unload(withAssets);
+  const auto bundles = OpenBundles();  // a copy: Unload() removes the bundle from the map
+  for (const auto& [file, bundle] : bundles) bundle->Unload(withAssets);
 }
 
 Ref<BundleRequest> BundleRequest::Start(const std::string& file, int64_t offset) {
   const auto request = Make<BundleRequest>(file, offset);
-  Engine::CallInNextFrame([known = Weak<BundleRequest>(request)] {
-    if (known) known->Get();
+  Engine::CallInNextFrame([weak = Weak<BundleRequest>(request)] {
+    if (weak) weak->Get();
   });
   return request;
 }
 
 const Ref<Bundle>& BundleRequest::Get() {
-  if (!std::exchange(done, true) || (bundle && !bundle->IsOpen())) bundle = Bundle::Open(file, offset);
+  const bool isFirstCall = !std::exchange(done, true);
+  const bool wasClosed = bundle && !bundle->IsOpen();
+  if (isFirstCall || wasClosed) bundle = Bundle::Open(file, offset);
   return bundle;
 }

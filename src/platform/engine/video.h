@@ -10,20 +10,20 @@
 class VideoPlayer : public Component {
  public:
   double length = 10;           // s
-  std::function<void()> onEnd;  // at its end, and in a later frame than Play()
-  void Play() { playing = true, played = 0, startFrame = Time::FrameCount(); }
+  std::function<void()> onEnd;  // called at the end of the video, and not in the frame in which Play() was called
+  void Play() { playing = true, elapsed = 0, startFrame = Time::FrameCount(); }
   void Stop() { playing = false; }
   bool IsPlaying() const { return playing; }
 
  private:
   void Update() override {
     if (!playing || Time::FrameCount() == startFrame) return;
-    played += Time::UnscaledDelta();
-    if (played < length) return;
+    elapsed += Time::UnscaledDelta();
+    if (elapsed < length) return;
     playing = false;
     if (onEnd) onEnd();
   }
   bool playing = false;
-  double played = 0;  // s
+  double elapsed = 0;  // s
   int startFrame = 0;
 };
