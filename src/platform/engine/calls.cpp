@@ -1,27 +1,27 @@
-// Component::CallLater.
+// Component::CallLater() and the functions that cancel its calls.
 #include <algorithm>
 
 #include "platform/engine/engine.h"
 #include "platform/extract_if.h"
 
 struct Engine::DelayedCall : Object {
-  DelayedCall(Weak<Component> owner, std::string name, double due, double every, std::function<void()> action)
-      : owner(owner), name(std::move(name)), due(due), every(every), action(std::move(action)) {}
+  DelayedCall(Weak<Component> owner, std::string name, double dueTime, double interval, std::function<void()> action)
+      : owner(owner), name(std::move(name)), dueTime(dueTime), interval(interval), action(std::move(action)) {}
   const Weak<Component> owner;
   const std::string name;
-  double due;          // s of Time::Now
-  const double every;  // s; 0: only once
+  double dueTime;         // s of Time::Now()
+  const double interval;  // s; 0: only one call
   const std::function<void()> action;
 
-  void Schedule() {  // behind calls that are due at the same time
-    const auto byDue = [](const auto& call) { return call->due; };
-    calls.insert(std::ranges::upper_bound(calls, due, {}, byDue), Ref(this));
+  void Schedule() {  // adds this to Engine::calls, behind the calls that are due at the same time
+    const auto dueTimeOf = [](const auto& call) { return call->dueTime; };
+    calls.insert(std::ranges::upper_bound(calls, dueTime, {}, dueTimeOf), Ref(this));
   }
 };
 
-void Component::CallLater(std::string name, double seconds, std::function<void()> action, double every) {
+void Component::CallLater(std::string name, double seconds, std::function<void()> action, double interval) {
   hasCalls = true;
-  Make<Engine::DelayedCall>(this, std::move(name), Time::Now() + seconds, every, std::move(action))->Schedule();
+  Make<Engine::DelayedCall>(this, std::move(name), Time::Now() + seconds, interval, std::move(action))->Schedule();
 }
 
 void Component::CancelCalls(std::string_view name) {
@@ -33,18 +33,20 @@ void Component::CancelAllCalls() {
   ExtractIf(Engine::calls, [&](const auto& call) { return call->owner.Get() == this; });
 }
 
-// One call may cancel another that is due in the same frame. A call that is added meanwhile waits for a later frame.
+// An action may cancel another call that is due in the same frame. A call that an action adds waits for a later frame.
 void Engine::RunDelayedCalls() {
-  std::vector<Ref<DelayedCall>> due;
+  std::vector<Ref<DelayedCall>> dueCalls;
   for (const auto& call : calls) {
-    if (call->due > Time::Now()) break;
-    due.push_back(call);
+    if (call->dueTime > Time::Now()) break;
+    dueCalls.push_back(call);
   }
-  for (const auto& call : due) {
-    if (std::erase(calls, call) == 0) continue;  // cancelled meanwhile
-    if (call->every > 0) {
-      call->due += call->every;
-      if (call->due <= Time::Now()) call->due = Time::Now() + call->every;  // a pause: missed calls aren't made up for
+  for (const auto& call : dueCalls) {
+    const bool wasCancelled = std::erase(calls, call) == 0;
+    if (wasCancelled) continue;
+    if (call->interval > 0) {
+      call->dueTime += call->interval;
+      // After a long frame, several calls may be overdue. Only one of them is made.
+      if (call->dueTime <= Time::Now()) call->dueTime = Time::Now() + call->interval;
       call->Schedule();
     }
     try {

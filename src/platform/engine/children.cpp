@@ -10,20 +10,24 @@ ChildMember::ChildMember(Component* owner, const char* path, const char* label) 
 }
 
 static Node& CreateChild(Node& parent, std::string_view name) {
-  Node& made = Node::Create(std::string(name), &parent);
-  if (parent.Get<Rectangle>()) made.Add<Rectangle>();  // a part of the user interface, like its parent
-  return made;
+  Node& child = Node::Create(std::string(name), &parent);
+  if (parent.Get<Rectangle>()) child.Add<Rectangle>();  // a part of the user interface, like its parent
+  return child;
 }
 
-Node& ChildMember::FindOrCreate(Node& owner, std::string_view rest, int index) {
+Node& ChildMember::FindOrCreate(Node& owner, std::string_view path, int index) {
   Node* node = &owner;
-  while (!rest.empty()) {
-    std::string_view name = rest.substr(0, rest.find('/'));
-    rest.remove_prefix(std::min(name.size() + 1, rest.size()));
-    if (name.starts_with("own:")) name.remove_prefix(4);
-    int skipped = rest.empty() ? index : 0;  // only the last part of the path has an index
+  while (!path.empty()) {
+    // Take the next name from the path.
+    std::string_view name = path.substr(0, path.find('/'));
+    path.remove_prefix(std::min(name.size() + 1, path.size()));
+    constexpr std::string_view ownMark = "own:";
+    if (name.starts_with(ownMark)) name.remove_prefix(ownMark.size());
+
+    int countToSkip = path.empty() ? index : 0;  // the index is only for the last name
     const auto& children = node->Children();
-    const auto found = std::ranges::find_if(children, [&](const auto& c) { return c->name == name && skipped-- == 0; });
+    const auto found =
+        std::ranges::find_if(children, [&](const auto& child) { return child->name == name && countToSkip-- == 0; });
     node = found == children.end() ? &CreateChild(*node, name) : found->Get();
   }
   return *node;
@@ -32,17 +36,19 @@ Node& ChildMember::FindOrCreate(Node& owner, std::string_view rest, int index) {
 // --- lines
 
 void ChildListBase::Bind(Node& owner) {
-  const std::string_view whole(path);
-  // Where the line's own name begins in the path. 0: the lines are in the owner itself.
-  const std::size_t name = whole.rfind('/') + 1;
-  list = &FindOrCreate(owner, whole.substr(0, name));
-  if (name > 0 && !list->Get<LayoutGroup>()) list->Add<LayoutGroup>();  // or all lines would be in the same place
-  // The model is in a hidden node, whose name is the whole path. A copy of the owner has that node already.
-  const auto found = std::ranges::find(owner.Children(), whole, [](const auto& child) { return child->name; });
-  Node& hidden = found == owner.Children().end() ? CreateChild(*list, whole) : **found;
+  // A path such as "list/item" has the path of the list, and the name of its lines.
+  const std::string_view wholePath(path);
+  const std::size_t nameStart = wholePath.rfind('/') + 1;
+  const bool isOwnerTheList = nameStart == 0;
+  list = &FindOrCreate(owner, wholePath.substr(0, nameStart));
+  if (!isOwnerTheList && !list->Get<LayoutGroup>()) list->Add<LayoutGroup>();  // or all lines would be in one place
+
+  // The prototype is in a hidden node, whose name is the whole path. A copy of the owner has that node already.
+  const auto found = std::ranges::find(owner.Children(), wholePath, [](const auto& child) { return child->name; });
+  Node& hidden = found == owner.Children().end() ? CreateChild(*list, wholePath) : **found;
   hidden.SetActive(false);
   hidden.SetParent(&owner);
-  prototype = &FindOrCreate(hidden, whole.substr(name));
+  prototype = &FindOrCreate(hidden, wholePath.substr(nameStart));
   AddComponent(*prototype);
 }
 
@@ -53,20 +59,21 @@ Node& ChildListBase::Add(Node& parent) {
 }
 
 void ChildListBase::SetLines(const std::vector<int64_t>& ids) {
-  std::vector<Line> before = std::exchange(lines, {});
+  std::vector<Line> oldLines = std::exchange(lines, {});
   for (const int64_t id : ids) {
-    const auto kept = std::ranges::find_if(before, [&](const Line& line) { return line.id == id && line.node; });
-    if (kept == before.end()) {
+    const auto old = std::ranges::find_if(oldLines, [&](const Line& line) { return line.id == id && line.node; });
+    if (old == oldLines.end()) {
       lines.push_back({&prototype->Clone(list.Get()), id});
     } else {
-      lines.push_back(*kept);
-      before.erase(kept);
+      lines.push_back(*old);
+      oldLines.erase(old);
     }
   }
-  for (const Line& gone : before) {
-    if (gone.node) gone.node->Destroy();
+  for (const Line& line : oldLines) {
+    if (line.node) line.node->Destroy();
   }
-  // Puts the nodes into the order of the lines. Those that are in order already are left alone.
+  // Puts the nodes into the order of the lines. The first lines may be in order already. All others are moved to the
+  // end, one after the other.
   std::size_t inOrder = 0;
   for (const auto& child : list->Children()) {
     if (inOrder < lines.size() && lines[inOrder].node.Get() == child.Get()) ++inOrder;
@@ -74,16 +81,17 @@ void ChildListBase::SetLines(const std::vector<int64_t>& ids) {
   for (; inOrder < lines.size(); ++inOrder) lines[inOrder].node->SetSiblingIndex(std::size_t(-1));
 }
 
-std::size_t ChildListBase::Index(const Node& line) const {
-  return std::size_t(std::ranges::find(lines, &line, [](const Line& one) { return one.node.Get(); }) - lines.begin());
+std::size_t ChildListBase::Index(const Node& node) const {
+  const auto found = std::ranges::find(lines, &node, [](const Line& line) { return line.node.Get(); });
+  return std::size_t(found - lines.begin());
 }
 
 void ChildListBase::Remove(const Node& line) {
   const std::size_t index = Index(line);
   if (index == lines.size()) return;
-  const Weak<Node> gone = lines[index].node;
+  const Weak<Node> node = lines[index].node;
   lines.erase(lines.begin() + std::ptrdiff_t(index));
-  gone->Destroy();
+  node->Destroy();
 }
 
 Node* ChildListBase::Find(int64_t id) const {
@@ -98,7 +106,7 @@ void ChildListBase::ReportLineFailure() const { ReportFailure(path); }
 void Component::BindChildren(bool isCopy) {
   for (ChildMember* const child : childMembers) {
     child->Bind(*node);
-    // A copy has the labels of the original, which may have changed since.
+    // A copy keeps the labels that the original has now.
     if (child->label && !isCopy) SetLabel(ChildMember::FindOrCreate(*node, child->path), child->label);
   }
 }

@@ -1,13 +1,15 @@
-// The nodes below a component that it works with. The component names each of them once, as a member:
+// The nodes below a component that it works with. The component declares each of them once, as a member:
 //   class Mail_Panel : public CPanelBase {
 //     Child<Text> txtTitle{this, "head/txtTitle"};
 //     Child<Button> btnDelete{this, "btnDelete", "删除"};  // with the text on it
-//     Cells<Image> stars{this, "stars/star", 5};           // five nodes, all called "star"
-//     Rows<MailItem> item{this, "list/item"};              // a list with a line for each mail
+//     ChildArray<Image> stars{this, "stars/star", 5};      // five nodes, all called "star"
+//     ChildList<MailItem> item{this, "list/item"};         // a list with a line for each mail
 //   };
-// This version has no art that would bring these nodes along. So each node that is missing is created together with the
-// component, in the order of the members and before Awake. In a path, "own:" marks a node that art doesn't bring
-// either. It isn't part of the name: "own:tabs" is called "tabs".
+// The art of a window would have most of these nodes. This version has no art, so each node that is missing is created
+// together with the component, in the order of the members and before Awake().
+//
+// In a path, "own:" marks a node that even the art doesn't have. It isn't part of the name: "own:tabs" is called
+// "tabs".
 #pragma once
 
 #include <functional>
@@ -22,8 +24,8 @@ class ChildMember {
   ChildMember(Component* owner, const char* path, const char* label = nullptr);
   ~ChildMember() = default;
 
-  // The node at that path below the owner, which is created if it is missing. The index chooses among several nodes of
-  // the same name.
+  // Returns the node at that path below the owner. All nodes of the path that are missing are created. The index
+  // chooses among several nodes with the same path.
   static Node& FindOrCreate(Node& owner, std::string_view path, int index = 0);
   template <class T>
   static T& GetOrAdd(Node& node) {  // the node itself, or its component of this class
@@ -38,11 +40,11 @@ class ChildMember {
 
  private:
   friend Component;
-  virtual void Bind(Node& owner) = 0;  // finds or creates the nodes, below the node of the component
-  const char* const label;             // null: none
+  virtual void Bind(Node& owner) = 0;  // finds or creates the nodes; `owner` is the node of the component
+  const char* const label;             // the text on the node; null: none
 };
 
-// T is the class of a component, or Node. An empty path means the owner's own node.
+// A single node, or its component of the class T. An empty path means the owner's own node.
 template <class T>
 class Child : ChildMember {
  public:
@@ -62,19 +64,19 @@ class Child : ChildMember {
 template <class T>
 class ChildArray : ChildMember {
  public:
-  ChildArray(Component* owner, const char* path, int count) : ChildMember(owner, path), cells(std::size_t(count)) {}
-  std::size_t size() const { return cells.size(); }
-  T& operator[](std::size_t index) const { return *cells.at(index); }
+  ChildArray(Component* owner, const char* path, int count) : ChildMember(owner, path), children(std::size_t(count)) {}
+  std::size_t size() const { return children.size(); }
+  T& operator[](std::size_t index) const { return *children.at(index); }
 
  private:
   void Bind(Node& owner) override {
-    for (std::size_t i = 0; i < cells.size(); ++i) cells[i] = &GetOrAdd<T>(FindOrCreate(owner, path, int(i)));
+    for (std::size_t i = 0; i < children.size(); ++i) children[i] = &GetOrAdd<T>(FindOrCreate(owner, path, int(i)));
   }
-  std::vector<Weak<T>> cells;
+  std::vector<Weak<T>> children;
 };
 
-// The part of Rows that is the same for every T. Each line is a copy of the model. That node is in a hidden child of
-// the owner, so that the list has no other children than its lines.
+// The part of ChildList that is the same for every T. Each line of the list is a copy of a prototype. The prototype is
+// in a hidden child of the owner, so that the list has no other children than its lines.
 class ChildListBase : ChildMember {
  public:
   std::size_t size() const { return lines.size(); }
@@ -85,21 +87,21 @@ class ChildListBase : ChildMember {
   using ChildMember::GetOrAdd;
   struct Line {
     Weak<Node> node;
-    int64_t id = 0;  // of the record that it shows; 0: it was made by Add()
+    int64_t id = 0;  // of the record that the line shows; 0: the line was created by Add()
   };
   Node& Add(Node& parent);
   void SetLines(const std::vector<int64_t>& ids);  // a line for each id, in this order. Lines with these ids stay
   void Remove(const Node& line);
-  std::size_t Index(const Node& line) const;
+  std::size_t Index(const Node& node) const;
   Node* Find(int64_t id) const;
-  void ReportLineFailure() const;  // after a line could not show its record
+  void ReportLineFailure() const;  // reports the exception that was just caught
 
-  Weak<Node> list;
+  Weak<Node> list;  // the parent of the lines
   std::vector<Line> lines;
 
  private:
   void Bind(Node& owner) override;
-  virtual void AddComponent(Node& model) = 0;
+  virtual void AddComponent(Node& prototype) = 0;
   Weak<Node> prototype;
 };
 
@@ -109,45 +111,43 @@ class ChildList : public ChildListBase {
  public:
   ChildList(Component* owner, const char* path) : ChildListBase(owner, path) {}
 
-  // Shows these records, in their order, and removes all other lines. `id` is a member or a function of the record, and
-  // `show` writes a record into its line:
-  //   item.Fill(mails, &TMailData::iMailId, [](MailItem& line, const TMailData& mail) { … });  // or &MailItem::Show
-  // A record that was shown before keeps its line, so that a finger on it goes on with what it does. If `show` throws,
-  // that is reported, and the other records are still shown.
+  // Shows a line for each of the records, in their order, and removes all other lines. `id` is a member or a function
+  // of the record, and `show` writes a record into its line:
+  //   item.Fill(mails, &TMailData::iMailId, [](MailItem& line, const TMailData& mail) { … });
+  // A record that was shown before keeps its line. So a player can go on pressing or dragging the line meanwhile. If
+  // `show` throws, that is reported, and the other records are still shown.
   template <class Records, class Id, class Show>
   void Fill(const Records& records, Id id, Show show) {
     std::vector<int64_t> ids;
-    for (const auto& record : records) ids.push_back(int64_t(std::invoke(id, Content(record))));
+    for (const auto& record : records) ids.push_back(int64_t(std::invoke(id, Dereference(record))));
     SetLines(ids);
     std::size_t next = 0;
     for (const auto& record : records) {
       try {
-        std::invoke(show, (*this)[next++], Content(record));
+        std::invoke(show, (*this)[next++], Dereference(record));
       } catch (...) { ReportLineFailure(); }
     }
   }
-  T* Find(int64_t id) const {  // the line of that record. Null: it isn't shown
+  T* Find(int64_t id) const {  // the line of the record with this id. Null: there is none
     Node* const line = ChildListBase::Find(id);
     return line ? &GetOrAdd<T>(*line) : nullptr;
   }
 
   T& Add() { return GetOrAdd<T>(ChildListBase::Add(*list)); }  // adds a line at the end
-  T& Add(Node& parent) {
-    return GetOrAdd<T>(ChildListBase::Add(parent));
-  }  // the same, but the line's node is somewhere else
+  // Adds a line whose node is below another parent than the other lines.
+  T& Add(Node& parent) { return GetOrAdd<T>(ChildListBase::Add(parent)); }
   void Remove(const T& line) { ChildListBase::Remove(line.GetNode()); }
   T& operator[](std::size_t index) const { return GetOrAdd<T>(*lines.at(index).node); }
-  std::size_t Index(const T& line) const {
-    return ChildListBase::Index(line.GetNode());
-  }  // size(): it isn't in the list
+  // Returns size() if the line isn't in the list.
+  std::size_t Index(const T& line) const { return ChildListBase::Index(line.GetNode()); }
 
  private:
   template <class Record>
-  static const auto& Content(const Record& record) {  // the list may hold records, or Refs to them
+  static const auto& Dereference(const Record& record) {  // `records` may contain records, or Refs to them
     if constexpr (requires { *record; })
       return *record;
     else
       return record;
   }
-  void AddComponent(Node& model) override { GetOrAdd<T>(model); }
+  void AddComponent(Node& prototype) override { GetOrAdd<T>(prototype); }
 };

@@ -29,9 +29,10 @@ class Component : public Object {
   Ref<RunningRoutine> Run(Routine routine);  // its first step runs at once
   void StopRoutines();                       // stops its routines
 
-  // Calls the action after so many seconds of Time::Now, and then again and again if `every` isn't 0. The name is for
-  // CancelCalls, and several calls may have the same one. The calls go on while the component is inactive.
-  void CallLater(std::string name, double seconds, std::function<void()> action, double every = 0);
+  // Calls the action after so many seconds of Time::Now(). With an interval, the action is then called again and again.
+  // This goes on while the component is inactive. The name is for CancelCalls(), and several calls may have the same
+  // one.
+  void CallLater(std::string name, double seconds, std::function<void()> action, double interval = 0);
   void CancelCalls(std::string_view name);
 
  protected:
@@ -84,7 +85,7 @@ class Component : public Object {
   void CancelAllCalls();
 
   Ref<Node> node;
-  std::vector<ChildMember*> childMembers;  // its members of the kind Child, Cells and Rows (children.h)
+  std::vector<ChildMember*> childMembers;  // its members of the classes Child, ChildArray and ChildList
   Ref<Component> (*makeNew)() = nullptr;   // makes a component of the same class
   bool enabled = true, destroyed = false;
   bool awake = false;                           // Awake was called
