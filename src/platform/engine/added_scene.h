@@ -2,6 +2,6 @@
 
 #include <string>
 
-// Adds the nodes of a scene to the current one, at once. The next Scenes::Load() destroys both. Scenes::Current()
-// doesn't change. Main thread.
+// Adds the nodes of a scene to the current scene, at once. Scenes::Current() doesn't change. The next Scenes::Load()
+// destroys the nodes of both scenes. Main thread.
 void LoadSceneAdditively(const std::string& name);

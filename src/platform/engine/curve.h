@@ -9,6 +9,7 @@ struct AnimationCurve {
     float time, value;
     float inTangent = 0, outTangent = 0;  // the slope of the curve before and after this point
   };
-  std::vector<Key> keys;       // sorted by time
-  float At(float time) const;  // flat before the first point and after the last one
+  std::vector<Key> keys;  // sorted by time
+  float At(
+      float time) const;  // the value of the first point before it, and of the last point after it; 0 without points
 };

@@ -14,20 +14,20 @@
 // --- time
 
 static struct FrameTime {
-  int64_t start = 0;  // ns; of the first frame
-  int64_t last = -1;  // ns; of this frame. -1: there was none
+  int64_t firstFrameNs = 0;
+  int64_t currentFrameNs = -1;  // -1: there was no frame yet
   double delta = 0, now = 0, unscaledDelta = 0, unscaledNow = 0;
-  int frame = 0;
+  int frameCount = 0;
 
   void Advance() {
-    const int64_t clock = Clock::Get().MonotonicNs();
-    if (last < 0) start = last = clock;
-    unscaledDelta = (clock - last) / 1e9;
-    last = clock;
+    const int64_t clockNs = Clock::Get().MonotonicNs();
+    if (currentFrameNs < 0) firstFrameNs = currentFrameNs = clockNs;
+    unscaledDelta = (clockNs - currentFrameNs) / 1e9;
+    currentFrameNs = clockNs;
     delta = unscaledDelta * Time::scale;
     now += delta;
     unscaledNow += unscaledDelta;
-    ++frame;
+    ++frameCount;
   }
 } frameTime;
 
@@ -35,8 +35,11 @@ double Time::Delta() { return frameTime.delta; }
 double Time::Now() { return frameTime.now; }
 double Time::UnscaledDelta() { return frameTime.unscaledDelta; }
 double Time::UnscaledNow() { return frameTime.unscaledNow; }
-double Time::RealNow() { return frameTime.last < 0 ? 0 : (Clock::Get().MonotonicNs() - frameTime.start) / 1e9; }
-int Time::FrameCount() { return frameTime.frame; }
+double Time::RealNow() {
+  const bool hasBegun = frameTime.currentFrameNs >= 0;
+  return hasBegun ? (Clock::Get().MonotonicNs() - frameTime.firstFrameNs) / 1e9 : 0;
+}
+int Time::FrameCount() { return frameTime.frameCount; }
 
 // --- frames
 
@@ -45,12 +48,12 @@ void Engine::ReportUncaught(const char* boundary) noexcept {
   if (!onUncaught) return;
   try {
     try {
-      throw;
+      throw;  // the exception that the caller has just caught
     } catch (const std::exception& failure) { onUncaught(failure); }
   } catch (...) { ReportFailure("onUncaught"); }
 }
 
-void Engine::CallHook(const char* name, Component& component, void (Component::*hook)()) {
+void Engine::CallHook(const char* name, Component& component, Hook hook) {
   try {
     (component.*hook)();
   } catch (...) { ReportUncaught((ClassName(typeid(component)) + "." + name).c_str()); }
@@ -61,32 +64,32 @@ void Engine::RegisterAwake(Component& component) {
   awake.push_back(Ref(&component));
 }
 
-// Components that become active meanwhile are started in the next frame.
+// Components that become active in a Start() are started in the next frame.
 void Engine::StartComponents() {
-  const auto wakeNumber = [](const Ref<Component>& component) { return component->wakeNumber; };
+  const auto wakeNumberOf = [](const Ref<Component>& component) { return component->wakeNumber; };
   for (const auto& component : std::exchange(starting, {})) {
     component->startQueued = false;
-    if (!component->active) continue;  // hidden again; it is queued anew when it is shown
+    if (!component->active) continue;  // inactive again. When it becomes active, Activate() queues it again
     component->started = true;
     for (Components* const list : {&updating, &lateUpdating}) {
-      list->insert(std::ranges::upper_bound(*list, component->wakeNumber, {}, wakeNumber), component);
+      list->insert(std::ranges::upper_bound(*list, component->wakeNumber, {}, wakeNumberOf), component);
     }
     CallHook("Start", *component, &Component::Start);
   }
 }
 
-void Engine::CallHooks(const char* name, void (Component::*hook)(), Components& list, bool Component::*hasOwn) {
-  bool someHaveNone = false;
+void Engine::CallInAll(Components& list, const char* name, Hook hook, bool Component::*hasOwnHook) {
+  bool someLackHook = false;
   for (std::size_t i = 0; i < list.size(); ++i) {
     Component& component = *list[i];  // stays in the list, even if a hook destroys it
     if (component.active) CallHook(name, component, hook);
-    someHaveNone |= !(component.*hasOwn);
+    someLackHook |= !(component.*hasOwnHook);
   }
-  if (someHaveNone) std::erase_if(list, [&](const auto& component) { return !(component.Get()->*hasOwn); });
+  if (someLackHook) std::erase_if(list, [&](const auto& component) { return !(component.Get()->*hasOwnHook); });
 }
 
 void Engine::RunAll(std::vector<std::function<void()>>& actions, const char* boundary) {
-  for (const auto& action : std::exchange(actions, {})) {  // they may add actions for the next frame
+  for (const auto& action : std::exchange(actions, {})) {  // an action may add others, which run in the next frame
     try {
       action();
     } catch (...) { ReportUncaught(boundary); }
@@ -99,13 +102,15 @@ void Engine::RunFrame() {
   RunAll(nextFrameActions, "result");
   RunAll(inputActions, "input");
   StartComponents();
-  CallHooks("Update", &Component::Update, updating, &Component::hasUpdate);
-  StepRoutines(false);
+  CallInAll(updating, "Update", &Component::Update, &Component::hasUpdate);
+  StepRoutines(RoutinePhase::AfterUpdate);
   RunDelayedCalls();
   AdvanceTweens();
-  CallHooks("LateUpdate", &Component::LateUpdate, lateUpdating, &Component::hasLateUpdate);
-  StepRoutines(true);
+  CallInAll(lateUpdating, "LateUpdate", &Component::LateUpdate, &Component::hasLateUpdate);
+  StepRoutines(RoutinePhase::EndOfFrame);
   if (std::exchange(someNeedLayout, false)) std::ranges::for_each(roots, &Node::LayOut);
+
+  // Free the memory of what was destroyed.
   if (std::exchange(someDestroyed, false)) {
     for (Components* const list : {&awake, &starting, &updating, &lateUpdating}) {
       std::erase_if(*list, [](const auto& component) { return component->destroyed; });
@@ -116,10 +121,10 @@ void Engine::RunFrame() {
 
 void Engine::CallInNextFrame(std::function<void()> action) { nextFrameActions.push_back(std::move(action)); }
 
-// Empties all lists. The destructor of an element may add something to any of them, so this repeats until all stay
-// empty.
+// Removes all elements from all lists. The destructor of an element may add something to any of the lists. So this is
+// repeated until all lists stay empty.
 template <class... Lists>
-static void Empty(Lists&... lists) {
+static void ClearAll(Lists&... lists) {
   while (!(lists.empty() && ...)) (void(std::exchange(lists, {})), ...);
 }
 
@@ -130,7 +135,7 @@ void Engine::Quit() {
   while (!roots.empty()) roots.back()->Destroy();
   StoredSettings::Save();
   for (Components* const list : {&awake, &starting, &updating, &lateUpdating}) list->clear();
-  Empty(nextFrameActions, inputActions, routines, calls, tweens);
+  ClearAll(nextFrameActions, inputActions, routines, calls, tweens);
   Input::Reset();
   DebugLines::all.clear();
   frameTime = {};
@@ -149,7 +154,7 @@ void Console::Write(ConsoleLevel level, const std::string& text) {
     std::fprintf(stderr, "%s\n", text.c_str());
 }
 
-void DebugLines::Draw(Vector3 start, Vector3 end, Color color, float duration) {
-  std::erase_if(all, [](const Line& line) { return line.until < Time::Now(); });
-  all.push_back({start, end, color, Time::Now() + duration});
+void DebugLines::Draw(Vector3 start, Vector3 end, Color color, float seconds) {
+  std::erase_if(all, [](const Line& line) { return line.endTime < Time::Now(); });
+  all.push_back({.start = start, .end = end, .color = color, .endTime = Time::Now() + seconds});
 }

@@ -9,25 +9,25 @@
 
 class Tween;
 
-// In seconds. All but RealNow() stay the same during a frame. After a long pause, such as a sleep of the device, the
-// next frame is as long as the pause.
+// The time of rendered frames, in seconds. All times but RealNow() stay the same during a frame. After a long pause,
+// such as a sleep of the device, the next frame is as long as the pause.
 struct Time {
   static double Delta();  // since the last frame, times `scale`
   static double Now();    // the sum of all Delta()
   static double UnscaledDelta();
   static double UnscaledNow();
-  static double RealNow();  // since the first frame; goes on during a frame
+  static double RealNow();  // since the first frame. This also changes during a frame
   static int FrameCount();
-  static inline double scale = 1;  // 0: the game stands still
+  static inline double scale = 1;  // 2: the game runs twice as fast; 0: it stands still
 };
 
 class Engine {
  public:
-  static void RunFrame();                                     // the host calls it for each rendered frame
-  static inline std::atomic<bool> quitRequested = false;      // any thread sets it, and the host then ends the game
+  static void RunFrame();                                     // the host calls this for each rendered frame
+  static inline std::atomic<bool> quitRequested = false;      // any thread may set this; the host then calls Quit()
   static void Quit();                                         // calls OnApplicationQuit, and then destroys all nodes
-  static void CallInNextFrame(std::function<void()> action);  // calls it at the start of the next frame
-  static inline int targetFrameRate = -1;                     // frames a second, for the host; -1: its own choice
+  static void CallInNextFrame(std::function<void()> action);  // at its start
+  static inline int targetFrameRate = -1;                     // frames a second; -1: the host chooses
   static inline std::atomic<int> mainThreadId = 0;            // ThreadId() of the main thread; 0: there are no nodes
   // Called with each exception that leaves a hook, a routine, a delayed call or a tween, after it was reported.
   static inline void (*onUncaught)(const std::exception& failure) = nullptr;
@@ -40,32 +40,37 @@ class Engine {
   friend struct Input;
   friend class Pointer;
   friend Tween;
-  static void ReportUncaught(const char* boundary) noexcept;  // the exception that was just caught
+  static void ReportUncaught(const char* boundary) noexcept;  // reports the exception that was just caught
   static void DestroyScene();
   static void RunAll(std::vector<std::function<void()>>& actions, const char* boundary);
-  static void StepRoutines(bool endOfFrame);
+  enum class RoutinePhase { AfterUpdate, EndOfFrame };
+  static void StepRoutines(RoutinePhase phase);
   static void RunDelayedCalls();
   static void AdvanceTweens();
 
   // --- hooks of components
 
   using Components = std::vector<Ref<Component>>;
-  static void CallHook(const char* name, Component& component, void (Component::*hook)());  // reports what it throws
+  using Hook = void (Component::*)();
+  static void CallHook(const char* name, Component& component, Hook hook);  // reports what the hook throws
   static void RegisterAwake(Component& component);
   static void StartComponents();
-  // Calls Update or LateUpdate, and drops the components that have none of their own.
-  static void CallHooks(const char* name, void (Component::*hook)(), Components& list, bool Component::*hasOwn);
+  // Calls Update() or LateUpdate() of all components in the list. Components whose class doesn't override the hook
+  // leave the list, so that they cost no time in later frames. `hasOwnHook` is Component::hasUpdate or hasLateUpdate.
+  static void CallInAll(Components& list, const char* name, Hook hook, bool Component::*hasOwnHook);
 
   // --- state
 
-  static inline std::vector<Ref<Node>> roots;
-  static inline bool someNeedLayout = false;                         // Node::needsLayout
-  static inline Components awake, starting, updating, lateUpdating;  // all but `starting`: by Component::wakeNumber
+  static inline std::vector<Ref<Node>> roots;  // the nodes without a parent
+  static inline bool someNeedLayout = false;   // true: Node::needsLayout is set for some nodes
+  // The components that get hooks. Those in `starting` wait for Start(). The other lists are sorted by
+  // Component::wakeNumber.
+  static inline Components awake, starting, updating, lateUpdating;
   static inline uint64_t lastWakeNumber = 0;
-  static inline bool someDestroyed = false;  // of the components in these lists
+  static inline bool someDestroyed = false;  // true: these lists have destroyed components
   static inline std::vector<Ref<RunningRoutine>> routines;
   struct DelayedCall;
-  static inline std::vector<Ref<DelayedCall>> calls;  // the next one first
+  static inline std::vector<Ref<DelayedCall>> calls;  // sorted by time
   static inline std::vector<Ref<Tween>> tweens;
   static inline std::vector<std::function<void()>> nextFrameActions, inputActions;  // for the start of the next frame
 };
@@ -74,8 +79,8 @@ class Engine {
 class Scenes {
  public:
   static void Add(std::string name, void (*build)());
-  // In the next frame, replaces the current scene by this one. Only nodes with KeepAcrossScenes() stay. The function
-  // that is returned tells whether that has happened, and throws a Failure if the scene could not be built.
+  // Replaces the current scene by this one, in the next frame. Only nodes with KeepAcrossScenes() stay. The result is a
+  // function that returns true when the new scene is there. It throws a Failure if the scene could not be built.
   static std::function<bool()> Load(const std::string& name);
   static const std::string& Current();
 };

@@ -17,12 +17,12 @@ struct Overlay {
   static inline std::vector<Label> labels;  // emptied at the start of each frame
 };
 
-struct DebugLines {  // between places in the scene
+struct DebugLines {
   struct Line {
-    Vector3 start, end;
+    Vector3 start, end;  // in the world
     Color color;
-    double until;  // Time::Now when it disappears
+    double endTime;  // Time::Now() when the line disappears
   };
-  static inline std::vector<Line> all;  // those that are over go with the next Draw()
-  static void Draw(Vector3 start, Vector3 end, Color color, float duration);  // s
+  static inline std::vector<Line> all;  // may have lines whose time is over, until the next Draw()
+  static void Draw(Vector3 start, Vector3 end, Color color, float seconds);
 };

@@ -4,13 +4,13 @@
 
 Material& Renderer::OwnMaterial() {
   if (std::exchange(ownsMaterial, true)) return *sharedMaterial;
-  const auto own = Make<Material>();
+  const auto copy = Make<Material>();
   if (sharedMaterial) {
-    static_cast<MaterialState&>(*own) = *sharedMaterial;
-    own->path = sharedMaterial->path;
+    static_cast<MaterialState&>(*copy) = *sharedMaterial;
+    copy->path = sharedMaterial->path;
   }
-  sharedMaterial = own;
-  return *own;
+  sharedMaterial = copy;
+  return *copy;
 }
 
 void Renderer::CopyFrom(const Component& original) {

@@ -1,5 +1,5 @@
-// What is visible of the things in a scene. This version draws nothing: a renderer only keeps what it would draw, and
-// how. A copy of its node gets the same state.
+// Renderers make a node visible. This version draws nothing, so a renderer only keeps what it would draw, and how. A
+// copy of its node gets the same state.
 #pragma once
 
 #include "platform/engine/assets.h"
@@ -7,8 +7,8 @@
 
 class Renderer : public Component {
  public:
-  Ref<Material> sharedMaterial;  // a change of it shows on all renderers that have the same one
-  Material& OwnMaterial();       // the first call replaces sharedMaterial by an own copy
+  Ref<Material> sharedMaterial;  // may belong to several renderers, and a change then shows on all of them
+  Material& OwnMaterial();       // for a change of this renderer alone. The first call copies sharedMaterial
   std::string sortingLayerName;
   int sortingOrder = 0;  // within the layer; the highest one is in front
   bool castsShadows = true;
@@ -20,7 +20,7 @@ class Renderer : public Component {
   bool ownsMaterial = false;
 };
 class MeshRenderer : public Renderer {};
-class SkinnedMeshRenderer : public Renderer {};  // of a body whose limbs move
+class SkinnedMeshRenderer : public Renderer {};  // for a figure whose limbs move
 
 class SpriteRenderer : public Renderer {
  public:
@@ -32,9 +32,9 @@ class SpriteRenderer : public Renderer {
   void CopyFrom(const Component& original) override;
 };
 
-class TrailRenderer : public Renderer {  // draws the way that its node has taken
+class TrailRenderer : public Renderer {  // draws a line behind a moving node
  public:
-  void Clear() {  // begins anew: a disabled trail forgets the way
+  void Clear() {  // removes the line so far, as when the renderer is disabled
     const bool wasEnabled = IsEnabled();
     SetEnabled(false);
     SetEnabled(wasEnabled);

@@ -7,15 +7,15 @@ Wait NextFrame() {
   return Until([] { return true; });
 }
 Wait EndOfFrame() {
-  return {[] { return true; }, true};
+  return {.condition = [] { return true; }, .endOfFrame = true};
 }
 Wait Until(std::function<bool()> condition) { return {std::move(condition)}; }
 Wait Ended(Ref<RunningRoutine> other) {
-  const auto over = [other] { return !other->IsRunning(); };
-  return Until(over);
+  const auto hasEnded = [other] { return !other->IsRunning(); };
+  return Until(hasEnded);
 }
 Wait Seconds(double seconds) {
-  return Until([due = Time::Now() + seconds] { return Time::Now() >= due; });
+  return Until([end = Time::Now() + seconds] { return Time::Now() >= end; });
 }
 
 Routine After(double seconds, std::function<void()> action) {
@@ -40,19 +40,18 @@ void Component::StopRoutines() {
   }
 }
 
-// Destroys the variables of the routine. If the routine itself calls this, Step() does that after it.
 void RunningRoutine::Stop() {
   running = false;
-  if (!stepping) routine.Free();
+  if (!isStepping) routine.Free();  // or the routine itself has called this, and still uses its variables
 }
 
 void RunningRoutine::Step() {
-  if (!owner) Stop();  // it was started in OnDestroy
+  if (!owner) Stop();  // the component has ended, as when the routine was started in OnDestroy()
   if (!running) return;
   const Ref<RunningRoutine> hold(this);
-  stepping = true;
+  isStepping = true;
   try {
-    if (routine.IsDue() && running) {  // the condition that IsDue() calls may have stopped it
+    if (routine.IsDue() && running) {  // the condition that IsDue() calls may have stopped the routine
       routine.Resume();
       waitStartFrame = Time::FrameCount();
     }
@@ -61,14 +60,16 @@ void RunningRoutine::Step() {
     running = false;
     Engine::ReportUncaught("routine");
   }
-  stepping = false;
+  isStepping = false;
   if (!running) Stop();
 }
 
-void Engine::StepRoutines(bool endOfFrame) {
+void Engine::StepRoutines(RoutinePhase phase) {
+  const bool isEndOfFrame = phase == RoutinePhase::EndOfFrame;
   for (const auto& routine : std::vector(routines)) {
-    if (routine->WaitsForEndOfFrame() != endOfFrame) continue;
-    if (endOfFrame || routine->waitStartFrame < Time::FrameCount()) routine->Step();
+    if (routine->WaitsForEndOfFrame() != isEndOfFrame) continue;
+    const bool waitsSinceEarlierFrame = routine->waitStartFrame < Time::FrameCount();
+    if (isEndOfFrame || waitsSinceEarlierFrame) routine->Step();
   }
   std::erase_if(routines, [](const auto& routine) { return !routine->running; });
 }

@@ -6,9 +6,10 @@
 //     }
 //   }
 //   lamp->Run(lamp->Blink());
-// A condition that owns something needs a variable, or it doesn't compile (see Until):
-//   const auto loaded = [request] { return request->done; };
-//   co_await Until(loaded);
+// A routine may also wait for a condition. If the lambda owns something, such as a Ref, it has to be in a variable.
+// Without that, it doesn't compile (see Until):
+//   const auto isLoaded = [request] { return request->done; };
+//   co_await Until(isLoaded);
 #pragma once
 
 #include <coroutine>
@@ -21,27 +22,29 @@
 class Component;
 class RunningRoutine;
 
-// What a routine waits for. `condition` is called once a frame, from the next frame on. The routine goes on when it
-// returns true.
+// What a routine waits for. The condition is called in each frame, after Update(), and the routine goes on when it
+// returns true. The first call is in the next frame.
 struct Wait {
   std::function<bool()> condition;
-  // True: `condition` is called at the end of the frame, after LateUpdate, and in this frame already.
+  // True: the condition is called after LateUpdate() instead, and the first call is in this frame.
   bool endOfFrame = false;
 };
 Wait NextFrame();
 Wait EndOfFrame();
-Wait Seconds(double seconds);  // of Time::Now
+Wait Seconds(double seconds);  // of Time::Now()
 Wait Until(std::function<bool()> condition);
+Wait Ended(Ref<RunningRoutine> other);  // until the other routine has ended, or was stopped
+
+// Refuses a temporary lambda that owns something, since g++ 12 destroys such a lambda twice in a co_await.
 template <class Closure>
 concept OwnsSomething = !std::is_trivially_copyable_v<Closure> && !std::is_same_v<Closure, std::function<bool()>>;
 template <OwnsSomething Closure>
-Wait Until(const Closure&& condition) = delete;  // g++ 12 destroys a temporary lambda in a co_await twice
-Wait Ended(Ref<RunningRoutine> other);           // until the other routine has ended, or was stopped
+Wait Until(const Closure&& condition) = delete;
 
 class Routine {
  public:
-  struct promise_type {
-    Wait wait;  // without a condition: the routine has not begun
+  struct promise_type {  // the compiler calls these functions
+    Wait wait;           // what the routine waits for; without a condition: it has not begun
     Routine get_return_object() { return Routine(Handle::from_promise(*this)); }
     std::suspend_always initial_suspend() { return {}; }
     std::suspend_always final_suspend() noexcept { return {}; }
@@ -50,7 +53,7 @@ class Routine {
       return {};
     }
     void return_void() {}
-    void unhandled_exception() { throw; }  // out of Resume(). The routine has ended then
+    void unhandled_exception() { throw; }  // Resume() throws it, and the routine has ended
   };
 
   Routine(Routine&& other) noexcept : handle(std::exchange(other.handle, nullptr)) {}
@@ -59,14 +62,14 @@ class Routine {
   // --- for the code that runs routines: RunningRoutine, and CoroutineRunner in core/lockstep
 
   bool IsDue() const { return !IsOver() && (!handle.promise().wait.condition || handle.promise().wait.condition()); }
-  void Resume() { handle.resume(); }  // only if IsDue()
+  void Resume() { handle.resume(); }  // call this only if IsDue() is true
   bool IsOver() const { return !handle || handle.done(); }
 
  private:
   friend RunningRoutine;
   using Handle = std::coroutine_handle<promise_type>;
   explicit Routine(Handle handle) : handle(handle) {}
-  void Free() {
+  void Free() {  // destroys the variables of the routine
     if (const Handle old = std::exchange(handle, nullptr)) old.destroy();
   }
   Handle handle;
@@ -90,6 +93,6 @@ class RunningRoutine : public Object {
   Weak<Component> owner;
   Routine routine;
   bool running = true;
-  bool stepping = false;    // Step() is on the stack
-  int waitStartFrame = -1;  // the frame in which it began to wait; -1: it has not begun
+  bool isStepping = false;  // true during Step()
+  int waitStartFrame = -1;  // the frame in which the routine began to wait; -1: it has not begun
 };

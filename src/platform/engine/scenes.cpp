@@ -1,16 +1,15 @@
 #include <map>
 #include <memory>
-#include <optional>
 
 #include "platform/engine/added_scene.h"
 #include "platform/engine/engine.h"
 #include "platform/failure.h"
 
-static std::map<std::string, void (*)()> builders;
-static std::string current;
+static std::map<std::string, void (*)()> builders;  // by the scene's name
+static std::string currentScene;
 
 void Scenes::Add(std::string name, void (*build)()) { builders[std::move(name)] = build; }
-const std::string& Scenes::Current() { return current; }
+const std::string& Scenes::Current() { return currentScene; }
 
 void Engine::DestroyScene() {
   for (const auto& root : std::vector(roots)) {
@@ -21,17 +20,18 @@ void Engine::DestroyScene() {
 std::function<bool()> Scenes::Load(const std::string& name) {
   const auto build = builders.find(name);
   if (build == builders.end()) throw Failure("no scene " + name);
-  const auto isBuilt = std::make_shared<std::optional<bool>>();  // empty: not yet; false: build() has thrown
-  Engine::CallInNextFrame([name, build = build->second, isBuilt] {
-    *isBuilt = false;
+  enum class Progress { Waiting, Building, Built };
+  const auto progress = std::make_shared<Progress>(Progress::Waiting);
+  Engine::CallInNextFrame([name, build = build->second, progress] {
+    *progress = Progress::Building;  // stays if something here throws
     Engine::DestroyScene();
-    current = name;
+    currentScene = name;
     build();
-    *isBuilt = true;
+    *progress = Progress::Built;
   });
-  return [isBuilt, name] {
-    if (*isBuilt == false) throw Failure("the scene " + name + " could not be built");
-    return isBuilt->has_value();
+  return [progress, name] {
+    if (*progress == Progress::Building) throw Failure("the scene " + name + " could not be built");
+    return *progress == Progress::Built;
   };
 }
 

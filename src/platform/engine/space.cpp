@@ -17,21 +17,24 @@ Vector3 Vector3::Lerp(Vector3 target, float share) const {
 
 namespace {
 
-// The direction at this share of the arc between two directions is from * first + to * second.
-struct Arc {
-  Arc(float cosine, float share) {
-    const float angle = std::acos(std::clamp(cosine, -1.f, 1.f)), across = std::sin(angle);
-    if (across < 1e-4f) {  // nearly parallel: the division below would not be exact
-      from = 1 - share, to = share;
+// The weights of two directions for the direction at a share of the arc between them. That is first * begin + second *
+// end. `cosine` is that of the angle between the two.
+struct ArcWeights {
+  ArcWeights(float cosine, float share) {
+    const float angle = std::acos(std::clamp(cosine, -1.f, 1.f)), sine = std::sin(angle);
+    const bool isNearlyParallel = sine < 1e-4f;  // a division by the sine would not be exact
+    if (isNearlyParallel) {
+      begin = 1 - share, end = share;
     } else {
-      from = std::sin((1 - share) * angle) / across, to = std::sin(share * angle) / across;
+      begin = std::sin((1 - share) * angle) / sine, end = std::sin(share * angle) / sine;
     }
   }
-  float from, to;
+  float begin, end;
 };
 
-Quaternion Mix(Quaternion a, float ofA, Quaternion b, float ofB) {
-  const Quaternion sum{a.x * ofA + b.x * ofB, a.y * ofA + b.y * ofB, a.z * ofA + b.z * ofB, a.w * ofA + b.w * ofB};
+Quaternion WeightedSum(Quaternion a, float weightA, Quaternion b, float weightB) {  // with length 1
+  const Quaternion sum{a.x * weightA + b.x * weightB, a.y * weightA + b.y * weightB, a.z * weightA + b.z * weightB,
+                       a.w * weightA + b.w * weightB};
   const float length = std::sqrt(sum.Dot(sum));
   return length > 0 ? Quaternion{sum.x / length, sum.y / length, sum.z / length, sum.w / length} : Quaternion();
 }
@@ -42,26 +45,27 @@ Vector3 Vector3::Slerp(Vector3 target, float share) const {
   const float length = Length(), targetLength = target.Length();
   if (length == 0 || targetLength == 0) return Lerp(target, share);
   share = std::clamp(share, 0.f, 1.f);
-  const Arc arc(Dot(target) / length / targetLength, share);
-  const Vector3 direction = *this * (arc.from / length) + target * (arc.to / targetLength);
+  const ArcWeights weights(Dot(target) / length / targetLength, share);
+  const Vector3 direction = *this * (weights.begin / length) + target * (weights.end / targetLength);
   return direction.Normalized() * (length + (targetLength - length) * share);
 }
 
 Quaternion Quaternion::Lerp(Quaternion target, float share) const {
   share = std::clamp(share, 0.f, 1.f);
-  return Mix(*this, 1 - share, target, Dot(target) < 0 ? -share : share);
+  // The negative of a quaternion is the same rotation. The sign decides about the shorter way, here and in Slerp().
+  return WeightedSum(*this, 1 - share, target, Dot(target) < 0 ? -share : share);
 }
 
 Quaternion Quaternion::Slerp(Quaternion target, float share) const {
   const float cosine = Dot(target);
-  const Arc arc(std::abs(cosine), std::clamp(share, 0.f, 1.f));
-  return Mix(*this, arc.from, target, cosine < 0 ? -arc.to : arc.to);
+  const ArcWeights weights(std::abs(cosine), std::clamp(share, 0.f, 1.f));
+  return WeightedSum(*this, weights.begin, target, cosine < 0 ? -weights.end : weights.end);
 }
 
 Quaternion Quaternion::Around(Vector3 axis, float degrees) {
-  const double half = degrees * std::numbers::pi / 360;
-  const Vector3 v = axis.Normalized() * float(std::sin(half));
-  return {v.x, v.y, v.z, float(std::cos(half))};
+  const double halfAngle = degrees * std::numbers::pi / 360;  // radians
+  const Vector3 vector = axis.Normalized() * float(std::sin(halfAngle));
+  return {vector.x, vector.y, vector.z, float(std::cos(halfAngle))};
 }
 
 Quaternion Quaternion::Euler(float pitch, float yaw, float roll) {
@@ -70,39 +74,41 @@ Quaternion Quaternion::Euler(float pitch, float yaw, float roll) {
 
 Quaternion Quaternion::Facing(Vector3 direction) {
   if (direction == Vector3()) return {};
-  const double degrees = 180 / std::numbers::pi;
-  return Euler(float(std::atan2(-direction.y, std::hypot(direction.x, direction.z)) * degrees),
-               float(std::atan2(direction.x, direction.z) * degrees), 0);
+  constexpr double degreesPerRadian = 180 / std::numbers::pi;
+  const double pitch = std::atan2(-direction.y, std::hypot(direction.x, direction.z)) * degreesPerRadian;
+  const double yaw = std::atan2(direction.x, direction.z) * degreesPerRadian;
+  return Euler(float(pitch), float(yaw), 0);
 }
 
-Quaternion Quaternion::operator*(Quaternion b) const {
+Quaternion Quaternion::operator*(Quaternion b) const {  // the product of two quaternions
   return {w * b.x + x * b.w + y * b.z - z * b.y, w * b.y - x * b.z + y * b.w + z * b.x,
           w * b.z + x * b.y - y * b.x + z * b.w, w * b.w - x * b.x - y * b.y - z * b.z};
 }
 
 Vector3 Quaternion::operator*(Vector3 v) const {
-  const Vector3 axis{x, y, z}, across = axis.Cross(v) * 2;
-  return v + across * w + axis.Cross(across);
+  const Vector3 axis{x, y, z}, side = axis.Cross(v) * 2;
+  return v + side * w + axis.Cross(side);
 }
 
-// A parent with a negative scale is mirrored. Seen from outside, its children then turn the other way round.
-static Quaternion Mirror(Quaternion turn, Vector3 scale) {
-  const auto side = [](float factor) { return factor < 0 ? -1.f : 1.f; };
-  const float all = side(scale.x) * side(scale.y) * side(scale.z);
-  return {turn.x * all * side(scale.x), turn.y * all * side(scale.y), turn.z * all * side(scale.z), turn.w};
+// A parent with a negative scale mirrors its children. Seen from outside, they then turn the other way round.
+static Quaternion Mirror(Quaternion rotation, Vector3 parentScale) {
+  const auto sign = [](float factor) { return factor < 0 ? -1.f : 1.f; };
+  const Vector3 signs{sign(parentScale.x), sign(parentScale.y), sign(parentScale.z)};
+  const float product = signs.x * signs.y * signs.z;
+  return {rotation.x * product * signs.x, rotation.y * product * signs.y, rotation.z * product * signs.z, rotation.w};
 }
 
-Transform Transform::operator*(const Transform& inner) const {
-  return {*this * inner.position, rotation * Mirror(inner.rotation, scale), scale * inner.scale};
+Transform Transform::operator*(const Transform& child) const {
+  return {*this * child.position, rotation * Mirror(child.rotation, scale), scale * child.scale};
 }
 
-// A parent with a scale of 0 has everything at its centre: 0 instead of a division by zero.
+// Returns 0 for a division by 0: a parent with a scale of 0 has all its children in its middle.
 static Vector3 Divide(Vector3 a, Vector3 b) {
   return {b.x != 0 ? a.x / b.x : 0, b.y != 0 ? a.y / b.y : 0, b.z != 0 ? a.z / b.z : 0};
 }
 
-Transform Transform::RelativeTo(const Transform& outer) const {
-  const Quaternion back = outer.rotation.Inverse();
-  return {Divide(back * (position - outer.position), outer.scale), Mirror(back * rotation, outer.scale),
-          Divide(scale, outer.scale)};
+Transform Transform::RelativeTo(const Transform& parent) const {
+  const Quaternion inverse = parent.rotation.Inverse();
+  return {Divide(inverse * (position - parent.position), parent.scale), Mirror(inverse * rotation, parent.scale),
+          Divide(scale, parent.scale)};
 }

@@ -1,6 +1,6 @@
-// Vectors, rotations and places for what the player sees. These are floats: a battle, which has to be the same on every
-// device, never uses them (see platform/fixed.h). As in the battle, x points right, y up and z forward, and a positive
-// yaw turns z toward x.
+// Vectors, rotations and places for what the player sees. They consist of floats. A battle has to be the same on every
+// device, and uses platform/fixed.h instead. In both, x points right, y up and z forward, and a positive yaw turns z
+// toward x.
 #pragma once
 
 struct Vector2 {
@@ -8,7 +8,7 @@ struct Vector2 {
   bool operator==(const Vector2&) const = default;
   Vector2 operator+(Vector2 other) const { return {x + other.x, y + other.y}; }
   Vector2 operator-(Vector2 other) const { return {x - other.x, y - other.y}; }
-  Vector2 operator*(Vector2 other) const { return {x * other.x, y * other.y}; }  // x by x, y by y
+  Vector2 operator*(Vector2 other) const { return {x * other.x, y * other.y}; }
   Vector2 operator*(float factor) const { return {x * factor, y * factor}; }
 };
 
@@ -17,7 +17,7 @@ struct Vector3 {
   bool operator==(const Vector3&) const = default;
   Vector3 operator+(Vector3 other) const { return {x + other.x, y + other.y, z + other.z}; }
   Vector3 operator-(Vector3 other) const { return {x - other.x, y - other.y, z - other.z}; }
-  Vector3 operator*(Vector3 other) const { return {x * other.x, y * other.y, z * other.z}; }  // x by x, and so on
+  Vector3 operator*(Vector3 other) const { return {x * other.x, y * other.y, z * other.z}; }
   Vector3 operator*(float factor) const { return {x * factor, y * factor, z * factor}; }
   float Dot(Vector3 other) const { return x * other.x + y * other.y + z * other.z; }
   Vector3 Cross(Vector3 other) const {
@@ -25,8 +25,8 @@ struct Vector3 {
   }
   float Length() const;
   Vector3 Normalized() const;  // zero for the zero vector
-  // The vector on the way to the target: 0 is this one, 1 the target. Lerp moves its tip along a straight line. Slerp
-  // turns it evenly, and changes its length evenly. Shares outside of 0 to 1 are cut, also those of a Quaternion.
+  // These return a vector between this one (share 0 or less) and the target (share 1 or more). Lerp moves the vector's
+  // tip along a straight line. Slerp turns the vector evenly, and also changes its length evenly.
   Vector3 Lerp(Vector3 target, float share) const;
   Vector3 Slerp(Vector3 target, float share) const;
 };
@@ -35,13 +35,14 @@ struct Quaternion {
   float x = 0, y = 0, z = 0, w = 1;
   static Quaternion Euler(float pitch, float yaw, float roll);  // degrees; the roll turns first, the yaw last
   static Quaternion Around(Vector3 axis, float degrees);
-  static Quaternion Facing(Vector3 direction);  // turns z there, without a roll. Zero: no rotation
+  static Quaternion Facing(Vector3 direction);  // turns +z into the direction, without a roll. Zero: no rotation
   bool operator==(const Quaternion&) const = default;
-  Quaternion operator*(Quaternion inner) const;  // turns by the inner one first, then by this one
+  Quaternion operator*(Quaternion first) const;  // turns by `first`, and then by this rotation
   Vector3 operator*(Vector3 v) const;
   Quaternion Inverse() const { return {-x, -y, -z, w}; }
   float Dot(Quaternion other) const { return x * other.x + y * other.y + z * other.z + w * other.w; }
-  // The rotation on the shorter way to the target. Lerp is faster, and Slerp turns evenly.
+  // These return a rotation between this one (share 0 or less) and the target (share 1 or more), on the shorter way.
+  // Lerp is faster to compute, and Slerp turns evenly.
   Quaternion Lerp(Quaternion target, float share) const;
   Quaternion Slerp(Quaternion target, float share) const;
 };
@@ -52,9 +53,9 @@ struct Transform {
   Quaternion rotation;
   Vector3 scale{1, 1, 1};
   bool operator==(const Transform&) const = default;
-  // The placement `inner` is relative to this one. The result is relative to the parent of this one.
-  Transform operator*(const Transform& inner) const;
-  Transform RelativeTo(const Transform& outer) const;  // the reverse: outer * a.RelativeTo(outer) is a
-  Vector3 operator*(Vector3 point) const { return position + rotation * (point * scale); }
+  // If `child` is relative to this transform, the result is relative to the parent of this transform.
+  Transform operator*(const Transform& child) const;
+  Vector3 operator*(Vector3 point) const { return position + rotation * (point * scale); }  // the same for a point
+  Transform RelativeTo(const Transform& parent) const;  // the reverse: parent * a.RelativeTo(parent) is a
   Vector3 Forward() const { return rotation * Vector3{0, 0, 1}; }
 };

@@ -6,14 +6,15 @@
 #include "platform/engine/engine.h"
 #include "platform/extract_if.h"
 
-static float Eased(Ease ease, double share) {
-  const double left = 1 - share;
+// From a share of the time, returns the share of the change.
+static float ApplyEase(Ease ease, double timeShare) {
+  const double rest = 1 - timeShare;
   switch (ease) {
-    case Ease::Linear: return float(share);
-    case Ease::OutQuint: return float(1 - std::pow(left, 5));
+    case Ease::Linear: return float(timeShare);
+    case Ease::OutQuint: return float(1 - std::pow(rest, 5));
     case Ease::OutQuad: break;
   }
-  return float(1 - left * left);
+  return float(1 - rest * rest);
 }
 
 Tween& Tween::Start(Weak<Object> owner) {
@@ -24,21 +25,21 @@ Tween& Tween::Start(Weak<Object> owner) {
   return *tween;
 }
 
-Tween& Tween::Add(double seconds, Ease ease, std::function<Move()> begin) {
+Tween& Tween::AddStep(double seconds, Ease ease, std::function<Change()> begin) {
   steps.push_back({seconds, ease, std::move(begin)});
   return *this;
 }
 
 Tween& Tween::Wait(double seconds) {
-  return Add(seconds, Ease::Linear, [] { return [](float) {}; });
+  return AddStep(seconds, Ease::Linear, [] { return [](float) {}; });
 }
 
 Tween& Tween::Call(std::function<void()> action) {
-  return Add(0, Ease::Linear, [action = std::move(action)] { return [action](float) { action(); }; });
+  return AddStep(0, Ease::Linear, [action = std::move(action)] { return [action](float) { action(); }; });
 }
 
 Tween& Tween::Loops(int count) {
-  loops = count;
+  loopsLeft = count;
   return *this;
 }
 
@@ -51,11 +52,11 @@ void Tween::Advance(double seconds) {
   if (!owner || steps.empty()) running = false;
   if (!running) return;
   try {
-    const Step& step = steps[current];
-    if (!move) move = step.begin();
+    const Step& step = steps[currentStep];
+    if (!change) change = step.begin();
     elapsed += seconds;
     if (elapsed < step.seconds) {
-      move(Eased(step.ease, elapsed / step.seconds));
+      change(ApplyEase(step.ease, elapsed / step.seconds));
     } else {
       FinishStep();
     }
@@ -65,23 +66,23 @@ void Tween::Advance(double seconds) {
   }
 }
 
-// Goes on to the next step before it sets the last value of this one: if the callback calls Kill(), that has to hold.
 void Tween::FinishStep() {
-  const Move last = std::exchange(move, {});
+  const Change finishedChange = std::exchange(change, {});
   elapsed = 0;
-  if (++current == steps.size()) {
-    current = 0;
-    if (loops > 0) --loops;
-    running = loops != 0;
+  if (++currentStep == steps.size()) {
+    currentStep = 0;
+    if (loopsLeft > 0) --loopsLeft;
+    running = loopsLeft != 0;
   }
-  last(1);
+  finishedChange(1);  // at the end of this function, since the callback may call Kill(), which sets `running`
 }
 
 void Tween::Kill() { running = false; }
 
 void Engine::AdvanceTweens() {
   for (const auto& tween : std::vector(tweens)) {
-    if (tween->startFrame < Time::FrameCount()) tween->Advance(tween->unscaled ? Time::UnscaledDelta() : Time::Delta());
+    const bool startedInEarlierFrame = tween->startFrame < Time::FrameCount();
+    if (startedInEarlierFrame) tween->Advance(tween->unscaled ? Time::UnscaledDelta() : Time::Delta());
   }
   ExtractIf(tweens, [](const auto& tween) { return !tween->running; });
 }
