@@ -10,11 +10,11 @@
 #include "platform/thread.h"
 
 static void CheckThread() {
-  const int owner = Engine::mainThreadId;
-  if (owner != 0 && owner != ThreadId()) throw Failure("scene objects belong to the main thread");
+  const int mainThread = Engine::mainThreadId;
+  if (mainThread != 0 && mainThread != ThreadId()) throw Failure("scene objects belong to the main thread");
 }
 
-// Throws if the node was destroyed. If it could come back into the scene, nothing would ever remove it.
+// Throws if the node was destroyed. A destroyed node that came back into the scene would never be removed again.
 static void CheckExists(const Node* node) {
   CheckThread();
   if (node && !node->StillExists()) throw MissingObject("a destroyed node: " + node->name);
@@ -24,7 +24,11 @@ static void CheckExists(const Node* node) {
 
 void Component::SetEnabled(bool value) {
   enabled = value;
-  if (awake) value && node->IsActiveInScene() ? Activate() : Deactivate();
+  if (!awake) return;
+  if (enabled && node->IsActiveInScene())
+    Activate();
+  else
+    Deactivate();
 }
 
 void Component::Activate() {
@@ -68,10 +72,10 @@ void Component::TearDown() {
 
 // --- nodes
 
-// The thread that makes the first node becomes the main thread, until the engine quits.
 Node& Node::Create(std::string name, Node* parent) {
-  int none = 0;
-  Engine::mainThreadId.compare_exchange_strong(none, ThreadId());
+  // The thread that creates the first node becomes the main thread, until the engine quits.
+  int noThread = 0;
+  Engine::mainThreadId.compare_exchange_strong(noThread, ThreadId());
   CheckExists(parent);
   const Ref<Node> node = Adopt(new Node(std::move(name)));
   node->AttachTo(parent);
@@ -92,14 +96,15 @@ void Node::Detach() {
   std::erase(Siblings(), Ref(this));
 }
 
-// Called when something has changed at this node. If it is a list, or part of one, it is marked for Node::LayOut().
+// Called when this node has changed. If it is a list, or in a list, it is marked for Node::LayOut().
 //
 // All nodes above it are marked, too, since an outer list needs the size of the inner one. The loop ends at a node that
-// is marked already: either the nodes above that are marked as well, or it is hidden, and marks them when it is shown.
+// is marked already. Either the nodes above that one are marked, too, or it is hidden, and marks them when it is shown.
 void Node::MarkForLayout() {
-  if (!needsLayout && !isList && !(parent && parent->isList)) return;
+  const bool isInList = parent && parent->isList;
+  if (!needsLayout && !isList && !isInList) return;
   needsLayout = Engine::someNeedLayout = true;
-  for (Node* node = parent; node && !std::exchange(node->needsLayout, true);) node = node->parent;
+  for (Node* above = parent; above && !above->needsLayout; above = above->parent) above->needsLayout = true;
 }
 
 void Node::RequestLayout() {
@@ -120,8 +125,8 @@ const std::vector<Ref<Node>>& Node::Roots() { return Engine::roots; }
 
 Node* Node::Find(std::string_view path) {
   const std::size_t slash = path.find('/');
-  Node* const found = FindActive(Engine::roots, path.substr(0, slash));
-  return found && slash != path.npos ? found->FindChild(path.substr(slash + 1)) : found;
+  Node* const first = FindActive(Engine::roots, path.substr(0, slash));
+  return first && slash != path.npos ? first->FindChild(path.substr(slash + 1)) : first;
 }
 
 Node* Node::FindChild(std::string_view path) const {
@@ -135,10 +140,10 @@ Node* Node::FindChild(std::string_view path) const {
 
 Node& Node::Child(std::string_view path) const {
   if (Node* const found = FindChild(path)) return *found;
-  const std::size_t slash = path.find('/');  // follows the path as far as it exists, for the message
-  if (const Node* const next = slash == path.npos ? nullptr : FindChild(path.substr(0, slash))) {
-    return next->Child(path.substr(slash + 1));
-  }
+  // Follows the path as far as it exists. The node there throws, with the names of the children that it has.
+  const std::size_t slash = path.find('/');
+  const Node* const next = slash == path.npos ? nullptr : FindChild(path.substr(0, slash));
+  if (next) return next->Child(path.substr(slash + 1));
   std::string text = name + " has no child " + std::string(path.substr(0, slash)) + ", only:";
   for (const auto& child : children) text += " " + child->name;
   throw Failure(text);
@@ -165,30 +170,32 @@ void Node::AttachComponent(Ref<Component> component) {
     if (IsActiveInScene()) component->Activate();
     return;
   }
-  // The component needs its children in Awake. So they are made first, and then everything here wakes together.
-  const bool before = std::exchange(isIncomplete, true);
-  component->BindChildren(false);
-  isIncomplete = before;
+  // The component needs its children in Awake. So they are created first, and then the component and its children wake.
+  const bool wasIncomplete = std::exchange(isIncomplete, true);
+  constexpr bool isCopy = false;
+  component->BindChildren(isCopy);
+  isIncomplete = wasIncomplete;
   if (IsActiveInScene()) UpdateActivity(true);
 }
 
-void Node::BindChildren() {  // by index, since both lists may grow meanwhile
-  for (std::size_t i = 0; i < components.size(); ++i) components[i]->BindChildren(true);
+void Node::BindChildren() {  // of a copy. By index, since both lists may grow meanwhile
+  constexpr bool isCopy = true;
+  for (std::size_t i = 0; i < components.size(); ++i) components[i]->BindChildren(isCopy);
   for (std::size_t i = 0; i < children.size(); ++i) children[i]->BindChildren();
 }
 
-static Vector3 At(Vector2 place) { return {place.x, place.y, 0}; }
+static Vector3 ToVector3(Vector2 place) { return {place.x, place.y, 0}; }
 
 Transform Node::WorldTransform() const {
   if (!parent) return local;
-  Transform inParent = local;
-  if (rectangle) inParent.position = inParent.position + At(rectangle->Anchor());
-  return parent->WorldTransform() * inParent;
+  Transform relativeToParent = local;
+  if (rectangle) relativeToParent.position = local.position + ToVector3(rectangle->Anchor());
+  return parent->WorldTransform() * relativeToParent;
 }
 
 void Node::SetWorldTransform(const Transform& world) {
   local = parent ? world.RelativeTo(parent->WorldTransform()) : world;
-  if (parent && rectangle) local.position = local.position - At(rectangle->Anchor());
+  if (parent && rectangle) local.position = local.position - ToVector3(rectangle->Anchor());
 }
 
 void Node::SetParent(Node* newParent, bool keepWorld) {
@@ -225,13 +232,13 @@ Ref<Node> Node::Copy() const {
   copy->isList = isList;
   copy->needsLayout = needsLayout;
   for (const auto& component : components) {
-    const Ref<Component> fresh = component->makeNew();
-    fresh->makeNew = component->makeNew;
-    fresh->node = copy;
-    fresh->enabled = component->enabled;
-    fresh->CopyFrom(*component);
-    copy->components.push_back(fresh);
-    if (component.Get() == rectangle) copy->rectangle = static_cast<Rectangle*>(fresh.Get());
+    const Ref<Component> newComponent = component->createNew();
+    newComponent->createNew = component->createNew;
+    newComponent->node = copy;
+    newComponent->enabled = component->enabled;
+    newComponent->CopyFrom(*component);
+    copy->components.push_back(newComponent);
+    if (component.Get() == rectangle) copy->rectangle = static_cast<Rectangle*>(newComponent.Get());
   }
   for (const auto& child : children) {
     copy->children.push_back(child->Copy());
@@ -246,7 +253,7 @@ Node& Node::Clone(Node* newParent) const {
   const Ref<Node> copy = Copy();
   copy->name += "(Clone)";
   copy->AttachTo(newParent);
-  copy->isIncomplete = true;  // nothing wakes before all components know their children
+  copy->isIncomplete = true;  // so that no component wakes before all have found their children
   copy->BindChildren();
   copy->isIncomplete = false;
   copy->UpdateActivity(!newParent || newParent->IsActiveInScene());
@@ -255,18 +262,20 @@ Node& Node::Clone(Node* newParent) const {
 
 void Node::SetActive(bool value) {
   CheckThread();
-  if (std::exchange(active, value) == value) return;
+  const bool wasActive = std::exchange(active, value);
+  if (wasActive == value) return;
   MarkForLayout();
   UpdateActivity(!parent || parent->IsActiveInScene());
 }
 
-// Activates or deactivates all components on this node, and then those below it. A hook among them may call SetActive()
-// or SetParent() itself. That call has updated everything when it returns, so this one then ends.
-void Node::UpdateActivity(bool parentActive) {
-  const bool inScene = active && parentActive;
+// Activates or deactivates all components on this node, and then those below it. One of their hooks may call
+// SetActive() or SetParent(), and so change what this function has begun. That inner call has updated everything
+// already, so this one returns.
+void Node::UpdateActivity(bool isParentActive) {
+  const bool becomesActive = active && isParentActive;
   for (const auto& component : std::vector(components)) {
-    if (IsActiveInScene() != inScene) return;
-    if (inScene) {
+    if (IsActiveInScene() != becomesActive) return;
+    if (becomesActive) {
       component->Activate();
     } else {
       component->StopRoutines();
@@ -274,8 +283,8 @@ void Node::UpdateActivity(bool parentActive) {
     }
   }
   for (const auto& child : std::vector(children)) {
-    if (IsActiveInScene() != inScene) return;
-    child->UpdateActivity(inScene);
+    if (IsActiveInScene() != becomesActive) return;
+    child->UpdateActivity(becomesActive);
   }
 }
 
@@ -298,7 +307,7 @@ void Node::TearDown() {
   rectangle = nullptr;
   for (const auto& component : std::exchange(components, {})) component->TearDown();
   for (const auto& child : std::exchange(children, {})) {
-    if (child->parent == this) child->TearDown();  // OnDestroy may have moved it elsewhere, or destroyed it
+    if (child->parent == this) child->TearDown();  // an OnDestroy() may have moved or destroyed the child
   }
-  parent = nullptr;  // a Ref may keep this node longer than its parent
+  parent = nullptr;  // a Ref may keep this node alive for longer than its parent
 }

@@ -1,8 +1,8 @@
 // A scene is a tree of nodes. A node has a place, and components, which do the work: they show something, react to the
 // player, or move other nodes. All of this belongs to the main thread.
 //
-// Destroy() takes effect before it returns. By then the hooks OnDisable and OnDestroy have run, the routines have
-// ended, and every Weak to the node or to something below it is empty. The memory is freed at the end of the frame.
+// Destroy() takes effect at once. When it returns, the hooks OnDisable and OnDestroy have run, the routines have ended,
+// and every Weak to the node or to something below it is empty. The memory is freed at the end of the frame.
 #pragma once
 
 #include <functional>
@@ -26,8 +26,8 @@ class Component : public Object {
   void SetEnabled(bool value);
   void Destroy();
 
-  Ref<RunningRoutine> Run(Routine routine);  // its first step runs at once
-  void StopRoutines();                       // stops its routines
+  Ref<RunningRoutine> Run(Routine routine);  // runs the routine up to its first co_await at once
+  void StopRoutines();                       // stops all routines that this component runs
 
   // Calls the action after so many seconds of Time::Now(). With an interval, the action is then called again and again.
   // This goes on while the component is inactive. The name is for CancelCalls(), and several calls may have the same
@@ -38,40 +38,44 @@ class Component : public Object {
  protected:
   Component() : Object(&sceneDeletionList) {}
 
-  // --- hooks. If one throws, that is reported, and the others are still called
+  // --- hooks, which the engine calls. If a hook throws, that is reported, and other hooks are still called
   //
-  // A component is active if it is enabled, and its node and all nodes above it are active, too.
+  // A component is active if it is enabled, and its node and all nodes above that are active, too.
 
-  virtual void Awake() {}  // once, before the first OnEnable, also if it is disabled
-  virtual void OnEnable() {}
-  virtual void Start() {}                               // once, before the first Update
-  virtual void Update() { hasUpdate = false; }          // in each frame. These two versions are called only once: a
-  virtual void LateUpdate() { hasLateUpdate = false; }  // component without its own costs no time. Don't call them
-  virtual void OnDisable() {}
-  virtual void OnDestroy() {}          // only if Awake was called
-  virtual void OnApplicationQuit() {}  // before anything is destroyed
+  virtual void Awake() {}      // called once, before OnEnable, when the node is active for the first time
+  virtual void OnEnable() {}   // called when the component becomes active
+  virtual void OnDisable() {}  // called when the component becomes inactive, or is destroyed
+  virtual void Start() {}      // called once, before the first Update
+  // Called in each frame in which the component is active. If a class doesn't override one of them, it is called only
+  // once, and then costs no time. So an override may not call the function of this class.
+  virtual void Update() { hasUpdate = false; }
+  virtual void LateUpdate() { hasLateUpdate = false; }
+  virtual void OnDestroy() {}          // called only if Awake was called
+  virtual void OnApplicationQuit() {}  // called before anything is destroyed
 
-  // --- pointer: the finger or the mouse
+  // --- hooks for the pointer, which is a finger or the mouse
   //
-  // The components of the closest node under the pointer are asked first, and then those of the nodes above it. One
-  // that returns true takes the event, and no further node is asked. If a component becomes inactive while it takes
-  // part in something, it gets the call that ends this at once (OnPointerExit, OnPointerUp, OnEndDrag), and no click.
+  // The hooks with a result return true to take the event. All components on the node under the pointer are called
+  // first, and then those on the nodes above it, up to the first node on which a component takes the event. If a
+  // component becomes inactive during a press or a drag, it gets the call that ends this at once (OnPointerExit,
+  // OnPointerUp, OnEndDrag), and no click.
 
-  virtual void OnPointerEnter(const PointerEvent&) {}  // the pointer is on its node, or on a node below that
+  virtual void OnPointerEnter(const PointerEvent&) {}  // the pointer is now on this node, or on a node below it
   virtual void OnPointerExit(const PointerEvent&) {}
   virtual bool OnPointerDown(const PointerEvent&) { return false; }
-  virtual void OnPointerUp(const PointerEvent&) {}  // after it took OnPointerDown, wherever the pointer is by then
+  virtual void OnPointerUp(const PointerEvent&) {}  // only after OnPointerDown was taken; the pointer may be elsewhere
   virtual bool OnPointerClick(const PointerEvent&) { return false; }  // pressed and released on the same node
-  virtual bool OnBeginDrag(const PointerEvent&) { return false; }     // if it takes this, it gets the next two, too
-  virtual void OnDrag(const PointerEvent&) {}
+  virtual bool OnBeginDrag(const PointerEvent&) { return false; }
+  virtual void OnDrag(const PointerEvent&) {}  // only after OnBeginDrag was taken, like OnEndDrag
   virtual void OnEndDrag(const PointerEvent&) {}
-  virtual bool CatchesPointer(Vector2 /*position*/) { return false; }  // true: nothing behind it gets the pointer
+  virtual bool CatchesPointer(Vector2 /*position*/) { return false; }  // true: nodes behind this one don't get events
 
-  // --- others
+  // --- other hooks
 
-  virtual void OnMessage(std::string_view /*name*/, std::string_view /*text*/) {}  // from Node::SendMessage
-  virtual void CopyFrom(const Component& /*original*/) {}  // in a copy of a node, before Awake. Default: copies nothing
-  virtual bool IsPartOfLayout() const { return false; }    // true: its node has to be laid out (Node::RequestLayout)
+  virtual void OnMessage(std::string_view /*name*/, std::string_view /*text*/) {}  // from Node::SendMessage()
+  // Called in a copy of a node, before Awake. Takes over the state of the original, or nothing by default.
+  virtual void CopyFrom(const Component& /*original*/) {}
+  virtual bool IsPartOfLayout() const { return false; }  // true: the node is a list, see Node::RequestLayout()
 
  private:
   friend class Engine;
@@ -85,24 +89,24 @@ class Component : public Object {
   void CancelAllCalls();
 
   Ref<Node> node;
-  std::vector<ChildMember*> childMembers;  // its members of the classes Child, ChildArray and ChildList
-  Ref<Component> (*makeNew)() = nullptr;   // makes a component of the same class
+  std::vector<ChildMember*> childMembers;   // its members of the classes Child, ChildArray and ChildList
+  Ref<Component> (*createNew)() = nullptr;  // creates a component of the same class
   bool enabled = true, destroyed = false;
   bool awake = false;                           // Awake was called
   bool active = false;                          // OnEnable was called, and OnDisable wasn't called since
-  bool startQueued = false;                     // it is in Engine::starting
+  bool startQueued = false;                     // waits for Start in Engine::starting
   bool started = false;                         // Start was called
-  bool hasUpdate = true, hasLateUpdate = true;  // its class has an own Update, LateUpdate
-  bool hasRoutines = false, hasCalls = false;   // it has, or had some
-  uint64_t wakeNumber = 0;                      // counts up; hooks are called in this order
+  bool hasUpdate = true, hasLateUpdate = true;  // false: the class doesn't override Update, LateUpdate
+  bool hasRoutines = false, hasCalls = false;   // true: there are routines or delayed calls, or were before
+  uint64_t wakeNumber = 0;  // counts the components in the order of Awake; other hooks are called in this order, too
 };
 
 class Node : public Object {
  public:
   static Node& Create(std::string name, Node* parent = nullptr);  // null: at the top of the scene
   static const std::vector<Ref<Node>>& Roots();  // the nodes at the top. The last one is in front of the others
-  // The first part of the path may be the name of any active node, and the others lead down from it: "Shop/sign". Null:
-  // there is none.
+  // Finds "sign" below "Shop" for the path "Shop/sign". "Shop" may be anywhere in the scene, if it is active. Null:
+  // there is no such node.
   static Node* Find(std::string_view path);
 
   // --- place
@@ -119,40 +123,40 @@ class Node : public Object {
   Node* Parent() const { return parent; }
   const std::vector<Ref<Node>>& Children() const { return children; }
   Node& Child(std::string_view path) const;                 // at a path such as "a/b". Throws if it is missing
-  Node* FindChild(std::string_view path) const;             // null: there is none
+  Node* FindChild(std::string_view path) const;             // the same, but returns null if it is missing
   void SetParent(Node* newParent, bool keepWorld = false);  // as the last child. True: WorldTransform() stays as it is
   std::size_t SiblingIndex() const;                         // in the parent's list of children
-  void SetSiblingIndex(std::size_t index);                  // too large: it becomes the last one
+  void SetSiblingIndex(std::size_t index);                  // a number that is too large makes it the last child
 
   // --- life
 
-  bool IsActive() const { return active; }  // as SetActive() was called, whatever the nodes above it are
+  bool IsActive() const { return active; }  // the last value of SetActive(); the nodes above don't matter
   bool IsActiveInScene() const { return active && !isIncomplete && (!parent || parent->IsActiveInScene()); }
-  void SetActive(bool value);  // false: hides it and everything below it
-  void KeepAcrossScenes();     // the next scene won't destroy the tree that this node is in
+  void SetActive(bool value);  // false: hides the node and everything below it
+  void KeepAcrossScenes();     // Scenes::Load() won't destroy the tree that this node is in
   void Destroy();
-  void SendMessage(std::string_view name, std::string_view text = {}) const;  // calls OnMessage of its components
-  // Copies the node with everything below it. The copy is called "name(Clone)". Its components are new ones, which take
-  // over from the old ones what their CopyFrom says. They wake when the whole copy is there.
+  void SendMessage(std::string_view name, std::string_view text = {}) const;  // calls OnMessage of all its components
+  // Copies the node with everything below it. The copy is called "name(Clone)". It has new components, which copy the
+  // state of the old ones with CopyFrom(). They wake when the whole copy is there.
   Node& Clone(Node* newParent = nullptr) const;
 
   // --- lists
   //
-  // A list gives its widgets their places at the end of the frame, if one of them was added, removed, shown, hidden or
-  // put elsewhere in the list, or if a text has changed that decides about a size. Other changes of sizes aren't
-  // noticed: the code that makes them calls RequestLayout().
+  // A list (LayoutGroup) places its widgets at the end of a frame in which they have changed: if a widget was added,
+  // removed, shown, hidden or moved in the list, or if a text has changed that decides about a size. Other changes of
+  // sizes aren't noticed. The code that makes them calls RequestLayout().
 
-  void RequestLayout();  // all lists on and below this node
-  void LayOut();         // those that wait for the end of the frame, now
+  void RequestLayout();  // for all lists on and below this node
+  void LayOut();         // places the widgets of these lists now, if they wait for the end of the frame
 
   // --- components
 
   template <class C>
   C& Add() {
-    Ref<C> made = Make<C>();
-    made->makeNew = [] { return Ref<Component>(Make<C>()); };
-    AttachComponent(made);
-    return *made;
+    Ref<C> component = Make<C>();
+    component->createNew = [] { return Ref<Component>(Make<C>()); };
+    AttachComponent(component);
+    return *component;
   }
   template <class C>
   C* Get() const {  // the first one of this class; null: there is none
@@ -168,22 +172,22 @@ class Node : public Object {
     return *found;
   }
   template <class C>
-  std::vector<C*> GetAllBelow(
-      bool inactiveToo = false) const {  // all on this node and the nodes below it, from the top down
-    std::vector<C*> found = GetAll<C>();
-    for (const auto& child : children) {
-      if (!child->active && !inactiveToo) continue;
-      for (C* const one : child->template GetAllBelow<C>(inactiveToo)) found.push_back(one);
+  std::vector<C*> GetAll() const {  // on this node alone
+    std::vector<C*> all;
+    for (const auto& component : components) {
+      if (C* const match = dynamic_cast<C*>(component.Get())) all.push_back(match);
     }
-    return found;
+    return all;
   }
   template <class C>
-  std::vector<C*> GetAll() const {  // on this node alone
-    std::vector<C*> found;
-    for (const auto& component : components) {
-      if (C* one = dynamic_cast<C*>(component.Get())) found.push_back(one);
+  std::vector<C*> GetAllBelow(
+      bool inactiveToo = false) const {  // on this node and all nodes below it, from the top down
+    std::vector<C*> all = GetAll<C>();
+    for (const auto& child : children) {
+      if (!child->active && !inactiveToo) continue;
+      for (C* const match : child->template GetAllBelow<C>(inactiveToo)) all.push_back(match);
     }
-    return found;
+    return all;
   }
 
  private:
@@ -193,27 +197,28 @@ class Node : public Object {
   explicit Node(std::string name) : Object(&sceneDeletionList), name(std::move(name)) {}
   void AttachComponent(Ref<Component> component);
   void TearDown();
-  void UpdateActivity(bool parentActive);
+  void UpdateActivity(bool isParentActive);
   Ref<Node> Copy() const;
   void BindChildren();
-  std::vector<Ref<Node>>& Siblings() const;  // the list that this node is in
-  void AttachTo(Node* newParent, std::size_t index = std::size_t(-1));
+  std::vector<Ref<Node>>& Siblings() const;  // the children of its parent, with this node
+  static constexpr std::size_t last = std::size_t(-1);
+  void AttachTo(Node* newParent, std::size_t index = last);
   void Detach();
   void MarkForLayout();
 
   Node* parent = nullptr;  // null: at the top, or destroyed
   std::vector<Ref<Node>> children;
   std::vector<Ref<Component>> components;
-  Rectangle* rectangle = nullptr;  // the one among the components
+  Rectangle* rectangle = nullptr;  // is one of the components; null: there is none
   bool active = true;
   bool keptAcrossScenes = false;
   bool isList = false;        // has, or had, a component with IsPartOfLayout()
-  bool needsLayout = false;   // it or a node below it has to be laid out
-  bool isIncomplete = false;  // its children are still being made, and nothing wakes yet
+  bool needsLayout = false;   // this node or a node below it has to be laid out
+  bool isIncomplete = false;  // true while its children are being created: no component wakes yet
 };
 
 template <>
-inline Rectangle* Node::Get<Rectangle>() const {  // widgets need it all the time, so it isn't searched for
+inline Rectangle* Node::Get<Rectangle>() const {  // fast, since widgets call this very often
   return rectangle;
 }
 
