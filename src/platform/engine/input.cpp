@@ -19,17 +19,17 @@ class Pointer {  // a finger or the mouse
 
  private:
   using Components = std::vector<Weak<Component>>;
-  using TakeHook = bool (Component::*)(const PointerEvent&);  // a hook whose result tells whether the event is taken
-  using Message = void (Component::*)(const PointerEvent&);   // a hook without a result
+  using TakeHook = bool (Component::*)(const PointerEvent&);  // returns true to take the event
+  using NotifyHook = void (Component::*)(const PointerEvent&);
 
   // --- calling hooks. The name of the hook is for the report if it throws
 
   template <class R>
-  bool Call(const char* name, R (Component::*hook)(const PointerEvent&), const Weak<Component>& component) const;
-  void CallIfIn(const Components& current, const char* name, Message hook, const Components& components) const;
-  void CallAll(const char* name, Message hook, const Components& components) const;
-  void EndForHidden(const char* name, Message hook, Components& takers) const;
-  Components FindTakers(const char* name, TakeHook hook, const Components& candidates) const;
+  bool Call(const char* name, R (Component::*hook)(const PointerEvent&), const Weak<Component>& target) const;
+  void CallAll(const char* name, NotifyHook hook, const Components& components) const;
+  void CallIfStillIn(const Components& list, const char* name, NotifyHook hook, const Components& components) const;
+  Components Offer(const char* name, TakeHook hook, const Components& components) const;
+  void EndForHidden(const char* name, NotifyHook hook, Components& takers) const;
 
   // --- finding the node that gets the events
 
@@ -39,31 +39,33 @@ class Pointer {  // a finger or the mouse
 
   // --- several fingers
 
-  bool Holds(const Node& node) const;
-  static bool IsHeldByAnother(const Node& node, const Pointer& finger);
-  void TakeFromOthers(const Components& taken) const;
+  bool Holds(const Node& node) const;  // presses or drags the node
+  bool IsHeldByAnother(const Node& node) const;
+  void DetachOthersFrom(const Components& components) const;
 
   void Drag();
-  bool IsOver(const Components& components) const;  // over one of them
+  bool IsOverAny(const Components& components) const;
 
-  // The lists begin with the components of the closest node under the pointer. Those of the nodes above it follow.
+  // These lists begin with the components on the node under the pointer. Those on the nodes above it follow.
   Components hovered;  // under the pointer now
-  // Under the pointer when it was pressed, without those that were hidden since.
+  // Under the pointer when it was pressed. Components that become inactive are removed.
   Components hoveredAtPress;
   Components pressed;  // have taken OnPointerDown, and wait for OnPointerUp
   Components dragged;  // have taken OnBeginDrag, and wait for OnEndDrag
 
+  // --- the current press
+
   bool isDown = false;
-  bool hasMoved = false;  // far enough for a drag, since the press
-  bool isTaken = false;   // a component has taken OnPointerDown
-  Vector2 start;          // where it was pressed
+  bool hasMoved = false;       // far enough for a drag
+  bool wasPressTaken = false;  // a component has taken OnPointerDown
+  Vector2 pressPosition;
 };
 static std::map<int, Pointer> pointers;  // by the finger's number
 
-// Returns what the hook returns. A hook that throws has taken the event, and a component that has ended has not.
+// Returns what the hook returns. A hook that throws counts as true. If the component has ended, the result is false.
 template <class R>
-bool Pointer::Call(const char* name, R (Component::*hook)(const PointerEvent&), const Weak<Component>& to) const {
-  const Ref<Component> component(to.Get());
+bool Pointer::Call(const char* name, R (Component::*hook)(const PointerEvent&), const Weak<Component>& target) const {
+  const Ref<Component> component(target.Get());
   if (!component) return false;
   try {
     if constexpr (std::is_void_v<R>)
@@ -74,35 +76,26 @@ bool Pointer::Call(const char* name, R (Component::*hook)(const PointerEvent&), 
   return true;
 }
 
-// Calls the hook of those that are also in `current`. That list changes meanwhile if a hook hides others.
-void Pointer::CallIfIn(const Components& current, const char* name, Message hook, const Components& components) const {
-  for (const auto& component : Components(components)) {
-    if (std::ranges::find(current, component) != current.end()) Call(name, hook, component);
-  }
-}
-
-// For hooks that end something. Components that were hidden meanwhile get them, too: nothing else would tell them.
-void Pointer::CallAll(const char* name, Message hook, const Components& components) const {
+// For hooks that end something, such as OnPointerUp. Components that have become inactive meanwhile are called, too.
+void Pointer::CallAll(const char* name, NotifyHook hook, const Components& components) const {
   for (const auto& component : Components(components)) Call(name, hook, component);
 }
 
-// A component may be hidden by what it does itself in OnPointerDown or OnBeginDrag. Detach() comes too early for it
-// then: it isn't among the takers yet. So it gets the hook that ends the press or the drag here.
-void Pointer::EndForHidden(const char* name, Message hook, Components& takers) const {
-  Components hidden;
-  std::erase_if(takers, [&](const auto& one) {
-    const bool isHidden = std::ranges::find(hoveredAtPress, one) == hoveredAtPress.end();
-    if (isHidden) hidden.push_back(one);
-    return isHidden;
-  });
-  CallAll(name, hook, hidden);
+// For other hooks. If a hook deactivates a component that would be called later, Detach() removes that component from
+// the list, and it isn't called.
+void Pointer::CallIfStillIn(const Components& list, const char* name, NotifyHook hook,
+                            const Components& components) const {
+  for (const auto& component : Components(components)) {
+    if (std::ranges::find(list, component) != list.end()) Call(name, hook, component);
+  }
 }
 
-// Asks the components until one takes the event, and then the others on the same node. Returns all that have taken it.
-Pointer::Components Pointer::FindTakers(const char* name, TakeHook hook, const Components& candidates) const {
+// Calls the components on one node after the other, up to the first node on which a component takes the event. Returns
+// the components that have taken it.
+Pointer::Components Pointer::Offer(const char* name, TakeHook hook, const Components& components) const {
   Components takers;
   const Node* node = nullptr;
-  for (const auto& component : Components(candidates)) {
+  for (const auto& component : Components(components)) {
     if (!component || !component->active) continue;
     if (!takers.empty() && &component->GetNode() != node) break;
     node = &component->GetNode();
@@ -111,28 +104,43 @@ Pointer::Components Pointer::FindTakers(const char* name, TakeHook hook, const C
   return takers;
 }
 
-bool Pointer::Holds(const Node& node) const {
-  const auto isOnIt = [&](const auto& one) { return one && &one->GetNode() == &node; };
-  return std::ranges::any_of(pressed, isOnIt) || std::ranges::any_of(dragged, isOnIt);
+// A component may deactivate itself in OnPointerDown or OnBeginDrag. Detach() can't end the press or the drag for it,
+// since the component isn't in `pressed` or `dragged` yet. So this function does it afterwards.
+void Pointer::EndForHidden(const char* name, NotifyHook hook, Components& takers) const {
+  Components hidden;
+  std::erase_if(takers, [&](const auto& taker) {
+    const bool isHidden = std::ranges::find(hoveredAtPress, taker) == hoveredAtPress.end();
+    if (isHidden) hidden.push_back(taker);
+    return isHidden;
+  });
+  CallAll(name, hook, hidden);
 }
 
-bool Pointer::IsHeldByAnother(const Node& node, const Pointer& finger) {
-  return std::ranges::any_of(pointers,
-                             [&](const auto& one) { return &one.second != &finger && one.second.Holds(node); });
+bool Pointer::Holds(const Node& node) const {
+  const auto isOnNode = [&](const auto& component) { return component && &component->GetNode() == &node; };
+  return std::ranges::any_of(pressed, isOnNode) || std::ranges::any_of(dragged, isOnNode);
+}
+
+bool Pointer::IsHeldByAnother(const Node& node) const {
+  return std::ranges::any_of(pointers, [&](const auto& entry) {
+    const Pointer& pointer = entry.second;
+    return &pointer != this && pointer.Holds(node);
+  });
 }
 
 // Another finger may be on the same components. From now on, it has no effect on them: no exit, click or drag.
-void Pointer::TakeFromOthers(const Components& taken) const {
+void Pointer::DetachOthersFrom(const Components& components) const {
   for (auto& [number, other] : pointers) {
     if (&other == this) continue;
-    for (const auto& component : taken) {
+    for (const auto& component : components) {
       std::erase(other.hovered, component);
       std::erase(other.hoveredAtPress, component);
     }
   }
 }
 
-// The component on or below this node that catches the pointer. The last child is in front of the others. Null: none.
+// Returns the component on or below this node that catches the pointer. Null: there is none. The search begins with the
+// last child, which is in front of the others.
 Component* Pointer::FindCatcher(const Node& node, Vector2 position) {
   const CanvasGroup* const group = node.Get<CanvasGroup>();
   if (!node.IsActive() || (group && !group->blocksRaycasts)) return nullptr;
@@ -146,8 +154,9 @@ Component* Pointer::FindCatcher(const Node& node, Vector2 position) {
   return nullptr;
 }
 
+// Nodes are in front of the target if they come behind it, or behind a node above it, in a list of children.
 Component* Pointer::FindCatcherInFrontOf(const Node& target, Vector2 position) {
-  std::vector<const Node*> path;  // from the top down to the target
+  std::vector<const Node*> path;  // from the top of the scene down to the target
   for (const Node* node = &target; node; node = node->Parent()) path.insert(path.begin(), node);
   for (const Node* const node : path) {
     const auto siblings = node->Siblings();
@@ -168,34 +177,34 @@ Component* Pointer::FindPressCatcher(const Node& target, Vector2 position) {
 // Makes this node the target of the events, and calls OnPointerExit and OnPointerEnter.
 void Pointer::SetTarget(Node* target) {
   event.target = target;
-  Components now;
-  for (const Node* node = target; node && !IsHeldByAnother(*node, *this); node = node->Parent()) {
+  Components newHovered;
+  for (const Node* node = target; node && !IsHeldByAnother(*node); node = node->Parent()) {
     for (Component* const component : node->GetAll<Component>()) {
-      if (component->active) now.push_back(component);
+      if (component->active) newHovered.push_back(component);
     }
   }
-  const Components before = std::exchange(hovered, now);
-  const auto without = [](Components all, const Components& others) {
-    std::erase_if(all, [&](const auto& one) { return std::ranges::find(others, one) != others.end(); });
-    return all;
+  const Components oldHovered = std::exchange(hovered, newHovered);
+  const auto without = [](Components components, const Components& excluded) {
+    std::erase_if(components, [&](const auto& c) { return std::ranges::find(excluded, c) != excluded.end(); });
+    return components;
   };
-  CallAll("OnPointerExit", &Component::OnPointerExit, without(before, now));
-  CallIfIn(hovered, "OnPointerEnter", &Component::OnPointerEnter, without(now, before));
+  CallAll("OnPointerExit", &Component::OnPointerExit, without(oldHovered, newHovered));
+  CallIfStillIn(hovered, "OnPointerEnter", &Component::OnPointerEnter, without(newHovered, oldHovered));
 }
 
 void Pointer::Down(Node& target, Vector2 position) {
-  if (isDown) Up();  // the host has left that out
+  if (isDown) Up();  // the host hasn't reported the end of the last press
   event.delta = {};
-  event.position = start = position;
+  event.position = pressPosition = position;
   Input::onPress(position);
   Component* const catcher = FindPressCatcher(target, position);
   SetTarget(catcher ? &catcher->GetNode() : &target);
   isDown = true;
   hasMoved = false;
   hoveredAtPress = hovered;
-  pressed = FindTakers("OnPointerDown", &Component::OnPointerDown, hovered);
-  isTaken = !pressed.empty();
-  TakeFromOthers(pressed);
+  pressed = Offer("OnPointerDown", &Component::OnPointerDown, hovered);
+  wasPressTaken = !pressed.empty();
+  DetachOthersFrom(pressed);
   EndForHidden("OnPointerUp", &Component::OnPointerUp, pressed);
 }
 
@@ -208,40 +217,46 @@ void Pointer::Move(Node* target, Vector2 position) {
 }
 
 void Pointer::Drag() {
-  const Vector2 way = event.position - start;
-  if (!hasMoved && std::hypot(way.x, way.y) > Input::dragThreshold * std::max(Input::pixelsPerUnit, 1.f)) {
+  const Vector2 distance = event.position - pressPosition;
+  const float threshold = Input::dragThreshold * std::max(Input::pixelsPerUnit, 1.f);  // pixels
+  const bool begins = !hasMoved && std::hypot(distance.x, distance.y) > threshold;
+  if (begins) {
     hasMoved = true;
-    dragged = FindTakers("OnBeginDrag", &Component::OnBeginDrag, hoveredAtPress);
+    dragged = Offer("OnBeginDrag", &Component::OnBeginDrag, hoveredAtPress);
     event.isDragging = !dragged.empty();
-    TakeFromOthers(dragged);
+    DetachOthersFrom(dragged);
     EndForHidden("OnEndDrag", &Component::OnEndDrag, dragged);
-    // The player drags a list, and his finger is on a button in it: the button is released.
-    const auto isDragged = [&](const auto& one) {
-      return std::ranges::any_of(dragged, [&](const auto& other) { return &one->GetNode() == &other->GetNode(); });
+
+    // If the finger is on a button in a list, and the player drags the list, the button is released.
+    const auto isOnDraggedNode = [&](const auto& component) {
+      return std::ranges::any_of(dragged, [&](const auto& d) { return &component->GetNode() == &d->GetNode(); });
     };
-    if (event.isDragging && !std::ranges::any_of(pressed, isDragged)) {
+    if (event.isDragging && !std::ranges::any_of(pressed, isOnDraggedNode)) {
       CallAll("OnPointerUp", &Component::OnPointerUp, std::exchange(pressed, {}));
     }
   }
-  CallIfIn(dragged, "OnDrag", &Component::OnDrag, dragged);
+  CallIfStillIn(dragged, "OnDrag", &Component::OnDrag, dragged);
 }
 
-bool Pointer::IsOver(const Components& components) const {
-  return std::ranges::any_of(components,
-                             [&](const auto& one) { return std::ranges::find(hovered, one) != hovered.end(); });
+bool Pointer::IsOverAny(const Components& components) const {
+  const auto isHovered = [&](const auto& component) { return std::ranges::find(hovered, component) != hovered.end(); };
+  return std::ranges::any_of(components, isHovered);
 }
 
 void Pointer::Up() {
   if (!std::exchange(isDown, false)) return;
-  if (event.target && !event.isDragging) {  // a window may have opened in front of it since the press
-    if (Component* const catcher = FindPressCatcher(*event.target, event.position)) SetTarget(&catcher->GetNode());
-  }
-  // No click if the finger has left the component that took the press.
-  const bool clicks = !event.isDragging && (!isTaken || IsOver(pressed));
+
+  // Since the press, a window may have opened in front of the target.
+  Component* const catcher =
+      event.target && !event.isDragging ? FindPressCatcher(*event.target, event.position) : nullptr;
+  if (catcher) SetTarget(&catcher->GetNode());
+
+  // If a component took the press, the finger has to be on it again for a click.
+  const bool isClick = !event.isDragging && (!wasPressTaken || IsOverAny(pressed));
   CallAll("OnPointerUp", &Component::OnPointerUp, std::exchange(pressed, {}));
   Components clicked = std::exchange(hoveredAtPress, {});
-  std::erase_if(clicked, [&](const auto& one) { return !IsOver({one}); });
-  if (clicks) FindTakers("OnPointerClick", &Component::OnPointerClick, clicked);
+  std::erase_if(clicked, [&](const auto& component) { return !IsOverAny({component}); });
+  if (isClick) Offer("OnPointerClick", &Component::OnPointerClick, clicked);
   CallAll("OnEndDrag", &Component::OnEndDrag, std::exchange(dragged, {}));
   event.isDragging = false;
   SetTarget(nullptr);  // a lifted finger is over nothing
@@ -249,9 +264,10 @@ void Pointer::Up() {
 
 // Called when a component becomes inactive.
 void Pointer::Detach(Component& hidden) {
-  // The usual case. It returns before the first Weak to the component, which would have to register it
-  // (Object::GetTicket).
-  if (hovered.empty() && hoveredAtPress.empty() && pressed.empty() && dragged.empty()) return;
+  // Usually, the pointer isn't on anything. This returns before it makes a Weak, which would be slow for a component
+  // that has none yet (Object::GetTicket).
+  const bool isOnNothing = hovered.empty() && hoveredAtPress.empty() && pressed.empty() && dragged.empty();
+  if (isOnNothing) return;
   const Weak<Component> component(&hidden);
   std::erase(hoveredAtPress, component);
   if (std::erase(hovered, component) > 0) Call("OnPointerExit", &Component::OnPointerExit, component);
