@@ -43,100 +43,113 @@ void Rectangle::SetOffsets(Vector2 min, Vector2 max) {
 
 // --- texts and pictures
 
-void CrossFade(Component& owner, Color& tint, Color target, double seconds, Weak<Tween>& running) {
-  if (running) running->Kill();
+void CrossFade(Component& owner, Color& tint, Color target, double seconds, Weak<Tween>& fade) {
+  if (fade) fade->Kill();
   const auto get = [&tint] { return tint; };
-  const auto set = [&tint](Color now) { tint = now; };
-  running = &Tween::Start(&owner).Unscaled().To<Color>(get, target, seconds, set, Ease::Linear);
+  const auto set = [&tint](Color newTint) { tint = newTint; };
+  fade = &Tween::Start(&owner).Unscaled().To<Color>(get, target, seconds, set, Ease::Linear);
 }
 
-// An invisible character. EscapeTags() puts it behind a "<" that a player has written, so that no tag begins there.
+// An invisible character. EscapeTags() inserts it behind each "<" that a player has written, so that no tag begins
+// there.
 static constexpr std::string_view joiner = "\u2060";
 
 std::string StripTags(std::string_view text) {
-  std::string plain;
+  std::string plainText;
   while (!text.empty()) {
-    const std::size_t begin = text.find('<');
-    const bool isWritten = begin != text.npos && text.substr(begin + 1).starts_with(joiner);
-    const std::size_t end = isWritten ? begin + joiner.size() : text.find('>', begin);  // its last byte
-    if (end == text.npos) break;
-    plain += text.substr(0, isWritten ? begin + 1 : begin);
-    text.remove_prefix(end + 1);
+    const std::size_t start = text.find('<');
+    const bool isEscaped = start != text.npos && text.substr(start + 1).starts_with(joiner);
+    // Remove the joiner, or else the whole tag.
+    const std::size_t removeFrom = isEscaped ? start + 1 : start;
+    const std::size_t lastToRemove = isEscaped ? start + joiner.size() : text.find('>', start);
+    if (lastToRemove == text.npos) break;  // no more tags, or a "<" without ">"
+    plainText += text.substr(0, removeFrom);
+    text.remove_prefix(lastToRemove + 1);
   }
-  return plain += text;
+  return plainText += text;
 }
 
-// The length of the tag "<sprite=12>", with any two digits, if the text begins with it. Otherwise 0.
+// Returns the length of the tag "<sprite=12>", with any two digits, if the text begins with it. Otherwise returns 0.
 template <class Text>
 static std::size_t PictureTagLength(Text text) {
-  constexpr std::string_view picture = "<sprite=00>";
-  const auto fits = [](char wanted, auto c) { return wanted == '0' ? c >= '0' && c <= '9' : c == wanted; };
-  return std::ranges::equal(picture, text.substr(0, picture.size()), fits) ? picture.size() : 0;
+  constexpr std::string_view pattern = "<sprite=00>";  // 0 stands for any digit
+  const auto matches = [](char p, auto c) { return p == '0' ? c >= '0' && c <= '9' : c == p; };
+  return std::ranges::equal(pattern, text.substr(0, pattern.size()), matches) ? pattern.size() : 0;
 }
 
 std::string EscapeTags(std::string_view text) {
-  std::string shown;
+  std::string escaped;
   while (!text.empty()) {
-    const std::size_t picture = PictureTagLength(text), length = std::max<std::size_t>(picture, 1);
-    shown += text.substr(0, length);
-    if (picture == 0 && text.front() == '<') shown += joiner;
+    const std::size_t pictureLength = PictureTagLength(text);
+    const std::size_t length = pictureLength > 0 ? pictureLength : 1;
+    escaped += text.substr(0, length);
+    if (pictureLength == 0 && text.front() == '<') escaped += joiner;
     text.remove_prefix(length);
   }
-  return shown;
+  return escaped;
 }
 
-// Some characters, such as emojis, need two units of UTF-16.
+// Some characters, such as emojis, need two units of UTF-16: a high and a low surrogate.
 static bool IsHighSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xD800; }
 static bool IsLowSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }
 
-// In the functions for texts, the unit of a width is half the height of the font.
+// Returns the width of a character, in halves of the font's height: 1 for a Latin character, and 2 for others. A low
+// surrogate has width 0, since the high one before it has the width of both.
 static int WidthOf(char16_t unit) { return IsLowSurrogate(unit) ? 0 : unit > 0xFF ? 2 : 1; }
 
 float TextWidth(std::string_view text, int fontSize) {
-  int widest = 0;
-  const std::string plain = StripTags(text);
-  for (const std::string_view line : Split(plain, '\n')) {
+  int maxWidth = 0;
+  const std::string plainText = StripTags(text);
+  for (const std::string_view line : Split(plainText, '\n')) {
     int width = 0;
     for (const char16_t unit : ToUtf16(line)) width += WidthOf(unit);
-    widest = std::max(widest, width);
+    maxWidth = std::max(maxWidth, width);
   }
-  return float(widest * fontSize) / 2;
+  return float(maxWidth * fontSize) / 2;
 }
 
 float Text::PreferredWidth() const { return TextWidth(text, fontSize); }
 float Text::PreferredHeight() const { return float(int(Lines().size()) * fontSize); }
 
-// Breaks a text into lines that are not wider than `limit`, and adds them to the list.
-static void Wrap(std::u16string_view rest, int limit, std::vector<std::string>& lines) {
-  while (true) {
-    std::size_t end = 0;        // the first unit that has no room in this line
-    std::size_t lastBreak = 0;  // where the line may be broken; 0: nowhere yet
-    for (int width = 0; end < rest.size(); ++end) {
-      const char16_t unit = rest[end];
-      width += WidthOf(unit);
-      if (width > limit && unit != u' ') break;  // spaces at the end of a line need no room
-      if (unit == u' ' || WidthOf(unit) != 1) lastBreak = end + 1;
-    }
-    if (end == rest.size()) return lines.push_back(ToUtf8(rest));
-    if (WidthOf(rest[end]) == 2) lastBreak = end;
-    // A word that is longer than the line is broken anywhere. Each line gets at least one character.
-    std::size_t length = std::max<std::size_t>(lastBreak > 0 ? lastBreak : end, 1);
-    if (length < rest.size() && IsLowSurrogate(rest[length])) ++length;
-    std::u16string_view line = rest.substr(0, length);
+// Returns how many units of the text fit into a line. The line is broken at a space or beside a character of width 2.
+static std::size_t FirstLineLength(std::u16string_view text, int maxWidth) {
+  std::size_t end = 0;        // the first unit that has no room in the line
+  std::size_t lastBreak = 0;  // where the line may be broken; 0: nowhere yet
+  for (int width = 0; end < text.size(); ++end) {
+    const char16_t unit = text[end];
+    width += WidthOf(unit);
+    if (width > maxWidth && unit != u' ') break;  // spaces at the end of a line need no room
+    if (unit == u' ' || WidthOf(unit) != 1) lastBreak = end + 1;
+  }
+  if (end == text.size()) return end;
+  if (WidthOf(text[end]) == 2) lastBreak = end;
+
+  // A word that is longer than the line is broken anywhere. Each line gets at least one whole character.
+  const std::size_t length = std::max<std::size_t>(lastBreak > 0 ? lastBreak : end, 1);
+  const bool splitsCharacter = length < text.size() && IsLowSurrogate(text[length]);
+  return splitsCharacter ? length + 1 : length;
+}
+
+// Breaks a text into lines, and appends them to the list.
+static void BreakLines(std::u16string_view text, int maxWidth, std::vector<std::string>& lines) {
+  for (;;) {
+    const std::size_t length = FirstLineLength(text, maxWidth);
+    if (length == text.size()) return lines.push_back(ToUtf8(text));
+    std::u16string_view line = text.substr(0, length);
     while (line.ends_with(u' ')) line.remove_suffix(1);
     lines.push_back(ToUtf8(line));
-    rest.remove_prefix(length);
-    if (rest.empty()) return;
+    text.remove_prefix(length);
   }
 }
 
 std::vector<std::string> Text::Lines() const {
-  const std::string plain = StripTags(text);
-  const Rectangle* const place = wraps && fontSize > 0 ? GetNode().Get<Rectangle>() : nullptr;  // null: doesn't wrap
+  const std::string plainText = StripTags(text);
+  const Rectangle* const widget = GetNode().Get<Rectangle>();
+  const bool breaksLines = wraps && fontSize > 0 && widget;
   std::vector<std::string> lines;
-  for (const std::string_view line : Split(plain, '\n')) {
-    if (place)
-      Wrap(ToUtf16(line), int(place->Size().x * 2 / float(fontSize)), lines);
+  for (const std::string_view line : Split(plainText, '\n')) {
+    if (breaksLines)
+      BreakLines(ToUtf16(line), int(widget->Size().x * 2 / float(fontSize)), lines);
     else
       lines.emplace_back(line);
   }
@@ -146,12 +159,12 @@ std::vector<std::string> Text::Lines() const {
 void Image::SetFill(double share) { fillAmount = share > 0 ? float(std::min(share, 1.0)) : 0; }
 
 void Image::SetNativeSize() {
-  if (Rectangle* const place = GetNode().Get<Rectangle>(); place && sprite) place->SetSize(sprite->size);
+  if (Rectangle* const widget = GetNode().Get<Rectangle>(); widget && sprite) widget->SetSize(sprite->size);
 }
 
 // --- controls
 
-// Calls a callback, if there is one. It gets a copy, since the callback may replace itself while it runs.
+// Calls a callback, unless it is empty. The parameter is a copy, since the callback may replace itself while it runs.
 template <class... Args>
 static void CallIfSet(const std::function<void(Args...)> callback, std::type_identity_t<Args>... args) {
   if (callback) callback(args...);
@@ -180,76 +193,82 @@ bool Toggle::OnPointerClick(const PointerEvent&) {
 void ToggleGroup::Add(Toggle& toggle) {
   if (toggle.group.Get() == this) return;
   if (toggle.group) std::erase(toggle.group->toggles, Weak(&toggle));
-  std::erase_if(toggles, [](const auto& one) { return !one; });
+  std::erase_if(toggles, [](const auto& other) { return !other; });  // has ended
   toggles.push_back(&toggle);
   toggle.group = this;
 }
 
-void Slider::Set(float wanted) {
-  const float cut = wanted > 0 ? std::min(wanted, 1.0f) : 0;
-  if (std::exchange(SliderState::value, cut) != cut) CallIfSet(onValueChanged, cut);
+void Slider::Set(float newValue) {
+  const float validValue = newValue > 0 ? std::min(newValue, 1.0f) : 0;
+  const float oldValue = std::exchange(SliderState::value, validValue);
+  if (oldValue != validValue) CallIfSet(onValueChanged, validValue);
 }
 
 void Slider::OnDrag(const PointerEvent& event) {
-  const Rectangle* const place = GetNode().Get<Rectangle>();
-  const float width = place ? place->Size().x : 0;
+  const Rectangle* const widget = GetNode().Get<Rectangle>();
+  const float width = widget ? widget->Size().x : 0;
   if (width > 0) Set(value + event.delta.x / width);
 }
 
-static Weak<InputField> selected;
+static Weak<InputField> selectedField;
 
-static std::size_t LengthOfCharacter(std::u16string_view text) {  // of the first one, in units of UTF-16
-  if (const std::size_t picture = PictureTagLength(text)) return picture;
+// Returns the length of the first character, in units of UTF-16. A picture, such as "<sprite=12>", counts as a
+// character.
+static std::size_t FirstCharacterLength(std::u16string_view text) {
+  if (const std::size_t pictureLength = PictureTagLength(text)) return pictureLength;
   return text.size() > 1 && IsHighSurrogate(text[0]) ? 2 : 1;
 }
 
 static int CountCharacters(std::u16string_view text) {
   int count = 0;
-  for (; !text.empty(); ++count) text.remove_prefix(LengthOfCharacter(text));
+  for (; !text.empty(); ++count) text.remove_prefix(FirstCharacterLength(text));
   return count;
 }
 
-void InputField::Set(std::string wanted) {
-  std::u16string units = ToUtf16(wanted);
-  if (characterLimit > 0 && int(units.size()) > characterLimit) {
-    units.resize(std::size_t(characterLimit));
-    if (IsHighSurrogate(units.back())) units.pop_back();  // no half characters
-    wanted = ToUtf8(units);
+void InputField::Set(std::string newText) {
+  std::u16string newUnits = ToUtf16(newText);
+  if (characterLimit > 0 && int(newUnits.size()) > characterLimit) {
+    newUnits.resize(std::size_t(characterLimit));
+    if (IsHighSurrogate(newUnits.back())) newUnits.pop_back();  // without its other half, it isn't a character
+    newText = ToUtf8(newUnits);
   }
-  const int behindCaret = std::max(CountCharacters(ToUtf16(text)) - caretPosition, 0);
-  caretPosition = std::max(CountCharacters(units) - behindCaret, 0);
-  if (std::exchange(InputFieldState::text, wanted) == wanted) return;
+  const int charactersBehindCaret = std::max(CountCharacters(ToUtf16(text)) - caretPosition, 0);
+  caretPosition = std::max(CountCharacters(newUnits) - charactersBehindCaret, 0);
+
+  const std::string oldText = std::exchange(InputFieldState::text, newText);
+  if (oldText == newText) return;
   if (textComponent) {
-    textComponent->text = isPassword ? std::string(units.size(), '*') : EscapeTags(text);
-    if (Rectangle* const place = textComponent->GetNode().Get<Rectangle>()) {
-      place->SetSize({place->Size().x, textComponent->PreferredHeight()});
+    textComponent->text = isPassword ? std::string(newUnits.size(), '*') : EscapeTags(text);
+    if (Rectangle* const shownText = textComponent->GetNode().Get<Rectangle>()) {
+      shownText->SetSize({shownText->Size().x, textComponent->PreferredHeight()});
     }
   }
-  CallIfSet(onValueChanged, wanted);
+  CallIfSet(onValueChanged, newText);
 }
 
 void InputField::Insert(std::string_view piece) {
-  const std::u16string before = ToUtf16(text), added = ToUtf16(piece);
-  if (characterLimit > 0 && int(before.size() + added.size()) > characterLimit) return;
-  std::size_t caret = 0;  // in units of UTF-16
-  for (int i = 0; i < caretPosition && caret < before.size(); ++i)
-    caret += LengthOfCharacter(std::u16string_view(before).substr(caret));
-  Set(ToUtf8(before.substr(0, caret) + added + before.substr(caret)));
+  const std::u16string oldUnits = ToUtf16(text), newUnits = ToUtf16(piece);
+  if (characterLimit > 0 && int(oldUnits.size() + newUnits.size()) > characterLimit) return;
+  std::size_t caret = 0;  // caretPosition, in units of UTF-16
+  for (int i = 0; i < caretPosition && caret < oldUnits.size(); ++i) {
+    caret += FirstCharacterLength(std::u16string_view(oldUnits).substr(caret));
+  }
+  Set(ToUtf8(oldUnits.substr(0, caret) + newUnits + oldUnits.substr(caret)));
 }
 
-bool InputField::IsSelected() const { return selected.Get() == this; }
+bool InputField::IsSelected() const { return selectedField.Get() == this; }
 
 void InputField::Select() {
   if (!interactable || IsSelected()) return;
-  if (selected) selected->Deselect();
-  selected = this;
+  if (selectedField) selectedField->Deselect();
+  selectedField = this;
   OnSelect();
   CallIfSet(onSelect, text);
 }
 
 void InputField::Deselect(bool submit) {
   if (!IsSelected()) return;
-  selected = {};
+  selectedField = {};
   if (submit) CallIfSet(onSubmit, text);
   CallIfSet(onEndEdit, text);
   OnDeselect();
@@ -268,28 +287,30 @@ Rectangle* ScrollRect::Content() const {
 }
 
 Vector2 ScrollRect::ScrollRange() const {
-  const Rectangle* const place = GetNode().Get<Rectangle>();
-  const Vector2 difference = place && Content() ? Content()->Size() - place->Size() : Vector2();
+  const Rectangle* const window = GetNode().Get<Rectangle>();
+  const Vector2 difference = window && Content() ? Content()->Size() - window->Size() : Vector2();
   return {std::max(difference.x, 0.f), std::max(difference.y, 0.f)};
 }
 
 Vector2 ScrollRect::ScrollOffset() const {
-  const Rectangle *const content = Content(), *const place = GetNode().Get<Rectangle>();
-  if (!content || !place) return {};
-  const Vector2 pivot = content->Anchor() + content->AnchoredPosition(), size = content->Size();
-  return {size.x * content->pivot.x - pivot.x - place->Size().x * place->pivot.x,
-          size.y * (1 - content->pivot.y) + pivot.y - place->Size().y * (1 - place->pivot.y)};
+  const Rectangle *const content = Content(), *const window = GetNode().Get<Rectangle>();
+  if (!content || !window) return {};
+  // The upper left corners of both, relative to the pivot of the window.
+  const Vector2 pivot = content->Anchor() + content->AnchoredPosition();
+  const Vector2 contentCorner = pivot + content->Size() * Vector2{-content->pivot.x, 1 - content->pivot.y};
+  const Vector2 windowCorner = window->Size() * Vector2{-window->pivot.x, 1 - window->pivot.y};
+  return {windowCorner.x - contentCorner.x, contentCorner.y - windowCorner.y};
 }
 
-void ScrollRect::ScrollTo(Vector2 wanted) {
+void ScrollRect::ScrollTo(Vector2 offset) {
   Rectangle* const content = Content();
   if (!content) return;
-  const Vector2 hidden = ScrollRange();
-  const Vector2 way =
-      Vector2{std::clamp(wanted.x, 0.f, hidden.x), std::clamp(wanted.y, 0.f, hidden.y)} - ScrollOffset();
-  const Vector2 step{horizontal ? -way.x : 0, vertical ? way.y : 0};  // of the content: to the left, and up
-  if (step == Vector2()) return;
-  content->SetAnchoredPosition(content->AnchoredPosition() + step);
+  const Vector2 range = ScrollRange();
+  const Vector2 validOffset{std::clamp(offset.x, 0.f, range.x), std::clamp(offset.y, 0.f, range.y)};
+  const Vector2 change = validOffset - ScrollOffset();
+  const Vector2 move{horizontal ? -change.x : 0, vertical ? change.y : 0};  // a larger offset moves it left and up
+  if (move == Vector2()) return;
+  content->SetAnchoredPosition(content->AnchoredPosition() + move);
   if (!onValueChanged) return;
   Engine::CallInNextFrame([self = Weak(this)] {
     if (self) CallIfSet(self->onValueChanged, self->Position());
@@ -297,8 +318,8 @@ void ScrollRect::ScrollTo(Vector2 wanted) {
 }
 
 Vector2 ScrollRect::Position() const {
-  const Vector2 hidden = ScrollRange(), moved = ScrollOffset();
-  return {hidden.x > 0 ? moved.x / hidden.x : 0, hidden.y > 0 ? 1 - moved.y / hidden.y : 1};
+  const Vector2 range = ScrollRange(), offset = ScrollOffset();
+  return {range.x > 0 ? offset.x / range.x : 0, range.y > 0 ? 1 - offset.y / range.y : 1};
 }
 
 void ScrollRect::Set(Vector2 position) { ScrollTo(ScrollRange() * Vector2{position.x, 1 - position.y}); }
@@ -308,7 +329,7 @@ void ScrollRect::OnDrag(const PointerEvent& event) {
 
 // --- lists
 
-static std::vector<Rectangle*> CellsOf(const LayoutGroup& group) {  // hidden ones take no room
+static std::vector<Rectangle*> VisibleCells(const LayoutGroup& group) {
   std::vector<Rectangle*> cells;
   for (const auto& child : group.GetNode().Children()) {
     if (Rectangle* const cell = child->IsActive() ? child->Get<Rectangle>() : nullptr) cells.push_back(cell);
@@ -316,52 +337,62 @@ static std::vector<Rectangle*> CellsOf(const LayoutGroup& group) {  // hidden on
   return cells;
 }
 
-// Moves the upper left corner of a cell to this place. That is relative to the upper left corner of the group, and y
-// counts downward.
-static void Place(Rectangle& cell, Vector2 corner) {
+// Moves a cell. `corner` is its upper left corner, relative to that of the group. y counts downward.
+static void PlaceCell(Rectangle& cell, Vector2 corner) {
   const Vector2 size = cell.Size();
-  cell.anchorMin = cell.anchorMax = {0, 1};
+  cell.anchorMin = cell.anchorMax = {0, 1};  // the upper left corner of the group
   cell.sizeDelta = size;
   cell.SetAnchoredPosition({corner.x + size.x * cell.pivot.x, -corner.y - size.y * (1 - cell.pivot.y)});
 }
 
-// The next two functions return the size that the group needs for its cells.
+// Places the cells, and returns the size that the group needs for them, with the free space at its sides.
 static Vector2 LayOutGrid(const LayoutGroup& group) {
-  const auto cells = CellsOf(group);
-  if (cells.empty()) return {group.left + group.right, group.top + group.bottom};
-  const Rectangle* const place = group.GetNode().Get<Rectangle>();
-  const Vector2 padding{group.left + group.right, group.top + group.bottom}, step = group.cellSize + group.spacing;
-  const Vector2 room = (place ? place->Size() : Vector2()) - padding;
-  const int fitting = step.x > 0 ? std::max(1, int((room.x + group.spacing.x) / step.x)) : 1;
-  const int count = int(cells.size()), columns = std::min(group.columns > 0 ? group.columns : fitting, count);
-  const int rows = (count + columns - 1) / columns;
-  const Vector2 all = step * Vector2{float(columns), float(rows)} - group.spacing;
-  // How much of the free space is on the left and above: 0, a half or all. The values of TextAnchor go row by row.
-  const Vector2 shares{float(int(group.childAlignment) % 3) / 2, float(int(group.childAlignment) / 3) / 2};
-  const Vector2 free{std::max(room.x - all.x, 0.f), std::max(room.y - all.y, 0.f)};
-  const Vector2 corner = Vector2{group.left, group.top} + free * shares;
+  const Vector2 padding{group.left + group.right, group.top + group.bottom};
+  const auto cells = VisibleCells(group);
+  if (cells.empty()) return padding;
+
+  const Rectangle* const widget = group.GetNode().Get<Rectangle>();
+  const Vector2 room = (widget ? widget->Size() : Vector2()) - padding;
+  const Vector2 step = group.cellSize + group.spacing;  // from one cell to the next
+  const int fittingColumns = step.x > 0 ? std::max(1, int((room.x + group.spacing.x) / step.x)) : 1;
+  const int count = int(cells.size()), columns = std::min(group.columns > 0 ? group.columns : fittingColumns, count);
+  const int rows = (count + columns - 1) / columns;  // rounded up
+  const Vector2 gridSize = step * Vector2{float(columns), float(rows)} - group.spacing;
+
+  // If there is more room than the grid needs, childAlignment decides how much of the rest is on the left of the grid
+  // and above it: 0, a half or all. The values of TextAnchor go row by row, with three in each row.
+  const int alignmentColumn = int(group.childAlignment) % 3, alignmentRow = int(group.childAlignment) / 3;
+  const Vector2 restShares{float(alignmentColumn) / 2, float(alignmentRow) / 2};
+  const Vector2 rest{std::max(room.x - gridSize.x, 0.f), std::max(room.y - gridSize.y, 0.f)};
+  const Vector2 gridCorner = Vector2{group.left, group.top} + rest * restShares;
+
   for (int i = 0; i < count; ++i) {
-    cells[std::size_t(i)]->SetSize(group.cellSize);
-    Place(*cells[std::size_t(i)], corner + step * Vector2{float(i % columns), float(i / columns)});
+    const int column = i % columns, row = i / columns;
+    Rectangle& cell = *cells[std::size_t(i)];
+    cell.SetSize(group.cellSize);
+    PlaceCell(cell, gridCorner + step * Vector2{float(column), float(row)});
   }
-  return all + padding;
+  return gridSize + padding;
 }
 
+// The same for a row (LayoutAxis::Horizontal) or a column (Vertical), whose cells keep their sizes.
 static Vector2 LayOutRow(const LayoutGroup& group) {
-  Vector2 at{group.left, group.top}, end;  // the place of the next cell, and the size so far
-  for (Rectangle* const cell : CellsOf(group)) {
-    Place(*cell, at);
+  Vector2 corner{group.left, group.top};  // of the next cell
+  Vector2 neededSize;
+  for (Rectangle* const cell : VisibleCells(group)) {
+    PlaceCell(*cell, corner);
     const Vector2 size = cell->Size();
-    end = {std::max(end.x, at.x + size.x + group.right), std::max(end.y, at.y + size.y + group.bottom)};
+    neededSize = {std::max(neededSize.x, corner.x + size.x + group.right),
+                  std::max(neededSize.y, corner.y + size.y + group.bottom)};
     if (group.axis == LayoutAxis::Horizontal)
-      at.x += size.x + group.spacing.x;
+      corner.x += size.x + group.spacing.x;
     else
-      at.y += size.y + group.spacing.y;
+      corner.y += size.y + group.spacing.y;
   }
-  return end;
+  return neededSize;
 }
 
-// Text::text is a plain member, so a change of it can only be noticed by comparing.
+// Text::text is a plain member. So a change of it can only be noticed by comparing.
 void ContentSizeFitter::LateUpdate() {
   const Text* const text = GetNode().Get<Text>();
   if (text && text->text != text->lastFitted) GetNode().RequestLayout();
@@ -370,44 +401,49 @@ void ContentSizeFitter::LateUpdate() {
 void Node::LayOut() {
   if (!active || !std::exchange(needsLayout, false)) return;
 
-  // The nodes below come first: their sizes decide how much room this one needs. A list that the player has scrolled
-  // stays where it is, although its size may change.
-  ScrollRect* const window = isList ? Get<ScrollRect>() : nullptr;
-  const Vector2 moved = window ? window->ScrollOffset() : Vector2();
+  // The nodes below come first, since their sizes decide how much room this node needs. If this node is a ScrollRect,
+  // the size of its content may change. The player still sees the same part of it afterwards.
+  ScrollRect* const scrollRect = isList ? Get<ScrollRect>() : nullptr;
+  const Vector2 scrollOffset = scrollRect ? scrollRect->ScrollOffset() : Vector2();
   for (const auto& child : children) child->LayOut();
-  if (window) window->ScrollTo(moved);
+  if (scrollRect) scrollRect->ScrollTo(scrollOffset);
   if (!isList) return;
 
-  // Places the cells.
   const LayoutGroup* const group = Get<LayoutGroup>();
-  const Vector2 content = !group ? Vector2() : group->axis == LayoutAxis::Grid ? LayOutGrid(*group) : LayOutRow(*group);
+  Vector2 contentSize;
+  if (group) contentSize = group->axis == LayoutAxis::Grid ? LayOutGrid(*group) : LayOutRow(*group);
 
-  // Fits the size of this node to its text or its cells: if it has a ContentSizeFitter, or is the content of a
-  // ScrollRect.
   Text* const text = Get<Text>();
   if (text) text->lastFitted = text->text;
   if (!rectangle) return;
+
+  // The size of this node follows its text or its cells if it has a ContentSizeFitter, or if it is the content of a
+  // ScrollRect.
   const ContentSizeFitter* const fitter = Get<ContentSizeFitter>();
-  const ScrollRect* const scroll = group && parent ? parent->Get<ScrollRect>() : nullptr;
-  const bool fitsWidth = fitter ? fitter->horizontal : scroll && scroll->horizontal;
-  const bool fitsHeight = fitter ? fitter->vertical : scroll && scroll->vertical;
-  if (fitsWidth) rectangle->SetSize({std::max(content.x, text ? text->PreferredWidth() : 0), rectangle->Size().y});
-  if (fitsHeight) rectangle->SetSize({rectangle->Size().x, std::max(content.y, text ? text->PreferredHeight() : 0)});
+  const ScrollRect* const parentScrollRect = group && parent ? parent->Get<ScrollRect>() : nullptr;
+  const bool fitsWidth = fitter ? fitter->horizontal : parentScrollRect && parentScrollRect->horizontal;
+  const bool fitsHeight = fitter ? fitter->vertical : parentScrollRect && parentScrollRect->vertical;
+  if (fitsWidth) {
+    rectangle->SetSize({std::max(contentSize.x, text ? text->PreferredWidth() : 0), rectangle->Size().y});
+  }
+  if (fitsHeight) {
+    rectangle->SetSize({rectangle->Size().x, std::max(contentSize.y, text ? text->PreferredHeight() : 0)});
+  }
 }
 
 // --- labels
 
+static Text& FindOrCreateLabel(Node& node) {
+  if (Text* const own = node.Get<Text>()) return *own;
+  Node* const child = node.FindChild("Text");
+  Node& labelNode = child ? *child : Node::Create("Text", &node);
+  Text* const label = labelNode.Get<Text>();
+  return label ? *label : labelNode.Add<Text>();
+}
+
 void SetLabel(Node& node, std::string text) {
-  if (InputField* const field = node.Get<InputField>()) {
+  if (InputField* const field = node.Get<InputField>())
     field->placeholder = std::move(text);
-    return;
-  }
-  Text* label = node.Get<Text>();
-  if (!label) {
-    Node* const child = node.FindChild("Text");
-    Node& below = child ? *child : Node::Create("Text", &node);
-    label = child ? child->Get<Text>() : nullptr;
-    if (!label) label = &below.Add<Text>();
-  }
-  label->text = std::move(text);
+  else
+    FindOrCreateLabel(node).text = std::move(text);
 }

@@ -1,5 +1,5 @@
 // The parts of the user interface: texts, buttons, lists. This version draws nothing, so a widget only keeps its state.
-// A copy of its node gets the same state, but not the callbacks.
+// If its node is copied, the new widget gets the same state, but not the callbacks.
 #pragma once
 
 #include <functional>
@@ -26,45 +26,47 @@ class Widget : public Component, public State {
 // shrinks with the parent: with (0, 0) and (1, 1), it keeps its distance to all four sides.
 struct RectangleState {
   Vector2 anchorMin{0.5f, 0.5f}, anchorMax{0.5f, 0.5f};
-  // The point of the widget that its position means: (0, 0) is its lower left corner.
+  // A point of the widget: (0, 0) is its lower left corner, and (1, 1) the upper right one. The widget's position is
+  // the place of its pivot.
   Vector2 pivot{0.5f, 0.5f};
-  // How much larger it is than the distance of its anchors. The default isn't 0, since some code divides by the width.
+  // The widget's size, minus the distance between its anchors. The default isn't 0, since some code divides by the
+  // width.
   Vector2 sizeDelta{100, 100};
 };
 class Rectangle : public Widget<RectangleState> {
  public:
   Vector2 Size() const;
-  void SetSize(Vector2 size);        // now; it still grows with its parent
-  Vector2 Anchor() const;            // where position (0, 0) is, relative to the parent's pivot
-  Vector2 AnchoredPosition() const;  // of the pivot. The same as local.position of its node
+  void SetSize(Vector2 size);  // if the anchors are apart, the widget still grows and shrinks with its parent later
+  Vector2 Anchor() const;      // the place of position (0, 0), relative to the parent's pivot
+  Vector2 AnchoredPosition() const;  // the same as local.position of the node
   void SetAnchoredPosition(Vector2 position);
-  // Min is the way from the lower left anchor to the lower left corner, and Max that from the upper right anchor to the
-  // upper right corner.
+  // The distances of the widget's corners from its anchors: OffsetMin() from the lower left anchor to the lower left
+  // corner, and OffsetMax() from the upper right anchor to the upper right corner.
   Vector2 OffsetMin() const { return AnchoredPosition() - sizeDelta * pivot; }
   Vector2 OffsetMax() const { return AnchoredPosition() + sizeDelta * (Vector2{1, 1} - pivot); }
   void SetOffsets(Vector2 min, Vector2 max);
 };
 
 struct CanvasState {
-  // True: the next two members decide what is in front, instead of the order of the nodes.
+  // True: the layer and the order in it decide which widgets are in front. False: the order of the nodes does.
   bool overrideSorting = false;
-  int sortingOrder = 0;
+  int sortingOrder = 0;  // the highest one is in front
   std::string sortingLayerName;
 };
-class Canvas : public Widget<CanvasState> {};
+class Canvas : public Widget<CanvasState> {};  // a part of the user interface that is drawn together
 
 struct CanvasScalerState {
-  float matchWidthOrHeight = 0;  // the screen's side that scales windows: 0 width, 1 height
+  float matchWidthOrHeight = 0;  // windows grow with the screen's width (0) or height (1)
 };
 class CanvasScaler : public Widget<CanvasScalerState> {};
 
-struct CanvasGroupState {      // for all widgets on and below its node
+struct CanvasGroupState {      // for all widgets on and below the node
   float alpha = 1;             // 0: invisible
-  bool blocksRaycasts = true;  // false: the pointer reaches what is behind them
+  bool blocksRaycasts = true;  // false: the pointer ignores these widgets, and reaches the nodes behind them
 };
 class CanvasGroup : public Widget<CanvasGroupState> {};
 
-class GraphicRaycaster : public Component {};  // gives the pointer to a Canvas; not needed here
+class GraphicRaycaster : public Component {};  // has no effect in this version, in which each Canvas gets the pointer
 
 // --- texts and pictures
 
@@ -82,15 +84,15 @@ enum class TextAnchor {
 
 struct GraphicState {
   Color color;
-  Color tint;  // on top of the color; CrossFadeColor changes it
+  Color tint;  // is multiplied with the color; CrossFadeColor() changes it
   Ref<Material> material;
 };
-void CrossFade(Component& owner, Color& tint, Color target, double seconds, Weak<Tween>& running);
+void CrossFade(Component& owner, Color& tint, Color target, double seconds, Weak<Tween>& fade);
 
 template <class State>
 class Graphic : public Widget<State> {
  public:
-  // Changes the tint smoothly, also while the game stands still. A fade that is still running ends.
+  // Changes the tint smoothly, also while the game stands still. This ends an earlier fade that is still running.
   void CrossFadeColor(Color target, double seconds) { CrossFade(*this, this->tint, target, seconds, fade); }
 
  private:
@@ -100,17 +102,17 @@ class Graphic : public Widget<State> {
 struct TextState : GraphicState {
   std::string text;  // may have tags, such as "<b>bold</b>"
   int fontSize = 24;
-  bool wraps = false;  // breaks lines at spaces and at Chinese characters
+  bool wraps = false;  // true: lines that are too long are broken, at spaces and at Chinese characters
   TextAnchor alignment = TextAnchor::MiddleCenter;
-  std::string lastFitted;  // the text that its size was last fitted to
+  std::string lastFitted;  // the text when a ContentSizeFitter last changed the widget's size
 };
-// There is no font, so sizes are estimates: a character is half as wide as the font is high, and a character that isn't
-// Latin is twice as wide.
+// There is no font, so sizes are estimates: a Latin character is half as wide as the font is high, and other characters
+// are as wide as the font is high.
 class Text : public Graphic<TextState> {
  public:
-  float PreferredWidth() const;  // of the longest line, without line breaks of `wraps`
+  float PreferredWidth() const;  // of the longest line, if no lines are broken
   float PreferredHeight() const;
-  std::vector<std::string> Lines() const;  // as the player sees them: without tags
+  std::vector<std::string> Lines() const;  // as the player sees them: broken if needed, and without tags
 };
 float TextWidth(std::string_view text, int fontSize);
 std::string StripTags(std::string_view text);
@@ -126,15 +128,15 @@ class Outline : public Widget<OutlineState> {};  // of the text on its node
 
 struct ImageState : GraphicState {
   Ref<Sprite> sprite;
-  float fillAmount = 1;  // how much of it is visible; 0: nothing
+  float fillAmount = 1;  // the visible share of the picture, for progress bars; 0: nothing
 };
 class Image : public Graphic<ImageState> {
  public:
-  void SetFill(double share);  // 0 to 1; others are cut, and NaN (as of 0 / 0) counts as 0
+  void SetFill(double share);  // cut to 0 to 1. NaN, as from 0 / 0, counts as 0
   void SetNativeSize();        // makes the widget as large as its sprite
 };
 
-struct TextMeshState {  // a text in the scene, among the things in it
+struct TextMeshState {  // a text that stands in the scene, and not in a window
   std::string text;
   Color color;
   int fontSize = 24, sortingOrder = 0;
@@ -163,19 +165,20 @@ class ToggleGroup;
 class Toggle : public Widget<ToggleState> {
  public:
   void Set(bool on);
-  const bool& isOn = ToggleState::isOn;      // to read only: use Set() to change it
-  std::function<void(bool)> onValueChanged;  // also called if code has changed it, and not the player
-  Weak<ToggleGroup> group;                   // set by ToggleGroup::Add()
+  const bool& isOn = ToggleState::isOn;      // read-only; call Set() to change it
+  std::function<void(bool)> onValueChanged;  // called for changes by the player and by code
+  Weak<ToggleGroup> group;                   // set by ToggleGroup::Add(); may be empty
 
  private:
   bool OnPointerDown(const PointerEvent&) override { return true; }
   bool OnPointerClick(const PointerEvent&) override;
 };
 
-// If one of its toggles is switched on, the others are switched off. The player can't switch off the one that is on.
+// Several toggles, of which at most one is on. If a toggle is switched on, the others are switched off. The player
+// can't switch a toggle off himself.
 class ToggleGroup : public Component {
  public:
-  void Add(Toggle& toggle);  // removes it from its old group
+  void Add(Toggle& toggle);  // a toggle can be in one group; this removes it from the old one
 
  private:
   friend Toggle;
@@ -187,8 +190,8 @@ struct SliderState : SelectableState {
 };
 class Slider : public Widget<SliderState> {  // the player drags it from the left (0) to the right (1)
  public:
-  void Set(float value);                    // 0 to 1; others are cut
-  const float& value = SliderState::value;  // to read only
+  void Set(float value);                    // cut to 0 to 1
+  const float& value = SliderState::value;  // read-only; call Set() to change it
   std::function<void(float)> onValueChanged;
 
  private:
@@ -200,22 +203,22 @@ struct InputFieldState : SelectableState {
   std::string text, placeholder;
   bool isPassword = false;
   int characterLimit = 0;  // in units of UTF-16; 0: no limit
-  // How many characters are before the caret. A picture, such as "<sprite=12>", counts as one.
+  // The number of characters before the caret. A picture, such as "<sprite=12>", counts as one character.
   int caretPosition = 0;
 };
 // A field in which the player types. A click selects it. At most one field is selected at a time.
 class InputField : public Widget<InputFieldState> {
  public:
-  // Replaces the text, and cuts it to the limit. As many characters as before stay behind the caret.
+  // Replaces the text, and cuts it to the limit. The caret moves, so that as many characters as before are behind it.
   void Set(std::string text);
-  void Insert(std::string_view piece);              // at the caret; nothing if it is too long for the limit
-  const std::string& text = InputFieldState::text;  // to read only
-  Weak<Text> textComponent;                         // shows the text, and becomes as high as it; may be empty
+  void Insert(std::string_view piece);              // at the caret. Does nothing if the text would exceed the limit
+  const std::string& text = InputFieldState::text;  // read-only; call Set() to change it
+  Weak<Text> textComponent;                         // shows the text, and gets the height that it needs; may be empty
   void Select();
   void Deselect(bool submit = false);  // true: the player has pressed Enter
   bool IsSelected() const;
 
-  std::function<void(const std::string&)> onValueChanged;  // also called if code has changed it, and not the player
+  std::function<void(const std::string&)> onValueChanged;  // called for changes by the player and by code
   std::function<void(const std::string&)> onSelect, onSubmit;
   std::function<void(const std::string&)> onEndEdit;  // with each Deselect(), after onSubmit
 
@@ -232,11 +235,11 @@ class InputField : public Widget<InputFieldState> {
 struct ScrollRectState {
   bool horizontal = true, vertical = true;
 };
-// A window onto a list that is larger than the window. The list is its child with a LayoutGroup, the "content". The
-// player drags it.
+// Shows a part of a list that is larger than this widget. The list is a child with a LayoutGroup, and is called the
+// content. The player drags the content.
 class ScrollRect : public Widget<ScrollRectState> {
  public:
-  // 0 to 1: (0, 1) shows the upper left end of the list, and (1, 0) the lower right one.
+  // 0 to 1: (0, 1) shows the upper left end of the content, and (1, 0) the lower right one.
   Vector2 Position() const;
   void Set(Vector2 position);
   std::function<void(Vector2)> onValueChanged;  // called in the next frame, so it may change the list
@@ -244,15 +247,15 @@ class ScrollRect : public Widget<ScrollRectState> {
  private:
   friend Node;
   Rectangle* Content() const;     // null: there is none
-  Vector2 ScrollRange() const;    // how much larger than the window the content is
-  Vector2 ScrollOffset() const;   // how much of the content is hidden on the left and above
-  void ScrollTo(Vector2 wanted);  // a new value for ScrollOffset(), cut to what there is
+  Vector2 ScrollRange() const;    // the size of the content, minus that of this widget; not below 0
+  Vector2 ScrollOffset() const;   // the size of the hidden parts on the left of this widget and above it
+  void ScrollTo(Vector2 offset);  // a new value for ScrollOffset(), which is cut to ScrollRange()
   bool IsPartOfLayout() const override { return true; }
   bool OnBeginDrag(const PointerEvent&) override { return horizontal || vertical; }
   void OnDrag(const PointerEvent& event) override;
 };
 
-// --- lists. Node::RequestLayout tells when the widgets get their places
+// --- lists. See Node::RequestLayout() for when the widgets get their places
 
 enum class LayoutAxis { Horizontal, Vertical, Grid };
 struct LayoutGroupState {
@@ -260,12 +263,12 @@ struct LayoutGroupState {
   float left = 0, right = 0, top = 0, bottom = 0;  // free space at the sides
   Vector2 spacing;                                 // between two widgets
 
-  // These are for a grid only.
+  // For a grid only:
   Vector2 cellSize{100, 100};
   int columns = 0;                                    // 0: as many as fit
-  TextAnchor childAlignment = TextAnchor::UpperLeft;  // where the cells are if they don't fill the grid
+  TextAnchor childAlignment = TextAnchor::UpperLeft;  // the place of the cells if they don't fill the widget
 };
-class LayoutGroup : public Widget<LayoutGroupState> {  // puts the widgets below its node side by side
+class LayoutGroup : public Widget<LayoutGroupState> {  // places the children of its node in a row, a column or a grid
   bool IsPartOfLayout() const override { return true; }
 };
 
@@ -280,5 +283,5 @@ class ContentSizeFitter : public Widget<ContentSizeFitterState> {  // makes its 
 // --- labels
 
 // Sets the text that the player reads on a widget. That is the placeholder of an InputField, the Text on the node, or
-// the one on its child "Text", which is created if it is missing.
+// the Text on the child "Text", which is created if it is missing.
 void SetLabel(Node& node, std::string text);
