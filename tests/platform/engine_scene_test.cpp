@@ -23,62 +23,72 @@ using testing::UnorderedElementsAre;
 
 namespace {
 
-std::string callLog;
+std::string callLog;  // what the components and callbacks below have done
 std::string TakeCallLog() { return std::exchange(callLog, ""); }
 
-struct Speaker : Component {
+struct Logger : Component {
   void Awake() override { callLog += "awake " + GetNode().name + ";"; }
   bool OnPointerDown(const PointerEvent& event) override {
-    callLog += event.target->name + " at " + GetNode().name + ";";
+    callLog += GetNode().name + " takes a press on " + event.target->name + ";";
     return true;
   }
 };
 
-void ExpectNear(Vector3 actual, Vector3 wanted) {
-  EXPECT_NEAR((actual - wanted).Length(), 0, 1e-5) << actual.x << " " << actual.y << " " << actual.z;
+void ExpectNear(Vector3 actual, Vector3 expected) {
+  EXPECT_NEAR((actual - expected).Length(), 0, 1e-5) << actual.x << " " << actual.y << " " << actual.z;
 }
 
 }  // namespace
 
 TEST_F(EngineTest, ANodeCanKeepItsPlaceInTheWorldWhenItGetsAnotherParent) {
+  // The crane is scaled by 2, and turned to the right: its +x is the world's -z.
   Node& crane = Node::Create("crane");
-  crane.local = {{10, 0, 0}, Quaternion::Euler(0, 90, 0), {2, 2, 2}};
+  crane.local = {.position = {10, 0, 0}, .rotation = Quaternion::Euler(0, 90, 0), .scale = {2, 2, 2}};
   Node& load = Node::Create("load");
   load.local.position = {10, 0, -6};
+
   load.SetParent(&crane, true);
-  ExpectNear(load.local.position, {3, 0, 0});
+  ExpectNear(load.local.position, {3, 0, 0});  // 6 / 2
   ExpectNear(load.WorldTransform().position, {10, 0, -6});
   ExpectNear(load.WorldTransform().rotation * Vector3{0, 0, 1}, {0, 0, 1});
-  load.SetParent(nullptr);
+
+  load.SetParent(nullptr);  // keeps the local position this time
   ExpectNear(load.WorldTransform().position, {3, 0, 0});
+}
+
+TEST_F(EngineTest, ANodeCannotMoveIntoItsOwnChild) {
+  Node& crane = Node::Create("crane");
   EXPECT_THROW(crane.SetParent(&Node::Create("top", &crane)), Failure);
+}
+
+TEST(Quaternion, FacingTurnsForwardIntoTheDirection) {
   for (const Vector3 direction : {Vector3{1, 2, 3}, {-4, 0, 1}, {0, -5, -1}}) {
     ExpectNear(Quaternion::Facing(direction) * Vector3{0, 0, 1}, direction.Normalized());
   }
 }
 
 TEST_F(EngineTest, ADestroyedNodeCannotComeBackOrGetChildren) {
-  Node &gone = Node::Create("gone"), &other = Node::Create("other");
-  gone.Destroy();
-  EXPECT_THROW(gone.Add<Rectangle>(), MissingObject);
-  EXPECT_THROW(gone.SetParent(&other), MissingObject);
-  EXPECT_THROW(gone.SetSiblingIndex(0), MissingObject);
-  EXPECT_THROW(other.SetParent(&gone), MissingObject);
-  EXPECT_THROW(other.Clone(&gone), MissingObject);
-  EXPECT_THROW(Node::Create("child", &gone), MissingObject);
+  Node &destroyed = Node::Create("destroyed"), &other = Node::Create("other");
+  destroyed.Destroy();
+  EXPECT_THROW(destroyed.Add<Rectangle>(), MissingObject);
+  EXPECT_THROW(destroyed.SetParent(&other), MissingObject);
+  EXPECT_THROW(destroyed.SetSiblingIndex(0), MissingObject);
+  EXPECT_THROW(other.SetParent(&destroyed), MissingObject);
+  EXPECT_THROW(other.Clone(&destroyed), MissingObject);
+  EXPECT_THROW(Node::Create("child", &destroyed), MissingObject);
   EXPECT_TRUE(other.Children().empty());
   EXPECT_EQ(Node::Find("other"), &other);
 }
 
 // A phone may start the client again in the same process, and on another thread.
 TEST_F(EngineTest, NodesBelongToTheThreadOfTheFirstOneUntilTheEngineQuits) {
-  const auto onAnotherThread = [](const auto& act) { std::async(std::launch::async, act).get(); };
-  const Ref held(&Node::Create("first"));
+  const auto onAnotherThread = [](const auto& action) { std::async(std::launch::async, action).get(); };
+  const Ref first(&Node::Create("first"));
   onAnotherThread([] { EXPECT_THROW(Node::Create("second"), Failure); });
-  held->Destroy();
-  onAnotherThread([] { EXPECT_THROW(Node::Create("second"), Failure); });  // the first one is still in memory
+  first->Destroy();
+  onAnotherThread([] { EXPECT_THROW(Node::Create("second"), Failure); });  // this is still the main thread
   Engine::Quit();
-  held->Destroy();  // does nothing, and doesn't make this the main thread again
+  first->Destroy();  // does nothing, and doesn't make this the main thread again
   onAnotherThread([&] {
     Node::Create("second");
     RunFrame(0);
@@ -89,28 +99,28 @@ TEST_F(EngineTest, NodesBelongToTheThreadOfTheFirstOneUntilTheEngineQuits) {
 }
 
 TEST_F(EngineTest, WhileItsParentIsDestroyedANodeCanMoveOutAndLive) {
-  static Weak<Node> saved, lost;
-  struct Keeper : Component {
+  static Weak<Node> movedOut, destroyedEarlier;
+  struct Saver : Component {
     void OnDestroy() override {
-      saved->SetParent(nullptr);
-      lost->Destroy();
+      movedOut->SetParent(nullptr);
+      destroyedEarlier->Destroy();
     }
   };
   Node& house = Node::Create("house");
-  Node::Create("first", &house).Add<Keeper>();
-  saved = &Node::Create("saved", &house);
-  lost = &Node::Create("lost", &house);
+  Node::Create("first", &house).Add<Saver>();  // is destroyed before the others
+  movedOut = &Node::Create("moved out", &house);
+  destroyedEarlier = &Node::Create("destroyed earlier", &house);
   house.Destroy();
-  EXPECT_EQ(Node::Find("saved"), saved.Get());
-  EXPECT_TRUE(saved);
-  EXPECT_FALSE(lost);
+  EXPECT_TRUE(movedOut);
+  EXPECT_EQ(Node::Find("moved out"), movedOut.Get());
+  EXPECT_FALSE(destroyedEarlier);
 }
 
 TEST_F(EngineTest, ATemplateIsBuiltOnceAndItsCopiesWakeWhenTheyAreShown) {
   Assets::AddTemplate("Prefab/Shop/", [](Node& shop) {
     shop.Add<Rectangle>().sizeDelta = {300, 200};
     Node& sign = Node::Create("sign", &shop);
-    sign.Add<Speaker>();
+    sign.Add<Logger>();
     sign.Add<Rectangle>().anchorMax = {1, 0.5f};
   });
   Node* const shop = Assets::FindTemplate("Prefab/Shop/Weapons");
@@ -124,7 +134,8 @@ TEST_F(EngineTest, ATemplateIsBuiltOnceAndItsCopiesWakeWhenTheyAreShown) {
   EXPECT_EQ(TakeCallLog(), "");
   street.SetActive(true);
   EXPECT_EQ(TakeCallLog(), "awake sign;");
-  EXPECT_EQ(Node::Find("street/Weapons(Clone)/sign")->Get<Rectangle>()->Size(), (Vector2{250, 100}));
+  // The anchors of the sign are half the shop's width apart, and its sizeDelta is 100 by 100.
+  EXPECT_EQ(Node::Find("street/Weapons(Clone)/sign")->Get<Rectangle>()->Size(), (Vector2{300 / 2 + 100, 100}));
   shop->Clone(&street).SetSiblingIndex(0);
   EXPECT_EQ(copy.SiblingIndex(), 1);
   TakeCallLog();
@@ -132,93 +143,108 @@ TEST_F(EngineTest, ATemplateIsBuiltOnceAndItsCopiesWakeWhenTheyAreShown) {
 
 TEST_F(EngineTest, ADestroyedComponentStillHasItsNodeWhileARefKeepsIt) {
   Node& house = Node::Create("house");
-  const Ref<Speaker> kept(&Node::Create("door", &house).Add<Speaker>());
+  const Ref<Logger> component(&Node::Create("door", &house).Add<Logger>());
   house.Destroy();
   RunFrame(0);
-  EXPECT_EQ(kept->GetNode().name, "door");
-  EXPECT_EQ(kept->GetNode().Parent(), nullptr);
+  EXPECT_EQ(component->GetNode().name, "door");
+  EXPECT_EQ(component->GetNode().Parent(), nullptr);
   TakeCallLog();
 }
 
 TEST_F(EngineTest, TheClosestComponentUnderThePointerTakesThePressInTheNextFrame) {
   Node& panel = Node::Create("panel");
-  panel.Add<Speaker>();
+  panel.Add<Logger>();
   Node& label = Node::Create("label", &panel);
   TakeCallLog();
   Input::PointerDown(label);
   EXPECT_EQ(TakeCallLog(), "");
   RunFrame(0);
-  EXPECT_EQ(TakeCallLog(), "label at panel;");
-  label.Add<Speaker>();
+  EXPECT_EQ(TakeCallLog(), "panel takes a press on label;");
+
+  label.Add<Logger>();
   TakeCallLog();
   Input::PointerDown(label);
   RunFrame(0);
-  EXPECT_EQ(TakeCallLog(), "label at label;");
+  EXPECT_EQ(TakeCallLog(), "label takes a press on label;");
+
   Input::PointerDown(label);
-  label.Destroy();
+  label.Destroy();  // before the frame that would handle the press
   RunFrame(0);
   EXPECT_EQ(TakeCallLog(), "");
 }
 
 TEST_F(EngineTest, DelayedCallsComeInTheOrderOfTheirTimesAndMayCancelEachOther) {
-  Component& owner = Node::Create("owner").Add<Speaker>();
+  Component& owner = Node::Create("owner").Add<Logger>();
   TakeCallLog();
   RunFrame(0);
-  owner.CallLater("late", 2, [] { callLog += "late "; });
-  owner.CallLater(
-      "tick", 1, [&] { callLog += "tick "; }, 1);
-  owner.CallLater("tick", 1, [&] { callLog += "tock "; });
-  owner.CallLater("end", 3, [&] { owner.CancelCalls("never"), callLog += "end "; });
-  owner.CallLater("never", 3.5, [] { callLog += "never "; });
-  owner.GetNode().SetActive(false);
+  const auto log = [](const char* text) { return [text] { callLog += text; }; };
+  owner.CallLater("after 2 s", 2, log("2 s;"));
+  owner.CallLater("each second", 1, log("each second;"), 1);
+  owner.CallLater("after 1 s", 1, log("1 s;"));
+  owner.CallLater("after 3 s", 3, [&] { owner.CancelCalls("cancelled"), callLog += "3 s;"; });
+  owner.CallLater("cancelled", 3.5, log("cancelled;"));
+  owner.GetNode().SetActive(false);  // has no effect on the calls
   RunFrame(1);
-  EXPECT_EQ(TakeCallLog(), "tick tock ");
-  RunFrame(3);
-  EXPECT_EQ(TakeCallLog(), "late tick end ");
+  EXPECT_EQ(TakeCallLog(), "each second;1 s;");
+  RunFrame(3);  // a long frame, with one call for "each second" instead of three
+  EXPECT_EQ(TakeCallLog(), "2 s;each second;3 s;");
   owner.Destroy();
   RunFrame(3);
   EXPECT_EQ(TakeCallLog(), "");
 }
 
-TEST_F(EngineTest, ATweenGoesStepByStepAndEndsWithItsOwner) {
+TEST_F(EngineTest, ATweenGoesStepByStepUntilItIsKilled) {
   Node& node = Node::Create("node");
   const auto height = [&] { return node.local.position.y; };
   const auto setHeight = [&](float y) { node.local.position.y = y; };
   RunFrame(0);
   const Ref<Tween> jump(&Tween::Start(&node)
-                             .To<float>(height, 4, 2, setHeight, Ease::Linear)
-                             .To<float>(height, 0, 0, setHeight)
+                             .To<float>(height, 4, 2, setHeight, Ease::Linear)  // up to 4 in 2 s
+                             .To<float>(height, 0, 0, setHeight)                // down at once
                              .Call([] { callLog += "landed;"; })
                              .Loops(2));
   EXPECT_EQ(height(), 0);
   RunFrame(0.5);
   EXPECT_EQ(height(), 1);
-  RunFrame(5);
+  RunFrame(5);  // ends only this step, although the frame is longer
   EXPECT_EQ(height(), 4);
   RunFrame(0);
   EXPECT_EQ(height(), 0);
   EXPECT_EQ(TakeCallLog(), "");
   RunFrame(0);
   EXPECT_EQ(TakeCallLog(), "landed;");
-  Time::scale = 0;
+
+  // The second loop.
+  Time::scale = 0;  // the game stands still
   RunFrame(1);
   EXPECT_EQ(height(), 0);
   Time::scale = 1;
   RunFrame(0.5);
-  EXPECT_EQ(height(), 1);  // the second loop
+  EXPECT_EQ(height(), 1);
   jump->Kill();
   EXPECT_FALSE(jump->IsRunning());
   RunFrame(5);
   EXPECT_EQ(height(), 1);
-  Time::scale = 0;
+}
 
-  setHeight(0);
+TEST_F(EngineTest, AnUnscaledTweenGoesOnWhileTheGameStandsStill) {
+  Node& node = Node::Create("node");
+  const auto height = [&] { return node.local.position.y; };
+  const auto setHeight = [&](float y) { node.local.position.y = y; };
+  RunFrame(0);
+  Time::scale = 0;
   Tween::Start(&node).Unscaled().To<float>(height, 1, 1, setHeight, Ease::OutQuint).Loops(-1);
   RunFrame(1);
   EXPECT_EQ(height(), 1);
-  Tween::Start(&node).Call([] { throw Failure("stumbled"); });
+}
+
+TEST_F(EngineTest, ATweenEndsWithItsOwnerOrWithAFailure) {
+  Node& node = Node::Create("node");
+  RunFrame(0);
+  Tween::Start(&node).Call([] { throw Failure("stumbled"); }).Loops(-1);
   RunFrame(1);
-  EXPECT_THAT(TakeFailures(), ElementsAre("tween: stumbled"));
+  RunFrame(1);
+  EXPECT_THAT(TakeFailures(), ElementsAre("tween: stumbled"));  // only once
   Tween::Start(&node).Call([] { callLog += "never"; });
   node.Destroy();
   RunFrame(1);
@@ -226,111 +252,131 @@ TEST_F(EngineTest, ATweenGoesStepByStepAndEndsWithItsOwner) {
 }
 
 TEST_F(EngineTest, AnAnimatorTellsItsBehaviourWhichStateItEntersAndExits) {
-  struct Listener : StateMachineBehaviour {
-    void OnStateEnter(Animator&, const AnimatorStateInfo& state, int) override { callLog += "+" + state.name; }
-    void OnStateExit(Animator&, const AnimatorStateInfo& state, int) override { callLog += "-" + state.name; }
+  struct StateLogger : StateMachineBehaviour {
+    void OnStateEnter(Animator&, const AnimatorStateInfo& state, int) override {
+      callLog += "enter " + state.name + ";";
+    }
+    void OnStateExit(Animator&, const AnimatorStateInfo& state, int) override { callLog += "exit " + state.name + ";"; }
   };
   const auto door = Make<AnimationController>();
-  door->states = {{"closed"}, {"open", 2}};
+  door->states = {{.name = "closed"}, {.name = "open", .length = 2}};
   door->triggers = {{"push", "open"}, {"pull", "closed"}};
-  door->makeBehaviour = [] { return Ref<StateMachineBehaviour>(Make<Listener>()); };
+  door->makeBehaviour = [] { return Ref<StateMachineBehaviour>(Make<StateLogger>()); };
   Animator& animator = Node::Create("door").Add<Animator>();
   animator.SetController(door);
   RunFrame(1);
+  EXPECT_EQ(TakeCallLog(), "enter closed;");
+
   animator.SetTrigger("push");
   animator.SetTrigger("pull");
   animator.ResetTrigger("pull");
-  EXPECT_EQ(TakeCallLog(), "+closed");
   RunFrame(1);
+  EXPECT_EQ(TakeCallLog(), "exit closed;enter open;");
   RunFrame(1);
-  EXPECT_EQ(TakeCallLog(), "-closed+open");
-  EXPECT_EQ(animator.CurrentState().normalizedTime, 0.5);
-  animator.CrossFade("unknown");
+  EXPECT_EQ(animator.CurrentState().normalizedTime, 0.5);  // 1 of 2 s
+
+  animator.CrossFade("unknown");  // has no effect
   RunFrame(1);
   animator.CrossFade("closed");
   RunFrame(1);
-  EXPECT_EQ(TakeCallLog(), "-open+closed");
+  EXPECT_EQ(TakeCallLog(), "exit open;enter closed;");
 }
 
-TEST_F(EngineTest, AnimationsSendTheEventsOfTheirClipsAlsoIfAClipIsReplaced) {
-  struct MessageListener : Component {
-    void OnMessage(std::string_view name, std::string_view text) override {
-      callLog += std::string(name) + std::string(text) + ";";
-    }
-  };
-  const auto slow = Make<AnimationClip>(), fast = Make<AnimationClip>();
-  slow->events = {{0.5, "half"}, {1, "end"}};
-  fast->length = 0.25;
-  fast->loop = true;
-  fast->events = {{0.25, "round", "!"}};
-  const auto tip = Make<AnimationController>();
-  tip->states = {{.name = "rest"}, {.name = "vanish", .clip = "Miss"}};
-  tip->clips["Miss"] = slow;
+struct MessageLogger : Component {
+  void OnMessage(std::string_view name, std::string_view text) override {
+    callLog += std::string(name) + std::string(text) + ";";
+  }
+};
+
+static Ref<AnimationClip> MakeSlowClip() {  // lasts 1 s
+  const auto clip = Make<AnimationClip>();
+  clip->events = {{.time = 0.5, .message = "half"}, {.time = 1, .message = "end"}};
+  return clip;
+}
+static Ref<AnimationClip> MakeFastLoop() {  // lasts 0.25 s
+  const auto clip = Make<AnimationClip>();
+  clip->length = 0.25;
+  clip->loop = true;
+  clip->events = {{.time = 0.25, .message = "round", .text = "!"}};
+  return clip;
+}
+
+TEST_F(EngineTest, AnAnimatorSendsTheEventsOfItsClips) {
+  const auto slowClip = MakeSlowClip();
+  const auto controller = Make<AnimationController>();
+  controller->states = {{.name = "rest"}, {.name = "vanish", .clip = "Miss"}};
+  controller->clips["Miss"] = slowClip;
   Node& node = Node::Create("tip");
-  node.Add<MessageListener>();
+  node.Add<MessageLogger>();
   Animator& animator = node.Add<Animator>();
   animator.unscaledTime = true;
-  animator.SetController(tip);
+  animator.SetController(controller);
   animator.Play("vanish", 0.25);
   RunFrame(0);
-  Time::scale = 0;
-  RunFrame(0.5);
+  Time::scale = 0;  // the game stands still, and this animator goes on
+  RunFrame(0.5);    // from 0.25 to 0.75 s
   EXPECT_EQ(TakeCallLog(), "half;");
   RunFrame(5);
   EXPECT_EQ(TakeCallLog(), "end;");
-  const auto changed = tip->CreateCopy();
-  changed->clips["Miss"] = fast;
-  animator.SetController(changed);
+
+  // A copy of the controller can have other clips.
+  const auto copy = controller->CreateCopy();
+  copy->clips["Miss"] = MakeFastLoop();
+  animator.SetController(copy);
   animator.Play("vanish");
   RunFrame(0);
   RunFrame(0.5);
   EXPECT_EQ(TakeCallLog(), "round!;round!;");
-  EXPECT_EQ(tip->clips["Miss"], slow);
+  EXPECT_EQ(controller->clips["Miss"], slowClip);
+}
 
-  Time::scale = 1;
+TEST_F(EngineTest, AClipPlayerSendsTheEventsOfItsClipsAndStopsAtTheEndUnlessTheyLoop) {
+  RunFrame(0);
   Node& walker = Node::Create("walker");
-  walker.Add<MessageListener>();
+  walker.Add<MessageLogger>();
   walker.SetActive(false);
   ClipPlayer& player = walker.Add<ClipPlayer>();
-  player.Add("idle", slow);
-  player.Add("walk", fast);
+  player.Add("idle", MakeSlowClip());
+  player.Add("walk", MakeFastLoop());
   player.defaultClip = "idle";
   walker.SetActive(true);
-  animator.Destroy();
   RunFrame(0.5);
+  EXPECT_EQ(TakeCallLog(), "half;");
+  EXPECT_FALSE(player.Play("swim"));  // there is no such clip
   EXPECT_TRUE(player.IsPlaying("idle"));
-  EXPECT_FALSE(player.Play("swim"));
   RunFrame(0.6);
+  EXPECT_EQ(TakeCallLog(), "end;");
   EXPECT_FALSE(player.IsPlaying());
   player.Play("walk");
   RunFrame(0.5);
+  EXPECT_EQ(TakeCallLog(), "round!;round!;");
   EXPECT_TRUE(player.IsPlaying("walk"));
-  EXPECT_EQ(TakeCallLog(), "half;end;round!;round!;");
+}
 
-  // The first event replaces the clip, which nobody else keeps. The second one still has to come.
-  struct Changer : Component {
+TEST_F(EngineTest, AllEventsOfAClipAreSentAlsoIfTheFirstOneReplacesTheClip) {
+  struct ReplacesClip : Component {
     void OnMessage(std::string_view, std::string_view) override {
       GetNode().Get<Animator>()->Controller()->clips["Once"] = Make<AnimationClip>();
     }
   };
-  const auto once = Make<AnimationController>();
-  once->states = {{.name = "once", .clip = "Once"}};
-  once->clips["Once"] = Make<AnimationClip>();
-  once->clips["Once"]->events = {{0.1, "first"}, {0.2, "second"}};
-  Node& changer = Node::Create("changer");
-  changer.Add<Animator>().SetController(once);
-  changer.Add<Changer>();
-  changer.Add<MessageListener>();
+  const auto controller = Make<AnimationController>();
+  controller->states = {{.name = "once", .clip = "Once"}};
+  controller->clips["Once"] = Make<AnimationClip>();  // has no other owner
+  controller->clips["Once"]->events = {{.time = 0.1, .message = "first"}, {.time = 0.2, .message = "second"}};
+  Node& node = Node::Create("node");
+  node.Add<Animator>().SetController(controller);
+  node.Add<ReplacesClip>();
+  node.Add<MessageLogger>();
   RunFrame(0);
   RunFrame(0.5);
-  EXPECT_EQ(TakeCallLog(), "round!;round!;first;second;");
+  EXPECT_EQ(TakeCallLog(), "first;second;");
 }
 
 TEST_F(EngineTest, AChangeOfAnOwnMaterialDoesNotShowOnOtherRenderers) {
-  const auto gold = Make<Material>();
-  gold->properties["_Glow"] = 1.f;
+  const auto material = Make<Material>();
+  material->properties["_Glow"] = 1.f;
   MeshRenderer &first = Node::Create("first").Add<MeshRenderer>(), &second = Node::Create("second").Add<MeshRenderer>();
-  first.sharedMaterial = second.sharedMaterial = gold;
+  first.sharedMaterial = second.sharedMaterial = material;
   first.OwnMaterial().properties["_Glow"] = 2.f;
   EXPECT_EQ(std::get<float>(second.sharedMaterial->properties["_Glow"]), 1);
   EXPECT_EQ(std::get<float>(first.OwnMaterial().properties["_Glow"]), 2);
@@ -341,15 +387,15 @@ TEST(Assets, GivesPlaceholdersForArtAndOnlyFilesThatExistForData) {
   ASSERT_TRUE(icon);
   EXPECT_EQ(icon->path, "Images/ItemIcon/7");
   EXPECT_EQ(icon, Assets::Load<Sprite>("Images/ItemIcon/7"));
-  EXPECT_TRUE(Assets::Load<Texture>("Images/ItemIcon/7"));
-  EXPECT_FALSE(Assets::Load<Sprite>("DataTable/china/data"));
+  EXPECT_TRUE(Assets::Load<Texture>("Images/ItemIcon/7"));     // another class: another asset
+  EXPECT_FALSE(Assets::Load<Sprite>("DataTable/china/data"));  // not a folder for art
 
   const auto folder = std::filesystem::temp_directory_path() / ("assets_test" + std::to_string(getpid()));
-  std::filesystem::create_directories(folder / "in");
-  for (const char* name : {"out.txt", "in/a.txt"}) std::ofstream(folder / name) << name;
-  Assets::SetRoot(folder / "in");
-  EXPECT_EQ(Assets::ReadBytes("a"), "in/a.txt");
-  EXPECT_FALSE(Assets::ReadBytes("../out"));  // exists, but outside of the root
+  std::filesystem::create_directories(folder / "root");
+  for (const char* name : {"outside.txt", "root/inside.txt"}) std::ofstream(folder / name) << "text of " << name;
+  Assets::SetRoot(folder / "root");
+  EXPECT_EQ(Assets::ReadBytes("inside"), "text of root/inside.txt");
+  EXPECT_FALSE(Assets::ReadBytes("../outside"));
   Assets::SetRoot(".");
   std::filesystem::remove_all(folder);
 }
@@ -361,68 +407,78 @@ TEST(StoredSettings, ComeBackInTheNextRunAndStartEmptyIfTheFileIsDamaged) {
   StoredSettings::Open(file);
   StoredSettings::Set("name", "Ä \"quoted\"\n");
   StoredSettings::Set("count", int64_t(1) << 40);
-  StoredSettings::Set("gone", 1);
-  StoredSettings::Delete("gone");
+  StoredSettings::Set("deleted", 1);
+  StoredSettings::Delete("deleted");
   StoredSettings::Save();
-  EXPECT_EQ(std::filesystem::status(file).permissions(), std::filesystem::perms(0600));
+  EXPECT_EQ(std::filesystem::status(file).permissions(), std::filesystem::perms(0600));  // only this user may read it
   StoredSettings::Set("name", "not saved");
   StoredSettings::Open(file);
   EXPECT_EQ(StoredSettings::Text("name"), "Ä \"quoted\"\n");
   EXPECT_EQ(StoredSettings::Number("count"), int64_t(1) << 40);
-  EXPECT_FALSE(StoredSettings::Has("gone"));
-  EXPECT_EQ(StoredSettings::Text("count", "other"), "other");
+  EXPECT_FALSE(StoredSettings::Has("deleted"));
+  EXPECT_EQ(StoredSettings::Text("count", "default"), "default");  // a number isn't a text
 
-  for (const std::string damaged : {"{\"name\": \"cut", "", "[1, 2]"}) {
-    std::ofstream(file) << damaged;
+  for (const std::string damagedText : {"{\"name\": \"cut", "", "[1, 2]"}) {
+    std::ofstream(file) << damagedText;
     StoredSettings::Open(file);
-    EXPECT_EQ(TakeFailures().size(), 1) << damaged;
+    EXPECT_EQ(TakeFailures().size(), 1) << damagedText;
     EXPECT_FALSE(StoredSettings::Has("name"));
-    std::ostringstream kept;
-    kept << std::ifstream(file + ".damaged").rdbuf();
-    EXPECT_EQ(kept.str(), damaged);
+    std::ostringstream renamedFile;
+    renamedFile << std::ifstream(file + ".damaged").rdbuf();
+    EXPECT_EQ(renamedFile.str(), damagedText);
   }
+  StoredSettings::Open("");
+  std::filesystem::remove_all(folder);
+}
 
-  const std::string locked = folder / "locked";  // can't be opened as a file
-  std::filesystem::create_directory(locked);
-  StoredSettings::Open(locked);
+TEST(StoredSettings, AreNotSavedIfTheFileCouldNotBeOpened) {
+  const auto folder = std::filesystem::temp_directory_path() / ("stored_settings_test" + std::to_string(getpid()));
+  const std::string unreadable = folder / "settings";  // a folder can't be opened as a file
+  std::filesystem::create_directories(unreadable);
+  StoredSettings::Open(unreadable);
   EXPECT_EQ(TakeFailures().size(), 1);
   StoredSettings::Set("name", "new");
   StoredSettings::Save();
-  EXPECT_TRUE(std::filesystem::is_directory(locked));
+  EXPECT_TRUE(std::filesystem::is_directory(unreadable));
   StoredSettings::Open("");
   std::filesystem::remove_all(folder);
 }
 
 TEST(StoredSettings, RemoveTheTemporaryFileOfAClientThatWasKilled) {
+  const pid_t killedProcess = fork();
+  if (killedProcess == 0) _exit(0);
+  waitpid(killedProcess, nullptr, 0);
+  constexpr int runningProcess = 1;  // there always is a process 1
+  const std::string abandoned = "settings." + std::to_string(killedProcess);
+  const std::string beingWritten = "settings." + std::to_string(runningProcess);
+  const std::string unrelated = "another." + std::to_string(killedProcess);
+
   const auto folder = std::filesystem::temp_directory_path() / ("stored_settings_test" + std::to_string(getpid()));
-  const pid_t killed = fork();
-  if (killed == 0) _exit(0);
-  waitpid(killed, nullptr, 0);
-  const std::string left = "settings." + std::to_string(killed), another = "another." + std::to_string(killed);
-  const std::string beingWritten = "settings.1";  // process 1 always runs
   std::filesystem::create_directories(folder);
-  for (const std::string& name : {left, another, beingWritten, std::string("settings.damaged")})
+  for (const std::string& name : {abandoned, beingWritten, unrelated, std::string("settings.damaged")}) {
     std::ofstream(folder / name) << "{}";
+  }
   StoredSettings::Open(folder / "settings");
   StoredSettings::Open("");
   std::vector<std::string> names;
   for (const auto& file : std::filesystem::directory_iterator(folder)) names.push_back(file.path().filename());
-  EXPECT_THAT(names, UnorderedElementsAre(another, beingWritten, "settings.damaged"));
+  EXPECT_THAT(names, UnorderedElementsAre(beingWritten, unrelated, "settings.damaged"));
   std::filesystem::remove_all(folder);
 }
 
 TEST_F(EngineTest, AVideoNeverEndsInTheFrameOfItsStart) {
-  struct Cinema : Component {
+  struct PlaysVideo : Component {
     void Start() override { GetNode().Require<VideoPlayer>().Play(); }
   };
+  RunFrame(0);  // the time begins with the first frame
   Node& screen = Node::Create("screen");
-  VideoPlayer& film = screen.Add<VideoPlayer>();
-  film.length = 0.05;
-  int ends = 0;
-  film.onEnd = [&] { ++ends; };
-  screen.Add<Cinema>();
+  VideoPlayer& video = screen.Add<VideoPlayer>();
+  video.length = 0.05;
+  int endCount = 0;
+  video.onEnd = [&] { ++endCount; };
+  screen.Add<PlaysVideo>();
   RunFrame(0.1);
-  EXPECT_EQ(ends, 0);
+  EXPECT_EQ(endCount, 0);
   RunFrame(0.1), RunFrame(0.1);
-  EXPECT_EQ(ends, 1);
+  EXPECT_EQ(endCount, 1);
 }

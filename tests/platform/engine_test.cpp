@@ -12,10 +12,10 @@ using testing::ElementsAre;
 
 namespace {
 
-std::vector<std::string> calls;
+std::vector<std::string> calls;  // what the components below have done
 std::vector<std::string> TakeCalls() { return std::exchange(calls, {}); }
 
-struct Probe : Component {
+struct Probe : Component {  // logs all its hooks
   void Awake() override { calls.push_back("awake " + GetNode().name); }
   void OnEnable() override { calls.push_back("enable"); }
   void Start() override { calls.push_back("start"); }
@@ -27,25 +27,25 @@ struct Probe : Component {
 };
 
 struct Worker : Component {
-  Routine Count() {
+  Routine WaitForEverything() {
     calls.push_back("begin");
     co_await NextFrame();
-    calls.push_back("frame");
+    calls.push_back("next frame");
     co_await EndOfFrame();
     calls.push_back("end of frame");
     co_await Seconds(1);
-    calls.push_back("second");
+    calls.push_back("1 s later");
     co_await Ended(Run(Fail()));
-    calls.push_back("done");
+    calls.push_back("other routine ended");
   }
   Routine Fail() {
     co_await NextFrame();
     throw Failure("no result");
   }
-  Routine DestroyMe() {
+  Routine DestroyOwnNode() {
     co_await NextFrame();
     GetNode().Destroy();
-    calls.push_back("still here");
+    calls.push_back("runs up to the next co_await");
     co_await NextFrame();
     calls.push_back("never");
   }
@@ -68,10 +68,10 @@ TEST_F(EngineTest, CallsTheHooksOfComponentsInTheirOrder) {
   EXPECT_THAT(TakeCalls(), ElementsAre("disable", "destroy parent"));
   RunFrame(0.1);
   RunFrame(0.1);
-  EXPECT_THAT(TakeCalls(), ElementsAre("start", "update", "late", "update", "late"));
-  const Weak<Node> gone(&child);
+  EXPECT_THAT(TakeCalls(), ElementsAre("start", "update", "late", "update", "late"));  // of the child
+  const Weak<Node> weakChild(&child);
   parent.Destroy();
-  EXPECT_FALSE(gone);
+  EXPECT_FALSE(weakChild);
   EXPECT_THAT(TakeCalls(), ElementsAre("disable", "destroy child"));
   EXPECT_EQ(Node::Find("parent"), nullptr);
 }
@@ -86,17 +86,23 @@ TEST_F(EngineTest, ANodeStaysHiddenIfAHookHidesItWhileItIsShown) {
     void OnEnable() override { GetNode().SetActive(false); }
   };
   TakeCalls();
-  for (const bool inAwake : {true, false}) {
+  for (const bool hidesInAwake : {true, false}) {
+    // The component that hides the node comes first. So the others don't even wake.
     Node& node = Node::Create("hidden");
     node.SetActive(false);
-    inAwake ? void(node.Add<HidesInAwake>()) : void(node.Add<HidesInOnEnable>());
+    if (hidesInAwake)
+      node.Add<HidesInAwake>();
+    else
+      node.Add<HidesInOnEnable>();
     node.Add<Probe>();
     Node::Create("child", &node).Add<Probe>();
     node.SetActive(true);
     RunFrame(0);
-    EXPECT_THAT(TakeCalls(), ElementsAre()) << inAwake;
+    EXPECT_THAT(TakeCalls(), ElementsAre()) << hidesInAwake;
+
+    // Awake is called only once, so the node can be shown now. OnEnable is called again, and hides it again.
     node.SetActive(true);
-    EXPECT_EQ(TakeCalls().empty(), !inAwake) << "Awake is called only once, and OnEnable each time";
+    EXPECT_EQ(TakeCalls().empty(), !hidesInAwake);
     node.Destroy();
     TakeCalls();
   }
@@ -116,58 +122,58 @@ TEST_F(EngineTest, ANodeWakesInItsNewParentIfItIsMovedThereBeforeItCouldWake) {
   moved = &Node::Create("moved", &house);
   moved->Add<Probe>();
   TakeCalls();
-  house.SetActive(true);
+  house.SetActive(true);  // the mover wakes first, moves the other node out of the house, and hides the house
   EXPECT_THAT(TakeCalls(), ElementsAre("awake moved", "enable"));
 }
 
-TEST_F(EngineTest, ReportsAFailureOfOnUncaughtToo) {
+TEST_F(EngineTest, ReportsAlsoAFailureOfOnUncaught) {
   struct Broken : Component {
     void Update() override { throw Failure("broken"); }
   };
   Engine::onUncaught = [](const std::exception& failure) {
     calls.push_back(failure.what());
-    throw Failure("nobody there");
+    throw Failure("onUncaught is broken, too");
   };
   Node::Create("machine").Add<Broken>();
   TakeCalls();
   RunFrame(0);
   Engine::onUncaught = nullptr;
   EXPECT_THAT(TakeCalls(), ElementsAre("broken"));
-  EXPECT_EQ(TakeFailures().size(), 2);
+  EXPECT_EQ(TakeFailures().size(), 2);  // of Update and of onUncaught
 }
 
 TEST_F(EngineTest, ARoutineGoesOnFrameByFrameAndEndsWithItsComponent) {
   TakeCalls();
   Worker& worker = Node::Create("worker").Add<Worker>();
-  const auto routine = worker.Run(worker.Count());
+  const auto routine = worker.Run(worker.WaitForEverything());
   EXPECT_THAT(TakeCalls(), ElementsAre("begin"));
   RunFrame(0.5);
-  EXPECT_THAT(TakeCalls(), ElementsAre("frame", "late", "end of frame"));
+  EXPECT_THAT(TakeCalls(), ElementsAre("next frame", "late", "end of frame"));
   RunFrame(0.5);
   EXPECT_THAT(TakeCalls(), ElementsAre("late"));
   RunFrame(0.5);
-  EXPECT_THAT(TakeCalls(), ElementsAre("second", "late"));
+  EXPECT_THAT(TakeCalls(), ElementsAre("1 s later", "late"));
   RunFrame(0);
   RunFrame(0);
-  EXPECT_THAT(TakeCalls(), ElementsAre("late", "done", "late"));
+  EXPECT_THAT(TakeCalls(), ElementsAre("late", "other routine ended", "late"));
   EXPECT_FALSE(routine->IsRunning());
   EXPECT_THAT(TakeFailures(), ElementsAre("routine: no result"));
 
-  worker.Run(worker.DestroyMe());
+  worker.Run(worker.DestroyOwnNode());
   RunFrame(0);
   RunFrame(0);
-  EXPECT_THAT(TakeCalls(), ElementsAre("still here"));
+  EXPECT_THAT(TakeCalls(), ElementsAre("runs up to the next co_await"));
 }
 
-TEST_F(EngineTest, ACallbackMayEndTheRoutineOrTweenThatCallsIt) {
+TEST_F(EngineTest, AConditionMayDestroyTheRoutineThatWaitsForIt) {
   struct Sleeper : Component {
     Routine Sleep() {
-      const auto node = Ref(&GetNode());  // the condition below owns the node, too
-      const auto end = [node] {
+      const auto node = Ref(&GetNode());  // owned by the condition, which uses it after the end of the routine
+      const auto condition = [node] {
         node->Destroy();
         return node->name == "sleeper";
       };
-      co_await Until(end);
+      co_await Until(condition);
       calls.push_back("never");
     }
   };
@@ -176,67 +182,73 @@ TEST_F(EngineTest, ACallbackMayEndTheRoutineOrTweenThatCallsIt) {
   sleeper.Run(sleeper.Sleep());
   RunFrame(0);
   EXPECT_THAT(TakeCalls(), ElementsAre());
+}
 
+TEST_F(EngineTest, ACallbackMayDestroyTheTweenThatCallsIt) {
+  TakeCalls();
+  RunFrame(0);  // the time begins with the first frame
   float value = 0;
   Node& node = Node::Create("node");
   const auto get = [&] { return value; };
-  const std::string owned(100, 'x');  // the callback still uses it after the end of the tween
-  const auto set = [&, owned](float now) {
-    value = now;
+  const std::string owned(100, 'x');  // by the callback, which uses it after the end of the tween
+  const auto set = [&, owned](float newValue) {
+    value = newValue;
     node.Destroy();
     calls.push_back(owned.substr(99));
   };
   Tween::Start(&node).To<float>(get, 1, 10, set, Ease::Linear);
   RunFrame(1);
   RunFrame(1);
-  EXPECT_THAT(TakeCalls(), ElementsAre("x"));
-  EXPECT_FLOAT_EQ(value, 0.1f);
+  EXPECT_THAT(TakeCalls(), ElementsAre("x"));  // one call
+  EXPECT_FLOAT_EQ(value, 0.1f);                // after 1 of 10 s
 }
 
-// Each callback below owns an object whose destructor starts many new routines, calls or tweens.
+// Each routine, delayed call and tween of `first` owns an object whose destructor starts 50 new ones of `second`.
 TEST_F(EngineTest, ADestructorMayStartRoutinesCallsAndTweensWhileOthersEnd) {
-  using Held = std::shared_ptr<void>;
-  struct Holder : Component {
-    Routine Hold(Held) { co_await Seconds(100); }
+  using OwnedObject = std::shared_ptr<void>;
+  struct Owner : Component {
+    Routine Keep(OwnedObject) { co_await Seconds(100); }
   };
-  constexpr int many = 50;  // so that the lists in the engine have to grow
-  Holder &one = Node::Create("one").Add<Holder>(), &other = Node::Create("other").Add<Holder>();
-  int called = 0;
-  const auto atTheEnd = [](auto start) {
-    return Held(nullptr, [=](void*) {
-      for (int i = 0; i < many; ++i) start();
+  constexpr int newOnes = 50;  // so many that the lists in the engine have to grow
+  Owner &first = Node::Create("first").Add<Owner>(), &second = Node::Create("second").Add<Owner>();
+  const auto inDestructor = [](auto start) {
+    return OwnedObject(nullptr, [=](void*) {
+      for (int i = 0; i < newOnes; ++i) start();
     });
   };
-  const auto count = [&] { ++called; };
-  const auto run = [&] { other.Run(After(1, count)); };
-  const auto call = [&] { other.CallLater("more", 1, count); };
-  const auto tween = [&] { Tween::Start(&other).Wait(1).Call(count); };
+  int callCount = 0;
+  const auto count = [&] { ++callCount; };
+  const auto startRoutine = [&] { second.Run(After(1, count)); };
+  const auto startDelayedCall = [&] { second.CallLater("more", 1, count); };
+  const auto startTween = [&] { Tween::Start(&second).Wait(1).Call(count); };
   for (int i = 0; i < 3; ++i) {
-    one.Run(one.Hold(atTheEnd(run)));
-    one.CallLater("first", 1 + i, [end = atTheEnd(call)] {});
-    Tween::Start(&one).Call([end = atTheEnd(tween)] {});
-    other.CallLater("between", 1.5 + i, count);
+    first.Run(first.Keep(inDestructor(startRoutine)));
+    first.CallLater("first", 1 + i, [owned = inDestructor(startDelayedCall)] {});
+    Tween::Start(&first).Call([owned = inDestructor(startTween)] {});
+    second.CallLater("between", 1.5 + i, count);
   }
-  one.GetNode().Destroy();
-  for (int i = 0; i < 8; ++i) RunFrame(1);
-  EXPECT_EQ(called, 3 * (3 * many + 1));
+  first.GetNode().Destroy();
+  for (int i = 0; i < 8; ++i) RunFrame(1);  // more time than all of them need
+  EXPECT_EQ(callCount, 3 * (3 * newOnes + 1));
 }
 
 TEST_F(EngineTest, RepeatedCallsThatADeviceHasSleptThroughAreNotMadeUpFor) {
-  int called = 0;
-  Node::Create("caller").Add<Probe>().CallLater(
-      "hello", 1, [&] { ++called; }, 20);
-  RunFrame(8 * 3600);
-  for (int i = 0; i < 9; ++i) RunFrame(2);
-  EXPECT_EQ(called, 1);
-  RunFrame(3);
-  EXPECT_EQ(called, 2);
+  RunFrame(0);  // the time begins with the first frame
+  int callCount = 0;
+  constexpr double delay = 1, interval = 20;
+  const auto count = [&] { ++callCount; };
+  Node::Create("caller").Add<Probe>().CallLater("hello", delay, count, interval);
+  RunFrame(8 * 3600);                       // the device sleeps for 8 hours
+  for (int i = 0; i < 9; ++i) RunFrame(2);  // 18 s
+  EXPECT_EQ(callCount, 1);
+  RunFrame(3);  // 21 s
+  EXPECT_EQ(callCount, 2);
 }
 
 TEST_F(EngineTest, ADestroyedComponentGetsNoOnApplicationQuit) {
-  Node& gone = Node::Create("gone");
-  gone.Add<Probe>();
-  gone.Destroy();
+  Node& destroyed = Node::Create("destroyed");
+  destroyed.Add<Probe>();
+  destroyed.Destroy();
   TakeCalls();
   Engine::Quit();
   EXPECT_THAT(TakeCalls(), ElementsAre());
@@ -250,46 +262,51 @@ TEST_F(EngineTest, KeysThatAreHeldAtTheQuitAreNotHeldInTheNextClient) {
   EXPECT_THAT(Input::heldKeys, ElementsAre());
 }
 
-// An action for the next frame may own an object whose destructor adds another one.
+// An action for the next frame may own an object whose destructor adds another action.
 TEST_F(EngineTest, QuitAlsoDropsActionsThatAreAddedWhileItDropsOthers) {
-  struct AddsAnother {
-    explicit AddsAnother(int times) : left(times) {}
-    int left;
-    ~AddsAnother() {
-      if (left > 0) Engine::CallInNextFrame([next = std::make_shared<AddsAnother>(left - 1)] {});
+  struct AddsActionWhenDestroyed {
+    explicit AddsActionWhenDestroyed(int times) : timesLeft(times) {}
+    int timesLeft;
+    ~AddsActionWhenDestroyed() {
+      if (timesLeft == 0) return;
+      Engine::CallInNextFrame([owned = std::make_shared<AddsActionWhenDestroyed>(timesLeft - 1)] {});
     }
   };
-  for (int i = 0; i < 10; ++i) Engine::CallInNextFrame([adds = std::make_shared<AddsAnother>(3)] {});
-  std::weak_ptr<int> last;
+  for (int i = 0; i < 10; ++i) {
+    Engine::CallInNextFrame([owned = std::make_shared<AddsActionWhenDestroyed>(3)] {});
+  }
+  std::weak_ptr<int> lastOwned;
   {
-    const auto held = std::make_shared<int>();
-    last = held;
-    Engine::CallInNextFrame([held] {});
+    const auto owned = std::make_shared<int>();
+    lastOwned = owned;
+    Engine::CallInNextFrame([owned] {});
   }
   Engine::Quit();
-  EXPECT_TRUE(last.expired());
+  EXPECT_TRUE(lastOwned.expired());  // its action was dropped, too
 }
 
-// Otherwise the code that waits for the scene would wait for ever.
+// Without the exception, the code that waits for the scene would wait for ever.
 TEST_F(EngineTest, ALoadThrowsIfItsSceneCannotBeBuilt) {
   Scenes::Add("broken", [] { throw Failure("no ground"); });
-  const auto loaded = Scenes::Load("broken");
+  const auto isLoaded = Scenes::Load("broken");
   RunFrame(0);
-  EXPECT_THROW(loaded(), Failure);
+  EXPECT_THROW(isLoaded(), Failure);
   EXPECT_THAT(TakeFailures(), ElementsAre("result: no ground"));
 }
 
 TEST_F(EngineTest, ANewSceneReplacesTheOldOneInTheNextFrame) {
-  Scenes::Add("first", [] { Node::Create("one"); });
-  Scenes::Add("second", [] { Node::Create("two"); });
-  Node::Create("always").KeepAcrossScenes();
+  Scenes::Add("first", [] { Node::Create("node of the first"); });
+  Scenes::Add("second", [] { Node::Create("node of the second"); });
+  Node::Create("kept").KeepAcrossScenes();
   Scenes::Load("first");
   RunFrame(0);
-  const auto loaded = Scenes::Load("second");
-  EXPECT_FALSE(loaded());
-  EXPECT_TRUE(Node::Find("one"));
+  const auto isLoaded = Scenes::Load("second");
+  EXPECT_FALSE(isLoaded());
+  EXPECT_TRUE(Node::Find("node of the first"));
   RunFrame(0);
-  EXPECT_TRUE(loaded() && Node::Find("two") && Node::Find("always"));
-  EXPECT_FALSE(Node::Find("one"));
-  EXPECT_THROW(Scenes::Load("third"), Failure);
+  EXPECT_TRUE(isLoaded());
+  EXPECT_TRUE(Node::Find("node of the second"));
+  EXPECT_TRUE(Node::Find("kept"));
+  EXPECT_FALSE(Node::Find("node of the first"));
+  EXPECT_THROW(Scenes::Load("unknown"), Failure);
 }
