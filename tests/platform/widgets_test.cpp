@@ -15,55 +15,64 @@ using testing::ThrowsMessage;
 
 namespace {
 
-std::string callLog;
+std::string callLog;  // what the components and callbacks below have done
 std::string TakeCallLog() { return std::exchange(callLog, ""); }
 
 struct MailItem : Component {
   Child<Text> title{this, "title"};
 };
 struct MailPanel : Component {
-  Child<Text> title{this, "head/title", "邮件"};
-  Child<Button> close{this, "head/close", "关闭"};
+  Child<Text> title{this, "head/title", "邮件"};    // "mail"
+  Child<Button> close{this, "head/close", "关闭"};  // "close"
   ChildArray<Image> stars{this, "stars/star", 3};
   ChildList<MailItem> item{this, "list/own:item"};
   void Awake() override { title->text = stars[2].GetNode().name; }
 };
 
-// Writes each event of the pointer into `callLog`: "+button" if it enters the button, "-button" if it exits, "down
-// button", and so on. `takes` has the first letters of the events that it takes: "dc" for down and click.
+enum Events { none = 0, press = 1, click = 2, drag = 4 };  // that a PointerListener takes. May be combined
+
+// Logs each event of the pointer, with the name of its node:
+//   +button          the pointer enters the button
+//   -button          the pointer exits
+//   down button      pressed
+//   up button        released. "dragged up": released since a drag has begun
+//   click button
+//   begin list       a drag begins
+//   by 15            the drag goes on, by 15 units to the right
+//   end list         the drag ends
 struct PointerListener : Component {
-  std::string takes;
-  void Log(const char* what) { callLog += std::string(what) + GetNode().name + " "; }
-  bool LogAndTake(const char* what) {
-    Log(what);
-    return takes.find(what[0]) != takes.npos;
+  int taken = none;  // Events
+  void Log(const char* event) { callLog += std::string(event) + GetNode().name + " "; }
+  bool LogAndTake(const char* text, Events event) {
+    Log(text);
+    return taken & event;
   }
   void OnPointerEnter(const PointerEvent&) override { Log("+"); }
   void OnPointerExit(const PointerEvent&) override { Log("-"); }
-  bool OnPointerDown(const PointerEvent&) override { return LogAndTake("down "); }
+  bool OnPointerDown(const PointerEvent&) override { return LogAndTake("down ", press); }
   void OnPointerUp(const PointerEvent& event) override { Log(event.isDragging ? "dragged up " : "up "); }
-  bool OnPointerClick(const PointerEvent&) override { return LogAndTake("click "); }
-  bool OnBeginDrag(const PointerEvent&) override { return LogAndTake("begin "); }
+  bool OnPointerClick(const PointerEvent&) override { return LogAndTake("click ", click); }
+  bool OnBeginDrag(const PointerEvent&) override { return LogAndTake("begin ", drag); }
   void OnDrag(const PointerEvent& event) override { callLog += "by " + std::to_string(int(event.delta.x)) + " "; }
   void OnEndDrag(const PointerEvent&) override { Log("end "); }
 };
-PointerListener& AddListener(const char* name, const char* takes, Node* parent = nullptr) {
-  PointerListener& ear = Node::Create(name, parent).Add<PointerListener>();
-  ear.takes = takes;
-  return ear;
+PointerListener& AddListener(const char* name, int taken, Node* parent = nullptr) {
+  PointerListener& listener = Node::Create(name, parent).Add<PointerListener>();
+  listener.taken = taken;
+  return listener;
 }
 
 }  // namespace
 
 TEST_F(EngineTest, TheLinesOfAListAreBelowEachOther) {
   struct Line : Component {
-    Child<Rectangle> own{this, ""};
+    Child<Rectangle> rectangle{this, ""};  // on the line's own node
   };
   struct List : Component {
     ChildList<Line> lines{this, "list/line"};
   };
   List& list = Node::Create("window").Add<List>();
-  const auto height = [&](std::size_t line) { return list.lines[line].own->AnchoredPosition().y; };
+  const auto height = [&](std::size_t line) { return list.lines[line].rectangle->AnchoredPosition().y; };
   list.lines.Add(), list.lines.Add();
   RunFrame(0);
   EXPECT_LT(height(1), height(0));
@@ -71,29 +80,35 @@ TEST_F(EngineTest, TheLinesOfAListAreBelowEachOther) {
 
 TEST_F(EngineTest, TheChildrenThatAComponentNamesAreCreatedWithIt) {
   Assets::AddTemplate<MailPanel>("Prefab/Mail");
-  Node& copy = Assets::FindTemplate("Prefab/Mail")->Clone();
-  MailPanel& panel = copy.Require<MailPanel>();
-  EXPECT_EQ(copy.Child("head/title").Require<Text>().text, "star");  // Awake could use all of them
-  EXPECT_EQ(panel.close->GetNode().Parent()->Parent(), &copy);
-  EXPECT_EQ(panel.close->GetNode().Require<Button>().GetNode().Child("Text").Require<Text>().text, "关闭");
+  Node& node = Assets::FindTemplate("Prefab/Mail")->Clone();
+  const MailPanel& panel = node.Require<MailPanel>();
+  EXPECT_EQ(node.Child("head/title").Require<Text>().text, "star");  // set by Awake(), with the name of another child
+  EXPECT_EQ(panel.close->GetNode().Parent()->Parent(), &node);
+  EXPECT_EQ(node.Child("head/close/Text").Require<Text>().text, "关闭");  // "close"
   EXPECT_NE(&panel.stars[0], &panel.stars[2]);
+  EXPECT_THAT([&] { node.Child("head/titel"); }, ThrowsMessage<Failure>("head has no child titel, only: title close"));
+  EXPECT_FALSE(node.FindChild("head/titel"));
+}
 
+TEST_F(EngineTest, AListGetsAndLosesLines) {
+  Assets::AddTemplate<MailPanel>("Prefab/Mail");
+  Node& node = Assets::FindTemplate("Prefab/Mail")->Clone();
+  MailPanel& panel = node.Require<MailPanel>();
   MailItem& first = panel.item.Add();
   panel.item.Add().title->text = "second";
   EXPECT_TRUE(first.GetNode().IsActiveInScene());
   panel.item.Remove(first);
   EXPECT_EQ(panel.item[0].title->text, "second");
   EXPECT_EQ(panel.item.Add().GetNode().SiblingIndex(), 1);  // the list has no other children than its lines
-  panel.item[0].GetNode().Destroy();
-  panel.item.Clear();
-  panel.item.Add(), panel.item.Add(panel.title->GetNode());
-  EXPECT_EQ(copy.Child("list").Children().size(), 1);
-  EXPECT_EQ(panel.item.Index(panel.title->GetNode().Children()[0]->Require<MailItem>()), 1);
 
-  panel.title->text = "changed";
-  EXPECT_EQ(copy.Clone().Require<MailPanel>().item.size(), 0);
-  EXPECT_THAT([&] { copy.Child("head/titel"); }, ThrowsMessage<Failure>("head has no child titel, only: title close"));
-  EXPECT_FALSE(copy.FindChild("head/titel"));
+  panel.item[0].GetNode().Destroy();  // without the knowledge of the list
+  panel.item.Clear();
+  panel.item.Add();
+  const MailItem& elsewhere = panel.item.Add(panel.title->GetNode());
+  EXPECT_EQ(node.Child("list").Children().size(), 1);
+  EXPECT_EQ(panel.item.Index(elsewhere), 1);
+
+  EXPECT_EQ(node.Clone().Require<MailPanel>().item.size(), 0);  // a copy begins without lines
 }
 
 TEST_F(EngineTest, ARecordThatStaysInAListKeepsItsLine) {
@@ -104,27 +119,28 @@ TEST_F(EngineTest, ARecordThatStaysInAListKeepsItsLine) {
   Assets::AddTemplate<MailPanel>("Prefab/Mail");
   MailPanel& panel = Assets::FindTemplate("Prefab/Mail")->Clone().Require<MailPanel>();
   const auto fill = [&](const std::vector<Mail>& mails) {
+    // Each call appends the title to the text of the line. So the text shows how often the line was used.
     panel.item.Fill(mails, &Mail::id, [](MailItem& line, const Mail& mail) {
-      line.title->text += mail.title;  // the text of a new line is empty
-      if (mail.title == "odd") throw Failure("odd");
+      line.title->text += mail.title;
+      if (mail.title == "broken") throw Failure("broken");
     });
-    std::string read;
-    for (const auto& line : panel.GetNode().Child("list").Children()) read += line->Get<MailItem>()->title->text + " ";
-    return read;
+    std::string texts;
+    for (const auto& line : panel.GetNode().Child("list").Children()) texts += line->Get<MailItem>()->title->text + " ";
+    return texts;
   };
   EXPECT_EQ(fill({{1, "a"}, {2, "b"}, {2, "c"}}), "a b c ");
   const MailItem* const second = &panel.item[1];
-  EXPECT_EQ(fill({{2, "B"}, {3, "odd"}, {1, "A"}, {4, "d"}, {2, "C"}}), "bB odd aA d cC ");
-  EXPECT_THAT(TakeFailures(), ElementsAre("list/own:item: odd"));
+  EXPECT_EQ(fill({{2, "B"}, {3, "broken"}, {1, "A"}, {4, "d"}, {2, "C"}}), "bB broken aA d cC ");
+  EXPECT_THAT(TakeFailures(), ElementsAre("list/own:item: broken"));
   EXPECT_EQ(panel.item.Find(2), second);
-  EXPECT_EQ(fill({{3, "!"}}), "odd! ");
+  EXPECT_EQ(fill({{3, "!"}}), "broken! ");
   EXPECT_EQ(panel.item.Find(2), nullptr);
 }
 
 TEST_F(EngineTest, TheComponentThatTakesAPressGetsItsReleaseAndClick) {
-  AddListener("panel", "dc");
-  PointerListener &button = AddListener("button", "dc", Node::Find("panel")),
-                  &label = AddListener("label", "", &button.GetNode());
+  AddListener("panel", press | click);
+  PointerListener& button = AddListener("button", press | click, Node::Find("panel"));
+  PointerListener& label = AddListener("label", none, &button.GetNode());
   const struct {
     const char* name;
     std::function<void()> input;
@@ -136,10 +152,10 @@ TEST_F(EngineTest, TheComponentThatTakesAPressGetsItsReleaseAndClick) {
          Input::PointerMove(nullptr, {3, 0});
        },
        "-label -button -panel "},
-      {"enter", [&] { Input::PointerMove(&label.GetNode(), {}); }, "+label +button +panel "},
+      {"come back", [&] { Input::PointerMove(&label.GetNode(), {}); }, "+label +button +panel "},
       {"release", [] { Input::PointerUp(); }, "up button click label click button -label -button -panel "},
       {"press again", [&] { Input::PointerDown(button.GetNode()); }, "+button +panel down button "},
-      {"slide beside it",
+      {"move to another node",
        [&] {
          Input::PointerMove(&Node::Create("other"), {5, 0});
        },
@@ -148,7 +164,7 @@ TEST_F(EngineTest, TheComponentThatTakesAPressGetsItsReleaseAndClick) {
   };
   for (const auto& step : steps) {
     step.input();
-    EXPECT_EQ(TakeCallLog(), "") << step.name;
+    EXPECT_EQ(TakeCallLog(), "") << step.name;  // the events come in the next frame
     RunFrame(0);
     EXPECT_EQ(TakeCallLog(), step.expectedLog) << step.name;
   }
@@ -156,28 +172,32 @@ TEST_F(EngineTest, TheComponentThatTakesAPressGetsItsReleaseAndClick) {
 
 TEST_F(EngineTest, AComponentThatHidesItselfInAPressOrDragGetsItsEnd) {
   struct HidesItself : PointerListener {
-    bool OnPointerDown(const PointerEvent&) override { return Hide("down "); }
-    bool OnBeginDrag(const PointerEvent&) override { return Hide("begin "); }
-    bool Hide(const char* what) {
-      const bool takesIt = LogAndTake(what);
-      if (takesIt) GetNode().SetActive(false);
-      return takesIt;
+    bool OnPointerDown(const PointerEvent&) override { return TakeAndHide("down ", press); }
+    bool OnBeginDrag(const PointerEvent&) override { return TakeAndHide("begin ", drag); }
+    bool TakeAndHide(const char* text, Events event) {
+      const bool isTaken = LogAndTake(text, event);
+      if (isTaken) GetNode().SetActive(false);
+      return isTaken;
     }
   };
-  HidesItself& shy = Node::Create("shy").Add<HidesItself>();
-  for (const char* const takes : {"d", "b"}) {
-    shy.takes = takes;
-    Input::PointerDown(shy.GetNode());
+  HidesItself& button = Node::Create("button").Add<HidesItself>();
+  const auto pressAndDrag = [&] {
+    Input::PointerDown(button.GetNode());
     Input::PointerMove(nullptr, {20, 0});
     Input::PointerUp();
     RunFrame(0);
-    shy.GetNode().SetActive(true);
-  }
-  EXPECT_EQ(TakeCallLog(), "+shy down shy -shy up shy +shy down shy -shy begin shy end shy ");
+    button.GetNode().SetActive(true);
+    return TakeCallLog();
+  };
+  button.taken = press;
+  EXPECT_EQ(pressAndDrag(), "+button down button -button up button ");
+  button.taken = drag;
+  EXPECT_EQ(pressAndDrag(), "+button down button -button begin button end button ");
 }
 
 TEST_F(EngineTest, AButtonIsReleasedWithoutAClickWhenItsListIsDragged) {
-  PointerListener &list = AddListener("list", "b"), &button = AddListener("button", "dc", &list.GetNode());
+  PointerListener& list = AddListener("list", drag);
+  PointerListener& button = AddListener("button", press | click, &list.GetNode());
   Input::PointerDown(button.GetNode(), {100, 0});
   Input::PointerMove(&button.GetNode(), {105, 0});  // too short for a drag
   RunFrame(0);
@@ -191,85 +211,102 @@ TEST_F(EngineTest, AButtonIsReleasedWithoutAClickWhenItsListIsDragged) {
 
 // A finger always trembles a little. On a screen with a high resolution, that is more pixels.
 TEST_F(EngineTest, TheShortestDragDependsOnTheResolutionOfTheScreen) {
-  PointerListener &list = AddListener("list", "b"), &button = AddListener("button", "dc", &list.GetNode());
-  const auto move = [&](ScreenSize size, float way) {
+  PointerListener& list = AddListener("list", drag);
+  PointerListener& button = AddListener("button", press | click, &list.GetNode());
+  const auto pressAndMove = [&](ScreenSize size, float pixels) {
     const ScopedScreenSize screen(size);
     Input::PointerDown(button.GetNode());
-    Input::PointerMove(&button.GetNode(), {way, 0});
+    Input::PointerMove(&button.GetNode(), {pixels, 0});
     Input::PointerUp();
     RunFrame(0);
     return TakeCallLog();
   };
-  const std::string clicks = "+button +list down button up button click button -button -list ";
-  const std::string drags = "+button +list down button begin button begin list dragged up button by ";
-  EXPECT_EQ(move({2560, 1440}, 19), clicks);
-  EXPECT_EQ(move({2560, 1440}, 24), drags + "12 end list -button -list ");
-  EXPECT_EQ(move({640, 360}, 9), clicks);
-  EXPECT_EQ(move({640, 360}, 11), drags + "22 end list -button -list ");
+  const std::string clickLog = "+button +list down button up button click button -button -list ";
+  const auto dragLog = [](const char* units) {
+    return std::string("+button +list down button begin button begin list dragged up button by ") + units +
+           " end list -button -list ";
+  };
+  // The windows are 1280 units wide. A drag needs more than 10 units, and more than 10 pixels.
+  EXPECT_EQ(pressAndMove({2560, 1440}, 19), clickLog);
+  EXPECT_EQ(pressAndMove({2560, 1440}, 24), dragLog("12"));
+  EXPECT_EQ(pressAndMove({640, 360}, 9), clickLog);
+  EXPECT_EQ(pressAndMove({640, 360}, 11), dragLog("22"));
 }
 
 TEST_F(EngineTest, WhileOneFingerHoldsANodeOthersHaveNoEffectOnIt) {
-  PointerListener &list = AddListener("list", "b"), &stick = AddListener("stick", "dcb", &list.GetNode()),
-                  &fire = AddListener("fire", "dc");
-  PointerListener& label = AddListener("label", "", &stick.GetNode());
-  Input::PointerMove(&stick.GetNode(), {}, 2);  // finger 2 was there first
-  Input::PointerDown(label.GetNode(), {}, 1);
+  PointerListener& list = AddListener("list", drag);
+  PointerListener& stick = AddListener("stick", press | click | drag, &list.GetNode());
+  PointerListener& label = AddListener("label", none, &stick.GetNode());
+  PointerListener& fireButton = AddListener("fire", press | click);
+  constexpr int holdingFinger = 1, otherFinger = 2;
+  Input::PointerMove(&stick.GetNode(), {}, otherFinger);  // is there first, but doesn't press
+  Input::PointerDown(label.GetNode(), {}, holdingFinger);
   RunFrame(0);
   TakeCallLog();
-  const auto press = [&](PointerListener& ear) {
-    Input::PointerDown(ear.GetNode(), {}, 2);
-    Input::PointerMove(&ear.GetNode(), {20, 0}, 2);
-    Input::PointerUp(2);
+  const auto pressAndDragWithOtherFinger = [&](PointerListener& listener) {
+    Input::PointerDown(listener.GetNode(), {}, otherFinger);
+    Input::PointerMove(&listener.GetNode(), {20, 0}, otherFinger);
+    Input::PointerUp(otherFinger);
     RunFrame(0);
     return TakeCallLog();
   };
-  EXPECT_EQ(press(fire), "-list +fire down fire begin fire up fire click fire -fire ");
-  EXPECT_EQ(press(label), "+label down label begin label click label -label ");
-  Input::PointerMove(nullptr, {20, 0}, 1);
-  Input::PointerUp(1);
+  EXPECT_EQ(pressAndDragWithOtherFinger(fireButton), "-list +fire down fire begin fire up fire click fire -fire ");
+  EXPECT_EQ(pressAndDragWithOtherFinger(label),
+            "+label down label begin label click label -label ");  // but not the stick
+
+  Input::PointerMove(nullptr, {20, 0}, holdingFinger);
+  Input::PointerUp(holdingFinger);
   RunFrame(0);
   EXPECT_EQ(TakeCallLog(), "-label -stick -list begin label begin stick by 20 dragged up stick end stick ");
-  EXPECT_EQ(press(stick), "+stick +list down stick begin stick by 20 dragged up stick end stick -stick -list ");
+  EXPECT_EQ(pressAndDragWithOtherFinger(stick),
+            "+stick +list down stick begin stick by 20 dragged up stick end stick -stick -list ");
 }
 
-// Otherwise, when the button is shown again, it would still wait for a finger that has left it long ago.
+// If it weren't released, the button would still wait for the finger when it is shown again.
 TEST_F(EngineTest, AButtonThatIsHiddenUnderAFingerIsReleasedWithoutAClick) {
-  for (const char* end : {"hide", "destroy", "hide its parent", "disable"}) {
-    Node& panel = Node::Create("panel");
-    AddListener("ground", "c", &panel);
-    PointerListener& button = AddListener("button", "dc", &Node::Create("group", &panel.Child("ground")));
-    const Ref<PointerListener> kept(&button);
-    Input::PointerDown(button.GetNode());
+  const struct {
+    const char* name;
+    void (*hide)(PointerListener& button);
+  } cases[] = {
+      {"hidden", [](PointerListener& button) { button.GetNode().SetActive(false); }},
+      {"destroyed", [](PointerListener& button) { button.GetNode().Destroy(); }},
+      {"parent hidden", [](PointerListener& button) { button.GetNode().Parent()->SetActive(false); }},
+      {"disabled", [](PointerListener& button) { button.SetEnabled(false); }},
+  };
+  for (const auto& [name, hide] : cases) {
+    Node& background = AddListener("background", click).GetNode();
+    const Ref<PointerListener> button(&AddListener("button", press | click, &Node::Create("group", &background)));
+    Input::PointerDown(button->GetNode());
     RunFrame(0);
     TakeCallLog();
-    if (end == std::string("hide")) button.GetNode().SetActive(false);
-    if (end == std::string("destroy")) button.GetNode().Destroy();
-    if (end == std::string("hide its parent")) button.GetNode().Parent()->SetActive(false);
-    if (end == std::string("disable")) button.SetEnabled(false);
-    EXPECT_EQ(TakeCallLog(), "-button up button ") << end;
-    if (button.StillExists()) button.GetNode().SetActive(true), button.GetNode().Parent()->SetActive(true);
+    hide(*button);
+    EXPECT_EQ(TakeCallLog(), "-button up button ") << name;
+
+    if (button->StillExists()) button->GetNode().SetActive(true), button->GetNode().Parent()->SetActive(true);
     Input::PointerUp();
     RunFrame(0);
-    EXPECT_EQ(TakeCallLog(), "-ground ") << end;
-    panel.Destroy();
+    EXPECT_EQ(TakeCallLog(), "-background ") << name;
+    background.Destroy();
   }
 }
 
 TEST_F(EngineTest, AComponentInFrontCatchesThePointerUnlessItsGroupLetsItThrough) {
-  struct Mask : Component {
+  struct Mask : Component {  // catches presses on the right, and all moves
     bool CatchesPointer(Vector2 position) override { return position.x > 50 || !Input::isPressOrRelease; }
   };
-  Node& back = AddListener("back", "d").GetNode();
+  Node& back = AddListener("back", press).GetNode();
   Node& front = Node::Create("front");
   Node::Create("mask", &front).Add<Mask>();
   Input::PointerDown(back, {60, 0});
   RunFrame(0);
   EXPECT_EQ(Input::PointerTarget()->name, "mask");
   Input::PointerUp();
+
   Input::PointerDown(back, {40, 0});
   RunFrame(0);
   EXPECT_EQ(TakeCallLog(), "+back down back ");
   Input::PointerUp();
+
   front.Add<CanvasGroup>().blocksRaycasts = false;
   Input::PointerDown(back, {60, 0});
   RunFrame(0);
@@ -279,95 +316,105 @@ TEST_F(EngineTest, AComponentInFrontCatchesThePointerUnlessItsGroupLetsItThrough
   TakeCallLog();
 }
 
-TEST_F(EngineTest, FieldsAndTogglesReportAValueOnlyIfItHasChanged) {
-  InputField& name = Node::Create("name").Add<InputField>();
-  name.characterLimit = 3;
-  name.onValueChanged = [&](const std::string& text) {
+TEST_F(EngineTest, AFieldReportsATextOnlyIfItHasChanged) {
+  InputField& field = Node::Create("name").Add<InputField>();
+  field.characterLimit = 3;
+  field.onValueChanged = [&](const std::string& text) {
     callLog += text + ";";
-    name.Set("*" + text.substr(1));  // as a filter for bad words does
+    field.Set("*" + text.substr(1));  // as a filter for bad words does
   };
-  name.onEndEdit = [](const std::string& text) { callLog += "end " + text + ";"; };
-  name.Set("abcd");
-  name.Set("*bc");
+  field.onEndEdit = [](const std::string& text) { callLog += "end " + text + ";"; };
+  field.Set("abcd");
+  field.Set("*bc");  // is the text already
   EXPECT_EQ(TakeCallLog(), "abc;*bc;");
-  Input::PointerDown(name.GetNode());
+  Input::PointerDown(field.GetNode());
   Input::PointerUp();
   RunFrame(0);
-  EXPECT_TRUE(name.IsSelected());
-  name.GetNode().SetActive(false);
+  EXPECT_TRUE(field.IsSelected());
+  field.GetNode().SetActive(false);
   EXPECT_EQ(TakeCallLog(), "end *bc;");
+}
 
+TEST_F(EngineTest, OneToggleOfAGroupIsOnAndEachChangeIsReportedOnce) {
   ToggleGroup& group = Node::Create("group").Add<ToggleGroup>();
   Toggle &day = Node::Create("day").Add<Toggle>(), &night = Node::Create("night").Add<Toggle>();
   for (Toggle* const toggle : {&day, &night}) {
     group.Add(*toggle);
-    toggle->onValueChanged = [toggle](bool on) { callLog += toggle->GetNode().name + (on ? "+" : "-"); };
+    toggle->onValueChanged = [toggle](bool on) { callLog += toggle->GetNode().name + (on ? " on;" : " off;"); };
   }
   day.Set(true);
   day.Set(true);
   night.Set(true);
   for (int i = 0; i < 2; ++i) Input::PointerDown(night.GetNode()), Input::PointerUp();  // can't be switched off
   RunFrame(0);
-  EXPECT_EQ(TakeCallLog(), "day+day-night+");
+  EXPECT_EQ(TakeCallLog(), "day on;day off;night on;");
 }
 
 TEST_F(EngineTest, ThePositionOfAWidgetIsRelativeToItsAnchors) {
-  Node& screen = Node::Create("screen");
-  screen.Add<Rectangle>().SetSize({1000, 500});
-  const auto make = [](const char* name, Node& parent, Vector2 anchor) -> Rectangle& {
-    Rectangle& made = Node::Create(name, &parent).Add<Rectangle>();
-    made.anchorMin = made.anchorMax = anchor;
-    return made;
+  const auto addWidget = [](const char* name, Node& parent, Vector2 anchor) -> Rectangle& {
+    Rectangle& widget = Node::Create(name, &parent).Add<Rectangle>();
+    widget.anchorMin = widget.anchorMax = anchor;
+    return widget;
   };
-  Rectangle& corner = make("corner", screen, {1, 1});
-  corner.SetAnchoredPosition({-50, -50});
-  corner.pivot = {0, 0};
-  Rectangle& tip = make("tip", corner.GetNode(), {0, 1});
-  EXPECT_EQ(tip.GetNode().WorldTransform().position, (Vector3{450, 300, 0}));  // its parent's upper left corner
-  tip.GetNode().SetWorldTransform({{10, 20, 0}});
-  EXPECT_EQ(tip.AnchoredPosition(), (Vector2{-440, -280}));
-  EXPECT_EQ(tip.GetNode().WorldTransform().position, (Vector3{10, 20, 0}));
-  tip.GetNode().SetParent(&screen, true);
-  EXPECT_EQ(tip.GetNode().WorldTransform().position, (Vector3{10, 20, 0}));
+  Node& screen = Node::Create("screen");
+  screen.Add<Rectangle>().SetSize({1000, 500});  // its middle is at (0, 0)
+
+  // The lower left corner of the box is 50 units from the upper right corner of the screen, and the box is 100 units
+  // wide and high.
+  Rectangle& box = addWidget("box", screen, {1, 1});
+  box.SetAnchoredPosition({-50, -50});
+  box.pivot = {0, 0};
+
+  Rectangle& label = addWidget("label", box.GetNode(), {0, 1});
+  EXPECT_EQ(label.GetNode().WorldTransform().position, (Vector3{450, 300, 0}));  // the upper left corner of the box
+  label.GetNode().SetWorldTransform({{10, 20, 0}});
+  EXPECT_EQ(label.AnchoredPosition(), (Vector2{-440, -280}));
+  EXPECT_EQ(label.GetNode().WorldTransform().position, (Vector3{10, 20, 0}));
+  label.GetNode().SetParent(&screen, true);
+  EXPECT_EQ(label.GetNode().WorldTransform().position, (Vector3{10, 20, 0}));
+
   Node& copy = screen.Clone();
   screen.Require<Rectangle>().SetSize({800, 500});  // the copy keeps its size
-  EXPECT_EQ(corner.GetNode().WorldTransform().position, (Vector3{350, 200, 0}));
-  EXPECT_EQ(copy.Child("corner").WorldTransform().position, (Vector3{450, 200, 0}));
+  EXPECT_EQ(box.GetNode().WorldTransform().position, (Vector3{350, 200, 0}));
+  EXPECT_EQ(copy.Child("box").WorldTransform().position, (Vector3{450, 200, 0}));
 }
 
 TEST_F(EngineTest, AMirroredParentTurnsItsChildrenTheOtherWayRound) {
-  const Transform mirror{{5, 0, 0}, {}, {-1, 1, 1}};
-  const Transform hand{{1, 0, 0}, Quaternion::Euler(0, 0, 90)};
-  const Vector3 tip{2, 3, 4}, seen = mirror * (hand * tip), same = (mirror * hand) * tip;
-  EXPECT_NEAR((seen - same).Length(), 0, 1e-5);
-  const Transform back = (mirror * hand).RelativeTo(mirror);
-  EXPECT_NEAR((back * tip - hand * tip).Length(), 0, 1e-5);
+  const Transform mirror{.position = {5, 0, 0}, .scale = {-1, 1, 1}};
+  const Transform hand{.position = {1, 0, 0}, .rotation = Quaternion::Euler(0, 0, 90)};
+  const Vector3 fingertip{2, 3, 4};
+  const Vector3 oneByOne = mirror * (hand * fingertip), combined = (mirror * hand) * fingertip;
+  EXPECT_NEAR((oneByOne - combined).Length(), 0, 1e-5);
+  const Transform sameHand = (mirror * hand).RelativeTo(mirror);
+  EXPECT_NEAR((sameHand * fingertip - hand * fingertip).Length(), 0, 1e-5);
 }
 
 TEST_F(EngineTest, ADraggedListMovesWithTheFingerAsFarAsItHasLines) {
   ScrollRect& list = Node::Create("list").Add<ScrollRect>();
-  list.GetNode().Add<Rectangle>().SetSize({100, 200});
+  list.GetNode().Add<Rectangle>().SetSize({100, 200});  // from y = -100 to 100
   Node& content = Node::Create("content", &list.GetNode());
   content.Add<Rectangle>().SetSize({100, 10});
   content.Add<LayoutGroup>();
   content.Add<ContentSizeFitter>();
-  const auto add = [&] { return &Node::Create("line", &content).Add<Rectangle>().GetNode(); };
-  Node& first = *add();
-  const auto top = [&] { return first.WorldTransform().position.y + 50; };
-  for (int i = 0; i < 4; ++i) add();
+  const auto addLine = [&] { return &Node::Create("line", &content).Add<Rectangle>().GetNode(); };  // 100 units high
+  Node& firstLine = *addLine();
+  for (int i = 0; i < 4; ++i) addLine();
+  const auto top = [&] { return firstLine.WorldTransform().position.y + 50; };
   RunFrame(0);
   EXPECT_EQ(top(), 100);
-  Input::PointerDown(first, {0, 0});
-  Input::PointerMove(&first, {0, 60});
+
+  Input::PointerDown(firstLine, {0, 0});
+  Input::PointerMove(&firstLine, {0, 60});
   RunFrame(0);
   EXPECT_EQ(top(), 160);
-  EXPECT_EQ(list.Position(), (Vector2{0, 0.8f}));
-  add();
+  EXPECT_EQ(list.Position(), (Vector2{0, 0.8f}));  // 60 of the 300 units that don't fit are hidden above
+
+  addLine();
   RunFrame(0);
-  EXPECT_EQ(top(), 160);  // a new line at the end moves no other
-  Input::PointerMove(&first, {0, 900});
+  EXPECT_EQ(top(), 160);  // the new line is at the end, so the others stay where they are
+  Input::PointerMove(&firstLine, {0, 900});
   RunFrame(0);
-  EXPECT_EQ(top(), 500);
+  EXPECT_EQ(top(), 500);  // the end of the list: 400 units are hidden above
   list.Set({0, 1});
   EXPECT_EQ(top(), 100);
 }
@@ -379,22 +426,24 @@ TEST_F(EngineTest, AListThatMovesSinceItGetsShorterReportsItsNewPosition) {
   Node& content = Node::Create("content", &list.GetNode());
   content.Add<Rectangle>().pivot = {0, 1};
   content.Add<LayoutGroup>();
-  const auto add = [&] { Node::Create("line", &content).Add<Rectangle>(); };
-  for (int i = 0; i < 4; ++i) add();
+  const auto addLine = [&] { Node::Create("line", &content).Add<Rectangle>(); };
+  for (int i = 0; i < 4; ++i) addLine();
   RunFrame(0);
-  list.Set({0, 0});
+  constexpr Vector2 lowerEnd{0, 0};
+  list.Set(lowerEnd);
   list.onValueChanged = [&](Vector2 position) {
     callLog += std::to_string(int(position.y));
-    add();
+    addLine();
     throw Failure("broken");
   };
-  content.Children().back()->Destroy();
+  content.Children().back()->Destroy();  // the list moves down, or there would be a gap below it
   RunFrame(0), RunFrame(0);
   EXPECT_EQ(TakeCallLog(), "0");
   EXPECT_THAT(TakeFailures(), ElementsAre("result: broken"));
-  EXPECT_EQ(content.Require<Rectangle>().Size().y, 400);
+  EXPECT_EQ(content.Require<Rectangle>().Size().y, 400);  // 4 lines again
+
   list.onValueChanged = {};
-  list.Set({0, 0});
+  list.Set(lowerEnd);
   list.onValueChanged = [&](Vector2) { list.GetNode().Destroy(); };
   content.Children().back()->Destroy();
   RunFrame(0), RunFrame(0);
@@ -402,55 +451,57 @@ TEST_F(EngineTest, AListThatMovesSinceItGetsShorterReportsItsNewPosition) {
 }
 
 TEST_F(EngineTest, AListAndTheListsAroundItAreLaidOutWhenItsLinesChange) {
-  const auto add = [](Node& list) -> Node& {
+  const auto addLine = [](Node& list) -> Node& {  // 10 units high
     Node& line = Node::Create("line", &list);
     line.Add<Rectangle>().SetSize({10, 10});
     return line;
   };
-  const auto addList = [&](Node& around) -> Node& {
-    Node& list = add(around);
+  const auto addList = [&](Node& parent) -> Node& {  // as high as its lines
+    Node& list = addLine(parent);
     list.Add<LayoutGroup>();
     list.Add<ContentSizeFitter>();
     return list;
   };
-  Node &window = Node::Create("window"), &page = addList(window), &list = addList(page), &other = addList(page);
-  Node &first = add(list), &last = add(page);
+  // The page is a list with two inner lists and a line below them.
+  Node &window = Node::Create("window"), &page = addList(window);
+  Node &list = addList(page), &secondList = addList(page), &lastLine = addLine(page);
+  Node& firstLine = addLine(list);
   const struct {
-    const char* what;
+    const char* name;
     std::function<void()> change;
-    float height;  // of `list`
-    float top;     // of `last`, counted down from the top of the page
+    float listHeight;
+    float lastLineTop;  // counted down from the top of the page
   } steps[] = {
-      {"as it was made", [] {}, 10, 10},
-      {"a line comes", [&] { add(list); }, 20, 20},
-      {"one is hidden", [&] { first.SetActive(false); }, 10, 10},
-      {"and shown", [&] { first.SetActive(true); }, 20, 20},
-      {"one leaves for another list", [&] { first.SetParent(&other); }, 10, 20},
-      {"one goes", [&] { first.Destroy(); }, 10, 10},
-      {"the lists change places", [&] { last.SetSiblingIndex(0); }, 10, 0},
-      {"and again", [&] { last.SetSiblingIndex(2); }, 10, 10},
-      {"one comes while all is hidden", [&] { window.SetActive(false), add(list); }, 10, 10},
-      {"and another one", [&] { add(list); }, 10, 10},
-      {"shown again", [&] { window.SetActive(true); }, 30, 30},
-      {"hidden alone", [&] { list.SetActive(false), add(list); }, 30, 0},
-      {"shown alone", [&] { list.SetActive(true); }, 40, 40},
-      {"another one like it", [&] { list.Clone(&page).SetSiblingIndex(0); }, 40, 80},
+      {"no change", [] {}, 10, 10},
+      {"a line is added", [&] { addLine(list); }, 20, 20},
+      {"a line is hidden", [&] { firstLine.SetActive(false); }, 10, 10},
+      {"the line is shown again", [&] { firstLine.SetActive(true); }, 20, 20},
+      {"the line moves to the second list", [&] { firstLine.SetParent(&secondList); }, 10, 20},
+      {"the line is destroyed", [&] { firstLine.Destroy(); }, 10, 10},
+      {"the last line moves to the top", [&] { lastLine.SetSiblingIndex(0); }, 10, 0},
+      {"the last line moves back", [&] { lastLine.SetSiblingIndex(2); }, 10, 10},
+      {"a line is added to a hidden window", [&] { window.SetActive(false), addLine(list); }, 10, 10},
+      {"another line is added", [&] { addLine(list); }, 10, 10},
+      {"the window is shown", [&] { window.SetActive(true); }, 30, 30},
+      {"the list is hidden, and gets a line", [&] { list.SetActive(false), addLine(list); }, 30, 0},
+      {"the list is shown", [&] { list.SetActive(true); }, 40, 40},
+      {"a copy of the list is added", [&] { list.Clone(&page).SetSiblingIndex(0); }, 40, 80},
   };
   for (const auto& step : steps) {
     step.change();
     RunFrame(0);
-    EXPECT_EQ(list.Require<Rectangle>().Size().y, step.height) << step.what;
-    EXPECT_EQ(-last.Require<Rectangle>().OffsetMax().y, step.top) << step.what;
+    EXPECT_EQ(list.Require<Rectangle>().Size().y, step.listHeight) << step.name;
+    EXPECT_EQ(-lastLine.Require<Rectangle>().OffsetMax().y, step.lastLineTop) << step.name;
   }
 }
 
 TEST_F(EngineTest, TheListsInACopyOfAHiddenNodeAreLaidOutWhenItIsShown) {
-  Node &model = Node::Create("model"), &list = Node::Create("list", &model);
-  model.SetActive(false);
+  Node &hidden = Node::Create("hidden"), &list = Node::Create("list", &hidden);
+  hidden.SetActive(false);
   list.Add<LayoutGroup>();
   for (int i = 0; i < 2; ++i) Node::Create("line", &list).Add<Rectangle>();
   RunFrame(0);
-  Node& copy = model.Clone();
+  Node& copy = hidden.Clone();
   copy.SetActive(true);
   RunFrame(0);
   const auto& lines = copy.Child("list").Children();
@@ -462,40 +513,44 @@ TEST_F(EngineTest, AGridPutsItsCellsWhereItsAlignmentSays) {
   grid.Add<Rectangle>().SetSize({320, 100});
   LayoutGroup& group = grid.Add<LayoutGroup>();
   group.axis = LayoutAxis::Grid;
-  for (int i = 0; i < 2; ++i) Node::Create("cell", &grid).Add<Rectangle>();
-  const auto left = [&] {
+  for (int i = 0; i < 2; ++i) Node::Create("cell", &grid).Add<Rectangle>();  // 100 units wide
+  const auto leftSideOfFirstCell = [&] {
     grid.RequestLayout();
     RunFrame(0);
     return grid.Children()[0]->Require<Rectangle>().OffsetMin().x;
   };
-  EXPECT_EQ(left(), 0);
+  EXPECT_EQ(leftSideOfFirstCell(), 0);
   group.childAlignment = TextAnchor::UpperCenter;
-  EXPECT_EQ(left(), 60);
+  EXPECT_EQ(leftSideOfFirstCell(), 60);  // half of 320 - 2 * 100
 }
 
 TEST_F(EngineTest, TextsWrapAtSpacesAndAtChineseCharacters) {
-  Text& text = Node::Create("text").Add<Text>();
-  text.GetNode().Add<Rectangle>().SetSize({50, 10});
-  text.fontSize = 10;
-  text.wraps = true;
-  const auto lines = [&](const char* what) {
-    text.text = what;
-    return text.Lines();
+  // A line has room for 10 Latin or 5 Chinese characters.
+  Text& widget = Node::Create("text").Add<Text>();
+  widget.GetNode().Add<Rectangle>().SetSize({50, 10});
+  widget.fontSize = 10;
+  widget.wraps = true;
+  const auto linesOf = [&](const char* text) {
+    widget.text = text;
+    return widget.Lines();
   };
-  EXPECT_THAT(lines("six words in a box, see"), ElementsAre("six words", "in a box,", "see"));
-  EXPECT_THAT(lines("一二三四五六七\n<b>八</b>"), ElementsAre("一二三四五", "六七", "八"));
-  EXPECT_THAT(lines("unbreakable一"), ElementsAre("unbreakabl", "e一"));
-  EXPECT_THAT(lines("a😀😀😀😀😀"), ElementsAre("a😀😀😀😀", "😀"));  // each needs two units of UTF-16
-  EXPECT_EQ(text.PreferredHeight(), 20);
-  text.GetNode().Require<Rectangle>().SetSize({0, 10});
-  EXPECT_THAT(lines("ab😀"), ElementsAre("a", "b", "😀"));
+  EXPECT_THAT(linesOf("six words in a box, see"), ElementsAre("six words", "in a box,", "see"));
+  EXPECT_THAT(linesOf("一二三四五六七\n<b>八</b>"), ElementsAre("一二三四五", "六七", "八"));
+  EXPECT_THAT(linesOf("unbreakable一"), ElementsAre("unbreakabl", "e一"));
+  EXPECT_THAT(linesOf("a😀😀😀😀😀"), ElementsAre("a😀😀😀😀", "😀"));  // each smiley needs two units of UTF-16
+  EXPECT_EQ(widget.PreferredHeight(), 20);                    // 2 lines
+
+  // Each line gets at least one character, even without room.
+  widget.GetNode().Require<Rectangle>().SetSize({0, 10});
+  EXPECT_THAT(linesOf("ab😀"), ElementsAre("a", "b", "😀"));
 }
 
 TEST_F(EngineTest, AFieldInsertsATextAtItsCaretIfItFits) {
   InputField& field = Node::Create("field").Add<InputField>();
   field.characterLimit = 20;
-  field.onValueChanged = [&](const std::string& text) {  // as a filter for bad words does
-    if (text.find('x') != text.npos) field.Set(text.substr(0, text.find('x')) + "*" + text.substr(text.find('x') + 1));
+  field.onValueChanged = [&](const std::string& text) {  // replaces x by *, as a filter for bad words does
+    const std::size_t x = text.find('x');
+    if (x != text.npos) field.Set(text.substr(0, x) + "*" + text.substr(x + 1));
   };
   field.Set("a<sprite=12>b");
   field.caretPosition = 2;  // behind the picture
@@ -510,7 +565,7 @@ TEST_F(EngineTest, AFieldInsertsATextAtItsCaretIfItFits) {
 TEST_F(EngineTest, TagsThatPlayersWriteAreShownAsTextExceptForPictures) {
   Text& label = Node::Create("label").Add<Text>();
   const struct {
-    const char *written, *read;
+    const char *written, *shown;
   } cases[] = {{"<", "<"},
                {"a<", "a<"},
                {"<<<b>>", "<<<b>>"},
@@ -520,11 +575,11 @@ TEST_F(EngineTest, TagsThatPlayersWriteAreShownAsTextExceptForPictures) {
                {"<sprite=1>", "<sprite=1>"},
                {"<sprite=123>", "<sprite=123>"},
                {"<size=300>好</size>", "<size=300>好</size>"}};
-  for (const auto& [written, read] : cases) {
+  for (const auto& [written, shown] : cases) {
     label.text = "<b>" + EscapeTags(written) + "</b>";
-    EXPECT_THAT(label.Lines(), ElementsAre(read));
+    EXPECT_THAT(label.Lines(), ElementsAre(shown));
   }
-  EXPECT_EQ(TextWidth(EscapeTags("<好"), 20), 30);
+  EXPECT_EQ(TextWidth(EscapeTags("<好"), 20), 30);  // 10 + 20
 }
 
 TEST_F(EngineTest, ABoxWithAContentSizeFitterIsAsLargeAsItsTexts) {
@@ -534,7 +589,8 @@ TEST_F(EngineTest, ABoxWithAContentSizeFitterIsAsLargeAsItsTexts) {
   group.left = group.right = 5;
   group.spacing = {0, 2};
   box.Add<ContentSizeFitter>();
-  for (const char* text : {"<b>三个字</b>", "two\nlines", ""}) {
+  const char* const texts[] = {"<b>三个字</b>", "two\nlines", ""};  // 3 Chinese characters: 30 units wide
+  for (const char* const text : texts) {
     Node& line = Node::Create("line", &box);
     line.Add<Rectangle>();
     line.Add<Text>().text = text;
@@ -543,54 +599,57 @@ TEST_F(EngineTest, ABoxWithAContentSizeFitterIsAsLargeAsItsTexts) {
   }
   box.Children()[2]->SetActive(false);
   RunFrame(0);
-  EXPECT_EQ(box.Require<Rectangle>().Size(), (Vector2{40, 32}));
-  EXPECT_EQ(box.Children()[1]->Require<Rectangle>().OffsetMin(), (Vector2{5, -32}));
-  box.Children()[0]->Require<Text>().text = "四个字了";
+  EXPECT_EQ(box.Require<Rectangle>().Size(), (Vector2{5 + 30 + 5, 10 + 2 + 20}));
+  EXPECT_EQ(box.Children()[1]->Require<Rectangle>().OffsetMin(), (Vector2{5, -32}));  // its lower left corner
+
+  box.Children()[0]->Require<Text>().text = "四个字了";  // 4 characters
   box.RequestLayout();
-  EXPECT_EQ(box.Require<Rectangle>().Size().x, 40);
+  EXPECT_EQ(box.Require<Rectangle>().Size().x, 40);  // waits for the end of the frame
   box.LayOut();
   EXPECT_EQ(box.Require<Rectangle>().Size().x, 50);
 }
 
-// A list that is laid out without need would also move widgets that other code has moved. `mark` shows whether it was.
+// A list that is laid out without need would also move widgets that other code has moved. So this test moves a widget
+// in the list before each step. If the list is laid out, the widget moves back.
 TEST_F(EngineTest, ABoxIsFittedToItsTextOnlyIfTheTextHasChanged) {
-  Node &window = Node::Create("window"), &list = Node::Create("list", &window), &box = Node::Create("box", &list);
-  for (Node* const node : {&list, &box, &Node::Create("mark", &list)}) node->Add<Rectangle>();
+  Node &window = Node::Create("window"), &list = Node::Create("list", &window);
+  Node &box = Node::Create("box", &list), &movedWidget = Node::Create("moved", &list);
+  for (Node* const node : {&list, &box, &movedWidget}) node->Add<Rectangle>();
   list.Add<LayoutGroup>();
   Text& text = box.Add<Text>();
   text.fontSize = 10;
   for (Node* const node : {&list, &box, &box}) node->Add<ContentSizeFitter>();  // a second one does no harm
-  const auto write = [&text](std::vector<const char*> words) {
-    return [&text, words] {
-      for (const char* const word : words) text.text = word;
+  const auto write = [&text](std::vector<const char*> texts) {
+    return [&text, texts] {
+      for (const char* const newText : texts) text.text = newText;
     };
   };
   const struct {
-    const char* what;
+    const char* name;
     std::function<void()> change;
-    float width;
+    float width;  // of the box: 5 units for each character
     bool isLaidOut;
   } steps[] = {
-      {"as it was made", write({"ab"}), 10, true},
-      {"nothing", [] {}, 10, false},
-      {"a longer one", write({"abcd"}), 20, true},
-      {"nothing again", [] {}, 20, false},
-      {"another one, and back", write({"a", "abcd"}), 20, false},
-      {"several", write({"a", "", "abcdef"}), 30, true},
-      {"one while it is hidden", [&] { window.SetActive(false), write({"abcdefgh"})(); }, 30, false},
-      {"shown again", [&] { window.SetActive(true); }, 40, true},
-      {"hidden, and shown as it was", [&] { window.SetActive(false), window.SetActive(true); }, 40, false},
-      {"none", write({""}), 0, true},
-      {"nothing at last", [] {}, 0, false},
+      {"the first text", write({"ab"}), 10, true},
+      {"no change", [] {}, 10, false},
+      {"a longer text", write({"abcd"}), 20, true},
+      {"no change after the longer text", [] {}, 20, false},
+      {"another text, and the old one again", write({"a", "abcd"}), 20, false},
+      {"several texts", write({"a", "", "abcdef"}), 30, true},
+      {"a text while the window is hidden", [&] { window.SetActive(false), write({"abcdefgh"})(); }, 30, false},
+      {"the window is shown", [&] { window.SetActive(true); }, 40, true},
+      {"the window is hidden and shown", [&] { window.SetActive(false), window.SetActive(true); }, 40, false},
+      {"an empty text", write({""}), 0, true},
+      {"no change after the empty text", [] {}, 0, false},
   };
-  float& mark = list.Child("mark").local.position.x;
   for (const auto& step : steps) {
-    constexpr float aside = 777;
-    mark = aside;
+    constexpr float movedTo = 777;
+    float& x = movedWidget.local.position.x;
+    x = movedTo;
     step.change();
     RunFrame(0);
-    EXPECT_EQ(box.Require<Rectangle>().Size().x, step.width) << step.what;
-    EXPECT_EQ(mark != aside, step.isLaidOut) << step.what;
+    EXPECT_EQ(box.Require<Rectangle>().Size().x, step.width) << step.name;
+    EXPECT_EQ(x != movedTo, step.isLaidOut) << step.name;
   }
   Node& copy = list.Clone(&window);
   copy.Child("box").Require<Text>().text = "abc";
@@ -602,15 +661,19 @@ TEST_F(EngineTest, ANewFadeEndsTheOldOne) {
   Image& image = Node::Create("image").Add<Image>();
   image.CrossFadeColor({1, 1, 1, 0}, 1);
   RunFrame(0);
-  Time::scale = 0;
+  Time::scale = 0;  // fades go on while the game stands still
   RunFrame(0.5);
   EXPECT_EQ(image.tint.a, 0.5f);
   image.CrossFadeColor({0, 1, 1, 1}, 0.1);
   RunFrame(0);
   RunFrame(0.1);
-  RunFrame(1);
+  RunFrame(1);  // the old fade would end here
   EXPECT_EQ(image.tint, (Color{0, 1, 1, 1}));
   EXPECT_EQ(image.color, Color());
+}
+
+TEST_F(EngineTest, AnImageCountsNaNAsEmpty) {
+  Image& image = Node::Create("image").Add<Image>();
   image.SetFill(std::nan(""));
   EXPECT_EQ(image.fillAmount, 0);
 }
