@@ -23,7 +23,7 @@ using Axes = const TSVector (&)[3];
 TSVector ToLocal(Axes axes, TSVector a) { return {axes[0].Dot(a), axes[1].Dot(a), axes[2].Dot(a)}; }
 TSVector ToWorld(Axes axes, TSVector a) { return axes[0] * a.x + axes[1] * a.y + axes[2] * a.z; }
 
-// In the following functions, a box or a capsule has its middle at (0, 0, 0) and isn't rotated. `half` is half its
+// In the following functions, a box or a capsule has its middle at (0, 0, 0) and isn't rotated. `half` is half the
 // size.
 
 // The shortest way from a box to a point; zero if the point is inside.
@@ -220,8 +220,7 @@ bool Body::Bounds::Overlaps(const Bounds& other) const {  // & instead of && avo
 
 static constexpr int cellShift = 17;  // from a coordinate of Bounds to the number of its cell, like Physics::CellAt()
 
-// Two bodies that overlap may share several cells. This is true only in the first of them, so that the pair counts
-// once.
+// Two bodies that overlap may share several cells. This is true only in the first cell, so that the pair counts once.
 bool Body::Bounds::OverlapsFirstIn(int x, int z, const Bounds& other) const {
   return Overlaps(other) && Physics::GridIndex(std::max(minX, other.minX) >> cellShift) == x &&
          Physics::GridIndex(std::max(minZ, other.minZ) >> cellShift) == z;

@@ -91,9 +91,8 @@ class Physics {
   void Add(Body& body);  // the caller keeps the body alive; its destructor removes it
   void Remove(Body& body);
 
-  // Finds all pairs of bodies that touch, and then calls the listeners of both bodies. All devices of a team need the
-  // same order: the pairs are sorted by the older body, then by the younger one, and the older body's listener is
-  // first.
+  // Finds all pairs of bodies that touch, and then calls the listeners of both bodies, the older body's first. All
+  // devices of a team need the same order, so the pairs are sorted: by the older body, then by the younger one.
   void Step();
 
   // Returns all bodies that the ray hits, the nearest first. At the same distance, the older one comes first.

@@ -1,5 +1,4 @@
-// This file needs nothing but the numbers and the test library: tests/same_numbers.sh builds it with other compilers,
-// too.
+// This file needs only the numbers and the test library, since tests/same_numbers.sh builds it with other compilers.
 #include "platform/fixed.h"
 
 #include <gtest/gtest.h>

@@ -6,11 +6,9 @@
 
 #include "platform/engine/engine.h"
 
-// Sends the events of a clip whose times are after `from`, up to `to`. With a loop, these times may be in several
-// rounds.
+// Sends the events of a clip between two times. With a loop, these times may be in several rounds.
 //
-// A message may destroy the component that plays the clip, or make it play another clip. So this function uses only its
-// own references.
+// A message may destroy the component that plays the clip, or make it play another clip. So this function uses neither.
 static void SendEvents(Node& node, Ref<AnimationClip> clip, double from, double to, bool loop) {
   if (clip->events.empty() || to <= from) return;
   const Ref<Node> hold(&node);

@@ -59,12 +59,11 @@ class Assets {
 
   // --- objects; main thread
 
-  // Returns the same object for a path each time. Null: the path isn't in a folder for art, and AddAsset() wasn't
-  // called.
+  // Returns the same object for a path each time. Null: it isn't in a folder for art, and wasn't added.
   template <class T>
   static Ref<T> Load(const std::string& path) {
     const Ref<Asset> asset = FindOrCreate(typeid(T), path, [] { return Ref<Asset>(Make<T>()); });
-    return Ref<T>(static_cast<T*>(asset.Get()));
+    return Ref<T>(static_cast<T*>(asset.Get()));  // has this class, since it was found by it
   }
   template <class T>
   static void AddAsset(std::string path, Ref<T> asset) {

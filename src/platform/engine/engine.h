@@ -63,8 +63,7 @@ class Engine {
 
   static inline std::vector<Ref<Node>> roots;  // the nodes without a parent
   static inline bool someNeedLayout = false;   // true: Node::needsLayout is set for some nodes
-  // The components that get hooks. Those in `starting` wait for Start(). The other lists are sorted by
-  // Component::wakeNumber.
+  // The components that get hooks. `starting` has those that wait for Start(). The others are sorted by wakeNumber.
   static inline Components awake, starting, updating, lateUpdating;
   static inline uint64_t lastWakeNumber = 0;
   static inline bool someDestroyed = false;  // true: these lists have destroyed components

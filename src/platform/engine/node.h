@@ -30,8 +30,7 @@ class Component : public Object {
   void StopRoutines();                       // stops all routines that this component runs
 
   // Calls the action after so many seconds of Time::Now(). With an interval, the action is then called again and again.
-  // This goes on while the component is inactive. The name is for CancelCalls(), and several calls may have the same
-  // one.
+  // This goes on while the component is inactive. The name is for CancelCalls(). Several calls may have the same name.
   void CallLater(std::string name, double seconds, std::function<void()> action, double interval = 0);
   void CancelCalls(std::string_view name);
 

@@ -1,6 +1,5 @@
-// Vectors, rotations and places for what the player sees. They consist of floats. A battle has to be the same on every
-// device, and uses platform/fixed.h instead. In both, x points right, y up and z forward, and a positive yaw turns z
-// toward x.
+// Vectors, rotations and places for what the player sees, as floats. A battle has to be the same on every device, and
+// uses platform/fixed.h instead. In both, x points right, y up and z forward, and a positive yaw turns z toward x.
 #pragma once
 
 struct Vector2 {

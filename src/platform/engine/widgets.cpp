@@ -50,8 +50,7 @@ void CrossFade(Component& owner, Color& tint, Color target, double seconds, Weak
   fade = &Tween::Start(&owner).Unscaled().To<Color>(get, target, seconds, set, Ease::Linear);
 }
 
-// An invisible character. EscapeTags() inserts it behind each "<" that a player has written, so that no tag begins
-// there.
+// An invisible character. EscapeTags() inserts it behind a "<" that a player has written, so that no tag begins there.
 static constexpr std::string_view joiner = "\u2060";
 
 std::string StripTags(std::string_view text) {
@@ -212,8 +211,7 @@ void Slider::OnDrag(const PointerEvent& event) {
 
 static Weak<InputField> selectedField;
 
-// Returns the length of the first character, in units of UTF-16. A picture, such as "<sprite=12>", counts as a
-// character.
+// Returns the length of the first character in units of UTF-16. A picture, such as "<sprite=12>", is one character.
 static std::size_t FirstCharacterLength(std::u16string_view text) {
   if (const std::size_t pictureLength = PictureTagLength(text)) return pictureLength;
   return text.size() > 1 && IsHighSurrogate(text[0]) ? 2 : 1;
@@ -417,8 +415,7 @@ void Node::LayOut() {
   if (text) text->lastFitted = text->text;
   if (!rectangle) return;
 
-  // The size of this node follows its text or its cells if it has a ContentSizeFitter, or if it is the content of a
-  // ScrollRect.
+  // Does the size of this node follow its text or its cells? That needs a ContentSizeFitter, or a ScrollRect above.
   const ContentSizeFitter* const fitter = Get<ContentSizeFitter>();
   const ScrollRect* const parentScrollRect = group && parent ? parent->Get<ScrollRect>() : nullptr;
   const bool fitsWidth = fitter ? fitter->horizontal : parentScrollRect && parentScrollRect->horizontal;

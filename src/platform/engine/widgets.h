@@ -29,8 +29,7 @@ struct RectangleState {
   // A point of the widget: (0, 0) is its lower left corner, and (1, 1) the upper right one. The widget's position is
   // the place of its pivot.
   Vector2 pivot{0.5f, 0.5f};
-  // The widget's size, minus the distance between its anchors. The default isn't 0, since some code divides by the
-  // width.
+  // The widget's size, minus the distance between its anchors. The default isn't 0: some code divides by the width.
   Vector2 sizeDelta{100, 100};
 };
 class Rectangle : public Widget<RectangleState> {

@@ -6,8 +6,7 @@
 
 using Tree = nlohmann::ordered_json;
 
-// FromTree and Writer call themselves for each level. So a text with very many levels would use up the stack, and end
-// the process.
+// FromTree and Writer call themselves for each level. A text with very many levels would use up the stack.
 static constexpr int maxDepth = 200;
 
 static Json FromTree(const Tree& tree) {

@@ -1,6 +1,5 @@
 // Reads and writes the bytes of protocol buffers. A message is a list of fields, and each field is a key and a value.
-// The lowest 3 bits of the key are the WireType, which tells how the value is stored. The others are the field's
-// number.
+// The lowest 3 bits of the key tell how the value is stored (WireType). The other bits are the field's number.
 #pragma once
 
 #include <cstdint>

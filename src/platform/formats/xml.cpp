@@ -11,8 +11,7 @@ struct XmlDocument::Tree {
 static pugi::xml_node NodeOf(void* node) { return pugi::xml_node(static_cast<pugi::xml_node_struct*>(node)); }
 
 XmlDocument::XmlDocument(std::string_view text) : tree(new Tree) {
-  // By default, the library drops a text that is nothing but white space. But a layer of a map may have only empty
-  // rows.
+  // A layer of a map may have only empty rows. By default, the library would drop a text that is only white space.
   const auto options = pugi::parse_default | pugi::parse_ws_pcdata_single;
   const auto result = tree->document.load_buffer(text.data(), text.size(), options);
   if (!result)

@@ -21,8 +21,7 @@ class HttpStream {
   std::string location;                   // the complete URL to which a redirect leads; empty: this isn't a redirect
   int64_t contentLength = -1;             // bytes in this reply; -1: unknown
 
-  // Blocks until `size` bytes have arrived, and returns `size`. Returns less at the end of the file, or if Error() is
-  // set.
+  // Blocks until `size` bytes have arrived, and returns `size`. Returns less at the end of the file or after an error.
   std::size_t Read(char* bytes, std::size_t size);
   const std::string& Error() const;  // empty: no error
 

@@ -70,8 +70,7 @@ class Phone {
   virtual ~Phone() = default;
   virtual std::string PackagePath() = 0;  // the file that this application was installed from
   // Opens the system's installer, which asks the player. On Android above API level 23, the installer can't read the
-  // file unless the application's file provider shares it. The provider's name is that of the package and
-  // ".fileprovider".
+  // file unless the application's file provider shares it. The provider is called like the package, + ".fileprovider".
   virtual void InstallPackage(const std::string& path) = 0;
   virtual void Restart(int delay) = 0;               // on Android, calls "doRestart" of the host's activity
   virtual void OpenURL(const std::string& url) = 0;  // in the browser, or in the store
@@ -84,8 +83,8 @@ struct Services {
   static std::unique_ptr<VoiceChat> voice;
   static std::unique_ptr<Phone> phone;
 
-  // Calls a service. The game goes on if the service fails: its exception is reported here, and the result is false.
-  // Any thread.
+  // Calls a service. If the service throws, that is reported here, and the result is false: the game goes on. Any
+  // thread.
   template <class Call>
   static bool Try(Call call) {
     try {
