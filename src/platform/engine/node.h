@@ -74,7 +74,7 @@ class Component : public Object {
   virtual void OnMessage(std::string_view /*name*/, std::string_view /*text*/) {}  // from Node::SendMessage()
   // Called in a copy of a node, before Awake. Takes over the state of the original, or nothing by default.
   virtual void CopyFrom(const Component& /*original*/) {}
-  virtual bool IsPartOfLayout() const { return false; }  // true: the node is a list, see Node::RequestLayout()
+  virtual bool IsPartOfLayout() const { return false; }  // true: Node::LayOut() looks at the node's size or children
 
  private:
   friend class Engine;
