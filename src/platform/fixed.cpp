@@ -119,7 +119,7 @@ int64_t AngleOf(FP y, FP x) {
 }
 FP DegreesOf(FP y, FP x) {                                           // the same angle in degrees
   constexpr int64_t degreesPerRadian = 8257192040480628450;          // with 57 fractional bits
-  const Int128 degrees = Int128(AngleOf(y, x)) * degreesPerRadian;   // with 61 + 57 = 86 + 32
+  const Int128 degrees = Int128(AngleOf(y, x)) * degreesPerRadian;   // with 61 + 57: 86 more than an FP
   return FP::FromRaw(int64_t((degrees + (Int128(1) << 85)) >> 86));  // rounded
 }
 

@@ -69,7 +69,7 @@ class GraphicRaycaster : public Component {};  // has no effect in this version,
 
 // --- texts and pictures
 
-enum class TextAnchor {
+enum class TextAnchor {  // row by row; LayOutGrid() computes with the values
   UpperLeft,
   UpperCenter,
   UpperRight,
@@ -83,7 +83,7 @@ enum class TextAnchor {
 
 struct GraphicState {
   Color color;
-  Color tint;  // is multiplied with the color; CrossFadeColor() changes it
+  Color tint;  // applied on top of the color, for example to fade the widget out. CrossFadeColor() changes it
   Ref<Material> material;
 };
 void CrossFade(Component& owner, Color& tint, Color target, double seconds, Weak<Tween>& fade);
@@ -103,7 +103,7 @@ struct TextState : GraphicState {
   int fontSize = 24;
   bool wraps = false;  // true: lines that are too long are broken, at spaces and at Chinese characters
   TextAnchor alignment = TextAnchor::MiddleCenter;
-  std::string lastFitted;  // the text when a ContentSizeFitter last changed the widget's size
+  std::string lastFitted;  // the text at the last Node::LayOut(), for ContentSizeFitter
 };
 // There is no font, so sizes are estimates: a Latin character is half as wide as the font is high, and other characters
 // are as wide as the font is high.
