@@ -34,6 +34,25 @@ struct Logger : Component {
   }
 };
 
+struct MessageLogger : Component {
+  void OnMessage(std::string_view name, std::string_view text) override {
+    callLog += std::string(name) + std::string(text) + ";";
+  }
+};
+
+Ref<AnimationClip> MakeSlowClip() {  // lasts 1 s
+  const auto clip = Make<AnimationClip>();
+  clip->events = {{.time = 0.5, .message = "half"}, {.time = 1, .message = "end"}};
+  return clip;
+}
+Ref<AnimationClip> MakeFastLoop() {  // lasts 0.25 s
+  const auto clip = Make<AnimationClip>();
+  clip->length = 0.25;
+  clip->loop = true;
+  clip->events = {{.time = 0.25, .message = "round", .text = "!"}};
+  return clip;
+}
+
 void ExpectNear(Vector3 actual, Vector3 expected) {
   EXPECT_NEAR((actual - expected).Length(), 0, 1e-5) << actual.x << " " << actual.y << " " << actual.z;
 }
@@ -280,25 +299,6 @@ TEST_F(EngineTest, AnAnimatorTellsItsBehaviourWhichStateItEntersAndExits) {
   animator.CrossFade("closed");
   RunFrame(1);
   EXPECT_EQ(TakeCallLog(), "exit open;enter closed;");
-}
-
-struct MessageLogger : Component {
-  void OnMessage(std::string_view name, std::string_view text) override {
-    callLog += std::string(name) + std::string(text) + ";";
-  }
-};
-
-static Ref<AnimationClip> MakeSlowClip() {  // lasts 1 s
-  const auto clip = Make<AnimationClip>();
-  clip->events = {{.time = 0.5, .message = "half"}, {.time = 1, .message = "end"}};
-  return clip;
-}
-static Ref<AnimationClip> MakeFastLoop() {  // lasts 0.25 s
-  const auto clip = Make<AnimationClip>();
-  clip->length = 0.25;
-  clip->loop = true;
-  clip->events = {{.time = 0.25, .message = "round", .text = "!"}};
-  return clip;
 }
 
 TEST_F(EngineTest, AnAnimatorSendsTheEventsOfItsClips) {
