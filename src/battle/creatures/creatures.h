@@ -18,9 +18,6 @@
 // Units, where nothing else is said: seconds, metres, degrees. Whole numbers in a tree's Pause are ms: Pause(500).
 //
 // A logic frame has 66 ms, so there are about 15 in a second: MoveSpd / 15 is a bullet's way in a frame.
-//
-// Many patterns show the same effects: 4000163 marks on the floor where a strike comes, 4000176 shows where a monster
-// appears, and 4000310 shows that a monster has grown.
 #pragma once
 
 #include "battle/ai/engine/behavior_tree.h"

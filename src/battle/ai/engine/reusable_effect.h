@@ -8,6 +8,11 @@
 #include "platform/fixed.h"
 #include "platform/object.h"
 
+// Effects that many monsters show, by their ids.
+inline constexpr int strikeMarkEffect = 4000163;  // on the floor, where a strike will come
+inline constexpr int arrivalEffect = 4000176;     // where a monster appears
+inline constexpr int growthEffect = 4000310;      // a monster has become larger
+
 // The size of the area in which a bullet hurts, divided by a number. Marks get their size from this, so that players
 // see where they are safe. If the bullet's row has no size: 1, and an error in the log.
 FP AoeRange(int bulletID, float divisor = 1);
