@@ -3,6 +3,7 @@
 //   02  it dashes to three places, the last of which is where its target stands, and strikes there
 //   04  it aims for a moment, and sweeps a beam over the floor
 //   05  up to eight stands (monsters 151001) appear around the boss, aim at its target, and fire together
+// A stand is a monster that does nothing else, and vanishes after its shot.
 #include <array>
 #include <vector>
 
@@ -29,6 +30,14 @@ using enum EAIBehaviorState;
 
 namespace {
 
+constexpr int standMonster = 151001;
+
+// --- weapons. Each fires the bullet with the same id
+constexpr int beamWeapon = 15000104;       // of the boss
+constexpr int standBeamWeapon = 15000105;  // of a stand
+constexpr int dashWeapon = 1500010201;     // hurts heroes in the way of the dash
+constexpr int dashEndWeapon = 1500010202;  // strikes where the dash ends
+
 // --- stands
 
 // Shows a player that a stand aims at him: a line grows from the stand to its target, and then follows the target. It
@@ -43,27 +52,30 @@ struct AIBehavior_move151001_Aiming : AIBehavior_routine {
       preLineEff.Hide();
       preCirEff.Hide();
     });
-    for (FP curDistance;; co_await NextFrame()) {
+    constexpr FP growthPerFrame = 1.4_fp, lineWidth = 0.2_fp;
+    constexpr FP startHeight = 1.1_fp, drop = 0.5_fp;  // the line begins on the stand, and leads down a little
+    for (FP lineLength;; co_await NextFrame()) {
       const ::Entity* const target = Target();
       if (!target) continue;
       TurnTo(target);
-      const TSVector way = target->Position() - Entity->Position();
-      const FP pitch = 180 * Atan2(0.5_fp, way.Length()) / pi;
-      curDistance = Min(curDistance + 1.4_fp, way.Length());  // a frame's growth
-      preLineEff.Show(Entity->Position() + TSVector{0, 1.1_fp, 0}, Rotation::Euler(pitch, MathUtils::getAngle(way), 0));
-      preLineEff.SetLineSize({curDistance, 0.2_fp});
+      const TSVector toTarget = target->Position() - Entity->Position();
+      const FP pitch = 180 * Atan2(drop, toTarget.Length()) / pi;
+      lineLength = Min(lineLength + growthPerFrame, toTarget.Length());
+      preLineEff.Show(Entity->Position() + TSVector{0, startHeight, 0},
+                      Rotation::Euler(pitch, MathUtils::getAngle(toTarget), 0));
+      preLineEff.SetLineSize({lineLength, lineWidth});
       preCirEff.Show(target->Position() + TSVector::up);
     }
   }
 
-  ReusableEffect preLineEff, preCirEff;
+  ReusableEffect preLineEff, preCirEff;  // the line, and a circle on the target
 };
 
 struct AIBehavior_move151001_Shoot : AIBehavior_move {  // a stand's shot
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
-    EquipWeapon(15000105);
+    EquipWeapon(standBeamWeapon);
   }
   EAIBehaviorState FrameTick(FP) override {
     ShootAimed();
@@ -71,36 +83,38 @@ struct AIBehavior_move151001_Shoot : AIBehavior_move {  // a stand's shot
   }
 };
 
-// A stand aims until its boss calls StartShoot. Then it fires a beam at the place where its target stands, and
+// A stand aims until its boss calls StartShoot(). Then it fires a beam at the place where its target stands, and
 // vanishes.
 struct AIBehaviorTree_151001 : MonsterTree {
   TSVector targetPos;  // the beam ends there. Set right before the shot
 
-  void StartShoot(bool explodes) {  // explodes: shows an explosion at the beam's end
+  void StartShoot(bool withExplosion) {  // withExplosion: at the beam's end
     if (std::exchange(startShoot, true)) return;
-    showsExplosion = explodes;
+    showsExplosion = withExplosion;
     Abort();
   }
-  void Leave() {
+  void Vanish() {
     Entity->SetActive(false);
     Entity->OnKillSelf();
   }
 
  private:
   BehaviorNode Build() override {
-    return Selector(
-        {CondiSequence{{[this] { return !startShoot; }}, {Leaf<AIBehavior_move151001_Aiming>()}},
-         Sequence({Callback([this] { return TakeAim(); }), PauseMs(250), Leaf<AIBehavior_move151001_Shoot>(),
-                   Callback([this] { Explode(); }), PauseMs(250), Callback([this] { Leave(); })})});
+    const auto isAiming = [this] { return !startShoot; };
+    return Selector({CondiSequence{{isAiming}, {ShowAim()}},
+                     Sequence({Callback([this] { return ChooseEndOfBeam(); }), PauseMs(250), FireBeam(),
+                               Callback([this] { ShowExplosion(); }), PauseMs(250), Callback([this] { Vanish(); })})});
   }
-  bool TakeAim() {
+  BehaviorNode ShowAim() { return Leaf<AIBehavior_move151001_Aiming>(); }
+  BehaviorNode FireBeam() { return Leaf<AIBehavior_move151001_Shoot>(); }
+  bool ChooseEndOfBeam() {  // false: there is no target, and the stand tries again
     const ::Entity* const target = Entity->AttackTarget();
     if (target) targetPos = target->Position();
     return target;
   }
-  void Explode() {
-    if (showsExplosion)
-      LeaveEffectForMs(1500, "Prefab/Monster/Bullet/Boss_150001_05_Boom", targetPos + TSVector{0, 0.1_fp, 0});
+  void ShowExplosion() {
+    if (!showsExplosion) return;
+    LeaveEffectForMs(1500, "Prefab/Monster/Bullet/Boss_150001_05_Boom", targetPos + TSVector{0, 0.1_fp, 0});
   }
   bool startShoot = false, showsExplosion = false;
 };
@@ -149,22 +163,23 @@ bool IsInner(const CRoomInstance& room, TSVector place, int margin) {
   return margin < x && x < room.RoomWidth() - margin && margin < y && y < room.RoomHeight() - margin;
 }
 
-// Skill 01: monsters leap out of the boss, one after the other, unless there are many in the room already.
+// Skill 01: four monsters leap out of the boss, one after the other. Fewer come if there are many already.
 struct AIBehavior_move15000101 : AIBehavior_routine {
-  AIBehavior_move15000101(::Entity& entity, int total, FP interval)
-      : AIBehavior_routine(entity), totalCreateCount(total), genInterval(interval) {}
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
+    constexpr int monsters = 4;
+    constexpr FP secondsApart = 1;
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-    if (!room || room->GetCurRoomMonsterCount() > 2) co_return;
-    FP next;  // world time after which another monster comes; the first comes at once
-    for (int left = totalCreateCount;; co_await NextFrame()) {
+    if (!room || room->GetCurRoomMonsterCount() > 2) co_return;  // counts the boss, too
+    FP nextTime;  // of the world: when the next monster comes. The first one comes at once
+    for (int left = monsters;; co_await NextFrame()) {
       const ::Entity* const target = Target();
       if (!target) co_return;
       TurnTo(target);
       if (left == 0 || worldMgr->GetMonsters().size() > 5) co_return;
-      if (Now() <= next) continue;
+      if (Now() <= nextTime) continue;
       GenerateMonster();
-      next = Now() + genInterval;
+      nextTime = Now() + secondsApart;
       --left;
     }
   }
@@ -175,129 +190,125 @@ struct AIBehavior_move15000101 : AIBehavior_routine {
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     const TSVector ahead = Entity->Position() + Entity->transform->Forward() * 1.1_fp;
     const auto monster = SummonMonster(*Entity, id, room && IsInner(*room, ahead, 2) ? ahead : Entity->Position());
-    if (monster) {
-      monster->SetHide(true);   // until it leaps
-      monster->ActionMode = 1;  // its tree begins with the leap
-    }
-    LaterIfAlive(1.4_fp, [this] { AniMachine().ChangeState("Skill01"); });
+    monster->SetHide(true);           // until it leaps
+    monster->ActionMode = 1;          // its tree begins with the leap
+    constexpr FP untilLeap = 1.4_fp;  // s. New monsters stand still for a second
+    LaterIfAlive(untilLeap, [this] { AniMachine().ChangeState("Skill01"); });
   }
-
-  const int totalCreateCount;
-  const FP genInterval;  // s
 };
 
-struct AIBehavior_move15000102_Warning : AIBehavior_routine {  // a glow warns of the dash
-  AIBehavior_move15000102_Warning(::Entity& entity, FP warningInterval)
-      : AIBehavior_routine(entity),
-        showInterval(warningInterval),
-        chargeEff(entity, "Prefab/Monster/Bullet/Boss_150001_02_Xl") {}
+struct AIBehavior_move15000102_Warning : AIBehavior_routine {  // skill 02: a glow warns of the dash
+  explicit AIBehavior_move15000102_Warning(::Entity& entity)
+      : AIBehavior_routine(entity), chargeEff(entity, "Prefab/Monster/Bullet/Boss_150001_02_Xl") {}
   Routine Run() override {
     chargeEff.Show(Entity->Position() + TSVector::up);
     AtEnd("charge", [this] { chargeEff.Hide(); });
     AniMachine().ChangeState("Skill02");
-    co_await For(showInterval);
+    co_await For(0.5_fp);
   }
 
-  const FP showInterval;  // s
   ReusableEffect chargeEff;
 };
 
-// Skill 04: turns to its target for warnTime, and fires its sweeping beam. It stays until the beam has ended.
+// Skill 04: turns to its target for 0.8 s, and fires its sweeping beam. It stays until the beam has ended.
 struct AIBehavior_move15000104 : AIBehavior_routine {
-  AIBehavior_move15000104(::Entity& entity, FP warnTime)
-      : AIBehavior_routine(entity), warnTime(warnTime), attackTime(BulletLifetime(15000104)) {}
+  explicit AIBehavior_move15000104(::Entity& entity)
+      : AIBehavior_routine(entity), beamSeconds(BulletLifetime(beamWeapon)) {}
   Routine Run() override {
-    EquipWeapon(15000104);
+    EquipWeapon(beamWeapon);
     AniMachine().ChangeState("Skill04");
-    co_await For(warnTime, [this] { TurnToIfStanding(Target()); });
+    co_await For(0.8_fp, [this] { TurnToIfStanding(Target()); });
     co_await NextFrame();
     if (!Target()) co_return;
     ShootAimed();
-    co_await For(attackTime);
+    co_await For(beamSeconds);
   }
 
-  const FP warnTime, attackTime;  // s
+  const FP beamSeconds;
 };
 
-// Skill 05: monsters that fire a beam ("stands") appear in a ring around the boss, one after the other. All are told to
-// fire 1.2 s after the last one has come, or at once if the boss is interrupted.
+// Skill 05: eight stands appear in a ring around the boss, one after the other. None comes where the ring leads out of
+// the room. All are told to fire 1.2 s after the last one has come, or at once if the boss is interrupted.
 struct AIBehavior_move15000105 : AIBehavior_routine {
-  AIBehavior_move15000105(::Entity& entity, FP angleInterval, FP genInterval, FP dis, int totalCount)
-      : AIBehavior_routine(entity),
-        angleInterval(angleInterval),
-        genInterval(genInterval),
-        distance(dis),
-        genEffs(std::size_t(totalCount), ReusableEffect(entity, 4000176)) {}
+  explicit AIBehavior_move15000105(::Entity& entity)
+      : AIBehavior_routine(entity), genEffs(standCount, ReusableEffect(entity, arrivalEffect)) {}
   Routine Run() override {
     std::erase_if(standMonsters, [](const auto& stand) { return IsDeadOrRemoved(stand.Get()); });
-    AniMachine().ChangeState("Skill03");  // an animation; it has another number than the skill
-    for (std::size_t i = 0; i < genEffs.size(); ++i) {
-      if (i > 0) co_await For(genInterval);
-      GenerateStand(int(i) * angleInterval, genEffs[i]);
+    AniMachine().ChangeState("Skill03");  // the clip has another number than the skill
+    for (int i = 0; i < standCount; ++i) {
+      if (i > 0) co_await For(0.2_fp);
+      GenerateStand(i * (360 / standCount), genEffs[std::size_t(i)]);
     }
     co_await For(1.2_fp);
   }
   void OnEndIfAlive() override {
-    bool first = true;  // all beams end at the same target, so one explosion is enough
+    bool withExplosion = true;  // of the first beam. All beams end at the same target, so that is enough
     for (const auto& stand : standMonsters) {
-      if (!IsDeadOrRemoved(stand.Get())) TreeOfStand(stand.Get())->StartShoot(std::exchange(first, false));
+      if (IsDeadOrRemoved(stand.Get())) continue;
+      TreeOfStand(stand.Get())->StartShoot(withExplosion);
+      withExplosion = false;
     }
   }
   void Dismiss() {  // the stands vanish without a shot
     for (const auto& stand : std::exchange(standMonsters, {})) {
-      if (!IsDeadOrRemoved(stand.Get())) TreeOfStand(stand.Get())->Leave();
+      if (!IsDeadOrRemoved(stand.Get())) TreeOfStand(stand.Get())->Vanish();
     }
   }
 
  private:
-  void GenerateStand(FP angle, ReusableEffect& mark) {
-    const TSVector place = Entity->Position() + TSVector{Sin(angle), 0, Cos(angle)} * distance;
+  void GenerateStand(FP angle, ReusableEffect& arrival) {
+    constexpr FP radius = 6;  // of the ring
+    const TSVector place = Entity->Position() + TSVector{Sin(angle), 0, Cos(angle)} * radius;
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-    const auto stand = room && IsInner(*room, place, 1) ? SummonMonster(*Entity, 151001, place) : nullptr;
-    if (!stand) return;
+    if (!room || !IsInner(*room, place, 1)) return;
+    const auto stand = SummonMonster(*Entity, standMonster, place);
     standMonsters.push_back(stand);
-    mark.ShowForMs(1200, stand->Position() + TSVector{0, 0.2_fp, 0});
+    arrival.ShowForMs(1200, stand->Position() + TSVector{0, 0.2_fp, 0});
   }
 
-  const FP angleInterval, genInterval, distance;  // between neighbours: degrees, s; from the boss
-  std::vector<ReusableEffect> genEffs;            // shows where each stand appears
+  static constexpr int standCount = 8;
+  std::vector<ReusableEffect> genEffs;  // shows where each stand appears
   std::vector<Weak<MonsterEntity>> standMonsters;
 };
+
+// --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
 struct AIBehaviorTree_150001 : AIBehaviorTree_cycleBoss {
   Skills CreateAIRoot() override {
     const auto dash =
         Leaf<AIBehavior_move15000102_Dash>(ThreePointDash{.speed = 6,
-                                                          .carriedWeapon = 1500010201,
-                                                          .strikeWeapon = 1500010202,
+                                                          .carriedWeapon = dashWeapon,
+                                                          .strikeWeapon = dashEndWeapon,
                                                           .trail = "Prefab/Monster/Bullet/Boss_150001_02_Canying"});
-    AI_GenerateStand = Leaf<AIBehavior_move15000105>(45, 0.2_fp, 6, 8);  // eight stands, 45 degrees apart
+    AI_GenerateStand = Leaf<AIBehavior_move15000105>();
     return {
-        {"15000101",
-         Sequence({LeaveRoomEdge({.ifWithin = 1, .stopAt = 4}), TurnToTarget(), Leaf<AIBehavior_move15000101>(4, 1)})},
+        {"15000101", Sequence({LeaveRoomEdge({.ifWithin = 1, .stopAt = 4}), TurnToTarget(), LetMonstersOut()})},
         // Planned twice: without a target, the first plan makes the skill fail. The second aims anew after the warning.
-        {"15000102",
-         Sequence({dash->PlanPath(), Leaf<AIBehavior_move15000102_Warning>(0.5_fp), dash->PlanPath(), dash})},
-        {"15000104", Leaf<AIBehavior_move15000104>(0.8_fp)},
+        {"15000102", Sequence({dash->PlanPath(), WarnOfDash(), dash->PlanPath(), dash})},
+        {"15000104", AimAndSweepBeam()},
         {"15000105", AI_GenerateStand},
     };
   }
+  BehaviorNode LetMonstersOut() { return Leaf<AIBehavior_move15000101>(); }
+  BehaviorNode WarnOfDash() { return Leaf<AIBehavior_move15000102_Warning>(); }
+  BehaviorNode AimAndSweepBeam() { return Leaf<AIBehavior_move15000104>(); }
+
   void AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds) override {
     // The config may name a skill 03, which doesn't exist. The boss goes on at once; for other unknown ids, it pauses.
     if (id != "15000103") AIBehaviorTree_cycleBoss::AddStep(cycle, id, seconds);
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override { AI_GenerateStand->Dismiss(); }
 
-  Ref<AIBehavior_move15000105> AI_GenerateStand;
+  Ref<AIBehavior_move15000105> AI_GenerateStand;  // skill 05. Its stands vanish when the boss dies
 };
 
 }  // namespace
 
 void RegisterBoss150001(const CreatureClasses& all) {
-  all.bullets.Add<Bullet15000102>(15000102);
-  all.bullets.Add<Bullet15000104>(15000104);
-  all.bullets.Add<Bullet15000105>(15000105);
-  all.bullets.Add<Bullet15000302>(1500010202);
+  all.bullets.Add<Bullet15000102>(15000102);  // the boss doesn't fire this one
+  all.bullets.Add<Bullet15000104>(beamWeapon);
+  all.bullets.Add<Bullet15000105>(standBeamWeapon);
+  all.bullets.Add<Bullet15000302>(dashEndWeapon);
   all.trees.Add<AIBehaviorTree_150001>(150001);
-  all.trees.Add<AIBehaviorTree_151001>(151001);
+  all.trees.Add<AIBehaviorTree_151001>(standMonster);
 }

@@ -20,6 +20,12 @@
 
 namespace {
 
+// --- weapons. Each fires the bullet with the same id
+constexpr int runningBeamWeapon = 15000201;
+constexpr int sweepingBeamWeapon = 15000202;
+constexpr int blastingBeamWeapon = 15000203;
+constexpr int fanWeapon = 15000204;
+
 // --- bullets
 
 class Bullet15000202 : public BulletSweepingBeam {  // skill 02
@@ -34,7 +40,7 @@ class Bullet15000202 : public BulletSweepingBeam {  // skill 02
   }
 };
 
-// Skill 03: a beam that stays on the place where its owner's target stood. When it ends, a blast there hurts the target
+// Skill 03: a beam that stays on the place where the boss's target stood. When it ends, a blast there hurts the target
 // if that is within 3 m.
 class Bullet15000203 : public BulletGroundBeam {
  public:
@@ -55,9 +61,9 @@ class Bullet15000203 : public BulletGroundBeam {
     BulletGroundBeam::OnExplode();
     if (IsDeadOrRemoved(EntityOwn.Get())) return;
     const TSVector end = GroundPoint(transform->GetAngle(), distance, 0.1_fp);
-    if (Entity* const target = EntityOwn->AttackTarget(); target && target->Position().DistanceTo(end) < 3) {
-      TrigHurt(*target);
-    }
+    constexpr FP blastRadius = 3;
+    Entity* const target = EntityOwn->AttackTarget();
+    if (target && target->Position().DistanceTo(end) < blastRadius) TrigHurt(*target);
     if (const auto effect = CreateEffect("Prefab/Monster/Bullet/Monster_130005_Boom")) { effect->PlayOnce(end, 1000); }
   }
 
@@ -68,7 +74,8 @@ class Bullet15000203 : public BulletGroundBeam {
 class Bullet15000204 : public BulletBaseEntity {  // one of the fan of skill 04
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
-    OnCreatePhxCapsule(id, 3, 0.3_fp);
+    constexpr FP length = 3, radius = 0.3_fp;
+    OnCreatePhxCapsule(id, length, radius);
     GoLogic->SetLayer(CLayerMgr::Bullet);
   }
 };
@@ -76,9 +83,9 @@ class Bullet15000204 : public BulletBaseEntity {  // one of the fan of skill 04
 // --- skills
 
 struct AIBehavior_move15000201 : AIBehavior_move15000202 {  // skill 01
-  explicit AIBehavior_move15000201(::Entity& entity) : AIBehavior_move15000202(entity, 15000201) {}
+  explicit AIBehavior_move15000201(::Entity& entity) : AIBehavior_move15000202(entity, runningBeamWeapon) {}
   void OnTurned() override { startAtkTime = Now(); }
-  void Attack() override { DisposeAtEnd(Shoot({0, 0, 10})); }
+  void Attack() override { DisposeAtEnd(Shoot({0, 0, 10})); }  // the beam moves back to the boss at once
 };
 
 // Skill 03: three beams. Before each, the boss aims for half a second and then stands still for a second, in which its
@@ -87,11 +94,11 @@ struct AIBehavior_move15000203 : AIBehavior_routine {
   using AIBehavior_routine::AIBehavior_routine;
   bool CanContinue() override { return Target(); }
   Routine Run() override {
-    EquipWeapon(15000203);
+    EquipWeapon(blastingBeamWeapon);
     AniMachine().ChangeState("Skill02");
     const auto aim = [this] { TurnToIfStanding(Target()); };
     for (int beam = 0; beam < 3; ++beam) {
-      const FP start = Now();
+      const FP start = Now();  // the rest after a beam is part of the next half second
       if (beam > 0) {
         co_await For(0.2_fp);
         co_await NextFrame();
@@ -105,18 +112,24 @@ struct AIBehavior_move15000203 : AIBehavior_routine {
   }
 };
 
-// Skill 04: makes a fan of bullets in front of the boss, one a frame, and then releases them one by one.
+// Skill 04: makes a fan of bullets in front of the boss, one a frame, and then releases them one by one. The fan has
+// three rows across the way to the target.
 struct AIBehavior_move15000204 : AIBehavior_routine {
   using AIBehavior_routine::AIBehavior_routine;
-  using Fan = std::array<Ref<BulletBaseEntity>, 36>;  // in the order of their release
+  static constexpr int rows = 3, columns = 12;
+  using Fan = std::array<Ref<BulletBaseEntity>, rows * columns>;  // in the order of their release
   Routine Run() override {
-    EquipWeapon(15000204);
+    EquipWeapon(fanWeapon);
     for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
-    AniMachine().ChangeState("Skill03");
+    AniMachine().ChangeState("Skill03");  // the clip has another number than the skill
     Fan bulletsData;
-    for (int i = 0; i < int(bulletsData.size()); ++i) {
-      co_await NextFrame();
-      Build(i / 6, i % 6, bulletsData);
+    for (int pair = 0; pair < columns / 2; ++pair) {  // from the middle outward
+      for (int row = 0; row < rows; ++row) {
+        for (const bool isRight : {false, true}) {
+          co_await NextFrame();
+          AddBullet(bulletsData, {row, pair, isRight});
+        }
+      }
     }
     for (const auto& bullet : bulletsData) {
       co_await For(0.1_fp);
@@ -126,36 +139,46 @@ struct AIBehavior_move15000204 : AIBehavior_routine {
   }
   FP maxRotateTime() const override { return 1; }
 
-  // Makes one bullet. There are six groups, each farther to the sides than the one before. A group has two bullets,
-  // left and right, in each of three rows, the farthest row first.
-  void Build(int group, int place, Fan& bulletsData) {  // both from 0 to 5
-    const FP distance = 1.5_fp + (2 - place / 2) * 1.5_fp, angle = (group + 1) * 13.5_fp;
-    const FP aside = distance * Sin(angle) + 1.7_fp * group - 0.1_fp;
-    const bool right = place % 2 != 0;
-    const auto bullet = ShootAimed({right ? aside : -aside, 0.5_fp, distance * Cos(angle)});
+  struct Place {
+    int row;       // 0: the farthest one
+    int pair;      // of columns, 0: the middle ones
+    bool isRight;  // of the two columns
+  };
+  void AddBullet(Fan& bulletsData, Place place) {
+    const auto& [row, pair, isRight] = place;
+    const FP distance = (rows - row) * 1.5_fp, angle = (pair + 1) * 13.5_fp;
+    const FP aside = distance * Sin(angle) + 1.7_fp * pair - 0.1_fp;
+    const auto bullet = ShootAimed({isRight ? aside : -aside, 0.5_fp, distance * Cos(angle)});
     HoldBullet(bullet);
     // The release runs along the farthest row from left to right, back along the middle one, and to the right again.
-    const int turn = (right ? group + 1 : -group) + 12 * (place / 2);
-    bulletsData[std::size_t(7 <= turn && turn <= 18 ? 30 - turn : turn + 5)] = bullet;
+    const int column = isRight ? columns / 2 + pair : columns / 2 - 1 - pair;  // from left to right
+    const int turnInRow = row == 1 ? columns - 1 - column : column;
+    bulletsData[std::size_t(row * columns + turnInRow)] = bullet;
   }
 };
 
+// --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
+
 struct AIBehaviorTree_150002 : AIBehaviorTree_cycleBoss {
   Skills CreateAIRoot() override {
-    return {{"15000201", Leaf<AIBehavior_move15000201>()},
-            {"15000202", Leaf<AIBehavior_move15000202>(15000202)},
-            {"15000203", Leaf<AIBehavior_move15000203>()},
-            {"15000204", Leaf<AIBehavior_move15000204>()},
+    return {{"15000201", RunBeamToTarget()},
+            {"15000202", SweepBeam()},
+            {"15000203", FireThreeBlastingBeams()},
+            {"15000204", ReleaseFanOneByOne()},
             {"15000205", SummonAround({.count = 2, .secondsApart = 0.2_fp})}};
   }
+  BehaviorNode RunBeamToTarget() { return Leaf<AIBehavior_move15000201>(); }
+  BehaviorNode SweepBeam() { return Leaf<AIBehavior_move15000202>(sweepingBeamWeapon); }
+  BehaviorNode FireThreeBlastingBeams() { return Leaf<AIBehavior_move15000203>(); }
+  BehaviorNode ReleaseFanOneByOne() { return Leaf<AIBehavior_move15000204>(); }
 };
 
 }  // namespace
 
 void RegisterBoss150002(const CreatureClasses& all) {
-  all.bullets.Add<BulletRunningBeam>(15000201);
-  all.bullets.Add<Bullet15000202>(15000202);
-  all.bullets.Add<Bullet15000203>(15000203);
-  all.bullets.Add<Bullet15000204>(15000204);
+  all.bullets.Add<BulletRunningBeam>(runningBeamWeapon);
+  all.bullets.Add<Bullet15000202>(sweepingBeamWeapon);
+  all.bullets.Add<Bullet15000203>(blastingBeamWeapon);
+  all.bullets.Add<Bullet15000204>(fanWeapon);
   all.trees.Add<AIBehaviorTree_150002>(150002);
 }
