@@ -3,7 +3,7 @@
 //   02  it flies up, and slams down beside its target
 //   03  three walls of bullets, which weave left and right
 //   04  it dashes at its target unseen, and then fires a row of bullets
-//   05  marks five places around its target, and strikes them one after the other
+//   05  it marks five places around its target, and strikes them one after the other
 #include <vector>
 
 #include "battle/ai/patterns/chases.h"
@@ -29,9 +29,17 @@ using enum EAIBehaviorState;
 
 namespace {
 
+// --- weapons. Each fires the bullet with the same id
+constexpr int fireWeapon = 15000301;
+constexpr int slamWeapon = 15000302;
+constexpr int wallWeapon = 15000303;
+constexpr int dashWeapon = 1500030401;  // hurts heroes in the way of the dash
+constexpr int rowWeapon = 1500030402;   // after the dash
+constexpr int strikeWeapon = 15000305;
+
 // --- bullets
 
-// Skill 01: the fire ahead of the boss. Every 0.85 s, it hurts one of those who stand in it.
+// Skill 01: the fire ahead of the boss. Every 0.85 s, it hurts one of the heroes in it.
 class Bullet15000301 : public Bullet15000102 {
   FP offset() const override { return 5; }
   TSVector BodySize() const override { return {3, 3, 7.5_fp}; }
@@ -46,7 +54,7 @@ class Bullet15000301 : public Bullet15000102 {
     const Ref<Entity> target(col.EntityAs<Entity>());
     if (target && target != EntityOwn && !WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) TrigHurt(*target);
   }
-  FP duration;  // s since the last touch that counted
+  FP duration;  // s since the last hurt
 };
 
 class Bullet1500030401 : public Bullet15000102 {  // rides ahead of the dash of skill 04, and hurts heroes in the way
@@ -60,24 +68,25 @@ class Bullet1500030401 : public Bullet15000102 {  // rides ahead of the dash of 
 // Skill 01: turns to its target for half a second, and breathes fire.
 struct AIBehavior_move15000301 : AIBehavior_routine {
   explicit AIBehavior_move15000301(::Entity& entity)
-      : AIBehavior_routine(entity), attackTime(BulletLifetime(15000301)) {}
+      : AIBehavior_routine(entity), fireSeconds(BulletLifetime(fireWeapon)) {}
   Routine Run() override {
-    EquipWeapon(15000301);
+    EquipWeapon(fireWeapon);
     AniMachine().ChangeState("Skill01");
     co_await For(0.5_fp, [this] { TurnToIfStanding(Target()); });
-    const FP startAtkTime = Now();
+    const FP turned = Now();
     co_await NextFrame();
     Shoot();
-    while (!IsExpire(startAtkTime, attackTime)) co_await NextFrame();
+    while (!IsExpire(turned, fireSeconds)) co_await NextFrame();
   }
 
-  const FP attackTime;  // s until the fire has ended
+  const FP fireSeconds;
 };
 
-struct AIBehavior_move15000302 : AIBehavior_move_FlyAndFallAttack {  // skill 02: slams down beside its target
+// Skill 02: rises to a height of 10 m, and slams down beside its target.
+struct AIBehavior_move15000302 : AIBehavior_move_FlyAndFallAttack {
   explicit AIBehavior_move15000302(::Entity& entity)
-      : AIBehavior_move_FlyAndFallAttack(entity, 1.5_fp, 10, "Skill02"),
-        size(AoeRange(15000302, 2.5f)),
+      : AIBehavior_move_FlyAndFallAttack(entity, riseSpeed, height, "Skill02"),
+        size(AoeRange(slamWeapon, slamEffectRadius)),
         bulletEff(entity, "Prefab/Monster/Bullet/Boss_150003_02") {}
   void Initialize() override {
     AIBehavior_move_FlyAndFallAttack::Initialize();
@@ -90,7 +99,9 @@ struct AIBehavior_move15000302 : AIBehavior_move_FlyAndFallAttack {  // skill 02
     if (PureEffectEntity* const slam = bulletEff.Effect()) slam->SetScale(TSVector::one * size);
   }
 
-  const FP size;  // scale of the slam's effect, along all axes
+  static constexpr FP riseSpeed = 1.5_fp, height = 10;  // times its own speed; m
+  static constexpr float slamEffectRadius = 2.5f;       // m, at its own size
+  const FP size;                                        // of the slam's effect, along all axes
   ReusableEffect bulletEff;
 };
 
@@ -100,15 +111,17 @@ struct AIBehavior_move15000303 : AIBehavior_routine {
   using AIBehavior_routine::AIBehavior_routine;
   bool CanContinue() override { return Target(); }
   Routine Run() override {
-    EquipWeapon(15000303);
+    EquipWeapon(wallWeapon);
     if (!Target()) co_return;
     for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
     AniMachine().ChangeState("Skill03");
-    for (int group = 0; group < 3; ++group) {
+    for (const Side firstSide : {Left, Right, Left}) {
       std::vector<Ref<BulletBaseEntity>> wall;
-      for (int i = 0; i < 10; ++i) {
-        if (i % 2 == 0) co_await NextFrame();
-        if (const auto bullet = AddBullet(i, group == 1 ? -1 : 1)) wall.push_back(bullet);
+      for (int pair = 0; pair < 5; ++pair) {  // from the middle outward
+        co_await NextFrame();
+        for (const Side side : {Left, Right}) {
+          if (const auto bullet = AddBullet(pair, side, firstSide)) wall.push_back(bullet);
+        }
       }
       const FP complete = Now();
       co_await NextFrame();
@@ -123,16 +136,19 @@ struct AIBehavior_move15000303 : AIBehavior_routine {
   FP maxRotateTime() const override { return 1.2_fp; }
   void OnEndIfAlive() override { AniMachine().ChangeState("Idle"); }
 
-  // Makes bullet i of a wall, from the middle outward, the left one of a pair first. Null: its place is outside the
-  // room. rotPositive: 1 or -1, the side to which it weaves first.
-  Ref<BulletBaseEntity> AddBullet(int i, int rotPositive) {
-    const FP lateral = (1.25_fp + i / 2 * 2.5_fp) * (i % 2 != 0 ? 1 : -1);
+  enum Side { Left, Right };
+  // Null: its place is outside the room. firstSide: to which the bullet weaves first.
+  Ref<BulletBaseEntity> AddBullet(int pair, Side side, Side firstSide) {
+    constexpr FP gap = 2.5_fp, ahead = 2;
+    const FP fromMiddle = gap / 2 + pair * gap, aside = side == Right ? fromMiddle : -fromMiddle;
     const CustomTSTransform& self = *Entity->transform;
+    const TSVector place = self.Position() + self.Forward() * ahead + self.Right() * aside;
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-    if (!room || !room->IsPosInRoom(self.Position() + self.Forward() * 2 + self.Right() * lateral, {1.5_fp, 0, 1.5_fp}))
-      return nullptr;
-    const auto bullet = ShootAimed({lateral, 0, 2});
-    if (auto* const weaving = dynamic_cast<Bullet15000303*>(bullet.Get())) weaving->rotPositive = rotPositive;
+    if (!room || !room->IsPosInRoom(place, {1.5_fp, 0, 1.5_fp})) return nullptr;
+    const auto bullet = ShootAimed({aside, 0, ahead});
+    if (auto* const weaving = dynamic_cast<Bullet15000303*>(bullet.Get())) {
+      weaving->rotPositive = firstSide == Left ? 1 : -1;
+    }
     HoldBullet(bullet, {.visible = false});
     return bullet;
   }
@@ -141,16 +157,16 @@ struct AIBehavior_move15000303 : AIBehavior_routine {
 // Skill 04, first half: dashes towards its target. The boss is invisible after 0.1 s, and appears again at the end.
 struct AIBehavior_move15000304_Dash : AIBehavior_impact {
   explicit AIBehavior_move15000304_Dash(::Entity& entity)
-      : AIBehavior_impact(entity, 200), finishEff(entity, 4000227) {}
+      : AIBehavior_impact(entity, dashSpeedPercent), finishEff(entity, dashEndEffect) {}
   void Initialize() override {
     AIBehavior_impact::Initialize();
-    EquipWeapon(1500030401);
+    EquipWeapon(dashWeapon);
     DisposeAtEnd(Shoot());
     MakeHardToHit();
     LaterInRun(0.1_fp, [this] {
-      if (State() != RUNNING) return;
+      if (State() != RUNNING) return;  // the dash is over already
       Entity->SetActive(false);
-      MakeHardToHit();  // a slam right before it may have ended that
+      MakeHardToHit();  // once more: after a slam, the boss becomes easy to hit again with a delay
       AtEnd("unseen", [this] { Entity->SetActive(true); });
     });
   }
@@ -159,15 +175,21 @@ struct AIBehavior_move15000304_Dash : AIBehavior_impact {
     rushDir = target ? target->Position() - Entity->Position() : Entity->transform->Forward();
   }
   void OnEndIfAlive() override {
-    if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) {
-      const Vector2Int cell = room->GetRoomXY_NoClamp(Entity->Position());
-      const auto inner = [](int at, int size) { return std::max(2, std::min(at, size - 2)); };
-      TeleportTo(room->NearestFree(
-          CMapMgr::Get()->GetWorldPositionInRoom(inner(cell.x, room->RoomWidth()), inner(cell.y, room->RoomHeight()))));
-    }
+    MoveAwayFromWalls();
     finishEff.ShowForMs(1000, Entity->Position() + TSVector::up * 0.5_fp, Entity->transform->GetRotation());
   }
+  void MoveAwayFromWalls() {
+    constexpr int distance = 2;  // cells
+    const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    if (!room) return;
+    const Vector2Int cell = room->GetRoomXY_NoClamp(Entity->Position());
+    const int x = std::max(distance, std::min(cell.x, room->RoomWidth() - distance));
+    const int y = std::max(distance, std::min(cell.y, room->RoomHeight() - distance));
+    TeleportTo(room->NearestFree(CMapMgr::Get()->GetWorldPositionInRoom(x, y)));
+  }
 
+  static constexpr int dashSpeedPercent = 200;  // of its own speed
+  static constexpr int dashEndEffect = 4000227;
   ReusableEffect finishEff;
 };
 
@@ -175,12 +197,12 @@ struct AIBehavior_move15000304_Dash : AIBehavior_impact {
 struct AIBehavior_move15000304_Shoot : AIBehavior_routine {
   using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    EquipWeapon(1500030402);
+    EquipWeapon(rowWeapon);
     AniMachine().ChangeState("Skill03");
     for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
-    for (const int aside : {0, 3, -3, 6, -6, 9}) {
+    for (const int toTheRight : {0, 3, -3, 6, -6, 9}) {  // m
       co_await NextFrame();
-      Shoot({aside, 0, 2});
+      Shoot({toTheRight, 0, 2});
     }
   }
   void OnEndIfAlive() override { AniMachine().ChangeState("Idle"); }
@@ -188,23 +210,23 @@ struct AIBehavior_move15000304_Shoot : AIBehavior_routine {
 
 // Skill 05: marks five places around its target, and strikes them 0.6 s later, one a frame.
 struct AIBehavior_move15000305 : AIBehavior_routine {
-  AIBehavior_move15000305(::Entity& entity, const FP& judged)
+  AIBehavior_move15000305(::Entity& entity, const FP& timeOfChoice)
       : AIBehavior_routine(entity),
-        lastSkillTime(judged),
-        attackTime(BulletLifetime(15000305) + 0.5_fp),
-        radius(AoeRange(15000305)),
-        warningEffs(5, ReusableEffect(entity, 4000163, radius / 1.5_fp)) {}
+        timeOfChoice(timeOfChoice),
+        attackTime(BulletLifetime(strikeWeapon) + 0.5_fp),
+        radius(AoeRange(strikeWeapon)),
+        warningEffs(5, ReusableEffect(entity, strikeMarkEffect, radius / strikeMarkRadius)) {}
   bool CanContinue() override { return isAttacked || Target(); }
   Routine Run() override {
     isAttacked = false;
-    EquipWeapon(15000305);
+    EquipWeapon(strikeWeapon);
     AniMachine().ChangeState("Skill05");
     const ::Entity* const target = Target();
     if (!target) co_return;
     const FP distance = Entity->Position().DistanceTo(target->Position());
     while (!isRotateFinish) {
       Rotate();
-      isRotateFinish |= IsExpire(lastSkillTime, 1.2_fp);
+      isRotateFinish |= IsExpire(timeOfChoice, maxRotateTime());
       co_await NextFrame();
     }
     const std::vector<TSVector> warningPos = Warning(distance);
@@ -220,6 +242,7 @@ struct AIBehavior_move15000305 : AIBehavior_routine {
   }
   FP maxRotateTime() const override { return 1.2_fp; }
 
+  // Marks the places. They are returned as seen from the boss (x: right, z: ahead).
   std::vector<TSVector> Warning(FP distance) {
     AtEnd("marks", [this] { HideMarks(); });
     const CustomTSTransform& self = *Entity->transform;
@@ -231,14 +254,14 @@ struct AIBehavior_move15000305 : AIBehavior_routine {
     return warningPos;
   }
   void Strike(TSVector place) {
-    if (const auto bullet = Shoot(place)) bullet->scaleFactor = radius / 1.5_fp;
+    if (const auto bullet = Shoot(place)) bullet->scaleFactor = radius / strikeMarkRadius;
   }
   void HideMarks() {
     for (ReusableEffect& mark : warningEffs) mark.Hide();
   }
 
-  // Draws the next place, as seen from the boss (x: right, z: ahead). The first lies straight ahead, then come two to
-  // the left and two to the right. distance: from the boss to its target.
+  // Draws the next place. The first lies straight ahead, then come two to the left and two to the right. distance: from
+  // the boss to its target.
   TSVector GetPosByIndex(const std::vector<TSVector>& earlier, FP distance) const {
     constexpr int redraws = 15;  // while the strike would overlap an earlier one. The last draw holds in any case
     TSVector place;
@@ -258,38 +281,48 @@ struct AIBehavior_move15000305 : AIBehavior_routine {
     return {index <= 2 ? -aside : aside, 0, z};
   }
 
-  const FP& lastSkillTime;  // when the boss chose its last skill, in world time. It turns until 1.2 s after that at the
-                            // latest
-  const FP attackTime, radius;  // s until the skill ends, from its first strike on; of a strike
+  // The world time at which the boss chose its current skills, from the tree. The boss turns until 1.2 s after that at
+  // the latest. So if a longer walk came before this skill, the turn lasts for a single frame.
+  const FP& timeOfChoice;
+  const FP attackTime;  // s from the first strike to the end of the skill
+  const FP radius;      // of a strike
   std::vector<ReusableEffect> warningEffs;
   bool isAttacked = false;  // it has begun to strike, and goes on even if the target is gone
 };
 
+// --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
+
 struct AIBehaviorTree_150003 : AIBehaviorTree_cycleBoss {
   Skills CreateAIRoot() override {
-    return {{"15000301", Sequence({Approach(7.5_fp), Leaf<AIBehavior_move15000301>()})},
-            {"15000302", Leaf<AIBehavior_move15000302>()},
-            {"15000303", Leaf<AIBehavior_move15000303>()},
-            {"15000304",
-             Sequence({TurnToTarget(), Callback([this] { AniMachine().ChangeState("Skill04"); }), PauseMs(120),
-                       Leaf<AIBehavior_move15000304_Dash>(), PauseMs(100), Leaf<AIBehavior_move15000304_Shoot>()})},
-            {"15000305", Leaf<AIBehavior_move15000305>(lastSkillTime)}};
+    return {{"15000301", Sequence({Approach(7.5_fp), BreatheFire()})},
+            {"15000302", FlyUpAndSlam()},
+            {"15000303", ShootThreeWeavingWalls()},
+            {"15000304", Sequence({TurnToTarget(), ChangeAniState("Skill04"), PauseMs(120), DashUnseenAtTarget(),
+                                   PauseMs(100), ShootRow()})},
+            {"15000305", MarkAndStrikeFivePlaces()}};
   }
+  BehaviorNode BreatheFire() { return Leaf<AIBehavior_move15000301>(); }
+  BehaviorNode FlyUpAndSlam() { return Leaf<AIBehavior_move15000302>(); }
+  BehaviorNode ShootThreeWeavingWalls() { return Leaf<AIBehavior_move15000303>(); }
+  BehaviorNode DashUnseenAtTarget() { return Leaf<AIBehavior_move15000304_Dash>(); }
+  BehaviorNode ShootRow() { return Leaf<AIBehavior_move15000304_Shoot>(); }
+  BehaviorNode MarkAndStrikeFivePlaces() { return Leaf<AIBehavior_move15000305>(timeOfChoice); }
+
   void AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds) override {
-    lastSkillTime = WorldMgr::Get()->CurTime();
+    timeOfChoice = WorldMgr::Get()->CurTime();
     AIBehaviorTree_cycleBoss::AddStep(cycle, id, seconds);
   }
-  FP lastSkillTime;  // world time at which the boss last chose a skill
+  FP timeOfChoice;  // of its current skills, in world time
 };
 
 }  // namespace
 
 void RegisterBoss150003(const CreatureClasses& all) {
-  all.bullets.Add<Bullet15000301>(15000301);
-  all.bullets.Add<Bullet15000302>(15000302);
-  all.bullets.Add<Bullet15000303>(15000303);
-  all.bullets.Add<Bullet1500030401>(1500030401);
-  all.bullets.Add<BulletBaseEntity>(1500030402);
-  all.bullets.Add<Bullet15000302>(15000305);
+  all.bullets.Add<Bullet15000301>(fireWeapon);
+  all.bullets.Add<Bullet15000302>(slamWeapon);
+  all.bullets.Add<Bullet15000303>(wallWeapon);
+  all.bullets.Add<Bullet1500030401>(dashWeapon);
+  all.bullets.Add<BulletBaseEntity>(rowWeapon);
+  all.bullets.Add<Bullet15000302>(strikeWeapon);
   all.trees.Add<AIBehaviorTree_150003>(150003);
 }

@@ -24,13 +24,21 @@ using enum EAIBehaviorState;
 
 namespace {
 
+// --- weapons. Each fires the bullet with the same id
+constexpr int ringWeapon = 13000802;  // of monster 130008, too
+constexpr int strikeWeapon = 15000403;
+constexpr int shockWeapon = 15000404;
+constexpr int chargeWeapon = 1500040501;     // hurts heroes in the way of the charge
+constexpr int chargeEndWeapon = 1500040502;  // shoots where the charge ends
+
 // --- bullets
 
 class Bullet15000403 : public BulletBaseEntity {  // the strike of skill 03
   bool HitWall() const override { return false; }
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
-    OnCreatePhxCapsule(id, 3, 3);
+    constexpr FP length = 3, radius = 3;
+    OnCreatePhxCapsule(id, length, radius);
     GoLogic->SetLayer(CLayerMgr::Bullet);
   }
 };
@@ -38,9 +46,12 @@ class Bullet15000403 : public BulletBaseEntity {  // the strike of skill 03
 // Skill 04: three shocks around the place of the landing, each farther out. The ground between them is safe.
 class Bullet15000404 : public BulletBaseEntity {
   struct Shock {
-    FP time, minRange, maxRange;  // s after the landing; distances between which it hurts heroes
+    FP time;                // s after the landing
+    FP minRange, maxRange;  // it hurts heroes between these distances
   };
-  static constexpr std::array<Shock, 3> shocks{{{0.1_fp, 0, 5}, {0.8_fp, 6, 7.1_fp}, {1.4_fp, 8.6_fp, 9.7_fp}}};
+  static constexpr std::array<Shock, 3> shocks{{{.time = 0.1_fp, .minRange = 0, .maxRange = 5},
+                                                {.time = 0.8_fp, .minRange = 6, .maxRange = 7.1_fp},
+                                                {.time = 1.4_fp, .minRange = 8.6_fp, .maxRange = 9.7_fp}}};
   bool HitWall() const override { return false; }
   void OnInitialize() override {
     BulletBaseEntity::OnInitialize();
@@ -71,7 +82,7 @@ class Bullet1500040501 : public Bullet12000401 {  // rides ahead of the charge o
 struct AIBehavior_move15000402 : AIBehavior_routine {  // skill 02: ten rings of six, each turned 16 degrees further
   using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    EquipWeapon(13000802);
+    EquipWeapon(ringWeapon);
     for (int ring = 0; ring < 10; ++ring) {
       if (ring > 0) co_await For(0.1_fp);
       for (int i = 0; i < 6; ++i) Shoot({0, 0.15_fp, 0}, i * 60 + ring * 16);
@@ -82,9 +93,10 @@ struct AIBehavior_move15000402 : AIBehavior_routine {  // skill 02: ten rings of
 
 // Skill 03: marks the place where its target stands, and strikes there a second later.
 struct AIBehavior_move15000403 : AIBehavior_routine {
-  explicit AIBehavior_move15000403(::Entity& entity) : AIBehavior_routine(entity), warningEff(entity, 4000163, 2) {}
+  explicit AIBehavior_move15000403(::Entity& entity)
+      : AIBehavior_routine(entity), warningEff(entity, strikeMarkEffect, 3 / strikeMarkRadius) {}
   Routine Run() override {
-    EquipWeapon(15000403);
+    EquipWeapon(strikeWeapon);
     const ::Entity* const target = Target();
     if (!target) co_return;
     const TSVector targetPos = target->Position() + TSVector::up * 0.1_fp;
@@ -101,7 +113,7 @@ struct AIBehavior_move15000403 : AIBehavior_routine {
 // landing hits each hero within 5 m.
 struct AIBehavior_move15000404_Rising : AIBehavior_routine {
   explicit AIBehavior_move15000404_Rising(::Entity& entity)
-      : AIBehavior_routine(entity), warningEff(entity, 4000163, 5 / 1.5_fp) {}
+      : AIBehavior_routine(entity), warningEff(entity, strikeMarkEffect, hitRadius / strikeMarkRadius) {}
   Routine Run() override {
     const ::Entity* const target = Target();
     if (!target) co_return;
@@ -110,17 +122,20 @@ struct AIBehavior_move15000404_Rising : AIBehavior_routine {
     while (!HasTurned()) co_await NextFrame();
     if (!Target()) co_return;
 
-    const FP dis = GroundDistance();
+    // Shows the mark, and takes off.
+    const FP distance = GroundDistance();
     AniMachine().ChangeState("Skill01");
     warningEff.Show(targetPos + TSVector::up * 0.1_fp);
     AtEnd("mark", [this] { warningEff.Hide(); });
     LaterInRun(0.25_fp, [this] { TakeOff(); });
     const auto inTheAir = [this] { return Entity->ableToMoveVertical; };
     co_await Until(inTheAir);
-    for (Walk(); GroundDistance() > dis / 2 + 3; Walk()) co_await NextFrame();  // rises
 
-    FP lastWay = targetPos.DistanceTo(Entity->Position()) + 1;
-    for (;;) {  // flies straight down to the place, until it is there or has passed it
+    // Rises until it is 3 m before the middle of its way.
+    for (Walk(); GroundDistance() > distance / 2 + 3; Walk()) co_await NextFrame();
+
+    // Flies straight down to the place, until it is there or has passed it.
+    for (FP lastWay = targetPos.DistanceTo(Entity->Position()) + 1;;) {
       co_await NextFrame();
       const TSVector way = targetPos - Entity->Position();
       if (way.Length() <= 0.6_fp || way.Length() >= std::exchange(lastWay, way.Length())) break;
@@ -128,15 +143,17 @@ struct AIBehavior_move15000404_Rising : AIBehavior_routine {
       Walk();
     }
     Entity->SetPosition(targetPos);  // also when it was too fast, or something held it
+
     for (Player* const player : worldMgr->GetPlayers()) {
-      if (player->Position().DistanceTo(targetPos) <= 5) player->BeHit({.num = 3});
+      if (player->Position().DistanceTo(targetPos) <= hitRadius) player->BeHit({.num = 3});
     }
   }
 
-  TSVector LandingPlace(TSVector place) const {
+  // If a target is less than 3 m from a wall, the boss only leaps four fifths of the way.
+  TSVector LandingPlace(TSVector target) const {
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-    if (!room) return place;
-    return room->NearestFree(room->IsPosInRoom(place, {3, 0, 3}) ? place : Entity->Position().Lerp(place, 0.8_fp));
+    if (!room) return target;
+    return room->NearestFree(room->IsPosInRoom(target, {3, 0, 3}) ? target : Entity->Position().Lerp(target, 0.8_fp));
   }
   void TakeOff() {
     LeaveGround();
@@ -154,6 +171,7 @@ struct AIBehavior_move15000404_Rising : AIBehavior_routine {
     return TSVector{way.x, 0, way.z}.Length();
   }
 
+  static constexpr FP hitRadius = 5;
   ReusableEffect warningEff;
   TSVector targetPos;  // where it lands
 };
@@ -162,7 +180,7 @@ struct AIBehavior_move15000404_Attack : AIBehavior_move {  // skill 04, second h
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
-    EquipWeapon(15000404);
+    EquipWeapon(shockWeapon);
     Shoot();
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
@@ -170,8 +188,9 @@ struct AIBehavior_move15000404_Attack : AIBehavior_move {  // skill 04, second h
 
 // Skill 05, first half: turns to its target, and charges up to 2 m beyond the place where that stood at first.
 struct AIBehavior_move15000405_Impact : AIBehavior_impact {
-  explicit AIBehavior_move15000405_Impact(::Entity& entity) : AIBehavior_impact(entity, 500) {
-    isStartMoveFirst = false;
+  static constexpr int chargeSpeedPercent = 500;  // of its own speed
+  explicit AIBehavior_move15000405_Impact(::Entity& entity) : AIBehavior_impact(entity, chargeSpeedPercent) {
+    isStartMoveFirst = false;  // it turns before it sets out
   }
   void Initialize() override {
     target = Target();
@@ -179,7 +198,7 @@ struct AIBehavior_move15000405_Impact : AIBehavior_impact {
     if (target) targetDis = target->Position().DistanceTo(originPos) + 2;
     AIBehavior_impact::Initialize();
     if (!target) return;
-    EquipWeapon(1500040501);
+    EquipWeapon(chargeWeapon);
     DisposeAtEnd(Shoot());
     SetClipSpeed("Skill02", 1);
     AniMachine().ChangeState("Skill02");
@@ -190,7 +209,7 @@ struct AIBehavior_move15000405_Impact : AIBehavior_impact {
     Rotate(target.Get());
     if (!isRotateFinish) return RUNNING;
     rushDir = Entity->transform->Forward();
-    StartRush();  // again: there may have been a wall where it faced first
+    StartRush();  // once more: Initialize() leaves it out if the boss faces a wall
     AIMoveStart();
     return RUNNING;
   }
@@ -201,14 +220,17 @@ struct AIBehavior_move15000405_Impact : AIBehavior_impact {
   }
   void OnEndIfAlive() override { AniMachine().ChangeState("Idle"); }
 
-  bool ReachBound() const {  // a wall or rock is within 2 m ahead
+  bool ReachBound() const {  // a wall or rock is near
+    constexpr FP lookAhead = 2;
     constexpr uint32_t walls = LayerMask(CLayerMgr::Stone, CLayerMgr::MapOutWall);
-    return !worldMgr->PhysicsMgr().RaycastAll(Entity->Position(), rushDir.Normalized(), 2, walls, Entity).empty();
+    return !worldMgr->PhysicsMgr()
+                .RaycastAll(Entity->Position(), rushDir.Normalized(), lookAhead, walls, Entity)
+                .empty();
   }
 
   Weak<::Entity> target;
   TSVector originPos;  // where the charge began
-  FP targetDis;        // as far as it runs
+  FP targetDis;        // the charge ends at this distance from there
 };
 
 // Skill 05, second half: a shot. The skill ends at once, and the shot comes 0.4 s later.
@@ -216,12 +238,14 @@ struct AIBehavior_move15000405_Attack : AIBehavior_move {
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
-    EquipWeapon(1500040502);
+    EquipWeapon(chargeEndWeapon);
     AniMachine().ChangeState("Skill03");
     LaterIfAlive(0.4_fp, [this] { Shoot({0, 0, 2}); });
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };
+
+// --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
 struct AIBehaviorTree_150004 : AIBehaviorTree_cycleBoss {
   Skills CreateAIRoot() override {
@@ -229,13 +253,18 @@ struct AIBehaviorTree_150004 : AIBehaviorTree_cycleBoss {
                                        .secondsApart = 0.2_fp,
                                        .delaySeconds = 1,
                                        .kinds = {110007, 110008, 120006, 120007, 130008}})},
-            {"15000402", Sequence({ChangeAniState("Skill01"), PauseMs(1000), Leaf<AIBehavior_move15000402>()})},
-            {"15000403", Sequence({ChangeAniState("Skill04"), Leaf<AIBehavior_move15000403>()})},
-            {"15000404",
-             Sequence({Leaf<AIBehavior_move15000404_Rising>(), Leaf<AIBehavior_move15000404_Attack>(), PauseMs(1000)})},
-            {"15000405", Sequence({TurnToTarget(), PauseMs(250), Leaf<AIBehavior_move15000405_Impact>(),
-                                   Leaf<AIBehavior_move15000405_Attack>()})}};
+            {"15000402", Sequence({ChangeAniState("Skill01"), PauseMs(1000), ShootTurningRings()})},
+            {"15000403", Sequence({ChangeAniState("Skill04"), MarkAndStrikeTarget()})},
+            {"15000404", Sequence({LeapOntoTarget(), SendOutShocks(), PauseMs(1000)})},
+            {"15000405", Sequence({TurnToTarget(), PauseMs(250), ChargeAtTarget(), ShootAhead()})}};
   }
+  BehaviorNode ShootTurningRings() { return Leaf<AIBehavior_move15000402>(); }
+  BehaviorNode MarkAndStrikeTarget() { return Leaf<AIBehavior_move15000403>(); }
+  BehaviorNode LeapOntoTarget() { return Leaf<AIBehavior_move15000404_Rising>(); }
+  BehaviorNode SendOutShocks() { return Leaf<AIBehavior_move15000404_Attack>(); }
+  BehaviorNode ChargeAtTarget() { return Leaf<AIBehavior_move15000405_Impact>(); }
+  BehaviorNode ShootAhead() { return Leaf<AIBehavior_move15000405_Attack>(); }
+
   // Where the config names an unknown skill, this boss wanders for the seconds given there. Others stand for half a
   // second.
   void AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds) override {
@@ -246,8 +275,8 @@ struct AIBehaviorTree_150004 : AIBehaviorTree_cycleBoss {
 }  // namespace
 
 void RegisterBoss150004(const CreatureClasses& all) {
-  all.bullets.Add<Bullet15000403>(15000403);
-  all.bullets.Add<Bullet15000404>(15000404);
-  all.bullets.Add<Bullet1500040501>(1500040501);
+  all.bullets.Add<Bullet15000403>(strikeWeapon);
+  all.bullets.Add<Bullet15000404>(shockWeapon);
+  all.bullets.Add<Bullet1500040501>(chargeWeapon);
   all.trees.Add<AIBehaviorTree_150004>(150004);
 }

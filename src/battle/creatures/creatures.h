@@ -21,9 +21,15 @@
 #pragma once
 
 #include "battle/ai/engine/behavior_tree.h"
+#include "battle/ai/engine/reusable_effect.h"
 #include "battle/world/entity_classes.h"
 
 using TreeClasses = Classes<AIBehaviorTree_entity>;
+
+// The radius that strikeMarkEffect has at its own size, in m.
+inline constexpr FP strikeMarkRadius = 1.5_fp;
+// The size at which strikeMarkEffect covers the area in which this weapon's bullet hurts.
+inline FP StrikeMarkSize(int weapon) { return AoeRange(weapon, strikeMarkRadius.ToFloat()); }
 
 struct CreatureClasses {
   EntityClasses& bullets;  // all others are a BulletBaseEntity
