@@ -28,17 +28,27 @@ using enum EAIBehaviorState;
 
 namespace {
 
+// --- weapons. Each fires the bullet with the same id
+constexpr int strikeWeapon = 15000501;
+constexpr int fireWallWeapon = 15000502;
+constexpr int firstSwarmWeapon = 1500050401;
+constexpr int secondSwarmWeapon = 1500050402;
+constexpr int pullWeapon = 1500050501;
+constexpr int firstBlastWeapon = 1500050502;
+constexpr int secondBlastWeapon = 1500050503;
+
 // --- bullets
 
 class Bullet15000501 : public BulletBaseEntity {  // a strike of skill 01. It hurts nobody in its first second
   void OnBindPhysics(int id) override {
-    TimerSystem::Get()->AddDelayToTrrgger(
-        [self = Ref(this), id](FP) {
-          if (IsDeadOrRemoved(self.Get())) return;
-          self->OnCreatePhxCapsule(id, 2, 2);
-          self->GoLogic->SetLayer(CLayerMgr::Bullet);
-        },
-        1);
+    constexpr FP delay = 1;
+    TimerSystem::Get()->AddDelayToTrrgger([self = Ref(this), id](FP) { self->AddBody(id); }, delay);
+  }
+  void AddBody(int id) {
+    if (IsDeadOrRemoved(this)) return;
+    constexpr FP length = 2, radius = 2;
+    OnCreatePhxCapsule(id, length, radius);
+    GoLogic->SetLayer(CLayerMgr::Bullet);
   }
 };
 
@@ -61,17 +71,18 @@ class Bullet15000502 : public BulletBaseEntity {
   void OnCustomCollisionStay(const CustomTSCollision& col) override {
     const Ref<Entity> hero(col.EntityAs<Entity>());
     if (!hero || hero->TypeEntity != ETypeEntity::Hero) return;
+    constexpr FP secondsUntilBurn = 2;
     const FP now = mWorldMgr->CurTime();
-    const auto [burn, entered] = heroInFireDict.try_emplace(hero->ID, now);
-    if (entered || now - burn->second < 2) return;
-    burn->second = now;
+    const auto [hurtTime, hasJustEntered] = heroInFireDict.try_emplace(hero->ID, now);
+    if (hasJustEntered || now - hurtTime->second < secondsUntilBurn) return;
+    hurtTime->second = now;
     TrigHurt(*hero);
   }
   void OnCustomCollisionExit(const CustomTSCollision& col) override {
     BulletBaseEntity::OnCustomCollisionExit(col);
     if (const Ref<Entity> hero(col.EntityAs<Entity>()); hero) heroInFireDict.erase(hero->ID);
   }
-  std::map<int, FP> heroInFireDict;  // when each was burned last, or came in
+  std::map<int, FP> heroInFireDict;  // by a hero's ID: the world time at which he was hurt last, or came in
 };
 
 // Skill 04: an orb that waits, and then drifts. It lives for ten seconds, whatever its row says.
@@ -88,7 +99,7 @@ class Orb : public BulletAgainstHeroes {
   }
 
  protected:
-  virtual TSVector Step() const = 0;  // its way in a logic frame. There are 15 a second
+  virtual TSVector Step() const = 0;  // its way in a logic frame
   FP waitTime;                        // the world time at which it begins to drift
 };
 
@@ -98,7 +109,8 @@ class Bullet1500050401 : public Orb {  // the first swarm drifts away from the b
     waitTime = mWorldMgr->CurTime() + 2;
   }
   TSVector Step() const override {
-    return EntityOwn ? (Position() - EntityOwn->Position()).Normalized() * 7 / 15 : TSVector::zero;
+    constexpr int speed = 7;  // m a second
+    return EntityOwn ? (Position() - EntityOwn->Position()).Normalized() * speed / framesPerSecond : TSVector::zero;
   }
 };
 
@@ -107,7 +119,8 @@ class Bullet1500050402 : public Orb {
   void OnInitialize() override {
     Orb::OnInitialize();
     waitTime = mWorldMgr->CurTime() + RandomMgr::Get().Range(1, 3);
-    step = (ChooseAimPoint() - Position()).Normalized() * 5 / 15;
+    constexpr int speed = 5;  // m a second
+    step = (ChooseAimPoint() - Position()).Normalized() * speed / framesPerSecond;
   }
   TSVector Step() const override { return step; }
   TSVector ChooseAimPoint() const {  // without a target, the middle of the room
@@ -148,17 +161,18 @@ class Bullet1500050503 : public Bullet11001001 {  // the second blast. It hurts 
 
 // Skill 01: six strikes, each where its target stood a frame before. The boss turns to its target before each.
 struct AIBehavior_move15000501 : AIBehavior_move {
-  explicit AIBehavior_move15000501(::Entity& entity) : AIBehavior_move(entity), radiusRatio(AoeRange(15000501, 1.5f)) {}
+  explicit AIBehavior_move15000501(::Entity& entity)
+      : AIBehavior_move(entity), radiusRatio(StrikeMarkSize(strikeWeapon)) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
     curBulletCount = 0;
     nextStrikePos.reset();
     PlayState("Skill01");
-    EquipWeapon(15000501);
+    EquipWeapon(strikeWeapon);
   }
   EAIBehaviorState FrameTick(FP) override {
     if (nextStrikePos) {
-      Attack(*std::exchange(nextStrikePos, std::nullopt));
+      Strike(*std::exchange(nextStrikePos, std::nullopt));
       return RUNNING;
     }
     if (curBulletCount == 6) return SUCCESS;
@@ -176,8 +190,8 @@ struct AIBehavior_move15000501 : AIBehavior_move {
     return RUNNING;
   }
 
-  void Attack(TSVector pos) {
-    if (const auto bullet = ShootFrom(pos, Rotation::identity)) bullet->scaleFactor = radiusRatio;
+  void Strike(TSVector place) {
+    if (const auto bullet = ShootFrom(place, Rotation::identity)) bullet->scaleFactor = radiusRatio;
   }
 
   static constexpr FP atkTimeRate = 0.4_fp;  // s between two strikes at least
@@ -191,10 +205,10 @@ struct AIBehavior_move15000502 : AIBehavior_routine {  // skill 02: a wall of fi
   using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
     PlayState("Skill02");
-    EquipWeapon(15000502);
+    EquipWeapon(fireWallWeapon);
     while (!HasTurned()) co_await NextFrame();
-    const CustomTSTransform& at = *Entity->transform;
-    ShootFrom(at.Position() + at.Forward() * 6, at.GetRotation());
+    const CustomTSTransform& self = *Entity->transform;
+    ShootFrom(self.Position() + self.Forward() * 6, self.GetRotation());
   }
 };
 
@@ -210,99 +224,112 @@ struct AIBehavior_move15000504 : AIBehavior_routine {
     CreateBulletTypeTwo();
   }
 
-  void CreateBulletTypeOne(const ::Entity& target) {
+  void CreateBulletTypeOne(const ::Entity& target) {  // the arc
     struct Place {
       FP aside, ahead;
     };
     static constexpr std::array<Place, 8> arc{
         {{-7, 3.65_fp}, {-5, 4.3_fp}, {-3, 4.75_fp}, {-1, 5}, {1, 5}, {3, 4.75_fp}, {5, 4.3_fp}, {7, 3.65_fp}}};
-    EquipWeapon(1500050401);
+    EquipWeapon(firstSwarmWeapon);
     const TSVector position = Entity->Position(), forward = Entity->transform->Forward();
     const TSVector side = GetVerticalDir(target.Position() - position);
-    for (const auto& [aside, ahead] : arc) { ShootFrom(position + forward * ahead + side * aside, Rotation::identity); }
+    for (const auto& [aside, ahead] : arc) ShootFrom(position + forward * ahead + side * aside, Rotation::identity);
   }
-  void CreateBulletTypeTwo() {
+  void CreateBulletTypeTwo() {  // those along the walls
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (!room) return;
-    EquipWeapon(1500050402);
+    EquipWeapon(secondSwarmWeapon);
     for (int i = 0; i < 12; ++i) ShootFrom(RandomPosition(*room), Rotation::identity);
   }
 };
 
 // Skill 05: pulls its target to itself, marks the strip ahead, and fires two blasts along the strip.
 struct AIBehavior_move15000505 : AIBehavior_routine {
-  explicit AIBehavior_move15000505(::Entity& entity) : AIBehavior_routine(entity), warningEffect(entity, 4000257) {}
+  explicit AIBehavior_move15000505(::Entity& entity) : AIBehavior_routine(entity), warningEffect(entity, stripEffect) {}
   bool CanContinue() override { return Target(); }
-  void EachFrame() override {  // the mark grows
+  void EachFrame() override {  // the strip grows
     if (zSize < fullSize) SetStripLength(zSize + 0.2_fp);
   }
   Routine Run() override {
     zSize = fullSize;
-    EquipWeapon(1500050501);
-    SetExtraClipSpeed("Skill01", 0.33_fp - 1);
+    EquipWeapon(pullWeapon);
+    SetExtraClipSpeed("Skill01", 0.33_fp - 1);  // the clip plays at a third of its speed
     PlayState("Skill01");
     co_await NextFrame();
     Shoot(Entity->transform->Forward());
-    FP dtMoveSpeed;  // the share of its target's remaining way that is pulled in this frame. It grows from 0 to 1
-    for (Pull(dtMoveSpeed); dtMoveSpeed <= 0.9_fp; Pull(dtMoveSpeed)) co_await NextFrame();
-    Warning();
-    const Wait blast = For(1.5_fp);
-    while (dtMoveSpeed <= 1) {
+
+    // The pull gets faster and faster. Shortly before its end, the strip appears.
+    FP share;
+    for (Pull(share); share <= 0.9_fp; Pull(share)) co_await NextFrame();
+    ShowStrip();
+    const Wait untilBlast = For(1.5_fp);
+    while (share <= 1) {
       co_await NextFrame();
-      Pull(dtMoveSpeed);
+      Pull(share);
     }
-    co_await blast;
-    Attack(1500050502);
+
+    co_await untilBlast;
+    FireBlast(firstBlastWeapon);
     co_await For(2);
-    Attack(1500050503);
+    FireBlast(secondBlastWeapon);
     co_await For(2);
   }
 
+  // Moves the target by a share of its remaining way. The share grows with each call.
   void Pull(FP& share) {
     ::Entity& target = *Target();
     target.SetPosition(target.Position().Lerp(Entity->Position() + Entity->transform->Forward(), share));
     CMapMgr::Get()->PutOnFreeCell(target);  // else the target would be stuck if the pull ended here
     share += 0.032_fp;
   }
-  void Warning() {
-    const CustomTSTransform& at = *Entity->transform;
+  void ShowStrip() {
+    const CustomTSTransform& self = *Entity->transform;
     SetStripLength(0);
-    warningEffect.ShowForMs(2000, at.Position() - at.Forward() * 0.5_fp + TSVector::up * 0.1_fp, at.GetRotation());
+    const TSVector start = self.Position() - self.Forward() * 0.5_fp + TSVector::up * 0.1_fp;
+    warningEffect.ShowForMs(2000, start, self.GetRotation());
   }
   void SetStripLength(FP size) {
+    constexpr FP width = 15, maxLength = 2.15_fp;  // times the effect's own size
     zSize = size;
-    if (PureEffectEntity* const strip = warningEffect.Effect()) strip->SetScale({15, 1, Min(zSize, 2.15_fp)});
+    if (PureEffectEntity* const strip = warningEffect.Effect()) strip->SetScale({width, 1, Min(zSize, maxLength)});
   }
-  void Attack(int id) {
-    EquipWeapon(id);
+  void FireBlast(int weapon) {
+    EquipWeapon(weapon);
     Shoot();
   }
 
+  static constexpr int stripEffect = 4000257;
   static constexpr FP fullSize = 2;
-  ReusableEffect warningEffect;
-  FP zSize;  // the strip's length, as a scale of its picture. fullSize: it doesn't grow
+  ReusableEffect warningEffect;  // the strip
+  FP zSize;                      // the strip's length, times its own. From fullSize on, it doesn't grow
 };
+
+// --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
 struct AIBehaviorTree_150005 : AIBehaviorTree_phaseBoss {
   Skills CreateAIRoot() override {
-    return {{"15000501", Leaf<AIBehavior_move15000501>()},
-            {"15000502", Leaf<AIBehavior_move15000502>()},
+    return {{"15000501", StrikeTargetSixTimes()},
+            {"15000502", RaiseFireWall()},
             {"15000503", SummonAlongWalls({.kinds = {110009, 110010, 110011, 120008, 120010, 130009, 130010},
-                                           .markSize = AoeRange(1500050501, 1.5f)})},
-            {"15000504", Leaf<AIBehavior_move15000504>()},
-            {"15000505", Leaf<AIBehavior_move15000505>()}};
+                                           .markSize = ArrivalMarkSize()})},
+            {"15000504", ReleaseOrbs()},
+            {"15000505", PullTargetAndBlast()}};
   }
+  BehaviorNode StrikeTargetSixTimes() { return Leaf<AIBehavior_move15000501>(); }
+  BehaviorNode RaiseFireWall() { return Leaf<AIBehavior_move15000502>(); }
+  BehaviorNode ReleaseOrbs() { return Leaf<AIBehavior_move15000504>(); }
+  BehaviorNode PullTargetAndBlast() { return Leaf<AIBehavior_move15000505>(); }
 };
 
 }  // namespace
 
 void RegisterBoss150005(const CreatureClasses& all) {
-  all.bullets.Add<Bullet15000501>(15000501);
-  all.bullets.Add<Bullet15000502>(15000502);
-  all.bullets.Add<Bullet1500050401>(1500050401);
-  all.bullets.Add<Bullet1500050402>(1500050402);
-  all.bullets.Add<Bullet1500050501>(1500050501);
-  all.bullets.Add<Bullet1500050502>(1500050502);
-  all.bullets.Add<Bullet1500050503>(1500050503);
+  all.bullets.Add<Bullet15000501>(strikeWeapon);
+  all.bullets.Add<Bullet15000502>(fireWallWeapon);
+  all.bullets.Add<Bullet1500050401>(firstSwarmWeapon);
+  all.bullets.Add<Bullet1500050402>(secondSwarmWeapon);
+  all.bullets.Add<Bullet1500050501>(pullWeapon);
+  all.bullets.Add<Bullet1500050502>(firstBlastWeapon);
+  all.bullets.Add<Bullet1500050503>(secondBlastWeapon);
   all.trees.Add<AIBehaviorTree_150005>(150005);
 }

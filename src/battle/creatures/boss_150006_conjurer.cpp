@@ -21,6 +21,12 @@
 
 namespace {
 
+// --- weapons. Each fires the bullet with the same id
+constexpr int spinningRingWeapon = 15000601;
+constexpr int scatterWeapon = 15000602;
+constexpr int wallWeapons[] = {1500060301, 1500060302};  // in turn along the wall
+constexpr int targetRingWeapon = 15000605;
+
 // --- bullets
 
 // Skill 01: one bullet of the ring. It moves out to 1.5 m from the boss, circles there for a second, and then goes on
@@ -29,9 +35,10 @@ class Bullet15000601 : public BulletAgainstHeroes {
  public:
   void OnInitialize() override {
     BulletAgainstHeroes::OnInitialize();
-    timeFrame = WorldMgr::Get()->CurTime() + 0.45_fpf + 1;  // moving out, and circling
+    constexpr FP moveOutSeconds = 0.45_fpf;
+    timeFrame = WorldMgr::Get()->CurTime() + moveOutSeconds + circleSeconds;
     if (EntityOwn) centerPos = EntityOwn->Position();
-    liveTime = 99;  // s: practically until something stops it
+    liveTime = unlimited;
     FindDrift();
   }
   void OnMove() override {}
@@ -39,21 +46,17 @@ class Bullet15000601 : public BulletAgainstHeroes {
     BulletAgainstHeroes::FrameTick();
     if (IsDisposed()) return;
     const FP now = WorldMgr::Get()->CurTime();
-    if (now <= timeFrame - 1) {
-      const TSVector out = Position() - centerPos;
-      // A hero's bullet begins in the middle, and so has no way out of its own.
-      const TSVector way = out != TSVector::zero ? out.Normalized() : transform->Forward();
-      SetPosition(Position().Lerp(centerPos + way * 1.5_fp, 0.5_fp));
-      oldPos = Position() - centerPos;
+    if (now <= timeFrame - circleSeconds) {
+      MoveOut();
     } else if (now <= timeFrame) {
-      Spin();
+      Circle();
     } else {
       if (drift == TSVector::zero) FindDrift();
       centerPos += drift;
-      Spin();
-      oldPos += oldPos.Normalized() * 0.2_fp;
+      Circle();
+      oldPos += oldPos.Normalized() * 0.2_fp;  // the ring widens
     }
-    if (!EntityOwn) aliveTime = 99;  // the next frame ends it
+    if (!EntityOwn) aliveTime = unlimited;  // the boss is gone: the next frame ends the bullet
   }
 
  private:
@@ -61,12 +64,26 @@ class Bullet15000601 : public BulletAgainstHeroes {
     const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
     if (target) drift = (target->Position() - centerPos).Normalized();
   }
-  void Spin() {
-    SetPosition(centerPos + Rotation::Euler(0, 10, 0) * oldPos);
+  void MoveOut() {  // halves its distance to the ring
+    constexpr FP radius = 1.5_fp;
+    const TSVector out = Position() - centerPos;
+    // A hero's bullet begins in the middle, and so has no direction of its own.
+    const TSVector direction = out != TSVector::zero ? out.Normalized() : transform->Forward();
+    SetPosition(Position().Lerp(centerPos + direction * radius, 0.5_fp));
     oldPos = Position() - centerPos;
   }
-  FP timeFrame;                       // the world time at which the ring begins to drift
-  TSVector centerPos, oldPos, drift;  // the ring's middle; the bullet's place from there; the middle's way in a frame
+  void Circle() {
+    constexpr int degreesPerFrame = 10;
+    SetPosition(centerPos + Rotation::Euler(0, degreesPerFrame, 0) * oldPos);
+    oldPos = Position() - centerPos;
+  }
+
+  static constexpr FP circleSeconds = 1;
+  static constexpr FP unlimited = 99;  // s: practically until something stops it
+  FP timeFrame;                        // the world time at which the ring begins to drift
+  TSVector centerPos;                  // the ring's middle
+  TSVector oldPos;                     // the bullet's place, as seen from there
+  TSVector drift;                      // the middle's way in a frame. Zero: there was no target yet
 };
 
 class Bullet15000602 : public BulletBaseEntity {  // skill 02: flies up to 30 degrees aside of where it was aimed
@@ -99,24 +116,27 @@ class Bullet15000605 : public BulletAgainstHeroes {
 
   void OnInitialize() override { liveTime = 20; }  // s
   void OnMove() override {
-    if (HasRotate) SetPosition(Position() + dir * 0.25_fp);
+    constexpr FP speed = 0.25_fp;  // m a frame
+    if (HasRotate) SetPosition(Position() + dir * speed);
   }
   void FrameTick() override {
     BulletAgainstHeroes::FrameTick();
     if (IsDisposed()) return;
     if (Idx != -1 && !std::exchange(HasRotate, true)) {
-      dir = Rotation::Euler(0, 30 * Idx, 0) * transform->Forward().Normalized();
-      SetPosition(Position() + dir * 5);
+      constexpr int degreesApart = 30, radius = 5;
+      dir = Rotation::Euler(0, degreesApart * Idx, 0) * transform->Forward().Normalized();
+      SetPosition(Position() + dir * radius);
     }
   }
 
  protected:
-  void OnBindPhysics(int id) override {  // later: it must not hurt the hero in the middle
+  void OnBindPhysics(int id) override {
+    constexpr FP delay = 0.1_fpf;  // it must not hurt the hero in the middle
     TimerSystem::Get()->AddDelayToTrrgger(
         [self = Ref(this), id](FP) {
           if (!IsDeadOrRemoved(self.Get())) self->BulletAgainstHeroes::OnBindPhysics(id);
         },
-        0.1_fpf);
+        delay);
   }
 
  private:
@@ -130,7 +150,7 @@ class Bullet15000605 : public BulletAgainstHeroes {
 struct AIBehavior_move15000601 : AIBehavior_routine {
   using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    EquipWeapon(15000601);
+    EquipWeapon(spinningRingWeapon);
     PlayState("Skill01");
     const TSVector forward = Entity->transform->Forward();
     for (int i = 0; i < 12; ++i) Shoot(Rotation::Euler(0, 30 * i, 0) * forward);
@@ -143,7 +163,7 @@ struct AIBehavior_move15000603 : AIBehavior_routine {
   using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
     PlayState("Skill03");
-    for (;; co_await NextFrame()) {
+    for (;; co_await NextFrame()) {  // aims for 1.3 s at least
       if (!HasTurned()) {
         TurnTo(Target());
       } else if (ActingTime() > 1.3_fp) {
@@ -155,29 +175,9 @@ struct AIBehavior_move15000603 : AIBehavior_routine {
     const TSVector position = Entity->Position(), side = GetVerticalDir(target->Position() - position);
     const TSVector middle = position + Entity->transform->Forward();
     for (int i = 0; i < 9; ++i) {
-      EquipWeapon(i % 2 == 0 ? 1500060301 : 1500060302);
+      EquipWeapon(wallWeapons[i % 2]);
       ShootFrom(side * (-8 + 2 * i) + middle, Entity->transform->GetRotation());
     }
-  }
-};
-
-// Skill 05: twelve bullets appear one by one in a ring around the place where its target stood. Then all fly outward.
-struct AIBehavior_move15000605 : AIBehavior_routine {
-  using AIBehavior_routine::AIBehavior_routine;
-  Routine Run() override {
-    EquipWeapon(15000605);
-    const ::Entity* const target = Target();
-    const TSVector targetPos = target ? target->Position() : Entity->Position();
-    PlayState("Skill04");
-    constexpr int last = 11;
-    for (int place = last; place >= 0; --place) {
-      if (place < last) co_await For(0.1_fp);
-      const auto made = ShootFrom(targetPos, Rotation::identity);
-      if (auto* const bullet = dynamic_cast<Bullet15000605*>(made.Get())) bullet->Idx = place;
-      HoldBullet(made);
-    }
-    co_await NextFrame();
-    ReleaseBullets();
   }
 };
 
@@ -191,22 +191,49 @@ struct AIBehavior_move15000604 : AIBehavior_vanish {  // skill 04
   }
 };
 
+// Skill 05: twelve bullets appear one by one in a ring around the place where its target stood. Then all fly outward.
+struct AIBehavior_move15000605 : AIBehavior_routine {
+  using AIBehavior_routine::AIBehavior_routine;
+  Routine Run() override {
+    EquipWeapon(targetRingWeapon);
+    const ::Entity* const target = Target();
+    const TSVector targetPos = target ? target->Position() : Entity->Position();
+    PlayState("Skill04");  // the clip has another number than the skill
+    constexpr int last = 11;
+    for (int place = last; place >= 0; --place) {
+      if (place < last) co_await For(0.1_fp);
+      const auto made = ShootFrom(targetPos, Rotation::identity);
+      if (auto* const bullet = dynamic_cast<Bullet15000605*>(made.Get())) bullet->Idx = place;
+      HoldBullet(made);
+    }
+    co_await NextFrame();
+    ReleaseBullets();
+  }
+};
+
+// --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
+
 struct AIBehaviorTree_150006 : AIBehaviorTree_phaseBoss {
   Skills CreateAIRoot() override {
-    return {{"15000601", Leaf<AIBehavior_move15000601>()},
-            {"15000602", Leaf<AIBehavior_move15000602>(QuickShots{.weapon = 15000602, .shots = 8})},
-            {"15000603", Leaf<AIBehavior_move15000603>()},
-            {"15000604", Leaf<AIBehavior_move15000604>()},
-            {"15000605", Leaf<AIBehavior_move15000605>()}};
+    return {{"15000601", SendSpinningRingToTarget()},
+            {"15000602", ShootScattered({.weapon = scatterWeapon, .shots = 8})},
+            {"15000603", ShootWall()},
+            {"15000604", VanishAndComeBack()},
+            {"15000605", ShootRingAroundTarget()}};
   }
+  BehaviorNode SendSpinningRingToTarget() { return Leaf<AIBehavior_move15000601>(); }
+  BehaviorNode ShootScattered(QuickShots shots) { return Leaf<AIBehavior_move15000602>(shots); }
+  BehaviorNode ShootWall() { return Leaf<AIBehavior_move15000603>(); }
+  BehaviorNode VanishAndComeBack() { return Leaf<AIBehavior_move15000604>(); }
+  BehaviorNode ShootRingAroundTarget() { return Leaf<AIBehavior_move15000605>(); }
 };
 
 }  // namespace
 
 void RegisterBoss150006(const CreatureClasses& all) {
-  all.bullets.Add<Bullet15000601>(15000601);
-  all.bullets.Add<Bullet15000602>(15000602);
-  all.bullets.Add<Bullet1500060301>(1500060301, 1500060302);
-  all.bullets.Add<Bullet15000605>(15000605);
+  all.bullets.Add<Bullet15000601>(spinningRingWeapon);
+  all.bullets.Add<Bullet15000602>(scatterWeapon);
+  all.bullets.Add<Bullet1500060301>(wallWeapons[0], wallWeapons[1]);
+  all.bullets.Add<Bullet15000605>(targetRingWeapon);
   all.trees.Add<AIBehaviorTree_150006>(150006);
 }

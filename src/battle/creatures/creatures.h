@@ -17,7 +17,7 @@
 //
 // Units, where nothing else is said: seconds, metres, degrees. Whole numbers in a tree's Pause are ms: Pause(500).
 //
-// A logic frame has 66 ms, so there are about 15 in a second: MoveSpd / 15 is a bullet's way in a frame.
+// Some patterns wait for a frame more than they need to. That is part of a monster's timing, so it has to stay.
 #pragma once
 
 #include "battle/ai/engine/behavior_tree.h"
@@ -26,10 +26,14 @@
 
 using TreeClasses = Classes<AIBehaviorTree_entity>;
 
+// A logic frame has 66 ms. MoveSpd / framesPerSecond is a bullet's way in a frame.
+inline constexpr int framesPerSecond = 15;
 // The radius that strikeMarkEffect has at its own size, in m.
 inline constexpr FP strikeMarkRadius = 1.5_fp;
 // The size at which strikeMarkEffect covers the area in which this weapon's bullet hurts.
 inline FP StrikeMarkSize(int weapon) { return AoeRange(weapon, strikeMarkRadius.ToFloat()); }
+// The size of arrivalEffect for some bosses. The tables have it as the range of this bullet.
+inline FP ArrivalMarkSize() { return AoeRange(1500050501, strikeMarkRadius.ToFloat()); }
 
 struct CreatureClasses {
   EntityClasses& bullets;  // all others are a BulletBaseEntity
