@@ -18,6 +18,7 @@
 #include "battle/entity/boss_part.h"
 #include "battle/entity/player.h"
 #include "battle/skill/pure_effect_entity.h"
+#include "battle/world/frame_time.h"
 #include "battle/world/math_utils.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
@@ -30,6 +31,16 @@
 using enum EAIBehaviorState;
 
 namespace {
+
+// --- weapons. Each fires the bullet with the same id
+constexpr int farShotWeapon = 15000701;
+constexpr int strikeWeapon = 1500070301;
+constexpr int crossWeapon = 1500070302;
+constexpr int spearWeapon = 1500070401;
+constexpr int triangleWeapon = 1500070402;
+
+constexpr int shieldPart = 15000705;
+constexpr FP shieldDistance = 3;  // from the boss
 
 // --- bullets
 
@@ -47,14 +58,16 @@ class Bullet1500070401 : public BulletBaseEntity {
   }
   void OnTick() override {
     BulletBaseEntity::OnTick();
-    if (isAttacked || mWorldMgr->CurTime() <= startTime + 0.3_fp) return;
+    constexpr FP delay = 0.3_fp;
+    if (isAttacked || mWorldMgr->CurTime() <= startTime + delay) return;
     isAttacked = true;
     if (IsDeadOrRemoved(EntityOwn.Get())) return;
     for (Player* const player : mWorldMgr->GetPlayers()) {
       if (player->Position().DistanceTo(Position()) < radius) TrigHurt(*player);
     }
   }
-  FP startTime, radius;  // world time at which it appeared; m in which it hurts
+  FP startTime;  // the world time at which it appeared
+  FP radius;     // it hurts heroes within this distance
   bool isAttacked = false;
 };
 
@@ -67,7 +80,7 @@ class Bullet1500070402 : public BulletBaseEntity {
 
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
-    enableAliveTime = enableOverDistance = false;
+    enableAliveTime = enableOverDistance = false;  // time and range don't end it
     if (EntityOwn) SetPosition((EntityOwn->AttackTarget() ? EntityOwn->AttackTarget() : EntityOwn.Get())->Position());
     constexpr FP Distance_TriCenter2Vertex = 10;
     for (int i = 0; i < 3; ++i) {
@@ -83,12 +96,13 @@ class Bullet1500070402 : public BulletBaseEntity {
   void OnTick() override {
     BulletBaseEntity::OnTick();
     if (IsDeadOrRemoved(EntityOwn.Get())) return SetIsDeleate(true);
-    if (!isEnable) return SetPosition(Position() - TSVector::up * (3 * 0.066_fp));  // 3 m a second
+    constexpr FP sinkingSpeed = 3;  // m a second
+    if (!isEnable) return SetPosition(Position() - TSVector::up * (sinkingSpeed * LogicFrameDeltaFP));
     for (Player* const player : mWorldMgr->GetPlayers()) {
-      const auto known = PlayersInTriangleDic.find(player->ID);  // heroes who came later are never hurt
-      if (known == PlayersInTriangleDic.end()) continue;
-      const bool inside = PointInTriangle(player->Position());
-      if (std::exchange(known->second, inside) != inside) TrigHurt(*player);
+      const auto wasInside = PlayersInTriangleDic.find(player->ID);
+      if (wasInside == PlayersInTriangleDic.end()) continue;  // heroes who came later are never hurt
+      const bool isInside = PointInTriangle(player->Position());
+      if (std::exchange(wasInside->second, isInside) != isInside) TrigHurt(*player);
     }
   }
 
@@ -108,89 +122,83 @@ class Bullet1500070402 : public BulletBaseEntity {
 
 // --- skills
 
-// Skill 01: "count" bullets at its target, from random places on a circle around that.
+// Skill 01: two bullets fly at its target, from random places on a circle around the target.
 struct AIBehavior_move15000701 : AIBehavior_move {
-  AIBehavior_move15000701(::Entity& entity, int count) : AIBehavior_move(entity), attackCount(count) {}
+  using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
     const ::Entity* const target = Target();
     if (!target) return;
-    EquipWeapon(15000701);
+    EquipWeapon(farShotWeapon);
     constexpr FP radius = 20;
     int angle = RandomMgr::Get().Range(1, 359);
-    for (int i = 0; i < attackCount; ++i) {
-      ShootFrom(target->Position() + TSVector{radius * Sin(angle), 0.1_fp, radius * Cos(angle)},
-                Rotation::Euler(0, (angle + 180) % 360, 0));
+    for (int i = 0; i < 2; ++i) {
+      const TSVector start = target->Position() + TSVector{radius * Sin(angle), 0.1_fp, radius * Cos(angle)};
+      const int towardsTarget = (angle + 180) % 360;
+      ShootFrom(start, Rotation::Euler(0, towardsTarget, 0));
       angle = (angle + RandomMgr::Get().Range(30, 70)) % 360;
     }
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
-
-  const int attackCount;
 };
 
 // Skill 03, first half: marks a place, and strikes there. The strike comes at once if the boss is interrupted.
 struct AIBehavior_move1500070301 : AIBehavior_routine {
-  AIBehavior_move1500070301(::Entity& entity, FP warnDura, FP launchDura)
+  explicit AIBehavior_move1500070301(::Entity& entity)
       : AIBehavior_routine(entity),
-        Warnduration(warnDura),
-        Launchduration(launchDura),
-        WarningEff(entity, 4000163, AoeRange(1500070301, 1.5f)),
+        WarningEff(entity, strikeMarkEffect, StrikeMarkSize(strikeWeapon)),
         risingEff(entity, "Prefab/Monster/Bullet/Boss_150007_03_01"),
         fallingEff(entity, "Prefab/Monster/Bullet/Boss_150007_03_02") {}
   TSVector targetPos;  // the tree sets it before each run
 
   Routine Run() override {
-    EquipWeapon(1500070301);
+    EquipWeapon(strikeWeapon);
     WarningEff.Show(targetPos);
     AtEnd("mark", [this] { WarningEff.Hide(); });
     risingEff.ShowForMs(750, Entity->Position(), Entity->transform->GetRotation());
-    co_await For(Warnduration);
+    co_await For(1);
     WarningEff.Hide();
-    co_await For(Launchduration);
+    co_await For(0.4_fp);
     fallingEff.ShowForMs(1000, targetPos, Entity->transform->GetRotation());
   }
   void OnEndIfAlive() override { ShootFrom(targetPos, Rotation::identity); }
 
-  const FP Warnduration, Launchduration;  // s: with the mark, and from then until the strike
-  ReusableEffect WarningEff, risingEff, fallingEff;
+  ReusableEffect WarningEff;  // the mark
+  ReusableEffect risingEff;   // something rises from the boss at the start
+  ReusableEffect fallingEff;  // and falls on the place at the end
 };
 
-// Skill 03, second half: crosses of four bullets, one after the other, all from one place and in the same directions.
+// Skill 03, second half: three crosses of four bullets, one after the other, all from one place and in the same
+// directions.
 struct AIBehavior_move1500070302 : AIBehavior_routine {
-  AIBehavior_move1500070302(::Entity& entity, int totalbulletcnt)
-      : AIBehavior_routine(entity), totalBulletCnt(totalbulletcnt) {}
+  using AIBehavior_routine::AIBehavior_routine;
   TSVector targetPos;  // the tree sets it before each run
 
   Routine Run() override {
     const ::Entity* const target = Target();
     const FP startAngle = target ? MathUtils::getAngle(target->Position() - Entity->Position()) : 0;
-    EquipWeapon(1500070302);
-    for (int i = 0; i < totalBulletCnt; ++i) {
-      if (i > 0) co_await For(0.2_fp);
-      for (int k = 0; k < 4; ++k) ShootFrom(targetPos, Rotation::Euler(0, startAngle + k * 90, 0));
+    EquipWeapon(crossWeapon);
+    for (int cross = 0; cross < 3; ++cross) {
+      if (cross > 0) co_await For(0.2_fp);
+      for (int i = 0; i < 4; ++i) ShootFrom(targetPos, Rotation::Euler(0, startAngle + i * 90, 0));
     }
     co_await NextFrame();
   }
-
-  const int totalBulletCnt;  // crosses
 };
 
 // Skill 04: shuts its target into a triangle. Three waves of three marked spears fall inside.
 struct AIBehavior_move15000704 : AIBehavior_move {
-  AIBehavior_move15000704(::Entity& entity, FP dura, FP disabledura)
+  explicit AIBehavior_move15000704(::Entity& entity)
       : AIBehavior_move(entity),
-        duration(dura),
-        disableDuration(disabledura),
-        WarningEffs(3, ReusableEffect(entity, 4000163, AoeRange(1500070401, 1.5f))) {}
+        WarningEffs(3, ReusableEffect(entity, strikeMarkEffect, StrikeMarkSize(spearWeapon))) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
     isShowWarning = false;
     startTime = createSpearTime = Now();
     curSpearCnt = 0;
-    EquipWeapon(1500070402);
+    EquipWeapon(triangleWeapon);
     mainBullet = dynamic_cast<Bullet1500070402*>(DisposeAtEnd(ShootFrom({}, Rotation::identity)).Get());
-    EquipWeapon(1500070401);
+    EquipWeapon(spearWeapon);
     AtEnd("marks", [this] { HideMarks(); });
   }
   EAIBehaviorState FrameTick(FP) override {
@@ -229,11 +237,13 @@ struct AIBehavior_move15000704 : AIBehavior_move {
     ++curSpearCnt;
   }
 
-  static constexpr FP createSpearInterval = 0.95_fp, warningInterval = 0.4_fp;  // s: to the next marks; to their spears
-  static constexpr int maxSpearCnt = 3;                                         // waves
-  const FP duration, disableDuration;  // s: of the skill, and until the triangle sinks
-  Weak<Bullet1500070402> mainBullet;
-  std::vector<ReusableEffect> WarningEffs;  // one for each spear of a wave
+  static constexpr FP duration = 5.5_fp;              // s of the skill
+  static constexpr FP disableDuration = 4.5_fp;       // s from its start until the triangle sinks
+  static constexpr FP createSpearInterval = 0.95_fp;  // s from a wave to the next marks
+  static constexpr FP warningInterval = 0.4_fp;       // s from the marks to their spears
+  static constexpr int maxSpearCnt = 3;               // waves
+  Weak<Bullet1500070402> mainBullet;                  // the triangle
+  std::vector<ReusableEffect> WarningEffs;            // one for each spear of a wave
   std::array<TSVector, 3> spearPos;
   FP startTime, createSpearTime;  // world time: of the skill's start, and of the last wave
   int curSpearCnt = 0;            // waves so far
@@ -260,37 +270,46 @@ class EntityComp15000705 : public EntityComp, public IAttackable {
     OnCreatePhxBox(id, {3.5_fp, 2, 2}, {0, 0.5_fp, 0});
     GoLogic->SetLayer(CLayerMgr::BulletResist);
   }
-  // The shield is shown 0.2 s after this was called. It is hidden at once, and its view moves away 0.2 s later.
+  // The shield is shown 0.2 s after SetActive(true). It is hidden at once, and its view moves away 0.2 s later.
   void SetActive(bool bActive) override {
-    const bool changes = std::exchange(raised, bActive) != bActive;
-    if (!changes || !bActive) bMovable = bActive;
-    if (!changes) return;
-    if (!bActive) EntityComp::SetActive(false);
+    const bool isRepeated = std::exchange(raised, bActive) == bActive;
+    if (isRepeated) {
+      bMovable = bActive;
+    } else if (bActive) {
+      ChangeLater([this] {
+        bMovable = true;
+        EntityComp::SetActive(true);
+      });
+    } else {
+      bMovable = false;
+      EntityComp::SetActive(false);
+      ChangeLater([this] {
+        SetPosition({100, 100, 100});  // out of sight
+        SyncViewPos();
+      });
+    }
+  }
+  void ChangeLater(std::function<void()> change) {
+    constexpr FP delay = 0.2_fp;
     TimerSystem::Get()->AddDelayToTrrgger(
-        [self = Ref(this), bActive](FP) {
+        [self = Ref(this), wanted = raised, change = std::move(change)](FP) {
           // Another call may have come since. The view of a disposed shield may belong to another entity by now.
-          if (self->isDisposed || self->raised != bActive) return;
-          if (bActive) {
-            self->bMovable = true;
-            self->EntityComp::SetActive(true);
-          } else {
-            self->SetPosition({100, 100, 100});  // out of sight
-            self->SyncViewPos();
-          }
+          if (!self->isDisposed && self->raised == wanted) change();
         },
-        0.2_fp);
+        delay);
   }
   void FrameTick() override {
     EntityComp::FrameTick();
-    if (!entOwner || !IsDeadOrRemoved(entOwner.Get())) return ChangePosition();
+    const bool isBossGone = entOwner && IsDeadOrRemoved(entOwner.Get());
+    if (!isBossGone) return ChangePosition();
     if (!std::exchange(isDisposed, true)) Dispose();
   }
   void ChangePosition() {
     if (!entOwner) return;
     if (!bMovable) return SetPosition({});
-    const CustomTSTransform& at = *entOwner->transform;
-    SetPosition(at.Position() + at.Forward() * offsetDistance);
-    transform->SetRotation(Rotation::Euler(0, at.GetAngle() % 360, 0));
+    const CustomTSTransform& boss = *entOwner->transform;
+    SetPosition(boss.Position() + boss.Forward() * shieldDistance);
+    transform->SetRotation(Rotation::Euler(0, boss.GetAngle() % 360, 0));
   }
   void BeHit(GameBattleActType, const BattleCommand& data) override {
     const auto* const record = std::get_if<CAttackData>(&data);
@@ -300,8 +319,9 @@ class EntityComp15000705 : public EntityComp, public IAttackable {
     RecoverBossHP();
   }
   void RecoverBossHP() {
-    if (dynamic_cast<MonsterEntity*>(entOwner.Get())) entOwner->ChangeHP(-HPToRecover);
+    if (dynamic_cast<MonsterEntity*>(entOwner.Get())) entOwner->ChangeHP(-HPToRecover);  // below 0: it heals
     HPToRecover = 0;
+    // Shows on the boss that it heals, but not more often than once a second.
     if (!recoverEff || mWorldMgr->CurTime() < recoverEffEnds) return;
     recoverEffEnds = mWorldMgr->CurTime() + 1;
     recoverEff->PlayEffect(entOwner->Position() + TSVector{0, 1, 0}, 1000);
@@ -311,22 +331,22 @@ class EntityComp15000705 : public EntityComp, public IAttackable {
     EntityComp::ReleaseRefs();
   }
 
-  static constexpr FP offsetDistance = 3;  // from the boss
-  int64_t HPToRecover = 0;                 // what the last hit would have taken
-  bool bMovable = false;                   // true: it stays ahead of the boss. false: it waits at the world's origin
-  bool raised = true;                      // the last value given to SetActive
+  int64_t HPToRecover = 0;  // what the last hit would have taken
+  bool bMovable = false;    // true: it stays ahead of the boss. false: it waits at the world's origin
+  bool raised = true;       // the last value given to SetActive
   bool isDisposed = false;
   Ref<PureEffectEntity> recoverEff;
-  FP recoverEffEnds;  // world time: until then, the healing effect isn't shown again
+  FP recoverEffEnds;  // the world time at which the healing effect may be shown again
 };
 
-// Skill 05: holds the shield up for a time, and keeps facing its target.
+// Skill 05: holds the shield up for three seconds, and keeps facing its target.
 struct AIBehavior_move15000705 : AIBehavior_routine {
-  AIBehavior_move15000705(::Entity& entity, FP dura) : AIBehavior_routine(entity), duration(dura) {
-    const CustomTSTransform& at = *entity.transform;
-    const auto made = worldMgr->CreateEntityByTypeID(
-        15000705, ETypeEntity::EntityComp, at.Position() + at.Forward() * 3, at.GetRotation(), {.owner = &entity});
-    compShield = dynamic_cast<EntityComp*>(made.Get());
+  explicit AIBehavior_move15000705(::Entity& entity) : AIBehavior_routine(entity) {
+    const CustomTSTransform& self = *entity.transform;
+    const TSVector place = self.Position() + self.Forward() * shieldDistance;
+    const auto part = worldMgr->CreateEntityByTypeID(shieldPart, ETypeEntity::EntityComp, place, self.GetRotation(),
+                                                     {.owner = &entity});
+    compShield = dynamic_cast<EntityComp*>(part.Get());
     SetShieldActive(false);
   }
   Routine Run() override {
@@ -336,48 +356,51 @@ struct AIBehavior_move15000705 : AIBehavior_routine {
     SetShieldActive(true);
     AtEnd("shield", [this] { SetShieldActive(false); });
     AniMachine().PlayAni({.aniClipName = "Attack4Attacking", .canAbort = true});
-    co_await For(duration, follow);
+    co_await For(3, follow);
   }
   void OnEndIfAlive() override { AniMachine().PlayAni({.aniClipName = "Attack4End", .canAbort = true}); }
   void SetShieldActive(bool active) {
     if (compShield) compShield->SetActive(active);
   }
 
-  const FP duration;            // s
   Weak<EntityComp> compShield;  // ends with its boss
 };
 
+// --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
+
 struct AIBehaviorTree_150007 : AIBehaviorTree_phaseBoss {
   Skills CreateAIRoot() override {
-    const auto AImove1500070301 = Leaf<AIBehavior_move1500070301>(1, 0.4_fp);
-    const auto AImove1500070302 = Leaf<AIBehavior_move1500070302>(3);
-    // Skill 03: both halves happen at the place where the target stands at the start; without one, at the boss's own
-    // place.
-    const auto aim = [this, strike = AImove1500070301.Get(), crosses = AImove1500070302.Get()] {
+    const auto strike = Leaf<AIBehavior_move1500070301>();
+    const auto crosses = Leaf<AIBehavior_move1500070302>();
+    // Both happen where the target stands at the start of the skill. Without a target, at the boss's own place.
+    const auto choosePlace = [this, strike = strike.Get(), crosses = crosses.Get()] {
       const TSVector place = (Entity->AttackTarget() ? Entity->AttackTarget() : Entity)->Position();
       strike->targetPos = crosses->targetPos = {place.x, 0.1_fp, place.z};
     };
-    return {{"15000701", Sequence({PlayClip("Attack2"), PauseMs(500), Leaf<AIBehavior_move15000701>(2)})},
+    return {{"15000701", Sequence({PlayClip("Attack2"), PauseMs(500), ShootFromOutside()})},
             {"15000702", Sequence({PlayClip("Attack3"), PauseMs(700),
                                    SummonAround({.count = 4,
                                                  .secondsApart = 0.25_fp,
                                                  .kinds = {110017, 120014, 120015, 120016, 130013, 140008},
                                                  .spread = 8})})},
-            {"15000703", Sequence({Callback(aim), PlayClip("Attack1"), PauseMs(150), AImove1500070301, PauseMs(300),
-                                   AImove1500070302})},
-            {"15000704", Sequence({PlayClip("Attack3"), PauseMs(700), Leaf<AIBehavior_move15000704>(5.5_fp, 4.5_fp)})},
-            {"15000705", Sequence({PlayClip("Attack4"), PauseMs(500), Leaf<AIBehavior_move15000705>(3), PauseMs(750),
-                                   ChangeAniState("Idle")})}};
+            {"15000703",
+             Sequence({Callback(choosePlace), PlayClip("Attack1"), PauseMs(150), strike, PauseMs(300), crosses})},
+            {"15000704", Sequence({PlayClip("Attack3"), PauseMs(700), ShutTargetIntoTriangle()})},
+            {"15000705",
+             Sequence({PlayClip("Attack4"), PauseMs(500), HoldUpShield(), PauseMs(750), ChangeAniState("Idle")})}};
   }
+  BehaviorNode ShootFromOutside() { return Leaf<AIBehavior_move15000701>(); }
+  BehaviorNode ShutTargetIntoTriangle() { return Leaf<AIBehavior_move15000704>(); }
+  BehaviorNode HoldUpShield() { return Leaf<AIBehavior_move15000705>(); }
 };
 
 }  // namespace
 
 void RegisterBoss150007(const CreatureClasses& all) {
-  all.bullets.Add<Bullet15000701>(15000701);
-  all.bullets.Add<Bullet1500070401>(1500070301);
-  all.bullets.Add<Bullet1500070401>(1500070401);
-  all.bullets.Add<Bullet1500070402>(1500070402);
-  all.parts.Add<EntityComp15000705>(15000705);
+  all.bullets.Add<Bullet15000701>(farShotWeapon);
+  all.bullets.Add<Bullet1500070401>(strikeWeapon);
+  all.bullets.Add<Bullet1500070401>(spearWeapon);
+  all.bullets.Add<Bullet1500070402>(triangleWeapon);
+  all.parts.Add<EntityComp15000705>(shieldPart);
   all.trees.Add<AIBehaviorTree_150007>(150007);
 }
