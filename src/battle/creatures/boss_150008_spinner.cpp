@@ -22,6 +22,12 @@ using enum EAIBehaviorState;
 
 namespace {
 
+// --- weapons. Each fires the bullet with the same id
+constexpr int spiralWeapon = 15000801;
+constexpr int scatterWeapon = 15000803;
+constexpr int splittingWeapon = 15000804;
+constexpr int carrierWeapon = 15000805;
+
 // --- bullets
 
 // Skill 01: circles around the place where the boss stood, farther and farther out.
@@ -38,20 +44,24 @@ class Bullet15000801 : public BulletBaseEntity {
   void FrameTick() override {
     BulletBaseEntity::FrameTick();
     if (IsDisposed()) return;
-    m_oldPos = Rotation::Euler(0, RotateDir ? 2 : -2, 0) * m_oldPos;
+    constexpr int degreesPerFrame = 2;
+    constexpr FP outwardPerFrame = 0.2_fp;  // m
+    m_oldPos = Rotation::Euler(0, RotateDir ? degreesPerFrame : -degreesPerFrame, 0) * m_oldPos;
     SetPosition(m_CenterPos + m_oldPos);
-    m_oldPos += m_oldPos.Normalized() * 0.2_fp;
+    m_oldPos += m_oldPos.Normalized() * outwardPerFrame;
   }
 
  private:
-  TSVector m_CenterPos, m_oldPos;  // the middle, and the bullet's place as seen from there
+  TSVector m_CenterPos;  // the middle
+  TSVector m_oldPos;     // the bullet's place, as seen from there
 };
 
-class Bullet15000804 : public BulletDivide {  // skill 04: splits sooner and wider apart than others
-  FP Divide() const override { return 0.35_fp; }
+// Skill 04: splits sooner and wider apart than others.
+class Bullet15000804 : public BulletDivide {
+  FP Divide() const override { return 0.35_fp; }  // s between two splits
   void OnInitialize() override {
     BulletDivide::OnInitialize();
-    offsetAngle = 20;
+    offsetAngle = 20;  // degrees
   }
 };
 
@@ -73,14 +83,16 @@ class Bullet15000805 : public BulletBaseEntity {
       m_MoveDir = (m_TargetPosition - Position()).Normalized();
       transform->LookAt(m_TargetPosition);
     }
-    const FP left = Position().DistanceTo(m_TargetPosition);  // a fast bullet must not fly past it, out of the room
-    SetPosition(Position() + m_MoveDir * Min(MoveSpd / 15, left));  // 15 frames a second
+    // A fast bullet must not fly past its next place, out of the room.
+    const FP distanceLeft = Position().DistanceTo(m_TargetPosition);
+    SetPosition(Position() + m_MoveDir * Min(MoveSpd / framesPerSecond, distanceLeft));
   }
   void OnDispose() override {
     if (EntityOwn) EntityOwn->DispatchEvent(EntityEvent::BulletDestory, 0, {Position(), transform->GetRotation()});
     BulletBaseEntity::OnDispose();
   }
-  TSVector m_TargetPosition, m_MoveDir;  // its next place, and the way there
+  TSVector m_TargetPosition;  // its next place
+  TSVector m_MoveDir;         // the direction there
 };
 
 // --- skills
@@ -88,7 +100,7 @@ class Bullet15000805 : public BulletBaseEntity {
 struct AIBehavior_move15000801 : AIBehavior_routine {  // skill 01: three rings of eight, about half a second apart
   using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    EquipWeapon(15000801);
+    EquipWeapon(spiralWeapon);
     TurnToIfStanding(Target());
     PlayAttackAnimation();
     for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
@@ -105,7 +117,7 @@ struct AIBehavior_move15000801 : AIBehavior_routine {  // skill 01: three rings 
 
 struct AIBehavior_move15000803 : AIBehavior_move15000602 {  // skill 03
   explicit AIBehavior_move15000803(::Entity& entity)
-      : AIBehavior_move15000602(entity, {.weapon = 15000803, .shots = 24}) {}
+      : AIBehavior_move15000602(entity, {.weapon = scatterWeapon, .shots = 24}) {}
   void Fire() override {
     const int angle = RandomMgr::Get().Range(-45, 45);
     ShootAimed(TSVector::up, angle);
@@ -115,7 +127,7 @@ struct AIBehavior_move15000803 : AIBehavior_move15000602 {  // skill 03
 // Skill 04: one bullet splits until there were eight. The skill ends when the last of them is made.
 struct AIBehavior_move15000804 : AIBehvaior_move13001501 {
   explicit AIBehavior_move15000804(::Entity& entity)
-      : AIBehvaior_move13001501(entity, {.weapon = 15000804, .maxBullets = 8}) {}
+      : AIBehvaior_move13001501(entity, {.weapon = splittingWeapon, .maxBullets = 8}) {}
   EAIBehaviorState FrameTick(FP deltaTime) override {
     return bulletCount == maxBulletCount ? SUCCESS : AIBehvaior_move13001501::FrameTick(deltaTime);
   }
@@ -123,7 +135,9 @@ struct AIBehavior_move15000804 : AIBehvaior_move13001501 {
 
 // Skill 05: vanishes, and comes back at the place where the bullet that carries the boss has ended.
 struct AIBehavior_move15000805 : AIBehavior_vanish {
-  explicit AIBehavior_move15000805(::Entity& entity) : AIBehavior_vanish(entity, ReusableEffect(entity, 4000344)) {}
+  static constexpr int vanishEffect = 4000344;
+  explicit AIBehavior_move15000805(::Entity& entity)
+      : AIBehavior_vanish(entity, ReusableEffect(entity, vanishEffect)) {}
   EntityEventHandles DicEntityEventNHandle() override {
     auto all = AIBehavior_vanish::DicEntityEventNHandle();
     all.emplace_back(EntityEvent::BulletDestory, EventHandle{this, &AIBehavior_move15000805::OnBulletDestroy});
@@ -134,15 +148,16 @@ struct AIBehavior_move15000805 : AIBehavior_vanish {
     Show = false;
     // Vanish() lifts the boss out of the room after the same 0.28 s. Of two actions that are due together, the one that
     // was added last comes first. So the boss still stands on the ground here.
-    LaterInRun(0.28_fp, [this] {
-      EquipWeapon(15000805);
-      landing = Entity->Position();
-      Show = !DisposeAtEnd(
-          ShootFrom(landing, Entity->transform->GetRotation()));  // without a bullet, it comes back at once
-    });
+    LaterInRun(0.28_fp, [this] { FireCarrier(); });
     while (!Show) co_await NextFrame();
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     ComeBack(room ? room->NearestFree(landing) : landing);
+  }
+  void FireCarrier() {
+    EquipWeapon(carrierWeapon);
+    landing = Entity->Position();
+    const auto carrier = DisposeAtEnd(ShootFrom(landing, Entity->transform->GetRotation()));
+    Show = !carrier;  // without a bullet, the boss comes back at once
   }
   void OnBulletDestroy(const std::string&, int, const EventArgs& args) {
     landing = args[0].As<TSVector>();
@@ -154,21 +169,27 @@ struct AIBehavior_move15000805 : AIBehavior_vanish {
   bool Show = false;  // the bullet has ended, and the boss may come back
 };
 
+// --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
+
 struct AIBehaviorTree_150008 : AIBehaviorTree_phaseBoss {
   Skills CreateAIRoot() override {
-    return {{"15000801", Leaf<AIBehavior_move15000801>()},
+    return {{"15000801", ShootThreeSpiralingRings()},
             {"15000802", SummonAlongWalls({.kinds = {110018, 110019, 110020, 120015, 120016, 130017, 130018, 140009}})},
-            {"15000803", Leaf<AIBehavior_move15000803>()},
-            {"15000804", Leaf<AIBehavior_move15000804>()},
-            {"15000805", Leaf<AIBehavior_move15000805>()}};
+            {"15000803", ShootScattered()},
+            {"15000804", ShootBulletThatSplits()},
+            {"15000805", VanishAndFlyAbout()}};
   }
+  BehaviorNode ShootThreeSpiralingRings() { return Leaf<AIBehavior_move15000801>(); }
+  BehaviorNode ShootScattered() { return Leaf<AIBehavior_move15000803>(); }
+  BehaviorNode ShootBulletThatSplits() { return Leaf<AIBehavior_move15000804>(); }
+  BehaviorNode VanishAndFlyAbout() { return Leaf<AIBehavior_move15000805>(); }
 };
 
 }  // namespace
 
 void RegisterBoss150008(const CreatureClasses& all) {
-  all.bullets.Add<Bullet15000801>(15000801);
-  all.bullets.Add<Bullet15000804>(15000804);
-  all.bullets.Add<Bullet15000805>(15000805);
+  all.bullets.Add<Bullet15000801>(spiralWeapon);
+  all.bullets.Add<Bullet15000804>(splittingWeapon);
+  all.bullets.Add<Bullet15000805>(carrierWeapon);
   all.trees.Add<AIBehaviorTree_150008>(150008);
 }

@@ -27,6 +27,14 @@ using enum EAIBehaviorState;
 
 namespace {
 
+// --- weapons. Each fires the bullet with the same id
+constexpr int curvingWeapon = 15000901;
+constexpr int ballWeapon = 1500090401;
+constexpr int fallingMineWeapon = 1500090402;
+constexpr int mineWeapon = 1500090403;
+constexpr int splittingWeapon = 15000905;
+constexpr int zigzagWeapon = 15000906;
+
 // --- bullets
 
 class Bullet1500090401 : public Bullet11002001 {  // skill 04: the ball. It hurts nobody itself
@@ -41,8 +49,8 @@ class Bullet1500090401 : public Bullet11002001 {  // skill 04: the ball. It hurt
   }
 };
 
-// Skill 04: comes out of the ball, sinks to the floor, and lies there. Four seconds after it was made, a mine (bullet
-// 1500090403) takes its place.
+// Skill 04: comes out of the ball, sinks to the floor, and lies there. Four seconds after it was made, the mine itself
+// takes its place.
 class Bullet1500090402 : public BulletBaseEntity {
   void OnBindPhysics(int) override {}
   void OnMove() override {}
@@ -57,14 +65,14 @@ class Bullet1500090402 : public BulletBaseEntity {
     const Ref<BulletBaseEntity> keep(this);
     BulletBaseEntity::FrameTick();
     if (IsDeadOrRemoved(this)) return;
-    const TSVector at = Position();
-    if (at.y > 1 && dir.y < 0) return SetPosition(at + dir * MoveSpd / 15);  // 15 frames a second
-    SetPosition({at.x, 0, at.z});
+    const TSVector place = Position();
+    if (place.y > 1 && dir.y < 0) return SetPosition(place + dir * MoveSpd / framesPerSecond);
+    SetPosition({place.x, 0, place.z});
     if (mWorldMgr->CurTime() < m_WaitTime) return;
-    if (FireForOwner(1500090403, Position(), transform->GetRotation())) End(BulletEnd::Time);
+    if (FireForOwner(mineWeapon, Position(), transform->GetRotation())) End(BulletEnd::Time);
   }
   FP m_WaitTime;  // the world time at which it becomes a mine
-  TSVector dir;   // towards a random place in the room
+  TSVector dir;   // towards a random place on the floor of the room
 };
 
 // Skill 06: turns by 90 degrees every half second, to the right and to the left in turn.
@@ -80,11 +88,12 @@ class Bullet15000906 : public BulletBaseEntity {
     transform->Rotate({0, m_LeftRotate ? -m_Angle : m_Angle, 0});
     m_LeftRotate = !m_LeftRotate;
     m_Timmer = mWorldMgr->CurTime() + m_TimeRate;
-    MoveMgr().Init(*this);
+    MoveMgr().Init(*this);  // it flies on in its new direction
   }
-  static constexpr FP m_TimeRate = 0.5_fp, m_Angle = 90;  // s; degrees
-  bool m_LeftRotate = false;                              // the next turn is to the left
-  FP m_Timmer;                                            // the world time of the next turn
+  static constexpr FP m_TimeRate = 0.5_fp;  // s between two turns
+  static constexpr FP m_Angle = 90;         // degrees of each
+  bool m_LeftRotate = false;                // the next turn is to the left
+  FP m_Timmer;                              // the world time of the next turn
 };
 
 class Bullet15000905 : public BulletDivideAside {  // skill 05: splits every 0.7 s
@@ -94,13 +103,15 @@ class Bullet15000905 : public BulletDivideAside {  // skill 05: splits every 0.7
 // --- skills
 
 struct AIBehavior_move15000901 : AIBehavior_move110021 {  // skill 01
-  explicit AIBehavior_move15000901(::Entity& entity) : AIBehavior_move110021(entity, 12, 0.2_fp) {}
+  static constexpr int shots = 12;
+  static constexpr FP secondsApart = 0.2_fp;
+  explicit AIBehavior_move15000901(::Entity& entity) : AIBehavior_move110021(entity, shots, secondsApart) {}
   void Initialize() override {
     AIBehavior_move110021::Initialize();
-    AniMachine().ChangeState("Skill02");
+    AniMachine().ChangeState("Skill02");  // the clip has another number than the skill
   }
   void CreateBullet() override {
-    EquipWeapon(15000901);
+    EquipWeapon(curvingWeapon);
     Shoot(TSVector::up);
   }
 };
@@ -112,11 +123,12 @@ struct AIBehavior_move15000903 : AIBehavior_routine {
     AniMachine().ChangeState("Skill01");
     TurnTo(Target());
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-    if (!room || room->GetCurRoomMonsterCount() > 2) co_return;
+    if (!room || room->GetCurRoomMonsterCount() > 2) co_return;  // counts the boss, too
+    constexpr int cornerMonster = 120020;
     const TSVector center = room->GetRoomCenterWorldPos();
-    constexpr FP half = 7.5_fp;
+    constexpr FP half = 7.5_fp;  // of the square's side
     for (const TSVector corner : {TSVector{-half, 0, half}, {half, 0, half}, {half, 0, -half}, {-half, 0, -half}}) {
-      SummonMonster(*Entity, 120020, center + corner);
+      SummonMonster(*Entity, cornerMonster, center + corner);
     }
     co_await ForActingTime(1);
   }
@@ -124,8 +136,10 @@ struct AIBehavior_move15000903 : AIBehavior_routine {
 
 // Skill 04: lobs a ball, and walks about until the ball begins to fall. There it bursts into mines.
 struct AIBehavior_move15000904 : AIBehavior_randomMove {
-  AIBehavior_move15000904(::Entity& entity, FP duration)
-      : AIBehavior_randomMove(entity, duration), burstEffect(entity, 4000333) {}
+  static constexpr int untilBallFalls = 0;  // in place of the seconds of the walk, which nothing reads here
+  static constexpr int ballBurstEffect = 4000333;
+  explicit AIBehavior_move15000904(::Entity& entity)
+      : AIBehavior_randomMove(entity, untilBallFalls), burstEffect(entity, ballBurstEffect) {}
   void Initialize() override {
     AIBehavior_randomMove::Initialize();
     TurnTo(Target());
@@ -136,49 +150,54 @@ struct AIBehavior_move15000904 : AIBehavior_randomMove {
     if (!curRoom) return SUCCESS;
     if (!HasTurned()) return RUNNING;
     if (!std::exchange(m_FireBigBullet, true)) {
-      EquipWeapon(1500090401);
+      EquipWeapon(ballWeapon);
       m_BigBullet = DisposeAtEnd(Shoot({0, 0, 1}));
     } else {
       // A very short throw lands before any frame has seen the ball sink. Then the mines come from its highest point.
-      const bool landed = m_BigBullet && m_BigBullet->EndedBy == BulletEnd::Range;
-      if (IsDeadOrRemoved(m_BigBullet.Get()) && !landed) return SUCCESS;
-      const FP y = m_BigBullet->Position().y;
-      if (landed || y < std::exchange(m_BigBulletY, y)) {
-        Burst(landed ? Bullet1500090401::peak : y);
+      const bool hasLanded = m_BigBullet && m_BigBullet->EndedBy == BulletEnd::Range;
+      if (IsDeadOrRemoved(m_BigBullet.Get()) && !hasLanded) return SUCCESS;
+      const FP height = m_BigBullet->Position().y;
+      const bool isFalling = height < std::exchange(m_BigBulletY, height);
+      if (hasLanded || isFalling) {
+        Burst(hasLanded ? Bullet1500090401::peak : height);
         return SUCCESS;
       }
     }
+    WalkAbout();
+    return RUNNING;
+  }
+  void WalkAbout() {  // for a frame
     const TSVector position = Entity->Position();
     if (position.DistanceTo(targetPosition) > 0.8_fp && curRoom->IsPosInRoom(position)) {
       Moving(targetPosition);
     } else {
-      UpdateMoveData();
+      UpdateMoveData();  // draws another place to walk to
     }
-    return RUNNING;
   }
   void Burst(FP height) {
-    const TSVector at = m_BigBullet->Position(), place{at.x, height, at.z};
+    const TSVector ball = m_BigBullet->Position(), place{ball.x, height, ball.z};
     const Rotation rotation = m_BigBullet->transform->GetRotation();
-    EquipWeapon(1500090402);
+    EquipWeapon(fallingMineWeapon);
     for (int i = 0; i < 30; ++i) ShootFrom(place, rotation);
     burstEffect.ShowForMs(1500, place);
   }
 
   ReusableEffect burstEffect;
-  Ref<BulletBaseEntity> m_BigBullet;
-  bool m_FireBigBullet = false;  // the ball was thrown
-  FP m_BigBulletY;               // the ball's height in the frame before
+  Ref<BulletBaseEntity> m_BigBullet;  // the ball
+  bool m_FireBigBullet = false;       // the ball was thrown
+  FP m_BigBulletY;                    // the ball's height in the frame before
 };
 
 // Skill 05: two bullets at once. They and their parts split until there were 54. The skill lasts until the next split
 // is overdue by half a second.
 struct AIBehavior_move15000905 : AIBehvaior_move13001501 {
   explicit AIBehavior_move15000905(::Entity& entity)
-      : AIBehvaior_move13001501(entity, {.weapon = 15000905, .maxBullets = 54}) {}
+      : AIBehvaior_move13001501(entity, {.weapon = splittingWeapon, .maxBullets = 54}) {}
   EAIBehaviorState FrameTick(FP deltaTime) override {
+    constexpr FP windUpSeconds = 0.75_fp;
     m_Timmer += deltaTime;
     if (m_Timmer > m_DivideMaxTime) return SUCCESS;
-    if (!HasTurned() || HasAtk || m_Timmer <= 0.75_fp) return RUNNING;
+    if (!HasTurned() || HasAtk || m_Timmer <= windUpSeconds) return RUNNING;
     EquipWeapon(weaponID);
     for (const FP aside : {-1.2_fp, 1.2_fp}) {
       const auto bullet = Shoot({aside, 1.6_fp, 1.4_fp});
@@ -195,7 +214,7 @@ struct AIBehavior_move15000905 : AIBehvaior_move13001501 {
 
 struct AIBehavior_move15000906 : AIBehavior_move14001002 {  // skill 06: three rings of eight
   explicit AIBehavior_move15000906(::Entity& entity)
-      : AIBehavior_move14001002(entity, {.weapon = 15000906, .bullets = 8}) {}
+      : AIBehavior_move14001002(entity, {.weapon = zigzagWeapon, .bullets = 8}) {}
   Routine Run() override {
     TurnTo(Entity->AttackTarget());
     EquipWeapon(mWeaponId);
@@ -209,22 +228,31 @@ struct AIBehavior_move15000906 : AIBehavior_move14001002 {  // skill 06: three r
   }
 };
 
+// --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
+
 struct AIBehaviorTree_150009 : AIBehaviorTree_phaseBoss {
   Skills CreateAIRoot() override {
-    const std::vector callable{110021, 110023, 120019, 120020, 130017, 130018, 140010};
-    return {{"15000901", Leaf<AIBehavior_move15000901>()}, {"15000902", SummonAlongWalls({.kinds = callable})},
-            {"15000903", Leaf<AIBehavior_move15000903>()}, {"15000904", Leaf<AIBehavior_move15000904>(5)},
-            {"15000905", Leaf<AIBehavior_move15000905>()}, {"15000906", Leaf<AIBehavior_move15000906>()}};
+    return {{"15000901", ShootCurvingBullets()},
+            {"15000902", SummonAlongWalls({.kinds = {110021, 110023, 120019, 120020, 130017, 130018, 140010}})},
+            {"15000903", SummonAtCornersOfSquare()},
+            {"15000904", ThrowBallOfMines()},
+            {"15000905", ShootTwoBulletsThatSplit()},
+            {"15000906", ShootThreeZigzagRings()}};
   }
+  BehaviorNode ShootCurvingBullets() { return Leaf<AIBehavior_move15000901>(); }
+  BehaviorNode SummonAtCornersOfSquare() { return Leaf<AIBehavior_move15000903>(); }
+  BehaviorNode ThrowBallOfMines() { return Leaf<AIBehavior_move15000904>(); }
+  BehaviorNode ShootTwoBulletsThatSplit() { return Leaf<AIBehavior_move15000905>(); }
+  BehaviorNode ShootThreeZigzagRings() { return Leaf<AIBehavior_move15000906>(); }
 };
 
 }  // namespace
 
 void RegisterBoss150009(const CreatureClasses& all) {
-  all.bullets.Add<Bullet11002101>(15000901);
-  all.bullets.Add<Bullet1500090401>(1500090401);
-  all.bullets.Add<Bullet1500090402>(1500090402);
-  all.bullets.Add<Bullet15000905>(15000905);
-  all.bullets.Add<Bullet15000906>(15000906);
+  all.bullets.Add<Bullet11002101>(curvingWeapon);
+  all.bullets.Add<Bullet1500090401>(ballWeapon);
+  all.bullets.Add<Bullet1500090402>(fallingMineWeapon);
+  all.bullets.Add<Bullet15000905>(splittingWeapon);
+  all.bullets.Add<Bullet15000906>(zigzagWeapon);
   all.trees.Add<AIBehaviorTree_150009>(150009);
 }
