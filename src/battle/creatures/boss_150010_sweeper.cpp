@@ -26,6 +26,14 @@
 
 namespace {
 
+// --- weapons. Each fires the bullet with the same id
+constexpr int wallWeapon = 15001001;
+constexpr int bombWeapon = 1500100301;
+constexpr int curvingWeapon = 1500100302;  // the first ring after the bomb
+constexpr int homingWeapon = 1500100303;   // the second ring
+constexpr int splittingWeapon = 15001004;
+constexpr int shockWeapon = 15001005;
+
 // --- bullets
 
 class Bullet15001001 : public Bullet11002201 {  // the wall of skill 01. It pushes heroes, but blocks no way
@@ -42,28 +50,34 @@ class Bullet1500100301 : public BulletRangeBomb {
   void CallStart() override {
     BulletRangeBomb::CallStart();
     if (EntityOwn) euler = EntityOwn->transform->GetRotation().EulerAngles();
-    euler.x = -45;
+    euler.x = -45;  // its tip points up
     transform->SetRotation(Rotation::Euler(euler.x, euler.y, euler.z));
   }
   void FrameTick() override {
     const Ref<BulletBaseEntity> keep(this);
     BulletRangeBomb::FrameTick();
     if (IsDeadOrRemoved(this)) return;
-    if (euler.x < 75) euler.x += 60 * LogicFrameDeltaFP;
+    constexpr int degreesPerSecond = 60;
+    if (euler.x < 75) euler.x += degreesPerSecond * LogicFrameDeltaFP;
     transform->SetRotation(Rotation::Euler(euler.x, euler.y, euler.z));
   }
-  // The timers keep the ended bomb in memory until its rings have come.
   void OnExplode() override {
     BulletRangeBomb::OnExplode();
-    const auto ring = [self = Ref(this), place = Position()](int id, int count) {
-      return [=](FP) { self->CreateBullets(id, count, place); };
-    };
-    mTimerSys->AddDelayToTrrgger(ring(1500100302, 8), 0.5_fp);
-    mTimerSys->AddDelayToTrrgger(ring(1500100303, 5), 1.4_fp);
+    MakeRingLater({.weapon = curvingWeapon, .count = 8}, 0.5_fp);
+    MakeRingLater({.weapon = homingWeapon, .count = 5}, 1.4_fp);
   }
-  void CreateBullets(int id, int count, TSVector place) {
+  struct Ring {
+    int weapon, count;
+  };
+  void MakeRingLater(Ring ring, FP delay) {  // the timer keeps the ended bomb in memory until then
+    mTimerSys->AddDelayToTrrgger([self = Ref(this), ring, place = Position()](FP) { self->CreateBullets(ring, place); },
+                                 delay);
+  }
+  void CreateBullets(Ring ring, TSVector place) {
     if (IsDeadOrRemoved(EntityOwn.Get())) return;
-    for (int i = 0; i < count; ++i) FireForOwner(id, place, Rotation::Euler(0, i * (360 / count), 0));
+    for (int i = 0; i < ring.count; ++i) {
+      FireForOwner(ring.weapon, place, Rotation::Euler(0, i * (360 / ring.count), 0));
+    }
   }
   TSVector euler;  // degrees
 };
@@ -80,8 +94,9 @@ class Bullet15001005 : public BulletBaseEntity {
     const Ref<BulletBaseEntity> keep(this);
     BulletBaseEntity::FrameTick();
     if (IsDeadOrRemoved(this) || IsDeadOrRemoved(EntityOwn.Get()) || curTrigTime == 3) return;
-    if (curTrigTime > 0 && mWorldMgr->CurTime() <= trigStartTime + 0.65_fp) return;
-    constexpr FP width = 4;
+    constexpr FP secondsApart = 0.65_fp;
+    if (curTrigTime > 0 && mWorldMgr->CurTime() <= trigStartTime + secondsApart) return;
+    constexpr FP width = 4;  // of the ring in which a shock hurts
     const FP inner = width * curTrigTime;
     for (Player* const player : mWorldMgr->GetPlayers()) {
       const FP distance = player->Position().DistanceTo(Position());
@@ -96,32 +111,33 @@ class Bullet15001005 : public BulletBaseEntity {
 
 // --- skills
 
-struct AIBehavior_move15001001 : AIBehavior_move110022 {  // skill 01: dashes with its wall ahead
-  using AIBehavior_move110022::AIBehavior_move110022;
+// Skill 01: dashes with its wall ahead.
+struct AIBehavior_move15001001 : AIBehavior_move110022 {
+  static constexpr int dashSpeedPercent = 200;  // of its own speed
+  explicit AIBehavior_move15001001(::Entity& entity) : AIBehavior_move110022(entity, dashSpeedPercent) {}
   void Initialize() override {
     AIBehavior_move110022::Initialize();
-    EquipWeapon(15001001);
+    EquipWeapon(wallWeapon);
   }
   FP BulletForward() const override { return 2; }
   bool playRunAnim() const override { return false; }
 };
 
-struct AIBehavior_move15001003 : AIBehavior_routine {  // skill 03: throws the bomb after a delay
-  AIBehavior_move15001003(::Entity& entity, FP delay) : AIBehavior_routine(entity), Delay(delay) {}
+struct AIBehavior_move15001003 : AIBehavior_routine {  // skill 03: throws the bomb
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    Entity->playAttackWhenAniEnd = false;
+    Entity->playAttackWhenAniEnd = false;  // the end of an attack's clip fires nothing
     SetClipSpeed("Skill01", 1);
-    AniMachine().ChangeState("Skill01");
-    co_await For(Delay);
-    EquipWeapon(1500100301);
+    AniMachine().ChangeState("Skill01");  // the clip has another number than the skill
+    co_await For(0.3_fp);
+    EquipWeapon(bombWeapon);
     Shoot({0, 4, 2});
   }
-  const FP Delay;  // s
 };
 
 struct AIBehavior_move15001004 : AIBehvaior_move13001501 {  // skill 04: one bullet splits until there were eight
   explicit AIBehavior_move15001004(::Entity& entity)
-      : AIBehvaior_move13001501(entity, {.weapon = 15001004, .maxBullets = 8}) {}
+      : AIBehvaior_move13001501(entity, {.weapon = splittingWeapon, .maxBullets = 8}) {}
   void Initialize() override {
     AIBehvaior_move13001501::Initialize();
     SetClipSpeed("Skill03", 1);
@@ -130,43 +146,53 @@ struct AIBehavior_move15001004 : AIBehvaior_move13001501 {  // skill 04: one bul
   TSVector bulletOffset() const override { return {0, 1, 2}; }
 };
 
-struct AIBehavior_move15001005 : AIBehavior_FixedParabola {  // skill 05: the leap, and its shocks at the end
-  explicit AIBehavior_move15001005(::Entity& entity) : AIBehavior_FixedParabola(entity, 8) {}
+// Skill 05: the leap, and its shocks at the end.
+struct AIBehavior_move15001005 : AIBehavior_FixedParabola {
+  static constexpr int leapSpeed = 8;  // m a second
+  explicit AIBehavior_move15001005(::Entity& entity) : AIBehavior_FixedParabola(entity, leapSpeed) {}
   void StartParabola() override {
     AIBehavior_FixedParabola::StartParabola();
     SetClip("Skill02", "Call");
-    SetClipSpeed("Skill02", distance > 0 ? 5 / distance : 0.5_fp);
+    SetClipSpeed("Skill02", distance > 0 ? 5 / distance : 0.5_fp);  // the longer the leap, the slower
     AniMachine().ForceState("Skill02");
   }
   void OnEndIfAlive() override {
-    EquipWeapon(15001005);
+    EquipWeapon(shockWeapon);
     Shoot();
     AniMachine().ChangeState("Idle");
   }
 };
 
+// --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
+
 struct AIBehaviorTree_150010 : AIBehaviorTree_phaseBoss {
   Skills CreateAIRoot() override {
-    const std::vector callable{110025, 110026, 120022, 120023, 120024, 130019, 130020, 140011};
     return {
-        {"15001001", Sequence({PlayClip("Skill"), PauseMs(500), Leaf<AIBehavior_move15001001>(200), PauseMs(750),
-                               ChangeAniState("Idle")})},
+        {"15001001",
+         Sequence({PlayClip("Skill"), PauseMs(500), DashWithWallAhead(), PauseMs(750), ChangeAniState("Idle")})},
         {"15001002", Sequence({PlayClip("Call"), PauseMs(150),
-                               SummonAround({.count = 3, .secondsApart = 0.25_fp, .kinds = callable, .spread = 8})})},
-        {"15001003", Sequence({TurnToTarget(), Leaf<AIBehavior_move15001003>(0.3_fp)})},
-        {"15001004", Sequence({TurnToTarget(), Leaf<AIBehavior_move15001004>()})},
-        {"15001005", Sequence({Leaf<AIBehavior_move15001005>(), PauseMs(250), ChangeAniState("Idle")})}};
+                               SummonAround({.count = 3,
+                                             .secondsApart = 0.25_fp,
+                                             .kinds = {110025, 110026, 120022, 120023, 120024, 130019, 130020, 140011},
+                                             .spread = 8})})},
+        {"15001003", Sequence({TurnToTarget(), ThrowBomb()})},
+        {"15001004", Sequence({TurnToTarget(), ShootBulletThatSplits()})},
+        {"15001005", Sequence({LeapAtTargetWithShocks(), PauseMs(250), ChangeAniState("Idle")})}};
   }
+  BehaviorNode DashWithWallAhead() { return Leaf<AIBehavior_move15001001>(); }
+  BehaviorNode ThrowBomb() { return Leaf<AIBehavior_move15001003>(); }
+  BehaviorNode ShootBulletThatSplits() { return Leaf<AIBehavior_move15001004>(); }
+  BehaviorNode LeapAtTargetWithShocks() { return Leaf<AIBehavior_move15001005>(); }
 };
 
 }  // namespace
 
 void RegisterBoss150010(const CreatureClasses& all) {
-  all.bullets.Add<Bullet15001001>(15001001);
-  all.bullets.Add<Bullet1500100301>(1500100301);
-  all.bullets.Add<Bullet11002101>(1500100302);
-  all.bullets.Add<BulletTracker>(1500100303);
-  all.bullets.Add<BulletDivide>(15001004);
-  all.bullets.Add<Bullet15001005>(15001005);
+  all.bullets.Add<Bullet15001001>(wallWeapon);
+  all.bullets.Add<Bullet1500100301>(bombWeapon);
+  all.bullets.Add<Bullet11002101>(curvingWeapon);
+  all.bullets.Add<BulletTracker>(homingWeapon);
+  all.bullets.Add<BulletDivide>(splittingWeapon);
+  all.bullets.Add<Bullet15001005>(shockWeapon);
   all.trees.Add<AIBehaviorTree_150010>(150010);
 }

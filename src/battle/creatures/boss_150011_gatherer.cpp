@@ -3,7 +3,7 @@
 //   02  it calls another boss
 //   03  it calls a monster into each corner of the room
 //   04  a beam that swings slowly
-//   05  it hides in an orb. Each hit of a hero on the orb adds a bullet that circles it, and in the end all fly off
+//   05  it hides in an orb. Each hit of a hero adds a shard that circles the orb. In the end all shards fly off
 #include <vector>
 
 #include "battle/ai/patterns/summons.h"
@@ -28,6 +28,13 @@ using enum EAIBehaviorState;
 
 namespace {
 
+// --- weapons. Each fires the bullet with the same id
+constexpr int gatheringWeapon = 15001101;
+constexpr int beamWeapon = 15001104;
+constexpr int shardWeapon = 1500110503;
+
+constexpr int orbPart = 15001105;
+
 // --- bullets
 
 // Skill 04: a level beam. It begins 10 degrees beside the boss's target, and turns by a degree a second.
@@ -44,7 +51,8 @@ class Bullet15001104 : public BulletLaser {
   }
   void OnTick() override {
     BulletLaser::OnTick();
-    if (eulerAngle.y < targetAngle) Point(eulerAngle.y + LogicFrameDeltaFP);  // a degree a second
+    constexpr int degreesPerSecond = 1;
+    if (eulerAngle.y < targetAngle) Point(eulerAngle.y + degreesPerSecond * LogicFrameDeltaFP);
   }
   void Point(FP yaw) {
     eulerAngle = {0, yaw, 0};
@@ -53,7 +61,7 @@ class Bullet15001104 : public BulletLaser {
   FP targetAngle;  // the heading at which it stops
 };
 
-// Skill 05: a bullet that circles around the orb until it is launched at the boss's target.
+// Skill 05: a shard, which circles around the orb until it is launched at the boss's target.
 class Bullet1500110503 : public BulletBaseEntity {
  public:
   void Launch() {
@@ -69,64 +77,63 @@ class Bullet1500110503 : public BulletBaseEntity {
     BulletBaseEntity::CallAwake();
     enableOverDistance = false;
     ownerPos = (EntityOwn ? EntityOwn->Position() : Position()) + TSVector::up * 0.5_fp;
-    SetPosition(ownerPos + TSVector{0, 0, 6});
+    constexpr FP radius = 6;
+    SetPosition(ownerPos + TSVector{0, 0, radius});
   }
   void CallStart() override {
     BulletBaseEntity::CallStart();
-    MoveSpd = 4;
+    MoveSpd = 4;  // m a second
   }
   void OnMove() override {}
   void OnTick() override {
     BulletBaseEntity::OnTick();
     if (!isRotating) return SetPosition(Position() + launchDir * MoveSpd * LogicFrameDeltaFP);
-    constexpr FP rotSpeed = 6;  // degrees a frame
-    SetPosition(ownerPos + Rotation::Euler(0, rotSpeed, 0) * (Position() - ownerPos));
-    transform->Rotate({0, rotSpeed, 0});
+    constexpr FP degreesPerFrame = 6;
+    SetPosition(ownerPos + Rotation::Euler(0, degreesPerFrame, 0) * (Position() - ownerPos));
+    transform->Rotate({0, degreesPerFrame, 0});
   }
-  TSVector ownerPos, launchDir{1, 0, 0};  // the middle of its circle; without a target, it flies along +x
-  bool isRotating = true;                 // it hasn't been launched
+  TSVector ownerPos;            // the middle of its circle
+  TSVector launchDir{1, 0, 0};  // without a target, it flies along +x
+  bool isRotating = true;       // it hasn't been launched
 };
 using Shards = std::vector<Weak<Bullet1500110503>>;
 
 // --- skills
 
-// Skill 01: bullets appear one by one at random places around the boss, and fly off together. The marks on the floor
-// show their places only if the boss faces +z: unlike the bullets, the marks don't turn with the boss.
+// Skill 01: eight bullets appear one by one at random places around the boss, and fly off together. The marks on the
+// floor show their places only if the boss faces +z: unlike the bullets, the marks don't turn with the boss.
 struct AIBehavior_move15001101 : AIBehavior_move_MultipleBullets {
-  AIBehavior_move15001101(::Entity& entity, int cnt, FP createInterval, FP warnInterval, FP maxRad)
-      : AIBehavior_move_MultipleBullets(entity, {.bullets = cnt, .weapon = 15001101, .secondsApart = createInterval}),
-        WarnEff(entity, 4000163),
-        warnMs((warnInterval * 1000).Floor()),
-        Radius(maxRad) {}
+  explicit AIBehavior_move15001101(::Entity& entity)
+      : AIBehavior_move_MultipleBullets(entity, {.bullets = 8, .weapon = gatheringWeapon, .secondsApart = 0.8_fp}),
+        WarnEff(entity, strikeMarkEffect) {}
   void Initialize() override {
     InitBulletPos();
     AIBehavior_move_MultipleBullets::Initialize();
   }
   void InitBulletPos() {
-    constexpr FP MinRadius = 3;
+    constexpr FP MinRadius = 3, maxRadius = 9;
     BulletsPosOffset.clear();
     int angle = 0;
     for (int i = 0; i < totalBulletCnt; ++i) {
       angle = (angle + RandomMgr::Get().Range(20, 45)) % 360;
-      const FP r = Radius > MinRadius ? RandomMgr::Get().Range(MinRadius, Radius) : MinRadius;
-      BulletsPosOffset.push_back({r * Sin(angle), 0.2_fp, r * Cos(angle)});
+      const FP distance = RandomMgr::Get().Range(MinRadius, maxRadius);
+      BulletsPosOffset.push_back({distance * Sin(angle), 0.2_fp, distance * Cos(angle)});
     }
   }
   void CreateBulletOne(int index) override {
-    WarnEff.ShowForMs(warnMs, Entity->Position() + BulletsPosOffset[std::size_t(index)] + TSVector::up * 0.1_fp);
+    const TSVector place = Entity->Position() + BulletsPosOffset[std::size_t(index)];
+    WarnEff.ShowForMs(500, place + TSVector::up * 0.1_fp);
     AIBehavior_move_MultipleBullets::CreateBulletOne(index);
   }
   BulletOffset GetBulletOffsetByIndex(int index) override { return {BulletsPosOffset[std::size_t(index)], 0}; }
 
   ReusableEffect WarnEff;
-  const int warnMs;
-  const FP Radius;                         // the farthest from the boss. The nearest is 3 m
-  std::vector<TSVector> BulletsPosOffset;  // right, up and forward of the boss, for each bullet
+  std::vector<TSVector> BulletsPosOffset;  // to the boss's right, up and ahead, for each bullet
 };
 
-// Calls monsters that leave when their trees have built more than "attacks" attack moves (AttackCount).
+// Calls guests: monsters that leave when their trees have built more than maxAttacks attacks (AttackCount).
 struct GuestSummon : AIBehavior_move {
-  GuestSummon(::Entity& entity, int attacks) : AIBehavior_move(entity), attacks(attacks) {}
+  GuestSummon(::Entity& entity, int maxAttacks) : AIBehavior_move(entity), maxAttacks(maxAttacks) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
     std::erase_if(guests, [](const auto& guest) { return IsDeadOrRemoved(guest.Get()); });
@@ -134,19 +141,18 @@ struct GuestSummon : AIBehavior_move {
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
   virtual void SummonGuests(const CRoomInstance& room) = 0;
-  void SummonGuest(int id, TSVector place) {
+  void AddGuest(int id, TSVector place) {
     const auto guest = SummonMonster(*Entity, id, place);
-    if (!guest) return;
     guests.push_back(guest);
     guest->BehaviorTree->AddActionPlayerAICallBack({this, &GuestSummon::DismissGuests});
   }
-  void DismissGuests() {
+  void DismissGuests() {  // after each tick of a guest
     for (const auto& guest : std::vector(guests)) {
-      if (!IsDeadOrRemoved(guest.Get()) && guest->BehaviorTree->AttackCount > attacks) guest->Disappear();
+      if (!IsDeadOrRemoved(guest.Get()) && guest->BehaviorTree->AttackCount > maxAttacks) guest->Disappear();
     }
   }
 
-  const int attacks;
+  const int maxAttacks;
   std::vector<Weak<MonsterEntity>> guests;
 };
 
@@ -155,7 +161,7 @@ struct AIBehavior_move15001102 : GuestSummon {  // skill 02: another boss
   void SummonGuests(const CRoomInstance& room) override {
     static constexpr int SpawnID[] = {150014, 150013, 150012};
     const int id = SpawnID[RandomMgr::Get().Range(0, 3)];
-    GuestSummon::SummonGuest(id, room.RandomPositionInRoom(4));
+    AddGuest(id, room.RandomPositionInRoom(4));
   }
 };
 
@@ -166,7 +172,7 @@ struct AIBehavior_move15001103 : GuestSummon {  // skill 03: monsters 120025 to 
     int id = 120025;
     for (const int x : {toEdge, room.RoomWidth() - toEdge}) {
       for (const int y : {toEdge, room.RoomHeight() - toEdge})
-        GuestSummon::SummonGuest(id++, CMapMgr::Get()->GetWorldPositionInRoom(x, y));
+        AddGuest(id++, CMapMgr::Get()->GetWorldPositionInRoom(x, y));
     }
   }
 };
@@ -175,33 +181,33 @@ struct AIBehavior_move15001104 : AIBehavior_move {  // skill 04
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
-    EquipWeapon(15001104);
+    EquipWeapon(beamWeapon);
     ShootAimed();
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };
 
-// Skill 05: the orb. Each hit of a hero adds a bullet to those that circle it.
+// Skill 05: the orb. Each hit of a hero adds a shard.
 class EntityComp15001105 : public EntityComp, public IAttackable {
   void OnBindPhysics(int id) override {
-    OnCreatePhxCapsule(id, 5, 5);
+    constexpr FP length = 5, radius = 5;
+    OnCreatePhxCapsule(id, length, radius);
     GoLogic->SetLayer(CLayerMgr::Stone);
   }
   void BeHit(GameBattleActType, const BattleCommand& data) override {
     const auto* const record = std::get_if<CAttackData>(&data);
-    if (record && entOwner && dynamic_cast<Player*>(record->source.Get()))
-      entOwner->DispatchEvent(EntityEvent::Create150011Bullet, 0);
+    const bool isFromHero = record && dynamic_cast<Player*>(record->source.Get());
+    if (isFromHero && entOwner) entOwner->DispatchEvent(EntityEvent::Create150011Bullet, 0);
   }
 };
 
-// Skill 05: the boss vanishes, and the orb appears in the middle of the room. When the skill ends, the bullets that
-// circle the orb (shards) fly at the boss's target.
+// Skill 05: the boss vanishes, and the orb appears in the middle of the room. When the skill ends, the shards fly at
+// the boss's target.
 struct AIBehavior_move15001105 : AIBehavior_routine {
-  AIBehavior_move15001105(::Entity& entity, FP dura, Shards& bullets)
-      : AIBehavior_routine(entity), duration(dura), bullets(bullets) {}
+  AIBehavior_move15001105(::Entity& entity, Shards& bullets) : AIBehavior_routine(entity), bullets(bullets) {}
   Routine Run() override {
     bullets.clear();
-    EquipWeapon(1500110503);
+    EquipWeapon(shardWeapon);  // with it, the tree makes the shards
     Hide();
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     const TSVector centerPos = room ? room->GetRoomCenterWorldPos() : Entity->Position();
@@ -214,30 +220,37 @@ struct AIBehavior_move15001105 : AIBehavior_routine {
     const FP startTime = Now();
     co_await For(0.5_fp);
     CreateSpace(centerPos);
-    while (!IsExpire(startTime, duration)) co_await NextFrame();
+    while (!IsExpire(startTime, 4.5_fp)) co_await NextFrame();
   }
-  void CreateSpace(TSVector centerPos) {
-    const auto compSpace = worldMgr->CreateEntityByTypeID(15001105, ETypeEntity::EntityComp, centerPos,
-                                                          Rotation::identity, {.owner = Entity});
-    if (auto* const part = dynamic_cast<EntityComp*>(compSpace.Get())) part->SetOwner(Entity);
-    if (compSpace) AtEnd("space", [compSpace] { compSpace->DisposeAll(); });
+  void CreateSpace(TSVector centerPos) {  // the orb
+    const auto orb = worldMgr->CreateEntityByTypeID(orbPart, ETypeEntity::EntityComp, centerPos, Rotation::identity,
+                                                    {.owner = Entity});
+    if (auto* const part = dynamic_cast<EntityComp*>(orb.Get())) part->SetOwner(Entity);
+    if (orb) AtEnd("orb", [orb] { orb->DisposeAll(); });
   }
 
-  const FP duration;  // s
-  Shards& bullets;    // the tree owns and fills this
+  Shards& bullets;  // the tree owns and fills this
 };
+
+// --- the boss. Its skills have ids with which the config could choose them, but it only uses the first
 
 struct AIBehaviorTree_150011 : AIBehaviorTree_boss {
   Skills CreateAIRoot() override {
-    return {{"15001101", Leaf<AIBehavior_move15001101>(8, 0.8_fp, 0.5_fp, 9)},  // eight bullets within 9 m
-            {"15001102", Leaf<AIBehavior_move15001102>()},
-            {"15001103", Leaf<AIBehavior_move15001103>()},
-            {"15001104", Leaf<AIBehavior_move15001104>()},
-            {"15001105", Leaf<AIBehavior_move15001105>(4.5_fp, bullets1500110503)}};
+    return {{"15001101", GatherBulletsAround()},
+            {"15001102", SummonAnotherBoss()},
+            {"15001103", SummonIntoCorners()},
+            {"15001104", SwingBeam()},
+            {"15001105", HideInOrb()}};
   }
+  BehaviorNode GatherBulletsAround() { return Leaf<AIBehavior_move15001101>(); }
+  BehaviorNode SummonAnotherBoss() { return Leaf<AIBehavior_move15001102>(); }
+  BehaviorNode SummonIntoCorners() { return Leaf<AIBehavior_move15001103>(); }
+  BehaviorNode SwingBeam() { return Leaf<AIBehavior_move15001104>(); }
+  BehaviorNode HideInOrb() { return Leaf<AIBehavior_move15001105>(bullets1500110503); }
+
   BehaviorNode Build() override {
     AIBehaviorTree_boss::Build();
-    Entity->playAttackWhenAniEnd = false;
+    Entity->playAttackWhenAniEnd = false;                        // the end of an attack's clip fires nothing
     return Sequence({PauseMs(2500), GetBossSkill("15001101")});  // whatever the config's phases say
   }
   EntityEventHandles DicEntityEventNHandle() override {
@@ -246,7 +259,8 @@ struct AIBehaviorTree_150011 : AIBehaviorTree_boss {
     return handles;
   }
   void CreateBullet(const std::string&, int, const EventArgs&) {  // a hero has hit the orb
-    if (bullets1500110503.size() > 10 || !Entity->Weapon) return;
+    constexpr std::size_t maxShards = 11;
+    if (bullets1500110503.size() >= maxShards || !Entity->Weapon) return;
     const auto bullet = Entity->Weapon->BulletCreater().CreateBulletOne({0, 0.5_fp, 0});
     if (auto* const shard = dynamic_cast<Bullet1500110503*>(bullet.Get())) bullets1500110503.push_back(shard);
   }
@@ -256,8 +270,8 @@ struct AIBehaviorTree_150011 : AIBehaviorTree_boss {
 }  // namespace
 
 void RegisterBoss150011(const CreatureClasses& all) {
-  all.bullets.Add<Bullet15001104>(15001104);
-  all.bullets.Add<Bullet1500110503>(1500110503);
-  all.parts.Add<EntityComp15001105>(15001105);
+  all.bullets.Add<Bullet15001104>(beamWeapon);
+  all.bullets.Add<Bullet1500110503>(shardWeapon);
+  all.parts.Add<EntityComp15001105>(orbPart);
   all.trees.Add<AIBehaviorTree_150011>(150011);
 }
