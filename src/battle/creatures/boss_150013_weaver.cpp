@@ -25,12 +25,21 @@ using enum EAIBehaviorState;
 
 namespace {
 
+// --- weapons. Each fires the bullet with the same id
+constexpr int cornerWeapon = 15001301;
+constexpr int fanWeapon = 1500130301;
+constexpr int strikeWeapon = 1500130302;
+constexpr int weavingWeapon = 1500130401;
+constexpr int middleWeapon = 1500130501;     // the bullets that others circle
+constexpr int satelliteWeapon = 1500130502;  // the others
+
 // --- bullets
 
-class Bullet1500130302 : public BulletBaseEntity {  // a strike of skill 03: a pillar, 9 m high
+class Bullet1500130302 : public BulletBaseEntity {  // a strike of skill 03: a pillar
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
-    OnCreatePhxCapsule(id, 9, AoeRadius());
+    constexpr FP height = 9;
+    OnCreatePhxCapsule(id, height, AoeRadius());
     GoLogic->SetLayer(CLayerMgr::Bullet);
   }
 };
@@ -44,14 +53,15 @@ class Bullet1500130401 : public BulletBaseEntity {
     m_MoveDir = (away == TSVector::zero ? transform->Forward() : away).Normalized();
     CreateCure();
   }
-  void CreateCure() {                              // begins the next arc
-    constexpr FP m_MoveLength = 5, m_CurRang = 2;  // m: an arc's length, and how far its middle lies aside
-    const TSVector at = Position(), to = at + m_MoveDir * m_MoveLength;
-    const TSVector2 start{at.x, at.z}, end{to.x, to.z}, d = (end - start).Normalized();
-    const TSVector2 right{d.y, -d.x};
-    curve.m_Points = {start, start + (end - start) * 0.5_fp + right * (m_Left ? m_CurRang : -m_CurRang), end};
+  void CreateCure() {  // begins the next arc
+    constexpr FP arcLength = 5, bulge = 2;
+    const TSVector place = Position(), next = place + m_MoveDir * arcLength;
+    const TSVector2 start{place.x, place.z}, end{next.x, next.z}, direction = (end - start).Normalized();
+    const TSVector2 right{direction.y, -direction.x};
+    curve.m_Points = {start, start + (end - start) * 0.5_fp + right * (m_Left ? bulge : -bulge), end};
     m_Left = !m_Left;
-    m_MaxMoveTime = curve.Length() * 0.15_fp;  // 0.15 s for each metre
+    constexpr FP secondsPerMetre = 0.15_fp;
+    m_MaxMoveTime = curve.Length() * secondsPerMetre;
     m_Timer = mWorldMgr->CurTime();
   }
   void FrameTick() override {
@@ -76,15 +86,16 @@ class Bullet1500130401 : public BulletBaseEntity {
     Diagnostic::Error("反弹");  // "rebound": a note for developers, and no failure
     moveReverse = true;
   }
-  BezierCurve curve;
-  TSVector m_MoveDir;         // away from the boss
-  FP m_Timer, m_MaxMoveTime;  // this arc's begin in world time, and its s
-  bool m_Left = false;        // in spite of its name: the next arc bulges to the right
-  bool moveReverse = false;   // it was thrown back, and flies straight
+  BezierCurve curve;         // the current arc
+  TSVector m_MoveDir;        // away from the boss
+  FP m_Timer;                // the world time at which this arc began
+  FP m_MaxMoveTime;          // s that this arc lasts
+  bool m_Left = false;       // in spite of its name: the next arc bulges to the right
+  bool moveReverse = false;  // it was thrown back, and flies straight
 };
 
-// Skill 05: circles around another bullet (Parent), farther and farther out. When that has ended, it goes on around the
-// place where that was.
+// Skill 05: a satellite. It circles around another bullet (Parent), farther and farther out. When the other bullet has
+// ended, the satellite goes on around its last place.
 class Bullet1500130502 : public BulletBaseEntity {
  public:
   // Set right after the bullet was made.
@@ -98,70 +109,80 @@ class Bullet1500130502 : public BulletBaseEntity {
     BulletBaseEntity::FrameTick();
   }
   void Circle() {
-    const bool starts = !std::exchange(SetIndex, true);
-    if (starts) m_CenterPos = Position();
+    const bool isFirstFrame = !std::exchange(SetIndex, true);
+    if (isFirstFrame) m_CenterPos = Position();
     if (!IsDeadOrRemoved(Parent.Get())) m_CenterPos = Parent->Position();
-    if (starts) {
+    if (isFirstFrame) {
       const BaseEntity& ahead = Parent ? *Parent : static_cast<const BaseEntity&>(*this);
       m_OldPos = Rotation::Euler(0, 120 * Index, 0) * ahead.transform->Forward();
-    } else {
-      m_OldPos = Rotation::Euler(0, 5, 0) * m_OldPos;
+      return SetPosition(m_CenterPos + m_OldPos);
     }
+    constexpr int degreesPerFrame = 5;
+    constexpr FP outwardPerFrame = 0.2_fp;  // m
+    m_OldPos = Rotation::Euler(0, degreesPerFrame, 0) * m_OldPos;
     SetPosition(m_CenterPos + m_OldPos);
-    if (!starts) m_OldPos += m_OldPos.Normalized() * 0.2_fp;
+    m_OldPos += m_OldPos.Normalized() * outwardPerFrame;
   }
-  TSVector m_CenterPos, m_OldPos;  // the middle, and the bullet's place as seen from there
-  bool SetIndex = false;           // it has taken its first place
+  TSVector m_CenterPos;   // the middle of its circle
+  TSVector m_OldPos;      // the satellite's place, as seen from there
+  bool SetIndex = false;  // it has taken its first place
 };
 
 // --- skills
 
-// Skill 01: four shots at its target, from places near two opposite corners, some of them outside the room. The
-// target's quarter of the room decides which corners.
+// Skill 01: four shots at its target, from places beside two corners of the room. Some of these places are outside the
+// room.
 struct AIBehavior_move15001301 : AIBehavior_routine {
   using AIBehavior_routine::AIBehavior_routine;
   bool CanContinue() override { return Target(); }
   Routine Run() override {
-    EquipWeapon(15001301);
+    EquipWeapon(cornerWeapon);
     AniMachine().ForceState("Skill01");
-    for (std::size_t i = 0; i < 4; ++i) {
+    for (int shot = 0; shot < 4; ++shot) {
       co_await ForActingTime(0.3_fp);
-      CreateBullet(i);
+      CreateBullet(shot);
     }
     co_await NextFrame();
   }
-  void CreateBullet(std::size_t index) {
-    struct Spot {
-      bool east, south;  // the corner
-      int x, y;          // cells from there, eastward and southward
-    };
-    // By the target's quarter of the room, and for each of the four shots.
-    static constexpr std::array<std::array<Spot, 4>, 4> spots{
-        {{{{false, true, 2, 2}, {false, true, -2, -2}, {true, false, -2, 2}, {true, false, 2, 2}}},     // south-west
-         {{{false, false, -2, 2}, {false, false, 2, -2}, {true, true, 2, -2}, {true, true, -2, 2}}},    // north-west
-         {{{true, true, 2, -2}, {true, true, -2, 2}, {false, false, -2, 2}, {false, false, 2, -2}}},    // south-east
-         {{{true, false, 2, -2}, {true, false, -2, 2}, {false, true, 2, 2}, {false, true, -2, -2}}}}};  // north-east
+  void CreateBullet(int index) {
     AniMachine().ChangeState("Skill01");
     const CRoomTmxInfo* const room = CMapMgr::Get()->GetCurRoomTmxInfo();
     if (!room) return;
-    const TSVector aim = Target()->Position(), d = aim - CMapMgr::GetWorldPosition(room->CenterX(), room->CenterY());
-    if (d.x == 0 || d.z == 0) return;  // the target stands between two quarters: this shot is left out
-    const Spot& spot = spots[std::size_t((d.x > 0 ? 2 : 0) + (d.z > 0 ? 1 : 0))][index];
-    const TSVector from = CMapMgr::GetWorldPosition(room->RoomStartX + (spot.east ? room->RoomWidth : 0) + spot.x,
-                                                    room->RoomStartY + (spot.south ? room->RoomHeight : 0) + spot.y);
-    ShootFrom(from, Rotation::Facing(aim - from));
+    const TSVector target = Target()->Position();
+    const TSVector fromMiddle = target - CMapMgr::GetWorldPosition(room->CenterX(), room->CenterY());
+    if (fromMiddle.x == 0 || fromMiddle.z == 0) return;  // it stands between two quarters: this shot is left out
+
+    // The first two shots come from the corner that is nearest to the target, the others from the opposite corner.
+    const bool isTargetEast = fromMiddle.x > 0, isTargetSouth = fromMiddle.z < 0, isNearCorner = index < 2;
+    const int cornerX = isTargetEast == isNearCorner ? room->RoomWidth : 0;
+    const int cornerY = isTargetSouth == isNearCorner ? room->RoomHeight : 0;
+    struct Offset {
+      int x, y;  // cells from the corner, eastward and southward
+    };
+    // By the target's quarter of the room, and for each of the four shots.
+    static constexpr Offset offsets[4][4] = {
+        {{2, 2}, {-2, -2}, {-2, 2}, {2, 2}},   // south-west
+        {{-2, 2}, {2, -2}, {2, -2}, {-2, 2}},  // north-west
+        {{2, -2}, {-2, 2}, {-2, 2}, {2, -2}},  // south-east
+        {{2, -2}, {-2, 2}, {2, 2}, {-2, -2}},  // north-east
+    };
+    const auto& [x, y] = offsets[(isTargetEast ? 2 : 0) + (isTargetSouth ? 0 : 1)][index];
+    const TSVector start = CMapMgr::GetWorldPosition(room->RoomStartX + cornerX + x, room->RoomStartY + cornerY + y);
+    ShootFrom(start, Rotation::Facing(target - start));
   }
 };
 
 // Skill 03: two fans of bullets, and then five strikes, a second apart. Each is marked where its target stands, and
 // comes 0.8 s later.
 struct AIBehavior_move15001303 : AIBehavior_move120029 {
-  AIBehavior_move15001303(::Entity& entity, int bulletCount)
-      : AIBehavior_move120029(entity, bulletCount),
-        m_WarningEffect(strikeCount, ReusableEffect(entity, 4000163, AoeRange(1500130302))) {}
+  static constexpr int bulletsOfFan = 12;
+  explicit AIBehavior_move15001303(::Entity& entity)
+      : AIBehavior_move120029(entity, bulletsOfFan),
+        // A mark of this size is larger than its strike.
+        m_WarningEffect(5, ReusableEffect(entity, strikeMarkEffect, AoeRange(strikeWeapon))) {}
   Routine Run() override {
     TurnTo(Target());
-    EquipWeapon(1500130301);
+    EquipWeapon(fanWeapon);
     for (int fan = 0; fan < 2; ++fan) {
       co_await ForActingTime(1);
       while (!HasTurned()) co_await NextFrame();
@@ -170,53 +191,56 @@ struct AIBehavior_move15001303 : AIBehavior_move120029 {
     }
     for (ReusableEffect& mark : m_WarningEffect) {
       co_await ForActingTime(1);
-      Strike(mark, Target()->Position());
+      MarkAndStrike(mark, Target()->Position());
     }
     co_await ForActingTime(strikeDelay);
   }
   bool CanContinue() override { return Target(); }
-  void Strike(ReusableEffect& mark, TSVector place) {
+  void MarkAndStrike(ReusableEffect& mark, TSVector place) {
     AniMachine().ChangeState("Skill03");
     mark.ShowForMs(800, place);
     LaterIfAlive(strikeDelay, [this, place] {
-      EquipWeapon(1500130302);
+      EquipWeapon(strikeWeapon);
       ShootFrom(place, Entity->transform->GetRotation());
     });
   }
 
-  static constexpr std::size_t strikeCount = 5;
-  static constexpr FP strikeDelay = 0.8_fp;  // s from a mark to its strike
-  std::vector<ReusableEffect> m_WarningEffect;
+  static constexpr FP strikeDelay = 0.8_fp;     // s from a mark to its strike
+  std::vector<ReusableEffect> m_WarningEffect;  // a mark for each strike
 };
 
 struct AIBehavior_move15001304 : AIBehavior_move120029 {  // skill 04
   using AIBehavior_move120029::AIBehavior_move120029;
   Routine Run() override {
     TurnTo(Target());
-    EquipWeapon(1500130401);
+    EquipWeapon(weavingWeapon);
     AniMachine().ChangeState("Skill02");
     while (!HasTurned()) co_await NextFrame();
     FireFan();
   }
 };
 
-struct AIBehavior_move15001305 : AIBehavior_move {  // skill 05: three bullets, each with three that circle it
+struct AIBehavior_move15001305 : AIBehavior_move {  // skill 05: three bullets, each with three satellites
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
     AIBehavior_move::Initialize();
     const ::Entity* const target = Target();
     if (!target) return;
     TurnTo(target);
-    const TSVector d = (target->Position() - Entity->Position()).Normalized();
-    const TSVector side = (d.z == 0 ? TSVector{1, 0, -1} : TSVector{Abs(d.z), 0, d.z > 0 ? -d.x : d.x}).Normalized();
-    const TSVector middle = Entity->Position() + d * 3;
-    for (const int aside : {0, 5, -5}) CreateBullet(middle + side * aside, Rotation::Facing(d));
+    const TSVector ahead = (target->Position() - Entity->Position()).Normalized(), side = SideOf(ahead);
+    const TSVector middle = Entity->Position() + ahead * 3;
+    for (const int aside : {0, 5, -5}) CreateBullet(middle + side * aside, Rotation::Facing(ahead));
     AniMachine().ChangeState("Skill02");
   }
+  // The direction at a right angle to another one. But if that leads exactly along x, they are at 45 degrees.
+  static TSVector SideOf(TSVector ahead) {
+    if (ahead.z == 0) return TSVector{1, 0, -1}.Normalized();
+    return TSVector{Abs(ahead.z), 0, ahead.z > 0 ? -ahead.x : ahead.x}.Normalized();
+  }
   void CreateBullet(TSVector pos, Rotation rot) {
-    EquipWeapon(1500130501);
+    EquipWeapon(middleWeapon);
     const auto parent = ShootFrom(pos, rot);
-    EquipWeapon(1500130502);
+    EquipWeapon(satelliteWeapon);
     for (int i = 0; i < 3; ++i) {
       const auto bullet = ShootFrom(pos, rot);
       auto* const satellite = dynamic_cast<Bullet1500130502*>(bullet.Get());
@@ -228,23 +252,29 @@ struct AIBehavior_move15001305 : AIBehavior_move {  // skill 05: three bullets, 
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };
 
+// --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
+
 struct AIBehaviorTree_150013 : AIBehaviorTree_phaseBoss {
   Skills CreateAIRoot() override {
-    const std::vector callable{110030, 110031, 120030, 130024, 140012};
-    return {{"15001301", Leaf<AIBehavior_move15001301>()},
-            {"15001302", SummonAlongWalls({.kinds = callable, .markSize = AoeRange(1500050501, 1.5f)})},
-            {"15001303", Leaf<AIBehavior_move15001303>(12)},
-            {"15001304", Leaf<AIBehavior_move15001304>(10)},
-            {"15001305", Leaf<AIBehavior_move15001305>()}};
+    return {{"15001301", ShootFromTwoCorners()},
+            {"15001302",
+             SummonAlongWalls({.kinds = {110030, 110031, 120030, 130024, 140012}, .markSize = ArrivalMarkSize()})},
+            {"15001303", ShootFansAndStrikeMarkedPlaces()},
+            {"15001304", ShootWeavingFan(10)},
+            {"15001305", ShootBulletsWithSatellites()}};
   }
+  BehaviorNode ShootFromTwoCorners() { return Leaf<AIBehavior_move15001301>(); }
+  BehaviorNode ShootFansAndStrikeMarkedPlaces() { return Leaf<AIBehavior_move15001303>(); }
+  BehaviorNode ShootWeavingFan(int bullets) { return Leaf<AIBehavior_move15001304>(bullets); }
+  BehaviorNode ShootBulletsWithSatellites() { return Leaf<AIBehavior_move15001305>(); }
 };
 
 }  // namespace
 
 void RegisterBoss150013(const CreatureClasses& all) {
-  all.bullets.Add<Bullet13002401>(15001301);
-  all.bullets.Add<Bullet1500130302>(1500130302);
-  all.bullets.Add<Bullet1500130401>(1500130401);
-  all.bullets.Add<Bullet1500130502>(1500130502);
+  all.bullets.Add<Bullet13002401>(cornerWeapon);
+  all.bullets.Add<Bullet1500130302>(strikeWeapon);
+  all.bullets.Add<Bullet1500130401>(weavingWeapon);
+  all.bullets.Add<Bullet1500130502>(satelliteWeapon);
   all.trees.Add<AIBehaviorTree_150013>(150013);
 }
