@@ -16,14 +16,14 @@ void AIBehavior_move15001201::Initialize() {
 }
 
 EAIBehaviorState AIBehavior_move15001201::FrameTick(FP) {
-  if (markedCount < mAtkDatas.size() &&
-      (markedCount == 0 || IsExpire(mAtkDatas[markedCount - 1].activeTime, mAtkInterval))) {
+  const bool isMarkDue = markedCount == 0 || IsExpire(mAtkDatas[markedCount - 1].activeTime, strikes.secondsApart);
+  if (markedCount < mAtkDatas.size() && isMarkDue) {
     AtkData15001201& next = mAtkDatas[markedCount++];
     next.atkPos = RandomPos();
     next.activeTime = Now();
     next.warnEff.Show(next.atkPos + TSVector{0, 0.25_fp, 0});
   }
-  for (; mCurAtkCnt < markedCount && IsExpire(mAtkDatas[mCurAtkCnt].activeTime, mWarnDuration); ++mCurAtkCnt) {
+  for (; mCurAtkCnt < markedCount && IsExpire(mAtkDatas[mCurAtkCnt].activeTime, strikes.secondsMarked); ++mCurAtkCnt) {
     AtkData15001201& due = mAtkDatas[mCurAtkCnt];
     due.warnEff.Hide();
     ShootFrom(due.atkPos, Rotation::identity);
@@ -36,8 +36,8 @@ TSVector AIBehavior_move15001201::RandomPos() const {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   TSVector place;
   for (int i = 0; i <= redraws; ++i) {
-    const FP x = RandomMgr::Get().Range(-mRange, mRange);
-    const FP z = RandomMgr::Get().Range(-mRange, mRange);
+    const FP x = RandomMgr::Get().Range(-strikes.range, strikes.range);
+    const FP z = RandomMgr::Get().Range(-strikes.range, strikes.range);
     place = Entity->Position() + TSVector{x, 0, z};
     if (!room || room->IsPosInRoom(place, {3, 0, 3})) break;
   }
@@ -47,14 +47,15 @@ TSVector AIBehavior_move15001201::RandomPos() const {
 bool AIBehavior_move15001205::CanContinue() { return !IsDeadOrRemoved(mTarget.Get()); }
 
 Routine AIBehavior_move15001205::Run() {
-  EquipWeapon(15000305);
+  constexpr int strikeWeapon = 15000305;  // of boss 150003, too
+  EquipWeapon(strikeWeapon);
   mTarget = Target();
   if (!mTarget) co_return;
-  TSVector mAtkPos = mTarget->Position();
-  for (int i = 0; i < mTotalAtkCnt; ++i) {
-    co_await For(mAtkDelay);
-    ShootFrom(mAtkPos + TSVector{0, 0.25_fp, 0}, Rotation::identity);
-    mAtkPos = mTarget->Position();
+  TSVector place = mTarget->Position();
+  for (int i = 0; i < strikes.count; ++i) {
+    co_await For(strikes.secondsApart);
+    ShootFrom(place + TSVector{0, 0.25_fp, 0}, Rotation::identity);
+    place = mTarget->Position();
   }
   co_await NextFrame();
 }

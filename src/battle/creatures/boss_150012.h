@@ -6,16 +6,20 @@
 
 #include "battle/ai/engine/pattern.h"
 
+struct MarkedStrikes {
+  int count;
+  FP range;          // of the places, along x and z
+  FP secondsApart;   // between two marks
+  FP secondsMarked;  // from a mark to its strike
+};
 // Marks random places around the boss, one after the other, and strikes each a moment later with the weapon in its
-// hand. range: as far along x and z. attackInterval: s between two marks. warnDura: s between a mark and its strike.
+// hand.
 class AIBehavior_move15001201 : public AIBehavior_move {
  public:
-  AIBehavior_move15001201(::Entity& entity, FP range, int cnt, FP attackInterval, FP warnDura)
+  AIBehavior_move15001201(::Entity& entity, MarkedStrikes strikes)
       : AIBehavior_move(entity),
-        mRange(range),
-        mAtkInterval(attackInterval),
-        mWarnDuration(warnDura),
-        mAtkDatas(std::size_t(cnt), AtkData15001201{ReusableEffect(entity, 4000163), {}, {}}) {}
+        strikes(strikes),
+        mAtkDatas(std::size_t(strikes.count), AtkData15001201{ReusableEffect(entity, strikeMarkEffect), {}, {}}) {}
 
  protected:
   void Initialize() override;
@@ -29,23 +33,26 @@ class AIBehavior_move15001201 : public AIBehavior_move {
   };
   TSVector RandomPos() const;
 
-  const FP mRange, mAtkInterval, mWarnDuration;
-  std::vector<AtkData15001201> mAtkDatas;       // one for each place
-  std::size_t markedCount = 0, mCurAtkCnt = 0;  // how many places were marked, and how many of those were struck
+  const MarkedStrikes strikes;
+  std::vector<AtkData15001201> mAtkDatas;  // one for each place
+  std::size_t markedCount = 0;             // places that were marked
+  std::size_t mCurAtkCnt = 0;              // places that were struck
 };
 
+struct FollowingStrikes {
+  int count;
+  FP secondsApart;  // also before the first strike
+};
 // Strikes several times, each time at the place where its target stood at the strike before.
 class AIBehavior_move15001205 : public AIBehavior_routine {
  public:
-  AIBehavior_move15001205(::Entity& entity, int cnt, FP delay)  // delay: s before each strike
-      : AIBehavior_routine(entity), mTotalAtkCnt(cnt), mAtkDelay(delay) {}
+  AIBehavior_move15001205(::Entity& entity, FollowingStrikes strikes) : AIBehavior_routine(entity), strikes(strikes) {}
 
  protected:
   bool CanContinue() override;
   Routine Run() override;
 
  private:
-  const int mTotalAtkCnt;
-  const FP mAtkDelay;
+  const FollowingStrikes strikes;
   Weak<::Entity> mTarget;
 };

@@ -717,8 +717,11 @@ TEST_F(MonstersTest, APatternTakesItsTimeAndFiresInItsFrames) {
        {6}},
       {Make<AIBehavior_move120010_Anim>(*monster), 17, {}},
       {Make<AIBehavior_move14001002>(*monster, BulletRing{.weapon = 15000602, .bullets = 16}), 8, {8}},
-      {Make<AIBehavior_move15001201>(*monster, 5, 3, 0.2_fp, 0.5_fp), 17, {9, 13, 17}},
-      {Make<AIBehavior_move15001205>(*monster, 3, 0.2_fp), 14, {5, 9, 13}},
+      {Make<AIBehavior_move15001201>(
+           *monster, MarkedStrikes{.count = 3, .range = 5, .secondsApart = 0.2_fp, .secondsMarked = 0.5_fp}),
+       17,
+       {9, 13, 17}},
+      {Make<AIBehavior_move15001205>(*monster, FollowingStrikes{.count = 3, .secondsApart = 0.2_fp}), 14, {5, 9, 13}},
       {Make<AIbehavior_BoosStatus>(*monster, "100;1500061"), 5, {}}};
   for (const auto& [leaf, ticks, shots] : cases) {
     SCOPED_TRACE(ClassName(typeid(*leaf)));
