@@ -8,16 +8,15 @@
 
 namespace {
 
-struct AIBehavior_move16000201 : TimedMove {  // a thrust with a lance, and a rest
+// Thrusts with a lance, and rests.
+struct AIBehavior_move16000201 : TimedMove {
   using TimedMove::TimedMove;
   void Initialize() override {
     TimedMove::Initialize();
     AniMachine().ChangeAni("Skill", "ChanggunAttack1");
     AniMachine().ForceState("Skill");
-    Attack();
-  }
-  virtual void Attack() {
-    EquipWeapon(2000356);
+    constexpr int lance = 2000356;
+    EquipWeapon(lance);
     Shoot();
   }
 };
@@ -26,30 +25,33 @@ struct HelperTree : MonsterTree {
   EntityEventHandles DicEntityEventNHandle() override { return {}; }  // stuns and hits don't interrupt the tree
   BehaviorNode Build() override {
     Entity->ChangeWeapon(RowWeapon());
-    return Selector({CondiSequence{{[this] { return !HasTarget(); }},
-                                   {Sequence({Leaf<AIBehavior_nearTarget>(reach(), EntityTargetType::CallerTarget),
-                                              ChangeAniState("Idle"), PauseMs(1000, 2000)})}},
-                     CondiSequence{{TargetPresent()}, Fight()}});
+    const auto hasNoTarget = [this] { return !HasTarget(); };
+    return Selector(
+        {CondiSequence{{hasNoTarget}, {Sequence({FollowHero(), ChangeAniState("Idle"), PauseMs(1000, 2000)})}},
+         CondiSequence{{TargetPresent()}, Fight()}});
   }
-  virtual FP reach() const = 0;  // how near to the hero it stays
+  BehaviorNode FollowHero() {
+    constexpr FP distance = 1.8_fp;
+    return Leaf<AIBehavior_nearTarget>(distance, EntityTargetType::CallerTarget);
+  }
   virtual BehaviorNodes Fight() = 0;
 };
 
 struct AIBehaviorTree_160001 : HelperTree {  // shoots, and steps about
-  FP reach() const override { return 1.3_fp; }
-  BehaviorNodes Fight() override { return {TurnToTarget(), Shoot(), Leaf<Stroll>(1)}; }
-  struct Stroll : AIBehavior_randomMove {  // in the room where the helper is now, and not in the first one
+  BehaviorNodes Fight() override { return {TurnToTarget(), Shoot(), StepAbout(1)}; }
+  BehaviorNode StepAbout(FP seconds) { return Leaf<Stroll>(seconds); }
+  struct Stroll : AIBehavior_randomMove {
     using AIBehavior_randomMove::AIBehavior_randomMove;
     void Initialize() override {
-      curRoom = nullptr;
+      curRoom = nullptr;  // the base class would go on in the room of the first stroll, but helpers change rooms
       AIBehavior_randomMove::Initialize();
     }
   };
 };
 
 struct AIBehaviorTree_160002 : HelperTree {  // closes in and thrusts
-  FP reach() const override { return 1; }
-  BehaviorNodes Fight() override { return {TurnToTarget(), Approach(2), Leaf<AIBehavior_move16000201>(2)}; }
+  BehaviorNodes Fight() override { return {TurnToTarget(), Approach(2), ThrustAndRest(2)}; }
+  BehaviorNode ThrustAndRest(FP seconds) { return Leaf<AIBehavior_move16000201>(seconds); }
 };
 
 }  // namespace
