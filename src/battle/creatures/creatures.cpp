@@ -1,12 +1,12 @@
 #include "battle/creatures/creatures.h"
 
-static void RegisterCreatures(const CreatureClasses& all) {
+static void RegisterCreatures(const CreatureClasses& all) {  // calls RegisterBoss150001() and all others
 #define CREATURES(name) Register##name(all);
 #include "battle/creatures/creatures.inc"
 #undef CREATURES
 }
 
-// Each source lists its bullets, parts and trees in one function. These three keep one kind, and drop the others.
+// The functions below need a single kind of class each, and drop the others.
 
 void RegisterCreatureBullets(EntityClasses& classes) {
   EntityClasses parts;
@@ -20,13 +20,15 @@ void RegisterBossParts(EntityClasses& classes) {
   RegisterCreatures({bullets, classes, trees});
 }
 
+static TreeClasses AllTrees() {
+  EntityClasses bullets, parts;
+  TreeClasses trees;
+  RegisterCreatures({bullets, parts, trees});
+  return trees;
+}
+
 Ref<AIBehaviorTree_entity> AIBehaviorTree_entity::Create(int id) {
-  static const TreeClasses trees = [] {
-    EntityClasses bullets, parts;
-    TreeClasses all;
-    RegisterCreatures({bullets, parts, all});
-    return all;
-  }();
+  static const TreeClasses trees = AllTrees();
   const auto tree = trees.Make(id);
   return tree ? tree : Make<AIBehaviorTree_entity>();
 }

@@ -1,8 +1,8 @@
 // Monsters, bosses, helpers, pasture animals and fighting traps, with the behaviour trees that drive them. Each source
-// of this folder holds the bullets, patterns and trees of a boss or of a family of monsters. It ends with the function
-// that lists them by id:
+// of this folder has a boss or a family of monsters: their bullets, the patterns that only they have, and at the end
+// the trees, which read like a description of the monsters. Then a function registers these classes by id:
 //   void RegisterBoss150006(const CreatureClasses& all) {
-//     all.bullets.Add<Bullet15000601>(15000601);
+//     all.bullets.Add<Bullet15000601>(spinningRingWeapon);
 //     all.trees.Add<AIBehaviorTree_150006>(150006);
 //   }
 // creatures.inc has a line for each source. A boss's source has the English name of the boss in the sample game.
@@ -15,9 +15,11 @@
 // EquipWeapon(), Shoot() and AtEnd(). "playAttackWhenAniEnd = false" means that the clip of an attack fires no weapon,
 // since the tree makes the bullets itself. A RandomOf() with a single entry always runs that one.
 //
-// Units, where nothing else is said: seconds, metres, degrees. Whole numbers in a tree's Pause are ms: Pause(500).
+// Some patterns end with a co_await NextFrame() that nothing needs. This frame is part of a monster's timing.
 //
-// Some patterns wait for a frame more than they need to. That is part of a monster's timing, so it has to stay.
+// Units, where nothing else is said: seconds, metres, degrees.
+//
+// A logic frame has 66 ms, so there are about 15 in a second: MoveSpd / 15 is a bullet's way in a frame.
 #pragma once
 
 #include "battle/ai/engine/behavior_tree.h"
@@ -26,8 +28,8 @@
 
 using TreeClasses = Classes<AIBehaviorTree_entity>;
 
-// A logic frame has 66 ms. MoveSpd / framesPerSecond is a bullet's way in a frame.
-inline constexpr int framesPerSecond = 15;
+inline constexpr int framesPerSecond = 15;  // logic frames
+
 // The radius that strikeMarkEffect has at its own size, in m.
 inline constexpr FP strikeMarkRadius = 1.5_fp;
 // The size at which strikeMarkEffect covers the area in which this weapon's bullet hurts.
