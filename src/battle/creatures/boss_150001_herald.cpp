@@ -54,7 +54,7 @@ struct AIBehavior_move151001_Aiming : AIBehavior_routine {
     });
     constexpr FP growthPerFrame = 1.4_fp, lineWidth = 0.2_fp;
     constexpr FP startHeight = 1.1_fp, drop = 0.5_fp;  // the line begins on the stand, and leads down a little
-    for (FP lineLength;; co_await NextFrame()) {
+    for (FP lineLength = 0;; co_await NextFrame()) {
       const ::Entity* const target = Target();
       if (!target) continue;
       TurnTo(target);
@@ -171,7 +171,7 @@ struct AIBehavior_move15000101 : AIBehavior_routine {
     constexpr FP secondsApart = 1;
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (!room || room->GetCurRoomMonsterCount() > 2) co_return;  // counts the boss, too
-    FP nextTime;  // of the world: when the next monster comes. The first one comes at once
+    FP nextTime = 0;  // of the world: when the next monster comes. The first one comes at once
     for (int left = monsters;; co_await NextFrame()) {
       const ::Entity* const target = Target();
       if (!target) co_return;

@@ -259,7 +259,7 @@ struct AIBehavior_move15000505 : AIBehavior_routine {
     Shoot(Entity->transform->Forward());
 
     // The pull gets faster and faster. Shortly before its end, the strip appears.
-    FP share;
+    FP share = 0;
     for (Pull(share); share <= 0.9_fp; Pull(share)) co_await NextFrame();
     ShowStrip();
     const Wait untilBlast = For(1.5_fp);

@@ -1,8 +1,13 @@
 // What bosses do with each of their skills.
+//
+// The ids of skills, weapons and bullets begin with that of their boss: 15000102 is skill 02 of boss 150001. A weapon
+// fires the bullet with the same id. In most tests, the boss stands 6 m from the hero in the middle of a large hall,
+// and uses a single skill again and again, the first time after a second. A second has 15 frames.
 #include <gmock/gmock.h>
 
 #include <array>
 #include <map>
+#include <numeric>
 #include <set>
 
 #include "battle/bullet/bullet_base_entity.h"
@@ -16,19 +21,28 @@
 #include "support/great_hall.h"
 
 using testing::AllOf;
-using testing::Each;
+using testing::ElementsAre;
 using testing::Ge;
+using testing::IsEmpty;
 using testing::Le;
+using testing::SizeIs;
 
 namespace {
 
 struct BossesTest : GreatHall {
-  // Stands 6 units before the hero, and knows only this skill.
-  Ref<MonsterEntity> AddBoss(int id, const std::string& skill) {
-    const auto boss = Add(id, run.Hero().Position() + TSVector{0, 0, 6});
-    UseOnlySkill(skill, *boss);
+  // Adds the boss that has this skill. It uses no other one.
+  Ref<MonsterEntity> AddBossWith(int skill) { return AddBossWith(skill, run.Hero().Position() + TSVector{0, 0, 6}); }
+  Ref<MonsterEntity> AddBossWith(int skill, TSVector place) {
+    const auto boss = Add(skill / 100, place);
+    UseOnlySkill(std::to_string(skill), *boss);
     return boss;
   }
+  static void StopActing(MonsterEntity& boss) { boss.BehaviorTree->SetRoot(nullptr); }
+  void RemoveBoss(MonsterEntity& boss) {
+    boss.DisposeAll();
+    HealAndStep(60);  // its bullets are gone by then
+  }
+
   std::vector<Ref<BulletBaseEntity>> Bullets(int id) const {
     std::vector<Ref<BulletBaseEntity>> bullets;
     for (const auto& bullet : WorldMgr::Get()->BulletList) {
@@ -36,325 +50,385 @@ struct BossesTest : GreatHall {
     }
     return bullets;
   }
-  // How many bullets with this id appear within some frames, by the frame. Frames without any are left out.
-  std::map<int, int> CountNewBullets(int id, int frames) {
-    std::map<int, int> births;
+  bool WaitForBullets(int id) {
+    return run.StepUntil([&] { return !Bullets(id).empty(); });
+  }
+  // How many bullets with this id appear in each of the next frames. Frames without new bullets are left out.
+  std::vector<int> CountNewBullets(int id, int frames) {
+    std::vector<int> counts;
     std::set<int> seen;
     for (int frame = 0; frame < frames; ++frame) {
       HealAndStep();
-      for (const auto& bullet : Bullets(id)) {
-        if (seen.insert(bullet->ID).second) ++births[frame];
-      }
+      int count = 0;
+      for (const auto& bullet : Bullets(id)) count += seen.insert(bullet->ID).second;
+      if (count > 0) counts.push_back(count);
     }
-    return births;
+    return counts;
+  }
+
+  // After HealAndStep(), this tells whether something has hurt the hero in the last frame.
+  bool IsHeroHurt() { return run.Hero().HPValue() < run.Hero().HPMaxValue(); }
+
+  // Sends out the shocks of this weapon from the boss's place, with the hero at this distance. Returns the frames in
+  // which they hurt him.
+  std::vector<int> HurtByShocks(MonsterEntity& boss, int weapon, FP distance) {
+    run.Hero().SetPosition(boss.Position() + TSVector{0, 0, -distance});
+    boss.BehaviorTree = nullptr;
+    boss.ChangeWeapon(weapon);
+    const auto shocks = boss.Weapon->BulletCreater().CreateBulletOne({});
+    std::vector<int> frames;
+    for (int frame = 0; frame < 30; ++frame) {  // the last shock comes within 1.5 s
+      HealAndStep();
+      if (IsHeroHurt()) frames.push_back(frame);
+    }
+    shocks->DisposeAll();
+    return frames;
   }
 };
 
+// --- boss 150001
+
 TEST_F(BossesTest, MonstersLeapOutOfTheBoss) {
-  AddBoss(150001, "15000101");
-  Ref<MonsterEntity> called;
+  constexpr int letMonstersOut = 15000101;
+  AddBossWith(letMonstersOut);
+  Ref<MonsterEntity> monster;
   ASSERT_TRUE(run.StepUntil([&] {
-    for (const auto& monster : Hall().GetCurRoomMonsters()) {
-      if (monster->ActionMode == 1) called = monster;  // 1: a boss has let it out
+    for (const auto& other : Hall().GetCurRoomMonsters()) {
+      if (other->ActionMode == 1) monster = other;  // 1: a boss has let it out
     }
-    return bool(called);
+    return bool(monster);
   }));
+
+  // It is hidden until it leaps.
   HealAndStep();
-  EXPECT_FALSE(called->IsActive);
-  EXPECT_EQ(called->GoLogic->Layer(), CLayerMgr::Hide);
-  ASSERT_TRUE(run.StepUntil([&] { return called->Position().y > 1; }));
-  EXPECT_TRUE(called->IsActive);
-  EXPECT_EQ(called->GoLogic->Layer(), CLayerMgr::Monster);
-  ASSERT_TRUE(run.StepUntil([&] { return called->Position().y == 0; }));
-  EXPECT_TRUE(Hall().IsFree(called->Position()));
+  EXPECT_FALSE(monster->IsActive);
+  EXPECT_EQ(monster->GoLogic->Layer(), CLayerMgr::Hide);
+
+  ASSERT_TRUE(run.StepUntil([&] { return monster->Position().y > 1; }));
+  EXPECT_TRUE(monster->IsActive);
+  EXPECT_EQ(monster->GoLogic->Layer(), CLayerMgr::Monster);
+
+  ASSERT_TRUE(run.StepUntil([&] { return monster->Position().y == 0; }));
+  EXPECT_TRUE(Hall().IsFree(monster->Position()));
 }
 
-TEST_F(BossesTest, ADashEndsWithABlow) {
-  const auto boss = AddBoss(150001, "15000102");
-  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500010202).empty(); }));
-  EXPECT_LT(boss->Position().DistanceTo(run.Hero().Position()), 3.3_fp);
-  EXPECT_TRUE(run.StepUntil([&] { return run.Hero().HPValue() < run.Hero().HPMaxValue(); }, 3));
+TEST_F(BossesTest, ADashEndsWithAStrikeAtTheHero) {
+  constexpr int dash = 15000102, strike = 1500010202;
+  const auto boss = AddBossWith(dash);
+  ASSERT_TRUE(WaitForBullets(strike));
+  EXPECT_LT(boss->Position().DistanceTo(run.Hero().Position()), 3.3_fp);  // the dash ends within 3.2 m
+  EXPECT_TRUE(run.StepUntil([&] { return IsHeroHurt(); }, 3));
 }
 
+// The boss puts up eight stands in a ring around itself. These monsters aim, fire a beam, and vanish.
 struct StandsTest : BossesTest {
+  static constexpr int putUpStands = 15000105, beamOfStand = 15000105, standMonster = 151001;
   StandsTest() {
-    boss = AddBoss(150001, "15000105");
-    boss->SetPosition(run.Hero().Position());
+    boss = AddBossWith(putUpStands);
+    boss->SetPosition(run.Hero().Position());  // in the middle of the hall, where there is room for the whole ring
     EXPECT_TRUE(run.StepUntil([&] { return Stands().size() == 8; }));
   }
   std::vector<Ref<MonsterEntity>> Stands() {
     auto stands = Hall().GetCurRoomMonsters();
-    std::erase_if(stands, [](const auto& monster) { return monster->IDType != 151001 || monster->IsDead(); });
+    std::erase_if(stands, [](const auto& monster) { return monster->IDType != standMonster || monster->IsDead(); });
     return stands;
   }
   Ref<MonsterEntity> boss;
 };
 
-TEST_F(StandsTest, FireTogetherAndDie) {
+TEST_F(StandsTest, StandsFireTogetherAndDie) {
   ErrorLog errors;
   const auto stands = Stands();
-  HealAndStep(17);
-  EXPECT_TRUE(Bullets(15000105).empty());
+  HealAndStep(17);  // they aim for 1.2 s
+  EXPECT_TRUE(Bullets(beamOfStand).empty());
+
   const TSVector aimedAt = run.Hero().Position();
-  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000105).empty(); }, 10));
-  EXPECT_EQ(Bullets(15000105).size(), 8u);
-  for (const auto& beam : Bullets(15000105)) {
-    EXPECT_GT(beam->transform->Forward().Dot((aimedAt - beam->EntityOwn->Position()).Normalized()), 0.96_fp);
+  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(beamOfStand).empty(); }, 10));
+  EXPECT_EQ(Bullets(beamOfStand).size(), 8u);
+  for (const auto& beam : Bullets(beamOfStand)) {
+    const TSVector toHero = (aimedAt - beam->EntityOwn->Position()).Normalized();
+    EXPECT_GT(beam->transform->Forward().Dot(toHero), 0.96_fp);  // 1: exactly at him. A beam also leads down
   }
-  EXPECT_TRUE(run.StepUntil([&] { return run.Hero().HPValue() < run.Hero().HPMaxValue(); }, 3));
-  EXPECT_TRUE(
-      run.StepUntil([&] { return std::ranges::all_of(stands, [](const auto& stand) { return stand->IsDead(); }); }, 9));
-  EXPECT_THAT(errors.Take(), testing::IsEmpty());  // the stands have no drops, and that is no error
+  EXPECT_TRUE(run.StepUntil([&] { return IsHeroHurt(); }, 3));
+
+  const auto areAllDead = [&] {
+    return std::ranges::all_of(stands, [](const auto& stand) { return stand->IsDead(); });
+  };
+  EXPECT_TRUE(run.StepUntil(areAllDead, 9));
+  EXPECT_THAT(errors.Take(), IsEmpty());  // the stands have no drops, and that is no error
 }
 
-TEST_F(StandsTest, FireAlsoWhenTheirBossIsStunned) {
+TEST_F(StandsTest, StandsAlsoFireWhenTheirBossIsStunned) {
   boss->DataEntity->UpdateDizzy(1);
-  int all = 0;
-  for (const auto& [frame, count] : CountNewBullets(15000105, 45)) all += count;
-  EXPECT_EQ(all, 8);
+  const auto beams = CountNewBullets(beamOfStand, 45);
+  EXPECT_EQ(std::accumulate(beams.begin(), beams.end(), 0), 8);
   EXPECT_TRUE(Stands().empty());
 }
 
-TEST_F(StandsTest, DieWithTheirBoss) {
+TEST_F(StandsTest, StandsDieWithTheirBoss) {
   LevelRun::Kill(*boss);
   EXPECT_TRUE(Stands().empty());
 }
 
+// --- boss 150002
+
 TEST_F(BossesTest, TheBulletsOfAFanWaitAndThenFlyOneByOne) {
-  AddBoss(150002, "15000204");
-  const auto moving = [&] {
-    return std::ranges::count_if(Bullets(15000204), [](const auto& bullet) { return bullet->enableToMove; });
+  constexpr int fan = 15000204;
+  AddBossWith(fan);
+  const auto countFlying = [&] {
+    return std::ranges::count_if(Bullets(fan), [](const auto& bullet) { return bullet->enableToMove; });
   };
-  ASSERT_TRUE(run.StepUntil([&] { return moving() > 0; }));
-  EXPECT_EQ(moving(), 1);
-  EXPECT_GE(Bullets(15000204).size(), 20u);  // the others stood in the way of a wall
-  HealAndStep(10);
-  EXPECT_THAT(moving(), AllOf(Ge(3), Le(6)));
+  ASSERT_TRUE(run.StepUntil([&] { return countFlying() > 0; }));
+  EXPECT_EQ(countFlying(), 1);
+  EXPECT_GE(Bullets(fan).size(), 20u);  // of 36. The others have ended at a wall
+  HealAndStep(10);                      // one more flies every 0.13 s
+  EXPECT_THAT(countFlying(), AllOf(Ge(3), Le(6)));
 }
 
-TEST_F(BossesTest, ABeamReachesTheHero) {
-  for (const auto& [skill, bullets] : {std::pair{15000104, 1}, {15000201, 1}, {15000202, 1}, {15000203, 3}}) {
-    const auto boss = AddBoss(skill / 100, std::to_string(skill));
-    const int64_t healthy = run.Hero().HPMaxValue();
+TEST_F(BossesTest, EachBeamOfABossHurtsTheHero) {
+  struct Case {
+    int skill;  // and the id of its beam
+    int beams;  // of a single use
+  };
+  for (const auto& [skill, beams] : {Case{15000104, 1}, {15000201, 1}, {15000202, 1}, {15000203, 3}}) {
+    const auto boss = AddBossWith(skill);
     int fired = 0, hurts = 0;
     std::set<int> seen;
-    for (int frame = 0; frame < 95; ++frame) {
+    for (int frame = 0; frame < 95; ++frame) {  // longer than one use takes
       HealAndStep();
-      hurts += run.Hero().HPValue() < healthy;
-      for (const auto& bullet : Bullets(skill)) fired += seen.insert(bullet->ID).second;
+      hurts += IsHeroHurt();
+      for (const auto& beam : Bullets(skill)) fired += seen.insert(beam->ID).second;
     }
-    EXPECT_GE(fired, bullets) << skill;
+    EXPECT_GE(fired, beams) << skill;
     EXPECT_GT(hurts, 0) << skill;
-    boss->DisposeAll();
-    HealAndStep(60);
+    RemoveBoss(*boss);
   }
 }
 
-TEST_F(BossesTest, MonstersAppearOnASquareAroundTheBoss) {
-  const auto boss = AddBoss(150002, "15000205");
+TEST_F(BossesTest, CalledMonstersAppearOnASquareAroundTheBoss) {
+  constexpr int callMonsters = 15000205, calledMonster = 140001;
+  const auto boss = AddBossWith(callMonsters);
   const TSVector place = boss->Position();
   std::vector<Ref<MonsterEntity>> called;
   ASSERT_TRUE(run.StepUntil([&] {
     called = Hall().GetCurRoomMonsters();
-    std::erase_if(called, [](const auto& monster) { return monster->IDType != 140001; });
+    std::erase_if(called, [](const auto& monster) { return monster->IDType != calledMonster; });
     return called.size() == 2;
   }));
   for (const auto& monster : called) {
     EXPECT_TRUE(Hall().IsFree(monster->Position()));
+    // A side of the square is 8 m long: 4 m to its middle, and 5.7 m to a corner. A free cell may be a little farther.
     EXPECT_THAT(monster->Position().DistanceTo(place).ToFloat(), AllOf(Ge(3.f), Le(6.5f)));
   }
 }
 
+// --- boss 150003
+
 TEST_F(BossesTest, AWallOfBulletsIsVisibleBeforeItFlies) {
-  AddBoss(150003, "15000303");
-  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000303).empty(); }));
-  const auto bullet = Bullets(15000303)[0];
+  constexpr int wall = 15000303;
+  AddBossWith(wall);
+  ASSERT_TRUE(WaitForBullets(wall));
+  const auto bullet = Bullets(wall)[0];
   const TSVector place = bullet->Position();
   HealAndStep(2);
-  EXPECT_FALSE(bullet->IsActive);
+  EXPECT_FALSE(bullet->IsActive);  // the wall isn't complete
   ASSERT_TRUE(run.StepUntil([&] { return bullet->IsActive; }));
   HealAndStep(5);
   EXPECT_EQ(bullet->Position(), place);
-  HealAndStep(5);
+  HealAndStep(5);  // it flies half a second after it was complete
   EXPECT_NE(bullet->Position(), place);
 }
 
 TEST_F(BossesTest, ARowOfBulletsFollowsAnInvisibleDash) {
-  const auto boss = AddBoss(150003, "15000304");
+  constexpr int dash = 15000304, row = 1500030402;
+  const auto boss = AddBossWith(dash);
   ASSERT_TRUE(run.StepUntil([&] { return !boss->IsActive; }));
   ASSERT_TRUE(run.StepUntil([&] { return boss->IsActive; }));
   EXPECT_LT(boss->Position().DistanceTo(run.Hero().Position()), 6);
-  const auto births = CountNewBullets(1500030402, 25);
-  EXPECT_EQ(births.size(), 6u);
-  EXPECT_THAT(births, Each(testing::Pair(testing::_, 1)));
+  EXPECT_EQ(CountNewBullets(row, 25), std::vector(6, 1));  // six bullets, each in a frame of its own
 }
 
-// Also right after a slam, which lets the boss be hit again after a delay of its own.
-TEST_F(BossesTest, NothingHitsABossInAnInvisibleDash) {
-  for (const int pause : {0, 10}) {
-    SCOPED_TRACE(pause);
-    const auto boss = AddBoss(150003, "15000302");
+// After a slam, the boss becomes easy to hit again with a delay. That must not happen during a dash.
+TEST_F(BossesTest, ABossIsHardToHitInAnInvisibleDashAlsoAfterASlam) {
+  constexpr int slam = 15000302, dash = 15000304;
+  for (const int framesBetween : {0, 10}) {
+    SCOPED_TRACE(framesBetween);
+    const auto boss = AddBossWith(slam);
     ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y > 1; }));
     ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y == 0; }));
-    HealAndStep(pause);
-    UseOnlySkill("15000304", *boss);
+    HealAndStep(framesBetween);
+
+    UseOnlySkill(std::to_string(dash), *boss);
     ASSERT_TRUE(run.StepUntil([&] { return !boss->IsActive; }));
-    for (; !boss->IsActive; HealAndStep()) ASSERT_EQ(boss->GoLogic->Layer(), CLayerMgr::Bullet);
+    for (; !boss->IsActive; HealAndStep()) ASSERT_EQ(boss->GoLogic->Layer(), CLayerMgr::Bullet);  // hard to hit
     EXPECT_EQ(boss->GoLogic->Layer(), CLayerMgr::Monster);
-    boss->DisposeAll();
-    HealAndStep(60);
+    RemoveBoss(*boss);
   }
 }
 
 TEST_F(BossesTest, FiveMarkedPlacesAreStruckOneAfterTheOther) {
-  AddBoss(150003, "15000305");
-  const auto births = CountNewBullets(15000305, 50);
-  EXPECT_EQ(births.size(), 5u);
+  constexpr int strikes = 15000305;
+  AddBossWith(strikes);
+  EXPECT_THAT(CountNewBullets(strikes, 50), SizeIs(5));
 }
 
-TEST_F(BossesTest, ALeapEndsOnItsMark) {
-  const auto boss = AddBoss(150004, "15000404");
+// --- boss 150004
+
+TEST_F(BossesTest, ALeapEndsWhereTheHeroStoodAtItsStart) {
+  constexpr int leap = 15000404, shocks = 15000404;
+  const auto boss = AddBossWith(leap);
   const TSVector mark = run.Hero().Position();
   ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y > 1; }));
   run.Hero().SetPosition(mark + TSVector{4, 0, 0});
   ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y == 0; }));
   EXPECT_EQ(boss->Position(), mark);
-  EXPECT_LT(run.Hero().HPValue(), run.Hero().HPMaxValue());
+  EXPECT_TRUE(IsHeroHurt());  // the landing hurts heroes within 5 m
   HealAndStep(2);
-  EXPECT_FALSE(Bullets(15000404).empty());
+  EXPECT_FALSE(Bullets(shocks).empty());
 }
 
-TEST_F(BossesTest, AHeroIsSafeBetweenTwoShocks) {
-  const auto boss = AddBoss(150004, "15000403");
-  const auto hurtAt = [&](FP distance) {
-    run.Hero().SetPosition(boss->Position() + TSVector{0, 0, -distance});
-    boss->BehaviorTree = nullptr;
-    boss->ChangeWeapon(15000404);
-    const auto shock = boss->Weapon->BulletCreater().CreateBulletOne({});
-    int hurts = 0;
-    for (int frame = 0; frame < 28; ++frame) {
-      HealAndStep();
-      hurts += run.Hero().HPValue() < run.Hero().HPMaxValue();
-    }
-    shock->DisposeAll();
-    return hurts;
-  };
-  EXPECT_EQ(hurtAt(3), 1);
-  EXPECT_EQ(hurtAt(5.5_fp), 0);
-  EXPECT_EQ(hurtAt(6.5_fp), 1);
-  EXPECT_EQ(hurtAt(8), 0);
-  EXPECT_EQ(hurtAt(9), 1);
+TEST_F(BossesTest, AHeroIsSafeBetweenTwoShocksOfALeap) {
+  constexpr int anySkill = 15000403, shocks = 15000404;
+  const auto boss = AddBossWith(anySkill);
+  // The shocks hurt up to 5 m, from 6 to 7.1 m, and from 8.6 to 9.7 m.
+  EXPECT_THAT(HurtByShocks(*boss, shocks, 3), SizeIs(1));
+  EXPECT_THAT(HurtByShocks(*boss, shocks, 5.5_fp), IsEmpty());
+  EXPECT_THAT(HurtByShocks(*boss, shocks, 6.5_fp), SizeIs(1));
+  EXPECT_THAT(HurtByShocks(*boss, shocks, 8), IsEmpty());
+  EXPECT_THAT(HurtByShocks(*boss, shocks, 9), SizeIs(1));
 }
 
 TEST_F(BossesTest, AChargeEndsBehindWhereTheHeroStood) {
-  const auto boss = AddBoss(150004, "15000405");
+  constexpr int charge = 15000405, carriedBullet = 1500040501, shotAtTheEnd = 1500040502;
+  const auto boss = AddBossWith(charge);
   const TSVector start = boss->Position();
-  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500040501).empty(); }));
+  ASSERT_TRUE(WaitForBullets(carriedBullet));
   run.Hero().SetPosition(start + TSVector{-8, 0, 0});
-  ASSERT_TRUE(run.StepUntil([&] { return Bullets(1500040501).empty(); }));
+  ASSERT_TRUE(run.StepUntil([&] { return Bullets(carriedBullet).empty(); }));
+  // The hero stood 6 m away, and the charge leads 2 m farther. It may overshoot by a frame's way.
   EXPECT_THAT(boss->Position().DistanceTo(start).ToFloat(), AllOf(Ge(5.f), Le(12.f)));
-  EXPECT_EQ(CountNewBullets(1500040502, 10).size(), 1u);
+  EXPECT_THAT(CountNewBullets(shotAtTheEnd, 10), SizeIs(1));
 }
 
 TEST_F(BossesTest, AChargeAwayFromAWallIsAsFastAsOthers) {
-  const int besideWall = Hall().RoomWidth() - 3;
-  const auto boss = Add(150004, CMapMgr::Get()->GetWorldPositionInRoom(besideWall, 8));
-  UseOnlySkill("15000405", *boss);
+  constexpr int charge = 15000405;
+  const int columnAtWall = Hall().RoomWidth() - 3;
+  const auto boss = AddBossWith(charge, CMapMgr::Get()->GetWorldPositionInRoom(columnAtWall, 8));
   const TSVector start = boss->Position();
+
+  // First the boss faces the wall, since the hero stands there.
   run.Hero().SetPosition(start + TSVector{1, 0, 0});
   ASSERT_TRUE(run.StepUntil([&] { return boss->transform->Forward().x > 0.9_fp; }));
+
+  // Then the hero is on the other side, and the boss turns and charges at him.
   run.Hero().SetPosition(start + TSVector{-8, 0, 0});
   ASSERT_TRUE(run.StepUntil([&] { return boss->Position() != start; }));
   HealAndStep(3);
   EXPECT_GT(boss->Position().DistanceTo(start), 3);
 }
 
-TEST_F(BossesTest, RingsOfBulletsTurn) {
-  AddBoss(150004, "15000402");
-  const auto births = CountNewBullets(13000802, 60);
-  EXPECT_EQ(births.size(), 10u);
-  EXPECT_THAT(births, Each(testing::Pair(testing::_, 6)));
+TEST_F(BossesTest, TenRingsOfBulletsFollowEachOther) {
+  constexpr int rings = 15000402, bulletOfRing = 13000802;
+  AddBossWith(rings);
+  EXPECT_EQ(CountNewBullets(bulletOfRing, 60), std::vector(10, 6));  // six bullets in each ring
 }
 
+// --- boss 150005
+
 TEST_F(BossesTest, AStrikeComesASecondLaterWhereTheHeroStood) {
-  AddBoss(150005, "15000501");
-  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000501).empty(); }));
-  EXPECT_LT(Bullets(15000501)[0]->Position().DistanceTo(run.Hero().Position()), 0.4_fp);
-  const auto hurt = [&] { return run.Hero().HPValue() < run.Hero().HPMaxValue(); };
+  constexpr int strike = 15000501;
+  AddBossWith(strike);
+  ASSERT_TRUE(WaitForBullets(strike));
+  EXPECT_LT(Bullets(strike)[0]->Position().DistanceTo(run.Hero().Position()), 0.4_fp);
   for (int frame = 0; frame < 14; ++frame) {
     HealAndStep();
-    EXPECT_FALSE(hurt()) << frame;
+    EXPECT_FALSE(IsHeroHurt()) << frame;
   }
-  EXPECT_TRUE(run.StepUntil(hurt, 4));
+  EXPECT_TRUE(run.StepUntil([&] { return IsHeroHurt(); }, 4));
 }
 
 TEST_F(BossesTest, FireBurnsAHeroWhoStaysInIt) {
-  const auto boss = AddBoss(150005, "15000502");
-  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000502).empty(); }));
+  constexpr int fire = 15000502;
+  const auto boss = AddBossWith(fire);
+  ASSERT_TRUE(WaitForBullets(fire));
   boss->BehaviorTree = nullptr;
-  const TSVector fire = Bullets(15000502)[0]->Position();
+  const TSVector place = Bullets(fire)[0]->Position();
   int burns = 0;
   for (int frame = 0; frame < 76; ++frame) {  // 5 s
-    run.Hero().SetPosition(fire);
+    run.Hero().SetPosition(place);
     HealAndStep();
-    burns += run.Hero().HPValue() < run.Hero().HPMaxValue();
+    burns += IsHeroHurt();
   }
-  EXPECT_EQ(burns, 2);
+  EXPECT_EQ(burns, 2);  // after 2 s and after 4 s
 }
 
-// Between its skills the boss keeps turning to the hero.
+// Between its skills the boss keeps turning to the hero, so the wall comes between them.
 TEST_F(BossesTest, AWallOfFireComesBetweenTheBossAndTheHero) {
+  constexpr int bossWithFire = 150005, fire = 15000502;
   const TSVector middle = Hall().GetRoomCenterWorldPos();
-  const auto boss = Add(150005, middle);
+  const auto boss = Add(bossWithFire, middle);  // uses all of its skills
   for (const TSVector place : {TSVector{0, 0, 7}, {7, 0, 0}, {0, 0, -7}, {-7, 0, 0}, {5, 0, 5}}) {
     run.Hero().SetPosition(middle + place);
     Ref<BulletBaseEntity> wall;
-    for (int frame = 0; frame < 900 && !wall; ++frame) {
+    for (int frame = 0; frame < 900 && !wall; ++frame) {  // for a minute at most
       HealAndStep();
       for (const auto& called : SummonedBy(*boss)) called->DisposeAll();
-      if (const auto walls = Bullets(15000502); !walls.empty()) wall = walls[0];
+      if (const auto walls = Bullets(fire); !walls.empty()) wall = walls[0];
     }
     ASSERT_TRUE(wall);
-    const TSVector ahead = wall->Position() - boss->Position(), way = run.Hero().Position() - boss->Position();
-    EXPECT_GT(ahead.Normalized().Dot(way.Normalized()), 0.99_fp);
+    const TSVector toWall = wall->Position() - boss->Position(), toHero = run.Hero().Position() - boss->Position();
+    EXPECT_GT(toWall.Normalized().Dot(toHero.Normalized()), 0.99_fp);  // 1: the same direction
     wall->DisposeAll();
   }
 }
 
 TEST_F(BossesTest, OrbsWaitBesideTheBossAndThenFlyAway) {
-  const auto boss = AddBoss(150005, "15000504");
-  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500050401).empty(); }));
-  const auto orb = Bullets(1500050401)[0];
-  EXPECT_EQ(Bullets(1500050401).size(), 8u);
+  constexpr int orbs = 15000504, firstSwarm = 1500050401, secondSwarm = 1500050402;
+  const auto boss = AddBossWith(orbs);
+  ASSERT_TRUE(WaitForBullets(firstSwarm));
+  EXPECT_EQ(Bullets(firstSwarm).size(), 8u);
+  const auto orb = Bullets(firstSwarm)[0];
   const TSVector place = orb->Position();
   HealAndStep(28);
   EXPECT_EQ(orb->Position(), place);
-  HealAndStep(5);
+  HealAndStep(5);  // the orb flies 2 s after it was made
   EXPECT_GT(orb->Position().DistanceTo(boss->Position()), place.DistanceTo(boss->Position()) + 0.4_fp);
-  const auto others = CountNewBullets(1500050402, 20);
-  EXPECT_EQ(others.size(), 1u);
-  EXPECT_THAT(others, Each(testing::Pair(testing::_, 12)));
+  EXPECT_THAT(CountNewBullets(secondSwarm, 20), ElementsAre(12));  // 3 s after the first one
 }
 
 TEST_F(BossesTest, AHeroCanWalkAwayFromAPull) {
-  const auto boss = AddBoss(150005, "15000505");
+  constexpr int pull = 15000505, firstBlast = 1500050502, secondBlast = 1500050503;
+  const auto boss = AddBossWith(pull);
   run.Hero().SetPosition(Hall().GetRoomCenterWorldPos() + TSVector{6, 0, 0});
-  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500050502).empty(); }));
+  ASSERT_TRUE(WaitForBullets(firstBlast));
   EXPECT_LT(boss->Position().DistanceTo(run.Hero().Position()), 1.1_fp);
   EXPECT_TRUE(Hall().IsFree(run.Hero().Position()));
-  run.stick = {-1, 0};  // away from him
+
+  run.stick = {-1, 0};
   const TSVector place = run.Hero().Position();
   HealAndStep(15);
   EXPECT_GT(run.Hero().Position().DistanceTo(place), 2);
-  EXPECT_EQ(CountNewBullets(1500050503, 20).size(), 1u);
+  EXPECT_THAT(CountNewBullets(secondBlast, 20), SizeIs(1));  // 2 s after the first one
 }
 
+TEST_F(BossesTest, TheBulletsOfABossEndWhenItDies) {
+  constexpr int fire = 15000502;
+  const auto boss = AddBossWith(fire);
+  ASSERT_TRUE(WaitForBullets(fire));
+  LevelRun::Kill(*boss);
+  HealAndStep();
+  EXPECT_TRUE(Bullets(fire).empty());
+}
+
+// --- boss 150006
+
 TEST_F(BossesTest, TheShotsOfABurstScatter) {
-  const auto boss = AddBoss(150006, "15000602");
-  std::map<int, int> headings;
+  constexpr int burst = 15000602;
+  const auto boss = AddBossWith(burst);
+  std::map<int, int> headings;  // in degrees, by the bullet
   for (int frame = 0; frame < 60; ++frame) {
     HealAndStep();
-    for (const auto& bullet : Bullets(15000602)) {
+    for (const auto& bullet : Bullets(burst)) {
       const TSVector flown = bullet->Position() - bullet->posBorn;
       if (flown.Length() < 2) continue;
       EXPECT_GT(flown.Normalized().Dot(boss->transform->Forward()), 0.86_fp);  // within 30 degrees
@@ -367,350 +441,370 @@ TEST_F(BossesTest, TheShotsOfABurstScatter) {
   EXPECT_GE(different.size(), 5u);
 }
 
-TEST_F(BossesTest, BulletsComeFromFarOutsideAtTheHero) {
-  AddBoss(150007, "15000701");
-  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000701).empty(); }));
-  const auto bullets = Bullets(15000701);
+// --- boss 150007
+
+TEST_F(BossesTest, TwoBulletsComeFromFarOutsideAtTheHero) {
+  constexpr int farShots = 15000701;
+  AddBossWith(farShots);
+  ASSERT_TRUE(WaitForBullets(farShots));
+  const auto bullets = Bullets(farShots);
   EXPECT_EQ(bullets.size(), 2u);
   for (const auto& bullet : bullets) {
-    const TSVector way = run.Hero().Position() - bullet->Position();
-    EXPECT_GT(way.Length(), 18);
-    EXPECT_GT(way.Normalized().Dot(bullet->transform->Forward()), 0.99_fp);
+    const TSVector toHero = run.Hero().Position() - bullet->Position();
+    EXPECT_GT(toHero.Length(), 18);  // they begin 20 m away
+    EXPECT_GT(toHero.Normalized().Dot(bullet->transform->Forward()), 0.99_fp);
   }
-  ASSERT_TRUE(run.StepUntil([&] { return run.Hero().HPValue() < run.Hero().HPMaxValue(); }));
+  ASSERT_TRUE(run.StepUntil([&] { return IsHeroHurt(); }));
   HealAndStep(2);
   for (const auto& bullet : bullets) EXPECT_TRUE(bullet->IsDisposed());  // they don't wait for him to come back
 }
 
-TEST_F(BossesTest, CrossesFollowAMarkedStrike) {
-  AddBoss(150007, "15000703");
-  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500070301).empty(); }));
-  const auto births = CountNewBullets(1500070302, 25);
-  EXPECT_EQ(births.size(), 3u);  // crosses, of four bullets each
-  EXPECT_THAT(births, Each(testing::Pair(testing::_, 4)));
+TEST_F(BossesTest, ThreeCrossesOfBulletsFollowAMarkedStrike) {
+  constexpr int strikeAndCrosses = 15000703, strike = 1500070301, bulletOfCross = 1500070302;
+  AddBossWith(strikeAndCrosses);
+  ASSERT_TRUE(WaitForBullets(strike));
+  EXPECT_EQ(CountNewBullets(bulletOfCross, 25), std::vector(3, 4));  // four bullets in each cross
 }
 
-// The hero stands in the middle. The nearest edge is 5 units from him. Crossing it hurts him, in either direction.
-TEST_F(BossesTest, ATriangleHurtsAHeroWhoCrossesIt) {
-  constexpr int triangle = 1500070402, spear = 1500070401;
-  AddBoss(150007, "15000704");
-  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(triangle).empty(); }));
+// The hero stands in the middle of the triangle. The nearest edge is 5 m from him. Crossing it hurts him, in either
+// direction.
+TEST_F(BossesTest, ATriangleHurtsAHeroWhoCrossesItsEdge) {
+  constexpr int triangleSkill = 15000704, triangle = 1500070402, spear = 1500070401;
+  AddBossWith(triangleSkill);
+  ASSERT_TRUE(WaitForBullets(triangle));
   const TSVector middle = run.Hero().Position();
-  const auto hurtAt = [&](TSVector offset) {
+  const auto isHurtAt = [&](TSVector offset) {
     run.Hero().SetPosition(middle + offset);
-    HealAndStep();  // heals him before the frame
-    return run.Hero().HPValue() < run.Hero().HPMaxValue();
+    HealAndStep();
+    return IsHeroHurt();
   };
-  EXPECT_FALSE(hurtAt({0, 0, 4}));  // still inside
-  EXPECT_TRUE(hurtAt({0, 0, 6}));   // out
-  EXPECT_FALSE(hurtAt({1, 0, 6}));  // still outside
-  EXPECT_TRUE(hurtAt({0, 0, 4}));   // and in again
-  const auto spears = CountNewBullets(spear, 80);
-  EXPECT_EQ(spears.size(), 3u);  // waves of three
-  EXPECT_THAT(spears, Each(testing::Pair(testing::_, 3)));
+  EXPECT_FALSE(isHurtAt({0, 0, 4}));  // still inside
+  EXPECT_TRUE(isHurtAt({0, 0, 6}));   // out
+  EXPECT_FALSE(isHurtAt({1, 0, 6}));  // still outside
+  EXPECT_TRUE(isHurtAt({0, 0, 4}));   // and in again
+
+  EXPECT_EQ(CountNewBullets(spear, 80), std::vector(3, 3));  // three waves of three spears
   HealAndStep(10);
   EXPECT_TRUE(Bullets(triangle).empty());
 }
 
-TEST_F(BossesTest, AShieldIsHeldForAWhile) {
-  const auto boss = AddBoss(150007, "15000705");
+TEST_F(BossesTest, AShieldIsHeldBeforeTheBossForThreeSeconds) {
+  constexpr int holdUpShield = 15000705;
+  const auto boss = AddBossWith(holdUpShield);
   ASSERT_EQ(run.World().EntityCompList.size(), 1u);
   const auto shield = run.World().EntityCompList[0];
-  const auto held = [&] { return shield->Position().DistanceTo(boss->Position()) < 3.1_fp; };
+  const auto isHeld = [&] { return shield->Position().DistanceTo(boss->Position()) < 3.1_fp; };
   HealAndStep();
-  EXPECT_FALSE(held());
-  ASSERT_TRUE(run.StepUntil(held));
-  HealAndStep(40);
-  EXPECT_TRUE(held());
+  EXPECT_FALSE(isHeld());
+  ASSERT_TRUE(run.StepUntil(isHeld));
+  HealAndStep(40);  // 2.6 s
+  EXPECT_TRUE(isHeld());
   HealAndStep(10);
-  EXPECT_FALSE(held());
+  EXPECT_FALSE(isHeld());
   boss->DisposeAll();
   HealAndStep(2);
   EXPECT_FALSE(shield->GoLogic && shield->GoLogic->IsInWorld());
 }
 
-TEST_F(BossesTest, RingsSpiralOutToBothSides) {
-  const auto boss = AddBoss(150008, "15000801");
-  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000801).empty(); }));
-  EXPECT_EQ(Bullets(15000801).size(), 8u);
-  const auto first = Bullets(15000801)[0];
-  const auto distance = [&] { return first->Position().DistanceTo(boss->Position() + TSVector::up); };
+// --- boss 150008
+
+TEST_F(BossesTest, ARingOfBulletsSpiralsOutward) {
+  constexpr int rings = 15000801;
+  const auto boss = AddBossWith(rings);
+  ASSERT_TRUE(WaitForBullets(rings));
+  EXPECT_EQ(Bullets(rings).size(), 8u);
+  const auto bullet = Bullets(rings)[0];
+  const auto distance = [&] { return bullet->Position().DistanceTo(boss->Position() + TSVector::up); };
   const FP before = distance();
   HealAndStep(5);
-  EXPECT_NEAR((distance() - before).ToFloat(), 1, 0.1);
+  EXPECT_NEAR((distance() - before).ToFloat(), 1, 0.1);  // 0.2 m a frame
 }
 
 TEST_F(BossesTest, ABulletSplitsIntoEight) {
-  AddBoss(150008, "15000804");
+  constexpr int splittingBullet = 15000804;
+  AddBossWith(splittingBullet);
   run.Hero().SetPosition(run.Hero().Position() - TSVector{0, 0, 7});  // too far away to be hit by all of them at once
-  int all = 0;
-  for (const auto& [frame, count] : CountNewBullets(15000804, 42)) all += count;
-  EXPECT_EQ(all, 8);
+  const auto bullets = CountNewBullets(splittingBullet, 42);
+  EXPECT_EQ(std::accumulate(bullets.begin(), bullets.end(), 0), 8);
 }
 
-TEST_F(BossesTest, AFlightEndsWhereTheBulletEnds) {
-  const auto boss = AddBoss(150008, "15000805");
-  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000805).empty(); }));
-  const auto bullet = Bullets(15000805)[0];
-  EXPECT_LT(bullet->Position().y, 1);
+// The boss vanishes, and an invisible bullet flies about the room for it.
+TEST_F(BossesTest, AVanishedBossComesBackWhereItsBulletEnds) {
+  constexpr int vanish = 15000805;
+  const auto boss = AddBossWith(vanish);
+  ASSERT_TRUE(WaitForBullets(vanish));
+  const auto carrier = Bullets(vanish)[0];
+  EXPECT_LT(carrier->Position().y, 1);
   HealAndStep();
   EXPECT_FALSE(boss->IsActive);
-  EXPECT_GT(boss->Position().y, 50);
+  EXPECT_GT(boss->Position().y, 50);  // meanwhile it is where nothing hits it
   ASSERT_TRUE(run.StepUntil([&] { return boss->IsActive; }));
-  EXPECT_TRUE(bullet->IsDisposed());
-  EXPECT_LT(boss->Position().DistanceTo(bullet->Position()), 1);
+  EXPECT_TRUE(carrier->IsDisposed());
+  EXPECT_LT(boss->Position().DistanceTo(carrier->Position()), 1);
 }
 
-TEST_F(BossesTest, AFastFlightStaysInTheRoom) {
-  AddBoss(150008, "15000805");
-  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000805).empty(); }));
-  const auto bullet = Bullets(15000805)[0];
+TEST_F(BossesTest, TheBulletOfAVanishedBossStaysInTheRoomHoweverFastItFlies) {
+  constexpr int vanish = 15000805;
+  AddBossWith(vanish);
+  ASSERT_TRUE(WaitForBullets(vanish));
+  const auto carrier = Bullets(vanish)[0];
   for (int frame = 0; frame < 40; ++frame) {
     HealAndStep();
-    bullet->MoveSpd = 70;  // nearly 5 m a frame
-    EXPECT_TRUE(Hall().IsPosInRoom(bullet->Position())) << frame;
+    carrier->MoveSpd = 70;  // nearly 5 m a frame
+    EXPECT_TRUE(Hall().IsPosInRoom(carrier->Position())) << frame;
   }
 }
 
-TEST_F(BossesTest, TheBulletsOfABossEndWhenItDies) {
-  const auto boss = AddBoss(150005, "15000502");
-  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000502).empty(); }));
-  LevelRun::Kill(*boss);
-  HealAndStep();
-  EXPECT_TRUE(Bullets(15000502).empty());
-}
+// --- boss 150009
 
-TEST_F(BossesTest, ABallBurstsIntoMines) {
-  AddBoss(150009, "15000904");
-  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500090401).empty(); }));
-  const auto ball = Bullets(1500090401)[0];
+struct BallTest : BossesTest {
+  // The ball bursts into thirty bullets that fall to the floor. After 4 s, a mine takes the place of each.
+  static constexpr int throwBall = 15000904, ball = 1500090401, fallingMine = 1500090402, mine = 1500090403;
+};
+
+TEST_F(BallTest, ABallBurstsAtItsHighestPointIntoMines) {
+  AddBossWith(throwBall);
+  ASSERT_TRUE(WaitForBullets(ball));
+  const auto thrown = Bullets(ball)[0];
   FP highest = 0;
   ASSERT_TRUE(run.StepUntil([&] {
-    highest = Max(highest, ball->Position().y);
-    return !Bullets(1500090402).empty();
+    highest = Max(highest, thrown->Position().y);
+    return !Bullets(fallingMine).empty();
   }));
   EXPECT_GT(highest, 7);
-  EXPECT_TRUE(IsDeadOrRemoved(ball.Get()));
-  EXPECT_EQ(Bullets(1500090402).size(), 30u);
-  EXPECT_TRUE(CountNewBullets(1500090403, 59).empty());  // longer than they need to come down
-  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500090403).empty(); }));
-  for (const auto& mine : Bullets(1500090403)) EXPECT_EQ(mine->Position().y, 0);
+  EXPECT_TRUE(IsDeadOrRemoved(thrown.Get()));
+  EXPECT_EQ(Bullets(fallingMine).size(), 30u);
+
+  EXPECT_THAT(CountNewBullets(mine, 59), IsEmpty());  // 3.9 s: all have long come down
+  ASSERT_TRUE(WaitForBullets(mine));
+  for (const auto& one : Bullets(mine)) EXPECT_EQ(one->Position().y, 0);
 }
 
-TEST_F(BossesTest, ABallBurstsIntoMinesAlsoRightInFrontOfTheBoss) {  // there it comes down at once
-  const auto boss = AddBoss(150009, "15000904");
+// There the ball comes down at once, before any frame has seen it sink.
+TEST_F(BallTest, ABallAlsoBurstsIntoMinesRightInFrontOfTheBoss) {
+  const auto boss = AddBossWith(throwBall);
   ASSERT_TRUE(run.StepUntil([&] {
     run.Hero().SetPosition(boss->Position() + boss->transform->Forward());
-    return !Bullets(1500090402).empty();
+    return !Bullets(fallingMine).empty();
   }));
   HealAndStep(30);
   std::set<FP> places;
-  for (const auto& mine : Bullets(1500090402)) places.insert(mine->Position().x);
-  EXPECT_GT(places.size(), 20u);
+  for (const auto& one : Bullets(fallingMine)) places.insert(one->Position().x);
+  EXPECT_GT(places.size(), 20u);  // they have scattered
 }
 
-TEST_F(BossesTest, BulletsOfARingTurnAtRightAngles) {
-  AddBoss(150009, "15000906");
-  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15000906).empty(); }));
-  const auto ring = Bullets(15000906);
+TEST_F(BossesTest, BulletsOfARingTurnToTheRightAndBackToTheLeft) {
+  constexpr int rings = 15000906;
+  AddBossWith(rings);
+  ASSERT_TRUE(WaitForBullets(rings));
+  const auto ring = Bullets(rings);
   ASSERT_EQ(ring.size(), 8u);
   const FP heading = ring[0]->transform->GetAngle();
-  HealAndStep(9);
+  HealAndStep(9);  // a turn comes every half second
   EXPECT_EQ((ring[0]->transform->GetAngle() - heading + 360) % 360, 90);
   HealAndStep(8);
   EXPECT_EQ(ring[0]->transform->GetAngle(), heading);
 }
 
-TEST_F(BossesTest, ABombLeavesTwoRings) {
-  const auto boss = AddBoss(150010, "15001003");
-  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500100301).empty(); }));
-  boss->BehaviorTree->SetRoot(nullptr);
-  ASSERT_TRUE(run.StepUntil([&] { return Bullets(1500100301).empty(); }));
-  EXPECT_THAT(CountNewBullets(1500100302, 12), testing::ElementsAre(testing::Pair(testing::_, 8)));
-  EXPECT_THAT(CountNewBullets(1500100303, 15), testing::ElementsAre(testing::Pair(testing::_, 5)));
-  EXPECT_EQ(boss->Weapon->DataMgr().BulletID, 1500100301);  // the rings haven't changed the weapon in its hand
+// --- boss 150010
+
+TEST_F(BossesTest, ABombLeavesTwoRingsOfBullets) {
+  constexpr int throwBomb = 15001003, bomb = 1500100301, firstRing = 1500100302, secondRing = 1500100303;
+  const auto boss = AddBossWith(throwBomb);
+  ASSERT_TRUE(WaitForBullets(bomb));
+  StopActing(*boss);
+  ASSERT_TRUE(run.StepUntil([&] { return Bullets(bomb).empty(); }));
+  EXPECT_THAT(CountNewBullets(firstRing, 12), ElementsAre(8));   // half a second after the bomb has burst
+  EXPECT_THAT(CountNewBullets(secondRing, 15), ElementsAre(5));  // 1.4 s after
+  EXPECT_EQ(boss->Weapon->DataMgr().BulletID, bomb);             // the rings haven't changed the weapon in its hand
 }
 
-TEST_F(BossesTest, ASkillShootsWithItsOwnWeapon) {
-  const auto boss = AddBoss(150010, "15001004");
-  ASSERT_TRUE(run.StepUntil([&] { return boss->Weapon && boss->Weapon->DataMgr().BulletID == 15001004; }));
-  boss->ChangeWeapon(1500100303);
-  ASSERT_TRUE(run.StepUntil([&] { return !WorldMgr::Get()->BulletList.empty(); }));
-  EXPECT_EQ(Bullets(15001004).size(), 1u);
-}
-
-TEST_F(BossesTest, ABombAndItsHuntersHurt) {
-  for (const int id : {1500100301, 1500100303}) {
-    const auto boss = AddBoss(150010, "15001003");
-    ASSERT_TRUE(run.StepUntil([&] { return !Bullets(id).empty(); }));
-    boss->BehaviorTree->SetRoot(nullptr);
+TEST_F(BossesTest, ABombAndTheBulletsThatFollowAHeroHurtHim) {
+  constexpr int throwBomb = 15001003, bomb = 1500100301, homingBullet = 1500100303;
+  for (const int id : {bomb, homingBullet}) {
+    const auto boss = AddBossWith(throwBomb);
+    ASSERT_TRUE(WaitForBullets(id));
+    StopActing(*boss);
     for (const auto& other : std::vector(run.World().BulletList)) {
       if (other->IDType != id) other->DisposeAll();
     }
     run.Hero().SetHPValue(run.Hero().HPMaxValue());
-    EXPECT_TRUE(run.StepUntil([&] { return run.Hero().HPValue() < run.Hero().HPMaxValue(); }, 50)) << id;
-    boss->DisposeAll();
-    HealAndStep(60);
+    EXPECT_TRUE(run.StepUntil([&] { return IsHeroHurt(); }, 50)) << id;
+    RemoveBoss(*boss);
   }
 }
 
+TEST_F(BossesTest, ASkillShootsWithItsOwnWeapon) {
+  constexpr int splittingBullet = 15001004, anotherWeapon = 1500100303;
+  const auto boss = AddBossWith(splittingBullet);
+  ASSERT_TRUE(run.StepUntil([&] { return boss->Weapon && boss->Weapon->DataMgr().BulletID == splittingBullet; }));
+  boss->ChangeWeapon(anotherWeapon);
+  ASSERT_TRUE(run.StepUntil([&] { return !WorldMgr::Get()->BulletList.empty(); }));
+  EXPECT_EQ(Bullets(splittingBullet).size(), 1u);
+}
+
 TEST_F(BossesTest, AWallPushesTheHeroAlongAndLetsHimGo) {
-  AddBoss(150010, "15001001");
-  const TSVector stood = run.Hero().Position();
-  ASSERT_TRUE(run.StepUntil([&] { return run.Hero().Position().DistanceTo(stood) > 2; }));
-  ASSERT_TRUE(run.StepUntil([&] { return Bullets(15001001).empty(); }));
+  constexpr int dashWithWall = 15001001, wall = 15001001;
+  AddBossWith(dashWithWall);
+  const TSVector place = run.Hero().Position();
+  ASSERT_TRUE(run.StepUntil([&] { return run.Hero().Position().DistanceTo(place) > 2; }));
+  ASSERT_TRUE(run.StepUntil([&] { return Bullets(wall).empty(); }));
   EXPECT_TRUE(Hall().IsFree(run.Hero().Position()));
 }
 
 TEST_F(BossesTest, ABossWhoFacesTheEdgeOfTheRoomTurnsAndDashes) {
+  constexpr int dashWithWall = 15001001, wall = 15001001;
   const TSVector edge = CMapMgr::Get()->GetWorldPositionInRoom(Hall().RoomWidth() / 2, 1);
-  const auto boss = Add(150010, edge);
-  UseOnlySkill("15001001", *boss);
+  const auto boss = AddBossWith(dashWithWall, edge);
   ASSERT_TRUE(run.StepUntil([&] {
-    if (boss->Weapon && boss->Weapon->DataMgr().BulletID == 15001001) return true;
-    boss->transform->SetRotation(Rotation::identity);  // until he begins to turn
-    return false;
+    const bool hasBegun = boss->Weapon && boss->Weapon->DataMgr().BulletID == wall;
+    if (!hasBegun) boss->transform->SetRotation(Rotation::identity);  // it faces the edge until then
+    return hasBegun;
   }));
-  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(15001001).empty(); }));
-  ASSERT_TRUE(run.StepUntil([&] { return Bullets(15001001).empty(); }));
+  ASSERT_TRUE(WaitForBullets(wall));
+  ASSERT_TRUE(run.StepUntil([&] { return Bullets(wall).empty(); }));
   EXPECT_GT(boss->Position().DistanceTo(edge), 3);
 }
 
 TEST_F(BossesTest, ShocksRunOutwardFromWhereTheBossLands) {
-  const auto boss = AddBoss(150010, "15001005");
-  const auto hurtsAt = [&](FP distance) {
-    run.Hero().SetPosition(boss->Position() + TSVector{0, 0, -distance});
-    boss->BehaviorTree = nullptr;
-    boss->ChangeWeapon(15001005);
-    const auto shock = boss->Weapon->BulletCreater().CreateBulletOne({});
-    std::vector<int> frames;
-    for (int frame = 0; frame < 30; ++frame) {
-      HealAndStep();
-      if (run.Hero().HPValue() < run.Hero().HPMaxValue()) frames.push_back(frame);
-    }
-    shock->DisposeAll();
-    return frames;
-  };
-  const auto near = hurtsAt(2), far = hurtsAt(6);
-  ASSERT_EQ(near.size(), 1u);
-  ASSERT_EQ(far.size(), 1u);
-  EXPECT_EQ(far[0] - near[0], 10);
-  EXPECT_TRUE(hurtsAt(4).empty());
+  constexpr int leap = 15001005, shocks = 15001005;
+  const auto boss = AddBossWith(leap);
+  // The first shock hurts within 4 m, and the second one from 4 to 8 m, but none at exactly 4 m.
+  const auto near = HurtByShocks(*boss, shocks, 2), far = HurtByShocks(*boss, shocks, 6);
+  ASSERT_THAT(near, SizeIs(1));
+  ASSERT_THAT(far, SizeIs(1));
+  EXPECT_EQ(far[0] - near[0], 10);  // frames: 0.65 s
+  EXPECT_THAT(HurtByShocks(*boss, shocks, 4), IsEmpty());
 }
 
-TEST_F(BossesTest, CalledMonstersAppearInTheCorners) {
-  const auto boss = AddBoss(150011, "15001103");
-  std::map<int, TSVector> guests;
+// --- boss 150011
+
+TEST_F(BossesTest, CalledMonstersAppearInTheCornersOfTheRoom) {
+  constexpr int callIntoCorners = 15001103;
+  const auto boss = AddBossWith(callIntoCorners);
+  std::map<int, TSVector> guests;  // the places, by the config ids 120025 to 120028
   ASSERT_TRUE(run.StepUntil([&] {
     for (const auto& monster : Hall().GetCurRoomMonsters()) {
       if (monster->IDType > 120000 && monster != boss) guests[monster->IDType] = monster->Position();
     }
     return !guests.empty();
   }));
-  boss->BehaviorTree->SetRoot(nullptr);
-  EXPECT_THAT(guests, testing::SizeIs(4));
-  const TSVector across{Hall().RoomWidth() - 8, 0, 8 - Hall().RoomHeight()};
-  EXPECT_LT((guests[120028] - guests[120025]).DistanceTo(across), 1.5_fp);  // beside a rock
+  StopActing(*boss);
+  EXPECT_THAT(guests, SizeIs(4));
+  const TSVector toOppositeCorner{Hall().RoomWidth() - 8, 0, 8 - Hall().RoomHeight()};  // 4 m from the walls
+  EXPECT_LT((guests[120028] - guests[120025]).DistanceTo(toOppositeCorner), 1.5_fp);    // beside a rock
   HealAndStep(2);
   // 120026 counts its attacks as soon as its tree is built, and a guest with so many attacks leaves.
   for (const auto& monster : Hall().GetCurRoomMonsters()) EXPECT_NE(monster->IDType, 120026);
 }
 
-TEST_F(BossesTest, BulletsGatherInARingAndFlyTogether) {
-  const auto boss = AddBoss(150011, "15001101");
-  std::map<int, TSVector> gathered;  // some end in a wall or at the hero
+TEST_F(BossesTest, BulletsGatherAroundTheBossAndFlyTogether) {
+  constexpr int gatherBullets = 15001101;
+  const auto boss = AddBossWith(gatherBullets);
+  std::map<int, TSVector> gathered;  // the places, as seen from the boss. Some bullets end in a wall or at the hero
   const auto flies = [](const auto& bullet) { return bullet->enableToMove; };
   ASSERT_TRUE(run.StepUntil([&] {
-    const auto bullets = Bullets(15001101);
+    const auto bullets = Bullets(gatherBullets);
     for (const auto& bullet : bullets) gathered.emplace(bullet->ID, bullet->Position() - boss->Position());
     return std::ranges::any_of(bullets, flies);
   }));
-  EXPECT_TRUE(std::ranges::all_of(Bullets(15001101), flies));
+  EXPECT_TRUE(std::ranges::all_of(Bullets(gatherBullets), flies));
   EXPECT_EQ(gathered.size(), 8u);
-  for (const auto& [id, away] : gathered) {
-    EXPECT_THAT((TSVector{away.x, 0, away.z}.Length().ToFloat()), AllOf(Ge(2.99f), Le(9.f)));
+  for (const auto& [id, place] : gathered) {
+    const float distance = TSVector{place.x, 0, place.z}.Length().ToFloat();
+    EXPECT_THAT(distance, AllOf(Ge(2.99f), Le(9.f)));
   }
 }
 
-TEST_F(BossesTest, ShardsGatherAroundAnOrbThatIsHit) {
-  const auto boss = AddBoss(150011, "15001105");
-  ASSERT_TRUE(run.StepUntil([&] { return !run.World().EntityCompList.empty(); }));
-  for (int blow = 0; blow < 13; ++blow) boss->DispatchEvent(EntityEvent::Create150011Bullet, 0);
-  EXPECT_EQ(Bullets(1500110503).size(), 11u);
+TEST_F(BossesTest, EachHitOnTheOrbAddsAShardAndInTheEndAllFlyAtTheHero) {
+  constexpr int hideInOrb = 15001105, shardBullet = 1500110503;
+  const auto boss = AddBossWith(hideInOrb);
+  ASSERT_TRUE(run.StepUntil([&] { return !run.World().EntityCompList.empty(); }));  // the orb is there
+  for (int hit = 0; hit < 13; ++hit) boss->DispatchEvent(EntityEvent::Create150011Bullet, 0);
+  EXPECT_EQ(Bullets(shardBullet).size(), 11u);  // more than 11 don't come
   HealAndStep(3);
-  const auto shard = Bullets(1500110503)[0];
+  const auto shard = Bullets(shardBullet)[0];
   EXPECT_NEAR(shard->Position().DistanceTo(boss->Position() + TSVector{0, 0.5_fp, 0}).ToFloat(), 6, 0.01f);
+
   ASSERT_TRUE(run.StepUntil([&] { return run.World().EntityCompList.empty(); }));
   const FP distance = shard->Position().DistanceTo(run.Hero().Position());
   HealAndStep(5);
   EXPECT_LT(shard->Position().DistanceTo(run.Hero().Position()), distance);
 }
 
-TEST_F(BossesTest, ShotsComeOutOfTheNearestCornerAndTheOppositeOne) {
-  AddBoss(150013, "15001301");
+// --- boss 150013
+
+TEST_F(BossesTest, ShotsComeFromTheCornerNearestToTheHeroAndFromTheOppositeOne) {
+  constexpr int cornerShots = 15001301;
+  AddBossWith(cornerShots);
   run.Hero().SetPosition(run.Hero().Position() + TSVector{-2, 0, -2});
   const TSVector center = Hall().GetRoomCenterWorldPos();
-  std::map<int, std::pair<bool, bool>> corners;
+  using Corner = std::pair<bool, bool>;  // whether x and z are above those of the room's middle
+  std::map<int, Corner> corners;         // by the bullet, and so in the order of the shots
   ASSERT_TRUE(run.StepUntil([&] {
-    for (const auto& bullet : Bullets(15001301)) {
-      const TSVector from = bullet->posBorn - center;
-      corners.emplace(bullet->ID, std::pair(from.x > 0, from.z > 0));
+    for (const auto& bullet : Bullets(cornerShots)) {
+      const TSVector start = bullet->posBorn - center;
+      corners.emplace(bullet->ID, Corner(start.x > 0, start.z > 0));
     }
     return corners.size() == 4;
   }));
-  const std::pair near{false, false}, opposite{true, true};
-  std::vector<std::pair<bool, bool>> order;
+  const Corner nearest{false, false}, opposite{true, true};
+  std::vector<Corner> order;
   for (const auto& [id, corner] : corners) order.push_back(corner);
-  EXPECT_THAT(order, testing::ElementsAre(near, near, opposite, opposite));
+  EXPECT_THAT(order, ElementsAre(nearest, nearest, opposite, opposite));
 }
 
-TEST_F(BossesTest, StrikesFollowTwoFans) {
-  AddBoss(150013, "15001303");
-  const auto fans = CountNewBullets(1500130301, 52);
-  EXPECT_THAT(fans, testing::ElementsAre(testing::Pair(testing::_, 12), testing::Pair(testing::_, 12)));
-  EXPECT_EQ(CountNewBullets(1500130302, 90).size(), 5u);
+TEST_F(BossesTest, FiveStrikesFollowTwoFans) {
+  constexpr int fansAndStrikes = 15001303, bulletOfFan = 1500130301, strike = 1500130302;
+  AddBossWith(fansAndStrikes);
+  EXPECT_THAT(CountNewBullets(bulletOfFan, 52), ElementsAre(12, 12));
+  EXPECT_THAT(CountNewBullets(strike, 90), SizeIs(5));  // a second apart
 }
 
-TEST_F(BossesTest, AFanWeaves) {
-  AddBoss(150013, "15001304");
-  ASSERT_TRUE(run.StepUntil([&] { return !Bullets(1500130401).empty(); }));
-  const auto bullet = Bullets(1500130401)[0];
+TEST_F(BossesTest, TheBulletsOfAFanWeaveToTheLeftAndToTheRight) {
+  constexpr int weavingFan = 15001304, weavingBullet = 1500130401;
+  AddBossWith(weavingFan);
+  ASSERT_TRUE(WaitForBullets(weavingBullet));
+  const auto bullet = Bullets(weavingBullet)[0];
   const TSVector start = bullet->Position(), right = bullet->transform->Right();
-  std::vector<float> aside;
+  std::vector<float> aside;  // m to the right of the straight way, in each frame
   for (int frame = 0; frame < 24; ++frame) {
     HealAndStep();
     const TSVector way = bullet->Position() - start;
     aside.push_back((way.x * right.x + way.z * right.z).ToFloat());
   }
-  const auto [left, turn] = std::ranges::minmax_element(aside);
-  EXPECT_LT(left, turn);  // first to the left, then to the right
-  EXPECT_NEAR(*left, -1, 0.1f);
-  EXPECT_NEAR(*turn, 1, 0.1f);
+  const auto [farthestLeft, farthestRight] = std::ranges::minmax_element(aside);
+  EXPECT_LT(farthestLeft, farthestRight);  // first to the left, and then to the right
+  EXPECT_NEAR(*farthestLeft, -1, 0.1f);
+  EXPECT_NEAR(*farthestRight, 1, 0.1f);
 }
 
-TEST_F(BossesTest, SatellitesSpiralAroundTheirBullet) {
-  AddBoss(150013, "15001305");
-  ASSERT_TRUE(run.StepUntil([&] { return Bullets(1500130502).size() == 9; }));
-  const auto parent = Bullets(1500130501)[1], satellite = Bullets(1500130502)[3];
-  const auto radius = [&] { return satellite->Position().DistanceTo(parent->Position()).ToFloat(); };
+TEST_F(BossesTest, SatellitesSpiralOutwardAroundTheirBullet) {
+  constexpr int bulletsWithSatellites = 15001305, middleBullet = 1500130501, satelliteBullet = 1500130502;
+  AddBossWith(bulletsWithSatellites);
+  ASSERT_TRUE(run.StepUntil([&] { return Bullets(satelliteBullet).size() == 9; }));  // three for each bullet
+  const auto second = Bullets(middleBullet)[1], satelliteOfSecond = Bullets(satelliteBullet)[3];
+  const auto radius = [&] { return satelliteOfSecond->Position().DistanceTo(second->Position()).ToFloat(); };
   HealAndStep(2);
   const float before = radius();
   HealAndStep(5);
-  EXPECT_NEAR(radius() - before, 1, 0.5f);
+  EXPECT_NEAR(radius() - before, 1, 0.5f);  // 0.2 m a frame
 }
 
-TEST_F(BossesTest, AHeroCanWalkAwayFromALeap) {
+// --- all bosses
+
+TEST_F(BossesTest, AHeroCanWalkAwayFromWhereABossHasLanded) {
+  constexpr int slam = 15000302, leapWithShocks = 15000404, otherLeap = 15001005;
   const TSVector middle = Hall().GetRoomCenterWorldPos(), besideWall = middle + TSVector{8, 0, 3};
-  for (const auto& [id, skill] : {std::pair(150003, "15000302"), {150004, "15000404"}, {150010, "15001005"}}) {
+  for (const int skill : {slam, leapWithShocks, otherLeap}) {
     for (const TSVector place : {middle, besideWall}) {
       FP farthest;
-      for (const TSVector2 way : {TSVector2{1, 0}, TSVector2{-1, 0}, TSVector2{0, 1}, TSVector2{0, -1}}) {
+      for (const TSVector2 direction : {TSVector2{1, 0}, TSVector2{-1, 0}, TSVector2{0, 1}, TSVector2{0, -1}}) {
         run.Hero().SetPosition(place);
-        const auto boss = Add(id, middle - TSVector{5, 0, 0});
-        UseOnlySkill(skill, *boss);
+        const auto boss = AddBossWith(skill, middle - TSVector{5, 0, 0});
         ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y > 0; }));
         ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y == 0; }));
-        run.stick = way;
+        run.stick = direction;
         HealAndStep(8);
         run.stick = {};
         farthest = Max(farthest, run.Hero().Position().DistanceTo(place));
@@ -723,45 +817,46 @@ TEST_F(BossesTest, AHeroCanWalkAwayFromALeap) {
 }
 
 TEST_F(BossesTest, ABossStillCallsMonstersAfterAStun) {
-  const std::pair<int, const char*> callers[] = {
-      {150001, "15000101"}, {150002, "15000205"}, {150004, "15000401"}, {150005, "15000503"}, {150007, "15000702"},
-      {150008, "15000802"}, {150009, "15000902"}, {150009, "15000903"}, {150010, "15001002"}, {150013, "15001302"}};
-  for (const auto& [id, skill] : callers) {
-    for (int moment = 16; moment < 60; moment += 3) {
-      const auto boss = AddBoss(id, skill);
-      HealAndStep(moment);
+  const int callingSkills[] = {15000101, 15000205, 15000401, 15000503, 15000702,
+                               15000802, 15000902, 15000903, 15001002, 15001302};
+  for (const int skill : callingSkills) {
+    for (int stunFrame = 16; stunFrame < 60; stunFrame += 3) {
+      const auto boss = AddBossWith(skill);
+      HealAndStep(stunFrame);
       boss->DataEntity->UpdateDizzy(1);
       HealAndStep(15);
-      for (const auto& monster : SummonedBy(*boss)) monster->DisposeAll();
+      for (const auto& monster : SummonedBy(*boss)) monster->DisposeAll();  // those who came before the stun
       boss->DataEntity->UpdateDizzy(-1);
-      EXPECT_TRUE(run.StepUntil([&] { return !SummonedBy(*boss).empty(); }, 100)) << skill << " at " << moment;
+      EXPECT_TRUE(run.StepUntil([&] { return !SummonedBy(*boss).empty(); }, 100)) << skill << " at " << stunFrame;
       for (const auto& monster : SummonedBy(*boss)) monster->DisposeAll();
       boss->DisposeAll();
     }
   }
 }
 
-// The world has a smallest number of entities in each minute. It doesn't grow from the second minute to the third.
+// Bullets and effects come and go, so this compares the smallest number of entities in each minute. It doesn't grow
+// from the second minute to the third.
 TEST_F(BossesTest, ALongFightLeavesNoEntitiesBehind) {
-  const auto count = [&] {
+  const auto countEntities = [&] {
     std::size_t all = run.World().BulletList.size() + run.World().EntityCompList.size();
     run.World().ForEachEntity([&](const BaseEntity&) { ++all; });
     return all;
   };
   for (const int id : Bosses()) {
     const auto boss = Add(id, Hall().GetRoomCenterWorldPos());
-    std::array<std::size_t, 3> least{1000, 1000, 1000};  // of each minute
-    for (std::size_t& now : least) {
-      for (int part = 0; part < 6; ++part) {
+    std::array<std::size_t, 3> fewest{1000, 1000, 1000};  // in each minute
+    for (std::size_t& fewestOfMinute : fewest) {
+      for (int part = 0; part < 6; ++part) {            // 10 s each
+        const int hpPercent = part % 2 == 0 ? 90 : 40;  // so that it uses the skills of two phases
         for (int frame = 0; frame < 150; ++frame) {
-          boss->SetHPValue(boss->HPMaxValue() * (part % 2 == 0 ? 90 : 40) / 100);
+          boss->SetHPValue(boss->HPMaxValue() * hpPercent / 100);
           HealAndStep();
-          if (frame % 5 == 0) now = std::min(now, count());
+          if (frame % 5 == 0) fewestOfMinute = std::min(fewestOfMinute, countEntities());
         }
         for (const auto& monster : SummonedBy(*boss)) monster->DisposeAll();
       }
     }
-    EXPECT_LE(least[2], least[1] + 1) << id;
+    EXPECT_LE(fewest[2], fewest[1] + 1) << id;
     boss->DisposeAll();
     HealAndStep(200);
   }
