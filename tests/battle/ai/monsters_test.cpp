@@ -30,6 +30,8 @@ using testing::ElementsAre;
 
 namespace {
 
+constexpr int conjurer = 150006;  // a boss
+
 struct MonstersTest : MonsterHall {
   static std::string State(const Entity& entity) { return std::string(entity.AnimComp->AniFSMMachine->CurStateName()); }
   static FP Distance(const BaseEntity& a, const BaseEntity& b) { return a.Position().DistanceTo(b.Position()); }
@@ -296,15 +298,17 @@ TEST_F(MonstersTest, ShowsTheWindUpBeforeEachLeap) {
 }
 
 TEST_F(MonstersTest, ABossUsesTheSameFlashesEachTimeItVanishes) {
-  const auto boss = Add(150006);
+  const auto boss = Add(conjurer);
   std::set<BaseEntity*> flashes;
-  int vanished = 0;
+  int vanishedCount = 0;
+  bool isAway = false;
   ASSERT_TRUE(run.StepUntil(
-      [&, away = false]() mutable {
+      [&] {
         run.Hero().SetHPValue(run.Hero().HPMaxValue());
-        vanished += !std::exchange(away, boss->Position().y > 50) && away;
+        const bool wasAway = std::exchange(isAway, boss->Position().y > 50);  // a vanished boss is high above the room
+        vanishedCount += isAway && !wasAway;
         for (EffectEntity* const effect : run.World().GetEntities<PureEffectEntity>()) flashes.insert(effect);
-        return vanished == 4;
+        return vanishedCount == 4;
       },
       20000));
   EXPECT_LE(flashes.size(), 3u);
@@ -366,95 +370,106 @@ TEST_F(MonstersTest, FiresItsLastRingWhenItDiesAtALure) {
   EXPECT_EQ(WaitForShots(*lured, 14001103, 10, 5).size(), 10u);
 }
 
+// In the sample game, this boss has two phases, which begin at 100 and at 50 percent of its HP.
 TEST_F(MonstersTest, ABossChoosesItsSkillsByItsHp) {
-  const auto boss = Add(150006);
-  const auto weapons = [&](int frames) {
-    std::map<int, int> fired;
+  constexpr int spinningRing = 15000601, scatteredShot = 15000602;                  // of the first phase
+  constexpr int wallA = 1500060301, wallB = 1500060302, ringAroundHero = 15000605;  // of the second phase
+  const auto boss = Add(conjurer);
+  const auto countBullets = [&](int frames) {
+    std::map<int, int> counts;  // by the config id
     std::set<int> seen;
     for (int i = 0; i < frames; ++i) {
       run.Step();
       run.Hero().SetHPValue(run.Hero().HPMaxValue());
       for (const auto& bullet : run.World().BulletList) {
-        if (seen.insert(bullet->ID).second) ++fired[bullet->IDType];
+        if (seen.insert(bullet->ID).second) ++counts[bullet->IDType];
       }
     }
-    return fired;
+    return counts;
   };
-  const auto healthy = weapons(1500);
-  EXPECT_TRUE(healthy.contains(15000601) && healthy.contains(15000602));
-  EXPECT_FALSE(healthy.contains(1500060301));
-  EXPECT_EQ(healthy.at(15000601) % 12, 0);
+  const auto healthy = countBullets(1500);  // 100 s
+  EXPECT_TRUE(healthy.contains(spinningRing) && healthy.contains(scatteredShot));
+  EXPECT_FALSE(healthy.contains(wallA));
+  EXPECT_EQ(healthy.at(spinningRing) % 12, 0);  // the ring has twelve bullets
+
   boss->SetHPValue(boss->HPMaxValue() / 4);
   run.Step(150);  // the current cycle ends first
-  const auto weak = weapons(1500);
-  EXPECT_TRUE(weak.contains(1500060301) && weak.contains(15000605));
-  EXPECT_NEAR(weak.at(1500060301) * 4, weak.at(1500060302) * 5, 4 * 5);  // the last volley may not be complete
+  const auto weak = countBullets(1500);
+  EXPECT_TRUE(weak.contains(wallA) && weak.contains(ringAroundHero));
+  // A wall has five bullets of one kind and four of the other. The last wall may not be complete.
+  EXPECT_NEAR(weak.at(wallA) * 4, weak.at(wallB) * 5, 4 * 5);
 }
 
-TEST_F(MonstersTest, ABossPlaysOneStringOfItsPhaseInEachCycle) {
+TEST_F(MonstersTest, ABossPlaysOneSequenceOfItsPhaseInEachCycle) {
   struct TestBoss : AIBehaviorTree_cycleBoss {
-    Skills CreateAIRoot() override {
+    Skills CreateAIRoot() override {  // each skill only writes down its id
       Skills skills;
       for (const char* const id : {"15000601", "15000602", "15000603", "15000604", "15000605"}) {
-        skills.emplace_back(id, Callback([this, id] { calls += std::string(id) + " "; }));
+        skills.emplace_back(id, Callback([this, id] { played += std::string(id) + " "; }));
       }
       return skills;
     }
-    std::string RunCycle() {
+    std::string PlayCycle() {  // returns the ids of its skills
       const BehaviorNode cycle = JudgeBoosSkill();
-      while (cycle->Tick(0.066_fp) == EAIBehaviorState::RUNNING) WorldMgr::Get()->CurTick += 30;
-      return std::exchange(calls, {});
+      while (cycle->Tick(0.066_fp) == EAIBehaviorState::RUNNING) WorldMgr::Get()->CurTick += 30;  // walks take no time
+      return std::exchange(played, {});
     }
-    std::string calls;
+    std::string played;
   };
-  const auto boss = Add(150006);
+  const auto boss = Add(conjurer);
   const auto tree = Make<TestBoss>();
   ErrorLog log;
   tree->Initialize(*boss);
-  const auto cycles = [&] {
-    std::set<std::string> seen;
-    for (int i = 0; i < 20; ++i) seen.insert(tree->RunCycle());
-    return seen;
+  const auto playTwentyCycles = [&] {
+    std::set<std::string> cycles;
+    for (int i = 0; i < 20; ++i) cycles.insert(tree->PlayCycle());
+    return cycles;
   };
-  EXPECT_THAT(cycles(), ElementsAre("15000601 ", "15000602 15000604 "));
+  // Each phase has two sequences, and a cycle draws one of them.
+  EXPECT_THAT(playTwentyCycles(), ElementsAre("15000601 ", "15000602 15000604 "));
   boss->SetHPValue(1);  // less than a percent
-  EXPECT_THAT(cycles(), ElementsAre("15000601 15000602 ", "15000603 15000605 "));
-  log.Take();
+  EXPECT_THAT(playTwentyCycles(), ElementsAre("15000601 15000602 ", "15000603 15000605 "));
+  log.Take();  // each choice of a cycle is logged as an error
   tree->Terminate();
 }
 
 TEST_F(MonstersTest, LogsAnErrorWhenABossHasNoNodeForASkill) {
   struct Forgetful : AIBehaviorTree_phaseBoss {
-    Skills CreateAIRoot() override {
+    Skills CreateAIRoot() override {  // without 15000604, which the config names
       return {{"15000601", PauseMs(1)}, {"15000602", PauseMs(1)}, {"15000603", PauseMs(1)}, {"15000605", PauseMs(1)}};
     }
     using AIBehaviorTree_phaseBoss::GetBossSkill;
   };
-  const auto boss = Add(150006);
+  const auto boss = Add(conjurer);
   const auto tree = Make<Forgetful>();
   ErrorLog log;
   tree->Initialize(*boss);
-  EXPECT_FALSE(tree->GetBossSkill("0"));  // the end of a string
+  EXPECT_FALSE(tree->GetBossSkill("0"));  // ends a sequence, and is no error
   EXPECT_THAT(log.Take(), ElementsAre("boss 150006 has no skill 15000604"));
   tree->Terminate();
 }
 
 TEST_F(MonstersTest, ARingOfBulletsWidensSpinsAndDriftsToTheHero) {
+  constexpr int dummy = 119999, spinningRing = 15000601;
   run.Hero().SetPosition({2, 0, -13});
-  const auto boss = Add(119999, {5, 0, -16});
-  boss->BehaviorTree = nullptr;
-  const TSVector center = boss->Position();
-  boss->ChangeWeapon(15000601);
-  const auto bullet = boss->Weapon->BulletCreater().CreateBulletOne({1, 0, 0});
-  const auto away = [&] { return bullet->Position() - center; };
-  const FP now = run.World().CurTime();
-  ASSERT_TRUE(run.StepUntil([&] { return run.World().CurTime() > now + 0.5_fp; }));
-  const TSVector before = away();
+  const auto shooter = Add(dummy, {5, 0, -16});
+  shooter->BehaviorTree = nullptr;
+  const TSVector center = shooter->Position();
+  shooter->ChangeWeapon(spinningRing);
+  const auto bullet = shooter->Weapon->BulletCreater().CreateBulletOne({1, 0, 0});
+  const auto fromCenter = [&] { return bullet->Position() - center; };
+  const FP start = run.World().CurTime();
+
+  // It has moved out to 1.5 m, and circles there by 10 degrees a frame.
+  ASSERT_TRUE(run.StepUntil([&] { return run.World().CurTime() > start + 0.5_fp; }));
+  const TSVector before = fromCenter();
   EXPECT_NEAR(before.Length().ToFloat(), 1.5, 0.02);
   run.Step(9);
-  EXPECT_NEAR(away().Dot(before).ToFloat(), 0, 0.01);  // a quarter turn
-  EXPECT_NEAR(away().Length().ToFloat(), before.Length().ToFloat(), 0.001);
-  ASSERT_TRUE(run.StepUntil([&] { return run.World().CurTime() > now + 1.5_fp; }));
+  EXPECT_NEAR(fromCenter().Dot(before).ToFloat(), 0, 0.01);  // a quarter turn
+  EXPECT_NEAR(fromCenter().Length().ToFloat(), before.Length().ToFloat(), 0.001);
+
+  // Then the ring drifts.
+  ASSERT_TRUE(run.StepUntil([&] { return run.World().CurTime() > start + 1.5_fp; }));
   const FP distance = Distance(*bullet, run.Hero());
   run.Step(2);
   EXPECT_LT(Distance(*bullet, run.Hero()), distance);
@@ -463,8 +478,9 @@ TEST_F(MonstersTest, ARingOfBulletsWidensSpinsAndDriftsToTheHero) {
 // The bullets appear one by one, 5 units around the place where the hero stood. Then they fly outward, except for those
 // that a wall has stopped.
 TEST_F(MonstersTest, ABossFiresARingAroundTheHero) {
-  const auto boss = Add(150006);
-  boss->SetHPValue(boss->HPMaxValue() / 4);
+  constexpr int ringAroundHero = 15000605;
+  const auto boss = Add(conjurer);
+  boss->SetHPValue(boss->HPMaxValue() / 4);  // this skill belongs to the second phase
   const TSVector place = run.Hero().Position();
   std::map<int, int> headings;  // by bullet
   FP farthest;
@@ -472,7 +488,7 @@ TEST_F(MonstersTest, ABossFiresARingAroundTheHero) {
       [&] {
         run.Hero().SetHPValue(run.Hero().HPMaxValue());
         for (const auto& bullet : run.World().BulletList) {
-          if (bullet->IDType != 15000605) continue;
+          if (bullet->IDType != ringAroundHero) continue;
           const TSVector away = bullet->Position() - place;
           if (away.Length() > 4) headings.emplace(bullet->ID, MathUtils::getAngle(away).Round());
           farthest = Max(farthest, away.Length());
@@ -485,24 +501,29 @@ TEST_F(MonstersTest, ABossFiresARingAroundTheHero) {
   EXPECT_THAT(ring, ElementsAre(0, 30, 60, 90, 120, 150, 180, 210, 240, 270, 300, 330));
 }
 
-TEST_F(MonstersTest, BulletsOfABossHurtOnlyHeroes) {
-  const auto boss = Add(119999), friendly = Add(119999), helper = Add(119999);
+// Other monsters are on the side of the boss, and helpers on that of the hero.
+TEST_F(MonstersTest, BulletsOfABossHurtOnlyHeroesAndFlyThroughMonsters) {
+  constexpr int dummy = 119999, bulletOfBoss = 1500060301, stoneObject = 10200;
+  const auto shooter = Add(dummy), monster = Add(dummy), helper = Add(dummy);
   helper->TypeEntity = ETypeEntity::Assist;
-  boss->ChangeWeapon(1500060301);
-  const auto stone = run.World().CreateEntityByTypeID(10200, ETypeEntity::Goods, {4, 0, -16}, Rotation::identity);
+  shooter->ChangeWeapon(bulletOfBoss);
+  const auto stone = run.World().CreateEntityByTypeID(stoneObject, ETypeEntity::Goods, {4, 0, -16}, Rotation::identity);
   const struct {
     BaseEntity& body;
-    bool hurts, ends;
-  } cases[] = {{run.Hero(), true, true}, {*helper, false, true}, {*friendly, false, false}, {*stone, false, true}};
-  for (const auto& [body, hurts, ends] : cases) {
+    bool isHurt, endsBullet;
+  } cases[] = {{.body = run.Hero(), .isHurt = true, .endsBullet = true},
+               {.body = *helper, .isHurt = false, .endsBullet = true},
+               {.body = *monster, .isHurt = false, .endsBullet = false},
+               {.body = *stone, .isHurt = false, .endsBullet = true}};
+  for (const auto& [body, isHurt, endsBullet] : cases) {
     SCOPED_TRACE(body.ToString());
     const auto* const living = dynamic_cast<Entity*>(&body);
     const auto health = [&] { return living ? living->HPValue() + living->DataEntity->CurrentShield : 0; };
-    const int64_t healthy = health();
-    const auto bullet = boss->Weapon->BulletCreater().CreateBulletOne({0, 0, 1});
+    const int64_t before = health();
+    const auto bullet = shooter->Weapon->BulletCreater().CreateBulletOne({0, 0, 1});
     bullet->OnCustomCollisionEnter({.gameObject = body.GoLogic.Get()});
-    EXPECT_EQ(health() < healthy, hurts);
-    EXPECT_EQ(bullet->IsDeleate(), ends);
+    EXPECT_EQ(health() < before, isHurt);
+    EXPECT_EQ(bullet->IsDeleate(), endsBullet);
     bullet->DisposeAll();
   }
 }
@@ -756,6 +777,8 @@ TEST_F(MonstersTest, ABeamTurnsWithItsMonster) {
   EXPECT_NEAR(((turret->transform->GetAngle() - heading + 360) % 360).ToFloat(), 96, 1);
 }
 
+// The boss has two phases with skill group 11 or 12, and three damaged entries between and behind them. In group 12,
+// two of the four entries are damaged. See boss_phases.h for the format.
 TEST(BossPhases, LeavesOutDamagedEntriesAndLogsThem) {
   LoadConfig(R"(
 [Character_Char]
@@ -774,7 +797,7 @@ iID  sSkillgroup                                     iCanWalk
   EXPECT_EQ(phases[0].iCanWalk, 1);
   ASSERT_EQ(phases[0].sequences.size(), 2u);
   EXPECT_EQ(phases[0].sequences[0].steps.size(), 2u);
-  EXPECT_EQ(phases[0].sequences[1].steps, (BossPhase::Steps{{"15000802", 4}, {"0", 0}, {"5", 5}}));
+  EXPECT_EQ(phases[0].sequences[1].steps, (BossPhase::Steps{{"15000802", 4}, {"0", 0}, {"5", 5}}));  // id, seconds
   ASSERT_EQ(phases[1].sequences.size(), 2u);
   EXPECT_TRUE(phases[1].sequences[1].steps.empty());
   EXPECT_EQ(log.Take().size(), 5u);
