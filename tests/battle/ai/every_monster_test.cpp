@@ -259,34 +259,34 @@ TEST_P(EveryMonster, IsSeenDyingAndLeavesGoodsAtAnyMoment) {
   GameMgr::RemoveEvent(EntityEvent::MonsterDead, {reports.Get(), &Reports::OnMonsterDead});
 }
 
-// The monsters that a boss has called may still hurt heroes, so they are removed.
 class EveryBoss : public EveryMonster {};
 
 TEST_P(EveryBoss, HurtsNoHeroWhenItIsDead) {
-  int hurts = 0;
+  int hurtsOfLivingBosses = 0;
   for (const auto& [id, skill] : FindFighters()) {
-    if (skill.empty()) continue;
-    std::vector<int> faults;
+    if (skill.empty()) continue;  // a monster of the boss, such as a stand
+    std::vector<int> faults;      // the frames of those deaths after which a hero was hurt
     // Some skills hit a hero who stands still only by chance, so these get more tries.
-    for (int death = first; death < 160 || (hurts == 0 && death < 600); death += 10) {
+    for (int deathFrame = first; deathFrame < 160 || (hurtsOfLivingBosses == 0 && deathFrame < 600); deathFrame += 10) {
       const auto boss = Add(id, 5, skill);
-      const auto hurt = [&](int frames) {
+      const auto countHurts = [&](int frames) {
         int count = 0;
         for (; frames > 0; --frames) {
           HealAndStep();
           count += run.Hero().HPValue() < run.Hero().HPMaxValue();
+          // The monsters that the boss has called may still hurt heroes when it is dead, so they are removed.
           for (const auto& monster : SummonedBy(*boss)) monster->DisposeAll();
         }
         return count;
       };
-      hurts += hurt(death);
+      hurtsOfLivingBosses += countHurts(deathFrame);
       LevelRun::Kill(*boss);
-      if (hurt(60) > 0) faults.push_back(death);
+      if (countHurts(60) > 0) faults.push_back(deathFrame);
       boss->DisposeAll();
     }
     EXPECT_THAT(faults, testing::IsEmpty()) << skill;
   }
-  EXPECT_GT(hurts, 0);
+  EXPECT_GT(hurtsOfLivingBosses, 0);
 }
 
 std::vector<Family> Bosses() {

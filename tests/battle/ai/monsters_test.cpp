@@ -411,7 +411,8 @@ TEST_F(MonstersTest, ABossPlaysOneSequenceOfItsPhaseInEachCycle) {
     }
     std::string PlayCycle() {  // returns the ids of its skills
       const BehaviorNode cycle = JudgeBoosSkill();
-      while (cycle->Tick(0.066_fp) == EAIBehaviorState::RUNNING) WorldMgr::Get()->CurTick += 30;  // walks take no time
+      while (cycle->Tick(0.066_fp) == EAIBehaviorState::RUNNING)
+        WorldMgr::Get()->CurTick += 30;  // 2 s pass, so the walks end soon
       return std::exchange(played, {});
     }
     std::string played;
@@ -777,8 +778,8 @@ TEST_F(MonstersTest, ABeamTurnsWithItsMonster) {
   EXPECT_NEAR(((turret->transform->GetAngle() - heading + 360) % 360).ToFloat(), 96, 1);
 }
 
-// The boss has two phases with skill group 11 or 12, and three damaged entries between and behind them. In group 12,
-// two of the four entries are damaged. See boss_phases.h for the format.
+// The cell of the boss has two phases, with the skill groups 11 and 12, and three damaged entries. In group 12, two of
+// the four entries are damaged. boss_phases.h explains the format.
 TEST(BossPhases, LeavesOutDamagedEntriesAndLogsThem) {
   LoadConfig(R"(
 [Character_Char]
