@@ -411,8 +411,8 @@ TEST_F(MonstersTest, ABossPlaysOneSequenceOfItsPhaseInEachCycle) {
     }
     std::string PlayCycle() {  // returns the ids of its skills
       const BehaviorNode cycle = JudgeBoosSkill();
-      while (cycle->Tick(0.066_fp) == EAIBehaviorState::RUNNING)
-        WorldMgr::Get()->CurTick += 30;  // 2 s pass, so the walks end soon
+      constexpr int walkFrames = 30;  // so that the walks between the skills end soon
+      while (cycle->Tick(0.066_fp) == EAIBehaviorState::RUNNING) WorldMgr::Get()->CurTick += walkFrames;
       return std::exchange(played, {});
     }
     std::string played;
