@@ -4,6 +4,7 @@
 //   04  it aims for a moment, and sweeps a beam over the floor
 //   05  up to eight stands (monsters 151001) appear around the boss, aim at its target, and fire together
 // A stand is a monster that does nothing else, and vanishes after its shot.
+// The clips "Skill01" to "Skill05" have numbers of their own: a skill may show any of them.
 #include <array>
 #include <vector>
 
@@ -234,7 +235,7 @@ struct AIBehavior_move15000105 : AIBehavior_routine {
       : AIBehavior_routine(entity), genEffs(standCount, ReusableEffect(entity, arrivalEffect)) {}
   Routine Run() override {
     std::erase_if(standMonsters, [](const auto& stand) { return IsDeadOrRemoved(stand.Get()); });
-    AniMachine().ChangeState("Skill03");  // the clip has another number than the skill
+    AniMachine().ChangeState("Skill03");
     for (int i = 0; i < standCount; ++i) {
       if (i > 0) co_await For(0.2_fp);
       GenerateStand(i * (360 / standCount), genEffs[std::size_t(i)]);

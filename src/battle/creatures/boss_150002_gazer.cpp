@@ -4,6 +4,7 @@
 //   03  three beams, each at the place where its target stands, with a blast when the beam ends
 //   04  a fan of 36 bullets appears, and they fly off one by one
 //   05  it calls two monsters
+// The clips "Skill01" to "Skill05" have numbers of their own: a skill may show any of them.
 #include <array>
 
 #include "battle/ai/patterns/summons.h"
@@ -120,8 +121,8 @@ struct AIBehavior_move15000204 : AIBehavior_routine {
   using Fan = std::array<Ref<BulletBaseEntity>, rows * columns>;  // in the order of their release
   Routine Run() override {
     EquipWeapon(fanWeapon);
-    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
-    AniMachine().ChangeState("Skill03");  // the clip has another number than the skill
+    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();  // turns to its target
+    AniMachine().ChangeState("Skill03");
     Fan bulletsData;
     for (int pair = 0; pair < columns / 2; ++pair) {  // from the middle outward
       for (int row = 0; row < rows; ++row) {

@@ -4,6 +4,7 @@
 //   03  three walls of bullets, which weave left and right
 //   04  it dashes at its target unseen, and then fires a row of bullets
 //   05  it marks five places around its target, and strikes them one after the other
+// The clips "Skill01" to "Skill05" have numbers of their own: a skill may show any of them.
 #include <vector>
 
 #include "battle/ai/patterns/chases.h"
@@ -73,7 +74,7 @@ struct AIBehavior_move15000301 : AIBehavior_routine {
     EquipWeapon(fireWeapon);
     AniMachine().ChangeState("Skill01");
     co_await For(0.5_fp, [this] { TurnToIfStanding(Target()); });
-    const FP turned = Now();
+    const FP turned = Now();  // from here, it stands for as long as the fire burns
     co_await NextFrame();
     Shoot();
     while (!IsExpire(turned, fireSeconds)) co_await NextFrame();
@@ -113,7 +114,7 @@ struct AIBehavior_move15000303 : AIBehavior_routine {
   Routine Run() override {
     EquipWeapon(wallWeapon);
     if (!Target()) co_return;
-    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
+    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();  // turns to its target
     AniMachine().ChangeState("Skill03");
     for (const Side firstSide : {Left, Right, Left}) {
       std::vector<Ref<BulletBaseEntity>> wall;
@@ -199,8 +200,8 @@ struct AIBehavior_move15000304_Shoot : AIBehavior_routine {
   Routine Run() override {
     EquipWeapon(rowWeapon);
     AniMachine().ChangeState("Skill03");
-    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
-    for (const int toTheRight : {0, 3, -3, 6, -6, 9}) {  // m
+    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();  // turns to its target
+    for (const int toTheRight : {0, 3, -3, 6, -6, 9}) {
       co_await NextFrame();
       Shoot({toTheRight, 0, 2});
     }

@@ -4,6 +4,7 @@
 //   03  marks the place where its target stands, and strikes there a second later
 //   04  it leaps onto its target, and three shocks run outward from there
 //   05  it charges at its target, and fires a shot
+// The clips "Skill01" to "Skill05" have numbers of their own: a skill may show any of them.
 #include <array>
 #include <vector>
 
@@ -164,7 +165,7 @@ struct AIBehavior_move15000404_Rising : AIBehavior_routine {
   }
   void Aim(TSVector way) {
     SetHeading(way.Normalized());
-    m_MoveData._moveDirection = m_MoveData.direction;
+    m_MoveData._moveDirection = m_MoveData.direction;  // it also moves up and down
   }
   FP GroundDistance() const {
     const TSVector way = targetPos - Entity->Position();
@@ -223,9 +224,8 @@ struct AIBehavior_move15000405_Impact : AIBehavior_impact {
   bool ReachBound() const {  // a wall or rock is near
     constexpr FP lookAhead = 2;
     constexpr uint32_t walls = LayerMask(CLayerMgr::Stone, CLayerMgr::MapOutWall);
-    return !worldMgr->PhysicsMgr()
-                .RaycastAll(Entity->Position(), rushDir.Normalized(), lookAhead, walls, Entity)
-                .empty();
+    const auto ahead = rushDir.Normalized();
+    return !worldMgr->PhysicsMgr().RaycastAll(Entity->Position(), ahead, lookAhead, walls, Entity).empty();
   }
 
   Weak<::Entity> target;

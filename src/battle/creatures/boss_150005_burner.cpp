@@ -4,6 +4,7 @@
 //   03  it calls four monsters, which appear along the walls of the room
 //   04  two swarms of slow orbs: first in an arc before the boss, then along the walls
 //   05  it pulls its target to itself, and fires two blasts along a marked strip
+// The clips "Skill01" to "Skill05" have numbers of their own: a skill may show any of them.
 #include <array>
 #include <map>
 #include <optional>

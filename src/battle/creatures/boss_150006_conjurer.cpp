@@ -4,6 +4,7 @@
 //   03  a wall of bullets across the way to its target
 //   04  it vanishes, and comes back two seconds later anywhere in the room
 //   05  a ring of bullets appears around its target, and then widens
+// The clips "Skill01" to "Skill05" have numbers of their own: a skill may show any of them.
 #include "battle/ai/patterns/vanishing.h"
 #include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/boss_phases.h"
@@ -198,7 +199,7 @@ struct AIBehavior_move15000605 : AIBehavior_routine {
     EquipWeapon(targetRingWeapon);
     const ::Entity* const target = Target();
     const TSVector targetPos = target ? target->Position() : Entity->Position();
-    PlayState("Skill04");  // the clip has another number than the skill
+    PlayState("Skill04");
     constexpr int last = 11;
     for (int place = last; place >= 0; --place) {
       if (place < last) co_await For(0.1_fp);

@@ -103,7 +103,7 @@ struct AIBehavior_move15000801 : AIBehavior_routine {  // skill 01: three rings 
     EquipWeapon(spiralWeapon);
     TurnToIfStanding(Target());
     PlayAttackAnimation();
-    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
+    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();  // turns to its target
     for (const bool toTheRight : {true, false, true}) {
       for (int frame = 0; frame < 8; ++frame) co_await NextFrame();  // half a second
       for (int i = 0; i < 8; ++i) {

@@ -5,6 +5,7 @@
 //   04  it lobs a ball, which bursts in the air into 30 mines
 //   05  two bullets that split again and again
 //   06  three rings of bullets that zigzag
+// The clips "Skill01" to "Skill05" have numbers of their own: a skill may show any of them.
 #include <vector>
 
 #include "battle/ai/patterns/shots.h"
@@ -108,7 +109,7 @@ struct AIBehavior_move15000901 : AIBehavior_move110021 {  // skill 01
   explicit AIBehavior_move15000901(::Entity& entity) : AIBehavior_move110021(entity, shots, secondsApart) {}
   void Initialize() override {
     AIBehavior_move110021::Initialize();
-    AniMachine().ChangeState("Skill02");  // the clip has another number than the skill
+    AniMachine().ChangeState("Skill02");
   }
   void CreateBullet() override {
     EquipWeapon(curvingWeapon);

@@ -4,6 +4,7 @@
 //   03  a bomb. After it has burst, a ring of eight bullets and another of five come from there
 //   04  a bullet that splits again and again
 //   05  it leaps at its target, and three shocks run outward from there
+// The clips "Skill01" to "Skill05" have numbers of their own: a skill may show any of them.
 #include <vector>
 
 #include "battle/ai/patterns/dashes.h"
@@ -128,7 +129,7 @@ struct AIBehavior_move15001003 : AIBehavior_routine {  // skill 03: throws the b
   Routine Run() override {
     Entity->playAttackWhenAniEnd = false;  // the end of an attack's clip fires nothing
     SetClipSpeed("Skill01", 1);
-    AniMachine().ChangeState("Skill01");  // the clip has another number than the skill
+    AniMachine().ChangeState("Skill01");
     co_await For(0.3_fp);
     EquipWeapon(bombWeapon);
     Shoot({0, 4, 2});

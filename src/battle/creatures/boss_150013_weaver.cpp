@@ -4,6 +4,7 @@
 //   03  two fans of bullets, and then five strikes at its target, each on a marked place
 //   04  a fan of bullets that weave left and right
 //   05  three bullets side by side, each with three others that circle it
+// The clips "Skill01" to "Skill05" have numbers of their own: a skill may show any of them.
 #include <array>
 #include <vector>
 
