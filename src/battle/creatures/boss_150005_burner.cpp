@@ -66,7 +66,8 @@ class Bullet15000502 : public BulletBaseEntity {
   }
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
-    OnCreatePhxBox(id, {11, 6, 1}, {0, 3, 1});
+    constexpr TSVector size{11, 6, 1}, center{0, 3, 1};
+    OnCreatePhxBox(id, size, center);
     GoLogic->SetLayer(CLayerMgr::Hide);
   }
   void OnCustomCollisionStay(const CustomTSCollision& col) override {
@@ -171,6 +172,8 @@ struct AIBehavior_move15000501 : AIBehavior_move {
     PlayState("Skill01");
     EquipWeapon(strikeWeapon);
   }
+  // For each strike, the boss waits, turns to its target, and keeps in mind where the target stands. It strikes there
+  // in the next frame.
   EAIBehaviorState FrameTick(FP) override {
     if (nextStrikePos) {
       Strike(*std::exchange(nextStrikePos, std::nullopt));

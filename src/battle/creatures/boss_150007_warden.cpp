@@ -267,7 +267,8 @@ class EntityComp15000705 : public EntityComp, public IAttackable {
     owner->DispatchEvent(EntityEvent::RegEffect, 0, {recoverEff});
   }
   void OnBindPhysics(int id) override {
-    OnCreatePhxBox(id, {3.5_fp, 2, 2}, {0, 0.5_fp, 0});
+    constexpr TSVector size{3.5_fp, 2, 2}, center{0, 0.5_fp, 0};
+    OnCreatePhxBox(id, size, center);
     GoLogic->SetLayer(CLayerMgr::BulletResist);
   }
   // The shield is shown 0.2 s after SetActive(true). It is hidden at once, and its view moves away 0.2 s later.
