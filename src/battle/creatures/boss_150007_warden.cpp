@@ -82,11 +82,11 @@ class Bullet1500070402 : public BulletBaseEntity {
     BulletBaseEntity::CallAwake();
     enableAliveTime = enableOverDistance = false;  // time and range don't end it
     if (EntityOwn) SetPosition((EntityOwn->AttackTarget() ? EntityOwn->AttackTarget() : EntityOwn.Get())->Position());
-    constexpr FP Distance_TriCenter2Vertex = 10;
+    constexpr FP cornerDistance = 10;  // from the middle
     for (int i = 0; i < 3; ++i) {
       const int angle = 180 + 120 * i;
-      Triangle[std::size_t(i)] = {Position().x + Distance_TriCenter2Vertex * Sin(angle),
-                                  Position().z + Distance_TriCenter2Vertex * Cos(angle)};
+      Triangle[std::size_t(i)] = {Position().x + cornerDistance * Sin(angle),
+                                  Position().z + cornerDistance * Cos(angle)};
     }
     for (Player* const player : mWorldMgr->GetPlayers()) {
       PlayersInTriangleDic[player->ID] = PointInTriangle(player->Position());
@@ -197,7 +197,8 @@ struct AIBehavior_move15000704 : AIBehavior_move {
     startTime = createSpearTime = Now();
     curSpearCnt = 0;
     EquipWeapon(triangleWeapon);
-    mainBullet = dynamic_cast<Bullet1500070402*>(DisposeAtEnd(ShootFrom({}, Rotation::identity)).Get());
+    const auto triangle = DisposeAtEnd(ShootFrom({}, Rotation::identity));  // it moves to the target by itself
+    mainBullet = dynamic_cast<Bullet1500070402*>(triangle.Get());
     EquipWeapon(spearWeapon);
     AtEnd("marks", [this] { HideMarks(); });
   }

@@ -63,7 +63,7 @@ class Bullet1500090402 : public BulletBaseEntity {
     }
   }
   void FrameTick() override {
-    const Ref<BulletBaseEntity> keep(this);
+    const Ref<BulletBaseEntity> keep(this);  // this frame may end the bullet
     BulletBaseEntity::FrameTick();
     if (IsDeadOrRemoved(this)) return;
     const TSVector place = Position();
@@ -83,7 +83,7 @@ class Bullet15000906 : public BulletBaseEntity {
     m_Timmer = mWorldMgr->CurTime() + m_TimeRate;
   }
   void FrameTick() override {
-    const Ref<BulletBaseEntity> keep(this);
+    const Ref<BulletBaseEntity> keep(this);  // this frame may end the bullet
     BulletBaseEntity::FrameTick();
     if (IsDeadOrRemoved(this) || m_Timmer > mWorldMgr->CurTime()) return;
     transform->Rotate({0, m_LeftRotate ? -m_Angle : m_Angle, 0});

@@ -55,7 +55,7 @@ class Bullet1500100301 : public BulletRangeBomb {
     transform->SetRotation(Rotation::Euler(euler.x, euler.y, euler.z));
   }
   void FrameTick() override {
-    const Ref<BulletBaseEntity> keep(this);
+    const Ref<BulletBaseEntity> keep(this);  // this frame may end the bullet
     BulletRangeBomb::FrameTick();
     if (IsDeadOrRemoved(this)) return;
     constexpr int degreesPerSecond = 60;
@@ -92,7 +92,7 @@ class Bullet15001005 : public BulletBaseEntity {
     liveTime = 2.5_fp;  // s
   }
   void FrameTick() override {
-    const Ref<BulletBaseEntity> keep(this);
+    const Ref<BulletBaseEntity> keep(this);  // this frame may end the bullet
     BulletBaseEntity::FrameTick();
     if (IsDeadOrRemoved(this) || IsDeadOrRemoved(EntityOwn.Get()) || curTrigTime == 3) return;
     constexpr FP secondsApart = 0.65_fp;
