@@ -1,5 +1,4 @@
-// The program `play`: a scripted player plays the packed game, without a screen. It prints a line for each event. Exit
-// codes: 0 the run is over, 2 the game can't run, 3 the run was stopped, 4 a team lost a player or had other faults.
+// The program `play`: a scripted player plays the packed game, without a screen. It prints a line for each event.
 #include <fcntl.h>
 #include <sys/file.h>
 #include <unistd.h>
@@ -9,6 +8,7 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <limits>
 #include <optional>
 #include <string_view>
 
@@ -19,6 +19,13 @@
 #include "platform/engine/console.h"
 #include "platform/engine/engine.h"
 #include "platform/failure.h"
+
+enum ExitCode {
+  runIsOver = 0,      // won or lost
+  cannotRun = 2,      // wrong options, missing or damaged files, or a step that the player could not do
+  runStopped = 3,     // by --frames, or because the player found nothing left to do
+  teamHadFaults = 4,  // the team lost a player, or the lobby server complained
+};
 
 static const char* const usage =
     "play [--content FOLDER] [--run | --team N] [--map NAME] [--fast] [--seed N] [--threads 0|1|2] [--frames N]\n"
@@ -42,6 +49,11 @@ static Number ParseNumber(std::string_view option, std::string_view text, Number
   return number;
 }
 
+static int ParseCount(std::string_view option, std::string_view text) {
+  constexpr unsigned highest = 1u << 30;  // fits into an int
+  return int(ParseNumber(option, text, highest));
+}
+
 static void PrintLine(const std::string& line) {
   if (std::puts(line.c_str()) >= 0 && std::fflush(stdout) == 0) return;
   Engine::quitRequested = true;  // a battle catches the Failure, and would go on without an end
@@ -51,38 +63,49 @@ static void PrintLine(const std::string& line) {
 // Each running game stores its data in a folder of its own. The first one gets Folders::persistent, the next ones get
 // its subfolders "2", "3" and so on.
 static void AcquireDataFolder() {
-  constexpr int64_t room = 4 << 20;  // bytes that have to be free
-  const std::string first = Folders::persistent;
-  for (int game = 2;; ++game) {
-    const std::string taken = Folders::persistent + "/taken";
+  constexpr int64_t minFreeBytes = 4 << 20;
+  const std::string firstFolder = Folders::persistent;
+  for (int nextFolder = 2;; ++nextFolder) {
     std::error_code error;
     std::filesystem::create_directories(Folders::persistent, error);
-    const int file = open(taken.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);  // stays open and locked for this game
-    if (file < 0) throw Failure("cannot write to " + Folders::persistent + ": " + std::strerror(errno));
-    if (FreeDiskSpace(Folders::persistent) < room) throw Failure("the disk of " + Folders::persistent + " is full");
-    if (flock(file, LOCK_EX | LOCK_NB) == 0) return;
-    close(file);
-    Folders::persistent = first + "/" + std::to_string(game);
+    const std::string lockPath = Folders::persistent + "/taken";
+    const int lockFile = open(lockPath.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    if (lockFile < 0) throw Failure("cannot write to " + Folders::persistent + ": " + std::strerror(errno));
+    if (FreeDiskSpace(Folders::persistent) < minFreeBytes)
+      throw Failure("the disk of " + Folders::persistent + " is full");
+    if (flock(lockFile, LOCK_EX | LOCK_NB) == 0) return;  // the file stays open, and so locked, until this game ends
+    close(lockFile);
+    Folders::persistent = firstFolder + "/" + std::to_string(nextFolder);
   }
 }
 
-int main(int count, char** arguments) try {
+struct CommandLine {
   RunOptions options{.content = "content", .fromTheFirstScreen = true};
+  std::optional<int> teamPlayers;  // empty: no team
+  bool isRunAlone = false;
+  bool wantsHelp = false;
+};
+
+static CommandLine ParseCommandLine(int count, char** arguments) {
+  CommandLine parsed;
+  RunOptions& options = parsed.options;
   std::optional<eDemoThreadMode> threads;
-  std::optional<int> players;
-  bool alone = false;
   for (int i = 1; i < count; ++i) {
     const std::string_view option = arguments[i];
-    if (option == "--help" || option == "-h") return std::fputs(usage, stdout), 0;
+    if (option == "--help" || option == "-h") {
+      parsed.wantsHelp = true;
+      return parsed;
+    }
     if (option == "--run") {
       options.fromTheFirstScreen = false;
-      alone = true;
+      parsed.isRunAlone = true;
       continue;
     }
     if (option == "--fast") {
       options.fast = true;
       continue;
     }
+    // All other options have a value behind them.
     if (i + 1 == count) throw Failure("unknown or incomplete: " + std::string(option));
     const std::string_view value = arguments[++i];
     if (option == "--content") {
@@ -91,38 +114,49 @@ int main(int count, char** arguments) try {
       options.map = value;
       options.fromTheFirstScreen = false;
     } else if (option == "--team") {
-      players = int(ParseNumber<unsigned>(option, value, 1u << 30));
+      parsed.teamPlayers = ParseCount(option, value);
     } else if (option == "--seed") {
-      options.seed = ParseNumber<uint64_t>(option, value, ~uint64_t());
+      options.seed = ParseNumber(option, value, std::numeric_limits<uint64_t>::max());
     } else if (option == "--threads") {
-      threads = eDemoThreadMode(ParseNumber<unsigned>(option, value, 2));
+      threads = eDemoThreadMode(ParseNumber(option, value, unsigned(eDemoThreadMode::L_M_N)));
     } else if (option == "--frames") {
-      options.frames = int(ParseNumber<unsigned>(option, value, 1u << 30));
+      options.frames = ParseCount(option, value);
     } else {
       throw Failure("unknown option: " + std::string(option));
     }
   }
+  options.rendersPerFrame = options.fast ? 1 : 4;  // 4: about 60 rendered frames per second
+  options.threads = threads.value_or(options.fast ? eDemoThreadMode::LMN : eDemoThreadMode::L_M_N);
+  return parsed;
+}
+
+int main(int count, char** arguments) try {
+  const auto [options, teamPlayers, isRunAlone, wantsHelp] = ParseCommandLine(count, arguments);
+  if (wantsHelp) {
+    std::fputs(usage, stdout);
+    return 0;
+  }
   if (const std::filesystem::path game = options.content; !exists(game / "DataTable")) {
+    // The build puts the packed game beside the folder of this program.
     const auto built = std::filesystem::path(arguments[0]).parent_path().parent_path() / "content";
     throw Failure(game.string() + " holds no packed game" +
                   (exists(built / "DataTable") ? ": try --content " + built.string() : ""));
   }
-  if (players && alone) throw Failure("a run alone, or a team: --run and --team do not go together");
+  if (teamPlayers && isRunAlone) throw Failure("a run alone, or a team: --run and --team do not go together");
   AcquireDataFolder();
-  options.rendersPerFrame = options.fast ? 1 : 4;
-  options.threads = threads.value_or(options.fast ? eDemoThreadMode::LMN : eDemoThreadMode::L_M_N);
   Console::sink = [](ConsoleLevel level, const std::string& text) {
     if (level == ConsoleLevel::Error) std::fprintf(stderr, "%s\n", text.c_str());
   };
-  if (players) {
-    const TeamResult team = Team(options, *players, PrintLine).Play();
+  if (teamPlayers) {
+    const TeamResult team = Team(options, *teamPlayers, PrintLine).Play();
     PrintLine(team.ToString());
-    return !team.errors.empty() ? 4 : team.result == "stopped" ? 3 : 0;
+    if (!team.errors.empty()) return teamHadFaults;
+    return team.result == "stopped" ? runStopped : runIsOver;
   }
   const RunResult run = PlayRun(options, PrintLine);
   PrintLine(run.ToString());
-  return run.result == "stopped" ? 3 : 0;
+  return run.result == "stopped" ? runStopped : runIsOver;
 } catch (const std::exception& failure) {
   std::fprintf(stderr, "play: %s\n", failure.what());
-  return 2;
+  return cannotRun;
 }
