@@ -737,7 +737,7 @@ TEST_P(Battle, ShowsTheHerosLastDeathInSlowMotion) {
   };
   fall();
   EXPECT_EQ(Time::scale, 1);
-  PostAndRun(MLEvent_AloneRevive{.OptType = 1});  // 1: revives him
+  PostAndRun(MLEvent_AloneRevive{.OptType = MLEvent_AloneRevive::revive});
   for (int frame = 0; frame < 300; ++frame) RunFrame();
   EXPECT_FALSE(isGrey());
   fall();

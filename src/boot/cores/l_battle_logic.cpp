@@ -180,10 +180,9 @@ static bool OnAddFoodBuff(const MLEvent_AddFoodBuff& evt) {
 }
 
 static bool OnAloneRevive(const MLEvent_AloneRevive& evt) {
-  constexpr int revive = 1, endRun = 2;
   if (!BattleContext::Get().InBattle()) return true;
-  if (evt.OptType == endRun) Host().DeadToSendGameOver();
-  if (evt.OptType == revive) Host().ReviveInAlone();
+  if (evt.OptType == MLEvent_AloneRevive::endRun) Host().DeadToSendGameOver();
+  if (evt.OptType == MLEvent_AloneRevive::revive) Host().ReviveInAlone();
   return true;
 }
 

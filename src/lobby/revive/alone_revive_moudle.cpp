@@ -34,7 +34,7 @@ bool AloneRevive_Moudle::IsWaiting() { return Time::RealNow() < GetModuleData().
 
 void AloneRevive_Moudle::GiveUp() {
   if (IsWaiting()) return;
-  X2LBridge::Post(MLEvent_AloneRevive{.OptType = 2});  // 2: end the run
+  X2LBridge::Post(MLEvent_AloneRevive{.OptType = MLEvent_AloneRevive::endRun});
   App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);
 }
 
@@ -90,7 +90,7 @@ void AloneRevive_Moudle::OnResRebirth(const TMsgReqRebirth& request, const Ref<T
 
 void AloneRevive_Moudle::Revive() {
   GetModuleData().waitEnd = std::numeric_limits<double>::infinity();  // no button works while the window closes
-  X2LBridge::Post(MLEvent_AloneRevive{.OptType = 1});                 // 1: revive
+  X2LBridge::Post(MLEvent_AloneRevive{.OptType = MLEvent_AloneRevive::revive});
   X2MBridge::Send_MLEvent_SetPanelShow(PanelType::WindowID_AloneRevive, false);
   VUDEVIzorazo::TrackRevive(GetModuleData().CurReviceType);
 }

@@ -75,7 +75,10 @@ struct MLEvent_PropPick : EventKey<EventId::M2L_PropPickUp> { int64_t PlayerUin 
 struct MLEvent_PropDiscard : EventKey<EventId::M2L_PropDiscard> { int64_t PlayerUin = 0; PropData propData; };
 struct MLEvent_AddFoodBuff : EventKey<EventId::M2L_AddFoodBuff> { int foodID = 0, propID = 0, localPosInt = 0; };
 struct MLEvent_PropCreate : EventKey<EventId::M2L_PropCreate> { std::vector<PropData> PropDataList; };
-struct MLEvent_AloneRevive : EventKey<EventId::M2L_AloneRevive> { int OptType = 1; };  // 1: revive; 2: end the run
+struct MLEvent_AloneRevive : EventKey<EventId::M2L_AloneRevive> {
+  static constexpr int revive = 1, endRun = 2;
+  int OptType = revive;
+};
 struct LMEvent_OnAdPopOptStatusCallBack : EventKey<EventId::M2L_OnAdPopOptStatusCallBack> {
   OptStatusEnum Success{};
   mutable std::function<void(OptStatusEnum)> OnAdPopOptStatusCallBack;  // called once
