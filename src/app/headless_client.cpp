@@ -39,40 +39,42 @@
 #include "view/marl_game_view_mgr.h"
 #include "view/objects/npc_views.h"
 
-// Answers the windows that a battle opens, by their own buttons. This happens between two logic frames, and the answers
-// are recorded. So a replay gives them in the same state of the battle.
-class BattleWindows : public Object, public IGEventListener {
+// Answers the windows that a battle opens, by pressing their buttons. This happens between two logic frames, and the
+// answers are recorded. So a replay gives them in the same state of the battle.
+class WindowAnswerer : public Object, public IGEventListener {
  public:
-  BattleWindows(const RunOptions& options, std::vector<RunRecord::Answer>& answers, std::function<void()> picture,
-                std::function<void(const std::string&)> tell)
+  // answers: receives the answers of this run. renderFrame: renders a frame without time passing.
+  WindowAnswerer(const RunOptions& options, std::vector<RunRecord::Answer>& answers, std::function<void()> renderFrame,
+                 HeadlessClient::Reporter reportLine)
       : seed(options.seed),
         replay(options.replay),
         answers(answers),
-        renderFrame(std::move(picture)),
-        reportLine(std::move(tell)) {
+        renderFrame(std::move(renderFrame)),
+        reportLine(std::move(reportLine)) {
     for (const auto key : eventKeys) X2MBridge::Instance()->AttachListener(key, this);
   }
-  ~BattleWindows() override {
+  ~WindowAnswerer() override {
     const auto bridge = X2MBridge::Instance();
     for (const auto key : eventKeys) {
       if (bridge) bridge->DetachListener(key, this);
     }
   }
-  std::string result;  // "won", "lost" or "stopped"; empty: the run goes on
+  std::string runResult;  // "won", "lost" or "stopped"; empty: the run goes on
 
   int GetPriority(eFakeEventIdDefs) override { return 1; }  // before the battle node, which consumes some events
 
   bool HandleEvent(BaseEvent& event) override {
     if (event.EventKey() == LMEvent_OnGameOver::Key) {
-      result = event.As<LMEvent_OnGameOver>().bWin ? "won" : "lost";
-    } else if (event.EventKey() == LMEvent_ShowChoose::Key) {
+      runResult = event.As<LMEvent_OnGameOver>().bWin ? "won" : "lost";
+    } else if (event.EventKey() == LMEvent_ShowChoose::Key) {  // a new skill is on offer
       SeedOffers();
     } else if (event.EventKey() == LMEvent_L2M_SetPanelShow::Key) {
       const auto& panel = event.As<LMEvent_L2M_SetPanelShow>();
       if (panel.PanelType == PanelType::WindowID_AloneRevive) isDead = panel.Show;
-    } else if (event.EventKey() == LMEvent_OnPlalyerOprate::Key) {
+    } else if (event.EventKey() == LMEvent_OnPlalyerOprate::Key) {  // the hero uses a thing in a room
       const auto* const view = MarlGameViewMgr::Get().FindView(event.As<LMEvent_OnPlalyerOprate>().nEntityID);
-      isAtCage |= bool(dynamic_cast<const CRoomObjGoodView10900*>(view));
+      const bool isCage = dynamic_cast<const CRoomObjGoodView10900*>(view);
+      isAtCage |= isCage;
     }
     return false;
   }
@@ -97,55 +99,61 @@ class BattleWindows : public Object, public IGEventListener {
 
   // Chooses a new skill, as soon as the columns on offer have stopped spinning. False: the window isn't open.
   bool ChooseSkill() {
-    constexpr int spinning = 40;  // frames
-    const bool isAsked = IsOpen(PanelType::WindowID_ChooseSkill);
-    skillWindowFrames = isAsked ? skillWindowFrames + 1 : 0;
-    if (skillWindowFrames >= spinning && TryAnswer(RunRecord::Answer::LearnSkill)) skillWindowFrames = 0;
-    return isAsked;
+    constexpr int spinningFrames = 40;
+    const bool isOpen = IsOpen(PanelType::WindowID_ChooseSkill);
+    skillWindowFrames = isOpen ? skillWindowFrames + 1 : 0;
+    if (skillWindowFrames >= spinningFrames && TryAnswer(RunRecord::Answer::LearnSkill)) skillWindowFrames = 0;
+    return isOpen;
   }
 
  private:
   // False: another window covers this one, and has to be answered first.
-  bool TryAnswer(RunRecord::Answer::Kind what) {
+  bool TryAnswer(RunRecord::Answer::Kind kind) {
     try {
-      Perform(what);
+      Perform(kind);
     } catch (const Failure&) { return false; }
     MLogicCore::RunUntilIdle();  // the answer has to reach the battle before the next frame
-    if (!replay) answers.push_back({frame, what});
+    if (!replay) answers.push_back({frame, kind});
     return true;
   }
 
   // In a replay with changed inputs, the window may not be open. Then this does nothing.
-  void Perform(RunRecord::Answer::Kind what) {
+  void Perform(RunRecord::Answer::Kind kind) {
     Hand hand(renderFrame);
-    switch (what) {
+    switch (kind) {
       case RunRecord::Answer::Revive:
         reportLine("dead, and back again");
-        X2LBridge::Post(MLEvent_AloneRevive{.OptType = 1});  // 1: revive
+        X2LBridge::Post(MLEvent_AloneRevive{.OptType = MLEvent_AloneRevive::revive});
         break;
-      case RunRecord::Answer::LearnSkill:
-        for (const auto* const column : ComponentsIn<SkillSelectColumnPanel>(PanelType::WindowID_ChooseSkill)) {
-          if (column->OfferedSkill() == 0) continue;
-          hand.Press(column->list[0].GetNode());  // of the first column that has an offer
-          const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(column->OfferedSkill());
-          reportLine(Format("learns {0}", row ? std::string(row->sSkillName) : std::to_string(column->OfferedSkill())));
-          SeedOffers();  // the button may bring the next offer at once
-          hand.Press(column->skillbutton->GetNode());
-          break;
-        }
+      case RunRecord::Answer::LearnSkill: LearnFirstSkill(hand); break;
+      case RunRecord::Answer::AcceptOffer: {
+        const auto offers = ComponentsIn<UISliderEffectEvent_Panel>(PanelType::WindowID_EventNpc);
+        if (offers.empty()) break;
+        hand.Press(offers[0]->GetNode());
+        reportLine("bargains");
         break;
-      case RunRecord::Answer::AcceptOffer:
-        for (const auto* const choice : ComponentsIn<UISliderEffectEvent_Panel>(PanelType::WindowID_EventNpc)) {
-          hand.Press(choice->GetNode());
-          reportLine("bargains");
-          break;
-        }
-        break;
-      case RunRecord::Answer::FreeCaptive:
-        if (!std::ranges::count(hand.ReadScreen(), "确定")) break;  // OK
-        hand.Press("确定");                                         // OK
+      }
+      case RunRecord::Answer::FreeCaptive: {
+        constexpr const char* ok = "确定";
+        if (!std::ranges::count(hand.ReadScreen(), ok)) break;
+        hand.Press(ok);
         reportLine("opens the cage");
         break;
+      }
+    }
+  }
+
+  // Learns the skill of the first column that has one.
+  void LearnFirstSkill(Hand& hand) {
+    for (const auto* const column : ComponentsIn<SkillSelectColumnPanel>(PanelType::WindowID_ChooseSkill)) {
+      const int skill = column->OfferedSkill();
+      if (skill == 0) continue;
+      hand.Press(column->list[0].GetNode());  // a press on any cell of the column shows its button
+      const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skill);
+      reportLine(Format("learns {0}", row ? std::string(row->sSkillName) : std::to_string(skill)));
+      SeedOffers();  // the button may bring the next offer at once
+      hand.Press(column->skillbutton->GetNode());
+      return;
     }
   }
 
@@ -157,7 +165,7 @@ class BattleWindows : public Object, public IGEventListener {
     if (step == EBattleGuideStep::EGuide_ControlJoyStick) {
       if (!hasMovedStick) Hand(renderFrame).Drag(buttons.GetNode().Parent()->Child("joyStick"), {40, 0});
       hasMovedStick = true;
-    } else if (GameMgr::PauseGame()) {
+    } else if (const bool isPaused = GameMgr::PauseGame()) {
       const bool isSkill = step == EBattleGuideStep::EGuide_Skill;
       Hand(renderFrame).Press(buttons[isSkill ? SkillBtns::ActiveSkill : SkillBtns::Attack].GetNode());
     }
@@ -171,36 +179,43 @@ class BattleWindows : public Object, public IGEventListener {
   }
 
   // Effects on the screen use the same random source as the skills on offer. So it gets a new seed before each offer.
-  void SeedOffers() { LocalRandom::Seed(seed + uint64_t(++offers)); }
+  void SeedOffers() { LocalRandom::Seed(seed + uint64_t(++offerCount)); }
 
   static constexpr eFakeEventIdDefs eventKeys[] = {LMEvent_OnGameOver::Key, LMEvent_ShowChoose::Key,
                                                    LMEvent_L2M_SetPanelShow::Key, LMEvent_OnPlalyerOprate::Key};
   const uint64_t seed;
-  const RunRecord* const replay;
+  const RunRecord* const replay;  // gives the answers of this record; null: answers the windows as they open
   std::vector<RunRecord::Answer>& answers;
-  const std::function<void()> renderFrame;  // renders a frame without time passing
-  const std::function<void(const std::string&)> reportLine;
-  int frame = 0, offers = 0;
+  const std::function<void()> renderFrame;
+  const HeadlessClient::Reporter reportLine;
+  int frame = 0;               // logic frames of this run so far
+  int offerCount = 0;          // how often SeedOffers() was called
   int skillWindowFrames = 0;   // frames since the window with the skills has opened
-  bool isDead = false;         // and waits for a revival
-  bool isAtCage = false;       // he has used a cage, and its window is to come
-  bool hasMovedStick = false;  // in the tutorial, he has moved the stick
-  size_t replayedAnswers = 0;  // answers of the replay so far
+  bool isDead = false;         // the hero waits for a revival
+  bool isAtCage = false;       // the hero has used a cage, and the window that frees its captive is to come
+  bool hasMovedStick = false;  // in the tutorial
+  size_t replayedAnswers = 0;  // answers of `replay` that were given
 };
 
-HeadlessClient::HeadlessClient(const RunOptions& options, Reporter tell, std::function<void()> settle)
-    : options(options), reportLine(tell), waitUntilIdle(std::move(settle)), pilot(std::move(tell)) {
+HeadlessClient::HeadlessClient(const RunOptions& options, Reporter reportLine, std::function<void()> waitUntilIdle)
+    : options(options), reportLine(reportLine), waitUntilIdle(std::move(waitUntilIdle)), pilot(std::move(reportLine)) {
   Clock::Set(&clock);
-  IsNetworkReachable = [] { return true; };  // the servers are on this machine
-  LMDataOcean::raisePriority = false;
-  ServiceLog::Take();  // clears the log of the run before
+  IsNetworkReachable = [] { return true; };   // the servers are on this machine
+  LMDataOcean::raisePriority = false;         // others may use this machine, too
+  Build::platform = Build::Platform::Editor;  // a development build, which sends nothing to the analytics
+  UpdateConfig::skipDataTableUpdate = !options.fromTheFirstScreen;  // without a server, there are no newer tables
+  ServiceLog::Take();                                               // clears the log of the run before
   SceneLauncher::SelectThreadMode = options.threads;
   FrameSyncMgr::battleSeed = options.seed;
+  CGameBoot::Randoms().Seed(options.seed);
   CMapMgr::onlyMap = options.map;
-  // Called before each logic frame, on the thread of the battle: fills in the player's input.
+  // Called before each logic frame of a battle or of the town, on the logic core's thread: sets the player's input.
   FrameSyncMgr::pilot = [this, replay = options.replay](PlayerInput& input) {
-    if (!BattleContext::Get().InBattle()) isOver = false;  // the town: the next battle is a new run
-    if (isOver || !BattleContext::Get().InBattle()) return;
+    if (!BattleContext::Get().InBattle()) {
+      isOver = false;  // the next battle is a new run
+      return;
+    }
+    if (isOver) return;
     pilot.UpdateStats();
     if (!replay) {
       pilot.Play(input);
@@ -209,9 +224,6 @@ HeadlessClient::HeadlessClient(const RunOptions& options, Reporter tell, std::fu
     }
     record.inputs.push_back(input);
   };
-  CGameBoot::Randoms().Seed(options.seed);
-  Build::platform = Build::Platform::Editor;
-  UpdateConfig::skipDataTableUpdate = !options.fromTheFirstScreen;  // no server has newer tables
   Start();
 }
 
@@ -227,7 +239,7 @@ void HeadlessClient::Restart() {
 }
 
 HeadlessClient::~HeadlessClient() {
-  windows = nullptr;
+  windowAnswerer = nullptr;
   Engine::Quit();
   FrameSyncMgr::pilot = {};
   FrameSyncMgr::battleSeed = {};
@@ -236,11 +248,14 @@ HeadlessClient::~HeadlessClient() {
 }
 
 void HeadlessClient::RunFrame() {
-  const int64_t length = LogicFrameDelta * int64_t(1'000'000) / options.rendersPerFrame;
+  constexpr int64_t nsPerMs = 1'000'000;
+  const int64_t renderedFrameNs = LogicFrameDelta * nsPerMs / options.rendersPerFrame;
   for (int i = 0; i < options.rendersPerFrame; ++i) {
-    clock.AdvanceNs(length);
+    clock.AdvanceNs(renderedFrameNs);
     RenderFrame();
-    if (!options.fast) std::this_thread::sleep_until(nextRenderTime += std::chrono::nanoseconds(length));
+    if (options.fast) continue;
+    nextRenderTime += std::chrono::nanoseconds(renderedFrameNs);
+    std::this_thread::sleep_until(nextRenderTime);
   }
   TryToReconnect();
 }
@@ -248,18 +263,18 @@ void HeadlessClient::RunFrame() {
 // Confirms the messages about a lost connection: "try again?", or in a team's battle, that the player is disconnected.
 // Then he leaves that battle. They can come at any time, and cover all other windows.
 void HeadlessClient::TryToReconnect() {
-  constexpr int pause = 100;  // frames: without a server, the same message comes back at once
+  constexpr int pauseFrames = 100;  // without a server, the same message comes back at once
   if (framesUntilRetry > 0) --framesUntilRetry;
   if (framesUntilRetry > 0 || !App_Panel::Instance().IsWindhwoShowing(PanelType::WindowID_CommonPopPanel)) return;
-  Hand other([this] { RenderFrame(); }, 1);  // a second finger, because the first one may hold something
-  const auto texts = other.ReadScreen();
+  Hand secondFinger([this] { RenderFrame(); }, 1);  // the first finger may hold something
+  const auto texts = secondFinger.ReadScreen();
   constexpr const char* disconnected = "网络不稳定，游戏已掉线";  // "unstable network, you are disconnected"
-  if (!std::ranges::count(texts, CommonText(ECommonText::eText_networkFailed)) &&
-      !std::ranges::count(texts, disconnected))
-    return;
+  const bool isAboutConnection = std::ranges::count(texts, CommonText(ECommonText::eText_networkFailed)) > 0 ||
+                                 std::ranges::count(texts, disconnected) > 0;
+  if (!isAboutConnection) return;
   try {
-    other.Press("确定");  // OK
-    framesUntilRetry = pause;
+    secondFinger.Press("确定");  // OK
+    framesUntilRetry = pauseFrames;
   } catch (const Failure&) {}  // the window is still opening or closing
 }
 
@@ -271,43 +286,46 @@ void HeadlessClient::RenderFrame() {
 }
 
 bool HeadlessClient::PlayBattle(const std::function<bool()>& until) {
-  constexpr int framesToBuildALevel = 150, patience = 300;  // patience: idle frames
-  if (!windows) {
-    windows = Make<BattleWindows>(
+  constexpr int maxBuildFrames = 150;  // within which the first map has to be there
+  constexpr int maxIdleFrames = 300;
+  if (!windowAnswerer) {
+    windowAnswerer = Make<WindowAnswerer>(
         options, record.answers, [this] { RenderFrame(); }, reportLine);
   }
-  while (windows->result.empty() && !until()) {
-    windows->Update();
+  std::string& result = windowAnswerer->runResult;
+  while (result.empty() && !until()) {
+    windowAnswerer->Update();
     RunFrame();
-    if (pilot.idleFrames >= patience) {
+    if (pilot.idleFrames >= maxIdleFrames) {
       reportLine("nothing left to do here");
-      windows->result = "stopped";
+      result = "stopped";
     }
-    if (pilot.frames == framesToBuildALevel && pilot.maps == 0) throw Failure("no level to play in " + options.content);
-    if (CGameBoot::IsLobbyState()) windows->result = "lost";  // he was disconnected from a team's battle
-    if (Engine::quitRequested || (options.frames > 0 && earlierRuns.frames + pilot.frames >= options.frames))
-      windows->result = "stopped";
+    if (pilot.frames == maxBuildFrames && pilot.maps == 0) throw Failure("no level to play in " + options.content);
+    if (CGameBoot::IsLobbyState()) result = "lost";  // he was disconnected from a team's battle
+    const bool isLimitReached = options.frames > 0 && earlierRuns.frames + pilot.frames >= options.frames;
+    if (Engine::quitRequested || isLimitReached) result = "stopped";
   }
-  isOver = !windows->result.empty();
+  isOver = !result.empty();
   return isOver;
 }
 
 void HeadlessClient::Collect() {
-  const auto collects = [this] {
+  const auto pressCollect = [this] {  // false: a choice of a new skill covers the button
     try {
       Hand([this] { RenderFrame(); }).Press("领取");  // collect
     } catch (const Failure&) {
-      if (!windows->ChooseSkill()) throw;
-      return false;  // he rose a level at the very end: first he chooses a skill
+      if (!windowAnswerer->ChooseSkill()) throw;
+      return false;  // the hero has reached a level at the very end
     }
     return true;
   };
-  while (CGameBoot::IsBattleState() && !collects()) RunFrame();
+  while (CGameBoot::IsBattleState() && !pressCollect()) RunFrame();
   while (CGameBoot::Instance()->IsSwitching()) RunFrame();
   if (!CGameBoot::IsLobbyState()) throw Failure("there is no way back into the town");
+  // Prepare for the next run.
   earlierRuns = Result();
   record = {};
-  windows = nullptr;
+  windowAnswerer = nullptr;
   pilot = Pilot(reportLine);
   pilot.hash = earlierRuns.hash;
   ++*FrameSyncMgr::battleSeed;  // the next run is a different one
@@ -320,8 +338,8 @@ RunResult HeadlessClient::Result() const {
   run.kills += pilot.kills;
   run.gold += pilot.gold;
   run.hash = pilot.hash;
-  if (windows) {
-    run.result = windows->result;
+  if (windowAnswerer) {
+    run.result = windowAnswerer->runResult;
     run.record = record;
   }
   return run;
