@@ -1,4 +1,5 @@
-// Plays a whole run without a screen: from the start of the client until the hero has won or lost.
+// Plays the game without a screen: a single run until the hero has won or lost, or the whole tour from the first screen
+// to the log-out.
 #pragma once
 
 #include <cstdint>
@@ -41,8 +42,8 @@ struct RunOptions {
 std::string HashText(uint64_t hash);  // 16 hexadecimal digits
 struct RunResult {
   std::string result;  // "won", "lost", or "stopped": by the limit of frames, or because the pilot found no way on
-  int maps = 0, frames = 0, kills = 0, gold = 0;
-  uint64_t hash = 0;  // see Pilot::hash
+  int maps = 0, frames = 0, kills = 0, gold = 0;  // frames: logic frames. gold: what was left at the end
+  uint64_t hash = 0;                              // see Pilot::hash
   RunRecord record;
   std::string ToString() const;
 };
@@ -52,5 +53,5 @@ void OpenGame(const RunOptions& options);  // loads the packed game. Throws a Fa
 // UTC ticks. Scripted players start at noon: at midnight, the window of the new day would open and cover others.
 int64_t TodayAtNoon();
 
-// Throws a Failure if the game can't run. tell: receives a line for each event that a player would notice.
-RunResult PlayRun(const RunOptions& options, std::function<void(const std::string& line)> tell);
+// Throws a Failure if the game can't run. reportLine: receives a line for each event that a player would notice.
+RunResult PlayRun(const RunOptions& options, std::function<void(const std::string& line)> reportLine);
