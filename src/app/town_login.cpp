@@ -9,14 +9,14 @@
 #include "ui/framework/app_panel.h"
 
 void TownLogin::Run(LobbyServer& server, Hand& hand, const std::function<void()>& nextFrame) const {
-  const auto until = [&](const char* what, const std::function<bool()>& condition) {
-    constexpr int patience = 2000;  // frames
+  const auto waitUntil = [&](const char* what, const std::function<bool()>& condition) {
+    constexpr int maxFrames = 2000;
     for (int frame = 0; !condition(); ++frame) {
-      if (frame == patience) throw Failure(std::string("on the way into the town: no ") + what);
+      if (frame == maxFrames) throw Failure(std::string("on the way into the town: no ") + what);
       nextFrame();
     }
   };
-  until("login window", [] {
+  waitUntil("login window", [] {
     const auto isOpen = [](PanelType window) { return App_Panel::Instance().IsWindowOpened(window); };
     return isOpen(PanelType::WindowID_Login) && !isOpen(PanelType::WindowID_Loading);
   });
@@ -24,9 +24,9 @@ void TownLogin::Run(LobbyServer& server, Hand& hand, const std::function<void()>
   hand.Type("账号", account);   // account
   hand.Type("密码", password);  // password
   hand.Press("注册");           // register
-  until("account", [] { return bool(Login_Module::GetModule().GetModuleData()._RegistRsp); });
+  waitUntil("account", [] { return bool(Login_Module::GetModule().GetModuleData()._RegistRsp); });
   if (!stopsAtIntro) SkipFirstSteps(AccountOf(server, account));
   hand.Press("登录");  // log in
-  until("entry", [] { return Login_Control::IsLogined; });
-  until("scene", [] { return !CGameBoot::Instance()->IsSwitching(); });
+  waitUntil("entry", [] { return Login_Control::IsLogined; });
+  waitUntil("scene", [] { return !CGameBoot::Instance()->IsSwitching(); });
 }
