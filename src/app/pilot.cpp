@@ -30,9 +30,11 @@
 
 namespace {
 
-// The buttons, as PlayerInput::skillId names them.
-constexpr int contextButton = SkillBtns::Interaction, skillButton = SkillBtns::ActiveSkill,
+// Values of PlayerInput::skillId. The weapon button takes the other weapon in the hand.
+constexpr int noButton = 0, contextButton = SkillBtns::Interaction, skillButton = SkillBtns::ActiveSkill,
               weaponButton = SkillBtns::Weapon;
+
+constexpr int cageID = 10900, portalID = 10501;  // types of entities
 
 void SetStick(PlayerInput& input, TSVector direction) {
   input.inputDir = TSVector2{direction.x, direction.z}.Normalized();
@@ -54,41 +56,62 @@ bool AreNeighbours(const CRoomInstance& a, const CRoomInstance& b) {
          (sameRow && from.Corridor_W > 0 && from.RoomStartX == to.RoomStartX + to.RoomWidth + from.Corridor_W);
 }
 
-// The neighbour of `from` through which the shortest way leads to `end`. If `end` is null, the way leads to the nearest
-// room that he hasn't seen, or hasn't cleared of its monsters, and to the boss only if no other is left. Null: no way.
-CRoomInstance* NextRoom(const CMapMgr& map, CRoomInstance& from, const CRoomInstance* end, const std::set<int>& seen) {
-  std::map<const CRoomInstance*, CRoomInstance*> firstStep{{&from, nullptr}};
-  std::deque<CRoomInstance*> open{&from};
-  CRoomInstance* toBoss = nullptr;
-  while (!open.empty()) {
-    CRoomInstance* const at = open.front();
-    open.pop_front();
-    const bool wanted = end                 ? at == end
-                        : at->IsMonstRoom() ? at->RoomState() != ERoomState::ePassed
-                                            : !seen.contains(at->index);
-    if (at != &from && wanted) {
-      if (end || !at->IsBossRoom()) return firstStep[at];
-      toBoss = firstStep[at];
+// The neighbour of `start` through which the shortest way leads to `goal`. If `goal` is null, the way leads to the
+// nearest room that he hasn't visited, or hasn't cleared of its monsters, and to the boss only if no other is left.
+// Null: no way.
+CRoomInstance* NextRoom(const CMapMgr& map, CRoomInstance& start, const CRoomInstance* goal,
+                        const std::set<int>& visitedRooms) {
+  const auto isGoal = [&](const CRoomInstance& room) {
+    if (goal) return &room == goal;
+    return room.IsMonstRoom() ? room.RoomState() != ERoomState::ePassed : !visitedRooms.contains(room.index);
+  };
+  std::map<const CRoomInstance*, CRoomInstance*> firstStep{{&start, nullptr}};  // on the way to each room
+  std::deque<CRoomInstance*> queue{&start};
+  CRoomInstance* stepToBoss = nullptr;
+  while (!queue.empty()) {
+    CRoomInstance* const room = queue.front();
+    queue.pop_front();
+    if (room != &start && isGoal(*room)) {
+      if (goal || !room->IsBossRoom()) return firstStep[room];
+      stepToBoss = firstStep[room];
       continue;
     }
     for (const auto& next : map.GetRoomInsts()) {
-      if (firstStep.contains(next.Get()) || !AreNeighbours(*at, *next)) continue;
-      firstStep[next.Get()] = at == &from ? next.Get() : firstStep[at];
-      open.push_back(next.Get());
+      if (firstStep.contains(next.Get()) || !AreNeighbours(*room, *next)) continue;
+      firstStep[next.Get()] = room == &start ? next.Get() : firstStep[room];
+      queue.push_back(next.Get());
     }
   }
-  return toBoss;
+  return stepToBoss;
+}
+
+MonsterEntity* NearestMonster(const CRoomInstance& room, TSVector position) {
+  MonsterEntity* nearest = nullptr;
+  for (const auto& monster : room.GetCurRoomMonsters()) {
+    if (monster->IsDead()) continue;
+    if (!nearest || monster->Position().DistanceTo(position) < nearest->Position().DistanceTo(position))
+      nearest = monster.Get();
+  }
+  return nearest;
+}
+
+CRoomObjGoodEntity10501* FindPortal() {  // null: it has not opened yet
+  for (CRoomObjGoodEntity10501* const portal : WorldMgr::Get()->GetEntities<CRoomObjGoodEntity10501>(portalID))
+    return portal;
+  return nullptr;
 }
 
 }  // namespace
 
 void Pilot::UpdateStats() {
-  constexpr int interval = 8;  // frames between two hashes of the state
+  constexpr int framesPerHash = 8;
+  constexpr uint64_t hashPrime = 1099511628211;  // of the hash function FNV
   WorldMgr& world = *WorldMgr::Get();
-  if (BattleContext::Get().isTeamBattle || world.CurTick % interval == 0) {  // a team compares the states of each frame
+  const bool comparesEachFrame = BattleContext::Get().isTeamBattle;  // with the states of the friends
+  if (comparesEachFrame || world.CurTick % framesPerHash == 0) {
     hashedFrame = world.CurTick;
     stateHash = StateHash(world);
-    hash = (hash ^ stateHash) * 1099511628211u;
+    hash = (hash ^ stateHash) * hashPrime;
   }
   ++frames;
   if (world.EntHost()) ReportChanges(*world.EntHost());
@@ -114,72 +137,77 @@ void Pilot::KeepCharmOnBack(const Player& hero, PlayerInput& input) const {
   const auto isCharm = [](const Ref<WeaponNormal>& weapon) { return weapon && weapon->GetAttackValue() == 0; };
   if (std::ranges::none_of(hero.WeaponComp->WeaponList(), isCharm)) return;
   if (!isCharm(hero.WeaponComp->CurData())) {
-    if (input.skillId == weaponButton) input.skillId = 0;
+    if (input.skillId == weaponButton) input.skillId = noButton;  // he would take the charm in his hand
   } else if (frames % 8 == 0) {
     input.skillId = weaponButton;
   }
 }
 
-// Updates the numbers of the run, and tells what a player would notice: a new room, a wave, a weapon.
+// Updates the numbers of the run, and reports what a player would notice.
 void Pilot::ReportChanges(const Player& hero) {
-  const CMapMgr& level = *CMapMgr::Get();
-  const CBattleData& run = const_cast<Player&>(hero).BattleData();
-  kills = run.KillMonsterCount;
-  const int before = std::exchange(gold, run.GetGold().Floor());
-  if (gold < before) reportLine(Format("pays {0}", before - gold));
-  if (level.CurMapIndex != map && !level.GetRoomInsts().empty()) {
-    maps = map = level.CurMapIndex;
-    room = wave = -1;
+  const CMapMgr& map = *CMapMgr::Get();
+  const CBattleData& battleData = const_cast<Player&>(hero).BattleData();
+  kills = battleData.KillMonsterCount;
+  const int goldBefore = std::exchange(gold, battleData.GetGold().Floor());
+  if (gold < goldBefore) reportLine(Format("pays {0}", goldBefore - gold));
+  if (map.CurMapIndex != reportedMap && !map.GetRoomInsts().empty()) {
+    maps = reportedMap = map.CurMapIndex;
+    reportedRoom = reportedWave = -1;
     idleFrames = 0;
-    tried.clear();
+    finishedThings.clear();
     visitedRooms.clear();
-    reportLine(Format("map {0}: {1}", map, level.MapName));
+    reportLine(Format("map {0}: {1}", reportedMap, map.MapName));
   }
-  const CRoomInstance* const at = level.GetCurRoomInstance();
-  if (!at) return;
-  if (at->index != room) {
-    room = at->index;
-    visitedRooms.insert(room);
-    wave = -1;
-    framesToDoor = 0;
-    const std::string& name = at->TmxInfo()->RoomName;  // only the part before the first "_" is told
-    reportLine(Format("room {0}{1}", name.substr(0, name.find('_')), at->IsBossRoom() ? ", the boss's" : ""));
+  const CRoomInstance* const room = map.GetCurRoomInstance();
+  if (!room) return;
+  ReportRoom(*room);
+  if (hero.DataEntity->GetLevel() != reportedLevel) {
+    reportedLevel = hero.DataEntity->GetLevel();
+    reportLine(Format("level {0}", reportedLevel));
   }
-  const bool fighting = at->RoomState() == ERoomState::eFight;
-  if (fighting && at->CurLayer != wave) {
-    wave = at->CurLayer;
-    const int monsters = at->GetCurRoomMonsterCount();
-    reportLine(wave <= at->TotalLayer
-                   ? Format("wave {0} of {1}: {2} monsters", wave, at->TotalLayer, monsters)
-                   : Format("another fight: {0} monsters", monsters));  // begun by a trap, an animal or the gong
-  }
-  if (fights && !fighting && at->RoomState() == ERoomState::ePassed) reportLine("room cleared");
-  fights = fighting;
-  if (hero.DataEntity->GetLevel() != heroLevel) {
-    heroLevel = hero.DataEntity->GetLevel();
-    reportLine(Format("level {0}", heroLevel));
-  }
-  const int inHand = hero.WeaponComp->GetMainWeaponID();
-  if (inHand != weapon) {
-    weapon = inHand;
+  const int weapon = hero.WeaponComp->GetMainWeaponID();
+  if (weapon != reportedWeapon) {
+    reportedWeapon = weapon;
     knownWeapons.insert(weapon);
     const auto row = CDTMgr::Instance().DT_Item.GetItemByID(weapon);
     reportLine(row ? Format("takes {0}", row->sName) : "has nothing in his hand");
   }
 }
 
+// Reports a new room, its waves of monsters, and the end of the fight.
+void Pilot::ReportRoom(const CRoomInstance& room) {
+  if (room.index != reportedRoom) {
+    reportedRoom = room.index;
+    visitedRooms.insert(room.index);
+    reportedWave = -1;
+    framesToDoor = 0;
+    const std::string& name = room.TmxInfo()->RoomName;  // such as "room1_2": only "room1" is reported
+    reportLine(Format("room {0}{1}", name.substr(0, name.find('_')), room.IsBossRoom() ? ", the boss's" : ""));
+  }
+  const bool isFighting = room.RoomState() == ERoomState::eFight;
+  if (isFighting && room.CurLayer != reportedWave) {
+    reportedWave = room.CurLayer;
+    const int monsters = room.GetCurRoomMonsterCount();
+    reportLine(room.CurLayer <= room.TotalLayer
+                   ? Format("wave {0} of {1}: {2} monsters", room.CurLayer, room.TotalLayer, monsters)
+                   : Format("another fight: {0} monsters", monsters));  // begun by a trap, an animal or the gong
+  }
+  if (wasFighting && !isFighting && room.RoomState() == ERoomState::ePassed) reportLine("room cleared");
+  wasFighting = isFighting;
+}
+
 void Pilot::WalkTo(const Player& hero, TSVector target, PlayerInput& input) {
-  const TSVector here = hero.Position();
-  const auto path = CMapMgr::Get()->WayFinding().FindingPath(here, target);
+  const TSVector position = hero.Position();
+  const auto path = CMapMgr::Get()->WayFinding().FindingPath(position, target);
   if (path.size() > 1) target = CMapMgr::Get()->GetWorldPositionInRoom(path[0].x, path[0].y);
-  const TSVector way = target - here;
+  const TSVector direction = target - position;
   // The map of the way finding lacks some obstacles. If he hardly moves, he walks to one side for 8 frames, and the
   // next time to the other side.
-  if (frames % 8 == 0 && here.DistanceTo(std::exchange(lastPosition, here)) < 0.4_fp)
+  if (frames % 8 == 0 && position.DistanceTo(std::exchange(lastPosition, position)) < 0.4_fp)
     sidestepFrames = 8, sidestepSide = -sidestepSide;
-  if (sidestepFrames == 0) return SetStick(input, way);
+  if (sidestepFrames == 0) return SetStick(input, direction);
   --sidestepFrames;
-  SetStick(input, TSVector{way.z * sidestepSide, 0, -way.x * sidestepSide});
+  SetStick(input, TSVector{direction.z * sidestepSide, 0, -direction.x * sidestepSide});
 }
 
 // Walks to a thing until the context button belongs to it. If it belongs to a neighbour, such as another ware of a
@@ -191,57 +219,62 @@ void Pilot::ApproachThing(const Player& hero, const BaseEntity& thing, PlayerInp
   WalkTo(hero, target, input);
 }
 
-void Pilot::Fight(Player& hero, CRoomInstance& at, PlayerInput& input) {
-  MonsterEntity* target = nullptr;
-  const auto monsters = at.GetCurRoomMonsters();
-  const auto distance = [&](const MonsterEntity& monster) { return monster.Position().DistanceTo(hero.Position()); };
-  for (const auto& monster : monsters) {
-    if (!monster->IsDead() && (!target || distance(*monster) < distance(*target))) target = monster.Get();
-  }
+void Pilot::Fight(Player& hero, CRoomInstance& room, PlayerInput& input) {
+  MonsterEntity* const target = NearestMonster(room, hero.Position());
   if (!target) {  // a trap may keep the doors closed until it is destroyed
-    BreakThings(hero, at, input);
+    BreakThings(hero, room, input);
     return;
   }
-  const Ref<WeaponNormal> inHand = hero.WeaponComp->GetCurWeaponData();
-  const FP d = distance(*target);
+  const Ref<WeaponNormal> weapon = hero.WeaponComp->GetCurWeaponData();
+  const TSVector toTarget = target->Position() - hero.Position();
+  const FP distance = target->Position().DistanceTo(hero.Position());
   const FP reach = hero.WeaponComp->GetAttackRangeByCurWeapon();  // of his fists if the weapon lacks energy
-  const bool hidden = WorldMgr::Get()->CheckHasObstacle(hero, *target);
-  const TSVector towards = target->Position() - hero.Position();
-  if (d > reach * 0.8_fp || hidden) {
+  const bool isHidden = WorldMgr::Get()->CheckHasObstacle(hero, *target);
+  const bool keepsAway = reach > 3 && frames % 120 < 80;
+  if (distance > reach * 0.8_fp || isHidden) {
     WalkTo(hero, target->Position(), input);
-  } else if (d < 3 && reach > 3 && frames % 120 < 80) {
-    SetStick(input, at.GetRoomCenterWorldPos() - target->Position());  // back off, but not into a corner
+  } else if (distance < 3 && keepsAway) {
+    SetStick(input, room.GetRoomCenterWorldPos() - target->Position());  // backs off, but not into a corner
   } else {
-    const int side = frames / 45 % 2 == 0 ? 1 : -1;  // never stand still
-    SetStick(input, TSVector{towards.z * side, 0, -towards.x * side});
+    // He never stands still, but walks around the monster.
+    const int side = frames / 45 % 2 == 0 ? 1 : -1;
+    SetStick(input, TSVector{toTarget.z * side, 0, -toTarget.x * side});
   }
   // He attacks within the range of his weapon, even if he only has his fists for the moment. A boss is so wide that
   // fists seem too short, and the hero takes his gun up again only when he attacks.
-  if (d <= (inHand ? FP(inHand->GetAttackRange()) : reach)) Attack(hero, input);
-  const int64_t health = target->HPValue();
+  if (distance <= (weapon ? FP(weapon->GetAttackRange()) : reach)) Attack(hero, input);
+  ChooseFightButton(hero, *target, input);
+}
+
+// Presses the button for the skill or for the other weapon now and then.
+void Pilot::ChooseFightButton(const Player& hero, const MonsterEntity& target, PlayerInput& input) {
+  constexpr int maxFramesWithoutHit = 200;
+  const int64_t health = target.HPValue();
   if (std::exchange(targetHealth, health) != health) lastHitFrame = frames;
-  constexpr int inVain = 200;            // frames
-  if (frames > lastHitFrame + inVain) {  // this weapon doesn't hurt the monster
+  if (frames > lastHitFrame + maxFramesWithoutHit) {  // this weapon doesn't hurt the monster
     input.skillId = weaponButton;
     lastHitFrame = frames;
   } else if (frames % 90 == 0) {
     input.skillId = skillButton;
   } else if (frames % 30 == 0) {
     // He puts a weapon away when its energy is used up, and takes it again when half of the energy is back.
-    const bool rested = hero.DataEntity->CurrentMP * 2 > hero.DataEntity->MpMax;
-    const bool needsEnergy = inHand && inHand->GetMPCost() > 0;
-    if (needsEnergy ? !hero.WeaponComp->CheckMP(inHand.Get()) : rested) input.skillId = weaponButton;
+    const Ref<WeaponNormal> weapon = hero.WeaponComp->GetCurWeaponData();
+    const bool needsEnergy = weapon && weapon->GetMPCost() > 0;
+    const bool hasEnergyAgain = hero.DataEntity->CurrentMP * 2 > hero.DataEntity->MpMax;
+    if (needsEnergy ? !hero.WeaponComp->CheckMP(weapon.Get()) : hasEnergyAgain) input.skillId = weaponButton;
   }
 }
 
 // Holds the attack button for some frames, and releases it for 4. A bow only shoots when the button is released, and
 // bare hands only go on after a new press.
 void Pilot::Attack(const Player& hero, PlayerInput& input) const {
-  const Ref<WeaponNormal> inHand = hero.WeaponComp->GetCurWeaponData();
-  const bool isCharged = inHand && inHand->IsCumulateWeapon();
-  const int held = isCharged ? 20 : 40, beat = frames % (held + 4);
-  if (beat >= held) return;
-  input.isInputFire = beat == 0;
+  constexpr int pauseFrames = 4;
+  const Ref<WeaponNormal> weapon = hero.WeaponComp->GetCurWeaponData();
+  const bool isCharged = weapon && weapon->IsCumulateWeapon();
+  const int holdFrames = isCharged ? 20 : 40;
+  const int frame = frames % (holdFrames + pauseFrames);  // since the last press
+  if (frame >= holdFrames) return;
+  input.isInputFire = frame == 0;
   input.isLongPress = true;  // the attack button sends this from the first frame on
   if (input.isInputFire) input.touchState = int(InputUIEventType::PressDown);
 }
@@ -249,11 +282,12 @@ void Pilot::Attack(const Player& hero, PlayerInput& input) const {
 // He leaves what is offered for an ad (nothing shows ads here), and what he can't pay. With a weapon in his hand, he
 // also leaves weapons that he has had before.
 bool Pilot::Wants(Player& hero, CGameObjFoodBaseEntity& item) const {
-  auto* const offered = dynamic_cast<InteractivePickup*>(&item);
-  const auto* const arms = dynamic_cast<const CGameObjFoodEntity4002*>(&item);
-  const bool armed = hero.WeaponComp->GetMainWeaponID() != -1;
-  if (armed && arms && arms->Item_Data && knownWeapons.contains(arms->Item_Data->iID)) return false;
-  return offered && !offered->CanLookAd && offered->IsCanAbsorbing(hero) == 0 && !tried.contains(item.ID);
+  constexpr int noWeapon = -1, canPay = 0;
+  auto* const offer = dynamic_cast<InteractivePickup*>(&item);
+  const auto* const weapon = dynamic_cast<const CGameObjFoodEntity4002*>(&item);
+  const bool isArmed = hero.WeaponComp->GetMainWeaponID() != noWeapon;
+  if (isArmed && weapon && weapon->Item_Data && knownWeapons.contains(weapon->Item_Data->iID)) return false;
+  return offer && !offer->CanLookAd && offer->IsCanAbsorbing(hero) == canPay && !finishedThings.contains(item.ID);
 }
 
 // In each fifth frame: presses the context button if it does something that he wants. False: not pressed.
@@ -263,49 +297,52 @@ bool Pilot::PressContextButton(Player& hero, PlayerInput& input) {
   if (state == SkillBtnState::ePick) {
     auto* const item = dynamic_cast<CGameObjFoodBaseEntity*>(hero.OptTarget.Get());
     if (!item || !Wants(hero, *item)) return false;
-    tried.insert(item->ID);
+    finishedThings.insert(item->ID);
   }
   input.skillId = contextButton;
   return true;
 }
 
-// Counts the frames that he spends on a thing. False: more than `most`, so he gives the thing up for good.
-bool Pilot::KeepsTrying(const BaseEntity& thing, int most) {
+// Counts the frames that he spends on a thing. False: more than maxFrames, so he gives the thing up for good.
+bool Pilot::KeepsTrying(const BaseEntity& thing, int maxFrames) {
   if (std::exchange(currentThing, thing.ID) != thing.ID) currentThingFrames = 0;
-  if (++currentThingFrames <= most) return true;
-  tried.insert(thing.ID);
+  if (++currentThingFrames <= maxFrames) return true;
+  finishedThings.insert(thing.ID);
   return false;
 }
 
 // The thing that he is after already, or else the nearest. Null: he is done with all of them.
 template <class Things>
-const BaseEntity* Pilot::ChooseThing(const Things& things, TSVector here) const {
-  const BaseEntity* chosen = nullptr;
+const BaseEntity* Pilot::ChooseThing(const Things& things, TSVector heroPosition) const {
+  const BaseEntity* nearest = nullptr;
   for (const auto& thing : things) {
-    if (IsDeadOrRemoved(thing.Get()) || tried.contains(thing->ID)) continue;
+    if (IsDeadOrRemoved(thing.Get()) || finishedThings.contains(thing->ID)) continue;
     if (thing->ID == currentThing) return thing.Get();
-    if (!chosen || thing->Position().DistanceTo(here) < chosen->Position().DistanceTo(here)) chosen = thing.Get();
+    if (!nearest || thing->Position().DistanceTo(heroPosition) < nearest->Position().DistanceTo(heroPosition))
+      nearest = thing.Get();
   }
-  return chosen;
+  return nearest;
 }
 
-bool Pilot::PickUpItems(Player& hero, const CRoomInstance& at, PlayerInput& input) {
+// Takes what lies in the room. True: he is busy with that.
+bool Pilot::PickUpItems(Player& hero, const CRoomInstance& room, PlayerInput& input) {
+  constexpr int maxFramesPerItem = 600;
   if (hero.GetSkillBtnState() == SkillBtnState::ePick && PressContextButton(hero, input)) return true;
   for (const auto& food : WorldMgr::Get()->MonsterDropMgr()->GetAllDropFoods()) {
     auto* const item = dynamic_cast<CGameObjFoodBaseEntity*>(food.Get());
     if (!item || IsDeadOrRemoved(item) || !Wants(hero, *item)) continue;
-    if (!at.IsPosInRoom(item->Position()) || !KeepsTrying(*item, 600)) continue;  // frames
+    if (!room.IsPosInRoom(item->Position()) || !KeepsTrying(*item, maxFramesPerItem)) continue;
     WalkTo(hero, item->Position(), input);
     return true;
   }
   return false;
 }
 
-// thing: the entity type's id. Guests of a room have the names of the people in the town.
-static std::string NameOf(int thing) {
+// typeID: of the entity. Guests of a room have the names of the people in the town.
+static std::string NameOf(int typeID) {
   constexpr int firstGuest = 10721, lastGuest = 10726, firstPerson = 2001;
-  if (thing >= firstGuest && thing <= lastGuest)
-    return std::string(CDTMgr::Instance().DT_NPC.GetItemByID(thing - firstGuest + firstPerson)->sRoleName);
+  if (typeID >= firstGuest && typeID <= lastGuest)
+    return std::string(CDTMgr::Instance().DT_NPC.GetItemByID(typeID - firstGuest + firstPerson)->sRoleName);
   constexpr std::pair<int, const char*> names[] = {{10303, "a tree"},
                                                    {10304, "an ore"},
                                                    {10700, "the demon"},
@@ -315,109 +352,119 @@ static std::string NameOf(int thing) {
                                                    {10705, "the gong"},
                                                    {10709, "the shop"},
                                                    {10800, "a gift"},
-                                                   {10900, "a cage"},
+                                                   {cageID, "a cage"},
                                                    {10901, "a trap"},
                                                    {13011, "a crate"},
                                                    {13012, "a crate that somebody sits in"}};
-  const auto name = std::ranges::find(names, thing, &std::pair<int, const char*>::first);
-  return name == std::end(names) ? Format("thing {0}", thing) : name->second;
+  const auto name = std::ranges::find(names, typeID, &std::pair<int, const char*>::first);
+  return name == std::end(names) ? Format("thing {0}", typeID) : name->second;
 }
 
 // Fells trees, mines ores, frees captives, and tries the room's other things. True: he is busy with that.
-bool Pilot::UseThings(Player& hero, const CRoomInstance& at, PlayerInput& input) {
+bool Pilot::UseThings(Player& hero, const CRoomInstance& room, PlayerInput& input) {
   std::vector<Ref<BaseEntity>> things;
-  for (const auto& entity : at.entities) {
+  for (const auto& entity : room.entities) {
     const auto* const treeOrOre = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(entity.Get());
-    // IsToDeadBody: already felled or mined.
-    if (treeOrOre ? !treeOrOre->IsToDeadBody : bool(dynamic_cast<const RoomEventObject*>(entity.Get())))
-      things.push_back(entity);
+    const bool isDone = treeOrOre && treeOrOre->IsToDeadBody;  // it is felled or mined
+    const bool isUsable = treeOrOre || dynamic_cast<const RoomEventObject*>(entity.Get());
+    if (isUsable && !isDone) things.push_back(entity);
   }
-  for (CRoomObjGoodEntity10900* const cage : WorldMgr::Get()->GetEntities<CRoomObjGoodEntity10900>(10900)) {
-    if (at.IsPosInRoom(cage->Position())) things.push_back(Ref<BaseEntity>(cage));
+  for (CRoomObjGoodEntity10900* const cage : WorldMgr::Get()->GetEntities<CRoomObjGoodEntity10900>(cageID)) {
+    if (room.IsPosInRoom(cage->Position())) things.push_back(Ref<BaseEntity>(cage));
   }
   const BaseEntity* const thing = ChooseThing(things, hero.Position());
   if (!thing) return false;
-  if (!KeepsTrying(*thing, 300)) return true;  // frames to get there
+  constexpr int maxFramesPerPress = 300;  // with the way there
+  if (!KeepsTrying(*thing, maxFramesPerPress)) return true;
   if (hero.OptTarget.Get() != thing) {
     ApproachThing(hero, *thing, input);
-  } else if (frames % 15 == 0) {  // a blow at a tree takes about a second
-    input.skillId = contextButton;
-    const bool isTreeOrOre = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(thing);
-    const int press = ++pressCounts[thing->ID];
-    if (press == 1) reportLine(Format("{0} {1}", isTreeOrOre ? "fells" : "tries", NameOf(thing->IDType)));
-    // He gives up after 10 blows at a tree or an ore, and after 2 presses at anything else.
-    if (press == (isTreeOrOre ? 10 : 2)) tried.insert(thing->ID);
-    currentThingFrames = 0;  // the 300 frames begin again with each press
+    return true;
   }
+  if (frames % 15 != 0) return true;  // a blow at a tree takes about a second
+  input.skillId = contextButton;
+  currentThingFrames = 0;
+  const bool isTreeOrOre = dynamic_cast<const CRoomObjGoodEntityBreakBase*>(thing);
+  const int presses = ++pressCounts[thing->ID];
+  if (presses == 1) reportLine(Format("{0} {1}", isTreeOrOre ? "fells" : "tries", NameOf(thing->IDType)));
+  // A tree or an ore needs a press for each blow. Of other things, the first press shows the offer, and the second one
+  // takes it.
+  const int maxPresses = isTreeOrOre ? 10 : 2;
+  if (presses == maxPresses) finishedThings.insert(thing->ID);
   return true;
 }
 
 // Destroys boxes, and traps that can be destroyed. True: he is busy with that.
-bool Pilot::BreakThings(const Player& hero, const CRoomInstance& at, PlayerInput& input) {
-  const TSVector here = hero.Position();
+bool Pilot::BreakThings(const Player& hero, const CRoomInstance& room, PlayerInput& input) {
+  const TSVector position = hero.Position();
   std::vector<Ref<BaseEntity>> things;
-  for (const auto& box : at.BoxesWithin(at.RoomWidth() + at.RoomHeight(), here)) things.push_back(box);
+  const int range = room.RoomWidth() + room.RoomHeight();  // reaches all corners
+  for (const auto& box : room.BoxesWithin(range, position)) things.push_back(box);
   for (NeutralTrapEntity* const trap : WorldMgr::Get()->GetEntities<NeutralTrapEntity>()) {
-    if (at.IsPosInRoom(trap->Position())) things.push_back(Ref<BaseEntity>(trap));
+    if (room.IsPosInRoom(trap->Position())) things.push_back(Ref<BaseEntity>(trap));
   }
-  const BaseEntity* const thing = ChooseThing(things, here);
-  if (!thing || !KeepsTrying(*thing, 450)) return thing;  // frames
+  const BaseEntity* const thing = ChooseThing(things, position);
+  if (!thing) return false;
+  constexpr int maxFramesPerThing = 450;
+  if (!KeepsTrying(*thing, maxFramesPerThing)) return true;
   WalkTo(hero, thing->Position(), input);
-  if (thing->Position().DistanceTo(here) >= 3) return true;
+  if (thing->Position().DistanceTo(position) >= 3) return true;
   Attack(hero, input);
-  const int strokes = ++pressCounts[thing->ID];
-  if (strokes == 1) reportLine(Format("breaks {0}", NameOf(thing->IDType)));
-  if (strokes % 100 == 0) input.skillId = weaponButton;  // this one may be unable to
+  const int attacked = ++attackFrames[thing->ID];
+  if (attacked == 1) reportLine(Format("breaks {0}", NameOf(thing->IDType)));
+  if (attacked % 100 == 0) input.skillId = weaponButton;  // this weapon may be unable to break it
   return true;
 }
 
 // Goes to the portal and enters it. Without a portal, he goes on to the next room.
-void Pilot::Travel(Player& hero, CRoomInstance& at, PlayerInput& input) {
-  const CMapMgr& level = *CMapMgr::Get();
-  for (CRoomObjGoodEntity10501* const portal : WorldMgr::Get()->GetEntities<CRoomObjGoodEntity10501>(10501)) {
-    CRoomInstance* const end = level.GetRoomInstByPos(portal->Position());
-    if (hero.GetSkillBtnState() == SkillBtnState::ePortal) {
-      // In the frame of the press he stands still: after a step, the button could belong to a weapon beside the portal.
-      // In the frames between, he goes nearer, so that nothing pushes him out of the portal's reach.
-      if (!PressContextButton(hero, input)) WalkTo(hero, portal->Position(), input);
-    } else if (end && end != &at) {
-      WalkThroughDoor(hero, at, NextRoom(level, at, end, visitedRooms), input);
-    } else if (hero.OptTarget && hero.OptTarget->Position() == portal->Position()) {
-      if (frames % 15 == 0) input.skillId = contextButton;  // takes what lies on the portal first
-    } else {
-      ApproachThing(hero, *portal, input);
-    }
-    return;
+void Pilot::Travel(Player& hero, CRoomInstance& room, PlayerInput& input) {
+  const CMapMgr& map = *CMapMgr::Get();
+  const CRoomObjGoodEntity10501* const portal = FindPortal();
+  if (!portal) return WalkThroughDoor(hero, room, NextRoom(map, room, nullptr, visitedRooms), input);
+  const CRoomInstance* const portalRoom = map.GetRoomInstByPos(portal->Position());
+  if (hero.GetSkillBtnState() == SkillBtnState::ePortal) {
+    // In the frame of the press he stands still: after a step, the button could belong to a weapon beside the portal.
+    // In the frames between, he goes nearer, so that nothing pushes him out of the portal's reach.
+    if (!PressContextButton(hero, input)) WalkTo(hero, portal->Position(), input);
+  } else if (portalRoom && portalRoom != &room) {
+    WalkThroughDoor(hero, room, NextRoom(map, room, portalRoom, visitedRooms), input);
+  } else if (hero.OptTarget && hero.OptTarget->Position() == portal->Position()) {
+    if (frames % 15 == 0) input.skillId = contextButton;  // takes what lies on the portal first
+  } else {
+    ApproachThing(hero, *portal, input);
   }
-  WalkThroughDoor(hero, at, NextRoom(level, at, nullptr, visitedRooms), input);
 }
 
 // Walks to the cell before the door, and from there straight on. to: null if no way leads on. Then, and after 3000
 // frames in vain, he is idle, and the client soon stops the run.
 void Pilot::WalkThroughDoor(const Player& hero, const CRoomInstance& from, const CRoomInstance* to,
                             PlayerInput& input) {
-  constexpr int longest = 3000;  // frames
-  idleFrames = to && ++framesToDoor <= longest ? 0 : idleFrames + 1;
+  constexpr int maxFrames = 3000;
+  const bool isIdle = !to || ++framesToDoor > maxFrames;
+  idleFrames = isIdle ? idleFrames + 1 : 0;
   if (!to) return;
-  const CRoomTmxInfo &a = *from.TmxInfo(), &b = *to->TmxInfo();
-  const TSVector here = hero.Position(), beyond = to->GetRoomCenterWorldPos();
-  const bool alongZ = Overlap(a.RoomStartX, a.RoomWidth, b.RoomStartX, b.RoomWidth);
-  Vector2Int door{a.CenterX(), a.CenterY()};
+
+  // Doors are in the middle of a wall.
+  const CRoomTmxInfo &fromCells = *from.TmxInfo(), &toCells = *to->TmxInfo();
+  const bool alongZ = Overlap(fromCells.RoomStartX, fromCells.RoomWidth, toCells.RoomStartX, toCells.RoomWidth);
+  Vector2Int cellAtDoor{fromCells.CenterX(), fromCells.CenterY()};
   if (alongZ) {
-    door.y = b.RoomStartY > a.RoomStartY ? a.RoomStartY + a.RoomHeight - 2 : a.RoomStartY + 1;
+    const bool isBelow = toCells.RoomStartY > fromCells.RoomStartY;
+    cellAtDoor.y = isBelow ? fromCells.RoomStartY + fromCells.RoomHeight - 2 : fromCells.RoomStartY + 1;
   } else {
-    door.x = b.RoomStartX > a.RoomStartX ? a.RoomStartX + a.RoomWidth - 2 : a.RoomStartX + 1;
+    const bool isToTheRight = toCells.RoomStartX > fromCells.RoomStartX;
+    cellAtDoor.x = isToTheRight ? fromCells.RoomStartX + fromCells.RoomWidth - 2 : fromCells.RoomStartX + 1;
   }
-  const TSVector before = CMapMgr::GetWorldPosition(door);
-  // How far the hero stands beside the line through the door.
-  const FP aside = alongZ ? Abs(here.x - before.x) : Abs(here.z - before.z);
-  const bool inside = from.IsPosInRoom(here, {-1, 0, -1});
-  if (frames % 64 == 0 && here.DistanceTo(std::exchange(lastPositionToDoor, here)) < 1)
-    detourFrames = 40;  // he is stuck
-  if (inside && (aside > 0.4_fp || detourFrames > 0)) {
+  const TSVector position = hero.Position();
+  const TSVector atDoor = CMapMgr::GetWorldPosition(cellAtDoor), behindDoor = to->GetRoomCenterWorldPos();
+
+  const bool isStuck = frames % 64 == 0 && position.DistanceTo(std::exchange(lastPositionToDoor, position)) < 1;
+  if (isStuck) detourFrames = 40;
+  const FP besideDoor = alongZ ? Abs(position.x - atDoor.x) : Abs(position.z - atDoor.z);
+  const bool isInside = from.IsPosInRoom(position, {-1, 0, -1});  // or up to 1 m outside, in the door
+  if (isInside && (besideDoor > 0.4_fp || detourFrames > 0)) {
     detourFrames = std::max(detourFrames - 1, 0);
-    return WalkTo(hero, before, input);
+    return WalkTo(hero, atDoor, input);
   }
-  SetStick(input, alongZ ? TSVector{before.x - here.x, 0, beyond.z - here.z}
-                         : TSVector{beyond.x - here.x, 0, before.z - here.z});
+  SetStick(input, alongZ ? TSVector{atDoor.x - position.x, 0, behindDoor.z - position.z}
+                         : TSVector{behindDoor.x - position.x, 0, atDoor.z - position.z});
 }

@@ -13,19 +13,21 @@
 
 class Pilot {
  public:
-  explicit Pilot(std::function<void(const std::string&)> tell) : reportLine(std::move(tell)) {}
+  explicit Pilot(std::function<void(const std::string&)> reportLine) : reportLine(std::move(reportLine)) {}
   void UpdateStats();             // call it before each logic frame: updates the numbers below
   void Play(PlayerInput& input);  // fills in the input of the next logic frame
 
   int frames = 0, kills = 0, gold = 0, maps = 0;
   int idleFrames = 0;      // frames in a row in which he finds nothing to do and no way on
   uint64_t hash = 0;       // of the battle's states so far: equal hashes mean equal battles
-  int hashedFrame = 0;     // the last frame of which he took the battle's state
+  int hashedFrame = 0;     // the last frame whose state was hashed
   uint64_t stateHash = 0;  // the hash of that state alone
 
  private:
   void ReportChanges(const Player& hero);
+  void ReportRoom(const CRoomInstance& room);
   void Fight(Player& hero, CRoomInstance& room, PlayerInput& input);
+  void ChooseFightButton(const Player& hero, const MonsterEntity& target, PlayerInput& input);
   bool BreakThings(const Player& hero, const CRoomInstance& room, PlayerInput& input);
   void Attack(const Player& hero, PlayerInput& input) const;
   void KeepCharmOnBack(const Player& hero, PlayerInput& input) const;
@@ -36,25 +38,26 @@ class Pilot {
   void WalkThroughDoor(const Player& hero, const CRoomInstance& from, const CRoomInstance* to, PlayerInput& input);
   bool UseThings(Player& hero, const CRoomInstance& room, PlayerInput& input);
   template <class Things>
-  const BaseEntity* ChooseThing(const Things& things, TSVector here) const;
-  bool KeepsTrying(const BaseEntity& thing, int most);
+  const BaseEntity* ChooseThing(const Things& things, TSVector heroPosition) const;
+  bool KeepsTrying(const BaseEntity& thing, int maxFrames);
   bool Wants(Player& hero, CGameObjFoodBaseEntity& item) const;
   bool PressContextButton(Player& hero, PlayerInput& input);
 
   std::function<void(const std::string&)> reportLine;  // receives lines for people, such as "room cleared"
 
-  // --- things, by their entity ids. A new map forgets `tried`
-  std::set<int> tried;                           // he is done with these, or has given them up
-  std::map<int, int> pressCounts;                // how often he has used or hit each
+  // --- things, by their entity ids. A new map forgets finishedThings
+  std::set<int> finishedThings;                  // he is done with these, or has given them up
+  std::map<int, int> pressCounts;                // how often he has used each with the context button
+  std::map<int, int> attackFrames;               // for how many frames he has attacked each box or trap
   int currentThing = 0, currentThingFrames = 0;  // the thing that he is after, and for how many frames
 
   // --- ways
-  std::set<int> visitedRooms;  // rooms of this map, by their index
-  TSVector lastPosition;       // of the hero, at the last check whether he is stuck
-  int sidestepFrames = 0,
-      sidestepSide = 1;         // frames for which he still walks around an obstacle; 1 or -1: on which side
-  TSVector lastPositionToDoor;  // the same on the way to a door, where the checks are rarer
-  int detourFrames = 0;         // frames for which he looks for another way to the door
+  std::set<int> visitedRooms;   // rooms of this map, by their index
+  TSVector lastPosition;        // of the hero, at the last check whether he is stuck
+  int sidestepFrames = 0;       // for which he still walks around an obstacle
+  int sidestepSide = 1;         // 1 or -1: on which side
+  TSVector lastPositionToDoor;  // the same as lastPosition on the way to a door, where the checks are rarer
+  int detourFrames = 0;         // for which he looks for another way to the door
   int framesToDoor = 0;         // that he has spent on leaving this room
 
   // --- the fight
@@ -62,7 +65,7 @@ class Pilot {
   int64_t targetHealth = 0;    // of the monster that he attacks
   int lastHitFrame = 0;        // the frame in which targetHealth changed last
 
-  // --- what ReportChanges() has told last
-  int map = 0, room = -1, wave = -1, heroLevel = 1, weapon = 0;
-  bool fights = false;
+  // --- what ReportChanges() has reported last
+  int reportedMap = 0, reportedRoom = -1, reportedWave = -1, reportedLevel = 1, reportedWeapon = 0;
+  bool wasFighting = false;
 };
