@@ -13,6 +13,7 @@
 #include "lobby/team/team_up_module.h"
 #include "net/qv_network.h"
 #include "platform/failure.h"
+#include "proto/enums.h"
 #include "shell/app/game_boot.h"
 #include "ui/framework/app_panel.h"
 
@@ -20,7 +21,7 @@
 
 void TeamSlot::Report(const PlayerReport& report, const std::string& text) const {
   const std::string message = std::string(reinterpret_cast<const char*>(&report), sizeof report) + text;
-  send(socket, message.data(), message.size(), MSG_NOSIGNAL);  // if the team is gone, Settle() fails
+  send(socket, message.data(), message.size(), MSG_NOSIGNAL);  // if the team is gone, SyncWithTeam() fails
 }
 
 void TeamPlayer::SyncWithTeam() {
@@ -45,30 +46,30 @@ void TeamPlayer::SyncWithTeam() {
   MLogicCore::RunUntilIdle();  // all cores handle what has arrived
 }
 
-// Indented, because the line belongs to the step that was told before.
+// Indented, because the line belongs to the step that was reported before.
 void TeamPlayer::ReportLine(const std::string& line) const {
   slot.Report({.kind = PlayerReport::LogLine}, "  " + slot.Name() + " " + line);
 }
 
 // --- the steps
 
-TeamPlayer::TeamPlayer(const TeamSlot& seat, const RunOptions& options)
-    : slot(seat),
+TeamPlayer::TeamPlayer(const TeamSlot& slot, const RunOptions& options)
+    : slot(slot),
       client(
           options, [this](const std::string& line) { ReportLine(line); }, [this] { SyncWithTeam(); }),
       tour(client, {},
-           [this] {
+           [this] {  // the lobby server ends the day when all players are done
              isDone = true;
              WaitUntil("closing time", [this] { return CountOnScreen("确定") > 0; });  // a message with "OK"
            }),
       hand([this] { client.RunFrame(); }) {
-  tour.account = seat.Name();
+  tour.account = slot.Name();
 }
 TeamPlayer::~TeamPlayer() { Login_Module::Uin = 0; }
 
 void TeamPlayer::Play() {
   const struct {
-    const char* what;
+    const char* description;
     std::function<void()> act;
   } steps[] = {
       {"registers", [this] { tour.Register(); }},
@@ -84,8 +85,8 @@ void TeamPlayer::Play() {
       {"collects what it has brought", [this] { tour.Collect(); }},
       {"logs out", [this] { tour.LogOut(); }},
   };
-  for (const auto& [what, act] : steps) {
-    slot.Report({.kind = PlayerReport::LogLine}, slot.Name() + " " + what);
+  for (const auto& [description, act] : steps) {
+    slot.Report({.kind = PlayerReport::LogLine}, slot.Name() + " " + description);
     act();
     if (client.Result().result == "stopped") return;
   }
@@ -103,16 +104,16 @@ void TeamPlayer::WinTeamRun() {
 
 void TeamPlayer::ChooseHero() {
   tour.Press(slot.player % 2 == 1 ? "妮妮" : "卡卡");  // names of heroes, after the intro
-  tour.Type("名字", slot.Name());
-  tour.PressUntil("进入游戏", "first run",
+  tour.Type("名字", slot.Name());                      // name
+  tour.PressUntil("进入游戏", "first run",             // enter the game
                   [] { return CGameBoot::IsBattleState() && !CGameBoot::Instance()->IsSwitching(); });
 }
 
 // Waits for something that the other players do. They may be far behind, so this waits for up to an hour of the game.
-void TeamPlayer::WaitUntil(const char* what, const std::function<bool()>& isSo) {
-  constexpr int patience = 50'000;  // frames
-  for (int frame = 0; !isSo(); ++frame) {
-    if (frame == patience) throw Failure(std::string("he never sees ") + what);
+void TeamPlayer::WaitUntil(const char* goal, const std::function<bool()>& isReached) {
+  constexpr int maxFrames = 50'000;
+  for (int frame = 0; !isReached(); ++frame) {
+    if (frame == maxFrames) throw Failure(std::string("he never sees ") + goal);
     client.RunFrame();
   }
 }
@@ -120,6 +121,8 @@ void TeamPlayer::WaitUntil(const char* what, const std::function<bool()>& isSo) 
 int TeamPlayer::CountOnScreen(std::string_view text) const { return int(std::ranges::count(hand.ReadScreen(), text)); }
 
 // --- in the town
+
+static bool IsOnline(const Ref<TSimpleProfile>& player) { return player->iState != E_CS_TYPE_OFFLINE; }
 
 void TeamPlayer::OpenAddFriends() {
   tour.Use("Entrance/50004");  // the friends' board
@@ -137,11 +140,11 @@ void TeamPlayer::Befriend() {
     return tour.Press("返回");                                       // back
   }
   const auto& data = Friend_Module::GetModule().GetModuleData();
-  const auto isHere = [](const auto& player) { return player->iState != 0; };  // 0: offline
-  while (std::ranges::count_if(data.friendList, isHere) + 1 < teamReply.players) {
+  // The leader accepts the requests, until all others are his friends.
+  while (std::ranges::count_if(data.friendList, IsOnline) + 1 < teamReply.players) {
     OpenAddFriends();
-    for (const auto& player : Records<TSimpleProfile>(data.applyList)) tour.Press("同意", player->sNickName);
-    tour.Press("返回");                                                        // back
+    for (const auto& player : Records<TSimpleProfile>(data.applyList)) tour.Press("同意", player->sNickName);  // accept
+    tour.Press("返回");                                                                                        // back
     WaitUntil("the town", [this] { return CountOnScreen("添加好友") == 0; });  // the window is closed
   }
 }
@@ -175,6 +178,8 @@ void TeamPlayer::WaitForBattle() {
   });
 }
 
+static constexpr const char* townPortal = "Entrance/50000";
+
 void TeamPlayer::LeaveRoom() {
   if (!TeamUp_Module::GetModule().IsInTeam()) return;
   tour.Press("退出队伍");  // leave the team
@@ -185,19 +190,19 @@ void TeamPlayer::LeaveRoom() {
 // Opens a room, invites the friends until all are in it, and starts the battle. Invitations are repeated: a friend who
 // comes to the town more than 20 s later no longer sees them.
 void TeamPlayer::Lead() {
-  constexpr int again = 100;  // frames
+  constexpr int framesPerTry = 100;
   const TeamUp_Module& team = TeamUp_Module::GetModule();
-  tour.Use("Entrance/50000");  // the portal
-  tour.Press("多人游戏");      // multiplayer
-  tour.Press("创建队伍");      // create a team
-  tour.Press("好友");          // friends
-  const auto isThere = [&](int64_t uin) {
+  tour.Use(townPortal);
+  tour.Press("多人游戏");  // multiplayer
+  tour.Press("创建队伍");  // create a team
+  tour.Press("好友");      // friends
+  const auto isInRoom = [&](int64_t uin) {
     return std::ranges::count(team.myRoomInfo->vecMemInfo, uin, [](const auto& member) { return member->lMemGid; }) > 0;
   };
   for (int frame = 0; int(team.myRoomInfo->vecMemInfo.size()) < teamReply.players; ++frame) {
-    if (frame % again == 0) {
+    if (frame % framesPerTry == 0) {
       for (const auto& player : Records<TSimpleProfile>(Friend_Module::GetModule().GetModuleData().friendList)) {
-        if (player->iState != 0 && !isThere(player->uUin)) tour.Press("邀请", player->sNickName);  // invite
+        if (IsOnline(player) && !isInRoom(player->uUin)) tour.Press("邀请", player->sNickName);  // invite
       }
     }
     client.RunFrame();
@@ -205,23 +210,24 @@ void TeamPlayer::Lead() {
   ReportLine("has them around him");
   int frame = 0;
   WaitUntil("the way into the battle", [&] {
-    if (!HasMatch() && frame++ % again == 0) tour.Use("Entrance/50000");  // repeats a request that may be lost
+    if (!HasMatch() && frame++ % framesPerTry == 0) tour.Use(townPortal);  // repeats a request that may be lost
     return HasMatch();
   });
 }
 
 // Accepts the leader's invitation, and waits for the battle. Also returns if another player leads now.
 void TeamPlayer::Follow() {
-  const auto isOver = [this] { return HasMatch() || teamReply.leader != befriendedLeader; };
-  const auto isIn = [&] { return isOver() || TeamUp_Module::GetModule().IsInTeam(); };
-  while (!isIn()) {  // his reply may get lost. Then he is invited again
+  const auto hasBattleOrNewLeader = [this] { return HasMatch() || teamReply.leader != befriendedLeader; };
+  const auto needsNoInvitation = [&] { return hasBattleOrNewLeader() || TeamUp_Module::GetModule().IsInTeam(); };
+  while (!needsNoInvitation()) {  // his reply may get lost. Then he is invited again
     WaitUntil("an invitation", [&] {
       const auto& invitations = TeamUp_Module::GetModule().GetModuleData().InviteFriendPVPNotifyList;
-      return isIn() || std::ranges::count(invitations, teamReply.leaderUin, &TeamUp_Module::Invitation::InviterUin) > 0;
+      return needsNoInvitation() ||
+             std::ranges::count(invitations, teamReply.leaderUin, &TeamUp_Module::Invitation::InviterUin) > 0;
     });
-    if (!isIn()) tour.Press("同意", TeamSlot{.player = befriendedLeader}.Name());  // accept
+    if (!needsNoInvitation()) tour.Press("同意", TeamSlot{.player = befriendedLeader}.Name());  // accept
   }
-  if (isOver()) return;
+  if (hasBattleOrNewLeader()) return;
   ReportLine("follows " + TeamSlot{.player = befriendedLeader}.Name());
-  WaitUntil("the battle", isOver);
+  WaitUntil("the battle", hasBattleOrNewLeader);
 }

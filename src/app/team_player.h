@@ -24,7 +24,7 @@ struct PlayerReport {
   bool isDone = false;                   // he only waits until the servers close for the day
   int maps = 0;                          // of the team's run, with Finished
 };
-// The reply to Waits.
+// The reply to a report of the kind Waiting.
 struct TeamReply {
   bool canContinue = false;  // false: bytes are on their way between him and the lobby. Handle them, and report again
   int players = 0;           // those who still play, and aren't done
@@ -43,7 +43,7 @@ struct TeamSlot {
 
 class TeamPlayer {
  public:
-  TeamPlayer(const TeamSlot& seat, const RunOptions& options);
+  TeamPlayer(const TeamSlot& slot, const RunOptions& options);
   virtual ~TeamPlayer();
   virtual void Play();
   RunResult teamResult{.result = "stopped"};  // the result of the run with the others
@@ -55,13 +55,13 @@ class TeamPlayer {
   void WinTeamRun();    // until the team has won
 
  protected:
-  void WaitUntil(const char* what, const std::function<bool()>& isSo);
+  void WaitUntil(const char* goal, const std::function<bool()>& isReached);
   void WaitForBattle();  // until the team's battle has loaded
   void ReportLine(const std::string& line) const;
   static bool HasMatch();
   const TeamSlot& slot;
   TeamReply teamReply;
-  bool isDone = false;
+  bool isDone = false;  // see PlayerReport::isDone
   HeadlessClient client;
   Tour tour;
   Hand hand;
@@ -70,8 +70,8 @@ class TeamPlayer {
   void SyncWithTeam();                             // before each rendered frame: waits for the other players
   int CountOnScreen(std::string_view text) const;  // how often the text is on the screen
   void OpenAddFriends();
-  void Lead();
-  void Follow();
+  void Lead();    // the others into the battle
+  void Follow();  // the leader
   void LeaveRoom();
-  int befriendedLeader = 0;  // the player whose friend he has become, or he himself; 0: none yet
+  int befriendedLeader = 0;  // the player whose friend he has become, or his own number; 0: none yet
 };

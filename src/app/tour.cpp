@@ -17,7 +17,7 @@ using enum PanelType;
 using namespace std::chrono_literals;
 
 static constexpr struct {
-  const char* what;
+  const char* description;
   void (Tour::*step)();
 } steps[] = {
     {"registers", &Tour::Register},
@@ -49,21 +49,24 @@ static constexpr struct {
     {"logs out", &Tour::LogOut},
 };
 
-static constexpr int gunsmith = 2006;
+static constexpr int gunsmith = 2006;  // a person of the town
+
+// Things of the town, by their places in the scene.
+static constexpr const char *firstPlot = "Lands/50100", *museum = "Entrance/50010", *smithy = "Entrance/50012",
+                            *fodderStore = "Entrance/50014", *gunRack = "Entrance/50031";
 
 static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
-// The scene has loaded.
 static bool IsSceneLoaded() { return !CGameBoot::Instance()->IsSwitching() && !IsOpen(WindowID_Loading); }
 
-Tour::Tour(HeadlessClient& client, HeadlessClient::Reporter tell, std::function<void()> closingTime)
+Tour::Tour(HeadlessClient& client, HeadlessClient::Reporter reportLine, std::function<void()> endPlayTime)
     : client(client),
-      reportLine(std::move(tell)),
-      endPlayTime(std::move(closingTime)),
+      reportLine(std::move(reportLine)),
+      endPlayTime(std::move(endPlayTime)),
       hand([&client] { client.RunFrame(); }) {}
 
 void Tour::Play() {
-  for (const auto& [what, step] : steps) {
-    reportLine(what);
+  for (const auto& [description, step] : steps) {
+    reportLine(description);
     (this->*step)();
     if (client.Result().result == "stopped") return;
   }
@@ -87,8 +90,9 @@ void Tour::TypeAccount() {
 }
 
 void Tour::Register() {
+  constexpr const char* registered = "注册成功";  // "registration successful"
   TypeAccount();
-  PressUntil("注册", "account", [this] { return std::ranges::count(hand.ReadScreen(), "注册成功") > 0; });
+  PressUntil("注册", "account", [&] { return std::ranges::count(hand.ReadScreen(), registered) > 0; });  // register
 }
 
 // The window has filled in the account and the password, after a registration or an earlier login.
@@ -132,9 +136,9 @@ void Tour::LookIntoBag() {
 }
 
 void Tour::Sow() {
-  Use("Lands/50100");  // the first plot
-  Press("小麦种子");   // wheat seeds
-  Press("种植");       // sow
+  Use(firstPlot);
+  Press("小麦种子");  // wheat seeds
+  Press("种植");      // sow
 }
 
 void Tour::HatchAnimal() {
@@ -145,33 +149,33 @@ void Tour::HatchAnimal() {
 }
 
 void Tour::FeedAnimal() {
-  Use("Entrance/50014");  // the store of fodder
-  Press("+", "确定");     // OK
-  Press("确定");          // OK
+  Use(fodderStore);
+  Press("+", "确定");  // the "+" beside "OK" adds one portion
+  Press("确定");       // OK
 }
 
 // --- in the smithy. Its window closes after each of these steps
 
 void Tour::UpgradeSmithy() {
-  Use("Entrance/50012");
+  Use(smithy);
   Press("升级");  // upgrade
 }
 
 void Tour::ChooseGun(const char* button) {
-  Use("Entrance/50012");
+  Use(smithy);
   Press("配方");      // formulas
   Press("游侠手枪");  // ranger pistol
   Press(button);
 }
-void Tour::UnlockGun() { ChooseGun("解锁"); }
-void Tour::ForgeGun() { ChooseGun("购买"); }
-void Tour::TakeGun() { Use("Entrance/50031"); }  // from the rack
+void Tour::UnlockGun() { ChooseGun("解锁"); }  // unlock
+void Tour::ForgeGun() { ChooseGun("购买"); }   // buy
+void Tour::TakeGun() { Use(gunRack); }
 
 // --- with other people
 
 void Tour::BuyBread() {
   Press("商店");                    // shop
-  Press("剩余购买次数:2", "面包");  // purchases left: 2, bread
+  Press("剩余购买次数:2", "面包");  // "purchases left: 2", in the line of the bread
   Press("购买");                    // buy
   Press("确定");                    // what he has bought
   Press("返回");                    // back
@@ -201,7 +205,7 @@ void Tour::ClaimMail() {
 }
 
 void Tour::ClaimAchievement() {
-  Use("Entrance/50010");  // the museum
+  Use(museum);
   Press(achievement);
   Claim("激活", WindowID_ActivateAchieve);  // activate
   Press("返回");                            // back
@@ -220,24 +224,24 @@ void Tour::DownloadNewTables() {
 
 // --- what steps consist of
 
-void Tour::WaitUntil(const char* what, const std::function<bool()>& isSo) {
-  constexpr int patience = 2000;  // frames
-  for (int frame = 0; frame < patience; ++frame) {
-    if (isSo()) return;
+void Tour::WaitUntil(const char* goal, const std::function<bool()>& isReached) {
+  constexpr int maxFrames = 2000;
+  for (int frame = 0; frame < maxFrames; ++frame) {
+    if (isReached()) return;
     client.RunFrame();
   }
-  std::string failure = Format("the {0} never comes, only:", what);
+  std::string failure = Format("the {0} never comes, only:", goal);
   for (const std::string& text : hand.ReadScreen()) failure += " " + text;
   throw Failure(failure);
 }
 
 void Tour::Retry(const std::function<void()>& act) {
-  constexpr int patience = 600;  // frames
+  constexpr int maxFrames = 600;
   for (int frame = 0;; ++frame) {
     try {
       return act();
     } catch (const Failure&) {
-      if (frame == patience) throw;
+      if (frame == maxFrames) throw;
     }
     client.RunFrame();
   }
@@ -259,38 +263,39 @@ void Tour::Use(const char* thing) {
   });
 }
 
-void Tour::PressUntil(std::string_view text, const char* what, const std::function<bool()>& isSo) {
-  constexpr int pause = 300;  // frames
+void Tour::PressUntil(std::string_view text, const char* goal, const std::function<bool()>& isReached) {
+  constexpr int framesPerPress = 300;
   Press(text);
   int frame = 0;
-  WaitUntil(what, [&] {
-    if (isSo()) return true;
+  WaitUntil(goal, [&] {
+    if (isReached()) return true;
     try {
-      if (++frame % pause == 0) hand.Press(text);
+      if (++frame % framesPerPress == 0) hand.Press(text);
     } catch (const Failure&) {}  // the button is gone: the request has arrived, and its result is to come
     return false;
   });
 }
 
-void Tour::Claim(std::string_view text, PanelType shown) {
-  PressUntil(text, "reward", [=] { return IsOpen(shown); });
+void Tour::Claim(std::string_view text, PanelType rewardWindow) {
+  PressUntil(text, "reward", [=] { return IsOpen(rewardWindow); });
   Press("返回");  // back
 }
 
-void Tour::Dismiss(PanelType shown) {
-  WaitUntil("reward", [=] { return IsOpen(shown); });
+void Tour::Dismiss(PanelType rewardWindow) {
+  WaitUntil("reward", [=] { return IsOpen(rewardWindow); });
   Press("返回");  // back
 }
 
 // Walks along the street of the town, because houses are in the straight way.
-void Tour::TalkTo(int person) {
-  constexpr float street = -8.5f;  // its z
+void Tour::TalkTo(int personID) {
+  constexpr float streetZ = -8.5f;
   const MarlGameViewMgr& views = MarlGameViewMgr::Get();
-  WaitUntil("person", [&] { return views.FindViewByConfigID(person); });
-  const Node& body = views.FindViewByConfigID(person)->GetNode();
-  hand.WalkTo({views.OwnHeroView()->GetNode().WorldTransform().position.x, 0, street});
-  hand.WalkTo({body.WorldTransform().position.x, 0, street});
-  Retry([&] { hand.Use(body); });
+  WaitUntil("person", [&] { return views.FindViewByConfigID(personID); });
+  const Node& person = views.FindViewByConfigID(personID)->GetNode();
+  const Node& hero = views.OwnHeroView()->GetNode();
+  hand.WalkTo({hero.WorldTransform().position.x, 0, streetZ});
+  hand.WalkTo({person.WorldTransform().position.x, 0, streetZ});
+  Retry([&] { hand.Use(person); });
   WaitUntil("talk", [] { return IsOpen(WindowID_NpcTaskPanel); });
   while (IsOpen(WindowID_NpcTaskPanel)) Press("继续");  // continue
 }

@@ -12,8 +12,8 @@
 
 class Tour {
  public:
-  // closingTime: lets the lobby server end the playing time of the day. The game has no button for logging out.
-  Tour(HeadlessClient& client, HeadlessClient::Reporter tell, std::function<void()> closingTime);
+  // endPlayTime: lets the lobby server end the playing time of the day. The game has no button for logging out.
+  Tour(HeadlessClient& client, HeadlessClient::Reporter reportLine, std::function<void()> endPlayTime);
   void Play();  // all steps, or until the client is stopped
 
   std::string account = "player_1";
@@ -51,18 +51,19 @@ class Tour {
   // --- the parts of steps. They try again in each frame until they succeed, and throw a Failure in the end
   void Press(std::string_view text, std::string_view inLine = {});
   void Type(std::string_view field, std::string_view text);
-  void Use(const char* thing);                         // a thing of the town, such as "Entrance/50010" in the scene
-  void TalkTo(int person);                             // goes there, and reads the talk to its end
-  void Dismiss(PanelType shown);                       // waits for a window that shows rewards, and closes it
-  void Claim(std::string_view text, PanelType shown);  // presses a button, and dismisses the rewards
-  void WaitUntil(const char* what, const std::function<bool()>& isSo);
+  void Use(const char* thing);           // a thing of the town, such as "Entrance/50010" in the scene
+  void TalkTo(int personID);             // goes there, and reads the talk to its end
+  void Dismiss(PanelType rewardWindow);  // waits for a window that shows rewards, and closes it
+  void Claim(std::string_view text, PanelType rewardWindow);  // presses a button, and dismisses the rewards
+  // goal: for the Failure, such as "the login window never comes".
+  void WaitUntil(const char* goal, const std::function<bool()>& isReached);
   // Presses the button again now and then, because a request may get lost.
-  void PressUntil(std::string_view text, const char* what, const std::function<bool()>& isSo);
+  void PressUntil(std::string_view text, const char* goal, const std::function<bool()>& isReached);
 
  private:
   void WaitForLogin();
   void ChooseGun(const char* button);
-  void Retry(const std::function<void()>& act);  // calls it in each frame until it throws no Failure
+  void Retry(const std::function<void()>& act);  // calls `act` in each frame until it throws no Failure
   HeadlessClient& client;
   const HeadlessClient::Reporter reportLine;
   const std::function<void()> endPlayTime;
