@@ -22,8 +22,8 @@ std::string TeamResult::ToString() const {
 
 // --- the processes
 
-Team::Team(const RunOptions& options, int players, std::function<void(const std::string&)> tell)
-    : options(options), players(players), reportLine(std::move(tell)), clock(TodayAtNoon()) {
+Team::Team(const RunOptions& options, int players, std::function<void(const std::string&)> reportLine)
+    : options(options), players(players), reportLine(std::move(reportLine)), clock(TodayAtNoon()) {
   if (players < 2 || players > maxPlayers)
     throw Failure(Format("a team has 2 to {0} players, not {1}", maxPlayers, players));
   OpenGame(options);
@@ -36,39 +36,41 @@ Team::Team(const RunOptions& options, int players, std::function<void(const std:
 
 Team::~Team() {
   for (Member& member : members) {
-    if (member.socket >= 0) kill(member.process, SIGKILL), End(member, nullptr);
+    if (member.socket < 0) continue;
+    kill(member.process, SIGKILL);
+    End(member, nullptr);
   }
   Clock::Set(nullptr);
 }
 
 void Team::Start(int player) {
-  int ends[2];
-  if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0) throw Failure("no socket");
-  const TeamSlot seat{.player = player, .socket = ends[1], .lobbyPort = server.port};
+  int sockets[2];  // connected with each other: the team's, and the player's
+  if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, sockets) != 0) throw Failure("no socket");
+  const TeamSlot slot{.player = player, .socket = sockets[1], .lobbyPort = server.port};
   const pid_t process = fork();
   if (process < 0) throw Failure("no process");
-  if (process == 0) {
+  if (process == 0) {  // the player's own process
     for (const Member& other : members) close(other.socket);
-    close(ends[0]);
-    RunPlayer(seat);
+    close(sockets[0]);
+    RunPlayer(slot);
   }
-  close(ends[1]);
-  members.push_back({.player = player, .name = seat.Name(), .process = process, .socket = ends[0]});
+  close(sockets[1]);
+  members.push_back({.player = player, .name = slot.Name(), .process = process, .socket = sockets[0]});
 }
 
 // The whole life of a player's process.
-void Team::RunPlayer(const TeamSlot& seat) const {
+void Team::RunPlayer(const TeamSlot& slot) const {
   try {
-    Folders::persistent += "/" + seat.Name();
+    Folders::persistent += "/" + slot.Name();
     std::filesystem::create_directories(Folders::persistent);
-    FrameGameConfig::releaseSvr = {"127.0.0.1", seat.lobbyPort};
-    if (prepare) prepare(seat.player);
-    RunOptions own = options;
-    own.seed += uint64_t(seat.player);  // for his battles alone
-    const auto player = makePlayer(seat, own);
+    FrameGameConfig::releaseSvr = {"127.0.0.1", slot.lobbyPort};
+    if (prepare) prepare(slot.player);
+    RunOptions ownOptions = options;
+    ownOptions.seed += uint64_t(slot.player);  // for his battles alone
+    const auto player = makePlayer(slot, ownOptions);
     player->Play();
-    seat.Report({.kind = PlayerReport::Finished, .maps = player->teamResult.maps}, player->teamResult.result);
-  } catch (const std::exception& failure) { seat.Report({.kind = PlayerReport::Failed}, failure.what()); }
+    slot.Report({.kind = PlayerReport::Finished, .maps = player->teamResult.maps}, player->teamResult.result);
+  } catch (const std::exception& failure) { slot.Report({.kind = PlayerReport::Failed}, failure.what()); }
   _exit(0);  // without destructors: all other objects of this process are copies of the team's
 }
 
@@ -86,8 +88,8 @@ void Team::End(Member& member, const char* fault) {
 void Team::HandleReports(Member& member) {
   std::string message(65536, '\0');
   while (member.socket >= 0 && !member.isWaiting) {
-    pollfd next{.fd = member.socket, .events = POLLIN};
-    if (poll(&next, 1, int(std::chrono::milliseconds(frameTimeout).count())) == 0) {
+    pollfd nextMessage{.fd = member.socket, .events = POLLIN};
+    if (poll(&nextMessage, 1, int(std::chrono::milliseconds(frameTimeout).count())) == 0) {
       kill(member.process, SIGKILL);
       return End(member, "he hangs");
     }
@@ -116,14 +118,13 @@ void Team::HandleReports(Member& member) {
 }
 
 void Team::Compare(const Member& member) {
-  if (member.lastReport.frame == 0) return;
-  Frame& frame =
-      frames.try_emplace({member.lastReport.battleSeed, member.lastReport.frame}, Frame{member.lastReport.stateHash})
-          .first->second;
-  if (frame.stateHash != member.lastReport.stateHash) {
-    const auto [one, other] = std::minmax(*frame.players.begin(), member.name);  // all who are in the list agree
-    throw Failure(
-        Format("{0} and {1} do not play the same battle from frame {2} on", one, other, member.lastReport.frame));
+  const PlayerReport& report = member.lastReport;
+  if (report.frame == 0) return;  // he is in no team battle
+  // The first report of a frame adds it with its hash.
+  Frame& frame = frames.try_emplace({report.battleSeed, report.frame}, Frame{report.stateHash}).first->second;
+  if (frame.stateHash != report.stateHash) {
+    const auto [first, second] = std::minmax(*frame.players.begin(), member.name);  // all who are in the list agree
+    throw Failure(Format("{0} and {1} do not play the same battle from frame {2} on", first, second, report.frame));
   }
   frame.players.insert(member.name);
 }
@@ -132,12 +133,12 @@ void Team::Compare(const Member& member) {
 
 TeamResult Team::Play() {
   for (int player = 1; player <= players; ++player) Start(player);
-  for (auto here = HandleAllReports(); !here.empty(); here = HandleAllReports()) {
+  for (auto active = HandleAllReports(); !active.empty(); active = HandleAllReports()) {
     server.Poll();
-    const int64_t now =
-        std::ranges::min(here, {}, [](const Member* member) { return member->lastReport.timeNs; })->lastReport.timeNs;
-    EndDayIfDone(here, now);
-    ReplyToWaiting(here, now);
+    const auto timeOf = [](const Member* member) { return member->lastReport.timeNs; };
+    const int64_t nowNs = timeOf(std::ranges::min(active, {}, timeOf));
+    EndDayIfDone(active, nowNs);
+    ReplyToWaiting(active, nowNs);
   }
   for (const std::string& complaint : server.clientErrors)
     reportLine(team.errors.emplace_back("the lobby server complains: " + complaint));
@@ -145,25 +146,29 @@ TeamResult Team::Play() {
   const auto last = std::ranges::find_if(frames.rbegin(), frames.rend(), [this](const auto& frame) {
     return std::ranges::includes(frame.second.players, finishedPlayers);
   });
-  if (last != frames.rend()) team.frames = last->first.second, team.hash = last->second.stateHash;
+  if (last != frames.rend()) {
+    const auto& [seedAndNumber, frame] = *last;
+    team.frames = seedAndNumber.second;
+    team.hash = frame.stateHash;
+  }
   team.players = int(finishedPlayers.size());
   return team;
 }
 
 std::vector<Team::Member*> Team::HandleAllReports() {
-  std::vector<Member*> here;
+  std::vector<Member*> active;
   for (Member& member : members) {
     HandleReports(member);
-    if (member.isWaiting) here.push_back(&member);
+    if (member.isWaiting) active.push_back(&member);
   }
-  return here;
+  return active;
 }
 
-void Team::EndDayIfDone(const std::vector<Member*>& here, int64_t now) {
-  constexpr int64_t again = 10'000'000'000;  // ns. A player without a connection misses it the first time
-  if (now < nextClosingNs || !std::ranges::all_of(here, [](const Member* member) { return member->lastReport.isDone; }))
-    return;
-  nextClosingNs = now + again;
+void Team::EndDayIfDone(const std::vector<Member*>& active, int64_t nowNs) {
+  constexpr int64_t intervalNs = 10'000'000'000;  // a player without a connection misses it the first time
+  const bool isAllDone = std::ranges::all_of(active, [](const Member* member) { return member->lastReport.isDone; });
+  if (nowNs < nextClosingNs || !isAllDone) return;
+  nextClosingNs = nowNs + intervalNs;
   EndPlayTime(server);
 }
 
@@ -172,27 +177,28 @@ bool Team::IsIdle(const Member& member) const {
   return last.isIdle && (last.port == 0 || server.IsIdle(last.port, last.bytesSent, last.bytesReceived));
 }
 
-// now: the time of the member who is furthest behind. Those who are ahead of him go on waiting. If bytes are still on
-// their way to or from some members, only these members get a reply: they handle the bytes, and report again.
-void Team::ReplyToWaiting(const std::vector<Member*>& here, int64_t now) {
+// The members who are furthest behind render their next frame, and the others go on waiting. But if bytes are still on
+// their way to or from some members, only these get a reply: they handle the bytes, and report again.
+void Team::ReplyToWaiting(const std::vector<Member*>& active, int64_t nowNs) {
   using std::chrono::steady_clock;
-  constexpr std::chrono::seconds longest{5};  // real time: some bytes may never arrive, as on a broken connection
-  const bool hasArrived = std::ranges::all_of(here, [this](const Member* member) { return IsIdle(*member); });
-  const bool goesOn = hasArrived || steady_clock::now() - lastAdvance > longest;
-  if (goesOn) {
+  constexpr std::chrono::seconds maxWait{5};  // real time: some bytes may never arrive, as on a broken connection
+  const bool isAllIdle = std::ranges::all_of(active, [this](const Member* member) { return IsIdle(*member); });
+  const bool canContinue = isAllIdle || steady_clock::now() - lastAdvance > maxWait;
+  if (canContinue) {
     lastAdvance = steady_clock::now();
-    clock.AdvanceNs(std::max<int64_t>(now - clock.MonotonicNs(), 0));
+    clock.AdvanceNs(std::max<int64_t>(nowNs - clock.MonotonicNs(), 0));
   }
-  const auto setsOut = [](const Member* member) { return !member->lastReport.isDone; };  // he still has to play the run
-  const auto found = std::ranges::find_if(here, setsOut);
-  const Member& first = found == here.end() ? *here.front() : **found;
-  const TeamReply word{.canContinue = goesOn,
-                       .players = int(std::ranges::count_if(here, setsOut)),
-                       .leader = first.player,
-                       .leaderUin = first.lastReport.uin};
-  for (Member* const member : here) {
-    if (goesOn ? member->lastReport.timeNs > now : IsIdle(*member)) continue;
+  const auto stillPlays = [](const Member* member) { return !member->lastReport.isDone; };
+  const auto firstPlaying = std::ranges::find_if(active, stillPlays);
+  const Member& leader = firstPlaying == active.end() ? *active.front() : **firstPlaying;
+  const TeamReply reply{.canContinue = canContinue,
+                        .players = int(std::ranges::count_if(active, stillPlays)),
+                        .leader = leader.player,
+                        .leaderUin = leader.lastReport.uin};
+  for (Member* const member : active) {
+    const bool goesOnWaiting = canContinue ? member->lastReport.timeNs > nowNs : IsIdle(*member);
+    if (goesOnWaiting) continue;
     member->isWaiting = false;
-    send(member->socket, &word, sizeof word, MSG_NOSIGNAL);  // no signal if his process has ended
+    send(member->socket, &reply, sizeof reply, MSG_NOSIGNAL);  // no signal if his process has ended
   }
 }

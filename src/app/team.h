@@ -31,7 +31,7 @@ struct TeamResult {
 class Team {
  public:
   static constexpr int maxPlayers = 4;  // players in a room
-  Team(const RunOptions& options, int players, std::function<void(const std::string& line)> tell);
+  Team(const RunOptions& options, int players, std::function<void(const std::string& line)> reportLine);
   ~Team();  // ends all processes that still run
   TeamResult Play();
 
@@ -39,7 +39,7 @@ class Team {
   LobbyServer server;
   std::function<void(int player)> prepare;  // called in each player's process, before he begins
   // Makes each player, in his own process. A test may return a class with other steps.
-  std::function<std::unique_ptr<TeamPlayer>(const TeamSlot& seat, const RunOptions& options)> makePlayer =
+  std::function<std::unique_ptr<TeamPlayer>(const TeamSlot& slot, const RunOptions& options)> makePlayer =
       std::make_unique<TeamPlayer, const TeamSlot&, const RunOptions&>;
   std::chrono::seconds frameTimeout{60};  // real time for a rendered frame. A process that takes longer is ended
   pid_t ProcessOf(int player) const { return members[std::size_t(player - 1)].process; }       // player: from 1 on
@@ -52,24 +52,25 @@ class Team {
     pid_t process = 0;
     int socket = -1;          // -1: the process has ended
     bool isWaiting = false;   // for the TeamReply that lets him render the next frame
-    PlayerReport lastReport;  // of the kind Waits
+    PlayerReport lastReport;  // of the kind Waiting
   };
   void Start(int player);
-  [[noreturn]] void RunPlayer(const TeamSlot& seat) const;
+  [[noreturn]] void RunPlayer(const TeamSlot& slot) const;
   std::vector<Member*> HandleAllReports();      // returns the members who still play
   void HandleReports(Member& member);           // handles his reports until he waits, or has ended
   void Compare(const Member& member);           // throws a Failure if his battle differs from the others'
   void End(Member& member, const char* fault);  // fault: null if he has ended as planned
   bool IsIdle(const Member& member) const;      // nothing is on its way between him and the lobby server
-  void EndDayIfDone(const std::vector<Member*>& here, int64_t now);    // ends the day when all are done
-  void ReplyToWaiting(const std::vector<Member*>& here, int64_t now);  // lets them render their next frames
+  // active: the members who still play. nowNs: the time of the one who is furthest behind.
+  void EndDayIfDone(const std::vector<Member*>& active, int64_t nowNs);    // ends the day when all are done
+  void ReplyToWaiting(const std::vector<Member*>& active, int64_t nowNs);  // lets them render their next frames
 
   const RunOptions options;
   const int players;
   const std::function<void(const std::string&)> reportLine;
   ManualClock clock;
-  int64_t nextClosingNs = 0;  // when EndDayIfDone() may act again: ns of that clock
-  std::chrono::steady_clock::time_point lastAdvance = std::chrono::steady_clock::now();  // when the clock last moved
+  int64_t nextClosingNs = 0;  // when EndDayIfDone() may act again: ns of `clock`
+  std::chrono::steady_clock::time_point lastAdvance = std::chrono::steady_clock::now();  // when `clock` last moved
   std::deque<Member> members;
   struct Frame {
     uint64_t stateHash;             // the hash of the battle's state
