@@ -4,35 +4,40 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <random>
 
 #include "net/rudp_packets.h"
 #include "platform/clock.h"
 #include "platform/failure.h"
+#include "proto/enums.h"
 
-static constexpr int64_t resendDelayNs = 300'000'000;  // ns
+static constexpr int64_t resendDelayNs = 300'000'000;
 
 // --- the link
 
 SimulatedLink::SimulatedLink(uint32_t seed, int percentEach)
     : SimulatedLink([random = std::mt19937(seed), percentEach](bool, std::string_view) mutable {
         const int draw = int(random() % 100);
-        return draw < percentEach ? Drop : draw < 2 * percentEach ? Duplicate : draw < 3 * percentEach ? Delay : Pass;
+        if (draw < percentEach) return Drop;
+        if (draw < 2 * percentEach) return Duplicate;
+        if (draw < 3 * percentEach) return Delay;
+        return Pass;
       }) {}
 
 std::vector<std::string> SimulatedLink::Deliver(int port, bool toServer, const std::string& datagram) {
-  std::vector<std::string> out;
+  std::vector<std::string> arriving;
   const Fate fate = script(toServer, datagram);
-  if (fate == Pass || fate == Duplicate) out.push_back(datagram);
-  if (fate == Duplicate) out.push_back(datagram);
-  auto& waiting = delayed[{port, toServer}];
-  for (auto& [left, held] : waiting) --left;
-  while (!waiting.empty() && waiting.front().first <= 0) {
-    out.push_back(waiting.front().second);
-    waiting.pop_front();
+  if (fate == Pass || fate == Duplicate) arriving.push_back(datagram);
+  if (fate == Duplicate) arriving.push_back(datagram);
+  auto& delayed = delayedDatagrams[{port, toServer}];
+  for (DelayedDatagram& one : delayed) --one.overtakers;
+  while (!delayed.empty() && delayed.front().overtakers <= 0) {
+    arriving.push_back(delayed.front().bytes);
+    delayed.pop_front();
   }
-  if (fate == Delay) waiting.push_back({3, datagram});
-  return out;
+  if (fate == Delay) delayed.push_back({.bytes = datagram, .overtakers = 3});
+  return arriving;
 }
 
 // --- the server
@@ -54,42 +59,44 @@ int BattleServer::Port() const {
 }
 
 void BattleServer::Poll() {
+  // Receive all datagrams that have come.
   char bytes[9000];
   sockaddr_in from{};
-  socklen_t size = sizeof from;
-  for (ssize_t n;
-       (n = recvfrom(socket, bytes, sizeof bytes, MSG_DONTWAIT, reinterpret_cast<sockaddr*>(&from), &size)) >= 0;) {
-    for (const auto& datagram : link.Deliver(from.sin_port, true, {bytes, std::size_t(n)})) Handle(from, datagram);
+  socklen_t fromSize = sizeof from;
+  for (ssize_t size; (size = recvfrom(socket, bytes, sizeof bytes, MSG_DONTWAIT, reinterpret_cast<sockaddr*>(&from),
+                                      &fromSize)) >= 0;) {
+    for (const auto& datagram : link.Deliver(from.sin_port, true, {bytes, std::size_t(size)})) Handle(from, datagram);
   }
+  // Repeat what has no answer yet.
   const int64_t now = Clock::Get().MonotonicNs();
   for (auto& [port, peer] : peers) {
     if (peer.isClosed) continue;
     if (!peer.isConnected && now - peer.lastSyn2Ns >= resendDelayNs) SendSyn2(peer);
     if (!resendsOnTimeout) continue;
-    for (auto& [seq, sent] : peer.unacknowledged) {
-      if (now - sent.time < resendDelayNs) continue;
-      sent.time = now;
-      SendRaw(peer, sent.datagram);
+    for (auto& [number, packet] : peer.unacknowledged) {
+      if (now - packet.lastSentNs < resendDelayNs) continue;
+      packet.lastSentNs = now;
+      SendRaw(peer, packet.datagram);
     }
   }
 }
+
+// --- packets to clients. They are written without the client's own code, so that tests notice mistakes in it
 
 std::string BattleServer::Number(uint64_t value, int size) {
   std::string bytes(std::size_t(size), '\0');
   for (int i = size; i-- > 0; value >>= 8) bytes[std::size_t(i)] = char(value);
   return bytes;
 }
-uint64_t BattleServer::ReadNumber(std::string_view bytes, std::size_t at, std::size_t size) {
-  if (at + size > bytes.size()) throw Failure("the packet ends within a field");
-  uint64_t value = 0;
-  for (const char byte : bytes.substr(at, size)) value = value << 8 | uint8_t(byte);
-  return value;
-}
+
+static std::string UInt8(uint64_t value) { return BattleServer::Number(value, 1); }
+static std::string UInt16(uint64_t value) { return BattleServer::Number(value, 2); }
+static std::string UInt32(uint64_t value) { return BattleServer::Number(value, 4); }
+static std::string UInt64(uint64_t value) { return BattleServer::Number(value, 8); }
 
 static std::string Packet(const BattleServer::Peer& peer, int kind, const std::string& body) {
-  using S = BattleServer;
-  return S::Number(0, 1) + S::Number(uint64_t(kind), 1) + S::Number(peer.sessionToken, 2) +
-         S::Number(uint64_t(peer.id), 4) + body;
+  constexpr int title = 0;
+  return UInt8(title) + UInt8(uint64_t(kind)) + UInt16(peer.sessionToken) + UInt32(uint64_t(peer.id)) + body;
 }
 
 void BattleServer::SendRaw(Peer& peer, const std::string& datagram) {
@@ -102,24 +109,27 @@ void BattleServer::SendControl(Peer& peer, int kind, const std::string& body) {
   SendRaw(peer, Packet(peer, kind, body));
 }
 
-// A RUDP_SC_Syn2Packet: version 1, result 0, segments of 1024 bytes, this server's id 77, the number of the first data
-// packet, and two times that stay 0.
-void BattleServer::SendSyn2(Peer& peer) {
+void BattleServer::SendSyn2(Peer& peer) {  // a RUDP_SC_Syn2Packet
+  constexpr int version = 1, result = 0, maxSegmentSize = 1024, ownId = 77;
+  constexpr int localTime = 0, remoteTime = 0;  // the client doesn't use them
+  const uint64_t firstDataNumber = peer.lastSentNumber + 1;
   peer.lastSyn2Ns = Clock::Get().MonotonicNs();
   SendControl(peer, eRUDP_SC_SYN2,
-              Number(1, 1) + Number(0, 1) + Number(1024, 2) + Number(77, 4) + Number(peer.lastSentNumber + 1, 8) +
-                  Number(0, 16));
+              UInt8(version) + UInt8(result) + UInt16(maxSegmentSize) + UInt32(ownId) + UInt64(firstDataNumber) +
+                  UInt64(localTime) + UInt64(remoteTime));
 }
 
-// A RUDP_SC_Data: the number of the client's last packet and of this one, and then the fields of a SCRudpCorePacket.
-// These are two lengths, the message's id, tars_msg_type 2, uin 0, the record's size, and the record. Each length
-// counts all bytes behind it: the record, and 17 or 13 bytes before the record.
-void BattleServer::Send(Peer& peer, E_MSG_ID id, const std::string& record) {
-  const std::string body = Number(peer.expectedNumber - 1, 8) + Number(++peer.lastSentNumber, 8) +
-                           Number(17 + record.size(), 4) + Number(13 + record.size(), 4) + Number(uint64_t(id), 4) +
-                           Number(2, 1) + Number(0, 4) + Number(record.size(), 4) + record;
-  peer.unacknowledged[peer.lastSentNumber] = {Packet(peer, eRUDP_CS_DATA, body), Clock::Get().MonotonicNs()};
-  SendRaw(peer, peer.unacknowledged[peer.lastSentNumber].datagram);
+void BattleServer::Send(Peer& peer, E_MSG_ID id, const std::string& record) {  // a RUDP_SC_Data
+  constexpr int uin = 0;  // the client ignores it, and the type of the message
+  // The message begins with two lengths. Each counts all bytes behind it.
+  const std::string message =
+      UInt32(uint64_t(id)) + UInt8(E_MSG_TYPE_NOTIFY) + UInt32(uin) + UInt32(record.size()) + record;
+  const std::string lengths = UInt32(4 + message.size()) + UInt32(message.size());
+  const uint64_t lastReceivedNumber = peer.expectedNumber - 1, number = ++peer.lastSentNumber;
+  const std::string datagram =
+      Packet(peer, eRUDP_CS_DATA, UInt64(lastReceivedNumber) + UInt64(number) + lengths + message);
+  peer.unacknowledged[number] = {.datagram = datagram, .lastSentNs = Clock::Get().MonotonicNs()};
+  SendRaw(peer, datagram);
 }
 void BattleServer::SendToAll(E_MSG_ID id, const std::string& record) {
   for (auto& [port, peer] : peers) {
@@ -129,13 +139,37 @@ void BattleServer::SendToAll(E_MSG_ID id, const std::string& record) {
   }
 }
 
-// --- received packets
+// --- packets from clients
+
+uint64_t BattleServer::ReadNumber(std::string_view bytes, std::size_t offset, std::size_t size) {
+  if (offset + size > bytes.size()) throw Failure("the packet ends within a field");
+  uint64_t value = 0;
+  for (const char byte : bytes.substr(offset, size)) value = value << 8 | uint8_t(byte);
+  return value;
+}
+
+// Where a field of a packet begins, and how many bytes it has.
+struct PacketField {
+  std::size_t offset, size;
+  uint64_t Read(std::string_view datagram) const { return BattleServer::ReadNumber(datagram, offset, size); }
+};
+// of each packet
+static constexpr PacketField packetKind{1, 1}, sessionToken{2, 2};
+// of RUDP_CS_SynPacket: local_rudp_id, start_seq, local_ts
+static constexpr PacketField synId{11, 4}, synFirstNumber{15, 8}, synTimeMs{23, 8};
+// of RUDP_CS_Data and its CSRudpCorePacket: ack_seq_id, cur_seq_id, tars_msg_id, uin, and the record up to the end
+static constexpr PacketField dataAcknowledged{8, 8}, dataNumber{16, 8}, dataMessageId{37, 4}, dataUin{42, 4};
+static constexpr std::size_t dataRecordOffset = 58;
+// of RUDP_SC_DataAck, which the client sends, too
+static constexpr PacketField ackNumber{8, 8};
+// of RUDP_SC_DataNAck: base_seq, the count of loss_ids, and the first of them
+static constexpr PacketField missingBase{8, 8}, missingCount{16, 2}, firstMissing{18, 2};
 
 void BattleServer::Handle(const sockaddr_in& from, const std::string& datagram) try {
-  const int kind = int(ReadNumber(datagram, 1, 1));
+  const int kind = int(packetKind.Read(datagram));
   if (kind == eRUDP_CS_SYN) return Connect(from, datagram);
   const auto found = peers.find(from.sin_port);
-  if (found == peers.end() || found->second.sessionToken != uint16_t(ReadNumber(datagram, 2, 2))) return;
+  if (found == peers.end() || found->second.sessionToken != sessionToken.Read(datagram)) return;
   Peer& peer = found->second;
   peer.lastPacketNs = Clock::Get().MonotonicNs();
   switch (kind) {
@@ -148,58 +182,61 @@ void BattleServer::Handle(const sockaddr_in& from, const std::string& datagram) 
       SendControl(peer, eRUDP_SC_FIN2);
       break;
     case eRUDP_CS_DATA: return Receive(peer, datagram);
-    case eRUDP_SC_DataAck: peer.unacknowledged.erase(ReadNumber(datagram, 8, 8)); break;
+    case eRUDP_SC_DataAck: peer.unacknowledged.erase(ackNumber.Read(datagram)); break;
     case eRUDP_DataNAck: return ResendMissing(peer, datagram);
   }
 } catch (const Failure&) {}  // ignores a datagram that is too short
 
-// The offsets are those of RUDP_CS_SynPacket.
 void BattleServer::Connect(const sockaddr_in& from, const std::string& datagram) {
   ++synCount;
-  const auto id = int32_t(ReadNumber(datagram, 11, 4));  // local_rudp_id
+  const auto id = int32_t(synId.Read(datagram));
+  const uint64_t timeMs = synTimeMs.Read(datagram);
   const auto known = peers.find(from.sin_port);
-  const uint64_t time = ReadNumber(datagram, 23, 8);                   // local_ts
-  if (known != peers.end() && time < known->second.synTimeMs) return;  // a delayed SYN of an earlier connection
+  if (known != peers.end() && timeMs < known->second.synTimeMs) return;  // a delayed SYN of an earlier connection
   if (known == peers.end() || known->second.id != id) {
     peers[from.sin_port] = {.address = from,
                             .id = id,
-                            .sessionToken = uint16_t(ReadNumber(datagram, 2, 2)),
-                            .expectedNumber = ReadNumber(datagram, 15, 8),  // start_seq
-                            .synTimeMs = time,
+                            .sessionToken = uint16_t(sessionToken.Read(datagram)),
+                            .expectedNumber = synFirstNumber.Read(datagram),
+                            .synTimeMs = timeMs,
                             .lastSentNumber = firstPacketNumber - 1,
                             .lastPacketNs = Clock::Get().MonotonicNs()};
   }
   SendSyn2(peers[from.sin_port]);
 }
 
-// The offsets are those of RUDP_CS_Data and its CSRudpCorePacket.
 void BattleServer::Receive(Peer& peer, const std::string& datagram) {
-  const uint64_t acknowledged = ReadNumber(datagram, 8, 8);  // ack_seq_id: all packets up to this one have come
+  const uint64_t acknowledged = dataAcknowledged.Read(datagram);  // all packets up to this one have come
   peer.unacknowledged.erase(peer.unacknowledged.begin(), peer.unacknowledged.upper_bound(acknowledged));
-  const uint64_t seq = ReadNumber(datagram, 16, 8);  // cur_seq_id
-  if (seq > peer.expectedNumber) {
-    constexpr uint64_t most = 400;  // missing numbers in one packet
-    std::string missing;
-    for (uint64_t lost = peer.expectedNumber; lost < seq && lost - peer.expectedNumber < most; ++lost)
-      missing += Number(lost - peer.expectedNumber + 1, 2);
-    return SendControl(peer, eRUDP_DataNAck,
-                       Number(peer.expectedNumber - 1, 8) + Number(missing.size() / 2, 2) + missing);
-  }
-  if (seq == peer.expectedNumber) {
-    const auto id = E_MSG_ID(ReadNumber(datagram, 37, 4));
-    peer.uin = uint32_t(ReadNumber(datagram, 42, 4));
-    peer.received.push_back({id, datagram.size() > 58 ? datagram.substr(58) : std::string()});  // the record
+  const uint64_t number = dataNumber.Read(datagram);
+  if (number > peer.expectedNumber) return ReportMissing(peer, number);
+  if (number == peer.expectedNumber) {
+    const auto id = E_MSG_ID(dataMessageId.Read(datagram));
+    const bool hasRecord = datagram.size() > dataRecordOffset;
+    peer.uin = uint32_t(dataUin.Read(datagram));
+    peer.received.push_back({id, hasRecord ? datagram.substr(dataRecordOffset) : std::string()});
     ++peer.expectedNumber;
   }
-  SendControl(peer, eRUDP_SC_DataAck, Number(seq, 8));
+  SendControl(peer, eRUDP_SC_DataAck, UInt64(number));
 }
 
-// The client reports missing packets: see RUDP_SC_DataNAck.
+// Reports all packets before this number as missing, with a RUDP_SC_DataNAck.
+void BattleServer::ReportMissing(Peer& peer, uint64_t receivedNumber) {
+  constexpr uint64_t maxCount = 400;  // in one packet
+  const uint64_t base = peer.expectedNumber - 1;
+  const uint64_t count = std::min(receivedNumber - peer.expectedNumber, maxCount);
+  std::string missing;
+  for (uint64_t i = 1; i <= count; ++i) missing += UInt16(i);  // stands for the number base + i
+  SendControl(peer, eRUDP_DataNAck, UInt64(base) + UInt16(count) + missing);
+}
+
+// The client has sent a RUDP_SC_DataNAck.
 void BattleServer::ResendMissing(Peer& peer, const std::string& datagram) {
-  for (std::size_t i = 0; i < ReadNumber(datagram, 16, 2); ++i) {
-    const auto lost = peer.unacknowledged.find(ReadNumber(datagram, 8, 8) + ReadNumber(datagram, 18 + 2 * i, 2));
-    if (lost == peer.unacknowledged.end()) continue;
-    lost->second.time = Clock::Get().MonotonicNs();
-    SendRaw(peer, lost->second.datagram);
+  for (std::size_t i = 0; i < missingCount.Read(datagram); ++i) {
+    const uint64_t offset = ReadNumber(datagram, firstMissing.offset + firstMissing.size * i, firstMissing.size);
+    const auto packet = peer.unacknowledged.find(missingBase.Read(datagram) + offset);
+    if (packet == peer.unacknowledged.end()) continue;
+    packet->second.lastSentNs = Clock::Get().MonotonicNs();
+    SendRaw(peer, packet->second.datagram);
   }
 }
