@@ -23,23 +23,24 @@ class UdpRelay {
     // true: each datagram has a random delay, and may overtake others. false: the delay swings with a period of 1.3 s.
     bool allowsReordering = false;
   };
-  UdpRelay(int server, Conditions way) : conditions(way) {  // server: its port
-    sockaddr_in own = LocalAddress(0);
+  UdpRelay(int serverPort, Conditions conditions) : conditions(conditions) {
+    constexpr int anyPort = 0;
+    sockaddr_in own = LocalAddress(anyPort);
     socklen_t size = sizeof own;
     if (bind(clientSocket, Address(own), size) != 0 || getsockname(clientSocket, Address(own), &size) != 0)
       throw Failure("no port");
     port = ntohs(own.sin_port);
-    sockaddr_in target = LocalAddress(server);
-    if (connect(serverSocket, Address(target), sizeof target) != 0) throw Failure("no server");
+    sockaddr_in server = LocalAddress(serverPort);
+    if (connect(serverSocket, Address(server), sizeof server) != 0) throw Failure("no server");
   }
   ~UdpRelay() { close(clientSocket), close(serverSocket); }
   UdpRelay(const UdpRelay&) = delete;
 
-  // Receives datagrams, and passes on those that are due. now: ns of the clock.
-  void Poll(int64_t now) {
-    Receive(clientSocket, now);
-    Receive(serverSocket, now);
-    while (!inTransit.empty() && inTransit.begin()->first <= now) {
+  // Receives datagrams, and passes on those that are due. nowNs: of the clock.
+  void Poll(int64_t nowNs) {
+    Receive(clientSocket, nowNs);
+    Receive(serverSocket, nowNs);
+    while (!inTransit.empty() && inTransit.begin()->first <= nowNs) {
       const auto& [toServer, bytes] = inTransit.begin()->second;
       if (toServer)
         send(serverSocket, bytes.data(), bytes.size(), 0);
@@ -49,7 +50,7 @@ class UdpRelay {
     }
   }
   int port = 0;                // for the client, in place of the server's
-  int64_t silentUntilNs = 0;   // ns of the clock
+  int64_t silentUntilNs = 0;   // of the clock: until then, all datagrams are lost
   int64_t bytesOnTheWire = 0;  // both ways, with the headers
 
  private:
@@ -58,24 +59,31 @@ class UdpRelay {
   }
   static sockaddr* Address(sockaddr_in& address) { return reinterpret_cast<sockaddr*>(&address); }
 
-  void Receive(int from, int64_t now) {
+  void Receive(int from, int64_t nowNs) {
+    constexpr int headerBytes = 28;  // 20 of IP, and 8 of UDP
+    constexpr int64_t second = 1'000'000'000;
     char bytes[9000];
     sockaddr_in sender{};
-    socklen_t size = sizeof sender;
-    for (ssize_t n; (n = recvfrom(from, bytes, sizeof bytes, MSG_DONTWAIT, Address(sender), &size)) >= 0;) {
+    socklen_t senderSize = sizeof sender;
+    for (ssize_t size; (size = recvfrom(from, bytes, sizeof bytes, MSG_DONTWAIT, Address(sender), &senderSize)) >= 0;) {
       if (from == clientSocket) client = sender;
-      bytesOnTheWire += n + 28;  // IP's header has 20 bytes, and UDP's 8
-      if (now < silentUntilNs) continue;
-      if (conditions.silenceChance > 0 && RandomShare() < conditions.silenceChance) silentUntilNs = now + 1'000'000'000;
-      // 1 % of the datagrams that aren't lost arrive twice.
-      for (int copies = RandomShare() < conditions.lossRate ? 0 : RandomShare() < 0.01 ? 2 : 1; copies > 0; --copies) {
-        // 0: the shortest delay; 1: the longest. The sine swings between them, and 2e8 ns make its period 1.3 s.
-        const double part = conditions.allowsReordering ? RandomShare() : (1 + std::sin(double(now) / 2e8)) / 2;
-        inTransit.emplace(
-            now + int64_t((conditions.minDelayMs + part * (conditions.maxDelayMs - conditions.minDelayMs)) * 1e6),
-            std::pair(from == clientSocket, std::string(bytes, std::size_t(n))));
+      bytesOnTheWire += size + headerBytes;
+      if (nowNs < silentUntilNs) continue;
+      if (conditions.silenceChance > 0 && RandomShare() < conditions.silenceChance) silentUntilNs = nowNs + second;
+      if (RandomShare() < conditions.lossRate) continue;
+      const bool arrivesTwice = RandomShare() < 0.01;
+      for (int copies = arrivesTwice ? 2 : 1; copies > 0; --copies) {
+        inTransit.emplace(nowNs + DelayNs(nowNs),
+                          std::pair(from == clientSocket, std::string(bytes, std::size_t(size))));
       }
     }
+  }
+  int64_t DelayNs(int64_t nowNs) {
+    constexpr double nsPerMs = 1e6;
+    constexpr double swingNs = 2e8;  // a sine with a period of 2 pi * 0.2 s = 1.3 s
+    // 0: the shortest delay; 1: the longest.
+    const double share = conditions.allowsReordering ? RandomShare() : (1 + std::sin(double(nowNs) / swingNs)) / 2;
+    return int64_t((conditions.minDelayMs + share * (conditions.maxDelayMs - conditions.minDelayMs)) * nsPerMs);
   }
   double RandomShare() { return double(random()) / double(std::mt19937::max()); }
 
@@ -85,5 +93,6 @@ class UdpRelay {
   const int clientSocket = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0),
             serverSocket = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
   sockaddr_in client{};
-  std::multimap<int64_t, std::pair<bool, std::string>> inTransit;  // by the time of arrival; true: to the server
+  // Datagrams by the time of their arrival: ns of the clock. true: to the server; false: to the client.
+  std::multimap<int64_t, std::pair<bool, std::string>> inTransit;
 };
