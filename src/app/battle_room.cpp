@@ -14,7 +14,7 @@
 
 using enum E_MSG_ID;
 
-static int64_t Now() { return Clock::Get().MonotonicNs(); }
+static int64_t NowNs() { return Clock::Get().MonotonicNs(); }
 
 template <class Record>
 static Ref<Record> Decode(const BattleServer::Message& message) {
@@ -23,31 +23,31 @@ static Ref<Record> Decode(const BattleServer::Message& message) {
   return record;
 }
 
-BattleRoom::BattleRoom(Ref<TMsgResPVPEnterRoom> info, SimulatedLink link)
-    : room(std::move(info)), server(std::move(link)), openedNs(Now()) {
+BattleRoom::BattleRoom(Ref<TMsgResPVPEnterRoom> room, SimulatedLink link)
+    : room(room), server(std::move(link)), openedNs(NowNs()) {
   for (const auto& member : room->PVPRoomMemInfo) members.push_back({.uin = member->lMemGid, .pos = member->cMemPos});
 }
 
-Ref<TMsgResPVPEnterRoom> BattleRoom::CreateRoomInfo(const TMatchRoomInfo& lobby, int seed) {
-  const auto room = Make<TMsgResPVPEnterRoom>();
-  room->iModeType = lobby.iModeType;
-  room->iMatchType = lobby.iMatchType;
-  room->Seed = seed;
-  for (const auto& info : lobby.vecMemInfo) {
+Ref<TMsgResPVPEnterRoom> BattleRoom::CreateRoomInfo(const TMatchRoomInfo& lobbyRoom, int seed) {
+  const auto battleRoom = Make<TMsgResPVPEnterRoom>();
+  battleRoom->iModeType = lobbyRoom.iModeType;
+  battleRoom->iMatchType = lobbyRoom.iMatchType;
+  battleRoom->Seed = seed;
+  for (const auto& lobbyMember : lobbyRoom.vecMemInfo) {
     const auto member = Make<TOnePVPRoomMemInfo>();
-    member->cMemPos = uint8_t(room->PVPRoomMemInfo.size() + 1);
-    member->lMemGid = info->lMemGid;
-    member->sNickName = info->sNickName;
-    member->weapon = info->weapon;
+    member->cMemPos = uint8_t(battleRoom->PVPRoomMemInfo.size() + 1);
+    member->lMemGid = lobbyMember->lMemGid;
+    member->sNickName = lobbyMember->sNickName;
+    member->weapon = lobbyMember->weapon;
     member->stPlayingInfo = Make<TPVPPlayingInfo>();
-    if (const auto& playing = info->stPlayingInfo) {
-      member->stPlayingInfo->iPlayerID = playing->iPlayerID;
-      member->stPlayingInfo->nLvl = playing->nLvl;
-      member->stPlayingInfo->nMaxCupID = playing->nMaxCupID;
+    if (const auto& hero = lobbyMember->stPlayingInfo) {
+      member->stPlayingInfo->iPlayerID = hero->iPlayerID;
+      member->stPlayingInfo->nLvl = hero->nLvl;
+      member->stPlayingInfo->nMaxCupID = hero->nMaxCupID;
     }
-    room->PVPRoomMemInfo.push_back(member);
+    battleRoom->PVPRoomMemInfo.push_back(member);
   }
-  return room;
+  return battleRoom;
 }
 
 template <class Test>
@@ -68,35 +68,44 @@ void BattleRoom::Close() {
 }
 
 void BattleRoom::Poll() {
+  constexpr int64_t keepAliveIntervalNs = 1'000'000'000;
   server.Poll();
-  const bool isKeepAliveDue = Now() - lastKeepAliveNs >= 1'000'000'000;
-  if (isKeepAliveDue) lastKeepAliveNs = Now();
+  const bool isKeepAliveDue = NowNs() - lastKeepAliveNs >= keepAliveIntervalNs;
+  if (isKeepAliveDue) lastKeepAliveNs = NowNs();
   for (auto& [port, peer] : server.peers) {
     for (const auto& message : std::exchange(peer.received, {})) {
       try {
         HandleMessage(peer, message);
       } catch (const Failure&) {}  // ignores a record that can't be decoded
     }
-    if (isKeepAliveDue && !peer.isClosed)
-      server.SendControl(peer, eRUDP_SC_KEEPALIVE, BattleServer::Number(uint64_t(lastKeepAliveNs), 8));
+    if (isKeepAliveDue && !peer.isClosed) {
+      const std::string timestamp = BattleServer::Number(uint64_t(lastKeepAliveNs), 8);
+      server.SendControl(peer, eRUDP_SC_KEEPALIVE, timestamp);
+    }
   }
-  // Remove the members who have left, are silent, or load for too long.
+  RemoveLostMembers();
+  SendDueFrames();
+}
+
+// Removes the members who have left, are silent, or load for too long.
+void BattleRoom::RemoveLostMembers() {
   for (Member& member : members) {
     if (member.hasLeft) continue;
     const auto peer = server.peers.find(member.port);
     const bool hasEntered = peer != server.peers.end();
-    const bool isSilent = Now() - (hasEntered ? peer->second.lastPacketNs : openedNs) > silenceTimeoutNs;
-    if ((hasEntered && peer->second.isClosed) || isSilent || (!member.loaded && Now() - openedNs > loadingTimeoutNs))
-      Remove(member);
+    const bool isClosed = hasEntered && peer->second.isClosed;
+    const int64_t lastPacketNs = hasEntered ? peer->second.lastPacketNs : openedNs;
+    const bool isSilent = NowNs() - lastPacketNs > silenceTimeoutNs;
+    const bool loadsTooLong = !member.loaded && NowNs() - openedNs > loadingTimeoutNs;
+    if (isClosed || isSilent || loadsTooLong) Remove(member);
   }
-  SendDueFrames();
 }
 
 // Tells the clients that the member at this place has left.
 static std::string LeaveNotification(uint8_t pos) {
-  const auto notice = Make<TNotifyPVPKickOff>();
-  notice->MemPos = pos;
-  return notice->Encoded();
+  const auto notification = Make<TNotifyPVPKickOff>();
+  notification->MemPos = pos;
+  return notification->Encoded();
 }
 
 void BattleRoom::Remove(Member& member) {
@@ -126,9 +135,9 @@ void BattleRoom::HandleMessage(BattleServer::Peer& peer, const BattleServer::Mes
     case E_MSG_UDP_ID_REQ_SYNC: return QueueInput(*member, message);
     case E_MSG_UDP_ID_REQ_FRAME: return ResendFrames(peer, message);
     case E_MSG_UDP_ID_PVP_FINISH: {
-      const auto answer = Make<TMsgResFinishPVP>();
-      answer->MemPos = member->pos;
-      return server.Send(peer, message.id, answer->Encoded());
+      const auto reply = Make<TMsgResFinishPVP>();
+      reply->MemPos = member->pos;
+      return server.Send(peer, message.id, reply->Encoded());
     }
     default: return;
   }
@@ -150,7 +159,7 @@ void BattleRoom::EnterRoom(BattleServer::Peer& peer) {
 }
 
 void BattleRoom::HandleLoadingProgress(Member& member, const BattleServer::Message& message) {
-  member.loaded |= Decode<TMsgReqPopLoadingProgress>(message)->Progress >= 100;
+  member.loaded |= Decode<TMsgReqPopLoadingProgress>(message)->Progress >= 100;  // %
   StartWhenReady();
 }
 
@@ -163,13 +172,13 @@ void BattleRoom::HandleReady(Member& member, BattleServer::Peer& peer) {
 void BattleRoom::StartWhenReady() {
   if (!allLoaded && AllInRoom([](const Member& member) { return member.loaded; })) {
     allLoaded = true;
-    const auto push = Make<TNotifyPopLoadingProgress>();
-    push->StartFlag = 1;
-    server.SendToAll(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, push->Encoded());
+    const auto notification = Make<TNotifyPopLoadingProgress>();
+    notification->StartFlag = 1;
+    server.SendToAll(E_MSG_UDP_ID_NOTIFY_POP_LOADING_PROGRESS, notification->Encoded());
   }
   if (started || !AllInRoom([](const Member& member) { return member.ready; })) return;
   started = true;
-  lastFrameNs = Now();
+  lastFrameNs = NowNs();
   server.SendToAll(E_MSG_UDP_ID_PVP_PUSH_START, Make<TNotifyPVPStart>()->Encoded());
 }
 
@@ -195,59 +204,59 @@ void BattleRoom::DropOldestInput(Member& member) {
 // An input belongs to the next frame that is sent, whatever frame number it has. Each client counts the frames since
 // its own start, so these numbers can't be compared.
 void BattleRoom::QueueInput(Member& member, const BattleServer::Message& message) {
-  constexpr std::size_t most = 3;  // queued inputs. Each delays the hero's reaction by a frame
+  constexpr std::size_t maxQueued = 3;  // each queued input delays the hero's reaction by a frame
   const auto input = Decode<TMsgReqSync>(message)->FrameData;
   if (!started || !input) return;
   input->PlayerId = member.uin;  // nobody can play for another member
   member.inputs.push_back(input);
-  if (member.inputs.size() > most) DropOldestInput(member);
+  if (member.inputs.size() > maxQueued) DropOldestInput(member);
 }
 
 void BattleRoom::SendDueFrames() {
-  constexpr int64_t length = LogicFrameDelta * int64_t(1'000'000);  // ns
-  lastFrameNs = std::max(lastFrameNs, Now() - silenceTimeoutNs);    // after a long sleep of this machine, skips frames
-  for (; started && Now() - lastFrameNs >= length; lastFrameNs += length) SendFrame();
+  constexpr int64_t nsPerMs = 1'000'000, frameNs = LogicFrameDelta * nsPerMs;
+  lastFrameNs = std::max(lastFrameNs, NowNs() - silenceTimeoutNs);  // after a long sleep of this machine, skips frames
+  for (; started && NowNs() - lastFrameNs >= frameNs; lastFrameNs += frameNs) SendFrame();
 }
 
 void BattleRoom::SendFrame() {
   // After a delay on the network, a member's queue never gets empty again, and his hero reacts late for the rest of the
   // battle. So an input is dropped after this many frames in a row with a queue.
-  constexpr int longest = 60;
-  const auto group = Make<TOneGroupFrameData>();
-  group->FrameID = int(frames.size());
+  constexpr int maxFramesWithBacklog = 60;
+  const auto frame = Make<TOneGroupFrameData>();
+  frame->FrameID = int(frames.size());
   for (Member& member : members) {
     if (member.hasLeft) continue;
-    if (member.framesWithBacklog >= longest && member.inputs.size() > 1) {
+    if (member.framesWithBacklog >= maxFramesWithBacklog && member.inputs.size() > 1) {
       DropOldestInput(member);
       member.framesWithBacklog = 0;
     }
     if (member.inputs.empty()) {
       const auto missing = Make<TFrameOnePlayerInput>();  // IsMiss is true by default
       missing->PlayerId = member.uin;
-      missing->FrameID = group->FrameID;
-      group->FrameData.push_back(missing);
+      missing->FrameID = frame->FrameID;
+      frame->FrameData.push_back(missing);
     } else {
-      group->FrameData.push_back(member.inputs.front());
+      frame->FrameData.push_back(member.inputs.front());
       member.inputs.pop_front();
     }
     member.framesWithBacklog = member.inputs.empty() ? 0 : member.framesWithBacklog + 1;
   }
-  frames.push_back(group);
-  const auto push = Make<TNotifySync>();
-  push->MaxFrameID = group->FrameID;
-  push->OneGroupFrameData = {group};
-  server.SendToAll(E_MSG_UDP_ID_NOTIFY_SYNC, push->Encoded());
+  frames.push_back(frame);
+  const auto notification = Make<TNotifySync>();
+  notification->MaxFrameID = frame->FrameID;
+  notification->OneGroupFrameData = {frame};
+  server.SendToAll(E_MSG_UDP_ID_NOTIFY_SYNC, notification->Encoded());
 }
 
 void BattleRoom::ResendFrames(BattleServer::Peer& peer, const BattleServer::Message& message) {
-  constexpr int most = 10;  // frames that fit into one datagram
+  constexpr int framesPerReply = 10;  // fit into one datagram
   const auto request = Decode<TMsgReqFrame>(message);
-  const int end = std::min(request->iEndFrameID, int(frames.size()) - 1);
-  for (int first = std::max(request->iBeginFrameID, 0); first <= end; first += most) {
-    const auto answer = Make<TMsgResFrame>();
-    answer->MaxFrameID = int(frames.size()) - 1;
-    for (int frame = first; frame <= std::min(end, first + most - 1); ++frame)
-      answer->OneGroupFrameData.push_back(frames[std::size_t(frame)]);
-    server.Send(peer, E_MSG_UDP_ID_REQ_FRAME, answer->Encoded());
+  const int newest = int(frames.size()) - 1, last = std::min(request->iEndFrameID, newest);
+  for (int first = std::max(request->iBeginFrameID, 0); first <= last; first += framesPerReply) {
+    const auto reply = Make<TMsgResFrame>();
+    reply->MaxFrameID = newest;
+    for (int frame = first; frame <= std::min(last, first + framesPerReply - 1); ++frame)
+      reply->OneGroupFrameData.push_back(frames[std::size_t(frame)]);
+    server.Send(peer, E_MSG_UDP_ID_REQ_FRAME, reply->Encoded());
   }
 }

@@ -13,8 +13,8 @@
 class BattleRoom {
  public:
   explicit BattleRoom(Ref<TMsgResPVPEnterRoom> room, SimulatedLink link = {});
-  static Ref<TMsgResPVPEnterRoom> CreateRoomInfo(const TMatchRoomInfo& room,
-                                                 int seed);  // the members of the lobby's room
+  // For a battle of the players who are in this room of the lobby. seed: of the battle's random numbers.
+  static Ref<TMsgResPVPEnterRoom> CreateRoomInfo(const TMatchRoomInfo& lobbyRoom, int seed);
 
   int Port() const { return server.Port(); }
   void Poll();
@@ -22,15 +22,16 @@ class BattleRoom {
   bool IsOver() const;                                   // no member is left in the room
   int FrameCount() const { return int(frames.size()); }  // sent so far
 
-  int64_t silenceTimeoutNs = 20'000'000'000;  // ns: a member who sends nothing for longer is removed
-  int64_t loadingTimeoutNs = 60'000'000'000;  // ns since the room was opened: a member who still loads then is removed
+  int64_t silenceTimeoutNs = 20'000'000'000;  // a member who sends nothing for longer is removed
+  int64_t loadingTimeoutNs = 60'000'000'000;  // since the room was opened: a member who still loads then is removed
 
  private:
   struct Member {
     int64_t uin;
-    uint8_t pos;
-    int port = 0;  // of the member's client; 0: not in the room yet
-    bool loaded = false, ready = false;
+    uint8_t pos;                                   // the member's place in the room, from 1 on
+    int port = 0;                                  // of the member's client; 0: not in the room yet
+    bool loaded = false;                           // the client has loaded the map
+    bool ready = false;                            // after that: it waits for the first frame
     bool hasLeft = false;                          // has left the battle, or was removed from it
     std::deque<Ref<TFrameOnePlayerInput>> inputs;  // received, and in no frame yet
     int framesWithBacklog = 0;                     // in a row after which inputs were left
@@ -42,6 +43,7 @@ class BattleRoom {
   void QueueInput(Member& member, const BattleServer::Message& message);
   static void DropOldestInput(Member& member);
   void ResendFrames(BattleServer::Peer& peer, const BattleServer::Message& message);  // sends lost frames again
+  void RemoveLostMembers();
   void Remove(Member& member);
   void StartWhenReady();
   void SendDueFrames();
