@@ -1,7 +1,7 @@
-// A web server on this machine, for the files that the client downloads. It sends prepared answers, also faulty ones:
+// A web server on this machine, for the files that the client downloads. It sends prepared replies, also faulty ones:
 //   WebServer server;
 //   server.Put("/new.zip", {{.bytes = archive, .closesAfterBytes = 100}, {.bytes = archive}});
-// Each request for a path gets the next answer of its list. The last answer is used again and again.
+// Each request for a path gets the next reply of its list. The last reply is used again and again.
 #pragma once
 
 #include <atomic>
@@ -23,23 +23,24 @@ class WebServer {
     std::string extraHeaders;                       // further lines, each with "\r\n"
     bool supportsRanges = true;                     // false: sends the whole file, even if a range was requested
     int64_t closesAfterBytes = -1;                  // closes the connection after so many bytes of the body; -1: never
-    bool neverReplies = false;                      // never answers
-    bool sendsEndlessHeaders = false;               // sends header lines without an end
-    int rangeShift = 0;                             // bytes: a requested range begins so much later than it should
-    bool holdsBody = false;                         // sends the head at once, and the body after ReleaseBodies()
+    bool neverReplies = false;
+    bool sendsEndlessHeaders = false;
+    int rangeShift = 0;      // bytes: a requested range begins so much later than it should
+    bool holdsBody = false;  // sends the head at once, and the body after ReleaseBodies()
   };
 
   WebServer();
   ~WebServer();
   WebServer(const WebServer&) = delete;
   std::string Url(const std::string& path) const { return "http://127.0.0.1:" + std::to_string(port) + path; }
-  void Put(const std::string& path, std::deque<PreparedReply> answers);
-  void ReleaseBodies() { bodiesReleased = true; }
-  std::vector<std::string> TakeRequests();  // the requests since the last call, such as "/new.zip 0-99"
+  void Put(const std::string& path, std::deque<PreparedReply> replies);
+  void ReleaseBodies() { bodiesReleased = true; }  // see PreparedReply::holdsBody
+  std::vector<std::string> TakeRequests();         // the requests since the last call, such as "/new.zip 0-99"
 
  private:
   void ServeConnection(int client);  // on the thread of its connection
   void SendReply(int client, const std::string& request);
+  bool Wait(int client) const;  // for 5 ms. False: the client has hung up, or this server ends
   // range: such as "0-99"; empty: the whole file.
   std::shared_ptr<const PreparedReply> NextReply(const std::string& path, const std::string& range);
 
