@@ -46,7 +46,7 @@ namespace {
 
 std::terminate_handler formerHandler = nullptr;
 
-// VUDEVIzorazo reports events to the analytics service.
+// VUDEVIzorazo sends events to the analytics service.
 void TrackCrash(const std::exception& failure) {
   const std::string name = ClassName(typeid(failure));
   VUDEVIzorazo::TrackError("app_crash", name.substr(name.rfind(':') + 1) + " : " + failure.what());
@@ -68,18 +68,8 @@ void OnTerminate() {
 
 // --- start and end
 
-// The log's errors also show on the engine's console.
-static void InitDiagnostic() {
-  Diagnostic::Init([](const std::string& text) { Console::Write(ConsoleLevel::Error, text); });
-  Diagnostic::SetLogPath(FrameConfig::LogFilePath());
-}
-
-void ClientBoot::Awake() {
-  if (_Instance) return;
-  _Instance = this;
-  SceneState = ESceneState::Lobby;
-  ResourceMgr::root = this;
-  // Functions for the lower layers, which don't know the windows and views.
+// Gives the lower layers functions that need windows or views: they include neither.
+static void ConnectLowerLayers() {
   CGameMgr::onPause = FloatTipsManager::Destroy;
   App_Panel::onCloseLoading = [] { MarlGameViewMgr::Get().CamDirectFocusTarget(); };
   PlayerDialogs::ShowQuestion = [](std::string title, std::string content, std::function<void()> ok,
@@ -89,20 +79,46 @@ void ClientBoot::Awake() {
   };
   PlayerDialogs::RemoveQuestion = [](int question) { App_Panel::Instance().RemoveQuestion(question); };
   PlayerDialogs::ShowTip = [](std::string text) { FloatTipsManager::Show(std::move(text)); };
+}
 
-  InitDiagnostic();
-  StoredSettings::Open(FrameApplication::DataPath() + "/settings");
-  ID_MainThread = ThreadId();
+// The log's errors also show on the engine's console.
+static void InitDiagnostic() {
+  Diagnostic::Init([](const std::string& text) { Console::Write(ConsoleLevel::Error, text); });
+  Diagnostic::SetLogPath(FrameConfig::LogFilePath());
+}
+
+static void InitScreen() {
   CGameMgr::Instance().Init();
   Engine::targetFrameRate = TargetRenderFPS;
   Screen::sleepTimeout = Screen::neverSleeps;
-  GetNode().KeepAcrossScenes();
+}
+
+// Reports exceptions that nothing in the game catches.
+static void StartCrashReports() {
   Engine::onUncaught = TrackCrash;
   formerHandler = std::set_terminate(OnTerminate);
-  Run(InitFrame());
-  DataTableMgr::Instance();
+}
+
+static void LoadGameData() {
+  DataTableMgr::Instance();  // the first call loads the tables
   CDTMgr::Instance().Reset();
   ConfigMgr::Get().CallAwake();
+}
+
+void ClientBoot::Awake() {
+  if (_Instance) return;  // a client runs already
+  _Instance = this;
+  ID_MainThread = ThreadId();
+  SceneState = ESceneState::Lobby;
+  ResourceMgr::root = this;
+  GetNode().KeepAcrossScenes();
+  ConnectLowerLayers();
+  InitDiagnostic();
+  StoredSettings::Open(FrameApplication::DataPath() + "/settings");
+  InitScreen();
+  StartCrashReports();
+  Run(InitFrame());
+  LoadGameData();
   if (Build::IsRelease()) PrintDeviceInfo();
 }
 
@@ -122,6 +138,7 @@ void ClientBoot::PrintDeviceInfo() {
   Diagnostic::Error("支持最大贴图尺寸: {0}", device.maxTextureSize);
 }
 
+// Starts the service that loads bundles of pictures, and reports that the client has started.
 Routine ClientBoot::InitFrame() {
   auto& assets = GetNode().Add<AssetService>();
   co_await Ended(assets.Run(assets.Initialize()));
@@ -173,8 +190,9 @@ void ClientBoot::SetSceneState(ESceneState state) {
 void ClientBoot::QueueSwitch(SceneSwitch next) {
   if (!switches.empty()) {
     if (switches.front().scene == next.scene) switches.front().callback = nullptr;
-    const auto isReplaced = [&](const SceneSwitch& waiting) { return waiting.scene == next.scene; };
-    switches.erase(std::remove_if(switches.begin() + 1, switches.end(), isReplaced), switches.end());
+    const auto isReplaced = [&](const SceneSwitch& queued) { return queued.scene == next.scene; };
+    const auto firstQueued = switches.begin() + 1;  // behind the one that is loading
+    switches.erase(std::remove_if(firstQueued, switches.end(), isReplaced), switches.end());
   }
   switches.push_back(std::move(next));
   if (switches.size() == 1) Run(RunSwitches());
@@ -185,9 +203,10 @@ Routine ClientBoot::RunSwitches() {
     const bool isBattle = switches.front().scene->IsBattle();
     co_await Ended(Run(LoadScene()));
     switches.pop_front();
-    // A battle closes the loading window itself when its world is ready, but not if it failed to start. After other
-    // scenes it closes here, unless the player's team has been called to a battle: that comes next.
-    if (isBattle ? !launcher : !Battle_Module::GetModule().IsMatchStarting()) App_Panel::Instance().CloseLoading();
+    // A battle closes the loading window itself when its world is ready. It has no launcher if it failed to start.
+    // After other scenes, the window stays if the player's team has been called to a battle: that comes next.
+    const bool keepsLoadingWindow = isBattle ? bool(launcher) : Battle_Module::GetModule().IsMatchStarting();
+    if (!keepsLoadingWindow) App_Panel::Instance().CloseLoading();
   }
 }
 
@@ -211,8 +230,8 @@ void ClientBoot::RunSceneCallback() {
 
 // Ends the scene's world. Destroy() returns when the cores have stopped, so the next scene never meets the old world.
 void ClientBoot::DestroyLauncher() {
-  if (SceneLauncher* old = launcher.Get()) old->Destroy();
-  BackPack_Module::GetModule().OnWorldChanged(false);
+  if (launcher) launcher->Destroy();
+  BackPack_Module::GetModule().OnWorldDestroyed();
   WeaponPlatform_Module::GetModule().OnWorldDestroyed();
 }
 
@@ -223,7 +242,7 @@ void ClientBoot::LeaveScene(const SceneRow& next) {
   windows.CloseSceneWindows();
   MarlGameViewMgr::Get().FinishZoom(1);
   CGameMgr::Instance().EndAllPauses();
-  CGameMgr::Instance().SetTimeScale(1);
+  CGameMgr::Instance().SetTimeScale(1);  // normal speed
   // A scene without its own music gets that of the town after a battle, or the battle's would go on.
   if (IsBattleState() && next.music == 0) CSoundMgr::Instance().MPlaySound(lobbyScene.music);
   if (next.state) SetSceneState(*next.state);
@@ -238,7 +257,7 @@ Routine ClientBoot::LoadScene() {
   RunSceneCallback();
   if (HasQueuedScene()) co_return;  // the next scene follows at once, so nothing is started in this one
   if (scene.begin) scene.begin();
-  if (!scene.launch) co_return;
+  if (!scene.launch) co_return;  // a scene without a hero
   launcher = &scene.launch(GetNode());
   if (scene.music != 0) CSoundMgr::Instance().MPlaySound(scene.music);
 }
@@ -246,7 +265,7 @@ Routine ClientBoot::LoadScene() {
 void ClientBoot::OnBattleInited() {
   NPCTask_Module::SendReqQueryTaskInfo();
   MarlGameViewMgr::Get().CamDirectFocusTarget();
-  BackPack_Module::GetModule().OnWorldChanged(true);
+  BackPack_Module::GetModule().OnWorldReady();
   BattleGuide_Module::GetModule().ReportMissingSteps();
   if (IsBattleState()) return;
   TeamUp_Module::GetModule().OnTownLoaded();

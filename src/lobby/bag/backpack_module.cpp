@@ -443,9 +443,8 @@ void BackPack_Module::ApplyChange(const TChangeItem& change) {
 
 // --- the battle
 
-void BackPack_Module::OnWorldChanged(bool exists) {
-  hasWorld = exists;
-  if (!exists) return;
+void BackPack_Module::OnWorldReady() {
+  hasWorld = true;
   // The bag may have changed while the world was loading. In a team, DoInSoloWorld does nothing: all devices must keep
   // the same bags.
   DoInSoloWorld([bag = GetModuleData()._Item] {

@@ -67,7 +67,8 @@ class BackPack_Module : public Module<BackPack_Module> {
   static std::optional<int> Capacity();       // in slots. Empty: the table has no valid number
   void UpdateItemWear(const PropData& tool);  // after its use in a run. Its slot may have changed since the run began
 
-  void OnWorldChanged(bool exists);  // the world of a battle or town has come up, with its hero, or is gone
+  void OnWorldReady();  // the world of a battle or town has started, with its hero
+  void OnWorldDestroyed() { hasWorld = false; }
 
  private:
   void OnCreate() override;
