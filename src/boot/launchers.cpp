@@ -20,11 +20,13 @@ void SceneLauncher::Awake() {
   LMDataOcean::mCurThreadMode = SelectThreadMode;
   GetNode().Add<MLogicCore>();
   MarlGameViewMgr::Get().CallAwake(Battle_Module::IsTeamMode());
-  InitCore(Make<LLogicCore>(), mLogicThread, SelectThreadMode == eDemoThreadMode::L_M_N);
-  if (hasNetwork) InitCore(Make<NLogicCore>(), mNetThread, SelectThreadMode != eDemoThreadMode::LMN);
+  const bool hasLogicThread = SelectThreadMode == eDemoThreadMode::L_M_N;
+  const bool hasNetThread = SelectThreadMode != eDemoThreadMode::LMN;
+  InitCore(Make<LLogicCore>(), mLogicThread, hasLogicThread);
+  if (hasNetworkCore) InitCore(Make<NLogicCore>(), mNetThread, hasNetThread);
   Node* const gameManager = Node::Find("GameManager");
   if (gameManager) input = &gameManager->Add<InputMono>();
-  Neutral_Module::GetModule().GetModuleData() = {};  // the objects next to the hero: none yet
+  Neutral_Module::GetModule().GetModuleData() = {};  // there are no objects next to the hero yet
   Battle_Module::GetModule().PublishPlayers();
   X2LBridge::Post(MLEvent_GameMgrAwake{.Input = input, .CfgMgr = Ref(&ConfigMgr::Get())});
   OnLaunched();
@@ -35,17 +37,17 @@ void SceneLauncher::Start() { Engine::targetFrameRate = TargetRenderFPS; }
 // Stops the network core first, so that nothing new comes in while the world ends. The battle server doesn't repeat the
 // packets that this core has received, so they are still handled. All other pending events are dropped with the scene.
 void SceneLauncher::OnDestroy() {
-  if (hasNetwork) ShutdownCore(NLogicCore::Instance(), mNetThread);
+  if (hasNetworkCore) ShutdownCore(NLogicCore::Instance(), mNetThread);
   ShutdownCore(LLogicCore::Instance(), mLogicThread);
   if (const auto bridge = X2MBridge::Instance()) bridge->HandleOrDropEvents(NMEvent_UDPPacket::Key);
   if (MLogicCore* core = GetNode().Get<MLogicCore>()) core->Destroy();
-  if (InputMono* const reader = input.Get()) reader->Destroy();
+  if (input) input->Destroy();
   MarlGameViewMgr::Get().CallDestroy();
   worldDeletionList.DeleteAll();
 }
 
-void SceneLauncher::InitCore(Ref<ThreadedLogicCore> core, DemoGameThread& thread, bool ownThread) {
-  if (ownThread)
+void SceneLauncher::InitCore(Ref<ThreadedLogicCore> core, DemoGameThread& thread, bool hasOwnThread) {
+  if (hasOwnThread)
     thread.Start(core);
   else
     MLogicCore::Instance()->AttachNode(core);

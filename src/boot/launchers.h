@@ -11,37 +11,29 @@ class SceneLauncher : public Component {
   static inline eDemoThreadMode SelectThreadMode = eDemoThreadMode::L_M_N;  // for the next launchers
 
  protected:
-  explicit SceneLauncher(bool hasNetwork) : hasNetwork(hasNetwork) {}
   virtual void OnLaunched() {}  // called when the cores have started: for steps that only this scene needs
+  bool hasNetworkCore = true;   // for the connection to the battle server
 
  private:
   void Awake() override;
   void Start() override;
   void OnDestroy() override;
-  void InitCore(Ref<ThreadedLogicCore> core, DemoGameThread& thread, bool ownThread);
+  void InitCore(Ref<ThreadedLogicCore> core, DemoGameThread& thread, bool hasOwnThread);
   void ShutdownCore(Ref<ThreadedLogicCore> core, DemoGameThread& thread);
 
-  const bool hasNetwork;
   DemoGameThread mLogicThread, mNetThread;
   Weak<InputMono> input;
 };
 
-class BattleLauncher : public SceneLauncher {
- public:
-  BattleLauncher() : SceneLauncher(true) {}
-};
+class BattleLauncher : public SceneLauncher {};
 
 class LobbyLauncher : public SceneLauncher {
- public:
-  LobbyLauncher() : SceneLauncher(true) {}
-
- private:
   void OnLaunched() override;
 };
 
 class SelectRoleLauncher : public SceneLauncher {
  public:
-  SelectRoleLauncher() : SceneLauncher(false) {}
+  SelectRoleLauncher() { hasNetworkCore = false; }
 
  private:
   void OnLaunched() override;

@@ -38,7 +38,7 @@ static void BuildPlayScene() {
   Node& camera = *Node::Find("MainCamera");
   camera.Add<Camera>();
   camera.Add<Skybox>();
-  camera.local = {{0, 14, -9}, Quaternion::Euler(57, 0, 0)};
+  camera.local = {{0, 14, -9}, Quaternion::Euler(57, 0, 0)};  // looks down at the hero
   camera.Add<CamFollowTarget>().Offset = camera.local.position;
   camera.Add<CamZoomTarget>();
   ClipPlayer& shaker = Node::Find("CameraMgr")->Add<ClipPlayer>();
@@ -75,7 +75,8 @@ static void BuildSound() {
   root.KeepAcrossScenes();
   CSoundMgr& sounds = root.Add<CSoundMgr>();
   sounds.SoundGroups = {{"Music", SoundType::Music}, {"UI_1", SoundType::UISound}, {"UI_2", SoundType::UISound}};
-  for (int i = 1; i <= 8; ++i) sounds.SoundGroups.push_back({Format("Sound_{0}", i), SoundType::Sound});
+  constexpr int soundVoices = 8;  // so many other sounds can be heard at the same time
+  for (int i = 1; i <= soundVoices; ++i) sounds.SoundGroups.push_back({Format("Sound_{0}", i), SoundType::Sound});
   sounds.AudioMixer = Make<AudioMixer>();
   for (const SoundGroup& voice : sounds.SoundGroups) sounds.AudioMixer->AddGroup(voice.MixerPath());
 }
@@ -116,11 +117,26 @@ static void BeginTown() {
 
 constexpr int townMusic = 30001, battleMusic = 30002;  // sound ids
 
-const SceneRow mainStartScene{.name = "MainStart", .build = [] {}, .state = ESceneState::Lobby, .begin = ShowLogin};
-const SceneRow lobbyScene{"LobbyScene", BuildLobby, ESceneState::Lobby, Launch<LobbyLauncher>, townMusic, BeginTown};
-const SceneRow battleScene{"BattleStart",          BuildPlayScene, ESceneState::Battle,
-                           Launch<BattleLauncher>, battleMusic,    BeginBattle};
-const SceneRow selectRoleScene{"SelectRoleScene", BuildRoleSelect, std::nullopt, Launch<SelectRoleLauncher>};
+const SceneRow mainStartScene{.name = "MainStart",  // the login, without a world
+                              .build = [] {},
+                              .state = ESceneState::Lobby,
+                              .begin = ShowLogin};
+const SceneRow lobbyScene{.name = "LobbyScene",
+                          .build = BuildLobby,
+                          .state = ESceneState::Lobby,
+                          .launch = Launch<LobbyLauncher>,
+                          .music = townMusic,
+                          .begin = BeginTown};
+const SceneRow battleScene{.name = "BattleStart",
+                           .build = BuildPlayScene,
+                           .state = ESceneState::Battle,
+                           .launch = Launch<BattleLauncher>,
+                           .music = battleMusic,
+                           .begin = BeginBattle};
+const SceneRow selectRoleScene{.name = "SelectRoleScene",  // a new player chooses his first hero
+                               .build = BuildRoleSelect,
+                               .state = std::nullopt,
+                               .launch = Launch<SelectRoleLauncher>};
 
 void RegisterScenes() {
   LLogicCore::MakeBattleNode = MakeNode<LBattleLogic>;
