@@ -83,14 +83,16 @@ void ThreadedLogicCore::RunPass() {
 }
 
 void ThreadedLogicCore::RequestPass() {
-  requestedPass =
-      finishedPasses + 2;  // the current pass doesn't count: it may have begun before the caller's events came
+  // The next pass but one, because the current pass may have begun before the caller's events came.
+  requestedPass = finishedPasses + 2;
   bridge->WakeUp();
 }
 
 bool ThreadedLogicCore::WaitForPass() {
-  for (int tries = 0; tries < 1000; ++tries) {
-    for (uint32_t seen = finishedPasses; IsPassRequested(); seen = finishedPasses) finishedPasses.wait(seen);
+  constexpr int maxPasses = 1000;  // if there are still events then, the core posts them to itself without end
+  for (int pass = 0; pass < maxPasses; ++pass) {
+    for (uint32_t finished = finishedPasses; IsPassRequested(); finished = finishedPasses)
+      finishedPasses.wait(finished);  // until it changes
     if (!bridge->HasEvents()) return true;
     RequestPass();
   }
@@ -99,9 +101,11 @@ bool ThreadedLogicCore::WaitForPass() {
 
 // --- the logic core
 
-// 20, and 40 below: seconds between two calls of GC().
+static constexpr int logicGcSeconds = 20, netGcSeconds = 40;  // between two calls of GC()
+
 LLogicCore::LLogicCore()
-    : ThreadedLogicCore("LLogicCore", ePMGameNodeNameDefs::LLogicCore, eLogicCorePriority::LLogicCore, 20) {}
+    : ThreadedLogicCore("LLogicCore", ePMGameNodeNameDefs::LLogicCore, eLogicCorePriority::LLogicCore, logicGcSeconds) {
+}
 
 Ref<BridgeNode> LLogicCore::InitBridge() {
   mInstance.Set(Ref(this));
@@ -129,14 +133,16 @@ void LLogicCore::ShutdownSubNodes() {
 std::chrono::milliseconds LLogicCore::MaxSleep() const {
   const auto game = GameMgr::Get();
   const auto* const frames = game ? game->GetMgr<FrameSyncMgr>() : nullptr;
-  const int64_t left = frames && !GameMgr::PauseGame() ? frames->MsUntilNextFrame() : LogicFrameDelta;
-  const bool isRendered = left > -1000;  // otherwise the clock stands still, and its next frame is long overdue
-  return std::chrono::milliseconds(isRendered ? std::clamp<int64_t>(left, 1, LogicFrameDelta) : LogicFrameDelta);
+  const bool isPaused = GameMgr::PauseGame();
+  const int64_t ms = frames && !isPaused ? frames->MsUntilNextFrame() : LogicFrameDelta;
+  const bool isRendered = ms > -1000;  // otherwise the clock stands still, and its next frame is long overdue
+  return std::chrono::milliseconds(isRendered ? std::clamp<int64_t>(ms, 1, LogicFrameDelta) : LogicFrameDelta);
 }
 
 void LLogicCore::OnLogicNodeUpdate(FP inDeltaTime) {
   const auto game = GameMgr::Get();
-  if (!GameMgr::PauseGame()) {
+  const bool isPaused = GameMgr::PauseGame();
+  if (!isPaused) {
     ++LMDataOcean::mLogicThreadFrameCounter;
     if (game) game->CallUpdate();
     ObjLogicNode::OnLogicNodeUpdate(inDeltaTime);
@@ -149,7 +155,7 @@ void LLogicCore::OnLogicNodeUpdate(FP inDeltaTime) {
 // --- the network core
 
 NLogicCore::NLogicCore()
-    : ThreadedLogicCore("NLogicCore", ePMGameNodeNameDefs::NLogicCore, eLogicCorePriority::NLogicCore, 40) {}
+    : ThreadedLogicCore("NLogicCore", ePMGameNodeNameDefs::NLogicCore, eLogicCorePriority::NLogicCore, netGcSeconds) {}
 
 Ref<BridgeNode> NLogicCore::InitBridge() {
   mInstance.Set(Ref(this));
@@ -174,10 +180,12 @@ void NLogicCore::OnLogicNodeUpdate(FP inDeltaTime) {
   const auto client = GameUdpClient::Get();
   isConnectionRunning = client && client->IsRunning();
   if (isConnectionRunning) {
+    constexpr std::chrono::milliseconds maxWait{1};
+    constexpr int maxPackets = 64;
+    const bool hasOwnThread = !ParentNode();
     client->RunSenderSync();
-    constexpr std::chrono::milliseconds rest{1};
-    if (!ParentNode()) client->RunReciveSync(rest);  // on its own thread, the core waits here for a packet
-    for (int most = 64; most > 0 && client->RunReciveSync(); --most) {}  // the packets that have come already
+    if (hasOwnThread) client->RunReciveSync(maxWait);  // waits for a packet, so that the thread has a rest
+    for (int i = 0; i < maxPackets && client->RunReciveSync(); ++i) {}  // the packets that have come already
   }
   ObjLogicNode::OnLogicNodeUpdate(inDeltaTime);
 }

@@ -68,20 +68,20 @@ class ThreadedLogicCore : public ObjLogicNode {
   void RunPass();
   template <class Work>
   void TryCall(Work work);  // logs a failure of `work`, so that the core goes on
+  // An old `requestedPass` doesn't count, also when `finishedPasses` has wrapped around.
   bool IsPassRequested() const {
-    const uint32_t ahead = requestedPass - finishedPasses;
-    return ahead == 1 ||
-           ahead == 2;  // an old `requestedPass` doesn't count, also when `finishedPasses` has wrapped around
+    const uint32_t missingPasses = requestedPass - finishedPasses;
+    return missingPasses == 1 || missingPasses == 2;
   }
 
   const char* const name;
-  const int64_t gcIntervalNs;  // ns between two calls of GC()
-  int64_t sinceGcNs = 0;       // ns since the last of them
-  int64_t lastStartNs = 0;     // when the last pass began, in ns; 0: there was none
+  const int64_t gcIntervalNs;  // between two calls of GC()
+  int64_t sinceGcNs = 0;       // since the last of them
+  int64_t lastStartNs = 0;     // when the last pass began; 0: there was none
   std::atomic<bool> isStopping = false;
-  std::atomic<uint32_t> finishedPasses = 0;  // that have ended
-  std::atomic<uint32_t> requestedPass =
-      0;  // WaitForPass() waits for this value of `finishedPasses`, and the core doesn't sleep before
+  std::atomic<uint32_t> finishedPasses = 0;  // their number so far
+  // WaitForPass() waits until `finishedPasses` has this value, and the core doesn't sleep before.
+  std::atomic<uint32_t> requestedPass = 0;
   Ref<BridgeNode> bridge;
 };
 
@@ -117,7 +117,7 @@ class NLogicCore : public ThreadedLogicCore {
     return std::chrono::milliseconds(isConnectionRunning ? 0 : 1000);
   }
   void OnLogicNodeUpdate(FP inDeltaTime) override;
-  bool isConnectionRunning = false;  // the connection is running
+  bool isConnectionRunning = false;  // the connection to the battle server
   static inline AtomicRef<NLogicCore> mInstance;
 };
 

@@ -44,7 +44,8 @@ void MLogicCore::RunPass(FP deltaTime) {
 }
 
 void MLogicCore::OnLogicNodeUpdate(FP inDeltaTime) {
-  if (GameMgr::PauseGame()) return;
+  const bool isPaused = GameMgr::PauseGame();
+  if (isPaused) return;
   ++LMDataOcean::mMainThreadFrameCounter;
   MBLogicNode::OnLogicNodeUpdate(inDeltaTime);
 }
@@ -55,16 +56,18 @@ static bool HasPendingEvents() {
   return bridge && bridge->HasEvents();
 }
 
+// Waits for the cores that have their own threads. False: one of them posts events to itself without end.
 static bool FinishThreadPasses() {
   std::vector<Ref<ThreadedLogicCore>> cores = {NLogicCore::Instance(), LLogicCore::Instance()};
-  std::erase_if(cores, [](const auto& core) { return !core || core->ParentNode(); });
+  std::erase_if(cores, [](const auto& core) { return !core || core->ParentNode(); });  // run with the main core
   for (const auto& core : cores) core->RequestPass();
   return std::ranges::all_of(cores, [](const auto& core) { return core->WaitForPass(); });
 }
 
 bool MLogicCore::RunUntilIdle() {
-  for (int round = 0; round < 1000; ++round) {
-    if (const Ref<MLogicCore> core(Instance().Get()); core) core->RunPass(0);
+  constexpr int maxRounds = 1000;
+  for (int round = 0; round < maxRounds; ++round) {
+    if (const Ref<MLogicCore> mainCore(Instance().Get()); mainCore) mainCore->RunPass(0);
     if (!FinishThreadPasses()) return false;
     if (!HasPendingEvents<X2MBridge>() && !HasPendingEvents<X2LBridge>() && !HasPendingEvents<X2NBridge>()) return true;
   }
