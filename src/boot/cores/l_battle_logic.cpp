@@ -121,24 +121,27 @@ static void OnChangeAttribute(const MLEvent_ChangeAttribute& evt) {
     Host().DataEntity->ExcuteAttributes(evt.strAttr);
 }
 
+static std::vector<Ref<BattleDropObject>> CreateReward(const MLEvent_RewardItem& evt) {
+  return BattleDropObject::CreateDropObjs(evt.dropStr, Rolls::ForEach, EDropItemFrom::eDefault, Host().PlayerUinID);
+}
+
 // In a team's battle, only the device of the rewarded player gets this event. So the reward travels with his next
 // input, and the random draws that choose it are taken back: on all devices, the next draws have to be the same.
-static void GiveInTeam(const std::vector<std::string>& drops) {
-  CBattleData& run = Host().BattleData();
+static void GiveInTeam(const MLEvent_RewardItem& evt) {
+  CBattleData& battleData = Host().BattleData();
   RandomMgr& random = RandomMgr::Get();
-  const uint64_t seed = random.Seed();
-  const auto goods =
-      BattleDropObject::CreateDropObjs(drops, Rolls::ForEach, EDropItemFrom::eDefault, Host().PlayerUinID);
-  random.SetSeed(seed);
+  const uint64_t seedBefore = random.Seed();
+  const auto goods = CreateReward(evt);
+  random.SetSeed(seedBefore);
   for (const auto& drop : goods) {
     switch (drop->DropType) {
-      case EGameObjFoodType::eGold: run.PickGold(drop->ItemCount); break;
-      case EGameObjFoodType::eExp: run.PickExp(drop->ItemCount); break;
-      case EGameObjFoodType::eMg: run.PickMp(drop->ItemCount); break;
-      case EGameObjFoodType::eSkill: run.AddSKillFrame(drop->DropData.Entity<DropSkillData>()->SkillID); break;
+      case EGameObjFoodType::eGold: battleData.PickGold(drop->ItemCount); break;
+      case EGameObjFoodType::eExp: battleData.PickExp(drop->ItemCount); break;
+      case EGameObjFoodType::eMg: battleData.PickMp(drop->ItemCount); break;  // energy
+      case EGameObjFoodType::eSkill: battleData.AddSKillFrame(drop->DropData.Entity<DropSkillData>()->SkillID); break;
       case EGameObjFoodType::eItem:
       case EGameObjFoodType::eWeapon:
-        run.AddItem({.Numebr = drop->ItemCount, .IiD = drop->DropData.Entity<DropItemData>()->ItemId});
+        battleData.AddItem({.Numebr = drop->ItemCount, .IiD = drop->DropData.Entity<DropItemData>()->ItemId});
         break;
       case EGameObjFoodType::eBox: Diagnostic::Error("OnRewardItem: a box cannot travel with an input"); break;
     }
@@ -146,10 +149,9 @@ static void GiveInTeam(const std::vector<std::string>& drops) {
 }
 
 static void OnRewardItem(const MLEvent_RewardItem& evt) {
-  if (BattleContext::Get().isTeamBattle) return GiveInTeam(evt.dropStr);
-  const auto goods =
-      BattleDropObject::CreateDropObjs(evt.dropStr, Rolls::ForEach, EDropItemFrom::eDefault, Host().PlayerUinID);
-  World().BattleDrop(evt.pos, goods, 1);
+  if (BattleContext::Get().isTeamBattle) return GiveInTeam(evt);
+  constexpr int radius = 1;  // cells
+  World().BattleDrop(evt.pos, CreateReward(evt), radius);
 }
 
 // Rewards of a task fall at the hero's feet.
@@ -212,11 +214,10 @@ static bool Callback(const LMEvent_Callback& evt) {
 
 // --- animals that the hero feeds or tames. Not in a team: the other devices wouldn't know of it
 
-// The living animal; null: gone, or in a team's battle
+// Null: the animal is dead or gone, or this is a team's battle.
 static MonsterEntity* LivingCreature(const Ref<Entity>& entity) {
-  return BattleContext::Get().isTeamBattle || IsDeadOrRemoved(entity.Get())
-             ? nullptr
-             : dynamic_cast<MonsterEntity*>(entity.Get());
+  if (BattleContext::Get().isTeamBattle || IsDeadOrRemoved(entity.Get())) return nullptr;
+  return dynamic_cast<MonsterEntity*>(entity.Get());
 }
 
 static bool OnEcoMonsterFeed(const LMEvent_EcoMonster_Feed& evt) {
@@ -238,11 +239,11 @@ static FrameSyncMgr& GetFrameSync() {
 }
 
 static bool OnRecvUdpSyncData(const MLEvent_OnRecvUdpSyncData& evt) {
-  constexpr int gone = 5;  // from this status on, the player is out of the battle
+  constexpr int firstGoneStatus = 5;  // from this status on, the player is out of the battle
   switch (evt.msg_id) {
     case E_MSG_ID::E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS: {
       const auto* status = dynamic_cast<TNotifyPVPPlayerStatus*>(evt.tarsMsg.Get());
-      if (!status || status->Status < gone) break;
+      if (!status || status->Status < firstGoneStatus) break;
       const auto kick = Make<TNotifyPVPKickOff>();
       kick->MemPos = status->MemPos;
       kick->iReason = status->Status;

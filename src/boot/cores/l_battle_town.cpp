@@ -33,12 +33,12 @@ static WorldMgr& World() {
 static bool OnCreateEntity(const MLEvent_CreateEntity& evt) {
   const bool isPerson = evt.EntityType == ETypeEntity::NPC || evt.EntityType == ETypeEntity::NPCAnimal;
   if (isPerson && GetNpc(evt.EntityID)) return true;
-  const auto made = World().CreateEntityByTypeID(evt.EntityID, evt.EntityType, evt.pos, evt.quaternion);
-  if (auto* const npc = dynamic_cast<NPCEntity*>(made.Get())) {
+  const auto entity = World().CreateEntityByTypeID(evt.EntityID, evt.EntityType, evt.pos, evt.quaternion);
+  if (auto* const npc = dynamic_cast<NPCEntity*>(entity.Get())) {
     npc->SetPaths(evt.ObjToEntity.Entity<TownPath>(), evt.ObjToEntityExt.Entity<TownPath>());
   }
-  if (auto* const animal = dynamic_cast<NPCAnimalEntity*>(made.Get())) animal->walksIn = evt.walksIn;
-  if (auto* const field = dynamic_cast<FieldEntity*>(made.Get())) {
+  if (auto* const animal = dynamic_cast<NPCAnimalEntity*>(entity.Get())) animal->walksIn = evt.walksIn;
+  if (auto* const field = dynamic_cast<FieldEntity*>(entity.Get())) {
     field->SetSoil(Ref(evt.ObjToEntity.Entity<TSoilInfo>()));
   }
   return true;
@@ -71,7 +71,8 @@ static bool OnDispatchTour(const LMEvent_TumeimeiDispatchTour& evt) {
 // For a new player: the camera looks at the middle of the town for 4 s, and the person with the first task appears. The
 // hero stands still meanwhile.
 static bool OnFirstTaskGuide(const MLEvent_M2L_FirstTaskGuide&) {
-  constexpr int firstTask = 1, middleOfTown = 50030;
+  constexpr int firstTask = 1, middleOfTown = 50030;  // a task, and a type of entity
+  constexpr int sceneSeconds = 4;
   BattleContext::ApplyUpdates();
   const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(firstTask);
   NPCEntity* const giver = row ? GetNpc(row->iNpcID) : nullptr;
@@ -89,7 +90,7 @@ static bool OnFirstTaskGuide(const MLEvent_M2L_FirstTaskGuide&) {
         host->UnblockMove(BlockReason::Cutscene);
         lookAt(host);
       },
-      4);
+      sceneSeconds);
   return true;
 }
 

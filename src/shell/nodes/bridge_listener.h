@@ -1,7 +1,7 @@
 // The base of nodes that handle the events of a bridge. Write a static function for each event, and list them:
 //   static void OnSendData(const NMEvent_SendData& evt) { … }
-//   NBattleLogic::NBattleLogic() : BridgeListener{On<OnStopConnect, OnSendData>()} {}
-// A function may also be a member of the node: On<&MBattleLogic::OnReciveUDPOffLine>(). If it returns true, the
+//   NBattleLogic::NBattleLogic() : BridgeListener{Handlers<OnStopConnect, OnSendData>()} {}
+// A function may also be a member of the node: Handlers<&MBattleLogic::OnReciveUDPOffLine>(). If it returns true, the
 // listeners after this node don't get the event; if it returns false or nothing, they do.
 #pragma once
 
