@@ -38,15 +38,16 @@ bool MBattleLogic::OnReciveUDPOffLine(const NMEvent_UDPOffLine& evt) {
     if (!isBattleLost) windows.RemoveQuestion(offlineQuestionId);
     return true;
   }
-  if (Battle_Module::GetModule()
-          .IsMatchStarting()) {  // the next battle is on its way. "Frozen" is about the one before
-    if (evt.state != NMEvent_UDPOffLine::Frozen) Battle_Module::GetModule().match->OnOffLine();
+  Battle_Module& battle = Battle_Module::GetModule();
+  if (battle.IsMatchStarting()) {  // the next battle is on its way. "Frozen" is about the one before
+    if (evt.state != NMEvent_UDPOffLine::Frozen) battle.match->OnOffLine();
     return true;
   }
   if (!CGameBoot::IsBattleState() || windows.IsWindowOpened(PanelType::WindowID_GameOver)) return true;
   isBattleLost |= evt.state == NMEvent_UDPOffLine::Lost;
   if (windows.IsQuestionPending(offlineQuestionId)) return true;
-  offlineQuestionId = windows.ShowSceneQuestion("", "网络不稳定，游戏已掉线", LeaveBattle, LeaveBattle);
+  constexpr const char* text = "网络不稳定，游戏已掉线";  // "unstable network, you are disconnected"
+  offlineQuestionId = windows.ShowSceneQuestion("", text, LeaveBattle, LeaveBattle);
   return true;
 }
 
@@ -60,7 +61,7 @@ static void OnGameQuitSuc(const LMEvent_Game_Quit_Suc&) {
 }
 
 static void OnGameOver(const LMEvent_OnGameOver& evt) {
-  // Read before anything is sent: the world goes on meanwhile, or ends.
+  // These are read before anything is sent: the world goes on meanwhile, or ends.
   const int seconds = FP::FromRaw(battleStatus.aliveTime).Floor();
   const int map = battleStatus.curMapIndex;
   const auto report = Achievement_Module::SendAchiValuereq;
@@ -73,8 +74,8 @@ static void OnGameOver(const LMEvent_OnGameOver& evt) {
   }
   windows.CloseWindow(PanelType::WindowID_DPS);
   CUIFrame::SendNotification(N::Mode_GameOver::SendGameOverEvent);
-  constexpr int won = 20049, lost = 20050;  // sounds
-  CSoundMgr::LPlaySound(evt.bWin ? won : lost);
+  constexpr int wonSound = 20049, lostSound = 20050;
+  CSoundMgr::LPlaySound(evt.bWin ? wonSound : lostSound);
   if (evt.bWin) {
     if (Battle_Module::IsTeamMode()) report(EN_ACHI_TYPE_GROUP_PASS_COUNT, 1);
     report(EN_ACHI_TYPE_PASS_COUNT, 1);
@@ -82,7 +83,8 @@ static void OnGameOver(const LMEvent_OnGameOver& evt) {
   }
   Friend_Module::GetModule().GetModuleData().IsShowTrue = false;
   Battle_Module::GetModule().SendGameOver(evt.bWin, evt.Items);
-  report(EN_ACHI_TYPE_PASS_CUSTOMS, evt.bWin ? map : map - 1);  // the maps that were passed
+  const int passedMaps = evt.bWin ? map : map - 1;
+  report(EN_ACHI_TYPE_PASS_CUSTOMS, passedMaps);
 }
 
 // The hero has picked up an item. The logic core keeps the loot of a battle until the run ends; other items go into the

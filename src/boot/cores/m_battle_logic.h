@@ -1,5 +1,6 @@
 // Handles the other cores' events on the main core, in battles and in the town: they show, play or send something. Each
-// subject has its own source, which ends with the list of its handlers.
+// subject has its own source, which ends with the list of its handlers. If a handler returns true, no other listener
+// gets the event.
 #pragma once
 
 #include "shell/nodes/bridge_listener.h"
@@ -16,8 +17,7 @@ class MBattleLogic : public BridgeListener<X2MBridge> {
 
   bool OnReciveUDPOffLine(const struct NMEvent_UDPOffLine& evt);
   int offlineQuestionId = 0;  // the window that tells the player of a lost connection; 0: none yet
-  bool isBattleLost =
-      false;  // the team's battle is lost for good; false: that window closes when the connection is back
+  bool isBattleLost = false;  // for good. false: that window closes when the connection is back
 };
 
 // Tells the HUD how much gold the own hero has. It gets the event after MBattleLogic.

@@ -45,15 +45,16 @@ static void OnChangeActiveSkill(const LMEvent_ChangeActiveSkill& evt) {
 static void OnSkillCDStart(const LMEvent_SkillCDStart& evt) { Notify(N::BattleUI::BATTLE_START_SKILL_CD, evt); }
 static void OnSkillStart(const LMEvent_SkillStart& evt) { Notify(N::BattleUI::BATTLE_START_SKILL, evt.Time); }
 
-// The hero chooses a new skill. `curLevel` is the level after the one that he has reached.
+// The hero has reached a level, and chooses a new skill. `curLevel` is one higher than this level.
 static bool OnLevelUp(const LMEvent_ShowChoose& evt) {
-  if (evt.IsSelf) SkillSelect_Module::GetModule().QueueChoice(evt.curLevel.Floor() - 1);
+  const int reachedLevel = evt.curLevel.Floor() - 1;
+  if (evt.IsSelf) SkillSelect_Module::GetModule().QueueChoice(reachedLevel);
   return evt.IsSelf;
 }
 
 // --- the bars over the heroes, and floating texts
 
-// The view as a hero's view; null: it is no hero's, or is gone
+// Null: the view isn't that of a hero, or it has been destroyed.
 template <class View>
 static PlayerView* HeroOf(const Ref<View>& view) {
   auto* const hero = dynamic_cast<PlayerView*>(view.Get());
@@ -65,10 +66,9 @@ static HeroHpSlider* BarOf(const Ref<View>& view) {
   return hero ? hero->GetHpSlider() : nullptr;
 }
 
-static bool OnExpAdd(const LMEvent_UpdateExpAdd& evt) {
-  PlayerView* const hero = HeroOf(evt.View);
+static void OnExpAdd(const LMEvent_UpdateExpAdd& evt) {
+  auto* const hero = HeroOf(evt.View);
   if (hero) hero->UpdateExp(evt.originValue, evt.originLevel, evt.curValue, evt.curLevel, evt.curMax);
-  return !hero;
 }
 
 static void OnBuffAdd(const LMEvent_OnBuffAdd& evt) {
@@ -99,9 +99,14 @@ static void OnShieldValueChange(const LMEvent_ShieldValueChange& evt) {
   if (auto* const hero = HeroOf(evt.View)) hero->SetSheildValue(evt.ShieldValue);
 }
 
+// "Cumulate" is the charge of a weapon.
 static void OnCumulateStateChange(const LMEvent_CumulateStateChange& evt) {
   auto* const bar = BarOf(evt.View);
-  if (bar) evt.IsEnter ? bar->Charge->OnEnterCumulate(evt) : bar->Charge->OnExitCumulate(evt);
+  if (!bar) return;
+  if (evt.IsEnter)
+    bar->Charge->OnEnterCumulate(evt);
+  else
+    bar->Charge->OnExitCumulate(evt);
 }
 
 static void OnCumulateNumChange(const LMEvent_CumulateNumChange& evt) {
@@ -111,20 +116,16 @@ static void OnCumulateNumChange(const LMEvent_CumulateNumChange& evt) {
 // Nothing to do: the gauge changes when the new weapon is charged.
 static void OnCumulateWeaponChange(const LMEvent_CumulateWeaponChange&) {}
 
-static bool OnShowBuffTip(const LMEvent_OnBuffShowTip& evt) {
-  PlayerView* const hero = HeroOf(evt.View);
-  if (hero) hero->OnShowBuffTip(evt.Tip);
-  return bool(hero);
+static void OnShowBuffTip(const LMEvent_OnBuffShowTip& evt) {
+  if (auto* const hero = HeroOf(evt.View)) hero->OnShowBuffTip(evt.Tip);
 }
 
-static bool OnContinousFoodBuffAdd(const LMEvent_OnContinousFoodBuffAdd& evt) {
+static void OnContinousFoodBuffAdd(const LMEvent_OnContinousFoodBuffAdd& evt) {
   if (auto* const bar = BarOf(evt.View)) bar->FoodBuffs->OnAddFoodBuff(evt.buffID, evt.countdown);
-  return bool(HeroOf(evt.View));
 }
 
-static bool OnContinousFoodBuffRemove(const LMEvent_OnContinousFoodBuffRemove& evt) {
+static void OnContinousFoodBuffRemove(const LMEvent_OnContinousFoodBuffRemove& evt) {
   if (auto* const bar = BarOf(evt.View)) bar->FoodBuffs->OnRemoveBuff(evt.buffID);
-  return bool(HeroOf(evt.View));
 }
 
 // --- the camera, sounds, windows and tips
@@ -167,9 +168,9 @@ static bool OnPlaySound(const LMEvent_L2M_PlaySound& evt) {
   return true;
 }
 
-static bool IsOwnHero(int entity) {
-  const BaseEntityView* const own = MarlGameViewMgr::Get().OwnHeroView();
-  return own && own->EntID == entity;
+static bool IsOwnHero(int entityID) {
+  const BaseEntityView* const hero = MarlGameViewMgr::Get().OwnHeroView();
+  return hero && hero->EntID == entityID;
 }
 
 // Reports the death of the own hero to the analytics. His view shows it by itself.

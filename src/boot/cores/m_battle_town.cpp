@@ -37,13 +37,13 @@ static bool OnChangeBagItem(const LMEvent_ChangeBagItem& evt) {
 
 // The slot in the bag for an egg; -1: the server finds one.
 static int BagSlotForEgg(int creature) {
-  for (const TItem& item : CDTMgr::Instance().DT_Item.GetAllItems()) {
-    if (item.iUseItemID != creature) continue;
-    std::map<int, int> taken;
-    for (const PropData& held : BackPack_Module::GetModule().GetModuleData()._Item) {
-      if (held.Numebr > 0) taken[held.Locaposint] = held.IiD;
+  for (const TItem& egg : CDTMgr::Instance().DT_Item.GetAllItems()) {
+    if (egg.iUseItemID != creature) continue;
+    std::map<int, int> takenSlots;  // with their items
+    for (const PropData& item : BackPack_Module::GetModule().GetModuleData()._Item) {
+      if (item.Numebr > 0) takenSlots[item.Locaposint] = item.IiD;
     }
-    return Player::PropPos(item.iItemSortType, taken);
+    return Player::PropPos(egg.iItemSortType, takenSlots);
   }
   return -1;
 }
@@ -53,21 +53,23 @@ static bool OnEggForBag(const LMEvent_EggForBag& evt) {
   return true;
 }
 
-// The player has answered an offer of the town: he has watched an ad for it, or takes it without one. `price` is the
-// price that he has read. If he pays for a refresh and it costs something else by now, nothing is sent.
-static void HandleOfferAnswer(ShowTypeEnum what, int sale, int price, OptStatusEnum answer) {
-  const bool watched = answer == OptStatusEnum::ShowADSuccess;
-  if (!watched && answer != OptStatusEnum::NormalOpt) return;
+// The player has answered an offer of the town: he has watched an ad for it, or takes it without one. shownPrice: if he
+// pays for a refresh and it costs something else by now, nothing is sent.
+static void HandleOfferAnswer(ShowTypeEnum offer, int sale, int shownPrice, OptStatusEnum answer) {
+  const bool hasWatchedAd = answer == OptStatusEnum::ShowADSuccess;
+  const bool takesWithoutAd = answer == OptStatusEnum::NormalOpt;
+  if (!hasWatchedAd && !takesWithoutAd) return;
   const auto& store = TownContext::Get().store;
-  switch (what) {
+  switch (offer) {
     case ShowTypeEnum::DIQIFreeRefresh:
-      if (watched || (store && store->refresh.cost == price)) NPCTask_Module::SendReqHHZStoreRefresh(watched);
+      if (hasWatchedAd || (store && store->refresh.cost == shownPrice))
+        NPCTask_Module::SendReqHHZStoreRefresh(hasWatchedAd);
       return;
     case ShowTypeEnum::DIQIFreeBuy:
       if (store && std::ranges::count(store->saleIDs, sale) > 0)  // else sold meanwhile
-        CommonShop_Module::GetModule().SendReqBuySaleItem(sale, watched);
+        CommonShop_Module::GetModule().SendReqBuySaleItem(sale, hasWatchedAd);
       return;
-    case ShowTypeEnum::SignDaily: return NPCTask_Module::SendNpcDaliyAward(watched);
+    case ShowTypeEnum::SignDaily: return NPCTask_Module::SendNpcDaliyAward(hasWatchedAd);
     default: return;  // the town's world handles the other offers itself
   }
 }
@@ -75,8 +77,8 @@ static void HandleOfferAnswer(ShowTypeEnum what, int sale, int price, OptStatusE
 static bool OnShowAdPopPanel(const LMEvent_ShowAdPopPanel& evt) {
   AdPopMoudle::Offer offer = evt;
   if (!offer.CallBackInMain)
-    offer.CallBackInMain = [what = evt.ShowType, sale = evt.Sale, price = evt.Count](OptStatusEnum answer) {
-      HandleOfferAnswer(what, sale, price, answer);
+    offer.CallBackInMain = [type = evt.ShowType, sale = evt.Sale, price = evt.Count](OptStatusEnum answer) {
+      HandleOfferAnswer(type, sale, price, answer);
     };
   AdPopMoudle::GetModule().ShowOffer(std::move(offer));
   return true;
@@ -112,13 +114,13 @@ static bool OnWeaponsChanged(const LMEvent_WeaponsChanged& evt) {
 
 // The own hero's context button belongs to another object now, or to none: entityID 0.
 static bool OnContextTarget(const LMEvent_ContextTarget& evt) {
-  Neutral_Module& at = Neutral_Module::GetModule();
-  at.GetModuleData().hasTarget = evt.entityID != 0;
-  at.SetNearby(&Neutral_Module::ModuleData::person, NPCTask_Module::IsNPC(evt.configID) ? evt.configID : 0);
+  Neutral_Module& nearby = Neutral_Module::GetModule();
+  nearby.GetModuleData().hasTarget = evt.entityID != 0;
+  nearby.SetNearby(&Neutral_Module::ModuleData::person, NPCTask_Module::IsNPC(evt.configID) ? evt.configID : 0);
   // In a team, animals can't be fed or caught: only this device would know of it.
   const bool isCreature =
       CMapMgr::GetGoodType(evt.configID) == ERoomObjType::MonsterEco && !Battle_Module::IsTeamMode();
-  at.SetNearby(&Neutral_Module::ModuleData::NeutralMonster, isCreature ? evt.entityID : 0);
+  nearby.SetNearby(&Neutral_Module::ModuleData::NeutralMonster, isCreature ? evt.entityID : 0);
   return true;
 }
 
@@ -133,14 +135,14 @@ static bool OnChangeEcoMonsterUI(const LMEvent_ChangeEcoMonsterUI& evt) {
 static bool LobbyObjFly(const LMEvent_MoveLobbyObj& evt) {
   auto* const view = dynamic_cast<CGameObjFoodView4001*>(evt.View.Get());
   if (!view || !view->StillExists()) return true;
-  view->UpdateSelf = view->UpdateRotation = view->UpdateScale = false;
+  view->UpdateSelf = view->UpdateRotation = view->UpdateScale = false;  // it no longer follows its entity
   Node& node = view->GetNode();
   Tween::Start(view).To<Vector3>([&node] { return node.WorldTransform().position; }, ToScene(evt.TargetWorldPos),
                                  evt.FlyTime,
-                                 [&node](Vector3 now) {
-                                   Transform world = node.WorldTransform();
-                                   world.position = now;
-                                   node.SetWorldTransform(world);
+                                 [&node](Vector3 position) {
+                                   Transform transform = node.WorldTransform();
+                                   transform.position = position;
+                                   node.SetWorldTransform(transform);
                                  });
   return true;
 }

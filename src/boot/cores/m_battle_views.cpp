@@ -39,7 +39,9 @@ static void OnSetAniObj(const LMEvent_SetAniObj& evt) {
     animator->ManualSetAniObj(figure && figure->Mask ? figure->Mask->AnimatorBodyObj.Get() : nullptr);
   }
   const auto* const hero = dynamic_cast<const Player*>(evt.EntSelf.Get());
-  if (hero && hero->IsSelf && Battle_Module::IsTeamMode()) Battle_Module::GetModule().SendRUdpLoadingProgressReq(100);
+  constexpr int fullyLoaded = 100;  // %
+  if (hero && hero->IsSelf && Battle_Module::IsTeamMode())
+    Battle_Module::GetModule().SendRUdpLoadingProgressReq(fullyLoaded);
 }
 
 // Views are reused: by now this one may show another entity.
@@ -79,7 +81,7 @@ static bool OnPlayMechanismEffect(const LMEvent_PlayMechanismEffect& evt) {
 
 // --- positions of views, and views that are attached to others
 
-// The view; null: it has been destroyed
+// Null: the view has been destroyed.
 template <class View>
 static View* AliveOrNull(const Ref<View>& view) {
   return view && view->StillExists() ? view.Get() : nullptr;
@@ -147,6 +149,7 @@ static void OnResetTrailRenderer(const LMEvent_ResetTrailRenderer& evt) {
   if (auto* const view = AliveAs<EffectViewTrailRenderer>(evt.View)) view->ResetTrailRenderer();
 }
 
+// The shield of a boss was hit.
 static bool OnBoss150007Shield(const LMEvent_Boss150007Shield& evt) {
   if (auto* const view = AliveAs<EntityCompView15000705>(evt.View)) view->OnHit();
   return true;
@@ -258,21 +261,21 @@ static void OnDrawLine(const LMEvent_DrawLine& evt) {
 // --- animation clips
 
 // While a hero fells a tree, his weapons are hidden.
-static void ShowWeapons(const std::string& clip, BaseEntityView* view, bool show) {
-  auto* const feller = clip == "Fell" ? dynamic_cast<EntityView*>(view) : nullptr;
-  if (feller) feller->ShowWeaponObj(show);
+static void ShowWeaponsIfFelling(const std::string& clip, BaseEntityView* view, bool show) {
+  if (clip != "Fell") return;
+  if (auto* const hero = dynamic_cast<EntityView*>(view)) hero->ShowWeaponObj(show);
 }
 
 static void OnAniPlay(const LMEvent_AniPlay& evt) {
   auto* const view = AliveOrNull(evt.View);
   const auto* const hero = dynamic_cast<const PlayerView*>(AliveOrNull(evt.EntView));
   if (view && !(hero && hero->OverridesClip(evt.AniName))) view->Play(evt.AniName, evt.FadeLen);
-  ShowWeapons(evt.AniName, AliveOrNull(evt.EntView), false);
+  ShowWeaponsIfFelling(evt.AniName, AliveOrNull(evt.EntView), false);
 }
 
 static void OnAniStop(const LMEvent_AniStop& evt) {
   if (auto* const view = AliveOrNull(evt.View)) view->Stop(evt.AniName, evt.FadeLen);
-  ShowWeapons(evt.AniName, AliveOrNull(evt.EntView), true);
+  ShowWeaponsIfFelling(evt.AniName, AliveOrNull(evt.EntView), true);
 }
 
 static void OnAniSample(const LMEvent_AniSample& evt) {
