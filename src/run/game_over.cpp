@@ -42,8 +42,18 @@ void GameOver_Panel::OnInitialize() {
   btnDraw->onClick = [this] { OnBtnDraw(); };
   btnDoubleDraw->onClick = [this] { OnBtnDoubleDraw(); };
   roleRotation->DragCallback.Add({this, &GameOver_Panel::OnDrag});
-  for (const auto* const gains : {&transWeapons, &transItems}) UseGridLayout(**gains);
+  for (const auto* const list : {&transWeapons, &transItems}) UseGridLayout(**list);
   InitStageGrids();
+}
+
+// The weapon in the hero's hand comes first. If he carries another one of its kind, that is shown, too.
+static std::vector<int> WeaponsToShow(const LMEvent_OnGameOver& run) {
+  std::vector<int> weapons;
+  for (const WeaponViewData& weapon : run.weapons) weapons.push_back(weapon.ID);
+  const auto inHand = std::ranges::find(weapons, run.curWeapon.ID);
+  if (inHand != weapons.end()) weapons.erase(inHand);
+  weapons.insert(weapons.begin(), run.curWeapon.ID);
+  return weapons;
 }
 
 void GameOver_Panel::OnOpen() {
@@ -57,21 +67,15 @@ void GameOver_Panel::OnOpen() {
   const auto& run = GameOver_Module::gameoverEvt;
   if (!run) return Diagnostic::Error("[GameOver_Panel] gameoverEvt == null");
   OutBPItems = run->OutBPItems;
-  gameover_Title->text = run->bWin ? "胜利" : "游戏结束";
+  gameover_Title->text = run->bWin ? "胜利" : "游戏结束";  // "victory", "game over"
   victoryEffect->SetActive(run->bWin);
   UpdateStatusPanel(*run);
   UpdateRoleModel(run->bWin);
   Run(UpdateItemPanel(StacksOf(*run, GameOver_Module::Count)));
-  std::vector<int> carried;
-  for (const WeaponViewData& weapon : run->weapons) carried.push_back(weapon.ID);
-  // The weapon in the hero's hand comes first. If he carries another one of its kind, that is shown, too.
-  const auto inHand = std::ranges::find(carried, run->curWeapon.ID);
-  if (inHand != carried.end()) carried.erase(inHand);
-  carried.insert(carried.begin(), run->curWeapon.ID);
-  Run(UpdateWeaponPanel(std::move(carried)));
+  Run(UpdateWeaponPanel(WeaponsToShow(*run)));
   openedAt = Time::Now();
   reachedStage = battleStatus.curMapIndex;
-  shown = -1;
+  shownStages = -1;
 }
 
 void GameOver_Panel::OnClose() {
@@ -93,18 +97,22 @@ void GameOver_Panel::UpdateStatusPanel(const LMEvent_OnGameOver& run) {
   KillCountCtrl->StartAnimation(run.KillMonster);
   lumoCount = BeansOf(run, battleStatus.curMapIndex);
   GCoinCountCtrl->StartAnimation(lumoCount);
-  // Keeps the reward for the case that the client ends before the player collects it.
-  BackPack_Module::GetModule().SendChangeItemReq(CollectedItems(OutBPItems, lumoCount, 1), OrginType::Battle, false);
+  // Stores the reward for the case that the client ends before the player collects it.
+  constexpr int beanTimes = 1;
+  constexpr bool isTaken = false;
+  BackPack_Module::GetModule().SendChangeItemReq(CollectedItems(OutBPItems, lumoCount, beanTimes), OrginType::Battle,
+                                                 isTaken);
   Achievement_Module::SendAchiValuereq(EN_ACHI_TYPE_GAME_COUNT_GOLD, run.Golds);
 }
 
 void GameOver_Panel::UpdateRoleModel(bool bWin) {
+  constexpr int defaultHero = 1001;
   const auto& role = RoleEditing_Module::GetModule().GetModuleData().currSelectRole;
-  modelCtrl->Initialize(Format("ModelPrefab/Hero/entity{0}", role ? role->iRoleID : 1001));
+  modelCtrl->Initialize(Format("ModelPrefab/Hero/entity{0}", role ? role->iRoleID : defaultHero));
   modelCtrl->SetRoleAnimation(bWin ? "Victory" : "Defeat");
 }
 
-static constexpr double iconDelaySeconds = 0.15;  // s
+static constexpr double iconDelaySeconds = 0.15;
 
 Routine GameOver_Panel::UpdateItemPanel(std::vector<PropData> stacks) {
   for (const PropData& item : stacks) {
@@ -127,7 +135,8 @@ Routine GameOver_Panel::UpdateWeaponPanel(std::vector<int> carried) {
 static constexpr Vector2 m_stageGridPivot{-420, -40}, m_stageGridSize{60, 40}, m_stageFlagOffset{0, 50};
 
 void GameOver_Panel::InitStageGrids() {
-  const auto ground = ResourceManager::Load<Sprite>(CommonFunction::GetMapSpritePathById(1, 10101));
+  constexpr int theme = 1, floorTile = 10101;
+  const auto ground = ResourceManager::Load<Sprite>(CommonFunction::GetMapSpritePathById(theme, floorTile));
   for (std::size_t i = 0; i < bg.size(); ++i) bg[i].sprite = ground;
   for (int stage = 1; stage <= StageTrack::count; ++stage) {
     const Vector2 place = m_stageGridSize * Vector2{float(stage - 1), float(StageTrack::HeightOf(stage))};
@@ -141,7 +150,7 @@ void GameOver_Panel::Update() { ShowTrack(StageTrack::At(Time::Now() - openedAt,
 void GameOver_Panel::ShowTrack(const StageTrack& track) {
   const Vector2 flag = track.FlagPosition(m_stageGridSize) + Vector2{m_stageGridPivot.x, 0} + m_stageFlagOffset;
   flagObj->Require<Rectangle>().SetAnchoredPosition(flag);
-  if (std::exchange(shown, track.passedStages) == track.passedStages) return;
+  if (std::exchange(shownStages, track.passedStages) == track.passedStages) return;
   const int stage = std::max(track.passedStages, 1);
   m_flagText->text = Format("{0}-{1}", StageTrack::Chapter(stage), StageTrack::Layer(stage));
   const Ref<Material> gray = CButtonVok::GrayMaterial();
@@ -162,10 +171,11 @@ void GameOver_Panel::OnBtnDraw() {
 
 void GameOver_Panel::OnBtnDoubleDraw() {
   if (isCollected) return;
-  const auto collects = WhileOpen([this] {
+  constexpr bool showsTickets = true;
+  const auto collectTwice = WhileOpen([this] {
     if (isCollected) return;
     lumoRadio = 2;
     OnBtnDraw();
   });
-  ClaimAfterAd(AdSituationEnum::GameOver, collects, true);
+  ClaimAfterAd(AdSituationEnum::GameOver, collectTwice, showsTickets);
 }

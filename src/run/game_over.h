@@ -44,12 +44,14 @@ class GameOver_Panel : public CPanelBase {
       stageGrids{this, "transProgess/stageGridPref", StageTrack::count};
   Child<Node> circleLightObj{this, "transProgess/circleLightObj"}, flagObj{this, "transProgess/flagObj"};
   Child<Text> m_flagText{this, "transProgess/flagObj/Text"};
-  Child<CButtonVok> btnDraw{this, "btnDraw", "领取"}, btnDoubleDraw{this, "btnDoubleDraw", "双倍领取"};
+  Child<CButtonVok> btnDraw{this, "btnDraw", "领取"};                  // "collect"
+  Child<CButtonVok> btnDoubleDraw{this, "btnDoubleDraw", "双倍领取"};  // "collect twice as much": after an ad
 
   std::vector<PropData> OutBPItems;  // the items that the player brings home
-  int lumoCount = 0, lumoRadio = 1;  // earned beans, and their ratio: an ad sets it to 2
+  int lumoCount = 0;                 // earned beans
+  int lumoRadio = 1;                 // by which they are multiplied: 2 after an ad
   bool isCollected = false;
   int reachedStage = 0;  // the last stage of the run, from 1
-  int shown = -1;        // the stages that the track shows as passed; -1: nothing is shown yet
+  int shownStages = -1;  // the stages that the track shows as passed; -1: nothing is shown yet
   double openedAt = 0;   // s
 };

@@ -30,7 +30,7 @@ void GamePauseSkill_Panel::Init(int skill) {
   const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skill);
   imageIcon->sprite = MarlGameViewMgr::GetSkillIcon(row->iSkillIcon);
   imageBg->sprite = MarlGameViewMgr::GetSkillIconBg();
-  imageBg->color = {125 / 255.f, 166 / 255.f, 222 / 255.f};
+  imageBg->color = {125 / 255.f, 166 / 255.f, 222 / 255.f};  // light blue
   mSkillBtn->onClick = [this] { OnClick(); };
 }
 
@@ -50,7 +50,7 @@ void GamePause_Panel::OnInitialize() {
 void GamePause_Panel::OnOpen() {
   isLeaving = false;
   Text_used_time->text = TimeUtil::ConvertSecsToTimeString(FP::FromRaw(battleStatus.aliveTime).Floor());
-  Text_Stage_Name->text = Format("关卡{0}-{1}", battleStatus.stage.load(), battleStatus.layer.load());
+  Text_Stage_Name->text = Format("关卡{0}-{1}", battleStatus.stage.load(), battleStatus.layer.load());  // "level 1-2"
   ShowSkills();
   ShowTheme();
   GameMgr::SetPauseGame(true, this);
@@ -79,16 +79,16 @@ void GamePause_Panel::ShowSkills() {
   const BaseEntityView* const view = MarlGameViewMgr::Get().OwnHeroView();
   const auto* const hero = view ? dynamic_cast<const Player*>(view->BaseEntSelf.Get()) : nullptr;
   const auto skills = hero && hero->SkillAgent ? hero->SkillAgent->GetShowSkillList() : std::vector<int>();
-  int first = 0;
+  int firstSkill = 0;
   for (const int skill : skills) {
     if (CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skill)->iSkillIcon == 0) {
       Diagnostic::Error("Player Skill Have a error SkillID:::{0}", skill);
       continue;
     }
     listSkillItems.Add().Init(skill);
-    if (first == 0) first = skill;
+    if (firstSkill == 0) firstSkill = skill;
   }
-  SelectSkill(first);
+  SelectSkill(firstSkill);
 }
 
 void GamePause_Panel::OnControlNotify(const Notification& news) {
@@ -113,10 +113,11 @@ void GamePause_Panel::SelectSkill(int skill) {
 // The result of the run has to be built on the logic core, and before LeaveBattle() ends the world there.
 void GamePause_Panel::OnBtnHome() {
   if (std::exchange(isLeaving, true)) return;
-  const bool team = Battle_Module::IsTeamMode();
-  DoOnLogicCore([team] {
+  const bool isTeam = Battle_Module::IsTeamMode();
+  DoOnLogicCore([isTeam] {
+    constexpr bool showsResult = false;  // the player goes home at once
     Player* const hero = WorldMgr::Get() ? WorldMgr::Get()->EntHost() : nullptr;
-    if (hero && !team) X2MBridge::Post(hero->BuildGameOverEvent(false));
+    if (hero && !isTeam) X2MBridge::Post(hero->BuildGameOverEvent(showsResult));
     DoOnMainCore(LeaveBattle);
   });
 }

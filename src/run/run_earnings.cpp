@@ -4,26 +4,29 @@
 
 #include "lobby/activity/active_moudle.h"
 #include "lobby/bag/backpack_module.h"
+#include "lobby/bag/coins_module.h"
 #include "lobby/reward/common_reward_module.h"
 #include "shell/events/battle.h"
 
-// 30 beans for each finished map, and one for each 4 gold. A run that is lost ends on a map that isn't finished.
+// A run that is lost ends on a map that isn't finished, which brings no beans.
 int BeansOf(const LMEvent_OnGameOver& run, int maps) {
-  const int count = 30 * maps + run.Golds / 4 - (run.bWin ? 0 : 30);
-  return run.CoinAddPercent > 0 ? (count * (1 + run.CoinAddPercent)).Floor() : count;
+  constexpr int beansPerMap = 30, goldPerBean = 4;
+  const int beans = beansPerMap * maps + run.Golds / goldPerBean - (run.bWin ? 0 : beansPerMap);
+  return run.CoinAddPercent > 0 ? (beans * (1 + run.CoinAddPercent)).Floor() : beans;
 }
 
 std::vector<PropData> StacksOf(const LMEvent_OnGameOver& run, int tickets) {
-  constexpr int largest = BackPack_Module::maxStack, most = 30;
+  constexpr int maxStack = BackPack_Module::maxStack, maxStacksPerItem = 30;
   std::vector<PropData> items = run.Items, stacks;
   if (tickets > 0) items.push_back({.Numebr = tickets, .IiD = adTickets.ItemId});
   for (PropData item : items) {
+    // The player gets what is in OutBPItems. If it has three of the item for each one here, all three are shown.
     const auto isTripled = [&](const PropData& out) {
       return out.IiD == item.IiD && out.Numebr == int64_t(item.Numebr) * 3;
     };
-    if (std::ranges::any_of(run.OutBPItems, isTripled)) item.Numebr *= 3;  // shows what he really gets
-    for (int i = 0, left = item.Numebr; i < most && left > 0; ++i, left -= largest) {
-      item.Numebr = std::min(left, largest);
+    if (std::ranges::any_of(run.OutBPItems, isTripled)) item.Numebr *= 3;
+    for (int i = 0, left = item.Numebr; i < maxStacksPerItem && left > 0; ++i, left -= maxStack) {
+      item.Numebr = std::min(left, maxStack);
       stacks.push_back(item);
     }
   }
@@ -31,9 +34,8 @@ std::vector<PropData> StacksOf(const LMEvent_OnGameOver& run, int tickets) {
 }
 
 std::vector<PropData> CollectedItems(std::vector<PropData> items, int beans, int beanTimes) {
-  constexpr int bean = 10;  // item id
-  const int ratio = Active_Moudle::RewardRadio;
+  const int ratio = Active_Moudle::RewardRadio;  // 1, or more during an activity
   for (PropData& item : items) item.Numebr *= ratio;
-  items.push_back({.Numebr = beans * (beanTimes + ratio - 1), .IiD = bean});
+  items.push_back({.Numebr = beans * (beanTimes + ratio - 1), .IiD = int(CoinType::LumoBeans)});
   return items;
 }
