@@ -281,7 +281,8 @@ std::string Play(int64_t uin, int lobbyPort, const MemberOptions& habits) {
   result += '\n';
   if (obedience.lateFrames > maxLateFrames)
     result += Format("his hero didn't obey in {0} frames\n", obedience.lateFrames);
-  if (!GMTool_Module::SaveSyncDataToFile(true) || !GMTool_Module::SaveSyncDataToFile(false))
+  using enum GMTool_Module::SyncData;
+  if (!GMTool_Module::SaveSyncDataToFile(SentInputs) || !GMTool_Module::SaveSyncDataToFile(ReceivedFrames))
     result += "its frames are in no file\n";
   Engine::Quit();
   for (const std::string& failure : TakeFailures()) result = failure + "\n" + result;

@@ -198,7 +198,7 @@ TEST(GmTeam, FlagsHaveNoEffectInATeam) {
 TEST_F(GmRelease, WritesTheFramesOfATeamBattleToAFile) {
   const std::string folder = FrameApplication::StoragePath() + "FrameData";
   std::filesystem::remove_all(folder);
-  EXPECT_FALSE(GMTool_Module::SaveSyncDataToFile(true));
+  EXPECT_FALSE(GMTool_Module::SaveSyncDataToFile(GMTool_Module::SyncData::SentInputs));
   const auto input = Make<TFrameOnePlayerInput>();
   input->FrameID = 7;
   input->IsMiss = false;
@@ -218,8 +218,8 @@ TEST_F(GmRelease, WritesTheFramesOfATeamBattleToAFile) {
   Battle_Module& battle = Battle_Module::GetModule();
   battle.allClientSendInputDatas = {{input, "9:08:07:006", 3}};
   battle.allServerNotifySyncDatas = {{frames, "9:08:07:016", 4}};
-  EXPECT_TRUE(GMTool_Module::SaveSyncDataToFile(true));
-  EXPECT_TRUE(GMTool_Module::SaveSyncDataToFile(false));
+  EXPECT_TRUE(GMTool_Module::SaveSyncDataToFile(GMTool_Module::SyncData::SentInputs));
+  EXPECT_TRUE(GMTool_Module::SaveSyncDataToFile(GMTool_Module::SyncData::ReceivedFrames));
   const std::string line =
       "ClientFrameID:7, IsMiss :False, PlayerId:77,mPosX:0, mPosY :0, dirX:0, dirY: 0, fire : True, skill : 0, "
       "longPress : False,touch : 0";

@@ -74,7 +74,9 @@ Run WithOneArgument(Run command) {
 }
 
 Run Toggle(bool BattleContext::*flag) {
-  return [=](const GmArguments&) { BattleContext::Publish([=](BattleContext& run) { run.*flag = !(run.*flag); }); };
+  return [=](const GmArguments&) {
+    BattleContext::Publish([=](BattleContext& context) { context.*flag = !(context.*flag); });
+  };
 }
 
 // --- in the hero's world
@@ -88,11 +90,11 @@ void WithHero(std::function<void(WorldMgr& world, Player& hero)> action) {
 }
 
 bool IsInBattle() {
-  if (!CGameBoot::IsBattleState()) Diagnostic::Error("战斗中使用");
+  if (!CGameBoot::IsBattleState()) Diagnostic::Error("战斗中使用");  // "use it in a battle"
   return CGameBoot::IsBattleState();
 }
 
-// Kills the hero, and moves the camera closer to him, as when he dies in a battle.
+// Kills the hero, and moves the camera closer to him, as when he dies in a battle. The arguments are decimals.
 void ZoomCamera2Player(const GmArguments& arguments) {
   std::array<FP, 4> numbers;
   for (std::size_t i = 0; i < numbers.size(); ++i) {
@@ -102,22 +104,23 @@ void ZoomCamera2Player(const GmArguments& arguments) {
   }
   App_Panel::Instance().CloseWindow(WindowID_GM);
   WithHero([numbers](WorldMgr& world, Player& hero) {
-    const auto [zoom, duration, timeScale, reset] = numbers;
-    world.Timers()->AddDelayToTrrgger([&world](FP) { world.ResetZoomCamera(); }, reset);
+    const auto [zoom, duration, timeScale, resetSeconds] = numbers;
+    world.Timers()->AddDelayToTrrgger([&world](FP) { world.ResetZoomCamera(); }, resetSeconds);
     hero.OnKillSelf();
     world.ZoomCamera(&hero, zoom, duration, timeScale);
   });
 }
 
 void GotoLveleX(int level) {
-  constexpr int levels = 15;
+  constexpr int levelCount = 15;
   if (!IsInBattle()) return;
-  if (Battle_Module::IsTeamMode()) return Diagnostic::Error("组队不可使用");
-  if (level < 1 || level > levels) return Diagnostic::Error("关卡所有错误");
+  if (Battle_Module::IsTeamMode()) return Diagnostic::Error("组队不可使用");      // "not in a team"
+  if (level < 1 || level > levelCount) return Diagnostic::Error("关卡所有错误");  // "no such level"
   WithHero([level](WorldMgr&, Player&) {
     CMapMgr& map = *CMapMgr::Get();
     map.CurMapIndex = level - 1;
-    map.GotoNextMap(false);
+    constexpr bool isRunStart = false;
+    map.GotoNextMap(isRunStart);
   });
 }
 
@@ -128,7 +131,8 @@ void CreateTeam(int heroes) {
 
 void KillSelf(const GmArguments&) {
   if (!CGameBoot::IsBattleState()) return;
-  WithHero([](WorldMgr&, Player& hero) { hero.BeHit({.num = 999}); });
+  constexpr int damage = 999;
+  WithHero([](WorldMgr&, Player& hero) { hero.BeHit({.num = damage}); });
 }
 
 void DebugPlayerAttr(const GmArguments&) {
@@ -150,12 +154,13 @@ void SendCommand(std::string text) {
 }
 
 void OnSendServerCodeOne(const GmArguments& arguments) {
-  if (arguments.size() < 2) return FloatTipsManager::Show("指令不正确");
+  if (arguments.size() < 2) return FloatTipsManager::Show("指令不正确");  // "wrong command"
   SendCommand(arguments[0] + " " + arguments[1]);
 }
 
 // --- the client alone
 
+// Shows the window for rewards. Each argument is an item, such as "30101,2,1": its id, count and type.
 void SimulateOpenCommonReward(const GmArguments& arguments) {
   std::vector<CommonRewardItemInfo> items;
   for (const std::string& argument : arguments) {
@@ -169,13 +174,15 @@ void SimulateOpenCommonReward(const GmArguments& arguments) {
   CommonReward_Module::ShowWindow(std::move(items));
 }
 
+// Has nothing to do with teams: tells how long an activity still lasts.
 void QueryTeam(const GmArguments& arguments) {
   const auto activity = ParseInt(arguments[0]);
-  if (!activity) return FloatTipsManager::Show("查询条件不正确");
-  if (*activity != int(ActiveType::BattleMultiReward)) return FloatTipsManager::Show("ID对应的活动不存在！请检查");
-  const double left = Active_Moudle::GetActiveResidueTime(*activity);
-  if (left < 0) return FloatTipsManager::Show("当前活动尚未开启或已经结束");
-  const int seconds = int(left);
+  if (!activity) return FloatTipsManager::Show("查询条件不正确");  // "wrong query"
+  if (*activity != int(ActiveType::BattleMultiReward))
+    return FloatTipsManager::Show("ID对应的活动不存在！请检查");  // "there is no activity with this ID"
+  const double secondsLeft = Active_Moudle::GetActiveResidueTime(*activity);
+  if (secondsLeft < 0) return FloatTipsManager::Show("当前活动尚未开启或已经结束");  // "not begun, or over"
+  const int seconds = int(secondsLeft);
   FloatTipsManager::Show(
       Format("活动剩余时间：{0}时{1}分{2}秒", seconds / 3600, seconds / 60 % 60, seconds == 0 ? 1 : seconds % 60));
 }
@@ -189,13 +196,14 @@ void TestAd(int step) {
 }
 
 void ToggleFPS(const GmArguments&) {
-  if (ShowFPS* const shown = CGameBoot::Instance()->GetNode().Get<ShowFPS>()) shown->b_showIt = !shown->b_showIt;
+  if (ShowFPS* const fps = CGameBoot::Instance()->GetNode().Get<ShowFPS>()) fps->b_showIt = !fps->b_showIt;
 }
 
 // --- the list
 
 GMTool_Module::ModuleData& Tool() { return GMTool_Module::GetModule().GetModuleData(); }
 
+// Each command has its name for testers, its name for code, the names of its arguments, and what it does.
 const std::vector<GmCommand>& AllCommands() {
   static const std::vector<GmCommand> all{
       {"客户端模拟新增角色", "AddNewRole", {"Id"}, WithNumbers([](int role) {
@@ -270,13 +278,14 @@ const std::vector<GmCommand>& AllCommands() {
          WithHero([gold](WorldMgr&, Player& hero) { hero.BattleData().AddGold(gold); });
        })},
       {"保存帧同步数据", "OnSaveSyncData", {"1 客户端，2 接收服务器数据"}, WithNumbers([](int which) {
-         GMTool_Module::SaveSyncDataToFile(which == 1);
+         using enum GMTool_Module::SyncData;
+         GMTool_Module::SaveSyncDataToFile(which == 1 ? SentInputs : ReceivedFrames);
        })},
       {"增加主角经验", "OnAddExp", {}, WithNumbers([](int experience) {
          WithHero([experience](WorldMgr&, Player& hero) { hero.DataEntity->AddExp(experience); });
        })},
       {"修改队伍人数", "ChangeTeamCount", {}, WithNumbers([](int count) {
-         BattleContext::Publish([count](BattleContext& run) { run.debugTeamCount = count; });
+         BattleContext::Publish([count](BattleContext& context) { context.debugTeamCount = count; });
        })},
       {"修改主动技能cd", "ChangeSkillCD", {}, WithNumbers([](int seconds) {
          WithHero([seconds](WorldMgr&, Player& hero) {
@@ -292,11 +301,15 @@ const std::vector<GmCommand>& AllCommands() {
       {"给指定的NPC添加道具(好感度糖果ID 302)",
        "AddUseItemToNPC",
        {"ItemID", "ItemNum", "NPC"},
-       WithNumbers([](int item, int count, int npc) { Board().SendReqAddUseItemToNPC(item, count, npc, -1); })},
+       WithNumbers([](int item, int count, int npc) {
+         constexpr int anySlot = -1;
+         Board().SendReqAddUseItemToNPC(item, count, npc, anySlot);
+       })},
       {"上报任务进度",
        "SendNpcTaskProg",
        {"commonId", "desireId", "desireNum"},
-       WithNumbers([](int kind, int desire, int n) { NPCTask_Module::SendReqReportTaskProgress(kind, desire, n); })},
+       WithNumbers(
+           [](int kind, int desire, int count) { NPCTask_Module::SendReqReportTaskProgress(kind, desire, count); })},
       {"修改每日任务刷新时间", "SendModifyTaskTime", {"lastRefreshTM"}, WithNumbers([](int time) {
          Board().SendReqModifyTaskTime(time);
        })},
@@ -310,7 +323,7 @@ const std::vector<GmCommand>& AllCommands() {
       {"测试广告(1.获取 2.加载 3.显示 4.释放)", "TestAd", {}, WithNumbers(TestAd)},
       {"调整开火偏移(x|y|z)", "AdjustFireOffset", {}, WithNumbers([](int x, int y, int z) {
          const TSVector offset{FP(x) / 1000, FP(y) / 1000, FP(z) / 1000};  // the tester types thousandths
-         BattleContext::Publish([offset](BattleContext& run) { run.testFireOffset = offset; });
+         BattleContext::Publish([offset](BattleContext& context) { context.testFireOffset = offset; });
        })}};
   return all;
 }

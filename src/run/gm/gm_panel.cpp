@@ -18,18 +18,18 @@ struct GmMsgItem : Component {
 class GMToolUICtrl : public CPanelBase {
   Child<Button> btn_open{this, "btn_open", "GM"};
   Child<Node> root_content{this, "root_content"};
-  Child<InputField> input_SearchName{this, "root_content/input_SearchName", "搜索"};
+  Child<InputField> input_SearchName{this, "root_content/input_SearchName", "搜索"};  // "search"
   Child<ScrollRect> list{this, "root_content/list"};
   ChildList<GmMsgItem> m_MsgItem{this, "root_content/list/content/m_MsgItem"};
   Child<Node> tras_sendContent{this, "root_content/tras_sendContent"};
   Child<Text> txt_msgName{this, "root_content/tras_sendContent/txt_msgName"};
   Child<InputField> input_Param{this, "root_content/tras_sendContent/input_Param"};
-  Child<Button> btn_send{this, "root_content/tras_sendContent/btn_send", "发送"};
+  Child<Button> btn_send{this, "root_content/tras_sendContent/btn_send", "发送"};  // "send"
 
   using Items = std::vector<GmMsgItem*>;
   std::vector<Items> _allSearchResult;  // the commands that were found, after each character of the search text
   std::u16string _searchName;
-  const GmCommand* _curSendAction = nullptr;
+  const GmCommand* _curSendAction = nullptr;  // the selected command; null: none yet
 
   void OnInitBefore() override { letsPointerThrough = true; }
   void OnInitialize() override {
@@ -57,8 +57,8 @@ class GMToolUICtrl : public CPanelBase {
   }
 
   void OnClickSendMsg() {
-    const auto pieces = Split(input_Param->text, '|');
-    if (_curSendAction) _curSendAction->run({pieces.begin(), pieces.end()});
+    const auto arguments = Split(input_Param->text, '|');
+    if (_curSendAction) _curSendAction->run({arguments.begin(), arguments.end()});
   }
 
   // If the text got longer, searches the last results for its last character. If it got shorter, drops the last
@@ -71,12 +71,12 @@ class GMToolUICtrl : public CPanelBase {
   }
 
   // Moves the commands with this character to the top of the list, in reverse order. The others stay below.
-  void SortGmMsgItem(char16_t sign) {
-    Items source, found;
-    for (std::size_t i = 0; i < m_MsgItem.size(); ++i) source.push_back(&m_MsgItem[i]);
-    if (!_allSearchResult.empty()) source = _allSearchResult.back();
-    for (GmMsgItem* const item : source) {
-      if (ToUtf16(item->txt_name->text).find(sign) == std::u16string::npos) continue;
+  void SortGmMsgItem(char16_t character) {
+    Items searched, found;
+    for (std::size_t i = 0; i < m_MsgItem.size(); ++i) searched.push_back(&m_MsgItem[i]);
+    if (!_allSearchResult.empty()) searched = _allSearchResult.back();
+    for (GmMsgItem* const item : searched) {
+      if (ToUtf16(item->txt_name->text).find(character) == std::u16string::npos) continue;
       item->GetNode().SetSiblingIndex(0);
       found.push_back(item);
     }

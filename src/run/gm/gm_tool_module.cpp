@@ -42,10 +42,10 @@ void GMTool_Module::GMParseAddItemToWarehouse(const TGMAddItemReq&, const Ref<TG
 // --- the frames of a team's battle, as text
 
 static std::string TextOf(const TFrameOnePlayerInput& input, const char* separator) {
-  const TPlayerInputData none;
-  const TPlayerInputData& data = input.PlayerInput ? *input.PlayerInput : none;
-  const TPlayerInputAction idle;
-  const TPlayerInputAction& action = data.playerInputAction ? *data.playerInputAction : idle;
+  const TPlayerInputData noData;
+  const TPlayerInputData& data = input.PlayerInput ? *input.PlayerInput : noData;
+  const TPlayerInputAction noAction;
+  const TPlayerInputAction& action = data.playerInputAction ? *data.playerInputAction : noAction;
   const auto flag = [](bool value) { return value ? "True" : "False"; };
   std::string text = Format(
       "ClientFrameID:{0}, IsMiss :{1}, PlayerId:{2},mPosX:{3}, mPosY :{4}, dirX:{5}, dirY: {6}, fire : {7}, skill : "
@@ -81,17 +81,24 @@ static std::string ReceivedFrames() {
   return text;
 }
 
-bool GMTool_Module::SaveSyncDataToFile(bool client) {
-  const std::string text = client ? SentInputs() : ReceivedFrames();
-  if (text.empty()) return Diagnostic::Log("帧数据为空，不写入文件！"), false;
+bool GMTool_Module::SaveSyncDataToFile(SyncData which) {
+  const bool isSent = which == SyncData::SentInputs;
+  const std::string text = isSent ? SentInputs() : ReceivedFrames();
+  if (text.empty()) {
+    Diagnostic::Log("帧数据为空，不写入文件！");  // "no frames, so no file is written"
+    return false;
+  }
   const DateTime now = DateTime::Now();
-  const std::string folder = FrameApplication::StoragePath() + "FrameData/" + now.ToString("yyyy-MM-dd"),
-                    path = folder + "/" + (client ? "Client_" : "Server_") + now.ToString("H-mm-ss") + ".txt";
+  const std::string folder = FrameApplication::StoragePath() + "FrameData/" + now.ToString("yyyy-MM-dd");
+  const std::string prefix = isSent ? "Client_" : "Server_";
+  const std::string path = folder + "/" + prefix + now.ToString("H-mm-ss") + ".txt";
   std::error_code failure;
   std::filesystem::create_directories(folder, failure);
   std::ofstream file(path, std::ios::binary | std::ios::trunc);
-  if (!file.write(text.data(), std::streamsize(text.size())).flush())
-    return Diagnostic::Error("cannot write {0}", path), false;
-  Diagnostic::Log("帧数据写入文件：{0}，成功!", path);
+  if (!file.write(text.data(), std::streamsize(text.size())).flush()) {
+    Diagnostic::Error("cannot write {0}", path);
+    return false;
+  }
+  Diagnostic::Log("帧数据写入文件：{0}，成功!", path);  // "frames written to the file"
   return true;
 }

@@ -13,9 +13,9 @@ class GMTool_Module : public Module<GMTool_Module> {
     float mSpeedUp = 1;
   };
   static bool SendAddItemToWarehouse(int item, int count);  // false: the player hasn't logged in
-  // Writes a file about this team battle. client: with the inputs that this client has sent; otherwise with the frames
-  // that it has received. False: there are none, or the file can't be written.
-  static bool SaveSyncDataToFile(bool client);
+  enum class SyncData { SentInputs, ReceivedFrames };
+  // Writes these data of the present team battle into a file. False: there are none, or the file can't be written.
+  static bool SaveSyncDataToFile(SyncData which);
 
   // --- nothing here calls these
   static bool GetHackAttack();
