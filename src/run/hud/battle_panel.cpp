@@ -45,8 +45,8 @@ void Battle_Panel::OnInitialize() {
 }
 
 void Battle_Panel::ToggleDPS() {
-  const char* const name = GamePanelList::Row(PanelType::WindowID_DPS).ClassName;
-  const CControlBase* const ranking = CUIFrame::Instance().GetControl(name);
+  const char* const className = GamePanelList::Row(PanelType::WindowID_DPS).ClassName;
+  const CControlBase* const ranking = CUIFrame::Instance().GetControl(className);
   if (ranking && ranking->ViewObj) ranking->ViewObj->SetActive(!ranking->ViewObj->IsActive());
 }
 
@@ -54,8 +54,8 @@ void Battle_Panel::OnOpen() {
   Text_Gold->text = "0";
   MarlGameViewMgr::Get().BattlePanel = texts;
   joyStick->SetInitPos(JoyPos->GetNode().WorldTransform().position);
-  const bool team = Battle_Module::IsTeamMode();
+  const bool isTeam = Battle_Module::IsTeamMode();
   Btn_Pause->GetNode().SetActive(GamePause_Panel::IsAllowed());
-  BtnDPS->GetNode().SetActive(team);
-  voiceOprate->GetNode().SetActive(team);
+  BtnDPS->GetNode().SetActive(isTeam);
+  voiceOprate->GetNode().SetActive(isTeam);
 }

@@ -33,9 +33,10 @@ class Battle_Panel : public CPanelBase {
   Child<QVJoyStick> joyStick{this, "joyStick"};
   Child<Rectangle> JoyPos{this, "JoyPos"};  // the place of the stick while no finger is on it
   Child<Text> Text_Gold{this, "Text_Gold"};
-  Child<CButtonVok> Btn_Pause{this, "Btn_Pause", "暂停"}, BtnDPS{this, "BtnDPS", "伤害排行"};
-  Child<Node> BackPack{this, "BackPack"};  // hidden during a fight
-  Child<CButtonVok> Button_Back{this, "BackPack/Button_Back", "背包"};
+  Child<CButtonVok> Btn_Pause{this, "Btn_Pause", "暂停"};               // "pause"
+  Child<CButtonVok> BtnDPS{this, "BtnDPS", "伤害排行"};                 // "damage ranking". Only in a team
+  Child<Node> BackPack{this, "BackPack"};                               // hidden during a fight
+  Child<CButtonVok> Button_Back{this, "BackPack/Button_Back", "背包"};  // "bag"
   Child<SkillBtns> Skills{this, "Skills"};
   Child<VoiceOpratePanel> voiceOprate{this, "voiceOprate"};  // only in a team
   Child<TextPool> texts{this, ""};

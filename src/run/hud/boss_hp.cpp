@@ -14,12 +14,13 @@ void BattleBossHP_Panel::Awake() {
 
 void BattleBossHP_Panel::OnShowBossHP(bool bShow, int bossID) {
   constexpr float markTravel = 430;  // the mark's way from an empty bar to a full one
+  constexpr double hideDelay = 2;    // s
   const auto soldier = CDTMgr::Instance().DT_Soldier_Soldier.GetItemByID(bossID);
   if (soldier && soldier->iHpDropPer >= 1) {
     Image_CrazyMark->SetAnchoredPosition({float(soldier->iHpDropPer) * markTravel / 100, 0});
   }
   if (!bShow) {
-    hideTime = Time::Now() + 2;
+    hideTime = Time::Now() + hideDelay;
     return;
   }
   const auto character = CDTMgr::Instance().DT_Character_Char.GetItemByID(bossID);
@@ -50,15 +51,17 @@ void BattleBossHP_Panel::Hide() {
 
 void BattleBossHP_Panel::Update() {
   if (hideTime && Time::Now() >= *hideTime) Hide();
-  if (hitTime && Time::Now() - *hitTime >= 0.2) Follow();
+  constexpr double followDelay = 0.2;  // s
+  if (hitTime && Time::Now() - *hitTime >= followDelay) Follow();
 }
 
 // The new width is 10 units less than computed. So the second bar shrinks by 10 units in each rendered frame, and by
 // 70 units a second on top of that.
 void BattleBossHP_Panel::Follow() {
-  constexpr double speed = 70;  // units a second
-  const float now = BossHP_FGReduce1->sizeDelta.x - float(Time::Delta() * speed);
-  if (now < mEndX) hitTime.reset();
-  BossHP_FGReduce1->sizeDelta.x = std::max(now, mEndX) - 10;
-  BossHP_FGReduce->sizeDelta = BossHP_FGReduce1->sizeDelta + Vector2{0, 6};
+  constexpr double unitsPerSecond = 70;
+  constexpr float unitsPerFrame = 10, extraHeight = 6;
+  const float width = BossHP_FGReduce1->sizeDelta.x - float(Time::Delta() * unitsPerSecond);
+  if (width < mEndX) hitTime.reset();  // it has reached the first bar
+  BossHP_FGReduce1->sizeDelta.x = std::max(width, mEndX) - unitsPerFrame;
+  BossHP_FGReduce->sizeDelta = BossHP_FGReduce1->sizeDelta + Vector2{0, extraHeight};
 }

@@ -38,9 +38,10 @@ void DPSItem::Show(const DPS_Moudle::Member& member, std::size_t rank) {
   ImgHead->sprite = ResourceManager::Load<Sprite>(Format("Images/RoleIcon/{0}", member.hero));
   ImgRank->GetNode().SetActive(rank == 0);
   outline->SetEnabled(rank == 0);
-  constexpr std::size_t honoured = 3;
-  ImgBg->SetEnabled(rank < honoured);
-  if (rank < honoured) ImgBg->sprite = MarlGameViewMgr::GetSpriteBattleInUI(Format("action_bg_rank_0{0}", rank + 1));
+  constexpr std::size_t ranksWithPicture = 3;
+  ImgBg->SetEnabled(rank < ranksWithPicture);
+  if (rank < ranksWithPicture)
+    ImgBg->sprite = MarlGameViewMgr::GetSpriteBattleInUI(Format("action_bg_rank_0{0}", rank + 1));
 }
 
 void DPS_Panel::OnOpen() {

@@ -26,10 +26,10 @@ class DPS_Moudle : public Module<DPS_Moudle> {
 
 class DPSItem : public Component {
  public:
-  void Show(const DPS_Moudle::Member& member, std::size_t rank);
+  void Show(const DPS_Moudle::Member& member, std::size_t rank);  // rank: 0 for the best one
 
  private:
-  Child<Image> ImgBg{this, "ImgBg"}, ImgHead{this, "ImgHead"}, ImgRank{this, "ImgRank"};  // the last one is a crown
+  Child<Image> ImgBg{this, "ImgBg"}, ImgHead{this, "ImgHead"}, ImgRank{this, "ImgRank"};  // ImgRank: a crown
   Child<Text> TxtRank{this, "TxtRank"}, TxtName{this, "TxtName"}, TxtDPS{this, "TxtDPS"};
   Child<Outline> outline{this, "TxtRank"};
 };

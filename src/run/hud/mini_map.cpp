@@ -34,10 +34,10 @@ void MiniMapRoomItem::InitRoomType(ERoomType type) {
 }
 
 void MiniMapRoomItem::SetRoomState(MiniRoomState state) {
-  const bool hadBeen = state == EHadBeen;
-  Show(*Img_Room, hadBeen ? "Images/common/main_bg_resource" : sPathPre + "main_bg_black");
-  if (eRoomType == ERoomType::eEvent) Show(*Img_Type, sPathPre + (hadBeen ? "map_task" : "map_task_unlock"));
-  if (eRoomType == ERoomType::eShopping) Show(*Img_Type, sPathPre + (hadBeen ? "map_shop" : "map_shop_unlock"));
+  const bool isVisited = state == EHadBeen;
+  Show(*Img_Room, isVisited ? "Images/common/main_bg_resource" : sPathPre + "main_bg_black");
+  if (eRoomType == ERoomType::eEvent) Show(*Img_Type, sPathPre + (isVisited ? "map_task" : "map_task_unlock"));
+  if (eRoomType == ERoomType::eShopping) Show(*Img_Type, sPathPre + (isVisited ? "map_shop" : "map_shop_unlock"));
 }
 
 void MiniMapRoomItem::ShowAisle(Side side) {
@@ -47,24 +47,26 @@ void MiniMapRoomItem::ShowAisle(Side side) {
 
 // --- the level
 
+static constexpr float roomPitch = 50;  // units from room to room
+
 void MiniMapPanel::SetRoomRelation(const LMEvent_MapRelationData& level) {
   RoomItem.Clear();
   rooms.clear();
   roomItems.clear();
   if (!level.RoomRelation) return Diagnostic::Error("InitByRoomRelation roomRelation null error!");
   // If rooms form a ring, the list has one room twice, and one of the two lacks its neighbours. Takes the other one.
-  std::vector<Ref<CRoomRelation>> all;
-  level.RoomRelation->GetRelationLists(all);
-  for (const auto& room : all) {
-    Ref<CRoomRelation>& known = rooms[room->tmxInfo->RoomName];
-    if (!known || known->IsEndOfLine()) known = room;
+  std::vector<Ref<CRoomRelation>> relations;
+  level.RoomRelation->GetRelationLists(relations);
+  for (const auto& relation : relations) {
+    Ref<CRoomRelation>& room = rooms[relation->tmxInfo->RoomName];
+    if (!room || room->IsEndOfLine()) room = relation;
   }
-  // There is space for 4 × 4 rooms, 50 units apart. A level with 1, 2 or 3 rooms side by side is moved to the middle.
+  // There is space for 4 × 4 rooms. A level with 1, 2 or 3 rooms side by side is moved to the middle.
+  constexpr Vector2 upperLeftRoom{-75, 75};
   constexpr float toMiddle[] = {0, 1.5f, 1, 0.5f};  // in rooms, by the number of rooms side by side
   const auto shift = [&](int length) { return length >= 1 && length <= 3 ? toMiddle[length] : 0; };
-  // -75 and 75 are the place of the upper left room.
-  AddRoom(*level.RoomRelation, {-75 + (float(level.startX) + shift(level.lengthX)) * 50,
-                                75 - (float(level.startY) + shift(level.lengthY)) * 50});
+  AddRoom(*level.RoomRelation, {upperLeftRoom.x + (float(level.startX) + shift(level.lengthX)) * roomPitch,
+                                upperLeftRoom.y - (float(level.startY) + shift(level.lengthY)) * roomPitch});
 }
 
 void MiniMapPanel::AddRoom(const CRoomRelation& room, Vector2 place) {
@@ -75,11 +77,11 @@ void MiniMapPanel::AddRoom(const CRoomRelation& room, Vector2 place) {
   item.GetNode().name = name;
   item.GetNode().local.position = {place.x, place.y, 0};
   item.InitRoomType(room.tmxInfo->RoomType);
-  const CRoomRelation& known = *rooms[name];
-  if (known.East) AddRoom(*known.East, place + Vector2{50, 0});
-  if (known.West) AddRoom(*known.West, place + Vector2{-50, 0});
-  if (known.South) AddRoom(*known.South, place + Vector2{0, -50});
-  if (known.North) AddRoom(*known.North, place + Vector2{0, 50});
+  const CRoomRelation& neighbours = *rooms[name];  // of two with this name, the one that has neighbours
+  if (neighbours.East) AddRoom(*neighbours.East, place + Vector2{roomPitch, 0});
+  if (neighbours.West) AddRoom(*neighbours.West, place + Vector2{-roomPitch, 0});
+  if (neighbours.South) AddRoom(*neighbours.South, place + Vector2{0, -roomPitch});
+  if (neighbours.North) AddRoom(*neighbours.North, place + Vector2{0, roomPitch});
 }
 
 void MiniMapPanel::SetRoomShow(const std::string& curName, const std::vector<std::string>& hadBeenNames) {
