@@ -1,6 +1,7 @@
 #include "run/event_npc_panel.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "config/common_text.h"
 #include "config/data_table_mgr.h"
@@ -66,9 +67,9 @@ void EventEffectData::Apply(TSVector pos) const {
   }
 }
 
-void UISliderEffectEvent_Panel::SetData(std::vector<std::string> pages, std::function<void()> whenChosen) {
+void UISliderEffectEvent_Panel::SetData(std::vector<std::string> pages, std::function<void()> onChosen) {
   mDatas = std::move(pages);
-  choose = std::move(whenChosen);
+  this->onChosen = std::move(onChosen);
   mCurDataIdx = 0;
   mTxt->text = mDatas.at(0);
   mBtn->onClick = [this] { OnSelfClick(); };
@@ -77,8 +78,8 @@ void UISliderEffectEvent_Panel::SetData(std::vector<std::string> pages, std::fun
 void UISliderEffectEvent_Panel::OnSelfClick() {
   if (mCurDataIdx + 1 < mDatas.size()) {
     mTxt->text = mDatas[++mCurDataIdx];
-  } else if (const auto act = std::exchange(choose, {})) {  // a second press does nothing
-    act();
+  } else if (const auto callback = std::exchange(onChosen, {})) {  // a second press does nothing
+    callback();
   }
 }
 
@@ -112,7 +113,7 @@ void GameEventNpc_Panel::OnOpen() {
     InitDemon();
 }
 
-// Shows a merchant's bargains. If the effect of one can't be read, this one is left out, and the failure is reported.
+// Shows a merchant's bargains. A bargain whose effect can't be read is reported and left out.
 void GameEventNpc_Panel::InitDemon() {
   _ImgCent->sprite = demonPicture;
   const Row<TEvent_Custom_Demon> demon = Data().NpcCfg;
@@ -122,11 +123,11 @@ void GameEventNpc_Panel::InitDemon() {
   const auto texts = CDTMgr::SpliteStrToString(demon->sOpTexts, '|');  // an empty cell has no texts
   for (std::size_t i = 0; i < texts.size(); ++i) {
     try {
-      std::vector<EventEffectData> brings;
-      if (i < std::size(effects) && !effects[i].empty()) brings.emplace_back(effects[i]);
-      mEffItem.Add().SetData({texts[i]}, [brings, pos = Data().posEntity, id = Data().EventEntityID] {
+      std::optional<EventEffectData> effect;  // empty: this choice only ends the bargain
+      if (i < std::size(effects) && !effects[i].empty()) effect.emplace(effects[i]);
+      mEffItem.Add().SetData({texts[i]}, [effect, pos = Data().posEntity, id = Data().EventEntityID] {
         GameEventNpc_Module::GetModule().GetModuleData().bargainedWith = id;
-        for (const EventEffectData& effect : brings) effect.Apply(pos);
+        if (effect) effect->Apply(pos);
         Close();
         X2LBridge::Post(MLEvent_DisableOprate{.nEntityID = id});
       });
@@ -159,22 +160,23 @@ static std::function<void()> AnswerAction(int choice) {  // counts from 1; 0: on
 }
 
 void GameEventNpc_Panel::InitAnimal(const TAnimalTask& task) {
-  Diagnostic::Error("[小动物事件] npcid= {0}   eventid={1}", task.iNpcID, task.iEventID);  // not a failure
+  // "Event of a small animal". It is no error, but the log only keeps errors.
+  Diagnostic::Error("[小动物事件] npcid= {0}   eventid={1}", task.iNpcID, task.iEventID);
   _ImgCent->sprite = ResourceManager::Load<Sprite>(Format("Images/Npc/img_animal_{0}", task.iNpcID));
-  const auto cells = [](std::string_view text) { return CDTMgr::SpliteStrToString(text, '|'); };
   std::vector<std::string> lines;
-  for (const std::string& id : cells(task.sDialogue)) lines.push_back(Dialog(ParseInt(id).value_or(0)));
-  constexpr int dialogue = 0, choice = 1;  // iType: pages with one answer, or one page with several answers
-  if (task.iType == dialogue) {
+  for (const std::string& id : CDTMgr::SpliteStrToString(task.sDialogue, '|'))
+    lines.push_back(Dialog(ParseInt(id).value_or(0)));
+  constexpr int pagesWithOneAnswer = 0, pageWithAnswers = 1;  // iType
+  if (task.iType == pagesWithOneAnswer) {
     _TxtTit2->text = WithLineBreaks(task.sDesc);
     if (!task.sOpEffects1.empty() && !lines.empty()) mEffItem.Add().SetData(lines, AnswerAction(1));
-  } else if (task.iType == choice) {
+  } else if (task.iType == pageWithAnswers) {
     _TxtTit2->text = lines.empty() ? "" : lines[0];
     const std::string_view effects[] = {task.sOpEffects1, task.sOpEffects2};
-    const auto texts = cells(task.sOpTexts);
+    const auto texts = CDTMgr::SpliteStrToString(task.sOpTexts, '|');
     for (std::size_t i = 0; i < texts.size(); ++i) {
-      const bool counts = i < std::size(effects) && !effects[i].empty();
-      mEffItem.Add().SetData({texts[i]}, AnswerAction(counts ? int(i) + 1 : 0));
+      const bool hasEffect = i < std::size(effects) && !effects[i].empty();
+      mEffItem.Add().SetData({texts[i]}, AnswerAction(hasEffect ? int(i) + 1 : 0));
     }
   }
 }

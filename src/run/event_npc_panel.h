@@ -28,14 +28,14 @@ class EventEffectData {
 // One choice. Each press of its button shows the next page of its text, and a press on the last page chooses.
 class UISliderEffectEvent_Panel : public Component {
  public:
-  void SetData(std::vector<std::string> pages, std::function<void()> choose);
+  void SetData(std::vector<std::string> pages, std::function<void()> onChosen);
 
  private:
   void OnSelfClick();
   Child<CButtonVok> mBtn{this, ""};
   Child<Text> mTxt{this, "Text"};
   std::vector<std::string> mDatas;  // the pages
-  std::function<void()> choose;     // null: was chosen already
+  std::function<void()> onChosen;   // null: it was called already
   std::size_t mCurDataIdx = 0;      // the page that is shown
 };
 
@@ -55,5 +55,5 @@ class GameEventNpc_Panel : public CPanelBase {
   Child<Node> ImgCorner{this, "ImgCorner"};  // of the frame: it moves down as choices are added
   Child<Node> _TransCont{this, "_TransCont"};
   ChildList<UISliderEffectEvent_Panel> mEffItem{this, "_TransCont/mEffItem"};
-  Child<CButtonVok> _BtnClose{this, "_BtnClose", "关闭"};
+  Child<CButtonVok> _BtnClose{this, "_BtnClose", "关闭"};  // "close"
 };

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-static constexpr double speed = 2850;  // units a second, downwards
-static constexpr double pitch = 190;   // units from cell to cell
-static constexpr double around = 530;  // units by which a cell jumps up when it has left the column below
+static constexpr double speed = 2850;      // units a second, downwards
+static constexpr double pitch = 190;       // units from cell to cell
+static constexpr double jumpHeight = 530;  // units by which a cell jumps up when it has left the column below
 
 static int TurnCount(int column) { return 10 + 5 * column; }  // how far a column turns: 220 units for each
 // The row in which a cell stops. 0: the top one, 1: the middle.
@@ -17,19 +17,19 @@ int SkillColumns::MiddleCell(int column) {
 }
 
 double SkillColumns::StopSeconds(int column) {
-  constexpr double turn = 220;  // units
-  return TurnCount(column) * turn / speed;
+  constexpr double unitsPerTurn = 220;
+  return TurnCount(column) * unitsPerTurn / speed;
 }
 
 // When the column has stopped, its middle cell still falls 30 units below the middle, and comes back more slowly.
 float SkillColumns::Height(int column, int cell, double seconds) {
-  const double turns = std::min(seconds, StopSeconds(column)), rests = seconds - turns;
-  double height = pitch * (1 - cell) - speed * turns;
-  while (height <= -pitch) height += around;
-  if (rests <= 0) return float(height);
+  const double turningSeconds = std::min(seconds, StopSeconds(column)), secondsSinceStop = seconds - turningSeconds;
+  double height = pitch * (1 - cell) - speed * turningSeconds;
+  while (height <= -pitch) height += jumpHeight;
+  if (secondsSinceStop <= 0) return float(height);
   if (cell != MiddleCell(column)) return float(pitch * (1 - RowOf(column, cell)));
-  constexpr double lowest = -30;
-  const double falls = std::max(height - lowest, 0.0) / speed;
-  if (rests < falls) return float(height - speed * rests);
-  return float(std::min(std::min(height, lowest) + speed * 0.3 * (rests - falls), 0.0));
+  constexpr double lowest = -30, returnSpeed = speed * 0.3;
+  const double fallingSeconds = std::max(height - lowest, 0.0) / speed;
+  if (secondsSinceStop < fallingSeconds) return float(height - speed * secondsSinceStop);
+  return float(std::min(std::min(height, lowest) + returnSpeed * (secondsSinceStop - fallingSeconds), 0.0));
 }

@@ -6,5 +6,5 @@ struct SkillColumns {
   static constexpr int count = 3, cells = 3;
   static int MiddleCell(int column);                          // the cell that stops in the middle
   static double StopSeconds(int column);                      // s
-  static float Height(int column, int cell, double seconds);  // above the middle, so many seconds after the start
+  static float Height(int column, int cell, double seconds);  // of the cell above the middle. seconds: since the start
 };

@@ -32,10 +32,10 @@ void SkillSelect_Module::ChooseSkill(int skill) {
   CHeroSkillRandom::Instance().ExcludeSkillInRandList(skill);
   FloatTipsManager::ShowSkill(skill);
   if (!levels.empty()) levels.pop_front();
-  auto left = std::exchange(levels, {});  // saved, because OnClose() drops queued levels
+  auto queued = std::exchange(levels, {});  // saved, because OnClose() drops queued levels
   App_Panel::Instance().CloseWindow(window);
-  if (left.empty()) return;
-  levels = std::move(left);
+  if (queued.empty()) return;
+  levels = std::move(queued);
   App_Panel::Instance().ShowWindow(window);
 }
 
@@ -67,7 +67,8 @@ void SkillSelectPanel::OnInitialize() {
       column.list[std::size_t(i)].mBtn->onClick = [this, c, i] { SetSelect(c, i); };
     }
     column.skillbutton->onClick = [&column] {
-      CSoundMgr::LPlaySound(20031);
+      constexpr int chosenSound = 20031;
+      CSoundMgr::LPlaySound(chosenSound);
       CUIFrame::SendNotification(N::BattleUI::BATTLE_CHOOSESKILL_SKILL_CHOOSE, column.OfferedSkill());
     };
   }
@@ -86,8 +87,8 @@ void SkillSelectPanel::OnClose() {
 }
 
 std::vector<int> SkillSelectPanel::FillCells(std::vector<int> drawn) {
-  constexpr std::size_t all = SkillColumns::count * SkillColumns::cells;
-  if (drawn.size() >= all) return drawn;
+  constexpr std::size_t cellCount = SkillColumns::count * SkillColumns::cells;
+  if (drawn.size() >= cellCount) return drawn;
   drawn.resize(SkillColumns::count);
   std::vector<int> cells;
   for (const int skill : drawn) cells.insert(cells.end(), SkillColumns::cells, skill);
@@ -105,20 +106,21 @@ static std::vector<int> DrawSkills() {
 
 void SkillSelectPanel::ShowNewSkills() {
   const auto& levels = SkillSelect_Module::GetModule().GetModuleData().levels;
-  const auto drawn = FillCells(levels.empty() ? std::vector<int>() : DrawSkills());
+  const auto skills = FillCells(levels.empty() ? std::vector<int>() : DrawSkills());
   for (std::size_t c = 0; c < columns.size(); ++c) {
     for (std::size_t i = 0; i < SkillColumns::cells; ++i) {
-      columns[c].list[i].Init(drawn[c * SkillColumns::cells + i]);
+      columns[c].list[i].Init(skills[c * SkillColumns::cells + i]);
     }
     columns[c].text->text.clear();
   }
-  SetSelect(-1, -1);
+  constexpr int none = -1;
+  SetSelect(none, none);
   cantclickObj->GetNode().SetActive(true);
   stoppedColumns = 0;
   startedAt = Time::UnscaledNow();
-  ChooseDesc->text = "请选择一个技能";
-  TextDesc->text = Format("请选择{0}级技能", levels.empty() ? 1 : levels.front());
-  if (drawn[0] == 0) Run(After(0, [] { App_Panel::Instance().CloseWindow(window); }));  // there is no skill to choose
+  ChooseDesc->text = "请选择一个技能";                                                   // "choose a skill"
+  TextDesc->text = Format("请选择{0}级技能", levels.empty() ? 1 : levels.front());       // "choose a skill for level 2"
+  if (skills[0] == 0) Run(After(0, [] { App_Panel::Instance().CloseWindow(window); }));  // there is no skill to choose
 }
 
 void SkillSelectPanel::Update() {

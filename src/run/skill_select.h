@@ -14,7 +14,7 @@
 class SkillSelect_Module : public Module<SkillSelect_Module> {
  public:
   struct ModuleData {
-    std::deque<int> levels;  // for which the player has still to choose a skill; the first one is shown
+    std::deque<int> levels;  // for which the player still has to choose a skill; the first one is shown
   };
   void QueueChoice(int level);
   void ChooseSkill(int skill);
@@ -34,12 +34,13 @@ class SkillSelectOnePanel : public Component {
 
 class SkillSelectColumnPanel : public Component {
  public:
-  void PlaceCells(double seconds) const;  // moves the cells to where they are so many seconds after the start
+  void PlaceCells(double seconds) const;  // seconds: since the columns have started to turn
   int OfferedSkill() const { return list[std::size_t(SkillColumns::MiddleCell(index))].Skill(); }  // 0: no skill
-  int index = 0;
+
+  int index = 0;  // from the left
   ChildArray<SkillSelectOnePanel> list{this, "columnctrl/cell", SkillColumns::cells};
   Child<Text> text{this, "text"};  // the description of the offered skill, when the column has stopped
-  Child<CButtonVok> skillbutton{this, "skillbutton", "确定"};  // confirms the choice; visible after a press on a cell
+  Child<CButtonVok> skillbutton{this, "skillbutton", "确定"};  // "OK". Visible after a press on a cell of the column
 };
 
 class SkillSelectPanel : public CPanelBase {
@@ -60,8 +61,8 @@ class SkillSelectPanel : public CPanelBase {
 
   Child<Text> ChooseDesc{this, "ChooseDesc"}, TextDesc{this, "TextDesc"};
   ChildArray<SkillSelectColumnPanel> columns{this, "column", SkillColumns::count};
-  Child<CButtonVok> BtnAds{this, "BtnAds", "换一批"};
+  Child<CButtonVok> BtnAds{this, "BtnAds", "换一批"};      // "others": draws other skills after an ad
   Child<RaycastImage> cantclickObj{this, "cantclickObj"};  // catches all touches while the columns turn
-  double startedAt = 0;                                    // s, unscaled
-  int stoppedColumns = 0;                                  // the number of columns that have stopped
+  double startedAt = 0;                                    // s, unscaled: when the columns have started to turn
+  int stoppedColumns = 0;                                  // how many have stopped
 };

@@ -8,14 +8,14 @@ int StageTrack::HeightOf(int stage) {
   return heights[std::clamp(stage, 1, count) - 1];
 }
 
-StageTrack StageTrack::At(double seconds, int reached) {
-  constexpr double pause = 0.04, glide = 0.4;  // s
-  reached = std::clamp(reached, 0, count);
-  const double steps = std::max(seconds, 0.0) / (pause + glide);
-  if (steps >= reached) return {reached, 0};
-  const int passed = int(steps);
-  const double share = std::max((steps - passed) * (pause + glide) - pause, 0.0) / glide;
-  return {passed, float(std::pow(share, 5))};  // starts slowly, and arrives fast
+StageTrack StageTrack::At(double seconds, int reachedStage) {
+  constexpr double pauseSeconds = 0.04, glideSeconds = 0.4, stepSeconds = pauseSeconds + glideSeconds;
+  reachedStage = std::clamp(reachedStage, 0, count);
+  const double steps = std::max(seconds, 0.0) / stepSeconds;
+  if (steps >= reachedStage) return {.passedStages = reachedStage, .flagProgress = 0};
+  const int passedStages = int(steps);
+  const double share = std::max((steps - passedStages) * stepSeconds - pauseSeconds, 0.0) / glideSeconds;
+  return {.passedStages = passedStages, .flagProgress = float(std::pow(share, 5))};  // starts slowly, and arrives fast
 }
 
 Vector2 StageTrack::FlagPosition(Vector2 step) const {

@@ -10,8 +10,8 @@ struct StageTrack {
   static constexpr int Chapter(int stage) { return (stage - 1) / 5 + 1; }
   static constexpr int Layer(int stage) { return (stage - 1) % 5 + 1; }
 
-  int passedStages = 0;                               // stages that the flag has reached
-  float flagProgress = 0;                             // the share of the flag's way to the next stage
-  static StageTrack At(double seconds, int reached);  // so many seconds after the window has opened
-  Vector2 FlagPosition(Vector2 step) const;           // from the first stage's place
+  int passedStages = 0;                                    // stages that the flag has reached
+  float flagProgress = 0;                                  // the share of the flag's way to the next stage
+  static StageTrack At(double seconds, int reachedStage);  // seconds: since the window has opened
+  Vector2 FlagPosition(Vector2 step) const;                // from the first stage's place. step: from stage to stage
 };
