@@ -19,7 +19,8 @@ using enum E_MSG_ID;
 
 namespace {
 
-constexpr int64_t own = 500, other = 501;
+constexpr int64_t own = 500, other = 501;  // accounts
+constexpr int64_t nsPerMs = 1'000'000;
 
 struct BattleRoomTest : testing::Test {
   struct MainCore : ObjLogicNode, IGEventListener {
@@ -49,37 +50,53 @@ struct BattleRoomTest : testing::Test {
   }
 
   void RunSeconds(double seconds) {
+    constexpr int stepMs = 20;
     for (double passed = 0; passed < seconds; passed += 0.02) {
-      for (const auto& [uin, link] : relays) link->Poll(clock.MonotonicNs());
+      for (const auto& [uin, relay] : relays) relay->Poll(clock.MonotonicNs());
+      // A packet, its answer, and the answer to that can all go through in one step.
       for (int pass = 0; pass < 3; ++pass) {
         if (const auto client = GameUdpClient::Get()) client->RunSenderSync(), client->RunReciveSync();
         room->Poll();
       }
       mainCore->UpdateLogicTree(), mainCore->UpdateListenerTree(), mainCore->UpdateEvents(),
           mainCore->SwapEventQueues();
-      clock.AdvanceNs(20'000'000);
+      clock.AdvanceNs(stepMs * nsPerMs);
     }
   }
-  void Connect(int64_t uin, int delay = 20) {  // delay: ms, each way
+  // delayMs: of the account's link, each way. Later calls for the same account use the same link.
+  void Connect(int64_t uin, int delayMs = 20) {
     Session::Uin = uin;
-    auto& link = relays[uin];
-    if (!link)
-      link = std::make_unique<UdpRelay>(room->Port(), UdpRelay::Conditions{.minDelayMs = delay, .maxDelayMs = delay});
+    auto& relay = relays[uin];
+    if (!relay) {
+      relay =
+          std::make_unique<UdpRelay>(room->Port(), UdpRelay::Conditions{.minDelayMs = delayMs, .maxDelayMs = delayMs});
+    }
     GameUdpClient::RUdp()->Stop();
-    GameUdpClient::RudpConnect("127.0.0.1", link->port);
+    GameUdpClient::RudpConnect("127.0.0.1", relay->port);
   }
-  bool TryEnter() {
+  bool TryEnter() {  // waits 4 s for the reply
     RUdpTarsHandler::sendMsg(E_MSG_UDP_ID_PVP_ENTER_ROOM, Make<TMsgReqPVPEnterRoom>());
     RunSeconds(4);
     return std::ranges::count(TakeMessageIds(), E_MSG_UDP_ID_PVP_ENTER_ROOM) > 0;
   }
   void CreateRoom(const std::vector<int64_t>& members) {
-    room.emplace(BattleRoom::CreateRoomInfo(*MakeLobbyRoom(members), 1));
+    constexpr int seed = 1;
+    room.emplace(BattleRoom::CreateRoomInfo(*MakeLobbyRoom(members), seed));
   }
   static void ReportLoaded() {
     const auto report = Make<TMsgReqPopLoadingProgress>();
-    report->Progress = 100;
+    report->Progress = 100;  // %
     RUdpTarsHandler::sendMsg(E_MSG_UDP_ID_POP_LOADING_PROGRESS, report);
+  }
+  void StartBattleAlone() {
+    CreateRoom({own});
+    Connect(own);
+    RunSeconds(1);
+    EXPECT_TRUE(TryEnter());
+    ReportLoaded();
+    RunSeconds(1);
+    RUdpTarsHandler::sendMsg(E_MSG_UDP_ID_PVP_READY, Make<TMsgReqPVPReady>());
+    RunSeconds(1);
   }
   std::vector<E_MSG_ID> TakeMessageIds() { return std::exchange(mainCore->messageIds, {}); }
 
@@ -89,16 +106,15 @@ struct BattleRoomTest : testing::Test {
   std::map<int64_t, std::unique_ptr<UdpRelay>> relays;
 };
 
-// The link is slow: at the second attempt, packets of the first handshake are still on their way.
-TEST_F(BattleRoomTest, LetsAMemberEnterOnASlowLinkWhileAnotherLeaves) {
+TEST_F(BattleRoomTest, LetsAMemberEnterOnASlowLinkAtTheSecondAttempt) {
   CreateRoom({own, other});
   Connect(own, 1500);
-  RunSeconds(4);
+  RunSeconds(4);  // the handshake's answer needs 3 s
   EXPECT_TRUE(TryEnter());
   GameUdpClient::RudpDisConnect();
   RunSeconds(0.02);
   Connect(other, 1000);
-  RunSeconds(2.6);
+  RunSeconds(2.6);  // the last packet of the handshake left after 2 s, and is still on its way
   Connect(other);
   RunSeconds(2);
   EXPECT_TRUE(TryEnter());
@@ -109,72 +125,61 @@ TEST_F(BattleRoomTest, RemovesAMemberWhoStillLoadsAfterAMinute) {
   Connect(own);
   RunSeconds(1);
   EXPECT_TRUE(TryEnter());
-  RunSeconds(50);
+  RunSeconds(50);  // 55 s since the room was opened
   EXPECT_FALSE(room->IsOver());
   RunSeconds(10);
   EXPECT_TRUE(room->IsOver());
   TakeMessageIds();
-  ReportLoaded();
+  ReportLoaded();  // his client hasn't noticed the removal, so it is told again
   RunSeconds(1);
   EXPECT_THAT(TakeMessageIds(), ElementsAre(E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF));
 }
 
 TEST_F(BattleRoomTest, SendsNoFramesForTheTimeThatTheMachineHasSlept) {
-  CreateRoom({own});
-  Connect(own);
+  StartBattleAlone();
+  EXPECT_GT(room->FrameCount(), 10);  // of a second
+  constexpr int64_t hour = 3600'000 * nsPerMs;
+  clock.AdvanceNs(9 * hour);
   RunSeconds(1);
-  EXPECT_TRUE(TryEnter());
-  ReportLoaded();
-  RunSeconds(1);
-  RUdpTarsHandler::sendMsg(E_MSG_UDP_ID_PVP_READY, Make<TMsgReqPVPReady>());
-  RunSeconds(1);
-  EXPECT_GT(room->FrameCount(), 10);
-  clock.AdvanceNs(9 * 3600'000'000'000);
-  RunSeconds(1);
-  EXPECT_LT(room->FrameCount(), 400);
+  EXPECT_LT(room->FrameCount(), 400);  // those of the last 20 s, and not of 9 hours
 }
 
 // After a silence, several inputs come at once, and delay the hero. The room drops them one by one, but keeps the
 // presses of the attack button.
 TEST_F(BattleRoomTest, EndsTheDelayOfAHeroAfterASilenceWithoutLosingPresses) {
-  CreateRoom({own});
-  Connect(own);
-  RunSeconds(1);
-  EXPECT_TRUE(TryEnter());
-  ReportLoaded();
-  RunSeconds(1);
-  RUdpTarsHandler::sendMsg(E_MSG_UDP_ID_PVP_READY, Make<TMsgReqPVPReady>());
-  RunSeconds(1);
-  int sent = 0, back = 0, presses = 0;
-  int64_t next = clock.MonotonicNs();
-  // Sends an input in each frame, and a press in each tenth. Returns how many frames ago the last received one was
-  // sent.
-  const auto plays = [&](int frames) {
-    for (const int end = sent + frames; sent < end; RunSeconds(0.02)) {
-      for (; clock.MonotonicNs() >= next; next += LogicFrameDelta * int64_t(1'000'000)) {
+  StartBattleAlone();
+  constexpr int framesPerPress = 10;
+  constexpr int64_t frameNs = LogicFrameDelta * nsPerMs;
+  int lastSent = 0, lastReceived = 0;  // the numbers of inputs
+  int receivedPresses = 0;
+  int64_t nextInputNs = clock.MonotonicNs();
+  // Sends an input in each frame. Returns how many frames ago the last received one was sent.
+  const auto playFrames = [&](int count) {
+    for (const int end = lastSent + count; lastSent < end; RunSeconds(0.02)) {
+      for (; clock.MonotonicNs() >= nextInputNs; nextInputNs += frameNs) {
         const auto request = Make<TMsgReqSync>();
         const auto& input = request->FrameData = Make<TFrameOnePlayerInput>();
-        input->FrameID = ++sent;
+        input->FrameID = ++lastSent;
         input->IsMiss = false;
         input->PlayerInput = Make<TPlayerInputData>();
         input->PlayerInput->playerInputAction = Make<TPlayerInputAction>();
-        input->PlayerInput->playerInputAction->isInputFire = sent % 10 == 0;
+        input->PlayerInput->playerInputAction->isInputFire = lastSent % framesPerPress == 0;
         RUdpTarsHandler::sendMsg(E_MSG_UDP_ID_REQ_SYNC, request);
       }
     }
     for (const auto& input : std::exchange(mainCore->inputs, {})) {
       if (input->IsMiss) continue;
-      presses += input->PlayerInput->playerInputAction->isInputFire;
-      back = input->FrameID;
+      receivedPresses += input->PlayerInput->playerInputAction->isInputFire;
+      lastReceived = input->FrameID;
     }
-    return sent - back;
+    return lastSent - lastReceived;
   };
-  const int usual = plays(100);
-  next -= 330'000'000;  // 5 frames: their inputs are sent at once
-  EXPECT_GT(plays(30), usual);
-  plays(300);
-  EXPECT_LE(plays(10), usual);
-  EXPECT_EQ(presses, back / 10);
+  const int usualDelay = playFrames(100);
+  nextInputNs -= 5 * frameNs;  // the inputs of 5 frames are sent at once
+  EXPECT_GT(playFrames(30), usualDelay);
+  playFrames(300);  // an input is dropped after each 60 frames with a delay
+  EXPECT_LE(playFrames(10), usualDelay);
+  EXPECT_EQ(receivedPresses, lastReceived / framesPerPress);
 }
 
 }  // namespace

@@ -33,16 +33,16 @@
 namespace {
 
 // Answers the windows of a battle: chooses a skill, and revives the hero.
-struct Answers : BridgeListener<X2MBridge> {
-  Answers() : BridgeListener{Handlers<ChooseSkill, Revive>()} {}
-  int GetPriority(eFakeEventIdDefs) override { return 1; }
-  static bool ChooseSkill(const LMEvent_ShowChoose&) {
-    X2LBridge::Post(MLEvent_AddSkill{.skillID = 2001 + ++chosenCount % 5});
-    return false;
+struct WindowAnswerer : BridgeListener<X2MBridge> {
+  WindowAnswerer() : BridgeListener{Handlers<ChooseSkill, Revive>()} {}
+  int GetPriority(eFakeEventIdDefs) override { return 1; }  // before the battle node, which consumes some events
+  static void ChooseSkill(const LMEvent_ShowChoose&) {
+    constexpr int firstSkill = 2001, skillCount = 5;
+    X2LBridge::Post(MLEvent_AddSkill{.skillID = firstSkill + ++chosenCount % skillCount});
   }
-  static bool Revive(const LMEvent_L2M_SetPanelShow& window) {
-    if (window.PanelType == PanelType::WindowID_AloneRevive && window.Show) X2LBridge::Post(MLEvent_AloneRevive{});
-    return false;
+  static void Revive(const LMEvent_L2M_SetPanelShow& window) {
+    if (window.PanelType == PanelType::WindowID_AloneRevive && window.Show)
+      X2LBridge::Post(MLEvent_AloneRevive{.OptType = MLEvent_AloneRevive::revive});
   }
   static inline int chosenCount = 0;
 };
@@ -53,11 +53,11 @@ struct Player {
   std::atomic<int> frames = 0, kills = 0;  // in the present town or battle
   void Play(PlayerInput& input) {
     const int tick = WorldMgr::Get()->CurTick;
-    if (tick == 0) pilot.emplace([](const std::string&) {});
+    if (tick == 0) pilot.emplace([](const std::string&) {});  // a new town or battle
     pilot->UpdateStats();
     if (BattleContext::Get().InBattle())
       pilot->Play(input);
-    else
+    else  // walks 20 frames to one side, and 20 frames to another
       input.inputDir = tick / 20 % 2 ? TSVector2{1, 0} : TSVector2{0, 1};
     frames = tick, kills = pilot->kills;
   }
@@ -79,7 +79,7 @@ struct FreeRun : testing::TestWithParam<std::tuple<eDemoThreadMode, const char*>
     FrameGameConfig::releaseSvr = {"127.0.0.1", lobby.port};
     LoadSampleGame();
     RegisterScenes();
-    MLogicCore::MakeBattleNodes.push_back([]() -> Ref<ObjLogicNode> { return Make<Answers>(); });
+    MLogicCore::MakeBattleNodes.push_back([]() -> Ref<ObjLogicNode> { return Make<WindowAnswerer>(); });
     BootWithoutLogin([this] { RunFrame(); });
     RecordFailures();
   }
@@ -95,19 +95,20 @@ struct FreeRun : testing::TestWithParam<std::tuple<eDemoThreadMode, const char*>
   }
 
   void RunFrame() {
-    clock.AdvanceNs(16'000'000);
+    constexpr int64_t renderedFrameNs = 16'000'000;
+    clock.AdvanceNs(renderedFrameNs);
     Engine::RunFrame();
     lobby.Poll();
-    std::this_thread::sleep_for(std::chrono::microseconds(500));
+    std::this_thread::sleep_for(std::chrono::microseconds(500));  // gives the other cores time
   }
   // Plays the next scene for at least so many logic frames, and until so many monsters are dead. How long that takes
   // depends on the machine. The game is paused now and then, as by a window.
   void Play(int frames, int kills = 0) {
     while (CGameBoot::Instance()->IsSwitching()) RunFrame();
     player.frames = 0, player.kills = 0;
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(300);  // it hangs
+    const auto timeout = std::chrono::steady_clock::now() + std::chrono::seconds(300);
     for (int frame = 1; player.frames < frames || player.kills < kills; ++frame) {
-      ASSERT_LT(std::chrono::steady_clock::now(), end) << player.frames << " frames, " << player.kills << " kills";
+      ASSERT_LT(std::chrono::steady_clock::now(), timeout) << player.frames << " frames, " << player.kills << " kills";
       if (frame % 200 == 0) GameMgr::SetPauseGame(true);
       if (frame % 200 == 20) GameMgr::SetPauseGame(false);
       RunFrame();
@@ -126,7 +127,7 @@ TEST_P(FreeRun, PlaysChangesScenesAndQuitsWithoutDataRaces) {
   boot.EnterToLobby();
   Play(50);
   boot.EnterToBattle();
-  Play(1000, 1);
+  Play(1000, 1);         // until a monster is dead
   boot.EnterToBattle();  // the same again, in the middle of a fight
   Play(300);
   boot.EnterToLobby();

@@ -7,14 +7,15 @@
 #include "proto/weapon.h"
 
 inline Ref<TMatchRoomInfo> MakeLobbyRoom(const std::vector<int64_t>& members) {
+  constexpr int captainHero = 1101, otherHeroes = 1001, pistol = 80001;
   const auto room = Make<TMatchRoomInfo>();
   for (const int64_t uin : members) {
     const auto member = Make<TMatchRoomMemInfo>();
     member->lMemGid = uin;
     member->stPlayingInfo = Make<TMatchPlayingInfo>();
-    member->stPlayingInfo->iPlayerID = uin == members[0] ? 1101 : 1001;
+    member->stPlayingInfo->iPlayerID = uin == members[0] ? captainHero : otherHeroes;
     member->weapon = {Make<TWeapon>()};
-    member->weapon[0]->iWeaponID = 80001;
+    member->weapon[0]->iWeaponID = pistol;
     room->vecMemInfo.push_back(member);
   }
   return room;
