@@ -43,7 +43,8 @@ struct Evening : testing::Test {
 
  private:
   static RunOptions Options(eDemoThreadMode threads) {
-    return {.content = SampleGameFolder(), .map = "Level1_M_1_0000", .threads = threads, .fast = true};
+    constexpr const char* firstMap = "Level1_M_1_0000";  // with a single map, each run is short
+    return {.content = SampleGameFolder(), .map = firstMap, .threads = threads, .fast = true};
   }
 };
 
@@ -65,9 +66,10 @@ std::size_t CountThreads() {
 }  // namespace
 
 TEST_F(Evening, KeepsNoMemoryAndNoNodesAfterARound) {
-  constexpr int rounds = 20, warm = 10;  // after 10 rounds, caches are full, and unused windows are destroyed
-  std::size_t nodes = 0, bytes = 0;
-  for (int round = 1; round <= rounds; ++round) {
+  constexpr int warmUpRounds = 10;  // after these, caches are full, and unused windows are destroyed
+  constexpr int measuredRounds = 10;
+  std::size_t nodesBefore = 0, bytesBefore = 0;
+  for (int round = 1; round <= warmUpRounds + measuredRounds; ++round) {
     FrameSyncMgr::battleSeed = 17;  // all rounds are equal, so the pools keep the same objects
     player.LookIntoBag();
     player.StartRun();
@@ -75,21 +77,24 @@ TEST_F(Evening, KeepsNoMemoryAndNoNodesAfterARound) {
     player.Collect();
     ServiceLog::Take();  // logs for tests, which would grow
     server.TakeUnhandled();
-    if (round == warm) nodes = CountNodes(Node::Roots()), bytes = mallinfo2().uordblks;
+    if (round == warmUpRounds) {
+      nodesBefore = CountNodes(Node::Roots());
+      bytesBefore = mallinfo2().uordblks;
+    }
   }
   // The pools may differ by a few nodes, but a node or 1000 bytes in each round are a leak.
-  EXPECT_LT(CountNodes(Node::Roots()), nodes + rounds - warm);
-  EXPECT_LT(mallinfo2().uordblks, bytes + 1000 * (rounds - warm));
+  EXPECT_LT(CountNodes(Node::Roots()), nodesBefore + measuredRounds);
+  EXPECT_LT(mallinfo2().uordblks, bytesBefore + 1000 * measuredRounds);
 }
 
 TEST_F(EveningOnThreeThreads, EndsTheThreadsOfABattleWithItsScene) {
-  const std::size_t threads = CountThreads();
+  const std::size_t threadsInTown = CountThreads();
   for (int round = 1; round <= 3; ++round) {
     player.StartRun();
-    player.Press("暂停");
-    player.Press("返回大厅");
+    player.Press("暂停");      // pause
+    player.Press("返回大厅");  // back to the town
     player.WaitUntil("town", [] { return CGameBoot::IsLobbyState() && !CGameBoot::Instance()->IsSwitching(); });
   }
-  player.WaitUntil("end of its threads",
-                   [=] { return CountThreads() <= threads; });  // the system lists ended threads a little longer
+  // The system lists ended threads a little longer.
+  player.WaitUntil("end of its threads", [=] { return CountThreads() <= threadsInTown; });
 }

@@ -40,30 +40,34 @@ using testing::IsEmpty;
 
 namespace {
 
-constexpr int firstHero = 1001, secondHero = 1101, bean = 10, coin = 2;
+constexpr int firstHero = 1001, secondHero = 1101;
+constexpr int bean = 10, coin = 2, axe = 30301;  // items
+constexpr const char *townPortal = "Entrance/50000", *firstRackPlace = "Entrance/50031",
+                     *secondRackPlace = "Entrance/50032";
 
 class Friend : public TeamPlayer {
  public:
-  Friend(const TeamSlot& seat, const RunOptions& options, int evening, int minutes)
-      : TeamPlayer(seat, options), minutes(minutes), random(unsigned(evening * Team::maxPlayers + seat.player)) {}
+  Friend(const TeamSlot& slot, const RunOptions& options, int evening, int minutes)
+      : TeamPlayer(slot, options), minutes(minutes), random(unsigned(evening * Team::maxPlayers + slot.player)) {}
 
   void Play() override {
     tour.Register();
     ReportLine("comes");
     tour.LogIn();
-    constexpr int64_t minute = 60'000'000'000;  // ns
-    const auto now = [] { return Clock::Get().MonotonicNs(); };
-    const int64_t quiet = now() + minutes * minute;
-    for (int64_t end = quiet + minute; now() < end;) {
-      if (now() < quiet) DoRandomAction();
-      for (int frames = std::array{1, 2, 10, 60}[std::size_t(RandomBelow(4))]; frames > 0; --frames) client.RunFrame();
+    constexpr int64_t minuteNs = 60'000'000'000;
+    const auto nowNs = [] { return Clock::Get().MonotonicNs(); };
+    const int64_t lastActionNs = nowNs() + minutes * minuteNs;
+    for (int64_t endNs = lastActionNs + minuteNs; nowNs() < endNs;) {
+      if (nowNs() < lastActionNs) DoRandomAction();
+      constexpr std::array pauses{1, 2, 10, 60};  // frames
+      for (int frames = pauses[std::size_t(RandomBelow(4))]; frames > 0; --frames) client.RunFrame();
       if (HasMatch()) {
         WaitForBattle();
         ReportLine(Format("fights in a team of {0}", BattleContext::Get().TeamCount()));
       }
       if (!CGameBoot::IsBattleState()) continue;
       PlayRun();
-      end = std::max(end, now() + minute);  // time to repeat lost requests
+      endNs = std::max(endNs, nowNs() + minuteNs);  // time to repeat lost requests
     }
     ReportLine(Format("has earned {0}", earnedBeans));
   }
@@ -74,61 +78,63 @@ class Friend : public TeamPlayer {
   void DoRandomAction() {
     static constexpr struct {
       int weight;
-      const char* what;
+      const char* description;
       void (Friend::*act)();
-    } habits[] = {{8, "makes a room", &Friend::CreateRoom},          {20, "invites", &Friend::Invite},
-                  {20, "accepts, and again", &Friend::Accept},       {25, "uses the portal", &Friend::UsePortal},
-                  {5, "looks into the shop", &Friend::LookIntoShop}, {3, "picks up an axe", &Friend::PickUpAxe},
-                  {5, "is another hero", &Friend::ChangeHero},       {5, "takes a weapon", &Friend::TakeWeapon},
-                  {2, "loses his link", &Friend::LoseConnection},    {1, "starts his game anew", &Friend::Restart},
-                  {1, "sets out alone", &Friend::StartSoloRun}};
+    } actions[] = {{8, "makes a room", &Friend::CreateRoom},          {20, "invites", &Friend::Invite},
+                   {20, "accepts, and again", &Friend::Accept},       {25, "uses the portal", &Friend::UsePortal},
+                   {5, "looks into the shop", &Friend::LookIntoShop}, {3, "picks up an axe", &Friend::PickUpAxe},
+                   {5, "is another hero", &Friend::ChangeHero},       {5, "takes a weapon", &Friend::TakeWeapon},
+                   {2, "loses his link", &Friend::LoseConnection},    {1, "starts his game anew", &Friend::Restart},
+                   {1, "sets out alone", &Friend::StartSoloRun}};
     int sum = 0;
-    for (const auto& habit : habits) sum += habit.weight;
+    for (const auto& action : actions) sum += action.weight;
     int choice = RandomBelow(sum);
-    for (const auto& habit : habits) {
-      if ((choice -= habit.weight) >= 0) continue;
+    for (const auto& action : actions) {
+      if ((choice -= action.weight) >= 0) continue;
       try {
-        (this->*habit.act)();
-        ReportLine(habit.what);
+        (this->*action.act)();
+        ReportLine(action.description);
       } catch (const Failure&) {}  // he can't do this now, or waits for the others
       return;
     }
   }
-  void CreateRoom() {
+  void CreateRoom() {  // mostly the first player
     if (TeamUp_Module::GetModule().IsInTeam() || RandomBelow(slot.player) != 0)
       throw Failure("he waits for the others");
-    hand.Use(*Node::Find("Entrance/50000"));
-    hand.Press("多人游戏");
-    hand.Press("创建队伍");
+    hand.Use(*Node::Find(townPortal));
+    hand.Press("多人游戏");  // multiplayer
+    hand.Press("创建队伍");  // create a team
   }
   void Invite() {
-    if (std::ranges::count(hand.ReadScreen(), "邀请") == 0) hand.Press("好友");
+    constexpr const char* invite = "邀请";
+    if (std::ranges::count(hand.ReadScreen(), invite) == 0) hand.Press("好友");  // friends
     const auto& friends = Friend_Module::GetModule().GetModuleData().friendList;
-    if (!friends.empty()) hand.Press("邀请", friends[std::size_t(RandomBelow(int(friends.size())))]->sNickName);
+    if (!friends.empty()) hand.Press(invite, friends[std::size_t(RandomBelow(int(friends.size())))]->sNickName);
   }
   void Accept() {
-    hand.Press("同意");
-    if (std::ranges::count(hand.ReadScreen(), "同意") > 0) hand.Press("同意");
+    constexpr const char* accept = "同意";
+    hand.Press(accept);
+    if (std::ranges::count(hand.ReadScreen(), accept) > 0) hand.Press(accept);
   }
   void UsePortal() {  // mostly the captain; sometimes another member, who can't start the battle
     const TeamUp_Module& team = TeamUp_Module::GetModule();
     const int others = team.IsInTeam() ? int(team.myRoomInfo->vecMemInfo.size()) - 1 : 0;
-    if (!team.IsInTeam() || RandomBelow(team.IsCaptain_ForSelf() && others > 0 ? 2 : 9) != 0)
-      throw Failure("he waits for the others");
-    hand.Use(*Node::Find("Entrance/50000"));
+    const bool canStart = team.IsCaptain_ForSelf() && others > 0;
+    if (!team.IsInTeam() || RandomBelow(canStart ? 2 : 9) != 0) throw Failure("he waits for the others");
+    hand.Use(*Node::Find(townPortal));
     hand.PressContextButton();
   }
   void LookIntoShop() {
-    hand.Press("商店");
+    hand.Press("商店");  // shop
     for (int frames = RandomBelow(60); frames > 0; --frames) client.RunFrame();
-    hand.Press("返回");
+    hand.Press("返回");  // back
   }
-  void PickUpAxe() { BackPack_Module::GetModule().PickUp({.Numebr = 1, .IiD = 30301}); }
+  void PickUpAxe() { BackPack_Module::GetModule().PickUp({.Numebr = 1, .IiD = axe}); }
   void ChangeHero() {
     const auto& hero = RoleEditing_Module::GetModule().GetModuleData().currSelectRole;
     RoleEditing_Module::GetModule().SendSelectRoleReq(hero && hero->iRoleID == firstHero ? secondHero : firstHero);
   }
-  void TakeWeapon() { hand.Use(*Node::Find(RandomBelow(2) ? "Entrance/50031" : "Entrance/50032")); }
+  void TakeWeapon() { hand.Use(*Node::Find(RandomBelow(2) ? firstRackPlace : secondRackPlace)); }
   void LoseConnection() {}  // the team's process reads the line that DoRandomAction() tells, and closes the connection
 
   // Only after the server has counted all beans: a client that ends may lose those that it hasn't reported yet.
@@ -139,22 +145,26 @@ class Friend : public TeamPlayer {
   }
   void StartSoloRun() {
     if (RandomBelow(9) != 0) throw Failure("he waits for the others");
-    hand.Press("开始战斗");
+    hand.Press("开始战斗");  // start the battle
   }
 
   // In one of four runs, he loses his connection to the lobby.
   void PlayRun() {
-    int frames = RandomBelow(4) ? -1 : RandomBelow(600);
-    while (!client.PlayBattle([&] { return frames >= 0 && --frames < 0; })) ReportLine("loses his link"), frames = -1;
+    constexpr int never = -1;
+    int framesUntilLoss = RandomBelow(4) ? never : RandomBelow(600);
+    while (!client.PlayBattle([&] { return framesUntilLoss >= 0 && --framesUntilLoss < 0; })) {
+      ReportLine("loses his link");
+      framesUntilLoss = never;
+    }
     if (CGameBoot::IsBattleState() && App_Panel::Instance().IsWindowOpened(PanelType::WindowID_GameOver))
       earnedBeans +=
           int64_t(BeansOf(*GameOver_Module::gameoverEvt, battleStatus.curMapIndex)) * Active_Moudle::RewardRadio;
     tour.Collect();
   }
 
-  const int minutes;  // until it gets quiet
+  const int minutes;  // in which he acts. Afterwards he only finishes his run
   std::mt19937 random;
-  int64_t earnedBeans = 0;  // beans
+  int64_t earnedBeans = 0;
 };
 
 struct FriendsEvening : testing::Test {
@@ -163,7 +173,7 @@ struct FriendsEvening : testing::Test {
     LoadSampleGame();
   }
   ~FriendsEvening() override {
-    Console::sink = written;
+    Console::sink = formerSink;
     LoadSampleGame();
   }
 
@@ -171,12 +181,14 @@ struct FriendsEvening : testing::Test {
   void PlayEvening(int number, int minutes) {
     std::string story;
     std::map<std::string, int64_t> earned;
+    const int players = 2 + number % 3;
+    const double maxReplySeconds = std::array{0.05, 0.3, 1.}[std::size_t(number % 3)];
     const RunOptions options{.content = SampleGameFolder(),
                              .map = "Ruins",
                              .seed = uint64_t(number),
                              .threads = eDemoThreadMode::LMN,
                              .fast = true};
-    Team friends(options, 2 + number % 3, [&](const std::string& line) {
+    Team friends(options, players, [&](const std::string& line) {
       story += line + '\n';
       const auto words = Split(line, ' ');  // "  player_1 has earned 17"
       if (words.size() < 4) return;
@@ -187,10 +199,9 @@ struct FriendsEvening : testing::Test {
       if (words[3] == "has") earned[name] = ParseInt(words.back()).value();
     });
     friends.frameTimeout = std::chrono::minutes(10);
-    friends.server.quirks = {.notifiesAfterReply = true,
-                             .maxReplySeconds = std::array{0.05, 0.3, 1.}[std::size_t(number % 3)]};
-    friends.makePlayer = [=](const TeamSlot& seat, const RunOptions& own) {
-      return std::make_unique<Friend>(seat, own, number, minutes);
+    friends.server.quirks = {.notifiesAfterReply = true, .maxReplySeconds = maxReplySeconds};
+    friends.makePlayer = [=](const TeamSlot& slot, const RunOptions& ownOptions) {
+      return std::make_unique<Friend>(slot, ownOptions, number, minutes);
     };
     const TeamResult evening = friends.Play();
     EXPECT_THAT(evening.errors, IsEmpty());
@@ -206,20 +217,23 @@ struct FriendsEvening : testing::Test {
     account.nick = Format("friend_{0}", joinedUins.size() + 1);
     for (const int hero : {firstHero, secondHero}) GiveHero(account, hero);
     account.balances[coin] = 10'000;
-    account.GetData<TownWeapons>().rack = {0, 80002, 80003};
+    constexpr int unused = 0, rifle = 80002, shotgun = 80003;
+    account.GetData<TownWeapons>().rack = {unused, rifle, shotgun};  // the places are counted from 1
     for (const int64_t other : joinedUins) MakeFriends(friends.server, other, account.uin);
     joinedUins.insert(account.uin);
   }
   static void Disconnect(LobbyAccount& account) {
     if (const Ref<LobbyClient> client(account.client.Get()); client) client->Close();
   }
-  const decltype(Console::sink) written = Console::sink;
+  const decltype(Console::sink) formerSink = Console::sink;
 };
 
 TEST_F(FriendsEvening, BringsAllMembersIntoTheSameBattleAndHomeWithTheirRewards) {
   int first = 2, last = 2, minutes = 1;
-  if (const char* const wanted = std::getenv("FRIENDS_EVENINGS"))
-    std::sscanf(wanted, "%d-%d", &first, &last), minutes = 5;
+  if (const char* const evenings = std::getenv("FRIENDS_EVENINGS")) {
+    std::sscanf(evenings, "%d-%d", &first, &last);
+    minutes = 5;
+  }
   for (int number = first; number <= last; ++number) {
     SCOPED_TRACE(Format("evening {0}", number));
     PlayEvening(number, minutes);

@@ -30,7 +30,7 @@ struct TeamTest : testing::Test {
     LoadSampleGame();
   }
   ~TeamTest() override {
-    Console::sink = written;
+    Console::sink = formerSink;
     LoadSampleGame();
   }
 
@@ -48,8 +48,8 @@ struct TeamTest : testing::Test {
 
   std::optional<Team> team;
   std::vector<std::string> reportedLines;
-  std::map<std::string, std::function<void()>> events;  // called when a player's process tells this line
-  const decltype(Console::sink) written = Console::sink;
+  std::map<std::string, std::function<void()>> events;  // called when a player's process reports this line
+  const decltype(Console::sink) formerSink = Console::sink;
 };
 
 TEST_F(TeamTest, TwoPlayersFindEachOtherAndWinARunTogether) {
@@ -65,12 +65,15 @@ TEST_F(TeamTest, TwoPlayersFindEachOtherAndWinARunTogether) {
   }
 }
 
-TEST_F(TeamTest, GoesOnWithTwoOfFourPlayersWhenTheOthersAreLost) {
+TEST_F(TeamTest, HasTwoToFourPlayers) {
   EXPECT_THROW(CreateTeam(1), Failure);
   EXPECT_THROW(CreateTeam(5), Failure);
+}
+
+TEST_F(TeamTest, GoesOnWithTwoOfFourPlayersWhenTheOthersAreLost) {
   CreateTeam(4);
   events["  player_1 has them around him"] = [this] { Kill(1); };  // the leader: the others have to find a new one
-  events["  player_4 room crypt"] = [this] { Kill(4); };
+  events["  player_4 room crypt"] = [this] { Kill(4); };           // in a room of the battle
   const TeamResult run = team->Play();
   EXPECT_THAT(run.errors, ElementsAre(StartsWith("player_1 is lost"), StartsWith("player_4 is lost")));
   EXPECT_EQ(run.result, "won");
@@ -83,9 +86,9 @@ TEST_F(TeamTest, GoesOnWhenTheLobbyDropsItsClientsAndIsClosedDuringTheRun) {
   CreateTeam(2);
   for (const char* const moment : {"  player_2 follows player_1", "player_2 logs out"})
     events[moment] = [this] { team->server.DisconnectAll(); };
-  bool wasAway = false;
+  bool wasClosed = false;  // only once, if the team has to play the run again
   events["  player_2 room crypt"] = [&] {
-    if (!std::exchange(wasAway, true)) team->server.Close();
+    if (!std::exchange(wasClosed, true)) team->server.Close();
   };
   for (const char* const moment : {"player_1 collects what it has brought", "  player_1 loses, and sets out again"})
     events[moment] = [this] { team->server.Open(); };
@@ -94,27 +97,29 @@ TEST_F(TeamTest, GoesOnWhenTheLobbyDropsItsClientsAndIsClosedDuringTheRun) {
 
 // The lobby is away for 10 s at several steps of the first player. He has to repeat his requests.
 TEST_F(TeamTest, GoesOnWhenRequestsAreLostBecauseTheLobbyIsAway) {
-  constexpr int64_t away = 10'000'000'000;  // ns
+  constexpr int64_t closedNs = 10'000'000'000;
   CreateTeam(2);
-  int64_t back = 0;
+  int64_t reopensAtNs = 0;  // 0: it is open
   for (const char* const moment : {"player_1 logs in", "player_1 chooses a hero", "player_1 learns to fight",
                                    "player_1 signs in for the day", "  player_1 has them around him"}) {
     events[moment] = [&] {
       team->server.Close();
-      back = Clock::Get().MonotonicNs() + away;
+      reopensAtNs = Clock::Get().MonotonicNs() + closedNs;
     };
   }
   team->server.OnPoll([&] {
-    if (back > 0 && Clock::Get().MonotonicNs() > back) team->server.Open(), back = 0;
+    if (reopensAtNs == 0 || Clock::Get().MonotonicNs() <= reopensAtNs) return;
+    team->server.Open();
+    reopensAtNs = 0;
   });
   EXPECT_THAT(team->Play().errors, IsEmpty());
 }
 
 TEST_F(TeamTest, SetsOutAgainWhenTheBattleServerHasClosed) {
   CreateTeam(2);
-  bool isOut = false;
+  bool wasClosed = false;  // only the first battle
   events["  player_1 room crypt"] = [&] {
-    if (!std::exchange(isOut, true)) LastBattle(team->server)->Close();
+    if (!std::exchange(wasClosed, true)) LastBattle(team->server)->Close();
   };
   const TeamResult run = team->Play();
   EXPECT_THAT(run.errors, IsEmpty());
@@ -124,13 +129,13 @@ TEST_F(TeamTest, SetsOutAgainWhenTheBattleServerHasClosed) {
 // The link of one player is silent for 30 s, so the battle server removes him. The other one wins without him, and he
 // has to play a run alone.
 TEST_F(TeamTest, APlayerWhoWasRemovedFromTheBattleSetsOutAgain) {
-  constexpr int64_t silence = 30'000'000'000;  // ns
+  constexpr int64_t silenceNs = 30'000'000'000;
   for (const int player : {1, 2}) {
     CreateTeam(2);
-    bool isOut = false;
+    bool wasSilent = false;
     events = {{Format("  player_{0} room crypt", player), [&] {
-                 if (std::exchange(isOut, true)) return;
-                 RelayOf(team->server, team->UinOf(player)).silentUntilNs = Clock::Get().MonotonicNs() + silence;
+                 if (std::exchange(wasSilent, true)) return;
+                 RelayOf(team->server, team->UinOf(player)).silentUntilNs = Clock::Get().MonotonicNs() + silenceNs;
                }}};
     const TeamResult run = team->Play();
     EXPECT_THAT(run.errors, IsEmpty());
@@ -141,10 +146,12 @@ TEST_F(TeamTest, APlayerWhoWasRemovedFromTheBattleSetsOutAgain) {
 TEST_F(TeamTest, FailsWhenOneClientComputesADifferentBattle) {
   CreateTeam(2).prepare = [](int player) {
     if (player == 1) return;
-    const char* const poorer = "[Soldier_soldier]\niCharID sDropList\n100101 1;0;1;10000\n";
+    // For the other player, a monster drops 1 gold in place of 5. The first row with an id counts.
+    const char* const otherRow = "[Soldier_soldier]\niCharID sDropList\n100101 1;0;1;10000\n";
     const auto packed = Assets::ReadBytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value();
-    Assets::AddFile(FrameApplication::DATATABLE_FILE_PATH_LOCAL, WriteConfigBlob(poorer) + packed);
-    DataTableMgr::Instance().Init(false);
+    Assets::AddFile(FrameApplication::DATATABLE_FILE_PATH_LOCAL, WriteConfigBlob(otherRow) + packed);
+    constexpr bool isDownloaded = false;
+    DataTableMgr::Instance().Init(isDownloaded);
     CDTMgr::Instance().Reset();
   };
   try {
