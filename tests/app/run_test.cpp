@@ -52,28 +52,35 @@ using testing::ThrowsMessage;
 
 namespace {
 
-RunResult Play(uint64_t seed, const RunRecord* replay = nullptr, int frames = 60'000) {
+struct PlayOptions {
+  const RunRecord* replay = nullptr;  // null: the scripted player plays
+  int maxFrames = 60'000;
+};
+
+void IgnoreLine(const std::string&) {}
+
+RunResult Play(uint64_t seed, const PlayOptions& play = {}) {
   const RunOptions options{.content = SampleGameFolder(),
                            .seed = seed,
-                           .threads = replay ? eDemoThreadMode::L_M_N : eDemoThreadMode::LMN,
-                           .frames = frames,
+                           .threads = play.replay ? eDemoThreadMode::L_M_N : eDemoThreadMode::LMN,
+                           .frames = play.maxFrames,
                            .fast = true,
-                           .replay = replay};
-  return PlayRun(options, [](const std::string&) {});
+                           .replay = play.replay};
+  return PlayRun(options, IgnoreLine);
 }
 
 TEST(Run, IsWonOrLostWithEachOfTenSeeds) {
   ErrorLog errors;
-  std::map<std::string, int> ends;
+  std::map<std::string, int> resultCounts;
   for (uint64_t seed = 1; seed <= 10; ++seed) {
     const RunResult run = Play(seed);
-    ++ends[run.result];
+    ++resultCounts[run.result];
     EXPECT_GT(run.kills, 10) << "seed " << seed;
     EXPECT_GT(run.gold, 0) << "seed " << seed;
   }
-  EXPECT_EQ(ends["stopped"], 0);
-  EXPECT_GT(ends["won"], ends["lost"]);
-  EXPECT_THAT(errors.Take(), Each(StartsWith("释放npc")));  // logged when a captive leaves his cage
+  EXPECT_EQ(resultCounts["stopped"], 0);
+  EXPECT_GT(resultCounts["won"], resultCounts["lost"]);
+  EXPECT_THAT(errors.Take(), Each(StartsWith("释放npc")));  // "releases an NPC": a captive has left his cage
 }
 
 // A battle depends on its seed and the player's input, and on nothing else.
@@ -82,71 +89,74 @@ TEST(Run, GivesTheSameResultInAReplay) {
   // Another line means other rules or other content: all players of a battle must have the same.
   EXPECT_EQ(first.ToString(), "result=won maps=3 frames=7205 kills=62 gold=860 hash=1ee7bd416bfd3352");
   ASSERT_FALSE(first.record.answers.empty());
-  EXPECT_EQ(Play(7, &first.record).ToString(), first.ToString());
-  RunRecord other = first.record;
+  EXPECT_EQ(Play(7, {.replay = &first.record}).ToString(), first.ToString());
+  RunRecord changed = first.record;
   // Changes all inputs of the second half: in a single frame, the hero may be unable to move, and nothing would change.
-  for (std::size_t i = other.inputs.size() / 2; i < other.inputs.size(); ++i) other.inputs[i].inputDir = {1, 0};
-  EXPECT_NE(Play(7, &other, first.frames).hash, first.hash);
+  for (std::size_t i = changed.inputs.size() / 2; i < changed.inputs.size(); ++i) changed.inputs[i].inputDir = {1, 0};
+  EXPECT_NE(Play(7, {.replay = &changed, .maxFrames = first.frames}).hash, first.hash);
 }
 
 TEST(Run, GoesFromTheFirstScreenToTheLogOut) {
-  std::vector<std::string> told;
+  std::vector<std::string> lines;
   const RunOptions options{.content = SampleGameFolder(),
                            .fromTheFirstScreen = true,
                            .threads = eDemoThreadMode::LMN,
                            .fast = true,
                            .rendersPerFrame = 4};  // as in real time
-  const RunResult run = PlayRun(options, [&](const std::string& line) { told.push_back(line); });
+  const RunResult run = PlayRun(options, [&](const std::string& line) { lines.push_back(line); });
   EXPECT_EQ(run.result, "won");
   EXPECT_EQ(run.maps, 6);
-  EXPECT_THAT(told, testing::IsSupersetOf({"registers", "comes back when the game has new data", "wins another run"}));
+  EXPECT_THAT(lines, testing::IsSupersetOf({"registers", "comes back when the game has new data", "wins another run"}));
 
   // During the tour, the client downloads tables in which an achievement has another name. A client that has these
   // tables from the start has to play the same battles.
-  constexpr const char* data = FrameApplication::DATATABLE_FILE_PATH_LOCAL;
-  constexpr std::string_view was = "初出茅庐";
-  std::string newer = Assets::ReadBytes(data).value();
-  Assets::AddFile(data, newer.replace(newer.find(was), was.size(), "小试身手"));
+  constexpr const char* path = FrameApplication::DATATABLE_FILE_PATH_LOCAL;
+  constexpr std::string_view oldName = "初出茅庐";
+  std::string tables = Assets::ReadBytes(path).value();
+  Assets::AddFile(path, tables.replace(tables.find(oldName), oldName.size(), "小试身手"));
   IsNetworkReachable = [] { return false; };  // the lobby is on this machine, so the client must not care
-  EXPECT_EQ(PlayRun(options, [](const std::string&) {}).ToString(), run.ToString());
+  EXPECT_EQ(PlayRun(options, IgnoreLine).ToString(), run.ToString());
   LoadSampleGame();
 }
 
 // Devices load views at different speeds, and render different numbers of frames. The battle must not depend on that.
 TEST(Run, GivesTheSameResultOnASlowDevice) {
   RunOptions options{.content = SampleGameFolder(), .threads = eDemoThreadMode::LMN, .frames = 1500, .fast = true};
-  const auto play = [&] { return PlayRun(options, [](const std::string&) {}).ToString(); };
-  const std::string quick = play();
+  const auto play = [&] { return PlayRun(options, IgnoreLine).ToString(); };
+  const std::string resultOfFastDevice = play();
   ResourceMgr::framesToLoad = 30;
   options.rendersPerFrame = 4;
-  EXPECT_EQ(play(), quick);
+  EXPECT_EQ(play(), resultOfFastDevice);
   ResourceMgr::framesToLoad = 1;
 }
 
 TEST(Run, GoesOnWhenAFriendHasGoneBackToAnEarlierRoom) {
   LevelRun run;
-  Pilot pilot([](const std::string&) {});
+  Pilot pilot(IgnoreLine);
   FrameSyncMgr::pilot = [&](PlayerInput& input) {
     pilot.UpdateStats();
     pilot.Play(input);
   };
-  CRoomInstance* const hall = run.Map().GetRoomInstByIndex(1);
+  constexpr int startRoom = 0, firstFight = 1, nextRoom = 2;
+  CRoomInstance* const hall = run.Map().GetRoomInstByIndex(firstFight);
   EXPECT_TRUE(run.StepUntil([&] {
     for (const auto& monster : hall->GetCurRoomMonsters()) run.Kill(*monster);
     return hall->RoomState() == ERoomState::ePassed;
   }));
-  run.Map().GetRoomFight().SetCurRoomIndex(0);
-  run.Map().WayFinding().Init(run.Map().GetRoomInsts()[0]);
-  EXPECT_TRUE(run.StepUntil([&] { return run.Hero().CurRoomIndex == 2; }));
+  // As when a friend enters the first room: the map finds ways there, and not where this hero is.
+  run.Map().GetRoomFight().SetCurRoomIndex(startRoom);
+  run.Map().WayFinding().Init(run.Map().GetRoomInsts()[startRoom]);
+  EXPECT_TRUE(run.StepUntil([&] { return run.Hero().CurRoomIndex == nextRoom; }));
   FrameSyncMgr::pilot = {};
   Assets::ClearAddedFiles();  // removes the maps of LevelRun
 }
 
 // The hero walks into his first fight, and then stands still. He is revived once.
 TEST(Run, IsLostIfThePlayerDoesNothing) {
-  RunRecord idle = Play(7, nullptr, 160).record;
-  idle.answers = {{.frame = 3000}};
-  const RunResult run = Play(7, &idle, 10'000);
+  constexpr int framesToFight = 160;
+  RunRecord idle = Play(7, {.maxFrames = framesToFight}).record;
+  idle.answers = {{.frame = 3000, .kind = RunRecord::Answer::Revive}};
+  const RunResult run = Play(7, {.replay = &idle, .maxFrames = 10'000});
   EXPECT_EQ(run.result, "lost");
   EXPECT_EQ(run.maps, 1);
 }
@@ -154,14 +164,14 @@ TEST(Run, IsLostIfThePlayerDoesNothing) {
 // Runs of a single map (--map).
 struct OneMap : testing::Test {
   static constexpr const char* town = "Level1_M_3_0000";
-  std::vector<std::string> seen;
+  std::vector<std::string> lines;
   RunResult Play(std::string map) {
     const RunOptions options{.content = SampleGameFolder(),
                              .map = map,
-                             .seed = 7,  // on one map, the hero rises a level at the very end
+                             .seed = 7,  // on one map, the hero reaches a level at the very end
                              .threads = eDemoThreadMode::LMN,
                              .fast = true};
-    return PlayRun(options, [&](const std::string& line) { seen.push_back(line); });
+    return PlayRun(options, [&](const std::string& line) { lines.push_back(line); });
   }
 };
 
@@ -173,7 +183,7 @@ TEST_F(OneMap, IsWonOnEachMap) {
     const RunResult run = Play(map);
     EXPECT_EQ(run.result, "won") << map;
     EXPECT_EQ(run.maps, 1) << map;
-    EXPECT_THAT(seen, Contains("map 1: " + map));
+    EXPECT_THAT(lines, Contains("map 1: " + map));
     ++maps;
   }
   EXPECT_GT(maps, 20);
@@ -183,38 +193,40 @@ TEST_F(OneMap, FailsWithoutTheMapAndStopsWhereNothingIsLeftToDo) {
   LoadSampleGame();
   EXPECT_THROW(Play(town), Failure);
   EXPECT_THROW(Play("Nowhere"), Failure);
+  // The town as a battle's map: it has neither monsters nor a portal.
   Assets::AddFile(CMapMgr::GetMapPath("Yard"), Assets::ReadBytes(CMapMgr::GetMapPath(town)).value());
   EXPECT_EQ(Play("Yard").result, "stopped");
-  EXPECT_THAT(seen, Contains("nothing left to do here"));
+  EXPECT_THAT(lines, Contains("nothing left to do here"));
 }
 
 TEST(Run, NamesTheFileAndEndsIfTheGameIsDamaged) {
   LoadSampleGame();
   const RunOptions options{
       .content = SampleGameFolder(), .threads = eDemoThreadMode::LMN, .frames = 6000, .fast = true};
-  std::vector<std::string> seen;
+  std::vector<std::string> lines;
   std::optional<ErrorLog> errors;
   const auto play = [&] {
     return PlayRun(options, [&](const std::string& line) {
       if (!errors) errors.emplace();  // only now, because the client sets up its own log at the start
-      seen.push_back(line);
+      lines.push_back(line);
     });
   };
   for (const std::string file : {FrameApplication::DATATABLE_FILE_PATH_LOCAL, ConfigMgr::CollisionCfgPath}) {
     const std::string whole = Assets::ReadBytes(file).value();
-    for (const std::string& damaged : {std::string(), whole.substr(0, whole.size() / 2)}) {
+    for (const std::string& damaged : {std::string(), whole.substr(0, whole.size() / 2)}) {  // empty, and cut off
       Assets::AddFile(file, damaged);
       EXPECT_THAT(play, ThrowsMessage<Failure>(HasSubstr(options.content + "/" + file))) << damaged.size();
     }
     Assets::AddFile(file, whole);
   }
 
-  const std::string later = CMapMgr::GetMapPath("Ruins");
-  Assets::AddFile(later, Assets::ReadBytes(later)->substr(0, 1000));
+  // A damaged map only counts when the hero comes there. Then the run ends.
+  const std::string laterMap = CMapMgr::GetMapPath("Ruins");
+  Assets::AddFile(laterMap, Assets::ReadBytes(laterMap)->substr(0, 1000));
   ConfigMgr::Get().CallDestroy();  // forgets the maps of earlier runs
   EXPECT_EQ(play().result, "stopped");
-  EXPECT_THAT(seen, Contains("nothing left to do here"));
-  EXPECT_THAT(errors->Take(), Contains(StartsWith(later + ": damaged XML")));
+  EXPECT_THAT(lines, Contains("nothing left to do here"));
+  EXPECT_THAT(errors->Take(), Contains(StartsWith(laterMap + ": damaged XML")));
   ConfigMgr::Get().CallDestroy();
   LoadSampleGame();
 }
@@ -253,23 +265,23 @@ struct ViewChecker : Component {
 };
 
 TEST(Run, UsesEachKindOfThingInTheRoomsOfTheFair) {
-  std::vector<std::string> seen;
+  std::vector<std::string> lines;
   const RunOptions options{.content = SampleGameFolder(), .map = "Fair", .threads = eDemoThreadMode::LMN, .fast = true};
   PlayRun(options, [&](const std::string& line) {
-    if (seen.empty()) Node::Create("Onlooker").Add<ViewChecker>();
-    seen.push_back(line);
+    if (lines.empty()) Node::Create("Onlooker").Add<ViewChecker>();
+    lines.push_back(line);
   });
   EXPECT_THAT(ViewChecker::faults, IsEmpty());
   for (const char* const room : {"start", "store", "fair", "market", "arena", "yard", "lair, the boss's"})
-    EXPECT_THAT(seen, Contains(Format("room {0}", room)));
-  for (const char* const thing : {"a tree", "an ore"}) EXPECT_THAT(seen, Contains(Format("fells {0}", thing)));
+    EXPECT_THAT(lines, Contains(Format("room {0}", room)));
+  for (const char* const thing : {"a tree", "an ore"}) EXPECT_THAT(lines, Contains(Format("fells {0}", thing)));
   for (const char* const thing : {"the demon", "the booths", "the shop", "a well, a shrine or a parcel", "the gong",
                                   "a gift", "a cage", "兔美美", "胖哒", "慕斯", "蒂奇", "墨家小飞"})
-    EXPECT_THAT(seen, Contains(Format("tries {0}", thing)));
+    EXPECT_THAT(lines, Contains(Format("tries {0}", thing)));
   for (const char* const thing : {"a crate", "a crate that somebody sits in"})
-    EXPECT_THAT(seen, Contains(Format("breaks {0}", thing)));
-  EXPECT_THAT(seen, Contains("opens the cage"));
-  EXPECT_THAT(seen, Contains(StartsWith("pays ")));
+    EXPECT_THAT(lines, Contains(Format("breaks {0}", thing)));
+  EXPECT_THAT(lines, Contains("opens the cage"));
+  EXPECT_THAT(lines, Contains(StartsWith("pays ")));
 }
 
 // Compares the battle's window with the hero. Changes have to reach it within some rendered frames.
@@ -316,19 +328,19 @@ struct HudChecker : Component {
 
  private:
   void Expect(const std::string& what, const std::string& shown, const std::string& real) {
-    constexpr int patience = 10;  // rendered frames
-    int& since = differingFrames[what];
-    since = shown == real ? 0 : since + 1;
-    if (since == patience) faults.insert(Format("{0}: {1} in place of {2}", what, shown, real));
+    constexpr int maxFrames = 10;
+    int& frames = differingFrames[what];
+    frames = shown == real ? 0 : frames + 1;
+    if (frames == maxFrames) faults.insert(Format("{0}: {1} in place of {2}", what, shown, real));
   }
-  std::map<std::string, int> differingFrames;  // for how many rendered frames
+  std::map<std::string, int> differingFrames;  // rendered frames in a row in which a part was wrong
 };
 
 TEST(Run, ShowsTheHerosGoldWeaponSkillAndItems) {
   const RunOptions options{.content = SampleGameFolder(), .map = "Fair", .threads = eDemoThreadMode::LMN, .fast = true};
-  bool looks = false;
+  bool isChecked = false;
   PlayRun(options, [&](const std::string&) {
-    if (!std::exchange(looks, true)) Node::Create("HudOnlooker").Add<HudChecker>();
+    if (!std::exchange(isChecked, true)) Node::Create("HudOnlooker").Add<HudChecker>();
   });
   EXPECT_THAT(HudChecker::faults, IsEmpty());
   EXPECT_GT(HudChecker::checkCount, 200);
@@ -337,14 +349,14 @@ TEST(Run, ShowsTheHerosGoldWeaponSkillAndItems) {
 TEST(Run, NeedsNoMoreMemoryWhenItIsRepeated) {
   // A leak costs memory in each run. The allocator may also keep a little more after some runs, so the smallest growth
   // counts.
-  int64_t before = 0, least = INT64_MAX;
-  for (int i = 0; i < 5; ++i) {
+  int64_t bytesBefore = 0, smallestGrowth = INT64_MAX;
+  for (int run = 1; run <= 5; ++run) {
     Play(7);
-    const auto used = int64_t(mallinfo2().uordblks);
-    if (i > 1) least = std::min(least, used - before);  // the first two fill the caches
-    before = used;
+    const auto bytes = int64_t(mallinfo2().uordblks);
+    if (run > 2) smallestGrowth = std::min(smallestGrowth, bytes - bytesBefore);  // the first two fill the caches
+    bytesBefore = bytes;
   }
-  EXPECT_LT(least, 4'000);
+  EXPECT_LT(smallestGrowth, 4'000);
 }
 
 // After the three maps of the sample game, the run goes on with meadows, where the monsters don't fight back.
@@ -361,9 +373,9 @@ struct LongRun : testing::Test {
 
 // Leaves out windows, and hidden texts that wait for their next use. Both don't depend on the map.
 bool BelongsToTheMap(const Node& node) {
-  const std::string above = node.Parent() ? node.Parent()->name : "";
-  if (above == "UIRoot") return node.name == "UIRoot_Common";
-  return (above != "UIRoot_Common" && above != "PanelTop") || node.IsActive();
+  const std::string parent = node.Parent() ? node.Parent()->name : "";
+  if (parent == "UIRoot") return node.name == "UIRoot_Common";
+  return (parent != "UIRoot_Common" && parent != "PanelTop") || node.IsActive();
 }
 
 std::size_t CountMapNodes(const std::vector<Ref<Node>>& nodes) {
@@ -393,7 +405,7 @@ TEST_F(LongRun, LeavesNoNodesOfEarlierMapsInTheScene) {
 TEST_F(LongRun, GivesTheSameResultOnAnyNumberOfThreads) {
   for (const auto threads : {eDemoThreadMode::LMN, eDemoThreadMode::LM_N, eDemoThreadMode::L_M_N}) {
     const RunOptions options{.content = SampleGameFolder(), .threads = threads, .frames = 10'000, .fast = true};
-    EXPECT_EQ(PlayRun(options, [](const std::string&) {}).ToString(),
+    EXPECT_EQ(PlayRun(options, IgnoreLine).ToString(),
               "result=stopped maps=12 frames=10000 kills=94 gold=1020 hash=3014e3a551f661cf")
         << int(threads);
   }

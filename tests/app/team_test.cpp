@@ -146,7 +146,8 @@ TEST_F(TeamTest, APlayerWhoWasRemovedFromTheBattleSetsOutAgain) {
 TEST_F(TeamTest, FailsWhenOneClientComputesADifferentBattle) {
   CreateTeam(2).prepare = [](int player) {
     if (player == 1) return;
-    // For the other player, a monster drops 1 gold in place of 5. The first row with an id counts.
+    // For the other player, a monster drops 1 gold and nothing else. Of two rows with the same id, the first one
+    // counts.
     const char* const otherRow = "[Soldier_soldier]\niCharID sDropList\n100101 1;0;1;10000\n";
     const auto packed = Assets::ReadBytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value();
     Assets::AddFile(FrameApplication::DATATABLE_FILE_PATH_LOCAL, WriteConfigBlob(otherRow) + packed);
