@@ -42,7 +42,7 @@ namespace {
 
 using std::chrono::steady_clock;
 
-std::atomic<int> lookups = 0;
+std::atomic<int> lookups = 0;                              // of host names
 std::vector<IpAddress> NeverResolve(const std::string&) {  // never returns, so its thread outlives the test
   ++lookups;
   for (;;) std::this_thread::sleep_for(std::chrono::hours(1));
@@ -56,8 +56,8 @@ struct Client;
 struct Trouble {
   const char* name;
   void (*begin)(Client& client);
-  double maxSeconds;  // s of the game, until the player has to get a message
-  int maxSent;        // the most datagrams, connections and lookups from then on
+  double maxSecondsToMessage;  // of the game: by then the player has to get a message
+  int maxSentCount;            // datagrams, connections and lookups during the trouble
 };
 
 struct Client {
@@ -65,12 +65,12 @@ struct Client {
   ManualClock clock{0};
   std::optional<LobbyServer> lobby{std::in_place};
   std::optional<BattleRoom> room;
-  std::atomic<int> tick = 0;       // of the battle
+  std::atomic<int> tick = 0;       // the last logic frame of the town or the battle
   bool closesConnections = false;  // the lobby closes each connection at once
   bool dropsDatagrams = false;     // no datagram passes between the client and the room
   bool dropsMessages = false;      // the room sends acknowledgements, but no messages
   int framesPerPoll = 1;           // the room is polled once in so many rendered frames
-  int droppedDatagrams = 0;        // to the room, while it is silent
+  int droppedDatagrams = 0;        // from the client to the room
   int frames = 0;
   steady_clock::duration longestFrame{};  // of a rendered frame, in real time
   Hand hand{[this] { RunFrame(); }};
@@ -106,7 +106,8 @@ struct Client {
   }
 
   void RunFrame() {
-    clock.AdvanceNs(16'000'000);
+    constexpr int64_t renderedFrameNs = 16'000'000;
+    clock.AdvanceNs(renderedFrameNs);
     const auto start = steady_clock::now();
     Engine::RunFrame();
     longestFrame = std::max(longestFrame, steady_clock::now() - start);
@@ -115,12 +116,13 @@ struct Client {
       if (closesConnections) lobby->DisconnectAll();
     }
     if (room && ++frames % framesPerPoll == 0) room->Poll();
-    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));  // gives the other cores time
   }
   template <class Condition>
   bool RunUntil(double seconds, Condition condition) {
-    for (const int64_t end = clock.MonotonicNs() + int64_t(seconds * 1e9); !condition(); RunFrame()) {
-      if (clock.MonotonicNs() > end) return false;
+    constexpr double nsPerSecond = 1e9;
+    for (const int64_t endNs = clock.MonotonicNs() + int64_t(seconds * nsPerSecond); !condition(); RunFrame()) {
+      if (clock.MonotonicNs() > endNs) return false;
     }
     return true;
   }
@@ -133,11 +135,13 @@ struct Client {
   int SentCount() const { return droppedDatagrams + lookups + (lobby ? lobby->connectionCount - 1 : 0); }
 
   void StartMatch(const std::string& host) {
-    room.emplace(BattleRoom::CreateRoomInfo(*MakeLobbyRoom({uin}), 17),
+    constexpr int seed = 17;
+    room.emplace(BattleRoom::CreateRoomInfo(*MakeLobbyRoom({uin}), seed),
                  SimulatedLink([this](bool toServer, std::string_view datagram) {
                    droppedDatagrams += toServer && dropsDatagrams;
-                   const bool isHeld = dropsMessages && !toServer && datagram[1] == eRUDP_CS_DATA;
-                   return dropsDatagrams || isHeld ? SimulatedLink::Drop : SimulatedLink::Pass;
+                   const bool isServerMessage = !toServer && datagram[1] == eRUDP_CS_DATA;
+                   const bool isDropped = dropsDatagrams || (dropsMessages && isServerMessage);
+                   return isDropped ? SimulatedLink::Drop : SimulatedLink::Pass;
                  }));
     const auto start = Make<TNotifyPvpMatchStart>();
     start->sPvpUrl = host + ":" + std::to_string(room->Port());
@@ -159,15 +163,38 @@ struct Client {
 };
 
 constexpr Trouble troubles[] = {
-    {"TheTownInATunnel", [](Client& client) { client.LoseNetwork(); }, 30, 4},
-    {"ALobbyThatRefuses", [](Client& client) { client.StopLobby(); }, 5, 10},
-    {"ALobbyThatCloses", [](Client& client) { client.closesConnections = true; }, 5, 10},
-    {"ABattleInATunnel", [](Client& client) { client.EnterBattle(), client.LoseNetwork(); }, 15, 800},
-    {"ARoomThatFallsSilent", [](Client& client) { client.EnterBattle(), client.dropsDatagrams = true; }, 15, 800},
-    {"ARoomThatRefuses", [](Client& client) { client.EnterBattle(), client.room.reset(); }, 15, 0},
-    {"ARoomThatCloses", [](Client& client) { client.EnterBattle(), client.room->Close(); }, 2, 0},
-    {"ARoomThatIsNowhere",
-     [](Client& client) { SocketConnection::Resolve = NeverResolve, client.StartMatch("battle.example"); }, 15, 4},
+    {.name = "TheTownInATunnel",
+     .begin = [](Client& client) { client.LoseNetwork(); },
+     .maxSecondsToMessage = 30,
+     .maxSentCount = 4},
+    {.name = "ALobbyThatRefuses",
+     .begin = [](Client& client) { client.StopLobby(); },
+     .maxSecondsToMessage = 5,
+     .maxSentCount = 10},
+    {.name = "ALobbyThatCloses",
+     .begin = [](Client& client) { client.closesConnections = true; },
+     .maxSecondsToMessage = 5,
+     .maxSentCount = 10},
+    {.name = "ABattleInATunnel",
+     .begin = [](Client& client) { client.EnterBattle(), client.LoseNetwork(); },
+     .maxSecondsToMessage = 15,
+     .maxSentCount = 800},
+    {.name = "ARoomThatFallsSilent",
+     .begin = [](Client& client) { client.EnterBattle(), client.dropsDatagrams = true; },
+     .maxSecondsToMessage = 15,
+     .maxSentCount = 800},
+    {.name = "ARoomThatRefuses",
+     .begin = [](Client& client) { client.EnterBattle(), client.room.reset(); },
+     .maxSecondsToMessage = 15,
+     .maxSentCount = 0},
+    {.name = "ARoomThatCloses",
+     .begin = [](Client& client) { client.EnterBattle(), client.room->Close(); },
+     .maxSecondsToMessage = 2,
+     .maxSentCount = 0},
+    {.name = "ARoomThatIsNowhere",
+     .begin = [](Client& client) { SocketConnection::Resolve = NeverResolve, client.StartMatch("battle.example"); },
+     .maxSecondsToMessage = 15,
+     .maxSentCount = 4},
 };
 
 class BadNetwork : public testing::TestWithParam<Trouble> {};
@@ -176,29 +203,30 @@ INSTANTIATE_TEST_SUITE_P(Of, BadNetwork, testing::ValuesIn(troubles),
                          [](const auto& trouble) { return trouble.param.name; });
 
 TEST_P(BadNetwork, TellsThePlayerWithinSecondsAndNeverStopsThePicture) {
-  constexpr steady_clock::duration mostOfAFrame = std::chrono::milliseconds(300);  // waiting for a server takes seconds
-  steady_clock::duration longest = mostOfAFrame;
-  for (int tries = 0; tries < 3 && longest >= mostOfAFrame; ++tries) {  // on a busy machine, a frame may take long, too
+  constexpr steady_clock::duration maxFrameTime = std::chrono::milliseconds(300);  // waiting for a server takes seconds
+  steady_clock::duration longestFrame = maxFrameTime;
+  for (int tries = 0; tries < 3 && longestFrame >= maxFrameTime; ++tries) {  // a busy machine may need long, too
     Client client;
     GetParam().begin(client);
     client.longestFrame = {};
-    EXPECT_TRUE(client.RunUntil(GetParam().maxSeconds, Client::IsQuestionOpen));
-    client.hand.Press("取消");  // leaves the battle; in the town, tries again
+    EXPECT_TRUE(client.RunUntil(GetParam().maxSecondsToMessage, Client::IsQuestionOpen));
+    client.hand.Press("取消");  // "cancel": leaves the battle; in the town, tries again
     client.RunSeconds(5);
     EXPECT_FALSE(Battle_Module::IsTeamMode() || Client::IsSwitching());
-    EXPECT_LE(client.SentCount(), GetParam().maxSent);
-    longest = client.longestFrame;
+    EXPECT_LE(client.SentCount(), GetParam().maxSentCount);
+    longestFrame = client.longestFrame;
   }
-  EXPECT_LT(longest, mostOfAFrame);
+  EXPECT_LT(longestFrame, maxFrameTime);
 }
 
 // If the question stayed open after the run was won, its button would lead to the town without the rewards.
 TEST(SilentRoom, AsksThePlayerWhetherHeLeavesUntilItAnswersOrTheRunIsWon) {
+  constexpr int bread = 30101;
   Client client;
   client.EnterBattle();
-  for (int silences = 0; silences < 2; ++silences) {
+  for (int silence = 1; silence <= 2; ++silence) {
     client.dropsDatagrams = true;
-    client.RunSeconds(10);
+    client.RunSeconds(10);  // the question comes after 8 s of silence
     EXPECT_TRUE(Client::IsQuestionOpen());
     client.dropsDatagrams = false;
     client.RunSeconds(2);
@@ -207,14 +235,14 @@ TEST(SilentRoom, AsksThePlayerWhetherHeLeavesUntilItAnswersOrTheRunIsWon) {
   client.dropsDatagrams = true;
   client.RunSeconds(10);
   EXPECT_TRUE(Client::IsQuestionOpen());
-  X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .OutBPItems = {{.Numebr = 2, .IiD = 30101}}});
+  X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .OutBPItems = {{.Numebr = 2, .IiD = bread}}});
   client.RunSeconds(1);
   EXPECT_FALSE(Client::IsQuestionOpen());
-  client.hand.Press("领取");
+  client.hand.Press("领取");  // collect
   client.RunSeconds(5);
   EXPECT_TRUE(CGameBoot::IsLobbyState());
   EXPECT_FALSE(Client::IsQuestionOpen());
-  EXPECT_EQ(client.lobby->Account(Client::uin).OwnedCount(30101), 2);
+  EXPECT_EQ(client.lobby->Account(Client::uin).OwnedCount(bread), 2);
 }
 
 // The room still acknowledges his packets, so the link itself seems to be fine.
@@ -222,11 +250,11 @@ TEST(SilentRoom, LeadsThePlayerToTheTownIfItHasRemovedHimMeanwhile) {
   Client client;
   client.EnterBattle();
   client.dropsDatagrams = true;
-  client.RunSeconds(25);
+  client.RunSeconds(25);  // the room removes silent members after 20 s
   client.dropsDatagrams = false;
   client.RunSeconds(10);
   EXPECT_TRUE(Client::IsQuestionOpen());
-  client.hand.Press("确定");
+  client.hand.Press("确定");  // OK
   client.RunSeconds(5);
   EXPECT_TRUE(CGameBoot::IsLobbyState());
 }
@@ -234,29 +262,29 @@ TEST(SilentRoom, LeadsThePlayerToTheTownIfItHasRemovedHimMeanwhile) {
 TEST(FrozenRoom, AsksThePlayerOnceWhetherHeLeavesUntilFramesComeAgain) {
   Client client;
   client.EnterBattle();
-  const auto pass = [&](double seconds) {  // also waits for the battle's thread, which may be late on a busy machine
+  const auto runSeconds = [&](double seconds) {  // also waits for the battle's thread, which may be late
     client.RunUntil(seconds, [] { return !MLogicCore::RunUntilIdle(); });
   };
   client.tick = 0;  // forgets the town's frames
   ASSERT_TRUE(client.RunUntil(60, [&] { return client.tick > 30; }));
   client.dropsMessages = true;
-  pass(18);
+  runSeconds(18);
   EXPECT_FALSE(Client::IsQuestionOpen());
-  pass(4);
+  runSeconds(4);  // the question comes after 20 s without frames
   EXPECT_TRUE(Client::IsQuestionOpen());
   client.dropsDatagrams = true;
-  pass(10);  // now the link is silent, too
+  runSeconds(10);  // now the link is silent, too
   client.dropsDatagrams = client.dropsMessages = false;
-  pass(2);
+  runSeconds(2);
   EXPECT_FALSE(Client::IsQuestionOpen());
 
   client.dropsMessages = true;
-  pass(22);
+  runSeconds(22);
   client.room->Close();
-  pass(22);  // the room is closed, and there are still no frames
-  client.hand.Press("确定");
+  runSeconds(22);             // the room is closed, and there are still no frames
+  client.hand.Press("确定");  // OK
   EXPECT_FALSE(Client::IsQuestionOpen());
-  pass(5);
+  runSeconds(5);
   EXPECT_TRUE(CGameBoot::IsLobbyState());
 }
 
@@ -267,7 +295,7 @@ TEST(SlowLink, ShowsTheOwnHeroRunningAtOnce) {
     client.EnterBattle();
     client.framesPerPoll = 8;
     const auto hero = []() -> const BaseEntityView& { return *MarlGameViewMgr::Get().OwnHeroView(); };
-    const auto x = [&] { return hero().GetNode().WorldTransform().position.x; };
+    const auto shownX = [&] { return hero().GetNode().WorldTransform().position.x; };
     const auto run = [&](TSVector2 direction, int frames) {
       Node::Find("GameManager")->Get<InputMono>()->SetJoyDir(direction);
       for (int frame = 0; frame < frames; ++frame) {
@@ -277,18 +305,18 @@ TEST(SlowLink, ShowsTheOwnHeroRunningAtOnce) {
     };
     Node::Find("GameManager")->Get<InputMono>()->Enable = false;
     run({}, 300);  // the battle's thread may have fallen behind on a busy machine, and catches up
-    const float start = x();
+    const float start = shownX();
     run({-1, 0}, 3);
-    EXPECT_LT(x(), start);
+    EXPECT_LT(shownX(), start);
     EXPECT_EQ(hero().EntityState()->position.x, FP::FromFloat(start));  // the battle hasn't moved him yet
-    run({-1, 0}, 120);
-    const float wall = x();
+    run({-1, 0}, 120);                                                  // up to the wall
+    const float wall = shownX();
     EXPECT_LT(wall, start - 2);
     run({-1, 0}, 60);
-    EXPECT_EQ(x(), wall);
+    EXPECT_EQ(shownX(), wall);
     run({}, 60);
-    EXPECT_NEAR(x(), hero().EntityState()->position.x.ToFloat(), 0.01f);
-    EXPECT_NEAR(x(), wall, 0.3f);
+    EXPECT_NEAR(shownX(), hero().EntityState()->position.x.ToFloat(), 0.01f);
+    EXPECT_NEAR(shownX(), wall, 0.3f);
   }
 }
 

@@ -38,7 +38,8 @@
 
 namespace {
 
-constexpr int64_t uin = 500;
+constexpr int64_t uin = 500;  // the player's account
+// The hero starts in the large room. Only the small one has a monster. battle/level/map_writer.h explains the format.
 constexpr const char* hall = R"(
 # 10000
 = 10502
@@ -87,7 +88,7 @@ struct OwnHero : testing::Test {
   ManualClock clock{0};
   LobbyServer lobby;
 
-  void StartWithDelayMs(int delay) {  // ms, of the link in each direction
+  void StartWithDelayMs(int delay) {  // of the link in each direction
     Clock::Set(&clock);
     Console::sink = [](ConsoleLevel, const std::string&) {};
     SceneLauncher::SelectThreadMode = eDemoThreadMode::LMN;
@@ -113,10 +114,10 @@ struct OwnHero : testing::Test {
   }
   void StartTeamBattle() {
     StartBattle(lobby, *MakeLobbyRoom({uin}));
-    const auto isThere = [] { return CGameBoot::IsBattleState() && WorldMgr::Get() && WorldMgr::Get()->CurTick > 10; };
-    for (int i = 0; i < 5000 && !isThere(); ++i) RunFrame();
-    ASSERT_TRUE(isThere());
-    for (int i = 0; i < 300; ++i) RunFrame();
+    const auto hasBegun = [] { return CGameBoot::IsBattleState() && WorldMgr::Get() && WorldMgr::Get()->CurTick > 10; };
+    for (int i = 0; i < 5000 && !hasBegun(); ++i) RunFrame();
+    ASSERT_TRUE(hasBegun());
+    for (int i = 0; i < 300; ++i) RunFrame();  // 5 s, so that the start of the battle isn't measured
   }
   ~OwnHero() override {
     Engine::Quit();
@@ -127,6 +128,7 @@ struct OwnHero : testing::Test {
     Clock::Set(nullptr);
   }
 
+  static constexpr double frameSeconds = 0.016;  // of a rendered frame
   void RunFrame() {
     clock.AdvanceNs(16'000'000);
     Engine::RunFrame();
@@ -143,92 +145,97 @@ struct OwnHero : testing::Test {
   }
   Vector3 ViewPosition() { return View().GetNode().WorldTransform().position; }
   Vector3 BattlePosition() {
-    const TSVector p = Hero().Position();
-    return {p.x.ToFloat(), p.y.ToFloat(), p.z.ToFloat()};
+    const TSVector position = Hero().Position();
+    return {position.x.ToFloat(), position.y.ToFloat(), position.z.ToFloat()};
   }
 
   // --- what the player sees, summed up over all calls of HoldStick()
   double movedDistance = 0;      // m: the way of the drawn hero
   double backwardDistance = 0;   // m: the part of it against the direction of the stick
-  double runInPlaceSeconds = 0;  // s: he stands, and his clip runs
-  double glideSeconds = 0;       // s: he moves, and his clip stands
-  void HoldStick(Vector2 thumb, double seconds) {
+  double runInPlaceSeconds = 0;  // he stands, and his clip runs
+  double glideSeconds = 0;       // he moves, and his clip stands
+  void HoldStick(Vector2 direction, double seconds) {
     InputMono& controls = Node::Find("GameManager")->Require<InputMono>();
-    controls.Enable = false;
-    controls.SetJoyDir({FP::FromFloat(thumb.x), FP::FromFloat(thumb.y)});
-    if (thumb.x != 0 || thumb.y != 0) lastDirection = thumb;
-    for (double t = 0; t < seconds; t += 0.016) {
+    controls.Enable = false;  // otherwise the keys would set the direction
+    controls.SetJoyDir({FP::FromFloat(direction.x), FP::FromFloat(direction.y)});
+    if (direction.x != 0 || direction.y != 0) lastDirection = direction;
+    for (double passed = 0; passed < seconds; passed += frameSeconds) {
       const Vector3 before = ViewPosition();
       RunFrame();
-      const Vector3 way = ViewPosition() - before;
-      const double along =
-          (way.x * lastDirection.x + way.z * lastDirection.y) / std::hypot(lastDirection.x, lastDirection.y);
-      movedDistance += way.Length();
-      backwardDistance += std::max(-along, 0.0);
-      const double speed = way.Length() / 0.016;
+      const Vector3 step = ViewPosition() - before;
+      const double forward =
+          (step.x * lastDirection.x + step.z * lastDirection.y) / std::hypot(lastDirection.x, lastDirection.y);
+      movedDistance += step.Length();
+      backwardDistance += std::max(-forward, 0.0);
+      const double speed = step.Length() / frameSeconds;  // m/s. He runs much faster than 1 m/s
       const std::string clip = PlayingClip();
-      if (clip.find("Run") != clip.npos && speed < 1) runInPlaceSeconds += 0.016;
-      if (clip.find("Idle") != clip.npos && speed > 1) glideSeconds += 0.016;
+      if (clip.find("Run") != clip.npos && speed < 1) runInPlaceSeconds += frameSeconds;
+      if (clip.find("Idle") != clip.npos && speed > 1) glideSeconds += frameSeconds;
     }
   }
+  void ReleaseStick(double seconds) { HoldStick({0, 0}, seconds); }
   Vector2 lastDirection{1, 0};  // the last direction of the stick
 };
+
+constexpr Vector2 left{-1, 0}, right{1, 0};
 
 // Short steps, as for dodging. The battle follows only when the step is over.
 TEST_F(OwnHero, TheHeroIsDrawnGoingWhereTheStickPointsWithoutSlidingBack) {
   StartWithDelayMs(100);
-  for (int step = 0; step < 20; ++step) {
-    HoldStick({step % 2 ? -1.f : 1.f, 0}, 0.2);
-    HoldStick({0, 0}, 0.5);
+  constexpr int steps = 20;
+  for (int step = 0; step < steps; ++step) {
+    HoldStick(step % 2 ? left : right, 0.2);
+    ReleaseStick(0.5);
   }
   EXPECT_GT(movedDistance, 15);
   EXPECT_LT(backwardDistance, movedDistance / 15);
-  EXPECT_LT(runInPlaceSeconds, 20 * 0.16);
-  EXPECT_LT(glideSeconds, 20 * 0.05);
-  HoldStick({0, 0}, 1);
+  EXPECT_LT(runInPlaceSeconds, steps * 0.16);
+  EXPECT_LT(glideSeconds, steps * 0.05);
+  ReleaseStick(1);
   EXPECT_LT((ViewPosition() - BattlePosition()).Length(), 0.01f);
   EXPECT_EQ(PlayingClip(), "Idle");
 
-  backwardDistance = 0;  // now the link is silent for a second
+  // Now the link is silent for a second.
+  backwardDistance = 0;
   RelayOf(lobby, uin).silentUntilNs = clock.MonotonicNs() + 1'000'000'000;
-  HoldStick({1, 0}, 0.3);
-  HoldStick({0, 0}, 4);
+  HoldStick(right, 0.3);
+  ReleaseStick(4);
   EXPECT_LT(backwardDistance, 0.2);
   EXPECT_LT((ViewPosition() - BattlePosition()).Length(), 0.01f);
 }
 
 TEST_F(OwnHero, TheHeroIsDrawnStandingWhenHeCannotWalkWhateverTheStickDoes) {
   StartWithDelayMs(50);
-  HoldStick({1, 0}, 0.5);
-  Hero().DataEntity->UpdateDizzy(1);
-  HoldStick({1, 0}, 1);
+  HoldStick(right, 0.5);
+  Hero().DataEntity->UpdateDizzy(1);  // he is stunned
+  HoldStick(right, 1);
   EXPECT_LT((ViewPosition() - BattlePosition()).Length(), 0.01f);
-  Hero().DataEntity->UpdateDizzy(-1);
-  HoldStick({0, 0}, 1);
+  Hero().DataEntity->UpdateDizzy(-1);  // the stun is over
+  ReleaseStick(1);
   WorldMgr::Get()->Pause(PauseReason::CameraZoom);  // the camera shows a boss
-  HoldStick({1, 0}, 1);
+  HoldStick(right, 1);
   EXPECT_LT((ViewPosition() - BattlePosition()).Length(), 0.01f);
   EXPECT_EQ(PlayingClip(), "Idle");
   WorldMgr::Get()->Resume(PauseReason::CameraZoom);
 
-  HoldStick({-1, 0}, 5);  // to the wall, and against it
-  HoldStick({0, 0}, 1);
+  HoldStick(left, 5);  // to the wall, and against it
+  ReleaseStick(1);
   runInPlaceSeconds = 0;
-  HoldStick({-1, 0}, 0.3);
-  HoldStick({0, 0}, 1);
+  HoldStick(left, 0.3);
+  ReleaseStick(1);
   EXPECT_LT(runInPlaceSeconds, 0.25);
 }
 
 // The new battle counts its logic frames from 0 again.
 TEST_F(OwnHero, TheHeroIsDrawnInTheRightPlaceInTheNextBattle) {
   StartWithDelayMs(50);
-  HoldStick({1, 0}, 0.3);
+  HoldStick(right, 0.3);
   CGameBoot::Instance()->EnterToLobby();
   while (CGameBoot::Instance()->IsSwitching() || !CGameBoot::IsLobbyState()) RunFrame();
   for (int i = 0; i < 100; ++i) RunFrame();
   StartTeamBattle();
-  HoldStick({1, 0}, 0.3);
-  HoldStick({0, 0}, 1);
+  HoldStick(right, 0.3);
+  ReleaseStick(1);
   EXPECT_GT(movedDistance, 1);
   EXPECT_LT((ViewPosition() - BattlePosition()).Length(), 0.01f);
 }

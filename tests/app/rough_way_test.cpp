@@ -37,6 +37,7 @@ using enum PanelType;
 
 namespace {
 
+// An update adds these rows to the game's tables: an achievement, a ware and a level of the smithy.
 constexpr const char* newRows = R"(
 [Museum]
 iID  iType  iSort  sTitle      sDes              sIcon  iConditionValue  iHonorValue  sReward   sJudgment
@@ -49,14 +50,15 @@ iID  iLevel  sUpgradeCost  IType  sDes
 23   3       1;2;500       1      "Royal forge"
 )";
 
-enum { bread = 30101, wheatSeed = 1001, egg = 60001, fodder = 21002, gun = 80001 };
+enum { bread = 30101, wheatSeed = 1001, egg = 60001, fodder = 21002, gun = 80001 };  // items
+constexpr int chaserTask = 4;                                                        // of the gunsmith
 
 const char* const seedRange = std::getenv("ROUGH_WAYS");  // null: runs with one seed, and prints nothing
 struct Killed {};                                         // thrown when the client is killed
 
 class RoughWay {
  public:
-  explicit RoughWay(uint64_t seed) : chance(seed) {
+  explicit RoughWay(uint64_t seed) : random(seed) {
     RegisterFeatures(server);
     server.OnPlayerEnter([this](LobbyAccount&) { calmFrames = 0; });
     FrameGameConfig::releaseSvr = {"127.0.0.1", server.port};
@@ -71,9 +73,9 @@ class RoughWay {
   }
 
   void Play() {
-    constexpr int most = 400;
+    constexpr int maxTries = 400;
     for (int tries = 0;; ++tries) {
-      if (tries == most) throw Failure(Format("he never comes further than: {0}", nextStep->what));
+      if (tries == maxTries) throw Failure(Format("he never comes further than: {0}", nextStep->description));
       try {
         if (!DoNextStep()) return;
       } catch (const Killed&) {
@@ -88,7 +90,7 @@ class RoughWay {
 
  private:
   struct Step {
-    const char* what;
+    const char* description;
     std::function<bool()> isDue;
     std::function<void()> act;
   };
@@ -110,12 +112,12 @@ class RoughWay {
     namespace fs = std::filesystem;
     if (!client) return;
     const int64_t now = Clock::Get().UtcTicks();
-    const fs::path data = Folders::persistent, kept = Folders::persistent + ".kept";
-    fs::copy(data, kept, fs::copy_options::recursive);
+    const fs::path data = Folders::persistent, copy = Folders::persistent + ".kept";
+    fs::copy(data, copy, fs::copy_options::recursive);
     tour.reset();
     client.reset();
     fs::remove_all(data);
-    fs::rename(kept, data);
+    fs::rename(copy, data);
     clock.SetWallClock(now);
     if (!std::exchange(hasNewData, true)) AddToSampleGame(newRows);
   }
@@ -130,14 +132,14 @@ class RoughWay {
     if (tour && framesToFault-- == 0) CauseFault();
     server.PollUntilIdle();
   }
-  int RandomBelow(int below) { return int(chance() % uint64_t(below)); }
+  int RandomBelow(int below) { return int(random() % uint64_t(below)); }
   void CauseFault() {
-    const bool fights = CGameBoot::IsBattleState();
-    framesToFault = 20 + RandomBelow(fights ? 1500 : 300);
+    const bool isInBattle = CGameBoot::IsBattleState();
+    framesToFault = 20 + RandomBelow(isInBattle ? 1500 : 300);
     calmFrames = 0;
     switch (RandomBelow(4)) {
       case 0:
-        if (fights && RandomBelow(6) > 0) return;  // rarely, or he would never finish a run
+        if (isInBattle && RandomBelow(6) > 0) return;  // rarely, or he would never finish a run
         Log("    killed");
         throw Killed();
       case 1: Log("    dropped"); return server.DisconnectAll();
@@ -187,7 +189,7 @@ class RoughWay {
       while (!nextStep->isDue()) {
         if (++nextStep == steps.end()) return false;
       }
-      Log(nextStep->what);
+      Log(nextStep->description);
       nextStep->act();
     }
     return true;
@@ -195,22 +197,22 @@ class RoughWay {
 
   // Waits until the player is connected, and nothing has happened for a while.
   void WaitUntilCalm() {
-    constexpr int enough = 80, patience = 4000;  // rendered frames
-    int waited = 0;
-    for (calmFrames = 0; calmFrames < enough; client->RunFrame()) {
-      const bool isThere = !CGameBoot::Instance()->IsSwitching() && !IsOpen(WindowID_Loading);
-      const bool isBack = NetWorkMgr::IsConnected() && !Login_Control::IsReEnterGame;
-      if (faultFrames > 0 || !isThere || (Login_Control::IsLogined && !isBack)) calmFrames = 0;
-      if (++waited == patience) throw Failure("he is not back in the game");
+    constexpr int neededCalmFrames = 80, maxFrames = 4000;
+    int frames = 0;
+    for (calmFrames = 0; calmFrames < neededCalmFrames; client->RunFrame()) {
+      const bool isSceneLoaded = !CGameBoot::Instance()->IsSwitching() && !IsOpen(WindowID_Loading);
+      const bool isConnected = NetWorkMgr::IsConnected() && !Login_Control::IsReEnterGame;
+      if (faultFrames > 0 || !isSceneLoaded || (Login_Control::IsLogined && !isConnected)) calmFrames = 0;
+      if (++frames == maxFrames) throw Failure("he is not back in the game");
     }
   }
 
   // Closes the front window. That of a workshop has no button for it: players tap beside the window.
   void CloseFrontWindow() {
     Hand hand([this] { client->RunFrame(); });
-    for (const char* const leave : {"返回", "关闭", "取消", "离开", "确定"}) {
+    for (const char* const button : {"返回", "关闭", "取消", "离开", "确定"}) {  // back, close, cancel, leave, OK
       try {
-        return hand.Press(leave);
+        return hand.Press(button);
       } catch (const Failure&) {}
     }
     if (IsOpen(WindowID_WorkShopPanel)) App_Panel::Instance().CloseWindow(WindowID_WorkShopPanel);
@@ -236,7 +238,7 @@ class RoughWay {
   }
 
   static int TaskState() {
-    const auto task = NPCTask_Module::GetModule().GetTaskByID(4);
+    const auto task = NPCTask_Module::GetModule().GetTaskByID(chaserTask);
     return task ? int(task->bTaskState) : int(E_TASK_STATE_ALREADY);
   }
   static bool IsOnRack(int weapon) {
@@ -244,7 +246,7 @@ class RoughWay {
   }
 
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks + 12 * 60 * 60 * DateTime::ticksPerSecond};
-  std::mt19937_64 chance;
+  std::mt19937_64 random;
   LobbyServer server;
   std::optional<HeadlessClient> client;
   std::optional<Tour> tour;
@@ -257,7 +259,7 @@ class RoughWay {
   const std::vector<Step> steps{
       {"signs in for the day", [] { return SignIn_SevenDayModule::GetModule().CheckRedNode(); },
        [this] {
-         if (!IsOpen(WindowID_SignIn_SevenDay)) tour->Press("七日签到");
+         if (!IsOpen(WindowID_SignIn_SevenDay)) tour->Press("七日签到");  // sign in
          tour->ClaimDailySignIn();
        }},
       {"sows a plot", [this] { return HasItem(wheatSeed); }, [this] { tour->Sow(); }},
@@ -285,10 +287,10 @@ class RoughWay {
 
 // ROUGH_WAYS=21-40 runs with these seeds, and prints what happens. Without it, the seed is 2.
 TEST(RoughWay, LeadsToTheLastStepThoughConnectionsAndClientsBreak) {
-  uint64_t way = 2, last = 2;
-  if (seedRange) std::sscanf(seedRange, "%" SCNu64 "-%" SCNu64, &way, &last);
-  for (; way <= last && !HasFailure(); ++way) {
-    SCOPED_TRACE(way);
-    RoughWay(way).Play();
+  uint64_t seed = 2, lastSeed = 2;
+  if (seedRange) std::sscanf(seedRange, "%" SCNu64 "-%" SCNu64, &seed, &lastSeed);
+  for (; seed <= lastSeed && !HasFailure(); ++seed) {
+    SCOPED_TRACE(seed);
+    RoughWay(seed).Play();
   }
 }
