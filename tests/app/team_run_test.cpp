@@ -69,11 +69,12 @@ using enum E_MSG_ID;
 namespace {
 
 const std::vector<int64_t> members = {500, 501};  // account numbers
-constexpr int ownWeapon = 80002;                  // that both bring along
-constexpr int frames = 900;                       // a minute
-constexpr int framesToCompare = 50;               // the last ones
-constexpr int maxLateFrames = 45;                 // frames: a second without a link, and two seconds to recover
-constexpr int framesToFight = 700;                // then they rest, and the last drops reach the heroes
+constexpr int captainHero = 1101, otherHero = 1001;
+constexpr int rifle = 80002;         // the weapon that both bring along
+constexpr int frames = 900;          // logic frames of the battle: a minute
+constexpr int framesToFight = 700;   // then they rest, and the last drops reach the heroes
+constexpr int framesToCompare = 50;  // the last ones
+constexpr int maxLateFrames = 45;    // a second without a link, and two seconds to recover
 
 // Monsters drop gold, experience and energy, but no items for the bag.
 constexpr const char* monstersWithoutItems = R"(
@@ -88,30 +89,34 @@ iCharID  iDropRadius  iHpDropPer  iRandomType  sDropList                  sDropL
 // the others waits for them, so a busy machine makes no difference.
 class SharedClock {
  public:
-  explicit SharedClock(int64_t whose = 0) : own(TimeOf(whose)) { Clock::Set(&clock); }
+  explicit SharedClock(int64_t uin = 0) : own(TimeOf(uin)) { Clock::Set(&clock); }  // 0: the lobby's
   ~SharedClock() { Clock::Set(nullptr); }
   static void Reset() {  // before the members start
-    std::fill(all, all + processCount, 0);
+    std::fill(times, times + processCount, 0);
   }
   // The others don't wait for him any longer.
-  static void Leave(int64_t whose) { TimeOf(whose) = std::numeric_limits<int64_t>::max(); }
-  bool IsAhead() const { return own - *std::min_element(all, all + processCount) > 6 * frame; }
+  static void Leave(int64_t uin) { TimeOf(uin) = std::numeric_limits<int64_t>::max(); }
+  bool IsAhead() const {
+    constexpr int maxFramesAhead = 6;
+    return own - *std::min_element(times, times + processCount) > maxFramesAhead * frameNs;
+  }
   void AdvanceFrame() {  // the time of a rendered frame
     do SleepBriefly();
     while (IsAhead());
-    clock.AdvanceNs(frame);
+    clock.AdvanceNs(frameNs);
     own = clock.MonotonicNs();
   }
 
  private:
-  using Shared = std::atomic<int64_t>;  // ns
+  using SharedNs = std::atomic<int64_t>;
   static constexpr int processCount = 3;
-  static constexpr int64_t frame = 16'000'000;  // ns
-  static Shared& TimeOf(int64_t whose) { return all[std::ranges::find(members, whose) - members.begin()]; }
-  static inline Shared* const all = static_cast<Shared*>(
-      mmap(nullptr, processCount * sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+  static constexpr int64_t frameNs = 16'000'000;
+  // Both members come first, and then the lobby.
+  static SharedNs& TimeOf(int64_t uin) { return times[std::ranges::find(members, uin) - members.begin()]; }
+  static inline SharedNs* const times = static_cast<SharedNs*>(
+      mmap(nullptr, processCount * sizeof(SharedNs), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
   ManualClock clock{0};
-  Shared& own;
+  SharedNs& own;
 };
 
 // Commands that change a battle. They only work alone: in a team, they would make the devices disagree.
@@ -128,43 +133,40 @@ void RunDebugCommands() {
 
 // The first member makes a room, invites the second one, and starts the battle at the portal.
 void MeetInTown(int64_t uin, const std::function<void()>& nextFrame) {
+  constexpr const char *accept = "同意", *createTeam = "创建队伍", *refresh = "刷新", *invite = "邀请";
+  constexpr int portal = 50000;
   Hand hand(nextFrame);
-  const auto until = [&](const char* what, const std::function<bool()>& condition) {
-    if (!WaitFor(condition, nextFrame)) throw Failure(Format("{0} never sees {1}", uin, what));
+  const auto waitUntil = [&](const char* goal, const std::function<bool()>& isReached) {
+    if (!WaitFor(isReached, nextFrame)) throw Failure(Format("{0} never sees {1}", uin, goal));
   };
-  const auto reads = [&](const char* text) {
-    return [&hand, text] {
-      const auto texts = hand.ReadScreen();
-      return std::ranges::find(texts, text) != texts.end();
-    };
-  };
+  const auto isOnScreen = [&](const char* text) { return std::ranges::count(hand.ReadScreen(), text) > 0; };
   App_Panel& windows = App_Panel::Instance();
   const TeamUp_Module& team = TeamUp_Module::GetModule();
-  until("the server", [] { return NetWorkMgr::IsConnected(); });
+  waitUntil("the server", [] { return NetWorkMgr::IsConnected(); });
   RefreshAllFeatures();
-  until("the town", [&] {
+  waitUntil("the town", [&] {
     return !CGameBoot::Instance()->IsSwitching() && !windows.IsWindowOpened(PanelType::WindowID_Loading) &&
            team.weapons && !Friend_Module::GetModule().GetModuleData().friendList.empty();
   });
   windows.ShowWindow(PanelType::WindowID_Lobby);
   if (uin != members[0]) {
-    until("an invitation", reads("同意"));
-    return hand.Press("同意");
+    waitUntil("an invitation", [&] { return isOnScreen(accept); });
+    return hand.Press(accept);
   }
   windows.ShowWindow(PanelType::WindowID_TeamUp);
   nextFrame();
-  hand.Press("创建队伍");
-  until("his room", [&] { return team.IsInTeam() && windows.IsWindowOpened(PanelType::WindowID_Friend_Invite); });
+  hand.Press(createTeam);
+  waitUntil("his room", [&] { return team.IsInTeam() && windows.IsWindowOpened(PanelType::WindowID_Friend_Invite); });
   nextFrame(), nextFrame();
   hand.Press(*GameUtility::FindDeepChild(*Node::Find("UIRoot"), "Btn_openFrientList"));
-  until("his friend", [&] {
-    hand.Press("刷新");
-    return reads("邀请")();
+  waitUntil("his friend", [&] {
+    hand.Press(refresh);
+    return isOnScreen(invite);
   });
-  hand.Press("邀请");
-  until("his friend's coming", [&] { return team.myRoomInfo->vecMemInfo.size() == 2; });
-  hand.Use(MarlGameViewMgr::Get().FindViewByConfigID(50000)->GetNode());
-  until("the way into the battle", [] { return bool(Battle_Module::GetModule().match); });
+  hand.Press(invite);
+  waitUntil("his friend's coming", [&] { return team.myRoomInfo->vecMemInfo.size() == 2; });
+  hand.Use(MarlGameViewMgr::Get().FindViewByConfigID(portal)->GetNode());
+  waitUntil("the way into the battle", [] { return bool(Battle_Module::GetModule().match); });
 }
 
 // --- a member's client
@@ -180,68 +182,91 @@ class LateInputCounter {
  public:
   void Update(int64_t uin) {
     FrameSyncMgr& sync = *GameMgr::Get()->GetMgr<FrameSyncMgr>();
-    if (next == 0) next = std::max(sync.DataMgr().MaxServerTick, 1);  // skips the frames before the first call
-    for (; next <= sync.DataMgr().MaxServerTick; ++next) {
-      const auto frame = sync.DataMgr().GetServerFrameByTick(next);
+    if (nextFrame == 0)
+      nextFrame = std::max(sync.DataMgr().MaxServerTick, 1);  // skips the frames before the first call
+    for (; nextFrame <= sync.DataMgr().MaxServerTick; ++nextFrame) {
+      const auto frame = sync.DataMgr().GetServerFrameByTick(nextFrame);
       const auto own = std::ranges::find(frame->FrameData, uin, [](const auto& input) { return input->PlayerId; });
-      lateFrames += (*own)->IsMiss || sync.ClientFrameID() - (*own)->FrameID > maxDelay;
+      lateFrames += (*own)->IsMiss || sync.ClientFrameID() - (*own)->FrameID > maxDelayFrames;
     }
   }
-  int lateFrames = 0;  // frames
+  int lateFrames = 0;
 
  private:
-  static constexpr int maxDelay = 12;  // frames of delay that are allowed. The link takes one or two
-  int next = 0;
+  static constexpr int maxDelayFrames = 12;  // are allowed. The link takes one or two
+  int nextFrame = 0;
 };
 
-std::string Play(int64_t uin, int lobbyPort, const MemberOptions& habits) {
+void AcceptAllOffersOfADemon() {
+  const auto demon = CDTMgr::Instance().DT_Event_Custom_Demon.GetItemByID(1);
+  for (const auto effect : {demon->sOpEffects1, demon->sOpEffects2, demon->sOpEffects3, demon->sOpEffects4})
+    EventEffectData(effect).Apply({});
+}
+
+void SendWeapon(int64_t uin) {  // the lobby needs it for the battle
+  const auto request = Make<TMsgReqSetWeapon>();
+  request->vecWeapon = MakeLobbyRoom({uin})->vecMemInfo[0]->weapon;
+  request->vecWeapon[0]->iWeaponID = rifle;
+  ProtoController::sendMsg(E_MSG_ID_SET_WEAPON, request);
+}
+
+// Plays the battle. The result has a line for each of the last frames, such as "880 moved 2 17…": the frame, whether
+// the first hero has moved, the number of players, and the hash of the battle's state. Other lines are faults.
+std::string Play(int64_t uin, int lobbyPort, const MemberOptions& options) {
+  const bool isFirst = uin == members[0];
   Console::sink = [](ConsoleLevel, const std::string&) {};
   SharedClock time(uin);
+
+  // The game's data and settings.
   LoadSampleGame();
   const auto packed = Assets::ReadBytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value();
   Assets::AddFile(FrameApplication::DATATABLE_FILE_PATH_LOCAL, WriteConfigBlob(monstersWithoutItems) + packed);
-  DataTableMgr::Instance().Init(false);
-  SceneLauncher::SelectThreadMode = uin == members[0] ? eDemoThreadMode::LMN : eDemoThreadMode::L_M_N;
+  constexpr bool isDownloaded = false;
+  DataTableMgr::Instance().Init(isDownloaded);
+  SceneLauncher::SelectThreadMode = isFirst ? eDemoThreadMode::LMN : eDemoThreadMode::L_M_N;
   FrameGameConfig::releaseSvr = {"127.0.0.1", lobbyPort};
   Login_Module::Uin = uin;
   CGameBoot::Randoms().Seed(uint64_t(uin));
+
+  // What he does and notes in each logic frame.
   Pilot pilot([](const std::string&) {});
   std::string result;
-  TSVector start;
+  TSVector startPosition;  // of the first member's hero
   std::atomic<int> townWeapon = 0;
-  std::atomic<int> played = 0;  // frames
-  LateInputCounter obedience;
+  std::atomic<int> playedFrames = 0;
+  LateInputCounter lateInputs;
   FrameSyncMgr::pilot = [&](PlayerInput& input) {
     if (!CGameBoot::IsBattleState()) return;
     WorldMgr& world = *WorldMgr::Get();
     const int tick = world.CurTick;
     pilot.UpdateStats();
-    obedience.Update(uin);
+    lateInputs.Update(uin);
     if (tick < framesToFight) pilot.Play(input);
-    if (tick >= 100 && played < 100) {  // once. A new skill is a part of the input, too
-      X2LBridge::Post(MLEvent_AddSkill{.skillID = uin == members[0] ? 2002 : 2005});
-      const Player& first = *world.GetPlayerByUin(members[0]);
-      start = first.Position();
-      const int brought = habits.meetsInTown ? townWeapon.load() : ownWeapon;
-      const Player& armed = habits.meetsInTown ? *world.EntHost() : first;
-      if (armed.WeaponComp->GetMainWeaponID() != brought) result += "he has not what he brought\n";
+    if (tick >= 100 && playedFrames < 100) {  // once. A new skill is a part of the input, too
+      X2LBridge::Post(MLEvent_AddSkill{.skillID = isFirst ? 2002 : 2005});
+      const Player& firstHero = *world.GetPlayerByUin(members[0]);
+      startPosition = firstHero.Position();
+      const int broughtWeapon = options.meetsInTown ? townWeapon.load() : rifle;
+      const Player& armedHero = options.meetsInTown ? *world.EntHost() : firstHero;
+      if (armedHero.WeaponComp->GetMainWeaponID() != broughtWeapon) result += "he has not what he brought\n";
     }
     if (tick > frames - framesToCompare && tick <= frames) {
-      const bool moved = world.GetPlayerByUin(members[0])->Position() != start;
-      result += Format("{0} {1} {2} {3}\n", tick, moved ? "moved" : "stood still", world.GetPlayers().size(),
+      const bool hasMoved = world.GetPlayerByUin(members[0])->Position() != startPosition;
+      result += Format("{0} {1} {2} {3}\n", tick, hasMoved ? "moved" : "stood still", world.GetPlayers().size(),
                        StateHash(world));
     }
-    played = tick;
+    playedFrames = tick;
   };
+
+  // The way into the battle.
   RegisterScenes();
   BootWithoutLogin(Engine::RunFrame);
   Engine::RunFrame();
   RecordFailures();
   CGameBoot::Instance()->EnterToLobby();
   NetWorkMgr::Instance()->ConnectedToServer();
-
-  const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(4);
-  if (habits.meetsInTown) {
+  const auto timeout = std::chrono::steady_clock::now() + std::chrono::minutes(4);
+  if (options.meetsInTown) {
     MeetInTown(uin, [&] {
       time.AdvanceFrame();
       Engine::RunFrame();
@@ -249,38 +274,35 @@ std::string Play(int64_t uin, int lobbyPort, const MemberOptions& habits) {
     });
     townWeapon = TeamUp_Module::GetModule().weapons->back()->iWeaponID;
   }
-  bool armed = habits.meetsInTown, debugged = false, bargained = false, hurries = !habits.loadsLater;
-  while (played < frames && std::chrono::steady_clock::now() < end) {
-    if (NetWorkMgr::IsConnected() && !std::exchange(armed, true)) {
-      const auto weapons = Make<TMsgReqSetWeapon>();
-      weapons->vecWeapon = MakeLobbyRoom({uin})->vecMemInfo[0]->weapon;
-      weapons->vecWeapon[0]->iWeaponID = ownWeapon;
-      ProtoController::sendMsg(E_MSG_ID_SET_WEAPON, weapons);
-    }
-    if (played >= 150 && !std::exchange(bargained, true)) {  // accepts all offers of a demon
-      const auto demon = CDTMgr::Instance().DT_Event_Custom_Demon.GetItemByID(1);
-      for (const auto effect : {demon->sOpEffects1, demon->sOpEffects2, demon->sOpEffects3, demon->sOpEffects4}) {
-        EventEffectData(effect).Apply({});
-      }
-    }
-    if (habits.exitFrame > 0 && played > habits.exitFrame) _exit(0);  // without leaving the battle
-    if (uin == members[0] && played > 100 && !std::exchange(debugged, true)) RunDebugCommands();
+
+  // The rendered frames until the end. Each of these things happens once.
+  bool hasSentWeapon = options.meetsInTown, hasBargained = false, hasDebugged = false;
+  bool hasLoadedLater = !options.loadsLater;
+  while (playedFrames < frames && std::chrono::steady_clock::now() < timeout) {
+    if (NetWorkMgr::IsConnected() && !std::exchange(hasSentWeapon, true)) SendWeapon(uin);
+    if (playedFrames >= 150 && !std::exchange(hasBargained, true)) AcceptAllOffersOfADemon();
+    if (options.exitFrame > 0 && playedFrames > options.exitFrame) _exit(0);  // without leaving the battle
+    if (isFirst && playedFrames > 100 && !std::exchange(hasDebugged, true)) RunDebugCommands();
     time.AdvanceFrame();
     Engine::RunFrame();
     MLogicCore::RunUntilIdle();
     const auto& match = Battle_Module::GetModule().match;
-    if (match && match->udpConnectTimes == 6) Hand([] { Engine::RunFrame(); }).Press("确定");  // tries again
-    if (match && !std::exchange(hurries, true)) {
-      for (int picture = 0; picture < 375; ++picture) time.AdvanceFrame();
+    constexpr int attemptsUntilQuestion = 6;
+    if (match && match->udpConnectTimes == attemptsUntilQuestion)
+      Hand([] { Engine::RunFrame(); }).Press("确定");  // "OK": tries again
+    if (match && !std::exchange(hasLoadedLater, true)) {
+      constexpr int framesOf6Seconds = 375;
+      for (int frame = 0; frame < framesOf6Seconds; ++frame) time.AdvanceFrame();
     }
   }
+
+  // A last line with the damage of both, which has to be the same, too.
   result += Format("{0} moved ranking", frames + 1);
-  for (const auto& member : DPS_Moudle::GetModule().GetModuleData().members) {
+  for (const auto& member : DPS_Moudle::GetModule().GetModuleData().members)
     result += Format(" {0}:{1}", member.UID, member.TotalHurt);
-  }
   result += '\n';
-  if (obedience.lateFrames > maxLateFrames)
-    result += Format("his hero didn't obey in {0} frames\n", obedience.lateFrames);
+  if (lateInputs.lateFrames > maxLateFrames)
+    result += Format("his hero didn't obey in {0} frames\n", lateInputs.lateFrames);
   using enum GMTool_Module::SyncData;
   if (!GMTool_Module::SaveSyncDataToFile(SentInputs) || !GMTool_Module::SaveSyncDataToFile(ReceivedFrames))
     result += "its frames are in no file\n";
@@ -290,23 +312,26 @@ std::string Play(int64_t uin, int lobbyPort, const MemberOptions& habits) {
 }
 
 struct MemberProcess {
-  explicit MemberProcess(int64_t uin, int lobbyPort, const MemberOptions& habits = {}) : uin(uin) {
-    int ends[2];
-    if (pipe(ends) != 0 || (process = fork()) < 0) throw Failure("no process");
+  explicit MemberProcess(int64_t uin, int lobbyPort, const MemberOptions& options = {}) : uin(uin) {
+    int pipeEnds[2];  // to read, and to write
+    if (pipe(pipeEnds) != 0 || (process = fork()) < 0) throw Failure("no process");
     if (process == 0) {
       std::string result;
       try {
-        result = Play(uin, lobbyPort, habits);
+        result = Play(uin, lobbyPort, options);
       } catch (const std::exception& failure) { result = failure.what(); }
-      const bool told = write(ends[1], result.data(), result.size()) == ssize_t(result.size());
-      _exit(told ? 0 : 1);
+      const bool isWritten = write(pipeEnds[1], result.data(), result.size()) == ssize_t(result.size());
+      _exit(isWritten ? 0 : 1);
     }
-    close(ends[1]);
-    output = ends[0];
+    close(pipeEnds[1]);
+    output = pipeEnds[0];
   }
   bool HasEnded() {
-    if (!ended && waitpid(process, nullptr, WNOHANG) != 0) ended = true, SharedClock::Leave(uin);
-    return ended;
+    if (!hasEnded && waitpid(process, nullptr, WNOHANG) != 0) {
+      hasEnded = true;
+      SharedClock::Leave(uin);
+    }
+    return hasEnded;
   }
   std::string Result() {
     char text[4000];
@@ -319,9 +344,10 @@ struct MemberProcess {
   const int64_t uin;
   pid_t process;
   int output;
-  bool ended = false;
+  bool hasEnded = false;
 };
 
+// The lines of Play() by their frames. Lines that don't begin with a frame are faults.
 std::map<int, std::string> StatesByFrame(const std::string& result) {
   std::map<int, std::string> states;
   std::istringstream lines(result);
@@ -347,16 +373,19 @@ struct Lobby : LobbyServer {
   bool startsBattle = true;  // starts the battle as soon as both are connected; false: they start it themselves
   void ServeUntilEnd(MemberProcess& first, MemberProcess& second) {
     SharedClock time;
-    bool began = false;
+    bool hasBegun = false;
     const auto haveEnded = [&] {  // HasEnded() of both has to be called: it lets the others stop waiting
-      const bool one = first.HasEnded(), other = second.HasEnded();
-      return one && other;
+      const bool hasFirstEnded = first.HasEnded(), hasSecondEnded = second.HasEnded();
+      return hasFirstEnded && hasSecondEnded;
     };
     while (!haveEnded()) {
-      time.IsAhead() ? SleepBriefly() : time.AdvanceFrame();
+      if (time.IsAhead())
+        SleepBriefly();
+      else
+        time.AdvanceFrame();
       Poll();
-      const bool all = std::ranges::all_of(members, [this](int64_t uin) { return bool(Account(uin).client); });
-      if (all && startsBattle && !std::exchange(began, true)) { StartBattle(*this, *MakeLobbyRoom(members)); }
+      const bool areAllHere = std::ranges::all_of(members, [this](int64_t uin) { return bool(Account(uin).client); });
+      if (areAllHere && startsBattle && !std::exchange(hasBegun, true)) StartBattle(*this, *MakeLobbyRoom(members));
     }
   }
 };
@@ -364,17 +393,17 @@ struct Lobby : LobbyServer {
 // Compares the frames that both have noted. A client that catches up plays several frames at once, and skips some
 // notes.
 void ExpectSameBattle(MemberProcess& first, MemberProcess& second) {
-  const auto ofFirst = StatesByFrame(first.Result()), ofSecond = StatesByFrame(second.Result());
-  int compared = 0;
-  for (const auto& [frame, state] : ofFirst) {
-    const auto other = ofSecond.find(frame);
-    if (other == ofSecond.end()) continue;
+  const auto firstStates = StatesByFrame(first.Result()), secondStates = StatesByFrame(second.Result());
+  int comparedFrames = 0;
+  for (const auto& [frame, state] : firstStates) {
+    const auto other = secondStates.find(frame);
+    if (other == secondStates.end()) continue;
     EXPECT_TRUE(state.starts_with("moved"));
     EXPECT_EQ(state, other->second) << "frame " << frame;
-    ++compared;
+    ++comparedFrames;
   }
-  EXPECT_GT(compared, 1);
-  EXPECT_TRUE(ofFirst.contains(frames + 1) && ofSecond.contains(frames + 1));
+  EXPECT_GT(comparedFrames, 1);
+  EXPECT_TRUE(firstStates.contains(frames + 1) && secondStates.contains(frames + 1));  // the ranking
 }
 
 TEST(TeamRun, TheBattleIsTheSameForBothMembersThoughDatagramsAreLost) {
@@ -388,10 +417,10 @@ TEST(TeamRun, TheBattleIsTheSameForBothMembersThoughDatagramsAreLost) {
 TEST(TeamRun, HeroesObeyThoughAMemberLoadsLateAndTheOtherLosesHisLinkForASecond) {
   Lobby lobby;
   MemberProcess first(members[0], lobby.port), second(members[1], lobby.port, {.loadsLater = true});
-  bool isLost = false;
+  bool wasSilent = false;
   lobby.OnPoll([&] {
     const BattleRoom* const battle = LastBattle(lobby);
-    if (battle && battle->FrameCount() > 300 && !std::exchange(isLost, true))
+    if (battle && battle->FrameCount() > 300 && !std::exchange(wasSilent, true))
       RelayOf(lobby, members[0]).silentUntilNs = Clock::Get().MonotonicNs() + 1'000'000'000;
   });
   lobby.ServeUntilEnd(first, second);
@@ -405,7 +434,7 @@ TEST(TeamRun, TwoFriendsMeetInTheTownAndBringTheirWeapons) {
   MakeFriends(lobby, members[0], members[1]);
   const SharedClock today;  // the day of the members' clocks, for the sign-in
   for (const int64_t uin : members) {
-    GiveHero(lobby.Account(uin), uin == members[0] ? 1101 : 1001);
+    GiveHero(lobby.Account(uin), uin == members[0] ? captainHero : otherHero);
     ClaimTodaysSignIn(lobby.Account(uin));
   }
   MemberProcess first(members[0], lobby.port, {.meetsInTown = true}),
@@ -421,7 +450,7 @@ TEST(TeamRun, GoesOnWithoutAMemberWhoseClientHasEnded) {
   const auto states = StatesByFrame(first.Result());
   ASSERT_GT(states.size(), 1u);
   const std::string& last = std::next(states.rbegin())->second;  // the line before the ranking
-  EXPECT_TRUE(last.starts_with("moved 1 ")) << last;
+  EXPECT_TRUE(last.starts_with("moved 1 ")) << last;             // one player
 }
 
 }  // namespace
