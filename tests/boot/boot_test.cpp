@@ -69,6 +69,10 @@ using testing::ElementsAre;
 
 namespace {
 
+constexpr int64_t second = 1'000'000'000, renderedFrameNs = 16'666'667;
+
+bool IsGamePaused() { return GameMgr::PauseGame(); }
+
 std::ptrdiff_t ThreadCount() {
   return std::distance(std::filesystem::directory_iterator("/proc/self/task"), std::filesystem::directory_iterator());
 }
@@ -95,10 +99,13 @@ struct Client : testing::TestWithParam<eDemoThreadMode> {
     Clock::Set(nullptr);
   }
   void RunFrame() {
-    clock.AdvanceNs(16'666'667);
+    clock.AdvanceNs(renderedFrameNs);
     EXPECT_TRUE(MLogicCore::RunUntilIdle());
     Engine::RunFrame();
     EXPECT_TRUE(MLogicCore::RunUntilIdle());
+  }
+  void RunFrames(int count) {
+    for (int frame = 0; frame < count; ++frame) RunFrame();
   }
   void FinishSwitch() {
     for (int frames = 0; CGameBoot::Instance()->IsSwitching() && frames < 20; ++frames) RunFrame();
@@ -118,47 +125,47 @@ INSTANTIATE_TEST_SUITE_P(ThreadModes, Client,
 TEST_P(Client, ClosesTheLoadingWindowEvenIfTheSceneFails) {
   CGameBoot& boot = *CGameBoot::Instance();
   App_Panel& panels = App_Panel::Instance();
-  const auto isCovered = [&] { return panels.IsWindowOpened(PanelType::WindowID_Loading); };
-  const auto look = [&] {
+  const auto isLoadingShown = [&] { return panels.IsWindowOpened(PanelType::WindowID_Loading); };
+  const auto expectLoadingToEnd = [&] {
     RunFrame();
-    EXPECT_TRUE(isCovered());
+    EXPECT_TRUE(isLoadingShown());
     FinishSwitch();
-    for (int i = 0; i < 600 && isCovered(); ++i) RunFrame();
-    EXPECT_FALSE(isCovered());
+    for (int i = 0; i < 600 && isLoadingShown(); ++i) RunFrame();
+    EXPECT_FALSE(isLoadingShown());
   };
   boot.EnterMainStartScene();
-  look();
+  expectLoadingToEnd();
   for (const char* const scene : {"LobbyScene", "BattleStart"}) Scenes::Add(scene, [] { throw Failure("no ground"); });
   boot.EnterToLobby();
-  look();
+  expectLoadingToEnd();
   boot.EnterToBattle();
-  look();
+  expectLoadingToEnd();
   TakeFailures();
 }
 
 TEST_P(Client, SwitchesScenesWithoutLeakingMemoryOrThreads) {
   CGameBoot& boot = *CGameBoot::Instance();
   EXPECT_THAT(Recorder::Take(), Contains("opens DataTableUpdate"));
-  const auto threads = ThreadCount();
-  std::vector<std::string> entered;
-  bool late = false;
-  std::vector<std::size_t> inUse;
-  FrameSyncMgr::battleSeed = 17;  // the same monsters each time need the same memory
+  const auto threadsBefore = ThreadCount();
+  std::vector<std::string> enteredScenes;
+  bool wasLateEventHandled = false;
+  std::vector<std::size_t> usedBytes;  // after each round
+  FrameSyncMgr::battleSeed = 17;       // the same monsters each time need the same memory
   for (int round = 0; round < 10; ++round) {
-    X2MBridge::Send_LMEvent_Callback([&] { late = true; });  // is dropped with the scene that ends now
-    boot.EnterToLobby([&] { entered.push_back(Scenes::Current()); });
+    X2MBridge::Send_LMEvent_Callback([&] { wasLateEventHandled = true; });  // is dropped with the scene that ends now
+    boot.EnterToLobby([&] { enteredScenes.push_back(Scenes::Current()); });
     FinishSwitch();
     EXPECT_TRUE(IsRunning<LobbyLauncher>() && CGameBoot::IsLobbyState());
     EXPECT_TRUE(X2LBridge::IsValid() && X2NBridge::IsValid() && X2MBridge::IsValid());
-    boot.EnterToBattle([&] { entered.push_back(Scenes::Current()); });
+    boot.EnterToBattle([&] { enteredScenes.push_back(Scenes::Current()); });
     FinishSwitch();
     EXPECT_TRUE(IsRunning<BattleLauncher>() && CGameBoot::IsBattleState());
     Recorder::Take();
-    inUse.push_back(mallinfo2().uordblks);
+    usedBytes.push_back(mallinfo2().uordblks);
   }
   FrameSyncMgr::battleSeed = {};
-  EXPECT_EQ(entered.size(), 20u);
-  EXPECT_FALSE(late);
+  EXPECT_EQ(enteredScenes.size(), 20u);
+  EXPECT_FALSE(wasLateEventHandled);
   const auto music = [&] {  // there is only one voice for music
     RunFrame();
     return Node::Find("SoundMgr/Music")->Require<AudioSource>().Clip()->path;
@@ -167,25 +174,25 @@ TEST_P(Client, SwitchesScenesWithoutLeakingMemoryOrThreads) {
   boot.EnterToLobby();
   FinishSwitch();
   EXPECT_EQ(music(), "Music/Town");
-  EXPECT_LT(inUse.back(), inUse[2] + 50'000);  // bytes; a world takes a million
+  EXPECT_LT(usedBytes.back(), usedBytes[2] + 50'000);  // a world takes a million
   boot.EnterToBattle();
   FinishSwitch();
   GameMgr::SetPauseGame(true);  // a pause that never ends by itself
   boot.EnterMainStartScene();
   FinishSwitch();
   EXPECT_EQ(music(), "Music/Town");
-  EXPECT_FALSE(CGameBoot::IsBattleState() || GameMgr::PauseGame());
+  EXPECT_FALSE(CGameBoot::IsBattleState() || IsGamePaused());
   EXPECT_FALSE(boot.Launcher() || X2LBridge::IsValid() || X2NBridge::IsValid() || X2MBridge::IsValid());
-  EXPECT_TRUE(WaitFor([&] { return ThreadCount() <= threads; }));  // the system lists ended threads for a moment
+  EXPECT_TRUE(WaitFor([&] { return ThreadCount() <= threadsBefore; }));  // the system lists ended threads for a moment
 }
 
 // A battle is left in each possible way, during a pause, and with a window open that only belongs there.
 TEST_P(Client, EndsPausesAndWindowsWithTheirScene) {
   CGameBoot& boot = *CGameBoot::Instance();
   CGameMgr& game = CGameMgr::Instance();
-  const std::function<void()> ways[] = {[&] { boot.EnterToLobby(); }, [&] { boot.EnterToInitRole(); },
-                                        [&] { boot.EnterToBattle(); }, [&] { boot.EnterMainStartScene(); }};
-  for (const auto& leave : ways) {
+  const std::function<void()> waysToLeave[] = {[&] { boot.EnterToLobby(); }, [&] { boot.EnterToInitRole(); },
+                                               [&] { boot.EnterToBattle(); }, [&] { boot.EnterMainStartScene(); }};
+  for (const auto& leave : waysToLeave) {
     boot.EnterToBattle();
     FinishSwitch();
     App_Panel::Instance().ShowWindow(PanelType::WindowID_DPS);
@@ -204,14 +211,14 @@ TEST_P(Client, EndsPausesAndWindowsWithTheirScene) {
 
 TEST_P(Client, SavesTheSettingsAgainWithTheNextSceneWhenTheDiskWasFull) {
   std::signal(SIGXFSZ, SIG_IGN);
-  rlimit room{};
-  getrlimit(RLIMIT_FSIZE, &room);
-  const rlimit none{.rlim_cur = 0, .rlim_max = room.rlim_max};
-  setrlimit(RLIMIT_FSIZE, &none);
+  rlimit normalSize{};
+  getrlimit(RLIMIT_FSIZE, &normalSize);
+  const rlimit noSize{.rlim_cur = 0, .rlim_max = normalSize.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &noSize);  // nothing can be written, as on a full disk
   const std::string name = "guest" + std::to_string(int(GetParam()));
   StoredSettings::Set("name", name);
   StoredSettings::Save();
-  setrlimit(RLIMIT_FSIZE, &room);
+  setrlimit(RLIMIT_FSIZE, &normalSize);
   EXPECT_THAT(TakeFailures(), Contains(testing::StartsWith("stored settings")));
   CGameBoot::Instance()->EnterToLobby();
   FinishSwitch();
@@ -224,14 +231,16 @@ TEST_P(Client, EndsScenesWithoutFailuresWhileTheCoresAreBusy) {
   Clock::Set(nullptr);
   CGameBoot& boot = *CGameBoot::Instance();
   for (int round = 0; round < 12; ++round) {
-    round % 2 ? boot.EnterToLobby() : boot.EnterToBattle();
-    const int frames = (3 + round * 5 % 17) * (round % 2 ? 10 : 1);
+    const bool isTown = round % 2 == 1;
+    isTown ? boot.EnterToLobby() : boot.EnterToBattle();
+    const int frames = (3 + round * 5 % 17) * (isTown ? 10 : 1);  // ends at another moment in each round
+    const auto frameTime = std::chrono::microseconds(isTown ? 300 : 4000);
     for (int frame = 0; frame < frames || boot.IsSwitching(); ++frame) {
       if (round % 3 == 2 && frame == frames / 2) X2LBridge::Post(MLEvent_Game_Quit{});
-      if (frame == 2) X2NBridge::Send_MNEvent_StartUDPConnect("127.0.0.1", 9);
-      if (frame == frames - 1) GameUdpClient::RudpDestroy();  // while the network core uses it
+      if (frame == 2) X2NBridge::Send_MNEvent_StartUDPConnect("127.0.0.1", 9);  // nobody answers there
+      if (frame == frames - 1) GameUdpClient::RudpDestroy();                    // while the network core uses it
       Engine::RunFrame();
-      std::this_thread::sleep_for(std::chrono::microseconds(round % 2 ? 300 : 4000));
+      std::this_thread::sleep_for(frameTime);
     }
   }
   EXPECT_THAT(TakeFailures(), testing::IsEmpty());
@@ -243,11 +252,12 @@ TEST_P(Client, RunsTheLogicCoreOnlyAboutOnceForEachLogicFrame) {
   Clock::Set(nullptr);
   CGameBoot::Instance()->EnterToLobby();
   FinishSwitch();
-  const int64_t passes = LMDataOcean::mLogicThreadFrameCounter, time = battleStatus.aliveTime;
-  std::this_thread::sleep_for(std::chrono::milliseconds(400));
-  const auto frames = (battleStatus.aliveTime - time) / LogicFrameDeltaFP.raw;
-  EXPECT_GE(frames, GetParam() == eDemoThreadMode::L_M_N ? 5 : 0);
-  EXPECT_LE(LMDataOcean::mLogicThreadFrameCounter - passes, frames + 4);
+  const int64_t passesBefore = LMDataOcean::mLogicThreadFrameCounter, timeBefore = battleStatus.aliveTime;
+  std::this_thread::sleep_for(std::chrono::milliseconds(400));  // 6 logic frames
+  const auto frames = (battleStatus.aliveTime - timeBefore) / LogicFrameDeltaFP.raw;
+  EXPECT_GE(frames,
+            GetParam() == eDemoThreadMode::L_M_N ? 5 : 0);  // without its own thread, the core stands still here
+  EXPECT_LE(LMDataOcean::mLogicThreadFrameCounter - passesBefore, frames + 4);
   Clock::Set(&clock);
 }
 
@@ -275,26 +285,26 @@ TEST_P(Client, EndsASceneWithinAnEventOfThatScene) {
 
 TEST_P(Client, LoadsRequestedScenesInOrderAndEachOnlyOnce) {
   CGameBoot& boot = *CGameBoot::Instance();
-  std::vector<std::string> entered;
-  const auto note = [&] { entered.push_back(Scenes::Current()); };
-  boot.EnterToLobby(note);
-  boot.EnterToBattle([&] { entered.push_back("outdated"); });
-  boot.EnterToInitRole(note);
+  std::vector<std::string> enteredScenes;
+  const auto noteScene = [&] { enteredScenes.push_back(Scenes::Current()); };
+  boot.EnterToLobby(noteScene);
+  boot.EnterToBattle([&] { enteredScenes.push_back("outdated"); });  // is replaced by the second request below
+  boot.EnterToInitRole(noteScene);
   boot.EnterToBattle([&] {
-    note();
+    noteScene();
     throw Failure("no room");
   });
-  boot.EnterToInitRole(note);
+  boot.EnterToInitRole(noteScene);
   EXPECT_TRUE(CGameBoot::IsLobbyState());
   FinishSwitch();
-  EXPECT_THAT(entered, ElementsAre("LobbyScene", "BattleStart", "SelectRoleScene"));
+  EXPECT_THAT(enteredScenes, ElementsAre("LobbyScene", "BattleStart", "SelectRoleScene"));
   EXPECT_THAT(TakeFailures(), ElementsAre("scene callback: no room"));
   EXPECT_TRUE(IsRunning<SelectRoleLauncher>());
   EXPECT_FALSE(X2NBridge::IsValid());  // no network while a role is selected
-  const Weak<Component> old(boot.Launcher());
+  const Weak<Component> oldLauncher(boot.Launcher());
   boot.EnterToInitRole();  // the same scene again comes with new cores
   FinishSwitch();
-  EXPECT_TRUE(IsRunning<SelectRoleLauncher>() && !old);
+  EXPECT_TRUE(IsRunning<SelectRoleLauncher>() && !oldLauncher);
 }
 
 void PutInTeamBattle() {
@@ -318,31 +328,31 @@ TEST_P(Client, ClosesTheConnectionAndTheVoiceChannelWhenATeamsBattleIsLeft) {
 }
 
 TEST_P(Client, KeepsNoViewOfAMonsterThatEndedBeforeItsViewCame) {
-  static constexpr int dummy = 119999;  // a monster that does nothing
-  struct Visit : Object, IGEventListener {
+  static constexpr int dummy = 119999;             // a monster that does nothing
+  struct MonsterMaker : Object, IGEventListener {  // runs on the logic core
     bool HandleEvent(BaseEvent&) override {
-      for (Ref<MonsterEntity>* const monster : {&stays, &ended}) {
+      for (Ref<MonsterEntity>* const monster : {&alive, &ended}) {
         *monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(dummy, {6, 0, -5}, {});
       }
       ended->DisposeAll();
       return true;
     }
-    Ref<MonsterEntity> stays, ended;
+    Ref<MonsterEntity> alive, ended;
   };
   CGameBoot::Instance()->EnterToBattle();
   FinishSwitch();
-  const auto visit = Make<Visit>();
-  X2LBridge::Instance()->AttachListener(EventId::M2L_GamePause, visit.Get());
+  const auto monsters = Make<MonsterMaker>();
+  X2LBridge::Instance()->AttachListener(EventId::M2L_GamePause, monsters.Get());  // nothing else uses this event
   X2LBridge::Post(LMEvent_Game_Pause{});
-  for (int i = 0; i < 3; ++i) RunFrame();
-  ASSERT_TRUE(visit->ended);
-  EXPECT_TRUE(MarlGameViewMgr::Get().FindView(visit->stays->ID));
-  EXPECT_FALSE(MarlGameViewMgr::Get().FindView(visit->ended->ID));
+  RunFrames(3);
+  ASSERT_TRUE(monsters->ended);
+  EXPECT_TRUE(MarlGameViewMgr::Get().FindView(monsters->alive->ID));
+  EXPECT_FALSE(MarlGameViewMgr::Get().FindView(monsters->ended->ID));
 }
 
 // The server starts the battle when all devices are ready. Each device reports only its own hero.
 TEST_P(Client, TellsTheServerWhenTheOwnHeroIsReady) {
-  struct Network : ObjLogicNode, IGEventListener {
+  struct NetworkStandIn : ObjLogicNode, IGEventListener {
     bool HandleEvent(BaseEvent& event) override {
       const auto& record = *event.As<NMEvent_SendData>().msgBody;
       if (auto* report = dynamic_cast<const TMsgReqPopLoadingProgress*>(&record)) progress.push_back(report->Progress);
@@ -354,7 +364,7 @@ TEST_P(Client, TellsTheServerWhenTheOwnHeroIsReady) {
   CGameBoot::Instance()->EnterToInitRole();
   FinishSwitch();
   X2NBridge::InitStaticInstance();
-  const auto network = Make<Network>();
+  const auto network = Make<NetworkStandIn>();
   Ref<IGLogicNode> bridge = X2NBridge::Instance();
   network->AttachNode(bridge);
   bridge->AttachListener(EventId::M2N_SendData, network.Get());
@@ -367,21 +377,22 @@ TEST_P(Client, TellsTheServerWhenTheOwnHeroIsReady) {
   }
   bridge->SwapEventQueues();
   bridge->UpdateEvents();
-  EXPECT_THAT(network->progress, ElementsAre(100));
+  EXPECT_THAT(network->progress, ElementsAre(100));  // %
   Battle_Module::GetModule().Reset();
   network->DetachAllSubNodes();
   X2NBridge::ShutdownStaticInstance();
 }
 
-// Some events end at the battle node. Others also go to the listeners behind it.
+// Some events end at the battle node. The listeners behind it only get the others.
 TEST_P(Client, PassesOnlySomeEventsToOtherListeners) {
   CGameBoot::Instance()->EnterToInitRole();
   FinishSwitch();
-  const auto isDone = [](auto event) {
+  const auto isConsumed = [](auto event) {
     return X2MBridge::Instance()->DispatchAnEvent(*FakeObjPoolMgr::FetchAutoRecycleObj(std::move(event)));
   };
-  EXPECT_TRUE(isDone(LMEvent_L2M_SetPanelShow{}) && isDone(LMEvent_SyncPos{}) && isDone(LMEvent_CreateFloorTile{}));
-  EXPECT_FALSE(isDone(LMEvent_GotoNextMap{}) || isDone(LMEvent_Battle_GetGold{}));
+  EXPECT_TRUE(isConsumed(LMEvent_L2M_SetPanelShow{}) && isConsumed(LMEvent_SyncPos{}) &&
+              isConsumed(LMEvent_CreateFloorTile{}));
+  EXPECT_FALSE(isConsumed(LMEvent_GotoNextMap{}) || isConsumed(LMEvent_Battle_GetGold{}));
 }
 
 // Each event for the analytics has these fields.
@@ -398,25 +409,29 @@ TEST_P(Client, ReportsAnExceptionThatEndsTheProcess) {
 }
 
 TEST_P(Client, RunsTasksOfOtherThreadsOnTheMainThread) {
-  std::vector<int> ran;
+  std::vector<std::string> ran;
   CGameBoot::AddTaskInMainThread([&] {
-    ran.push_back(1);
-    CGameBoot::AddTaskInMainThread([&] { ran.push_back(4); });
+    ran.push_back("first");
+    CGameBoot::AddTaskInMainThread([&] { ran.push_back("added by first"); });
   });
   CGameBoot::AddTaskInMainThread([] { throw Failure("no file"); });
-  const auto dropped = CGameBoot::AddTaskInMainThread([&] { ran.push_back(2); });
+  const auto removedTask = CGameBoot::AddTaskInMainThread([&] { ran.push_back("removed"); });
   std::thread([&] {
     EXPECT_FALSE(CGameBoot::IsInMainThead());
-    CGameBoot::AddTaskInMainThread([&] { ran.push_back(CGameBoot::IsInMainThead() ? 3 : 0); });
+    CGameBoot::AddTaskInMainThread([&] {
+      EXPECT_TRUE(CGameBoot::IsInMainThead());
+      ran.push_back("of another thread");
+    });
   }).join();
-  CGameBoot::RemoveTaskInMainThread(dropped);
-  std::shared_ptr<void> held(nullptr, [](void*) { CGameBoot::AddTaskInMainThread([] {}); });
-  CGameBoot::RemoveTaskInMainThread(CGameBoot::AddTaskInMainThread([held = std::move(held)] {}));
+  CGameBoot::RemoveTaskInMainThread(removedTask);
+  // The value of this task adds another task when it ends. That must not deadlock.
+  std::shared_ptr<void> value(nullptr, [](void*) { CGameBoot::AddTaskInMainThread([] {}); });
+  CGameBoot::RemoveTaskInMainThread(CGameBoot::AddTaskInMainThread([value = std::move(value)] {}));
   RunFrame();
-  EXPECT_THAT(ran, ElementsAre(1, 3));
+  EXPECT_THAT(ran, ElementsAre("first", "of another thread"));
   EXPECT_THAT(TakeFailures(), ElementsAre("TaskInMainThread ERROR: no file"));
   RunFrame();
-  EXPECT_THAT(ran, ElementsAre(1, 3, 4));
+  EXPECT_THAT(ran, ElementsAre("first", "of another thread", "added by first"));
 }
 
 TEST_P(Client, ReportsExceptionsOfComponentsAndGoesOn) {
@@ -437,13 +452,13 @@ TEST_P(Client, ReportsExceptionsOfComponentsAndGoesOn) {
 }
 
 TEST_P(Client, ReportsTheEndOfARunToTheServers) {
-  const std::string run = " Dungeon_Team_up=0 Dungeon_id=0 Dungeon_result=";
+  const std::string run = " Dungeon_Team_up=0 Dungeon_id=0 Dungeon_result=";  // 1: won, 2: lost
   CGameBoot& boot = *CGameBoot::Instance();
   boot.EnterToBattle();
   FinishSwitch();
   GameMgr::SetPauseGame(true);  // the battle itself must not send events here
   RunFrame();
-  battleStatus.aliveTime = FP(90).raw;
+  battleStatus.aliveTime = FP(90).raw;  // s
   battleStatus.curMapIndex = 2;
   Recorder::Take();
   static std::map<int, int> achievements;  // the last value of each kind
@@ -482,9 +497,12 @@ TEST_P(Client, ReportsTheEndOfARunToTheServers) {
   RunFrame();
   EXPECT_THAT(Recorder::Take(), ElementsAre("news BATTLE_GET_GOLD 7"));
 
-  // Warehouse items stay with the logic, the others go into the bag. An unknown one is reported.
+  // Items for the warehouse stay with the logic until the run ends, and others go into the bag. An unknown one is
+  // reported.
+  constexpr int warehouseItem = 5, bagItem = 6, unknownItem = 7;
   LoadConfig("[Item]\niID iWarehouseSort\n5 1\n6 0\n");
-  for (int id : {5, 6, 7}) X2MBridge::Post(LMEvent_PropPick{.propData = {.Numebr = 1, .IiD = id}});
+  for (const int id : {warehouseItem, bagItem, unknownItem})
+    X2MBridge::Post(LMEvent_PropPick{.propData = {.Numebr = 1, .IiD = id}});
   RunFrame();
   EXPECT_THAT(Recorder::Take(), ElementsAre("news Mode_BoxItem_UpdateDataDes", "sends TMsgReqGetItem",
                                             "news Mode_BoxItem_UpdateDataDes", "sends TMsgReqGetItem"));
@@ -498,15 +516,15 @@ TEST_P(Client, StopsARunWhenNothingIsRenderedAfterItsFirstFrame) {
   FrameSyncMgr::pilot = [&](PlayerInput&) { inputs += CGameBoot::IsBattleState(); };
   CGameBoot::Instance()->EnterToBattle();
   while (!IsRunning<BattleLauncher>()) {
-    clock.AdvanceNs(16'666'667);
+    clock.AdvanceNs(renderedFrameNs);
     Engine::RunFrame();
   }
   EXPECT_TRUE(MLogicCore::RunUntilIdle());
   for (int seconds = 0; seconds < 10; ++seconds) {
-    clock.AdvanceNs(1'000'000'000);
+    clock.AdvanceNs(second);
     EXPECT_TRUE(MLogicCore::RunUntilIdle());
   }
-  EXPECT_LE(inputs, 15);  // of the first second
+  EXPECT_LE(inputs, 15);  // those of a second
   FinishSwitch();
   FrameSyncMgr::pilot = {};
 }
@@ -519,13 +537,13 @@ TEST_P(Client, ReturnsToTheLobbyWhenTheBattleServerIsLost) {
   RunFrame();
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
   GameMgr::SetPauseGame(true);
-  hand.Press("取消");
-  EXPECT_FALSE(GameMgr::PauseGame());  // the pause has ended with the battle
+  hand.Press("取消");            // "cancel": both buttons leave the battle
+  EXPECT_FALSE(IsGamePaused());  // the pause has ended with the battle
   FinishSwitch();
   EXPECT_TRUE(IsRunning<LobbyLauncher>());
-  const auto asked = Recorder::Take();
-  EXPECT_THAT(asked, Contains("opens Lobby"));
-  EXPECT_THAT(asked, Contains("closes Battle"));
+  const auto lines = Recorder::Take();
+  EXPECT_THAT(lines, Contains("opens Lobby"));
+  EXPECT_THAT(lines, Contains("closes Battle"));
 }
 
 // Also when there is no world any more, while windows still send events to it.
@@ -533,7 +551,7 @@ TEST_P(Client, AnswersEveryRequestToQuitTheBattle) {
   CGameBoot::Instance()->EnterToLobby();  // after the first quit, its cores go on without a world
   FinishSwitch();
   Recorder::Take();
-  for (int quits = 0; quits < 2; ++quits) {
+  for (int quit = 1; quit <= 2; ++quit) {
     X2LBridge::Post(MLEvent_Game_Quit{});
     X2LBridge::Post(MLEvent_InputUpdate{});
     RunFrame();
@@ -545,6 +563,10 @@ TEST_P(Client, AnswersEveryRequestToQuitTheBattle) {
   EXPECT_THAT(TakeFailures(), ElementsAre(testing::EndsWith("excepton -> no world")));
   EXPECT_TRUE(IsRunning<LobbyLauncher>());
 }
+
+constexpr int bread = 30101, apple = 30102;         // items
+constexpr int itemOnTheFloor = 4001, wall = 10000;  // types of entities
+constexpr int testBuff = 5003, testSkill = 2101;
 
 // All cores run on the main thread here, so that a test can read and change the battle.
 struct Battle : Client {
@@ -569,19 +591,19 @@ INSTANTIATE_TEST_SUITE_P(OneThread, Battle, testing::Values(eDemoThreadMode::LMN
 TEST_P(Battle, SendsTheLootOfARunOnceWhenItsButtonIsPressedTwice) {
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Loading);
   battleStatus.curMapIndex = 3;
-  X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = 130, .OutBPItems = {{.Numebr = 2, .IiD = 30101}}});
+  X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = 130, .OutBPItems = {{.Numebr = 2, .IiD = bread}}});
   RunFrame();
-  EXPECT_TRUE(GameMgr::PauseGame());
+  EXPECT_TRUE(IsGamePaused());
   Recorder::Take();
-  Node& button = hand.Find("领取");
-  for (int twice = 0; twice < 2; ++twice) Input::PointerDown(button), Input::PointerUp();
-  for (int frame = 0; frame < 4; ++frame) RunFrame();
+  Node& button = hand.Find("领取");  // collect
+  for (int press = 1; press <= 2; ++press) Input::PointerDown(button), Input::PointerUp();
+  RunFrames(4);
   FinishSwitch();
-  const auto asked = Recorder::Take();
-  EXPECT_EQ(std::ranges::count(asked, "sends TMsgReqBatchChangeItemNum"), 1);
-  EXPECT_THAT(asked, Contains("opens Lobby"));
+  const auto lines = Recorder::Take();
+  EXPECT_EQ(std::ranges::count(lines, "sends TMsgReqBatchChangeItemNum"), 1);
+  EXPECT_THAT(lines, Contains("opens Lobby"));
   EXPECT_TRUE(IsRunning<LobbyLauncher>());
-  EXPECT_FALSE(GameMgr::PauseGame());
+  EXPECT_FALSE(IsGamePaused());
   for (const auto window : {PanelType::WindowID_GameOver, PanelType::WindowID_Battle}) {
     EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(window));
   }
@@ -590,18 +612,18 @@ TEST_P(Battle, SendsTheLootOfARunOnceWhenItsButtonIsPressedTwice) {
 TEST_P(Battle, ReportsTheRunOnceWhenThePlayerGivesUp) {
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Loading);
   RunFrame();
-  hand.Press("暂停");
-  EXPECT_TRUE(GameMgr::PauseGame());
-  hand.Press("继续");
-  EXPECT_FALSE(GameMgr::PauseGame());
-  hand.Press("暂停");
+  hand.Press("暂停");  // pause
+  EXPECT_TRUE(IsGamePaused());
+  hand.Press("继续");  // continue
+  EXPECT_FALSE(IsGamePaused());
+  hand.Press("暂停");  // pause
   Recorder::Take();
-  hand.Press("返回大厅");
+  hand.Press("返回大厅");  // back to the town
   FinishSwitch();
-  const auto asked = Recorder::Take();
-  EXPECT_EQ(std::ranges::count(asked, "sends TMsgReqSinglePlayFinish"), 1);
+  const auto lines = Recorder::Take();
+  EXPECT_EQ(std::ranges::count(lines, "sends TMsgReqSinglePlayFinish"), 1);
   EXPECT_TRUE(IsRunning<LobbyLauncher>());
-  EXPECT_FALSE(GameMgr::PauseGame());
+  EXPECT_FALSE(IsGamePaused());
   for (const auto window : {PanelType::WindowID_GameOver, PanelType::WindowID_Battle, PanelType::WindowID_Pause}) {
     EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(window));
   }
@@ -610,106 +632,113 @@ TEST_P(Battle, ReportsTheRunOnceWhenThePlayerGivesUp) {
 // The columns of skills spin at first, and can't be pressed until they stop.
 TEST_P(Battle, OffersTwoDifferentSkillsWhenTheHeroGainsTwoLevelsAtOnce) {
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Loading);
-  for (int frame = 0; frame < 10; ++frame) RunFrame();  // until the hero has his skills
-  std::set<int> learnt;
+  RunFrames(10);  // until the hero has his skills
+  std::set<int> learntSkills;
+  // The event has the level after the reached one: these are the levels 2 and 3.
   for (const int level : {3, 4}) X2MBridge::Post(LMEvent_ShowChoose{.curLevel = level, .IsSelf = true});
   RunFrame();
-  const auto isAsked = [] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ChooseSkill); };
-  for (const char* const level : {"请选择2级技能", "请选择3级技能"}) {
-    ASSERT_TRUE(isAsked());
-    EXPECT_THAT(hand.ReadScreen(), Contains(level));
+  const auto isWindowOpen = [] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ChooseSkill); };
+  for (const char* const title : {"请选择2级技能", "请选择3级技能"}) {  // "choose a skill for level 2", and 3
+    ASSERT_TRUE(isWindowOpen());
+    EXPECT_THAT(hand.ReadScreen(), Contains(title));
     const Node& window = *CUIFrame::Instance().GetControl("SkillSelect_Control")->ViewObj;
     const SkillSelectColumnPanel& column = *window.GetAllBelow<SkillSelectColumnPanel>()[1];
     EXPECT_THROW(hand.Press(column.list[0].GetNode()), Failure);
-    for (int frame = 0; frame < 150; ++frame) RunFrame();
+    RunFrames(150);
     hand.Press(column.list[0].GetNode());
-    learnt.insert(column.OfferedSkill());
-    hand.Press("确定");
+    learntSkills.insert(column.OfferedSkill());
+    hand.Press("确定");  // OK
   }
-  EXPECT_FALSE(isAsked());
-  EXPECT_EQ(learnt.size(), 2);
-  for (const int skill : learnt) EXPECT_TRUE(WorldMgr::Get()->EntHost()->SkillAgent->GetSkillByID(skill));
+  EXPECT_FALSE(isWindowOpen());
+  EXPECT_EQ(learntSkills.size(), 2);
+  for (const int skill : learntSkills) EXPECT_TRUE(WorldMgr::Get()->EntHost()->SkillAgent->GetSkillByID(skill));
 }
 
 TEST_P(Battle, ChangesTheHeroAndTheWorldWhenWindowsAskForIt) {
   const Ref<Player> hero(WorldMgr::Get()->EntHost());
   ASSERT_TRUE(hero);
-  PostAndRun(MLEvent_AddBuff{.buffID = 5003});
-  EXPECT_TRUE(hero->GetBuffByID(5003));
+  PostAndRun(MLEvent_AddBuff{.buffID = testBuff});
+  EXPECT_TRUE(hero->GetBuffByID(testBuff));
   hero->SetHPValue(100);
   PostAndRun(MLEvent_ChangeAttribute{.strAttr = "HPRecover + 20"});
   EXPECT_EQ(hero->HPValue(), 120);
 
-  X2LBridge::Send_MLEvent_PropPick({.Numebr = 2, .Locaposint = 256 + 7, .IiD = 30101});  // a slot has 8 bits
+  // Items come into his bag, and fall to the ground.
+  X2LBridge::Send_MLEvent_PropPick({.Numebr = 2, .Locaposint = 256 + 7, .IiD = bread});  // a slot has 8 bits
   RunFrame();
   const auto& bag = hero->BattleData().GetItemList();
-  EXPECT_THAT(bag, ElementsAre(PropData{.Numebr = 2, .Locaposint = 7, .IiD = 30101}));
-  const std::size_t onTheGround = CountEntities(4001);
-  X2LBridge::Send_MLEvent_PropDiscard({.Numebr = 2, .IiD = 30101});
-  PostAndRun(MLEvent_RewardItem{.pos = hero->Position(), .dropStr = {"2;30101;1;10000"}});
-  PostAndRun(MLEvent_PropCreate{.PropDataList = {{.Numebr = 1, .IiD = 30102}}});
-  for (int frame = 0; frame < 60; ++frame) RunFrame();
+  EXPECT_THAT(bag, ElementsAre(PropData{.Numebr = 2, .Locaposint = 7, .IiD = bread}));
+  const std::size_t itemsBefore = CountEntities(itemOnTheFloor);
+  X2LBridge::Send_MLEvent_PropDiscard({.Numebr = 2, .IiD = bread});
+  PostAndRun(MLEvent_RewardItem{.pos = hero->Position(), .dropStr = {"2;30101;1;10000"}});  // a bread
+  PostAndRun(MLEvent_PropCreate{.PropDataList = {{.Numebr = 1, .IiD = apple}}});
+  RunFrames(60);
   EXPECT_THAT(bag, testing::IsEmpty());
-  EXPECT_EQ(CountEntities(4001), onTheGround + 3);
+  EXPECT_EQ(CountEntities(itemOnTheFloor), itemsBefore + 3);  // the discarded stack, the reward and the apple
 
-  const std::size_t walls = CountEntities(10000);
-  PostAndRun(MLEvent_CreateEntity{.pos = hero->Position(), .EntityType = ETypeEntity::Goods, .EntityID = 10000});
-  EXPECT_EQ(CountEntities(10000), walls + 1);
-  OptStatusEnum answer{};
-  X2LBridge::SendM2LOnAdPlaySuccess(OptStatusEnum::ShowADSuccess, [&](OptStatusEnum status) { answer = status; });
-  BattleContext::Publish([](BattleContext& run) { run.iRoleID = 1001; });
+  const std::size_t wallsBefore = CountEntities(wall);
+  PostAndRun(MLEvent_CreateEntity{.pos = hero->Position(), .EntityType = ETypeEntity::Goods, .EntityID = wall});
+  EXPECT_EQ(CountEntities(wall), wallsBefore + 1);
+
+  // The player has watched an ad, and then changes his hero.
+  OptStatusEnum adStatus{};
+  X2LBridge::SendM2LOnAdPlaySuccess(OptStatusEnum::ShowADSuccess, [&](OptStatusEnum status) { adStatus = status; });
+  constexpr int otherHero = 1001;
+  BattleContext::Publish([](BattleContext& context) { context.iRoleID = otherHero; });
   PostAndRun(MLEvent_ChangeRoleInfo{.ChangeID = true});
-  for (int frame = 0; frame < 10; ++frame) RunFrame();  // the old hero ends with a logic frame
-  EXPECT_EQ(answer, OptStatusEnum::ShowADSuccess);
+  RunFrames(10);  // the old hero ends with a logic frame
+  EXPECT_EQ(adStatus, OptStatusEnum::ShowADSuccess);
   EXPECT_TRUE(WorldMgr::Get()->EntHost() && WorldMgr::Get()->EntHost() != hero.Get());
   EXPECT_THAT(TakeFailures(), testing::IsEmpty());
 }
 
 // So all devices change the hero in the same logic frame.
 TEST_P(Battle, SendsChangesOfTheHeroWithHisInputInATeam) {
-  const auto ask = [](auto event) {  // before the next input is taken
+  const auto handle = [](auto event) {  // at once, before the next input is taken
     X2LBridge::Instance()->DispatchAnEvent(*FakeObjPoolMgr::FetchAutoRecycleObj(std::move(event)));
   };
-  BattleContext::Publish([](BattleContext& run) { run.isTeamBattle = true; });
+  BattleContext::Publish([](BattleContext& context) { context.isTeamBattle = true; });
   BattleContext::Begin();
-  ask(MLEvent_AddBuff{.buffID = 5003});
-  ask(MLEvent_AddSkill{.skillID = 2101});
-  ask(MLEvent_ChangeAttribute{.strAttr = "HPRecover + 20"});
-  ask(MLEvent_PropPick{.propData = {.Numebr = 2, .IiD = 30101}});
+  handle(MLEvent_AddBuff{.buffID = testBuff});
+  handle(MLEvent_AddSkill{.skillID = testSkill});
+  handle(MLEvent_ChangeAttribute{.strAttr = "HPRecover + 20"});
+  handle(MLEvent_PropPick{.propData = {.Numebr = 2, .IiD = bread}});
   Player& hero = *WorldMgr::Get()->EntHost();
   CBattleData& data = hero.BattleData();
-  EXPECT_EQ(data.PopOprateBuff()->nBuffId, 5003);
-  EXPECT_EQ(data.PopOprateSkill()->nSkillID, 2101);
+  EXPECT_EQ(data.PopOprateBuff()->nBuffId, testBuff);
+  EXPECT_EQ(data.PopOprateSkill()->nSkillID, testSkill);
   EXPECT_EQ(data.PopOprateProperty()->iPropValue, 20000);  // in thousandths
-  EXPECT_EQ(data.PopOprateItem()->nItemID, 30101);
+  EXPECT_EQ(data.PopOprateItem()->nItemID, bread);
   EXPECT_THAT(data.GetItemList(), testing::IsEmpty());
-  EXPECT_FALSE(hero.GetBuffByID(5003) || hero.SkillAgent->GetSkillByID(2101));
-  BattleContext::Publish([](BattleContext& run) { run.isTeamBattle = false; });
+  EXPECT_FALSE(hero.GetBuffByID(testBuff) || hero.SkillAgent->GetSkillByID(testSkill));
+  BattleContext::Publish([](BattleContext& context) { context.isTeamBattle = false; });
 }
 
 TEST_P(Battle, RunsACallbackOnceWhenItsEventComesTwice) {
-  int ran = 0;
-  const auto toMain = FakeObjPoolMgr::FetchAutoRecycleObj(LMEvent_Callback{.callback = [&] { ++ran; }});
-  const auto toLogic = FakeObjPoolMgr::FetchAutoRecycleObj(
-      LMEvent_OnAdPopOptStatusCallBack{.OnAdPopOptStatusCallBack = [&](OptStatusEnum) { ran += 10; }});
-  const auto doneInLogic = FakeObjPoolMgr::FetchAutoRecycleObj(LMEvent_Callback{.callback = [&] { ran += 100; }});
-  for (int twice = 0; twice < 2; ++twice) {
+  int mainCalls = 0, adCalls = 0, logicCalls = 0;
+  const auto toMain = FakeObjPoolMgr::FetchAutoRecycleObj(LMEvent_Callback{.callback = [&] { ++mainCalls; }});
+  const auto aboutAd = FakeObjPoolMgr::FetchAutoRecycleObj(
+      LMEvent_OnAdPopOptStatusCallBack{.OnAdPopOptStatusCallBack = [&](OptStatusEnum) { ++adCalls; }});
+  const auto toLogic = FakeObjPoolMgr::FetchAutoRecycleObj(LMEvent_Callback{.callback = [&] { ++logicCalls; }});
+  for (int round = 1; round <= 2; ++round) {
     X2MBridge::Send(toMain);
+    X2LBridge::Send(aboutAd);
     X2LBridge::Send(toLogic);
-    X2LBridge::Send(doneInLogic);
     RunFrame();
   }
-  EXPECT_EQ(ran, 111);
+  EXPECT_EQ(mainCalls, 1);
+  EXPECT_EQ(adCalls, 1);
+  EXPECT_EQ(logicCalls, 1);
 }
 
 TEST_P(Battle, ShowsTheHerosLifeAndShieldOnHisBar) {
-  for (int frame = 0; frame < 60; ++frame) RunFrame();
+  RunFrames(60);
   Player& hero = *WorldMgr::Get()->EntHost();
   const Node& bar = dynamic_cast<const PlayerView*>(MarlGameViewMgr::Get().OwnHeroView())->GetHpSlider()->GetNode();
   for (int hit = 0; hit < 3; ++hit) {
     hero.SetHPValue(hero.HPValue() - hit);
     hero.BeHit({.num = 10});
-    for (int frame = 0; frame < 2; ++frame) RunFrame();
+    RunFrames(2);
     EXPECT_EQ(bar.Child("TxtHpShieldNum").Require<Text>().text,
               Format("{0}+{1}", hero.HPValue(), hero.DataEntity->GetCurrentShield()));
   }
@@ -718,7 +747,7 @@ TEST_P(Battle, ShowsTheHerosLifeAndShieldOnHisBar) {
 // The hero turns grey when he dies. At his last death, the camera also moves closer, and time runs slowly until the
 // result is shown or the player leaves.
 TEST_P(Battle, ShowsTheHerosLastDeathInSlowMotion) {
-  for (int frame = 0; frame < 60; ++frame) RunFrame();
+  RunFrames(60);
   Player& hero = *WorldMgr::Get()->EntHost();
   const auto* const view = dynamic_cast<const EntityView*>(MarlGameViewMgr::Get().OwnHeroView());
   ASSERT_TRUE(view);
@@ -726,25 +755,25 @@ TEST_P(Battle, ShowsTheHerosLastDeathInSlowMotion) {
     const auto& body = view->Mask->Body->Require<SkinnedMeshRenderer>();
     return body.sharedMaterial->keywords.contains("SHOW_GRAY");
   };
-  const auto height = [] { return Node::Find("MainCamera")->WorldTransform().position.y; };
-  const float before = height();
+  const auto cameraHeight = [] { return Node::Find("MainCamera")->WorldTransform().position.y; };
+  const float usualHeight = cameraHeight();
   EXPECT_FALSE(isGrey());
-  const auto fall = [&] {
+  const auto killHero = [&] {
     LevelRun::Kill(hero);
-    for (int frame = 0; frame < 3; ++frame) RunFrame();
+    RunFrames(3);
     App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);
     EXPECT_TRUE(isGrey());
   };
-  fall();
-  EXPECT_EQ(Time::scale, 1);
+  killHero();
+  EXPECT_EQ(Time::scale, 1);  // he can be revived once
   PostAndRun(MLEvent_AloneRevive{.OptType = MLEvent_AloneRevive::revive});
-  for (int frame = 0; frame < 300; ++frame) RunFrame();
+  RunFrames(300);
   EXPECT_FALSE(isGrey());
-  fall();
+  killHero();
   EXPECT_FLOAT_EQ(Time::scale, 0.3f);
-  EXPECT_GT(height(), before - 1);
-  for (int frame = 0; frame < 180; ++frame) RunFrame();
-  EXPECT_LT(height(), before - 5);
+  EXPECT_GT(cameraHeight(), usualHeight - 1);
+  RunFrames(180);
+  EXPECT_LT(cameraHeight(), usualHeight - 5);
   EXPECT_FLOAT_EQ(Time::scale, 0.3f);
   CGameBoot::Instance()->EnterMainStartScene();  // the player logs out meanwhile
   FinishSwitch();
@@ -752,31 +781,30 @@ TEST_P(Battle, ShowsTheHerosLastDeathInSlowMotion) {
 }
 
 TEST_P(Client, TellsTheLogicWhatThePlayerPresses) {
-  static PlayerInput heard;
-  struct Logic : BridgeListener<X2LBridge> {
-    Logic() : BridgeListener{Handlers<OnInput>()} {}
-    static bool OnInput(const MLEvent_InputUpdate& evt) {
-      if (evt.Input.skillId || evt.Input.isInputFire) heard = evt.Input;
-      return true;
+  static PlayerInput lastPress;
+  struct LogicStandIn : BridgeListener<X2LBridge> {
+    LogicStandIn() : BridgeListener{Handlers<OnInput>()} {}
+    static void OnInput(const MLEvent_InputUpdate& evt) {
+      if (evt.Input.skillId || evt.Input.isInputFire) lastPress = evt.Input;
     }
   };
-  LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<Logic>(); };
+  LLogicCore::MakeBattleNode = []() -> Ref<ObjLogicNode> { return Make<LogicStandIn>(); };
   CGameBoot::Instance()->EnterToBattle();
   FinishSwitch();
   LLogicCore::MakeBattleNode = nullptr;
   InputMono& input = *Node::Find("GameManager")->Get<InputMono>();
-  Input::axes["Horizontal"] = -1;
+  Input::axes["Horizontal"] = -1;  // to the left
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Loading);
   const SkillBtns& buttons = *MarlGameViewMgr::Get().SkillButtons;
   hand.Press(buttons[SkillBtns::ActiveSkill].GetNode());
-  EXPECT_EQ(heard, (PlayerInput{.inputDir = {-1, 0}, .skillId = 2}));
-  input.Enable = false;
+  EXPECT_EQ(lastPress, (PlayerInput{.inputDir = {-1, 0}, .skillId = SkillBtns::ActiveSkill}));
+  input.Enable = false;  // from now on, the stick sets the direction
   input.SetJoyDir({0, 0.5_fp});
   hand.PutFinger(buttons[SkillBtns::Attack].GetNode());
-  EXPECT_EQ(heard, (PlayerInput{.inputDir = {0, 0.5_fp},
-                                .isInputFire = true,
-                                .isLongPress = true,
-                                .touchState = int(InputUIEventType::PressDown)}));
+  EXPECT_EQ(lastPress, (PlayerInput{.inputDir = {0, 0.5_fp},
+                                    .isInputFire = true,
+                                    .isLongPress = true,
+                                    .touchState = int(InputUIEventType::PressDown)}));
   hand.LiftFinger();
   Input::axes.clear();
 }
@@ -784,43 +812,42 @@ TEST_P(Client, TellsTheLogicWhatThePlayerPresses) {
 TEST(GlobalTimerTest, CallsBackOneEventASecondInTheOrderOfTheirTimes) {
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
   Clock::Set(&clock);
-  std::vector<int> called;
-  const auto note = [&](int number) { return [&called, number] { called.push_back(number); }; };
+  std::vector<std::string> called;
+  const auto note = [&](const char* name) { return [&called, name] { called.push_back(name); }; };
   GlobalTimerSystem& timer = GlobalTimerSystem::Instance();
   timer.CreateTimer();
   const int64_t now = timer.Timer()->GlobalTimeStamp();
   const ErrorLog log;
-  EXPECT_FALSE(timer.AddTimerEvent(1, now - 1, note(0)));
-  EXPECT_TRUE(timer.AddTimerEvent(1, now + 2, note(0)));
-  EXPECT_TRUE(timer.AddTimerEventInTime(1, 4, note(4)));  // replaces the one before
-  EXPECT_TRUE(timer.AddTimerEvent(
-      2, now,
-      [&] {
-        called.push_back(1);
-        EXPECT_TRUE(timer.AddTimerEventInTime(2, 2, note(3)));
-        throw Failure("nobody home");
-      },
-      false));
-  EXPECT_TRUE(timer.AddTimerEvent(3, now, note(2), true));
-  std::vector<std::size_t> counts;
-  for (int second = 0; second < 9; ++second) {
+  constexpr int firstId = 1, secondId = 2, repeatableId = 3;
+  constexpr bool isRepeatable = true;
+  EXPECT_FALSE(timer.AddTimerEvent(firstId, now - 1, note("in the past")));
+  EXPECT_TRUE(timer.AddTimerEvent(firstId, now + 2, note("replaced")));
+  EXPECT_TRUE(timer.AddTimerEventInTime(firstId, 4, note("after 4 s")));  // replaces the one before
+  EXPECT_TRUE(timer.AddTimerEvent(secondId, now, [&] {
+    called.push_back("now");
+    EXPECT_TRUE(timer.AddTimerEventInTime(secondId, 2, note("2 s later")));
+    throw Failure("nobody home");
+  }));
+  EXPECT_TRUE(timer.AddTimerEvent(repeatableId, now, note("also now"), isRepeatable));
+  std::vector<std::size_t> callCounts;  // after each second
+  for (int i = 0; i < 9; ++i) {
     Engine::RunFrame();
-    counts.push_back(called.size());
-    clock.AdvanceNs(1'000'000'000);
+    callCounts.push_back(called.size());
+    clock.AdvanceNs(second);
   }
-  EXPECT_THAT(called, ElementsAre(1, 2, 3, 4));
-  EXPECT_THAT(counts, ElementsAre(0, 1, 2, 2, 3, 4, 4, 4, 4));
+  EXPECT_THAT(called, ElementsAre("now", "also now", "2 s later", "after 4 s"));
+  EXPECT_THAT(callCounts, ElementsAre(0, 1, 2, 2, 3, 4, 4, 4, 4));
   EXPECT_THAT(TakeFailures(), ElementsAre("GlobalTimer: nobody home"));
 
-  EXPECT_TRUE(timer.AddTimerEventInTime(1, 3600, note(5)));
-  clock.AdvanceNs(4000'000'000'000);  // the device sleeps
-  for (int second = 0; second < 2; ++second) {
+  EXPECT_TRUE(timer.AddTimerEventInTime(firstId, 3600, note("after an hour")));
+  clock.AdvanceNs(4000 * second);  // the device sleeps
+  for (int i = 0; i < 2; ++i) {
     Engine::RunFrame();
-    clock.AdvanceNs(1'000'000'000);
+    clock.AdvanceNs(second);
   }
-  EXPECT_EQ(called.back(), 5);
+  EXPECT_EQ(called.back(), "after an hour");
   timer.DestroyTimer();
-  EXPECT_FALSE(timer.AddTimerEvent(1, now + 99, note(0)));
+  EXPECT_FALSE(timer.AddTimerEvent(firstId, now + 99, note("without a timer")));
   Engine::Quit();
   Clock::Set(nullptr);
 }
