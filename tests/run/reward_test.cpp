@@ -123,7 +123,7 @@ TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheNextRunEndsBeforeTheServerAnswers) 
   WinRun();
   player->RunSeconds(14);
   server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
-  player->RunSeconds(40);  // the client repeats the first request
+  player->RunSeconds(40);  // the client repeats the first request, which is ignored again
   CGameBoot::Instance()->EnterToBattle();
   player->RunSeconds(5);
   StartClientAndLogIn();
