@@ -34,6 +34,14 @@ using testing::Not;
 
 namespace {
 
+// Commands, by their names in the list.
+constexpr const char *addNewHero = "客户端模拟新增角色", *zoomCamera = "相机拉近主角", *killWithEachHit = "一击必杀",
+                     *activateAchievement = "GM激活成就", *addGold = "战斗内增加金币", *protectHeroes = "英雄免伤",
+                     *goToLevel = "跳到x关，组队不可用", *killSelf = "自杀", *sendToServer = "发送服务器指令",
+                     *changeServerTime = "修改服务器时间(秒)", *addItem = "增加物品",
+                     *queryActivity = "查询活动(输入活动ID)";
+constexpr const char* sendButton = "发送";
+
 struct TestBuild {
   TestBuild() { Build::mode = Build::BuildMode::Test; }
   ~TestBuild() { Build::mode = Build::BuildMode::Release; }
@@ -41,13 +49,13 @@ struct TestBuild {
 
 struct GmTest : TestBuild, LobbyTest {
   GmTest() : LobbyTest(0) {
-    BattleContext::Publish([](BattleContext& run) { run = {}; });
+    BattleContext::Publish([](BattleContext& context) { context = {}; });
     TownLogin{}.Run(server, hand, [this] { RunFrame(); });
     RunSeconds(3);  // until the town is visible
     hand.Press("GM");
   }
   ~GmTest() override {
-    BattleContext::Publish([](BattleContext& run) { run = {}; });
+    BattleContext::Publish([](BattleContext& context) { context = {}; });
   }
   void EnterBattle() {
     CGameBoot::Instance()->EnterToBattle();
@@ -57,15 +65,15 @@ struct GmTest : TestBuild, LobbyTest {
   void SendCommand(const std::string& command, const std::string& arguments = "") {
     hand.Press(command);
     ArgumentField().Set(arguments);
-    hand.Press("发送");
+    hand.Press(sendButton);
     RunFrame();
   }
   InputField& ArgumentField() {
-    return hand.Find("发送").Parent()->Parent()->Child("input_Param").Require<InputField>();
+    return hand.Find(sendButton).Parent()->Parent()->Child("input_Param").Require<InputField>();
   }
   std::vector<std::string> FirstNames(std::size_t count) {  // the first names in the list
-    const Node* item = &hand.Find("一击必杀");
-    while (item->name != "一击必杀") item = item->Parent();
+    const Node* item = &hand.Find(killWithEachHit);
+    while (item->name != killWithEachHit) item = item->Parent();
     std::vector<std::string> names;
     for (const auto& sibling : item->Parent()->Children()) names.push_back(sibling->name);
     names.resize(count);
@@ -87,65 +95,73 @@ std::string ReadFileWithPrefix(const std::string& folder, const std::string& beg
 }  // namespace
 
 TEST_F(GmTest, MovesMatchingCommandsToTheTopWhileTheTesterTypes) {
-  EXPECT_THAT(FirstNames(2), ElementsAre("客户端模拟新增角色", "相机拉近主角"));
-  hand.Type("搜索", "活");
-  EXPECT_THAT(FirstNames(2), ElementsAre("查询活动(输入活动ID)", "GM激活成就"));
-  hand.Type("活", "活动");
-  EXPECT_THAT(FirstNames(1), ElementsAre("查询活动(输入活动ID)"));
-  hand.Press("发送服务器指令");
+  EXPECT_THAT(FirstNames(2), ElementsAre(addNewHero, zoomCamera));
+  hand.Type("搜索", "活");  // "search"
+  EXPECT_THAT(FirstNames(2), ElementsAre(queryActivity, activateAchievement));
+  hand.Type("活", "活动");  // adds a character, which only one of the two has
+  EXPECT_THAT(FirstNames(1), ElementsAre(queryActivity));
+  hand.Press(sendToServer);
   EXPECT_EQ(ArgumentField().placeholder, "Code|Value");
   const ScrollRect* list = nullptr;
-  for (Node* node = &hand.Find("一击必杀"); !list; node = node->Parent()) list = node->Get<ScrollRect>();
+  for (Node* node = &hand.Find(killWithEachHit); !list; node = node->Parent()) list = node->Get<ScrollRect>();
   EXPECT_EQ(list->Position().y, 1);
-  hand.Drag(hand.Find("一击必杀"), {0, 200});
+  hand.Drag(hand.Find(killWithEachHit), {0, 200});
   EXPECT_LT(list->Position().y, 1);  // 1 is the top
 }
 
 TEST_F(GmTest, ChangesTheHeroAndTheMapInABattleWithoutATeam) {
   EnterBattle();
   const FP gold = Hero().BattleData().GetGold();
-  SendCommand("战斗内增加金币", "70");
+  SendCommand(addGold, "70");
   EXPECT_EQ(Hero().BattleData().GetGold(), gold + 70);
-  SendCommand("战斗内增加金币", "many");
+  SendCommand(addGold, "many");  // no number: nothing happens
   EXPECT_EQ(Hero().BattleData().GetGold(), gold + 70);
-  SendCommand("英雄免伤");
-  const int64_t life = Hero().HPValue();
+  SendCommand(protectHeroes);
+  const int64_t healthBefore = Hero().HPValue();
   Hero().BeHit({.num = 1});
-  EXPECT_EQ(Hero().HPValue(), life);
-  SendCommand("英雄免伤");
-  SendCommand("跳到x关，组队不可用", "2");
+  EXPECT_EQ(Hero().HPValue(), healthBefore);
+  SendCommand(protectHeroes);  // switches it off again
+  SendCommand(goToLevel, "2");
   RunSeconds(3);
   EXPECT_EQ(CMapMgr::Get()->CurMapIndex, 2);
   ErrorLog errors;
-  SendCommand("跳到x关，组队不可用", "16");
-  EXPECT_THAT(errors.Take(), Contains("关卡所有错误"));
-  SendCommand("自杀");
+  SendCommand(goToLevel, "16");
+  EXPECT_THAT(errors.Take(), Contains("关卡所有错误"));  // "no such level"
+  SendCommand(killSelf);
   RunSeconds(1);
   EXPECT_TRUE(!WorldMgr::Get() || !WorldMgr::Get()->EntHost() || Hero().IsDead());
 }
 
 TEST_F(GmTest, SendsCommandsToTheServer) {
-  std::vector<std::string> heard;
+  constexpr int bread = 30101;
+  std::vector<std::string> receivedCommands;
   server.On(E_MSG_ID::E_MSG_ID_GM_STRING_COM,
-            [&](LobbyClient&, const TMsgReqGMStringCom& request) { heard.push_back(request.sCom); });
-  SendCommand("发送服务器指令", "gold|5");
-  SendCommand("发送服务器指令", "gold");
-  EXPECT_THAT(hand.ReadScreen(), Contains("指令不正确"));
-  SendCommand("修改服务器时间(秒)");
+            [&](LobbyClient&, const TMsgReqGMStringCom& request) { receivedCommands.push_back(request.sCom); });
+  SendCommand(sendToServer, "gold|5");
+  SendCommand(sendToServer, "gold");
+  EXPECT_THAT(hand.ReadScreen(), Contains("指令不正确"));  // "wrong command": it needs two arguments
+  SendCommand(changeServerTime);
   RunSeconds(1);
-  EXPECT_THAT(heard, ElementsAre("gold 5", "time "));
-  SendCommand("增加物品", "30101|4");
+  EXPECT_THAT(receivedCommands, ElementsAre("gold 5", "time "));
+  SendCommand(addItem, std::to_string(bread) + "|4");
   RunSeconds(1);
-  EXPECT_EQ(server.Account(Login_Module::Uin).OwnedCount(30101, NotifyType_Store), 4);
+  EXPECT_EQ(server.Account(Login_Module::Uin).OwnedCount(bread, NotifyType_Store), 4);
 }
 
 TEST_F(GmTest, TellsHowLongAnActivityLasts) {
-  for (const auto& [id, told] : std::initializer_list<std::pair<const char*, const char*>>{
-           {"x", "查询条件不正确"}, {"7", "ID对应的活动不存在！请检查"}, {"10001", "活动剩余时间：1时2分5秒"}}) {
-    Active_Moudle::GetModule().GetModuleData().activityInfos = {{10001, Time::RealNow() + 3725.9}};
-    SendCommand("查询活动(输入活动ID)", id);
-    EXPECT_THAT(hand.ReadScreen(), Contains(told));
-    RunSeconds(5);
+  constexpr int activity = 10001;
+  const struct {
+    const char* id;
+    const char* tip;
+  } cases[] = {{.id = "x", .tip = "查询条件不正确"},                // "wrong query"
+               {.id = "7", .tip = "ID对应的活动不存在！请检查"},    // "there is no activity with this ID"
+               {.id = "10001", .tip = "活动剩余时间：1时2分5秒"}};  // "1 hour, 2 minutes and 5 seconds are left"
+  for (const auto& one : cases) {
+    constexpr double secondsLeft = 3600 + 2 * 60 + 5.9;
+    Active_Moudle::GetModule().GetModuleData().activityInfos = {{activity, Time::RealNow() + secondsLeft}};
+    SendCommand(queryActivity, one.id);
+    EXPECT_THAT(hand.ReadScreen(), Contains(one.tip));
+    RunSeconds(5);  // until the tip has disappeared
   }
 }
 
@@ -155,8 +171,8 @@ TEST(GmThreads, NoCommandChangesTheWorldWhileTheLogicUsesIt) {
   RegisterFeatures(server);
   LobbyPlayer player(
       server.port, 77, [&] { server.PollUntilIdle(); }, eDemoThreadMode::L_M_N);
-  for (const bool battle : {false, true}) {
-    if (battle)
+  for (const bool isBattle : {false, true}) {
+    if (isBattle)
       CGameBoot::Instance()->EnterToBattle();
     else
       CGameBoot::Instance()->EnterToLobby();
@@ -164,7 +180,8 @@ TEST(GmThreads, NoCommandChangesTheWorldWhileTheLogicUsesIt) {
     player.RunSeconds(3);
     for (const GmCommand& command : GmCommands()) {
       const std::string_view key = command.key;
-      if (key == "KillSelf" || key == "ZoomCamera2Player" || key == "GotoLveleX" || key == "CreateTeam") continue;
+      if (key == "KillSelf" || key == "ZoomCamera2Player") continue;  // they kill the hero
+      if (key == "GotoLveleX" || key == "CreateTeam") continue;       // they follow below
       for (const GmArguments& arguments : {GmArguments{""}, GmArguments{"1", "1", "1", "1"}}) command.run(arguments);
       player.RunFrame();
     }
@@ -175,7 +192,7 @@ TEST(GmThreads, NoCommandChangesTheWorldWhileTheLogicUsesIt) {
     if (command.key == std::string_view("GotoLveleX")) player.RunSeconds(1), command.run({"3"});
   }
   player.RunSeconds(5);
-  BattleContext::Publish([](BattleContext& run) { run = {}; });
+  BattleContext::Publish([](BattleContext& context) { context = {}; });
 }
 
 struct GmRelease : LobbyTest {};
@@ -187,12 +204,13 @@ TEST_F(GmRelease, HasNoDebugTool) {
 
 // All devices of a team have to compute the same battle, so it ignores the flags of one device.
 TEST(GmTeam, FlagsHaveNoEffectInATeam) {
-  BattleContext::Publish([](BattleContext& run) { run.isTeamBattle = run.mHackAttack = run.mAtkNotNeedMP = true; });
+  BattleContext::Publish(
+      [](BattleContext& context) { context.isTeamBattle = context.mHackAttack = context.mAtkNotNeedMP = true; });
   BattleContext::Begin();
   EXPECT_FALSE(BattleContext::Get().mHackAttack || BattleContext::Get().mAtkNotNeedMP);
   BattleContext::End();
   EXPECT_TRUE(GMTool_Module::GetHackAttack());
-  BattleContext::Publish([](BattleContext& run) { run = {}; });
+  BattleContext::Publish([](BattleContext& context) { context = {}; });
 }
 
 TEST_F(GmRelease, WritesTheFramesOfATeamBattleToAFile) {
