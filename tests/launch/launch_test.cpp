@@ -67,8 +67,13 @@ iCharID  iDropRadius  iHpDropPer  iRandomType  sDropList    sDropList1
 119901   2            0           2            1;0;8;10000  2;3;12;6000
 )";
 
-// The chance to catch a hen with bread, in the old and in the new tables.
+// The chance to catch a hen with wheat, in the old and in the new tables: 100 % and 50 %.
+constexpr int hen = 210002, wheat = 30201;
 constexpr std::string_view oldCatchCell = "2;30201;1;100", newCatchCell = "2;30201;1;050";
+
+constexpr const char *ok = "确定", *cancel = "取消", *logIn = "登录";  // buttons
+constexpr int64_t uin = 77;                                            // the player's account
+constexpr int64_t gigabyte = 1 << 30;
 
 std::string ColliderFile() {  // the new monster's collider, a broad capsule
   std::string file;
@@ -94,8 +99,8 @@ struct Client {
   }
   ~Client() { Engine::Quit(); }
   void RunFrame() {
-    SleepBriefly();  // downloads take real time
-    clock.AdvanceNs(33'000'000);
+    SleepBriefly();               // downloads take real time
+    clock.AdvanceNs(33'000'000);  // 0.033 s
     MLogicCore::RunUntilIdle();
     lobby.PollUntilIdle();
     Engine::RunFrame();
@@ -112,6 +117,11 @@ struct Client {
   bool ReachesLogin() {
     return RunUntil([] { return IsOpen(PanelType::WindowID_Login); }) && !IsOpen(PanelType::WindowID_DataTableUpdate);
   }
+  void EnterTown() {
+    Login_Module::Uin = uin;
+    CGameBoot::Instance()->EnterToLobby();
+    EXPECT_TRUE(RunUntil([] { return !CGameBoot::Instance()->IsSwitching() && !IsOpen(PanelType::WindowID_Loading); }));
+  }
 
   ManualClock clock{DateTime::Of(2026, 5, 1).ticks};
   LobbyServer lobby;
@@ -124,16 +134,16 @@ class Launch : public testing::Test {
     std::filesystem::remove_all(folder);
     std::filesystem::create_directories(folder);
     Assets::SetRoot(SampleGameFolder());
-    blob = Assets::ReadBytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value() + WriteConfigBlob(newRows);
-    blob.replace(blob.find(oldCatchCell), oldCatchCell.size(), newCatchCell);
+    newTables = Assets::ReadBytes(FrameApplication::DATATABLE_FILE_PATH_LOCAL).value() + WriteConfigBlob(newRows);
+    newTables.replace(newTables.find(oldCatchCell), oldCatchCell.size(), newCatchCell);
     std::string padding(3 << 20, '\0');  // makes the download large enough to see its progress
     std::mt19937 random(7);
     for (char& byte : padding) byte = char(random());
-    archive = MakeZip({{"data.bytes", blob, {}}, {"padding", padding, {}}});
+    archive = MakeZip({{"data.bytes", newTables, {}}, {"padding", padding, {}}});
   }
-  void StartWebServer(const WebServer::PreparedReply& answer) {
+  void StartWebServer(const WebServer::PreparedReply& reply) {
     if (!web) web = std::make_unique<WebServer>();
-    web->Put("/data.zip", {answer});
+    web->Put("/data.zip", {reply});
     url = web->Url("/data.zip");
   }
   // Runs the steps in a process of their own. Its failures are those of the test.
@@ -167,7 +177,7 @@ class Launch : public testing::Test {
     file->sUrl = url;
     file->iFileSize = int(archive.size());
     file->sZipCRC = LowerCaseCRC(Crc32(archive));
-    file->sCRC = LowerCaseCRC(Crc32(blob));
+    file->sCRC = LowerCaseCRC(Crc32(newTables));
     return file;
   }
   static std::string LowerCaseCRC(uint32_t crc) {
@@ -182,10 +192,10 @@ class Launch : public testing::Test {
   const std::string folder = Folders::persistent + "/launch";
   std::unique_ptr<WebServer> web;  // each process has its own. Null in the test itself: a fork would lose its threads
   std::string url;
-  std::string blob, archive;
+  std::string newTables, archive;  // `archive` has these tables
 };
 
-constexpr const char* noReplyText = "服务器没有响应,请重试";
+constexpr const char* noReplyText = "服务器没有响应,请重试";  // "the server doesn't reply, try again"
 
 }  // namespace
 
@@ -193,17 +203,17 @@ TEST_F(Launch, DownloadsNewTablesOnceAndShowsTheProgress) {
   RunInProcess([&] {
     StartWebServer({.bytes = archive, .holdsBody = true});
     Client client(OfferNewTables());
-    const auto shows = [&] {
+    const auto showsProgress = [&] {  // "updating: 0.1 MB of 3.…"
       return std::ranges::any_of(client.hand.ReadScreen(),
                                  [](const std::string& text) { return text.starts_with("正在更新 0.1MB/3."); });
     };
-    EXPECT_TRUE(client.RunUntil(shows));
+    EXPECT_TRUE(client.RunUntil(showsProgress));
     EXPECT_FALSE(Client::HasNewData());
     web->ReleaseBodies();
     EXPECT_TRUE(client.ReachesLogin());
     EXPECT_TRUE(Client::HasNewData());
-    EXPECT_FALSE(
-        FileUtils::Exists(folder + "/tulk/ClientDataTable/china/padding"));  // other files of the archive are removed
+    const std::string otherFile = folder + "/tulk/ClientDataTable/china/padding";  // of the archive
+    EXPECT_FALSE(FileUtils::Exists(otherFile));
   });
   RunInProcess([&] {
     Client client(OfferNewTables());
@@ -214,59 +224,64 @@ TEST_F(Launch, DownloadsNewTablesOnceAndShowsTheProgress) {
 }
 
 TEST_F(Launch, OffersToRetryOverTheLoginWhenTheTablesCannotBeLoaded) {
-  std::string damaged = archive, other = MakeZip({{"data.bytes", blob + " ", {}}}), empty = MakeZip({{"a", "b", {}}});
+  const std::string otherData = MakeZip({{"data.bytes", newTables + " ", {}}}), noData = MakeZip({{"a", "b", {}}});
+  std::string damaged = archive;
   damaged[damaged.size() / 2] ^= 1;
-  std::string half = MakeZip({{"data.bytes", blob, {}}, {"padding", std::string(100, 'n'), {}}});
-  half[half.find("padding") + 9] ^= 1;
-  const std::string large = MakeZip({{"data.bytes", blob, {}}, {"padding", std::string(8 << 20, 'n'), {}}});
-  static int64_t room;
+  std::string badlyPacked = MakeZip({{"data.bytes", newTables, {}}, {"padding", std::string(100, 'n'), {}}});
+  badlyPacked[badlyPacked.find("padding") + 9] ^= 1;
+  const std::string largeUnpacked =
+      MakeZip({{"data.bytes", newTables, {}}, {"padding", std::string(8 << 20, 'n'), {}}});
+  static int64_t freeBytes;
   const struct {
     const char* name;
-    WebServer::PreparedReply answer;
-    std::string archive;  // the lobby names its size and check sum
-    const char* question = "游戏数据更新失败,是否重试？";
-    int64_t freeSpace = 1 << 30;
+    WebServer::PreparedReply reply;
+    std::string archive;                                   // the lobby names its size and check sum
+    const char* question = "游戏数据更新失败,是否重试？";  // "the update has failed, try again?"
+    int64_t freeBytes = gigabyte;
   } cases[] = {
-      {"missing", {.status = 404}, archive, "网络请求异常，请重试！"},
-      {"damaged", {.bytes = damaged}, archive, "网络响应异常，请重试！"},
-      {"cut off", {.bytes = archive, .closesAfterBytes = 0}, archive, "网络多次异常，请重试！"},
+      {"missing", {.status = 404}, archive, "网络请求异常，请重试！"},                            // "bad request"
+      {"damaged", {.bytes = damaged}, archive, "网络响应异常，请重试！"},                         // "bad reply"
+      {"cut off", {.bytes = archive, .closesAfterBytes = 0}, archive, "网络多次异常，请重试！"},  // "too many errors"
       {"never coming", {.neverReplies = true}, archive, "网络多次异常，请重试！"},
-      {"no archive", {.bytes = blob}, blob},
-      {"packed badly", {.bytes = half}, half},
-      {"with other data", {.bytes = other}, other},
-      {"without data", {.bytes = empty}, empty},
+      {"no archive", {.bytes = newTables}, newTables},
+      {"packed badly", {.bytes = badlyPacked}, badlyPacked},
+      {"with other data", {.bytes = otherData}, otherData},
+      {"without data", {.bytes = noData}, noData},
+      // "Not enough space, remove 3 MB", and 8 MB
       {"too large", {.bytes = archive}, archive, "存储空间不足,请清理3M以上，然后重试！", 1 << 20},
-      {"too large unpacked", {.bytes = large}, large, "存储空间不足,请清理8M以上，然后重试！", 1 << 20},
+      {"too large unpacked", {.bytes = largeUnpacked}, largeUnpacked, "存储空间不足,请清理8M以上，然后重试！", 1 << 20},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
     std::filesystem::remove_all(folder);
     std::filesystem::create_directories(folder);
     RunInProcess([&] {
-      StartWebServer(one.answer);
-      room = one.freeSpace;
-      Native::GetAvailableSize = [](const std::string&) { return room; };
-      const auto patience = HttpStream::dataTimeout;
-      if (one.answer.neverReplies) HttpStream::dataTimeout = std::chrono::milliseconds(20);
+      StartWebServer(one.reply);
+      freeBytes = one.freeBytes;
+      Native::GetAvailableSize = [](const std::string&) { return freeBytes; };
+      const auto usualTimeout = HttpStream::dataTimeout;
+      if (one.reply.neverReplies) HttpStream::dataTimeout = std::chrono::milliseconds(20);
       const auto file = NewTablesFile();
       file->iFileSize = int(one.archive.size());
       file->sZipCRC = LowerCaseCRC(Crc32(one.archive));
       Client client([&](LobbyServer& lobby) { lobby.GetData<CurrentFiles>().all = {file}; });
       EXPECT_TRUE(client.ReachesLogin());
-      EXPECT_THAT(client.hand.ReadScreen(), AllOf(Contains(one.question), Contains("登录")));
+      EXPECT_THAT(client.hand.ReadScreen(), AllOf(Contains(one.question), Contains(logIn)));
       EXPECT_FALSE(Client::HasNewData());
-      client.hand.Press("确定");
+      client.hand.Press(ok);  // tries again
       EXPECT_TRUE(client.RunUntil([&] { return testing::Matches(Contains(one.question))(client.hand.ReadScreen()); }));
       const std::string unpacked = folder + "/tulk/ClientDataTable/";
       EXPECT_FALSE(FileUtils::IsExistsDirectory(unpacked + "new"));
       EXPECT_FALSE(FileUtils::Exists(unpacked + "china/all_table_data.zip"));
+
+      // If the lobby has named the right archive, the next attempt can succeed.
       if (one.archive != archive) return;
-      HttpStream::dataTimeout = patience;
-      room = 1 << 30;
+      HttpStream::dataTimeout = usualTimeout;
+      freeBytes = gigabyte;
       StartWebServer({.bytes = archive});
-      client.hand.Press("确定");
+      client.hand.Press(ok);
       EXPECT_TRUE(client.RunUntil([] { return Client::HasNewData(); }));
-      EXPECT_THAT(client.hand.ReadScreen(), AllOf(Not(Contains(one.question)), Contains("登录")));
+      EXPECT_THAT(client.hand.ReadScreen(), AllOf(Not(Contains(one.question)), Contains(logIn)));
     });
   }
 }
@@ -277,15 +292,15 @@ TEST_F(Launch, RequestsTheListAgainWhenThePlayerRetries) {
     StartWebServer({.status = 404});
     Client client(OfferNewTables());
     EXPECT_TRUE(client.ReachesLogin());
-    const auto asksAgain = [&] {
-      client.hand.Press("确定");
+    const auto failsAgain = [&] {
+      client.hand.Press(ok);
       client.RunSeconds(1);
       return Client::IsOpen(PanelType::WindowID_CommonPopPanel);
     };
     client.lobby.RefuseNext(E_MSG_ID::E_MSG_ID_RES_DOWNLOAD, E_SVR_RET_FAILED);
-    EXPECT_TRUE(asksAgain());
+    EXPECT_TRUE(failsAgain());
     client.lobby.dropsReplies = true;
-    client.hand.Press("确定");
+    client.hand.Press(ok);
     client.RunSeconds(0.5);
     client.lobby.dropsReplies = false;
     client.lobby.DisconnectAll();
@@ -293,7 +308,7 @@ TEST_F(Launch, RequestsTheListAgainWhenThePlayerRetries) {
     EXPECT_TRUE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
     web->TakeRequests();
     client.lobby.RefuseNext(E_MSG_ID::E_MSG_ID_RES_DOWNLOAD, E_SVR_RET_RES_FILE_NOT_FOUND);
-    EXPECT_FALSE(asksAgain());
+    EXPECT_FALSE(failsAgain());
     EXPECT_THAT(web->TakeRequests(), IsEmpty());
   });
   RunInProcess([&] {
@@ -302,14 +317,14 @@ TEST_F(Launch, RequestsTheListAgainWhenThePlayerRetries) {
     Client client([&](LobbyServer& lobby) { lobby.GetData<CurrentFiles>().all = {broken}; });
     EXPECT_TRUE(client.ReachesLogin());
     client.lobby.GetData<CurrentFiles>().all = {NewTablesFile()};
-    const auto logIn = [](const std::string& password) {
+    const auto sendLogin = [](const std::string& password) {
       Login_Module::GetModule().SendLoginReq("player_1", password, E_LOGIN_TYPE_USERNAME);
     };
-    logIn("wrong");
+    sendLogin("wrong");
     client.RunSeconds(1);
     client.lobby.quirks.maxReplySeconds = 1;
-    client.hand.Press("确定");
-    logIn("password");  // while the request for the list of files is pending
+    client.hand.Press(ok);
+    sendLogin("password");  // while the request for the list of files is pending
     EXPECT_TRUE(client.RunUntil([] { return Client::HasNewData(); }));
   });
 }
@@ -321,15 +336,9 @@ TEST_F(Launch, LoadsNoTablesIntoTheTownWhenARetryFindsNothingNew) {
     StartWebServer({.status = 404});
     Client client(OfferNewTables());
     EXPECT_TRUE(client.ReachesLogin());
-    const auto play = [&] {
-      Login_Module::Uin = 77;
-      CGameBoot::Instance()->EnterToLobby();
-      EXPECT_TRUE(client.RunUntil(
-          [] { return !CGameBoot::Instance()->IsSwitching() && !Client::IsOpen(PanelType::WindowID_Loading); }));
-    };
-    play();
+    client.EnterTown();
     StartWebServer({.bytes = archive});
-    client.hand.Press("确定");
+    client.hand.Press(ok);
     EXPECT_TRUE(client.RunUntil([] { return FileUtils::Exists(FrameApplication::DATATABLE_FILE_PATH()); }));
     client.RunSeconds(1);
     const Ref current = client.lobby.GetData<CurrentFiles>().all.at(0), broken = NewTablesFile();
@@ -340,35 +349,36 @@ TEST_F(Launch, LoadsNoTablesIntoTheTownWhenARetryFindsNothingNew) {
     client.RunFrame();
     EXPECT_TRUE(client.ReachesLogin());
     client.lobby.GetData<CurrentFiles>().all = {current};
-    play();
+    client.EnterTown();
     EXPECT_TRUE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
-    while (Client::IsOpen(PanelType::WindowID_CommonPopPanel)) client.hand.Press("确定");
+    while (Client::IsOpen(PanelType::WindowID_CommonPopPanel)) client.hand.Press(ok);
     client.RunSeconds(1);
     EXPECT_FALSE(Client::HasNewData());
   });
 }
 
 TEST_F(Launch, StartsWheneverTheClientWasKilledBefore) {
-  int ends[2];
-  ASSERT_EQ(pipe(ends), 0);
-  const pid_t server =
-      StartProcess([&] {  // one web server for all clients, so that each goes on with the others' download
-        if (write(ends[1], url.data(), url.size()) > 0) pause();
-      });
+  // One web server for all clients, so that each goes on with the others' download. It sends its address through a
+  // pipe.
+  int pipeEnds[2];
+  ASSERT_EQ(pipe(pipeEnds), 0);
+  const pid_t server = StartProcess([&] {
+    if (write(pipeEnds[1], url.data(), url.size()) > 0) pause();
+  });
   char address[100];
-  url.assign(address, std::size_t(std::max<ssize_t>(read(ends[0], address, sizeof address), 0)));
+  url.assign(address, std::size_t(std::max<ssize_t>(read(pipeEnds[0], address, sizeof address), 0)));
   std::mt19937 random(11);
   for (int round = 0; round < 10; ++round) {
-    const auto life = random() % 80'000;  // us. A whole start takes a little longer
+    const auto microseconds = random() % 80'000;  // until the client is killed. A whole start takes a little longer
     const pid_t process = StartProcess([&] {
       Client client(OfferNewTables());
-      std::thread([=] { usleep(life), kill(getpid(), SIGKILL); }).detach();
+      std::thread([=] { usleep(microseconds), kill(getpid(), SIGKILL); }).detach();
       client.RunUntil([] { return false; });
     });
     waitpid(process, nullptr, 0);
     const std::string data = folder + "/tulk/ClientDataTable/china/data.bytes";
     if (FileUtils::Exists(data)) {
-      EXPECT_TRUE(FileUtils::getDataFromFile(data) == blob);
+      EXPECT_TRUE(FileUtils::getDataFromFile(data) == newTables);
       std::filesystem::remove(data);  // the next client has to download it again
     }
   }
@@ -379,16 +389,16 @@ TEST_F(Launch, StartsWheneverTheClientWasKilledBefore) {
   });
   kill(server, SIGKILL);
   waitpid(server, nullptr, 0);
-  close(ends[0]), close(ends[1]);
+  close(pipeEnds[0]), close(pipeEnds[1]);
 }
 
 TEST_F(Launch, GivesTheSameBattleAfterADownloadAndAfterARestart) {
-  const auto play = [&](const std::string& result, bool isNew) {
+  const auto play = [&](const std::string& resultFile, bool hasNewTables) {
     Client client(OfferNewTables());
     EXPECT_TRUE(client.ReachesLogin());
     EXPECT_TRUE(ConfigMgr::Get().GetColliderData(newMonster));
-    EXPECT_EQ(Neutral_Module::CatchCondis[210002].GetCatchPRbyFeedID(30201), 50);
-    Login_Module::Uin = 77;
+    EXPECT_EQ(Neutral_Module::CatchCondis[hen].GetCatchPRbyFeedID(wheat), 50);
+    Login_Module::Uin = uin;
     FrameSyncMgr::battleSeed = 17;
     CGameBoot::Instance()->EnterToBattle();
     EXPECT_TRUE(client.RunUntil([] { return !CGameBoot::Instance()->IsSwitching(); }));
@@ -397,35 +407,34 @@ TEST_F(Launch, GivesTheSameBattleAfterADownloadAndAfterARestart) {
     X2LBridge::Post(MLEvent_CreateEntity{.pos = place, .EntityType = ETypeEntity::Monster, .EntityID = newMonster});
     EXPECT_TRUE(client.RunUntil([] { return WorldMgr::Get()->CurTick >= 300; }));
     EXPECT_FALSE(WorldMgr::Get()->GetMonsters().empty());
-    FileUtils::SaveFile(result, std::to_string(StateHash(*WorldMgr::Get())));
-    EXPECT_EQ(web->TakeRequests().empty(), isNew);
+    FileUtils::SaveFile(resultFile, std::to_string(StateHash(*WorldMgr::Get())));
+    const bool hasDownloaded = !web->TakeRequests().empty();
+    EXPECT_EQ(hasDownloaded, !hasNewTables);
   };
-  RunInProcess([&] { play(folder + "/updated", false); });
-  RunInProcess([&] { play(folder + "/started", true); });
-  EXPECT_EQ(FileUtils::getDataFromFile(folder + "/updated"), FileUtils::getDataFromFile(folder + "/started"));
+  const std::string afterDownload = folder + "/updated", afterRestart = folder + "/started";
+  RunInProcess([&] { play(afterDownload, false); });
+  RunInProcess([&] { play(afterRestart, true); });
+  EXPECT_EQ(FileUtils::getDataFromFile(afterDownload), FileUtils::getDataFromFile(afterRestart));
 }
 
 // The town's world reads the tables all the time, so they can't change below it.
 TEST_F(Launch, UsesTablesThatWereDownloadedInTheTownOnlyAfterTheLogOut) {
-  for (const bool isThere : {false, true}) {
+  for (const bool isAvailable : {false, true}) {  // when the player tries again in the town
     RunInProcess([&] {
       StartWebServer({.status = 404});
       Client client(OfferNewTables());
       EXPECT_TRUE(client.ReachesLogin());
-      Login_Module::Uin = 77;
-      CGameBoot::Instance()->EnterToLobby();
-      EXPECT_TRUE(client.RunUntil(
-          [] { return !CGameBoot::Instance()->IsSwitching() && !Client::IsOpen(PanelType::WindowID_Loading); }));
-      if (isThere) StartWebServer({.bytes = archive});
+      client.EnterTown();
+      if (isAvailable) StartWebServer({.bytes = archive});
       web->TakeRequests();
-      client.hand.Press("确定");
+      client.hand.Press(ok);
       EXPECT_TRUE(client.RunUntil([&] {
-        return isThere ? FileUtils::Exists(FrameApplication::DATATABLE_FILE_PATH()) : !web->TakeRequests().empty();
+        return isAvailable ? FileUtils::Exists(FrameApplication::DATATABLE_FILE_PATH()) : !web->TakeRequests().empty();
       }));
       client.RunSeconds(1);
       EXPECT_FALSE(Client::HasNewData());
       EXPECT_FALSE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
-      if (!isThere) return;
+      if (!isAvailable) return;
       Login_Module::GetModule().LogOut();
       client.RunFrame();
       EXPECT_TRUE(client.ReachesLogin());
@@ -446,12 +455,12 @@ TEST_F(Launch, OffersToRetryWhenNoLobbyAnswers) {
     EXPECT_THAT(client.hand.ReadScreen(), Contains(noReplyText));
     client.lobby.closesNewConnections = false;
     client.lobby.ignoresRequests = true;
-    client.hand.Press("确定");
+    client.hand.Press(ok);
     client.RunSeconds(4);
     EXPECT_THAT(client.hand.ReadScreen(), Not(Contains(noReplyText)));
     client.RunSeconds(2);
     client.lobby.ignoresRequests = false;
-    client.hand.Press("确定");
+    client.hand.Press(ok);
     EXPECT_TRUE(client.ReachesLogin());
     client.RunSeconds(10);
     EXPECT_THAT(client.hand.ReadScreen(), Not(Contains(noReplyText)));
@@ -460,31 +469,33 @@ TEST_F(Launch, OffersToRetryWhenNoLobbyAnswers) {
 
 // Nothing in the client starts these updates yet.
 TEST_F(Launch, UpdatesOfPacksAndOfTheClientWaitForTheServerAndLeadToTheLogin) {
-  const auto isAsked = [](Client& client) { return testing::Matches(Contains(noReplyText))(client.hand.ReadScreen()); };
+  const auto asksToRetry = [](Client& client) {
+    return testing::Matches(Contains(noReplyText))(client.hand.ReadScreen());
+  };
   RunInProcess([&] {
     Client client;
     client.lobby.ignoresRequests = true;
     UpdateController::GetModule().startResUpdate();
     client.RunSeconds(6);
-    EXPECT_TRUE(isAsked(client));
+    EXPECT_TRUE(asksToRetry(client));
     client.lobby.ignoresRequests = false;
-    client.hand.Press("确定");
+    client.hand.Press(ok);
     EXPECT_TRUE(client.ReachesLogin());
   });
   RunInProcess([&] {
     Client client;
     client.lobby.ignoresRequests = true;  // no reply about the tables
-    int asked = 0;
-    PackageUpdateManager::Send = [&](const GameClient::TPkgVerConfigReq&) { ++asked; };
+    int requests = 0;
+    PackageUpdateManager::Send = [&](const GameClient::TPkgVerConfigReq&) { ++requests; };
     UpdateController::GetModule().startPkgUpdate();
     client.RunSeconds(9);
-    EXPECT_TRUE(isAsked(client));
-    client.hand.Press("确定");
-    EXPECT_GE(asked, 2);
+    EXPECT_TRUE(asksToRetry(client));
+    client.hand.Press(ok);
+    EXPECT_GE(requests, 2);
     PackageUpdateManager::GetModule().parse_Pkg_Download_Rsp({.iUpdateFlag = E_CLIENT_VERSION_UPDATE_TYPE_OPTION});
     client.RunSeconds(10);
-    EXPECT_FALSE(isAsked(client) || Client::IsOpen(PanelType::WindowID_Login));
-    client.hand.Press("取消");
+    EXPECT_FALSE(asksToRetry(client) || Client::IsOpen(PanelType::WindowID_Login));
+    client.hand.Press(cancel);  // the player doesn't want the new client yet
     EXPECT_TRUE(client.ReachesLogin());
   });
 }
@@ -521,16 +532,16 @@ TEST_F(Launch, ShowsThePicturesOfANewPackUntilANewerClientComes) {
                 {}},
                {"images_itemicon", QVEncUtil::PackOffset("Sprite new\n"), {}},
                {"shader_new", QVEncUtil::PackOffset("Material new\n"), {}}});
-  const auto pictures = [] {
-    std::string there;
+  const auto loadablePictures = [] {
+    std::string names;
     for (const char* const name : {"ItemIcon/old", "ItemIcon/new", "Common/same"})
-      there += ResourceManager::Load<Sprite>(std::string("Images/") + name) ? std::string(" ") + name : "";
-    return there;
+      names += ResourceManager::Load<Sprite>(std::string("Images/") + name) ? std::string(" ") + name : "";
+    return names;
   };
   RunInProcess([&] {
     Client client({}, package);
     EXPECT_TRUE(client.ReachesLogin());
-    EXPECT_EQ(pictures(), " ItemIcon/old Common/same");
+    EXPECT_EQ(loadablePictures(), " ItemIcon/old Common/same");
     const std::string list = "[" + std::to_string(Build::versionNumber() / 100'000) +
                              "]\nResPkgMinVer=1\nResPkgMaxVer=7\nFullResPkgUrl=" + web->Url("/pack") +
                              "\nFullResPkgCRC=" + LowerCaseCRC(Crc32(pack)) +
@@ -538,37 +549,38 @@ TEST_F(Launch, ShowsThePicturesOfANewPackUntilANewerClientComes) {
     web->Put("/pack", {{.bytes = pack}});
     web->Put("/list", {{.bytes = list, .type = "text/plain"}});
     const auto file = Make<TResFileData>();
-    file->eResType = 6;  // the list of packs
+    constexpr int listOfPacks = 6;
+    file->eResType = listOfPacks;
     file->sUrl = web->Url("/list");
     file->iFileSize = int(list.size());
     file->sCRC = LowerCaseCRC(Crc32(list));
     client.lobby.GetData<CurrentFiles>().all = {file};
     UpdateController::GetModule().startResUpdate();
-    EXPECT_TRUE(client.RunUntil([&] { return pictures() == " ItemIcon/new Common/same"; }));
+    EXPECT_TRUE(client.RunUntil([&] { return loadablePictures() == " ItemIcon/new Common/same"; }));
     EXPECT_TRUE(ABManager::Instance()->GetBundleInfo("shader_new"));
   });
   RunInProcess([&] {
     Client client({}, package);
     EXPECT_TRUE(client.ReachesLogin());
-    EXPECT_EQ(pictures(), " ItemIcon/new Common/same");
+    EXPECT_EQ(loadablePictures(), " ItemIcon/new Common/same");
   });
   // The client itself gets newer bundles than those of the pack.
   FileUtils::SaveFile(bundles + "AssetDatabase.manifest", "ver=8\n\nimages_itemicon|3" + hash);
   RunInProcess([&] {
     Client client({}, package);
     EXPECT_TRUE(client.ReachesLogin());
-    EXPECT_EQ(pictures(), " ItemIcon/old Common/same");
+    EXPECT_EQ(loadablePictures(), " ItemIcon/old Common/same");
   });
 }
 
 TEST_F(Launch, StopsTheUpdateWhenItsWindowIsClosedAtAnyTime) {
-  for (const int frames : {0, 3, 20, 60}) {
+  for (const int frames : {0, 3, 20, 60}) {  // since the start
     RunInProcess([&] {
       StartWebServer({.bytes = archive, .holdsBody = true});
       Client client(OfferNewTables());
       for (int frame = 0; frame < frames; ++frame) client.RunFrame();
       App_Panel::Instance().CloseWindow(PanelType::WindowID_DataTableUpdate);
-      if (frames == 3) Node::Find("NetWorkMgr")->Destroy();
+      if (frames == 3) Node::Find("NetWorkMgr")->Destroy();  // also without a connection
       client.RunSeconds(10);
       EXPECT_FALSE(Client::IsOpen(PanelType::WindowID_Login));
       EXPECT_FALSE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
