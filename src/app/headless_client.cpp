@@ -83,13 +83,7 @@ class WindowAnswerer : public Object, public IGEventListener {
     ++frame;
     // The battle stands still as long as this window is open. isDead remembers to revive the hero.
     App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);
-    if (replay) {
-      for (; replayedAnswers < replay->answers.size() && replay->answers[replayedAnswers].frame <= frame;
-           ++replayedAnswers) {
-        TryAnswer(replay->answers[replayedAnswers].kind);
-      }
-      return;
-    }
+    if (replay) return ReplayDueAnswers();
     ChooseSkill();
     if (IsOpen(PanelType::WindowID_EventNpc)) TryAnswer(RunRecord::Answer::AcceptOffer);
     if (isAtCage && TryAnswer(RunRecord::Answer::FreeCaptive)) isAtCage = false;
@@ -107,6 +101,13 @@ class WindowAnswerer : public Object, public IGEventListener {
   }
 
  private:
+  void ReplayDueAnswers() {
+    while (replayedAnswers < replay->answers.size() && replay->answers[replayedAnswers].frame <= frame) {
+      TryAnswer(replay->answers[replayedAnswers].kind);
+      ++replayedAnswers;
+    }
+  }
+
   // False: another window covers this one, and has to be answered first.
   bool TryAnswer(RunRecord::Answer::Kind kind) {
     try {
@@ -162,10 +163,11 @@ class WindowAnswerer : public Object, public IGEventListener {
   void FollowGuide() try {
     const auto& buttons = *MarlGameViewMgr::Get().SkillButtons;
     const EBattleGuideStep step = BattleGuideManager::Instance().GetCurGuideStep();
+    const bool isPaused = GameMgr::PauseGame();
     if (step == EBattleGuideStep::EGuide_ControlJoyStick) {
       if (!hasMovedStick) Hand(renderFrame).Drag(buttons.GetNode().Parent()->Child("joyStick"), {40, 0});
       hasMovedStick = true;
-    } else if (const bool isPaused = GameMgr::PauseGame()) {
+    } else if (isPaused) {
       const bool isSkill = step == EBattleGuideStep::EGuide_Skill;
       Hand(renderFrame).Press(buttons[isSkill ? SkillBtns::ActiveSkill : SkillBtns::Attack].GetNode());
     }
