@@ -60,12 +60,14 @@ int BattleServer::Port() const {
 
 void BattleServer::Poll() {
   // Receive all datagrams that have come.
-  char bytes[9000];
+  constexpr bool toServer = true;
+  char bytes[9000];  // more than any datagram has
   sockaddr_in from{};
   socklen_t fromSize = sizeof from;
   for (ssize_t size; (size = recvfrom(socket, bytes, sizeof bytes, MSG_DONTWAIT, reinterpret_cast<sockaddr*>(&from),
                                       &fromSize)) >= 0;) {
-    for (const auto& datagram : link.Deliver(from.sin_port, true, {bytes, std::size_t(size)})) Handle(from, datagram);
+    for (const auto& datagram : link.Deliver(from.sin_port, toServer, {bytes, std::size_t(size)}))
+      Handle(from, datagram);
   }
   // Repeat what has no answer yet.
   const int64_t now = Clock::Get().MonotonicNs();
@@ -100,7 +102,8 @@ static std::string Packet(const BattleServer::Peer& peer, int kind, const std::s
 }
 
 void BattleServer::SendRaw(Peer& peer, const std::string& datagram) {
-  for (const auto& arriving : link.Deliver(peer.address.sin_port, false, datagram)) {
+  constexpr bool toServer = false;
+  for (const auto& arriving : link.Deliver(peer.address.sin_port, toServer, datagram)) {
     sendto(socket, arriving.data(), arriving.size(), 0, reinterpret_cast<sockaddr*>(&peer.address),
            sizeof peer.address);
   }

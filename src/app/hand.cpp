@@ -158,7 +158,8 @@ void Hand::Type(std::string_view label, std::string_view text) {
     length = (characters[i] & 0xFC00) == 0xD800 ? 2 : 1;  // 2: a surrogate pair
     field->Insert(ToUtf8(characters.substr(i, length)));
   }
-  field->Deselect(true);
+  constexpr bool pressesEnter = true;
+  field->Deselect(pressesEnter);
   nextFrame();
 }
 

@@ -419,7 +419,10 @@ bool Pilot::BreakThings(const Player& hero, const CRoomInstance& room, PlayerInp
 void Pilot::Travel(Player& hero, CRoomInstance& room, PlayerInput& input) {
   const CMapMgr& map = *CMapMgr::Get();
   const CRoomObjGoodEntity10501* const portal = FindPortal();
-  if (!portal) return WalkThroughDoor(hero, room, NextRoom(map, room, nullptr, visitedRooms), input);
+  if (!portal) {
+    constexpr const CRoomInstance* anyNewRoom = nullptr;
+    return WalkThroughDoor(hero, room, NextRoom(map, room, anyNewRoom, visitedRooms), input);
+  }
   const CRoomInstance* const portalRoom = map.GetRoomInstByPos(portal->Position());
   if (hero.GetSkillBtnState() == SkillBtnState::ePortal) {
     // In the frame of the press he stands still: after a step, the button could belong to a weapon beside the portal.

@@ -20,6 +20,8 @@ std::string TeamResult::ToString() const {
   return Format("result={0} players={1} maps={2} frames={3} hash={4}", result, players, maps, frames, HashText(hash));
 }
 
+static constexpr const char* noFault = nullptr;  // for Team::End()
+
 // --- the processes
 
 Team::Team(const RunOptions& options, int players, std::function<void(const std::string&)> reportLine)
@@ -38,7 +40,7 @@ Team::~Team() {
   for (Member& member : members) {
     if (member.socket < 0) continue;
     kill(member.process, SIGKILL);
-    End(member, nullptr);
+    End(member, noFault);
   }
   Clock::Set(nullptr);
 }
@@ -108,11 +110,11 @@ void Team::HandleReports(Member& member) {
         Compare(member);
         break;
       case PlayerReport::Finished:
-        if (text == "stopped") return End(member, nullptr);
+        if (text == "stopped") return End(member, noFault);
         team.result = text;
         team.maps = report.maps;
         finishedPlayers.insert(member.name);
-        return End(member, nullptr);
+        return End(member, noFault);
     }
   }
 }

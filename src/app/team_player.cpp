@@ -57,8 +57,8 @@ TeamPlayer::TeamPlayer(const TeamSlot& slot, const RunOptions& options)
     : slot(slot),
       client(
           options, [this](const std::string& line) { ReportLine(line); }, [this] { SyncWithTeam(); }),
-      tour(client, {},
-           [this] {  // the lobby server ends the day when all players are done
+      tour(client, {},  // Play() below reports the steps
+           [this] {     // the lobby server ends the day when all players are done
              isDone = true;
              WaitUntil("closing time", [this] { return CountOnScreen("确定") > 0; });  // a message with "OK"
            }),

@@ -245,7 +245,8 @@ class RoughWay {
     return std::ranges::count(WeaponPlatform_Module::GetModule().GetModuleData().WeaponPlatforms, weapon) > 0;
   }
 
-  ManualClock clock{DateTime::Of(2026, 5, 1).ticks + 12 * 60 * 60 * DateTime::ticksPerSecond};
+  static constexpr int64_t noon = 12 * 60 * 60 * DateTime::ticksPerSecond;
+  ManualClock clock{DateTime::Of(2026, 5, 1).ticks + noon};
   std::mt19937_64 random;
   LobbyServer server;
   std::optional<HeadlessClient> client;

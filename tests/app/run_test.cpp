@@ -316,8 +316,9 @@ struct HudChecker : Component {
              pathOf(MarlGameViewMgr::GetSkillIcon(skill->iSkillIcon)));
     }
 
-    std::multiset<std::pair<int, int>> shown, owned;
-    for (const BackPack_Item* const box : hud->ViewObj->GetAllBelow<BackPack_Item>(true)) {
+    std::multiset<std::pair<int, int>> shown, owned;  // items and their counts
+    constexpr bool inactiveToo = true;
+    for (const BackPack_Item* const box : hud->ViewObj->GetAllBelow<BackPack_Item>(inactiveToo)) {
       if (box->Item()) shown.insert({box->Item()->IiD, box->Item()->Numebr});
     }
     for (const PropData& one : hero->BattleData().GetItemList()) {

@@ -243,7 +243,8 @@ std::string Play(int64_t uin, int lobbyPort, const MemberOptions& options) {
     lateInputs.Update(uin);
     if (tick < framesToFight) pilot.Play(input);
     if (tick >= 100 && playedFrames < 100) {  // once. A new skill is a part of the input, too
-      X2LBridge::Post(MLEvent_AddSkill{.skillID = isFirst ? 2002 : 2005});
+      constexpr int firstSkill = 2002, secondSkill = 2005;
+      X2LBridge::Post(MLEvent_AddSkill{.skillID = isFirst ? firstSkill : secondSkill});
       const Player& firstHero = *world.GetPlayerByUin(members[0]);
       startPosition = firstHero.Position();
       const int broughtWeapon = options.meetsInTown ? townWeapon.load() : rifle;

@@ -76,8 +76,10 @@ constexpr int64_t uin = 77;                                            // the pl
 constexpr int64_t gigabyte = 1 << 30;
 
 std::string ColliderFile() {  // the new monster's collider, a broad capsule
+  constexpr int capsule = 1, centerX = 0, centerY = 500, centerZ = 0, radius = 1500, length = 1000, unused = 1500;
   std::string file;
-  for (const int number : {1, 0, 500, 0, 1500, 1000, 1500}) file.append(reinterpret_cast<const char*>(&number), 4);
+  for (const int number : {capsule, centerX, centerY, centerZ, radius, length, unused})
+    file.append(reinterpret_cast<const char*>(&number), sizeof number);
   return file;
 }
 

@@ -135,7 +135,8 @@ std::chrono::milliseconds LLogicCore::MaxSleep() const {
   const auto* const frames = game ? game->GetMgr<FrameSyncMgr>() : nullptr;
   const bool isPaused = GameMgr::PauseGame();
   const int64_t ms = frames && !isPaused ? frames->MsUntilNextFrame() : LogicFrameDelta;
-  const bool isRendered = ms > -1000;  // otherwise the clock stands still, and its next frame is long overdue
+  constexpr int64_t maxOverdueMs = 1000;
+  const bool isRendered = ms > -maxOverdueMs;  // otherwise the clock stands still, and its next frame is long overdue
   return std::chrono::milliseconds(isRendered ? std::clamp<int64_t>(ms, 1, LogicFrameDelta) : LogicFrameDelta);
 }
 

@@ -260,22 +260,21 @@ static void OnDrawLine(const LMEvent_DrawLine& evt) {
 
 // --- animation clips
 
-// While a hero fells a tree, his weapons are hidden.
-static void ShowWeaponsIfFelling(const std::string& clip, BaseEntityView* view, bool show) {
-  if (clip != "Fell") return;
-  if (auto* const hero = dynamic_cast<EntityView*>(view)) hero->ShowWeaponObj(show);
+// The view of a hero who fells a tree: his weapons are hidden meanwhile. Null: the clip is another one.
+static EntityView* FellingHero(const std::string& clip, const Ref<BaseEntityView>& view) {
+  return clip == "Fell" ? AliveAs<EntityView>(view) : nullptr;
 }
 
 static void OnAniPlay(const LMEvent_AniPlay& evt) {
   auto* const view = AliveOrNull(evt.View);
   const auto* const hero = dynamic_cast<const PlayerView*>(AliveOrNull(evt.EntView));
   if (view && !(hero && hero->OverridesClip(evt.AniName))) view->Play(evt.AniName, evt.FadeLen);
-  ShowWeaponsIfFelling(evt.AniName, AliveOrNull(evt.EntView), false);
+  if (auto* const feller = FellingHero(evt.AniName, evt.EntView)) feller->ShowWeaponObj(false);
 }
 
 static void OnAniStop(const LMEvent_AniStop& evt) {
   if (auto* const view = AliveOrNull(evt.View)) view->Stop(evt.AniName, evt.FadeLen);
-  ShowWeaponsIfFelling(evt.AniName, AliveOrNull(evt.EntView), true);
+  if (auto* const feller = FellingHero(evt.AniName, evt.EntView)) feller->ShowWeaponObj(true);
 }
 
 static void OnAniSample(const LMEvent_AniSample& evt) {

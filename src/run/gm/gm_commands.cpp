@@ -183,8 +183,9 @@ void QueryTeam(const GmArguments& arguments) {
   const double secondsLeft = Active_Moudle::GetActiveResidueTime(*activity);
   if (secondsLeft < 0) return FloatTipsManager::Show("当前活动尚未开启或已经结束");  // "not begun, or over"
   const int seconds = int(secondsLeft);
-  FloatTipsManager::Show(
-      Format("活动剩余时间：{0}时{1}分{2}秒", seconds / 3600, seconds / 60 % 60, seconds == 0 ? 1 : seconds % 60));
+  const int shownSeconds = seconds == 0 ? 1 : seconds % 60;  // during the last second, it isn't over yet
+  // "Time left: 1 hour, 2 minutes, 5 seconds"
+  FloatTipsManager::Show(Format("活动剩余时间：{0}时{1}分{2}秒", seconds / 3600, seconds / 60 % 60, shownSeconds));
 }
 
 void TestAd(int step) {
