@@ -70,14 +70,14 @@ void BattleServer::Poll() {
       Handle(from, datagram);
   }
   // Repeat what has no answer yet.
-  const int64_t now = Clock::Get().MonotonicNs();
+  const int64_t nowNs = Clock::Get().MonotonicNs();
   for (auto& [port, peer] : peers) {
     if (peer.isClosed) continue;
-    if (!peer.isConnected && now - peer.lastSyn2Ns >= resendDelayNs) SendSyn2(peer);
+    if (!peer.isConnected && nowNs - peer.lastSyn2Ns >= resendDelayNs) SendSyn2(peer);
     if (!resendsOnTimeout) continue;
     for (auto& [number, packet] : peer.unacknowledged) {
-      if (now - packet.lastSentNs < resendDelayNs) continue;
-      packet.lastSentNs = now;
+      if (nowNs - packet.lastSentNs < resendDelayNs) continue;
+      packet.lastSentNs = nowNs;
       SendRaw(peer, packet.datagram);
     }
   }

@@ -91,8 +91,8 @@ void GamePause_Panel::ShowSkills() {
   SelectSkill(firstSkill);
 }
 
-void GamePause_Panel::OnControlNotify(const Notification& news) {
-  if (news.Name == skillSelected && news.Body.Is<int>()) SelectSkill(news.Body.As<int>());
+void GamePause_Panel::OnControlNotify(const Notification& notification) {
+  if (notification.Name == skillSelected && notification.Body.Is<int>()) SelectSkill(notification.Body.As<int>());
 }
 
 void GamePause_Panel::SelectSkill(int skill) {

@@ -26,7 +26,7 @@ class GamePause_Panel : public CPanelBase {
   void OnInitialize() override;
   void OnOpen() override;
   void OnClose() override;
-  void OnControlNotify(const Notification& news) override;
+  void OnControlNotify(const Notification& notification) override;
   void ShowSkills();
   void SelectSkill(int skill);
   void ShowTheme();

@@ -145,10 +145,10 @@ void SkillSelectPanel::SetSelect(int column, int cell) {
   }
 }
 
-void SkillSelectPanel::OnControlNotify(const Notification& news) {
-  if (news.Name == N::BattleUI::BATTLE_CHOOSESKILL_ACTION_END) cantclickObj->GetNode().SetActive(false);
-  if (news.Name == N::BattleUI::BATTLE_CHOOSESKILL_SKILL_CHOOSE && news.Body.Is<int>()) {
-    SkillSelect_Module::GetModule().ChooseSkill(news.Body.As<int>());
+void SkillSelectPanel::OnControlNotify(const Notification& notification) {
+  if (notification.Name == N::BattleUI::BATTLE_CHOOSESKILL_ACTION_END) cantclickObj->GetNode().SetActive(false);
+  if (notification.Name == N::BattleUI::BATTLE_CHOOSESKILL_SKILL_CHOOSE && notification.Body.Is<int>()) {
+    SkillSelect_Module::GetModule().ChooseSkill(notification.Body.As<int>());
   }
 }
 

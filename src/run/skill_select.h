@@ -54,7 +54,7 @@ class SkillSelectPanel : public CPanelBase {
   void OnOpen() override;
   void OnClose() override;
   void Update() override;
-  void OnControlNotify(const Notification& news) override;
+  void OnControlNotify(const Notification& notification) override;
   void ShowNewSkills();
   void SetSelect(int column, int cell);
   void OnBtnAds();

@@ -19,7 +19,8 @@ StageTrack StageTrack::At(double seconds, int reachedStage) {
 }
 
 Vector2 StageTrack::FlagPosition(Vector2 step) const {
-  const int from = std::max(passedStages, 1), to = flagProgress > 0 ? passedStages + 1 : from;
-  const auto place = [](int stage) { return Vector2{float(stage - 1), float(HeightOf(stage))}; };
-  return (place(from) + (place(to) - place(from)) * flagProgress) * step;
+  const auto positionOf = [](int stage) { return Vector2{float(stage - 1), float(HeightOf(stage))}; };
+  const int lastStage = std::max(passedStages, 1), nextStage = flagProgress > 0 ? passedStages + 1 : lastStage;
+  const Vector2 start = positionOf(lastStage), way = positionOf(nextStage) - start;
+  return (start + way * flagProgress) * step;
 }

@@ -11,18 +11,19 @@
 #include "ui/framework/ui_frame.h"
 #include "view/marl_game_view_mgr.h"
 
-void Battle_Panel::OnControlNotify(const Notification& news) {
+void Battle_Panel::OnControlNotify(const Notification& notification) {
   using N = N::BattleUI;
-  if (news.Name == N::BATTLE_GET_GOLD && news.Body.Is<FP>()) Text_Gold->text = Format("{0}", news.Body.As<FP>());
-  if (news.Name == N::BATTLE_GAME_QUIT_BATTLE) Text_Gold->text = "0";
-  if (news.Name == N::BATTLEUI_HIDE_PAUSE) Btn_Pause->GetNode().SetActive(false);
-  if (news.Name == N::BATTLEUI_SHOW_PAUSE) Btn_Pause->GetNode().SetActive(true);
+  if (notification.Name == N::BATTLE_GET_GOLD && notification.Body.Is<FP>())
+    Text_Gold->text = Format("{0}", notification.Body.As<FP>());
+  if (notification.Name == N::BATTLE_GAME_QUIT_BATTLE) Text_Gold->text = "0";
+  if (notification.Name == N::BATTLEUI_HIDE_PAUSE) Btn_Pause->GetNode().SetActive(false);
+  if (notification.Name == N::BATTLEUI_SHOW_PAUSE) Btn_Pause->GetNode().SetActive(true);
   using Voice = ::N::Mode_Voice_Sdk;
-  if (news.Name == Voice::On_Voice_State_Chane) voiceOprate->Refresh();
-  if (news.Name == Voice::On_SomeBody_Speak_Start) voiceOprate->ShowSpeaking(true);
-  if (news.Name == Voice::On_SomeBody_Speak_End) voiceOprate->ShowSpeaking(false);
-  if (news.Name == N::BATTLE_ROOM_STATE_CHANGE && news.Body.Is<int>()) {
-    BackPack->SetActive(news.Body.As<ERoomState>() != ERoomState::eFight);
+  if (notification.Name == Voice::On_Voice_State_Chane) voiceOprate->Refresh();
+  if (notification.Name == Voice::On_SomeBody_Speak_Start) voiceOprate->ShowSpeaking(true);
+  if (notification.Name == Voice::On_SomeBody_Speak_End) voiceOprate->ShowSpeaking(false);
+  if (notification.Name == N::BATTLE_ROOM_STATE_CHANGE && notification.Body.Is<int>()) {
+    BackPack->SetActive(notification.Body.As<ERoomState>() != ERoomState::eFight);
   }
 }
 

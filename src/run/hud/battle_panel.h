@@ -21,7 +21,7 @@ class Battle_Panel : public CPanelBase {
   void OnOpen() override;
   void OnFill() override { Shortcut->Fill(); }
   void OnClose() override { mHPCtrl->Hide(); }
-  void OnControlNotify(const Notification& news) override;
+  void OnControlNotify(const Notification& notification) override;
   void OnNewLevel(const LMEvent_MapRelationData& level) { MiniMap_Panel->SetRoomRelation(level); }
   void OnRoom(const LMEvent_MiniMapState& state) { MiniMap_Panel->SetRoomShow(state.CurName, state.hadBeenNames); }
   void OnTheme(const LMEvent_MapChangeTheme& theme) { MiniMap_Panel->OnMapChangeThemeID(theme.themeID); }
