@@ -533,7 +533,7 @@ TEST_P(Client, ReturnsToTheLobbyWhenTheBattleServerIsLost) {
   CGameBoot::Instance()->EnterToBattle();
   FinishSwitch();
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Battle);
-  X2MBridge::Post(NMEvent_UDPOffLine{});
+  X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Lost});
   RunFrame();
   EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel));
   GameMgr::SetPauseGame(true);

@@ -175,14 +175,16 @@ TEST_F(RunEndTest, TheChoiceOfSkillsClosesAtTheEndOfTheRunAndWithoutSkills) {
 
 TEST_F(RunEndTest, LeavesNothingBehindInTheTownOrTheNextRun) {
   const std::string offLine = "网络不稳定，游戏已掉线";  // "unstable network, you are disconnected"
+  // The hero has a weapon to transform and somebody to talk to, and his bag is open.
   SkillBtns& buttons = *MarlGameViewMgr::Get().SkillButtons;
   CUIFrame::SendNotification(N::BattleUI::TRANSFOR_WEAPON_STATE_UPDATE, true);
   buttons.ChangeSkill1State(SkillBtnState::eTalk);
   EXPECT_TRUE(buttons[SkillBtns::TransformWeapon].GetNode().IsActive());
   App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
   RunSeconds(0.5);
+
   X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Silent});
-  X2MBridge::Post(NMEvent_UDPOffLine{});  // lost for good, whatever comes later
+  X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Lost});  // for good, whatever comes later
   X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Restored});
   RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), Contains(offLine));
@@ -190,7 +192,7 @@ TEST_F(RunEndTest, LeavesNothingBehindInTheTownOrTheNextRun) {
   RunSeconds(5);
   EXPECT_TRUE(CGameBoot::IsLobbyState());
   EXPECT_FALSE(IsOpen(PanelType::WindowID_BackPack));
-  X2MBridge::Post(NMEvent_UDPOffLine{});  // too late: the player has left the battle
+  X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Lost});  // too late: the player has left the battle
   RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(offLine)));
 
@@ -198,7 +200,7 @@ TEST_F(RunEndTest, LeavesNothingBehindInTheTownOrTheNextRun) {
   EXPECT_FALSE(buttons[SkillBtns::TransformWeapon].GetNode().IsActive());
   EXPECT_EQ(buttons[SkillBtns::Interaction].State, SkillBtnState::eNull);
   WinRun();
-  X2MBridge::Post(NMEvent_UDPOffLine{});
+  X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Lost});  // the player needs the server no more
   RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(offLine)));
 }
