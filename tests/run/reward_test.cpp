@@ -104,7 +104,7 @@ TEST_F(RewardTest, TheRewardIsStillDoubledWhenTheClientEndsBeforeTheServerAnswer
   server.ignoresRequests = true;
   PressAndWait(collectTwice);
   StartClientAndLogIn();
-  ExpectPaid(2);
+  ExpectPaid(2);  // twice the beans
 }
 
 TEST_F(RewardTest, TheRewardIsPaidWhenTheNextBattleClosesItsWindow) {
@@ -195,7 +195,7 @@ TEST_F(RewardTest, TheRewardIsPaidOnceWithoutBeansWhenTheBagWasNotLoaded) {
   server.DamageNextReply(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);  // the server pays, but the client can't read the reply
   PressAndWait(collect);
   StartClientAndLogIn();
-  ExpectPaid(0);
+  ExpectPaid(0);  // the items, and no beans
 }
 
 TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheBagNeverLoads) {
