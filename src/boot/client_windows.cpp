@@ -7,9 +7,10 @@
 #include "view/entity_templates.h"
 #include "view/model_mask.h"
 
+// Declares a function such as RegisterMail(windows) for each feature of the town that has windows.
 #define FEATURE(name) void Register##name(Windows& windows);
 #define WINDOWS(name) FEATURE(name)
-#define ANSWERS(name)
+#define ANSWERS(name)  // has no windows
 #include "lobby/features.inc"
 #undef FEATURE
 
@@ -18,7 +19,7 @@ void RegisterWindows() {
   RegisterCommonWindows(windows);
   RegisterHudWindows(windows);
   RegisterRunWindows(windows);
-#define FEATURE(name) Register##name(windows);
+#define FEATURE(name) Register##name(windows);  // calls these functions
 #include "lobby/features.inc"
 #undef FEATURE
 #undef WINDOWS
