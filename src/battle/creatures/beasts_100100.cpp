@@ -8,9 +8,9 @@
 
 namespace {
 
-// --- patterns: the steps of the trees below
+// --- patterns: steps that only one tree has
 
-struct AIBehavior_move1009 : AIBehavior_sprint {  // backs off for a second, and then sprints
+struct AIBehavior_move1009 : AIBehavior_sprint {  // backs off for a second, and then sprints for 0.7 s
   explicit AIBehavior_move1009(::Entity& entity)
       : AIBehavior_sprint(entity, {.sprintStart = 1,
                                    .sprintEnd = 1.7_fp,
@@ -20,20 +20,20 @@ struct AIBehavior_move1009 : AIBehavior_sprint {  // backs off for a second, and
                                    .walkClip = "Skill"}) {}
 };
 
-// Runs to the place where its target stood at the start, or until it is within 1.5 m of the target.
+// Runs to the place where its target stands at the start. It stops early if it comes within 1.5 m of the target.
 struct AIBehavior_move1034 : AIBehavior_routine {
   using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
     const ::Entity* const target = Target();
     if (!target) co_return;
-    const TSVector position = Entity->Position(), end{target->Position().x, 0, target->Position().z};
-    SetHeading(TSVector{end.x - position.x, 0, end.z - position.z}.Normalized());
-    TurnControl().SetRotate(m_MoveData.angle);
+    const TSVector start = Entity->Position(), end{target->Position().x, 0, target->Position().z};
+    SetHeading(TSVector{end.x - start.x, 0, end.z - start.z}.Normalized());
+    TurnControl().SetRotate(m_MoveData.angle);  // at once, so that its first step leads there, too
     StartWalk();
-    for (FP left = position.DistanceTo(end); IsAwayFromTarget(); co_await NextFrame()) {
+    for (FP distanceLeft = start.DistanceTo(end); IsAwayFromTarget(); co_await NextFrame()) {
       Walk();
-      left -= Entity->DataEntity->GetSpeed() * LogicFrameDeltaFP;
-      if (left <= 0) co_return;
+      distanceLeft -= Entity->DataEntity->GetSpeed() * LogicFrameDeltaFP;
+      if (distanceLeft <= 0) co_return;
     }
   }
   bool IsAwayFromTarget() const {
@@ -43,7 +43,7 @@ struct AIBehavior_move1034 : AIBehavior_routine {
 };
 
 // --- behaviour trees: what each monster does
-// Pause(1000) waits 1000 ms, and Pause(0.5_fp, 1) 0.5 to 1 s.
+// Approach(5) walks until the target is 5 m away.
 
 struct AIBehaviorTree_100100 : MonsterTree {  // does nothing
   BehaviorNode Build() override { return PauseMs(100); }
@@ -64,9 +64,9 @@ struct AIBehaviorTree_100102 : MonsterTree {  // charges faster and faster, then
 
 struct AIBehaviorTree_101102 : MonsterTree {  // runs four times to where its target stands, and rests
   BehaviorNode Build() override {
-    return CondiSequence{{TargetPresent(), Alive()},
-                         {Repeat(4, Leaf<AIBehavior_move1034>()), PauseSeconds(0.5_fp, 0.8_fp)}};
+    return CondiSequence{{TargetPresent(), Alive()}, {Repeat(4, RunToPlaceOfTarget()), PauseSeconds(0.5_fp, 0.8_fp)}};
   }
+  BehaviorNode RunToPlaceOfTarget() { return Leaf<AIBehavior_move1034>(); }
 };
 
 struct AIBehaviorTree_101103 : MonsterTree {  // shoots from where it stands
@@ -77,8 +77,8 @@ struct AIBehaviorTree_101103 : MonsterTree {  // shoots from where it stands
 
 struct AIBehaviorTree_101104 : MonsterTree {  // wanders, or shoots at its target, which is twice as likely
   BehaviorNode Build() override {
-    return RandomOf({{20, Sequence({WanderStraightMs(500, 700)})},
-                     {40, CondiSequence{{TargetPresent()}, {Shoot(), PauseMs(600, 800)}}}});
+    return RandomOf(
+        {{20, WanderStraightMs(500, 700)}, {40, CondiSequence{{TargetPresent()}, {Shoot(), PauseMs(600, 800)}}}});
   }
 };
 
@@ -88,14 +88,17 @@ struct AIBehaviorTree_101106 : MonsterTree {  // chases its target for ever
 
 struct AIBehaviorTree_101107 : MonsterTree {  // leaps about the room and strikes where it lands
   BehaviorNode Build() override {
-    return RandomOf({{5, Sequence({PauseMs(500, 1000), LeapToFreePlace(), PauseMs(1000, 1000)})}});
+    // The last pause is always 1 s. With two numbers, it also makes a random draw. Without this draw, all later random
+    // numbers of the battle would be others.
+    return Sequence({PauseMs(500, 1000), LeapToFreePlace(), PauseMs(1000, 1000)});
   }
 };
 
 struct AIBehaviorTree_101407 : MonsterTree {  // sprints at its target every 8 s
   BehaviorNode Build() override {
-    return RandomOf({{15, CondiSequence{{[this] { return mCDSkill3 <= 0; }},
-                                        {Callback([this] { mCDSkill3 = 8; }), Sequence({Skill3()})}}}});
+    const auto maySprint = [this] { return mCDSkill3 <= 0; };
+    const auto startCooldown = [this] { mCDSkill3 = 8; };
+    return CondiSequence{{maySprint}, {Callback(startCooldown), Skill3()}};
   }
   void FrameTick(FP deltaTime) override {
     MonsterTree::FrameTick(deltaTime);
@@ -103,39 +106,41 @@ struct AIBehaviorTree_101407 : MonsterTree {  // sprints at its target every 8 s
   }
 
  private:
-  BehaviorNode Skill3() {
-    return Selector({CondiSequence{{AwayFromTarget()}, {Sequence({TurnToTarget(), WalkAndSprintBriefly()})}},
-                     Sequence({PauseMs(500, 1000)})});
+  BehaviorNode Skill3() {  // the sprint. It only pauses if it stands right at its target
+    return Selector({CondiSequence{{AwayFromTarget()}, {TurnToTarget(), WalkAndSprintBriefly()}}, PauseMs(500, 1000)});
   }
   FP mCDSkill3;  // s until it may sprint again
 };
 
 struct AIBehaviorTree_102101 : MonsterTree {  // shoots, waits and runs up to its target
   BehaviorNode Build() override {
-    return CondiSequence{
-        {AliveWithTarget()},
-        {Sequence({Shoot(), PauseMs(400, 700)}), RandomOf({{10, Sequence({PauseMs(1000, 1500), Approach()})}})}};
+    return CondiSequence{{AliveWithTarget()}, {Shoot(), PauseMs(400, 700), PauseMs(1000, 1500), ChaseUntilNear()}};
   }
 
  protected:
-  BehaviorNode Approach() { return Sequence({Leaf<AIBehavior_move1018>(500, 1500), PauseMs(200, 400)}); }
+  BehaviorNode ChaseUntilNear() {
+    constexpr int min = 500, max = 1500;  // ms. A time between them is drawn, but it doesn't limit the chase
+    return Sequence({Leaf<AIBehavior_move1018>(min, max), PauseMs(200, 400)});
+  }
 };
 
 struct AIBehaviorTree_102109 : AIBehaviorTree_102101 {  // the same, with a shorter rest after the shot
   BehaviorNode Build() override {
-    return CondiSequence{{AliveWithTarget()}, {RandomOf({{10, Sequence({Shoot(), PauseMs(1000, 1500), Approach()})}})}};
+    return CondiSequence{{AliveWithTarget()}, {Shoot(), PauseMs(1000, 1500), ChaseUntilNear()}};
   }
 };
 
 struct AIBehaviorTree_103101 : MonsterTree {  // backs off and sprints, shoots, then runs at its target
   BehaviorNode Build() override {
-    return Selector({CondiSequence{{[this] { return LandAndCheckTarget(); }},
-                                   {Leaf<AIBehavior_move1009>(), GetActionAttack(10110201, TurnFirst), PauseMs(300),
-                                    RunStraightMs(1800, 2500)}},
-                     Sequence({PauseMs(300, 600), WanderStraightMs(800, 1000)})});
+    constexpr int gun = 10110201;
+    return Selector(
+        {CondiSequence{{[this] { return LandAndCheckTarget(); }},
+                       {BackOffAndSprint(), GetActionAttack(gun, TurnFirst), PauseMs(300), RunStraightMs(1800, 2500)}},
+         Sequence({PauseMs(300, 600), WanderStraightMs(800, 1000)})});
   }
 
  private:
+  BehaviorNode BackOffAndSprint() { return Leaf<AIBehavior_move1009>(); }
   bool LandAndCheckTarget() const {  // also puts the monster on the ground
     const TSVector position = Entity->Position();
     Entity->SetPosition({position.x, 0, position.z});
@@ -159,10 +164,10 @@ struct AIBehaviorTree_105101 : MonsterTree {  // sprints, winds up for a second,
 
 struct AIBehaviorTree_105105 : MonsterTree {  // chases its target for about two seconds, or leaps onto it
   BehaviorNode Build() override {
-    const BehaviorNode jump = LeapSlowlyOntoTargetWithin(99);
-    return RandomOf({{15, ChaseMs(1500, 2500)},
-                     {15, Sequence({TakeAim(0.7_fp), jump, Callback([this] { AniMachine().ResumeHistory(); }),
-                                    PauseMs(1200, 2600)})}});
+    const auto endClip = [this] { AniMachine().ResumeHistory(); };
+    return RandomOf(
+        {{15, ChaseMs(1500, 2500)},
+         {15, Sequence({TakeAim(0.7_fp), LeapSlowlyOntoTargetWithin(99), Callback(endClip), PauseMs(1200, 2600)})}});
   }
 };
 

@@ -33,11 +33,12 @@ class Bullet11000602 : public Bullet11000601 {  // a long and narrow blade
   TSVector BodySize() const override { return {0.5_fp, 0.4_fp, 3}; }
 };
 
-class Bullet11000701 : public BulletBaseEntity {  // slows down after 0.5 to 1 s, and drifts off in a random direction
+// A bullet that flies straight on for 0.5 to 1 s, and then drifts off slowly in a random direction.
+class Bullet11000701 : public BulletBaseEntity {
  public:
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
-    slowDownTime = mWorldMgr->CurTime() + RandomMgr::Get().Range(0.5_fp, FP(1));
+    slowDownTime = mWorldMgr->CurTime() + RandomMgr::Get().Range(0.5_fp, 1_fp);
   }
   void OnTick() override {
     BulletBaseEntity::OnTick();
@@ -50,7 +51,7 @@ class Bullet11000701 : public BulletBaseEntity {  // slows down after 0.5 to 1 s
   }
 
  private:
-  FP slowDownTime;  // the world time at which it slows down
+  FP slowDownTime;  // s, of the world
   bool isDecelerated = false;
 };
 
@@ -66,27 +67,27 @@ class Bullet11000901 : public BulletBaseEntity {  // circles around its owner un
   void OnTick() override {
     BulletBaseEntity::OnTick();
     if (IsDeadOrRemoved(EntityOwn.Get())) return End(BulletEnd::Removed);
-    constexpr FP distance = 3;
-    curAngle = (curAngle + 10) % 360;  // degrees a frame
-    SetPosition(EntityOwn->Position() + TSVector{Sin(curAngle), 0, Cos(curAngle)} * distance);
+    constexpr FP radius = 3, degreesPerFrame = 10;
+    curAngle = (curAngle + degreesPerFrame) % 360;
+    SetPosition(EntityOwn->Position() + TSVector{Sin(curAngle), 0, Cos(curAngle)} * radius);
   }
 
  private:
-  FP curAngle;  // degrees around its owner
+  FP curAngle;  // heading from its owner to the bullet, in degrees
 };
 
-class Bullet11001002 : public Bullet11001001 {  // the second breath of 110010. It doesn't move with its monster
+class Bullet11001002 : public Bullet11001001 {  // the second breath of 110010. It stays where the monster breathed it
  public:
   FP offset() const override { return 4; }
   bool isFollowOwner() const override { return false; }
   void CallAwake() override {
     Bullet11001001::CallAwake();
-    FollowOwner();
+    FollowOwner();  // once, so that it begins in front of the monster
   }
 };
 
-class Bullet11001302 : public Bullet12000301 {         // the blast where 110013 is killed
-  bool playDeadEff() const override { return false; }  // the monster's tree shows a flash
+class Bullet11001302 : public Bullet12000301 {         // the explosion where 110013 is killed
+  bool playDeadEff() const override { return false; }  // the monster's tree shows a flash instead
 };
 
 class Bullet11001501 : public BulletBox {  // a blow of 0.2 s, whatever its row says
@@ -104,24 +105,26 @@ class Bullet11001601 : public BulletBox {  // a thrust
   TSVector BodySize() const override { return {1.5_fp, 1.5_fp, 5}; }
 };
 
-// --- patterns: the steps of the trees below
+// --- patterns: the steps that only these trees have
 
-struct AIBehavior_move110001 : TimedMove {  // a blow, and a rest
-  using TimedMove::TimedMove;
+struct AIBehavior_move110001 : TimedMove {  // strikes a blow, and rests for a second
+  explicit AIBehavior_move110001(::Entity& entity) : TimedMove(entity, 1) {}
   void Initialize() override {
+    constexpr int blowWeapon = 11000101;
     TimedMove::Initialize();
     AniMachine().ForceState("Skill");
-    EquipWeapon(11000101);
-    Shoot({0, 0, 1.5_fp});
+    EquipWeapon(blowWeapon);
+    Shoot(Ahead(1.5_fp));
   }
 };
 
 struct AIBehavior_move110006_Dash : AIBehavior_impact {  // dashes with a blade ahead, until it is beside its target
-  using AIBehavior_impact::AIBehavior_impact;
+  explicit AIBehavior_move110006_Dash(::Entity& entity) : AIBehavior_impact(entity, speedPercent) {}
   void Initialize() override {
+    constexpr int bladeWeapon = 11000601;
     AIBehavior_impact::Initialize();
     attackTarget = Entity->AttackTarget();
-    EquipWeapon(11000601);
+    EquipWeapon(bladeWeapon);
     DisposeAtEnd(Shoot());
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
@@ -130,66 +133,61 @@ struct AIBehavior_move110006_Dash : AIBehavior_impact {  // dashes with a blade 
     return AIBehavior_impact::FrameTick(deltaTime);
   }
   FP rushDuration() const override { return 0.5_fp; }
+  static constexpr int speedPercent = 300;
   Weak<::Entity> attackTarget;
 };
 
-struct AIBehavior_move110006_MeleeAtk
-    : AIBehavior_routine {  // swings its blade, and turns to its target after each swing
-  AIBehavior_move110006_MeleeAtk(::Entity& entity, FP atkinterval, int atkCnt)
-      : AIBehavior_routine(entity),
-        attackInterval(atkinterval),
-        attackCount(atkCnt),
-        attackEff(entity, "Prefab/Monster/Bullet/Monster_110006") {}
+struct AIBehavior_move110006_MeleeAtk : AIBehavior_routine {  // swings its blade twice
+  explicit AIBehavior_move110006_MeleeAtk(::Entity& entity)
+      : AIBehavior_routine(entity), attackEff(entity, "Prefab/Monster/Bullet/Monster_110006") {}
   Routine Run() override {
-    EquipWeapon(11000602);
+    constexpr int swingWeapon = 11000602;
+    constexpr FP secondsApart = 0.7_fp;
+    EquipWeapon(swingWeapon);
     Attack();
-    for (int swings = 1; swings < attackCount; ++swings) {
-      const FP swung = Now();
-      co_await For(0.45_fp);
-      for (; !IsExpire(swung, attackInterval); co_await NextFrame()) TurnTo(Entity->AttackTarget());
-      Attack();
-    }
+    const FP firstSwing = Now();
+    co_await For(0.45_fp);
+    for (; !IsExpire(firstSwing, secondsApart); co_await NextFrame()) TurnTo(Entity->AttackTarget());
+    Attack();
     co_await NextFrame();
   }
   void Attack() {
     TurnTo(Entity->AttackTarget());
-    Shoot({0, 0, 3.5_fp});
+    Shoot(Ahead(3.5_fp));
     PlayAttackAnimation(5.5_fp, 5.5_fp);
     LaterIfAlive(0.25_fp, [this] {
       const CustomTSTransform& at = *Entity->transform;
       attackEff.ShowForMs(300, at.Position() + at.Forward() * 0.05_fp, at.GetRotation());
     });
   }
-  const FP attackInterval;  // s from one swing to the next
-  const int attackCount;
   ReusableEffect attackEff;
 };
 
-// A burst of shots. Each goes to a random angle on the monster's left, except for the smallest angles, which go to the
-// right.
+// A burst of ten shots. Each goes up to 30 degrees to the monster's left, except for the smallest angles, which go to
+// the right.
 struct AIBehavior_move110007 : AIBehavior_MultiAttack {
-  AIBehavior_move110007(::Entity& entity, FP interval, FP angle, int totalCnt)
-      : AIBehavior_MultiAttack(entity, {.shots = totalCnt, .secondsApart = interval, .weapon = 11000701}),
-        maxAngle(angle) {}
+  explicit AIBehavior_move110007(::Entity& entity)
+      : AIBehavior_MultiAttack(entity, {.shots = 10, .secondsApart = 0.15_fp, .weapon = 11000701}) {}
   void Initialize() override {
     AIBehavior_MultiAttack::Initialize();
     PlayAttackAnimation();
   }
   void CreateBullet() override {
-    const FP angle = RandomMgr::Get().Range(FP(1), maxAngle / 2);
+    const FP angle = RandomMgr::Get().Range(1_fp, 30_fp);
     Shoot({0, 0.8_fp, 0.4_fp}, angle < 2 ? angle : -angle);
   }
-  const FP maxAngle;  // degrees
 };
 
-struct AIBehavior_move11000801 : AIBehavior_move {  // lays a trap under its target, along the way that the hero runs
-  AIBehavior_move11000801(::Entity& entity, FP warnTime) : AIBehavior_move(entity), warningInterval(warnTime) {}
+// Lays a trap under its target, along the way that the hero runs. The trap hurts after 0.6 s.
+struct AIBehavior_move11000801 : AIBehavior_move {
+  using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
+    constexpr int trapWeapon = 11000801;
     AIBehavior_move::Initialize();
     PlayAttackAnimation();
     const ::Entity* const target = Entity->AttackTarget();
     if (!target) return;
-    EquipWeapon(11000801);
+    EquipWeapon(trapWeapon);
     const auto bullet = Shoot();
     if (!bullet) return;
     const FP angle = RunAngle(*target);
@@ -197,11 +195,11 @@ struct AIBehavior_move11000801 : AIBehavior_move {  // lays a trap under its tar
     bullet->SetPosition(target->Position() + TSVector{0, 0.2_fp, 0});
     bullet->SetDir(angle);
     bullet->transform->SetRotation(Rotation::Euler(0, angle, 0));
-    if (auto* const trap = dynamic_cast<BulletIntervalHurt*>(bullet.Get())) trap->enableTime = warningInterval;
+    if (auto* const trap = dynamic_cast<BulletIntervalHurt*>(bullet.Get())) trap->enableTime = 0.6_fp;
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
-  // The heading of the player's stick, or the opposite one if the stick doesn't point toward +z. 0: the hero stands
-  // still.
+  // The heading of the player's stick, or the opposite one if the stick doesn't point toward +z: the trap lies along
+  // the same line then. 0: the hero stands still.
   static FP RunAngle(const ::Entity& target) {
     const auto* const player = dynamic_cast<const Player*>(&target);
     const TSVector2 stick = player ? player->Input.inputDir : TSVector2{};
@@ -209,65 +207,59 @@ struct AIBehavior_move11000801 : AIBehavior_move {  // lays a trap under its tar
     const FP angle = MathUtils::getAngle({stick.x, 0, stick.y});
     return stick.y > 0 ? angle : angle - 180;
   }
-  const FP warningInterval;  // s until the trap hurts
 };
 
-// Surrounds itself with a ring of circling bullets, and chases its target until all of them have hit something.
+// Surrounds itself with a ring of eight circling bullets, and chases its target until all of them have hit something.
 struct AIBehavior_move11000901 : AIBehavior_move120003 {
-  AIBehavior_move11000901(::Entity& entity, int totalcnt, FP angleinterval, FP distance)
-      : AIBehavior_move120003(entity, distance), totalCnt(totalcnt), angleInterval(angleinterval) {}
+  explicit AIBehavior_move11000901(::Entity& entity) : AIBehavior_move120003(entity, distanceToTarget) {}
   void Initialize() override {
+    constexpr int circlingWeapon = 11000901;
     AIBehavior_move120003::Initialize();
-    EquipWeapon(11000901);
+    EquipWeapon(circlingWeapon);
     bullets.clear();
-    for (int i = 0; i < totalCnt; ++i) bullets.push_back(DisposeAtEnd(Shoot({0, 0, 3}, angleInterval * i)));
+    for (int i = 0; i < 8; ++i) bullets.push_back(DisposeAtEnd(Shoot(Ahead(3), 45 * i)));
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
     if (std::ranges::all_of(bullets, [](const auto& bullet) { return IsDeadOrRemoved(bullet.Get()); })) return SUCCESS;
     AIBehavior_move120003::FrameTick(deltaTime);
     return RUNNING;
   }
-  const int totalCnt;
-  const FP angleInterval;  // degrees
+  static constexpr FP distanceToTarget = 3;
   std::vector<Ref<BulletBaseEntity>> bullets;
 };
 
-struct AIBehavior_move110011 : AIBehavior_aimedShots {  // several shots at once, each at a random angle
-  AIBehavior_move110011(::Entity& entity, int totalcnt, FP anglerange)
-      : AIBehavior_aimedShots(entity, 11001101), totalCnt(totalcnt), angleRange(Abs(anglerange)) {}
+struct AIBehavior_move110011 : AIBehavior_aimedShots {  // three shots at once, each up to 20 degrees aside
+  explicit AIBehavior_move110011(::Entity& entity) : AIBehavior_aimedShots(entity, sprayWeapon) {}
   void Fire() override {
-    for (int i = 0; i < totalCnt; ++i) {
-      const FP angle = RandomMgr::Get().Range(-angleRange, angleRange);
+    for (int i = 0; i < 3; ++i) {
+      const FP angle = RandomMgr::Get().Range(-20_fp, 20_fp);
       Shoot({0, 0.25_fp, 0.5_fp}, angle);
     }
   }
-  const int totalCnt;
-  const FP angleRange;  // degrees to each side
+  static constexpr int sprayWeapon = 11001101;
 };
 
-struct AIBehavior_move110014 : AIBehavior_routine {  // winds up, and fires a fan in one frame
-  AIBehavior_move110014(::Entity& entity, FP atkInterval, FP angInterval, int atkCnt)
-      : AIBehavior_routine(entity), attackInterval(atkInterval), angleInterval(angInterval), attackCnt(atkCnt) {}
+struct AIBehavior_move110014 : AIBehavior_routine {  // winds up for half a second, and fires a fan of three shots
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    EquipWeapon(11001401);
+    constexpr int fanWeapon = 11001401;
+    EquipWeapon(fanWeapon);
     PlayAttackAnimation(1.5_fp, 2.6_fp);
-    co_await For(attackInterval);
-    for (int i = 0; i < attackCnt; ++i) Shoot({-0.2_fp, 0, 0.6_fp}, angleInterval * (i - 1));
+    co_await For(0.5_fp);
+    for (const int angle : {-10, 0, 10}) Shoot({-0.2_fp, 0, 0.6_fp}, angle);
   }
-  const FP attackInterval, angleInterval;  // s before the shots; degrees between two
-  const int attackCnt;
 };
 
-struct AIBehavior_move110015 : AIBehavior_move_ImpactFollowed {  // runs at its target for a time, and then strikes
-  AIBehavior_move110015(::Entity& entity, FP atkAnimSpd, FP atkDis, FP atkInterval)
-      : AIBehavior_move_ImpactFollowed(entity, 1.5_fp, atkInterval),
-        animSpd(atkAnimSpd),
-        attackDis(atkDis),
+// Runs at its target for 0.9 s, up to 1.5 m in front of it, and then strikes.
+struct AIBehavior_move110015 : AIBehavior_move_ImpactFollowed {
+  explicit AIBehavior_move110015(::Entity& entity)
+      : AIBehavior_move_ImpactFollowed(entity, speedFactor, seconds),
         dashEff(entity, "Prefab/Monster/Bullet/Monster_110015") {}
   void Initialize() override {
+    constexpr int blowWeapon = 11001501;
     AIBehavior_move_ImpactFollowed::Initialize();
-    EquipWeapon(11001501);
-    AniMachine().PlayAni({.aniClipName = "Skill02", .speed = animSpd, .canAbort = true});
+    EquipWeapon(blowWeapon);
+    AniMachine().PlayAni({.aniClipName = "Skill02", .canAbort = true});
     ShowDash();
     AtEnd("dash", [this] { dashEff.Hide(); });
   }
@@ -276,44 +268,45 @@ struct AIBehavior_move110015 : AIBehavior_move_ImpactFollowed {  // runs at its 
     ShowDash();
   }
   void ShowDash() { dashEff.Show(Entity->Position(), Entity->transform->GetRotation()); }
-  void Attack() override { Shoot({0, 0, 1}); }
-  FP StopDistance() const override { return attackDis; }
-  const FP animSpd, attackDis;  // runs of its clip a second; it runs no nearer to its target than this
+  void Attack() override { Shoot(Ahead(1)); }
+  FP StopDistance() const override { return 1.5_fp; }
+  static constexpr FP speedFactor = 1.5_fp, seconds = 0.9_fp;
   ReusableEffect dashEff;
 };
 
 struct AIBehavior_move110016 : AIBehavior_routine {  // a thrust at the end of its clip
-  AIBehavior_move110016(::Entity& entity, FP dura) : AIBehavior_routine(entity), duration(dura) {}
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    EquipWeapon(11001601);
+    constexpr int thrustWeapon = 11001601;
+    EquipWeapon(thrustWeapon);
     AniMachine().PlayAni({.aniClipName = "Attack1", .canAbort = true});
-    co_await For(duration);
-    Shoot({0, 0, 2.75_fp});
+    co_await For(0.4_fp);
+    Shoot(Ahead(2.75_fp));
   }
-  const FP duration;  // s
 };
 
 // --- behaviour trees: what each monster does
-// PauseMs(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away. Wander(3) wanders for 3 s.
+// Approach(8) walks until the target is 8 m away. Wander(3) wanders for 3 s.
 
 struct AIBehaviorTree_110001 : MonsterTree {  // walks up and strikes
   BehaviorNode Build() override {
-    return Sequence(
-        {CondiSequence{{Alive()}, {Approach(2)}}, Sequence({TurnToTarget(), Leaf<AIBehavior_move110001>(1)})});
+    return Sequence({CondiSequence{{Alive()}, {Approach(2)}}, TurnToTarget(), Strike()});
   }
+  BehaviorNode Strike() { return Leaf<AIBehavior_move110001>(); }
 };
 
-// Wanders for two seconds. Then it attacks AttacksPerCycle() times, if a hero is in its scout range. Boss 150001 lets
-// these monsters leap out of itself (ActionMode): then the leap comes first.
+// Wanders for two seconds. Then it attacks AttacksPerCycle() times, if a hero is in its scout range. A monster that
+// boss 150001 has split off begins with a jump out of the boss.
 class SplitOffTree : public MonsterTree {
  protected:
   BehaviorNode Build() override {
-    return Sequence(
-        {PauseMs(100), Selector({CondiSequence{{JustSplitOff()}, {EquipWeapon(12000101), JumpOut(), EquipRowWeapon()}},
-                                 Sequence(WanderAndAttack())})});
+    constexpr int jumpWeapon = 12000101;  // isn't fired: the jump has no strike
+    return Sequence({PauseMs(100),
+                     Selector({CondiSequence{{JustSplitOff()}, {EquipWeapon(jumpWeapon), JumpOut(), EquipRowWeapon()}},
+                               Sequence(WanderAndAttack())})});
   }
   virtual int AttacksPerCycle() const = 0;
-  virtual BehaviorNode OneAttack() { return Attack({TurnToTarget(), GetActionAttack(RowWeapon(), WithoutTurn)}); }
+  virtual BehaviorNode OneAttack() { return Attack({TurnToTarget(), ShootAhead()}); }
   bool ChangeToAttackState() override {  // unlike other monsters, a hit alone doesn't provoke it
     return WorldMgr::Get()->FindTargetThroughWalls(*Entity, Entity->GetScoutRange());
   }
@@ -328,15 +321,16 @@ class SplitOffTree : public MonsterTree {
 
 struct AIBehaviorTree_110002 : SplitOffTree {  // attacks once, with a fan of three shots
   BehaviorNode Build() override {
-    Entity->InitWeapon(11000201);
-    Entity->playAttackWhenAniEnd = false;
+    constexpr int fanWeapon = 11000201;
+    Entity->InitWeapon(fanWeapon);
+    DontShootAtClipEnd();
     return SplitOffTree::Build();
   }
   int AttacksPerCycle() const override { return 1; }
   BehaviorNode OneAttack() override {
-    return Attack({TurnToTarget(), PlayAttackClips(), PauseMs(300), Callback([this] { Fire(); })});
+    return Attack({TurnToTarget(), PlayAttackClips(), PauseMs(300), Callback([this] { FireFan(); })});
   }
-  void Fire() {
+  void FireFan() {
     if (!Entity->Weapon) return;
     for (const int angle : {-20, 0, 20}) Entity->Weapon->BulletCreater().CreateBulletOneInternal({}, angle);
   }
@@ -356,44 +350,43 @@ struct AIBehaviorTree_110005 : MonsterTree {  // does nothing
 
 struct AIBehaviorTree_110006 : MonsterTree {  // dashes at its target, and swings twice
   BehaviorNode Build() override {
-    return Selector(
-        {Attack({CondiSequence{{TargetPresent()}, {Approach(5), TurnToTarget()}}, PauseMs(300),
-                 Leaf<AIBehavior_move110006_Dash>(300), PauseMs(150), Leaf<AIBehavior_move110006_MeleeAtk>(0.7_fp, 2),
-                 PauseMs(500), Wander(0.5_fp), ChangeAniState("Idle"), PauseMs(1000, 2000)}),
-         Sequence({Wander(3), PauseMs(1000)})});
+    return Selector({Attack({CondiSequence{{TargetPresent()}, {Approach(5), TurnToTarget()}}, PauseMs(300),
+                             DashBehindBlade(), PauseMs(150), SwingTwice(), PauseMs(500), Wander(0.5_fp),
+                             ChangeAniState("Idle"), PauseMs(1000, 2000)}),
+                     Sequence({Wander(3), PauseMs(1000)})});
   }
+  BehaviorNode DashBehindBlade() { return Leaf<AIBehavior_move110006_Dash>(); }
+  BehaviorNode SwingTwice() { return Leaf<AIBehavior_move110006_MeleeAtk>(); }
 };
 
 struct AIBehaviorTree_110007 : MonsterTree {  // fires bursts of bullets that drift about
-  BehaviorNode Build() override {
-    return AttackOrPatrol({Leaf<AIBehavior_move110007>(0.15_fp, 60, 10), PauseMs(1000), Wander(3), PauseMs(500)});
-  }
+  BehaviorNode Build() override { return AttackOrPatrol({FireBurst(), PauseMs(1000), Wander(3), PauseMs(500)}); }
+  BehaviorNode FireBurst() { return Leaf<AIBehavior_move110007>(); }
 };
 
 struct AIBehaviorTree_110008 : MonsterTree {  // lays traps
   BehaviorNode Build() override {
-    return AttackOrPatrol(
-        {TurnToTarget(), Leaf<AIBehavior_move11000801>(0.6_fp), PauseMs(1000), Wander(3), PauseMs(300)});
+    return AttackOrPatrol({TurnToTarget(), LayTrapUnderTarget(), PauseMs(1000), Wander(3), PauseMs(300)});
   }
+  BehaviorNode LayTrapUnderTarget() { return Leaf<AIBehavior_move11000801>(); }
 };
 
-// Surrounds itself with bullets, and chases its target. If a boss had let it out (JustSplitOff), it would first leap
-// out of the boss, but no boss does so today. The same holds for the next two.
-struct AIBehaviorTree_110009 : MonsterTree {
+struct AIBehaviorTree_110009 : MonsterTree {  // surrounds itself with bullets, and chases its target
   BehaviorNode Build() override {
-    return Selector({CondiSequence{{JustSplitOff()}, {JumpOut(), PauseMs(1000)}},
-                     Attack({ShowAttackForASecond(), Leaf<AIBehavior_move11000901>(8, 45, 3), PauseMs(1000), Wander(3),
-                             PauseMs(500)}),
+    return Selector({JumpOutIfSplitOff(),
+                     Attack({ShowAttackForASecond(), ChaseAmidRingOfBullets(), PauseMs(1000), Wander(3), PauseMs(500)}),
                      Patrol()});
   }
+  BehaviorNode ChaseAmidRingOfBullets() { return Leaf<AIBehavior_move11000901>(); }
 };
 
 struct AIBehaviorTree_110010 : MonsterTree {  // comes near, marks a strip on the floor, and breathes along it twice
   BehaviorNode Build() override {
-    return Selector({CondiSequence{{JustSplitOff()}, {JumpOut(), PauseMs(1000)}},
+    constexpr int firstBreath = 11001001, secondBreath = 11001002;  // weapons
+    return Selector({JumpOutIfSplitOff(),
                      Attack({Approach(7), TurnToTarget(), Callback([this] { PlayBreathClip(); }),
                              MarkStrip({.seconds = 1, .length = 7.1_fp, .width = 4.4_fp, .ahead = 1}),
-                             ShootOnce({.weapon = 11001001}), PauseMs(1800), ShootOnce({.weapon = 11001002}),
+                             ShootOnce({.weapon = firstBreath}), PauseMs(1800), ShootOnce({.weapon = secondBreath}),
                              PauseMs(1000), Wander(3), PauseMs(1000)}),
                      Patrol()});
   }
@@ -406,9 +399,10 @@ struct AIBehaviorTree_110010 : MonsterTree {  // comes near, marks a strip on th
 
 struct AIBehaviorTree_110011 : MonsterTree {  // fires three shots at once, each up to 20 degrees aside
   BehaviorNode Build() override {
-    return Selector({CondiSequence{{JustSplitOff()}, {JumpOut(), PauseMs(1000)}},
-                     Attack({Leaf<AIBehavior_move110011>(3, 20), PauseMs(1000), Wander(2), PauseMs(1000)}), Patrol()});
+    return Selector(
+        {JumpOutIfSplitOff(), Attack({SprayThreeShots(), PauseMs(1000), Wander(2), PauseMs(1000)}), Patrol()});
   }
+  BehaviorNode SprayThreeShots() { return Leaf<AIBehavior_move110011>(); }
 };
 
 struct AIBehaviorTree_110012 : MonsterTree {  // walks up, winds up and strikes
@@ -428,7 +422,8 @@ struct AIBehaviorTree_110013 : MonsterTree {  // the same, but faster. It explod
          PauseMs(1000), Wander(3), PauseMs(1000)});
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
-    if (auto* const weapon = EquipWeaponNow(11001302)) weapon->CreateBulletOne();
+    constexpr int explosionWeapon = 11001302;
+    if (auto* const weapon = EquipWeaponNow(explosionWeapon)) weapon->CreateBulletOne();
     LeaveEffectForMs(1000, "Prefab/Monster/Bullet/Monster_110013");
   }
 };
@@ -438,37 +433,38 @@ struct AIBehaviorTree_110014 : MonsterTree {  // comes near, and fires three fan
     return AttackOrPatrol({Approach(8), TurnToTarget(), FireFan(), PauseMs(500), TurnToTarget(), FireFan(),
                            PauseMs(500), TurnToTarget(), FireFan(), PauseMs(1000), Wander(3), PauseMs(1000)});
   }
-  BehaviorNode FireFan() { return Leaf<AIBehavior_move110014>(0.5_fp, 10, 3); }
+  BehaviorNode FireFan() { return Leaf<AIBehavior_move110014>(); }
 };
 
 struct AIBehaviorTree_110015 : MonsterTree {  // comes near, runs at its target, and strikes
   BehaviorNode Build() override {
-    return AttackOrPatrol(
-        {Approach(6), TurnToTarget(), Leaf<AIBehavior_move110015>(1, 1.5_fp, 0.9_fp), PauseMs(1000), Wander(2)});
+    return AttackOrPatrol({Approach(6), TurnToTarget(), RunAtTargetAndStrike(), PauseMs(1000), Wander(2)});
   }
+  BehaviorNode RunAtTargetAndStrike() { return Leaf<AIBehavior_move110015>(); }
 };
 
 struct AIBehaviorTree_110016 : MonsterTree {  // comes near, marks a strip on the floor, and thrusts along it
   BehaviorNode Build() override {
     return AttackOrPatrol(
         {Approach(5), TurnToTarget(),
-         MarkStrip({.seconds = 0.25_fp, .length = 5, .width = 2.5_fp, .ahead = 0.25_fp, .grows = true}),
-         Leaf<AIBehavior_move110016>(0.4_fp), PauseMs(1000), Wander(2)});
+         MarkStrip({.seconds = 0.25_fp, .length = 5, .width = 2.5_fp, .ahead = 0.25_fp, .grows = true}), Thrust(),
+         PauseMs(1000), Wander(2)});
   }
+  BehaviorNode Thrust() { return Leaf<AIBehavior_move110016>(); }
 };
 
 struct AIBehaviorTree_11001 : MonsterTree {  // wanders, or shoots at its target, which is twice as likely
   BehaviorNode Build() override {
     return RandomOf(
-        {{20, Sequence({WanderStraightMs(1000, 3000)})},
-         {40, CondiSequence{{TargetPresent()}, {GetActionAttack(RowWeapon(), TurnFirst), PauseMs(600, 2000)}}}});
+        {{20, WanderStraightMs(1000, 3000)}, {40, CondiSequence{{TargetPresent()}, {Shoot(), PauseMs(600, 2000)}}}});
   }
 };
 
 struct AIBehaviorTree_11002 : MonsterTree {  // wanders or rests, and never attacks
   BehaviorNode Build() override {
-    return RandomOf(
-        {{20, Sequence({WanderStraightMs(1000, 3000)})}, {40, Sequence({PauseMs(500, 1000), PauseMs(1000, 1000)})}});
+    // The last pause is always 1 s. With two numbers, it also makes a random draw. Without this draw, all later random
+    // numbers of the battle would be others.
+    return RandomOf({{20, WanderStraightMs(1000, 3000)}, {40, Sequence({PauseMs(500, 1000), PauseMs(1000, 1000)})}});
   }
 };
 

@@ -38,6 +38,8 @@ struct HoldOptions {  // how a bullet waits until it may fly
   bool still = true, visible = true;
 };
 
+constexpr TSVector Ahead(FP units) { return {0, 0, units}; }  // an offset for Shoot()
+
 class AIBehavior_move : public AIBehavior_entity {
  public:
   explicit AIBehavior_move(::Entity& entity);

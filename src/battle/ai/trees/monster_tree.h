@@ -84,6 +84,7 @@ class MonsterTree : public AIBehaviorTree_entity {
   BehaviorNode ShootRing(BulletRing ring) { return Leaf<AIBehavior_move14001002>(std::move(ring)); }
   BehaviorNode ShootSplittingBullet(SplittingBullet bullet) { return Leaf<AIBehvaior_move13001501>(bullet); }
 
+  BehaviorNode ShootAhead() { return GetActionAttack(RowWeapon(), WithoutTurn); }  // like Shoot()
   BehaviorNode ShootOnce(SingleShot shot) { return Leaf<AIBehavior_move110028>(shot); }
   BehaviorNode ShootFormation(int weapon) { return Leaf<AIBehavior_move130020>(weapon); }    // a polygon of bullets
   BehaviorNode ShootArrowhead() { return Leaf<AIBehavior_move12002601>(); }                  // of seven bullets
@@ -105,6 +106,8 @@ class MonsterTree : public AIBehaviorTree_entity {
   BehaviorNode ShowAttackForASecond() { return Leaf<AIBehavior_move120010_Anim>(); }  // the same clips, without a shot
   BehaviorNode EquipWeapon(int weapon);                                               // takes a weapon into its hand
   BehaviorNode EquipRowWeapon() { return EquipWeapon(RowWeapon()); }
+  // For Build(): the clips of attacks don't fire the weapon, since the steps of the tree make the bullets.
+  void DontShootAtClipEnd() { Entity->playAttackWhenAniEnd = false; }
 
   // --- nodes: other monsters come. Nobody comes while the room is full
   BehaviorNode SummonAround(const SummonsAround& summons) { return Leaf<AIBehavior_move15000205>(summons); }
@@ -121,12 +124,13 @@ class MonsterTree : public AIBehaviorTree_entity {
   BehaviorNode Patrol() { return Sequence({Wander(3.5_fp), PauseMs(1000)}); }
   BehaviorNode AttackOrPatrol(BehaviorNodes steps) { return Selector({Attack(std::move(steps)), Patrol()}); }
 
-  // --- for monsters that a boss has split off. Such a monster begins with a jump out of the boss:
-  //   CondiSequence{{JustSplitOff()}, {JumpOut(), PauseMs(1000)}}
+  // --- for monsters that a boss has split off. Such a monster begins with a jump out of the boss
   Condition JustSplitOff() {  // it was split off, and hasn't jumped yet
     return [this] { return Self().ActionMode == 1 && !hasJumpOut; };
   }
   BehaviorNode JumpOut();
+  // The first child of the root's selector. No boss splits off the monsters that have it, but a boss could.
+  BehaviorNode JumpOutIfSplitOff() { return CondiSequence{{JustSplitOff()}, {JumpOut(), PauseMs(1000)}}; }
 
  private:
   bool hasJumpOut = false;
