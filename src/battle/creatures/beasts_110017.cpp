@@ -39,7 +39,8 @@ namespace {
 class Bullet11001901 : public BulletBaseEntity {  // the shock when 110019 lands. The monster's scale is its radius
   void OnBindPhysics(int id) override {
     const TSVector scale = EntityOwn ? EntityOwn->transform->Scale() : TSVector::one;
-    OnCreatePhxCapsule(id, scale.y, scale.x);
+    const FP height = scale.y, radius = scale.x;
+    OnCreatePhxCapsule(id, height, radius);
     GoLogic->SetLayer(CLayerMgr::Bullet);
   }
 };
@@ -56,8 +57,8 @@ class Bullet11002301 : public BulletLaser {  // a beam that turns around its own
   bool CustomRotate() const override { return true; }
   FP LaunchHeight() const override { return 0.5_fp; }
   void FrameTick() override {
-    constexpr FP m_RotateSpeed = 3;  // degrees a frame
-    transform->Rotate({0, m_RotateSpeed, 0});
+    constexpr FP degreesPerFrame = 3;
+    transform->Rotate({0, degreesPerFrame, 0});
     BulletLaser::FrameTick();
     if (IsDeadOrRemoved(EntityOwn.Get())) OnOver();
   }
@@ -92,12 +93,12 @@ class Bullet11002801 : public BulletLaser {  // a low beam of two segments at mo
   FP LaunchHeight() const override { return 0.5_fp; }
 };
 
-class Bullet11002901 : public BulletBaseEntity {  // touches nobody
+class Bullet11002901 : public BulletBaseEntity {  // never fired: 110029 only drops hot spots. Touches nobody
   void OnBindPhysics(int) override {}
 };
 
-// A hot spot, 2 m wide. It hurts each hero who stands in it every two seconds, for the first time two seconds after it
-// was made.
+// A hot spot that 110029 drops, 2 m wide. It hurts each hero who stands in it every two seconds, for the first time two
+// seconds after it was made.
 class Bullet11002902 : public BulletBaseEntity {
  public:
   void OnInitialize() override {
@@ -106,13 +107,14 @@ class Bullet11002902 : public BulletBaseEntity {
   }
   void OnTick() override {
     BulletBaseEntity::OnTick();
-    constexpr FP range = 1, rateTime = 2;
-    constexpr int immunity = 9536;  // a hero with this buff isn't hurt
+    constexpr FP halfWidth = 1, secondsApart = 2;
+    constexpr int immunityBuff = 9536;
     for (Player* const player : mWorldMgr->GetPlayers()) {
       FP& hurtTime = hurtTimes.try_emplace(player->ID, startTime).first->second;
-      if (IsDeadOrRemoved(player) || mWorldMgr->CurTime() <= hurtTime + rateTime || player->HasBuff(immunity)) continue;
-      const TSVector way = player->Position() - Position();
-      if (Abs(way.x) >= range || Abs(way.z) >= range) continue;
+      const bool isDue = mWorldMgr->CurTime() > hurtTime + secondsApart;
+      if (IsDeadOrRemoved(player) || !isDue || player->HasBuff(immunityBuff)) continue;
+      const TSVector toHero = player->Position() - Position();
+      if (Abs(toHero.x) >= halfWidth || Abs(toHero.z) >= halfWidth) continue;
       TrigHurt(*player);
       hurtTime = mWorldMgr->CurTime();
     }
@@ -122,46 +124,45 @@ class Bullet11002902 : public BulletBaseEntity {
   void OnBindPhysics(int) override {}
 
  private:
-  FP startTime;
-  std::map<int, FP> hurtTimes;  // by a hero's ID: when he was last hurt
+  FP startTime;                 // s, of the world
+  std::map<int, FP> hurtTimes;  // by a hero's ID: when he was last hurt. At first startTime
 };
 
 class Bullet11003001 : public BulletBaseEntity {  // a strike of 110030: a pillar, 9 m high
   void OnBindPhysics(int id) override {
+    constexpr FP height = 9;
     if (!OnBeforePhysics(id)) return;
-    OnCreatePhxCapsule(id, 9, AoeRadius());
+    OnCreatePhxCapsule(id, height, AoeRadius());
     GoLogic->SetLayer(CLayerMgr::Bullet);
   }
 };
 
-class Bullet11003101 : public BulletBox {  // hurts 0.75 s after it appears
+class Bullet11003101 : public BulletBox {  // a strike of 110031. It hurts 0.75 s after it appears
   TSVector BodySize() const override { return {2, 1, 8.75_fp}; }
   void OnBindPhysics(int id) override {
+    constexpr FP delay = 0.75_fp;
     TimerSystem::Get()->AddDelayToTrrgger(
         [self = Ref(this), id](FP) {
           if (!self->IsDeleate() && !self->IsDisposed()) self->BulletBox::OnBindPhysics(id);
         },
-        0.75_fp);
+        delay);
   }
 };
 
-// --- patterns: the steps of the trees below
+// --- patterns: the steps that only these trees have
 
-struct AIBehavior_move110017 : AIBehavior_move_MultipleBullets {  // shots side by side that fan out
-  AIBehavior_move110017(::Entity& entity, int totalbulletcnt, FP angleInterval, FP posInterval)
-      : AIBehavior_move_MultipleBullets(entity, {.bullets = totalbulletcnt, .weapon = 11001701}),
-        angle(angleInterval),
-        offsetX(posInterval) {}
+struct AIBehavior_move110017 : AIBehavior_move_MultipleBullets {  // three shots side by side that fan out
+  explicit AIBehavior_move110017(::Entity& entity)
+      : AIBehavior_move_MultipleBullets(entity, {.bullets = 3, .weapon = 11001701}) {}
   bool bLaunchAfterAllCreated() const override { return false; }
   bool bCreateBulletsPerFrame() const override { return true; }
   BulletOffset GetBulletOffsetByIndex(int index) override {
-    const int place = index - totalBulletCnt / 2;
-    return {{offsetX * place, 0, 1}, angle * place};
+    const int side = index - 1;  // -1: left, 0: middle, 1: right
+    return {.offset = {side, 0, 1}, .angle = 10 * side};
   }
-  const FP angle, offsetX;  // between neighbours: degrees, m
 };
 
-void ShowSized(ReusableEffect& mark, TSVector position, FP size) {  // for 1.5 s
+void ShowSizedFor1500Ms(ReusableEffect& mark, TSVector position, FP size) {  // size: times the effect's own
   mark.ShowForMs(1500, position);
   if (PureEffectEntity* const effect = mark.Effect()) effect->SetScale(TSVector::one * size);
 }
@@ -170,13 +171,15 @@ void ShowSized(ReusableEffect& mark, TSVector position, FP size) {  // for 1.5 s
 // whose bullets fly to the monster's left. It never ends by itself.
 struct AIBehavior_move110018 : AIBehavior_routine {
   AIBehavior_move110018(::Entity& entity, FP attackRange)
-      : AIBehavior_routine(entity), m_AttackRange(attackRange), growthEff(entity, 4000310) {}
+      : AIBehavior_routine(entity), m_AttackRange(attackRange), growthEff(entity, growthEffect) {}
   Routine Run() override {
-    EquipWeapon(11001801);
+    constexpr int driftingWeapon = 11001801;
+    EquipWeapon(driftingWeapon);
     m_EntitySize = 1;
-    for (FP rested = 0;; co_await NextFrame()) {
+    for (FP restEnd = 0;; co_await NextFrame()) {
+      if (AniMachine().CurStateName() != "Idle") AniMachine().ChangeState("Idle");
       const Player* const hero = TargetNearestHero();
-      if (!hero || ActingTime() < rested) continue;
+      if (!hero || ActingTime() < restEnd) continue;
       TurnTo(hero);
       co_await NextFrame();
       while (!HasTurned()) co_await NextFrame();
@@ -184,26 +187,30 @@ struct AIBehavior_move110018 : AIBehavior_routine {
       for (int bullet = 0; bullet < 10; ++bullet) {
         if (bullet > 0) co_await ForActingTime(0.15_fp);
         while (!HasTurned()) co_await NextFrame();
-        const FP angle = RandomMgr::Get().Range(FP(0), 22.5_fp);
-        Shoot({0, 0.8_fp, 0.4_fp}, angle < 2 ? angle : -angle);
+        ShootAside();
       }
-      rested = ActingTime() + 3.5_fp;
+      restEnd = ActingTime() + 3.5_fp;
     }
   }
-  Player* TargetNearestHero() {  // at the nearest hero
-    if (AniMachine().CurStateName() != "Idle") AniMachine().ChangeState("Idle");
+  Player* TargetNearestHero() {  // null: none is in range. Then the old target stays
     Player* const nearest = worldMgr->FindTarget(*Entity, m_AttackRange);
     if (nearest) Entity->SetAttackTarget(nearest);
     return nearest;
   }
+  void ShootAside() {  // to the left, except for the smallest angles
+    constexpr TSVector muzzle{0, 0.8_fp, 0.4_fp};
+    const FP angle = RandomMgr::Get().Range(0_fp, 22.5_fp);
+    const bool goesRight = angle < 2;
+    Shoot(muzzle, goesRight ? angle : -angle);
+  }
   void EachFrame() override {  // grows
-    const int64_t quarter = Entity->HPMaxValue() / 4, lost = Entity->HPMaxValue() - Entity->HPValue();
-    if (quarter < 1 || lost < 1) return;
-    const FP size = 1 + FP(int((lost - 1) / quarter)) / 2;
-    if (size <= m_EntitySize) return;
+    const int64_t quarter = Entity->HPMaxValue() / 4, lostHP = Entity->HPMaxValue() - Entity->HPValue();
+    if (quarter < 1 || lostHP < 1) return;
+    const FP size = 1 + FP(int((lostHP - 1) / quarter)) / 2;
+    if (size <= m_EntitySize) return;  // healing doesn't make it smaller
     m_EntitySize = size;
     SetSize(size);
-    ShowSized(growthEff, Entity->Position(), size);
+    ShowSizedFor1500Ms(growthEff, Entity->Position(), size);
   }
   const FP m_AttackRange;  // in which it looks for heroes
   FP m_EntitySize = 1;     // times its first size
@@ -213,7 +220,9 @@ struct AIBehavior_move110018 : AIBehavior_routine {
 // Leaps, and grows at each landing, up to three times its size.
 struct AIBehavior_move11001901 : AIBehavior_move100101 {
   explicit AIBehavior_move11001901(::Entity& entity)
-      : AIBehavior_move100101(entity, 99, 7), growthEff(entity, 4000310), shockEff(entity, 4000343) {}
+      : AIBehavior_move100101(entity, findRange, longestLeap),
+        growthEff(entity, growthEffect),
+        shockEff(entity, shockEffect) {}
   void Initialize() override {
     hasWarned = false;
     AIBehavior_move100101::Initialize();
@@ -225,26 +234,29 @@ struct AIBehavior_move11001901 : AIBehavior_move100101 {
     if (PureEffectEntity* const mark = mWarning.Effect()) mark->SetScale(TSVector::one * (m_EntitySize / 3));
   }
   void OnEndIfAlive() override {
+    constexpr int shockWeapon = 11001901;
     if (hasWarned) m_EntitySize = Min(m_EntitySize + 0.5_fp, 3);
     const TSVector position = Entity->Position();
-    EquipWeapon(11001901);
+    EquipWeapon(shockWeapon);
     ShootFrom(position, Entity->transform->GetRotation());
     Grow();
-    ShowSized(growthEff, position, m_EntitySize / 2);
-    ShowSized(shockEff, position, m_EntitySize / 2);
+    ShowSizedFor1500Ms(growthEff, position, m_EntitySize / 2);
+    ShowSizedFor1500Ms(shockEff, position, m_EntitySize / 2);
   }
   void Grow() {  // for good: unlike SetSize, this isn't taken back at the run's end
     if (auto* const box = Entity->GoLogic->GetComponent<CustomTSBoxCollider>()) {
-      if (size == TSVector::zero) size = box->Size();
-      box->SetSize(size * m_EntitySize);
+      if (firstSize == TSVector::zero) firstSize = box->Size();
+      box->SetSize(firstSize * m_EntitySize);
     }
     X2MBridge::Post(LMEvent_ForceToUpdateViewTransform{.View = Entity->BaseEntView,
                                                        .position = Entity->Position(),
                                                        .rotation = Entity->transform->GetRotation(),
                                                        .localScale = TSVector::one * m_EntitySize});
   }
+  static constexpr FP findRange = 99, longestLeap = 7;
+  static constexpr int shockEffect = 4000343;
   FP m_EntitySize = 1;     // times its first size
-  TSVector size;           // its body's first size
+  TSVector firstSize;      // of its body. Zero: it hasn't grown yet
   bool hasWarned = false;  // it has shown where it will land. An interrupted leap only lets it grow after that
   ReusableEffect growthEff, shockEff;
 };
@@ -261,25 +273,33 @@ struct AIBehavior_move110023 : AIBehavior_move {  // fires four beams that turn 
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };
 
-// Winds up for "duration" s, and strikes. The strike comes at once if the monster is interrupted.
-struct AIBehavior_move110024 : TimedMove {
-  AIBehavior_move110024(::Entity& entity, FP duration, int weapon = 11002401, FP reach = 1.1_fp, FP animSpd = 1.25_fp)
-      : TimedMove(entity, duration), reach(reach), animSpd(animSpd), weapon(weapon) {}
+struct Blow {
+  int weapon;
+  FP windUpSeconds;
+  FP reach;           // m from the monster to the blow's middle
+  FP clipsPerSecond;  // speed of the attack's clip
+};
+struct AIBehavior_move110024 : TimedMove {  // winds up and strikes. If it is interrupted, it strikes at once
+  explicit AIBehavior_move110024(::Entity& entity, const Blow& blow = {.weapon = 11002401,
+                                                                       .windUpSeconds = 0.75_fp,
+                                                                       .reach = 1.1_fp,
+                                                                       .clipsPerSecond = 1.25_fp})
+      : TimedMove(entity, blow.windUpSeconds), blow(blow) {}
   void Initialize() override {
     TimedMove::Initialize();
-    PlayAttackAnimation(animSpd, animSpd);
+    PlayAttackAnimation(blow.clipsPerSecond, blow.clipsPerSecond);
   }
   void OnEndIfAlive() override {
-    EquipWeapon(weapon);
-    Shoot({0, 0, reach});
+    EquipWeapon(blow.weapon);
+    Shoot(Ahead(blow.reach));
   }
-  const FP reach, animSpd;  // m from the monster to the blow's middle; runs of the clip a second
-  const int weapon;
+  const Blow blow;
 };
 
 struct AIBehavior_move110025 : AIBehavior_move110024 {  // bites: the same, and it keeps facing its target
-  AIBehavior_move110025(::Entity& entity, FP duration)
-      : AIBehavior_move110024(entity, duration, 11002501, 0.25_fp, 1.5_fp) {}
+  explicit AIBehavior_move110025(::Entity& entity)
+      : AIBehavior_move110024(
+            entity, {.weapon = 11002501, .windUpSeconds = 0.25_fp, .reach = 0.25_fp, .clipsPerSecond = 1.5_fp}) {}
   EAIBehaviorState FrameTick(FP deltaTime) override {
     TurnTo(Entity->AttackTarget());
     return AIBehavior_move110024::FrameTick(deltaTime);
@@ -293,10 +313,10 @@ struct ClingToHero : AIBehavior_routine {  // hangs on to the hero whom it has b
     LeaveGround();
     AtEnd("bite", [this] { target = nullptr; });
     const FP angle = target ? MathUtils::getAngle(Entity->Position() - target->Position()) : FP(0);
-    constexpr FP distance = 1.2_fp;
-    const TSVector side{Sin(angle) * distance, 0.25_fp, Cos(angle) * distance};
-    for (const FP start = Now(); !IsDeadOrRemoved(target.Get()) && !IsExpire(start, 5); co_await NextFrame()) {
-      Entity->SetPosition(target->Position() + side);
+    constexpr FP distance = 1.2_fp, seconds = 5;
+    const TSVector fromHero{Sin(angle) * distance, 0.25_fp, Cos(angle) * distance};
+    for (const FP start = Now(); !IsDeadOrRemoved(target.Get()) && !IsExpire(start, seconds); co_await NextFrame()) {
+      Entity->SetPosition(target->Position() + fromHero);
       TurnTo(target.Get());
     }
   }
@@ -311,34 +331,30 @@ struct ClingToHero : AIBehavior_routine {  // hangs on to the hero whom it has b
   int caughtTick = 0;  // the logic frame of the bite
 };
 
-struct AIBehavior_move110026 : AIBehavior_move_MultipleBullets {  // a wide fan of bullets that start together
-  AIBehavior_move110026(::Entity& entity, int totalAtkCnt, FP angleInterval)
-      : AIBehavior_move_MultipleBullets(entity, {.bullets = totalAtkCnt, .weapon = 11002601}),
-        AngleInterval(angleInterval) {}
+// A wide fan of eight bullets that start together, from 90 degrees to the left to 67.5 degrees to the right.
+struct AIBehavior_move110026 : AIBehavior_move_MultipleBullets {
+  explicit AIBehavior_move110026(::Entity& entity)
+      : AIBehavior_move_MultipleBullets(entity, {.bullets = 8, .weapon = 11002601}) {}
   bool bCreateBulletsPerFrame() const override { return true; }
   BulletOffset GetBulletOffsetByIndex(int index) override {
-    return {{0, 0.5_fp, 1}, AngleInterval * (index - totalBulletCnt / 2)};
+    return {.offset = {0, 0.5_fp, 1}, .angle = 22.5_fp * (index - 4)};
   }
-  const FP AngleInterval;  // degrees
 };
 
-struct AIBehavior_move110027 : AIBehavior_routine {  // shoots again and again, and keeps facing its target
-  AIBehavior_move110027(::Entity& entity, int totalCNnt, FP createinterval)
-      : AIBehavior_routine(entity), totalCnt(totalCNnt), createInterval(createinterval) {}
+struct AIBehavior_move110027 : AIBehavior_routine {  // shoots twice, and keeps facing its target
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
+    constexpr int weapon = 11002701;
     attackTarget = Entity->AttackTarget();
-    EquipWeapon(11002701);
+    EquipWeapon(weapon);
     if (!CanContinue()) co_return;
     const auto follow = [this] { TurnTo(attackTarget.Get()); };
-    for (int i = 0; i < totalCnt; ++i) {
-      if (i > 0) co_await For(createInterval, follow);
-      Shoot({0, 0, 0.5_fp});
-    }
+    Shoot(Ahead(0.5_fp));
+    co_await For(0.15_fp, follow);
+    Shoot(Ahead(0.5_fp));
     co_await For(0, follow);
   }
   bool CanContinue() override { return !IsDeadOrRemoved(attackTarget.Get()); }
-  const int totalCnt;
-  const FP createInterval;  // s
   Weak<::Entity> attackTarget;
 };
 
@@ -347,20 +363,21 @@ struct AIBehavior_move110029 : AIBehavior_randomMove {
   using AIBehavior_randomMove::AIBehavior_randomMove;
   void Initialize() override {
     AIBehavior_randomMove::Initialize();
-    Drop({});
+    DropHotSpot();
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
     m_Timmer += deltaTime;
-    if (m_Timmer >= 0.5_fp) Drop({0, 0, 0.6_fp});
+    if (m_Timmer >= 0.5_fp) DropHotSpot(Ahead(0.6_fp));
     return AIBehavior_randomMove::FrameTick(deltaTime);
   }
-  void Drop(TSVector offset) {
+  void DropHotSpot(TSVector offset = {}) {
+    constexpr int hotSpotWeapon = 11002902;
     m_Timmer = 0;
-    EquipWeapon(11002902);
+    EquipWeapon(hotSpotWeapon);
     Shoot(offset);
   }
   void EventCollision(const std::string& eventString, int nType, const EventArgs& args) override {
-    AIBehavior_randomMove::EventCollision(eventString, nType, args);
+    AIBehavior_randomMove::EventCollision(eventString, nType, args);  // walls
     const auto* const other = args.empty() ? nullptr : args[0].Entity<LogicGo>();
     if (other && other->Layer() == CLayerMgr::Player) isCollide = true;
   }
@@ -369,13 +386,16 @@ struct AIBehavior_move110029 : AIBehavior_randomMove {
 
 struct AIBehavior_move110030 : AIBehavior_routine {  // marks five places around its target, and strikes a second later
   explicit AIBehavior_move110030(::Entity& entity)
-      : AIBehavior_routine(entity), m_WarningEffect(5, ReusableEffect(entity, 4000163, AoeRange(11003001))) {}
+      : AIBehavior_routine(entity),
+        m_WarningEffect(5, ReusableEffect(entity, strikeMarkEffect, AoeRange(strikeWeapon))) {}
   Routine Run() override {
     const ::Entity* const target = Entity->AttackTarget();
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (!target || !room) co_return;
+    constexpr int cellsFromTarget = 4;  // at most
     std::vector<TSVector> places;
-    for (ReusableEffect& mark : m_WarningEffect) mark.Show(places.emplace_back(room->RandomItemSides(*target, 0, 4)));
+    for (ReusableEffect& mark : m_WarningEffect)
+      mark.Show(places.emplace_back(room->RandomItemSides(*target, 0, cellsFromTarget)));
     AtEnd("warnings", [this] {
       for (ReusableEffect& mark : m_WarningEffect) mark.Hide();
     });
@@ -384,10 +404,11 @@ struct AIBehavior_move110030 : AIBehavior_routine {  // marks five places around
     co_await ForActingTime(1);
     for (const TSVector place : places) ShootFrom(place, Entity->transform->GetRotation());
   }
+  static constexpr int strikeWeapon = 11003001;  // that of its row, which its tree equips
   std::vector<ReusableEffect> m_WarningEffect;
 };
 
-struct AIBehavior_move11003101 : AIBehavior_move110010Warning {  // marks a line on the floor, and strikes along it
+struct AIBehavior_move11003101 : AIBehavior_move110010Warning {  // marks a strip on the floor, and strikes along it
   using AIBehavior_move110010Warning::AIBehavior_move110010Warning;
   Routine Run() override {
     co_await ShowWarning();
@@ -400,15 +421,19 @@ struct AIBehavior_move11003101 : AIBehavior_move110010Warning {  // marks a line
 };
 
 // --- behaviour trees: what each monster does
-// Pause(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away. Wander(3) wanders for 3 s.
+// Approach(8) walks until the target is 8 m away. Wander(3) wanders for 3 s.
 
 struct AIBehaviorTree_110017 : MonsterTree {  // charges up with its face to its target, and fires three shots at once
   BehaviorNode Build() override {
-    const auto charge = std::make_shared<ReusableEffect>(*Entity, 4000312);
-    return AttackOrPatrol({PlayClip("Attack2"), Callback([=, this] { charge->ShowForMs(1250, Entity->Position()); }),
-                           KeepFacingTarget(1.25_fp), Leaf<AIBehavior_move110017>(3, 10, 1), PauseMs(1000), Wander(3),
-                           PauseMs(500)});
+    return AttackOrPatrol({PlayClip("Attack2"), ShowCharge(), KeepFacingTarget(1.25_fp), FireThreeShots(),
+                           PauseMs(1000), Wander(3), PauseMs(500)});
   }
+  BehaviorNode ShowCharge() {
+    constexpr int chargeEffect = 4000312;
+    const auto charge = std::make_shared<ReusableEffect>(*Entity, chargeEffect);
+    return Callback([=, this] { charge->ShowForMs(1250, Entity->Position()); });
+  }
+  BehaviorNode FireThreeShots() { return Leaf<AIBehavior_move110017>(); }
 };
 
 // Stands there, and fires bursts of shots. The fewer HP it has, the larger it is, and so is its explosion when it is
@@ -419,17 +444,18 @@ struct AIBehaviorTree_110018 : MonsterTree {
     return pattern;
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
-    auto* const weapon = EquipWeaponNow(11001802);
+    constexpr int explosionWeapon = 11001802;
+    auto* const weapon = EquipWeaponNow(explosionWeapon);
     const FP size = pattern->m_EntitySize;
-    if (const auto flash = WorldMgr::Get()->CreatePureEffect(4000310, Entity)) {
+    if (const auto flash = WorldMgr::Get()->CreatePureEffect(growthEffect, Entity)) {
       flash->PlayOnce(Entity->Position(), 1500);  // ms
       flash->SetScale(TSVector::one * size);
     }
     if (!weapon) return;
-    const auto blast = weapon->CreateBulletOneToWorldTs(Entity->Position(), Entity->transform->GetRotation());
-    if (!blast) return;
-    blast->SetScale(size);
-    auto* const box = blast->GoLogic ? blast->GoLogic->GetComponent<CustomTSBoxCollider>() : nullptr;
+    const auto explosion = weapon->CreateBulletOneToWorldTs(Entity->Position(), Entity->transform->GetRotation());
+    if (!explosion) return;
+    explosion->SetScale(size);
+    auto* const box = explosion->GoLogic ? explosion->GoLogic->GetComponent<CustomTSBoxCollider>() : nullptr;
     if (box) box->SetSize(TSVector::one * size);
   }
   Ref<AIBehavior_move110018> pattern;
@@ -438,60 +464,73 @@ struct AIBehaviorTree_110018 : MonsterTree {
 struct AIBehaviorTree_110019 : MonsterTree {  // leaps at its target, and is larger after each leap
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Selector({Attack({Approach(5), Leaf<AIBehavior_move11001901>(), PauseMs(1000)}), Wander(5)});
+    return Selector({Attack({Approach(5), LeapAndGrow(), PauseMs(1000)}), Wander(5)});
   }
+  BehaviorNode LeapAndGrow() { return Leaf<AIBehavior_move11001901>(); }
 };
 
 struct AIBehaviorTree_110020 : MonsterTree {  // lobs a bullet that leaves a puddle
   BehaviorNode Build() override {
+    constexpr int lobWeapon = 11002001;
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({TurnAndShoot(11002001), PauseMs(500)}), Wander(1.8_fp), PauseMs(400)});
+    return Sequence({Attack({TurnAndShoot(lobWeapon), PauseMs(500)}), Wander(1.8_fp), PauseMs(400)});
   }
 };
 
 struct AIBehaviorTree_110021 : MonsterTree {  // fires six shots that curve to its target
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Leaf<AIBehavior_move110021>(6, 0.5_fp), PauseMs(500)}), Wander(2.3_fp), PauseMs(400)});
+    return Sequence({Attack({FireSixShots(), PauseMs(500)}), Wander(2.3_fp), PauseMs(400)});
+  }
+  BehaviorNode FireSixShots() {
+    constexpr int shots = 6;
+    constexpr FP secondsApart = 0.5_fp;
+    return Leaf<AIBehavior_move110021>(shots, secondsApart);
   }
 };
 
 struct AIBehaviorTree_110022 : MonsterTree {  // dashes with a wall ahead, which pushes heroes along
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence(
-        {Attack({Approach(8), Leaf<AIBehavior_move110022>(200), PauseMs(500)}), Wander(1.2_fp), PauseMs(400)});
+    return Sequence({Attack({Approach(8), DashBehindWall(), PauseMs(500)}), Wander(1.2_fp), PauseMs(400)});
+  }
+  BehaviorNode DashBehindWall() {
+    constexpr int speedPercent = 200;
+    return Leaf<AIBehavior_move110022>(speedPercent);
   }
 };
 
 struct AIBehaviorTree_110023 : MonsterTree {  // comes near, and stands for five seconds amid four turning beams
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Approach(8), TurnToTarget(), Leaf<AIBehavior_move110023>(), PauseMs(5000)}),
-                     Wander(2.5_fp), PauseMs(500)});
+    return Sequence(
+        {Attack({Approach(8), TurnToTarget(), FireFourBeams(), PauseMs(5000)}), Wander(2.5_fp), PauseMs(500)});
   }
+  BehaviorNode FireFourBeams() { return Leaf<AIBehavior_move110023>(); }
 };
 
 struct AIBehaviorTree_110024 : MonsterTree {  // walks up and strikes
   BehaviorNode Build() override {
-    return Sequence({CondiSequence{{Alive()}, {Approach(2.5_fp)}},
-                     Sequence({TurnToTarget(), Leaf<AIBehavior_move110024>(0.75_fp), PauseMs(1200)})});
+    return Sequence({CondiSequence{{Alive()}, {Approach(2.5_fp)}}, TurnToTarget(), Strike(), PauseMs(1200)});
   }
+  BehaviorNode Strike() { return Leaf<AIBehavior_move110024>(); }
 };
 
 struct AIBehaviorTree_110025 : MonsterTree {  // bites, and hangs on to the hero for up to five seconds
   BehaviorNode Build() override {
     clingToHero = Leaf<ClingToHero>();
     return Selector({CondiSequence{{[this] { return clingToHero->HasCaught(); }}, {clingToHero}},
-                     Sequence({CondiSequence{{Alive()}, {Wander(2.5_fp), Approach(1.85_fp)}},
-                               Sequence({TurnToTarget(), Leaf<AIBehavior_move110025>(0.25_fp), PauseMs(1000)})})});
+                     Sequence({CondiSequence{{Alive()}, {Wander(2.5_fp), Approach(1.85_fp)}}, TurnToTarget(), Bite(),
+                               PauseMs(1000)})});
   }
+  BehaviorNode Bite() { return Leaf<AIBehavior_move110025>(); }
   EntityEventHandles DicEntityEventNHandle() override {
     auto handles = MonsterTree::DicEntityEventNHandle();
     handles.emplace_back(EntityEvent::FollowTarget,
                          EventHandle(this, &AIBehaviorTree_110025::OnEntityEvent_FollowTarget));
     return handles;
   }
+  // The bite has caught a hero: args[0]. The tree begins anew, with clingToHero.
   void OnEntityEvent_FollowTarget(const std::string&, int, const EventArgs& args) {
     auto* const player = args.empty() ? nullptr : args[0].Entity<Player>();
     if (!player || InAbnormalState()) return;
@@ -503,22 +542,23 @@ struct AIBehaviorTree_110025 : MonsterTree {  // bites, and hangs on to the hero
 
 struct AIBehaviorTree_110026 : MonsterTree {  // fires three wide fans of eight bullets
   BehaviorNode Build() override {
-    Entity->playAttackWhenAniEnd = false;
+    DontShootAtClipEnd();
     return AttackOrPatrol({Repeat(3, Sequence({TurnToTarget(), PlayAttackClips(1.3_fp, 1.4_fp), PauseMs(500),
-                                               Leaf<AIBehavior_move110026>(8, 22.5_fp), PauseMs(700)})),
+                                               FireWideFan(), PauseMs(700)})),
                            PauseMs(2000)});
   }
+  BehaviorNode FireWideFan() { return Leaf<AIBehavior_move110026>(); }
 };
 
 struct AIBehaviorTree_110027 : MonsterTree {  // comes near, and fires two shots
   BehaviorNode Build() override {
-    Entity->playAttackWhenAniEnd = false;
+    DontShootAtClipEnd();
     return AttackOrPatrol({PauseMs(1000), GetAttackMove(), PauseMs(1000), Wander(2)});
   }
   BehaviorNode GetAttackMove() override {
-    return Sequence(
-        {Approach(12), TurnToTarget(), PlayClip("Attack1"), PauseMs(700), Leaf<AIBehavior_move110027>(2, 0.15_fp)});
+    return Sequence({Approach(12), TurnToTarget(), PlayClip("Attack1"), PauseMs(700), ShootTwice()});
   }
+  BehaviorNode ShootTwice() { return Leaf<AIBehavior_move110027>(); }
 };
 
 struct AIBehaviorTree_110028 : MonsterTree {  // comes near, and fires a beam that a wall throws back
@@ -532,27 +572,30 @@ struct AIBehaviorTree_110028 : MonsterTree {  // comes near, and fires a beam th
 struct AIBehaviorTree_110029 : MonsterTree {  // wanders about, and the floor burns behind it
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Leaf<AIBehavior_move110029>(10);
+    return WanderAndBurnFloor(10);
   }
+  BehaviorNode WanderAndBurnFloor(FP seconds) { return Leaf<AIBehavior_move110029>(seconds); }
 };
 
 struct AIBehaviorTree_110030 : MonsterTree {  // stands there, and strikes five marked places around its target
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Leaf<AIBehavior_move110030>(), PauseMs(500)}), PauseMs(2500)});
+    return Sequence({Attack({MarkAndStrikeFivePlaces(), PauseMs(500)}), PauseMs(2500)});
   }
+  BehaviorNode MarkAndStrikeFivePlaces() { return Leaf<AIBehavior_move110030>(); }
 };
 
-struct AIBehaviorTree_110031 : MonsterTree {  // stands there, marks a line on the floor, and strikes along it
+struct AIBehaviorTree_110031 : MonsterTree {  // stands there, marks a strip on the floor, and strikes along it
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    Entity->playAttackWhenAniEnd = false;
-    return Sequence({Attack({TurnToTarget(),
-                             Leaf<AIBehavior_move11003101>(
-                                 StripMark{.seconds = 1, .length = 6.9_fp, .width = 4.4_fp, .ahead = 1, .grows = true}),
-                             PauseMs(500)}),
-                     PauseMs(2500)});
+    DontShootAtClipEnd();
+    return Sequence(
+        {Attack({TurnToTarget(),
+                 MarkAndStrikeStrip({.seconds = 1, .length = 6.9_fp, .width = 4.4_fp, .ahead = 1, .grows = true}),
+                 PauseMs(500)}),
+         PauseMs(2500)});
   }
+  BehaviorNode MarkAndStrikeStrip(StripMark mark) { return Leaf<AIBehavior_move11003101>(mark); }
 };
 
 }  // namespace
