@@ -62,7 +62,7 @@ class Bullet12000501 : public BulletBaseEntity {
   void OnExplode() override { ShowDeadEff(); }
 
  private:
-  FP startTime, triHurtTime;  // when it was made, and when it last hurt
+  FP startTime, triHurtTime;  // s, of the world: when it was made, and when it last hurt
   Weak<Entity> attackTarget;
 };
 
@@ -97,7 +97,7 @@ class Bullet12000801 : public Bullet15000303 {  // weaves less far to the sides,
   FP offsetAngle() const override { return 45; }
   FP deltaAngle() const override { return 6; }
   void OnAwaked() override {
-    rotPositive = 1;
+    rotPositive = 1;  // first to the left
     Bullet15000303::OnAwaked();
   }
 };
@@ -106,15 +106,16 @@ class Bullet12000801 : public Bullet15000303 {  // weaves less far to the sides,
 // monsters that are enemies of its owner.
 class Bullet12000901 : public BulletBaseEntity {
   void OnExplode() override {
-    constexpr FP radius = 2;
-    constexpr int blast = 4000247;
+    constexpr FP radius = 2, ownSize = 0;
+    constexpr int blastEffect = 4000247;
+    // The bullet itself has hurt EndTarget.
     for (const auto& target : mWorldMgr->GetRoundMonstersByPos(Position(), radius, EndTarget.Get())) {
       if (!WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) TrigHurt(*target);
     }
     for (Player* const player : mWorldMgr->GetPlayers()) {
       if (player->Position().DistanceTo(Position()) < radius) TrigHurt(*player);
     }
-    CBulletShowMgr::PlayEffect(blast, Position(), Rotation::identity, 0);
+    CBulletShowMgr::PlayEffect(blastEffect, Position(), Rotation::identity, ownSize);
   }
 };
 
@@ -122,7 +123,7 @@ class Bullet12001201 : public Bullet11000601 {  // a blade that reaches farther 
   TSVector BodySize() const override { return {3.5_fp, 0.4_fp, 3}; }
 };
 
-class Bullet12001302 : public Bullet11001001 {  // the pool where 120013 was killed
+class Bullet12001302 : public Bullet11001001 {  // the pool where 120013 was killed. It hurts about once a second
  public:
   void OnAwaked() override {
     BulletBaseEntity::OnAwaked();
@@ -138,92 +139,89 @@ class Bullet12001302 : public Bullet11001001 {  // the pool where 120013 was kil
   }
 };
 
-// --- patterns: the steps of the trees below
+// --- patterns: the steps that only these trees have
 
 struct AIBehavior_move120001 : AIBehavior_FixedParabola {  // jumps at its target, and hurts all heroes near the landing
-  AIBehavior_move120001(::Entity& entity, FP speed)
-      : AIBehavior_FixedParabola(entity, speed, weapon),
-        mAtkEff(entity, "Prefab/Monster/Bullet/Monster_120001", AoeRange(weapon) * 0.75_fp) {}
+  explicit AIBehavior_move120001(::Entity& entity)
+      : AIBehavior_FixedParabola(entity, speed, landingWeapon),
+        mAtkEff(entity, "Prefab/Monster/Bullet/Monster_120001", AoeRange(landingWeapon) * 0.75_fp) {}
   void OnEndIfAlive() override {
-    EquipWeapon(weapon);
+    EquipWeapon(landingWeapon);
     const TSVector position = Entity->Position();
     ShootFrom({position.x, 0, position.z}, Rotation::identity);
     mAtkEff.ShowForMs(600, endPos + TSVector{0, 0.1_fp, 0});
   }
-  static constexpr int weapon = 12000101;
+  static constexpr FP speed = 6;
+  static constexpr int landingWeapon = 12000101;
   ReusableEffect mAtkEff;
 };
 
-struct AIBehavior_move120001_Back : AIBehavior_routine {  // runs away from its target
-  AIBehavior_move120001_Back(::Entity& entity, FP backduration)
-      : AIBehavior_routine(entity), backDuration(backduration) {}
+// Runs for 0.8 s, straight away from the place where its target stands at the start.
+struct AIBehavior_move120001_Back : AIBehavior_routine {
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
     const Weak<::Entity> target(Entity->AttackTarget());
     if (!target) co_return;
     AniMachine().ChangeState("Run");
     StartWalk();
-    TSVector away = Entity->Position() - target->Position();
-    for (FP start = Now(), looked = start; !IsDeadOrRemoved(target.Get()) && Now() < start + backDuration;
-         co_await NextFrame()) {
-      if (IsExpire(looked, 1)) {  // it only looks once a second where its target is
-        away = Entity->Position() - target->Position();
-        looked = Now();
-      }
-      SetHeading(away.Normalized());
+    const TSVector away = (Entity->Position() - target->Position()).Normalized();
+    for (const FP end = Now() + 0.8_fp; !IsDeadOrRemoved(target.Get()) && Now() < end; co_await NextFrame()) {
+      SetHeading(away);
       Walk();
     }
   }
-  const FP backDuration;  // s
 };
 
 struct AIBehavior_move12000501 : AIBehavior_move {  // lays up to three bullets around itself, but none outside the room
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
+    constexpr int hunterWeapon = 12000501;
+    constexpr TSVector wallMargin{2, 0, 2};
     AIBehavior_move::Initialize();
     PlayAttackAnimation();
-    EquipWeapon(12000501);
+    EquipWeapon(hunterWeapon);
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     for (const int angle : {0, 120, 240}) {
       const TSVector place = Entity->Position() + TSVector{Sin(angle), 0, Cos(angle)} * 4;
-      if (!room || !room->IsPosInRoom(place, TSVector{2, 0, 2})) continue;
+      if (!room || !room->IsPosInRoom(place, wallMargin)) continue;
       if (const auto bullet = Shoot()) bullet->SetPosition(place);
     }
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };
 
-struct AIBehavior_move120006 : AIBehavior_routine {  // shoots again and again, and keeps facing its target
-  AIBehavior_move120006(::Entity& entity, FP interval, int totalCnt)
-      : AIBehavior_routine(entity), atkInterval(interval), totalCount(totalCnt) {}
+struct AIBehavior_move120006 : AIBehavior_routine {  // fires five shots in a row, and keeps facing its target
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    EquipWeapon(12000601);
+    constexpr int weapon = 12000601, shots = 5;
+    constexpr FP secondsApart = 0.35_fp;
+    EquipWeapon(weapon);
     atkTarget = Entity->AttackTarget();
     if (!CanContinue()) co_return;
-    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();
-    for (int shot = 0; shot < totalCount; ++shot) {
-      if (shot > 0) co_await For(atkInterval, [this] { TurnTo(atkTarget.Get()); });
+    for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();  // turns to its target
+    for (int shot = 0; shot < shots; ++shot) {
+      if (shot > 0) co_await For(secondsApart, [this] { TurnTo(atkTarget.Get()); });
       Shoot();
     }
   }
   bool CanContinue() override { return !IsDeadOrRemoved(atkTarget.Get()); }
-  const FP atkInterval;  // s
-  const int totalCount;  // shots
   Weak<::Entity> atkTarget;
 };
 
-// Rolls straight ahead, bounces off walls and rocks, and grows. It never stops by itself.
+// Rolls straight ahead, bounces off walls and rocks, and grows by a tenth each second, up to one and a half times its
+// size. It never stops by itself.
 struct AIBehavior_move12000701 : AIBehavior_move {
-  AIBehavior_move12000701(::Entity& entity, FP maxscale, FP interval)
-      : AIBehavior_move(entity), rollSpd(entity.MoveSpd * 10), maxScale(maxscale), growInterval(interval) {}
+  explicit AIBehavior_move12000701(::Entity& entity) : AIBehavior_move(entity), rollSpd(entity.MoveSpd * 10) {}
   void Initialize() override {
+    constexpr int rollingWeapon = 12000701;
     AIBehavior_move::Initialize();
     const ::Entity* const target = Entity->AttackTarget();
-    const TSVector way = target ? target->Position() - Entity->Position() : TSVector::zero;
-    dir = TSVector{way.x, 0, way.z}.Normalized();
+    const TSVector toTarget = target ? target->Position() - Entity->Position() : TSVector::zero;
+    dir = TSVector{toTarget.x, 0, toTarget.z}.Normalized();
     if (dir == TSVector::zero) return;
-    EquipWeapon(12000701);
+    EquipWeapon(rollingWeapon);
     curScale = 1;
-    startTime = Now();
+    growTime = Now();
     DisableTurning();
     StartWalk();
     SetSpeedFactor(2.2_fp);
@@ -239,117 +237,126 @@ struct AIBehavior_move12000701 : AIBehavior_move {
     Walk();
     curEuler.x = (curEuler.x + rollSpd) % 360;
     Entity->transform->SetRotation(Rotation::Euler(curEuler.x, curEuler.y, curEuler.z));
-    if (curScale < maxScale && IsExpire(startTime, growInterval)) Grow();
+    if (curScale < 1.5_fp && IsExpire(growTime, 1)) Grow();
     return RUNNING;
   }
   void ReflectDirection() {
-    constexpr uint32_t seen = LayerMask(CLayerMgr::Stone, CLayerMgr::MapOutWall);
-    const auto walls = worldMgr->PhysicsMgr().RaycastAll(Entity->Position(), dir, curScale * 1.5_fp, seen, Entity);
-    if (walls.empty()) return;
-    dir = dir.ReflectedAt(walls[0].normal).Normalized();
+    constexpr uint32_t wallsAndRocks = LayerMask(CLayerMgr::Stone, CLayerMgr::MapOutWall);
+    const auto hits =
+        worldMgr->PhysicsMgr().RaycastAll(Entity->Position(), dir, curScale * 1.5_fp, wallsAndRocks, Entity);
+    if (hits.empty()) return;
+    dir = dir.ReflectedAt(hits[0].normal).Normalized();
     curEuler.y = MathUtils::getAngle(dir);
   }
   void Grow() {
     curScale += 0.1_fpf;  // with 0.1_fp, five steps would stay just below a half
     SetSize(curScale);
     if (bullet) bullet->SetColliderSize(curScale * 1.5_fp);
-    startTime = Now();
+    growTime = Now();
   }
-  const FP rollSpd, maxScale, growInterval;  // degrees a frame; times its size; s between two steps of growth
-  FP curScale, startTime;                    // startTime: when it last grew
-  TSVector dir, curEuler;                    // dir: where it rolls. Zero: it had no target, and the run ends
+  const FP rollSpd;  // degrees a frame
+  FP curScale;       // times its own size
+  FP growTime;       // when it last grew, or began to roll
+  TSVector dir;      // where it rolls. Zero: it had no target, and the run ends
+  TSVector curEuler;
   Ref<Bullet12000701> bullet;
 };
 
 struct AIBehavior_move120009 : AIBehavior_aimedShots {  // a fan of three bullets
-  AIBehavior_move120009(::Entity& entity, FP angle) : AIBehavior_aimedShots(entity, 12000901), angleInterval(angle) {}
+  explicit AIBehavior_move120009(::Entity& entity) : AIBehavior_aimedShots(entity, fanWeapon) {}
   void Fire() override {
-    for (int i = -1; i <= 1; ++i) Shoot({0, 0.25_fp, 0.5_fp}, angleInterval * i);
+    constexpr TSVector muzzle{0, 0.25_fp, 0.5_fp};
+    for (const int angle : {-15, 0, 15}) Shoot(muzzle, angle);
   }
-  const FP angleInterval;  // degrees
+  static constexpr int fanWeapon = 12000901;
 };
 
-// A square of bullets that turns while it flies. Besides the corners, it has bulletCntOnSegment bullets on each edge.
+// A square of bullets that turns while it flies. It has a bullet at each corner, and two on each edge.
 struct AIBehavior_move120010 : AIBehavior_move120011 {
-  AIBehavior_move120010(::Entity& entity, FP size, int bulletCntOnSeg)
-      : AIBehavior_move120011(entity, size), bulletCntOnSegment(bulletCntOnSeg) {}
+  explicit AIBehavior_move120010(::Entity& entity) : AIBehavior_move120011(entity, edgeLength) {}
   void GenerateBullets() override {
-    EquipWeapon(12001001);
+    constexpr int squareWeapon = 12001001;
+    EquipWeapon(squareWeapon);
     const auto corners = Corners();
     for (const TSVector corner : corners) ShootCircling(corner);
     for (std::size_t i = 0; i < corners.size(); ++i) {
-      for (int k = 1; k <= bulletCntOnSegment; ++k) {
-        const FP t = FP(k) / (bulletCntOnSegment + 1 - k);
-        ShootCircling((corners[i] + corners[(i + 1) % corners.size()] * t) / (1 + t));
-      }
+      const TSVector from = corners[i], to = corners[(i + 1) % corners.size()];
+      for (const FP ratio : {FP(1) / 2, FP(2)}) ShootCircling((from + to * ratio) / (1 + ratio));  // after 1/3 and 2/3
     }
   }
-  const int bulletCntOnSegment;
+  static constexpr FP edgeLength = 6;
 };
 
 struct AIBehavior_move120012 : AIBehavior_move110012 {  // winds up, and strikes a metre ahead
-  AIBehavior_move120012(::Entity& entity, WindUpStrike strike)
-      : AIBehavior_move110012(entity, strike, "Prefab/Monster/Bullet/Monster_120012") {}
+  explicit AIBehavior_move120012(::Entity& entity)
+      : AIBehavior_move110012(entity,
+                              {.weapon = 12001201, .windUpSeconds = 0.55_fp, .clipsPerSecond = 1, .flashAhead = 0.5_fp},
+                              "Prefab/Monster/Bullet/Monster_120012") {}
   FP effPlayInterval() const override { return 0.2_fp; }
-  void CreateBullet() override { Shoot({0, 0, 1}); }
+  void CreateBullet() override { Shoot(Ahead(1)); }
 };
 
 struct AIBehavior_move120013 : AIBehavior_MultiAttack {  // several shots, which start two metres ahead
-  AIBehavior_move120013(::Entity& entity, int totalAtkCnt, FP atkInterval, int weapon = 12001301)
-      : AIBehavior_MultiAttack(
-            entity, {.shots = totalAtkCnt, .secondsApart = atkInterval, .weapon = weapon, .followTarget = true}) {}
-  void CreateBullet() override { Shoot({0, 0, 2}); }
+  using AIBehavior_MultiAttack::AIBehavior_MultiAttack;
+  void CreateBullet() override { Shoot(Ahead(2)); }
 };
 
-// Bullets that appear in an arc ahead, from its middle outward, and then all fly straight ahead.
+// Seven bullets that appear in an arc ahead, from its middle outward, and then all fly straight ahead.
 struct AIBehavior_move120014 : AIBehavior_move_MultipleBullets {
-  AIBehavior_move120014(::Entity& entity, int totalbulletcnt, FP rad)
-      : AIBehavior_move_MultipleBullets(entity, {.bullets = totalbulletcnt, .weapon = 12001401}), radius(rad) {}
+  explicit AIBehavior_move120014(::Entity& entity)
+      : AIBehavior_move_MultipleBullets(entity, {.bullets = 7, .weapon = 12001401}) {}
   BulletOffset GetBulletOffsetByIndex(int index) override {
-    if (index == 0) return {{0, 0, radius}, 0};
+    constexpr FP radius = 2.8_fp;
+    if (index == 0) return {.offset = Ahead(radius), .angle = 0};
+    const bool isLeft = index % 2 != 0;
     const int angle = 30 * ((index + 1) / 2);
-    return {{Sin(index % 2 != 0 ? -angle : angle) * radius, 0.1_fp, Cos(angle) * radius}, 0};
+    return {.offset = {Sin(isLeft ? -angle : angle) * radius, 0.1_fp, Cos(angle) * radius}, .angle = 0};
   }
-  const FP radius;  // of the arc
 };
 
-// Bullets one after the other, whose starting point swings to the left and right.
+// Ten bullets one after the other. Their starting point swings to the left, and then to the right.
 struct AIBehavior_move120016 : AIBehavior_move_MultipleBullets {
-  AIBehavior_move120016(::Entity& entity, int totalbulletcnt, FP createInterval, FP offset)
-      : AIBehavior_move_MultipleBullets(
-            entity, {.bullets = totalbulletcnt, .weapon = 12001601, .secondsApart = createInterval}),
-        offsetX(offset) {}
+  explicit AIBehavior_move120016(::Entity& entity)
+      : AIBehavior_move_MultipleBullets(entity, {.bullets = 10, .weapon = 12001601, .secondsApart = 0.2_fp}) {}
   bool bLaunchAfterAllCreated() const override { return false; }
   BulletOffset GetBulletOffsetByIndex(int index) override {
-    constexpr int swing[] = {0, 30, 60, 120, 150};  // degrees. 90 is left out: no bullet starts at the widest point
-    return {{-Sin(index / 5 * 180 + swing[index % 5]) * offsetX, 0, 1}, 0};
+    constexpr FP farthestAside = 5.5_fp;
+    // Degrees of half a swing. 90 is left out: no bullet starts at the widest point.
+    constexpr int halfSwing[] = {0, 30, 60, 120, 150};
+    const int swing = index / 5 * 180 + halfSwing[index % 5];
+    return {.offset = {-Sin(swing) * farthestAside, 0, 1}, .angle = 0};
   }
-  const FP offsetX;  // the farthest to each side
 };
 
 // --- behaviour trees: what each monster does
-// PauseMs(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away. Wander(3) wanders for 3 s.
+// Approach(8) walks until the target is 8 m away. Wander(3) wanders for 3 s.
 
 struct AIBehaviorTree_120001 : MonsterTree {  // jumps at its target, and then runs away from it
   BehaviorNode Build() override {
-    return Attack({PauseMs(500), LeaveRoomEdge({.ifWithin = 2.4_fp, .stopAt = 3.5_fp}), Leaf<AIBehavior_move120001>(6),
-                   PauseMs(200), Leaf<AIBehavior_move120001_Back>(0.8_fp), ChangeAniState("Idle")});
+    return Attack({PauseMs(500), LeaveRoomEdge({.ifWithin = 2.4_fp, .stopAt = 3.5_fp}), JumpAtTarget(), PauseMs(200),
+                   RunAway(), ChangeAniState("Idle")});
   }
+  BehaviorNode JumpAtTarget() { return Leaf<AIBehavior_move120001>(); }
+  BehaviorNode RunAway() { return Leaf<AIBehavior_move120001_Back>(); }
 };
 
 // Sleeps until a hero comes near or hits it. Then it attacks as long as a hero is near, and for ever once it was hit.
 struct AIBehaviorTree_120002 : MonsterTree {
   BehaviorNode Build() override {
-    sleepEff.emplace(*Entity, 4000228);
+    constexpr int sleepEffect = 4000228;
+    sleepEff.emplace(*Entity, sleepEffect);
+    FallAsleepInASecond();
+    return Selector({Attack({Callback([this] { Wake(); }), PauseMs(200), ChangeAniState("Run"),
+                             Approach(Entity->GetScoutRange()), TurnToTarget(), PlayClipOnce("AttackPrev", 0.6_fp),
+                             Callback([this] { Strike(); }), Wander(0.8_fp), PauseMs(150)}),
+                     Callback([this] { Sleep(); })});
+  }
+  void FallAsleepInASecond() {  // the steps above only run during a fight, and it also sleeps before
     TimerSystem::Get()->AddDelayToTrrgger(
         [self = Weak<AIBehaviorTree_120002>(this)](FP) {
           if (self && !self->InAbnormalState()) self->Sleep();
         },
         1);
-    return Selector({Attack({Callback([this] { Wake(); }), PauseMs(200), ChangeAniState("Run"),
-                             Approach(Entity->GetScoutRange()), TurnToTarget(), PlayClipOnce("AttackPrev", 0.6_fp),
-                             Callback([this] { Strike(); }), Wander(0.8_fp), PauseMs(150)}),
-                     Callback([this] { Sleep(); })});
   }
   void Sleep() {
     AniFSMMachine_entity& machine = AniMachine();
@@ -367,18 +374,25 @@ struct AIBehaviorTree_120002 : MonsterTree {
   std::optional<ReusableEffect> sleepEff;
 };
 
-// Runs at a hero who comes near, and explodes beside him. It also explodes when it is killed. If a boss has let it out
-// (JustSplitOff), it first leaps out of the boss.
+// Runs at a hero who comes near, and explodes beside him. It also explodes when it is killed. If boss 150001 has split
+// it off, it first jumps out of the boss.
 struct AIBehaviorTree_120003 : MonsterTree {
   BehaviorNode Build() override {
+    constexpr int jumpWeapon = 12000101;  // isn't fired: the jump has no strike
     Entity->ChangeWeapon(RowWeapon());
-    return Selector({CondiSequence{{JustSplitOff()}, {EquipWeapon(12000101), JumpOut(), EquipRowWeapon()}},
-                     Sequence({PauseMs(100), Leaf<AIBehavior_move120003>(2), Callback([this] { Explode(); }),
+    return Selector({CondiSequence{{JustSplitOff()}, {EquipWeapon(jumpWeapon), JumpOut(), EquipRowWeapon()}},
+                     Sequence({PauseMs(100), WaitForHeroAndRunAtHim(), Callback([this] { Explode(); }),
                                Callback([this] { Entity->OnKillSelf(); })})});
   }
+  BehaviorNode WaitForHeroAndRunAtHim() {
+    constexpr FP stopWithin = 2;
+    return Leaf<AIBehavior_move120003>(stopWithin);
+  }
+  // OnKillSelf() doesn't cause this event, so no monster explodes twice.
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override { Explode(); }
   void Explode() {
-    if (auto* const weapon = EquipWeaponNow(12000301)) weapon->CreateBulletOneInternal();
+    constexpr int explosionWeapon = 12000301;
+    if (auto* const weapon = EquipWeaponNow(explosionWeapon)) weapon->CreateBulletOneInternal();
     LeaveEffectForMs(1000, "Prefab/Monster/Bullet/Monster_120003");
   }
 };
@@ -388,20 +402,24 @@ struct AIBehaviorTree_120004 : MonsterTree {  // dashes with a blade ahead of it
     using AIBehavior_impact::AIBehavior_impact;
     void Initialize() override {
       AIBehavior_impact::Initialize();
-      DisposeAtEnd(Shoot({0, 0, 2}));
+      DisposeAtEnd(Shoot(Ahead(2)));
     }
   };
   BehaviorNode Build() override {
     Entity->ChangeWeapon(RowWeapon());
-    return Sequence({CondiSequence{{TargetPresent()}, {TurnToTarget()}}, PauseMs(300), Leaf<Dash>(145), PauseMs(300),
+    return Sequence({CondiSequence{{TargetPresent()}, {TurnToTarget()}}, PauseMs(300), DashBehindBlade(), PauseMs(300),
                      Wander(0.5_fp), ChangeAniState("Idle"), PauseMs(1000, 2000)});
+  }
+  BehaviorNode DashBehindBlade() {
+    constexpr int speedPercent = 145;
+    return Leaf<Dash>(speedPercent);
   }
   EntityEventHandles DicEntityEventNHandle() override {
     auto handles = MonsterTree::DicEntityEventNHandle();
     handles.emplace_back(EntityEvent::HitTarget, EventHandle(this, &AIBehaviorTree_120004::OnEntityEvent_HittTarget));
     return handles;
   }
-  void OnEntityEvent_HittTarget(const std::string&, int, const EventArgs& args) {
+  void OnEntityEvent_HittTarget(const std::string&, int, const EventArgs& args) {  // the blade has hit args[0]
     const auto* const target = args.empty() ? nullptr : args[0].Entity<::Entity>();
     if (!target || target->TypeEntity != ETypeEntity::Hero) return;
     AniMachine().PlayAni({.aniClipName = "Skill", .isResume = true, .canAbort = true});
@@ -409,31 +427,31 @@ struct AIBehaviorTree_120004 : MonsterTree {  // dashes with a blade ahead of it
 };
 
 struct AIBehaviorTree_120005 : MonsterTree {  // lays three bullets around itself, which soon hunt its target
-  BehaviorNode Build() override {
-    return AttackOrPatrol({Leaf<AIBehavior_move12000501>(), PauseMs(400), Wander(4), PauseMs(300)});
-  }
+  BehaviorNode Build() override { return AttackOrPatrol({LayHunters(), PauseMs(400), Wander(4), PauseMs(300)}); }
+  BehaviorNode LayHunters() { return Leaf<AIBehavior_move12000501>(); }
 };
 
 struct AIBehaviorTree_120006 : MonsterTree {  // fires five shots in a row
   BehaviorNode Build() override {
-    Entity->playAttackWhenAniEnd = false;
-    return AttackOrPatrol({PlayAttackClips(2.2_fp, 2.2_fp), PauseMs(300), Leaf<AIBehavior_move120006>(0.35_fp, 5),
-                           PauseMs(400), Wander(3), PauseMs(300)});
+    DontShootAtClipEnd();
+    return AttackOrPatrol(
+        {PlayAttackClips(2.2_fp, 2.2_fp), PauseMs(300), ShootFiveTimes(), PauseMs(400), Wander(3), PauseMs(300)});
   }
+  BehaviorNode ShootFiveTimes() { return Leaf<AIBehavior_move120006>(); }
 };
 
 struct AIBehaviorTree_120007 : MonsterTree {  // a ball that rolls for the rest of its life
   BehaviorNode Build() override {
-    Entity->SetPosition(Entity->Position() + TSVector{0, 0.7_fp, 0});
-    return AttackOrPatrol({TurnToTarget(), Leaf<AIBehavior_move12000701>(1.5_fp, 1)});
+    constexpr TSVector rollingHeight{0, 0.7_fp, 0};
+    Entity->SetPosition(Entity->Position() + rollingHeight);
+    return AttackOrPatrol({TurnToTarget(), RollForever()});
   }
+  BehaviorNode RollForever() { return Leaf<AIBehavior_move12000701>(); }
 };
 
-// Fires a fan of three weaving bullets. If a boss had let it out (JustSplitOff), it would first leap out of the boss,
-// but no boss does so today. The same holds for the next one.
-struct AIBehaviorTree_120008 : MonsterTree {
+struct AIBehaviorTree_120008 : MonsterTree {  // fires a fan of three weaving bullets
   BehaviorNode Build() override {
-    return Selector({CondiSequence{{JustSplitOff()}, {JumpOut(), PauseMs(1000)}},
+    return Selector({JumpOutIfSplitOff(),
                      Attack({ShootThreeWayFan({.weapon = 12000801, .degreesApart = 20, .windUpSeconds = 1}),
                              PauseMs(1000), Wander(3), PauseMs(1000)}),
                      Patrol()});
@@ -442,68 +460,75 @@ struct AIBehaviorTree_120008 : MonsterTree {
 
 struct AIBehaviorTree_120009 : MonsterTree {  // fires a fan of three bullets that explode
   BehaviorNode Build() override {
-    return Selector({CondiSequence{{JustSplitOff()}, {JumpOut(), PauseMs(1000)}},
-                     Attack({Leaf<AIBehavior_move120009>(15), PauseMs(1000), Wander(3), PauseMs(1000)}), Patrol()});
+    return Selector({JumpOutIfSplitOff(), Attack({FireFan(), PauseMs(1000), Wander(3), PauseMs(1000)}), Patrol()});
   }
+  BehaviorNode FireFan() { return Leaf<AIBehavior_move120009>(); }
 };
 
 struct AIBehaviorTree_120010 : MonsterTree {  // sends out a large turning square
   BehaviorNode Build() override {
-    return AttackOrPatrol({TurnToTarget(), ShowAttackForASecond(), Leaf<AIBehavior_move120010>(6, 2), PauseMs(1000),
-                           Wander(3), PauseMs(1000)});
+    return AttackOrPatrol(
+        {TurnToTarget(), ShowAttackForASecond(), FireLargeSquare(), PauseMs(1000), Wander(3), PauseMs(1000)});
   }
+  BehaviorNode FireLargeSquare() { return Leaf<AIBehavior_move120010>(); }
 };
 
 struct AIBehaviorTree_120011 : MonsterTree {  // comes near, and sends out a turning square of bullets
   BehaviorNode Build() override {
-    return AttackOrPatrol(
-        {Approach(12), TurnToTarget(), Leaf<AIBehavior_move120011>(4), PauseMs(1500), Wander(3), PauseMs(1000)});
+    return AttackOrPatrol({Approach(12), TurnToTarget(), FireSquare(), PauseMs(1500), Wander(3), PauseMs(1000)});
+  }
+  BehaviorNode FireSquare() {
+    constexpr FP edgeLength = 4;
+    return Leaf<AIBehavior_move120011>(edgeLength);
   }
 };
 
 struct AIBehaviorTree_120012 : MonsterTree {  // walks up, winds up and strikes
   BehaviorNode Build() override {
     return AttackOrPatrol(
-        {Approach(2.3_fp), TurnToTarget(),
-         Leaf<AIBehavior_move120012>(
-             WindUpStrike{.weapon = 12001201, .windUpSeconds = 0.55_fp, .clipsPerSecond = 1, .flashAhead = 0.5_fp}),
-         PauseMs(1000), Wander(3), PauseMs(1000)});
+        {Approach(2.3_fp), TurnToTarget(), WindUpAndStrikeAhead(), PauseMs(1000), Wander(3), PauseMs(1000)});
   }
+  BehaviorNode WindUpAndStrikeAhead() { return Leaf<AIBehavior_move120012>(); }
 };
 
 struct AIBehaviorTree_120013 : MonsterTree {  // fires four shots in a row. It leaves a pool where it is killed
   BehaviorNode Build() override {
-    Entity->playAttackWhenAniEnd = false;
+    DontShootAtClipEnd();
     return AttackOrPatrol({Approach(12), TurnToTarget(), PlayAttackClips(), PauseMs(600),
-                           Leaf<AIBehavior_move120013>(4, 0.3_fp), PauseMs(1500), Wander(3), PauseMs(1000)});
+                           ShootSeries({.shots = 4, .secondsApart = 0.3_fp, .weapon = 12001301, .followTarget = true}),
+                           PauseMs(1500), Wander(3), PauseMs(1000)});
   }
+  BehaviorNode ShootSeries(ShotSeries series) { return Leaf<AIBehavior_move120013>(series); }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
-    if (auto* const weapon = EquipWeaponNow(12001302)) weapon->CreateBulletOne({0, 0.1_fp, 0});
+    constexpr int poolWeapon = 12001302;
+    if (auto* const weapon = EquipWeaponNow(poolWeapon)) weapon->CreateBulletOne({0, 0.1_fp, 0});
   }
 };
 
 struct AIBehaviorTree_120014 : MonsterTree {  // makes an arc of seven bullets, and lets them fly together
   BehaviorNode Build() override {
-    return AttackOrPatrol({PlayClip("Attack2"), KeepFacingTarget(0.3_fp), Leaf<AIBehavior_move120014>(7, 2.8_fp),
-                           PauseMs(1000), Wander(2)});
+    return AttackOrPatrol({PlayClip("Attack2"), KeepFacingTarget(0.3_fp), FireArc(), PauseMs(1000), Wander(2)});
   }
+  BehaviorNode FireArc() { return Leaf<AIBehavior_move120014>(); }
 };
 
 struct AIBehaviorTree_120015 : MonsterTree {  // fires two quick shots
   BehaviorNode Build() override {
     return AttackOrPatrol({PlayClip("Attack1"), KeepFacingTarget(0.5_fp),
-                           Leaf<AIBehavior_move120013>(2, 0.25_fp, 12001501), PauseMs(1000), Wander(2)});
+                           ShootSeries({.shots = 2, .secondsApart = 0.25_fp, .weapon = 12001501, .followTarget = true}),
+                           PauseMs(1000), Wander(2)});
   }
+  BehaviorNode ShootSeries(ShotSeries series) { return Leaf<AIBehavior_move120013>(series); }
 };
 
 // Fires ten shots that swing from side to side, and keeps facing its target for the first second.
 struct AIBehaviorTree_120016 : MonsterTree {
   BehaviorNode Build() override {
-    return AttackOrPatrol(
-        {PlayClip("Attack2"),
-         Together({KeepFacingTarget(1), Sequence({PauseMs(100), Leaf<AIBehavior_move120016>(10, 0.2_fp, 5.5_fp)})}),
-         PauseMs(1000), Wander(2)});
+    return AttackOrPatrol({PlayClip("Attack2"),
+                           Together({KeepFacingTarget(1), Sequence({PauseMs(100), FireSwingingShots()})}),
+                           PauseMs(1000), Wander(2)});
   }
+  BehaviorNode FireSwingingShots() { return Leaf<AIBehavior_move120016>(); }
 };
 
 }  // namespace
