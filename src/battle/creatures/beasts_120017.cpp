@@ -44,18 +44,11 @@ class Bullet12001701 : public BulletBaseEntity {
  public:
   void FrameTick() override {
     const Ref<BulletBaseEntity> keep(this);
-    constexpr FP floor = 0.3_fp;
-    const TSVector at = Position();
-    if (at.y > floor) {
-      const FP height = at.y - Max(MoveSpd, 1) * 0.1_fp;
-      return SetPosition({at.x, height == floor ? 0.29_fp : height, at.z});  // only below the floor, the mark appears
-    }
-    if (at.y < floor) {
-      effect = mWorldMgr->CreatePureEffect(4000311, {at.x, floor, at.z}, EntityOwn.Get());
-      SetPosition({at.x, floor, at.z});
-    }
+    if (Position().y > floor) return Fall();
+    if (Position().y < floor) Land();
     if (!std::exchange(m_ReadyBoom, true)) {
-      mTimerSys->AddDelayToTrrgger([self = Ref(this)](FP) { self->Burst(); }, 3);
+      constexpr FP untilExplosion = 3;
+      mTimerSys->AddDelayToTrrgger([self = Ref(this)](FP) { self->Burst(); }, untilExplosion);
     }
     if (IsDeleate()) DisposeAll();
   }
@@ -68,29 +61,45 @@ class Bullet12001701 : public BulletBaseEntity {
   void OnBindPhysics(int) override {}
 
  private:
+  static constexpr FP floor = 0.3_fp, justBelowFloor = 0.29_fp;
+  void Fall() {
+    const TSVector place = Position();
+    const FP height = place.y - Max(MoveSpd, 1) * 0.1_fp;
+    // Land() is only called below the floor. So the bomb never stops exactly at the floor.
+    SetPosition({place.x, height == floor ? justBelowFloor : height, place.z});
+  }
+  void Land() {  // and marks the place
+    constexpr int markEffect = 4000311;
+    const TSVector place{Position().x, floor, Position().z};
+    effect = mWorldMgr->CreatePureEffect(markEffect, place, EntityOwn.Get());
+    SetPosition(place);
+  }
   void Burst() {
+    constexpr int explosionWeapon = 12001702;
     if (IsDeleate() || IsDisposed()) return;
     End(BulletEnd::Time);
-    FireForOwner(12001702, Position(), transform->GetRotation());
+    FireForOwner(explosionWeapon, Position(), transform->GetRotation());
   }
   bool m_ReadyBoom = false;  // its time to the explosion runs
   Ref<PureEffectEntity> effect;
 };
 
-// A homing bullet. If its next turn is overdue as well, it makes that in the same frame, by up to 60 degrees.
+// A homing bullet. If its next turn is overdue as well, it turns twice in the same frame, by up to 60 degrees the
+// second time.
 class Bullet12001801 : public BulletTracker {
   void OnTick() override {
     BulletTracker::OnTick();
     if (!target || !ableToTrack) return;
-    const TSVector way = target->Position() - Position();
-    if (launchTime + mChangeDirInterval() < mWorldMgr->CurTime()) {
-      const FP now = transform->GetAngle();
-      const FP angle = QuarterTurn(now, Clamp(MathUtils::getAngle(way), now - 60, now + 60));
+    const TSVector toTarget = target->Position() - Position();
+    const bool isSecondTurnDue = launchTime + mChangeDirInterval() < mWorldMgr->CurTime();
+    if (isSecondTurnDue) {
+      const FP heading = transform->GetAngle();
+      const FP angle = QuarterTurn(heading, Clamp(MathUtils::getAngle(toTarget), heading - 60, heading + 60));
       SetDir(angle);
       Rotate(angle);
       launchTime += mChangeDirInterval();
     }
-    if (way.Length() < mStopTrackDistance()) ableToTrack = false;
+    if (toTarget.Length() < mStopTrackDistance()) ableToTrack = false;
   }
 };
 
@@ -123,10 +132,10 @@ class Bullet12002101 : public BulletBaseEntity {
     if (IsDisposed()) return;
     if (IsDeadOrRemoved(EntityOwn.Get())) return DisposeAll();
     SetPosition(EntityOwn->Position());
-    constexpr int immune = 9530;  // the cloud does nothing to a hero with this buff
+    constexpr int immunityBuff = 9530;
     for (Player* const player : mWorldMgr->GetPlayers()) {
-      if (IsDeadOrRemoved(player) || player->HasBuff(immune) || player->Position().DistanceTo(Position()) >= range)
-        continue;
+      if (IsDeadOrRemoved(player) || player->HasBuff(immunityBuff)) continue;
+      if (player->Position().DistanceTo(Position()) >= range) continue;
       if (hurt.insert(player->ID).second) {
         TrigHurt(*player);
       } else {
@@ -143,7 +152,7 @@ class Bullet12002101 : public BulletBaseEntity {
   std::set<int> hurt;  // the IDs of the heroes that it has hurt
 };
 
-// A strike whose picture is scaled by the strike's radius. percent: the picture's scale for a radius of 1 m.
+// A strike whose picture grows with the strike's radius. percent: the picture's size for a radius of 1 m.
 template <class Strike, int percent>
 class ScaledStrike : public Strike {
   void OnInitialize() override {
@@ -169,11 +178,11 @@ class Bullet12002302 : public BulletBaseEntity {
     BulletBaseEntity::OnTick();
     if (IsDeleate() || mWorldMgr->CurTime() <= startTime + 0.8_fp) return;
     startTime = mWorldMgr->CurTime();
-    constexpr int weakened = 9532;  // a buff
+    constexpr int weaknessBuff = 9532;
     for (Player* const player : mWorldMgr->GetPlayers()) {
       if (!inside.contains(player->ID)) continue;
       TrigHurt(*player);
-      mWorldMgr->SendBuff(player, weakened);
+      mWorldMgr->SendBuff(player, weaknessBuff);
     }
   }
   void OnDispose() override {
@@ -188,7 +197,8 @@ class Bullet12002302 : public BulletBaseEntity {
 
  private:
   void OnPlayerMove(Player& player) {
-    if (player.Position().DistanceTo(Position()) < 3) {
+    constexpr FP radius = 3;
+    if (player.Position().DistanceTo(Position()) < radius) {
       inside.insert(player.ID);
     } else {
       inside.erase(player.ID);
@@ -217,7 +227,7 @@ class Bullet12002501 : public BulletRunningBeam {  // a low and thin beam that r
 // A hot line on the floor. It grows ahead, and hurts each hero on it once a second, also after it has stopped growing.
 class Bullet12002502 : public BulletHurtPath {
   FP HurtRange() const override { return 1.2_fp; }
-  FP HurtInterval() const override { return 0; }
+  FP HurtInterval() const override { return 0; }  // TrigHurts() keeps an interval for each hero
   bool HurtsAfterStop() const override { return true; }
   void TrigHurts() override {
     for (Player* const player : mWorldMgr->GetPlayers()) {
@@ -230,7 +240,7 @@ class Bullet12002502 : public BulletHurtPath {
 
 class Bullet12002701 : public BulletRunningBeam {  // a beam that stays on the place where its owner's target stood
   void OnAwaked() override {
-    BulletGroundBeam::OnAwaked();
+    BulletGroundBeam::OnAwaked();  // not that of BulletRunningBeam, which would let it run
     LoadEffect();
     const Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
     if (!target) return Diagnostic::Error("Bullet12002701=>atktarget is null");
@@ -239,8 +249,9 @@ class Bullet12002701 : public BulletRunningBeam {  // a beam that stays on the p
     end = GroundPoint(yaw, distance, 0.1_fp);
   }
   void OnTick() override {
+    constexpr FP beforeWall = 0.2_fpf;
     BulletGroundBeam::OnTick();
-    PlaceEffects(end, 0.2_fpf);
+    PlaceEffects(end, beforeWall);
   }
   TSVector end;  // where the beam meets the floor
 };
@@ -275,18 +286,19 @@ class Bullet12003101 : public BulletBaseEntity {
  public:
   void FrameTick() override {
     const Ref<BulletBaseEntity> keep(this);
-    const TSVector step = m_Dir * MoveSpd / 15, at = Position() + step;  // 15 frames a second
-    const FP h = TSVector{at.x - m_StartPos.x, 0, at.z - m_StartPos.z}.Length();
-    constexpr FP a = FP(-4) / 5;  // a hop is 5 m high and 5 m long
-    const FP height = (a * h + 4) * h;
-    SetPosition({at.x, Max(height, 0), at.z});
+    constexpr int framesPerSecond = 15;
+    const TSVector step = m_Dir * MoveSpd / framesPerSecond, next = Position() + step;
+    const FP flown = TSVector{next.x - m_StartPos.x, 0, next.z - m_StartPos.z}.Length();  // of this hop
+    const FP height = (FP(-4) / 5 * flown + 4) * flown;  // a parabola: a hop is 5 m high and 5 m long
+    SetPosition({next.x, Max(height, 0), next.z});
     if (height < 0 || step == TSVector::zero) Land();
     TickDeadDelay();
     BaseEntity::FrameTick();
   }
   void OnExplode() override {
+    constexpr int crossWeapon = 12003102;
     const TSVector place = Position() - m_Dir * 0.2_fp;
-    for (int i = 0; i < 4; ++i) FireForOwner(12003102, place, Rotation::Euler(0, 90 * i, 0));
+    for (const int angle : {0, 90, 180, 270}) FireForOwner(crossWeapon, place, Rotation::Euler(0, angle, 0));
   }
 
  protected:
@@ -310,13 +322,14 @@ class Bullet12003101 : public BulletBaseEntity {
   int m_Count = 0;             // landings
 };
 
-// --- patterns: the steps of the trees below
+// --- patterns: the steps that only these trees have
 
 // Rises to 5 m, flies over its target and up to 5 m beyond, drops a row of three bombs every 2 m, and comes down.
 struct AIBehvaior_move12001701 : AIBehavior_routine {
   using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    EquipWeapon(weapon);
+    constexpr int bombWeapon = 12001701;
+    EquipWeapon(bombWeapon);
     const ::Entity* const target = Entity->AttackTarget();
     if (!target) co_return;
     TSVector lastRow = Entity->Position();
@@ -326,13 +339,14 @@ struct AIBehvaior_move12001701 : AIBehavior_routine {
     while (!HasTurned()) co_await NextFrame();
     for (; Entity->Position().y < 5; co_await NextFrame()) Rise(0.5_fp);
     for (;; co_await NextFrame()) {
-      const TSVector at = Entity->Position(), way{end.x - at.x, 0, end.z - at.z};
-      if (way.Length() > 0.5_fp && way.Dot(dir) > 0) {
-        Entity->SetPosition(at + dir * 0.4_fpf);  // a row every five steps. With 0.4_fp, they would be just below 2 m
+      const TSVector here = Entity->Position(), toEnd{end.x - here.x, 0, end.z - here.z};
+      const bool isOnItsWay = toEnd.Length() > 0.5_fp && toEnd.Dot(dir) > 0;
+      if (isOnItsWay) {
+        Entity->SetPosition(here + dir * 0.4_fpf);  // a row every five steps. With 0.4_fp, they would be just below 2 m
         if (lastRow.DistanceTo(Entity->Position()) < 2) continue;
         lastRow = Entity->Position();
         DropBombRow(dir);
-      } else if (at.y > 0) {
+      } else if (here.y > 0) {
         Rise(-0.5_fp);
       } else {
         break;
@@ -341,34 +355,34 @@ struct AIBehvaior_move12001701 : AIBehavior_routine {
     Land();
   }
   static TSVector FindEnd(TSVector target, TSVector dir) {  // up to 5 m behind the target, but inside the room
+    constexpr TSVector wallMargin{2, 2, 2};
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     for (int beyond = 5; beyond > 0; --beyond) {
       const TSVector end = target + dir * beyond;
-      if (room && room->IsPosInRoom(end, TSVector{2, 2, 2})) return end;
+      if (room && room->IsPosInRoom(end, wallMargin)) return end;
     }
     return target;
   }
   void Rise(FP height) { Entity->SetPosition(Entity->Position() + TSVector::up * height); }
-  void DropBombRow(TSVector dir) {
-    EquipWeapon(weapon);
+  void DropBombRow(TSVector dir) {  // across its way, with 2 m between the bombs
     const TSVector here = Entity->Position(), across = TSVector{dir.z, 0, -dir.x} * (dir.z < 0 ? -2 : 2);
     for (const TSVector aside : {TSVector{}, across, -across})
       ShootFrom(here + aside, Entity->transform->GetRotation());
   }
-  static constexpr int weapon = 12001701;
 };
 
 // Fires a bullet that makes two more on its way every half second. The run lasts as long as that first bullet.
 struct AIBehavior_move120019 : AIBehavior_routine {
   using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
+    constexpr int firstWeapon = 12001901;
     m_Fire = false;
     TurnTo(Entity->AttackTarget());
     while (!HasTurned()) co_await NextFrame();
     AniMachine().ChangeState("Skill02");
     for (int frame = 0; frame < 7; ++frame) co_await NextFrame();  // half a second, with this one
-    EquipWeapon(12001901);
-    m_Bullet = Shoot({0, 0, 1});
+    EquipWeapon(firstWeapon);
+    m_Bullet = Shoot(Ahead(1));
     m_Fire = true;
     for (;;) {
       co_await ForActingTime(0.5_fp);
@@ -376,12 +390,15 @@ struct AIBehavior_move120019 : AIBehavior_routine {
     }
   }
   bool CanContinue() override {
-    return !m_Fire || (!IsDeadOrRemoved(m_Bullet.Get()) && m_Bullet->EntityOwn.Get() == Entity);
+    const bool isStillMine = !IsDeadOrRemoved(m_Bullet.Get()) && m_Bullet->EntityOwn.Get() == Entity;
+    return !m_Fire || isStillMine;  // a hero may have thrown the bullet back
   }
   void Split() {
+    constexpr int splitWeapon = 12001902;
+    constexpr TSVector wallMargin{2, 0, 2};
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-    if (!room || !room->IsPosInRoom(m_Bullet->Position(), {2, 0, 2})) return;
-    EquipWeapon(12001902);
+    if (!room || !room->IsPosInRoom(m_Bullet->Position(), wallMargin)) return;
+    EquipWeapon(splitWeapon);
     for (int i = 0; i < 2; ++i) ShootFrom(m_Bullet->Position(), m_Bullet->transform->GetRotation());
   }
   bool m_Fire = false;  // the first bullet is out
@@ -391,42 +408,46 @@ struct AIBehavior_move120019 : AIBehavior_routine {
 struct AIBehavior_move120020 : AIBehavior_routine {  // fires four aimed shots, and then a beam
   using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
+    constexpr int shotWeapon = 12002001, beamWeapon = 12002002;
+    constexpr TSVector muzzle{0, 1.6_fp, 1.4_fp};
     TurnTo(Entity->AttackTarget());
     for (int shot = 1; shot <= 5; ++shot) {
       const FP loaded = ActingTime() + 0.3_fp;
       if (shot > 1) co_await NextFrame();
       co_await TurnToTarget();
       while (ActingTime() < loaded) co_await NextFrame();
-      const bool last = shot == 5;
-      EquipWeapon(last ? 12002002 : 12002001);
+      const bool isBeam = shot == 5;
+      EquipWeapon(isBeam ? beamWeapon : shotWeapon);
       AniMachine().ChangeState("Skill02");
-      Shoot(last ? TSVector{} : TSVector{0, 1.6_fp, 1.4_fp});
+      Shoot(isBeam ? TSVector{} : muzzle);
     }
   }
 };
 
-struct AIBehavior_move120021 : AIBehavior_nearTarget {  // shoots, and follows its target for eight seconds
+// Surrounds itself with a cloud that weakens heroes, and follows its target for eight seconds.
+struct AIBehavior_move120021 : AIBehavior_nearTarget {
   using AIBehavior_nearTarget::AIBehavior_nearTarget;
   void Initialize() override {
     AIBehavior_nearTarget::Initialize();
     m_Timmer = 0;
     AniMachine().ChangeState("Skill02");
-    Shoot();
+    Shoot();  // the cloud
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
     m_Timmer += deltaTime;
     const ::Entity* const target = Target();
     if (m_Timmer >= 8 || !target) return SUCCESS;
     constexpr FP slack = 0.5_fp;  // while it stands: it doesn't walk again because a hit has pushed it back a little
-    const bool walks = Entity->WalkCtrl->GetMoving();
-    const bool isNear = Entity->Position().DistanceTo(target->Position()) <= nearDistance + (walks ? 0 : slack);
+    const bool isWalking = Entity->WalkCtrl->GetMoving();
+    const FP distance = Entity->Position().DistanceTo(target->Position());
+    const bool isNear = distance <= nearDistance + (isWalking ? 0 : slack);
     if (!isNear) {
       StartWalk();  // also while it flinches: a burst of shots would hold it there
       Moving(target->Position());
-    } else if (walks && AniMachine().CurStateName() == "Run") {
+    } else if (isWalking && AniMachine().CurStateName() == "Run") {
       StopWalk();
       path.clear();  // the target will be elsewhere when it walks again
-    } else if (walks) {
+    } else if (isWalking) {
       m_MoveData.direction = {};  // it stands, and its shot or its flinching is seen to its end
       Entity->WalkCtrl->AIMoving(m_MoveData, false);
     }
@@ -438,7 +459,8 @@ struct AIBehavior_move120021 : AIBehavior_nearTarget {  // shoots, and follows i
 struct AIBehavior_move120022 : AIBehavior_move_FlyAndFallAttack {  // strikes where it comes down
   using AIBehavior_move_FlyAndFallAttack::AIBehavior_move_FlyAndFallAttack;
   void OnEndIfAlive() override {
-    EquipWeapon(12002201);
+    constexpr int landingWeapon = 12002201;
+    EquipWeapon(landingWeapon);
     Shoot({0, 0.1_fp, 0});
   }
 };
@@ -446,30 +468,31 @@ struct AIBehavior_move120022 : AIBehavior_move_FlyAndFallAttack {  // strikes wh
 struct AIBehavior_move120024 : AIBehavior_move {  // sends out a spinning triangle
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
+    constexpr int triangleWeapon = 12002401;
     AIBehavior_move::Initialize();
     const CustomTSTransform& at = *Entity->transform;
-    BulletPolygonForm::CreatePolygonFormBullets(*Entity, 12002401, at.Position() + at.Forward() + TSVector::up * 0.5_fp,
-                                                at.GetRotation());
+    const TSVector center = at.Position() + at.Forward() + TSVector::up * 0.5_fp;
+    BulletPolygonForm::CreatePolygonFormBullets(*Entity, triangleWeapon, center, at.GetRotation());
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
 };
 
-struct AIBehavior_move120027 : AIBehavior_routine {  // a beam at its target, and 0.2 s later poison at the beam's end
-  AIBehavior_move120027(::Entity& entity, FP dura) : AIBehavior_routine(entity), duration(dura) {}
+// A beam at its target, and 0.2 s later poison at the beam's end. It stands there for a second.
+struct AIBehavior_move120027 : AIBehavior_routine {
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
+    constexpr int beamWeapon = 12002701, poisonWeapon = 12002702;
     const ::Entity* const target = Entity->AttackTarget();
     if (!target) co_return;
     const TSVector place = target->Position() + TSVector{0, 0.2_fp, 0};
     const FP start = Now();
-    EquipWeapon(12002701);
-    Shoot({0, 0, -0.5_fp});
-    co_await For(Min(duration, 0.2_fp));
-    if (duration < 0.2_fp) co_return;
-    EquipWeapon(12002702);
+    EquipWeapon(beamWeapon);
+    Shoot(Ahead(-0.5_fp));
+    co_await For(0.2_fp);
+    EquipWeapon(poisonWeapon);
     ShootFrom(place, Rotation::identity);
-    while (!IsExpire(start, duration)) co_await NextFrame();
+    while (!IsExpire(start, 1)) co_await NextFrame();
   }
-  const FP duration;  // s
 };
 
 struct AIBehavior_move120030 : AIBehavior_impact {  // charges at its target, and stops halfway
@@ -493,19 +516,21 @@ struct AIBehavior_move120030 : AIBehavior_impact {  // charges at its target, an
 };
 
 // --- behaviour trees: what each monster does
-// Pause(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away. Wander(3) wanders for 3 s.
+// Approach(8) walks until the target is 8 m away. Wander(3) wanders for 3 s.
 
 struct AIBehaviorTree_120017 : MonsterTree {  // flies over its target, and drops rows of bombs
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Leaf<AIBehvaior_move12001701>(), PauseMs(500)}), Wander(1.8_fp), PauseMs(400)});
+    return Sequence({Attack({BombTargetFromAbove(), PauseMs(500)}), Wander(1.8_fp), PauseMs(400)});
   }
+  BehaviorNode BombTargetFromAbove() { return Leaf<AIBehvaior_move12001701>(); }
 };
 
 struct AIBehaviorTree_120018 : MonsterTree {  // fires two homing shots, and wanders for a moment
   BehaviorNode Build() override {
+    constexpr int homingWeapon = 12001801;
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({TurnAndShoot(12001801), PauseMs(800), TurnAndShoot(12001801), PauseMs(500)}),
+    return Sequence({Attack({TurnAndShoot(homingWeapon), PauseMs(800), TurnAndShoot(homingWeapon), PauseMs(500)}),
                      Wander(1.8_fp), PauseMs(400)});
   }
 };
@@ -513,61 +538,73 @@ struct AIBehaviorTree_120018 : MonsterTree {  // fires two homing shots, and wan
 struct AIBehaviorTree_120019 : MonsterTree {  // comes near, and fires a bullet that makes others on its way
   BehaviorNode Build() override {
     return Sequence(
-        {Attack({Approach(RowAttackRange()), Leaf<AIBehavior_move120019>(), PauseMs(500)}), Wander(5), PauseMs(500)});
+        {Attack({Approach(RowAttackRange()), FireMultiplyingBullet(), PauseMs(500)}), Wander(5), PauseMs(500)});
   }
+  BehaviorNode FireMultiplyingBullet() { return Leaf<AIBehavior_move120019>(); }
 };
 
 struct AIBehaviorTree_120020 : MonsterTree {  // stands there, and fires four shots and a beam
-  BehaviorNode Build() override { return Attack({Leaf<AIBehavior_move120020>(), PauseMs(500)}); }
+  BehaviorNode Build() override { return Attack({FireFourShotsAndBeam(), PauseMs(500)}); }
+  BehaviorNode FireFourShotsAndBeam() { return Leaf<AIBehavior_move120020>(); }
 };
 
 struct AIBehaviorTree_120021 : MonsterTree {  // follows its target for eight seconds, in a cloud that weakens heroes
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Leaf<AIBehavior_move120021>(2)}), PauseMs(2000)});
+    return Sequence({Attack({FollowTargetInCloud()}), PauseMs(2000)});
+  }
+  BehaviorNode FollowTargetInCloud() {
+    constexpr FP distance = 2;
+    return Leaf<AIBehavior_move120021>(distance);
   }
 };
 
 struct AIBehaviorTree_120022 : MonsterTree {  // falls on its target from high up
   BehaviorNode Build() override {
-    return AttackOrPatrol({Approach(10), TurnToTarget(), Leaf<AIBehavior_move120022>(2, 8, "Run"), PauseMs(1000),
-                           Wander(3), PauseMs(1000)});
+    return AttackOrPatrol({Approach(10), TurnToTarget(), FlyUpAndFall(), PauseMs(1000), Wander(3), PauseMs(1000)});
+  }
+  BehaviorNode FlyUpAndFall() {
+    constexpr FP upSpeed = 2, height = 8;  // times its own speed; m
+    return Leaf<AIBehavior_move120022>(upSpeed, height, "Run");
   }
 };
 
 // Jumps three times: 2 m short of its target, 1 m beyond it, and onto it. It leaves a pool where it is killed.
 struct AIBehaviorTree_120023 : MonsterTree {
   BehaviorNode Build() override {
-    Entity->playAttackWhenAniEnd = false;
-    return AttackOrPatrol({PauseMs(2000), GetAttackMove(), PauseMs(2000), Leaf<Stroll>(2)});
+    DontShootAtClipEnd();
+    return AttackOrPatrol({PauseMs(2000), GetAttackMove(), PauseMs(2000), WanderWithFasterClip(2)});
   }
   BehaviorNode GetAttackMove() override {
-    return Sequence(
-        {TurnToTarget(), Jump(-2), PauseMs(500), TurnToTarget(), Jump(1), PauseMs(500), TurnToTarget(), Jump(0)});
+    return Sequence({TurnToTarget(), JumpBeyondTarget(-2), PauseMs(500), TurnToTarget(), JumpBeyondTarget(1),
+                     PauseMs(500), TurnToTarget(), JumpBeyondTarget(0)});
   }
-  BehaviorNode Jump(FP beyond) { return JumpOntoTarget({.speed = 8, .beyondTarget = beyond}); }
-  struct Stroll : AIBehavior_randomMove {  // the same walk with a faster clip
+  BehaviorNode JumpBeyondTarget(FP beyond) { return JumpOntoTarget({.speed = 8, .beyondTarget = beyond}); }
+  struct Stroll : AIBehavior_randomMove {
     using AIBehavior_randomMove::AIBehavior_randomMove;
     void Initialize() override {
       SetClipSpeed("Run", 1.5_fp);
       AIBehavior_randomMove::Initialize();
     }
   };
+  BehaviorNode WanderWithFasterClip(FP seconds) { return Leaf<Stroll>(seconds); }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
+    constexpr int poolWeapon = 12002302, splashEffect = 4000337;
     const TSVector position = Entity->Position();
-    if (auto* const weapon = EquipWeaponNow(12002302)) {  // its bullet is the pool
+    if (auto* const weapon = EquipWeaponNow(poolWeapon)) {
       weapon->CreateBulletOneToWorldTs({position.x, 0.25_fp, position.z}, Rotation::identity);
     }
-    LeaveEffectForMs(2000, CSkillUtil::EffectPath(4000337));
+    LeaveEffectForMs(2000, CSkillUtil::EffectPath(splashEffect));
   }
 };
 
 struct AIBehaviorTree_120024 : MonsterTree {  // sends out two spinning triangles of bullets
   BehaviorNode Build() override {
-    Entity->playAttackWhenAniEnd = false;
-    return AttackOrPatrol({PauseMs(2000), TurnToTarget(), ChangeAniState("AttackPrev"), PauseMs(500),
-                           Leaf<AIBehavior_move120024>(), PauseMs(800), Leaf<AIBehavior_move120024>(), PauseMs(2000)});
+    DontShootAtClipEnd();
+    return AttackOrPatrol({PauseMs(2000), TurnToTarget(), ChangeAniState("AttackPrev"), PauseMs(500), FireTriangle(),
+                           PauseMs(800), FireTriangle(), PauseMs(2000)});
   }
+  BehaviorNode FireTriangle() { return Leaf<AIBehavior_move120024>(); }
 };
 
 struct AIBehaviorTree_120025 : MonsterTree {  // comes near, fires a beam, and leaves a hot line on the floor
@@ -582,19 +619,20 @@ struct AIBehaviorTree_120025 : MonsterTree {  // comes near, fires a beam, and l
 struct AIBehaviorTree_120026 : MonsterTree {
   BehaviorNode Build() override { return AttackOrPatrol({PauseMs(1000), GetAttackMove(), PauseMs(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
-    ++AttackCount;
-    return Sequence({Approach(12), TurnToTarget(), Pose(), PauseMs(400), TurnToTarget(), ShootArrowhead(), Pose(),
-                     PauseMs(400), TurnToTarget(), ShootHalfCircle(), Pose(), PauseMs(400), TurnToTarget(),
-                     ShootLineAcross(10)});
+    ++AttackCount;  // boss 150011 reads this: if he calls a 120026, it leaves at once
+    return Sequence({Approach(12), TurnToTarget(), PlayShotClip(), PauseMs(400), TurnToTarget(), ShootArrowhead(),
+                     PlayShotClip(), PauseMs(400), TurnToTarget(), ShootHalfCircle(), PlayShotClip(), PauseMs(400),
+                     TurnToTarget(), ShootLineAcross(10)});
   }
-  BehaviorNode Pose() { return PlayClip("Skill01", 1.5_fp); }
+  BehaviorNode PlayShotClip() { return PlayClip("Skill01", 1.5_fp); }
 };
 
 struct AIBehaviorTree_120027 : MonsterTree {  // comes near, fires a beam at its target, and leaves poison there
   BehaviorNode Build() override { return AttackOrPatrol({PauseMs(1000), GetAttackMove(), PauseMs(1000), Wander(2)}); }
   BehaviorNode GetAttackMove() override {
-    return Sequence({Approach(12), TurnToTarget(), PlayClip("Skill03"), PauseMs(500), Leaf<AIBehavior_move120027>(1)});
+    return Sequence({Approach(12), TurnToTarget(), PlayClip("Skill03"), PauseMs(500), FireBeamAndLeavePoison()});
   }
+  BehaviorNode FireBeamAndLeavePoison() { return Leaf<AIBehavior_move120027>(); }
 };
 
 struct AIBehaviorTree_120028 : MonsterTree {  // comes near, vanishes, and dashes past its target and at it
@@ -615,24 +653,29 @@ struct AIBehaviorTree_120029 : MonsterTree {  // fires fans of five
 struct AIBehaviorTree_120030 : MonsterTree {  // charges halfway to its target, and fires a ring of 24 bullets
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    Entity->playAttackWhenAniEnd = false;
-    const auto pose = [this] { PlayAttackClipsNow(); };
-    return Sequence({Attack({TurnToTarget(), Leaf<AIBehavior_move120030>(200),
-                             ShootRing({.weapon = 12003001, .bullets = 24, .showClip = pose}), PauseMs(500)}),
+    DontShootAtClipEnd();
+    const auto showClip = [this] { PlayAttackClipsNow(); };
+    return Sequence({Attack({TurnToTarget(), ChargeHalfway(),
+                             ShootRing({.weapon = 12003001, .bullets = 24, .showClip = showClip}), PauseMs(500)}),
                      Wander(2), PauseMs(500)});
+  }
+  BehaviorNode ChargeHalfway() {
+    constexpr int speedPercent = 200;
+    return Leaf<AIBehavior_move120030>(speedPercent);
   }
 };
 
 struct AIBehaviorTree_120031 : MonsterTree {  // throws three balls that hop, and then burst into four bullets each
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    Entity->playAttackWhenAniEnd = false;
-    return Sequence({Attack({TurnToTarget(), Callback([this] {
-                               Entity->ChangeWeapon(12003101);
-                               PlayAttackClipsNow();
-                             }),
-                             ShootFan(3), PauseMs(500)}),
+    DontShootAtClipEnd();
+    return Sequence({Attack({TurnToTarget(), Callback([this] { PrepareThrow(); }), ShootFan(3), PauseMs(500)}),
                      Wander(2), PauseMs(500)});
+  }
+  void PrepareThrow() {
+    constexpr int ballWeapon = 12003101;
+    Entity->ChangeWeapon(ballWeapon);
+    PlayAttackClipsNow();
   }
 };
 
