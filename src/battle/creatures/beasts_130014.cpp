@@ -39,13 +39,14 @@ class Bullet13001701 : public BulletTracker {
   bool CanAtk = false;  // it may hunt
 
  private:
-  TSVector Center() const { return {EntityOwn->Position().x, 1.5_fp, EntityOwn->Position().z}; }
+  static constexpr FP height = 1.5_fp;
+  TSVector Center() const { return {EntityOwn->Position().x, height, EntityOwn->Position().z}; }
   void OnInitialize() override {
     BulletTracker::OnInitialize();
-    constexpr FP range = 10;
-    const bool left = RandomMgr::Get().Range(-range, range) < 0;
-    roteteSpeedY = left ? RandomMgr::Get().Range(-range, -range / 2) : RandomMgr::Get().Range(range / 2, range);
-    SetPosition({Position().x, 1.5_fp, Position().z});
+    constexpr FP fastest = 10, slowest = 5;  // degrees a frame
+    const bool turnsLeft = RandomMgr::Get().Range(-fastest, fastest) < 0;
+    roteteSpeedY = turnsLeft ? RandomMgr::Get().Range(-fastest, -slowest) : RandomMgr::Get().Range(slowest, fastest);
+    SetPosition({Position().x, height, Position().z});
     oldPos = Position() - Center();
     m_Timmer = mWorldMgr->CurTime() + 10;
   }
@@ -68,7 +69,7 @@ class Bullet13001701 : public BulletTracker {
   void OnTick() override {
     if (CanAtk) BulletTracker::OnTick();
   }
-  FP roteteSpeedY;  // degrees a frame: 5 to 10, to either side
+  FP roteteSpeedY;  // degrees a frame. Below 0: to the left
   FP m_Timmer;      // the world time at which it attacks by itself
   TSVector oldPos;  // as seen from its owner
 };
@@ -77,7 +78,7 @@ class Bullet13001801 : public BulletDivideAside {  // splits every 0.7 s
   FP Divide() const override { return 0.7_fp; }
 };
 
-class Bullet13001901 : public Bullet12000401 {  // the blade ahead of the running 130019
+class Bullet13001901 : public Bullet12000401 {  // the blade in front of the running 130019
  public:
   bool isTrigHurt = false;  // it has hit somebody, so the run may end
 
@@ -103,26 +104,23 @@ class Bullet13002002 : public Bullet13002001 {  // a triangle
   int VerticeCnt() const override { return 3; }
 };
 
-// --- patterns: the steps of the trees below
+// --- patterns: the steps that only these trees have
 
-// Shots one after the other, all straight ahead. Their starting point swings out to one side and back again.
+enum class Side { Left, Right };
+
+// Eight shots one after the other, all straight ahead. Their starting point swings out to one side and back again.
 struct AIBehavior_move130014 : AIBehavior_move_MultipleBullets {
-  AIBehavior_move130014(::Entity& entity, int totalbulletcnt, int direc, FP createinterval, FP offset)
-      : AIBehavior_move_MultipleBullets(entity, {.bullets = totalbulletcnt, .secondsApart = createinterval}),
-        direction(direc),
-        offsetX(offset) {}
-  void Initialize() override {
-    Entity->InitWeapon(12001401);
-    AIBehavior_move_MultipleBullets::Initialize();
-  }
+  AIBehavior_move130014(::Entity& entity, Side side)
+      : AIBehavior_move_MultipleBullets(entity, {.bullets = 8, .weapon = 12001401, .secondsApart = 0.2_fp}),
+        side(side) {}
   bool bLaunchAfterAllCreated() const override { return false; }
   BulletOffset GetBulletOffsetByIndex(int index) override {
-    constexpr int offsetAngles[] = {0, 30, 45, 60, 90, 120, 135, 150, 180};
-    const FP aside = index < int(std::size(offsetAngles)) ? Sin(offsetAngles[index]) * offsetX * direction : FP(0);
-    return {{-aside, 0, 0.5_fp}, 0};
+    constexpr FP farthestAside = 4;
+    constexpr int swing[] = {0, 30, 45, 60, 90, 120, 135, 150};  // degrees of half a turn
+    const FP aside = Sin(swing[index]) * farthestAside;
+    return {.offset = {side == Side::Left ? -aside : aside, 0, 0.5_fp}, .angle = 0};
   }
-  const int direction;  // 1: to its left, -1: to its right
-  const FP offsetX;     // the farthest
+  const Side side;
 };
 
 struct AIBehavior_move130016 : AIBehavior_routine {  // five fans of six shots. It aims for about 1.6 s before each
@@ -142,11 +140,11 @@ struct AIBehavior_move130016 : AIBehavior_routine {  // five fans of six shots. 
   }
 };
 
-struct AIBehavior_move130017
-    : AIBehavior_routine {  // makes eight orbs that circle it, and then releases them one by one
+// Makes eight orbs that circle it, and then releases them one by one.
+struct AIBehavior_move130017 : AIBehavior_routine {
   using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    AtEnd("orbs", [this] {  // interrupted: the others follow at once
+    AtEnd("orbs", [this] {  // if it is interrupted, it releases the others at once
       while (!m_bullets.empty()) ReleaseOrb();
     });
     for (int i = 0; i < 8; ++i) {
@@ -161,8 +159,8 @@ struct AIBehavior_move130017
   }
   void CreateOrb() {
     AniMachine().ChangeState("Skill01");
-    const int ahead = RandomMgr::Get().Range(2, 5);
-    const auto bullet = Shoot({0, 0, ahead});
+    const int distance = RandomMgr::Get().Range(2, 5);
+    const auto bullet = Shoot(Ahead(distance));
     if (auto* const orb = dynamic_cast<Bullet13001701*>(bullet.Get())) m_bullets.push_back(orb);
   }
   void ReleaseOrb() {
@@ -178,13 +176,14 @@ struct AIBehavior_move130018 : AIBehvaior_move13001501 {  // one bullet splits a
   Ref<BulletBaseEntity> ShootFirst() override { return Shoot({0, 1.6_fp, 1.4_fp}); }
 };
 
-// Runs at its target with a blade ahead, until the blade hits somebody or the time is over.
+// Runs at its target with a blade ahead, until the blade hits somebody or 1.2 s are over.
 struct AIBehavior_move130019 : AIBehavior_move_ImpactFollowed {
-  using AIBehavior_move_ImpactFollowed::AIBehavior_move_ImpactFollowed;
+  explicit AIBehavior_move130019(::Entity& entity) : AIBehavior_move_ImpactFollowed(entity, speedFactor, seconds) {}
   void Initialize() override {
+    constexpr int bladeWeapon = 13001901;
     AIBehavior_move_ImpactFollowed::Initialize();
-    EquipWeapon(13001901);
-    dashBullet = DisposeAtEnd(Shoot({0, 0, 1.25_fp}));
+    EquipWeapon(bladeWeapon);
+    dashBullet = DisposeAtEnd(Shoot(Ahead(1.25_fp)));
     AniMachine().PlayAni({.aniClipName = "Continuous", .canAbort = true});
     AtEnd("clip", [this] {  // the running clip would go on after the target is dead
       if (AniMachine().CurStateName() == "RAW") AniMachine().ChangeState("Idle");
@@ -196,97 +195,104 @@ struct AIBehavior_move130019 : AIBehavior_move_ImpactFollowed {
     return AIBehavior_move_ImpactFollowed::FrameTick(deltaTime);
   }
   void Attack() override { PlayAttackAnimation(1.5_fp, 1); }
+  static constexpr FP speedFactor = 1.2_fp, seconds = 1.2_fp;
   Ref<BulletBaseEntity> dashBullet;
 };
 
-struct AIBehavior_move130021 : AIBehavior_routine {  // heals the other monsters within 12 m, several times
-  AIBehavior_move130021(::Entity& entity, int64_t hpvalue, FP interval, int maxcnt)
-      : AIBehavior_routine(entity),
-        recoverHp(hpvalue),
-        recoverInterval(interval),
-        recoverCount(maxcnt),
-        doRecoverEff(entity, "Prefab/Monster/Bullet/Monster_130021") {}
+// Heals the other monsters within 12 m, three times by 1 HP. Monsters that come into the room meanwhile aren't healed.
+struct AIBehavior_move130021 : AIBehavior_routine {
+  explicit AIBehavior_move130021(::Entity& entity)
+      : AIBehavior_routine(entity), doRecoverEff(entity, "Prefab/Monster/Bullet/Monster_130021") {}
   Routine Run() override {
-    Monsters monsters;  // monsters that come into the room later aren't healed in this run
+    Monsters monsters;
     if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) {
       for (const auto& monster : room->GetCurRoomMonsters()) monsters.push_back(monster);
     }
-    Wait ready = NextFrame();
-    for (int i = 0; i < recoverCount; ++i) {
-      if (i > 0) co_await For(1);
-      AniMachine().SetAniSpeed("Skill01", 1);
-      AniMachine().ChangeState("Skill01");
-      co_await ready;
+    PlayHealingClip();
+    co_await NextFrame();
+    Recover(monsters);
+    for (int again = 0; again < 2; ++again) {
+      const FP healed = Now();
+      co_await For(1);
+      PlayHealingClip();
+      while (!IsExpire(healed, 1.4_fp)) co_await NextFrame();
       Recover(monsters);
-      ready = For(recoverInterval);
     }
     co_await NextFrame();
   }
+  void PlayHealingClip() {
+    AniMachine().SetAniSpeed("Skill01", 1);
+    AniMachine().ChangeState("Skill01");
+  }
   void Recover(const Monsters& monsters) {
+    constexpr int64_t healedHP = 1;
+    constexpr FP radius = 12;
     doRecoverEff.ShowForMs(1000, Entity->Position() + TSVector{0, 0.5_fp, 0});
     std::size_t healed = 0;
     for (const auto& monster : monsters) {
       if (IsDeadOrRemoved(monster.Get()) || monster.Get() == Entity) continue;
-      if (monster->Position().DistanceTo(Entity->Position()) >= 12) continue;
-      monster->ChangeHP(-recoverHp);
+      if (monster->Position().DistanceTo(Entity->Position()) >= radius) continue;
+      monster->ChangeHP(-healedHP);
       if (healed == recoverEffs.size()) recoverEffs.emplace_back(*Entity, "Prefab/Hero/Hero_Skill/HeroSkill_003_feed");
       if (PureEffectEntity* const glow = recoverEffs[healed++].Effect()) glow->PlayFollowTarget(monster.Get(), {}, 1);
     }
   }
-  const int64_t recoverHp;   // for each monster, each time
-  const FP recoverInterval;  // s between two times
-  const int recoverCount;    // times
   ReusableEffect doRecoverEff;
   std::vector<ReusableEffect> recoverEffs;  // a glow for each monster that is healed at the same time
 };
 
 // Calls a monster 131022 to a place 3 m from its target, unless five of them live already.
 struct AIBehavior_move130022 : AIBehavior_move {
-  AIBehavior_move130022(::Entity& entity, Monsters& entitys) : AIBehavior_move(entity), StandMonsters(entitys) {}
+  AIBehavior_move130022(::Entity& entity, Monsters& calledMonsters)
+      : AIBehavior_move(entity), StandMonsters(calledMonsters) {}
   void Initialize() override {
+    constexpr int standingShooter = 131022;
     AIBehavior_move::Initialize();
     RemoveDead(StandMonsters);
     const ::Entity* const target = Entity->AttackTarget();
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (StandMonsters.size() >= 5 || !target || !room) return;
     const TSVector place = room->NearestFree(PlaceBeside(*target, *room));
-    StandMonsters.push_back(worldMgr->CreateEntity<MonsterEntity>(131022, place, Rotation::identity));
+    StandMonsters.push_back(worldMgr->CreateEntity<MonsterEntity>(standingShooter, place, Rotation::identity));
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
   static TSVector PlaceBeside(const ::Entity& target, const CRoomInstance& room) {
-    const TSVector at = target.Position(), ahead = target.transform->Forward() * 3,
+    constexpr TSVector wallMargin{4, 0, 4};
+    const TSVector center = target.Position(), ahead = target.transform->Forward() * 3,
                    right = target.transform->Right() * 3;
-    for (const TSVector place : {at + ahead, at - ahead, at + right}) {
-      if (room.IsPosInRoom(place, {4, 0, 4})) return place;
+    for (const TSVector place : {center + ahead, center - ahead, center + right}) {
+      if (room.IsPosInRoom(place, wallMargin)) return place;
     }
-    return at - right;
+    return center - right;
   }
   Monsters& StandMonsters;  // the called ones. The tree owns this
 };
 
-// Two shots at its target out of the walls of the nearest corner, one from each.
+// Two shots at its target out of the walls beside the corner that is nearest to the target, one from each wall.
 struct AIBehavior_move130024 : AIBehavior_routine {
   using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
     AniMachine().ForceState("Skill01");
     co_await ForActingTime(1);
-    CreateBullet(false);
+    CreateBullet(Wall::First);
     while (ActingTime() < 1.5_fp) co_await NextFrame();
-    CreateBullet(true);
+    CreateBullet(Wall::Second);
   }
   bool CanContinue() override { return Entity->AttackTarget(); }
-  void CreateBullet(bool index) {  // true: the second
+  enum class Wall { First, Second };
+  void CreateBullet(Wall wall) {
     const CRoomTmxInfo* const room = CMapMgr::Get()->GetCurRoomTmxInfo();
     if (!room) return;
-    const TSVector aim = Entity->AttackTarget()->Position(),
-                   d = aim - CMapMgr::GetWorldPosition(room->CenterX(), room->CenterY());
-    if (!index && (d.x == 0 || d.z == 0)) return;  // two corners are equally near: the first shot is left out
-    const bool east = d.x > 0, north = d.z > 0 || (d.z == 0 && east);
-    const int aside = index ? -2 : 2;  // cells
-    const int x = room->RoomStartX + (east ? room->RoomWidth : 0) + (north ? aside : -aside);
-    const int y = room->RoomStartY + (north ? 0 : room->RoomHeight) + (east ? aside : -aside);
-    const TSVector from = CMapMgr::GetWorldPosition(x, y);
-    ShootFrom(from, Rotation::Facing(aim - from));
+    const TSVector target = Entity->AttackTarget()->Position(),
+                   fromMiddle = target - CMapMgr::GetWorldPosition(room->CenterX(), room->CenterY());
+    const bool areCornersEquallyNear = fromMiddle.x == 0 || fromMiddle.z == 0;
+    if (wall == Wall::First && areCornersEquallyNear) return;
+    const bool isEast = fromMiddle.x > 0, isNorth = fromMiddle.z > 0 || (fromMiddle.z == 0 && isEast);
+    const int aside = wall == Wall::First ? 2 : -2;  // cells from the corner, along each axis
+    const int x = room->RoomStartX + (isEast ? room->RoomWidth : 0) + (isNorth ? aside : -aside);
+    const int y = room->RoomStartY + (isNorth ? 0 : room->RoomHeight) + (isEast ? aside : -aside);
+    const TSVector place = CMapMgr::GetWorldPosition(x, y);
+    ShootFrom(place, Rotation::Facing(target - place));
   }
 };
 
@@ -296,7 +302,7 @@ struct AIBehavior_move131022 : AIBehavior_move110028 {  // a single shot
 };
 
 // --- behaviour trees: what each monster does
-// Pause(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away. Wander(3) wanders for 3 s.
+// Approach(8) walks until the target is 8 m away. Wander(3) wanders for 3 s.
 
 struct AIBehaviorTree_130014 : MonsterTree {  // fires two rows of shots, one on each side, half a second apart
   BehaviorNode Build() override {
@@ -304,9 +310,9 @@ struct AIBehaviorTree_130014 : MonsterTree {  // fires two rows of shots, one on
         {PlayClip("Attack1"), KeepFacingTarget(0.7_fp), GetAIBhaviorShoot(), PauseMs(1000), Wander(2)});
   }
   BehaviorNode GetAIBhaviorShoot() {
-    return Sequence({PauseMs(150), Together({FireArc(-1), Sequence({PauseMs(500), FireArc(1)})})});
+    return Sequence({PauseMs(150), Together({FireRow(Side::Right), Sequence({PauseMs(500), FireRow(Side::Left)})})});
   }
-  BehaviorNode FireArc(int side) { return Leaf<AIBehavior_move130014>(8, side, 0.2_fp, 4); }
+  BehaviorNode FireRow(Side side) { return Leaf<AIBehavior_move130014>(side); }
 };
 
 struct AIBehaviorTree_130015 : MonsterTree {  // fires a bullet that splits, until there were eight
@@ -320,45 +326,51 @@ struct AIBehaviorTree_130015 : MonsterTree {  // fires a bullet that splits, unt
 struct AIBehaviorTree_130016 : MonsterTree {  // fires five fans of six shots
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Leaf<AIBehavior_move130016>(), PauseMs(500)}), Wander(1.4_fp), PauseMs(400)});
+    return Sequence({Attack({FireFiveFans(), PauseMs(500)}), Wander(1.4_fp), PauseMs(400)});
   }
+  BehaviorNode FireFiveFans() { return Leaf<AIBehavior_move130016>(); }
 };
 
 struct AIBehaviorTree_130017 : MonsterTree {  // surrounds itself with eight orbs, and sends them after its target
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Leaf<AIBehavior_move130017>()}), Wander(2.5_fp)});
+    return Sequence({Attack({MakeAndReleaseOrbs()}), Wander(2.5_fp)});
   }
+  BehaviorNode MakeAndReleaseOrbs() { return Leaf<AIBehavior_move130017>(); }
 };
 
 struct AIBehaviorTree_130018 : MonsterTree {  // fires a bullet that splits again and again, until there were 27
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Leaf<AIBehavior_move130018>(), PauseMs(500)}), Wander(2), PauseMs(400)});
+    return Sequence({Attack({FireSplittingBullet(), PauseMs(500)}), Wander(2), PauseMs(400)});
   }
+  BehaviorNode FireSplittingBullet() { return Leaf<AIBehavior_move130018>(); }
 };
 
 struct AIBehaviorTree_130019 : MonsterTree {  // comes near, runs at its target with a blade ahead, and strikes
   BehaviorNode Build() override {
-    return AttackOrPatrol({Approach(9), TurnToTarget(), Leaf<AIBehavior_move130019>(1.2_fp, 1.2_fp), PauseMs(600),
+    return AttackOrPatrol({Approach(9), TurnToTarget(), RunAtTargetBehindBlade(), PauseMs(600),
                            ShootOnce({.weapon = 13001902, .ahead = 2.5_fp}), PauseMs(2000)});
   }
+  BehaviorNode RunAtTargetBehindBlade() { return Leaf<AIBehavior_move130019>(); }
 };
 
 struct AIBehaviorTree_130020 : MonsterTree {  // sends out a spinning pentagon of bullets, and then a triangle
   BehaviorNode Build() override {
-    Entity->playAttackWhenAniEnd = false;
+    constexpr int pentagonWeapon = 13002001, triangleWeapon = 13002002;
+    DontShootAtClipEnd();
     return AttackOrPatrol({PauseMs(1000), TurnToTarget(), PlayAttackClips(1.5_fp, 1.5_fp), PauseMs(500),
-                           ShootFormation(13002001), PauseMs(1000), TurnToTarget(), PlayAttackClips(1.5_fp, 1.5_fp),
-                           ShootFormation(13002002), PauseMs(2000), Wander(2)});
+                           ShootFormation(pentagonWeapon), PauseMs(1000), TurnToTarget(),
+                           PlayAttackClips(1.5_fp, 1.5_fp), ShootFormation(triangleWeapon), PauseMs(2000), Wander(2)});
   }
 };
 
 struct AIBehaviorTree_130021 : MonsterTree {  // heals the other monsters near it, and wanders
   BehaviorNode Build() override {
-    Entity->playAttackWhenAniEnd = false;
-    return AttackOrPatrol({PauseMs(1000), Leaf<AIBehavior_move130021>(1, 1.4_fp, 3), PauseMs(1000), Wander(2)});
+    DontShootAtClipEnd();
+    return AttackOrPatrol({PauseMs(1000), HealOthersThreeTimes(), PauseMs(1000), Wander(2)});
   }
+  BehaviorNode HealOthersThreeTimes() { return Leaf<AIBehavior_move130021>(); }
 };
 
 struct SummonerTree : MonsterTree {  // the monsters that it has called die with it
@@ -374,24 +386,23 @@ struct SummonerTree : MonsterTree {  // the monsters that it has called die with
 };
 
 struct AIBehaviorTree_130022 : SummonerTree {  // stands there, and calls up to five monsters to its target
-  BehaviorNode Build() override {
-    return Selector({Attack({PauseMs(1000), Leaf<AIBehavior_move130022>(calledMonsters)}), PauseMs(1000)});
-  }
+  BehaviorNode Build() override { return Selector({Attack({PauseMs(1000), CallMonsterToTarget()}), PauseMs(1000)}); }
+  BehaviorNode CallMonsterToTarget() { return Leaf<AIBehavior_move130022>(calledMonsters); }
 };
 
 struct AIBehaviorTree_131022 : MonsterTree {  // the monster that 130022 calls: it stands there and shoots
   BehaviorNode Build() override {
     return Selector(
-        {Attack({PauseMs(1100), TurnToTarget(), PlayClip("Attack"), PauseMs(400), Leaf<AIBehavior_move131022>()}),
-         PauseMs(1000)});
+        {Attack({PauseMs(1100), TurnToTarget(), PlayClip("Attack"), PauseMs(400), FireShot()}), PauseMs(1000)});
   }
+  BehaviorNode FireShot() { return Leaf<AIBehavior_move131022>(); }
 };
 
 // Stands there, and calls monsters 110031 into the room, one or two at a time. It stops while more than four of them
 // live.
 struct AIBehaviorTree_130023 : SummonerTree {
   BehaviorNode Build() override {
-    for (int i = 0; i < 2; ++i) appearEffects.emplace_back(*Entity, 4000176);
+    for (int i = 0; i < 2; ++i) appearEffects.emplace_back(*Entity, arrivalEffect);
     return Sequence({Attack({TurnToTarget(), Callback([this] { Summon(); }), PauseMs(500)}), PauseMs(2500)});
   }
   void Summon() {
@@ -400,22 +411,25 @@ struct AIBehaviorTree_130023 : SummonerTree {
     if (calledMonsters.size() > 4 || !room) return;
     AniMachine().ChangeState("Skill01");
     SummonOne(*room, appearEffects[0]);
-    if (RandomMgr::Get().Range(0, 10000) > 5000) SummonOne(*room, appearEffects[1]);
+    const bool isPair = RandomMgr::Get().Range(0, 10000) > 5000;
+    if (isPair) SummonOne(*room, appearEffects[1]);
   }
-  void SummonOne(const CRoomInstance& room, ReusableEffect& bigEffect) {
-    const TSVector place = room.RandomPositionInRoom(2);
-    const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(110031, place, Entity->transform->GetRotation());
+  void SummonOne(const CRoomInstance& room, ReusableEffect& appearEffect) {
+    constexpr int whelp = 110031, cellsFromWalls = 2;
+    const TSVector place = room.RandomPositionInRoom(cellsFromWalls);
+    const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(whelp, place, Entity->transform->GetRotation());
     calledMonsters.push_back(monster);
-    bigEffect.ShowForMs(1500, place);
+    appearEffect.ShowForMs(1500, place);
   }
-  std::vector<ReusableEffect> appearEffects;  // where they appear
+  std::vector<ReusableEffect> appearEffects;
 };
 
 struct AIBehaviorTree_130024 : MonsterTree {  // stands there, and shoots at its target out of the walls
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({TurnToTarget(), Leaf<AIBehavior_move130024>(), PauseMs(500)}), PauseMs(2000)});
+    return Sequence({Attack({TurnToTarget(), ShootOutOfWalls(), PauseMs(500)}), PauseMs(2000)});
   }
+  BehaviorNode ShootOutOfWalls() { return Leaf<AIBehavior_move130024>(); }
 };
 
 }  // namespace
