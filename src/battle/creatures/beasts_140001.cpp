@@ -56,8 +56,9 @@ class Bullet14000401 : public Bullet11000201 {
   void OnTick() override {
     Bullet11000201::OnTick();
     if (IsDeleate()) return;
-    TimeMin += 0.02_fpf;
-    if (TimeMin < 0.5_fp) return;
+    constexpr FP agePerFrame = 0.02_fpf, lifetime = 0.5_fp;  // 26 frames
+    TimeMin += agePerFrame;
+    if (TimeMin < lifetime) return;
     End(BulletEnd::Time);
     BulletMagneticField();
   }
@@ -66,30 +67,32 @@ class Bullet14000401 : public Bullet11000201 {
     BulletMagneticField();
   }
   void BulletMagneticField() {
+    constexpr int fieldBullet = 14000402;
     if (!EntityOwn || EntityOwn->IsDeleate() || EntityOwn->IsDisposed()) return;
     const auto field = mWorldMgr->BulletCreater().GenerateBullet(
-        {.EntSelf = EntityOwn.Get(), .WeaponData = WeaponData, .BulletID = 14000402, .pos = Position(), .rota = 1});
+        {.EntSelf = EntityOwn.Get(), .WeaponData = WeaponData, .BulletID = fieldBullet, .pos = Position(), .rota = 1});
     if (field && field->DataMgr().RunningAtkData) field->DataMgr().RunningAtkData->SetAttack(0);
   }
-  FP TimeMin;  // its age. A frame counts 0.02, so its time is up after about 25 frames
+  FP TimeMin;  // its age, in a unit of its own
 };
 
 class Bullet14000402 : public Bullet11000201 {  // the magnetic field. It has no attack of its own
   bool HitWall() const override { return false; }
   void OnTick() override {
     Bullet11000201::OnTick();
-    TimeMin += 0.02_fpf;
-    if (TimeMin >= 4) End(BulletEnd::Time);
+    constexpr FP agePerFrame = 0.02_fpf, lifetime = 4;  // 201 frames
+    TimeMin += agePerFrame;
+    if (TimeMin >= lifetime) End(BulletEnd::Time);
   }
-  FP TimeMin;  // its age. A frame counts 0.02, so it lasts for about 200 frames
+  FP TimeMin;  // its age, in a unit of its own
 };
 
 // A strike of 140005. 0.3 s after it appears, it hurts one of the heroes in it.
 class Bullet14000501 : public BulletBaseEntity {
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
-    const FP range = AoeRadius();
-    OnCreatePhxCapsule(id, range, range);
+    const FP radius = AoeRadius(), height = radius;
+    OnCreatePhxCapsule(id, height, radius);
     GoLogic->SetLayer(CLayerMgr::Bullet);
   }
   void CallAwake() override {
@@ -99,7 +102,8 @@ class Bullet14000501 : public BulletBaseEntity {
   }
   void OnTick() override {
     BulletBaseEntity::OnTick();
-    enableCol = !enable && mWorldMgr->CurTime() > startTime + 0.3_fp;
+    constexpr FP delay = 0.3_fp;
+    enableCol = !enable && mWorldMgr->CurTime() > startTime + delay;  // for a single frame
     if (enableCol) enable = true;
   }
   void OnCustomCollisionStay(const CustomTSCollision& col) override {
@@ -107,18 +111,19 @@ class Bullet14000501 : public BulletBaseEntity {
     if (!enableCol || DataMgr().hittedTime != 0 || !target || target->TypeEntity != ETypeEntity::Hero) return;
     if (!WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) TrigHurt(*target);
   }
-  FP startTime;
+  FP startTime;         // s, of the world
   bool enable = false;  // the only frame in which it hurts has come
 };
 
-class Bullet14000901 : public BulletBaseEntity {  // leaves the bullet 14000902 where it ends
+class Bullet14000901 : public BulletBaseEntity {  // leaves another bullet where it ends
   void OnExplode() override {
-    if (IsDeleate()) FireForOwner(14000902, Position(), transform->GetRotation());
+    constexpr int nextWeapon = 14000902;
+    if (IsDeleate()) FireForOwner(nextWeapon, Position(), transform->GetRotation());
   }
 };
 
-// A light of 140006 that runs zigzag over the floor. In its first second, it hurts the target once if that is within 1
-// m of the way that the light has taken.
+// A light of 140006 that runs zigzag over the floor. In its first second, it hurts the target once if the target is
+// near its way so far.
 class Bullet14000601 : public BulletBaseEntity {
  public:
   // Set right after the bullet was made.
@@ -145,30 +150,31 @@ class Bullet14000601 : public BulletBaseEntity {
     GeneratePaths(owner);
     startTime = mWorldMgr->CurTime();
     MoveTo(owner + TSVector{0, 0.5_fp, 0} + offsetPos);
+    constexpr FP untilSpark = 0.1_fp;
     mTimerSys->AddDelayToTrrgger(
         [self = Ref(this)](FP) {
           if (!self->isExploded && IsUsable(self->sparkEff)) self->sparkEff->SetActive(true);
         },
-        0.1_fp);
+        untilSpark);
   }
-  void GeneratePaths(TSVector owner) {
+  void GeneratePaths(TSVector owner) {  // draws the zigzag, with at most ten corners between start and end
     constexpr FP maxRange = 12, minOffsetAngle = 20, maxOffsetAngle = 45, minSegLength = 2, maxSegLength = 5;
     RandomMgr& random = RandomMgr::Get();
     const TSVector targetPos = targetEnt ? targetEnt->Position() : owner;
     const TSVector endPos = owner + TSVector{Sin(mainAngle), 0, Cos(mainAngle)} * maxRange;
-    TSVector last = owner + TSVector{0, 0.2_fp, 0} + offsetPos;
-    paths = {last};
-    int side = random.Range(0, 100) % 2 == 0 ? 1 : -1;
-    for (int k = 0; k < 10 && last.DistanceTo(endPos) > maxSegLength; ++k) {
-      if (isHeadToTarget && last.DistanceTo(targetPos) < maxSegLength) {
+    TSVector corner = owner + TSVector{0, 0.2_fp, 0} + offsetPos;
+    paths = {corner};
+    int side = random.Range(0, 100) % 2 == 0 ? 1 : -1;  // 1: the first leg leads to the right; -1: to the left
+    for (int k = 0; k < 10 && corner.DistanceTo(endPos) > maxSegLength; ++k) {
+      if (isHeadToTarget && corner.DistanceTo(targetPos) < maxSegLength) {
         isHeadToTarget = false;
-        last = targetPos;
+        corner = targetPos;
       } else {
         const FP angle = mainAngle + random.Range(minOffsetAngle, maxOffsetAngle) * side;
         side = -side;
-        last += TSVector{Sin(angle), 0, Cos(angle)} * random.Range(minSegLength, maxSegLength);
+        corner += TSVector{Sin(angle), 0, Cos(angle)} * random.Range(minSegLength, maxSegLength);
       }
-      paths.push_back(last);
+      paths.push_back(corner);
     }
     paths.push_back(endPos);
   }
@@ -180,13 +186,14 @@ class Bullet14000601 : public BulletBaseEntity {
     if (mWorldMgr->CurTime() < startTime + 1) TriHurt();
   }
   void Moving() {
-    constexpr FP moveSpd = 1.5_fp;  // units a frame
+    constexpr FP moveSpd = 1.5_fp;  // m a frame
     if (moveIndex + 1 == paths.size()) {
       Explode();
       return End(BulletEnd::Range);
     }
+    constexpr TSVector wallMargin{3, 0, 3};
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-    if (!room || !room->IsPosInRoom(lightPos, {3, 0, 3})) return Explode();
+    if (!room || !room->IsPosInRoom(lightPos, wallMargin)) return Explode();
     const TSVector next = paths[moveIndex + 1];
     if (lightPos.DistanceTo(next) >= 1.2_fp) {
       return MoveTo(lightPos + (next - paths[moveIndex]).Normalized() * moveSpd);
@@ -200,7 +207,7 @@ class Bullet14000601 : public BulletBaseEntity {
       if (IsUsable(light)) light->SetPosition(place);
     }
   }
-  void TriHurt() {
+  void TriHurt() {  // if the target is within 1 m of a leg that the light has left behind
     for (std::size_t i = 1; i <= moveIndex && !isTriHurt && targetEnt; ++i) {
       if (Distance_PointToSegmentInRange(targetEnt->Position(), paths[i], paths[i - 1]) >= 1) continue;
       TrigHurt(*targetEnt);
@@ -211,7 +218,7 @@ class Bullet14000601 : public BulletBaseEntity {
   void Explode() {
     if (std::exchange(isExploded, true)) return;
     if (IsUsable(sparkEff)) sparkEff->SetActive(false);
-    if (IsUsable(explodeEff)) explodeEff->PlayEffect(lightPos, 1900);
+    if (IsUsable(explodeEff)) explodeEff->PlayEffect(lightPos, 1900);  // ms
   }
   void OnCustomCollisionEnter(const CustomTSCollision&) override {}
   void ReleaseRefs() override {
@@ -225,147 +232,142 @@ class Bullet14000601 : public BulletBaseEntity {
   std::size_t moveIndex = 0;    // the last corner that it has reached
   TSVector lightPos;            // where the light is
   Ref<PureEffectEntity> markEff;
-  FP startTime;
-  bool isTriHurt = false, isExploded = false;
+  FP startTime;                                // s, of the world
+  bool isTriHurt = false, isExploded = false;  // it has hurt the target; only its explosion is still shown
 };
 
-// --- patterns: the steps of the trees below
+// --- patterns: the steps that only these trees have
 
-struct AIBehavior_move140001 : AIBehavior_routine {  // several shots. It keeps facing its target
-  AIBehavior_move140001(::Entity& entity, FP interval, int totalcount)
-      : AIBehavior_routine(entity), atkInterval(interval), totalCount(totalcount) {}
+struct AIBehavior_move140001 : AIBehavior_routine {  // five shots. It keeps facing its target
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    for (int shot = 0; shot < totalCount; ++shot) {
-      if (shot > 0) co_await For(atkInterval, [this] { TurnToIfStanding(Target()); });
-      ShootAimed({0, 0, 1});
+    for (int shot = 0; shot < 5; ++shot) {
+      if (shot > 0) co_await For(0.2_fp, [this] { TurnToIfStanding(Target()); });
+      ShootAimed(Ahead(1));
     }
   }
-  const FP atkInterval;  // s
-  const int totalCount;
 };
 
-struct AIBehavior_move140002 : AIBehavior_routine {  // makes a fan of bullets in two rows, which then fly off together
-  AIBehavior_move140002(::Entity& entity, int weapon, FP angleinterval, FP createneedTime, int totalcount)
-      : AIBehavior_routine(entity),
-        weapon(weapon),
-        totalbulletCount(totalcount),
-        angleInterval(angleinterval),
-        createNeedTime(createneedTime) {}
+// Makes a fan of 18 bullets in two rows, which then fly off together. It turns to its target first, for a second at
+// most.
+struct AIBehavior_move140002 : AIBehavior_routine {
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    EquipWeapon(weapon);
+    EquipWeapon(Entity->RowWeapon());
     TurnToIfStanding(Target());
     while (!TurnControl().RotateOver() && !IsExpire(startRotateTime, 1)) co_await NextFrame();
-    for (int count = 0; count < totalbulletCount; count += count < 2 ? 1 : 2) {
-      co_await For(createNeedTime);
-      CreateBullet(count);
+    for (int made = 0; made < 18; made += made < 2 ? 1 : 2) {
+      co_await For(0.1_fp);
+      CreateNext(made);
     }
     co_await NextFrame();
     PlayAttackAnimation();
     ReleaseBullets();
   }
-  // Makes the next one or two bullets. count: how many there are. The first two come one by one in the middle, the
-  // others in pairs, one on each side. Each place gets its front row first.
-  void CreateBullet(int count) {
-    const int place = count < 2 ? 0 : (count - 2) / 4 + 1;
-    const FP x = place * 0.4_fp, z = count == 0 || count % 4 == 2 ? 2.5_fp : 1.5_fp;
-    HoldBullet(ShootAimed({x, 0, z}, angleInterval * place));
-    if (place > 0) HoldBullet(ShootAimed({-x, 0, z}, -angleInterval * place));
+  // Makes the next one or two bullets. The first two come one by one in the middle, the others in pairs, one on each
+  // side. Each place gets its front row first.
+  void CreateNext(int made) {
+    const int place = made < 2 ? 0 : (made - 2) / 4 + 1;  // 0: the middle
+    const int angle = 10 * place;
+    const bool isFrontRow = made == 0 || made % 4 == 2;
+    const FP aside = place * 0.4_fp, ahead = isFrontRow ? 2.5_fp : 1.5_fp;
+    HoldBullet(ShootAimed({aside, 0, ahead}, angle));
+    if (place > 0) HoldBullet(ShootAimed({-aside, 0, ahead}, -angle));
   }
-  const int weapon, totalbulletCount;
-  const FP angleInterval, createNeedTime;  // degrees between neighbours; s before each pair
 };
 
+// --- patterns of 140005: three strikes
+
+constexpr int markedStrikeWeapon = 14000501;
 using Places = std::array<TSVector, 3>;
 
-struct AIBehavior_move14000501_Warning : AIBehavior_routine {  // marks the three places where it will strike
-  AIBehavior_move14000501_Warning(::Entity& entity, const Places& pos, FP warninginterval)
+struct AIBehavior_move14000501_Warning : AIBehavior_routine {  // marks the three places for a second
+  AIBehavior_move14000501_Warning(::Entity& entity, const Places& pos)
       : AIBehavior_routine(entity),
         pos(pos),
-        warningInterval(warninginterval),
-        warningEffs(pos.size(), ReusableEffect(entity, 4000163, AoeRange(14000501, 1.5f))) {}
+        warningEffs(pos.size(), ReusableEffect(entity, strikeMarkEffect, AoeRange(markedStrikeWeapon, 1.5f))) {}
   Routine Run() override {
     for (std::size_t i = 0; i < pos.size(); ++i) warningEffs[i].Show(pos[i] + TSVector{0, 0.1_fp, 0});
     AtEnd("warning", [this] {
       for (ReusableEffect& mark : warningEffs) mark.Hide();
     });
     PlayAttackAnimation();
-    co_await For(warningInterval);
+    co_await For(1);
   }
-  const Places& pos;         // the tree owns and sets them
-  const FP warningInterval;  // s
+  const Places& pos;  // the tree owns and sets them
   std::vector<ReusableEffect> warningEffs;
 };
 
-struct AIBehavior_move14000501_Attack : AIBehavior_move {  // and strikes there
+struct AIBehavior_move14000501_Attack : AIBehavior_move {  // strikes at the three places
   AIBehavior_move14000501_Attack(::Entity& entity, const Places& pos) : AIBehavior_move(entity), pos(pos) {}
   void Initialize() override {
     AIBehavior_move::Initialize();
-    EquipWeapon(14000501);
+    EquipWeapon(markedStrikeWeapon);
     for (const TSVector place : pos) {
       if (const auto bullet = Shoot()) bullet->SetPosition(place + TSVector{0, 0.15_fp, 0});
     }
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
-  const Places& pos;
+  const Places& pos;  // as above
 };
+
+// --- patterns of 140006 to 140010
 
 struct AIBehavior_move140006 : AIBehavior_move {  // sends out six lights to all sides, one of them to its target
   explicit AIBehavior_move140006(::Entity& entity)
       : AIBehavior_move(entity),
-        sparkEffs(6, ReusableEffect(entity, "Prefab/Monster/Bullet/Monster_140006_00")),
-        explodeEffs(6, ReusableEffect(entity, "Prefab/Monster/Bullet/Monster_140006_02")) {}
+        sparkEffs(lightCount, ReusableEffect(entity, "Prefab/Monster/Bullet/Monster_140006_00")),
+        explodeEffs(lightCount, ReusableEffect(entity, "Prefab/Monster/Bullet/Monster_140006_02")) {}
   void Initialize() override {
+    constexpr int lightWeapon = 14000601;
     AIBehavior_move::Initialize();
-    EquipWeapon(14000601);
+    EquipWeapon(lightWeapon);
     ::Entity* const target = Entity->AttackTarget();
     if (!target) return;
-    const FP a = MathUtils::getAngle((target->Position() - Entity->Position()).Normalized());
-    for (int i = 0; i < 6; ++i) {
+    const FP toTarget = MathUtils::getAngle((target->Position() - Entity->Position()).Normalized());
+    for (std::size_t i = 0; i < lightCount; ++i) {
       const auto made = Shoot();
-      auto* const bullet = dynamic_cast<Bullet14000601*>(made.Get());
-      if (!bullet) continue;
-      bullet->targetEnt = target;
-      bullet->isHeadToTarget = i == 0;
-      bullet->mainAngle = (a + 60 * i) % 360;
-      bullet->sparkEff = Ref(sparkEffs[std::size_t(i)].Effect());
-      bullet->explodeEff = Ref(explodeEffs[std::size_t(i)].Effect());
+      auto* const light = dynamic_cast<Bullet14000601*>(made.Get());
+      if (!light) continue;
+      light->targetEnt = target;
+      light->isHeadToTarget = i == 0;
+      light->mainAngle = (toTarget + 60 * i) % 360;
+      light->sparkEff = Ref(sparkEffs[i].Effect());
+      light->explodeEff = Ref(explodeEffs[i].Effect());
     }
   }
   EAIBehaviorState FrameTick(FP) override { return SUCCESS; }
-  std::vector<ReusableEffect> sparkEffs, explodeEffs;
+  static constexpr std::size_t lightCount = 6;
+  std::vector<ReusableEffect> sparkEffs, explodeEffs;  // one for each light
 };
 
-// Makes a spiral of bullets around itself, one a frame. Then they fly outward together.
+// Makes a spiral of eleven bullets around itself, one a frame. Then they fly outward together.
 struct AIBehavior_move140007 : AIBehavior_routine {
-  AIBehavior_move140007(::Entity& entity, FP radInterval, FP angInterval, int totBulletCnt)
-      : AIBehavior_routine(entity),
-        radiusInterval(radInterval),
-        originAngInterval(angInterval),
-        totalBulletCnt(totBulletCnt) {}
+  using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    EquipWeapon(14000701);
+    constexpr int spiralWeapon = 14000701;
+    EquipWeapon(spiralWeapon);
     PlayAttackAnimation();
     FP radius = 1, angle = 0;
-    for (int i = 0; i < totalBulletCnt; ++i) {
+    for (int i = 0; i < 11; ++i) {
       HoldBullet(Shoot({Sin(angle) * radius, 0.1_fp, Cos(angle) * radius}, angle));
-      radius += radiusInterval;
-      // Farther out, bullets at the same angle would lie farther apart.
-      angle = (angle + (i < 4 ? originAngInterval : originAngInterval / 3 * 2)) % 360;
+      radius += 0.2_fp;
+      const int degreesToNext = i < 4 ? 45 : 30;  // farther out, 45 degrees would be too wide a gap
+      angle = (angle + degreesToNext) % 360;
       co_await NextFrame();
     }
     ReleaseBullets();
   }
-  const FP radiusInterval, originAngInterval;  // from one bullet to the next: m, degrees
-  const int totalBulletCnt;
 };
 
 struct AIBehavior_move140007Dash : AIBehavior_impact {  // dashes to endPos, with a glow ahead
   explicit AIBehavior_move140007Dash(::Entity& entity)
-      : AIBehavior_impact(entity, 250), dashEff(entity, "Prefab/Monster/Bullet/Monster_120004") {}
+      : AIBehavior_impact(entity, speedPercent), dashEff(entity, "Prefab/Monster/Bullet/Monster_120004") {}
   FP rushDuration() const override { return 1; }
   void Initialize() override {
+    constexpr int dashWeapon = 14000702;
     AIBehavior_impact::Initialize();
-    EquipWeapon(14000702);
+    EquipWeapon(dashWeapon);
     ShowGlow();
     AtEnd("glow", [this] { dashEff.Hide(); });
   }
@@ -378,34 +380,38 @@ struct AIBehavior_move140007Dash : AIBehavior_impact {  // dashes to endPos, wit
     dashEff.Show(at.Position() + at.Forward(), at.GetRotation());
   }
   bool CheckEnd() override { return Entity->Position().DistanceTo(endPos) < 0.6_fp || AIBehavior_impact::CheckEnd(); }
+  static constexpr int speedPercent = 250;
   TSVector endPos;  // set before each run
   ReusableEffect dashEff;
 };
 
-struct AIBehavior_move140008
-    : AIBehavior_routine {  // crosses of four bullets, one a frame, each turned a little further
-  AIBehavior_move140008(::Entity& entity, int totalbulletcnt) : AIBehavior_routine(entity), total(totalbulletcnt) {}
+// Crosses of four bullets, one a frame. Each is turned a little further, by 60 degrees in all.
+struct AIBehavior_move140008 : AIBehavior_routine {
+  AIBehavior_move140008(::Entity& entity, int crosses) : AIBehavior_routine(entity), crosses(crosses) {}
   Routine Run() override {
-    Entity->InitWeapon(12001601);
-    for (int count = 0; count < total; ++count) {
-      const int startAngle = 60 / std::max(total - 1, 1) * count - 30;
-      for (int i = 0; i < 4; ++i) Shoot({}, startAngle + 90 * i);
+    constexpr int crossWeapon = 12001601;
+    EquipWeapon(crossWeapon);
+    const int degreesApart = 60 / std::max(crosses - 1, 1);
+    for (int cross = 0; cross < crosses; ++cross) {
+      const int turn = degreesApart * cross - 30;
+      for (const int arm : {0, 90, 180, 270}) Shoot({}, turn + arm);
       co_await NextFrame();
     }
   }
-  const int total;  // crosses
+  const int crosses;
 };
 
 struct AIBehavior_move140009 : AIBehavior_routine {  // ten waves to three sides, each turned a little further
   using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    EquipWeapon(14000901);
+    constexpr int waveWeapon = 14000901;
+    EquipWeapon(waveWeapon);
     TurnToIfStanding(Target());
     PlayAttackAnimation();
     co_await TurnToTarget();
     for (int wave = 0; wave < 10; ++wave) {
       co_await ForActingTime(wave == 0 ? 0.1_fp : 0.15_fp);
-      for (int i = 0; i < 3; ++i) ShootAimed(TSVector::up, 15 * wave + 120 * i);
+      for (const int side : {0, 120, 240}) ShootAimed(TSVector::up, 15 * wave + side);
     }
     co_await NextFrame();
   }
@@ -413,54 +419,57 @@ struct AIBehavior_move140009 : AIBehavior_routine {  // ten waves to three sides
 
 // Leaps onto its target, and strikes when it lands. Unlike its base, it doesn't strike if it is interrupted.
 struct AIBehavior_move14001001 : AIBehavior_move100101 {
-  explicit AIBehavior_move14001001(::Entity& entity) : AIBehavior_move100101(entity, 99) {}
+  explicit AIBehavior_move14001001(::Entity& entity) : AIBehavior_move100101(entity, findRange) {}
   Routine Run() override {
+    constexpr int landingWeapon = 14001001;
     Aim();
     const FP start = Now() + leapDelay;
     for (; Now() < start; co_await NextFrame()) ShowWarning();
     while (!Fly(Now() - start)) co_await NextFrame();
     AniMachine().ForceState("Skill03");
-    EquipWeapon(14001001);
-    Shoot({0, 0, 1});
+    EquipWeapon(landingWeapon);
+    Shoot(Ahead(1));
     mWarning.Hide();
     co_await For(1);
   }
   void OnEndIfAlive() override {}
+  static constexpr FP findRange = 99;
 };
 
 struct AIBehavior_move14001003 : AIBehavior_routine {  // eight shots, each up to 20 degrees aside
   using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
-    EquipWeapon(14001003);
+    constexpr int burstWeapon = 14001003;
+    constexpr TSVector muzzle{0, 1.6_fp, 1.4_fp};
+    EquipWeapon(burstWeapon);
     TurnTo(Entity->AttackTarget());
     AniMachine().ChangeState("Skill02");
-    for (int i = 0; i < 8; ++i) {
+    for (int shot = 0; shot < 8; ++shot) {
       co_await For(0.3_fp);
-      const int angle = RandomMgr::Get().Range(-20, 20);
-      Shoot({0, 1.6_fp, 1.4_fp}, angle);
+      Shoot(muzzle, RandomMgr::Get().Range(-20, 20));
     }
     co_await NextFrame();
   }
 };
 
 // --- behaviour trees: what each monster does
-// Pause(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away. Wander(3) wanders for 3 s.
+// Approach(8) walks until the target is 8 m away. Wander(3) wanders for 3 s.
 
 // Stands there until a hero comes near or hits it. Then it fires five homing shots, and wanders.
 struct AIBehaviorTree_140001 : MonsterTree {
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Attack({TurnToTarget(), PlayAttackClips(), PauseMs(400), Leaf<AIBehavior_move140001>(0.2_fp, 5),
-                   PauseMs(500), Wander(2.5_fp)});
+    return Attack({TurnToTarget(), PlayAttackClips(), PauseMs(400), ShootFiveTimes(), PauseMs(500), Wander(2.5_fp)});
   }
+  BehaviorNode ShootFiveTimes() { return Leaf<AIBehavior_move140001>(); }
 };
 
 struct AIBehaviorTree_140002 : MonsterTree {  // makes a fan of 18 bullets, which fly off together
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Leaf<AIBehavior_move140002>(RowWeapon(), 10, 0.1_fp, 18), PauseMs(500)}), Wander(1.4_fp),
-                     PauseMs(400)});
+    return Sequence({Attack({MakeAndReleaseFan(), PauseMs(500)}), Wander(1.4_fp), PauseMs(400)});
   }
+  BehaviorNode MakeAndReleaseFan() { return Leaf<AIBehavior_move140002>(); }
 };
 
 // The base of 140003 and 140004. Both wander, and fire a shot if a hero is in scout range. Unlike other monsters, a hit
@@ -473,17 +482,16 @@ struct WanderingTree : MonsterTree {
 
 struct AIBehaviorTree_140003 : WanderingTree {
   BehaviorNode Build() override {
-    return Sequence(
-        {Wander(2), Attack({TurnToTarget(), GetActionAttack(RowWeapon(), WithoutTurn), PauseSeconds(1.7_fpf, 1.7_fpf)}),
-         PauseMs(500)});
+    // The pause after the shot is always 1.7 s. With two numbers, it also makes a random draw. Without this draw, all
+    // later random numbers of the battle would be others.
+    return Sequence({Wander(2), Attack({TurnToTarget(), ShootAhead(), PauseSeconds(1.7_fpf, 1.7_fpf)}), PauseMs(500)});
   }
 };
 
 struct AIBehaviorTree_140004 : WanderingTree {
   BehaviorNode Build() override {
     return Sequence({Wander(2),
-                     CondiSequence{{Provoked(), TargetPresent()},
-                                   {TurnToTarget(), GetActionAttack(RowWeapon(), WithoutTurn), PauseMs(600, 800)}},
+                     CondiSequence{{Provoked(), TargetPresent()}, {TurnToTarget(), ShootAhead(), PauseMs(600, 800)}},
                      PauseMs(500)});
   }
 };
@@ -491,34 +499,36 @@ struct AIBehaviorTree_140004 : WanderingTree {
 // Strikes three marked places: one at its target's distance straight ahead, and one on each side of that.
 struct AIBehaviorTree_140005 : MonsterTree {
   BehaviorNode Build() override {
-    warning_radius = AoeRange(14000501);
-    return AttackOrPatrol({TurnToTarget(), Callback([this] { return GetBulletsPos(); }),
-                           Leaf<AIBehavior_move14000501_Warning>(pos, 1), Leaf<AIBehavior_move14000501_Attack>(pos),
+    warning_radius = AoeRange(markedStrikeWeapon);
+    return AttackOrPatrol({TurnToTarget(), Callback([this] { return GetBulletsPos(); }), MarkPlaces(), StrikePlaces(),
                            PauseMs(400), Wander(4), PauseMs(300)});
   }
-  bool GetBulletsPos() {
+  BehaviorNode MarkPlaces() { return Leaf<AIBehavior_move14000501_Warning>(pos); }
+  BehaviorNode StrikePlaces() { return Leaf<AIBehavior_move14000501_Attack>(pos); }
+  bool GetBulletsPos() {  // sets pos. False: there is no target
     const ::Entity* const target = Entity->AttackTarget();
     if (!target) return false;
     const CustomTSTransform& at = *Entity->transform;
     const FP distance = at.Position().DistanceTo(target->Position());
-    std::vector<TSVector> warningPos;  // right and ahead of it
+    std::vector<TSVector> spots;  // right and ahead of the monster
     for (TSVector& place : pos) {
-      const TSVector spot = GetPos(warningPos, distance);
-      warningPos.push_back(spot);
+      const TSVector spot = GetPos(spots, distance);
+      spots.push_back(spot);
       place = at.Position() + at.Forward().Normalized() * spot.z + at.Right().Normalized() * spot.x;
     }
     return true;
   }
-  // Draws a place, as seen from the monster (x: right, z: ahead), again and again while it is too near to the others.
-  // The 16th holds in any case.
+  // Draws the next spot, as seen from the monster (x: right, z: ahead), again and again while it is too near to the
+  // others. The 16th draw holds in any case.
   TSVector GetPos(const std::vector<TSVector>& others, FP distance) const {
     constexpr FP maxDistance = 12;
     const FP nearest = Clamp(distance - 4, 2, maxDistance - 1), farthest = Clamp(distance + 4, nearest, maxDistance);
     for (int rejected = 0;; ++rejected) {
-      const FP d = RandomMgr::Get().Range(nearest * 1000, farthest * 1000) / 1000;
-      if (others.empty()) return {0, 0, distance};  // the first place has no use for the number drawn above
-      const FP x = Tan(RandomMgr::Get().Range(15, 30)) * d;
-      const TSVector spot{others.size() == 1 ? -x : x, 0, d};
+      const FP ahead = RandomMgr::Get().Range(nearest * 1000, farthest * 1000) / 1000;
+      if (others.empty()) return {0, 0, distance};  // the first spot has no use for the number drawn above
+      const FP aside = Tan(RandomMgr::Get().Range(15, 30)) * ahead;
+      const bool isLeft = others.size() == 1;
+      const TSVector spot{isLeft ? -aside : aside, 0, ahead};
       const auto overlaps = [&](TSVector other) { return other.DistanceTo(spot) < warning_radius * 2; };
       if (rejected == 15 || std::ranges::none_of(others, overlaps)) return spot;
     }
@@ -529,27 +539,27 @@ struct AIBehaviorTree_140005 : MonsterTree {
 
 struct AIBehaviorTree_140006 : MonsterTree {  // sends out six lights that run zigzag over the floor
   BehaviorNode Build() override {
-    Entity->playAttackWhenAniEnd = false;
-    return AttackOrPatrol(
-        {PlayAttackClips(), PauseMs(1000), Leaf<AIBehavior_move140006>(), PauseMs(1000), Wander(2), PauseMs(1000)});
+    DontShootAtClipEnd();
+    return AttackOrPatrol({PlayAttackClips(), PauseMs(1000), SendOutLights(), PauseMs(1000), Wander(2), PauseMs(1000)});
   }
+  BehaviorNode SendOutLights() { return Leaf<AIBehavior_move140006>(); }
 };
 
 // Fires a spiral of bullets, dashes through its target, and fires another spiral.
 struct AIBehaviorTree_140007 : MonsterTree {
   BehaviorNode Build() override {
     const auto dash = Leaf<AIBehavior_move140007Dash>();
-    const auto aim = [=, this] {  // the dash ends 4 m beyond its target
+    const auto aimBeyondTarget = [=, this] {
       const ::Entity* const target = Entity->AttackTarget();
       if (!target) return false;
-      const TSVector way = target->Position() - Entity->Position();
-      dash->endPos = Entity->Position() + way.Normalized() * (way.Length() + 4);
+      const TSVector toTarget = target->Position() - Entity->Position();
+      dash->endPos = Entity->Position() + toTarget.Normalized() * (toTarget.Length() + 4);
       return true;
     };
-    return AttackOrPatrol({Approach(12), TurnToTarget(), FireSpiral(), Callback(aim), TurnToTarget(), dash,
+    return AttackOrPatrol({Approach(12), TurnToTarget(), FireSpiral(), Callback(aimBeyondTarget), TurnToTarget(), dash,
                            TurnToTarget(), FireSpiral(), PauseMs(200), PauseMs(2500), Wander(3), PauseMs(100)});
   }
-  BehaviorNode FireSpiral() { return Leaf<AIBehavior_move140007>(0.2_fp, 45, 11); }
+  BehaviorNode FireSpiral() { return Leaf<AIBehavior_move140007>(); }
 };
 
 struct AIBehaviorTree_140008 : MonsterTree {  // fires three series of crosses: six, four and three of them
@@ -563,21 +573,24 @@ struct AIBehaviorTree_140008 : MonsterTree {  // fires three series of crosses: 
 struct AIBehaviorTree_140009 : MonsterTree {  // fires ten waves of three shots, each turned a little further
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({Leaf<AIBehavior_move140009>(), PauseMs(500)}), Wander(2.3_fp), PauseMs(400)});
+    return Sequence({Attack({FireTenWaves(), PauseMs(500)}), Wander(2.3_fp), PauseMs(400)});
   }
+  BehaviorNode FireTenWaves() { return Leaf<AIBehavior_move140009>(); }
 };
 
 struct AIBehaviorTree_140010 : MonsterTree {  // leaps at its target, and fires three rings and a burst
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    return Sequence({Attack({TurnToTarget(), Leaf<AIBehavior_move14001001>(), PauseMs(500), FireRing(15), PauseMs(500),
-                             FireRing(25), PauseMs(500), FireRing(15), PauseMs(500), Leaf<AIBehavior_move14001003>()}),
+    return Sequence({Attack({TurnToTarget(), LeapOntoTarget(), PauseMs(500), FireRing(15), PauseMs(500), FireRing(25),
+                             PauseMs(500), FireRing(15), PauseMs(500), FireBurst()}),
                      Wander(2), PauseMs(400)});
   }
+  BehaviorNode LeapOntoTarget() { return Leaf<AIBehavior_move14001001>(); }
   BehaviorNode FireRing(int bullets) {
-    const auto pose = [this] { AniMachine().ChangeState("Skill01"); };
-    return ShootRing({.weapon = 14001002, .bullets = bullets, .showClip = pose});
+    const auto showClip = [this] { AniMachine().ChangeState("Skill01"); };
+    return ShootRing({.weapon = 14001002, .bullets = bullets, .showClip = showClip});
   }
+  BehaviorNode FireBurst() { return Leaf<AIBehavior_move14001003>(); }
 };
 
 }  // namespace
