@@ -28,18 +28,20 @@ class Bullet14001102 : public Bullet14001101 {  // a larger pentagon without a b
 class Bullet14001201 : public BulletBaseEntity {
   void OnInitialize() override {
     m_Center = EntityOwn ? EntityOwn->Position() : Position();
-    arcsLeft = RandomMgr::Get().Range(2, 7);
-    m_MoveLength = FP(30) / arcsLeft;  // 5 to 15 m
-    CreateCure(5, false);
+    const int parts = RandomMgr::Get().Range(2, 7);
+    m_MoveLength = FP(30) / parts;  // 5 to 15 m
+    arcsLeft = parts - 1;
+    CreateCure(5, Shape::Straight);
   }
-  void CreateCure(FP length, bool isBent) {
-    const TSVector at = Position(), away{at.x - m_Center.x, 0, at.z - m_Center.z};
-    const TSVector to = at + (away == TSVector::zero ? transform->Forward() : away).Normalized() * length;
-    const FP aside = isBent ? RandomMgr::Get().Range(-maxBulge, maxBulge) : FP();
-    curve = BezierCurve({at.x, at.z}, {to.x, to.z}, aside, transform->Forward());
-    m_MaxMoveTime = curve.Length() * 0.05_fp;  // 0.05 s for each metre
+  enum class Shape { Straight, Arc };
+  void CreateCure(FP length, Shape shape) {  // begins the next part of its way, which leads away from the monster
+    const TSVector start = Position(), away{start.x - m_Center.x, 0, start.z - m_Center.z};
+    const TSVector end = start + (away == TSVector::zero ? transform->Forward() : away).Normalized() * length;
+    const FP aside = shape == Shape::Arc ? RandomMgr::Get().Range(-maxBulge, maxBulge) : FP();
+    curve = BezierCurve({start.x, start.z}, {end.x, end.z}, aside, transform->Forward());
+    constexpr FP secondsPerMetre = 0.05_fp;
+    m_MaxMoveTime = curve.Length() * secondsPerMetre;
     m_Timer = mWorldMgr->CurTime();
-    --arcsLeft;
   }
   void OnMove() override {}
   void FrameTick() override {
@@ -48,25 +50,24 @@ class Bullet14001201 : public BulletBaseEntity {
   }
   void FollowCurve() {
     const FP passed = mWorldMgr->CurTime() - m_Timer;
-    if (m_MaxMoveTime <= passed) return CreateCure(m_MoveLength, arcsLeft > 0);
+    if (m_MaxMoveTime <= passed) return CreateCure(m_MoveLength, arcsLeft-- > 0 ? Shape::Arc : Shape::Straight);
     const TSVector next = curve.GetPointFromBezierCurve(passed / m_MaxMoveTime);
     transform->SetRotation(Rotation::Facing(next - Position(), transform->GetRotation()));
     SetPosition(next);
   }
-  static constexpr FP maxBulge = 10;  // the farthest that an arc's middle lies aside
-  TSVector m_Center;                  // the place from which it flies away
-  int arcsLeft = 0;                   // arcs still to come
-  BezierCurve curve;
-  FP m_MoveLength, m_MaxMoveTime, m_Timer;  // of an arc: m, s, the world time at which this one began
+  static constexpr FP maxBulge = 10;        // the farthest that an arc's middle lies aside
+  TSVector m_Center;                        // the place from which it flies away
+  int arcsLeft = 0;                         // arcs still to come
+  BezierCurve curve;                        // the present part of its way
+  FP m_MoveLength, m_MaxMoveTime, m_Timer;  // of a part: m, s, the world time at which the present one began
 };
 
-// --- patterns: the steps of the trees below
+// --- patterns: the steps that only these trees have
 
-// The last act of 140011 when it is killed: a ring of bullets. Then its tree does nothing more.
+// The last act of 140011 when it is killed: a ring of ten bullets. Then its tree does nothing more.
 struct AIBehavior_move140011_Dead : AIBehavior_move_MultipleBullets {
-  AIBehavior_move140011_Dead(::Entity& entity, int totalbullet, FP radinterval)
-      : AIBehavior_move_MultipleBullets(entity, {.bullets = totalbullet, .weapon = 14001103}),
-        radInterval(radinterval) {}
+  explicit AIBehavior_move140011_Dead(::Entity& entity)
+      : AIBehavior_move_MultipleBullets(entity, {.bullets = 10, .weapon = 14001103}) {}
   void Initialize() override {
     startAngle = (Entity->transform->GetAngle() + 180) % 360;
     AIBehavior_move_MultipleBullets::Initialize();
@@ -78,40 +79,41 @@ struct AIBehavior_move140011_Dead : AIBehavior_move_MultipleBullets {
   }
   bool bLaunchAfterAllCreated() const override { return false; }
   bool bCreateBulletsPerFrame() const override { return true; }
-  BulletOffset GetBulletOffsetByIndex(int index) override { return {{}, startAngle + radInterval * (index + 1)}; }
-  const FP radInterval;  // degrees
-  FP startAngle;         // behind the monster
+  BulletOffset GetBulletOffsetByIndex(int index) override {
+    return {.offset = {}, .angle = startAngle + 36 * (index + 1)};
+  }
+  FP startAngle;  // degrees: the direction behind the monster
 };
 
 // --- behaviour trees: what each monster does
-// PauseMs(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away. Wander(3) wanders for 3 s.
+// Approach(8) walks until the target is 8 m away. Wander(3) wanders for 3 s.
 
 // Jumps at its target, and sends out two spinning pentagons. When it is killed, it fires a ring of ten bullets.
 struct AIBehaviorTree_140011 : MonsterTree {
   BehaviorNode Build() override {
-    // Time for its last act.
-    if (auto* const self = dynamic_cast<MonsterEntity*>(Entity)) self->deadDelay = 0.15_fp;
-    Entity->playAttackWhenAniEnd = false;
+    constexpr int smallPentagonWeapon = 14001101, largePentagonWeapon = 14001102;
+    constexpr FP timeForLastRing = 0.15_fp;
+    if (auto* const self = dynamic_cast<MonsterEntity*>(Entity)) self->deadDelay = timeForLastRing;
+    DontShootAtClipEnd();
     return AttackOrPatrol({PauseMs(2000), TurnToTarget(), JumpOntoTarget({.speed = 7}), PauseMs(350), TurnToTarget(),
-                           PlayAttackClips(1.5_fp, 1.5_fp), PauseMs(500), ShootFormation(14001101),
-                           ShootFormation(14001102), PauseMs(1000), PauseMs(2000), Wander(2)});
+                           PlayAttackClips(1.5_fp, 1.5_fp), PauseMs(500), ShootFormation(smallPentagonWeapon),
+                           ShootFormation(largePentagonWeapon), PauseMs(1000), PauseMs(2000), Wander(2)});
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
     AniMachine().PlayAni({.aniClipName = "Skill", .speed = 0.8_fp, .canAbort = true});
-    SetDeathRoot(Leaf<AIBehavior_move140011_Dead>(10, 36));
+    SetDeathRoot(FireLastRing());
   }
+  BehaviorNode FireLastRing() { return Leaf<AIBehavior_move140011_Dead>(); }
 };
 
 struct AIBehaviorTree_140012 : MonsterTree {  // comes near, and fires rings of six bullets that wind outward
   BehaviorNode Build() override {
     Entity->InitWeapon(RowWeapon());
-    const auto pose = [this] {
-      Entity->playAttackWhenAniEnd = false;
-      PlayAttackClipsNow();
-    };
+    DontShootAtClipEnd();
+    const auto showClip = [this] { PlayAttackClipsNow(); };
     return Sequence(
         {Approach(7),
-         Attack({TurnToTarget(), ShootRing({.weapon = 14001201, .bullets = 6, .showClip = pose}), PauseMs(500)}),
+         Attack({TurnToTarget(), ShootRing({.weapon = 14001201, .bullets = 6, .showClip = showClip}), PauseMs(500)}),
          Wander(2), PauseMs(500)});
   }
 };
@@ -121,7 +123,7 @@ struct AIBehaviorTree_140012 : MonsterTree {  // comes near, and fires rings of 
 struct AIBehaviorTree_140013 : MonsterTree {
   BehaviorNode Build() override { return AttackOrPatrol({PauseMs(500), GetAttackMove(), Wander(3)}); }
   BehaviorNode GetAttackMove() override {
-    ++AttackCount;
+    ++AttackCount;  // only boss 150011 reads this, and he doesn't call this monster
     return RandomOf({{1, FireBeam()}, {1, FireAimedFigures()}, {1, FireFigures()}, {1, Dash()}});
   }
   BehaviorNode FireBeam() {
@@ -129,10 +131,10 @@ struct AIBehaviorTree_140013 : MonsterTree {
                      PauseMs(100), PlayClip("Idle"), PauseMs(1000)});
   }
   BehaviorNode FireAimedFigures() {
-    const auto pose = PlayClip("Skill01", 1.5_fp);
-    return Sequence({Approach(12), TurnToTarget(), pose, PauseMs(400), TurnToTarget(), ShootArrowhead(), pose,
-                     PauseMs(400), TurnToTarget(), ShootHalfCircle(), pose, PauseMs(400), TurnToTarget(),
-                     ShootLineAcross(10), PauseMs(1000)});
+    const auto playShotClip = PlayClip("Skill01", 1.5_fp);
+    return Sequence({Approach(12), TurnToTarget(), playShotClip, PauseMs(400), TurnToTarget(), ShootArrowhead(),
+                     playShotClip, PauseMs(400), TurnToTarget(), ShootHalfCircle(), playShotClip, PauseMs(400),
+                     TurnToTarget(), ShootLineAcross(10), PauseMs(1000)});
   }
   BehaviorNode FireFigures() {
     return Sequence({Approach(12), TurnToTarget(), PlayClipOnce("AttackPrev"), PauseMs(500), ShootArrowhead(),
