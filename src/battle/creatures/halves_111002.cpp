@@ -16,19 +16,19 @@ namespace {
 
 constexpr int combineEffect = 4000166;  // the flash when two halves become one
 
-// --- patterns: the steps of the trees below
+// --- patterns: the steps that only these trees have
 
 struct AIBehavior_move111002_combine : AIBehavior_routine {  // walks straight to the place where two halves meet
   using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
     startTime = Now();
-    const TSVector way = (CombinePos - Entity->Position()).Normalized();
+    const TSVector toMeeting = (CombinePos - Entity->Position()).Normalized();
     AniMachine().ChangeState("Run");
-    SetHeading(way);
+    SetHeading(toMeeting);
     StartWalk();
     for (; !CheckEnd(); co_await NextFrame()) {
       if (!combineStart) continue;
-      SetHeading(way);
+      SetHeading(toMeeting);
       Walk();
     }
   }
@@ -36,7 +36,7 @@ struct AIBehavior_move111002_combine : AIBehavior_routine {  // walks straight t
   bool IsNear(FP distance) const { return Entity->Position().DistanceTo(CombinePos) < distance; }
   bool combineStart = false;  // false: this half stands, and the other half comes
   TSVector CombinePos;        // where they meet
-  FP startTime;
+  FP startTime;               // s, of the world
 };
 
 struct AIBehavior_move111004_combine : AIBehavior_move111002_combine {  // for 0.8 s at most
@@ -48,17 +48,20 @@ struct AIBehavior_move111004_combine : AIBehavior_move111002_combine {  // for 0
 
 // A leap at its target that takes two seconds. Meanwhile the monster is hard to hit (see MakeHardToHit).
 struct AIBehavior_move120001_Attack : AIBehavior_move100101 {
-  explicit AIBehavior_move120001_Attack(::Entity& entity) : AIBehavior_move100101(entity, 99, 7) { alltime = 2; }
+  explicit AIBehavior_move120001_Attack(::Entity& entity) : AIBehavior_move100101(entity, findRange, longestLeap) {
+    alltime = 2;
+  }
   void Initialize() override {
     AniMachine().ChangeState("Skill");
     SetExtraClipSpeed("AttackPrev", -0.4_fp);
     MakeHardToHit();
     AIBehavior_move100101::Initialize();
   }
+  static constexpr FP findRange = 99, longestLeap = 7;
 };
 
 // --- behaviour trees: what each monster does
-// PauseMs(1000) waits 1000 ms. Wander(3) wanders for 3 s.
+// Wander(3) wanders for 3 s.
 
 // The tree of a half. While its partner lives, the two become one again: the half that begins tells its partner (event
 // Combine), and walks to the middle between them, while the partner waits where it is. The half that is ready first
@@ -70,10 +73,11 @@ class AIBehaviorTree_divide : public MonsterTree {
   BehaviorNode Build() override {
     combinePos = Entity->Position();
     behavior_combine = Leaf<AIBehavior_move111004_combine>();
+    const auto hasPartner = [this] { return isAbleToCombine && !IsDeadOrRemoved(combinePartner.Get()); };
     return Attack({Selector(
-        {CondiSequence{{[this] { return isAbleToCombine && !IsDeadOrRemoved(combinePartner.Get()); }},
+        {CondiSequence{{hasPartner},
                        {Callback([this] { Combine(); }), behavior_combine, Callback([this] { DoCombineAction(); })}},
-         RandomOf({{1, Fight()}})})});
+         Fight()})});
   }
   EntityEventHandles DicEntityEventNHandle() override {
     auto all = MonsterTree::DicEntityEventNHandle();
@@ -84,9 +88,8 @@ class AIBehaviorTree_divide : public MonsterTree {
 
  private:
   BehaviorNode Fight() {
-    BehaviorNodes steps{Sequence({Wander(2)})};
-    for (int i = 0; i < attacks; ++i)
-      steps.push_back(Attack({Sequence({TurnToTarget(), GetActionAttack(RowWeapon(), WithoutTurn)})}));
+    BehaviorNodes steps{Wander(2)};
+    for (int i = 0; i < attacks; ++i) steps.push_back(Attack({TurnToTarget(), ShootAhead()}));
     return Sequence(std::move(steps));
   }
   // args: the monster that has split, and then both halves. If the monster was killed, its halves get the event
@@ -99,14 +102,14 @@ class AIBehaviorTree_divide : public MonsterTree {
     }
   }
   void OnEntityEvent_Combine(const std::string&, int, const EventArgs&) { isDoingCombineAction = true; }
-  void Combine() {
+  void Combine() {  // begins, unless the partner has begun
     if (IsDeadOrRemoved(combinePartner.Get()) || std::exchange(isDoingCombineAction, true)) return;
     combinePartner->DispatchEvent(EntityEvent::Combine, 0);
     combinePos = (Entity->Position() + combinePartner->Position()) / 2;
     behavior_combine->CombinePos = combinePos;
     behavior_combine->combineStart = true;
   }
-  void DoCombineAction() {
+  void DoCombineAction() {  // puts the whole monster in the place of both halves
     isDoingCombineAction = false;
     if (IsDeadOrRemoved(combinePartner.Get())) return;
     combinePartner->SetIsDeleate(true);
@@ -126,41 +129,39 @@ class AIBehaviorTree_divide : public MonsterTree {
   Ref<AIBehavior_move111004_combine> behavior_combine;
 };
 
-struct AIBehaviorTree_111002 : AIBehaviorTree_divide {
+struct AIBehaviorTree_111002 : AIBehaviorTree_divide {  // attacks once after each wander
   AIBehaviorTree_111002() : AIBehaviorTree_divide(1) {}
 };
-struct AIBehaviorTree_111003 : AIBehaviorTree_divide {
+struct AIBehaviorTree_111003 : AIBehaviorTree_divide {  // twice
   AIBehaviorTree_111003() : AIBehaviorTree_divide(2) {}
 };
-struct AIBehaviorTree_111004 : AIBehaviorTree_divide {
+struct AIBehaviorTree_111004 : AIBehaviorTree_divide {  // three times
   AIBehaviorTree_111004() : AIBehaviorTree_divide(3) {}
 };
 
-// Wanders, and attacks once if a hero is near or has hit it. If a boss had let it out (ActionMode 1), it would begin
-// with a leap at its target, but no boss does so today.
+// Wanders, and attacks once if a hero is near or has hit it. If a boss had split it off, it would begin with a leap at
+// its target, but no boss does so today.
 struct AIBehaviorTree_112002 : MonsterTree {
   BehaviorNode Build() override {
     mAtkEff.emplace(*Entity, "Prefab/Monster/Bullet/Monster_120001");
-    return Sequence(
-        {PauseMs(100), Selector({CondiSequence{{[this] { return Self().ActionMode == 0; }}, {Fight()}},
-                                 CondiSequence{{[this] { return Self().ActionMode == 1; }},
-                                               {Selector({CondiSequence{{[this] { return !hasJumpOut; }},
-                                                                        {EquipWeapon(12000101), Leap(), EndLeap()}},
-                                                          Fight()})}}})});
+    const auto isOrdinary = [this] { return Self().ActionMode == 0; };
+    const auto isSplitOff = [this] { return Self().ActionMode == 1; };
+    return Sequence({PauseMs(100), Selector({CondiSequence{{isOrdinary}, {Fight()}},
+                                             CondiSequence{{isSplitOff}, {Selector({LeapOnce(), Fight()})}}})});
   }
-  BehaviorNode Fight() {
-    return RandomOf({{1, Sequence({Sequence({Wander(2)}),
-                                   Attack({Sequence({TurnToTarget(), GetActionAttack(RowWeapon(), WithoutTurn)})})})}});
+  BehaviorNode Fight() { return Sequence({Wander(2), Attack({TurnToTarget(), ShootAhead()})}); }
+  BehaviorNode LeapOnce() {
+    constexpr int leapWeapon = 12000101;
+    const auto hasNotLeapt = [this] { return !hasJumpOut; };
+    return CondiSequence{{hasNotLeapt}, {EquipWeapon(leapWeapon), LeapAtTarget(), Callback([this] { EndLeap(); })}};
   }
-  BehaviorNode Leap() { return Leaf<AIBehavior_move120001_Attack>(); }
-  BehaviorNode EndLeap() {
-    return Callback([this] {
-      Entity->ChangeWeapon(RowWeapon());
-      hasJumpOut = true;
-      mAtkEff->ShowForMs(500, Entity->Position() + Entity->transform->Forward() * 0.5_fp);
-    });
+  BehaviorNode LeapAtTarget() { return Leaf<AIBehavior_move120001_Attack>(); }
+  void EndLeap() {
+    Entity->ChangeWeapon(RowWeapon());
+    hasJumpOut = true;
+    mAtkEff->ShowForMs(500, Entity->Position() + Entity->transform->Forward() * 0.5_fp);
   }
-  bool hasJumpOut = false;  // its first leap is over
+  bool hasJumpOut = false;  // the leap is over
   std::optional<ReusableEffect> mAtkEff;
 };
 
