@@ -25,6 +25,7 @@ using enum EAIBehaviorState;
 namespace {
 
 constexpr int combineEffect = 4000166;  // the flash when a monster splits, or when two halves become one
+constexpr int halfWithOneAttack = 111002, halfWithTwoAttacks = 111003, halfWithThreeAttacks = 111004;
 
 // --- bullets
 
@@ -52,17 +53,20 @@ class Bullet13000401 : public Bullet13000101 {  // the same, and it tumbles
 class Bullet13000602 : public BulletBaseEntity {  // circles around the place where the ball (13000601) burst
   void OnTick() override {
     BulletBaseEntity::OnTick();
+    constexpr int degreesPerFrame = 10;
+    constexpr FP agePerFrame = 0.02_fpf, lifetime = 4;  // 201 frames
     if (!std::exchange(Inited, true)) InitAngle = MathUtils::getAngle(Position() - CenterPos);
     const FP radius = AoeRadius();
     SetPosition({CenterPos.x + radius * Sin(InitAngle), TargetPos.y, CenterPos.z + radius * Cos(InitAngle)});
     SetDir(MathUtils::getAngle(Position() - CenterPos) + 90);
     RefreshDir();
-    InitAngle += 10;
-    TimeMin += 0.02_fpf;
-    if (TimeMin >= 4) End(BulletEnd::Time);
+    InitAngle += degreesPerFrame;
+    TimeMin += agePerFrame;
+    if (TimeMin >= lifetime) End(BulletEnd::Time);
   }
-  FP InitAngle, TimeMin;  // TimeMin: its age in a unit of its own. A frame counts 0.02, so 4 are 200 frames
-  bool Inited = false;    // InitAngle is set
+  FP InitAngle;         // the heading from the middle to the bullet
+  FP TimeMin;           // its age, in a unit of its own
+  bool Inited = false;  // InitAngle is set
 };
 
 // A ball that bursts into a ring of nine bullets where it ends. If it ends because its time is up, OnTick makes
@@ -70,8 +74,9 @@ class Bullet13000602 : public BulletBaseEntity {  // circles around the place wh
 class Bullet13000601 : public BulletBaseEntity {
   void OnTick() override {
     BulletBaseEntity::OnTick();
-    TimeMin += 0.02_fpf;
-    if (TimeMin < 0.8_fpf) return;
+    constexpr FP agePerFrame = 0.02_fpf, lifetime = 0.8_fpf;  // about 40 frames
+    TimeMin += agePerFrame;
+    if (TimeMin < lifetime) return;
     CreateCubeAngle30();
     End(BulletEnd::Time);
   }
@@ -79,25 +84,28 @@ class Bullet13000601 : public BulletBaseEntity {
     BulletBaseEntity::OnExplode();
     CreateCubeAngle30();
   }
-  void CreateCubeAngle30() {
+  void CreateCubeAngle30() {  // makes the ring
     if (!EntityOwn || EntityOwn->IsDisposed()) return;
+    constexpr int oneBullet = 13000602, otherBullet = 13000603;  // two by two in turn
+    constexpr int degreesApart = 44;
     const TSVector center = Position();
     const FP radius = AoeRadius();
     for (int i = 0; i < 9; ++i) {
-      const TSVector place = center + TSVector{radius * Cos(44 * i), 1, radius * Sin(44 * i)};
+      const int angle = degreesApart * i;
+      const TSVector place = center + TSVector{radius * Cos(angle), 1, radius * Sin(angle)};
       const auto member = mWorldMgr->BulletCreater().GenerateBullet({.EntSelf = EntityOwn.Get(),
                                                                      .WeaponData = WeaponData,
-                                                                     .BulletID = i % 4 < 2 ? 13000602 : 13000603,
+                                                                     .BulletID = i % 4 < 2 ? oneBullet : otherBullet,
                                                                      .pos = place});
       if (!member) continue;
       member->TargetPos = place;
       member->CenterPos = center;
     }
   }
-  FP TimeMin;  // its age. A frame counts 0.02, so its time is up after about 40 frames
+  FP TimeMin;  // its age, in a unit of its own
 };
 
-// --- patterns: the steps of the trees below
+// --- patterns: the steps that only these trees have
 
 struct AIBehavior_move130002 : AIBehavior_routine {  // walks up to a hero in scout range, and attacks once
   explicit AIBehavior_move130002(::Entity& entity)
@@ -126,7 +134,7 @@ struct AIBehavior_move130002 : AIBehavior_routine {  // walks up to a hero in sc
 
 struct AIBehavior_move130004 : AIBehavior_move130002 {  // walks up and turns, without an attack
   using AIBehavior_move130002::AIBehavior_move130002;
-  FP maxRotateTime() const override { return 0; }
+  FP maxRotateTime() const override { return 0; }  // TurnToTarget() doesn't wait until it has turned
   Routine Run() override {
     co_await WalkIntoRange();
     co_await TurnToTarget();
@@ -148,7 +156,7 @@ struct AIBehavior_move130001 : AIBehavior_move130004 {  // walks up, turns, and 
 using AIBehavior_move130003 = AIBehavior_move130001;
 
 // --- behaviour trees: what each monster does
-// Pause(1000) waits 1000 ms, and Pause(0.5_fp, 1) 0.5 to 1 s. Wander(3) wanders for 3 s.
+// Wander(3) wanders for 3 s.
 
 // A monster that comes with its room splits at once, before a player sees it. A monster that two halves have become
 // stays whole until it is killed, and then splits for the last time.
@@ -157,11 +165,13 @@ class AIBehaviorTree_combine : public MonsterTree {
  public:
   void FrameTick(FP deltaTime) override {
     MonsterTree::FrameTick(deltaTime);
-    if (std::exchange(isGoingToDivide, false) && !OnDivideAction(false)) Entity->SetHide(false);
+    if (!std::exchange(isGoingToDivide, false)) return;
+    const bool hasSplit = OnDivideAction(Split::Temporary);
+    if (!hasSplit) Entity->SetHide(false);
   }
 
  protected:
-  explicit AIBehaviorTree_combine(int part) : part(part) {}
+  explicit AIBehaviorTree_combine(int half) : half(half) {}
   BehaviorNode Build() override {
     Entity->ChangeWeapon(RowWeapon());
     Entity->SetHide(true);
@@ -175,10 +185,12 @@ class AIBehaviorTree_combine : public MonsterTree {
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {
     // The flash of the split takes the place of the dying animation.
-    if (OnDivideAction(true)) dynamic_cast<MonsterEntity&>(*Entity).playAnimWhenDead = false;
+    if (OnDivideAction(Split::ForGood)) dynamic_cast<MonsterEntity&>(*Entity).playAnimWhenDead = false;
   }
 
  private:
+  enum class Split { Temporary, ForGood };  // temporary: the halves become one again
+
   void OnEntityEvent_Combine(const std::string&, int, const EventArgs&) {  // two halves have become this monster
     isGoingToDivide = false;
     Entity->SetHide(false);
@@ -189,7 +201,7 @@ class AIBehaviorTree_combine : public MonsterTree {
   }
 
   // Two halves take the monster's place. False: it is outside of all rooms, and stays whole.
-  bool OnDivideAction(bool isLastDivide) {
+  bool OnDivideAction(Split split) {
     const CRoomInstance* const room = CMapMgr::Get()->GetEntityRoomInstance(Entity);
     if (!room) {
       Diagnostic::Error("OnDivideAction error GetEntityRoomInstance null:{0}", Entity->IDType);
@@ -198,7 +210,8 @@ class AIBehaviorTree_combine : public MonsterTree {
     Entity->SetIsDead(true);
     const auto [first, second] = GetDividePosition(*room);
     const Rotation rotation = Entity->transform->GetRotation();
-    Self().DivideManager->Divide(isLastDivide, {{part, first, rotation}, {part, second, rotation}});
+    const bool isLastDivide = split == Split::ForGood;
+    Self().DivideManager->Divide(isLastDivide, {{half, first, rotation}, {half, second, rotation}});
     Entity->SetIsDeleate(true);
     Flash();
     return true;
@@ -210,44 +223,49 @@ class AIBehaviorTree_combine : public MonsterTree {
     std::array places{here, here};
     if (!room.IsPosInRoom(here)) return places;
     std::size_t found = 0;
-    for (const TSVector way : {-TSVector::right, TSVector::right, TSVector::forward, -TSVector::forward}) {
-      if (room.IsPosInRoom(here + way * 5) && found < places.size()) places[found++] += way * 2;
+    for (const TSVector side : {-TSVector::right, TSVector::right, TSVector::forward, -TSVector::forward}) {
+      const bool isFree = room.IsPosInRoom(here + side * 5);
+      if (isFree && found < places.size()) places[found++] += side * 2;
     }
     return places;
   }
 
-  const int part;               // the config id of a half
+  const int half;               // its config id
   bool isGoingToDivide = true;  // until its first frame
 };
 
 struct AIBehaviorTree_130001 : AIBehaviorTree_combine {  // wanders, comes near, and attacks three times
-  AIBehaviorTree_130001() : AIBehaviorTree_combine(111002) {}
+  AIBehaviorTree_130001() : AIBehaviorTree_combine(halfWithOneAttack) {}
   BehaviorNode GetActionOne() override {
-    return Sequence({Wander(1.4_fp), PauseMs(200), Wander(1.4_fp), Leaf<AIBehavior_move130001>(), PauseMs(300),
+    return Sequence({Wander(1.4_fp), PauseMs(200), Wander(1.4_fp), WalkUpAndAttackThreeTimes(), PauseMs(300),
                      ChangeAniState("Idle"), PauseMs(200, 400)});
   }
+  BehaviorNode WalkUpAndAttackThreeTimes() { return Leaf<AIBehavior_move130001>(); }
 };
 
 struct AIBehaviorTree_130002 : AIBehaviorTree_combine {  // wanders, comes near, and attacks once
-  AIBehaviorTree_130002() : AIBehaviorTree_combine(111003) {}
+  AIBehaviorTree_130002() : AIBehaviorTree_combine(halfWithTwoAttacks) {}
   BehaviorNode GetActionOne() override {
-    return Sequence({Wander(2), Leaf<AIBehavior_move130002>(), ChangeAniState("Idle"), PauseMs(600)});
+    return Sequence({Wander(2), WalkUpAndAttack(), ChangeAniState("Idle"), PauseMs(600)});
   }
+  BehaviorNode WalkUpAndAttack() { return Leaf<AIBehavior_move130002>(); }
 };
 
 struct AIBehaviorTree_130003 : AIBehaviorTree_combine {  // wanders, comes near, and attacks three times
-  AIBehaviorTree_130003() : AIBehaviorTree_combine(111004) {}
+  AIBehaviorTree_130003() : AIBehaviorTree_combine(halfWithThreeAttacks) {}
   BehaviorNode GetActionOne() override {
-    return Sequence({Wander(2), Leaf<AIBehavior_move130003>(), ChangeAniState("Idle"), PauseMs(600, 800)});
+    return Sequence({Wander(2), WalkUpAndAttackThreeTimes(), ChangeAniState("Idle"), PauseMs(600, 800)});
   }
+  BehaviorNode WalkUpAndAttackThreeTimes() { return Leaf<AIBehavior_move130003>(); }
 };
 
 struct AIBehaviorTree_130004 : AIBehaviorTree_combine {  // wanders, comes near, leaps aside, and strikes there
-  AIBehaviorTree_130004() : AIBehaviorTree_combine(111002) {}
+  AIBehaviorTree_130004() : AIBehaviorTree_combine(halfWithOneAttack) {}
   BehaviorNode GetActionOne() override {
-    return Sequence({Wander(2), Leaf<AIBehavior_move130004>(), LeapToFreePlace(), ChangeAniState("Idle"), PauseMs(1000),
-                     PauseMs(200, 300)});
+    return Sequence(
+        {Wander(2), WalkUpAndTurn(), LeapToFreePlace(), ChangeAniState("Idle"), PauseMs(1000), PauseMs(200, 300)});
   }
+  BehaviorNode WalkUpAndTurn() { return Leaf<AIBehavior_move130004>(); }
 };
 
 // The base of 130005 and 130006, which wander and shoot. They only attack while a hero is in scout range: unlike other
@@ -255,27 +273,29 @@ struct AIBehaviorTree_130004 : AIBehaviorTree_combine {  // wanders, comes near,
 class AIBehaviorTree_shooter : public AIBehaviorTree_combine {
  protected:
   using AIBehaviorTree_combine::AIBehaviorTree_combine;
-  BehaviorNode Cycle(FP walk, BehaviorNodes attack) {
-    const auto seen = [this] {
+  BehaviorNode WanderAndAttack(FP wanderSeconds, BehaviorNodes attack) {
+    const auto isHeroNear = [this] {
       return bool(WorldMgr::Get()->FindTargetThroughWalls(*Entity, Entity->GetScoutRange()));
     };
-    return RandomOf({{1, Sequence({Sequence({Wander(walk)}), CondiSequence{{seen}, std::move(attack)}})}});
+    return Sequence({Wander(wanderSeconds), CondiSequence{{isHeroNear}, std::move(attack)}});
   }
-  BehaviorNode Shot() { return Sequence({TurnToTarget(), GetActionAttack(RowWeapon(), WithoutTurn)}); }
 };
 
 struct AIBehaviorTree_130005 : AIBehaviorTree_shooter {
-  AIBehaviorTree_130005() : AIBehaviorTree_shooter(111002) {}
+  AIBehaviorTree_130005() : AIBehaviorTree_shooter(halfWithOneAttack) {}
   BehaviorNode GetActionOne() override {
-    const auto nothing = Make<AIBehavior_parallel>(EAIBehaviorParallelType::ALL, EAIBehaviorParallelType::ALL);
-    // The empty node fails. So the cycle begins anew, and the last pause never comes.
-    return Cycle(2, {Shot(), PauseSeconds(1.5_fp, 1.5_fp), nothing, PauseSeconds(0.7_fp, 0.7_fp)});
+    // The tree begins anew after the first pause, and the second one never comes. Both have a fixed length, but since
+    // they are written with two numbers, they make random draws. Without these draws, all later random numbers of the
+    // battle would be others.
+    const BehaviorNode beginAnew = Condi([] { return false; });
+    return WanderAndAttack(
+        2, {TurnToTarget(), ShootAhead(), PauseSeconds(1.5_fp, 1.5_fp), beginAnew, PauseSeconds(0.7_fp, 0.7_fp)});
   }
 };
 
 struct AIBehaviorTree_130006 : AIBehaviorTree_shooter {
-  AIBehaviorTree_130006() : AIBehaviorTree_shooter(111003) {}
-  BehaviorNode GetActionOne() override { return Cycle(3, {Shot()}); }
+  AIBehaviorTree_130006() : AIBehaviorTree_shooter(halfWithTwoAttacks) {}
+  BehaviorNode GetActionOne() override { return WanderAndAttack(3, {TurnToTarget(), ShootAhead()}); }
 };
 
 }  // namespace
