@@ -60,24 +60,41 @@ void AIBehaviorTree_EcoMonster::Deactivate() {
 // --- what it does
 
 BehaviorNode AIBehaviorTree_EcoMonster::Build() {
+  BehaviorNodes branches{EatFood()};
+  if (idlesNearHero) branches.push_back(StandBesideHero());
+  branches.push_back(WanderAndTalk());
+  branches.push_back(FightBack());
+  return Selector(std::move(branches));
+}
+
+BehaviorNode AIBehaviorTree_EcoMonster::EatFood() {
+  const auto hasFood = [this] { return isFeeding && !isCanDocile; };
+  return CondiSequence{{hasFood}, {PlayClip(FeedAnim), PauseMs(3400), Callback([this] { isFeeding = false; })}};
+}
+
+BehaviorNode AIBehaviorTree_EcoMonster::StandBesideHero() {
   const auto isFree = [this] { return !isInAttackState && !isCanDocile; };
-  const BehaviorNode feeding =
-      CondiSequence{{[this] { return isFeeding && !isCanDocile; }},
-                    {PlayClip(FeedAnim), PauseMs(3400), Callback([this] { isFeeding = false; })}};
-  const BehaviorNode idling = idlesNearHero ? CondiSequence{{isFree, [this] { return isPlayerNear; }},
-                                                            {PauseMs(5000, 10000), Callback([this] { Chat(); })}}
-                                            : BehaviorNode();
-  const BehaviorNode wandering = CondiSequence{
-      {isFree, [this] { return !idlesNearHero || !isPlayerNear; }},
+  const auto isHeroNear = [this] { return isPlayerNear; };
+  return CondiSequence{{isFree, isHeroNear}, {PauseMs(5000, 10000), Callback([this] { Chat(); })}};
+}
+
+BehaviorNode AIBehaviorTree_EcoMonster::WanderAndTalk() {
+  const auto isFree = [this] { return !isInAttackState && !isCanDocile; };
+  const auto mayWander = [this] { return !idlesNearHero || !isPlayerNear; };
+  return CondiSequence{
+      {isFree, mayWander},
       {Wander(4), Together({PauseMs(5000, 10000), Sequence({PauseMs(1500, 5000), Callback([this] { Chat(); })})})}};
-  const BehaviorNode attack =
-      CondiSequence{{[this] { return IsHostile(); }},
-                    {Approach(2.5_fp), TurnToTarget(), PlayClip("Skill05"), PauseMs(200), Callback([this] {
-                       constexpr int weapon = 11000101;
-                       if (auto* const hand = EquipWeaponNow(weapon)) hand->CreateBulletOne({0, 0, 1.9_fp});
-                     }),
-                     PauseMs(600)}};
-  return idling ? Selector({feeding, idling, wandering, attack}) : Selector({feeding, wandering, attack});
+}
+
+BehaviorNode AIBehaviorTree_EcoMonster::FightBack() {
+  return CondiSequence{{[this] { return IsHostile(); }},
+                       {Approach(2.5_fp), TurnToTarget(), PlayClip("Skill05"), PauseMs(200),
+                        Callback([this] { Strike(); }), PauseMs(600)}};
+}
+
+void AIBehaviorTree_EcoMonster::Strike() {
+  constexpr int blowWeapon = 11000101;
+  if (auto* const weapon = EquipWeaponNow(blowWeapon)) weapon->CreateBulletOne(Ahead(1.9_fp));
 }
 
 void AIBehaviorTree_EcoMonster::Chat() {  // it says something, and in one of three cases it also moves
@@ -93,7 +110,8 @@ void AIBehaviorTree_EcoMonster::FrameTick(FP deltaTime) {
     LookForHeroes();
   }
   if (!shrinks || scale == 0) return;
-  scale = Max(scale - 0.06_fp, 0);
+  constexpr FP shrinkingPerFrame = 0.06_fp;
+  scale = Max(scale - shrinkingPerFrame, 0);
   Entity->transform->SetScale({scale, scale, scale});
   Entity->SetScale(scale);
 }
@@ -102,7 +120,8 @@ void AIBehaviorTree_EcoMonster::FrameTick(FP deltaTime) {
 
 // It fights from the first hit on, for as long as a hero is near. True: it fights.
 bool AIBehaviorTree_EcoMonster::ChangeToAttackState() {
-  bIsUnderAtk = bIsUnderAtk && WorldMgr::Get()->FindTargetThroughWalls(*Entity, 10);
+  constexpr FP sight = 10;
+  bIsUnderAtk = bIsUnderAtk && WorldMgr::Get()->FindTargetThroughWalls(*Entity, sight);
   if (bIsUnderAtk == isInAttackState) return isInAttackState;
   isFeeding = false;
   Abort();
@@ -132,9 +151,9 @@ void AIBehaviorTree_EcoMonster::LeaveFight() {
 // Finds out which hero is near, for his button. During a fight nothing changes: a hero who was near when the fight
 // began may still catch the animal.
 void AIBehaviorTree_EcoMonster::LookForHeroes() {
-  constexpr FP distance = 3;
+  constexpr FP reach = 3;
   if (isInAttackState) return;
-  for (Player* const player : WorldMgr::Get()->GetPlayers()) UpdateHeroInReach(*player, distance);
+  for (Player* const player : WorldMgr::Get()->GetPlayers()) UpdateHeroInReach(*player, reach);
   const bool wasNear = std::exchange(isPlayerNear, HeroInReach() != nullptr);
   if (wasNear != isPlayerNear) Abort();
 }
@@ -153,38 +172,42 @@ void AIBehaviorTree_EcoMonster::OnButtonChanged(Player& hero, bool gets) {
     CSoundMgr::LPlaySound(animals.GetItemByID(animal)->iNearSoundId);
 }
 
-void AIBehaviorTree_EcoMonster::OnButtonPress(Player&) { X2LBridge::Send_MLEvent_EcoMonsterDocile(Ref(Entity), true); }
+void AIBehaviorTree_EcoMonster::OnButtonPress(Player&) {
+  X2LBridge::Send_MLEvent_EcoMonsterDocile(Ref(Entity), EggIntoBag);
+}
 
-void AIBehaviorTree_EcoMonster::SetEcoMonsterUI(int iOprate, bool bShow) {
-  X2MBridge::Post(LMEvent_ChangeEcoMonsterUI{.view = Entity->BaseEntView, .iOprate = iOprate, .bShow = bShow});
+void AIBehaviorTree_EcoMonster::SetEcoMonsterUI(HeadLabel label, bool bShow) {
+  X2MBridge::Post(LMEvent_ChangeEcoMonsterUI{.view = Entity->BaseEntView, .iOprate = label, .bShow = bShow});
 }
 
 // --- fed, caught, tamed
 
+static constexpr int dropRadius = 1;  // m, around the animal
+
 void AIBehaviorTree_EcoMonster::Feed(int feedID) {
   if (isCanDocile || Entity->IsDead()) return;
-  const auto wishes = CreatureFeeding::CatchCondis.find(Entity->IDType);
-  const int chance = wishes == CreatureFeeding::CatchCondis.end() ? 0 : wishes->second.GetCatchPRbyFeedID(feedID);
-  isCanDocile = chance > 0 && RandomMgr::Get().Range(0, 100) < chance;
-  if (isCanDocile) return Docile(false);
+  const auto foods = CreatureFeeding::CatchCondis.find(Entity->IDType);
+  const int percent = foods == CreatureFeeding::CatchCondis.end() ? 0 : foods->second.GetCatchPRbyFeedID(feedID);
+  isCanDocile = percent > 0 && RandomMgr::Get().Range(0, 100) < percent;
+  if (isCanDocile) return Docile(EggOnGround);
   Talk(FedLine);
   if (!std::exchange(isFeeding, true)) Abort();
   DropAfterFeed();
 }
 
-void AIBehaviorTree_EcoMonster::DropAfterFeed() {
+void AIBehaviorTree_EcoMonster::DropAfterFeed() {  // leaves an item for the hero beside it
   const auto& row = Self().m_SoldierData;
   if (!row) return;
-  const auto drops =
-      BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(row->sFeedDropList, '|'), Rolls::Once,
-                                       EDropItemFrom::eDefault, HeroInReach() ? HeroInReach()->PlayerUinID : 0);
-  WorldMgr::Get()->BattleDrop(Entity->Position(), drops, 1);
+  const int64_t receiver = HeroInReach() ? HeroInReach()->PlayerUinID : 0;  // 0: anybody
+  const auto drops = BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(row->sFeedDropList, '|'), Rolls::Once,
+                                                      EDropItemFrom::eDefault, receiver);
+  WorldMgr::Get()->BattleDrop(Entity->Position(), drops, dropRadius);
 }
 
 void AIBehaviorTree_EcoMonster::CatchByGun() {
   if (isCanDocile || Entity->IsDead()) return;
   isCanDocile = true;
-  Docile(false);
+  Docile(EggOnGround);
 }
 
 void AIBehaviorTree_EcoMonster::Docile(bool GetIntoBag) {
@@ -207,16 +230,17 @@ void AIBehaviorTree_EcoMonster::Docile(bool GetIntoBag) {
         },
         delay);
   };
-  later(0.8_fp, [this] {
+  constexpr FP untilHidden = 0.8_fp, untilRemoved = 2;
+  later(untilHidden, [this] {
     Entity->SetActive(false);
     if (shrinks) DropEgg();
   });
-  later(2, [this] { Entity->Disappear(); });
+  later(untilRemoved, [this] { Entity->Disappear(); });
 }
 
 void AIBehaviorTree_EcoMonster::DropEgg() {
   const auto egg = BattleDropObject::CreateItem(eggID, {.from = EDropItemFrom::eMonsterDead});
-  if (egg) WorldMgr::Get()->BattleDrop(Entity->Position(), {egg}, 1);
+  if (egg) WorldMgr::Get()->BattleDrop(Entity->Position(), {egg}, dropRadius);
 }
 
 // --- the functions of a monster that only concern pasture animals

@@ -12,11 +12,12 @@ class AIBehaviorTree_EcoMonster : public MonsterTree, public Interactable {
   // What is shown above its head. A "Line" is a sentence that it says; FedLine is for food that hasn't tamed it.
   enum HeadLabel { TamedLine, FedLine, NameLabel, WalkingLine };
 
-  void Feed(int feedID);         // the config id of a food item
-  void CatchByGun();             // by the net
-  void Docile(bool GetIntoBag);  // tames an animal that was won. true: the egg goes into the bag, false: it drops
-  void Talk(int iOp) { SetEcoMonsterUI(iOp, true); }  // a HeadLabel
-  bool IsCanDocile() const { return isCanDocile; }
+  void Feed(int feedID);  // the config id of a food item
+  void CatchByGun();      // by the net
+  static constexpr bool EggIntoBag = true, EggOnGround = false;
+  void Docile(bool GetIntoBag);  // tames an animal that was won. GetIntoBag: one of the two above
+  void Talk(HeadLabel line) { SetEcoMonsterUI(line, true); }
+  bool IsCanDocile() const { return isCanDocile; }  // it was won: see isCanDocile below
 
   void Initialize(::Entity& entity) override;
   void Terminate() override;
@@ -43,13 +44,20 @@ class AIBehaviorTree_EcoMonster : public MonsterTree, public Interactable {
   void OnButtonPress(Player& hero) override;
 
  private:
+  // --- the branches of its tree
+  BehaviorNode EatFood();
+  BehaviorNode StandBesideHero();
+  BehaviorNode WanderAndTalk();
+  BehaviorNode FightBack();
+
   void InitEgg();
   void LookForHeroes();
   void LeaveFight();
   void Chat();
+  void Strike();
   void DropAfterFeed();
   void DropEgg();
-  void SetEcoMonsterUI(int iOprate, bool bShow);
+  void SetEcoMonsterUI(HeadLabel label, bool bShow);
 
   int eggID = 0;  // the item; 0: none, and a tamed animal stays
   bool isInAttackState = false, isFeeding = false, isPlayerNear = false;

@@ -16,7 +16,7 @@ using enum EAIBehaviorState;
 
 namespace {
 
-// --- patterns: the steps of the trees below
+// --- patterns: the steps that only these trees have
 
 // Looks for the nearest hero in the room. It succeeds while the trap has a target, and fails in the frame in which it
 // finds one. The first target wakes the trap: if the room's fight was won already, it begins again, and lasts until the
@@ -26,12 +26,13 @@ struct AIBehavior_move1090401 : AIBehavior_move {
   EAIBehaviorState FrameTick(FP) override {
     if (!IsDeadOrRemoved(Entity->AttackTarget())) return SUCCESS;
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-    FP best = 99999;
+    FP nearest = 99999;  // m; farther than any hero
     for (Player* const player : worldMgr->GetPlayers()) {
       const FP distance = player->Position().DistanceTo(Entity->Position());
-      if (player->IsDead() || distance > m_FindRange || distance >= best) continue;
-      best = distance;
-      if (!room || !room->IsPosInRoom(player->Position()) || !room->IsPosInRoom(Entity->Position())) continue;
+      if (player->IsDead() || distance > m_FindRange || distance >= nearest) continue;
+      nearest = distance;
+      const bool areBothInRoom = room && room->IsPosInRoom(player->Position()) && room->IsPosInRoom(Entity->Position());
+      if (!areBothInRoom) continue;
       Entity->SetAttackTarget(player);
       if (auto* const trap = dynamic_cast<NeutralTrapEntity*>(Entity)) trap->OnNeutralTrapAwake();
     }
@@ -46,20 +47,20 @@ struct AIBehavior_move10905 : AIBehavior_move {  // grows to twice its size when
     if (Entity->HPValue() == m_OldHP || std::exchange(isBig, true)) return RUNNING;
     const TSVector size = TSVector::one * 2;
     Entity->transform->SetScale(size);
-    TeleportTo(Entity->Position());
-    if (const auto effect = LoadEffect(4000310)) {
+    TeleportTo(Entity->Position());  // this tells the view the new size
+    if (const auto effect = LoadEffect(growthEffect)) {
       effect->SetPosition(Entity->Position());
       effect->SetScale(size);
       effect->SetActive(true);
     }
     return RUNNING;
   }
-  const int64_t m_OldHP;  // when it was made
+  const int64_t m_OldHP;  // its HP when it was made
   bool isBig = false;
 };
 
 // --- behaviour trees: what each monster does
-// PauseMs(1000) waits 1000 ms. Approach(8) walks until the target is 8 units away.
+// Approach(2) walks until the target is 2 m away.
 
 struct TrapTree : MonsterTree {  // waits, and goes off when it is destroyed, but not when its map ends
   BehaviorNode Build() override {
@@ -69,8 +70,8 @@ struct TrapTree : MonsterTree {  // waits, and goes off when it is destroyed, bu
   virtual BehaviorNode Act() { return PauseMs(5000); }
   void Terminate() override {
     const WorldMgr* const world = WorldMgr::Get();
-    const bool taken = !world || world->IsMapEnding || world->IsBattleEnding;
-    if (!taken && Entity->Weapon) OnDestroyed(Entity->Weapon->BulletCreater());
+    const bool isMapEnding = !world || world->IsMapEnding || world->IsBattleEnding;
+    if (!isMapEnding && Entity->Weapon) OnDestroyed(Entity->Weapon->BulletCreater());
     MonsterTree::Terminate();
   }
   virtual void OnDestroyed(CWeaponBulletCreater&) {}
@@ -79,16 +80,15 @@ struct TrapTree : MonsterTree {  // waits, and goes off when it is destroyed, bu
 struct AIBehaviorTree_10900 : TrapTree {  // fires four beams in a cross when it is destroyed
   void OnDestroyed(CWeaponBulletCreater& weapon) override {
     for (const int angle : {0, 90, 180, 270}) {
-      if (auto* const light = dynamic_cast<BulletLaser*>(weapon.CreateBulletOne().Get())) {
-        light->offsetAngle = angle;
-      }
+      if (auto* const beam = dynamic_cast<BulletLaser*>(weapon.CreateBulletOne().Get())) beam->offsetAngle = angle;
     }
   }
 };
 
-struct AIBehaviorTree_10901 : TrapTree {  // fires a bullet of its weapon when it is destroyed
+struct AIBehaviorTree_10901 : TrapTree {  // fires a bullet of its weapon when a hit destroys it
   void OnDestroyed(CWeaponBulletCreater& weapon) override {
-    if (Entity->HPValue() == 0) weapon.CreateBulletOne();
+    const bool isByHit = Entity->HPValue() == 0;
+    if (isByHit) weapon.CreateBulletOne();
   }
 };
 struct AIBehaviorTree_10902 : AIBehaviorTree_10901 {};  // these differ only by their rows
@@ -96,10 +96,11 @@ struct AIBehaviorTree_10903 : AIBehaviorTree_10901 {};
 
 struct AIBehaviorTree_10904 : TrapTree {  // wakes up when a hero comes near, walks up to him, and strikes
   BehaviorNode Act() override {
-    return Selector({Sequence({Leaf<AIBehavior_move1090401>(), Approach(2), TurnToTarget(),
-                               Callback([this] { Strike(); }), PauseMs(2000)}),
-                     PauseMs(1000)});
+    return Selector(
+        {Sequence({FindTarget(), Approach(2), TurnToTarget(), Callback([this] { Strike(); }), PauseMs(2000)}),
+         PauseMs(1000)});
   }
+  BehaviorNode FindTarget() { return Leaf<AIBehavior_move1090401>(); }
   void Strike() {
     AniMachine().ChangeState("Skill01");
     if (Entity->Weapon) Entity->Weapon->BulletCreater().CreateBulletOne(TSVector::forward);
@@ -107,7 +108,8 @@ struct AIBehaviorTree_10904 : TrapTree {  // wakes up when a hero comes near, wa
 };
 
 struct AIBehaviorTree_10905 : AIBehaviorTree_10901 {  // grows when it is hurt, and fires when it is destroyed
-  BehaviorNode Act() override { return Leaf<AIBehavior_move10905>(); }
+  BehaviorNode Act() override { return GrowWhenHurt(); }
+  BehaviorNode GrowWhenHurt() { return Leaf<AIBehavior_move10905>(); }
 };
 
 }  // namespace
