@@ -87,11 +87,7 @@ struct AIBehaviorTree_101106 : MonsterTree {  // chases its target for ever
 };
 
 struct AIBehaviorTree_101107 : MonsterTree {  // leaps about the room and strikes where it lands
-  BehaviorNode Build() override {
-    // The last pause is always 1 s. With two numbers, it also makes a random draw. Without this draw, all later random
-    // numbers of the battle would be others.
-    return Sequence({PauseMs(500, 1000), LeapToFreePlace(), PauseMs(1000, 1000)});
-  }
+  BehaviorNode Build() override { return Sequence({PauseMs(500, 1000), LeapToFreePlace(), PauseSecondsWithDraw(1)}); }
 };
 
 struct AIBehaviorTree_101407 : MonsterTree {  // sprints at its target every 8 s

@@ -462,9 +462,8 @@ struct AIBehaviorTree_11001 : MonsterTree {  // wanders, or shoots at its target
 
 struct AIBehaviorTree_11002 : MonsterTree {  // wanders or rests, and never attacks
   BehaviorNode Build() override {
-    // The last pause is always 1 s. With two numbers, it also makes a random draw. Without this draw, all later random
-    // numbers of the battle would be others.
-    return RandomOf({{20, WanderStraightMs(1000, 3000)}, {40, Sequence({PauseMs(500, 1000), PauseMs(1000, 1000)})}});
+    return RandomOf(
+        {{20, WanderStraightMs(1000, 3000)}, {40, Sequence({PauseMs(500, 1000), PauseSecondsWithDraw(1)})}});
   }
 };
 

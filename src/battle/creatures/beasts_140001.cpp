@@ -482,9 +482,7 @@ struct WanderingTree : MonsterTree {
 
 struct AIBehaviorTree_140003 : WanderingTree {
   BehaviorNode Build() override {
-    // The pause after the shot is always 1.7 s. With two numbers, it also makes a random draw. Without this draw, all
-    // later random numbers of the battle would be others.
-    return Sequence({Wander(2), Attack({TurnToTarget(), ShootAhead(), PauseSeconds(1.7_fpf, 1.7_fpf)}), PauseMs(500)});
+    return Sequence({Wander(2), Attack({TurnToTarget(), ShootAhead(), PauseSecondsWithDraw(1.7_fpf)}), PauseMs(500)});
   }
 };
 

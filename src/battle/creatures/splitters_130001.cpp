@@ -284,12 +284,9 @@ class AIBehaviorTree_shooter : public AIBehaviorTree_combine {
 struct AIBehaviorTree_130005 : AIBehaviorTree_shooter {
   AIBehaviorTree_130005() : AIBehaviorTree_shooter(halfWithOneAttack) {}
   BehaviorNode GetActionOne() override {
-    // The tree begins anew after the first pause, and the second one never comes. Both have a fixed length, but since
-    // they are written with two numbers, they make random draws. Without these draws, all later random numbers of the
-    // battle would be others.
     const BehaviorNode beginAnew = Condi([] { return false; });
-    return WanderAndAttack(
-        2, {TurnToTarget(), ShootAhead(), PauseSeconds(1.5_fp, 1.5_fp), beginAnew, PauseSeconds(0.7_fp, 0.7_fp)});
+    const BehaviorNode neverComes = PauseSecondsWithDraw(0.7_fp);
+    return WanderAndAttack(2, {TurnToTarget(), ShootAhead(), PauseSecondsWithDraw(1.5_fp), beginAnew, neverComes});
   }
 };
 

@@ -109,6 +109,10 @@ class MonsterTree : public AIBehaviorTree_entity {
   // For Build(): the clips of attacks don't fire the weapon, since the steps of the tree make the bullets.
   void DontShootAtClipEnd() { Entity->playAttackWhenAniEnd = false; }
 
+  // A pause of a fixed length that makes a random draw, as if its length varied. Without these draws, all later random
+  // numbers of the battle would be others.
+  static BehaviorNode PauseSecondsWithDraw(FP seconds) { return PauseSeconds(seconds, seconds); }
+
   // --- nodes: other monsters come. Nobody comes while the room is full
   BehaviorNode SummonAround(const SummonsAround& summons) { return Leaf<AIBehavior_move15000205>(summons); }
   BehaviorNode SummonAlongWalls(SummonsAlongWalls summons) { return Leaf<AIBehavior_move15000802>(std::move(summons)); }
