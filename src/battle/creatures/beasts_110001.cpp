@@ -173,8 +173,10 @@ struct AIBehavior_move110007 : AIBehavior_MultiAttack {
     PlayAttackAnimation();
   }
   void CreateBullet() override {
+    constexpr TSVector muzzle{0, 0.8_fp, 0.4_fp};
     const FP angle = RandomMgr::Get().Range(1_fp, 30_fp);
-    Shoot({0, 0.8_fp, 0.4_fp}, angle < 2 ? angle : -angle);
+    const bool goesRight = angle < 2;
+    Shoot(muzzle, goesRight ? angle : -angle);
   }
 };
 
@@ -217,7 +219,8 @@ struct AIBehavior_move11000901 : AIBehavior_move120003 {
     AIBehavior_move120003::Initialize();
     EquipWeapon(circlingWeapon);
     bullets.clear();
-    for (int i = 0; i < 8; ++i) bullets.push_back(DisposeAtEnd(Shoot(Ahead(3), 45 * i)));
+    constexpr int count = 8, degreesApart = 360 / count;
+    for (int i = 0; i < count; ++i) bullets.push_back(DisposeAtEnd(Shoot(Ahead(3), degreesApart * i)));
   }
   EAIBehaviorState FrameTick(FP deltaTime) override {
     if (std::ranges::all_of(bullets, [](const auto& bullet) { return IsDeadOrRemoved(bullet.Get()); })) return SUCCESS;
@@ -231,10 +234,8 @@ struct AIBehavior_move11000901 : AIBehavior_move120003 {
 struct AIBehavior_move110011 : AIBehavior_aimedShots {  // three shots at once, each up to 20 degrees aside
   explicit AIBehavior_move110011(::Entity& entity) : AIBehavior_aimedShots(entity, sprayWeapon) {}
   void Fire() override {
-    for (int i = 0; i < 3; ++i) {
-      const FP angle = RandomMgr::Get().Range(-20_fp, 20_fp);
-      Shoot({0, 0.25_fp, 0.5_fp}, angle);
-    }
+    constexpr TSVector muzzle{0, 0.25_fp, 0.5_fp};
+    for (int i = 0; i < 3; ++i) Shoot(muzzle, RandomMgr::Get().Range(-20_fp, 20_fp));
   }
   static constexpr int sprayWeapon = 11001101;
 };
@@ -243,10 +244,11 @@ struct AIBehavior_move110014 : AIBehavior_routine {  // winds up for half a seco
   using AIBehavior_routine::AIBehavior_routine;
   Routine Run() override {
     constexpr int fanWeapon = 11001401;
+    constexpr TSVector muzzle{-0.2_fp, 0, 0.6_fp};
     EquipWeapon(fanWeapon);
     PlayAttackAnimation(1.5_fp, 2.6_fp);
     co_await For(0.5_fp);
-    for (const int angle : {-10, 0, 10}) Shoot({-0.2_fp, 0, 0.6_fp}, angle);
+    for (const int angle : {-10, 0, 10}) Shoot(muzzle, angle);
   }
 };
 
