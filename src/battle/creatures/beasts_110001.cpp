@@ -154,7 +154,7 @@ struct AIBehavior_move110006_MeleeAtk : AIBehavior_routine {  // swings its blad
   void Attack() {
     TurnTo(Entity->AttackTarget());
     Shoot(Ahead(3.5_fp));
-    PlayAttackAnimation(5.5_fp, 5.5_fp);
+    PlayAttackAnimation({.windUpSpeed = 5.5_fp, .endSpeed = 5.5_fp});
     LaterIfAlive(0.25_fp, [this] {
       const CustomTSTransform& at = *Entity->transform;
       attackEff.ShowForMs(300, at.Position() + at.Forward() * 0.05_fp, at.GetRotation());
@@ -246,7 +246,7 @@ struct AIBehavior_move110014 : AIBehavior_routine {  // winds up for half a seco
     constexpr int fanWeapon = 11001401;
     constexpr TSVector muzzle{-0.2_fp, 0, 0.6_fp};
     EquipWeapon(fanWeapon);
-    PlayAttackAnimation(1.5_fp, 2.6_fp);
+    PlayAttackAnimation({.windUpSpeed = 1.5_fp, .endSpeed = 2.6_fp});
     co_await For(0.5_fp);
     for (const int angle : {-10, 0, 10}) Shoot(muzzle, angle);
   }

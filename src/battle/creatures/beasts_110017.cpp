@@ -287,7 +287,7 @@ struct AIBehavior_move110024 : TimedMove {  // winds up and strikes. If it is in
       : TimedMove(entity, blow.windUpSeconds), blow(blow) {}
   void Initialize() override {
     TimedMove::Initialize();
-    PlayAttackAnimation(blow.clipsPerSecond, blow.clipsPerSecond);
+    PlayAttackAnimation({.windUpSpeed = blow.clipsPerSecond, .endSpeed = blow.clipsPerSecond});
   }
   void OnEndIfAlive() override {
     EquipWeapon(blow.weapon);
@@ -542,10 +542,11 @@ struct AIBehaviorTree_110025 : MonsterTree {  // bites, and hangs on to the hero
 
 struct AIBehaviorTree_110026 : MonsterTree {  // fires three wide fans of eight bullets
   BehaviorNode Build() override {
+    constexpr AttackClipSpeeds fast{.windUpSpeed = 1.3_fp, .endSpeed = 1.4_fp};
     DontShootAtClipEnd();
-    return AttackOrPatrol({Repeat(3, Sequence({TurnToTarget(), PlayAttackClips(1.3_fp, 1.4_fp), PauseMs(500),
-                                               FireWideFan(), PauseMs(700)})),
-                           PauseMs(2000)});
+    return AttackOrPatrol(
+        {Repeat(3, Sequence({TurnToTarget(), PlayAttackClips(fast), PauseMs(500), FireWideFan(), PauseMs(700)})),
+         PauseMs(2000)});
   }
   BehaviorNode FireWideFan() { return Leaf<AIBehavior_move110026>(); }
 };

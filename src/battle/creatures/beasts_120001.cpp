@@ -433,9 +433,10 @@ struct AIBehaviorTree_120005 : MonsterTree {  // lays three bullets around itsel
 
 struct AIBehaviorTree_120006 : MonsterTree {  // fires five shots in a row
   BehaviorNode Build() override {
+    constexpr AttackClipSpeeds fast{.windUpSpeed = 2.2_fp, .endSpeed = 2.2_fp};
     DontShootAtClipEnd();
     return AttackOrPatrol(
-        {PlayAttackClips(2.2_fp, 2.2_fp), PauseMs(300), ShootFiveTimes(), PauseMs(400), Wander(3), PauseMs(300)});
+        {PlayAttackClips(fast), PauseMs(300), ShootFiveTimes(), PauseMs(400), Wander(3), PauseMs(300)});
   }
   BehaviorNode ShootFiveTimes() { return Leaf<AIBehavior_move120006>(); }
 };

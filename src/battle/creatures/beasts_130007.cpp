@@ -87,7 +87,7 @@ struct AIBehavior_move130007 : AIBehavior_routine {
     if (!CanContinue()) co_return;
     const int64_t maxHP = std::max<int64_t>(Entity->HPMaxValue(), 1), lostHP = maxHP - Entity->HPValue();
     const int lostPercent = int(lostHP * 100 / maxHP), shots = lostPercent / 10 + 1;
-    PlayAttackAnimation(2, 2);
+    PlayAttackAnimation({.windUpSpeed = 2, .endSpeed = 2});
     for (Rotate(); !isRotateFinish; Rotate()) co_await NextFrame();  // turns to its target
     co_await For(0.4_fp);
     const int first = shots % 2 == 0 ? 1 : 0;  // 0 is the middle, where a fan with an even number has no shot

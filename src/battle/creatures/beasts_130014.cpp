@@ -194,7 +194,7 @@ struct AIBehavior_move130019 : AIBehavior_move_ImpactFollowed {
     if (blade && blade->isTrigHurt) isAborted = true;  // if the blade ended on a rock, the run goes on
     return AIBehavior_move_ImpactFollowed::FrameTick(deltaTime);
   }
-  void Attack() override { PlayAttackAnimation(1.5_fp, 1); }
+  void Attack() override { PlayAttackAnimation({.windUpSpeed = 1.5_fp}); }
   static constexpr FP speedFactor = 1.2_fp, seconds = 1.2_fp;
   Ref<BulletBaseEntity> dashBullet;
 };
@@ -357,11 +357,12 @@ struct AIBehaviorTree_130019 : MonsterTree {  // comes near, runs at its target 
 
 struct AIBehaviorTree_130020 : MonsterTree {  // sends out a spinning pentagon of bullets, and then a triangle
   BehaviorNode Build() override {
+    constexpr AttackClipSpeeds fast{.windUpSpeed = 1.5_fp, .endSpeed = 1.5_fp};
     constexpr int pentagonWeapon = 13002001, triangleWeapon = 13002002;
     DontShootAtClipEnd();
-    return AttackOrPatrol({PauseMs(1000), TurnToTarget(), PlayAttackClips(1.5_fp, 1.5_fp), PauseMs(500),
-                           ShootFormation(pentagonWeapon), PauseMs(1000), TurnToTarget(),
-                           PlayAttackClips(1.5_fp, 1.5_fp), ShootFormation(triangleWeapon), PauseMs(2000), Wander(2)});
+    return AttackOrPatrol({PauseMs(1000), TurnToTarget(), PlayAttackClips(fast), PauseMs(500),
+                           ShootFormation(pentagonWeapon), PauseMs(1000), TurnToTarget(), PlayAttackClips(fast),
+                           ShootFormation(triangleWeapon), PauseMs(2000), Wander(2)});
   }
 };
 

@@ -91,12 +91,13 @@ struct AIBehavior_move140011_Dead : AIBehavior_move_MultipleBullets {
 // Jumps at its target, and sends out two spinning pentagons. When it is killed, it fires a ring of ten bullets.
 struct AIBehaviorTree_140011 : MonsterTree {
   BehaviorNode Build() override {
+    constexpr AttackClipSpeeds fast{.windUpSpeed = 1.5_fp, .endSpeed = 1.5_fp};
     constexpr int smallPentagonWeapon = 14001101, largePentagonWeapon = 14001102;
     constexpr FP timeForLastRing = 0.15_fp;
     if (auto* const self = dynamic_cast<MonsterEntity*>(Entity)) self->deadDelay = timeForLastRing;
     DontShootAtClipEnd();
     return AttackOrPatrol({PauseMs(2000), TurnToTarget(), JumpOntoTarget({.speed = 7}), PauseMs(350), TurnToTarget(),
-                           PlayAttackClips(1.5_fp, 1.5_fp), PauseMs(500), ShootFormation(smallPentagonWeapon),
+                           PlayAttackClips(fast), PauseMs(500), ShootFormation(smallPentagonWeapon),
                            ShootFormation(largePentagonWeapon), PauseMs(1000), PauseMs(2000), Wander(2)});
   }
   void OnEntityEvent_WillDead(const std::string&, int, const EventArgs&) override {

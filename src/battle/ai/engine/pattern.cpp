@@ -218,10 +218,10 @@ void AIBehavior_move::ShowEffect(int effectId) {
   effect->SetActive(true);
 }
 
-void AIBehavior_move::PlayAttackAnimation(FP prevSpeed, FP endSpeed) {
+void AIBehavior_move::PlayAttackAnimation(AttackClipSpeeds speeds) {
   Entity->playAttackWhenAniEnd = false;  // the end of the clip fires nothing
-  AniMachine().SetAniSpeed("AttackPrev", prevSpeed);
-  AniMachine().SetAniSpeed("AttackEnd", endSpeed);
+  AniMachine().SetAniSpeed("AttackPrev", speeds.windUpSpeed);
+  AniMachine().SetAniSpeed("AttackEnd", speeds.endSpeed);
   AniMachine().ChangeState("AttackPrev");
 }
 

@@ -40,6 +40,10 @@ struct HoldOptions {  // how a bullet waits until it may fly
 
 constexpr TSVector Ahead(FP units) { return {0, 0, units}; }  // an offset for Shoot()
 
+struct AttackClipSpeeds {  // runs a second
+  FP windUpSpeed = 1, endSpeed = 1;
+};
+
 class AIBehavior_move : public AIBehavior_entity {
  public:
   explicit AIBehavior_move(::Entity& entity);
@@ -117,9 +121,9 @@ class AIBehavior_move : public AIBehavior_entity {
   // Takes a weapon into the monster's hand, where it stays after the run. All shots of this run come from it, even if
   // another weapon comes into the hand meanwhile.
   void EquipWeapon(int weapon);
-  // Plays the clips of an attack, without a shot: the pattern makes the bullets itself. The speeds are runs a second,
-  // and hold until the monster's next ordinary attack.
-  void PlayAttackAnimation(FP prevSpeed = 1, FP endSpeed = 1);
+  // Plays the clips of an attack, without a shot: the pattern makes the bullets itself. The speeds hold until the
+  // monster's next ordinary attack.
+  void PlayAttackAnimation(AttackClipSpeeds speeds = {});
   void PlayState(const char* state);  // with the clip that has the same name as the state
 
   // These return the bullet. Without a weapon in its hand, the monster takes the weapon of its row. Null: it has none.

@@ -45,7 +45,7 @@ AIBehavior_move110012::AIBehavior_move110012(::Entity& entity, WindUpStrike stri
 
 Routine AIBehavior_move110012::Run() {
   EquipWeapon(strike.weapon);
-  PlayAttackAnimation(strike.clipsPerSecond, strike.clipsPerSecond);
+  PlayAttackAnimation({.windUpSpeed = strike.clipsPerSecond, .endSpeed = strike.clipsPerSecond});
   co_await For(strike.windUpSeconds, [this] { TurnTo(Entity->AttackTarget()); });
   CreateBullet();
   LaterIfAlive(effPlayInterval(), [this] {

@@ -22,14 +22,14 @@ BehaviorNode MonsterTree::DashUnseen(const ThreePointDash& plan) {
   return Sequence({dash->PlanPath(), dash});
 }
 
-BehaviorNode MonsterTree::PlayAttackClips(FP prevSpeed, FP endSpeed) {
-  return Callback([=, this] { PlayAttackClipsNow(prevSpeed, endSpeed); });
+BehaviorNode MonsterTree::PlayAttackClips(AttackClipSpeeds speeds) {
+  return Callback([=, this] { PlayAttackClipsNow(speeds); });
 }
 
-void MonsterTree::PlayAttackClipsNow(FP prevSpeed, FP endSpeed) {
+void MonsterTree::PlayAttackClipsNow(AttackClipSpeeds speeds) {
   AniFSMMachine_entity& machine = AniMachine();
-  machine.SetAniSpeed("AttackPrev", prevSpeed);
-  machine.SetAniSpeed("AttackEnd", endSpeed);
+  machine.SetAniSpeed("AttackPrev", speeds.windUpSpeed);
+  machine.SetAniSpeed("AttackEnd", speeds.endSpeed);
   machine.ChangeState("AttackPrev");
 }
 

@@ -98,11 +98,11 @@ class MonsterTree : public AIBehaviorTree_entity {
   // After this clip, the animation returns to its state from before. The node ends when this share of the clip is over;
   // 0: at once.
   BehaviorNode PlayClipOnce(std::string clip, FP share = 0) { return Leaf<AIBehavior_ani>(std::move(clip), share); }
-  // Plays the clips of an attack. The speeds are runs a second. At the end of the first clip, the weapon in the
-  // monster's hand fires, if EquipWeapon() or an earlier Shoot() has given it one. It doesn't fire for monsters with
-  // patterns that make the bullets themselves (playAttackWhenAniEnd).
-  BehaviorNode PlayAttackClips(FP prevSpeed = 1, FP endSpeed = 1);
-  void PlayAttackClipsNow(FP prevSpeed = 1, FP endSpeed = 1);  // does at once what the node of PlayAttackClips() does
+  // Plays the clips of an attack. At the end of the wind-up, the weapon in the monster's hand fires, if EquipWeapon()
+  // or an earlier Shoot() has given it one. It doesn't fire after DontShootAtClipEnd(), or once a pattern has made
+  // bullets itself.
+  BehaviorNode PlayAttackClips(AttackClipSpeeds speeds = {});
+  void PlayAttackClipsNow(AttackClipSpeeds speeds = {});  // does at once what the node of PlayAttackClips() does
   BehaviorNode ShowAttackForASecond() { return Leaf<AIBehavior_move120010_Anim>(); }  // the same clips, without a shot
   BehaviorNode EquipWeapon(int weapon);                                               // takes a weapon into its hand
   BehaviorNode EquipRowWeapon() { return EquipWeapon(RowWeapon()); }
