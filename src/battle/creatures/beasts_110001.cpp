@@ -384,12 +384,12 @@ struct AIBehaviorTree_110009 : MonsterTree {  // surrounds itself with bullets, 
 
 struct AIBehaviorTree_110010 : MonsterTree {  // comes near, marks a strip on the floor, and breathes along it twice
   BehaviorNode Build() override {
-    constexpr int firstBreath = 11001001, secondBreath = 11001002;  // weapons
+    constexpr int firstBreathWeapon = 11001001, secondBreathWeapon = 11001002;
     return Selector({JumpOutIfSplitOff(),
                      Attack({Approach(7), TurnToTarget(), Callback([this] { PlayBreathClip(); }),
                              MarkStrip({.seconds = 1, .length = 7.1_fp, .width = 4.4_fp, .ahead = 1}),
-                             ShootOnce({.weapon = firstBreath}), PauseMs(1800), ShootOnce({.weapon = secondBreath}),
-                             PauseMs(1000), Wander(3), PauseMs(1000)}),
+                             ShootOnce({.weapon = firstBreathWeapon}), PauseMs(1800),
+                             ShootOnce({.weapon = secondBreathWeapon}), PauseMs(1000), Wander(3), PauseMs(1000)}),
                      Patrol()});
   }
   void PlayBreathClip() {
@@ -416,7 +416,7 @@ struct AIBehaviorTree_110012 : MonsterTree {  // walks up, winds up and strikes
   }
 };
 
-struct AIBehaviorTree_110013 : MonsterTree {  // the same, but faster. It explodes when it is killed
+struct AIBehaviorTree_110013 : MonsterTree {  // strikes like 110012, but faster. It explodes when it is killed
   BehaviorNode Build() override {
     return AttackOrPatrol(
         {Approach(1.8_fp), TurnToTarget(),
