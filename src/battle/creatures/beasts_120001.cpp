@@ -44,9 +44,9 @@ class Bullet12000501 : public BulletBaseEntity {
     if (!enableToMove && mWorldMgr->CurTime() <= startTime + 2) return;
     enableToMove = true;
     if (IsDeadOrRemoved(attackTarget.Get())) return;  // flies straight on
-    const TSVector way = attackTarget->Position() - Position();
-    if (way.Length() <= 0.3_fp) return SetPosition(attackTarget->Position());
-    const FP angle = MathUtils::getAngle(way);
+    const TSVector toTarget = attackTarget->Position() - Position();
+    if (toTarget.Length() <= 0.3_fp) return SetPosition(attackTarget->Position());
+    const FP angle = MathUtils::getAngle(toTarget);
     SetDir(angle);
     transform->SetRotation(Rotation::Euler(0, angle, 0));
   }
