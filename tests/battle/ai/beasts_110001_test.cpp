@@ -14,161 +14,179 @@
 
 namespace {
 
-struct Beasts110001Test : MonsterHall {
+struct Beasts110001Test : MonsterHall {  // a monster stands 4 units in front of the hero, if Add() gets no place
   Beasts110001Test() : MonsterHall({5, 0, -17}) { run.Hero().SetPosition({5, 0, -13}); }
 };
 
-// headings: of the bullets, in degrees to the right of where the monster faces.
-TEST_F(Beasts110001Test, FireEachBulletInItsDirection) {
+TEST_F(Beasts110001Test, MonstersFireEachBulletInItsDirection) {
   const struct {
-    int id, bullet;
-    std::vector<int> headings;
+    int monster, bullet;
+    std::vector<int> headings;  // degrees to the right of where the monster faces, in the order of the shots
   } cases[] = {
-      {110002, 11000201, {340, 0, 20}},
-      {110006, 11000602, {0, 0}},
-      {110009, 11000901, {0, 45, 90, 135, 180, 225, 270, 315}},
+      {110002, 11000201, {340, 0, 20}},                          // a fan
+      {110006, 11000602, {0, 0}},                                // two swings
+      {110009, 11000901, {0, 45, 90, 135, 180, 225, 270, 315}},  // a ring
       {110012, 11001201, {0}},
       {110015, 11001501, {0}},
       {110016, 11001601, {0}},
-      {110021, 11002101, {0, 0, 0, 0, 0, 0}},
+      {110021, 11002101, {0, 0, 0, 0, 0, 0}},  // they curve later
       {110024, 11002401, {0}},
       {110028, 11002801, {0}},
-      {110030, 11003001, {0, 0, 0, 0, 0}},
+      {110030, 11003001, {0, 0, 0, 0, 0}},  // strikes at five places
       {110031, 11003101, {0}},
   };
   for (const auto& [id, bullet, headings] : cases) {
     SCOPED_TRACE(id);
-    const auto self = Add(id);
-    std::vector<int> seen;
-    std::set<int> known;
-    for (int frame = 0; frame < 400 && seen.size() < headings.size(); ++frame) {
+    const auto monster = Add(id);
+    std::vector<int> firedHeadings;
+    std::set<int> firedBullets;
+    for (int frame = 0; frame < 400 && firedHeadings.size() < headings.size(); ++frame) {
       HealAndStep();
       for (const auto& shot : run.World().BulletList) {
-        if (shot->IDType != bullet || !known.insert(shot->ID).second) continue;
-        const FP angle = shot->rotBorn.EulerAngles().y - self->transform->GetAngle() + 720;
-        seen.push_back(int(std::lround(angle.ToFloat())) % 360);
+        if (shot->IDType != bullet || !firedBullets.insert(shot->ID).second) continue;
+        const FP angle = shot->rotBorn.EulerAngles().y - monster->transform->GetAngle() + 720;
+        firedHeadings.push_back(int(std::lround(angle.ToFloat())) % 360);
       }
     }
-    EXPECT_EQ(seen, headings);
+    EXPECT_EQ(firedHeadings, headings);
     Clear();
   }
 }
 
-// Each bullet soon turns, and flies on at a quarter of its speed.
-TEST_F(Beasts110001Test, FireBulletsThatSoonSlowDownAndTurn) {
-  const auto shots = WaitForShots(*Add(110007), 11000701, 10);
+TEST_F(Beasts110001Test, DriftingBulletsSoonTurnAndFlyAtAQuarterOfTheirSpeed) {
+  constexpr int drifter = 110007, driftingBullet = 11000701;
+  const auto shots = WaitForShots(*Add(drifter), driftingBullet, 10);
   ASSERT_EQ(shots.size(), 10u);
   run.Hero().SetPosition({2, 0, -18});  // out of their way
   run.Step();
-  const FP speed = shots.back()->MoveSpd;
-  auto drifter = shots.end();
+
+  const FP fullSpeed = shots.back()->MoveSpd;
+  auto slowed = shots.end();
   ASSERT_TRUE(run.StepUntil([&] {
-    drifter = std::ranges::find(shots, speed / 4, [](const auto& shot) { return shot->MoveSpd; });
-    return drifter != shots.end();
+    slowed = std::ranges::find(shots, fullSpeed / 4, [](const auto& shot) { return shot->MoveSpd; });
+    return slowed != shots.end();
   }));
-  EXPECT_NE((*drifter)->transform->GetAngle(), (*drifter)->rotBorn.EulerAngles().y);
+  EXPECT_NE((*slowed)->transform->GetAngle(), (*slowed)->rotBorn.EulerAngles().y);
 }
 
-// A stun doesn't change its size. When it dies, its last bullet is as large as itself.
-TEST_F(Beasts110001Test, GrowWithEachQuarterOfTheirHpThatIsLost) {
-  const auto self = Add(110018);
-  HealAndStep(30);
+TEST_F(Beasts110001Test, ASwellerGrowsWithEachQuarterOfItsHpThatIsLost) {
+  constexpr int sweller = 110018, explosion = 11001802;
+  const auto monster = Add(sweller);
+  HealAndStep(30);  // it rests for its first second
   const struct {
-    int lost;
-    FP size;
+    int lostPercent;
+    FP size;  // times its first size
   } cases[] = {{0, 1}, {25, 1}, {26, 1.5_fp}, {51, 2}, {76, 2.5_fp}};
-  for (const auto& [lost, size] : cases) {
-    self->SetHPValue(self->HPMaxValue() * (100 - lost) / 100);
+  for (const auto& [lostPercent, size] : cases) {
+    monster->SetHPValue(monster->HPMaxValue() * (100 - lostPercent) / 100);
     HealAndStep();
-    EXPECT_EQ(self->transform->Scale().x, size) << lost;
+    EXPECT_EQ(monster->transform->Scale().x, size) << lostPercent;
   }
-  self->DataEntity->UpdateDizzy(1);
+
+  // A stun doesn't change its size.
+  monster->DataEntity->UpdateDizzy(1);
   HealAndStep(2);
-  self->DataEntity->UpdateDizzy(-1);
+  monster->DataEntity->UpdateDizzy(-1);
   HealAndStep(2);
-  EXPECT_EQ(self->transform->Scale().x, 2.5_fp);
-  LevelRun::Kill(*self);
-  const auto blast = WaitForShots(*self, 11001802, 2, 5);
-  ASSERT_EQ(blast.size(), 1u);
-  const auto* const body = blast[0]->GoLogic->GetComponent<CustomTSBoxCollider>();
+  EXPECT_EQ(monster->transform->Scale().x, 2.5_fp);
+
+  // When it is killed, its explosion is as large as the monster.
+  LevelRun::Kill(*monster);
+  const auto explosions = WaitForShots(*monster, explosion, 2, 5);
+  ASSERT_EQ(explosions.size(), 1u);
+  const auto* const body = explosions[0]->GoLogic->GetComponent<CustomTSBoxCollider>();
   ASSERT_TRUE(body);
   EXPECT_EQ(body->Size().x, 2.5_fp);
 }
 
-TEST_F(Beasts110001Test, GrowAtEachLandingUpToThreeTimesTheirSize) {
-  const auto self = Add(110019);
-  const auto* const body = self->GoLogic->GetComponent<CustomTSBoxCollider>();
+TEST_F(Beasts110001Test, AStomperGrowsAtEachLandingUpToThreeTimesItsSize) {
+  constexpr int stomper = 110019, shock = 11001901;  // a shock comes at each landing
+  const auto monster = Add(stomper);
+  const auto* const body = monster->GoLogic->GetComponent<CustomTSBoxCollider>();
   ASSERT_TRUE(body);
-  const FP size = body->Size().x;
-  for (const FP factor : {1.5_fp, FP(2), 2.5_fp, FP(3), FP(3)}) {
-    ASSERT_EQ(WaitForShots(*self, 11001901, 1).size(), 1u);
-    EXPECT_EQ(body->Size().x, size * factor);
-    HealAndStep(10);  // the shock is over
+  const FP firstSize = body->Size().x;
+  for (const FP factor : {1.5_fp, 2_fp, 2.5_fp, 3_fp, 3_fp}) {
+    ASSERT_EQ(WaitForShots(*monster, shock, 1).size(), 1u);
+    EXPECT_EQ(body->Size().x, firstSize * factor);
+    HealAndStep(10);  // the shock is over then
   }
 }
 
-TEST_F(Beasts110001Test, DashWithABladeInFront) {
-  const auto self = Add(110006);
-  ASSERT_EQ(WaitForShots(*self, 11000601, 1).size(), 1u);
-  const TSVector start = self->Position();
-  HealAndStep(8);
-  EXPECT_GT(self->Position().DistanceTo(start), 1);
+TEST_F(Beasts110001Test, ASlasherDashesBehindItsBlade) {
+  constexpr int slasher = 110006, blade = 11000601;
+  const auto monster = Add(slasher);
+  ASSERT_EQ(WaitForShots(*monster, blade, 1).size(), 1u);
+  const TSVector start = monster->Position();
+  HealAndStep(8);  // the dash takes half a second
+  EXPECT_GT(monster->Position().DistanceTo(start), 1);
 }
 
-// Then it drops off where it can stand.
-TEST_F(Beasts110001Test, HangOnToAHeroForFiveSeconds) {
-  const auto self = Add(110025);
-  const auto bites = [&] { return self->Position().y > 0; };
-  ASSERT_TRUE(run.StepUntil(bites));
+// --- the biter, which hangs on to the hero whom it has bitten
+
+constexpr int biter = 110025;
+
+TEST_F(Beasts110001Test, ABiterHangsOnToAHeroForFiveSeconds) {
+  const auto monster = Add(biter);
+  const auto isHanging = [&] { return monster->Position().y > 0; };
+  ASSERT_TRUE(run.StepUntil(isHanging));
+
+  // It goes with the hero, at his side: 1.2 units away and 0.25 above the ground.
   run.Hero().SetPosition({3, 0, -15});
   HealAndStep(30);
-  EXPECT_NEAR(self->Position().DistanceTo(run.Hero().Position()).ToFloat(), 1.22, 0.02);
-  EXPECT_EQ(self->GoLogic->Layer(), CLayerMgr::Bullet);
+  EXPECT_NEAR(monster->Position().DistanceTo(run.Hero().Position()).ToFloat(), 1.22, 0.02);
+  EXPECT_EQ(monster->GoLogic->Layer(), CLayerMgr::Bullet);  // so heroes don't aim at it
+
+  // After 80 frames, which are 5.3 s, it has dropped off where it can stand.
   HealAndStep(50);
-  EXPECT_FALSE(bites());
-  EXPECT_EQ(self->GoLogic->Layer(), CLayerMgr::Monster);
-  EXPECT_TRUE(Hall().IsFree(self->Position()));
+  EXPECT_FALSE(isHanging());
+  EXPECT_EQ(monster->GoLogic->Layer(), CLayerMgr::Monster);
+  EXPECT_TRUE(Hall().IsFree(monster->Position()));
 }
 
-TEST_F(Beasts110001Test, LetGoOfAHeroWhenTheyAreStunned) {
-  const auto self = Add(110025, {2, 0, -18});
+TEST_F(Beasts110001Test, ABiterLetsGoOfAHeroWhenItIsStunned) {
+  const auto monster = Add(biter, {2, 0, -18});
   HealAndStep(2);
-  self->DispatchEvent(EntityEvent::FollowTarget, 0, {Ref<BaseEntity>(&run.Hero())});
-  self->DataEntity->UpdateDizzy(1);
+  monster->DispatchEvent(EntityEvent::FollowTarget, 0, {Ref<BaseEntity>(&run.Hero())});  // it has bitten him
+  monster->DataEntity->UpdateDizzy(1);
   HealAndStep(10);
-  self->DataEntity->UpdateDizzy(-1);
+  monster->DataEntity->UpdateDizzy(-1);
   HealAndStep(3);
-  EXPECT_EQ(self->Position().y, 0);
+  EXPECT_EQ(monster->Position().y, 0);  // it doesn't hang on to him
 }
 
-TEST_F(Beasts110001Test, LayATrapUnderAHeroThatHurtsAfterItsWarning) {
-  const auto self = Add(110008);
-  const auto traps = WaitForShots(*self, 11000801, 1);
+// --- the trapper
+
+constexpr int trapper = 110008, trap = 11000801;
+
+TEST_F(Beasts110001Test, ATrapLiesUnderTheHeroAndHurtsAfterItsWarning) {
+  const auto traps = WaitForShots(*Add(trapper), trap, 1);
   ASSERT_EQ(traps.size(), 1u);
-  const TSVector way = traps[0]->Position() - run.Hero().Position();
-  EXPECT_NEAR((TSVector{way.x, 0, way.z}.Length()).ToFloat(), 0, 0.01);
+  const TSVector fromHero = traps[0]->Position() - run.Hero().Position();
+  EXPECT_NEAR((TSVector{fromHero.x, 0, fromHero.z}.Length()).ToFloat(), 0, 0.01);
+
   const int64_t healthy = run.Hero().HPValue();
-  run.Step(8);
+  run.Step(8);  // 0.53 s. The warning takes 0.6 s
   EXPECT_EQ(run.Hero().HPValue(), healthy);
   run.Step(8);
   EXPECT_LT(run.Hero().HPValue(), healthy);
 }
 
 TEST_F(GreatHall, ATrapStaysWhenTheHeroIsFarFromItsMonster) {
-  Add(110008, run.Hero().Position() + TSVector{6, 0, 0});
+  Add(trapper, run.Hero().Position() + TSVector{6, 0, 0});
   run.Hero().SetPosition(run.Hero().Position() - TSVector{5, 0, 0});
-  const auto& traps = run.World().BulletList;
-  ASSERT_TRUE(run.StepUntil([&] { return !traps.empty(); }));
+  const auto& bullets = run.World().BulletList;
+  ASSERT_TRUE(run.StepUntil([&] { return !bullets.empty(); }));
   HealAndStep(20);
-  EXPECT_FALSE(traps.empty());
+  EXPECT_FALSE(bullets.empty());
 }
 
-TEST_F(Beasts110001Test, FireOnceMoreWhenTheyAreKilled) {  // not when they are removed alive
-  for (const bool killed : {true, false}) {
-    const auto self = Add(110013);
+TEST_F(Beasts110001Test, APopperExplodesWhenItIsKilledButNotWhenItIsRemovedAlive) {
+  constexpr int popper = 110013, explosion = 11001302;
+  for (const bool isKilled : {true, false}) {
+    const auto monster = Add(popper);
     HealAndStep(3);
-    killed ? LevelRun::Kill(*self) : self->DisposeAll();
-    EXPECT_EQ(WaitForShots(*self, 11001302, 2, 20).size(), killed ? 1u : 0u);
+    isKilled ? LevelRun::Kill(*monster) : monster->DisposeAll();
+    EXPECT_EQ(WaitForShots(*monster, explosion, 2, 20).size(), isKilled ? 1u : 0u);
     Clear();
   }
 }
