@@ -247,7 +247,7 @@ TEST_F(Beasts120001Test, BulletsHurtAHeroInTheirRange) {
     int hitCount = 0;
     for (int frame = 0; frame < 45; ++frame) {
       HealAndStep();
-      hitCount = std::max(hitCount, bullet->DataMgr().hittedTime);  // a count, in spite of its name
+      hitCount = std::max(hitCount, bullet->DataMgr().hittedTime);  // hits, not a time
     }
     EXPECT_EQ(hitCount, hits);
     bullet->DisposeAll();
