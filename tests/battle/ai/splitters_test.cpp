@@ -20,7 +20,7 @@ namespace {
 struct SplittersTest : GreatHall {
   SplittersTest() { run.Hero().SetPosition(middle + TSVector{6, 0, 5}); }
   const TSVector middle = Hall().GetRoomCenterWorldPos();
-  std::vector<Ref<MonsterEntity>> Living(int id) {
+  std::vector<Ref<MonsterEntity>> Living(int id) {  // the living monsters of a kind
     auto found = Hall().GetCurRoomMonsters();
     std::erase_if(found, [id](const auto& monster) { return monster->IDType != id; });
     return found;
@@ -32,39 +32,43 @@ struct SplittersTest : GreatHall {
   }
 };
 
-TEST_F(SplittersTest, SplitIntoHalvesThatBecomeOneAgainUntilTheyAreKilled) {
+TEST_F(SplittersTest, MonstersSplitIntoHalvesThatBecomeOneAgainUntilTheWholeMonsterIsKilled) {
   const struct {
     int whole, half;
   } kinds[] = {{130001, 111002}, {130002, 111003}, {130003, 111004},
                {130004, 111002}, {130005, 111002}, {130006, 111003}};
   for (const auto& [whole, half] : kinds) {
     SCOPED_TRACE(whole);
+    // A monster splits as soon as it appears.
     Add(whole, middle);
     ASSERT_TRUE(WaitForCount(half, 2, 10));
     EXPECT_THAT(Living(whole), IsEmpty());
     for (const auto& each : Living(half)) EXPECT_TRUE(Hall().IsFree(each->Position()));
 
+    // The halves meet and become one again. This monster stays whole.
     ASSERT_TRUE(WaitForCount(whole, 1, 120));
     HealAndStep();
     EXPECT_THAT(Living(half), IsEmpty());
     HealAndStep(60);
-    const auto again = Living(whole);
-    ASSERT_THAT(again, SizeIs(1));
-    EXPECT_TRUE(again[0]->IsActive);
+    const auto united = Living(whole);
+    ASSERT_THAT(united, SizeIs(1));
+    EXPECT_TRUE(united[0]->IsActive);  // it can be seen
 
-    LevelRun::Kill(*again[0]);
+    // When it is killed, it splits for good.
+    LevelRun::Kill(*united[0]);
     HealAndStep(2);
     EXPECT_THAT(Living(half), SizeIs(2));
     HealAndStep(150);
-    EXPECT_THAT(Living(half), SizeIs(2));  // for good
+    EXPECT_THAT(Living(half), SizeIs(2));
     EXPECT_EQ(Hall().RoomState(), ERoomState::eFight);
     for (const auto& each : Living(half)) LevelRun::Kill(*each);
     HealAndStep(5);
   }
 }
 
-TEST_F(SplittersTest, StayHiddenWhileTheHeroesFightInAnotherRoom) {
-  const auto whole = Add(130001, run.Map().GetRoomInsts()[0]->GetRoomCenterWorldPos());
+TEST_F(SplittersTest, AMonsterStaysHiddenWhileTheHeroIsInAnotherRoom) {
+  constexpr int doublet = 130001;
+  const auto whole = Add(doublet, run.Map().GetRoomInsts()[0]->GetRoomCenterWorldPos());
   HealAndStep();
   EXPECT_TRUE(whole->IsHidden());
   for (const auto& monster : Hall().GetCurRoomMonsters()) LevelRun::Kill(*monster);
@@ -72,46 +76,55 @@ TEST_F(SplittersTest, StayHiddenWhileTheHeroesFightInAnotherRoom) {
   EXPECT_TRUE(whole->IsHidden());
 }
 
-TEST_F(SplittersTest, FightAloneWhenTheirOtherHalfIsDead) {
-  Add(130001, middle);
-  ASSERT_TRUE(WaitForCount(111002, 2, 10));
-  LevelRun::Kill(*Living(111002)[1]);
-  const auto half = Living(111002)[0];
-  const TSVector place = half->Position();
+TEST_F(SplittersTest, AHalfFightsAloneWhenTheOtherHalfIsDead) {
+  constexpr int doublet = 130001, halfling = 111002;
+  Add(doublet, middle);
+  ASSERT_TRUE(WaitForCount(halfling, 2, 10));
+  LevelRun::Kill(*Living(halfling)[1]);
+  const auto survivor = Living(halfling)[0];
+  const TSVector start = survivor->Position();
   HealAndStep(120);
-  EXPECT_THAT(Living(130001), IsEmpty());
-  EXPECT_GT(half->Position().DistanceTo(place), 0.5_fp);
+  EXPECT_THAT(Living(doublet), IsEmpty());
+  EXPECT_GT(survivor->Position().DistanceTo(start), 0.5_fp);  // it wanders, and doesn't wait for the other half
 }
 
-// Nine bullets a ring: one ring for a ball that is taken away early, three for one that bursts by itself.
-TEST_F(SplittersTest, FireBallsThatBurstIntoRings) {
-  const auto shooter = Add(130006, middle + TSVector{0, 0, 5.5_fp});
+TEST_F(SplittersTest, ABallBurstsIntoARingOfNineBulletsOrIntoThreeRingsWhenItsTimeIsUp) {
+  constexpr int shooterKind = 130006, ballWeapon = 13000601;
+  const auto shooter = Add(shooterKind, middle + TSVector{0, 0, 5.5_fp});
   shooter->DispatchEvent(EntityEvent::Combine, 0);  // keeps it from splitting
   shooter->BehaviorTree = nullptr;
-  shooter->ChangeWeapon(13000601);
-  for (const auto& [frames, count] : {std::pair{10, 9u}, {43, 27u}}) {
+  shooter->ChangeWeapon(ballWeapon);
+  const struct {
+    int framesUntilRemoval;
+    std::size_t ringBullets;
+  } cases[] = {{10, 9}, {43, 27}};  // its time is up after about 40 frames
+  for (const auto& [framesUntilRemoval, ringBullets] : cases) {
     const auto ball = shooter->Weapon->BulletCreater().CreateBulletOne({});
     ball->EnableMoving(false);
-    std::set<int> members;
-    for (int frame = 0; frame <= frames; ++frame) {
-      if (frame == frames) ball->SetIsDeleate(true);
+    std::set<int> members;  // of the rings
+    for (int frame = 0; frame <= framesUntilRemoval; ++frame) {
+      if (frame == framesUntilRemoval) ball->SetIsDeleate(true);
       HealAndStep();
       for (const auto& bullet : run.World().BulletList) {
         if (bullet == ball) continue;
         members.insert(bullet->ID);
-        const TSVector out = (bullet->Position() - bullet->CenterPos).Normalized();
-        if (bullet->aliveTime > 0) EXPECT_NEAR(out.Dot(bullet->transform->Forward()).ToFloat(), 0, 0.01);  // round it
+        // It flies around the middle: at a right angle to the direction outward.
+        const TSVector outward = (bullet->Position() - bullet->CenterPos).Normalized();
+        if (bullet->aliveTime > 0) EXPECT_NEAR(outward.Dot(bullet->transform->Forward()).ToFloat(), 0, 0.01);
       }
     }
-    EXPECT_THAT(members, SizeIs(count));
+    EXPECT_THAT(members, SizeIs(ringBullets));
     for (const auto& left : std::vector(run.World().BulletList)) left->DisposeAll();
   }
 }
 
-// --- patterns that no monster of the game uses
+// --- patterns, played by a monster that does nothing by itself
 
-TEST_F(SplittersTest, FlyAlongAnArcAndLandAtTheirTarget) {
-  const auto jumper = Add(110005, middle);
+constexpr int stump = 110005;
+
+// No monster of the game uses the patterns of the next two tests.
+TEST_F(SplittersTest, ASteeredArcEndsAtTheTarget) {
+  const auto jumper = Add(stump, middle);
   jumper->BehaviorTree->SetRoot(Sequence({Make<AIBehavior_Parabola>(*jumper, 12, 2, 45, 60), PauseMs(60'000)}));
   FP highest;
   for (int frame = 0; frame < 150; ++frame) {
@@ -123,74 +136,78 @@ TEST_F(SplittersTest, FlyAlongAnArcAndLandAtTheirTarget) {
   EXPECT_LT(jumper->Position().DistanceTo(run.Hero().Position()), 2);
 }
 
-TEST_F(SplittersTest, RunToTheirTargetByAWayThatIsSearchedOnce) {
-  const auto runner = Add(110005, middle - TSVector{7, 0, 5});
+TEST_F(SplittersTest, ARunByAWayThatIsSearchedOnceEndsAtTheTarget) {
+  const auto runner = Add(stump, middle - TSVector{7, 0, 5});
   runner->BehaviorTree->SetRoot(Sequence({Make<AIbehavior_move11000101>(*runner), PauseMs(60'000)}));
   HealAndStep(150);
   EXPECT_LE(runner->Position().DistanceTo(run.Hero().Position()), 1.5_fp);
 }
 
-// Where it gets stuck it goes on from the next cell of its way, here round the corner.
-TEST_F(SplittersTest, StayOutOfARockWhenTheyAreKnockedAgainstIt) {
+// A monster that gets stuck at a rock is put before the next cell of its way, here round the corner.
+TEST_F(SplittersTest, AMonsterStaysOutOfARockWhenItIsKnockedAgainstIt) {
   const TSVector rock{8, 0, -18};
   ASSERT_FALSE(Hall().IsFree(rock));
   run.Hero().SetPosition(rock + TSVector{-1, 0, -4});
-  const auto runner = Add(110005, rock + TSVector{-0.55_fp, 0, 0.9_fp});
-  runner->BehaviorTree->SetRoot(Make<AIBehavior_nearTarget>(*runner, 1, EntityTargetType::AttackTarget));
+  const auto runner = Add(stump, rock + TSVector{-0.55_fp, 0, 0.9_fp});
+  constexpr FP stopWithin = 1;
+  runner->BehaviorTree->SetRoot(Make<AIBehavior_nearTarget>(*runner, stopWithin, EntityTargetType::AttackTarget));
   runner->DataEntity->accelerateFactor = 0;  // it only plans its way
   HealAndStep(30);
-  runner->SelfMoveBy({0.2_fp, 0, -0.4_fp});
+  runner->SelfMoveBy({0.2_fp, 0, -0.4_fp});  // into the rock
   EXPECT_TRUE(Hall().IsFree(runner->Position()));
 }
+
+// --- traps
 
 struct TrapsTest : SplittersTest {
   Ref<NeutralTrapEntity> AddTrap(int id, TSVector place) {
     return run.World().CreateEntity<NeutralTrapEntity>(id, place, Rotation::identity);
   }
-  void KillMonsters() {
-    for (const auto& monster : Hall().GetCurRoomMonsters()) LevelRun::Kill(*monster);
-    HealAndStep(5);
-  }
 };
 
-TEST_F(TrapsTest, CloseAClearedRoomWhenTheyWakeAndOpenItWhenTheyEnd) {
-  KillMonsters();
+TEST_F(TrapsTest, AnAwakeTrapClosesAClearedRoomUntilItIsDestroyed) {
+  constexpr int lurker = 10904;
+  for (const auto& monster : Hall().GetCurRoomMonsters()) LevelRun::Kill(*monster);
+  HealAndStep(5);
   ASSERT_EQ(Hall().RoomState(), ERoomState::ePassed);
-  const auto trap = AddTrap(10904, middle);
-  run.Hero().SetPosition(middle + TSVector{0, 0, 3});
+
+  const auto trap = AddTrap(lurker, middle);
+  run.Hero().SetPosition(middle + TSVector{0, 0, 3});  // he wakes it
   HealAndStep(40);
   EXPECT_TRUE(trap->StopTheDoor);
   EXPECT_EQ(Hall().RoomState(), ERoomState::eFight);
   EXPECT_TRUE(Hall().IsInsideWalls(run.Hero().Position()));
+
   trap->ExcuteDead(nullptr);
   HealAndStep(40);
   EXPECT_EQ(Hall().RoomState(), ERoomState::ePassed);
 }
 
-TEST_F(TrapsTest, GoOffWhereTheyAreDestroyedButNotWithTheirMap) {
+TEST_F(TrapsTest, TrapsGoOffWhenAHitDestroysThem) {
   const struct {
-    int id;
+    int trap;
     std::size_t shots;
   } kinds[] = {{10900, 4}, {10902, 1}, {10903, 1}, {10905, 1}};
   for (const auto& [id, shots] : kinds) {
     SCOPED_TRACE(id);
     const auto trap = AddTrap(id, middle);
     HealAndStep(3);
-    const auto fired = [&] {
+    const auto countShots = [&] {
       return std::size_t(
           std::ranges::count_if(run.World().BulletList, [&](const auto& bullet) { return bullet->EntityOwn == trap; }));
     };
-    EXPECT_EQ(fired(), 0u);
+    EXPECT_EQ(countShots(), 0u);
     trap->SetHPValue(0);
     trap->ExcuteDead(nullptr);
-    for (int frame = 0; frame < 5 && fired() == 0; ++frame) HealAndStep();
-    EXPECT_EQ(fired(), shots);
+    for (int frame = 0; frame < 5 && countShots() == 0; ++frame) HealAndStep();
+    EXPECT_EQ(countShots(), shots);
     for (const auto& left : std::vector(run.World().BulletList)) left->DisposeAll();
   }
 }
 
-TEST_F(TrapsTest, GrowWhenTheyAreHurt) {
-  const auto trap = AddTrap(10905, middle);
+TEST_F(TrapsTest, ASpongeGrowsToTwiceItsSizeWhenItIsHurt) {
+  constexpr int sponge = 10905;
+  const auto trap = AddTrap(sponge, middle);
   HealAndStep(50);
   EXPECT_EQ(trap->transform->Scale(), TSVector::one);
   trap->SetHPValue(trap->HPValue() - 1);
@@ -198,49 +215,58 @@ TEST_F(TrapsTest, GrowWhenTheyAreHurt) {
   EXPECT_EQ(trap->transform->Scale(), TSVector::one * 2);
 }
 
-// Without a monster in range, helpers come back to their hero.
+// --- helpers of a hero
+
 struct HelpersTest : SplittersTest {
+  void RemoveMonsters() {
+    for (const auto& monster : Hall().GetCurRoomMonsters()) monster->DisposeAll();
+  }
+  Ref<AIEntity> AddHelper(int id, TSVector place) { return run.Map().AddRoleToPos(id, place, &run.Hero()); }
   Ref<MonsterEntity> AddTarget(TSVector place) {  // a monster with so many HP that it doesn't die
-    const auto victim = Add(119999, place);
-    victim->DataEntity->ExcuteAttributes("HPMax%", 1000000);
-    victim->SetHPValue(victim->HPMaxValue());
-    return victim;
+    const auto target = Add(dummy, place);
+    target->DataEntity->ExcuteAttributes("HPMax%", 1000000);
+    target->SetHPValue(target->HPMaxValue());
+    return target;
   }
 };
-TEST_F(HelpersTest, FollowTheirHeroAndFight) {
+
+TEST_F(HelpersTest, AHelperComesBackToItsHeroAndHurtsAMonsterThatIsNear) {
   for (const int id : {160001, 160002}) {
     SCOPED_TRACE(id);
-    for (const auto& monster : Hall().GetCurRoomMonsters()) monster->DisposeAll();
+    RemoveMonsters();
     run.Hero().SetPosition(middle + TSVector{6, 0, 5});
-    const auto helper = run.Map().AddRoleToPos(id, middle - TSVector{5, 0, 5}, &run.Hero());
+    const auto helper = AddHelper(id, middle - TSVector{5, 0, 5});
     HealAndStep(150);
     EXPECT_LT(helper->Position().DistanceTo(run.Hero().Position()), 2);
-    const auto dummy = AddTarget(helper->Position() + TSVector{-3, 0, 0});
-    const int64_t healthy = dummy->HPValue();
+
+    const auto target = AddTarget(helper->Position() + TSVector{-3, 0, 0});
+    const int64_t healthy = target->HPValue();
     HealAndStep(120);
-    EXPECT_LT(dummy->HPValue(), healthy);
+    EXPECT_LT(target->HPValue(), healthy);
     helper->DisposeAll();
   }
 }
 
-TEST_F(HelpersTest, ShootAtAWalkingMonsterMoreThanHalfAsOften) {
-  for (const auto& monster : Hall().GetCurRoomMonsters()) monster->DisposeAll();
-  const auto helper = run.Map().AddRoleToPos(160001, middle - TSVector{0, 0, 3}, &run.Hero());
-  const auto dummy = AddTarget(middle + TSVector{5, 0, 0});
-  std::vector<std::size_t> counts;
-  for (const FP speed : {0_fp, 0.3_fp}) {
+TEST_F(HelpersTest, AHelperShootsAtAWalkingMonsterMoreThanHalfAsOftenAsAtOneThatStands) {
+  constexpr int squire = 160001;
+  RemoveMonsters();
+  const auto helper = AddHelper(squire, middle - TSVector{0, 0, 3});
+  const auto target = AddTarget(middle + TSVector{5, 0, 0});
+  const auto countShots = [&](FP targetSpeed) {  // in 400 frames. targetSpeed: units a frame
     std::set<int> shots;
     for (int frame = 0; frame < 400; ++frame) {
-      dummy->SetHPValue(dummy->HPMaxValue());
-      dummy->SetPosition(dummy->Position() + TSVector{frame / 20 % 2 == 0 ? speed : -speed, 0, 0});
+      target->SetHPValue(target->HPMaxValue());
+      const bool walksRight = frame / 20 % 2 == 0;  // it turns round every 20 frames
+      target->SetPosition(target->Position() + TSVector{walksRight ? targetSpeed : -targetSpeed, 0, 0});
       HealAndStep();
       for (const auto& bullet : run.World().BulletList) {
         if (bullet->EntityOwn == helper) shots.insert(bullet->ID);
       }
     }
-    counts.push_back(shots.size());
-  }
-  EXPECT_GT(counts[1] * 2, counts[0]);
+    return shots.size();
+  };
+  const std::size_t atStandingTarget = countShots(0), atWalkingTarget = countShots(0.3_fp);
+  EXPECT_GT(atWalkingTarget * 2, atStandingTarget);
 }
 
 }  // namespace
