@@ -15,20 +15,21 @@ using testing::ElementsAre;
 namespace {
 
 struct EcoMonsters : testing::Test {
-  static constexpr int lamb = 210001, hen = 210002, piglet = 210003, wheat = 30201;
+  static constexpr int lamb = 210001, hen = 210002, piglet = 210003;
   LevelRun run;
   EcoMonsters() {
     Neutral_Module::ReadCreatures();
     run.Step(20);
   }
   CRoomInstance& Room() { return *run.Map().GetCurRoomInstance(); }
-  Ref<MonsterEntity> Add(int id, TSVector from = {1, 0, 0}) {  // from: its place, seen from the hero
-    const auto creature = run.World().CreateEntity<MonsterEntity>(id, run.Hero().Position() + from, Rotation::identity);
+  Ref<MonsterEntity> Add(int id, TSVector fromHero = {1, 0, 0}) {
+    const TSVector place = run.Hero().Position() + fromHero;
+    const auto animal = run.World().CreateEntity<MonsterEntity>(id, place, Rotation::identity);
     run.Step(2);
-    return creature;
+    return animal;
   }
-  void Strike(MonsterEntity& creature) {
-    creature.DispatchEvent(EntityEvent::Hitted, 0, {Ref<Entity>(&run.Hero()), int64_t(-1)});
+  void StrikeByHero(MonsterEntity& animal) {  // costs it no HP
+    animal.DispatchEvent(EntityEvent::Hitted, 0, {Ref<Entity>(&run.Hero()), int64_t(-1)});
   }
   std::vector<int> DroppedItems() {  // on the ground
     std::vector<int> items;
@@ -40,77 +41,82 @@ struct EcoMonsters : testing::Test {
   }
 };
 
-TEST_F(EcoMonsters, AreTamedOnlyByTheFoodThatTheyLike) {
-  const auto kept = Add(piglet, {2, 0, 0});
-  kept->Feed(wheat);  // it eats, leaves an item, and stays wild
-  EXPECT_FALSE(kept->IsCanDocile());
-  run.Step(60);
-  EXPECT_FALSE(kept->IsDisposed());
+TEST_F(EcoMonsters, AnAnimalIsTamedOnlyByTheFoodThatItLikes) {
+  constexpr int wheat = 30201, eggOfHen = 60012;  // hens like wheat, and piglets don't
+  const auto wild = Add(piglet, {2, 0, 0});
+  wild->Feed(wheat);  // it eats, and leaves an item
+  EXPECT_FALSE(wild->IsCanDocile());
+  run.Step(60);  // longer than a tamed animal takes to vanish
+  EXPECT_FALSE(wild->IsDisposed());
 
-  const auto tame = Add(hen);
-  tame->Feed(wheat);
-  EXPECT_TRUE(tame->IsCanDocile());
-  tame->Feed(wheat);
-  tame->CatchByGun();  // once is enough
-  EXPECT_TRUE(run.StepUntil([&] { return tame->IsDisposed(); }, 40));
-  EXPECT_THAT(DroppedItems(), ElementsAre(60012));
+  const auto tamed = Add(hen);
+  tamed->Feed(wheat);
+  EXPECT_TRUE(tamed->IsCanDocile());
+  tamed->Feed(wheat);  // more food or a net doesn't bring more eggs
+  tamed->CatchByGun();
+  EXPECT_TRUE(run.StepUntil([&] { return tamed->IsDisposed(); }, 40));
+  EXPECT_THAT(DroppedItems(), ElementsAre(eggOfHen));
 }
 
-TEST_F(EcoMonsters, FightWhenAHeroHitsThemUntilTheyAreCaughtOrDead) {
-  for (const bool caught : {true, false}) {
-    const auto creature = Add(lamb, {3, 0, 0});
+TEST_F(EcoMonsters, AnAnimalFightsBackUntilItIsCaughtOrDead) {
+  for (const bool isCaught : {true, false}) {
+    const auto animal = Add(lamb, {3, 0, 0});
     run.Step(60);
     EXPECT_EQ(Room().GetCurRoomMonsterCount(), 0) << "nobody hostile";
-    Strike(*creature);
+
+    StrikeByHero(*animal);
     ASSERT_EQ(Room().RoomState(), ERoomState::eFight);
     const int64_t healthy = run.Hero().HPValue();
     EXPECT_TRUE(run.StepUntil([&] { return run.Hero().HPValue() < healthy; }));
     EXPECT_EQ(Room().RoomState(), ERoomState::eFight);
-    if (caught)
-      creature->CatchByGun();
-    else
-      LevelRun::Kill(*creature);
-    EXPECT_TRUE(run.StepUntil([&] { return Room().RoomState() == ERoomState::ePassed; }, 30)) << caught;
-    run.Step(60);
+
+    isCaught ? animal->CatchByGun() : LevelRun::Kill(*animal);
+    EXPECT_TRUE(run.StepUntil([&] { return Room().RoomState() == ERoomState::ePassed; }, 30)) << isCaught;
+    run.Step(60);  // the animal is gone by then
   }
 }
 
 // The doors are shut during a fight, and without this they would stay shut for ever.
-TEST_F(EcoMonsters, StopTheFightWhenNoHeroIsLeft) {
-  const auto creature = Add(hen);
-  Strike(*creature);
+TEST_F(EcoMonsters, AnAnimalStopsItsFightWhenNoHeroIsLeft) {
+  const auto animal = Add(hen);
+  StrikeByHero(*animal);
   ASSERT_EQ(Room().RoomState(), ERoomState::eFight);
   run.Hero().IsInvisible = true;
   run.Hero().SetIsDead(true);
   run.Step(2);
   EXPECT_EQ(Room().RoomState(), ERoomState::ePassed);
-  EXPECT_FALSE(creature->IsAttack());
+  EXPECT_FALSE(animal->IsAttack());
 }
 
-TEST_F(EcoMonsters, OfferThemselvesToAHeroBesideThemUnlessAPortalIsNear) {
-  const auto told = [&] {
+TEST_F(EcoMonsters, TheNearestAnimalGetsTheButtonOfAHeroUnlessAPortalIsNear) {
+  // The entity that the button is for, by the last event; 0: none, -1: no event has come since the last call.
+  const auto takeButtonTarget = [&] {
     const auto events = run.Take<LMEvent_ContextTarget>();
     return events.empty() ? -1 : events.back().entityID;
   };
-  told();
-  const auto first = Add(lamb, {1.5_fp, 0, 0}), second = Add(hen, {2, 0, 0});
+  takeButtonTarget();
+  const auto nearest = Add(lamb, {1.5_fp, 0, 0}), second = Add(hen, {2, 0, 0});
   run.Step(2);
-  EXPECT_EQ(told(), first->ID);
-  EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eNull);
-  const TSVector place = run.Hero().Position();
-  const auto portal = run.Map().CreateOneGoods(10501, place.x.Floor() + 1, -place.z.Floor());
+  EXPECT_EQ(takeButtonTarget(), nearest->ID);
+  EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eNull);  // the button looks as usual
+
+  constexpr int portalId = 10501;
+  const TSVector hero = run.Hero().Position();
+  const auto portal = run.Map().CreateOneGoods(portalId, hero.x.Floor() + 1, -hero.z.Floor());
   run.Step(2);
-  run.Hero().MoveComp->InvokePlayerMove();
+  run.Hero().MoveComp->InvokePlayerMove();  // with a step of the hero, the button gets its new target
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::ePortal);
+
+  // Without the portal it is the nearest animal again, then the other one, and then none.
   portal->DisposeAll();
   run.Step(2);
-  EXPECT_EQ(run.Hero().OptTarget.Get(), first.Get());
-  first->Disappear();
+  EXPECT_EQ(run.Hero().OptTarget.Get(), nearest.Get());
+  nearest->Disappear();
   run.Step(2);
-  EXPECT_EQ(told(), second->ID);
-  second->SetPosition(place + TSVector{0, 0, 4});
+  EXPECT_EQ(takeButtonTarget(), second->ID);
+  second->SetPosition(hero + TSVector{0, 0, 4});
   run.Step(2);
-  EXPECT_EQ(told(), 0);
+  EXPECT_EQ(takeButtonTarget(), 0);
 }
 
 }  // namespace
