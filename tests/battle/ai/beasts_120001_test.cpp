@@ -285,7 +285,7 @@ struct ReekerTest : Beasts120001Test {
   }
 };
 
-TEST_F(ReekerTest, StopsTwoUnitsFromTheHeroAndFollowsHimOnlyWhenHeReallyLeaves) {
+TEST_F(ReekerTest, AReekerStopsTwoUnitsFromTheHeroAndFollowsHimOnlyWhenHeReallyLeaves) {
   ASSERT_EQ(WaitForShots(*monster, cloud, 1).size(), 1u);
   ASSERT_TRUE(WaitUntilItStands(40));
   EXPECT_NEAR(DistanceToHero().ToFloat(), 2, 0.3);

@@ -95,7 +95,7 @@ struct LancerTest : Beasts130007Test {
   const Ref<MonsterEntity> monster = Add(lancer, run.Hero().Position() - TSVector{5, 0, 0});
 };
 
-TEST_F(LancerTest, RunsAndStrikesAlsoWithoutItsBladeButStandsStillWhenTheHeroIsDead) {
+TEST_F(LancerTest, ALancerRunsAndStrikesAlsoWithoutItsBladeButStandsStillWhenTheHeroIsDead) {
   // The blade breaks at the wall beside the monster, before it has hit the hero.
   const auto blades = WaitForShots(*monster, blade, 1);
   ASSERT_THAT(blades, SizeIs(1));
