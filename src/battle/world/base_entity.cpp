@@ -28,7 +28,7 @@ std::string BaseEntity::ToString() const { return std::to_string(IDType) + " #" 
 
 void BaseEntity::CallAwake() {
   mWorldMgr = WorldMgr::Get();
-  const auto comps = mComs;
+  const auto comps = mComs;  // a copy: a component may add others
   for (const auto& com : comps) com->CallAwake();
 }
 
@@ -52,7 +52,7 @@ void BaseEntity::DisposeAll() {
   const Ref<BaseEntity> keep(this);
   if (mWorldMgr && !StaysListed()) mWorldMgr->RemoveEntity(*this);
   Dispose();
-  if (IsDisposed()) return;
+  if (IsDisposed()) return;  // this is a second call
   SetDisposed();
   CallDestroy();
 }
@@ -111,17 +111,23 @@ void BaseEntity::UnRegisterComp(BaseComponent& com) {
   std::erase(mComs, keep);
 }
 
-void BaseEntity::OnBindPhysics(int id) { OnCreatePhxCapsule(id, 3, 0.5_fp); }  // length, radius
+void BaseEntity::OnBindPhysics(int id) {
+  constexpr FP length = 3, radius = 0.5_fp;
+  OnCreatePhxCapsule(id, length, radius);
+}
 
 namespace {
 
+enum class BodyType { Normal, Kinematic };
+
 // Gives the entity a body, and puts it into the physics.
-void BuildBody(BaseEntity& entity, int id, Ref<CustomTSCollider> collider, TSVector center, bool isKinematic) {
+void BuildBody(BaseEntity& entity, int id, Ref<CustomTSCollider> collider, TSVector center,
+               BodyType type = BodyType::Normal) {
   entity.GoLogic = Make<LogicGo>(id);
   entity.GoLogic->BindEntity(entity);
   collider->SetCenter(center);
   const auto rigidBody = Make<CustomTSRigidBody>();
-  rigidBody->isKinematic = isKinematic;
+  rigidBody->isKinematic = type == BodyType::Kinematic;
   entity.GoLogic->AddComponent(entity.transform);
   entity.GoLogic->AddComponent(rigidBody);
   entity.GoLogic->AddComponent(collider);
@@ -134,26 +140,26 @@ void BaseEntity::OnCreatePhxCapsule(int id, FP length, FP radius, TSVector cente
   const auto collider = Make<CustomTSCapsuleCollider>();
   collider->SetRadius(radius);
   collider->SetLength(length);
-  BuildBody(*this, id, collider, center, false);
+  BuildBody(*this, id, collider, center);
 }
 
-static Ref<CustomTSCollider> Box(TSVector size) {
+static Ref<CustomTSCollider> MakeBoxCollider(TSVector size) {
   const auto collider = Make<CustomTSBoxCollider>();
   collider->SetSize(size);
   return collider;
 }
 void BaseEntity::OnCreatePhxBox(int id, TSVector size, TSVector center) {
-  BuildBody(*this, id, Box(size), center, false);
+  BuildBody(*this, id, MakeBoxCollider(size), center);
 }
 void BaseEntity::CreateKinematicBox(int id, TSVector size, TSVector center) {
-  BuildBody(*this, id, Box(size), center, true);
+  BuildBody(*this, id, MakeBoxCollider(size), center, BodyType::Kinematic);
 }
 
 void BaseEntity::OnCreatephxCone(int id, FP height, FP radius, bool isKinematic) {
   const auto collider = Make<CustomTSConeCollider>();
   collider->SetRadius(radius);
   collider->SetLength(height);
-  BuildBody(*this, id, collider, {}, isKinematic);
+  BuildBody(*this, id, collider, {}, isKinematic ? BodyType::Kinematic : BodyType::Normal);
 }
 
 // --- view
@@ -203,7 +209,7 @@ void BaseEntity::SetScale(TSVector scale) {
 
 void BaseEntity::SetHide(bool bHide, bool andBody) {
   if (!GoLogic || !GoLogic->IsInWorld()) return;
-  if (bHide == hidden) return;  // hidden again, it would forget the layer from before
+  if (bHide == hidden) return;  // a second SetHide(true) would overwrite the layer to return to
   hidden = bHide;
   if (bHide) layerTempForHide = GoLogic->Layer();
   if (andBody) GoLogic->SetLayer(bHide ? CLayerMgr::Hide : layerTempForHide);
@@ -217,14 +223,14 @@ void BaseEntity::SyncViewPos() {
 
 // --- followers
 
-void BaseEntity::AddFollowEntity(BaseEntity& ent) {
-  FollowEntities.push_back(Ref<BaseEntity>(&ent));
-  if (auto* const bullet = dynamic_cast<BulletBaseEntity*>(&ent)) bullet->AttachToTarget(*this);
-  OnAddFollowEntity(ent);
+void BaseEntity::AddFollowEntity(BaseEntity& follower) {
+  FollowEntities.push_back(Ref<BaseEntity>(&follower));
+  if (auto* const bullet = dynamic_cast<BulletBaseEntity*>(&follower)) bullet->AttachToTarget(*this);
+  OnAddFollowEntity(follower);
   TimerSystem* const timers = TimerSystem::Get();
   if (DelayDisposeTime <= 0 || !timers) return;
   timers->AddDelayToTrrgger(
-      [host = Ref<BaseEntity>(this), follower = Ref<BaseEntity>(&ent)](FP) {
+      [host = Ref<BaseEntity>(this), follower = Ref<BaseEntity>(&follower)](FP) {
         const auto found = std::ranges::find(host->FollowEntities, follower);
         if (host->IsDeleate() || found == host->FollowEntities.end()) return;  // ends with its host, or was removed
         host->FollowEntities.erase(found);
@@ -233,13 +239,13 @@ void BaseEntity::AddFollowEntity(BaseEntity& ent) {
       DelayDisposeTime);
 }
 
-void BaseEntity::OnAddFollowEntity(BaseEntity& ent) {
-  X2MBridge::Post(LMEvent_AddFollowEntity{.ViewFollow = ent.BaseEntView, .ViewRoot = BaseEntView});
+void BaseEntity::OnAddFollowEntity(BaseEntity& follower) {
+  X2MBridge::Post(LMEvent_AddFollowEntity{.ViewFollow = follower.BaseEntView, .ViewRoot = BaseEntView});
 }
 
-void BaseEntity::RemoveFollowEntity(BaseEntity& ent) {
-  std::erase_if(FollowEntities, [&](const auto& follower) { return follower.Get() == &ent; });
-  OnRemoveFollowEntity(ent);
+void BaseEntity::RemoveFollowEntity(BaseEntity& follower) {
+  std::erase(FollowEntities, Ref<BaseEntity>(&follower));
+  OnRemoveFollowEntity(follower);
 }
 
 void BaseEntity::DisposeFollowEntities() {

@@ -22,7 +22,7 @@ class BaseEntity : public Object, public IRollbackAble {
   int IDType = 0;   // config id: the row in the table of characters, bullets or objects
   int ClassID = 0;  // of room objects: the config id whose class this one shares, see WorldMgr::GetTypeID(). Others: 0
   ETypeEntity TypeEntity = ETypeEntity::Empty;
-  FP RotateSpd = 2;  // tenths of the remaining turn that the view makes in a rendered frame
+  FP RotateSpd = 2;  // tenths of the remaining turn that the view makes in each rendered frame
   FP MoveSpd = 5;    // units per second
   Ref<CustomTSTransform> transform;
   Ref<LogicGo> GoLogic;             // the body. null: nothing touches the entity
@@ -36,7 +36,7 @@ class BaseEntity : public Object, public IRollbackAble {
 
   bool IsDead() const { return isDead; }
   void SetIsDead(bool value) { isDead = value; }
-  bool IsDeleate() const { return stage != Stage::Active; }  // marked for its end, or disposed
+  bool IsDeleate() const { return stage != Stage::Active; }  // "deleted": marked for its end, or disposed
   // true: the entity disposes itself at the end of its next tick. false: takes that back, as for a revived hero.
   void SetIsDeleate(bool value);
   bool IsDisposed() const { return stage == Stage::Disposed; }
@@ -89,10 +89,9 @@ class BaseEntity : public Object, public IRollbackAble {
   void SyncViewPos();                                     // the view jumps to the entity instead of moving there
   void OnAddCacheFuncList(std::function<void()> action);  // calls the action now, or as soon as a view is bound
 
-  // --- followers, such as an arrow that sticks in a monster. They end with this entity or earlier, see EndWithHost and
-  // DelayDisposeTime
-  void AddFollowEntity(BaseEntity& ent);
-  void RemoveFollowEntity(BaseEntity& ent);
+  // --- followers, such as an arrow that sticks in a monster. EndWithHost and DelayDisposeTime say when they end.
+  void AddFollowEntity(BaseEntity& follower);
+  void RemoveFollowEntity(BaseEntity& follower);
   void DisposeFollowEntities();
 
   // --- nothing here calls these
@@ -103,7 +102,7 @@ class BaseEntity : public Object, public IRollbackAble {
   virtual void OnBindPhysics(int id);  // makes the body, by one of the functions below
   virtual void OnBeforeBindView() {}
   virtual void OnDisappear() {}
-  virtual void OnAddFollowEntity(BaseEntity& ent);
+  virtual void OnAddFollowEntity(BaseEntity& follower);
   virtual void OnRemoveFollowEntity(BaseEntity&) {}
   virtual void OnSetScaleBefore(FP) {}  // at once
   virtual void OnSetScale(FP) {}        // once a view is bound
@@ -126,9 +125,9 @@ class BaseEntity : public Object, public IRollbackAble {
   void OnCreatephxCone(int id, FP height, FP radius, bool isKinematic);
 
  private:
-  void TrigFuncList();
+  void TrigFuncList();  // a view is bound: calls the actions that have waited for it
 
-  enum class Stage { Active, Removing, Disposed } stage = Stage::Active;  // Leaves: marked by SetIsDeleate()
+  enum class Stage { Active, Removing, Disposed } stage = Stage::Active;  // Removing: marked by SetIsDeleate()
   bool isDead = false;
   bool isViewReleased = false;  // DisposeCustom() was called
   bool hidden = false;

@@ -25,8 +25,9 @@ struct MathUtils {
 
 // How far the point is from the nearest point of the line from end1 to end2.
 inline FP Distance_PointToSegmentInRange(TSVector point, TSVector end1, TSVector end2) {
-  const TSVector way = end2 - end1;
-  const FP squared = way.Dot(way);
-  if (squared == 0) return point.DistanceTo(end1);
-  return point.DistanceTo(end1.Lerp(end2, (point - end1).Dot(way) / squared));
+  const TSVector line = end2 - end1;
+  const FP squaredLength = line.Dot(line);
+  if (squaredLength == 0) return point.DistanceTo(end1);
+  const FP share = (point - end1).Dot(line) / squaredLength;  // outside of 0 to 1, the nearest point is an end
+  return point.DistanceTo(end1.Lerp(end2, share));
 }

@@ -22,7 +22,7 @@ FP CustomTSTransform::GetAngle() const { return MathUtils::getAngle(Forward()); 
 
 void CustomTSTransform::LookAt(TSVector target) { SetRotation(Rotation::Facing(target - _position, _rotation)); }
 
-void CustomTSTransform::Translate(TSVector v) { SetPosition(_position + _rotation * v); }
+void CustomTSTransform::Translate(TSVector way) { SetPosition(_position + _rotation * way); }
 
 void CustomTSTransform::Rotate(TSVector eulerAngles) {
   SetRotation(_rotation * Rotation::Euler(eulerAngles.x, eulerAngles.y, eulerAngles.z));
@@ -103,26 +103,33 @@ void LogicGo::SetLayer(int value) {
   if (body) body->layer = value;
 }
 
-void LogicGo::AddComponent(Ref<LogicCompBase> c) {
-  c->gameObject = this;
-  if (auto* found = dynamic_cast<CustomTSTransform*>(c.Get())) transform = found, found->body = body.Get();
-  if (auto* found = dynamic_cast<CustomTSCollider*>(c.Get())) collider = found;
-  mComs.push_back(std::move(c));
+void LogicGo::AddComponent(Ref<LogicCompBase> component) {
+  component->gameObject = this;
+  if (auto* const newTransform = dynamic_cast<CustomTSTransform*>(component.Get())) {
+    transform = newTransform;
+    transform->body = body.Get();
+  }
+  if (auto* const newCollider = dynamic_cast<CustomTSCollider*>(component.Get())) collider = newCollider;
+  mComs.push_back(std::move(component));
 }
 
-void LogicGo::RemoveComponent(LogicCompBase& c) {
-  const auto found = std::ranges::find_if(mComs, [&](const auto& other) { return other.Get() == &c; });
+void LogicGo::RemoveComponent(LogicCompBase& component) {
+  const auto found = std::ranges::find_if(mComs, [&](const auto& other) { return other.Get() == &component; });
   if (found == mComs.end()) return;
-  c.gameObject = nullptr;
-  if (&c == transform) transform->body = nullptr, transform = nullptr;
-  if (&c == collider) collider = nullptr;
+  component.gameObject = nullptr;
+  if (&component == transform) {
+    transform->body = nullptr;
+    transform = nullptr;
+  }
+  if (&component == collider) collider = nullptr;
   mComs.erase(found);
 }
 
 void LogicGo::AddBody(CustomPhysicsWorldManager& manager) {
   if (body || !collider) return;
   const auto* rigidBody = GetComponent<CustomTSRigidBody>();
-  body = Make<Body>(this, layer, !rigidBody || rigidBody->isKinematic);
+  const bool isFixed = !rigidBody || rigidBody->isKinematic;  // two fixed bodies report no contact
+  body = Make<Body>(this, layer, isFixed);
   world = &manager;
   collider->UpdateShape();
   if (transform) {
@@ -136,15 +143,15 @@ void LogicGo::AddBody(CustomPhysicsWorldManager& manager) {
 void LogicGo::MoveBodyToTransform() {
   if (!body || !transform || !collider) return;
   transform->_bodyOffset = collider->ScaledCenter();
-  transform->SetPosition(transform->Position());
+  transform->SetPosition(transform->Position());  // moves the body along
 }
 
 void LogicGo::Destroy() {
   if (body && world) world->physics.Remove(*body);
-  for (const auto& c : mComs) {
-    if (c->gameObject != this) continue;  // the entity has a new body, which has taken over the transform
-    if (c.Get() == transform) transform->body = nullptr;
-    c->gameObject = nullptr;
+  for (const auto& component : mComs) {
+    if (component->gameObject != this) continue;  // the entity has a new body, which has taken over the transform
+    if (component.Get() == transform) transform->body = nullptr;
+    component->gameObject = nullptr;
   }
   body = nullptr;
   transform = nullptr;
@@ -154,9 +161,9 @@ void LogicGo::Destroy() {
 
 void LogicGo::OnContact(Body& own, Body& other, Contact contact) {
   BaseEntity* const entity = EntBind.Get();
-  auto* const partner = static_cast<LogicGo*>(other.listener);
-  if (!entity || !partner) return;
-  const CustomTSCollision collision{partner, &own, &other};
+  auto* const touched = static_cast<LogicGo*>(other.listener);  // AddBody() makes all bodies of this physics
+  if (!entity || !touched) return;
+  const CustomTSCollision collision{.gameObject = touched, .own = &own, .other = &other};
   try {
     switch (contact) {
       case Contact::Enter: return entity->OnCustomCollisionEnter(collision);
@@ -171,11 +178,14 @@ void LogicGo::OnContact(Body& own, Body& other, Contact contact) {
 std::vector<CustomTSRaycastHit> CustomPhysicsWorldManager::RaycastAll(TSVector origin, TSVector direction,
                                                                       FP maxDistance, uint32_t layerMask,
                                                                       const BaseEntity* ignore) const {
-  const LogicGo* const own = ignore ? ignore->GoLogic.Get() : nullptr;
+  const LogicGo* const ignoredGo = ignore ? ignore->GoLogic.Get() : nullptr;
+  const Body* const ignoredBody = ignoredGo ? ignoredGo->body.Get() : nullptr;
   std::vector<CustomTSRaycastHit> hits;
-  for (const RayHit& hit :
-       physics.CastRay(origin, direction, maxDistance, layerMask, own ? own->body.Get() : nullptr)) {
-    hits.push_back({Ref<LogicGo>(static_cast<LogicGo*>(hit.body->listener)), hit.point, hit.normal, hit.distance});
+  for (const RayHit& hit : physics.CastRay(origin, direction, maxDistance, layerMask, ignoredBody)) {
+    hits.push_back({.gameObject = Ref<LogicGo>(static_cast<LogicGo*>(hit.body->listener)),
+                    .point = hit.point,
+                    .normal = hit.normal,
+                    .distance = hit.distance});
   }
   return hits;
 }

@@ -36,7 +36,7 @@ class CustomTSTransform final : public LogicCompBase {
   void FrameTick() override;
 
   // --- nothing here calls these
-  void Translate(TSVector v);  // along its own axes
+  void Translate(TSVector way);  // along its own axes
   void RotateAround(TSVector point, TSVector axis, FP angle);
 
  private:
@@ -51,7 +51,7 @@ class CustomTSTransform final : public LogicCompBase {
 
 class CustomTSRigidBody : public LogicCompBase {
  public:
-  bool isKinematic = false;  // two kinematic bodies never report that they touch
+  bool isKinematic = false;  // true: reports no contact with other kinematic bodies
 };
 
 // The shape of a body. A new size counts at once.
@@ -121,11 +121,11 @@ class LogicGo : public Object, public ContactListener {
     return dynamic_cast<T*>(EntBind.Get());
   }
 
-  void AddComponent(Ref<LogicCompBase> c);
+  void AddComponent(Ref<LogicCompBase> component);
   template <class T>
   T* GetComponent() const {
-    for (const auto& c : mComs) {
-      if (auto* found = dynamic_cast<T*>(c.Get())) return found;
+    for (const auto& component : mComs) {
+      if (auto* found = dynamic_cast<T*>(component.Get())) return found;
     }
     return nullptr;
   }
@@ -137,7 +137,7 @@ class LogicGo : public Object, public ContactListener {
   bool IsInWorld() const { return bool(body); }    // between AddBody() and Destroy()
 
   // --- nothing here calls these
-  void RemoveComponent(LogicCompBase& c);
+  void RemoveComponent(LogicCompBase& component);
 
  private:
   friend CustomPhysicsWorldManager;
