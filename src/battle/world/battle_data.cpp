@@ -41,23 +41,26 @@ int CBattleData::GetNpcFavoLevelById(int npcID) const {
 }
 
 void CBattleData::PickGold(int num, bool fromFrame) {
-  NeedsServerRoundTrip(fromFrame) ? AddItemFrame({.Numebr = num, .IiD = NoItem::Gold}, true) : AddGold(num);
+  if (NeedsServerRoundTrip(fromFrame)) return AddItemFrame({.Numebr = num, .IiD = NoItem::Gold}, BagChange::Gain);
+  AddGold(num);
 }
 void CBattleData::PickExp(int num, bool fromFrame) {
-  NeedsServerRoundTrip(fromFrame) ? AddItemFrame({.Numebr = num, .IiD = NoItem::Experience}, true)
-                                  : void(player.DataEntity->ExcuteAttributes("Exp", num));
+  if (NeedsServerRoundTrip(fromFrame)) return AddItemFrame({.Numebr = num, .IiD = NoItem::Experience}, BagChange::Gain);
+  player.DataEntity->ExcuteAttributes("Exp", num);
 }
 void CBattleData::PickMp(int num, bool fromFrame) {
-  NeedsServerRoundTrip(fromFrame) ? AddItemFrame({.Numebr = num, .IiD = NoItem::Mana}, true)
-                                  : player.DataEntity->ChangeMPValue(-num);  // a negative cost adds energy
+  if (NeedsServerRoundTrip(fromFrame)) return AddItemFrame({.Numebr = num, .IiD = NoItem::Mana}, BagChange::Gain);
+  player.DataEntity->ChangeMPValue(-num);  // a negative cost adds energy
 }
 
 void CBattleData::PickAttribute(std::string_view name, int64_t value, bool fromFrame) {
-  NeedsServerRoundTrip(fromFrame) ? AddAttrFrame(Format("{0} + {1}", name, value))
-                                  : void(player.DataEntity->ExcuteAttributes(name, value, true));
+  if (NeedsServerRoundTrip(fromFrame)) return AddAttrFrame(Format("{0} + {1}", name, value));
+  constexpr bool isMedicine = true;
+  player.DataEntity->ExcuteAttributes(name, value, isMedicine);
 }
 void CBattleData::PickSkill(int id, bool fromFrame) {
-  NeedsServerRoundTrip(fromFrame) ? AddSKillFrame(id) : player.AddPassiveSkill(id);
+  if (NeedsServerRoundTrip(fromFrame)) return AddSKillFrame(id);
+  player.AddPassiveSkill(id);
 }
 
 void CBattleData::AddGold(FP value) {
@@ -70,8 +73,9 @@ void CBattleData::AddGold(FP value) {
 }
 
 void CBattleData::AddItem(const PropData& item, bool fromFrame) {
-  if (NeedsServerRoundTrip(fromFrame)) return AddItemFrame(item, true);
-  CSoundMgr::LPlaySound(20031);  // an item goes into the bag
+  if (NeedsServerRoundTrip(fromFrame)) return AddItemFrame(item, BagChange::Gain);
+  constexpr int itemSound = 20031;
+  CSoundMgr::LPlaySound(itemSound);
   StoreItem({.Numebr = item.Numebr,
              .Locaposint = uint8_t(item.Locaposint),
              .IiD = item.IiD,
@@ -92,7 +96,7 @@ void CBattleData::StoreItem(const PropData& item) {
 }
 
 void CBattleData::RemoveItem(const PropData& item, bool fromFrame) {
-  if (NeedsServerRoundTrip(fromFrame)) return AddItemFrame(item, false);
+  if (NeedsServerRoundTrip(fromFrame)) return AddItemFrame(item, BagChange::Loss);
   WorldMgr::Get()->PlaceGoods(
       player.Position(),
       {BattleDropObject::CreateItem(item.IiD, {.count = item.Numebr, .wear = item.Wear, .uid = item.UID})});
@@ -102,7 +106,8 @@ void CBattleData::RemoveItem(const PropData& item, bool fromFrame) {
 void CBattleData::RemoveItem(int id, TSVector dropPos, bool fliesOut) {
   const auto drop = BattleDropObject::CreateItem(id);
   if (fliesOut) {
-    WorldMgr::Get()->BattleDrop(dropPos, {drop}, 1);
+    constexpr int radius = 1;  // in map cells
+    WorldMgr::Get()->BattleDrop(dropPos, {drop}, radius);
   } else {
     WorldMgr::Get()->PlaceGoods(dropPos, {drop});
   }
@@ -116,14 +121,14 @@ void CBattleData::RemoveItemInternal(int id, int num, int64_t uid) {
   if (item->Numebr < 1) _ItemInBPList.erase(item);
 }
 
-void CBattleData::UpdateItemWear(const PropData& data) {
+void CBattleData::UpdateItemWear(const PropData& tool) {
   for (auto* const list : {&_ItemInBPList, &_ItemListOut}) {
-    const auto item = FindItem(*list, data.IiD, data.UID);
+    const auto item = FindItem(*list, tool.IiD, tool.UID);
     if (item == list->end()) continue;
-    if (data.Wear < 1) {
+    if (tool.Wear < 1) {
       list->erase(item);
     } else {
-      *item = data;
+      *item = tool;
     }
   }
 }
@@ -157,12 +162,12 @@ void CBattleData::OnPickWeapon(int nID) {
 
 // --- operations that travel with the input
 
-void CBattleData::AddItemFrame(const PropData& item, bool bAdd) {
+void CBattleData::AddItemFrame(const PropData& item, BagChange change) {
   const auto operation = Make<TOprateItem>();
   operation->nItemID = item.IiD;
   operation->nItemCount = item.Numebr;
   operation->nPos = uint8_t(item.Locaposint);
-  operation->bAdd = bAdd;
+  operation->bAdd = change == BagChange::Gain;
   operation->nWear = item.Wear;
   operation->lUid = item.UID;
   FrameOprateItem.push_back(operation);
@@ -171,21 +176,23 @@ void CBattleData::AddItemFrame(const PropData& item, bool bAdd) {
 
 // On the other devices of the team, the item isn't in the list.
 void CBattleData::OnItemConfirmed(const TOprateItem& item) {
-  const auto known =
+  const auto found =
       std::ranges::find(unconfirmedItems, item.Encoded(), [](const auto& sent) { return sent->Encoded(); });
-  if (known != unconfirmedItems.end()) unconfirmedItems.erase(known);
+  if (found != unconfirmedItems.end()) unconfirmedItems.erase(found);
 }
 
 CBattleData CBattleData::WithUnconfirmedItems() const {
   CBattleData settled = *this;
   for (const auto& item : unconfirmedItems) {
     const int id = item->nItemID, count = item->nItemCount;
-    if (!item->bAdd)
+    const bool isStored = id != NoItem::Mana && id != NoItem::Experience;  // energy and experience end with the run
+    if (!item->bAdd) {
       settled.RemoveItemInternal(id, count, item->lUid);
-    else if (id == NoItem::Gold)
+    } else if (id == NoItem::Gold) {
       settled._nGetGold += count;
-    else if (id != NoItem::Mana && id != NoItem::Experience)
+    } else if (isStored) {
       settled.StoreItem({.Numebr = count, .Locaposint = item->nPos, .IiD = id, .Wear = item->nWear, .UID = item->lUid});
+    }
   }
   return settled;
 }
@@ -205,7 +212,7 @@ void CBattleData::AddBuffFrame(int nID) {
 }
 
 void CBattleData::AddAttrFrame(const std::string& sAttr) {
-  const auto parts = Split(sAttr, ' ');
+  const auto parts = Split(sAttr, ' ');  // "Attack", "+", "30"
   if (parts.size() != 3) {
     Diagnostic::Error("error AddAttrFrame {0}", sAttr);
     return;
@@ -216,9 +223,10 @@ void CBattleData::AddAttrFrame(const std::string& sAttr) {
     Diagnostic::Error("not find in cfg error AddAttrFrame {0}", sAttr);
     return;
   }
-  operation->oper = parts[1] == "-" ? 2 : 1;  // 2: subtract, 1: add
-  constexpr int most = std::numeric_limits<int>::max() / 1000;
-  operation->iPropValue = std::clamp(ParseInt(parts[2]).value_or(0), -most, most) * 1000;  // in thousandths
+  constexpr int add = 1, subtract = 2;
+  operation->oper = parts[1] == "-" ? subtract : add;
+  constexpr int maxValue = std::numeric_limits<int>::max() / 1000;
+  operation->iPropValue = std::clamp(ParseInt(parts[2]).value_or(0), -maxValue, maxValue) * 1000;  // in thousandths
   FrameOprateAttr.push_back(operation);
 }
 
@@ -226,7 +234,7 @@ void CBattleData::AddEntityFrame(int npcID, TSVector place) {
   const auto thousandths = [](FP value) { return int((value * 1000).Floor()); };
   const auto operation = Make<TOprateEntites>();
   operation->iTypeID = npcID;
-  operation->iID = 1;
+  operation->iID = 1;  // the person has no id yet, and nothing reads this one
   operation->bAdd = true;
   operation->iPosX = thousandths(place.x);
   operation->iPosY = thousandths(place.y);
@@ -243,14 +251,14 @@ void CBattleData::RemoveEntityFrame(int nTypeID, int nID) {
 }
 
 void CBattleData::RequeueOperations(const TPlayerInputData& lost) {
-  const auto queue = [](auto& operations, const auto& operation) {
-    if (operation) operations.push_front(operation);
+  const auto putFirst = [](auto& queue, const auto& operation) {
+    if (operation) queue.push_front(operation);
   };
-  queue(FrameOprateItem, lost.oprateItems);
-  queue(FrameOprateSkill, lost.oprateSkills);
-  queue(FrameOprateBuff, lost.oprateBuffs);
-  queue(FrameOprateAttr, lost.oprateAttrs);
-  queue(FrameOprateEntity, lost.oprateEntites);
+  putFirst(FrameOprateItem, lost.oprateItems);
+  putFirst(FrameOprateSkill, lost.oprateSkills);
+  putFirst(FrameOprateBuff, lost.oprateBuffs);
+  putFirst(FrameOprateAttr, lost.oprateAttrs);
+  putFirst(FrameOprateEntity, lost.oprateEntites);
 }
 
 void CBattleData::ResetFrameData() {

@@ -41,7 +41,7 @@ class CBattleData {
   void PickGold(int num, bool fromFrame = false);
   void PickExp(int num, bool fromFrame = false);
   void PickMp(int num, bool fromFrame = false);  // energy
-  void PickAttribute(std::string_view name, int64_t value, bool fromFrame = false);
+  void PickAttribute(std::string_view name, int64_t value, bool fromFrame = false);  // from a potion
   void PickSkill(int id, bool fromFrame = false);
   void AddItem(const PropData& item, bool fromFrame = false);
   void RemoveItem(const PropData& item, bool fromFrame = false);  // drops it where the hero stands
@@ -50,7 +50,7 @@ class CBattleData {
   void RemoveItem(int id, TSVector dropPos, bool fliesOut);  // drops one piece. If the bag has it, it is taken out
   void RemoveItemInternal(int id, int num, int64_t uid);     // takes pieces out of the bag
   void AddGold(FP value);
-  void UpdateItemWear(const PropData& data);  // a tool was used. Wear 0: it is gone
+  void UpdateItemWear(const PropData& tool);  // a tool was used. Wear 0: it is gone
   void OnPickWeapon(int nID);                 // counts the kinds of weapons, for an achievement
 
   // --- the bag
@@ -67,21 +67,22 @@ class CBattleData {
   CBattleData WithUnconfirmedItems() const;
 
   // --- the queues of a team's battle. "Oprate" means an operation: each travels with one of the next inputs.
-  void AddItemFrame(const PropData& item, bool bAdd);  // bAdd: the hero gets it. Otherwise he loses it
+  enum class BagChange { Gain, Loss };
+  void AddItemFrame(const PropData& item, BagChange change);
   void AddSKillFrame(int nID);
   void AddBuffFrame(int nID);
-  void AddAttrFrame(const std::string& sAttr);     // "Attack + 30", with blanks. Other operators than - add
+  void AddAttrFrame(const std::string& sAttr);     // "Attack + 30", with blanks. All signs but - add
   void AddEntityFrame(int npcID, TSVector place);  // a person comes out of a cage
   void RemoveEntityFrame(int nTypeID, int nID);    // a person or an empty cage goes away
-  // They return the oldest of a queue, or null. An input has room for one of each kind.
+  // These return the oldest operation of a queue, or null. An input has room for one operation of each kind.
   Ref<TOprateItem> PopOprateItem() { return Pop(FrameOprateItem); }
   Ref<TOprateSkill> PopOprateSkill() { return Pop(FrameOprateSkill); }
   Ref<TOprateBuff> PopOprateBuff() { return Pop(FrameOprateBuff); }
   Ref<TPVPProperty> PopOprateProperty() { return Pop(FrameOprateAttr); }
   Ref<TOprateEntites> PopOprateEntity() { return Pop(FrameOprateEntity); }
-  void RequeueOperations(
-      const TPlayerInputData& lost);              // an input came too late for its frame: its operations go first now
-  void OnItemConfirmed(const TOprateItem& item);  // a frame has brought the item back
+  // An input came too late for its frame. Its operations travel again, before the others.
+  void RequeueOperations(const TPlayerInputData& lost);
+  void OnItemConfirmed(const TOprateItem& item);  // a frame has brought the operation back
 
   // --- nothing here calls these
   const std::vector<PropData>& ItemListOut() const { return _ItemListOut; }
@@ -97,7 +98,7 @@ class CBattleData {
     return oldest;
   }
 
-  void StoreItem(const PropData& item);
+  void StoreItem(const PropData& item);  // in the bag, or with the loot for the warehouse
 
   Player& player;  // owns this
   FP _nGetGold;

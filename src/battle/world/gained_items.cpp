@@ -6,16 +6,16 @@
 std::vector<PropData> CBattleData::GainedItems(bool keepPlace) const {
   std::vector<PropData> gained;
   for (const PropData& item : _ItemInBPList) {
-    const auto before = std::ranges::find_if(_ItemListOut, [&](const PropData& other) {
+    const auto atStart = std::ranges::find_if(_ItemListOut, [&](const PropData& other) {
       // An item with a unique id may have moved to another slot. Others are compared slot by slot.
-      const bool isSame = item.UID != 0 || other.Locaposint == item.Locaposint;
-      return other.IiD == item.IiD && other.UID == item.UID && isSame;
+      const bool mayHaveMoved = item.UID != 0;
+      return other.IiD == item.IiD && other.UID == item.UID && (mayHaveMoved || other.Locaposint == item.Locaposint);
     });
-    const int gain = item.Numebr - (before != _ItemListOut.end() ? before->Numebr : 0);
+    const int gain = item.Numebr - (atStart != _ItemListOut.end() ? atStart->Numebr : 0);
     if (gain < 1 || item.IiD < 1) continue;
-    const auto same = std::ranges::find(gained, item.IiD, &PropData::IiD);
-    if (same != gained.end()) {
-      same->Numebr += gain;
+    const auto sameItem = std::ranges::find(gained, item.IiD, &PropData::IiD);
+    if (sameItem != gained.end()) {
+      sameItem->Numebr += gain;
     } else {
       gained.push_back({.Numebr = gain,
                         .Locaposint = keepPlace ? item.Locaposint : item.Wear,
