@@ -1,6 +1,7 @@
 #include "battle/world/config_mgr.h"
 
 #include "battle/entity/animator.h"
+#include "battle/level/map_mgr.h"
 #include "battle/skill/active_skill.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
@@ -40,13 +41,13 @@ class FileReader {
 
  private:
   uint64_t Number(std::size_t size) {
-    if (bytes.size() - at < size) throw Failure("a battle data file is too short");
+    if (bytes.size() - position < size) throw Failure("a battle data file is too short");
     uint64_t number = 0;
-    for (std::size_t i = 0; i < size; ++i) number |= uint64_t(uint8_t(bytes[at++])) << (8 * i);
+    for (std::size_t i = 0; i < size; ++i) number |= uint64_t(uint8_t(bytes[position++])) << (8 * i);
     return number;
   }
   const std::string bytes;
-  std::size_t at = 0;
+  std::size_t position = 0;
 };
 
 }  // namespace
@@ -67,8 +68,10 @@ void ConfigMgr::CallAwake() {
   }
   ColliderCfgDic.clear();  // the tables may have been updated
   for (const TCharacter_Char& row : CDTMgr::Instance().DT_Character_Char.GetAllItems()) {
+    const bool hasFile = row.iReadCollider >= 1;
+    if (!hasFile) continue;
     const std::string path = ColliderCfgPath + std::to_string(row.iID);
-    const auto file = row.iReadCollider >= 1 ? ResourceMgr::LoadTextBytes(path) : std::nullopt;
+    const auto file = ResourceMgr::LoadTextBytes(path);
     if (!file) continue;
     try {
       ColliderCfgDic.emplace(row.iID, ReadColliderCfg(*file));
@@ -82,18 +85,18 @@ void ConfigMgr::CallAwake() {
 }
 
 void ConfigMgr::LoadLevelMaps() {
-  const auto load = [this](std::string path) {
+  const auto load = [this](const std::string& name) {
+    const std::string path = CMapMgr::GetMapPath(name);
     if (!TmxDic.contains(path)) TmxDic[path] = ResourceMgr::LoadText(path);
   };
   const auto& levels = CDTMgr::Instance().DT_Stage_Level_Chapter1;
   for (int level = 1; level <= levels.Max_Level; ++level) {
     const auto row = levels.GetItemByID(level);
     if (!row) continue;
-    for (const std::string& name : MapNames(row->sRoomIDs))
-      load(Format("Map/Cfg/{0}/Main{1}/{2}", "eChapter", 1, name));
+    for (const std::string& name : MapNames(row->sRoomIDs)) load(name);
   }
-  load("Map/Cfg/eChapter/Main1/Level1_M_3_0000");  // the town
-  load("Map/Cfg/eChapter/Main1/Level1_M_1_0000");  // the tutorial
+  load("Level1_M_3_0000");  // the town
+  load("Level1_M_1_0000");  // the tutorial
 }
 
 // The file has the number of clips, and then for each clip its EAnimDefine and its length.

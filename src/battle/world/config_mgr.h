@@ -61,7 +61,7 @@ class ConfigMgr : public IMgr {
   static AnimatorConfig ReadAnimatorCfg(std::string file);
   static CustomColliderData ReadColliderCfg(std::string file);
 
-  // These records are part of the code, next to the code that uses them. Unknown ids get a record with defaults.
+  // The data of these records is in the code that uses them, and not in files. Unknown ids get a record with defaults.
   static PassiveSkillCfg GetPassiveSkillCfgByID(int skillID);
   static BuffEffectCfgBase GetBuffCfgByID(int buffID);
   static RasenganData GetRasenganCfgByID(int bulletID);

@@ -7,12 +7,17 @@
 #include "platform/failure.h"
 
 namespace {
-std::optional<CustomPhysicsConfig> layerConfig;
 
-// The flag's place in the file: the pairs 0-0, 0-1 ... 0-29, then 1-1 ... 1-29, and so on.
+std::optional<CustomPhysicsConfig> layerConfig;  // empty: no world was created yet
+
+constexpr std::size_t headerSize = 6;  // bytes of the file before the flags
+
+// The flag's place in the file. The pairs are in this order: 0-0, 0-1 … 0-29, 1-1, 1-2 … 1-29, 2-2 …
 std::size_t PairIndex(int a, int b) {
-  const int i = std::min(a, b), j = std::max(a, b);
-  return std::size_t(j + (59 - i) * i / 2);
+  const int low = std::min(a, b), high = std::max(a, b);
+  constexpr int layers = CustomPhysicsConfig::COLLISION_LAYERS + 1;
+  const int pairsBefore = low * (2 * layers + 1 - low) / 2;  // of the layers below `low`: 30 + 29 + 28 …
+  return std::size_t(pairsBefore + high - low);
 }
 
 }  // namespace
@@ -33,23 +38,21 @@ void CustomPhysicsConfig::IgnoreLayerCollision(int a, int b) { physics3DIgnoreMa
 
 CustomPhysicsConfig CustomPhysicsConfig::Read(std::string_view file) {
   CustomPhysicsConfig config;
-  if (file.size() < 6) throw Failure("the collision file is too short");
+  if (file.size() < headerSize) throw Failure("the collision file is too short");
   config.physics2DEnabled = file[0];
   config.physics3DEnabled = file[1];
   uint32_t count = 0;
   for (int i = 0; i < 4; ++i) count |= uint32_t(uint8_t(file[std::size_t(2 + i)])) << (8 * i);
-  if (count > COLLISION_TOGGLES || count > file.size() - 6) throw Failure("the collision file has a wrong size");
-  for (uint32_t i = 0; i < count; ++i) config.physics3DIgnoreMatrix[i] = file[6 + i];
+  if (count > COLLISION_TOGGLES || count > file.size() - headerSize)
+    throw Failure("the collision file has a wrong size");
+  for (uint32_t i = 0; i < count; ++i) config.physics3DIgnoreMatrix[i] = file[headerSize + i];
   return config;
 }
 
 std::string CustomPhysicsConfig::ToBytes() const {
-  std::string file = {char(physics2DEnabled),
-                      char(physics3DEnabled),
-                      char(COLLISION_TOGGLES & 255),
-                      char(COLLISION_TOGGLES >> 8),
-                      0,
-                      0};
-  for (const bool ignored : physics3DIgnoreMatrix) file += char(ignored);
+  constexpr char count[] = {char(COLLISION_TOGGLES & 255), char(COLLISION_TOGGLES >> 8), 0, 0};
+  std::string file = {char(physics2DEnabled), char(physics3DEnabled)};
+  file.append(count, sizeof count);
+  for (const bool isIgnored : physics3DIgnoreMatrix) file += char(isIgnored);
   return file;
 }

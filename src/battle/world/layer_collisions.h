@@ -6,12 +6,12 @@
 #include <string>
 #include <string_view>
 
-// The file CollisionCfg. It has a flag for each pair of layers. The game calls such a pair "ignored", because a physics
-// that pushes bodies apart would leave it to the game's own rules. Here it means that the two layers stop each other.
-// The bytes of the file: the two bools, the number of flags in 4 bytes, and a byte for each flag.
+// The file CollisionCfg. It has a flag for each pair of layers. A pair with the flag is called "ignored", but here that
+// means: the two layers stop each other. The name comes from a physics that pushes bodies apart, except for these
+// pairs. The bytes of the file: the two bools, the number of flags in 4 bytes, and a byte for each flag.
 struct CustomPhysicsConfig {
   static constexpr int COLLISION_LAYERS = 29;    // the highest layer
-  static constexpr int COLLISION_TOGGLES = 516;  // flags in the file
+  static constexpr int COLLISION_TOGGLES = 516;  // flags in the file: more than there are pairs
   bool physics2DEnabled = true;                  // true: no pair has the flag, whatever the file says
   bool physics3DEnabled = true;                  // false: the same
   std::array<bool, COLLISION_TOGGLES> physics3DIgnoreMatrix{};
