@@ -13,9 +13,9 @@ struct Published : Object {
 
 AtomicRef<Published> newest;
 
-thread_local Ref<Published> current;  // what BattleContext::Get() returns
-thread_local Ref<Published> seen;     // the published record from which the current one was made
-thread_local bool playing = false;    // between Begin() and End()
+thread_local Ref<Published> current;      // what BattleContext::Get() returns
+thread_local Ref<Published> lastApplied;  // the published record from which the current one was made
+thread_local bool isPlaying = false;      // between Begin() and End()
 
 Ref<Published> Newest() {
   const auto latest = newest.Get();
@@ -31,13 +31,13 @@ void BattleContext::Publish(const std::function<void(BattleContext& run)>& chang
 }
 
 const BattleContext& BattleContext::Get() {
-  if (!playing) current = Newest();
+  if (!isPlaying) current = Newest();
   return current->run;
 }
 
 void BattleContext::Begin() {
-  playing = true;
-  current = seen = Newest();
+  isPlaying = true;
+  current = lastApplied = Newest();
   if (!current->run.isTeamBattle) return;
   current = Make<Published>(current->run);  // a copy, without the debug tool's cheats
   BattleContext& run = current->run;
@@ -46,16 +46,16 @@ void BattleContext::Begin() {
 }
 
 void BattleContext::ApplyUpdates() {
-  if (!playing || current->run.isTeamBattle) return;
+  if (!isPlaying || current->run.isTeamBattle) return;
   const auto latest = Newest();
-  if (latest == seen) return;
-  seen = latest;
-  const auto renewed = Make<Published>(latest->run);
-  static_cast<BattleStartInfo&>(renewed->run) = current->run;  // this part stays as it was at the start
-  current = renewed;
+  if (latest == lastApplied) return;
+  lastApplied = latest;
+  const auto updated = Make<Published>(latest->run);
+  static_cast<BattleStartInfo&>(updated->run) = current->run;  // this part stays as it was at the start
+  current = updated;
 }
 
-void BattleContext::End() { playing = false; }
+void BattleContext::End() { isPlaying = false; }
 
 int BattleContext::TeamCount() const {
   if (room) return int(room->PVPRoomMemInfo.size());

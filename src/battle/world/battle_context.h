@@ -62,12 +62,12 @@ struct BattleContext : BattleStartInfo {
   bool InTown() const { return scene == ESceneState::Lobby; }
   int TeamCount() const;                                // how many heroes play. The more, the stronger are the monsters
   const TOnePVPRoomMemInfo* Member(int64_t uin) const;  // null: the account is not in the room
-  Ref<TMemberInfo> Profile(int64_t uin) const;          // null: the account is not in the room
+  Ref<TMemberInfo> Profile(int64_t uin) const;          // null: the server has sent none for this account
   Ref<TMemberInfo> CaptainProfile() const;
 
   // --- the main core
-  static void Publish(
-      const std::function<void(BattleContext& run)>& change);  // `change` gets a copy of the newest record
+  // Changes a copy of the newest record, and publishes it.
+  static void Publish(const std::function<void(BattleContext& run)>& change);
 
   // --- the logic core
   static const BattleContext& Get();  // on other threads: the newest record

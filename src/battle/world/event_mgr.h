@@ -14,12 +14,12 @@
 #include "platform/handler.h"
 #include "shell/events/event_arg.h"
 
-// Arguments: the key under which the handler was added, the number from DispatchEvent(), and the event's arguments.
+// Arguments: the key under which the handler was added, nType, which no handler reads, and the event's arguments.
 using EventHandle = Handler<const std::string&, int, const EventArgs&>;
 
 class EventMgr : public IMgr {
  public:
-  void AddEvent(std::string_view eventKey, EventHandle handle);  // has no effect if the key has an equal handler
+  void AddEvent(std::string_view eventKey, EventHandle handle);  // has no effect if the key has this handler already
   void RemoveEvent(std::string_view eventKey, const EventHandle& handle);
   void RemoveEvent(std::string_view eventKey);  // with the handlers of everybody
   void RemoveAllEvent();
@@ -33,7 +33,7 @@ class EventMgr : public IMgr {
   struct Key {
     std::string name;
     std::vector<EventHandle> handles;
-    bool used = true;  // false: the key was removed, and the next new key takes its place
+    bool isUsed = true;  // false: the key was removed, and the next new key takes its place
   };
   Key* Find(std::string_view eventKey);  // null: unknown
   void DoDispatchEvent(const std::string& eventKey, int nType, const EventArgs& args);

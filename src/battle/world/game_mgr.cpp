@@ -34,14 +34,14 @@ void ForEach(const std::vector<Ref<IMgr>>& mgrs, Call call) {
   }
 }
 
-struct Pause {
+struct Pauses {
   std::mutex mutex;
-  std::vector<const void*> open;  // the windows that pause the game
-  int64_t start = 0;              // ns: when the first of them was opened
-  int64_t total = 0;              // ns, of the pauses that are over
+  std::vector<const void*> windows;  // those that pause the game now
+  int64_t start = 0;                 // ns: when the first of them was opened
+  int64_t total = 0;                 // ns, of the pauses that are over
   void Reset() {
     const std::lock_guard hold(mutex);
-    open.clear();
+    windows.clear();
     total = 0;
     battleStatus.isPaused = false;
   }
@@ -79,17 +79,17 @@ void GameMgr::CallStart() {
 }
 
 void GameMgr::PublishStatus() const {
-  BattleStatus& state = battleStatus;
-  if (const TimerSystem* const timer = TimerSystem::Get()) state.aliveTime = timer->AliveTime().raw;
-  if (const RandomMgr* const random = GetRandomMgr()) state.seed = random->Seed();
+  BattleStatus& status = battleStatus;
+  if (const TimerSystem* const timer = TimerSystem::Get()) status.aliveTime = timer->AliveTime().raw;
+  if (const RandomMgr* const random = GetRandomMgr()) status.seed = random->Seed();
   if (const CMapMgr* const map = GetMgr<CMapMgr>()) {
-    state.curMapIndex = map->CurMapIndex;
-    state.stage = map->CurStage();
-    state.layer = map->CurLayer();
+    status.curMapIndex = map->CurMapIndex;
+    status.stage = map->CurStage();
+    status.layer = map->CurLayer();
   }
   const Player* const host = worldMgr ? worldMgr->EntHost() : nullptr;
-  state.mainWeaponID = host && host->WeaponComp ? std::max(host->WeaponComp->GetMainWeaponID(), 0) : 0;
-  state.isActionPaused = worldMgr && worldMgr->PauseAction();
+  status.mainWeaponID = host && host->WeaponComp ? std::max(host->WeaponComp->GetMainWeaponID(), 0) : 0;
+  status.isActionPaused = worldMgr && worldMgr->PauseAction();
   if (worldMgr) worldMgr->ViewUpdates.Publish(worldMgr->CurTick);
 }
 
@@ -104,7 +104,7 @@ void GameMgr::CallUpdate() {
 void GameMgr::CallDestroy() {
   const Ref<GameMgr> keep(this);  // DestroyInstance() drops the last other reference
   needUpdate = false;
-  pauses.Reset();  // or the main core, too, would stay paused
+  pauses.Reset();  // otherwise the main core would stay paused
   ForEach(mMgrs, [](IMgr& mgr) { mgr.CallDestroy(); });
   if (worldMgr) worldMgr->CallDestroy();
   if (instance.Get() == this) DestroyInstance();
@@ -155,13 +155,13 @@ void GameMgr::SetPauseGame(bool value, const void* window) {
   const std::lock_guard hold(pauses.mutex);
   const int64_t now = Clock::Get().MonotonicNs();
   if (value) {
-    if (pauses.open.empty()) pauses.start = now;
-    pauses.open.push_back(window);
-  } else if (const auto found = std::ranges::find(pauses.open, window); found != pauses.open.end()) {
-    pauses.open.erase(found);
-    if (pauses.open.empty()) pauses.total += now - pauses.start;
+    if (pauses.windows.empty()) pauses.start = now;
+    pauses.windows.push_back(window);
+  } else if (const auto found = std::ranges::find(pauses.windows, window); found != pauses.windows.end()) {
+    pauses.windows.erase(found);
+    if (pauses.windows.empty()) pauses.total += now - pauses.start;
   }
-  battleStatus.isPaused = !pauses.open.empty();
+  battleStatus.isPaused = !pauses.windows.empty();
 }
 
 int64_t GameMgr::PauseTime() {

@@ -14,10 +14,9 @@ class InputMono;
 // What windows and views read of the battle, from any thread and also without a battle. The logic core updates it after
 // each pass.
 struct BattleStatus {
-  std::atomic<bool> isPaused = false;  // by a window, see SetPauseGame()
-  std::atomic<bool> isActionPaused =
-      false;                           // a scene is shown: the battle goes on, but heroes and monsters stand still
-  std::atomic<int64_t> aliveTime = 0;  // seconds of the running world, as FP::raw
+  std::atomic<bool> isPaused = false;        // by a window, see SetPauseGame()
+  std::atomic<bool> isActionPaused = false;  // a scene is shown: time goes on, but heroes and monsters stand still
+  std::atomic<int64_t> aliveTime = 0;        // seconds of the running world, as FP::raw
   std::atomic<int> curMapIndex = 0;
   std::atomic<int> stage = 0, layer = 0;
   std::atomic<int> mainWeaponID = 0;  // of the own hero. 0: none
