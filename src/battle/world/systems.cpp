@@ -20,28 +20,28 @@ void TickEntity(BaseEntity& entity) {
   } catch (...) { ReportFailure(entity.ToString().c_str()); }
 }
 
-// The list for a change. While FrameTick() walks through it, that is a copy.
+// Returns the list for a change. While FrameTick() walks through the list, a copy takes its place.
 std::vector<EntitySystem::Entry>& EntitySystem::EditableEntries() {
   if (entries.use_count() > 1) entries = std::make_shared<std::vector<Entry>>(*entries);
   return *entries;
 }
 
 void EntitySystem::FrameTick() {
-  const auto now = entries;
-  for (const Entry& entry : *now) TickEntity(*entry.entity);
+  const auto snapshot = entries;
+  for (const Entry& entry : *snapshot) TickEntity(*entry.entity);
 }
 
 bool EntitySystem::TryAddEntity(BaseEntity& entity) {
-  const int place = GetTickOrder(entity);
-  if (place == notHandled) return false;
+  const int order = GetTickOrder(entity);
+  if (order == notHandled) return false;
   auto& list = EditableEntries();
-  list.insert(std::ranges::upper_bound(list, place, {}, &Entry::tickOrder), {place, Ref(&entity)});
+  list.insert(std::ranges::upper_bound(list, order, {}, &Entry::tickOrder), {order, Ref(&entity)});
   return true;
 }
 
 void EntitySystem::RemoveEntity(BaseEntity& entity) {
-  const auto isIt = [&](const Entry& entry) { return entry.entity.Get() == &entity; };
-  if (std::ranges::any_of(*entries, isIt)) std::erase_if(EditableEntries(), isIt);
+  const auto isSame = [&](const Entry& entry) { return entry.entity.Get() == &entity; };
+  if (std::ranges::any_of(*entries, isSame)) std::erase_if(EditableEntries(), isSame);
 }
 
 namespace {

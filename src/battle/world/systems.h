@@ -27,15 +27,16 @@ class EntitySystem : public ISystem {
     Ref<BaseEntity> entity;
   };
   std::vector<Entry>& EditableEntries();
-  std::shared_ptr<std::vector<Entry>> entries = std::make_shared<std::vector<Entry>>();  // sorted by place
+  std::shared_ptr<std::vector<Entry>> entries = std::make_shared<std::vector<Entry>>();  // sorted by tickOrder
 };
 
 // Ticks entities of these classes, and of classes that derive from them, in the order of the classes.
 template <class... Kinds>
 class KindSystem : public EntitySystem {
   int GetTickOrder(const BaseEntity& entity) const override {
-    int place = 0;
-    const bool isMine = ((dynamic_cast<const Kinds*>(&entity) || (++place, false)) || ...);  // stops at the first match
-    return isMine ? place : notHandled;
+    int order = 0;
+    // Stops at the first class that matches.
+    const bool isHandled = ((dynamic_cast<const Kinds*>(&entity) || (++order, false)) || ...);
+    return isHandled ? order : notHandled;
   }
 };

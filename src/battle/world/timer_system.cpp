@@ -19,12 +19,12 @@ void TimerSystem::RemoveFromUpdater(const Handler<FP>& func) {
 }
 
 uint64_t TimerSystem::AddDelayToTrrgger(Action actionTrig, FP delay) {
-  delayToTriggers.push_back({++lastToken, delay, 0, {}, std::move(actionTrig)});
+  delayToTriggers.push_back({.token = ++lastToken, .dalayTime = delay, .action = std::move(actionTrig)});
   return lastToken;
 }
 
 uint64_t TimerSystem::AddDelayToTrrgger(Handler<FP> actionTrig, FP delay) {
-  delayToTriggers.push_back({++lastToken, delay, 0, actionTrig, {}});
+  delayToTriggers.push_back({.token = ++lastToken, .dalayTime = delay, .handler = actionTrig});
   return lastToken;
 }
 
@@ -39,6 +39,11 @@ void TimerSystem::RemoveDelay(const Handler<FP>& actionTrig) {
   if (found != delayToTriggers.end()) delayToTriggers.erase(found);
 }
 
+TimerSystem::DelayToTrigger* TimerSystem::NewestUpTo(uint64_t token) {
+  const auto newer = std::ranges::upper_bound(delayToTriggers, token, {}, &DelayToTrigger::token);
+  return newer == delayToTriggers.begin() ? nullptr : &*std::prev(newer);
+}
+
 void TimerSystem::FrameTick() {
   _AliveTime += LogicFrameDeltaFP.raw;
   std::erase_if(OnFrameTick, [](const auto& updater) { return !updater; });  // their objects have ended
@@ -49,16 +54,14 @@ void TimerSystem::FrameTick() {
       updater(LogicFrameDeltaFP);
     } catch (...) { ReportFailure("logic updater"); }
   }
-  // From the last token to the first, and never by position, since an action may remove others. What it adds has a
-  // higher token, and waits for the next frame.
-  for (uint64_t number = lastToken;;) {
-    const auto later = std::ranges::upper_bound(delayToTriggers, number, {}, &DelayToTrigger::token);
-    if (later == delayToTriggers.begin()) break;
-    DelayToTrigger& trigger = *std::prev(later);
-    number = trigger.token - 1;
-    trigger.passedTime += LogicFrameDeltaFP;
-    if (trigger.passedTime < trigger.dalayTime) continue;
-    const DelayToTrigger due = trigger;  // a copy, since the action may change the list
+  // From the newest token to the oldest, and never by position, since an action may remove others. What an action adds
+  // has a higher token, and waits for the next frame.
+  uint64_t token = lastToken;
+  while (DelayToTrigger* const trigger = NewestUpTo(token)) {
+    token = trigger->token - 1;
+    trigger->passedTime += LogicFrameDeltaFP;
+    if (trigger->passedTime < trigger->dalayTime) continue;
+    const DelayToTrigger due = *trigger;  // a copy, since the action may change the list
     try {
       due.handler ? (*due.handler)(due.dalayTime) : due.action(due.dalayTime);
     } catch (...) { ReportFailure("logic timer"); }

@@ -44,6 +44,8 @@ class TimerSystem : public ISystem {
     std::optional<Handler<FP>> handler;  // empty: `action` is called
     Action action;
   };
+  DelayToTrigger* NewestUpTo(uint64_t token);  // null: no delayed action has this token or a lower one
+
   std::atomic<int64_t> _AliveTime = 0;  // FP::raw
   std::vector<Handler<FP>> OnFrameTick;
   std::vector<DelayToTrigger> delayToTriggers;  // sorted by token

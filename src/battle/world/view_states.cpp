@@ -10,8 +10,7 @@
 
 namespace {
 
-// Passes its memory on to the next table. Otherwise the system would take back this large block, and hand it out again,
-// in each frame.
+// Passes its memory on to the next table. Otherwise this large block would be freed and allocated again in each frame.
 class Table : public ViewStateTable {
  public:
   Table() {
@@ -26,16 +25,17 @@ class Table : public ViewStateTable {
 
  private:
   static inline std::mutex mutex;
-  static inline std::vector<EntityViewState>& spare = *new std::vector<EntityViewState>;  // outlives the newest table
+  // Never freed, since the newest table uses it at the very end of the process.
+  static inline std::vector<EntityViewState>& spare = *new std::vector<EntityViewState>;
 };
 
 }  // namespace
 
-const EntityViewState* ViewStateTable::Find(int id, std::size_t& place) const {
-  if (place < all.size() && all[place].ID == id) return &all[place];
+const EntityViewState* ViewStateTable::Find(int id, std::size_t& tableIndex) const {
+  if (tableIndex < all.size() && all[tableIndex].ID == id) return &all[tableIndex];
   const auto found = std::ranges::lower_bound(all, id, {}, &EntityViewState::ID);
   if (found == all.end() || found->ID != id) return nullptr;
-  place = std::size_t(found - all.begin());
+  tableIndex = std::size_t(found - all.begin());
   return &*found;
 }
 
@@ -66,15 +66,15 @@ void Player::FillViewState(EntityViewState& shown) const {
 }
 
 void ViewPublisher::Add(BaseEntity& entity) {
-  changed = true;
+  isChanged = true;
   if (entity.IsStatic) return;
-  entities.insert(std::ranges::upper_bound(entities, entity.ID, {}, [](const auto& one) { return one->ID; }),
-                  Ref(&entity));
+  const auto runtimeID = [](const auto& listed) { return listed->ID; };
+  entities.insert(std::ranges::upper_bound(entities, entity.ID, {}, runtimeID), Ref(&entity));
 }
 
 // Publishes a new table, unless nothing has happened since the last one.
 void ViewPublisher::Publish(int tick) {
-  if (!std::exchange(changed, false) && tick == publishedTick && queuedEvents.empty()) return;
+  if (!std::exchange(isChanged, false) && tick == publishedTick && queuedEvents.empty()) return;
   publishedTick = tick;
   const auto hasEnded = [](const auto& entity) { return entity->IsDeleate(); };
   const auto table = Make<Table>();
@@ -82,6 +82,6 @@ void ViewPublisher::Publish(int tick) {
     if (!hasEnded(entity)) entity->FillViewState(table->all.emplace_back());
   }
   if (table->all.size() < entities.size()) std::erase_if(entities, hasEnded);
-  ViewStateTable::newest.Set(table);  // before the events, whose receivers look into it
+  ViewStateTable::newest.Set(table);  // before the events: their receivers look into the table
   for (auto& event : std::exchange(queuedEvents, {})) X2MBridge::Send(std::move(event));
 }

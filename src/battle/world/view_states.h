@@ -24,9 +24,9 @@ struct EntityViewState {
 class ViewStateTable : public Object {
  public:
   std::vector<EntityViewState> all;  // sorted by id
-  // Null: the entity stands still, or has ended. `place` is an index into `all`: pass the variable of the last call, in
-  // which the entity was found, and there is nearly never a search.
-  const EntityViewState* Find(int id, std::size_t& place) const;
+  // Null: the entity has ended, or never moves. The index into `all` is looked at first, and is set to where the entity
+  // is. So pass the variable of the last call for this entity: then a search is rarely needed.
+  const EntityViewState* Find(int id, std::size_t& tableIndex) const;
 
   static inline AtomicRef<ViewStateTable> newest;  // any thread. Views read it through MarlGameViewMgr
 };
@@ -39,12 +39,12 @@ class ViewPublisher {
   void QueueEvent(T event) {  // sends the event to the main core at the end of the pass
     queuedEvents.push_back(FakeObjPoolMgr::FetchAutoRecycleObj(std::move(event)));
   }
-  void SetChanged() { changed = true; }  // an entity has changed outside of a logic frame: publish a new table
-  void Publish(int tick);                // tick: WorldMgr::CurTick
+  void SetChanged() { isChanged = true; }  // an entity has changed outside of a logic frame: publish a new table
+  void Publish(int tick);                  // tick: WorldMgr::CurTick
 
  private:
   std::vector<Ref<BaseEntity>> entities;     // sorted by id
-  std::vector<Ref<BaseEvent>> queuedEvents;  // what QueueEvent() got, in this order
+  std::vector<Ref<BaseEvent>> queuedEvents;  // in the order of the calls
   int publishedTick = -1;                    // the tick of the newest table
-  bool changed = false;
+  bool isChanged = false;
 };

@@ -6,10 +6,11 @@
 #include "platform/failure.h"
 
 int DrawByWeight(const std::vector<int>& weights, int allweight, const std::type_info& entry) {
-  int ran = RandomMgr::Get().Range(0, allweight), index = 0;
+  int drawn = RandomMgr::Get().Range(0, allweight);
+  int index = 0;
   for (const int weight : weights) {
-    if (ran < weight) return index;
-    ran -= weight;
+    if (drawn < weight) return index;
+    drawn -= weight;
     ++index;
   }
   const std::string kind = entry == typeid(WeightRandomDataBase) ? "" : "<" + ClassName(entry) + ">";
@@ -28,10 +29,10 @@ void WeightRandomCount::Add(int id, int weight) {
 
 int WeightRandomCount::GetRandom() {
   if (ids.size() == 1) return ids[0];  // without a random draw
-  const auto choices = std::ranges::count_if(weights, [](int weight) { return weight > 0; });
+  const bool canChoose = std::ranges::count_if(weights, [](int weight) { return weight > 0; }) > 1;
   for (;;) {
     const int index = DrawByWeight(weights, allweight);
-    if (index == last && repeatCount >= maxcontinuecount && choices > 1) continue;
+    if (index == last && repeatCount >= maxcontinuecount && canChoose) continue;  // too often in a row: draws again
     repeatCount = index == last ? repeatCount + 1 : 1;
     last = index;
     return ids[std::size_t(index)];

@@ -2,6 +2,7 @@
 // battle's random numbers, and throw a Failure if there is nothing to draw.
 #pragma once
 
+#include <algorithm>
 #include <string>
 #include <typeinfo>
 #include <vector>
@@ -12,7 +13,7 @@
 class WeightRandomCount {
  public:
   // maxContinue: how often an id may come in a row, at least 1. It has no effect while no other id can be drawn.
-  explicit WeightRandomCount(int maxContinue) : maxcontinuecount(maxContinue < 2 ? 1 : maxContinue) {}
+  explicit WeightRandomCount(int maxContinue) : maxcontinuecount(std::max(maxContinue, 1)) {}
   WeightRandomCount(int maxContinue, int count);  // with the ids from 0 to count - 1, all of weight 1
   void Add(int id, int weight);
   int GetRandom();
