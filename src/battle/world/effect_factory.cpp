@@ -41,6 +41,8 @@ void WorldMgr::SetUpEffect(EffectEntity& effect, const EffectArgs& args) {
   effect.ExtraHurt = args.extraHurt;
   effect.center = args.center;
   effect.size = args.size;
+
+  // --- its components, body and view
   effect.BindComps();
   effect.BindPhysics(effect.ID);
   effect.BeforeBindView();

@@ -22,7 +22,7 @@ namespace {
 
 // The classes of a kind of entities, by their config ids.
 struct Kind {
-  const char* name = "";  // with a config id behind it, the name of such a class in the log
+  const char* name = "";  // in the log: the id's class is called by this name with the config id behind it
   EntityClasses classes;
 };
 
@@ -47,13 +47,20 @@ const Kind& KindOf(ETypeEntity type) {
   return kinds.at(std::size_t(type));
 }
 
-void AimAtTargetOf(Entity& owner, BulletBaseEntity& bullet) {
-  if (Entity* const target = owner.AttackTarget()) bullet.MoveMgr().SetTargetEntity(target);
-}
-
 void Place(BaseEntity& entity, TSVector position, Rotation rot) {
   entity.transform->SetPosition(position);
   entity.transform->SetRotation(rot);
+}
+
+// For config ids without a class of their own. Null: this kind has no such class.
+Ref<BaseEntity> MakeDefaultEntity(ETypeEntity type, const EntityArgs& args) {
+  if (type == ETypeEntity::Bullet) return Make<BulletBaseEntity>();
+  if (type == ETypeEntity::NPC) return Make<NPCEntity>();
+  if (type == ETypeEntity::NPCAnimal) return Make<NPCAnimalEntity>();
+  if (type != ETypeEntity::SkillGoods) return nullptr;
+  const auto good = Make<SkillGoodBase>();
+  good->ShowEff = args.showEff;
+  return good;
 }
 
 }  // namespace
@@ -72,19 +79,13 @@ Ref<BaseEntity> WorldMgr::CreateEntityByTypeID(int entID, ETypeEntity entityType
   Entity* const entOwner = args.owner;
   const Kind& kind = KindOf(entityType);
   Ref<BaseEntity> entity = kind.classes.Make(GetTypeID(entID));
-  const bool ownClass = bool(entity);  // false: the id has no class of its own, and gets that of its kind
-  if (!ownClass && entityType == ETypeEntity::Bullet) entity = Make<BulletBaseEntity>();
-  if (!ownClass && entityType == ETypeEntity::NPC) entity = Make<NPCEntity>();
-  if (!ownClass && entityType == ETypeEntity::NPCAnimal) entity = Make<NPCAnimalEntity>();
-  if (!ownClass && entityType == ETypeEntity::SkillGoods) {
-    const auto good = Make<SkillGoodBase>();
-    good->ShowEff = args.showEff;
-    entity = good;
-  }
+  if (!entity) entity = MakeDefaultEntity(entityType, args);
   if (!entity) {
     Diagnostic::Error("CreateEntityByTypeID error entID:{0},type:{1}{0}", entID, kind.name);
     return nullptr;
   }
+
+  // --- what the entity's own set-up below needs to know
   auto* const bullet = dynamic_cast<BulletBaseEntity*>(entity.Get());
   if (bullet) {
     bullet->EntityOwn = Ref(entOwner);
@@ -95,18 +96,19 @@ Ref<BaseEntity> WorldMgr::CreateEntityByTypeID(int entID, ETypeEntity entityType
   if (entityType == ETypeEntity::Goods) entity->ClassID = GetTypeID(entID);
   Place(*entity, position, rot);
   entity->TypeEntity = entityType;
-  if (bullet && !ownClass && entOwner && entOwner->TypeEntity == ETypeEntity::Hero && args.faceTarget) {
-    AimAtTargetOf(*entOwner, *bullet);
-  }
   if (auto* const pickup = dynamic_cast<CGameObjFoodBaseEntity*>(entity.Get())) pickup->SetData(args.content);
+
+  // --- its components, body and view
   entity->BindComps();
   entity->BindPhysics(entity->ID);
   entity->BeforeBindView();
   ViewUpdates.Add(*entity);
   ViewUpdates.QueueEvent(LMEvent_BindView{.Entity = entity});
   entity->CallAwake();
+
+  // --- its place among the entities of the world
   if (bullet) {
-    if (entOwner) AimAtTargetOf(*entOwner, *bullet);
+    if (entOwner) bullet->MoveMgr().SetTargetEntity(entOwner->AttackTarget());
     BulletList.push_back(Ref<BulletBaseEntity>(bullet));
     EntityToStart.push_back(entity);  // AddEntity() does it for the others. Parts of bosses never start
   } else if (auto* const part = dynamic_cast<EntityComp*>(entity.Get())) {

@@ -28,7 +28,7 @@
 
 struct TOneGroupFrameData;
 
-// Scenes during which heroes and monsters stand still: a boss appears, a boss falls, the camera zooms in on somebody.
+// Scenes during which heroes and monsters stand still: a boss appears or dies, or the camera zooms in on an entity.
 enum class PauseReason { BossEntrance, BossDeath, CameraZoom };
 
 // A summary of a saved frame.
@@ -46,27 +46,27 @@ struct EffectArgs {
   Rotation rot = Rotation::identity;
   TSVector offsetPos;                 // relative to the caller. Only with followTarget
   std::string effPath;                // the asset that is shown, in the folder "Effect"
-  Entity* caller = nullptr;           // the area is on the caller's side, and has his strength. null: it hurts nobody
+  Entity* caller = nullptr;           // the area is on this entity's side, and has its strength. null: hurts nobody
   int AutoDeletLogic = 0;             // ms until the effect ends. 0: something else has to end it
   TSVector effScale = TSVector::one;  // of the asset
   bool followTarget = false;          // the effect moves with the caller
   bool autoRelease = false;           // nothing reads it
 
   // --- what it does to entities
-  int hittedFxID = 0;  // the effect on those who are hurt. 0: the usual one
+  int hittedFxID = 0;  // the effect on entities that are hurt. 0: the usual one
   ShapeType shapeType = ShapeType::BOX;
-  std::shared_ptr<IntervalCheckData> intervalData;  // how often it acts. null: once
+  std::shared_ptr<IntervalCheckData> intervalData;  // how often the area acts. null: once
   std::shared_ptr<std::vector<int>> buffs;          // a circle or sector gives them instead of damage. null: it hurts
-  int targetMask = 0;                               // whom it looks for: bits of EffectEntity::Target
-  int debuffID = 0;                                 // a buff for those who are hurt. 0: none
-  bool resistBullet = false;                        // bullets of other sides end on it
-  int fxID = 0;                                     // its row in the effect table. 0: none
-  bool reboundBullet = false;                       // bullets of the other side fly back from it
+  int targetMask = 0;                               // who gets the damage or the buffs: bits of EffectEntity::Target
+  int debuffID = 0;                                 // a buff for entities that are hurt. 0: none
+  bool resistBullet = false;                        // bullets of other sides end on the area
+  int fxID = 0;                                     // the row in the effect table. 0: none
+  bool reboundBullet = false;                       // bullets of the other side fly back from the area
   int critDebuffID = 0;                             // a buff for critical hits of a box or a capsule. 0: none
-  int extraHurtMask = 0;      // who is hurt besides getting the buffs: bits of EffectEntity::Target
+  int extraHurtMask = 0;      // of a sector: who also gets damage, besides the buffs. Bits of EffectEntity::Target
   int firstHurtDelayMs = 0;   // ms
   bool enableHurt = true;     // false: the area hurts nobody
-  int extraHurt = 0;          // passed on to its buffs, which hurt more by it
+  int extraHurt = 0;          // added to the damage of the buffs
   bool isFromWeapon = false;  // hurts like a blow of the caller's sword
 };
 
@@ -75,7 +75,7 @@ struct EntityArgs {
   Entity* owner = nullptr;     // who fires the bullet, casts the spell, or is the boss of this part
   EventArg content;            // of a pickup: what the hero gets
   Ref<WeaponData> weaponData;  // of a hero's bullet
-  bool faceTarget = true;      // a hero's bullet gets its target before its body is made, and not only after that
+  bool faceTarget = true;      // nothing reads it: a bullet always gets the target of its owner
   bool showEff = true;         // of what a spell leaves on the ground, see SkillGoodBase::ShowEff
 };
 
@@ -89,11 +89,12 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   void FrameTick();  // computes the next logic frame
   void CallDestroy() override;
 
-  int CurTick = 0;                                              // the number of the next logic frame
-  FP CurTime() const;                                           // s
-  bool PauseAction() const { return !pauses.empty(); }          // heroes and monsters stand still
-  void Pause(PauseReason why, const Entity* whose = nullptr);   // whose: the boss who appears or falls
-  void Resume(PauseReason why, const Entity* whose = nullptr);  // ends the pause with the same arguments, and no other
+  int CurTick = 0;                                      // the number of the next logic frame
+  FP CurTime() const;                                   // s
+  bool PauseAction() const { return !pauses.empty(); }  // heroes and monsters stand still
+  // boss: the one that appears or dies. Resume() ends the pause that began with the same arguments.
+  void Pause(PauseReason reason, const Entity* boss = nullptr);
+  void Resume(PauseReason reason, const Entity* boss = nullptr);
   FP MonsterBulletSpdAdd;       // units per second that monsters' bullets fly faster. Talents of heroes change it
   bool IsMapEnding = false;     // true while the entities of a map are removed: they must not act on their end
   bool IsBattleEnding = false;  // the same for the whole battle
@@ -125,18 +126,18 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   std::vector<Ref<EntityComp>> EntityCompList;  // parts of bosses
 
   // --- remove entities. Call BaseEntity::DisposeAll(), which calls these.
-  void RemoveEntity(BaseEntity& e);
+  void RemoveEntity(BaseEntity& entity);
   void RemoveBullet(BulletBaseEntity& bullet);
-  void OnDisposed(BaseEntity& e);  // 10 s later the world calls e.LetGo()
+  void OnDisposed(BaseEntity& entity);  // 10 s later the world calls entity.ReleaseRefs()
 
   // --- systems, in the order of systems.cpp
-  void RegisterSystem(Ref<ISystem> sys);
-  void UnRegisterSystem(ISystem& sys);
+  void RegisterSystem(Ref<ISystem> system);
+  void UnRegisterSystem(ISystem& system);
   TimerSystem* Timers() const { return timers.Get(); }  // null before InitWorld() and after CallDestroy()
   template <class T>
   T* GetSystem() const {  // the first one of this class, or of a derived class. null: there is none
-    for (const auto& sys : mSystemList) {
-      if (auto* found = dynamic_cast<T*>(sys.Get())) return found;
+    for (const auto& system : mSystemList) {
+      if (auto* found = dynamic_cast<T*>(system.Get())) return found;
     }
     return nullptr;
   }
@@ -181,8 +182,8 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   void ResetZoomCamera();
 
   // --- nothing here calls these
-  void RemoveEffect(BaseEntity* e);
-  void EffectCache(EffectEntity* ent);  // the same
+  void RemoveEffect(BaseEntity* effect);
+  void EffectCache(EffectEntity* effect);  // the same
   void TakeSnapShot(int frame) override;
   void RollbackTo(int frame) override;
   const std::map<int, WorldState>& FrameStates() const { return FrameStateDic; }  // of the saved frames
@@ -203,8 +204,9 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   void OnRecvPassiveSkillEvents(const std::string& eventType, int, const EventArgs& args);
   void SetUpEntity(BaseEntity& entity, int entID, TSVector position, Rotation rot, Entity* entOwner);
   void SetUpEffect(EffectEntity& effect, const EffectArgs& args);
-  void AddEntity(BaseEntity& e);
+  void AddEntity(BaseEntity& entity);
   void ApplyInputs(const TOneGroupFrameData& group);
+  void ReleaseOldEntities();  // those that were disposed 10 s ago
 
   std::unordered_map<EntityClass, ClassList, EntityClassHash> TypeEntDic;  // never loop over it: its order is random
   std::map<int, Ref<BaseEntity>> IDEntDic;                                 // by run-time id
@@ -212,8 +214,8 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   std::set<std::pair<PauseReason, int>> pauses;                            // with the run-time id of the boss. 0: none
   WorldState CurState;
   std::map<int, WorldState> FrameStateDic;
-  std::deque<std::pair<int, Ref<BaseEntity>>>
-      disposedEntities;  // with the value of CurTick at their end, the oldest first
+  // With the value of CurTick at their end, the oldest first.
+  std::deque<std::pair<int, Ref<BaseEntity>>> disposedEntities;
   std::vector<Ref<ISystem>> mSystemList;
   Ref<TimerSystem> timers;  // in mSystemList
   Ref<CustomPhysicsWorldManager> physicsMgr;
