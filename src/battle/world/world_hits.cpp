@@ -55,11 +55,11 @@ void WorldHits::SendHit_Bullet(IAttackable* target, Entity* src, int64_t beforeH
                                                                              .attackRatio = ratio}));
 }
 
-void WorldHits::SendHit_Rebound(Entity* target, Entity* source, const CAttackData& hs) {
+void WorldHits::SendHit_Rebound(Entity* target, Entity* source, const CAttackData& hit) {
   SendHit(target, {.source = Ref(source),
-                   .attack_Before = hs.attack_Before,
+                   .attack_Before = hit.attack_Before,
                    .type = EAttackType::Rebound,
-                   .sourcetype = hs.sourcetype});
+                   .sourcetype = hit.sourcetype});
 }
 
 void WorldHits::SendRecover(Entity* target, int64_t value) {
@@ -67,9 +67,9 @@ void WorldHits::SendRecover(Entity* target, int64_t value) {
 }
 
 void WorldHits::SendBuff(Entity* target, Entity* source, int buffid, std::vector<FP> args) {
-  constexpr int freeze = 9539;
+  constexpr int freezeBuff = 9539;
   const auto* const player = dynamic_cast<Player*>(source);
-  if (buffid == freeze && player && player->IsSelf) {
+  if (buffid == freezeBuff && player && player->IsSelf) {
     X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_FREEZE_COUNT, 1);
   }
   if (!target || CheckImmuneElem(target, buffid)) return;
@@ -115,42 +115,44 @@ int WorldHits::GetTeam(BaseEntity* entity) {
 
 // The bullet is never in the world. It only carries what the damage formulas read.
 void WorldHits::TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHurtArgs& args) {
-  const auto bullet = Make<BulletBaseEntity>();
   auto* const player = dynamic_cast<Player*>(&Caller);
-  int bulletID = Caller.RowWeapon();  // also if a hero holds another weapon
-  if (player) bulletID = WeaponData::GetBulletIdByWeaponId(bulletID);
-  bullet->IDType = bulletID;
+  const int rowWeapon = Caller.RowWeapon();  // also if a hero holds another weapon
+  const auto bullet = Make<BulletBaseEntity>();
+  bullet->IDType = player ? WeaponData::GetBulletIdByWeaponId(rowWeapon) : rowWeapon;
   bullet->EntityOwn = Ref(&Caller);
-  bullet->Initialize(false);
+  bullet->Initialize(false);  // shows no effect
 
-  CBulletAtkData::Args shot{.entity = &Caller, .bulletid = bulletID, .noneWeaponMode = args.isUnarmed};
-  const Ref<WeaponNormal> weapon = CWeaponComp::CurWeaponOf(player);
-  if (weapon) {
-    shot.critFac = weapon->GetCritFac();
+  // --- what the weapon in the hero's hand adds
+  CBulletAtkData::Args attackArgs{.entity = &Caller, .bulletid = bullet->IDType, .noneWeaponMode = args.isUnarmed};
+  if (const Ref<WeaponNormal> weapon = CWeaponComp::CurWeaponOf(player)) {
+    attackArgs.critFac = weapon->GetCritFac();
     if (!args.isUnarmed && args.knocksBack) {
-      EntTarget.ExtraBackRatio =
-          weapon->GetBackRatio() + FP(ParseInt(bullet->WeaponCfg->sBackRatio).value_or(0)) / 1000;
+      const FP ofBullet = FP(ParseInt(bullet->WeaponCfg->sBackRatio).value_or(0)) / 1000;
+      EntTarget.ExtraBackRatio = weapon->GetBackRatio() + ofBullet;
     }
     if (args.isMelee) {
-      shot.extraHurt = weapon->GetAttackAddByTime(Caller.LastCumulatedTime);
+      attackArgs.extraHurt = weapon->GetAttackAddByTime(Caller.LastCumulatedTime);
       EntTarget.ExtraBackRatio += weapon->GetBackRatioAddByTime(Caller.LastCumulatedTime);
     }
   }
-  const auto snapshot = Make<CBulletAtkData>(shot);
-  snapshot->AddAttackRatio(args.damageFactor);
-  snapshot->CritDebuffID = args.critDebuffID;
-  if (args.DebuffID >= 1) snapshot->AddDebuff(args.DebuffID);
-  snapshot->SetIsElem(args.DebuffID >= 1 || args.critDebuffID >= 1);
-  if (args.baseDamage > 0) snapshot->SetAttack(args.baseDamage);
-  if (args.isMelee) snapshot->SetBackRatio(EntTarget.ExtraBackRatio);
-  snapshot->SrcWeaponType = args.isMelee ? WeaponType::Sword : WeaponType::Gun;
-  bullet->AttrSet(snapshot);
 
-  const auto record = std::make_shared<CAttackBulletData>();
-  record->weaponCfg = bullet->WeaponCfg;
-  record->bulletObj = bullet;
-  SendHit_Bullet(&EntTarget, &Caller, snapshot->GetAttackStruct().attack_Before, record);
-  snapshot->AddDebuffsToTarget(EntTarget);
-  constexpr int plainHit = 4000098;
-  EntTarget.PlayEffect(args.HittedFxID != 0 ? args.HittedFxID : plainHit);
+  // --- the attack
+  const auto attack = Make<CBulletAtkData>(attackArgs);
+  attack->AddAttackRatio(args.damageFactor);
+  attack->CritDebuffID = args.critDebuffID;
+  if (args.DebuffID >= 1) attack->AddDebuff(args.DebuffID);
+  attack->SetIsElem(args.DebuffID >= 1 || args.critDebuffID >= 1);
+  if (args.baseDamage > 0) attack->SetAttack(args.baseDamage);
+  if (args.isMelee) attack->SetBackRatio(EntTarget.ExtraBackRatio);
+  attack->SrcWeaponType = args.isMelee ? WeaponType::Sword : WeaponType::Gun;
+  bullet->AttrSet(attack);
+
+  // --- the hit, its buffs and its effect
+  const auto bulletData = std::make_shared<CAttackBulletData>();
+  bulletData->weaponCfg = bullet->WeaponCfg;
+  bulletData->bulletObj = bullet;
+  SendHit_Bullet(&EntTarget, &Caller, attack->GetAttackStruct().attack_Before, bulletData);
+  attack->AddDebuffsToTarget(EntTarget);
+  constexpr int usualEffect = 4000098;
+  EntTarget.PlayEffect(args.HittedFxID != 0 ? args.HittedFxID : usualEffect);
 }

@@ -29,7 +29,8 @@ class WorldHits {
   void SendHit_Skill(Entity* target, int64_t beforehit);
   void SendHit_Bullet(IAttackable* target, Entity* src, int64_t beforeHit,
                       std::shared_ptr<CAttackBulletData> bulletData);
-  void SendHit_Rebound(Entity* target, Entity* source, const CAttackData& hs);  // target: whose hit `hs` goes back
+  // Gives a part of a hit back. target: the attacker. source: whom he has hit.
+  void SendHit_Rebound(Entity* target, Entity* source, const CAttackData& hit);
   void SendRecover(Entity* target, int64_t value);
   void TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHurtArgs& args);
 
