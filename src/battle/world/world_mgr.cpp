@@ -39,9 +39,9 @@ void Guarded(const char* name, Step step) {
   } catch (...) { ReportFailure(name); }
 }
 
-void ReportProgress(int progress) {
+void ReportProgress(int percent) {  // to the battle server of a team
   const auto report = Make<TMsgReqPopLoadingProgress>();
-  report->Progress = progress;
+  report->Progress = percent;
   X2MBridge::Send_LMEvent_SendUdpSyncData(E_MSG_ID::E_MSG_UDP_ID_POP_LOADING_PROGRESS, report);
 }
 
@@ -59,33 +59,38 @@ FP WorldMgr::CurTime() const { return FP(CurTick) * LogicFrameDeltaFP; }
 // --- the life of a world
 
 void WorldMgr::InitWorld() {
+  // --- the systems
   RegisterSystems();
-  const auto eachSystem = [&](void (ISystem::*hook)()) {
+  const auto forEachSystem = [&](void (ISystem::*hook)()) {
     for (std::size_t i = 0; i < mSystemList.size(); ++i) {
       Guarded("system's start", [&] { (*Ref(mSystemList[i]).*hook)(); });
     }
   };
-  eachSystem(&ISystem::CallAwake);
-  eachSystem(&ISystem::CallStart);
+  forEachSystem(&ISystem::CallAwake);
+  forEachSystem(&ISystem::CallStart);
   const char* const enterMonsRoom = NameOf(PassiveSkillEventType::EnterMonsRoom);
   GameMgr::AddEvent(enterMonsRoom, {this, &WorldMgr::OnRecvPassiveSkillEvents});
-  ReportProgress(25);                        // percent
+  ReportProgress(25);
   GameMgr::DispatchEvent(enterMonsRoom, 0);  // finds no entities yet, and isn't raised again
-  Guarded("first map", [] {
-    if (BattleContext::Get().InBattle()) CMapMgr::Get()->GotoNextMap(true);
+
+  // --- the map, the heroes, and the townspeople of their tasks
+  const bool inBattle = BattleContext::Get().InBattle(), isTeam = BattleContext::Get().isTeamBattle;
+  Guarded("first map", [&] {
+    constexpr bool isFirstMap = true;
+    if (inBattle) CMapMgr::Get()->GotoNextMap(isFirstMap);
   });
-  const bool team = BattleContext::Get().isTeamBattle;
   Guarded("heroes", [&] {
-    if (team) {
+    if (isTeam) {
       CreateTeamAllPlayer();
     } else {
       CreatePlayerSelf({}, Rotation::identity);
     }
-    if (BattleContext::Get().InBattle())
-      CMapMgr::Get()->ResetPlayerPos({});  // the first map was there before its heroes
+    if (inBattle) CMapMgr::Get()->ResetPlayerPos({});  // {}: to the start. The map couldn't do it without heroes
   });
-  Guarded("guests", [&] { CreateDynamicNpc(team); });
+  Guarded("guests", [&] { CreateDynamicNpc(isTeam); });
   GameMgr::DispatchEvent(BattleEvent::OnCreatePlayer, 0);
+
+  // --- the main core may show the world
   X2MBridge::Post(LMEvent_OnBattleInited{});
   ReportProgress(66);
   static std::atomic<bool> LobbySceneIsInit = false;  // the event comes once in the life of the process
@@ -124,7 +129,16 @@ void WorldMgr::CallDestroy() {
   for (const auto& entity : entities) Guarded("entity's end", [&] { entity->ReleaseRefs(); });
 }
 
-void WorldMgr::OnDisposed(BaseEntity& e) { disposedEntities.emplace_back(CurTick, Ref(&e)); }
+void WorldMgr::OnDisposed(BaseEntity& entity) { disposedEntities.emplace_back(CurTick, Ref(&entity)); }
+
+void WorldMgr::ReleaseOldEntities() {
+  constexpr int keptFrames = 152;  // 10 s
+  while (!disposedEntities.empty() && disposedEntities.front().first + keptFrames <= CurTick) {
+    const auto entity = std::exchange(disposedEntities.front().second, nullptr);
+    disposedEntities.pop_front();
+    Guarded("entity's end", [&] { entity->ReleaseRefs(); });
+  }
+}
 
 // --- a logic frame
 
@@ -146,12 +160,7 @@ void WorldMgr::FrameTick() {
   Guarded("level", [&] { CMapMgr::Get()->FrameTick(); });
   ++CurTick;
   ++CurState.CurFrame;
-  constexpr int keptFrames = 152;  // 10 s
-  while (!disposedEntities.empty() && disposedEntities.front().first + keptFrames <= CurTick) {
-    const auto entity = std::exchange(disposedEntities.front().second, nullptr);
-    disposedEntities.pop_front();
-    Guarded("entity's end", [&] { entity->ReleaseRefs(); });
-  }
+  ReleaseOldEntities();
 }
 
 void WorldMgr::ApplyInputs(const TOneGroupFrameData& group) {
@@ -159,17 +168,18 @@ void WorldMgr::ApplyInputs(const TOneGroupFrameData& group) {
   for (Player* const player : players) player->Input.Reset();
   for (const auto& record : group.FrameData) {
     if (!record) continue;
-    const auto of = std::ranges::find(players.begin(), players.end(), record->PlayerId, &Player::PlayerUinID);
-    if (of == players.end()) continue;
-    Player& player = **of;
+    const auto found = std::ranges::find(players.begin(), players.end(), record->PlayerId, &Player::PlayerUinID);
+    if (found == players.end()) continue;
+    Player& player = **found;
     const TPlayerInputData* const input = record->PlayerInput.Get();
     InputMgr::SetInput(input ? input->playerInputAction.Get() : nullptr, player.Input);
     if (player.IsSelf && !GameMgr::ClientMode()) {
-      // The view of the own hero walks ahead of the battle, or each step would wait for the server. It follows the
-      // battle again when the hero stands still, and no step of his is on its way.
-      const bool awaits = GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().HasPendingMove(*record);
-      player.SetSelfViewFollowEnt(!awaits && !player.Input.IsMove());
+      // The view of the own hero walks ahead of the battle. Otherwise each step would wait for the server. The view
+      // follows the battle again when the hero stands still and no later step is on its way.
+      const bool hasPendingMove = GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().HasPendingMove(*record);
+      player.SetSelfViewFollowEnt(!hasPendingMove && !player.Input.IsMove());
     }
+    // What the player's device has decided earlier, such as an item that his hero has picked up.
     player.SyncFrameDataItem(input);
     player.SyncFrameDataSkill(input);
     player.SyncFrameDataBuff(input);
@@ -180,44 +190,45 @@ void WorldMgr::ApplyInputs(const TOneGroupFrameData& group) {
 
 // --- its entities
 
-void WorldMgr::AddEntity(BaseEntity& e) {
-  ClassList& list = TypeEntDic[{typeid(e), e.ClassID}];
-  const Ref<BaseEntity> entity(&e);
-  EditableList(list).push_back(entity);
+void WorldMgr::AddEntity(BaseEntity& entity) {
+  ClassList& list = TypeEntDic[{typeid(entity), entity.ClassID}];
+  const Ref<BaseEntity> added(&entity);
+  EditableList(list).push_back(added);
   ++CurState.EntityCnt;
-  IDEntDic[e.ID] = entity;
-  EntityToStart.push_back(entity);
-  const bool ticks = std::ranges::any_of(mSystemList, [&](const auto& system) { return system->TryAddEntity(e); });
-  if (!ticks && !e.IsStatic) Diagnostic::Error("no system ticks {0}", e.ToString());
+  IDEntDic[entity.ID] = added;
+  EntityToStart.push_back(added);
+  const bool isTicked =
+      std::ranges::any_of(mSystemList, [&](const auto& system) { return system->TryAddEntity(entity); });
+  if (!isTicked && !entity.IsStatic) Diagnostic::Error("no system ticks {0}", entity.ToString());
 }
 
-void WorldMgr::RemoveEntity(BaseEntity& e) {
-  const Ref<BaseEntity> keep(&e);
-  const auto list = TypeEntDic.find({typeid(e), e.ClassID});
+void WorldMgr::RemoveEntity(BaseEntity& entity) {
+  const Ref<BaseEntity> removed(&entity);  // keeps it in memory until the end of this function
+  const auto list = TypeEntDic.find({typeid(entity), entity.ClassID});
   if (list == TypeEntDic.end()) {
-    return Diagnostic::Error("[WorldMgr] RemoveEntity entity not exist => {0}", e.ToString());
+    return Diagnostic::Error("[WorldMgr] RemoveEntity entity not exist => {0}", entity.ToString());
   }
-  if (IDEntDic.erase(e.ID) == 0) return;  // it was removed before
-  for (const auto& system : mSystemList) system->RemoveEntity(e);
-  std::erase(EditableList(list->second), keep);
+  if (IDEntDic.erase(entity.ID) == 0) return;  // it was removed before
+  for (const auto& system : mSystemList) system->RemoveEntity(entity);
+  std::erase(EditableList(list->second), removed);
   --CurState.EntityCnt;
 }
 
-void WorldMgr::RemoveEffect(BaseEntity* e) {
-  if (!e) return;
-  e->DisposeLogicGo();
-  if (!e->IsDisposed()) RemoveEntity(*e);
-  e->SetIsDeleate(true);
+void WorldMgr::RemoveEffect(BaseEntity* effect) {
+  if (!effect) return;
+  effect->DisposeLogicGo();
+  if (!effect->IsDisposed()) RemoveEntity(*effect);
+  effect->SetIsDeleate(true);
 }
 
-void WorldMgr::EffectCache(EffectEntity* ent) { RemoveEffect(ent); }
+void WorldMgr::EffectCache(EffectEntity* effect) { RemoveEffect(effect); }
 
 void WorldMgr::RemoveBullet(BulletBaseEntity& bullet) {
-  const auto found = std::ranges::find(BulletList, &bullet, [](const auto& b) { return b.Get(); });
+  const auto found = std::ranges::find(BulletList, &bullet, [](const auto& listed) { return listed.Get(); });
   if (found != BulletList.end()) BulletList.erase(found);
 }
 
-// The list for a change. While somebody has an EntityList of it, that is a copy.
+// Returns the list for a change. If an EntityList still refers to the list, a copy takes its place.
 EntityVector& WorldMgr::EditableList(ClassList& list) {
   if (!list) {
     list = std::make_shared<EntityVector>();
@@ -239,10 +250,10 @@ BaseEntity* WorldMgr::GetEntityByID(int Id) {
   return found != IDEntDic.end() ? found->second.Get() : nullptr;
 }
 
-void WorldMgr::RegisterSystem(Ref<ISystem> sys) {
-  if (std::ranges::find(mSystemList, sys) == mSystemList.end()) mSystemList.push_back(std::move(sys));
+void WorldMgr::RegisterSystem(Ref<ISystem> system) {
+  if (std::ranges::find(mSystemList, system) == mSystemList.end()) mSystemList.push_back(std::move(system));
 }
-void WorldMgr::UnRegisterSystem(ISystem& sys) { std::erase(mSystemList, Ref<ISystem>(&sys)); }
+void WorldMgr::UnRegisterSystem(ISystem& system) { std::erase(mSystemList, Ref<ISystem>(&system)); }
 
 // --- saved frames
 
@@ -270,8 +281,8 @@ Pickups WorldMgr::LobbyDrop(TSVector pos, const DropList& goodslist) {
   return _lobbyDropMgr->StartDrop(pos, goodslist);
 }
 
-void WorldMgr::Pause(PauseReason why, const Entity* whose) { pauses.emplace(why, whose ? whose->ID : 0); }
-void WorldMgr::Resume(PauseReason why, const Entity* whose) { pauses.erase({why, whose ? whose->ID : 0}); }
+void WorldMgr::Pause(PauseReason reason, const Entity* boss) { pauses.emplace(reason, boss ? boss->ID : 0); }
+void WorldMgr::Resume(PauseReason reason, const Entity* boss) { pauses.erase({reason, boss ? boss->ID : 0}); }
 
 void WorldMgr::ZoomCamera(BaseEntity* target, FP zoomVal, FP zoomDuration, FP timeScale) {
   Pause(PauseReason::CameraZoom);

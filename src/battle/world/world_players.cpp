@@ -26,39 +26,44 @@ namespace {
 using Places = std::span<const TSVector>;
 constexpr TSVector battlePlaces[] = {
     {2, 0, 0},                                    // one hero
-    {3, 0, 0}, {1, 0, 0},                         // two
+    {3, 0, 0}, {1, 0, 0},                         // two heroes
     {4, 0, 0}, {2, 0, 2}, {2, 0, -2},             // three
     {4, 0, 0}, {2, 0, 2}, {2, 0, 0},  {2, 0, -2}  // four
 };
+// In the town, nothing asks for more than the first place. Friends walk in, see town/team_mates.cpp.
 constexpr TSVector lobbyPlaces[] = {
     {5, 0, 0},                                    // one hero
-    {5, 0, 0}, {5, 0, 0},                         // two
+    {5, 0, 0}, {5, 0, 0},                         // two heroes
     {5, 0, 0}, {5, 0, 2}, {5, 0, -2},             // three
     {5, 0, 0}, {5, 0, 2}, {5, 0, 0},  {5, 0, -2}  // four
 };
 // The part of such a table for this number of heroes.
 Places PlacesFor(Places all, std::size_t players) { return all.subspan(players * (players - 1) / 2, players); }
 
-TSVector PlaceOf(Places all, std::size_t players, int index, const char* tooMany) {
+TSVector PlaceOf(Places all, std::size_t players, int index, const char* errorIfTooMany) {
   if (players > WorldPlayers::MAX_TEAM_MEM_NUM) {
-    Diagnostic::Error(tooMany);
+    Diagnostic::Error(errorIfTooMany);
     return {};
   }
   return index >= 0 && std::size_t(index) < players ? PlacesFor(all, players)[std::size_t(index)] : TSVector();
 }
 
-void FadeIn(Player& player) { player.SetFlashShow(true, 3); }  // in 3 s
+void FadeIn(Player& player) {
+  constexpr int seconds = 3;
+  player.SetFlashShow(true, seconds);
+}
 
 }  // namespace
 
 WorldMgr& WorldPlayers::World() { return static_cast<WorldMgr&>(*this); }
 
 int WorldPlayers::HeroIDOrDefault(int id) {
-  constexpr int hero = 1;
+  constexpr int heroType = 1;
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(id);
-  if (row && row->iTypeID == hero) return id;
+  if (row && row->iTypeID == heroType) return id;
   Diagnostic::Error("[WorldMgr] no hero {0}", id);
-  return BattleContext().iRoleID;  // the default of a fresh record
+  const int defaultHero = BattleContext().iRoleID;
+  return defaultHero;
 }
 
 EntityList<Player> WorldPlayers::GetPlayers() { return World().GetEntities<Player>(); }
@@ -72,7 +77,8 @@ Player* WorldPlayers::EntHost() {
 
 Ref<Player> WorldPlayers::CreatePlayerSelf(TSVector pos, Rotation quaternion) {
   const BattleContext& run = BattleContext::Get();
-  const auto player = World().CreatePlayer(run.iRoleID, pos, quaternion, true);
+  constexpr bool isSelf = true;
+  const auto player = World().CreatePlayer(run.iRoleID, pos, quaternion, isSelf);
   player->PlayerUinID = run.uin;
   player->InitWeapon();
   player->SetStrengthenLevel(run.nLvl);
@@ -96,9 +102,9 @@ void WorldPlayers::CreateTeamAllPlayer() {
     }
     const TOnePVPRoomMemInfo& member = *members[i];
     const TPVPPlayingInfo& playing = *member.stPlayingInfo;
-    const auto player =
-        World().CreatePlayer(HeroIDOrDefault(playing.iPlayerID), PlacesFor(battlePlaces, members.size())[i],
-                             Rotation::identity, member.lMemGid == run.uin);
+    const TSVector place = PlacesFor(battlePlaces, members.size())[i];
+    const bool isSelf = member.lMemGid == run.uin;
+    const auto player = World().CreatePlayer(HeroIDOrDefault(playing.iPlayerID), place, Rotation::identity, isSelf);
     player->PlayerUinID = member.lMemGid;
     player->Name.assign(member.sNickName.begin(), member.sNickName.end());
     player->InitWeapon();
@@ -106,9 +112,9 @@ void WorldPlayers::CreateTeamAllPlayer() {
     player->SetStrengthenLevel(playing.nLvl);
     FadeIn(*player);
     player->CurRoomIndex = CMapMgr::Get()->CurRoomIndex;
-    if (const auto details = run.Profile(member.lMemGid)) {
-      if (details->stBagInfo) player->BattleData().InitItemFromBackpack(details->stBagInfo->vBagList);
-      player->BattleData().baseNpcInfos = details->vNPCInfo;
+    if (const auto profile = run.Profile(member.lMemGid)) {
+      if (profile->stBagInfo) player->BattleData().InitItemFromBackpack(profile->stBagInfo->vBagList);
+      player->BattleData().baseNpcInfos = profile->vNPCInfo;
     }
   }
 }
@@ -123,7 +129,7 @@ TSVector WorldPlayers::GetPlayerPosByLobby(int index) {
 void WorldPlayers::OnChangeHero() {
   const Ref<Player> old(EntHost());
   if (!old || old->IDType == BattleContext::Get().iRoleID) return;
-  // A skill may have lent him a weapon, which the new hero must not get.
+  // A skill may have lent the old hero a weapon. Its end takes the weapon back, so that the new hero doesn't get it.
   for (const auto& skill : std::vector(old->SkillComp->SkillList)) skill->StopSkill();
   World().RemoveEntity(*old);
   const auto player = CreatePlayerSelf(old->Position(), old->transform->GetRotation());
@@ -147,11 +153,11 @@ void WorldPlayers::OnKickOffPlayer(const TNotifyPVPKickOff& rsp) {
   if (host && host->PlayerUinID == uin) X2MBridge::Post(NMEvent_UDPOffLine{});
   for (Player* const player : GetPlayers()) {
     if (player->PlayerUinID != uin) continue;
-    const bool lived = !player->IsDead();
+    const bool wasAlive = !player->IsDead();
     World().RemoveEntity(*player);  // DisposeAll() would leave a dead hero in the lists
     player->DisposeAll();
-    // Without him nobody is left who could revive the others.
-    if (lived && host && host != player && AllPlayerIsDead()) EntHost()->DeadToSendGameOver();
+    // If the others are all dead, nobody is left who could revive them: the battle is lost.
+    if (wasAlive && host && host != player && AllPlayerIsDead()) EntHost()->DeadToSendGameOver();
   }
 }
 
@@ -160,7 +166,8 @@ void WorldPlayers::TestCreateTeam(int playerCnt) {
   if (playerCnt > MAX_TEAM_MEM_NUM) return Diagnostic::Error("[WorldMgr] TestCreateTeam 角色数量超过最大值");
   for (int i = 0; i < playerCnt; ++i) {
     const TSVector place = PlacesFor(battlePlaces, std::size_t(playerCnt))[std::size_t(i)];
-    const auto player = World().CreatePlayer(HeroStartID + i, place, Rotation::identity, i == 0);
+    const bool isSelf = i == 0;
+    const auto player = World().CreatePlayer(HeroStartID + i, place, Rotation::identity, isSelf);
     player->InitWeapon();
     player->nMaxCupID = 1;
     player->SetStrengthenLevel(1);
@@ -172,7 +179,8 @@ bool WorldPlayers::IsLastLifePlayer(Player& player) {
   if (player.IsDead()) return false;
   if (!BattleContext::Get().isTeamBattle) return true;
   const auto players = GetPlayers();
-  return std::size_t(std::ranges::count_if(players.begin(), players.end(), &Player::GetIsDead)) + 1 == players.size();
+  const auto deadCount = std::ranges::count_if(players.begin(), players.end(), &Player::GetIsDead);
+  return std::size_t(deadCount) + 1 == players.size();
 }
 
 bool WorldPlayers::AllPlayerIsDead() {

@@ -43,7 +43,7 @@ class WorldPlayers {
 
  private:
   WorldMgr& World();
-  // The id itself. If this client's tables don't have such a hero, that of the default hero, on all devices alike.
+  // The id itself, or that of the default hero if this client's tables have no hero with this id.
   static int HeroIDOrDefault(int id);
   void CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int64_t uinID);
 

@@ -42,11 +42,9 @@ std::vector<Ref<Entity>> WorldQueries::GetRoundEntities(Entity& entity, FP range
 std::vector<Ref<Entity>> WorldQueries::GetRoundFriends(Entity& entity, FP range) {
   std::vector<Ref<Entity>> found;
   World().ForEachEntity([&](BaseEntity& other) {
-    auto* const living = dynamic_cast<Entity*>(&other);
-    if (living && !IsDeadOrRemoved(living) && WorldMgr::IsSameTeam(living, &entity) &&
-        Distance(*living, entity) < range) {
-      found.push_back(Ref<Entity>(living));
-    }
+    auto* const candidate = dynamic_cast<Entity*>(&other);
+    if (IsDeadOrRemoved(candidate) || !WorldMgr::IsSameTeam(candidate, &entity)) return;
+    if (Distance(*candidate, entity) < range) found.push_back(Ref<Entity>(candidate));
   });
   return found;
 }
@@ -66,23 +64,20 @@ std::vector<Ref<Entity>> WorldQueries::GetRoundMonstersByPos(TSVector pos, FP ra
 std::vector<Ref<BaseEntity>> WorldQueries::GetRoundDestructibleBoxByPos(TSVector pos, FP range, BaseEntity* exceptEnt) {
   std::vector<Ref<BaseEntity>> found;
   World().ForEachEntity([&](BaseEntity& other) {
-    const bool isBox =
-        dynamic_cast<CRoomObjGoodEntity10300*>(&other) && !IsDeadOrRemoved(&other) && &other != exceptEnt;
-    if (isBox && other.Position().DistanceTo(pos) < range) found.push_back(Ref(&other));
+    const bool isBox = dynamic_cast<CRoomObjGoodEntity10300*>(&other);
+    if (!isBox || IsDeadOrRemoved(&other) || &other == exceptEnt) return;
+    if (other.Position().DistanceTo(pos) < range) found.push_back(Ref(&other));
   });
   SortByDistance(found, pos);
   return found;
 }
 
 bool WorldQueries::CheckHasObstacle(Entity& entSelf, Entity& entTarget) {
-  const TSVector d = entTarget.Position() - entSelf.Position(), dir = d.Normalized();
+  const TSVector way = entTarget.Position() - entSelf.Position(), direction = way.Normalized();
   TSVector origin = entSelf.Position();
-  if (entSelf.GoLogic) {  // from the surface of its own body, and not from the middle
-    if (const auto* const capsule = entSelf.GoLogic->GetComponent<CustomTSCapsuleCollider>()) {
-      origin = origin + capsule->ScaledCenter() + dir * capsule->Radius();
-    }
-  }
+  const auto* const capsule = entSelf.GoLogic ? entSelf.GoLogic->GetComponent<CustomTSCapsuleCollider>() : nullptr;
+  if (capsule) origin = origin + capsule->ScaledCenter() + direction * capsule->Radius();  // the surface of the body
   constexpr uint32_t walls = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
-  const auto hits = World().PhysicsMgr().RaycastAll(origin, dir, d.Length(), walls, &entSelf);
+  const auto hits = World().PhysicsMgr().RaycastAll(origin, direction, way.Length(), walls, &entSelf);
   return !hits.empty();
 }

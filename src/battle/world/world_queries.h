@@ -7,10 +7,11 @@
 
 class WorldQueries {
  public:
-  std::vector<Ref<Entity>> GetRoundEntities(Entity& entity, FP range);  // living enemies: monsters or heroes
-  std::vector<Ref<Entity>> GetRoundFriends(Entity& entity, FP range);   // those on its side, and the entity itself
+  // Living enemies: monsters for heroes and their helpers, heroes for all others.
+  std::vector<Ref<Entity>> GetRoundEntities(Entity& entity, FP range);
+  std::vector<Ref<Entity>> GetRoundFriends(Entity& entity, FP range);  // all on its side, and the entity itself
 
-  // The next two return the nearest first. exceptEnt: is left out. null: nobody is.
+  // The next two return the nearest first, without exceptEnt, which may be null.
   std::vector<Ref<Entity>> GetRoundMonstersByPos(TSVector pos, FP range, BaseEntity* exceptEnt);  // and traps
   std::vector<Ref<BaseEntity>> GetRoundDestructibleBoxByPos(TSVector pos, FP range, BaseEntity* exceptEnt);
 
@@ -21,7 +22,7 @@ class WorldQueries {
   Entity* FindTargetInRange(Entity& entSelf, FP dist);
   // The same, also behind walls. For monsters: a hero in range, and of several the last, not the nearest.
   Entity* FindTargetThroughWalls(Entity& entSelf, FP dist);
-  Player* FindTarget(Entity& ent, FP nearDis);  // the nearest living hero who is closer than nearDis
+  Player* FindTarget(Entity& ent, FP nearDis);  // the nearest living hero closer than nearDis
 
   // --- nothing here calls these
   Entity* FindTargetInRangeBySameType(Entity& entSelf, FP minDist, FP dist);
