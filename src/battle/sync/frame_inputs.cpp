@@ -13,47 +13,51 @@
 #include "proto/messages.h"
 #include "shell/post.h"
 
-void FrameDataMgr::SendInput(int tick) {
-  const Ref<GameMgr> game = GameMgr::Get();
+// What the own player does in this frame: his controls, and one operation of each kind.
+static Ref<TFrameOnePlayerInput> CaptureInput(int tick) {
   const auto input = Make<TFrameOnePlayerInput>();
   input->FrameID = tick;
   input->IsMiss = false;
   input->PlayerId = BattleContext::Get().uin;
   input->PlayerInput = Make<TPlayerInputData>();
-  Player* const host = game->GetWorldMgr()->EntHost();  // null: the frame gets an empty input
-  const bool acts = host && !host->IsDead();            // a dead hero can't move or press buttons
-  input->PlayerInput->playerInputAction = acts ? game->GetMgr<InputMgr>()->GetInput() : Make<TPlayerInputAction>();
-  if (host) {
-    CBattleData& data = host->BattleData();
-    input->PlayerInput->oprateSkills = data.PopOprateSkill();
-    input->PlayerInput->oprateItems = data.PopOprateItem();
-    input->PlayerInput->oprateBuffs = data.PopOprateBuff();
-    input->PlayerInput->oprateAttrs = data.PopOprateProperty();
-    input->PlayerInput->oprateEntites = data.PopOprateEntity();
-  }
+  TPlayerInputData& data = *input->PlayerInput;
+  Player* const host = WorldMgr::Get()->EntHost();  // null: the frame gets an empty input
+  const bool canAct = host && !host->IsDead();
+  data.playerInputAction = canAct ? GameMgr::Get()->GetMgr<InputMgr>()->GetInput() : Make<TPlayerInputAction>();
+  if (!host) return input;
+  CBattleData& operations = host->BattleData();
+  data.oprateSkills = operations.PopOprateSkill();
+  data.oprateItems = operations.PopOprateItem();
+  data.oprateBuffs = operations.PopOprateBuff();
+  data.oprateAttrs = operations.PopOprateProperty();
+  data.oprateEntites = operations.PopOprateEntity();
+  return input;
+}
 
-  // In a team, the input goes to the server. Some of it has to be remembered until it comes back.
-  if (!GameMgr::ClientMode()) {
-    const TPlayerInputData& sent = *input->PlayerInput;
-    if (sent.playerInputAction->inputDirX != 0 || sent.playerInputAction->inputDirY != 0) {
-      lastMoveFrame = tick;
-      host->SetSelfViewFollowEnt(false);  // there is a hero: otherwise the direction would be 0
-    } else if (tick - lastMoveFrame > maxRoundTripFrames) {
-      lastMoveFrame = none;
-    }
-    if (sent.oprateSkills || sent.oprateItems || sent.oprateBuffs || sent.oprateAttrs || sent.oprateEntites) {
-      unconfirmedInputs.push_back(input);
-    }
-    X2MBridge::Send_LMEvent_SendUdpSyncData(E_MSG_ID::E_MSG_UDP_ID_REQ_SYNC, input);
-    return;
-  }
-
+void FrameDataMgr::SendInput(int tick) {
+  const auto input = CaptureInput(tick);
+  if (!GameMgr::ClientMode()) return SendToServer(input);
   // In a battle alone, the input is the whole frame.
   const auto group = Make<TOneGroupFrameData>();
   group->FrameID = tick;
   group->FrameData = {input};
   MaxServerTick = std::max(MaxServerTick, tick);
   Store(group);
+}
+
+void FrameDataMgr::SendToServer(const Ref<TFrameOnePlayerInput>& input) {
+  const TPlayerInputData& data = *input->PlayerInput;
+  const bool moves = data.playerInputAction->inputDirX != 0 || data.playerInputAction->inputDirY != 0;
+  if (moves) {
+    lastMoveFrame = input->FrameID;
+    WorldMgr::Get()->EntHost()->SetSelfViewFollowEnt(false);  // there is a hero: without him the direction is 0
+  } else if (input->FrameID - lastMoveFrame > maxRoundTripFrames) {
+    lastMoveFrame = none;
+  }
+  const bool hasOperations =
+      data.oprateSkills || data.oprateItems || data.oprateBuffs || data.oprateAttrs || data.oprateEntites;
+  if (hasOperations) unconfirmedInputs.push_back(input);
+  X2MBridge::Send_LMEvent_SendUdpSyncData(E_MSG_ID::E_MSG_UDP_ID_REQ_SYNC, input);
 }
 
 bool FrameDataMgr::HasPendingMove(const TFrameOnePlayerInput& played) {
@@ -86,24 +90,26 @@ void FrameDataMgr::RequeueLostInputs(const TOneGroupFrameData& group) {
   const auto own =
       std::ranges::find(group.FrameData, BattleContext::Get().uin, [](const auto& input) { return input->PlayerId; });
   if (own == group.FrameData.end() || (*own)->IsMiss) return;
-  const int frame = (*own)->FrameID;
-  const auto isOlder = [&](const auto& input) { return input->FrameID < frame; };
-  const auto firstLeft = std::ranges::find_if_not(unconfirmedInputs, isOlder);
+  const int confirmed = (*own)->FrameID;
+  const auto isLost = [&](const auto& input) { return input->FrameID < confirmed; };
+  const auto lostEnd = std::ranges::find_if_not(unconfirmedInputs, isLost);
   Player* const host = WorldMgr::Get()->EntHost();
-  // From the newest to the oldest, since RequeueOperations() puts each before the others.
-  for (auto lost = firstLeft; host && lost != unconfirmedInputs.begin();)
-    host->BattleData().RequeueOperations(*(*--lost)->PlayerInput);
-  unconfirmedInputs.erase(unconfirmedInputs.begin(), firstLeft);
-  if (!unconfirmedInputs.empty() && unconfirmedInputs.front()->FrameID == frame) unconfirmedInputs.pop_front();
+  // From the newest to the oldest, since each call puts its operations before all others.
+  for (auto lost = lostEnd; host && lost != unconfirmedInputs.begin();) {
+    --lost;
+    host->BattleData().RequeueOperations(*(*lost)->PlayerInput);
+  }
+  unconfirmedInputs.erase(unconfirmedInputs.begin(), lostEnd);
+  if (!unconfirmedInputs.empty() && unconfirmedInputs.front()->FrameID == confirmed) unconfirmedInputs.pop_front();
 }
 
 // True if the player's input was missing in all of the last 45 frames, for example because he is on the phone. All
 // devices have these frames, so they agree on it.
 bool FrameDataMgr::IsMissingForLong(const TFrameOnePlayerInput& input, int frame) const {
-  constexpr int longest = 45;  // frames, 3 s
-  for (int before = frame - longest; before < frame; ++before) {
-    const auto group = GetServerFrameByTick(std::max(before, 0));
-    const auto isMissing = [&](const auto& one) { return one->PlayerId == input.PlayerId && one->IsMiss; };
+  constexpr int testedFrames = 45;  // 3 s
+  for (int earlier = frame - testedFrames; earlier < frame; ++earlier) {
+    const auto group = GetServerFrameByTick(std::max(earlier, 0));
+    const auto isMissing = [&](const auto& other) { return other->PlayerId == input.PlayerId && other->IsMiss; };
     if (!group || std::ranges::none_of(group->FrameData, isMissing)) return false;
   }
   return true;
@@ -113,26 +119,27 @@ bool FrameDataMgr::IsMissingForLong(const TFrameOnePlayerInput& input, int frame
 // input he stands still.
 void FrameDataMgr::FillMissedInputs(TOneGroupFrameData& group) {
   // Null: nothing to repeat yet. If the frame before is missing, its slot may hold one that is a whole ring older.
-  const Ref<TOneGroupFrameData> before = group.FrameID >= 2 ? Slot(group.FrameID - 1) : nullptr;
-  if (!before) return;
+  const Ref<TOneGroupFrameData> lastGroup = group.FrameID >= 2 ? Slot(group.FrameID - 1) : nullptr;
+  if (!lastGroup) return;
   for (const auto& missed : group.FrameData) {
     if (!missed->IsMiss || IsMissingForLong(*missed, group.FrameID)) continue;
-    const auto known =
-        std::ranges::find(before->FrameData, missed->PlayerId, [](const auto& input) { return input->PlayerId; });
-    if (known == before->FrameData.end()) {
+    const auto last =
+        std::ranges::find(lastGroup->FrameData, missed->PlayerId, [](const auto& input) { return input->PlayerId; });
+    if (last == lastGroup->FrameData.end()) {
       Diagnostic::Error("PushServerFrame last frame is null");
       continue;
     }
-    const auto& old = (*known)->PlayerInput;
-    if (!old || !old->playerInputAction) continue;
+    const auto& lastInput = (*last)->PlayerInput;
+    if (!lastInput || !lastInput->playerInputAction) continue;
     if (!missed->PlayerInput) missed->PlayerInput = Make<TPlayerInputData>();
     auto& action = missed->PlayerInput->playerInputAction;
     if (!action) action = Make<TPlayerInputAction>();
     // The hero walks on and keeps his buttons pressed, but single presses aren't repeated.
-    action->inputDirX = old->playerInputAction->inputDirX;
-    action->inputDirY = old->playerInputAction->inputDirY;
-    action->touchState = old->playerInputAction->touchState;
-    action->isLongPress = old->playerInputAction->isLongPress;
+    const TPlayerInputAction& lastAction = *lastInput->playerInputAction;
+    action->inputDirX = lastAction.inputDirX;
+    action->inputDirY = lastAction.inputDirY;
+    action->touchState = lastAction.touchState;
+    action->isLongPress = lastAction.isLongPress;
   }
 }
 

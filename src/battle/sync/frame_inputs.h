@@ -38,14 +38,16 @@ class FrameDataMgr {
   // The store is a ring: a frame takes the slot of the one that is a whole ring older.
   Ref<TOneGroupFrameData>& Slot(int frame) { return mServerFrames[std::size_t(frame) % mServerFrames.size()]; }
   void Store(const Ref<TOneGroupFrameData>& group) { Slot(group->FrameID) = group; }
+  void SendToServer(const Ref<TFrameOnePlayerInput>& input);
   void FillMissedInputs(TOneGroupFrameData& group);
   bool IsMissingForLong(const TFrameOnePlayerInput& input, int frame) const;
   void RequeueLostInputs(const TOneGroupFrameData& group);
 
   std::vector<Ref<TOneGroupFrameData>> mServerFrames;
   static constexpr int none = -1;
-  static constexpr int maxRoundTripFrames = 45;  // frames, 3 s: an input that isn't back by then is lost
-  int lastMoveFrame = none;  // frame of the newest input sent that moves the own hero; none: it is back, or lost
+  static constexpr int maxRoundTripFrames = 45;  // 3 s: an input that isn't back by then is lost
+  // The frame of the newest input sent that moves the own hero. none: this input is back, or lost.
+  int lastMoveFrame = none;
   // The inputs sent with operations (skills, items, buffs …) that the server's frames haven't brought back yet.
   std::deque<Ref<TFrameOnePlayerInput>> unconfirmedInputs;
   std::vector<std::pair<int, Ref<TNotifyPVPKickOff>>> queuedKickOffs;  // with the first frame without the player

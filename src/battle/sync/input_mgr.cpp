@@ -10,14 +10,14 @@ TSVector2 FromThousandths(int x, int y) { return {FP(x) / 1000, FP(y) / 1000}; }
 }  // namespace
 
 // Presses of buttons stay until the logic frame. Of the positions, only the newest ones count.
-void InputMgr::UpdateInput(const PlayerInput& input) {
-  FrameInput.isInputFire |= input.isInputFire;
-  FrameInput.isLongPress |= input.isLongPress;
-  if (input.skillId > 0) FrameInput.skillId = input.skillId;
-  if (input.IsPressedDown()) FrameInput.touchState = input.touchState;
-  FrameInput.mousePos = input.mousePos;
-  FrameInput.inputDir = input.inputDir;
-  heldInput = {.mousePos = input.mousePos, .inputDir = input.inputDir, .isLongPress = input.isLongPress};
+void InputMgr::UpdateInput(const PlayerInput& sample) {
+  FrameInput.isInputFire |= sample.isInputFire;
+  FrameInput.isLongPress |= sample.isLongPress;
+  if (sample.skillId > 0) FrameInput.skillId = sample.skillId;
+  if (sample.IsPressedDown()) FrameInput.touchState = sample.touchState;
+  FrameInput.mousePos = sample.mousePos;
+  FrameInput.inputDir = sample.inputDir;
+  heldInput = {.mousePos = sample.mousePos, .inputDir = sample.inputDir, .isLongPress = sample.isLongPress};
   hasNewSample = true;
 }
 
@@ -52,17 +52,21 @@ void InputMgr::SetInput(const TPlayerInputAction* action, PlayerInput& input) {
 
 bool InputMgr::IsEmptyImput(const TPlayerInputData* playerInput) {
   if (!playerInput) return true;
-  if (playerInput->oprateAttrs || playerInput->oprateBuffs || playerInput->oprateSkills || playerInput->oprateItems)
-    return false;
+  const bool hasOperations =
+      playerInput->oprateAttrs || playerInput->oprateBuffs || playerInput->oprateSkills || playerInput->oprateItems;
+  if (hasOperations) return false;
   const auto& action = playerInput->playerInputAction;
-  return !action || (action->inputDirX == 0 && action->inputDirY == 0 && action->mousePosX == 0 &&
-                     action->mousePosY == 0 && action->skillId == 0 && action->touchState == 0 && !action->isInputFire);
+  if (!action) return true;
+  const bool hasDirection = action->inputDirX != 0 || action->inputDirY != 0;
+  const bool hasMouse = action->mousePosX != 0 || action->mousePosY != 0;
+  const bool hasPress = action->skillId != 0 || action->touchState != 0 || action->isInputFire;
+  return !hasDirection && !hasMouse && !hasPress;
 }
 
-void InputMgr::Execute(const InputCmd& cmd, PlayerInput& entity) {
+void InputMgr::Execute(const InputCmd& cmd, PlayerInput& result) {
   if (!cmd.content) throw Failure("a command without an input");
   Deserializer reader({reinterpret_cast<const char*>(cmd.content->data()), cmd.content->size()});
   PlayerInput input;
   input.Deserialize(reader);
-  entity = input;
+  result = input;  // unchanged if the command is damaged
 }

@@ -10,14 +10,14 @@ struct InputCmd;
 
 class InputMgr : public IMgr {
  public:
-  PlayerInput FrameInput;                      // the merged input of the next logic frame
-  void UpdateInput(const PlayerInput& input);  // adds a sample; a short tap stays in the merged input
+  PlayerInput FrameInput;                       // the merged input of the next logic frame
+  void UpdateInput(const PlayerInput& sample);  // adds a sample; a short tap stays in the merged input
   void RepeatHeldInput();  // before the logic frame: if no sample came, the player still holds the same controls
   Ref<TPlayerInputAction> GetInput() const;
   static void SetInput(const TPlayerInputAction* action, PlayerInput& input);
 
   // --- nothing here calls these
-  static void Execute(const InputCmd& cmd, PlayerInput& entity);  // reads the command; a Failure if it is damaged
+  static void Execute(const InputCmd& cmd, PlayerInput& result);  // reads the command; a Failure if it is damaged
   // True if the input does nothing. Long presses and operations on entities aren't looked at.
   static bool IsEmptyImput(const TPlayerInputData* playerInput);
 
