@@ -17,13 +17,14 @@
 #include "shell/events/network.h"
 #include "shell/post.h"
 
+static constexpr int64_t second = 1'000'000'000;  // ns
+static constexpr int64_t maxRenderGapNs = second;
+static constexpr int64_t maxHoldNs = 3 * second;  // the hero goes on for so long after the last rendered frame
+static constexpr int64_t maxSleepMs = 20'000;     // after a longer sleep of the device, the team has gone on
+
 static constexpr int64_t none = -1;
-static std::atomic<int64_t> lastRenderedNs = none;        // when, in ns; none: nothing is rendered now
-static std::atomic<int> renderGapCount = 0;               // how often rendering went on after more than maxRenderGapNs
-static constexpr int64_t maxRenderGapNs = 1'000'000'000;  // ns
-static constexpr int64_t maxHoldNs =
-    3 * maxRenderGapNs;                        // a finger that no rendered frame reports any more lets go then
-static constexpr int64_t maxSleepMs = 20'000;  // ms; after a longer sleep of the device, the team has gone on
+static std::atomic<int64_t> lastRenderedNs = none;  // the time of the last rendered frame; none: no scene is rendered
+static std::atomic<int> renderGapCount = 0;         // how often rendering went on after more than maxRenderGapNs
 
 int64_t FrameSyncMgr::NowMs() { return LTime::realtimeSinceStartupMS() - GameMgr::PauseTime(); }
 
@@ -43,7 +44,7 @@ void FrameSyncMgr::CallStart() {
 void FrameSyncMgr::InitWorld() {
   RandomMgr& random = RandomMgr::Get();
   if (const auto& room = BattleContext::Get().room) {
-    random.SetSeed(uint64_t(int64_t(room->Seed)));  // the same on all devices
+    random.SetSeed(uint64_t(int64_t(room->Seed)));  // the same on all devices of the team
   } else if (!BattleContext::Get().isTeamBattle) {
     random.SetSeed(battleSeed ? *battleSeed : uint64_t(LocalRandom::Next()));
   }
@@ -72,7 +73,7 @@ void FrameSyncMgr::OnRenderedFrame() {
 }
 void FrameSyncMgr::OnRenderingEnded() { lastRenderedNs = none; }
 
-static int64_t SinceRenderedNs() {  // ns; 0 if no scene is rendered, as in many tests
+static int64_t NsSinceRendered() {  // 0 if no scene is rendered, as in many tests
   const int64_t last = lastRenderedNs;
   return last == none ? 0 : Clock::Get().MonotonicNs() - last;
 }
@@ -80,13 +81,14 @@ static int64_t SinceRenderedNs() {  // ns; 0 if no scene is rendered, as in many
 // --- the clock
 
 void FrameSyncMgr::CallUpdate() {
-  if (GameMgr::ClientMode()) {  // a battle alone leaves out the time in which nothing was rendered
-    if (SinceRenderedNs() > maxRenderGapNs) return;
+  const bool isAlone = GameMgr::ClientMode();
+  if (isAlone) {  // leaves out the time in which nothing was rendered
+    if (NsSinceRendered() > maxRenderGapNs) return;
     const int gaps = renderGapCount;
     if (std::exchange(handledGapCount, gaps) != gaps) lastFrameTimeMs = NowMs();
   }
   const int64_t now = NowMs();
-  if (!GameMgr::ClientMode()) {
+  if (!isAlone) {
     CheckForFreeze(now);
     if (now - lastFrameTimeMs > maxSleepMs) {
       lastFrameTimeMs = now;
@@ -97,8 +99,8 @@ void FrameSyncMgr::CallUpdate() {
   while (now >= lastFrameTimeMs + LogicFrameDelta) {
     UpdateInput();
     FrameTick();
-    const int target = GameMgr::ClientMode() ? mClientFrameID : dataMgr.MaxServerTick;
-    if (world.CurTick < target) FrameTick();  // a second step, to catch up
+    const int newestTick = isAlone ? mClientFrameID : dataMgr.MaxServerTick;
+    if (world.CurTick < newestTick) FrameTick();  // a second step, to catch up
     lastFrameTimeMs += LogicFrameDelta;
     ++mClientFrameID;
   }
@@ -107,7 +109,7 @@ void FrameSyncMgr::CallUpdate() {
 void FrameSyncMgr::UpdateInput() {
   InputMgr& inputs = *GameMgr::Get()->GetMgr<InputMgr>();
   // During a slow rendered frame, the hero keeps walking and drawing his bow. Otherwise he would shoot too early.
-  if (SinceRenderedNs() <= maxHoldNs) inputs.RepeatHeldInput();
+  if (NsSinceRendered() <= maxHoldNs) inputs.RepeatHeldInput();
   if (pilot) pilot(inputs.FrameInput);
   dataMgr.SendInput(mClientFrameID);
   inputs.FrameInput.Reset();
@@ -139,20 +141,24 @@ void FrameSyncMgr::ReportOffline() {
 // the server sends no frames, or none to this player. Time in which the device slept or rendered nothing doesn't count,
 // since the frames of that time are handled only afterwards.
 void FrameSyncMgr::CheckForFreeze(int64_t now) {
-  constexpr int64_t longest = 20'000, longestLoading = 90'000;  // ms; the slowest friend may load for a minute
-  if (now - lastFrameTimeMs > maxRenderGapNs / 1'000'000 || SinceRenderedNs() > maxRenderGapNs) lastStepMs = now;
-  if (now - lastStepMs <= (WorldMgr::Get()->CurTick == 0 ? longestLoading : longest)) return;
-  lastStepMs = now;  // reports it again after 20 s: the network core's "Back" may have closed the player's question
+  constexpr int64_t maxWaitMs = 20'000, maxLoadingMs = 90'000;  // the slowest friend may load for a minute
+  const bool hasSlept = now - lastFrameTimeMs > 1000 || NsSinceRendered() > maxRenderGapNs;
+  if (hasSlept) lastStepMs = now;
+  const bool isLoading = WorldMgr::Get()->CurTick == 0;
+  if (now - lastStepMs <= (isLoading ? maxLoadingMs : maxWaitMs)) return;
+  // Reports it again after 20 s: when packets come again, the network core reports Restored, and that closes the
+  // player's question.
+  lastStepMs = now;
   isFrozen = true;
   X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Frozen});
 }
 
 void FrameSyncMgr::MeasureFrameRate(int tick) {
-  constexpr int64_t interval = 1000;  // ms
-  const int64_t now = Clock::Get().MonotonicNs() / 1'000'000, passed = now - mLastRecordMS;
-  if (passed <= interval) return;
-  if (mLastRecordMS != 0) LogicFPSReal = float(tick - mLastRecordFrame) * 1000 / float(passed);
-  mLastRecordMS = now;
+  constexpr int64_t intervalMs = 1000;
+  const int64_t nowMs = Clock::Get().MonotonicNs() / 1'000'000, passedMs = nowMs - mLastRecordMS;
+  if (passedMs <= intervalMs) return;
+  if (mLastRecordMS != 0) LogicFPSReal = float(tick - mLastRecordFrame) * 1000 / float(passedMs);
+  mLastRecordMS = nowMs;
   mLastRecordFrame = tick;
 }
 

@@ -26,12 +26,12 @@ class FrameSyncMgr : public IMgr {
   // while nothing is rendered, as during a phone call.
   static void OnRenderedFrame();
   static void OnRenderingEnded();
-  // The battle has begun, and its next frame is due in 66 ms. Later calls do nothing. timeStart: when it began, in 100
-  // ns since 1601, UTC; 0: now
+  // The battle has begun, and its next frame is due in 66 ms. Further calls do nothing. timeStart: when the battle
+  // began, in units of 100 ns since 1601, UTC; 0: now
   void StartGame(int64_t timeStart = 0);
   FrameDataMgr& DataMgr() { return dataMgr; }
   int ClientFrameID() const { return mClientFrameID; }
-  int64_t MsUntilNextFrame() const { return lastFrameTimeMs + LogicFrameDelta - NowMs(); }  // ms; less than 0: overdue
+  int64_t MsUntilNextFrame() const { return lastFrameTimeMs + LogicFrameDelta - NowMs(); }  // below 0: overdue
   static inline std::atomic<float> LogicFPSReal = 0;  // measured logic frames in a second, for the FPS display
 
   // --- nothing here calls these
@@ -40,7 +40,7 @@ class FrameSyncMgr : public IMgr {
   void UpdatePreSendInput();         // advances a clock for inputs that are captured once per rendered frame
 
  private:
-  static int64_t NowMs();  // ms; pauses do not count
+  static int64_t NowMs();  // without the time of pauses
   void InitWorld();
   void UpdateInput();
   void FrameTick();
