@@ -17,19 +17,20 @@ z_stream StreamOver(std::string_view data) {
   return stream;
 }
 
-// Runs `step`, which is deflate() or inflate(), until the stream has ended. Fails if the result has more than `most`
-// bytes.
-std::string Run(z_stream& stream, int (*step)(z_streamp, int), std::size_t most) {
+// Calls deflate() or inflate() until the stream has ended. Throws a Failure if the result is longer than maxSize.
+std::string Run(z_stream& stream, int (*step)(z_streamp, int), std::size_t maxSize) {
   std::string result;
   char block[16384];
-  int state;
+  int state;  // Z_OK, or the reason why the step has stopped
   do {
     stream.next_out = reinterpret_cast<Bytef*>(block);
     stream.avail_out = sizeof(block);
     state = step(&stream, Z_FINISH);
     result.append(block, sizeof(block) - stream.avail_out);
-    if (result.size() > most) throw Failure("the data is too large when it is unpacked");
-  } while (state == Z_OK || (state == Z_BUF_ERROR && stream.avail_out == 0));  // the block was full, and more follows
+    if (result.size() > maxSize) throw Failure("the data is too large when it is unpacked");
+    const bool isBlockFull = stream.avail_out == 0;
+    if (state == Z_BUF_ERROR && isBlockFull) state = Z_OK;  // more follows
+  } while (state == Z_OK);
   if (state != Z_STREAM_END) throw Failure("the packed data is damaged");
   return result;
 }
@@ -38,9 +39,10 @@ std::string Run(z_stream& stream, int (*step)(z_streamp, int), std::size_t most)
 
 std::string Compressor::Compress(std::string_view data) {
   z_stream stream = StreamOver(data);
-  // 8: the usual memory level.
-  if (deflateInit2(&stream, Z_BEST_COMPRESSION, Z_DEFLATED, rawDeflate, 8, Z_DEFAULT_STRATEGY) != Z_OK)
-    throw Failure("cannot pack data");
+  constexpr int usualMemoryLevel = 8;
+  const int state =
+      deflateInit2(&stream, Z_BEST_COMPRESSION, Z_DEFLATED, rawDeflate, usualMemoryLevel, Z_DEFAULT_STRATEGY);
+  if (state != Z_OK) throw Failure("cannot pack data");
   const std::unique_ptr<z_stream, int (*)(z_streamp)> end(&stream, deflateEnd);
   return Run(stream, deflate, SIZE_MAX);
 }

@@ -17,23 +17,24 @@
 // The socket and its buffers. The reading thread shares it, so it may outlive its NetClient. That thread ends when the
 // socket closes.
 struct NetClient::Session {
-  static constexpr std::size_t lengthSize = 2, headSize = 3, maxFrameSize = 60000;  // bytes; the head: flag and id
+  // In bytes. The head of a packet is its flag and the id of the message.
+  static constexpr std::size_t lengthSize = 2, headSize = 3, maxPacketSize = 60000;
 
   TcpSocket socket;
   std::mutex mutex;
-  bool open = false;
+  bool isOpen = false;
   std::string received;  // not dispatched yet
   std::string queued;    // is sent once the connection is open
 
   void Open() {
     const std::lock_guard hold(mutex);
-    open = true;
+    isOpen = true;
     Write(std::exchange(queued, {}));
   }
-  void Send(std::string frame) {
+  void Send(const std::string& packet) {
     const std::lock_guard hold(mutex);
-    if (open) return Write(frame);
-    if (queued.size() < maxFrameSize) queued += frame;  // more is dropped: there may be no server at all
+    if (isOpen) return Write(packet);
+    if (queued.size() < maxPacketSize) queued += packet;  // more is dropped: there may be no server at all
   }
   void Receive() {
     SetThreadName("BattleServer");
@@ -42,7 +43,8 @@ struct NetClient::Session {
       while (const std::size_t size = socket.Read(bytes, sizeof bytes)) {
         const std::lock_guard hold(mutex);
         received.append(bytes, size);
-        if (received.size() > 64 * maxFrameSize) break;  // the battle has stopped dispatching
+        constexpr std::size_t maxUnreadSize = 64 * maxPacketSize;
+        if (received.size() > maxUnreadSize) break;  // nothing calls Dispatch() any more
       }
     } catch (const Failure&) {}  // the socket was closed
     socket.Close();
@@ -54,15 +56,15 @@ struct NetClient::Session {
   }
 
   // The next packet without its length: the flag, the id and the fields. Empty: no whole packet has come.
-  std::optional<std::string> TakeFrame() {
+  std::optional<std::string> TakePacket() {
     const std::lock_guard hold(mutex);
     if (received.size() < lengthSize) return {};
     const std::size_t size = Deserializer(received).ReadUInt16();
-    if (size < headSize || size > maxFrameSize) throw Failure("a frame of the battle server has a wrong length");
+    if (size < headSize || size > maxPacketSize) throw Failure("a frame of the battle server has a wrong length");
     if (received.size() < lengthSize + size) return {};
-    std::string frame = received.substr(lengthSize, size);
+    std::string packet = received.substr(lengthSize, size);
     received.erase(0, lengthSize + size);
-    return frame;
+    return packet;
   }
 
  private:
@@ -83,21 +85,21 @@ NetClient::NetClient(int port) : session(std::make_shared<Session>()) {
 NetClient::~NetClient() { session->socket.Close(); }
 
 void NetClient::SendMessage(EMsgSC type, std::string_view bytes) {
-  if (bytes.size() + Session::headSize > Session::maxFrameSize) throw Failure("a message is too long to be sent");
-  Serializer frame;
-  frame.Write(uint16_t(bytes.size() + Session::headSize));
-  frame.Write(uint8_t(0));
-  frame.Write(uint16_t(type));
-  session->Send(frame.CopyData() + std::string(bytes));
+  if (bytes.size() + Session::headSize > Session::maxPacketSize) throw Failure("a message is too long to be sent");
+  Serializer head;
+  head.Write(uint16_t(bytes.size() + Session::headSize));
+  head.Write(uint8_t(0));  // the flag
+  head.Write(uint16_t(type));
+  session->Send(head.CopyData() + std::string(bytes));
 }
 
 void NetClient::Dispatch(const Receive& receive) {
   try {
-    while (const auto frame = session->TakeFrame()) {
-      Deserializer head(*frame);
+    while (const auto packet = session->TakePacket()) {
+      Deserializer head(*packet);
       head.ReadByte();  // the flag
       const uint16_t id = head.ReadUInt16();
-      receive(MessagePacker::DeserializeFrom(id, std::string_view(*frame).substr(Session::headSize)));
+      receive(MessagePacker::DeserializeFrom(id, std::string_view(*packet).substr(Session::headSize)));
     }
   } catch (...) {
     ReportFailure("battle server");
@@ -142,23 +144,24 @@ void BattleMsgMgr::Update() {
 }
 
 void BattleMsgMgr::OnNetMsg(const Ref<BaseMsg>& message) {
-  const auto tell = [&](const char* event) { GameMgr::DispatchEvent(event, 0, {message}); };
+  const auto raise = [&](const char* event) { GameMgr::DispatchEvent(event, 0, {message}); };
   BaseMsg* const m = message.Get();
   if (const auto* missed = dynamic_cast<Msg_RepMissFrame*>(m)) {
     handler.OnMissFrames(*missed);
   } else if (const auto* frames = dynamic_cast<Msg_ServerFrames*>(m)) {
     handler.OnServerFrames(*frames);
   } else if (dynamic_cast<Msg_G2C_PlayerPing*>(m)) {
-    tell(NetEvent::OnPlayerPing);
+    raise(NetEvent::OnPlayerPing);
   } else if (dynamic_cast<Msg_G2C_Hello*>(m)) {
-    tell(NetEvent::OnServerHello);
+    raise(NetEvent::OnServerHello);
   } else if (auto* const start = dynamic_cast<Msg_G2C_GameStartInfo*>(m)) {
     GameStartInfo = Ref(start);
     HasRecvGameDta = true;
     handler.OnGameStartInfo(*start);
     CurGameState = EGameState::Loading;
-    tell(NetEvent::OnGameCreate);
-    SendLoadingProgress(100);  // percent
+    raise(NetEvent::OnGameCreate);
+    constexpr int allLoaded = 100;  // percent
+    SendLoadingProgress(allLoaded);
   } else if (const auto* progress = dynamic_cast<Msg_G2C_LoadingProgress*>(m)) {
     handler.OnLoadingProgress(progress->Progress);
   } else if (const auto* loaded = dynamic_cast<Msg_G2C_AllFinishedLoaded*>(m)) {
@@ -180,14 +183,13 @@ void BattleMsgMgr::OnRecvMsg(Deserializer& reader) {
   if (type < 0 || type >= int(EMsgSC::EnumCount)) {
     return Diagnostic::Error(" send a Error msgType out of range {0}", type);
   }
-  const bool missed = type == int(EMsgSC::G2C_RepMissFrame);  // datagrams only bring frames: new ones and missed ones
-  if (!missed && type != int(EMsgSC::G2C_FrameData)) {
-    return Diagnostic::Error(" ErrorMsg type :no msg handler or parser {0}", type);
-  }
+  // Datagrams only bring frames: new ones and missed ones.
+  const bool isNew = type == int(EMsgSC::G2C_FrameData), isMissed = type == int(EMsgSC::G2C_RepMissFrame);
+  if (!isNew && !isMissed) return Diagnostic::Error(" ErrorMsg type :no msg handler or parser {0}", type);
   try {
     OnNetMsg(MessagePacker::DeserializeFrom(uint16_t(type), reader.GetRemainingBytes()));
   } catch (const Failure& failure) {
-    Diagnostic::Error(" Deal Msg Error :{0}  {1}", missed ? "G2C_RepMissFrame" : "G2C_FrameData", failure.what());
+    Diagnostic::Error(" Deal Msg Error :{0}  {1}", isMissed ? "G2C_RepMissFrame" : "G2C_FrameData", failure.what());
   }
 }
 
@@ -252,7 +254,8 @@ void NetworkMgr::CallAwake() {
 }
 
 void NetworkMgr::CallStart() {
-  if (mBattleMgr) mBattleMgr->ConnectToGameServer(false);
+  constexpr bool isReconnect = false;
+  if (mBattleMgr) mBattleMgr->ConnectToGameServer(isReconnect);
   if (!GameMgr::ClientMode()) return;
   // In a battle alone, these events take the place of the server's first messages.
   const auto start = Make<Msg_G2C_GameStartInfo>();

@@ -4,6 +4,8 @@
 
 #include "platform/text.h"
 
+static constexpr int lengthSize = 4;  // bytes of the length before a text
+
 Serializer Serializer::FromBytes(std::string bytes, bool append) {
   Serializer writer(0);
   writer._data = std::move(bytes);
@@ -71,31 +73,32 @@ TSVector Deserializer::ReadTSVector3() {
 
 std::string Deserializer::PeekString() const {
   const int32_t length = Peek<int32_t>();
-  return length <= 0 ? "" : ToUtf8(ToUtf16(At(4, length)));  // there and back: replaces invalid UTF-8
+  return length <= 0 ? "" : ToUtf8(ToUtf16(At(lengthSize, length)));  // there and back: replaces invalid UTF-8
 }
 
 std::string Deserializer::ReadString() {
   std::string text = PeekString();
-  _position += 4 + std::max(0, Peek<int32_t>());
+  _position += lengthSize + std::max(0, Peek<int32_t>());
   return text;
 }
 
 std::string Deserializer::PeekString(int maxLength) const {
-  const int32_t length = Peek<int32_t>();
+  const int32_t length = Peek<int32_t>();  // in bytes
   if (length <= 0 || length > 2 * int64_t(maxLength)) return "";
   std::string text = PeekString();
   return int64_t(ToUtf16(text).size()) <= maxLength ? text : "";
 }
 
 std::string Deserializer::ReadString(int maxLength) {
-  std::string text = PeekString(maxLength);
-  _position += 4 + (text.empty() ? 0 : Peek<int32_t>());
+  std::string text = PeekString(maxLength);  // empty if it is too long
+  _position += lengthSize + (text.empty() ? 0 : Peek<int32_t>());
   return text;
 }
 
 bool Deserializer::TryReadString(std::optional<std::string>& value) {
   value.reset();
-  if (AvailableBytes() < 4 || AvailableBytes() < int64_t(Peek<int32_t>()) + 4) return false;
+  if (AvailableBytes() < lengthSize) return false;
+  if (AvailableBytes() < lengthSize + int64_t(Peek<int32_t>())) return false;
   value = ReadString();
   return true;
 }

@@ -75,7 +75,7 @@ void Entity::AddTo(StateHasher& hash) const {
        data.InvincibleCount);
   if (data.attribute) Add(hash, *data.attribute);
   if (AnimComp && AnimComp->AniFSMMachine) hash(AnimComp->AniFSMMachine->CurStateNumber());
-  for (const auto& controller : _AttackList) controller->AddTo(hash);
+  for (const auto& controller : _AttackList) controller->AddTo(hash);  // only that of the buffs adds something
 }
 
 void Player::AddTo(StateHasher& hash) const {
@@ -95,7 +95,7 @@ void CBuffMgr::AddTo(StateHasher& hash) const {
   for (const auto& buff : _OverList) hash(buff->BuffID, buff->Level(), buff->EndTime().raw);
 }
 
-// --- by primes
+// --- the older hash, by primes
 
 namespace {
 
@@ -112,21 +112,17 @@ constexpr auto primers = [] {  // all primes below 10 000
 }();
 static_assert(primers.back() == 9973);
 
-// Unsigned, so an overflow wraps on every device.
-int WeightedSum(uint32_t a, uint32_t weightA, uint32_t b, uint32_t weightB, uint32_t more) {
-  return int(a * weightA + b * weightB + more);
-}
-
 }  // namespace
 
 int PrimerLUT::GetPrimer(int idx) {
-  const int place = idx % int(primers.size());
-  return primers[std::size_t(place < 0 ? place + int(primers.size()) : place)];
+  const int count = int(primers.size());
+  const int place = idx % count;  // negative for a negative idx
+  return primers[std::size_t(place < 0 ? place + count : place)];
 }
 
 int WorldState::GetHash(int& idx) const {
-  const int first = PrimerLUT::GetPrimer(idx++), second = PrimerLUT::GetPrimer(idx++);
-  return WeightedSum(uint32_t(EntityCnt), uint32_t(second), uint32_t(CurFrame), uint32_t(first), 1);
+  const uint32_t first = uint32_t(PrimerLUT::GetPrimer(idx++)), second = uint32_t(PrimerLUT::GetPrimer(idx++));
+  return int(uint32_t(CurFrame) * first + uint32_t(EntityCnt) * second + 1);  // unsigned: it may overflow
 }
 
 int HashCodeExtension::GetHash(TSVector2 val) { return PrimerLUT::GetPrimer(val.x) + 17 * PrimerLUT::GetPrimer(val.y); }
