@@ -96,7 +96,7 @@ void MutilFrames::Deserialize(Deserializer& reader) {
   const int count = reader.ReadUInt16();
   for (int i = 0; i < count; ++i) {
     const auto frame = Make<ServerFrame>();
-    frame->tick = int(uint32_t(startTick) + uint32_t(i));  // a damaged start may be anything
+    frame->tick = int(uint32_t(startTick) + uint32_t(i));  // unsigned: a damaged startTick may be near the largest int
     frame->Unpack(reader.ReadBytes());
     frames.push_back(frame);
   }

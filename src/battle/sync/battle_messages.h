@@ -58,15 +58,19 @@ enum class EMsgSC : uint16_t {
   EnumCount
 };
 enum class EGameState { Idle, Loading, PartLoaded, Playing, PartFinished, FinishAll };
+
+// --- nothing here uses these: results and ports of a server, and limits for the link to its clients
+
 enum class ELoginResult { Success, Reconnect, PasswordMissMatch, ErrorHash, NotLogin };
 enum class ERoomOperatorResult { Succ, Full, NotExist, AlreadyExist };
 enum class EServerDetailPortType { ServerPort, TcpPort, UdpPort };
-
-// Limits for the link between a server and its clients. Nothing here uses them.
-struct NetworkDefine {  // ms; FRAME_RATE: frames in a second
-  static constexpr int MAX_DELAY_TIME_MS = 300, NORMAL_PLAYER_MAX_DELAY = 100, MAX_FRAME_DATA_DELAY = 460;
-  static constexpr int FRAME_RATE = 33, UPDATE_DELTATIME = 30;
+struct NetworkDefine {
+  static constexpr int MAX_DELAY_TIME_MS = 300, NORMAL_PLAYER_MAX_DELAY = 100, MAX_FRAME_DATA_DELAY = 460;  // ms
+  static constexpr int FRAME_RATE = 33;        // frames per second
+  static constexpr int UPDATE_DELTATIME = 30;  // ms
 };
+
+// --- how messages are written and read
 
 // The base of all messages, and of the records inside them.
 class BaseMsg : public Object, public ISerializable {
