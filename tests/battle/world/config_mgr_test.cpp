@@ -20,6 +20,9 @@ std::string MakeFile(T... values) {
   return writer.CopyData();
 }
 
+// Characters, by what is wrong with the file for their bodies.
+constexpr int good = 119901, notRead = 119902, cutOff = 119903, missing = 119904, ofUnknownShape = 119905;
+
 struct BattleFiles : testing::Test {
   BattleFiles() {
     LoadSampleGame();
@@ -29,34 +32,48 @@ struct BattleFiles : testing::Test {
   const Ref<ConfigMgr> files = Make<ConfigMgr>();
 };
 
-TEST_F(BattleFiles, GiveBodiesAndClipsUnlessAFileIsMissingOrDamaged) {
-  const std::string capsule = MakeFile(1, 0, 500, 0, 300, 1000, 300);  // the fields of CustomColliderData
-  for (const int id : {119901, 119902}) Assets::AddFile(ConfigMgr::ColliderCfgPath + std::to_string(id), capsule);
-  Assets::AddFile(ConfigMgr::ColliderCfgPath + std::to_string(119903), capsule.substr(1));
-  Assets::AddFile(ConfigMgr::ColliderCfgPath + std::to_string(119905), MakeFile(2, 0, 500, 0, 300, 1000, 300));
-  Assets::AddFile(ConfigMgr::AnimCfgPath + std::to_string(119901), MakeFile(1, 0, 0.5_fp));
-  Assets::AddFile(ConfigMgr::AnimCfgPath + std::to_string(119902), MakeFile(1'000'000, 0, 0.5_fp));
+TEST_F(BattleFiles, LoadsBodiesExceptFromMissingOrDamagedFiles) {
+  constexpr int capsuleShape = 1, unknownShape = 2;
+  const auto bodyFile = [](int shape) { return MakeFile(shape, 0, 500, 0, 300, 1000, 300); };  // see CustomColliderData
+  const auto addBody = [](int character, const std::string& file) {
+    Assets::AddFile(ConfigMgr::ColliderCfgPath + std::to_string(character), file);
+  };
+  addBody(good, bodyFile(capsuleShape));
+  addBody(notRead, bodyFile(capsuleShape));  // but iReadCollider is 0
+  addBody(cutOff, bodyFile(capsuleShape).substr(1));
+  addBody(ofUnknownShape, bodyFile(unknownShape));
   ErrorLog errors;
   files->CallAwake();
-  const CustomColliderData* const body = files->GetColliderData(119901);
+
+  const CustomColliderData* const body = files->GetColliderData(good);
   ASSERT_TRUE(body);
   EXPECT_EQ(std::tuple(body->ColliderType, body->centerY, body->x, body->y),
             std::tuple(CostomColliderType::Capsule, 500, 300, 1000));
-  EXPECT_FALSE(files->GetColliderData(119902));  // there is a file, but iReadCollider is 0
-  EXPECT_FALSE(files->GetColliderData(119903) || files->GetColliderData(119904) || files->GetColliderData(119905));
+  for (const int character : {notRead, cutOff, missing, ofUnknownShape}) {
+    EXPECT_FALSE(files->GetColliderData(character)) << character;
+  }
+  EXPECT_THAT(errors.Take(), Contains("LoadTextBytes error path: ColliderCfg/ColliderCfg_119904"));  // the missing one
+  EXPECT_THAT(TakeFailures(), UnorderedElementsAre(StartsWith("ColliderCfg/ColliderCfg_119903"),
+                                                   StartsWith("ColliderCfg/ColliderCfg_119905")));
+}
+
+TEST_F(BattleFiles, LoadsTheClipsOfAFigureExceptFromADamagedFile) {
+  constexpr int firstClip = 0;                          // an EAnimDefine
+  const auto addClips = [](int character, int count) {  // the file has one clip of 0.5 s, and says how many it has
+    Assets::AddFile(ConfigMgr::AnimCfgPath + std::to_string(character), MakeFile(count, firstClip, 0.5_fp));
+  };
+  addClips(119901, 1);
+  addClips(119902, 1'000'000);
   const auto clips = files->GetAnimatorCfg(119901);
   ASSERT_TRUE(clips);
   EXPECT_EQ(clips->at(0).length, 0.5_fp);
   EXPECT_FALSE(files->GetAnimatorCfg(119902));
-  EXPECT_THAT(errors.Take(), Contains("LoadTextBytes error path: ColliderCfg/ColliderCfg_119904"));
-  EXPECT_THAT(TakeFailures(),
-              UnorderedElementsAre(StartsWith("ColliderCfg/ColliderCfg_119903"),
-                                   StartsWith("ColliderCfg/ColliderCfg_119905"), StartsWith("AnimCfg/AnimCfg_119902")));
+  EXPECT_THAT(TakeFailures(), UnorderedElementsAre(StartsWith("AnimCfg/AnimCfg_119902")));
 }
 
-TEST_F(BattleFiles, KeepTheMapsOfAllLevelsUntilCallDestroy) {
+TEST_F(BattleFiles, KeepsTheMapsOfAllLevelsUntilCallDestroy) {
   const std::string map = "Map/Cfg/eChapter/Main1/OldRoad";
-  LoadSampleGame();
+  LoadSampleGame();  // with the rows of the levels
   files->CallAwake();
   const std::string text = files->LoadTmxStr(map);
   Assets::AddFile(map, "changed");

@@ -11,22 +11,30 @@
 using testing::ElementsAre;
 
 TEST(RandomMgr, DrawsTheSameNumbersFromTheSameSeed) {
+  constexpr uint64_t seed = 17;  // also that of a fresh RandomMgr
+  constexpr uint32_t first = 286251;
   RandomMgr random;
-  EXPECT_EQ(random.Next(), 286251u);
+  EXPECT_EQ(random.Next(), first);
   EXPECT_EQ(random.Seed(), 18759795318u);
-  const auto first = [&](auto draw) {
-    random.SetSeed(17);
+  const auto drawFirst = [&](auto draw) {
+    random.SetSeed(seed);
     return draw();
   };
-  EXPECT_EQ(first([&] { return random.Range(0, 100); }), 51);
-  EXPECT_EQ(first([&] { return random.Range(-50, 50); }), 1);
-  EXPECT_EQ(first([&] { return random.Range(10u, 110u); }), 61u);
-  EXPECT_EQ(first([&] { return random.Range(0_fp, 1_fp); }), FP(251) / 1000);
-  EXPECT_EQ(first([&] { return random.Range(-2_fp, 2_fp); }), FP(4) * (FP(251) / 1000) - 2);
-  EXPECT_EQ(first([&] { return random.NextFP(); }), FP(286251) / 2147483647);
-  EXPECT_EQ(first([&] { return random.Range(INT32_MIN, INT32_MAX); }), INT32_MIN + 286251);
+  // Each range adds the remainder to its lower bound: 286251 % 100 is 51.
+  EXPECT_EQ(drawFirst([&] { return random.Range(0, 100); }), 51);
+  EXPECT_EQ(drawFirst([&] { return random.Range(-50, 50); }), 1);
+  EXPECT_EQ(drawFirst([&] { return random.Range(10u, 110u); }), 61u);
+  EXPECT_EQ(drawFirst([&] { return random.Range(INT32_MIN, INT32_MAX); }), INT32_MIN + int(first));
+  // Fixed-point ranges have 1000 steps: 286251 % 1000 is 251.
+  const FP share = FP(251) / 1000;
+  EXPECT_EQ(drawFirst([&] { return random.Range(0_fp, 1_fp); }), share);
+  EXPECT_EQ(drawFirst([&] { return random.Range(-2_fp, 2_fp); }), FP(4) * share - 2);
+  EXPECT_EQ(drawFirst([&] { return random.NextFP(); }), FP(int(first)) / 2147483647);
+}
 
-  random.SetSeed(5);  // with nothing to choose from, the seed stays the same
+TEST(RandomMgr, MakesNoDrawIfThereIsNothingToChoose) {
+  RandomMgr random;
+  random.SetSeed(5);
   EXPECT_EQ(random.Range(5, 6), 5);
   EXPECT_EQ(random.Range(6, 5), 6);
   EXPECT_THROW((void)random.Range(2_fp, 1_fp), Failure);
@@ -35,34 +43,42 @@ TEST(RandomMgr, DrawsTheSameNumbersFromTheSameSeed) {
     FAIL();
   } catch (const Failure& failure) { EXPECT_STREQ(failure.what(), "'2' cannot be greater than 1."); }
   EXPECT_EQ(random.Seed(), 5u);
+}
 
+TEST(RandomMgr, DrawsTheSameNumberAgainAfterARollback) {
+  RandomMgr random;
   random.TakeSnapShot(3);
   const uint32_t next = random.Next();
   random.RollbackTo(3);
   EXPECT_EQ(random.Next(), next);
-  EXPECT_THROW(random.RollbackTo(4), Failure);
+  EXPECT_THROW(random.RollbackTo(4), Failure);  // this frame wasn't saved
 }
 
 TEST(WeightRandom, DrawsByWeightFromTheNumbersOfTheBattle) {
   RandomMgr random;
   WeightRandom<> picker;
-  EXPECT_THROW(picker.GetRandom(), Failure);
+  EXPECT_THROW(picker.GetRandom(), Failure);  // there is nothing to draw
   picker.Add(7, 3), picker.Add(8, 0), picker.Add(9, 5);
   EXPECT_EQ(picker.ToString(), "7:3 8:0 9:5 ");
   for (int i = 0; i < 50; ++i) {
-    CustomTSRandom same;
-    same.randSeed = random.Seed();
-    EXPECT_EQ(picker.GetRandom()->id, same.Next() % 8 < 3 ? 7 : 9);
+    CustomTSRandom sameNumbers;
+    sameNumbers.randSeed = random.Seed();
+    const uint32_t drawn = sameNumbers.Next() % 8;  // 8: the sum of the weights
+    EXPECT_EQ(picker.GetRandom()->id, drawn < 3 ? 7 : 9);
   }
+}
+
+TEST(WeightRandom, MakesNoDrawForASingleEntry) {
   struct Prize : WeightRandomDataBase {
     using WeightRandomDataBase::WeightRandomDataBase;
   };
+  RandomMgr random;
   WeightRandom<Prize> prizes;
   const uint64_t seed = random.Seed();
   EXPECT_THROW(prizes.GetRandom(), Failure);
   prizes.Add(Make<Prize>(4), 1);
   EXPECT_EQ(prizes.GetRandom()->id, 4);
-  EXPECT_EQ(random.Seed(), seed) << "there was nothing to choose";
+  EXPECT_EQ(random.Seed(), seed);
 }
 
 namespace {
@@ -70,7 +86,7 @@ namespace {
 struct TimerTest : testing::Test {
   Ref<TimerSystem> timer = Make<TimerSystem>();
   std::vector<std::string> calls;
-  std::vector<std::string> Tick(int frames = 1) {
+  std::vector<std::string> Tick(int frames = 1) {  // returns the names of the actions that were called
     calls.clear();
     for (int i = 0; i < frames; ++i) timer->FrameTick();
     return std::exchange(calls, {});
@@ -81,32 +97,25 @@ struct TimerTest : testing::Test {
   }
 };
 
-struct Updater : Object {
-  using Object::End;
-  void Tick(FP length) { time += length, ++calls; }
-  FP time;
-  int calls = 0;
-};
-
 TEST_F(TimerTest, CallsActionsInTheFirstFrameThatReachesTheirDelay) {
   CallAfter(0.2_fp, "0.2 s");
   CallAfter(0, "at once");
   CallAfter(LogicFrameDeltaFP, "one frame");
   CallAfter(FP(66) / 1000, "66 ms");  // a little longer than the frame
-  const uint64_t undone = CallAfter(0, "undone");
-  timer->RemoveDelay(undone);
+  const uint64_t removed = CallAfter(0, "removed");
+  timer->RemoveDelay(removed);
   EXPECT_THAT(Tick(), ElementsAre("one frame", "at once"));  // the last added is called first
   EXPECT_THAT(Tick(), ElementsAre("66 ms"));
   EXPECT_THAT(Tick(), ElementsAre());
-  EXPECT_THAT(Tick(), ElementsAre("0.2 s"));
+  EXPECT_THAT(Tick(), ElementsAre("0.2 s"));  // after four frames, which are 0.264 s
   EXPECT_THAT(Tick(96), ElementsAre());
-  EXPECT_EQ(timer->AliveTime().raw, 28346784100);  // of 100 frames
+  EXPECT_EQ(timer->AliveTime().raw, 28346784100);  // 100 frames of 283467841, which is 0.066 s
 }
 
 TEST_F(TimerTest, LetsAnActionAddAndRemoveOthers) {
   const uint64_t a = CallAfter(0, "a"), b = CallAfter(0, "b");
   timer->AddDelayToTrrgger(
-      [&](FP) {
+      [&](FP) {  // is called first, since it was added last
         timer->RemoveDelay(a);
         timer->RemoveDelay(b);
         CallAfter(0, "next frame");
@@ -119,7 +128,14 @@ TEST_F(TimerTest, LetsAnActionAddAndRemoveOthers) {
   EXPECT_THAT(Tick(), ElementsAre());
 }
 
-TEST_F(TimerTest, RemovesHandlersWithTheSameObjectAndFunction) {
+struct Updater : Object {
+  using Object::End;
+  void Tick(FP length) { time += length, ++calls; }
+  FP time;
+  int calls = 0;
+};
+
+TEST_F(TimerTest, CallsAnUpdaterAsOftenInAFrameAsItWasAdded) {
   const auto updater = Make<Updater>(), other = Make<Updater>();
   const Handler<FP> tick(updater.Get(), &Updater::Tick);
   timer->AddToUpdater(tick);
@@ -127,22 +143,27 @@ TEST_F(TimerTest, RemovesHandlersWithTheSameObjectAndFunction) {
   Tick();
   EXPECT_EQ(updater->calls, 2);
   EXPECT_EQ(updater->time, LogicFrameDeltaFP * 2);
-  timer->RemoveFromUpdater({other.Get(), &Updater::Tick});
+
+  timer->RemoveFromUpdater({other.Get(), &Updater::Tick});  // has no effect: it is another object's
   timer->RemoveFromUpdater({updater.Get(), &Updater::Tick});
   Tick();
   EXPECT_EQ(updater->calls, 3);
-
-  timer->AddDelayToTrrgger(tick, 0.1_fp);
-  timer->AddDelayToTrrgger(tick, 0.3_fp);
-  timer->RemoveDelay(tick);  // the earlier one
-  updater->time = 0;
-  Tick(2);
-  EXPECT_EQ(updater->time, LogicFrameDeltaFP * 2);
-  Tick(3);
-  EXPECT_EQ(updater->time, LogicFrameDeltaFP * 5 + 0.3_fp);  // the timer has called it with its delay
   updater->End();
   Tick();
-  EXPECT_EQ(updater->calls, 9);
+  EXPECT_EQ(updater->calls, 3);
+}
+
+TEST_F(TimerTest, RemovesTheEarlierOfTwoEqualDelays) {
+  const auto updater = Make<Updater>();
+  const Handler<FP> tick(updater.Get(), &Updater::Tick);
+  timer->AddDelayToTrrgger(tick, 0.1_fp);
+  timer->AddDelayToTrrgger(tick, 0.3_fp);
+  timer->RemoveDelay(tick);
+  Tick(2);  // 0.132 s
+  EXPECT_EQ(updater->calls, 0);
+  Tick(3);  // 0.33 s
+  EXPECT_EQ(updater->calls, 1);
+  EXPECT_EQ(updater->time, 0.3_fp);  // the timer has called it with its delay
 }
 
 }  // namespace

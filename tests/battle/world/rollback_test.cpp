@@ -5,20 +5,22 @@
 namespace {
 
 struct Participant : Object, IRollbackAble {
-  void TakeSnapShot(int frame) override { saved = frame; }
-  int saved = 0;
+  void TakeSnapShot(int frame) override { savedFrame = frame; }
+  int savedFrame = 0;
 };
 
-TEST(Rollback, CallsWhatWasRegisteredBeforeTheFirstCall) {
-  const auto first = Make<Participant>(), late = Make<Participant>();
-  const auto all = Make<RollbackMgr>();
-  all->Register(first);
-  all->Register(all);  // has no effect, nor has the next one
-  all->Register(nullptr);
-  all->TakeSnapShot(5);
-  all->Register(late);
-  all->TakeSnapShot(6);
-  EXPECT_EQ(std::tuple(all->CurFrame, first->saved, late->saved), std::tuple(6, 6, 0));
+TEST(Rollback, OnlyReachesObjectsThatWereRegisteredBeforeItsFirstCall) {
+  const auto early = Make<Participant>(), late = Make<Participant>();
+  const auto rollback = Make<RollbackMgr>();
+  rollback->Register(early);
+  rollback->Register(rollback);  // has no effect: it would call itself forever
+  rollback->Register(nullptr);   // has no effect, either
+  rollback->TakeSnapShot(5);
+  rollback->Register(late);
+  rollback->TakeSnapShot(6);
+  EXPECT_EQ(rollback->CurFrame, 6);
+  EXPECT_EQ(early->savedFrame, 6);
+  EXPECT_EQ(late->savedFrame, 0);
 }
 
 }  // namespace
