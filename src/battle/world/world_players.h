@@ -35,7 +35,7 @@ class WorldPlayers {
   void OnKickOffPlayer(const TNotifyPVPKickOff& rsp);  // a member of the team has left the battle
   void TestCreateTeam(int playerCnt);                  // for the debug tool: replaces all heroes by new ones
   // A member of the player's team walks into the town (isShow) or leaves it (town/team_mates.cpp). isHost: it is the
-  // own hero, who needs no entityID.
+  // own hero, who needs neither an entityID nor a uin.
   void EntityBirth(bool isHost, int entityID, TSVector startPos, int64_t uin, bool isShow);
 
  protected:
