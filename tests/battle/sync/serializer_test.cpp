@@ -22,25 +22,28 @@ std::string SerializeAll(const T&... values) {
 }
 
 TEST(Serializer, WritesEachTypeInItsFixedFormat) {
-  EXPECT_EQ(SerializeAll(true, int8_t(-1), uint16_t(0x102), 5, int64_t(-2)),
-            "\1\xFF\2\1\5\0\0\0\xFE\xFF\xFF\xFF\xFF\xFF\xFF\xFF"_b);
-  EXPECT_EQ(SerializeAll(1.5f, 1.5), "\0\0\xC0\x3F\0\0\0\0\0\0\xF8\x3F"_b);
+  EXPECT_EQ(SerializeAll(true, int8_t(-1)), "\1"_b + "\xFF"_b);
+  EXPECT_EQ(SerializeAll(uint16_t(0x102), 5), "\2\1"_b + "\5\0\0\0"_b);
+  EXPECT_EQ(SerializeAll(int64_t(-2)), "\xFE\xFF\xFF\xFF\xFF\xFF\xFF\xFF"_b);
+  EXPECT_EQ(SerializeAll(1.5f, 1.5), "\0\0\xC0\x3F"_b + "\0\0\0\0\0\0\xF8\x3F"_b);
   EXPECT_EQ(SerializeAll(FP(1)), "\0\0\0\0\1\0\0\0"_b);
-  EXPECT_EQ(SerializeAll(TSVector{1, 2, 3}), "\0\0\0\0\1\0\0\0\0\0\0\0\2\0\0\0\0\0\0\0\3\0\0\0"_b);
-  EXPECT_EQ(SerializeAll("abc", ""), "\3\0\0\0abc\0\0\0\0"_b);
-  EXPECT_EQ(SerializeAll(std::vector<int16_t>{1, 2}, std::vector<std::string>{"a"}), "\2\0\1\0\2\0\1\0\1\0\0\0a"_b);
-  EXPECT_EQ(SerializeAll(Ref<Point>(), Make<Point>()), "\1\0\0\0\0\0"_b);
+  EXPECT_EQ(SerializeAll(TSVector{1, 2, 3}), SerializeAll(FP(1), FP(2), FP(3)));
+  EXPECT_EQ(SerializeAll("abc", ""), "\3\0\0\0abc"_b + "\0\0\0\0"_b);            // a text has a 32-bit length
+  EXPECT_EQ(SerializeAll(std::vector<int16_t>{1, 2}), "\2\0"_b + "\1\0\2\0"_b);  // a list has a 16-bit count
+  EXPECT_EQ(SerializeAll(std::vector<std::string>{"a"}), "\1\0"_b + "\1\0\0\0a"_b);
+  const Ref<Point> null, zero = Make<Point>();
+  EXPECT_EQ(SerializeAll(null, zero), "\1"_b + "\0"_b + "\0\0\0\0"_b);
 }
 
 TEST(Serializer, ReadsBackWhatItWrote) {
   const Ref<Point> point = Make<Point>();
   point->x = 7;
-  const std::string bytes = SerializeAll(TSVector2{0.5_fp, -1}, -1.5f, "h\xC3\xA9", ByteArray({1, 2}),
-                                         std::vector<int>{3, 4}, std::vector<Ref<Point>>{nullptr, point}, point);
+  const std::string bytes = SerializeAll(TSVector2{0.5_fp, -1}, -1.5f, "hé", ByteArray({1, 2}), std::vector<int>{3, 4},
+                                         std::vector<Ref<Point>>{nullptr, point}, point);
   Deserializer reader(bytes);
   EXPECT_EQ(reader.ReadTSVector2(), (TSVector2{0.5_fp, -1}));
   EXPECT_EQ(reader.ReadSingle(), -1.5f);
-  EXPECT_EQ(reader.ReadString(), "h\xC3\xA9");
+  EXPECT_EQ(reader.ReadString(), "hé");
   EXPECT_EQ(reader.ReadBytes(), ByteArray({1, 2}));
   EXPECT_THAT(reader.ReadArray<int>(), testing::ElementsAre(3, 4));
   const auto points = reader.ReadList<Point>();
@@ -52,7 +55,7 @@ TEST(Serializer, ReadsBackWhatItWrote) {
 }
 
 TEST(Serializer, ReadsACountOf0AsAbsentOrAsEmptyDependingOnTheType) {
-  const std::string zeros(8, '\0');
+  const std::string zeros(8, '\0');  // enough for all counts
   Deserializer reader(zeros);
   EXPECT_FALSE(reader.ReadBytes());
   EXPECT_FALSE(reader.ReadList<Point>());
@@ -63,25 +66,28 @@ TEST(Serializer, ReadsACountOf0AsAbsentOrAsEmptyDependingOnTheType) {
 TEST(Serializer, RefusesListsThatAreTooLongForTheirCount) {
   Serializer writer;
   writer.WriteBytes_255(std::vector<uint8_t>(255));
-  EXPECT_EQ(writer.Length(), 256);
+  EXPECT_EQ(writer.Length(), 256);  // with the count
   EXPECT_THROW(writer.WriteBytes_255(std::vector<uint8_t>(256)), Failure);
   EXPECT_THROW(writer.Write(std::vector<uint8_t>(65536)), Failure);
-  EXPECT_EQ(writer.Length(), 256);
+  EXPECT_EQ(writer.Length(), 256);  // nothing was written
 }
 
 TEST(Serializer, DoublesItsBufferAndWritesAtItsPosition) {
-  Serializer writer;
+  Serializer writer;  // begins with 64 bytes
   for (int i = 0; i < 65; ++i) writer.Write(uint8_t(i));
   EXPECT_EQ(writer.Capacity(), 128);
-  Serializer over = Serializer::FromBytes("abcd", false), after = Serializer::FromBytes("abcd", true);
-  over.Write(uint8_t('x'));
-  after.Write(uint8_t('x'));
-  EXPECT_EQ(over.Data(), "xbcd");
-  EXPECT_EQ(after.CopyData(), "abcdx");
+
+  constexpr bool append = true;
+  Serializer overwriting = Serializer::FromBytes("abcd", !append);
+  overwriting.Write(uint8_t('x'));
+  EXPECT_EQ(overwriting.Data(), "xbcd");
+  Serializer appending = Serializer::FromBytes("abcd", append);
+  appending.Write(uint8_t('x'));
+  EXPECT_EQ(appending.CopyData(), "abcdx");
 }
 
 TEST(Deserializer, ThrowsAndKeepsItsPositionWhenTheBufferEnds) {
-  const std::string bytes = "\5\0ab"_b;
+  const std::string bytes = "\5\0ab"_b;  // as a list, it says that it has five elements
   Deserializer reader(bytes);
   EXPECT_THROW(reader.ReadInt64(), Failure);
   EXPECT_THROW(reader.ReadString(), Failure);
@@ -98,12 +104,12 @@ TEST(Deserializer, ThrowsAndKeepsItsPositionWhenTheBufferEnds) {
 }
 
 TEST(Deserializer, LimitsTextsByCharactersAndNotByBytes) {
-  const std::string bytes = SerializeAll("\xC3\xA9\xC3\xA9", 9);
-  for (const int most : {1, 2}) {
-    Deserializer reader(bytes);
-    EXPECT_EQ(reader.ReadString(most), most == 2 ? "\xC3\xA9\xC3\xA9" : "");
-    EXPECT_EQ(reader.Position(), most == 2 ? 8 : 4);
-  }
+  const std::string bytes = SerializeAll("éé", 9);  // two characters of two bytes each
+  Deserializer strict(bytes), generous(bytes);
+  EXPECT_EQ(strict.ReadString(1), "");
+  EXPECT_EQ(strict.Position(), 4);  // behind the length
+  EXPECT_EQ(generous.ReadString(2), "éé");
+  EXPECT_EQ(generous.Position(), 8);  // behind the text
 }
 
 TEST(Compressor, UnpacksWhatItPackedAndRefusesDamagedOrHugeData) {
@@ -113,14 +119,15 @@ TEST(Compressor, UnpacksWhatItPackedAndRefusesDamagedOrHugeData) {
     EXPECT_EQ(Compressor::Decompress(Compressor::Compress(data)), data);
   }
   EXPECT_EQ(Compressor::Decompress("\x4B\x4C\x4A\x06\x00"_b), "abc");  // as another program packs it
+  // Of a Serializer, only the bytes that were written count, and not its whole buffer.
   EXPECT_EQ(Compressor::Compress(Serializer::FromString("abc")), Compressor::Compress("\3\0\0\0abc"_b));
 
   const std::string packed = Compressor::Compress(large);
   EXPECT_THROW(Compressor::Decompress(packed.substr(0, packed.size() / 2)), Failure);
   EXPECT_THROW(Compressor::Decompress("\xFF\xFF"), Failure);
   EXPECT_THROW(Compressor::Decompress(""), Failure);
-  EXPECT_THROW(Compressor::Decompress(Compressor::Compress(std::string(Compressor::maxInflatedSize + 1, 'a'))),
-               Failure);
+  const std::string huge(Compressor::maxInflatedSize + 1, 'a');
+  EXPECT_THROW(Compressor::Decompress(Compressor::Compress(huge)), Failure);
 }
 
 }  // namespace

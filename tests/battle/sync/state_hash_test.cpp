@@ -14,14 +14,15 @@ TEST(StateHash, ChangesWhenTwoEntitiesSwapPlaces) {
 }
 
 TEST(OldStateHash, MultipliesEachValueByAPrime) {
+  // There are 1229 primes in the list. Behind the last one and before the first one, the list begins anew.
   const std::pair<int, int> primes[] = {{0, 2}, {1, 3}, {1228, 9973}, {1229, 2}, {-1, 9973}, {-1229, 2}};
   for (const auto& [index, prime] : primes) EXPECT_EQ(PrimerLUT::GetPrimer(index), prime) << index;
-  EXPECT_EQ(HashCodeExtension::GetHash(-0.5_fp), 9973);
+  EXPECT_EQ(HashCodeExtension::GetHash(-0.5_fp), 9973);  // the prime at -1
   EXPECT_EQ(HashCodeExtension::GetHash(TSVector{0, 1, 2}), 2 + 31 * 3 + 37 * 5);
-  EXPECT_EQ(HashCodeExtension::GetHash(int64_t(0x1'0000'0007)), 7);
-  int next = 0;
-  EXPECT_EQ((WorldState{.CurFrame = 5, .EntityCnt = 3}.GetHash(next)), 20);
-  EXPECT_EQ(next, 2);
+  EXPECT_EQ(HashCodeExtension::GetHash(int64_t(0x1'0000'0007)), 7);  // the lower 32 bits
+  int primeIndex = 0;
+  EXPECT_EQ((WorldState{.CurFrame = 5, .EntityCnt = 3}.GetHash(primeIndex)), 5 * 2 + 3 * 3 + 1);
+  EXPECT_EQ(primeIndex, 2);  // it has used two
 }
 
 }  // namespace
