@@ -21,18 +21,24 @@ namespace {
 
 // --- the store
 
-Ref<TFrameOnePlayerInput> MakePlayerInput(int64_t player, int x, bool missed = false) {
+Ref<TFrameOnePlayerInput> MakeInput(int64_t player, int stickX) {  // stickX: in thousandths
   const auto input = Make<TFrameOnePlayerInput>();
   input->PlayerId = player;
-  input->IsMiss = missed;
-  if (missed) return input;  // the server has nothing to put into it
   input->PlayerInput = Make<TPlayerInputData>();
-  input->PlayerInput->playerInputAction = Make<TPlayerInputAction>();
-  input->PlayerInput->playerInputAction->inputDirX = x;
-  input->PlayerInput->playerInputAction->isLongPress = input->PlayerInput->playerInputAction->isInputFire = true;
+  const auto action = Make<TPlayerInputAction>();
+  action->inputDirX = stickX;
+  action->isLongPress = action->isInputFire = true;
+  input->PlayerInput->playerInputAction = action;
+  return input;
+}
+Ref<TFrameOnePlayerInput> MakeMissedInput(int64_t player) {  // came too late: the server has nothing to put into it
+  const auto input = Make<TFrameOnePlayerInput>();
+  input->PlayerId = player;
+  input->IsMiss = true;
   return input;
 }
 
+// A message with frames of these numbers, which all have the same inputs.
 template <class Message = TNotifySync>
 Ref<Message> MakeFrames(std::vector<int> ids, Records<TFrameOnePlayerInput> inputs = {}) {
   const auto message = Make<Message>();
@@ -45,29 +51,36 @@ Ref<Message> MakeFrames(std::vector<int> ids, Records<TFrameOnePlayerInput> inpu
   return message;
 }
 
+constexpr int storeSize = 2000;  // frames
+
 struct Store : FrameDataMgr {
-  Store() : FrameDataMgr(2000) {}
-  std::vector<int> FindStored(std::vector<int> ids) const {
+  Store() : FrameDataMgr(storeSize) {}
+  std::vector<int> FindStored(std::vector<int> ids) const {  // those of the ids that are stored
     std::erase_if(ids, [&](int id) { return !GetServerFrameByTick(id); });
     return ids;
   }
 };
 
-TEST(FrameStore, KeepsTheNewest2000Frames) {
+TEST(FrameStore, IgnoresMessagesWithoutAValidFrame) {
   Store store;
+  ErrorLog errors;
   store.PushServerFrame(nullptr);
   store.PushServerFrame(MakeFrames({}).Get());
-  ErrorLog errors;
+  EXPECT_THAT(errors.Take(), IsEmpty());
   store.PushServerFrame(MakeFrames({-1}).Get());
   EXPECT_THAT(errors.Take(), SizeIs(1));
   EXPECT_EQ(store.MaxServerTick, 0);
-  store.PushServerFrame(MakeFrames({3, 4, 5}).Get());  // the earlier ones came with earlier messages
-  EXPECT_THAT(store.FindStored({3, 4, 5}), ElementsAre(5));
-  store.PushRepairFrame(MakeFrames<TMsgResFrame>({-7, 3, 4, 6}).Get());  // 6 is still to come
-  EXPECT_THAT(store.FindStored({3, 4, 5, 6}), ElementsAre(3, 4, 5));
+}
+
+TEST(FrameStore, KeepsTheNewest2000Frames) {
+  Store store;
+  store.PushServerFrame(MakeFrames({3, 4, 5}).Get());
+  EXPECT_THAT(store.FindStored({3, 4, 5}), ElementsAre(5));  // the earlier ones came with earlier messages
+  store.PushRepairFrame(MakeFrames<TMsgResFrame>({-7, 3, 4, 6}).Get());
+  EXPECT_THAT(store.FindStored({3, 4, 5, 6}), ElementsAre(3, 4, 5));  // 6 will come by itself
   EXPECT_FALSE(store.IsLost(5) || store.IsLost(6));
-  store.PushServerFrame(MakeFrames({2005}).Get());
-  EXPECT_THAT(store.FindStored({3, 4, 5, 2005}), ElementsAre(3, 4, 2005));
+  store.PushServerFrame(MakeFrames({5 + storeSize}).Get());
+  EXPECT_THAT(store.FindStored({3, 4, 5, 5 + storeSize}), ElementsAre(3, 4, 5 + storeSize));
   EXPECT_TRUE(store.IsLost(5));
 }
 
@@ -78,44 +91,53 @@ TEST(FrameStore, RefusesFramesThatWerePlayedOrAreTooFarAhead) {
   store.PushServerFrame(MakeFrames({5}).Get());
   ErrorLog errors;
   store.PushServerFrame(MakeFrames({1'000'000}).Get());
-  store.PushServerFrame(MakeFrames({2006}).Get());
+  store.PushServerFrame(MakeFrames({5 + storeSize + 1}).Get());
   EXPECT_EQ(store.MaxServerTick, 5);
-  store.PushServerFrame(MakeFrames({2005}).Get());
-  store.PushServerFrame(MakeFrames({5}).Get(), 6);
-  store.PushRepairFrame(MakeFrames<TMsgResFrame>({5}).Get(), 6);
-  EXPECT_THAT(store.FindStored({5, 2005}), ElementsAre(2005));
-  EXPECT_THAT(errors.Take(), SizeIs(4));
+  EXPECT_THAT(errors.Take(), SizeIs(2));
+  store.PushServerFrame(MakeFrames({5 + storeSize}).Get());  // takes the slot of frame 5
+
+  constexpr int nextToPlay = 6;
+  store.PushServerFrame(MakeFrames({5}).Get(), nextToPlay);
+  store.PushRepairFrame(MakeFrames<TMsgResFrame>({5}).Get(), nextToPlay);
+  EXPECT_THAT(store.FindStored({5, 5 + storeSize}), ElementsAre(5 + storeSize));
+  EXPECT_THAT(errors.Take(), SizeIs(2));
 }
 
 TEST(FrameStore, RepeatsThePlayersLastInputWhenTheNewOneIsLate) {
   Store store;
-  store.PushServerFrame(MakeFrames({6}, {MakePlayerInput(1, 707), MakePlayerInput(2, -300)}).Get());
-  store.PushServerFrame(MakeFrames({7}, {MakePlayerInput(2, 0, true), MakePlayerInput(1, 5)}).Get());
+  store.PushServerFrame(MakeFrames({6}, {MakeInput(1, 707), MakeInput(2, -300)}).Get());
+  store.PushServerFrame(MakeFrames({7}, {MakeMissedInput(2), MakeInput(1, 5)}).Get());
   const auto inputs = store.GetServerFrameByTick(7)->FrameData;
-  const TPlayerInputAction& late = *inputs[0]->PlayerInput->playerInputAction;
-  EXPECT_EQ(late.inputDirX, -300);
-  EXPECT_TRUE(late.isLongPress);
-  EXPECT_FALSE(late.isInputFire);
+  const TPlayerInputAction& repeated = *inputs[0]->PlayerInput->playerInputAction;
+  EXPECT_EQ(repeated.inputDirX, -300);
+  EXPECT_TRUE(repeated.isLongPress);
+  EXPECT_FALSE(repeated.isInputFire);  // a single press isn't repeated
   EXPECT_EQ(inputs[1]->PlayerInput->playerInputAction->inputDirX, 5);
+}
 
+TEST(FrameStore, StoresAFrameWithALateInputOfAnUnknownPlayer) {
+  Store store;
+  store.PushServerFrame(MakeFrames({7}, {MakeInput(1, 707)}).Get());
   ErrorLog errors;
-  store.PushServerFrame(MakeFrames({8}, {MakePlayerInput(3, 0, true)}).Get());
+  store.PushServerFrame(MakeFrames({8}, {MakeMissedInput(3)}).Get());
   EXPECT_THAT(errors.Take(), ElementsAre("PushServerFrame last frame is null"));
-  EXPECT_EQ(store.FindStored({8}).size(), 1u);
+  EXPECT_THAT(store.FindStored({8}), SizeIs(1));
 }
 
 // The player may be on the phone.
 TEST(FrameStore, LetsTheHeroStandStillAfter3SecondsWithoutInput) {
   Store store;
-  store.PushServerFrame(MakeFrames({5}, {MakePlayerInput(1, 707), MakePlayerInput(2, -300)}).Get());
-  int held = 0;
+  store.PushServerFrame(MakeFrames({5}, {MakeInput(1, 707), MakeInput(2, -300)}).Get());
+  int walkingFrames = 0;
   for (int frame = 6; frame < 106; ++frame) {
-    store.PushServerFrame(MakeFrames({frame}, {MakePlayerInput(1, 707), MakePlayerInput(2, 0, true)}).Get());
+    store.PushServerFrame(MakeFrames({frame}, {MakeInput(1, 707), MakeMissedInput(2)}).Get());
     const auto& input = store.GetServerFrameByTick(frame)->FrameData[1]->PlayerInput;
-    held += input && input->playerInputAction->inputDirX != 0;
+    walkingFrames += input && input->playerInputAction->inputDirX != 0;
   }
-  EXPECT_EQ(held, 45);  // three seconds
+  EXPECT_EQ(walkingFrames, 45);  // 3 s
 }
+
+// --- the input of a frame
 
 TEST(FrameInput, KeepsTapsOfAllSamplesAndTheDirectionOfTheLast) {
   InputMgr input;
@@ -129,9 +151,12 @@ TEST(FrameInput, KeepsTapsOfAllSamplesAndTheDirectionOfTheLast) {
                      .touchState = int(InputUIEventType::LongPress)});
   input.UpdateInput({.inputDir = {0.7071_fp, -0.0005_fp}});
   const auto action = input.GetInput();
-  EXPECT_EQ(std::pair(action->inputDirX, action->inputDirY), std::pair(707, -1));
+  EXPECT_EQ(std::pair(action->inputDirX, action->inputDirY), std::pair(707, -1));  // in thousandths, rounded down
   EXPECT_TRUE(action->isInputFire && action->isLongPress);
-  EXPECT_EQ(std::pair(int(action->skillId), int(action->touchState)), std::pair(3, 3));
+  constexpr int weaponButton = 3, pressDown = 3;  // these numbers travel
+  EXPECT_EQ(int(action->skillId), weaponButton);  // the last button that was pressed
+  EXPECT_EQ(int(action->touchState), pressDown);
+
   PlayerInput played{.isInputFire = true};
   InputMgr::SetInput(action.Get(), played);
   EXPECT_EQ(played.inputDir, (TSVector2{FP(707) / 1000, FP(-1) / 1000}));
@@ -155,12 +180,14 @@ TEST(FrameInput, IsReadFromACommandUnlessItIsDamaged) {
   const PlayerInput sent{.mousePos = {1, -2}, .inputDir = {0.5_fp, 0}, .skillId = 7, .isLongPress = true};
   Serializer writer;
   sent.Serialize(writer);
-  EXPECT_EQ(writer.Length(), 42);
+  EXPECT_EQ(writer.Length(), 42);  // four fixed-point numbers, two whole numbers and two flags
   const std::string bytes = writer.CopyData();
+  const InputCmd whole{std::vector<uint8_t>(bytes.begin(), bytes.end())};
+  const InputCmd cutOff{std::vector<uint8_t>(bytes.begin(), bytes.end() - 1)};
   PlayerInput played;
-  InputMgr::Execute({std::vector<uint8_t>(bytes.begin(), bytes.end())}, played);
+  InputMgr::Execute(whole, played);
   EXPECT_EQ(played, sent);
-  EXPECT_THROW(InputMgr::Execute({std::vector<uint8_t>(bytes.begin(), bytes.end() - 1)}, played), Failure);
+  EXPECT_THROW(InputMgr::Execute(cutOff, played), Failure);
   EXPECT_EQ(played, sent);
 }
 
@@ -168,14 +195,17 @@ TEST(FrameInput, IsReadFromACommandUnlessItIsDamaged) {
 
 struct FrameClock : testing::Test {
   ~FrameClock() override { GameMgr::SetPauseGame(false); }
-  int FramesAfterMs(int ms) {  // frames that ran
+  int FramesAfterMs(int ms) {  // lets this time pass at once, and returns how many frames run then
     const int before = run.World().CurTick;
     run.AdvanceClockMs(ms);
     GameMgr::Get()->CallUpdate();
     return run.World().CurTick - before;
   }
-  void ReceiveFrames(std::vector<int> frames) {
-    for (const int frame : frames) GameMgr::DispatchEvent(NetEvent::OnServerFrame, 0, {MakeFrames({frame})});
+  static void ReceiveFrame(int frame) { GameMgr::DispatchEvent(NetEvent::OnServerFrame, 0, {MakeFrames({frame})}); }
+  // From here on, the frames of the battle come from the server.
+  void BeginTeamBattle() {
+    run.Step();
+    run.SetTeamBattle();
   }
   LevelRun run;
 };
@@ -184,26 +214,26 @@ TEST_F(FrameClock, RunsAFrameForEach66Milliseconds) {
   EXPECT_EQ(FramesAfterMs(65), 0);
   EXPECT_EQ(FramesAfterMs(1), 1);
   EXPECT_EQ(FramesAfterMs(660), 10);
-  EXPECT_EQ(FramesAfterMs(100), 1);
+  EXPECT_EQ(FramesAfterMs(100), 1);  // 34 ms are left
   EXPECT_EQ(FramesAfterMs(32), 1);
   EXPECT_EQ(GameMgr::Get()->GetMgr<FrameSyncMgr>()->ClientFrameID(), run.World().CurTick);
 }
 
 TEST_F(FrameClock, FreesUnusedObjectsAfterEachFrame) {
   struct Leftover : BaseComponent {
-    explicit Leftover(int& freed) : freed(freed) {}
-    ~Leftover() override { freed = WorldMgr::Get()->CurTick; }
-    int& freed;
+    explicit Leftover(int& freedTick) : freedTick(freedTick) {}
+    ~Leftover() override { freedTick = WorldMgr::Get()->CurTick; }
+    int& freedTick;
   };
-  int dropped = 0, freed = 0;
+  int droppedTick = 0, freedTick = 0;
   TimerSystem::Get()->AddDelayToTrrgger(
-      [&, left = Ref<Object>(Make<Leftover>(freed))](FP) mutable {
-        left = nullptr;
-        dropped = run.World().CurTick;
+      [&, leftover = Ref<Object>(Make<Leftover>(freedTick))](FP) mutable {
+        leftover = nullptr;
+        droppedTick = run.World().CurTick;
       },
       0.2_fp);
-  EXPECT_EQ(FramesAfterMs(660), 10);
-  EXPECT_EQ(freed, dropped + 1);
+  EXPECT_EQ(FramesAfterMs(660), 10);  // in a single pass
+  EXPECT_EQ(freedTick, droppedTick + 1);
 }
 
 TEST_F(FrameClock, StopsABattleAloneWhileNothingIsRendered) {
@@ -220,7 +250,7 @@ TEST_F(FrameClock, StopsABattleAloneWhileNothingIsRendered) {
   FrameSyncMgr::OnRenderingEnded();
 }
 
-// Otherwise the hero would stop at each of them, and shoot the arrow that he is still drawing.
+// Otherwise the hero would stop at each slow rendered frame, and shoot the arrow that he is still drawing.
 TEST_F(FrameClock, KeepsTheControlsHeldDuringASlowRenderedFrame) {
   run.Step(60);
   Player& hero = run.Hero();
@@ -231,37 +261,36 @@ TEST_F(FrameClock, KeepsTheControlsHeldDuringASlowRenderedFrame) {
                                                    .isLongPress = true,
                                                    .touchState = int(InputUIEventType::PressDown)});
   EXPECT_EQ(FramesAfterMs(330), 5);
-  EXPECT_EQ(hero.Input, (PlayerInput{.inputDir = {1, 0}, .isLongPress = true}));  // pressed once
-  EXPECT_GT(hero.Position().x, start + hero.MoveSpd * 4 * LogicFrameDeltaFP);
-  run.Step();  // the finger lets go
+  EXPECT_EQ(hero.Input, (PlayerInput{.inputDir = {1, 0}, .isLongPress = true}));  // single presses only count once
+  EXPECT_GT(hero.Position().x, start + hero.MoveSpd * 4 * LogicFrameDeltaFP);     // he has walked on
+  run.Step();                                                                     // the finger lets go
   EXPECT_EQ(hero.Input, PlayerInput());
 }
 
 // The team's battle goes on while the player is away, but his hero must not run on all that time.
 TEST_F(FrameClock, ReleasesTheControlsWhenNothingIsRenderedFor3Seconds) {
-  run.Step();
-  run.SetTeamBattle();
+  BeginTeamBattle();
   GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput({.inputDir = {1, 0}, .isLongPress = true});
   FrameSyncMgr::OnRenderedFrame();
   run.Take<LMEvent_SendUdpSyncData>();
   for (int frame = 0; frame < 60; ++frame) FramesAfterMs(66);
   run.Step();
-  int held = 0;
-  for (const auto& event : run.Take<LMEvent_SendUdpSyncData>())
-    held += dynamic_cast<const TFrameOnePlayerInput&>(*event.tarsMsg).PlayerInput->playerInputAction->inputDirX != 0;
-  EXPECT_EQ(held, 45);  // three seconds
+  int walkingFrames = 0;
+  for (const auto& event : run.Take<LMEvent_SendUdpSyncData>()) {
+    const auto& input = dynamic_cast<const TFrameOnePlayerInput&>(*event.tarsMsg);
+    walkingFrames += input.PlayerInput->playerInputAction->inputDirX != 0;
+  }
+  EXPECT_EQ(walkingFrames, 45);  // 3 s
   FrameSyncMgr::OnRenderingEnded();
 }
 
 // The first input with operations is in no frame of the server, but the one after it is.
 TEST_F(FrameClock, SendsOperationsAgainWhenTheirInputCameTooLate) {
-  run.Step();
-  run.SetTeamBattle();
-  const int64_t own = BattleContext::Get().uin;
+  BeginTeamBattle();
   struct Sent {
-    int frame, skill, gold;
+    int frame, skill, gold;  // 0: no skill, no gold
   };
-  const auto sent = [&] {
+  const auto runAndTakeInput = [&] {  // runs a frame, and returns the first input that was sent
     run.Step();
     std::vector<Sent> all;
     for (const auto& event : run.Take<LMEvent_SendUdpSyncData>()) {
@@ -269,38 +298,40 @@ TEST_F(FrameClock, SendsOperationsAgainWhenTheirInputCameTooLate) {
       if (!input) continue;
       const auto& skill = input->PlayerInput->oprateSkills;
       const auto& item = input->PlayerInput->oprateItems;
+      const bool isGold = item && item->nItemID == NoItem::Gold;
       all.push_back(
-          {input->FrameID, skill ? skill->nSkillID : 0, item && item->nItemID == NoItem::Gold ? item->nItemCount : 0});
+          {.frame = input->FrameID, .skill = skill ? skill->nSkillID : 0, .gold = isGold ? item->nItemCount : 0});
     }
     return all.at(0);
   };
-  sent();
-  for (const int skill : {2001, 2002, 2003}) run.Hero().BattleData().AddSKillFrame(skill);
-  run.Hero().BattleData().PickGold(7);
-  const Sent first = sent();
-  EXPECT_EQ(first.skill, 2001);
-  EXPECT_EQ(first.gold, 7);
-  EXPECT_EQ(sent().skill, 2002);
-  const auto answer = [&](int frame) {
-    const auto input = MakePlayerInput(own, 0);
+  const auto receiveFrameWithInputOf = [&](int frame) {  // the server's next frame has the input sent for this frame
+    const auto input = MakeInput(BattleContext::Get().uin, 0);
     input->FrameID = frame;
     GameMgr::DispatchEvent(NetEvent::OnServerFrame, 0, {MakeFrames({run.World().CurTick}, {input})});
   };
-  answer(first.frame + 1);
-  const Sent again = sent();
-  EXPECT_EQ(again.skill, 2001);
-  EXPECT_EQ(again.gold, 7);
-  const Sent next = sent();
+
+  runAndTakeInput();
+  for (const int skill : {2001, 2002, 2003}) run.Hero().BattleData().AddSKillFrame(skill);
+  run.Hero().BattleData().PickGold(7);
+  const Sent lost = runAndTakeInput();  // an input has room for one operation of each kind
+  EXPECT_EQ(lost.skill, 2001);
+  EXPECT_EQ(lost.gold, 7);
+  EXPECT_EQ(runAndTakeInput().skill, 2002);
+  receiveFrameWithInputOf(lost.frame + 1);
+  const Sent repeated = runAndTakeInput();
+  EXPECT_EQ(repeated.skill, 2001);
+  EXPECT_EQ(repeated.gold, 7);
+  const Sent next = runAndTakeInput();
   EXPECT_EQ(next.skill, 2003);
   EXPECT_EQ(next.gold, 0);
-  answer(first.frame + 2);
-  EXPECT_EQ(sent().skill, 0);
+  receiveFrameWithInputOf(lost.frame + 2);
+  EXPECT_EQ(runAndTakeInput().skill, 0);  // nothing is sent twice
 }
 
 TEST_F(FrameClock, StandsStillUntilTheLastPauseEnds) {
   GameMgr::SetPauseGame(true);
   run.AdvanceClockMs(10'000);
-  GameMgr::SetPauseGame(true);
+  GameMgr::SetPauseGame(true);  // a second window opens
   run.AdvanceClockMs(2'000);
   GameMgr::SetPauseGame(false);
   GameMgr::SetPauseGame(false, this);  // a window of the last battle closes late
@@ -314,104 +345,101 @@ TEST_F(FrameClock, StandsStillUntilTheLastPauseEnds) {
 }
 
 TEST_F(FrameClock, InATeamWaitsForTheServerAndThenCatchesUp) {
-  run.Step();
+  BeginTeamBattle();
   const int tick = run.World().CurTick;
-  run.SetTeamBattle();
   EXPECT_EQ(FramesAfterMs(66), 0);
   run.Step();
   EXPECT_THAT(run.Take<LMEvent_SendUdpSyncData>(), SizeIs(testing::Ge(2u)));  // inputs are sent all the same
-  for (int frame = tick; frame < tick + 10; ++frame) ReceiveFrames({frame});
-  std::vector<int> steps;
+  for (int frame = tick; frame < tick + 10; ++frame) ReceiveFrame(frame);
+  std::vector<int> steps;  // in each 66 ms
   for (int i = 0; i < 7; ++i) steps.push_back(FramesAfterMs(66));
-  EXPECT_THAT(steps, ElementsAre(2, 2, 2, 2, 1, 1, 0));
+  EXPECT_THAT(steps, ElementsAre(2, 2, 2, 2, 1, 1, 0));  // no second step when only the newest frame is left
 }
 
 TEST_F(FrameClock, InATeamGoesOnWhenTheMissingFrameArrives) {
-  run.Step();
-  const int lacked = run.World().CurTick;
-  run.SetTeamBattle();
-  ReceiveFrames({lacked + 1});
+  BeginTeamBattle();
+  const int missing = run.World().CurTick;
+  ReceiveFrame(missing + 1);
   run.Step(2);
-  EXPECT_EQ(run.World().CurTick, lacked);
-  const MLEvent_OnRecvUdpSyncData answer{.msg_id = E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME,
-                                         .tarsMsg = MakeFrames<TMsgResFrame>({lacked})};
-  Make<LBattleLogic>()->HandleEvent(*FakeObjPoolMgr::FetchAutoRecycleObj(answer));
+  EXPECT_EQ(run.World().CurTick, missing);
+  const MLEvent_OnRecvUdpSyncData reply{.msg_id = E_MSG_ID::E_MSG_UDP_ID_REQ_FRAME,
+                                        .tarsMsg = MakeFrames<TMsgResFrame>({missing})};
+  Make<LBattleLogic>()->HandleEvent(*FakeObjPoolMgr::FetchAutoRecycleObj(reply));
   run.Step(2);
-  EXPECT_EQ(run.World().CurTick, lacked + 2);
+  EXPECT_EQ(run.World().CurTick, missing + 2);
 }
 
 // By then the server has removed the player from the battle.
 TEST_F(FrameClock, ReportsATeamsBattleAsLostWhenTheDeviceSleptForOver20Seconds) {
-  run.Step();
-  run.SetTeamBattle();
+  BeginTeamBattle();
   run.Take<NMEvent_UDPOffLine>();
   FramesAfterMs(15'000);
   run.Step();
-  EXPECT_THAT(run.Take<LMEvent_SendUdpSyncData>(), SizeIs(testing::Ge(227u)));
+  EXPECT_THAT(run.Take<LMEvent_SendUdpSyncData>(), SizeIs(testing::Ge(227u)));  // an input for each 66 ms
   EXPECT_THAT(run.Take<NMEvent_UDPOffLine>(), IsEmpty());
-  FramesAfterMs(9 * 3600'000);
+  constexpr int nightMs = 9 * 3600'000;
+  FramesAfterMs(nightMs);
   run.Step();
-  EXPECT_THAT(run.Take<LMEvent_SendUdpSyncData>(), SizeIs(testing::Le(2u)));
+  EXPECT_THAT(run.Take<LMEvent_SendUdpSyncData>(), SizeIs(testing::Le(2u)));  // nothing for the night
   EXPECT_THAT(run.Take<NMEvent_UDPOffLine>(), SizeIs(1));
 }
 
 // The connection may be fine all the time. When the battle goes on, that is reported, too.
 TEST_F(FrameClock, ReportsEvery20SecondsThatATeamsBattleStandsStill) {
-  run.Step();
-  run.SetTeamBattle();
+  BeginTeamBattle();
   run.Take<NMEvent_UDPOffLine>();
-  const auto told = [&](int seconds) {
+  const auto reportsWithin = [&](int seconds) {
     for (int pass = 0; pass < seconds * 4; ++pass) FramesAfterMs(250);
     run.Step();
-    std::vector<NMEvent_UDPOffLine::State> links;
-    for (const auto& news : run.Take<NMEvent_UDPOffLine>()) links.push_back(news.state);
-    return links;
+    std::vector<NMEvent_UDPOffLine::State> states;
+    for (const auto& report : run.Take<NMEvent_UDPOffLine>()) states.push_back(report.state);
+    return states;
   };
-  constexpr auto frozen = NMEvent_UDPOffLine::Frozen, back = NMEvent_UDPOffLine::Restored;
-  EXPECT_THAT(told(19), IsEmpty());
-  ReceiveFrames({run.World().CurTick});
-  EXPECT_THAT(told(19), IsEmpty());
-  EXPECT_THAT(told(2), ElementsAre(frozen));
-  EXPECT_THAT(told(19), IsEmpty());
-  EXPECT_THAT(told(2), ElementsAre(frozen));  // again, as the player's question may have been closed
-  ReceiveFrames({run.World().CurTick});
-  EXPECT_THAT(told(1), ElementsAre(back));
-  FramesAfterMs(15'000);
-  EXPECT_THAT(told(6), IsEmpty());  // the time in which the device slept doesn't count
+  constexpr auto frozen = NMEvent_UDPOffLine::Frozen, restored = NMEvent_UDPOffLine::Restored;
+  EXPECT_THAT(reportsWithin(19), IsEmpty());
+  ReceiveFrame(run.World().CurTick);
+  EXPECT_THAT(reportsWithin(19), IsEmpty());
+  EXPECT_THAT(reportsWithin(2), ElementsAre(frozen));
+  EXPECT_THAT(reportsWithin(19), IsEmpty());
+  EXPECT_THAT(reportsWithin(2), ElementsAre(frozen));  // again, as the player's question may have been closed
+  ReceiveFrame(run.World().CurTick);
+  EXPECT_THAT(reportsWithin(1), ElementsAre(restored));
+  FramesAfterMs(15'000);  // the device sleeps. This time doesn't count
+  EXPECT_THAT(reportsWithin(6), IsEmpty());
 }
 
 TEST(FrameClockOfATeam, Waits90SecondsForTheFirstFrame) {
   LevelRun run([] { BattleContext::Publish([](BattleContext& run) { run.isTeamBattle = true; }); });
-  const auto told = [&](int seconds) {
+  const auto reportCountWithin = [&](int seconds) {
     run.Step(seconds * 1000 / LogicFrameDelta);
     return run.Take<NMEvent_UDPOffLine>().size();
   };
-  EXPECT_EQ(told(80), 0u);
-  GameMgr::Get()->GetMgr<FrameSyncMgr>()->StartGame();  // all are there
-  EXPECT_EQ(told(80), 0u);
-  EXPECT_EQ(told(11), 1u);
+  EXPECT_EQ(reportCountWithin(80), 0u);
+  GameMgr::Get()->GetMgr<FrameSyncMgr>()->StartGame();  // all players have loaded: the time begins anew
+  EXPECT_EQ(reportCountWithin(80), 0u);
+  EXPECT_EQ(reportCountWithin(11), 1u);
 }
 
 TEST_F(FrameClock, GoesOnWithEmptyInputsWithoutAnOwnHero) {
   run.Hero().DisposeAll();
   run.stick = {1, 0};
   run.Step();
+  const int tick = run.World().CurTick;
   EXPECT_EQ(FramesAfterMs(660), 10);
-  const auto frame = GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().GetServerFrameByTick(run.World().CurTick - 10);
+  const auto frame = GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().GetServerFrameByTick(tick);
   EXPECT_EQ(frame->FrameData[0]->PlayerInput->playerInputAction->inputDirX, 0);
 }
 
 TEST_F(FrameClock, ReportsTheBattleAsLostWhenTheNextFrameLeftTheStore) {
-  run.Step();
-  const int tick = run.World().CurTick;
-  run.SetTeamBattle();
+  BeginTeamBattle();
+  const int next = run.World().CurTick;
   run.Take<NMEvent_UDPOffLine>();
-  ReceiveFrames({tick + 1999});
+  ReceiveFrame(next + storeSize - 1);
   run.Step();
   EXPECT_THAT(run.Take<NMEvent_UDPOffLine>(), IsEmpty());
-  ReceiveFrames({tick + 2000});  // takes the place of the frame that comes next
+  ReceiveFrame(next + storeSize);  // takes the slot of the next frame
   run.Step(3);
-  EXPECT_EQ(run.World().CurTick, tick);
+  EXPECT_EQ(run.World().CurTick, next);
   EXPECT_THAT(run.Take<NMEvent_UDPOffLine>(), SizeIs(1));
 }
 
