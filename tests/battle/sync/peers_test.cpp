@@ -20,29 +20,33 @@
 
 namespace {
 
-TEST(Peers, ComputeTheSameFirstMap) {
-  std::vector<std::pair<Inputs, uint64_t>> frames;
+// How many frames pass until the views of a device answer. The second device is a slow one.
+int ReplyIntervalOf(std::size_t ownHero) { return ownHero == 0 ? 1 : 3; }
+
+TEST(Peers, TwoDevicesComputeTheSameFirstMap) {
+  std::vector<std::pair<Inputs, uint64_t>> frames;  // the inputs of each frame, and the hash after it
   {
     Device first(0);
-    bool fell = false;
+    bool hasDied = false;
     while (first.run.Map().CurMapIndex == 1 && frames.size() < 3000) {
       const Inputs inputs = first.MakeFightInputs(int(frames.size()));
       const uint64_t hash = first.RunHealedFrame(int(frames.size()), inputs);
       frames.push_back({inputs, hash});
-      fell |= first.Hero(1).IsDead();
+      hasDied |= first.Hero(1).IsDead();
     }
-    EXPECT_TRUE(fell && !first.Hero(1).IsDead());
+    EXPECT_TRUE(hasDied && !first.Hero(1).IsDead());  // the other hero has revived him
     EXPECT_EQ(first.run.Map().CurMapIndex, 2);
   }
   Device second(1);
-  second.run.replyInterval = 3;
+  second.run.replyInterval = ReplyIntervalOf(1);
   for (std::size_t tick = 0; tick < frames.size(); ++tick) {
-    ASSERT_EQ(second.RunHealedFrame(int(tick), frames[tick].first), frames[tick].second) << "frame " << tick;
+    const auto& [inputs, hash] = frames[tick];
+    ASSERT_EQ(second.RunHealedFrame(int(tick), inputs), hash) << "frame " << tick;
   }
 }
 
-TEST(Peers, AgreeWhenInputsAreRandom) {
-  std::vector<uint64_t> hashes;
+TEST(Peers, TwoDevicesAgreeWhenInputsAreRandom) {
+  std::vector<uint64_t> hashes;  // by frame
   {
     Device first(0);
     for (int tick = 0; tick < 1000; ++tick) hashes.push_back(first.RunRandomFrame(tick));
@@ -52,26 +56,29 @@ TEST(Peers, AgreeWhenInputsAreRandom) {
     ASSERT_EQ(second.RunRandomFrame(tick), hashes[std::size_t(tick)]) << "frame " << tick;
 }
 
-// One kind of monster after the other comes and has 13 s to show what it can do.
-TEST(Peers, AgreeWithEachKindOfMonster) {
-  std::vector<uint64_t> hashes;
+// One kind of monster after the other comes. Each has 13 s to show what it can do, since five of them are there at
+// once.
+TEST(Peers, TwoDevicesAgreeWithEachKindOfMonster) {
+  constexpr int monsterType = 2, framesForEach = 40;
+  constexpr std::size_t maxMonsters = 5;
+  std::vector<uint64_t> hashes;  // of the first device, by frame
   for (const std::size_t own : {0, 1}) {
     Device device(own);
-    device.run.replyInterval = own == 0 ? 1 : 3;
+    device.run.replyInterval = ReplyIntervalOf(own);
     device.run.Map().GetCurRoomInstance()->SetRoomState(ERoomState::eFight);
     std::deque<Ref<MonsterEntity>> monsters;
     int tick = 0;
     for (const TCharacter_Char& row : CDTMgr::Instance().DT_Character_Char.GetAllItems()) {
-      if (row.iTypeID != 2) continue;
+      if (row.iTypeID != monsterType) continue;
       const TSVector place = device.Hero(0).Position() + TSVector{1, 0, 1};
       monsters.push_back(device.run.World().CreateEntity<MonsterEntity>(row.iID, place, Rotation::identity));
-      for (int i = 0; i < 40; ++i, ++tick) {
+      for (int i = 0; i < framesForEach; ++i, ++tick) {
         for (const auto& monster : monsters) monster->SetHPValue(monster->HPMaxValue());
         const uint64_t hash = device.RunRandomFrame(tick);
         if (own == 0) hashes.push_back(hash);
         ASSERT_EQ(hash, hashes[std::size_t(tick)]) << "frame " << tick << ", monster " << row.iID;
       }
-      if (monsters.size() < 5) continue;
+      if (monsters.size() < maxMonsters) continue;
       monsters.front()->DisposeAll();
       monsters.pop_front();
     }
@@ -79,23 +86,24 @@ TEST(Peers, AgreeWithEachKindOfMonster) {
 }
 
 // Each boss fights for 1000 frames, in which he loses more and more HP. The heroes are kept in his hall.
-TEST(Peers, AgreeWithEachBoss) {
+TEST(Peers, TwoDevicesAgreeWithEachBoss) {
+  constexpr int frames = 1000;
   LoadSampleGame();
   for (const int id : GreatHall::Bosses()) {
-    std::vector<uint64_t> hashes;
+    std::vector<uint64_t> hashes;  // of the first device, by frame
     for (const std::size_t own : {0, 1}) {
       Device device(own, 2, GreatHall::drawing);
-      device.run.replyInterval = own == 0 ? 1 : 3;
+      device.run.replyInterval = ReplyIntervalOf(own);
       const CRoomInstance& hall = *device.run.Map().GetRoomInsts()[1];
       const TSVector middle = hall.GetRoomCenterWorldPos();
       const auto boss =
           device.run.World().CreateEntity<MonsterEntity>(id, middle + TSVector{0, 0, 4}, Rotation::identity);
-      boss->DataEntity->ExcuteAttributes("HPMax%", 1000000);
-      for (int tick = 0; tick < 1000; ++tick) {
+      boss->DataEntity->ExcuteAttributes("HPMax%", 1000000);  // so that no hit kills him
+      for (int tick = 0; tick < frames; ++tick) {
         for (std::size_t i = 0; i < 2; ++i) {
           if (!hall.IsPosInRoom(device.Hero(i).Position())) device.Hero(i).SetPosition(middle);
         }
-        boss->SetHPValue(boss->HPMaxValue() * (1000 - tick) / 1000);
+        boss->SetHPValue(boss->HPMaxValue() * (frames - tick) / frames);
         const uint64_t hash = device.RunRandomFrame(tick);
         if (own == 0) hashes.push_back(hash);
         ASSERT_EQ(hash, hashes[std::size_t(tick)]) << "frame " << tick << ", boss " << id;
@@ -107,8 +115,10 @@ TEST(Peers, AgreeWithEachBoss) {
 
 // Two heroes in a hall. One object after the other stands between them for 60 frames, which are 4 s.
 struct RoomOfThings {
+  // battle/objects lists the classes of these ids. 10900 is a cage.
   static constexpr int things[] = {10400, 13011, 13012, 10303, 10304, 10406, 10700, 10701, 10703,
                                    10704, 10705, 10721, 10722, 10724, 10725, 10726, 10800, 10900};
+  static constexpr int cageID = 10900;
   static constexpr int frames = 60;  // for each of the things
   Device device;
   Ref<CRoomInstance> hall = device.run.Map().GetRoomInsts()[1];
@@ -117,34 +127,39 @@ struct RoomOfThings {
   explicit RoomOfThings(std::size_t own) : device(own) {
     WorldMgr& world = device.run.World();
     for (MonsterEntity* const monster : world.GetMonsters()) monster->DisposeAll();
-    hall->CurLayer = hall->TotalLayer;
+    hall->CurLayer = hall->TotalLayer;  // no further wave of monsters comes
     hall->SetRoomState(ERoomState::ePassed);
     world.GetSystem<MechanismSystem>()->m_MechanismRoomDic[1] =
         Make<CMechanismRoomMgr>(hall, EMechanismType::EEarthCore);
-    for (std::size_t i = 0; i < 2; ++i) {
-      device.Hero(i).DataEntity->ExcuteAttributes("HPMax%", 1000000);
-      for (const int npc : {2001, 2002, 2004, 2005, 2006}) {
-        const auto known = Make<TBaseNpcInfo>();
-        known->iNpcID = npc, known->iLvl = 1;
-        device.Hero(i).BattleData().baseNpcInfos.push_back(known);
-      }
-      device.Hero(i).BattleData().InitItemFromBackpack(std::vector<PropData>{
-          {.Numebr = 1, .Locaposint = 0, .IiD = 30301}, {.Numebr = 1, .Locaposint = 1, .IiD = 30302}});
-    }
+    for (std::size_t i = 0; i < 2; ++i) PrepareHero(device.Hero(i));
   }
 
-  void KillAll() {
+  // Much life, tools, and all the people know him.
+  static void PrepareHero(Player& hero) {
+    constexpr int axe = 30301, pickaxe = 30302;
+    hero.DataEntity->ExcuteAttributes("HPMax%", 1000000);
+    for (const int person : {2001, 2002, 2004, 2005, 2006}) {
+      const auto info = Make<TBaseNpcInfo>();
+      info->iNpcID = person, info->iLvl = 1;
+      hero.BattleData().baseNpcInfos.push_back(info);
+    }
+    hero.BattleData().InitItemFromBackpack(std::vector<PropData>{{.Numebr = 1, .Locaposint = 0, .IiD = axe},
+                                                                 {.Numebr = 1, .Locaposint = 1, .IiD = pickaxe}});
+  }
+
+  void KillMonsters() {
     for (const auto& monster : hall->GetCurRoomMonsters()) device.run.Kill(*monster);
   }
-  void Put(int id) {
+  void PutThing(int id) {
     if (thing && !thing->IsDisposed()) thing->DisposeAll();
-    KillAll();
+    KillMonsters();
     device.run.World().ClearDrops();  // the buttons are for the nearest object
     const TSVector middle = hall->GetRoomCenterWorldPos();
     const Vector2Int cell = hall->GetCenterPos();
-    if (id == 10900) {  // a cage
+    if (id == cageID) {
+      constexpr int prisoner = 2002;
       thing = device.run.Map().CreateGood(id, cell.x, cell.y);
-      dynamic_cast<CRoomObjGoodEntity10900&>(*thing).NpcID = 2002;
+      dynamic_cast<CRoomObjGoodEntity10900&>(*thing).NpcID = prisoner;
     } else {
       thing = hall->AddMonsterToRoom(id, cell);
     }
@@ -163,9 +178,12 @@ struct RoomOfThings {
       inputs[i] = Make<TPlayerInputData>();
       inputs[i]->playerInputAction = Make<TPlayerInputAction>();
       TPlayerInputAction& action = *inputs[i]->playerInputAction;
-      if (tick % 20 < 4) action.inputDirX = (tick % 20 < 2) == (i == 0) ? -1000 : 1000;  // away, and back
-      action.isInputFire = tick / frames < 3 && tick % 4 == 0;                           // the boxes come first
-      action.skillId = (tick + int(i) * 5) % 10 == 5;                                    // 1: the context button
+      const int step = tick % 20;  // two frames away from the thing, and two frames back
+      if (step < 4) action.inputDirX = (step < 2) == (i == 0) ? -1000 : 1000;
+      const bool isBoxOrTrap = tick / frames < 3;  // the first three things
+      action.isInputFire = isBoxOrTrap && tick % 4 == 0;
+      const bool pressesContextButton = (tick + int(i) * 5) % 10 == 5;  // the heroes take turns
+      action.skillId = pressesContextButton ? 1 : 0;
     }
     auto* const cage = dynamic_cast<CRoomObjGoodEntity10900*>(thing.Get());
     if (cage && !device.run.Take<LMEvent_OnPlalyerOprate>().empty()) {
@@ -175,30 +193,31 @@ struct RoomOfThings {
     return inputs;
   }
 
-  uint64_t RunFrame(int tick, const Inputs& inputs) {
-    if (tick % frames == 0) Put(things[tick / frames]);
-    if (tick % frames == frames / 2) KillAll();
+  uint64_t RunFrame(int tick, const Inputs& inputs) {  // returns the hash after it
+    if (tick % frames == 0) PutThing(things[tick / frames]);
+    if (tick % frames == frames / 2) KillMonsters();  // such as those of a challenge
     device.ReceiveInputs(tick, inputs);
     device.run.Step();
     return StateHash(device.run.World());
   }
 };
 
-TEST(Peers, AgreeWithEachObjectOfRooms) {
-  std::vector<std::pair<Inputs, uint64_t>> frames;
-  std::vector<int> gone;
+TEST(Peers, TwoDevicesAgreeWithEachObjectOfRooms) {
+  std::vector<std::pair<Inputs, uint64_t>> frames;  // the inputs of each frame, and the hash after it
+  std::vector<int> removedThings;
   {
     RoomOfThings first(0);
     for (int tick = 0; tick < RoomOfThings::frames * int(std::size(RoomOfThings::things)); ++tick) {
       const Inputs inputs = first.MakeInputs(tick);
       frames.push_back({inputs, first.RunFrame(tick, inputs)});
-      if (tick % RoomOfThings::frames == RoomOfThings::frames - 1 && first.thing->IsDisposed())
-        gone.push_back(first.thing->IDType);
+      const bool isLastFrame = tick % RoomOfThings::frames == RoomOfThings::frames - 1;
+      if (isLastFrame && first.thing->IsDisposed()) removedThings.push_back(first.thing->IDType);
     }
   }
-  EXPECT_THAT(gone, testing::ElementsAre(13011, 13012, 10304, 10705, 10721, 10724, 10800, 10900));
+  // Both boxes, the ore, the challenge, two people who have given something, the reward and the cage.
+  EXPECT_THAT(removedThings, testing::ElementsAre(13011, 13012, 10304, 10705, 10721, 10724, 10800, 10900));
   RoomOfThings second(1);
-  second.device.run.replyInterval = 3;
+  second.device.run.replyInterval = ReplyIntervalOf(1);
   for (int tick = 0; tick < int(frames.size()); ++tick) {
     const auto& [inputs, hash] = frames[std::size_t(tick)];
     ASSERT_EQ(second.RunFrame(tick, inputs), hash) << "frame " << tick << ", " << second.thing->IDType;
@@ -206,34 +225,42 @@ TEST(Peers, AgreeWithEachObjectOfRooms) {
 }
 
 // Everything that will matter later is in the hash at once, and not only when it changes a hit.
-TEST(Peers, GetAnotherHashWhenStateOfAHeroOrRoomChanges) {
+TEST(Peers, TheHashChangesWithTheStateOfAHeroOrRoom) {
+  constexpr int buffWithoutAttributes = 5003, otherWeapon = 80002, spell = 2106;
   LevelRun run;
   run.Step(60);
   Player& hero = run.Hero();
   const std::pair<const char*, std::function<void()>> changes[] = {
       {"attribute", [&] { hero.DataEntity->ExcuteAttributes("CritRate%", 100); }},
       {"shield", [&] { ++hero.DataEntity->CurrentShield; }},
-      {"buff without attributes", [&] { run.World().SendBuff(&hero, 5003); }},
+      {"buff", [&] { run.World().SendBuff(&hero, buffWithoutAttributes); }},
       {"state", [&] { hero.AnimComp->ForceState("Run"); }},
-      {"weapon", [&] { hero.WeaponComp->OnPickWeapon(80002); }},
-      {"skill", [&] { hero.SkillAgent->AddSkillInternal(2106); }},
+      {"weapon", [&] { hero.WeaponComp->OnPickWeapon(otherWeapon); }},
+      {"skill", [&] { hero.SkillAgent->AddSkillInternal(spell); }},
       {"body", [&] { hero.GoLogic->SetLayer(0); }},
       {"room", [&] { run.Map().GetRoomInsts().back()->SetRoomState(ERoomState::ePassed); }}};
   for (const auto& [what, change] : changes) {
     const uint64_t before = StateHash(run.World());
-    EXPECT_EQ(StateHash(run.World()), before);
+    EXPECT_EQ(StateHash(run.World()), before);  // without a change
     change();
     EXPECT_NE(StateHash(run.World()), before) << what;
   }
 }
 
+Ref<TNotifyPVPKickOff> MakeLeaveNotice(int member) {  // from 1
+  const auto notice = Make<TNotifyPVPKickOff>();
+  notice->MemPos = uint8_t(member);
+  return notice;
+}
+
 // The notice that a player has left comes after the same frames on all devices. The second device lags 12 frames behind
 // when it comes.
-TEST(Peers, RemoveALeavingPlayerInTheSameFrame) {
+TEST(Peers, ALeavingPlayerIsRemovedInTheSameFrame) {
+  constexpr int noticeFrame = 70, busyFrom = 60;
   std::map<int, uint64_t> hashes;  // by frame
-  for (const int behind : {0, 12}) {
+  for (const int busyFrames : {0, 12}) {
     Device device(0);
-    Inputs walk;
+    Inputs walk;  // both heroes
     for (auto& input : walk) {
       input = Make<TPlayerInputData>();
       input->playerInputAction = Make<TPlayerInputAction>();
@@ -241,30 +268,22 @@ TEST(Peers, RemoveALeavingPlayerInTheSameFrame) {
     }
     for (int tick = 0; tick < 120; ++tick) {
       device.ReceiveInputs(tick, walk);
-      if (tick == 70) {
-        const auto notice = Make<TNotifyPVPKickOff>();
-        notice->MemPos = 2;
-        GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().QueueKickOff(notice);
-      }
-      if (tick >= 60 && tick < 60 + behind) continue;  // the device is busy, and lags behind
+      if (tick == noticeFrame) { GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().QueueKickOff(MakeLeaveNotice(2)); }
+      if (tick >= busyFrom && tick < busyFrom + busyFrames) continue;  // computes no frames, and lags behind
       device.run.Step();
       const uint64_t hash = StateHash(device.run.World());
       const int played = device.run.World().CurTick;
       EXPECT_EQ(hashes.try_emplace(played, hash).first->second, hash) << "frame " << played;
     }
-    EXPECT_GE(device.run.World().CurTick, 119);
+    EXPECT_GE(device.run.World().CurTick, 119);  // it has caught up
     EXPECT_EQ(device.run.World().GetPlayers().size(), 1u);
   }
 }
 
-TEST(Peers, GoOnToTheNextMapWhenAPlayerLeavesOnTheWay) {
+TEST(Peers, TheOthersGoOnToTheNextMapWhenAPlayerLeavesOnTheWay) {
   Device device(1);
   device.run.Map().GotoNextMap(false);
-  device.run.World().OnKickOffPlayer(*[] {
-    const auto notice = Make<TNotifyPVPKickOff>();
-    notice->MemPos = 1;
-    return notice;
-  }());
+  device.run.World().OnKickOffPlayer(*MakeLeaveNotice(1));
   for (int tick = 0; tick < 30; ++tick) device.RunFrame(tick, {});
   EXPECT_EQ(device.run.Map().CurMapIndex, 2);
 }
