@@ -1,7 +1,11 @@
-// Battles of two to four devices, each a process of its own: any monsters, weapons, spells and things. Devices lag,
-// stop for seconds and show things late, inputs are missing, members fall, leave or never come, and still all compute
-// the same battle. TEAM_BATTLES=10-1010 plays these; else they are played from the first on, for TEAM_SECONDS or eight.
-// TEAM_FRAME=341 shows who is where on each device in that frame.
+// Random battles of two to four players, with any monsters, weapons, spells and things. Each device is a process of its
+// own, and the test is their battle server. Devices lag, stop for seconds and show things late. Inputs are missing.
+// Heroes die, and players leave or never come. Still, all devices have to compute the same battle.
+//
+// Each battle has a number, which decides everything in it. The test plays the battles from 0 on, for 8 seconds.
+//   TEAM_SECONDS=60       for so long
+//   TEAM_BATTLES=10-1010  the battles from 10 to 1009, however long it takes
+//   TEAM_FRAME=341        prints where everything is in this frame, on each device
 #include <gmock/gmock.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
@@ -27,12 +31,13 @@
 
 namespace {
 
-constexpr int frameCount = 400;
+constexpr int frameCount = 400;  // of each battle
 
+// Random numbers that are the same on each computer.
 class BattleRandom {
  public:
   explicit BattleRandom(int seed) : state(uint32_t(seed) * 2654435761u + 1) {}
-  int Below(int end) {
+  int Below(int end) {  // from 0 on
     state = state * 1664525 + 1013904223;
     return int((state >> 16) % uint32_t(end));
   }
@@ -45,21 +50,26 @@ class BattleRandom {
   uint32_t state;
 };
 
+// --- texts between two processes, by a socket
+
 void SendText(int channel, const std::string& text) {
   const std::size_t size = text.size();
   std::string message(reinterpret_cast<const char*>(&size), sizeof size);
   message += text;
   for (std::size_t sent = 0; sent < message.size();) {
-    const ssize_t now = send(channel, message.data() + sent, message.size() - sent, MSG_NOSIGNAL);
-    if (now <= 0) throw Failure("the other side is gone");
-    sent += std::size_t(now);
+    const ssize_t count = send(channel, message.data() + sent, message.size() - sent, MSG_NOSIGNAL);
+    if (count <= 0) throw Failure("the other side is gone");
+    sent += std::size_t(count);
   }
 }
 
 std::string ReceiveText(int channel) {
-  const auto read = [channel](char* to, std::size_t size) {
-    for (ssize_t now; size > 0; to += now, size -= std::size_t(now)) {
-      if ((now = recv(channel, to, size, 0)) <= 0) throw Failure("the other side is gone");
+  const auto read = [channel](char* buffer, std::size_t missing) {
+    while (missing > 0) {
+      const ssize_t count = recv(channel, buffer, missing, 0);
+      if (count <= 0) throw Failure("the other side is gone");
+      buffer += count;
+      missing -= std::size_t(count);
     }
   };
   std::size_t size = 0;
@@ -83,63 +93,71 @@ std::vector<int> CollectIDs(const Rows& rows, Key key, int first, int last) {
 struct Battle {
   explicit Battle(int number) : number(number), chance(1000 + number), teamSize(std::size_t(2 + chance.Below(3))) {
     const auto& tables = DataTableMgr::Instance();
-    const auto weapons = [&] {
-      auto all = CollectIDs(tables.GetAllWeapon_Remote(), &TWeapon_Remote::iWeaponID, 80001, 89999);
-      for (const int id : CollectIDs(tables.GetAllWeapon_Near(), &TWeapon_Near::iWeaponID, 90001, 99999))
-        all.push_back(id);
-      return all;
-    }();
+    auto weapons = CollectIDs(tables.GetAllWeapon_Remote(), &TWeapon_Remote::iWeaponID, 80001, 89999);
+    const auto meleeWeapons = CollectIDs(tables.GetAllWeapon_Near(), &TWeapon_Near::iWeaponID, 90001, 99999);
+    weapons.insert(weapons.end(), meleeWeapons.begin(), meleeWeapons.end());
     const auto spells = CollectIDs(tables.GetAllSkill_skill(), &TSkill_skill::iSkillID, 2001, 2999);
     for (std::size_t i = 0; i < teamSize; ++i) {
-      heroes.push_back({chance.PickFrom(weapons), chance.PickFrom(weapons), {}, chance.Below(2) == 0 ? 150 : 2000});
+      heroes.push_back({.weapons = {chance.PickFrom(weapons), chance.PickFrom(weapons)},
+                        .hp = chance.Below(2) == 0 ? 150 : 2000});  // with 150, he soon dies
       for (int left = chance.Below(6); left > 0; --left) heroes.back().spells.push_back(chance.PickFrom(spells));
     }
     CreateMap();
     leaver = std::size_t(chance.Below(int(teamSize)));
-    if (chance.Below(2) == 0)
-      leaveFrame = chance.Below(3) == 0 ? 0 : chance.Below(frameCount - 20);  // 0: he never came
-    noticedFrame = leaveFrame == 0 ? 0 : leaveFrame + chance.Below(20);
+    const bool somebodyLeaves = chance.Below(2) == 0;
+    if (somebodyLeaves) {
+      const bool neverCame = chance.Below(3) == 0;
+      leaveFrame = neverCame ? 0 : chance.Below(frameCount - 20);
+    }
+    noticeFrame = leaveFrame == 0 ? 0 : leaveFrame + chance.Below(20);
   }
 
-  // The hall has any monsters and things, the room behind it any boss.
+  // The map of LevelRun, with any monsters and things in the hall, and any boss in the room behind it.
   void CreateMap() {
     const auto& tables = DataTableMgr::Instance();
     const auto monsters = CollectIDs(tables.GetAllSoldier_soldier(), &TSoldier_soldier::iCharID, 100000, 149999);
     const auto bosses = CollectIDs(tables.GetAllCharacter_Char(), &TCharacter_Char::iID, 150001, 150998);
+    // Obstacles, trees, traps, traders and so on, see room_objects.cpp and fighting_traps_10900.cpp. The last two are
+    // animals.
     constexpr int things[] = {10200, 10303, 10304, 10400, 10406, 10700, 10703, 10704, 10705,  10800,
                               10900, 10901, 10902, 10903, 10904, 10905, 13011, 13012, 210001, 210002};
     map = LevelRun::drawing;
-    const auto hall = map.find("#.d...D.#"), row = std::string_view(" #.......#\n").size();
-    std::string letters = "\n";
+
+    // --- things: a, b and c stand for one each. They lie in the row of the monsters, and in those before and behind it
+    const std::size_t monsterRow = map.find("#.d...D.#"), rowLength = std::string_view(" #.......#\n").size();
+    std::string legend = "\n";
     for (char letter = 'a'; letter < 'd'; ++letter) {
-      letters += letter + Format(" {0}\n", chance.PickFrom(things));
+      legend += letter + Format(" {0}\n", chance.PickFrom(things));
       for (int left = 1 + chance.Below(2); left > 0; --left) {
-        char& cell = map[hall + row * std::size_t(chance.Below(3)) - row + std::size_t(2 + chance.Below(5))];
+        const std::size_t row = monsterRow + rowLength * std::size_t(chance.Below(3)) - rowLength;
+        char& cell = map[row + std::size_t(2 + chance.Below(5))];
         if (cell == '.') cell = letter;
       }
     }
-    const auto put = [&](std::string_view dummy, const std::string& others) {
-      map.replace(map.find(dummy), dummy.size(), others);
+
+    // --- monsters: of two waves, and the boss
+    const auto replace = [&](std::string_view dummies, const std::string& ids) {
+      map.replace(map.find(dummies), dummies.size(), ids);
     };
-    put("119999 119999", Format("{0} {1}", chance.PickFrom(monsters), chance.PickFrom(monsters)));
-    put("0 119999", Format("0 {0}", chance.PickFrom(monsters)));
-    put("150999", std::to_string(chance.PickFrom(bosses)));
-    map = letters + map;
+    replace("119999 119999", Format("{0} {1}", chance.PickFrom(monsters), chance.PickFrom(monsters)));
+    replace("0 119999", Format("0 {0}", chance.PickFrom(monsters)));
+    replace("150999", std::to_string(chance.PickFrom(bosses)));
+    map = legend + map;
   }
 
-  // Whom the first input finds is armed, has learned, and may fall.
+  // Gives the heroes their life, weapons and spells, before the first input.
   void Prepare(WorldMgr& world) const {
     for (std::size_t i = 0; i < teamSize; ++i) {
       Player& hero = *world.GetPlayers()[i];
-      const Member& member = heroes[i];
-      if (member.hp > hero.HPMaxValue()) hero.DataEntity->ExcuteAttributes("HPMax", member.hp);
-      hero.SetHPValue(member.hp);
-      for (const int weapon : member.weapons) { hero.WeaponComp->OnPickWeapon(weapon, {.createPos = hero.Position()}); }
-      for (const int spell : member.spells) hero.AddPassiveSkill(spell);
+      const HeroSetup& setup = heroes[i];
+      if (setup.hp > hero.HPMaxValue()) hero.DataEntity->ExcuteAttributes("HPMax", setup.hp);
+      hero.SetHPValue(setup.hp);
+      for (const int weapon : setup.weapons) hero.WeaponComp->OnPickWeapon(weapon, {.createPos = hero.Position()});
+      for (const int spell : setup.spells) hero.AddPassiveSkill(spell);
     }
   }
 
-  struct Member {
+  struct HeroSetup {
     std::array<int, 2> weapons;
     std::vector<int> spells;
     int hp;
@@ -147,19 +165,20 @@ struct Battle {
   const int number;
   BattleRandom chance;
   const std::size_t teamSize;
-  std::vector<Member> heroes;
+  std::vector<HeroSetup> heroes;
   std::string map;
-  std::size_t leaver;
-  int leaveFrame = frameCount, noticedFrame;  // at which frame
+  std::size_t leaver;           // the index of the player who leaves
+  int leaveFrame = frameCount;  // 0: he never came. frameCount: nobody leaves
+  int noticeFrame;              // the server tells the others in this frame
 };
 
 // --- a device
 
-// For a look at where two differ.
-const int shownFrame = std::getenv("TEAM_FRAME") ? std::atoi(std::getenv("TEAM_FRAME")) : -1;
+// To find out where two devices differ. -1: none
+const int printedFrame = std::getenv("TEAM_FRAME") ? std::atoi(std::getenv("TEAM_FRAME")) : -1;
 
 void PrintState(std::size_t own, const WorldMgr& world) {
-  const auto line = [&](const BaseEntity& entity) {
+  const auto print = [&](const BaseEntity& entity) {
     StateHasher hash;
     entity.AddTo(hash);
     const TSVector place = entity.Position();
@@ -167,23 +186,24 @@ void PrintState(std::size_t own, const WorldMgr& world) {
                  place.x.ToFloat(), place.y.ToFloat(), place.z.ToFloat(), static_cast<unsigned long long>(hash.value));
   };
   std::fprintf(stderr, "member %zu: chance %lld\n", own, static_cast<long long>(RandomMgr::Get().Seed()));
-  for (const auto& [id, entity] : world.EntitiesByID()) line(*entity);
-  for (const auto& bullet : world.BulletList) line(*bullet);
+  for (const auto& [id, entity] : world.EntitiesByID()) print(*entity);
+  for (const auto& bullet : world.BulletList) print(*bullet);
 }
 
-// He helps who has fallen, fights whom he sees, and goes on.
+// The hero goes to dead friends, then to monsters, and otherwise to the next room. He also does random things.
 void ChooseInput(WorldMgr& world, BattleRandom& chance, PlayerInput& input) {
   const Player* const hero = world.EntHost();
   if (!hero) return;
   const BaseEntity* goal = nullptr;
-  FP reach = 1;
+  FP reach = 1;  // how near he goes to it
   for (auto* const monster : world.GetMonsters()) {
     if (!monster->IsDead()) goal = monster, reach = 2;
   }
   for (const Player* const mate : world.GetPlayers()) {
     if (mate != hero && mate->IsDead()) goal = mate, reach = 0.5_fp;
   }
-  const TSVector way = goal ? goal->Position() - hero->Position() : TSVector{0, 0, -5};
+  constexpr TSVector toNextRoom{0, 0, -5};
+  const TSVector way = goal ? goal->Position() - hero->Position() : toNextRoom;
   input.inputDir = way.Length() > reach ? TSVector2{way.x, way.z}.Normalized() : TSVector2();
   if (chance.Below(8) == 0) input.inputDir = {FP(chance.Below(3) - 1), FP(chance.Below(3) - 1)};
   input.isInputFire = chance.Below(3) == 0;
@@ -192,71 +212,84 @@ void ChooseInput(WorldMgr& world, BattleRandom& chance, PlayerInput& input) {
   if (chance.Below(3) == 0) input.skillId = 1 + chance.Below(6);  // any action button
 }
 
+// Plays the battle on the device of one player. Sends the hash of each frame at the end, and the number of heroes.
 void Play(const Battle& battle, std::size_t own, int channel) {
   Device device(own, battle.teamSize, battle.map, battle.number);
   LevelRun& run = device.run;
   const WorldMgr& world = run.World();
   BattleRandom chance(battle.number * 4 + int(own));
   run.replyInterval = 1 + chance.Below(6);
-  std::deque<std::string> inputs;
-  std::vector<uint64_t> hashes(frameCount + 1);
+  std::deque<std::string> inputsToSend;
+  std::vector<uint64_t> result(frameCount + 1);  // the hash after each frame. 0: two frames were computed at once
   battle.Prepare(run.World());
   FrameSyncMgr::pilot = [&](PlayerInput& input) { ChooseInput(run.World(), chance, input); };
   const auto step = [&] {
     run.Step();
     for (const auto& sent : run.Take<LMEvent_SendUdpSyncData>()) {
       const auto* const input = dynamic_cast<const TFrameOnePlayerInput*>(sent.tarsMsg.Get());
-      if (input && input->PlayerInput) inputs.push_back(input->PlayerInput->Encoded());
+      if (input && input->PlayerInput) inputsToSend.push_back(input->PlayerInput->Encoded());
     }
     run.ClearEvents();
-    hashes[std::size_t(world.CurTick)] = StateHash(world);
-    if (world.CurTick == shownFrame) PrintState(own, world);
+    result[std::size_t(world.CurTick)] = StateHash(world);
+    if (world.CurTick == printedFrame) PrintState(own, world);
   };
-  for (int tick = 0, busy = 0; tick < frameCount; ++tick) {
-    const bool sends = !inputs.empty() && chance.Below(10) > 0;
-    SendText(channel, sends ? inputs.front() : "");
-    if (sends) inputs.pop_front();
+
+  int busyFrames = 0;  // for so long, the device computes nothing
+  for (int tick = 0; tick < frameCount; ++tick) {
+    // --- its input goes to the server. Now and then it comes too late
+    const bool isInTime = !inputsToSend.empty() && chance.Below(10) > 0;
+    SendText(channel, isInTime ? inputsToSend.front() : "");
+    if (isInTime) inputsToSend.pop_front();
+
+    // --- the inputs of all players come back, and perhaps the notice that a player has left
     const std::string notice = ReceiveText(channel);
-    Inputs group;
-    for (auto& input : group) {
+    Inputs inputs;
+    for (auto& input : inputs) {
       const std::string text = ReceiveText(channel);
       if (text.empty()) continue;
       input = Make<TPlayerInputData>();
       input->ReadFrom(text);
     }
-    const auto takeNotice = [&] {
-      const auto leaves = Make<TNotifyPVPKickOff>();
-      leaves->ReadFrom(notice);
-      GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().QueueKickOff(leaves);
+    const auto queueNotice = [&] {
+      if (notice.empty()) return;
+      const auto kickOff = Make<TNotifyPVPKickOff>();
+      kickOff->ReadFrom(notice);
+      GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().QueueKickOff(kickOff);
     };
-    if (!notice.empty() && tick == 0) takeNotice();  // while the team was loading
-    device.ReceiveInputs(tick, group);
-    if (!notice.empty() && tick > 0) takeNotice();
-    if (chance.Below(40) == 0) busy = chance.Below(chance.Below(4) == 0 ? 90 : 30);
-    if (busy > 0 && --busy > 0) {
-      run.AdvanceClockMs(66);  // all at once later
+    if (tick == 0) queueNotice();  // it came while the team was loading
+    device.ReceiveInputs(tick, inputs);
+    if (tick > 0) queueNotice();
+
+    // --- it computes the frame, or lags behind for up to 2 s, and sometimes for up to 6 s
+    if (chance.Below(40) == 0) busyFrames = chance.Below(chance.Below(4) == 0 ? 90 : 30);
+    if (busyFrames > 0 && --busyFrames > 0) {
+      run.AdvanceClockMs(LogicFrameDelta);  // it catches up later
     } else {
       step();
     }
   }
   for (int more = 0; world.CurTick < frameCount && more < frameCount; ++more) step();
-  hashes.push_back(run.World().GetPlayers().size());
-  SendText(channel, std::string(reinterpret_cast<const char*>(hashes.data()), hashes.size() * sizeof hashes[0]));
+  result.push_back(run.World().GetPlayers().size());
+  SendText(channel, std::string(reinterpret_cast<const char*>(result.data()), result.size() * sizeof result[0]));
 }
 
+// --- the server
+
+// A player's device, as the server sees it: a process, and the channel to it.
 struct Member {
   Member(const Battle& battle, std::size_t own) {
     int ends[2];
     if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0 || (process = fork()) < 0) throw Failure("no process");
     channel = ends[0];
-    if (process > 0) {
+    const bool isServer = process > 0;
+    if (isServer) {
       close(ends[1]);
       return;
     }
     close(ends[0]);
     try {
       Play(battle, own, ends[1]);
-    } catch (const std::exception& failure) {
+    } catch (const std::exception& failure) {  // the leaver finds that the server is gone
       if (own != battle.leaver) std::fprintf(stderr, "battle %d, member %zu: %s\n", battle.number, own, failure.what());
     }
     _exit(0);
@@ -264,7 +297,7 @@ struct Member {
   ~Member() { Leave(); }
   void Leave() {
     if (std::exchange(hasLeft, true)) return;
-    shutdown(channel, SHUT_RDWR);  // the others have inherited it
+    shutdown(channel, SHUT_RDWR);  // close() isn't enough: the processes of later members have inherited the channel
     close(channel);
     waitpid(process, nullptr, 0);
   }
@@ -274,6 +307,29 @@ struct Member {
   pid_t process;
 };
 
+// The results of two devices have to agree in each frame that both have computed alone.
+void CompareResults(const Battle& battle, const std::deque<Member>& members) {
+  std::vector<uint64_t> agreed(frameCount + 1);  // by frame. 0: no device has told it yet
+  for (const Member& member : members) {
+    if (member.hasLeft) continue;
+    const std::string result = ReceiveText(member.channel);
+    ASSERT_EQ(result.size(), (agreed.size() + 1) * sizeof agreed[0]);
+    const auto* const hashes = reinterpret_cast<const uint64_t*>(result.data());
+    EXPECT_NE(hashes[frameCount], 0u) << "never came to the end";
+
+    // If a player leaves in the last frames, his hero may still be there at the end.
+    const uint64_t heroCount = hashes[frameCount + 1];
+    const bool isRemoved = battle.noticeFrame < frameCount - 5, nobodyLeaves = battle.noticeFrame >= frameCount;
+    if (isRemoved || nobodyLeaves) { EXPECT_EQ(heroCount, battle.teamSize - (isRemoved ? 1 : 0)) << "heroes are left"; }
+
+    for (std::size_t frame = 0; frame < agreed.size(); ++frame) {
+      if (agreed[frame] == 0) agreed[frame] = hashes[frame];
+      if (hashes[frame] == 0) continue;
+      ASSERT_EQ(agreed[frame], hashes[frame]) << "frame " << frame;
+    }
+  }
+}
+
 void PlayTogether(int number) {
   Battle battle(number);
   std::deque<Member> members;
@@ -281,10 +337,10 @@ void PlayTogether(int number) {
   for (int tick = 0; tick < frameCount; ++tick) {
     if (tick == battle.leaveFrame) members[battle.leaver].Leave();
     std::string notice;
-    if (tick == battle.noticedFrame) {
-      const auto kick = Make<TNotifyPVPKickOff>();
-      kick->MemPos = uint8_t(battle.leaver + 1);
-      notice = kick->Encoded();
+    if (tick == battle.noticeFrame) {
+      const auto kickOff = Make<TNotifyPVPKickOff>();
+      kickOff->MemPos = uint8_t(battle.leaver + 1);
+      notice = kickOff->Encoded();
     }
     std::array<std::string, std::tuple_size_v<Inputs>> inputs;
     for (std::size_t i = 0; i < battle.teamSize; ++i) {
@@ -296,34 +352,19 @@ void PlayTogether(int number) {
       for (const std::string& input : inputs) SendText(member.channel, input);
     }
   }
-  std::vector<uint64_t> known(frameCount + 1);  // by frame; who catches up plays two at once
-  for (const Member& member : members) {
-    if (member.hasLeft) continue;
-    const std::string result = ReceiveText(member.channel);
-    ASSERT_EQ(result.size(), (known.size() + 1) * sizeof known[0]);
-    const auto* const hashes = reinterpret_cast<const uint64_t*>(result.data());
-    EXPECT_NE(hashes[frameCount], 0u) << "never came to the end";
-    const bool isOut = battle.noticedFrame < frameCount - 5;  // the last ones may still be on their way
-    if (isOut || battle.noticedFrame >= frameCount) {
-      EXPECT_EQ(hashes[frameCount + 1], battle.teamSize - isOut) << "heroes are left";
-    }
-    for (std::size_t frame = 0; frame < known.size(); ++frame) {
-      if (known[frame] == 0) known[frame] = hashes[frame];
-      if (hashes[frame] == 0) continue;
-      ASSERT_EQ(known[frame], hashes[frame]) << "frame " << frame;
-    }
-  }
+  CompareResults(battle, members);
 }
 
-TEST(RandomBattles, EndAlikeForAllWhoStay) {
+TEST(RandomBattles, AllDevicesOfATeamComputeTheSameBattle) {
   LoadSampleGame();
   int number = 0, end = INT_MAX;
-  const char* const asked = std::getenv("TEAM_BATTLES");
-  if (asked) std::sscanf(asked, "%d-%d", &number, &end);
+  const char* const range = std::getenv("TEAM_BATTLES");
+  if (range) std::sscanf(range, "%d-%d", &number, &end);
   const char* const seconds = std::getenv("TEAM_SECONDS");
   const auto now = std::chrono::steady_clock::now;
-  const auto stop = now() + std::chrono::seconds(seconds ? std::atoi(seconds) : 8);
-  for (; number < end && (asked || (now() < stop && !HasFailure())); ++number) {
+  const auto stopTime = now() + std::chrono::seconds(seconds ? std::atoi(seconds) : 8);
+  const auto goesOn = [&] { return range || (now() < stopTime && !HasFailure()); };
+  for (; number < end && goesOn(); ++number) {
     SCOPED_TRACE("battle " + std::to_string(number));
     EXPECT_NO_THROW(PlayTogether(number));
   }
