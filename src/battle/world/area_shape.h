@@ -1,4 +1,4 @@
-// The shapes of areas that hurt, with the numbers of the effect table (iHurtShapeType).
+// The shapes of areas that hurt, with the numbers of the effect table (iHurtShapeType). NONE and TRIANGLE count as BOX.
 #pragma once
 
 #include <cstdint>

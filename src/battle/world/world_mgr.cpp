@@ -68,10 +68,9 @@ void WorldMgr::InitWorld() {
   };
   forEachSystem(&ISystem::CallAwake);
   forEachSystem(&ISystem::CallStart);
-  const char* const enterMonsRoom = NameOf(PassiveSkillEventType::EnterMonsRoom);
-  GameMgr::AddEvent(enterMonsRoom, {this, &WorldMgr::OnRecvPassiveSkillEvents});
+  // Nothing here raises this event.
+  GameMgr::AddEvent(NameOf(PassiveSkillEventType::EnterMonsRoom), {this, &WorldMgr::OnRecvPassiveSkillEvents});
   ReportProgress(25);
-  GameMgr::DispatchEvent(enterMonsRoom, 0);  // finds no entities yet, and isn't raised again
 
   // --- the map, the heroes, and the townspeople of their tasks
   const bool inBattle = BattleContext::Get().InBattle(), isTeam = BattleContext::Get().isTeamBattle;
@@ -85,7 +84,8 @@ void WorldMgr::InitWorld() {
     } else {
       CreatePlayerSelf({}, Rotation::identity);
     }
-    if (inBattle) CMapMgr::Get()->ResetPlayerPos({});  // {}: to the start. The map couldn't do it without heroes
+    // Moves the heroes to the start. The first map couldn't do that, since it was created before them.
+    if (inBattle) CMapMgr::Get()->ResetPlayerPos({});
   });
   Guarded("guests", [&] { CreateDynamicNpc(isTeam); });
   GameMgr::DispatchEvent(BattleEvent::OnCreatePlayer, 0);
@@ -111,9 +111,10 @@ void WorldMgr::CallDestroy() {
   timers = nullptr;
   for (const auto& system : systems) Guarded("system's end", [&] { system->CallDestroy(); });
   ClearDrops();
-  std::vector<Ref<BaseEntity>> entities;  // disposed in reverse: parts of bosses, others by falling id, bullets
+
+  // Disposes the entities from the last to the first: parts of bosses, others by falling id, bullets.
+  std::vector<Ref<BaseEntity>> entities(BulletList.begin(), BulletList.end());
   for (const auto& [id, entity] : IDEntDic) entities.push_back(entity);
-  entities.insert(entities.begin(), BulletList.begin(), BulletList.end());
   for (const auto& part : std::exchange(EntityCompList, {})) entities.push_back(part);
   for (std::size_t i = entities.size(); i-- > 0;) {
     Guarded("entity's end", [&] {
@@ -124,6 +125,8 @@ void WorldMgr::CallDestroy() {
   IDEntDic.clear();
   TypeEntDic.clear();
   EntityToStart.clear();
+
+  // What was disposed needs its references no longer.
   for (const auto& [tick, entity] : std::exchange(disposedEntities, {})) entities.push_back(entity);
   ViewUpdates.Publish(CurTick);
   for (const auto& entity : entities) Guarded("entity's end", [&] { entity->ReleaseRefs(); });
@@ -145,11 +148,11 @@ void WorldMgr::ReleaseOldEntities() {
 void WorldMgr::FrameTick() {
   const auto group = GameMgr::Get()->GetMgr<FrameSyncMgr>()->DataMgr().GetServerFrameByTick(CurTick);
   if (!group) return Diagnostic::Error("WorldMgr FrameTick curFrameData is null, CurTick:{0}", CurTick);
-  Guarded("physics", [&] { physicsMgr->UpdateStep(); });
+  Guarded("physics", [&] { physicsMgr->UpdateStep(); });  // tells entities what they touch
   Guarded("input", [&] { ApplyInputs(*group); });
   Guarded("drops", [&] { _monsterDropMgr->FrameTick(); });
   Guarded("drops", [&] { _lobbyDropMgr->FrameTick(); });
-  for (std::size_t i = 0; i < EntityToStart.size(); ++i) {  // a start may create more
+  for (std::size_t i = 0; i < EntityToStart.size(); ++i) {  // a start may create further entities
     const auto entity = EntityToStart[i];
     if (!entity->IsDisposed()) Guarded("entity's start", [&] { entity->CallStart(); });
   }
