@@ -81,7 +81,7 @@ struct HpChange {
   int num = 0;                                // HP: BeHit() takes them away, BeHitAdd() adds them
   FP backRatio = 0;                           // adds to the speed of the push, see Entity::HitBackRatio
   EAttackType atkType = EAttackType::Normal;  // how the number over its head looks
-  bool bNeedFight = true;                     // true: hurts monsters only while their room is in a fight
+  bool bNeedFight = true;                     // true: hurts monsters only during a fight of the current room
 };
 
 enum class GameBattleActType {

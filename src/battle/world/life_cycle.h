@@ -38,7 +38,8 @@ class BaseMgrContainer {
   template <class T>
   T* GetMgr() const {
     for (const auto& mgr : mMgrs) {
-      if (&typeid(*mgr.Get()) == &typeid(T)) return static_cast<T*>(mgr.Get());  // addresses: == compares names, slowly
+      const bool isExactly = &typeid(*mgr.Get()) == &typeid(T);  // without &, the names would be compared, slowly
+      if (isExactly) return static_cast<T*>(mgr.Get());
     }
     for (const auto& mgr : mMgrs) {
       if (auto* found = dynamic_cast<T*>(mgr.Get())) return found;

@@ -116,7 +116,7 @@ int WorldHits::GetTeam(BaseEntity* entity) {
 // The bullet is never in the world. It only carries what the damage formulas read.
 void WorldHits::TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHurtArgs& args) {
   auto* const player = dynamic_cast<Player*>(&Caller);
-  const int rowWeapon = Caller.RowWeapon();  // also if a hero holds another weapon
+  const int rowWeapon = Caller.RowWeapon();  // that of the character's row, also if a hero holds another weapon
   const auto bullet = Make<BulletBaseEntity>();
   bullet->IDType = player ? WeaponData::GetBulletIdByWeaponId(rowWeapon) : rowWeapon;
   bullet->EntityOwn = Ref(&Caller);
