@@ -48,7 +48,7 @@ class IBattleMsgHandler {
   virtual void OnGameStartFailed() {}
 };
 
-// Sends and handles the messages, and keeps what the server has told about the battle.
+// Sends and handles the messages, and stores what the server has sent about the battle.
 class BattleMsgMgr {
  public:
   BattleMsgMgr(IBattleMsgHandler& msgHandler, int port);

@@ -32,7 +32,7 @@ struct BattleStartInfo {
   bool isTeamBattle = false;                // a team's battle, whose frames come from the battle server
   Ref<TMsgResPVPEnterRoom> room;            // null: alone. The team's members, the captain first, and the random seed
   Ref<TMsgResGetMemberInfoBatch> profiles;  // null: alone. What the members bring: their bags and tasks
-  // Of a player who is alone. The hero holds the last one. nullopt: unknown, so he gets his hero's own weapon
+  // What the hero carries in a battle alone, the weapon in his hand last. nullopt: unknown, so he gets that of his row
   std::optional<std::vector<Ref<TWeapon>>> weapons;
 };
 

@@ -40,7 +40,7 @@ class CBattleData {
   // device calls the same function with fromFrame, and that makes the change.
   void PickGold(int num, bool fromFrame = false);
   void PickExp(int num, bool fromFrame = false);
-  void PickMp(int num, bool fromFrame = false);  // energy
+  void PickMp(int num, bool fromFrame = false);                                      // energy
   void PickAttribute(std::string_view name, int64_t value, bool fromFrame = false);  // from a potion
   void PickSkill(int id, bool fromFrame = false);
   void AddItem(const PropData& item, bool fromFrame = false);

@@ -1,5 +1,5 @@
-// The random numbers of a battle. The devices of a team start with the same seed and have to make the same random draws
-// in the same order: a draw too many or too few on one of them tears their battles apart.
+// The random numbers of a battle. The devices of a team start with the same seed, and have to make the same random
+// draws in the same order. After a draw too many or too few on one device, its battle differs from those of the others.
 #pragma once
 
 #include <map>

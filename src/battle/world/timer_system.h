@@ -16,7 +16,7 @@
 
 class TimerSystem : public ISystem {
  public:
-  using Action = std::function<void(FP delay)>;  // the argument is the delay that was asked for
+  using Action = std::function<void(FP delay)>;  // delay: the same as in AddDelayToTrrgger()
 
   static TimerSystem* Get();                                // of the running world. null: there is none
   FP AliveTime() const { return FP::FromRaw(_AliveTime); }  // s since the world's first frame. Any thread

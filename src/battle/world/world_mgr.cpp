@@ -126,7 +126,7 @@ void WorldMgr::CallDestroy() {
   TypeEntDic.clear();
   EntityToStart.clear();
 
-  // Disposed entities may refer to each other, and would stay in memory.
+  // Entities may refer to each other. All drop these references now, or they would stay in memory.
   for (const auto& [tick, entity] : std::exchange(disposedEntities, {})) entities.push_back(entity);
   ViewUpdates.Publish(CurTick);
   for (const auto& entity : entities) Guarded("entity's end", [&] { entity->ReleaseRefs(); });
