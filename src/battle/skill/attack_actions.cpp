@@ -19,7 +19,8 @@
 // --- hit
 
 SkillHitAction::SkillHitAction(const ActionRecord& record) : SkillAction(record) {
-  if (record.Args.size() < 6) return;  // only the first one is used
+  constexpr std::size_t complete = 6;  // arguments, of which only the first one is used
+  if (record.Args.size() < complete) return;
   FxID = ParseInt(StringArg(record, 0)).value_or(0);
   if (const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(FxID)) hitEffectName = row->sPath;
 }
@@ -44,32 +45,32 @@ void SkillHitAction::OnStart(Entity& caller, Skill*, FP) {
                                            .reboundBullet = ReboundBullet,
                                            .critDebuffID = CritDebuffID,
                                            .isFromWeapon = true});
-  if (mEffEnt) mEffEnt->ThroughEntity = ThroughEntity;
+  mEffEnt->ThroughEntity = ThroughEntity;
 }
 
 void SkillHitAction::OnStop(Entity&, Skill*, FP) {
-  if (const auto effect = std::exchange(mEffEnt, nullptr)) effect->SetIsDeleate(true);
+  if (const auto area = std::exchange(mEffEnt, nullptr)) area->SetIsDeleate(true);
 }
 
-// --- called bullets
+// --- bullets from the sky
 
 CallBulletAction::CallBulletAction(const ActionRecord& record) : SkillAction(record) {
   if (!HasArgs(record, 6)) return;
   BulletNum = IntArg(record, 0);
   BulletID = IntArg(record, 1);
-  BulletInterval = FP(IntArg(record, 3)) / 1000;
-  TargetSearchRange = FP(IntArg(record, 4)) / 1000;
-  DefaultRange = FP(IntArg(record, 5)) / 1000;
+  BulletInterval = ThousandthsArg(record, 3);
+  TargetSearchRange = ThousandthsArg(record, 4);
+  DefaultRange = ThousandthsArg(record, 5);
   const bool isBullet = bool(CDTMgr::Instance().DT_Weapon_Weapon.GetItemByID(BulletID));
   if (!CheckArg(isBullet && BulletNum <= MaxPerAction)) BulletNum = 0;
 }
 
 void CallBulletAction::OnStart(Entity& caller, Skill*, FP) {
-  const TSVector origin = caller.Position() + TSVector{25, 25, 0};  // out of sight
+  const TSVector sky = caller.Position() + TSVector{25, 25, 0};  // out of sight
   for (int i = 0; i < BulletNum; ++i) {
     TimerSystem::Get()->AddDelayToTrrgger(
-        [self = Ref(this), owner = Ref<Entity>(&caller), origin](FP) {
-          if (!IsDeadOrRemoved(owner.Get())) self->Shoot(*owner, origin);
+        [self = Ref(this), shooter = Ref<Entity>(&caller), sky](FP) {
+          if (!IsDeadOrRemoved(shooter.Get())) self->Shoot(*shooter, sky);
         },
         BulletInterval * i);
   }
@@ -78,12 +79,12 @@ void CallBulletAction::OnStart(Entity& caller, Skill*, FP) {
 void CallBulletAction::Shoot(Entity& caller, TSVector origin) const {
   const auto bullet = WorldMgr::Get()->BulletCreater().GenerateBullet(
       {.EntSelf = &caller, .BulletID = BulletID, .pos = origin, .faceTarget = false});
-  if (!bullet) return;
   bullet->EnableMoving(false);
   bullet->SetPosition(origin);
-  const TSVector target = FindTargetPos(caller), way = (target - origin).Normalized();
-  // The parts of a direction as degrees: this hardly turns the bullet. It finds its way by SetEndPos().
-  bullet->transform->SetRotation(Rotation::Euler(way.x, way.y, way.z));
+  const TSVector target = FindTargetPos(caller), direction = (target - origin).Normalized();
+  // The parts of the direction count as degrees here, which hardly turns the bullet. But bullets that fly to a point
+  // (eTrackTargetPos) turn to it by themselves.
+  bullet->transform->SetRotation(Rotation::Euler(direction.x, direction.y, direction.z));
   bullet->SetEndPos(target);
 }
 
@@ -107,25 +108,24 @@ void AddBuffAction::OnStart(Entity& caller, Skill*, FP) {
 }
 
 ChargeAction::ChargeAction(const ActionRecord& record) : SkillAction(record) {
-  if (HasArgs(record, 4) && record.Args[2]) distance = FP::FromFloat(record.Args[2]->FloatValue);
+  if (HasArgs(record, 4)) distance = FloatArg(record, 2);
 }
 
 FP ChargeAction::GetCurrnetDistance(FP time) const {
-  if (Duration <= 0) return 0;
   const FP acceleration = distance * 2 / (Duration * Duration);
   return acceleration * time * time / 2;
 }
 
 void ChargeAction::OnStart(Entity& caller, Skill*, FP) {
   orignalPos = caller.Position();
-  originDir = caller.transform->Forward();  // kept, since he turns round when he has passed his target
+  originDir = caller.transform->Forward();  // he may turn during the run: to a target that he has passed
 }
 
 TweenState ChargeAction::OnUpdate(Entity& caller, Skill*, FP time) {
-  if (caller.IsDead() || caller.IsDizzy()) return TweenState::STOPED;  // he won't go on after a revival
+  if (!CanAct(caller)) return TweenState::STOPED;  // he won't go on after a revival
   if (!caller.GoLogic || Duration <= 0) return TweenState::STARTED;
-  const TSVector way = orignalPos + originDir * GetCurrnetDistance(time) - caller.Position();
+  const TSVector step = orignalPos + originDir * GetCurrnetDistance(time) - caller.Position();
   constexpr uint32_t walls = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
-  caller.SetPosition(caller.Position() + MoveUtil::GetMoveDelta(caller, caller.Position(), way, walls));
+  caller.SetPosition(caller.Position() + MoveUtil::GetMoveDelta(caller, caller.Position(), step, walls));
   return TweenState::STARTED;
 }

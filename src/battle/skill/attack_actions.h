@@ -4,22 +4,24 @@
 #include "battle/skill/skill_action.h"
 #include "battle/skill/skill_shape.h"
 
-// An area that moves with the caller and hurts his enemies. Melee weapons use this action, too, for the hits of a
+// An area that moves with the caller and hurts the enemies in it. Melee weapons also use this action, for each hit of a
 // swing: they set the fields, and call Start() and Stop().
 class SkillHitAction : public SkillAction {
  public:
   SkillHitAction() = default;
   explicit SkillHitAction(const QVSkillEditor::SkillAction& record);
 
-  std::string hitEffectName;  // the path of its effect
-  TSVector offsetPos;         // of the area from the caller: right, up, forward
-  TSVector center;            // of its body from there
+  TSVector offsetPos;  // of the area from the caller: right, up, forward
+  TSVector center;     // of its body from there
   SkillShape skillShape;
-  int hittedFxID = 0, FxID = 0;
-  int DebuffID = 0, CritDebuffID = 0, TargetMask = 0;  // see EffectEntity
-  bool ReboundBullet = false;                          // enemy bullets fly back
-  bool ThroughEntity = false;                          // it hurts more than one enemy
-  FP Scale = 1;                                        // of the effect
+  int FxID = 0;                        // the effect that shows the area
+  std::string hitEffectName;           // the path of that effect
+  FP Scale = 1;                        // of that effect
+  int hittedFxID = 0;                  // the effect on an enemy that is hit. 0: the usual one
+  int DebuffID = 0, CritDebuffID = 0;  // buffs for enemies that are hit, and that are hit critically. 0: none
+  int TargetMask = 0;                  // whom a circle or a sector hurts: bits of EffectEntity::Target
+  bool ReboundBullet = false;          // enemy bullets fly back
+  bool ThroughEntity = false;          // the area hurts more than one enemy
 
   bool AutoRelease = false;  // only tests read it
 
@@ -34,7 +36,8 @@ class SkillHitAction : public SkillAction {
   Ref<EffectEntity> mEffEnt;  // the area, while it lasts
 };
 
-// Bullets that come from the sky, one after the other. Each flies to the monster that is the nearest at its start.
+// Bullets that come from the sky, one after the other. Each bullet flies to the monster that is the nearest to the
+// caller when the bullet starts.
 class CallBulletAction : public SkillAction {
  public:
   explicit CallBulletAction(const QVSkillEditor::SkillAction& record);
@@ -48,7 +51,7 @@ class CallBulletAction : public SkillAction {
   int BulletNum = 0, BulletID = 0;
   FP BulletInterval;  // s
   FP TargetSearchRange;
-  FP DefaultRange;  // without a monster, they hit the ground this far ahead
+  FP DefaultRange;  // without a monster, the bullets hit the ground this far ahead of the caller
 };
 
 class AddBuffAction : public SkillAction {
@@ -62,7 +65,8 @@ class AddBuffAction : public SkillAction {
   int buffID = 0;
 };
 
-// A lure: monsters around the caller's place at its start walk there and stay (lure.cpp). Bosses ignore it.
+// A lure ("hatred"): monsters near the place where the caller has started it walk there and stay (lure.cpp). Bosses
+// ignore it.
 class RangeHatredAction : public SkillAction {
  public:
   explicit RangeHatredAction(const QVSkillEditor::SkillAction& record);
@@ -74,22 +78,22 @@ class RangeHatredAction : public SkillAction {
 
  private:
   FP Radius;
-  int TargetFxID = 0;  // shown on the monsters
-  TSVector CenterPos;
-  std::vector<Ref<Entity>> TargetList;  // who is lured now
+  int TargetFxID = 0;                   // shown on the monsters
+  TSVector CenterPos;                   // where they walk to
+  std::vector<Ref<Entity>> TargetList;  // the monsters that are lured now
 };
 
 // The caller runs straight ahead, through everything but walls and rocks. He starts slowly and gets faster.
 class ChargeAction : public SkillAction {
  public:
   explicit ChargeAction(const QVSkillEditor::SkillAction& record);
-  FP GetCurrnetDistance(FP time) const;  // from the start
+  FP GetCurrnetDistance(FP time) const;  // from the start of the run, after so many seconds
 
  protected:
   void OnStart(Entity& caller, Skill* skill, FP time) override;
   TweenState OnUpdate(Entity& caller, Skill* skill, FP time) override;
 
  private:
-  FP distance;  // in all
-  TSVector orignalPos, originDir;
+  FP distance;                     // of the whole run
+  TSVector orignalPos, originDir;  // where the run starts, and where to
 };

@@ -14,17 +14,11 @@
 #include "config/tables/weapons.h"
 #include "platform/text.h"
 
-namespace {
-
-bool CanAct(const Entity& caller) { return !caller.IsDead() && !caller.IsDizzy(); }
-
-}  // namespace
-
 // --- jump
 
 JumpAction::JumpAction(const ActionRecord& record) : SkillAction(record) {
   if (!HasArgs(record, 5)) return;
-  if (record.Args[2]) distance = FP::FromFloat(record.Args[2]->FloatValue);
+  distance = FloatArg(record, 2);
   isFlash = IntArg(record, 4) > 0;
 }
 
@@ -52,8 +46,8 @@ void JumpAction::OnStop(Entity& caller, Skill*, FP) {
 
 DurationScaleAction::DurationScaleAction(const ActionRecord& record) : SkillAction(record) {
   if (!HasArgs(record, 2) || !CheckArg(IntArg(record, 1) > 0)) return;
-  Dur = FP(IntArg(record, 0)) / 1000;
-  Scale = FP(IntArg(record, 1)) / 1000;
+  Dur = ThousandthsArg(record, 0);
+  Scale = ThousandthsArg(record, 1);
 }
 
 void DurationScaleAction::OnStart(Entity&, Skill*, FP) {
@@ -63,9 +57,9 @@ void DurationScaleAction::OnStart(Entity&, Skill*, FP) {
 
 TweenState DurationScaleAction::OnUpdate(Entity& caller, Skill*, FP) {
   if (ScaleChangeOver) return TweenState::STARTED;
-  const FP past = TimerSystem::Get()->AliveTime() - CurStartTime;
-  ScaleChangeOver = past >= Dur;
-  caller.SetScale(ScaleChangeOver ? Scale : 1 + (Scale - 1) * past / Dur);
+  const FP passed = TimerSystem::Get()->AliveTime() - CurStartTime;
+  ScaleChangeOver = passed >= Dur;
+  caller.SetScale(ScaleChangeOver ? Scale : 1 + (Scale - 1) * passed / Dur);
   return TweenState::STARTED;
 }
 
@@ -77,11 +71,12 @@ ReplaceWeaponAction::ReplaceWeaponAction(const ActionRecord& record) : SkillActi
   if (!HasArgs(record, 1)) return;
   const int id = IntArg(record, 0);
   const DataTableMgr& tables = DataTableMgr::Instance();
-  if (CheckArg(tables.Find<TWeapon_Remote>(id) || tables.Find<TWeapon_Near>(id))) WeaponID = id;
+  const bool isWeapon = tables.Find<TWeapon_Remote>(id) || tables.Find<TWeapon_Near>(id);
+  if (CheckArg(isWeapon)) WeaponID = id;
 }
 
 void ReplaceWeaponAction::OnStart(Entity& caller, Skill*, FP) {
-  if (WeaponID == 0 || caller.IsDead() || !caller.WeaponComp || caller.WeaponComp->IsWeasponReplacing()) return;
+  if (WeaponID == 0 || !caller.WeaponComp || caller.WeaponComp->IsWeasponReplacing()) return;
   caller.WeaponComp->TmpReplaceWeapon(WeaponID);
   if (!caller.WeaponComp->IsWeasponReplacing()) return;  // a hero without a weapon gets none
   Caller = Ref(&caller);
@@ -112,9 +107,7 @@ PlayEffectAction::PlayEffectAction(const ActionRecord& record) : SkillAction(rec
   if (!HasArgs(record, 4)) return;
   const int id = ParseInt(StringArg(record, 0)).value_or(0);
   if (CheckArg(bool(CDTMgr::Instance().DT_Fx_Fx.GetItemByID(id)))) FxID = id;
-  if (const auto place = record.Args[2] ? record.Args[2]->Vector3Value : nullptr) {
-    offset = TSVector{FP::FromFloat(place->X), FP::FromFloat(place->Y), FP::FromFloat(place->Z)} / 1000;
-  }
+  offset = PositionArg(record, 2);
   FollowTarget = IntArg(record, 3) > 0;
 }
 
@@ -128,7 +121,7 @@ void PlayEffectAction::OnStart(Entity& caller, Skill*, FP) {
                                                 .caller = &caller,
                                                 .followTarget = FollowTarget,
                                                 .enableHurt = false});
-  if (effectEntity && fx->iScale >= 1) effectEntity->SetScale(FP(fx->iScale) / 1000);
+  if (fx->iScale >= 1) effectEntity->SetScale(FP(fx->iScale) / 1000);
 }
 
 void PlayEffectAction::OnStop(Entity&, Skill*, FP) {

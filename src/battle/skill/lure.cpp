@@ -1,4 +1,5 @@
-// The lure of an active skill: monsters near it walk to it, and stay there. Bosses ignore it.
+// The lure of an active skill: monsters near it walk to it, and stay there. Bosses ignore it. The game's names call a
+// lure "hatred".
 #include <algorithm>
 
 #include "battle/ai/engine/behavior_tree.h"
@@ -12,25 +13,26 @@
 
 RangeHatredAction::RangeHatredAction(const ActionRecord& record) : SkillAction(record) {
   if (!HasArgs(record, 2)) return;
-  Radius = FP(IntArg(record, 0)) / 1000;
+  Radius = ThousandthsArg(record, 0);
   TargetFxID = IntArg(record, 1);
 }
 
 void RangeHatredAction::OnStart(Entity& caller, Skill*, FP) { CenterPos = caller.Position(); }
 
 TweenState RangeHatredAction::OnUpdate(Entity& caller, Skill*, FP) {
-  const auto near = WorldMgr::Get()->GetRoundMonstersByPos(CenterPos, Radius, &caller);
+  const auto monsters = WorldMgr::Get()->GetRoundMonstersByPos(CenterPos, Radius, &caller);
   const auto isIn = [](const auto& list, const auto& entity) { return std::ranges::find(list, entity) != list.end(); };
   for (std::size_t i = TargetList.size(); i-- > 0;) {
     const Ref<Entity> target = TargetList[i];
-    if (target->TypeEntity == ETypeEntity::Boss || isIn(near, target)) continue;
+    if (isIn(monsters, target)) continue;
     TargetList.erase(TargetList.begin() + std::ptrdiff_t(i));
     if (!target->IsDisposed()) target->CancelHatred();
   }
-  for (const auto& target : near) {  // a hidden monster would never appear again
-    if (target->TypeEntity == ETypeEntity::Boss || !target->IsActive || isIn(TargetList, target)) continue;
-    target->SetHatred(CenterPos, TargetFxID);
-    TargetList.push_back(target);
+  for (const auto& monster : monsters) {
+    const bool isHidden = !monster->IsActive;  // with another behaviour, it would never appear again
+    if (monster->TypeEntity == ETypeEntity::Boss || isHidden || isIn(TargetList, monster)) continue;
+    monster->SetHatred(CenterPos, TargetFxID);
+    TargetList.push_back(monster);
   }
   return TweenState::STARTED;
 }
@@ -41,14 +43,16 @@ void RangeHatredAction::OnStop(Entity&, Skill*, FP) {
   }
 }
 
-// --- the monsters. "Hatred" means here that they are lured
+// --- the monsters
 
 void MonsterEntity::OnSetHatred(TSVector targetPos, int effID) {
   AIEntity::OnSetHatred(targetPos, effID);
   if (HatredEff) HatredEff->DisposeAll();
   if (effID > 0) HatredEff = CSkillUtil::CreateEffect(effID, *this);
   if (!BehaviorTree) return;
-  BehaviorTree->ReplaceRoot(Sequence({Make<AIBehavior_FindPathToPosition>(*this, 1, targetPos), PauseMs(10000)}));
+  constexpr int nearDistance = 1;
+  const auto walk = Make<AIBehavior_FindPathToPosition>(*this, nearDistance, targetPos);
+  BehaviorTree->ReplaceRoot(Sequence({walk, PauseMs(10000)}));
 }
 
 void MonsterEntity::OnCancelHatred() {

@@ -7,6 +7,8 @@
 #include "battle/skill/summon_actions.h"
 #include "battle/skill/thunder_link.h"
 
+bool CanAct(const Entity& caller) { return !caller.IsDead() && !caller.IsDizzy(); }
+
 // --- the timeline
 
 void SkillTimeTween::Simulate(Entity& caller, Skill* skill, FP time) {
@@ -16,7 +18,8 @@ void SkillTimeTween::Simulate(Entity& caller, Skill* skill, FP time) {
   }
   if (state != TweenState::STARTED) return;
   const TweenState result = OnUpdate(caller, skill, time - StartTime);
-  if (result == TweenState::STOPED || (Duration >= 0 && time >= StartTime + Duration)) StopAction(caller, skill, time);
+  const bool isTimeOver = Duration >= 0 && time >= StartTime + Duration;
+  if (result == TweenState::STOPED || isTimeOver) StopAction(caller, skill, time);
   if (result == TweenState::CANCELED) CancelAction(caller, skill);
 }
 
@@ -37,49 +40,40 @@ void SkillTimeTween::CancelAction(Entity& caller, Skill* skill) {
 
 // --- actions from their records
 
-namespace {
-
-using ActionType = ActionRecord::ActionType;
-
-template <class T>
-Ref<SkillAction> Construct(const ActionRecord& record) {
-  return Make<T>(record);
-}
-
-// An action that does nothing. But it makes the skill last longer, and so delays the event SkillOver.
-Ref<SkillAction> CreateWaitAction(const ActionRecord& record, std::size_t args) {
-  HasArgs(record, args);  // logs if they are missing
-  return Make<SkillAction>(record);
-}
-
-}  // namespace
-
 SkillAction::SkillAction(const ActionRecord& record) {
-  // Cuts the result off, where FP(ms) / 1000 would round it.
+  // Not FP(ms) / 1000, which rounds: this cuts the rest off.
   const auto seconds = [](int ms) { return FP::FromRaw(int64_t(double(ms) * 0.001 * 0x1p32)); };
   StartTime = seconds(record.StartTime);
   Duration = seconds(record.Duration);
 }
 
 Ref<SkillAction> SkillAction::CreateSkillAction(const ActionRecord& record) {
+  using ActionType = ActionRecord::ActionType;
+  // An action that does nothing. But the skill doesn't end before the action's time is over.
+  const auto createWaitAction = [&](std::size_t argCount) {
+    HasArgs(record, argCount);  // only logs if arguments are missing
+    return Make<SkillAction>(record);
+  };
   switch (record.actionType) {
-    case ActionType::PLAY_ACTION: return Construct<PlayModelAction>(record);
-    case ActionType::PLAY_EFFECT: return Construct<PlayEffectAction>(record);
-    case ActionType::HIT_POINT: return Construct<SkillHitAction>(record);
-    case ActionType::ADD_BUFF: return Construct<AddBuffAction>(record);
-    case ActionType::MAKE_SKILL: return CreateWaitAction(record, 1);
-    case ActionType::PLAY_SOUND: return CreateWaitAction(record, 2);  // the sound is in the skill's row of the table
-    case ActionType::JUMP: return Construct<JumpAction>(record);
-    case ActionType::SUMMONED: return CreateWaitAction(record, 2);       // SUMMON_ASSIST has replaced it
-    case ActionType::EMIT_PARTICLE: return CreateWaitAction(record, 0);  // emitters start by themselves
-    case ActionType::CHARGE: return Construct<ChargeAction>(record);
-    case ActionType::THUNDER_LINK: return Construct<ThunderLinkAction>(record);
-    case ActionType::RANGE_HATRED: return Construct<RangeHatredAction>(record);
-    case ActionType::REPLACE_WEAPON: return Construct<ReplaceWeaponAction>(record);
-    case ActionType::DURATION_SCALE: return Construct<DurationScaleAction>(record);
-    case ActionType::CALL_BULLET: return Construct<CallBulletAction>(record);
-    case ActionType::SUMMON_ASSIST: return Construct<SummonedAssistAction>(record);
-    default: Diagnostic::Error("【不支持的技能动作类型，待添加】"); return nullptr;
+    case ActionType::PLAY_ACTION: return Make<PlayModelAction>(record);
+    case ActionType::PLAY_EFFECT: return Make<PlayEffectAction>(record);
+    case ActionType::HIT_POINT: return Make<SkillHitAction>(record);
+    case ActionType::ADD_BUFF: return Make<AddBuffAction>(record);
+    case ActionType::JUMP: return Make<JumpAction>(record);
+    case ActionType::CHARGE: return Make<ChargeAction>(record);
+    case ActionType::THUNDER_LINK: return Make<ThunderLinkAction>(record);
+    case ActionType::RANGE_HATRED: return Make<RangeHatredAction>(record);
+    case ActionType::REPLACE_WEAPON: return Make<ReplaceWeaponAction>(record);
+    case ActionType::DURATION_SCALE: return Make<DurationScaleAction>(record);
+    case ActionType::CALL_BULLET: return Make<CallBulletAction>(record);
+    case ActionType::SUMMON_ASSIST: return Make<SummonedAssistAction>(record);
+
+    case ActionType::MAKE_SKILL: return createWaitAction(1);
+    case ActionType::PLAY_SOUND: return createWaitAction(2);     // the sound is in the skill's row of the table
+    case ActionType::SUMMONED: return createWaitAction(2);       // helpers come by SUMMON_ASSIST
+    case ActionType::EMIT_PARTICLE: return createWaitAction(0);  // the skill's emitters start by themselves
+
+    default: Diagnostic::Error("【不支持的技能动作类型，待添加】"); return nullptr;  // "unsupported type of action"
   }
 }
 

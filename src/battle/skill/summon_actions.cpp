@@ -17,8 +17,9 @@
 SummonedAssistAction::SummonedAssistAction(const ActionRecord& record) : SkillAction(record) {
   if (!HasArgs(record, 5)) return;
   AssistID = IntArg(record, 0);
+  const int count = IntArg(record, 1);
   SummonRadius = IntArg(record, 3) / 1000;
-  if (CheckArg(CMapMgr::IsAssist(AssistID) && IntArg(record, 1) <= MaxPerAction)) SummonCnt = IntArg(record, 1);
+  if (CheckArg(CMapMgr::IsAssist(AssistID) && count <= MaxPerAction)) SummonCnt = count;
 }
 
 void SummonedAssistAction::OnStart(Entity& caller, Skill*, FP) {
@@ -27,30 +28,36 @@ void SummonedAssistAction::OnStart(Entity& caller, Skill*, FP) {
   SummonedPosList.clear();
   const TSVector start = caller.Position();
   const Ref<CRoomInstance> room(BattleContext::Get().InBattle() ? map->GetCurRoomInstance() : nullptr);
-  if (!room) {
-    for (int i = 0; i < SummonCnt; ++i) {
+  if (room && room->IsPosInRoom(start)) return SummonToMonsters(caller, *room);
+  for (int i = 0; i < SummonCnt; ++i) {
+    if (room) {
+      CallAssistByDir(caller, GetOffset(caller, i, 1));
+    } else {
       AddAssist(map->AddRoleToPos(AssistID, start + GetOffset(caller, i, SummonRadius), &caller));
     }
-    return;
   }
-  if (!room->IsPosInRoom(start)) {
-    for (int i = 0; i < SummonCnt; ++i) CallAssistByDir(caller, GetOffset(caller, i, 1));
-    return;
-  }
-  auto monsters = room->GetCurRoomMonsters();
+}
+
+void SummonedAssistAction::SummonToMonsters(Entity& caller, CRoomInstance& room) {
+  const TSVector start = caller.Position();
+  auto monsters = room.GetCurRoomMonsters();
   std::ranges::sort(monsters, {},
                     [&](const auto& monster) { return std::pair(monster->Position().DistanceTo(start), monster->ID); });
-  // Of the free cells around a monster, the helper gets the one that is nearest to the middle of the room.
-  const Vector2Int middle = room->GetCenterPos();
-  const auto way = [&](Vector2Int cell) { return std::abs(cell.x - middle.x) + std::abs(cell.y - middle.y); };
-  for (std::size_t i = 0; i < std::size_t(std::max(SummonCnt, 0)); ++i) {
-    Vector2Int center;
-    const auto cells =
-        i < monsters.size() ? room->GetNearEmptyList(monsters[i]->Position(), center, 2) : std::vector<Vector2Int>();
-    if (cells.empty()) {
-      SummonAssistRound(caller, *room);
+  const Vector2Int middle = room.GetCenterPos();
+  const auto distanceToMiddle = [&](Vector2Int cell) {
+    return std::abs(cell.x - middle.x) + std::abs(cell.y - middle.y);
+  };
+  for (int i = 0; i < SummonCnt; ++i) {
+    std::vector<Vector2Int> freeCells;  // around the monster that this helper comes to
+    if (i < std::ssize(monsters)) {
+      constexpr int radius = 2;  // cells
+      Vector2Int unused;
+      freeCells = room.GetNearEmptyList(monsters[std::size_t(i)]->Position(), unused, radius);
+    }
+    if (freeCells.empty()) {
+      SummonAssistRound(caller, room);
     } else {
-      SummonAssist(caller, *room, *std::ranges::min_element(cells, {}, way));
+      SummonAssist(caller, room, *std::ranges::min_element(freeCells, {}, distanceToMiddle));
     }
   }
 }
@@ -62,13 +69,14 @@ TSVector SummonedAssistAction::GetOffset(Entity& caller, int curIdx, FP range) c
   return caller.GetOffsetPos(Rotation::Euler(0, yaw, 0) * TSVector::forward * range);
 }
 
-// The helper appears one step away from the hero. If a wall is there, he appears on the opposite side; between two
-// walls, in the hero's place.
+// The helper appears one unit away from the hero. If a wall is there, the helper appears on the opposite side; between
+// two walls, in the hero's place.
 void SummonedAssistAction::CallAssistByDir(Entity& caller, TSVector dir) {
   const TSVector from = caller.Position();
-  const auto isBlocked = [&](TSVector way) {
+  const auto isBlocked = [&](TSVector direction) {
     constexpr uint32_t walls = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone);
-    const auto hits = WorldMgr::Get()->PhysicsMgr().RaycastAll(from, way, 0.8_fp, walls, &caller);
+    constexpr FP reach = 0.8_fp;
+    const auto hits = WorldMgr::Get()->PhysicsMgr().RaycastAll(from, direction, reach, walls, &caller);
     return std::ranges::any_of(hits, [](const auto& hit) { return hit.distance > 0; });
   };
   const TSVector step = !isBlocked(dir) ? dir : !isBlocked(-dir) ? -dir : TSVector::zero;
@@ -77,9 +85,11 @@ void SummonedAssistAction::CallAssistByDir(Entity& caller, TSVector dir) {
 
 void SummonedAssistAction::SummonAssistRound(Entity& caller, CRoomInstance& room) {
   const TSVector center = caller.Position();
-  Vector2Int cell = room.RandomItemSide(center, SummonRadius, 2);
+  constexpr int distanceToWall = 2;  // cells. Only the first draw respects it
+  Vector2Int cell = room.RandomItemSide(center, SummonRadius, distanceToWall);
   const auto isTaken = [&] { return std::ranges::find(SummonedPosList, cell) != SummonedPosList.end(); };
-  for (int again = 0; again < 10 && isTaken(); ++again) cell = room.RandomItemSide(center, SummonRadius, 0);
+  constexpr int maxRetries = 10;  // then two helpers share the cell
+  for (int retry = 0; retry < maxRetries && isTaken(); ++retry) cell = room.RandomItemSide(center, SummonRadius, 0);
   SummonAssist(caller, room, cell);
 }
 
@@ -89,9 +99,8 @@ void SummonedAssistAction::SummonAssist(Entity& caller, CRoomInstance& room, Vec
 }
 
 void SummonedAssistAction::AddAssist(Ref<AssistCalledEntity> assist) {
-  if (!assist) return;
-  constexpr int appears = 7000007;
-  if (auto effect = assist->CreatePureEffectByID(appears, Rotation::identity, {})) {
+  constexpr int arrivalFx = 7000007;
+  if (auto effect = assist->CreatePureEffectByID(arrivalFx, Rotation::identity, {})) {
     mAppearEffList.push_back(std::move(effect));
   }
   mAssistEntList.push_back(std::move(assist));
@@ -101,6 +110,6 @@ void SummonedAssistAction::OnStop(Entity& caller, Skill*, FP) {
   for (const auto& effect : std::exchange(mAppearEffList, {})) caller.DisposeEffect(effect.Get());
   const auto assists = std::exchange(mAssistEntList, {});
   if (!TimerSystem::Get()) return;  // the world ends, and removes the helpers
-  constexpr int leaves = 7000008;
-  for (const auto& assist : assists) assist->Leave(leaves);
+  constexpr int departureFx = 7000008;
+  for (const auto& assist : assists) assist->Leave(departureFx);
 }

@@ -8,8 +8,8 @@ class AssistCalledEntity;
 class CMapMgr;
 class CRoomInstance;
 
-// Each helper appears next to a monster of the room, the first one next to the nearest. If there are more helpers than
-// monsters, the others appear around the hero. So do all of them if he isn't in a room.
+// Each helper appears next to a monster of the room, the first one next to the nearest monster. If there are more
+// helpers than monsters, the others appear around the hero. So do all of them if he isn't in the current room.
 class SummonedAssistAction : public SkillAction {
  public:
   explicit SummonedAssistAction(const QVSkillEditor::SkillAction& record);
@@ -20,8 +20,9 @@ class SummonedAssistAction : public SkillAction {
 
  private:
   TSVector GetOffset(Entity& caller, int curIdx, FP range) const;
-  void CallAssistByDir(Entity& caller, TSVector dir);
-  void SummonAssistRound(Entity& caller, CRoomInstance& room);
+  void SummonToMonsters(Entity& caller, CRoomInstance& room);
+  void CallAssistByDir(Entity& caller, TSVector dir);  // for a hero outside of the room, for example in a passage
+  void SummonAssistRound(Entity& caller, CRoomInstance& room);  // in a random cell around the hero
   void SummonAssist(Entity& caller, CRoomInstance& room, Vector2Int cell);
   void AddAssist(Ref<AssistCalledEntity> assist);
 

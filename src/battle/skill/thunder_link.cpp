@@ -13,18 +13,18 @@ static Ref<EffectEntity> CreateLink(Entity& caller, const BulletLinkData& link, 
   const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(fxID);
   if (!fx) return nullptr;
   const EffectShapeData shape(*fx);
-  const TSVector way = link.DstPos - link.SrcPos;
-  const EffectArgs line{.pos = (link.SrcPos + link.DstPos) / 2,
+  const TSVector span = link.DstPos - link.SrcPos;
+  const EffectArgs bolt{.pos = (link.SrcPos + link.DstPos) / 2,
                         .center = shape.center,
-                        .size = {shape.width, shape.height, way.Length()},
-                        .rot = Rotation::Euler(0, MathUtils::getAngle(way.Normalized()), 0),
+                        .size = {shape.width, shape.height, span.Length()},
+                        .rot = Rotation::Euler(0, MathUtils::getAngle(span.Normalized()), 0),
                         .effPath = std::string(fx->sPath),
                         .caller = &caller,
                         .AutoDeletLogic = duration,
                         .targetMask = hurts ? EffectEntity::Enemies : 0,
                         .resistBullet = hurts};
   WorldMgr& world = *WorldMgr::Get();
-  return hurts ? world.CreateEffect(line) : world.CreateEffect<PureEffectEntity>(line);
+  return hurts ? world.CreateEffect(bolt) : world.CreateEffect<PureEffectEntity>(bolt);
 }
 
 Ref<EffectEntity> CreateThunderLink(Entity& caller, const BulletLinkData& link, int duration, int fxID) {
@@ -36,9 +36,9 @@ Ref<EffectEntity> CreateHurtingThunderLink(Entity& caller, const BulletLinkData&
 
 ThunderLinkAction::ThunderLinkAction(const ActionRecord& record) : SkillAction(record) {
   if (!HasArgs(record, 6) || !CheckArg(IntArg(record, 1) <= MaxPerAction)) return;
-  Radius = FP(IntArg(record, 0)) / 1000;
+  Radius = ThousandthsArg(record, 0);
   MaxTargetNum = IntArg(record, 1);
-  HurtInterval = FP(IntArg(record, 2)) / 1000;
+  HurtInterval = ThousandthsArg(record, 2);
   HurtNum = IntArg(record, 3);
 }
 
@@ -47,11 +47,11 @@ TweenState ThunderLinkAction::OnUpdate(Entity& caller, Skill*, FP) {
   const TSVector center = caller.Position();
   auto targets = WorldMgr::Get()->GetRoundMonstersByPos(center, Radius, &caller);
   targets.resize(std::min(targets.size(), std::size_t(std::max(MaxTargetNum, 0))));
-  for (const auto& line : std::exchange(LinkEffectList, {})) caller.DisposeEffect(line.Get());
+  for (const auto& bolt : std::exchange(LinkEffectList, {})) caller.DisposeEffect(bolt.Get());
   for (const auto& target : targets) {
-    constexpr int duration = 100;  // ms; the next frame draws a new one anyway
-    auto line = CreateThunderLink(caller, {center, target->Position()}, duration);
-    if (line) LinkEffectList.push_back(std::move(line));
+    constexpr int duration = 100;  // ms. The next frame replaces the bolt anyway
+    auto bolt = CreateThunderLink(caller, {center, target->Position()}, duration);
+    if (bolt) LinkEffectList.push_back(std::move(bolt));
   }
   TrigHurts(caller, targets);
   return TweenState::STARTED;
@@ -60,17 +60,17 @@ TweenState ThunderLinkAction::OnUpdate(Entity& caller, Skill*, FP) {
 void ThunderLinkAction::TrigHurts(Entity& caller, const std::vector<Ref<Entity>>& targets) {
   const FP now = TimerSystem::Get()->AliveTime();
   for (const auto& target : targets) {
-    const auto last = HurtRecordDic.find(target->ID);
-    if (last != HurtRecordDic.end() && now - last->second < HurtInterval) continue;
-    if (IsDeadOrRemoved(target.Get())) continue;  // the last hit may have killed this one, too
-    constexpr int hit = 4000240;
+    const auto lastHit = HurtRecordDic.find(target->ID);
+    if (lastHit != HurtRecordDic.end() && now - lastHit->second < HurtInterval) continue;
+    if (IsDeadOrRemoved(target.Get())) continue;  // the hit on another target may have killed this one, too
+    constexpr int hitFx = 4000240;
     WorldMgr::Get()->TrigBulletHurt(caller, *target, {.baseDamage = HurtNum});
-    target->PlayHittedEffect(target->Position(), Rotation::identity, hit, 1);
+    target->PlayHittedEffect(target->Position(), Rotation::identity, hitFx, 1);
     HurtRecordDic[target->ID] = now;
   }
 }
 
 void ThunderLinkAction::OnStop(Entity& caller, Skill*, FP) {
-  for (const auto& line : std::exchange(LinkEffectList, {})) caller.DisposeEffect(line.Get());
+  for (const auto& bolt : std::exchange(LinkEffectList, {})) caller.DisposeEffect(bolt.Get());
   HurtRecordDic.clear();
 }

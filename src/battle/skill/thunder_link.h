@@ -1,22 +1,23 @@
-// Bolts of lightning between two places, for weapons, bullets and skills; and the active skill that links its hero to
-// the monsters around him with them.
+// Bolts of lightning between two places, for weapons, bullets and skills. And the action of an active skill that links
+// the hero to the monsters around him by bolts.
 #pragma once
 
 #include <map>
 
 #include "battle/skill/skill_action.h"
 
-struct BulletLinkData {
+struct BulletLinkData {  // the ends of a bolt
   TSVector SrcPos, DstPos;
 };
-
-// A bolt that is only seen, for so many ms. Null: the table has no such effect.
 constexpr int thunderLinkFx = 4000231;
+
+// A bolt that is only seen. duration: ms. Null: the table has no such effect.
 Ref<EffectEntity> CreateThunderLink(Entity& caller, const BulletLinkData& link, int duration, int fxID = thunderLinkFx);
-// A bolt that also hurts the caller's enemies on its way, and stops bullets.
+// A bolt that also hurts the caller's enemies between its ends, and stops bullets.
 Ref<EffectEntity> CreateHurtingThunderLink(Entity& caller, const BulletLinkData& link, int duration);
 
-// Draws new bolts to the nearest monsters in each frame. A monster that stays linked is hurt at intervals.
+// Draws new bolts from the hero to the nearest monsters in each frame. A monster that stays linked is hurt at
+// intervals.
 class ThunderLinkAction : public SkillAction {
  public:
   explicit ThunderLinkAction(const QVSkillEditor::SkillAction& record);
@@ -30,7 +31,7 @@ class ThunderLinkAction : public SkillAction {
   FP Radius;
   FP HurtInterval;  // s
   int MaxTargetNum = 0;
-  int HurtNum = 0;  // the attack value of a hit; 0: the hero's own
-  std::vector<Ref<EffectEntity>> LinkEffectList;
-  std::map<int, FP> HurtRecordDic;  // the time of the last hit, by the monster's run-time id
+  int HurtNum = 0;                                // the attack value of a hit; 0: the hero's own
+  std::vector<Ref<EffectEntity>> LinkEffectList;  // the bolts of this frame
+  std::map<int, FP> HurtRecordDic;                // the time of the last hit, by the monster's run-time id
 };
