@@ -34,7 +34,9 @@ std::shared_ptr<const SkillCfgOne> SkillCfgOne::Load(int skillID) {
   }
 }
 
-// --- one skill
+// --- the run of a skill
+
+static bool IsIdleOrRun(std::string_view animationState) { return animationState == "Idle" || animationState == "Run"; }
 
 void Skill::InitByCfg(Entity& entity, std::shared_ptr<const SkillCfgOne> cfg) {
   CfgOne = std::move(cfg);
@@ -46,7 +48,8 @@ void Skill::InitByCfg(Entity& entity, std::shared_ptr<const SkillCfgOne> cfg) {
 }
 
 FP Skill::GetCDTotalTime() const {
-  return CfgOne->SkillCD * (1 - Min(1, EntCaster->DataEntity->attribute->ActiveSkillCD_MinusPercent.Value()));
+  const FP reduction = EntCaster->DataEntity->attribute->ActiveSkillCD_MinusPercent.Value();  // 0.2: 20 % shorter
+  return CfgOne->SkillCD * (1 - Min(1, reduction));
 }
 
 void Skill::TriggerSkill() {
@@ -60,47 +63,44 @@ void Skill::TriggerSkill() {
     CDStarted = false;
     NextCDStartTime = TimerSystem::Get()->AliveTime() + CfgOne->SkillTime;
   }
-  if (const auto& machine = EntCaster->AnimComp->AniFSMMachine) {  // OnStop() returns to it
-    const std::string_view now = machine->CurStateName();
-    if (now == "Idle" || now == "Run") machine->SetHistoryState(now);
-  }
-  constexpr int thunderSkill = 10061;
+  AniFSMMachine_entity& machine = *EntCaster->AnimComp->AniFSMMachine;
+  const std::string_view stance = machine.CurStateName();
+  if (IsIdleOrRun(stance)) machine.SetHistoryState(stance);  // he returns to it in OnStop()
+  constexpr int thunderSkill = 10061;                        // using it counts for an achievement
   if (BattleContext::Get().InBattle() && CfgOne->Id == thunderSkill && EntCaster->IsSelf) {
     X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_USE_LSL_SKILL, 1);
   }
 }
 
 void Skill::FrameTick() {
-  if (!EntCaster) return;
-  const Ref<Skill> keep(this);
+  const Ref<Skill> keep(this);  // a step may give the hero another skill, which replaces this one
   if (EntCaster->IsSelf) TickTriggerUI();
-  if (state == SkillState::STARTED) {
-    skillTimer += LogicFrameDeltaFP;
-    bool allOver = true;
-    const auto simulate = [&](const auto& steps) {
-      const auto list = steps;  // a step may give the hero another skill, which clears the list
-      for (const auto& step : list) {
-        if (step->IsOver() || state != SkillState::STARTED) continue;
-        step->Simulate(*EntCaster, this, skillTimer);
-        allOver = false;
-      }
-    };
-    simulate(actions);
-    simulate(skillParticleEmitters);
-    if (allOver && state == SkillState::STARTED) {  // one frame after the last step
-      state = SkillState::STOPED;
-      OnStop();
-    }
-  }
+  if (state == SkillState::STARTED) SimulateSteps();
   if (CDTimer >= 0) CDTimer -= LogicFrameDeltaFP;
 }
 
-void Skill::OnStop() {
-  const auto& machine = EntCaster->AnimComp->AniFSMMachine;
-  if (machine && !EntCaster->IsDead() && !EntCaster->IsDizzy()) {
-    const std::string_view before = machine->HistoryState();
-    if (before == "Idle" || before == "Run") machine->ResumeHistory();
+void Skill::SimulateSteps() {
+  skillTimer += LogicFrameDeltaFP;
+  bool wereAllOver = true;
+  const auto simulate = [&](const auto& steps) {
+    const auto list = steps;  // a copy, since CallDestroy() clears the list if the hero gets another skill
+    for (const auto& step : list) {
+      if (step->IsOver() || state != SkillState::STARTED) continue;
+      step->Simulate(*EntCaster, this, skillTimer);
+      wereAllOver = false;
+    }
+  };
+  simulate(actions);
+  simulate(skillParticleEmitters);
+  if (wereAllOver && state == SkillState::STARTED) {  // so the skill ends one frame after its last step
+    state = SkillState::STOPED;
+    OnStop();
   }
+}
+
+void Skill::OnStop() {
+  AniFSMMachine_entity& machine = *EntCaster->AnimComp->AniFSMMachine;
+  if (CanAct(*EntCaster) && IsIdleOrRun(machine.HistoryState())) machine.ResumeHistory();
   EntCaster->DispatchEvent(EntityEvent::SkillOver, 0);
 }
 
@@ -135,23 +135,26 @@ void Skill::CallDestroy() {
 
 // --- the cooldown on the button
 
+FP Skill::ShownCooldown() const { return GetCDTotalTime() - CfgOne->SkillTime; }
+
 void Skill::TickTriggerUI() {
   if (!CDStarted && NextCDStartTime > 0 && TimerSystem::Get()->AliveTime() >= NextCDStartTime) {
-    SendSkillCDStart(GetCDTotalTime() - CfgOne->SkillTime, 0);
+    SendSkillCDStart(ShownCooldown(), 0);
   }
 }
 
-void Skill::SendSkillCDStart(FP cdTime, FP curTime) {
+void Skill::SendSkillCDStart(FP duration, FP elapsed) {
   CDStarted = true;
   NextCDStartTime = 0;
-  X2MBridge::Post(LMEvent_SkillCDStart{.CDTime = cdTime.ToFloat(), .CurTime = curTime.ToFloat()});
+  X2MBridge::Post(LMEvent_SkillCDStart{.CDTime = duration.ToFloat(), .CurTime = elapsed.ToFloat()});
 }
 
 void Skill::ChangeCDTimer(FP change) {
   CDTimer = Max(CDTimer + change, 0);
   if (!EntCaster->IsSelf) return;
-  const FP shown = GetCDTotalTime() - CfgOne->SkillTime;  // the part of the cooldown that the button shows
-  if (!CDStarted && CDTimer > shown) {                    // the button still shows the run of the skill
+  const FP shown = ShownCooldown();
+  const bool showsRun = !CDStarted && CDTimer > shown;  // the button goes on showing how long the skill runs
+  if (showsRun) {
     NextCDStartTime = TimerSystem::Get()->AliveTime() + CDTimer - shown;
   } else {
     SendSkillCDStart(shown, shown - Min(CDTimer, shown));

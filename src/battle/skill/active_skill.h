@@ -1,4 +1,4 @@
-// A hero's active skill: its file, its run, and its cooldown.
+// A hero's active skill, which the player triggers by a button: its file, its run, and its cooldown.
 #pragma once
 
 #include <memory>
@@ -12,7 +12,7 @@ class SkillParticleEmitter;
 // A loaded skill file. All heroes with this skill share it.
 struct SkillCfgOne {
   int Id = 0;
-  int TargetMask = 0;  // whom its particles reach: EffectEntity::Target
+  int TargetMask = 0;  // whom its particles hurt: bits of EffectEntity::Target
   FP SkillCD;          // s from the start of the skill until it can start again
   FP SkillTime;        // s for which the button shows the skill as running
   Ref<QVSkillEditor::Skill> SkillConfig;
@@ -22,28 +22,30 @@ struct SkillCfgOne {
 
 enum class SkillState { IDLE, STARTED, STOPED };
 
-// One active skill of a hero. It has two kinds of steps: actions, and emitters of particles. Each step starts and ends
-// at its own time after the skill was triggered.
+// The active skill of one hero. It has two kinds of steps: actions, and emitters of particles. Each step starts and
+// ends at its own time after the skill was triggered.
 class Skill : public BaseComponent {
  public:
   SkillState state = SkillState::IDLE;
-  FP CDTimer;  // s until it can start again; 0 or less: now
+  FP CDTimer;  // s until the skill can start again. 0 or less: it can start now
 
   void InitByCfg(Entity& entity, std::shared_ptr<const SkillCfgOne> cfg);
-  void TriggerSkill();  // does nothing during the skill and its cooldown
-  void ResetSkill();    // stops its steps, so that they can start again
-  void StopSkill();     // before its end, with all steps
-  void ChangeCDTimer(FP change);
-  FP GetCDTotalTime() const;  // the whole cooldown, with the hero's attributes
+  void TriggerSkill();            // does nothing while the skill runs, and during its cooldown
+  void ResetSkill();              // stops the steps that run, and lets all steps start again
+  void StopSkill();               // ends the skill early. Does nothing if it doesn't run
+  void ChangeCDTimer(FP change);  // s. Below 0: the skill can start earlier
+  FP GetCDTotalTime() const;      // s from one start to the next, with the hero's attributes
   const SkillCfgOne& Cfg() const { return *CfgOne; }
   void FrameTick() override;
   void CallDestroy() override;
 
  private:
+  void SimulateSteps();
   void StopSteps();
   void OnStop();
+  FP ShownCooldown() const;
   void TickTriggerUI();
-  void SendSkillCDStart(FP cdTime, FP curTime);  // curTime: how much of it is over
+  void SendSkillCDStart(FP duration, FP elapsed);  // elapsed: how much of the duration is over
 
   std::shared_ptr<const SkillCfgOne> CfgOne;
   std::vector<Ref<SkillAction>> actions;
@@ -51,7 +53,8 @@ class Skill : public BaseComponent {
   FP skillTimer;                // s since it was triggered
   Entity* EntCaster = nullptr;  // owns this
 
-  // Only for the player's own hero: his button shows the run of the skill first, and then the rest of the cooldown.
-  bool CDStarted = false;  // it shows the cooldown
-  FP NextCDStartTime;      // when it will, by the world's time; 0: nothing is planned
+  // Only for the hero of this device's player. His button first shows for SkillTime that the skill runs, and then the
+  // rest of the cooldown, which is ShownCooldown() long.
+  bool CDStarted = false;  // the button shows the cooldown
+  FP NextCDStartTime;      // when the button will begin to show it, by the world's time. 0: not planned
 };

@@ -25,26 +25,28 @@ CSpell* CSkillAgent::GetSkillByID(int skillID) const {
 }
 
 void CSkillAgent::AddSkillInternal(int skillId) {
-  if (GetSkillByID(skillId)) {  // perhaps his weapon has brought it. Now it stays without the weapon, too
+  if (GetSkillByID(skillId)) {
+    // His weapon may have brought the skill. Now he keeps it when he changes the weapon.
     if (mEntity->WeaponComp) mEntity->WeaponComp->KeepSkill(skillId);
     return;
   }
-  if (const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skillId)) {
-    const int mainSkill = row->iMainSkillID;
-    if (mainSkill == 0 || (mainSkill > 0 && GetSkillByID(mainSkill))) {
-      if (const auto before = orphanedSkills.extract(skillId))
-        before.mapped()->UnLoad();  // otherwise it would work twice
-      const auto spell = Make<CSpell>(row, *mEntity);
-      spell->InstallEffects();
-      skillsList[skillId] = spell;
-      const std::lock_guard hold(lock);
-      skillidList.push_back(skillId);
-    } else {
-      Diagnostic::Warn("[EntityBase] AddSkillInternal mainSkill not exist");
-    }
-  }
+  InstallSkill(skillId);
   auto* const player = dynamic_cast<Player*>(mEntity);
-  if (player && player->IsSelf) player->ExcludeSkillInRandList(skillId);  // even if it wasn't added
+  if (player && player->IsSelf) player->ExcludeSkillInRandList(skillId);  // even if it wasn't installed
+}
+
+void CSkillAgent::InstallSkill(int skillId) {
+  const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skillId);
+  if (!row) return;
+  const int mainSkill = row->iMainSkillID;  // 0: none
+  const bool hasMainSkill = mainSkill == 0 || (mainSkill > 0 && GetSkillByID(mainSkill));
+  if (!hasMainSkill) return Diagnostic::Warn("[EntityBase] AddSkillInternal mainSkill not exist");
+  if (const auto orphan = orphanedSkills.extract(skillId)) orphan.mapped()->UnLoad();  // otherwise it would work twice
+  const auto spell = Make<CSpell>(row, *mEntity);
+  spell->InstallEffects();
+  skillsList[skillId] = spell;
+  const std::lock_guard hold(lock);
+  skillidList.push_back(skillId);
 }
 
 void CSkillAgent::RemoveSkill(int skillId) {

@@ -11,10 +11,10 @@ class CSkillAgent : public Object {
  public:
   ~CSkillAgent() override;
   void Init(Entity& entity) { mEntity = &entity; }
-  void AddInitSkills();  // the active ones, from the row of the character
+  void AddInitSkills();  // fills ActiveSkillList from the row of the character
 
-  // --- passive skills
-  void AddSkillInternal(int skillId);  // a skill can't be added twice
+  // --- passive skills. A sub-skill extends another one, its main skill
+  void AddSkillInternal(int skillId);  // a sub-skill is only added if the entity has its main skill
   void RemoveSkill(int skillId);
   CSpell* GetSkillByID(int skillID) const;  // null: the entity doesn't have it
   const std::vector<int>& GetSkillList() const { return skillidList; }
@@ -22,13 +22,15 @@ class CSkillAgent : public Object {
   void UnLoadAllSkills();
 
   std::vector<int> ActiveSkillList;  // a hero uses only the first one
-  bool isCritSpellActive = false;    // a spell of crit_spells.cpp strikes now. Its own critical hits set off no spell
+  bool isCritSpellActive = false;    // a spell of crit_spells.cpp hurts enemies now: see there
 
  private:
+  void InstallSkill(int skillId);
   void RemoveSubSkillByMainSkillID(int mainSkillID);
-  std::map<int, Ref<CSpell>> skillsList;
-  std::map<int, Ref<CSpell>> orphanedSkills;  // skills whose main skill was removed. They still work
-  std::vector<int> skillidList;               // in the order in which they were added
+
+  std::map<int, Ref<CSpell>> skillsList;      // the installed skills, by their id
+  std::map<int, Ref<CSpell>> orphanedSkills;  // sub-skills whose main skill was removed. They still work
+  std::vector<int> skillidList;               // the ids in skillsList, in the order in which they were added
   mutable std::mutex lock;                    // guards skillidList, which a window reads on the main thread
   Entity* mEntity = nullptr;                  // owns this
 };

@@ -14,7 +14,7 @@
 Player& SkillComp::GetPlayer() const { return dynamic_cast<Player&>(*mEntity); }
 
 void SkillComp::CallStart() {
-  if (SkillList.empty()) InitSkills();  // a strengthened hero may have got another skill before this call
+  if (SkillList.empty()) InitSkills();  // not empty: his strength has given him another skill before this call
 }
 
 void SkillComp::CallDestroy() {
@@ -44,7 +44,7 @@ void SkillComp::ChangeActiveSkill(int id) {
 }
 
 void SkillComp::FrameTick() {
-  const auto skills = SkillList;
+  const auto skills = SkillList;  // a copy: the skill may give the hero another one
   for (const auto& skill : skills) skill->FrameTick();
 }
 
@@ -55,16 +55,15 @@ void SkillComp::AddSkillCD(FP time) {
 }
 
 void SkillComp::TriggerSkill(int idx) {
-  enum { Context, Active, Weapon, Synthesis, TransforWeapon };
   Player& player = GetPlayer();
   switch (idx) {
-    case Context: return OnContextButton(player);
+    case Interaction: return OnContextButton(player);
     case Weapon: return player.WeaponComp->ChangeWeapon();
     case Synthesis: return player.WeaponComp->OnSythesisWeapon();
-    case TransforWeapon: return player.WeaponComp->ChangeTransforWeaponNext();
+    case TransformWeapon: return player.WeaponComp->ChangeTransforWeaponNext();
     default: break;
   }
-  player.ResumeVisible();
+  player.ResumeVisible();  // also if the skill can't start now
   if (SkillList.empty()) return;
   const auto skill = SkillList[0];
   if (const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skill->Cfg().Id)) {

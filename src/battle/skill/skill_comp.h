@@ -1,4 +1,5 @@
-// What happens if the player presses one of the hero's buttons, except for the one that attacks.
+// The component of a hero that has his active skill. It also gets all presses of the player's action buttons, except
+// for the attack button.
 #pragma once
 
 #include <vector>
@@ -7,18 +8,19 @@
 
 class SkillComp : public BaseComponent {
  public:
-  std::vector<Ref<Skill>> SkillList;  // the active skill, or empty
+  std::vector<Ref<Skill>> SkillList;  // only the active skill. Empty: the hero has none
 
   void CallStart() override;
   void CallDestroy() override;
   void FrameTick() override;
-  void TriggerSkill(int idx);  // the button: 0 context, 1 active skill, 2 to 4 weapons
+  enum Button { Interaction, ActiveSkill, Weapon, Synthesis, TransformWeapon };  // as in SkillBtns, but without Attack
+  void TriggerSkill(int idx);  // the player has pressed this Button. Any other number counts as ActiveSkill
   void ChangeActiveSkill(int id);
   bool IsSkillInCD() const { return !SkillList.empty() && SkillList[0]->CDTimer > 0; }
-  void AddSkillCD(FP time);  // s; below 0: the skill is ready earlier
+  void AddSkillCD(FP time);  // s. Below 0: the skill can start earlier
 
  private:
-  Player& GetPlayer() const;
+  Player& GetPlayer() const;  // has this component
   void InitSkills();
   void OnContextButton(Player& player);  // entity/context_button.cpp
 };

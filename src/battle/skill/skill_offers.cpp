@@ -33,19 +33,21 @@ void CHeroSkillRandom::DeInit(const Player& player) {
 }
 
 void CHeroSkillRandom::InitSkillList() {
-  constexpr int newbieLevel = 213;
+  constexpr int newbieLevel = 213;  // id of a global setting
   const auto& tables = CDTMgr::Instance();
   mNewbiePlayerLev = tables.DT_Global.Number(newbieLevel).value_or(0);
   mCurPlayerLev = _EntityHero->DataEntity->GetLevel();
   WeightAll = 0;
   _SkillRandomList.clear();
-  const CSkillAgent& skills = *_EntityHero->SkillAgent;
+  const int heroID = _EntityHero->DataEntity->EntityID;
+  const auto hasSkill = [&](int skillID) { return _EntityHero->SkillAgent->GetSkillByID(skillID) != nullptr; };
   for (const auto& row : DataTableMgr::Instance().GetAllSkill_slotin()) {
-    if (row.iCharID != 0 && row.iCharID != _EntityHero->DataEntity->EntityID) continue;
-    if (row.iPrevSkillID != 0 && !skills.GetSkillByID(row.iPrevSkillID)) continue;
-    if (skills.GetSkillByID(row.iSkillID)) continue;  // he has it
+    const bool isForAllHeroes = row.iCharID == 0, needsOtherSkill = row.iPrevSkillID != 0;
+    if (!isForAllHeroes && row.iCharID != heroID) continue;
+    if (needsOtherSkill && !hasSkill(row.iPrevSkillID)) continue;
+    if (hasSkill(row.iSkillID)) continue;
     int weight = row.iWeight;  // only decides whether the skill is in the list. The draw uses GetNewbieWeight()
-    for (const auto& entry : Split(row.sSpecialWeight, ':')) {  // such as "5|0:6|100", by level
+    for (const auto& entry : Split(row.sSpecialWeight, ':')) {  // "5|0:6|100": 0 at level 5, and 100 at level 6
       if (ParseInt(CSkillUtil::PartOf(entry, 0)) != mCurPlayerLev) continue;
       weight = ParseInt(CSkillUtil::PartOf(entry, 1)).value_or(0);
       break;
@@ -67,22 +69,23 @@ void CHeroSkillRandom::ExcludeSkillInRandList(int skillid) {
 
 std::vector<int> CHeroSkillRandom::GetSkill9() {
   const std::lock_guard hold(lock);
-  std::vector<CSkillRandomData> picked;
+  std::vector<CSkillRandomData> picked;  // not in _SkillRandomList during the draw, so that no skill comes twice
   std::vector<int> result;
-  int bound = WeightAll;
-  for (int step = 0; step < 9 && bound >= 0; ++step) {
-    int r = LocalRandom::Next(0, bound), weight = 0;  // not by RandomMgr: only this device draws
+  int weightLeft = WeightAll;
+  for (int i = 0; i < 9 && weightLeft >= 0; ++i) {
+    int ticket = LocalRandom::Next(0, weightLeft);  // not from RandomMgr: only this device draws
+    int weight = 0;                                 // of the skill that the ticket belongs to
     for (auto data = _SkillRandomList.begin(); data != _SkillRandomList.end(); ++data) {
       weight = GetNewbieWeight(*data);
-      if (r < weight) {
-        picked.push_back(*data);  // returns to the list at the end
+      if (ticket < weight) {
+        picked.push_back(*data);
         result.push_back(data->SkillID);
         _SkillRandomList.erase(data);
         break;
       }
-      r -= weight;
+      ticket -= weight;
     }
-    bound -= weight;
+    weightLeft -= weight;
   }
   ReorderSkillList(result);
   _SkillRandomList.insert(_SkillRandomList.end(), picked.begin(), picked.end());

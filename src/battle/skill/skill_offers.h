@@ -16,23 +16,23 @@ class CHeroSkillRandom {
   void Init(Player& player);
   void DeInit(const Player& player);         // does nothing if another hero has called Init() since
   void ExcludeSkillInRandList(int skillid);  // the hero has it now
-  std::vector<int> GetSkill9();              // three for each wheel. Fewer than nine: the hero has nearly all skills
+  std::vector<int> GetSkill9();              // three for each wheel. Fewer than nine: he has nearly all skills
 
  private:
   struct CSkillRandomData {
     int SkillID, Weight;
-    int NewGuideWeight;  // for heroes up to the level of beginners
+    int NewGuideWeight;  // the weight for beginners
   };
   void InitSkillList();
-  int GetNewbieWeight(const CSkillRandomData& data) const {
+  int GetNewbieWeight(const CSkillRandomData& data) const {  // the weight that counts for this hero
     return mNewbiePlayerLev < mCurPlayerLev ? data.Weight : data.NewGuideWeight;
   }
   static void ReorderSkillList(std::vector<int>& list);
 
   std::mutex lock;
   Ref<Player> _EntityHero;
-  int mCurPlayerLev = 0;
-  int mNewbiePlayerLev = 0;  // up to this level, a hero is a beginner
-  std::vector<CSkillRandomData> _SkillRandomList;
-  int WeightAll = 0;  // the sum of the weights in the list
+  int mCurPlayerLev = 0;                           // the hero's level at the time of Init()
+  int mNewbiePlayerLev = 0;                        // up to this level, a hero is a beginner
+  std::vector<CSkillRandomData> _SkillRandomList;  // the skills that he can be offered
+  int WeightAll = 0;                               // the sum of GetNewbieWeight() for the whole list
 };

@@ -1,6 +1,7 @@
 #include "battle/skill/skill_particle.h"
 
 #include "battle/entity/entity.h"
+#include "battle/skill/action_args.h"
 #include "battle/skill/active_skill.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/frame_time.h"
@@ -15,7 +16,7 @@ namespace {
 
 FP Seconds(int ms) { return FP(ms) / 1000; }
 
-int ParseId(const auto& text) { return text ? ParseInt(*text).value_or(0) : 0; }
+int ParseId(const auto& text) { return text ? ParseInt(*text).value_or(0) : 0; }  // 0: none
 
 }  // namespace
 
@@ -43,10 +44,10 @@ void SkillParticle::OnStart(Entity& caller, Skill*, FP) {
   const auto& cfg = *skillParticleCfg;
   if (cfg.IsBullet) {
     constexpr int critFac = 2;  // critical hits do twice the damage
-    if (caller.WeaponComp) caller.WeaponComp->CreateBulletByID(FxID, critFac, caller.Position());
+    caller.WeaponComp->CreateBulletByID(FxID, critFac, caller.Position());
     return;
   }
-  const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(FxID);
+  const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(FxID);  // the emitter has checked that it exists
   const EffectShapeData shape(*row);
   effectEntity = WorldMgr::Get()->CreateEffect({
       .pos = EmitterPos + caller.GetOffsetPos(shape.offsetPos),
@@ -67,11 +68,12 @@ void SkillParticle::OnStart(Entity& caller, Skill*, FP) {
       .fxID = FxID,
       .reboundBullet = row->iReboundBullet >= 1,
   });
-  if (effectEntity) path.StartPath(*effectEntity);
+  path.StartPath(*effectEntity);
 }
 
 TweenState SkillParticle::OnUpdate(Entity& caller, Skill* skill, FP time) {
-  if (effectEntity) path.UpdatePath(*effectEntity, Duration > 0 ? time / Duration : FP(0));
+  const FP progress = Duration > 0 ? time / Duration : FP(0);
+  if (effectEntity) path.UpdatePath(*effectEntity, progress);
   for (const auto& action : actions) action->Simulate(caller, skill, time);
   return TweenState::STARTED;
 }
@@ -94,11 +96,7 @@ SkillParticleEmitter::SkillParticleEmitter(Ref<QVSkillEditor::SkillParticleEmitt
   Duration = Seconds(record->Duration);
 }
 
-TSVector SkillParticleEmitter::EmitterPosition() const {
-  const auto& position = skillParticleEmitterCfg->EmitterPosition;
-  if (!position) return {};
-  return TSVector{FP::FromFloat(position->X), FP::FromFloat(position->Y), FP::FromFloat(position->Z)} / 1000;
-}
+TSVector SkillParticleEmitter::EmitterPosition() const { return ToUnits(skillParticleEmitterCfg->EmitterPosition); }
 
 void SkillParticleEmitter::Reset(Entity& caller, Skill* skill) {
   SkillTimeTween::Reset(caller, skill);
@@ -107,9 +105,10 @@ void SkillParticleEmitter::Reset(Entity& caller, Skill* skill) {
 
 TweenState SkillParticleEmitter::OnUpdate(Entity& caller, Skill* skill, FP time) {
   const TSVector origin = caller.Position() + caller.GetOffsetPos(EmitterPosition());
-  for (std::size_t i = particlesCfg.size(); i-- > 0;) {  // if several are due in one frame, the last one starts first
+  for (std::size_t i = particlesCfg.size(); i-- > 0;) {  // of several that are due, the last one starts first
     const auto record = particlesCfg[i];
-    if (record && Seconds(record->StartTime) >= time) continue;
+    const bool isDue = !record || Seconds(record->StartTime) < time;  // a missing record is removed, too
+    if (!isDue) continue;
     particlesCfg.erase(particlesCfg.begin() + std::ptrdiff_t(i));
     if (!record || !record->Path) {
       Diagnostic::Error("skillParticle path is null");

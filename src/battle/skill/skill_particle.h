@@ -1,5 +1,5 @@
 // The particles of an active skill: areas that move along a path, and bullets. The skill's emitters release them. A
-// particle goes on when its skill has ended.
+// particle goes on after the end of its skill.
 #pragma once
 
 #include <vector>
@@ -20,17 +20,18 @@ class SkillParticle : public SkillTimeTween {
 
  private:
   const Ref<QVSkillEditor::SkillParticle> skillParticleCfg;
-  const Ref<Entity> SkillCaller;
+  const Ref<Entity> SkillCaller;  // the hero
   const Ref<Skill> Skiller;
-  const int FxID;        // of the area's effect, or the id of the bullet
-  const int targetMask;  // of the area
-  const TSVector EmitterPos;
+  const int FxID;             // the effect of the area, or the id of the bullet
+  const int targetMask;       // whom the area hurts: bits of EffectEntity::Target
+  const TSVector EmitterPos;  // in the world, when the particle was released
   SkillPath path;
-  std::vector<Ref<SkillAction>> actions;  // which it does on its way
-  Ref<EffectEntity> effectEntity;         // the area. Null: it's a bullet, or doesn't run
-  FP timePassed;                          // s
+  std::vector<Ref<SkillAction>> actions;  // done during the particle's life
+  Ref<EffectEntity> effectEntity;         // the area. Null: the particle is a bullet, or doesn't run
+  FP timePassed;                          // s since the release
 };
 
+// Releases the particles of its record, each at its own time.
 class SkillParticleEmitter : public SkillTimeTween {
  public:
   explicit SkillParticleEmitter(Ref<QVSkillEditor::SkillParticleEmitter> record);

@@ -10,6 +10,7 @@ namespace {
 
 using PathType = QVSkillEditor::SkillPath::PathType;
 
+// Cuts the result off, while the positions of emitters are rounded. A number that is too large becomes 0.
 FP FromThousandths(float value) {
   const double raw = double(value) * 0.001 * 0x1p32;
   return std::abs(raw) < 0x1p63 ? FP::FromRaw(int64_t(raw)) : FP(0);
@@ -18,56 +19,60 @@ TSVector FromThousandths(const Ref<QVSkillEditor::Vector3f>& v) {
   return v ? TSVector{FromThousandths(v->X), FromThousandths(v->Y), FromThousandths(v->Z)} : TSVector();
 }
 
+void Face(EffectEntity& particle, TSVector direction) {
+  particle.transform->SetRotation(Rotation::Facing(direction, particle.transform->GetRotation()));
+}
+
 }  // namespace
 
 SkillPath::SkillPath(const QVSkillEditor::SkillPath& record) : pathType(record.pathType) {
-  const auto arg = [&](std::size_t i) { return i < record.Args.size() ? record.Args[i] : nullptr; };
-  const auto needs = [&](std::size_t count) {
+  const auto checkCount = [&](std::size_t count) {
     if (record.Args.size() < count) Diagnostic::Error("a skill's path has too few arguments");
   };
+  const auto arg = [&](std::size_t i) { return i < record.Args.size() ? record.Args[i] : nullptr; };
   const auto number = [&](std::size_t i) { return arg(i) ? FromThousandths(arg(i)->FloatValue) : FP(0); };
-  const auto vector = [&](std::size_t i) { return arg(i) ? FromThousandths(arg(i)->Vector3Value) : TSVector(); };
+  const auto position = [&](std::size_t i) { return arg(i) ? FromThousandths(arg(i)->Vector3Value) : TSVector(); };
   switch (pathType) {
     case PathType::LINE:
-      needs(2);
-      from = vector(0), to = vector(1);
+      checkCount(2);
+      startPos = position(0);
+      endPos = position(1);
       break;
     case PathType::HELIX:
-      needs(1);
-      first = number(0);
+      checkCount(1);
+      radius = number(0);
       break;
     case PathType::SCALE:
-      needs(2);
-      first = number(0), second = number(1);
+      checkCount(2);
+      fromScale = number(0);
+      toScale = number(1);
       break;
     case PathType::FIXED_POSITION:
-      needs(2);
-      from = vector(0);
+      checkCount(2);  // the second one isn't used
+      startPos = position(0);
       break;
-    default: break;  // such a particle doesn't move
+    default: break;  // the particle doesn't move
   }
 }
 
-void SkillPath::StartPath(EffectEntity& target) {
-  if (pathType == PathType::LINE || pathType == PathType::FIXED_POSITION) target.SetPosition(from);
-  origPos = target.Position();
-  orignalDir = target.transform->Forward();
+void SkillPath::StartPath(EffectEntity& particle) {
+  if (pathType == PathType::LINE || pathType == PathType::FIXED_POSITION) particle.SetPosition(startPos);
+  origPos = particle.Position();
+  orignalDir = particle.transform->Forward();
 }
 
-void SkillPath::UpdatePath(EffectEntity& target, FP factor) {
-  if (pathType == PathType::LINE) {  // it reaches `to` after a tenth of its time, and flies on
-    target.SetPosition(origPos + (to - from) * factor * 10);
-    Face(target, to - from);
-  } else if (pathType == PathType::HELIX) {  // a spiral: once around the start, and closer and closer to it
-    const TSVector way = Rotation::Euler(0, factor * 360, 0) * orignalDir;
-    const TSVector out = TSVector{way.x, 0, way.z}.Normalized();
-    target.SetPosition(origPos + out * (1 - factor) * first);
-    Face(target, out);
+void SkillPath::UpdatePath(EffectEntity& particle, FP progress) {
+  if (pathType == PathType::LINE) {
+    // The particle reaches endPos after a tenth of its time, and flies on.
+    particle.SetPosition(origPos + (endPos - startPos) * progress * 10);
+    Face(particle, endPos - startPos);
+  } else if (pathType == PathType::HELIX) {
+    // A spiral: the particle goes once around the place of its start, and gets closer and closer to it.
+    const TSVector turned = Rotation::Euler(0, progress * 360, 0) * orignalDir;
+    const TSVector outward = TSVector{turned.x, 0, turned.z}.Normalized();
+    particle.SetPosition(origPos + outward * (1 - progress) * radius);
+    Face(particle, outward);
   } else if (pathType == PathType::SCALE) {
-    target.transform->SetScale(TSVector::one * (first + (second - first) * factor));
+    particle.transform->SetScale(TSVector::one * (fromScale + (toScale - fromScale) * progress));
   }
-}
-
-void SkillPath::Face(EffectEntity& target, TSVector direction) const {
-  target.transform->SetRotation(Rotation::Facing(direction, target.transform->GetRotation()));
 }

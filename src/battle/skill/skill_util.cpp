@@ -16,27 +16,27 @@ std::string_view CSkillUtil::PartOf(std::string_view cell, std::size_t index) {
   return {};
 }
 
-void CSkillUtil::AddAttrsToList(std::string_view sAttrs, std::vector<GoodData>& list) {
-  for (const std::string& attr : CDTMgr::SpliteStrToString(sAttrs, '|'))
+void CSkillUtil::AddAttrsToList(std::string_view cell, std::vector<GoodData>& list) {
+  for (const std::string& attr : CDTMgr::SpliteStrToString(cell, '|'))
     list.push_back(CDT_Goods_Goods::GetGoodData(attr));
 }
 
 std::string CSkillUtil::EffectPath(int fxID) { return CDTMgr::Instance().DT_Fx_Fx.GetFxPath(fxID); }
 
-static Ref<EffectEntity> MakeEffect(int fxID, Entity& entity, TSVector scale, bool followTarget) {
+// Adds what the row of the effect says, and the entity's place.
+static Ref<EffectEntity> CreateEffectAt(Entity& entity, int fxID, EffectArgs args) {
   const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(fxID);
   if (!row) return nullptr;
-  return WorldMgr::Get()->CreateEffect<PureEffectEntity>({.pos = entity.Position(),
-                                                          .effPath = std::string(row->sPath),
-                                                          .caller = &entity,
-                                                          .AutoDeletLogic = row->iAutoDeleteLogic,
-                                                          .effScale = scale,
-                                                          .followTarget = followTarget,
-                                                          .fxID = fxID});
+  args.pos = entity.Position();
+  args.effPath = row->sPath;
+  args.caller = &entity;
+  args.AutoDeletLogic = row->iAutoDeleteLogic;
+  args.fxID = fxID;
+  return WorldMgr::Get()->CreateEffect<PureEffectEntity>(args);
 }
 Ref<EffectEntity> CSkillUtil::CreateEffect(int fxID, Entity& entity, TSVector scale) {
-  return MakeEffect(fxID, entity, scale, true);
+  return CreateEffectAt(entity, fxID, {.effScale = scale, .followTarget = true});
 }
 Ref<EffectEntity> CSkillUtil::CreateStationaryEffect(int fxID, Entity& entity) {
-  return MakeEffect(fxID, entity, TSVector::one, false);
+  return CreateEffectAt(entity, fxID, {});
 }
