@@ -25,12 +25,12 @@
 
 namespace {
 
-// Up to four numbers, such as "1500|90". Missing ones are 0. A single number is ignored.
+// The first four numbers of a cell such as "1500|90". Missing ones are 0. A single number counts as an empty cell.
 std::array<int, 4> ParseNumbers(std::string_view cell) {
   std::array<int, 4> numbers{};
-  const auto parts = CellNumbers(cell, '|');
-  if (parts.size() > 1)
-    std::ranges::copy_n(parts.begin(), std::ssize(parts) < 4 ? std::ssize(parts) : 4, numbers.begin());
+  const auto found = CellNumbers(cell, '|');
+  if (found.size() == 1) return numbers;
+  for (std::size_t i = 0; i < std::min(found.size(), numbers.size()); ++i) numbers[i] = found[i];
   return numbers;
 }
 
@@ -38,19 +38,25 @@ TSVector FromThousandths(const std::array<int, 4>& numbers) {
   return {FP(numbers[0]) / 1000, FP(numbers[1]) / 1000, FP(numbers[2]) / 1000};
 }
 
+// A copy of the list, from the last to the first: a hit may change the list.
+std::vector<Ref<Entity>> Reversed(const std::vector<Ref<Entity>>& list) { return {list.rbegin(), list.rend()}; }
+
 }  // namespace
 
 EffectShapeData::EffectShapeData(const TFx_fx& cfg)
     : offsetPos(FromThousandths(ParseNumbers(cfg.sOffset))),
       center(FromThousandths(ParseNumbers(cfg.sCenter))),
       shapeType(ShapeType(cfg.iHurtShapeType)) {
-  const auto shape = ParseNumbers(cfg.sHurtShapeParam);
+  const auto numbers = ParseNumbers(cfg.sHurtShapeParam);
   if (shapeType == ShapeType::SECTOR) {
-    radius = FP(shape[0]) / 1000, angle = shape[1];  // degrees
-    width = FP(shape[2]) / 1000, height = FP(shape[3]) / 1000;
+    radius = FP(numbers[0]) / 1000;
+    angle = numbers[1];
+    width = FP(numbers[2]) / 1000;
+    height = FP(numbers[3]) / 1000;
   } else {
-    const TSVector size = FromThousandths(shape);
-    width = size.x, height = size.y, radius = size.z;
+    width = FP(numbers[0]) / 1000;
+    height = FP(numbers[1]) / 1000;
+    radius = FP(numbers[2]) / 1000;
   }
 }
 
@@ -68,7 +74,6 @@ void EffectEntity::OnBindPhysics(int id) {
 void EffectEntity::CallAwake() {
   BaseEntity::CallAwake();
   mTimerSys = TimerSystem::Get();
-  ResistBullet = TargetMask & Bullets;
   if (FirstHurtDelay > 0) {
     NextTrigTime = mTimerSys->AliveTime() + FirstHurtDelay;
   } else {
@@ -86,7 +91,8 @@ void EffectEntity::FrameTick() {
     if (_autoDeleteDT <= 0) SetIsDeleate(true);
   }
   if (IsDeleate() || (IntervalData && !IntervalData->Enable)) return;
-  if (NextTrigTime >= 0 && mTimerSys->AliveTime() >= NextTrigTime) TrigEffects();
+  const bool isDue = NextTrigTime >= 0 && mTimerSys->AliveTime() >= NextTrigTime;
+  if (isDue) TrigEffects();
 }
 
 void EffectEntity::UpdateFollowTarget() {
@@ -96,7 +102,7 @@ void EffectEntity::UpdateFollowTarget() {
 }
 
 void EffectEntity::OnDispose() {
-  // QueueEvent(), since the event that binds the view may still be waiting.
+  // By QueueEvent(), so that it comes after the event that binds the view, which may still be waiting.
   if (!IsDisposed() && mWorldMgr)
     mWorldMgr->ViewUpdates.QueueEvent(LMEvent_UnBindEffView{.Entity = Ref<EffectEntity>(this)});
   BaseEntity::OnDispose();
@@ -114,15 +120,12 @@ void EffectEntity::ReleaseRefs() {
 void EffectEntity::TrigEffects() {
   if (IsDeleate()) return;
   CheckTargets();
-  if (ResistBullet) CheckResistBullets();
-  const auto each = [](const std::vector<Ref<Entity>>& list, auto act) {  // from the last to the first
-    const auto targets = list;
-    for (std::size_t i = targets.size(); i-- > 0;) act(*targets[i]);
-  };
-  each(TargetEntList, [this](Entity& target) { Buffs ? TrigBuff(target) : TrigHurt(target); });
-  each(ExtraHurtTargetList, [this](Entity& target) { TrigHurt(target); });
+  if (TargetMask & Bullets) CheckResistBullets();
+  for (const auto& target : Reversed(TargetEntList)) Buffs ? TrigBuff(*target) : TrigHurt(*target);
+  for (const auto& target : Reversed(ExtraHurtTargetList)) TrigHurt(*target);
   NextTrigTime = IntervalData && IntervalData->Enable ? mTimerSys->AliveTime() + IntervalData->Interval : -1;
-  for (const auto& box : std::exchange(ExTargetEntList, {})) box->BeHitted(3);  // counts as three hits
+  constexpr int boxDamage = 3;  // an area counts as three hits
+  for (const auto& box : std::exchange(ExTargetEntList, {})) box->BeHitted(boxDamage);
 }
 
 void EffectEntity::TrigBuff(Entity& target) {
@@ -140,14 +143,15 @@ void EffectEntity::TrigHurt(Entity& target) {
                              .isMelee = IsFromWeapon});
 }
 
-// CheckDist() gets the two places in reverse order. So a sector removes the bullets behind it, and not those before it.
+// Removes the bullets of other sides in the area. CheckDist() gets the two places in reverse order here. So a sector
+// removes the bullets behind it, and not those in front of it.
 void EffectEntity::CheckResistBullets() {
   const TSVector position = Position();
   const auto bullets = mWorldMgr->BulletList;
   for (const auto& bullet : bullets) {
-    const TSVector from{bullet->Position().x, position.y, bullet->Position().z};
-    if (CheckDist(from, position) && !WorldMgr::IsSameTeam(bullet->EntityOwn.Get(), Caller.Get()) &&
-        bullet->WeaponCfg->iCanBeResist >= 1) {
+    const TSVector bulletPosition{bullet->Position().x, position.y, bullet->Position().z};
+    const bool isEnemy = !WorldMgr::IsSameTeam(bullet->EntityOwn.Get(), Caller.Get());
+    if (isEnemy && CheckDist(bulletPosition, position) && bullet->WeaponCfg->iCanBeResist >= 1) {
       bullet->SetIsDeleate(true);
     }
   }
@@ -160,7 +164,7 @@ void EffectEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
   }
 }
 
-// Returns whether others are told about the contact.
+// False: the contact raises no event.
 bool EffectEntity::HandleContact(BaseEntity* other, int layer) {
   auto* const living = dynamic_cast<Entity*>(other);
   if (living && WorldMgr::IsSameTeam(Caller.Get(), living)) return true;
@@ -175,16 +179,17 @@ bool EffectEntity::HandleContact(BaseEntity* other, int layer) {
       bullet->SetIsDeleate(true);
     }
   }
-  if (TargetMask == Bullets) return true;
-  if (living && living != Caller.Get()) {
-    constexpr int bareHands = 4000097;  // the effect of a punch
+  const bool onlyStopsBullets = TargetMask == Bullets;
+  if (onlyStopsBullets) return true;
+  if (living) {
+    constexpr int punchFx = 4000097;  // the effect of bare hands
     if (EnableHurt && Caller) {
       mWorldMgr->TrigBulletHurt(*Caller, *living,
                                 {.damageFactor = GetHurtFactor(*Caller, *living),
                                  .DebuffID = DebuffID,
                                  .HittedFxID = HittedFxID,
                                  .critDebuffID = CritDebuffID,
-                                 .isUnarmed = FxID == bareHands,
+                                 .isUnarmed = FxID == punchFx,
                                  .isMelee = IsFromWeapon});
     }
     if (!ThroughEntity) SetIsDeleate(true);
@@ -198,22 +203,23 @@ bool EffectEntity::HandleContact(BaseEntity* other, int layer) {
 
 namespace {
 
-// Finds those in the shape of an area who are on its caller's side, or against it.
+// Adds living entities in the area to a list, if they are friends or enemies of the area's caller.
 struct Search {
   EffectEntity& area;
   std::vector<Ref<Entity>>& found;
 
   void AddFriends(const auto& candidates) { Add(candidates, true); }
   void AddEnemies(const auto& candidates) { Add(candidates, false); }
-  void AddTraps() { AddEnemies(WorldMgr::Get()->GetEntities<NeutralTrapEntity>()); }  // they are on nobody's side
+  void AddTraps() { AddEnemies(WorldMgr::Get()->GetEntities<NeutralTrapEntity>()); }  // a trap is everybody's enemy
 
  private:
-  void Add(const auto& candidates, bool friends) {
+  void Add(const auto& candidates, bool wantsFriends) {
     const TSVector position = area.Position();
     for (const auto& candidate : candidates) {
-      Entity& other = *candidate;
-      if (WorldMgr::IsSameTeam(area.Caller.Get(), &other) != friends) continue;
-      if (area.CheckDist(position, other.Position()) && !other.IsDead()) found.push_back(Ref<Entity>(&other));
+      Entity& entity = *candidate;
+      const bool isFriend = WorldMgr::IsSameTeam(area.Caller.Get(), &entity);
+      if (isFriend != wantsFriends || entity.IsDead()) continue;
+      if (area.CheckDist(position, entity.Position())) found.push_back(Ref<Entity>(&entity));
     }
   }
 };
@@ -224,8 +230,24 @@ std::vector<Ref<MonsterEntity>> MonstersOf(const CRoomInstance* room) {
 
 }  // namespace
 
-void EffectEntity::FindBoxes(FP reach) {
-  const CRoomInstance* const room = Caller->IsOnHeroesSide() ? CMapMgr::Get()->GetRoomInstByPos(Position()) : nullptr;
+void EffectEntity::FindTargets(const CRoomInstance* monstersRoom, FP reach) {
+  if (TargetMask & OnlyCaller) {
+    TargetEntList.push_back(Caller);
+    return;
+  }
+  const bool isFromHeroes = Caller->IsOnHeroesSide();
+  const auto monsters = MonstersOf(monstersRoom);
+  const auto players = mWorldMgr->GetPlayers();
+  Search search{*this, TargetEntList};
+  if (TargetMask & Enemies) {
+    isFromHeroes ? search.AddEnemies(monsters) : search.AddEnemies(players);
+    if (isFromHeroes) search.AddTraps();
+  }
+  if (TargetMask & Friends) {
+    isFromHeroes ? search.AddFriends(players) : search.AddFriends(monsters);
+    if (!isFromHeroes) search.AddTraps();
+  }
+  const CRoomInstance* const room = isFromHeroes ? CMapMgr::Get()->GetRoomInstByPos(Position()) : nullptr;
   if (room) ExTargetEntList = room->BoxesWithin(reach, Position());
 }
 
@@ -239,34 +261,25 @@ void EffectEntityCircle::CallAwake() {
 void EffectEntityCircle::CheckTargets() {
   TargetEntList.clear();
   if (!Caller || Caller->IsDead()) return;
-  if (TargetMask & OnlyCaller) {
-    TargetEntList.push_back(Caller);
-    return;
-  }
-  Search search{*this, TargetEntList};
-  const auto monsters = MonstersOf(CMapMgr::Get()->GetCurRoomInstance());
-  const auto players = mWorldMgr->GetPlayers();
-  if (TargetMask & Enemies) Caller->IsOnHeroesSide() ? search.AddEnemies(monsters) : search.AddEnemies(players);
-  if ((TargetMask & Enemies) && Caller->IsOnHeroesSide()) search.AddTraps();
-  if (TargetMask & Friends) Caller->IsOnHeroesSide() ? search.AddFriends(players) : search.AddFriends(monsters);
-  if ((TargetMask & Friends) && !Caller->IsOnHeroesSide()) search.AddTraps();
-  FindBoxes(radius);
+  FindTargets(CMapMgr::Get()->GetCurRoomInstance(), radius);
 }
 
 // Some effects hurt enemies in front of the caller more. Their row says so: "1|60;150;100" means 150 % damage up to 60
 // degrees from the direction in which the caller looks, and 100 % elsewhere.
 FP EffectEntityCircle::GetHurtFactor(Entity& caller, Entity& target) {
   const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(FxID);
-  if (!row || ParseInt(CSkillUtil::PartOf(row->sExtraParam, 0)) != 1) return 1;
+  constexpr int hurtsMoreAhead = 1;
+  if (!row || ParseInt(CSkillUtil::PartOf(row->sExtraParam, 0)) != hurtsMoreAhead) return 1;
   const auto numbers = CellNumbers(CSkillUtil::PartOf(row->sExtraParam, 1), ';');
   if (numbers.size() < 3) return 1;
+  const int maxAngle = numbers[0], percentAhead = numbers[1], percentElsewhere = numbers[2];
   const FP angle = caller.transform->Forward().AngleTo((target.Position() - caller.Position()).Normalized());
-  return FP(angle <= numbers[0] ? numbers[1] : numbers[2]) / 100;
+  return FP(angle <= maxAngle ? percentAhead : percentElsewhere) / 100;
 }
 
 bool EffectEntitySector::CheckDist(TSVector posSrc, TSVector posDst) {
-  const TSVector way{posDst.x - posSrc.x, 0, posDst.z - posSrc.z};
-  return way.Length() <= Radius && way.AngleTo(Forward) <= Angle / 2;
+  const TSVector offset{posDst.x - posSrc.x, 0, posDst.z - posSrc.z};
+  return offset.Length() <= Radius && offset.AngleTo(Forward) <= Angle / 2;
 }
 
 void EffectEntitySector::CallAwake() {
@@ -291,18 +304,5 @@ void EffectEntitySector::CheckTargets() {
     Search{*this, ExtraHurtTargetList}.AddEnemies(MonstersOf(map.GetCurRoomInstance()));
     Search{*this, TargetEntList}.AddTraps();  // traps get the buffs instead
   }
-  if (TargetMask & OnlyCaller) {
-    TargetEntList.push_back(Caller);
-    return;
-  }
-  Search search{*this, TargetEntList};
-  const auto monsters = MonstersOf(map.GetRoomInstByPos(Position()));
-  const auto players = mWorldMgr->GetPlayers();
-  if (TargetMask & Enemies) Caller->IsOnHeroesSide() ? search.AddEnemies(monsters) : search.AddEnemies(players);
-  if ((TargetMask & Enemies) && Caller->IsOnHeroesSide()) search.AddTraps();
-  if (TargetMask & Friends) {
-    Caller->IsOnHeroesSide() ? search.AddFriends(players) : search.AddFriends(monsters);
-    if (!Caller->IsOnHeroesSide()) search.AddTraps();
-  }
-  FindBoxes(Radius);
+  FindTargets(map.GetRoomInstByPos(Position()), Radius);
 }

@@ -7,6 +7,7 @@
 #include "battle/world/area_shape.h"
 #include "battle/world/base_entity.h"
 
+class CRoomInstance;
 class CRoomObjGoodEntity10300;
 struct TFx_fx;
 
@@ -26,38 +27,43 @@ struct EffectShapeData {
   ShapeType shapeType{};
 };
 
-// An area with a body, a box or a capsule. It hurts enemies that touch it. The circle and the sector below have no
+// An area with a body: a box or a capsule. It hurts enemies that touch it. The circle and the sector below have no
 // body: they search for the entities in them when they are made, and then at intervals.
 class EffectEntity : public BaseEntity {
  public:
-  enum Target { Enemies = 1, Friends = 2, OnlyCaller = 4, Bullets = 16 };  // bits of TargetMask
+  enum Target {  // bits of TargetMask
+    Enemies = 1,
+    Friends = 2,
+    OnlyCaller = 4,  // whatever the other bits are
+    Bullets = 16     // enemy bullets in the area are removed. Without other bits, a body hurts nobody
+  };
 
   // --- place
-  Ref<Entity> Caller;
-  TSVector center;  // of the body
-  TSVector size;  // box: width, height, depth; capsule: -, radius, length; circle: -, -, radius; sector: radius, angle
+  Ref<Entity> Caller;  // who hurts, and gives the buffs. The area is on his side
+  TSVector center;     // of the body, from the area's position
+  // Box: width, height, depth. Capsule: radius in y, length in z. Circle: radius in z. Sector: radius in x, angle in y.
+  TSVector size;
   ::ShapeType ShapeType{};
-  bool FollowTarget = false;  // it moves and turns with the caller
-  TSVector FollowOffset;      // while it does: from the caller, right, up, forward
+  bool FollowTarget = false;  // the area moves and turns with the caller
+  TSVector FollowOffset;      // with FollowTarget: from the caller, right, up, forward
 
   // --- time
   FP FirstHurtDelay;                                // s
-  std::shared_ptr<IntervalCheckData> IntervalData;  // null: it acts only once
-  bool AutoDeleteLogic = false;                     // it ends after the time of SetAutoDeletTime()
-  bool ThroughEntity = false;                       // false: it ends when its body touches an enemy
-  bool EnableThroughWall = true;                    // false: it ends when its body touches a wall
+  std::shared_ptr<IntervalCheckData> IntervalData;  // null: the area acts only once
+  bool AutoDeleteLogic = false;                     // the area ends after the time of SetAutoDeletTime()
+  bool ThroughEntity = false;                       // false: the area ends when its body touches an enemy
+  bool EnableThroughWall = true;                    // false: the area ends when its body touches a wall
 
-  // --- what it does
-  int TargetMask = 0;                       // to whom. Only Bullets: it hurts nobody
-  std::shared_ptr<std::vector<int>> Buffs;  // it gives these buffs, and doesn't hurt. Null: it hurts
-  int ExtraHurt = 0;                        // more damage of its buffs
-  int ExtraHurtMask = 0;                    // a sector also hurts these, beside its buffs
-  bool EnableHurt = true;
-  bool ResistBullet = false;           // it removes enemy bullets
-  bool IsFromWeapon = false;           // its hits are melee attacks
-  int DebuffID = 0, CritDebuffID = 0;  // buffs of its hits, and of critical ones. 0: none
-  int HittedFxID = 0;                  // the effect on an entity that is hit
-  int FxID = 0;                        // its own effect
+  // --- what the area does
+  int TargetMask = 0;                       // to whom
+  std::shared_ptr<std::vector<int>> Buffs;  // what a circle or a sector gives instead of damage. Null: it hurts
+  int ExtraHurt = 0;                        // more damage of these buffs
+  int ExtraHurtMask = 0;                    // whom a sector hurts although it gives buffs. Only Enemies counts
+  bool EnableHurt = true;                   // false: the area hurts nobody
+  bool IsFromWeapon = false;                // the hits are melee attacks
+  int DebuffID = 0, CritDebuffID = 0;       // buffs for entities that are hit, and that are hit critically. 0: none
+  int HittedFxID = 0;                       // the effect on an entity that is hit. 0: the usual one
+  int FxID = 0;                             // the effect that shows the area
 
   bool AutoRelease = false;  // only tests read it
 
@@ -70,11 +76,11 @@ class EffectEntity : public BaseEntity {
   void CheckResistBullets();
   void TrigBuff(Entity& target);
 
-  virtual bool CheckDist(TSVector, TSVector) { return false; }  // true: the second place is in an area at the first
-  virtual void TrigEffects();                                   // acts once
+  virtual bool CheckDist(TSVector, TSVector) { return false; }  // true: an area at the first place has the second in it
+  virtual void TrigEffects();                                   // searches for targets, and acts on them
   virtual void TrigHurt(Entity& target);
   virtual FP GetHurtFactor(Entity&, Entity&) { return 1; }  // multiplies the damage
-  virtual void CheckTargets() {}                            // searches
+  virtual void CheckTargets() {}                            // searches for targets
 
   void OnCustomCollisionEnter(const CustomTSCollision& col) override;
   void CallAwake() override;
@@ -84,10 +90,13 @@ class EffectEntity : public BaseEntity {
 
  protected:
   void OnBindPhysics(int id) override;
-  void FindBoxes(FP reach);
-  FP NextTrigTime = -1;  // when it acts next, by the world's time; below 0: never
+  // Fills TargetEntList by TargetMask. Monsters count only if they are in the given room. Also finds boxes within
+  // reach.
+  void FindTargets(const CRoomInstance* monstersRoom, FP reach);
+
+  FP NextTrigTime = -1;  // when the area acts next, by the world's time. Below 0: never
   TimerSystem* mTimerSys = nullptr;
-  FP _autoDeleteTime, _autoDeleteDT;  // ms: its life, and what is left of it
+  FP _autoDeleteTime, _autoDeleteDT;  // ms: the area's whole life, and what is left of it
 
  private:
   bool HandleContact(BaseEntity* other, int layer);
