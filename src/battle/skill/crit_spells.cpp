@@ -14,49 +14,57 @@
 
 namespace {
 
-constexpr int most = 64;  // bullets, leaps, or targets of a leap. Larger numbers in the table are mistakes
+constexpr int maxCount = 64;  // of bullets, leaps, or targets of a leap. Larger numbers in the table are mistakes
 
 class CritSpell : public CPassiveSpell {
  protected:
-  // Argument 0 is the kind of weapon. Without it, the spell's own bullets would set off the spell again.
-  bool CheckCountArgs(std::initializer_list<std::size_t> counts) {
-    const auto sensible = [this](std::size_t i) { return Integer(i) >= 1; };
-    return (Integer(0) >= 1 && std::ranges::all_of(counts, sensible)) ||
+  static constexpr std::size_t weaponKind = 0;  // the first argument: the WeaponType whose hits set off the spell
+
+  // The arguments at these indexes have to be 1 or more. So has the kind of weapon: with WeaponType::None, the spell's
+  // own bullets would set off the spell again.
+  bool CheckCountArgs(std::initializer_list<std::size_t> indexes) {
+    const auto isPositive = [this](std::size_t i) { return Integer(i) >= 1; };
+    return (isPositive(weaponKind) && std::ranges::all_of(indexes, isPositive)) ||
            FailLoad("[CPassiveSpell] a count or the kind of weapon makes no sense: " + std::string(_Dat->sArgs));
   }
   void ListenToCrits() { ListenToHero(EntityEvent::Crit, {this, &CritSpell::OnHitCrit}); }
   virtual void OnCrit(Entity& target) = 0;
 
  private:
-  // A spell's hits may be critical themselves. They must not set off a spell, or this would never end.
-  void OnHitCrit(const std::string&, int, const EventArgs& args) {
+  void OnHitCrit(const std::string&, int, const EventArgs& args) {  // the damage, the target, the WeaponType
     const Ref<Entity> target(args.size() < 3 ? nullptr : args[1].Entity<Entity>());
-    bool& striking = _EntSrc->SkillAgent->isCritSpellActive;
-    if (!target || args[2].As<int>() != Integer(0) || striking) return;
-    const struct Strike {
-      bool& on;
-      explicit Strike(bool& on) : on(on) { on = true; }
-      ~Strike() { on = false; }
-    } strike(striking);
+    if (!target || args[2].As<int>() != Integer(weaponKind)) return;
+    // The hits of a spell may be critical, too. If they set off spells again, this would never end.
+    bool& isSpellActive = _EntSrc->SkillAgent->isCritSpellActive;
+    if (isSpellActive) return;
+    const struct Activation {
+      bool& flag;
+      explicit Activation(bool& flag) : flag(flag) { flag = true; }
+      ~Activation() { flag = false; }
+    } activation(isSpellActive);
     OnCrit(*target);
   }
 };
 
-// Bullets fly from the target to all sides. Arguments: the kind of weapon, the number of directions, of bullets, the
-// bullet, its range, and a speed that nothing reads. If there are more bullets than directions, all fly the same way.
+// Bullets fly from the target to all sides. If there are more bullets than directions, all fly the same way.
 class CritBulletPath : public CritSpell {
+  enum ArgIndex : std::size_t { directionCount = 1, bulletCount, bulletID, range, speed };  // nothing reads the speed
+
  protected:
   void OnLoad() override {
-    if (CheckArgs(6, "[CPassiveSpellCritBulletPath] OnLoad argCnt < 6") && CheckCountArgs({1, 2}) && CheckBulletArg(3))
+    if (CheckArgs(6, "[CPassiveSpellCritBulletPath] OnLoad argCnt < 6") &&
+        CheckCountArgs({directionCount, bulletCount}) && CheckBulletArg(bulletID)) {
       ListenToCrits();
+    }
   }
   void OnCrit(Entity& target) override {
-    const int slots = Integer(1), count = std::min(Integer(2), most), step = 360 / slots;
+    const int directions = Integer(directionCount), bullets = std::min(Integer(bulletCount), maxCount);
+    const int degrees = 360 / directions;  // between two directions
     const TSVector center = target.Position();
-    int slot = RandomMgr::Get().Range(0, slots);
-    for (int i = 0; i < count; ++i) {
-      Shoot(center, slot * step);
-      slot = (slot + slots / count) % slots;
+    int direction = RandomMgr::Get().Range(0, directions);
+    for (int i = 0; i < bullets; ++i) {
+      Shoot(center, direction * degrees);
+      direction = (direction + directions / bullets) % directions;
     }
   }
 
@@ -64,50 +72,62 @@ class CritBulletPath : public CritSpell {
   void Shoot(TSVector center, int angle) {
     const TSVector place = center + TSVector{Sin(angle), 0, Cos(angle)};
     const auto bullet = WorldMgr::Get()->BulletCreater().GenerateBullet(
-        {.EntSelf = _EntSrc, .BulletID = Integer(3), .pos = place, .rota = angle});
-    if (!bullet) return;
+        {.EntSelf = _EntSrc, .BulletID = Integer(bulletID), .pos = place, .rota = angle});
     bullet->SetPosition(place);
     if (auto* const path = dynamic_cast<BulletHurtPath*>(bullet.Get())) {
       path->SetDir(place - center);
-      path->SetMaxRange(Integer(4));
+      path->SetMaxRange(Integer(range));
     }
   }
 };
 
 // Lightning leaps from the target to the monsters around it, and then on from the nearest of them. It hurts each
-// monster once. Arguments: the kind of weapon, the targets of a leap, the distance in thousandths, the number of leaps.
+// monster once.
 class ThunderSeparate : public CritSpell {
+  enum ArgIndex : std::size_t { targetsPerLeap = 1, range, leapCount };  // the range is in thousandths of a unit
+
  protected:
   void OnLoad() override {
-    if (CheckArgs(4, "[CPassiveSpellThunderSeparate] OnLoad argCnt < 4") && CheckCountArgs({1, 3})) ListenToCrits();
+    if (CheckArgs(4, "[CPassiveSpellThunderSeparate] OnLoad argCnt < 4") &&
+        CheckCountArgs({targetsPerLeap, leapCount})) {
+      ListenToCrits();
+    }
   }
   void OnCrit(Entity& target) override {
-    WorldMgr& world = *WorldMgr::Get();
-    const int each = std::min(Integer(1), most), jumps = std::min(Integer(3), most);
     std::vector<Ref<Entity>> reached{Ref(&target)};
     std::vector<BulletLinkData> links;
-    Ref<Entity> center(&target);
-    for (int jump = 0; jump < jumps; ++jump) {
-      const auto around = world.GetRoundMonstersByPos(center->Position(), Number(2) / 1000, center.Get());
-      if (around.empty()) break;
-      for (std::size_t i = 0; i < std::min(around.size(), std::size_t(each)); ++i) {
-        if (std::ranges::find(reached, around[i]) != reached.end()) continue;
-        links.push_back({center->Position(), around[i]->Position()});
-        reached.push_back(around[i]);
-      }
-      center = around[0];  // the nearest, even if it was hurt already
-    }
-    for (const auto& line : std::exchange(lines, {})) _EntSrc->DisposeEffect(line.Get());
+    FindTargets(reached, links);
+
+    for (const auto& bolt : std::exchange(bolts, {})) _EntSrc->DisposeEffect(bolt.Get());
     for (const BulletLinkData& link : links) {
-      if (auto line = CreateThunderLink(*_EntSrc, link, 200)) lines.push_back(std::move(line));
+      constexpr int duration = 200;  // ms
+      if (auto bolt = CreateThunderLink(*_EntSrc, link, duration)) bolts.push_back(std::move(bolt));
     }
-    for (std::size_t i = 1; i < reached.size(); ++i) {
-      if (!IsDeadOrRemoved(reached[i].Get())) world.TrigBulletHurt(*_EntSrc, *reached[i], {});
+    for (std::size_t i = 1; i < reached.size(); ++i) {  // the first one has taken the critical hit
+      if (!IsDeadOrRemoved(reached[i].Get())) WorldMgr::Get()->TrigBulletHurt(*_EntSrc, *reached[i], {});
     }
   }
 
  private:
-  std::vector<Ref<EffectEntity>> lines;
+  // Begins at the first entity of `reached`, and adds all to which the lightning leaps.
+  void FindTargets(std::vector<Ref<Entity>>& reached, std::vector<BulletLinkData>& links) const {
+    const auto maxTargets = std::size_t(std::min(Integer(targetsPerLeap), maxCount));
+    const int leaps = std::min(Integer(leapCount), maxCount);
+    Ref<Entity> center = reached[0];
+    for (int leap = 0; leap < leaps; ++leap) {
+      const auto monsters =
+          WorldMgr::Get()->GetRoundMonstersByPos(center->Position(), Number(range) / 1000, center.Get());
+      if (monsters.empty()) return;
+      for (std::size_t i = 0; i < std::min(monsters.size(), maxTargets); ++i) {
+        if (std::ranges::find(reached, monsters[i]) != reached.end()) continue;
+        links.push_back({center->Position(), monsters[i]->Position()});
+        reached.push_back(monsters[i]);
+      }
+      center = monsters[0];  // the nearest, even if the lightning has already reached it
+    }
+  }
+
+  std::vector<Ref<EffectEntity>> bolts;
 };
 
 }  // namespace

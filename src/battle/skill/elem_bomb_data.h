@@ -5,14 +5,18 @@
 #include "platform/fixed.h"
 
 struct ElemBombData {
+  enum ArgIndex { interval, count, speed, radius, element, buff, bullet, damage };  // of the spell's arguments
+
   FP mInterval;  // s between two throws
   int mNum = 0;  // bombs of a throw
-  FP mSpeed, mBombRadius;
+  FP mSpeed;
+  FP mBombRadius;  // of the explosion
   GameBattleElementEnum mElemType = GameBattleElementEnum::eNone;
-  int mBuffID = 0, mBulletID = 0;
-  FP mAttackRatio = 1;  // damage; 1: the target's maximum HP, or the hero's if the target is a boss
+  int mBuffID = 0;      // for those who are hit. 0: none
+  int mBulletID = 0;    // the bomb itself
+  FP mAttackRatio = 1;  // of the target's maximum HP, or of the hero's if the target is a boss. May be missing
 
-  void InitArg(int idx, std::string_view argStr);  // the index is that of the spell's argument
+  void InitArg(int idx, std::string_view argStr);  // reads the argument with this ArgIndex
 
   // --- nothing here calls these
   void Reset() { *this = {}; }

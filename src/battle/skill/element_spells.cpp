@@ -23,14 +23,14 @@ void ElemBombData::InitArg(int idx, std::string_view argStr) {
   const FP number = ParseFP(argStr);
   const int whole = ParseInt(argStr).value_or(number.Floor());  // ids may be too large for FP
   switch (idx) {
-    case 0: mInterval = number; break;
-    case 1: mNum = whole; break;
-    case 2: mSpeed = number; break;
-    case 3: mBombRadius = number; break;
-    case 4: mElemType = GameBattleElementEnum(whole); break;
-    case 5: mBuffID = whole; break;
-    case 6: mBulletID = whole; break;
-    case 7: mAttackRatio = number; break;
+    case interval: mInterval = number; break;
+    case count: mNum = whole; break;
+    case speed: mSpeed = number; break;
+    case radius: mBombRadius = number; break;
+    case element: mElemType = GameBattleElementEnum(whole); break;
+    case buff: mBuffID = whole; break;
+    case bullet: mBulletID = whole; break;
+    case damage: mAttackRatio = number; break;
     default: break;
   }
 }
@@ -45,14 +45,15 @@ class ElementAttr : public CPassiveSpell {
   void OnUnLoad() override { _EntSrc->DataEntity->RemoveElement(element); }
 };
 
-// Critical hits of the hero's bullets do more damage, also those of an element. Argument: added to the damage factor.
+// Critical hits of the hero do more damage. Also those that give a debuff: without this spell, they do no more than
+// other hits.
 class ElemEtraCrit : public CPassiveSpell {
  protected:
   void OnLoad() override {
     if (!CheckArgs(1, "[CPassiveSpellElemEtraCrit] OnLoad argCnt < 1")) return;
-    CEntityData& own = *_EntSrc->DataEntity;
-    own.ExtraRate += ExtraRate = Integer(0);
-    own.EnableElemCrit = true;
+    ExtraRate = Integer(0);
+    _EntSrc->DataEntity->ExtraRate += ExtraRate;
+    _EntSrc->DataEntity->EnableElemCrit = true;
   }
   void OnUnLoad() override {
     _EntSrc->DataEntity->ExtraRate -= ExtraRate;
@@ -60,20 +61,24 @@ class ElemEtraCrit : public CPassiveSpell {
   }
 
  private:
-  FP ExtraRate;
+  FP ExtraRate;  // the only argument: added to the damage factor of critical hits
 };
 
-// The hero throws bombs at the nearest enemy again and again. With several such spells, only the first one throws. But
-// its bombs give the buffs of all of them. If he loses the first one, the others don't begin to throw.
+// The hero throws bombs at the nearest enemy again and again. ElemBombData has the arguments. With several such spells,
+// only the first one throws. But its bombs give the buffs of all of them. If he loses the first one, the others don't
+// begin to throw.
 class ElemBomb : public CPassiveSpell {
  protected:
   void OnLoad() override {
-    if (!CheckArgs(7, "[CPassiveSpellElemBomb] OnLoad argCnt < 7") || !CheckBulletArg(6)) return;
-    if (Integer(5) != 0 && !CheckBuffArg(5)) return;  // 0: none
+    if (!CheckArgs(7, "[CPassiveSpellElemBomb] OnLoad argCnt < 7") || !CheckBulletArg(ElemBombData::bullet)) return;
+    const bool hasBuff = Integer(ElemBombData::buff) != 0;
+    if (hasBuff && !CheckBuffArg(ElemBombData::buff)) return;
     for (std::size_t i = 0; i < mArgs.size(); ++i) mBombData.InitArg(int(i), mArgs[i]);
-    CEntityData& own = *_EntSrc->DataEntity;
-    own.mElemTrigBuffs.push_back(mBombData.mBuffID);
-    if (own.mElemSkillCnt++ <= 0) EachFrame({this, &ElemBomb::OnTick});
+    CEntityData& heroData = *_EntSrc->DataEntity;
+    heroData.mElemTrigBuffs.push_back(mBombData.mBuffID);
+    const bool isFirstSpell = heroData.mElemSkillCnt <= 0;
+    ++heroData.mElemSkillCnt;
+    if (isFirstSpell) EachFrame({this, &ElemBomb::OnTick});
   }
   void OnUnLoad() override {
     --_EntSrc->DataEntity->mElemSkillCnt;
@@ -82,9 +87,9 @@ class ElemBomb : public CPassiveSpell {
   }
   void OnModifyAttr(int idx, const std::string& text) override {
     if (!ChangeArg(idx, text, "CPassiveSpellElemBomb")) return;
-    const auto own = FindOwnBuff();
+    const auto ownBuff = FindOwnBuff();  // before InitArg(), which may change mBuffID
     mBombData.InitArg(idx, text);
-    if (own != _EntSrc->DataEntity->mElemTrigBuffs.end()) *own = mBombData.mBuffID;
+    if (ownBuff != _EntSrc->DataEntity->mElemTrigBuffs.end()) *ownBuff = mBombData.mBuffID;
   }
 
  private:
@@ -100,48 +105,52 @@ class ElemBomb : public CPassiveSpell {
   }
 
   void OnAttack() {
-    constexpr int most = 64;
     if (_EntSrc->IsDead()) return;  // the spell stays: a friend may revive him
-    const Entity* const target = WorldMgr::Get()->FindTargetInRange(*_EntSrc, 10);
+    constexpr int range = 10;
+    const Entity* const target = WorldMgr::Get()->FindTargetInRange(*_EntSrc, range);
     if (!target || !target->CanBeHatred) return;
-    const TSVector place = target->Position();
-    const auto data = std::make_shared<ElemBombData>(mBombData);  // a change while the bombs fly is for the next ones
-    CreateBomb(place, data);
-    for (int i = 1; i < std::min(data->mNum, most); ++i) {  // the others come together, a moment later
+    const TSVector targetPos = target->Position();
+    const auto data = std::make_shared<ElemBombData>(mBombData);  // a copy: a change only counts for later bombs
+    CreateBomb(targetPos, data);
+    constexpr int maxBombs = 64;  // more in the table are a mistake
+    constexpr FP delay = 0.2_fp;  // s. All other bombs come together
+    for (int i = 1; i < std::min(data->mNum, maxBombs); ++i) {
       mTimerSys->AddDelayToTrrgger(
-          [self = Ref(this), place, data](FP) {
-            if (self->_HasInited && !IsDeadOrRemoved(self->_EntSrc)) self->CreateBomb(place, data);
+          [self = Ref(this), targetPos, data](FP) {
+            if (self->_HasInited && !IsDeadOrRemoved(self->_EntSrc)) self->CreateBomb(targetPos, data);
           },
-          0.2_fp);
+          delay);
     }
   }
 
   void CreateBomb(TSVector targetPos, const std::shared_ptr<ElemBombData>& data) {
-    const TSVector way = (targetPos - _EntSrc->Position()).Normalized();
-    const auto bomb = WorldMgr::Get()->BulletCreater().GenerateBullet({.EntSelf = _EntSrc,
-                                                                       .BulletID = data->mBulletID,
-                                                                       .pos = _EntSrc->Position() + way * 1.5_fp,
-                                                                       .rota = MathUtils::getAngle(way),
-                                                                       .elemType = data->mElemType});
-    if (!bomb) return;
+    const TSVector direction = (targetPos - _EntSrc->Position()).Normalized();
+    constexpr FP distanceToHero = 1.5_fp;
+    const auto bomb =
+        WorldMgr::Get()->BulletCreater().GenerateBullet({.EntSelf = _EntSrc,
+                                                         .BulletID = data->mBulletID,
+                                                         .pos = _EntSrc->Position() + direction * distanceToHero,
+                                                         .rota = MathUtils::getAngle(direction),
+                                                         .elemType = data->mElemType});
     bomb->DataMgr().BombData = data;
   }
 
   ElemBombData mBombData;
-  FP mTickPast;
+  FP mTickPast;  // s since the last throw
 };
 
 // The hero leaves a trail behind him that gives buffs to enemies. When he has won the next fight, the trail disappears,
 // and the spell does nothing any more.
 //
-// The trail consists of pieces. The first one (`good`) follows the hero, and each new piece stays where `good` has
-// been.
+// The trail consists of pieces. Whenever the hero has gone far enough, the head of the trail (`good`) jumps to him, and
+// a new piece stays where the head was.
 class ElemPath : public CPassiveSpell {
  protected:
   void OnLoad() override {
-    const auto parts = Split(_SkDat->sArgs, '|');  // of the skill's row, not of the spell's
-    createdis = ParseFP(parts[0]);
-    if (createdis <= 0 || parts.size() < 2) {
+    // The arguments are in the skill's row, not in the spell's: "2|10" for a piece each 2 units, which lasts 10 s.
+    const auto args = Split(_SkDat->sArgs, '|');
+    createdis = ParseFP(args[0]);
+    if (createdis <= 0 || args.size() < 2) {
       FailLoad("[CPassiveSpellElemPath] OnLoad needs the distance between two pieces, and how long they lie there");
       return;
     }
@@ -151,7 +160,7 @@ class ElemPath : public CPassiveSpell {
   void OnUnLoad() override { RemoveGoods(); }
 
  private:
-  void OnPositionBy(const std::string&, int, const EventArgs& args) {
+  void OnPositionBy(const std::string&, int, const EventArgs& args) {  // the hero's step
     if (args.empty()) return;
     currentdis += args[0].As<TSVector>().Length();
     if (currentdis < createdis) return;
@@ -163,23 +172,25 @@ class ElemPath : public CPassiveSpell {
     if (good && good->IsDisposed()) good = nullptr;  // the last map has ended, and all its objects
     if (!good) {
       good = CreatePiece(_EntSrc->Position(), _EntSrc->transform->GetRotation(), true);
-    } else if (auto piece = CreatePiece(good->Position(), good->transform->GetRotation(), false)) {
-      mList.push_back(std::move(piece));
+    } else {
+      mList.push_back(CreatePiece(good->Position(), good->transform->GetRotation(), false));
     }
     std::erase_if(mList, [](const auto& piece) { return piece->IsDisposed(); });
-    if (good) good->SetPosition(_EntSrc->Position());
+    good->SetPosition(_EntSrc->Position());
   }
 
+  // showEffect: the player sees the piece, and it stays until RemoveGoods().
   Ref<BaseEntity> CreatePiece(TSVector place, Rotation rotation, bool showEffect) {
-    auto made = WorldMgr::Get()->CreateEntityByTypeID(_Dat->iSkillID, ETypeEntity::SkillGoods, place, rotation,
-                                                      {.owner = _EntSrc, .showEff = showEffect});
-    if (auto* const piece = dynamic_cast<SkillGoodBase*>(made.Get())) piece->Init(*_EntSrc, *this);
-    return made;
+    auto piece = WorldMgr::Get()->CreateEntityByTypeID(_Dat->iSkillID, ETypeEntity::SkillGoods, place, rotation,
+                                                       {.owner = _EntSrc, .showEff = showEffect});
+    dynamic_cast<SkillGoodBase&>(*piece).Init(*_EntSrc, *this);
+    return piece;
   }
 
-  void OnPassRoom(const std::string&, int, const EventArgs& args) {
+  void OnPassRoom(const std::string&, int, const EventArgs& args) {  // the layer of the room
     const CRoomInstance* const room = CMapMgr::Get()->GetEntityRoomInstance(_EntSrc);
-    if (args.empty() || !room || args[0].As<int>() != room->CurLayer) return;
+    const bool isOwnRoom = !args.empty() && room && args[0].As<int>() == room->CurLayer;
+    if (!isOwnRoom) return;
     RemoveGoods();
     StopListeningToHero();
   }
@@ -190,10 +201,10 @@ class ElemPath : public CPassiveSpell {
     for (std::size_t i = pieces.size(); i-- > 0;) pieces[i]->DisposeAll();
   }
 
-  FP createdis;   // between two pieces
-  FP currentdis;  // since the last one
-  std::vector<Ref<BaseEntity>> mList;
-  Ref<BaseEntity> good;
+  FP createdis;                        // from one piece to the next
+  FP currentdis;                       // that the hero has gone since the last piece
+  Ref<BaseEntity> good;                // the head. Null: there is no trail
+  std::vector<Ref<BaseEntity>> mList;  // the other pieces
 };
 
 }  // namespace

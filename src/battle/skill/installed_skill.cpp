@@ -1,3 +1,4 @@
+// CSpell: a passive skill that an entity has.
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
 #include "battle/skill/passive_spell.h"
@@ -8,15 +9,15 @@
 #include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
 
-CSpell::CSpell(Row<TSkill_skill> skCfg, Entity& entSrc) : _SkCfg(skCfg), _EntSrc(&entSrc) {}
+CSpell::CSpell(Row<TSkill_skill> row, Entity& owner) : _SkCfg(row), _EntSrc(&owner) {}
 CSpell::~CSpell() = default;
 
 void CSpell::InstallEffects() {
-  RefreshSpellAttrs(1);
-  for (const int id : CellNumbers(_SkCfg->sEffects, '|')) AddEffOne(id);
-  for (const int id : CellNumbers(_SkCfg->sReplacebuffs, '|')) _EntSrc->RemoveBuff(id);
-  for (const int id : CellNumbers(_SkCfg->sBuffs, '|')) _EntSrc->AddBuff(id);
-  for (const int id : CellNumbers(_SkCfg->sDebuffs, '|')) _EntSrc->AddDebuff(id);
+  RefreshSpellAttrs(CEntityData::apply);
+  for (const int spell : CellNumbers(_SkCfg->sEffects, '|')) AddEffOne(spell);
+  for (const int buff : CellNumbers(_SkCfg->sReplacebuffs, '|')) _EntSrc->RemoveBuff(buff);
+  for (const int buff : CellNumbers(_SkCfg->sBuffs, '|')) _EntSrc->AddBuff(buff);
+  for (const int buff : CellNumbers(_SkCfg->sDebuffs, '|')) _EntSrc->AddDebuff(buff);  // for those whom his bullets hit
 }
 
 void CSpell::RefreshSpellAttrs(int symbol) {
@@ -34,10 +35,10 @@ void CSpell::AddEffOne(int effID) {
 }
 
 void CSpell::UnLoad() {
-  RefreshSpellAttrs(-1);
+  RefreshSpellAttrs(CEntityData::revert);
   for (std::size_t i = _EffList.size(); i-- > 0;) _EffList[i]->UnLoad();
-  for (const int id : CellNumbers(_SkCfg->sDebuffs, '|')) _EntSrc->RemoveDebuff(id);
-  for (const int id : CellNumbers(_SkCfg->sBuffs, '|')) _EntSrc->RemoveBuff(id);
+  for (const int buff : CellNumbers(_SkCfg->sDebuffs, '|')) _EntSrc->RemoveDebuff(buff);
+  for (const int buff : CellNumbers(_SkCfg->sBuffs, '|')) _EntSrc->RemoveBuff(buff);
   _EffList.clear();
 }
 

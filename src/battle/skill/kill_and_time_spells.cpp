@@ -20,47 +20,53 @@ class KillSpell : public CPassiveSpell {
   virtual void OnKill() = 0;
 
  private:
-  void OnBeKill(const std::string&, int, const EventArgs& args) {
-    if (args.size() >= 2 && args[1].As<int>() == _EntSrc->ID) OnKill();
+  void OnBeKill(const std::string&, int, const EventArgs& args) {  // who was killed, and the killer's run-time id
+    const bool isOwnKill = args.size() >= 2 && args[1].As<int>() == _EntSrc->ID;
+    if (isOwnKill) OnKill();
   }
 };
 
-// A kill may heal the hero. How much, and how likely, depends on his HP. An argument such as "50;20;3"
-// gives him 3 HP with a chance of 20 % if he has less than 50 % of his HP. The last argument that fits counts.
+// A kill may heal the hero. How much, and how likely, depends on his HP. An argument such as "50;20;3" gives him 3 HP
+// with a chance of 20 % if he has less than 50 % of his HP. The last argument that fits counts.
 class KillRateRecover : public KillSpell {
  protected:
   void OnLoad() override {
-    if (!CheckArgs(1, "[CPassiveSpellKillRateRecover] OnLoad argCnt < 1", std::string::npos)) return;
+    if (!CheckArgs(1, "[CPassiveSpellKillRateRecover] OnLoad argCnt < 1", noNumbers)) return;
     _EntSrc->DataEntity->KillRateRecData.Init(mArgs);
     ListenToKills();
   }
   void OnUnLoad() override { _EntSrc->DataEntity->KillRateRecData.Reset(); }
   void OnKill() override {
-    const CEntityData& own = *_EntSrc->DataEntity;
-    const auto* const band = own.KillRateRecData.FilterDataOne(own.GetHPPercent());
-    if (!band || RandomMgr::Get().Range(FP(0), FP(1)) >= band->Rate) return;
-    _EntSrc->BeHitAdd({.src = _EntSrc->GoLogic.Get(), .num = band->Num});
+    const CEntityData& heroData = *_EntSrc->DataEntity;
+    const auto* const heal = heroData.KillRateRecData.FilterDataOne(heroData.GetHPPercent());
+    if (!heal || RandomMgr::Get().Range(FP(0), FP(1)) >= heal->Rate) return;
+    _EntSrc->BeHitAdd({.src = _EntSrc->GoLogic.Get(), .num = heal->Num});
   }
 };
 
-// A kill shortens the cooldown of the active skill. Argument: ms.
+// A kill shortens the cooldown of the active skill.
 class KillDecreaseActiveCD : public KillSpell {
+  enum ArgIndex : std::size_t { reduction };  // ms
+
  protected:
   void OnLoad() override {
-    if (!_EntSrc->SkillComp) {
-      FailLoad("[CPassiveSpellKillDecreaseActiveCD] OnLoad m_Entity is not Entity");
-    } else if (CheckArgs(1, "[CPassiveSpellKillDecreaseActiveCD] OnLoad argCnt < 1")) {
-      ListenToKills();
-    }
+    if (CheckArgs(1, "[CPassiveSpellKillDecreaseActiveCD] OnLoad argCnt < 1")) ListenToKills();
   }
   void OnKill() override {
-    if (_EntSrc->SkillComp->IsSkillInCD()) _EntSrc->SkillComp->AddSkillCD(-Seconds(0));
+    if (_EntSrc->SkillComp->IsSkillInCD()) _EntSrc->SkillComp->AddSkillCD(-Seconds(reduction));
   }
 };
 
-// Makes the hero invincible again and again. He sees a warning before, and the protection blinks before it ends.
-// Arguments, in seconds: from one cycle to the next, and the length of the three states.
+// Makes the hero invincible again and again. The player sees a warning before, and the protection blinks before it
+// ends.
 class LoopInvincible : public CPassiveSpell {
+  enum ArgIndex : std::size_t {
+    interval,
+    warningTime,
+    protectionTime,
+    blinkingTime
+  };  // s. interval: from start to start
+
  protected:
   void OnLoad() override {
     if (CheckArgs(4, "[CPassiveSpellLoopInvincible] OnInstall argCnt < 4")) EachFrame({this, &LoopInvincible::OnTick});
@@ -69,39 +75,43 @@ class LoopInvincible : public CPassiveSpell {
   void OnModifyAttr(int idx, const std::string& text) override { ChangeArg(idx, text, "CPassiveSpellLoopInvincible"); }
 
  private:
-  enum class State { Pre, Effect, End, Wait };
+  enum class State { Pre, Effect, End, Wait };  // the warning, the protection, its blinking end, and the time between
 
   void OnTick(FP delta) {
     TickCycle(delta);
     mTickPast += delta;
-    if (mTickPast < Number(0)) return;
+    if (mTickPast < Number(interval)) return;
     mTickPast = 0;
-    EndCycle();  // the last one may still run, if the interval is short
+    EndCycle();  // if the interval is short, the last cycle may still run
     Enter(State::Pre);
-    constexpr int warning = 4000043;
-    shown = CSkillUtil::CreateEffect(warning, *_EntSrc);
+    constexpr int warningFx = 4000043;
+    shown = CSkillUtil::CreateEffect(warningFx, *_EntSrc);
   }
 
   void TickCycle(FP delta) {
     mPastTime += delta;
-    // Arguments 1 to 3 are the lengths of the states, in their order.
-    if (mState == State::Wait || mPastTime < Number(std::size_t(mState) + 1)) return;
     switch (mState) {
       case State::Pre: {
-        constexpr int protection = 3000001;
+        if (mPastTime < Number(warningTime)) return;
         Enter(State::Effect);
-        _EntSrc->DataEntity->UpdateInvincible(mEffecting = true);
+        mEffecting = true;
+        _EntSrc->DataEntity->UpdateInvincible(true);
         RemoveShownEffect();
-        shown = CSkillUtil::CreateEffect(protection, *_EntSrc);
+        constexpr int protectionFx = 3000001;
+        shown = CSkillUtil::CreateEffect(protectionFx, *_EntSrc);
         break;
       }
       case State::Effect:
+        if (mPastTime < Number(protectionTime)) return;
         Enter(State::End);
         if (shown) X2MBridge::Post(LMEvent_StartEffectShine{.ID = shown->ID, .Interval = 0.2_fp});
         break;
-      default:
+      case State::End:
+        if (mPastTime < Number(blinkingTime)) return;
         if (shown) X2MBridge::Post(LMEvent_EndEffectShine{.ID = shown->ID});
         EndCycle();
+        break;
+      case State::Wait: break;
     }
   }
 
@@ -119,13 +129,16 @@ class LoopInvincible : public CPassiveSpell {
   }
 
   State mState = State::Wait;
-  FP mTickPast, mPastTime;  // s, since the last cycle and since the state began
-  bool mEffecting = false;
-  Ref<EffectEntity> shown;
+  FP mTickPast;             // s since the last cycle began
+  FP mPastTime;             // s since the state began
+  bool mEffecting = false;  // the hero is invincible by this spell
+  Ref<EffectEntity> shown;  // the warning or the protection. Null: none, or the table lacks the effect
 };
 
-// Makes the hero invisible and invincible again and again. Arguments, in ms: how long he is visible, and how long not.
+// Makes the hero invisible and invincible again and again.
 class LoopInvisible : public CPassiveSpell {
+  enum ArgIndex : std::size_t { visibleTime, invisibleTime };  // ms
+
  protected:
   void OnLoad() override {
     if (CheckArgs(2, "[CPassiveSpellLoopInvisible] OnInstall argCnt < 2")) EachFrame({this, &LoopInvisible::OnTick});
@@ -138,36 +151,37 @@ class LoopInvisible : public CPassiveSpell {
  private:
   void OnTick(FP delta) {
     mPastTime += delta;
-    if (mPastTime < Seconds(mEffecting ? 1 : 0)) return;
+    if (mPastTime < Seconds(mEffecting ? invisibleTime : visibleTime)) return;
     mPastTime = 0;
     Toggle();
   }
   void Toggle() {
     mEffecting = !mEffecting;
     _EntSrc->DataEntity->UpdateInvincible(mEffecting);
-    if (_EntSrc->IsInvisible) return;  // his weapon hides him, too, and shows him again
+    if (_EntSrc->IsInvisible) return;  // his weapon hides him, too, and will show him again
     mEffecting ? _EntSrc->SetViewInvisible() : _EntSrc->ResumeViewVisible();
   }
-  bool mEffecting = false;
-  FP mPastTime;
+  bool mEffecting = false;  // the hero is invisible by this spell
+  FP mPastTime;             // s since the last change
 };
 
-// Changes the speed of the bullets of all monsters. Argument: units a second.
+// Changes the speed of the bullets of all monsters.
 class MonsterBulletSpdAdd : public CPassiveSpell {
  protected:
   void OnLoad() override {
     if (!CheckArgs(1, "[CPassiveSpellMonsterBulletSpdAdd] OnInstall argCnt < 1")) return;
-    WorldMgr::Get()->MonsterBulletSpdAdd += AddMoveSpd = Integer(0);
+    AddMoveSpd = Integer(0);
+    WorldMgr::Get()->MonsterBulletSpdAdd += AddMoveSpd;
   }
   void OnUnLoad() override {
     if (WorldMgr* const world = WorldMgr::Get()) world->MonsterBulletSpdAdd -= AddMoveSpd;
   }
 
  private:
-  FP AddMoveSpd;
+  FP AddMoveSpd;  // the only argument, in units a second
 };
 
-// The table names these scripts, but they do nothing beside changing attributes.
+// Scripts that do nothing. Their spells only change attributes.
 class IgnoreObstacle : public CPassiveSpell {};
 class IgnoreWater : public CPassiveSpell {};
 

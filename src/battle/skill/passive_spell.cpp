@@ -16,7 +16,7 @@
 CPassiveSpell::CPassiveSpell() : Object(&worldDeletionList) {}
 CPassiveSpell::~CPassiveSpell() = default;
 
-// --- which class
+// --- the class of a script
 
 void SpellClasses::Add(std::string_view script, Maker make) {
   if (!makers.emplace(script, make).second) throw std::logic_error("two spells are called " + std::string(script));
@@ -42,15 +42,15 @@ Ref<CPassiveSpell> CPassiveSpell::CreateSpell(std::string_view scriptID) {
 
 // --- a spell
 
-void CPassiveSpell::Load(Entity& entity, Row<TSkill_skill> skilldata, Row<TSkill_alone> skill) {
+void CPassiveSpell::Load(Entity& entity, Row<TSkill_skill> skillRow, Row<TSkill_alone> spellRow) {
   _HasInited = true;
   _EntSrc = &entity;
-  _Dat = skill;
-  _SkDat = skilldata;
+  _Dat = spellRow;
+  _SkDat = skillRow;
   mTimerSys = TimerSystem::Get();
-  CSkillUtil::AddAttrsToList(skill->sAttributes, lstEffs);
-  LoadAttrs(1);
-  _EffTmp = CSkillUtil::CreateStationaryEffect(skill->iCreateEffectID, entity);
+  CSkillUtil::AddAttrsToList(spellRow->sAttributes, lstEffs);
+  LoadAttrs(CEntityData::apply);
+  _EffTmp = CSkillUtil::CreateStationaryEffect(spellRow->iCreateEffectID, entity);
   OnLoad();
 }
 
@@ -64,7 +64,7 @@ void CPassiveSpell::UnLoad() {
   if (!std::exchange(_HasInited, false)) return;
   const Ref<CPassiveSpell> keep(this);
   RemoveEffect();
-  LoadAttrs(-1);
+  LoadAttrs(CEntityData::revert);
   StopListeningToHero();
   CMapMgr* const map = CMapMgr::Get();
   for (const auto& [event, handle] : std::exchange(mapEvents, {})) {
@@ -74,7 +74,7 @@ void CPassiveSpell::UnLoad() {
   if (!loadFailed) OnUnLoad();
 }
 
-// --- its arguments
+// --- arguments
 
 std::optional<FP> CPassiveSpell::ToNumber(std::string_view text) {
   const auto number = ParseFloat(text);
@@ -98,9 +98,9 @@ bool CPassiveSpell::CheckBuffArg(std::size_t i) {
          FailLoad(Format("[CPassiveSpell] {0}: there is no buff {1}", _Dat->iSkillID, mArgs[i]));
 }
 
-bool CPassiveSpell::CheckArgs(std::size_t least, std::string_view tooFew, std::size_t firstNumber) {
+bool CPassiveSpell::CheckArgs(std::size_t minCount, std::string_view errorIfFewer, std::size_t firstNumber) {
   mArgs = CDTMgr::SpliteStrToString(_Dat->sArgs, '|');
-  if (mArgs.size() < least) return FailLoad(tooFew);
+  if (mArgs.size() < minCount) return FailLoad(errorIfFewer);
   for (std::size_t i = firstNumber; i < mArgs.size(); ++i) {
     if (!ToNumber(mArgs[i])) return FailLoad(Format("[CPassiveSpell] {0}: {1} is no number", _Dat->iSkillID, mArgs[i]));
   }
@@ -113,11 +113,13 @@ bool CPassiveSpell::ChangeArg(int idx, const std::string& text, std::string_view
     Diagnostic::Error("[{0}] OnModifyAttr attrIdx out of range, attrIdx = {1}", name, idx);
     return false;
   }
-  if (ToNumber(mArgs[std::size_t(idx)]) && !ToNumber(text)) {
+  std::string& arg = mArgs[std::size_t(idx)];
+  const bool needsNumber = ToNumber(arg).has_value();
+  if (needsNumber && !ToNumber(text)) {
     Diagnostic::Error("[{0}] OnModifyAttr {1} is no number", name, text);
     return false;
   }
-  mArgs[std::size_t(idx)] = text;
+  arg = text;
   return true;
 }
 

@@ -1,8 +1,8 @@
-// The passive skills that an entity has learnt, such as the ones that a hero chooses when he rises a level.
+// The passive skills that an entity has learnt, such as those that the player chooses when his hero rises a level.
 //
-// A skill is a CSpell, and comes from a row of the table Skill_skill. It consists of spells (CPassiveSpell), which come
-// from rows of Skill_alone. A spell changes attributes as long as the entity has the skill. If its row names a script,
-// the spell can do more, such as react to events or act at intervals.
+// Mind the names: a passive skill is a CSpell, from a row of the table Skill_skill. It consists of passive spells,
+// which are objects of CPassiveSpell, from rows of Skill_alone. A spell changes attributes as long as the entity has
+// the skill. If its row names a script, the spell can do more, such as react to events or act at intervals.
 #pragma once
 
 #include <map>
@@ -25,62 +25,63 @@ class CPassiveSpell : public Object {
   ~CPassiveSpell() override;
   static Ref<CPassiveSpell> CreateSpell(std::string_view scriptID);  // empty or unknown: it only changes attributes
 
-  void Load(Entity& entity, Row<TSkill_skill> skilldata, Row<TSkill_alone> skill);
-  void UnLoad();
-  void ModifyAttr(int attrIdx, const std::string& attrStr) { OnModifyAttr(attrIdx, attrStr); }  // by a buff
-  void LoadAttrs(int symbol);  // 1: adds the changes of attributes, -1: takes them back
+  void Load(Entity& entity, Row<TSkill_skill> skillRow, Row<TSkill_alone> spellRow);  // the entity gets the spell
+  void UnLoad();                                                                      // and loses it
+  void ModifyAttr(int attrIdx, const std::string& attrStr) { OnModifyAttr(attrIdx, attrStr); }  // a buff does this
+  void LoadAttrs(int symbol);  // CEntityData::apply or revert: the changes of attributes
   void RemoveEffect();
 
   const Row<TSkill_alone>& SpellRow() const { return _Dat; }
-  const Row<TSkill_skill>& SkillRow() const { return _SkDat; }  // of its skill
+  const Row<TSkill_skill>& SkillRow() const { return _SkDat; }  // of the skill that has this spell
 
   // --- nothing here calls this
   void ModifyAttrServer(const std::string& attrStr) { OnModifyAttrServer(attrStr); }
 
  protected:
-  virtual void OnModifyAttr(int, const std::string&) {}  // replaces one argument
+  virtual void OnModifyAttr(int, const std::string&) {}  // a new text for the argument with this index
   virtual void OnModifyAttrServer(const std::string&) {}
-  virtual void OnLoad() {}
+  virtual void OnLoad() {}    // reads the arguments, and starts what the spell does
   virtual void OnUnLoad() {}  // only after an OnLoad() without errors. The world may be ending
 
-  // OnLoad() reads the arguments of the row, such as "1500|20", with these. If something is missing, they log an error
-  // and return false. Then OnLoad() has to return, and the spell does nothing but change attributes. firstNumber: the
-  // arguments from there on have to be numbers.
-  bool CheckArgs(std::size_t least, std::string_view tooFew, std::size_t firstNumber = 0);
-  bool CheckBulletArg(std::size_t i);  // the argument has to be the id of a bullet
-  bool CheckBuffArg(std::size_t i);
+  // --- the arguments, from a cell such as "1500|20". Each class names their indexes in an enum, ArgIndex.
+  // The checks are for OnLoad(). If they find a mistake, they log an error and return false. Then OnLoad() has to
+  // return, and the spell does nothing but change attributes.
+  static constexpr std::size_t noNumbers = std::string::npos;
+  bool CheckArgs(std::size_t minCount, std::string_view errorIfFewer, std::size_t firstNumber = 0);  // texts come first
+  bool CheckBulletArg(std::size_t i);      // the argument has to be the id of a bullet
+  bool CheckBuffArg(std::size_t i);        // the argument has to be the id of a buff
   bool FailLoad(std::string_view reason);  // always returns false
 
-  bool ChangeArg(int idx, const std::string& text, std::string_view name);  // false: it has no such argument
+  bool ChangeArg(int idx, const std::string& text, std::string_view name);  // for OnModifyAttr(). False: not possible
   FP Number(std::size_t i) const { return ToNumber(mArgs.at(i)).value_or(0); }
-  FP Seconds(std::size_t i) const { return Number(i) / 1000; }
-  int Integer(std::size_t i) const;  // for ids, which may be too large for FP
+  FP Seconds(std::size_t i) const { return Number(i) / 1000; }  // of an argument in ms
+  int Integer(std::size_t i) const;                             // for ids, which may be too large for FP
 
-  // These end when the spell ends.
+  // --- events and ticks, until the spell ends
   void ListenToHero(std::string_view event, EventHandle handle);
   void ListenToMap(std::string_view event, EventHandle handle);
-  void EachFrame(Handler<FP> update);
+  void EachFrame(Handler<FP> update);  // the argument is the length of the frame in seconds
   void StopListeningToHero();
 
   std::vector<std::string> mArgs;  // empty until CheckArgs() reads them
   TimerSystem* mTimerSys = nullptr;
 
-  Ref<EffectEntity> _EffTmp;      // stays where the entity has learnt the skill. Null: the row names none
-  bool _HasInited = false;        // between Load() and UnLoad()
+  Entity* _EntSrc = nullptr;      // has the spell, and owns this. In the game, always a hero
+  Row<TSkill_alone> _Dat;         // the row of this spell
+  Row<TSkill_skill> _SkDat;       // the row of its skill
   std::vector<GoodData> lstEffs;  // the changes of attributes
-  Entity* _EntSrc = nullptr;      // owns this
-  Row<TSkill_alone> _Dat;
-  Row<TSkill_skill> _SkDat;
+  Ref<EffectEntity> _EffTmp;      // stays where the entity has learnt the skill. Null: the row names no effect
+  bool _HasInited = false;        // between Load() and UnLoad()
 
  private:
   static std::optional<FP> ToNumber(std::string_view text);
   using Subscriptions = std::vector<std::pair<std::string, EventHandle>>;
   Subscriptions heroEvents, mapEvents;
   std::vector<Handler<FP>> updates;
-  bool loadFailed = false;  // by one of the Need functions
+  bool loadFailed = false;  // FailLoad() was called
 };
 
-// The classes of spells, by the name of the script. Each source file adds its own.
+// The classes of spells, by the name of their script. Each source file adds its own classes.
 class SpellClasses {
  public:
   template <class T>
@@ -91,7 +92,7 @@ class SpellClasses {
 
  private:
   using Maker = Ref<CPassiveSpell> (*)();
-  void Add(std::string_view script, Maker make);  // throws if there is one already
+  void Add(std::string_view script, Maker make);  // throws if the script has a class already
   std::map<std::string_view, Maker> makers;
 };
 void RegisterCritSpells(SpellClasses& classes);
@@ -102,19 +103,20 @@ void RegisterShieldSpells(SpellClasses& classes);
 // A passive skill that an entity has (installed_skill.cpp).
 class CSpell : public Object {
  public:
-  CSpell(Row<TSkill_skill> skCfg, Entity& entSrc);
+  CSpell(Row<TSkill_skill> row, Entity& owner);
   ~CSpell() override;
 
-  void InstallEffects();
-  void UnLoad();
-  CPassiveSpell* GetSpellEffByID(int effID) const;  // null: it has no such spell
+  void InstallEffects();  // the entity gets the skill: changes of attributes, spells and buffs
+  void UnLoad();          // takes all of that back
+  CPassiveSpell* GetSpellEffByID(
+      int effID) const;  // by the spell's id in Skill_alone. Null: the skill has no such spell
 
   // --- nothing here calls this
   void ModifyAttrServer(const std::string& attrStr);
 
  private:
-  void RefreshSpellAttrs(int symbol);
-  void AddEffOne(int effID);
+  void RefreshSpellAttrs(int symbol);  // CEntityData::apply or revert
+  void AddEffOne(int effID);           // adds the spell with this id
 
   Row<TSkill_skill> _SkCfg;
   std::vector<Ref<CPassiveSpell>> _EffList;

@@ -18,8 +18,10 @@
 namespace {
 
 // Again and again, a shield opens in front of the hero and stops bullets. Between two shields, the spell charges by
-// itself, in the charge time of the weapon in his hand. Argument 1: ms from the full charge to the end of the shield.
+// itself, in the charge time of the weapon in his hand.
 class CumulateShield : public CPassiveSpell {
+  enum ArgIndex : std::size_t { unused, duration };  // ms from the full charge to the end of the shield
+
  protected:
   void OnLoad() override {
     if (!CheckArgs(2, "[CPassiveSpellCumulateShield] OnLoad argCnt < 2")) return;
@@ -34,38 +36,38 @@ class CumulateShield : public CPassiveSpell {
 
  private:
   void SetCharging(bool on) {
-    if (_EntSrc->IsDisposed() || !_EntSrc->WeaponComp) return;
+    if (_EntSrc->IsDisposed()) return;
     if (const auto weapon = _EntSrc->WeaponComp->GetCurWeaponData()) _EntSrc->WeaponComp->SetSpellCharge(*weapon, on);
   }
 
   void OnCumulateFull(const std::string&, int, const EventArgs&) {
-    constexpr int opening = 4000211;  // it is seen first, and then the shield
     DisposeEffect();
     running = true;
     opened = false;
     PastTime = 0;
+    constexpr int openingFx = 4000211;  // it is seen first, and then the shield
     shown = WorldMgr::Get()->CreateEffect<EffectEntity>(
-        {.pos = _EntSrc->Position(), .effPath = CSkillUtil::EffectPath(opening), .caller = _EntSrc});
+        {.pos = _EntSrc->Position(), .effPath = CSkillUtil::EffectPath(openingFx), .caller = _EntSrc});
   }
 
   void OnTimeUpdate(FP delta) {
     if (!running) return;
     PastTime += delta;
-    constexpr FP openTime = 0.1_fp;
-    if (!opened && PastTime >= openTime) {
+    constexpr FP openingTime = 0.1_fp;
+    if (!opened && PastTime >= openingTime) {
       opened = true;
       DisposeEffect();
       OpenShield();
     }
-    if (PastTime < Seconds(1)) return;
+    if (PastTime < Seconds(duration)) return;
     running = false;
     DisposeEffect();
     SetCharging(true);
   }
 
   void OpenShield() {
-    constexpr int shield = 4000203;
-    const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(shield);
+    constexpr int shieldFx = 4000203;
+    const auto fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(shieldFx);
     if (!fx) return;
     const EffectShapeData shape(*fx);
     shown = WorldMgr::Get()->CreateEffect<EffectEntity>({.pos = _EntSrc->Position() + _EntSrc->transform->Forward(),
@@ -78,48 +80,48 @@ class CumulateShield : public CPassiveSpell {
                                                          .targetMask = EffectEntity::Bullets,
                                                          .resistBullet = true,
                                                          .enableHurt = false});
-    if (shown) shown->ForceResistBullet = true;
   }
 
   void DisposeEffect() { _EntSrc->DisposeEffect(std::exchange(shown, nullptr).Get()); }
 
   Ref<EffectEntity> shown;  // the opening, or the shield
-  bool running = false, opened = false;
-  FP PastTime;  // s since the full charge
+  bool running = false;     // from the full charge to the end of the shield
+  bool opened = false;      // the shield is there
+  FP PastTime;              // s since the full charge
 };
 
-// Each hit on the hero's shield gives the monsters around him a buff, even if the shield holds. Arguments: the distance
-// in thousandths, the effect, the buff.
+// Each hit on the hero's shield gives the monsters around him a buff, even if the shield holds.
 class ShieldBreakShock : public CPassiveSpell {
+  enum ArgIndex : std::size_t { radius, effectID, buffID };  // radius: in thousandths of a unit
+
  protected:
   void OnLoad() override {
-    if (!dynamic_cast<Player*>(_EntSrc)) {
-      FailLoad("[CPassiveSpellShieldBreakShock] OnLoad m_Entity is not Entity");
-    } else if (CheckArgs(3, "[CPassiveSpellShieldBreakShock] OnLoad argCnt < 3") && CheckBuffArg(2)) {
+    if (CheckArgs(3, "[CPassiveSpellShieldBreakShock] OnLoad argCnt < 3") && CheckBuffArg(buffID))
       ListenToHero(EntityEvent::ShieldBreak, {this, &ShieldBreakShock::OnShieldBreak});
-    }
   }
 
  private:
   void OnShieldBreak(const std::string&, int, const EventArgs&) {
     WorldMgr& world = *WorldMgr::Get();
-    const int effect = Integer(1);
+    const int fxID = Integer(effectID);
     world.CreateEffect<PureEffectEntity>({.pos = _EntSrc->Position(),
-                                          .effPath = CSkillUtil::EffectPath(effect),
+                                          .effPath = CSkillUtil::EffectPath(fxID),
                                           .caller = _EntSrc,
                                           .AutoDeletLogic = 3000,
-                                          .fxID = effect});
+                                          .fxID = fxID});
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     if (!room) return;
     for (const auto& monster : room->GetCurRoomMonsters()) {
-      const bool reached = monster->Position().DistanceTo(_EntSrc->Position()) <= Number(0) / 1000;
-      if (reached && !WorldMgr::IsSameTeam(_EntSrc, monster.Get())) world.SendBuff(monster.Get(), _EntSrc, Integer(2));
+      const bool isNear = monster->Position().DistanceTo(_EntSrc->Position()) <= Number(radius) / 1000;
+      if (isNear) world.SendBuff(monster.Get(), _EntSrc, Integer(buffID));
     }
   }
 };
 
-// The end of the active skill heals the hero by a part of his shield, which he keeps. Argument: percent.
+// The end of the active skill heals the hero by a part of his shield. The shield stays as it is.
 class ShieldToHP : public CPassiveSpell {
+  enum ArgIndex : std::size_t { percentOfShield };
+
  protected:
   void OnLoad() override {
     if (CheckArgs(1, "[CPassiveSpellShieldToHP] OnInstall argCnt < 1"))
@@ -128,30 +130,35 @@ class ShieldToHP : public CPassiveSpell {
 
  private:
   void OnSkillOver(const std::string&, int, const EventArgs&) {
-    CEntityData& own = *_EntSrc->DataEntity;
-    own.Attribute_HP((FP(own.GetCurrentShield()) * Number(0) / 100).Floor());
+    CEntityData& heroData = *_EntSrc->DataEntity;
+    heroData.Attribute_HP((FP(heroData.GetCurrentShield()) * Number(percentOfShield) / 100).Floor());
   }
 };
 
-// Healing beyond the maximum HP gives the hero layers of a shield. Arguments: a number that nothing reads, the most
-// layers, the effect of the shield, the effect of a layer that is used up.
+// Healing beyond the maximum HP gives the hero layers of a shield.
 class OverRecoverShield : public CPassiveSpell {
+  // The last one is the effect of a layer that is used up. Nothing reads the first one.
+  enum ArgIndex : std::size_t { onceNum, maxLayers, shieldFx, layerEndFx };
+
  protected:
   void OnLoad() override {
     if (!CheckArgs(4, "[CPassiveSpellOverRecoverShield] OnLoad argCnt < 4")) return;
     auto& rule = _EntSrc->DataEntity->ShieldOverData;
     rule = std::make_shared<OverShieldData>();
-    rule->Init(Integer(0), Integer(1), Integer(2), Integer(3));
+    rule->Init(Integer(onceNum), Integer(maxLayers), Integer(shieldFx), Integer(layerEndFx));
   }
-  void OnUnLoad() override {  // he loses the layers, too
+  void OnUnLoad() override {  // the hero also loses the layers that he has
     _EntSrc->DataEntity->ShieldOverData->Reset();
     _EntSrc->DataEntity->CurOverShieldNum = 0;
     _EntSrc->AddOverShieldEffect(false);
   }
 };
 
-// Large hits hurt the hero less. Arguments: from which percentage of his maximum HP on, and by how many percent.
+// Large hits hurt the hero less.
 class DecreaseHurt : public CPassiveSpell {
+  // "30|50": a hit that takes at least 30 % of the maximum HP does 50 % less damage.
+  enum ArgIndex : std::size_t { fromPercent, lessPercent };
+
  protected:
   void OnLoad() override {
     if (CheckArgs(2, "[CPassiveSpellDecreaseHurt] OnLoad argCnt < 2")) Apply();
@@ -162,15 +169,17 @@ class DecreaseHurt : public CPassiveSpell {
   }
 
  private:
-  void Apply() { _EntSrc->DataEntity->DecreaseData.Init(Number(0), Number(1)); }
+  void Apply() { _EntSrc->DataEntity->DecreaseData.Init(Number(fromPercent), Number(lessPercent)); }
 };
 
-// The hero has a buff as long as his HP are below or above a limit. Arguments: "<", "<=", ">" or ">="; percent; the
-// buff. With a single HP, or a maximum of one, he always has the buff.
+// The hero has a buff as long as his HP are below or above a limit. With a single HP, or a maximum of one, he always
+// has the buff.
 class PlayerBloodAngry : public CPassiveSpell {
+  enum ArgIndex : std::size_t { comparison, hpPercent, buffID };  // the first one is "<", "<=", ">" or ">="
+
  protected:
   void OnLoad() override {
-    if (!CheckArgs(3, "[CPassiveSpellPlayerBloodAngry] OnLoad argCnt < 3", 1) || !CheckBuffArg(2)) return;
+    if (!CheckArgs(3, "[CPassiveSpellPlayerBloodAngry] OnLoad argCnt < 3", hpPercent) || !CheckBuffArg(buffID)) return;
     ListenToHero(EntityEvent::HPChange, {this, &PlayerBloodAngry::OnChangeHP});
     ListenToHero(EntityEvent::MaxHpChange, {this, &PlayerBloodAngry::OnMaxHPChange});
     UpdateBuff(_EntSrc->HPValue(), _EntSrc->HPMaxValue());
@@ -181,43 +190,45 @@ class PlayerBloodAngry : public CPassiveSpell {
   }
 
  private:
-  void SetBuffActive(bool hold) {  // gives or takes the buff, if that changes anything
-    if (std::exchange(mBuffAdded, hold) == hold) return;
-    if (hold) {
-      _EntSrc->AddBuff(Integer(2));
+  void SetBuffActive(bool isActive) {
+    if (std::exchange(mBuffAdded, isActive) == isActive) return;
+    if (isActive) {
+      _EntSrc->AddBuff(Integer(buffID));
     } else {
-      _EntSrc->RemoveBuffByID(Integer(2));
+      _EntSrc->RemoveBuffByID(Integer(buffID));
     }
   }
   void UpdateBuff(int64_t hp, int64_t max) {
     SetBuffActive(hp > 0 && (hp == 1 || max == 1 || Compare(FP(hp) / FP(max))));
   }
-  bool Compare(FP share) const {
-    const FP wanted = Number(1) / 100;
-    const std::string& how = mArgs[0];
-    return (how == "<" && share < wanted) || (how == "<=" && share <= wanted) || (how == ">" && share > wanted) ||
-           (how == ">=" && share >= wanted);
+  bool Compare(FP hpShare) const {
+    const FP limit = Number(hpPercent) / 100;
+    const std::string& symbol = mArgs[comparison];
+    return (symbol == "<" && hpShare < limit) || (symbol == "<=" && hpShare <= limit) ||
+           (symbol == ">" && hpShare > limit) || (symbol == ">=" && hpShare >= limit);
   }
-  void OnChangeHP(const std::string&, int, const EventArgs& args) {  // HP, its maximum, the share, the change
+  void OnChangeHP(const std::string&, int, const EventArgs& args) {  // the HP, their maximum, the share, the change
     if (args.size() >= 4) UpdateBuff(args[0].As<int64_t>(), args[1].As<int64_t>());
   }
-  void OnMaxHPChange(const std::string&, int, const EventArgs& args) {  // its maximum before and now, HP
+  void OnMaxHPChange(const std::string&, int, const EventArgs& args) {  // the maximum before and now, the HP
     if (args.size() >= 3) UpdateBuff(args[2].As<int64_t>(), args[1].As<int64_t>());
   }
   bool mBuffAdded = false;
 };
 
-// The more HP a target has lost, the more critical hits it gets. Arguments, in percent: the lost HP, and how much they
-// raise the chance.
+// The more HP a target has lost, the more likely the hero's hits on it are critical.
 class TargetLowHpAddCrit : public CPassiveSpell {
+  // "10|5": for each 10 % of the HP that are lost, the chance is 5 % higher.
+  enum ArgIndex : std::size_t { lostPercent, chancePercent };
+
  protected:
   void OnLoad() override {
     if (!CheckArgs(2, "[CPassiveSpellTargetLowHpAddCrit] OnLoad argCnt < 2")) return;
-    if (Number(0) <= 0) {
+    if (Number(lostPercent) <= 0) {
       FailLoad("[CPassiveSpellTargetLowHpAddCrit] OnLoad needs a share of the target's HP");
       return;
     }
-    _EntSrc->DataEntity->TargLowHpData.Init(Number(0) / 100, Number(1) / 100);
+    _EntSrc->DataEntity->TargLowHpData.Init(Number(lostPercent) / 100, Number(chancePercent) / 100);
   }
   void OnUnLoad() override { _EntSrc->DataEntity->TargLowHpData.Reset(); }
 };

@@ -30,28 +30,27 @@ void SkillGoodBase::OnBindPhysics(int id) {
 }
 
 void SkillGoodBase::OnCustomCollisionEnter(const CustomTSCollision& col) {
-  auto* const other = col.EntityAs<Entity>();
+  const Ref<Entity> entity(col.EntityAs<Entity>());
   const int layer = col.gameObject->Layer();
-  if (!other || (layer != CLayerMgr::Player && layer != CLayerMgr::Monster)) return;  // a hidden hero has another layer
-  const Ref<Entity> entity(other);
-  if (!WorldMgr::IsSameTeam(m_Entity.Get(), other) && std::ranges::find(mList, entity) == mList.end()) {
-    mList.push_back(entity);
-  }
+  const bool isHeroOrMonster = layer == CLayerMgr::Player || layer == CLayerMgr::Monster;  // false while he is hidden
+  if (!entity || !isHeroOrMonster || WorldMgr::IsSameTeam(m_Entity.Get(), entity.Get())) return;
+  if (std::ranges::find(mList, entity) == mList.end()) mList.push_back(entity);
 }
 
 void SkillGoodBase::OnCustomCollisionExit(const CustomTSCollision& col) {
-  if (auto* const other = col.EntityAs<Entity>()) std::erase(mList, Ref<Entity>(other));
+  if (auto* const entity = col.EntityAs<Entity>()) std::erase(mList, Ref<Entity>(entity));
 }
 
 void SkillGoodBase::FrameTick() {
   const Ref<SkillGoodBase> keep(this);
   BaseEntity::FrameTick();
-  if (IsDeleate() || IsDisposed() || !mTimerSys) return;
-  if (mTimerSys->AliveTime() - starttime > time && !ShowEff) return DisposeAll();
-  std::erase_if(mList,
-                [](const auto& entity) { return IsDeadOrRemoved(entity.Get()); });  // there is no exit event for them
-  const auto touching = mList;
-  for (const auto& entity : touching) {
+  if (IsDeleate()) return;
+  const bool isTimeOver = mTimerSys->AliveTime() - starttime > time;
+  if (isTimeOver && !ShowEff) return DisposeAll();
+  // Entities that have died or left cause no call of OnCustomCollisionExit().
+  std::erase_if(mList, [](const auto& entity) { return IsDeadOrRemoved(entity.Get()); });
+  const auto enemies = mList;
+  for (const auto& entity : enemies) {
     for (const int debuff : debuffs) mWorldMgr->SendBuff(entity.Get(), m_Entity.Get(), debuff);
   }
 }

@@ -5,17 +5,17 @@
 
 #include "battle/world/base_entity.h"
 
-// A piece on the floor. It gives its buffs to each enemy that stands on it, again in each frame.
+// A piece of the trail. It gives its buffs to each enemy that stands on it, again in each frame.
 class SkillGoodBase : public BaseEntity {
  public:
   SkillGoodBase();
   ~SkillGoodBase() override;
 
-  Ref<Entity> m_Entity;  // the hero who has left it there
-  FP time;               // s that it stays, unless ShowEff is set
-  FP starttime;          // by the world's time
+  Ref<Entity> m_Entity;  // the hero with the spell
   std::vector<int> debuffs;
-  bool ShowEff = true;  // the player sees it. It stays until the spell removes it
+  bool ShowEff = true;  // true: the player sees the piece, and it stays until the spell removes it
+  FP time;              // s after which the piece disappears if ShowEff is false
+  FP starttime;         // when it was laid, by the world's time
 
   void Init(Entity& owner, CPassiveSpell& spell);
   void FrameTick() override;
@@ -26,6 +26,6 @@ class SkillGoodBase : public BaseEntity {
 
  protected:
   void OnBindPhysics(int id) override;
-  std::vector<Ref<Entity>> mList;  // the enemies on it
+  std::vector<Ref<Entity>> mList;  // the enemies on the piece
   TimerSystem* mTimerSys = nullptr;
 };
