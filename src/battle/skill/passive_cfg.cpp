@@ -23,8 +23,9 @@ bool PassiveTargetFilter_HpPercent::IsValid(const Entity& target) const {
 }
 
 bool PassiveSkillEventCfgBase::Applies() const {
-  const auto valid = std::ranges::count_if(mPreConditions, [](const auto& condition) { return condition->IsValid(); });
-  return valid == std::ssize(mPreConditions) || (mCondPassType == PassiveSkillCondPassType::Or && valid > 0);
+  // Counts them all, so that the number of random draws doesn't depend on their results.
+  const auto met = std::ranges::count_if(mPreConditions, [](const auto& condition) { return condition->IsValid(); });
+  return met == std::ssize(mPreConditions) || (mCondPassType == PassiveSkillCondPassType::Or && met > 0);
 }
 
 void SkillExtraAttrModifier::Init(const std::vector<std::string>& argArr) {
@@ -49,11 +50,11 @@ PassiveSkillCfg ConfigMgr::GetPassiveSkillCfgByID(int skillID) {
   PassiveSkillCfg cfg;
   cfg.SkillID = skillID;
   if (skillID == 1) {
-    PassiveSkillEventCfgBase stun;
-    stun.mInterestEvents = {PassiveSkillEventType::EnterMonsRoom};
-    stun.mAddBuffs = {1};
-    stun.mTargetCfgs = {{.mTargetType = PassiveTargetType::RoomEnemy}};
-    cfg.mEventList = {stun};
+    PassiveSkillEventCfgBase buffMonsters;
+    buffMonsters.mInterestEvents = {PassiveSkillEventType::EnterMonsRoom};
+    buffMonsters.mAddBuffs = {1};
+    buffMonsters.mTargetCfgs = {{.mTargetType = PassiveTargetType::RoomEnemy}};
+    cfg.mEventList = {buffMonsters};
   } else if (skillID == 2) {
     cfg.AttrList = {"Attack + 5"};
   } else if (skillID == 3) {

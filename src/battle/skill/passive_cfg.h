@@ -23,7 +23,7 @@ enum class PassiveSkillEventType {
   Born,
   Die
 };
-const char* NameOf(PassiveSkillEventType type);  // the key of the event
+const char* NameOf(PassiveSkillEventType type);  // the event's key on the game's bus
 
 enum class PassiveSkillCondPassType { And, Or };
 enum class PassivePreConditionType { None, Random, RoleID };
@@ -36,7 +36,7 @@ struct PassivePreConditionCfgBase {
   virtual bool IsValid() const { return true; }
 };
 struct PassivePreConditionCfg_Random : PassivePreConditionCfgBase {
-  int mValue = 0;  // percent
+  int mValue = 0;  // the chance in percent
   PassivePreConditionType mType() const override { return PassivePreConditionType::Random; }
   bool IsValid() const override;
 };
@@ -46,7 +46,8 @@ struct PassiveTargetFilterCfg {
   virtual PassiveTargetFilterType mType() const { return PassiveTargetFilterType::None; }
   virtual bool IsValid(const Entity&) const { return true; }
 };
-struct PassiveTargetFilter_HpPercent : PassiveTargetFilterCfg {  // in spite of the name: any HP will do
+struct PassiveTargetFilter_HpPercent
+    : PassiveTargetFilterCfg {  // for all targets with HP left: it compares no percentage
   PassiveTargetFilterType mType() const override { return PassiveTargetFilterType::HpPercent; }
   bool IsValid(const Entity& target) const override;
 };
@@ -67,7 +68,7 @@ struct PassiveSkillEventCfgBase {
   std::vector<std::shared_ptr<const PassivePreConditionCfgBase>> mPreConditions;
   std::vector<PassiveSelectTargetCfg> mTargetCfgs;
   std::vector<int> mAddBuffs, mAddPassiveSkills;
-  bool Applies() const;  // whether all preconditions are met; one of them for mCondPassType Or. Random ones draw
+  bool Applies() const;  // true: the preconditions are met. With mCondPassType Or, one of them is enough
 };
 
 struct PassiveSkillCfg {
@@ -98,6 +99,6 @@ struct LayerRecoverData {
   LayerRecoverCheckType mCheckType = LayerRecoverCheckType::Invalid;
   std::string mAttrStr;
   int mSymbol = 0;   // 1: plus, -1: minus
-  float mValue = 0;  // of percent: 0.05 for 5 %
+  float mValue = 0;  // 0.05 for 5 %
   void Init(const std::vector<std::string>& argArr);
 };

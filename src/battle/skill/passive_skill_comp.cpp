@@ -24,13 +24,13 @@ void PassiveSkill::ForEachEvent(void (PassiveSkillComp::*act)(const std::string&
 void PassiveSkill::CallStart() {
   ForEachEvent(&PassiveSkillComp::RegisterSkillEvent);
   for (const std::string& attr : mCfg.AttrList) CSkillUtil::AddAttrsToList(attr, lstEffs);
-  EntSelf->DataEntity->ApplyOrRevert(lstEffs, 1);
+  EntSelf->DataEntity->ApplyOrRevert(lstEffs, CEntityData::apply);
   for (const int buff : mCfg.Buffs) EntSelf->AddBuff(buff);
 }
 
 void PassiveSkill::CallDestroy() {
   ForEachEvent(&PassiveSkillComp::UnRegisterSkillEvent);
-  EntSelf->DataEntity->ApplyOrRevert(lstEffs, -1);
+  EntSelf->DataEntity->ApplyOrRevert(lstEffs, CEntityData::revert);
   for (const int buff : mCfg.Buffs) EntSelf->RemoveBuff(buff);
 }
 
@@ -74,9 +74,10 @@ void PassiveSkillComp::RemoveSkill(int skillID) {
 
 void PassiveSkillComp::RegisterSkillEvent(const std::string& eventType, PassiveSkill& skill) {
   auto& skills = mSkillEventDic[eventType];
-  if (std::ranges::find(skills, Ref(&skill)) == skills.end()) return skills.push_back(Ref(&skill));
+  const bool isRegistered = std::ranges::find(skills, Ref(&skill)) != skills.end();
+  if (!isRegistered) return skills.push_back(Ref(&skill));
   Diagnostic::Error("[PassiveSkillComp] RegisterSkillEvent 重复添加事件, skillID => {0} / eventType => {1}",
-                    skill.mCfgID, eventType);
+                    skill.mCfgID, eventType);  // "is registered twice"
 }
 
 void PassiveSkillComp::UnRegisterSkillEvent(const std::string& eventType, PassiveSkill& skill) {

@@ -29,7 +29,7 @@ class PassiveSkill : public BaseLifeCycle {
   std::vector<Ref<Entity>> TargetsOf(const PassiveSkillEventCfgBase& event) const;
 
   const PassiveSkillCfg mCfg;
-  std::vector<GoodData> lstEffs;
+  std::vector<GoodData> lstEffs;  // the changes of attributes
   PassiveSkillComp* const mComp;  // owns this
   Entity* const EntSelf;          // owns mComp
 };
@@ -38,7 +38,7 @@ class PassiveSkillComp : public BaseComponent {
  public:
   void RegisterSkillEvent(const std::string& eventType, PassiveSkill& skill);
   void UnRegisterSkillEvent(const std::string& eventType, PassiveSkill& skill);
-  void Dispatch(const std::string& eventType);  // to the skills that are registered for it
+  void Dispatch(const std::string& eventType);  // to the skills that are registered for this event
   void CallDestroy() override;
 
   // --- nothing here calls these

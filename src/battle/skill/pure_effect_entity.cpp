@@ -27,7 +27,8 @@ void PureEffectEntity::AfterMs(int ms, void (PureEffectEntity::*action)()) {
 
 void PureEffectEntity::HideForReuse() {
   SetActive(false);
-  SetPosition({1000, 1000, 1000});  // out of sight, until it is played again
+  constexpr FP farAway = 1000;
+  SetPosition({farAway, farAway, farAway});
 }
 
 void PureEffectEntity::PlayFollowTarget(Entity* target, TSVector offset, int duration) {

@@ -6,10 +6,12 @@
 
 class PureEffectEntity : public EffectEntity {
  public:
-  // Shows it for so many ms; 0: until somebody hides it. It can be played again.
+  // Shows the effect for dispearTime ms, and then hides it, so that it can be played again. 0: it isn't hidden.
   void PlayEffect(TSVector position, int dispearTime, Rotation rotation = Rotation::identity);
-  void PlayOnce(TSVector position, int dispearTime);                           // ms, and then it is disposed
-  void PlayFollowTarget(Entity* followTarget, TSVector offset, int duration);  // s
+  // Shows the effect for dispearTime ms, and then disposes it.
+  void PlayOnce(TSVector position, int dispearTime);
+  // Shows the effect on the entity for so many seconds, and then hides it.
+  void PlayFollowTarget(Entity* followTarget, TSVector offset, int duration);
   void FrameTick() override;
   void ReleaseRefs() override;
 
@@ -17,7 +19,7 @@ class PureEffectEntity : public EffectEntity {
   void SetTransformDelay(FP delay, TSVector position, Rotation rotation);
 
  protected:
-  void OnBindPhysics(int) override {}  // nothing touches it
+  void OnBindPhysics(int) override {}  // nothing touches the effect
 
  private:
   void AfterMs(int ms, void (PureEffectEntity::*action)());
@@ -25,6 +27,6 @@ class PureEffectEntity : public EffectEntity {
 
   Ref<Entity> followTarget;
   TSVector followOffset;
-  FP followDuration, followStartTime;
+  FP followDuration, followStartTime;  // s; by the world's time
   bool isFollowing = false;
 };
