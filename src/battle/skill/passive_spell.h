@@ -43,11 +43,12 @@ class CPassiveSpell : public Object {
   virtual void OnLoad() {}    // reads the arguments, and starts what the spell does
   virtual void OnUnLoad() {}  // only after an OnLoad() without errors. The world may be ending
 
-  // --- the arguments, from a cell such as "1500|20". Each class names their indexes in an enum, ArgIndex.
+  // --- the arguments, from a cell such as "1500|20". Classes with several arguments name the indexes in an enum.
   // The checks are for OnLoad(). If they find a mistake, they log an error and return false. Then OnLoad() has to
   // return, and the spell does nothing but change attributes.
+  // firstNumber: the arguments from this index on have to be numbers.
   static constexpr std::size_t noNumbers = std::string::npos;
-  bool CheckArgs(std::size_t minCount, std::string_view errorIfFewer, std::size_t firstNumber = 0);  // texts come first
+  bool CheckArgs(std::size_t minCount, std::string_view errorIfFewer, std::size_t firstNumber = 0);
   bool CheckBulletArg(std::size_t i);      // the argument has to be the id of a bullet
   bool CheckBuffArg(std::size_t i);        // the argument has to be the id of a buff
   bool FailLoad(std::string_view reason);  // always returns false
@@ -108,8 +109,7 @@ class CSpell : public Object {
 
   void InstallEffects();  // the entity gets the skill: changes of attributes, spells and buffs
   void UnLoad();          // takes all of that back
-  CPassiveSpell* GetSpellEffByID(
-      int effID) const;  // by the spell's id in Skill_alone. Null: the skill has no such spell
+  CPassiveSpell* GetSpellEffByID(int effID) const;  // the id is the spell's in Skill_alone. Null: no such spell
 
   // --- nothing here calls this
   void ModifyAttrServer(const std::string& attrStr);
