@@ -5,10 +5,10 @@
 
 void OfferAd(Player& hero, BaseEntity& seller, LMEvent_ShowAdPopPanel offer) {
   hero.BlockMove(BlockReason::Dialog);
-  // Both may have left the world when the player answers.
-  offer.CallBackInLogic = [player = Weak<Player>(&hero), thing = Weak<BaseEntity>(&seller)](OptStatusEnum) {
-    if (player) player->UnblockMove(BlockReason::Dialog);
-    if (auto* const sold = dynamic_cast<Interactable*>(thing.Get())) sold->ReleaseButton();
+  // Runs when the player has answered. By then, both may have left the world.
+  offer.CallBackInLogic = [hero = Weak<Player>(&hero), seller = Weak<BaseEntity>(&seller)](OptStatusEnum) {
+    if (hero) hero->UnblockMove(BlockReason::Dialog);
+    if (auto* const used = dynamic_cast<Interactable*>(seller.Get())) used->ReleaseButton();
   };
   X2MBridge::Post(std::move(offer));
 }

@@ -23,14 +23,16 @@ void CLobbyObjEntity50250::Open() {
   const WorldMgr* const world = WorldMgr::Get();
   if (!world) return;
   for (CLobbyObjEntity50250* const box : world->GetEntities<CLobbyObjEntity50250>()) {
-    if (std::exchange(box->isOpen, true)) continue;
+    const bool wasOpen = std::exchange(box->isOpen, true);
+    if (wasOpen) continue;
     box->bEnableOprate = false;
     box->ReleaseButton();
     X2MBridge::Post(LMEvent_DailyBoxOpen{});
+    constexpr FP shownTime = 1.5_fp;  // s
     world->Timers()->AddDelayToTrrgger(
         [box = Ref<CLobbyObjEntity50250>(box)](FP) {
           if (!box->IsDisposed()) box->DisposeAll();
         },
-        1.5_fp);
+        shownTime);
   }
 }

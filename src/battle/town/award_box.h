@@ -2,12 +2,12 @@
 
 #include "battle/objects/operable.h"
 
-// The box with the award of the day. A press offers to double it for an ad. When the server has given the award, the
-// main core calls Open, and the box opens and vanishes.
+// The box with the award of the day. A press offers to double the award for an ad. When the server has given the award,
+// the main core calls Open(): the lid opens, and the box vanishes.
 class CLobbyObjEntity50250 : public CPlayerOprateEntityBase {
  public:
   static constexpr int Type = 50250;
-  static void Open();  // does nothing if no box stands there. Logic core
+  static void Open();  // does nothing if the town has no box now. Logic core
 
   FP GetOprateDistance() const override { return 1.35_fp; }
   void TriggerOprate(Player& player) override;

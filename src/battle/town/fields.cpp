@@ -17,20 +17,20 @@ void FieldEntity::SetSoil(Ref<TSoilInfo> record) {
   OnSoilChanged();
 }
 
-bool FieldEntity::OnTransmitData(const MLEvent_TransmitData& news) {
-  auto* const record = news.IDFind == SoilID ? news.ObjToEntity.Entity<TSoilInfo>() : nullptr;
+bool FieldEntity::OnTransmitData(const MLEvent_TransmitData& event) {
+  auto* const record = event.IDFind == SoilID ? event.ObjToEntity.Entity<TSoilInfo>() : nullptr;
   if (!record) return false;
   soil = Ref(record);
   OnSoilChanged();
   X2MBridge::Post(LMEvent_OnTransmitData{.EntityID = ID});
-  ReleaseButton();  // the hero at the plot gets a new button, since it may do something else now
+  ReleaseButton();  // the button may have another use now, so the hero gets it anew
   for (Player* const player : mWorldMgr->GetPlayers()) OnPlayerMove(*player);
-  return false;  // the event is for the land and for the crop
+  return false;  // not handled: the event is for the land and for the crop
 }
 
 void CLobbyObjEntity50100::OnBindPhysics(int id) { OnCreatePhxBox(id, {0.6_fp, 3, 0.6_fp}); }
 
-// Land that the player can buy next stands in the hero's way. He walks over all other land.
+// The land that the player can buy next is an obstacle. The hero can walk over all other land.
 void CLobbyObjEntity50100::OnSoilChanged() {
   GoLogic->SetLayer(soil->iStatus == EN_SOIL_STATUS_CAN_UNLOCK ? CLayerMgr::Stone : CLayerMgr::Hide);
   bEnableOprate = soil->iStatus != EN_SOIL_STATUS_LOCK;

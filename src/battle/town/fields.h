@@ -1,5 +1,5 @@
-// The plots of the farm. Each plot is two entities on one spot: the land, which the hero works on, and the crop, which
-// he only sees.
+// The plots of the farm. Each plot is two entities in the same place: the land, on which the hero works, and the crop,
+// which the player only sees.
 #pragma once
 
 #include "battle/objects/operable.h"
@@ -9,12 +9,12 @@ class FieldEntity : public CPlayerOprateEntityBase {
  public:
   ~FieldEntity() override;
   int SoilID = 0;  // of the plot. Never changes, so the view on the main core may read it
-  void SetSoil(Ref<TSoilInfo> soil);
-  bool OnTransmitData(const MLEvent_TransmitData& news) override;
+  void SetSoil(Ref<TSoilInfo> record);
+  bool OnTransmitData(const MLEvent_TransmitData& event) override;
 
  protected:
-  virtual void OnSoilChanged() {}  // soil has changed
-  Ref<TSoilInfo> soil;             // the plot's state, as of the server's last message
+  virtual void OnSoilChanged() {}
+  Ref<TSoilInfo> soil;  // the plot's state, from the server's last message
 };
 
 class CLobbyObjEntity50100 : public FieldEntity {  // the land

@@ -11,41 +11,48 @@
 #include "shell/events/town.h"
 #include "shell/post.h"
 
-void LobbyItemFly(int itemId, TSVector dropPos, FP zOffset, FP flyTime, std::function<void()> flySucc,
-                  std::function<void()> flyFail) {
-  constexpr int weapon = 3;  // iItemType
+void LobbyItemFly(int itemId, TSVector workshopPos, std::function<void()> onEnd) {
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(itemId);
-  if (!row) return flyFail();
-  const BaseEntity* const wareHouse = row->iItemType != weapon ? GetLobbyEntity(CangKu) : nullptr;
+  if (!row) return onEnd();
+  constexpr int weaponType = 3;  // in iItemType
+  const BaseEntity* const warehouse = row->iItemType != weaponType ? GetLobbyEntity(CangKu) : nullptr;
+  const bool flies = warehouse != nullptr;
+
   const auto drop = BattleDropObject::CreateItem(itemId, {.uin = BattleContext::Get().uin});
-  drop->ItemCanOperate = !wareHouse;
+  drop->ItemCanOperate = !flies;
+  constexpr TSVector toItsFront{0, 0, -3};
   std::vector<Weak<CGameObjFoodEntity4001>> items;
-  for (const auto& made : WorldMgr::Get()->LobbyDrop(dropPos + TSVector{0, 0, zOffset}, {drop})) {
-    if (auto* const item = dynamic_cast<CGameObjFoodEntity4001*>(made.Get())) items.push_back(item);
+  for (const auto& dropped : WorldMgr::Get()->LobbyDrop(workshopPos + toItsFront, {drop})) {
+    if (auto* const item = dynamic_cast<CGameObjFoodEntity4001*>(dropped.Get())) items.push_back(item);
   }
+
+  constexpr FP restTime = 1, flyTime = 2;  // s
   TimerSystem& timers = *TimerSystem::Get();
-  if (!wareHouse) return void(timers.AddDelayToTrrgger([=](FP) { flySucc(); }, 1));
+  if (!flies) return void(timers.AddDelayToTrrgger([=](FP) { onEnd(); }, restTime));
   timers.AddDelayToTrrgger(
-      [=, &timers, target = wareHouse->Position()](FP) {
+      [=, &timers, target = warehouse->Position()](FP) {
         for (const auto& item : items) {
           if (item) FlyItem(*item, target, flyTime);
         }
         timers.AddDelayToTrrgger(
             [=](FP) {
               for (const auto& item : items) {
-                if (!item) continue;
-                item->CanOperate = true;  // otherwise it isn't ticked, and stays
-                item->SetIsDeleate(true);
+                if (item) RemoveShownItem(*item);
               }
-              flySucc();
+              onEnd();
             },
             flyTime);
       },
-      1);
+      restTime);
 }
 
 void FlyItem(const CGameObjFoodEntity4001& item, TSVector worldPos, FP flyTime) {
   if (!item.Item_Data || !item.BaseEntView) return;
   X2MBridge::Post(
       LMEvent_MoveLobbyObj{.View = item.BaseEntView, .TargetWorldPos = worldPos, .FlyTime = flyTime.ToFloat()});
+}
+
+void RemoveShownItem(CGameObjFoodEntity4001& item) {
+  item.CanOperate = true;  // otherwise the item isn't ticked, and its tick removes it
+  item.SetIsDeleate(true);
 }

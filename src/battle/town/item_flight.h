@@ -1,3 +1,4 @@
+// Items in the town that the player sees, and that no hero can take.
 #pragma once
 
 #include <functional>
@@ -7,9 +8,10 @@
 
 class CGameObjFoodEntity4001;
 
-// Shows what a workshop of the town has made: the item lies at dropPos, moved by zOffset, and after a second it flies
-// into the warehouse. A weapon stays there for the hero to take, and so does any item if the town has no warehouse. At
-// the end, this calls flySucc; flyFail only if the item doesn't exist. Logic core.
-void LobbyItemFly(int itemId, TSVector dropPos, FP zOffset, FP flyTime, std::function<void()> flySucc,
-                  std::function<void()> flyFail);
-void FlyItem(const CGameObjFoodEntity4001& item, TSVector worldPos, FP flyTime);  // moves only its view
+// Shows what a workshop of the town has made: the item lies in front of it, and then flies into the warehouse. Two
+// kinds of items stay, and the hero can take them: weapons, and all items if the town has no warehouse. onEnd is called
+// at the end, and also if the item doesn't exist. Logic core.
+void LobbyItemFly(int itemId, TSVector workshopPos, std::function<void()> onEnd);
+
+void FlyItem(const CGameObjFoodEntity4001& item, TSVector worldPos, FP flyTime);  // moves only the view. flyTime: s
+void RemoveShownItem(CGameObjFoodEntity4001& item);

@@ -7,6 +7,7 @@
 #include "battle/objects/operable.h"
 #include "battle/objects/pickups.h"
 #include "battle/town/ad_offer.h"
+#include "battle/town/item_flight.h"
 #include "battle/town/town_context.h"
 #include "battle/world/battle_context.h"
 #include "battle/world/world_mgr.h"
@@ -21,33 +22,38 @@
 #include "shell/events/windows.h"
 #include "shell/post.h"
 
-static constexpr int merchantID = 2005;  // DIQI, in names
+static constexpr int merchantID = 2005;  // some names call him DIQI
 
-// False: the player isn't his friend, or meets him in a run. Then he only talks.
+// False: the player isn't his friend yet, or meets him in a run. Then the merchant only talks.
 static bool CanTrade(const BattleContext& run) {
   return run.InTown() &&
          std::ranges::any_of(run.npcs, [](const auto& npc) { return npc->iNpcID == merchantID && npc->iLvl > 0; });
 }
 
 void NPCEntity2005::OnButtonChanged(Player& player, bool gets) {
-  ShowName(*this, player, {.bShow = gets, .Name = gets && BattleContext::Get().InTown() ? "商店" : ""});
+  const bool showsShop = gets && BattleContext::Get().InTown();
+  ShowName(*this, player, {.bShow = gets, .Name = showsShop ? "商店" : ""});  // "shop"
   shownPrice.reset();
 }
 
 void NPCEntity2005::TriggerOprate(Player& player) {
   const TownContext& town = TownContext::Get();
   const auto price = town.store && CanTrade(BattleContext::Get()) ? std::optional(town.store->refresh) : std::nullopt;
-  const bool asks = std::exchange(shownPrice, price) != price && price;  // asks again if the price has changed
-  SetNullOnOprate = !asks;
+  const bool showsPrice = price && shownPrice != price;  // with the first press, and again if the price has changed
+  shownPrice = price;
+  SetNullOnOprate = !showsPrice;  // the hero keeps the button for the second press
+
   const auto task = FilterTaskInfo(IDType);
-  // If he has a task to give or to take back, the press is about that.
-  const bool hasTime = !task || task->bTaskState == E_TASK_STATE_PROGRESS || task->bTaskState == E_TASK_STATE_ALREADY;
-  const bool costs = asks && price->freeCount < 1;  // no free refresh is left
-  if (!costs || !hasTime || !town.CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) return NPCEntity::TriggerOprate(player);
-  OfferAd(player, *this, {.ShowType = ShowTypeEnum::DIQIFreeRefresh, .Count = price->cost});
+  const bool isAboutTask =  // he has a task to give or to take back
+      task && task->bTaskState != E_TASK_STATE_PROGRESS && task->bTaskState != E_TASK_STATE_ALREADY;
+  const bool isFree = price && price->freeCount > 0;
+  if (showsPrice && !isFree && !isAboutTask && town.CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) {
+    return OfferAd(player, *this, {.ShowType = ShowTypeEnum::DIQIFreeRefresh, .Count = price->cost});
+  }
+  NPCEntity::TriggerOprate(player);
 }
 
-// --- his shelves
+// --- the shelves
 
 CLobbyObjEntity50015::CLobbyObjEntity50015() = default;
 CLobbyObjEntity50015::~CLobbyObjEntity50015() = default;
@@ -56,45 +62,42 @@ SkillBtnState CLobbyObjEntity50015::ButtonState() const { return SkillBtnState::
 bool CLobbyObjEntity50015::WantsButton() const { return TownContext::Get().store.has_value(); }
 
 int CLobbyObjEntity50015::GetSaleID() const {
-  const auto& run = BattleContext::Get();
+  const auto& npcs = BattleContext::Get().npcs;
   const auto& store = TownContext::Get().store;
-  const auto him = std::ranges::find(run.npcs, merchantID, [](const auto& npc) { return npc->iNpcID; });
-  const auto row = him == run.npcs.end() ? nullptr : CDTMgr::Instance().DT_NPC2005.GetDataByLevel((*him)->iLvl);
-  const auto place = std::size_t(IDType - FirstID);
+  const auto merchant = std::ranges::find(npcs, merchantID, [](const auto& npc) { return npc->iNpcID; });
+  const auto row = merchant == npcs.end() ? nullptr : CDTMgr::Instance().DT_NPC2005.GetDataByLevel((*merchant)->iLvl);
+  if (!store || !row) return 0;
+  const int shelf = IDType - FirstID;
   // The better a friend the player is, the more shelves have goods (iGoodsNum).
-  if (!store || !row || std::size_t(std::max(row->iGoodsNum, 0)) <= place || store->saleIDs.size() <= place) return 0;
-  return std::max(store->saleIDs[place], 0);
+  const bool hasGoods = shelf < row->iGoodsNum && shelf < std::ssize(store->saleIDs);
+  return hasGoods ? std::max(store->saleIDs[std::size_t(shelf)], 0) : 0;
 }
 
 void CLobbyObjEntity50015::OnOprateStart() { askedSaleID = 0; }
 
 void CLobbyObjEntity50015::TriggerOprate(Player& player) {
-  const int offer = GetSaleID();
-  const bool asks =
-      std::exchange(askedSaleID, offer) != offer && offer != 0;  // asks again if other goods lie there now
-  SetNullOnOprate = !asks;
-  const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(offer);
+  const int saleID = GetSaleID();
+  const bool asks = saleID != 0 && askedSaleID != saleID;  // with the first press, and again if the goods have changed
+  askedSaleID = saleID;
+  SetNullOnOprate = !asks;  // the hero keeps the button for the second press
+  const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(saleID);
   if (asks && sale && IDType == FirstID && TownContext::Get().CanPlayAd(ShowTypeEnum::DIQIFreeBuy)) {
     return OfferAd(
         player, *this,
-        {.ShowType = ShowTypeEnum::DIQIFreeBuy, .ID = sale->iItemId, .Count = sale->iItemNum, .Sale = offer});
+        {.ShowType = ShowTypeEnum::DIQIFreeBuy, .ID = sale->iItemId, .Count = sale->iItemNum, .Sale = saleID});
   }
-  // Comes before the hero loses the button. At that, the view forgets its question, and would ask again instead of
+  // Before the hero loses the button: at that, the view forgets that it has asked, and would ask again in place of
   // buying.
   ReportPress(player);
 }
 
 void CLobbyObjEntity50015::ShowProp(const PropData* prop, TSVector place) {
-  if (const auto old = std::exchange(shown, nullptr); old && !old->IsDisposed()) {
-    old->CanOperate = true;  // otherwise it isn't ticked, and stays
-    old->SetIsDeleate(true);
-  }
+  if (const auto old = std::exchange(shown, nullptr); old && !old->IsDisposed()) RemoveShownItem(*old);
   if (!prop || IsDisposed()) return;
-  constexpr int item = 4001;
   const auto drop = BattleDropObject::CreateItem(
       prop->IiD, {.count = prop->Numebr, .wear = prop->Wear, .uin = BattleContext::Get().uin});
-  const auto made =
-      mWorldMgr->CreateEntityByTypeID(item, ETypeEntity::Foods, place, Rotation::identity, {.content = drop->DropData});
-  shown = Ref(dynamic_cast<CGameObjFoodEntity4001*>(made.Get()));
-  if (shown) shown->CanOperate = false;
+  const auto item = mWorldMgr->CreateEntityByTypeID(int(EGameObjFoodType::eItem), ETypeEntity::Foods, place,
+                                                    Rotation::identity, {.content = drop->DropData});
+  shown = Ref(&dynamic_cast<CGameObjFoodEntity4001&>(*item));
+  shown->CanOperate = false;
 }

@@ -8,8 +8,8 @@
 class CGameObjFoodEntity4001;
 struct PropData;
 
-// The merchant. He puts new goods on his shelves: the first press shows the price for it, the second one pays. If the
-// new goods cost something and ads are left for today, the first press offers an ad instead.
+// The merchant. For a price, he puts new goods on his shelves: the first press shows the price, and the second one
+// pays. If that isn't free and ads are left for today, the first press offers an ad instead.
 class NPCEntity2005 : public NPCEntity {
  public:
   void TriggerOprate(Player& player) override;
@@ -18,18 +18,18 @@ class NPCEntity2005 : public NPCEntity {
   void OnButtonChanged(Player& player, bool gets) override;
 
  private:
-  std::optional<TownContext::Store::Refresh> shownPrice;  // that the first press has shown; empty: none yet
+  std::optional<TownContext::Store::Refresh> shownPrice;  // by the first press. Empty: none yet
 };
 
-// A shelf with something for sale. The first press asks whether to buy it, the second one buys. On the first shelf, it
-// is free after an ad, as long as ads are left for today.
+// A shelf with something for sale. The first press asks whether to buy, and the second one buys. The goods on the first
+// shelf are free after an ad, as long as ads are left for today.
 class CLobbyObjEntity50015 : public CLobbyObjEntityBase {
  public:
   CLobbyObjEntity50015();
   ~CLobbyObjEntity50015() override;
   static constexpr int FirstID = 50015, LastID = 50017;
   void TriggerOprate(Player& player) override;
-  void ShowProp(const PropData* prop, TSVector place);  // puts this on the shelf; null: empties it
+  void ShowProp(const PropData* prop, TSVector place);  // puts the goods on the shelf. Null: empties the shelf
 
  protected:
   SkillBtnState ButtonState() const override;
@@ -37,7 +37,7 @@ class CLobbyObjEntity50015 : public CLobbyObjEntityBase {
   void OnOprateStart() override;
 
  private:
-  int GetSaleID() const;  // the sale on this shelf, an id of DT_SaleItem; 0: nothing
-  int askedSaleID = 0;    // the sale that the first press has asked about; 0: none
-  Ref<CGameObjFoodEntity4001> shown;
+  int GetSaleID() const;              // an id of DT_SaleItem. 0: nothing is for sale here
+  int askedSaleID = 0;                // the first press has asked whether to buy this. 0: not asked
+  Ref<CGameObjFoodEntity4001> shown;  // the goods that the player sees
 };

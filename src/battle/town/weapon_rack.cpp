@@ -3,6 +3,7 @@
 #include "battle/entity/player.h"
 #include "battle/level/drop_chances.h"
 #include "battle/objects/pickups.h"
+#include "battle/town/item_flight.h"
 #include "battle/town/town_context.h"
 #include "battle/world/world_mgr.h"
 #include "shell/events/windows.h"
@@ -28,21 +29,19 @@ int CLobbyObjEntity50031::Weapon() const {
 }
 
 void CLobbyObjEntity50031::Show() {
-  constexpr int tellsWhatIsMissing = 50033;  // the place in the middle: see TriggerOprate
-  if (IDType == tellsWhatIsMissing) UpdateOperateEnable(!TownContext::Get().rack.isOpen);
+  constexpr int middle = WeaponPlatform_3;
+  if (IDType == middle) UpdateOperateEnable(!TownContext::Get().rack.isOpen);  // see TriggerOprate()
   const int weapon = Weapon();
-  if (shown && !IsDeadOrRemoved(shown.Get()) && shown->dropData->ItemId == weapon) {
-    shown->CanOperate = true;  // if he has pressed, the server's answer is here: the hero may press again
+  const bool isShown = shown && !IsDeadOrRemoved(shown.Get()) && shown->dropData->ItemId == weapon;
+  if (isShown) {
+    shown->CanOperate = true;  // a press has cleared this until the server's reply, which has come now
     return;
   }
-  if (const auto old = std::exchange(shown, nullptr); old && !old->IsDisposed()) {
-    old->CanOperate = true;  // otherwise it isn't ticked, and stays
-    old->SetIsDeleate(true);
-  }
+  if (const auto old = std::exchange(shown, nullptr); old && !old->IsDisposed()) RemoveShownItem(*old);
   if (weapon == 0) return;
   const auto drop = BattleDropObject::CreateDropObj(PropType::eWeapon, weapon, {.from = EDropItemFrom::eSale});
-  for (const auto& made : mWorldMgr->LobbyDrop(Position(), {drop})) {
-    shown = Ref(dynamic_cast<CGameObjFoodEntity4002*>(made.Get()));
+  for (const auto& dropped : mWorldMgr->LobbyDrop(Position(), {drop})) {
+    shown = Ref(dynamic_cast<CGameObjFoodEntity4002*>(dropped.Get()));
   }
   if (!shown) return;
   shown->HasPickCondition = true;
@@ -51,9 +50,12 @@ void CLobbyObjEntity50031::Show() {
 }
 
 bool CLobbyObjEntity50031::CanTake() const {
-  const char* const obstacle = !TownContext::Get().rack.isOpen ? "需要武器锻造台达到一级"
-                               : Weapon() == 0                 ? "槽位上没有武器 无法取走武器"
-                                                               : nullptr;
+  const char* obstacle = nullptr;
+  if (!TownContext::Get().rack.isOpen) {
+    obstacle = "需要武器锻造台达到一级";  // "needs a smithy of level 1"
+  } else if (Weapon() == 0) {
+    obstacle = "槽位上没有武器 无法取走武器";  // "there is no weapon to take here"
+  }
   if (obstacle) X2MBridge::Post(LMEvent_FloatTip{.TipContent = obstacle});
   return !obstacle;
 }

@@ -4,8 +4,8 @@
 
 class CGameObjFoodEntity4002;
 
-// One of the five places of the rack on which forged weapons wait for the hero. TownContext::rack tells which weapon
-// lies on it. The hero presses at the weapon itself, and gets it when the server agrees.
+// One of the five places of the rack on which forged weapons wait for the hero. TownContext::rack has the weapons. The
+// hero uses the weapon itself, and gets it when the server agrees.
 class CLobbyObjEntity50031 : public CLobbyObjEntityBase {
  public:
   CLobbyObjEntity50031();
@@ -14,13 +14,13 @@ class CLobbyObjEntity50031 : public CLobbyObjEntityBase {
   static void ShowAll();  // after a change of TownContext::rack. Logic core
 
   void CallStart() override;
-  // Does nothing. While the smithy's level is too low for the rack, one of the places can be used, and its name tells
-  // what is missing.
+  // A press on the place does nothing. The place in the middle can be used only so that the player sees its name: it
+  // tells what is missing, as long as the smithy's level is too low for the rack.
   void TriggerOprate(Player&) override { SetHideName(); }
 
  private:
-  int Weapon() const;  // that has to lie here; 0: none
+  int Weapon() const;  // the item id of the weapon on this place. 0: none
   void Show();
-  bool CanTake() const;  // false: tells the player why not
-  Ref<CGameObjFoodEntity4002> shown;
+  bool CanTake() const;               // false: also tells the player why not
+  Ref<CGameObjFoodEntity4002> shown;  // the weapon that the player sees
 };

@@ -191,7 +191,7 @@ void WorkShop_Module::OnMade(const TMsgReqWorkshopMerger&, const Ref<TMsgResWork
     return PlayWorkShopBuildingEff(type, 2, [=] {
       const BaseEntity* const building = shop ? GetLobbyEntity(shop->object) : nullptr;
       if (item <= 0 || !building) return arrive();
-      LobbyItemFly(item, building->Position(), -3, 2, arrive, arrive);
+      LobbyItemFly(item, building->Position(), arrive);
     });
   }
   const Ref<TWeaponPlat> weapon = reply->stWeapon;
