@@ -18,7 +18,7 @@ namespace {
 
 struct TownObject {  // a row of houses.inc
   int id;
-  TSVector box;
+  TSVector size;
   FP reach;
   bool operable;
 };
@@ -31,26 +31,25 @@ constexpr TownObject rows[] = {
 }  // namespace
 
 void RegisterTownObjects(EntityClasses& classes) {
-  const auto isOf = [](int id, int first, int last) { return id >= first && id <= last; };
+  const auto isIn = [](int id, int first, int last) { return id >= first && id <= last; };
   for (const TownObject& row : rows) {
-    if (!isOf(row.id, CLobbyObjEntity50015::FirstID, CLobbyObjEntity50015::LastID) &&
-        !isOf(row.id, CLobbyObjEntity50031::FirstID, CLobbyObjEntity50031::LastID)) {
-      classes.AddStatic<CLobbyObjEntityBase>(row.id);
-    }
+    const bool isShelf = isIn(row.id, CLobbyObjEntity50015::FirstID, CLobbyObjEntity50015::LastID);
+    const bool isRack = isIn(row.id, CLobbyObjEntity50031::FirstID, CLobbyObjEntity50031::LastID);
+    if (!isShelf && !isRack) classes.AddStatic<CLobbyObjEntityBase>(row.id);
   }
   classes.AddStatic<CLobbyObjEntity50015>(CLobbyObjEntity50015::FirstID, CLobbyObjEntity50015::LastID);
   classes.AddStatic<CLobbyObjEntity50031>(CLobbyObjEntity50031::FirstID, CLobbyObjEntity50031::LastID);
   classes.AddStatic<CLobbyObjEntity50100>(CLobbyObjEntity50100::Type);
   classes.AddStatic<CLobbyObjEntity50150>(CLobbyObjEntity50150::Type);
-  classes.AddStatic<CLobbyObjEntity50250>(50250);
+  classes.AddStatic<CLobbyObjEntity50250>(CLobbyObjEntity50250::Type);
 }
 
 void CLobbyObjEntityBase::OnBindPhysics(int id) {
   const TownObject& row = *std::ranges::find(rows, IDType, &TownObject::id);
   reach = row.reach;
   bEnableOprate = row.operable;
-  if (row.box == TSVector::zero) return;
-  OnCreatePhxBox(id, row.box);
+  if (row.size == TSVector::zero) return;
+  OnCreatePhxBox(id, row.size);
   GoLogic->SetLayer(CLayerMgr::Stone);
 }
 
