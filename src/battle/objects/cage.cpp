@@ -90,7 +90,7 @@ void OperateEntity(const TOprateEntites& operation) {
   const TSVector place{units(operation.iPosX), units(operation.iPosY), units(operation.iPosZ)};
   const bool isRoomObject = operation.iTypeID >= 10001 && operation.iTypeID <= 10999;  // the cage
   NPCEntity* const person = operation.bAdd ? nullptr : GetNpc(operation.iTypeID);
-  if (person) person->FlashHide(true);
+  if (person) person->FlashOut();
   // A cage has another entity ID on each device, so its content has to tell which one is meant.
   for (CRoomObjGoodEntity10900* const cage : WorldMgr::Get()->GetEntities<CRoomObjGoodEntity10900>(10900)) {
     if (!operation.bAdd && isRoomObject) {

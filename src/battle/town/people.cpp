@@ -80,8 +80,9 @@ void NPCEntity::CallDestroy() {
 
 void NPCEntity::FrameTick() {
   const Player* const host = mWorldMgr->EntHost();
-  // A hero who has left the world never gets to OnCustomCollisionExit.
-  if (blockingHeroID != 0 && !(host && host->ID == blockingHeroID)) SetBlockingHero(nullptr);
+  // If the hero has left the world, OnCustomCollisionExit() won't come.
+  const bool hasHeroLeft = blockingHeroID != 0 && !(host && host->ID == blockingHeroID);
+  if (hasHeroLeft) SetBlockingHero(nullptr);
   TickAndMove();
 }
 
@@ -93,18 +94,17 @@ void NPCEntity::SetActive(bool bActive) {
   UpdateState();
 }
 
-void NPCEntity::FlashHide(bool hide) {
-  if (!hide) return SetFlashShow(true, 1.5_fp);
+void NPCEntity::FlashIn() { SetFlashShow(true, 1.5_fp); }
+void NPCEntity::FlashOut() {
   SetFlashShow(false, 0.7_fp, [self = Ref<NPCEntity>(this)] { self->SetIsDeleate(true); });
 }
 
 void NPCEntity::Remove() {
-  Player* const host = mWorldMgr->EntHost();
   if (!BattleContext::Get().isTeamBattle) return DisposeAll();
-  if (host) host->BattleData().RemoveEntityFrame(IDType, ID);
+  if (Player* const host = mWorldMgr->EntHost()) host->BattleData().RemoveEntityFrame(IDType, ID);
 }
 
-// --- what he does
+// --- walks and calls
 
 void NPCEntity::SetPaths(const TownPath* patrol, const TownPath* wayOut) {
   if (patrol) PatrolPosList = patrol->points;
@@ -118,19 +118,20 @@ void NPCEntity::OnStartAI() {
 }
 
 void NPCEntity::SetMoveState(NpcMoveState state) {
-  if (!BattleContext::Get().InTown()) return;  // in a battle, he only stands
+  if (!BattleContext::Get().InTown()) return;  // in a battle, people only stand
   MoveState = state;
-  bEnableOprate = state != NpcMoveState::OutDoor;
-  if (state == NpcMoveState::OutDoor) {  // he leaves, and no hero can stop him
+  const bool leaves = state == NpcMoveState::OutDoor;
+  bEnableOprate = !leaves;
+  if (leaves) {  // no hero can stop a person who leaves
     IsEnableMove = true;
     ReleaseButton();
   }
   AIBehaviorTree_Npc* const tree = Tree();
   if (!tree) return;
   const FP talkInterval = NpcCfg ? NpcCfg->iTalkInterval : 0;
-  const auto then = [this](auto finish) {
+  const auto callback = [this](void (NPCEntity::*finish)()) {
     return [self = Weak<NPCEntity>(this), finish] {
-      if (self) finish(*self);
+      if (self) (self.Get()->*finish)();
     };
   };
   switch (state) {
@@ -138,14 +139,14 @@ void NPCEntity::SetMoveState(NpcMoveState state) {
     case NpcMoveState::Yell: return tree->StartYell(talkInterval);
     case NpcMoveState::Patrol: return tree->StartPatrol(PatrolPosList, talkInterval);
     case NpcMoveState::OutDoor:
-      return tree->StartOutDoor(PatrolPosList, OutDoorPosList, then([](NPCEntity& npc) { npc.OnOutdoorFinish(); }));
+      return tree->StartOutDoor(PatrolPosList, OutDoorPosList, callback(&NPCEntity::OnOutdoorFinish));
     case NpcMoveState::OutDoorBack: {
       if (OutDoorPosList.empty()) return SetActive(true);
-      const std::vector<TSVector> back(OutDoorPosList.rbegin(), OutDoorPosList.rend());
-      SetPosition(back[0]);
+      const std::vector<TSVector> wayBack(OutDoorPosList.rbegin(), OutDoorPosList.rend());
+      SetPosition(wayBack[0]);
       SyncViewPos();
       SetActive(true);
-      return tree->StartOutDoor({}, back, then([](NPCEntity& npc) { npc.OnOutdoorBackFinish(); }));
+      return tree->StartOutDoor({}, wayBack, callback(&NPCEntity::OnOutdoorBackFinish));
     }
   }
 }
@@ -160,8 +161,8 @@ void NPCEntity::EnableMove(bool enable) {
 void NPCEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
   AIEntity::OnCustomCollisionEnter(col);
   const auto* const player = col.gameObject->EntityAs<Player>();
-  const bool stays = BattleContext::Get().InTown() && MoveState != NpcMoveState::OutDoor;
-  if (player && player->IsSelf && stays) SetBlockingHero(player);
+  const bool canBeStopped = BattleContext::Get().InTown() && MoveState != NpcMoveState::OutDoor;
+  if (player && player->IsSelf && canBeStopped) SetBlockingHero(player);
 }
 void NPCEntity::OnCustomCollisionExit(const CustomTSCollision& col) {
   AIEntity::OnCustomCollisionExit(col);
@@ -178,12 +179,14 @@ void NPCEntity::SetBlockingHero(const Player* hero) {
 SkillBtnState NPCEntity::ButtonState() const { return SkillBtnState::eTalk; }
 
 void NPCEntity::OnPlayerMove(Player& player) {
-  static int told = -1;  // the tick in which the notification was last sent: once is enough for all people
-  if (player.IsSelf && std::exchange(told, mWorldMgr->CurTick) != mWorldMgr->CurTick) {
+  static int lastNotifiedTick = -1;  // of all people: one notification in each tick is enough
+  const int tick = mWorldMgr->CurTick;
+  if (player.IsSelf && std::exchange(lastNotifiedTick, tick) != tick) {
     X2MBridge::Post(LMEvent_SendNotification{.notifyString = N::Mode_NPCTask::Mode_NPCTaskTipsStateUpdate});
   }
   pressed = false;
-  UpdateHeroInReach(player, !IsDisposed() && isHere && bEnableOprate ? GetOprateDistance() : 0);
+  const bool canTalk = !IsDisposed() && isHere && bEnableOprate;
+  UpdateHeroInReach(player, canTalk ? GetOprateDistance() : 0);
 }
 
 void NPCEntity::OnButtonChanged(Player& player, bool gets) { ShowName(*this, player, {.bShow = gets}); }
@@ -192,7 +195,7 @@ void NPCEntity::OnButtonPress(Player& player) {
   if (!bEnableOprate) return;
   TriggerOprate(player);
   if (!SetNullOnOprate) return;
-  pressed = true;  // so WantsButton is false now
+  pressed = true;  // for WantsButton()
   player.contextButton.ChooseHolder();
 }
 
@@ -200,32 +203,32 @@ void NPCEntity::TriggerOprate(Player& player) {
   X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .bShow = true, .PlayerUin = player.PlayerUinID});
 }
 
-// --- his task
+// --- tasks in the town
 
 static Row<TTaskInfo> RowOf(const Ref<TUserTaskInfo>& task) {
   return task ? CDTMgr::Instance().DT_TaskInfo.GetItemByID(task->iTaskId) : nullptr;
 }
 
-Ref<TUserTaskInfo> FilterTaskInfo(int npc) {
-  std::vector<Ref<TUserTaskInfo>> his = BattleContext::Get().tasks;
+Ref<TUserTaskInfo> FilterTaskInfo(int npcID) {
+  std::vector<Ref<TUserTaskInfo>> tasks = BattleContext::Get().tasks;
   // Without a row, a task has no texts: the tables may be newer than the task.
-  std::erase_if(his, [&](const auto& task) { return task->iNpcID != npc || !RowOf(task); });
-  for (const E_TASK_STATE first : {E_TASK_STATE_FINISHED, E_TASK_STATE_INITIALIZE}) {
-    const auto task = std::ranges::find(his, first, &TUserTaskInfo::bTaskState);
-    if (task != his.end()) return *task;
+  std::erase_if(tasks, [&](const auto& task) { return task->iNpcID != npcID || !RowOf(task); });
+  for (const E_TASK_STATE urgentState : {E_TASK_STATE_FINISHED, E_TASK_STATE_INITIALIZE}) {
+    const auto task = std::ranges::find(tasks, urgentState, &TUserTaskInfo::bTaskState);
+    if (task != tasks.end()) return *task;
   }
-  return his.empty() ? nullptr : his[0];
+  return tasks.empty() ? nullptr : tasks[0];
 }
 
-// The player has to see another person about this task. Each task has up to three: iNpcID gives it, iNpcCompleteID is
-// where it is done, and iNpcSubmitID takes it back; 0: none.
-static void HandOverTask(int npc, const Ref<TUserTaskInfo>& task) {
-  if (npc != 0) X2LBridge::Post(MLEvent_TaskStateToCurNPC{.NPCID = npc, .TaskInfo = task});
+// A task has up to three persons: iNpcID gives the task, with iNpcCompleteID the player does it, and iNpcSubmitID takes
+// it back. 0: none. This tells one of them that it's his turn.
+static void HandOverTask(int npcID, const Ref<TUserTaskInfo>& task) {
+  if (npcID != 0) X2LBridge::Post(MLEvent_TaskStateToCurNPC{.NPCID = npcID, .TaskInfo = task});
 }
 
 void NPCEntity::OnTasksChanged() {
   if (BattleContext::Get().InBattle()) return SetHintState(NPCHintState::NotReceive);
-  BattleContext::ApplyUpdates();  // reads the tasks anew
+  BattleContext::ApplyUpdates();  // refreshes BattleContext::tasks
   TaskInfo = FilterTaskInfo(IDType);
   const auto row = RowOf(TaskInfo);
   if (!row) return;
@@ -248,7 +251,8 @@ void NPCEntity::OnTasksChanged() {
       HintState = row->iNpcID == row->iNpcSubmitID ? NPCHintState::FinishNotCommit : NPCHintState::None;
       if (row->iNpcID == row->iNpcSubmitID || row->iNpcSubmitID == 0) break;
       HandOverTask(row->iNpcCompleteID, task);
-      if (GetNpc(row->iNpcSubmitID)) HandOverTask(row->iNpcSubmitID, task);  // otherwise the main core lets him come
+      // A person who isn't here yet is brought by the main core.
+      if (GetNpc(row->iNpcSubmitID)) HandOverTask(row->iNpcSubmitID, task);
       TaskInfo = nullptr;
       break;
     case E_TASK_STATE_ALREADY:
@@ -260,37 +264,33 @@ void NPCEntity::OnTasksChanged() {
   UpdateState();
 }
 
-// --- the scene of the first task
-
-bool NPCEntity::EndWaitForScene() {
+bool NPCEntity::StartFirstTaskScene() {
   if (firstTaskScene != Scene::Awaited) return false;
   firstTaskScene = Scene::Over;
   return true;
 }
 
-// --- a task of somebody else, and of a battle
+// --- tasks of other people, and of a battle
 
-// The player has to see this person about a task that another one has given (see HandOverTask).
+// The player has to see this person about a task that another person has given: see HandOverTask().
 void NPCEntity::OnTaskHandedOver(const MLEvent_TaskStateToCurNPC& event) {
   const auto row = RowOf(event.TaskInfo);
   if (!row) return;
   BattleContext::ApplyUpdates();
   const auto task = FilterTaskInfo(row->iNpcID);
   if (!task) return;
-  const auto own = FilterTaskInfo(IDType);
-  if (task->bTaskState == E_TASK_STATE_ALREADY && own && own->bTaskState != E_TASK_STATE_ALREADY)
-    return OnTasksChanged();  // the other person's task is over, and he has one of his own
-  TaskInfo = task;
-  HintState = NPCHintState::None;
-  if (task->bTaskState == E_TASK_STATE_PROGRESS || task->bTaskState == E_TASK_STATE_FINISHED) {
-    HintState = task->bTaskState == E_TASK_STATE_PROGRESS ? NPCHintState::NotFinish : NPCHintState::FinishNotCommit;
-    TaskInfo = event.TaskInfo;
-  }
+  const auto ownTask = FilterTaskInfo(IDType);
+  const bool isOver = task->bTaskState == E_TASK_STATE_ALREADY;
+  if (isOver && ownTask && ownTask->bTaskState != E_TASK_STATE_ALREADY) return OnTasksChanged();
+  const bool isInProgress = task->bTaskState == E_TASK_STATE_PROGRESS;
+  const bool isFinished = task->bTaskState == E_TASK_STATE_FINISHED;
+  HintState = isInProgress ? NPCHintState::NotFinish : isFinished ? NPCHintState::FinishNotCommit : NPCHintState::None;
+  TaskInfo = isInProgress || isFinished ? event.TaskInfo : task;
   UpdateState();
 }
 
-// In a battle, the sign tells whether the player has to see somebody else afterwards (iNpcSubmitID), or the task ends
-// here.
+// In a battle, the sign tells whether the task ends here, or the player has to see another person afterwards
+// (iNpcSubmitID).
 void NPCEntity::OnBattleTask(const MLEvent_M2L_BattleUpdateNPCTaskInfo& event) {
   const auto row = RowOf(event.TaskInfo);
   if (!row) return;
@@ -324,7 +324,7 @@ static void EndTalk(const NPCEntity& npc) {
   if (talker.Get() == &npc) talker = {};
 }
 
-// --- what the main core says
+// --- events of the main core
 
 bool NPCEntity::HandleEvent(BaseEvent& inEvent) {
   if (IsDisposed()) return false;
@@ -340,10 +340,10 @@ bool NPCEntity::HandleEvent(BaseEvent& inEvent) {
       SetMoveState(NpcMoveState::OutDoorBack);
       return true;
     case M2L_NpcInfoUpdate: {
-      const auto& news = inEvent.As<MLEvent_NpcInfoUpdate>();
-      if (news.NpcID != IDType) return false;
+      const auto& event = inEvent.As<MLEvent_NpcInfoUpdate>();
+      if (event.NpcID != IDType) return false;
       OnAddCacheFuncList(
-          [this, info = news.Info] { X2MBridge::Post(LMEvent_NPCInfoChange{.EntityID = ID, .Info = info}); });
+          [this, info = event.Info] { X2MBridge::Post(LMEvent_NPCInfoChange{.EntityID = ID, .Info = info}); });
       return true;
     }
     case M2L_NpcTalkEnd:
@@ -354,14 +354,16 @@ bool NPCEntity::HandleEvent(BaseEvent& inEvent) {
         OnTaskHandedOver(inEvent.As<MLEvent_TaskStateToCurNPC>());
       }
       return false;
-    case M2L_HideNPC:
-      if (inEvent.As<MLEvent_M2L_HideNPC>().NPCID != IDType) return false;
-      FlashHide(inEvent.As<MLEvent_M2L_HideNPC>().Hide);
+    case M2L_HideNPC: {
+      const auto& event = inEvent.As<MLEvent_M2L_HideNPC>();
+      if (event.NPCID != IDType) return false;
+      event.Hide ? FlashOut() : FlashIn();
       return true;
+    }
     case M2L_BattleUpdateNPCTaskInfo: {
-      const auto& news = inEvent.As<MLEvent_M2L_BattleUpdateNPCTaskInfo>();
-      if (news.NPCID != IDType || news.PlyerUID != OwnerPlayerID) return false;
-      OnBattleTask(news);
+      const auto& event = inEvent.As<MLEvent_M2L_BattleUpdateNPCTaskInfo>();
+      if (event.NPCID != IDType || event.PlyerUID != OwnerPlayerID) return false;
+      OnBattleTask(event);
       return true;
     }
     default: return false;
@@ -381,6 +383,6 @@ NPCEntity* GetNpc(int id) {
 }
 
 void RegisterPeople(EntityClasses& classes) {
-  classes.Add<NPCEntity2001>(2001);
-  classes.Add<NPCEntity2005>(2005);
+  classes.Add<NPCEntity2001>(2001);  // the traveller
+  classes.Add<NPCEntity2005>(2005);  // the merchant
 }

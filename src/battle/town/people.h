@@ -1,9 +1,9 @@
 // The people of the town. They stand, walk about and call out (walks.h). When the hero comes near, they stop and face
-// him, and he can talk to them. A player's task may also put a person into a battle, where he only stands. In names,
-// Oprate is a press of the hero's context button.
+// him, and the player can talk to them by the hero's context button. ("Oprate" in names is a press of this button.) A
+// player's task may also put a person into a battle, where the person only stands.
 //
-// Events of the main core name a person by his config id, apart from MLEvent_NpcTalkEnd, which has the entity's ID. How
-// people look: lobby/town/people_views.h.
+// Events of the main core name a person by the config id. But MLEvent_NpcTalkEnd has the run-time ID. How people look:
+// lobby/town/people_views.h.
 #pragma once
 
 #include "battle/entity/ai_entity.h"
@@ -19,27 +19,32 @@ struct TownPath;
 
 enum class NpcMoveState {
   Stay,
-  OutDoor,  // he walks out of the town
+  OutDoor,  // walks out of the town
   Patrol,
-  Yell,        // he stands and calls out
-  OutDoorBack  // he walks back into the town
+  Yell,        // stands and calls out
+  OutDoorBack  // walks back into the town
 };
-// The sign over a person: he has a task to give, a task isn't done yet, or it is done and can be handed in to him.
-enum class NPCHintState { None, NotReceive, NotFinish, FinishNotCommit };
+enum class NPCHintState {  // the sign over a person's head
+  None,
+  NotReceive,      // has a task to give
+  NotFinish,       // the player's task isn't done yet
+  FinishNotCommit  // the task is done, and the player can hand it in here
+};
 
 class NPCEntity : public AIEntity, public Interactable, public IGEventListener {
  public:
   NPCEntity();
   ~NPCEntity() override;
 
-  int64_t OwnerPlayerID = -1;                 // in a team's battle: the player whose task he is part of; -1: none
-  std::vector<TSVector> PatrolPosList;        // the places between which he walks about
-  std::vector<TSVector> OutDoorPosList;       // the way from there out of the town
-  int PatrolPosIndex = 0;                     // the last place of his patrol that he came to
-  Ref<TUserTaskInfo> TaskInfo, BattleInTask;  // his task for the player, in the town and in a battle; null: none
-  bool SetNullOnOprate = true;                // the hero loses the button with this press. Set by TriggerOprate
-  bool IsEnableMove = true;                   // false: he stands still, and goes on later
-  bool IsFromCage = false;                    // nothing here reads this
+  std::vector<TSVector> PatrolPosList;   // the places of the person's patrol
+  std::vector<TSVector> OutDoorPosList;  // the way from there out of the town
+  int PatrolPosIndex = 0;                // the place of the patrol that the person came to last
+  Ref<TUserTaskInfo> TaskInfo;           // the task that the sign is about. Null: none
+  Ref<TUserTaskInfo> BattleInTask;       // the same in a battle
+  int64_t OwnerPlayerID = -1;            // in a team's battle: the player whose task this is. -1: the player is alone
+  bool SetNullOnOprate = true;           // the hero loses the button with this press. TriggerOprate() sets this
+  bool IsEnableMove = true;              // false: the person stands still, and walks on later
+  bool IsFromCage = false;               // nothing here reads this
 
   NpcMoveState GetMoveState() const { return MoveState; }
   void SetMoveState(NpcMoveState state);
@@ -47,10 +52,11 @@ class NPCEntity : public AIEntity, public Interactable, public IGEventListener {
   bool IsCanOprate() const { return bEnableOprate; }
   void SetHintState(NPCHintState state);
   void SetPaths(const TownPath* patrol, const TownPath* wayOut);
-  void Remove();              // in a team's battle, he goes on all devices in the same frame
-  void FlashHide(bool hide);  // true: he fades, and is gone for good
-  // The player's first task begins with a scene, and its giver is hidden until then. True: he was waiting for it.
-  bool EndWaitForScene();
+  void Remove();    // in a team's battle: on all devices in the same frame
+  void FlashIn();   // appears with a flash
+  void FlashOut();  // vanishes with a flash, and is removed
+  // The giver of the player's first task is hidden until the scene that shows this person. False: not waiting for it.
+  bool StartFirstTaskScene();
 
   virtual FP GetOprateDistance() const { return 2; }
   virtual void TriggerOprate(Player& player);
@@ -64,9 +70,9 @@ class NPCEntity : public AIEntity, public Interactable, public IGEventListener {
   bool HandleEvent(BaseEvent& inEvent) override;
 
  protected:
-  virtual void OnStartAI();                             // iPatrolStartTime seconds after his creation
-  virtual void OnOutdoorFinish() { SetActive(false); }  // he has left the town
-  virtual void OnOutdoorBackFinish() { SetMoveState(NpcMoveState::Patrol); }  // he is back
+  virtual void OnStartAI();  // iPatrolStartTime seconds after the person has come into the world
+  virtual void OnOutdoorFinish() { SetActive(false); }                        // has walked out of the town
+  virtual void OnOutdoorBackFinish() { SetMoveState(NpcMoveState::Patrol); }  // has walked back
   void OnBindPhysics(int id) override;
   void OnCustomCollisionEnter(const CustomTSCollision& col) override;
   void OnCustomCollisionExit(const CustomTSCollision& col) override;
@@ -76,13 +82,13 @@ class NPCEntity : public AIEntity, public Interactable, public IGEventListener {
   void OnButtonChanged(Player& player, bool gets) override;
   void OnButtonPress(Player& player) override;
 
-  void UpdateState();  // shows the sign for his task
+  void UpdateState();  // shows the sign
   AIBehaviorTree_Npc* Tree() const;
-  bool bEnableOprate = true;
+  bool bEnableOprate = true;  // false: nobody can talk to the person now
   NPCHintState HintState = NPCHintState::None;
   Row<TNPC> NpcCfg;
-  FP IdleAnimInterval;  // s between two clips that he plays while he stands; 0: none
-  bool isHere = true;   // false: hidden, such as on a tour
+  FP IdleAnimInterval;  // s between two clips that are played in NpcMoveState::Stay. 0: none
+  bool isHere = true;   // false: hidden, for example on a tour
 
  private:
   void OnPlayerMove(Player& player);
@@ -91,16 +97,16 @@ class NPCEntity : public AIEntity, public Interactable, public IGEventListener {
   void OnTaskHandedOver(const MLEvent_TaskStateToCurNPC& event);
   void OnBattleTask(const MLEvent_M2L_BattleUpdateNPCTaskInfo& event);
   NpcMoveState MoveState = NpcMoveState::Stay;
-  int blockingHeroID = 0;  // id of the hero who stands against him, so that he can't walk; 0: none
-  bool pressed = false;  // the hero has pressed, and not moved since. He has no button, but the person still faces him
-  enum class Scene { None, Awaited, Over } firstTaskScene = Scene::None;  // see EndWaitForScene
+  int blockingHeroID = 0;  // run-time id of the hero who has walked into the person. 0: none
+  bool pressed = false;    // the hero has no button since his press. At his next step, he gets it again
+  enum class Scene { None, Awaited, Over } firstTaskScene = Scene::None;  // see StartFirstTaskScene()
 };
 
 // The most urgent task that the player has from this person: a finished one, then a new one, then any. Null: none.
-Ref<TUserTaskInfo> FilterTaskInfo(int npc);
+Ref<TUserTaskInfo> FilterTaskInfo(int npcID);
 
 NPCEntity* GetNpc(int id);  // a person or animal, by config id. Null: not in this world
-NPCEntity* TalkingNpc();    // the only person who speaks now; null: none
+NPCEntity* TalkingNpc();    // only one person speaks at a time. Null: nobody speaks
 void BeginTalk(NPCEntity& npc);
 
 class EntityClasses;

@@ -78,7 +78,7 @@ static bool OnFirstTaskGuide(const MLEvent_M2L_FirstTaskGuide&) {
   NPCEntity* const giver = row ? GetNpc(row->iNpcID) : nullptr;
   BaseEntity* const middle = GetLobbyEntity(middleOfTown);
   const Ref<Player> host(World().EntHost());
-  if (!giver || !middle || !host || !World().Timers() || !giver->EndWaitForScene()) return true;
+  if (!giver || !middle || !host || !World().Timers() || !giver->StartFirstTaskScene()) return true;
   const auto lookAt = [](const Ref<BaseEntity>& target) {
     X2MBridge::Post(LMEvent_CamFocusEntity{.Target = target, .SpeedFactor = 0.5_fp});
   };
