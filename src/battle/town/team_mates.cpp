@@ -1,6 +1,7 @@
 // Heroes who walk into the town: the player's own after he has chosen another one, and those of friends who join his
 // team. When a friend leaves the team, his hero vanishes.
 #include <algorithm>
+#include <span>
 
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"
@@ -11,11 +12,21 @@
 
 namespace {
 
-// Four places where heroes stop who have walked in. LobbyPosStateList tells which player has which place.
+// Where heroes stop who have walked in. For each of these places, LobbyPosStateList has the player whose hero is there.
 constexpr TSVector birthDestinations[] = {
     {5, 0, -1.65_fpf}, {6.3_fpf, 0, -1.65_fpf}, {7.6_fpf, 0, -1.65_fpf}, {8.9_fpf, 0, -1.65_fpf}};
+constexpr int64_t nobody = -1;  // in place of a player's id
 
-void WalkIn(Player& player, TSVector startPos, std::size_t slot) {
+// Frees the place of the player's last hero, and finds one for the new hero.
+std::size_t TakePlace(std::span<int64_t> places, int64_t uin, bool isAlone) {
+  std::ranges::replace(places, uin, nobody);
+  const auto free = std::ranges::find_if(places, [](int64_t holder) { return holder < 0; });
+  const std::size_t place = isAlone || free == places.end() ? 0 : std::size_t(free - places.begin());
+  places[place] = uin;
+  return place;
+}
+
+void WalkIn(Player& player, TSVector startPos, TSVector destination) {
   if (!BattleContext::Get().InTown()) return;
   player.SetPosition(startPos);
   player.SyncViewPos();
@@ -23,7 +34,8 @@ void WalkIn(Player& player, TSVector startPos, std::size_t slot) {
   player.BlockMove(BlockReason::TownEntry);
   player.AllowAttack = false;
   player.AnimComp->ForceState("Run");
-  player.GuideMove(birthDestinations[slot] - startPos, 3, [walker = Ref<Player>(&player)] {  // in 3 s
+  constexpr int duration = 3;  // s
+  player.GuideMove(destination - startPos, duration, [walker = Ref<Player>(&player)] {
     walker->UnblockMove(BlockReason::TownEntry);
     walker->AllowAttack = true;
     walker->AnimComp->ForceState("Idle");
@@ -33,40 +45,37 @@ void WalkIn(Player& player, TSVector startPos, std::size_t slot) {
 }  // namespace
 
 void WorldPlayers::EntityBirth(bool isHost, int entityID, TSVector startPos, int64_t uin, bool isShow) {
-  constexpr int64_t freed = -1;  // in place of a player's id
-  auto& slots = LobbyPosStateList;
+  auto& places = LobbyPosStateList;
   if (!isShow) {
-    std::ranges::replace(slots, uin, freed);
+    std::ranges::replace(places, uin, nobody);
     const Ref<Player> player(isHost ? EntHost() : GetPlayerByUin(uin));
     if (!player) return;
-    if (!isHost) player->PlayerUinID = freed;  // the friend may come back while his old hero still fades
+    if (!isHost) player->PlayerUinID = nobody;  // the friend may come back while his old hero still vanishes
     return player->SetFlashShow(false, 0.7_fp, [player] { player->SetIsDeleate(true); });
   }
-  if (!isHost && std::ranges::find(slots, uin) != slots.end()) return;  // he is here already
-  std::ranges::replace(slots, uin, freed);  // the player has changed his hero: the old one's place is free
-  std::size_t slot =
-      std::size_t(std::ranges::find_if(slots, [](int64_t holder) { return holder < 0; }) - slots.begin());
-  if (slot == slots.size() || (isHost && !BattleContext::Get().isInTeamRoom))
-    slot = 0;  // alone, he has the first place
-  slots[slot] = uin;
-  const FP angle = (birthDestinations[slot] - startPos).AngleTo(TSVector::forward);
+  const bool isHereAlready = !isHost && std::ranges::find(places, uin) != places.end();
+  if (isHereAlready) return;
+  const bool isAlone = isHost && !BattleContext::Get().isInTeamRoom;
+  const TSVector destination = birthDestinations[TakePlace(places, uin, isAlone)];
+  const FP angle = (destination - startPos).AngleTo(TSVector::forward);
   const Rotation rotation = Rotation::Euler(0, angle, 0);
   if (isHost) {
     Player* const host = EntHost();
     if (!host) return;
     host->SetActive(false);  // hidden until he is at the gate
     host->transform->SetRotation(rotation);
-    return WalkIn(*host, startPos, slot);
+    return WalkIn(*host, startPos, destination);
   }
   const auto player = World().CreateEntity<Player>(HeroIDOrDefault(entityID), startPos, rotation);
   player->PlayerUinID = uin;
   player->InitWeapon();
   player->nMaxCupID = 0;
+  constexpr int walkDelay = 1;  // s
   TimerSystem::Get()->AddDelayToTrrgger(
-      [player, rotation, startPos, slot](FP) {
+      [player, rotation, startPos, destination](FP) {
         if (IsDeadOrRemoved(player.Get())) return;
         player->transform->SetRotation(rotation);
-        WalkIn(*player, startPos, slot);
+        WalkIn(*player, startPos, destination);
       },
-      1);
+      walkDelay);
 }

@@ -19,9 +19,9 @@ void TownContext::Publish(const std::function<void(TownContext& town)>& change) 
 }
 
 const TownContext& TownContext::Get() {
-  static const auto untold = Make<Published>(TownContext());
-  thread_local Ref<Published> read;
-  read = newest.Get();
-  if (!read) read = untold;
-  return read->town;
+  static const auto initial = Make<Published>(TownContext());  // before the first Publish()
+  thread_local Ref<Published> lastRead;                        // keeps the result valid
+  lastRead = newest.Get();
+  if (!lastRead) lastRead = initial;
+  return lastRead->town;
 }

@@ -1,5 +1,5 @@
-// What the features of the lobby tell the town's world: the merchant's offers, the weapon rack and others.
-// BattleContext has what all worlds need.
+// What the features of the lobby tell the town's world: the merchant's goods, the weapon rack and others. BattleContext
+// has what all worlds need.
 #pragma once
 
 #include <array>
@@ -13,27 +13,28 @@
 
 enum class ShowTypeEnum;
 
-struct TownPath : Object {  // on which a person of the town walks
+struct TownPath : Object {  // a path of a person of the town
   std::vector<TSVector> points;
 };
 
 struct TownContext {
   struct Store {
-    struct Refresh {                // the price for new offers
-      int cost = 0, freeCount = 0;  // of the next time; how many times are free before that
+    struct Refresh {      // the price of new goods
+      int cost = 0;       // coins, when freeCount is used up
+      int freeCount = 0;  // how many times new goods are still free
       bool operator==(const Refresh&) const = default;
     };
-    std::vector<int> saleIDs;  // on each shelf, an id of DT_SaleItem; 0: nothing
+    std::vector<int> saleIDs;  // for each shelf, an id of DT_SaleItem. 0: nothing
     Refresh refresh;
   };
   struct Rack {
-    std::array<int, 5> weapons{};  // the item on each of its places; 0: none
+    std::array<int, 5> weapons{};  // for each place, the item id of its weapon. 0: none
     bool isOpen = false;           // false: the player needs a better smithy before he can take weapons
   };
-  std::optional<bool> isTravellerOnTour;  // person 2001 travels; empty: the server hasn't told yet
-  std::optional<Store> store;             // the merchant's; empty: the server hasn't told yet
-  Rack rack;                              // for the player's weapons
-  std::map<ShowTypeEnum, int> adsLeft;    // today, by what an ad pays for; a missing entry: no limit
+  std::optional<bool> isTravellerOnTour;  // person 2001 is away. Empty: the server hasn't told yet
+  std::optional<Store> store;             // of the merchant. Empty: the server hasn't told yet
+  Rack rack;                              // the player's weapon rack
+  std::map<ShowTypeEnum, int> adsLeft;    // for today, by what an ad pays for. A missing entry: no limit
   bool isVisitingFriend = false;          // this is a friend's town, and the player can't use anything
 
   bool CanPlayAd(ShowTypeEnum kind) const {

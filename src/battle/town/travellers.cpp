@@ -11,27 +11,27 @@
 
 using namespace EventId;
 
-// The main core lets this person or animal leave the town.
-static bool IsSentAway(BaseEvent& event, const BaseEntity& who) {
+// True: with this event, the main core sends the person or animal out of the town.
+static bool IsSentAway(BaseEvent& event, const NPCEntity& npc) {
   return event.EventKey() == M2L_TumeimeiStartToTour &&
-         event.As<LMEvent_TumeimeiStartToTour>().EntityID == who.IDType && !who.IsDisposed();
+         event.As<LMEvent_TumeimeiStartToTour>().EntityID == npc.IDType && !npc.IsDisposed();
 }
 
 // --- the traveller
 
 void NPCEntity2001::FrameTick() {
-  if (const auto told = TownContext::Get().isTravellerOnTour;
-      told && told != lastIsOnTour && BattleContext::Get().InTown()) {
-    const auto before = std::exchange(lastIsOnTour, told);
-    // If she was away already when the town opened, she is hidden at once. Otherwise an event lets her walk out. When
-    // the tour ends, she walks in, unless the event for that has come first.
-    if (*told ? !before && isHere : before == true && !isHere) OnTourChanged(*told);
+  const auto isOnTour = TownContext::Get().isTravellerOnTour;
+  if (isOnTour && isOnTour != wasOnTour && BattleContext::Get().InTown()) {
+    const auto before = std::exchange(wasOnTour, isOnTour);
+    // Usually, events let her walk out and in. But if she was away already when the town opened, she is hidden at once.
+    // And if the end of the tour is known before its event has come, she walks in now.
+    if (*isOnTour && !before.has_value() && isHere) HideAtOnce();
+    if (!*isOnTour && before == true && !isHere) SetMoveState(NpcMoveState::OutDoorBack);
   }
   NPCEntity::FrameTick();
 }
 
-void NPCEntity2001::OnTourChanged(bool away) {
-  if (!away) return SetMoveState(NpcMoveState::OutDoorBack);
+void NPCEntity2001::HideAtOnce() {
   if (GetMoveState() == NpcMoveState::OutDoor) return;  // she is just leaving
   constexpr TSVector farOutside = {500, 0, 500};
   SetMoveState(NpcMoveState::Stay);
@@ -51,12 +51,13 @@ bool NPCEntity2001::HandleEvent(BaseEvent& inEvent) {
 void NPCAnimalEntity::CallAwake() {
   NPCEntity::CallAwake();
   IdleAnimInterval = 20;
+  constexpr int startDelay = 1;  // s
   mTimerSys->AddDelayToTrrgger(
       [self = Ref<NPCAnimalEntity>(this)](FP) {
         if (self->IsDisposed() || self->GetMoveState() != NpcMoveState::Stay) return;
         self->SetMoveState(self->walksIn ? NpcMoveState::OutDoorBack : NpcMoveState::Stay);
       },
-      1);
+      startDelay);
 }
 
 bool NPCAnimalEntity::HandleEvent(BaseEvent& inEvent) {

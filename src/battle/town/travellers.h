@@ -5,25 +5,26 @@
 
 #include "battle/town/people.h"
 
-class NPCEntity2001 : public NPCEntity {  // a gift sends her on a tour. The server tells when she is back
+// The traveller. A gift of the player sends her on a tour. The server tells when she is back.
+class NPCEntity2001 : public NPCEntity {
  public:
   void FrameTick() override;
   bool HandleEvent(BaseEvent& inEvent) override;
 
  private:
-  void OnTourChanged(bool away);
-  std::optional<bool> lastIsOnTour;  // TownContext::isTravellerOnTour when she last looked
+  void HideAtOnce();
+  std::optional<bool> wasOnTour;  // TownContext::isTravellerOnTour at the last tick. Empty: not known then
 };
 
-// An animal that came home with the traveller. It leaves when the server no longer has it in her record.
+// An animal that has come home with the traveller. It leaves the town when the server removes it from her record.
 class NPCAnimalEntity : public NPCEntity {
  public:
-  bool walksIn = false;  // comes through the gate; false: stands at its place from the start
+  bool walksIn = false;  // true: comes through the gate. false: stands at its place from the start
   bool HandleEvent(BaseEvent& inEvent) override;
   void CallAwake() override;
 
  protected:
-  void OnStartAI() override {}  // it neither walks about nor calls out
+  void OnStartAI() override {}  // animals neither walk about nor call out
   void OnOutdoorFinish() override { SetIsDeleate(true); }
   void OnOutdoorBackFinish() override { SetMoveState(NpcMoveState::Stay); }
 };

@@ -21,19 +21,19 @@ class TownBehavior : public AIBehavior_move {
  protected:
   void Initialize() override {
     AIBehavior_move::Initialize();
-    nextTalk = Now() + talkInterval;
+    nextTalkTime = Now() + talkInterval;
   }
-  // The hero who stands at this person and can talk to him; null: none.
+  // The hero who stands near this person and can talk to him. Null: none.
   const Player* Visitor() const { return npc.IsCanOprate() ? npc.HeroInReach() : nullptr; }
   void Face(const Player& player) { TurnControl().RotateHero(MathUtils::getAngle(player.Position() - npc.Position())); }
 
-  // Calls out if it is time for that. If another person speaks, this one tries again 2 s later.
+  // Calls out if it is time for that, and nobody else speaks. True: has called out.
   bool Talk() {
-    constexpr int untilNextTry = 2;
-    if (talkInterval <= 0 || Now() < nextTalk || !npc.BaseEntView) return false;
-    const bool mayTalk = !TalkingNpc();
-    nextTalk = Now() + (mayTalk ? talkInterval : untilNextTry);
-    if (!mayTalk) return false;
+    constexpr int retryDelay = 2;  // s
+    if (talkInterval <= 0 || Now() < nextTalkTime || !npc.BaseEntView) return false;
+    const bool isQuiet = !TalkingNpc();
+    nextTalkTime = Now() + (isQuiet ? talkInterval : retryDelay);
+    if (!isQuiet) return false;
     BeginTalk(npc);
     X2MBridge::Post(LMEvent_NPCShowTalk{.EntityID = npc.ID});
     return true;
@@ -42,30 +42,31 @@ class TownBehavior : public AIBehavior_move {
 
  private:
   const FP talkInterval;
-  FP nextTalk;
+  FP nextTalkTime;
 };
 
 class AIBehavior_Stay : public TownBehavior {
  public:
-  AIBehavior_Stay(::Entity& entity, FP idleAnimInterval) : TownBehavior(entity), interval(idleAnimInterval) {}
+  AIBehavior_Stay(::Entity& entity, FP idleAnimInterval) : TownBehavior(entity), clipInterval(idleAnimInterval) {}
 
  protected:
   void Initialize() override {
     TownBehavior::Initialize();
-    next = Now() + interval;
+    nextClipTime = Now() + clipInterval;
     AniMachine().ForceState("Idle");
   }
   EAIBehaviorState FrameTick(FP) override {
-    if (interval > 0 && Now() >= next) {
-      next = Now() + interval;
-      PlayState(Now().Floor() % 2 == 0 ? "Skill01" : "Skill02");
+    if (clipInterval > 0 && Now() >= nextClipTime) {
+      nextClipTime = Now() + clipInterval;
+      const bool isEvenSecond = Now().Floor() % 2 == 0;
+      PlayState(isEvenSecond ? "Skill01" : "Skill02");
     }
     return EAIBehaviorState::RUNNING;
   }
 
  private:
-  const FP interval;
-  FP next;
+  const FP clipInterval;
+  FP nextClipTime;
 };
 
 class AIBehavior_Yell : public TownBehavior {
@@ -87,7 +88,7 @@ class AIBehavior_Yell : public TownBehavior {
   }
 };
 
-// Walks along the path to a goal. Stops while a hero stands at him. OnArrived may choose another goal.
+// Walks along a path to a goal, and stops while there is a visitor.
 class AIBehavior_MoveWorldPath : public TownBehavior {
  public:
   AIBehavior_MoveWorldPath(::Entity& entity, AIBehaviorTree_Npc::Path path, FP talkInterval)
@@ -96,56 +97,56 @@ class AIBehavior_MoveWorldPath : public TownBehavior {
  protected:
   void Initialize() override {
     TownBehavior::Initialize();
-    Begin();
-    if (!path.empty()) Go();
+    ChooseStart();
+    if (!path.empty()) StartRun();
   }
-  virtual void Begin() = 0;
-  virtual void OnArrived() = 0;  // at the goal
+  virtual void ChooseStart() = 0;  // sets the three places below
+  virtual void OnArrived() = 0;    // at the goal. May choose another one
 
   EAIBehaviorState FrameTick(FP) override {
     const Player* const visitor = Visitor();
     if (path.empty() || visitor || !npc.IsEnableMove) {
-      if (std::exchange(isWalking, false)) Stop();
+      if (std::exchange(isRunning, false)) StopRun();
       if (visitor) Face(*visitor);
       return EAIBehaviorState::RUNNING;
     }
     Talk();
-    if (!isWalking) Go();
-    constexpr FP near = 0.5_fp;
-    if (npc.Position().DistanceTo(path[at]) < near) {
-      last = at;
-      if (at == goal) {
+    if (!isRunning) StartRun();
+    constexpr FP nearDistance = 0.5_fp;
+    if (npc.Position().DistanceTo(path[next]) < nearDistance) {
+      last = next;
+      if (next == goal) {
         OnArrived();
-        // OnArrived may have started another behaviour, and ended this one.
-        if (State() != EAIBehaviorState::RUNNING) return EAIBehaviorState::RUNNING;
+        const bool hasEnded = State() != EAIBehaviorState::RUNNING;  // OnArrived() has started another behaviour
+        if (hasEnded) return EAIBehaviorState::RUNNING;
       } else {
-        at = at < goal ? at + 1 : at - 1;
+        next = next < goal ? next + 1 : next - 1;
       }
     }
-    SetHeading((path[at] - npc.Position()).Normalized());
+    SetHeading((path[next] - npc.Position()).Normalized());
     Walk();
     return EAIBehaviorState::RUNNING;
   }
 
   void Terminate() override {
-    if (std::exchange(isWalking, false)) Stop();
+    if (std::exchange(isRunning, false)) StopRun();
     AIBehavior_move::Terminate();
   }
 
   AIBehaviorTree_Npc::Path path;
-  std::size_t last = 0, at = 0, goal = 0;  // places of the path: the last one he came to, the next one, and the goal
+  std::size_t last = 0, next = 0, goal = 0;  // indexes in the path: the place that was reached last, the next, the goal
 
  private:
-  void Go() {
-    isWalking = true;
+  void StartRun() {
+    isRunning = true;
     StartWalk();
     AniMachine().ForceState("Run");
   }
-  void Stop() {
+  void StopRun() {
     StopWalk();
     AniMachine().ForceState("Idle");
   }
-  bool isWalking = false;
+  bool isRunning = false;
 };
 
 class Patrol : public AIBehavior_MoveWorldPath {
@@ -153,21 +154,20 @@ class Patrol : public AIBehavior_MoveWorldPath {
   using AIBehavior_MoveWorldPath::AIBehavior_MoveWorldPath;
 
  private:
-  void Begin() override {
+  void ChooseStart() override {
     if (path.size() < 2) path.clear();  // nowhere to go
-    at = goal = 0;
+    next = goal = 0;
     const auto distance = [this](TSVector place) { return npc.Position().DistanceTo(place); };
     last = std::size_t(std::ranges::min_element(path, {}, distance) - path.begin());
   }
-  // Goes to another place by chance. If he draws the place where he is each time, he goes to the next one.
-  void OnArrived() override {
-    constexpr int mostDraws = 11;
-    const int here = int(at), places = int(path.size());
-    int next = here;
-    for (int i = 0; i < mostDraws && next == here; ++i) next = RandomMgr::Get().Range(0, places);
-    if (next == here) next = here + 1 < places ? here + 1 : here - 1;
-    goal = std::size_t(next);
-    at = next > here ? at + 1 : at - 1;
+  void OnArrived() override {  // the next goal is random
+    constexpr int maxDraws = 11;
+    const int here = int(next), placeCount = int(path.size());
+    int newGoal = here;
+    for (int i = 0; i < maxDraws && newGoal == here; ++i) newGoal = RandomMgr::Get().Range(0, placeCount);
+    if (newGoal == here) newGoal = here + 1 < placeCount ? here + 1 : here - 1;  // bad luck with all draws
+    goal = std::size_t(newGoal);
+    next = newGoal > here ? next + 1 : next - 1;
   }
   void Terminate() override {
     npc.PatrolPosIndex = int(last);
@@ -181,16 +181,15 @@ class WalkPathOnce : public AIBehavior_MoveWorldPath {
       : AIBehavior_MoveWorldPath(entity, std::move(path), 0), onFinished(std::move(finish)) {}
 
  private:
-  void Begin() override {
+  void ChooseStart() override {
     if (path.empty()) path = {npc.Position()};
-    at = 0;
+    next = 0;
     goal = path.size() - 1;
   }
-  void OnArrived() override {
-    if (const auto then = std::exchange(onFinished, {}))
-      then();  // once: he may stay at the goal, and arrive in each frame
+  void OnArrived() override {  // in each frame, if the person stays at the goal
+    if (const auto callback = std::exchange(onFinished, {})) callback();
   }
-  std::function<void()> onFinished;
+  std::function<void()> onFinished;  // empty after its call
 };
 
 }  // namespace
@@ -207,12 +206,12 @@ void AIBehaviorTree_Npc::StartPatrol(const Path& posList, FP talkInterval) {
 }
 void AIBehaviorTree_Npc::StartOutDoor(const Path& patrolPosList, const Path& outdoorPosList,
                                       std::function<void()> finishCb) {
-  Abort();  // a patrol writes PatrolPosIndex when it ends
-  const int places = int(patrolPosList.size());
-  const int here = std::clamp(dynamic_cast<NPCEntity&>(*Entity).PatrolPosIndex, 0, std::max(places - 1, 0));
-  const int step = here < places / 2 ? -1 : 1;
-  Path way;
-  for (int i = here; i >= 0 && i < places; i += step) way.push_back(patrolPosList[std::size_t(i)]);
-  way.insert(way.end(), outdoorPosList.begin(), outdoorPosList.end());
-  Start(Leaf<WalkPathOnce>(std::move(way), std::move(finishCb)));
+  Abort();  // at its end, a patrol sets PatrolPosIndex
+  const int placeCount = int(patrolPosList.size());
+  const int here = std::clamp(dynamic_cast<NPCEntity&>(*Entity).PatrolPosIndex, 0, std::max(placeCount - 1, 0));
+  const int step = here < placeCount / 2 ? -1 : 1;  // to the nearer end
+  Path path;
+  for (int i = here; i >= 0 && i < placeCount; i += step) path.push_back(patrolPosList[std::size_t(i)]);
+  path.insert(path.end(), outdoorPosList.begin(), outdoorPosList.end());
+  Start(Leaf<WalkPathOnce>(std::move(path), std::move(finishCb)));
 }
