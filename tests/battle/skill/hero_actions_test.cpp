@@ -4,89 +4,89 @@
 #include "battle/combat/arena.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/assist_entity.h"
+#include "battle/skill/action_records.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/skill_comp.h"
-#include "battle/skilldata/record_json.h"
 #include "battle/world/frame_time.h"
 #include "platform/engine/assets.h"
-#include "platform/formats/json.h"
 #include "shell/events/views.h"
 #include "support/failures.h"
 
+using namespace ActionRecords;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
 namespace {
 
-template <class Record>
-Ref<Record> ParseRecord(const char* json) {
-  const auto record = Make<Record>();
-  QVSkillEditor::ReadJson(Json::Parse(json), *record);
-  return record;
-}
+constexpr int skillWeapon = 90001;  // a sword
+constexpr int otherSkill = 10021;   // an active skill
+constexpr int shieldFx = 4000203;
 
 struct HeroActionsTest : ArenaTest {
   HeroActionsTest() : ArenaTest("") {}
-  static Ref<SkillAction> CreateAction(const char* json) {
-    return SkillAction::CreateSkillAction(*ParseRecord<QVSkillEditor::SkillAction>(json));
-  }
-  void StartSkill(const char* json) {
+  // A skill that lasts 0.7 s, and changes all that an action can change.
+  void StartSkillWithAllActions() {
+    const auto record = Make<QVSkillEditor::Skill>();
+    record->Actions = {LendWeapon{.duration = 700, .weaponID = skillWeapon}.Record(),
+                       Grow{.duration = 700, .growTime = 300, .size = 2000}.Record(),
+                       ShowEffect{.duration = 700, .effectID = shieldFx, .followsHero = true}.Record(),
+                       PlayClip{.duration = 700, .clip = "Skill01"}.Record(),
+                       MakeRecord(Type::MAKE_SKILL, 0, {Unused()}),
+                       MakeRecord(Type::PLAY_SOUND, 0, {Unused(), Unused()}),
+                       Jump{.duration = 700, .distance = 0.2f, .isInvisible = true}.Record()};
     const auto skill = Make<Skill>();
-    skill->InitByCfg(
-        Hero(), std::make_shared<SkillCfgOne>(
-                    SkillCfgOne{.SkillCD = 1, .SkillTime = 1, .SkillConfig = ParseRecord<QVSkillEditor::Skill>(json)}));
+    skill->InitByCfg(Hero(),
+                     std::make_shared<SkillCfgOne>(SkillCfgOne{.SkillCD = 1, .SkillTime = 1, .SkillConfig = record}));
     Hero().SkillComp->SkillList = {skill};
     skill->TriggerSkill();
   }
   int HeldWeapon() { return Hero().WeaponComp->GetCurWeaponData()->ID; }
-  std::string_view State() { return Hero().AnimComp->AniFSMMachine->CurStateName(); }
+  std::string_view AnimationState() { return Hero().AnimComp->AniFSMMachine->CurStateName(); }
 };
 
-// actionType is an ActionType of skill_records.h. These lend a weapon, let the hero grow, show an effect, play a clip,
-// do nothing (7 and 9), and jump invisibly.
-constexpr const char* everything = R"({"Actions": [
-  {"actionType": 21, "Duration": 700, "Args": [{"IntValue": 90001}]},
-  {"actionType": 22, "Duration": 700, "Args": [{"IntValue": 300}, {"IntValue": 2000}]},
-  {"actionType": 2, "Duration": 700, "Args": [{"StrValue": "4000203"}, {}, {}, {"IntValue": 1}]},
-  {"actionType": 1, "Duration": 700, "Args": [{"StrValue": "Skill01"}, {}]},
-  {"actionType": 7, "Args": [{}]}, {"actionType": 9, "Args": [{}, {}]},
-  {"actionType": 11, "Duration": 700, "Args": [{}, {}, {"FloatValue": 0.2}, {}, {"IntValue": 1}]}]})";
-
 TEST_F(HeroActionsTest, RestoresTheHeroHoweverTheSkillEnds) {
-  const int own = HeldWeapon();
-  const std::function<void()> ends[] = {
-      [&] { run.Step(20); },
-      [&] { Hero().SkillComp->ChangeActiveSkill(10021); },
-      [&] {
-        Hero().SkillComp->SkillList[0]->ResetSkill();  // starts it again
-        run.Step(1);
-        EXPECT_EQ(HeldWeapon(), 90001);
-        run.Step(20);
-      },
-      [&] {
-        run.Map().GotoNextMap(false);
-        EXPECT_TRUE(run.StepUntil([&] { return run.Map().CurMapIndex == 2; }));
-        run.Step(60);
-      },
-      [&] {
-        LevelRun::Kill(Hero());
-        EXPECT_EQ(HeldWeapon(), own);
-        const TSVector place = Hero().Position();
-        run.Step(20);
-        EXPECT_EQ(Hero().Position(), place);
-        EXPECT_EQ(State(), "Dead");
-      },
+  const int ownWeapon = HeldWeapon();
+  const struct {
+    const char* what;
+    std::function<void()> end;
+  } cases[] = {
+      {"by time", [&] { run.Step(20); }},
+      {"by another skill", [&] { Hero().SkillComp->ChangeActiveSkill(otherSkill); }},
+      {"by a reset, which starts it again",
+       [&] {
+         Hero().SkillComp->SkillList[0]->ResetSkill();
+         run.Step(1);
+         EXPECT_EQ(HeldWeapon(), skillWeapon);
+         run.Step(20);
+       }},
+      {"by the next map",
+       [&] {
+         run.Map().GotoNextMap(false);
+         EXPECT_TRUE(run.StepUntil([&] { return run.Map().CurMapIndex == 2; }));
+         run.Step(60);
+       }},
+      {"by the hero's death",
+       [&] {
+         LevelRun::Kill(Hero());
+         EXPECT_EQ(HeldWeapon(), ownWeapon);
+         const TSVector place = Hero().Position();
+         run.Step(20);
+         EXPECT_EQ(Hero().Position(), place);
+         EXPECT_EQ(AnimationState(), "Dead");
+       }},
   };
-  for (const auto& end : ends) {
+  for (const auto& [what, end] : cases) {
+    SCOPED_TRACE(what);
     run.Take<LMEvent_ViewSetScale>();
-    StartSkill(everything);
+    StartSkillWithAllActions();
     run.Step(5);
-    EXPECT_EQ(HeldWeapon(), 90001);
+    EXPECT_EQ(HeldWeapon(), skillWeapon);
     EXPECT_FALSE(Hero().IsActive);
     EXPECT_EQ(run.World().GetEntities<EffectEntity>().size(), 1u);
+
     end();
     run.Step(2);
-    EXPECT_EQ(HeldWeapon(), own);
+    EXPECT_EQ(HeldWeapon(), ownWeapon);
     EXPECT_TRUE(Hero().IsActive);
     EXPECT_TRUE(Hero().AllowMove());
     EXPECT_TRUE(run.World().GetEntities<EffectEntity>().empty());
@@ -95,72 +95,86 @@ TEST_F(HeroActionsTest, RestoresTheHeroHoweverTheSkillEnds) {
 }
 
 TEST_F(HeroActionsTest, GivesTheOwnWeaponToANewHeroAndNotTheOneOfTheSkill) {
-  const int own = HeldWeapon();
-  run.ChangeContext([](BattleContext& run) { run.iRoleID = 1101; });
-  StartSkill(everything);
+  const int ownWeapon = HeldWeapon();
+  constexpr int otherHero = 1101;
+  run.ChangeContext([](BattleContext& run) { run.iRoleID = otherHero; });
+  StartSkillWithAllActions();
   run.Step(5);
-  ASSERT_EQ(HeldWeapon(), 90001);
+  ASSERT_EQ(HeldWeapon(), skillWeapon);
   run.World().OnChangeHero();
-  EXPECT_EQ(HeldWeapon(), own);
+  EXPECT_EQ(HeldWeapon(), ownWeapon);
 }
 
 TEST_F(HeroActionsTest, DoesNotCrashWhenTheBattleEndsDuringASkill) {
-  StartSkill(everything);
+  StartSkillWithAllActions();
   run.Step(5);
-}
+}  // the destructors end the battle
 
 TEST_F(HeroActionsTest, LogsOneErrorForAWrongArgumentAndDoesNothing) {
-  const int own = HeldWeapon();
-  for (const char* const action :
-       {R"({"actionType": 21, "Args": [{"IntValue": 12}]})", R"({"actionType": 22, "Args": [{}, {}]})",
-        R"({"actionType": 2, "Args": [{"StrValue": "12"}, {}, {}, {}]})", R"({"actionType": 1})",
-        R"({"actionType": 11, "Args": [{}, {}, {}, {}]})", R"({"actionType": 6, "Args": [{"StrValue": "12"}]})",
-        R"({"actionType": 23, "Args": [{"IntValue": 3}, {"IntValue": 12}, {}, {}, {}, {}]})",
-        R"({"actionType": 24, "Args": [{"IntValue": 160001}, {"IntValue": 2000000000}, {}, {}, {}]})",
-        R"({"actionType": 24, "Args": [{"IntValue": 119999}, {"IntValue": 1}, {}, {}, {}]})"}) {
+  constexpr int unknownID = 12, helper = 160001, monster = 119999;
+  const int ownWeapon = HeldWeapon();
+  const struct {
+    const char* what;
+    RecordRef record;
+  } cases[] = {
+      {"no such weapon", LendWeapon{.weaponID = unknownID}.Record()},
+      {"size 0", Grow{.size = 0}.Record()},
+      {"no such effect", ShowEffect{.effectID = unknownID}.Record()},
+      {"no arguments", MakeRecord(Type::PLAY_ACTION, 0, {})},
+      {"one argument is missing", MakeRecord(Type::JUMP, 0, {Unused(), Unused(), Unused(), Unused()})},
+      {"no such buff", AddBuff{.buffID = unknownID}.Record()},
+      {"no such bullet", CallBullets{.count = 3, .bulletID = unknownID}.Record()},
+      {"too many helpers", CallHelpers{.helperID = helper, .count = 2'000'000'000}.Record()},
+      {"a monster as a helper", CallHelpers{.helperID = monster, .count = 1}.Record()},
+  };
+  for (const auto& [what, record] : cases) {
     ErrorLog log;
-    const auto made = CreateAction(action);
-    for (int frame = 0; frame < 3; ++frame) made->Simulate(Hero(), nullptr, frame);
-    EXPECT_THAT(log.Take(), ElementsAre("QVSkillEditor.SkillAction skill data error")) << action;
-    EXPECT_EQ(HeldWeapon(), own);
+    const auto action = SkillAction::CreateSkillAction(*record);
+    for (int time = 0; time < 3; ++time) action->Simulate(Hero(), nullptr, time);
+    EXPECT_THAT(log.Take(), ElementsAre("QVSkillEditor.SkillAction skill data error")) << what;
+    EXPECT_EQ(HeldWeapon(), ownWeapon) << what;
   }
 }
 
 TEST_F(HeroActionsTest, PlaysAClipAgainAfterARevival) {
-  for (const bool falls : {true, false}) {
-    StartSkill(everything);
-    run.Step(5);
-    EXPECT_EQ(State(), "Skill01");
-    if (!falls) continue;
-    LevelRun::Kill(Hero());
-    run.Step(20);
-    Hero().OnRevive();
-    Heal(Hero());
-    run.Step(5);
-  }
+  StartSkillWithAllActions();
+  run.Step(5);
+  EXPECT_EQ(AnimationState(), "Skill01");
+  LevelRun::Kill(Hero());
+  run.Step(20);
+  Hero().OnRevive();
+  Heal(Hero());
+  run.Step(5);
+  StartSkillWithAllActions();
+  run.Step(5);
+  EXPECT_EQ(AnimationState(), "Skill01");
 }
 
-// The first step is an eighth of the distance, the second one two eighths, and so on.
+// The jump has 8 frames. In the first one, the hero moves by 1/8 of the distance, in the second one by 2/8, and so on.
 TEST_F(HeroActionsTest, JumpsFasterAndFasterAndInvisiblyUpToTheWall) {
-  const auto jump = CreateAction(
-      R"({"actionType": 11, "Duration": 528, "Args": [{}, {}, {"FloatValue": 0.5}, {}, {"IntValue": 1}]})");
+  constexpr int eightFrames = 528;  // ms
+  constexpr float distance = 0.5f;
+  const auto jump = Create(Jump{.duration = eightFrames, .distance = distance, .isInvisible = true});
   const TSVector start = Hero().Position();
   jump->Simulate(Hero(), nullptr, 0);
   EXPECT_FALSE(Hero().IsActive);
   EXPECT_FALSE(Hero().AllowMove());
   for (int frame = 1; frame <= 4; ++frame) jump->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame);
-  EXPECT_NEAR((Hero().Position() - start).z.ToFloat(), 0.5 / 8 * 10, 0.001);
+  EXPECT_NEAR((Hero().Position() - start).z.ToFloat(), distance * (1 + 2 + 3 + 4) / 8, 0.001);
   for (int frame = 5; !jump->IsOver(); ++frame) jump->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame);
   EXPECT_TRUE(Hero().IsActive);
   EXPECT_TRUE(Hero().AllowMove());
-  const auto far = CreateAction(R"({"actionType": 11, "Duration": 528, "Args": [{}, {}, {"FloatValue": 60}, {}, {}]})");
-  for (int frame = 0; !far->IsOver(); ++frame) far->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame);
+
+  const auto jumpBeyondTheWall = Create(Jump{.duration = eightFrames, .distance = 60});
+  for (int frame = 0; !jumpBeyondTheWall->IsOver(); ++frame) {
+    jumpBeyondTheWall->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame);
+  }
   EXPECT_TRUE(run.Map().GetCurRoomInstance()->IsPosInRoom(Hero().Position()));
 }
 
 TEST_F(HeroActionsTest, LetsTheHeroWalkAgainIfHeDiesDuringAJump) {
-  const auto jump = CreateAction(R"({"actionType": 11, "Duration": 528, "Args": [{}, {}, {}, {}, {}]})");
-  Hero().AnimComp->ForceState("Skill");
+  const auto jump = Create(Jump{.duration = 528});
+  Hero().AnimComp->ForceState("Skill");  // a melee strike, which has stopped him before the jump
   Hero().BlockMove(BlockReason::MeleeStrike);
   jump->Simulate(Hero(), nullptr, 0);
   LevelRun::Kill(Hero());
@@ -171,8 +185,7 @@ TEST_F(HeroActionsTest, LetsTheHeroWalkAgainIfHeDiesDuringAJump) {
 }
 
 TEST_F(HeroActionsTest, LetsTheHeroGrowSlowlyAndShrinkAtOnce) {
-  const auto grow =
-      CreateAction(R"({"actionType": 22, "Duration": 500, "Args": [{"IntValue": 250}, {"IntValue": 2000}]})");
+  const auto grow = Create(Grow{.duration = 500, .growTime = 250, .size = 2000});
   std::vector<float> sizes;
   for (int frame = 0; frame < 10; ++frame) {
     run.Take<LMEvent_ViewSetScale>();
@@ -181,73 +194,79 @@ TEST_F(HeroActionsTest, LetsTheHeroGrowSlowlyAndShrinkAtOnce) {
     for (const auto& event : run.Take<LMEvent_ViewSetScale>()) sizes.push_back(event.Scale.ToFloat());
   }
   const auto near = [](float size) { return testing::FloatNear(size, 0.001f); };
+  // In 66 ms he grows by 66/250. After 250 ms he has the full size, and after 500 ms his own.
   EXPECT_THAT(sizes, ElementsAre(near(1.264f), near(1.528f), near(1.792f), near(2), near(1)));
 }
 
-// A monster is hurt in the first frame in which it is linked, and again after each interval.
 TEST_F(HeroActionsTest, LinksTheNearestMonstersAndHurtsThemAtIntervals) {
   const auto first = AddTarget({0, 0, 2}), second = AddTarget({2.5_fp, 0, 0}), third = AddTarget({0, 0, -3}),
-             far = AddTarget({0, 0, 4});
+             atTheRadius = AddTarget({0, 0, 4});
   ChangeAttribute(Hero(), "HitRate%", 10000);
-  const auto link = CreateAction(R"({"actionType": 19, "Duration": -1, "Args": [{"IntValue": 4000}, {"IntValue": 2},
-                               {"IntValue": 500}, {"IntValue": 70}, {}, {}]})");
-  const auto lines = [&] {
+  const auto link =
+      Create(LinkLightning{.duration = -1, .radius = 4000, .maxTargets = 2, .hurtInterval = 500, .attack = 70});
+  const auto countBolts = [&] {
     int count = 0;
-    for (const auto* line : run.World().GetEntities<PureEffectEntity>())
-      count += !IsDeadOrRemoved(line) && line->size.z >= 2;
+    for (const auto* effect : run.World().GetEntities<PureEffectEntity>()) {
+      const bool isBolt = effect->size.z >= 2;  // as long as the way to the nearest target
+      count += !IsDeadOrRemoved(effect) && isBolt;
+    }
     return count;
   };
-  const auto hurts = [&](Entity& target, int frames) {
-    std::vector<int> when;
+  const auto framesWithDamage = [&](Entity& target, int frames) {
+    std::vector<int> found;
     for (int frame = 0; frame < frames; ++frame) {
       Heal(target);
       link->Simulate(Hero(), nullptr, 0);
-      if (LostHP(target) > 0) when.push_back(frame);
-      EXPECT_LE(lines(), 2);
+      if (LostHP(target) > 0) found.push_back(frame);
+      EXPECT_LE(countBolts(), 2);
       run.Step();
     }
-    return when;
+    return found;
   };
-  EXPECT_THAT(hurts(*first, 18), ElementsAre(1, 9, 17));
-  EXPECT_EQ(lines(), 2);
+  // The action starts in frame 0, and links from frame 1 on. 500 ms are 8 frames.
+  EXPECT_THAT(framesWithDamage(*first, 18), ElementsAre(1, 9, 17));
+  EXPECT_EQ(countBolts(), 2);
   EXPECT_GT(LostHP(*second), 0);
   EXPECT_EQ(LostHP(*third), 0);
-  first->SetPosition(middle + TSVector{0, 0, 4});  // at exactly this distance, it isn't reached
-  EXPECT_THAT(hurts(*third, 2), ElementsAre(0));
-  EXPECT_EQ(LostHP(*far), 0);
+
+  first->SetPosition(middle + TSVector{0, 0, 4});  // at exactly the radius, it isn't reached
+  EXPECT_THAT(framesWithDamage(*third, 2), ElementsAre(0));
+  EXPECT_EQ(LostHP(*atTheRadius), 0);
+
   LevelRun::Kill(Hero());
   link->Simulate(Hero(), nullptr, 0);
   EXPECT_TRUE(link->IsOver());
-  EXPECT_EQ(lines(), 0);
+  EXPECT_EQ(countBolts(), 0);
 }
 
-// An action that plays a clip must not stop his attacks for good, whatever he did before: shoot, draw a bow, or strike.
 TEST_F(HeroActionsTest, LetsTheHeroAttackAgainAfterAClip) {
-  const auto target = AddTarget({0, 0, 1.5_fp});
+  const TSVector targetOffset{0, 0, 1.5_fp};
+  const auto target = AddTarget(targetOffset);
   ChangeAttribute(Hero(), "HitRate%", 10000);
-  int now = 0;
-  const auto step = [&] {
-    const bool press = ++now % 20 < 15;  // a bow shoots when fire is released
+  int frameCount = 0;
+  const auto stepWithAttack = [&] {
+    const bool isPressed = ++frameCount % 20 < 15;  // a bow shoots when the button is released
     GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
-        {.isInputFire = press, .touchState = press ? int(InputUIEventType::PressDown) : 0});
+        {.isInputFire = isPressed, .touchState = isPressed ? int(InputUIEventType::PressDown) : 0});
     run.Step();
     Heal(Hero());
     Hero().SetPosition(middle);
-    target->SetPosition(middle + TSVector{0, 0, 1.5_fp});
+    target->SetPosition(middle + targetOffset);
   };
-  for (const int weapon : {80001, 80004, 80005, 90001}) {
+  constexpr int gun = 80001, bow = 80004, laser = 80005, sword = 90001;
+  for (const int weapon : {gun, bow, laser, sword}) {
     Hero().WeaponComp->TmpReplaceWeapon(weapon);
-    for (int wait = 0; wait < 20; wait += 3) {
-      for (int frame = 0; frame < wait; ++frame) step();
-      const auto play = CreateAction(R"({"actionType": 1, "Duration": 500, "Args": [{"StrValue": "Skill01"}, {}]})");
-      for (int frame = 0; !play->IsOver(); ++frame) {
-        play->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame);
-        step();
+    for (int waitFrames = 0; waitFrames < 20; waitFrames += 3) {  // the clip interrupts each phase of an attack
+      for (int frame = 0; frame < waitFrames; ++frame) stepWithAttack();
+      const auto clip = Create(PlayClip{.duration = 500, .clip = "Skill01"});
+      for (int frame = 0; !clip->IsOver(); ++frame) {
+        clip->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame);
+        stepWithAttack();
       }
       run.Step(10);  // until his last bullets have landed
       Heal(*target);
-      for (int frame = 0; frame < 80 && LostHP(*target) == 0; ++frame) step();
-      EXPECT_GT(LostHP(*target), 0) << weapon << " after " << wait << " frames: " << State();
+      for (int frame = 0; frame < 80 && LostHP(*target) == 0; ++frame) stepWithAttack();
+      EXPECT_GT(LostHP(*target), 0) << weapon << " after " << waitFrames << " frames: " << AnimationState();
     }
     Hero().WeaponComp->TmpResumeWeapon();
   }
@@ -256,8 +275,10 @@ TEST_F(HeroActionsTest, LetsTheHeroAttackAgainAfterAClip) {
 // --- helpers
 
 struct SummonTest : HeroActionsTest {
-  const Ref<SkillAction> summon = CreateAction(R"({"actionType": 24, "Duration": 500, "Args": [{"IntValue": 160001},
-                                           {"IntValue": 3}, {}, {"IntValue": 2500}, {}]})");
+  static constexpr std::size_t helperCount = 3;
+  // The radius is rounded down to 2 cells.
+  const Ref<SkillAction> summon =
+      Create(CallHelpers{.duration = 500, .helperID = 160001, .count = helperCount, .radius = 2500});
   std::vector<TSVector> HelperPositions() {
     std::vector<TSVector> places;
     for (const auto* helper : run.World().GetEntities<AssistCalledEntity>()) {
@@ -272,52 +293,59 @@ TEST_F(SummonTest, CallsHelpersToTheNearestMonstersUntilTheSkillEnds) {
   for (const auto& monster : room.GetCurRoomMonsters()) monster->DisposeAll();
   const auto near = AddTarget({3, 0, 0}), far = AddTarget({-4, 0, 0});
   near->RoomIndex = far->RoomIndex = room.index;
-  const std::size_t effects = run.World().GetEntities<PureEffectEntity>().size();
+  const std::size_t effectsBefore = run.World().GetEntities<PureEffectEntity>().size();
+
   summon->Simulate(Hero(), nullptr, 0);
   run.Step();
   const auto places = HelperPositions();
-  ASSERT_EQ(places.size(), 3u);
+  ASSERT_EQ(places.size(), helperCount);
   EXPECT_LE(places[0].DistanceTo(near->Position()), 3);
-  EXPECT_LE(places[0].DistanceTo(middle),
-            1);  // of the free cells around the monster, it's the one nearest to the room's middle
+  // Of the free cells around the monster, the helper has got the one that is nearest to the room's middle.
+  EXPECT_LE(places[0].DistanceTo(middle), 1);
   EXPECT_LE(places[1].DistanceTo(far->Position()), 3);
-  const TSVector off = places[2] - middle;
-  EXPECT_EQ(Max(Abs(off.x), Abs(off.z)), 2);
+  // There is no third monster, so the third helper is 2 cells from the hero.
+  const TSVector offset = places[2] - middle;
+  EXPECT_EQ(Max(Abs(offset.x), Abs(offset.z)), 2);
+
   summon->StopAction(Hero(), nullptr, 1);
   run.Step(5);
-  EXPECT_EQ(HelperPositions().size(), 3u);
-  summon->StartAction(Hero(), nullptr, 1);  // new helpers stay when the old ones leave
+  EXPECT_EQ(HelperPositions().size(), helperCount);  // they leave 0.8 s later
+  summon->StartAction(Hero(), nullptr, 1);           // the new helpers stay when the old ones leave
   run.Step(10);
-  EXPECT_EQ(HelperPositions().size(), 3u);
+  EXPECT_EQ(HelperPositions().size(), helperCount);
   summon->StopAction(Hero(), nullptr, 1);
   run.Step(60);
   EXPECT_THAT(HelperPositions(), IsEmpty());
-  EXPECT_EQ(run.World().GetEntities<PureEffectEntity>().size(), effects);
+  EXPECT_EQ(run.World().GetEntities<PureEffectEntity>().size(), effectsBefore);
 }
 
 TEST_F(SummonTest, CallsHelpersAroundAHeroWhoIsOutsideOfTheRoom) {
   const auto& rooms = run.Map().GetRoomInsts();
-  const auto other =
+  const auto otherRoom =
       std::ranges::find_if(rooms, [&](const auto& room) { return room.Get() != run.Map().GetCurRoomInstance(); });
-  ASSERT_NE(other, rooms.end());
-  const TSVector place = (*other)->GetRoomCenterWorldPos();
+  ASSERT_NE(otherRoom, rooms.end());
+  const TSVector place = (*otherRoom)->GetRoomCenterWorldPos();
   Hero().SetPosition(place);
   summon->Simulate(Hero(), nullptr, 0);
+  // One unit away from him, at 60, 180 and 300 degrees to the right of the direction in which he looks.
   const auto places = HelperPositions();
-  ASSERT_EQ(places.size(), 3u);
+  ASSERT_EQ(places.size(), helperCount);
   for (const TSVector helper : places) EXPECT_NEAR(helper.DistanceTo(place).ToFloat(), 1, 0.001);
-  EXPECT_NEAR((places[0] - place).x.ToFloat(), 0.866, 0.001);  // 60 degrees to the right
+  const float sin60 = 0.866f;
+  EXPECT_NEAR((places[0] - place).x.ToFloat(), sin60, 0.001);
   EXPECT_NEAR((places[1] - place).z.ToFloat(), -1, 0.001);
+
   summon->StopAction(Hero(), nullptr, 1);
   run.Step(20);
   EXPECT_THAT(HelperPositions(), IsEmpty());
-  for (const auto* shown : run.World().GetEntities<PureEffectEntity>()) EXPECT_NE(shown->FxID, 7000008);
-  // With a wall to his right, the first helper comes to his left.
-  Hero().SelfMoveBy({20, 0, 0}, {.throughEntity = true, .slipping = false});
+  constexpr int departureFx = 7000008;
+  for (const auto* effect : run.World().GetEntities<PureEffectEntity>()) EXPECT_NE(effect->FxID, departureFx);
+
+  Hero().SelfMoveBy({20, 0, 0}, {.throughEntity = true, .slipping = false});  // to the wall on the right
   summon->StartAction(Hero(), nullptr, 1);
-  const auto left = HelperPositions();
-  ASSERT_EQ(left.size(), 3u);
-  EXPECT_NEAR((left[0] - Hero().Position()).x.ToFloat(), -0.866, 0.001);
+  const auto placesAtTheWall = HelperPositions();
+  ASSERT_EQ(placesAtTheWall.size(), helperCount);
+  EXPECT_NEAR((placesAtTheWall[0] - Hero().Position()).x.ToFloat(), -sin60, 0.001);  // the first helper is on his left
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "battle/combat/buff_comp.h"
 #include "battle/combat/entity_data.h"
 #include "battle/level/room_instance.h"
+#include "battle/skill/action_records.h"
 #include "battle/skill/attack_actions.h"
 #include "battle/skill/passive_cfg.h"
 #include "battle/skill/passive_skill_comp.h"
@@ -17,18 +18,17 @@
 #include "battle/skill/skill_offers.h"
 #include "battle/skill/skill_particle.h"
 #include "battle/skill/spell_objects.h"
-#include "battle/skilldata/record_json.h"
 #include "battle/world/frame_time.h"
 #include "battle/world/physics_objects.h"
 #include "config/tables.h"
 #include "config/tables/skills.h"
 #include "platform/engine/assets.h"
-#include "platform/formats/json.h"
 #include "platform/local_random.h"
 #include "shell/events/views.h"
 #include "support/failures.h"
 #include "support/level_run.h"
 
+using namespace ActionRecords;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -37,118 +37,115 @@ using testing::UnorderedElementsAre;
 
 namespace {
 
-template <class Record>
-Ref<Record> ParseRecord(const char* json) {
-  const auto record = Make<Record>();
-  QVSkillEditor::ReadJson(Json::Parse(json), *record);
-  return record;
-}
+constexpr int prepared = 5003, slowed = 5004;              // buffs
+constexpr int smallBlast = 4000001, largeBlast = 4000002;  // effects
 
 struct SkillPartsTest : testing::Test {
   LevelRun run;
   SkillPartsTest() { run.EnterHall(); }
   Player& Hero() { return run.Hero(); }
   MonsterEntity& Dummy() { return *run.Map().GetRoomInsts()[1]->GetCurRoomMonsters()[0]; }
-  static Ref<SkillAction> CreateAction(const char* json) {
-    return SkillAction::CreateSkillAction(*ParseRecord<QVSkillEditor::SkillAction>(json));
-  }
+  static constexpr int64_t manyHP = 1'000'000;  // so that the dummy survives all hits
+  void StrengthenDummy() { Dummy().DataEntity->MaxHP = Dummy().DataEntity->CurrentHP = manyHP; }
 };
 
 TEST(SkillFiles, LoadsTheOtherSkillsIfAFileIsDamaged) {
   const LevelRun run([] { Assets::AddFile("skillCfg/Skill_10021", "no skill"); });
   EXPECT_EQ(TakeFailures().size(), 1u);
   const auto& skills = ConfigMgr::Get().GetSkillCfg();
-  EXPECT_EQ(skills.size(), 21u);
+  EXPECT_EQ(skills.size(), 21u);  // of 22
   EXPECT_THAT(skills, Not(Contains(testing::Pointee(testing::Field(&SkillCfgOne::Id, 10021)))));
 }
 
-// --- actions. Their actionType is an ActionType of skill_records.h.
+// --- actions
 
 TEST_F(SkillPartsTest, ChargesFasterAndFasterUpToTheWall) {
-  const auto charge = CreateAction(R"({"actionType": 18, "Duration": 500, "Args": [{}, {}, {"FloatValue": 4}, {}]})");
+  const auto charge = Create(Charge{.duration = 500, .distance = 4});
   Hero().SetPosition(Hero().Position() + TSVector{0, 0, 2});
   const TSVector start = Hero().Position(), ahead = Hero().transform->Forward();
   charge->Simulate(Hero(), nullptr, 0);
   charge->Simulate(Hero(), nullptr, 0.25_fp);
-  EXPECT_EQ(Hero().Position(), start + ahead);
+  EXPECT_EQ(Hero().Position(), start + ahead);  // a quarter of the way in half of the time
   charge->Simulate(Hero(), nullptr, 0.5_fp);
   EXPECT_EQ(Hero().Position(), start + ahead * 4);
   EXPECT_TRUE(charge->IsOver());
-  const auto far = CreateAction(R"({"actionType": 18, "Duration": 500, "Args": [{}, {}, {"FloatValue": 60}, {}]})");
-  for (int i = 0; i < 9; ++i) far->Simulate(Hero(), nullptr, LogicFrameDeltaFP * i);
+
+  const auto chargeBeyondTheWall = Create(Charge{.duration = 500, .distance = 60});
+  for (int frame = 0; frame < 9; ++frame) { chargeBeyondTheWall->Simulate(Hero(), nullptr, LogicFrameDeltaFP * frame); }
   EXPECT_TRUE(run.Map().GetRoomInsts()[1]->IsPosInRoom(Hero().Position()));
 }
 
 TEST_F(SkillPartsTest, CallsBulletsOneAfterTheOther) {
-  const auto call =
-      CreateAction(R"({"actionType": 23, "Duration": 1000, "Args": [{"IntValue": 3}, {"IntValue": 80001001}, {},
-                               {"IntValue": 200}, {"IntValue": 30000}, {"IntValue": 5000}]})");
+  constexpr int bulletID = 80001001;
+  const auto call = Create(CallBullets{
+      .duration = 1000, .count = 3, .bulletID = bulletID, .interval = 200, .searchRange = 30000, .defaultRange = 5000});
   call->Simulate(Hero(), nullptr, 0);
-  std::vector<int> frames;
+  std::vector<int> framesWithBullet;
   for (int frame = 1; frame <= 10; ++frame) {
     run.Take<LMEvent_BindView>();
     run.Step();
     for (const auto& event : run.Take<LMEvent_BindView>()) {
-      if (event.Entity->TypeEntity == ETypeEntity::Bullet && event.Entity->IDType == 80001001) frames.push_back(frame);
+      const BaseEntity& entity = *event.Entity;
+      if (entity.TypeEntity == ETypeEntity::Bullet && entity.IDType == bulletID) framesWithBullet.push_back(frame);
     }
   }
-  EXPECT_THAT(frames, ElementsAre(1, 4, 7));
+  EXPECT_THAT(framesWithBullet, ElementsAre(1, 4, 7));  // 200 ms are just over 3 frames
 }
 
 TEST_F(SkillPartsTest, LuresMonstersUntilTheyAreTooFarAwayOrTheActionEnds) {
-  const auto lure =
-      CreateAction(R"({"actionType": 20, "Duration": -1, "Args": [{"IntValue": 3000}, {"IntValue": 4000001}]})");
-  const auto lured = [&] { return bool(Dummy().HatredEff); };
+  const auto lure = Create(Lure{.duration = -1, .radius = 3000, .effectID = smallBlast});
+  const auto isLured = [&] { return bool(Dummy().HatredEff); };
+  const TSVector inRange = Hero().Position() + TSVector{0, 0, 2}, outOfRange = Hero().Position() + TSVector{0, 0, 4};
   lure->Simulate(Hero(), nullptr, 0);
-  Dummy().SetPosition(Hero().Position() + TSVector{0, 0, 2});
+  Dummy().SetPosition(inRange);
   Dummy().SetHide(true);  // a boss has called it, and it hasn't appeared yet
   lure->Simulate(Hero(), nullptr, 1);
-  EXPECT_FALSE(lured());
+  EXPECT_FALSE(isLured());
   Dummy().SetHide(false);
   lure->Simulate(Hero(), nullptr, 1);
-  EXPECT_TRUE(lured());
-  Dummy().SetPosition(Hero().Position() + TSVector{0, 0, 4});
+  EXPECT_TRUE(isLured());
+  Dummy().SetPosition(outOfRange);
   lure->Simulate(Hero(), nullptr, 2);
-  EXPECT_FALSE(lured());
-  Dummy().SetPosition(Hero().Position() + TSVector{0, 0, 2});
+  EXPECT_FALSE(isLured());
+  Dummy().SetPosition(inRange);
   lure->Simulate(Hero(), nullptr, 3);
-  EXPECT_TRUE(lured());
+  EXPECT_TRUE(isLured());
   lure->StopAction(Hero(), nullptr, 4);
-  EXPECT_FALSE(lured());
+  EXPECT_FALSE(isLured());
 }
 
 TEST_F(SkillPartsTest, MovesAHitWithTheHeroAndHurtsTheFirstEnemyThatItTouches) {
-  const auto blow =
-      CreateAction(R"({"actionType": 3, "Duration": 500, "Args": [{"StrValue": "4000001"}, {}, {}, {}, {}, {}]})");
-  Dummy().DataEntity->MaxHP = Dummy().DataEntity->CurrentHP = 1'000'000;
-  blow->Simulate(Hero(), nullptr, 0);
+  const auto hit = Create(Hit{.duration = 500, .effectID = smallBlast});
+  StrengthenDummy();
+  hit->Simulate(Hero(), nullptr, 0);
   run.Step(3);
-  EXPECT_EQ(Dummy().HPValue(), 1'000'000);
-  int hurts = 0;
-  for (int i = 0; i < 5; ++i) {
+  EXPECT_EQ(Dummy().HPValue(), manyHP);  // too far away
+  int framesWithDamage = 0;
+  for (int frame = 0; frame < 5; ++frame) {
     Hero().SetPosition(Dummy().Position());
     const int64_t before = Dummy().HPValue();
     run.Step();
-    hurts += Dummy().HPValue() < before;
+    framesWithDamage += Dummy().HPValue() < before;
   }
-  EXPECT_EQ(hurts, 1);
-  blow->StopAction(Hero(), nullptr, 1);
+  EXPECT_EQ(framesWithDamage, 1);
+  hit->StopAction(Hero(), nullptr, 1);
 }
 
 TEST_F(SkillPartsTest, LeavesOutActionsThatItDoesNotKnow) {
-  const auto record = ParseRecord<QVSkillEditor::Skill>(
-      R"({"Actions": [{"actionType": 14}, {"actionType": 13}, {"actionType": 6, "Args": [{"StrValue": "5001"}]}]})");
+  constexpr int strong = 5001;  // a buff
   ErrorLog log;
-  const auto actions = SkillAction::ParseSkillAction(record->Actions);
+  const auto actions =
+      SkillAction::ParseSkillAction({MakeRecord(Type::CAMERA_SHAKE, 0, {}), MakeRecord(Type::EMIT_PARTICLE, 0, {}),
+                                     AddBuff{.buffID = strong}.Record()});
   EXPECT_EQ(actions.size(), 2u);
-  EXPECT_THAT(log.Take(), ElementsAre("【不支持的技能动作类型，待添加】"));
-  CreateAction(R"({"actionType": 20})");
-  EXPECT_THAT(log.Take(), ElementsAre("QVSkillEditor.SkillAction skill data error"));
-  CreateAction(R"({"actionType": 23, "Args": [{"IntValue": 2000000000}, {}, {}, {}, {}, {}]})")
-      ->Simulate(Hero(), nullptr, 0);
-  EXPECT_THAT(log.Take(), ElementsAre("QVSkillEditor.SkillAction skill data error"));
+  EXPECT_THAT(log.Take(), ElementsAre("【不支持的技能动作类型，待添加】"));  // "unsupported type of action"
   actions[1]->Simulate(Hero(), nullptr, 0);
-  EXPECT_TRUE(Hero().GetBuffByID(5001));
+  EXPECT_TRUE(Hero().GetBuffByID(strong));
+
+  SkillAction::CreateSkillAction(*MakeRecord(Type::RANGE_HATRED, 0, {}));
+  EXPECT_THAT(log.Take(), ElementsAre("QVSkillEditor.SkillAction skill data error"));
+  Create(CallBullets{.count = 2'000'000'000})->Simulate(Hero(), nullptr, 0);
+  EXPECT_THAT(log.Take(), ElementsAre("QVSkillEditor.SkillAction skill data error"));
 }
 
 TEST(SkillShapes, ContainPointsUpToTheirRadius) {
@@ -157,13 +154,14 @@ TEST(SkillShapes, ContainPointsUpToTheirRadius) {
     ShapeType shapeType;
     TSVector point;
     bool inside;
-  } cases[] = {{CIRCLE, {4, 0, 1}, true},
+  } cases[] = {{CIRCLE, {4, 0, 1}, true},  // 3 units from the center at (1, 0, 1)
                {CIRCLE, {4, 0, 1.1_fp}, false},
                {SECTOR, {1, 3, 1}, true},
                {SECTOR, {1, 3, 2}, false}};
   for (const auto& c : cases) {
     const SkillShape shape{.shapeType = c.shapeType, .Radius = 3, .Angle = 30};
-    EXPECT_EQ(shape.Intersect(c.point, {1, 0, 1}), c.inside) << int(c.shapeType) << " " << c.point.x.ToFloat();
+    const TSVector center{1, 0, 1};
+    EXPECT_EQ(shape.Intersect(c.point, center), c.inside) << int(c.shapeType) << " " << c.point.x.ToFloat();
   }
   EXPECT_THROW((SkillShape{.shapeType = BOX, .Width = 9, .Height = 9}.Intersect({}, {})), Failure);
 
@@ -190,54 +188,66 @@ TEST(SkillShapes, AreMadeFromRecordsUnlessTheyAreCapsules) {
 // --- areas and bullets
 
 TEST_F(SkillPartsTest, RemovesEnemyBulletsInAnArea) {
-  const TSVector middle = Hero().Position() + TSVector{0, 0, -5};
-  const auto survives = [&](Entity& shooter, TSVector place, ShapeType shapeType, TSVector size) {
+  const TSVector place = Hero().Position() + TSVector{0, 0, -5};
+  const auto survives = [&](Entity& shooter, TSVector offset, ShapeType shapeType, TSVector size) {
     const auto bullet = run.World().BulletCreater().GenerateBullet(
-        {.EntSelf = &shooter, .BulletID = 10110401, .pos = middle + place, .faceTarget = false});
+        {.EntSelf = &shooter, .BulletID = 10110401, .pos = place + offset, .faceTarget = false});
     const auto area = run.World().CreateEffect(
-        {.pos = middle, .size = size, .caller = &Hero(), .shapeType = shapeType, .targetMask = EffectEntity::Bullets});
-    const bool alive = !bullet->IsDeleate();
+        {.pos = place, .size = size, .caller = &Hero(), .shapeType = shapeType, .targetMask = EffectEntity::Bullets});
+    const bool isAlive = !bullet->IsDeleate();
     area->DisposeAll();
     bullet->DisposeAll();
-    return alive;
+    return isAlive;
   };
   using enum ShapeType;
   const TSVector ahead{0, 0, 1.5_fp}, behind{0, 0, -1.5_fp};
-  EXPECT_FALSE(survives(Dummy(), ahead, CIRCLE, {0, 0, 2}));
-  EXPECT_TRUE(survives(Dummy(), ahead, CIRCLE, {0, 0, 1}));
-  EXPECT_TRUE(survives(Hero(), ahead, CIRCLE, {0, 0, 2}));
-  EXPECT_FALSE(survives(Dummy(), behind, SECTOR, {2, 90, 0}));  // a sector removes the bullets behind it
-  EXPECT_TRUE(survives(Dummy(), ahead, SECTOR, {2, 90, 0}));
+  const TSVector radius1{0, 0, 1}, radius2{0, 0, 2}, quarter{2, 90, 0};  // a sector with the radius 2 and 90 degrees
+  EXPECT_FALSE(survives(Dummy(), ahead, CIRCLE, radius2));
+  EXPECT_TRUE(survives(Dummy(), ahead, CIRCLE, radius1));
+  EXPECT_TRUE(survives(Hero(), ahead, CIRCLE, radius2));
+  EXPECT_FALSE(survives(Dummy(), behind, SECTOR, quarter));  // a sector removes the bullets behind it
+  EXPECT_TRUE(survives(Dummy(), ahead, SECTOR, quarter));
 }
 
 TEST_F(SkillPartsTest, GivesTheBuffsOfAnAreaInsteadOfDamage) {
-  Dummy().DataEntity->MaxHP = Dummy().DataEntity->CurrentHP = 1'000'000;
-  const auto lay = [&](ShapeType shapeType, TSVector size, int extraHurtMask) {
+  StrengthenDummy();
+  struct Outcome {
+    bool isHurt, hasBuff;
+    bool operator==(const Outcome&) const = default;
+  };
+  const auto create = [&](ShapeType shapeType, TSVector size, int extraHurtMask) {
     run.World().CreateEffect({.pos = Dummy().Position() - TSVector{0, 0, 1},
                               .size = size,
                               .caller = &Hero(),
                               .AutoDeletLogic = 100,
                               .shapeType = shapeType,
-                              .buffs = std::make_shared<std::vector<int>>(std::vector{5003}),
+                              .buffs = std::make_shared<std::vector<int>>(std::vector{prepared}),
                               .targetMask = EffectEntity::Enemies,
                               .extraHurtMask = extraHurtMask});
-    const bool hurt = Dummy().HPValue() < 1'000'000, buffed = Dummy().GetBuffByID(5003);
-    Dummy().RemoveBuff(5003);
-    return std::pair(hurt, buffed);
+    const Outcome outcome{.isHurt = Dummy().HPValue() < manyHP, .hasBuff = Dummy().HasBuff(prepared)};
+    Dummy().RemoveBuff(prepared);
+    return outcome;
   };
   using enum ShapeType;
-  EXPECT_EQ(lay(CIRCLE, {0, 0, 2}, 0), std::pair(false, true));
-  EXPECT_EQ(lay(SECTOR, {2, 90, 0}, 0), std::pair(false, true));
-  EXPECT_EQ(lay(SECTOR, {2, 90, 0}, EffectEntity::Enemies), std::pair(true, true));
+  const TSVector radius2{0, 0, 2}, quarter{2, 90, 0};
+  const Outcome onlyBuff{.isHurt = false, .hasBuff = true}, both{.isHurt = true, .hasBuff = true};
+  EXPECT_EQ(create(CIRCLE, radius2, 0), onlyBuff);
+  EXPECT_EQ(create(SECTOR, quarter, 0), onlyBuff);
+  EXPECT_EQ(create(SECTOR, quarter, EffectEntity::Enemies), both);
 }
 
 TEST_F(SkillPartsTest, HurtsMoreInFrontOfTheCallerIfTheEffectSaysSo) {
-  AddToSampleGame("[Fx_fx]\niFxID sExtraParam\n1 1|60;300;100\n");
+  // 300 % damage up to 60 degrees from the direction in which the caller looks, and 100 % elsewhere.
+  AddToSampleGame(R"(
+[Fx_fx]
+iFxID  sExtraParam
+1      1|60;300;100
+)");
   Hero().DataEntity->attribute->Excute("CritRate%", -100'0000);
-  Dummy().DataEntity->MaxHP = 1'000'000;
-  const auto lost = [&](FP side) {
-    Dummy().SetPosition(Hero().Position() + Hero().transform->Forward() * side);
-    Dummy().DataEntity->CurrentHP = 1'000'000;
+  StrengthenDummy();
+  const auto damageAt = [&](FP distanceAhead) {
+    Dummy().SetPosition(Hero().Position() + Hero().transform->Forward() * distanceAhead);
+    Dummy().DataEntity->CurrentHP = manyHP;
     run.World().CreateEffect({.pos = Hero().Position(),
                               .size = {0, 0, 3},
                               .caller = &Hero(),
@@ -245,73 +255,109 @@ TEST_F(SkillPartsTest, HurtsMoreInFrontOfTheCallerIfTheEffectSaysSo) {
                               .shapeType = ShapeType::CIRCLE,
                               .targetMask = EffectEntity::Enemies,
                               .fxID = 1});
-    return 1'000'000 - Dummy().HPValue();
+    return manyHP - Dummy().HPValue();
   };
-  const int64_t behind = lost(-1);
-  EXPECT_GT(behind, 0);
-  EXPECT_EQ(lost(1), 3 * behind);
+  const int64_t damageBehind = damageAt(-1);
+  EXPECT_GT(damageBehind, 0);
+  EXPECT_EQ(damageAt(1), 3 * damageBehind);
   LoadSampleGame();
 }
 
 TEST_F(SkillPartsTest, TurnsBulletsBackOrRemovesThem) {
-  AddToSampleGame(
-      "[Weapon_weapon]\niWeaponID sDistance sSpeed iAttack iCanBeRebound iCanBeResist\n1 30 5 10 1 1\n2 30 5 10 0 1\n");
+  AddToSampleGame(R"(
+[Weapon_weapon]
+iWeaponID  sDistance  sSpeed  iAttack  iCanBeRebound  iCanBeResist
+1          30         5       10       1              1
+2          30         5       10       0              1
+)");
+  constexpr int turnsBack = 1, isRemoved = 2;
   const TSVector place = Hero().Position() + TSVector{2.5_fp, 0, 0};
-  const auto meet = [&](int id) {
+  const auto hitBullet = [&](int bulletID) {
     const auto bullet = run.World().BulletCreater().GenerateBullet(
-        {.EntSelf = &Dummy(), .BulletID = id, .pos = place, .faceTarget = false});
+        {.EntSelf = &Dummy(), .BulletID = bulletID, .pos = place, .faceTarget = false});
     const auto blow =
         run.World().CreateEffect({.pos = place, .size = TSVector::one, .caller = &Hero(), .reboundBullet = true});
     run.Step();
     blow->DisposeAll();
     return bullet;
   };
-  const auto turned = meet(1);
-  EXPECT_EQ(turned->EntityOwn.Get(), &Hero());
-  EXPECT_FALSE(turned->IsDeleate());
+  const auto bullet = hitBullet(turnsBack);
+  EXPECT_EQ(bullet->EntityOwn.Get(), &Hero());
+  EXPECT_FALSE(bullet->IsDeleate());
   run.Step(2);
-  EXPECT_LT(turned->moveDir.z, 0);
-  EXPECT_TRUE(meet(2)->IsDeleate());
+  EXPECT_LT(bullet->moveDir.z, 0);  // it flew along +z
+  EXPECT_TRUE(hitBullet(isRemoved)->IsDeleate());
   LoadSampleGame();
 }
 
 // --- particles
 
 TEST_F(SkillPartsTest, MovesTurnsAndScalesParticlesAlongTheirPath) {
-  const auto move = [&](const char* json, std::initializer_list<FP> factors) {
-    const auto effect = run.World().CreateEffect<PureEffectEntity>({.pos = {1, 0, 1}, .caller = &Hero()});
-    SkillPath path(*ParseRecord<QVSkillEditor::SkillPath>(json));
-    path.StartPath(*effect);
-    std::vector<TSVector> places;
-    for (const FP factor : factors) {
-      path.UpdatePath(*effect, factor);
-      places.push_back(effect->Position());
-    }
-    return std::tuple(places, effect->transform->Forward(), effect->transform->Scale());
+  using PathType = QVSkillEditor::SkillPath::PathType;
+  struct Move {
+    std::vector<TSVector> places;  // one for each progress
+    TSVector heading, scale;       // at the end
   };
-  const auto [line, heading, same] =
-      move(R"({"pathType": 1, "Args": [{"Vector3Value": {}}, {"Vector3Value": {"X": 1000}}]})", {0.05_fp, 0.1_fp, 1});
-  EXPECT_THAT(line, ElementsAre(TSVector{0.05_fp * 10, 0, 0}, TSVector{0.1_fp * 10, 0, 0}, TSVector{10, 0, 0}));
-  EXPECT_EQ(heading, TSVector::right);
-  EXPECT_EQ(same, TSVector::one);
-  const auto [round, inward, size] = move(R"({"pathType": 3, "Args": [{"FloatValue": 2000}]})", {0.25_fp});
-  EXPECT_EQ(round[0], (TSVector{2.5_fp, 0, 1}));  // a quarter turn, at three quarters of the radius
-  const auto [still, ahead, grown] =
-      move(R"({"pathType": 4, "Args": [{"FloatValue": 1000}, {"FloatValue": 3000}]})", {0.5_fp});
-  EXPECT_EQ(grown, TSVector::one * 2);
-  const auto [fixed, a, b] = move(R"({"pathType": 6, "Args": [{"Vector3Value": {"Z": -3000}}, {}]})", {1});
-  EXPECT_EQ(fixed[0], (TSVector{0, 0, -3}));
-  const auto [nowhere, c, d] = move(R"({"pathType": 5})", {1});
-  EXPECT_EQ(nowhere[0], (TSVector{1, 0, 1}));
+  const TSVector start{1, 0, 1};
+  const auto move = [&](PathType type, std::vector<Ref<ContentValue>> args, std::initializer_list<FP> progresses) {
+    const auto record = Make<QVSkillEditor::SkillPath>();
+    record->pathType = type;
+    record->Args = std::move(args);
+    SkillPath path(*record);
+    const auto particle = run.World().CreateEffect<PureEffectEntity>({.pos = start, .caller = &Hero()});
+    path.StartPath(*particle);
+    Move move;
+    for (const FP progress : progresses) {
+      path.UpdatePath(*particle, progress);
+      move.places.push_back(particle->Position());
+    }
+    move.heading = particle->transform->Forward();
+    move.scale = particle->transform->Scale();
+    return move;
+  };
+
+  // The line goes from (0, 0, 0) to (1, 0, 0). The particle is there after a tenth of its time, and flies on.
+  const Move line = move(PathType::LINE, {Position(0, 0, 0), Position(1000, 0, 0)}, {0.05_fp, 0.1_fp, 1});
+  EXPECT_THAT(line.places, ElementsAre(TSVector{0.05_fp * 10, 0, 0}, TSVector{0.1_fp * 10, 0, 0}, TSVector{10, 0, 0}));
+  EXPECT_EQ(line.heading, TSVector::right);
+  EXPECT_EQ(line.scale, TSVector::one);
+
+  const Move helix = move(PathType::HELIX, {Decimal(2000)}, {0.25_fp});
+  EXPECT_EQ(helix.places[0], start + TSVector::right * 1.5_fp);  // a quarter turn, at 3/4 of the radius
+
+  const Move scale = move(PathType::SCALE, {Decimal(1000), Decimal(3000)}, {0.5_fp});
+  EXPECT_EQ(scale.scale, TSVector::one * 2);
+
+  const Move fixed = move(PathType::FIXED_POSITION, {Position(0, 0, -3000), Unused()}, {1});
+  EXPECT_EQ(fixed.places[0], (TSVector{0, 0, -3}));
+
+  const Move unsupported = move(PathType::PARABOLA, {}, {1});
+  EXPECT_EQ(unsupported.places[0], start);
+}
+
+struct TimedEffect {
+  int startTime;  // ms
+  int effectID;
+};
+// Its particles last 100 ms, and don't move.
+Ref<SkillParticleEmitter> CreateEmitter(std::initializer_list<TimedEffect> effects) {
+  const auto emitter = Make<QVSkillEditor::SkillParticleEmitter>();
+  emitter->Duration = -1;  // it has no end by time
+  for (const auto& [startTime, effectID] : effects) {
+    const auto particle = Make<QVSkillEditor::SkillParticle>();
+    particle->StartTime = startTime;
+    particle->Duration = 100;
+    particle->Effect = std::to_string(effectID);
+    particle->Path = Make<QVSkillEditor::SkillPath>();
+    emitter->Particles.push_back(particle);
+  }
+  return Make<SkillParticleEmitter>(emitter);
 }
 
 TEST_F(SkillPartsTest, ReleasesTheParticlesThatAreDueTheLastOneFirst) {
-  const auto emitter = Make<SkillParticleEmitter>(ParseRecord<QVSkillEditor::SkillParticleEmitter>(
-      R"({"Duration": -1, "Particles": [{"Duration": 100, "Effect": "4000001", "Path": {}},
-          {"StartTime": 100, "Duration": 100, "Effect": "4000002", "Path": {}},
-          {"StartTime": 300, "Duration": 100, "Effect": "4000001", "Path": {}}]})"));
+  const auto emitter = CreateEmitter({{0, smallBlast}, {100, largeBlast}, {300, smallBlast}});
   Skill& skill = *Hero().SkillComp->SkillList[0];
-  const auto shown = [&](int frame) {
+  const auto effectsInFrame = [&](int frame) {
     run.Take<LMEvent_BindEffView>();
     emitter->Simulate(Hero(), &skill, LogicFrameDeltaFP * frame);
     run.Step();
@@ -319,19 +365,18 @@ TEST_F(SkillPartsTest, ReleasesTheParticlesThatAreDueTheLastOneFirst) {
     for (const auto& event : run.Take<LMEvent_BindEffView>()) ids.push_back(event.Entity->FxID);
     return ids;
   };
-  EXPECT_THAT(shown(1), IsEmpty());
-  EXPECT_THAT(shown(2), ElementsAre(4000002, 4000001));
-  EXPECT_THAT(shown(3), IsEmpty());
+  EXPECT_THAT(effectsInFrame(1), IsEmpty());                            // the emitter only starts
+  EXPECT_THAT(effectsInFrame(2), ElementsAre(largeBlast, smallBlast));  // 132 ms
+  EXPECT_THAT(effectsInFrame(3), IsEmpty());
   run.Step();
-  EXPECT_THAT(shown(6), ElementsAre(4000001));
+  EXPECT_THAT(effectsInFrame(6), ElementsAre(smallBlast));  // 396 ms
   EXPECT_TRUE(emitter->IsOver());
   run.Step(5);
   EXPECT_TRUE(run.World().GetEntities<EffectEntity>().empty());
 }
 
 TEST_F(SkillPartsTest, RemovesParticlesThatHaveNotStartedWhenTheHeroDies) {
-  const auto emitter = Make<SkillParticleEmitter>(ParseRecord<QVSkillEditor::SkillParticleEmitter>(
-      R"({"Duration": -1, "Particles": [{"Duration": 100, "Effect": "4000001", "Path": {}}]})"));
+  const auto emitter = CreateEmitter({{0, smallBlast}});
   for (int frame = 1; frame < 3; ++frame) {
     emitter->Simulate(Hero(), Hero().SkillComp->SkillList[0].Get(), LogicFrameDeltaFP * frame);
   }
@@ -344,6 +389,7 @@ TEST_F(SkillPartsTest, RemovesParticlesThatHaveNotStartedWhenTheHeroDies) {
 // --- passive skills
 
 TEST_F(SkillPartsTest, GivesTheBuffsOfATrailToEnemiesOnIt) {
+  // A piece of the trail gives the buffs of the spell's row, and lasts 0.5 s by the second argument of the skill's row.
   LoadConfig(R"(
 [Skill_alone]
 iID  iSkillID  sDebuffs   sArgs
@@ -353,52 +399,52 @@ iID  iSkillID  sDebuffs   sArgs
 iID  iSkillID  sArgs
 1    1         x|0.5
 )");
-  const auto row = CDTMgr::Instance().DT_Skill_Alone.GetItemByID(1);
-  const auto skill = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(1);
+  const auto spellRow = CDTMgr::Instance().DT_Skill_Alone.GetItemByID(1);
+  const auto skillRow = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(1);
   LoadSampleGame();
   const auto spell = CPassiveSpell::CreateSpell("");
-  spell->Load(Hero(), skill, row);
-  const auto lay = [&](bool showEff) {
-    const auto made = run.World().CreateEntityByTypeID(1, ETypeEntity::SkillGoods, Dummy().Position(),
-                                                       Rotation::identity, {.owner = &Hero(), .showEff = showEff});
-    const Ref<SkillGoodBase> good(dynamic_cast<SkillGoodBase*>(made.Get()));
-    good->Init(Hero(), *spell);
-    return good;
+  spell->Load(Hero(), skillRow, spellRow);
+  const auto layPiece = [&](bool showEff) {
+    const auto entity = run.World().CreateEntityByTypeID(1, ETypeEntity::SkillGoods, Dummy().Position(),
+                                                         Rotation::identity, {.owner = &Hero(), .showEff = showEff});
+    const Ref<SkillGoodBase> piece(dynamic_cast<SkillGoodBase*>(entity.Get()));
+    piece->Init(Hero(), *spell);
+    return piece;
   };
-  const auto fading = lay(false), another = lay(false), lasting = lay(true);
+  const auto hidden = layPiece(false), otherHidden = layPiece(false), shown = layPiece(true);
   Hero().SetPosition(Dummy().Position());
   run.Step(3);
-  for (const int buff : {5003, 5004}) {
-    EXPECT_TRUE(Dummy().GetBuffByID(buff));
-    EXPECT_FALSE(Hero().GetBuffByID(buff));
+  for (const int buff : {prepared, slowed}) {
+    EXPECT_TRUE(Dummy().HasBuff(buff));
+    EXPECT_FALSE(Hero().HasBuff(buff));
   }
-  run.StepUntil([&] { return fading->IsDisposed(); }, 8);
-  EXPECT_TRUE(fading->IsDisposed());
-  EXPECT_TRUE(another->IsDisposed());
-  EXPECT_FALSE(lasting->IsDisposed());
-  lasting->DisposeAll();
+  run.StepUntil([&] { return hidden->IsDisposed(); }, 8);
+  EXPECT_TRUE(hidden->IsDisposed());
+  EXPECT_TRUE(otherHidden->IsDisposed());
+  EXPECT_FALSE(shown->IsDisposed());  // this one stays until the spell ends
+  shown->DisposeAll();
 }
 
-// A skill that extends another one can only be added after it. But it stays when the other one is removed.
-TEST_F(SkillPartsTest, AddsASkillThatExtendsAnotherOnlyOnce) {
+TEST_F(SkillPartsTest, KeepsASubSkillWhenItsMainSkillIsRemoved) {
   LoadConfig(R"(
 [Skill_skill]
 iID  iSkillID  iMainSkillID  sAttributes
 1    1         0             "Attack + 5"
 2    2         1             "Attack + 7"
 )");
+  constexpr int mainSkill = 1, subSkill = 2;
   CSkillAgent& skills = *Hero().SkillAgent;
   const auto attack = [&] { return Hero().DataEntity->attribute->AttackValue.Value(); };
   const auto before = attack();
-  Hero().AddPassiveSkill(2);
+  Hero().AddPassiveSkill(subSkill);  // is refused without its main skill
   EXPECT_EQ(attack(), before);
-  for (const int id : {1, 2}) Hero().AddPassiveSkill(id);
-  EXPECT_EQ(attack(), before + 12);
-  Hero().RemovePassiveSkill(1);
+  for (const int id : {mainSkill, subSkill}) Hero().AddPassiveSkill(id);
+  EXPECT_EQ(attack(), before + 5 + 7);
+  Hero().RemovePassiveSkill(mainSkill);
   EXPECT_THAT(skills.GetSkillList(), IsEmpty());
   EXPECT_EQ(attack(), before + 7);
-  for (const int id : {1, 2}) Hero().AddPassiveSkill(id);
-  EXPECT_EQ(attack(), before + 12);
+  for (const int id : {mainSkill, subSkill}) Hero().AddPassiveSkill(id);
+  EXPECT_EQ(attack(), before + 5 + 7);  // the sub-skill doesn't count twice
   skills.UnLoadAllSkills();
   EXPECT_EQ(attack(), before);
   LoadSampleGame();
@@ -423,7 +469,8 @@ iID  iSkillID  sAttributes          sBuffs
 
 // --- the offer after a level
 
-constexpr std::string_view twelveSkills = R"(
+// {0}: up to this level, a hero is a beginner, and iNewbieWeight counts. {1}: the id of the hero.
+constexpr std::string_view skillsOnOffer = R"(
 [Global]
 iID  sParam1
 213  {0}
@@ -446,72 +493,109 @@ iID  iCharID  iSkillID  iWeight    iNewbieWeight  sSpecialWeight  iPrevSkillID
 12   0        12        100000000  100000000      ""              1
 13   0        13        0          1              ""              0
 )";
+constexpr int forOtherHero = 11, afterSkill1 = 12, forBeginners = 13;
 
 TEST_F(SkillPartsTest, OffersNineSkillsWithTheFirstThreeOnDifferentWheels) {
-  CHeroSkillRandom& draw = CHeroSkillRandom::Instance();
+  CHeroSkillRandom& offers = CHeroSkillRandom::Instance();
   LocalRandom::Seed(5);
-  LoadConfig(Format(twelveSkills, 0, Hero().IDType));
-  draw.Init(Hero());
-  for (int i = 0; i < 3; ++i) {  // the skills stay in the list
-    const auto offer = draw.GetSkill9();
+  LoadConfig(Format(skillsOnOffer, 0, Hero().IDType));
+  offers.Init(Hero());
+  for (int i = 0; i < 3; ++i) {  // each time, all skills can be drawn again
+    const auto offer = offers.GetSkill9();
     ASSERT_EQ(offer.size(), 9u);
+    // The skills 1 to 3 have by far the largest weights, so they are drawn first. A wheel stops at one of these places.
     EXPECT_THAT((std::vector{offer[0], offer[4], offer[8]}), UnorderedElementsAre(1, 2, 3));
-    for (const int other : {11, 12, 13}) EXPECT_THAT(offer, Not(Contains(other)));
+    for (const int other : {forOtherHero, afterSkill1, forBeginners}) EXPECT_THAT(offer, Not(Contains(other)));
   }
-  Hero().AddPassiveSkill(1);  // one of the ten that he could be offered
-  EXPECT_THAT(draw.GetSkill9(), UnorderedElementsAre(2, 3, 4, 5, 6, 7, 8, 9, 10));
-  draw.Init(Hero());
-  EXPECT_THAT(draw.GetSkill9(), Not(Contains(1)));
-  EXPECT_THAT(draw.GetSkill9(), Contains(12));  // which needs skill 1
+  LoadSampleGame();
+}
 
-  LoadConfig(Format(twelveSkills, 99, Hero().IDType));  // new players get other weights
+TEST_F(SkillPartsTest, OffersNoSkillThatTheHeroHas) {
+  CHeroSkillRandom& offers = CHeroSkillRandom::Instance();
+  LoadConfig(Format(skillsOnOffer, 0, Hero().IDType));
+  offers.Init(Hero());
+  Hero().AddPassiveSkill(1);  // one of the ten on offer
+  EXPECT_THAT(offers.GetSkill9(), UnorderedElementsAre(2, 3, 4, 5, 6, 7, 8, 9, 10));
+  offers.Init(Hero());
+  EXPECT_THAT(offers.GetSkill9(), Not(Contains(1)));
+  EXPECT_THAT(offers.GetSkill9(), Contains(afterSkill1));
   Hero().RemovePassiveSkill(1);
-  draw.Init(Hero());
-  ErrorLog log;
-  EXPECT_THAT(draw.GetSkill9(), UnorderedElementsAre(1, 2, 4, 5, 6, 7, 8, 13));
-  EXPECT_THAT(log.Take(), ElementsAre("[CHeroSkillRandom] ReorderSkillList skillList cnt < 9, cnt = 8"));
+  LoadSampleGame();
+}
 
-  // Weights of a level that are lower than usual: the draw goes on until their sum is passed.
-  LoadConfig("[Skill_slotin]\niID iSkillID iWeight sSpecialWeight\n1 1 10 1|5\n2 2 10 1|5\n3 3 10 1|-5\n");
-  draw.Init(Hero());
-  EXPECT_THAT(draw.GetSkill9(), UnorderedElementsAre(1, 2));
-  // Nor does a higher one make it miss.
-  LoadConfig("[Skill_slotin]\niID iSkillID iWeight sSpecialWeight\n1 1 10 1|999999\n2 2 10 1|999999\n3 3 10 \"\"\n");
-  draw.Init(Hero());
-  EXPECT_THAT(draw.GetSkill9(), UnorderedElementsAre(1, 2, 3));
+TEST_F(SkillPartsTest, DrawsByTheWeightsForBeginnersUpToTheirLevel) {
+  CHeroSkillRandom& offers = CHeroSkillRandom::Instance();
+  LoadConfig(Format(skillsOnOffer, 99, Hero().IDType));
+  offers.Init(Hero());
+  ErrorLog log;
+  EXPECT_THAT(offers.GetSkill9(), UnorderedElementsAre(1, 2, 4, 5, 6, 7, 8, forBeginners));
+  EXPECT_THAT(log.Take(), ElementsAre("[CHeroSkillRandom] ReorderSkillList skillList cnt < 9, cnt = 8"));
+  LoadSampleGame();
+}
+
+// "1|5" is the weight 5 at level 1, which the hero has.
+TEST_F(SkillPartsTest, UsesWeightsForALevelOnlyToLeaveSkillsOut) {
+  CHeroSkillRandom& offers = CHeroSkillRandom::Instance();
+  ErrorLog log;  // there are fewer than nine skills
+  LoadConfig(R"(
+[Skill_slotin]
+iID  iSkillID  iWeight  sSpecialWeight
+1    1         10       1|5
+2    2         10       1|5
+3    3         10       1|-5
+)");
+  offers.Init(Hero());
+  EXPECT_THAT(offers.GetSkill9(), UnorderedElementsAre(1, 2));
+  LoadConfig(R"(
+[Skill_slotin]
+iID  iSkillID  iWeight  sSpecialWeight
+1    1         10       1|999999
+2    2         10       1|999999
+3    3         10       ""
+)");
+  offers.Init(Hero());
+  EXPECT_THAT(offers.GetSkill9(), UnorderedElementsAre(1, 2, 3));
   LoadSampleGame();
 }
 
 // A hero may get skills before the first level, from his strength or his weapons.
 TEST(SkillOffer, KnowsTheSkillsThatTheHeroHasFromTheStart) {
+  constexpr int knownSkill = 2001, nextSkill = 2099;
   LevelRun run([] {
-    AddToSampleGame("[Skill_slotin]\niID iSkillID iWeight iNewbieWeight iPrevSkillID\n99 2099 9999999 9999999 2001\n");
+    AddToSampleGame(R"(
+[Skill_slotin]
+iID  iSkillID  iWeight  iNewbieWeight  iPrevSkillID
+99   2099      9999999  9999999        2001
+)");
   });
-  run.Hero().AddPassiveSkill(2001);
+  run.Hero().AddPassiveSkill(knownSkill);
   run.Step();
   const auto offer = CHeroSkillRandom::Instance().GetSkill9();
-  EXPECT_THAT(offer, Contains(2099));
-  EXPECT_THAT(offer, Not(Contains(2001)));
+  EXPECT_THAT(offer, Contains(nextSkill));
+  EXPECT_THAT(offer, Not(Contains(knownSkill)));
 }
 
 // --- skills and effects that are configured in code
 
-TEST_F(SkillPartsTest, ReadsAndTestsTheValuesOfPassiveRecords) {
-  PassivePreConditionCfg_Random chance;
-  const auto passes = [&](int percent) {
-    int count = 0;
+TEST_F(SkillPartsTest, TestsTheConditionsOfPassiveRecords) {
+  const auto countPassesOf200 = [&](int percent) {
+    PassivePreConditionCfg_Random chance;
     chance.mValue = percent;
+    int count = 0;
     for (int i = 0; i < 200; ++i) count += chance.IsValid();
     return count;
   };
-  EXPECT_EQ(passes(100), 200);
-  EXPECT_NEAR(passes(50), 100, 40);
-  EXPECT_LT(passes(0), 20);
-  const PassiveTargetFilter_HpPercent alive;
-  EXPECT_TRUE(alive.IsValid(Dummy()));
-  Dummy().DataEntity->CurrentHP = 0;
-  EXPECT_FALSE(alive.IsValid(Dummy()));
+  EXPECT_EQ(countPassesOf200(100), 200);
+  EXPECT_NEAR(countPassesOf200(50), 100, 40);
+  EXPECT_LT(countPassesOf200(0), 20);  // 0 passes if the draw from 0 to 100 is 0
 
+  const PassiveTargetFilter_HpPercent hasHP;
+  EXPECT_TRUE(hasHP.IsValid(Dummy()));
+  Dummy().DataEntity->CurrentHP = 0;
+  EXPECT_FALSE(hasHP.IsValid(Dummy()));
+}
+
+TEST_F(SkillPartsTest, ReadsPassiveRecordsOrLogsAnErrorIfPartsAreMissing) {
   LayerRecoverData recover;
   recover.Init({"4", "Attack% + 5"});
   EXPECT_EQ(std::tuple(recover.mCheckType, recover.mAttrStr, recover.mSymbol, recover.mValue),
@@ -531,42 +615,49 @@ TEST_F(SkillPartsTest, ReadsAndTestsTheValuesOfPassiveRecords) {
   EXPECT_EQ(ice.mInterval, 2000);
 }
 
-TEST_F(SkillPartsTest, InstallsAndRemovesSkillsAndBuffsThatAreConfiguredInCode) {
+TEST_F(SkillPartsTest, InstallsAndRemovesSkillsThatAreConfiguredInCode) {
   ErrorLog log;
   const auto attack = [&] { return Hero().DataEntity->attribute->AttackValue.Value(); };
   const auto before = attack();
   PassiveSkillComp& skills = *Hero().PassiveSkillComp;
-  for (const int id : {1, 2, 2}) skills.AddSkill(id);
-  EXPECT_EQ(attack(), before + 5);
-  skills.RemoveSkill(2);
+  constexpr int buffsMonsters = 1, addsAttack = 2;  // ids in ConfigMgr::GetPassiveSkillCfgByID()
+  for (const int id : {buffsMonsters, addsAttack, addsAttack}) skills.AddSkill(id);
+  EXPECT_EQ(attack(), before + 5);  // the second time has no effect
+  skills.RemoveSkill(addsAttack);
   EXPECT_EQ(attack(), before);
   GameMgr::DispatchEvent("EnterMonsRoom", 0);
   EXPECT_THAT(log.Take(), Contains("[PassiveSkill] OnRecvInterestedEvents eventType==>> EnterMonsRoom"));
-  skills.RemoveSkill(1);
+  skills.RemoveSkill(buffsMonsters);
   GameMgr::DispatchEvent("EnterMonsRoom", 0);
   EXPECT_THAT(log.Take(), IsEmpty());
+}
 
+TEST_F(SkillPartsTest, AddsAndEndsBuffsThatAreConfiguredInCode) {
+  ErrorLog log;
+  constexpr int stun = 1, addsBuffs = 2, protection = 3;  // ids in ConfigMgr::GetBuffCfgByID()
   BuffComp& buffs = *Hero().BuffComp;
-  const int invincible = Hero().DataEntity->InvincibleCount;
-  buffs.CreateBuff("Invincible", 3);
-  buffs.CreateBuff("IntervalAddBuff", 2);
-  EXPECT_EQ(Hero().DataEntity->InvincibleCount, invincible + 1);
-  run.Step(45);
-  EXPECT_TRUE(buffs.GetBuffByID(3));
+  const int protections = Hero().DataEntity->InvincibleCount;
+  buffs.CreateBuff("Invincible", protection);
+  buffs.CreateBuff("IntervalAddBuff", addsBuffs);
+  EXPECT_EQ(Hero().DataEntity->InvincibleCount, protections + 1);
+  run.Step(45);  // 2.97 s of 3 s
+  EXPECT_TRUE(buffs.GetBuffByID(protection));
   run.Step(3);
-  EXPECT_FALSE(buffs.GetBuffByID(3));
-  EXPECT_EQ(Hero().DataEntity->InvincibleCount, invincible);
-  buffs.CreateBuff("Dizzy", 1);
+  EXPECT_FALSE(buffs.GetBuffByID(protection));
+  EXPECT_EQ(Hero().DataEntity->InvincibleCount, protections);
+
+  buffs.CreateBuff("Dizzy", stun);
   EXPECT_EQ(Hero().DataEntity->DizzyCount, 1);
-  buffs.RemoveBuff(1);
+  buffs.RemoveBuff(stun);
   EXPECT_EQ(Hero().DataEntity->DizzyCount, 0);
+
   log.Take();
-  run.Step(30);
-  EXPECT_THAT(log.Take(), Contains("add buff error for buffID :3"));  // the sample game has no such buff
-  EXPECT_TRUE(buffs.GetBuffByID(2));
-  buffs.RemoveBuff(2);
-  EXPECT_FALSE(buffs.GetBuffByID(2));
-  EXPECT_FALSE(buffs.CreateBuff("Nothing", 3));
+  run.Step(30);  // 5.1 s after its start: each 5 s, it adds the buff 3, which the sample game doesn't have
+  EXPECT_THAT(log.Take(), Contains("add buff error for buffID :3"));
+  EXPECT_TRUE(buffs.GetBuffByID(addsBuffs));
+  buffs.RemoveBuff(addsBuffs);
+  EXPECT_FALSE(buffs.GetBuffByID(addsBuffs));
+  EXPECT_FALSE(buffs.CreateBuff("Nothing", protection));
 }
 
 }  // namespace
