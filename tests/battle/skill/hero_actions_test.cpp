@@ -18,7 +18,7 @@ using testing::IsEmpty;
 
 namespace {
 
-constexpr int skillWeapon = 90001;  // a sword
+constexpr int skillWeapon = 80003;  // a shotgun. The hero's own weapon is a sword
 constexpr int otherSkill = 10021;   // an active skill
 constexpr int shieldFx = 4000203;
 
@@ -94,15 +94,14 @@ TEST_F(HeroActionsTest, RestoresTheHeroHoweverTheSkillEnds) {
   }
 }
 
-TEST_F(HeroActionsTest, GivesTheOwnWeaponToANewHeroAndNotTheOneOfTheSkill) {
-  const int ownWeapon = HeldWeapon();
-  constexpr int otherHero = 1101;
-  run.ChangeContext([](BattleContext& run) { run.iRoleID = otherHero; });
+TEST_F(HeroActionsTest, GivesANewHeroHisOwnWeaponAndNotTheOneOfTheSkill) {
+  constexpr int archer = 1001, pistol = 80001;  // with which the archer starts
+  run.ChangeContext([](BattleContext& run) { run.iRoleID = archer; });
   StartSkillWithAllActions();
   run.Step(5);
   ASSERT_EQ(HeldWeapon(), skillWeapon);
   run.World().OnChangeHero();
-  EXPECT_EQ(HeldWeapon(), ownWeapon);
+  EXPECT_EQ(HeldWeapon(), pistol);
 }
 
 TEST_F(HeroActionsTest, DoesNotCrashWhenTheBattleEndsDuringASkill) {
