@@ -24,7 +24,9 @@ using testing::Pair;
 
 namespace {
 
-constexpr int charge = 10021;                                // an active skill
+// Active skills. The hero has the first one: a blast that slows, and a bullet. It runs for 1 s, and can start again
+// after 8 s. The second one has a buff, a charge that hurts, and bullets from the sky.
+constexpr int burst = 10011, onslaught = 10021;
 constexpr int strong = 5001, stunned = 5002, slowed = 5004;  // buffs
 
 struct SkillsTest : testing::Test {
@@ -43,62 +45,66 @@ TEST_F(SkillsTest, RunsTheSkillOfTheFileWhenItsButtonIsPressed) {
   const int64_t healthy = Dummy().HPValue();
   run.Take<LMEvent_SkillStart>(), run.Take<LMEvent_SkillCDStart>();
   run.Step(1, SkillBtns::ActiveSkill);
-  const auto started = run.Take<LMEvent_SkillStart>();
-  ASSERT_EQ(started.size(), 1u);
-  EXPECT_EQ(started[0].Time, 1);
+  const auto starts = run.Take<LMEvent_SkillStart>();
+  ASSERT_EQ(starts.size(), 1u);
+  EXPECT_EQ(starts[0].Time, 1);
   run.Step(4);
   EXPECT_LT(Dummy().HPValue(), healthy);
   EXPECT_TRUE(Dummy().GetBuffByID(slowed));
-  run.Step(1, SkillBtns::ActiveSkill);  // ignored during the skill
+
+  run.Step(1, SkillBtns::ActiveSkill);  // ignored while the skill runs
   EXPECT_THAT(run.Take<LMEvent_SkillStart>(), IsEmpty());
   EXPECT_THAT(run.Take<LMEvent_SkillCDStart>(), IsEmpty());
+
   run.Step(30);
-  const auto waits = run.Take<LMEvent_SkillCDStart>();
-  ASSERT_EQ(waits.size(), 1u);
-  EXPECT_EQ(std::pair(waits[0].CDTime, waits[0].CurTime), std::pair(7.0f, 0.0f));
+  const auto cooldowns = run.Take<LMEvent_SkillCDStart>();
+  ASSERT_EQ(cooldowns.size(), 1u);
+  EXPECT_EQ(cooldowns[0].CDTime, 8 - 1);  // without the time for which the skill has run
+  EXPECT_EQ(cooldowns[0].CurTime, 0);
   EXPECT_EQ(ActiveSkill().state, SkillState::STOPED);
-  EXPECT_THAT(run.World().GetEntities<EffectEntityCircle>().size() + run.World().GetEntities<EffectEntity>().size(),
-              0u);
+  EXPECT_TRUE(run.World().GetEntities<EffectEntityCircle>().empty());
+  EXPECT_TRUE(run.World().GetEntities<EffectEntity>().empty());
+
   ActiveSkill().ChangeCDTimer(-100);
-  Dummy().SetPosition(run.Hero().Position() + run.Hero().transform->Forward() * 3);
+  const TSVector beyondTheBlast = run.Hero().Position() + run.Hero().transform->Forward() * 3;
+  Dummy().SetPosition(beyondTheBlast);
   Dummy().DataEntity->CurrentHP = healthy;
   run.Step(1, SkillBtns::ActiveSkill);
   EXPECT_EQ(run.Take<LMEvent_SkillStart>().size(), 1u);
   run.Step(8);
-  EXPECT_LT(Dummy().HPValue(), healthy);  // the skill's bullet reaches the monster
+  EXPECT_LT(Dummy().HPValue(), healthy);  // the skill's bullet has reached the dummy
 }
 
-// The skill runs for 1 s, and can start again after 8 s.
 TEST_F(SkillsTest, TellsTheButtonInTheRightFrameAboutTheCooldown) {
   run.Take<LMEvent_SkillCDStart>();
   run.Step(1, SkillBtns::ActiveSkill);
   int frames = 0;
-  const auto until = [&](auto test) {
+  const auto framesUntil = [&](auto test) {
     for (; !test() && frames < 200; ++frames) run.Step();
     return frames;
   };
-  EXPECT_EQ(until([&] { return !run.Take<LMEvent_SkillCDStart>().empty(); }), 16);
-  EXPECT_EQ(until([&] { return !run.Hero().SkillComp->IsSkillInCD(); }), 122);
+  EXPECT_EQ(framesUntil([&] { return !run.Take<LMEvent_SkillCDStart>().empty(); }), 16);  // 1 s
+  EXPECT_EQ(framesUntil([&] { return !run.Hero().SkillComp->IsSkillInCD(); }), 122);      // 8 s
 
-  const auto change = [&](FP time) {
+  const auto cooldownsAfterChange = [&](FP change) {
     run.Take<LMEvent_SkillCDStart>();
-    run.Hero().SkillComp->AddSkillCD(time);
+    run.Hero().SkillComp->AddSkillCD(change);
     run.Step();
-    std::vector<std::pair<float, float>> told;
-    for (const auto& event : run.Take<LMEvent_SkillCDStart>()) told.emplace_back(event.CDTime, event.CurTime);
-    return told;
+    std::vector<std::pair<float, float>> shown;  // how long, and how much of it is over
+    for (const auto& event : run.Take<LMEvent_SkillCDStart>()) shown.emplace_back(event.CDTime, event.CurTime);
+    return shown;
   };
   run.Step(1, SkillBtns::ActiveSkill);
-  EXPECT_THAT(change(-0.5_fp), IsEmpty());  // during the skill, the button only shows the cooldown earlier
-  EXPECT_THAT(change(-3), ElementsAre(Pair(7, FloatNear(2.566f, 0.001f))));
-  EXPECT_THAT(change(-10), ElementsAre(std::pair(7.0f, 7.0f)));
+  EXPECT_THAT(cooldownsAfterChange(-0.5_fp), IsEmpty());  // 7.5 s are left: the button still shows the run of the skill
+  // A frame later, 7.434 - 3 = 4.434 s are left of the 7 s that the button shows.
+  EXPECT_THAT(cooldownsAfterChange(-3), ElementsAre(Pair(7, FloatNear(7 - 4.434f, 0.001f))));
+  EXPECT_THAT(cooldownsAfterChange(-10), ElementsAre(Pair(7, 7)));
   EXPECT_FALSE(run.Hero().SkillComp->IsSkillInCD());
 }
 
-// This skill has a buff, a charge that hurts, and bullets from the sky.
 TEST_F(SkillsTest, StartsTheActionsOfASkillAtTheirTimes) {
   Player& hero = run.Hero();
-  hero.SkillComp->ChangeActiveSkill(charge);
+  hero.SkillComp->ChangeActiveSkill(onslaught);
   hero.SetPosition(hero.Position() + TSVector{0, 0, 2});
   const TSVector start = hero.Position(), ahead = hero.transform->Forward();
   Dummy().SetPosition(start + ahead * 2);
@@ -107,15 +113,19 @@ TEST_F(SkillsTest, StartsTheActionsOfASkillAtTheirTimes) {
   run.Take<LMEvent_BindView>();
   run.Step(1, SkillBtns::ActiveSkill);
   run.Step(1);
-  EXPECT_TRUE(hero.GetBuffByID(strong));
+  EXPECT_TRUE(hero.GetBuffByID(strong));  // at once
+
+  // The charge takes 0.4 s for 4 units. It hits the dummy on the way.
   run.Step(5);
   EXPECT_LT(Dummy().HPValue(), healthy);
   run.Step(2);
   EXPECT_GT((hero.Position() - start).Dot(ahead), 3.9_fp);
+
+  // Then come three bullets, one each 0.15 s. They have a long way.
   run.Step(9);
-  int shots = 0;
-  for (const auto& event : run.Take<LMEvent_BindView>()) shots += event.Entity->TypeEntity == ETypeEntity::Bullet;
-  EXPECT_EQ(shots, 3);
+  int bullets = 0;
+  for (const auto& event : run.Take<LMEvent_BindView>()) bullets += event.Entity->TypeEntity == ETypeEntity::Bullet;
+  EXPECT_EQ(bullets, 3);
   Dummy().DataEntity->CurrentHP = healthy;
   run.Step(2);
   EXPECT_EQ(ActiveSkill().state, SkillState::STOPED);
@@ -126,34 +136,37 @@ TEST_F(SkillsTest, StartsTheActionsOfASkillAtTheirTimes) {
 // The hero always looks at his target, so he looks back when he has passed it.
 TEST_F(SkillsTest, ChargesStraightAheadBeyondTheTarget) {
   Player& hero = run.Hero();
-  hero.SkillComp->ChangeActiveSkill(charge);
+  hero.SkillComp->ChangeActiveSkill(onslaught);
   hero.SetPosition(hero.Position() + TSVector{0, 0, 2});
   const TSVector start = hero.Position(), ahead = hero.transform->Forward();
   Dummy().SetPosition(start + ahead * 2);
   run.stick = {0, -1};
   run.Step(1, SkillBtns::ActiveSkill);
-  FP way;
-  bool looksBack = false;
+  FP distance;
+  bool hasLookedBack = false;
   for (int frame = 0; frame < 7; ++frame) {
     run.Step();
-    const FP now = (hero.Position() - start).Dot(ahead);
-    EXPECT_GT(now, way) << frame;
-    way = now;
-    looksBack |= hero.transform->Forward().Dot(ahead) < 0;
+    const FP newDistance = (hero.Position() - start).Dot(ahead);
+    EXPECT_GT(newDistance, distance) << frame;
+    distance = newDistance;
+    hasLookedBack |= hero.transform->Forward().Dot(ahead) < 0;
   }
-  EXPECT_GT(way, 3.9_fp);
-  EXPECT_TRUE(looksBack);
+  EXPECT_GT(distance, 3.9_fp);  // of 4
+  EXPECT_TRUE(hasLookedBack);
 }
 
 TEST_F(SkillsTest, StopsTheSkillWhenTheHeroGetsAnotherOne) {
+  ASSERT_EQ(ActiveSkill().Cfg().Id, burst);
   run.Step(1, SkillBtns::ActiveSkill);
   run.Step(1);
-  const Ref<Skill> old(&ActiveSkill());
-  run.Hero().SkillComp->ChangeActiveSkill(charge);
-  EXPECT_EQ(old->state, SkillState::STOPED);
-  EXPECT_EQ(ActiveSkill().Cfg().Id, charge);
+  const Ref<Skill> oldSkill(&ActiveSkill());
+  run.Hero().SkillComp->ChangeActiveSkill(onslaught);
+  EXPECT_EQ(oldSkill->state, SkillState::STOPED);
+  EXPECT_EQ(ActiveSkill().Cfg().Id, onslaught);
   EXPECT_EQ(run.Hero().SkillComp->SkillList.size(), 1u);
-  run.Hero().SkillComp->ChangeActiveSkill(99999);  // which has no file
+
+  constexpr int skillWithoutFile = 99999;
+  run.Hero().SkillComp->ChangeActiveSkill(skillWithoutFile);
   run.Step(1, SkillBtns::ActiveSkill);
   EXPECT_FALSE(run.Hero().SkillComp->IsSkillInCD());
 }
@@ -168,99 +181,111 @@ TEST_F(SkillsTest, LeavesAHeroOnTheGroundWhoDiesDuringHisSkill) {
 
 TEST_F(SkillsTest, StopsAChargeWhenTheHeroIsStunned) {
   Player& hero = run.Hero();
-  hero.SkillComp->ChangeActiveSkill(charge);
+  hero.SkillComp->ChangeActiveSkill(onslaught);
   hero.SetPosition(hero.Position() + TSVector{0, 0, 2});
   const TSVector start = hero.Position();
   run.Step(1, SkillBtns::ActiveSkill);
   run.Step(4);
-  const TSVector place = hero.Position();
-  EXPECT_NE(place, start);
-  hero.DataEntity->UpdateDizzy(1);
+  const TSVector placeOfStun = hero.Position();
+  EXPECT_NE(placeOfStun, start);
+  hero.DataEntity->UpdateDizzy(1);  // he is stunned
   ASSERT_TRUE(run.StepUntil([&] { return ActiveSkill().state == SkillState::STOPED; }, 30));
   EXPECT_EQ(hero.AnimComp->AniFSMMachine->CurStateName(), "Dizzy");
   hero.DataEntity->UpdateDizzy(-1);
   run.Step(2);
   EXPECT_EQ(hero.AnimComp->AniFSMMachine->CurStateName(), "Idle");
-  EXPECT_EQ(hero.Position(), place);
+  EXPECT_EQ(hero.Position(), placeOfStun);
 }
 
 TEST_F(SkillsTest, RestoresTheAttributesWhenPassiveSkillsAreRemoved) {
+  constexpr int moreHP = 2001, moreAttack = 2002, stunning = 2004, unknown = 77777;  // skills
+  constexpr int spellOfStunning = 2101;
   Player& hero = run.Hero();
   CSkillAgent& skills = *hero.SkillAgent;
   const auto attributes = [&] {
     return std::tuple(hero.HPMaxValue(), hero.DataEntity->attribute->AttackValue.Value(), hero.GetDebuffList().size());
   };
   const auto before = attributes();
-  for (const int id : {2001, 2002, 2004, 2001, 77777}) hero.AddPassiveSkill(id);  // one twice, one unknown
-  EXPECT_THAT(skills.GetSkillList(), ElementsAre(2001, 2002, 2004));
-  EXPECT_THAT(skills.GetShowSkillList(), ElementsAre(2001, 2002, 2004));
-  EXPECT_EQ(hero.HPMaxValue(), std::get<0>(before) + 20);
+  const int64_t maxHPBefore = hero.HPMaxValue();
+  for (const int id : {moreHP, moreAttack, stunning, moreHP, unknown}) hero.AddPassiveSkill(id);
+  EXPECT_THAT(skills.GetSkillList(), ElementsAre(moreHP, moreAttack, stunning));
+  EXPECT_THAT(skills.GetShowSkillList(), ElementsAre(moreHP, moreAttack, stunning));
+  EXPECT_EQ(hero.HPMaxValue(), maxHPBefore + 20);
   EXPECT_THAT(hero.GetDebuffList(), ElementsAre(stunned));
-  EXPECT_TRUE(skills.GetSkillByID(2004)->GetSpellEffByID(2101));
-  for (const int id : {2004, 2002, 2001, 2001}) hero.RemovePassiveSkill(id);
+  EXPECT_TRUE(skills.GetSkillByID(stunning)->GetSpellEffByID(spellOfStunning));
+  for (const int id : {stunning, moreAttack, moreHP, moreHP}) hero.RemovePassiveSkill(id);
   EXPECT_EQ(attributes(), before);
   EXPECT_THAT(skills.GetSkillList(), IsEmpty());
 }
 
 TEST_F(SkillsTest, HurtsTheEnemiesInTheShapeOfAnArea) {
-  const TSVector middle{5, 0, -15};
-  Dummy().SetPosition(middle + TSVector{0, 0, 2});
-  const auto hurtBy = [&](const EffectArgs& args, int frames) {
-    int times = 0;
+  const TSVector place{5, 0, -15};
+  Dummy().SetPosition(place + TSVector{0, 0, 2});
+  constexpr int64_t manyHP = 1'000'000;
+  Dummy().DataEntity->MaxHP = Dummy().DataEntity->CurrentHP = manyHP;
+  const auto countHits = [&](const EffectArgs& args) {
+    int hits = 0;
     const auto area = CreateArea(args);
-    for (int64_t hp = Dummy().HPMaxValue(); frames >= 0; --frames, run.Step()) {
-      times += Dummy().HPValue() != hp;
-      hp = 1'000'000;
-      Dummy().DataEntity->CurrentHP = hp;
+    for (int frame = 0; frame <= 25; ++frame, run.Step()) {  // 1.65 s
+      hits += Dummy().HPValue() != manyHP;
+      Dummy().DataEntity->CurrentHP = manyHP;
     }
     area->DisposeAll();
-    return times;
+    return hits;
   };
-  Dummy().DataEntity->MaxHP = Dummy().DataEntity->CurrentHP = 1'000'000;
-  const auto often = std::make_shared<IntervalCheckData>(IntervalCheckData{true, 0.5_fp});
+
   const auto circle = [&](FP radius) {
     return EffectArgs{
-        .pos = middle, .size = {0, 0, radius}, .shapeType = ShapeType::CIRCLE, .targetMask = EffectEntity::Enemies};
+        .pos = place, .size = {0, 0, radius}, .shapeType = ShapeType::CIRCLE, .targetMask = EffectEntity::Enemies};
   };
-  EffectArgs again = circle(3), late = circle(3), sector = circle(0), friends = circle(3);
-  again.intervalData = often;
-  late.firstHurtDelayMs = 300;
-  friends.targetMask = EffectEntity::Friends;
+  EffectArgs repeated = circle(3), delayed = circle(3), forFriends = circle(3), sector = circle(0);
+  repeated.intervalData = std::make_shared<IntervalCheckData>(IntervalCheckData{.Enable = true, .Interval = 0.5_fp});
+  delayed.firstHurtDelayMs = 300;
+  forFriends.targetMask = EffectEntity::Friends;
   sector.shapeType = ShapeType::SECTOR;
-  sector.size = {3, 90, 0};
-  EffectArgs behind = sector;
-  behind.rot = Rotation::Euler(0, 180, 0);
+  sector.size = {3, 90, 0};  // the radius, and the angle
+  EffectArgs turnedSector = sector;
+  turnedSector.rot = Rotation::Euler(0, 180, 0);
+
   const struct {
     const char* what;
     EffectArgs args;
-    int times;
-  } cases[] = {{"once", circle(3), 1},          {"too small", circle(1.9_fp), 0}, {"every half second", again, 4},
-               {"after a moment", late, 1},     {"friends only", friends, 0},     {"in its sector", sector, 1},
-               {"behind the sector", behind, 0}};
-  for (const auto& [what, args, times] : cases) EXPECT_EQ(hurtBy(args, 25), times) << what;
+    int hits;
+  } cases[] = {{"a circle", circle(3), 1},
+               {"a circle that is too small", circle(1.9_fp), 0},
+               {"a circle that hurts each half second", repeated, 4},
+               {"a circle that hurts later", delayed, 1},
+               {"a circle for friends", forFriends, 0},
+               {"a sector", sector, 1},
+               {"a sector on the other side", turnedSector, 0}};
+  for (const auto& [what, args, hits] : cases) EXPECT_EQ(countHits(args), hits) << what;
 }
 
-TEST_F(SkillsTest, HidesAndRemovesEffectsInTime) {
-  const auto timed = run.World().CreateEffect<PureEffectEntity>({.caller = &run.Hero(), .AutoDeletLogic = 3000});
-  run.Step(46);
-  EXPECT_FALSE(timed->IsDisposed());
+TEST_F(SkillsTest, RemovesEffectsWhenTheirTimeIsOver) {
+  const auto effect = run.World().CreateEffect<PureEffectEntity>({.caller = &run.Hero(), .AutoDeletLogic = 3000});
+  run.Step(46);  // 3.04 s. The next frame removes it
+  EXPECT_FALSE(effect->IsDisposed());
   run.Step(1);
-  EXPECT_TRUE(timed->IsDisposed());
+  EXPECT_TRUE(effect->IsDisposed());
+}
 
-  const auto mark = run.World().CreateEffect<PureEffectEntity>({.caller = &run.Hero()});
-  mark->OnBindView();
-  mark->SetActive(false);
-  mark->PlayEffect({5, 0, -15}, 1000);
+TEST_F(SkillsTest, HidesEffectsThatCanBePlayedAgain) {
+  const auto effect = run.World().CreateEffect<PureEffectEntity>({.caller = &run.Hero()});
+  effect->OnBindView();
+  effect->SetActive(false);
+  constexpr int oneSecond = 1000;  // ms
+  effect->PlayEffect({5, 0, -15}, oneSecond);
   run.Step(14);
-  EXPECT_TRUE(mark->IsActive);
+  EXPECT_TRUE(effect->IsActive);
   run.Step(4);
-  EXPECT_FALSE(mark->IsActive);
-  EXPECT_EQ(mark->Position(), TSVector::one * 1000);
-  mark->PlayFollowTarget(&run.Hero(), {0, 2, 0}, 1);
+  EXPECT_FALSE(effect->IsActive);
+  EXPECT_EQ(effect->Position(), TSVector::one * 1000);  // out of sight
+
+  effect->PlayFollowTarget(&run.Hero(), {0, 2, 0}, 1);  // above him, for 1 s
   run.Step(2);
-  EXPECT_EQ(mark->Position(), run.Hero().Position() + TSVector::up * 2);
+  EXPECT_EQ(effect->Position(), run.Hero().Position() + TSVector::up * 2);
   run.Step(15);
-  EXPECT_FALSE(mark->IsActive);
+  EXPECT_FALSE(effect->IsActive);
 }
 
 // The calls are s(tart), u(pdate), e(nd) and c(ancel). Simulate() gets the times 0.1, 0.2 to 0.8 s.
@@ -273,19 +298,19 @@ TEST_F(SkillsTest, StartsUpdatesAndEndsStepsAtTheirTimes) {
     void OnStop(Entity&, Skill*, FP) override { calls += 'e'; }
     void OnCancel() override { calls += 'c'; }
   };
-  const auto play = [&](FP start, FP duration, TweenState answer) {
+  const auto callsOf = [&](FP start, FP duration, TweenState resultOfUpdate) {
     const auto step = Make<Step>();
-    step->StartTime = start, step->Duration = duration, step->result = answer;
+    step->StartTime = start, step->Duration = duration, step->result = resultOfUpdate;
     for (int i = 1; i <= 8; ++i) step->Simulate(run.Hero(), nullptr, FP(i) / 10);
     return step->calls;
   };
-  EXPECT_EQ(play(0.2_fp, 0, TweenState::STARTED), "sue");
-  EXPECT_EQ(play(0.5_fp, FP(2) / 10, TweenState::STARTED), "suue");
-  EXPECT_EQ(play(0.5_fp, -1, TweenState::STARTED), "suuu");
-  EXPECT_EQ(play(0, -1, TweenState::STOPED), "sue");
-  EXPECT_EQ(play(0, -1, TweenState::CANCELED), "suc");
+  EXPECT_EQ(callsOf(0.2_fp, 0, TweenState::STARTED), "sue");
+  EXPECT_EQ(callsOf(0.5_fp, FP(2) / 10, TweenState::STARTED), "suue");
+  EXPECT_EQ(callsOf(0.5_fp, -1, TweenState::STARTED), "suuu");  // it has no end
+  EXPECT_EQ(callsOf(0, -1, TweenState::STOPED), "sue");
+  EXPECT_EQ(callsOf(0, -1, TweenState::CANCELED), "suc");
   LevelRun::Kill(run.Hero());
-  EXPECT_EQ(play(0.2_fp, 0, TweenState::STARTED), "c");  // a dead hero starts no step
+  EXPECT_EQ(callsOf(0.2_fp, 0, TweenState::STARTED), "c");  // a dead hero starts no step
 }
 
 }  // namespace
