@@ -17,33 +17,48 @@ using testing::SizeIs;
 
 namespace {
 
-constexpr int first = 2101, last = 2123, bomber = 2106, trailing = 2107, thunderous = 2108, bursting = 2109,
-              overflowing = 2111, shocking = 2112, desperate = 2115, warded = 2116, feasting = 2117, eager = 2118,
-              fading = 2120;
-constexpr int slowed = 5004, fierce = 5007;  // buffs
+// Skills of the sample game. Each of them has one spell with a class of its own.
+constexpr int firstSkill = 2101, lastSkill = 2123;
+constexpr int throwsBombs = 2106;
+constexpr int leavesTrail = 2107;
+constexpr int critLightning = 2108;   // lightning at each critical hit
+constexpr int critBullets = 2109;     // two more bullets at each critical hit
+constexpr int healingShield = 2111;   // healing beyond the maximum HP gives up to two layers of a shield
+constexpr int shieldShock = 2112;     // slows the monsters within 4 units when the shield is hit
+constexpr int strongWhenHurt = 2115;  // a buff below 30 % of the HP
+constexpr int chargedShield = 2116;   // a shield against bullets for 2 s, whenever the weapon's charge time is over
+constexpr int healingKills = 2117;    // below 30 % of the HP, a kill heals 50 HP
+constexpr int fasterCooldown = 2118;  // a kill shortens the cooldown of the active skill by 0.5 s
+constexpr int invisibleAtTimes = 2120;
+
+constexpr int slowed = 5004, strong = 5007;          // buffs
+constexpr int bomb = 1010801, critBullet = 2000355;  // bullets
+constexpr int deadly = 999999;                       // damage
 
 struct SpellsTest : ArenaTest {
   explicit SpellsTest(std::string_view rows = "") : ArenaTest(rows) {}
   void Learn(int skill) { Hero().AddPassiveSkill(skill); }
-  std::vector<int64_t> GetAllValues() {
-    const CEntityData& own = *Hero().DataEntity;
-    std::vector<int64_t> sheet{own.InvincibleCount,
-                               own.mElemSkillCnt,
-                               std::ssize(own.mElemTrigBuffs),
-                               own.ExtraRate.raw,
-                               own.EnableElemCrit,
-                               own.DecreaseData.Enable,
-                               own.KillRateRecData.Enable,
-                               own.TargLowHpData.Enable,
-                               own.ShieldOverData ? own.ShieldOverData->MaxNum : 0,
-                               own.CurOverShieldNum,
-                               Hero().OverShieldEff ? 1 : 0,
-                               run.World().MonsterBulletSpdAdd.raw,
-                               Hero().MoveSpd.raw,
-                               Hero().IsInvisible};
-    for (int buff = 5001; buff < 5008; ++buff) sheet.push_back(std::ssize(Hero().GetBuffListByID(buff)));
-    return sheet;
+  std::vector<int64_t> GetAllThatSpellsChange() {
+    const CEntityData& data = *Hero().DataEntity;
+    std::vector<int64_t> values{data.InvincibleCount,
+                                data.mElemSkillCnt,
+                                std::ssize(data.mElemTrigBuffs),
+                                data.ExtraRate.raw,
+                                data.EnableElemCrit,
+                                data.DecreaseData.Enable,
+                                data.KillRateRecData.Enable,
+                                data.TargLowHpData.Enable,
+                                data.ShieldOverData ? data.ShieldOverData->MaxNum : 0,
+                                data.CurOverShieldNum,
+                                Hero().OverShieldEff ? 1 : 0,
+                                run.World().MonsterBulletSpdAdd.raw,
+                                Hero().MoveSpd.raw,
+                                Hero().IsInvisible};
+    for (int buff = 5001; buff < 5008; ++buff) values.push_back(std::ssize(Hero().GetBuffListByID(buff)));
+    return values;
   }
+  void MakeEachHitCritical() { ChangeAttribute(Hero(), "CritRate%", 20000); }
+  void MakeEachShotHit() { ChangeAttribute(Hero(), "HitRate%", 10000); }
   std::vector<Ref<BaseEntity>> Trail() {
     std::vector<Ref<BaseEntity>> pieces;
     run.World().ForEachEntity([&](BaseEntity& entity) {
@@ -61,16 +76,16 @@ TEST_F(SpellsTest, EachScriptHasItsClass) {
     EXPECT_NE(typeid(*spell), typeid(CPassiveSpell)) << row.sScriptID;
     classes.insert(typeid(*spell).name());
   }
-  EXPECT_EQ(classes.size(), 23u);
+  EXPECT_EQ(classes.size(), 23u);  // one for each skill from firstSkill to lastSkill
 }
 
-TEST_F(SpellsTest, RestoreTheHeroWhenTheyAreRemoved) {
+TEST_F(SpellsTest, RestoresTheHeroWhenHisSkillsAreRemoved) {
   const auto target = AddTarget({0, 0, 4});
   ChangeAttribute(Hero(), "CritRate%", 10000);
   std::mt19937 chance(3);
-  const auto before = GetAllValues();
-  for (int round = 0; round < 300; ++round) {
-    const int skill = first + int(chance() % unsigned(last - first + 1));
+  const auto before = GetAllThatSpellsChange();
+  for (int round = 0; round < 300; ++round) {  // a fight during which he gets and loses random skills
+    const int skill = firstSkill + int(chance() % unsigned(lastSkill - firstSkill + 1));
     chance() % 2 ? Hero().AddPassiveSkill(skill) : Hero().RemovePassiveSkill(skill);
     GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
         {.isInputFire = true, .touchState = int(InputUIEventType::PressDown)});
@@ -81,32 +96,33 @@ TEST_F(SpellsTest, RestoreTheHeroWhenTheyAreRemoved) {
     Heal(Hero());
     Hero().SetPosition(middle);
   }
-  for (int skill = first; skill <= last; ++skill) Hero().RemovePassiveSkill(skill);
+  for (int skill = firstSkill; skill <= lastSkill; ++skill) Hero().RemovePassiveSkill(skill);
   run.stick = {};
-  run.Step(60);
-  EXPECT_EQ(GetAllValues(), before);
+  run.Step(60);  // until the buffs are over
+  EXPECT_EQ(GetAllThatSpellsChange(), before);
   EXPECT_THAT(Trail(), IsEmpty());
-  for (int skill = first; skill <= last; ++skill) Learn(skill);  // the battle ends with all of them
+  for (int skill = firstSkill; skill <= lastSkill; ++skill) Learn(skill);  // the battle ends with all of them
   run.Step(30);
 }
 
 TEST_F(SpellsTest, LightningHurtsEachMonsterOnceThoughItsHitsAreCritical) {
-  const auto struck = AddTarget({0, 0, 3}), near = AddTarget({1, 0, 4}), further = AddTarget({1, 0, 7}),
-             far = AddTarget({-9, 0, -9});
-  ChangeAttribute(Hero(), "CritRate%", 20000);
-  ChangeAttribute(Hero(), "HitRate%", 10000);
-  Learn(thunderous);
+  // The lightning leaps twice, each time by up to 4 units.
+  const auto struck = AddTarget({0, 0, 3}), firstLeap = AddTarget({1, 0, 4}), secondLeap = AddTarget({1, 0, 7}),
+             outOfReach = AddTarget({-9, 0, -9});
+  MakeEachHitCritical();
+  MakeEachShotHit();
+  Learn(critLightning);
   run.World().TrigBulletHurt(Hero(), *struck, {});
-  const int64_t blow = LostHP(*struck);
-  EXPECT_GT(blow, 0);
-  EXPECT_EQ(LostHP(*near), blow);
-  EXPECT_EQ(LostHP(*further), blow);
-  EXPECT_EQ(LostHP(*far), 0);
+  const int64_t damage = LostHP(*struck);
+  EXPECT_GT(damage, 0);
+  EXPECT_EQ(LostHP(*firstLeap), damage);
+  EXPECT_EQ(LostHP(*secondLeap), damage);
+  EXPECT_EQ(LostHP(*outOfReach), 0);
 }
 
 TEST_F(SpellsTest, AHeroWhoHasLeftCanStillHurt) {  // with bullets and areas that are still there
   const auto target = AddTarget({0, 0, 3});
-  ChangeAttribute(Hero(), "HitRate%", 10000);
+  MakeEachShotHit();
   const Ref<Player> hero(&Hero());
   hero->DisposeAll();
   hero->ReleaseRefs();
@@ -116,14 +132,14 @@ TEST_F(SpellsTest, AHeroWhoHasLeftCanStillHurt) {  // with bullets and areas tha
 
 TEST_F(SpellsTest, ACriticalHitSendsBulletsToOppositeSides) {
   const auto struck = AddTarget({0, 0, 3});
-  ChangeAttribute(Hero(), "CritRate%", 20000);
-  ChangeAttribute(Hero(), "HitRate%", 10000);
-  Learn(bursting);
+  MakeEachHitCritical();
+  MakeEachShotHit();
+  Learn(critBullets);
   for (const auto& bullet : Bullets()) bullet->DisposeAll();
   run.World().TrigBulletHurt(Hero(), *struck, {});
   std::vector<FP> angles;
   for (const auto& bullet : Bullets()) {
-    if (!bullet->IsDisposed() && bullet->IDType == 2000355) angles.push_back(bullet->transform->GetAngle());
+    if (!bullet->IsDisposed() && bullet->IDType == critBullet) angles.push_back(bullet->transform->GetAngle());
   }
   ASSERT_THAT(angles, SizeIs(2));
   EXPECT_NEAR(Abs(angles[0] - angles[1]).ToFloat(), 180, 0.1);
@@ -131,11 +147,13 @@ TEST_F(SpellsTest, ACriticalHitSendsBulletsToOppositeSides) {
 
 TEST_F(SpellsTest, TheTrailLastsUntilTheFightIsWon) {
   Hero().SetPosition(middle - TSVector{2.5_fp, 0, 0});
-  Learn(trailing);
+  Learn(leavesTrail);
   run.stick = {1, 0};
   run.Step(20);
   ASSERT_GE(Trail().size(), 2u);
-  EXPECT_TRUE(AddTarget(Trail()[1]->Position() - middle)->GetBuffByID(slowed));
+  const TSVector onTheTrail = Trail()[1]->Position() - middle;
+  EXPECT_TRUE(AddTarget(onTheTrail)->GetBuffByID(slowed));
+
   const CRoomInstance& room = *run.Map().GetCurRoomInstance();
   run.Map().DispatchEvent(QVMapEvent::PassRoom, 0, {room.CurLayer});
   EXPECT_THAT(Trail(), IsEmpty());
@@ -147,188 +165,206 @@ TEST_F(SpellsTest, TheTrailLastsUntilTheFightIsWon) {
 TEST_F(SpellsTest, ABrokenShieldSlowsTheMonstersAround) {
   const auto near = AddTarget({0, 0, 3}), far = AddTarget({0, 0, -8});
   for (const auto& monster : {near, far}) monster->RoomIndex = run.Map().GetCurRoomInstance()->index;
-  Learn(shocking);
+  Learn(shieldShock);
   Hero().DispatchEvent(EntityEvent::ShieldBreak, 0);
-  EXPECT_NE(near->GetBuffByID(slowed), nullptr);
-  EXPECT_EQ(far->GetBuffByID(slowed), nullptr);
+  EXPECT_TRUE(near->HasBuff(slowed));
+  EXPECT_FALSE(far->HasBuff(slowed));
 }
 
 TEST_F(SpellsTest, TheEffectOfALostShieldLayerEnds) {
-  const auto effects = [&] { return run.World().GetEntities<PureEffectEntity>().size(); };
-  const std::size_t before = effects();
-  Learn(overflowing);
-  Hero().ChangeHP(-30);
+  const auto countEffects = [&] { return run.World().GetEntities<PureEffectEntity>().size(); };
+  const std::size_t before = countEffects();
+  Learn(healingShield);
+  Hero().ChangeHP(-30);  // heals him, though he has all his HP
   EXPECT_EQ(Hero().DataEntity->CurOverShieldNum, 1);
   Hero().BeHit({.num = 20});
-  EXPECT_GT(effects(), before);
+  EXPECT_GT(countEffects(), before);
   run.Step(40);
-  EXPECT_EQ(effects(), before);
+  EXPECT_EQ(countEffects(), before);
 }
 
 TEST_F(SpellsTest, TheShieldFromHealingIsVisibleWhileALayerIsLeft) {
-  const auto pictures = [&] {
+  const auto countShownShields = [&] {
     run.Step();
     return std::ranges::count_if(run.World().GetEntities<PureEffectEntity>(), [&](const PureEffectEntity* effect) {
-      return !IsDeadOrRemoved(effect) && effect->Caller.Get() == &Hero() && !effect->AutoRelease;
+      const bool showsLostLayer = effect->AutoRelease;
+      return !IsDeadOrRemoved(effect) && effect->Caller.Get() == &Hero() && !showsLostLayer;
     });
   };
-  const auto expect = [&](int layers) {
+  const auto expectLayers = [&](int layers) {
     EXPECT_EQ(Hero().DataEntity->CurOverShieldNum, layers);
-    EXPECT_EQ(pictures(), layers > 0);
+    EXPECT_EQ(countShownShields(), layers > 0 ? 1 : 0);
   };
-  Learn(overflowing);
-  expect(0);
+  const auto heal = [&] { Hero().ChangeHP(-30); };
+  const auto hit = [&] { Hero().BeHit({.num = 20}); };
+  Learn(healingShield);
+  expectLayers(0);
   int layers = 0;
   for (const int change : {1, 1, -1, 1, -1, -1, 1, -1}) {
-    change > 0 ? Hero().ChangeHP(-30) : Hero().BeHit({.num = 20});
-    expect(layers += change);
+    change > 0 ? heal() : hit();
+    expectLayers(layers += change);
   }
-  for (int i = 0; i < 3; ++i) Hero().ChangeHP(-30);  // there is no third one
-  expect(2);
-  Hero().RemovePassiveSkill(overflowing);
-  expect(0);
+  for (int i = 0; i < 3; ++i) heal();
+  expectLayers(2);  // there is no third one
+  Hero().RemovePassiveSkill(healingShield);
+  expectLayers(0);
 }
 
-TEST_F(SpellsTest, BombsHaveTheSpeedOfTheirSpellAndHurtByPercent) {
+struct BombSpell : SpellsTest {
+  enum ArgIndex { interval, count, speed };  // of the spell's arguments
+  void LearnBombs(ArgIndex changedArg, const char* value) {
+    constexpr int spellID = 2206;
+    Learn(throwsBombs);
+    Hero().SkillAgent->GetSkillByID(throwsBombs)->GetSpellEffByID(spellID)->ModifyAttr(changedArg, value);
+  }
+};
+
+TEST_F(BombSpell, BombsHaveTheSpeedOfTheirSpellAndHurtByPercent) {
   const auto target = AddTarget({3, 0, 0});
-  Learn(bomber);
-  Hero().SkillAgent->GetSkillByID(bomber)->GetSpellEffByID(2206)->ModifyAttr(2, "9");
-  Ref<BulletBaseEntity> bomb;
+  LearnBombs(speed, "9");
+  Ref<BulletBaseEntity> thrown;
   run.StepUntil([&] {
     for (const auto& bullet : Bullets()) {
-      if (bullet->IDType == 1010801) bomb = bullet;
+      if (bullet->IDType == bomb) thrown = bullet;
     }
-    return bool(bomb);
+    return bool(thrown);
   });
-  ASSERT_TRUE(bomb);
+  ASSERT_TRUE(thrown);
   run.Step();
-  EXPECT_EQ(bomb->MoveSpd, 9);
+  EXPECT_EQ(thrown->MoveSpd, 9);
   run.Step(15);
-  EXPECT_GE(LostHP(*target), target->HPMaxValue() / 20);
-  EXPECT_TRUE(target->GetBuffByID(slowed));
+  EXPECT_GE(LostHP(*target), target->HPMaxValue() / 20);  // 5 %
+  EXPECT_TRUE(target->HasBuff(slowed));
+
   LevelRun::Kill(Hero());
   Heal(*target);
-  run.Step(200);
+  run.Step(200);  // 13 s. A living hero throws each 6 s
   EXPECT_EQ(LostHP(*target), 0);
 }
 
-TEST_F(SpellsTest, SeveralBombsAreThrownOneAfterTheOther) {
+TEST_F(BombSpell, ThrowsOneBombAndTheOthersAMomentLater) {
   AddTarget({3, 0, 0});
-  Learn(bomber);
-  Hero().SkillAgent->GetSkillByID(bomber)->GetSpellEffByID(2206)->ModifyAttr(1, "3");
-  std::set<int> bombs;
-  const auto see = [&] {
+  LearnBombs(count, "3");
+  std::set<int> bombs;  // run-time ids of all that were seen
+  const auto lookForBombs = [&] {
     for (const auto& bullet : Bullets()) {
-      if (bullet->IDType == 1010801) bombs.insert(bullet->ID);
+      if (bullet->IDType == bomb) bombs.insert(bullet->ID);
     }
     return !bombs.empty();
   };
-  run.StepUntil(see);
+  run.StepUntil(lookForBombs);
   EXPECT_THAT(bombs, SizeIs(1));
-  for (int frame = 0; frame < 5; ++frame) run.Step(), see();
+  for (int frame = 0; frame < 5; ++frame) run.Step(), lookForBombs();  // 0.33 s
   EXPECT_THAT(bombs, SizeIs(3));
 }
 
 TEST_F(SpellsTest, GivesABuffWhileTheHPAreLow) {
-  Learn(desperate);
-  const auto holdsIt = [&](int64_t hp) {
+  Learn(strongWhenHurt);
+  const auto countBuffsAt = [&](int64_t hp) {  // of 100
     Hero().DispatchEvent(EntityEvent::HPChange, 0, {hp, int64_t(100), FP(hp) / 100, int64_t(-1)});
-    return Hero().GetBuffListByID(fierce).size();
+    return Hero().GetBuffListByID(strong).size();
   };
-  EXPECT_EQ(holdsIt(30), 0u);
-  EXPECT_EQ(holdsIt(29), 1u);
-  EXPECT_EQ(holdsIt(10), 1u);
-  EXPECT_EQ(holdsIt(50), 0u);
+  EXPECT_EQ(countBuffsAt(30), 0u);
+  EXPECT_EQ(countBuffsAt(29), 1u);
+  EXPECT_EQ(countBuffsAt(10), 1u);
+  EXPECT_EQ(countBuffsAt(50), 0u);
 }
 
 TEST_F(SpellsTest, NoticesLowHPAfterHitsAndHealing) {
-  const auto isStrong = [&, usual = Hero().DataEntity->GetAttackBase()](int share) {
-    Hero().DataEntity->CurrentShield = 0;
-    Hero().BeHitAdd({.num = int(Hero().HPMaxValue() * share / 100 - Hero().HPValue())});
-    return Hero().DataEntity->GetAttackBase() > usual;
+  const int64_t usualAttack = Hero().DataEntity->GetAttackBase();
+  const auto isStrongAt = [&](int hpPercent) {
+    Hero().DataEntity->CurrentShield = 0;  // or it would take the damage
+    Hero().BeHitAdd({.num = int(Hero().HPMaxValue() * hpPercent / 100 - Hero().HPValue())});
+    return Hero().DataEntity->GetAttackBase() > usualAttack;
   };
-  Learn(desperate);
-  EXPECT_FALSE(isStrong(31));
-  EXPECT_TRUE(isStrong(29));
-  EXPECT_FALSE(isStrong(50));
-  EXPECT_TRUE(isStrong(10));
-  Hero().RemovePassiveSkill(desperate);
-  EXPECT_FALSE(isStrong(10));
-  Learn(desperate);  // while his HP are low already
-  EXPECT_TRUE(isStrong(10));
+  Learn(strongWhenHurt);
+  EXPECT_FALSE(isStrongAt(31));
+  EXPECT_TRUE(isStrongAt(29));
+  EXPECT_FALSE(isStrongAt(50));
+  EXPECT_TRUE(isStrongAt(10));
+  Hero().RemovePassiveSkill(strongWhenHurt);
+  EXPECT_FALSE(isStrongAt(10));
+  Learn(strongWhenHurt);  // while his HP are low already
+  EXPECT_TRUE(isStrongAt(10));
 }
 
 TEST_F(SpellsTest, AFullChargeOpensAShieldAgainstBullets) {
-  constexpr int bow = 80004;
+  constexpr int bow = 80004, monsterBullet = 10110401;
   const auto shooter = AddTarget({0, 0, 3});
   ChangeAttribute(*shooter, "HitRate%", 10000);
-  const auto isShielded = [&] {
+  const auto hasShield = [&] {
     return std::ranges::any_of(run.World().GetEntities<EffectEntity>(),
                                [](const auto* effect) { return effect->ForceResistBullet; });
   };
-  const auto isHurt = [&] {
+  const auto isHurtByBullet = [&] {
     Heal(Hero());
     run.World().BulletCreater().GenerateBullet(
-        {.EntSelf = shooter.Get(), .BulletID = 10110401, .pos = middle + TSVector{0, 1, 2.5_fp}, .rota = 180});
+        {.EntSelf = shooter.Get(), .BulletID = monsterBullet, .pos = middle + TSVector{0, 1, 2.5_fp}, .rota = 180});
     run.Step(12);
     return LostHP(Hero()) > 0 || Hero().DataEntity->CurrentShield < Hero().DataEntity->GetMaxShield();
   };
-  Learn(warded);
+  Learn(chargedShield);
   run.Step(60);
-  EXPECT_FALSE(isShielded());  // a gun doesn't charge
+  EXPECT_FALSE(hasShield());  // his sword has no charge
   Hero().WeaponComp->OnPickWeapon(bow);
   for (int charge = 0; charge < 2; ++charge) {
-    ASSERT_TRUE(run.StepUntil(isShielded, 60));
-    EXPECT_FALSE(isHurt());
-    EXPECT_TRUE(run.StepUntil([&] { return !isShielded(); }, 30));
+    ASSERT_TRUE(run.StepUntil(hasShield, 60));
+    EXPECT_FALSE(isHurtByBullet());
+    EXPECT_TRUE(run.StepUntil([&] { return !hasShield(); }, 30));
   }
-  EXPECT_TRUE(isHurt());
+  EXPECT_TRUE(isHurtByBullet());
 }
 
 TEST_F(SpellsTest, KillsHealTheHeroAndShortenTheCooldown) {
-  const auto mine = AddTarget({0, 0, 3}), another = AddTarget({3, 0, 0});
-  Learn(feasting);
-  Learn(eager);
+  const auto own = AddTarget({0, 0, 3}), ofSomebodyElse = AddTarget({3, 0, 0});
+  Learn(healingKills);
+  Learn(fasterCooldown);
   Hero().SetHPValue(Hero().HPMaxValue() / 5);
   run.Step(1, SkillBtns::ActiveSkill);
   run.Step();
-  const auto wait = [&] { return Hero().SkillComp->SkillList[0]->CDTimer; };
-  const int64_t hurt = Hero().HPValue();
-  FP before = wait();
-  another->BeHit({.num = 999999});
-  EXPECT_EQ(Hero().HPValue(), hurt);
-  EXPECT_EQ(wait(), before);
-  mine->BeHit({.src = Hero().GoLogic.Get(), .num = 999999});
-  EXPECT_EQ(Hero().HPValue(), hurt + 50);  // as his HP are below 30 %
-  EXPECT_EQ(before - wait(), 0.5_fp);
+  const auto cooldown = [&] { return Hero().SkillComp->SkillList[0]->CDTimer; };
+  const int64_t hpBefore = Hero().HPValue();
+  const FP cooldownBefore = cooldown();
+
+  ofSomebodyElse->BeHit({.num = deadly});
+  EXPECT_EQ(Hero().HPValue(), hpBefore);
+  EXPECT_EQ(cooldown(), cooldownBefore);
+  own->BeHit({.src = Hero().GoLogic.Get(), .num = deadly});
+  EXPECT_EQ(Hero().HPValue(), hpBefore + 50);
+  EXPECT_EQ(cooldown(), cooldownBefore - 0.5_fp);
 }
 
 TEST_F(SpellsTest, AnInvisibleHeroIsInvincible) {
-  Learn(fading);
+  Learn(invisibleAtTimes);
   run.Take<LMEvent_StartInvisible>();
   ASSERT_TRUE(run.StepUntil([&] { return Hero().DataEntity->GetInvincible(); }));
   EXPECT_THAT(run.Take<LMEvent_StartInvisible>(), SizeIs(1));
   run.Take<LMEvent_ResumeVisible>();
-  Hero().RemovePassiveSkill(fading);
+  Hero().RemovePassiveSkill(invisibleAtTimes);
   run.Step();
   EXPECT_FALSE(Hero().DataEntity->GetInvincible());
   EXPECT_THAT(run.Take<LMEvent_ResumeVisible>(), SizeIs(1));
 }
 
 TEST_F(SpellsTest, AHeroWhomHisWeaponHidesStaysInvisible) {
-  Learn(fading);
+  Learn(invisibleAtTimes);
   ASSERT_TRUE(run.StepUntil([&] { return Hero().DataEntity->GetInvincible(); }));
   Hero().SetInvisible();
   run.Step();
   run.Take<LMEvent_ResumeVisible>();
-  Hero().RemovePassiveSkill(fading);
+  Hero().RemovePassiveSkill(invisibleAtTimes);
   run.Step();
   EXPECT_THAT(run.Take<LMEvent_ResumeVisible>(), IsEmpty());
   EXPECT_FALSE(Hero().DataEntity->GetInvincible());
 }
 
-struct SpellCycles : SpellsTest {
-  SpellCycles()
+// --- spells with other arguments than in the sample game
+
+constexpr int invincibleAtTimes = 2901, firstWrong = 2902, lastWrong = 2907, bombsWithoutBuff = 2908,
+              moreLightning = 2909, lessDamage = 2910, shieldToHP = 2911;  // skills
+constexpr int chargingGun = 88101, gunWithSecondWeapon = 88102;
+struct ChangedSpells : SpellsTest {
+  ChangedSpells()
       : SpellsTest(R"(
 [Skill_skill]
 iSkillID  sEffects
@@ -346,58 +382,68 @@ iSkillID  sEffects
 
 [Skill_alone]
 iSkillID  sScriptID         sArgs
+# Each 5 s: a warning for 1 s, 3 s of protection, and 1 s in which it blinks.
 2901      LoopInvincible    5|1|3|1
+# A time that is no number.
 2902      LoopInvincible    5|1|three|1
+# There is no bullet 12, and no buff 12. An ElemBomb has its buff as the sixth argument, and its bullet as the seventh.
 2903      CritBulletPath    2|8|2|12|6|1000
 2904      ElemBomb          0.1|1|12|2|2|5004|12|0.05
 2905      ShieldBreakShock  4000|4000002|12
+# No arguments.
 2906      ElemPath          ""
 2907      ElemBomb          0.1|1|12|2|2|12|1010801|0.05
+# A bomb each 0.1 s, with 0 as its buff.
 2908      ElemBomb          0.1|1|12|2|2|0|1010801|0.05
+# The same as the skill critLightning.
 2909      ThunderSeparate   2|2|4000|2
+# A hit that takes 30 % of the maximum HP or more does 50 % less damage.
 2910      DecreaseHurt      30|50
+# The active skill heals 20 % of the shield.
 2911      ShieldToHP        20
 
 [Weapon_Remote]
 iWeaponID  iAttackRange  iAttackSpeed  iBulletNum  sBulletID  iCumulateEachTime  iCumulateGridNum  iSecondaryWeaponID
+# The charge takes 3 times 300 ms.
 88101      12            2000          1           80001001   300                3                 0
 88102      12            2000          1           80001001   0                  0                 80001
 )") {}
+  static constexpr int framesOfCharge = 20;  // 1.3 s, more than the gun needs
 };
 
-TEST_F(SpellCycles, TheHeroIsNotAlwaysInvincibleIfTheIntervalIsShort) {
-  Learn(2901);
-  std::string seen;
-  for (int frame = 0; frame < 400; ++frame) {
+TEST_F(ChangedSpells, AShortIntervalDoesNotProtectTheHeroAllTheTime) {
+  Learn(invincibleAtTimes);
+  std::string changes;
+  for (int frame = 0; frame < 400; ++frame) {  // 26 s
     run.Step();
     const char now = Hero().DataEntity->GetInvincible() ? '#' : '.';
-    if (seen.empty() || seen.back() != now) seen += now;
+    if (changes.empty() || changes.back() != now) changes += now;
   }
-  EXPECT_EQ(seen, ".#.#.#.#.#");
-  Hero().RemovePassiveSkill(2901);
+  EXPECT_EQ(changes, ".#.#.#.#.#");
+  Hero().RemovePassiveSkill(invincibleAtTimes);
   EXPECT_FALSE(Hero().DataEntity->GetInvincible());
 }
 
-TEST_F(SpellCycles, PercentagesAreRoundedCorrectly) {
-  CEntityData& own = *Hero().DataEntity;
-  ChangeAttribute(Hero(), "HPMax", 100 - own.MaxHP);
-  ASSERT_EQ(own.MaxHP, 100);
-  Learn(2910);  // from 30 % on, half of it
-  const std::pair<int, int> blows[] = {{29, 29}, {30, 15}, {31, 16}};
-  for (const auto& [blow, hurts] : blows) EXPECT_EQ(own.ChangeDecreaseHurt(blow), hurts);
+TEST_F(ChangedSpells, RoundsPercentagesCorrectly) {
+  CEntityData& data = *Hero().DataEntity;
+  ChangeAttribute(Hero(), "HPMax", 100 - data.MaxHP);
+  ASSERT_EQ(data.MaxHP, 100);
+  Learn(lessDamage);
+  const struct { int damage, reduced; } hits[] = {{29, 29}, {30, 15}, {31, 16}};
+  for (const auto& [damage, reduced] : hits) EXPECT_EQ(data.ChangeDecreaseHurt(damage), reduced);
 
-  Learn(2911);  // 20 %
-  ChangeAttribute(Hero(), "HPAdd", -Attributes(Hero()).HPAdd.Value());
-  own.CurrentHP = 50;
-  own.CurrentShield = 5;
+  Learn(shieldToHP);
+  ChangeAttribute(Hero(), "HPAdd", -Attributes(Hero()).HPAdd.Value());  // nothing else heals him
+  data.CurrentHP = 50;
+  data.CurrentShield = 5;
   Hero().DispatchEvent(EntityEvent::SkillOver, 0);
-  EXPECT_EQ(own.CurrentHP, 51);
+  EXPECT_EQ(data.CurrentHP, 50 + 1);  // 20 % of 5
 }
 
-TEST_F(SpellCycles, LogOneErrorForAWrongArgumentAndDoNothing) {
+TEST_F(ChangedSpells, LogsOneErrorForAWrongArgumentAndDoesNothing) {
   const auto target = AddTarget({0, 0, 3});
-  ChangeAttribute(Hero(), "CritRate%", 20000);
-  for (int skill = 2902; skill <= 2907; ++skill) {
+  MakeEachHitCritical();
+  for (int skill = firstWrong; skill <= lastWrong; ++skill) {
     ErrorLog log;
     Learn(skill);
     run.stick = {1, 0};
@@ -408,58 +454,62 @@ TEST_F(SpellCycles, LogOneErrorForAWrongArgumentAndDoNothing) {
   }
 }
 
-TEST_F(SpellCycles, ABombNeedsNoBuff) {
+TEST_F(ChangedSpells, ThrowsBombsWithoutABuff) {
   const auto target = AddTarget({0, 0, 3});
   ErrorLog log;
-  Learn(2908);
+  Learn(bombsWithoutBuff);
   EXPECT_TRUE(run.StepUntil([&] { return LostHP(*target) > 0; }, 60));
   EXPECT_THAT(log.Take(), IsEmpty());
 }
 
-TEST_F(SpellCycles, TwoLightningSpellsDoNotSetEachOtherOff) {
+TEST_F(ChangedSpells, TwoLightningSpellsDoNotSetEachOtherOff) {
   const auto struck = AddTarget({0, 0, 3}), near = AddTarget({1, 0, 4});
-  ChangeAttribute(Hero(), "CritRate%", 20000);
-  ChangeAttribute(Hero(), "HitRate%", 10000);
-  Learn(thunderous);
-  Learn(2909);
+  MakeEachHitCritical();
+  MakeEachShotHit();
+  Learn(critLightning);
+  Learn(moreLightning);
   run.World().TrigBulletHurt(Hero(), *struck, {});
-  EXPECT_EQ(LostHP(*near), 2 * LostHP(*struck));
+  EXPECT_EQ(LostHP(*near), 2 * LostHP(*struck));  // one hit of each lightning
 }
 
-TEST_F(SpellCycles, AChargeNeedsALivingHeroWithAWeapon) {
-  Hero().WeaponComp->DestroyAllWeapon();
-  Hero().WeaponComp->OnPickWeapon(88101, {.createPos = middle});
-  Learn(warded);
-  const auto full = Make<EventCount>(Hero(), EntityEvent::CumulateFull);
+TEST_F(ChangedSpells, ASpellChargesOnlyForALivingHeroWithAWeapon) {
+  CWeaponComp& weapons = *Hero().WeaponComp;
+  weapons.DestroyAllWeapon();
+  weapons.OnPickWeapon(chargingGun, {.createPos = middle});
+  Learn(chargedShield);
+  const auto fullCharges = Make<EventCount>(Hero(), EntityEvent::CumulateFull);
   LevelRun::Kill(Hero());
-  run.Step(20);
-  EXPECT_EQ(full->count, 0);
+  run.Step(framesOfCharge);
+  EXPECT_EQ(fullCharges->count, 0);
   Hero().OnRevive();
-  run.Step(20);
-  EXPECT_EQ(full->count, 1);
-  Hero().RemovePassiveSkill(warded);
-  Learn(warded);
-  Hero().WeaponComp->DestroyMainWeapon(middle);
-  run.Step(20);
-  EXPECT_EQ(full->count, 1);
+  run.Step(framesOfCharge);
+  EXPECT_EQ(fullCharges->count, 1);
+
+  Hero().RemovePassiveSkill(chargedShield);
+  Learn(chargedShield);  // a new charge begins
+  weapons.DestroyMainWeapon(middle);
+  run.Step(framesOfCharge);
+  EXPECT_EQ(fullCharges->count, 1);
 }
 
-TEST_F(SpellCycles, TheNextWeaponChargesForTheShield) {
-  Hero().WeaponComp->OnPickWeapon(88101, {.createPos = middle});
-  Learn(warded);
-  Hero().WeaponComp->ChangeWeapon();
-  Hero().WeaponComp->ChangeWeapon(0);
-  const auto full = Make<EventCount>(Hero(), EntityEvent::CumulateFull);
-  run.Step(20);
-  EXPECT_EQ(full->count, 1);
+TEST_F(ChangedSpells, ANewChargeBeginsWhenTheHeroChangesHisWeapon) {
+  CWeaponComp& weapons = *Hero().WeaponComp;
+  constexpr int slotOfGun = 0;
+  weapons.OnPickWeapon(chargingGun, {.createPos = middle});
+  Learn(chargedShield);
+  weapons.ChangeWeapon();  // to his sword, which has no charge
+  weapons.ChangeWeapon(slotOfGun);
+  const auto fullCharges = Make<EventCount>(Hero(), EntityEvent::CumulateFull);
+  run.Step(framesOfCharge);
+  EXPECT_EQ(fullCharges->count, 1);
 
-  Hero().WeaponComp->ChangeWeapon();  // the other one brings a second weapon along
-  Hero().WeaponComp->OnPickWeapon(88102, {.createPos = middle});
-  Hero().WeaponComp->ChangeWeapon(0);
-  ASSERT_EQ(Hero().WeaponComp->GetMainWeaponID(), 88101);
-  full->count = 0;
-  run.Step(20);
-  EXPECT_EQ(full->count, 1);
+  weapons.ChangeWeapon();
+  weapons.OnPickWeapon(gunWithSecondWeapon, {.createPos = middle});  // in place of the sword
+  weapons.ChangeWeapon(slotOfGun);
+  ASSERT_EQ(weapons.GetMainWeaponID(), chargingGun);
+  fullCharges->count = 0;
+  run.Step(framesOfCharge);
+  EXPECT_EQ(fullCharges->count, 1);
 }
 
 }  // namespace
