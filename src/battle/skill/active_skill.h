@@ -50,10 +50,10 @@ class Skill : public BaseComponent {
   std::shared_ptr<const SkillCfgOne> CfgOne;
   std::vector<Ref<SkillAction>> actions;
   std::vector<Ref<SkillParticleEmitter>> skillParticleEmitters;
-  FP skillTimer;                // s since it was triggered
+  FP skillTimer;                // s since the skill was triggered
   Entity* EntCaster = nullptr;  // owns this
 
-  // Only for the hero of this device's player. His button first shows for SkillTime that the skill runs, and then the
+  // Only for the hero of this device's player. For SkillTime, the button shows that the skill runs. Then it shows the
   // rest of the cooldown, which is ShownCooldown() long.
   bool CDStarted = false;  // the button shows the cooldown
   FP NextCDStartTime;      // when the button will begin to show it, by the world's time. 0: not planned

@@ -13,7 +13,7 @@ struct TFx_fx;
 
 // How often an area acts on the entities in it.
 struct IntervalCheckData {
-  bool Enable = false;  // false: only once, when it is made
+  bool Enable = false;  // false: only once. All that make these data set it
   FP Interval;          // s
 };
 

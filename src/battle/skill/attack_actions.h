@@ -65,8 +65,8 @@ class AddBuffAction : public SkillAction {
   int buffID = 0;
 };
 
-// A lure ("hatred"): monsters near the place where the caller has started it walk there and stay (lure.cpp). Bosses
-// ignore it.
+// A lure ("hatred") at the caller's place: monsters around walk there and stay, also if he goes away. Bosses ignore it.
+// See lure.cpp.
 class RangeHatredAction : public SkillAction {
  public:
   explicit RangeHatredAction(const QVSkillEditor::SkillAction& record);

@@ -46,8 +46,8 @@ struct PassiveTargetFilterCfg {
   virtual PassiveTargetFilterType mType() const { return PassiveTargetFilterType::None; }
   virtual bool IsValid(const Entity&) const { return true; }
 };
-struct PassiveTargetFilter_HpPercent
-    : PassiveTargetFilterCfg {  // for all targets with HP left: it compares no percentage
+// Accepts each target that has HP left. It compares no percentage.
+struct PassiveTargetFilter_HpPercent : PassiveTargetFilterCfg {
   PassiveTargetFilterType mType() const override { return PassiveTargetFilterType::HpPercent; }
   bool IsValid(const Entity& target) const override;
 };

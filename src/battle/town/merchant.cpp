@@ -44,7 +44,7 @@ void NPCEntity2005::TriggerOprate(Player& player) {
   SetNullOnOprate = !showsPrice;  // the hero keeps the button for the second press
 
   const auto task = FilterTaskInfo(IDType);
-  const bool isAboutTask =  // he has a task to give or to take back
+  const bool isAboutTask =  // the merchant has a task to give or to take back
       task && task->bTaskState != E_TASK_STATE_PROGRESS && task->bTaskState != E_TASK_STATE_ALREADY;
   const bool isFree = price && price->freeCount > 0;
   if (showsPrice && !isFree && !isAboutTask && town.CanPlayAd(ShowTypeEnum::DIQIFreeRefresh)) {
@@ -86,8 +86,8 @@ void CLobbyObjEntity50015::TriggerOprate(Player& player) {
         player, *this,
         {.ShowType = ShowTypeEnum::DIQIFreeBuy, .ID = sale->iItemId, .Count = sale->iItemNum, .Sale = saleID});
   }
-  // Before the hero loses the button: at that, the view forgets that it has asked, and would ask again in place of
-  // buying.
+  // Has to come before the hero loses the button. When he loses it, the view forgets that it has asked, and would ask
+  // again in place of buying.
   ReportPress(player);
 }
 

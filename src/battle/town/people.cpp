@@ -195,7 +195,7 @@ void NPCEntity::OnButtonPress(Player& player) {
   if (!bEnableOprate) return;
   TriggerOprate(player);
   if (!SetNullOnOprate) return;
-  pressed = true;  // for WantsButton()
+  pressed = true;  // so WantsButton() is false until the hero's next step
   player.contextButton.ChooseHolder();
 }
 
@@ -221,7 +221,7 @@ Ref<TUserTaskInfo> FilterTaskInfo(int npcID) {
 }
 
 // A task has up to three persons: iNpcID gives the task, with iNpcCompleteID the player does it, and iNpcSubmitID takes
-// it back. 0: none. This tells one of them that it's his turn.
+// it back. 0: none. This function tells one of them about the task, so that the person shows the sign for it.
 static void HandOverTask(int npcID, const Ref<TUserTaskInfo>& task) {
   if (npcID != 0) X2LBridge::Post(MLEvent_TaskStateToCurNPC{.NPCID = npcID, .TaskInfo = task});
 }
@@ -235,19 +235,19 @@ void NPCEntity::OnTasksChanged() {
   const auto task = TaskInfo;
   constexpr int firstTaskID = 1;
   switch (task->bTaskState) {
-    case E_TASK_STATE_INITIALIZE:
+    case E_TASK_STATE_INITIALIZE:  // the player hasn't taken the task yet
       HintState = NPCHintState::NotReceive;
       if (task->iTaskId != firstTaskID || firstTaskScene != Scene::None) break;
       firstTaskScene = Scene::Awaited;
       SetActive(false);
       break;
-    case E_TASK_STATE_PROGRESS:
+    case E_TASK_STATE_PROGRESS:  // he has taken it
       HintState = NPCHintState::None;
       if (row->iNpcID == row->iNpcCompleteID) break;
       HandOverTask(row->iNpcCompleteID, task);
       TaskInfo = nullptr;
       break;
-    case E_TASK_STATE_FINISHED:
+    case E_TASK_STATE_FINISHED:  // he has done it, and has to hand it in
       HintState = row->iNpcID == row->iNpcSubmitID ? NPCHintState::FinishNotCommit : NPCHintState::None;
       if (row->iNpcID == row->iNpcSubmitID || row->iNpcSubmitID == 0) break;
       HandOverTask(row->iNpcCompleteID, task);
@@ -255,7 +255,7 @@ void NPCEntity::OnTasksChanged() {
       if (GetNpc(row->iNpcSubmitID)) HandOverTask(row->iNpcSubmitID, task);
       TaskInfo = nullptr;
       break;
-    case E_TASK_STATE_ALREADY:
+    case E_TASK_STATE_ALREADY:  // he has handed it in
       HintState = NPCHintState::None;
       HandOverTask(row->iNpcSubmitID, task);
       break;
@@ -281,7 +281,8 @@ void NPCEntity::OnTaskHandedOver(const MLEvent_TaskStateToCurNPC& event) {
   if (!task) return;
   const auto ownTask = FilterTaskInfo(IDType);
   const bool isOver = task->bTaskState == E_TASK_STATE_ALREADY;
-  if (isOver && ownTask && ownTask->bTaskState != E_TASK_STATE_ALREADY) return OnTasksChanged();
+  const bool hasOwnTask = ownTask && ownTask->bTaskState != E_TASK_STATE_ALREADY;
+  if (isOver && hasOwnTask) return OnTasksChanged();
   const bool isInProgress = task->bTaskState == E_TASK_STATE_PROGRESS;
   const bool isFinished = task->bTaskState == E_TASK_STATE_FINISHED;
   HintState = isInProgress ? NPCHintState::NotFinish : isFinished ? NPCHintState::FinishNotCommit : NPCHintState::None;
@@ -311,7 +312,7 @@ void NPCEntity::UpdateState() {
                                              .TaskInfo = BattleContext::Get().InBattle() ? BattleInTask : TaskInfo});
 }
 
-// --- one speaks at a time
+// --- only one person speaks at a time
 
 static Weak<NPCEntity> talker;  // the last person who began to speak
 
