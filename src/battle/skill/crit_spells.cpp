@@ -37,7 +37,7 @@ class CritSpell : public CPassiveSpell {
     // The hits of a spell may be critical, too. If they set off spells again, this would never end.
     bool& isSpellActive = _EntSrc->SkillAgent->isCritSpellActive;
     if (isSpellActive) return;
-    const struct Activation {
+    const struct Activation {  // ends also if OnCrit() throws
       bool& flag;
       explicit Activation(bool& flag) : flag(flag) { flag = true; }
       ~Activation() { flag = false; }
