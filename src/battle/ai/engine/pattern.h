@@ -7,7 +7,8 @@
 // A pattern that does several things one after the other is written as a routine. This one marks the place where the
 // monster's target stands, and strikes there a moment later:
 //   struct AIBehavior_move15000403 : AIBehavior_routine {
-//     explicit AIBehavior_move15000403(::Entity& entity) : AIBehavior_routine(entity), mark(entity, 4000163) {}
+//     explicit AIBehavior_move15000403(::Entity& entity)
+//         : AIBehavior_routine(entity), mark(entity, strikeMarkEffect) {}
 //     Routine Run() override {
 //       const ::Entity* const target = Target();  // may be gone after a wait
 //       if (!target) co_return;

@@ -14,10 +14,11 @@
 
 using enum EAIBehaviorState;
 
-// --- quotas, and monsters that split. uid: of a quota. idCall: the kind of monster, a config id
+// --- quotas, and monsters that split. uid: of a quota. idCall: config id of the summoned monsters
 
 int CallData::NumCanCall() const {
-  return maxNumCall - CurNumCall >= perNumCall && maxNumAlive - CurNumAlive >= perNumCall ? perNumCall : 0;
+  const int left = std::min(maxNumCall - CurNumCall, maxNumAlive - CurNumAlive);
+  return left >= perNumCall ? perNumCall : 0;
 }
 
 void CallData::UpdateNumCall(int delta) {
@@ -55,7 +56,7 @@ void CallManager::Call(int64_t uid) {
 void CallManager::Call(int idCall, TSVector2 position) {
   const TSVector ground{position.x, 0, position.y};
   const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(idCall, ground, Rotation::identity);
-  if (monster) monster->SetParent(Entity);  // at its death, Die() of this manager is called
+  if (monster) monster->SetParent(Entity);  // when the monster dies, it calls Die() of its parent's manager
 }
 
 void CallManager::Die(int idCall, int numDead) {
@@ -112,7 +113,8 @@ EAIBehaviorState AIBehavior_divide::FrameTick(FP) {
   for (int i = 0; i < _numDivide; ++i) {
     parts.push_back({_idDivide, DivideManager::DividePos(*Entity), Entity->transform->GetRotation()});
   }
-  self->DivideManager->Divide(false, parts);
+  constexpr bool isLastDivide = false;
+  self->DivideManager->Divide(isLastDivide, parts);
   return EAIBehaviorState::SUCCESS;
 }
 
@@ -121,11 +123,12 @@ EAIBehaviorState AIBehavior_divide::FrameTick(FP) {
 AIBehavior_move15000205::AIBehavior_move15000205(::Entity& entity, const SummonsAround& summons)
     : AIBehavior_routine(entity),
       summons(summons),
-      spawnEffs(std::size_t(summons.count), ReusableEffect(entity, 4000176)) {}
+      spawnEffs(std::size_t(summons.count), ReusableEffect(entity, arrivalEffect)) {}
 
 bool AIBehavior_move15000205::CanContinue() {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  return room && room->GetCurRoomMonsterCount() <= 4;  // with the boss
+  constexpr int maxMonsters = 4;  // with the boss
+  return room && room->GetCurRoomMonsterCount() <= maxMonsters;
 }
 
 Routine AIBehavior_move15000205::Run() {
@@ -141,21 +144,22 @@ Routine AIBehavior_move15000205::Run() {
   }
 }
 
-// Draws a place within the square for each monster, and then moves it to a distance of 4 units on its longer axis. No
-// place lies on a side where a wall is near.
+// Draws a place within the square for each monster. Then the place is moved along its longer axis, so that it is 4
+// units away from the boss there. Where a wall is near, the boss stands at the edge of the square: no monster comes to
+// that side.
 void AIBehavior_move15000205::SetSpawnPos(const CRoomInstance& room) {
   constexpr FP distance = 4;
   const Vector2Int cell = room.GetRoomXY(Entity->Position());
   const FP spread = summons.spread, margin = spread + 2;
-  const auto low = [&](int at) { return FP(at) < margin ? FP(0) : -spread; };
-  const auto high = [&](int at, int size) { return FP(at) > FP(size) - margin ? FP(0) : spread; };
+  const auto lowEnd = [&](int bossCell) { return FP(bossCell) < margin ? FP(0) : -spread; };
+  const auto highEnd = [&](int bossCell, int size) { return FP(bossCell) > FP(size) - margin ? FP(0) : spread; };
   spawnPos.clear();
   for (int i = 0; i < summons.count; ++i) {
-    FP x = RandomMgr::Get().Range(low(cell.x), high(cell.x, room.RoomWidth()));
-    FP y = RandomMgr::Get().Range(low(cell.y), high(cell.y, room.RoomHeight()));
+    FP x = RandomMgr::Get().Range(lowEnd(cell.x), highEnd(cell.x, room.RoomWidth()));
+    FP y = RandomMgr::Get().Range(lowEnd(cell.y), highEnd(cell.y, room.RoomHeight()));
     FP& longer = Abs(x) > Abs(y) ? x : y;
     longer = longer < 0 ? -distance : distance;
-    spawnPos.push_back(Entity->Position() + TSVector{x, 0, -y});
+    spawnPos.push_back(Entity->Position() + TSVector{x, 0, -y});  // row numbers grow towards -z
   }
 }
 
@@ -165,22 +169,23 @@ Routine AIBehavior_move15000802::Run() {
   TurnTo(Target());
   while (!HasTurned()) co_await NextFrame();
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
-  if (!room || !Target() || room->GetCurRoomMonsterCount() > 2) co_return;
+  constexpr int maxMonsters = 2;  // with the boss
+  if (!room || !Target() || room->GetCurRoomMonsterCount() > maxMonsters) co_return;
   std::vector<TSVector> places;
   for (ReusableEffect& mark : warningEffects)
     mark.ShowForMs(2000, places.emplace_back(room->NearestFree(RandomPosition(*room))));
-  for (int frame = 0; frame < 3; ++frame) co_await NextFrame();
+  for (int frame = 0; frame < 3; ++frame) co_await NextFrame();  // the marks are seen before the monsters
   PlayState("Skill03");
   for (const TSVector place : places) {
     SummonMonster(*Entity, kinds[std::size_t(RandomMgr::Get().Range(0, int(kinds.size())))], place);
   }
 }
 
-// --- places, and a monster for one
+// --- helpers
 
 TSVector RandomPosition(const CRoomInstance& room) {
-  enum Band { Low, Middle, High };
-  // The zones around the middle of the room, as columns and rows.
+  enum Band { Low, Middle, High };  // part of the room's width or height
+  // The eight zones around the middle of the room: column and row.
   static constexpr std::array<std::array<Band, 2>, 8> zones{{{Low, Low},
                                                              {Middle, Low},
                                                              {High, Low},
@@ -201,8 +206,8 @@ TSVector RandomPosition(const CRoomInstance& room) {
 }
 
 Ref<MonsterEntity> SummonMonster(const Entity& boss, int id, TSVector place) {
-  // The free cell is searched before the monster is created. A monster that appears outside of all rooms belongs to
-  // none, and would never act.
+  // The free cell has to be known first: a monster that is created outside of all rooms belongs to none, and never
+  // acts.
   if (const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance()) {
     place = room->NearestFree({place.x, 0, place.z});
   }

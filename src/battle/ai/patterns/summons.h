@@ -1,5 +1,5 @@
-// Monsters that summon other monsters, or split into several: quotas, and the skills with which bosses call monsters. A
-// boss calls nobody into a room that is full already.
+// Monsters that summon other monsters ("call" in names), or split into several. Bosses summon nobody while the room is
+// full.
 #pragma once
 
 #include <functional>
@@ -8,23 +8,23 @@
 
 #include "battle/ai/engine/pattern.h"
 
-// The quota of a summoner for one kind of monster.
+// How many monsters of one kind a monster may summon.
 struct CallData {
   int64_t UID = 0;                                  // of this quota, from CallManager::ApplyUIDCalldata()
-  int IDCall = 0;                                   // the kind: a config id
-  int maxNumAlive = 0;                              // how many may live at once
+  int IDCall = 0;                                   // the kind of the summoned monsters: a config id
+  int maxNumAlive = 0;                              // how many of them may live at once
   int maxNumCall = 0;                               // how many may be summoned in all
-  int perNumCall = 0;                               // how many come at a time: all of them, or none
+  int perNumCall = 0;                               // how many come at a time. Never fewer: then none comes
   int minRadiusCall = 0, maxRadiusCall = 0;         // nothing reads these
-  std::function<TSVector2(int index)> calPosiCall;  // the place of each, on the ground. Empty: nobody comes
-  int CurNumAlive = 0, CurNumCall = 0;
+  std::function<TSVector2(int index)> calPosiCall;  // the place of each monster, on the ground. Empty: none comes
+  int CurNumAlive = 0, CurNumCall = 0;              // so far
 
   bool CanCall() const { return NumCanCall() > 0; }
   int NumCanCall() const;         // perNumCall or 0
   void UpdateNumCall(int delta);  // above 0: so many were summoned; below 0: so many have died
 };
 
-// The quotas of one monster. Every monster has a manager, also if it summons nobody.
+// The quotas of one monster. Each monster has a manager, even if it summons nobody.
 class CallManager : public Object {
  public:
   explicit CallManager(AIEntity& entity) : Object(&worldDeletionList), Entity(&entity) {}
@@ -32,9 +32,9 @@ class CallManager : public Object {
   void RegisterCalldata(CallData calldata) { _dicCall[calldata.UID] = std::move(calldata); }
   const CallData* GetCalldata(int64_t uid) const;  // null: not registered
   bool CanCall(int64_t uid) const;
-  void Call(int64_t uid);                     // summons as the quota allows
-  void Call(int idCall, TSVector2 position);  // summons one, whatever the quotas say
-  void Die(int idCall, int numDead);          // summoned monsters have died
+  void Call(int64_t uid);                     // summons as many monsters as the quota allows
+  void Call(int idCall, TSVector2 position);  // summons one monster, whatever the quotas say
+  void Die(int idCall, int numDead);          // to be called when summoned monsters have died
 
   // --- nothing here calls these
   bool GetCanCall(int idCall) const;  // true for a kind without a quota
@@ -45,7 +45,7 @@ class CallManager : public Object {
   std::map<int64_t, CallData> _dicCall;
 };
 
-// Splits one monster into several. Every monster has a manager, also if it never splits.
+// Splits one monster into several. Each monster has a manager, even if it never splits.
 class DivideManager : public Object {
  public:
   struct DivideData {
@@ -54,8 +54,8 @@ class DivideManager : public Object {
     Rotation quaternion = Rotation::identity;
   };
   explicit DivideManager(AIEntity& entity) : Object(&worldDeletionList), Entity(&entity) {}
-  // Creates the parts. Then each part gets an event that has this monster and all parts. isLastDivide: this monster is
-  // dying, so the parts never become one again.
+  // Creates the parts, and tells each of them by an event about this monster and all parts. isLastDivide: this monster
+  // is dying, so the parts can't become one monster again.
   void Divide(bool isLastDivide, const std::vector<DivideData>& parts);
   static TSVector DividePos(const ::Entity& entity);  // a free place beside the entity
 
@@ -63,7 +63,7 @@ class DivideManager : public Object {
   AIEntity* const Entity;  // owns this
 };
 
-// Summons once a run, as its quota allows. No monster uses it.
+// Summons once a run, as the quota allows. No monster uses this.
 class AIBehavior_call : public AIBehavior_entity {
  public:
   AIBehavior_call(::Entity& entity, CallData quota);
@@ -76,7 +76,7 @@ class AIBehavior_call : public AIBehavior_entity {
   int64_t uid = 0;  // of the quota
 };
 
-// Splits its entity into equal monsters. No monster uses it.
+// Splits its entity into several monsters of one kind. No monster uses this.
 class AIBehavior_divide : public AIBehavior_entity {
  public:
   AIBehavior_divide(::Entity& entity, int idDivide, int numDivide)
@@ -105,8 +105,8 @@ class AIBehavior_move15000205 : public AIBehavior_routine {
 
  private:
   Routine Run() override;
-  bool CanContinue() override;  // until the room is full
-  void SetSpawnPos(const CRoomInstance& room);
+  bool CanContinue() override;                  // until the room is full
+  void SetSpawnPos(const CRoomInstance& room);  // draws the places
 
   const SummonsAround summons;
   std::vector<ReusableEffect> spawnEffs;
@@ -123,7 +123,7 @@ class AIBehavior_move15000802 : public AIBehavior_routine {
   AIBehavior_move15000802(::Entity& entity, SummonsAlongWalls summons)
       : AIBehavior_routine(entity),
         kinds(std::move(summons.kinds)),
-        warningEffects(4, ReusableEffect(entity, 4000176, summons.markSize)) {}
+        warningEffects(4, ReusableEffect(entity, arrivalEffect, summons.markSize)) {}
 
  private:
   Routine Run() override;
