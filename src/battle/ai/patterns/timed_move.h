@@ -1,5 +1,5 @@
-// The base of patterns that act at once, in Initialize(), and then rest: a blow and a rest, or a warning and the time
-// to see it.
+// The base of patterns that act in Initialize(), and then wait: a strike and a rest, or a warning and the time to see
+// it.
 #pragma once
 
 #include "battle/ai/engine/pattern.h"

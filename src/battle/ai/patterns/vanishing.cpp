@@ -4,13 +4,16 @@
 
 void AIBehavior_vanish::Vanish() {
   isAway = true;
-  // If the run is cut short meanwhile, the monster is back where it vanished.
-  AtEnd("away", [this, home = Entity->Position()] {
+  // If the run is cut short meanwhile, the monster appears where it has vanished.
+  AtEnd("away", [this, start = Entity->Position()] {
     if (!isAway) return;
-    TeleportTo({home.x, 0, home.z});
+    TeleportTo({start.x, 0, start.z});
     Entity->SetActive(true);
   });
-  LaterInRun(0.28_fp, [this] { TeleportTo(Entity->Position() + TSVector::up * 100); });  // where nothing hits it
+  LaterInRun(untilCovered, [this] {
+    constexpr FP outOfReach = 100;  // units above the floor
+    TeleportTo(Entity->Position() + TSVector::up * outOfReach);
+  });
   Flash(vanishFlash, false);
 }
 
@@ -20,7 +23,7 @@ void AIBehavior_vanish::ComeBack(TSVector position) {
   Flash(returnFlash, true);
 }
 
-void AIBehavior_vanish::Flash(ReusableEffect& mark, bool isSeen) {
-  mark.ShowForMs(1250, Entity->Position());
-  LaterInRun(0.28_fp, [this, isSeen] { Entity->SetActive(isSeen); });
+void AIBehavior_vanish::Flash(ReusableEffect& flash, bool isVisibleThen) {
+  flash.ShowForMs(1250, Entity->Position());
+  LaterInRun(untilCovered, [this, isVisibleThen] { Entity->SetActive(isVisibleThen); });
 }

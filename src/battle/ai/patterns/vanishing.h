@@ -1,20 +1,20 @@
-// The base of patterns in which a boss vanishes and appears somewhere else.
+// The base of patterns in which a boss vanishes, and appears somewhere else.
 #pragma once
 
 #include "battle/ai/engine/pattern.h"
 
-// Vanishes and comes back, each time in a flash. The subclass says when and where.
+// Vanishes and comes back, each time in a flash. The subclass decides when and where.
 class AIBehavior_vanish : public AIBehavior_routine {
  protected:
   AIBehavior_vanish(::Entity& entity, const ReusableEffect& flash)
       : AIBehavior_routine(entity), vanishFlash(flash), returnFlash(flash) {}
-  // Both begin with the flash. 0.28 s later, the flash covers the monster, and Vanish() hides it or ComeBack() shows
-  // it. The run may end directly after ComeBack().
+  // Both begin with a flash. When the flash covers the monster, the monster is hidden or shown.
+  static constexpr FP untilCovered = 0.28_fp;  // s
   void Vanish();
-  void ComeBack(TSVector position);
+  void ComeBack(TSVector position);  // the run may end directly after this call
 
  private:
-  void Flash(ReusableEffect& mark, bool isSeen);  // isSeen: whether the monster is seen after the flash
+  void Flash(ReusableEffect& flash, bool isVisibleThen);
   ReusableEffect vanishFlash, returnFlash;
-  bool isAway = false;
+  bool isAway = false;  // ComeBack() wasn't called yet
 };

@@ -21,9 +21,10 @@ void AIBehavior_move130005::Initialize() {
   const ::Entity* const target = Target();
   if (!target) return;
   const TSVector here = Entity->Position(), way = target->Position() - here;
-  TSVector aim = here + way * Min(Entity->GetAttackRange() / Max(way.Length(), 0.01_fp), 1);
-  aim.y = 0.05_fp;
-  const TSVector places[] = {aim, here + Rotation::Euler(0, -20, 0) * way, here + Rotation::Euler(0, 20, 0) * way};
+  const FP shareInReach = Min(Entity->GetAttackRange() / Max(way.Length(), 0.01_fp), 1);
+  TSVector first = here + way * shareInReach;
+  first.y = 0.05_fp;  // just above the floor
+  const TSVector places[] = {first, here + Rotation::Euler(0, -20, 0) * way, here + Rotation::Euler(0, 20, 0) * way};
   for (std::size_t i = 0; i < std::min(AWarning.size(), std::size(places)); ++i) {
     if (!AWarning[i]) continue;
     AWarning[i]->SetPosition(places[i]);
