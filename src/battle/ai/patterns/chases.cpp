@@ -21,11 +21,11 @@ FP LogicTime() { return TimerSystem::Get()->AliveTime(); }  // s since the world
 
 TSVector Ground(TSVector2 v) { return {v.x, 0, v.y}; }
 
-// The direction to a target, along the ground and of length 1. If both stand in the same place, it is drawn at random.
-// jitter: moves the place of the target.
-TSVector2 DirectionTo(const Entity& self, const Entity& target, TSVector2 jitter = {}) {
-  const TSVector away = target.Position() - self.Position();
-  const TSVector2 direction = (TSVector2{away.x, away.z} + jitter).Normalized();
+// The direction to a target, along the ground and of length 1. If both stand in the same place, it is a random one.
+// offset: from the target to the place that is meant.
+TSVector2 DirectionTo(const Entity& self, const Entity& target, TSVector2 offset = {}) {
+  const TSVector way = target.Position() - self.Position();
+  const TSVector2 direction = (TSVector2{way.x, way.z} + offset).Normalized();
   return direction == TSVector2{} ? RandomDirection(1).Normalized() : direction;
 }
 
@@ -69,13 +69,14 @@ Routine AIBehavior_sprint::Run() {
   starttime = LogicTime();
   const ::Entity* const target = Entity->AttackTarget();
   if (!target) co_return;
-  const TSVector2 jitter = RandomDirection(2);  // it misses a target that stands still by up to 2 units on each axis
-  const TSVector direction = Ground(DirectionTo(*Entity, *target, jitter));
+  const TSVector2 error = RandomDirection(2);  // it misses a target that stands still by up to 2 units on each axis
+  const TSVector direction = Ground(DirectionTo(*Entity, *target, error));
   for (; LogicTime() - starttime < plan.sprintStart; co_await NextFrame()) {
-    if (Entity->WalkCtrl->GetMoving()) {  // else this is the first frame, or something has stopped the walk
+    if (Entity->WalkCtrl->GetMoving()) {
       Walk();
       continue;
     }
+    // This is the first frame, or something has stopped the walk.
     SetHeading(direction * plan.walkStickLength);
     m_MoveData._moveDirection = direction * (plan.away ? -1 : 1);
     SetRunClip(plan.walkClip, -0.5_fp);
@@ -90,9 +91,9 @@ Routine AIBehavior_sprint::Run() {
 
 // --- chases
 
-void AIBehavior_chase::StartChase(FP delay) {
+void AIBehavior_chase::StartChase(FP secondsBetweenSearches) {
   AIBehavior_move::Initialize();
-  findDelay = delay;
+  findDelay = secondsBetweenSearches;
   Find();
   findTime = LogicTime();
   UpdateMoveData();
@@ -123,15 +124,16 @@ void AIBehavior_chase::UpdateMoveData() {
   const ::Entity* const target = Target();
   if (!target) return;
   nextpos = path.empty() ? target->Position() : CellCenter(path.front());
-  if (!path.empty() && Entity->Position().DistanceTo(nextpos) < reachDistance) {
+  if (!path.empty() && Entity->Position().DistanceTo(nextpos) < cellChange.reachDistance) {
     path.erase(path.begin());
-    if (turnAtOnce && !path.empty()) nextpos = CellCenter(path.front());
+    if (cellChange.turnAtOnce && !path.empty()) nextpos = CellCenter(path.front());
   }
   UpdateDirection();
 }
 
-AIBehavior_move1011::AIBehavior_move1011(::Entity& entity, int min, int max) : AIBehavior_chase(entity, 0.2_fp, true) {
-  if (min >= 1) updatetime = FP(RandomMgr::Get().Range(min, max == 0 ? min : max)) / 1000;
+AIBehavior_move1011::AIBehavior_move1011(::Entity& entity, int minMs, int maxMs)
+    : AIBehavior_chase(entity, {.reachDistance = 0.2_fp, .turnAtOnce = true}) {
+  if (minMs >= 1) updatetime = FP(RandomMgr::Get().Range(minMs, maxMs == 0 ? minMs : maxMs)) / 1000;
 }
 
 void AIBehavior_move1011::Initialize() {
@@ -147,8 +149,8 @@ EAIBehaviorState AIBehavior_move1011::FrameTick(FP) {
   return RUNNING;
 }
 
-AIBehavior_move1018::AIBehavior_move1018(::Entity& entity, int min, int max)
-    : AIBehavior_chase(entity, 0.2_fp, true), nMin(min), nMax(max) {
+AIBehavior_move1018::AIBehavior_move1018(::Entity& entity, int minMs, int maxMs)
+    : AIBehavior_chase(entity, {.reachDistance = 0.2_fp, .turnAtOnce = true}), nMin(minMs), nMax(maxMs) {
   DrawUnusedTime();
 }
 
@@ -192,10 +194,11 @@ EAIBehaviorState AIBehavior_move1022::FrameTick(FP deltaTime) {
     bNear = true;
     return RUNNING;
   }
-  movetime += LogicFrameDeltaFP;  // after 3.3 s it runs at twice its speed, and gets no faster
+  movetime += LogicFrameDeltaFP;
   UpdateFindPath();
   UpdateMoveData();
-  m_MoveData._moveDirection = m_MoveData._moveDirection.Normalized() * Min(1 + movetime * 0.3_fp, 2);
+  const FP speedFactor = Min(1 + movetime * 0.3_fp, 2);  // 2 after 3.3 s
+  m_MoveData._moveDirection = m_MoveData._moveDirection.Normalized() * speedFactor;
   Walk();
   return RUNNING;
 }
@@ -205,11 +208,11 @@ bool AIBehavior_move1022::IsNear() const {
   if (!target) return false;
   const TSVector position = Entity->Position(), way = target->Position() - position;
   if (way.Length() >= chase.stopWithin) return false;
-  // Only the first hit counts: a rock behind the target isn't in the way.
+  // Only the first body on the way counts: a rock behind the target isn't in the way.
   const auto hits = worldMgr->PhysicsMgr().RaycastAll(position, way.Normalized(), chase.stopWithin, ~0u, Entity);
   if (hits.empty()) return true;
-  const int first = hits.front().gameObject->Layer();
-  return first != CLayerMgr::Stone && first != CLayerMgr::Waters;
+  const int firstLayer = hits.front().gameObject->Layer();
+  return firstLayer != CLayerMgr::Stone && firstLayer != CLayerMgr::Waters;
 }
 
 void AIBehavior_move1022::AIMoveEnd() {

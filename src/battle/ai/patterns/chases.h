@@ -5,7 +5,7 @@
 
 #include "battle/ai/engine/grid_walk.h"
 
-// Runs straight at its target, and never ends by itself. AIBehaviorUtility::GetMove100106 gives it a time limit.
+// Runs straight at its target, and never ends by itself. GetMove100106() adds a time limit.
 class AIBehavior_move100106 : public AIBehavior_move {
  public:
   using AIBehavior_move::AIBehavior_move;
@@ -18,7 +18,7 @@ class AIBehavior_move100106 : public AIBehavior_move {
   virtual void SetHatred() {}  // called at each start, to choose another target
 };
 
-// Starts a walk and never ends by itself. No monster uses it: a subclass would have to say where the walk leads.
+// Starts a walk, and never ends by itself. No monster uses this: a subclass would have to set the direction.
 class AIBehavior_move1052 : public AIBehavior_move {
  public:
   using AIBehavior_move::AIBehavior_move;
@@ -28,16 +28,16 @@ class AIBehavior_move1052 : public AIBehavior_move {
   EAIBehaviorState FrameTick(FP) override { return EAIBehaviorState::RUNNING; }
 };
 
-// First walks towards its target or away from it, at its own speed. Then sprints the way it faces.
+// Walks towards its target or away from it, at its own speed. Then it sprints the way it faces.
 class AIBehavior_sprint : public AIBehavior_routine {
  protected:
   struct Plan {
-    FP sprintStart;      // s from the start to the sprint
-    FP sprintEnd;        // s from the start to the end of the sprint
-    FP moveRatio;        // the sprint's speed, times the monster's own
-    FP walkStickLength;  // length of the stick in the first phase. It only changes how the heading is rounded
-    bool away = false;   // in the first phase it walks backwards, its face to the target
-    const char* walkClip = nullptr;  // of the state "Run" in the first phase. Null: the animation stays as it is
+    FP sprintStart;                  // s of the run
+    FP sprintEnd;                    // s of the run
+    FP moveRatio;                    // the sprint's speed, times the monster's own
+    FP walkStickLength;              // length of the stick during the walk. It only changes how the heading is rounded
+    bool away = false;               // it walks backwards, with its face to the target
+    const char* walkClip = nullptr;  // of the state "Run" during the walk. Null: the animation stays as it is
   };
   AIBehavior_sprint(::Entity& entity, const Plan& plan) : AIBehavior_routine(entity), plan(plan) {}
   Routine Run() override;
@@ -64,25 +64,27 @@ struct AIBehavior_move10510501 : AIBehavior_sprint {  // walks for half a second
 // The base of the chases: follows the target around obstacles, and searches the way again at intervals.
 class AIBehavior_chase : public AIBehavior_gridWalk {
  protected:
-  AIBehavior_chase(::Entity& entity, FP reachDistance, bool turnAtOnce)
-      : AIBehavior_gridWalk(entity), reachDistance(reachDistance), turnAtOnce(turnAtOnce) {}
-  void StartChase(FP delay);       // searches the way and starts the walk. delay: s between two searches
-  void UpdateFindPath();           // searches the way again if it is time
-  void UpdateMoveData();           // heads for the next cell of the way, or straight for the target without one
-  virtual void UpdateDirection();  // turns the walk towards nextpos
-  FP findTime;                     // s, of the timer system: the last search
+  struct CellChange {
+    FP reachDistance;  // a cell counts as reached when its middle is nearer than this
+    bool turnAtOnce;   // turns to the next cell in the same frame. False: a frame later
+  };
+  AIBehavior_chase(::Entity& entity, CellChange cellChange) : AIBehavior_gridWalk(entity), cellChange(cellChange) {}
+  void StartChase(FP secondsBetweenSearches);  // searches the way, and starts the walk
+  void UpdateFindPath();                       // searches the way again if it is time
+  void UpdateMoveData();                       // heads for the next cell, or without a way straight for the target
+  virtual void UpdateDirection();              // turns the walk towards nextpos
+  FP findTime;                                 // s, of the timer system: the last search
 
  private:
   void Find();
-  const FP reachDistance;  // a cell that is nearer counts as passed
-  const bool turnAtOnce;   // to the next cell, in the frame in which a cell is passed. False: a frame later
-  FP findDelay;            // s between two searches
+  const CellChange cellChange;
+  FP findDelay;  // s between two searches
 };
 
-// Chases for a time that is drawn once, in the constructor.
+// Chases its target for a time. The time is drawn in the constructor, so it is the same in each run.
 class AIBehavior_move1011 : public AIBehavior_chase {
  public:
-  AIBehavior_move1011(::Entity& entity, int min, int max);  // ms. min 0: for ever. max 0: exactly min
+  AIBehavior_move1011(::Entity& entity, int minMs, int maxMs);  // minMs 0: for ever. maxMs 0: exactly minMs
 
  protected:
   void Initialize() override;
@@ -90,14 +92,14 @@ class AIBehavior_move1011 : public AIBehavior_chase {
 
  private:
   FP updatetime = -1;  // s that the chase lasts; -1: for ever
-  FP starttime;
+  FP starttime;        // s, of the timer system
 };
 
-// Chases until it is within 1.5 units of the target.
+// Chases its target until it is within 1.5 units.
 class AIBehavior_move1018 : public AIBehavior_chase {
  public:
-  // min, max: ms. They don't limit the chase: a time between them is drawn, but nothing reads it.
-  AIBehavior_move1018(::Entity& entity, int min, int max);
+  // The times don't limit the chase. A time between them is drawn, but nothing reads it.
+  AIBehavior_move1018(::Entity& entity, int minMs, int maxMs);
 
  protected:
   void Initialize() override;
@@ -113,11 +115,12 @@ struct FastChase {
   FP restSeconds = 0;     // it stands there for so long
   FP extraClipSpeed = 0;  // added to the speed of the clip "Run", not to its own speed
 };
-// Chases faster and faster until the target is near, with no rock or water between them. Then it stands there for a
-// while.
+// Chases its target faster and faster, until the target is near, with no rock or water between them. Then the monster
+// stands there for a while.
 class AIBehavior_move1022 : public AIBehavior_chase {
  public:
-  AIBehavior_move1022(::Entity& entity, FastChase chase) : AIBehavior_chase(entity, 0.5_fp, false), chase(chase) {}
+  AIBehavior_move1022(::Entity& entity, FastChase chase)
+      : AIBehavior_chase(entity, {.reachDistance = 0.5_fp, .turnAtOnce = false}), chase(chase) {}
 
  protected:
   void Initialize() override;
@@ -129,13 +132,13 @@ class AIBehavior_move1022 : public AIBehavior_chase {
   void AIMoveEnd();
 
   const FastChase chase;
-  FP movetime;         // s that it has run
-  FP neardelaytime;    // s that it still has to stand
-  bool bNear = false;  // it has arrived, and stands
+  FP movetime;         // s of the chase so far
+  FP neardelaytime;    // s left of the rest
+  bool bNear = false;  // it has arrived, and rests
 };
 
-// Runs to its target by a way that is searched only once, at the start. From the end of that way it runs straight at
-// the target. No monster uses it.
+// Runs to its target by a way that is searched only once, at the start. At the end of this way, the monster runs
+// straight at its target. No monster uses this.
 class AIbehavior_move11000101 : public AIBehavior_gridWalk {
  public:
   using AIBehavior_gridWalk::AIBehavior_gridWalk;
@@ -148,7 +151,7 @@ class AIbehavior_move11000101 : public AIBehavior_gridWalk {
   void UpdateDir(const ::Entity& target);  // sets dir
 };
 
-// Only calls OnArrive(), in its first frame: it doesn't walk. No monster uses it.
+// Doesn't walk, but calls OnArrive() in its first frame. No monster uses this.
 class AIBehavior_approach : public AIBehavior_move {
  public:
   using AIBehavior_move::AIBehavior_move;
@@ -157,7 +160,7 @@ class AIBehavior_approach : public AIBehavior_move {
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
   virtual EAIBehaviorState OnArrive() { return EAIBehaviorState::SUCCESS; }
-  bool _isArrive = false;
+  bool _isArrive = false;  // OnArrive() was called
 };
 
 // Waits until a target is in scout range, also behind rocks, and then walks up to it.

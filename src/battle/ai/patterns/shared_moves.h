@@ -1,4 +1,5 @@
-// Functions that make the most common patterns. The numbers in their names are those of the pattern classes.
+// Functions that make the most common patterns. The numbers in their names are those of the pattern classes. Trees call
+// them by the plain names that MonsterTree has for them.
 #pragma once
 
 #include "battle/ai/engine/grid_walk.h"
@@ -13,38 +14,39 @@ struct AIBehaviorUtility {
   static BehaviorNode GetMove100101(Entity& entity, FP findRange) {  // leaps onto its target
     return Make<AIBehavior_move100101>(entity, findRange);
   }
-  static BehaviorNode GetMove100102(Entity& entity, int min, int max) {  // ms: wanders in one direction
-    return Make<AIBehavior_move100102>(entity, min, max);
+  static BehaviorNode GetMove100102(Entity& entity, int minMs, int maxMs) {  // walks in one random direction
+    return Make<AIBehavior_move100102>(entity, minMs, maxMs);
   }
-  static BehaviorNode GetMove100106(Entity& entity, int min, int max) {  // ms: runs straight at its target
-    return Race({PauseMs(min, max), Make<AIBehavior_move100106>(entity)});
+  static BehaviorNode GetMove100106(Entity& entity, int minMs, int maxMs) {  // runs straight at its target
+    return Race({PauseMs(minMs, maxMs), Make<AIBehavior_move100106>(entity)});
   }
   // Leaps to a free place nearby.
   static BehaviorNode GetMove101103(Entity& entity) { return Make<AIBehavior_move101103>(entity); }
-  // Chases its target. ms; min 0: for ever.
-  static BehaviorNode GetMove1011(Entity& entity, int min = 0, int max = 0) {
-    return Make<AIBehavior_move1011>(entity, min, max);
+  // Chases its target. minMs 0: for ever. maxMs 0: exactly minMs.
+  static BehaviorNode GetMove1011(Entity& entity, int minMs = 0, int maxMs = 0) {
+    return Make<AIBehavior_move1011>(entity, minMs, maxMs);
   }
   // Chases its target faster and faster, and then stands there.
   static BehaviorNode GetMove1022(Entity& entity, FastChase chase) { return Make<AIBehavior_move1022>(entity, chase); }
-  static BehaviorNode GetMove105105(Entity& entity, FP findrange) {  // leaps onto its target, slower
-    return Make<AIBehavior_move105105>(entity, findrange);
+  static BehaviorNode GetMove105105(Entity& entity, FP findRange) {  // leaps onto its target, slower
+    return Make<AIBehavior_move105105>(entity, findRange);
   }
-  // Both walk towards the target and then sprint.
+  // Both walk towards the target, and then sprint.
   static BehaviorNode GetMove5049(Entity& entity) { return Make<AIBehavior_move5049>(entity); }
   static BehaviorNode GetMove10510501(Entity& entity) { return Make<AIBehavior_move10510501>(entity); }
 
-  static BehaviorNode GetAim(Entity& entity, FP timeAim) { return Make<AIBehavior_aim>(entity, timeAim); }
+  // Keeps turned to its target.
+  static BehaviorNode GetAim(Entity& entity, FP seconds) { return Make<AIBehavior_aim>(entity, seconds); }
   static BehaviorNode GetImpact(Entity& entity, int speedPercent) {  // rushes straight ahead
     return Make<AIBehavior_impact>(entity, speedPercent);
   }
+
+  // --- nothing here calls these
   static BehaviorNode GetNearTarget(Entity& entity, FP nearDistance) {  // walks up to its target
     return Make<AIBehavior_nearTarget>(entity, nearDistance);
   }
-
-  // --- nothing here calls these
-  static BehaviorNode GetMove1018(Entity& entity, int min, int max) {  // ms: chases its target until it is there
-    return Race({PauseMs(min, max), Make<AIBehavior_move1018>(entity, min, max)});
+  static BehaviorNode GetMove1018(Entity& entity, int minMs, int maxMs) {  // chases its target until it is there
+    return Race({PauseMs(minMs, maxMs), Make<AIBehavior_move1018>(entity, minMs, maxMs)});
   }
   static BehaviorNode GetMove1052(Entity& entity) { return Make<AIBehavior_move1052>(entity); }
   static BehaviorNode GetApproach(Entity& entity) { return Make<AIBehavior_approach>(entity); }

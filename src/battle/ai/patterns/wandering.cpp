@@ -36,15 +36,15 @@ void AIBehavior_randomMove::Initialize() {
 
 void AIBehavior_randomMove::UpdateMoveData() {
   const Vector2Int cell = curRoom->GetRoomXY(Entity->Position());
-  const int tick = worldMgr->CurTick;  // odd or even, it decides to which side the leg leads
-  // The cell at the end of a leg on one axis, 4 cells from the walls at least.
-  const auto leg = [](int from, int length, bool back, int size) {
-    return Clamp(from + (back ? -length : length), 4, size - 4).Floor();
+  // Returns the cell at the end of the leg on one axis, at least 4 cells from the walls.
+  const auto endCell = [](int from, int length, bool isBackward, int size) {
+    return Clamp(from + (isBackward ? -length : length), 4, size - 4).Floor();
   };
-  const int legX = RandomMgr::Get().Range(3, 7);
-  const int x = leg(cell.x, legX, tick % 2 != 0, curRoom->RoomWidth());
-  const int legY = RandomMgr::Get().Range(3, 7);
-  const int y = leg(cell.y, legY, (legX + tick) % 2 != 0, curRoom->RoomHeight());
+  const int tick = worldMgr->CurTick;  // odd or even: decides about the direction
+  const int lengthX = RandomMgr::Get().Range(3, 7);
+  const int x = endCell(cell.x, lengthX, tick % 2 != 0, curRoom->RoomWidth());
+  const int lengthY = RandomMgr::Get().Range(3, 7);
+  const int y = endCell(cell.y, lengthY, (lengthX + tick) % 2 != 0, curRoom->RoomHeight());
   targetPosition = CellCenter({x, y});
   walksToCenter = false;
 }
@@ -56,19 +56,22 @@ EAIBehaviorState AIBehavior_randomMove::FrameTick(FP) {
     UpdateMoveData();
     return RUNNING;
   }
-  if (!walksToCenter && !curRoom->IsPosInRoom(position, TSVector{2, 0, 2})) {  // within 2 units of the edge
+  const bool isNearEdge = !curRoom->IsPosInRoom(position, TSVector{2, 0, 2});  // nearer than 2 units
+  if (!walksToCenter && isNearEdge) {
     targetPosition = CellCenter(curRoom->RandomPosCenterVec(5));
     path.clear();
     isPathSearched = false;
     walksToCenter = true;
   }
-  Moving(targetPosition, !std::exchange(isPathSearched, true));
+  const bool searchIfNoPath = !std::exchange(isPathSearched, true);
+  Moving(targetPosition, searchIfNoPath);
   return RUNNING;
 }
 
 void AIBehavior_randomMove::OnNoPath(TSVector goal) {
-  // Without a target, the monster keeps its direction, even if the leg ends somewhere else.
-  if (Target() || dir == TSVector::zero) AIBehavior_gridWalk::OnNoPath(goal);
+  // Without a target, a walking monster keeps its direction, even if the leg ends somewhere else.
+  const bool isWalking = dir != TSVector::zero;
+  if (Target() || !isWalking) AIBehavior_gridWalk::OnNoPath(goal);
 }
 
 AIBehavior_entity::EntityEventHandles AIBehavior_randomMove::DicEntityEventNHandle() {
@@ -91,16 +94,17 @@ bool AIBehavior_randomMove::IsAhead(const LogicGo& body) const {
   return std::ranges::any_of(hits, [&](const auto& hit) { return hit.gameObject.Get() == &body; });
 }
 
-AIBehavior_move100102::AIBehavior_move100102(::Entity& entity, int min, int max)
+AIBehavior_move100102::AIBehavior_move100102(::Entity& entity, int minMs, int maxMs)
     : AIBehavior_routine(entity),
-      Move_NextDurationTimeMin(FP(max == -1 ? min : std::min(min, max)) / 1000),
-      Move_NextDurationTimeMax(FP(std::max(min, max)) / 1000) {}
+      Move_NextDurationTimeMin(FP(maxMs == -1 ? minMs : std::min(minMs, maxMs)) / 1000),
+      Move_NextDurationTimeMax(FP(std::max(minMs, maxMs)) / 1000) {}
 
 Routine AIBehavior_move100102::Run() {
   const FP endTime = Now() + RandomMgr::Get().Range(Move_NextDurationTimeMin, Move_NextDurationTimeMax);
   const TSVector2 direction = RandomDirection(1).Normalized();
-  for (; TurnControl().GetAttacking() || Now() < endTime; co_await NextFrame()) {
-    if (TurnControl().GetAttacking()) continue;
+  const auto isAttacking = [this] { return TurnControl().GetAttacking(); };
+  for (; isAttacking() || Now() < endTime; co_await NextFrame()) {
+    if (isAttacking()) continue;
     if (Entity->WalkCtrl->GetMoving()) {
       Walk();
     } else {
@@ -121,8 +125,8 @@ bool AIBehavior_move15000101_move::IsNearEdge(FP distance) const {
 Routine AIBehavior_move15000101_move::Run() {
   if (!IsNearEdge(distances.ifWithin)) co_return;
   const CRoomInstance& room = *CMapMgr::Get()->GetCurRoomInstance();
-  SetHeading((CMapMgr::Get()->GetWorldPositionInRoom(room.RoomWidth() / 2, room.RoomHeight() / 2) - Entity->Position())
-                 .Normalized());
+  const TSVector center = CMapMgr::Get()->GetWorldPositionInRoom(room.RoomWidth() / 2, room.RoomHeight() / 2);
+  SetHeading((center - Entity->Position()).Normalized());
   StartWalk();
   const FP startTime = Now();
   for (bool isClose = true; isClose && !IsExpire(startTime, 1); co_await NextFrame()) {

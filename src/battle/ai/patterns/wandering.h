@@ -3,11 +3,11 @@
 
 #include "battle/ai/engine/grid_walk.h"
 
-// Draws x and then z, both from -bound to bound.
+// Draws x and then z, each from -bound to bound.
 TSVector2 RandomDirection(FP bound);
 
-// Wanders about its room for a time, or until it runs into a wall or a rock. It walks in legs of 3 to 6 cells on each
-// axis.
+// Wanders about its room for a time, or until it runs into a wall or a rock. Each leg of the way leads 3 to 6 cells
+// along both axes.
 class AIBehavior_randomMove : public AIBehavior_gridWalk {
  public:
   AIBehavior_randomMove(::Entity& entity, FP duration) : AIBehavior_gridWalk(entity), moveDuration(duration) {}
@@ -20,24 +20,24 @@ class AIBehavior_randomMove : public AIBehavior_gridWalk {
   void OnNoPath(TSVector goal) override;
   virtual void UpdateMoveData();  // draws the next leg
   virtual void EventCollision(const std::string& eventString, int nType, const EventArgs& args);
-  virtual bool CheckEnd() const { return !curRoom || isCollide || Now() > endTime; }
-  bool IsAhead(const LogicGo& body) const;  // the body is in its way
+  virtual bool CheckEnd() const { return !curRoom || isCollide || Now() > endTime; }  // true: the run is over
+  bool IsAhead(const LogicGo& body) const;                                            // the body is in its way
 
   const FP moveDuration;       // s
   FP endTime;                  // s, of the world
   bool isCollide = false;      // it has run into a wall or a rock
   TSVector targetPosition;     // the end of the current leg
-  Ref<CRoomInstance> curRoom;  // the room of the first run. Null: there is no room yet, and a run ends at once
+  Ref<CRoomInstance> curRoom;  // the room of the first run. Null: there was no room yet
 
  private:
-  bool walksToCenter = false;   // it got too near to the edge of the room, and this leg leads back
-  bool isPathSearched = false;  // the way was searched. A new leg alone doesn't begin another search
+  bool walksToCenter = false;   // it came too near to the edge of the room, and this leg leads back
+  bool isPathSearched = false;  // this run has begun a search. When the path is at its end, later legs go without one
 };
 
-// Walks in one random direction for a random time. While an attack's clip plays, it stands still.
+// Walks in one random direction for a random time. While the clip of an attack plays, the monster stands still.
 class AIBehavior_move100102 : public AIBehavior_routine {
  public:
-  AIBehavior_move100102(::Entity& entity, int min, int max);  // ms. max -1: as min
+  AIBehavior_move100102(::Entity& entity, int minMs, int maxMs);  // maxMs -1: always minMs
 
  private:
   Routine Run() override;

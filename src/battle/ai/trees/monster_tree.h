@@ -34,15 +34,14 @@ class MonsterTree : public AIBehaviorTree_entity {
   Condition AliveWithTarget() {  // it lives and has a target
     return [this] { return GetConditions(); };
   }
-  Condition AwayFromTarget() {  // its target isn't right where it stands itself
+  Condition AwayFromTarget() {  // it has a target, more than half a unit away
     return [this] { return GetCanMoveToHatred(); };
   }
   Condition Provoked() {  // a target is in scout range, or the monster was hit once
     return [this] { return ChangeToAttackState(); };
   }
 
-  // There is a target, more than half a unit away.
-  bool GetCanMoveToHatred() const {
+  bool GetCanMoveToHatred() const {  // tests AwayFromTarget() at once
     const ::Entity* const target = Entity->AttackTarget();
     return target && target->Position().DistanceTo(Entity->Position()) > 0.5_fp;
   }
@@ -54,6 +53,7 @@ class MonsterTree : public AIBehaviorTree_entity {
   BehaviorNode TakeAim(FP seconds) { return Util::GetAim(*Entity, seconds); }
   BehaviorNode Approach(FP distance) { return Leaf<AIBehavior_nearTarget>(distance); }  // walks up to its target
   BehaviorNode Wander(FP seconds) { return Leaf<AIBehavior_randomMove>(seconds); }
+  // In one random direction.
   BehaviorNode WanderStraightMs(int min, int max) { return Util::GetMove100102(*Entity, min, max); }
   // If the monster stands near the edge of the room, it walks towards the middle.
   BehaviorNode LeaveRoomEdge(EdgeDistances distances) { return Leaf<AIBehavior_move15000101_move>(distances); }
