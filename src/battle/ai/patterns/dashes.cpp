@@ -63,11 +63,11 @@ void AIBehavior_impact::BorderFixing() {
   if (!room) return;
   TSVector position = Entity->Position();
   const auto [x, y] = room->GetRoomXY_NoClamp(position);
-  const int inX = std::clamp(x, 0, room->RoomWidth()), inY = std::clamp(y, 0, room->RoomHeight());
-  const TSVector corrected = CMapMgr::Get()->GetWorldPositionInRoom(inX, inY);
-  if (inX != x) position.x = corrected.x;
-  if (inY != y) position.z = corrected.z;
-  if (inX != x || inY != y) Entity->SetPosition(position);
+  const int nearestX = std::clamp(x, 0, room->RoomWidth()), nearestY = std::clamp(y, 0, room->RoomHeight());
+  const TSVector nearest = CMapMgr::Get()->GetWorldPositionInRoom(nearestX, nearestY);
+  if (nearestX != x) position.x = nearest.x;
+  if (nearestY != y) position.z = nearest.z;
+  if (nearestX != x || nearestY != y) Entity->SetPosition(position);
 }
 
 EAIBehaviorState AIBehavior_impact::FrameTick(FP) { return CheckEnd() || rushStop ? SUCCESS : MoveNormal(); }
@@ -101,7 +101,7 @@ EAIBehaviorState AIBehavior_move110022::FrameTick(FP) {
   if (!HasTurned()) return RUNNING;
   if (!std::exchange(m_SetDir, true)) {
     SetRushDirection();
-    // If it faced the end of the room at first, the rush has not begun yet.
+    // If the monster faced the edge of the room before its turn, Initialize() hasn't begun the rush.
     if (!Entity->WalkCtrl->GetMoving()) StartRush();
     m_BaseEntity = DisposeAtEnd(Shoot({0, 0, BulletForward()}));
   }
@@ -126,7 +126,8 @@ void AIBehavior_move15000102_Dash::Initialize() {
   const FP length = targetPos[0].DistanceTo(targetPos[1]) + targetPos[1].DistanceTo(targetPos[2]) +
                     targetPos[0].DistanceTo(Entity->Position());
   startTime = Now();
-  maxTime = length / 18 + 0.08_fp;  // 18 units a second
+  constexpr FP unitsPerSecond = 18;
+  maxTime = length / unitsPerSecond + 0.08_fp;
   MakeHardToHit();
   ShowTrail();
   ResetTrailRenderer();
@@ -135,7 +136,7 @@ void AIBehavior_move15000102_Dash::Initialize() {
 
 void AIBehavior_move15000102_Dash::ShowTrail() { canying_Eff.Show(Entity->Position() + TSVector{0, 0.1_fp, 0}); }
 
-// Begins a new trail. Without this, a line would lead here from the end of the last dash.
+// Begins a new trail. Without this call, the trail would begin at the end of the last dash.
 void AIBehavior_move15000102_Dash::ResetTrailRenderer() {
   PureEffectEntity* const trail = canying_Eff.Effect();
   if (!trail || !trail->BaseEntView) return;
@@ -144,8 +145,9 @@ void AIBehavior_move15000102_Dash::ResetTrailRenderer() {
 }
 
 void AIBehavior_move15000102_Dash::ChangeDirection() {
-  const ::Entity* const target = targetPosIndex == 2 ? Entity->AttackTarget() : nullptr;
-  if (target) targetPos[2] = target->Position();  // without a target, the planned place stays
+  constexpr std::size_t last = 2;
+  const ::Entity* const target = targetPosIndex == last ? Entity->AttackTarget() : nullptr;
+  if (target) targetPos[last] = target->Position();  // else it keeps the planned place
   SetHeading((targetPos[targetPosIndex] - Entity->Position()).Normalized());
   m_MoveData._moveDirection = m_MoveData.direction;
   ChangeSpeed(dash.speed);
@@ -159,9 +161,10 @@ EAIBehaviorState AIBehavior_move15000102_Dash::FrameTick(FP) {
   }
   ShowTrail();
   if (isOnTargetPos) {
-    if (IsExpire(arrivalTime, 0.25_fp)) ReStart();
+    constexpr FP restSeconds = 0.25_fp;
+    if (IsExpire(arrivalTime, restSeconds)) ReStart();
   } else if (Entity->Position().DistanceTo(targetPos[targetPosIndex]) < dash.speed / 2 + 0.2_fp) {
-    arrivalTime = Now();  // near enough: a fast dash might run past the point itself
+    arrivalTime = Now();  // near the point is enough, since a fast dash might run past it
     if (++targetPosIndex == targetPos.size()) {
       End();
       return SUCCESS;
@@ -213,21 +216,23 @@ static constexpr int edgeMarginCells = 3;  // cells that a dash stays away from 
 
 // Shortens the way between two places so that it ends in the inner part of the room, and returns its end.
 static TSVector ClipToRoom(const CRoomInstance& room, TSVector from, TSVector to) {
-  const Vector2Int o = room.GetRoomXY(from), d = room.GetRoomXY_NoClamp(to);  // cells of origin and destination
+  const Vector2Int start = room.GetRoomXY(from), end = room.GetRoomXY_NoClamp(to);
+  // The inner part reaches from edgeMarginCells to these.
   const int right = room.RoomWidth() - edgeMarginCells, bottom = room.RoomHeight() - edgeMarginCells;
-  const auto isOut = [](int cell, int end) { return cell <= edgeMarginCells || cell >= end; };
-  const auto edge = [](int cell, int end) { return cell <= edgeMarginCells ? edgeMarginCells : end; };
-  const auto share = [](int start, int border, int end) {  // of the way, up to the border
-    return start == end ? FP(0) : FP(std::abs(start - border)) / std::abs(start - end);
+  const auto isOutside = [](int cell, int highEdge) { return cell <= edgeMarginCells || cell >= highEdge; };
+  const auto edgeAt = [](int cell, int highEdge) { return cell <= edgeMarginCells ? edgeMarginCells : highEdge; };
+  const auto shareUpTo = [](int edge, int startCell, int endCell) {  // of the way, on one axis
+    return startCell == endCell ? FP(0) : FP(std::abs(startCell - edge)) / std::abs(startCell - endCell);
   };
-  FP x, y;
-  if (isOut(d.x, right)) {
-    x = edge(d.x, right);
-    y = o.y + share(o.x, edge(d.x, right), d.x) * (d.y - o.y);
-    if (y <= edgeMarginCells || y >= bottom) x += edge(y.Floor(), bottom) - y;  // in a corner, x moves as far as y
-  } else if (isOut(d.y, bottom)) {
-    y = edge(d.y, bottom);
-    x = o.x + share(o.y, edge(d.y, bottom), d.y) * (d.x - o.x);
+  FP x, y;  // the cell where the way ends
+  if (isOutside(end.x, right)) {
+    x = edgeAt(end.x, right);
+    y = start.y + shareUpTo(edgeAt(end.x, right), start.x, end.x) * (end.y - start.y);
+    const bool isInCorner = y <= edgeMarginCells || y >= bottom;
+    if (isInCorner) x += edgeAt(y.Floor(), bottom) - y;  // by as much as Clamp() changes y below
+  } else if (isOutside(end.y, bottom)) {
+    y = edgeAt(end.y, bottom);
+    x = start.x + shareUpTo(edgeAt(end.y, bottom), start.y, end.y) * (end.x - start.x);
   } else {
     return to;
   }
@@ -236,25 +241,29 @@ static TSVector ClipToRoom(const CRoomInstance& room, TSVector from, TSVector to
 }
 
 std::optional<std::array<TSVector, 3>> GetDashPath(Entity& entity) {
-  constexpr FP length = 13;  // of each of the first two legs, before they are shortened
+  constexpr FP length = 13;  // of the first two parts of the way, before ClipToRoom() shortens them
   const Entity* const target = entity.AttackTarget();
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (!target || !room) return std::nullopt;
-  const auto reach = [&](TSVector from, TSVector toward, int aside) {  // aside: degrees off that direction
+  // Returns the end of a part that leads from one place past another one. aside: degrees to the right of that place.
+  const auto endOfPart = [&](TSVector from, TSVector toward, int aside) {
     const FP angle = MathUtils::getAngle(toward - from) + aside;
     return ClipToRoom(*room, from, from + TSVector{Sin(angle), 0, Cos(angle)} * length);
   };
   const TSVector self = entity.Position(), goal = target->Position();
   const int aside = RandomMgr::Get().Range(30, 90);
-  const TSVector first = reach(self, goal, aside % 2 == 0 ? aside : -aside);  // to the right or to the left
-  // The second leg crosses the line to the target after 30 to 70 % of its length.
+  const bool isToTheRight = aside % 2 == 0;
+  const TSVector first = endOfPart(self, goal, isToTheRight ? aside : -aside);
+  // The second part crosses the line to the target after 30 to 70 % of the line.
   const FP distance = self.DistanceTo(goal);
-  const FP between = RandomMgr::Get().Range(0.3_fp * distance * 1000, 0.7_fp * distance * 1000) / 1000;
-  const TSVector second = reach(first, self + (goal - self).Normalized() * between, 0);
-  const Vector2Int cell = room->GetRoomXY_NoClamp(goal);
-  const auto inner = [](int at, int size) { return std::min(std::max(at, edgeMarginCells), size - edgeMarginCells); };
-  const TSVector third =
-      CMapMgr::Get()->GetWorldPositionInRoom(inner(cell.x, room->RoomWidth()), inner(cell.y, room->RoomHeight()));
+  const FP crossing = RandomMgr::Get().Range(0.3_fp * distance * 1000, 0.7_fp * distance * 1000) / 1000;
+  const TSVector second = endOfPart(first, self + (goal - self).Normalized() * crossing, 0);
+  const Vector2Int goalCell = room->GetRoomXY_NoClamp(goal);
+  const auto innerCell = [](int cell, int size) {
+    return std::min(std::max(cell, edgeMarginCells), size - edgeMarginCells);
+  };
+  const TSVector third = CMapMgr::Get()->GetWorldPositionInRoom(innerCell(goalCell.x, room->RoomWidth()),
+                                                                innerCell(goalCell.y, room->RoomHeight()));
   return std::array{first, second, third};
 }
 
