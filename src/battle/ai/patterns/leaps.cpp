@@ -24,13 +24,14 @@ void AIBehavior_leap::Initialize() {
   AIBehavior_routine::Initialize();
 }
 
-bool AIBehavior_leap::Fly(FP passed) {
+bool AIBehavior_leap::Fly(FP seconds) {
   if (!Entity->ableToMoveVertical) LeaveGround();
-  if (passed >= alltime) {
+  if (seconds >= alltime) {
     Land();
     return true;
   }
-  const FP t = passed / alltime, height = g - g * 4 * (t - 0.5_fp) * (t - 0.5_fp);  // 0, g in the middle, 0
+  const FP t = seconds / alltime;                             // 0 to 1
+  const FP height = g - g * 4 * (t - 0.5_fp) * (t - 0.5_fp);  // a parabola: 0 at both ends, and g in the middle
   Entity->SetPosition(startpos + leapOffset * t + TSVector{0, height, 0});
   return false;
 }
@@ -53,10 +54,11 @@ Routine AIBehavior_move100101::Run() {
 void AIBehavior_move100101::Aim() {
   AtEnd("warning", [this] { mWarning.Hide(); });
   const ::Entity* const target = Target();
-  if (!target) return;  // leaps as far as the last time
+  if (!target) return;  // leaps the same way as the last time
   const TSVector toTarget = target->Position() - startpos;
   if (toTarget.Length() < findrange) {
-    leapOffset = {Clamp(toTarget.x, -maxJumpRange, maxJumpRange), 0, Clamp(toTarget.z, -maxJumpRange, maxJumpRange)};
+    const FP longest = maxJumpRange;
+    leapOffset = {Clamp(toTarget.x, -longest, longest), 0, Clamp(toTarget.z, -longest, longest)};
   } else {
     AimAtFreeSpot();
   }
@@ -80,11 +82,11 @@ void AIBehavior_move105105::Initialize() {
 }
 
 Routine AIBehavior_move101103::Run() {
-  constexpr FP delaytime = 0.3_fp;
+  constexpr FP delaytime = 0.3_fp;  // s before the leap, in which it turns
   AimAtFreeSpot();
   AniMachine().ChangeState("Skill");
-  for (; ActingTime() < delaytime; co_await NextFrame()) SetHeading(leapOffset);  // turns there
-  AniMachine().ForceState("Call");                                                // the animation of the leap
+  for (; ActingTime() < delaytime; co_await NextFrame()) SetHeading(leapOffset);
+  AniMachine().ForceState("Call");  // the animation of the leap
   while (!Fly(ActingTime() - delaytime)) co_await NextFrame();
   const int weapon = Entity->RowWeapon();
   if (weapon != 0) {
@@ -97,11 +99,11 @@ Routine AIBehavior_move101103::Run() {
 
 // --- jumps along a curve
 
-AIBehavior_FixedParabola::AIBehavior_FixedParabola(::Entity& entity, FP speed, int bulletID)
+AIBehavior_FixedParabola::AIBehavior_FixedParabola(::Entity& entity, FP speed, int strikeBullet)
     : AIBehavior_routine(entity),
       parabolaSpd(speed),
       maxDistance(entity.GetScoutRange()),
-      mWarning(entity, 4000163, AoeRange(bulletID, 1.5f)) {}
+      mWarning(entity, strikeMarkEffect, AoeRange(strikeBullet, 1.5f)) {}
 
 Routine AIBehavior_FixedParabola::Run() {
   target = Entity->AttackTarget();
@@ -141,9 +143,11 @@ void AIBehavior_FixedParabola::StartParabola() {
 
 Wait AIBehavior_FixedParabola::FlyUntilLanded() {
   return {[this] {
-    const FP height = Entity->Position().y, passed = Now() - startTime;
-    // The curve begins near the ground, too, so the first 0.8 s don't count. After 10 s, something holds it in the air.
-    if (passed >= 0.8_fp && (passed > 10 || height < 0.5_fp)) return true;
+    const FP seconds = Now() - startTime;
+    const bool isNearGround = Entity->Position().y < 0.5_fp;
+    const bool isStuck = seconds > 10;  // something holds it in the air
+    // In the first 0.8 s, the monster is still near the ground.
+    if (seconds >= 0.8_fp && (isStuck || isNearGround)) return true;
     Fly();
     return false;
   }};
@@ -152,13 +156,14 @@ Wait AIBehavior_FixedParabola::FlyUntilLanded() {
 void AIBehavior_FixedParabola::Fly() {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (room && !room->IsInsideWalls(Entity->Position(), 0.8_fp)) isCloseToBound = true;
-  if (isCloseToBound) {  // sinks by 2 units a second
+  if (isCloseToBound) {
+    constexpr int sinkSpeed = 2;  // units a second
     const TSVector position = Entity->Position();
-    if (position.y > 0) Entity->SetPosition(position - TSVector::up * (LogicFrameDeltaFP * 2));
+    if (position.y > 0) Entity->SetPosition(position - TSVector::up * (LogicFrameDeltaFP * sinkSpeed));
     return;
   }
-  const FP t = Clamp((Now() - startTime) / totalDuration, 0, 1), left = 1 - t;
-  Entity->SetPosition(beginPos * (left * left) + bezierControlPos * (t * 2 * left) + endPos * (t * t));
+  const FP t = Clamp((Now() - startTime) / totalDuration, 0, 1), rest = 1 - t;
+  Entity->SetPosition(beginPos * (rest * rest) + bezierControlPos * (t * 2 * rest) + endPos * (t * t));
 }
 
 void AIBehavior_move120023::Rotate(::Entity* other) {
@@ -171,14 +176,16 @@ void AIBehavior_move120023::InitTotalDistance() {
   if (distance > 0) SetClipSpeed("Run", 1.5_fp / distance);
 }
 
+static constexpr int landingStrike = 12002301;  // a weapon
+
 void AIBehavior_move120023::OnEndIfAlive() {
-  EquipWeapon(12002301);
+  EquipWeapon(landingStrike);
   ShootFrom(endPos, Rotation::identity);
   AniMachine().ChangeState("Idle");
 }
 
 void AIBehavior_move140011_Jump::OnEndIfAlive() {
-  EquipWeapon(12002301);
+  EquipWeapon(landingStrike);
   ShootFrom(endPos, Rotation::identity);
 }
 
@@ -208,8 +215,8 @@ Routine AIBehavior_move_DivideFrom150001::Run() {
 }
 
 void AIBehavior_move_DivideFrom150001::EachFrame() {
-  constexpr FP rotateSpd = 15;  // degrees a frame
-  curEuler.x = (curEuler.x + rotateSpd) % 360;
+  constexpr FP degreesPerFrame = 15;
+  curEuler.x = (curEuler.x + degreesPerFrame) % 360;
   Entity->transform->SetRotation(Rotation::Euler(curEuler.x, curEuler.y, curEuler.z));
 }
 
@@ -219,23 +226,23 @@ void AIBehavior_move_DivideFrom150001::OnEndIfAlive() {
 
 // --- a steered arc
 
-AIBehavior_Parabola::AIBehavior_Parabola(::Entity& entity, FP maxrange, FP spd, int riseAngle, int fallAngle,
-                                         FP startheight, int effectID)
+AIBehavior_Parabola::AIBehavior_Parabola(::Entity& entity, FP maxRange, FP speed, int riseAngle, int fallAngle,
+                                         FP startHeight, int landingEffect)
     : AIBehavior_move(entity),
-      maxRange(maxrange),
-      speed(spd),
-      startHeight(startheight),
+      maxRange(maxRange),
+      speed(speed),
+      startHeight(startHeight),
       risingAngle(riseAngle),
-      fallingAngle(std::min(fallAngle, 89)),  // straight down, it would never get to its target
-      mWarning(entity, 4000163),
-      landingEff(entity, effectID) {}
+      fallingAngle(std::min(fallAngle, 89)),  // straight down, the monster would never get to its target
+      mWarning(entity, strikeMarkEffect),
+      landingEff(entity, landingEffect) {}
 
 void AIBehavior_Parabola::Initialize() {
   AIBehavior_move::Initialize();
   target = Entity->AttackTarget();
   if (!target) return;
   InitTotalDistance();
-  startAngle = -90;  // any steep one: it is set in the first frame of the flight
+  startAngle = -90;  // steep enough for Rising(), which sets the real angle in the first frame of the flight
   isRising = true;
   isStart = bIsCloseToBound = bFixedPos = false;
   LeaveGround();
@@ -278,20 +285,22 @@ void AIBehavior_Parabola::CheckBound() {
 
 void AIBehavior_Parabola::Rising() {
   const TSVector position = Entity->Position();
-  isRising = Abs(startAngle) > 2;  // degrees: it is nearly level now
+  constexpr FP nearlyLevel = 2;  // degrees
+  isRising = Abs(startAngle) > nearlyLevel;
   if (!isRising) return;
   constexpr FP maxHeight = 3;
   if (position.y > maxHeight) isRising = false;
-  const FP half = totalDistance / 2, passed = startPos.DistanceTo({position.x, 0, position.z});
-  if (!bIsCloseToBound) startAngle = (half > 0 ? Clamp(passed / half, 0, 1) - 1 : FP(0)) * risingAngle;
+  const FP half = totalDistance / 2, way = startPos.DistanceTo({position.x, 0, position.z});
+  if (!bIsCloseToBound) startAngle = (half > 0 ? Clamp(way / half, 0, 1) - 1 : FP(0)) * risingAngle;
   Fly(startAngle, TSVector::up);
 }
 
 bool AIBehavior_Parabola::Falling() {
   const TSVector position = Entity->Position();
-  const FP half = totalDistance / 2, passed = startPos.DistanceTo({position.x, 0, position.z});
-  const bool isThere = half <= 0 || Abs(passed - totalDistance) < 0.7_fp;  // then it falls straight down
-  Fly(isThere ? FP(89) : Clamp((passed - half) / half, 0, 1) * fallingAngle, -TSVector::up);
+  const FP half = totalDistance / 2, way = startPos.DistanceTo({position.x, 0, position.z});
+  const bool isAboveTarget = half <= 0 || Abs(way - totalDistance) < 0.7_fp;
+  constexpr FP nearlyVertical = 89;  // degrees
+  Fly(isAboveTarget ? nearlyVertical : Clamp((way - half) / half, 0, 1) * fallingAngle, -TSVector::up);
   const FP height = Entity->Position().y;
   return height < 0 || Abs(height) < speed * 0.2_fp;
 }
@@ -313,56 +322,64 @@ void AIBehavior_Parabola::OnEndIfAlive() {
 // --- a dive
 
 Routine AIBehavior_move_FlyAndFallAttack::Run() {
-  EquipWeapon(15000302);
+  constexpr int strike = 15000302;
+  EquipWeapon(strike);
   LeaveGround();
-  SetSpeedFactor(upSpeed);
+  SetSpeedFactor(riseSpeed);
   m_MoveData.direction = m_MoveData._moveDirection = TSVector::up;
   m_MoveData.angle = 90;
   StartWalk();
-  if (Entity->GoLogic) {
+  if (Entity->GoLogic) {  // MakeHardToHit() isn't enough: it ends with the run
     Entity->GoLogic->SetLayer(CLayerMgr::Bullet);
-    AtEnd("layer", [this] { IsAlive() ? RestoreLayerLater(1.5_fp) : Entity->GoLogic->SetLayer(CLayerMgr::Monster); });
+    AtEnd("layer", [this] { IsAlive() ? MakeEasyToHitLater(1.5_fp) : Entity->GoLogic->SetLayer(CLayerMgr::Monster); });
   }
-  for (;; co_await NextFrame()) {  // rises, with its face to its target
+
+  // Rises, with its face to its target.
+  for (;; co_await NextFrame()) {
     if (const ::Entity* const target = Entity->AttackTarget()) {
       m_MoveData.angle = MathUtils::getAngle(target->Position() - Entity->Position());
     }
     Walk();
-    if (Entity->Position().y > maxHeight) break;
+    if (Entity->Position().y > hoverHeight) break;
   }
+
+  // Hovers.
   StopWalk();
-  const FP stop = Now();
-  constexpr FP hovers = 1;        // s
-  co_await For(hovers - 0.5_fp);  // the clip of the dive begins half a second before it
-  SetClipSpeed(FallAnimName, 2);
-  AniMachine().ChangeState(FallAnimName);
-  while (!IsExpire(stop, hovers)) co_await NextFrame();
-  Dive();
-  for (FP last = Entity->Position().y + 1;;) {
+  const FP hoverStart = Now();
+  constexpr FP hoverSeconds = 1;
+  co_await For(hoverSeconds - 0.5_fp);
+  SetClipSpeed(diveState, 2);
+  AniMachine().ChangeState(diveState);
+  while (!IsExpire(hoverStart, hoverSeconds)) co_await NextFrame();
+
+  // Dives, until it is on the ground or something holds it.
+  StartDive();
+  for (FP lastHeight = Entity->Position().y + 1;;) {
     co_await NextFrame();
     const FP height = Entity->Position().y;
-    if (height < 1 || height >= std::exchange(last, height)) break;  // on the ground, or held by something
+    if (height < 1 || height >= std::exchange(lastHeight, height)) break;
     Walk();
   }
   StopWalk();
   Land();
 }
 
-void AIBehavior_move_FlyAndFallAttack::RestoreLayerLater(FP delay) {
+void AIBehavior_move_FlyAndFallAttack::MakeEasyToHitLater(FP delay) {
   LaterIfAlive(delay, [this] {
-    constexpr FP untilNextLook = 0.1_fp;
-    Entity->IsActive ? Entity->GoLogic->SetLayer(CLayerMgr::Monster) : RestoreLayerLater(untilNextLook);
+    constexpr FP untilNextTest = 0.1_fp;
+    Entity->IsActive ? Entity->GoLogic->SetLayer(CLayerMgr::Monster) : MakeEasyToHitLater(untilNextTest);
   });
 }
 
-void AIBehavior_move_FlyAndFallAttack::Dive() {
+void AIBehavior_move_FlyAndFallAttack::StartDive() {
   const TSVector position = Entity->Position(), ground{position.x, 0, position.z};
   const ::Entity* const target = Entity->AttackTarget();
+  constexpr FP besideTarget = 1.25_fp;  // units
+  // Without a target, it dives straight down.
   const TSVector goal =
-      target ? target->Position() + (ground - target->Position()).Normalized() * 1.25_fp : ground;  // straight down
+      target ? target->Position() + (ground - target->Position()).Normalized() * besideTarget : ground;
   SetSpeedFactor(4);
-  const TSVector way = goal - position;
-  SetHeading(way.Normalized());
+  SetHeading((goal - position).Normalized());
   m_MoveData._moveDirection = m_MoveData.direction;
   StartWalkWithoutClip();
 }

@@ -1,18 +1,21 @@
-// Patterns in which a monster leaves the ground. If one is cut short in the air, the monster lands at once. Then
-// OnEndIfAlive() follows, in which some of them strike.
+// Patterns in which a monster leaves the ground. If a run is cut short in the air, the monster lands at once. Many
+// patterns strike where they land, in OnEndIfAlive().
 #pragma once
 
 #include <string>
 
 #include "battle/ai/engine/pattern.h"
 
-// The base of the leaps along an arc. The subclass sets the way.
+// The base of the leaps along an arc. The subclass sets leapOffset.
 class AIBehavior_leap : public AIBehavior_routine {
  protected:
-  AIBehavior_leap(::Entity& entity, FP g, FP alltime) : AIBehavior_routine(entity), g(g), alltime(alltime) {}
+  struct Arc {
+    FP height, seconds;
+  };
+  AIBehavior_leap(::Entity& entity, Arc arc) : AIBehavior_routine(entity), g(arc.height), alltime(arc.seconds) {}
   void Initialize() override;
-  bool Fly(FP passed);   // flies for a frame. passed: s since it took off. True: it has landed
-  void AimAtFreeSpot();  // sets the way to a random free place, if possible within 5 cells
+  bool Fly(FP seconds);  // flies for a frame. seconds: since it took off. Returns true when it has landed
+  void AimAtFreeSpot();  // sets leapOffset: to a random free place, if possible within 5 cells
 
   FP g;                 // height of the arc, in units
   FP alltime;           // s that the flight lasts
@@ -20,22 +23,21 @@ class AIBehavior_leap : public AIBehavior_routine {
   TSVector leapOffset;  // from startpos to where it lands
 };
 
-// Leaps onto its target, and strikes where it lands. If the target is far away, it leaps to a free place near itself. A
-// mark on the floor shows the place before.
+// Leaps onto its target, and strikes where it lands. A mark on the floor shows the place before.
 class AIBehavior_move100101 : public AIBehavior_leap {
  public:
-  // findrange: a target beyond it is far away. maxjumprange: the longest leap, along each axis.
-  explicit AIBehavior_move100101(::Entity& entity, FP findrange, FP maxjumprange = 8)
-      : AIBehavior_leap(entity, 3, 0.8_fp),
-        findrange(findrange),
-        maxJumpRange(maxjumprange),
-        mWarning(entity, 4000163) {}
+  // findRange: if the target is farther away, the monster leaps to a free place instead. longestLeap: along each axis.
+  AIBehavior_move100101(::Entity& entity, FP findRange, FP longestLeap = 8)
+      : AIBehavior_leap(entity, {.height = 3, .seconds = 0.8_fp}),
+        findrange(findRange),
+        maxJumpRange(longestLeap),
+        mWarning(entity, strikeMarkEffect) {}
 
  protected:
   Routine Run() override;
   void OnEndIfAlive() override;
-  virtual void ShowWarning();  // in each frame before the leap
-  void Aim();                  // sets the way
+  virtual void ShowWarning();  // called in each frame before the leap
+  void Aim();                  // sets leapOffset
 
   static constexpr FP leapDelay = 0.15_fp;  // s from the start to the leap
   const FP findrange, maxJumpRange;
@@ -45,7 +47,7 @@ class AIBehavior_move100101 : public AIBehavior_leap {
 
 class AIBehavior_move105105 : public AIBehavior_move100101 {  // the same leap, slower
  public:
-  AIBehavior_move105105(::Entity& entity, FP findrange) : AIBehavior_move100101(entity, findrange) { alltime = 1; }
+  AIBehavior_move105105(::Entity& entity, FP findRange) : AIBehavior_move100101(entity, findRange) { alltime = 1; }
 
  protected:
   void Initialize() override;
@@ -54,41 +56,41 @@ class AIBehavior_move105105 : public AIBehavior_move100101 {  // the same leap, 
 // Leaps to a random free place nearby, and strikes there.
 class AIBehavior_move101103 : public AIBehavior_leap {
  public:
-  explicit AIBehavior_move101103(::Entity& entity) : AIBehavior_leap(entity, 6, 1) {}
+  explicit AIBehavior_move101103(::Entity& entity) : AIBehavior_leap(entity, {.height = 6, .seconds = 1}) {}
 
  private:
   Routine Run() override;
 };
 
-// Turns to its target, and jumps to half a unit in front of it, but not farther than its scout range. A mark shows
-// where it will land. If it comes near the edge of the room, it stops there and sinks to the ground.
+// Turns to its target, and jumps to half a unit in front of it, but not farther than its scout range. A mark on the
+// floor shows the place before. At the edge of the room, the monster stops and sinks to the ground.
 class AIBehavior_FixedParabola : public AIBehavior_routine {
  public:
-  // speed: units a second. The flight takes the time of a straight way to the control point above the middle of the
-  // curve. bulletID: the range of this bullet sets the size of the mark.
-  explicit AIBehavior_FixedParabola(::Entity& entity, FP speed, int bulletID = 1500050501);
+  // speed: units a second, along a straight line from the start to the curve's control point. The flight takes the time
+  // for this line. strikeBullet: the area in which this bullet hurts sets the size of the mark.
+  explicit AIBehavior_FixedParabola(::Entity& entity, FP speed, int strikeBullet = 1500050501);
 
  protected:
   Routine Run() override;
   bool CanContinue() override;       // while its target lives
   virtual void InitTotalDistance();  // sets distance
   virtual void StartParabola();      // shows the mark
-  void TakeOff();                    // plans the curve
+  void TakeOff();                    // plans the curve, and leaves the ground
   void Fly();                        // for a frame
-  Wait FlyUntilLanded();             // flies until it has landed
+  Wait FlyUntilLanded();
 
   const FP parabolaSpd, maxDistance;
   FP startHeight = 0;                           // units above the ground, where the curve begins
   TSVector beginPos, endPos, bezierControlPos;  // of the curve
   FP distance;                                  // of the jump, along the ground
   FP totalDuration, startTime;                  // s
-  bool isCloseToBound = false;                  // it has stopped at the edge of the room
+  bool isCloseToBound = false;                  // it has stopped at the edge of the room, and sinks
   Weak<::Entity> target;
   ReusableEffect mWarning;
 };
 
 struct JumpToTarget {
-  FP speed;             // see AIBehavior_FixedParabola
+  FP speed;             // about units a second, see AIBehavior_FixedParabola
   FP beyondTarget = 0;  // units. Below 0: it lands in front of its target
 };
 // Jumps onto its target, and strikes there. The longer the jump, the slower it plays the clip "Run".
@@ -106,7 +108,7 @@ class AIBehavior_move120023 : public AIBehavior_FixedParabola {
   const FP distanceOffset;
 };
 
-// Jumps to half a unit in front of its target, with the same strike. No monster uses it.
+// Jumps to half a unit in front of its target, with the same strike. No monster uses this.
 class AIBehavior_move140011_Jump : public AIBehavior_FixedParabola {
  public:
   using AIBehavior_FixedParabola::AIBehavior_FixedParabola;
@@ -115,7 +117,7 @@ class AIBehavior_move140011_Jump : public AIBehavior_FixedParabola {
   void OnEndIfAlive() override;
 };
 
-// The entrance of a monster that a boss splits off. The monster was hidden until now. It appears at the boss and
+// The entrance of a monster that a boss has split off. The monster was hidden until now. It appears at the boss, and
 // tumbles away in the direction in which the boss faces.
 class AIBehavior_move_DivideFrom150001 : public AIBehavior_FixedParabola {
  public:
@@ -123,20 +125,20 @@ class AIBehavior_move_DivideFrom150001 : public AIBehavior_FixedParabola {
 
  private:
   Routine Run() override;
-  void EachFrame() override;  // it spins
+  void EachFrame() override;  // spins the monster
   void OnEndIfAlive() override;
   ReusableEffect landingEff;
-  TSVector curEuler, startEuler;  // degrees. startEuler: comes back after the spin
+  TSVector curEuler, startEuler;  // degrees. startEuler: before the spin, and after it
 };
 
 // Turns to its target and flies there: steeply up at first, level in the middle, and then down. A mark shows where it
-// will land. At the edge of the room it goes straight up or down. No monster uses it.
+// will land. At the edge of the room, the monster flies straight up or down. No monster uses this.
 class AIBehavior_Parabola : public AIBehavior_move {
  public:
-  // maxrange: the longest flight. spd: times its own speed. riseAngle, fallAngle: degrees at the steepest. effectID: of
-  // the effect where it lands; 0: none.
-  AIBehavior_Parabola(::Entity& entity, FP maxrange, FP spd, int riseAngle, int fallAngle, FP startheight = 0,
-                      int effectID = 0);
+  // maxRange: the longest flight. speed: times the monster's own. riseAngle, fallAngle: degrees, where the flight is
+  // steepest. landingEffect: an id; 0: none.
+  AIBehavior_Parabola(::Entity& entity, FP maxRange, FP speed, int riseAngle, int fallAngle, FP startHeight = 0,
+                      int landingEffect = 0);
 
  protected:
   void Initialize() override;
@@ -152,37 +154,37 @@ class AIBehavior_Parabola : public AIBehavior_move {
   bool IsInRoom(TSVector position, FP margin) const;  // margin: units from the walls. True without a room
   void CheckBound();                                  // sets bIsCloseToBound and validPos
   void Rising();                                      // for a frame
-  bool Falling();                                     // for a frame. True: it has landed
-  // Flies for a frame. pitch: degrees, of which positive ones lead down. atEdge: the direction at the edge of the room.
+  bool Falling();                                     // for a frame. Returns true when it has landed
+  // Flies for a frame. pitch: degrees, where positive ones lead down. atEdge: the direction at the edge of the room.
   void Fly(FP pitch, TSVector atEdge);
 
   const FP maxRange, speed, startHeight, risingAngle, fallingAngle;
-  FP startAngle;                   // the current pitch while it rises, from -risingAngle to 0
+  FP startAngle;                   // degrees: the current pitch while it rises. Negative ones lead up
   TSVector startPos;               // on the ground
   TSVector validPos;               // its last place that wasn't at the edge of the room
   bool isRising = true;            // false: it falls
   bool isStart = false;            // the walk has begun
   bool bEnableBoundCheck = false;  // the flight would end outside of the room
-  bool bIsCloseToBound = false;
-  bool bFixedPos = false;  // it was put back to validPos
+  bool bIsCloseToBound = false;    // it is at the edge of the room
+  bool bFixedPos = false;          // it was put back to validPos
   ReusableEffect mWarning, landingEff;
 };
 
-// Rises, hovers for a second, and dives to a place beside its target. It is hard to hit (see MakeHardToHit) until 1.5 s
-// after the run.
+// Rises, hovers for a second, and dives to a place beside its target. The monster is hard to hit (see MakeHardToHit)
+// until 1.5 s after the run.
 class AIBehavior_move_FlyAndFallAttack : public AIBehavior_routine {
  public:
-  AIBehavior_move_FlyAndFallAttack(::Entity& entity, FP upSpd, FP maxheight, const char* fallAnimName)
-      : AIBehavior_routine(entity), upSpeed(upSpd), maxHeight(maxheight), FallAnimName(fallAnimName) {}
+  // riseSpeed: times the monster's own. hoverHeight: units. diveState: of the animation.
+  AIBehavior_move_FlyAndFallAttack(::Entity& entity, FP riseSpeed, FP hoverHeight, const char* diveState)
+      : AIBehavior_routine(entity), riseSpeed(riseSpeed), hoverHeight(hoverHeight), diveState(diveState) {}
 
  protected:
   Routine Run() override;
 
  private:
-  void Dive();
-  void RestoreLayerLater(FP delay);  // in so many seconds, or later if it is hidden then
+  void StartDive();
+  void MakeEasyToHitLater(FP delay);  // s. If the monster is hidden then, it comes later
 
-  const FP upSpeed;                // times its own speed
-  const FP maxHeight;              // units, where it hovers
-  const char* const FallAnimName;  // state of the animation, shortly before the dive and during it
+  const FP riseSpeed, hoverHeight;
+  const char* const diveState;  // begins half a second before the dive
 };
