@@ -34,13 +34,13 @@ std::optional<std::pair<std::string_view, int>> ReadPair(std::string_view text, 
 std::optional<BossPhase::SkillSequence> ReadSequence(std::string_view text) {
   const auto parts = ReadPair(text, '/');
   if (!parts) return {};
-  BossPhase::SkillSequence string{{}, parts->second};
+  BossPhase::SkillSequence sequence{.steps = {}, .weight = parts->second};
   for (const std::string_view step : SplitEntries(parts->first, '!')) {
-    const auto pair = ReadPair(step, ';');
-    if (!pair) return {};
-    string.steps.push_back(*pair);
+    const auto skillAndSeconds = ReadPair(step, ';');
+    if (!skillAndSeconds) return {};
+    sequence.steps.push_back(*skillAndSeconds);
   }
-  return string;
+  return sequence;
 }
 
 }  // namespace
@@ -53,19 +53,21 @@ std::vector<BossPhase> BossPhase::Read(int characterId) {
 std::vector<BossPhase> BossPhase::Read(int characterId, std::string_view cell) {
   std::vector<BossPhase> phases;
   for (const std::string_view entry : SplitEntries(cell, '|')) {
-    const auto pair = ReadPair(entry, ';');
-    const auto threshold = pair ? ParseInt(pair->first) : std::nullopt;
-    const auto group = pair ? CDTMgr::Instance().DT_Skill_Monster.GetSkillByID(pair->second) : nullptr;
+    const auto thresholdAndGroup = ReadPair(entry, ';');
+    const auto threshold = thresholdAndGroup ? ParseInt(thresholdAndGroup->first) : std::nullopt;
+    const int groupId = thresholdAndGroup ? thresholdAndGroup->second : 0;
+    const auto group = thresholdAndGroup ? CDTMgr::Instance().DT_Skill_Monster.GetSkillByID(groupId) : nullptr;
     if (!threshold || !group) {
       Diagnostic::Error("boss {0} has a damaged phase: {1}", characterId, entry);
       continue;
     }
-    BossPhase& phase = phases.emplace_back(BossPhase{*threshold, group->iCanWalk, {}});
+    BossPhase& phase =
+        phases.emplace_back(BossPhase{.thresholdPercent = *threshold, .iCanWalk = group->iCanWalk, .sequences = {}});
     for (const std::string_view text : SplitEntries(group->sSkillgroup, '|')) {
-      if (auto string = ReadSequence(text)) {
-        phase.sequences.push_back(std::move(*string));
+      if (auto sequence = ReadSequence(text)) {
+        phase.sequences.push_back(std::move(*sequence));
       } else {
-        Diagnostic::Error("skill group {0} has a damaged entry: {1}", pair->second, text);
+        Diagnostic::Error("skill group {0} has a damaged entry: {1}", groupId, text);
       }
     }
   }
@@ -73,18 +75,18 @@ std::vector<BossPhase> BossPhase::Read(int characterId, std::string_view cell) {
 }
 
 BossPhase::Steps AIebehavior_BoosSkill::BoosSkillStatus(int64_t hp, const std::vector<BossPhase>& phases) {
-  // The last phase that begins at these HP or above. With more HP than any threshold, the first one.
-  const auto last =
-      std::ranges::find_if(phases.rbegin(), phases.rend(), [&](auto& phase) { return phase.thresholdPercent >= hp; });
-  const BossPhase* const phase = phases.empty() ? nullptr : last == phases.rend() ? &phases[0] : &*last;
+  const BossPhase* phase = phases.empty() ? nullptr : &phases[0];
+  for (const BossPhase& later : phases) {
+    if (later.thresholdPercent >= hp) phase = &later;
+  }
   if (!phase || phase->sequences.empty()) {
     Diagnostic::Error("a boss has no skills at {0} percent", hp);
     return {};
   }
   const int drawn = RandomMgr::Get().Range(1, 101);
   int64_t sum = 0;
-  for (const auto& string : phase->sequences) {
-    if ((sum += string.weight) >= drawn) return string.steps;
+  for (const auto& sequence : phase->sequences) {
+    if ((sum += sequence.weight) >= drawn) return sequence.steps;
   }
   return phase->sequences[0].steps;
 }
@@ -110,8 +112,9 @@ BehaviorNode AIBehaviorTree_boss::Build() {
 }
 
 BehaviorNode AIBehaviorTree_boss::GetBossSkill(std::string_view id) {
-  const auto skill = std::ranges::find(behaviorsDict, id, &Skills::value_type::first);
-  if (skill != behaviorsDict.end()) return skill->second;
+  for (const auto& [skillId, node] : behaviorsDict) {
+    if (skillId == id) return node;
+  }
   if (id != endOfSequence.first) LogErrorOnce(id, Format("boss {0} has no skill {1}", Entity->IDType, id).c_str());
   return nullptr;
 }
@@ -119,57 +122,57 @@ BehaviorNode AIBehaviorTree_boss::GetBossSkill(std::string_view id) {
 // --- all phases
 
 BehaviorNode AIBehaviorTree_boss::CreateBossAIBehaviorTree() {
-  if (phases.empty()) return Leaf<AIBehavior_keepRotateToEntity>(1);
+  if (phases.empty()) return KeepFacingTarget(1);
   const auto root = Make<AIBehavior_selector>();
   for (std::size_t i = 0; i < phases.size(); ++i) {
-    const int threshold = phases[i].thresholdPercent, next = i + 1 < phases.size() ? phases[i + 1].thresholdPercent : 0;
-    root->AddChild(CondiSequence{{[=, this] { return IsInPhase(threshold, next); }},
+    const int threshold = phases[i].thresholdPercent;
+    const int nextThreshold = i + 1 < phases.size() ? phases[i + 1].thresholdPercent : 0;
+    root->AddChild(CondiSequence{{[=, this] { return IsHpBetween(nextThreshold, threshold); }},
                                  {BuildGroup(phases[i]), Callback([this] { radio = 0; })}});
   }
   return root;
 }
 
-bool AIBehaviorTree_boss::IsInPhase(int threshold, int next) const {
-  const int64_t left = int64_t(Entity->HPValue()) * 100, whole = Entity->HPMaxValue();
-  return left <= threshold * whole && left > next * whole;
+bool AIBehaviorTree_boss::IsHpBetween(int above, int upTo) const {
+  const int64_t hp100 = int64_t(Entity->HPValue()) * 100, maxHp = Entity->HPMaxValue();
+  return hp100 > above * maxHp && hp100 <= upTo * maxHp;
 }
 
 BehaviorNode AIBehaviorTree_boss::BuildGroup(const BossPhase& phase) {
-  if (phase.sequences.empty()) return Leaf<AIBehavior_keepRotateToEntity>(1);
-  // Each string has a share of the numbers from 0 to the sum of the weights. The factor makes a draw of 0 rare, which
-  // counts as not drawn.
-  const auto share = [](const BossPhase::SkillSequence& string) { return int64_t(string.weight) * 10000; };
-  int64_t sum = 0, lower = 0;
-  for (const auto& string : phase.sequences) sum += share(string);
+  if (phase.sequences.empty()) return KeepFacingTarget(1);
+  // Each sequence gets a range of numbers as long as its weight. The factor makes it unlikely to draw 0, which counts
+  // as not drawn.
+  const auto rangeLength = [](const BossPhase::SkillSequence& sequence) { return int64_t(sequence.weight) * 10000; };
+  int64_t sum = 0, begin = 0;
+  for (const auto& sequence : phase.sequences) sum += rangeLength(sequence);
   const auto group = Make<AIBehavior_selector>();
-  for (const auto& string : phase.sequences) {
-    const int64_t upper = lower + share(string);
+  for (const auto& sequence : phase.sequences) {
+    const int64_t end = begin + rangeLength(sequence);
     const auto branch = Make<AIBehavior_condiSequence>();
     branch->AddCondi(Condi([=, this] {
-      // The first string of a cycle draws, and the next ones compare the same number. A number beyond the sum is left
-      // over from another phase, whose cycle was cut short.
+      // The first branch draws, and the next ones test the same number. A number beyond the sum is left over from
+      // another phase, whose sequence was cut short.
       if (radio == 0 || radio >= sum) radio = RandomMgr::Get().Range(0, int(std::min<int64_t>(sum, INT_MAX)));
-      return lower <= radio && radio < upper;
+      return begin <= radio && radio < end;
     }));
-    for (const auto& step : string.steps) {
+    for (const auto& step : sequence.steps) {
       if (step == endOfSequence) break;
-      if (auto skill = GetBossSkill(step.first)) branch->AddChild(std::move(skill));
-      if (auto pause = PauseAfterSkill(phase, step.second)) branch->AddChild(std::move(pause));
+      const auto& [skillId, pauseSeconds] = step;
+      if (auto skill = GetBossSkill(skillId)) branch->AddChild(std::move(skill));
+      if (auto pause = PauseAfterSkill(phase, pauseSeconds)) branch->AddChild(std::move(pause));
     }
     group->AddChild(branch);
-    lower = upper;
+    begin = end;
   }
   return group;
 }
 
-BehaviorNode AIBehaviorTree_boss::PauseAfterSkill(const BossPhase&, int seconds) {
-  return Leaf<AIBehavior_keepRotateToEntity>(seconds);
-}
+BehaviorNode AIBehaviorTree_boss::PauseAfterSkill(const BossPhase&, int seconds) { return KeepFacingTarget(seconds); }
 
 // --- one cycle
 
 BehaviorNode AIBehaviorTree_boss::JudgeBoosSkill() {
-  Diagnostic::Error("当前方法执行次数  JudgeBoosSkill.count +  1 :");
+  Diagnostic::Error("当前方法执行次数  JudgeBoosSkill.count +  1 :");  // no error: a trace of each call
   const auto cycle = Make<AIBehavior_sequence>();
   const int64_t hp = AIebehavior_BoosSkill::Percent(*Entity);
   for (const auto& [id, seconds] : AIebehavior_BoosSkill::BoosSkillStatus(hp, phases)) AddStep(*cycle, id, seconds);
@@ -177,15 +180,14 @@ BehaviorNode AIBehaviorTree_boss::JudgeBoosSkill() {
 }
 
 void AIBehaviorTree_boss::AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds) {
-  cycle.AddChild(Leaf<AIBehavior_randomMove>(seconds));
+  cycle.AddChild(Wander(seconds));
   if (auto skill = GetBossSkill(id)) cycle.AddChild(std::move(skill));
 }
 
 BehaviorNode AIBehaviorTree_cycleBoss::Build() {
   AIBehaviorTree_boss::Build();
-  rootSequence =
-      Make<AIBehavior_sequence>(BehaviorNodes{AIBehaviorUtility::GetMove100102(*Entity, 800, 1000),
-                                              cycle = JudgeBoosSkill(), Callback([this] { RebuildCycle(); })});
+  rootSequence = Make<AIBehavior_sequence>(
+      BehaviorNodes{WanderStraightMs(800, 1000), cycle = JudgeBoosSkill(), Callback([this] { RebuildCycle(); })});
   return CondiSequence{{[this] { return ChangeToAttackState(); }}, {rootSequence}};
 }
 
@@ -194,8 +196,9 @@ void AIBehaviorTree_cycleBoss::AddStep(AIBehavior_sequence& steps, std::string_v
   steps.AddChild(PauseMs(500));
 }
 
-// The first run is: wander, cycle, this call. It removes the cycle before it and adds a new one behind it, and the run
-// ends here. Each later run is: wander, this call, and the cycle that it has just made.
+// In its first run, the root plays the wander, the cycle and this callback. The callback removes the old cycle, adds a
+// new one behind itself, and the run ends. In later runs, the root plays the wander, this callback, and then the new
+// cycle.
 void AIBehaviorTree_cycleBoss::RebuildCycle() {
   rootSequence->RemoveChild(cycle);
   cycle = JudgeBoosSkill();
@@ -210,6 +213,6 @@ BehaviorNode AIBehaviorTree_phaseBoss::Build() {
 }
 
 BehaviorNode AIBehaviorTree_phaseBoss::PauseAfterSkill(const BossPhase& phase, int seconds) {
-  if (phase.iCanWalk == 1) return Leaf<AIBehavior_randomMove>(seconds);
+  if (phase.iCanWalk == 1) return Wander(seconds);
   return phase.iCanWalk == 0 ? AIBehaviorTree_boss::PauseAfterSkill(phase, seconds) : nullptr;
 }

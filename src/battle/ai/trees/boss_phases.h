@@ -1,11 +1,11 @@
 // Behaviour trees of bosses whose skills come from the config.
 //
-// A cell of the boss's row divides its HP into phases, and names a skill group for each: "100;9001|60;9002" is group
-// 9001 above 60 % of the HP, and 9002 from 60 % down.
+// A cell of the boss's row divides its HP into phases, and names a skill group for each phase. With "100;9001|60;9002",
+// the boss uses group 9001 above 60 % of its HP, and group 9002 from 60 % down.
 //
-// A cell of the group's row has strings of skills, and the boss plays one string at a time. In
-// "15000601;3!15000603;2/40|15000602;4!0;0/60", the first string has the weight 40. It is skill 15000601, a pause of 3
-// s, skill 15000603, and a pause of 2 s. "0;0" ends a string. JudgeBoosSkill() takes it for a step without a skill.
+// A cell of the group's row has sequences of skills. The boss draws a sequence by weight, plays it to its end, and
+// draws the next one. "15000601;3!15000603;2/40|15000602;4!0;0/60" has two sequences, with the weights 40 and 60. The
+// first one is skill 15000601, a pause of 3 s, skill 15000603, and a pause of 2 s. "0;0" ends a sequence.
 #pragma once
 
 #include <string_view>
@@ -21,8 +21,9 @@ struct BossPhase {
     Steps steps;
     int weight = 0;
   };
-  int thresholdPercent = 0;  // percent of the HP at which the phase begins. It ends at the threshold of the next one
-  // What an AIBehaviorTree_phaseBoss does in the pauses. 1: he walks; 0: he turns to his target; others: no pauses.
+  int thresholdPercent = 0;  // of the HP. The phase begins here, and ends at the threshold of the next phase
+  // What an AIBehaviorTree_phaseBoss does in the pauses. 1: walks; 0: keeps facing its target; others: there are no
+  // pauses.
   int iCanWalk = 0;
   std::vector<SkillSequence> sequences;
 
@@ -31,15 +32,15 @@ struct BossPhase {
   static std::vector<BossPhase> Read(int characterId, std::string_view cell);
 };
 
-struct AIebehavior_BoosSkill {  // Boos, in names: a boss
-  // Draws a string of the phase for these HP, in percent. The weights count as percents here. If their sum is below
-  // 100, the first string also gets the rest.
+struct AIebehavior_BoosSkill {  // "Boos" in names is a boss
+  // Draws a sequence of the phase for these HP, in percent. The weights are percents here. If their sum is below 100,
+  // the first sequence also gets the rest.
   static BossPhase::Steps BoosSkillStatus(int64_t hp, const std::vector<BossPhase>& phases);
   static int64_t Percent(const ::Entity& boss);  // of the boss's HP, rounded down
 };
 
-// Draws a string into SkillList() at each start, and ends 0.3 s later. The phase is that of the boss's HP when this
-// node was made. No boss uses it.
+// Draws a sequence into SkillList() at each start, and ends 0.3 s later. The phase depends on the boss's HP when this
+// node was made. No boss uses this.
 class AIbehavior_BoosStatus : public TimedMove {
  public:
   AIbehavior_BoosStatus(::Entity& entity, std::string_view boosSkill);
@@ -54,51 +55,50 @@ class AIbehavior_BoosStatus : public TimedMove {
   BossPhase::Steps _SkillList;
 };
 
-// The base of these trees. A subclass chooses the skills in one of two ways, CreateBossAIBehaviorTree() or
-// JudgeBoosSkill(). They can't replace each other, since they draw other random numbers.
+// The base of these trees. A subclass uses CreateBossAIBehaviorTree() or JudgeBoosSkill(). Both draw sequences, but
+// they draw other random numbers, so one can't replace the other.
 class AIBehaviorTree_boss : public MonsterTree {
  protected:
-  // The nodes of the skills, by their ids. If several strings have the same skill, they share its node.
+  // The nodes of the skills, by their ids. If a skill is in several sequences, they share its node.
   using Skills = std::vector<std::pair<std::string_view, BehaviorNode>>;
-  virtual Skills CreateAIRoot() { return {}; }             // makes the nodes of all skills. It makes no root
+  virtual Skills CreateAIRoot() { return {}; }             // makes the nodes of all skills, and no root
   virtual BehaviorNode GetBossSkill(std::string_view id);  // null: the boss has no such skill
   BehaviorNode Build() override;  // makes the skills and reads the cells. Returns null: subclasses make the root
 
-  // Builds one tree for all phases. In each cycle it chooses the phase by the HP, draws a string, and plays it to its
-  // end, even if the HP get into another phase meanwhile.
+  // Builds one tree for all phases. The boss plays a sequence to its end, even if its HP get into another phase
+  // meanwhile.
   BehaviorNode CreateBossAIBehaviorTree();
   virtual BehaviorNode PauseAfterSkill(const BossPhase& phase, int seconds);  // null: no pause
 
-  // Draws a string for the current HP, and builds a sequence for this one cycle. Here the boss walks before each skill,
-  // for the seconds of its pause.
+  // Draws a sequence for the current HP, and builds a node that plays it once. Here the boss walks before each skill,
+  // for the seconds of its pause. "0;0" doesn't end the sequence, but is a step without a skill.
   BehaviorNode JudgeBoosSkill();
-  virtual void AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds);  // a skill with its walk
+  virtual void AddStep(AIBehavior_sequence& cycle, std::string_view id, int seconds);  // adds a walk and a skill
 
  private:
-  BehaviorNode BuildGroup(const BossPhase& phase);
-  bool IsInPhase(int threshold, int next) const;  // percent of the HP: from above next up to threshold
+  BehaviorNode BuildGroup(const BossPhase& phase);  // plays a sequence of this phase
+  bool IsHpBetween(int above, int upTo) const;      // percent
   Skills behaviorsDict;
   std::vector<BossPhase> phases;
-  int64_t radio = 0;  // the random number that chooses the string of this cycle; 0: not drawn yet
+  int64_t radio = 0;  // the random number that chooses the current sequence; 0: not drawn yet
 };
 
-// A boss with one tree for all phases. Between the skills he walks, turns to his target, or doesn't pause, as the phase
-// says.
+// A boss with one tree for all phases. What it does between the skills depends on the phase, see iCanWalk.
 class AIBehaviorTree_phaseBoss : public AIBehaviorTree_boss {
  protected:
   BehaviorNode Build() override;
   BehaviorNode PauseAfterSkill(const BossPhase& phase, int seconds) override;
 };
 
-// A boss who wanders for a moment, plays a cycle of JudgeBoosSkill(), and then gets another cycle.
+// A boss that wanders for a moment, and then plays a new node of JudgeBoosSkill(), again and again.
 class AIBehaviorTree_cycleBoss : public AIBehaviorTree_boss {
  protected:
   BehaviorNode Build() override;
-  // For an id without a skill, the step is a pause of 0.5 s.
+  // An id without a skill adds a pause of 0.5 s.
   void AddStep(AIBehavior_sequence& steps, std::string_view id, int seconds) override;
 
  private:
   void RebuildCycle();                    // replaces the cycle
   Ref<AIBehavior_sequence> rootSequence;  // the wander, the cycle, and RebuildCycle()
-  BehaviorNode cycle;
+  BehaviorNode cycle;                     // from JudgeBoosSkill()
 };
