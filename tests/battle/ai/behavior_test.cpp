@@ -17,16 +17,16 @@ using enum EAIBehaviorState;
 
 namespace {
 
-constexpr FP frame = 0.066_fp;
+constexpr FP frame = 0.066_fp;  // s
 
 struct BehaviorTest : testing::Test {
   ~BehaviorTest() override { worldDeletionList.DeleteAll(); }
   RandomMgr random;
-  std::vector<std::string> calls;
+  std::vector<std::string> calls;  // starts and ends of the leaves, such as "a starts"
   std::vector<std::string> TakeCalls() { return std::exchange(calls, {}); }
 
-  // A leaf whose results come from its script, one letter for each tick: "r" runs, "s" succeeds, "f" fails. The last
-  // letter is repeated.
+  // A leaf whose results come from its script, one letter for each tick: "r" runs, "s" succeeds, "f" fails. After the
+  // end of the script, its last letter is repeated.
   struct ScriptedLeaf : AIBehavior_base {
     ScriptedLeaf(BehaviorTest& test, std::string name, std::string script) : test(test), name(name), script(script) {}
     void Initialize() override { test.calls.push_back(name + " starts"); }
@@ -36,8 +36,8 @@ struct BehaviorTest : testing::Test {
     }
     EAIBehaviorState FrameTick(FP) override {
       if (inTick) inTick();
-      const char answer = script[std::min(tick++, script.size() - 1)];
-      return answer == 'r' ? RUNNING : answer == 's' ? SUCCESS : FAIL;
+      const char result = script[std::min(tick++, script.size() - 1)];
+      return result == 'r' ? RUNNING : result == 's' ? SUCCESS : FAIL;
     }
     BehaviorTest& test;
     const std::string name, script;
@@ -48,8 +48,9 @@ struct BehaviorTest : testing::Test {
 
   // Ticks a node, and returns a letter for each tick: r, s and f as above, and a for an abort.
   static std::string Run(const BehaviorNode& node, int frames) {
+    constexpr char letters[] = " rsfa";  // in the order of EAIBehaviorState
     std::string states;
-    for (int i = 0; i < frames; ++i) states += " rsfa"[int(node->Tick(frame))];
+    for (int i = 0; i < frames; ++i) states += letters[int(node->Tick(frame))];
     return states;
   }
 };
@@ -63,18 +64,28 @@ TEST_F(BehaviorTest, InitializesAndTerminatesANodeOnceInEachRun) {
 
 TEST_F(BehaviorTest, ASequenceTakesAFrameForEachChildAndASelectorDoesNot) {
   EXPECT_EQ(Run(Sequence({MakeLeaf("a", "s"), MakeLeaf("b", "s"), MakeLeaf("c", "s")}), 3), "rrs");
+  // The sequence fails with its second child. The next tick begins at the first child again.
   EXPECT_EQ(Run(Sequence({MakeLeaf("a", "s"), MakeLeaf("b", "f"), MakeLeaf("c", "s")}), 4), "rfrf");
   EXPECT_EQ(Run(Sequence({}), 1), "s");
+  // In the first frame, two children fail and the third one already runs.
   EXPECT_EQ(Run(Selector({MakeLeaf("a", "f"), MakeLeaf("b", "f"), MakeLeaf("c", "rs")}), 2), "rs");
   EXPECT_EQ(Run(Selector({}), 1), "f");
-  EXPECT_EQ(Run(CondiSequence{{{}, [] { return true; }}, {MakeLeaf("a", "s")}}, 3), "rrs");
+}
+
+TEST_F(BehaviorTest, ASequenceWithConditionsTestsOneInEachFrameBeforeItsChildren) {
+  constexpr std::nullptr_t holdsAlways = nullptr;
+  EXPECT_EQ(Run(CondiSequence{{holdsAlways, [] { return true; }}, {MakeLeaf("a", "s")}}, 3), "rrs");
   TakeCalls();
-  EXPECT_EQ(Run(CondiSequence{{{}, [] { return false; }}, {MakeLeaf("a", "s")}}, 2), "rf");
-  EXPECT_THAT(TakeCalls(), ElementsAre());
+  EXPECT_EQ(Run(CondiSequence{{holdsAlways, [] { return false; }}, {MakeLeaf("a", "s")}}, 2), "rf");
+  EXPECT_THAT(TakeCalls(), ElementsAre());  // the child hasn't started
+}
+
+TEST_F(BehaviorTest, ARepetitionCountsItsSuccessesFromTheStartAfterAFailure) {
   EXPECT_EQ(Run(Repeat(3, MakeLeaf("a", "ssfs")), 6), "rrfrrs");
 }
 
 TEST_F(BehaviorTest, AnActiveSelectorAbortsAChildWhenItChoosesAnother) {
+  // The third child runs in the first frame. In the second frame, the first child runs, too.
   const auto first = MakeLeaf("first", "fr"), third = MakeLeaf("third", "r");
   const auto node = Make<AIBehavior_activeSelector>(BehaviorNodes{first, MakeLeaf("second", "f"), third});
   EXPECT_EQ(Run(node, 2), "rr");
@@ -87,53 +98,67 @@ TEST_F(BehaviorTest, AParallelCountsTheResultsOfItsChildrenOverARun) {
   using enum EAIBehaviorParallelType;
   const auto a = MakeLeaf("a", "s"), b = MakeLeaf("b", "rrs");
   EXPECT_EQ(Run(Make<AIBehavior_parallel>(ALL, ONE, BehaviorNodes{a, b}), 3), "rrs");
-  EXPECT_EQ(a->tick, 1u);
+  EXPECT_EQ(a->tick, 1u);        // while "b" still ran, "a" wasn't ticked again
   EXPECT_EQ(a->State(), ABORT);  // ready for the next run
   EXPECT_EQ(Run(Make<AIBehavior_parallel>(ONE, ALL, BehaviorNodes{MakeLeaf("a", "f"), MakeLeaf("b", "f")}), 1), "f");
+  EXPECT_EQ(Run(Race({PauseMs(66), MakeLeaf("b", "r")}), 2), "rs");  // 66 ms are a little more than a frame
+
+  // Without children, it is true that all of them have failed, but not that one has.
   EXPECT_EQ(Run(Make<AIBehavior_parallel>(ONE, ALL), 1), "f");
   EXPECT_EQ(Run(Make<AIBehavior_parallel>(ONE, ONE), 2), "rr");
-  EXPECT_EQ(Run(Race({PauseMs(66), MakeLeaf("b", "r")}), 2), "rs");  // 66 ms are a little more than a frame
 }
 
 TEST_F(BehaviorTest, AMonitorPausesItsBehavioursWhileAConditionFails) {
   using enum EAIBehaviorParallelType;
   const auto node = Make<AIBehavior_monitor>(ALL, ALL, ONE);
-  node->AddCondi(MakeLeaf("guard", "sfs"));
-  node->AddChild(MakeLeaf("work", "rs"));
+  node->AddCondi(MakeLeaf("condition", "sfs"));  // fails in the second frame
+  node->AddChild(MakeLeaf("behaviour", "rs"));
   EXPECT_EQ(Run(node, 3), "rrs");
-  EXPECT_EQ(std::ranges::count(TakeCalls(), "work starts"), 1);
+  EXPECT_EQ(std::ranges::count(TakeCalls(), "behaviour starts"), 1);  // the third frame went on with it
 }
 
-TEST_F(BehaviorTest, DrawsTimesWhenATreeIsBuiltAndChildrenWhenANodeStarts) {
+TEST_F(BehaviorTest, DrawsTheTimeOfAWaitWhenTheTreeIsBuilt) {
   random.SetSeed(17);
   const auto wait = Make<AIBehavior_wait>(1000, 3000);
-  EXPECT_EQ(wait->TimeWait, FP(1) + FP(2) * (FP(251) / 1000));
+  EXPECT_EQ(wait->TimeWait, FP(1) + FP(2) * (FP(251) / 1000));  // with this seed, the first draw is 251 of 1000
   const uint64_t seed = random.Seed();
   EXPECT_EQ(Make<AIBehavior_wait>(1000, 0)->TimeWait, 1);
-  EXPECT_EQ(Run(RandomOf({{5, MakeLeaf("only", "s")}}), 1), "s");
-  EXPECT_EQ(random.Seed(), seed);
+  EXPECT_EQ(random.Seed(), seed);  // nothing was drawn
+  // A second is 15.15 frames, so the wait ends in the 16th one. The next run waits as long.
   EXPECT_EQ(Run(PauseMs(1000), 32), std::string(15, 'r') + 's' + std::string(15, 'r') + 's');
+}
 
+TEST_F(BehaviorTest, DrawsAChildByWeightAtEachStart) {
+  random.SetSeed(17);
   const auto node = RandomOf({{20, MakeLeaf("a", "s")}, {40, MakeLeaf("b", "s")}});
-  TakeCalls();
   for (int i = 0; i < 50; ++i) {
     CustomTSRandom same(0);
     same.randSeed = random.Seed();
     Run(node, 1);
     EXPECT_EQ(TakeCalls()[0], same.Next() % 60 < 20 ? "a starts" : "b starts");
   }
+  const uint64_t seed = random.Seed();
+  EXPECT_EQ(Run(RandomOf({{5, MakeLeaf("only", "s")}}), 1), "s");
+  EXPECT_EQ(random.Seed(), seed);  // a single child needs no draw
+
   ErrorLog log;
   EXPECT_EQ(Run(RandomOf({{0, MakeLeaf("a", "f")}, {0, MakeLeaf("b", "f")}}), 3), "sss");
-  EXPECT_EQ(log.Take().size(), 1u);
-  WeightRandomCount once(1);
-  once.Add(1, 10), once.Add(2, 10), once.Add(3, 0);
+  EXPECT_EQ(log.Take().size(), 1u);  // not one for each run
+}
+
+TEST_F(BehaviorTest, DrawsNoIdTwiceInARowUnlessItIsTheOnlyOne) {
+  random.SetSeed(17);
+  constexpr int maxInARow = 1;
+  WeightRandomCount two(maxInARow);
+  two.Add(1, 10), two.Add(2, 10), two.Add(3, 0);  // id and weight
   for (int i = 0, last = 0; i < 20; ++i) {
-    const int id = once.GetRandom();
+    const int id = two.GetRandom();
     EXPECT_NE(std::exchange(last, id), id);
   }
-  WeightRandomCount alone(1);  // no other can be drawn
-  alone.Add(1, 10), alone.Add(2, 0);
-  EXPECT_EQ(alone.GetRandom() + alone.GetRandom(), 2);
+  WeightRandomCount one(maxInARow);
+  one.Add(1, 10), one.Add(2, 0);
+  EXPECT_EQ(one.GetRandom(), 1);
+  EXPECT_EQ(one.GetRandom(), 1);
 }
 
 TEST_F(BehaviorTest, AnAbortEndsOnlyTheChildrenThatRun) {
@@ -145,7 +170,7 @@ TEST_F(BehaviorTest, AnAbortEndsOnlyTheChildrenThatRun) {
   EXPECT_THAT(TakeCalls(), ElementsAre("running ends"));
   EXPECT_EQ(done->State(), SUCCESS);
   EXPECT_EQ(waiting->State(), INVALID);
-  Run(node, 1);
+  Run(node, 1);  // begins at the first child again
   EXPECT_THAT(TakeCalls(), ElementsAre("done starts", "done ends"));
 }
 
@@ -161,25 +186,28 @@ TEST_F(BehaviorTest, ANodeAbortsItsRunningChildWhenItEnds) {
   EXPECT_THAT(TakeCalls(), ElementsAre("a starts", "a ends"));
 }
 
-// A node may stun its own entity, and that aborts the whole tree in the middle of its tick.
+// A node may stun its own entity. That aborts the whole tree in the middle of its tick.
 TEST_F(BehaviorTest, StartsNothingMoreWhenANodeAbortsItsOwnTree) {
-  const auto suicidal = MakeLeaf("a", "r"), next = MakeLeaf("next", "s");
-  const auto node = Selector({Sequence({suicidal}), next});
-  suicidal->inTick = suicidal->atEnd = [&] { node->Abort(); };
-  EXPECT_EQ(Run(node, 1), "a");
-  EXPECT_EQ(suicidal->State(), ABORT);
+  const auto aborting = MakeLeaf("a", "r"), next = MakeLeaf("next", "s");
+  const auto tree = Selector({Sequence({aborting}), next});
+  aborting->inTick = aborting->atEnd = [&] { tree->Abort(); };
+  EXPECT_EQ(Run(tree, 1), "a");
+  EXPECT_EQ(aborting->State(), ABORT);
   EXPECT_THAT(TakeCalls(), ElementsAre("a starts", "a ends"));
-  suicidal->inTick = {};
-  EXPECT_EQ(Run(node, 1), "r");
+  aborting->inTick = {};
+  EXPECT_EQ(Run(tree, 1), "r");  // the tree can run again
   EXPECT_THAT(TakeCalls(), ElementsAre("a starts"));
+}
 
-  for (const auto make : {&Selector, &Race}) {  // although the node fails, the next one doesn't start
-    for (const bool atEnd : {false, true}) {
+TEST_F(BehaviorTest, StartsNoOtherChildWhenAFailingNodeAbortsItsOwnTree) {
+  const auto next = MakeLeaf("next", "s");
+  for (const auto make : {&Selector, &Race}) {
+    for (const bool atEnd : {false, true}) {  // in its tick, or at its end
       const auto failing = MakeLeaf("a", "f");
-      const auto both = make({failing, next});
-      (atEnd ? failing->atEnd : failing->inTick) = [&] { both->Abort(); };
+      const auto tree = make({failing, next});
+      (atEnd ? failing->atEnd : failing->inTick) = [&] { tree->Abort(); };
       TakeCalls();
-      EXPECT_EQ(Run(both, 1), "a");
+      EXPECT_EQ(Run(tree, 1), "a");
       EXPECT_THAT(TakeCalls(), ElementsAre("a starts", "a ends"));
     }
   }
@@ -196,19 +224,23 @@ TEST_F(BehaviorTest, EndsTheOtherNodesWhenTheEndOfOneThrows) {
   EXPECT_EQ(node->State(), ABORT);
   EXPECT_THAT(TakeCalls(), Contains("other ends"));
   EXPECT_THAT(TakeFailures(), Each(HasSubstr("broken end")));
-  EXPECT_EQ(Run(node, 1), "r");
+  EXPECT_EQ(Run(node, 1), "r");  // the node can run again
   EXPECT_THAT(TakeCalls(), ElementsAre("failing starts", "other starts"));
 }
 
 TEST_F(BehaviorTest, ACallbackFailsWhenItsActionThrowsOrReturnsFalse) {
-  EXPECT_EQ(Run(Selector({Callback([] { throw Failure("broken {0}"); }), Callback({})}), 1), "s");
-  EXPECT_EQ(Run(Selector({Callback([] { return false; }), Callback([] { return true; })}), 1), "s");
+  EXPECT_EQ(Run(Callback([] { throw Failure("broken {0}"); }), 1), "f");
+  EXPECT_EQ(Run(Callback([] { return false; }), 1), "f");
+  EXPECT_EQ(Run(Callback([] { return true; }), 1), "s");
+  EXPECT_EQ(Run(Callback({}), 1), "s");
 }
 
 TEST_F(BehaviorTest, RunsTheBehaviourWhoseCooldownIsOver) {
   const auto queue = Make<AIBehavior_cdQueue>();
-  queue->AddChild(MakeLeaf("later", "s"), 0.2_fp, 2, ECDType::BEGIN_CD, "later");
-  queue->AddChild(MakeLeaf("first", "s"), 0.2_fp, 1, ECDType::END_CD, "first");
+  constexpr FP cooldown = 0.2_fp;                  // s. Ready again in the fourth frame after a run
+  constexpr int preferred = 1, lessPreferred = 2;  // priorities
+  queue->AddChild(MakeLeaf("later", "s"), cooldown, lessPreferred, ECDType::BEGIN_CD, "later");
+  queue->AddChild(MakeLeaf("first", "s"), cooldown, preferred, ECDType::END_CD, "first");
   EXPECT_EQ(Run(queue, 7), "ssrrssr");
   std::erase_if(calls, [](const std::string& call) { return call.ends_with("ends"); });
   EXPECT_THAT(TakeCalls(), ElementsAre("first starts", "later starts", "first starts", "later starts"));
