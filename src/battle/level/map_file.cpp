@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "battle/level/map_mgr.h"
+#include "battle/level/object_ids.h"
 #include "battle/world/battle_context.h"
 #include "config/tables.h"
 #include "config/tables/levels.h"
@@ -13,29 +14,29 @@
 // --- what the ids stand for
 
 ERoomObjType CMapMgr::GetGoodType(int id) {
-  if (id <= 0 || id == 99999 || id > 999999) return ERoomObjType::Empty;
-  if (id >= 10900 && id <= 10999) return ERoomObjType::NeutralTrap;
-  if (id < 99999) return ERoomObjType::Goods;
-  if (id >= 160000 && id <= 169999) return ERoomObjType::Assist;
-  if (id >= 200000 && id <= 299999) return ERoomObjType::MonsterEco;
-  const int kind = id % 100000;
-  return kind >= 50000 && kind <= 50999 ? ERoomObjType::Boss : ERoomObjType::Monster;
+  constexpr IdRange objects{1, 99998}, fightingTraps{10900, 10999}, fighters{100000, 999999};
+  constexpr IdRange helpers{160000, 169999}, wildAnimals{200000, 299999};
+  constexpr IdRange bosses{50000, 50999};  // without the first digit: 150001 and 350001 are bosses
+  if (fightingTraps.Contains(id)) return ERoomObjType::NeutralTrap;
+  if (objects.Contains(id)) return ERoomObjType::Goods;
+  if (helpers.Contains(id)) return ERoomObjType::Assist;
+  if (wildAnimals.Contains(id)) return ERoomObjType::MonsterEco;
+  if (!fighters.Contains(id)) return ERoomObjType::Empty;
+  return bosses.Contains(id % 100000) ? ERoomObjType::Boss : ERoomObjType::Monster;
 }
 bool CMapMgr::IsMonster(int id) {
   const ERoomObjType type = GetGoodType(id);
-  return type == ERoomObjType::Monster || type == ERoomObjType::Boss || type == ERoomObjType::Tower;
+  return type == ERoomObjType::Monster || type == ERoomObjType::Boss;
 }
 
-// From the editor's number of a tile to the id of its object. These are objects, monsters, and pits: a pit becomes one
-// of its monsters by chance, or 0.
+// The id of what the editor's tile stands for. A pit becomes one of its monsters by chance, or 0.
 static int TmxID2EntityID(int tmxID, int themeID) {
-  if (tmxID >= 1001 && tmxID <= 99998) return tmxID - 1;
-  if (tmxID >= 100001 && tmxID <= 999998) return tmxID - 100000;
-  if (tmxID >= 1000001 && tmxID <= 9999998) {
-    return CDTMgr::Instance().DT_Stage_Monster.GetMonsterIdByPitId(tmxID - 1100000, themeID,
-                                                                   BattleContext::Get().TeamCount());
-  }
-  return tmxID;
+  constexpr IdRange objects{1001, 99998}, fighters{100001, 999998}, pits{1000001, 9999998};
+  if (objects.Contains(tmxID)) return tmxID - EditorTiles::objectOffset;
+  if (fighters.Contains(tmxID)) return tmxID - EditorTiles::fighterOffset;
+  if (!pits.Contains(tmxID)) return tmxID;
+  return CDTMgr::Instance().DT_Stage_Monster.GetMonsterIdByPitId(tmxID - EditorTiles::pitOffset, themeID,
+                                                                 BattleContext::Get().TeamCount());
 }
 
 // --- rooms
@@ -51,9 +52,9 @@ int CRoomTmxInfo::GetMonsterLayerCount() const {
   return int(
       std::ranges::count_if(roomLayerInfos, [](const auto& layer) { return Contains(layer.LayerName, "monster"); }));
 }
-static bool HasAny(const CRoomTmxInfo& room, bool (*test)(int id)) {
+static bool HasAny(const CRoomTmxInfo& room, bool (*isWanted)(int id)) {
   return std::ranges::any_of(room.roomLayerInfos,
-                             [&](const auto& layer) { return std::ranges::any_of(layer.RoomLayerMap, test); });
+                             [&](const auto& layer) { return std::ranges::any_of(layer.RoomLayerMap, isWanted); });
 }
 bool CRoomTmxInfo::IsMonsterRoom() const { return HasAny(*this, CMapMgr::IsMonster); }
 bool CRoomTmxInfo::IsBossRoom() const { return HasAny(*this, CMapMgr::IsBoss); }
@@ -64,15 +65,15 @@ namespace {
 
 class MapReader {
  public:
-  MapReader(std::string_view text, int themeID) : document(text), themeID(themeID), cells(text.size()) {}
+  MapReader(std::string_view text, int themeID) : document(text), themeID(themeID), maxCells(text.size()) {}
   LevelMap Read();
 
  private:
-  // Reads the cells of a row one by one, from a column on.
+  // Reads the cells of a row one by one.
   class Row {
    public:
-    Row(std::string_view text, int column) : rest(text) {
-      for (; column > 0; --column) NextCell();
+    Row(std::string_view text, int firstColumn) : rest(text) {
+      for (int skipped = 0; skipped < firstColumn; ++skipped) NextCell();
     }
     int Next() {
       const std::string_view cell = NextCell();
@@ -85,16 +86,17 @@ class MapReader {
       if (!rest) throw Failure("damaged map: a row is too short");
       const std::size_t comma = rest->find(',');
       const std::string_view cell = rest->substr(0, comma);
-      if (comma == cell.npos)
+      if (comma == cell.npos) {
         rest.reset();
-      else
+      } else {
         rest->remove_prefix(comma + 1);
+      }
       return cell;
     }
-    std::optional<std::string_view> rest;
+    std::optional<std::string_view> rest;  // the cells to come; empty: there are none
   };
 
-  // The rows of a layer. The text before the first line feed is no row.
+  // The rows of a layer, and the text behind the last line feed. The text before the first line feed is no row.
   static std::vector<std::string_view> Rows(const XmlNode& layer) {
     const auto data = layer.Children("data");
     if (data.empty() || layer.Attribute("name").empty())
@@ -110,7 +112,7 @@ class MapReader {
 
   const XmlDocument document;
   const int themeID;
-  const std::size_t cells;  // a file of this length can't have more
+  const std::size_t maxCells;  // a text of this length can't have more
   LevelMap map;
 };
 
@@ -118,7 +120,7 @@ LevelMap MapReader::Read() {
   const XmlNode root = document.Root();
   const int64_t width = ParseInt(root.Attribute("width")).value_or(0),
                 height = ParseInt(root.Attribute("height")).value_or(0);
-  if (root.Name() != "map" || width < 1 || height < 1 || std::size_t(width * height) > cells) {
+  if (root.Name() != "map" || width < 1 || height < 1 || std::size_t(width * height) > maxCells) {
     throw Failure(Format("damaged map: a size of {0} x {1}", width, height));
   }
   map.mapBase1_floor = map.mapBase2_wall = CellGrid(int(width), int(height));
@@ -135,9 +137,8 @@ LevelMap MapReader::Read() {
 void MapReader::ReadBaseLayers(const std::vector<XmlNode>& layers) {
   const bool floorFirst = Contains(layers[0].Attribute("name"), "floor");
   const auto floor = Rows(layers[floorFirst ? 0 : 1]), objects = Rows(layers[floorFirst ? 1 : 0]);
-  const std::size_t height = std::size_t(map.MapHeight());
-  if (floor.size() != height + 1 || objects.size() != height + 1)
-    throw Failure("damaged map: a base layer of another height");
+  const std::size_t lines = std::size_t(map.MapHeight()) + 1;  // with the text behind the last line feed
+  if (floor.size() != lines || objects.size() != lines) throw Failure("damaged map: a base layer of another height");
   for (int y = 0; y < map.MapHeight(); ++y) {
     Row floorRow(floor[std::size_t(y)], 0), objectRow(objects[std::size_t(y)], 0);
     for (int x = 0; x < map.MapWidth(); ++x) {
@@ -147,27 +148,27 @@ void MapReader::ReadBaseLayers(const std::vector<XmlNode>& layers) {
   }
 }
 
-// Reads a name such as "start_0_9_9_1_1_0_2_0_0_0_0_1_3": a label, the type, width and height, column and row, and four
-// corridors. In some names, four numbers for the room map follow. The rest is a remark.
+// The header explains these names. They may end with a remark, such as "_copy".
 std::optional<CRoomTmxInfo> MapReader::ReadRoomName(std::string_view name) {
-  const auto fields = Split(name, '_');
-  const std::size_t ofRoom = 9, ofMap = 4, known = fields.size() > ofRoom + ofMap ? ofRoom + ofMap : ofRoom;
-  if (fields.size() <= known) return std::nullopt;
+  constexpr std::size_t roomNumbers = 9, roomMapNumbers = 4;
+  const auto fields = Split(name, '_');  // the label and the numbers
+  const bool hasRoomMap = fields.size() > roomNumbers + roomMapNumbers;
+  const std::size_t count = hasRoomMap ? roomNumbers + roomMapNumbers : roomNumbers;
+  if (fields.size() <= count) return std::nullopt;
   std::vector<int> numbers;
-  for (std::size_t i = 1; i <= known; ++i) {
-    if (const auto number = ParseInt(fields[i]))
-      numbers.push_back(*number);
-    else
-      return std::nullopt;
+  for (std::size_t i = 1; i <= count; ++i) {
+    const auto number = ParseInt(fields[i]);
+    if (!number) return std::nullopt;
+    numbers.push_back(*number);
   }
   CRoomTmxInfo room;
   room.RoomName = name;
   room.RoomType = ERoomType(numbers[0]);
   room.RoomWidth = numbers[1], room.RoomHeight = numbers[2];
   room.RoomStartX = numbers[3], room.RoomStartY = numbers[4];
-  room.Corridor_E = numbers[5], room.Corridor_S = numbers[6], room.Corridor_W = numbers[7],
-  room.Corridor_N = numbers[8];
-  if (known > ofRoom) map.miniMap = {numbers[9], numbers[10], numbers[11], numbers[12]};
+  room.Corridor_E = numbers[5], room.Corridor_S = numbers[6];
+  room.Corridor_W = numbers[7], room.Corridor_N = numbers[8];
+  if (hasRoomMap) map.miniMap = {numbers[9], numbers[10], numbers[11], numbers[12]};
   return room;
 }
 
@@ -176,14 +177,15 @@ void MapReader::ReadRoom(const XmlNode& group) {
   const auto layers = group.Children("layer");
   const bool hasBase =
       std::ranges::any_of(layers, [](const auto& layer) { return Contains(layer.Attribute("name"), "obstacle"); });
-  const bool isKnown = std::ranges::any_of(map.RoomTmxInfos, [&](const auto& room) { return room->RoomName == name; });
+  const bool isNameTaken =
+      std::ranges::any_of(map.RoomTmxInfos, [&](const auto& room) { return room->RoomName == name; });
   auto room = ReadRoomName(name);
-  if (!room || !hasBase || isKnown) {
+  if (!room || !hasBase || isNameTaken) {
     Diagnostic::Error("地图中没有房间组的配置信息:" + std::string(name));
     return;
   }
-  const auto fits = [](int start, int size, int all) {
-    return start >= 0 && size > 0 && size <= all && start <= all - size;
+  const auto fits = [](int start, int size, int mapSize) {
+    return start >= 0 && size > 0 && size <= mapSize && start <= mapSize - size;
   };
   if (!fits(room->RoomStartX, room->RoomWidth, map.MapWidth()) ||
       !fits(room->RoomStartY, room->RoomHeight, map.MapHeight())) {

@@ -5,6 +5,7 @@
 
 #include "battle/level/map_mgr.h"
 #include "battle/level/map_writer.h"
+#include "battle/level/object_ids.h"
 #include "battle/world/random_mgr.h"
 #include "platform/failure.h"
 #include "support/config.h"
@@ -17,12 +18,22 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using namespace std::literals;
 
+// --- the parts of a map file. All maps here have 4 x 3 cells
+
+std::string Map(const std::string& content) { return "<map width=\"4\" height=\"3\">" + content + "</map>"; }
 std::string Layer(const std::string& name, const std::string& rows) {
   return "<layer name=\"" + name + "\"><data>\n" + rows + "\n</data></layer>";
 }
-std::string Map(const std::string& content) { return "<map width=\"4\" height=\"3\">" + content + "</map>"; }
-const std::string zeros = "0,0,0,0\n0,0,0,0\n0,0,0,0", floors = Layer("base_floor", zeros),
-                  objects = Layer("base_object", zeros);
+const std::string empty = "0,0,0,0\n0,0,0,0\n0,0,0,0";
+const std::string floors = Layer("base_floor", empty), objects = Layer("base_object", empty);
+std::string Group(const std::string& roomName, const std::string& layer) {  // a room with a single layer
+  return "<group name=\"" + roomName + "\">" + layer + "</group>";
+}
+// The name of a square room, with its place and size.
+std::string RoomName(const std::string& label, int column, int row, int size) {
+  return WriteRoomName(
+      {.RoomName = label, .RoomWidth = size, .RoomHeight = size, .RoomStartX = column, .RoomStartY = row});
+}
 
 TEST(ObjectIds, SayWhatAnObjectIs) {
   using enum ERoomObjType;
@@ -40,75 +51,92 @@ TEST(MapFile, GivesTheRoomsOfADrawing) {
   ASSERT_TRUE(map);
   EXPECT_EQ(map->MapWidth(), 10);
   EXPECT_EQ(map->MapHeight(), 32);
-  EXPECT_EQ(map->mapBase1_floor(5, 5), 10100);
-  EXPECT_EQ(map->mapBase2_wall(2, 10), 10000);
-  EXPECT_EQ(map->miniMap->nY_Length, 3);
+  EXPECT_EQ(map->mapBase1_floor(5, 5), 10100);                 // the letter f in the start room
+  EXPECT_EQ(map->mapBase2_wall(2, 10), ObjectIds::wallBlock);  // of the corridor, which belongs to no room
+  EXPECT_EQ(map->miniMap->nY_Length, 3);                       // the rooms are below each other
   ASSERT_EQ(map->RoomTmxInfos.size(), 3u);
   const CRoomTmxInfo &start = *map->RoomTmxInfos[0], &hall = *map->RoomTmxInfos[1], &boss = *map->RoomTmxInfos[2];
+  // Type 0, 9 x 9 cells, at (1, 1), with a corridor of 2 cells to the south. It is the first of 1 x 3 rooms.
   EXPECT_EQ(start.RoomName, "start_0_9_9_1_1_0_2_0_0_0_0_1_3");
   EXPECT_FALSE(start.IsMonsterRoom());
-  EXPECT_EQ(start.GetBaseLayerInfo()->GetMapedID(2, 8), 10502);
+  EXPECT_EQ(start.GetBaseLayerInfo()->GetMapedID(2, 8), ObjectIds::doorAlongX);
   EXPECT_EQ(hall.RoomType, ERoomType::eMonster);
   EXPECT_EQ(hall.GetMonsterLayerCount(), 2);
-  EXPECT_EQ(std::pair(hall.Corridor_S, hall.Corridor_N), std::pair(2, 2));
+  EXPECT_EQ(std::pair(hall.Corridor_S, hall.Corridor_N), std::pair(2, 2));  // cells to the boss, and to the start
   EXPECT_TRUE(hall.IsMonsterRoom() && !hall.IsBossRoom());
   EXPECT_TRUE(boss.IsBossRoom());
   EXPECT_EQ(std::pair(boss.CenterX(), boss.CenterY()), std::pair(5, 27));
 }
 
 TEST(MapFile, ChoosesItsFloorByTheFirstLayersName) {
+  // Blanks, commas at the end of a row and further cells are ignored. The tile 1001 is the object 1000, and the tile
+  // 100001 is the monster 1. The other numbers stand for themselves.
   const std::string one = "1,2,3,4,\n 5 ,6,7,1001\r\n99999,100000,1000000,100001,9", two = "0,0,0,0\n0,0,0,0\n0,0,0,8";
-  for (const auto& [first, second, floorIsFirst] :
+  for (const auto& [firstName, secondName, isFloorFirst] :
        {std::tuple("x_floor_y", "b", true), {"a", "b", false}, {"a", "floor", false}}) {
-    const auto map = ReadLevelMap(Map(Layer(first, one) + Layer(second, two)), 1);
+    const auto map = ReadLevelMap(Map(Layer(firstName, one) + Layer(secondName, two)), 1);
     ASSERT_TRUE(map);
-    const CellGrid &read = floorIsFirst ? map->mapBase1_floor : map->mapBase2_wall,
-                   &other = floorIsFirst ? map->mapBase2_wall : map->mapBase1_floor;
-    EXPECT_THAT(std::vector(read.begin(), read.end()),
+    const CellGrid& first = isFloorFirst ? map->mapBase1_floor : map->mapBase2_wall;
+    const CellGrid& second = isFloorFirst ? map->mapBase2_wall : map->mapBase1_floor;
+    EXPECT_THAT(std::vector(first.begin(), first.end()),
                 ElementsAre(1, 2, 3, 4, 5, 6, 7, 1000, 99999, 100000, 1000000, 1));
-    EXPECT_EQ(other(3, 2), 8);
+    EXPECT_EQ(second(3, 2), 8);
   }
 }
 
 TEST(MapFile, DrawsTheMonstersOfItsPitsCellByCell) {
+  constexpr int theme = 4;
+  // The tile 1100005 is pit 5. It has the monsters 1 and 2 in this theme, each with a weight of 50.
   LoadConfig("[Stage_Monster]\niTheme iMonsterSetID sMonsterlist\n4 5 1;50|2;50\n");
+  const auto cells = "1100005,1100005,0,0\n0,0,0,0\n0,0,0,0"s;
+  const std::string text =
+      Map(Layer("floor", cells) + Layer("b", cells) + Group(RoomName("r", 1, 0, 1), Layer("obstacle", cells)));
+
   RandomMgr random;
   random.SetSeed(17);
   std::vector<int> expected;
   for (int i = 0; i < 5; ++i) expected.push_back(random.Range(0, 100) <= 50 ? 1 : 2);
   random.SetSeed(17);
-  const auto row = "1100005,1100005,0,0\n0,0,0,0\n0,0,0,0"s;
-  const auto map = ReadLevelMap(Map(Layer("floor", row) + Layer("b", row) + "<group name=\"r_1_1_1_1_0_0_0_0_0\">" +
-                                    Layer("obstacle", row) + "</group>"),
-                                4);
+  const auto map = ReadLevelMap(text, theme);
   const CellGrid &floor = map->mapBase1_floor, &wall = map->mapBase2_wall;
-  EXPECT_EQ((std::vector{floor(0, 0), wall(0, 0), floor(1, 0), wall(1, 0),
-                         map->RoomTmxInfos.at(0)->GetBaseLayerInfo()->GetMapedID(0, 0)}),
-            expected);
+  const int inRoom = map->RoomTmxInfos.at(0)->GetBaseLayerInfo()->GetMapedID(0, 0);
+  // First both layers of the map, one cell after the other, and then the room.
+  EXPECT_EQ((std::vector{floor(0, 0), wall(0, 0), floor(1, 0), wall(1, 0), inRoom}), expected);
 }
 
 TEST(MapFile, LeavesOutRoomsItCannotPlace) {
-  const auto group = [](const std::string& name, const std::string& layer) {
-    return "<group name=\"" + name + "\">" + Layer(layer, zeros) + "</group>";
-  };
+  const std::string upperLeft = RoomName("a", 0, 0, 2), lowerRight = RoomName("b", 2, 1, 2),
+                    withRemark = RoomName("c", 2, 1, 2) + "_copy";
+  const struct {
+    std::string name;
+    const char* layer;
+    bool isUsable;
+  } rooms[] = {{lowerRight, "obstacle", true},
+               {upperLeft, "obstacle2", true},
+               {upperLeft, "obstacle", false},               // its name is taken
+               {"short_1_2", "obstacle", false},             // lacks its size and place
+               {RoomName("d", 0, 0, 2), "monster1", false},  // has no layer of objects
+               {"e_x_2_2_0_0_0_0_0_0", "obstacle", false},   // has no number as its type
+               {withRemark, "obstacle", true}};
+  std::string groups;
+  std::size_t unusable = 0;
+  for (const auto& room : rooms) {
+    groups += Group(room.name, Layer(room.layer, empty));
+    unusable += !room.isUsable;
+  }
   ErrorLog log;
-  const auto map =
-      ReadLevelMap(Map(floors + objects + group("b_1_2_2_2_1_0_0_0_0", "obstacle") +
-                       group("a_0_2_2_0_0_0_0_0_0", "obstacle2") + group("a_0_2_2_0_0_0_0_0_0", "obstacle") +
-                       group("short_1_2", "obstacle") + group("c_1_2_2_0_0_0_0_0_0", "monster1") +
-                       group("d_x_2_2_0_0_0_0_0_0", "obstacle") + group("e_1_2_2_2_1_0_0_0_0_copy", "obstacle")),
-                   1);
+  const auto map = ReadLevelMap(Map(floors + objects + groups), 1);
   ASSERT_TRUE(map);
   std::vector<std::string> names;
   for (const auto& room : map->RoomTmxInfos) names.push_back(room->RoomName);
-  EXPECT_THAT(names, ElementsAre("a_0_2_2_0_0_0_0_0_0", "b_1_2_2_2_1_0_0_0_0", "e_1_2_2_2_1_0_0_0_0_copy"));
-  EXPECT_FALSE(map->miniMap);
-  EXPECT_EQ(log.Take().size(), 4u);
+  EXPECT_THAT(names, ElementsAre(upperLeft, lowerRight, withRemark));  // sorted by their places
+  EXPECT_FALSE(map->miniMap);                                          // no name has the numbers for the room map
+  EXPECT_EQ(log.Take().size(), unusable);
 }
 
 // Otherwise only a player would notice these mistakes.
 TEST(MapFile, RefusesDrawingsThatCannotBePlayed) {
-  const std::string good = LevelRun::drawing;
+  constexpr int unknown = 119998;
   const struct {
     const char *part, *changed, *error;
   } cases[] = {{"#...f...#", "....f...#", "the room start is open: column 1, row 5"},
@@ -118,9 +146,9 @@ TEST(MapFile, RefusesDrawingsThatCannotBePlayed) {
                {"D 0 119999", "d 0 119999", "d stands for something already"},
                {"  #.....#", "  #..d..#", "a monster stands in no room: column 5, row 10"},
                {"D 0 119999", "D 0 119998", "nothing has the id 119998"}};
-  const auto exists = [](int id) { return id != 119998; };
+  const auto exists = [](int id) { return id != unknown; };
   for (const auto& [part, changed, error] : cases) {
-    std::string text = good;
+    std::string text = LevelRun::drawing;
     text.replace(text.find(part), std::string_view(part).size(), changed);
     try {
       WriteLevelMap(text, exists);
@@ -131,54 +159,64 @@ TEST(MapFile, RefusesDrawingsThatCannotBePlayed) {
 
 TEST(MapFile, LetsNothingStandInADoor) {
   const struct {
-    const char* thing;
-    bool blocks;
-  } cases[] = {{"10000", true},  {"10200", true},  {"10300", true},    {"10703", true},  {"10901", true},
-               {"13012", true},  {"119999", true}, {"0 0 pit1", true}, {"10400", false}, {"10406", false},
-               {"10600", false}, {"10100", false}};  // spikes, mud, water and a tile: heroes walk over them
-  for (const auto& [thing, bars] : cases) {
-    SCOPED_TRACE(thing);
+    const char* ids;
+    bool isInTheWay;
+  } cases[] = {{"10000", true},     // a wall
+               {"10200", true},     // a rock
+               {"10300", true},     // a box
+               {"13012", true},     // a box of this theme
+               {"10703", true},     // a stall
+               {"10901", true},     // a trap that fights
+               {"119999", true},    // a monster
+               {"0 0 pit1", true},  // a monster in the third wave
+               {"10400", false},    // spikes
+               {"10406", false},    // mud
+               {"10600", false},    // water
+               {"10100", false}};   // a tile of the floor
+  for (const auto& [ids, isInTheWay] : cases) {
+    SCOPED_TRACE(ids);
     std::string text = LevelRun::drawing, error;
-    text.insert(text.find("grid"), "x "s + thing + "\n");
+    text.insert(text.find("grid"), "x "s + ids + "\n");
     text.replace(text.find("##=....##"), 9, "##=...x##");  // the last cell of the start's door
     try {
       WriteLevelMap(text);
     } catch (const Failure& failure) { error = failure.what(); }
-    EXPECT_EQ(error, bars ? "something bars the room start: column 7, row 9" : "");
+    EXPECT_EQ(error, isInTheWay ? "something bars the room start: column 7, row 9" : "");
   }
 }
 
 TEST(MapFile, PutsAThingOnItsFloor) {
-  constexpr int water = 10600, rock = 10200;
+  constexpr int rock = 10200;
   std::string text = LevelRun::drawing;
-  text.insert(text.find("grid"), "w 10600 10200\n");
+  text.insert(text.find("grid"), "w 10600 10200\n");  // a rock in the water
   text.replace(text.find("#...f...#"), 9, "#..w....#");
   const auto map = ReadLevelMap(WriteLevelMap(text), 1);
   ASSERT_TRUE(map);
-  EXPECT_EQ(map->mapBase1_floor(4, 5), water);
+  EXPECT_EQ(map->mapBase1_floor(4, 5), ObjectIds::water);
   // The same cell: things are stored by their place in the room, which begins at (1, 1).
   EXPECT_EQ(map->RoomTmxInfos[0]->GetBaseLayerInfo()->GetMapedID(3, 4), rock);
 }
 
 TEST(MapFile, GivesOneErrorAndNoMapWhenItIsDamaged) {
-  const auto room = [](const std::string& name, const std::string& rows) {
-    return Map(floors + objects + "<group name=\"" + name + "\">" + Layer("obstacle", rows) + "</group>");
+  const auto mapWithRoom = [](const std::string& name, const std::string& rows) {
+    return Map(floors + objects + Group(name, Layer("obstacle", rows)));
   };
+  constexpr int endless = std::numeric_limits<int>::max();
   const std::pair<std::string, const char*> cases[] = {
       {"", "damaged XML"},
       {"<map width=\"4\" height=\"3\"", "damaged XML"},
       {"<map width=\"2000000000\" height=\"2000000000\">" + floors + objects + "</map>", "a size of"},
       {"<map width=\"-4\" height=\"-3\">" + floors + objects + "</map>", "a size of"},
-      {Map(""), "地图中没有基础层"},
+      {Map(""), "地图中没有基础层"},  // there is no base layer
       {Map(floors + Layer("b", "0,0,0\n0,0,0,0\n0,0,0,0")), "too short"},
       {Map(floors + Layer("b", "0,0,0,0\n0,0,0,0")), "another height"},
-      {Map(floors + Layer("b", zeros + "\n0,0,0,0")), "another height"},
+      {Map(floors + Layer("b", empty + "\n0,0,0,0")), "another height"},
       {Map(floors + Layer("b", "0,0,0,0\n0,x,0,0\n0,0,0,0")), "a cell holds \"x\""},
       {Map(floors + "<layer name=\"b\"/>"), "without its name or its data"},
-      {room("a_0_3_3_2_0_0_0_0_0", zeros), "outside of it"},
-      {room("a_0_3_3_-1_0_0_0_0_0", zeros), "outside of it"},
-      {room("a_0_2147483647_3_2147483647_0_0_0_0_0", zeros), "outside of it"},
-      {room("a_0_3_3_0_0_0_0_0_0", "0,0,0"), "too few rows"},
+      {mapWithRoom(RoomName("a", 2, 0, 3), empty), "outside of it"},
+      {mapWithRoom(RoomName("a", -1, 0, 3), empty), "outside of it"},
+      {mapWithRoom(RoomName("a", endless, 0, endless), empty), "outside of it"},
+      {mapWithRoom(RoomName("a", 0, 0, 3), "0,0,0"), "too few rows"},
   };
   ErrorLog log;
   for (const auto& [text, error] : cases) {
