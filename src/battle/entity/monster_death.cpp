@@ -25,7 +25,7 @@ void AIEntity::OnDead() {
 const std::vector<Ref<BattleDropObject>>& AIEntity::dropItemList() {
   if (std::exchange(areDropsDrawn, true)) return _dropItemList;
   if (!m_SoldierData) return _dropItemList;
-  const auto add = [&](std::string_view cell, bool rolls) {
+  const auto add = [&](std::string_view cell, Rolls rolls) {
     if (cell.empty()) return;
     const auto drops =
         BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(cell, '|'), rolls, EDropItemFrom::eMonsterDead);

@@ -11,36 +11,40 @@
 #include "shell/events/effects.h"
 #include "shell/post.h"
 
+// s after the heroes have come in
+static constexpr FP cameraReturnTime = 4, fightBeginTime = 5;
+static constexpr const char* entrancePose = "Skill06";  // a clip
+
 void CRoomInstance::OnEnterBossRoom() {
   const Ref<MonsterEntity> boss(GetBossEntity());
-  if (!boss) return Diagnostic::Error("[CRoomInstance] 进入boss房间,找不到boss");
+  if (!boss) return Diagnostic::Error("[CRoomInstance] 进入boss房间,找不到boss");  // there is no boss
   WorldMgr& world = *WorldMgr::Get();
   world.Pause(PauseReason::BossEntrance, boss.Get());
-  for (Player* const player : world.GetPlayers()) {
+  for (Player* const player : world.GetPlayers()) {  // who would otherwise run on the spot
     if (!player->GetIsDead()) player->AnimComp->ForceState("Idle");
   }
   SendCamFocusTarget(*boss);
   TimerSystem& timers = *TimerSystem::Get();
-  timers.AddDelayToTrrgger([room = Ref(this)](FP) { room->SendCamFocusHost(); }, 4);
+  timers.AddDelayToTrrgger([room = Ref(this)](FP) { room->SendCamFocusHost(); }, cameraReturnTime);
   timers.AddDelayToTrrgger(
       [boss](FP) {
         WorldMgr::Get()->Resume(PauseReason::BossEntrance, boss.Get());
         if (IsDeadOrRemoved(boss.Get())) return;
         boss->InitBossHP();
-        boss->AnimComp->CrossFade("Idle");  // ends his pose. His first attack may have no clip that would do it
+        boss->AnimComp->CrossFade("Idle");  // or he would keep his pose until an attack that has a clip
       },
-      5);
+      fightBeginTime);
 }
 
 static void FocusCamera(Entity& target) {
   X2MBridge::Post(LMEvent_CamFocusEntity{.Target = Ref<BaseEntity>(&target), .SpeedFactor = 0.5_fp});
 }
 
-// Plays the clip of an entrance, and turns to the enemy.
-static void Pose(Entity& target) {
-  if (target.AnimComp && target.AnimComp->AniFSMMachine)
-    target.AnimComp->AniFSMMachine->PlayAni({.aniClipName = "Skill06", .canAbort = true});
-  if (target.AttackCtrl) target.AttackCtrl->RotateHero(target.AttackTarget());
+// Takes the pose, and turns to the enemy.
+static void Pose(Entity& fighter) {
+  if (fighter.AnimComp && fighter.AnimComp->AniFSMMachine)
+    fighter.AnimComp->AniFSMMachine->PlayAni({.aniClipName = entrancePose, .canAbort = true});
+  if (fighter.AttackCtrl) fighter.AttackCtrl->RotateHero(fighter.AttackTarget());
 }
 
 void CRoomInstance::SendCamFocusTarget(Entity& target) {
@@ -48,7 +52,8 @@ void CRoomInstance::SendCamFocusTarget(Entity& target) {
   Pose(target);
 }
 
-// The camera of each device goes back to its own hero, but all devices let all heroes do the same.
+// The camera of each device returns to its own hero. But poses are part of the battle, so each device has to let all
+// heroes pose.
 void CRoomInstance::SendCamFocusHost() {
   for (Player* const player : WorldMgr::Get()->GetPlayers()) {
     if (player->IsSelf) FocusCamera(*player);

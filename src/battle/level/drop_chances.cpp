@@ -17,30 +17,30 @@ Ref<BattleDropObject> BattleDropObject::CreateItem(int id, const DropDetails& de
 }
 
 Ref<BattleDropObject> BattleDropObject::CreateDropObj(PropType nType, int nId, const DropDetails& details) {
-  const auto make = [](EGameObjFoodType type, EventArg data) { return Make<BattleDropObject>(type, std::move(data)); };
-  const auto item = [&] {
+  const auto drop = [](EGameObjFoodType type, EventArg data) { return Make<BattleDropObject>(type, std::move(data)); };
+  const auto itemData = [&] {
     auto data = Make<DropItemData>();
     data->ItemId = nId, data->ItemCout = details.count, data->SalePrice = details.price, data->Wear = details.wear;
     data->UID = details.uid, data->DropFrom = details.from, data->Uin = details.uin;
     return data;
   };
   switch (nType) {
-    case PropType::eCurrency: return make(EGameObjFoodType::eGold, details.count);
+    case PropType::eCurrency: return drop(EGameObjFoodType::eGold, details.count);
     case PropType::eItem:
     case PropType::eWarehourseItem:
-      if (nId == NoItem::Mana) return make(EGameObjFoodType::eMg, details.count);
-      if (nId == NoItem::Experience) return make(EGameObjFoodType::eExp, details.count);
-      return make(EGameObjFoodType::eItem, item());
-    case PropType::eWeapon: return make(EGameObjFoodType::eWeapon, item());
+      if (nId == NoItem::Mana) return drop(EGameObjFoodType::eMg, details.count);
+      if (nId == NoItem::Experience) return drop(EGameObjFoodType::eExp, details.count);
+      return drop(EGameObjFoodType::eItem, itemData());
+    case PropType::eWeapon: return drop(EGameObjFoodType::eWeapon, itemData());
     case PropType::eSkill: {
       auto data = Make<DropSkillData>();
       data->SkillID = nId, data->SkillCout = details.count, data->SalePrice = details.price;
-      return make(EGameObjFoodType::eSkill, data);
+      return drop(EGameObjFoodType::eSkill, data);
     }
     case PropType::eBox: {
       auto data = Make<DropBoxData>();
       data->BoxID = nId, data->SalePrice = details.price;
-      return make(EGameObjFoodType::eBox, data);
+      return drop(EGameObjFoodType::eBox, data);
     }
     case PropType::eBuff: break;
   }
@@ -56,14 +56,16 @@ struct Entry {
   int id, count, weight, price;
 };
 
+// Empty: the entry is too short, or its price is no number. Other fields that are no number count as 0.
 std::optional<Entry> ReadEntry(const std::string& text) {
   const auto fields = Split(text, ';');
   const auto number = [&](std::size_t field) { return ParseInt(fields[field]).value_or(0); };
-  const auto price = fields.size() > 4 ? ParseInt(fields[4]) : 0;
+  const std::optional<int> price = fields.size() > 4 ? ParseInt(fields[4]) : 0;
   if (fields.size() < 4 || !price) return std::nullopt;
   return Entry{PropType(number(0)), number(1), number(2), number(3), *price};
 }
 
+// True: the tables have this item, skill or box.
 bool Exists(const Entry& entry) {
   const CDTMgr& tables = CDTMgr::Instance();
   switch (entry.type) {
@@ -82,7 +84,7 @@ bool Exists(const Entry& entry) {
 
 enum class Choice { eSkip, eTake, eTakeAndStop };
 
-// If one entry can't be read, nothing drops at all. `choose` decides about an entry by its weight.
+// `choose` gets the weight of each entry in turn. If an entry can't be read, nothing drops at all.
 template <class Choose>
 std::vector<Ref<BattleDropObject>> Create(const std::vector<std::string>& strs, EDropItemFrom from, int64_t uin,
                                           Choose choose) {
@@ -106,9 +108,9 @@ std::vector<Ref<BattleDropObject>> Create(const std::vector<std::string>& strs, 
   return drops;
 }
 
-bool IsEmpty(const std::vector<std::string>& strs) {
+bool HasEntries(const std::vector<std::string>& strs) {  // none: logs an error
   if (strs.empty()) Diagnostic::Error("CreateDropObjs param error!!!");
-  return strs.empty();
+  return !strs.empty();
 }
 
 }  // namespace
@@ -122,33 +124,38 @@ std::vector<std::string> BattleDropObject::UsableEntries(std::string_view cell) 
   return entries;
 }
 
-std::vector<Ref<BattleDropObject>> BattleDropObject::CreateDropObjs(const std::vector<std::string>& strs, bool rolls,
+std::vector<Ref<BattleDropObject>> BattleDropObject::CreateDropObjs(const std::vector<std::string>& strs, Rolls rolls,
                                                                     EDropItemFrom from, int64_t uin) {
-  if (IsEmpty(strs)) return {};
+  if (!HasEntries(strs)) return {};
   RandomMgr& random = RandomMgr::Get();
   const int roll = random.Range(0, 10000);  // also drawn for ForEach, which doesn't use it
-  int sum = 0;
-  return Create(strs, from, uin, [&](int weight) {
+  if (rolls == Rolls::ForEach) {
     // With <=, an entry of weight 0 still drops once in 10,000.
-    if (rolls == Rolls::ForEach) return random.Range(0, 10000) <= weight ? Choice::eTake : Choice::eSkip;
+    return Create(strs, from, uin,
+                  [&](int weight) { return random.Range(0, 10000) <= weight ? Choice::eTake : Choice::eSkip; });
+  }
+  int sum = 0;  // of the weights so far
+  return Create(strs, from, uin, [&](int weight) {
     sum += weight;
     return roll < sum ? Choice::eTakeAndStop : Choice::eSkip;
   });
 }
+
 std::vector<Ref<BattleDropObject>> BattleDropObject::CreateDropObjsSure(const std::vector<std::string>& strs,
                                                                         EDropItemFrom from, int64_t uin) {
-  if (IsEmpty(strs)) return {};
+  if (!HasEntries(strs)) return {};
   return Create(strs, from, uin, [](int) { return Choice::eTake; });
 }
 
 std::vector<Ref<BattleDropObject>> DrawBoxContent(const TBoxItem& box) {
-  const auto drops = [](std::string_view cell, bool rolls) {
+  constexpr int onlyFirstList = 0, onlySecondList = 1;  // iRandomType. Other values: both lists
+  const auto draw = [](std::string_view cell, Rolls rolls) {
     return BattleDropObject::CreateDropObjs(BattleDropObject::UsableEntries(cell), rolls, EDropItemFrom::eBox);
   };
   std::vector<Ref<BattleDropObject>> goods;
-  if (box.iRandomType != 1) goods = drops(box.sItemId, Rolls::ForEach);
-  if (box.iRandomType != 0) {
-    const auto one = drops(box.sItemId1, Rolls::Once);
+  if (box.iRandomType != onlySecondList) goods = draw(box.sItemId, Rolls::ForEach);
+  if (box.iRandomType != onlyFirstList) {
+    const auto one = draw(box.sItemId1, Rolls::Once);
     goods.insert(goods.end(), one.begin(), one.end());
   }
   return goods;

@@ -1,5 +1,6 @@
-// Drops: what falls to the floor. The data tables have them as texts of type, id, count and weight: "2;30101;1;10000"
-// is an item that drops for certain. A fifth field is its price.
+// Drops: what falls to the floor. A cell of the data tables has a list of them, such as "2;30101;1;10000|1;0;50;3000".
+// Each entry has a PropType, an id, a count and a weight, and may have a price: the first one is an item that drops for
+// certain, and the second one is 50 gold with a chance of 30 %.
 #pragma once
 
 #include <string>
@@ -16,11 +17,20 @@ enum class EGameObjFoodType {  // the config id of the pickup
   eSkill = 6001,
   eBox = 7001
 };
-// The type in such a text.
-enum class PropType { eCurrency = 1, eItem = 2, eWeapon = 3, eSkill = 4, eBuff = 5, eBox = 6, eWarehourseItem = 17 };
-namespace NoItem {  // ids in lists of items that go into no bag: they change the hero at once
+enum class PropType {  // of an entry
+  eCurrency = 1,
+  eItem = 2,
+  eWeapon = 3,
+  eSkill = 4,
+  eBuff = 5,
+  eBox = 6,
+  eWarehourseItem = 17
+};
+// Among the ids of items, these three go into no bag, but change the hero at once.
+namespace NoItem {
 enum { Gold = 1, Mana = 3, Experience = 5 };
 }
+// Where an item comes from. This decides to which hero it flies, see CGameObjFoodEntity4001::FliesTo.
 enum class EDropItemFrom { eDefault, eSale, eBox, eMonsterDead };
 
 // True: the item goes to the warehouse after the run. A tool that the player has brought along has a uid, and goes back
@@ -51,11 +61,11 @@ struct DropDetails {
   int64_t uin = 0;  // the player whose item it is; 0: anybody's
 };
 
-// How CreateDropObjs uses the weights of its entries, which are out of 10,000.
-namespace Rolls {
-constexpr bool Once = false;    // at most one entry drops
-constexpr bool ForEach = true;  // each entry has its own chance: none may drop, or all of them
-}  // namespace Rolls
+// How CreateDropObjs uses the weights of the entries, which are out of 10,000.
+enum class Rolls {
+  Once,    // at most one entry drops
+  ForEach  // each entry has its own chance: none may drop, or all of them
+};
 
 class BattleDropObject : public Object {
  public:
@@ -73,7 +83,7 @@ class BattleDropObject : public Object {
   // The entries of a cell that can be read, and whose item, skill or box exists. Boxes and stalls leave out the others,
   // so that no player pays for nothing.
   static std::vector<std::string> UsableEntries(std::string_view cell);
-  static std::vector<Ref<BattleDropObject>> CreateDropObjs(const std::vector<std::string>& strs, bool rolls,
+  static std::vector<Ref<BattleDropObject>> CreateDropObjs(const std::vector<std::string>& strs, Rolls rolls,
                                                            EDropItemFrom from = EDropItemFrom::eDefault,
                                                            int64_t uin = 0);
 
@@ -84,7 +94,6 @@ class BattleDropObject : public Object {
                                                                int64_t uin = 0);
 };
 
-// Draws what is in a box. iRandomType 0: the goods of sItemId, each by its own chance; 1: one of sItemId1; others:
-// both.
+// Draws what is in a box: some of the goods in sItemId, one of those in sItemId1, or both. iRandomType tells which.
 struct TBoxItem;
 std::vector<Ref<BattleDropObject>> DrawBoxContent(const TBoxItem& box);

@@ -18,27 +18,28 @@ void GoodBaseCtrl::StartDrop(TSVector dropPos, DropList goods, int radius, std::
   currentindex = 0;
 }
 
-// Creates a good in every fourth frame.
 void GoodBaseCtrl::FrameTick() {
+  constexpr int framesPerGood = 4;
   if (!bStart) return;
-  if (currentFrame % 4 == 0) {
+  if (currentFrame % framesPerGood == 0) {
     if (currentindex >= goodslist.size()) {
       if (callback) callback();
       bStart = false;
       return;
     }
     const auto good = goodslist[currentindex++];
-    CreateGood(*good, pos, true);
+    CreateGood(*good, pos, Landing::FliesOut);
   }
   ++currentFrame;
 }
 
-Ref<BaseEntity> GoodBaseCtrl::CreateGood(const BattleDropObject& dropObj, TSVector dropPos, bool fliesOut) {
+Ref<BaseEntity> GoodBaseCtrl::CreateGood(const BattleDropObject& dropObj, TSVector dropPos, Landing landing) {
   Ref<BaseEntity> made = WorldMgr::Get()->CreateEntityByTypeID(int(dropObj.DropType), ETypeEntity::Foods, dropPos,
                                                                Rotation::identity, {.content = dropObj.DropData});
   auto* const pickup = dynamic_cast<CGameObjFoodBaseEntity*>(made.Get());
   if (!pickup) return made;
   if (const int sound = pickup->DropSound()) CSoundMgr::LPlaySound(sound);
+  const bool fliesOut = landing == Landing::FliesOut;
   if (fliesOut) {
     pickup->SetEndPosition(GetRandomEndPosition());
   } else {
@@ -60,28 +61,26 @@ class DeadGoodCtrl : public GoodBaseCtrl {
   }
   CDropBaseManager* DropBaseManager() override { return WorldMgr::Get()->MonsterDropMgr(); }
 
-  // Near one of the free cells: up to 2 m to each side, if the room goes on for 3 m there. If no cell is free, the good
-  // stays where it fell.
+  // Up to 2 m beside one of the free cells. If no cell is free, the good stays where it drops.
   TSVector GetRandomEndPosition() override {
     const CMapMgr& map = *CMapMgr::Get();
-    const CRoomInstance* const room = map.GetCurRoomInstance();
-    if (Goldslist.empty() || !room) return pos;
-    const TSVector c = map.GetWorldPosition(GoldsCenter);
-    const auto limit = [&](TSVector offset, FP value) { return room->IsPosInRoom(c + offset) ? value : FP(0); };
-    FP left = limit({-3, 0, 0}, -3), right = limit({3, 0, 0}, 3);
-    FP low = limit({0, 0, -3}, -3), high = limit({0, 0, 3}, 3);
-    if (low == high) high += 1;  // a draw needs a range
-    if (left == right) right += 1;
-    for (FP* const value : {&left, &low}) *value = Max(*value, -2);
-    for (FP* const value : {&right, &high}) *value = Min(*value, 2);
+    const CRoomInstance* const currentRoom = map.GetCurRoomInstance();
+    if (Goldslist.empty() || !currentRoom) return pos;
+    // On a side where the room ends within 3 m of the drop, goods don't land beside their cell.
+    const TSVector center = map.GetWorldPosition(GoldsCenter);
+    const auto reach = [&](TSVector side) { return currentRoom->IsPosInRoom(center + side * 3) ? FP(2) : FP(0); };
+    const FP left = -reach({-1, 0, 0}), low = -reach({0, 0, -1});
+    FP right = reach({1, 0, 0}), high = reach({0, 0, 1});
+    if (left == right) right = 1;  // a draw needs a range
+    if (low == high) high = 1;
     RandomMgr& random = RandomMgr::Get();
     const int index = random.Range(0, int(Goldslist.size()));
     const TSVector cell = map.GetWorldPosition(Goldslist[std::size_t(index)]);
-    const FP x = right > left ? random.Range(left, right) : left;
-    const FP z = high > low ? random.Range(low, high) : low;
+    const FP x = random.Range(left, right);
+    const FP z = random.Range(low, high);
     const TSVector end{cell.x + x, 0, cell.z + z};
-    const CRoomInstance* const around = map.GetRoomInstByPos(pos);
-    return around ? around->NearestFree(end) : end;
+    const CRoomInstance* const roomOfDrop = map.GetRoomInstByPos(pos);
+    return roomOfDrop ? roomOfDrop->NearestFree(end) : end;
   }
 };
 
@@ -92,27 +91,28 @@ class CLobbyDropGoodCtrl : public GoodBaseCtrl {  // drops in the town, which li
 }  // namespace
 
 static Pickups PlaceAllGoods(GoodBaseCtrl& ctrl, TSVector pos, const DropList& goods) {
-  Pickups made;
+  Pickups pickups;
   for (const auto& good : goods) {
-    if (good) made.push_back(ctrl.CreateGood(*good, pos, false));
+    if (good) pickups.push_back(ctrl.CreateGood(*good, pos, GoodBaseCtrl::Landing::StaysHere));
   }
-  return made;
+  return pickups;
 }
 
 void CDropBaseManager::StartDrop(Ref<GoodBaseCtrl> ctrl, TSVector pos, DropList goodslist, int radius) {
-  DropList weapons;  // they don't fly out, but lie at the place at once. The last one is created first
+  // Weapons don't fly out, but lie here at once. The last one of the list is created first.
+  DropList weapons;
   for (std::size_t i = goodslist.size(); i-- > 0;) {
     if (goodslist[i] && goodslist[i]->DropType != EGameObjFoodType::eWeapon) continue;
     if (goodslist[i]) weapons.push_back(goodslist[i]);
     goodslist.erase(goodslist.begin() + std::ptrdiff_t(i));
   }
-  const bool staged = !goodslist.empty();
+  const bool areGoodsLeft = !goodslist.empty();
   ctrl->StartDrop(pos, std::move(goodslist), radius, [this, ended = Weak<GoodBaseCtrl>(ctrl.Get())] {
     ended->Dispose();
     std::erase(mList, Ref<GoodBaseCtrl>(ended.Get()));
   });
   PlaceAllGoods(*ctrl, pos, weapons);
-  if (staged) mList.push_back(ctrl);
+  if (areGoodsLeft) mList.push_back(ctrl);
 }
 
 void CDropBaseManager::AddDropEntity(Ref<BaseEntity> ent) {
@@ -120,7 +120,7 @@ void CDropBaseManager::AddDropEntity(Ref<BaseEntity> ent) {
   listDropFoods.push_back(std::move(ent));
 }
 
-// A drop that ends leaves the list, so the next one misses this frame. Changing that would change battles.
+// A drop that ends leaves the list, so the drop behind it misses this frame. Changing that would change battles.
 void CDropBaseManager::FrameTick() {
   for (std::size_t i = 0; i < mList.size(); ++i) Ref(mList[i])->FrameTick();
 }

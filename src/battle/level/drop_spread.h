@@ -14,26 +14,32 @@ using Pickups = std::vector<Ref<BaseEntity>>;
 // The goods that drop together, such as those of a dead monster.
 class GoodBaseCtrl : public Object {
  public:
+  enum class Landing {
+    FliesOut,  // glides to a random place nearby
+    StaysHere  // lies where it is created
+  };
   void StartDrop(TSVector dropPos, DropList goods, int radius, std::function<void()> atEnd);
-  void FrameTick();  // creates the next one
-  // fliesOut: the pickup glides to a random place nearby. False: it lies at dropPos.
-  Ref<BaseEntity> CreateGood(const BattleDropObject& dropObj, TSVector dropPos, bool fliesOut);
+  void FrameTick();  // creates the next good when its time has come
+  Ref<BaseEntity> CreateGood(const BattleDropObject& dropObj, TSVector dropPos, Landing landing);
   void Dispose() { bStart = false; }
 
  protected:
-  virtual std::vector<Vector2Int> GetGoldsList(TSVector, int, Vector2Int&) { return {}; }
-  virtual class CDropBaseManager* DropBaseManager() { return nullptr; }
-  virtual TSVector GetRandomEndPosition() { return pos; }
+  // The free map cells within the radius. Also gives the map cell of the center.
+  virtual std::vector<Vector2Int> GetGoldsList(TSVector /*center*/, int /*radius*/, Vector2Int& /*centerCell*/) {
+    return {};
+  }
+  virtual class CDropBaseManager* DropBaseManager() { return nullptr; }  // null: nobody lists the pickups
+  virtual TSVector GetRandomEndPosition() { return pos; }                // where a good that flies out lands
 
-  std::vector<Vector2Int> Goldslist;  // free map cells around the place
-  Vector2Int GoldsCenter;             // the map cell of the place
-  TSVector pos;                       // the place
+  TSVector pos;                       // where the goods drop
+  Vector2Int GoldsCenter;             // its map cell
+  std::vector<Vector2Int> Goldslist;  // the free map cells around it
 
  private:
-  std::function<void()> callback;
-  bool bStart = false;           // goods are left
-  int currentFrame = 0;          // since the start
-  std::size_t currentindex = 0;  // of the next good
+  std::function<void()> callback;  // is called after the last good
+  bool bStart = false;             // goods are left
+  int currentFrame = 0;            // since the start
+  std::size_t currentindex = 0;    // of the next good
   DropList goodslist;
 };
 
@@ -50,7 +56,7 @@ class CDropBaseManager : public IMgr {
 
  private:
   std::vector<Ref<GoodBaseCtrl>> mList;  // drops with goods left
-  Pickups listDropFoods;                 // what was created, and isn't picked up yet
+  Pickups listDropFoods;                 // also a few that were picked up since the last drop
 };
 
 class CMonsterDropManager : public CDropBaseManager {

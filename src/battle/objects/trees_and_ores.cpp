@@ -85,7 +85,7 @@ bool CRoomObjGoodEntityBreakBase::BeHit(Player& player) {
   return true;
 }
 
-void CRoomObjGoodEntityBreakBase::Drop(std::string_view goods, bool rolls, const Player& player) {
+void CRoomObjGoodEntityBreakBase::Drop(std::string_view goods, Rolls rolls, const Player& player) {
   if (goods.empty()) return;
   const auto drops = BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(goods, '|'), rolls,
                                                       EDropItemFrom::eDefault, player.PlayerUinID);

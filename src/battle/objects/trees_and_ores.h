@@ -4,6 +4,8 @@
 #include "battle/entity/context_button.h"
 #include "battle/objects/room_objects.h"
 
+enum class Rolls;
+
 class CRoomObjGoodEntityBreakBase : public CRoomObjGoodEntityBase, public Interactable {
  public:
   int FellItemType = 0;           // what tools it needs. 1: axes; others: pickaxes
@@ -26,7 +28,7 @@ class CRoomObjGoodEntityBreakBase : public CRoomObjGoodEntityBase, public Intera
   void OnButtonPress(Player& player) override;
 
  private:
-  void Drop(std::string_view goods, bool rolls, const Player& player);
+  void Drop(std::string_view goods, Rolls rolls, const Player& player);
 };
 
 class CRoomObjGoodEntity10303 : public CRoomObjGoodEntityBreakBase {};  // a tree. When it is felled, it lies there

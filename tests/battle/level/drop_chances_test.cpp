@@ -12,7 +12,8 @@ using enum EGameObjFoodType;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-// An entry of a list is "1;0;50;3000": its PropType, its id, how many, and the chance out of 10000. A price may follow.
+// The entries of the lists have a PropType, an id, a count and a weight out of 10,000. A price may follow. So
+// "1;0;50;3000" is 50 gold with a weight of 3000.
 class Drops : public testing::Test {
  protected:
   static std::vector<EGameObjFoodType> Kinds(const std::vector<Ref<BattleDropObject>>& drops) {
@@ -39,42 +40,53 @@ class Drops : public testing::Test {
   ErrorLog log;
 };
 
-TEST_F(Drops, CarryWhatTheirPickupNeeds) {
-  const auto drops = BattleDropObject::CreateDropObjsSure({"1;0;50;0", "2;3;20;0", "17;5;21;0", "2;1001;2;0;7",
-                                                           "3;80001;1;0", "4;10011;1;0;300", "6;9;1;0;5", "2;1001;0;0"},
-                                                          EDropItemFrom::eBox, 42);
+TEST_F(Drops, EachDropHasWhatItsPickupNeeds) {
+  constexpr int64_t owner = 42;
+  const auto drops = BattleDropObject::CreateDropObjsSure({"1;0;50;0",         // gold
+                                                           "2;3;20;0",         // energy
+                                                           "17;5;21;0",        // experience
+                                                           "2;1001;2;0;7",     // two items, for 7 gold
+                                                           "3;80001;1;0",      // a weapon
+                                                           "4;10011;1;0;300",  // a skill for 300 gold
+                                                           "6;9;1;0;5",        // the box 9
+                                                           "2;1001;0;0"},      // none of this item
+                                                          EDropItemFrom::eBox, owner);
   EXPECT_THAT(Kinds(drops), ElementsAre(eGold, eMg, eExp, eItem, eWeapon, eSkill, eBox));
   EXPECT_EQ(drops[0]->DropData.As<int>(), 50);
   EXPECT_EQ(drops[0]->ItemCount, 50);
   EXPECT_EQ(drops[2]->DropData.As<int>(), 21);
   const auto& item = *drops[3]->DropData.Entity<DropItemData>();
   EXPECT_EQ(std::tuple(item.ItemId, item.ItemCout, item.SalePrice, item.Wear, item.UID, item.Uin, item.DropFrom),
-            std::tuple(1001, 2, 7, 100, 0, 42, EDropItemFrom::eBox));
+            std::tuple(1001, 2, 7, 100, 0, owner, EDropItemFrom::eBox));
   EXPECT_EQ(drops[5]->DropData.Entity<DropSkillData>()->SalePrice, 300);
   EXPECT_EQ(drops[6]->DropData.Entity<DropBoxData>()->BoxID, 9);
 }
 
-TEST_F(Drops, AreRolledForOnceOrForEachEntry) {
-  const std::vector<std::string> entries = {"1;0;10;3000", "1;0;0;5000", "2;5;5;7000"};
+TEST_F(Drops, ListsAreRolledForOnceOrForEachEntry) {
   std::vector<EGameObjFoodType> kinds;
-  const auto choose = [&] { kinds = Kinds(BattleDropObject::CreateDropObjs(entries, Rolls::Once)); };
-  EXPECT_EQ(WithFirstRoll(2999, choose), 1);  // below 3000: the first entry
+  // The entry without a count is skipped: rolls below 3000 are gold, and all others are experience.
+  const std::vector<std::string> alternatives = {"1;0;10;3000", "1;0;0;5000", "2;5;5;7000"};
+  const auto drawOne = [&] { kinds = Kinds(BattleDropObject::CreateDropObjs(alternatives, Rolls::Once)); };
+  EXPECT_EQ(WithFirstRoll(2999, drawOne), 1);
   EXPECT_THAT(kinds, ElementsAre(eGold));
-  EXPECT_EQ(WithFirstRoll(3000, choose), 1);
+  EXPECT_EQ(WithFirstRoll(3000, drawOne), 1);
   EXPECT_THAT(kinds, ElementsAre(eExp));
 
-  const std::vector<std::string> certain = {"1;0;10;9999", "1;0;0;9999", "2;5;5;-1", "2;3;5;9999"};
-  EXPECT_EQ(WithFirstRoll(5, [&] { kinds = Kinds(BattleDropObject::CreateDropObjs(certain, Rolls::ForEach)); }), 4);
+  // Weights of 9999 are certain, and -1 is impossible. There is a draw for each entry with a count, and one before
+  // them.
+  const std::vector<std::string> independent = {"1;0;10;9999", "1;0;0;9999", "2;5;5;-1", "2;3;5;9999"};
+  const auto drawEach = [&] { kinds = Kinds(BattleDropObject::CreateDropObjs(independent, Rolls::ForEach)); };
+  EXPECT_EQ(WithFirstRoll(5, drawEach), 4);
   EXPECT_THAT(kinds, ElementsAre(eGold, eMg));
 }
 
-TEST_F(Drops, AreNoneWhenTheListIsDamaged) {
+TEST_F(Drops, NothingDropsWhenTheListIsDamaged) {
   const std::pair<std::vector<std::string>, const char*> cases[] = {
       {{}, "CreateDropObjs param error!!!"},
-      {{"1;0;5;10000", "1;0;5"}, "CreateDropObj param error:1;0;5"},
-      {{"1;0;5;10000;x"}, "CreateDropObj param error:1;0;5;10000;x"},
-      {{"5;8;5;10000"}, "[BattleDropObject] CreateDropObj error:8 type:eBuff"},
-      {{"x;8;5;10000"}, "[BattleDropObject] CreateDropObj error:8 type:0"},
+      {{"1;0;5;10000", "1;0;5"}, "CreateDropObj param error:1;0;5"},             // an entry without a weight
+      {{"1;0;5;10000;x"}, "CreateDropObj param error:1;0;5;10000;x"},            // a price that is no number
+      {{"5;8;5;10000"}, "[BattleDropObject] CreateDropObj error:8 type:eBuff"},  // buffs can't drop
+      {{"x;8;5;10000"}, "[BattleDropObject] CreateDropObj error:8 type:0"},      // a type that is no number
   };
   for (const auto& [entries, error] : cases) {
     EXPECT_THAT(BattleDropObject::CreateDropObjs(entries, Rolls::ForEach), IsEmpty());

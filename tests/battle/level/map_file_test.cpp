@@ -164,7 +164,7 @@ TEST(MapFile, LetsNothingStandInADoor) {
   } cases[] = {{"10000", true},     // a wall
                {"10200", true},     // a rock
                {"10300", true},     // a box
-               {"13012", true},     // a box of this theme
+               {"13012", true},     // another box
                {"10703", true},     // a stall
                {"10901", true},     // a trap that fights
                {"119999", true},    // a monster
