@@ -33,13 +33,13 @@ CMapMgr::CMapMgr() : wayFinding(std::make_unique<CWayFinding>()), roomFight(std:
 CMapMgr::~CMapMgr() = default;
 
 void CMapMgr::CallStart() {
-  for (const char* const dead : {EntityEvent::MonsterDead, EntityEvent::NeutralTrapDead})
-    GameMgr::AddEvent(dead, {this, &CMapMgr::OnMonsterDead});
+  for (const char* const event : {EntityEvent::MonsterDead, EntityEvent::NeutralTrapDead})
+    GameMgr::AddEvent(event, {this, &CMapMgr::OnMonsterDead});
 }
 
 void CMapMgr::CallDestroy() {
-  for (const char* const dead : {EntityEvent::MonsterDead, EntityEvent::NeutralTrapDead})
-    GameMgr::RemoveEvent(dead, {this, &CMapMgr::OnMonsterDead});
+  for (const char* const event : {EntityEvent::MonsterDead, EntityEvent::NeutralTrapDead})
+    GameMgr::RemoveEvent(event, {this, &CMapMgr::OnMonsterDead});
   ClearMap();
 }
 
@@ -54,6 +54,7 @@ std::string CMapMgr::GetMapPath(std::string_view map, int stage) {
 }
 
 bool CMapMgr::CreateMap() {
+  // Read the file, and tell the room map on the screen which rooms there are.
   const std::string path = GetMapPath(MapName, GameMgr::Get()->GameData().ChapterStage());
   auto level = ReadLevelMap(ConfigMgr::Get().LoadTmxStr(path), ThemeID, path);
   const bool isRead = bool(level);
@@ -68,6 +69,7 @@ bool CMapMgr::CreateMap() {
                                             .lengthX = miniMap.nX_Length,
                                             .lengthY = miniMap.nY_Length});
   }
+  // Build it, and put the heroes into its start room.
   for (int x = 0; x < MapWidth(); ++x) {
     for (int y = 0; y < MapHeight(); ++y) CreateCell(x, y);
   }
@@ -77,8 +79,9 @@ bool CMapMgr::CreateMap() {
   GameMgr::DispatchEvent(QVMapEvent::CreateRoomOver, 0);
   X2MBridge::Send_LMEvent_ShowLoading(false);
   if (BattleContext::Get().InBattle()) {
+    constexpr FP appearDelay = 3;  // s
     WorldMgr& world = *WorldMgr::Get();
-    for (Player* const player : world.GetPlayers()) player->SetFlashShow(true, 3);
+    for (Player* const player : world.GetPlayers()) player->SetFlashShow(true, appearDelay);
     if (auto* const mechanisms = world.GetSystem<MechanismSystem>()) mechanisms->OnEnterNewMap();
   }
   return isRead;
@@ -86,8 +89,8 @@ bool CMapMgr::CreateMap() {
 
 void CMapMgr::CreateCell(int x, int y) {
   const int floor = map.mapBase1_floor(x, y), object = map.mapBase2_wall(x, y);
-  if (floor >= 10115 && floor <= 10126) return;  // a hole, without any object
-  if (floor >= 10100 && floor <= 10199)
+  if (ObjectIds::holes.Contains(floor)) return;
+  if (ObjectIds::floorTiles.Contains(floor))
     X2MBridge::Post(LMEvent_CreateFloorTile{.nID = floor, .Pos = GetWorldPosition(x, y)});
   if (IsLiquid(floor)) AddMapEntity(CreateLiquid(floor, x, y));
   if (object > 0) AddMapEntity(CreateOneGoods(object, x, y));
@@ -99,7 +102,7 @@ void CMapMgr::CreateRoom() {
     room->SetRoomTmxInfo(info);
     room->Offset = _offset;
     room->CreateRoomBase();
-    room->CreateNextLayer();
+    room->CreateNextLayer();  // the first wave of monsters
     room->SetRoomState(ERoomState::eInited);
     room->index = int(RoomInsts.size());
     RoomInsts.push_back(room);
@@ -122,28 +125,31 @@ void CMapMgr::SetRoomGateState(EDoorState doorState) {
 void CMapMgr::ClearMap() {
   WorldMgr* const world = WorldMgr::Get();
   if (world) world->IsMapEnding = true;
-  const auto end = [](BaseEntity& entity) {
+  const auto dispose = [](BaseEntity& entity) {
     if (!entity.IsDisposed()) entity.DisposeAll();
   };
-  for (const auto& entity : std::exchange(baseEntitys, {})) end(*entity);
+  for (const auto& entity : std::exchange(baseEntitys, {})) dispose(*entity);
   const auto bullets = std::exchange(CacheBullets, {});
-  for (std::size_t i = bullets.size(); i-- > 0;) end(*bullets[i]);
+  for (std::size_t i = bullets.size(); i-- > 0;) dispose(*bullets[i]);
   for (const auto& room : std::exchange(RoomInsts, {})) room->Dispose();
   if (world) {
-    // Monsters and others that belong to no room. They would stand somewhere in the next map, and count in its rooms.
+    // Monsters and others that are in no list of the map. They would stand somewhere in the next map, and count in its
+    // rooms.
     world->ForEachEntity([&](BaseEntity& entity) {
       const ETypeEntity type = entity.TypeEntity;
-      const bool stays = !entity.IsMonster() && type != ETypeEntity::NeutralTrap && type != ETypeEntity::NPC &&
-                         type != ETypeEntity::SkillGoods;
-      if (!stays) end(entity);
+      const bool endsWithMap = entity.IsMonster() || type == ETypeEntity::NeutralTrap || type == ETypeEntity::NPC ||
+                               type == ETypeEntity::SkillGoods;
+      if (endsWithMap) dispose(entity);
     });
     // Bullets and area effects that would go on hurting in the next map. Others come along with their living owners.
     for (const auto& bullet : std::vector(world->BulletList)) {
-      if (!bullet->FollowsToNextMap() || IsDeadOrRemoved(bullet->EntityOwn.Get())) end(*bullet);
+      if (!bullet->FollowsToNextMap() || IsDeadOrRemoved(bullet->EntityOwn.Get())) dispose(*bullet);
     }
     world->ForEachEntity([&](BaseEntity& entity) {
       const auto* const area = dynamic_cast<EffectEntity*>(&entity);
-      if (area && (IsDeadOrRemoved(area->Caller.Get()) || (area->TargetMask != 0 && !area->FollowTarget))) end(entity);
+      if (!area) return;
+      const bool staysInPlace = area->TargetMask != 0 && !area->FollowTarget;
+      if (staysInPlace || IsDeadOrRemoved(area->Caller.Get())) dispose(entity);
     });
     world->ClearDrops();
     world->IsMapEnding = false;
@@ -175,7 +181,7 @@ void CMapMgr::HideEntities(bool bHide) {
 
 // --- rooms
 
-// The town has no rooms, so there it is no error that one is missing. Callers may ask in each frame: log an index once.
+// Callers may ask in each frame, so each missing index is logged once. In the town, which has no rooms, it is no error.
 CRoomInstance* CMapMgr::RoomAt(int index, const char* error) const {
   if (index >= 0 && std::size_t(index) < RoomInsts.size()) return RoomInsts[std::size_t(index)].Get();
   if (!RoomInsts.empty() && reportedRooms.insert(index).second) Diagnostic::Error("{0}{1}", error, index);
@@ -205,8 +211,8 @@ int CMapMgr::GetEntityRoomIndex(TSVector position) const {
 
 void CMapMgr::PutOnFreeCell(BaseEntity& entity) {
   const auto* const monster = dynamic_cast<const AIEntity*>(&entity);
-  const bool hasRoom = monster && monster->IsMonster() && monster->RoomIndex >= 0;
-  const CRoomInstance* room = hasRoom ? GetRoomInstByIndex(monster->RoomIndex) : nullptr;
+  const bool belongsToRoom = monster && monster->IsMonster() && monster->RoomIndex >= 0;
+  const CRoomInstance* room = belongsToRoom ? GetRoomInstByIndex(monster->RoomIndex) : nullptr;
   if (!room) room = GetEntityRoomInstance(&entity);
   if (!room) room = GetCurRoomInstance();
   if (room) entity.SetPosition(room->NearestFree({entity.Position().x, 0, entity.Position().z}));

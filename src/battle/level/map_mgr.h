@@ -12,6 +12,7 @@
 
 #include "battle/forward.h"
 #include "battle/level/map_file.h"
+#include "battle/level/object_ids.h"
 #include "battle/world/event_mgr.h"
 #include "battle/world/life_cycle.h"
 
@@ -30,7 +31,7 @@ class CMapMgr : public IMgr {
   void CallDestroy() override;
   void FrameTick();  // after all systems
 
-  static inline std::optional<std::string> onlyMap;  // the run has only this map. For trying out a map
+  static inline std::optional<std::string> onlyMap;  // the run has only this map. For trying out a map; empty: all
   static std::string GetMapPath(std::string_view map, int stage = 1);
   std::string MapName;                             // such as "OldRoad"
   int CurMapIndex = 0;                             // the level, from 1; 0: before the first map
@@ -53,19 +54,23 @@ class CMapMgr : public IMgr {
     mEventMgr.DispatchEvent(eventKey, nType, args);
   }
 
-  void GotoNextMap(bool bInitGame);  // true: the first map of the run, which is built at once (next_map.cpp)
+  // Takes the heroes to the next map (next_map.cpp). After the last one, the run is won. bInitGame: builds the map at
+  // once, as for the first map of the run. Otherwise the heroes vanish first.
+  void GotoNextMap(bool bInitGame = false);
 
   // --- from room to room (room_transitions.cpp)
   void OnPlayerMove(Player& player);       // a step, which may lead into another room
   void ResetPlayerPos(TSVector position);  // of all heroes, side by side; zero: the start room
-  // Puts an entity on the floor where it can move: where it is, or on the nearest free cell of its room. Draws no
-  // random number.
+  // Puts an entity on the floor. If it can't move there, it gets to the nearest free cell of its room. Draws no random
+  // number.
   void PutOnFreeCell(BaseEntity& entity);
   void ForceSetEntityInRoom(BaseEntity& entity, TSVector targetPos, int targetRoomIndex);  // fetches it to a fight
-  bool CreateMap();  // false: the file is damaged, and the level is empty
-  void ClearMap();
   void HideEntities(bool bHide);                // everything outside of the current room
   void SetRoomGateState(EDoorState doorState);  // the doors of all rooms
+
+  // --- building the map with this MapName
+  bool CreateMap();  // false: the file is damaged, and the level is empty
+  void ClearMap();   // ends all that belongs to the map
 
   // --- rooms
   const std::vector<Ref<CRoomInstance>>& GetRoomInsts() const { return RoomInsts; }
@@ -84,20 +89,22 @@ class CMapMgr : public IMgr {
   // --- cells and places
   static TSVector GetWorldPosition(int x, int y);
   static TSVector GetWorldPosition(Vector2Int cell) { return GetWorldPosition(cell.x, cell.y); }
-  TSVector GetWorldPositionInRoom(int x, int y) const;   // of a cell of the current room
-  Vector2Int GetMapCoordinate(TSVector position) const;  // outside of the map: its edge. That may be one cell too far
-  // Free cells around a place, and its own cell in GoldsCenter. See CRoomInstance::GetNearEmptyList.
+  TSVector GetWorldPositionInRoom(int x, int y) const;  // of a cell of the current room
+  // The map cell of a place. For places outside of the map, a cell at its edge, or the next one behind the edge.
+  Vector2Int GetMapCoordinate(TSVector position) const;
+  // Free map cells around a place, and its own cell in GoldsCenter. See CRoomInstance::GetNearEmptyList.
   std::vector<Vector2Int> GetNearEmptyList(TSVector position, Vector2Int& GoldsCenter, int radius) const;
-  bool IsLiquidByPos(int x, int y) const;
+  bool IsLiquidByPos(int x, int y) const;  // the map cell is water. Other liquids don't count
 
   // --- objects by the ids of the map (map_file.cpp, map_objects.cpp)
   static ERoomObjType GetGoodType(int id);
   static bool IsMonster(int id);  // or a boss
   static bool IsBoss(int id) { return GetGoodType(id) == ERoomObjType::Boss; }
   static bool IsAssist(int id) { return GetGoodType(id) == ERoomObjType::Assist; }
-  // A door of one cell, one of five cells to the right, and one of five cells upwards.
-  static bool IsDoor(int id) { return id == 10500 || id == 10502 || id == 10503; }
-  static bool IsLiquid(int id) { return id >= 10600 && id <= 10699; }
+  static bool IsDoor(int id) {
+    return id == ObjectIds::door || id == ObjectIds::doorAlongX || id == ObjectIds::doorAlongZ;
+  }
+  static bool IsLiquid(int id) { return ObjectIds::liquids.Contains(id); }
   Ref<BaseEntity> CreateOneGoods(int GoodsID, int x, int y);  // an object, a monster or a trap, on a map cell
   Ref<BaseEntity> CreateGood(int goodID, int x, int y);       // only an object
   Ref<AssistCalledEntity> AddRoleToPos(int goodsID, TSVector position, Entity* callerEntity);  // a helper
@@ -120,7 +127,7 @@ class CMapMgr : public IMgr {
   // the next map (next_map.cpp)
   void GotoNextMapInternal(bool bInitGame);
   void ResetMap();        // chooses the map for CurMapIndex
-  void OnGotoNextRoom();  // builds it: not a room, but the next map
+  void OnGotoNextRoom();  // builds the map: "room" means the next map here
   void OnRunWon();
 
   // building a map
@@ -135,8 +142,8 @@ class CMapMgr : public IMgr {
   bool GetEntityEnteredRoom(const BaseEntity& entity, int index) const;
   void OnEnterRoom(Player& player);
   void MarkRoomVisited(const CRoomInstance* room);  // the player has seen it, and the room map shows it; null: no room
-  CRoomInstance* RoomAt(int index, const char* error) const;
-  void ShowTutorialInRoom(const CRoomInstance& room) const;  // tutorial.cpp
+  CRoomInstance* RoomAt(int index, const char* error) const;  // null: logs the error, unless the map has no rooms
+  void ShowTutorialInRoom(const CRoomInstance& room) const;   // tutorial.cpp
 
   EventMgr mEventMgr;
   LevelMap map;
@@ -150,5 +157,5 @@ class CMapMgr : public IMgr {
   std::vector<std::string> HadBeenRoomNames;        // rooms of this map that the player has seen
   std::unique_ptr<CWayFinding> wayFinding;
   std::unique_ptr<RoomFight> roomFight;
-  bool GotoNextRoom = false;  // the next map is chosen, and built at the end of this frame
+  bool GotoNextRoom = false;  // the next map is chosen, and will be built at the end of this frame
 };

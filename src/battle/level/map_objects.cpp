@@ -46,7 +46,6 @@ Ref<BaseEntity> CMapMgr::CreateOneGoods(int GoodsID, int x, int y) {
     case ERoomObjType::Goods: return CreateGood(GoodsID, x, y);
     case ERoomObjType::Monster:
     case ERoomObjType::Boss:
-    case ERoomObjType::Tower:
     case ERoomObjType::MonsterEco: {
       const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(GoodsID, position, Rotation::identity);
       if (type == ERoomObjType::Monster) ShowWarning(*monster);
@@ -65,8 +64,7 @@ Ref<BaseEntity> CMapMgr::CreateGood(int goodID, int x, int y) {
 // --- liquids
 
 bool CMapMgr::IsLiquidByPos(int x, int y) const {
-  constexpr int water = 10600;
-  return map.mapBase1_floor.Contains(x, y) && map.mapBase1_floor(x, y) == water;
+  return map.mapBase1_floor.Contains(x, y) && map.mapBase1_floor(x, y) == ObjectIds::water;
 }
 
 Ref<BaseEntity> CMapMgr::CreateLiquid(int id, int x, int y) {
@@ -76,8 +74,8 @@ Ref<BaseEntity> CMapMgr::CreateLiquid(int id, int x, int y) {
 }
 
 int CMapMgr::GetLiquidID(int x, int y) const {
-  // The nine cells around this one, row by row, such as "000011000": '1' is water. The table has a row for each shape.
-  // In some rows, '_' stands for any cell.
+  // This cell and the eight around it, row by row: "000011000" is a cell of water with more water on its right. The
+  // table has rows for such shapes. In some of them, '_' stands for any cell.
   std::string shape;
   for (int row = y - 1; row <= y + 1; ++row) {
     for (int column = x - 1; column <= x + 1; ++column) shape += IsLiquidByPos(column, row) ? '1' : '0';
@@ -98,8 +96,9 @@ int CMapMgr::GetLiquidID(int x, int y) const {
   }
   const auto sprites = found ? CellNumbers(found->sWaterID, '|') : std::vector<int>();
   if (!sprites.empty()) return sprites[std::size_t(RandomMgr::Get().Range(0, int(sprites.size())))];
+  constexpr int plainWater = 1501;
   Diagnostic::Error("CheckIsLiquid {0} is check error.", shape);
-  return 1501;  // plain water
+  return plainWater;
 }
 
 // --- helpers, and bullets that stay

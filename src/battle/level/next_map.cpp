@@ -20,7 +20,7 @@
 #include "shell/events/rooms.h"
 #include "shell/post.h"
 
-static constexpr const char *LobbyMapName = "Level1_M_3_0000", *TutorialMapName = "Level1_M_1_0000";
+static constexpr const char *LobbyMapName = "Level1_M_3_0000", *TutorialMapName = "Level1_M_1_0000";  // Lobby: the town
 static constexpr int mapsPerStage = 5;
 
 int CMapMgr::CurStage() const { return (CurMapIndex - 1) / mapsPerStage + 1; }
@@ -34,13 +34,16 @@ void CMapMgr::ResetMap() {
   }
   const auto row = CDTMgr::Instance().DT_Stage_Level_Chapter1.GetItemByID(CurMapIndex);
   RandomMgr& random = RandomMgr::Get();
+
+  // The maps from which to choose. The tables may come from a newer version, with maps that this client doesn't have.
+  // If none is left, MapName stays, and the heroes play the last map again.
   auto names = row ? MapNames(row->sRoomIDs) : std::vector<std::string>();
-  // The tables may come from a newer version, with maps that this client doesn't have. If none is left, MapName stays,
-  // and the heroes play the last map again.
   std::erase_if(names, [](const std::string& name) {
     return ConfigMgr::Get().LoadTmxStr(GetMapPath(name, GameMgr::Get()->GameData().ChapterStage())).empty();
   });
   if (onlyMap) names = {*onlyMap};
+
+  // The map. Each one comes once in a run, unless all of them have been played.
   const auto isPassed = [this](const std::string& name) {
     return std::ranges::find(PassedMapNames, name) != PassedMapNames.end();
   };
@@ -49,8 +52,11 @@ void CMapMgr::ResetMap() {
     do { MapName = names[std::size_t(random.Range(0, int(names.size())))]; } while (!mayRepeat && isPassed(MapName));
     PassedMapNames.push_back(MapName);
   }
-  if (!BattleContext::Get().InBattle()) MapName = LobbyMapName;  // the town
-  if (CurMapIndex % mapsPerStage != 1 || !row) return;           // not the first map of a stage
+  if (!BattleContext::Get().InBattle()) MapName = LobbyMapName;
+
+  // The theme.
+  const bool isFirstOfStage = CurMapIndex % mapsPerStage == 1;
+  if (!isFirstOfStage || !row) return;
   const auto themes = CellNumbers(row->sTheme, '|');
   if (themes.empty()) return;
   ThemeID = themes[std::size_t(random.Range(0, int(themes.size())))];
@@ -59,9 +65,9 @@ void CMapMgr::ResetMap() {
 
 void CMapMgr::GotoNextMap(bool bInitGame) {
   if (bInitGame || !BattleContext::Get().InBattle()) return GotoNextMapInternal(bInitGame);
-  constexpr FP vanishing = 0.7_fp;  // s
+  constexpr FP vanishTime = 0.7_fp;  // s
   for (Player* const player : WorldMgr::Get()->GetPlayers()) {
-    player->SetFlashShow(false, vanishing);
+    player->SetFlashShow(false, vanishTime);
     if (CWeaponComp* const arms = player->WeaponComp.Get()) arms->ExitAttack(arms->GetCurWeaponData().Get());
     if (player->AnimComp->IsAttacking()) player->AnimComp->ForceState("Idle");
   }
@@ -71,13 +77,14 @@ void CMapMgr::GotoNextMap(bool bInitGame) {
         if (BattleContext::Get().isTeamBattle && WorldMgr::Get()->AllPlayerIsDead()) return;  // they have just lost
         GotoNextMapInternal(false);
       },
-      vanishing);
+      vanishTime);
 }
 
 void CMapMgr::GotoNextMapInternal(bool bInitGame) {
   const bool isLast = CurMapIndex == CDTMgr::Instance().DT_Stage_Level_Chapter1.Max_Level;
-  if (isLast || (onlyMap && CurMapIndex > 0)) {
-    // The tables have no levels. Without this test, the run would be won before it begins.
+  const bool wasOnlyMap = onlyMap && CurMapIndex > 0;
+  if (isLast || wasOnlyMap) {
+    // If there is no first map, the tables have no levels. The run must not be won before it begins.
     if (bInitGame) return Diagnostic::Error("GotoNextMap: there is no level {0}", CurMapIndex + 1);
     return OnRunWon();
   }
@@ -99,25 +106,27 @@ void CMapMgr::OnGotoNextRoom() {
   ClearMap();
   LMEvent_GotoNextMap event{.MapTitle = ""};
   if (const auto row = CDTMgr::Instance().DT_Stage_Level_Chapter1.GetItemByID(CurMapIndex)) {
-    event.MapName = row->sRoomID;  // for the screen, such as "2-1". The title below depends on the theme
-    const auto notes = CDTMgr::SpliteStrToString(row->sNotes, '|');
+    event.MapName = row->sRoomID;  // for the screen, such as "2-1"
+    // The row has a title for each of its themes.
+    const auto titles = CDTMgr::SpliteStrToString(row->sNotes, '|');
     const auto themes = CellNumbers(row->sTheme, '|');
     const auto theme = std::ranges::find(themes, ThemeID);
-    const std::size_t note = theme != themes.end() ? std::size_t(theme - themes.begin()) : 0;
-    if (note < notes.size()) event.MapTitle = notes[note];
+    const std::size_t index = theme != themes.end() ? std::size_t(theme - themes.begin()) : 0;
+    if (index < titles.size()) event.MapTitle = titles[index];
   }
   X2MBridge::Post(std::move(event));
-  for (const Player* const player : WorldMgr::Get()->GetPlayers()) {  // on all devices alike
+  for (const Player* const player : WorldMgr::Get()->GetPlayers()) {
     if (player->WeaponComp) player->WeaponComp->OnGotoNextMap();
   }
   CreateMap();
 }
 
 void CMapMgr::OnRunWon() {
+  constexpr bool showWindow = true, keepPlaceInBag = true;
   LMEvent_OnGameOver event;
   if (Player* const host = WorldMgr::Get()->EntHost()) {
-    event = host->BuildGameOverEvent(true);
-    event.Items = host->BattleData().WithUnconfirmedItems().GainedItems(true);
+    event = host->BuildGameOverEvent(showWindow);
+    event.Items = host->BattleData().WithUnconfirmedItems().GainedItems(keepPlaceInBag);
   }
   event.bWin = true;
   X2MBridge::Post(std::move(event));
