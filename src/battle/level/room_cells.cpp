@@ -1,5 +1,5 @@
 // Places in a room: from places to cells and back, and free cells for things that have to appear somewhere. All devices
-// have to choose the same cell. So never change the number of random draws, nor the order of the cells.
+// of a team have to choose the same cell. So never change the number of random draws, nor the order of the cells.
 #include <algorithm>
 
 #include "battle/level/room_instance.h"
@@ -41,9 +41,9 @@ bool CRoomInstance::IsMapPosNothing(int x, int y) const {
 }
 
 bool CRoomInstance::IsInsideWalls(TSVector pos, FP margin) const {
-  // A cell reaches half a meter to each side of its place, and the outermost cells are walls.
-  const FP low = margin + 0.5_fp, high = margin + 1.5_fp;
-  return IsPosInRoom(pos, low, high, low, high);
+  // The outermost cells are walls, and a cell reaches half a meter to each side of its place.
+  const FP leftAndUp = margin + 0.5_fp, rightAndDown = margin + 1.5_fp;
+  return IsPosInRoom(pos, leftAndUp, rightAndDown, leftAndUp, rightAndDown);
 }
 bool CRoomInstance::IsFree(TSVector pos) const {
   if (!IsInsideWalls(pos)) return false;
@@ -54,14 +54,15 @@ bool CRoomInstance::IsFree(TSVector pos) const {
 TSVector CRoomInstance::NearestFree(TSVector pos) const {
   if (IsFree(pos)) return pos;
   TSVector nearest = pos;
-  FP least = -1;
+  FP leastDistance = -1;  // -1: no free cell yet
   for (int x = 1; x < RoomWidth() - 1; ++x) {
     for (int y = 1; y < RoomHeight() - 1; ++y) {
       const TSVector cell = CMapMgr::GetWorldPosition(ToMapCell({x, y}));
       const FP distance = cell.DistanceTo({pos.x, 0, pos.z});
-      if ((least >= 0 && distance >= least) || !IsFree(cell)) continue;
+      const bool isNearer = leastDistance < 0 || distance < leastDistance;
+      if (!isNearer || !IsFree(cell)) continue;
       nearest = cell;
-      least = distance;
+      leastDistance = distance;
     }
   }
   return nearest;
@@ -74,7 +75,7 @@ TSVector CRoomInstance::GetRoomCenterWorldPos() const { return CMapMgr::GetWorld
 
 namespace {
 
-Vector2Int Draw(const std::vector<Vector2Int>& cells) {
+Vector2Int DrawCell(const std::vector<Vector2Int>& cells) {
   return cells[std::size_t(RandomMgr::Get().Range(0, int(cells.size())))];
 }
 
@@ -96,19 +97,22 @@ std::vector<Vector2Int> CRoomInstance::GetRoundEmpty(TSVector pos, int size) con
 }
 
 std::vector<Vector2Int> CRoomInstance::GetNearEmptyList(TSVector pos, Vector2Int& GoldsCenter, int radius) const {
-  const Vector2Int center = GetRoomXY(pos), last{RoomWidth() - 1, RoomHeight() - 1};
+  const Vector2Int center = GetRoomXY(pos), lowerRightWall{RoomWidth() - 1, RoomHeight() - 1};
   GoldsCenter = ToMapCell(center);
-  for (radius = std::clamp(radius, 0, RoomWidth() + RoomHeight());; ++radius) {  // the tables may ask for any radius
+  radius = std::clamp(radius, 0, RoomWidth() + RoomHeight());  // the tables may ask for any radius
+  for (;; ++radius) {
     const Vector2Int end = center + Vector2Int{radius - 1, radius - 1};
-    auto cells = FreeCells(center - Vector2Int{radius, radius}, {std::min(end.x, last.x), std::min(end.y, last.y)});
-    if (!cells.empty() || radius > std::max(RoomWidth(), RoomHeight())) return cells;
+    auto cells = FreeCells(center - Vector2Int{radius, radius},
+                           {std::min(end.x, lowerRightWall.x), std::min(end.y, lowerRightWall.y)});
+    const bool wasWholeRoom = radius > std::max(RoomWidth(), RoomHeight());
+    if (!cells.empty() || wasWholeRoom) return cells;
   }
 }
 
 std::vector<Vector2Int> CRoomInstance::GetRoundSideEmpty(TSVector pos, int size, int offset) const {
   const Vector2Int center = GetRoomXY(pos);
-  const auto clamp = [offset](int value, int all) {  // a large offset leaves a range without cells
-    return value < offset ? offset : value > all - offset ? all - offset : value;
+  const auto clamp = [offset](int value, int size) {  // unlike std::clamp, this allows an offset beyond the middle
+    return value < offset ? offset : value > size - offset ? size - offset : value;
   };
   std::vector<Vector2Int> cells;
   for (int x = clamp(center.x - size, RoomWidth()); x < clamp(center.x + size + 1, RoomWidth()); ++x) {
@@ -127,7 +131,7 @@ void CRoomInstance::RandomItem(TSVector pos, int range, FP& endx, FP& endz) cons
   for (int wider = 0; wider <= 10; ++wider) {
     const auto cells = GetRoundEmpty(pos, range + wider);
     if (cells.empty()) continue;
-    const TSVector place = CMapMgr::GetWorldPosition(Draw(cells));
+    const TSVector place = CMapMgr::GetWorldPosition(DrawCell(cells));
     endx = place.x, endz = place.z;
     return;
   }
@@ -143,6 +147,7 @@ Vector2Int CRoomInstance::RandomPosVec(int offset) const {
     const int y = random.Range(offset, RoomHeight() - offset);
     if (IsMapPosNothing(x, y)) return {x, y};
   }
+  // Perhaps there is a free cell nearer to the sides.
   for (int x = 0; x < RoomWidth(); ++x) {
     for (int y = 0; y < RoomHeight(); ++y) {
       if (IsMapPosNothing(x, y)) return {x, y};
@@ -154,10 +159,10 @@ TSVector CRoomInstance::RandomPosition(int offset) const {
   return CMapMgr::GetWorldPosition(ToMapCell(RandomPosVec(offset)));
 }
 
-Vector2Int CRoomInstance::RandomPosCenterVec(int offset) const {  // the first free cell near the middle
-  const int h = RoomWidth() / 2, v = RoomHeight() / 2;
-  for (int x = std::max(1, h - offset); x < std::min(RoomWidth() - 1, h + offset); ++x) {
-    for (int y = std::max(1, v - offset); y < std::min(RoomHeight() - 1, v + offset); ++y) {
+Vector2Int CRoomInstance::RandomPosCenterVec(int offset) const {
+  const int middleX = RoomWidth() / 2, middleY = RoomHeight() / 2;
+  for (int x = std::max(1, middleX - offset); x < std::min(RoomWidth() - 1, middleX + offset); ++x) {
+    for (int y = std::max(1, middleY - offset); y < std::min(RoomHeight() - 1, middleY + offset); ++y) {
       if (IsMapPosNothing(x, y)) return {x, y};
     }
   }
@@ -165,22 +170,23 @@ Vector2Int CRoomInstance::RandomPosCenterVec(int offset) const {  // the first f
 }
 
 TSVector CRoomInstance::RandomItemSide(const BaseEntity& entity) const {
-  constexpr int range = 2;  // map cells
-  const auto cells = GetRoundSideEmpty(entity.Position(), range, 0);
-  return cells.empty() ? entity.Position() : CMapMgr::GetWorldPosition(Draw(cells));
+  constexpr int distance = 2, offset = 0;  // cells
+  const auto cells = GetRoundSideEmpty(entity.Position(), distance, offset);
+  return cells.empty() ? entity.Position() : CMapMgr::GetWorldPosition(DrawCell(cells));
 }
 Vector2Int CRoomInstance::RandomItemSide(TSVector posCenter, int size, int offset) const {
   const auto cells = GetRoundSideEmpty(posCenter, size, offset);
-  return cells.empty() ? ToMapCell(GetRoomXY(posCenter)) : Draw(cells);
+  return cells.empty() ? ToMapCell(GetRoomXY(posCenter)) : DrawCell(cells);
 }
 
 TSVector CRoomInstance::RandomItemSides(const BaseEntity& entity, int rangemin, int rangemax) const {
   std::vector<Vector2Int> cells;
-  const auto add = [&](int distance) {
-    const auto side = GetRoundSideEmpty(entity.Position(), distance, 0);
+  const auto addCellsAt = [&](int distance) {
+    constexpr int offset = 0;
+    const auto side = GetRoundSideEmpty(entity.Position(), distance, offset);
     cells.insert(cells.end(), side.begin(), side.end());
   };
-  for (int distance = rangemin; distance <= rangemax; ++distance) add(distance);
-  for (int wider = 1; wider <= 10 && cells.empty(); ++wider) add(rangemax + wider);
-  return cells.empty() ? RandomPosition(0) : CMapMgr::GetWorldPosition(Draw(cells));
+  for (int distance = rangemin; distance <= rangemax; ++distance) addCellsAt(distance);
+  for (int wider = 1; wider <= 10 && cells.empty(); ++wider) addCellsAt(rangemax + wider);
+  return cells.empty() ? RandomPosition(0) : CMapMgr::GetWorldPosition(DrawCell(cells));
 }

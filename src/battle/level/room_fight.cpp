@@ -26,14 +26,14 @@ CRoomInstance* RoomFight::ActiveRoom() const {
 void RoomFight::SetCurRoomIndex(int room) { map.CurRoomIndex = room; }
 
 bool RoomFight::AreDoorsFree(const CRoomInstance& room) {
-  const auto touch = [](const CustomTSCollider& a, const CustomTSCollider& b) {
+  const auto doTouch = [](const CustomTSCollider& a, const CustomTSCollider& b) {
     const TSVector aLow = a.BoundsMin(), aHigh = a.BoundsMax(), bLow = b.BoundsMin(), bHigh = b.BoundsMax();
     return aLow.x <= bHigh.x && bLow.x <= aHigh.x && aLow.y <= bHigh.y && bLow.y <= aHigh.y && aLow.z <= bHigh.z &&
            bLow.z <= aHigh.z;
   };
   for (const auto& door : room.doorList) {
     for (Player* const player : WorldMgr::Get()->GetPlayers()) {
-      if (door->GoLogic && player->GoLogic && touch(*door->GoLogic->Collider(), *player->GoLogic->Collider()))
+      if (door->GoLogic && player->GoLogic && doTouch(*door->GoLogic->Collider(), *player->GoLogic->Collider()))
         return false;
     }
   }
@@ -42,6 +42,8 @@ bool RoomFight::AreDoorsFree(const CRoomInstance& room) {
 
 bool RoomFight::Begin(CRoomInstance& room, TSVector place) {
   if (!CanBegin(room)) return false;
+
+  // Shut the room.
   map.CurRoomIndex = room.index;
   map.WayFinding().Init(Ref(&room));
   CSoundMgr::LPlaySound(doorSound);
@@ -51,6 +53,8 @@ bool RoomFight::Begin(CRoomInstance& room, TSVector place) {
   // If the wave is empty, no monster can die and so open the doors again.
   if (room.GetCurRoomMonsterCount() == 0) room.OnMonsterDead();
   if (room.RoomState() != ERoomState::eFight) return true;
+
+  // Fetch everybody who isn't inside.
   place = room.NearestFree(place);
   for (Player* const player : WorldMgr::Get()->GetPlayers()) {
     if (!room.IsInsideWalls(player->Position())) map.ForceSetEntityInRoom(*player, place, room.index);
@@ -64,7 +68,6 @@ bool RoomFight::Begin(CRoomInstance& room, TSVector place) {
   return true;
 }
 
-// A room that was cleared becomes a fight again: now, or, if the heroes fight in another room, at their next visit.
 void RoomFight::BeginAgain(CRoomInstance& room, TSVector place) {
   if (!room.IsMonstRoom() || room.RoomState() != ERoomState::ePassed || room.GetCurRoomMonsterCount() == 0) return;
   if (!Begin(room, place)) room.ResetForNextVisit();
@@ -77,14 +80,18 @@ void RoomFight::End() {
   hiddenIDs.clear();
 }
 
-void RoomFight::SetHidden(BaseEntity& entity, bool cover) {
-  if (cover ? entity.IsHidden() : hiddenIDs.erase(entity.ID) == 0) return;
-  if (cover) hiddenIDs.insert(entity.ID);
-  const bool isThing = !dynamic_cast<Entity*>(&entity) && !dynamic_cast<BulletBaseEntity*>(&entity);  // keeps its body
-  entity.SetHide(cover, !isThing);
+void RoomFight::SetHidden(BaseEntity& entity, bool hide) {
+  if (hide) {
+    if (entity.IsHidden()) return;
+    hiddenIDs.insert(entity.ID);
+  } else if (hiddenIDs.erase(entity.ID) == 0) {
+    return;  // something else has hidden the entity
+  }
+  const bool hidesBody = dynamic_cast<Entity*>(&entity) || dynamic_cast<BulletBaseEntity*>(&entity);
+  entity.SetHide(hide, hidesBody);
 }
 
-// --- its waves
+// --- the waves of a room
 
 bool CRoomInstance::CreateNextLayer() {
   if (++CurLayer > TotalLayer) {
@@ -96,16 +103,20 @@ bool CRoomInstance::CreateNextLayer() {
 }
 
 void CRoomInstance::OnMonsterDead() {
+  // The wave isn't over while a trap of this room is awake, or a monster lives.
   const auto traps = WorldMgr::Get()->GetEntities<NeutralTrapEntity>();
-  const auto holds = [this](const NeutralTrapEntity* trap) {  // it is awake, and in this room
+  const auto keepsDoorsClosed = [this](const NeutralTrapEntity* trap) {
     return trap->StopTheDoor && !trap->IsHidden() && IsPosInRoom(trap->Position());
   };
-  if (std::ranges::any_of(traps, holds)) return;
+  if (std::ranges::any_of(traps, keepsDoorsClosed)) return;
   if (state == ERoomState::ePassed || GetCurRoomMonsterCount() > 0) return;
+
   ShowTutorialAfterWave();
   CreateNextLayer();
-  if (GetCurRoomMonsterCount() == 0) SetRoomState(ERoomState::ePassed);
+  if (GetCurRoomMonsterCount() == 0) SetRoomState(ERoomState::ePassed);  // also if the wave has no enemies
   if (state != ERoomState::ePassed) return;
+
+  // The room is won.
   CMapMgr& map = *CMapMgr::Get();
   map.GetRoomFight().End();
   map.DispatchEvent(QVMapEvent::PassRoom, 0, {CurLayer});

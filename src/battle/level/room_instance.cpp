@@ -21,12 +21,13 @@ void CRoomInstance::SetRoomState(ERoomState value) {
 
 // --- building
 
-// Trees and boxes have an id of their own in each theme, since they look different. The map has the id of theme 1.
+// Trees and boxes look different in each theme, and have an id for each. The map has the id of theme 1.
 static int ThemedID(int id, int theme) {
+  constexpr IdRange boxes{13011, 13015};
+  constexpr int lastThemeWithTree = 13;
   if (theme == 1) return id;
-  if (id == 10303) return theme <= 13 ? theme + 10350 : id;  // later themes have no tree of their own
-  if (id >= 13011 && id <= 13015) return id + theme * 10 - 10;
-  return id;
+  if (id == ObjectIds::tree) return theme <= lastThemeWithTree ? 10350 + theme : id;
+  return boxes.Contains(id) ? id + 10 * (theme - 1) : id;
 }
 
 bool CRoomInstance::CreateOneLayerMap(const std::string& sName) {
@@ -40,9 +41,9 @@ bool CRoomInstance::CreateOneLayerMap(const std::string& sName) {
   CMapMgr& map = *CMapMgr::Get();
   for (int x = 0; x < RoomWidth(); ++x) {
     for (int y = 0; y < RoomHeight(); ++y) {
-      if (layer->GetMapedID(x, y) <= 0) continue;
-      const int id = ThemedID(layer->GetMapedID(x, y), map.ThemeID);
-      const auto entity = map.CreateOneGoods(id, StartX() + x, StartY() + y);
+      const int id = layer->GetMapedID(x, y);
+      if (id <= 0) continue;
+      const auto entity = map.CreateOneGoods(ThemedID(id, map.ThemeID), StartX() + x, StartY() + y);
       if (auto* const door = dynamic_cast<CRoomObjGoodEntity10500*>(entity.Get())) {
         door->pos = {x, y};
         doorList.push_back(Ref(door));
@@ -92,7 +93,8 @@ void CRoomInstance::HideEntities(bool bHide) {
     const bool comesAlong = entity->TypeEntity == ETypeEntity::Assist;  // helpers follow the heroes into each fight
     if (!entity->IsMonster() && !comesAlong) fight.SetHidden(*entity, bHide);
   }
-  for (MonsterEntity* const monster : WorldMgr::Get()->GetMonsters()) {  // also those that aren't in `entities`
+  // Monsters by their place: some of them aren't in `entities`.
+  for (MonsterEntity* const monster : WorldMgr::Get()->GetMonsters()) {
     if (IsPosInRoomForHide(monster->Position())) fight.SetHidden(*monster, bHide);
   }
 }

@@ -10,7 +10,12 @@
 
 class CRoomObjGoodEntity10300;
 class CRoomObjGoodEntity10500;
-enum class ERoomState { eUnknow, eInited, eFight, ePassed };  // not built yet, not entered yet, a fight, cleared
+enum class ERoomState {
+  eUnknow,  // not built yet
+  eInited,  // no fight yet. Rooms without monsters stay so
+  eFight,   // the heroes are shut in with its monsters
+  ePassed   // cleared
+};
 
 class CRoomInstance : public Object {
  public:
@@ -32,11 +37,11 @@ class CRoomInstance : public Object {
   int IndexEndY() const { return StartY() + RoomHeight(); }
   bool IsMonstRoom() const { return RoomTmxInfo->IsMonsterRoom(); }
   bool IsBossRoom() const { return RoomTmxInfo->IsBossRoom(); }
-  // When it is cleared, a portal to the next map opens here. The room's own type counts, too: if the tables lack the
-  // boss of a newer map, the heroes still have to get on.
+  // True: when the room is cleared, a portal to the next map opens here. The room's type counts, too: if the tables
+  // lack the boss of a newer map, the heroes still have to get on.
   bool IsExitRoom() const { return IsBossRoom() || RoomType() == ERoomType::eBoss; }
   std::vector<Ref<CRoomObjGoodEntity10500>> doorList;
-  std::vector<Ref<BaseEntity>> entities;  // its other objects and its monsters
+  std::vector<Ref<BaseEntity>> entities;  // the other objects, and monsters
 
   // --- its waves (room_fight.cpp)
   bool CreateNextLayer();  // false: there is no wave left, or it can't be created
@@ -45,12 +50,12 @@ class CRoomInstance : public Object {
   // --- building
   void SetRoomTmxInfo(std::shared_ptr<const CRoomTmxInfo> info);
   bool CreateRoomBase() { return CreateOneLayerMap("obstacle"); }
-  bool CreateOneLayerMap(const std::string& sName);  // the objects or monsters of a layer of the map file
+  bool CreateOneLayerMap(const std::string& sName);  // the objects or monsters of this layer of the map file
   void SetDoorState(EDoorState doorState);
-  void HideEntities(bool bHide);
+  void HideEntities(bool bHide);  // the doors, things and monsters
   void Dispose();
-  Ref<BaseEntity> AddMonsterToRoom(int nMonsterID, Vector2Int posCenter);  // or an object, on a map cell
-  Ref<AssistCalledEntity> AddRoleToRoom(int goodsID, Vector2Int posCenter, Entity* callerEntity);
+  Ref<BaseEntity> AddMonsterToRoom(int nMonsterID, Vector2Int posCenter);  // or an object, on this map cell
+  Ref<AssistCalledEntity> AddRoleToRoom(int goodsID, Vector2Int posCenter, Entity* callerEntity);  // a helper
 
   // --- the entrance of a boss (boss_entrance.cpp), and his end
   void OnEnterBossRoom();
@@ -65,10 +70,11 @@ class CRoomInstance : public Object {
 
   // --- places (room_cells.cpp). Room cells are counted from the upper left corner of the room, map cells from that of
   // the map.
-  Vector2Int GetRoomXY(TSVector pos) const;  // the nearest room cell; 0 to the size of the room, so maybe one too far
-  Vector2Int GetRoomXY_NoClamp(TSVector pos) const;  // rounded down; may be outside of the room
-  // Within the room, and at least so far from its sides; a negative offset: or so far outside. The middle of a cell in
-  // the left or upper wall is at distance 0, and doesn't count as within.
+  // The nearest room cell. Beyond the right or lower wall, this is the column or row behind the last one.
+  Vector2Int GetRoomXY(TSVector pos) const;
+  Vector2Int GetRoomXY_NoClamp(TSVector pos) const;  // rounded down; may be anywhere outside of the room
+  // True: the place is in the room, and farther from its sides than the offsets. With negative offsets, it may also be
+  // so far outside. The middle of a cell in the left or upper wall doesn't count as in the room.
   bool IsPosInRoom(TSVector pos) const;
   bool IsPosInRoom(TSVector pos, TSVector offset) const;
   bool IsPosInRoom(TSVector pos, FP offsetLeft, FP offsetRight, FP offsetUp, FP offsetDown) const;

@@ -22,40 +22,41 @@
 void CMapMgr::OnPlayerMove(Player& player) {
   if (roomFight->ActiveRoom()) return;  // nobody leaves the room of a fight
   const int index = GetEntityRoomIndex(player.Position());
-  if (index == -1 || index == player.CurRoomIndex || !GetEntityEnteredRoom(player, index)) return;
+  const bool isBetweenRooms = index == -1;
+  if (isBetweenRooms || index == player.CurRoomIndex || !GetEntityEnteredRoom(player, index)) return;
   if (!RoomFight::AreDoorsFree(*RoomInsts[std::size_t(index)])) return;
   roomFight->SetCurRoomIndex(player.CurRoomIndex = index);
   OnEnterRoom(player);
 }
 
-// Also tests the place behind the entity, so that no door closes on its back.
+// Tests a place in the back of the entity, so that no door closes on its back.
 bool CMapMgr::GetEntityEnteredRoom(const BaseEntity& entity, int index) const {
-  TSVector back = -entity.transform->Forward() * 0.2_fp;
+  TSVector toBack = -entity.transform->Forward() * 0.2_fp;
   const auto* const body = entity.GoLogic ? entity.GoLogic->GetComponent<CustomTSCapsuleCollider>() : nullptr;
-  if (body) back = back * body->Radius();
-  return GetEntityRoomIndex(entity.Position() + back) == index;
+  if (body) toBack = toBack * body->Radius();
+  return GetEntityRoomIndex(entity.Position() + toBack) == index;
 }
 
 void CMapMgr::OnEnterRoom(Player& player) {
   CRoomInstance* const room = GetRoomInstByIndex(player.CurRoomIndex);
   if (!room) return;
-  const auto fights = [&] { return room->IsMonstRoom() && room->RoomState() != ERoomState::ePassed; };
-  if (fights()) {
-    roomFight->Begin(*room, player.Position());
+  const auto hasFight = [&] { return room->IsMonstRoom() && room->RoomState() != ERoomState::ePassed; };
+  if (hasFight()) {
+    roomFight->Begin(*room, player.Position());  // may end at once, so the fight is tested again below
   } else {
     wayFinding->Init(Ref(room));
     if (room->IsExitRoom()) OpenPortal(*room);
   }
-  // The room may be a fight again after the boss has died, because of a monster out of a box. Then there is no
-  // entrance.
+  // After the boss has died, there may be another fight, against a monster out of a box. Then there is no entrance.
   const MonsterEntity* const boss = room->GetBossEntity();
-  if (fights() && room->IsBossRoom() && !(boss && IsDeadOrRemoved(boss))) {
+  const bool isBossDead = boss && IsDeadOrRemoved(boss);
+  if (hasFight() && room->IsBossRoom() && !isBossDead) {
     DispatchEvent(QVMapEvent::EnterBossRoom, 0);
     room->OnEnterBossRoom();
   }
   if (player.IsSelf) MarkRoomVisited(GetRoomInstByPos(player.Position()));
   ShowTutorialInRoom(*room);
-  if (!fights()) return;
+  if (!hasFight()) return;
   for (Player* const each : WorldMgr::Get()->GetPlayers()) DispatchEvent(QVMapEvent::EnterNewRoom, 0, {each});
 }
 
@@ -79,31 +80,37 @@ void CMapMgr::MarkRoomVisited(const CRoomInstance* room) {
 
 void CMapMgr::ResetPlayerPos(TSVector position) {
   WorldMgr& world = *WorldMgr::Get();
-  if (!BattleContext::Get().InBattle()) {
+  if (!BattleContext::Get().InBattle()) {  // in the town, only the own hero is placed here
     Player* const host = world.EntHost();
     if (!host || !BattleContext::Get().InTown()) return;
-    const TSVector place = world.GetPlayerPosByLobby(0);
+    constexpr int firstPlace = 0;
+    const TSVector place = world.GetPlayerPosByLobby(firstPlace);
     host->SetPosition(position + TSVector{place.x, 0, place.z});
     host->transform->SetRotation(Rotation::Euler(0, -180, 0));
     return;
   }
   if (RoomInsts.empty()) return;
+
+  // Where they begin, and to which side they look.
   if (position == TSVector::zero) {
     const auto start = std::ranges::find_if(RoomInsts, [](const auto& room) { return room->TmxInfo()->IsStart(); });
     if (start != RoomInsts.end()) position = (*start)->GetRoomCenterWorldPos();
   }
   const CRoomInstance* const room = GetRoomInstByPos(position);
   const FP angle = MathUtils::getAngle(GetFaceToDoorDirection());
+
+  // Put them side by side.
   const auto players = world.GetPlayers();
   for (std::size_t i = 0; i < players.size(); ++i) {
     Player& player = *players[i];
-    const TSVector place = players.size() > 1 ? world.GetPlayerPos(int(i)) : TSVector();
+    const TSVector offset = players.size() > 1 ? world.GetPlayerPos(int(i)) : TSVector();  // to his right, and ahead
     CustomTSTransform& transform = *player.transform;
     transform.SetRotation(Rotation::Euler(0, angle, 0));
-    const TSVector wanted =
-        position + transform.Right().Normalized() * place.x + transform.Forward().Normalized() * place.z;
-    player.SetPosition(room ? room->NearestFree(wanted) : wanted);  // small rooms have no place for a whole party
-    if (player.GetIsDead() && BattleContext::Get().isTeamBattle) player.OnRevive();  // alone he is asked first
+    const TSVector place =
+        position + transform.Right().Normalized() * offset.x + transform.Forward().Normalized() * offset.z;
+    player.SetPosition(room ? room->NearestFree(place) : place);  // small rooms have no place for a whole party
+    // A player who is alone is asked whether he wants to revive his hero.
+    if (player.GetIsDead() && BattleContext::Get().isTeamBattle) player.OnRevive();
     if (player.IsSelf) player.ForceSelfViewFollowEnt();
     player.MoveComp->InvokePlayerMove();
   }
@@ -116,24 +123,26 @@ TSVector CMapMgr::GetFaceToDoorDirection(TSVector* outDoorMidpoint) const {
 }
 
 TSVector CMapMgr::GetFaceToDoorDirection(CRoomInstance& room, TSVector* outDoorMidpoint) const {
+  constexpr FP maxDistanceToSide = 1.1_fp;
   TSVector ignored;
   TSVector& midpoint = outDoorMidpoint ? *outDoorMidpoint : ignored;
   if (!room.doorList.empty()) {
     const int x = room.StartX(), y = room.StartY(), W = room.RoomWidth(), H = room.RoomHeight();
     const struct {
       TSVector direction, midpoint;
-    } sides[] = {{{-1, 0, 0}, GetWorldPosition(x, y + H / 2)},
-                 {{0, 0, 1}, GetWorldPosition(x + W / 2, y)},
-                 {{1, 0, 0}, GetWorldPosition(x + W, y + H / 2)},
-                 {{0, 0, -1}, GetWorldPosition(x + W / 2, y + H)}};
+    } sides[] = {{{-1, 0, 0}, GetWorldPosition(x, y + H / 2)},       // left
+                 {{0, 0, 1}, GetWorldPosition(x + W / 2, y)},        // upper
+                 {{1, 0, 0}, GetWorldPosition(x + W, y + H / 2)},    // right
+                 {{0, 0, -1}, GetWorldPosition(x + W / 2, y + H)}};  // lower
     const TSVector door = room.doorList.front()->Position();
     for (const auto& side : sides) {
-      const TSVector way = door - side.midpoint;
-      if (Abs(side.direction.x != 0 ? way.x : way.z) >= 1.1_fp) continue;  // the door isn't on this side
+      const TSVector toDoor = door - side.midpoint;
+      const FP distanceToSide = Abs(side.direction.x != 0 ? toDoor.x : toDoor.z);
+      if (distanceToSide >= maxDistanceToSide) continue;  // the door is on another side
       midpoint = side.midpoint;
       return side.direction;
     }
   }
-  midpoint = {};
+  midpoint = {};  // the room has no door
   return TSVector::forward;
 }

@@ -25,16 +25,16 @@ static Row<T> DrawByRate(const std::vector<Row<T>>& rows) {
 const std::vector<Row<TEvent_Custom_Angel>>& CDT_Event_Custom_Angel::RandOneBeanFromPool(int boothNum, int teamNum) {
   RandomMgr& random = RandomMgr::Get();
   _RandomList.clear();
-  const auto taken = [&](int pool) {
+  const auto isUsed = [&](int pool) {
     return std::ranges::any_of(_RandomList, [&](const auto& row) { return row->iPoolID == pool; });
   };
   const auto drawFrom = [&](int pool) -> Row<TEvent_Custom_Angel> {
     int sum = 0;
     for (const auto& row : GetAllItems()) {
       if (row.iPoolID != pool) continue;
-      for (const auto& entry : CellEntries(row.sRate, 2)) {  // such as "1;10000|2;5000": players, weight out of 10,000
-        if (entry[0] != teamNum) continue;
-        sum += entry[1];
+      for (const auto& fields : CellEntries(row.sRate, 2)) {  // such as "1;10000|2;5000": players, weight of 10,000
+        if (fields[0] != teamNum) continue;
+        sum += fields[1];
         if (random.Range(0, 10000) < sum) return &row;
       }
     }
@@ -42,7 +42,7 @@ const std::vector<Row<TEvent_Custom_Angel>>& CDT_Event_Custom_Angel::RandOneBean
   };
   for (int booth = 0; booth < boothNum; ++booth) {
     int pool = random.Range(1, MaxTypeID + 1);
-    while (int(_RandomList.size()) < MaxTypeID && taken(pool)) pool = random.Range(1, MaxTypeID + 1);
+    while (int(_RandomList.size()) < MaxTypeID && isUsed(pool)) pool = random.Range(1, MaxTypeID + 1);
     if (const auto row = drawFrom(pool)) _RandomList.push_back(row);
   }
   return _RandomList;
@@ -60,17 +60,17 @@ Row<TEvent_Custom_Turn> CDT_Event_Custom_Turn::FindItemByMapEntityID(int mapEnti
 }
 
 int CDT_Stage_Monster::GetMonsterIdByPitId(int PitId, int themeID, int heroes) const {
-  // The thousands digit tells how many players have to be in the battle. With fewer, the pit stays empty.
-  if (heroes < PitId % 10000 / 1000) return 0;
+  const int neededHeroes = PitId % 10000 / 1000;  // the thousands digit of the id
+  if (heroes < neededHeroes) return 0;
   const auto row = First([&](const auto& row) { return row.iMonsterSetID == PitId && row.iTheme == themeID; });
   const std::string_view monsters = row ? row->sMonsterlist : "";
   if (monsters.empty()) Diagnostic::Error("找不到对应怪物 PitId:{0},themeID:{1}", PitId, themeID);
   // Also for an empty list: all devices have to draw the same number of times.
   const int roll = RandomMgr::Get().Range(0, 100);
   int sum = 0;
-  for (const auto& entry : CellEntries(monsters, 2, 2)) {
-    sum += entry[1];
-    if (sum >= roll) return entry[0];
+  for (const auto& fields : CellEntries(monsters, 2, 2)) {  // such as "101101;60|101102;40": monster, weight of 100
+    sum += fields[1];
+    if (sum >= roll) return fields[0];
   }
   return 0;
 }

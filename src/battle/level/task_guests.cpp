@@ -21,14 +21,16 @@
 #include "shell/events/town.h"
 #include "shell/post.h"
 
+// In a team, only the tasks of its captain count.
 void WorldPlayers::CreateDynamicNpc(bool isTeamMode) {
   if (!BattleContext::Get().InBattle() || !EntHost()) return;
   if (isTeamMode) {
-    const auto leader = BattleContext::Get().CaptainProfile();
-    if (!leader) return;
-    for (const auto& task : leader->vecTaskData) CreateDynamicNpcInternal(task, leader->uUin);
+    const auto captain = BattleContext::Get().CaptainProfile();
+    if (!captain) return;
+    for (const auto& task : captain->vecTaskData) CreateDynamicNpcInternal(task, captain->uUin);
   } else {
-    for (const auto& task : BattleContext::Get().tasks) CreateDynamicNpcInternal(task, -1);
+    constexpr int64_t alone = -1;  // as NpcSpawnInfo::OwnerPlayerID
+    for (const auto& task : BattleContext::Get().tasks) CreateDynamicNpcInternal(task, alone);
   }
 }
 
@@ -39,13 +41,18 @@ void WorldPlayers::CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int6
   CMapMgr& map = *CMapMgr::Get();
   CBattleData& run = EntHost()->BattleData();
   for (const auto& desire : info->vecDesire) {
-    const bool placesHim =
-        desire && (desire->iCommonId == E_TASK_TARGET_DIALOG || desire->iCommonId == E_TASK_TARGET_RESCUE);
-    if (!placesHim || desire->sJumpTo.empty()) continue;   // for other desires, sJumpTo is no place in a run
-    const auto place = CellNumbers(desire->sJumpTo, ';');  // such as "2;1": the map's index, the ERoomType
+    if (!desire) continue;
+    const bool isMeeting = desire->iCommonId == E_TASK_TARGET_DIALOG;
+    const bool isRescue = desire->iCommonId == E_TASK_TARGET_RESCUE;
+    if ((!isMeeting && !isRescue) || desire->sJumpTo.empty()) continue;  // for others, sJumpTo is no place in a run
+    const auto place = CellNumbers(desire->sJumpTo, ';');  // such as "2;1": the map's index, and an ERoomType
     if (place.size() < 2 || place[0] <= 0) continue;
-    const NpcSpawnInfo guest{place[0], row->iNpcCompleteID, ERoomType(place[1]), uinID, info};
-    if (desire->iCommonId == E_TASK_TARGET_DIALOG) {
+    const NpcSpawnInfo guest{.Level = place[0],
+                             .ID = row->iNpcCompleteID,
+                             .RoomType = ERoomType(place[1]),
+                             .OwnerPlayerID = uinID,
+                             .TaskInfo = info};
+    if (isMeeting) {
       run.NpcSpawn = guest;
       if (guest.Level == map.CurMapIndex) map.CreateNpc(guest);
     } else {
@@ -74,7 +81,8 @@ Ref<BaseEntity> CMapMgr::CreateNpc(const NpcSpawnInfo& info) {
   TSVector door;
   const TSVector toDoor = GetFaceToDoorDirection(&door);
   const FP angle = MathUtils::getAngle(toDoor);
-  const Vector2Int cell = room->RandomPosCenterVec(0);  // a random one
+  constexpr int anywhere = 0;  // not near the middle of the room
+  const Vector2Int cell = room->RandomPosCenterVec(anywhere);
   const TSVector position = room->TmxInfo()->IsStart()
                                 ? door - toDoor * 3  // in front of the door, 3 m from the wall
                                 : GetWorldPosition(room->StartX() + cell.x, room->StartY() + cell.y);
@@ -93,9 +101,9 @@ Ref<BaseEntity> CMapMgr::CreateNpc(const NpcSpawnInfo& info) {
 Ref<BaseEntity> CMapMgr::CreateCage(const NpcSpawnInfo& info) {
   CRoomInstance* const room = FindRoom(info.RoomType);
   if (!room) return nullptr;
-  constexpr int cageID = 10900;
-  const Vector2Int cell = room->RandomPosCenterVec(3);
-  const auto entity = CreateGood(cageID, room->StartX() + cell.x, room->StartY() + cell.y);
+  constexpr int distanceFromMiddle = 3;  // cells
+  const Vector2Int cell = room->RandomPosCenterVec(distanceFromMiddle);
+  const auto entity = CreateGood(ObjectIds::cage, room->StartX() + cell.x, room->StartY() + cell.y);
   if (auto* const cage = dynamic_cast<CRoomObjGoodEntity10900*>(entity.Get())) {
     cage->NpcID = info.ID;
     cage->OwnerPlayerID = info.OwnerPlayerID;

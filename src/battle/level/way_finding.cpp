@@ -2,23 +2,28 @@
 
 #include <algorithm>
 
+#include "battle/level/object_ids.h"
 #include "battle/level/room_instance.h"
 
 // A place on the right or lower edge of a room is on none of its cells. A way may begin there, and goes on from this
 // cell in the upper wall. All devices do the same.
 static constexpr Vector2Int outsideCell{5, 0};
+static constexpr int stepCost = 10;
 // In the order in which they are tried.
 static constexpr Vector2Int neighbours[] = {{-1, 0}, {0, -1}, {0, 1}, {1, 0}};
 
-CRoomGrid::CRoomGrid(const CellGrid& rects) : _fW(rects.Width()), _fH(rects.Height()) {
+CRoomGrid::CRoomGrid(const CellGrid& objectIds) : _fW(objectIds.Width()), _fH(objectIds.Height()) {
+  constexpr IdRange walls{1000, 10099}, things{10200, 13999};
   nodes.reserve(std::size_t(_fW) * std::size_t(_fH));
   for (int y = 0; y < _fH; ++y) {
     for (int x = 0; x < _fW; ++x) {
-      const int id = rects(x, y);
+      const int id = objectIds(x, y);
       const bool isBorder = x == 0 || y == 0 || x == _fW - 1 || y == _fH - 1;
-      const bool isFlat = id == 10406 || id == 10407 || id == 10600;  // mud and water
-      // Walls have ids below 10100, and things from 10200 on.
-      nodes.push_back({isBorder || (id >= 1000 && id < 10100), id >= 10200 && id <= 13999 && !isFlat, x, y});
+      const bool isFlat = ObjectIds::mud.Contains(id) || id == ObjectIds::water;
+      nodes.push_back({.isWall = isBorder || walls.Contains(id),
+                       .isObstacle = things.Contains(id) && !isFlat,
+                       .MapX = x,
+                       .MapY = y});
     }
   }
 }
@@ -36,51 +41,54 @@ int CWayFinding::IndexOf(TSVector pos) const {
 Vector2Int CWayFinding::CellOf(int index) const {
   return index < grid.Width() * grid.Height() ? Vector2Int{index % grid.Width(), index / grid.Width()} : outsideCell;
 }
-CRoomNode CWayFinding::GetRoomNodeByPos(TSVector s) const {
-  const int index = IndexOf(s);
+CRoomNode CWayFinding::GetRoomNodeByPos(TSVector pos) const {
+  const int index = IndexOf(pos);
   const Vector2Int cell = CellOf(index);
   return index < grid.Width() * grid.Height() ? grid.At(cell.x, cell.y) : CRoomNode{false, false, cell.x, cell.y};
 }
 
-std::vector<Vector2Int> CWayFinding::FindingPath(TSVector s, TSVector e) {
-  const int start = IndexOf(s), end = IndexOf(e), outside = grid.Width() * grid.Height();
-  const Vector2Int goal = CellOf(end);
-  if (start == end || end == outside || grid.At(goal.x, goal.y).IsBlocked()) return {};
-  const auto distanceToGoal = [&](Vector2Int cell) {
-    return (std::abs(goal.x - cell.x) + std::abs(goal.y - cell.y)) * 10;
+// A search of the kind A*.
+std::vector<Vector2Int> CWayFinding::FindingPath(TSVector start, TSVector goal) {
+  const int startIndex = IndexOf(start), goalIndex = IndexOf(goal), outside = grid.Width() * grid.Height();
+  const Vector2Int goalCell = CellOf(goalIndex);
+  if (startIndex == goalIndex || goalIndex == outside || grid.At(goalCell.x, goalCell.y).IsBlocked()) return {};
+  const auto costToGoal = [&](Vector2Int cell) {
+    return (std::abs(goalCell.x - cell.x) + std::abs(goalCell.y - cell.y)) * stepCost;
   };
-  const auto at = [&](int index) -> SearchNode& { return searchNodes[std::size_t(index)]; };
+  const auto nodeAt = [&](int index) -> SearchNode& { return searchNodes[std::size_t(index)]; };
 
   searchNodes.assign(std::size_t(outside) + 1, {});
-  open.assign(1, start);
-  while (!open.empty() && at(end).state != SearchNode::eClosed) {
-    // Not simply the cheapest cell: a later one is only taken if it is nearer to the goal, and costs no more.
+  open.assign(1, startIndex);
+  while (!open.empty() && nodeAt(goalIndex).state != SearchNode::eClosed) {
+    // Choose the next cell. It isn't simply the cheapest one: a later cell of the list is only taken if it is nearer to
+    // the goal, and costs no more.
     auto chosen = open.begin();
-    int cost = at(*chosen).gCost + at(*chosen).hCost, rest = at(*chosen).hCost;
+    int leastCost = nodeAt(*chosen).gCost + nodeAt(*chosen).hCost, leastRest = nodeAt(*chosen).hCost;
     for (auto other = open.begin(); other != open.end(); ++other) {
-      const SearchNode& step = at(*other);
-      if (step.hCost < rest && step.gCost + step.hCost <= cost) {
-        chosen = other, cost = step.gCost + step.hCost, rest = step.hCost;
+      const SearchNode& node = nodeAt(*other);
+      if (node.hCost < leastRest && node.gCost + node.hCost <= leastCost) {
+        chosen = other, leastCost = node.gCost + node.hCost, leastRest = node.hCost;
       }
     }
     const int current = *chosen;
     open.erase(chosen);
-    at(current).state = SearchNode::eClosed;
+    nodeAt(current).state = SearchNode::eClosed;
 
+    // Note its free neighbours, unless there is a way to them that is as short.
     const Vector2Int cell = CellOf(current);
     for (const Vector2Int offset : neighbours) {
       const Vector2Int next = cell + offset;
       if (!grid.Contains(next.x, next.y) || grid.At(next.x, next.y).IsBlocked()) continue;
-      const int index = next.y * grid.Width() + next.x, gCost = at(current).gCost + 10;
-      SearchNode& step = at(index);
-      if (step.state == SearchNode::eClosed || (step.state == SearchNode::eOpen && gCost >= step.gCost)) continue;
-      if (step.state == SearchNode::eNew) open.push_back(index);
-      step = {gCost, distanceToGoal(next), current, SearchNode::eOpen};
+      const int index = next.y * grid.Width() + next.x, gCost = nodeAt(current).gCost + stepCost;
+      SearchNode& node = nodeAt(index);
+      if (node.state == SearchNode::eClosed || (node.state == SearchNode::eOpen && gCost >= node.gCost)) continue;
+      if (node.state == SearchNode::eNew) open.push_back(index);
+      node = {gCost, costToGoal(next), current, SearchNode::eOpen};
     }
   }
-  if (at(end).state != SearchNode::eClosed) return {};
+  if (nodeAt(goalIndex).state != SearchNode::eClosed) return {};
   std::vector<Vector2Int> path;
-  for (int index = end; index != start; index = at(index).parent) path.push_back(CellOf(index));
+  for (int index = goalIndex; index != startIndex; index = nodeAt(index).parent) path.push_back(CellOf(index));
   std::ranges::reverse(path);
   return path;
 }

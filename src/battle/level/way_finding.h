@@ -1,4 +1,4 @@
-// Finds a short way across a room, nearly always the shortest. All devices of a team have to find the same one, so the
+// Finds a short way across a room, nearly always the shortest. All devices of a team have to find the same way, so the
 // order in which cells are tried must not change.
 #pragma once
 
@@ -10,14 +10,14 @@
 
 struct CRoomNode {  // a cell
   bool isWall = false, isObstacle = false;
-  int MapX = 0, MapY = 0;  // its column and row in the room
+  int MapX = 0, MapY = 0;  // column and row in the room, despite the names
   bool IsBlocked() const { return isWall || isObstacle; }
 };
 
 class CRoomGrid {
  public:
   CRoomGrid() = default;
-  explicit CRoomGrid(const CellGrid& rects);
+  explicit CRoomGrid(const CellGrid& objectIds);
   int Width() const { return _fW; }
   int Height() const { return _fH; }
   bool Contains(int x, int y) const { return x >= 0 && x < _fW && y >= 0 && y < _fH; }
@@ -34,29 +34,31 @@ class CWayFinding {
  public:
   void Init(Ref<CRoomInstance> room);  // to find ways in this room
 
-  // The room cells from s to e, without the one at s. Empty: both are the same cell, or there is no way.
-  std::vector<Vector2Int> FindingPath(TSVector s, TSVector e);
+  // The room cells on the way, without that of the start. Empty: both places are in the same cell, or there is no way.
+  std::vector<Vector2Int> FindingPath(TSVector start, TSVector goal);
   const CRoomGrid& GetRoomGrid() const { return grid; }
 
   bool IsWall(Vector2Int cell) const { return !grid.Contains(cell.x, cell.y) || grid.At(cell.x, cell.y).isWall; }
 
   // --- nothing here calls these
-  CRoomNode GetRoomNodeByPos(TSVector s) const;
+  CRoomNode GetRoomNodeByPos(TSVector pos) const;
   void AddWall(Vector2Int cell, int radius) { SetWall(cell, radius, true); }
   void RemoveWall(Vector2Int cell, int radius) { SetWall(cell, radius, false); }
   Vector2Int GetNeighborNotWall(Vector2Int cell) const;  // (0, 0): there is none
 
  private:
-  struct SearchNode {                      // what a search knows about a cell
-    int gCost = 0, hCost = 0, parent = 0;  // 10 for each cell from the start, and to the goal; the cell before this one
+  struct SearchNode {  // what a search knows about a cell
+    int gCost = 0;     // 10 for each step from the start to this cell
+    int hCost = 0;     // 10 for each step from here to the goal, if nothing were in the way
+    int parent = 0;    // the cell before this one
     enum { eNew, eOpen, eClosed } state = eNew;
   };
   void SetWall(Vector2Int cell, int radius, bool isWall);
-  int IndexOf(TSVector pos) const;
+  int IndexOf(TSVector pos) const;  // of the place's cell in searchNodes
   Vector2Int CellOf(int index) const;
 
   Ref<CRoomInstance> room;
   CRoomGrid grid;
-  std::vector<SearchNode> searchNodes;  // by cell, row by row. The last one is for a start outside of the grid
-  std::vector<int> open;                // cells to go on from
+  std::vector<SearchNode> searchNodes;  // row by row. The last one is for a start outside of the grid
+  std::vector<int> open;                // indices of the cells from which the search goes on
 };
