@@ -16,11 +16,13 @@ using testing::IsEmpty;
 using testing::Lt;
 using testing::SizeIs;
 
-// Rooms at column 20, row 30; # is taken.
+constexpr Vector2Int corner{20, 30};  // the map cell of the upper left corner of all rooms here
+
+// A room from a drawing of it. # stands for an object.
 struct Room {
   explicit Room(const std::vector<std::string>& rows) {
     auto info = std::make_shared<CRoomTmxInfo>();
-    info->RoomStartX = 20, info->RoomStartY = 30;
+    info->RoomStartX = corner.x, info->RoomStartY = corner.y;
     info->RoomWidth = int(rows[0].size()), info->RoomHeight = int(rows.size());
     CellGrid cells(info->RoomWidth, info->RoomHeight);
     for (int y = 0; y < info->RoomHeight; ++y) {
@@ -34,29 +36,37 @@ struct Room {
 };
 const std::vector<std::string> open = {"#######", "#     #", "#     #", "#     #", "#     #", "#     #", "#######"};
 const std::vector<std::string> full = {"#####", "#####", "#####", "#####", "#####"};
-TSVector At(FP x, FP y) { return {x + 20, 0, -y - 30}; }
 
-TEST(RoomCells, KnowWhereAPlaceIs) {
+// The place and the map cell for a column and a row of the room.
+TSVector At(FP x, FP y) { return {corner.x + x, 0, -corner.y - y}; }
+Vector2Int MapCell(int x, int y) { return corner + Vector2Int{x, y}; }
+
+TEST(RoomCells, APlaceHasANearestCell) {
   const Room room(open);
   const struct {
     FP x, y;
-    Vector2Int rounded, cut;
-    bool isIn;
-  } cases[] = {{1, 1, {1, 1}, {1, 1}, true},           {0, 3, {0, 3}, {0, 3}, false},
-               {0.5_fp, 3, {0, 3}, {0, 3}, true},      {1.5_fp, 2.5_fp, {2, 2}, {1, 2}, true},
-               {6.9_fp, 6.9_fp, {7, 7}, {6, 6}, true}, {7, 7, {7, 7}, {7, 7}, false},
-               {99, 99, {7, 7}, {99, 99}, false},      {-5, -5, {0, 0}, {-5, -5}, false},
-               {3, -63, {3, 0}, {3, -63}, false}};  // as far above the map as the room is below its edge
-  for (const auto& [x, y, rounded, cut, isIn] : cases) {
+    Vector2Int nearest, roundedDown;
+    bool isInRoom;
+  } cases[] = {{1, 1, {1, 1}, {1, 1}, true},
+               {0, 3, {0, 3}, {0, 3}, false},           // the middle of a cell in the left wall
+               {0.5_fp, 3, {0, 3}, {0, 3}, true},       // halves get the even neighbour
+               {1.5_fp, 2.5_fp, {2, 2}, {1, 2}, true},  // the same
+               {6.9_fp, 6.9_fp, {7, 7}, {6, 6}, true},  // behind the last cell, which is (6, 6)
+               {7, 7, {7, 7}, {7, 7}, false},           // the lower right corner
+               {99, 99, {7, 7}, {99, 99}, false},       // far outside
+               {-5, -5, {0, 0}, {-5, -5}, false},       // the same
+               {3, -63, {3, 0}, {3, -63}, false}};      // as far above the map as the room is below its edge
+  for (const auto& [x, y, nearest, roundedDown, isInRoom] : cases) {
     const TSVector place = At(x, y);
     SCOPED_TRACE(testing::Message() << x.ToFloat() << ", " << y.ToFloat());
-    EXPECT_EQ(room->GetRoomXY(place), rounded);
-    EXPECT_EQ(room->GetRoomXY_NoClamp(place), cut);
-    EXPECT_EQ(room->IsPosInRoom(place), isIn);
+    EXPECT_EQ(room->GetRoomXY(place), nearest);
+    EXPECT_EQ(room->GetRoomXY_NoClamp(place), roundedDown);
+    EXPECT_EQ(room->IsPosInRoom(place), isInRoom);
   }
+  // For hiding its content, the room reaches 2 m farther.
   EXPECT_TRUE(room->IsPosInRoomForHide(At(-1.5_fp, 3)));
   EXPECT_FALSE(room->IsPosInRoomForHide(At(-2, 3)));
-  // Left, right, up and down have margins of their own.
+  // Each side has a margin of its own: left, right, up and down.
   EXPECT_FALSE(room->IsPosInRoom(At(2, 3), 2, 0, 0, 0));
   EXPECT_FALSE(room->IsPosInRoom(At(5, 3), 0, 2, 0, 0));
   EXPECT_FALSE(room->IsPosInRoom(At(3, 2), 0, 0, 2, 0));
@@ -64,36 +74,38 @@ TEST(RoomCells, KnowWhereAPlaceIs) {
   EXPECT_TRUE(room->IsPosInRoom(At(3, 3), 2, 2, 2, 2));
 }
 
-TEST(RoomCells, AreSearchedInTheSameOrderEverywhere) {
+TEST(RoomCells, FreeCellsAroundAPlaceComeInAFixedOrder) {
   const Room room(open);
-  const Vector2Int corner{20, 30};
-  const TSVector place = At(3, 3);
-  EXPECT_THAT(room->GetRoundEmpty(place, 1), ElementsAre(corner + Vector2Int{2, 2}, corner + Vector2Int{2, 3},
-                                                         corner + Vector2Int{3, 2}, corner + Vector2Int{3, 3}));
-  EXPECT_THAT(room->GetRoundEmpty(At(0, 0), 2), ElementsAre(corner + Vector2Int{1, 1}));  // never in the first line
+  const TSVector middle = At(3, 3);
+  // The square has one more column on the left, and one more row above.
+  EXPECT_THAT(room->GetRoundEmpty(middle, 1), ElementsAre(MapCell(2, 2), MapCell(2, 3), MapCell(3, 2), MapCell(3, 3)));
+  EXPECT_THAT(room->GetRoundEmpty(At(0, 0), 2), ElementsAre(MapCell(1, 1)));  // the first column and row are walls
 
   Vector2Int center;
-  EXPECT_THAT(room->GetNearEmptyList(place, center, 1), ElementsAre(corner + Vector2Int{2, 2}));
-  EXPECT_EQ(center, (corner + Vector2Int{3, 3}));
-  EXPECT_THAT(room->GetNearEmptyList(place, center, 2), SizeIs(9));
-  EXPECT_THAT(room->GetNearEmptyList(place, center, INT_MIN), SizeIs(1));
-  EXPECT_THAT(room->GetNearEmptyList(place, center, INT_MAX), SizeIs(room->GetNearEmptyList(place, center, 9).size()));
-  // If no cell is free nearby, it looks farther away.
-  const Room corners({"#######", "#     #", "#######", "#######", "#######", "#######", "#######"});
-  EXPECT_THAT(corners->GetNearEmptyList(At(5, 5), center, 2),
-              ElementsAre(corner + Vector2Int{1, 1}, corner + Vector2Int{2, 1}, corner + Vector2Int{3, 1},
-                          corner + Vector2Int{4, 1}, corner + Vector2Int{5, 1}));
+  EXPECT_THAT(room->GetNearEmptyList(middle, center, 1), ElementsAre(MapCell(2, 2)));
+  EXPECT_EQ(center, MapCell(3, 3));
+  EXPECT_THAT(room->GetNearEmptyList(middle, center, 2), SizeIs(9));
+  // Damaged tables may ask for any radius. The least is 1, and the greatest is the whole room.
+  EXPECT_THAT(room->GetNearEmptyList(middle, center, INT_MIN), SizeIs(1));
+  EXPECT_THAT(room->GetNearEmptyList(middle, center, INT_MAX),
+              SizeIs(room->GetNearEmptyList(middle, center, 9).size()));
+  // If no cell is free nearby, the square grows until it has some.
+  const Room freeAbove({"#######", "#     #", "#######", "#######", "#######", "#######", "#######"});
+  EXPECT_THAT(freeAbove->GetNearEmptyList(At(5, 5), center, 2),
+              ElementsAre(MapCell(1, 1), MapCell(2, 1), MapCell(3, 1), MapCell(4, 1), MapCell(5, 1)));
   EXPECT_THAT(Room(full)->GetNearEmptyList(At(2, 2), center, 2), IsEmpty());
 
-  EXPECT_THAT(room->GetRoundSideEmpty(place, 1, 0), SizeIs(8));
-  EXPECT_THAT(room->GetRoundSideEmpty(At(4, 3), 1, 3), ElementsAre(corner + Vector2Int{3, 3}));
-  EXPECT_THAT(room->GetRoundSideEmpty(place, 3, 0), IsEmpty());  // the wall
+  // The edge of a square: its size, and how far the cells have to be from the sides of the room.
+  EXPECT_THAT(room->GetRoundSideEmpty(middle, 1, 0), SizeIs(8));
+  EXPECT_THAT(room->GetRoundSideEmpty(At(4, 3), 1, 3), ElementsAre(MapCell(3, 3)));
+  EXPECT_THAT(room->GetRoundSideEmpty(middle, 3, 0), IsEmpty());  // only walls
 }
 
-TEST(RoomCells, GiveRandomPlacesWithAFixedNumberOfDraws) {
+// Otherwise the devices of a team would compute different battles.
+TEST(RoomCells, ARandomCellTakesAFixedNumberOfDraws) {
   RandomMgr random;
   const Room room(open), crammed(full);
-  const auto draws = [&](auto call) {  // the draws that a call takes
+  const auto draws = [&](auto call) {  // the number of draws that a call makes
     const uint64_t before = random.Seed();
     call();
     const uint64_t after = random.Seed();
@@ -105,20 +117,20 @@ TEST(RoomCells, GiveRandomPlacesWithAFixedNumberOfDraws) {
   FP x, z;
   EXPECT_EQ(draws([&] { room->RandomItem(At(3, 3), 2, x, z); }), 1);
   EXPECT_TRUE(room->IsPosInRoom({x, 0, z}));
-  EXPECT_EQ(draws([&] { crammed->RandomItem(At(2, 2), 2, x, z); }), 0);
+  EXPECT_EQ(draws([&] { crammed->RandomItem(At(2, 2), 2, x, z); }), 0);  // no cell is free, so it stays there
   EXPECT_EQ((TSVector{x, 0, z}), At(2, 2));
 
-  EXPECT_EQ(draws([&] { EXPECT_EQ(room->RandomPosCenterVec(1), (Vector2Int{2, 2})); }), 0);
+  EXPECT_EQ(draws([&] { EXPECT_EQ(room->RandomPosCenterVec(1), (Vector2Int{2, 2})); }), 0);  // the first free cell
   const auto isInner = AllOf(Field(&Vector2Int::x, AllOf(Ge(2), Lt(5))), Field(&Vector2Int::y, AllOf(Ge(2), Lt(5))));
   EXPECT_EQ(draws([&] { EXPECT_THAT(room->RandomPosVec(2), isInner); }), 2);
 
-  // The search ends in each room.
+  // In a room without a free cell, there are 4 attempts for each of the 25 cells. Each draws a column and a row.
   EXPECT_EQ(draws([&] { EXPECT_EQ(crammed->RandomPosVec(0), (Vector2Int{2, 2})); }), 2 * 4 * 25);
   const Room oneFree({"#####", "####.", "#####", "#####", "#####"});
-  EXPECT_EQ(oneFree->RandomPosVec(1), (Vector2Int{4, 1}));
+  EXPECT_EQ(oneFree->RandomPosVec(1), (Vector2Int{4, 1}));  // though it is nearer to the side than 1
 
   EXPECT_EQ(draws([&] { room->RandomItemSide(At(3, 3), 2, 0); }), 1);
-  EXPECT_EQ(room->RandomItemSide(At(3, 3), 9, 0), (Vector2Int{23, 33}));
+  EXPECT_EQ(room->RandomItemSide(At(3, 3), 9, 0), MapCell(3, 3));  // nothing is so far away, so it stays there
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 
 #include <random>
 
+#include "battle/level/object_ids.h"
 #include "battle/level/room_instance.h"
 
 namespace {
@@ -21,7 +22,8 @@ Ref<CRoomInstance> Room(const std::vector<std::string>& rows) {
   for (int y = 0; y < room->RoomHeight; ++y) {
     for (int x = 0; x < room->RoomWidth; ++x) {
       const char sign = rows[std::size_t(y)][std::size_t(x)];
-      cells(x, y) = sign == '#' ? 10000 : sign == 'o' ? 13011 : 0;
+      constexpr int box = 13011;
+      cells(x, y) = sign == '#' ? ObjectIds::wallBlock : sign == 'o' ? box : 0;
     }
   }
   room->roomLayerInfos.push_back({"obstacle", cells});
@@ -29,7 +31,7 @@ Ref<CRoomInstance> Room(const std::vector<std::string>& rows) {
   instance->SetRoomTmxInfo(room);
   return instance;
 }
-TSVector At(int x, int y) { return {20 + x, 0, -30 - y}; }
+TSVector At(int x, int y) { return {20 + x, 0, -30 - y}; }  // the place of a cell of the room
 
 // The way as a text of arrows, one for each step.
 std::string PathAsArrows(CWayFinding& finding, Vector2Int from, Vector2Int to) {
@@ -58,21 +60,31 @@ TEST(WayFinding, GoesAroundObstacles) {
   EXPECT_EQ(PathAsArrows(finding, {1, 1}, {3, 1}), "");  // the goal is an obstacle
   EXPECT_EQ(PathAsArrows(finding, {1, 1}, {8, 2}), "");  // beyond the far edge
   EXPECT_EQ(PathAsArrows(finding, {6, 1}, {6, 2}), "v");
-  EXPECT_THAT(finding.FindingPath(At(8, 6), At(4, 1)), ElementsAre(Vector2Int{5, 1}, Vector2Int{4, 1}));  // from beyond
+  // A start beyond the far edge counts as the cell (5, 0).
+  EXPECT_THAT(finding.FindingPath(At(8, 6), At(4, 1)), ElementsAre(Vector2Int{5, 1}, Vector2Int{4, 1}));
 }
 
-TEST(WayFinding, KnowsWhichObjectsBlock) {
+TEST(WayFinding, WallsAndObstaclesAreInTheWay) {
+  const struct {
+    int id;
+    bool blocks;
+  } objects[] = {{999, false},   {1000, true}, {10099, true},  // walls
+                 {10150, false},                               // a tile of the floor
+                 {10200, true},                                // a rock
+                 {10406, false},                               // mud
+                 {13999, true}};
   CellGrid cells(9, 3);
-  const std::pair<int, bool> ids[] = {{999, false},  {1000, true},   {10099, true}, {10150, false},
-                                      {10200, true}, {10406, false}, {13999, true}};
-  for (int i = 0; i < 7; ++i) cells(i + 1, 1) = ids[i].first;
+  int x = 1;  // behind the left wall
+  for (const auto& object : objects) cells(x++, 1) = object.id;
   const CRoomGrid grid(cells);
-  for (int i = 0; i < 7; ++i) EXPECT_EQ(grid.IsWallOrObstacle(i + 1, 1), ids[i].second) << ids[i].first;
-  for (const auto& [x, y] : {std::pair(0, 1), {8, 1}, {4, 0}, {4, 2}}) EXPECT_TRUE(grid.IsWallOrObstacle(x, y));
-  EXPECT_FALSE(grid.IsWallOrObstacle(9, 1));
+  x = 1;
+  for (const auto& [id, blocks] : objects) EXPECT_EQ(grid.IsWallOrObstacle(x++, 1), blocks) << id;
+  for (const Vector2Int wall : {Vector2Int{0, 1}, {8, 1}, {4, 0}, {4, 2}})
+    EXPECT_TRUE(grid.IsWallOrObstacle(wall.x, wall.y));
+  EXPECT_FALSE(grid.IsWallOrObstacle(9, 1));  // outside
 }
 
-// The same search with plain lists. It is slow, but the order in which it tries the cells is easy to see.
+// The same search with plain lists. This is slow, but the order in which the cells are tried is easy to see.
 std::vector<Vector2Int> PlainSearch(const CRoomGrid& grid, Vector2Int start, Vector2Int end) {
   struct Node {
     Vector2Int cell;
