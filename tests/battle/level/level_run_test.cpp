@@ -34,6 +34,10 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
 
+constexpr int dummy = 119999, idol = 150999;  // the monsters and the boss of LevelRun::drawing
+enum { Start, Hall, Lair };                   // its rooms, by their index
+constexpr int heroID = 1001;
+
 std::vector<ERoomState> TakeRoomStates(LevelRun& run) {
   std::vector<ERoomState> states;
   for (const auto& event : run.Take<LMEvent_RoomStateChange>()) states.push_back(event.roomState);
@@ -45,7 +49,26 @@ std::vector<int> TakeSounds(LevelRun& run) {
   return sounds;
 }
 
-// Records the events of the map, with the number that comes along, such as "PassRoom 3".
+void GotoNextMapAtOnce(CMapMgr& map) { map.GotoNextMap(true); }
+
+// Kills the waves in the hall, until its doors open.
+void ClearHall(LevelRun& run) {
+  const Ref<CRoomInstance> hall = run.Map().GetRoomInsts()[Hall];
+  run.StepUntil([&] {
+    for (const auto& monster : hall->GetCurRoomMonsters()) run.Kill(*monster);
+    return hall->RoomState() == ERoomState::ePassed;
+  });
+}
+
+// Replaces the first cell with this monster in the file of the first map. by 0: the cell is empty.
+void ReplaceInFirstMap(int monster, int by) {
+  std::string text = *Assets::ReadBytes(LevelRun::mapA);
+  const std::string tile = std::to_string(EditorTile(monster));
+  text.replace(text.find(tile), tile.size(), std::to_string(EditorTile(by)));
+  Assets::AddFile(LevelRun::mapA, text);
+}
+
+// Records the events of the map, with the number that comes along. "PassRoom 3" comes after the second of two waves.
 struct MapEventLog : Object {
   explicit MapEventLog(CMapMgr& map) {
     for (const char* const key : {QVMapEvent::PassRoom, QVMapEvent::EnterBossRoom, QVMapEvent::EnterNewRoom})
@@ -57,10 +80,12 @@ struct MapEventLog : Object {
   std::vector<std::string> events;
 };
 
-// Plays a map from its start room to the portal, and checks in which frame each thing happens.
+// Plays a map from its start room to the portal, and checks in which frame each thing happens. The hero walks 0.33 m in
+// a frame.
 void PlayMap(LevelRun& run) {
+  constexpr int doorSound = 20030;
   CMapMgr& map = run.Map();
-  const auto news = Make<MapEventLog>(map);
+  const auto log = Make<MapEventLog>(map);
   const auto isAt = [&](double z) {
     const TSVector place = run.Hero().Position();
     EXPECT_EQ(place.x, 5);
@@ -68,32 +93,33 @@ void PlayMap(LevelRun& run) {
   };
   run.Hero().MoveSpd = 5;
   run.stick = {0, -1};
-  run.Step(50);  // the hero appears, and doesn't walk yet
+  run.Step(50);  // 3.3 s: the hero appears, and doesn't walk yet
   EXPECT_EQ(run.Hero().Position(), (TSVector{5, 0, -5}));
   EXPECT_EQ(run.Hero().transform->GetAngle(), 180);
 
   // Into the hall, whose doors close behind him.
   run.Step(23);
-  EXPECT_EQ(map.CurRoomIndex, 0);
+  EXPECT_EQ(map.CurRoomIndex, Start);
   TakeSounds(run), TakeRoomStates(run);
   run.Step();
   isAt(-12.92);
   run.stick = {};
-  ASSERT_EQ(map.CurRoomIndex, 1);
+  ASSERT_EQ(map.CurRoomIndex, Hall);
   run.Step();
-  EXPECT_THAT(TakeSounds(run), Contains(20030));  // of the doors
+  EXPECT_THAT(TakeSounds(run), Contains(doorSound));
   EXPECT_THAT(TakeRoomStates(run), ElementsAre(ERoomState::eFight));
-  const Ref<CRoomInstance> start = map.GetRoomInsts()[0], hall = map.GetRoomInsts()[1], lair = map.GetRoomInsts()[2];
+  const auto rooms = map.GetRoomInsts();
+  const Ref<CRoomInstance> start = rooms[Start], hall = rooms[Hall], lair = rooms[Lair];
   ASSERT_THAT(hall->doorList, SizeIs(2));
-  for (const auto& door : hall->doorList) EXPECT_EQ(door->GoLogic->Layer(), CLayerMgr::Stone);
+  for (const auto& door : hall->doorList) EXPECT_EQ(door->GoLogic->Layer(), CLayerMgr::Stone);  // closed
   EXPECT_TRUE(start->Hidden && lair->Hidden && !hall->Hidden);
-  EXPECT_EQ(lair->GetBossEntity()->GoLogic->Layer(), CLayerMgr::Hide);
-  const auto walls = run.World().GetEntities<CRoomObjGoodEntity10000>(10000);
+  EXPECT_EQ(lair->GetBossEntity()->GoLogic->Layer(), CLayerMgr::Hide);  // no hero aims at him
+  const auto walls = run.World().GetEntities<CRoomObjGoodEntity10000>(ObjectIds::wallBlock);
   EXPECT_FALSE(walls.empty());
   for (const auto* const wall : walls)
     EXPECT_EQ(wall->GoLogic->Layer(), CLayerMgr::MapOutWall);  // nobody leaves the map
 
-  // Two waves.
+  // The first wave has one monster, and the second one has two. Then the doors open.
   run.Step();
   ASSERT_THAT(hall->GetCurRoomMonsters(), SizeIs(1));
   run.Kill(*hall->GetCurRoomMonsters()[0]);
@@ -103,19 +129,19 @@ void PlayMap(LevelRun& run) {
   const FP gold = run.Hero().BattleData().GetGold();
   for (const auto& monster : hall->GetCurRoomMonsters()) run.Kill(*monster);
   ASSERT_TRUE(run.StepUntil([&] { return hall->RoomState() == ERoomState::ePassed; }));
-  run.Step(100);
+  run.Step(100);  // until their gold has flown to the hero
   EXPECT_GT(run.Hero().BattleData().GetGold(), gold);
   EXPECT_FALSE(lair->Hidden);
   EXPECT_NE(lair->GetBossEntity()->GoLogic->Layer(), CLayerMgr::Hide);
-  EXPECT_EQ(hall->doorList[0]->GoLogic->Layer(), CLayerMgr::Hide);
+  EXPECT_EQ(hall->doorList[0]->GoLogic->Layer(), CLayerMgr::Hide);  // open
 
-  // The boss is shown first.
+  // On to the boss, who is shown for 5 s.
   run.stick = {0, -1};
   run.Step(32);
-  EXPECT_EQ(map.CurRoomIndex, 1);
+  EXPECT_EQ(map.CurRoomIndex, Hall);
   run.Step();
   isAt(-23.81);
-  ASSERT_EQ(map.CurRoomIndex, 2);
+  ASSERT_EQ(map.CurRoomIndex, Lair);
   EXPECT_TRUE(run.World().PauseAction());
   run.Step(74);
   EXPECT_TRUE(run.World().PauseAction());
@@ -123,18 +149,20 @@ void PlayMap(LevelRun& run) {
   run.Step();
   EXPECT_FALSE(run.World().PauseAction());
 
-  // His end is shown, too. Meanwhile, the portal opens.
+  // His end is shown for 5 s. After 3 s, the portal opens.
   run.Kill(*lair->GetBossEntity());
   run.Step(45);
   EXPECT_EQ(lair->RoomState(), ERoomState::eFight);
   run.Step();
   EXPECT_EQ(lair->RoomState(), ERoomState::ePassed);
-  EXPECT_THAT(news->events, ElementsAre("EnterNewRoom", "PassRoom 3", "EnterBossRoom", "EnterNewRoom", "PassRoom 2"));
-  const auto portals = run.World().GetEntities<CRoomObjGoodEntity10501>(10501);
+  EXPECT_THAT(log->events, ElementsAre("EnterNewRoom", "PassRoom 3", "EnterBossRoom", "EnterNewRoom", "PassRoom 2"));
+  const auto portals = run.World().GetEntities<CRoomObjGoodEntity10501>(ObjectIds::portal);
   ASSERT_EQ(portals.size(), 1u);
   EXPECT_EQ(portals[0]->Position(), (TSVector{5, 0, -27}));
+
+  // The hero walks to the portal, until he gets its button at a distance of 2.5 m.
   run.stick = {0, -1};
-  run.Step(29);
+  run.Step(29);  // the scene isn't over yet, so he stands still
   isAt(-23.81);
   run.Step(3);
   EXPECT_NE(run.Hero().GetSkillBtnState(), SkillBtnState::ePortal);
@@ -144,75 +172,69 @@ void PlayMap(LevelRun& run) {
   run.stick = {};
 }
 
-// The hero walks when a boss's entrance begins, and uses a skill when the boss dies.
 TEST(LevelRun, NobodyRunsOnTheSpotWhileABossIsShown) {
   LevelRun run;
   run.EnterHall();
-  const auto hall = run.Map().GetRoomInsts()[1], lair = run.Map().GetRoomInsts()[2];
-  run.StepUntil([&] {
-    for (const auto& monster : hall->GetCurRoomMonsters()) run.Kill(*monster);
-    return hall->RoomState() == ERoomState::ePassed;
-  });
-  const auto runs = [&] {
-    int frames = 0;
-    for (; run.World().PauseAction(); run.Step()) frames += run.Hero().AnimComp->AniFSMMachine->CurStateName() == "Run";
-    return frames;
+  ClearHall(run);
+  const auto runsOnTheSpot = [&] {  // in any frame of the pause, at whose end this returns
+    bool runs = false;
+    for (; run.World().PauseAction(); run.Step()) runs |= run.Hero().AnimComp->AniFSMMachine->CurStateName() == "Run";
+    return runs;
   };
+  // The hero walks when the boss appears.
   run.stick = {0, -1};
   ASSERT_TRUE(run.StepUntil([&] { return run.World().PauseAction(); }));
-  EXPECT_EQ(runs(), 0);
+  EXPECT_FALSE(runsOnTheSpot());
+  // He uses a skill when the boss dies.
   run.Step(5);
   EXPECT_EQ(run.Hero().AnimComp->AniFSMMachine->CurStateName(), "Run");
   run.Step(1, SkillBtns::ActiveSkill);
   run.Step(3);
-  run.Kill(*lair->GetBossEntity());
+  run.Kill(*run.Map().GetRoomInsts()[Lair]->GetBossEntity());
   ASSERT_TRUE(run.World().PauseAction());
-  EXPECT_EQ(runs(), 0);
+  EXPECT_FALSE(runsOnTheSpot());
 }
 
 // Otherwise he would keep the pose until his first attack.
 TEST(LevelRun, ABossLeavesThePoseOfHisEntranceWhenHisFightBegins) {
   LevelRun run;
   run.EnterHall();
-  const Ref<CRoomInstance> hall = run.Map().GetRoomInsts()[1];
-  const Ref<MonsterEntity> boss(run.Map().GetRoomInsts()[2]->GetBossEntity());
-  run.StepUntil([&] {
-    for (const auto& monster : hall->GetCurRoomMonsters()) run.Kill(*monster);
-    return hall->RoomState() == ERoomState::ePassed;
-  });
-  auto clip = [&, last = std::string()]() mutable {
+  ClearHall(run);
+  const Ref<MonsterEntity> boss(run.Map().GetRoomInsts()[Lair]->GetBossEntity());
+  auto currentClip = [&, clip = std::string()]() mutable {
     for (const auto& event : run.Take<LMEvent_AniPlay>()) {
-      if (event.EntView.Get() == boss->BaseEntView.Get()) last = event.AniName;
+      if (event.EntView.Get() == boss->BaseEntView.Get()) clip = event.AniName;
     }
-    return last;
+    return clip;
   };
   run.stick = {0, -1};
   ASSERT_TRUE(run.StepUntil([&] { return run.World().PauseAction(); }));
   run.Step(10);
-  EXPECT_EQ(clip(), "Skill06");
+  EXPECT_EQ(currentClip(), "Skill06");  // the pose
   ASSERT_TRUE(run.StepUntil([&] { return !run.World().PauseAction(); }));
   run.Step();
-  EXPECT_EQ(clip(), "Idle");
+  EXPECT_EQ(currentClip(), "Idle");
 }
 
-TEST(LevelRun, GoesFromMapToMapAndIsWon) {
+TEST(LevelRun, ARunGoesFromMapToMapAndIsWon) {
   LevelRun run;
   CMapMgr& map = run.Map();
   EXPECT_EQ(map.MapName, "OldRoad");
   EXPECT_EQ(std::tuple(map.CurMapIndex, map.ThemeID, map.CurRoomIndex), std::tuple(1, 1, 0));
   PlayMap(run);
-  std::vector<int> walls;
+  // Each wall block has one of three pictures, by chance. The seed of the battle decides which.
+  std::vector<int> wallPictures;
   for (const auto& event : run.Take<LMEvent_BindView>()) {
     if (const auto* const wall = dynamic_cast<CRoomObjGoodEntity10000*>(event.Entity.Get()))
-      walls.push_back(wall->RandWallSpriteIndex);
+      wallPictures.push_back(wall->RandWallSpriteIndex);
   }
-  ASSERT_THAT(walls, SizeIs(84));
-  EXPECT_THAT(std::vector(walls.begin(), walls.begin() + 6), ElementsAre(0, 0, 0, 1, 0, 1));
+  ASSERT_THAT(wallPictures, SizeIs(84));
+  EXPECT_THAT(std::vector(wallPictures.begin(), wallPictures.begin() + 6), ElementsAre(0, 0, 0, 1, 0, 1));
 
-  // This monster belongs to no room, but goes, too.
-  run.World().CreateEntity<MonsterEntity>(119999, {5, 0, -14}, Rotation::identity);
+  // The hero uses the portal. 0.7 s later, everything but him is replaced, also a monster that belongs to no room.
+  run.World().CreateEntity<MonsterEntity>(dummy, {5, 0, -14}, Rotation::identity);
   run.Take<LMEvent_ShowLoading>();
-  run.Step(10, SkillBtns::Interaction);  // uses the portal
+  run.Step(10, SkillBtns::Interaction);
   EXPECT_THAT(run.Take<LMEvent_ShowLoading>(), IsEmpty());
   std::vector<Ref<BaseEntity>> old;
   run.World().ForEachEntity([&](BaseEntity& entity) {
@@ -225,6 +247,7 @@ TEST(LevelRun, GoesFromMapToMapAndIsWon) {
   for (const auto& entity : old) EXPECT_TRUE(entity->IsDisposed()) << entity->ToString();
   EXPECT_FALSE(run.Hero().OptTarget);
 
+  // The portal of the last map ends the run.
   PlayMap(run);
   map.CurMapIndex = CDTMgr::Instance().DT_Stage_Level_Chapter1.Max_Level;
   run.Take<LMEvent_ShowLoading>();
@@ -240,10 +263,10 @@ TEST(LevelRun, GoesFromMapToMapAndIsWon) {
 
 // --- the tutorial
 
-TEST(LevelRun, GuidesANewPlayerThroughHisFirstMap) {
+TEST(LevelRun, TheTutorialGuidesANewPlayerThroughItsMap) {
   LevelRun run([] { BattleContext::Publish([](BattleContext& run) { run.isTutorial = true; }); });
   using enum EBattleGuideStep;
-  const auto shown = [&] {
+  const auto takeSteps = [&] {  // with their sub-steps
     std::vector<std::pair<EBattleGuideStep, int>> steps;
     for (const auto& event : run.Take<LMEvent_BattleGuideStep>()) steps.push_back({event.guideStep, event.curSubStep});
     return steps;
@@ -255,102 +278,94 @@ TEST(LevelRun, GuidesANewPlayerThroughHisFirstMap) {
     run.stick = {};
     run.Step();
   };
-  const auto killAll = [&] {
+  const auto killWave = [&] {
     const Ref<CRoomInstance> room(run.Map().GetCurRoomInstance());
     const int wave = room->CurLayer;
     run.Step(2);
     for (const auto& monster : room->GetCurRoomMonsters()) run.Kill(*monster);
     EXPECT_TRUE(run.StepUntil([&] { return room->CurLayer > wave; }));
-    run.Step(30);
+    run.Step(30);  // the next step is shown up to 1.5 s later
   };
-  const std::string tutorial = run.Map().MapName;
+  constexpr TSVector inFightRoom{9, 0, -50}, inLastRoom{50, 0, -50};
+  const std::string tutorialMap = run.Map().MapName;
   run.Step(15);
-  EXPECT_THAT(shown(), ElementsAre(std::pair(EGuide_ControlJoyStick, 1)));
+  EXPECT_THAT(takeSteps(), ElementsAre(std::pair(EGuide_ControlJoyStick, 1)));
   run.Step(50);
-  EXPECT_THAT(shown(), ElementsAre(std::pair(EGuide_ControlJoyStick, 2)));
-  enter({9, 0, -50});
+  EXPECT_THAT(takeSteps(), ElementsAre(std::pair(EGuide_ControlJoyStick, 2)));
+  enter(inFightRoom);
   std::vector<bool> forced;  // only once, since the battle waits for the player at each forced step
   for (const auto& event : run.Take<LMEvent_BattleGuideStep>()) {
     EXPECT_EQ(std::pair(event.guideStep, event.curSubStep), std::pair(EGuide_Aattack, 1));
     forced.push_back(event.forceToUpdate);
   }
   EXPECT_THAT(forced, ElementsAre(true, false));
-  killAll();
-  EXPECT_THAT(shown(), ElementsAre(std::pair(EGuide_Skill, 1)));
-  killAll();
-  EXPECT_THAT(shown(), ElementsAre(std::pair(EGuide_Finish, 1)));
-  enter({50, 0, -50});
-  EXPECT_THAT(shown(), ElementsAre(std::pair(EGuide_Finish, 2)));
+  killWave();
+  EXPECT_THAT(takeSteps(), ElementsAre(std::pair(EGuide_Skill, 1)));
+  killWave();
+  EXPECT_THAT(takeSteps(), ElementsAre(std::pair(EGuide_Finish, 1)));
+  enter(inLastRoom);
+  EXPECT_THAT(takeSteps(), ElementsAre(std::pair(EGuide_Finish, 2)));
   ASSERT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::ePortal);
-  BattleContext::Publish([](BattleContext& told) { told.guideStep = EGuide_Finish; });  // by the next frame he knows
+  BattleContext::Publish([](BattleContext& context) { context.guideStep = EGuide_Finish; });  // as the main core does
   run.Step(12, SkillBtns::Interaction);
-  EXPECT_THAT(shown(), ElementsAre(std::pair(EGuide_Finish, 3)));
-  EXPECT_NE(run.Map().MapName, tutorial);
+  EXPECT_THAT(takeSteps(), ElementsAre(std::pair(EGuide_Finish, 3)));
+  EXPECT_NE(run.Map().MapName, tutorialMap);
   EXPECT_EQ(run.Map().CurMapIndex, 2);
 }
 
 // --- what can go wrong with a map
 
-TEST(LevelRun, LocksNobodyIntoARoomWithoutMonsters) {
-  LevelRun run([] {
-    std::string text = *Assets::ReadBytes(LevelRun::mapA);
-    text.replace(text.find("219999"), 6, "0");  // 119999, the only monster of the first wave
-    Assets::AddFile(LevelRun::mapA, text);
-  });
+TEST(LevelRun, AnEmptyWaveIsFollowedByTheNextOne) {
+  LevelRun run([] { ReplaceInFirstMap(dummy, 0); });  // the only monster of the first wave
   run.stick = {0, -1};
-  ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == 1; }));
+  ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == Hall; }));
   const Ref<CRoomInstance> hall(run.Map().GetCurRoomInstance());
   EXPECT_EQ(hall->RoomState(), ERoomState::eFight);
-  EXPECT_EQ(hall->GetCurRoomMonsterCount(), 2);
+  EXPECT_EQ(hall->GetCurRoomMonsterCount(), 2);  // those of the second wave
 }
 
-// The tables of the server may be older than the map, and lack its boss, or have a normal monster in his place. The
-// map's file has each id plus 100000: 250999 is the boss 150999.
-TEST(LevelRun, OpensThePortalInALairWithoutItsBoss) {
-  for (const char* const waits : {"0", "219999"}) {
-    SCOPED_TRACE(waits);
-    LevelRun run([&] {
-      std::string text = *Assets::ReadBytes(LevelRun::mapA);
-      text.replace(text.find("250999"), 6, waits);
-      Assets::AddFile(LevelRun::mapA, text);
-    });
-    run.Step(60);
+// The tables of the server may be older than the map, and lack its boss, or have a normal monster in his place.
+TEST(LevelRun, ThePortalAlsoOpensInALairWithoutItsBoss) {
+  for (const int replacement : {0, dummy}) {
+    SCOPED_TRACE(replacement);
+    LevelRun run([&] { ReplaceInFirstMap(idol, replacement); });
+    run.Step(60);  // 4 s: the hero has appeared, and can move
     run.Hero().SetPosition({5, 0, -25});
     run.stick = {0, -1};
-    ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == 2; }));
+    ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == Lair; }));
     for (const auto& monster : run.Map().GetCurRoomInstance()->GetCurRoomMonsters()) run.Kill(*monster);
     run.Step(60);
     run.stick = {};
-    EXPECT_THAT(run.World().GetEntities<CRoomObjGoodEntity10501>(10501), SizeIs(1));
+    EXPECT_THAT(run.World().GetEntities<CRoomObjGoodEntity10501>(ObjectIds::portal), SizeIs(1));
   }
 }
 
-TEST(LevelRun, OpensThePortalWhereNothingElseLies) {
+TEST(LevelRun, AWeaponMovesAsideWhereThePortalOpens) {
   LevelRun run;
   run.Step(60);
-  const Ref<CRoomInstance> lair = run.Map().GetRoomInsts()[2];
+  const Ref<CRoomInstance> lair = run.Map().GetRoomInsts()[Lair];
   const Ref<MonsterEntity> boss(lair->GetBossEntity());
   const TSVector middle = lair->GetRoomCenterWorldPos();
-  const auto weapon = run.World().PlaceGoods(middle, BattleDropObject::CreateDropObjsSure({"3;80002;1;0"}));
+  const auto weapon = run.World().PlaceGoods(middle, BattleDropObject::CreateDropObjsSure({"3;80002;1;0"}));  // a gun
   run.Hero().SetPosition(middle + TSVector{0, 0, 3});
   run.Map().GetRoomFight().Begin(*lair, run.Hero().Position());
   run.Kill(*boss);
   ASSERT_TRUE(run.StepUntil([&] { return lair->RoomState() == ERoomState::ePassed; }));
-  run.Step(40);  // until everybody may move again
-  const auto standAt = [&](const BaseEntity& thing) {
+  run.Step(40);                                                  // until everybody may move again
+  const auto getButtonHolderAt = [&](const BaseEntity& thing) {  // what the hero's button is for when he stands there
     run.Hero().SetPosition(thing.Position());
     run.stick = {1, 0};
     run.Step();
     run.stick = {};
     return run.Hero().OptTarget.Get();
   };
-  const BaseEntity* const portal = run.World().GetEntities<CRoomObjGoodEntity10501>(10501)[0];
-  EXPECT_EQ(standAt(*portal), portal);
+  const BaseEntity* const portal = run.World().GetEntities<CRoomObjGoodEntity10501>(ObjectIds::portal)[0];
+  EXPECT_EQ(getButtonHolderAt(*portal), portal);
   ASSERT_THAT(weapon, SizeIs(1));
-  EXPECT_EQ(standAt(*weapon[0]), weapon[0].Get());
+  EXPECT_EQ(getButtonHolderAt(*weapon[0]), weapon[0].Get());
 }
 
-TEST(LevelRun, MovesTheCameraBackToAHeroWhoHasDiedMeanwhile) {
+TEST(LevelRun, TheCameraReturnsToAHeroWhoDiesDuringABossesEntrance) {
   LevelRun run;
   run.Step(60);
   run.Hero().SetPosition({5, 0, -25});
@@ -358,18 +373,18 @@ TEST(LevelRun, MovesTheCameraBackToAHeroWhoHasDiedMeanwhile) {
   run.Step();
   ASSERT_TRUE(run.World().PauseAction());
   run.Kill(run.Hero());
-  run.Step(70);
-  std::vector<BaseEntity*> seen;
-  for (const auto& event : run.Take<LMEvent_CamFocusEntity>()) seen.push_back(event.Target.Get());
-  EXPECT_THAT(seen, ElementsAre(run.Map().GetRoomInsts()[2]->GetBossEntity(), &run.Hero()));
-  EXPECT_EQ(run.Hero().AnimComp->AniFSMMachine->CurStateName(), "Dead");
+  run.Step(70);  // the camera returns after 4 s
+  std::vector<BaseEntity*> targets;
+  for (const auto& event : run.Take<LMEvent_CamFocusEntity>()) targets.push_back(event.Target.Get());
+  EXPECT_THAT(targets, ElementsAre(run.Map().GetRoomInsts()[Lair]->GetBossEntity(), &run.Hero()));
+  EXPECT_EQ(run.Hero().AnimComp->AniFSMMachine->CurStateName(), "Dead");  // he doesn't pose
 }
 
-TEST(LevelRun, GoesOnWithAnEmptyLevelWhenItsMapIsDamaged) {
+TEST(LevelRun, ADamagedMapIsAnEmptyLevel) {
   LevelRun run([] { Assets::AddFile(LevelRun::mapB, Assets::ReadBytes(LevelRun::mapB)->substr(0, 5000)); });
   run.Step(60);
   ErrorLog log;
-  run.Map().GotoNextMap(false);
+  run.Map().GotoNextMap();
   run.Step(12);
   EXPECT_THAT(log.Take(), SizeIs(1));
   EXPECT_THAT(run.Map().GetRoomInsts(), IsEmpty());
@@ -384,18 +399,17 @@ TEST(LevelRun, GoesOnWithAnEmptyLevelWhenItsMapIsDamaged) {
   EXPECT_THAT(log.Take(), IsEmpty());  // neither the hero nor the monster needs a room
 }
 
-TEST(LevelRun, RepeatsAMapWhenAllHaveBeenPlayed) {
+TEST(LevelRun, AMapIsRepeatedWhenAllHaveBeenPlayed) {
   LevelRun run;
   const std::string first = run.Map().MapName;
-  run.Map().CurMapIndex = 0;
-  run.Map().GotoNextMap(true);
+  run.Map().CurMapIndex = 0;  // as before the first level, which has only this map
+  GotoNextMapAtOnce(run.Map());
   EXPECT_EQ(run.Map().MapName, first);
   EXPECT_THAT(run.Map().GetRoomInsts(), SizeIs(3));
 }
 
-// The server's tables are newer than this client, which lacks Cove, Reef and Moor. A level that has no other map
-// repeats the one before.
-TEST(LevelRun, LeavesOutMapsThatTheClientLacks) {
+// The server's tables are newer than this client, which lacks the maps Cove, Reef and Moor.
+TEST(LevelRun, MapsThatTheClientLacksAreLeftOut) {
   LevelRun run([] {
     AddToSampleGame(
         "[Stage_Level_chapter1]\niID sTheme sStandardDefence sRoomIDs\n"
@@ -405,8 +419,9 @@ TEST(LevelRun, LeavesOutMapsThatTheClientLacks) {
   ASSERT_EQ(map.MapName, "OldRoad");
   map.CurMapIndex = 3;
   ErrorLog log;
+  // The levels 5 and 6 have no map that is left. So they repeat the map of level 4.
   for (const char* const name : {"Ruins", "Ruins", "Ruins", "OldRoad"}) {
-    map.GotoNextMap(true);
+    GotoNextMapAtOnce(map);
     run.Step();
     EXPECT_EQ(map.MapName, name) << map.CurMapIndex;
     EXPECT_THAT(map.GetRoomInsts(), SizeIs(3));
@@ -415,32 +430,37 @@ TEST(LevelRun, LeavesOutMapsThatTheClientLacks) {
   EXPECT_THAT(log.Take(), IsEmpty());
 }
 
-// Level 6 is the first of stage 2. Its row has two themes, each with a title. Spaces and gaps in a list of maps are
-// ignored.
-TEST(LevelRun, BeginsEachStageWithAThemeOfItsOwn) {
+TEST(LevelRun, EachStageBeginsWithAThemeOfItsOwn) {
   LevelRun run([] {
+    // Level 6 is the first one of stage 2. It has the themes 2 and 3, with the titles Moor and Reef.
+    const std::string maps = "OldRoad|||||||| Cove |";  // blanks and empty entries don't count: these are two maps
     AddToSampleGame(
         "[Stage_Level_chapter1]\niID sRoomID sNotes sTheme sStandardDefence sRoomIDs\n"
-        "6 2-1 Moor|Reef \"2| 3\" 100 \"OldRoad|||||||| Cove |\"\n");
+        "6 2-1 Moor|Reef \"2| 3\" 100 \"" +
+        maps + "\"\n");
     Assets::AddFile("Map/Cfg/eChapter/Main1/Cove", WriteLevelMap(LevelRun::drawing));
   });
   CMapMgr& map = run.Map();
   map.CurMapIndex = 5;
-  map.GotoNextMap(true);
+  GotoNextMapAtOnce(map);
   run.Step();
   EXPECT_EQ(map.MapName, "Cove");  // OldRoad was played already
   EXPECT_THAT(map.GetRoomInsts(), SizeIs(3));
   EXPECT_EQ(std::pair(map.CurStage(), map.CurLayer()), std::pair(2, 1));
   ASSERT_TRUE(map.ThemeID == 2 || map.ThemeID == 3);
   EXPECT_EQ(run.Take<LMEvent_MapChangeTheme>().back().themeID, map.ThemeID);
-  const auto name = run.Take<LMEvent_GotoNextMap>().back();
-  EXPECT_EQ(std::pair(name.MapName, name.MapTitle), std::pair("2-1"s, map.ThemeID == 2 ? "Moor"s : "Reef"s));
-  // The visited rooms: only the start, by its name in the map's file.
-  EXPECT_THAT(run.Take<LMEvent_MiniMapState>().back().hadBeenNames, ElementsAre("start_0_9_9_1_1_0_2_0_0_0_0_1_3"));
+  const auto shown = run.Take<LMEvent_GotoNextMap>().back();
+  EXPECT_EQ(std::pair(shown.MapName, shown.MapTitle), std::pair("2-1"s, map.ThemeID == 2 ? "Moor"s : "Reef"s));
+  // On the room map, only the start room counts as visited.
+  EXPECT_THAT(run.Take<LMEvent_MiniMapState>().back().hadBeenNames,
+              ElementsAre(map.GetRoomInsts()[Start]->TmxInfo()->RoomName));
 }
 
-TEST(LevelRun, GivesLiquidsTheShapeOfTheirPool) {
+TEST(LevelRun, WaterLooksDifferentAtItsShore) {
+  constexpr int plainWater = 1501, leftShore = 1502;  // pictures
+  constexpr int otherLiquid = 10601;
   LevelRun run([] {
+    // The left shore is for water that has more water only on its right.
     AddToSampleGame("[Goods_Water]\niID sCheckID sWaterID\n2 000011000 1502\n");
     std::string text = LevelRun::drawing;
     text.insert(text.find("grid"), "w 10600\nv 10601\n");
@@ -448,89 +468,90 @@ TEST(LevelRun, GivesLiquidsTheShapeOfTheirPool) {
     Assets::AddFile(LevelRun::mapA, WriteLevelMap(text));
   });
   std::vector<int> sprites;
-  for (const int id : {10600, 10601}) {
+  for (const int id : {ObjectIds::water, otherLiquid}) {
     for (const auto* const liquid : run.World().GetEntities<CRoomObjGoodEntity10600>(id))
       sprites.push_back(liquid->spriteID);
   }
-  EXPECT_THAT(sprites, ElementsAre(1502, 1501, 1501));  // liquids other than water count as the shore
+  EXPECT_THAT(sprites, ElementsAre(leftShore, plainWater, plainWater));  // other liquids count as land
 }
 
-TEST(LevelRun, KeepsTheLastRoomMapWhenAFileHasNone) {
+TEST(LevelRun, TheLastRoomMapIsKeptWhenAFileHasNone) {
   LevelRun run([] {
     std::string text = *Assets::ReadBytes(LevelRun::mapB);
-    const std::string grid = "_0_0_1_3\"";
-    text.replace(text.find(grid), grid.size(), "\"");
+    const std::string roomMap = "_0_0_1_3\"";  // the end of a room's name: 1 x 3 rooms
+    text.replace(text.find(roomMap), roomMap.size(), "\"");
     Assets::AddFile(LevelRun::mapB, text);
   });
   run.Step(60);
-  run.Map().GotoNextMap(false);
+  run.Map().GotoNextMap();
   run.Step(12);
   std::vector<std::pair<int, int>> sizes;
   for (const auto& event : run.Take<LMEvent_MapRelationData>()) sizes.push_back({event.lengthX, event.lengthY});
   EXPECT_THAT(sizes, ElementsAre(std::pair(1, 3), std::pair(1, 3)));
 }
 
-TEST(LevelRun, IsNotWonWhenThereAreNoLevels) {
+TEST(LevelRun, ARunWithoutLevelsIsNotWon) {
   LevelRun run;
   run.Map().CurMapIndex = CDTMgr::Instance().DT_Stage_Level_Chapter1.Max_Level;  // as if there were no levels
   ErrorLog log;
-  run.Map().GotoNextMap(true);
+  GotoNextMapAtOnce(run.Map());
   run.Step();
   EXPECT_THAT(log.Take(), SizeIs(1));
   EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), IsEmpty());
 }
 
-TEST(LevelRun, PutsTheHeroOfTheTownAtItsGate) {
+TEST(LevelRun, InTheTownTheHeroStandsBesideTheGivenPlace) {
   LevelRun run;
   run.Step(2);
   run.ChangeContext([](BattleContext& run) { run.scene = ESceneState::Lobby; });
   run.Map().ResetPlayerPos({1, 0, -2});
-  EXPECT_EQ(run.Hero().Position(), (TSVector{6, 0, -2}));
+  EXPECT_EQ(run.Hero().Position(), (TSVector{6, 0, -2}));  // 5 m to the right
   EXPECT_EQ(run.Hero().transform->GetAngle(), 180);
 }
 
 // --- a party
 
-TEST(LevelRun, TakesAHelperIntoTheNextFight) {
+TEST(LevelRun, AHelperComesAlongIntoTheNextFight) {
   LevelRun run;
   run.Step(60);
   const Ref<CRoomInstance> start(run.Map().GetCurRoomInstance());
-  const auto helper = run.World().CreateEntity<AssistCalledEntity>(119999, {5, 0, -5}, Rotation::identity, &run.Hero());
+  const auto helper = run.World().CreateEntity<AssistCalledEntity>(dummy, {5, 0, -5}, Rotation::identity, &run.Hero());
   start->entities.push_back(helper);
   run.stick = {0, -1};
-  ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == 1; }));
+  ASSERT_TRUE(run.StepUntil([&] { return run.Map().CurRoomIndex == Hall; }));
   EXPECT_TRUE(start->Hidden);
-  EXPECT_EQ(helper->GoLogic->Layer(), CLayerMgr::Player);
+  EXPECT_EQ(helper->GoLogic->Layer(), CLayerMgr::Player);  // he isn't hidden with his room
   EXPECT_TRUE(run.Map().GetCurRoomInstance()->IsPosInRoom(helper->Position()));
 }
 
-TEST(LevelRun, TakesTheWholePartyIntoAFight) {
+TEST(LevelRun, TheWholePartyIsShutInForAFight) {
+  constexpr TSVector inDoorway{7, 0, -12}, inStartRoom{5, 0, -5};
   LevelRun run;
   CMapMgr& map = run.Map();
   run.Step(60);
-  const auto news = Make<MapEventLog>(map);
-  const auto friendly = run.World().CreateEntity<Player>(1001, {7, 0, -12}, Rotation::identity);
-  friendly->InitWeapon();
+  const auto log = Make<MapEventLog>(map);
+  const auto mate = run.World().CreateEntity<Player>(heroID, inDoorway, Rotation::identity);
+  mate->InitWeapon();
   run.stick = {0, -1};
   ASSERT_TRUE(run.StepUntil([&] { return run.Hero().Position().z < -15; }));
-  EXPECT_EQ(map.CurRoomIndex, 0);  // the friend stands in a doorway
-  friendly->SetPosition({5, 0, -5});
+  EXPECT_EQ(map.CurRoomIndex, Start);  // the hero is in the hall, but its door can't close yet
+  mate->SetPosition(inStartRoom);
   run.Step();
-  EXPECT_EQ(map.CurRoomIndex, 1);
-  EXPECT_EQ(friendly->CurRoomIndex, 1);
-  EXPECT_LT(friendly->Position().DistanceTo(run.Hero().Position()), 1);
-  EXPECT_THAT(news->events, ElementsAre("EnterNewRoom", "EnterNewRoom"));
+  EXPECT_EQ(map.CurRoomIndex, Hall);
+  EXPECT_EQ(mate->CurRoomIndex, Hall);
+  EXPECT_LT(mate->Position().DistanceTo(run.Hero().Position()), 1);
+  EXPECT_THAT(log->events, ElementsAre("EnterNewRoom", "EnterNewRoom"));  // for each hero
 }
 
-TEST(LevelRun, TakesTheWholePartyToTheNextMap) {
+TEST(LevelRun, TheWholePartyComesToTheNextMap) {
   LevelRun run;
   run.Step(60);
-  const auto fallen = run.World().CreateEntity<Player>(1001, {7, 0, -4}, Rotation::identity);
+  const auto fallen = run.World().CreateEntity<Player>(heroID, {7, 0, -4}, Rotation::identity);
   fallen->InitWeapon();
   fallen->SetHPValue(0);
   fallen->SetIsDead(true);
-  run.Map().GotoNextMap(false);
-  run.Step(11);
+  run.Map().GotoNextMap();
+  run.Step(11);  // 0.7 s
   EXPECT_EQ(run.Map().CurMapIndex, 2);
   EXPECT_EQ(run.Hero().Position(), (TSVector{2, 0, -5}));  // they look down, so this is to the right of the middle
   EXPECT_EQ(fallen->Position(), (TSVector{4, 0, -5}));
@@ -541,14 +562,13 @@ TEST(LevelRun, TakesTheWholePartyToTheNextMap) {
   EXPECT_FALSE(fallen->IsDead());
 }
 
-// On the maps of the sample game.
-TEST(LevelRun, BeginsWhereEachHeroOfAPartyCanMove) {
-  LevelRun run([] { LoadSampleGame(); });
+TEST(LevelRun, EachHeroOfAPartyBeginsWhereHeCanMove) {
+  LevelRun run([] { LoadSampleGame(); });  // with its own maps
   run.World().TestCreateTeam(4);
   for (const char* const name : {"OldRoad", "Ruins"}) {
     CMapMgr::onlyMap = name;
     run.Map().CurMapIndex = 0;
-    run.Map().GotoNextMap(true);
+    GotoNextMapAtOnce(run.Map());
     run.Step();
     CMapMgr::onlyMap.reset();
     ASSERT_EQ(run.Map().MapName, name);
@@ -559,13 +579,13 @@ TEST(LevelRun, BeginsWhereEachHeroOfAPartyCanMove) {
   }
 }
 
-TEST(LevelRun, MovesItsGridToWhereAHeroStands) {
+TEST(LevelRun, AllRoomsMoveWithTheGridOfTheMap) {
   LevelRun run;
   run.EnterHall();
   CMapMgr& map = run.Map();
   run.Hero().SetPosition(map.GetWorldPositionInRoom(4, 2) + TSVector{0.3_fp, 0, -0.2_fp});
   map.UpdateRoomPosOffset(run.Hero());
-  EXPECT_EQ(map.GetWorldPositionInRoom(4, 2), run.Hero().Position());
+  EXPECT_EQ(map.GetWorldPositionInRoom(4, 2), run.Hero().Position());  // the cell has moved to him
   const CRoomInstance& hall = *map.GetCurRoomInstance();
   for (int x = 0; x < hall.RoomWidth(); ++x) {
     for (int y = 0; y < hall.RoomHeight(); ++y) {
@@ -574,43 +594,42 @@ TEST(LevelRun, MovesItsGridToWhereAHeroStands) {
       EXPECT_EQ(map.GetMapCoordinate(place), (Vector2Int{hall.StartX() + x, hall.StartY() + y}));
       EXPECT_EQ(hall.IsPosInRoom(place), x > 0 && y > 0);
       const bool isInner = x > 0 && y > 0 && x < hall.RoomWidth() - 1 && y < hall.RoomHeight() - 1;
-      for (const TSVector off : {TSVector{0.4_fp, 0, -0.4_fp}, TSVector{-0.4_fp, 0, 0.4_fp}}) {  // the whole cell
-        EXPECT_EQ(hall.IsInsideWalls(place + off), isInner);
-        EXPECT_EQ(map.GetEntityRoomIndex(place + off), isInner ? hall.index : -1);
+      for (const TSVector offset : {TSVector{0.4_fp, 0, -0.4_fp}, TSVector{-0.4_fp, 0, 0.4_fp}}) {  // near its corners
+        EXPECT_EQ(hall.IsInsideWalls(place + offset), isInner);
+        EXPECT_EQ(map.GetEntityRoomIndex(place + offset), isInner ? hall.index : -1);
       }
     }
   }
   EXPECT_THAT(map.WayFinding().FindingPath(map.GetWorldPositionInRoom(1, 1), map.GetWorldPositionInRoom(1, 2)),
               ElementsAre(Vector2Int{1, 2}));
-  map.GotoNextMap(false);  // the next map has the same grid
+  map.GotoNextMap();  // the next map has the same grid
   ASSERT_TRUE(run.StepUntil([&] { return map.CurMapIndex == 2; }));
   run.EnterHall();
-  EXPECT_EQ(map.CurRoomIndex, 1);
+  EXPECT_EQ(map.CurRoomIndex, Hall);
 }
 
-TEST(LevelRun, PutsAMonsterThatLandsInARockBesideIt) {
+TEST(LevelRun, AMonsterThatLandsInARockMovesAside) {
   LevelRun run([] {
     std::string text = LevelRun::drawing;
-    text.insert(text.find("grid"), "R 10202\n");  // a rock of 3 x 3 cells, of which the map has only one
+    text.insert(text.find("grid"), "R 10202\n");  // a rock that covers 3 x 3 cells. The map has it on one of them
     text.replace(text.find("#.d...D.#"), 9, "#.d.R.D.#");
     Assets::AddFile(LevelRun::mapA, WriteLevelMap(text));
   });
   run.Step();
-  CRoomInstance& hall = *run.Map().GetRoomInsts()[1];
-  const Ref<MonsterEntity> monster = hall.GetCurRoomMonsters().at(0);
+  const Ref<MonsterEntity> monster = run.Map().GetRoomInsts()[Hall]->GetCurRoomMonsters().at(0);
   const uint64_t seed = RandomMgr::Get().Seed();
   const struct {
-    TSVector lands, stays;
+    TSVector landing, place;
   } cases[] = {{{3.25_fp, 2, -14.5_fp}, {3.25_fp, 0, -14.5_fp}},  // free already: only down
                {{5, 0, -16}, {5, 0, -17}},                        // in the rock
                {{0, 0, -15}, {2, 0, -15}},                        // in the wall
                {{40, 0, -15}, {8, 0, -15}}};                      // outside of its room
-  for (const auto& c : cases) {
-    monster->SetPosition(c.lands);
+  for (const auto& [landing, place] : cases) {
+    monster->SetPosition(landing);
     run.Map().PutOnFreeCell(*monster);
-    EXPECT_EQ(monster->Position(), c.stays) << c.lands.x.ToFloat();
+    EXPECT_EQ(monster->Position(), place) << landing.x.ToFloat();
   }
-  EXPECT_EQ(RandomMgr::Get().Seed(), seed);
+  EXPECT_EQ(RandomMgr::Get().Seed(), seed);  // no random number was drawn
 }
 
 }  // namespace
