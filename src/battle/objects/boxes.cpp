@@ -31,18 +31,20 @@ void CRoomObjGoodEntity10300::OnBindPhysics(int id) {
 }
 
 bool CRoomObjGoodEntity10300::TakeHits(int amount) {
-  if (broken) return false;
+  constexpr int breakSound = 20021;
+  if (isBroken) return false;
   blood -= amount;
   if (blood > 0) return false;
-  broken = true;
-  CSoundMgr::LPlaySound(20021);  // the box breaks
+  isBroken = true;
+  CSoundMgr::LPlaySound(breakSound);
   return true;
 }
 
 void CRoomObjGoodEntity10300::OnCustomCollisionEnter(const CustomTSCollision& col) {
   BaseEntity* const other = col.Entity();
   const auto* const area = dynamic_cast<EffectEntity*>(other);
-  if (!(area && area->EnableHurt) && !dynamic_cast<BulletBaseEntity*>(other)) return;
+  const bool isHit = (area && area->EnableHurt) || dynamic_cast<BulletBaseEntity*>(other);
+  if (!isHit) return;
   if (!TakeHits(1)) return;
   SetIsDeleate(true);
   DropItems();
@@ -50,6 +52,7 @@ void CRoomObjGoodEntity10300::OnCustomCollisionEnter(const CustomTSCollision& co
 }
 
 void CRoomObjGoodEntity10300::BeHitted(int amount) {
+  constexpr FP removeDelay = LogicFrameDeltaFP * 3;
   if (!TakeHits(amount)) return;
   DropItems();
   TimerSystem::Get()->AddDelayToTrrgger(
@@ -57,14 +60,15 @@ void CRoomObjGoodEntity10300::BeHitted(int amount) {
         self->SetIsDead(true);
         self->SetIsDeleate(true);
       },
-      LogicFrameDeltaFP * 3);
+      removeDelay);
 }
 
 void CRoomObjGoodEntity10300::DropItems() {
   if (!good_cfg || good_cfg->sDropItemMid.empty()) return;
   const auto goods =
       BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(good_cfg->sDropItemMid, '|'), Rolls::Once);
-  if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, 2);
+  constexpr int radius = 2;
+  if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, radius);
 }
 
 // Reads entries such as "100101;1;6000|101104;1;2000": monster, count, weight out of 10,000. At most one monster comes
@@ -72,11 +76,11 @@ void CRoomObjGoodEntity10300::DropItems() {
 bool CRoomObjGoodEntity10300::DropMonster() {
   if (!good_cfg || good_cfg->sDropMonster.empty()) return false;
   const int roll = RandomMgr::Get().Range(0, 10000);
-  int least = 0;
+  int lowest = 0;  // of the rolls for which the next entry is chosen
   for (const auto& fields : CellEntries(good_cfg->sDropMonster, 3, 3)) {
-    const int most = least + fields[2];
-    if (roll < least || roll > most) {
-      least = most;
+    const int highest = lowest + fields[2];
+    if (roll < lowest || roll > highest) {
+      lowest = highest;
       continue;
     }
     // The monster appears beside the box, in the room of the box: the heroes may fight in another room by now.

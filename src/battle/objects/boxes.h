@@ -5,19 +5,20 @@
 
 class CRoomObjGoodEntity10300 : public CRoomObjGoodEntityBase {
  public:
-  int blood = 3;  // hits that the box still withstands
-  // The two ways to hit the box. A monster can only come out if something touches its body.
-  void BeHitted(int amount);  // by a ray, or by an area that searches for targets
-  void OnCustomCollisionEnter(const CustomTSCollision& col) override;  // by a bullet, or by an area with a body
+  int blood = 3;  // hits until the box breaks
+
+  // The two ways to hit the box. Each counts for one hit, or for `amount` of them.
+  void BeHitted(int amount);  // by a ray, or by an area that searches for targets. No monster comes out then
+  void OnCustomCollisionEnter(const CustomTSCollision& col) override;  // by the body of a bullet or an area
   void CallAwake() override;
 
  protected:
   void OnBindPhysics(int id) override;
 
  private:
-  bool TakeHits(int amount);  // true once: the box breaks
+  bool TakeHits(int amount);  // true: the box breaks now. Later hits do nothing
   void DropItems();
-  bool DropMonster();    // true: a monster came out
-  void OnDropMonster();  // it makes a room that was cleared a fight again
-  bool broken = false;
+  bool DropMonster();    // true: a monster has come out
+  void OnDropMonster();  // if the room was cleared, its doors close again
+  bool isBroken = false;
 };

@@ -15,10 +15,10 @@
 #include "shell/events/town.h"
 #include "shell/nodes/bridges.h"
 
-// s from the player's answer until the person comes out, and from then on until the cage goes
-static constexpr FP npcAppearDelay = 1, cageRemoveDelay = 0.8_fp;
+static constexpr FP npcAppearDelay = 1;        // s from the player's answer until the person comes out
+static constexpr FP cageRemoveDelay = 0.8_fp;  // s from then on until the cage disappears
 
-// The person appears, and hears of the task that he was freed for.
+// Creates the person, and gives him the task for which he was freed.
 static void SpawnFreedNpc(int id, TSVector place, Rotation rotation, int64_t owner, const Ref<TUserTaskInfo>& task) {
   const auto entity = WorldMgr::Get()->CreateEntityByTypeID(id, ETypeEntity::NPC, place, rotation);
   auto* const npc = dynamic_cast<NPCEntity*>(entity.Get());
@@ -39,15 +39,16 @@ bool CRoomObjGoodEntity10900::HandleEvent(BaseEvent& inEvent) {
 void CRoomObjGoodEntity10900::TriggerOprate(Player& hero) {
   const CRoomInstance* const room = CMapMgr::Get()->GetRoomInstByPos(Position());
   const ERoomState state = room ? room->RoomState() : ERoomState::ePassed;
-  if (state == ERoomState::eFight || (state != ERoomState::ePassed && room->IsMonstRoom())) return;  // monsters first
+  const bool areMonstersLeft = state == ERoomState::eFight || (state != ERoomState::ePassed && room->IsMonstRoom());
+  if (areMonstersLeft) return;
   ReleaseButton();
   X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = hero.PlayerUinID});
 }
 
 bool CRoomObjGoodEntity10900::OnReleaseNPC(const MLEvent_ReleaseNPC& event) {
   if (event.ID != ID) return false;
-  if (IsDisposed() || std::exchange(isConfirmed, true)) return true;  // he may have been asked twice
-  Diagnostic::Error("释放npc");  // nothing is wrong: the log just has it as an error
+  if (IsDisposed() || std::exchange(isConfirmed, true)) return true;  // the player may have been asked twice
+  Diagnostic::Error("释放npc");  // "releases the person". Nothing is wrong, though the log has this as an error
   BattleContext::Get().isTeamBattle ? ReleaseInTeam() : ReleaseNPC();
   return true;
 }
@@ -86,16 +87,19 @@ void CRoomObjGoodEntity10900::ReleaseInTeam() {
 }
 
 void OperateEntity(const TOprateEntites& operation) {
-  const auto units = [](int thousandths) { return FP(thousandths) / 1000; };
-  const TSVector place{units(operation.iPosX), units(operation.iPosY), units(operation.iPosZ)};
-  const bool isRoomObject = operation.iTypeID >= 10001 && operation.iTypeID <= 10999;  // the cage
-  NPCEntity* const person = operation.bAdd ? nullptr : GetNpc(operation.iTypeID);
-  if (person) person->FlashOut();
-  // A cage has another entity ID on each device, so its content has to tell which one is meant.
-  for (CRoomObjGoodEntity10900* const cage : WorldMgr::Get()->GetEntities<CRoomObjGoodEntity10900>(10900)) {
-    if (!operation.bAdd && isRoomObject) {
+  const bool comes = operation.bAdd;  // false: the person or the cage with this iTypeID disappears
+  if (!comes) {
+    if (NPCEntity* const person = GetNpc(operation.iTypeID)) person->FlashOut();
+  }
+  constexpr IdRange roomObjects{10001, 10999};  // in fact, only the cage
+  const bool isCage = roomObjects.Contains(operation.iTypeID);
+  const auto meters = [](int thousandths) { return FP(thousandths) / 1000; };
+  const TSVector place{meters(operation.iPosX), meters(operation.iPosY), meters(operation.iPosZ)};
+  // A cage has another entity id on each device. So an operation doesn't name it, but the person in it.
+  for (CRoomObjGoodEntity10900* const cage : WorldMgr::Get()->GetEntities<CRoomObjGoodEntity10900>(ObjectIds::cage)) {
+    if (!comes && isCage) {
       if (cage->IsEmpty) cage->DisposeAll();
-    } else if (operation.bAdd && operation.iTypeID == cage->NpcID && !std::exchange(cage->IsEmpty, true)) {
+    } else if (comes && operation.iTypeID == cage->NpcID && !std::exchange(cage->IsEmpty, true)) {
       SpawnFreedNpc(cage->NpcID, place, Rotation::identity, cage->OwnerPlayerID, cage->BattleInTask);
     }
   }

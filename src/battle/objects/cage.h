@@ -1,4 +1,4 @@
-// A cage with a person of the town, whom a player frees for a task once the room is cleared.
+// A cage with a person of the town, whom a player frees for a task when the room is cleared.
 #pragma once
 
 #include "battle/objects/room_events.h"
@@ -9,12 +9,12 @@ struct TUserTaskInfo;
 
 class CRoomObjGoodEntity10900 : public RoomEventObject {
  public:
-  int NpcID = 0;              // of the person in it
-  int64_t OwnerPlayerID = 0;  // the player whose task it is; -1: he plays alone
-  Ref<TUserTaskInfo> BattleInTask;
-  bool IsEmpty = false;  // in a team: the person is out. A second player may have freed him, too
+  int NpcID = 0;                    // config id of the person
+  int64_t OwnerPlayerID = 0;        // the account of the player whose task it is; -1: the player is alone
+  Ref<TUserTaskInfo> BattleInTask;  // the task
+  bool IsEmpty = false;             // only in a team: the person is out. Two players may free him at the same time
 
-  // Asks the player whether he frees the person. His "yes" is an MLEvent_ReleaseNPC.
+  // Asks the player whether he wants to free the person. His "yes" is an MLEvent_ReleaseNPC.
   void TriggerOprate(Player& hero) override;
   bool HandleEvent(BaseEvent& inEvent) override;
 
@@ -24,11 +24,11 @@ class CRoomObjGoodEntity10900 : public RoomEventObject {
 
  private:
   bool OnReleaseNPC(const MLEvent_ReleaseNPC& event);
-  void ReleaseNPC();
+  void ReleaseNPC();  // of a player who is alone
   void ReleaseInTeam();
   bool isConfirmed = false;  // the player of this device has said yes
 };
 
-// Does what came with a player's input in a team, on each device in the same frame: a person comes out of his cage, or
-// a person or the empty cages go.
+// In a team, such changes come with a player's input, so that they happen on all devices in the same frame: a person
+// comes out of his cage, a person leaves, or the empty cages disappear.
 void OperateEntity(const TOprateEntites& operation);

@@ -29,8 +29,8 @@ void NeutralTrapEntity::OnNeutralTrapAwake() {
   CMapMgr& map = *CMapMgr::Get();
   CRoomInstance* const room = map.GetRoomInstByPos(Position());
   if (!room || !room->IsMonstRoom() || room->RoomState() != ERoomState::ePassed) return;
-  const Entity* const seen = AttackTarget();
-  if (room->GetCurRoomMonsterCount() == 0) map.GetRoomFight().Begin(*room, seen ? seen->Position() : Position());
+  const Entity* const hero = AttackTarget();
+  if (room->GetCurRoomMonsterCount() == 0) map.GetRoomFight().Begin(*room, hero ? hero->Position() : Position());
 }
 
 void NeutralTrapEntity::OnDead() {
@@ -47,14 +47,14 @@ void NeutralTrapEntity::OnDead() {
         self->DisposeAll();
       },
       0);
-  // 2 s later, the map looks whether the room is won now.
-  const CMapMgr& map = *CMapMgr::Get();
+  // The event lets the map look whether the room is won now.
+  constexpr FP eventDelay = 2;  // s
   mTimerSys->AddDelayToTrrgger(
-      [self, index = map.CurMapIndex](FP) {
-        if (CMapMgr::Get()->CurMapIndex == index)
+      [self, mapIndex = CMapMgr::Get()->CurMapIndex](FP) {
+        if (CMapMgr::Get()->CurMapIndex == mapIndex)
           GameMgr::DispatchEvent(EntityEvent::NeutralTrapDead, 0, {Ref<BaseEntity>(self)});
       },
-      2);
+      eventDelay);
 }
 
 void NeutralTrapEntity::ShowDeadEffect() {

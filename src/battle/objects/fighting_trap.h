@@ -7,12 +7,12 @@
 class NeutralTrapEntity : public AIEntity {
  public:
   NeutralTrapEntity() { TypeEntity = ETypeEntity::NeutralTrap; }
-  bool StopTheDoor = false;   // the trap is awake: its room isn't won before it is destroyed
-  void OnNeutralTrapAwake();  // it has seen a hero. If its room was won already, the doors close again
+  bool StopTheDoor = false;   // the trap is awake, and its room isn't won before the trap is destroyed
+  void OnNeutralTrapAwake();  // the trap has seen a hero. If its room was won already, the doors close again
 
   void FrameTick() override;
   void OnDead() override;
-  bool SetHittedBack(FP) override { return false; }  // no hit pushes it back
+  bool SetHittedBack(FP) override { return false; }  // no hit pushes a trap back
 
  protected:
   void OnBindPhysics(int id) override;

@@ -37,6 +37,8 @@ void RegisterPickups(EntityClasses& classes) {
 
 static FP Now() { return TimerSystem::Get()->AliveTime(); }
 
+static bool IsWeaponID(int id) { return WeaponData::GetTypeByID(id) != WeaponType::None; }
+
 CGameObjFoodBaseEntity::CGameObjFoodBaseEntity() = default;
 CGameObjFoodBaseEntity::~CGameObjFoodBaseEntity() = default;
 
@@ -69,9 +71,9 @@ void CGameObjFoodBaseEntity::FrameTick() {
   BaseEntity::FrameTick();
   if (IsDisposed()) return;
   if (stage == Stage::Gliding) Glide();
-  if (playerObj && playerObj->IsDisposed()) playerObj = nullptr;  // he has left the battle: others may have it
+  if (playerObj && playerObj->IsDisposed()) playerObj = nullptr;  // he has left the battle: others may take the pickup
   const Ref<Player> player = playerObj;
-  if (!player || !CanGiveTo(*player)) return;  // if he died, the pickup waits where it is
+  if (!player || !CanGiveTo(*player)) return;
   if (BTween) return Absorbing(*player);
   GiveTo(*player);
   AbsorbEnd(*player, (Position() - player->Position()).Normalized());
@@ -79,10 +81,10 @@ void CGameObjFoodBaseEntity::FrameTick() {
 
 // Moves the pickup along the floor, from where it fell to EndPosition.
 void CGameObjFoodBaseEntity::Glide() {
-  constexpr FP jumpTime = 1.2_fpf;  // s
+  constexpr FP glideTime = 1.2_fpf;  // s
   const TSVector way{EndPosition.x - startPos.x, 0, EndPosition.z - startPos.z};
-  const FP part = (Now() - stageStart) / jumpTime;
-  if (part <= 1) return SetPosition(startPos + way * part + TSVector{0, Position().y, 0});
+  const FP share = (Now() - stageStart) / glideTime;
+  if (share <= 1) return SetPosition(startPos + way * share + TSVector{0, Position().y, 0});
   SetPosition(startPos + way);
   stage = Stage::Landed;
   stageStart = Now();
@@ -91,7 +93,8 @@ void CGameObjFoodBaseEntity::Glide() {
 
 // --- to the hero
 
-// The hero of this device gets it as it lands, wherever he is. His later steps call this, too, and change nothing then.
+// The hero of this device gets the pickup as it lands, wherever he is. His later steps call this, too, when he has it
+// already.
 void CGameObjFoodBaseEntity::CheckAutoAbsorb(Player& player, bool hasJustLanded) {
   if (!IsSelfPick() || !player.IsSelf) return;
   if (hasJustLanded || (stage == Stage::Landed && Now() - stageStart > 0.5_fp)) playerObj = Ref<Player>(&player);
@@ -101,32 +104,38 @@ bool CGameObjFoodBaseEntity::CanGiveTo(const Player& player) const {
   return !player.GetIsDead() && !player.IsInvisible;
 }
 
-// The pickup hops, hangs in the air, and flies to the hero, ever faster. This is one frame of it.
 void CGameObjFoodBaseEntity::Absorbing(Player& player) {
   mAbsorbTime += LogicFrameDeltaFP;
   const TSVector here = Position(), hero = player.Position();
+
+  // First it hops, and then it hangs in the air.
   if (mAbsorbTime < flyTime) {
-    const FP height = CDTMgr::Instance().DT_Curve_Curve.GetCurve(100021).SampleFP(mAbsorbTime / flyTime) * 1.7_fp;
+    constexpr int hopCurve = 100021;
+    constexpr FP hopHeight = 1.7_fp;
+    const FP height = CDTMgr::Instance().DT_Curve_Curve.GetCurve(hopCurve).SampleFP(mAbsorbTime / flyTime) * hopHeight;
     return SetPosition({here.x, height, here.z});
   }
   if (mAbsorbTime <= flyDelayTime) return;
 
-  // No direction, but the angle between both places as seen from the world's origin. It only makes the pickup turn.
+  // Then it flies to the hero, ever faster. Its angle is no direction, but that between both places as seen from the
+  // world's origin: it only makes the pickup turn.
   if (bFlyRotate) transform->SetRotation(Rotation::Euler(0, hero.AngleTo(here), 0));
   const TSVector way = hero - here;
   TSVector step = way.Normalized() * (mAbsorbTime - flyDelayTime) * 2.5_fp * flySpeed;
   if (step.Length() > 1) step = step.Normalized() * 2;  // the full speed, from now on
   SetPosition(here + step);
-  if (hero.DistanceTo(Position()) > 1) return;
+
+  constexpr FP nearHero = 1;
+  if (hero.DistanceTo(Position()) > nearHero) return;
   SetPosition(hero);
   GiveTo(player);
   AbsorbEnd(player, -way.Normalized());
 }
 
-void CGameObjFoodBaseEntity::AbsorbEnd(Player& player, TSVector from) {
+void CGameObjFoodBaseEntity::AbsorbEnd(Player& player, TSVector side) {
   const auto* const body = player.GoLogic ? player.GoLogic->GetComponent<CustomTSCapsuleCollider>() : nullptr;
   const FP radius = body ? body->Radius() : FP();
-  player.PlayEffect(FXID_GET_AWARDS, player.Position() + from * radius, player.transform->GetRotation());
+  player.PlayEffect(FXID_GET_AWARDS, player.Position() + side * radius, player.transform->GetRotation());
   SetIsDeleate(true);
 }
 
@@ -161,7 +170,7 @@ void InteractivePickup::OnButtonChanged(Player& player, bool gets) {
 }
 
 void InteractivePickup::OnButtonPress(Player& player) {
-  // A weapon that a skill has lent him can't be exchanged, so he takes nothing as long as he has it.
+  // A weapon that a skill lends to the hero can't be exchanged, so he takes nothing as long as he has it.
   if (!player.WeaponComp->IsWeasponReplacing()) return SetOprate(player);
   if (player.IsSelf) player.WeaponComp->ShowCannotPickTip();
 }
@@ -188,7 +197,7 @@ void InteractivePickup::SetCanAbsorbing(Player& player) {
   if (!IsUsableBy(player)) return;
   TakePayment(player);
   playerObj = Ref<Player>(&player);
-  if (WeaponData::GetTypeByID(ContentID()) != WeaponType::None) BTween = false;
+  if (IsWeaponID(ContentID())) BTween = false;
   ReleaseButton();
 }
 
@@ -219,9 +228,10 @@ void CGameObjFoodEntity4001::FrameTick() {
   if (CanOperate) CGameObjFoodBaseEntity::FrameTick();
 }
 
+bool CGameObjFoodEntity4001::IsWeapon() const { return IsWeaponID(dropData->ItemId); }
+
 bool CGameObjFoodEntity4001::IsUsedOnPickup() const {
-  return Item_Data->iItemSortType == potion || WeaponData::IsWeaponPart(dropData->ItemId) ||
-         WeaponData::GetTypeByID(dropData->ItemId) != WeaponType::None;
+  return Item_Data->iItemSortType == potion || WeaponData::IsWeaponPart(dropData->ItemId) || IsWeapon();
 }
 
 // An item out of a box or a monster flies to the hero of this device. In a team, each player gets one in this way, and
@@ -257,22 +267,22 @@ bool CGameObjFoodEntity4001::IsAvailable() const {
 bool CGameObjFoodEntity4001::CanGiveTo(const Player& player) const {
   const auto& arms = player.WeaponComp;
   if (!InteractivePickup::CanGiveTo(player) || !arms) return false;
-  const int id = dropData->ItemId;
-  const bool isPart = WeaponData::IsWeaponPart(id);
-  if (!isPart && WeaponData::GetTypeByID(id) == WeaponType::None) return true;
-  if (arms->IsWeasponReplacing()) return false;  // a skill takes his weapon back, and a part on it would be lost
-  return !isPart || arms->CheckCurWeaponInstallCond(id) == WeaponPartErr::Succ;
+  const bool isPart = WeaponData::IsWeaponPart(dropData->ItemId);
+  if (!isPart && !IsWeapon()) return true;
+  // A weapon that a skill lends to the hero is taken back later, and a part on it would be lost.
+  if (arms->IsWeasponReplacing()) return false;
+  return !isPart || arms->CheckCurWeaponInstallCond(dropData->ItemId) == WeaponPartErr::Succ;
 }
 
 bool CGameObjFoodEntity4001::IsUsableBy(Player& player) {
   if (!WeaponData::IsWeaponPart(dropData->ItemId) || !player.WeaponComp) return true;
-  const WeaponPartErr answer = player.WeaponComp->CheckCurWeaponInstallCond(dropData->ItemId);
-  if (answer == WeaponPartErr::Succ) return true;
+  const WeaponPartErr result = player.WeaponComp->CheckCurWeaponInstallCond(dropData->ItemId);
+  if (result == WeaponPartErr::Succ) return true;
   if (!player.IsSelf) return false;
-  // The texts: the weapon has such a part already; the part doesn't fit this weapon; it can't be installed.
-  X2MBridge::Post(LMEvent_WeaponPartErr{.errTip = answer == WeaponPartErr::PartIsExist ? "无法再次安装配件"
-                                                  : answer == WeaponPartErr::PartNoMatching ? "你的武器无法安装该配件"
-                                                                                            : "武器配件安装失败"});
+  const char* tip = "武器配件安装失败";                                         // the part can't be installed
+  if (result == WeaponPartErr::PartIsExist) tip = "无法再次安装配件";           // the weapon has a part already
+  if (result == WeaponPartErr::PartNoMatching) tip = "你的武器无法安装该配件";  // the part doesn't fit this weapon
+  X2MBridge::Post(LMEvent_WeaponPartErr{.errTip = tip});
   return false;
 }
 
@@ -280,7 +290,7 @@ void CGameObjFoodEntity4001::GiveTo(Player& player) {
   const DropItemData& drop = *dropData;
   if (!Item_Data) return;
   if (Item_Data->iItemSortType == potion) {
-    const auto change = Split(Item_Data->sValues, '+');  // such as "HPRecover+80", for each of them
+    const auto change = Split(Item_Data->sValues, '+');  // such as "HPRecover+80" for each potion of the stack
     if (change.size() < 2) return;
     const int64_t each = ParseLong(change[1]).value_or(0);
     player.BattleData().PickAttribute(Trim(change[0]), each * drop.ItemCout, true);
@@ -288,11 +298,12 @@ void CGameObjFoodEntity4001::GiveTo(Player& player) {
   }
   if (WeaponData::IsWeaponPart(drop.ItemId)) {
     if (player.WeaponComp->OnPickWeaponPart(drop.ItemId) != WeaponPartErr::Succ) return;
-  } else if (WeaponData::GetTypeByID(drop.ItemId) != WeaponType::None) {
+  } else if (IsWeapon()) {
     GiveWeaponTo(player, Position());
   }
-  // The main core puts items of these sorts into the player's bag, but sends loot of a run back (GoesToWarehouse).
-  if (player.IsSelf && Item_Data->iItemSortType >= 1 && Item_Data->iItemSortType <= 5) {
+  // The main core puts these items into the player's bag, but sends loot of a run back (GoesToWarehouse).
+  const bool goesIntoBag = Item_Data->iItemSortType >= 1 && Item_Data->iItemSortType <= 5;
+  if (player.IsSelf && goesIntoBag) {
     X2MBridge::Post(LMEvent_PropPick{
         .propData = {.Numebr = drop.ItemCout, .IiD = drop.ItemId, .Wear = drop.Wear, .UID = drop.UID}});
   }
@@ -305,9 +316,10 @@ void CGameObjFoodEntity4001::GiveWeaponTo(Player& player, TSVector place) {
 }
 
 void CGameObjFoodEntity4002::OnButtonPress(Player& player) {
-  const bool isRefused = player.WeaponComp->IsWeasponReplacing();  // the base class tells the player why
-  if (!isRefused && HasPickCondition && !(PickCondition && PickCondition(*this))) return;
-  if (isRefused || !BindReplacePickAction) return CGameObjFoodEntity4001::OnButtonPress(player);
+  const bool isRefused = player.WeaponComp->IsWeasponReplacing();
+  if (isRefused) return CGameObjFoodEntity4001::OnButtonPress(player);  // tells the player why
+  if (HasPickCondition && !(PickCondition && PickCondition(*this))) return;
+  if (!BindReplacePickAction) return CGameObjFoodEntity4001::OnButtonPress(player);
   CanOperate = false;
   ReleaseButton();
   BindReplacePickAction(*this);
@@ -323,8 +335,11 @@ bool CGameObjFoodEntity4001::IsTutorialTarget() const {
   return run.isTutorial && dropData->ItemId == firstAxe && run.guideStep == EBattleGuideStep::EGuide_PickAxe;
 }
 
-// While a hero has the button for a weapon, his buttons show what his own weapon and this one can be combined to.
+// The sub-steps of the tutorial's EGuide_PickAxe: "take the axe", and "now you can fell trees".
+static constexpr int tellToTakeAxe = 3, tellToFellTrees = 4;
+
 void CGameObjFoodEntity4001::OnButtonGained(Player& player) {
+  // As long as the hero's button is for a weapon, the player sees to what it and his own weapon can be combined.
   if (Item_Data->iItemType == E_SERVER_ITEM_TYPE_EQUIPMENT && dropData->DropFrom != EDropItemFrom::eSale &&
       player.WeaponComp) {
     auto& offered = player.WeaponComp->OfferedFormula;
@@ -333,7 +348,7 @@ void CGameObjFoodEntity4001::OnButtonGained(Player& player) {
       X2MBridge::Post(LMEvent_SendNotification{.notifyString = synthesisChanged, .body = offered->targetWeaponId});
   }
   if (sendGuideEvtCount == 0 && IsTutorialTarget()) {
-    X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, 3);  // "take the axe"
+    X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, tellToTakeAxe);
     ++sendGuideEvtCount;
   }
 }
@@ -346,7 +361,7 @@ void CGameObjFoodEntity4001::OnButtonLost(Player& player) {
 
 void CGameObjFoodEntity4001::OnPressAccepted(Player& player) {
   if (IsTutorialTarget()) {
-    X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, 4);  // "now you can fell trees"
+    X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, tellToFellTrees);
     ++sendGuideEvtCount;
   }
   X2MBridge::Send_LMEvent_MapItemShowName(ID, true, player.IsSelf);  // the name stays until the item is with him
@@ -383,5 +398,6 @@ void CGameObjFoodEntity7001::SetCanAbsorbing(Player& player) {
   TakePayment(player);
   SetIsDeleate(true);
   ReleaseButton();
-  WorldMgr::Get()->BattleDrop(Position(), goods, 2);
+  constexpr int radius = 2;
+  WorldMgr::Get()->BattleDrop(Position(), goods, radius);
 }

@@ -1,5 +1,5 @@
 // Pickups: what lies on the floor for a hero to take. Gold, experience and energy fly to him by themselves, and so do
-// many items, such as those that a monster drops. Other items, skills and boxes wait for his context button.
+// many items, such as those that a monster drops. For other items, skills and boxes, he presses his context button.
 //
 // A new kind of pickup needs a class here, a line in RegisterPickups, a value in EGameObjFoodType, and a case in
 // BattleDropObject::CreateDropObj, which makes the drops for it.
@@ -24,19 +24,19 @@ class CGameObjFoodBaseEntity : public BaseEntity {
 
   enum class Stage {
     Gliding,  // from where it fell to EndPosition
-    Landed,   // at EndPosition
-    Placed    // was put down at its place, and never flies to a hero by itself
+    Landed,   // lies at EndPosition
+    Placed    // was put there, as on a booth, and never flies to a hero by itself
   } stage = Stage::Gliding;
   TSVector EndPosition;
-  Ref<Player> playerObj;  // the hero who gets it; null: nobody yet. May be set while it still glides
-  bool BTween = true;     // it flies to him; false: he has it at once
+  Ref<Player> playerObj;  // the hero who gets it; null: nobody yet. May be set while the pickup still glides
+  bool BTween = true;     // true: the pickup flies to this hero; false: he has it at once
   static constexpr int FXID_GET_AWARDS = 4000213;
 
   void SetData(EventArg d);
   void SetEndPosition(TSVector endpos) { EndPosition = endpos; }
   virtual void OnPlayerMove(Player& player) { CheckAutoAbsorb(player, false); }
-  virtual void CheckAutoAbsorb(Player& player, bool hasJustLanded);  // lets it fly to him, if it does so by itself
-  virtual bool IsSelfPick() const = 0;         // flies by itself: on each device to the hero of that device
+  virtual void CheckAutoAbsorb(Player& player, bool hasJustLanded);  // may let the pickup fly to this hero by itself
+  virtual bool IsSelfPick() const = 0;         // true: each device lets the pickup fly to its own hero
   virtual int DropSound() const { return 0; }  // 0: none
 
   void CallStart() override;
@@ -44,32 +44,33 @@ class CGameObjFoodBaseEntity : public BaseEntity {
   void OnDispose() override;
   void ReleaseRefs() override;
 
-  // The hero has it: gives him its content. Use the Pick functions of his CBattleData for this. In a team, only one
-  // device knows of a pickup that flew by itself. These functions send the gift along with the hero's input, so that he
-  // gets it on all devices in the same frame.
+  // Gives the hero the content. Use the Pick functions of his CBattleData for this. In a team, only one device knows of
+  // a pickup that flew by itself. These functions send the gift along with the hero's input, so that he gets it on all
+  // devices in the same frame.
   virtual void GiveTo(Player& player) = 0;
 
   // --- nothing here calls these
   const EventArg& GetData() const { return data; }
 
  protected:
-  virtual bool CanGiveTo(const Player& player) const;  // false: not now. The pickup waits for him
-  virtual void ApplyData() {}
+  virtual bool CanGiveTo(const Player& player) const;  // false: not now. The pickup waits for this hero
+  virtual void ApplyData() {}                          // reads `data`
   void OnBindPhysics(int) override {}
 
-  EventArg data;              // a count, or a record such as DropItemData
-  FP flyTime = 0.12_fpf;      // s that it hops on its way to the hero
+  EventArg data;  // a count, or a record such as DropItemData
+  // On its way to the hero, the pickup first hops.
+  FP flyTime = 0.12_fpf;      // s: how long it hops
   FP flyDelayTime = 0.4_fpf;  // s from the start of the hop to that of the flight
   FP flySpeed = 1;            // a factor
-  bool bFlyRotate = true;     // it turns as it flies
+  bool bFlyRotate = true;     // true: turns as it flies
 
  private:
   void Glide();
-  void Absorbing(Player& player);
-  void AbsorbEnd(Player& player, TSVector from);  // from: the side of the hero on which an effect shows this
+  void Absorbing(Player& player);                 // a frame of its way to the hero
+  void AbsorbEnd(Player& player, TSVector side);  // he has it. side: where an effect shows this, seen from him
 
-  FP mAbsorbTime;     // s since it began to hop, without the frames in which the hero can't have it
-  FP stageStart;      // s: when the glide began; after it, when the pickup landed
+  FP mAbsorbTime;     // s since the hop began, without the frames in which the hero can't have the pickup
+  FP stageStart;      // s: when the glide began, and later when the pickup landed
   TSVector startPos;  // of the glide
 };
 
@@ -94,15 +95,15 @@ class CGameObjFoodEntity5001 : public CGameObjFoodBaseEntity {  // energy
   void GiveTo(Player& player) override;
 };
 
-// A pickup that a hero within reach can take with his context button. He pays for it with the gold of this run.
+// A pickup that a hero within reach can take with his context button. He pays with the gold of this run.
 class InteractivePickup : public CGameObjFoodBaseEntity, public Interactable {
  public:
-  bool CanLookAd = false;  // a player who watches an ad gets it for free. Not in a team
+  bool CanLookAd = false;  // true: free for a player who watches an ad. Not in a team
   bool IsSelfPick() const override { return false; }
 
-  void SetOprate(Player& player);                // a press: offers the ad, says what is missing, or sells it
-  int IsCanAbsorbing(Player& player);            // 0: yes; 1: he lacks the gold
-  virtual void SetCanAbsorbing(Player& player);  // he pays and gets it, if it fits him
+  void SetOprate(Player& player);                // a press: offers the ad, tells that gold is missing, or sells
+  int IsCanAbsorbing(Player& player);            // 0: yes; 1: the hero lacks the gold
+  virtual void SetCanAbsorbing(Player& player);  // the hero pays and gets the pickup, if it is of use to him
   void OnPlayerMove(Player& player) override;
   void CallStart() override;
   void OnDispose() override;
@@ -111,12 +112,12 @@ class InteractivePickup : public CGameObjFoodBaseEntity, public Interactable {
   virtual bool IsAvailable() const = 0;              // false: a hero has taken it, or nobody can
   virtual int ContentID() const = 0;                 // of the item, the skill or the box
   virtual int& SalePrice() = 0;                      // gold; 0: free
-  virtual bool IsUsableBy(Player&) { return true; }  // false: of no use to him. Tells him why
+  virtual bool IsUsableBy(Player&) { return true; }  // false: of no use to this hero. Tells the player why
   virtual FP Reach() const { return 2.5_fp; }
   virtual void ShowAd(std::function<void(OptStatusEnum)> /*onAnswer*/) {}
-  virtual void OnButtonGained(Player&) {}   // he has got the button for it
-  virtual void OnButtonLost(Player&) {}     // and has lost it
-  virtual void OnPressAccepted(Player&) {}  // he has pressed, and had the gold. Also called if it doesn't fit him
+  virtual void OnButtonGained(Player&) {}   // from now on, the hero's button is for this pickup
+  virtual void OnButtonLost(Player&) {}     // it isn't any more
+  virtual void OnPressAccepted(Player&) {}  // the hero has pressed, and has the gold. He may still have no use for it
 
   BaseEntity& GetEntity() override { return *this; }
   SkillBtnState ButtonState() const override;
@@ -130,8 +131,8 @@ class InteractivePickup : public CGameObjFoodBaseEntity, public Interactable {
 
 class CGameObjFoodEntity4001 : public InteractivePickup {  // an item
  public:
-  // False: it is only shown, as on the shelves of a shop. Then it isn't ticked either, so SetIsDeleate removes it only
-  // after this was set again.
+  // False: the item is only shown, as on the shelves of a shop. Then it isn't ticked either, so SetIsDeleate() removes
+  // it only after this was set again.
   bool CanOperate = true;
   Row<TItem> Item_Data;
   Ref<DropItemData> dropData;
@@ -139,7 +140,7 @@ class CGameObjFoodEntity4001 : public InteractivePickup {  // an item
   void GiveTo(Player& player) override;
   void CheckAutoAbsorb(Player& player, bool hasJustLanded) override;
   void FrameTick() override;
-  bool IsOnItsWayTo(const Player& player) const;  // or will be, when it lands
+  bool IsOnItsWayTo(const Player& player) const;  // or will be, when the item has landed
 
  protected:
   bool IsUsableBy(Player& player) override;
@@ -153,22 +154,23 @@ class CGameObjFoodEntity4001 : public InteractivePickup {  // an item
   void OnButtonLost(Player& player) override;
   void OnPressAccepted(Player& player) override;
 
-  // Gives him this weapon. If he has to give one up for it, that comes to lie at the place.
+  // Gives the hero this weapon. If he has to give up another one, that drops at the place.
   virtual void GiveWeaponTo(Player& player, TSVector place);
 
  private:
-  bool IsUsedOnPickup() const;               // changes its hero on the spot, and goes into no bag
+  bool IsWeapon() const;
+  bool IsUsedOnPickup() const;               // changes the hero at once, and goes into no bag
   bool FliesTo(const Player& player) const;  // by itself, when it lands
-  bool IsTutorialTarget() const;             // the tutorial waits for the player to take it
-  int sendGuideEvtCount = 0;                 // steps of the tutorial that it has shown
+  bool IsTutorialTarget() const;             // the tutorial waits for the player to take this item
+  int sendGuideEvtCount = 0;                 // steps of the tutorial that this item has shown
 };
 
 class CGameObjFoodEntity4002 : public CGameObjFoodEntity4001 {  // a weapon
  public:
   bool HasPickCondition = false;                               // a press asks PickCondition first
   std::function<bool(CGameObjFoodEntity4002&)> PickCondition;  // false: the press does nothing
-  // If set, a press calls this, and the hero doesn't get the weapon. It stays, and nobody can press again before
-  // CanOperate is set.
+  // If set, a press calls this function, and the hero doesn't get the weapon. Nobody can press again before CanOperate
+  // is set.
   std::function<void(CGameObjFoodEntity4002&)> BindReplacePickAction;
 
   // --- nothing sets this
@@ -193,7 +195,7 @@ class CGameObjFoodEntity6001 : public InteractivePickup {  // a passive skill
   void ShowAd(std::function<void(OptStatusEnum)> onAnswer) override;
 };
 
-class CGameObjFoodEntity7001 : public InteractivePickup {  // a box: a press opens it, and it scatters its goods
+class CGameObjFoodEntity7001 : public InteractivePickup {  // a box. A press opens it, and its goods fly out
  public:
   Row<TBoxItem> Box_Data;
   Ref<DropBoxData> dropData;

@@ -26,10 +26,10 @@ void CRoomObjGoodEntity10800::CallAwake() {
 void CRoomObjGoodEntity10800::TriggerOprate(Player&) {
   if (!bEnableOprate) return;
   ReleaseButton();
-  X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID});
+  X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID});  // the view plays the opening
   bEnableOprate = false;
+  constexpr int radius = 4;
   const DropList goods = DrawBoxContent(*boxItem);
-  Disappear();
-  if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, 4);
+  if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, radius);
   SetIsDeleate(true);
 }

@@ -4,9 +4,10 @@
 
 struct TBoxItem;
 
-class CRoomObjGoodEntity10800 : public RoomEventObject {  // a box: a press opens it, it scatters its goods, and is gone
+// A box with a reward. A press opens it: its goods fly out, and the box disappears.
+class CRoomObjGoodEntity10800 : public RoomEventObject {
  public:
-  Row<TBoxItem> boxItem;  // what is in it. null: the tables have no such box, and nobody can open it
+  Row<TBoxItem> boxItem;  // its content. null: the tables have no such box, and nobody can open it
   void CallAwake() override;
   void TriggerOprate(Player& hero) override;
 

@@ -54,9 +54,9 @@ void CRoomObjGoodEntityBreakBase::OnButtonChanged(Player& player, bool gets) {
 }
 
 void CRoomObjGoodEntityBreakBase::OnButtonPress(Player& player) {
-  const int error = player.IsCanHitBreak();
-  if (error == 0) return player.FellDown();
-  X2MBridge::Send_LMEvent_SkillBtnPressTick(error, ID, player.IsSelf);  // the view tells him why not
+  const int obstacle = player.IsCanHitBreak();  // 0: none
+  if (obstacle == 0) return player.FellDown();
+  X2MBridge::Send_LMEvent_SkillBtnPressTick(obstacle, ID, player.IsSelf);  // the view tells the player, such as "no axe"
   ReleaseButton();  // at his next step, the hero gets the button again
 }
 
@@ -65,15 +65,14 @@ bool CRoomObjGoodEntityBreakBase::BeHit(Player& player) {
   const Ref<CRoomObjGoodEntityBreakBase> keep(this);
   --CurBlood;
   const BattleContext& run = BattleContext::Get();
-  constexpr int plainTree = 10303;
-  if (run.isTutorial && run.guideStep == EBattleGuideStep::EGuide_PickAxe && IDType == plainTree && good_cfg &&
-      good_cfg->iBlood == CurBlood + 1) {                                      // the first blow
-    X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, 5);  // hides the tutorial's hints
+  const bool isFirstBlow = good_cfg && good_cfg->iBlood == CurBlood + 1;
+  if (run.isTutorial && run.guideStep == EBattleGuideStep::EGuide_PickAxe && IDType == ObjectIds::tree && isFirstBlow) {
+    constexpr int hideHints = 5;
+    X2MBridge::Send_LMEvent_BattleGuide(EBattleGuideStep::EGuide_PickAxe, hideHints);
   }
   if (CurBlood > 0) {
     if (good_cfg) Drop(good_cfg->sDropItemMid, Rolls::Once, player);
   } else {
-    Disappear();
     IsToDeadBody = true;
     CurBlood = 0;
     ReleaseButton();
@@ -89,5 +88,6 @@ void CRoomObjGoodEntityBreakBase::Drop(std::string_view goods, Rolls rolls, cons
   if (goods.empty()) return;
   const auto drops = BattleDropObject::CreateDropObjs(CDTMgr::SpliteStrToString(goods, '|'), rolls,
                                                       EDropItemFrom::eDefault, player.PlayerUinID);
-  if (!drops.empty()) WorldMgr::Get()->BattleDrop(Position(), drops, 2);
+  constexpr int radius = 2;
+  if (!drops.empty()) WorldMgr::Get()->BattleDrop(Position(), drops, radius);
 }

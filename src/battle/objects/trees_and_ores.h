@@ -1,4 +1,4 @@
-// Trees and ores. A hero with the right tool works on them with his context button, blow by blow.
+// Trees and ores. A hero with the right tool fells or mines them with his context button, blow by blow.
 #pragma once
 
 #include "battle/entity/context_button.h"
@@ -8,20 +8,20 @@ enum class Rolls;
 
 class CRoomObjGoodEntityBreakBase : public CRoomObjGoodEntityBase, public Interactable {
  public:
-  int FellItemType = 0;           // what tools it needs. 1: axes; others: pickaxes
-  std::vector<int> FellItemList;  // item ids of the tools that work on it; empty: it needs none
-  int CurBlood = 3;               // blows until it falls or breaks
-  bool IsToDeadBody = false;      // it is felled or mined
+  int FellItemType = 0;           // the kind of tool. 1: an axe; others: a pickaxe
+  std::vector<int> FellItemList;  // item ids of the tools that work here; empty: no tool is needed
+  int CurBlood = 3;               // blows that are still needed
+  bool IsToDeadBody = false;      // felled or mined
 
   void OnPlayerMove(Player& player);
-  bool BeHit(Player& player);  // a blow. False: this hero has no button for it, and nothing happens
+  bool BeHit(Player& player);  // a blow. False: nothing happens, as the hero is out of reach, or another one is first
   void CallAwake() override;
   void CallStart() override;
   void OnDispose() override;
 
  protected:
   void OnBindPhysics(int id) override;
-  virtual void OnDead() {}
+  virtual void OnDead() {}  // after the last blow
   BaseEntity& GetEntity() override { return *this; }
   SkillBtnState ButtonState() const override;
   void OnButtonChanged(Player& player, bool gets) override;
@@ -31,9 +31,9 @@ class CRoomObjGoodEntityBreakBase : public CRoomObjGoodEntityBase, public Intera
   void Drop(std::string_view goods, Rolls rolls, const Player& player);
 };
 
-class CRoomObjGoodEntity10303 : public CRoomObjGoodEntityBreakBase {};  // a tree. When it is felled, it lies there
+class CRoomObjGoodEntity10303 : public CRoomObjGoodEntityBreakBase {};  // a tree. A felled one stays there
 
-class CRoomObjGoodEntity10304 : public CRoomObjGoodEntityBreakBase {  // an ore, of which nothing is left
+class CRoomObjGoodEntity10304 : public CRoomObjGoodEntityBreakBase {  // an ore. Nothing is left of a mined one
  protected:
   void OnDead() override { SetIsDeleate(true); }
 };
