@@ -14,12 +14,13 @@
 #include "shell/events/views.h"
 #include "shell/post.h"
 
-// A trap whose row is missing, or has times that can't be read, is logged as an error and does nothing.
+// The trap has no body, so this only reads its row. If the row is missing, or has times that can't be read, this is
+// logged as an error, and the trap does nothing.
 void CRoomObjGoodEntityTrapBase::OnBindPhysics(int) {
   const auto row = CDTMgr::Instance().DT_Goods_Goods.GetItemByID(IDType);
-  bool readable = bool(row);
+  bool isReadable = bool(row);
   const auto seconds = [&](std::string_view cell) {
-    readable = readable && ParseFloat(cell);
+    isReadable = isReadable && ParseFloat(cell);
     return ParseFP(cell);
   };
   if (row) {
@@ -34,7 +35,7 @@ void CRoomObjGoodEntityTrapBase::OnBindPhysics(int) {
     Diagnostic::Error("the trap {0} has the buff {1}, which does not exist", IDType, buffID);
     buffID = 0;
   }
-  if (readable) return;
+  if (isReadable) return;
   Diagnostic::Error("the trap {0} has no times that can be read", IDType);
   _bTrapEnable = bNeedSwitch = false;
 }
@@ -56,14 +57,15 @@ void CRoomObjGoodEntityTrapBase::ReleaseRefs() {
 }
 
 bool CRoomObjGoodEntityTrapBase::IsOnTrap(const Player& player) const {
-  return player.Position().DistanceTo(Position()) < 0.6_fp;
+  constexpr FP radius = 0.6_fp;
+  return player.Position().DistanceTo(Position()) < radius;
 }
 
 void CRoomObjGoodEntityTrapBase::OnPlayerMove(Player& player) {
   const Ref<Player> hero(&player);
-  const bool listed = std::ranges::find(listPlayers, hero) != listPlayers.end();
-  if (IsOnTrap(player) == listed) return;
-  listed ? void(std::erase(listPlayers, hero)) : listPlayers.push_back(hero);
+  const bool isListed = std::ranges::find(listPlayers, hero) != listPlayers.end();
+  if (!isListed && IsOnTrap(player)) listPlayers.push_back(hero);
+  if (isListed && !IsOnTrap(player)) std::erase(listPlayers, hero);
 }
 
 void CRoomObjGoodEntityTrapBase::FrameTick() {
@@ -71,12 +73,12 @@ void CRoomObjGoodEntityTrapBase::FrameTick() {
   if (IsDisposed()) return;
   if (_bTrapEnable) {
     for (const auto& player : std::vector(listPlayers)) {
-      // He may be elsewhere without a step of his own: a fight has fetched him into its room.
+      // A hero may have left the trap without a step: a fight in another room has fetched him.
       if (!player->GetIsDead() && IsOnTrap(*player)) ApplyEffect(*player);
     }
   }
-  const FP now = TimerSystem::Get()->AliveTime();
-  if (!bNeedSwitch || now - _switchTime <= (_bTrapEnable ? SwitchToNoTrapTime : SwtichToTrapTime)) return;
+  const FP now = TimerSystem::Get()->AliveTime(), turn = _bTrapEnable ? SwitchToNoTrapTime : SwtichToTrapTime;
+  if (!bNeedSwitch || now - _switchTime <= turn) return;
   _switchTime = now;
   _bTrapEnable = !_bTrapEnable;
   OnAddCacheFuncList([this, trap = _bTrapEnable] {  // now, or when it has its view
@@ -97,7 +99,7 @@ void CRoomObjGoodEntityTrapBase::GiveBuff(Player& player) {
 
 void CRoomObjGoodEntityTrapBase::ApplyEffect(Player& player) {
   if (player.IsInvisible) return;
-  // A hero who is immune to the buff's element, such as fire, isn't hurt. The trap waits for its interval all the same.
+  // A hero who is immune to the buff's element, such as fire, isn't hurt. But the interval begins again for all heroes.
   if (TryStartCooldown(timeAttack, _AttackSpace) && !mWorldMgr->CheckImmuneElem(&player, buffID)) {
     player.BeHit({.src = GoLogic.Get(), .num = attack});
   }

@@ -1,4 +1,4 @@
-// Traps in the floor, for heroes who stand on them: spikes (10400 to 10402), which are out and rest by turns, and mud
+// Traps in the floor, for heroes who stand on them: spikes (10400 to 10402), which come out and go in by turns, and mud
 // (10406 and 10407). They have no body. Hazards of themed rooms, such as quicksand: theme_hazards.h. Traps that fight:
 // fighting_trap.h.
 #pragma once
@@ -17,28 +17,31 @@ class CRoomObjGoodEntityTrapBase : public BaseEntity {  // spikes: they hurt, an
 
  protected:
   void OnBindPhysics(int id) override;
-  virtual void ApplyEffect(Player& player);  // in each frame in which he stands on the trap while it is out
-  // True if the interval has passed since the last time, which is now then. All heroes on the trap share the interval,
-  // so only the first of them is hit.
+  virtual void ApplyEffect(Player& player);  // in each frame in which the trap is out, for each hero on it
+  // False: the interval (s) since `last` isn't over. Otherwise it begins again now. All heroes on the trap share it, so
+  // only the first of them is hit.
   bool TryStartCooldown(FP& last, FP interval) const;
   void GiveBuff(Player& player);
-  FP timeBuffAdd, _BuffAddSpace;  // s: when the last buff was given, and the interval
-  int buffID = 0;                 // its id; 0: none
-  bool bNeedSwitch = true;        // false: never rests, or never ends its rest
+  int buffID = 0;           // 0: none
+  FP _BuffAddSpace;         // s between two buffs
+  FP timeBuffAdd;           // s: when the last buff was given
+  bool bNeedSwitch = true;  // false: the trap doesn't come out and go in by turns
 
  private:
   bool IsOnTrap(const Player& player) const;
-  FP timeAttack, _AttackSpace;              // s: when the trap last hurt somebody, and the interval
-  FP SwtichToTrapTime, SwitchToNoTrapTime;  // s: how long it rests, and how long it is out
+  bool _bTrapEnable = true;  // the trap is out
+  int attack = 0;            // damage
+  FP _AttackSpace;           // s between two hits
+  FP timeAttack;             // s: when the last hit was
+  FP SwtichToTrapTime;       // s for which the trap stays in
+  FP SwitchToNoTrapTime;     // s for which it stays out
   // s: when the trap last came out or went in. At first 0, the start of the battle: in later maps, the trap goes in at
   // once.
   FP _switchTime;
-  int attack = 0;                        // damage
-  bool _bTrapEnable = true;              // it is out
   std::vector<Ref<Player>> listPlayers;  // on the trap, in the order in which they stepped on it
 };
 
-class CRoomObjGoodEntity10406 : public CRoomObjGoodEntityTrapBase {  // mud: never rests, and only gives its buff
+class CRoomObjGoodEntity10406 : public CRoomObjGoodEntityTrapBase {  // mud: always there, and only gives its buff
  public:
   void CallAwake() override;
 

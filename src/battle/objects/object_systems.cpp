@@ -2,6 +2,7 @@
 
 #include <span>
 
+#include "battle/level/object_ids.h"
 #include "battle/objects/fighting_trap.h"
 #include "battle/objects/pickups.h"
 #include "battle/objects/theme_hazard_turns.h"
@@ -20,27 +21,28 @@ class PickupSystem : public EntitySystem {
   }
 };
 
-struct Range {  // of config ids, both included
-  int first, last;
-};
-constexpr Range objects[] = {{10300, 10300}, {13011, 13155},                  // boxes
-                             {10303, 10303}, {10352, 10363}, {10304, 10304},  // trees, ores
-                             {10400, 10402}, {10406, 10407}};                 // traps
-constexpr Range events[] = {{10703, 10705}, {10709, 10709}, {10721, 10726}, {10800, 10800}};
+constexpr IdRange objects[] = {{10300, 10300}, {13011, 13155},   // boxes
+                               {10303, 10303}, {10352, 10363},   // trees
+                               {10304, 10304},                   // ores
+                               {10400, 10402}, {10406, 10407}};  // spikes and mud
+constexpr IdRange events[] = {{10703, 10705},
+                              {10709, 10709},   // wells, wheels and others, and the challenge
+                              {10721, 10726},   // people of the town
+                              {10800, 10800}};  // boxes with a reward
 
 // Ticks the room objects of these ranges, in their order. Walls, doors and other objects that aren't in a range need no
 // ticks.
 class RoomObjectSystem : public EntitySystem {
  public:
-  explicit RoomObjectSystem(std::span<const Range> order) : order(order) {}
+  explicit RoomObjectSystem(std::span<const IdRange> ranges) : ranges(ranges) {}
 
  private:
-  const std::span<const Range> order;
+  const std::span<const IdRange> ranges;
   int GetTickOrder(const BaseEntity& entity) const override {
-    int place = 0;
-    for (const auto [first, last] : order) {
-      if (entity.ClassID >= first && entity.ClassID <= last) return place + entity.ClassID - first;
-      place += last - first + 1;
+    int idsBefore = 0;  // in the ranges before this one
+    for (const IdRange range : ranges) {
+      if (range.Contains(entity.ClassID)) return idsBefore + entity.ClassID - range.first;
+      idsBefore += range.last - range.first + 1;
     }
     return notHandled;
   }

@@ -45,7 +45,7 @@ bool CPlayerOprateEntityBase::HandleEvent(BaseEvent& inEvent) {
 
 void CPlayerOprateEntityBase::OnPlayerMove(Player& player) {
   UpdateHeroInReach(player, !IsDisposed() && bEnableOprate ? GetOprateDistance() : 0);
-  // The hero reads the tips, but the object doesn't serve him any more: he has walked away, or another hero uses it.
+  // The player reads the tips, but his hero has walked away, or another hero uses the object.
   if (HeroInReach() != &player && tipViewers.contains(player.ID)) ShowTips(player, false);
 }
 
@@ -54,7 +54,7 @@ SkillBtnState CPlayerOprateEntityBase::ButtonState() const { return SkillBtnStat
 void CPlayerOprateEntityBase::OnButtonChanged(Player& player, bool gets) {
   OprateTimes = 0;
   if (gets) OnOprateStart();
-  LMEvent_MapItemShowName name{.bShow = gets, .Name = gets ? "商店" : ""};  // the views show names of their own
+  LMEvent_MapItemShowName name{.bShow = gets, .Name = gets ? "商店" : ""};  // "shop". Views show names of their own
   AddOfferToName(name);
   ShowName(*this, player, std::move(name));
   if (!gets) ShowTips(player, false);
@@ -75,7 +75,8 @@ void CPlayerOprateEntityBase::OnButtonPress(Player& player) {
 }
 
 void CPlayerOprateEntityBase::SetHideNameBetweenPresses() {
-  if (OprateTimes != 1 && OprateTimes != 2) return ReleaseButton();
+  const bool isAfterPress = OprateTimes == 1 || OprateTimes == 2;
+  if (!isAfterPress) return ReleaseButton();
   if (HeroInReach()) X2MBridge::Send_LMEvent_MapItemShowName(ID, false, HeroInReach()->IsSelf);
 }
 

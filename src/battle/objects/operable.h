@@ -1,5 +1,5 @@
-// An object that a hero uses: he stands within reach, and presses his context button (Oprate, in names). The houses and
-// boards of the town are of this kind, too.
+// An object that a hero uses: he stands within reach, and presses his context button. In names, "Oprate" stands for
+// this. The houses and boards of the town are such objects, too.
 #pragma once
 
 #include <atomic>
@@ -19,19 +19,21 @@ class CPlayerOprateEntityBase : public BaseEntity, public Interactable, public I
   CPlayerOprateEntityBase();
   ~CPlayerOprateEntityBase() override;
 
-  std::atomic<bool> bEnableOprate = true;  // false: of no use to any hero. Views on the main core read this, too
-  int OprateTimes = 0;  // presses of the hero who has the button, if the object takes two; 0 again when he loses it
-  bool SetNullOnOprate = true;  // the hero loses the button with this press, until his next step. Set by TriggerOprate
+  std::atomic<bool> bEnableOprate = true;  // false: no hero can use the object. Views on the main core read this, too
+  int OprateTimes = 0;  // presses so far, if the object takes two. 0 again when the hero loses the button
+  // Set by TriggerOprate. True: the hero has no button for the object until his next step.
+  bool SetNullOnOprate = true;
   void UpdateOperateEnable(bool enable) { bEnableOprate = enable; }
 
   virtual FP GetOprateDistance() const { return 2.5_fp; }  // the reach; 0: nobody can use the object
   void OnPlayerMove(Player& player);                       // at each step of each hero
   virtual void OnOprateStart() {}                          // a hero has got the button for this object
-  virtual void SetHideName() { ReleaseButton(); }         // takes the button from its hero, and the name off his screen
-  virtual void TriggerOprate(Player&) { SetHideName(); }  // a press
+  virtual void SetHideName() { ReleaseButton(); }          // the hero loses the button, and his player sees no name
+  virtual void TriggerOprate(Player&) { SetHideName(); }   // a press
 
-  // Events of the main core, for objects of any id. True: handled, and no other object gets the event.
-  virtual bool OnDisableOprate(const MLEvent_DisableOprate&) { return false; }  // the player has chosen in its window
+  // Events of the main core. Each object gets them, and looks whether its own id is meant. True: handled, and no other
+  // object gets the event.
+  virtual bool OnDisableOprate(const MLEvent_DisableOprate&) { return false; }  // the player is done with its window
   virtual bool OnTransmitData(const MLEvent_TransmitData&) { return false; }    // a plot of the farm has changed
 
   bool HandleEvent(BaseEvent& inEvent) override;
@@ -45,8 +47,8 @@ class CPlayerOprateEntityBase : public BaseEntity, public Interactable, public I
   void OnButtonChanged(Player& player, bool gets) override;
   void OnButtonPress(Player& player) override;
   void OnBindPhysics(int) override {}
-  // The SetHideName of objects that take two presses. It runs at each press, after OprateTimes was counted up: the name
-  // goes, but the hero keeps the button.
+  // The SetHideName() of objects that take two presses. After a press, the player sees no name, but the hero keeps the
+  // button.
   void SetHideNameBetweenPresses();
   // Shows the hero what the object has to say, such as its price, until he loses the button or walks away.
   void ShowTips(const Player& player, bool show);
@@ -57,11 +59,10 @@ class CPlayerOprateEntityBase : public BaseEntity, public Interactable, public I
   std::set<int> tipViewers;  // ids of the heroes who see the tips
 };
 
-// Shows the name of a thing to the hero who has got the button for it, or hides it again. Only the player of this
-// device sees names. If the thing has no view yet, the name waits for it, and is left out if he has lost the button by
-// then.
+// Shows or hides the name of a thing, when a hero gets or loses the button for it. Only the player of this device sees
+// names. If the thing has no view yet, the name is shown as soon as it has one and the hero still has the button.
 void ShowName(BaseEntity& thing, const Player& hero, LMEvent_MapItemShowName name);
 
-// Calls this at each step of the heroes who are in the world now, but not of those who come later. follow false: ends
-// that.
+// From now on, calls the callback at each step of the heroes who are in the world now, but not of those who come later.
+// follow false: ends this.
 void ListenToPlayerMoves(Handler<Player&> callback, bool follow);

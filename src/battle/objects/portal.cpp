@@ -16,7 +16,8 @@ SkillBtnState CRoomObjGoodEntity10501::ButtonState() const { return SkillBtnStat
 void CRoomObjGoodEntity10501::OnButtonPress(Player& player) {
   const BattleContext& run = BattleContext::Get();
   if (run.isTutorial && run.guideStep == EBattleGuideStep::EGuide_Finish) {
-    X2MBridge::Post(LMEvent_BattleGuideStep{.guideStep = EBattleGuideStep::EGuide_Finish, .curSubStep = 3});
+    constexpr int endTutorial = 3;
+    X2MBridge::Post(LMEvent_BattleGuideStep{.guideStep = run.guideStep, .curSubStep = endTutorial});
     CMapMgr::Get()->IsTutorialFinished = true;
   }
   OnTranslate(player);
@@ -26,22 +27,21 @@ void CRoomObjGoodEntity10501::OnButtonPress(Player& player) {
 void CRoomObjGoodEntity10501::OnTranslate(Player& player) {
   if (HeroInReach() != &player) return;
   bEnableOprate = false;  // a second press would skip a map
-  CMapMgr::Get()->GotoNextMap(false);
+  CMapMgr::Get()->GotoNextMap();
 }
 
 void OpenPortal(CRoomInstance& room) {
-  constexpr int portalID = 10501;
-  const auto isPortal = [](const auto& entity) { return entity->IDType == portalID; };
+  const auto isPortal = [](const auto& entity) { return entity->IDType == ObjectIds::portal; };
   if (std::ranges::any_of(room.entities, isPortal)) return;
   const Vector2Int center = room.GetCenterPos();
-  const auto portal = CMapMgr::Get()->CreateOneGoods(portalID, center.x, center.y);
+  const auto portal = CMapMgr::Get()->CreateOneGoods(ObjectIds::portal, center.x, center.y);
   if (!portal) return;
   room.entities.push_back(portal);
-  // The nearest thing has a hero's button. Goods of the boss that lie on the portal would keep it from the portal for
-  // ever, so they move aside.
+  // A hero's button is for the nearest thing. If goods of the boss lie on the portal, nobody could use it. So they move
+  // aside.
   WorldMgr::Get()->ForEachEntity([&](BaseEntity& entity) {
     const TSVector place = portal->Position();
-    if (dynamic_cast<InteractivePickup*>(&entity) && entity.Position().DistanceTo(place) < 0.5_fp)
-      entity.SetPosition(room.NearestFree(place + TSVector{0, 0, -1}));
+    const bool liesOnPortal = dynamic_cast<InteractivePickup*>(&entity) && entity.Position().DistanceTo(place) < 0.5_fp;
+    if (liesOnPortal) entity.SetPosition(room.NearestFree(place + TSVector{0, 0, -1}));
   });
 }

@@ -2,11 +2,10 @@
 
 #include "battle/objects/operable.h"
 
-// The portal to the next map. It opens in a boss's room that is cleared, and the hero who uses it takes all others
-// along.
+// The portal to the next map. It opens when the room of a boss is cleared. If a hero uses it, all heroes go on.
 class CRoomObjGoodEntity10501 : public CPlayerOprateEntityBase {
  public:
-  void OnTranslate(Player& player);  // all heroes go on, if this one has the button for the portal
+  void OnTranslate(Player& player);  // all heroes go on, if this one is in reach
 
  protected:
   SkillBtnState ButtonState() const override;

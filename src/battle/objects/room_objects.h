@@ -1,5 +1,5 @@
-// The entities that the tiles of a room become. Here are liquids, booths and the base class of boxes, trees and ores.
-// Each other kind has a file of its own. RegisterRoomObjects tells which id has which class.
+// What stands in rooms: here are liquids, booths and the base class of boxes, trees and ores. Each other kind has a
+// file of its own. RegisterRoomObjects() tells which id has which class.
 #pragma once
 
 #include "battle/level/map_mgr.h"
@@ -8,10 +8,9 @@
 
 struct TGoods_Goods;
 
-// A box, a tree or an ore: the table of goods says what it withstands and what it drops.
-class CRoomObjGoodEntityBase : public BaseEntity {
+class CRoomObjGoodEntityBase : public BaseEntity {  // a box, a tree or an ore
  public:
-  Row<TGoods_Goods> good_cfg;             // null: the table lacks its id. It drops nothing then
+  Row<TGoods_Goods> good_cfg;             // how much it withstands, and what it drops; null: the table lacks its id
   static constexpr FP DefaultHeight = 5;  // of the bodies
 
  protected:

@@ -26,8 +26,8 @@ void CRoomObjGoodEntity10700::CallAwake() {
   if (!NpcCfg) DisableWithError("merchant");
 }
 
-// In a team, only this device knows that its player is done. The others still offer the button, so this one does, too.
-// A press then opens no window.
+// In a team, only this device knows that its player has chosen. On the others, his hero still has the merchant's
+// button. So he also has it here, but a press opens no window any more.
 bool CRoomObjGoodEntity10700::OnDisableOprate(const MLEvent_DisableOprate& event) {
   if (!BattleContext::Get().isTeamBattle || event.nEntityID != ID) return RoomEventObject::OnDisableOprate(event);
   return isDoneForPlayer = true;
@@ -35,7 +35,7 @@ bool CRoomObjGoodEntity10700::OnDisableOprate(const MLEvent_DisableOprate& event
 
 void CRoomObjGoodEntity10700::TriggerOprate(Player& hero) {
   ReleaseButton();
-  if (isDoneForPlayer) return;  // each player bargains once, also if a friend presses now
+  if (isDoneForPlayer) return;  // also if a friend's hero presses now
   X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = hero.PlayerUinID});
 }
 
@@ -49,8 +49,8 @@ void CRoomObjGoodEntity10701::OnBindPhysics(int id) {
 void CRoomObjGoodEntity10701::CallAwake() {
   RoomEventObject::CallAwake();
   const int players = std::max(1, int(WorldMgr::Get()->GetPlayers().size()));
-  constexpr int most = 20;  // more would not fit into any room
-  const int count = std::min(RandomBoothCount(players), most);
+  constexpr int maxCount = 20;  // more would not fit into any room
+  const int count = std::min(RandomBoothCount(players), maxCount);
   // From the middle to both sides. Even counts give -0.5, 0.5, -1.5, 1.5 and so on. Odd ones give 0, -1, 1, -3, 2, -5:
   // from the fourth booth on, there are gaps on one side.
   std::vector<FP> places;
@@ -71,15 +71,15 @@ void CRoomObjGoodEntity10701::CallAwake() {
   }
 }
 
-// Reads entries such as "0;3;10000": players, booths, weight out of 10,000. An entry counts for a party of any size but
-// the one that it names, so 0 stands for all parties.
+// Reads entries such as "0;3;10000": players, booths, weight out of 10,000. An entry counts for all parties, except for
+// those with this number of players. So 0 excludes nobody.
 int CRoomObjGoodEntity10701::RandomBoothCount(int playerCount) const {
   if (!good_goods) {
     Diagnostic::Error("RandomBoothCount error ! good_goods == null");
     return 0;
   }
   if (good_goods->sArgs.empty()) {
-    Diagnostic::Error("RandomBoothCount error ! 配置错误");
+    Diagnostic::Error("RandomBoothCount error ! 配置错误");  // the table is wrong
     return 0;
   }
   int sum = 0;

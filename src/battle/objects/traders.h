@@ -1,4 +1,4 @@
-// Trade in a level: the merchant with his window, and booths with goods for sale. People of the town: townspeople.h.
+// Trade in a level: a merchant with a window, and booths with goods for sale. People of the town: townspeople.h.
 #pragma once
 
 #include "battle/objects/room_events.h"
@@ -6,9 +6,9 @@
 struct TEvent_Custom_Angel;
 struct TEvent_Custom_Demon;
 
-class CRoomObjGoodEntity10700 : public RoomEventObject {  // a merchant: a press opens the window with his offers
+class CRoomObjGoodEntity10700 : public RoomEventObject {  // a merchant. A press opens the window with his offers
  public:
-  Row<TEvent_Custom_Demon> NpcCfg;  // who he is, and what he offers; null: the table is empty
+  Row<TEvent_Custom_Demon> NpcCfg;  // which merchant he is, and what he offers; null: the table is empty
   void CallAwake() override;
   void TriggerOprate(Player& hero) override;
   bool OnDisableOprate(const MLEvent_DisableOprate& event) override;
@@ -17,11 +17,11 @@ class CRoomObjGoodEntity10700 : public RoomEventObject {  // a merchant: a press
   void SendShowTips(int64_t, bool) override {}  // sends nothing: the view opens the window at any such event
 
  private:
-  bool isDoneForPlayer = false;  // in a team: the player of this device has had his choice
+  bool isDoneForPlayer = false;  // only in a team: the player of this device has chosen an offer
 };
 
-class CRoomObjGoodEntity10701
-    : public RoomEventObject {  // sets up booths with things for sale; a press only shows a text
+// Sets up booths with things for sale. A press only shows a text.
+class CRoomObjGoodEntity10701 : public RoomEventObject {
  public:
   std::vector<Row<TEvent_Custom_Angel>> event_Custom_Angels;  // by booth
   void CallAwake() override;
