@@ -29,14 +29,14 @@ void RoomEventObject::TriggerOprate(Player& hero) {
   const Ref<RoomEventObject> keep(this);
   ++OprateTimes;
   SetHideName();
-  const AfterPress then = OprateTimes == 1 ? OnFirstPress(hero) : OnSecondPress(hero);
-  if (then == AfterPress::UsedUp) {  // OprateTimes stays: its 2 tells the view to play the gift
+  const AfterPress result = OprateTimes == 1 ? OnFirstPress(hero) : OnSecondPress(hero);
+  if (result == AfterPress::UsedUp) {  // OprateTimes stays 2, which lets the view play the gift
     bEnableOprate = false;
-  } else if (then != AfterPress::OfferShown) {
+  } else if (result != AfterPress::OfferShown) {
     OprateTimes = 0;
   }
-  SetNullOnOprate = then == AfterPress::LosesButton;
-  ShowTips(hero, then == AfterPress::OfferShown);
+  SetNullOnOprate = result == AfterPress::LosesButton;
+  ShowTips(hero, result == AfterPress::OfferShown);
 }
 
 void RoomEventObject::SendShowTips(int64_t uin, bool show) {
@@ -50,8 +50,8 @@ void RoomEventObject::SendPressReply(const Player& hero, PressReply reply) const
 
 bool RoomEventObject::OnDisableOprate(const MLEvent_DisableOprate& event) {
   if (event.nEntityID != ID) return false;
-  if (!BattleContext::Get().isTeamBattle)
-    bEnableOprate = false;  // in a team, the other devices don't know of this window
+  // In a team, the other devices don't know of this player's window.
+  if (!BattleContext::Get().isTeamBattle) bEnableOprate = false;
   return true;
 }
 
@@ -92,33 +92,29 @@ TSVector RoomEventObject::NearestFreeInRoom(TSVector place) const {
 }
 
 void RoomEventObject::CreateBooths(const std::vector<FP>& places) {
-  constexpr int boothID = 10702;
+  constexpr FP distance = 2.5_fp;
   for (const FP place : places) {
     boothList.push_back(WorldMgr::Get()->CreateEntityByTypeID(
-        boothID, ETypeEntity::Goods, Position() + TSVector{place * 2.5_fp, 0, -2}, Rotation::identity));
+        ObjectIds::booth, ETypeEntity::Goods, Position() + TSVector{place * distance, 0, -2}, Rotation::identity));
   }
 }
 
 Ref<BaseEntity> RoomEventObject::PutOnBooth(std::size_t booth, const DropList& goods) const {
   if (goods.empty()) return nullptr;
+  constexpr FP height = 0.4_fp;
   const TSVector place = boothList[booth]->Position();
-  const auto made = WorldMgr::Get()->PlaceGoods(place + TSVector{0, 0.4_fp, 0}, goods);
-  const bool leftmost = std::ranges::all_of(boothList, [&](const auto& each) { return place.x <= each->Position().x; });
-  return BattleContext::Get().isTeamBattle || !leftmost || made.empty() ? nullptr : made[0];
+  const auto pickups = WorldMgr::Get()->PlaceGoods(place + TSVector{0, height, 0}, goods);
+  const bool isLeftmost =
+      std::ranges::all_of(boothList, [&](const auto& other) { return place.x <= other->Position().x; });
+  const bool hasAd = isLeftmost && !BattleContext::Get().isTeamBattle;
+  return hasAd && !pickups.empty() ? pickups[0] : nullptr;
 }
 
 // --- turn events
 
 namespace {
 
-enum TurnEvent {
-  Booths = 10703,
-  Wheel,
-  Weapons,
-  Well,
-  Shrine,  // a shrine
-  Parcel   // a parcel
-};
+enum TurnEvent { Booths = 10703, Wheel, Weapons, Well, Shrine, Parcel };  // an iMapEntityID
 
 bool GivesAttributes(int event) { return event == Well || event == Shrine; }  // the others give goods
 
@@ -127,7 +123,7 @@ bool GivesAttributes(int event) { return event == Well || event == Shrine; }  //
 int CRoomObjGoodEntity10703::DrawEvent() const { return RandomMgr::Get().Range(Booths, Weapons + 1); }
 
 int CRoomObjGoodEntity10704::DrawEvent() const {
-  const int roll = RandomMgr::Get().Range(0, 100);  // a third for each
+  const int roll = RandomMgr::Get().Range(0, 100);  // about a third for each
   return roll <= 32 ? Well : roll <= 66 ? Shrine : Parcel;
 }
 
@@ -143,8 +139,9 @@ void CRoomObjGoodEntity10703::CallAwake() {
     return;
   }
   const int event = event_Custom_Turn->iMapEntityID;
-  if (GivesAttributes(event)) {  // sValues: such as "HPMax + 20"
-    bEnableOprate = !CDT_Goods_Goods::GetGoodData(event_Custom_Turn->sValues).goodType.empty();
+  if (GivesAttributes(event)) {
+    const bool isReadable = !CDT_Goods_Goods::GetGoodData(event_Custom_Turn->sValues).goodType.empty();
+    bEnableOprate = isReadable;  // a value is such as "HPMax + 20"
     return;
   }
   ReadAwards();
@@ -153,14 +150,17 @@ void CRoomObjGoodEntity10703::CallAwake() {
   CreateRewardItem();
 }
 
-// Reads entries such as "2;30101;1;5000": type, id, count, weight out of 10,000. Only booths may have longer ones.
+// Reads entries such as "2;30101;1;5000": type, id, count, weight out of 10,000. Only entries for booths may have more
+// fields, which don't count.
 void CRoomObjGoodEntity10703::ReadAwards() {
   const TEvent_Custom_Turn& row = *event_Custom_Turn;
   const auto entries = ReadGoods(row.sAwards);
   for (const auto& entry : entries) {
     const auto fields = CellNumbers(entry, ';');
-    if (fields.size() < 4 || fields[3] <= 0 || (fields.size() > 4 && row.iMapEntityID != Booths)) continue;
-    awards.push_back({Format("{0};{1};{2}", fields[0], fields[1], fields[2]), fields[3]});
+    const bool isTooLong = fields.size() > 4 && row.iMapEntityID != Booths;
+    if (fields.size() < 4 || isTooLong) continue;
+    const int weight = fields[3];
+    if (weight > 0) awards.push_back({Format("{0};{1};{2}", fields[0], fields[1], fields[2]), weight});
   }
   if (awards.empty() && !entries.empty()) return DisableWithError("award with a weight");
   bEnableOprate = !awards.empty();
@@ -168,14 +168,14 @@ void CRoomObjGoodEntity10703::ReadAwards() {
 
 // Lays a different award on each booth. If there are fewer awards than booths, the last booths stay empty.
 void CRoomObjGoodEntity10703::CreateRewardItem() {
-  auto left = awards;
-  for (std::size_t booth = 0; booth < boothList.size() && !left.empty();) {
-    const auto drawn =
-        std::ranges::find_if(left, [](const Award& each) { return RandomMgr::Get().Range(0, 10000) < each.weight; });
-    if (drawn == left.end()) continue;  // none was lucky: all of them draw again
-    // With a weight of 10,000, it drops for certain. The last number is its price.
+  auto remaining = awards;
+  for (std::size_t booth = 0; booth < boothList.size() && !remaining.empty();) {
+    const auto drawn = std::ranges::find_if(
+        remaining, [](const Award& award) { return RandomMgr::Get().Range(0, 10000) < award.weight; });
+    if (drawn == remaining.end()) continue;  // no award was lucky: all of them draw again
+    // An entry with its weight and its price. With a weight of 10,000, it drops for certain.
     const std::string goods = Format("{0};10000;{1}", drawn->goods, event_Custom_Turn->iPrices);
-    left.erase(drawn);
+    remaining.erase(drawn);
     const auto advertised = PutOnBooth(booth++, BattleDropObject::CreateDropObjs({goods}, Rolls::Once));
     if (auto* const pickup = dynamic_cast<CGameObjFoodEntity6001*>(advertised.Get())) pickup->CanLookAd = true;
   }
@@ -190,7 +190,7 @@ RoomEventObject::AfterPress CRoomObjGoodEntity10703::OnSecondPress(Player& hero)
     SendPressReply(hero, NotEnoughGold);
     return AfterPress::LosesButton;
   }
-  const auto achieve = [&](EN_ACHI_TYPE what) {
+  const auto reportAchievement = [&](EN_ACHI_TYPE what) {
     if (hero.IsSelf) X2MBridge::SendL2MAppearAchievement(what, 1);
   };
   const auto pay = [&] {
@@ -199,15 +199,17 @@ RoomEventObject::AfterPress CRoomObjGoodEntity10703::OnSecondPress(Player& hero)
   if (GivesAttributes(event)) {
     if (!hero.DataEntity->ExcuteAttributes(row.sValues)) return AfterPress::LosesButton;
     pay();
-    achieve(event == Well ? EN_ACHI_TYPE::EN_ACHI_TYPE_DRINK_WELL_WATER : EN_ACHI_TYPE::EN_ACHI_TYPE_SAY_LOVE_COUNT);
+    reportAchievement(event == Well ? EN_ACHI_TYPE::EN_ACHI_TYPE_DRINK_WELL_WATER
+                                    : EN_ACHI_TYPE::EN_ACHI_TYPE_SAY_LOVE_COUNT);
     return AfterPress::UsedUp;
   }
   const DropList goods = DrawAward(hero);
-  if (goods.empty()) return AfterPress::LosesButton;  // he has won nothing, and pays nothing
+  if (goods.empty()) return AfterPress::LosesButton;  // the hero wins nothing, and pays nothing
   pay();
-  WorldMgr::Get()->BattleDrop(NearestFreeInRoom(Position() - transform->Forward() * 1.5_fp), goods, 1);
-  if (event == Weapons) achieve(EN_ACHI_TYPE::EN_ACHI_TYPE_BUY_ALL_WEAPON3000);
-  if (event == Parcel) achieve(EN_ACHI_TYPE::EN_ACHI_TYPE_EXPRESS_COUNT);
+  constexpr int radius = 1;
+  WorldMgr::Get()->BattleDrop(NearestFreeInRoom(Position() - transform->Forward() * 1.5_fp), goods, radius);
+  if (event == Weapons) reportAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_BUY_ALL_WEAPON3000);
+  if (event == Parcel) reportAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_EXPRESS_COUNT);
   return AfterPress::UsedUp;
 }
 
@@ -247,30 +249,35 @@ RoomEventObject::AfterPress CRoomObjGoodEntity10705::OnSecondPress(Player& hero)
   CMapMgr& map = *CMapMgr::Get();
   CRoomInstance* const room = map.GetEntityRoomInstance(this);
   if (!room) return AfterPress::LosesButton;
-  if (!map.GetRoomFight().CanBegin(*room))
-    return AfterPress::OfferShown;  // his team fights elsewhere, and he was fetched there
+  // False: the team fights in another room, and this hero was fetched there.
+  if (!map.GetRoomFight().CanBegin(*room)) return AfterPress::OfferShown;
   if (hero.IsSelf) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_CHALLENGE_KING, 1);
   bUsed = true;
   challenger = hero.PlayerUinID;
-  SetHide(true);  // with its body, since the first monster appears on the same cell
+
+  // The first monster appears in place of this object, and the others nearby.
+  SetHide(true);
+  constexpr int radius = 5;  // cells
   Vector2Int cell = map.GetMapCoordinate(Position());
   room->AddMonsterToRoom(event_Custom_Task->iMonsterID, cell);
-  const auto free = room->GetNearEmptyList(Position(), cell, 5);
+  const auto freeCells = room->GetNearEmptyList(Position(), cell, radius);
   for (const int soldier : CellNumbers(event_Custom_Task->SSoldoerID, '|')) {
-    if (free.empty()) break;
-    room->AddMonsterToRoom(soldier, free[std::size_t(RandomMgr::Get().Range(0, int(free.size())))]);
+    if (freeCells.empty()) break;
+    room->AddMonsterToRoom(soldier, freeCells[std::size_t(RandomMgr::Get().Range(0, int(freeCells.size())))]);
   }
-  const TSVector place = room->NearestFree(hero.Position());  // he may have pressed from a doorway
+
+  const TSVector place = room->NearestFree(hero.Position());  // the hero may stand in a doorway
   map.GetRoomFight().Begin(*room, place);
   if (room->RoomState() == ERoomState::eFight) map.ResetPlayerPos(place);
   return AfterPress::UsedUp;
 }
 
-// A room was won. Since only one room fights at a time, it is that of the challenge.
+// A room was won. Heroes fight in one room at a time, so it is the room of the challenge.
 void CRoomObjGoodEntity10705::OnPassRoom(const std::string&, int, const EventArgs&) {
   if (!bUsed || IsDeleate()) return;
   const auto entries = ReadGoods(event_Custom_Task->sVictoryRewards);
   const auto goods = BattleDropObject::CreateDropObjs(entries, Rolls::ForEach, EDropItemFrom::eDefault, challenger);
-  if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, 1);
+  constexpr int radius = 1;
+  if (!goods.empty()) WorldMgr::Get()->BattleDrop(Position(), goods, radius);
   SetIsDeleate(true);
 }

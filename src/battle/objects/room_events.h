@@ -1,6 +1,6 @@
 // Objects in rooms of events: wells, wheels and others that cost gold, and the challenge. Most take two presses: the
-// first one shows the offer and its price, the second one takes it. Merchants: traders.h. People of the town:
-// townspeople.h. Cages: cage.h.
+// first one shows the offer and its price, and with the second one, the hero accepts it. Merchants: traders.h. People
+// of the town: townspeople.h. Cages: cage.h.
 #pragma once
 
 #include <string>
@@ -14,8 +14,16 @@ struct TEvent_Custom_Turn;
 
 class RoomEventObject : public CPlayerOprateEntityBase {
  public:
-  // What the object's view says to the hero. Wells, wheels and such know only NotEnoughGold.
-  enum PressReply { NotEnoughGold = 1, NotFriends, PartIsInstalled, PartDoesNotFit, NoWeapon, NoPart, Modified };
+  // What the player reads after a press. Only people of the town have others than NotEnoughGold.
+  enum PressReply {
+    NotEnoughGold = 1,
+    NotFriends,       // also if the person has no offer for this player
+    PartIsInstalled,  // the weapon has a part already
+    PartDoesNotFit,
+    NoWeapon,  // the hero has no weapon, or it can't be exchanged or changed
+    NoPart,    // no part was found for this weapon
+    Modified   // the weapon gets its part
+  };
   void TriggerOprate(Player& hero) override;
   void SetHideName() override { SetHideNameBetweenPresses(); }
   bool OnDisableOprate(const MLEvent_DisableOprate& event) override;
@@ -24,9 +32,9 @@ class RoomEventObject : public CPlayerOprateEntityBase {
 
  protected:
   enum class AfterPress {  // what follows a press
-    OfferShown,            // the hero sees the offer; his next press takes it
-    KeepsButton,           // done. He keeps the button, and the next press shows the offer again
-    LosesButton,           // done. He loses the button until his next step
+    OfferShown,            // the player sees the offer. With the next press, his hero accepts it
+    KeepsButton,           // done. The hero keeps the button, and his next press shows the offer again
+    LosesButton,           // done. The hero has no button for the object until his next step
     UsedUp                 // done, and nobody can use the object any more
   };
   virtual AfterPress OnFirstPress(Player&) { return AfterPress::OfferShown; }
@@ -36,20 +44,20 @@ class RoomEventObject : public CPlayerOprateEntityBase {
   void CreateBody(int id, TSVector size, TSVector center);
   void SendShowTips(int64_t uin, bool show) override;
   void SendPressReply(const Player& hero, PressReply reply) const;
-  void DisableWithError(
-      std::string_view missing);  // logs what its row lacks. The object stands there, and is of no use
-  // The entries of a cell that name something to give, such as "2;30101;1;10000|1;0;50;10000". Reports the others once.
+  void DisableWithError(std::string_view missing);  // nobody can use the object. Logs what its row lacks
+  // The entries of a cell that can be given, such as "2;30101;1;10000|1;0;50;10000". Logs once if there are others.
   std::vector<std::string> ReadGoods(std::string_view cell) const;
   TSVector NearestFreeInRoom(TSVector place) const;  // the nearest place in the room where a hero can stand
 
+  // --- booths in front of the object, with goods for sale
   std::vector<Ref<BaseEntity>> boothList;
-  void CreateBooths(const std::vector<FP>& places);  // in front of the object. 0: right before it; 1: 2.5 m beside that
-  // Lays the goods on a booth. Returns the thing that a player may also have for watching an ad: that on the leftmost
-  // booth, if he plays alone. Otherwise null.
+  void CreateBooths(const std::vector<FP>& places);  // 0: in the middle; 1: 2.5 m to its right
+  // Lays the goods on a booth. If the player is alone, he can have the thing on the leftmost booth for watching an ad.
+  // So for this booth, the function returns the thing. Otherwise it returns null.
   Ref<BaseEntity> PutOnBooth(std::size_t booth, const DropList& goods) const;
 };
 
-// Becomes one of several events by chance: booths, a wheel or weapons for sale.
+// A turn event: becomes booths, a wheel or weapons for sale by chance.
 class CRoomObjGoodEntity10703 : public RoomEventObject {
  public:
   Row<TEvent_Custom_Turn> event_Custom_Turn;  // null: no row was drawn, and nobody can use the object
@@ -76,8 +84,8 @@ class CRoomObjGoodEntity10704 : public CRoomObjGoodEntity10703 {  // becomes a w
   int DrawEvent() const override;
 };
 
-class CRoomObjGoodEntity10705
-    : public RoomEventObject {  // a challenge: a hero who accepts it is shut in with its monsters
+// A challenge. A hero who accepts it is shut in with monsters.
+class CRoomObjGoodEntity10705 : public RoomEventObject {
  public:
   Row<TEvent_Custom_Task> event_Custom_Task;
   void CallStart() override;
@@ -90,5 +98,5 @@ class CRoomObjGoodEntity10705
  private:
   void OnPassRoom(const std::string& eventString, int nType, const EventArgs& args);
   bool bUsed = false;      // the fight has begun
-  int64_t challenger = 0;  // the player who accepted, and whose the reward is
+  int64_t challenger = 0;  // the account of the player who gets the reward
 };

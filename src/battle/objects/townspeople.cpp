@@ -14,7 +14,7 @@
 #include "shell/events/town.h"
 #include "shell/post.h"
 
-static void Drop(TSVector place, const DropList& goods, int radius = 1) {
+static void Drop(TSVector place, const DropList& goods, int radius = 1) {  // radius: cells
   if (!goods.empty()) WorldMgr::Get()->BattleDrop(place, goods, radius);
 }
 
@@ -53,7 +53,7 @@ RoomEventObject::AfterPress CRoomObjGoodEntity10721::OnFirstPress(Player& hero) 
   return AfterPress::LosesButton;
 }
 
-// A person who exchanges weapons or sells parts may have a row without goods.
+// The row of a person who exchanges weapons or sells parts may have no goods.
 bool CRoomObjGoodEntity10721::HasOffer() const {
   return CfgEventCustom && (CfgEventCustom->sNpcReward.empty() || !ReadGoods(CfgEventCustom->sNpcReward).empty());
 }
@@ -74,14 +74,14 @@ RoomEventObject::AfterPress CRoomObjGoodEntity10721::OnSecondPress(Player& hero)
 
 RoomEventObject::AfterPress CRoomObjGoodEntity10722::OnSecondPress(Player& hero) {
   CWeaponComp& arms = *hero.WeaponComp;
-  const int weapon = arms.GetMainWeaponID();
+  const int weapon = arms.GetMainWeaponID();  // -1: none
   const auto row = CDTMgr::Instance().DT_Npc2002Reward.GetItemByID(NpcLevel, weapon);
   if (!row) {
     Diagnostic::Error("CRoomObjGoodEntity10722 DropItems error id:eType{0},level:{1},WeaponID:{2}", IDType, NpcLevel,
                       weapon);
   }
-  const bool lent = weapon != -1 && arms.IsWeasponReplacing();  // a skill takes this weapon back
-  const auto entries = row && !lent ? ReadGoods(row->sReward) : std::vector<std::string>();
+  const bool isLent = weapon != -1 && arms.IsWeasponReplacing();  // a skill will take this weapon back
+  const auto entries = row && !isLent ? ReadGoods(row->sReward) : std::vector<std::string>();
   const auto goods = entries.empty() ? DropList()
                                      : BattleDropObject::CreateDropObjs(entries, Rolls::ForEach,
                                                                         EDropItemFrom::eDefault, hero.PlayerUinID);
@@ -90,8 +90,8 @@ RoomEventObject::AfterPress CRoomObjGoodEntity10722::OnSecondPress(Player& hero)
     return AfterPress::KeepsButton;
   }
   arms.DestroyMainWeapon(Position());
-  Drop(NearestFreeInRoom(Position() + TSVector{0, 0, -2}),
-       goods);  // weapons stay where they drop: the hero has to reach it
+  // Weapons stay where they drop, so this has to be a place that the hero can reach.
+  Drop(NearestFreeInRoom(Position() + TSVector{0, 0, -2}), goods);
   return AfterPress::KeepsButton;
 }
 
@@ -113,7 +113,7 @@ void CRoomObjGoodEntity10725::AddOfferToName(LMEvent_MapItemShowName& name) cons
 }
 
 bool CRoomObjGoodEntity10725::CanPay(Player& hero) const {
-  if (hero.BattleData().GetGold() > CostMoney) return true;  // he has to keep at least one coin
+  if (hero.BattleData().GetGold() > CostMoney) return true;  // the hero has to keep at least one coin
   SendPressReply(hero, NotEnoughGold);
   return false;
 }
@@ -125,21 +125,25 @@ void CRoomObjGoodEntity10725::TakePayment(Player& hero) const {
 RoomEventObject::AfterPress CRoomObjGoodEntity10725::OnSecondPress(Player& hero) {
   if (!CanPay(hero)) return AfterPress::KeepsButton;
   const auto goods = Reward(hero);
-  if (goods.empty()) return AfterPress::KeepsButton;  // nothing was drawn, and he pays nothing
+  if (goods.empty()) return AfterPress::KeepsButton;  // nothing was drawn, and the hero pays nothing
   TakePayment(hero);
-  Drop(NearestFreeInRoom(Position() + TSVector{2 - dropedCount++, 0, -2}), goods, 2);  // each sale beside the last one
+  constexpr int radius = 2;
+  const TSVector besideLastSale{2 - dropedCount++, 0, -2};
+  Drop(NearestFreeInRoom(Position() + besideLastSale), goods, radius);
   return AfterPress::KeepsButton;
 }
 
 // --- a modification
 
 RoomEventObject::AfterPress CRoomObjGoodEntity10726::OnSecondPress(Player& hero) {
-  const auto refuse = [&](PressReply why) {
-    SendPressReply(hero, why);
+  const auto refuse = [&](PressReply reason) {
+    SendPressReply(hero, reason);
     return AfterPress::KeepsButton;
   };
+
+  // Draw a part, and look whether the hero can use it.
   const CWeaponComp& arms = *hero.WeaponComp;
-  if (arms.IsWeasponReplacing()) return refuse(NoWeapon);  // a skill takes this weapon back
+  if (arms.IsWeasponReplacing()) return refuse(NoWeapon);  // a skill will take this weapon back
   const int part = hero.WeaponComp->GetRandomWeaponPart();
   if (part == 0) return refuse(NoPart);     // no weapon, no parts for it, or none was drawn
   if (part == -1) return refuse(NoWeapon);  // the weapon's row may have this in place of a part
@@ -150,16 +154,18 @@ RoomEventObject::AfterPress CRoomObjGoodEntity10726::OnSecondPress(Player& hero)
     case WeaponPartErr::PartIsExist: return refuse(PartIsInstalled);
     default: return AfterPress::KeepsButton;
   }
-  // A part that the hero has bought may still be flying to him.
+  // Another part that he has bought may still be flying to him.
   for (const auto* const item : WorldMgr::Get()->GetEntities<CGameObjFoodEntity4001>()) {
-    const bool fits = arms.CheckCurWeaponInstallCond(item->dropData->ItemId) == WeaponPartErr::Succ;
-    if (fits && item->IsOnItsWayTo(hero)) return refuse(PartIsInstalled);
+    const bool isPartForWeapon = arms.CheckCurWeaponInstallCond(item->dropData->ItemId) == WeaponPartErr::Succ;
+    if (isPartForWeapon && item->IsOnItsWayTo(hero)) return refuse(PartIsInstalled);
   }
+
+  // Sell it.
   if (!CanPay(hero)) return AfterPress::LosesButton;
   TakePayment(hero);
   Drop(Position(), {BattleDropObject::CreateDropObj(PropType::eItem, part, {.uin = hero.PlayerUinID})});
-  Drop(NearestFreeInRoom(Position()),
-       Reward(hero));  // beside the person: at his place, a weapon would never get the button
+  // The person also gives something. It drops beside him: in his place, a weapon would never get the hero's button.
+  Drop(NearestFreeInRoom(Position()), Reward(hero));
   SendPressReply(hero, Modified);
   return AfterPress::KeepsButton;
 }

@@ -1,27 +1,27 @@
-// People of the town whom heroes meet in a run. They give something away, exchange weapons, or sell goods and parts.
-// The offer depends on the player's friendship with the person, and the price on the map.
+// People of the town whom heroes meet in a run. They give something away, exchange weapons, or sell goods and parts for
+// weapons. The offer depends on the player's friendship with the person, and the price on the map.
 #pragma once
 
 #include "battle/objects/room_events.h"
 
 struct TEvent_Custom;
 
-class CRoomObjGoodEntity10721 : public RoomEventObject {  // gives something, and goes
+class CRoomObjGoodEntity10721 : public RoomEventObject {  // gives something away, and disappears
  public:
-  Row<TEvent_Custom> CfgEventCustom;  // the offer to the hero who has the button; null: none
-  std::string_view Item_Preview_Icon;
-  int NpcLevel = 0;         // of the friendship, from 1
+  Row<TEvent_Custom> CfgEventCustom;   // the offer to the hero who has the button; null: none
+  std::string_view Item_Preview_Icon;  // of the offer to this device's player; empty: none
+  int NpcLevel = 0;                    // of the friendship, from 1
   bool KnowThisNpc = true;  // false: no friend of the player's. He sees the offer for level 1, but doesn't get it
 
-  int NpcEventID() const { return IDType - 10721 + 2001; }  // the person: 2001 for 10721 and so on
+  int NpcEventID() const { return IDType - 10721 + 2001; }  // the person's id in the town: 2001 for 10721, and so on
   void CallStart() override;
   void OnOprateStart() override;
 
  protected:
   AfterPress OnFirstPress(Player& hero) override;
   AfterPress OnSecondPress(Player& hero) override;
-  bool HasOffer() const;                      // false: none, or its goods can't be read
-  DropList Reward(const Player& hero) const;  // one of the offer's goods by chance, or none
+  bool HasOffer() const;                      // false: there is none, or its goods can't be read
+  DropList Reward(const Player& hero) const;  // draws one of the offer's goods, or none
   void AddOfferToName(LMEvent_MapItemShowName& name) const override;
 
  private:
@@ -39,7 +39,7 @@ class CRoomObjGoodEntity10725 : public CRoomObjGoodEntity10721 {  // sells goods
 
  protected:
   AfterPress OnSecondPress(Player& hero) override;
-  bool CanPay(Player& hero) const;  // tells him if he can't
+  bool CanPay(Player& hero) const;  // false: tells the player
   void TakePayment(Player& hero) const;
   void AddOfferToName(LMEvent_MapItemShowName& name) const override;
 
@@ -48,7 +48,7 @@ class CRoomObjGoodEntity10725 : public CRoomObjGoodEntity10721 {  // sells goods
   int dropedCount = 0;  // sales so far
 };
 
-class CRoomObjGoodEntity10726 : public CRoomObjGoodEntity10725 {  // sells a part that fits the hero's weapon
+class CRoomObjGoodEntity10726 : public CRoomObjGoodEntity10725 {  // sells a part for the hero's weapon
  protected:
   AfterPress OnSecondPress(Player& hero) override;
 };
