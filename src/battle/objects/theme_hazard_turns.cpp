@@ -7,7 +7,7 @@
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
 
-// --- which there are
+// --- which hazards a room has, and where
 
 namespace {
 
@@ -28,21 +28,23 @@ Ref<MechanismEntity> CreateMechanismEntity(EMechanismType type, TSVector positio
   return nullptr;
 }
 
-// Places at a distance of 9 cells, from the middle to both sides: 15, 6 and 24 for a size of 30.
+// The columns or rows of the lightning plates: the middle, and every ninth one on both sides. In a room of 30 cells,
+// these are 15, 6 and 24.
 std::vector<int> Lattice(int size) {
   constexpr int pitch = 9;
-  std::vector<int> places{size / 2};
-  for (int step = pitch; step < size; step += pitch) {
-    if (size / 2 - step > 0) places.push_back(size / 2 - step);
-    if (size / 2 + step < size) places.push_back(size / 2 + step);
+  const int middle = size / 2;
+  std::vector<int> places{middle};
+  for (int distance = pitch; distance < size; distance += pitch) {
+    if (middle - distance > 0) places.push_back(middle - distance);
+    if (middle + distance < size) places.push_back(middle + distance);
   }
   return places;
 }
 
 std::vector<TSVector> PlacesOf(EMechanismType type, const CRoomInstance& room) {
-  // So many for each thousand cells of the room. ResetMechanismsPos gives them their places.
-  const auto scattered = [&](int perThousand) {
-    return std::vector<TSVector>(std::size_t(room.RoomWidth() * room.RoomHeight() * perThousand / 1000));
+  // All at (0, 0, 0) for now. ResetMechanismsPos() scatters them when they are switched on.
+  const auto scattered = [&](int perThousandCells) {
+    return std::vector<TSVector>(std::size_t(room.RoomWidth() * room.RoomHeight() * perThousandCells / 1000));
   };
   switch (type) {
     case EMechanismType::EHill:
@@ -70,7 +72,8 @@ MechanismRoomMgrHelper::MechanismRoomMgrHelper(Ref<CRoomInstance> room, FP Alive
 
 Ref<MechanismRoomMgrHelper> MechanismRoomMgrHelper::Create(EMechanismType type, const Ref<CRoomInstance>& room) {
   switch (type) {
-    case EMechanismType::EHill: return Make<MechanismEarthCoreRoomMgrHelper>(room, 3, 8);  // 3 s on, 8 s off
+    // The numbers: s of a turn, and s between two turns.
+    case EMechanismType::EHill: return Make<MechanismEarthCoreRoomMgrHelper>(room, 3, 8);
     case EMechanismType::EEarthCore:
     case EMechanismType::EBiohazard: return Make<MechanismEarthCoreRoomMgrHelper>(room, 3, 9);
     default: return Make<MechanismDesertRoomMgrHelper>(room);
@@ -89,13 +92,15 @@ void MechanismRoomMgrHelper::FrameTick(const MechanismList& mechanisms) {
   if (mechanisms.empty()) return;
   if (pendingSwitch) SetAllOn(mechanisms, *std::exchange(pendingSwitch, std::nullopt));
   const FP now = Now();
+  const bool isFirstTurn = LastEnableTime == 0;
   const bool isPauseOver = !bIsMechanismRunning && LastDisableTime > 0 && now > LastDisableTime + Interval;
-  if (isPauseOver || LastEnableTime == 0) {
+  const bool isTurnOver = bIsMechanismRunning && AliveTime > 0 && now > LastEnableTime + AliveTime;
+  if (isFirstTurn || isPauseOver) {
     ResetMechanismsPos(mechanisms);
     bIsMechanismRunning = true;
     LastEnableTime = now;
     if (bIsActive) SetAllOn(mechanisms, true);
-  } else if (bIsMechanismRunning && AliveTime > 0 && now > LastEnableTime + AliveTime) {
+  } else if (isTurnOver) {
     bIsMechanismRunning = false;
     LastDisableTime = now;
     if (bIsActive) SetAllOn(mechanisms, false);
@@ -114,23 +119,23 @@ void MechanismDesertRoomMgrHelper::FrameTick(const MechanismList& mechanisms) {
 // --- tiles and spikes
 
 static CRoomGrid GridOf(const Ref<CRoomInstance>& room) {
-  CWayFinding ways;
-  ways.Init(room);
-  return ways.GetRoomGrid();
+  CWayFinding finding;
+  finding.Init(room);
+  return finding.GetRoomGrid();
 }
 
 MechanismEarthCoreRoomMgrHelper::MechanismEarthCoreRoomMgrHelper(Ref<CRoomInstance> room, FP AliveTime, FP Interval)
     : MechanismRoomMgrHelper(std::move(room), AliveTime, Interval), roomGrid(GridOf(RoomInst)) {
-  constexpr int side = 3;
+  constexpr int side = 3;  // of a block, in cells
   const int width = RoomInst->RoomWidth(), height = RoomInst->RoomHeight();
   for (int y = 0; y < height; y += side) {
     for (int x = 0; x < width; x += side)
       gridAreas.push_back({x, y, std::min(side, width - x), std::min(side, height - y), {}});
   }
-  for (const Player* const player : WorldMgr::Get()->GetPlayers()) PlayerTriggerDic[player->ID];
+  for (const Player* const player : WorldMgr::Get()->GetPlayers()) PlayerTriggerDic[player->ID];  // adds him
 }
 
-// Draws cells of the block until one is free, or until there were too many draws. Then it is the last one, free or not.
+// Draws cells of the block until one is free. After too many draws, this is the last cell, free or not.
 Vector2Int MechanismEarthCoreRoomMgrHelper::RoomGridArea::GetSelectGridIdx(const CRoomGrid& grid) {
   Vector2Int cell;
   const auto draw = [&] {
@@ -151,21 +156,22 @@ TSVector MechanismEarthCoreRoomMgrHelper::GetSingleMechanismEntityPos(int area) 
   return CMapMgr::GetWorldPosition(cell.x + RoomInst->StartX(), cell.y + RoomInst->StartY());
 }
 
-// Spreads the hazards evenly over the room. If there are more of them than blocks, each block gets as many as any
-// other; otherwise each quarter of the blocks does. Those that are left over get blocks by chance.
+// Spreads the hazards evenly over the room. If there are more hazards than blocks, all blocks get the same number of
+// them. Otherwise all quarters of the room do. The hazards that are left over get blocks by chance.
 void MechanismEarthCoreRoomMgrHelper::ResetMechanismsPos(const MechanismList& mechanisms) {
   for (RoomGridArea& area : gridAreas) area.selectedGrids.clear();
   const int count = int(mechanisms.size()), areas = int(gridAreas.size());
-  const int even = areas < count ? count / areas * areas : count / 4 * 4;
+  const bool hasForEachArea = count > areas;
+  const int evenlySpread = hasForEachArea ? count / areas * areas : count / 4 * 4;
   for (int i = 0; i < count; ++i) {
     int area = 0;
-    if (i >= even) {
+    if (i >= evenlySpread) {
       area = RandomMgr::Get().Range(0, areas - 1);
-    } else if (areas < count) {
+    } else if (hasForEachArea) {
       area = i % areas;
     } else {
-      const int first = i / (count / 4) * (areas / 4);
-      area = RandomMgr::Get().Range(first, first + areas / 4);
+      const int quarter = i / (count / 4), firstArea = quarter * (areas / 4);
+      area = RandomMgr::Get().Range(firstArea, firstArea + areas / 4);
     }
     mechanisms[std::size_t(i)]->SetPosition(GetSingleMechanismEntityPos(area));
   }
@@ -176,7 +182,7 @@ void MechanismEarthCoreRoomMgrHelper::AddPlayerHurtData(const Player& player, bo
   if (found != PlayerTriggerDic.end()) found->second.InRangeCnt += inRange ? 1 : -1;
 }
 
-// When the tiles are switched, they forget the heroes on them, so this does, too.
+// When the tiles are switched, they forget the heroes on them. So their numbers begin at 0 again here, too.
 void MechanismEarthCoreRoomMgrHelper::SetAllOn(const MechanismList& mechanisms, bool on) {
   MechanismRoomMgrHelper::SetAllOn(mechanisms, on);
   for (auto& [player, data] : PlayerTriggerDic) data.InRangeCnt = 0;
@@ -193,16 +199,17 @@ void MechanismEarthCoreRoomMgrHelper::FrameTick(const MechanismList& mechanisms)
 }
 
 void MechanismEarthCoreRoomMgrHelper::TriggerPlayersHurt() {
-  constexpr FP demageInterval = 1;
-  constexpr int trapDamage = 1, buff = 9419;
+  constexpr FP damageInterval = 1;  // s
+  constexpr int damage = 1, burningBuff = 9419;
   WorldMgr& world = *WorldMgr::Get();
   for (Player* const player : world.GetPlayers()) {
     const auto found = PlayerTriggerDic.find(player->ID);
-    if (found == PlayerTriggerDic.end() || found->second.InRangeCnt < 1 || player->IsDead()) continue;
-    if (Now() <= found->second.LastTriTime + demageInterval) continue;
-    found->second.LastTriTime = Now();
-    player->BeHit({.num = trapDamage});
-    world.SendBuff(player, buff);
+    if (found == PlayerTriggerDic.end() || player->IsDead()) continue;
+    auto& [lastHurt, touchedTiles] = found->second;
+    if (touchedTiles < 1 || Now() <= lastHurt + damageInterval) continue;
+    lastHurt = Now();
+    player->BeHit({.num = damage});
+    world.SendBuff(player, burningBuff);
   }
 }
 
@@ -229,12 +236,12 @@ CMechanismRoomMgr::CMechanismRoomMgr(Ref<CRoomInstance> room, EMechanismType typ
     : m_RoomInst(std::move(room)), type(type) {}
 
 void CMechanismRoomMgr::AddPlayerMove() {
-  for (const Player* const player : WorldMgr::Get()->GetPlayers()) m_PlayerInRangeFlagDic[player->ID];
+  for (const Player* const player : WorldMgr::Get()->GetPlayers()) m_PlayerInRangeFlagDic[player->ID] = false;
   ListenToPlayerMoves({this, &CMechanismRoomMgr::OnPlayerMove}, true);
 }
 
 void CMechanismRoomMgr::OnPlayerMove(Player& player) {
-  constexpr FP c_ActiveRange = 25;
+  constexpr FP c_ActiveRange = 25;  // m
   m_PlayerInRangeFlagDic[player.ID] = player.Position().DistanceTo(m_RoomInst->GetRoomCenterWorldPos()) < c_ActiveRange;
 }
 
@@ -244,16 +251,15 @@ void CMechanismRoomMgr::CreateMechanisms() {
     for (const TSVector place : PlacesOf(type, *m_RoomInst))
       m_MechanismLst.push_back(CreateMechanismEntity(type, place));
   }
-  m_mechanismMgrHeler->SetActive(false);  // until a hero comes near
+  m_mechanismMgrHeler->SetActive(false);  // no hero counts as near before his next step
 }
 
 void CMechanismRoomMgr::FrameTick() {
+  if (!m_mechanismMgrHeler) CreateMechanisms();
   if (m_PlayerInRangeFlagDic.empty()) AddPlayerMove();
   const auto isNear = [&](const Player* player) { return m_PlayerInRangeFlagDic[player->ID]; };
-  const bool active = std::ranges::any_of(WorldMgr::Get()->GetPlayers(), isNear);
-  if (std::exchange(bIsMechanismActive, active) != active && m_mechanismMgrHeler)
-    m_mechanismMgrHeler->SetActive(active);
-  if (!m_mechanismMgrHeler) CreateMechanisms();  // the first tick: no hero counts as near before his next step
+  const bool isAnybodyNear = std::ranges::any_of(WorldMgr::Get()->GetPlayers(), isNear);
+  if (std::exchange(bIsMechanismActive, isAnybodyNear) != isAnybodyNear) m_mechanismMgrHeler->SetActive(isAnybodyNear);
   m_mechanismMgrHeler->FrameTick(m_MechanismLst);
 }
 

@@ -1,5 +1,9 @@
-// Which hazards a room has, where they stand, and when they are on. No level has any yet. To give some to a room, put a
-// CMechanismRoomMgr for it into MechanismSystem::m_MechanismRoomDic.
+// Which hazards a room has, where they stand, and when they are on ("Mechanism", in names). No level has any yet. To
+// give some to a room, put a CMechanismRoomMgr for it into MechanismSystem::m_MechanismRoomDic.
+//
+//   MechanismSystem          ticks a CMechanismRoomMgr for each room
+//   CMechanismRoomMgr        creates the hazards of a room, and notices whether a hero is near
+//   MechanismRoomMgrHelper   switches these hazards on and off by turns
 #pragma once
 
 #include <map>
@@ -19,23 +23,23 @@ class MechanismRoomMgrHelper : public Object {
   explicit MechanismRoomMgrHelper(Ref<CRoomInstance> room, FP AliveTime = -1, FP Interval = -1);
   static Ref<MechanismRoomMgrHelper> Create(EMechanismType type, const Ref<CRoomInstance>& room);
   virtual void FrameTick(const MechanismList& mechanisms);
-  void SetActive(bool active);  // a hero is near, or none. Without one, the turns go on, but all hazards are off
+  void SetActive(bool active);  // false: no hero is near. The turns go on, but all hazards are off
 
  protected:
   const Ref<CRoomInstance> RoomInst;
   bool IsRunning() const { return bIsMechanismRunning; }
-  virtual void ResetMechanismsPos(const MechanismList&) {}  // at the start of each turn
+  virtual void ResetMechanismsPos(const MechanismList&) {}  // at the start of each turn, for hazards that move
   virtual void SetAllOn(const MechanismList& mechanisms, bool on);
 
  private:
-  const FP AliveTime, Interval;        // s of a turn, and between two; -1: the first turn never ends
-  FP LastEnableTime, LastDisableTime;  // s: when the last turn began and ended; 0: none yet
-  bool bIsMechanismRunning = false;    // in a turn
+  const FP AliveTime, Interval;        // s of a turn, and between two turns; -1: the first turn never ends
+  FP LastEnableTime, LastDisableTime;  // s: when the last turn began, and when it ended; 0: not yet
+  bool bIsMechanismRunning = false;    // a turn is on
   bool bIsActive = true;               // a hero is near
-  std::optional<bool> pendingSwitch;   // for the next tick; empty: none
+  std::optional<bool> pendingSwitch;   // the next tick switches all hazards on or off; empty: it doesn't
 };
 
-// For quicksand, sharks and plates: they are always on, but don't strike after the room's fight.
+// For quicksand, sharks and lightning plates. They are always on, but don't strike after the room's fight.
 class MechanismDesertRoomMgrHelper : public MechanismRoomMgrHelper {
  public:
   using MechanismRoomMgrHelper::MechanismRoomMgrHelper;
@@ -45,8 +49,8 @@ class MechanismDesertRoomMgrHelper : public MechanismRoomMgrHelper {
   ERoomState roomState = ERoomState::eInited;
 };
 
-// For spikes and burning tiles: puts them on other cells at each turn. The tiles only report the heroes on them, and
-// this hurts each hero once a second, however many tiles he touches.
+// For spikes and burning tiles. Puts them on other cells at each turn. The tiles only report the heroes on them, and
+// this class hurts each hero once a second, however many tiles he touches.
 class MechanismEarthCoreRoomMgrHelper : public MechanismRoomMgrHelper {
  public:
   MechanismEarthCoreRoomMgrHelper(Ref<CRoomInstance> room, FP AliveTime, FP Interval);
@@ -60,33 +64,33 @@ class MechanismEarthCoreRoomMgrHelper : public MechanismRoomMgrHelper {
  private:
   struct RoomGridArea {  // a block of cells
     int StartIdxX, StartIdxY, SizeX, SizeY;
-    std::vector<Vector2Int> selectedGrids;               // cells that have a hazard
-    Vector2Int GetSelectGridIdx(const CRoomGrid& grid);  // draws another cell for one
+    std::vector<Vector2Int> selectedGrids;               // its cells that have a hazard
+    Vector2Int GetSelectGridIdx(const CRoomGrid& grid);  // draws a cell for the next hazard
   };
   struct PlayerInRangeTriggerData {
     FP LastTriTime;      // s: when he was last hurt
     int InRangeCnt = 0;  // tiles that he touches
   };
-  TSVector GetSingleMechanismEntityPos(int area);
+  TSVector GetSingleMechanismEntityPos(int area);  // draws a place in this block
   void TriggerPlayersHurt();
 
   const CRoomGrid roomGrid;
   std::vector<RoomGridArea> gridAreas;                       // row by row
   std::map<int, PlayerInRangeTriggerData> PlayerTriggerDic;  // by the heroes' ids
-  bool isHelperSet = false;
+  bool isHelperSet = false;                                  // the tiles know this object
 };
 
-// Creates the hazards of a room, and switches them off while no hero is near.
 class CMechanismRoomMgr : public Object {
  public:
-  static bool IsAllowToCreateMechanism(ERoomType room, int theme);  // an EMechanismType; others: false
+  // Whether rooms of this type have hazards in a theme. The themes with hazards are the values of EMechanismType.
+  static bool IsAllowToCreateMechanism(ERoomType room, int theme);
   explicit CMechanismRoomMgr(Ref<CRoomInstance> room, EMechanismType type = EMechanismType::EHill);
   void FrameTick();
   void OnDispose();
   const MechanismList& Mechanisms() const { return m_MechanismLst; }
 
   // --- nothing here calls these
-  // Null: rooms of this type have none in this theme. The hazards are spikes in each theme.
+  // Null: rooms of this type have no hazards in this theme. All themes get spikes.
   static Ref<CMechanismRoomMgr> CreateMechanismRoomMgr(const Ref<CRoomInstance>& room, int theme);
 
  private:
@@ -97,15 +101,15 @@ class CMechanismRoomMgr : public Object {
   const Ref<CRoomInstance> m_RoomInst;
   const EMechanismType type;
   MechanismList m_MechanismLst;
-  Ref<MechanismRoomMgrHelper> m_mechanismMgrHeler;  // null: before the first tick
-  std::map<int, bool> m_PlayerInRangeFlagDic;       // whether each hero is near, by his id
+  Ref<MechanismRoomMgrHelper> m_mechanismMgrHeler;  // "Heler" for helper; null: before the first tick
+  std::map<int, bool> m_PlayerInRangeFlagDic;       // by the ids of the heroes: true if the hero is near
   bool bIsMechanismActive = false;                  // a hero is near
 };
 
 class MechanismSystem : public ISystem {
  public:
   std::map<int, Ref<CMechanismRoomMgr>> m_MechanismRoomDic;  // by any number, such as the room's index
-  void OnEnterNewMap();                                      // removes all of them
+  void OnEnterNewMap();                                      // removes all hazards
   bool TryAddEntity(BaseEntity& entity) override { return dynamic_cast<MechanismEntity*>(&entity); }
   void FrameTick() override;
   void CallDestroy() override;

@@ -11,7 +11,7 @@
 #include "shell/post.h"
 
 static constexpr std::string_view WarnEffPath = "circle_Pev";
-static constexpr int strikeBuff = 9523;  // of spikes and plates
+static constexpr int strikeBuff = 9523, noBuff = 0;  // of spikes and lightning plates
 
 void MechanismEntity::CallStart() {
   BaseEntity::CallStart();
@@ -65,7 +65,7 @@ static void ReleaseHero(Player& player) {
 
 void MechanismEntityDesert::CallStart() {
   MechanismEntity::CallStart();
-  constexpr FP ScaleRadiusRate = 0.4_fp;  // of the picture, for each m of the radius
+  constexpr FP ScaleRadiusRate = 0.4_fp;  // the picture's scale for each m of the radius
   SetScale(OutRange * ScaleRadiusRate);
 }
 
@@ -90,10 +90,10 @@ void MechanismEntityDesert::ReleaseAll() {
 }
 
 void MechanismEntityDesert::OnPlayerMove(Player& player) {
-  PlayerRangeData& range = mPlayerRangeDic[player.ID];
-  const PlayerRangeData before = std::exchange(range, {IsNear(player, OutRange), IsNear(player, InRange)});
-  if (before.inOutRange && !range.inOutRange) ReleaseHero(player);
-  if (!before.inInRange && range.inInRange) TriggerTrap();
+  const PlayerRangeData now{.inOutRange = IsNear(player, OutRange), .inInRange = IsNear(player, InRange)};
+  const PlayerRangeData before = std::exchange(mPlayerRangeDic[player.ID], now);
+  if (before.inOutRange && !now.inOutRange) ReleaseHero(player);
+  if (!before.inInRange && now.inInRange) TriggerTrap();
 }
 
 void MechanismEntityDesert::TriggerTrap() {
@@ -116,8 +116,8 @@ void MechanismEntityDesert::FrameTick() {
 
 TSVector2 MechanismEntityDesert::GetSinkVec(const Player& player) const {
   constexpr FP SinkSpeed = 4;
-  const TSVector way = Position() - player.Position();
-  return TSVector2{way.x, way.z}.Normalized() * SinkSpeed + Steering(player).Normalized() * player.MoveSpd;
+  const TSVector toMiddle = Position() - player.Position();
+  return TSVector2{toMiddle.x, toMiddle.z}.Normalized() * SinkSpeed + Steering(player).Normalized() * player.MoveSpd;
 }
 
 void MechanismEntityDesert::Attack() {
@@ -130,7 +130,10 @@ void MechanismEntityDesert::Attack() {
   }
 }
 
-void MechanismEntityDesert::TriHurt(Entity& target) { Hurt(target, 4); }
+void MechanismEntityDesert::TriHurt(Entity& target) {
+  constexpr int damage = 4;
+  Hurt(target, damage);
+}
 
 // --- the shark
 
@@ -139,7 +142,8 @@ void MechanismEntityOcean::TriHurt(Entity& target) {
   const auto* const player = dynamic_cast<const Player*>(&target);
   if (!player) return;
   const TSVector2 steering = Steering(*player);
-  popingPlayerLst.insert({player->ID, {steering != TSVector2() ? steering : TSVector2{1, 0}, mWorldMgr->CurTime()}});
+  const TSVector2 direction = steering != TSVector2() ? steering : TSVector2{1, 0};
+  popingPlayerLst.insert({player->ID, {direction, mWorldMgr->CurTime()}});
 }
 
 TSVector2 MechanismEntityOcean::GetSinkVec(const Player& player) const {
@@ -149,14 +153,15 @@ TSVector2 MechanismEntityOcean::GetSinkVec(const Player& player) const {
   return thrown->second.PopOutVec.Normalized() * popOutSpeed;
 }
 
-// A bitten hero flies until he is out of the shark's reach, but no longer than half a second: a stone may stop him.
+// A bitten hero flies until he is out of the shark's reach, but for no more than half a second: a rock may stop him.
 void MechanismEntityOcean::FrameTick() {
+  constexpr FP maxFlight = 0.5_fp;
   MechanismEntityDesert::FrameTick();
   const FP now = mWorldMgr->CurTime();
   for (Player* const player : mWorldMgr->GetPlayers()) {
     const auto thrown = popingPlayerLst.find(player->ID);
     if (thrown == popingPlayerLst.end()) continue;
-    if (!Holds(*player) || now > thrown->second.start + 0.5_fp) popingPlayerLst.erase(thrown);
+    if (!Holds(*player) || now > thrown->second.start + maxFlight) popingPlayerLst.erase(thrown);
   }
 }
 
@@ -165,9 +170,9 @@ void MechanismEntityOcean::OnSwitched() {
   popingPlayerLst.clear();
 }
 
-// --- tiles
+// --- burning tiles
 
-static constexpr FP lenOfSide = 0.6_fp;  // half the side of a tile
+static constexpr FP lenOfSide = 0.6_fp;  // half of it, in fact: the tile reaches so far to each side
 
 void MechanismEntityEarthCore::CallAwake() {
   MechanismEntity::CallAwake();
@@ -177,11 +182,15 @@ void MechanismEntityEarthCore::CallAwake() {
 
 void MechanismEntityEarthCore::OnPlayerMove(Player& player) {
   if (!IsOn()) return;
-  const TSVector way = player.Position() - Position();
-  const bool inRange = Abs(way.x) < lenOfSide && Abs(way.z) < lenOfSide;
-  if (inRange == heroesOnTile.contains(player.ID)) return;
-  inRange ? void(heroesOnTile.insert(player.ID)) : void(heroesOnTile.erase(player.ID));
-  if (RoomMgrHelper) RoomMgrHelper->AddPlayerHurtData(player, inRange);
+  const TSVector fromMiddle = player.Position() - Position();
+  const bool isOnTile = Abs(fromMiddle.x) < lenOfSide && Abs(fromMiddle.z) < lenOfSide;
+  if (isOnTile == heroesOnTile.contains(player.ID)) return;
+  if (isOnTile) {
+    heroesOnTile.insert(player.ID);
+  } else {
+    heroesOnTile.erase(player.ID);
+  }
+  if (RoomMgrHelper) RoomMgrHelper->AddPlayerHurtData(player, isOnTile);
 }
 
 // --- spikes
@@ -193,9 +202,10 @@ void MechanismEntityHill::OnSwitched() {
 
 void MechanismEntityHill::FrameTick() {
   MechanismEntity::FrameTick();
-  constexpr FP WarnInterval = 2, trapRange = 0.8_fp;
+  constexpr FP WarnInterval = 2, trapRange = 0.8_fp;  // s, m
+  constexpr int damage = 2;
   if (bIsAtkFinish || mWorldMgr->CurTime() <= triggerTime + WarnInterval) return;
-  HurtHeroes(trapRange, 2, strikeBuff);
+  HurtHeroes(trapRange, damage, strikeBuff);
   bIsAtkFinish = true;
 }
 
@@ -211,22 +221,26 @@ void MechanismEntityMagic::OnPlayerMove(Player& player) {
 }
 
 void MechanismEntityMagic::SetWarn(bool on) {
+  constexpr int strikeDamage = 2;
+  constexpr std::string_view strikeEffect = "JiGuan_DianJi";
   isWarning = on;
   if (on) return PlayEffect(WarnEffPath, true, warnInterval);
-  HurtHeroes(triggerRadius, 2, strikeBuff);   // the warning is over
-  PlayEffect("JiGuan_DianJi", true, 0.5_fp);  // the strike
+  HurtHeroes(triggerRadius, strikeDamage, strikeBuff);
+  PlayEffect(strikeEffect, true, 0.5_fp);
 }
 
 void MechanismEntityMagic::SetLightningCircle(bool on) {
+  constexpr std::string_view circleEffect = "JiGuan_DianQuan";
+  constexpr FP untilHidden = -1;
   isLightningCircle = on;
-  PlayEffect("JiGuan_DianQuan", on, -1);  // the circle
+  PlayEffect(circleEffect, on, untilHidden);
   if (on) lightningCirHurtTime = mWorldMgr->CurTime();
 }
 
 void MechanismEntityMagic::FrameTick() {
   MechanismEntity::FrameTick();
   if (!isTriggered) return;
-  constexpr FP circleBegins = warnInterval + 0.4_fp, circleEnds = circleBegins + 2;  // s after the step on it
+  constexpr FP circleBegins = warnInterval + 0.4_fp, circleEnds = circleBegins + 2;  // s after the warning began
   const FP now = mWorldMgr->CurTime(), passed = now - lastTriggerTime;
   if (passed > circleEnds) {
     SetLightningCircle(false);
@@ -235,8 +249,9 @@ void MechanismEntityMagic::FrameTick() {
   }
   if (isWarning && passed > warnInterval) SetWarn(false);
   if (!isLightningCircle && passed > circleBegins) SetLightningCircle(true);
-  constexpr FP lightningCirHurtInterval = 1;
+  constexpr FP lightningCirHurtInterval = 1;  // s
+  constexpr int circleDamage = 1;
   if (!isLightningCircle || now <= lightningCirHurtTime + lightningCirHurtInterval) return;
-  HurtHeroes(triggerRadius, 1, 0);
+  HurtHeroes(triggerRadius, circleDamage, noBuff);
   lightningCirHurtTime = now;
 }

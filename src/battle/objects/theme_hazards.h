@@ -1,6 +1,6 @@
 // The hazards of themed rooms: spikes, quicksand, sharks, burning tiles and lightning plates. They have no body, but
-// watch where the heroes step. Each room has a helper that ticks them, and switches them on and off
-// (theme_hazard_turns.h). No level has such hazards yet.
+// notice where the heroes step. theme_hazard_turns.h ticks them, and switches them on and off. No level has such
+// hazards yet.
 #pragma once
 
 #include <map>
@@ -12,13 +12,21 @@
 class MechanismEarthCoreRoomMgrHelper;
 
 // Each value is also the id of the level's theme, and the config id of the hazard.
-enum class EMechanismType { EHill = 2, EDesert = 4, EEarthCore, EIce, EOcean, EBiohazard = 9, EMagic };
+enum class EMechanismType {
+  EHill = 2,       // spikes
+  EDesert = 4,     // quicksand
+  EEarthCore = 5,  // burning tiles
+  EIce = 6,        // has none
+  EOcean = 7,      // a shark
+  EBiohazard = 9,  // burning tiles
+  EMagic = 10      // lightning plates
+};
 
 class MechanismEntity : public BaseEntity {
  public:
   MechanismEntity() { TypeEntity = ETypeEntity::Mechanism; }
-  bool IsTrapEnabled = true;  // quicksand, sharks and plates strike. False after the room's fight
-  void SetOn(bool on);        // takes effect at once, even if there is no view yet
+  bool IsTrapEnabled = true;  // for quicksand, sharks and plates. False after the room's fight: they don't strike
+  void SetOn(bool on);        // counts at once, even if there is no view yet
   virtual void OnPlayerMove(Player&) {}
   void CallStart() override;
   void OnDispose() override;
@@ -31,14 +39,14 @@ class MechanismEntity : public BaseEntity {
   bool IsNear(const BaseEntity& entity, FP range) const;
   void Hurt(Entity& target, int damage);
   void HurtHeroes(FP range, int damage, int buff);  // buff 0: none
-  // Shows or hides a part of the hazard's model. Duration: s; -1: until it is hidden.
+  // Shows or hides a part of the hazard's model. duration: s; -1: until the part is hidden
   void PlayEffect(std::string_view path, bool active, FP duration);
 
  private:
   bool isOn = true;
 };
 
-// Quicksand: pulls heroes to its middle. A second after a hero comes there, it hurts everybody in the middle, also
+// Quicksand: pulls heroes to its middle. A second after a hero gets there, everybody in the middle is hurt, also
 // monsters.
 class MechanismEntityDesert : public MechanismEntity {
  public:
@@ -51,8 +59,8 @@ class MechanismEntityDesert : public MechanismEntity {
   void OnSwitched() override;
   virtual std::string_view mAtkEffPath() const { return "JiGuan_TieKuai"; }
   virtual void TriHurt(Entity& target);
-  virtual TSVector2 GetSinkVec(const Player& player) const;  // the velocity of a hero in it, m/s
-  bool Holds(const Player& player) const;                    // he is in it, and pulled
+  virtual TSVector2 GetSinkVec(const Player& player) const;  // the velocity of a hero in the quicksand, m/s
+  bool Holds(const Player& player) const;                    // the hero is in the quicksand
 
  private:
   void TriggerTrap();
@@ -62,11 +70,11 @@ class MechanismEntityDesert : public MechanismEntity {
     bool inOutRange = false, inInRange = false;  // in the quicksand, and in its middle
   };
   std::map<int, PlayerRangeData> mPlayerRangeDic;  // by the heroes' ids, as of the last step of each
-  bool bTriggerTrap = false;                       // a strike follows
-  FP TriggerTrapTime;                              // s: when that began
+  bool bTriggerTrap = false;                       // a hero has come to the middle, and a strike follows
+  FP TriggerTrapTime;                              // s: when he came there
 };
 
-class MechanismEntityOcean : public MechanismEntityDesert {  // a shark: like quicksand, but throws out bitten heroes
+class MechanismEntityOcean : public MechanismEntityDesert {  // a shark: like quicksand, but throws heroes out
  public:
   void FrameTick() override;
 
@@ -84,7 +92,7 @@ class MechanismEntityOcean : public MechanismEntityDesert {  // a shark: like qu
   std::map<int, PlayerPopOutData> popingPlayerLst;  // by the heroes' ids
 };
 
-class MechanismEntityEarthCore : public MechanismEntity {  // a burning tile. The room's helper hurts the heroes on it
+class MechanismEntityEarthCore : public MechanismEntity {  // a burning tile. RoomMgrHelper hurts the heroes on it
  public:
   Weak<MechanismEarthCoreRoomMgrHelper> RoomMgrHelper;
   void OnPlayerMove(Player& player) override;
@@ -98,7 +106,7 @@ class MechanismEntityEarthCore : public MechanismEntity {  // a burning tile. Th
 };
 class MechanismEntityBio : public MechanismEntityEarthCore {};
 
-class MechanismEntityHill : public MechanismEntity {  // spikes: strike once, 2 s after they are switched on
+class MechanismEntityHill : public MechanismEntity {  // spikes. They strike once, 2 s after they are switched on
  public:
   void FrameTick() override;
 
@@ -106,12 +114,12 @@ class MechanismEntityHill : public MechanismEntity {  // spikes: strike once, 2 
   void OnSwitched() override;
 
  private:
-  FP triggerTime;
-  bool bIsAtkFinish = false;
+  FP triggerTime;             // s: when they were switched on
+  bool bIsAtkFinish = false;  // they have struck, or are off
 };
 
-// A lightning plate. When a hero steps on it, it warns, strikes 1.5 s later, and then has a circle of lightning for 2
-// s.
+// A lightning plate. When a hero comes near, the plate first warns him. It strikes 1.5 s later, and then has a circle
+// of lightning for 2 s.
 class MechanismEntityMagic : public MechanismEntity {
  public:
   void OnPlayerMove(Player& player) override;
@@ -120,6 +128,7 @@ class MechanismEntityMagic : public MechanismEntity {
  private:
   void SetWarn(bool on);  // false: the warning is over, and the plate strikes
   void SetLightningCircle(bool on);
-  FP lastTriggerTime, lightningCirHurtTime;  // s: when it began to warn, and when the circle last hurt
+  FP lastTriggerTime;       // s: when the warning began
+  FP lightningCirHurtTime;  // s: when the circle last hurt
   bool isTriggered = false, isWarning = false, isLightningCircle = false;
 };
