@@ -16,9 +16,15 @@ using testing::SizeIs;
 
 namespace {
 
-constexpr int shot = 9900001, ray = 9900004, piercingRay = 9900005;
-constexpr int crate = 13021, cage = 13022, cursed = 13023, spikes = 10401, mud = 10407, misspelt = 10402, slowed = 5004,
-              turret = 10901;
+constexpr int shot = 9900001, ray = 9900004, piercingRay = 9900005;                // bullets
+constexpr int crate = 13021, cage = 13022, cursed = 13023;                         // boxes
+constexpr int spikes = 10401, mud = 10407, misspelt = 10402, unknownBuff = 10499;  // traps in the floor
+constexpr int slowed = 5004;                                                       // their buff
+constexpr int turret = 10901;                                                      // a trap that fights
+constexpr int heroID = 1001, helperID = 119999;
+
+// The weights of monsters and goods are out of 10,000. Of the three monsters in a cage, only the last one can come out:
+// the first entry is too long, and the second one is too short. A cursed box has a weight below 0.
 constexpr const char* rows = R"(
 [Weapon_weapon]
 iWeaponID  iAttack  sDistance  sSpeed  iBallistic  iTrigHurt  iHurtShapeType  sHurtShapeParam  iSpecialAttribute
@@ -58,46 +64,54 @@ struct RoomObjects : ArenaTest {
   int Gold() { return Hero().BattleData().GetGold().Floor(); }
 };
 
+// The hero stands in the start room, where a fight is on. The next rooms are the hall and the lair of a boss.
 struct Boxes : RoomObjects {
   Ref<CRoomObjGoodEntity10300> Put(int id) { return RoomObjects::Put<CRoomObjGoodEntity10300>(id, {0, 0, 3}); }
-  Ref<CRoomInstance> ClearHall() {
-    const Ref<CRoomInstance> hall = run.Map().GetRoomInsts()[1];
-    for (const auto& monster : hall->GetCurRoomMonsters()) run.Kill(*monster);
-    hall->CurLayer = hall->TotalLayer;
-    hall->SetRoomState(ERoomState::ePassed);
-    run.Step(40);
-    return hall;
+  Ref<CRoomInstance> ClearRoom(int index) {
+    const Ref<CRoomInstance> room = run.Map().GetRoomInsts()[std::size_t(index)];
+    for (const auto& monster : room->GetCurRoomMonsters()) run.Kill(*monster);
+    room->CurLayer = room->TotalLayer;  // no further wave follows
+    room->SetRoomState(ERoomState::ePassed);
+    run.Step(60);  // until the monsters are gone
+    return room;
   }
-  bool Open(CRoomInstance& room, int id) {
-    const auto box = room.AddMonsterToRoom(id, {5, 15});
+  // Shoots at a new box on this map cell. False: it doesn't break.
+  bool BreakBox(CRoomInstance& room, int id, Vector2Int cell) {
+    const auto box = room.AddMonsterToRoom(id, cell);
     Fire(shot)->SetPosition(box->Position());
     run.Step();
     return box->IsDeleate() || box->IsDisposed();
   }
+  void MoveHeroInto(const CRoomInstance& room) {
+    Hero().SetPosition(room.GetRoomCenterWorldPos());
+    Hero().MoveComp->InvokePlayerMove();
+  }
+  static constexpr int hallIndex = 1, lairIndex = 2;
+  static constexpr Vector2Int inHall{5, 15}, inLair{5, 26};
 };
 
-TEST_F(Boxes, BreakOnTheThirdHitAndDropOnce) {
+TEST_F(Boxes, ABoxBreaksOnTheThirdHitAndDropsItsGoodsOnce) {
   for (const int bullet : {shot, ray, piercingRay}) {
     SCOPED_TRACE(bullet);
     const int before = Gold();
     const auto box = Put(crate);
-    for (const int left : {2, 1}) {
-      if (bullet == piercingRay) break;  // one is enough: it stays in the box, and hits it in each frame
+    for (const int hitsLeft : {2, 1}) {
+      if (bullet == piercingRay) break;  // a single one is enough: it stays in the box, and hits it in each frame
       Fire(bullet);
       run.Step(10);
-      ASSERT_EQ(box->blood, left);
+      ASSERT_EQ(box->blood, hitsLeft);
     }
     Fire(bullet);
     EXPECT_TRUE(run.StepUntil([&] { return box->IsDisposed(); }, 10));
-    run.Step(60);
+    run.Step(60);  // until the gold is with the hero
     EXPECT_EQ(Gold(), before + 10);
   }
 }
 
-TEST_F(Boxes, BreakUnderAreasOfHeroesButNotOfMonsters) {
-  const auto box = Put(crate);
+TEST_F(Boxes, AreasOfHeroesHitBoxesButThoseOfMonstersDont) {
+  const auto box = Put(crate);  // 3 m from the middle
   const auto enemy = AddTarget({0, 0, -3});
-  const auto blast = [&](Entity& caller, ShapeType shape, FP reach) {
+  const auto hitsLeftAfterBlast = [&](Entity& caller, ShapeType shape, FP reach) {  // a blast in the middle
     const TSVector size = shape == ShapeType::SECTOR ? TSVector{reach, 360, 0} : TSVector{0, 0, reach};
     run.World().CreateEffect({.pos = middle,
                               .size = size,
@@ -110,34 +124,34 @@ TEST_F(Boxes, BreakUnderAreasOfHeroesButNotOfMonsters) {
   for (const auto shape : {ShapeType::CIRCLE, ShapeType::SECTOR}) {
     SCOPED_TRACE(int(shape));
     box->blood = 5;
-    EXPECT_EQ(blast(*enemy, shape, 4), 5);
-    EXPECT_EQ(blast(Hero(), shape, 3), 5);
-    EXPECT_EQ(blast(Hero(), shape, 3.1_fp), 2);
+    EXPECT_EQ(hitsLeftAfterBlast(*enemy, shape, 4), 5);
+    EXPECT_EQ(hitsLeftAfterBlast(Hero(), shape, 3), 5);
+    EXPECT_EQ(hitsLeftAfterBlast(Hero(), shape, 3.1_fp), 2);  // a blast counts for three hits
   }
   EXPECT_THAT(run.World().GetRoundDestructibleBoxByPos(middle, 4, nullptr), SizeIs(1));
-  blast(Hero(), ShapeType::CIRCLE, 4);
+  hitsLeftAfterBlast(Hero(), ShapeType::CIRCLE, 4);
   run.Step(5);
   EXPECT_TRUE(box->IsDisposed());
   EXPECT_THAT(run.World().GetRoundDestructibleBoxByPos(middle, 4, nullptr), IsEmpty());
 }
 
-// A room that was cleared becomes a fight again, and all heroes and helpers are fetched into it.
-TEST_F(Boxes, ThatFreeAMonsterCloseTheDoors) {
+// All heroes and helpers are fetched into this room, too.
+TEST_F(Boxes, AMonsterOutOfABoxClosesTheDoorsOfAClearedRoom) {
+  constexpr TSVector placeInLair{5, 0, -25}, placeInCorridor{5, 0, -10.5_fp};
   CMapMgr& map = run.Map();
-  const auto hall = ClearHall();
-  const auto open = [&](int id) { return Open(*hall, id); };
-  EXPECT_TRUE(open(cursed));  // no monster came out
-  EXPECT_EQ(hall->RoomState(), ERoomState::ePassed);
+  const auto hall = ClearRoom(hallIndex);
+  EXPECT_TRUE(BreakBox(*hall, cursed, inHall));
+  EXPECT_EQ(hall->RoomState(), ERoomState::ePassed);  // no monster came out
 
-  const auto mate = run.World().CreateEntity<Player>(1001, {5, 0, -25}, Rotation::identity);  // in a room beyond
+  const auto mate = run.World().CreateEntity<Player>(heroID, placeInLair, Rotation::identity);
   mate->InitWeapon();
-  const auto helper = run.World().CreateEntity<AssistCalledEntity>(119999, middle, Rotation::identity, &Hero());
-  Hero().SetPosition({5, 0, -10.5_fp});  // in the corridor, but counted to the hall already
-  Hero().CurRoomIndex = 1;
+  const auto helper = run.World().CreateEntity<AssistCalledEntity>(helperID, middle, Rotation::identity, &Hero());
+  Hero().SetPosition(placeInCorridor);
+  Hero().CurRoomIndex = hallIndex;  // though he stands outside
   ASSERT_EQ(map.CurRoomIndex, 0);
-  EXPECT_TRUE(open(cage));
+  EXPECT_TRUE(BreakBox(*hall, cage, inHall));
   EXPECT_EQ(hall->RoomState(), ERoomState::eFight);
-  EXPECT_EQ(map.CurRoomIndex, 1);
+  EXPECT_EQ(map.CurRoomIndex, hallIndex);
   for (const BaseEntity* const each : std::initializer_list<BaseEntity*>{&Hero(), mate.Get(), helper.Get()})
     EXPECT_TRUE(hall->IsFree(each->Position())) << each->ToString();
   const auto monsters = hall->GetCurRoomMonsters();
@@ -149,13 +163,13 @@ TEST_F(Boxes, ThatFreeAMonsterCloseTheDoors) {
   EXPECT_TRUE(run.StepUntil([&] { return hall->RoomState() == ERoomState::ePassed; }, 60));
 }
 
-// A shot breaks the box when the heroes fight in the next room already.
-TEST_F(Boxes, InAnotherRoomKeepTheirMonsterForTheNextVisit) {
+// A shot may break the box when the heroes fight in the next room already.
+TEST_F(Boxes, AMonsterOutOfABoxInAnotherRoomWaitsForTheNextVisit) {
   CMapMgr& map = run.Map();
-  const auto hall = ClearHall();
+  const auto hall = ClearRoom(hallIndex);
   const auto enemy = AddTarget({0, 0, -3});
   ASSERT_TRUE(map.GetRoomFight().Begin(*map.GetCurRoomInstance(), middle));
-  EXPECT_TRUE(Open(*hall, cage));
+  EXPECT_TRUE(BreakBox(*hall, cage, inHall));
   EXPECT_EQ(map.CurRoomIndex, 0);
   EXPECT_NE(hall->RoomState(), ERoomState::ePassed);
   ASSERT_THAT(hall->GetCurRoomMonsters(), SizeIs(1));
@@ -163,29 +177,20 @@ TEST_F(Boxes, InAnotherRoomKeepTheirMonsterForTheNextVisit) {
   run.Kill(*enemy);
   ASSERT_TRUE(run.StepUntil([&] { return !map.GetRoomFight().ActiveRoom(); }));
   EXPECT_FALSE(hall->GetCurRoomMonsters()[0]->IsHidden());
-  Hero().SetPosition(hall->GetRoomCenterWorldPos());
-  Hero().MoveComp->InvokePlayerMove();
+  MoveHeroInto(*hall);
   EXPECT_EQ(map.GetRoomFight().ActiveRoom(), hall.Get());
 }
 
-// The monster out of the box is fought at once.
-TEST_F(Boxes, InTheRoomOfADeadBossDontRepeatHisEntrance) {
+TEST_F(Boxes, AMonsterOutOfABoxInTheRoomOfADeadBossIsFoughtWithoutAnEntrance) {
   CMapMgr& map = run.Map();
-  const Ref<CRoomInstance> lair = map.GetRoomInsts()[2];
-  run.Kill(*lair->GetBossEntity());
-  lair->CurLayer = lair->TotalLayer;
-  lair->SetRoomState(ERoomState::ePassed);
-  run.Step(60);
+  const auto lair = ClearRoom(lairIndex);
   const auto enemy = AddTarget({0, 0, -3});
   ASSERT_TRUE(map.GetRoomFight().Begin(*map.GetCurRoomInstance(), middle));
-  const auto box = lair->AddMonsterToRoom(cage, {5, 26});
-  Fire(shot)->SetPosition(box->Position());
-  run.Step();
+  EXPECT_TRUE(BreakBox(*lair, cage, inLair));
   ASSERT_NE(lair->RoomState(), ERoomState::ePassed);
   run.Kill(*enemy);
   ASSERT_TRUE(run.StepUntil([&] { return !map.GetRoomFight().ActiveRoom() && !run.World().PauseAction(); }));
-  Hero().SetPosition(lair->GetRoomCenterWorldPos());
-  Hero().MoveComp->InvokePlayerMove();
+  MoveHeroInto(*lair);
   EXPECT_EQ(map.GetRoomFight().ActiveRoom(), lair.Get());
   EXPECT_FALSE(run.World().PauseAction());
 }
@@ -196,51 +201,56 @@ struct Traps : RoomObjects {
     player.MoveComp->InvokePlayerMove();
   }
   int CountHits(Player& player, int frames) {
-    const auto left = [&] { return player.HPValue() + player.DataEntity->GetCurrentShield(); };
+    const auto life = [&] { return player.HPValue() + player.DataEntity->GetCurrentShield(); };
     int hits = 0;
     for (; frames > 0; --frames) {
-      const int64_t before = left();
+      const int64_t before = life();
       run.Step();
-      hits += left() < before;
+      hits += life() < before;
     }
     return hits;
   }
-  bool HasChangedTo(bool active) {
-    const auto changes = run.Take<LMEvent_Map_ChangeTrapState>();
-    return changes.size() == 1 && changes[0].bTrap == active;
+  // The views were told once since the last call: the trap has come out, or gone in.
+  bool HasComeOut() { return TakeTrapStates() == std::vector{true}; }
+  bool HasGoneIn() { return TakeTrapStates() == std::vector{false}; }
+  std::vector<bool> TakeTrapStates() {
+    std::vector<bool> states;
+    for (const auto& change : run.Take<LMEvent_Map_ChangeTrapState>()) states.push_back(change.bTrap);
+    return states;
   }
 };
 
-TEST_F(Traps, HurtOnlyTheFirstHeroOnThemAndRestByTurns) {
+// They stay in for 2 s and out for 3 s.
+TEST_F(Traps, SpikesComeOutByTurnsAndHurtOnlyTheFirstHeroOnThem) {
   const auto trap = Put<CRoomObjGoodEntityTrapBase>(spikes, {0, 0, 2});
-  const auto mate = run.World().CreateEntity<Player>(1001, middle, Rotation::identity);
+  const auto mate = run.World().CreateEntity<Player>(heroID, middle, Rotation::identity);
   mate->InitWeapon();
-  run.Step(2);                       // until it has a view
-  EXPECT_TRUE(HasChangedTo(false));  // its first turn counts from the start of the battle, and is over
+  run.Step(2);               // until the trap has a view
+  EXPECT_TRUE(HasGoneIn());  // its first turn counts from the start of the battle, and is over
   StepOn(Hero(), *trap);
   StepOn(*mate, *trap);
   EXPECT_EQ(CountHits(Hero(), 29), 0);
   run.Step();
-  EXPECT_TRUE(HasChangedTo(true));
-  EXPECT_EQ(CountHits(Hero(), 20), 2);  // each second
+  EXPECT_TRUE(HasComeOut());
+  EXPECT_EQ(CountHits(Hero(), 20), 2);  // one each second
   EXPECT_TRUE(Hero().GetBuffByID(slowed));
   EXPECT_EQ(LostHP(*mate), 0);
   Hero().SetPosition(middle);  // as if a fight had fetched him: the trap notices no step
   EXPECT_EQ(CountHits(*mate, 28), 1);
-  EXPECT_TRUE(HasChangedTo(false));
+  EXPECT_TRUE(HasGoneIn());
 }
 
-TEST_F(Traps, OfMudOnlySlowHeroesAlsoInvisibleOnes) {
+TEST_F(Traps, MudSlowsHeroesWithoutHurtingThemAlsoInvisibleOnes) {
   Hero().IsInvisible = true;
   const auto trap = Put<CRoomObjGoodEntityTrapBase>(mud, {0, 0, 2});
   run.Step();
   StepOn(Hero(), *trap);
   EXPECT_EQ(CountHits(Hero(), 100), 0);
   EXPECT_TRUE(Hero().GetBuffByID(slowed));
-  EXPECT_THAT(run.Take<LMEvent_Map_ChangeTrapState>(), IsEmpty());
+  EXPECT_THAT(TakeTrapStates(), IsEmpty());  // it is always there
 }
 
-TEST_F(Traps, WithoutReadableTimesLogOneErrorAndDoNothing) {
+TEST_F(Traps, ATrapWithoutReadableTimesLogsOneErrorAndDoesNothing) {
   ErrorLog errors;
   const auto trap = Put<CRoomObjGoodEntityTrapBase>(misspelt, {0, 0, 2});
   run.Step();
@@ -249,12 +259,12 @@ TEST_F(Traps, WithoutReadableTimesLogOneErrorAndDoNothing) {
   EXPECT_THAT(errors.Take(), SizeIs(1));
 }
 
-TEST_F(Traps, ReportAMissingBuffOnce) {
+TEST_F(Traps, ATrapWithAnUnknownBuffLogsOneError) {
   struct Curse : CRoomObjGoodEntityTrapBase {
-    Curse() { ClassID = spikes; }
+    Curse() { ClassID = spikes; }  // so that it is ticked
   };
   ErrorLog errors;
-  const auto trap = run.World().CreateEntity<Curse>(10499, middle, Rotation::identity);
+  const auto trap = run.World().CreateEntity<Curse>(unknownBuff, middle, Rotation::identity);
   EXPECT_THAT(errors.Take(), SizeIs(1));
   run.Step();
   StepOn(Hero(), *trap);
@@ -264,31 +274,33 @@ TEST_F(Traps, ReportAMissingBuffOnce) {
 
 struct NeutralTraps : RoomObjects {};
 
-TEST_F(NeutralTraps, OfABossMakeHimFireWhenAHeroHitsThem) {
+TEST_F(NeutralTraps, ABossFiresWhenAHeroHitsHisTrap) {
+  constexpr int bossTrap = 15001105;
   const auto boss = AddTarget({0, 0, -3});
-  const auto asked = Make<EventCount>(*boss, EntityEvent::Create150011Bullet);
-  run.World().CreateEntityByTypeID(15001105, ETypeEntity::EntityComp, middle + TSVector{0, 0, 8}, Rotation::identity,
+  const auto calls = Make<EventCount>(*boss, EntityEvent::Create150011Bullet);
+  run.World().CreateEntityByTypeID(bossTrap, ETypeEntity::EntityComp, middle + TSVector{0, 0, 8}, Rotation::identity,
                                    {.owner = boss.Get()});
   Fire(shot);
   run.Step(10);
-  EXPECT_EQ(asked->count, 1);
+  EXPECT_EQ(calls->count, 1);
 }
 
-TEST_F(NeutralTraps, KeepTheDoorsClosedWhileTheyAreAwake) {
+TEST_F(NeutralTraps, DoorsStayClosedWhileATrapIsAwake) {
+  constexpr FP range = 10;
   CRoomInstance& room = *run.Map().GetCurRoomInstance();
   const auto trap = Put<NeutralTrapEntity>(turret, {0, 0, 3});
   AttachView(*trap, Make<NeutralTrapView>());
   trap->SetHPValue(2);
-  EXPECT_FALSE(run.World().FindTargetThroughWalls(Hero(), 10));  // it sleeps
-  trap->StopTheDoor = true;
-  EXPECT_EQ(run.World().FindTargetThroughWalls(Hero(), 10), trap.Get());
+  EXPECT_FALSE(run.World().FindTargetThroughWalls(Hero(), range));  // nobody aims at a sleeping trap
+  trap->StopTheDoor = true;                                         // awake
+  EXPECT_EQ(run.World().FindTargetThroughWalls(Hero(), range), trap.Get());
 
   run.Kill(*AddTarget({0, 0, -3}));
   run.Step(40);
   EXPECT_EQ(room.RoomState(), ERoomState::eFight);
   Fire(shot);
   run.Step(10);
-  EXPECT_EQ(trap->HPValue(), 1);  // each hit takes one, however hard it is
+  EXPECT_EQ(trap->HPValue(), 1);  // each hit takes 1 HP, however hard it is
   run.World().CreateEffect({.pos = middle,
                             .size = {0, 0, 4},
                             .caller = &Hero(),
@@ -298,13 +310,13 @@ TEST_F(NeutralTraps, KeepTheDoorsClosedWhileTheyAreAwake) {
   run.Step(3);
   EXPECT_TRUE(trap->IsDisposed());
   EXPECT_EQ(room.RoomState(), ERoomState::eFight);
-  run.Step(32);  // 2 s
+  run.Step(32);  // 2 s after its end, the doors open
   EXPECT_EQ(room.RoomState(), ERoomState::ePassed);
   run.Step(40);
-  EXPECT_EQ(Gold(), 10);
+  EXPECT_EQ(Gold(), 10);  // what the trap drops
 }
 
-TEST_F(NeutralTraps, LeftBehindByTheHeroesKeepNoOtherDoorsClosed) {
+TEST_F(NeutralTraps, ATrapOfAnotherRoomKeepsNoDoorsClosed) {
   CMapMgr& map = run.Map();
   map.GetCurRoomInstance()->SetRoomState(ERoomState::ePassed);
   const auto trap = Put<NeutralTrapEntity>(turret, {0, 0, 3});

@@ -16,8 +16,11 @@ using testing::IsEmpty;
 
 namespace {
 
-constexpr int tree = 10352, ore = 10305, shrub = 10353, goodAxe = 9930003, axe = 9930001, oldAxe = 9930002,
-              pickaxe = 9930004;
+constexpr int tree = 10352, ore = 10305, shrub = 10353;
+constexpr int goodAxe = 9930003, axe = 9930001, oldAxe = 9930002, pickaxe = 9930004;
+constexpr int heroID = 1001;
+
+// sDurable "100;10": a new tool has 100, and each blow takes 10. A blow at the oak drops 1 gold, and the last one 50.
 constexpr const char* rows = R"(
 [Item]
 iID      iItemType  sName    iQuality  iUseType  sDurable
@@ -40,16 +43,16 @@ struct Resources : ArenaTest {
     const auto made = room.AddMonsterToRoom(id, run.Map().GetMapCoordinate(middle + from));
     return Ref(dynamic_cast<CRoomObjGoodEntityBreakBase*>(made.Get()));
   }
-  void GiveTool(int id, int16_t wear) {  // wear: what is left of it; each blow takes 10
+  void GiveTool(int id, int16_t wear) {  // wear: how much the tool can still be used
     Hero().BattleData().AddItem({.Numebr = 1, .IiD = id, .Wear = wear, .UID = id}, true);
   }
-  void StepForward() {  // towards the tree, which notices heroes only when they move
+  void StepForward() {  // trees notice heroes only when they move
     run.stick = {0, 1};
     run.Step(2);
     run.stick = {};
     run.Step();
   }
-  bool Strike(const CRoomObjGoodEntityBreakBase& target) {
+  bool Strike(const CRoomObjGoodEntityBreakBase& target) {  // false: the target gets no blow
     const int before = target.CurBlood;
     run.Step(1, SkillBtns::Interaction);
     return run.StepUntil([&] { return target.CurBlood < before; }, 60);
@@ -61,7 +64,7 @@ struct Resources : ArenaTest {
   }
 };
 
-TEST_F(Resources, TakeBlowsOfTheCheapestFittingTool) {
+TEST_F(Resources, ATreeIsFelledWithTheLeastValuableAxe) {
   const auto oak = Put(tree, {0, 0, 2});
   for (const auto& [id, wear] : {std::pair(goodAxe, 20), {axe, 80}, {oldAxe, 15}, {pickaxe, 5}})
     GiveTool(id, int16_t(wear));
@@ -70,26 +73,27 @@ TEST_F(Resources, TakeBlowsOfTheCheapestFittingTool) {
   EXPECT_EQ(run.Take<LMEvent_MapItemShowName>().back().Name, "Oak");
   const int before = Hero().BattleData().GetGold().Floor();
 
+  // The old axe has 15 left, and breaks at the second blow. Then comes the normal one.
   EXPECT_TRUE(Strike(*oak));
   EXPECT_THAT(RemainingWear(), ElementsAre(20, 80, 5, 5));
   EXPECT_TRUE(Strike(*oak));
-  EXPECT_THAT(RemainingWear(), ElementsAre(20, 80, 5));  // the hatchet broke
+  EXPECT_THAT(RemainingWear(), ElementsAre(20, 80, 5));
   EXPECT_TRUE(Strike(*oak));
   EXPECT_THAT(RemainingWear(), ElementsAre(20, 70, 5));
-  run.Step(60);
+  run.Step(60);  // until the gold is with the hero
   EXPECT_EQ(Hero().BattleData().GetGold().Floor(), before + 1 + 1 + 50);
 
   StepForward();
   EXPECT_EQ(Hero().GetSkillBtnState(), SkillBtnState::eNull);
   EXPECT_FALSE(oak->IsDisposed());  // felled, it lies there
-  std::vector<int> left;
-  for (const auto& change : run.Take<LMEvent_GoodBreakStateChange>()) left.push_back(change.curBlood);
-  EXPECT_THAT(left, ElementsAre(2, 1, 0));
-  const auto deeds = run.Take<LMEvent_AppearAchievement>();
-  EXPECT_EQ(std::ranges::count(deeds, EN_ACHI_TYPE_CHOP_TREE_COUNT, &LMEvent_AppearAchievement::Type), 3);
+  std::vector<int> blowsLeft;
+  for (const auto& change : run.Take<LMEvent_GoodBreakStateChange>()) blowsLeft.push_back(change.curBlood);
+  EXPECT_THAT(blowsLeft, ElementsAre(2, 1, 0));
+  const auto achievements = run.Take<LMEvent_AppearAchievement>();
+  EXPECT_EQ(std::ranges::count(achievements, EN_ACHI_TYPE_CHOP_TREE_COUNT, &LMEvent_AppearAchievement::Type), 3);
 }
 
-TEST_F(Resources, OfOreVanishWhenTheyAreMined) {
+TEST_F(Resources, NothingIsLeftOfAMinedOre) {
   const auto iron = Put(ore, {0, 0, 2});
   GiveTool(pickaxe, 50);
   StepForward();
@@ -98,39 +102,45 @@ TEST_F(Resources, OfOreVanishWhenTheyAreMined) {
   EXPECT_TRUE(iron->IsDisposed());
 }
 
-TEST_F(Resources, TellWhichToolIsMissing) {
+TEST_F(Resources, WithoutAnAxeThePlayerIsToldThatItIsMissing) {
   const auto oak = Put(tree, {0, 0, 2});
   GiveTool(pickaxe, 50);
   StepForward();
   run.ClearEvents();
   run.Step(1, SkillBtns::Interaction);
-  const auto tips = run.Take<LMEvent_SkillBtnPressTick>();
-  ASSERT_EQ(tips.size(), 1u);
-  EXPECT_EQ(std::pair(tips[0].errorCode, tips[0].entityID), std::pair(axe, oak->ID));
+  const auto replies = run.Take<LMEvent_SkillBtnPressTick>();
+  ASSERT_EQ(replies.size(), 1u);
+  EXPECT_EQ(std::pair(replies[0].errorCode, replies[0].entityID),
+            std::pair(axe, oak->ID));  // the code is the tool's id
   const auto names = run.Take<LMEvent_MapItemShowName>();
   ASSERT_EQ(names.size(), 1u);
   EXPECT_EQ(std::pair(names[0].bShow, names[0].entityID), std::pair(false, oak->ID));
+  // The hero loses the button until his next step.
   EXPECT_EQ(Hero().GetSkillBtnState(), SkillBtnState::eNull);
   StepForward();
   EXPECT_EQ(Hero().GetSkillBtnState(), SkillBtnState::eFell);
 }
 
-TEST_F(Resources, TakeBlowsOnlyFromTheHeroWhoHasTheirButton) {
+TEST_F(Resources, ABlowOnlyCountsForTheHeroWhoHasTheButton) {
   const auto oak = Put(tree, {0, 0, 2});
   GiveTool(axe, 50);
   StepForward();
   run.Step(1, SkillBtns::Interaction);
   ASSERT_TRUE(run.StepUntil([&] { return Hero().AnimComp->AniFSMMachine->CurStateName() == "Fell"; }, 3));
-  const auto bush = Put(shrub, {1, 0, 1});  // nearer, and needs no tool
+
+  // While he strikes at the oak, his button changes to a bush. Then the blow hits neither of them.
+  const auto bush = Put(shrub, {1, 0, 1});
   oak->ReleaseButton();
   bush->OnPlayerMove(Hero());
   ASSERT_EQ(Hero().OptTarget, bush);
   run.Step(60);
   EXPECT_EQ(std::pair(oak->CurBlood, bush->CurBlood), std::pair(3, 2));
   EXPECT_THAT(RemainingWear(), ElementsAre(50));
-  EXPECT_TRUE(Strike(*bush));
+
+  EXPECT_TRUE(Strike(*bush));  // for which he needs no tool
   oak->OnPlayerMove(Hero());
-  EXPECT_FALSE(oak->BeHit(*run.World().CreateEntity<Player>(1001, middle, Rotation::identity)));
+  const auto mate = run.World().CreateEntity<Player>(heroID, middle, Rotation::identity);
+  EXPECT_FALSE(oak->BeHit(*mate));
 }
 
 }  // namespace
