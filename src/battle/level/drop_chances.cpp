@@ -17,7 +17,7 @@ Ref<BattleDropObject> BattleDropObject::CreateItem(int id, const DropDetails& de
 }
 
 Ref<BattleDropObject> BattleDropObject::CreateDropObj(PropType nType, int nId, const DropDetails& details) {
-  const auto drop = [](EGameObjFoodType type, EventArg data) { return Make<BattleDropObject>(type, std::move(data)); };
+  const auto make = [](EGameObjFoodType type, EventArg data) { return Make<BattleDropObject>(type, std::move(data)); };
   const auto itemData = [&] {
     auto data = Make<DropItemData>();
     data->ItemId = nId, data->ItemCout = details.count, data->SalePrice = details.price, data->Wear = details.wear;
@@ -25,22 +25,22 @@ Ref<BattleDropObject> BattleDropObject::CreateDropObj(PropType nType, int nId, c
     return data;
   };
   switch (nType) {
-    case PropType::eCurrency: return drop(EGameObjFoodType::eGold, details.count);
+    case PropType::eCurrency: return make(EGameObjFoodType::eGold, details.count);
     case PropType::eItem:
     case PropType::eWarehourseItem:
-      if (nId == NoItem::Mana) return drop(EGameObjFoodType::eMg, details.count);
-      if (nId == NoItem::Experience) return drop(EGameObjFoodType::eExp, details.count);
-      return drop(EGameObjFoodType::eItem, itemData());
-    case PropType::eWeapon: return drop(EGameObjFoodType::eWeapon, itemData());
+      if (nId == NoItem::Mana) return make(EGameObjFoodType::eMg, details.count);
+      if (nId == NoItem::Experience) return make(EGameObjFoodType::eExp, details.count);
+      return make(EGameObjFoodType::eItem, itemData());
+    case PropType::eWeapon: return make(EGameObjFoodType::eWeapon, itemData());
     case PropType::eSkill: {
       auto data = Make<DropSkillData>();
       data->SkillID = nId, data->SkillCout = details.count, data->SalePrice = details.price;
-      return drop(EGameObjFoodType::eSkill, data);
+      return make(EGameObjFoodType::eSkill, data);
     }
     case PropType::eBox: {
       auto data = Make<DropBoxData>();
       data->BoxID = nId, data->SalePrice = details.price;
-      return drop(EGameObjFoodType::eBox, data);
+      return make(EGameObjFoodType::eBox, data);
     }
     case PropType::eBuff: break;
   }

@@ -20,9 +20,14 @@ namespace {
 
 using testing::SizeIs;
 
+constexpr int heroID = 1001;
+constexpr int bread = 30101, apple = 30102;                  // items
+constexpr int gun = 80002, lentGun = 80003, barrel = 70001;  // weapons, and a part that fits both
+constexpr int64_t stranger = 99;                             // an account whose hero isn't in the battle
+
 class Pickups : public testing::Test {
  protected:
-  Pickups() { run.Step(60); }
+  Pickups() { run.Step(60); }  // 4 s: the hero has appeared, and can move
 
   template <class T>
   Ref<T> AddPickup(EGameObjFoodType type, TSVector position, EventArg data) {
@@ -30,9 +35,19 @@ class Pickups : public testing::Test {
                                                        {.content = std::move(data)});
     return Ref(dynamic_cast<T*>(made.Get()));
   }
-  Ref<DropItemData> MakeBread(int price) {
+  static Ref<DropItemData> MakeBread(int price) {  // for sale
     const auto item = Make<DropItemData>();
-    item->ItemId = 30101, item->ItemCout = 1, item->SalePrice = price, item->DropFrom = EDropItemFrom::eSale;
+    item->ItemId = bread, item->ItemCout = 1, item->SalePrice = price, item->DropFrom = EDropItemFrom::eSale;
+    return item;
+  }
+  static Ref<DropItemData> MakeLoot(int id) {  // of a monster
+    const auto item = Make<DropItemData>();
+    item->ItemId = id, item->ItemCout = 1, item->DropFrom = EDropItemFrom::eMonsterDead;
+    return item;
+  }
+  static Ref<DropItemData> MakeOwnedBread(int64_t owner) {
+    const auto item = Make<DropItemData>();
+    item->ItemId = bread, item->ItemCout = 1, item->DropFrom = EDropItemFrom::eDefault, item->Uin = owner;
     return item;
   }
   void WiggleHero() {  // the hero takes a step and another one back: pickups notice heroes only when they move
@@ -47,19 +62,21 @@ class Pickups : public testing::Test {
   LevelRun run;
 };
 
-TEST_F(Pickups, OfGoldGlideHopAndFlyToTheHero) {
+TEST_F(Pickups, GoldGlidesHopsAndFliesToTheHero) {
   const TSVector start{2, 0, -2}, end{4, 0, -2};
   const auto gold = AddPickup<CGameObjFoodBaseEntity>(EGameObjFoodType::eGold, start, 5);
   gold->SetEndPosition(end);
+  // It glides for 1.2 s, which are 19 frames. In the last of them, it lands and hops.
   run.Step(18);
-  EXPECT_LT(gold->Position().x, 4);
+  EXPECT_LT(gold->Position().x, end.x);
   EXPECT_FALSE(gold->playerObj);
-  run.Step();  // it lands, and hops at once
+  run.Step();
   EXPECT_TRUE(gold->playerObj);
   const FP height = gold->Position().y;
   EXPECT_GT(height, 0);
+  // Then it hangs in the air, and flies to the hero, ever faster.
   run.Step(5);
-  EXPECT_EQ(gold->Position(), (TSVector{4, height, -2}));
+  EXPECT_EQ(gold->Position(), (TSVector{end.x, height, end.z}));
   std::vector<float> steps;
   while (!gold->IsDeleate() && steps.size() < 9) {
     const TSVector before = gold->Position();
@@ -67,7 +84,7 @@ TEST_F(Pickups, OfGoldGlideHopAndFlyToTheHero) {
     steps.push_back(gold->Position().DistanceTo(before).ToFloat());
   }
   ASSERT_GE(steps.size(), 4u);
-  EXPECT_NEAR(steps[0], 0.155, 0.001);
+  EXPECT_NEAR(steps[0], 0.155, 0.001);  // each step is 0.165 m longer: 2.5 m for a second, which is 0.066 s here
   EXPECT_NEAR(steps[1], 0.32, 0.001);
   EXPECT_NEAR(steps[2], 0.485, 0.001);
   EXPECT_EQ(Gold(), 5);
@@ -75,7 +92,8 @@ TEST_F(Pickups, OfGoldGlideHopAndFlyToTheHero) {
   EXPECT_TRUE(gold->IsDisposed());
 }
 
-TEST_F(Pickups, DoNotHoldEachOtherUp) {
+// A pickup that is taken disappears from the list that is just ticked.
+TEST_F(Pickups, SeveralPickupsReachTheHeroInTheSameFrame) {
   std::vector<Ref<CGameObjFoodBaseEntity>> gold;
   for (int i = 0; i < 3; ++i) gold.push_back(AddPickup<CGameObjFoodBaseEntity>(EGameObjFoodType::eGold, {2, 0, -2}, 5));
   ASSERT_TRUE(run.StepUntil([&] { return gold[0]->IsDisposed(); }));
@@ -83,7 +101,7 @@ TEST_F(Pickups, DoNotHoldEachOtherUp) {
   EXPECT_TRUE(gold[2]->IsDisposed());
 }
 
-TEST_F(Pickups, ThatFallOutsideOfARoomStayThere) {
+TEST_F(Pickups, GoldThatFallsOutsideOfARoomStaysThere) {
   const TSVector corridor{5, 0, -10.5_fp};
   const uint64_t seed = RandomMgr::Get().Seed();
   ErrorLog log;
@@ -92,16 +110,16 @@ TEST_F(Pickups, ThatFallOutsideOfARoomStayThere) {
   const auto gold = run.World().GetEntities<CGameObjFoodEntity2001>();
   ASSERT_EQ(gold.size(), 1u);
   EXPECT_EQ(gold[0]->EndPosition, corridor);
-  EXPECT_EQ(RandomMgr::Get().Seed(), seed);
+  EXPECT_EQ(RandomMgr::Get().Seed(), seed);  // no random number was drawn
   EXPECT_THAT(log.Take(), SizeIs(1));
 }
 
-TEST_F(Pickups, AreSoldForTheGoldOfTheRun) {
-  const auto bread = AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), MakeBread(300));
-  bread->stage = CGameObjFoodBaseEntity::Stage::Placed;
+TEST_F(Pickups, AnItemIsSoldForTheGoldOfTheRun) {
+  const auto item = AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), MakeBread(300));
+  item->stage = CGameObjFoodBaseEntity::Stage::Placed;
   run.Step(2);
   WiggleHero();
-  ASSERT_EQ(run.Hero().OptTarget.Get(), bread.Get());
+  ASSERT_EQ(run.Hero().OptTarget.Get(), item.Get());
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::ePick);
 
   run.Hero().BattleData().AddGold(299);
@@ -110,85 +128,82 @@ TEST_F(Pickups, AreSoldForTheGoldOfTheRun) {
   const auto refusals = run.Take<LMEvent_SkillBtnPressTick>();
   ASSERT_THAT(refusals, SizeIs(1));
   constexpr int lacksGold = 1;
-  EXPECT_EQ(std::pair(refusals[0].errorCode, refusals[0].entityID), std::pair(lacksGold, bread->ID));
+  EXPECT_EQ(std::pair(refusals[0].errorCode, refusals[0].entityID), std::pair(lacksGold, item->ID));
   EXPECT_EQ(Gold(), 299);
 
   run.Hero().BattleData().AddGold(2);
   run.Step(1, SkillBtns::Interaction);
-  EXPECT_EQ(Gold(), 1);
-  WiggleHero();  // it flies to him already, and isn't offered again
+  EXPECT_EQ(Gold(), 1);  // 301 - 300
+  WiggleHero();          // the item flies to him already, and isn't offered again
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eNull);
-  EXPECT_TRUE(run.StepUntil([&] { return bread->IsDisposed(); }));
+  EXPECT_TRUE(run.StepUntil([&] { return item->IsDisposed(); }));
   EXPECT_FALSE(run.Hero().OptTarget);
 }
 
-TEST_F(Pickups, ShowTheirNamesOnceTheirViewsAreThere) {
+TEST_F(Pickups, TheNameOfAnItemIsShownWhenItHasAView) {
   run.replyInterval = 1000;  // no view comes for now
-  const auto bread = AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), MakeBread(300));
-  bread->stage = CGameObjFoodBaseEntity::Stage::Placed;
+  const auto item = AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), MakeBread(300));
+  item->stage = CGameObjFoodBaseEntity::Stage::Placed;
   run.Step(2);
   WiggleHero();
-  EXPECT_EQ(run.Hero().OptTarget.Get(), bread.Get());
-  EXPECT_THAT(run.Take<LMEvent_MapItemShowName>(), SizeIs(0));  // no view would get it
+  EXPECT_EQ(run.Hero().OptTarget.Get(), item.Get());
+  EXPECT_THAT(run.Take<LMEvent_MapItemShowName>(), SizeIs(0));
   run.replyInterval = 1;
   run.Step(2);
   const auto names = run.Take<LMEvent_MapItemShowName>();
   ASSERT_THAT(names, SizeIs(1));
-  EXPECT_TRUE(names[0].bShow && names[0].entityID == bread->ID);
+  EXPECT_TRUE(names[0].bShow && names[0].entityID == item->ID);
 }
 
-TEST_F(Pickups, TeachSkills) {
-  constexpr int steadfast = 2110;
+TEST_F(Pickups, AHeroLearnsASkillByTakingIt) {
+  constexpr int skillID = 2110;
   const auto skill = Make<DropSkillData>();
-  skill->SkillID = steadfast;
-  const auto lesson = AddPickup<CGameObjFoodEntity6001>(EGameObjFoodType::eSkill, run.Hero().Position(), skill);
-  lesson->stage = CGameObjFoodBaseEntity::Stage::Placed;
+  skill->SkillID = skillID;
+  const auto pickup = AddPickup<CGameObjFoodEntity6001>(EGameObjFoodType::eSkill, run.Hero().Position(), skill);
+  pickup->stage = CGameObjFoodBaseEntity::Stage::Placed;
   run.Step(2);
   WiggleHero();
-  EXPECT_FALSE(run.Hero().SkillAgent->GetSkillByID(steadfast));
+  EXPECT_FALSE(run.Hero().SkillAgent->GetSkillByID(skillID));
   run.Step(1, SkillBtns::Interaction);
-  EXPECT_TRUE(run.StepUntil([&] { return lesson->IsDisposed(); }));
-  EXPECT_TRUE(run.Hero().SkillAgent->GetSkillByID(steadfast));
+  EXPECT_TRUE(run.StepUntil([&] { return pickup->IsDisposed(); }));
+  EXPECT_TRUE(run.Hero().SkillAgent->GetSkillByID(skillID));
 }
 
-TEST_F(Pickups, ThatActAtOnceFlyToNobodyInATeam) {
-  const auto find = [&](EGameObjFoodType type, int id) {
-    const auto item = MakeBread(0);
-    item->ItemId = id, item->DropFrom = EDropItemFrom::eMonsterDead;
-    const auto pickup = AddPickup<CGameObjFoodEntity4001>(type, run.Hero().Position(), item);
+// Otherwise each device of the team would give them to another hero.
+TEST_F(Pickups, InATeamWeaponsDoNotFlyToAHero) {
+  const auto fliesToHero = [&](EGameObjFoodType type, int id) {
+    const auto pickup = AddPickup<CGameObjFoodEntity4001>(type, run.Hero().Position(), MakeLoot(id));
     pickup->CheckAutoAbsorb(run.Hero(), true);
     return bool(pickup->playerObj);
   };
-  EXPECT_TRUE(find(EGameObjFoodType::eWeapon, 80002));
+  EXPECT_TRUE(fliesToHero(EGameObjFoodType::eWeapon, gun));
   run.SetTeamBattle();
-  EXPECT_FALSE(find(EGameObjFoodType::eWeapon, 80002));
-  EXPECT_TRUE(find(EGameObjFoodType::eItem, 30101));
+  EXPECT_FALSE(fliesToHero(EGameObjFoodType::eWeapon, gun));
+  EXPECT_TRUE(fliesToHero(EGameObjFoodType::eItem, bread));
 }
 
-TEST_F(Pickups, WaitForAHeroWhoCannotHaveThemNow) {
+TEST_F(Pickups, LootWaitsForAHeroWhoCannotHaveItNow) {
   Player& hero = run.Hero();
   CWeaponComp& arms = *hero.WeaponComp;
-  const int own = arms.GetMainWeaponID();
-  const auto weapon = MakeBread(0);
-  weapon->ItemId = 80002, weapon->DropFrom = EDropItemFrom::eMonsterDead;
-  AddPickup<CGameObjFoodEntity4002>(EGameObjFoodType::eWeapon, hero.Position(), weapon);
-  arms.TmpReplaceWeapon(80003);
+
+  // A weapon, and a part for it, while a skill lends him another weapon.
+  const int ownWeapon = arms.GetMainWeaponID();
+  AddPickup<CGameObjFoodEntity4002>(EGameObjFoodType::eWeapon, hero.Position(), MakeLoot(gun));
+  arms.TmpReplaceWeapon(lentGun);
   run.Step(60);
   arms.TmpResumeWeapon();
-  EXPECT_EQ(arms.GetMainWeaponID(), own);
+  EXPECT_EQ(arms.GetMainWeaponID(), ownWeapon);
   run.Step(30);
-  EXPECT_EQ(arms.GetMainWeaponID(), 80002);
+  EXPECT_EQ(arms.GetMainWeaponID(), gun);
 
-  constexpr int part = 70001;  // fits both weapons
-  const auto barrel = MakeBread(0);
-  barrel->ItemId = part, barrel->DropFrom = EDropItemFrom::eMonsterDead;
-  AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, hero.Position(), barrel);
-  arms.TmpReplaceWeapon(80003);
+  AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, hero.Position(), MakeLoot(barrel));
+  arms.TmpReplaceWeapon(lentGun);
   run.Step(60);
   arms.TmpResumeWeapon();
   run.Step(30);
-  EXPECT_EQ(arms.CurData()->Part->PartId, part);
+  EXPECT_EQ(arms.CurData()->Part->PartId, barrel);
 
+  // Gold, while he is invisible.
   hero.SetInvisible();
   AddPickup<CGameObjFoodEntity2001>(EGameObjFoodType::eGold, hero.Position(), 5);
   run.Step(60);
@@ -198,46 +213,44 @@ TEST_F(Pickups, WaitForAHeroWhoCannotHaveThemNow) {
   EXPECT_EQ(Gold(), 5);
 }
 
-TEST_F(Pickups, HealOnceForEachItemOfAStack) {
+TEST_F(Pickups, EachPotionOfAStackHeals) {
+  constexpr int count = 3, healing = 80;  // by an apple
   Player& hero = run.Hero();
   hero.SetHPValue(100);
-  const auto apples = MakeBread(0);
-  apples->ItemId = 30102, apples->ItemCout = 3;
+  const auto apples = MakeLoot(apple);
+  apples->ItemCout = count;
   AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, hero.Position(), apples)->GiveTo(hero);
-  EXPECT_EQ(hero.HPValue(), 100 + 3 * 80);
+  EXPECT_EQ(hero.HPValue(), 100 + count * healing);
 }
 
-// Nor can he take an item out of a box, of which each player gets one.
-TEST_F(Pickups, CantBeTakenByAFriendWhileTheyFlyToTheirOwner) {
-  const auto mate = run.World().CreateEntity<Player>(1001, {6, 0, -5}, Rotation::identity);
+TEST_F(Pickups, InATeamNobodyCanTakeAnItemThatFliesToAnotherHero) {
+  const auto mate = run.World().CreateEntity<Player>(heroID, {6, 0, -5}, Rotation::identity);
   run.Step(2);
+  const auto fromBox = MakeBread(0);
+  fromBox->DropFrom = EDropItemFrom::eBox;
   const struct {
-    EDropItemFrom from;
-    int64_t owner;
+    Ref<DropItemData> data;
     bool isAvailable;
-  } cases[] = {{EDropItemFrom::eDefault, run.Hero().PlayerUinID, false},
-               {EDropItemFrom::eBox, 0, false},
-               {EDropItemFrom::eDefault, 99, true}};  // its owner has left the battle
-  for (const auto& [from, owner, isOffered] : cases) {
-    const auto bread = MakeBread(0);
-    bread->DropFrom = from, bread->Uin = owner;
-    const auto item = AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, mate->Position(), bread);
+  } cases[] = {{MakeOwnedBread(run.Hero().PlayerUinID), false},
+               {fromBox, false},  // each player gets one
+               {MakeOwnedBread(stranger), true}};
+  for (const auto& [data, isAvailable] : cases) {
+    const auto item = AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, mate->Position(), data);
     run.Step(2);
     run.SetTeamBattle();
     mate->MoveComp->InvokePlayerMove();
-    EXPECT_EQ(mate->OptTarget.Get() == item.Get(), isOffered) << int(from) << ' ' << owner;
+    EXPECT_EQ(mate->OptTarget.Get() == item.Get(), isAvailable) << int(data->DropFrom) << ' ' << data->Uin;
     run.SetTeamBattle(false);
     item->DisposeAll();
   }
 }
 
-TEST_F(Pickups, CanBeTakenByOthersWhenTheirOwnerHasLeft) {
-  const auto mate = run.World().CreateEntity<Player>(1001, {6, 0, -5}, Rotation::identity);
-  mate->PlayerUinID = 99;
-  mate->SetInvisible();  // so he can't have it yet
-  const auto bread = MakeBread(0);
-  bread->DropFrom = EDropItemFrom::eDefault, bread->Uin = mate->PlayerUinID;
-  const auto item = AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), bread);
+TEST_F(Pickups, OthersCanTakeAnItemWhenItsOwnerHasLeft) {
+  const auto mate = run.World().CreateEntity<Player>(heroID, {6, 0, -5}, Rotation::identity);
+  mate->PlayerUinID = 8;
+  mate->SetInvisible();  // so that he can't have the item yet
+  const auto item = AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(),
+                                                      MakeOwnedBread(mate->PlayerUinID));
   item->SetEndPosition(run.Hero().Position());
   run.Step(40);
   ASSERT_TRUE(item->IsOnItsWayTo(*mate));
@@ -247,32 +260,34 @@ TEST_F(Pickups, CanBeTakenByOthersWhenTheirOwnerHasLeft) {
   EXPECT_EQ(run.Hero().OptTarget.Get(), item.Get());
 }
 
-// An example of a new kind of pickup.
 struct Heart : CGameObjFoodBaseEntity {
   bool IsSelfPick() const override { return true; }
   void GiveTo(Player& player) override { player.BattleData().PickAttribute("HPRecover", 20); }
 };
 
-TEST_F(Pickups, ReachTheirHeroOnAllDevicesInTheSameFrame) {
+// Also a pickup of a new kind, such as a heart that heals 20.
+TEST_F(Pickups, InATeamAPickupIsSentAlongWithTheHerosInput) {
+  constexpr int newKind = 8001;
   Player& hero = run.Hero();
   hero.BeHit({.num = 50});
-  const int64_t hurt = hero.HPValue();
-  const auto heart = run.World().CreateEntity<Heart>(8001, hero.Position(), Rotation::identity);
+  const int64_t before = hero.HPValue();
+  const auto heart = run.World().CreateEntity<Heart>(newKind, hero.Position(), Rotation::identity);
   heart->SetEndPosition(hero.Position());
   run.SetTeamBattle();
   heart->GiveTo(hero);
   run.SetTeamBattle(false);
-  EXPECT_EQ(hero.HPValue(), hurt);  // it waits for the frame that all devices get
-  const auto gift = hero.BattleData().PopOprateProperty();
-  ASSERT_TRUE(gift);
-  EXPECT_EQ(gift->iPropValue, 20'000);
+  EXPECT_EQ(hero.HPValue(), before);  // he is healed in the frame with this input, on all devices
+  const auto change = hero.BattleData().PopOprateProperty();
+  ASSERT_TRUE(change);
+  EXPECT_EQ(change->iPropValue, 20'000);  // in thousandths
+  // A player who is alone gets it as soon as the heart reaches his hero.
   EXPECT_TRUE(run.StepUntil([&] { return heart->IsDisposed(); }));
-  EXPECT_EQ(hero.HPValue(), hurt + 20);
+  EXPECT_EQ(hero.HPValue(), before + 20);
 }
 
-TEST_F(Pickups, AreFreeAfterAnAd) {
-  const auto bread = AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), MakeBread(300));
-  bread->CanLookAd = true;
+TEST_F(Pickups, AnItemIsFreeAfterAnAd) {
+  const auto item = AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, run.Hero().Position(), MakeBread(300));
+  item->CanLookAd = true;
   run.Step(2);
   WiggleHero();
   for (const auto status : {OptStatusEnum::ShowAdFail, OptStatusEnum::ShowADSuccess}) {
@@ -280,40 +295,40 @@ TEST_F(Pickups, AreFreeAfterAnAd) {
     run.Step();
     const auto offers = run.Take<LMEvent_ShowAdPopPanel>();
     ASSERT_THAT(offers, SizeIs(1));
-    EXPECT_EQ(offers[0].ID, 30101);
-    EXPECT_FALSE(run.Hero().AllowMove());
+    EXPECT_EQ(offers[0].ID, bread);
+    EXPECT_FALSE(run.Hero().AllowMove());  // while the player decides
     offers[0].CallBackInLogic(status);
     EXPECT_TRUE(run.Hero().AllowMove());
-    EXPECT_EQ(bool(bread->playerObj), status == OptStatusEnum::ShowADSuccess);
+    EXPECT_EQ(bool(item->playerObj), status == OptStatusEnum::ShowADSuccess);
   }
   EXPECT_EQ(Gold(), 0);
 }
 
-TEST_F(Pickups, OfBoxesOpenOnce) {
+TEST_F(Pickups, ABoxOpensOnce) {
   const auto data = Make<DropBoxData>();
-  data->BoxID = 1;
+  data->BoxID = 1;  // has 20 gold
   const auto box = AddPickup<CGameObjFoodEntity7001>(EGameObjFoodType::eBox, run.Hero().Position(), data);
   box->stage = CGameObjFoodBaseEntity::Stage::Placed;
   run.Step(2);
   WiggleHero();
   ASSERT_EQ(run.Hero().OptTarget.Get(), box.Get());
   run.Step(1, SkillBtns::Interaction);
-  box->SetOprate(run.Hero());
-  run.Step(200);
+  box->SetOprate(run.Hero());  // a second press in the same frame
+  run.Step(200);               // until the gold is with the hero
   EXPECT_TRUE(box->IsDisposed());
   EXPECT_EQ(Gold(), 20);
 }
 
 // --- the context button
 
-// A weapon lies where the portal opens, and a friend fell beside them.
-TEST_F(Pickups, LeaveTheButtonToTheNearestThing) {
+TEST_F(Pickups, TheNearestThingHasTheHerosButton) {
   Player& hero = run.Hero();
   hero.SetPosition({2, 0, -2});
-  const auto portal = run.Map().CreateOneGoods(10501, 6, 6);
-  const auto weapon = AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, {5, 0, -6}, MakeBread(1));
-  weapon->stage = CGameObjFoodBaseEntity::Stage::Placed;
-  const auto mate = run.World().CreateEntity<Player>(1001, {6, 0, -5}, Rotation::identity);
+  // An item at (5, -6), a portal at (6, -6), and a dead friend at (6, -5).
+  const auto portal = run.Map().CreateOneGoods(ObjectIds::portal, 6, 6);
+  const auto item = AddPickup<CGameObjFoodEntity4001>(EGameObjFoodType::eItem, {5, 0, -6}, MakeBread(1));
+  item->stage = CGameObjFoodBaseEntity::Stage::Placed;
+  const auto mate = run.World().CreateEntity<Player>(heroID, {6, 0, -5}, Rotation::identity);
   run.Step(2);
   run.SetTeamBattle();
   run.Kill(*mate);
@@ -324,8 +339,8 @@ TEST_F(Pickups, LeaveTheButtonToTheNearestThing) {
     TSVector place;
     SkillBtnState button;
     BaseEntity* target;
-  } steps[] = {{{4, 0, -6}, ePick, weapon.Get()}, {{6, 0, -6}, ePortal, portal.Get()}, {{6, 0, -4}, eTalk, mate.Get()},
-               {{5, 0, -6}, ePick, weapon.Get()}, {{7, 0, -7}, ePortal, portal.Get()}, {{2, 0, -2}, eNull, nullptr}};
+  } steps[] = {{{4, 0, -6}, ePick, item.Get()}, {{6, 0, -6}, ePortal, portal.Get()}, {{6, 0, -4}, eTalk, mate.Get()},
+               {{5, 0, -6}, ePick, item.Get()}, {{7, 0, -7}, ePortal, portal.Get()}, {{2, 0, -2}, eNull, nullptr}};
   for (const auto& step : steps) {
     hero.SetPosition(step.place);
     WiggleHero();
@@ -334,9 +349,9 @@ TEST_F(Pickups, LeaveTheButtonToTheNearestThing) {
   }
 }
 
-TEST_F(Pickups, LeaveThePortalToAHeroWhoIsAlive) {
-  const auto portal = run.Map().CreateOneGoods(10501, 7, 7);
-  const auto mate = run.World().CreateEntity<Player>(1001, {3, 0, -7}, Rotation::identity);
+TEST_F(Pickups, AHeroWhoDiesAtThePortalLeavesItToOthers) {
+  const auto portal = run.Map().CreateOneGoods(ObjectIds::portal, 7, 7);
+  const auto mate = run.World().CreateEntity<Player>(heroID, {3, 0, -7}, Rotation::identity);
   run.Step(2);
   run.Hero().SetPosition({7, 0, -7});
   WiggleHero();
@@ -348,9 +363,10 @@ TEST_F(Pickups, LeaveThePortalToAHeroWhoIsAlive) {
   EXPECT_FALSE(run.Hero().OptTarget);
 }
 
-TEST_F(Pickups, OfEmptyBoxesCostNothing) {
+TEST_F(Pickups, AnEmptyBoxCostsNothing) {
+  constexpr int unknownBox = 99;
   const auto data = Make<DropBoxData>();
-  data->BoxID = 99, data->SalePrice = 10;  // an unknown box
+  data->BoxID = unknownBox, data->SalePrice = 10;
   const auto box = AddPickup<CGameObjFoodEntity7001>(EGameObjFoodType::eBox, run.Hero().Position(), data);
   box->stage = CGameObjFoodBaseEntity::Stage::Placed;
   run.Hero().BattleData().AddGold(10);
@@ -360,14 +376,14 @@ TEST_F(Pickups, OfEmptyBoxesCostNothing) {
   box->SetOprate(run.Hero());
   EXPECT_EQ(Gold(), 10);
 
-  TBoxItem empty;
-  box->Box_Data = Row<TBoxItem>(&empty);
-  for (const char* const unlucky : {"2;30101;1;0", "2;999;1;10000"}) {  // a chance of 0; an unknown item
-    empty.sItemId = unlucky;
+  TBoxItem emptyBox;
+  box->Box_Data = Row<TBoxItem>(&emptyBox);
+  for (const char* const content : {"2;30101;1;0", "2;999;1;10000"}) {  // bread with a weight of 0; an unknown item
+    emptyBox.sItemId = content;
     WiggleHero();
     ASSERT_TRUE(run.Hero().OptTarget);
     run.Step(2, SkillBtns::Interaction);
-    EXPECT_EQ(Gold(), 10) << unlucky;
+    EXPECT_EQ(Gold(), 10) << content;
   }
   box->Box_Data = nullptr;
 }
@@ -389,7 +405,7 @@ class Operable : public Pickups {
   const Ref<Stall> stall = run.World().CreateEntity<Stall>(10800, run.Hero().Position(), Rotation::identity);
 };
 
-TEST_F(Operable, KeepsItsHeroBetweenTwoPresses) {
+TEST_F(Operable, AHeroKeepsTheButtonBetweenTwoPresses) {
   WiggleHero();
   ASSERT_EQ(stall->HeroInReach(), &run.Hero());
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eTalk);
@@ -398,7 +414,7 @@ TEST_F(Operable, KeepsItsHeroBetweenTwoPresses) {
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eTalk);
   run.Step(1, SkillBtns::Interaction);
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eNull);
-  WiggleHero();  // it begins anew
+  WiggleHero();  // now he has the button again, and the first press is next
   EXPECT_EQ(run.Hero().GetSkillBtnState(), SkillBtnState::eTalk);
   EXPECT_EQ(stall->OprateTimes, 0);
   run.stick = {0, -1};
@@ -407,7 +423,7 @@ TEST_F(Operable, KeepsItsHeroBetweenTwoPresses) {
   EXPECT_EQ(stall->OprateTimes, 0);
 }
 
-TEST_F(Operable, LetsGoOfAHeroWhoLeavesTheBattle) {
+TEST_F(Operable, AnObjectForgetsAHeroWhoLeavesTheBattle) {
   WiggleHero();
   run.Step(1, SkillBtns::Interaction);
   const Ref<Player> hero(&run.Hero());
@@ -416,7 +432,7 @@ TEST_F(Operable, LetsGoOfAHeroWhoLeavesTheBattle) {
   EXPECT_FALSE(stall->HeroInReach());
 }
 
-TEST_F(Operable, LeavesNoTraceInTheHeroWhenItEnds) {
+TEST_F(Operable, AHeroLosesTheButtonOfAnObjectThatIsDisposed) {
   WiggleHero();
   stall->DisposeAll();
   EXPECT_FALSE(run.Hero().OptTarget);
@@ -425,7 +441,7 @@ TEST_F(Operable, LeavesNoTraceInTheHeroWhenItEnds) {
   EXPECT_FALSE(run.Hero().OptTarget);
 }
 
-TEST_F(Operable, WorksOnlyWhileItIsEnabled) {
+TEST_F(Operable, AHeroHasNoButtonForADisabledObject) {
   WiggleHero();
   stall->UpdateOperateEnable(false);
   WiggleHero();
