@@ -23,10 +23,21 @@ using testing::UnorderedElementsAre;
 
 namespace {
 
-constexpr int shotgun = 80003;
-constexpr int notEnoughGold = 1, notFriends = 2, partIsInstalled = 3, noWeapon = 5,
-              modified = 7;  // as RoomEventObject::Reply
+using enum RoomEventObject::PressReply;
 
+// --- ids of room objects
+constexpr int merchant = 10700, saleBooths = 10701, challenge = 10705, rewardBox = 10800;  // the challenge is a gong
+constexpr int booths = 10703, wheel = 10704, weapons = 10705, well = 10706, shrine = 10707,
+              parcel = 10708;                                                         // turn events
+constexpr int weaponTrader = 10722, giver = 10724, seller = 10725, gunsmith = 10726;  // people of the town
+
+// --- other ids
+constexpr int heroID = 1001;
+constexpr int pistol = 80001, lentGun = 80003;             // weapons
+constexpr int bread = 30101, apple = 30102, gift = 30103;  // items
+constexpr int damagedLevel = 9;                            // of a friendship
+
+// For friends of level 9, the offers of these two people have an unknown item, and a text that can't be read.
 constexpr const char* rows = R"(
 [Event_Custom]
 iID  iNpcId  iNpcLev  sNpcReward
@@ -43,15 +54,19 @@ struct RoomEvents : ArenaTest {
     run.Step();
     return Ref(dynamic_cast<T*>(made.Get()));
   }
-  // Repeats until chance has made the object this event: 10709 becomes 10703 to 10705, and 10704 a later one.
+  // Puts a turn event there, again and again until it has become this one by chance.
   Ref<CRoomObjGoodEntity10703> PutTurnEvent(int event) {
+    constexpr int becomesBoothsWheelOrWeapons = 10709, becomesWellShrineOrParcel = 10704;
     for (;;) {
-      const auto made = Put<CRoomObjGoodEntity10703>(event < 10706 ? 10709 : 10704);
+      const auto made =
+          Put<CRoomObjGoodEntity10703>(event < well ? becomesBoothsWheelOrWeapons : becomesWellShrineOrParcel);
       if (made->event_Custom_Turn->iMapEntityID == event) return made;
       made->DisposeAll();
     }
   }
-  void Press(int times = 1) {  // each time after a step aside
+  // The hero presses his context button, each time after a step aside. Most objects take two presses: after the first
+  // one, the player sees the offer.
+  void Press(int times = 1) {
     for (; times > 0; --times) {
       run.stick = {stepDirection = -stepDirection, 0};
       run.Step();
@@ -60,15 +75,15 @@ struct RoomEvents : ArenaTest {
       run.Step(2, SkillBtns::Interaction);
     }
   }
-  std::vector<int> TakePressReplies() {  // what the objects reply to presses
+  std::vector<int> TakePressReplies() {  // what the player has read since the last call, each a PressReply
     std::vector<int> codes;
     for (const auto& tip : run.Take<LMEvent_SkillBtnPressTick>()) codes.push_back(tip.errorCode);
     return codes;
   }
   int Gold() { return Hero().BattleData().GetGold().Floor(); }
-  void AddKnownNpc(int npc, int level = 1) {
+  void Befriend(int person, int level = 1) {  // person: the id of his room object
     const auto info = Make<TBaseNpcInfo>();
-    info->iNpcID = npc, info->iLvl = level;
+    info->iNpcID = person - 10721 + 2001, info->iLvl = level;  // as CRoomObjGoodEntity10721::NpcEventID()
     Hero().BattleData().baseNpcInfos.push_back(info);
   }
   std::vector<Ref<CGameObjFoodEntity4001>> WaitForDrops() {  // also items that the hero has taken since
@@ -88,33 +103,34 @@ struct RoomEvents : ArenaTest {
   int stepDirection = 1;
 };
 
-TEST_F(RoomEvents, CostTheirPriceAndCanBeUsedOnce) {
-  const auto well = PutTurnEvent(10706);
-  const auto most = Hero().HPMaxValue();
-  Hero().BattleData().AddGold(4);
+TEST_F(RoomEvents, AWellGivesHPForItsPriceOnce) {
+  constexpr int price = 5, hp = 20;
+  PutTurnEvent(well);
+  const auto maxHP = Hero().HPMaxValue();
+  Hero().BattleData().AddGold(price - 1);
   Press(2);
-  EXPECT_THAT(TakePressReplies(), ElementsAre(notEnoughGold));
-  EXPECT_EQ(std::pair(Gold(), Hero().HPMaxValue()), std::pair(4, most));
+  EXPECT_THAT(TakePressReplies(), ElementsAre(NotEnoughGold));
+  EXPECT_EQ(std::pair(Gold(), Hero().HPMaxValue()), std::pair(price - 1, maxHP));
   Hero().BattleData().AddGold(1);
   Press();
-  EXPECT_EQ(Gold(), 5);  // the first press only asks
+  EXPECT_EQ(Gold(), price);  // the player has only seen the offer
   Press();
-  EXPECT_EQ(std::pair(Gold(), Hero().HPMaxValue()), std::pair(0, most + 20));
+  EXPECT_EQ(std::pair(Gold(), Hero().HPMaxValue()), std::pair(0, maxHP + hp));
   Hero().BattleData().AddGold(50);
   Press(3);
   EXPECT_EQ(Gold(), 50);
 }
 
-TEST_F(RoomEvents, FillTheirBoothsWithDifferentThings) {
-  PutTurnEvent(10703);
-  EXPECT_THAT(WaitForDroppedIDs(), UnorderedElementsAre(30101, 30102, 30103));
+TEST_F(RoomEvents, EachBoothHasAnotherThing) {
+  PutTurnEvent(booths);
+  EXPECT_THAT(WaitForDroppedIDs(), UnorderedElementsAre(bread, apple, gift));
 }
 
-// Their rows have misspelt or unknown goods. This is logged once, when the object is created.
-TEST_F(RoomEvents, CostNothingWhenTheyHaveNothingToGive) {
+// This is logged once, when the object is created.
+TEST_F(RoomEvents, AnEventWithDamagedDataCostsNothing) {
   static TEvent_Custom_Turn row;
   struct Damaged : CRoomObjGoodEntity10703 {
-    Damaged() { ClassID = 10703; }
+    Damaged() { ClassID = booths; }  // so that it is ticked
     void OnBindPhysics(int id) override {
       RoomEventObject::OnBindPhysics(id);
       event_Custom_Turn = &row;
@@ -124,13 +140,16 @@ TEST_F(RoomEvents, CostNothingWhenTheyHaveNothingToGive) {
   const struct {
     int event;
     const char *awards, *values;
-  } cases[] = {{10703, "2;998;1;10000", ""}, {10704, "2;999;1;10000|3;999;1;10000", ""},
-               {10705, "2;30101", ""},       {10708, "2;30101;1;0", ""},
-               {10706, "", "HPMax 20"},      {10707, "", ""}};
+  } cases[] = {{booths, "2;998;1;10000", ""},               // unknown items
+               {wheel, "2;999;1;10000|3;999;1;10000", ""},  // the same
+               {weapons, "2;30101", ""},                    // no count and no weight
+               {parcel, "2;30101;1;0", ""},                 // a weight of 0
+               {well, "", "HPMax 20"},                      // has to be "HPMax + 20"
+               {shrine, "", ""}};
   for (const auto& [event, awards, values] : cases) {
     row = {.iMapEntityID = event, .sAwards = awards, .iPrices = 10, .sValues = values};
     ErrorLog errors;
-    const auto made = run.World().CreateEntity<Damaged>(10703, middle + TSVector{0, 0, 2}, Rotation::identity);
+    const auto made = run.World().CreateEntity<Damaged>(booths, middle + TSVector{0, 0, 2}, Rotation::identity);
     run.Step();
     EXPECT_THAT(errors.Take(), SizeIs(1)) << event;
     Press(3);
@@ -140,102 +159,103 @@ TEST_F(RoomEvents, CostNothingWhenTheyHaveNothingToGive) {
   }
 }
 
-// The merchant's window reports only to its own device that the player is done.
-TEST_F(RoomEvents, OfMerchantsKeepTheirButtonOnAllDevicesOfATeam) {
-  const auto well = PutTurnEvent(10706);
-  const auto merchant = Put(10700);
+// The merchant's window tells only its own device that the player is done. On the others, heroes still get the button.
+TEST_F(RoomEvents, InATeamAHeroKeepsTheMerchantsButtonAfterHisChoice) {
+  const auto fountain = PutTurnEvent(well);
+  const auto trader = Put(merchant);
   run.SetTeamBattle();
-  merchant->OnDisableOprate({.nEntityID = merchant->ID});
-  well->OnDisableOprate({.nEntityID = well->ID});
-  EXPECT_TRUE(well->bEnableOprate);
-  well->DisposeAll();
+  trader->OnDisableOprate({.nEntityID = trader->ID});
+  fountain->OnDisableOprate({.nEntityID = fountain->ID});
+  EXPECT_TRUE(fountain->bEnableOprate);
+  fountain->DisposeAll();
   run.SetTeamBattle(false);
   run.ClearEvents();
   run.stick = {1, 0};
   run.Step(2);
   run.stick = {};
-  EXPECT_EQ(Hero().OptTarget, merchant);
+  EXPECT_EQ(Hero().OptTarget, trader);
   run.Step(2, SkillBtns::Interaction);
-  EXPECT_THAT(run.Take<LMEvent_OnPlalyerOprate>(), IsEmpty());
+  EXPECT_THAT(run.Take<LMEvent_OnPlalyerOprate>(), IsEmpty());  // no window opens
 }
 
-TEST_F(RoomEvents, SellWithAPriceOrForAnAd) {
-  Put(10701);
-  const auto sold = WaitForDrops();
-  ASSERT_THAT(sold, SizeIs(3));
-  for (const auto& item : sold) {
-    EXPECT_EQ(std::pair(item->dropData->ItemId, item->dropData->SalePrice), std::pair(30101, 20));
-    const bool leftmost = item == sold[1];  // the first lies in the middle
-    EXPECT_EQ(item->CanLookAd, leftmost);
+TEST_F(RoomEvents, TheThingOnTheLeftmostBoothIsAlsoSoldForAnAd) {
+  constexpr int price = 20;
+  Put(saleBooths);
+  const auto goods = WaitForDrops();
+  ASSERT_THAT(goods, SizeIs(3));
+  for (const auto& item : goods) {
+    EXPECT_EQ(std::pair(item->dropData->ItemId, item->dropData->SalePrice), std::pair(bread, price));
+    const bool isLeftmost = item == goods[1];  // the first one lies in the middle
+    EXPECT_EQ(item->CanLookAd, isLeftmost);
   }
 }
 
-TEST_F(RoomEvents, SellAsMuchToAPartyOfAnySize) {
+TEST_F(RoomEvents, APartyOfAnySizeFindsThreeBooths) {
   for (int64_t players = 1; players <= 4; ++players) {
     SCOPED_TRACE(players);
-    const auto booths = Put(10701);
+    const auto sale = Put(saleBooths);
     EXPECT_THAT(WaitForDrops(), SizeIs(3));
-    booths->DisposeAll();
-    run.World().CreateEntity<Player>(1001, middle, Rotation::identity)->PlayerUinID = 7 + players;
+    sale->DisposeAll();
+    run.World().CreateEntity<Player>(heroID, middle, Rotation::identity)->PlayerUinID = 7 + players;
   }
 }
 
-TEST_F(RoomEvents, HideTheirTipsWhenTheHeroLeaves) {
-  const auto booths = Put(10701);
-  bool tells = false;
+TEST_F(RoomEvents, TipsAreHiddenWhenTheHeroLeaves) {
+  const auto sale = Put(saleBooths);
+  bool areTipsShown = false;
   const auto step = [&](int button = 0) {
     run.Step(1, button);
-    for (const auto& tip : run.Take<LMEvent_OnPlalyerOprate>()) {
-      if (tip.nEntityID == booths->ID) tells = tip.bShow;
+    for (const auto& change : run.Take<LMEvent_OnPlalyerOprate>()) {
+      if (change.nEntityID == sale->ID) areTipsShown = change.bShow;
     }
   };
   Hero().SetPosition(middle + TSVector{1.3_fp, 0, 1.5_fp});
   run.stick = {1, -1};
   step();
-  ASSERT_EQ(Hero().OptTarget, booths);
+  ASSERT_EQ(Hero().OptTarget, sale);
   run.stick = {};
-  step(1);
+  step(SkillBtns::Interaction);
   step();
-  EXPECT_TRUE(tells);
+  EXPECT_TRUE(areTipsShown);
+  // He walks away past the goods, which get his button.
   run.stick = {1, -1};
-  bool passesGoods = false;  // which have his button from his next step on
+  bool hasPassedGoods = false;
   for (int frame = 0; frame < 30; ++frame) {
     step();
-    passesGoods |= Hero().OptTarget && Hero().OptTarget != booths;
+    hasPassedGoods |= Hero().OptTarget && Hero().OptTarget != sale;
   }
-  EXPECT_TRUE(passesGoods);
-  EXPECT_FALSE(tells);
+  EXPECT_TRUE(hasPassedGoods);
+  EXPECT_FALSE(areTipsShown);
 }
 
-TEST_F(RoomEvents, ShowTheirTipsToEachHeroUntilHeLeaves) {
-  const auto booths = Put(10701);
-  const auto mate = run.World().CreateEntity<Player>(1001, middle, Rotation::identity);
+TEST_F(RoomEvents, EachPlayerSeesTheTipsUntilHisHeroLeaves) {
+  const auto sale = Put(saleBooths);
+  const auto mate = run.World().CreateEntity<Player>(heroID, middle, Rotation::identity);
   mate->PlayerUinID = 8;
-  std::set<int64_t> readers;
-  const auto look = [&] {
-    for (const auto& tip : run.Take<LMEvent_OnPlalyerOprate>()) {
-      tip.bShow ? void(readers.insert(tip.PlayerUin)) : void(readers.erase(tip.PlayerUin));
+  std::set<int64_t> readers;  // the accounts of the players who see the tips
+  const auto updateReaders = [&] {
+    run.Step();
+    for (const auto& change : run.Take<LMEvent_OnPlalyerOprate>()) {
+      change.bShow ? void(readers.insert(change.PlayerUin)) : void(readers.erase(change.PlayerUin));
     }
   };
   for (Player* const player : {&Hero(), mate.Get()}) {
-    booths->OnPlayerMove(*player);
-    booths->TriggerOprate(*player);
+    sale->OnPlayerMove(*player);
+    sale->TriggerOprate(*player);
   }
-  run.Step();
-  look();
+  updateReaders();
   EXPECT_THAT(readers, SizeIs(2));
   for (Player* const player : {&Hero(), mate.Get()}) {
     player->SetPosition(middle - TSVector{0, 0, 3});
-    booths->OnPlayerMove(*player);
+    sale->OnPlayerMove(*player);
   }
-  run.Step();
-  look();
+  updateReaders();
   EXPECT_THAT(readers, IsEmpty());
 }
 
-TEST_F(RoomEvents, OfAChallengeShutTheHeroInUntilItIsWon) {
+TEST_F(RoomEvents, AChallengeShutsTheHeroInUntilItIsWon) {
   Room().SetRoomState(ERoomState::ePassed);
-  const auto challenge = Put<CRoomObjGoodEntity10705>(10705);
+  const auto gong = Put<CRoomObjGoodEntity10705>(challenge);
   Press();
   EXPECT_THAT(Room().GetCurRoomMonsters(), IsEmpty());
   Press();
@@ -247,106 +267,112 @@ TEST_F(RoomEvents, OfAChallengeShutTheHeroInUntilItIsWon) {
   for (const auto& monster : monsters) run.Kill(*monster);
   EXPECT_TRUE(run.StepUntil([&] { return Room().RoomState() == ERoomState::ePassed; }, 60));
   run.Step(2);
-  EXPECT_TRUE(challenge->IsDisposed());
+  EXPECT_TRUE(gong->IsDisposed());
 }
 
-TEST_F(RoomEvents, OfAChallengeMoveAHeroInTheDoorwayIntoTheRoom) {
+TEST_F(RoomEvents, AHeroWhoAcceptsAChallengeFromTheDoorwayIsMovedIntoTheRoom) {
   Room().SetRoomState(ERoomState::ePassed);
-  const auto challenge = Put<CRoomObjGoodEntity10705>(10705, {0, 0, -3});
+  const auto gong = Put<CRoomObjGoodEntity10705>(challenge, {0, 0, -3});
   Hero().SetPosition(middle - TSVector{0, 0, 5});
-  for (int press = 0; press < 2; ++press) challenge->TriggerOprate(Hero());
+  for (int press = 0; press < 2; ++press) gong->TriggerOprate(Hero());
   EXPECT_EQ(Room().RoomState(), ERoomState::eFight);
   EXPECT_TRUE(Room().IsFree(Hero().Position()));
 }
 
-TEST_F(RoomEvents, OfAChallengeWaitWhileAnotherRoomFights) {
+TEST_F(RoomEvents, AChallengeCannotBeginDuringAFightInAnotherRoom) {
   const Ref<CRoomInstance> start(&Room()), hall = run.Map().GetRoomInsts()[1];
   start->SetRoomState(ERoomState::ePassed);
-  const auto challenge = Put<CRoomObjGoodEntity10705>(10705);
+  const auto gong = Put<CRoomObjGoodEntity10705>(challenge);
   Press();
-  ASSERT_EQ(Hero().OptTarget, challenge);
-  ASSERT_TRUE(run.Map().GetRoomFight().Begin(*hall, hall->GetRoomCenterWorldPos()));  // a mate has walked in
+  ASSERT_EQ(Hero().OptTarget, gong);
+  // A friend has walked into the hall. This hero is fetched there between his two presses.
+  ASSERT_TRUE(run.Map().GetRoomFight().Begin(*hall, hall->GetRoomCenterWorldPos()));
   EXPECT_FALSE(Hero().OptTarget);
-  for (int press = 0; press < 2; ++press) challenge->TriggerOprate(Hero());
+  for (int press = 0; press < 2; ++press) gong->TriggerOprate(Hero());
   EXPECT_THAT(start->GetCurRoomMonsters(), IsEmpty());
   EXPECT_EQ(run.Map().GetRoomFight().ActiveRoom(), hall.Get());
 }
 
-TEST_F(RoomEvents, OfBoxesDropTheirContentOnce) {
-  const auto box = Put(10800);
+TEST_F(RoomEvents, ARewardBoxDropsItsContentOnce) {
+  const auto box = Put(rewardBox);
   const int before = Gold();
   Press(3);
   EXPECT_TRUE(box->IsDisposed());
-  run.Step(60);
+  run.Step(60);  // until the gold is with the hero
   EXPECT_GE(Gold(), before + 20);
 }
 
-// The guest 10722 is the person 2002, and so on. Guests only deal with players who know them.
+// People of the town, who only deal with friends.
 struct Guests : RoomEvents {};
 
-TEST_F(Guests, GiveNothingToStrangers) {
-  const auto guest = Put(10724);
+TEST_F(Guests, AGuestGivesNothingToAPlayerWhoIsNoFriend) {
+  const auto guest = Put(giver);
   Press();
-  EXPECT_THAT(TakePressReplies(), ElementsAre(notFriends));
-  AddKnownNpc(2004);
+  EXPECT_THAT(TakePressReplies(), ElementsAre(NotFriends));
+  Befriend(giver);
   Press(2);
-  EXPECT_THAT(WaitForDroppedIDs(), ElementsAre(30103));
+  EXPECT_THAT(WaitForDroppedIDs(), ElementsAre(gift));
   EXPECT_TRUE(guest->IsDisposed());
 }
 
-TEST_F(Guests, WithAnUnreadableOfferGiveNothing) {
+TEST_F(Guests, AGuestWithADamagedOfferGivesAndTakesNothing) {
   Hero().BattleData().AddGold(100);
-  for (const int id : {10724, 10725}) {
-    AddKnownNpc(id - 8720, 9);  // the rows for level 9 are damaged
+  for (const int person : {giver, seller}) {
+    Befriend(person, damagedLevel);
     ErrorLog errors;
-    const auto guest = Put(id);
+    const auto guest = Put(person);
     Press(3);
-    EXPECT_THAT(TakePressReplies(), ElementsAre(notFriends, notFriends, notFriends));
+    EXPECT_THAT(TakePressReplies(), ElementsAre(NotFriends, NotFriends, NotFriends));
     EXPECT_EQ(std::pair(Gold(), guest->IsDisposed()), std::pair(100, false));
     EXPECT_THAT(errors.Take(), SizeIs(1));
     guest->DisposeAll();
   }
 }
 
-TEST_F(Guests, SellAnyNumberOfTimesAndDropNothingBehindTheWall) {
-  AddKnownNpc(2005);
-  Put(10725);
-  Hero().BattleData().AddGold(10);
+TEST_F(Guests, ASellerSellsAsLongAsTheHeroHasMoreThanThePrice) {
+  constexpr int price = 10, sales = 14;
+  Befriend(seller);
+  Put(seller);
+  Hero().BattleData().AddGold(price);
   Press(2);
-  EXPECT_THAT(TakePressReplies(), ElementsAre(notEnoughGold));  // he has just the price, and would have to keep a coin
-  Hero().BattleData().AddGold(141);
-  for (int presses = 0; Gold() > 11 && presses < 80; ++presses) Press();  // some presses take goods that he bought
-  EXPECT_EQ(Gold(), 11);
+  EXPECT_THAT(TakePressReplies(), ElementsAre(NotEnoughGold));
+  Hero().BattleData().AddGold(sales * price + 1);
+  // Some presses don't buy anything, but take goods that lie there.
+  for (int presses = 0; Gold() > price + 1 && presses < 80; ++presses) Press();
+  EXPECT_EQ(Gold(), price + 1);
   const auto sold = WaitForDrops();
-  EXPECT_THAT(sold, SizeIs(14));
-  for (const auto& item : sold) EXPECT_TRUE(Room().IsFree(item->EndPosition));
+  EXPECT_THAT(sold, SizeIs(sales));
+  for (const auto& item : sold) EXPECT_TRUE(Room().IsFree(item->EndPosition));  // none lies behind a wall
 }
 
-TEST_F(Guests, ExchangeAWeaponButNotALentOne) {
-  AddKnownNpc(2002);
-  Put(10722);
-  const int before = Hero().WeaponComp->GetMainWeaponID();
-  Hero().WeaponComp->TmpReplaceWeapon(shotgun);  // a skill lends it to him
-  Press(2);                                      // the first press only shows the offer
-  EXPECT_THAT(TakePressReplies(), ElementsAre(noWeapon));
-  EXPECT_EQ(Hero().WeaponComp->GetMainWeaponID(), shotgun);
+TEST_F(Guests, ATraderExchangesAWeaponButNotALentOne) {
+  Befriend(weaponTrader);
+  Put(weaponTrader);
+  const int ownWeapon = Hero().WeaponComp->GetMainWeaponID();
+  Hero().WeaponComp->TmpReplaceWeapon(lentGun);  // by a skill
+  Press(2);
+  EXPECT_THAT(TakePressReplies(), ElementsAre(NoWeapon));
+  EXPECT_EQ(Hero().WeaponComp->GetMainWeaponID(), lentGun);
   Hero().WeaponComp->TmpResumeWeapon();
   Press(2);
-  EXPECT_NE(Hero().WeaponComp->GetMainWeaponID(), before);
+  EXPECT_NE(Hero().WeaponComp->GetMainWeaponID(), ownWeapon);
 }
 
-TEST_F(Guests, SellNoSecondPartWhileOneIsOnItsWay) {
-  AddKnownNpc(2006);
-  Put(10726);
+TEST_F(Guests, AGunsmithSellsNoSecondPartWhileTheFirstIsOnItsWay) {
+  constexpr int price = 20;
+  Befriend(gunsmith);
+  Put(gunsmith);
   CWeaponComp& arms = *Hero().WeaponComp;
-  arms.OnPickWeapon(80001, {.createPos = middle});
+  arms.OnPickWeapon(pistol, {.createPos = middle});
   Hero().BattleData().AddGold(100);
-  arms.TmpReplaceWeapon(shotgun);  // a skill lends it to him
+  // No part for a weapon that a skill lends to the hero.
+  arms.TmpReplaceWeapon(lentGun);
   Press(2);
   arms.TmpResumeWeapon();
+  // Two presses buy a part for his own weapon, and two more ask for another one.
   Press(4);
-  EXPECT_THAT(TakePressReplies(), ElementsAre(noWeapon, modified, partIsInstalled));
-  EXPECT_EQ(Gold(), 80);
+  EXPECT_THAT(TakePressReplies(), ElementsAre(NoWeapon, Modified, PartIsInstalled));
+  EXPECT_EQ(Gold(), 100 - price);
   run.Step(60);
   EXPECT_TRUE(arms.CurData()->Part->IsInstall);
 }
@@ -354,13 +380,14 @@ TEST_F(Guests, SellNoSecondPartWhileOneIsOnItsWay) {
 struct Cages : RoomEvents {
   static constexpr int prisoner = 2001;
   Ref<CRoomObjGoodEntity10900> PutCage() {
-    const auto made = run.World().CreateEntityByTypeID(10900, ETypeEntity::Goods, middle + TSVector{0, 0, 2}, {});
+    const auto made =
+        run.World().CreateEntityByTypeID(ObjectIds::cage, ETypeEntity::Goods, middle + TSVector{0, 0, 2}, {});
     const Ref cage(dynamic_cast<CRoomObjGoodEntity10900*>(made.Get()));
     cage->NpcID = prisoner;
     run.Step();
     return cage;
   }
-  void ConfirmRelease(CRoomObjGoodEntity10900& cage) {
+  void ConfirmRelease(CRoomObjGoodEntity10900& cage) {  // as the window that asks the player
     EXPECT_TRUE(cage.HandleEvent(*Make<EventOf<MLEvent_ReleaseNPC>>(MLEvent_ReleaseNPC{.ID = cage.ID})));
   }
   int CountPeople() {
@@ -370,16 +397,19 @@ struct Cages : RoomEvents {
   }
 };
 
-TEST_F(Cages, OpenOnceWhenTheRoomIsCleared) {
+TEST_F(Cages, ACageOpensOnceWhenTheRoomIsCleared) {
   const auto cage = PutCage();
-  run.ClearEvents();
-  Press();
-  EXPECT_THAT(run.Take<LMEvent_OnPlalyerOprate>(), IsEmpty());
-  for (const auto peace : {ERoomState::eInited, ERoomState::ePassed}) {  // a room without monsters, and after a fight
-    Room().SetRoomState(peace);
+  const auto asksPlayer = [&] {
+    run.ClearEvents();
     Press();
-    EXPECT_THAT(run.Take<LMEvent_OnPlalyerOprate>(), testing::Not(IsEmpty()));
+    return !run.Take<LMEvent_OnPlalyerOprate>().empty();
+  };
+  EXPECT_FALSE(asksPlayer());                                            // during a fight
+  for (const auto state : {ERoomState::eInited, ERoomState::ePassed}) {  // a room without monsters, and after a fight
+    Room().SetRoomState(state);
+    EXPECT_TRUE(asksPlayer());
   }
+  // The person comes out 1 s after the player's "yes", and the cage disappears 0.8 s later.
   ConfirmRelease(*cage);
   run.Step(8);
   ConfirmRelease(*cage);
@@ -390,7 +420,7 @@ TEST_F(Cages, OpenOnceWhenTheRoomIsCleared) {
   EXPECT_TRUE(cage->IsDisposed());
 }
 
-TEST_F(Cages, DetachFromAllTheirEventsWhenTheyAreDisposed) {
+TEST_F(Cages, ADisposedCageListensToNoEvents) {
   const auto bridge = X2LBridge::InitStaticInstance();
   const auto cage = PutCage();
   cage->DisposeAll();
@@ -400,22 +430,26 @@ TEST_F(Cages, DetachFromAllTheirEventsWhenTheyAreDisposed) {
   X2LBridge::ShutdownStaticInstance();
 }
 
-TEST_F(Cages, OfATeamOpenOnAllDevicesInTheSameFrame) {
+TEST_F(Cages, InATeamACageWaitsForTheFrameThatAllDevicesGet) {
   const auto cage = PutCage(), other = PutCage();
   other->NpcID = 2002;
   run.SetTeamBattle();
   ConfirmRelease(*cage);
   run.Step(40);
   run.SetTeamBattle(false);
-  EXPECT_EQ(std::pair(CountPeople(), bool(cage->bEnableOprate)), std::pair(0, true));
-  TOprateEntites comes;
-  comes.iTypeID = prisoner;
-  OperateEntity(comes);
-  OperateEntity(comes);
+  EXPECT_EQ(std::pair(CountPeople(), bool(cage->bEnableOprate)), std::pair(0, true));  // nothing has happened yet
+
+  // Two players have freed the person.
+  TOprateEntites personComes;
+  personComes.iTypeID = prisoner;
+  OperateEntity(personComes);
+  OperateEntity(personComes);
   EXPECT_EQ(CountPeople(), 1);
-  TOprateEntites goes;
-  goes.iTypeID = 10900, goes.bAdd = false;
-  OperateEntity(goes);
+
+  // Only the empty cage disappears.
+  TOprateEntites cageDisappears;
+  cageDisappears.iTypeID = ObjectIds::cage, cageDisappears.bAdd = false;
+  OperateEntity(cageDisappears);
   EXPECT_TRUE(cage->IsDisposed());
   EXPECT_FALSE(other->IsDisposed());
 }
