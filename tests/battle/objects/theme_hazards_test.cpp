@@ -23,14 +23,15 @@ struct Mechanisms : ArenaTest {
     hall = run.Map().GetRoomInsts()[1];
     middle = hall->GetRoomCenterWorldPos();
     middle.y = 0;
-    Hero().DataEntity->ExcuteAttributes("HPMax%", 1000000);
+    Hero().DataEntity->ExcuteAttributes("HPMax%", 1000000);  // so that he survives all of it
     MoveHeroTo(middle);
+    // A fight without monsters, which doesn't end.
     hall->CurLayer = hall->TotalLayer;
     for (MonsterEntity* const monster : run.World().GetMonsters()) monster->DisposeAll();
     hall->SetRoomState(ERoomState::eFight);
   }
   MechanismSystem& System() { return *run.World().GetSystem<MechanismSystem>(); }
-  const MechanismList& Put(EMechanismType type) {
+  const MechanismList& Put(EMechanismType type) {  // into the hall
     const auto manager = System().m_MechanismRoomDic[1] = Make<CMechanismRoomMgr>(hall, type);
     run.Step();
     MoveHeroTo(middle);
@@ -54,75 +55,77 @@ struct Mechanisms : ArenaTest {
   Ref<CRoomInstance> hall;
 };
 
-TEST_F(Mechanisms, AreOnlyAllowedInTheFightsOfTheirThemes) {
+TEST_F(Mechanisms, OnlyRoomsWithFightsHaveHazardsAndOnlyInSomeThemes) {
   using enum ERoomType;
-  const auto served = [](int theme) {
+  const auto roomsWithHazards = [](int theme) {
     std::vector<ERoomType> rooms;
     for (const ERoomType room : {eRoomStart, eMonster, eRoomEnd, eBoss, eEvent, eShopping}) {
       if (CMechanismRoomMgr::IsAllowToCreateMechanism(room, theme)) rooms.push_back(room);
     }
     return rooms;
   };
-  for (const int theme : {2, 4, 5, 7, 9}) EXPECT_THAT(served(theme), ElementsAre(eMonster, eBoss)) << theme;
-  EXPECT_THAT(served(10), ElementsAre(eMonster));
-  for (const int theme : {1, 6, 8}) EXPECT_THAT(served(theme), IsEmpty()) << theme;
+  for (const int theme : {2, 4, 5, 7, 9}) EXPECT_THAT(roomsWithHazards(theme), ElementsAre(eMonster, eBoss)) << theme;
+  EXPECT_THAT(roomsWithHazards(int(EMechanismType::EMagic)), ElementsAre(eMonster));
+  for (const int theme : {1, 6, 8}) EXPECT_THAT(roomsWithHazards(theme), IsEmpty()) << theme;
 }
 
-TEST_F(Mechanisms, OfSpikesStrikeOnceInEachTurn) {
+// A turn lasts for 3 s, and the pause for 8 s. Spikes strike 2 s after the turn has begun.
+TEST_F(Mechanisms, SpikesStrikeOnceInEachTurnAndThenMove) {
   const auto& spikes = Put(EMechanismType::EHill);
-  ASSERT_THAT(spikes, SizeIs(6));
+  ASSERT_THAT(spikes, SizeIs(6));  // 8 for each 100 cells
   const auto places = [&] {
     std::vector<TSVector> all;
     for (const auto& spike : spikes) all.push_back(spike->Position());
     return all;
   };
-  const auto first = places();
-  for (const TSVector place : first) EXPECT_TRUE(hall->IsFree(place));
-  MoveHeroTo(first[0]);
-  EXPECT_EQ(LostHPWithin(26), 0);
+  const auto firstPlaces = places();
+  for (const TSVector place : firstPlaces) EXPECT_TRUE(hall->IsFree(place));
+  MoveHeroTo(firstPlaces[0]);
+  EXPECT_EQ(LostHPWithin(26), 0);  // with the steps before, this is nearly 2 s
   EXPECT_EQ(LostHPWithin(60), 2);
-  EXPECT_EQ(places(), first);
-  run.Step(90);  // 8 s after the first 3
-  EXPECT_NE(places(), first);
+  EXPECT_EQ(places(), firstPlaces);
+  run.Step(90);  // until the next turn
+  EXPECT_NE(places(), firstPlaces);
 }
 
-TEST_F(Mechanisms, AreOffWhileNobodyIsNear) {
+TEST_F(Mechanisms, HazardsAreOffWhileNobodyIsNear) {
   const auto& spikes = Put(EMechanismType::EHill);
   MoveHeroTo(middle + TSVector{0, 0, 60});
   run.Step(2);
-  Hero().SetPosition(spikes[0]->Position());  // without a step
+  Hero().SetPosition(spikes[0]->Position());  // without a step, so he doesn't count as near
   EXPECT_EQ(LostHPWithin(45), 0);
 }
 
-// He stands on two tiles, and is hurt like on one.
-TEST_F(Mechanisms, OfTilesBurnAHeroOnceASecond) {
+TEST_F(Mechanisms, AHeroOnTwoBurningTilesIsHurtOnceASecond) {
   const auto& tiles = Put(EMechanismType::EEarthCore);
   tiles[1]->SetPosition(tiles[0]->Position() + TSVector{0.5_fp, 0, 0});
   for (std::size_t i = 2; i < tiles.size(); ++i) tiles[i]->SetPosition({});
   MoveHeroTo(tiles[0]->Position() + TSVector{0.2_fp, 0, 0});
-  EXPECT_EQ(LostHPWithin(33), 2);
-  run.Step(20);  // the tiles are gone
+  EXPECT_EQ(LostHPWithin(33), 2);  // 2.2 s
+  run.Step(20);                    // until the tiles are off
   Hero().SetPosition(middle + TSVector{0, 0, 40});
   EXPECT_EQ(LostHPWithin(200), 0);
 }
 
-TEST_F(Mechanisms, OfSandPullHeroesAndStrikeInTheMiddle) {
+TEST_F(Mechanisms, QuicksandPullsHeroesAndHurtsAllInItsMiddle) {
+  constexpr int64_t damage = 4;
   Put(EMechanismType::EDesert);
-  const auto bystander = AddTarget({-1, 0, 0}), far = AddTarget({0, 0, -3});
-  Heal(*bystander), Heal(*far);
+  const auto monsterInMiddle = AddTarget({-1, 0, 0}), monsterOutside = AddTarget({0, 0, -3});
+  Heal(*monsterInMiddle), Heal(*monsterOutside);
   MoveHeroTo(middle + TSVector{3, 0, 0});
   const FP before = Hero().Position().DistanceTo(middle);
   run.Step(3);
-  EXPECT_LT(Hero().Position().DistanceTo(middle), before - 0.4_fp);  // 4 a second
-  EXPECT_EQ(LostHPWithin(30), 4);
-  EXPECT_EQ(std::pair(LostHP(*bystander), LostHP(*far)), std::pair(int64_t(4), int64_t(0)));
+  EXPECT_LT(Hero().Position().DistanceTo(middle), before - 0.4_fp);  // 4 m a second
+  EXPECT_EQ(LostHPWithin(30), damage);
+  EXPECT_EQ(std::pair(LostHP(*monsterInMiddle), LostHP(*monsterOutside)), std::pair(damage, int64_t(0)));
+  // When the quicksand disappears, the hero stands still.
   System().OnEnterNewMap();
   const TSVector place = Hero().Position();
   run.Step(10);
   EXPECT_EQ(Hero().Position(), place);
 }
 
-TEST_F(Mechanisms, OfTheSeaThrowOutBittenHeroes) {
+TEST_F(Mechanisms, ASharkThrowsAHeroOutAndPullsHimInAgain) {
   Put(EMechanismType::EOcean);
   MoveHeroTo(middle + TSVector{1, 0, 0});
   FP farthest = 0;
@@ -130,27 +133,27 @@ TEST_F(Mechanisms, OfTheSeaThrowOutBittenHeroes) {
     run.Step();
     farthest = std::max(farthest, Hero().Position().x - middle.x);
   }
-  EXPECT_GT(farthest, 2.5_fp);                   // up to the wall
-  EXPECT_LT(Hero().Position().x - middle.x, 1);  // it has pulled him in again
+  EXPECT_GT(farthest, 2.5_fp);  // up to the wall
+  EXPECT_LT(Hero().Position().x - middle.x, 1);
 }
 
-TEST_F(Mechanisms, OfMagicWarnThenStrikeAndGlow) {
+TEST_F(Mechanisms, ALightningPlateWarnsThenStrikesAndThenHasACircle) {
   hall->SetRoomState(ERoomState::ePassed);
   const auto& plates = Put(EMechanismType::EMagic);
   ASSERT_THAT(plates, SizeIs(1));
   MoveHeroTo(plates[0]->Position());
-  EXPECT_EQ(LostHPWithin(60), 0);
+  EXPECT_EQ(LostHPWithin(60), 0);  // not after the room's fight
   hall->SetRoomState(ERoomState::eFight);
   run.Step();
   MoveHeroTo(plates[0]->Position());
-  EXPECT_EQ(LostHPWithin(20), 0);
-  EXPECT_EQ(LostHPWithin(5), 2);
-  EXPECT_EQ(LostHPWithin(60), 1);
+  EXPECT_EQ(LostHPWithin(20), 0);  // the warning lasts for 1.5 s
+  EXPECT_EQ(LostHPWithin(5), 2);   // the strike
+  EXPECT_EQ(LostHPWithin(60), 1);  // the circle
 }
 
-TEST_F(Mechanisms, EndWithTheirMap) {
+TEST_F(Mechanisms, HazardsEndWithTheirMap) {
   const Ref<MechanismEntity> spike = Put(EMechanismType::EHill)[0];
-  run.Map().GotoNextMap(false);
+  run.Map().GotoNextMap();
   run.Step(20);
   EXPECT_TRUE(spike->IsDisposed());
   EXPECT_THAT(System().m_MechanismRoomDic, IsEmpty());
