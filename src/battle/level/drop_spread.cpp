@@ -34,10 +34,10 @@ void GoodBaseCtrl::FrameTick() {
 }
 
 Ref<BaseEntity> GoodBaseCtrl::CreateGood(const BattleDropObject& dropObj, TSVector dropPos, Landing landing) {
-  Ref<BaseEntity> made = WorldMgr::Get()->CreateEntityByTypeID(int(dropObj.DropType), ETypeEntity::Foods, dropPos,
-                                                               Rotation::identity, {.content = dropObj.DropData});
-  auto* const pickup = dynamic_cast<CGameObjFoodBaseEntity*>(made.Get());
-  if (!pickup) return made;
+  const Ref<BaseEntity> entity = WorldMgr::Get()->CreateEntityByTypeID(
+      int(dropObj.DropType), ETypeEntity::Foods, dropPos, Rotation::identity, {.content = dropObj.DropData});
+  auto* const pickup = dynamic_cast<CGameObjFoodBaseEntity*>(entity.Get());
+  if (!pickup) return entity;
   if (const int sound = pickup->DropSound()) CSoundMgr::LPlaySound(sound);
   const bool fliesOut = landing == Landing::FliesOut;
   if (fliesOut) {
@@ -48,8 +48,8 @@ Ref<BaseEntity> GoodBaseCtrl::CreateGood(const BattleDropObject& dropObj, TSVect
   if (auto* const item = dynamic_cast<CGameObjFoodEntity4001*>(pickup)) {
     item->CanOperate = fliesOut || dropObj.ItemCanOperate;
   }
-  if (CDropBaseManager* const manager = DropBaseManager()) manager->AddDropEntity(made);
-  return made;
+  if (CDropBaseManager* const manager = DropBaseManager()) manager->AddDropEntity(entity);
+  return entity;
 }
 
 namespace {
@@ -102,9 +102,11 @@ void CDropBaseManager::StartDrop(Ref<GoodBaseCtrl> ctrl, TSVector pos, DropList 
   // Weapons don't fly out, but lie here at once. The last one of the list is created first.
   DropList weapons;
   for (std::size_t i = goodslist.size(); i-- > 0;) {
-    if (goodslist[i] && goodslist[i]->DropType != EGameObjFoodType::eWeapon) continue;
-    if (goodslist[i]) weapons.push_back(goodslist[i]);
-    goodslist.erase(goodslist.begin() + std::ptrdiff_t(i));
+    const auto good = goodslist[i];
+    const bool isWeapon = good && good->DropType == EGameObjFoodType::eWeapon;
+    if (good && !isWeapon) continue;
+    if (isWeapon) weapons.push_back(good);
+    goodslist.erase(goodslist.begin() + std::ptrdiff_t(i));  // also a null, which can't drop
   }
   const bool areGoodsLeft = !goodslist.empty();
   ctrl->StartDrop(pos, std::move(goodslist), radius, [this, ended = Weak<GoodBaseCtrl>(ctrl.Get())] {

@@ -21,20 +21,21 @@
 
 namespace {
 
-// Shows for a second where a monster appears.
+// Shows where a monster appears.
 void ShowWarning(MonsterEntity& monster) {
-  constexpr int FXID_WARNING = 4000176;
+  constexpr int warningEffect = 4000176;
+  constexpr FP duration = 1;  // s
   const auto effect = WorldMgr::Get()->CreateEffect<PureEffectEntity>(
-      {.effPath = CSkillUtil::EffectPath(FXID_WARNING), .caller = &monster});
+      {.effPath = CSkillUtil::EffectPath(warningEffect), .caller = &monster});
   effect->SetScale(TSVector::one);
   effect->SetPosition(monster.Position());
   effect->SetActive(true);
-  monster.DispatchEvent(EntityEvent::RegEffect, 0, {effect});
+  monster.DispatchEvent(EntityEvent::RegEffect, 0, {effect});  // the effect ends with the monster's behaviour tree
   TimerSystem::Get()->AddDelayToTrrgger(
       [effect](FP) {
         if (!effect->IsDisposed()) effect->SetActive(false);
       },
-      1);
+      duration);
 }
 
 }  // namespace

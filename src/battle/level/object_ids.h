@@ -17,7 +17,8 @@ constexpr int water = 10600;
 // --- walls and doors
 constexpr IdRange walls{10000, 10099};  // a block, and rows of blocks. See CRoomObjGoodEntity10001
 constexpr int wallBlock = 10000;
-constexpr int door = 10500, doorAlongX = 10502, doorAlongZ = 10503;  // of one cell, of five, and of five
+constexpr int door = 10500;                            // one cell
+constexpr int doorAlongX = 10502, doorAlongZ = 10503;  // five cells
 
 // --- others
 constexpr IdRange mud{10406, 10407};

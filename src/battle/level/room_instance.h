@@ -12,7 +12,7 @@ class CRoomObjGoodEntity10300;
 class CRoomObjGoodEntity10500;
 enum class ERoomState {
   eUnknow,  // not built yet
-  eInited,  // no fight yet. Rooms without monsters stay so
+  eInited,  // no fight yet
   eFight,   // the heroes are shut in with its monsters
   ePassed   // cleared
 };

@@ -16,43 +16,44 @@ class Builder {
     node->tmxInfo = room;
     if (std::ranges::find(added, room.get()) != added.end()) return node;
     added.push_back(room.get());
-    // The order decides where a room is in the tree if it can be reached in two ways: first all that is behind one
-    // door, then the next side.
+    // If there are two ways to a room, the order of the sides decides where the room is in the tree. All that is behind
+    // a door comes before the next side.
     const int W = room->RoomWidth, H = room->RoomHeight;
     const int64_t x = room->RoomStartX, y = room->RoomStartY;  // a damaged file may have corridors of any length
+    const int64_t middleX = x + W / 2, middleY = y + H / 2;
     if (HasDoor(*room, {W - 1, H / 2 + 2}, {W - 1, H / 2}))
-      node->East = CreateNodeAt(x + W + room->Corridor_E, y + H / 2);
+      node->East = CreateNodeAt(x + W + room->Corridor_E, middleY);
     if (HasDoor(*room, {W / 2 - 2, H - 1}, {W / 2, H - 1}))
-      node->South = CreateNodeAt(x + W / 2, y + H + room->Corridor_S);
-    if (HasDoor(*room, {0, H / 2 + 2}, {0, H / 2})) node->West = CreateNodeAt(x - room->Corridor_W, y + H / 2);
-    if (HasDoor(*room, {W / 2 - 2, 0}, {W / 2, 0})) node->North = CreateNodeAt(x + W / 2, y - room->Corridor_N);
+      node->South = CreateNodeAt(middleX, y + H + room->Corridor_S);
+    if (HasDoor(*room, {0, H / 2 + 2}, {0, H / 2})) node->West = CreateNodeAt(x - room->Corridor_W, middleY);
+    if (HasDoor(*room, {W / 2 - 2, 0}, {W / 2, 0})) node->North = CreateNodeAt(middleX, y - room->Corridor_N);
     return node;
   }
 
  private:
-  // A door is in the middle of its side. A wide one begins two cells beside it.
-  static bool HasDoor(const CRoomTmxInfo& room, Vector2Int wide, Vector2Int middle) {
+  // A narrow door is in the middle of its side. The id of a wide one is two cells beside it.
+  static bool HasDoor(const CRoomTmxInfo& room, Vector2Int wideDoor, Vector2Int narrowDoor) {
     const RoomLayerInfo* const base = room.GetBaseLayerInfo();
     const auto isDoor = [&](Vector2Int cell) {
       return room.IsValid(cell.x, cell.y) && CMapMgr::IsDoor(base->GetMapedID(cell.x, cell.y));
     };
-    return base && (isDoor(wide) || isDoor(middle));
+    return base && (isDoor(wideDoor) || isDoor(narrowDoor));
   }
 
-  // The room at this map cell, with all that is behind it. Null: there is none, and the map is damaged.
+  // The room at this map cell, with all that is behind its doors. Null: there is no room, and the map is damaged.
   Ref<CRoomRelation> CreateNodeAt(int64_t x, int64_t y) {
-    const auto isThere = [&](const auto& room) {
+    const auto hasCell = [&](const auto& room) {  // also the cells next to its right and lower side
       return room->RoomStartX <= x && x <= room->RoomStartX + room->RoomWidth && room->RoomStartY <= y &&
              y <= room->RoomStartY + room->RoomHeight;
     };
-    const auto room = std::ranges::find_if(rooms, isThere);
+    const auto room = std::ranges::find_if(rooms, hasCell);
     if (room != rooms.end()) return CreateNode(*room);
     Diagnostic::Error("tmxInfo is error! sX:{0}, sY:{1}", x, y);
     return nullptr;
   }
 
   const CRoomRelation::Rooms& rooms;
-  std::vector<const CRoomTmxInfo*> added;
+  std::vector<const CRoomTmxInfo*> added;  // rooms that are in the tree already
 };
 
 }  // namespace

@@ -82,10 +82,10 @@ void CGameObjFoodBaseEntity::FrameTick() {
 // Moves the pickup along the floor, from where it fell to EndPosition.
 void CGameObjFoodBaseEntity::Glide() {
   constexpr FP glideTime = 1.2_fpf;  // s
-  const TSVector way{EndPosition.x - startPos.x, 0, EndPosition.z - startPos.z};
+  const TSVector toEnd{EndPosition.x - startPos.x, 0, EndPosition.z - startPos.z};
   const FP share = (Now() - stageStart) / glideTime;
-  if (share <= 1) return SetPosition(startPos + way * share + TSVector{0, Position().y, 0});
-  SetPosition(startPos + way);
+  if (share <= 1) return SetPosition(startPos + toEnd * share + TSVector{0, Position().y, 0});
+  SetPosition(startPos + toEnd);
   stage = Stage::Landed;
   stageStart = Now();
   for (Player* const player : WorldMgr::Get()->GetPlayers()) CheckAutoAbsorb(*player, true);
@@ -120,8 +120,8 @@ void CGameObjFoodBaseEntity::Absorbing(Player& player) {
   // Then it flies to the hero, ever faster. Its angle is no direction, but that between both places as seen from the
   // world's origin: it only makes the pickup turn.
   if (bFlyRotate) transform->SetRotation(Rotation::Euler(0, hero.AngleTo(here), 0));
-  const TSVector way = hero - here;
-  TSVector step = way.Normalized() * (mAbsorbTime - flyDelayTime) * 2.5_fp * flySpeed;
+  const TSVector toHero = hero - here;
+  TSVector step = toHero.Normalized() * (mAbsorbTime - flyDelayTime) * 2.5_fp * flySpeed;
   if (step.Length() > 1) step = step.Normalized() * 2;  // the full speed, from now on
   SetPosition(here + step);
 
@@ -129,7 +129,7 @@ void CGameObjFoodBaseEntity::Absorbing(Player& player) {
   if (hero.DistanceTo(Position()) > nearHero) return;
   SetPosition(hero);
   GiveTo(player);
-  AbsorbEnd(player, -way.Normalized());
+  AbsorbEnd(player, -toHero.Normalized());
 }
 
 void CGameObjFoodBaseEntity::AbsorbEnd(Player& player, TSVector side) {

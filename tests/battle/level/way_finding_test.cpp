@@ -88,7 +88,7 @@ TEST(WayFinding, WallsAndObstaclesAreInTheWay) {
 std::vector<Vector2Int> PlainSearch(const CRoomGrid& grid, Vector2Int start, Vector2Int end) {
   struct Node {
     Vector2Int cell;
-    int g, h;
+    int g, h;  // the cost from the start to this cell, and the least that remains
     Vector2Int parent;
   };
   const auto distance = [](Vector2Int a, Vector2Int b) { return (std::abs(a.x - b.x) + std::abs(a.y - b.y)) * 10; };
@@ -112,17 +112,17 @@ std::vector<Vector2Int> PlainSearch(const CRoomGrid& grid, Vector2Int start, Vec
       if (!grid.Contains(next.x, next.y) || grid.IsWallOrObstacle(next.x, next.y) || find(closed, next) != closed.end())
         continue;
       const int g = node.g + 10;
-      const auto known = find(open, next);
-      if (known == open.end())
+      const auto openNode = find(open, next);
+      if (openNode == open.end())
         open.push_back({next, g, distance(next, end), node.cell});
-      else if (g < known->g)
-        *known = {next, g, distance(next, end), node.cell};
+      else if (g < openNode->g)
+        *openNode = {next, g, distance(next, end), node.cell};
     }
   }
   return {};
 }
 
-TEST(WayFinding, FindsTheSameWayOnEachDevice) {
+TEST(WayFinding, FindsTheWayOfThePlainSearchInRandomRooms) {
   std::mt19937 random(1);
   CWayFinding finding;
   int found = 0;

@@ -31,9 +31,9 @@ class Pickups : public testing::Test {
 
   template <class T>
   Ref<T> AddPickup(EGameObjFoodType type, TSVector position, EventArg data) {
-    const auto made = run.World().CreateEntityByTypeID(int(type), ETypeEntity::Foods, position, Rotation::identity,
-                                                       {.content = std::move(data)});
-    return Ref(dynamic_cast<T*>(made.Get()));
+    const auto object = run.World().CreateEntityByTypeID(int(type), ETypeEntity::Foods, position, Rotation::identity,
+                                                         {.content = std::move(data)});
+    return Ref(dynamic_cast<T*>(object.Get()));
   }
   static Ref<DropItemData> MakeBread(int price) {  // for sale
     const auto item = Make<DropItemData>();
@@ -51,8 +51,8 @@ class Pickups : public testing::Test {
     return item;
   }
   void WiggleHero() {  // the hero takes a step and another one back: pickups notice heroes only when they move
-    for (const int way : {1, -1}) {
-      run.stick = {way, 0};
+    for (const int direction : {1, -1}) {
+      run.stick = {direction, 0};
       run.Step();
     }
     run.stick = {};

@@ -50,18 +50,18 @@ struct RoomEvents : ArenaTest {
   CRoomInstance& Room() { return *run.Map().GetCurRoomInstance(); }
   template <class T = RoomEventObject>
   Ref<T> Put(int id, TSVector from = {0, 0, 2}) {
-    const auto made = Room().AddMonsterToRoom(id, run.Map().GetMapCoordinate(middle + from));
+    const auto object = Room().AddMonsterToRoom(id, run.Map().GetMapCoordinate(middle + from));
     run.Step();
-    return Ref(dynamic_cast<T*>(made.Get()));
+    return Ref(dynamic_cast<T*>(object.Get()));
   }
   // Puts a turn event there, again and again until it has become this one by chance.
   Ref<CRoomObjGoodEntity10703> PutTurnEvent(int event) {
     constexpr int becomesBoothsWheelOrWeapons = 10709, becomesWellShrineOrParcel = 10704;
     for (;;) {
-      const auto made =
+      const auto object =
           Put<CRoomObjGoodEntity10703>(event < well ? becomesBoothsWheelOrWeapons : becomesWellShrineOrParcel);
-      if (made->event_Custom_Turn->iMapEntityID == event) return made;
-      made->DisposeAll();
+      if (object->event_Custom_Turn->iMapEntityID == event) return object;
+      object->DisposeAll();
     }
   }
   // The hero presses his context button, each time after a step aside. Most objects take two presses: after the first
@@ -149,13 +149,13 @@ TEST_F(RoomEvents, AnEventWithDamagedDataCostsNothing) {
   for (const auto& [event, awards, values] : cases) {
     row = {.iMapEntityID = event, .sAwards = awards, .iPrices = 10, .sValues = values};
     ErrorLog errors;
-    const auto made = run.World().CreateEntity<Damaged>(booths, middle + TSVector{0, 0, 2}, Rotation::identity);
+    const auto object = run.World().CreateEntity<Damaged>(booths, middle + TSVector{0, 0, 2}, Rotation::identity);
     run.Step();
     EXPECT_THAT(errors.Take(), SizeIs(1)) << event;
     Press(3);
     EXPECT_EQ(Gold(), 100) << event;
     EXPECT_THAT(errors.Take(), IsEmpty()) << event;
-    made->DisposeAll();
+    object->DisposeAll();
   }
 }
 
@@ -380,9 +380,9 @@ TEST_F(Guests, AGunsmithSellsNoSecondPartWhileTheFirstIsOnItsWay) {
 struct Cages : RoomEvents {
   static constexpr int prisoner = 2001;
   Ref<CRoomObjGoodEntity10900> PutCage() {
-    const auto made =
+    const auto object =
         run.World().CreateEntityByTypeID(ObjectIds::cage, ETypeEntity::Goods, middle + TSVector{0, 0, 2}, {});
-    const Ref cage(dynamic_cast<CRoomObjGoodEntity10900*>(made.Get()));
+    const Ref cage(dynamic_cast<CRoomObjGoodEntity10900*>(object.Get()));
     cage->NpcID = prisoner;
     run.Step();
     return cage;

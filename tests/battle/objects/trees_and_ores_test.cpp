@@ -40,8 +40,8 @@ struct Resources : ArenaTest {
   Resources() : ArenaTest(rows) {}
   Ref<CRoomObjGoodEntityBreakBase> Put(int id, TSVector from) {
     CRoomInstance& room = *run.Map().GetCurRoomInstance();
-    const auto made = room.AddMonsterToRoom(id, run.Map().GetMapCoordinate(middle + from));
-    return Ref(dynamic_cast<CRoomObjGoodEntityBreakBase*>(made.Get()));
+    const auto object = room.AddMonsterToRoom(id, run.Map().GetMapCoordinate(middle + from));
+    return Ref(dynamic_cast<CRoomObjGoodEntityBreakBase*>(object.Get()));
   }
   void GiveTool(int id, int16_t wear) {  // wear: how much the tool can still be used
     Hero().BattleData().AddItem({.Numebr = 1, .IiD = id, .Wear = wear, .UID = id}, true);
