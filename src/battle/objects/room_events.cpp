@@ -114,7 +114,8 @@ Ref<BaseEntity> RoomEventObject::PutOnBooth(std::size_t booth, const DropList& g
 
 namespace {
 
-enum TurnEvent { Booths = 10703, Wheel, Weapons, Well, Shrine, Parcel };  // an iMapEntityID
+// What a turn event has become: values of iMapEntityID. These aren't the ids of the objects on a map.
+enum TurnEvent { Booths = 10703, Wheel, Weapons, Well, Shrine, Parcel };
 
 bool GivesAttributes(int event) { return event == Well || event == Shrine; }  // the others give goods
 
@@ -140,8 +141,9 @@ void CRoomObjGoodEntity10703::CallAwake() {
   }
   const int event = event_Custom_Turn->iMapEntityID;
   if (GivesAttributes(event)) {
-    const bool isReadable = !CDT_Goods_Goods::GetGoodData(event_Custom_Turn->sValues).goodType.empty();
-    bEnableOprate = isReadable;  // a value is such as "HPMax + 20"
+    const auto change = CDT_Goods_Goods::GetGoodData(event_Custom_Turn->sValues);  // such as "HPMax + 20"
+    const bool isReadable = !change.goodType.empty();
+    bEnableOprate = isReadable;
     return;
   }
   ReadAwards();
@@ -219,8 +221,8 @@ DropList CRoomObjGoodEntity10703::DrawAward(const Player& hero) const {
   for (const Award& award : awards) {
     sum += award.weight;
     if (RandomMgr::Get().Range(0, 10000) >= sum) continue;
-    return BattleDropObject::CreateDropObjs({award.goods + ";10000"}, Rolls::ForEach, EDropItemFrom::eDefault,
-                                            hero.PlayerUinID);
+    const std::string certain = award.goods + ";10000";  // with this weight, it drops in any case
+    return BattleDropObject::CreateDropObjs({certain}, Rolls::ForEach, EDropItemFrom::eDefault, hero.PlayerUinID);
   }
   return {};
 }

@@ -14,7 +14,8 @@ class CRoomObjGoodEntityBreakBase : public CRoomObjGoodEntityBase, public Intera
   bool IsToDeadBody = false;      // felled or mined
 
   void OnPlayerMove(Player& player);
-  bool BeHit(Player& player);  // a blow. False: nothing happens, as the hero is out of reach, or another one is first
+  bool BeHit(
+      Player& player);  // a blow. False: it doesn't count, since the hero is out of reach, or another one is first
   void CallAwake() override;
   void CallStart() override;
   void OnDispose() override;
