@@ -33,82 +33,92 @@ namespace {
 constexpr int conjurer = 150006;  // a boss
 
 struct MonstersTest : MonsterHall {
+  // Monsters of the sample game.
+  static constexpr int dummyId = 119999;    // does nothing
+  static constexpr int leaperId = 100101;   // leaps onto its target
+  static constexpr int spitterId = 101104;  // shoots, and wanders
+  static constexpr int chaserId = 101106;   // chases its target for ever
+
+  static constexpr FP frame = 0.066_fp;  // s, for patterns that a test ticks itself
+
   static std::string State(const Entity& entity) { return std::string(entity.AnimComp->AniFSMMachine->CurStateName()); }
   static FP Distance(const BaseEntity& a, const BaseEntity& b) { return a.Position().DistanceTo(b.Position()); }
 };
 
 TEST_F(MonstersTest, ANewMonsterStandsStillForASecond) {
-  const auto chaser = Add(101106);
-  const TSVector born = chaser->Position();
-  run.Step(18);
-  EXPECT_EQ(chaser->Position(), born);
+  const auto chaser = Add(chaserId);
+  const TSVector start = chaser->Position();
+  run.Step(18);  // 1.2 s: the second, and the frames in which its tree begins
+  EXPECT_EQ(chaser->Position(), start);
   run.Step(6);
-  EXPECT_NE(chaser->Position(), born);
+  EXPECT_NE(chaser->Position(), start);
 }
 
 TEST_F(MonstersTest, AStrikeHitsAHeroInFrontOfTheMonster) {
-  for (const auto& [id, blow] : {std::pair(120002, 12000201), {140010, 14001001}}) {
+  for (const auto& [id, strike] : {std::pair(120002, 12000201), {140010, 14001001}}) {  // monster and bullet
     const auto monster = Add(id);
-    bool hits = false;
-    for (int frame = 0, flown = 99; frame < 1200 && !hits; ++frame, ++flown) {
+    bool isHit = false;
+    int framesSinceStrike = 99;  // none came yet
+    for (int i = 0; i < 1200 && !isHit; ++i, ++framesSinceStrike) {
       HealAndStep();
-      hits = flown < 2 && run.Hero().HPValue() < run.Hero().HPMaxValue();
+      isHit = framesSinceStrike < 2 && run.Hero().HPValue() < run.Hero().HPMaxValue();
       for (const auto& bullet : run.World().BulletList) {
-        if (bullet->IDType == blow) flown = 0;
+        if (bullet->IDType == strike) framesSinceStrike = 0;
       }
     }
-    EXPECT_TRUE(hits) << id;
+    EXPECT_TRUE(isHit) << id;
     Clear();
   }
 }
 
-TEST_F(MonstersTest, ComesNearShootsOrLeapsAsItsTreeSays) {
-  const auto chaser = Add(101106);
+TEST_F(MonstersTest, AMonsterComesNearShootsOrLeapsAsItsTreeSays) {
+  const auto chaser = Add(chaserId);
   ASSERT_TRUE(run.StepUntil([&] { return Distance(*chaser, run.Hero()) < 1; }));
   chaser->DisposeAll();
 
   const int64_t healthy = run.Hero().HPValue();
-  const auto spitter = Add(101104);
+  const auto spitter = Add(spitterId);
   ASSERT_TRUE(run.StepUntil([&] { return run.Hero().HPValue() < healthy; }));
-  EXPECT_GT(Distance(*spitter, run.Hero()), 1);
+  EXPECT_GT(Distance(*spitter, run.Hero()), 1);  // it has hurt the hero from afar
   spitter->DisposeAll();
 
-  const auto hopper = Add(100101);
+  const auto leaper = Add(leaperId);
   FP highest;
-  ASSERT_TRUE(run.StepUntil([&] {
-    highest = Max(highest, hopper->Position().y);
-    return highest > 0 && hopper->Position().y == 0;
-  }));
-  EXPECT_GT(highest, 2.5_fp);
-  EXPECT_LT(Distance(*hopper, run.Hero()), 1);
-  EXPECT_EQ(State(*hopper), "AttackPrev");
+  const auto hasLanded = [&] {
+    highest = Max(highest, leaper->Position().y);
+    return highest > 0 && leaper->Position().y == 0;
+  };
+  ASSERT_TRUE(run.StepUntil(hasLanded));
+  EXPECT_GT(highest, 2.5_fp);  // the arc is 3 units high
+  EXPECT_LT(Distance(*leaper, run.Hero()), 1);
+  EXPECT_EQ(State(*leaper), "AttackPrev");  // it strikes where it has landed
 }
 
-// A stun in the air brings it down at once. After the stun it leaps again.
-TEST_F(MonstersTest, LandsWhenItIsStunnedInALeapOrLosesItsTarget) {
-  const auto hopper = Add(100101);
-  const auto flies = [&] { return hopper->Position().y > 1; };
-  ASSERT_TRUE(run.StepUntil(flies));
-  hopper->DispatchEvent(EntityEvent::BeDizzy, 0, {true});
-  EXPECT_EQ(hopper->Position().y, 0);
-  hopper->BehaviorTree->SetIsUpdate(true);  // ignored while it is stunned
+TEST_F(MonstersTest, ALeapingMonsterLandsWhenItIsStunnedOrLosesItsTarget) {
+  const auto leaper = Add(leaperId);
+  const auto isInTheAir = [&] { return leaper->Position().y > 1; };
+  ASSERT_TRUE(run.StepUntil(isInTheAir));
+  leaper->DispatchEvent(EntityEvent::BeDizzy, 0, {true});  // a stun begins
+  EXPECT_EQ(leaper->Position().y, 0);
+  leaper->BehaviorTree->SetIsUpdate(true);  // ignored while the monster is stunned
   run.Step(100);
-  EXPECT_EQ(hopper->Position().y, 0);
-  hopper->DispatchEvent(EntityEvent::BeDizzy, 0, {false});
-  ASSERT_TRUE(run.StepUntil(flies));
+  EXPECT_EQ(leaper->Position().y, 0);
+  leaper->DispatchEvent(EntityEvent::BeDizzy, 0, {false});  // the stun ends
+  ASSERT_TRUE(run.StepUntil(isInTheAir));
 
-  const auto chaser = Add(101106), spitter = Add(101104);
+  const auto chaser = Add(chaserId), spitter = Add(spitterId);
   run.Step(40);
   LevelRun::Kill(*chaser);
   run.Hero().SetIsDead(true);  // nobody is left to fight
   run.Step(200);
-  EXPECT_EQ(hopper->Position().y, 0);
+  EXPECT_EQ(leaper->Position().y, 0);
   LevelRun::Kill(*spitter);
   run.Step(100);
+  // Dead monsters are removed, whether they die before the hero or after him.
   EXPECT_TRUE(chaser->IsDisposed() && spitter->IsDisposed());
 }
 
-// Makes all the changes to its monster that a pattern can make, and counts its last acts as strikes.
+// Makes all the changes to its monster that a pattern can make. OnEndIfAlive() counts as a strike.
 struct ChangeEverything : AIBehavior_move {
   using AIBehavior_move::AIBehavior_move;
   void Initialize() override {
@@ -129,46 +139,48 @@ struct ChangeEverything : AIBehavior_move {
     carried = DisposeAtEnd(Shoot({0, 0, 1}));
   }
   EAIBehaviorState FrameTick(FP) override {
-    return ticks-- > 0 ? EAIBehaviorState::RUNNING : EAIBehaviorState::SUCCESS;
+    return ticksLeft-- > 0 ? EAIBehaviorState::RUNNING : EAIBehaviorState::SUCCESS;
   }
   void OnEndIfAlive() override { ++strikes; }
-  int ticks = 99, strikes = 0;
+  int ticksLeft = 99, strikes = 0;
   Ref<BulletBaseEntity> waiting, carried;
 };
 
-TEST_F(MonstersTest, TakesBackAllChangesWhateverEndsThePattern) {
+TEST_F(MonstersTest, APatternTakesBackAllItsChangesWhateverEndsIt) {
   const struct {
     const char* end;
-    int strikes;
+    int strikes;  // a monster that dies or disappears doesn't strike
     std::function<void(MonsterEntity&, ChangeEverything&)> act;
-  } cases[] = {{"its own end", 1, [](MonsterEntity&, ChangeEverything& busy) { busy.ticks = 0; }},
+  } cases[] = {{"its own end", 1, [](MonsterEntity&, ChangeEverything& pattern) { pattern.ticksLeft = 0; }},
                {"a stun", 1,
                 [](MonsterEntity& self, ChangeEverything&) { self.DispatchEvent(EntityEvent::BeDizzy, 0, {true}); }},
                {"death", 0, [](MonsterEntity& self, ChangeEverything&) { LevelRun::Kill(self); }},
                {"the map's end", 0, [](MonsterEntity& self, ChangeEverything&) { self.Disappear(); }}};
   for (const auto& [end, strikes, act] : cases) {
     SCOPED_TRACE(end);
-    const auto monster = Add(119999, {5, 0, -16});
-    monster->ChangeWeapon(15000602);
-    const auto busy = Make<ChangeEverything>(*monster);
-    const auto looks = [&] {
-      const AniFSMState& run = *monster->AnimComp->AniFSMMachine->GetState("Run");
+    const auto monster = Add(dummyId, {5, 0, -16});
+    constexpr int anyWeapon = 15000602;
+    monster->ChangeWeapon(anyWeapon);
+    const auto pattern = Make<ChangeEverything>(*monster);
+    const auto whatPatternsChange = [&] {
+      const AniFSMState& running = *monster->AnimComp->AniFSMMachine->GetState("Run");
       return std::tuple(monster->IsActive, monster->Position().y, monster->GoLogic->Layer(),
-                        monster->transform->Scale(), monster->DataEntity->GetSpeed(), run.Speed(), run.AniClipName,
-                        monster->EnableHittedAni, monster->ableToMoveVertical);
+                        monster->transform->Scale(), monster->DataEntity->GetSpeed(), running.Speed(),
+                        running.AniClipName, monster->EnableHittedAni, monster->ableToMoveVertical);
     };
     run.Step(2);
-    const auto before = looks();
-    monster->BehaviorTree->ReplaceRoot(busy);
-    ASSERT_TRUE(run.StepUntil([&] { return busy->State() == EAIBehaviorState::RUNNING; }));
-    EXPECT_NE(looks(), before);
-    act(*monster, *busy);
-    if (busy->ticks == 0) run.Step();
-    EXPECT_EQ(looks(), before);
-    EXPECT_EQ(busy->strikes, strikes);
-    EXPECT_TRUE(busy->carried->IsDisposed());
-    EXPECT_EQ(busy->waiting->IsDisposed(), strikes == 0);
-    EXPECT_TRUE(strikes == 0 || busy->waiting->enableToMove);
+    const auto before = whatPatternsChange();
+    monster->BehaviorTree->ReplaceRoot(pattern);
+    ASSERT_TRUE(run.StepUntil([&] { return pattern->State() == EAIBehaviorState::RUNNING; }));
+    EXPECT_NE(whatPatternsChange(), before);
+    act(*monster, *pattern);
+    if (pattern->ticksLeft == 0) run.Step();  // the tick in which the pattern ends by itself
+    EXPECT_EQ(whatPatternsChange(), before);
+    EXPECT_EQ(pattern->strikes, strikes);
+    EXPECT_TRUE(pattern->carried->IsDisposed());
+    // The bullet that was held back flies now. If the monster doesn't live any more, the bullet is gone.
+    EXPECT_EQ(pattern->waiting->IsDisposed(), strikes == 0);
+    EXPECT_TRUE(strikes == 0 || pattern->waiting->enableToMove);
     monster->DisposeAll();
   }
 }
@@ -177,60 +189,64 @@ TEST_F(MonstersTest, ARoutineRunsUntilItEndsThrowsOrIsAborted) {
   struct TestRoutine : AIBehavior_routine {
     using AIBehavior_routine::AIBehavior_routine;
     void Initialize() override {
-      if (scenario == "clumsy") throw Failure("stumbled");
+      if (scenario == "fails to start") throw Failure("no start");
       AIBehavior_routine::Initialize();
     }
     Routine Run() override {
       log += 'A';
-      if (scenario == "hasty") co_return;
+      if (scenario == "ends in its first frame") co_return;
       co_await NextFrame();
       log += 'B';
       co_await For(0.1_fp);  // two frames
-      if (scenario == "angry") throw Failure("lost its temper");
-      if (scenario == "fatal") Abort();  // as if its own act had killed the monster
+      if (scenario == "throws") throw Failure("broken step");
+      if (scenario == "aborts itself") Abort();  // as if the step had killed the monster
       log += 'C';
       co_await NextFrame();
       log += 'D';
     }
-    bool CanContinue() override { return scenario != "bored"; }
+    bool CanContinue() override { return scenario != "can't continue"; }
     void OnEndIfAlive() override { log += '!'; }
     std::string scenario, log;
   };
   const struct {
-    // story: what the routine says, and a small letter for the result of each tick: r runs, s succeeds, f fails, a is
-    // aborted. "!" is the last act.
+    // The log has the capital letters of the routine's steps, and a small letter for the result of each tick: r runs, s
+    // succeeds, f fails, a is aborted. "!" is OnEndIfAlive().
     const char *scenario, *expectedLog;
-  } cases[] = {{"", "ArBrrCrD!sAr"}, {"clumsy", "!s!s"},     {"hasty", "A!sA!s"},
-               {"bored", "A!sA!s"},  {"angry", "ArBrr!sAr"}, {"fatal", "ArBrr!CaAr"}};
-  const auto monster = Add(119999);
-  for (const auto& [mood, story] : cases) {
-    const auto told = Make<TestRoutine>(*monster);
-    told->scenario = mood;
-    while (told->log.size() < std::string_view(story).size()) {
+  } cases[] = {{"", "ArBrrCrD!sAr"},        // then the next run begins
+               {"fails to start", "!s!s"},  // without a step
+               {"ends in its first frame", "A!sA!s"},
+               {"can't continue", "A!sA!s"},
+               {"throws", "ArBrr!sAr"},
+               {"aborts itself", "ArBrr!CaAr"}};  // "C": the step that has called Abort() still comes to its next wait
+  const auto monster = Add(dummyId);
+  for (const auto& [scenario, expectedLog] : cases) {
+    const auto routine = Make<TestRoutine>(*monster);
+    routine->scenario = scenario;
+    while (routine->log.size() < std::string_view(expectedLog).size()) {
       try {
-        told->log += " rsfa"[int(told->Tick(0.066_fp))];
+        routine->log += " rsfa"[int(routine->Tick(frame))];  // in the order of EAIBehaviorState
       } catch (const Failure&) {}
       run.Step();
     }
-    EXPECT_EQ(told->log, story) << mood;
+    EXPECT_EQ(routine->log, expectedLog) << scenario;
   }
 }
 
-TEST_F(MonstersTest, ForGoesOnAndPauseDoesNotWhileAllMonstersStandStill) {
+TEST_F(MonstersTest, OnlyForActingTimeStopsWhileAllMonstersStandStill) {
   struct TestRoutine : AIBehavior_routine {
     using AIBehavior_routine::AIBehavior_routine;
-    Routine Run() override { co_await (usesPause ? ForActingTime(0.3_fp) : For(0.3_fp)); }
-    bool usesPause = false;
+    Routine Run() override { co_await (byActingTime ? ForActingTime(0.3_fp) : For(0.3_fp)); }
+    bool byActingTime = false;
   };
-  const auto monster = Add(119999);
-  for (const auto& [pauses, ticks] : {std::pair(false, 2), {true, 5}}) {
-    const auto told = Make<TestRoutine>(*monster);
-    told->usesPause = pauses;
-    told->Tick(0.066_fp);
-    run.Step(10);  // without a tick of the pattern
-    int count = 2;
-    for (; told->Tick(0.066_fp) == EAIBehaviorState::RUNNING; ++count) run.Step();
-    EXPECT_EQ(count, ticks);
+  const auto monster = Add(dummyId);
+  for (const bool byActingTime : {false, true}) {
+    const auto routine = Make<TestRoutine>(*monster);
+    routine->byActingTime = byActingTime;
+    routine->Tick(frame);
+    run.Step(10);  // 0.66 s, in which the pattern isn't ticked
+    int ticks = 2;
+    for (; routine->Tick(frame) == EAIBehaviorState::RUNNING; ++ticks) run.Step();
+    EXPECT_EQ(ticks, byActingTime ? 5 : 2);  // five ticks are 0.33 s
   }
 }
 
@@ -240,13 +256,13 @@ TEST_F(MonstersTest, ForRefusesATemporaryClosureThatOwnsSomething) {
     using AIBehavior_routine::For;
   };
   const auto isTaken = []<class Closure>(const Closure&) {
-    return requires(const TestRoutine& told, Closure meanwhile) { told.For(1, std::move(meanwhile)); };
+    return requires(const TestRoutine& routine, Closure meanwhile) { routine.For(1, std::move(meanwhile)); };
   };
   EXPECT_TRUE(isTaken([place = TSVector()] { return place; }));
   EXPECT_FALSE(isTaken([name = std::string()] { return name; }));
 }
 
-TEST_F(MonstersTest, ShowsNoAttackWithoutATarget) {
+TEST_F(MonstersTest, AMonsterShowsNoAttackWithoutATarget) {
   run.Hero().SetInvisible();
   for (const int id : {110021, 130007}) {
     const auto monster = Add(id);
@@ -255,7 +271,7 @@ TEST_F(MonstersTest, ShowsNoAttackWithoutATarget) {
   }
 }
 
-// Otherwise it would depend on when the node's memory is freed, and that differs between the devices of a battle.
+// If a node listened until its memory is freed, the battle would differ between the devices of a team.
 TEST_F(MonstersTest, ANodeGetsNoEventsWhenItsTreeHasEnded) {
   struct Listener : AIBehavior_entity {
     using AIBehavior_entity::AIBehavior_entity;
@@ -263,23 +279,23 @@ TEST_F(MonstersTest, ANodeGetsNoEventsWhenItsTreeHasEnded) {
     EAIBehaviorState FrameTick(FP) override { return EAIBehaviorState::RUNNING; }
     int heard = 0;
   };
-  const auto monster = Add(119999);
+  const auto monster = Add(dummyId);
   const auto listener = Make<Listener>(*monster);
-  for (int i = 0; i < 2; ++i) {
-    monster->DispatchEvent(EntityEvent::BeDizzy, 0, {true});
-    monster->DisposeAI();
-  }
+  monster->DispatchEvent(EntityEvent::BeDizzy, 0, {true});
+  monster->DisposeAI();
+  monster->DispatchEvent(EntityEvent::BeDizzy, 0, {true});
+  monster->DisposeAI();  // a second call does no harm
   EXPECT_EQ(listener->heard, 1);
 }
 
-TEST_F(MonstersTest, CanBeHitAgainAfterTwoDashesInARow) {
+TEST_F(MonstersTest, AMonsterIsEasyToHitAgainAfterTwoDashesInARow) {
   struct Dash : AIBehavior_move {
     using AIBehavior_move::AIBehavior_move;
     void Initialize() override { MakeHardToHit(); }
     EAIBehaviorState FrameTick(FP) override { return EAIBehaviorState::RUNNING; }
   };
-  const auto monster = Add(119999);
-  monster->GoLogic->SetLayer(CLayerMgr::Bullet);  // by the first one
+  const auto monster = Add(dummyId);
+  monster->GoLogic->SetLayer(CLayerMgr::Bullet);  // hard to hit, from the first dash
   const auto dash = Make<Dash>(*monster);
   monster->BehaviorTree->ReplaceRoot(dash);
   ASSERT_TRUE(run.StepUntil([&] { return dash->State() == EAIBehaviorState::RUNNING; }));
@@ -287,12 +303,15 @@ TEST_F(MonstersTest, CanBeHitAgainAfterTwoDashesInARow) {
   EXPECT_EQ(monster->GoLogic->Layer(), CLayerMgr::Monster);
 }
 
-TEST_F(MonstersTest, ShowsTheWindUpBeforeEachLeap) {
-  const auto hopper = Add(101107);
+TEST_F(MonstersTest, AMonsterShowsItsWindUpBeforeEachLeap) {
+  constexpr int hopperId = 101107;  // leaps about the room
+  const auto hopper = Add(hopperId);
   int windUps = 0;
-  EXPECT_TRUE(run.StepUntil([&, last = std::string()]() mutable {
+  std::string lastState;
+  EXPECT_TRUE(run.StepUntil([&] {
     const std::string state = State(*hopper);
-    windUps += std::exchange(last, state) != state && state == "Skill";
+    const bool isNewState = std::exchange(lastState, state) != state;
+    windUps += isNewState && state == "Skill";  // the state of the wind-up
     return windUps == 3;
   }));
 }
@@ -314,45 +333,48 @@ TEST_F(MonstersTest, ABossUsesTheSameFlashesEachTimeItVanishes) {
   EXPECT_LE(flashes.size(), 3u);
 }
 
-TEST_F(MonstersTest, WandersOnBesideAWallAndWhereNoWayLeads) {
+TEST_F(MonstersTest, AMonsterWandersOnBesideAWallAndWhereNoWayLeads) {
   run.Hero().IsInvisible = true;
-  run.Map().WayFinding().Init(nullptr);
-  const auto stroller = Add(119999, {5, 0, -16});
-  const auto stroll = Make<AIBehavior_randomMove>(*stroller, 3);
+  run.Map().WayFinding().Init(nullptr);  // finds no ways from now on
+  const auto stroller = Add(dummyId, {5, 0, -16});
+  constexpr FP seconds = 3;
+  const auto stroll = Make<AIBehavior_randomMove>(*stroller, seconds);
   stroller->BehaviorTree->ReplaceRoot(stroll);
   ASSERT_TRUE(run.StepUntil([&] { return stroll->State() == EAIBehaviorState::RUNNING; }));
   const TSVector start = stroller->Position();
   run.Step(10);
   EXPECT_NE(stroller->Position(), start);
-  stroller->SetPosition({1.6_fp, 0, -16});  // and turns away from the wall
+  stroller->SetPosition({1.6_fp, 0, -16});  // beside a wall. It turns away from the wall
   run.Step(10);
   EXPECT_EQ(stroll->State(), EAIBehaviorState::RUNNING);
 }
 
 TEST_F(MonstersTest, AChaseStopsBeforeATargetUnlessARockIsBetweenThem) {
-  const TSVector hero = run.Hero().Position();
-  const auto hunter = Add(119999, hero - TSVector{2, 0, 0});
-  const auto takesAim = [&](TSVector rock) {
-    const auto stone = run.World().CreateEntityByTypeID(10200, ETypeEntity::Goods, rock, Rotation::identity);
+  constexpr int rockId = 10200;
+  const TSVector hero = run.Hero().Position(), twoUnitsAway = hero - TSVector{2, 0, 0};
+  const auto hunter = Add(dummyId, twoUnitsAway);
+  const auto stopsAtOnce = [&](TSVector rockPlace) {
+    const auto rock = run.World().CreateEntityByTypeID(rockId, ETypeEntity::Goods, rockPlace, Rotation::identity);
     const auto chase = Make<AIBehavior_move1022>(*hunter, FastChase{.stopWithin = 3});
-    hunter->SetPosition(hero - TSVector{2, 0, 0});
-    chase->Tick(0.066_fp);
-    const bool isNear = chase->Tick(0.066_fp) == EAIBehaviorState::SUCCESS;
+    hunter->SetPosition(twoUnitsAway);
+    chase->Tick(frame);
+    const bool hasStopped = chase->Tick(frame) == EAIBehaviorState::SUCCESS;
     chase->Abort();
-    stone->DisposeAll();
-    return isNear;
+    rock->DisposeAll();
+    return hasStopped;
   };
-  EXPECT_TRUE(takesAim(hero + TSVector{0.6_fp, 0, 0}));
-  EXPECT_FALSE(takesAim(hero - TSVector{1, 0, 0}));
+  EXPECT_TRUE(stopsAtOnce(hero + TSVector{0.6_fp, 0, 0}));  // the rock is behind the hero
+  EXPECT_FALSE(stopsAtOnce(hero - TSVector{1, 0, 0}));
 }
 
-TEST_F(MonstersTest, StaysAtALureUntilTheLureEnds) {
-  const auto chaser = Add(101106);
-  run.Step(30);
+TEST_F(MonstersTest, AMonsterStaysAtALureUntilTheLureEnds) {
+  const auto chaser = Add(chaserId);
+  run.Step(30);  // it chases the hero
   const TSVector lure{8, 0, -12};
-  run.Hero().IsInvisible = true;  // without a target, it looks where it walks
-  chaser->SetHatred(lure, 0);
-  chaser->SetHatred(lure, 0);  // twice in a row
+  constexpr int noEffect = 0;
+  run.Hero().IsInvisible = true;  // without a target, the monster faces the way that it walks
+  chaser->SetHatred(lure, noEffect);
+  chaser->SetHatred(lure, noEffect);  // a second lure must not take the first one for the monster's own tree
   ASSERT_TRUE(run.StepUntil([&] { return chaser->Position().DistanceTo(lure) < 1.5_fp; }));
   run.Step(30);
   EXPECT_LT(chaser->Position().DistanceTo(lure), 1.5_fp);
@@ -361,13 +383,15 @@ TEST_F(MonstersTest, StaysAtALureUntilTheLureEnds) {
   EXPECT_TRUE(run.StepUntil([&] { return Distance(*chaser, run.Hero()) < 1; }));
 }
 
-TEST_F(MonstersTest, FiresItsLastRingWhenItDiesAtALure) {
-  const auto lured = Add(140011);
+TEST_F(MonstersTest, AMonsterFiresItsLastRingWhenItDiesAtALure) {
+  constexpr int ringerId = 140011, lastRing = 14001103;  // a ring of ten bullets
+  const auto ringer = Add(ringerId);
   HealAndStep(20);
-  lured->SetHatred({8, 0, -12}, 0);
-  LevelRun::Kill(*lured);
-  lured->CancelHatred();  // a lure lets go of the dead before they act again
-  EXPECT_EQ(WaitForShots(*lured, 14001103, 10, 5).size(), 10u);
+  constexpr int noEffect = 0;
+  ringer->SetHatred({8, 0, -12}, noEffect);
+  LevelRun::Kill(*ringer);
+  ringer->CancelHatred();  // the lure ends before the dead monster acts again
+  EXPECT_EQ(WaitForShots(*ringer, lastRing, 10, 5).size(), 10u);
 }
 
 // In the sample game, this boss has two phases, which begin at 100 and at 50 percent of its HP.
@@ -529,52 +553,56 @@ TEST_F(MonstersTest, BulletsOfABossHurtOnlyHeroesAndFlyThroughMonsters) {
   }
 }
 
-TEST_F(MonstersTest, SummonsNoMoreThanItsQuotaAllows) {
-  const auto summoner = Add(119999);
-  const auto living = [&] {
-    std::vector<Ref<MonsterEntity>> found;
+TEST_F(MonstersTest, AMonsterSummonsNoMoreThanItsQuotaAllows) {
+  const auto summoner = Add(dummyId);
+  const auto livingChasers = [&] {
+    std::vector<Ref<MonsterEntity>> chasers;
     for (MonsterEntity* const monster : run.World().GetMonsters()) {
-      if (monster->IDType == 101106 && !monster->IsDead()) found.push_back(Ref(monster));
+      if (monster->IDType == chaserId && !monster->IsDead()) chasers.push_back(Ref(monster));
     }
-    return found;
+    return chasers;
   };
   const auto call = Make<AIBehavior_call>(
       *summoner,
-      CallData{.IDCall = 101106, .maxNumAlive = 2, .maxNumCall = 5, .perNumCall = 2, .calPosiCall = [](int index) {
+      CallData{.IDCall = chaserId, .maxNumAlive = 2, .maxNumCall = 5, .perNumCall = 2, .calPosiCall = [](int index) {
                  return TSVector2{4 + index, -14};
                }});
-  for (const std::size_t expected : {2, 2, 0}) {  // one of five is left, and they come in pairs
-    call->Tick(0.066_fp);
-    call->Tick(0.066_fp);
-    EXPECT_EQ(living().size(), expected);
-    for (const auto& monster : living()) LevelRun::Kill(*monster);
+  for (const std::size_t expected : {2, 2, 0}) {  // then one of five is left, but they only come in pairs
+    call->Tick(frame);
+    call->Tick(frame);  // summons nobody, since two are alive
+    EXPECT_EQ(livingChasers().size(), expected);
+    for (const auto& monster : livingChasers()) LevelRun::Kill(*monster);
     run.Step(3);
   }
-  EXPECT_TRUE(summoner->CallManager->GetCanCall(1));
-  Make<AIBehavior_divide>(*summoner, 101106, 2)->Tick(0.066_fp);
-  EXPECT_EQ(living().size(), 2u);
+  constexpr int kindWithoutQuota = 1;
+  EXPECT_TRUE(summoner->CallManager->GetCanCall(kindWithoutQuota));
+  constexpr int parts = 2;
+  Make<AIBehavior_divide>(*summoner, chaserId, parts)->Tick(frame);  // no quota limits a split
+  EXPECT_EQ(livingChasers().size(), 2u);
   summoner->SetIsDead(true);
-  EXPECT_EQ(call->Tick(0.066_fp), EAIBehaviorState::FAIL);
+  EXPECT_EQ(call->Tick(frame), EAIBehaviorState::FAIL);
 }
 
-TEST_F(MonstersTest, ACalledMonsterAppearsInTheRoomWhenItsPlaceIsOutside) {
-  const auto caller = Add(119999);
+TEST_F(MonstersTest, ASummonedMonsterAppearsInTheRoomWhenItsPlaceIsOutside) {
+  const auto summoner = Add(dummyId);
+  constexpr int anyMonster = 120020;
   for (const TSVector corner : {TSVector{-8, 0, 8}, {8, 0, 8}, {8, 0, -8}, {-8, 0, -8}}) {
-    const auto called = SummonMonster(*caller, 120020, Hall().GetRoomCenterWorldPos() + corner);
-    EXPECT_EQ(called->RoomIndex, Hall().index);
-    EXPECT_TRUE(Hall().IsFree(called->Position()));
+    const auto summoned = SummonMonster(*summoner, anyMonster, Hall().GetRoomCenterWorldPos() + corner);
+    EXPECT_EQ(summoned->RoomIndex, Hall().index);
+    EXPECT_TRUE(Hall().IsFree(summoned->Position()));
   }
 }
 
-// Its weapons drop where it dies, and heroes can't jump for them.
-TEST_F(MonstersTest, FallsToTheGroundWhenItDiesInALeap) {
-  const auto hopper = Add(100101);
-  ASSERT_TRUE(run.StepUntil([&] { return hopper->Position().y > 1; }));
-  LevelRun::Kill(*hopper);
+// A monster leaves its weapons where it dies, and heroes can't jump for them.
+TEST_F(MonstersTest, AMonsterFallsToTheGroundWhenItDiesInALeap) {
+  const auto leaper = Add(leaperId);
+  ASSERT_TRUE(run.StepUntil([&] { return leaper->Position().y > 1; }));
+  LevelRun::Kill(*leaper);
   run.Step(3);
-  EXPECT_EQ(hopper->Position().y, 0);
+  EXPECT_EQ(leaper->Position().y, 0);
 
-  const auto boss = Add(150006);  // it is high above the room while it has vanished
+  constexpr int vanishingBoss = 150006;  // it is high above the room while it has vanished
+  const auto boss = Add(vanishingBoss);
   ASSERT_TRUE(run.StepUntil([&] { return boss->Position().y > 50; }, 4000));
   EXPECT_FALSE(boss->IsActive);
   LevelRun::Kill(*boss);
@@ -583,15 +611,16 @@ TEST_F(MonstersTest, FallsToTheGroundWhenItDiesInALeap) {
   EXPECT_TRUE(boss->IsActive);
 }
 
-TEST_F(MonstersTest, FiresNothingWithoutAWeapon) {
-  const auto hopper = Add(100101);
-  hopper->ChangeWeapon(0);
-  hopper->WeaponAttack();
+TEST_F(MonstersTest, AMonsterFiresNothingWithoutAWeapon) {
+  const auto monster = Add(leaperId);
+  constexpr int noWeapon = 0;
+  monster->ChangeWeapon(noWeapon);
+  monster->WeaponAttack();
   EXPECT_TRUE(run.World().BulletList.empty());
 }
 
 // Patterns don't have to call EquipWeapon().
-TEST_F(MonstersTest, ShootsWithTheWeaponOfItsRowWhenItsHandIsEmpty) {
+TEST_F(MonstersTest, AMonsterShootsWithTheWeaponOfItsRowWhenItsHandIsEmpty) {
   struct Shot : AIBehavior_routine {
     using AIBehavior_routine::AIBehavior_routine;
     Routine Run() override {
@@ -599,28 +628,28 @@ TEST_F(MonstersTest, ShootsWithTheWeaponOfItsRowWhenItsHandIsEmpty) {
       co_await For(1);
     }
   };
-  const auto spitter = Add(101104);
+  const auto spitter = Add(spitterId);
   spitter->BehaviorTree->SetRoot(Make<Shot>(*spitter));
   EXPECT_THAT(WaitForShots(*spitter, spitter->RowWeapon(), 2), testing::SizeIs(2));
 }
 
-// Each flight with how high it goes, and how far from its target it lands.
-TEST_F(MonstersTest, LandsBesideItsTargetAfterAFlight) {
-  const auto monster = Add(101104, {2, 0, -18});
+TEST_F(MonstersTest, AMonsterLandsBesideItsTargetAfterAFlight) {
+  const auto monster = Add(spitterId, {2, 0, -18});
   monster->BehaviorTree = nullptr;
   run.Hero().SetPosition({5, 0, -14});
   const struct {
     BehaviorNode leaf;
-    double height, distance;
+    double height;    // the highest place of the flight
+    double distance;  // from the target to where it lands
   } cases[] = {{Make<AIBehavior_FixedParabola>(*monster, 6), 3, 0.5},
                {Make<AIBehavior_move_FlyAndFallAttack>(*monster, 2, 4, "Run"), 4, 1.6}};
   for (const auto& [leaf, height, distance] : cases) {
     SCOPED_TRACE(ClassName(typeid(*leaf)));
     monster->SetPosition({3, 0, -17});
-    run.Step(20);  // a body needs a moment to be hit again
+    run.Step(20);
     FP highest;
     int frames = 0;
-    while (leaf->Tick(0.066_fp) == EAIBehaviorState::RUNNING && ++frames < 200) {
+    while (leaf->Tick(frame) == EAIBehaviorState::RUNNING && ++frames < 200) {
       run.Step();
       highest = Max(highest, monster->Position().y);
     }
@@ -632,7 +661,7 @@ TEST_F(MonstersTest, LandsBesideItsTargetAfterAFlight) {
   }
 }
 
-TEST_F(MonstersTest, LandsOnItsTargetAfterALeap) {
+TEST_F(MonstersTest, AMonsterLandsOnItsTargetAfterALeap) {
   run.Hero().SetPosition({5, 0, -14});
   for (const int id : {112002, 140010}) {
     SCOPED_TRACE(id);
@@ -650,79 +679,83 @@ TEST_F(MonstersTest, LandsOnItsTargetAfterALeap) {
   }
 }
 
-TEST_F(MonstersTest, TumblesOutOfTheBossWhoHasSplitItOff) {
-  const auto boss = Add(150006, {3, 0, -16});
+TEST_F(MonstersTest, AMonsterTumblesOutOfTheBossThatHasSplitItOff) {
+  constexpr int anyBoss = 150006, partId = 120008;
+  const auto boss = Add(anyBoss, {3, 0, -16});
   boss->BehaviorTree = nullptr;
-  boss->AttackCtrl->RotateHero(90);
-  Hall().entities.push_back(boss);
-  const auto half = Add(120008, boss->Position());
-  half->SetHide(true);
-  half->ActionMode = 1;
+  boss->AttackCtrl->RotateHero(90);  // towards +x
+  Hall().entities.push_back(boss);   // makes it the boss of this room
+  const auto part = Add(partId, boss->Position());
+  part->SetHide(true);
+  part->ActionMode = 1;  // a boss has split it off
   FP highest;
   ASSERT_TRUE(run.StepUntil([&] {
-    highest = Max(highest, half->Position().y);
-    return highest > 0 && half->Position().y == 0;
+    highest = Max(highest, part->Position().y);
+    return highest > 0 && part->Position().y == 0;
   }));
   EXPECT_GT(highest, 2);
-  EXPECT_TRUE(half->IsActive);
-  EXPECT_GT(half->Position().x, 4);
-  EXPECT_NEAR(half->Position().z.ToFloat(), -16, 0.01);
-  EXPECT_EQ(half->transform->GetRotation(), boss->transform->GetRotation());
+  EXPECT_TRUE(part->IsActive);
+  EXPECT_GT(part->Position().x, 4);  // straight ahead of the boss
+  EXPECT_NEAR(part->Position().z.ToFloat(), -16, 0.01);
+  EXPECT_EQ(part->transform->GetRotation(), boss->transform->GetRotation());
   run.Step(30);
-  EXPECT_EQ(half->Position().y, 0);  // it fights now
+  EXPECT_EQ(part->Position().y, 0);  // it fights now, and doesn't jump again
 }
 
 TEST_F(MonstersTest, ADashPassesItsThreePointsAndEndsAtTheTarget) {
-  const auto monster = Add(101104, {2, 0, -18});
+  const auto monster = Add(spitterId, {2, 0, -18});
   monster->BehaviorTree = nullptr;
   run.Hero().SetPosition({6, 0, -13});
   const auto dash = Make<AIBehavior_move15000102_Dash>(
       *monster, ThreePointDash{.speed = 6, .carriedWeapon = 15000602, .strikeWeapon = 15000602, .trail = "trail"});
-  dash->targetPos = {TSVector{6, 0, -18}, TSVector{2, 0, -13}, TSVector{}};
-  FP nearest[3] = {99, 99, 99};
-  while (dash->Tick(0.066_fp) == EAIBehaviorState::RUNNING) {
+  const TSVector replacedByTheTarget;
+  dash->targetPos = {TSVector{6, 0, -18}, TSVector{2, 0, -13}, replacedByTheTarget};
+  FP nearest[3] = {99, 99, 99};  // the smallest distance to each point so far
+  while (dash->Tick(frame) == EAIBehaviorState::RUNNING) {
     run.Step();
     for (int i = 0; i < 3; ++i)
       nearest[i] = Min(nearest[i], monster->Position().DistanceTo(dash->targetPos[std::size_t(i)]));
   }
-  EXPECT_THAT(nearest, testing::Each(testing::Lt(3.3_fp)));  // which is near enough at its speed
-  EXPECT_LT(Distance(*monster, run.Hero()), 3.3_fp);
+  constexpr FP nearEnough = 3.3_fp;  // at this speed, a point counts as reached at 3.2 units
+  EXPECT_THAT(nearest, testing::Each(testing::Lt(nearEnough)));
+  EXPECT_LT(Distance(*monster, run.Hero()), nearEnough);
   EXPECT_EQ(monster->GoLogic->Layer(), CLayerMgr::Monster);
 }
 
 TEST_F(MonstersTest, ASquareOfBulletsTurnsAroundItsMiddle) {
   run.Hero().SetPosition({1, 0, -13});
-  const auto juggler = Add(120011, {5, 0, -17});
-  const auto& bullets = run.World().BulletList;
+  constexpr int jugglerId = 120011;  // fires a bullet with four others around it
+  Add(jugglerId, {5, 0, -17});
+  const auto& bullets = run.World().BulletList;  // the first one is in the middle
   ASSERT_TRUE(run.StepUntil([&] { return bullets.size() == 5; }));
   run.Step(2);
   ASSERT_EQ(bullets.size(), 5u);
   const TSVector corner = bullets[1]->Position() - bullets[0]->Position();
   run.Step(3);
   for (std::size_t i = 1; i < bullets.size(); ++i) {
-    EXPECT_NEAR(Distance(*bullets[i], *bullets[0]).ToFloat(), 2.83, 0.5);
+    EXPECT_NEAR(Distance(*bullets[i], *bullets[0]).ToFloat(), 2.83, 0.5);  // half the diagonal of a square of 4
   }
   const TSVector turned = bullets[1]->Position() - bullets[0]->Position();
   EXPECT_LT(turned.Dot(corner), corner.Dot(corner) * 0.99_fp);
 }
 
-// Each pattern with the ticks that a run takes, and those at which it fires.
 TEST_F(MonstersTest, APatternTakesItsTimeAndFiresInItsFrames) {
   struct Volley : AIBehavior_move_MultipleBullets {
     explicit Volley(::Entity& entity)
         : AIBehavior_move_MultipleBullets(entity, {.bullets = 3, .secondsApart = 0.2_fp}) {}
     BulletOffset GetBulletOffsetByIndex(int index) override { return {{index, 0, 1}, 0}; }
   };
-  const auto monster = Add(119999, {5, 0, -16});
+  const auto monster = Add(dummyId, {5, 0, -16});
   monster->BehaviorTree = nullptr;
-  monster->ChangeWeapon(15000602);
+  constexpr int anyWeapon = 15000602;
+  monster->ChangeWeapon(anyWeapon);
   run.Step(2);
   std::vector<Ref<EffectEntity>> marks;
-  for (int i = 0; i < 3; ++i) marks.emplace_back(run.World().CreatePureEffect(4000163, monster.Get()));
+  for (int i = 0; i < 3; ++i) marks.emplace_back(run.World().CreatePureEffect(strikeMarkEffect, monster.Get()));
   const struct {
     BehaviorNode leaf;
-    int ticks;
-    std::vector<int> shots;
+    int ticks;               // of a run. A second has 15
+    std::vector<int> shots;  // the ticks in which bullets come
   } cases[] = {
       {Make<AIBehavior_impact>(*monster, 10), 20, {}},
       {Make<AIBehavior_aim>(*monster, 0.5_fp), 8, {}},
@@ -751,30 +784,31 @@ TEST_F(MonstersTest, APatternTakesItsTimeAndFiresInItsFrames) {
       return std::pair(monster->DataEntity->GetSpeed(), monster->AnimComp->AniFSMMachine->GetState("Run")->Speed());
     };
     const auto before = speeds();
-    std::vector<int> fired;
+    std::vector<int> ticksWithShots;
     int tick = 0;
     for (auto state = EAIBehaviorState::RUNNING; state == EAIBehaviorState::RUNNING && tick < 99;) {
       const std::size_t bullets = run.World().BulletList.size();
-      state = leaf->Tick(0.066_fp);
+      state = leaf->Tick(frame);
       ++tick;
-      if (run.World().BulletList.size() > bullets) fired.push_back(tick);
+      if (run.World().BulletList.size() > bullets) ticksWithShots.push_back(tick);
       if (state == EAIBehaviorState::RUNNING) run.Step();
     }
     EXPECT_EQ(tick, ticks);
-    EXPECT_EQ(fired, shots);
-    EXPECT_EQ(speeds(), before);
+    EXPECT_EQ(ticksWithShots, shots);
+    EXPECT_EQ(speeds(), before);  // the pattern has taken back its changes
   }
 }
 
 TEST_F(MonstersTest, ABeamTurnsWithItsMonster) {
-  const auto turret = Add(119999);
+  const auto turret = Add(dummyId);
   turret->BehaviorTree = nullptr;
   run.Step(3);
   const auto beam = AIBehaviorUtility::GetRoundLaser(*turret);
   int frames = 0;
   const FP heading = turret->transform->GetAngle();
-  for (; beam->Tick(0.066_fp) == EAIBehaviorState::RUNNING; ++frames) run.Step();
-  EXPECT_EQ(frames, 113);
+  for (; beam->Tick(frame) == EAIBehaviorState::RUNNING; ++frames) run.Step();
+  EXPECT_EQ(frames, 113);  // 7.5 s
+  // After a warning of 1.2 s, it turns by a degree in each frame.
   EXPECT_NEAR(((turret->transform->GetAngle() - heading + 360) % 360).ToFloat(), 96, 1);
 }
 
@@ -805,14 +839,16 @@ iID  sSkillgroup                                     iCanWalk
 }
 
 TEST(GridSearch, FindsTheCheapestWay) {
+  // Five columns of four cells. A wall fills the third column, except for its last cell.
+  constexpr int wall = 1;
   std::vector<std::vector<int>> map(5, std::vector<int>(4));
-  for (int y = 0; y < 3; ++y) map[2][std::size_t(y)] = 1;
+  for (int y = 0; y < 3; ++y) map[2][std::size_t(y)] = wall;
   const auto way = AStar::StratAStar(map, {0, 0}, {4, 0});
   EXPECT_EQ(way.size(), 6u);
   EXPECT_EQ(way.back(), (Vector2Int{4, 0}));
-  EXPECT_TRUE(AStar::StratAStar(map, {0, 0}, {0, 0}).empty());
-  map[2][3] = 1;
-  EXPECT_TRUE(AStar::StratAStar(map, {0, 0}, {4, 0}).empty());
+  EXPECT_TRUE(AStar::StratAStar(map, {0, 0}, {0, 0}).empty());  // the start is the end
+  map[2][3] = wall;
+  EXPECT_TRUE(AStar::StratAStar(map, {0, 0}, {4, 0}).empty());  // no way leads through
 }
 
 }  // namespace
