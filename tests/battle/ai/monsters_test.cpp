@@ -646,7 +646,7 @@ TEST_F(MonstersTest, AMonsterLandsBesideItsTargetAfterAFlight) {
   for (const auto& [leaf, height, distance] : cases) {
     SCOPED_TRACE(ClassName(typeid(*leaf)));
     monster->SetPosition({3, 0, -17});
-    run.Step(20);
+    run.Step(20);  // after a flight, a monster may still be hard to hit
     FP highest;
     int frames = 0;
     while (leaf->Tick(frame) == EAIBehaviorState::RUNNING && ++frames < 200) {
