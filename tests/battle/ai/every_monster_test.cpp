@@ -41,24 +41,28 @@ std::vector<Family> Families() {
   }
 #include "battle/creatures/creatures.inc"
 #undef CREATURES
-  std::erase_if(families, [](const Family& family) { return family.name == std::string("EcoMonsters"); });  // are fed
+  // Pasture animals are fed, and don't fight.
+  std::erase_if(families, [](const Family& family) { return family.name == std::string("EcoMonsters"); });
   return families;
 }
 const std::vector<Family> families = Families();
-// --- monsters to which some expectations don't apply
+
+// --- monsters to which some expectations don't apply, by their config ids
+
 const std::set<int> selfDestroying = {120003};  // blows itself up
 const std::set<int> vanishing = {151001};       // vanishes when it dies, and leaves nothing
 // These have to come near first, or attack rarely.
 const std::set<int> slowAttackers = {102109, 110001, 110009, 110019, 110024};
 // These hardly ever do anything.
 const std::set<int> idle = {11002, 100100, 100102, 110005, 130022, 130023, 151001};
-const std::set<std::string> quietSkills = {  // skills of bosses that may do nothing visible in these tests
+// Skills of bosses that may do nothing visible in these tests.
+const std::set<std::string> quietSkills = {
     // They call monsters, but not into a full room. A new skill that calls monsters belongs here, too.
     "15000101", "15000205", "15000401", "15000503", "15000702", "15000802", "15000902", "15000903", "15001002",
     "15001302",
-    // The boss puts up stands, and these fire instead of him.
+    // The boss puts up stands, and these fire in its place.
     "15000105",
-    // The shots come from the quarter of the room in which the hero stands. In its very middle, he is in none.
+    // The shots come from the quarter of the room in which the hero stands. In the middle of the room, he is in none.
     "15001301",
     // Its wall of bullets ends at the wall of the room, where the other bosses of the test have pushed the hero.
     "15001001"};
@@ -66,9 +70,10 @@ const std::set<std::string> quietSkills = {  // skills of bosses that may do not
 class EveryMonster : public GreatHall, public testing::WithParamInterface<Family> {
  protected:
   static constexpr int interruptionFrames = 15;  // frames that an interruption lasts
-  // An interruption comes at every tenth frame, and there are four kinds in turn. To try all kinds at all frames, run
-  // this with $MOMENT from 0 to 39.
-  const int moment = std::getenv("MOMENT") ? std::atoi(std::getenv("MOMENT")) : 0, first = 16 + moment % 10;
+  // Interruptions and deaths come at every tenth frame, and there are four kinds of interruptions in turn. To try all
+  // kinds at all frames, run these tests with $MOMENT from 0 to 39.
+  const int moment = std::getenv("MOMENT") ? std::atoi(std::getenv("MOMENT")) : 0;
+  const int first = 16 + moment % 10;  // the frame of the first interruption or death. The monsters act by then
 
   Ref<MonsterEntity> Add(int id, std::size_t place, const std::string& skill = "") {
     const auto free = Hall().GetRoundEmpty(Hall().GetRoomCenterWorldPos(), 12);
@@ -89,7 +94,7 @@ TEST_P(EveryMonster, HasABehaviourTreeOfItsOwn) {
 }
 
 struct Interruption {
-  const char* name;
+  const char* name;  // the frame follows it in the list of faults
   std::function<void(Entity&)> begin, end;
 };
 const Interruption interruptions[] = {{"a stun at ", [](Entity& self) { self.DataEntity->UpdateDizzy(1); },
@@ -107,24 +112,24 @@ const Interruption interruptions[] = {{"a stun at ", [](Entity& self) { self.Dat
                                       {"a lost target at ", [](Entity& self) { self.ForceHatredFlag = true; },
                                        [](Entity& self) { self.ForceHatredFlag = false; }}};
 
-// One monster for each moment, and all of them at once.
+// All of these monsters fight at once, and each is interrupted at another frame.
 TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
   struct Subject {
     Ref<MonsterEntity> self;
-    int moment;
+    int interruptedAt;  // the frame
     const Interruption* interruption;
-    FP speed, runs, height;
-    TSVector place;
-    bool acts = false;
+    FP speed, runClipSpeed, height;  // at the start
+    TSVector placeAfter;             // of the interruption
+    bool hasActed = false;           // since the interruption
   };
-  const auto clip = [](const Entity& self) { return self.AnimComp->AniFSMMachine->GetState("Run")->Speed(); };
-  const auto fires = [&](const Entity& self) {  // or holds a shield
+  const auto runClipSpeed = [](const Entity& self) { return self.AnimComp->AniFSMMachine->GetState("Run")->Speed(); };
+  const auto hasBulletOrShield = [&](const Entity& self) {
     const auto isHeld = [&](const auto& part) {
       return part->entOwner.Get() == &self && part->Position().DistanceTo(self.Position()) < 4;
     };
+    const auto isFired = [&](const auto& bullet) { return bullet->EntityOwn.Get() == &self; };
     return std::ranges::any_of(run.World().EntityCompList, isHeld) ||
-           std::ranges::any_of(run.World().BulletList,
-                               [&](const auto& bullet) { return bullet->EntityOwn.Get() == &self; });
+           std::ranges::any_of(run.World().BulletList, isFired);
   };
   for (const auto& [id, skill] : FindFighters()) {
     SCOPED_TRACE(std::to_string(id) + " " + skill);
@@ -132,48 +137,57 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
     for (int frame = first; frame < 160; frame += 10) {
       const auto self = Add(id, subjects.size(), skill);
       const auto& interruption = interruptions[(subjects.size() + std::size_t(moment / 10)) % 4];
-      subjects.push_back(
-          {self, frame, &interruption, self->DataEntity->GetSpeed(), clip(*self), self->Position().y, {}});
+      subjects.push_back({.self = self,
+                          .interruptedAt = frame,
+                          .interruption = &interruption,
+                          .speed = self->DataEntity->GetSpeed(),
+                          .runClipSpeed = runClipSpeed(*self),
+                          .height = self->Position().y,
+                          .placeAfter = {}});
     }
     for (int frame = 0; frame < 350; ++frame) {
       HealAndStep();
       for (Subject& subject : subjects) {
         Entity& self = *subject.self;
         if (IsDeadOrRemoved(&self)) continue;
-        if (frame == subject.moment) subject.interruption->begin(self);
-        if (frame == subject.moment + interruptionFrames) {
+        const int endsAt = subject.interruptedAt + interruptionFrames;
+        if (frame == subject.interruptedAt) subject.interruption->begin(self);
+        if (frame == endsAt) {
           subject.interruption->end(self);
-          subject.place = self.Position();
+          subject.placeAfter = self.Position();
         }
-        if (!subject.acts && frame > subject.moment + interruptionFrames + 10) {
+        if (!subject.hasActed && frame > endsAt + 10) {
           const TSVector here = self.Position();
-          subject.acts =
-              here.DistanceTo(subject.place) > 0.5_fp || here.DistanceTo(run.Hero().Position()) < 1.5_fp || fires(self);
+          const bool hasMoved = here.DistanceTo(subject.placeAfter) > 0.5_fp;
+          const bool isAtHero = here.DistanceTo(run.Hero().Position()) < 1.5_fp;
+          subject.hasActed = hasMoved || isAtHero || hasBulletOrShield(self);
         }
       }
     }
+
+    // A last stun ends what each monster does.
     for (const Subject& subject : subjects) {
       if (!IsDeadOrRemoved(subject.self.Get())) subject.self->DataEntity->UpdateDizzy(1);
     }
     HealAndStep(160);                                        // the bullets are gone by then
-    std::map<std::string, std::vector<std::string>> faults;  // by what leads to them
+    std::map<std::string, std::vector<std::string>> faults;  // each fault with the interruptions that lead to it
     for (const Subject& subject : subjects) {
       const MonsterEntity& self = *subject.self;
       const auto expect = [&](bool holds, const char* fault) {
-        if (!holds) faults[fault].push_back(subject.interruption->name + std::to_string(subject.moment));
+        if (!holds) faults[fault].push_back(subject.interruption->name + std::to_string(subject.interruptedAt));
       };
       if (IsDeadOrRemoved(&self)) {
         expect(selfDestroying.contains(id), "is gone");
         continue;
       }
-      expect(subject.acts || idle.contains(id) || quietSkills.contains(skill), "does nothing any more");
+      expect(subject.hasActed || idle.contains(id) || quietSkills.contains(skill), "does nothing any more");
       expect(self.IsActive && self.GoLogic->Layer() == CLayerMgr::Monster, "is hidden");
       expect(self.Position().y == subject.height, "is in the air");
       expect(Hall().IsFree(self.Position()), "stands in a rock");
       expect(self.transform->Scale() == TSVector::one, "has another size");
       expect(self.DataEntity->GetSpeed() == subject.speed, "walks at another speed");
-      expect(clip(self) == subject.runs, "runs at another speed");
-      expect(!fires(self), "holds a bullet");
+      expect(runClipSpeed(self) == subject.runClipSpeed, "runs at another speed");
+      expect(!hasBulletOrShield(self), "holds a bullet");
     }
     EXPECT_THAT(faults, testing::IsEmpty());
     for (const Subject& subject : subjects) subject.self->DisposeAll();
@@ -183,16 +197,17 @@ TEST_P(EveryMonster, IsWholeAgainAfterAnInterruption) {
 // Players hardly ever stand still, so an attack that waits for that would never come.
 TEST_P(EveryMonster, ShootsAtARunningHeroHalfAsOftenAtLeast) {
   const TSVector middle = Hall().GetRoomCenterWorldPos();
-  const auto shots = [&](int id, const std::string& skill, bool runs) {
+  constexpr bool heroStands = false, heroRuns = true;
+  const auto countShots = [&](int id, const std::string& skill, bool isHeroRunning) {
     RandomMgr::Get().SetSeed(uint64_t(id) << 16);  // so that the monsters before have no influence
     run.Hero().SetPosition(middle + TSVector{0, 0, 4.5_fp});
     const auto self = Add(id, 0, skill);
     self->SetPosition(middle);
-    std::set<int> seen;
+    std::set<int> shots;
     for (int frame = 0; frame < 500; ++frame) {
-      runs ? RunInCircle() : HealAndStep();
+      isHeroRunning ? RunInCircle() : HealAndStep();
       for (const auto& bullet : run.World().BulletList) {
-        if (bullet->EntityOwn == self) seen.insert(bullet->ID);
+        if (bullet->EntityOwn == self) shots.insert(bullet->ID);
       }
     }
     for (const auto& monster : Hall().GetCurRoomMonsters()) {
@@ -200,36 +215,37 @@ TEST_P(EveryMonster, ShootsAtARunningHeroHalfAsOftenAtLeast) {
     }
     for (const auto& left : std::vector(run.World().BulletList)) left->DisposeAll();
     run.Step(2);
-    return seen.size();
+    return shots.size();
   };
   for (const auto& [id, skill] : FindFighters()) {
-    const auto atStanding = shots(id, skill, false);
-    const auto atRunning = shots(id, skill, true);
-    EXPECT_GE(atRunning * (slowAttackers.contains(id) ? 6 : 2), atStanding) << id << " " << skill;
+    const auto atStandingHero = countShots(id, skill, heroStands);
+    const auto atRunningHero = countShots(id, skill, heroRuns);
+    EXPECT_GE(atRunningHero * (slowAttackers.contains(id) ? 6 : 2), atStandingHero) << id << " " << skill;
   }
 }
 
 bool IsGoods(const BaseEntity& entity) { return dynamic_cast<const CGameObjFoodBaseEntity*>(&entity); }
 
-// It is seen dying, leaves its goods, and is reported once.
+// The monsters die at other frames of their attacks. Each has to be visible and on the ground, to be reported as dead
+// once, and to leave goods.
 TEST_P(EveryMonster, IsSeenDyingAndLeavesGoodsAtAnyMoment) {
   struct Reports : Object {
-    std::map<const BaseEntity*, int> dead;
+    std::map<const BaseEntity*, int> deaths;  // how often each monster was reported
     void OnMonsterDead(const std::string&, int, const EventArgs& args) {
       const auto& self = *args[0].Entity<BaseEntity>();
       EXPECT_TRUE(self.IsActive || vanishing.contains(self.IDType));
       EXPECT_EQ(self.Position().y, 0);
-      ++dead[&self];
+      ++deaths[&self];
     }
   };
   const auto reports = Make<Reports>();
   GameMgr::AddEvent(EntityEvent::MonsterDead, {reports.Get(), &Reports::OnMonsterDead});
   for (const auto& [id, skill] : FindFighters()) {
     SCOPED_TRACE(std::to_string(id) + " " + skill);
-    std::set<int> before;
+    std::set<int> before;  // the entities that belong to the hall
     run.World().ForEachEntity([&](const BaseEntity& entity) { before.insert(entity.ID); });
-    std::vector<std::pair<Ref<MonsterEntity>, int>> subjects;
-    for (int moment = first; moment < 160; moment += 10) subjects.emplace_back(Add(id, subjects.size(), skill), moment);
+    std::vector<std::pair<Ref<MonsterEntity>, int>> subjects;  // with the frame in which the monster is killed
+    for (int frame = first; frame < 160; frame += 10) subjects.emplace_back(Add(id, subjects.size(), skill), frame);
     std::set<int> goods;
     for (int frame = 0; frame < 500; ++frame) {  // the bullets are gone by then
       HealAndStep();
@@ -238,22 +254,23 @@ TEST_P(EveryMonster, IsSeenDyingAndLeavesGoodsAtAnyMoment) {
           if (IsGoods(entity)) goods.insert(entity.ID);
         });
       }
-      for (const auto& [self, moment] : subjects) {
-        if (frame == moment) LevelRun::Kill(*self);
+      for (const auto& [self, deathFrame] : subjects) {
+        if (frame == deathFrame) LevelRun::Kill(*self);
       }
-      if (frame != 200) continue;  // then the monsters that have come out of the dead ones die, too
+      if (frame != 200) continue;
+      // Some dead monsters have left others, and these die now.
       for (MonsterEntity* const other : run.World().GetMonsters()) {
         if (!before.contains(other->ID) && !other->IsDead()) LevelRun::Kill(*other);
       }
     }
-    for (const auto& [self, moment] : subjects) EXPECT_EQ(reports->dead[self.Get()], 1) << moment;
-    std::set<std::string> left;
+    for (const auto& [self, deathFrame] : subjects) EXPECT_EQ(reports->deaths[self.Get()], 1) << deathFrame;
+    std::set<std::string> leftovers;  // everything that should have ended with the monsters
     run.World().ForEachEntity([&](BaseEntity& entity) {
       if (before.contains(entity.ID)) return;
-      if (!IsGoods(entity)) left.insert(entity.ToString());
+      if (!IsGoods(entity)) leftovers.insert(entity.ToString());
       entity.DisposeAll();
     });
-    EXPECT_THAT(left, testing::IsEmpty());
+    EXPECT_THAT(leftovers, testing::IsEmpty());
     EXPECT_GE(goods.size(), vanishing.contains(id) ? 0 : subjects.size());
   }
   GameMgr::RemoveEvent(EntityEvent::MonsterDead, {reports.Get(), &Reports::OnMonsterDead});
@@ -301,15 +318,15 @@ INSTANTIATE_TEST_SUITE_P(Of, EveryBoss, testing::ValuesIn(Bosses()),
 INSTANTIATE_TEST_SUITE_P(Of, EveryMonster, testing::ValuesIn(families),
                          [](const auto& info) { return std::string(info.param.name); });
 
-// Compares a hash of a fight with each monster with the list in fights.txt. All players of a battle compute it alike,
-// so a monster may only fight differently if that is meant. Then $FIGHTS=new writes the list again, and its diff shows
-// which monsters have changed.
+// Compares a hash of a fight with each monster with the list in fights.txt. All devices of a team have to compute the
+// same fight, so a monster may only fight differently if that is meant. Then $FIGHTS=new writes the list again, and its
+// diff shows which monsters have changed.
 TEST(Fights, AreTheSameAsInTheList) {
-  struct AHall : GreatHall {
+  struct FightHall : GreatHall {
     void TestBody() override {}
   };
-  const auto fight = [](int id, const std::string& skill) {
-    AHall hall;
+  const auto hashFight = [](int id, const std::string& skill) {
+    FightHall hall;
     const TSVector middle = hall.Hall().GetRoomCenterWorldPos();
     hall.run.Hero().SetPosition(middle + TSVector{0, 0, 4.5_fp});
     hall.RunInCircle(10);
@@ -329,21 +346,21 @@ TEST(Fights, AreTheSameAsInTheList) {
   };
   std::stringstream fights;
   for (const Family& family : families) {
-    for (const auto& [id, skill] : AHall().FindFighters(family.ids)) {
-      fights << family.name << ' ' << id << ' ' << (skill.empty() ? "-" : skill) << ' ' << std::hex << fight(id, skill)
-             << std::dec << '\n';
+    for (const auto& [id, skill] : FightHall().FindFighters(family.ids)) {
+      fights << family.name << ' ' << id << ' ' << (skill.empty() ? "-" : skill) << ' ' << std::hex
+             << hashFight(id, skill) << std::dec << '\n';
     }
   }
   const char* const file = "tests/battle/ai/fights.txt";
   if (std::getenv("FIGHTS")) std::ofstream(file) << fights.str();
   std::ifstream list(file);
   ASSERT_TRUE(list) << file << " is not here: run this from the folder that has it";
-  const auto lines = [](std::istream& from) {
-    std::set<std::string> all;
-    for (std::string line; std::getline(from, line);) all.insert(line);
-    return all;
+  const auto readLines = [](std::istream& stream) {
+    std::set<std::string> lines;
+    for (std::string line; std::getline(stream, line);) lines.insert(line);
+    return lines;
   };
-  const std::set before = lines(list), now = lines(fights);
+  const std::set before = readLines(list), now = readLines(fights);
   std::string changed;
   for (const std::string& line : before) changed += now.contains(line) ? "" : "before: " + line + '\n';
   for (const std::string& line : now) changed += before.contains(line) ? "" : "now:    " + line + '\n';
