@@ -633,6 +633,13 @@ TEST_F(MonstersTest, AMonsterShootsWithTheWeaponOfItsRowWhenItsHandIsEmpty) {
   EXPECT_THAT(WaitForShots(*spitter, spitter->RowWeapon(), 2), testing::SizeIs(2));
 }
 
+TEST_F(MonstersTest, AVolleyComesFromItsOwnWeaponWhateverTheMonsterHasInItsHand) {
+  constexpr int monsterId = 110017, itsWeapon = 11001701, anotherWeapon = 15000602;
+  const auto monster = Add(monsterId);
+  monster->ChangeWeapon(anotherWeapon);
+  EXPECT_THAT(WaitForShots(*monster, itsWeapon, 3), testing::SizeIs(3));
+}
+
 TEST_F(MonstersTest, AMonsterLandsBesideItsTargetAfterAFlight) {
   const auto monster = Add(spitterId, {2, 0, -18});
   monster->BehaviorTree = nullptr;
