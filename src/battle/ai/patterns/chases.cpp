@@ -165,7 +165,7 @@ void AIBehavior_move1018::Initialize() {
 }
 
 EAIBehaviorState AIBehavior_move1018::FrameTick(FP) {
-  UpdateFindPath();
+  UpdateFindPath();  // the monster only turns when this searches the way again
   Walk();
   const ::Entity* const target = Target();
   return !target || Entity->Position().DistanceTo(target->Position()) <= 1.5_fp ? SUCCESS : RUNNING;

@@ -15,7 +15,7 @@
 
 using enum EAIBehaviorState;
 
-static constexpr TSVector aboveGround{0, 0.1_fp, 0};
+static constexpr TSVector aboveGround{0, 0.1_fp, 0};  // for effects on the floor
 
 // --- arcs
 
@@ -40,7 +40,8 @@ void AIBehavior_leap::AimAtFreeSpot() {
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (!room) return;
   TSVector spot;
-  room->RandomItem(*Entity, 5, spot.x, spot.z);
+  constexpr int cellsAway = 5;
+  room->RandomItem(*Entity, cellsAway, spot.x, spot.z);
   leapOffset = {spot.x - startpos.x, 0, spot.z - startpos.z};
 }
 
@@ -197,6 +198,7 @@ AIBehavior_move_DivideFrom150001::AIBehavior_move_DivideFrom150001(::Entity& ent
 Routine AIBehavior_move_DivideFrom150001::Run() {
   target = Entity->AttackTarget();
   Entity->SetHide(false);
+  // Takes over the boss's direction.
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (const MonsterEntity* const boss = room ? room->GetBossEntity() : nullptr) {
     const Rotation facing = boss->transform->GetRotation();
