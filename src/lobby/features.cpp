@@ -44,12 +44,13 @@ void RefreshAllFeatures() {
   Active_Moudle::GetModule().Refresh();
   AdPopMoudle::GetModule().Refresh();
   SignIn_SevenDayModule::GetModule().Refresh();
-  Shop_Module::GetModule().SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, false);
-  if (!CGameBoot::Instance()->IsSwitching()) {  // while scenes change, the next one requests these
+  constexpr bool replacesGoods = false;  // true would be for an ad that the player has watched
+  Shop_Module::GetModule().SendQuerySaleItemListReq(EN_SALE_TYPE_ALL, replacesGoods);
+  if (!CGameBoot::Instance()->IsSwitching()) {  // otherwise the next scene requests these, if it needs them
     NPCTask_Module::GetModule().Refresh();
     if (CGameBoot::IsLobbyState()) Farm_Module::GetModule().Refresh();
   }
-  Earnings_Module::GetModule().Refresh();  // it waits until all requests above have ended
+  Earnings_Module::GetModule().Refresh();  // last: it waits until all requests above have ended
 }
 
 void CreateFirstModules() {
