@@ -9,25 +9,21 @@
 #include "platform/text.h"
 #include "view/marl_game_view_mgr.h"
 
-static auto& Town() { return Achi_Lobby_Controller::recvSwitch; }
-
 void Achi_Lobby_gonggaopai::Awake() {
-  Town()[E_MSG_UPDATE_ACHI_SHOW].Add({this, &Achi_Lobby_gonggaopai::UpdateAchiShow});
+  Achi_Lobby_Controller::recvSwitch[E_MSG_UPDATE_ACHI_SHOW].Add({this, &Achi_Lobby_gonggaopai::UpdateAchiShow});
   UpdateAchiShow();
 }
 
 void Achi_Lobby_gonggaopai::UpdateAchiShow() {
-  const auto& showList = Achievement_Module::GetModule().GetModuleData().showList;
   for (std::size_t i = 0; i < ShowSprite.size(); ++i) {
-    const auto shown = showList.find(int(i) + 1);
-    const auto row = shown == showList.end() ? nullptr : CDTMgr::Instance().DT_Museum.GetItemByID(shown->second);
-    ShowSprite[i].sprite = row ? MarlGameViewMgr::GetAchievementIcon(row->sIcon) : nullptr;
+    const auto achievement = Achievement_Module::GetModule().GetModuleData().GetFromShowcase(int(i) + 1);
+    ShowSprite[i].sprite = achievement ? MarlGameViewMgr::GetAchievementIcon(achievement->sIcon) : nullptr;
   }
 }
 
 void Achi_Lobby_jiangbei::Awake() {
-  Town()[E_MSG_ACHI_UPDATE_ACHI_HONOR].Add({this, &Achi_Lobby_jiangbei::UpdateHonorValue});
-  Town()[E_MSG_ACHI_UPDATE_ACHI_CUP].Add({this, &Achi_Lobby_jiangbei::UpdateAchiCup});
+  Achi_Lobby_Controller::recvSwitch[E_MSG_ACHI_UPDATE_ACHI_HONOR].Add({this, &Achi_Lobby_jiangbei::UpdateHonorValue});
+  Achi_Lobby_Controller::recvSwitch[E_MSG_ACHI_UPDATE_ACHI_CUP].Add({this, &Achi_Lobby_jiangbei::UpdateAchiCup});
   UpdateHonorValue();
   UpdateAchiCup();
 }
@@ -38,7 +34,8 @@ void Achi_Lobby_jiangbei::UpdateHonorValue() {
 
 void Achi_Lobby_jiangbei::UpdateAchiCup() {
   while (!jiangbeiParent->Children().empty()) jiangbeiParent->Children().back()->Destroy();
-  const int cup = std::max(Achievement_Module::GetModule().GetMaxActivedAchiId(), 1);  // without any, the first one
-  const Node* const model = ResourceMgr::LoadGameObj(Format("MainMap/Prefab/Trophy/jiangbei_{0:D2}", cup));
-  if (model) model->Clone(&*jiangbeiParent).local = {};
+  // A player without trophies sees the model of the first one.
+  const int trophy = std::max(Achievement_Module::GetModule().GetMaxActivedAchiId(), 1);
+  const Node* const model = ResourceMgr::LoadGameObj(Format("MainMap/Prefab/Trophy/jiangbei_{0:D2}", trophy));
+  if (model) model->Clone(&*jiangbeiParent).local = {};  // exactly at the place of the parent
 }

@@ -5,7 +5,7 @@
 #include "platform/engine/renderer.h"
 #include "platform/engine/widgets.h"
 
-class Achi_Lobby_gonggaopai : public Component {  // the board with the three achievements that the player has chosen
+class Achi_Lobby_gonggaopai : public Component {  // the notice board with the achievements that the player has chosen
   void Awake() override;
   void UpdateAchiShow();
   ChildArray<SpriteRenderer> ShowSprite{this, "ShowSprite", 3};
@@ -15,6 +15,6 @@ class Achi_Lobby_jiangbei : public Component {  // the stand with the highest tr
   void Awake() override;
   void UpdateHonorValue();
   void UpdateAchiCup();
-  Child<Node> jiangbeiParent{this, "jiangbeiParent"};
+  Child<Node> jiangbeiParent{this, "jiangbeiParent"};  // the parent of the trophy's model
   Child<TextMesh> textHonorValue{this, "textHonorValue"};
 };

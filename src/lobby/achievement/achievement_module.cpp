@@ -11,6 +11,7 @@
 #include "core/time/time_util.h"
 #include "lobby/reward/common_reward_module.h"
 #include "net/proto_controller.h"
+#include "proto/enums.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 
@@ -21,7 +22,7 @@ using M = Achievement_Module;
 
 AchievementStruct::AchievementStruct(Ref<TAchiInfo> info)
     : mAchiId(info->iAchiID), mAchiInfo(std::move(info)), mAchiCfg(CDTMgr::Instance().DT_Museum.GetItemByID(mAchiId)) {
-  if (!mAchiCfg) Diagnostic::Error("找不到id = {0}的成就配置", mAchiId);
+  if (!mAchiCfg) Diagnostic::Error("找不到id = {0}的成就配置", mAchiId);  // "no such achievement"
   UpdateCanGet();
 }
 
@@ -32,24 +33,25 @@ void AchievementStruct::UpdateAchiInfo(Ref<TAchiInfo> info) {
 
 void AchievementStruct::UpdateProgress(int progress) {
   mAchiInfo->iProgress = progress;
-  const bool before = CanGet;
+  const bool couldGet = CanGet;
   UpdateCanGet();
-  if (CanGet && !before) AchieveHint_Module::GetModule().ShowAchiHitTips(mAchiId);
+  if (CanGet && !couldGet) AchieveHint_Module::GetModule().ShowAchiHitTips(mAchiId);
 }
 
-// Compares as the cell sJudgment says; "=>" and ">=" mean the same.
+// Compares the progress with the condition, as the cell sJudgment says. "=>" and ">=" mean the same; others: false.
 static bool SymbolTurn(std::string_view judgment, int condition, int progress) {
   if (judgment == "<=") return progress <= condition;
   if (judgment == "=") return progress == condition;
   return (judgment == "=>" || judgment == ">=") && progress >= condition;
 }
 
-// An achievement such as "finish a run in 480 s" starts at 0 s, so it needs some progress, too.
 void AchievementStruct::UpdateCanGet() {
-  constexpr int needsProgress = 1;  // EN_ACHI_TYPE_TIME_PASS
+  CanGet = false;
+  if (!mAchiCfg || IsActivated()) return;
   const int progress = mAchiInfo->iProgress;
-  CanGet = mAchiCfg && !IsActivated() && SymbolTurn(mAchiCfg->sJudgment, mAchiCfg->iConditionValue, progress) &&
-           (mAchiCfg->iType != needsProgress || progress > 0);
+  // "Win a run within 480 s": the progress is the time of a won run, or 0 if there is none.
+  if (mAchiCfg->iType == EN_ACHI_TYPE_TIME_PASS && progress <= 0) return;
+  CanGet = SymbolTurn(mAchiCfg->sJudgment, mAchiCfg->iConditionValue, progress);
 }
 
 // --- the museum's lists
@@ -63,11 +65,18 @@ bool M::ModuleData::IsInShowcase(int achievement) const {
   return std::ranges::any_of(showList, [&](const auto& shown) { return shown.second == achievement; });
 }
 
+Row<TMuseum> M::ModuleData::GetFromShowcase(int place) const {
+  const auto shown = showList.find(place);
+  return shown == showList.end() ? nullptr : CDTMgr::Instance().DT_Museum.GetItemByID(shown->second);
+}
+
 std::vector<AchievementStruct> M::ModuleData::GetShowable() const {
   std::vector<AchievementStruct> showable = totalAchiList;
-  std::erase_if(showable, [](const AchievementStruct& one) { return !one.IsActivated() || !one.mAchiCfg; });
+  std::erase_if(showable, [](const AchievementStruct& achievement) {
+    return !achievement.IsActivated() || !achievement.mAchiCfg;
+  });
   std::stable_partition(showable.begin(), showable.end(),
-                        [this](const AchievementStruct& one) { return IsInShowcase(one.mAchiId); });
+                        [this](const AchievementStruct& achievement) { return IsInShowcase(achievement.mAchiId); });
   return showable;
 }
 
@@ -84,15 +93,17 @@ Row<THonorValue> M::ModuleData::NextAward() const {
 std::vector<Row<THonorValue>> M::ModuleData::GetSortedAwards() const {
   std::vector<Row<THonorValue>> awards;
   for (const THonorValue& award : CDTMgr::Instance().DT_HonorValue.GetAllItems()) awards.push_back(&award);
-  std::ranges::stable_sort(awards, {}, [this](const auto& one) {
-    return IsClaimed(*one) ? 2 : IsReached(*one) ? 0 : 1;
+  enum Order { claimable, notReached, claimed };
+  std::ranges::stable_sort(awards, {}, [this](const Row<THonorValue>& award) {
+    return IsClaimed(*award) ? claimed : IsReached(*award) ? claimable : notReached;
   });
   return awards;
 }
 
 void M::SortAchiList(Museum& museum) {
-  std::ranges::sort(museum.totalAchiList, {}, [](const AchievementStruct& one) {
-    return std::tuple(-int64_t(one.mAchiInfo->iGetTime), !one.CanGet, one.mAchiId);
+  std::ranges::sort(museum.totalAchiList, {}, [](const AchievementStruct& achievement) {
+    const int64_t claimTime = achievement.mAchiInfo->iGetTime;  // below 1: not claimed
+    return std::tuple(-claimTime, !achievement.CanGet, achievement.mAchiId);
   });
 }
 
@@ -110,8 +121,8 @@ bool M::CanActivateCup(const TCup& cup) {
 std::string M::StarTime(int64_t unixTime) { return TimeUtil::GetDataTimeByTimestamp(unixTime).ToString("yyyy.MM.dd"); }
 
 void M::PublishTrophy() {
-  BattleContext::Publish(
-      [cup = HighestCup(GetModuleData().OwnMuseum())](BattleContext& run) { run.maxCupID = int16_t(cup); });
+  const int highestCup = HighestCup(GetModuleData().OwnMuseum());
+  BattleContext::Publish([=](BattleContext& context) { context.maxCupID = int16_t(highestCup); });
 }
 
 void M::ClearData() {
@@ -125,20 +136,22 @@ void M::SendQueryMuseumReq() {
   ProtoController::SendRequest(E_MSG_ID_QUERY_MUSEUM, Make<TMsgReqQueryMuseum>(), this, &M::OnMuseum);
 }
 
-void M::OnMuseum(const TMsgReqQueryMuseum&, const Ref<TMsgRspQueryMuseum>& answer) {
-  if (!answer || TownContext::Get().isVisitingFriend) return;  // after the visit, EndVisit() requests it again
-  Apply(*answer);
+void M::OnMuseum(const TMsgReqQueryMuseum&, const Ref<TMsgRspQueryMuseum>& reply) {
+  if (!reply || TownContext::Get().isVisitingFriend) return;  // after the visit, EndVisit() requests it again
+  ShowMuseum(*reply);
   PublishTrophy();
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_GetHonorAward);  // perhaps the reply to a claim was lost
 }
 
 void M::SetMuseumData(const Ref<TMsgRspQueryMuseum>& museum) {
   if (museum && museum->iRet != 0) ProtoErrorTip::ShowTips(museum->iRet);
-  if (auto& data = GetModuleData(); !data.own) data.own = Museum(data);
-  Apply(museum && museum->iRet == 0 ? *museum : *Make<TMsgRspQueryMuseum>());  // else: an empty museum
+  ModuleData& data = GetModuleData();
+  if (!data.ownMuseum) data.ownMuseum = Museum(data);  // it is set already if he comes from another friend
+  const bool hasMuseum = museum && museum->iRet == 0;
+  ShowMuseum(hasMuseum ? *museum : *Make<TMsgRspQueryMuseum>());  // the latter is an empty museum
 }
 
-void M::Apply(const TMsgRspQueryMuseum& museum) {
+void M::ShowMuseum(const TMsgRspQueryMuseum& museum) {
   ModuleData& data = GetModuleData();
   data.totalAchiList.clear();
   for (const auto& info : museum.vAchiInfoList) {
@@ -158,14 +171,14 @@ void M::Apply(const TMsgRspQueryMuseum& museum) {
 
 void M::EndVisit() {
   ModuleData& data = GetModuleData();
-  if (data.own) static_cast<Museum&>(data) = *data.own;
-  data.own.reset();
+  if (data.ownMuseum) static_cast<Museum&>(data) = *data.ownMuseum;
+  data.ownMuseum.reset();
   UpdateTown();
   SendQueryMuseumReq();
 }
 
 void M::UpdateTown() {
-  for (const auto& tell : Achi_Lobby_Controller::recvSwitch) tell();
+  for (const auto& callHandlers : Achi_Lobby_Controller::recvSwitch) callHandlers();
 }
 
 // --- progress
@@ -177,12 +190,13 @@ void M::SendAchiValuereq(int type, int value) {
   ProtoController::SendRequest(E_MSG_ID_REPORT_ACHI, request, &GetModule(), &M::OnProgress);
 }
 
-void M::OnProgress(const TMsgReqReportAchi&, const Ref<TMsgRspReportAchi>& answer) {
-  if (!answer || TownContext::Get().isVisitingFriend) return;  // the list is the friend's now
-  for (const auto& update : answer->vUpdateList) {
-    auto& all = GetModuleData().totalAchiList;
-    const auto found = update ? std::ranges::find(all, update->iAchiID, &AchievementStruct::mAchiId) : all.end();
-    if (found != all.end()) found->UpdateProgress(update->iProgress);
+void M::OnProgress(const TMsgReqReportAchi&, const Ref<TMsgRspReportAchi>& reply) {
+  if (!reply || TownContext::Get().isVisitingFriend) return;  // the list is the friend's now
+  auto& achievements = GetModuleData().totalAchiList;
+  for (const auto& update : reply->vUpdateList) {
+    if (!update) continue;
+    const auto found = std::ranges::find(achievements, update->iAchiID, &AchievementStruct::mAchiId);
+    if (found != achievements.end()) found->UpdateProgress(update->iProgress);
   }
   SortAchiList(GetModuleData());
   AchieveHint_Module::GetModule().ShowQueued();
@@ -202,17 +216,17 @@ void M::GMSendActivateAchiReq(int achievement) {
   ProtoController::sendMsg(E_MSG_ID_GM_ACTIVATE_ACHI, request);
 }
 
-void M::OnActivated(const TMsgReqActivateAchi&, const Ref<TMsgRspActivateAchi>& answer) {
-  if (!answer) return;
-  if (!answer->stAchiInfo) return Diagnostic::Error("TBagSlot error! ParseActivateRsp");
+void M::OnActivated(const TMsgReqActivateAchi&, const Ref<TMsgRspActivateAchi>& reply) {
+  if (!reply) return;
+  if (!reply->stAchiInfo) return Diagnostic::Error("TBagSlot error! ParseActivateRsp");
   ModuleData& data = GetModuleData();
-  data.activateAchiID = answer->stAchiInfo->iAchiID;
-  data.activateAchiItemList = answer->stItemList ? answer->stItemList->vItemList : Records<TItemParam>();
-  Museum& own = data.OwnMuseum();  // the player may have begun a visit meanwhile
-  own.HonorValue = answer->iCurrHonor;
-  const auto found = std::ranges::find(own.totalAchiList, data.activateAchiID, &AchievementStruct::mAchiId);
-  if (found != own.totalAchiList.end()) found->UpdateAchiInfo(answer->stAchiInfo);
-  SortAchiList(own);
+  data.activateAchiID = reply->stAchiInfo->iAchiID;
+  data.activateAchiItemList = reply->stItemList ? reply->stItemList->vItemList : Records<TItemParam>();
+  Museum& museum = data.OwnMuseum();  // the player may have begun a visit meanwhile
+  museum.HonorValue = reply->iCurrHonor;
+  const auto found = std::ranges::find(museum.totalAchiList, data.activateAchiID, &AchievementStruct::mAchiId);
+  if (found != museum.totalAchiList.end()) found->UpdateAchiInfo(reply->stAchiInfo);
+  SortAchiList(museum);
   App_Panel::Instance().ShowWindow(PanelType::WindowID_ActivateAchieve);
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_ActivateAchie);
   Achi_Lobby_Controller::recvSwitch[E_MSG_ACHI_UPDATE_ACHI_HONOR]();
@@ -224,21 +238,20 @@ bool M::IsBeingClaimed(int award) {
   return ProtoController::IsPending(E_MSG_ID_GET_HONOR_AWARD, claim, &TMsgReqGetHonorAward::bAdDouble);
 }
 
-void M::SendGetHonorAwardReq(int award, bool doubled) {
+void M::SendGetHonorAwardReq(int award, bool hasWatchedAd) {
   if (IsBeingClaimed(award)) return;
   const auto request = Make<TMsgReqGetHonorAward>();
   request->iID = award;
-  request->bAdDouble = doubled;
+  request->bAdDouble = hasWatchedAd;
   ProtoController::SendRequest(E_MSG_ID_GET_HONOR_AWARD, request, this, &M::OnAward);
-  CUIFrame::SendNotification(N::Mode_Achievement::Achievement_GetHonorAward);
+  CUIFrame::SendNotification(N::Mode_Achievement::Achievement_GetHonorAward);  // the windows disable their buttons
 }
 
-void M::OnAward(const TMsgReqGetHonorAward& request, const Ref<TMsgRspGetHonorAward>& answer) {
-  if (!answer) return;
-  ModuleData& data = GetModuleData();
-  data.OwnMuseum().HonorGetIDList.push_back(answer->iID);  // an ad may have ended during a visit
+void M::OnAward(const TMsgReqGetHonorAward& request, const Ref<TMsgRspGetHonorAward>& reply) {
+  if (!reply) return;
+  GetModuleData().OwnMuseum().HonorGetIDList.push_back(reply->iID);  // an ad may have ended during a visit
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_GetHonorAward);
-  Rewards rewards = answer->stItemList ? RewardsOf(answer->stItemList->vItemList) : Rewards();
+  Rewards rewards = reply->stItemList ? RewardsOf(reply->stItemList->vItemList) : Rewards();
   if (request.bAdDouble) rewards.push_back(adTickets);
   CommonReward_Module::ShowWindow(std::move(rewards));
 }
@@ -252,9 +265,9 @@ void M::SendChangeShowreq(int achievement, int place) {
   ProtoController::SendUnlessPending(E_MSG_ID_CHANGE_SHOW_ACHI, request, this, &M::OnShowcaseChanged);
 }
 
-void M::OnShowcaseChanged(const TMsgReqChangeShowAchi&, const Ref<TMsgRspChangeShowAchi>& answer) {
-  if (!answer) return;
-  for (const auto& shown : answer->vShowAchiID) {
+void M::OnShowcaseChanged(const TMsgReqChangeShowAchi&, const Ref<TMsgRspChangeShowAchi>& reply) {
+  if (!reply) return;
+  for (const auto& shown : reply->vShowAchiID) {
     if (shown) GetModuleData().OwnMuseum().showList[shown->iPos] = shown->iAchiID;
   }
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_ShowItem);
@@ -267,9 +280,9 @@ void M::SendActivateCupReq(int cup) {
   ProtoController::SendUnlessPending(E_MSG_ID_ACTIVATE_CUP, request, this, &M::OnCupActivated);
 }
 
-void M::OnCupActivated(const TMsgReqActivateCup&, const Ref<TMsgRspActivateCup>& answer) {
-  if (!answer || !answer->stCupInfo) return;
-  GetModuleData().OwnMuseum().CupInfoList.push_back(answer->stCupInfo);
+void M::OnCupActivated(const TMsgReqActivateCup&, const Ref<TMsgRspActivateCup>& reply) {
+  if (!reply || !reply->stCupInfo) return;
+  GetModuleData().OwnMuseum().CupInfoList.push_back(reply->stCupInfo);
   PublishTrophy();
   CUIFrame::SendNotification(N::Mode_Achievement::Achievement_ActivateCup);
   Achi_Lobby_Controller::recvSwitch[E_MSG_ACHI_UPDATE_ACHI_CUP]();
@@ -284,6 +297,7 @@ void AchieveHint_Module::ShowAchiHitTips(int achievement) {
 
 void AchieveHint_Module::ShowQueued() {
   ModuleData& data = GetModuleData();
-  if (data.needShowList.empty() || std::exchange(data.achiHitPanelIsOpen, true)) return;
+  if (data.needShowList.empty() || data.achiHitPanelIsOpen) return;
+  data.achiHitPanelIsOpen = true;
   App_Panel::Instance().ShowWindow(PanelType::WindowID_AchievementHint);
 }

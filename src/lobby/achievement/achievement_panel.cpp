@@ -27,9 +27,9 @@ void AchievementTabs::Awake() {
   row->axis = LayoutAxis::Horizontal;
   for (std::size_t i = 0; i < tabs.size(); ++i) {
     tabs[i].button->onClick = [this, i] { Choose(int(i)); };
-    tabs[i].GetNode().SetActive(i == 0);  // the others need a category
+    tabs[i].GetNode().SetActive(i == all);  // the others appear below, if the tables have their category
   }
-  tabs[0].label->text = "全部";
+  tabs[all].label->text = "全部";  // "all"
   for (const TAchiType& category : CDTMgr::Instance().DT_AchiType.GetAllBy()) {
     if (category.iTypeID < 1 || category.iTypeID >= int(tabs.size())) continue;
     Tab& tab = tabs[std::size_t(category.iTypeID)];
@@ -51,7 +51,11 @@ void AchievementTabs::Choose(int category) {
 
 namespace {
 
-constexpr Color shadow{0, 0, 0, 0.5f};  // for icons of achievements that the player hasn't claimed yet
+// An icon looks dark until the player has claimed its achievement.
+Color IconColor(const AchievementStruct& achievement) {
+  constexpr Color normal, shadow{0, 0, 0, 0.5f};
+  return achievement.IsActivated() ? normal : shadow;
+}
 
 // --- awards for honour
 
@@ -64,29 +68,30 @@ struct Achievement_AwardItem : Component {  // an award in the list
   Child<Text> textReachCondition{this, "textReachCondition"};
   Child<CButtonVok> btnGetAward{this, "btnGetAward"};
   Child<Text> label{this, "btnGetAward/Text"};
-  Child<Node> haveGotAward{this, "haveGotAward", "已领取"};
+  Child<Node> haveGotAward{this, "haveGotAward", "已领取"};  // "claimed"
   ChildArray<HonorReward> AwardItems{this, "AwardItems/item", 4};
 
   void Show(const THonorValue& award) {
-    textReachCondition->text = Format("荣耀值达成<color=orange>{0}</color>点", award.iHonorValue);
-    haveGotAward->SetActive(MuseumData().IsClaimed(award));
-    btnGetAward->GetNode().SetActive(!MuseumData().IsClaimed(award));
-    label->text = MuseumData().IsReached(award) ? "领取" : "未达成";
-    // Without enough honour, the gray button still works: the server's refusal then tells why.
-    btnGetAward->SetEnabledLook(MuseumData().IsReached(award) && !Museum().IsBeingClaimed(award.iID));
-    btnGetAward->onClick = [id = award.iID] { Museum().SendGetHonorAwardReq(id, false); };
+    const bool isClaimed = MuseumData().IsClaimed(award), isReached = MuseumData().IsReached(award);
+    textReachCondition->text = Format("荣耀值达成<color=orange>{0}</color>点", award.iHonorValue);  // "for {0} honour"
+    haveGotAward->SetActive(isClaimed);
+    btnGetAward->GetNode().SetActive(!isClaimed);
+    label->text = isReached ? "领取" : "未达成";  // "claim", "not reached"
+    // Without enough honour, the grey button still works: the server's refusal then tells why.
+    btnGetAward->SetEnabledLook(isReached && !Museum().IsBeingClaimed(award.iID));
+    btnGetAward->onClick = [id = award.iID] { Museum().SendGetHonorAwardReq(id); };
     const Rewards rewards = RewardsOf(award.sReward);
     for (std::size_t i = 0; i < AwardItems.size(); ++i) {
-      const auto look = i < rewards.size() ? GetRewardDisplay(rewards[i]) : std::nullopt;
-      AwardItems[i].GetNode().SetActive(bool(look));
-      if (!look) continue;
-      AwardItems[i].Icon->sprite = look->icon;
+      const auto display = i < rewards.size() ? GetRewardDisplay(rewards[i]) : std::nullopt;
+      AwardItems[i].GetNode().SetActive(bool(display));
+      if (!display) continue;
+      AwardItems[i].Icon->sprite = display->icon;
       AwardItems[i].Number->text = std::to_string(rewards[i].ItemCount);
     }
   }
 };
 
-class AwardAchie_Panel : public CPanelBase {
+class AwardAchie_Panel : public CPanelBase {  // the list of all awards
   Child<ScrollRect> list{this, "own:list"};
   Child<LayoutGroup> content{this, "own:list/own:content"};
   ChildList<Achievement_AwardItem> awards{this, "own:list/own:content/own:award"};
@@ -106,23 +111,26 @@ struct Achievement_Item : Component {  // an achievement in the list
   Child<CButtonVok> Btn{this, ""};
   Child<Image> background{this, ""}, Icon{this, "Icon"};
   Child<Text> Name{this, "Name"};
-  Child<Node> TimeObj{this, "TimeObj"}, HomObj{this, "HomObj"}, Dot{this, "Dot"};
-  Child<Text> GetTime{this, "TimeObj/GetTime"}, Condition{this, "HomObj/Condition"}, Schedule{this, "HomObj/Schedule"};
+  Child<Node> TimeObj{this, "TimeObj"}, HomObj{this, "HomObj"};  // if the achievement is claimed; if not
+  Child<Node> Dot{this, "Dot"};                                  // the player can claim it
+  Child<Text> GetTime{this, "TimeObj/GetTime"};
+  Child<Text> Condition{this, "HomObj/Condition"}, Schedule{this, "HomObj/Schedule"};  // Schedule: the progress
 
-  void Show(const AchievementStruct& one) {
-    const TMuseum& row = *one.mAchiCfg;
-    const int condition = row.iConditionValue;
+  void Show(const AchievementStruct& achievement) {
+    const TMuseum& row = *achievement.mAchiCfg;
+    const bool isClaimed = achievement.IsActivated();
     Name->text = row.sTitle;
     background->sprite = MarlGameViewMgr::GetGrayIsWhite("Grid_white");
     Icon->sprite = MarlGameViewMgr::GetAchievementIcon(row.sIcon);
-    Icon->color = one.IsActivated() ? Color{} : shadow;
-    TimeObj->SetActive(one.IsActivated());
-    HomObj->SetActive(!one.IsActivated());
-    Dot->SetActive(one.CanGet);
-    GetTime->text = Achievement_Module::StarTime(one.mAchiInfo->iGetTime) + "获取";
+    Icon->color = IconColor(achievement);
+    Dot->SetActive(achievement.CanGet);
+    TimeObj->SetActive(isClaimed);
+    HomObj->SetActive(!isClaimed);
+    GetTime->text = Achievement_Module::StarTime(achievement.mAchiInfo->iGetTime) + "获取";  // "2021.03.07 achieved"
     Condition->text = row.sDes;
-    Schedule->text = Format("({0}/{1})", one.CanGet ? condition : one.mAchiInfo->iProgress, condition);
-    Btn->onClick = [id = one.mAchiId] {
+    const int goal = row.iConditionValue;
+    Schedule->text = Format("({0}/{1})", achievement.CanGet ? goal : achievement.mAchiInfo->iProgress, goal);
+    Btn->onClick = [id = achievement.mAchiId] {
       App_Panel::Instance().ShowWindow(PanelType::WindowID_DesPanelAchieve);
       CUIFrame::SendNotification(Notifications::Achievement_DesPanel, id);
     };
@@ -130,12 +138,17 @@ struct Achievement_Item : Component {  // an achievement in the list
 };
 
 class Achievement_Panel : public CPanelBase {
-  Child<Text> PlayerName{this, "PlayerName"}, PlayerID{this, "PlayerID"}, HonorValue{this, "HonorValue"},
-      AwardText{this, "AwardText"};
+  Child<Text> PlayerName{this, "PlayerName"}, PlayerID{this, "PlayerID"}, HonorValue{this, "HonorValue"};
+  // --- the next award for honour
+  Child<Text> AwardText{this, "AwardText"};
   Child<RewardCells> AwardObj{this, "AwardObj"};
-  Child<CButtonVok> GetAwardBtn{this, "GetAwardBtn", "领取奖励"},
-      GetAwardDoubleBtn{this, "GetAwardDoubleBtn", "双倍领取"}, AwardListBtn{this, "AwardListBtn", "荣耀奖励"},
-      ShowBtn{this, "ShowBtn", "成就展示"}, BackBtn{this, "BackBtn", "返回"};
+  Child<CButtonVok> GetAwardBtn{this, "GetAwardBtn", "领取奖励"};              // "claim the award"
+  Child<CButtonVok> GetAwardDoubleBtn{this, "GetAwardDoubleBtn", "双倍领取"};  // "claim it twice", for an ad
+  // --- other windows
+  Child<CButtonVok> AwardListBtn{this, "AwardListBtn", "荣耀奖励"};  // "awards for honour"
+  Child<CButtonVok> ShowBtn{this, "ShowBtn", "成就展示"};            // "showcase"
+  Child<CButtonVok> BackBtn{this, "BackBtn", "返回"};                // "back"
+  // --- the list
   Child<AchievementTabs> BtnObj{this, "BtnObj"};
   Child<ScrollRect> list{this, "own:list"};
   Child<LayoutGroup> content{this, "own:list/own:content"};
@@ -143,11 +156,11 @@ class Achievement_Panel : public CPanelBase {
 
   void OnInitialize() override;
   void OnOpen() override {
-    BtnObj->Choose(0);
+    BtnObj->Choose(AchievementTabs::all);
     RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
   }
   void OnFill() override;
-  static Row<THonorValue> ClaimableAward() {  // the next award, if it can be claimed now; null: none
+  static Row<THonorValue> ClaimableAward() {  // the next award; null: the player can't claim it now
     const auto award = MuseumData().NextAward();
     return award && MuseumData().IsReached(*award) && !Museum().IsBeingClaimed(award->iID) ? award : nullptr;
   }
@@ -159,13 +172,14 @@ void Achievement_Panel::OnInitialize() {
   ShowBtn->onClick = [] { App_Panel::Instance().ShowWindow(PanelType::WindowID_ShowAchie); };
   BtnObj->onChosen = [this] { FillLater(); };
   GetAwardBtn->onClick = [] {
-    if (const auto award = ClaimableAward()) Museum().SendGetHonorAwardReq(award->iID, false);
+    if (const auto award = ClaimableAward()) Museum().SendGetHonorAwardReq(award->iID);
   };
   GetAwardDoubleBtn->onClick = [] {
     const auto award = ClaimableAward();
     if (!award) return;
     ClaimAfterAd(AdSituationEnum::Achievement, [award] {
-      if (!MuseumData().OwnMuseum().IsClaimed(*award)) Museum().SendGetHonorAwardReq(award->iID, true);
+      constexpr bool hasWatchedAd = true;
+      if (!MuseumData().OwnMuseum().IsClaimed(*award)) Museum().SendGetHonorAwardReq(award->iID, hasWatchedAd);
     });
   };
 }
@@ -174,32 +188,33 @@ void Achievement_Panel::OnFill() {
   PlayerName->text = EscapeTags(Login_Module::GetModule().PlayerName());
   PlayerID->text = Format("ID:{0}", Login_Module::Uin.load());
   std::vector<AchievementStruct> shown;
-  for (const AchievementStruct& one : MuseumData().totalAchiList) {
-    if (one.mAchiCfg && BtnObj->Shows(*one.mAchiCfg)) shown.push_back(one);
+  for (const AchievementStruct& achievement : MuseumData().totalAchiList) {
+    if (achievement.mAchiCfg && BtnObj->Shows(*achievement.mAchiCfg)) shown.push_back(achievement);
   }
   mItems.Fill(shown, &AchievementStruct::mAchiId, &Achievement_Item::Show);
 
   HonorValue->text = std::to_string(MuseumData().HonorValue);
-  const auto next = MuseumData().NextAward();
-  const auto all = CDTMgr::Instance().DT_HonorValue.GetAllItems();
-  SetLabel(GetAwardBtn->GetNode(), next ? "领取奖励" : "已领取");
+  const auto nextAward = MuseumData().NextAward();
+  SetLabel(GetAwardBtn->GetNode(), nextAward ? "领取奖励" : "已领取");  // "claim the award", "claimed"
   GetAwardBtn->SetEnabledLook(bool(ClaimableAward()));
   GetAwardDoubleBtn->GetNode().SetActive(bool(ClaimableAward()));
-  if (all.empty()) return;
-  const THonorValue& award = next ? *next : all[all.size() - 1];
-  AwardText->text = Format("达到{0}点奖励", award.iHonorValue);
-  AwardObj->Show(RewardsOf(award.sReward), "[成就]没有找到正确的道具配置 ");
+  const auto allAwards = CDTMgr::Instance().DT_HonorValue.GetAllItems();
+  if (allAwards.empty()) return;
+  const THonorValue& award = nextAward ? *nextAward : allAwards[allAwards.size() - 1];
+  AwardText->text = Format("达到{0}点奖励", award.iHonorValue);               // "award for {0} honour"
+  AwardObj->Show(RewardsOf(award.sReward), "[成就]没有找到正确的道具配置 ");  // for the log: "the tables lack item …"
 }
 
 // --- one achievement
 
-class DesPanelAchie_Panel : public CPanelBase {
-  Child<Text> ParticularsName{this, "ParticularsName"}, TimeIsValue{this, "TimeIsValue"};
-  Child<Image> Trophy{this, "Trophy"}, TrophiesSit{this, "TrophiesSit"};
-  Child<Node> Acquire{this, "Acquire"}, IsNoAcquire{this, "IsNoAcquire"};
-  Child<CButtonVok> Upgrade{this, "Acquire/Upgrade", "激活"}, Confirm{this, "Confirm", "确定"};
-  ChildArray<Text> AdditionValue{this, "AdditionValue/line", 4};
-  int CurrItemId = 0;
+class DesPanelAchie_Panel : public CPanelBase {  // the details, from which the player claims the achievement
+  Child<Text> ParticularsName{this, "ParticularsName"};
+  Child<Text> TimeIsValue{this, "TimeIsValue"};                            // when it was claimed, or else its condition
+  Child<Image> Trophy{this, "Trophy"}, TrophiesSit{this, "TrophiesSit"};   // the icon, its pedestal
+  Child<Node> Acquire{this, "Acquire"}, IsNoAcquire{this, "IsNoAcquire"};  // claimable; not claimable
+  Child<CButtonVok> Upgrade{this, "Acquire/Upgrade", "激活"}, Confirm{this, "Confirm", "确定"};  // "activate", "OK"
+  ChildArray<Text> AdditionValue{this, "AdditionValue/line", 4};                                 // the reward's items
+  int CurrItemId = 0;                                                                            // the achievement
 
   void OnInitialize() override {
     Confirm->onClick = [] { CloseWindow(PanelType::WindowID_DesPanelAchieve); };
@@ -208,29 +223,32 @@ class DesPanelAchie_Panel : public CPanelBase {
       CloseWindow(PanelType::WindowID_DesPanelAchieve);
     };
   }
-  void OnControlNotify(const Notification& news) override {
-    if (news.Name == Notifications::Achievement_DesPanel && news.Body.Is<int>()) CurrItemId = news.Body.As<int>();
+  void OnControlNotify(const Notification& notification) override {
+    if (notification.Name == Notifications::Achievement_DesPanel && notification.Body.Is<int>())
+      CurrItemId = notification.Body.As<int>();
   }
   void OnFill() override;
 };
 
 void DesPanelAchie_Panel::OnFill() {
   for (std::size_t i = 0; i < AdditionValue.size(); ++i) AdditionValue[i].text = "";
-  const AchievementStruct* const one = MuseumData().Find(CurrItemId);
-  Acquire->SetActive(one && one->CanGet);
-  IsNoAcquire->SetActive(!one || !one->CanGet);
-  if (!one || !one->mAchiCfg) return;
-  const TMuseum& row = *one->mAchiCfg;
+  const AchievementStruct* const achievement = MuseumData().Find(CurrItemId);
+  const bool canClaim = achievement && achievement->CanGet;
+  Acquire->SetActive(canClaim);
+  IsNoAcquire->SetActive(!canClaim);
+  if (!achievement || !achievement->mAchiCfg) return;
+  const TMuseum& row = *achievement->mAchiCfg;
+  const TAchiInfo& info = *achievement->mAchiInfo;
   ParticularsName->text = row.sTitle;
   Trophy->sprite = MarlGameViewMgr::GetAchievementIcon(row.sIcon);
-  Trophy->color = TrophiesSit->color = one->IsActivated() ? Color{} : shadow;
-  TimeIsValue->text = one->IsActivated()
-                          ? Achievement_Module::StarTime(one->mAchiInfo->iGetTime) + "获得"
-                          : Format("{0}({1}/{2})", row.sDes, one->mAchiInfo->iProgress, row.iConditionValue);
+  Trophy->color = TrophiesSit->color = IconColor(*achievement);
+  TimeIsValue->text = achievement->IsActivated()
+                          ? Achievement_Module::StarTime(info.iGetTime) + "获得"  // "2021.03.07 achieved"
+                          : Format("{0}({1}/{2})", row.sDes, info.iProgress, row.iConditionValue);
   const Rewards rewards = RewardsOf(row.sReward);
   for (std::size_t i = 0; i < std::min(rewards.size(), AdditionValue.size()); ++i) {
-    if (const auto look = GetRewardDisplay(rewards[i]))
-      AdditionValue[i].text = Format("{0}:{1}", look->name, rewards[i].ItemCount);
+    if (const auto display = GetRewardDisplay(rewards[i]))
+      AdditionValue[i].text = Format("{0}:{1}", display->name, rewards[i].ItemCount);
   }
 }
 
@@ -245,11 +263,12 @@ class ActivateAchie_Panel : public CPanelBase {  // the reward of an achievement
   void OnFill() override {
     if (const auto row = CDTMgr::Instance().DT_Museum.GetItemByID(MuseumData().activateAchiID))
       Icon->sprite = MarlGameViewMgr::GetAchievementIcon(row->sIcon);
-    PropTransform->Show(RewardsOf(MuseumData().activateAchiItemList), "[激活奖励弹窗]没有找到正确的道具配置 ");
+    const char* const missing = "[激活奖励弹窗]没有找到正确的道具配置 ";  // for the log: "the tables lack item …"
+    PropTransform->Show(RewardsOf(MuseumData().activateAchiItemList), missing);
   }
 };
 
-class HonourHin_Panel : public CPanelBase {  // an empty list of rewards. Nothing here opens this window
+class HonourHin_Panel : public CPanelBase {  // nothing opens this window. It shows an empty list of rewards
   Child<RewardCells> PropTransform{this, "PropTransform"};
   Child<CButtonVok> BakcBtn{this, "BakcBtn", "返回"};
 
@@ -278,11 +297,11 @@ class AchieveHint_Panel : public CPanelBase {
           co_await NextFrame();
           continue;
         }
-        const auto row = CDTMgr::Instance().DT_Museum.GetItemByID(hints.front());
+        const auto achievement = CDTMgr::Instance().DT_Museum.GetItemByID(hints.front());
         hints.erase(hints.begin());
-        if (!row) continue;
-        Name->text = row->sTitle;
-        Icon->sprite = MarlGameViewMgr::GetAchievementIcon(row->sIcon);
+        if (!achievement) continue;
+        Name->text = achievement->sTitle;
+        Icon->sprite = MarlGameViewMgr::GetAchievementIcon(achievement->sIcon);
         co_await Seconds(3);
       }
       co_await NextFrame();  // without a hint, the window would close while it opens

@@ -1,4 +1,4 @@
-// The tabs above a list of achievements. They choose a category (TAchiType); the first tab, 0, is for all achievements.
+// The tabs above a list of achievements. Each tab shows the achievements of a category (TAchiType), the first one all.
 #pragma once
 
 #include "config/tables.h"
@@ -8,9 +8,10 @@
 
 class AchievementTabs : public Component {
  public:
+  static constexpr int all = 0;  // in place of a category
   std::function<void()> onChosen;
   void Choose(int category);
-  bool Shows(const TMuseum& achievement) const { return chosen == 0 || achievement.iSort == chosen; }
+  bool Shows(const TMuseum& achievement) const { return chosen == all || achievement.iSort == chosen; }
 
  private:
   struct Tab : Component {
@@ -20,6 +21,6 @@ class AchievementTabs : public Component {
   };
   void Awake() override;
   Child<LayoutGroup> row{this, ""};
-  ChildArray<Tab> tabs{this, "tab", 6};
-  int chosen = 0;
+  ChildArray<Tab> tabs{this, "tab", 6};  // by category
+  int chosen = all;
 };

@@ -1,5 +1,5 @@
-// The window in which the player chooses the three achievements that the town shows. One page has the three places, the
-// other one the list of achievements for a place.
+// The window in which the player chooses the three achievements that the town shows. Its first page has their three
+// places. A press on one of them opens the second page, with the achievements that he can put there.
 #include "lobby/achievement/achievement_module.h"
 #include "lobby/achievement/achievement_tabs.h"
 #include "ui/framework/app_panel.h"
@@ -16,7 +16,7 @@ namespace {
 
 struct ShowcaseSlot : Component {  // one of the three places
   Child<Node> Empty{this, "Empty"};
-  Child<CButtonVok> Button{this, "Empty/Button", "添加展示"}, Item{this, "Item"};
+  Child<CButtonVok> Button{this, "Empty/Button", "添加展示"}, Item{this, "Item"};  // "add one"
   Child<Text> Title{this, "Item/Text"};
   Child<Image> Icon{this, "Icon"};
 
@@ -34,35 +34,40 @@ struct AchievementPanel_Item : Component {  // an achievement in the list
   Child<CButtonVok> Btn{this, ""};
   Child<Text> Name{this, "Name"}, GetTime{this, "GetTime"};
   Child<Image> Icon{this, "Icon"};
-  Child<Node> PitchOn{this, "PitchOn"}, ShowImage{this, "ShowImage", "展示中"};
+  Child<Node> PitchOn{this, "PitchOn"};                // it is selected
+  Child<Node> ShowImage{this, "ShowImage", "展示中"};  // "in the showcase"
 };
 
 class ShowAchie_Panel : public CPanelBase {
   Child<Node> ShowPage{this, "ShowPage"}, ChangePage{this, "ChangePage"};
   ChildArray<ShowcaseSlot> ShowItems{this, "ShowPage/ShowItems/item", Achievement_Module::showcaseSize};
-  Child<CButtonVok> Btn_ClosePanel{this, "ShowPage/Btn_ClosePanel", "返回"},
-      Btn_SureChange{this, "ChangePage/Btn_SureChange", "确定"},
-      Btn_CancelChange{this, "ChangePage/Btn_CancelChange", "取消"},
-      Btn_CloseChange{this, "ChangePage/Btn_CloseChange", "关闭"};
+  Child<CButtonVok> Btn_ClosePanel{this, "ShowPage/Btn_ClosePanel", "返回"};        // "back"
+  Child<CButtonVok> Btn_SureChange{this, "ChangePage/Btn_SureChange", "确定"};      // "OK"
+  Child<CButtonVok> Btn_CancelChange{this, "ChangePage/Btn_CancelChange", "取消"};  // "cancel"
+  Child<CButtonVok> Btn_CloseChange{this, "ChangePage/Btn_CloseChange", "关闭"};    // "close"
   Child<AchievementTabs> BtnTags{this, "ChangePage/BtnTags"};
   Child<ScrollRect> list{this, "ChangePage/own:list"};
   Child<LayoutGroup> ShowGrid{this, "ChangePage/own:list/ShowGrid"};
   ChildList<AchievementPanel_Item> mItems{this, "ChangePage/own:list/ShowGrid/own:achievement"};
-  int CurrPos = 0;          // the place that is being changed, from 1 on; 0: none, the first page is shown
+  int CurrPos = 0;          // the place that is being changed, from 1 on; 0: the first page is shown
   int CurrChooseAchie = 0;  // the selected achievement; 0: none
 
   void OnInitialize() override;
-  void OnOpen() override { OpenChangePage(0); }
+  void OnOpen() override { OpenFirstPage(); }
+  void OpenFirstPage() {
+    CurrPos = CurrChooseAchie = 0;
+    FillLater();
+  }
   void OpenChangePage(int place) {
     CurrPos = place;
     CurrChooseAchie = 0;
-    if (place != 0) BtnTags->Choose(0);
+    BtnTags->Choose(AchievementTabs::all);
     FillLater();
   }
   void Confirm();
-  void OnControlNotify(const Notification& news) override {
-    if (news.Name == Notifications::Achievement_ShowChange && news.Body.Is<int>())
-      CurrChooseAchie = news.Body.As<int>();
+  void OnControlNotify(const Notification& notification) override {
+    if (notification.Name == Notifications::Achievement_ShowChange && notification.Body.Is<int>())
+      CurrChooseAchie = notification.Body.As<int>();
   }
   void OnFill() override;
 };
@@ -70,40 +75,41 @@ class ShowAchie_Panel : public CPanelBase {
 void ShowAchie_Panel::OnInitialize() {
   Btn_ClosePanel->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_ShowAchie); };
   Btn_SureChange->onClick = [this] { Confirm(); };
-  Btn_CancelChange->onClick = Btn_CloseChange->onClick = [this] { OpenChangePage(0); };
+  Btn_CancelChange->onClick = Btn_CloseChange->onClick = [this] { OpenFirstPage(); };
   BtnTags->onChosen = [this] { FillLater(); };
-  for (int i = 0; i < Achievement_Module::showcaseSize; ++i) {
-    const ShowcaseSlot& place = ShowItems[std::size_t(i)];
-    place.Button->onClick = place.Item->onClick = [this, i] { OpenChangePage(i + 1); };
+  for (int place = 1; place <= Achievement_Module::showcaseSize; ++place) {
+    const ShowcaseSlot& slot = ShowItems[std::size_t(place - 1)];
+    slot.Button->onClick = slot.Item->onClick = [this, place] { OpenChangePage(place); };
   }
 }
 
 void ShowAchie_Panel::Confirm() {
   const auto shown = MuseumData().showList.find(CurrPos);
-  const bool isThere = shown != MuseumData().showList.end() && shown->second == CurrChooseAchie;
-  if (CurrChooseAchie != 0 && !isThere) Achievement_Module::GetModule().SendChangeShowreq(CurrChooseAchie, CurrPos);
-  OpenChangePage(0);
+  const bool isAtThisPlace = shown != MuseumData().showList.end() && shown->second == CurrChooseAchie;
+  if (CurrChooseAchie != 0 && !isAtThisPlace)
+    Achievement_Module::GetModule().SendChangeShowreq(CurrChooseAchie, CurrPos);
+  OpenFirstPage();
 }
 
 void ShowAchie_Panel::OnFill() {
   ShowPage->SetActive(CurrPos == 0);
   ChangePage->SetActive(CurrPos != 0);
-  const auto& showList = MuseumData().showList;
-  for (int i = 0; i < Achievement_Module::showcaseSize; ++i) {
-    const auto shown = showList.find(i + 1);
-    ShowItems[std::size_t(i)].Show(shown == showList.end() ? nullptr
-                                                           : CDTMgr::Instance().DT_Museum.GetItemByID(shown->second));
-  }
+  for (int place = 1; place <= Achievement_Module::showcaseSize; ++place)
+    ShowItems[std::size_t(place - 1)].Show(MuseumData().GetFromShowcase(place));
+
   auto candidates = MuseumData().GetShowable();
-  std::erase_if(candidates, [this](const AchievementStruct& one) { return !BtnTags->Shows(*one.mAchiCfg); });
-  mItems.Fill(candidates, &AchievementStruct::mAchiId, [&](AchievementPanel_Item& line, const AchievementStruct& one) {
-    line.Name->text = one.mAchiCfg->sTitle;
-    line.GetTime->text = Achievement_Module::StarTime(one.mAchiInfo->iGetTime) + "获取";
-    line.Icon->sprite = MarlGameViewMgr::GetAchievementIcon(one.mAchiCfg->sIcon);
-    line.ShowImage->SetActive(MuseumData().IsInShowcase(one.mAchiId));
-    line.PitchOn->SetActive(one.mAchiId == CurrChooseAchie);
-    line.Btn->onClick = [id = one.mAchiId] { CUIFrame::SendNotification(Notifications::Achievement_ShowChange, id); };
-  });
+  std::erase_if(candidates,
+                [this](const AchievementStruct& candidate) { return !BtnTags->Shows(*candidate.mAchiCfg); });
+  const auto show = [this](AchievementPanel_Item& line, const AchievementStruct& candidate) {
+    const int id = candidate.mAchiId;
+    line.Name->text = candidate.mAchiCfg->sTitle;
+    line.GetTime->text = Achievement_Module::StarTime(candidate.mAchiInfo->iGetTime) + "获取";  // "2021.03.07 achieved"
+    line.Icon->sprite = MarlGameViewMgr::GetAchievementIcon(candidate.mAchiCfg->sIcon);
+    line.ShowImage->SetActive(MuseumData().IsInShowcase(id));
+    line.PitchOn->SetActive(id == CurrChooseAchie);
+    line.Btn->onClick = [id] { CUIFrame::SendNotification(Notifications::Achievement_ShowChange, id); };
+  };
+  mItems.Fill(candidates, &AchievementStruct::mAchiId, show);
 }
 
 }  // namespace

@@ -14,12 +14,12 @@ static Achievement_Module& Museum() { return Achievement_Module::GetModule(); }
 
 namespace {
 
-Ref<Sprite> IconOf(int cup) { return MarlGameViewMgr::GetTrophyIcon(Format("icon_honor_{0:D2}", cup)); }
+Ref<Sprite> TrophyIcon(int cup) { return MarlGameViewMgr::GetTrophyIcon(Format("icon_honor_{0:D2}", cup)); }
 Ref<Material> IconMaterial(bool isOwned) { return isOwned ? nullptr : CButtonVok::GrayMaterial(); }
 
 Ref<TCupInfo> FindOwnedCup(int cup) {  // null: the player doesn't have it
   const auto& owned = Museum().GetModuleData().CupInfoList;
-  const auto found = std::ranges::find(owned, cup, [](const auto& one) { return one->iCupID; });
+  const auto found = std::ranges::find(owned, cup, [](const auto& info) { return info->iCupID; });
   return found == owned.end() ? nullptr : *found;
 }
 
@@ -28,46 +28,49 @@ Ref<TCupInfo> FindOwnedCup(int cup) {  // null: the player doesn't have it
 // Adds up the bonuses of several trophies, by their kinds.
 class Bonuses {
  public:
-  void Add(std::string_view text);         // a cell such as "Speed% + 5"
-  std::vector<std::string> Lines() const;  // texts for the player, without kinds that have no text
+  void Add(std::string_view cell);         // TCup::sValue, such as "Speed% + 5"
+  std::vector<std::string> Lines() const;  // such as "移速增加+5%" (speed). Kinds without a text are left out
 
  private:
-  std::vector<std::pair<std::string, int>> totals;  // in the order in which they were added
+  std::vector<std::pair<std::string, int>> totals;  // by kind, in the order in which the kinds were added
 };
 
-void Bonuses::Add(std::string_view text) {
-  const auto words = Split(text, ' ');
-  const auto number = words.size() > 2 ? ParseInt(words[2]) : std::nullopt;
+void Bonuses::Add(std::string_view cell) {
+  const auto words = Split(cell, ' ');
+  if (words.size() < 3) return;
+  const std::string_view kind = words[0], sign = words[1];
+  const auto number = ParseInt(words[2]);
   if (!number) return;
-  auto total = std::ranges::find(totals, words[0], [](const auto& one) { return std::string_view(one.first); });
-  if (total == totals.end()) total = totals.emplace(totals.end(), words[0], 0);
-  total->second += words[1] == "-" ? -*number : *number;
+  auto total = std::ranges::find(totals, kind, [](const auto& entry) { return std::string_view(entry.first); });
+  if (total == totals.end()) total = totals.emplace(totals.end(), kind, 0);
+  total->second += sign == "-" ? -*number : *number;
 }
 
 std::vector<std::string> Bonuses::Lines() const {
-  // Two kinds have the same text, as the game has it.
+  // The texts mean speed and faster growth of crops. FruitNum is the number of fruits, but the game has no text for it.
   static const std::map<std::string, const char*> labels = {
       {"Speed%", "移速增加"}, {"GrowSpeed%", "农作物生长速度加快"}, {"FruitNum", "农作物生长速度加快"}};
   std::vector<std::string> lines;
-  for (const auto& [key, total] : totals) {
-    const auto label = labels.find(key);
+  for (const auto& [kind, total] : totals) {
+    const auto label = labels.find(kind);
     if (label == labels.end()) continue;
-    lines.push_back(Format("{0}{1}{2}{3}", label->second, total < 0 ? "-" : "+", std::abs(total),
-                           key.find('%') == std::string::npos ? "" : "%"));
+    const char* const sign = total < 0 ? "-" : "+";
+    const char* const unit = kind.find('%') != std::string::npos ? "%" : "";
+    lines.push_back(Format("{0}{1}{2}{3}", label->second, sign, std::abs(total), unit));
   }
   return lines;
 }
 
-std::vector<std::string> AllBonuses() {
-  Bonuses all;
+std::vector<std::string> OwnedBonusLines() {  // the bonuses of all trophies that the player has
+  Bonuses bonuses;
   for (const auto& cup : Museum().GetModuleData().CupInfoList) {
-    if (const auto row = CDTMgr::Instance().DT_Cup.GetItemByID(cup->iCupID)) all.Add(row->sValue);
+    if (const auto row = CDTMgr::Instance().DT_Cup.GetItemByID(cup->iCupID)) bonuses.Add(row->sValue);
   }
-  return all.Lines();
+  return bonuses.Lines();
 }
 
 using BonusLines = ChildArray<Text>;
-void Show(const BonusLines& lines, const std::vector<std::string>& texts, Color color, const char* ending = "") {
+void ShowBonuses(const BonusLines& lines, const std::vector<std::string>& texts, Color color, const char* ending = "") {
   for (std::size_t i = 0; i < lines.size(); ++i) {
     lines[i].text = i < texts.size() ? texts[i] + ending : "";
     lines[i].color = color;
@@ -80,58 +83,63 @@ struct TrophyPanel_Item : Component {  // a trophy in the list
   Child<CButtonVok> SelfBtn{this, ""};
   Child<Image> Icon{this, "Icon"};
   Child<Text> Name{this, "Name"};
-  Child<Node> UnActive{this, "UnActive"}, Actived{this, "Actived"}, RedPoint{this, "RedPoint"};
+  Child<Node> UnActive{this, "UnActive"}, Actived{this, "Actived"};  // for a trophy to come; for an owned one
+  Child<Node> RedPoint{this, "RedPoint"};                            // the player can take it now
   Child<Text> Time{this, "Actived/Time"}, Condition{this, "UnActive/Condition"},
       NumberValue{this, "UnActive/NumberValue"};
 
   void Show(const TCup& cup) {
     const Ref<TCupInfo> owned = FindOwnedCup(cup.iID);
     Name->text = cup.sTitle;
-    Icon->sprite = IconOf(cup.iID);
+    Icon->sprite = TrophyIcon(cup.iID);
     Icon->material = IconMaterial(bool(owned));
     Actived->SetActive(bool(owned));
     UnActive->SetActive(!owned);
     RedPoint->SetActive(Museum().CanActivateCup(cup));
-    if (owned) Time->text = Achievement_Module::StarTime(owned->iGetTime) + "获得";
-    Condition->text = Format("荣耀值达成{0}获得", cup.iHonorValue);
+    if (owned) Time->text = Achievement_Module::StarTime(owned->iGetTime) + "获得";  // "2021.03.07 achieved"
+    Condition->text = Format("荣耀值达成{0}获得", cup.iHonorValue);                  // "for {0} honour"
     NumberValue->text = Format("{0}/{1}", Museum().GetModuleData().HonorValue, cup.iHonorValue);
   }
 };
 
 class TrophyPanel_Panel : public CPanelBase {
   Child<Image> Bg{this, "Bg"};
-  Child<CButtonVok> BackBtn{this, "BackBtn", "返回"};
+  Child<CButtonVok> BackBtn{this, "BackBtn", "返回"};  // "back"
   Child<ScrollRect> list{this, "own:list"};
   Child<LayoutGroup> content{this, "own:list/own:content"};
   ChildList<TrophyPanel_Item> mItems{this, "own:list/own:content/own:trophy"};
 
+  // --- the details of a trophy, over the list
   Child<RaycastImage> Details{this, "Details"};
   Child<Text> DetailsName{this, "Details/DetailsName"}, DetailsCondition{this, "Details/DetailsCondition"};
-  Child<Image> DetailsIcon{this, "Details/DetailsIcon"}, DetailsTrophiesSit{this, "Details/DetailsTrophiesSit"};
+  Child<Image> DetailsIcon{this, "Details/DetailsIcon"};
+  Child<Image> DetailsTrophiesSit{this, "Details/DetailsTrophiesSit"};  // the pedestal
   BonusLines Details_AdditionValue{this, "Details/Details_AdditionValue/line", 3};
-  Child<CButtonVok> BtnDetailsUpgrade{this, "Details/BtnDetailsUpgrade", "激活"},
-      BtnDetailsConfirm{this, "Details/BtnDetailsConfirm", "确定"},
-      BtnDetailsClose{this, "Details/BtnDetailsClose", "关闭"};
+  Child<CButtonVok> BtnDetailsUpgrade{this, "Details/BtnDetailsUpgrade", "激活"};  // "activate": takes the trophy
+  Child<CButtonVok> BtnDetailsConfirm{this, "Details/BtnDetailsConfirm", "确定"};  // "OK"
+  Child<CButtonVok> BtnDetailsClose{this, "Details/BtnDetailsClose", "关闭"};      // "close"
+  int CurrID = 0;  // the trophy with the details; 0: none
 
+  // --- what a trophy brings that the player has just taken
   Child<RaycastImage> UpAnimation{this, "UpAnimation"};
   Child<Image> UpPanel_oldIcon{this, "UpAnimation/UpPanel_oldIcon"},
       UpPanel_newIcon{this, "UpAnimation/UpPanel_newIcon"};
   BonusLines Up_AdditionValue{this, "UpAnimation/Up_AdditionValue/line", 3};
-  Child<CButtonVok> BtnCloseUpAnimation{this, "UpAnimation/BtnCloseUpAnimation", "收下"};
-  int CurrID = 0;  // the trophy with the details; 0: none
+  Child<CButtonVok> BtnCloseUpAnimation{this, "UpAnimation/BtnCloseUpAnimation", "收下"};  // "accept"
 
   void OnInitialize() override;
   void OnOpen() override {
-    ShowDetails(0);
+    CloseDetails();
     UpAnimation->GetNode().SetActive(false);
   }
-  void OnControlNotify(const Notification& news) override {
-    if (news.Name == N::Mode_Achievement::Achievement_ActivateCup) PlayUpgradeAnimation();
+  void OnControlNotify(const Notification& notification) override {
+    if (notification.Name == N::Mode_Achievement::Achievement_ActivateCup) PlayUpgradeAnimation();
   }
   void ShowDetails(int cup) {
     CurrID = cup;
     FillLater();
   }
+  void CloseDetails() { ShowDetails(0); }
   void OnFill() override;
   void FillDetails(const TCup& cup);
   void PlayUpgradeAnimation();
@@ -139,10 +147,10 @@ class TrophyPanel_Panel : public CPanelBase {
 
 void TrophyPanel_Panel::OnInitialize() {
   BackBtn->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_TrophyPanel); };
-  BtnDetailsConfirm->onClick = BtnDetailsClose->onClick = [this] { ShowDetails(0); };
+  BtnDetailsConfirm->onClick = BtnDetailsClose->onClick = [this] { CloseDetails(); };
   BtnDetailsUpgrade->onClick = [this] {
     Museum().SendActivateCupReq(CurrID);
-    ShowDetails(0);
+    CloseDetails();
   };
   BtnCloseUpAnimation->onClick = [this] { UpAnimation->GetNode().SetActive(false); };
 }
@@ -152,10 +160,10 @@ void TrophyPanel_Panel::OnFill() {
     line.Show(cup);
     line.SelfBtn->onClick = [this, id = cup.iID] { ShowDetails(id); };
   });
-  const auto cup = CurrID == 0 ? nullptr : CDTMgr::Instance().DT_Cup.GetItemByID(CurrID);
-  Details->GetNode().SetActive(bool(cup));
-  Bg->SetEnabled(!cup);
-  if (cup) FillDetails(*cup);
+  const auto detailedCup = CurrID == 0 ? nullptr : CDTMgr::Instance().DT_Cup.GetItemByID(CurrID);
+  Details->GetNode().SetActive(bool(detailedCup));
+  Bg->SetEnabled(!detailedCup);
+  if (detailedCup) FillDetails(*detailedCup);
 }
 
 // For a trophy that the player has, the details show the bonuses of all his trophies together.
@@ -164,27 +172,29 @@ void TrophyPanel_Panel::FillDetails(const TCup& cup) {
   const Ref<TCupInfo> owned = FindOwnedCup(cup.iID);
   const bool canUpgrade = Museum().CanActivateCup(cup);
   DetailsName->text = cup.sTitle;
-  DetailsIcon->sprite = IconOf(cup.iID);
+  DetailsIcon->sprite = TrophyIcon(cup.iID);
   DetailsIcon->material = DetailsTrophiesSit->material = IconMaterial(bool(owned));
   BtnDetailsUpgrade->GetNode().SetActive(canUpgrade);
   BtnDetailsConfirm->GetNode().SetActive(!canUpgrade);
   DetailsCondition->color = owned ? blue : gray;
   if (owned) {
-    DetailsCondition->text = Achievement_Module::StarTime(owned->iGetTime) + "获得";
-    return Show(Details_AdditionValue, AllBonuses(), blue, "(已获得)");
+    DetailsCondition->text = Achievement_Module::StarTime(owned->iGetTime) + "获得";  // "2021.03.07 achieved"
+    return ShowBonuses(Details_AdditionValue, OwnedBonusLines(), blue, "(已获得)");   // "(achieved)"
   }
+  // "for {0} honour ({1}/{0})"
   DetailsCondition->text = Format("荣耀值达成{0}获得({1}/{0})", cup.iHonorValue, Museum().GetModuleData().HonorValue);
-  Bonuses own;
-  own.Add(cup.sValue);
-  Show(Details_AdditionValue, own.Lines(), gray);
+  Bonuses bonuses;
+  bonuses.Add(cup.sValue);
+  ShowBonuses(Details_AdditionValue, bonuses.Lines(), gray);
 }
 
 void TrophyPanel_Panel::PlayUpgradeAnimation() {
   const int highest = Museum().GetMaxActivedAchiId();
   UpAnimation->GetNode().SetActive(true);
-  UpPanel_newIcon->sprite = IconOf(highest);
-  UpPanel_oldIcon->sprite = IconOf(highest - 1);
-  Show(Up_AdditionValue, AllBonuses(), {});
+  UpPanel_newIcon->sprite = TrophyIcon(highest);
+  UpPanel_oldIcon->sprite = TrophyIcon(highest - 1);
+  constexpr Color white;
+  ShowBonuses(Up_AdditionValue, OwnedBonusLines(), white);
 }
 
 }  // namespace
