@@ -21,6 +21,22 @@ using enum PanelType;
 
 namespace {
 
+constexpr int64_t ownAccount = 77, friendsAccount = 88;
+
+// Achievements of the sample game, by their ids and titles: content/config/museum.txt.
+constexpr int winRun = 1;         // once. Brings 10 honour and 100 coins
+constexpr int winFastRun = 2;     // within 480 s. Brings 20 honour and 200 coins
+constexpr int killMonsters = 3;   // 20 of them
+constexpr int claimBounties = 5;  // once
+constexpr const char *winRunTitle = "初出茅庐", *winFastRunTitle = "分秒必争", *killMonstersTitle = "怪物克星",
+                     *fellTreesTitle = "伐木工";
+
+constexpr double hintSeconds = 3.1;  // a hint is shown for 3 s
+
+// Texts of several windows.
+constexpr const char *activate = "激活", *addToShowcase = "添加展示", *ok = "确定", *back = "返回";
+constexpr const char *claimAward = "领取奖励", *claimAwardTwice = "双倍领取";  // twice: for an ad
+
 struct AchievementTest : LobbyTest {
   AchievementTest() {
     museum.SendQueryMuseumReq();
@@ -38,13 +54,14 @@ struct AchievementTest : LobbyTest {
     hand.Press(text, inLine);
     RunFrames();
   }
-  void Visit(int64_t host) {
-    MakeFriends(server, 77, host);
-    const auto account = Make<TFriendAccountID>();
-    account->uUin = host;
-    FriendVisit_Module::GetModule().SendReqVisitFriend(account);
+  void VisitFriend() {
+    MakeFriends(server, ownAccount, friendsAccount);
+    const auto host = Make<TFriendAccountID>();
+    host->uUin = friendsAccount;
+    FriendVisit_Module::GetModule().SendReqVisitFriend(host);
     RunFrames();
   }
+  void SetOwnHonour(int honour) { MuseumOf(server.Account(ownAccount))->iCurrHonor = honour; }  // on the server
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
   uint64_t Coins() { return Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin); }
   Achievement_Module& museum = Achievement_Module::GetModule();
@@ -52,8 +69,8 @@ struct AchievementTest : LobbyTest {
 
 }  // namespace
 
-TEST_F(AchievementTest, ListsAnAchievementOfNewerTables) {
-  AddToSampleGame("[Museum]\niID iType iConditionValue sTitle sJudgment\n99 2 1 Novice >=\n");
+TEST_F(AchievementTest, ShowsTheHintOfAnAchievementFromNewerTables) {
+  AddToSampleGame("[Museum]\niID iType iConditionValue sTitle sJudgment\n99 2 1 Novice >=\n");  // kill a monster
   museum.SendQueryMuseumReq();
   RunFrames();
   ReportProgress(EN_ACHI_TYPE_KILL_NUM, 1);
@@ -62,20 +79,21 @@ TEST_F(AchievementTest, ListsAnAchievementOfNewerTables) {
 
 TEST_F(AchievementTest, ShowsHintsOneByOneAlsoWhenARunBegins) {
   ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);
-  ReportProgress(EN_ACHI_TYPE_TIME_PASS, 490);  // s: 480 are allowed
+  ReportProgress(EN_ACHI_TYPE_TIME_PASS, 490);  // s: too slow
   ReportProgress(EN_ACHI_TYPE_TIME_PASS, 50);
-  ReportProgress(EN_ACHI_TYPE_KILL_NUM, 19);  // 20 are needed
-  EXPECT_THAT(hand.ReadScreen(), ElementsAre("初出茅庐"));
-  RunSeconds(3.1);
-  EXPECT_THAT(hand.ReadScreen(), ElementsAre("分秒必争"));
-  ReportProgress(EN_ACHI_TYPE_CHOP_TREE_COUNT, 9);
-  App_Panel::Instance().GameBegin();
+  ReportProgress(EN_ACHI_TYPE_KILL_NUM, 19);  // one is missing
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre(winRunTitle));
+  RunSeconds(hintSeconds);
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre(winFastRunTitle));
+
+  ReportProgress(EN_ACHI_TYPE_CHOP_TREE_COUNT, 9);  // its hint waits for the end of this one
+  App_Panel::Instance().GameBegin();                // closes the windows of the town
   EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
-  ReportProgress(EN_ACHI_TYPE_KILL_NUM, 1);
-  EXPECT_THAT(hand.ReadScreen(), Contains("伐木工"));
-  RunSeconds(3.1);
-  EXPECT_THAT(hand.ReadScreen(), Contains("怪物克星"));
-  RunSeconds(3.1);
+  ReportProgress(EN_ACHI_TYPE_KILL_NUM, 1);  // the 20th
+  EXPECT_THAT(hand.ReadScreen(), Contains(fellTreesTitle));
+  RunSeconds(hintSeconds);
+  EXPECT_THAT(hand.ReadScreen(), Contains(killMonstersTitle));
+  RunSeconds(hintSeconds);
   EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
 }
 
@@ -83,156 +101,183 @@ TEST_F(AchievementTest, ShowsTheRemainingHintsInTheTownAfterARun) {
   ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);
   ReportProgress(EN_ACHI_TYPE_TIME_PASS, 50);
   ReportProgress(EN_ACHI_TYPE_KILL_NUM, 20);
-  EXPECT_THAT(hand.ReadScreen(), Contains("初出茅庐"));
+  EXPECT_THAT(hand.ReadScreen(), Contains(winRunTitle));
   player.EnterTown();
   while (IsOpen(WindowID_Loading)) RunFrame();
   RunFrames();
-  EXPECT_THAT(hand.ReadScreen(), Contains("分秒必争"));
-  RunSeconds(3.1);
-  EXPECT_THAT(hand.ReadScreen(), Contains("怪物克星"));
-  RunSeconds(3.1);
+  EXPECT_THAT(hand.ReadScreen(), Contains(winFastRunTitle));
+  RunSeconds(hintSeconds);
+  EXPECT_THAT(hand.ReadScreen(), Contains(killMonstersTitle));
+  RunSeconds(hintSeconds);
   EXPECT_FALSE(IsOpen(WindowID_AchievementHint));
 }
 
 TEST_F(AchievementTest, UpdatesOpenWindowsWhenAnAchievementIsClaimed) {
   ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);
   RunSeconds(4);  // until the hint has gone
-  for (const auto& [window, news] :
-       {std::pair(WindowID_TrophyPanel, "10/10"), {WindowID_AwardAchie, "领取"}, {WindowID_ShowAchie, "初出茅庐"}}) {
-    MuseumOf(server.Account(77))->iCurrHonor = 0;
-    for (const auto& info : MuseumOf(server.Account(77))->vAchiInfoList) info->iGetTime = 0;
+  const struct {
+    PanelType window;
+    const char* newText;                         // appears when the player has claimed the achievement
+  } cases[] = {{WindowID_TrophyPanel, "10/10"},  // the first trophy costs 10 honour
+               {WindowID_AwardAchie, "领取"},    // "claim": 10 honour are enough for the first award
+               {WindowID_ShowAchie, winRunTitle}};
+  for (const auto& [window, newText] : cases) {
+    SetOwnHonour(0);
+    for (const auto& info : MuseumOf(server.Account(ownAccount))->vAchiInfoList) info->iGetTime = 0;  // unclaimed
     museum.Refresh();
     Open(window);
-    if (window == WindowID_ShowAchie) Press("添加展示");
-    EXPECT_THAT(hand.ReadScreen(), Not(Contains(news)));
-    museum.SendActivateAchiReq(1);
+    if (window == WindowID_ShowAchie) Press(addToShowcase);
+    EXPECT_THAT(hand.ReadScreen(), Not(Contains(newText)));
+    museum.SendActivateAchiReq(winRun);
     RunFrames();
-    App_Panel::Instance().CloseWindow(WindowID_ActivateAchieve);
-    EXPECT_THAT(hand.ReadScreen(), Contains(news));
+    App_Panel::Instance().CloseWindow(WindowID_ActivateAchieve);  // the reward, which covers the other window
+    EXPECT_THAT(hand.ReadScreen(), Contains(newText));
   }
 }
 
 TEST_F(AchievementTest, ShowsProgressWhoseReplyWasUnreadable) {
   server.DamageNextReply(E_MSG_ID::E_MSG_ID_REPORT_ACHI);
   ReportProgress(EN_ACHI_TYPE_KILL_NUM, 19);
-  EXPECT_EQ(museum.GetModuleData().Find(3)->mAchiInfo->iProgress, 19);
+  EXPECT_EQ(museum.GetModuleData().Find(killMonsters)->mAchiInfo->iProgress, 19);
   ReportProgress(EN_ACHI_TYPE_KILL_NUM, 1);
   server.DamageNextReply(E_MSG_ID::E_MSG_ID_ACTIVATE_ACHI);
-  museum.SendActivateAchiReq(3);
+  museum.SendActivateAchiReq(killMonsters);
   RunFrames();
-  EXPECT_TRUE(museum.GetModuleData().Find(3)->IsActivated());
+  EXPECT_TRUE(museum.GetModuleData().Find(killMonsters)->IsActivated());
 }
 
 TEST_F(AchievementTest, OffersTheNextAwardWhenTheReplyToAClaimWasLost) {
-  MuseumOf(server.Account(77))->iCurrHonor = 30;
+  SetOwnHonour(30);
   museum.Refresh();
   Open(WindowID_AchievementPanel);
-  EXPECT_THAT(hand.ReadScreen(), Contains("达到10点奖励"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("达到10点奖励"));  // "award for 10 honour"
   server.DamageNextReply(E_MSG_ID::E_MSG_ID_GET_HONOR_AWARD);
-  Press("领取奖励");
+  Press(claimAward);
   museum.Refresh();  // as after each login
   RunFrames();
-  EXPECT_THAT(hand.ReadScreen(), Contains("达到30点奖励"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("达到30点奖励"));  // "award for 30 honour"
 }
 
 TEST_F(AchievementTest, LetsThePlayerClaimAnAchievementWhenItsConditionIsMet) {
   ErrorLog errors;
-  const struct {
-    int id, progress, claimed;
-    bool canGet;
-  } cases[] = {{1, 1, 0, true},   {1, 1, 1, false}, {2, 0, 0, false}, {2, 480, 0, true}, {2, 481, 0, false},
-               {3, 19, 0, false}, {3, 21, 0, true}, {5, 1, 0, true},  {5, 2, 0, true},   {777, 9, 0, false}};
-  for (const auto& [id, progress, claimed, canGet] : cases) {
+  const auto canClaim = [](int id, int progress, int claimTime = 0) {
     const auto info = Make<TAchiInfo>();
     info->iAchiID = id;
     info->iProgress = progress;
-    info->iGetTime = claimed;
-    EXPECT_EQ(AchievementStruct(info).CanGet, canGet) << id << " at " << progress;
-  }
-  EXPECT_THAT(errors.Take(), ElementsAre("找不到id = 777的成就配置"));
+    info->iGetTime = claimTime;
+    return AchievementStruct(info).CanGet;
+  };
+  EXPECT_TRUE(canClaim(winRun, 1));
+  constexpr int claimTime = 1;
+  EXPECT_FALSE(canClaim(winRun, 1, claimTime));  // has been claimed
+
+  EXPECT_FALSE(canClaim(winFastRun, 0));  // s: no run was won so far
+  EXPECT_TRUE(canClaim(winFastRun, 480));
+  EXPECT_FALSE(canClaim(winFastRun, 481));
+
+  EXPECT_FALSE(canClaim(killMonsters, 19));
+  EXPECT_TRUE(canClaim(killMonsters, 21));
+
+  EXPECT_TRUE(canClaim(claimBounties, 1));
+  EXPECT_TRUE(canClaim(claimBounties, 2));
+
+  EXPECT_FALSE(canClaim(777, 9));
+  EXPECT_THAT(errors.Take(), ElementsAre("找不到id = 777的成就配置"));  // "no such achievement"
 }
 
 TEST_F(AchievementTest, ClaimsAchievementsAwardsAndTrophiesAndShowsThemInTheTown) {
   player.EnterTown();
-  const auto board = [] {
-    std::vector<std::string> pictures;
+  const auto showcaseIcons = [] {
+    std::vector<std::string> icons;
     for (const auto* const place : Node::Find("Museum/gonggaopai")->GetAllBelow<SpriteRenderer>())
-      pictures.push_back(place->sprite ? place->sprite->path : "");
-    return pictures;
+      icons.push_back(place->sprite ? place->sprite->path : "");
+    return icons;
   };
-  const auto stand = []() -> std::string {
-    const Node& node = *Node::Find("Museum/jiangbei");
-    return node.Child("textHonorValue").Require<TextMesh>().text + " " +
-           node.Child("jiangbeiParent").Children()[0]->name;
+  const auto honourAndTrophy = []() -> std::string {
+    const Node& stand = *Node::Find("Museum/jiangbei");
+    return stand.Child("textHonorValue").Require<TextMesh>().text + " " +
+           stand.Child("jiangbeiParent").Children()[0]->name;
   };
-  EXPECT_THAT(board(), ElementsAre("", "", ""));
-  EXPECT_EQ(stand(), "0 jiangbei_01(Clone)");
+  EXPECT_THAT(showcaseIcons(), ElementsAre("", "", ""));
+  EXPECT_EQ(honourAndTrophy(), "0 jiangbei_01(Clone)");  // the model of the first trophy, though he has none
   ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);
   ReportProgress(EN_ACHI_TYPE_TIME_PASS, 50);
-  RunSeconds(7);
+  RunSeconds(7);  // until both hints have gone
 
+  // Achievements bring coins and honour.
   Open(WindowID_AchievementPanel);
-  Press("生活");
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("初出茅庐")));
-  Press("战斗");
-  for (const char* const one : {"初出茅庐", "分秒必争"}) {
-    Press(one);
+  Press("生活");  // the category "life"
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(winRunTitle)));
+  Press("战斗");  // the category "battle"
+  for (const char* const title : {winRunTitle, winFastRunTitle}) {
+    Press(title);
     server.RefuseNext(E_MSG_ID::E_MSG_ID_ACTIVATE_ACHI, E_SVR_RET_FAILED);
-    Press("激活");
+    Press(activate);
     EXPECT_FALSE(IsOpen(WindowID_ActivateAchieve));
-    Press(one);
-    Press("激活");
-    EXPECT_TRUE(IsOpen(WindowID_ActivateAchieve));
-    Press("返回");
+    Press(title);
+    Press(activate);
+    EXPECT_TRUE(IsOpen(WindowID_ActivateAchieve));  // the reward
+    Press(back);
   }
-  EXPECT_EQ(Coins(), 300u);
+  EXPECT_EQ(Coins(), 100u + 200u);
+  // 10 + 20 honour, "award for 10 honour", "achieved on 2026.05.01"
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"30", "达到10点奖励", "2026.05.01获取"}));
+
+  // Honour brings awards: 100 coins for 10 honour, and 200 for 30.
+  constexpr const char* adTickets = "礼券";
   server.RefuseNext(E_MSG_ID::E_MSG_ID_GET_HONOR_AWARD, E_SVR_RET_FAILED);
-  Press("双倍领取");
-  Press("领取奖励");
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("礼券")));
-  Press("返回");
-  Press("双倍领取");  // the ad also gives tickets
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"400", "礼券", "2"}));
-  Press("返回");
-  EXPECT_EQ(Coins(), 800u);
-  EXPECT_THAT(hand.ReadScreen(), Contains("已领取"));
+  Press(claimAwardTwice);
+  Press(claimAward);
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(adTickets)));
+  Press(back);
+  Press(claimAwardTwice);
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"400", adTickets, "2"}));  // the ad also brings two tickets
+  Press(back);
+  EXPECT_EQ(Coins(), 300u + 100u + 400u);
+  EXPECT_THAT(hand.ReadScreen(), Contains("已领取"));  // "claimed": there are no more awards
 
-  Press("成就展示");
-  Press("添加展示");  // all three places have this text; the hand presses the last one
-  Press("分秒必争");
-  Press("确定");
-  EXPECT_THAT(board(), ElementsAre("", "", "Images/Achievement/Icon/clock"));
-  EXPECT_EQ(stand(), "30 jiangbei_01(Clone)");
+  // The player puts an achievement into the showcase.
+  Press("成就展示");     // showcase
+  Press(addToShowcase);  // all three places have this text; the hand presses the last one
+  Press(winFastRunTitle);
+  Press(ok);
+  EXPECT_THAT(showcaseIcons(), ElementsAre("", "", "Images/Achievement/Icon/clock"));
+  EXPECT_EQ(honourAndTrophy(), "30 jiangbei_01(Clone)");
 
+  // 30 honour are enough for both trophies, but he has to take the first one first.
+  constexpr const char *firstTrophy = "青铜图腾", *secondTrophy = "白银图腾";
   Open(WindowID_TrophyPanel);
-  Press("白银图腾");  // the second trophy, but the player doesn't have the first one
+  Press(secondTrophy);
+  // "for 30 honour (30/30)", "crops grow 10 % faster"
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"荣耀值达成30获得(30/30)", "农作物生长速度加快+10%"}));
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("激活")));
-  Press("确定");
-  for (const auto& [cup, all] :
-       {std::pair("青铜图腾", "农作物生长速度加快+5%"), {"白银图腾", "农作物生长速度加快+15%"}}) {
-    Press(cup);
-    Press("激活");
-    EXPECT_THAT(hand.ReadScreen(), Contains(all));
-    Press("收下");
-  }
-  EXPECT_EQ(stand(), "30 jiangbei_02(Clone)");
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(activate)));
+  Press(ok);
+  Press(firstTrophy);
+  Press(activate);
+  EXPECT_THAT(hand.ReadScreen(), Contains("农作物生长速度加快+5%"));
+  constexpr const char* accept = "收下";
+  Press(accept);
+  Press(secondTrophy);
+  Press(activate);
+  EXPECT_THAT(hand.ReadScreen(), Contains("农作物生长速度加快+15%"));  // 5 % + 10 %
+  Press(accept);
+  EXPECT_EQ(honourAndTrophy(), "30 jiangbei_02(Clone)");
 }
 
 TEST_F(AchievementTest, TellsWhyAnAwardCannotBeClaimedYet) {
   Open(WindowID_AwardAchie);
-  Press("未达成", "荣耀值达成10点");
-  EXPECT_THAT(hand.ReadScreen(), Contains("条件未达成"));
+  Press("未达成", "荣耀值达成10点");                       // "not reached" in the line "for 10 honour"
+  EXPECT_THAT(hand.ReadScreen(), Contains("条件未达成"));  // "the condition is not met"
 }
 
-// At 20:00 UTC, the next day has begun in China.
 TEST_F(AchievementTest, ShowsTheLocalDateOfAClaim) {
+  // By the device's clock, it is 20:00. If this were taken for UTC, it would be the next day in the game's time zone.
   player.clock.SetWallClock(DateTime::Of(2026, 5, 1, 20).ticks);
   ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);
-  museum.SendActivateAchiReq(1);
+  museum.SendActivateAchiReq(winRun);
   RunFrames();
-  museum.SendActivateCupReq(1);
+  constexpr int firstTrophy = 1;
+  museum.SendActivateCupReq(firstTrophy);
   RunFrames();
   for (const auto& [window, date] :
        {std::pair(WindowID_AchievementPanel, "2026.05.01获取"), {WindowID_TrophyPanel, "2026.05.01获得"}}) {
@@ -242,26 +287,26 @@ TEST_F(AchievementTest, ShowsTheLocalDateOfAClaim) {
 }
 
 TEST_F(AchievementTest, KeepsTheNextChoiceOpenWhenALateReplyArrives) {
-  for (const auto& info : MuseumOf(server.Account(77))->vAchiInfoList) info->iGetTime = 1;
+  for (const auto& info : MuseumOf(server.Account(ownAccount))->vAchiInfoList) info->iGetTime = 1;  // all are claimed
   museum.SendQueryMuseumReq();
   RunFrames();
-  Weak<LobbyClient> asked;
+  Weak<LobbyClient> requester;  // the server doesn't reply to it yet
   server.On(E_MSG_ID::E_MSG_ID_CHANGE_SHOW_ACHI,
-            [&](LobbyClient& client, const TMsgReqChangeShowAchi&) { asked = &client; });
+            [&](LobbyClient& client, const TMsgReqChangeShowAchi&) { requester = &client; });
   Open(WindowID_ShowAchie);
-  Press("添加展示");
-  Press("分秒必争");
-  Press("确定");
-  Press("添加展示");  // another place
-  asked->SendReply(E_MSG_ID::E_MSG_ID_CHANGE_SHOW_ACHI, TMsgRspChangeShowAchi());
+  Press(addToShowcase);
+  Press(winFastRunTitle);
+  Press(ok);
+  Press(addToShowcase);  // the next choice
+  requester->SendReply(E_MSG_ID::E_MSG_ID_CHANGE_SHOW_ACHI, TMsgRspChangeShowAchi());
   RunFrames();
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"分秒必争", "取消"}));
+  constexpr const char* cancel = "取消";
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({winFastRunTitle, cancel}));
 }
 
 TEST_F(AchievementTest, ShowsTheFriendsMuseumDuringAVisit) {
-  constexpr int64_t host = 88;
-  MuseumOf(server.Account(host))->iCurrHonor = 500;
-  Visit(host);
+  MuseumOf(server.Account(friendsAccount))->iCurrHonor = 500;
+  VisitFriend();
   museum.SendQueryMuseumReq();  // as after each loss of the connection
   RunFrames();
   EXPECT_EQ(museum.GetModuleData().HonorValue, 500);
@@ -270,47 +315,50 @@ TEST_F(AchievementTest, ShowsTheFriendsMuseumDuringAVisit) {
   FriendVisit_Module::GetModule().EndVisit();
   EXPECT_EQ(museum.GetModuleData().HonorValue, 0);  // the player's own, without waiting for the server
   RunFrames();
-  EXPECT_TRUE(museum.GetModuleData().Find(1)->CanGet);
+  EXPECT_TRUE(museum.GetModuleData().Find(winRun)->CanGet);
 }
 
 TEST_F(AchievementTest, KeepsThePlayersClaimsWhoseRepliesArriveDuringAVisit) {
-  constexpr int won = 1, place = 2, cup = 1;
-  MuseumOf(server.Account(77))->iCurrHonor = 50;
+  constexpr int showcasePlace = 2, trophy = 1;
+  SetOwnHonour(50);
   museum.SendQueryMuseumReq();
   ReportProgress(EN_ACHI_TYPE_PASS_COUNT, 1);
   server.quirks.maxReplySeconds = 4;
-  museum.SendActivateAchiReq(won);
-  museum.SendChangeShowreq(won, place);
-  museum.SendActivateCupReq(cup);
+  museum.SendActivateAchiReq(winRun);
+  museum.SendChangeShowreq(winRun, showcasePlace);
+  museum.SendActivateCupReq(trophy);
   RunFrame();
   server.quirks.maxReplySeconds = 0;
-  Visit(88);
-  RunSeconds(5);
-  const Achievement_Module::ModuleData& known = museum.GetModuleData();
-  EXPECT_FALSE(known.Find(won)->IsActivated());
-  EXPECT_EQ(known.HonorValue, 0);
-  EXPECT_TRUE(known.showList.empty());
-  EXPECT_TRUE(known.CupInfoList.empty());
-  EXPECT_EQ(BattleContext::Get().maxCupID, cup);
+  VisitFriend();
+  RunSeconds(5);  // the replies arrive
+
+  const Achievement_Module::ModuleData& shown = museum.GetModuleData();  // the friend's museum, which is empty
+  EXPECT_FALSE(shown.Find(winRun)->IsActivated());
+  EXPECT_EQ(shown.HonorValue, 0);
+  EXPECT_TRUE(shown.showList.empty());
+  EXPECT_TRUE(shown.CupInfoList.empty());
+  EXPECT_EQ(BattleContext::Get().maxCupID, trophy);  // the player's own hero has it
+
   FriendVisit_Module::GetModule().EndVisit();  // the server has sent no new list yet
-  EXPECT_TRUE(known.Find(won)->IsActivated());
-  EXPECT_GT(known.HonorValue, 50);
-  EXPECT_TRUE(known.IsInShowcase(won));
-  EXPECT_EQ(museum.GetMaxActivedAchiId(), cup);
+  EXPECT_TRUE(shown.Find(winRun)->IsActivated());
+  EXPECT_GT(shown.HonorValue, 50);
+  EXPECT_TRUE(shown.IsInShowcase(winRun));
+  EXPECT_EQ(museum.GetMaxActivedAchiId(), trophy);
 }
 
 TEST_F(AchievementTest, PaysThePlayerForAnAdThatEndsDuringAVisit) {
-  constexpr int64_t host = 88;
-  MuseumOf(server.Account(77))->iCurrHonor = 10;
-  MuseumOf(server.Account(host))->vHonorGetList = {1};
+  constexpr int firstAward = 1;  // 100 coins for 10 honour
+  SetOwnHonour(10);
+  MuseumOf(server.Account(friendsAccount))->vHonorGetList = {firstAward};
   museum.SendQueryMuseumReq();
   Open(WindowID_AchievementPanel);
-  HeadlessServices::adShowResults = {"1"};  // the ad runs until SendAdResult("4")
-  Press("双倍领取");
-  Visit(host);
-  HeadlessServices::adShowResults = {"1", "4", "3"};
-  HeadlessServices::SendAdResult("4");
+  const auto usualResults = std::exchange(HeadlessServices::adShowResults, {HeadlessServices::adBegins});
+  Press(claimAwardTwice);
+  VisitFriend();
+  HeadlessServices::adShowResults = usualResults;
+  HeadlessServices::SendAdResult(HeadlessServices::adRewarded);
   RunFrames();
-  EXPECT_EQ(Coins(), 200u);
-  EXPECT_THAT(museum.GetModuleData().HonorGetIDList, ElementsAre(1));  // the friend's
+  EXPECT_EQ(Coins(), 2 * 100u);
+  // The friend's award from above: the player's own claim is in the museum that he gets back after the visit.
+  EXPECT_THAT(museum.GetModuleData().HonorGetIDList, ElementsAre(firstAward));
 }
