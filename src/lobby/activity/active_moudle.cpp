@@ -11,15 +11,15 @@ void Active_Moudle::SendReqActiveList() {
                                &Active_Moudle::OnList);
 }
 
-void Active_Moudle::OnList(const TMsgReqGetActivityList&, const Ref<TMsgResGetActivityList>& answer) {
-  if (!answer) return;
+void Active_Moudle::OnList(const TMsgReqGetActivityList&, const Ref<TMsgResGetActivityList>& reply) {
+  if (!reply) return;
   auto& activities = GetModuleData().activityInfos;
   activities.clear();
-  for (const auto& info : answer->stActList) activities.push_back({info->iActID, Time::RealNow() + info->iResidueTime});
+  for (const auto& info : reply->stActList) activities.push_back({info->iActID, Time::RealNow() + info->iResidueTime});
 }
 
 double Active_Moudle::GetActiveResidueTime(int activeType) {
   const auto& activities = GetModule().GetModuleData().activityInfos;
   const auto found = std::ranges::find(activities, activeType, &Activity::id);
-  return found == activities.end() ? -1 : found->end - Time::RealNow();
+  return found == activities.end() ? -1 : found->endTime - Time::RealNow();
 }

@@ -9,17 +9,17 @@ enum class ActiveType { BattleMultiReward = 10001 };  // ids that the server use
 class Active_Moudle : public Module<Active_Moudle> {
  public:
   struct Activity {
-    int id;
-    double end;  // s, by Time::Real
+    int id;          // an ActiveType
+    double endTime;  // s, by Time::RealNow
   };
   struct ModuleData {
     std::vector<Activity> activityInfos;
   };
-  static inline int RewardRadio = 1;                   // factor for the rewards of the current battle
-  static double GetActiveResidueTime(int activeType);  // s until its end. Below 0: over, or there is none
+  static inline int RewardRadio = 1;  // "ratio": the rewards of the current battle are multiplied by it
+  static double GetActiveResidueTime(int activeType);  // s until the activity ends. Below 0: it is over, or unknown
   void Refresh() { SendReqActiveList(); }
   void SendReqActiveList();
 
  private:
-  void OnList(const TMsgReqGetActivityList&, const Ref<TMsgResGetActivityList>& answer);
+  void OnList(const TMsgReqGetActivityList&, const Ref<TMsgResGetActivityList>& reply);
 };
