@@ -39,18 +39,24 @@ void AdPopMoudle::Refresh() {
 }
 
 void AdPopMoudle::ReadLimits() {
+  using enum ShowTypeEnum;
+  constexpr int harvestRow = 2011, merchantsNewGoodsRow = 2012, merchantsItemRow = 2013;  // of the global table
+  constexpr struct {
+    ShowTypeEnum kind;
+    int row;
+  } sources[] = {{Fram, harvestRow},  // the farm
+                 {Pasture, harvestRow},
+                 {DIQIFreeRefresh, merchantsNewGoodsRow},
+                 {DIQIFreeBuy, merchantsItemRow}};
   auto& limits = GetModuleData().AdMaxCountDict;
   limits.clear();
-  // The numbers are rows of the global table. The farm and the pasture have the same limit, but are counted apart.
-  for (const auto& [kind, row] :
-       {std::pair(ShowTypeEnum::Fram, 2011), std::pair(ShowTypeEnum::Pasture, 2011),
-        std::pair(ShowTypeEnum::DIQIFreeRefresh, 2012), std::pair(ShowTypeEnum::DIQIFreeBuy, 2013)}) {
+  for (const auto& [kind, row] : sources) {
     if (const auto limit = CDTMgr::Instance().DT_Global.Number(row)) limits[kind] = *limit;
   }
-  Publish();
+  PublishAdsLeft();
 }
 
-void AdPopMoudle::Publish() {
+void AdPopMoudle::PublishAdsLeft() {
   TownContext::Publish([this](TownContext& town) {
     town.adsLeft.clear();
     for (const auto& [kind, limit] : GetModuleData().AdMaxCountDict) town.adsLeft[kind] = AdsLeft(kind);
@@ -60,47 +66,49 @@ void AdPopMoudle::Publish() {
 int AdPopMoudle::AdsLeft(ShowTypeEnum kind) {
   const ModuleData& data = GetModuleData();
   const auto index = std::size_t(kind);
-  return data.AdMaxCountDict.at(kind) - (index < data.AdCount.size() ? data.AdCount[index] : 0);
+  const int watched = index < data.AdCount.size() ? data.AdCount[index] : 0;
+  return data.AdMaxCountDict.at(kind) - watched;
 }
 
 bool AdPopMoudle::CanPlayAd(ShowTypeEnum kind) {
   if (!GetModuleData().AdMaxCountDict.contains(kind)) return true;
-  const auto index = std::size_t(kind);
-  if (index >= GetModuleData().AdCount.size() || AdsLeft(kind) > 0) return true;  // also while the count isn't known
-  Diagnostic::Error("当前无法看广告");
+  const bool isCountKnown = std::size_t(kind) < GetModuleData().AdCount.size();
+  if (!isCountKnown || AdsLeft(kind) > 0) return true;
+  Diagnostic::Error("当前无法看广告");  // "no ad can be watched now"
   return false;
 }
 
 std::string AdPopMoudle::GetAdCountInfo(ShowTypeEnum kind) {
   const auto& limits = GetModuleData().AdMaxCountDict;
   const bool isLimited = limits.contains(kind);
-  return Format("剩余次数:{0}/{1}", isLimited ? AdsLeft(kind) : 1, isLimited ? limits.at(kind) : 1);
+  return Format("剩余次数:{0}/{1}", isLimited ? AdsLeft(kind) : 1, isLimited ? limits.at(kind) : 1);  // "left: {0}/{1}"
 }
 
 void AdPopMoudle::AddAdCount() {
   for (auto& [kind, limit] : GetModuleData().AdMaxCountDict) ++limit;
-  Publish();
+  PublishAdsLeft();
 }
 
 void AdPopMoudle::SendQueryADCnt() {
-  ProtoController::SendRequest(E_MSG_ID_QUERY_CNT, Make<TMsgReqQueryCnt>(), this, &AdPopMoudle::OnQueried);
+  ProtoController::SendRequest(E_MSG_ID_QUERY_CNT, Make<TMsgReqQueryCnt>(), this, &AdPopMoudle::OnAdCounts);
 }
 
 void AdPopMoudle::SendReqCostCnt(ShowTypeEnum kind) {
   const auto request = Make<TMsgReqCostCnt>();
   request->iType = int(kind);
-  ProtoController::SendRequest(E_MSG_ID_CNT_COST, request, this, &AdPopMoudle::OnCounted);
+  ProtoController::SendRequest(E_MSG_ID_CNT_COST, request, this, &AdPopMoudle::OnAdReported);
 }
 
-void AdPopMoudle::OnQueried(const TMsgReqQueryCnt&, const Ref<TMsgResQueryCnt>& answer) {
-  if (!answer) return;
-  GetModuleData().AdCount = answer->vecCnt;
-  Publish();
+void AdPopMoudle::OnAdCounts(const TMsgReqQueryCnt&, const Ref<TMsgResQueryCnt>& reply) {
+  if (!reply) return;
+  GetModuleData().AdCount = reply->vecCnt;
+  PublishAdsLeft();
 }
-void AdPopMoudle::OnCounted(const TMsgReqCostCnt&, const Ref<TMsgResCostCnt>& answer) {
-  if (!answer) return;
-  GetModuleData().AdCount = answer->vecCnt;
-  Publish();
+
+void AdPopMoudle::OnAdReported(const TMsgReqCostCnt&, const Ref<TMsgResCostCnt>& reply) {
+  if (!reply) return;
+  GetModuleData().AdCount = reply->vecCnt;
+  PublishAdsLeft();
 }
 
 // The server's day has changed, so its count starts at 0.
@@ -108,9 +116,9 @@ void AdPopMoudle::OnZeroTime(const Ref<TMsgZeroTimeNotify>&) { SendQueryADCnt();
 
 // --- the offer
 
-static void RunCallbacks(const AdPopMoudle::Offer& offer, OptStatusEnum answer) {
-  if (offer.CallBackInLogic) X2LBridge::SendM2LOnAdPlaySuccess(answer, offer.CallBackInLogic);
-  if (offer.CallBackInMain) offer.CallBackInMain(answer);
+static void RunCallbacks(const AdPopMoudle::Offer& offer, OptStatusEnum choice) {
+  if (offer.CallBackInLogic) X2LBridge::SendM2LOnAdPlaySuccess(choice, offer.CallBackInLogic);
+  if (offer.CallBackInMain) offer.CallBackInMain(choice);
 }
 
 void AdPopMoudle::ShowOffer(Offer offer) {
@@ -120,38 +128,40 @@ void AdPopMoudle::ShowOffer(Offer offer) {
   App_Panel::Instance().ShowWindow(PanelType::WindowID_AdPop);
 }
 
-// Moves the callbacks out of the offer. Otherwise, they would keep alive what they refer to.
-static AdPopMoudle::Offer Take(AdPopMoudle::Offer& offer) {
-  const AdPopMoudle::Offer taken = offer;
-  offer.CallBackInLogic = offer.CallBackInMain = {};
-  return taken;
+std::optional<AdPopMoudle::Offer> AdPopMoudle::TakeOffer() {
+  ModuleData& data = GetModuleData();
+  if (!data.isOpen) return {};
+  data.isOpen = false;  // first: a window that closes declines an open offer
+  const Offer offer = data.offer;
+  data.offer.CallBackInLogic = data.offer.CallBackInMain = {};  // they would keep alive what they refer to
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_AdPop);
+  return offer;
 }
 
-void AdPopMoudle::AnswerOffer(OptStatusEnum answer) {
-  if (!std::exchange(GetModuleData().isOpen, false)) return;
-  const Offer offer = Take(GetModuleData().offer);
-  App_Panel::Instance().CloseWindow(PanelType::WindowID_AdPop);
-  if (answer != OptStatusEnum::NormalOpt) return RunCallbacks(offer, answer);
+void AdPopMoudle::AnswerOffer(OptStatusEnum choice) {
+  const auto offer = TakeOffer();
+  if (!offer) return;
+  if (choice != OptStatusEnum::NormalOpt) return RunCallbacks(*offer, choice);
   // The player takes it without an ad. ClaimReward() allows no further ad until the server has replied.
-  RIZeRezeded::ClaimReward([&] { RunCallbacks(offer, answer); });
+  RIZeRezeded::ClaimReward([&] { RunCallbacks(*offer, choice); });
 }
 
-// The hero, who stood still during the offer, can walk again at once: the ad may take minutes, and without a connection
-// its reward comes only after the next login.
 void AdPopMoudle::WatchAd() {
-  if (!std::exchange(GetModuleData().isOpen, false)) return;
-  const Offer offer = Take(GetModuleData().offer);
-  App_Panel::Instance().CloseWindow(PanelType::WindowID_AdPop);
-  const ShowTypeEnum kind = offer.ShowType;
-  const auto over = [this, offer](AdPlayState state) {
-    const bool watched = state == AdPlayState::Suc;
-    RunCallbacks(offer, watched ? OptStatusEnum::ShowADSuccess : OptStatusEnum::ShowAdFail);
-    if (watched && GetModuleData().AdMaxCountDict.contains(offer.ShowType)) SendReqCostCnt(offer.ShowType);
+  const auto offer = TakeOffer();
+  if (!offer) return;
+  const ShowTypeEnum kind = offer->ShowType;
+  const auto onAdEnd = [this, offer = *offer](AdPlayState state) {
+    const bool isWatched = state == AdPlayState::Suc;
+    RunCallbacks(offer, isWatched ? OptStatusEnum::ShowADSuccess : OptStatusEnum::ShowAdFail);
+    if (isWatched && GetModuleData().AdMaxCountDict.contains(offer.ShowType)) SendReqCostCnt(offer.ShowType);
   };
   using enum ShowTypeEnum;
   const bool showsTickets = kind == Fram || kind == Pasture || kind == DIQIFreeRefresh;  // no other window shows them
-  if (!RIZeRezeded::ShowAd(over, QVAdTypeEnum::Reward, AdSituationEnum(kind), showsTickets))
-    return over(AdPlayState::Fail);
+  const auto situation = AdSituationEnum(kind);                                          // has the same numbers
+  if (!RIZeRezeded::ShowAd(onAdEnd, QVAdTypeEnum::Reward, situation, showsTickets)) return onAdEnd(AdPlayState::Fail);
+
+  // The hero, who stood still during the offer, can walk again at once. The ad may take minutes, and without a
+  // connection its reward comes only after the next login.
   DoInSoloWorld([] {
     WorldMgr* const world = WorldMgr::Get();
     if (Player* const hero = world ? world->EntHost() : nullptr) hero->UnblockMove(BlockReason::Dialog);

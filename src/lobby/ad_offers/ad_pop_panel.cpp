@@ -1,4 +1,4 @@
-// The window of an offer: watch an ad, or pay, or take a smaller reward. Closing the window declines the offer.
+// The window of an offer: watch an ad, or pay, or take a smaller reward. The player declines it by closing the window.
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "config/tables/skills.h"
@@ -16,20 +16,21 @@ class AdPopPanel : public CPanelBase {
   void OnOpen() override { RIZeRezeded::LoadAd(QVAdTypeEnum::Reward); }
   void OnFill() override;
   void OnClose() override { AdPopMoudle::GetModule().AnswerOffer(OptStatusEnum::ClickBack); }
-  bool ShowReward(const AdPopMoudle::Offer& offer);
+  bool ShowReward(const AdPopMoudle::Offer& offer);  // false: the tables don't have it
 
   Child<Text> Text_Tips{this, "Text_Tips"}, Text_Count{this, "Text_Count"};
   Child<Node> Content{this, "Content"};
   Child<Text> Text_Content{this, "Content/Text_Content"};
   Child<Image> Img_Icon{this, "Content/Img_Icon"};
-  Child<CButtonVok> Btn_Back{this, "Btn_Back", "返回"}, Btn_Opt1{this, "Btn_Opt1", "领取"},
-      Btn_Opt2{this, "Btn_Opt2", ""}, Btn_Ad{this, "Btn_Ad", "观看广告"};
+  Child<CButtonVok> Btn_Back{this, "Btn_Back", "返回"};  // "back"
+  Child<CButtonVok> Btn_Opt1{this, "Btn_Opt1", "领取"};  // takes a smaller reward
+  Child<CButtonVok> Btn_Opt2{this, "Btn_Opt2", ""};      // pays the price that is written on it
+  Child<CButtonVok> Btn_Ad{this, "Btn_Ad", "观看广告"};  // "watch the ad"
 };
 
 void AdPopPanel::OnInitialize() {
-  const auto answers = [](OptStatusEnum answer) { return [answer] { AdPopMoudle::GetModule().AnswerOffer(answer); }; };
-  Btn_Back->onClick = answers(OptStatusEnum::ClickBack);
-  Btn_Opt1->onClick = Btn_Opt2->onClick = answers(OptStatusEnum::NormalOpt);
+  Btn_Back->onClick = [] { AdPopMoudle::GetModule().AnswerOffer(OptStatusEnum::ClickBack); };
+  Btn_Opt1->onClick = Btn_Opt2->onClick = [] { AdPopMoudle::GetModule().AnswerOffer(OptStatusEnum::NormalOpt); };
   Btn_Ad->onClick = [] { AdPopMoudle::GetModule().WatchAd(); };
 }
 
@@ -41,44 +42,53 @@ void AdPopPanel::OnFill() {
   const bool isLimited = ads.GetModuleData().AdMaxCountDict.contains(kind);
   Text_Count->text = isLimited ? ads.GetAdCountInfo(kind) : "";
 
-  struct Other {  // what the player can do without an ad
+  struct SmallerReward {  // what the player can take without an ad
     ShowTypeEnum kind;
-    const char *button, *content;
+    const char* button;
+    const char* rewardForAd;
   };
-  constexpr Other others[] = {
-      {Fram, "收割", "一键收割双倍奖励"}, {Pasture, "收获", "一键收获双倍奖励"}, {SignDaily, "领取", "双倍每日奖励"}};
-  const Other* other = nullptr;
-  for (const Other& one : others) {
-    if (one.kind == kind) other = &one;
-  }
-  Btn_Opt1->GetNode().SetActive(other);
-  if (other) SetLabel(Btn_Opt1->GetNode(), other->button);
-  // The second button has a price, which is paid in place of the ad.
+  constexpr SmallerReward smallerRewards[] = {
+      {Fram, "收割", "一键收割双倍奖励"},     // "harvest"; "harvest everything, twice as much"
+      {Pasture, "收获", "一键收获双倍奖励"},  // the same, with animals
+      {SignDaily, "领取", "双倍每日奖励"}};   // "claim"; "twice the award of the day"
+  const auto* const smaller = std::ranges::find(smallerRewards, kind, &SmallerReward::kind);
+  const bool hasSmaller = smaller != std::end(smallerRewards);
+  Btn_Opt1->GetNode().SetActive(hasSmaller);
+  if (hasSmaller) SetLabel(Btn_Opt1->GetNode(), smaller->button);
+
   Btn_Opt2->GetNode().SetActive(kind == DIQIFreeRefresh || kind == DIQIFreeBuy);
   const auto sale = CDTMgr::Instance().DT_SaleItem.GetDataById(offer.Sale);
-  SetLabel(Btn_Opt2->GetNode(), std::to_string(sale ? sale->iSaleMoney : offer.Count));
+  const int price = sale ? sale->iSaleMoney : offer.Count;  // Count is the price of new goods (DIQIFreeRefresh)
+  SetLabel(Btn_Opt2->GetNode(), std::to_string(price));
+
   Content->SetActive(kind != DIQIFreeRefresh);
-  if (other) Text_Content->text = other->content;
-  const bool hasReward = kind == DIQIFreeBuy || kind == Item || kind == SKill;
-  Img_Icon->GetNode().SetActive(hasReward);
-  if (hasReward && !ShowReward(offer)) return;
+  if (hasSmaller) Text_Content->text = smaller->rewardForAd;
+  const bool isSingleThing = kind == DIQIFreeBuy || kind == Item || kind == SKill;
+  Img_Icon->GetNode().SetActive(isSingleThing);
+  if (isSingleThing && !ShowReward(offer)) return;
+  // "watch TV: new goods for free", "watch TV, and get it for free"
   Text_Tips->text = kind == DIQIFreeRefresh ? "看电视免费刷新" : "看电视免费获得";
 }
 
 bool AdPopPanel::ShowReward(const AdPopMoudle::Offer& offer) {
-  const auto missing = [&](const char* what) {
-    if (offer.ID != 0) Diagnostic::Error(what, offer.ID);  // 0: the window was opened without an offer
-    return false;
+  const auto logMissing = [&](const char* text) {
+    if (offer.ID != 0) Diagnostic::Error(text, offer.ID);  // 0: the window was opened without an offer
   };
   if (offer.ShowType == ShowTypeEnum::SKill) {
     const auto skill = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(offer.ID);
-    if (!skill) return missing("ID = {0} 的技能不存在");
+    if (!skill) {
+      logMissing("ID = {0} 的技能不存在");  // "no such skill"
+      return false;
+    }
     Text_Content->text = Format("<color=#FFFFFF>{0}</color>", skill->sSkillName);
     Img_Icon->sprite = MarlGameViewMgr::GetSkillIcon(skill->iSkillIcon);
     return true;
   }
   const auto item = CDTMgr::Instance().DT_Item.GetItemByID(offer.ID);
-  if (!item) return missing("ID = {0} 的物品不存在");
+  if (!item) {
+    logMissing("ID = {0} 的物品不存在");  // "no such item"
+    return false;
+  }
   Text_Content->text = Format("{0}<color=#4E708C>x{1}</color>",
                               MarlGameViewMgr::ItemNameFormat(item->sName, item->iQuality), offer.Count);
   Img_Icon->sprite = MarlGameViewMgr::GetItemIcon(item->sIcon);
