@@ -15,39 +15,40 @@
 
 // The window may have been destroyed when an ad ends. So the callbacks of ads use no part of it.
 static Shop_Module& Shop() { return Shop_Module::GetModule(); }
-static void ShowAdUnfinished() { FloatTipsManager::Show("播放未完成"); }
+static void ShowAdUnfinished() { FloatTipsManager::Show("播放未完成"); }  // "the ad wasn't watched to its end"
 
 // --- the goods
 
-static void ShowItem(const TSaleItemInfo& entry, Image& frame, Image& icon, Text& name, Text& count) {
-  if (const auto item = CDTMgr::Instance().DT_Item.GetItemByID(entry.iItemId)) {
+static void ShowItem(const TSaleItemInfo& sale, Image& frame, Image& icon, Text& name, Text& count) {
+  if (const auto item = CDTMgr::Instance().DT_Item.GetItemByID(sale.iItemId)) {
     MarlGameViewMgr::SetQualityFrame(&frame, item->iQuality);
     icon.sprite = MarlGameViewMgr::GetItemIcon(item->sIcon);
   }
-  name.text = entry.sName;
-  const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(entry.iSaleId);
+  name.text = sale.sName;
+  const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(sale.iSaleId);
   if (row) count.text = std::to_string(row->iItemNum);
 }
 
-void AdShopGiftItem::InitUI(const TSaleItemInfo& entry) {
+void AdShopGiftItem::InitUI(const TSaleItemInfo& sale) {
   enum { Plain, Cheaper, Hot };  // values of iHotSale
-  ShowItem(entry, *ItemIconBG, *ItemIcon, *ItemName, *ItemCnt);
-  if (const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(entry.iSaleId))
+  ShowItem(sale, *ItemIconBG, *ItemIcon, *ItemName, *ItemCnt);
+  if (const auto row = CDTMgr::Instance().DT_SaleItem.GetDataById(sale.iSaleId))
     CoinItem->sprite = CoinItem_tejia->sprite = MarlGameViewMgr::GetCurrencyIcon(row->iPriceType);
-  Price->text = std::to_string(entry.iRawSaleMoney);
-  Price_now->text = Price_tejia->text = std::to_string(entry.iSaleMoney);
-  Soldout->SetActive(Shop().PurchasesLeft(entry) < 1);
-  Flag_remai->SetActive(entry.iHotSale == Hot);
-  Flag_tejia->SetActive(entry.iHotSale == Cheaper);
-  tejia->SetActive(entry.iHotSale == Cheaper);
-  normal->SetActive(entry.iHotSale == Plain || entry.iHotSale == Hot);
-  button->onClick = [id = entry.iSaleId, left = Shop().PurchasesLeft(entry)] {
-    if (left > 0) ShopItem::ShowBuyConfirm(id);
+  Price->text = std::to_string(sale.iRawSaleMoney);
+  Price_now->text = Price_tejia->text = std::to_string(sale.iSaleMoney);
+  const bool isSoldOut = Shop().PurchasesLeft(sale) < 1;
+  Soldout->SetActive(isSoldOut);
+  Flag_remai->SetActive(sale.iHotSale == Hot);
+  Flag_tejia->SetActive(sale.iHotSale == Cheaper);
+  tejia->SetActive(sale.iHotSale == Cheaper);
+  normal->SetActive(sale.iHotSale == Plain || sale.iHotSale == Hot);
+  button->onClick = [id = sale.iSaleId, isSoldOut] {
+    if (!isSoldOut) ShopItem::ShowBuyConfirm(id);
   };
 }
 
-// The ad is over. Its tickets are shown together with the item.
-static void ClaimFreeItem(const TSaleItemInfo& entry) {
+// Called at the end of the ad that pays for the item. Each ad also brings tickets, which are shown together with it.
+static void ClaimFreeItem(const TSaleItemInfo& sale) {
   if (const auto row = CDTMgr::Instance().DT_Item.GetItemByID(adTickets.ItemId)) {
     const auto tickets = Make<TItemInfo>();
     tickets->iItemId = adTickets.ItemId;
@@ -55,17 +56,18 @@ static void ClaimFreeItem(const TSaleItemInfo& entry) {
     tickets->iItemCount = Shop_Module::WatchAdGetTicketNum();
     Shop().GetModuleData().BuySuccessItems.push_back(tickets);
   }
-  Shop().BuyForAd(entry);
+  Shop().BuyForAd(sale);
 }
 
-void AdShopFreeItem::InitUI(const TSaleItemInfo& entry) {
-  ShowItem(entry, *ItemIconBG, *ItemIcon, *ItemName, *ItemCnt);
-  residue->text = Format("剩余次数：{0}", Shop().PurchasesLeft(entry));
-  BtnBuy->onClick = [id = entry.iSaleId] {
-    const auto offered = Shop().Find(id);  // kept for the callback: a new list may lack the item
-    if (!offered) return;
-    if (Shop().PurchasesLeft(*offered) < 1) return FloatTipsManager::Show("剩余购买次数已用完");
-    Shop().PlaySdkAd({.onPlayFinish = [offered] { ClaimFreeItem(*offered); }, .onPlayFail = ShowAdUnfinished});
+void AdShopFreeItem::InitUI(const TSaleItemInfo& sale) {
+  ShowItem(sale, *ItemIconBG, *ItemIcon, *ItemName, *ItemCnt);
+  residue->text = Format("剩余次数：{0}", Shop().PurchasesLeft(sale));  // "left: {0}"
+  BtnBuy->onClick = [id = sale.iSaleId] {
+    const auto current = Shop().Find(id);
+    if (!current) return;
+    if (Shop().PurchasesLeft(*current) < 1) return FloatTipsManager::Show("剩余购买次数已用完");  // "none left"
+    // The callback keeps the record, since the list may no longer have it when the ad ends.
+    Shop().PlaySdkAd({.onPlayFinish = [current] { ClaimFreeItem(*current); }, .onPlayFail = ShowAdUnfinished});
   };
 }
 
@@ -81,7 +83,7 @@ void AdShop_Panel::OnInitialize() {
   tabGift->button->onClick = [this] { Open(AdShopGroupType::Gift); };
   tabFree->button->onClick = [this] { Open(AdShopGroupType::Free); };
   btnRefresh->onClick = WatchAdForNewGoods;
-  btnTicketHelp->onClick = [] {
+  btnTicketHelp->onClick = [] {  // "each ad that is watched to its end brings {0} tickets"
     FloatTipsManager::Show(Format("每完整看1次视频广告，均会获得{0}张礼券", Shop_Module::WatchAdGetTicketNum()));
   };
   buyConfirm->onCannotPay = [] { CUIFrame::SendNotification(N::Mode_Shopping::OpenBuyAdTicket); };
@@ -91,9 +93,14 @@ void AdShop_Panel::OnInitialize() {
   for (const auto* const list : {&giftList, &freeList}) UseGridLayout(**list);
 }
 
+static void RequestGoods() {
+  constexpr bool replacesGoods = false;
+  Shop().SendQuerySaleItemListReq(EN_SALE_TYPE_AD, replacesGoods);
+}
+
 void AdShop_Panel::OnOpen() {
-  Shop().SendQuerySaleItemListReq(EN_SALE_TYPE_AD, false);
-  buyConfirm->SetSaleId(0);
+  RequestGoods();
+  buyConfirm->SetSaleId(0);  // closes the question
   buyTicketConfirm->GetNode().SetActive(false);
   loading->Show();
   Open(AdShopGroupType::Gift);
@@ -108,7 +115,7 @@ void AdShop_Panel::Open(AdShopGroupType group) {
   tabFree->Select(isFree);
   giftList->SetActive(!isFree);
   freeList->SetActive(isFree);
-  txtTitle->text = isFree ? "免费商城" : "礼券商城";
+  txtTitle->text = isFree ? "免费商城" : "礼券商城";  // "free shop", "ticket shop"
 }
 
 void AdShop_Panel::OnFill() {
@@ -117,20 +124,23 @@ void AdShop_Panel::OnFill() {
   freeItem.Fill(Shop().AdShopGoods(AdShopGroupType::Free), &TSaleItemInfo::iSaleId, &AdShopFreeItem::InitUI);
   buyConfirm->OnFill();
   if (Shop().GetModuleData().nextAdGoodsTime == 0) return;  // not known yet
-  const auto words = [](int seconds) { return Format("{0} 自动刷新", TimeUtil::ConvertSecsToTimeStringCN(seconds)); };
-  txtCountdown->CountDownTo(Shop().GetModuleData().nextAdGoodsTime, words, [] {
-    if (Shop().GetModuleData().nextAdGoodsTime > Time::RealNow()) return;  // a new list came just before the end
-    Shop().SendQuerySaleItemListReq(EN_SALE_TYPE_AD, false);
-  });
+  const auto toText = [](int seconds) {                     // "new goods in {0}"
+    return Format("{0} 自动刷新", TimeUtil::ConvertSecsToTimeStringCN(seconds));
+  };
+  const auto onEnd = [] {
+    const bool hasNewList = Shop().GetModuleData().nextAdGoodsTime > Time::RealNow();  // it came just before the end
+    if (!hasNewList) RequestGoods();
+  };
+  txtCountdown->CountDownTo(Shop().GetModuleData().nextAdGoodsTime, toText, onEnd);
 }
 
-void AdShop_Panel::OnControlNotify(const Notification& news) {
+void AdShop_Panel::OnControlNotify(const Notification& notification) {
   using Shopping = N::Mode_Shopping;
-  if (news.Name == Shopping::UpdateAll) loading->Hide();
-  if (news.Name == Shopping::OpenBuyAdTicket) buyTicketConfirm->GetNode().SetActive(true);
-  if (news.Name == Shopping::BuyAdTicketSuccess) buyTicketConfirm->GetNode().SetActive(false);
-  if (news.Name != Shopping::BuyConfirm || curOpenGroup == AdShopGroupType::Free) return;
-  if (const auto* const entry = news.Body.Entity<TSaleItemInfo>()) buyConfirm->SetSaleId(entry->iSaleId);
+  if (notification.Name == Shopping::UpdateAll) loading->Hide();
+  if (notification.Name == Shopping::OpenBuyAdTicket) buyTicketConfirm->GetNode().SetActive(true);
+  if (notification.Name == Shopping::BuyAdTicketSuccess) buyTicketConfirm->GetNode().SetActive(false);
+  if (notification.Name != Shopping::BuyConfirm || curOpenGroup == AdShopGroupType::Free) return;
+  if (const auto* const sale = notification.Body.Entity<TSaleItemInfo>()) buyConfirm->SetSaleId(sale->iSaleId);
 }
 
 // --- ads
@@ -138,9 +148,12 @@ void AdShop_Panel::OnControlNotify(const Notification& news) {
 void AdShop_Panel::WatchAdForTickets() { Shop().PlaySdkAd({.onPlayFail = ShowAdUnfinished, .showsTickets = true}); }
 
 void AdShop_Panel::WatchAdForNewGoods() {
-  if (Shop().GetModuleData().AdFreshShopCnt < 1) return FloatTipsManager::Show("刷新次数已用完");
-  const auto renew = [] { Shop().SendQuerySaleItemListReq(EN_SALE_TYPE_AD, true); };
-  Shop().PlaySdkAd({.onPlayFinish = renew, .showsTickets = true});
+  if (Shop().GetModuleData().AdFreshShopCnt < 1) return FloatTipsManager::Show("刷新次数已用完");  // "none left"
+  const auto requestNewGoods = [] {
+    constexpr bool replacesGoods = true;
+    Shop().SendQuerySaleItemListReq(EN_SALE_TYPE_AD, replacesGoods);
+  };
+  Shop().PlaySdkAd({.onPlayFinish = requestNewGoods, .showsTickets = true});
 }
 
 void RegisterAdShop(Windows& windows) {
