@@ -18,9 +18,8 @@ void BackPack_Item::Awake() {
 void BackPack_Item::Show(int slot, const PropData* item) {
   backboxId = slot;
   data = item ? std::optional(*item) : std::nullopt;
-  const bool isAtHand = slot < BackPack_Module::shortcutCount;
-  Tlie->SetActive(!isShortcutOrBox || isAtHand);
-  BoxNullImage->SetActive(data.has_value());
+  shortcutMark->SetActive(IsShortcutSlot());
+  filledMark->SetActive(data.has_value());
   canvasGroup->GetNode().SetActive(data.has_value());
   if (!data) return;
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(data->IiD);
@@ -30,15 +29,18 @@ void BackPack_Item::Show(int slot, const PropData* item) {
   SetText(*data);
 }
 
-void BackPack_Item::ShowTitle() { Title->SetActive(isShortcutOrBox && backboxId < BackPack_Module::shortcutCount); }
+bool BackPack_Item::IsShortcutSlot() const { return backboxId < BackPack_Module::shortcutCount; }
+void BackPack_Item::ShowTitle() { Title->SetActive(IsInBagWindow() && IsShortcutSlot()); }
 
-// A tool shows how much of its durability is left, in per cent. The first number of sDurable ("100;5") is the whole.
-// Other items show their count.
+// A tool shows how much of it is left, in percent with up to two decimals. Other items show their count.
 void BackPack_Item::SetText(const PropData& item) {
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
-  const int whole = BackPack_Module::IsTool(item.IiD) ? ParseInt(Split(row->sDurable, ';')[0]).value_or(0) : 0;
-  numbertext->fontSize = whole > 0 ? 15 : 20;
-  numbertext->text = whole > 0 ? Format("{0}%", std::round(item.Wear * 1e4 / whole) / 100) : Format("{0}", item.Numebr);
+  const bool isTool = BackPack_Module::IsTool(item.IiD);
+  const int newToolsWear = isTool ? ParseInt(Split(row->sDurable, ';')[0]).value_or(0) : 0;  // sDurable: "100;5"
+  const bool showsWear = newToolsWear > 0;
+  numbertext->fontSize = showsWear ? 15 : 20;
+  numbertext->text =
+      showsWear ? Format("{0}%", std::round(item.Wear * 1e4 / newToolsWear) / 100) : Format("{0}", item.Numebr);
 }
 
 bool BackPack_Item::OnPointerClick(const PointerEvent&) {
@@ -47,7 +49,7 @@ bool BackPack_Item::OnPointerClick(const PointerEvent&) {
   return true;
 }
 
-// --- dragging. Only the item's picture follows the finger. The slot stays, and may get another item meanwhile.
+// --- dragging. Only the item's picture follows the finger. The slot stays, and may get another item meanwhile
 
 // Converts pixels to the units of UIRoot, the layer of the dragged picture.
 static Vector2 PixelsToUnits(Vector2 pixels) { return pixels * (1 / CGameMgr::Instance().HeightScale); }
@@ -60,7 +62,7 @@ bool BackPack_Item::OnBeginDrag(const PointerEvent& event) {
   SetSelect(false);
   Title->SetActive(false);
   Node& item = canvasGroup->GetNode();
-  item.SetParent(root, true);
+  item.SetParent(root, true);  // true: it stays where it is on the screen
   canvasGroup->blocksRaycasts = false;
   canvasGroup->alpha = 0.5f;
   const Vector3 place = item.local.position;

@@ -1,5 +1,5 @@
-// A slot of the bag on the screen, with its item. It stands in the bag's window, and in the shortcut bars of town and
-// run. The player can press the item, or drag it over another slot: then the items of the two slots change places.
+// A slot of the bag on the screen, with its item: in the bag's window, or in a shortcut bar. The player can press the
+// item, or drag it to another slot. Then the items of both slots change places.
 #pragma once
 
 #include <functional>
@@ -15,8 +15,10 @@ class BackPack_Item : public Component {
   void SetSelect(bool bSelect) { masking->GetNode().SetActive(bSelect); }
   const std::optional<PropData>& Item() const { return data; }
 
+  bool IsInBagWindow() const { return isShortcutOrBox; }
+
   int backboxId = 0;             // the slot's number
-  bool isShortcutOrBox = false;  // true: in the bag's window, false: in a shortcut bar
+  bool isShortcutOrBox = false;  // true: this is in the bag's window; false: in a shortcut bar
   std::function<void()> onTap;   // not called if the slot is empty
   bool isTwoClicks = false;      // in a shortcut bar: the next press shows UseBtn
   Child<CButtonVok> UseBtn{this, "item/UseBtn", ""};
@@ -28,13 +30,15 @@ class BackPack_Item : public Component {
   bool OnBeginDrag(const PointerEvent& event) override;
   void OnDrag(const PointerEvent& event) override;
   void OnEndDrag(const PointerEvent& event) override;
+  bool IsShortcutSlot() const;  // the slot is one of the shortcut bar's, also in the bag's window
   void ShowTitle();
   void SetText(const PropData& item);
 
-  Child<Node> BoxNullImage{this, "BoxNullImage"};  // is visible if the slot is not empty
-  Child<Node> Tlie{this, "Tlie"};                  // marks the slots of the shortcut bar
-  Child<CanvasGroup> canvasGroup{this, "item"};    // the item's picture, which the player drags
-  Child<Image> Image_Quality{this, "item/Image_Quality"}, Icon{this, "item/Icon"}, masking{this, "item/masking"};
+  Child<Node> filledMark{this, "BoxNullImage"};  // is visible if the slot is not empty
+  Child<Node> shortcutMark{this, "Tlie"};        // marks the slots of the shortcut bar
+  Child<CanvasGroup> canvasGroup{this, "item"};  // the item's picture, which the player drags
+  Child<Image> Image_Quality{this, "item/Image_Quality"}, Icon{this, "item/Icon"};
+  Child<Image> masking{this, "item/masking"};  // is visible if the item is selected
   Child<Text> numbertext{this, "item/numbertext"};
   Child<Node> Title{this, "item/Title"};  // marks an item of the shortcut bar in the bag's window
   std::optional<PropData> data;           // the slot's item

@@ -13,21 +13,20 @@ void Player_Module::OnCreate() {
   ProtoController::addRecvCallback(E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, this, &Player_Module::ParseMsgChangeNotify);
 }
 
-void Player_Module::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news) {
-  if (!news) return;
+void Player_Module::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& notification) {
+  if (!notification) return;
   ModuleData& data = GetModuleData();
-  for (const auto& change : news->astChangeTypeList) {
-    if (change->usType != NotifyType_Profile) continue;
-    for (const auto& item : change->astChangeItemlist) {
-      const auto balance = uint32_t(std::max(item->iCurCnt, 0));
-      const auto set = [&](uint32_t& coins, const char* name) {
-        coins = balance;
-        CUIFrame::SendNotification(name);
+  for (const auto& group : notification->astChangeTypeList) {
+    if (group->usType != NotifyType_Profile) continue;
+    for (const auto& change : group->astChangeItemlist) {
+      const auto setBalance = [&](uint32_t& balance, const char* notificationName) {
+        balance = uint32_t(std::max(change->iCurCnt, 0));
+        CUIFrame::SendNotification(notificationName);
       };
-      switch (CoinType(item->iID)) {
-        case LumoCoin: set(data.LumoCoin, N::Player_Data::LumoCoinChange); break;
-        case LumoBeans: set(data.LumoBean, N::Player_Data::LumoBeanChange); break;
-        case AdTicket: set(data.AdTicket, N::Player_Data::AdTicketChange); break;
+      switch (CoinType(change->iID)) {
+        case LumoCoin: setBalance(data.LumoCoin, N::Player_Data::LumoCoinChange); break;
+        case LumoBeans: setBalance(data.LumoBean, N::Player_Data::LumoBeanChange); break;
+        case AdTicket: setBalance(data.AdTicket, N::Player_Data::AdTicketChange); break;
         default: break;
       }
     }
@@ -41,7 +40,7 @@ bool Player_Module::IsCoin(int itemId) {
 
 uint32_t Player_Module::GetCoinNumById(int itemId) {
   if (IsCoin(itemId)) return GetCoinNum(CoinType(itemId));
-  Diagnostic::Error("非货币类型 itemId:{0}", itemId);
+  Diagnostic::Error("非货币类型 itemId:{0}", itemId);  // "no currency"
   return 0;
 }
 
@@ -53,7 +52,7 @@ uint32_t Player_Module::GetCoinNum(CoinType coinType) {
     case AdTicket: return data.AdTicket;
     case GoldCoin: Diagnostic::Error("接口缺失 无法得到货币 type:GoldCoin"); return 0;
   }
-  Diagnostic::Error("接口缺失 无法得到货币 type:{0}", int(coinType));
+  Diagnostic::Error("接口缺失 无法得到货币 type:{0}", int(coinType));  // "this currency can't be read"
   return 0;
 }
 
@@ -64,11 +63,11 @@ const char* Player_Module::CoinName(CoinType coinType) {
     case LumoBeans: return "卢莫豆";
     case AdTicket: return "礼券";
   }
-  return "未知货币";
+  return "未知货币";  // "unknown currency"
 }
 
 bool Player_Module::CheckEnoughCoin(CoinType coinType, uint32_t targetNum, bool popTips) {
   if (GetCoinNum(coinType) >= targetNum) return true;
-  if (popTips) FloatTipsManager::Show(CoinName(coinType) + std::string("不足"));
+  if (popTips) FloatTipsManager::Show(CoinName(coinType) + std::string("不足"));  // "not enough …"
   return false;
 }

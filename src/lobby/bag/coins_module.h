@@ -14,13 +14,14 @@ class Player_Module : public Module<Player_Module> {
     uint32_t LumoCoin = 0, LumoBean = 0, AdTicket = 0;
   };
   static bool IsCoin(int itemId);
-  uint32_t GetCoinNumById(int itemId);     // 0, and an error in the log, if the item is no currency
-  uint32_t GetCoinNum(CoinType coinType);  // the same for gold coins, which have no balance
+  uint32_t GetCoinNumById(int itemId);  // 0, and an error in the log, if the item is no currency
+  // Gold coins belong to a run and have no balance here: for them, this logs an error and returns 0.
+  uint32_t GetCoinNum(CoinType coinType);
   static const char* CoinName(CoinType coinType);
-  // popTips: the player reads a tip if he has too few.
-  bool CheckEnoughCoin(CoinType coinType, uint32_t targetNum, bool popTips);
+  // popTips: if the player has too few, he reads a tip.
+  bool CheckEnoughCoin(CoinType coinType, uint32_t targetNum, bool popTips = true);
 
  private:
   void OnCreate() override;
-  void ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news);
+  void ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& notification);
 };

@@ -3,5 +3,6 @@
 #include "ui/framework/ui_frame.h"
 
 void Neutral_Module::SetNearby(int ModuleData::*kind, int id) {
-  if (std::exchange(GetModuleData().*kind, id) != id) CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
+  const bool hasChanged = std::exchange(GetModuleData().*kind, id) != id;
+  if (hasChanged) CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);  // updates the shortcut bar's buttons
 }

@@ -1,4 +1,4 @@
-// What the player's hero stands at. It decides what he can do with the items of the shortcut bar.
+// What the player's hero stands next to. It decides what he can do with the items of the shortcut bar.
 #pragma once
 
 #include "config/tables/feeding.h"
@@ -6,12 +6,12 @@
 
 class Neutral_Module : public Module<Neutral_Module>, public CreatureFeeding {
  public:
-  struct ModuleData {        // 0: he stands at nothing of this kind
-    int soil = 0;            // the number of a farm plot, if it can be fertilised now
-    int animal = 0;          // the type of an animal of the ranch
-    int person = 0;          // a person's id in the NPC table
-    int NeutralMonster = 0;  // the entity id of a wild animal; always 0 in a team
-    bool hasTarget = false;  // the context button has an entity to act on
+  struct ModuleData {         // 0: nothing of this kind is next to him
+    int plotToFertilise = 0;  // the number of a farm plot that can be fertilised now
+    int animal = 0;           // the type of an animal of the ranch
+    int person = 0;           // a person's id in the NPC table
+    int NeutralMonster = 0;   // the entity id of a wild animal; always 0 in a team
+    bool hasTarget = false;   // the context button has an entity to act on
   };
   // Call it when one of these ids changes:
   //   Neutral_Module::GetModule().SetNearby(&Neutral_Module::ModuleData::person, 2001);

@@ -20,25 +20,26 @@ void ShortcutBar::Fill() {
   const auto& bag = BackPack_Module::GetModule().GetModuleData();
   for (std::size_t i = 0; i < boxes.size(); ++i) {
     BackPack_Item& box = boxes[i];
-    const auto before = box.Item();
+    const auto oldItem = box.Item();
     const PropData* const item = bag.At(int(i));
     box.Show(int(i), item && item->Numebr > 0 ? item : nullptr);
-    const auto& now = box.Item();
-    const bool isSame = before && now && before->IiD == now->IiD && before->UID == now->UID;
+    const auto& newItem = box.Item();
+    const bool isSame = oldItem && newItem && oldItem->IiD == newItem->IiD && oldItem->UID == newItem->UID;
     if (!isSame) box.isTwoClicks = false;
-    if (!isSame || !GetUseText(*now)) box.UseBtn->GetNode().SetActive(false);
+    if (!isSame || !GetUseText(*newItem)) box.UseBtn->GetNode().SetActive(false);
   }
 }
 
 void ShortcutBar::OnTap(const BackPack_Item& tapped) {
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(tapped.Item()->IiD);
-  if (!row || row->iUseType == 0) return;
+  constexpr int noUse = 0;
+  if (!row || row->iUseType == noUse) return;
   for (std::size_t i = 0; i < boxes.size(); ++i) {
     BackPack_Item& box = boxes[i];
-    const char* const use = &box == &tapped ? GetUseText(*box.Item()) : nullptr;
-    box.UseBtn->GetNode().SetActive(use && box.isTwoClicks);
-    if (!use) continue;
-    SetLabel(box.UseBtn->GetNode(), use);
+    const char* const useText = &box == &tapped ? GetUseText(*box.Item()) : nullptr;
+    box.UseBtn->GetNode().SetActive(useText && box.isTwoClicks);
+    if (!useText) continue;
+    SetLabel(box.UseBtn->GetNode(), useText);
     box.isTwoClicks = !box.isTwoClicks;
   }
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateShortcutBar, tapped.backboxId);

@@ -1,8 +1,8 @@
-// The shortcut bar: the first slots of the bag, with a button to use the chosen item. The windows of town and run have
+// The shortcut bar: the first slots of the bag, each with a button that uses its item. The windows of town and run have
 // one, and fill it again at each notification N::Mode_BagItem::UpdateDataDes:
 //   Child<ShortcutBar> Shortcut{this, "Shortcut"};
 //   void OnFill() override { Shortcut->Fill(); }
-// The first press on an item chooses it. The next ones show and hide its button in turn.
+// The player's first press on an item selects it. The second one shows its button, the third one hides it, and so on.
 #pragma once
 
 #include "lobby/bag/backpack_item.h"

@@ -20,7 +20,7 @@
 
 namespace {
 
-// Of iUseType. NonCombatFood can't be eaten during a fight.
+// Values of TItem::iUseType. NonCombatFood can't be eaten during a fight.
 enum UseType { Fertiliser = 5, CatchGun, Feed, Gift, Food, NonCombatFood };
 constexpr int traveller = 2001;    // an NPC, Tumeimei. She takes food along on her journeys
 constexpr int firstAnimal = 3000;  // NPCs from this id on are animals, which take no gifts
@@ -30,9 +30,9 @@ int UseTypeOf(const PropData& item) {
   return row ? row->iUseType : 0;
 }
 
-// Counts for achievements, but only in runs.
-void ReportAchievement(EN_ACHI_TYPE what) {
-  if (CGameBoot::IsBattleState()) Achievement_Module::SendAchiValuereq(int(what), 1);
+// Only what happens in runs counts for achievements.
+void ReportAchievement(EN_ACHI_TYPE type) {
+  if (CGameBoot::IsBattleState()) Achievement_Module::SendAchiValuereq(int(type), 1);
 }
 
 void ConsumeOne(PropData item) {
@@ -40,26 +40,27 @@ void ConsumeOne(PropData item) {
   BackPack_Module::GetModule().Consume(item);
 }
 
-// Calls `tell` in the battle if the creature still exists. Afterwards the hero has to step up to it again before he can
-// use another item on it.
-void UseOnCreature(void (*tell)(const Ref<MonsterEntity>& creature, int item), int item) {
-  Neutral_Module& at = Neutral_Module::GetModule();
-  DoInSoloWorld([=, creature = at.GetModuleData().NeutralMonster] {
+// Calls `use` in the battle, with the wild animal next to the hero if it still exists. Afterwards he has to step up to
+// it again before he can use another item on it.
+void UseOnCreature(void (*use)(const Ref<MonsterEntity>& creature, int item), int item) {
+  Neutral_Module& nearby = Neutral_Module::GetModule();
+  DoInSoloWorld([=, id = nearby.GetModuleData().NeutralMonster] {
     WorldMgr* const world = WorldMgr::Get();
-    const Ref<MonsterEntity> found(world ? dynamic_cast<MonsterEntity*>(world->GetEntityByID(creature)) : nullptr);
-    if (found) tell(found, item);
+    const Ref<MonsterEntity> creature(world ? dynamic_cast<MonsterEntity*>(world->GetEntityByID(id)) : nullptr);
+    if (creature) use(creature, item);
   });
-  at.SetNearby(&Neutral_Module::ModuleData::NeutralMonster, 0);
+  nearby.SetNearby(&Neutral_Module::ModuleData::NeutralMonster, 0);
 }
 
 void Eat(const PropData& food) {
+  constexpr int eatingSound = 20035;
   BackPack_Module::GetModule().Eat(food);
-  CSoundMgr::Instance().MPlaySound(20035);
+  CSoundMgr::Instance().MPlaySound(eatingSound);
   ReportAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_USE_FOOD_NUM);
 }
 
 void UseNow(const PropData& item) {
-  const auto& at = Neutral_Module::GetModule().GetModuleData();
+  const auto& nearby = Neutral_Module::GetModule().GetModuleData();
   if (!GetUseText(item) || BackPack_Module::GetModule().GetModuleData().AvailableCount(item) < 1) return;
   switch (UseTypeOf(item)) {
     case Fertiliser: return Farm_Module::SendReqFarmSF(item.IiD, item.Locaposint);
@@ -68,15 +69,16 @@ void UseNow(const PropData& item) {
       UseOnCreature([](const Ref<MonsterEntity>& creature, int) { creature->CatchByGun(); }, item.IiD);
       return ReportAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_CATCH_ANIMAL);
     case Feed:
-      if (at.animal != 0) return void(RL_Lobby_AnimalManager::FeedAnimal(item.IiD, item.Locaposint));
+      if (nearby.animal != 0) return void(RL_Lobby_AnimalManager::FeedAnimal(item.IiD, item.Locaposint));
       ConsumeOne(item);
       return UseOnCreature(
           [](const Ref<MonsterEntity>& creature, int food) { X2LBridge::Send_MLEvent_EcoMonsterFeed(creature, food); },
           item.IiD);
-    case Gift: return NpcRewardTask_Module::GetModule().SendReqAddUseItemToNPC(item.IiD, 1, at.person, item.Locaposint);
+    case Gift:
+      return NpcRewardTask_Module::GetModule().SendReqAddUseItemToNPC(item.IiD, 1, nearby.person, item.Locaposint);
     case Food:
     case NonCombatFood:
-      if (at.person != traveller) return Eat(item);
+      if (nearby.person != traveller) return Eat(item);
       return X2LBridge::Post(
           LMEvent_TumeimeiDispatchTour{.EntityID = traveller, .CostItemID = item.IiD, .CostItemCnt = 1});
     default: return;
@@ -87,24 +89,28 @@ void UseNow(const PropData& item) {
 
 const char* GetUseText(const PropData& item) {
   if (TownContext::Get().isVisitingFriend) return nullptr;
-  const auto& at = Neutral_Module::GetModule().GetModuleData();
+  const auto& nearby = Neutral_Module::GetModule().GetModuleData();
   const bool inTown = CGameBoot::IsLobbyState();
+  const char *const fertilise = "施肥", *const catchIt = "抓捕", *const feed = "喂食", *const give = "赠送",
+                    *const packUp = "打包", *const use = "使用";
   switch (UseTypeOf(item)) {
-    case Fertiliser: return at.soil != 0 ? "施肥" : nullptr;
-    case CatchGun: return at.NeutralMonster != 0 ? "抓捕" : nullptr;
-    case Feed: return at.animal != 0 || (!inTown && at.NeutralMonster != 0) ? "喂食" : nullptr;
-    case Gift: return at.person != 0 && at.person < firstAnimal ? "赠送" : nullptr;
+    case Fertiliser: return nearby.plotToFertilise != 0 ? fertilise : nullptr;
+    case CatchGun: return nearby.NeutralMonster != 0 ? catchIt : nullptr;
+    case Feed: return nearby.animal != 0 || (!inTown && nearby.NeutralMonster != 0) ? feed : nullptr;
+    case Gift: return nearby.person != 0 && nearby.person < firstAnimal ? give : nullptr;
     case Food:
-    case NonCombatFood: return at.person == traveller ? "打包" : inTown ? nullptr : "使用";
+    case NonCombatFood:
+      if (nearby.person == traveller) return packUp;
+      return inTown ? nullptr : use;
     default: return nullptr;
   }
 }
 
-// The hero may have moved on until the slots are known, so UseNow checks again what he stands at.
+// Until the slots are known, the hero may have walked away. So UseNow() checks again what is next to him.
 void UseShortcut(PropData item) {
   item.Numebr = 1;
   BackPack_Module::GetModule().WhenSlotsAreKnown([item] {
-    const PropData* const there = BackPack_Module::GetModule().GetModuleData().Find(item);
-    if (there) UseNow(*there);
+    const PropData* const stack = BackPack_Module::GetModule().GetModuleData().Find(item);
+    if (stack) UseNow(*stack);
   });
 }

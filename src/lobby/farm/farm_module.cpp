@@ -217,7 +217,7 @@ void Farm_Module::Show(int soil) {
 void Farm_Module::SetNearbyPlot(int soil) {
   auto& data = GetModuleData();
   data.CurSoilId = soil;
-  Neutral_Module::GetModule().SetNearby(&Neutral_Module::ModuleData::soil, data.IsCanFertItem() ? soil : 0);
+  Neutral_Module::GetModule().SetNearby(&Neutral_Module::ModuleData::plotToFertilise, data.IsCanFertItem() ? soil : 0);
 }
 
 void Farm_Module::OnContextButton(int soil) {
