@@ -21,58 +21,64 @@ void BagLedger::Confirm(const Ref<Change>& change) {
   balances[KeyOf(*change)] -= change->SignedCount();
 }
 
-// The connection gives each reply to the oldest request. If the server has forgotten that one, the reply is about a
-// later request: the first that has its item and count. The changes before that one have got no reply, and count as
-// lost.
-Ref<Change> BagLedger::HandleReply(const Ref<Change>& asked, const TMsgRspGetItem& reply) {
-  std::vector<Ref<Change>> open;
-  std::ranges::copy_if(changes, std::back_inserter(open), [](const Ref<Change>& change) {
+// If the server has forgotten the oldest request, the reply is about a later one: the first with the reply's item and
+// count. The changes before that one have got no reply, and count as lost.
+Ref<Change> BagLedger::HandleReply(const Ref<Change>& oldest, const TMsgRspGetItem& reply) {
+  std::vector<Ref<Change>> waiting;  // for a reply of this kind
+  std::ranges::copy_if(changes, std::back_inserter(waiting), [](const Ref<Change>& change) {
     return !change->isLost &&
            (change->kind == Change::PickUp || change->kind == Change::Consume || change->kind == Change::Discard);
   });
-  auto first = std::ranges::find(open, asked);
-  if (first == open.end()) first = open.begin();
-  auto match = std::find_if(first, open.end(), [&](const Ref<Change>& change) {
+  auto first = std::ranges::find(waiting, oldest);
+  if (first == waiting.end()) first = waiting.begin();  // an earlier request has got the reply of `oldest`
+
+  auto match = std::find_if(first, waiting.end(), [&](const Ref<Change>& change) {
     const bool isSameTool = change->item.UID == 0 || reply.lUniqID == 0 || change->item.UID == reply.lUniqID;
     return change->item.IiD == reply.iItemID && change->SignedCount() == reply.iItemCount && isSameTool;
   });
-  if (match == open.end()) match = first;  // a refusal, which names no item
-  if (match == open.end()) return nullptr;
+  if (match == waiting.end()) match = first;  // a refusal, which names no item
+  if (match == waiting.end()) return nullptr;
   for (; first != match; ++first) (*first)->isLost = true;
   if (reply.iRet == 0)
     Confirm(*match);
   else
-    std::erase(changes, *match);
+    End(*match);
   return *match;
 }
 
 // Compares the bag with its last state, and adds the difference to the balances. What comes or goes beyond the pending
 // changes has another cause, such as a gift, and isn't counted.
 void BagLedger::OnBagChanged(const std::vector<PropData>& bag) {
-  std::map<ItemKey, int> now;
-  for (const PropData& item : bag) now[{item.IiD, item.UID}] += item.Numebr;
-  for (const auto& [item, count] : now) lastBag[item] -= count;
-  for (const auto& [item, gone] : lastBag) {  // how many have gone since then. Below 0: they have come
-    if (gone < 0 && IsBrokenTool(item)) continue;
-    const ItemKey key = gone < 0 ? ItemKey(item.first, 0) : item;
-    int& balance = balances[key];
-    if (gone < 0) balance = std::max(balance, std::min(balance - gone, PendingCount(key, false)));
-    if (gone > 0) balance = std::min(balance, std::max(balance - gone, -PendingCount(key, true)));
+  std::map<ItemKey, int> newBag;
+  for (const PropData& item : bag) newBag[{item.IiD, item.UID}] += item.Numebr;
+  std::map<ItemKey, int> removedCounts = std::move(lastBag);  // below 0: items were added
+  for (const auto& [item, count] : newBag) removedCounts[item] -= count;
+  for (const auto& [item, removed] : removedCounts) {
+    if (removed > 0) {
+      int& balance = balances[item];
+      balance = std::min(balance, std::max(balance - removed, -OutgoingCount(item)));
+    } else if (removed < 0 && !IsBrokenTool(item)) {
+      const ItemKey incomingItem(item.first, 0);  // see ItemKey
+      int& balance = balances[incomingItem];
+      balance = std::max(balance, std::min(balance - removed, IncomingCount(incomingItem)));
+    }
   }
-  lastBag = std::move(now);
+  lastBag = std::move(newBag);
 }
 
 // True for a tool that was in the bag before and that the player isn't picking up: it broke, and the server has not
 // been told yet.
 bool BagLedger::IsBrokenTool(const ItemKey& tool) {
-  if (tool.second == 0 || toolsSeen.insert(tool).second) return false;
-  return std::ranges::none_of(changes, [&](const auto& change) { return change->item.UID == tool.second; });
+  const int64_t uniqueNumber = tool.second;
+  if (uniqueNumber == 0) return false;  // not a tool
+  const bool isNew = toolsSeen.insert(tool).second;
+  return !isNew && std::ranges::none_of(changes, [=](const auto& change) { return change->item.UID == uniqueNumber; });
 }
 
-int BagLedger::PendingCount(const ItemKey& item, bool takesOut) const {
+int BagLedger::PendingCount(const ItemKey& item, bool isRemoval) const {
   int count = 0;
   for (const auto& change : changes) {
-    if (change->IsRemoval() == takesOut && KeyOf(*change) == item) count += change->item.Numebr;
+    if (change->IsRemoval() == isRemoval && KeyOf(*change) == item) count += change->item.Numebr;
   }
   return count;
 }
@@ -87,35 +93,39 @@ std::vector<Ref<Change>> BagLedger::ResolveLost(const std::vector<PropData>& lis
   std::ranges::stable_sort(lost, {}, &Change::kind);
   for (const auto& change : lost) {
     int& balance = balances[KeyOf(*change)];
-    change->doneCount = std::clamp(change->IsRemoval() ? -balance : balance, 0, change->item.Numebr);
+    const int seenCount = change->IsRemoval() ? -balance : balance;
+    change->doneCount = std::clamp(seenCount, 0, change->item.Numebr);
     // A used item has had its effect, so it counts as gone even if the server still has it. What the bag then has too
     // many of counts for a lost pick-up of the same item.
-    const int count = change->kind == Change::Consume ? change->item.Numebr : change->doneCount;
-    balance += change->IsRemoval() ? count : -count;
+    const int settledCount = change->kind == Change::Consume ? change->item.Numebr : change->doneCount;
+    balance += change->IsRemoval() ? settledCount : -settledCount;
   }
-  for (auto& [item, balance] : balances)
-    balance = std::clamp(balance, -PendingCount(item, true), PendingCount(item, false));
+  // The changes that are still pending can explain no more than this.
+  for (auto& [item, balance] : balances) balance = std::clamp(balance, -OutgoingCount(item), IncomingCount(item));
   return lost;
 }
 
 bool BagLedger::AreSlotsKnown() const {
-  return std::ranges::none_of(
-      changes, [](const auto& one) { return one->isLost || one->kind == Change::Move || one->kind == Change::Earn; });
+  return std::ranges::none_of(changes, [](const Ref<Change>& change) {
+    return change->isLost || change->kind == Change::Move || change->kind == Change::Earn;
+  });
 }
 
 int BagLedger::AvailableCount(const PropData& stack) const {
   const ItemKey item(stack.IiD, stack.UID);
   const auto found = balances.find(item);
   const int balance = found == balances.end() ? 0 : found->second;
-  // A balance above 0 that no incoming item explains: the server has confirmed a removal, but the bag still shows the
-  // items.
-  int left = stack.Numebr - std::max(balance - PendingCount(item, false), 0);
-  int gone = std::max(-balance, 0);  // these have left the bag already, so they aren't subtracted again
+  // If the balance is above 0 and no incoming item explains that, the server has confirmed a removal, but the bag still
+  // shows the removed items.
+  const int removedButShown = std::max(balance - IncomingCount(item), 0);
+  int available = stack.Numebr - removedButShown;
+  // If the balance is below 0, items have left the bag before the reply. So they aren't subtracted a second time.
+  int alreadyGone = std::max(-balance, 0);
   for (const auto& change : changes) {
     if (!change->IsRemoval() || KeyOf(*change) != item) continue;
-    const int seen = std::min(gone, change->item.Numebr);
-    gone -= seen;
-    if (change->item.Locaposint == stack.Locaposint) left -= change->item.Numebr - seen;
+    const int goneOfThisChange = std::min(alreadyGone, change->item.Numebr);
+    alreadyGone -= goneOfThisChange;
+    if (change->item.Locaposint == stack.Locaposint) available -= change->item.Numebr - goneOfThisChange;
   }
-  return std::max(left, 0);
+  return std::max(available, 0);
 }
