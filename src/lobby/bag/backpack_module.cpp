@@ -34,22 +34,23 @@ using enum E_MSG_ID;
 
 namespace {
 
-PropData ItemOf(const TBagSlot& slot) {
+PropData ToStack(const TBagSlot& slot) {
   return {.Numebr = slot.iItemCount,
           .Locaposint = slot.usIndex,
           .IiD = slot.iItemID,
           .Wear = slot.shWear,
           .UID = slot.lUniqID};
 }
-// Checks a slot that the server has sent. If its count is 0, the item's id doesn't matter.
-bool IsValidSlot(const char* what, int id, int count, int slot) {
+
+// Checks a slot that the server has sent. If its count is 0, the item's id doesn't matter. messageKind: for the log.
+bool IsValidSlot(const char* messageKind, int id, int count, int slot) {
   if (slot >= 0 && count >= 0 && (count == 0 || CDTMgr::Instance().DT_Item.GetItemByID(id))) return true;
-  Diagnostic::Error("BackPack {0}: item {1} count {2} slot {3}", what, id, count, slot);
+  Diagnostic::Error("BackPack {0}: item {1} count {2} slot {3}", messageKind, id, count, slot);
   return false;
 }
-// For a slot with an item that this client doesn't know: the item that was there before is gone in any case.
-void ClearSlot(std::vector<PropData>& items, int slot) {
-  std::erase_if(items, [=](const PropData& one) { return one.Locaposint == slot; });
+
+void ClearSlot(std::vector<PropData>& stacks, int slot) {
+  std::erase_if(stacks, [=](const PropData& stack) { return stack.Locaposint == slot; });
 }
 
 }  // namespace
@@ -61,22 +62,22 @@ const PropData* BackPack_Module::ModuleData::At(int slot) const {
   return found == _Item.end() ? nullptr : &*found;
 }
 
-// The stack in item's own slot, if it still has enough. Otherwise the largest one: the server may have moved the item
-// or merged its stack with others.
+// Returns the stack in the item's own slot, if it still has enough. Otherwise the largest stack: the server may have
+// moved the item or merged its stack with others.
 const PropData* BackPack_Module::ModuleData::Find(const PropData& item) const {
-  const PropData* found = nullptr;
-  for (const PropData& one : _Item) {
-    if (one.IiD != item.IiD || (item.UID != 0 && one.UID != item.UID)) continue;
-    if (one.Locaposint == item.Locaposint && one.Numebr >= item.Numebr) return &one;
-    if (!found || found->Numebr < one.Numebr) found = &one;
+  const PropData* largest = nullptr;
+  for (const PropData& stack : _Item) {
+    if (stack.IiD != item.IiD || (item.UID != 0 && stack.UID != item.UID)) continue;
+    if (stack.Locaposint == item.Locaposint && stack.Numebr >= item.Numebr) return &stack;
+    if (!largest || largest->Numebr < stack.Numebr) largest = &stack;
   }
-  return found;
+  return largest;
 }
 
 int BackPack_Module::ModuleData::GetItemCount(int id) const {
   int count = 0;
-  for (const PropData& item : _Item) {
-    if (item.IiD == id) count += AvailableCount(item);
+  for (const PropData& stack : _Item) {
+    if (stack.IiD == id) count += AvailableCount(stack);
   }
   return count;
 }
@@ -87,23 +88,24 @@ int BackPack_Module::ModuleData::GetAllItemCount(int id) const {
 }
 
 std::optional<int> BackPack_Module::Capacity() {
-  constexpr int capacity = 2001;
-  return CDTMgr::Instance().DT_Global.Number(capacity);
+  constexpr int capacityRow = 2001;
+  return CDTMgr::Instance().DT_Global.Number(capacityRow);
 }
 
 bool BackPack_Module::IsBackPackFull(int id, int count) {
-  const auto& items = GetModuleData()._Item;
+  const auto& stacks = GetModuleData()._Item;
   const auto capacity = Capacity();
-  if (!capacity || int(items.size()) < *capacity) return false;
+  const bool hasFreeSlot = !capacity || int(stacks.size()) < *capacity;
+  if (hasFreeSlot) return false;
   // "<" is meant: in a full bag, what is picked up never fills a stack completely.
-  return std::ranges::none_of(items,
-                              [&](const PropData& item) { return item.IiD == id && count < maxStack - item.Numebr; });
+  return std::ranges::none_of(
+      stacks, [&](const PropData& stack) { return stack.IiD == id && count < maxStack - stack.Numebr; });
 }
 
 void BackPack_Module::PublishBag() {
-  const auto& items = GetModuleData()._Item;
-  GetModuleData().ledger.OnBagChanged(items);
-  BattleContext::Publish([&](BattleContext& run) { run.bag = items; });
+  const auto& stacks = GetModuleData()._Item;
+  GetModuleData().ledger.OnBagChanged(stacks);
+  BattleContext::Publish([&](BattleContext& context) { context.bag = stacks; });
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateBackProp);
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
   NPCTask_Module::RefreshCostTask();
@@ -112,7 +114,7 @@ void BackPack_Module::PublishBag() {
 void BackPack_Module::ClearData() {
   Module::ClearData();
   dropped.clear();
-  BattleContext::Publish([](BattleContext& run) { run.bag.clear(); });
+  BattleContext::Publish([](BattleContext& context) { context.bag.clear(); });
 }
 
 // --- requests
@@ -135,7 +137,7 @@ void BackPack_Module::Drop(const PropData& item) {
 }
 
 // The same for an item that never got into the bag. The battle subtracts each dropped item from those that the hero
-// carries, so it has to add this one first.
+// carries. So this item has to be added first.
 void BackPack_Module::DropAgain(const PropData& item) {
   if (hasWorld) X2LBridge::Send_MLEvent_PropPick(item);
   Drop(item);
@@ -144,22 +146,22 @@ void BackPack_Module::DropAgain(const PropData& item) {
 void BackPack_Module::PickUp(const PropData& item) {
   if (IsBackPackFull(item.IiD, item.Numebr)) {
     DropAgain(item);
-    return FloatTipsManager::Show("背包空间已满，无法拾取");
+    return FloatTipsManager::Show("背包空间已满，无法拾取");  // "the bag is full"
   }
   const auto change = GetModuleData().ledger.Begin(Change::PickUp, item);
   WhenSlotsAreKnown([=, this] { SendChange(change); });
 }
 
-// The request waits until the slots are known. If the item has gone by then, the change ends without one.
+// The request waits until the slots are known. If the item is gone by then, the change ends without a request.
 Ref<BagLedger::Change> BackPack_Module::TakeOut(Change::Kind kind, const PropData& item) {
   const auto change = GetModuleData().ledger.Begin(kind, item);
   WhenSlotsAreKnown([=, this] {
-    const PropData* const there = GetModuleData().Find(change->item);
-    // A stack is thrown away with whatever is left of it. But what is used may be a price, and is needed in full.
-    const bool isEnough = there && (kind != Change::Consume || there->Numebr >= change->item.Numebr);
+    const PropData* const stack = GetModuleData().Find(change->item);
+    // If there are fewer items by now, the rest can still be thrown away. But a price has to be paid in full.
+    const bool isEnough = stack && (kind != Change::Consume || stack->Numebr >= change->item.Numebr);
     if (!isEnough) return GetModuleData().ledger.End(change);
-    change->item.Locaposint = there->Locaposint;
-    change->item.Numebr = std::min(change->item.Numebr, there->Numebr);
+    change->item.Locaposint = stack->Locaposint;
+    change->item.Numebr = std::min(change->item.Numebr, stack->Numebr);
     SendChange(change);
   });
   return change;
@@ -178,15 +180,15 @@ void BackPack_Module::SendChange(const Ref<Change>& change) {
 
 Ref<BagLedger::Change> BackPack_Module::Consume(const PropData& item) { return TakeOut(Change::Consume, item); }
 
-// The battle decides whether the hero may eat now. If he may, it has the food taken out of the bag through Use. Until
-// then, this food counts as eaten, so that the player can't eat it twice.
+// The battle decides whether the hero may eat now. If he may, it posts an event that calls Consume(). Until then, this
+// food counts as eaten, so that the player can't eat it twice.
 void BackPack_Module::Eat(PropData food) {
   food.Numebr = 1;
-  const auto wish = GetModuleData().ledger.Begin(Change::TryEat, food);
+  const auto attempt = GetModuleData().ledger.Begin(Change::TryEat, food);
   X2LBridge::Post(MLEvent_AddFoodBuff{.foodID = food.IiD, .propID = food.IiD, .localPosInt = food.Locaposint});
-  // Cores handle their events in order. So when this action comes back, the battle has decided, and Use has been
+  // Cores handle their events in order. So when this action comes back, the battle has decided, and Consume() has been
   // called.
-  DoOnLogicCore([wish] { DoOnMainCore([wish] { GetModule().GetModuleData().ledger.End(wish); }); });
+  DoOnLogicCore([attempt] { DoOnMainCore([attempt] { GetModule().GetModuleData().ledger.End(attempt); }); });
 }
 
 void BackPack_Module::SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType, bool isTaken) {
@@ -208,8 +210,9 @@ void BackPack_Module::SendChangeItemReq(const std::vector<PropData>& props, Orgi
 void BackPack_Module::OnEarned(const TMsgReqBatchChangeItemNum&, const Ref<TMsgResBatchChangeItemNum>&) {}
 
 bool BackPack_Module::IsTool(int id) {
+  constexpr int axe = 1, pickaxe = 2;
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(id);
-  return row && (row->iUseType == 1 || row->iUseType == 2);  // axes and pickaxes
+  return row && (row->iUseType == axe || row->iUseType == pickaxe);
 }
 
 bool BackPack_Module::IsWarehouseItem(int id) {
@@ -217,7 +220,7 @@ bool BackPack_Module::IsWarehouseItem(int id) {
   return row && row->iWarehouseSort != 0 && !IsTool(id);
 }
 
-// Leaves out coins and what goes into the warehouse: they never come into the bag.
+// Coins and items of the warehouse never come into the bag, so they are left out.
 BackPack_Module::Changes BackPack_Module::ExpectItems(const std::vector<PropData>& items) {
   Changes changes;
   for (const PropData& item : items) {
@@ -228,33 +231,32 @@ BackPack_Module::Changes BackPack_Module::ExpectItems(const std::vector<PropData
   return changes;
 }
 
-// If the request was refused or its reply was lost, a new list of the bag shows whether the items have come.
-void BackPack_Module::EndExpecting(const Changes& changes, bool haveCome) {
+void BackPack_Module::EndExpecting(const Changes& changes, bool areGranted) {
   if (changes.empty()) return;
-  for (const auto& change : changes) {
-    change->isLost = !haveCome;
-    if (haveCome) GetModuleData().ledger.Confirm(change);
+  if (areGranted) {
+    for (const auto& change : changes) GetModuleData().ledger.Confirm(change);
+    RunQueued();
+  } else {  // refused or without a reply: a new list of the bag shows whether the items have come
+    for (const auto& change : changes) change->isLost = true;
+    SendPropAllDataReq();
   }
-  if (haveCome) return RunQueued();
-  SendPropAllDataReq();
 }
 
-bool BackPack_Module::Discard(const PropData& item) {
+bool BackPack_Module::Discard(const PropData& stack) {
   const ModuleData& data = GetModuleData();
-  const PropData* const now = data.At(item.Locaposint);
-  if (!now || now->IiD != item.IiD || now->UID != item.UID) return false;
-  if (HeldWeapons_Module::GetModule().Holds(item.IiD)) return false;
-  const int count = data.AvailableCount(*now);
-  PropData rest = *now;
-  rest.Numebr = count;
-  if (count > 0) TakeOut(Change::Discard, rest);  // 0: all of it is being taken out already
+  const PropData* const current = data.At(stack.Locaposint);
+  const bool isStillThere = current && current->IiD == stack.IiD && current->UID == stack.UID;
+  if (!isStillThere || HeldWeapons_Module::GetModule().Holds(stack.IiD)) return false;
+  PropData discarded = *current;
+  discarded.Numebr = data.AvailableCount(*current);
+  if (discarded.Numebr > 0) TakeOut(Change::Discard, discarded);  // 0: the whole stack is being taken out already
   return true;
 }
 
 // --- moving items
 
-void BackPack_Module::WhenSlotsAreKnown(std::function<void()> then) {
-  GetModuleData().queued.push_back(std::move(then));
+void BackPack_Module::WhenSlotsAreKnown(std::function<void()> action) {
+  GetModuleData().queued.push_back(std::move(action));
   RefreshIfStale();
   RunQueued();
 }
@@ -262,20 +264,24 @@ void BackPack_Module::WhenSlotsAreKnown(std::function<void()> then) {
 void BackPack_Module::RunQueued() {
   ModuleData& data = GetModuleData();
   while (!data.queued.empty() && data.ledger.AreSlotsKnown()) {
-    const auto next = std::move(data.queued.front());
+    const auto action = std::move(data.queued.front());
     data.queued.erase(data.queued.begin());
-    next();
+    action();
   }
 }
 
-// In the bag's window, a large item (iItemSortType from 5 on) changes places with another one only if it is dropped on
-// the shortcut bar. An empty slot takes it in any case.
-void BackPack_Module::Move(const PropData& item, int to, bool isInBag) {
+void BackPack_Module::Move(const PropData& item, int toSlot, bool isInBagWindow) {
   WhenSlotsAreKnown([=, this] {
-    const PropData* const there = GetModuleData().Find(item);
-    const auto row = there ? CDTMgr::Instance().DT_Item.GetItemByID(item.IiD) : nullptr;
-    const bool isLarge = row && row->iItemSortType >= 5, staysInBag = isInBag && to >= shortcutCount;
-    if (there && (!isLarge || !staysInBag || !GetModuleData().At(to))) SendPropSwapReq(there->Locaposint, to);
+    const PropData* const stack = GetModuleData().Find(item);
+    if (!stack) return;
+    // In the bag's window, a large item doesn't change places with another item, except for one of the shortcut bar.
+    constexpr int firstLargeSortType = 5;
+    const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
+    const bool isLarge = row && row->iItemSortType >= firstLargeSortType;
+    const bool staysInBag = isInBagWindow && toSlot >= shortcutCount;
+    const bool isSlotInUse = GetModuleData().At(toSlot);
+    if (isLarge && staysInBag && isSlotInUse) return;
+    SendPropSwapReq(stack->Locaposint, toSlot);
   });
 }
 
@@ -300,13 +306,13 @@ void BackPack_Module::SendPropTidyReq() {
 // Tells the server the tool's new wear. A tool that is worn out (below 1) leaves the bag at once, without a reply.
 void BackPack_Module::UpdateItemWear(const PropData& tool) {
   WhenSlotsAreKnown([=, this] {
-    auto& items = GetModuleData()._Item;
-    const auto item =
-        std::ranges::find_if(items, [&](const PropData& one) { return one.IiD == tool.IiD && one.UID == tool.UID; });
-    if (item == items.end() || GetModuleData().AvailableCount(*item) < 1) return;  // it is being taken out
-    item->Wear = tool.Wear;
-    Battle_Module::GetModule().SendUpdateItemWear(*item);
-    if (item->Wear < 1) items.erase(item);
+    auto& stacks = GetModuleData()._Item;
+    const auto stack = std::ranges::find_if(
+        stacks, [&](const PropData& candidate) { return candidate.IiD == tool.IiD && candidate.UID == tool.UID; });
+    if (stack == stacks.end() || GetModuleData().AvailableCount(*stack) < 1) return;  // it is being taken out
+    stack->Wear = tool.Wear;
+    Battle_Module::GetModule().SendUpdateItemWear(*stack);
+    if (stack->Wear < 1) stacks.erase(stack);
     PublishBag();
   });
 }
@@ -320,37 +326,41 @@ void BackPack_Module::OnCreate() {
 void BackPack_Module::OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& reply) {
   GetModuleData().isStale = !reply || reply->iRet != 0;
   if (GetModuleData().isStale) return Diagnostic::Error("TBagSlot error! BackPack");
-  Replace(reply->vBagList);
+  ReplaceBag(reply->vBagList);
   RunQueued();
 }
 
 void BackPack_Module::OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& reply, const Ref<Change>& move) {
-  if (reply && reply->iRet == 0) Replace(reply->vBagList);
+  if (reply && reply->iRet == 0) ReplaceBag(reply->vBagList);
   EndMove(move, bool(reply));
 }
 
-// Takes over the whole bag. `slots` may be empty, as some servers leave out the list of an empty bag.
-void BackPack_Module::Replace(const std::vector<Ref<TBagSlot>>& slots) {
-  auto& items = GetModuleData()._Item;
-  std::map<std::pair<int, int64_t>, int> known;  // counts by id and unique number
-  for (const PropData& item : std::exchange(items, {})) known[{item.IiD, item.UID}] += item.Numebr;
+// Takes over the whole bag from the server. Some servers leave out the list of an empty bag.
+void BackPack_Module::ReplaceBag(const std::vector<Ref<TBagSlot>>& slots) {
+  auto& stacks = GetModuleData()._Item;
+  std::map<BagLedger::ItemKey, int> oldCounts;
+  for (const PropData& stack : std::exchange(stacks, {})) oldCounts[{stack.IiD, stack.UID}] += stack.Numebr;
   for (const auto& slot : slots) {
-    if (IsValidSlot("list", slot->iItemID, slot->iItemCount, slot->usIndex)) items.push_back(ItemOf(*slot));
+    if (IsValidSlot("list", slot->iItemID, slot->iItemCount, slot->usIndex)) stacks.push_back(ToStack(*slot));
   }
-  for (PropData item : items) {  // the battle gets those whose notification was lost
-    int& rest = known[{item.IiD, item.UID}];
-    const int fresh = std::max(item.Numebr - rest, 0);
-    rest -= item.Numebr - fresh;
-    item.Numebr = fresh;
-    if (fresh > 0) AddToBattle(item);
+  // The battle gets the items that are new: their notification was lost.
+  for (PropData stack : stacks) {
+    int& oldCount = oldCounts[{stack.IiD, stack.UID}];  // without those that earlier stacks have explained
+    const int newCount = std::max(stack.Numebr - oldCount, 0);
+    oldCount -= stack.Numebr - newCount;
+    stack.Numebr = newCount;
+    if (newCount > 0) AddToBattle(stack);
   }
-  for (const auto& change : GetModuleData().ledger.ResolveLost(items)) DropRest(*change);
+  for (const auto& change : GetModuleData().ledger.ResolveLost(stacks)) DropRest(*change);
   PublishBag();
 }
 
-void BackPack_Module::OnChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>& reply, const Ref<Change>& asked) {
-  if (!reply) asked->isLost = true;
-  const Ref change = reply ? GetModuleData().ledger.HandleReply(asked, *reply) : nullptr;
+void BackPack_Module::OnChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>& reply, const Ref<Change>& oldest) {
+  if (!reply) {
+    oldest->isLost = true;
+    return;
+  }
+  const Ref change = GetModuleData().ledger.HandleReply(oldest, *reply);
   if (!change) return;
   DropRest(*change);
   if (reply->iRet != 0) return ProtoErrorTip::ShowTips(reply->iRet);
@@ -360,51 +370,59 @@ void BackPack_Module::OnChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>
 // Puts on the ground what the server did not take into the bag, and what it took out because the player threw it away.
 void BackPack_Module::DropRest(const Change& change) {
   PropData item = change.item;
-  if (change.kind == Change::PickUp && (item.Numebr -= change.doneCount) > 0) DropAgain(item);
-  if (change.kind == Change::Discard && (item.Numebr = change.doneCount) > 0) Drop(item);
+  if (change.kind == Change::PickUp) {
+    item.Numebr -= change.doneCount;
+    if (item.Numebr > 0) DropAgain(item);
+  }
+  if (change.kind == Change::Discard) {
+    item.Numebr = change.doneCount;
+    if (item.Numebr > 0) Drop(item);
+  }
 }
 
 void BackPack_Module::OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwapBagItem>& reply,
                                 const Ref<Change>& move) {
-  if (reply && reply->iRet != 0) ProtoErrorTip::ShowTips(reply->iRet);
-  if (reply && reply->iRet == 0) {
+  const bool isRefused = reply && reply->iRet != 0;
+  if (isRefused) ProtoErrorTip::ShowTips(reply->iRet);
+  if (reply && !isRefused) {
     for (const auto& slot : {reply->stSolt1, reply->stSolt2}) {
       if (slot) OnSwapBagItem(*slot);
     }
   }
-  PublishBag();  // also if it was refused: the windows show the unchanged bag
+  PublishBag();  // also after a refusal: the windows show the unchanged bag
   EndMove(move, bool(reply));
 }
 
-void BackPack_Module::EndMove(const Ref<Change>& move, bool isReplied) {
-  move->isLost = !isReplied;
-  if (isReplied) GetModuleData().ledger.End(move);
+void BackPack_Module::EndMove(const Ref<Change>& move, bool hasReply) {
+  move->isLost = !hasReply;
+  if (hasReply) GetModuleData().ledger.End(move);
   RunQueued();
 }
 
+// Takes over the new content of a slot after a swap. If its item isn't valid, the old one is gone in any case.
 void BackPack_Module::OnSwapBagItem(const TBagSlot& slot) {
-  auto& items = GetModuleData()._Item;
-  if (!IsValidSlot("swap", slot.iItemID, slot.iItemCount, slot.usIndex)) return ClearSlot(items, slot.usIndex);
-  const auto item = std::ranges::find(items, slot.usIndex, &PropData::Locaposint);
-  if (item != items.end()) {
-    *item = ItemOf(slot);
+  auto& stacks = GetModuleData()._Item;
+  if (!IsValidSlot("swap", slot.iItemID, slot.iItemCount, slot.usIndex)) return ClearSlot(stacks, slot.usIndex);
+  const auto stack = std::ranges::find(stacks, slot.usIndex, &PropData::Locaposint);
+  if (stack != stacks.end()) {
+    *stack = ToStack(slot);
   } else {
-    items.push_back(ItemOf(slot));
+    stacks.push_back(ToStack(slot));
   }
-  std::erase_if(items, [](const PropData& one) { return one.Numebr < 1; });
+  std::erase_if(stacks, [](const PropData& candidate) { return candidate.Numebr < 1; });
 }
 
-void BackPack_Module::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news) {
-  for (const auto& type : news->astChangeTypeList) {
-    if (type->usType != NotifyType_Item) continue;
-    for (const auto& change : type->astChangeItemlist) ApplyChange(*change);
+void BackPack_Module::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& notification) {
+  for (const auto& group : notification->astChangeTypeList) {
+    if (group->usType != NotifyType_Item) continue;
+    for (const auto& change : group->astChangeItemlist) ApplyChange(*change);
   }
-  std::erase_if(GetModuleData()._Item, [](const PropData& item) { return item.Numebr < 1; });
+  std::erase_if(GetModuleData()._Item, [](const PropData& stack) { return stack.Numebr < 1; });
   PublishBag();
 }
 
-// Tells the battle that the hero carries this item now. A run has counted loot for the warehouse already, when the hero
-// picked it up. Without a world nothing is sent: the next one begins with the whole bag.
+// Tells the battle that the hero carries this item now. A run leaves out loot for the warehouse, which it has counted
+// when the hero picked it up. Without a world nothing is sent: the next one begins with the whole bag.
 void BackPack_Module::AddToBattle(const PropData& item) const {
   if (!hasWorld) return;
   if (CGameBoot::IsBattleState()) {
@@ -414,31 +432,31 @@ void BackPack_Module::AddToBattle(const PropData& item) const {
   X2LBridge::Send_MLEvent_PropPick(item);
 }
 
-// Takes over the new content of one slot.
+// Takes over the new content of a slot from a notification. If its item isn't valid, the old one is gone in any case.
 void BackPack_Module::ApplyChange(const TChangeItem& change) {
-  auto& items = GetModuleData()._Item;
-  if (!IsValidSlot("change", change.iID, change.iCurCnt, change.usIndex)) return ClearSlot(items, change.usIndex);
-  const PropData fresh{.Numebr = change.iCurCnt,
-                       .Locaposint = change.usIndex,
-                       .IiD = change.iID,
-                       .Wear = change.shWear,
-                       .UID = change.lUniqID};
-  bool found = false;
-  for (PropData& item : items) {
-    if (item.Locaposint != change.usIndex) continue;
-    found = true;
-    if (item.IiD == change.iID && (change.lUniqID == 0 || change.lUniqID == item.UID)) {
-      item.Numebr = change.iCurCnt;  // keeps its wear
-    } else {
-      item = fresh;
-    }
-    PropData gained = fresh;
+  auto& stacks = GetModuleData()._Item;
+  if (!IsValidSlot("change", change.iID, change.iCurCnt, change.usIndex)) return ClearSlot(stacks, change.usIndex);
+  const PropData newStack{.Numebr = change.iCurCnt,
+                          .Locaposint = change.usIndex,
+                          .IiD = change.iID,
+                          .Wear = change.shWear,
+                          .UID = change.lUniqID};
+  bool wasInUse = false;
+  for (PropData& stack : stacks) {
+    if (stack.Locaposint != change.usIndex) continue;
+    wasInUse = true;
+    const bool isSameItem = stack.IiD == change.iID && (change.lUniqID == 0 || change.lUniqID == stack.UID);
+    if (isSameItem)
+      stack.Numebr = change.iCurCnt;  // keeps its wear
+    else
+      stack = newStack;
+    PropData gained = newStack;
     gained.Numebr = change.iChangeCnt;
-    if (change.iChangeCnt > 0) AddToBattle(gained);
+    if (gained.Numebr > 0) AddToBattle(gained);
   }
-  if (found) return;
-  items.push_back(fresh);
-  AddToBattle(fresh);
+  if (wasInUse) return;
+  stacks.push_back(newStack);
+  AddToBattle(newStack);
 }
 
 // --- the battle
@@ -452,6 +470,6 @@ void BackPack_Module::OnWorldReady() {
     const Ref<Player> hero(world ? world->EntHost() : nullptr);
     if (hero) hero->BattleData().InitItemFromBackpack(bag);
   });
-  GetModuleData().ledger.End(Change::TryEat);  // the old world will not decide any more
+  GetModuleData().ledger.End(Change::TryEat);  // the last world can't decide any more
   for (const PropData& item : std::exchange(dropped, {})) DropAgain(item);
 }

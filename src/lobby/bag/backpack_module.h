@@ -16,54 +16,56 @@ enum class OrginType : int16_t { Other, Battle };  // where the items of SendCha
 class BackPack_Module : public Module<BackPack_Module> {
  public:
   using Change = BagLedger::Change;
-  static constexpr int shortcutCount = 6;  // the slots 0 to 5 are the shortcut bar in town and run
-  static constexpr int maxStack = 99;      // the most items of a kind in one slot
+  static constexpr int shortcutCount = 6;  // the slots 0 to 5 are the shortcut bar
+  static constexpr int maxStack = 99;      // a slot has at most so many items
 
   struct ModuleData {
-    std::vector<PropData> _Item;                       // one entry for each slot in use, in no order
-    int GetItemCount(int id) const;                    // without what the player has asked to take out
+    std::vector<PropData> _Item;                       // the stacks: one for each slot in use, in no order
+    int GetItemCount(int id) const;                    // without items that are being taken out
     int GetAllItemCount(int id) const;                 // the same; for Lumo coins, the balance
     const PropData* At(int slot) const;                // null: the slot is empty
-    const PropData* Find(const PropData& item) const;  // the stack to take it from. Null: the item has gone
-    int AvailableCount(const PropData& item) const { return ledger.AvailableCount(item); }
+    const PropData* Find(const PropData& item) const;  // the stack to take the item from. Null: there is none
+    int AvailableCount(const PropData& stack) const { return ledger.AvailableCount(stack); }
 
     BagLedger ledger;                           // changes that the server has not confirmed
-    std::vector<std::function<void()>> queued;  // callbacks of WhenSlotsAreKnown
-    bool isStale = false;                       // the last list was refused, lost or unreadable
+    std::vector<std::function<void()>> queued;  // actions of WhenSlotsAreKnown()
+    bool isStale = false;                       // the last request for the whole bag was refused or lost
   };
 
   void Refresh() { SendPropAllDataReq(); }
-  void SendPropAllDataReq();
-  void RefreshIfStale();  // requests the list again if the last one was refused or lost
+  void SendPropAllDataReq();  // requests the whole bag
+  void RefreshIfStale();
 
   // --- single items
   void PickUp(const PropData& item);          // if the bag has no room, the item lies before the hero again
-  Ref<Change> Consume(const PropData& item);  // takes item.Numebr of it out of the bag
-  void Eat(PropData food);                    // one of it, if the battle allows it
-  bool Discard(const PropData& item);  // drops the stack before the hero. False: it has gone, or the hero holds it
+  Ref<Change> Consume(const PropData& item);  // takes item.Numebr items out of the bag
+  void Eat(PropData food);                    // a single item, if the battle allows it
+  bool Discard(const PropData& stack);        // drops it before the hero. False: it is gone, or he holds this weapon
 
   // --- items that the player gets from elsewhere
-  // Has the reward of a run credited (earnings.h). isTaken: the player has taken it. If not, it is only stored.
+  // Requests the reward of a run: see AddRunReward() in earnings.h.
   void SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType, bool isTaken = true);
   void OnEarned(const TMsgReqBatchChangeItemNum&, const Ref<TMsgResBatchChangeItemNum>&);
-  // For other features whose requests bring items, such as purchases. Call Expect before the request, and EndExpecting
-  // with its result. Otherwise the new items could be taken for some that the player has picked up.
+  // For other features whose requests bring items, such as purchases. Call ExpectItems() before the request, and
+  // EndExpecting() with its result. Otherwise the new items could be taken for some that the player has picked up.
+  // areGranted: the server has accepted the request.
   using Changes = std::vector<Ref<Change>>;
   Changes ExpectItems(const std::vector<PropData>& items);
-  void EndExpecting(const Changes& changes, bool haveCome);
+  void EndExpecting(const Changes& changes, bool areGranted);
 
   static bool IsTool(int id);           // an axe or a pickaxe: each has its own wear and its own slot
-  static bool IsWarehouseItem(int id);  // belongs in the warehouse, and never comes into the bag
+  static bool IsWarehouseItem(int id);  // goes into the warehouse, and never into the bag
 
   // --- moving items
-  // Calls `then` as soon as it is certain what lies in each slot, perhaps at once. Use it before each request that
+  // Calls `action` as soon as it is certain which item is in each slot, perhaps at once. Use it for each request that
   // names a slot.
-  void WhenSlotsAreKnown(std::function<void()> then);
-  void Move(const PropData& item, int to, bool isInBag);  // isInBag: dragged in the bag's window, not in a shortcut bar
-  void SendPropSwapReq(int index1, int index2);
-  void SendPropTidyReq();
+  void WhenSlotsAreKnown(std::function<void()> action);
+  // isInBagWindow: the player drags the item from the bag's window; false: from a shortcut bar.
+  void Move(const PropData& item, int toSlot, bool isInBagWindow);
+  void SendPropSwapReq(int index1, int index2);  // swaps the items of two slots
+  void SendPropTidyReq();                        // lets the server sort the bag
 
-  bool IsBackPackFull(int id, int count);     // has no room for so many more of an item
+  bool IsBackPackFull(int id, int count);     // the bag has no room for so many more of this item
   static std::optional<int> Capacity();       // in slots. Empty: the table has no valid number
   void UpdateItemWear(const PropData& tool);  // after its use in a run. Its slot may have changed since the run began
 
@@ -75,22 +77,22 @@ class BackPack_Module : public Module<BackPack_Module> {
   void ClearData() override;
   Ref<Change> TakeOut(Change::Kind kind, const PropData& item);
   void SendChange(const Ref<Change>& change);
-  void DropRest(const Change& change);  // of a change that has ended
+  void DropRest(const Change& change);  // call it when a change has ended
   void RunQueued();
-  void EndMove(const Ref<Change>& move, bool isReplied);
+  void EndMove(const Ref<Change>& move, bool hasReply);
   void OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& reply);
-  void OnChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>& reply, const Ref<Change>& asked);
+  void OnChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>& reply, const Ref<Change>& oldest);
   void OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwapBagItem>& reply, const Ref<Change>& move);
   void OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& reply, const Ref<Change>& move);
-  void ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news);
-  void Replace(const std::vector<Ref<TBagSlot>>& slots);
+  void ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& notification);
+  void ReplaceBag(const std::vector<Ref<TBagSlot>>& slots);
   void OnSwapBagItem(const TBagSlot& slot);
   void ApplyChange(const TChangeItem& change);
   void AddToBattle(const PropData& item) const;
   void DropAgain(const PropData& item);
   void Drop(const PropData& item);
-  void PublishBag();  // to the ledger, the battle and the windows
+  void PublishBag();  // call it after each change of _Item: tells the ledger, the battle and the windows
 
-  bool hasWorld = false;
-  std::vector<PropData> dropped;  // while there was no world. They lie in the next one
+  bool hasWorld = false;          // the world of a battle or of the town is running
+  std::vector<PropData> dropped;  // while there was no world. The next one gets them
 };

@@ -13,7 +13,8 @@
 static constexpr int slotsPerPage = 24;
 
 static int BoxesPerPage() {
-  const int boxes = CDTMgr::Instance().DT_Global.Number(2002).value_or(0);
+  constexpr int boxesPerPageRow = 2002;
+  const int boxes = CDTMgr::Instance().DT_Global.Number(boxesPerPageRow).value_or(0);
   return boxes > 0 ? boxes : slotsPerPage;
 }
 
@@ -25,47 +26,56 @@ void BackPack_Panel::OnInitialize() {
 }
 
 void BackPack_Panel::OnOpen() {
-  chosen = std::nullopt;
+  selected = std::nullopt;
   BackPack_Module::GetModule().RefreshIfStale();
 }
 
-void BackPack_Panel::OnControlNotify(const Notification& news) {
-  if (news.Name == N::Mode_BagItem::UpdateDataRefesh) chosen = std::nullopt;
-  if (!news.Body.Is<int>()) return;
-  const int number = news.Body.As<int>();  // of a page or of a slot
-  if (news.Name == N::Mode_BagItem::UpdateBackPage) paginat = std::max(number, 1);
-  if (news.Name == N::Mode_BagItem::UpdateData) {
-    const PropData* const item = BackPack_Module::GetModule().GetModuleData().At(number);
-    chosen = item ? std::optional(*item) : std::nullopt;
+void BackPack_Panel::OnControlNotify(const Notification& notification) {
+  if (notification.Name == N::Mode_BagItem::UpdateDataRefesh) selected = std::nullopt;  // nothing sends this one
+  if (!notification.Body.Is<int>()) return;
+  if (notification.Name == N::Mode_BagItem::UpdateBackPage) {
+    const int page = notification.Body.As<int>();
+    paginat = std::max(page, 1);
+  }
+  if (notification.Name == N::Mode_BagItem::UpdateData) {
+    const int slot = notification.Body.As<int>();
+    const PropData* const item = BackPack_Module::GetModule().GetModuleData().At(slot);
+    selected = item ? std::optional(*item) : std::nullopt;
   }
 }
 
 void BackPack_Panel::OnFill() {
   const auto& bag = BackPack_Module::GetModule().GetModuleData();
-  const int capacity = BackPack_Module::Capacity().value_or(0), perPage = BoxesPerPage();
+  const int capacity = BackPack_Module::Capacity().value_or(0), boxesPerPage = BoxesPerPage();
   // Without a valid capacity, the buttons lead up to the current page.
-  const int pages = capacity < 1 ? paginat : (capacity + perPage - 1) / perPage;
+  const int pageCount = capacity < 1 ? paginat : (capacity + boxesPerPage - 1) / boxesPerPage;
 
-  const PropData* const now = chosen ? bag.At(chosen->Locaposint) : nullptr;
-  const bool isThere = now && now->IiD == chosen->IiD && now->UID == chosen->UID;
-  if (!isThere) chosen = std::nullopt;
-  OnPropDes(isThere ? now : nullptr);
+  const PropData* const item = selected ? bag.At(selected->Locaposint) : nullptr;
+  const bool isStillThere = item && item->IiD == selected->IiD && item->UID == selected->UID;
+  if (!isStillThere) selected = std::nullopt;
+  OnPropDes(isStillThere ? item : nullptr);
+  FillSlots(capacity, boxesPerPage);
+  FillPageButtons(pageCount);
+}
 
+void BackPack_Panel::FillSlots(int capacity, int boxesPerPage) {
   std::vector<int> slots;
-  for (int i = 0; i < std::min(capacity - perPage * (paginat - 1), perPage); ++i) {
-    slots.push_back(slotsPerPage * (paginat - 1) + i);
-  }
-  BoxItem.Fill(slots, std::identity(), [&](BackPack_Item& box, int slot) {
-    const PropData* const item = bag.At(slot);
-    box.isShortcutOrBox = true;
+  const int boxesOnThisPage = std::min(capacity - boxesPerPage * (paginat - 1), boxesPerPage);
+  for (int i = 0; i < boxesOnThisPage; ++i) slots.push_back(slotsPerPage * (paginat - 1) + i);
+  BoxItem.Fill(slots, std::identity(), [this](BackPack_Item& box, int slot) {
+    const PropData* const item = BackPack_Module::GetModule().GetModuleData().At(slot);
+    box.isShortcutOrBox = true;  // the box is in the bag's window
     box.Show(slot, item && item->Numebr > 0 ? item : nullptr);
-    box.SetSelect(chosen && chosen->Locaposint == slot);
+    box.SetSelect(selected && selected->Locaposint == slot);
     box.onTap = [slot] { CUIFrame::SendNotification(N::Mode_BagItem::UpdateData, slot); };
   });
+}
 
-  std::vector<int> numbers;
-  for (int page = 1; page <= std::min(pages, 5); ++page) numbers.push_back(page);
-  PaginatItem.Fill(numbers, std::identity(), [](BackPackPage& button, int page) {
+void BackPack_Panel::FillPageButtons(int pageCount) {
+  constexpr int maxButtons = 5;
+  std::vector<int> pages;
+  for (int page = 1; page <= std::min(pageCount, maxButtons); ++page) pages.push_back(page);
+  PaginatItem.Fill(pages, std::identity(), [](BackPackPage& button, int page) {
     button.PageText->text = std::to_string(page);
     button.Masking->GetNode().SetActive(page == paginat);
     button.PageBtn->onClick = [page] { CUIFrame::SendNotification(N::Mode_BagItem::UpdateBackPage, page); };
@@ -77,14 +87,14 @@ void BackPack_Panel::OnPropDes(const PropData* item) {
   discardbutton->GetNode().SetActive(item);
   const auto row = item ? CDTMgr::Instance().DT_Item.GetItemByID(item->IiD) : Row<TItem>();
   NameText->text = row ? row->sName : "";
-  SourceText->text = row ? "来源：" + std::string(row->sOrigin) : "";
+  SourceText->text = row ? "来源：" + std::string(row->sOrigin) : "";  // "comes from: …"
   DesText->text = row ? row->sDec : "";
   Icon->sprite = row ? MarlGameViewMgr::GetItemIcon(row->sIcon) : nullptr;
   if (row) MarlGameViewMgr::SetQualityFrame(Icon_Quality.Get(), row->iQuality);
 }
 
 void BackPack_Panel::Ondiscard() {
-  if (!chosen || !BackPack_Module::GetModule().Discard(*chosen)) return;
+  if (!selected || !BackPack_Module::GetModule().Discard(*selected)) return;
   App_Panel::Instance().CloseWindow(PanelType::WindowID_BackPack);
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
 }

@@ -1,4 +1,4 @@
-// The window of the bag, with its pages. The player chooses an item to read about it or to discard it.
+// The window of the bag, with its pages. The player selects an item to read about it or to discard it.
 #pragma once
 
 #include "lobby/bag/backpack_item.h"
@@ -17,17 +17,21 @@ class BackPack_Panel : public CPanelBase {
  private:
   void OnInitialize() override;
   void OnOpen() override;
-  void OnControlNotify(const Notification& news) override;
+  void OnControlNotify(const Notification& notification) override;
   void OnFill() override;
-  void OnPropDes(const PropData* item);  // shows its details. Null: nothing is chosen
+  void OnPropDes(const PropData* item);  // shows the item's details. Null: nothing is selected
+  void FillSlots(int capacity, int boxesPerPage);
+  void FillPageButtons(int pageCount);
   void Ondiscard();
 
   Child<Node> BackPack_Box{this, "BackPack_Box"};
   ChildList<BackPack_Item> BoxItem{this, "BackPack_Box/BoxItem"};
   ChildList<BackPackPage> PaginatItem{this, "PaginatNumber/PaginationItem"};
   Child<Text> NameText{this, "NameText"}, SourceText{this, "SourceText"}, DesText{this, "DesText"};
-  Child<Image> Icon{this, "Icon"}, Icon_Quality{this, "Icon_Quality"}, MaskingImage{this, "MaskingImage"};
-  Child<CButtonVok> shubtn{this, "shubtn", "关闭"}, discardbutton{this, "discardbutton", "丢弃"},
-      clearupbtn{this, "clearupbtn", "整理"};
-  std::optional<PropData> chosen;  // with its slot. Ends when this slot gets another item
+  Child<Image> Icon{this, "Icon"}, Icon_Quality{this, "Icon_Quality"};
+  Child<Image> MaskingImage{this, "MaskingImage"};                 // covers the details while nothing is selected
+  Child<CButtonVok> shubtn{this, "shubtn", "关闭"};                // "close"
+  Child<CButtonVok> discardbutton{this, "discardbutton", "丢弃"};  // "discard"
+  Child<CButtonVok> clearupbtn{this, "clearupbtn", "整理"};        // "tidy up"
+  std::optional<PropData> selected;                                // ends when the item's slot gets another item
 };

@@ -91,8 +91,8 @@ const char* GetUseText(const PropData& item) {
   if (TownContext::Get().isVisitingFriend) return nullptr;
   const auto& nearby = Neutral_Module::GetModule().GetModuleData();
   const bool inTown = CGameBoot::IsLobbyState();
-  const char *const fertilise = "施肥", *const catchIt = "抓捕", *const feed = "喂食", *const give = "赠送",
-                    *const packUp = "打包", *const use = "使用";
+  constexpr const char *fertilise = "施肥", *catchIt = "抓捕", *feed = "喂食", *give = "赠送", *packUp = "打包",
+                       *use = "使用";
   switch (UseTypeOf(item)) {
     case Fertiliser: return nearby.plotToFertilise != 0 ? fertilise : nullptr;
     case CatchGun: return nearby.NeutralMonster != 0 ? catchIt : nullptr;
