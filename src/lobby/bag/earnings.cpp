@@ -18,60 +18,64 @@
 #include "proto/enums.h"
 #include "shell/app/game_boot.h"
 
-// True for an error of the server itself, not of the request.
 bool Earnings_Module::IsServerFailure(int code) {
   constexpr int codes[] = {E_SVR_RET_DCACHE_SYS_ERROR, E_SVR_RET_GETUSERDATA_FAILED, E_SVR_RET_LOGIN_OVERLOAD,
                            E_SVR_RET_GET_CFG_FAIL,     E_SVR_RET_STOP_SERVICE,       E_SVR_RET_ZONE_MATTAIN};
   return Login_Module::IsSessionError(code) || std::ranges::find(codes, code) != std::end(codes);
 }
 
-static constexpr int64_t unknownCount = -1;  // in place of a count: the last list with this item was refused or lost
+static constexpr int64_t unknownCount = -1;  // in place of the count of an item whose list is stale
 
-static bool IsListRefused(int item) {
+// True if the last list that would show this item was refused or lost.
+static bool IsListStale(int item) {
   if (Player_Module::IsCoin(item)) return false;
   return BackPack_Module::GetModule().GetModuleData().isStale ||
          (WareHouse_Module::GetModule().GetModuleData().isStale && BackPack_Module::IsWarehouseItem(item));
 }
 
-// True if only a refused list could show whether these items were credited. Then it is worth requesting that list
-// again, although all other requests wait meanwhile. One item with a known count is enough, unless the earning brings 0
-// of it.
-static bool NeedsRefusedList(const std::vector<PropData>& items) {
-  const auto showsResult = [](const PropData& item) { return item.Numebr > 0 && !IsListRefused(item.IiD); };
-  return std::ranges::any_of(items, IsListRefused, &PropData::IiD) && std::ranges::none_of(items, showsResult);
+// True if only a stale list could show whether these items were credited. Then it is worth requesting that list again,
+// although all other requests wait meanwhile. A single item with a known count is enough to see it.
+static bool NeedsStaleList(const std::vector<PropData>& items) {
+  const auto showsResult = [](const PropData& item) { return item.Numebr > 0 && !IsListStale(item.IiD); };
+  return std::ranges::any_of(items, IsListStale, &PropData::IiD) && std::ranges::none_of(items, showsResult);
 }
 
-// Counts each item in the account, the warehouse and the bag, as the server has last told it.
+// Returns how many of each item the player owns: in his account, his warehouse and his bag.
 std::vector<int64_t> Earnings_Module::CountOwned(const Earning& earning) {
   std::vector<int64_t> owned;
   for (const PropData& item : earning.items) {
-    if (IsListRefused(item.IiD)) {
+    if (IsListStale(item.IiD)) {
       owned.push_back(unknownCount);
       continue;
     }
-    const bool isCoin = Player_Module::IsCoin(item.IiD);
-    int64_t& count = owned.emplace_back(isCoin ? Player_Module::GetModule().GetCoinNumById(item.IiD)
-                                               : WareHouse_Module::GetModule().GetModuleData().GetItemCount(item.IiD));
-    for (const PropData& stack : BackPack_Module::GetModule().GetModuleData()._Item) {
-      if (stack.IiD == item.IiD && !isCoin) count += stack.Numebr;
+    if (Player_Module::IsCoin(item.IiD)) {
+      owned.push_back(Player_Module::GetModule().GetCoinNumById(item.IiD));
+      continue;
     }
+    int64_t count = WareHouse_Module::GetModule().GetModuleData().GetItemCount(item.IiD);
+    for (const PropData& stack : BackPack_Module::GetModule().GetModuleData()._Item) {
+      if (stack.IiD == item.IiD) count += stack.Numebr;
+    }
+    owned.push_back(count);
   }
   return owned;
 }
 
 // The server credits all items of a request or none, so it is enough if the player owns more of one of them. Tools are
-// not counted, as the server may still list one that broke: for them, it takes one that has never been in the bag.
+// not counted, since the server may still list a broken one: for them, a tool has to be there that has never been in
+// the bag.
 bool Earnings_Module::IsCredited(const Earning& earning) {
-  const auto owned = CountOwned(earning);
+  const auto& bag = BackPack_Module::GetModule().GetModuleData()._Item;
+  const auto ownedNow = CountOwned(earning);
   for (std::size_t i = 0; i < earning.ownedBefore.size(); ++i) {
-    if (owned[i] == unknownCount || earning.ownedBefore[i] == unknownCount) continue;
+    if (ownedNow[i] == unknownCount || earning.ownedBefore[i] == unknownCount) continue;
     const int item = earning.items[i].IiD;
-    const auto isNew = [&](const PropData& one) {
-      return one.IiD == item && one.UID != 0 && !earning.toolsBefore.contains({item, one.UID});
+    const auto isNewTool = [&](const PropData& stack) {
+      return stack.IiD == item && stack.UID != 0 && !earning.toolsBefore.contains({item, stack.UID});
     };
-    const auto& bag = BackPack_Module::GetModule().GetModuleData()._Item;
-    if (BackPack_Module::IsTool(item) ? std::ranges::any_of(bag, isNew) : owned[i] > earning.ownedBefore[i])
-      return true;
+    const bool hasMore =
+        BackPack_Module::IsTool(item) ? std::ranges::any_of(bag, isNewTool) : ownedNow[i] > earning.ownedBefore[i];
+    if (hasMore) return true;
   }
   return false;
 }
@@ -84,9 +88,9 @@ int Earnings_Module::CountPending(E_MSG_ID id, const TarsStruct& request) const 
   }));
 }
 
-Ref<Earnings_Module::Earning> Earnings_Module::Next() const {
-  const auto next =
-      std::ranges::find_if(earnings, [&](const auto& one) { return IsOfThisAccount(one) && one != shownReward; });
+Ref<Earnings_Module::Earning> Earnings_Module::NextToRequest() const {
+  const auto next = std::ranges::find_if(
+      earnings, [&](const auto& earning) { return IsOfThisAccount(earning) && earning != shownReward; });
   return next == earnings.end() ? nullptr : *next;
 }
 
@@ -98,18 +102,20 @@ void Earnings_Module::Add(const Ref<Earning>& earning) {
   SendNext();
 }
 
-// Requests the next earning while no other request is pending: otherwise nobody could tell whether this one or another
-// has changed what the player owns.
+// Requests the next earning while no other request is pending. Otherwise it would be open which request has changed
+// what the player owns. hasRefreshedLists: don't request stale lists again.
 void Earnings_Module::SendNext(bool hasRefreshedLists) {
-  if (!Next()) return;  // an exclusive turn for nothing would only delay all other requests
+  if (!NextToRequest()) return;  // an exclusive turn for nothing would only delay all other requests
   ProtoController::RunExclusively([=, this] {
-    const Ref earning = Next();
+    const Ref earning = NextToRequest();
     if (!earning || awaitedEarning) return;
-    if (!earning->ownedBefore.empty()) return LogInToCheck(*earning);  // its reply was lost
-    if (!hasRefreshedLists && NeedsRefusedList(earning->items)) {
+    const bool wasRequested = !earning->ownedBefore.empty();
+    if (wasRequested) return LogInToCheck(*earning);  // its reply was lost
+    if (!hasRefreshedLists && NeedsStaleList(earning->items)) {
       BackPack_Module::GetModule().RefreshIfStale();
       WareHouse_Module::GetModule().RefreshIfStale();
-      return SendNext(true);
+      constexpr bool hasRefreshedNow = true;
+      return SendNext(hasRefreshedNow);
     }
     earning->ownedBefore = CountOwned(*earning);
     earning->toolsBefore = BackPack_Module::GetModule().GetModuleData().ledger.ToolsSeen();
@@ -120,44 +126,46 @@ void Earnings_Module::SendNext(bool hasRefreshedLists) {
   });
 }
 
-// The login brings fresh lists, and Refresh() compares them. An earning causes no second login until another one is
-// added, as some servers never reply to its request. Without a connection, the next login comes by itself.
+// The login brings new lists, and Refresh() compares them. Some servers never reply to the request of an earning, so it
+// causes no second login until another earning is added. Without a connection, the next login comes by itself.
 void Earnings_Module::LogInToCheck(Earning& earning) {
   if (NetWorkMgr::IsConnected() && !std::exchange(earning.hasCausedLogin, true))
     Login_Module::GetModule().SendEnterGameReqRelogin();
 }
 
-void Earnings_Module::OnReply(const Ref<Earning>& earning, bool isReplied, bool isRefused) {
-  if (isReplied || IsCredited(*earning))
+void Earnings_Module::OnResult(const Ref<Earning>& earning, Result result) {
+  if (result != Result::Lost || IsCredited(*earning))
     std::erase(earnings, earning);
   else
     LogInToCheck(*earning);  // before anything else is requested
   WriteToLocal();
-  BackPack_Module::GetModule().EndExpecting(std::exchange(earning->bagChanges, {}), isReplied && !isRefused);
-  if (!isReplied) return SendNext();
+  BackPack_Module::GetModule().EndExpecting(std::exchange(earning->bagChanges, {}), result == Result::Credited);
+  if (result == Result::Lost) return SendNext();
   awaitedEarning = earning;
   awaitSeconds = 1;
-  CGameUpdater::AddToUpdater({this, &Earnings_Module::AwaitItems}, true);
+  constexpr bool alsoDuringPauses = true;
+  CGameUpdater::AddToUpdater({this, &Earnings_Module::AwaitItems}, alsoDuringPauses);
 }
 
 // The notification about the new items may come after the reply. If the next earning were requested before, these items
 // would be taken for its own. Called in each rendered frame.
 void Earnings_Module::AwaitItems(float seconds) {
   awaitSeconds -= seconds;
-  if (awaitedEarning && !IsCredited(*awaitedEarning) && awaitSeconds > 0) return;
+  const bool isWaiting = awaitedEarning && !IsCredited(*awaitedEarning) && awaitSeconds > 0;
+  if (isWaiting) return;
   CGameUpdater::RemoveFromUpdater({this, &Earnings_Module::AwaitItems});
   awaitedEarning = nullptr;
   SendNext();
 }
 
 void Earnings_Module::Refresh() {
-  if (!Next()) return;
+  if (!NextToRequest()) return;
   ProtoController::RunExclusively([this] {
     std::erase_if(earnings, [](const auto& earning) { return IsOfThisAccount(earning) && IsCredited(*earning); });
     for (const auto& earning : earnings) {
-      if (IsOfThisAccount(earning)) earning->ownedBefore.clear();
+      if (IsOfThisAccount(earning)) earning->ownedBefore.clear();  // it may be requested again
     }
-    // The server may never reply to one that has caused a login: the others come first.
+    // The server may never reply to an earning that has caused a login, so the others come first.
     std::stable_partition(earnings.begin(), earnings.end(),
                           [](const auto& earning) { return !earning->hasCausedLogin; });
     WriteToLocal();
@@ -184,16 +192,16 @@ void Earnings_Module::AddRunReward(const Ref<TMsgReqBatchChangeItemNum>& request
   Add(reward);
 }
 
-// The window also closes when the player is logged out. So the request waits for the next frame: by then nobody is
+// The window also closes when the player is logged out. So the request waits for the next frame: by then no player is
 // logged in, and the reward waits for this account's next login.
 void Earnings_Module::ClaimShownReward() {
   const Ref reward = std::exchange(shownReward, nullptr);
-  if (std::erase(earnings, reward) == 0) return;
-  earnings.push_back(reward);  // behind one whose reply may be lost, which has to be checked first
+  if (std::erase(earnings, reward) == 0) return;  // the player has taken it himself
+  earnings.push_back(reward);  // moves to the end: an earning whose reply was lost has to be checked first
   CGameBoot::AddTaskInMainThread([this] { SendNext(); });
 }
 
-static constexpr const char* rewards = "run_rewards";  // the key of the stored text
+static constexpr const char* storageKey = "run_rewards";
 
 // Writes a list with an entry for each reward, such as
 //   {"uin":77,"request":"…","asked":1,"had":[3,0],"tools":[[30301,9]]}
@@ -213,24 +221,24 @@ void Earnings_Module::WriteToLocal() {
   }
   const std::string text = list.empty() ? "" : Json(std::move(list)).ToString();
   if (std::exchange(storedText, text) == text) return;
-  SaveLocalData::SetString(rewards, text);
+  SaveLocalData::SetString(storageKey, text);
   SaveLocalData::Save();
 }
 
 void Earnings_Module::ReadFromLocal() {
   constexpr int maxAttempts = 10;  // a request that no server replies to would delay all others for ever
-  storedText = SaveLocalData::GetString(rewards, "");
+  storedText = SaveLocalData::GetString(storageKey, "");
   if (storedText.empty()) return;
   try {
     const Json list = Json::Parse(storedText);
-    for (const Json& one : list.Items()) {
+    for (const Json& entry : list.Items()) {
       const auto request = Make<TMsgReqBatchChangeItemNum>();
-      request->ReadFrom(FromBase64(one["request"].Text()).value_or(""));
+      request->ReadFrom(FromBase64(entry["request"].Text()).value_or(""));
       const auto reward = CreateRunReward(request);
-      reward->uin = one["uin"].Long();
-      reward->attempts = int(one["asked"].Long());
-      for (const Json& count : one["had"].Items()) reward->ownedBefore.push_back(count.Long());
-      for (const Json& tool : one["tools"].Items()) {
+      reward->uin = entry["uin"].Long();
+      reward->attempts = int(entry["asked"].Long());
+      for (const Json& count : entry["had"].Items()) reward->ownedBefore.push_back(count.Long());
+      for (const Json& tool : entry["tools"].Items()) {
         if (tool.Items().size() == 2) reward->toolsBefore.emplace(int(tool.Items()[0].Long()), tool.Items()[1].Long());
       }
       if (reward->items.empty() || reward->ownedBefore.size() > reward->items.size())

@@ -3,12 +3,12 @@
 // log-outs, and it is credited only once. Rewards of runs are also stored on this device, as the system may end the
 // client at any time.
 //
-// A feature uses Earn in place of ProtoController::SendRequest, and adds the items that the request brings:
+// A feature calls RequestItems() in place of ProtoController::SendRequest(), and tells which items it will get:
 //   Earnings_Module::RequestItems({tickets}, E_MSG_ID_WATCH_AD, request, this, &Shop_Module::OnTickets);
 //
-// How it works: only one earning is requested at a time, and nothing else that could change the player's items. Before
-// the request, this module remembers how many of the items he owns. If the reply is lost, the client logs in again and
-// gets fresh lists. If he owns more by then, the server has credited the earning. If not, it is requested once more.
+// How it works: an earning is requested alone, while no other request could change the player's items. Before the
+// request, this module notes how many of the items he owns. If the reply is lost, the client logs in again and gets new
+// lists. If he owns more by then, the server has credited the earning. If not, it is requested once more.
 #pragma once
 
 #include <set>
@@ -25,20 +25,21 @@ class Earnings_Module : public Module<Earnings_Module> {
  public:
   template <class Request, class Owner, class Base, class Reply>
   static void RequestItems(std::vector<PropData> items, E_MSG_ID id, const Ref<Request>& request, Owner* owner,
-                           void (Base::*then)(const Request&, const Ref<Reply>&),
+                           void (Base::*onReply)(const Request&, const Ref<Reply>&),
                            OnRefusal onRefusal = OnRefusal::ShowError) {
     const auto earning = Make<TypedEarning<Request, Reply>>(id, request, onRefusal, Handler<>(owner, &Owner::Refresh),
-                                                            Handler<const Request&, const Ref<Reply>&>(owner, then));
+                                                            Handler<const Request&, const Ref<Reply>&>(owner, onReply));
     earning->items = std::move(items);
     GetModule().Add(earning);
   }
 
   // --- the reward of a run
-  // It belongs to the player as soon as the window at the run's end shows it. But it is not requested before he takes
-  // it (isTaken), perhaps doubled, or the window closes. Each call replaces a reward that is only shown.
+  // The window at the run's end calls AddRunReward() when it shows the reward, so that the reward is stored, and again
+  // with isTaken when the player takes it, perhaps doubled. The second call replaces the first one. If the player takes
+  // nothing, ClaimShownReward() requests the reward when the window closes.
   void AddRunReward(const Ref<TMsgReqBatchChangeItemNum>& request, bool isTaken);
-  void ClaimShownReward();  // that window has closed. Does nothing if he has taken the reward himself
-  void ReadFromLocal();     // call it once, before anything is earned
+  void ClaimShownReward();
+  void ReadFromLocal();  // reads the stored rewards. Call it once, before anything is earned
 
   // How many earnings with exactly this request the server has not credited yet.
   int CountPending(E_MSG_ID id, const TarsStruct& request) const;
@@ -50,57 +51,58 @@ class Earnings_Module : public Module<Earnings_Module> {
     virtual void SendRequest() = 0;
     const E_MSG_ID id;
     const Ref<TarsStruct> request;
-    std::vector<PropData> items;  // that the request brings
+    std::vector<PropData> items;  // what the request brings
     int64_t uin = 0;              // the account that has earned it
     int attempts = 0;             // how often it was requested
 
-    // --- when it was last requested
-    std::vector<int64_t> ownedBefore;                // how many of each item. Empty: not requested since the login
-    std::set<BagLedger::ItemKey> toolsBefore;        // all tools seen in the bag until then
-    std::vector<Ref<BagLedger::Change>> bagChanges;  // what it brings into the bag
+    // --- set before each request
+    std::vector<int64_t> ownedBefore;          // how many he owned of each item. Empty: not requested since the login
+    std::set<BagLedger::ItemKey> toolsBefore;  // all tools that have been in the bag so far
+    std::vector<Ref<BagLedger::Change>> bagChanges;  // the items that will come into the bag
 
-    bool hasCausedLogin = false;  // the client has logged in again to check this one
+    bool hasCausedLogin = false;  // the client has logged in again to check this earning
   };
   template <class Request, class Reply>
   struct TypedEarning : Earning {
     TypedEarning(E_MSG_ID id, const Ref<Request>& request, OnRefusal onRefusal, Handler<> refresh,
-                 Handler<const Request&, const Ref<Reply>&> then)
-        : Earning(id, request), refresh(refresh), onRefusal(onRefusal), then(then) {}
+                 Handler<const Request&, const Ref<Reply>&> callOwner)
+        : Earning(id, request), refresh(refresh), onRefusal(onRefusal), callOwner(callOwner) {}
     void SendRequest() override {
-      const Ref<Request> typed(static_cast<Request*>(request.Get()));
-      ProtoController::SendRequest(id, typed, this, &TypedEarning::OnReply, OnRefusal::PassReply);
+      const Ref<Request> typedRequest(static_cast<Request*>(request.Get()));
+      ProtoController::SendRequest(id, typedRequest, this, &TypedEarning::OnReply, OnRefusal::PassReply);
     }
-    // An error of the server itself counts as a lost reply: the server may credit the earning later.
-    void OnReply(const Request& typed, const Ref<Reply>& received) {
-      const Ref<Earning> keep(this);  // the module releases it below
+    void OnReply(const Request& typedRequest, const Ref<Reply>& received) {
+      const Ref<Earning> thisEarning(this);  // keeps this object, which the module releases below
+      // An error of the server itself counts as a lost reply: the server may credit the earning later.
       const Ref<Reply> reply = received && IsServerFailure(received->iRet) ? nullptr : received;
       const bool isRefused = reply && reply->iRet != 0;
-      GetModule().OnReply(keep, bool(reply), isRefused);
-      if (!isRefused || onRefusal == OnRefusal::PassReply) return then(typed, reply);
+      GetModule().OnResult(thisEarning, !reply ? Result::Lost : isRefused ? Result::Refused : Result::Credited);
+      if (!isRefused || onRefusal == OnRefusal::PassReply) return callOwner(typedRequest, reply);
       ProtoErrorTip::ShowTips(reply->iRet);
-      then(typed, nullptr);
+      callOwner(typedRequest, nullptr);
       refresh();  // the server may refuse because it has credited this before
     }
-    const Handler<> refresh;
+    const Handler<> refresh;  // the owner's Refresh(). ProtoController finds it by this name, too
     const OnRefusal onRefusal;
-    const Handler<const Request&, const Ref<Reply>&> then;
+    const Handler<const Request&, const Ref<Reply>&> callOwner;
   };
-  static bool IsServerFailure(int code);
+  enum class Result { Credited, Refused, Lost };
+  static bool IsServerFailure(int code);  // true for an error of the server itself, not of the request
   static std::vector<int64_t> CountOwned(const Earning& earning);
   static bool IsCredited(const Earning& earning);
   static Ref<Earning> CreateRunReward(const Ref<TMsgReqBatchChangeItemNum>& request);
   void ClearData() override { earnings.clear(), shownReward = awaitedEarning = nullptr; }
   bool KeepsDataAtLogout() const override { return true; }  // the earnings of each account wait for its next login
-  Ref<Earning> Next() const;                                // null: this account has nothing to request
+  Ref<Earning> NextToRequest() const;                       // null: this account has none
   void Add(const Ref<Earning>& earning);
   void WriteToLocal();
   void SendNext(bool hasRefreshedLists = false);
-  void OnReply(const Ref<Earning>& earning, bool isReplied, bool isRefused);
+  void OnResult(const Ref<Earning>& earning, Result result);
   void LogInToCheck(Earning& earning);
   void AwaitItems(float seconds);
   std::vector<Ref<Earning>> earnings;  // of all accounts, the oldest first
-  Ref<Earning> shownReward;            // the run's reward that he sees and has not taken yet. Also in `earnings`
-  std::string storedText;              // the text that was last written to this device
-  Ref<Earning> awaitedEarning;         // the last with a reply, until its items have come or awaitSeconds is over
-  float awaitSeconds = 0;              // s, left
+  Ref<Earning> shownReward;     // the run's reward that the player sees and has not taken yet. Also in `earnings`
+  std::string storedText;       // the text that was last written to this device
+  Ref<Earning> awaitedEarning;  // has its reply, but perhaps not its items yet: see AwaitItems(). Null: none
+  float awaitSeconds = 0;       // how long to wait for these items
 };
