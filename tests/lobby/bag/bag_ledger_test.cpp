@@ -14,14 +14,14 @@ using Change = BagLedger::Change;
 
 namespace {
 
-enum { barrel = 70001, axe = 30301 };
+enum { barrel = 70001, axe = 30301 };  // items. Each axe is a tool of its own, and barrels form stacks
 
 // A player picks up, throws away and earns items, while replies are lost or late, and requests are refused. In the end,
 // each item must be in the bag or on the ground, once.
 class LedgerPlay {
  public:
-  // newsFollow: the notification about a changed slot comes after the reply; false: before it.
-  LedgerPlay(unsigned number, bool newsFollow) : random(number), notifiesAfterReply(newsFollow) {}
+  // notifiesAfterReply: the notification about a changed slot comes after the reply; false: before it.
+  LedgerPlay(unsigned seed, bool notifiesAfterReply) : random(seed), notifiesAfterReply(notifiesAfterReply) {}
 
   void Play(int steps) {
     for (; steps > 0; --steps) {
@@ -29,10 +29,10 @@ class LedgerPlay {
         case 0: PickUp(); break;
         case 1: ThrowAway(); break;
         case 2: Earn(); break;
-        case 3:
-          requests.emplace_back([this] { replies.emplace_back([this, list = bag] { HandleBagList(list); }); });
+        case 3: RequestBagList(); break;
+        case 4:
+          if (RandomBelow(3) == 0) nextFault = Fault(RandomBelow(4));
           break;
-        case 4: nextFault = RandomBelow(3) == 0 ? Fault(RandomBelow(4)) : nextFault; break;
         case 5: DeliverNext(replies); break;
         default: DeliverNext(requests);
       }
@@ -41,27 +41,22 @@ class LedgerPlay {
     }
     DeliverAll();
   }
-  std::map<int, int> AllItems() const {  // in the bag and on the ground: ids and counts
-    std::map<int, int> there = onGround;
-    for (const PropData& item : bag) there[item.IiD] += item.Numebr;
-    return there;
+  std::map<int, int> CountItems() const {  // in the bag and on the ground: ids and counts
+    std::map<int, int> counts = onGround;
+    for (const PropData& item : bag) counts[item.IiD] += item.Numebr;
+    return counts;
   }
-  std::map<int, int> found;  // all that the player has ever got: ids and counts
+  std::map<int, int> received;  // all that the player has ever got: ids and counts
 
  private:
   using MessageQueue = std::deque<std::function<void()>>;
-  enum Fault {
-    NoFault,
-    IgnoresRequest,
-    RefusesRequest,
-    DamagesReply
-  };  // what happens to the next request or its reply
-  int RandomBelow(int below) { return int(random() % unsigned(below)); }
-  static void DeliverNext(MessageQueue& wire) {
-    if (wire.empty()) return;
-    const auto next = wire.front();
-    wire.pop_front();
-    next();
+  enum Fault { NoFault, IgnoresRequest, RefusesRequest, DamagesReply };
+  int RandomBelow(int limit) { return int(random() % unsigned(limit)); }
+  static void DeliverNext(MessageQueue& queue) {
+    if (queue.empty()) return;
+    const auto handleMessage = queue.front();
+    queue.pop_front();
+    handleMessage();
   }
 
   // --- the player
@@ -69,7 +64,7 @@ class LedgerPlay {
   void PickUp() {
     if (!ledger.AreSlotsKnown()) return;
     const int item = RandomBelow(2) ? axe : barrel, count = item == axe ? 1 : 1 + RandomBelow(3);
-    found[item] += count;
+    received[item] += count;
     SendRequest(ledger.Begin(Change::PickUp, {.Numebr = count, .IiD = item}));
   }
   void ThrowAway() {
@@ -82,18 +77,25 @@ class LedgerPlay {
     pendingChanges.push_back(change);
     requests.emplace_back([=, this] { HandleRequest(*change); });
   }
-  void Earn() {  // or buy
+  void RequestBagList() {
+    requests.emplace_back([this] { replies.emplace_back([this, list = bag] { HandleBagList(list); }); });
+  }
+  void Earn() {  // or buy. This request is sent alone
     if (earning || !pendingChanges.empty() || !unreadableChanges.empty()) return;
     earning = ledger.Begin(Change::Earn, {.Numebr = 1, .IiD = axe});
     requests.emplace_back([this] {
-      ++found[axe];
+      ++received[axe];
       Give(axe, 1, 0);
       SendReply([this] { ledger.Confirm(std::exchange(earning, nullptr)); });
     });
   }
 
-  // Messages from the server: a notification, a list of the whole bag, and the reply to a change.
-  void HandleBagChange(const std::vector<PropData>& items) { ledger.OnBagChanged(clientBag = items); }
+  // --- messages from the server
+
+  void HandleNotification(const std::vector<PropData>& newBag) {
+    clientBag = newBag;
+    ledger.OnBagChanged(newBag);
+  }
   void HandleBagList(const std::vector<PropData>& list) {
     clientBag = list;
     for (const auto& change : ledger.ResolveLost(list)) DropRest(*change);
@@ -102,31 +104,37 @@ class LedgerPlay {
     if (change.kind == Change::PickUp) onGround[change.item.IiD] += change.item.Numebr - change.doneCount;
     if (change.kind == Change::Discard) onGround[change.item.IiD] += change.doneCount;
   }
-  void HandleReply(const TMsgRspGetItem& answer) {
-    const Ref change = ledger.HandleReply(pendingChanges.front(), answer);  // each reply goes to the oldest request
+  void HandleReply(const TMsgRspGetItem& reply) {
+    const Ref change = ledger.HandleReply(pendingChanges.front(), reply);  // each reply goes to the oldest request
     pendingChanges.pop_front();
     if (change) DropRest(*change);
   }
-
   void HandleDamagedReply() {  // an unreadable reply: only its request is known
     unreadableChanges.push_back(pendingChanges.front());
     pendingChanges.pop_front();
   }
 
-  // All messages arrive. Requests without a reply are lost by then.
-  void DeliverAll() {
-    while (!requests.empty() || !replies.empty()) DeliverNext(requests), DeliverNext(replies);
-    LoseMessages();
+  // --- the connection
+
+  void DeliverAll() {  // and reconnects, since some requests never get a reply
+    while (!requests.empty() || !replies.empty()) {
+      DeliverNext(requests);
+      DeliverNext(replies);
+    }
+    Reconnect();
   }
-  void Disconnect() {  // the connection ends. Some requests have arrived
+  void Disconnect() {  // some requests have arrived, but no more replies come
     for (int count = RandomBelow(4); count > 0; --count) DeliverNext(requests);
-    LoseMessages();
+    Reconnect();
   }
-  void LoseMessages() {
-    requests.clear(), replies.clear(), hasIgnoredRequest = false;
+  // Messages on their way are lost, and so are the changes without a reply. The client gets a new list of the bag.
+  void Reconnect() {
+    requests.clear();
+    replies.clear();
+    hasIgnoredRequest = false;
     if (earning) pendingChanges.push_back(std::exchange(earning, nullptr));
-    for (auto* const open : {&unreadableChanges, &pendingChanges}) {
-      for (const auto& change : std::exchange(*open, {})) change->isLost = true;
+    for (auto* const withoutReply : {&unreadableChanges, &pendingChanges}) {
+      for (const auto& change : std::exchange(*withoutReply, {})) change->isLost = true;
     }
     HandleBagList(bag);
   }
@@ -134,104 +142,116 @@ class LedgerPlay {
   // --- the server
 
   void HandleRequest(const Change& change) {
-    const Fault spoilt = std::exchange(nextFault, NoFault);
-    if (spoilt == IgnoresRequest) return void(hasIgnoredRequest = true);
-    const auto answer = Make<TMsgRspGetItem>();
-    if ((spoilt == RefusesRequest && !hasIgnoredRequest) || !Has(change)) {
-      answer->iRet = 1;
-      return void(replies.emplace_back([=, this] { HandleReply(*answer); }));
+    const Fault fault = std::exchange(nextFault, NoFault);
+    if (fault == IgnoresRequest) {
+      hasIgnoredRequest = true;
+      return;
     }
-    answer->iItemID = change.item.IiD;
-    answer->iItemCount = change.SignedCount();
-    answer->lUniqID = change.item.UID;
+    const auto reply = Make<TMsgRspGetItem>();
+    if ((fault == RefusesRequest && !hasIgnoredRequest) || !CanMake(change)) {
+      constexpr int refused = 1;  // any error code
+      reply->iRet = refused;
+      replies.emplace_back([=, this] { HandleReply(*reply); });
+      return;
+    }
+    reply->iItemID = change.item.IiD;
+    reply->iItemCount = change.SignedCount();
+    reply->lUniqID = change.item.UID;
     Give(change.item.IiD, change.SignedCount(), change.item.UID);
-    SendReply([=, this] { spoilt == DamagesReply ? HandleDamagedReply() : HandleReply(*answer); });
+    SendReply([=, this] { fault == DamagesReply ? HandleDamagedReply() : HandleReply(*reply); });
   }
-  bool Has(const Change& change) const {
+  bool CanMake(const Change& change) const {  // false: the bag doesn't have the items to remove
     return !change.IsRemoval() || std::ranges::any_of(bag, [&](const PropData& item) {
       return item.IiD == change.item.IiD && item.UID == change.item.UID && item.Numebr >= change.item.Numebr;
     });
   }
-  void SendReply(const std::function<void()>& answer) {
-    if (notifiesAfterReply) replies.push_back(answer);
-    replies.emplace_back([this, now = bag] { HandleBagChange(now); });
-    if (!notifiesAfterReply) replies.push_back(answer);
+  void SendReply(const std::function<void()>& handleReply) {  // and the notification
+    if (notifiesAfterReply) replies.push_back(handleReply);
+    replies.emplace_back([this, newBag = bag] { HandleNotification(newBag); });
+    if (!notifiesAfterReply) replies.push_back(handleReply);
   }
+  // Changes the count of a stack. A tool without a unique number is new: it gets a number and a slot of its own.
   void Give(int id, int count, int64_t uid) {
-    auto place = std::ranges::find_if(
-        bag, [&](const PropData& item) { return item.IiD == id && item.UID == uid && (id != axe || uid != 0); });
-    if (place == bag.end())
-      place = bag.insert(place, {.Locaposint = lastPlace++, .IiD = id, .UID = id == axe ? ++lastToolId : 0});
-    place->Numebr += count;
+    const bool isNewTool = id == axe && uid == 0;
+    auto stack = std::ranges::find_if(
+        bag, [&](const PropData& item) { return item.IiD == id && item.UID == uid && !isNewTool; });
+    if (stack == bag.end())
+      stack = bag.insert(stack, {.Locaposint = nextSlot++, .IiD = id, .UID = id == axe ? ++lastToolId : 0});
+    stack->Numebr += count;
     std::erase_if(bag, [](const PropData& item) { return item.Numebr == 0; });
   }
 
   std::minstd_rand random;
   const bool notifiesAfterReply;
-  Fault nextFault = NoFault;
-  bool hasIgnoredRequest = false;        // a request without a reply. A refusal now would be taken for its reply
+  Fault nextFault = NoFault;             // what happens to the next request or its reply
+  bool hasIgnoredRequest = false;        // then no request is refused: the refusal would be taken for the missing reply
   std::vector<PropData> bag, clientBag;  // as the server keeps it, and as the client last saw it
-  std::map<int, int> onGround;           // on the ground: ids and counts
-  int lastPlace = 0, lastToolId = 0;     // the last slot and the last unique number that the server gave
+  std::map<int, int> onGround;           // ids and counts
+  int nextSlot = 0, lastToolId = 0;      // the slots and unique numbers that the server gives
   MessageQueue requests, replies;        // messages that have not arrived yet
-  std::deque<Ref<Change>> pendingChanges,
-      unreadableChanges;  // changes that wait for their reply; whose reply was unreadable
-  Ref<Change> earning;    // null: no item is being earned
+  std::deque<Ref<Change>> pendingChanges;     // wait for their replies
+  std::deque<Ref<Change>> unreadableChanges;  // have got an unreadable reply
+  Ref<Change> earning;                        // null: no item is being earned
   BagLedger ledger;
 };
 
 }  // namespace
 
 TEST(BagLedger, KeepsEachItemInOnePlaceWhateverGetsLost) {
-  for (unsigned number = 0; number < 500; ++number) {
-    SCOPED_TRACE(number);
-    LedgerPlay day(number / 2, number % 2);
-    day.Play(200);
-    ASSERT_EQ(day.AllItems(), day.found);
+  constexpr int steps = 200;
+  for (unsigned seed = 0; seed < 250; ++seed) {
+    for (const bool notifiesAfterReply : {false, true}) {
+      SCOPED_TRACE(testing::Message() << "seed " << seed << (notifiesAfterReply ? ", notifies late" : ""));
+      LedgerPlay game(seed, notifiesAfterReply);
+      game.Play(steps);
+      ASSERT_EQ(game.CountItems(), game.received);
+    }
   }
 }
 
+static PropData Barrels(int count) { return {.Numebr = count, .IiD = barrel}; }
+
 TEST(BagLedger, CountsARemovalOnceWhetherReplyOrNotificationComesFirst) {
   BagLedger ledger;
-  const auto lie = [](int count) { return PropData{.Numebr = count, .IiD = barrel}; };
-  ledger.OnBagChanged({lie(5)});
-  const auto used = ledger.Begin(Change::Consume, lie(2));
-  EXPECT_EQ(ledger.AvailableCount(lie(5)), 3);
-  ledger.OnBagChanged({lie(3)});
-  EXPECT_EQ(ledger.AvailableCount(lie(3)), 3);
-  ledger.Confirm(used);
-  EXPECT_EQ(ledger.AvailableCount(lie(3)), 3);
+  ledger.OnBagChanged({Barrels(5)});
+  const auto payment = ledger.Begin(Change::Consume, Barrels(2));
+  EXPECT_EQ(ledger.AvailableCount(Barrels(5)), 3);
+  ledger.OnBagChanged({Barrels(3)});  // the notification
+  EXPECT_EQ(ledger.AvailableCount(Barrels(3)), 3);
+  ledger.Confirm(payment);  // the reply
+  EXPECT_EQ(ledger.AvailableCount(Barrels(3)), 3);
 
-  ledger.Confirm(ledger.Begin(Change::Discard, lie(3)));
-  EXPECT_EQ(ledger.AvailableCount(lie(3)), 0);
+  ledger.Confirm(ledger.Begin(Change::Discard, Barrels(3)));  // this time, the reply comes first
+  EXPECT_EQ(ledger.AvailableCount(Barrels(3)), 0);
   ledger.OnBagChanged({});
-  ledger.OnBagChanged({lie(4)});  // bought
-  EXPECT_EQ(ledger.AvailableCount(lie(4)), 4);
+  ledger.OnBagChanged({Barrels(4)});  // bought
+  EXPECT_EQ(ledger.AvailableCount(Barrels(4)), 4);
 }
 
 TEST(BagLedger, LearnsFromTheListWhetherAPriceWasPaid) {
   BagLedger ledger;
-  const auto lie = [](int count) { return PropData{.Numebr = count, .IiD = barrel}; };
   for (const bool isPaid : {true, false}) {
-    ledger.OnBagChanged({lie(5)});
-    const auto price = ledger.Begin(Change::Consume, lie(2));
+    ledger.OnBagChanged({Barrels(5)});
+    const auto price = ledger.Begin(Change::Consume, Barrels(2));
     price->isLost = true;
     EXPECT_FALSE(ledger.AreSlotsKnown());
-    EXPECT_EQ(ledger.ResolveLost({lie(isPaid ? 3 : 5)}).size(), 1u);
+    EXPECT_EQ(ledger.ResolveLost({Barrels(isPaid ? 3 : 5)}).size(), 1u);
     EXPECT_EQ(price->doneCount, isPaid ? 2 : 0);
   }
 }
 
 TEST(BagLedger, TellsABrokenToolThatReturnsFromOneThatIsPickedUp) {
   BagLedger ledger;
-  const PropData broken{.Numebr = 1, .IiD = axe, .UID = 7};
-  ledger.OnBagChanged({broken});
-  ledger.OnBagChanged({});
-  for (const bool isHis : {false, true}) {
-    const auto found = ledger.Begin(Change::PickUp, {.Numebr = 1, .IiD = axe, .UID = isHis ? 7 : 0});
-    found->isLost = true;
-    EXPECT_EQ(ledger.ResolveLost({broken}).size(), 1u);
-    EXPECT_EQ(found->doneCount, isHis);
+  constexpr int uniqueNumber = 7;
+  const PropData brokenAxe{.Numebr = 1, .IiD = axe, .UID = uniqueNumber};
+  ledger.OnBagChanged({brokenAxe});
+  ledger.OnBagChanged({});  // it broke, but the server's list below still has it
+  for (const bool picksUpThisAxe : {false, true}) {
+    const auto pickUp =
+        ledger.Begin(Change::PickUp, {.Numebr = 1, .IiD = axe, .UID = picksUpThisAxe ? uniqueNumber : 0});
+    pickUp->isLost = true;
+    EXPECT_EQ(ledger.ResolveLost({brokenAxe}).size(), 1u);
+    EXPECT_EQ(pickUp->doneCount, picksUpThisAxe ? 1 : 0);
     ledger.OnBagChanged({});
   }
 }

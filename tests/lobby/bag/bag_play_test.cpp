@@ -29,7 +29,10 @@ using testing::UnorderedElementsAre;
 
 namespace {
 
-enum { bread = 30101, seeds = 1001, compost = 30205, barrel = 70001, axe = 30301 };
+enum { bread = 30101, seeds = 1001, compost = 30205, barrel = 70001, axe = 30301 };  // items
+
+// Texts on the screen.
+constexpr const char *tidyUp = "整理", *discard = "丢弃", *use = "使用";
 
 struct BarWindow : CPanelBase {  // replaces the window of a run
   BarWindow() { letsPointerThrough = true; }
@@ -42,38 +45,56 @@ struct BagPlay : LobbyTest {
     Windows windows;
     windows.Add<BarWindow>("Battle_Control", "Battle/Battle_Panel", {N::Mode_BagItem::UpdateDataDes});
   }
-  void PutInSlot(int slot, int id, int count, int wear = 100, int uid = 0) {
-    const auto made = account.bag[slot] = Make<TBagSlot>();
-    made->usIndex = slot;
-    made->iItemID = id;
-    made->iItemCount = count;
-    made->shWear = int16_t(wear);
-    made->lUniqID = uid;
+  // --- the bag on the server. The client gets it with its next list
+  void PutInSlot(int slot, int id, int count) {
+    const auto stack = account.bag[slot] = Make<TBagSlot>();
+    stack->usIndex = slot;
+    stack->iItemID = id;
+    stack->iItemCount = count;
+    stack->shWear = 100;
   }
-  void Open() {
+  void PutAxeInSlot(int slot, int wear, int uid) {
+    PutInSlot(slot, axe, 1);
+    account.bag[slot]->shWear = int16_t(wear);
+    account.bag[slot]->lUniqID = uid;
+  }
+  int CountAt(int slot) const { return account.bag.contains(slot) ? account.bag.at(slot)->iItemCount : 0; }
+
+  void OpenBag() {
     bag.SendPropAllDataReq();
     App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
     RunFrames();
   }
-  void EnterBattle(const std::function<void()>& meanwhile = [] {}) {
+  // duringLoading: called in each frame until the battle has a hero.
+  void EnterBattle(const std::function<void()>& duringLoading = [] {}) {
     bag.SendPropAllDataReq();
     RunFrames();
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching() || !WorldMgr::Get() || !WorldMgr::Get()->EntHost()) {
-      meanwhile();
+      duringLoading();
       RunFrame();
     }
     while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) RunFrame();
     RunFrames();
   }
-  static BackPack_Item& Box(int slot, bool inWindow = true) {
+  enum BoxPlace { InBagWindow, InShortcutBar };
+  static BackPack_Item& Box(int slot, BoxPlace place = InBagWindow) {  // the slot on the screen
     for (BackPack_Item* const box : Node::Find("UIRoot")->GetAllBelow<BackPack_Item>()) {
-      if (box->backboxId == slot && box->isShortcutOrBox == inWindow) return *box;
+      if (box->backboxId == slot && box->IsInBagWindow() == (place == InBagWindow)) return *box;
     }
     throw Failure("no box");
   }
-  void Drag(int from, int to) { hand.Drag(Box(from).GetNode(), {60, 0}, &Box(to).GetNode()); }
-  int CountAt(int slot) const { return account.bag.contains(slot) ? account.bag.at(slot)->iItemCount : 0; }
+  void Drag(int fromSlot, int toSlot) { hand.Drag(Box(fromSlot).GetNode(), {60, 0}, &Box(toSlot).GetNode()); }
+
+  // The connection breaks, and the client connects again and gets a new list of the bag.
+  void Reconnect() {
+    server.DisconnectAll();
+    RunFrames(30);
+    bag.SendPropAllDataReq();  // as after each login
+    RunFrames(30);
+  }
+
+  // --- the battle
   static std::vector<const DropItemData*> DroppedItems() {
     std::vector<const DropItemData*> drops;
     WorldMgr::Get()->ForEachEntity([&](const BaseEntity& entity) {
@@ -82,8 +103,7 @@ struct BagPlay : LobbyTest {
     });
     return drops;
   }
-
-  static int CountCarried() {  // the number of items that the run counts
+  static int CountCarriedItems() {  // as the battle counts them
     int count = 0;
     for (const PropData& item : WorldMgr::Get()->EntHost()->BattleData().GetItemList()) count += item.Numebr;
     return count;
@@ -114,22 +134,23 @@ TEST_F(BagPlay, TakesAnItemAfterAnEmptyBagWasTidied) {
   });
   server.On(E_MSG_ID_BAG_TIDY,
             [](LobbyClient& client, const TMsgReqTidyBag&) { client.SendReply(E_MSG_ID_BAG_TIDY, TMsgRspTidyBag()); });
-  Open();
-  hand.Press("整理");
+  OpenBag();
+  hand.Press(tidyUp);
   bag.PickUp({.Numebr = 1, .IiD = barrel});
   RunFrames(10);
   EXPECT_EQ(account.OwnedCount(barrel), 1);
 }
 
 TEST_F(BagPlay, ShowsAllSlotsWithTheShortcutsInTheFirstRow) {
-  Open();
+  OpenBag();
   const Node& window = Node::Find("UIRoot")->GetAllBelow<BackPack_Panel>().at(0)->GetNode();
   const auto boxes = window.GetAllBelow<BackPack_Item>();
   EXPECT_EQ(boxes.size(), 24);  // one page
   ExpectAllFit(window, boxes);
-  const float row = ScreenRectOf(Box(0).GetNode()).min.y;
+  const float firstRow = ScreenRectOf(Box(0).GetNode()).min.y;
   for (int slot = 1; slot <= BackPack_Module::shortcutCount; ++slot) {
-    EXPECT_EQ(ScreenRectOf(Box(slot).GetNode()).min.y == row, slot < BackPack_Module::shortcutCount) << slot;
+    const bool isInFirstRow = ScreenRectOf(Box(slot).GetNode()).min.y == firstRow;
+    EXPECT_EQ(isInFirstRow, slot < BackPack_Module::shortcutCount) << slot;
   }
 }
 
@@ -138,7 +159,7 @@ TEST_F(BagPlay, MovesAnItemToTheSlotWhereItIsDropped) {
   PutInSlot(7, seeds, 3);
   PutInSlot(8, barrel, 1);
   PutInSlot(30, compost, 2);
-  Open();
+  OpenBag();
   Drag(6, 2);  // into the shortcut bar
   EXPECT_EQ(CountAt(2), 5);
   EXPECT_EQ(Box(2).Item()->IiD, bread);
@@ -149,28 +170,28 @@ TEST_F(BagPlay, MovesAnItemToTheSlotWhereItIsDropped) {
   Drag(8, 7);  // a large item stays in its slot
   EXPECT_EQ(CountAt(8), 1);
 
-  hand.Press("2", "2");
+  hand.Press("2", "2");  // the second page, which begins with slot 24
   EXPECT_EQ(Box(30).Item()->IiD, compost);
   Drag(30, 35);
   EXPECT_EQ(CountAt(35), 2);
 
   server.RefuseNext(E_MSG_ID_BAG_SWAP, E_SVR_RET_BAG_POS_ERROR);
   Drag(35, 24);
-  EXPECT_THAT(hand.ReadScreen(), Contains("不能放在这里"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("不能放在这里"));  // "it can't be put here"
   EXPECT_EQ(CountAt(35), 2);
   EXPECT_EQ(Box(35).Item()->IiD, compost);
 
-  hand.Press("整理");
+  hand.Press(tidyUp);
   EXPECT_EQ(Box(35).Item(), std::nullopt);
-  hand.Press("1", "1");
+  hand.Press("1", "1");  // the first page
   EXPECT_EQ(Box(2).Item()->IiD, seeds);
 }
 
 TEST_F(BagPlay, ShowsAnItemOnceAfterItIsDroppedOnAnUnknownOne) {
-  constexpr int gone = 999999;
+  constexpr int unknown = 999999;  // an item that the tables lack
   PutInSlot(6, bread, 5);
-  PutInSlot(7, gone, 1);
-  Open();
+  PutInSlot(7, unknown, 1);
+  OpenBag();
   Drag(6, 7);
   EXPECT_EQ(CountAt(7), 5);
   EXPECT_EQ(Box(7).Item()->IiD, bread);
@@ -181,88 +202,88 @@ TEST_F(BagPlay, ShowsAnItemOnceAfterItIsDroppedOnAnUnknownOne) {
 TEST_F(BagPlay, MovesNothingIfTheDraggedItemIsGone) {
   PutInSlot(6, bread, 5);
   PutInSlot(7, seeds, 3);
-  Open();
-  const std::size_t inFront = Node::Find("UIRoot")->Children().size();
-  for (const bool isStillThere : {true, false}) {
+  OpenBag();
+  const std::size_t layerCount = Node::Find("UIRoot")->Children().size();
+  const auto dragBreadToSlot9 = [&](const std::function<void()>& duringDrag) {
     hand.PutFinger(Box(6).GetNode());
     hand.MoveFinger({60, 0});
-    if (isStillThere) {
-      server.ChangeItems(account, {{seeds, 1}});
-    } else {
-      server.ChangeItems(account, {{bread, -5}});
-    }
+    duringDrag();
     RunFrames();
     hand.MoveFinger({60, 0}, &Box(9).GetNode());
     hand.LiftFinger();
-    EXPECT_EQ(Node::Find("UIRoot")->Children().size(), inFront);
-    if (!isStillThere) break;
-    EXPECT_EQ(CountAt(9), 5);
-    Drag(9, 6);
-  }
+    EXPECT_EQ(Node::Find("UIRoot")->Children().size(), layerCount);  // the dragged picture is gone
+  };
+  dragBreadToSlot9([&] { server.ChangeItems(account, {{seeds, 1}}); });  // another item changes
+  EXPECT_EQ(CountAt(9), 5);
+  Drag(9, 6);  // back again
+
+  dragBreadToSlot9([&] { server.ChangeItems(account, {{bread, -5}}); });
   EXPECT_EQ(CountAt(9), 0);
 }
 
 TEST_F(BagPlay, ReturnsADraggedItemWhenItsPageOrWindowCloses) {
   PutInSlot(6, bread, 5);
-  Open();
-  const std::size_t inFront = Node::Find("UIRoot")->Children().size();
-  const std::function<void()> ends[] = {
-      [] { CUIFrame::SendNotification(N::Mode_BagItem::UpdateBackPage, 2); },
+  OpenBag();
+  const std::size_t layerCount = Node::Find("UIRoot")->Children().size();
+  const auto showPage = [](int page) { CUIFrame::SendNotification(N::Mode_BagItem::UpdateBackPage, page); };
+  const std::function<void()> interruptions[] = {
+      [&] { showPage(2); },
       [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_BackPack); },
   };
-  for (const auto& end : ends) {
+  for (const auto& interrupt : interruptions) {
     hand.PutFinger(Box(6).GetNode());
     hand.MoveFinger({60, 0}, &Box(9).GetNode());
-    end();
+    interrupt();
     RunFrames();
     hand.LiftFinger();
     EXPECT_EQ(CountAt(6), 5);
-    CUIFrame::SendNotification(N::Mode_BagItem::UpdateBackPage, 1);
-    Open();
-    EXPECT_EQ(Node::Find("UIRoot")->Children().size(), inFront);
+    showPage(1);
+    OpenBag();
+    EXPECT_EQ(Node::Find("UIRoot")->Children().size(), layerCount);  // the dragged picture is gone
     EXPECT_EQ(Box(6).Item()->IiD, bread);
   }
 }
 
 TEST_F(BagPlay, DropsADiscardedToolBeforeTheHeroWhoCanPickItUpAgain) {
-  PutInSlot(6, axe, 1, 40, 9);
-  PutInSlot(7, axe, 1, 70, 10);
+  PutAxeInSlot(6, 40, 9);
+  PutAxeInSlot(7, 70, 10);
   PutInSlot(8, bread, 95);
   EnterBattle();
   const std::size_t before = DroppedItems().size();
-  Open();
+  OpenBag();
   hand.Press(Box(6).GetNode());
-  EXPECT_THAT(hand.ReadScreen(), Contains("砍树用的工具"));
-  server.ChangeItems(account, {{seeds, 1}});  // the other axe keeps its wear
+  EXPECT_THAT(hand.ReadScreen(), Contains("砍树用的工具"));  // "a tool for trees"
+  server.ChangeItems(account, {{seeds, 1}});                 // doesn't end the selection
   RunFrames();
-  hand.Press("丢弃");
+  hand.Press(discard);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_BackPack));
   RunFrames(30);
   EXPECT_FALSE(account.bag.contains(6));
   EXPECT_EQ(account.bag.at(7)->shWear, 70);
   ASSERT_EQ(DroppedItems().size(), before + 1);
-  const DropItemData& drop = *DroppedItems().back();
-  EXPECT_EQ(drop.Wear, 40);
-  EXPECT_EQ(drop.UID, 9);
+  const DropItemData& droppedAxe = *DroppedItems().back();
+  EXPECT_EQ(droppedAxe.Wear, 40);
+  EXPECT_EQ(droppedAxe.UID, 9);
 
-  bag.PickUp({.Numebr = drop.ItemCout, .IiD = drop.ItemId, .Wear = drop.Wear, .UID = drop.UID});
+  bag.PickUp({.Numebr = 1, .IiD = axe, .Wear = droppedAxe.Wear, .UID = droppedAxe.UID});
   RunFrames();
   EXPECT_EQ(account.bag.at(6)->shWear, 40);
   EXPECT_EQ(account.bag.at(6)->lUniqID, 9);
 }
 
 TEST_F(BagPlay, PicksUpADiscardedToolInTheTown) {
-  PutInSlot(6, axe, 1, 40, 9);
+  PutAxeInSlot(6, 40, 9);
   bag.SendPropAllDataReq();
   player.EnterTown();
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
-  RunSeconds(4);
+  RunSeconds(4);  // until nothing is loading any more
   bag.Discard(*bag.GetModuleData().At(6));
   RunFrames(10);
   EXPECT_TRUE(account.bag.empty());
-  const Vector3 place = MarlGameViewMgr::Get().OwnHeroView()->GetNode().WorldTransform().position;
-  hand.WalkTo({place.x, 0, place.z - 4});
-  hand.WalkTo(place);
+  // The hero has to come to the axe before he can pick it up.
+  const Vector3 axePlace = MarlGameViewMgr::Get().OwnHeroView()->GetNode().WorldTransform().position;
+  hand.WalkTo({axePlace.x, 0, axePlace.z - 4});
+  hand.WalkTo(axePlace);
   hand.PressContextButton();
   RunFrames(100);
   ASSERT_EQ(account.bag.size(), 1u);
@@ -270,54 +291,52 @@ TEST_F(BagPlay, PicksUpADiscardedToolInTheTown) {
 }
 
 TEST_F(BagPlay, LeavesAnItemOnTheGroundWhenTheBagIsFull) {
-  for (int slot = 0; slot < 60; ++slot) PutInSlot(slot, bread, 97);  // of 99
+  for (int slot = 0; slot < 60; ++slot) PutInSlot(slot, bread, 97);  // in all slots; 99 fit in each
   EnterBattle();
   const std::size_t before = DroppedItems().size();
-  const int had = CountCarried();
+  const int carriedBefore = CountCarriedItems();
   X2MBridge::Post(LMEvent_PropPick{.propData = {.Numebr = 4, .IiD = bread}});
   RunFrames(30);
   EXPECT_EQ(DroppedItems().size(), before + 1);
-  EXPECT_EQ(CountCarried(), had);
-  EXPECT_THAT(hand.ReadScreen(), Contains("背包空间已满，无法拾取"));
+  EXPECT_EQ(CountCarriedItems(), carriedBefore);
+  EXPECT_THAT(hand.ReadScreen(), Contains("背包空间已满，无法拾取"));  // "the bag is full"
 }
 
 TEST_F(BagPlay, EatsNoMoreFoodThanThereIs) {
   PutInSlot(1, bread, 2);
   PutInSlot(6, bread, 1);
   EnterBattle();
-  BackPack_Item& box = Box(1, false);
+  BackPack_Item& box = Box(1, InShortcutBar);
+  hand.Press(box.GetNode());  // selects the bread
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(use)));
+  hand.Press(box.GetNode());  // shows its button
+  EXPECT_THAT(hand.ReadScreen(), Contains(use));
+  hand.Drag(box.GetNode(), {60, 0});  // hides the button
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(use)));
   hand.Press(box.GetNode());
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("使用")));  // chosen
-  hand.Press(box.GetNode());
-  EXPECT_THAT(hand.ReadScreen(), Contains("使用"));
-  hand.Drag(box.GetNode(), {60, 0});
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("使用")));
-  hand.Press(box.GetNode());
-  for (int left = 2; left > 0; --left) {
-    hand.Press(box.GetNode());
-    server.ignoresRequests = left == 1;
-    hand.Press("使用");
+  for (const bool isLastBread : {false, true}) {
+    hand.Press(box.GetNode());  // shows the button
+    server.ignoresRequests = isLastBread;
+    hand.Press(use);  // hides it
     RunFrames();
-    if (left == 2) { EXPECT_EQ(CountAt(1), 1); }
+    if (!isLastBread) { EXPECT_EQ(CountAt(1), 1); }
     hand.Press(box.GetNode());
   }
-  // The request for the last one is pending: another press doesn't eat it again.
-  EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 1);
-  const auto eaten = [] { return ServiceLog::Take().size(); };
-  eaten();
+  // The server hasn't taken the last bread yet. But the player can't eat it again.
+  EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 1);  // the one in slot 6
   for (int i = 0; i < 3; ++i) hand.Press(box.GetNode());
   EXPECT_EQ(bag.GetModuleData().AvailableCount(*bag.GetModuleData().At(1)), 0);
 }
 
 TEST_F(BagPlay, WearsAToolThatWasMovedDuringTheRun) {
-  PutInSlot(6, axe, 1, 10, 9);
+  PutAxeInSlot(6, 10, 9);
   EnterBattle();
   bag.SendPropSwapReq(6, 3);
   RunFrames();
   Player& hero = *WorldMgr::Get()->EntHost();
   PropData tool = hero.BattleData().GetItemList().front();
-  EXPECT_EQ(tool.Locaposint, 6);
-  for (const int wear : {5, 0}) {
+  EXPECT_EQ(tool.Locaposint, 6);   // the battle doesn't know the new slot
+  for (const int wear : {5, 0}) {  // at 0, the axe breaks
     tool.Wear = int16_t(wear);
     X2MBridge::Post(LMEvent_UpdateItemWear{.Player = Ref(&hero), .PropData = tool});
     hero.BattleData().UpdateItemWear(tool);
@@ -326,17 +345,18 @@ TEST_F(BagPlay, WearsAToolThatWasMovedDuringTheRun) {
   }
   EXPECT_TRUE(account.bag.empty());
   EXPECT_TRUE(items.empty());
-  EXPECT_TRUE(hero.BattleData().GainedItems(true).empty());
+  constexpr bool keepsPlace = true;
+  EXPECT_TRUE(hero.BattleData().GainedItems(keepsPlace).empty());
 }
 
 TEST_F(BagPlay, StartsARunWithTheNewestBag) {
   PutInSlot(1, bread, 2);
-  EnterBattle([&] { server.ChangeItems(account, {{bread, 1}}); });
+  EnterBattle([&] { server.ChangeItems(account, {{bread, 1}}); });  // one bread more in each frame
   EXPECT_GT(CountAt(1), 2);
-  EXPECT_EQ(CountCarried(), CountAt(1));
+  EXPECT_EQ(CountCarriedItems(), CountAt(1));
   server.ChangeItems(account, {{bread, 3}});
   RunFrames();
-  EXPECT_EQ(CountCarried(), CountAt(1));
+  EXPECT_EQ(CountCarriedItems(), CountAt(1));
 }
 
 TEST_F(BagPlay, MatchesEachReplyToItsRemoval) {
@@ -354,17 +374,17 @@ TEST_F(BagPlay, MatchesEachReplyToItsRemoval) {
 }
 
 TEST_F(BagPlay, GivesAGrantedWeaponWhenTheTownIsReady) {
-  const auto item = Make<TChangeItem>();
   constexpr int weapon = 80003;
+  const auto item = Make<TChangeItem>();
   item->iID = weapon;
-  const auto kind = Make<TChangeTypeInfo>();
-  kind->usType = NotifyType_EquipmentAdd;
-  kind->astChangeItemlist = {item};
-  const auto news = Make<TMsgChangeNotify>();
-  news->astChangeTypeList = {kind};
+  const auto group = Make<TChangeTypeInfo>();
+  group->usType = NotifyType_EquipmentAdd;
+  group->astChangeItemlist = {item};
+  const auto notification = Make<TMsgChangeNotify>();
+  notification->astChangeTypeList = {group};
   bag.SendPropAllDataReq();
   RunFrames();
-  server.Push(77, E_MSG_ID_CHANGE_NOTIFY, *news);
+  server.Push(account.uin, E_MSG_ID_CHANGE_NOTIFY, *notification);  // there is no town yet
   RunFrames();
   player.EnterTown();
   RunFrames(60);
@@ -384,11 +404,8 @@ TEST_F(BagPlay, DropsAnItemAgainWhenItsRequestIsLost) {
   bag.PickUp({.Numebr = 2, .IiD = bread});
   RunFrames();
   server.ignoresRequests = false;
-  server.DisconnectAll();
-  RunFrames(30);
-  bag.SendPropAllDataReq();  // as after each login
-  RunFrames(30);
-  EXPECT_EQ(CountAt(1), 6);
+  Reconnect();
+  EXPECT_EQ(CountAt(1), 5 + 1);
   ASSERT_EQ(DroppedItems().size(), before + 1);
   EXPECT_EQ(DroppedItems().back()->ItemCout, 2);
 }
@@ -399,7 +416,7 @@ TEST_F(BagPlay, DropsAnItemAgainWhenTheServerRefusesIt) {
   server.RefuseNext(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_BAG_ITEM_FULL);
   bag.PickUp({.Numebr = 2, .IiD = bread});
   RunFrames(30);
-  EXPECT_THAT(hand.ReadScreen(), Contains("背包已满"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("背包已满"));  // the server's "the bag is full"
   ASSERT_EQ(DroppedItems().size(), before + 1);
   EXPECT_EQ(DroppedItems().back()->ItemCout, 2);
 }
@@ -411,13 +428,10 @@ TEST_F(BagPlay, DropsAnItemAgainWhenTheRefusalIsLost) {
   server.RefuseNext(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_BAG_ITEM_FULL);
   server.DamageNextReply(E_MSG_ID_CHANGE_ITEM_NUM);
   bag.PickUp({.Numebr = 2, .IiD = bread});
-  bag.PickUp({.Numebr = 1, .IiD = bread});  // its notification looks like one for the first
+  bag.PickUp({.Numebr = 1, .IiD = bread});  // its notification looks like one for the first request
   RunFrames();
-  server.DisconnectAll();
-  RunFrames(30);
-  bag.SendPropAllDataReq();  // as after each login
-  RunFrames(30);
-  EXPECT_EQ(CountAt(1), 6);
+  Reconnect();
+  EXPECT_EQ(CountAt(1), 5 + 1);
   ASSERT_EQ(DroppedItems().size(), before + 1);
   EXPECT_EQ(DroppedItems().back()->ItemCout, 2);
 }
@@ -429,11 +443,11 @@ TEST_F(BagPlay, DropsAnItemAgainWhenTheServerForgetsTheRequest) {
   server.IgnoreNext(E_MSG_ID_CHANGE_ITEM_NUM);
   bag.PickUp({.Numebr = 1, .IiD = axe, .Wear = 40});
   bag.Discard(*bag.GetModuleData().At(1));  // its reply seems to belong to the first request
-  RunSeconds(20);
+  RunSeconds(20);                           // after 15 s, the second request is overdue, and the client gets a new list
   EXPECT_TRUE(account.bag.empty());
-  std::vector<int> lying;
-  for (std::size_t i = before; i < DroppedItems().size(); ++i) lying.push_back(DroppedItems()[i]->ItemId);
-  EXPECT_THAT(lying, UnorderedElementsAre(axe, bread));
+  std::vector<int> dropped;
+  for (std::size_t i = before; i < DroppedItems().size(); ++i) dropped.push_back(DroppedItems()[i]->ItemId);
+  EXPECT_THAT(dropped, UnorderedElementsAre(axe, bread));
 }
 
 TEST_F(BagPlay, TellsAnEarnedItemFromOneThatIsPickedUp) {
@@ -441,14 +455,15 @@ TEST_F(BagPlay, TellsAnEarnedItemFromOneThatIsPickedUp) {
   const std::size_t before = DroppedItems().size();
   server.IgnoreNext(E_MSG_ID_CHANGE_ITEM_NUM);
   bag.SendChangeItemReq({{.Numebr = 1, .IiD = barrel}}, OrginType::Battle);
-  bag.PickUp({.Numebr = 1, .IiD = barrel});  // waits until the earned one has come
-  RunSeconds(20);
-  EXPECT_EQ(account.OwnedCount(barrel), 1);
-  EXPECT_EQ(DroppedItems().size(), before + 1);
+  bag.PickUp({.Numebr = 1, .IiD = barrel});      // waits until the earned one has come. The server ignores it
+  RunSeconds(20);                                // after 15 s, the request is overdue, and the client gets a new list
+  EXPECT_EQ(account.OwnedCount(barrel), 1);      // the earned one
+  EXPECT_EQ(DroppedItems().size(), before + 1);  // the other one
 }
 
 TEST_F(BagPlay, TellsABoughtItemFromOneThatIsPickedUp) {
-  constexpr int beans = 10, twoBreads = 301;  // the second is an offer of the shop
+  constexpr int beans = 10;       // an item
+  constexpr int twoBreads = 301;  // an offer of the shop
   Shop_Module& shop = Shop_Module::GetModule();
   shop.Refresh();
   EnterBattle();
@@ -461,51 +476,57 @@ TEST_F(BagPlay, TellsABoughtItemFromOneThatIsPickedUp) {
   bag.PickUp({.Numebr = 1, .IiD = bread});
   RunFrames();
   server.dropsReplies = false;
-  server.DisconnectAll();
-  RunFrames(30);
-  bag.SendPropAllDataReq();  // as after each login
+  Reconnect();
   RunSeconds(30);
-  EXPECT_EQ(account.OwnedCount(bread) + int(DroppedItems().size() - before), 3);
+  const int onTheGround = int(DroppedItems().size() - before);
+  EXPECT_EQ(account.OwnedCount(bread) + onTheGround, 2 + 1);
 }
 
 TEST_F(BagPlay, KeepsADiscardedItemInOnePlaceWhenTheConnectionEnds) {
   PutInSlot(1, bread, 5);
-  PutInSlot(6, axe, 1, 40, 9);
-  PutInSlot(7, axe, 1, 70, 10);
+  PutAxeInSlot(6, 40, 9);
+  PutAxeInSlot(7, 70, 10);
   EnterBattle();
   const std::size_t before = DroppedItems().size();
-  for (const bool arrives : {false, true}) {
-    (arrives ? server.dropsReplies : server.ignoresRequests) = true;
+  // The player discards everything, and picks up another axe, but gets no reply.
+  constexpr int foundAxeWear = 90;
+  const auto loseReplies = [&](bool& fault) {
+    fault = true;
     for (const int slot : {1, 6, 7}) bag.Discard(*bag.GetModuleData().At(slot));
-    bag.PickUp({.Numebr = 1, .IiD = axe, .Wear = 90});
+    bag.PickUp({.Numebr = 1, .IiD = axe, .Wear = foundAxeWear});
     RunFrames();
-    server.dropsReplies = server.ignoresRequests = false;
-    server.DisconnectAll();
-    RunFrames(30);
-    bag.SendPropAllDataReq();  // as after each login
-    RunFrames(30);
-    EXPECT_EQ(account.bag.size(), arrives ? 1u : 3u);
+    fault = false;
+    Reconnect();
     EXPECT_EQ(items.size(), account.bag.size());
-    std::vector<int> lying;
-    for (std::size_t i = before; i < DroppedItems().size(); ++i) lying.push_back(DroppedItems()[i]->Wear);
-    if (arrives)
-      EXPECT_THAT(lying, UnorderedElementsAre(90, 100, 40, 70));
-    else
-      EXPECT_THAT(lying, UnorderedElementsAre(90));
-  }
+  };
+  const auto wearOfDropped = [&] {
+    std::vector<int> wear;
+    for (std::size_t i = before; i < DroppedItems().size(); ++i) wear.push_back(DroppedItems()[i]->Wear);
+    return wear;
+  };
+  loseReplies(server.ignoresRequests);
+  EXPECT_EQ(account.bag.size(), 3u);  // nothing has changed
+  EXPECT_THAT(wearOfDropped(), UnorderedElementsAre(foundAxeWear));
+
+  loseReplies(server.dropsReplies);
+  EXPECT_EQ(account.bag.size(), 1u);  // the found axe. The bread and both old axes are on the ground
+  EXPECT_THAT(wearOfDropped(), UnorderedElementsAre(foundAxeWear, 100, 40, 70));
+
   Player& hero = *WorldMgr::Get()->EntHost();
-  ASSERT_EQ(hero.BattleData().GetItemList().size(), 1u);  // the run has it, too
+  ASSERT_EQ(hero.BattleData().GetItemList().size(), 1u);  // the battle has the found axe, too
   EXPECT_EQ(hero.BattleData().GetItemList()[0].UID, items[0].UID);
 }
 
 TEST_F(BagPlay, DelaysRequestsForASlotWhileItemsMove) {
   PutInSlot(1, bread, 50);
   PutInSlot(2, seeds, 3);
-  PutInSlot(6, axe, 1, 10, 9);
+  PutAxeInSlot(6, 10, 9);
   EnterBattle();
-  bag.SendPropSwapReq(1, 6);
+  bag.SendPropSwapReq(1, 6);                                                            // the bread and the axe
   bag.UpdateItemWear({.Numebr = 1, .Locaposint = 6, .IiD = axe, .Wear = 0, .UID = 9});  // it breaks
-  bag.Move(items[1], 9, true);
+  constexpr bool isInBagWindow = true;
+  ASSERT_EQ(items[1].IiD, seeds);
+  bag.Move(items[1], 9, isInBagWindow);
   bag.Consume({.Numebr = 1, .Locaposint = 1, .IiD = bread});
   bag.Discard(items[1]);
   EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 49);
@@ -517,7 +538,7 @@ TEST_F(BagPlay, DelaysRequestsForASlotWhileItemsMove) {
 }
 
 TEST_F(BagPlay, PutsTheHerosOwnToolBackIntoTheBag) {
-  PutInSlot(6, axe, 1, 60, 9);
+  PutAxeInSlot(6, 60, 9);
   EnterBattle();
   bag.Discard(*bag.GetModuleData().At(6));
   RunFrames(10);
@@ -529,5 +550,6 @@ TEST_F(BagPlay, PutsTheHerosOwnToolBackIntoTheBag) {
   EXPECT_EQ(account.bag.begin()->second->shWear, 60);
   EXPECT_TRUE(hero.BattleData().GetOutItemList().empty());
   ASSERT_EQ(hero.BattleData().GetItemList().size(), 1u);
-  EXPECT_TRUE(hero.BattleData().GainedItems(true).empty());
+  constexpr bool keepsPlace = true;
+  EXPECT_TRUE(hero.BattleData().GainedItems(keepsPlace).empty());  // the axe isn't loot
 }

@@ -39,23 +39,29 @@ iID sDurable
     Player_Module::GetModule();  // listens from now on
   }
 
-  static Ref<TChangeItem> MakeChange(int slot, int id, int count, int by, int wear = 100, int uid = 0) {
-    const auto made = Make<TChangeItem>();
-    made->usIndex = slot;
-    made->iID = id;
-    made->iCurCnt = count;
-    made->iChangeCnt = by;
-    made->shWear = int16_t(wear);
-    made->lUniqID = uid;
-    return made;
-  }
-  static void NotifyChanges(int type, std::initializer_list<Ref<TChangeItem>> changes) {
-    const auto news = Make<TMsgChangeNotify>();
-    const auto kind = Make<TChangeTypeInfo>();
-    kind->usType = type;
-    kind->astChangeItemlist = changes;
-    news->astChangeTypeList = {kind};
-    ProtoController::simuRecvMsg(E_MSG_ID_CHANGE_NOTIFY, news);
+  struct Change {
+    int slot = 0, id = 0;
+    int count = 0;   // that the slot has now
+    int change = 0;  // how many came; below 0: how many went
+    int wear = 100, uid = 0;
+  };
+  // Receives a notification that these slots or balances have changed. place: the kind of the changed things.
+  static void NotifyChanges(EN_NotifyType place, const std::vector<Change>& changes) {
+    const auto group = Make<TChangeTypeInfo>();
+    group->usType = place;
+    for (const Change& change : changes) {
+      const auto item = Make<TChangeItem>();
+      item->usIndex = change.slot;
+      item->iID = change.id;
+      item->iCurCnt = change.count;
+      item->iChangeCnt = change.change;
+      item->shWear = int16_t(change.wear);
+      item->lUniqID = change.uid;
+      group->astChangeItemlist.push_back(item);
+    }
+    const auto notification = Make<TMsgChangeNotify>();
+    notification->astChangeTypeList = {group};
+    ProtoController::simuRecvMsg(E_MSG_ID_CHANGE_NOTIFY, notification);
   }
 
   BackPack_Module& bag = BackPack_Module::GetModule();
@@ -65,42 +71,54 @@ iID sDurable
 }  // namespace
 
 TEST_F(BagTest, TakesOverTheServersBalances) {
+  constexpr int coin = int(CoinType::LumoCoin), bean = int(CoinType::LumoBeans), ticket = int(CoinType::AdTicket);
+  constexpr int noCurrency = 7, unknown = 99;
   Player_Module& player = Player_Module::GetModule();
   Recorder recorder;
   Recorder::Take();
-  NotifyChanges(NotifyType_Profile,
-                {MakeChange(0, 10, 7, 7), MakeChange(0, 2, -5, 0), MakeChange(0, 99, 1, 1), MakeChange(0, 12, 4, 4)});
+  NotifyChanges(NotifyType_Profile, {{.id = bean, .count = 7, .change = 7},
+                                     {.id = coin, .count = -5},
+                                     {.id = unknown, .count = 1, .change = 1},
+                                     {.id = ticket, .count = 4, .change = 4}});
   EXPECT_THAT(Recorder::Take(), IsSupersetOf({"news LumoBeanChange", "news LumoCoinChange", "news AdTicketChange"}));
-  EXPECT_EQ(player.GetCoinNumById(10), 7u);
-  EXPECT_EQ(bag.GetModuleData().GetAllItemCount(2), 0);
-  EXPECT_TRUE(player.CheckEnoughCoin(CoinType::LumoCoin, 0, true));
-  EXPECT_TRUE(player.CheckEnoughCoin(CoinType::AdTicket, 4, true));
-  EXPECT_FALSE(player.CheckEnoughCoin(CoinType::AdTicket, 5, true));
+  EXPECT_EQ(player.GetCoinNumById(bean), 7u);
+  EXPECT_EQ(bag.GetModuleData().GetAllItemCount(coin), 0);  // not -5
+  EXPECT_TRUE(player.CheckEnoughCoin(CoinType::LumoCoin, 0));
+  EXPECT_TRUE(player.CheckEnoughCoin(CoinType::AdTicket, 4));
+  EXPECT_FALSE(player.CheckEnoughCoin(CoinType::AdTicket, 5));
 
   ErrorLog errors;
-  EXPECT_EQ(player.GetCoinNumById(7), 0u);
-  EXPECT_FALSE(player.CheckEnoughCoin(CoinType::GoldCoin, 1, false));
+  EXPECT_EQ(player.GetCoinNumById(noCurrency), 0u);
+  constexpr bool showsTip = false;
+  EXPECT_FALSE(player.CheckEnoughCoin(CoinType::GoldCoin, 1, showsTip));
+  // "no currency", "gold coins can't be read"
   EXPECT_THAT(errors.Take(), ElementsAre("非货币类型 itemId:7", "接口缺失 无法得到货币 type:GoldCoin"));
 }
 
 TEST_F(BagTest, PassesTheServersChangesToTheBattle) {
+  constexpr int unknown = 777, alsoUnknown = 778;  // items that the tables lack
   ErrorLog errors;
-  NotifyChanges(NotifyType_Item, {MakeChange(0, bread, 5, 5), MakeChange(1, axe, 1, 1, 40, 9), MakeChange(2, 777, 1, 1),
-                                  MakeChange(-1, bread, 1, 1)});
+  NotifyChanges(NotifyType_Item, {{.slot = 0, .id = bread, .count = 5, .change = 5},
+                                  {.slot = 1, .id = axe, .count = 1, .change = 1, .wear = 40, .uid = 9},
+                                  {.slot = 2, .id = unknown, .count = 1, .change = 1},
+                                  {.slot = -1, .id = bread, .count = 1, .change = 1}});
+  EXPECT_EQ(items.size(), 2u);  // without the unknown item and the invalid slot
+
+  NotifyChanges(NotifyType_Item, {{.slot = 0, .id = bread, .count = 3, .change = -2},
+                                  {.slot = 1, .id = apple, .count = 2, .change = 2},  // in place of the axe
+                                  {.slot = 5, .id = axe, .count = 1, .change = 1, .wear = 80, .uid = 11},
+                                  {.slot = 6, .id = bread, .count = -3, .change = 1},
+                                  {.slot = 7, .id = alsoUnknown, .count = 1, .change = 1}});
+  const std::vector<PropData> expected = {{.Numebr = 3, .Locaposint = 0, .IiD = bread},
+                                          {.Numebr = 2, .Locaposint = 1, .IiD = apple},
+                                          {.Numebr = 1, .Locaposint = 5, .IiD = axe, .Wear = 80, .UID = 11}};
+  EXPECT_EQ(items, expected);
+  EXPECT_EQ(BattleContext::Get().bag, expected);
+
+  NotifyChanges(NotifyType_Item, {{.slot = 0, .id = bread, .count = 0, .change = -3}});
   EXPECT_EQ(items.size(), 2u);
-  // Counts alone change in a slot that keeps its item; another item brings its own wear and id.
-  NotifyChanges(NotifyType_Item,
-                {MakeChange(0, bread, 3, -2), MakeChange(1, apple, 2, 2, 100, 0), MakeChange(5, axe, 1, 1, 80, 11),
-                 MakeChange(6, bread, -3, 1), MakeChange(7, 778, 1, 1)});
-  const std::vector<PropData> now = {{.Numebr = 3, .Locaposint = 0, .IiD = bread},
-                                     {.Numebr = 2, .Locaposint = 1, .IiD = apple},
-                                     {.Numebr = 1, .Locaposint = 5, .IiD = axe, .Wear = 80, .UID = 11}};
-  EXPECT_EQ(items, now);
-  EXPECT_EQ(BattleContext::Get().bag, now);
-  NotifyChanges(NotifyType_Item, {MakeChange(0, bread, 0, -3)});
-  EXPECT_EQ(items.size(), 2u);
-  NotifyChanges(NotifyType_Item, {MakeChange(1, 777, 1, 1)});  // an unknown item replaces the apples
-  EXPECT_EQ(items.size(), 1u);
+  NotifyChanges(NotifyType_Item, {{.slot = 1, .id = unknown, .count = 1, .change = 1}});
+  EXPECT_EQ(items.size(), 1u);          // the apples are gone in any case
   EXPECT_EQ(errors.Take().size(), 5u);  // one for each invalid entry
 
   ModuleBase::ClearAllData();
@@ -110,23 +128,26 @@ TEST_F(BagTest, PassesTheServersChangesToTheBattle) {
 
 // A slot holds up to 99 items, but in a full bag, a pick-up may only fill it to 98.
 TEST_F(BagTest, IsFullWhenNoSlotAndNoStackHasRoom) {
-  NotifyChanges(NotifyType_Item, {MakeChange(0, bread, 95, 95), MakeChange(1, apple, 1, 1)});
-  EXPECT_FALSE(bag.IsBackPackFull(axe, 1));
-  NotifyChanges(NotifyType_Item, {MakeChange(2, bread, 96, 96)});
-  EXPECT_FALSE(bag.IsBackPackFull(bread, 3));
-  EXPECT_TRUE(bag.IsBackPackFull(bread, 4));  // 95 + 4 = 99
+  NotifyChanges(NotifyType_Item, {{.slot = 0, .id = bread, .count = 95, .change = 95},
+                                  {.slot = 1, .id = apple, .count = 1, .change = 1}});
+  EXPECT_FALSE(bag.IsBackPackFull(axe, 1));  // the third slot is free
+  NotifyChanges(NotifyType_Item, {{.slot = 2, .id = bread, .count = 96, .change = 96}});
+  EXPECT_FALSE(bag.IsBackPackFull(bread, 3));  // 95 + 3 = 98
+  EXPECT_TRUE(bag.IsBackPackFull(bread, 4));   // 95 + 4 = 99
   EXPECT_TRUE(bag.IsBackPackFull(axe, 1));
-  LoadConfig("[Global]\niID sParam1\n2001 many\n");
+  LoadConfig("[Global]\niID sParam1\n2001 many\n");  // an invalid capacity counts as no limit
   ErrorLog errors;
   EXPECT_FALSE(bag.IsBackPackFull(axe, 1));
   EXPECT_EQ(errors.Take().size(), 1u);
 }
 
 TEST(Creatures, ReadTheirFoodFromTheCell) {
+  constexpr int firstFood = 1001, secondFood = 1002, otherItem = 1003;
+  // type;item;count;chance. The second and third entry are damaged.
   const auto params = Neutral_Module::GetMonsterParams("2;1001;1;30|2;1001;1|x;1;1;1|2;1002;1;60|2;1002;1;70|");
   EXPECT_EQ(params.parameters.size(), 3u);
-  EXPECT_EQ(params.GetCatchPRbyFeedID(1001), 30);
-  EXPECT_EQ(params.GetCatchPRbyFeedID(1002), 60);
-  EXPECT_EQ(params.GetCatchPRbyFeedID(1003), 0);
+  EXPECT_EQ(params.GetCatchPRbyFeedID(firstFood), 30);
+  EXPECT_EQ(params.GetCatchPRbyFeedID(secondFood), 60);  // the first of its two entries
+  EXPECT_EQ(params.GetCatchPRbyFeedID(otherItem), 0);
   EXPECT_TRUE(Neutral_Module::GetMonsterParams("").parameters.empty());
 }

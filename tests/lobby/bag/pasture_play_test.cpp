@@ -18,60 +18,62 @@ using testing::Contains;
 
 namespace {
 
-enum { lamb = 210001, hen, wheat = 30201, net = 30206, hensEgg = 60012 };
+enum { lamb = 210001, hen };                                // wild animals
+enum { wheat = 30201, catchNet = 30206, hensEgg = 60012 };  // items
+constexpr int wheatSlot = 0, netSlot = 1;                   // of the shortcut bar
 
 struct PasturePlay : LobbyTest {
   PasturePlay() {
     CMapMgr::onlyMap = "Pasture";
-    FrameSyncMgr::pilot = [this](PlayerInput& input) {
+    FrameSyncMgr::pilot = [this](PlayerInput& input) {  // plays the hero: called before each logic frame
       input = std::exchange(nextInput, {});
-      input.isInputFire = isFiring && ++fireFrames % 8 == 0;  // a press in each eighth logic frame
+      input.isInputFire = isFiring && ++fireFrames % 8 == 0;  // presses the button in each eighth logic frame
       input.touchState = int(isFiring ? InputUIEventType::PressDown : InputUIEventType::None);
     };
     LobbyAccount& account = server.Account(77);
-    for (const auto& [slot, item] : {std::pair(0, wheat), {1, net}}) {
-      const auto made = account.bag[slot] = Make<TBagSlot>();
-      made->usIndex = slot;
-      made->iItemID = item;
-      made->iItemCount = 5;
-      made->shWear = 100;
+    for (const auto& [slot, item] : {std::pair(wheatSlot, wheat), {netSlot, catchNet}}) {
+      const auto stack = account.bag[slot] = Make<TBagSlot>();
+      stack->usIndex = slot;
+      stack->iItemID = item;
+      stack->iItemCount = 5;
+      stack->shWear = 100;
     }
     BackPack_Module::GetModule().SendPropAllDataReq();
     RunFrames(5);
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching() || !WorldMgr::Get() || !WorldMgr::Get()->EntHost()) RunFrame();
     while (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading)) RunFrame();
-    RunFrames(200);
+    RunFrames(200);  // 3.2 s, until the hero appears
   }
   ~PasturePlay() override {
     FrameSyncMgr::pilot = nullptr;
     CMapMgr::onlyMap.reset();
   }
   template <class Test>
-  bool RunUntil(Test test) {
-    for (int left = 3000; left > 0 && !test(); --left) RunFrame();
+  bool RunUntil(Test test) {  // false: it isn't true after 48 s either
+    for (int framesLeft = 3000; framesLeft > 0 && !test(); --framesLeft) RunFrame();
     return test();
   }
-  Ref<MonsterEntity> Find(int id) {
+  Ref<MonsterEntity> FindAnimal(int type) {
     for (MonsterEntity* const monster : WorldMgr::Get()->GetMonsters()) {
-      if (monster->IDType == id) return Ref(monster);
+      if (monster->IDType == type) return Ref(monster);
     }
     throw Failure("no such creature");
   }
   void GoTo(const BaseEntity& thing) {
     Player& hero = *WorldMgr::Get()->EntHost();
     hero.SetPosition(thing.Position() + TSVector{1.2_fp, 0, 0});
-    nextInput.inputDir = {-1, 0};  // a step makes this the current room
+    nextInput.inputDir = {-1, 0};  // a step towards it, so that the game notices the new room
     RunFrames(20);
   }
-  void UseSlot(int slot, const char* how) {  // the second press shows the button
+  void UseShortcut(int slot, const char* button) {
     for (BackPack_Item* const box : Node::Find("UIRoot")->GetAllBelow<BackPack_Item>()) {
-      if (box->backboxId != slot || box->isShortcutOrBox) continue;  // true: a box in the bag's window
-      hand.Press(box->GetNode());
-      hand.Press(box->GetNode());
-      return hand.Press(how);
+      if (box->backboxId != slot || box->IsInBagWindow()) continue;
+      hand.Press(box->GetNode());  // selects the item
+      hand.Press(box->GetNode());  // shows its button
+      return hand.Press(button);
     }
-    throw Failure("nothing at hand");
+    throw Failure("no such slot");
   }
   CRoomInstance& Room() { return *CMapMgr::Get()->GetCurRoomInstance(); }
   PlayerInput nextInput;
@@ -82,14 +84,16 @@ struct PasturePlay : LobbyTest {
 }  // namespace
 
 TEST_F(PasturePlay, FeedsAndCatchesWildAnimals) {
-  const auto tame = Find(hen);
-  GoTo(*tame);
-  EXPECT_THAT(hand.ReadScreen(), Contains("母鸡"));
-  UseSlot(0, "喂食");
-  EXPECT_TRUE(RunUntil([&] { return tame->IsDisposed(); }));
-  EXPECT_EQ(server.Account(77).bag.at(0)->iItemCount, 4);
-  WorldMgr::Get()->ForEachEntity([&](const BaseEntity& thing) {
-    if (dynamic_cast<const CGameObjFoodEntity4001*>(&thing)) GoTo(thing);  // an item on the ground
+  // A hen eats the wheat, goes away, and leaves an egg, which the hero picks up.
+  const auto tameHen = FindAnimal(hen);
+  GoTo(*tameHen);
+  EXPECT_THAT(hand.ReadScreen(), Contains("母鸡"));  // "hen"
+  UseShortcut(wheatSlot, "喂食");                    // feed
+  EXPECT_TRUE(RunUntil([&] { return tameHen->IsDisposed(); }));
+  EXPECT_EQ(server.Account(77).bag.at(wheatSlot)->iItemCount, 5 - 1);
+  WorldMgr::Get()->ForEachEntity([&](const BaseEntity& entity) {
+    const bool isItemOnTheGround = dynamic_cast<const CGameObjFoodEntity4001*>(&entity);
+    if (isItemOnTheGround) GoTo(entity);
   });
   EXPECT_TRUE(RunUntil([&] {
     const auto& loot = WorldMgr::Get()->EntHost()->BattleData().GetOutItemList();
@@ -97,13 +101,13 @@ TEST_F(PasturePlay, FeedsAndCatchesWildAnimals) {
   }));
 
   // A wild animal fights when it is hit. The net ends the fight, and the doors open.
-  const auto wild = Find(lamb);
-  GoTo(*wild);
+  const auto wildLamb = FindAnimal(lamb);
+  GoTo(*wildLamb);
   isFiring = true;
   const bool fights = RunUntil([&] { return Room().RoomState() == ERoomState::eFight; });
   isFiring = false;
   ASSERT_TRUE(fights);
-  UseSlot(1, "抓捕");
+  UseShortcut(netSlot, "抓捕");  // catch
   EXPECT_TRUE(RunUntil([&] { return Room().RoomState() == ERoomState::ePassed; }));
-  EXPECT_TRUE(RunUntil([&] { return wild->IsDisposed(); }));
+  EXPECT_TRUE(RunUntil([&] { return wildLamb->IsDisposed(); }));
 }
