@@ -244,7 +244,7 @@ void M::SendGetHonorAwardReq(int award, bool hasWatchedAd) {
   request->iID = award;
   request->bAdDouble = hasWatchedAd;
   ProtoController::SendRequest(E_MSG_ID_GET_HONOR_AWARD, request, this, &M::OnAward);
-  CUIFrame::SendNotification(N::Mode_Achievement::Achievement_GetHonorAward);  // the windows disable their buttons
+  CUIFrame::SendNotification(N::Mode_Achievement::Achievement_GetHonorAward);  // the buttons turn grey
 }
 
 void M::OnAward(const TMsgReqGetHonorAward& request, const Ref<TMsgRspGetHonorAward>& reply) {

@@ -19,9 +19,10 @@ namespace {
 using enum TaskStateType;
 using Target = NpcRewardTaskTargetInfo;
 
-struct NpcRewardTask_Item : Component {  // a card
+struct NpcRewardTask_Item : Component {  // the card of a bounty
   Child<CButtonVok> button{this, ""};
-  Child<Node> m_redNode{this, "m_redNode"}, m_completeFlag{this, "m_completeFlag"};
+  Child<Node> m_redNode{this, "m_redNode"};            // the reward can be claimed
+  Child<Node> m_completeFlag{this, "m_completeFlag"};  // the reward is claimed
   Child<Image> m_bgImg{this, "m_bgImg"};
   Child<Text> m_titleText{this, "m_titleText"}, m_descText{this, "m_descText"};
 
@@ -33,42 +34,46 @@ struct NpcRewardTask_Item : Component {  // a card
     m_titleText->text = task->TaskTitle;
     m_descText->text = task->TaskDesc;
     const auto background = MarlGameViewMgr::GetNpcRewardTaskIcon(task->QualityImgResPath);
-    if (!background) return Diagnostic::Error("【悬赏任务】 获取任务图片背景失败 路径:{0}", task->QualityImgResPath);
+    if (!background) {  // "the card's background is missing"
+      return Diagnostic::Error("【悬赏任务】 获取任务图片背景失败 路径:{0}", task->QualityImgResPath);
+    }
     m_bgImg->sprite = background;
   }
 };
 
 class TargetModel : public Component {  // a goal with the model of a monster or person
  public:
-  void Show(const Target* target);
+  void Show(const Target* target);  // null: hides this
   void Reset() {
     view->Reset();
-    shown.clear();
+    shownPath.clear();
   }
 
  private:
   void Awake() override { view->viewType = ModelViewType::ShowByRenderTexture; }
   Child<RoleModelCtrl> view{this, "view"};
   Child<Text> progress{this, "progress"};
-  std::string shown;  // the model's path
+  std::string shownPath;  // of the model; empty: none is shown
 };
 
-std::string ProgressOf(const Target& target) {
+std::string ProgressText(const Target& target) {  // "追击者(1/2)": one of two chasers is dead
+
   return Format("{0}({1}/{2})", target.TargetName, target.CurProgress, target.TargetProgress);
 }
 
 void TargetModel::Show(const Target* target) {
   GetNode().SetActive(target);
   if (!target) return Reset();
-  progress->text = ProgressOf(*target);
+  progress->text = ProgressText(*target);
+  const std::string& path = target->ProgTargetShowResPath;
   const bool isSameSize = view->modelLocalScale == target->UIScale && view->modelLocalPos == target->UIPos;
-  if (isSameSize && shown == target->ProgTargetShowResPath) return;
-  Reset();  // without a path, the place stays empty
-  shown = target->ProgTargetShowResPath;
-  if (shown.empty()) return;
+  if (isSameSize && shownPath == path) return;
+  Reset();
+  shownPath = path;
+  if (path.empty()) return;
   view->modelLocalScale = target->UIScale;
   view->modelLocalPos = target->UIPos;
-  view->Initialize(target->ProgTargetShowResPath);
+  view->Initialize(path);
   view->SetRoleAnimation("Idle");
 }
 
@@ -76,7 +81,7 @@ struct TargetItem : Component {  // a goal with an item's icon
   Child<Image> icon{this, "icon"};
   Child<Text> name{this, "name"}, progress{this, "progress"};
 
-  void Show(const Target* target) {
+  void Show(const Target* target) {  // null: hides this
     GetNode().SetActive(target);
     if (!target) return;
     icon->sprite = MarlGameViewMgr::GetItemIcon(target->ProgTargetShowResPath);
@@ -87,16 +92,19 @@ struct TargetItem : Component {  // a goal with an item's icon
 
 class NpcRewardTask_Panel : public CPanelBase {
   ChildArray<NpcRewardTask_Item> m_tasks{this, "m_tasks/task", NpcRewardTask_Module::slotCount};
-  Child<Rectangle> m_selectorImage{this, "m_selectorImage"}, m_offsetTarget{this, "m_offsetTarget"};
+  Child<Rectangle> m_selectorImage{this, "m_selectorImage"};  // the frame of the selected card
+  Child<Rectangle> m_offsetTarget{this, "m_offsetTarget"};    // the parent of the goals
   Child<Text> m_title{this, "m_title"}, m_desc{this, "m_desc"};
-  // Three places for goals. Each shows a model, an icon or only a text.
+  // There is room for three goals. Each has a model, an icon or only a text.
   ChildArray<TargetModel> m_targetType_Models{this, "m_offsetTarget/model", 3};
   ChildArray<TargetItem> m_targetType_Images{this, "m_offsetTarget/item", 3};
   ChildArray<Text> m_targetType_Texts{this, "m_offsetTarget/text", 3};
   Child<RewardCells> m_rewards{this, "m_rewards"};
-  Child<CButtonVok> m_btnGetReward{this, "m_btnGetReward", "领取奖励"},
-      BtnGetRewardDouble{this, "BtnGetRewardDouble", "双倍领取"}, m_BtnNoComplete{this, "m_BtnNoComplete", "未完成"},
-      m_BtnAlreadyComplete{this, "m_BtnAlreadyComplete", "已领取"}, m_bakcBtn{this, "m_bakcBtn", "返回"};
+  Child<CButtonVok> m_btnGetReward{this, "m_btnGetReward", "领取奖励"};            // "claim the reward"
+  Child<CButtonVok> BtnGetRewardDouble{this, "BtnGetRewardDouble", "双倍领取"};    // "claim it twice", for an ad
+  Child<CButtonVok> m_BtnNoComplete{this, "m_BtnNoComplete", "未完成"};            // "not finished"; does nothing
+  Child<CButtonVok> m_BtnAlreadyComplete{this, "m_BtnAlreadyComplete", "已领取"};  // "claimed"; does nothing
+  Child<CButtonVok> m_bakcBtn{this, "m_bakcBtn", "返回"};                          // "back"
 
   static const NpcRewardTaskInfo* Selected() {
     return Board().GetTaskInfoBySlot(Board().GetModuleData().CurSelectTaskSlot);
@@ -112,6 +120,7 @@ class NpcRewardTask_Panel : public CPanelBase {
   }
   void OnFill() override;
   void RefreshTaskDetail(const NpcRewardTaskInfo& task);
+  void ShowTargets(const std::vector<Target>& targets);
 };
 
 void NpcRewardTask_Panel::OnInitialize() {
@@ -123,19 +132,20 @@ void NpcRewardTask_Panel::OnInitialize() {
     };
   }
   m_btnGetReward->onClick = [] {
-    if (const auto* const task = Selected()) Board().ReqDrawDayTaskAward(task->TaskId, false);
+    if (const auto* const task = Selected()) Board().ReqDrawDayTaskAward(task->TaskId);
   };
   BtnGetRewardDouble->onClick = [] {
     const auto* const selected = Selected();
     if (!selected || Board().IsBeingClaimed(selected->TaskId)) return;
     ClaimAfterAd(AdSituationEnum::RewardTask, [id = selected->TaskId] {
+      constexpr bool hasWatchedAd = true;
       const auto* const task = Board().Find(id);
-      if (task && task->ProgressType == CanGetReward) Board().ReqDrawDayTaskAward(id, true);
+      if (task && task->ProgressType == CanGetReward) Board().ReqDrawDayTaskAward(id, hasWatchedAd);
     });
   };
 }
 
-// If the selected place is empty now, the details of the last bounty stay.
+// If the selected slot has become empty, the details of its last bounty stay.
 void NpcRewardTask_Panel::OnFill() {
   for (std::size_t i = 0; i < m_tasks.size(); ++i) m_tasks[i].RefreshTaskItem(Board().GetTaskInfoBySlot(int(i) + 1));
   const int slot = Board().GetModuleData().CurSelectTaskSlot;
@@ -147,26 +157,8 @@ void NpcRewardTask_Panel::OnFill() {
 void NpcRewardTask_Panel::RefreshTaskDetail(const NpcRewardTaskInfo& task) {
   m_title->text = task.TaskTitle;
   m_desc->text = task.TaskDesc;
-  const auto& targets = task.TaskTargets;
-  const auto target = [&](std::size_t i, TaskTargetShowType type) {
-    return i < targets.size() && targets[i].showType == type ? &targets[i] : nullptr;
-  };
-  const auto shows = [&](TaskTargetShowType type) { return std::ranges::count(targets, type, &Target::showType) > 0; };
-  for (std::size_t i = 0; i < m_targetType_Models.size(); ++i)
-    m_targetType_Models[i].Show(target(i, TaskTargetShowType::Model));
-  for (std::size_t i = 0; i < m_targetType_Images.size(); ++i)
-    m_targetType_Images[i].Show(target(i, TaskTargetShowType::Image));
-  for (std::size_t i = 0; i < m_targetType_Texts.size(); ++i) {
-    const Target* const one = target(i, TaskTargetShowType::Text);
-    m_targetType_Texts[i].GetNode().SetActive(one);
-    if (one) m_targetType_Texts[i].text = ProgressOf(*one);
-  }
-  UIModelMgr::Instance()->SetCameraActive(shows(TaskTargetShowType::Model), this);
-  // A single model or icon stands in the middle.
-  const bool isInTheMiddle = targets.size() == 1 && !shows(TaskTargetShowType::Text);
-  m_offsetTarget->SetAnchoredPosition({isInTheMiddle ? 0.f : -70.f, 22});
-
-  m_rewards->Show(task.TaskRewards, "【悬赏任务】 无法得到正确的道具图标 id:");
+  ShowTargets(task.TaskTargets);
+  m_rewards->Show(task.TaskRewards, "【悬赏任务】 无法得到正确的道具图标 id:");  // for the log: "no such item"
   m_btnGetReward->GetNode().SetActive(task.ProgressType == CanGetReward);
   BtnGetRewardDouble->GetNode().SetActive(task.ProgressType == CanGetReward);
   m_BtnNoComplete->GetNode().SetActive(task.ProgressType == IsDoingTask);
@@ -175,6 +167,28 @@ void NpcRewardTask_Panel::RefreshTaskDetail(const NpcRewardTaskInfo& task) {
     (*button)->SetEnabledLook(!Board().IsBeingClaimed(task.TaskId));
   m_BtnNoComplete->SetEnabledLook(false);
   m_BtnAlreadyComplete->SetEnabledLook(false);
+}
+
+void NpcRewardTask_Panel::ShowTargets(const std::vector<Target>& targets) {
+  // The goal with this index, if it is shown in this way; otherwise null.
+  const auto target = [&](std::size_t i, TaskTargetShowType type) {
+    return i < targets.size() && targets[i].showType == type ? &targets[i] : nullptr;
+  };
+  const auto hasAny = [&](TaskTargetShowType type) { return std::ranges::count(targets, type, &Target::showType) > 0; };
+  for (std::size_t i = 0; i < m_targetType_Models.size(); ++i)
+    m_targetType_Models[i].Show(target(i, TaskTargetShowType::Model));
+  for (std::size_t i = 0; i < m_targetType_Images.size(); ++i)
+    m_targetType_Images[i].Show(target(i, TaskTargetShowType::Image));
+  for (std::size_t i = 0; i < m_targetType_Texts.size(); ++i) {
+    const Target* const textTarget = target(i, TaskTargetShowType::Text);
+    m_targetType_Texts[i].GetNode().SetActive(textTarget);
+    if (textTarget) m_targetType_Texts[i].text = ProgressText(*textTarget);
+  }
+  UIModelMgr::Instance()->SetCameraActive(hasAny(TaskTargetShowType::Model), this);
+
+  // A single model or icon is shown in the middle.
+  const bool isInTheMiddle = targets.size() == 1 && !hasAny(TaskTargetShowType::Text);
+  m_offsetTarget->SetAnchoredPosition({isInTheMiddle ? 0.f : -70.f, 22});
 }
 
 }  // namespace

@@ -36,15 +36,15 @@ NpcRewardTaskTargetInfo::NpcRewardTaskTargetInfo(const TSimpleDesire& desire)
 void NpcRewardTaskTargetInfo::SetItemIcon(int item) {
   showType = TaskTargetShowType::Image;
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item);
-  if (!row) return Diagnostic::Error("[悬赏任务] 读取道具失败 Id:{0}", item);
+  if (!row) return Diagnostic::Error("[悬赏任务] 读取道具失败 Id:{0}", item);  // "no such item"
   ProgTargetShowResPath = row->sIcon;
 }
 
 // Reads a cell such as "2|2|2".
-static Vector3 ReadVector(std::string_view cell, Vector3 otherwise) {
-  const auto pieces = Split(cell, '|');
-  if (pieces.size() < 3) return otherwise;
-  const auto number = [&](std::size_t i) { return ParseFloat(pieces[i]).value_or(0); };
+static Vector3 ReadVector(std::string_view cell, Vector3 defaultValue) {
+  const auto parts = Split(cell, '|');
+  if (parts.size() < 3) return defaultValue;
+  const auto number = [&](std::size_t i) { return ParseFloat(parts[i]).value_or(0); };
   return {number(0), number(1), number(2)};
 }
 
@@ -52,15 +52,15 @@ static Vector3 ReadVector(std::string_view cell, Vector3 otherwise) {
 void NpcRewardTaskTargetInfo::SetModel() {
   showType = TaskTargetShowType::Model;
   const auto row = CDTMgr::Instance().DT_TaskDesire.GetDesire(TargetId);
-  if (!row) return Diagnostic::Error("[悬赏任务] TaskDesire 读取不到条件 id:{0}", TargetId);
-  const auto figure = ParseInt(Split(row->sConditions, '&').back());
-  if (!figure) return;
-  if (EvtType == TaskEvtType::KillMonster) KillMonsterRoleId = *figure;
-  const auto look = CDTMgr::Instance().DT_Character_Char.GetItemByID(*figure);
-  if (!look) return;
-  ProgTargetShowResPath = look->sModelID;
-  UIScale = ReadVector(look->sCommonUIScale, UIScale);
-  UIPos = ReadVector(look->sCommonUIPosition, UIPos);
+  if (!row) return Diagnostic::Error("[悬赏任务] TaskDesire 读取不到条件 id:{0}", TargetId);  // "no such goal"
+  const auto characterID = ParseInt(Split(row->sConditions, '&').back());
+  if (!characterID) return;
+  if (EvtType == TaskEvtType::KillMonster) KillMonsterRoleId = *characterID;
+  const auto character = CDTMgr::Instance().DT_Character_Char.GetItemByID(*characterID);
+  if (!character) return;
+  ProgTargetShowResPath = character->sModelID;
+  UIScale = ReadVector(character->sCommonUIScale, UIScale);
+  UIPos = ReadVector(character->sCommonUIPosition, UIPos);
 }
 
 // --- the board
@@ -81,10 +81,10 @@ const NpcRewardTaskInfo* M::Find(int task) {
 bool M::CheckOpen() {
   constexpr int boardKeeper = 2003;  // a person of the town
   const auto& people = NPCTask_Module::GetModule().GetModuleData().NpcFavoInfos;
-  const auto knows = [](const auto& person) {
-    return person->iNpcID == boardKeeper && person->iLvl > 0 && !person->bVanish;
-  };
-  return std::ranges::any_of(people, knows);
+  return std::ranges::any_of(people, [](const auto& person) {
+    const bool likesPlayer = person->iLvl > 0;
+    return person->iNpcID == boardKeeper && likesPlayer && !person->bVanish;
+  });
 }
 
 void M::RefreshAllTasks(const Records<TUserTaskInfo>& tasks) {
@@ -111,7 +111,8 @@ void M::CheckReportKillTask(const std::vector<int>& alreadyReported, int deadID)
   for (const auto& [slot, task] : GetModuleData().TaskInfos) {
     if (task.ProgressType != TaskStateType::IsDoingTask) continue;
     for (const NpcRewardTaskTargetInfo& target : task.TaskTargets) {
-      if (target.KillMonsterRoleId != deadID || std::ranges::count(alreadyReported, target.TargetId) > 0) continue;
+      const bool isReported = std::ranges::count(alreadyReported, target.TargetId) > 0;
+      if (target.KillMonsterRoleId != deadID || isReported) continue;
       NPCTask_Module::SendReqReportTaskProgress(int(TaskEvtType::KillMonster), target.TargetId, deadID);
     }
   }
@@ -124,8 +125,8 @@ void M::OnCreate() { ProtoController::addRecvCallback(E_MSG_ID_ZERO_TIME_NOTIFY,
 void M::ReqGetDayTaskInfo() {
   ProtoController::SendRequest(E_MSG_ID_GET_DAY_TASK_INFO, Make<TMsgReqGetDayTaskInfo>(), this, &M::OnTasks);
 }
-void M::OnTasks(const TMsgReqGetDayTaskInfo&, const Ref<TMsgResGetDayTaskInfo>& answer) {
-  if (answer) RefreshAllTasks(answer->vecTaskData);
+void M::OnTasks(const TMsgReqGetDayTaskInfo&, const Ref<TMsgResGetDayTaskInfo>& reply) {
+  if (reply) RefreshAllTasks(reply->vecTaskData);
 }
 
 bool M::IsBeingClaimed(int task) {
@@ -134,22 +135,22 @@ bool M::IsBeingClaimed(int task) {
   return ProtoController::IsPending(E_MSG_ID_DRAW_DAY_TASK_AWARD, claim, &TMsgReqDrawDayTaskAward::bAdDouble);
 }
 
-void M::ReqDrawDayTaskAward(int task, bool doubled) {
+void M::ReqDrawDayTaskAward(int task, bool hasWatchedAd) {
   if (IsBeingClaimed(task)) return;
   const auto request = Make<TMsgReqDrawDayTaskAward>();
   request->iTaskId = task;
-  request->bAdDouble = doubled;
+  request->bAdDouble = hasWatchedAd;
   ProtoController::SendRequest(E_MSG_ID_DRAW_DAY_TASK_AWARD, request, this, &M::OnAward);
-  CUIFrame::SendNotification(N::Mode_NpcRewardTask::RefreshTaskPanel);
+  CUIFrame::SendNotification(N::Mode_NpcRewardTask::RefreshTaskPanel);  // the buttons turn grey
 }
 
-void M::OnAward(const TMsgReqDrawDayTaskAward& request, const Ref<TMsgResDrawDayTaskAward>& answer) {
-  if (!answer) return;
-  Rewards rewards = RewardsOf(answer->vecRewards);
+void M::OnAward(const TMsgReqDrawDayTaskAward& request, const Ref<TMsgResDrawDayTaskAward>& reply) {
+  if (!reply) return;
+  Rewards rewards = RewardsOf(reply->vecRewards);
   if (request.bAdDouble) rewards.push_back(adTickets);
   CommonReward_Module::ShowWindow(std::move(rewards));
   for (auto& [slot, task] : GetModuleData().TaskInfos) {
-    if (task.TaskId == answer->iTaskId) task.ProgressType = TaskStateType::AlreadyGetReward;
+    if (task.TaskId == reply->iTaskId) task.ProgressType = TaskStateType::AlreadyGetReward;
   }
   CUIFrame::SendNotification(N::Mode_NpcRewardTask::SuccGetReward);
   Achievement_Module::SendAchiValuereq(EN_ACHI_TYPE_FINISH_XS_TASK, 1);
@@ -175,6 +176,6 @@ void M::SendReqSetDayTaskGM(int task) {
   request->iTaskId = task;
   ProtoController::SendRequest(E_MSG_ID_SET_DAY_TASK_GM, request, this, &M::OnTaskSet);
 }
-void M::OnTaskSet(const TMsgReqSetDayTaskGM&, const Ref<TMsgResSetDayTaskGM>& answer) {
-  if (answer) RefreshAllTasks(answer->vecTaskData);
+void M::OnTaskSet(const TMsgReqSetDayTaskGM&, const Ref<TMsgResSetDayTaskGM>& reply) {
+  if (reply) RefreshAllTasks(reply->vecTaskData);
 }

@@ -24,14 +24,15 @@ enum class TaskEvtType {  // what the player has to do. The same values as E_TAS
   CommitMaterial,
   CompleteCopy_Team
 };
-enum class TaskTargetShowType { Text, Model, Image };
+enum class TaskTargetShowType { Text, Model, Image };  // what the window shows for a goal
 // The same values as E_TASK_STATE.
 enum class TaskStateType { NoGetTask, IsDoingTask, CanGetReward, AlreadyGetReward };
 
-struct NpcRewardTaskTargetInfo {  // one of a bounty's goals
+struct NpcRewardTaskTargetInfo {  // a goal of a bounty
   explicit NpcRewardTaskTargetInfo(const TSimpleDesire& desire);
 
-  int TargetId, CurProgress, TargetProgress;
+  int TargetId;  // a desire id
+  int CurProgress, TargetProgress;
   std::string TargetName;
   TaskEvtType EvtType;
   TaskTargetShowType showType = TaskTargetShowType::Text;
@@ -57,22 +58,22 @@ class NpcRewardTask_Module : public Module<NpcRewardTask_Module> {
  public:
   static constexpr int slotCount = 5;
   struct ModuleData {
-    std::map<int, NpcRewardTaskInfo> TaskInfos;  // by their places on the board, from 1 on
+    std::map<int, NpcRewardTaskInfo> TaskInfos;  // by their slots on the board, from 1 on
     int CurSelectTaskSlot = 1;
   };
-  const NpcRewardTaskInfo* GetTaskInfoBySlot(int slot);  // null: the place is empty
+  const NpcRewardTaskInfo* GetTaskInfoBySlot(int slot);  // null: the slot is empty
   const NpcRewardTaskInfo* Find(int task);               // by its id; null: none
-  bool CheckOpen();                                      // the board's keeper likes the player enough
-  // Reports a killed monster for each goal that wants it. `alreadyReported` has goals (desire ids) that the tasks of
-  // the town's people have in common with the bounties: they have been reported for those already.
+  bool CheckOpen();                                      // the player can use the board: its keeper likes him enough
+  // Reports a killed monster for each goal that needs it. alreadyReported: goals (desire ids) that have been reported
+  // for the tasks of the town's people. A bounty can have the same goal.
   void CheckReportKillTask(const std::vector<int>& alreadyReported, int deadID);
 
   void Refresh() { ReqGetDayTaskInfo(); }
   void ReqGetDayTaskInfo();
-  void ReqDrawDayTaskAward(int task, bool doubled);  // doubled: an ad was watched
-  static bool IsBeingClaimed(int task);              // the reward is requested, and there is no reply yet
-  // Gives a person an item from this slot of the bag. -1: from any slot.
-  void SendReqAddUseItemToNPC(int item, int count, int npc, int slot);
+  void ReqDrawDayTaskAward(int task, bool hasWatchedAd = false);  // claims the reward. An ad doubles it
+  static bool IsBeingClaimed(int task);                           // the reward is requested, and there is no reply yet
+  static constexpr int anySlot = -1;
+  void SendReqAddUseItemToNPC(int item, int count, int npc, int slot = anySlot);  // gives a person items of the bag
 
   // --- for the debug tool
   void SendReqModifyTaskTime(int lastRefresh);  // sets the server's time of the last new bounties, in Unix seconds
@@ -81,10 +82,10 @@ class NpcRewardTask_Module : public Module<NpcRewardTask_Module> {
  private:
   void OnCreate() override;
   void OnZeroTime(const Ref<TMsgZeroTimeNotify>&) { Refresh(); }
-  void OnTasks(const TMsgReqGetDayTaskInfo&, const Ref<TMsgResGetDayTaskInfo>& answer);
-  void OnAward(const TMsgReqDrawDayTaskAward& request, const Ref<TMsgResDrawDayTaskAward>& answer);
+  void OnTasks(const TMsgReqGetDayTaskInfo&, const Ref<TMsgResGetDayTaskInfo>& reply);
+  void OnAward(const TMsgReqDrawDayTaskAward& request, const Ref<TMsgResDrawDayTaskAward>& reply);
   void OnGiven(const TMsgReqUseItem&, const Ref<TMsgResUseItem>&) {}  // E_MSG_ID_CHANGE_NOTIFY tells the new favour
   void OnTimeSet(const TMsgReqModifyDayTaskTM&, const Ref<TMsgResModifyDayTaskTM>&) {}
-  void OnTaskSet(const TMsgReqSetDayTaskGM&, const Ref<TMsgResSetDayTaskGM>& answer);
+  void OnTaskSet(const TMsgReqSetDayTaskGM&, const Ref<TMsgResSetDayTaskGM>& reply);
   void RefreshAllTasks(const Records<TUserTaskInfo>& tasks);
 };
