@@ -26,8 +26,19 @@ using enum PanelType;
 
 namespace {
 
-constexpr int chaser = 101106, timber = 30202, scarf = 30207;
-constexpr int trader = 2002, gardener = 2004, gunsmith = 2006;  // people of the town
+constexpr int timber = 30202, scarf = 30207;                                     // items
+constexpr int chaser = 101106;                                                   // a monster
+constexpr int trader = 2002, wanderer = 2003, gardener = 2004, gunsmith = 2006;  // people of the town
+constexpr const char *traderName = "胖哒", *gardenerName = "慕斯", *gunsmithName = "墨家小飞";
+
+// The bounties of the sample game, with their slots on the board: content/config/tasks.txt.
+constexpr const char* killChasers = "追击者出没";    // slot 1: kill 2 chasers. Brings 2 breads and 30 coins
+constexpr const char* deliverTimber = "过冬的木材";  // slot 2: deliver 3 pieces of timber. Brings 2 soups and 20 coins
+constexpr const char* winRun = "平安归来";           // slot 3
+
+// Texts of several windows.
+constexpr const char *claimReward = "领取奖励", *claimRewardTwice = "双倍领取";  // twice: for an ad
+constexpr const char *back = "返回", *adTicketName = "礼券";
 
 struct BountyTest : LobbyTest {
   BountyTest() {
@@ -50,6 +61,9 @@ struct BountyTest : LobbyTest {
   }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
   LobbyAccount& OwnAccount() { return server.Account(77); }
+  void KillTwoChasers() {
+    for (int i = 0; i < 2; ++i) board.CheckReportKillTask({}, chaser);
+  }
   NpcRewardTask_Module& board = NpcRewardTask_Module::GetModule();
 };
 
@@ -72,40 +86,46 @@ TEST_F(BountyTest, ShowsEachOfThreeModelsInItsOwnSize) {
 TEST_F(BountyTest, CountsAndPaysTheDailyBounties) {
   EXPECT_TRUE(board.CheckOpen());
   Open(WindowID_NpcRewardTaskPanel);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"追击者出没", "过冬的木材", "平安归来", "追击者(0/2)", "未完成"}));
+  // "no chaser of 2", "not finished"
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({killChasers, deliverTimber, winRun, "追击者(0/2)", "未完成"}));
   server.ChangeItems(OwnAccount(), {{timber, 4}});
-  board.CheckReportKillTask({}, 101107);    // no bounty wants this monster
-  board.CheckReportKillTask({11}, chaser);  // the goal 11 has been reported already
-  for (int i = 0; i < 2; ++i) board.CheckReportKillTask({}, chaser);
+  constexpr int otherMonster = 101107, chaserGoal = 11;
+  board.CheckReportKillTask({}, otherMonster);
+  board.CheckReportKillTask({chaserGoal}, chaser);  // this goal has been reported already
+  KillTwoChasers();
   RunFrames();
   Reopen();
-  Press("双倍领取");  // the ad also gives tickets
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"面包", "4", "礼券"}));
-  Press("返回");
-  Press("过冬的木材");
+  Press(claimRewardTwice);
+  EXPECT_THAT(hand.ReadScreen(),
+              IsSupersetOf({"面包", "4", adTicketName}));  // 2 * 2 breads. The ad brings tickets, too
+  Press(back);
+
+  Press(deliverTimber);
   EXPECT_THAT(hand.ReadScreen(), Contains("(3/3)"));
   server.RefuseNext(E_MSG_ID::E_MSG_ID_DRAW_DAY_TASK_AWARD, E_SVR_RET_FAILED);
-  Press("双倍领取");
+  Press(claimRewardTwice);
   EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
-  Press("领取奖励");
-  EXPECT_THAT(hand.ReadScreen(), Contains("南瓜汤"));
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("礼券")));
-  Press("返回");
-  EXPECT_EQ(OwnAccount().OwnedCount(timber), 1);
+  Press(claimReward);
+  EXPECT_THAT(hand.ReadScreen(), Contains("南瓜汤"));  // "pumpkin soup"
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(adTicketName)));
+  Press(back);
+  EXPECT_EQ(OwnAccount().OwnedCount(timber), 4 - 3);
   board.ReqGetDayTaskInfo();  // as after each login
   RunFrames();
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"已领取", "(3/3)"}));  // though the timber has been handed in
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"已领取", "(3/3)"}));  // "claimed", though the timber is delivered
 }
 
 TEST_F(BountyTest, DoublesTheBountyThatTheAdWasWatchedForAfterALostConnection) {
-  for (int i = 0; i < 2; ++i) board.CheckReportKillTask({}, chaser);
+  KillTwoChasers();
   server.ChangeItems(OwnAccount(), {{timber, 3}});
-  HeadlessServices::adShowResults = {"1"};  // the ad only begins, and the test ends it
+  using Ads = HeadlessServices;
+  const auto usualResults = std::exchange(Ads::adShowResults, {Ads::adBegins});  // the test ends the ad
   Open(WindowID_NpcRewardTaskPanel);
-  Press("双倍领取");  // for the first bounty
+  Press(claimRewardTwice);  // for the first bounty
   server.Close();
   RunFrames();
-  Node::Find("ObjRoot/QVSDKCallback")->SendMessage("OnAdResult", R"({"ResultType":"4"})");  // 4: the ad was watched
+  Ads::SendAdResult(Ads::adRewarded);
+  RunFrames();
   board.GetModuleData().CurSelectTaskSlot = 2;  // meanwhile, the player has selected another bounty
   server.Open();
   NetWorkMgr::Instance()->ConnectedToServer();
@@ -113,27 +133,28 @@ TEST_F(BountyTest, DoublesTheBountyThatTheAdWasWatchedForAfterALostConnection) {
   EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
   RIZeRezeded::TryResend();  // as after a login
   RunFrames();
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"面包", "4"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"面包", "4"}));  // 2 * 2 breads
   EXPECT_EQ(board.GetTaskInfoBySlot(1)->ProgressType, TaskStateType::AlreadyGetReward);
   EXPECT_EQ(board.GetTaskInfoBySlot(2)->ProgressType, TaskStateType::CanGetReward);
-  HeadlessServices::adShowResults = {"1", "4", "3"};
+  Ads::adShowResults = usualResults;
 }
 
 TEST_F(BountyTest, ClaimsARewardOnceWhenThePlayerPressesSeveralTimes) {
-  int asked = 0;
+  int claims = 0;
   Weak<LobbyClient> client;
-  server.On(E_MSG_ID::E_MSG_ID_DRAW_DAY_TASK_AWARD, [&](LobbyClient& from, const TMsgReqDrawDayTaskAward&) {
-    client = &from;
-    ++asked;
+  server.On(E_MSG_ID::E_MSG_ID_DRAW_DAY_TASK_AWARD, [&](LobbyClient& sender, const TMsgReqDrawDayTaskAward&) {
+    client = &sender;  // gets no reply yet
+    ++claims;
   });
-  for (int i = 0; i < 2; ++i) board.CheckReportKillTask({}, chaser);
+  KillTwoChasers();
   Open(WindowID_NpcRewardTaskPanel);
-  for (const char* const first : {"双倍领取", "领取奖励"}) {
-    SCOPED_TRACE(first);
+  for (const char* const firstButton : {claimRewardTwice, claimReward}) {
+    SCOPED_TRACE(firstButton);
     ServiceLog::Take();
-    for (const char* const button : {first, "双倍领取", "领取奖励"}) Press(button);
-    EXPECT_EQ(std::exchange(asked, 0), 1);
-    EXPECT_EQ(std::ranges::count(ServiceLog::Take(), "ads ShowAd 1"), first == std::string_view("双倍领取"));
+    for (const char* const button : {firstButton, claimRewardTwice, claimReward}) Press(button);
+    EXPECT_EQ(std::exchange(claims, 0), 1);
+    const bool hasShownAd = std::ranges::count(ServiceLog::Take(), "ads ShowAd 1") == 1;
+    EXPECT_EQ(hasShownAd, firstButton == claimRewardTwice);
     TMsgResDrawDayTaskAward refusal;
     refusal.iRet = E_SVR_RET_FAILED;
     client->SendReply(E_MSG_ID::E_MSG_ID_DRAW_DAY_TASK_AWARD, refusal);
@@ -144,122 +165,132 @@ TEST_F(BountyTest, ClaimsARewardOnceWhenThePlayerPressesSeveralTimes) {
 TEST_F(BountyTest, RaisesAPersonsFavourWithGifts) {
   server.ChangeItems(OwnAccount(), {{scarf, 5}});
   RunFrames();
-  const auto give = [&] {
-    board.SendReqAddUseItemToNPC(scarf, 1, gardener, -1);
+  const auto giveScarf = [&] {  // 10 favour. The gardener needs 10 for level 1, 30 for level 2, and 60 for level 3
+    board.SendReqAddUseItemToNPC(scarf, 1, gardener);
     RunFrames();
   };
-  give();
+  giveScarf();
   EXPECT_TRUE(IsOpen(WindowID_NpcKnowPanel));
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"慕斯", "1", "0/30"}));
-  for (int i = 0; i < 3; ++i) give();
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({gardenerName, "1", "0/30"}));
+  for (int i = 0; i < 3; ++i) giveScarf();
   EXPECT_FALSE(IsOpen(WindowID_NpcFavorUpPanel));  // it waits until the first window is closed
-  Press("返回");
+  Press(back);
   EXPECT_TRUE(IsOpen(WindowID_NpcFavorUpPanel));
   EXPECT_THAT(hand.ReadScreen(), Contains("1"));
-  RunSeconds(3);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"慕斯", "2", "0/60"}));
-  Press("返回");
-  EXPECT_EQ(OwnAccount().OwnedCount(scarf), 1);
+  RunSeconds(3);  // until the bar is full
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({gardenerName, "2", "0/60"}));
+  Press(back);
+  EXPECT_EQ(OwnAccount().OwnedCount(scarf), 5 - 4);
 }
 
 TEST_F(BountyTest, KeepsTheOtherWindowsModelWhenAFavourWindowCloses) {
   server.ChangeItems(OwnAccount(), {{scarf, 4}});
-  for (const auto& [window, gifts] : {std::pair(WindowID_NpcRewardTaskPanel, 1), {WindowID_RoleEditing, 3}}) {
+  const struct {
+    PanelType window;
+    int gifts;  // enough for the next level of favour, which opens a window
+  } cases[] = {{WindowID_NpcRewardTaskPanel, 1}, {WindowID_RoleEditing, 3}};
+  for (const auto& [window, gifts] : cases) {
     Open(window);
-    board.SendReqAddUseItemToNPC(scarf, gifts, gardener, -1);
+    board.SendReqAddUseItemToNPC(scarf, gifts, gardener);
     RunFrames();
-    Press("返回");
-    EXPECT_TRUE(Node::Find("UIModelMgr")->Child("camera").Require<Camera>().IsEnabled());
-    Press("返回");
+    Press(back);  // closes the window of the favour
+    EXPECT_TRUE(Node::Find("UIModelMgr")->Child("camera").Require<Camera>().IsEnabled());  // it shows the model
+    Press(back);
   }
 }
 
 TEST_F(BountyTest, ShowsEachNewAcquaintanceAlsoAfterARun) {
-  const auto change = Make<TChangeTypeInfo>();
-  change->usType = NotifyTYPE_Npc_Lvl;
+  const auto newLevels = Make<TChangeTypeInfo>();
+  newLevels->usType = NotifyTYPE_Npc_Lvl;
   for (const int id : {trader, gardener, gunsmith}) {
     const auto person = Make<TChangeItem>();
     person->iID = id;
-    person->iChangeCnt = person->iCurCnt = 1;
-    change->astChangeItemlist.push_back(person);
+    person->iChangeCnt = person->iCurCnt = 1;  // from level 0 to level 1
+    newLevels->astChangeItemlist.push_back(person);
   }
-  TMsgChangeNotify news;
-  news.astChangeTypeList = {change};
-  server.Push(77, E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, news);
+  TMsgChangeNotify notification;
+  notification.astChangeTypeList = {newLevels};
+  server.Push(77, E_MSG_ID::E_MSG_ID_CHANGE_NOTIFY, notification);
   RunFrames();
-  EXPECT_THAT(hand.ReadScreen(), Contains("胖哒"));
-  Press("返回");
-  EXPECT_THAT(hand.ReadScreen(), Contains("慕斯"));
-  App_Panel::Instance().CloseSceneWindows();
-  App_Panel::Instance().ShowTownWindows();
+  EXPECT_THAT(hand.ReadScreen(), Contains(traderName));
+  Press(back);
+  EXPECT_THAT(hand.ReadScreen(), Contains(gardenerName));
+  App_Panel::Instance().CloseSceneWindows();  // the run begins
+  App_Panel::Instance().ShowTownWindows();    // the player is back
   RunFrames();
-  EXPECT_THAT(hand.ReadScreen(), Contains("墨家小飞"));
-  Press("返回");
+  EXPECT_THAT(hand.ReadScreen(), Contains(gunsmithName));
+  Press(back);
   EXPECT_FALSE(IsOpen(WindowID_NpcKnowPanel));
 }
 
 TEST_F(BountyTest, RefusesGiftsAtTheHighestFavour) {
   server.ChangeItems(OwnAccount(), {{scarf, 4}});
-  for (int i = 0; i < 4; ++i) {
-    board.SendReqAddUseItemToNPC(scarf, 1, trader, -1);
+  for (int i = 0; i < 4; ++i) {  // three are enough for the trader's highest level
+    board.SendReqAddUseItemToNPC(scarf, 1, trader);
     RunFrames();
   }
-  EXPECT_EQ(OwnAccount().OwnedCount(scarf), 1);
-  EXPECT_THAT(hand.ReadScreen(), Contains("好感度已满"));
+  EXPECT_EQ(OwnAccount().OwnedCount(scarf), 4 - 3);
+  EXPECT_THAT(hand.ReadScreen(), Contains("好感度已满"));  // "the favour is at its highest level"
 }
 
 TEST_F(BountyTest, GivesAGiftToThePersonAtTheHero) {
-  const auto slot = OwnAccount().bag[0] = Make<TBagSlot>();
-  slot->iItemID = scarf;
-  slot->iItemCount = 1;
-  slot->shWear = 100;
+  constexpr int firstSlot = 0;  // of the bag, and so of the shortcut bar
+  const auto stack = OwnAccount().bag[firstSlot] = Make<TBagSlot>();
+  stack->iItemID = scarf;
+  stack->iItemCount = 1;
+  stack->shWear = 100;
   BackPack_Module::GetModule().SendPropAllDataReq();
   player.EnterTown();
   App_Panel::Instance().ShowWindow(WindowID_Lobby);
   RunSeconds(6);  // until the loading window has gone
-  const auto place = [] {
+  const auto gardenersPlace = [] {
     return MarlGameViewMgr::Get().FindViewByConfigID(gardener)->GetNode().WorldTransform().position;
   };
-  hand.WalkTo({place().x, 0, -8.5f});                // along the street south of the houses
-  for (int i = 0; i < 5; ++i) hand.WalkTo(place());  // the person walks on until they meet
+  constexpr float street = -8.5f;  // z, south of the houses
+  hand.WalkTo({gardenersPlace().x, 0, street});
+  for (int i = 0; i < 5; ++i) hand.WalkTo(gardenersPlace());  // the gardener walks on until they meet
   for (BackPack_Item* const box : Node::Find("UIRoot")->GetAllBelow<BackPack_Item>()) {
-    if (box->backboxId != 0 || box->isShortcutOrBox) continue;
-    for (int tap = 0; tap < 2; ++tap) hand.Press(box->GetNode());
+    if (box->backboxId != firstSlot || box->IsInBagWindow()) continue;
+    hand.Press(box->GetNode());  // selects the scarf
+    hand.Press(box->GetNode());  // shows its button
     break;
   }
-  Press("赠送");
+  Press("赠送");  // give
   EXPECT_TRUE(IsOpen(WindowID_NpcKnowPanel));
   EXPECT_EQ(OwnAccount().OwnedCount(scarf), 0);
 }
 
 TEST_F(BountyTest, ListsATaskInProgressInTheSideBar) {
+  constexpr int killForGunsmith = 4, lastLineOfOffer = 11;  // content/config/tasks.txt
+  constexpr const char *title = "安静的夜晚", *inProgress = "进行中", *close = "关闭";
   NPCTask_Module& people = NPCTask_Module::GetModule();
-  NPCTask_Module::SetCurNpcID(gunsmith, people.GetTaskByID(4));
-  people.FinishTalk(11);
+  NPCTask_Module::SetCurNpcID(gunsmith, people.GetTaskByID(killForGunsmith));
+  people.FinishTalk(lastLineOfOffer);
   RunFrames();
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"安静的夜晚", "追击者(0/2)"}));
-  Press("安静的夜晚");
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"进行中", "2"}));  // the state, and the number of the award's items
-  Press("关闭");
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("进行中")));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({title, "追击者(0/2)"}));  // no chaser of 2
+  Press(title);
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({inProgress, "2"}));  // the award has 2 items
+  Press(close);
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(inProgress)));
 }
 
-// The task wants 5 pieces of timber, from the bag or the warehouse.
+// The task needs 5 pieces of timber, from the bag or the warehouse.
 TEST_F(BountyTest, FinishesADeliveryOnlyWhileThePlayerOwnsEnough) {
+  constexpr int deliverToTrader = 3, noLines = 0;
   WareHouse_Module::GetModule().SendStoreQueryReq();
   NPCTask_Module& people = NPCTask_Module::GetModule();
-  NPCTask_Module::SetCurNpcID(trader, people.GetTaskByID(3));
-  people.FinishTalk(0);
+  NPCTask_Module::SetCurNpcID(trader, people.GetTaskByID(deliverToTrader));
+  people.FinishTalk(noLines);
   RunFrames();
   const auto state = [&] {
     RunFrames();
-    return int(people.GetTaskByID(3)->bTaskState);
+    return int(people.GetTaskByID(deliverToTrader)->bTaskState);
   };
   server.ChangeItems(OwnAccount(), {{timber, 3}});
   EXPECT_EQ(state(), E_TASK_STATE_PROGRESS);
   NPCTask_Module::SendReqQueryTaskInfo();
   RunFrames();
-  EXPECT_THAT(hand.ReadScreen(), Contains("木材(3/5)"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("木材(3/5)"));  // "timber"
   server.ChangeItems(OwnAccount(), {{timber, 2}}, NotifyType_Store);
   EXPECT_EQ(state(), E_TASK_STATE_FINISHED);
   server.ChangeItems(OwnAccount(), {{timber, -1}});
@@ -267,7 +298,7 @@ TEST_F(BountyTest, FinishesADeliveryOnlyWhileThePlayerOwnsEnough) {
 
   // Changes during a lost connection count as soon as the next lists come.
   BackPack_Module& bag = BackPack_Module::GetModule();
-  OwnAccount().store[timber] = 3;
+  OwnAccount().store[timber] = 3;  // and 2 in the bag
   WareHouse_Module::GetModule().SendStoreQueryReq();
   EXPECT_EQ(state(), E_TASK_STATE_FINISHED);
   const int slot = OwnAccount().bag.begin()->first;
@@ -275,40 +306,44 @@ TEST_F(BountyTest, FinishesADeliveryOnlyWhileThePlayerOwnsEnough) {
   bag.SendPropAllDataReq();
   EXPECT_EQ(state(), E_TASK_STATE_PROGRESS);
 
-  server.ChangeItems(OwnAccount(), {{timber, 2}});
+  server.ChangeItems(OwnAccount(), {{timber, 2}});  // 3 and 3
   EXPECT_EQ(state(), E_TASK_STATE_FINISHED);
-  bag.Consume({.Numebr = 1, .Locaposint = slot, .IiD = timber});  // one more than needed
-  EXPECT_EQ(state(), E_TASK_STATE_FINISHED);
+  bag.Consume({.Numebr = 1, .Locaposint = slot, .IiD = timber});
+  EXPECT_EQ(state(), E_TASK_STATE_FINISHED);  // 5 are left
 }
 
 TEST_F(BountyTest, PutsThePeopleOfTasksIntoTheRun) {
+  constexpr int talkToWanderer = 5, freeTrader = 6, noLines = 0;
   NPCTask_Module& people = NPCTask_Module::GetModule();
-  for (const int task : {5, 6}) {
+  for (const int task : {talkToWanderer, freeTrader}) {
     NPCTask_Module::SetCurNpcID(gunsmith, people.GetTaskByID(task));
-    people.FinishTalk(0);
+    people.FinishTalk(noLines);
     RunFrames();
   }
   CGameBoot::Instance()->EnterToBattle();
   while (CGameBoot::Instance()->IsSwitching() || IsOpen(WindowID_Loading)) RunFrame();
-  RunFrames(200);
-  EXPECT_TRUE(MarlGameViewMgr::Get().FindViewByConfigID(10900));  // the cage with the trader
-  const BaseEntityView& wanderer = *MarlGameViewMgr::Get().FindViewByConfigID(2003);
-  WorldMgr::Get()->EntHost()->SetPosition(wanderer.BaseEntSelf->Position() - TSVector{1, 0, 0});
-  TSVector2 step;
-  FrameSyncMgr::pilot = [&](PlayerInput& input) { input.inputDir = std::exchange(step, {}); };
+  RunFrames(200);  // 3.2 s, until the hero appears
+  constexpr int cage = 10900;
+  EXPECT_TRUE(MarlGameViewMgr::Get().FindViewByConfigID(cage));  // with the trader
+
+  const BaseEntityView& wandererView = *MarlGameViewMgr::Get().FindViewByConfigID(wanderer);
+  WorldMgr::Get()->EntHost()->SetPosition(wandererView.BaseEntSelf->Position() - TSVector{1, 0, 0});
+  TSVector2 nextStep;
+  FrameSyncMgr::pilot = [&](PlayerInput& input) { input.inputDir = std::exchange(nextStep, {}); };
   const auto talk = [&] {
-    step = {1, 0};  // after a step of the hero, the person offers to talk
+    nextStep = {1, 0};  // after a step of the hero, the person offers to talk
     RunFrames(30);
     hand.PressContextButton();
     RunFrames();
   };
+  constexpr const char* goOn = "继续";
   talk();
-  EXPECT_THAT(hand.ReadScreen(), Contains("这么快？那我这就往回走。"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("这么快？那我这就往回走。"));  // "So soon? Then I'll go back now."
   server.RefuseNext(E_MSG_ID::E_MSG_ID_REPORT_TASK_PROGRESS, E_SVR_RET_FAILED);
-  Press("继续");
-  EXPECT_TRUE(wanderer.GetNode().IsActive());  // he stays, because the server has refused
+  Press(goOn);
+  EXPECT_TRUE(wandererView.GetNode().IsActive());  // he stays, because the server has refused
   talk();
-  Press("继续");
-  EXPECT_FALSE(wanderer.GetNode().IsActive());
-  EXPECT_EQ(people.GetTaskByID(5)->bTaskState, E_TASK_STATE_FINISHED);  // the award is paid in the town
+  Press(goOn);
+  EXPECT_FALSE(wandererView.GetNode().IsActive());
+  EXPECT_EQ(people.GetTaskByID(talkToWanderer)->bTaskState, E_TASK_STATE_FINISHED);  // the award is paid in the town
 }
