@@ -10,19 +10,19 @@
 
 namespace {
 
-struct EmojiInfo {
-  float x = 0, y = 0, size = 0;  // place on the sheet of pictures
+struct EmojiInfo {  // the square of a picture on the sheet of pictures, whose edges are 1
+  float x = 0, y = 0, size = 0;
 };
 using Table = std::map<std::string, EmojiInfo, std::less<>>;
 
-// The rows of the table are id, token, …, x, y, size, with tabs between them. The first row has the names of the
-// columns.
+// A row of the table has the cells id, token, …, x, y and size, with tabs between them. The first row has the names of
+// the columns.
 Table ReadTable() {
   Table table;
   const std::string rows = Assets::ReadBytes("Emoji/emoji").value_or("");
-  bool isHead = true;
+  bool isFirstRow = true;
   for (const std::string_view row : Split(rows, '\n')) {
-    if (std::exchange(isHead, false) || Trim(row).empty()) continue;
+    if (std::exchange(isFirstRow, false) || Trim(row).empty()) continue;
     const auto cells = Split(row, '\t');
     const auto x = cells.size() < 6 ? std::nullopt : ParseFloat(cells[3]);
     const auto y = x ? ParseFloat(cells[4]) : std::nullopt, size = y ? ParseFloat(cells[5]) : std::nullopt;
@@ -31,7 +31,8 @@ Table ReadTable() {
   }
   return table;
 }
-const EmojiInfo* Find(std::string_view token) {
+
+const EmojiInfo* FindPicture(std::string_view token) {  // null: there is no such picture
   static const Table table = ReadTable();
   const auto found = table.find(token);
   return found == table.end() ? nullptr : &found->second;
@@ -40,10 +41,70 @@ const EmojiInfo* Find(std::string_view token) {
 // The token at the start of the text, with its brackets: "[smile]". Empty: there is none.
 std::string_view TokenAt(std::string_view text) {
   if (!text.starts_with('[')) return {};
-  const auto isWord = [](char sign) { return std::isalnum(static_cast<unsigned char>(sign)) != 0; };
-  const auto end = std::find_if_not(text.begin() + 1, text.end(), isWord);
-  const auto length = std::size_t(end - text.begin());
-  return length > 1 && end != text.end() && *end == ']' ? text.substr(0, length + 1) : std::string_view();
+  const auto isInName = [](char character) { return std::isalnum(static_cast<unsigned char>(character)) != 0; };
+  const auto nameEnd = std::find_if_not(text.begin() + 1, text.end(), isInName);
+  const auto length = std::size_t(nameEnd - text.begin());
+  const bool isToken = length > 1 && nameEnd != text.end() && *nameEnd == ']';
+  return isToken ? text.substr(0, length + 1) : std::string_view();
+}
+
+// --- the steps of BuildMesh()
+
+// Finds the known pictures of a text. Their keys are the indices of their first percent signs in LayOutCharacters().
+std::map<std::size_t, const EmojiInfo*> FindPictures(std::string_view text) {
+  std::map<std::size_t, const EmojiInfo*> pictures;
+  std::size_t index = 0;
+  while (!text.empty()) {
+    if (const std::string_view token = TokenAt(text); !token.empty()) {
+      if (const EmojiInfo* const picture = FindPicture(token)) pictures[index] = picture;
+      index += 2;
+      text.remove_prefix(token.size());
+      continue;
+    }
+    const auto byte = uint8_t(text.front());  // of a character in UTF-8
+    const bool isFirstByte = (byte & 0xC0) != 0x80;
+    const int utf16Length = byte < 0xF0 ? 1 : 2;
+    const bool isInLayout = byte != ' ' && byte != '\n';
+    if (isFirstByte && isInLayout) index += std::size_t(utf16Length);
+    text.remove_prefix(1);
+  }
+  return pictures;
+}
+
+// Returns the place of each UTF-16 character but spaces. The lines are centred around the pivot.
+std::vector<EmojiText2::Quad> LayOutCharacters(const Text& label) {
+  std::vector<EmojiText2::Quad> characters;
+  const float height = float(label.fontSize);
+  const auto lines = label.Lines();
+  float top = std::round(height * float(lines.size()) / 2);
+  for (const std::string& line : lines) {
+    float left = -std::round(TextWidth(line, label.fontSize) / 2);
+    for (const char16_t character : ToUtf16(line)) {
+      const bool isWide = character > 0xFF;  // such as a Chinese character
+      const float right = left + (isWide ? height : height / 2);
+      if (character != u' ')
+        characters.push_back({{{{left, top}}, {{right, top}}, {{right, top - height}}, {{left, top - height}}}});
+      left = right;
+    }
+    top -= height;
+  }
+  return characters;
+}
+
+// Returns the square for a picture. Its edges are 70 % of the width of both percent signs. It begins a little to the
+// right of the first percent sign, and is in the middle of the line's height.
+EmojiText2::Quad PlacePicture(const EmojiInfo& picture, const EmojiText2::Quad& firstPercentSign) {
+  const auto& [topLeft, topRight, bottomRight, bottomLeft] = firstPercentSign;
+  const float width = topRight.position.x - topLeft.position.x, height = topLeft.position.y - bottomLeft.position.y;
+  const float edge = 2 * width * 0.7f;
+  const Vector2 lowerLeft{topLeft.position.x + 0.3f * edge, bottomLeft.position.y - (edge - height) / 2};
+  // Leaves out the outermost pixels of the picture, which may mix with its neighbours on the sheet.
+  const float inset = picture.size / 64;
+  const float near = inset, far = picture.size - inset;
+  return {{{lowerLeft, {picture.x + near, picture.y + near}},
+           {{lowerLeft.x + edge, lowerLeft.y}, {picture.x + far, picture.y + near}},
+           {{lowerLeft.x + edge, lowerLeft.y + edge}, {picture.x + far, picture.y + far}},
+           {{lowerLeft.x, lowerLeft.y + edge}, {picture.x + near, picture.y + far}}}};
 }
 
 }  // namespace
@@ -59,61 +120,17 @@ void EmojiText2::Set(std::string text) {
 }
 
 std::vector<EmojiText2::Quad> EmojiText2::BuildMesh() const {
-  // Finds the pictures by the index of their first character in the layout. There, a space doesn't count, and a token
-  // counts as two characters.
-  std::map<std::size_t, const EmojiInfo*> pictures;
-  std::size_t count = 0;
-  const std::string plain = StripTags(source);
-  for (std::string_view rest = plain; !rest.empty();) {
-    const std::string_view token = TokenAt(rest);
-    if (!token.empty()) {
-      if (const EmojiInfo* const known = richText ? Find(token) : nullptr) pictures[count] = known;
-      count += 2;
-      rest.remove_prefix(token.size());
-      continue;
-    }
-    const auto first = uint8_t(rest.front());
-    const bool isRestOfSign = (first & 0xC0) == 0x80;
-    if (!isRestOfSign && first != ' ' && first != '\n') count += first < 0xF0 ? 1 : 2;  // UTF-16 has two for a long one
-    rest.remove_prefix(1);
-  }
-
-  // Lays out all characters, with the percent signs.
-  std::vector<Quad> signs;
-  const float height = float(label->fontSize);
-  const auto lines = label->Lines();
-  float top = std::round(height * float(lines.size()) / 2);
-  for (const std::string& line : lines) {
-    float left = -std::round(TextWidth(line, label->fontSize) / 2);
-    for (const char16_t sign : ToUtf16(line)) {
-      const float right = left + (sign > 0xFF ? height : height / 2);
-      if (sign != u' ')
-        signs.push_back({{{{left, top}}, {{right, top}}, {{right, top - height}}, {{left, top - height}}}});
-      left = right;
-    }
-    top -= height;
-  }
-
-  // Puts each picture in place of its two percent signs.
+  const auto pictures = richText ? FindPictures(StripTags(source)) : std::map<std::size_t, const EmojiInfo*>();
+  const std::vector<Quad> characters = LayOutCharacters(*label);
   std::vector<Quad> mesh;
-  for (std::size_t i = 0; i < signs.size(); ++i) {
+  for (std::size_t i = 0; i < characters.size(); ++i) {
     const auto picture = pictures.find(i);
     if (picture == pictures.end()) {
-      mesh.push_back(signs[i]);
-      continue;
+      mesh.push_back(characters[i]);
+    } else {
+      mesh.push_back(PlacePicture(*picture->second, characters[i]));
+      ++i;  // skips the second percent sign
     }
-    const auto& [topLeft, topRight, bottomRight, bottomLeft] = signs[i++];  // skips the second percent sign
-    const EmojiInfo& info = *picture->second;
-    // A square of 70 % of the width of both percent signs, moved to the right, in the middle of the line's height.
-    // `inset` leaves out the outermost pixels of the picture, which may mix with its neighbours on the sheet.
-    const float width = topRight.position.x - topLeft.position.x, edge = 2 * width * 0.7f;
-    const float above = (edge - height) / 2, start = 0.3f * edge, inset = info.size / 64;
-    const Vector2 low{topLeft.position.x + start, bottomLeft.position.y - above};
-    const float near = inset, far = info.size - inset;
-    mesh.push_back({{{low, {info.x + near, info.y + near}},
-                     {{low.x + edge, low.y}, {info.x + far, info.y + near}},
-                     {{low.x + edge, low.y + edge}, {info.x + far, info.y + far}},
-                     {{low.x, low.y + edge}, {info.x + near, info.y + far}}}});
   }
   return mesh;
 }

@@ -1,5 +1,5 @@
-// A text with small pictures, whose names are in brackets: "[smile]". Two percent signs and a space keep the place for
-// each. Nothing here uses this class. The chat has other tags (chat_text.h).
+// A text with small pictures, whose names are in brackets: "[smile]". In the layout, each picture is "%% ", and it is
+// drawn in place of the two percent signs. Nothing uses this class: the chat has other tags (chat_text.h).
 #pragma once
 
 #include <array>
@@ -11,10 +11,10 @@ class EmojiText2 : public Component {
  public:
   struct Vertex {
     Vector2 position;  // relative to the pivot
-    Vector2 picture;   // place on the sheet of pictures; (0, 0): a character
+    Vector2 picture;   // the place on the sheet of pictures, from 0 to 1; (0, 0): a character
   };
-  // The corners of a character, clockwise from the upper left. Those of a picture, counterclockwise from the lower
-  // left.
+  // The corners. Those of a character are clockwise from the upper left, and those of a picture counterclockwise from
+  // the lower left.
   using Quad = std::array<Vertex, 4>;
 
   void Set(std::string text);
@@ -26,5 +26,5 @@ class EmojiText2 : public Component {
 
  private:
   Child<Text> label{this, ""};
-  std::string source;
+  std::string source;  // with the names of the pictures
 };
