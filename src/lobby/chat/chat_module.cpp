@@ -19,19 +19,19 @@ void Chat_Module::OnCreate() { ProtoController::addRecvCallback(E_MSG_ID_PUSH_FR
 // --- messages
 
 bool Chat_Module::TrySend(int64_t friendID, const std::string& typed) {
-  constexpr int longest = 50;       // UTF-16 characters
-  constexpr double interval = 5.0;  // s
-  const auto refuse = [](std::string why) {
-    FloatTipsManager::Show(std::move(why));
+  constexpr int maxLength = 50;        // UTF-16 characters
+  constexpr double minInterval = 5.0;  // s
+  const auto refuse = [](std::string tip) {
+    FloatTipsManager::Show(std::move(tip));
     return false;
   };
-  double& last = GetModuleData().lastSendMsgTime;
+  double& lastTime = GetModuleData().lastSendMsgTime;
   const std::string content = ChatText::ForServer(typed);
-  if (content.empty()) return refuse("请输入信息");
-  if (ToUtf16(content).size() > longest) return refuse(Format("字数超过限制{0}字", longest));
-  if (Time::RealNow() - last < interval) return refuse("发送消息过于频繁，请稍后再试");
+  if (content.empty()) return refuse("请输入信息");                                                // "type a message"
+  if (ToUtf16(content).size() > maxLength) return refuse(Format("字数超过限制{0}字", maxLength));  // "too long"
+  if (Time::RealNow() - lastTime < minInterval) return refuse("发送消息过于频繁，请稍后再试");     // "too soon"
   if (friendID <= 0 || !SendFriendMsgReq(friendID, typed)) return false;
-  last = Time::RealNow();
+  lastTime = Time::RealNow();
   return true;
 }
 
@@ -51,12 +51,12 @@ bool Chat_Module::SendFriendMsgReq(int64_t friendID, const std::string& typed) {
   return true;
 }
 
-void Chat_Module::OnSent(const TMsgReqSendMsg& request, const Ref<TMsgResSendMsg>& answer, std::string typed) {
-  if (answer && answer->iRet == 0) return AddMsgConts(answer->uin, answer->vstMsgCont);
+void Chat_Module::OnSent(const TMsgReqSendMsg& request, const Ref<TMsgResSendMsg>& reply, std::string typed) {
+  if (reply && reply->iRet == 0) return AddMsgConts(reply->uin, reply->vstMsgCont);
   GetModuleData().unsent[request.uin] = std::move(typed);
   CUIFrame::SendNotification(Notifications::Friend_UpdateChatContent);
-  if (!answer) return;
-  ProtoErrorTip::ShowTips(answer->iRet);
+  if (!reply) return;
+  ProtoErrorTip::ShowTips(reply->iRet);
   Friend_Module::GetModule().SendGetFriendListReq();  // the friendship may have ended
 }
 
@@ -67,35 +67,36 @@ void Chat_Module::SendGetFirendMsgReq(int64_t uin) {
   ProtoController::SendRequest(E_MSG_ID_GET_FRIEND_MSG, request, this, &Chat_Module::OnMessages);
 }
 
-void Chat_Module::OnMessages(const TMsgReqGetMsg&, const Ref<TMsgResGetMsg>& answer) {
-  if (answer) AddMsgConts(answer->uin, answer->vstMsgCont);
+void Chat_Module::OnMessages(const TMsgReqGetMsg&, const Ref<TMsgResGetMsg>& reply) {
+  if (reply) AddMsgConts(reply->uin, reply->vstMsgCont);
 }
 
-// Each reply has the conversation from its start, and not only new messages. So this replaces the old one.
+// Each reply has the whole conversation, and not only new messages. So this replaces the old one.
 void Chat_Module::AddMsgConts(int64_t friendID, const Records<TMsgCont>& messages) {
   GetModuleData().FriendChatContDic[friendID] = messages;
   CUIFrame::SendNotification(Notifications::Friend_UpdateChatContent);
 }
 
-void Chat_Module::OnPush(const Ref<TMsgNotifyFriendMsg>& push) {
-  if (push) CUIFrame::SendNotification(Notifications::Friend_FriendMsgPush, push);
+void Chat_Module::OnPush(const Ref<TMsgNotifyFriendMsg>& notification) {
+  if (notification) CUIFrame::SendNotification(Notifications::Friend_FriendMsgPush, notification);
 }
 
 const Records<TMsgCont>& Chat_Module::GetChatDataByID(int64_t id) {
-  static const Records<TMsgCont> none;
-  const auto& all = GetModuleData().FriendChatContDic;
-  const auto found = all.find(id);
-  return found == all.end() ? none : found->second;
+  static const Records<TMsgCont> noMessages;
+  const auto& conversations = GetModuleData().FriendChatContDic;
+  const auto found = conversations.find(id);
+  return found == conversations.end() ? noMessages : found->second;
 }
 
-void Chat_Module::KeepOnly(const Records<TSimpleProfile>& friends) {
-  const auto isOver = [&](const auto& conversation) {
-    return std::ranges::none_of(friends, [&](const auto& one) { return one->uUin == conversation.first; });
+void Chat_Module::RemoveChatsExcept(const Records<TSimpleProfile>& friends) {
+  const auto isStranger = [&](const auto& entry) {
+    const int64_t account = entry.first;
+    return std::ranges::none_of(friends, [=](const auto& profile) { return profile->uUin == account; });
   };
   ModuleData& data = GetModuleData();
-  std::erase_if(data.FriendChatContDic, isOver);
-  std::erase_if(data.FriendChatRedpointDic, isOver);
-  std::erase_if(data.unsent, isOver);
+  std::erase_if(data.FriendChatContDic, isStranger);
+  std::erase_if(data.FriendChatRedpointDic, isStranger);
+  std::erase_if(data.unsent, isStranger);
   data.bHasUnread = !data.FriendChatRedpointDic.empty();
 }
 
@@ -107,10 +108,11 @@ void Chat_Module::SendGetMsgRedPoint(int64_t uin) {
   ProtoController::SendRequest(E_MSG_ID_GET_MSG_RED_POINT, request, this, &Chat_Module::OnRedPoint);
 }
 
-void Chat_Module::OnRedPoint(const TMsgReqGetMsgRedPoint&, const Ref<TMsgResGetMsgRedPoint>& answer) {
-  if (!answer) return;
+void Chat_Module::OnRedPoint(const TMsgReqGetMsgRedPoint&, const Ref<TMsgResGetMsgRedPoint>& reply) {
+  if (!reply) return;
   auto& unread = GetModuleData().FriendChatRedpointDic;
-  if (const auto& marks = answer->vstMsgRedPoint; !marks.empty()) unread[marks.front()->uin] = marks;
+  const auto& unreadMessages = reply->vstMsgRedPoint;  // all of the same friend
+  if (!unreadMessages.empty()) unread[unreadMessages.front()->uin] = unreadMessages;
   GetModuleData().bHasUnread = !unread.empty();
   CUIFrame::SendNotification(Notifications::Friend_FriendRedpoint);
 }
@@ -129,13 +131,14 @@ bool Chat_Module::HasUnreadFrom(int64_t id) { return GetModuleData().FriendChatR
 
 Records<TSimpleProfile> Chat_Module::GetSortedFriends() {
   auto friends = Friend_Module::GetModule().GetModuleData().friendList;
-  auto& ranks = GetModuleData().sortKeys;
+  auto& sortKeys = GetModuleData().sortKeys;
   if (GetModuleData().bEnableToUpdate) {
-    for (const auto& one : friends) {
-      const auto& messages = GetChatDataByID(one->uUin);
-      ranks[one->uUin] = {HasUnreadFrom(one->uUin), messages.empty() ? 0 : messages.back()->time};
+    for (const auto& profile : friends) {
+      const auto& messages = GetChatDataByID(profile->uUin);
+      const int64_t newestTime = messages.empty() ? 0 : messages.back()->time;
+      sortKeys[profile->uUin] = {HasUnreadFrom(profile->uUin), newestTime};
     }
   }
-  std::ranges::stable_sort(friends, std::greater(), [&](const auto& one) { return ranks[one->uUin]; });
+  std::ranges::stable_sort(friends, std::greater(), [&](const auto& profile) { return sortKeys[profile->uUin]; });
   return friends;
 }

@@ -25,24 +25,26 @@ void ChatContentItem::SetPanel(const TMsgCont& message) {
   const TSimpleProfile* const sender = Friend_Module::GetModule().GetFriendDataByUin(message.uin);
   TxtName->text = EscapeTags(isOwn ? Login_Module::GetModule().PlayerName() : sender ? sender->sNickName : "");
   TxtDialog->text = EscapeTags(ChatText::ForDisplay(message.cont));
-  // The player's own messages are on the right, in a mirrored bubble. Their texts are mirrored a second time, and so
-  // can be read.
-  for (Component* const part : {static_cast<Component*>(ImgDialog.Get()), static_cast<Component*>(TxtDialog.Get()),
-                                static_cast<Component*>(RectName.Get()), static_cast<Component*>(TxtName.Get())})
-    part->GetNode().local.scale.x = isOwn ? -1 : 1;
-  layout->left = isOwn ? 340 : 100;
+  // The player's own messages are on the right, in a mirrored bubble. Their texts are below mirrored nodes, so they are
+  // mirrored once more, and can be read.
+  for (Node* const node : {&ImgDialog->GetNode(), &TxtDialog->GetNode(), &RectName->GetNode(), &TxtName->GetNode()})
+    node->local.scale.x = isOwn ? -1 : 1;
+  constexpr float bubbleLeft = 100, ownBubbleLeft = 340, ownNameX = 90;
+  layout->left = isOwn ? ownBubbleLeft : bubbleLeft;
   Avatar->GetNode().local.position.x = isOwn ? GetNode().Require<Rectangle>().Size().x - avatarX : avatarX;
   TxtName->alignment = isOwn ? TextAnchor::MiddleRight : TextAnchor::MiddleLeft;
-  TxtName->GetNode().local.position.x = isOwn ? 90 : 0;
+  TxtName->GetNode().local.position.x = isOwn ? ownNameX : 0;
   ImgDialog->sprite = ResourceMgr::LoadRes<Sprite>(isOwn ? "Images/Friend/friend_bg_2" : "Images/Friend/friend_bg_1");
 }
 
 // --- friends and their conversations
 
+static constexpr float lineHeight = 50;  // of the input field, while its text has a single line
+
 void Chat_Panel::Awake() {
   EmojiPanel->SetActive(false);
   Rectangle& field = InputCtrl->GetNode().Require<Rectangle>();
-  field.SetSize({field.Size().x, 50});
+  field.SetSize({field.Size().x, lineHeight});
   for (std::size_t i = 0; i < emojis.size(); ++i) {
     emojis[i].Index = int(i);
     emojis[i].InputComp = InputCtrl.Get();
@@ -52,7 +54,7 @@ void Chat_Panel::Awake() {
   InputCtrl->OnPointerClickCallback = [this] { EmojiPanel->SetActive(false); };
   InputCtrl->onSubmit = [this](const std::string&) { EmojiPanel->SetActive(false); };
   InputCtrl->textComponent = typed.Get();
-  // The caret goes to the end. The size counts bytes and may lie behind it, but Set() takes the caret back.
+  // Moves the caret to the end. The size counts bytes, so it may be too high, but Set() corrects that.
   InputCtrl->onSelect = [this](const std::string& text) {
     InputCtrl->caretPosition = int(text.size());
     InputCtrl->Set(text);
@@ -62,16 +64,16 @@ void Chat_Panel::Awake() {
 
 void Chat_Panel::Fill() {
   const auto friends = Chat().GetSortedFriends();
-  const bool isOrdered = Chat().GetModuleData().bEnableToUpdate;  // false: the first friend isn't known yet
+  const bool isOrdered = Chat().GetModuleData().bEnableToUpdate;  // false: another friend may soon be the first one
   if (!Friend_Module::GetModule().GetFriendDataByUin(CurSelectFirendID))
     Select(isOrdered && !friends.empty() ? friends.front()->uUin : 0);
   if (Chat().HasUnreadFrom(CurSelectFirendID)) Chat().SendDelMsgRedPoint(CurSelectFirendID);
-  labels.Fill(friends, &TSimpleProfile::uUin, [this](ChatLabelItem& line, const TSimpleProfile& one) {
-    line.TxtName->text = EscapeTags(one.sNickName);
-    line.TxtDialog->text = Format("玩家ID:{0}", one.uUin);
-    line.Redpoint->SetActive(Chat().HasUnreadFrom(one.uUin));
-    line.SelectedFrame->SetActive(one.uUin == CurSelectFirendID);
-    line.BtnSelf->onClick = [this, id = one.uUin] { JumpToChat(id); };
+  labels.Fill(friends, &TSimpleProfile::uUin, [this](ChatLabelItem& line, const TSimpleProfile& profile) {
+    line.TxtName->text = EscapeTags(profile.sNickName);
+    line.TxtDialog->text = Format("玩家ID:{0}", profile.uUin);  // "player's ID"
+    line.Redpoint->SetActive(Chat().HasUnreadFrom(profile.uUin));
+    line.SelectedFrame->SetActive(profile.uUin == CurSelectFirendID);
+    line.BtnSelf->onClick = [this, id = profile.uUin] { JumpToChat(id); };
   });
   // If the server has not accepted a text, the field shows it again, so that the player can send it once more.
   if (InputCtrl->text.empty()) {
@@ -81,14 +83,14 @@ void Chat_Panel::Fill() {
   bubbles.Fill(messages, &TMsgCont::time, &ChatContentItem::SetPanel);
   const std::string newest = messages.empty() ? "" : messages.back()->Encoded();
   if (std::exchange(newestMessage, newest) == newest) return;
-  ScrollView->GetNode().RequestLayout();  // also the bubbles that Fill() has used again
+  ScrollView->GetNode().RequestLayout();  // also for bubbles that Fill() has kept
   ScrollView->GetNode().LayOut();
   ScrollView->Set({0, 0});  // to the newest message, at the bottom
 }
 
 void Chat_Panel::JumpToChat(int64_t friendId) {
-  if (!Chat().GetModuleData().bEnableToUpdate)
-    Chat().SendGetFirendMsgReq(friendId);  // the window requests one after the other
+  // While the window of friends requests all conversations, one after the other, this one doesn't wait for its turn.
+  if (!Chat().GetModuleData().bEnableToUpdate) Chat().SendGetFirendMsgReq(friendId);
   Select(friendId);
   Fill();
 }
@@ -96,7 +98,8 @@ void Chat_Panel::JumpToChat(int64_t friendId) {
 // Changes the conversation. That clears the typed text, which was for the other friend.
 void Chat_Panel::Select(int64_t friendId) {
   EmojiPanel->SetActive(false);
-  if (std::exchange(CurSelectFirendID, friendId) == friendId) return;
+  if (CurSelectFirendID == friendId) return;
+  CurSelectFirendID = friendId;
   newestMessage.clear();
   InputCtrl->Set("");
 }
@@ -105,10 +108,10 @@ void Chat_Panel::Select(int64_t friendId) {
 
 // The field grows with its text, and pushes the conversation up.
 void Chat_Panel::OnInputValueChanged() {
-  bool isHit = false;
-  InputCtrl->Set(DirtyTextFilter::FilterText(InputCtrl->text, isHit));
-  constexpr float oneLine = 50, margin = 15;
-  const float height = std::max(typed->PreferredHeight() + margin, oneLine);
+  bool isDirty = false;  // the filtered text alone matters here
+  InputCtrl->Set(DirtyTextFilter::FilterText(InputCtrl->text, isDirty));
+  constexpr float margin = 15;
+  const float height = std::max(typed->PreferredHeight() + margin, lineHeight);
   Rectangle& field = InputCtrl->GetNode().Require<Rectangle>();
   ScrollView->GetNode().local.position.y += height - field.Size().y;
   field.SetSize({field.Size().x, height});

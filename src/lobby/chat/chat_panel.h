@@ -25,7 +25,7 @@ struct ChatLabelItem : Component {  // a friend in the list
   Child<Node> Redpoint{this, "Redpoint"}, SelectedFrame{this, "SelectedFrame"};
 };
 
-struct ChatContentItem : Component {  // a message
+struct ChatContentItem : Component {  // a message in its bubble
   Child<LayoutGroup> layout{this, ""};
   Child<ContentSizeFitter> height{this, ""};
   Child<Image> Avatar{this, "Avatar"}, ImgDialog{this, "ImgDialog"};
@@ -38,7 +38,7 @@ struct ChatContentItem : Component {  // a message
     avatarX = Avatar->GetNode().local.position.x;
     height->horizontal = false;
   }
-  float avatarX = 0;  // x, in messages of others
+  float avatarX = 0;  // in messages of friends; the player's own avatar is on the other side
 };
 
 class Chat_Panel : public Component {
@@ -49,7 +49,7 @@ class Chat_Panel : public Component {
  private:
   void Awake() override;
   void OnDisable() override { EmojiPanel->SetActive(false); }
-  void Select(int64_t friendId);
+  void Select(int64_t friendId);  // 0: none
   void OnInputValueChanged();
   void OnBtnSendMsg();
 
@@ -59,12 +59,12 @@ class Chat_Panel : public Component {
   Child<ScrollRect> friendsList{this, "own:labels"};
   Child<LayoutGroup> LabelItemsParent{this, "own:labels/Labels"};
   ChildList<ChatLabelItem> labels{this, "own:labels/Labels/copyLabelItem"};
-  Child<CInputField_Control> InputCtrl{this, "Input/InputCtrl", "请输入内容"};
+  Child<CInputField_Control> InputCtrl{this, "Input/InputCtrl", "请输入内容"};  // "type here"
   Child<Text> typed{this, "Input/InputCtrl/own:typed"};
-  Child<CButtonVok> BtnEmoji{this, "Input/BtnEmoji", "表情"}, BtnSendMsg{this, "Input/BtnSendMsg", "发送"};
+  Child<CButtonVok> BtnEmoji{this, "Input/BtnEmoji", "表情"}, BtnSendMsg{this, "Input/BtnSendMsg", "发送"};  // "send"
   Child<Node> EmojiPanel{this, "EmojiPanel"};
   ChildArray<ChatEmojiBtn> emojis{this, "EmojiPanel/Emoji", 20};
 
-  int64_t CurSelectFirendID = 0;
-  std::string newestMessage;  // of the conversation that is shown; a new one scrolls the list to its end
+  int64_t CurSelectFirendID = 0;  // 0: none
+  std::string newestMessage;      // the last message that is shown, encoded. A new one scrolls the list to its end
 };

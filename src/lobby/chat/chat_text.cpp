@@ -3,49 +3,58 @@
 #include <algorithm>
 #include <cstdint>
 
-static constexpr std::string_view shown = "<sprite=", sent = "<s";
+// The beginning of a picture's tag. Two digits and ">" follow.
+static constexpr std::string_view widgetTag = "<sprite=", serverTag = "<s";
 
-// The length of the tag at the start of the text: `begin`, two digits and ">". 0: there is no tag.
-static std::size_t LengthOfTag(std::string_view text, std::string_view begin) {
-  const auto isDigit = [&](std::size_t at) { return text[at] >= '0' && text[at] <= '9'; };
-  const std::size_t length = begin.size() + 3;
-  const bool isTag = text.size() >= length && text.starts_with(begin) && isDigit(begin.size()) &&
-                     isDigit(begin.size() + 1) && text[length - 1] == '>';
+// The length of the whole tag at the start of the text. 0: there is no tag.
+static std::size_t TagLength(std::string_view text, std::string_view beginning) {
+  const auto isDigit = [&](std::size_t index) { return text[index] >= '0' && text[index] <= '9'; };
+  const std::size_t length = beginning.size() + 3;
+  const bool isTag = text.size() >= length && text.starts_with(beginning) && isDigit(beginning.size()) &&
+                     isDigit(beginning.size() + 1) && text[length - 1] == '>';
   return isTag ? length : 0;
 }
 
 std::string ChatText::ForServer(std::string_view typed) {
   std::string text;
   while (!typed.empty()) {
-    const std::size_t tag = LengthOfTag(typed, shown);
-    if (tag > 0) text += sent;
-    const std::size_t taken = tag > 0 ? shown.size() : 1;
-    if (tag == 0) text += typed.front();
-    typed.remove_prefix(taken);
+    const bool isTag = TagLength(typed, widgetTag) > 0;
+    text += isTag ? serverTag : typed.substr(0, 1);
+    typed.remove_prefix(isTag ? widgetTag.size() : 1);
   }
   return text;
 }
 
+// The number of bytes of a character in UTF-8, by its first byte.
+static std::size_t CharacterLength(uint8_t firstByte) {
+  return firstByte < 0xC0 ? 1 : firstByte < 0xE0 ? 2 : firstByte < 0xF0 ? 3 : 4;
+}
+
 std::string ChatText::ForDisplay(std::string_view received) {
-  constexpr int longest = 13;  // UTF-16 characters
+  constexpr int maxLineLength = 13;  // UTF-16 characters, like the two lengths below
   std::string text;
-  for (int length = 0; !received.empty();) {
-    const std::size_t tag = LengthOfTag(received, sent);
-    const auto first = uint8_t(received.front());
-    // The length of the next character in UTF-8, or of a whole tag.
-    const std::size_t bytes = tag > 0 ? tag : first < 0xC0 ? 1 : first < 0xE0 ? 2 : first < 0xF0 ? 3 : 4;
-    const int signs = tag == 0 && bytes == 4 ? 2 : 1;  // the length in UTF-16; a tag counts as 1
-    if (first == '\n') {
-      length = 0;
-    } else if (length + signs > longest) {
+  int lineLength = 0;
+  while (!received.empty()) {
+    const std::size_t tagLength = TagLength(received, serverTag);
+    const bool isTag = tagLength > 0;
+    const auto firstByte = uint8_t(received.front());
+    const std::size_t byteCount = isTag ? tagLength : CharacterLength(firstByte);
+    const int length = !isTag && byteCount == 4 ? 2 : 1;
+    if (firstByte == '\n') {
+      lineLength = 0;
+    } else if (lineLength + length > maxLineLength) {
       text += '\n';
-      length = signs;
+      lineLength = length;
     } else {
-      length += signs;
+      lineLength += length;
     }
-    if (tag > 0) text += shown;
-    text += received.substr(tag > 0 ? sent.size() : 0, bytes - (tag > 0 ? sent.size() : 0));
-    received.remove_prefix(std::min(bytes, received.size()));
+    if (isTag) {
+      text += widgetTag;
+      text += received.substr(serverTag.size(), tagLength - serverTag.size());
+    } else {
+      text += received.substr(0, byteCount);
+    }
+    received.remove_prefix(std::min(byteCount, received.size()));
   }
   return text;
 }

@@ -1,4 +1,4 @@
-// Tags for pictures in a message. The widgets use "<sprite=12>", and the server gets the short form "<s12>". All other
+// Pictures in a chat message are tags: "<sprite=12>" in a widget, and the short form "<s12>" for the server. All other
 // text stays as it is.
 #pragma once
 
@@ -7,6 +7,6 @@
 
 struct ChatText {
   static std::string ForServer(std::string_view typed);
-  static std::string ForDisplay(
-      std::string_view received);  // breaks lines after 13 characters; a picture counts as one
+  // Also breaks lines after 13 characters. A picture counts as a single one.
+  static std::string ForDisplay(std::string_view received);
 };

@@ -155,7 +155,7 @@ class Friend_Panel : public CPanelBase {
 
   void OnFill() override {
     const auto& data = Friends().GetModuleData();
-    Chat_Module::GetModule().KeepOnly(data.friendList);
+    Chat_Module::GetModule().RemoveChatsExcept(data.friendList);
     Masking->SetActive(data.friendList.empty());
     friends.Fill(data.friendList, &TSimpleProfile::uUin, [this](Friend_Item& line, const TSimpleProfile& player) {
       line.Show(player, E_NormalFriend);

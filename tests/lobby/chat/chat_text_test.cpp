@@ -1,3 +1,4 @@
+// Pictures in texts: the tags of the chat, and the names in brackets of EmojiText2.
 #include <gmock/gmock.h>
 
 #include "lobby/chat/chat_text.h"
@@ -8,17 +9,17 @@
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-TEST(ChatText, KeepsPicturesWholeAndLinesShort) {
+TEST(ChatText, KeepsPicturesWholeAndBreaksLinesAfter13Characters) {
   const struct {
-    const char *received, *read;
+    const char *received, *displayed;
   } cases[] = {{"1234567890123", "1234567890123"},
                {"12345678901234", "1234567890123\n4"},
                {"123456789012<s07>4", "123456789012<sprite=07>\n4"},
-               {"<s7> <s777> <sx>", "<s7> <s777> <\nsx>"},
+               {"<s7> <s777> <sx>", "<s7> <s777> <\nsx>"},  // these are no tags
                {"12345\n1234567890123", "12345\n1234567890123"},
-               {"123456789012😀", "123456789012\n😀"}};
-  for (const auto& [received, read] : cases) EXPECT_EQ(ChatText::ForDisplay(received), read);
-  EXPECT_EQ(ChatText::ForServer("a<sprite=12><sprite=1>"), "a<s12><sprite=1>");
+               {"123456789012😀", "123456789012\n😀"}};  // the face counts as two characters
+  for (const auto& [received, displayed] : cases) EXPECT_EQ(ChatText::ForDisplay(received), displayed);
+  EXPECT_EQ(ChatText::ForServer("a<sprite=12><sprite=1>"), "a<s12><sprite=1>");  // the second one is no tag
 }
 
 TEST_F(EngineTest, PutsPicturesWhereATextNamesThem) {
@@ -27,18 +28,24 @@ TEST_F(EngineTest, PutsPicturesWhereATextNamesThem) {
   EmojiText2& text = Node::Create("text").Add<EmojiText2>();
   text.Set("好[a1][b] [none]");
   EXPECT_EQ(text.emojiText(), "好%% %%  %% ");
-  std::vector<float> pictures;  // their left edges
+
   const auto mesh = text.BuildMesh();
+  EXPECT_EQ(mesh.size(), 5);    // 好, two pictures, and the two percent signs of the unknown one
+  std::vector<float> pictureX;  // the left edges of the pictures, from the beginning of the text
   for (const auto& quad : mesh) {
-    if (quad[1].picture.x > 0) pictures.push_back(quad[0].position.x - mesh[0][0].position.x);
+    const bool isPicture = quad[1].picture.x > 0;
+    if (isPicture) pictureX.push_back(quad[0].position.x - mesh[0][0].position.x);
   }
-  const float sign = 12, edge = 2 * sign * 0.7f;
-  ASSERT_EQ(pictures.size(), 2);
-  EXPECT_NEAR(pictures[0], 2 * sign + 0.3f * edge, 0.01);
-  EXPECT_NEAR(pictures[1], 5 * sign + 0.3f * edge, 0.01);
-  EXPECT_EQ(mesh.size(), 5);
-  static std::vector<std::string> told;  // static, since the table is read once a process: for repeated runs
-  std::ranges::copy(errors.Take(), std::back_inserter(told));
-  EXPECT_THAT(told, ElementsAre(HasSubstr("bad")));
+  ASSERT_EQ(pictureX.size(), 2);
+  // A percent sign has half the width of 好. A picture begins 30 % of its own width behind the first percent sign's
+  // left.
+  const float percentSign = 12, picture = 2 * percentSign * 0.7f;
+  EXPECT_NEAR(pictureX[0], 2 * percentSign + 0.3f * picture, 0.01);
+  EXPECT_NEAR(pictureX[1], 5 * percentSign + 0.3f * picture, 0.01);  // behind 好 and "%% "
+
+  // The table is read once in a process. So this list keeps the errors for repeated runs of the test.
+  static std::vector<std::string> tableErrors;
+  std::ranges::copy(errors.Take(), std::back_inserter(tableErrors));
+  EXPECT_THAT(tableErrors, ElementsAre(HasSubstr("bad")));
   Assets::ClearAddedFiles();
 }
