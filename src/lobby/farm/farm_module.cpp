@@ -54,17 +54,19 @@ void Farm_Module::SendReqQueryFarmInfo() {
                                &Farm_Module::OnFarm);
 }
 
-void Farm_Module::OnFarm(const TMsgReqQueryFarmInfo&, const Ref<TMsgRspQueryFarmInfo>& answer) {
-  if (answer && !IsVisit()) SetFarm(answer->vSoilList);
+void Farm_Module::OnFarm(const TMsgReqQueryFarmInfo&, const Ref<TMsgRspQueryFarmInfo>& reply) {
+  if (reply && !IsVisit()) SetFarm(reply->vSoilList);
 }
 
 void Farm_Module::BeginVisit(const Ref<TMsgRspQueryFarmInfo>& farm) {
-  if (auto& data = GetModuleData(); !data.own) data.own = data.plots;
+  ModuleData& data = GetModuleData();
+  if (!data.ownPlots) data.ownPlots = data.plots;  // it is set already if he comes from another friend
   SetFarm(farm ? farm->vSoilList : Records<TSoilInfo>());
 }
 
 void Farm_Module::EndVisit() {
-  if (auto& own = GetModuleData().own) GetModuleData().plots = *std::exchange(own, {});
+  ModuleData& data = GetModuleData();
+  if (data.ownPlots) data.plots = *std::exchange(data.ownPlots, {});
   ShowAll();
   SendReqQueryFarmInfo();
 }
@@ -72,9 +74,10 @@ void Farm_Module::EndVisit() {
 // Replies are always about the player's own plots. During a visit they are ignored, because the friend's farm is shown:
 // EndVisit() requests all plots afterwards.
 template <class Request, class Reply>
-void Farm_Module::OnChanged(const Request&, const Ref<Reply>& answer) {
-  if (!answer || !answer->stSoilInfo || IsVisit() || !ReplaceItem(answer->stSoilInfo)) return;
-  Show(answer->stSoilInfo->iSoilID);
+void Farm_Module::OnChanged(const Request&, const Ref<Reply>& reply) {
+  if (!reply || !reply->stSoilInfo || IsVisit()) return;
+  const bool isKnownPlot = ReplaceItem(reply->stSoilInfo);
+  if (isKnownPlot) Show(reply->stSoilInfo->iSoilID);
 }
 
 bool Farm_Module::BeginChange(int soil) {
@@ -92,12 +95,12 @@ void Farm_Module::SendReqFarming(int seed) {
                                      &Farm_Module::OnChanged<TMsgReqFarming, TMsgRspFarming>);
 }
 
-void Farm_Module::SendReqFarmSF(int item, int bagCell) {
+void Farm_Module::SendReqFarmSF(int item, int bagSlot) {
   if (!GetModule().BeginChange(GetModule().GetModuleData().CurSoilId)) return;
   const auto request = Make<TMsgReqFarmSF>();
   request->iSoilID = GetModule().GetModuleData().CurSoilId;
   request->iHFID = item;
-  request->uiIndex = bagCell;
+  request->uiIndex = bagSlot;
   ProtoController::SendUnlessPending(E_MSG_ID_FARM_SHIFEI, request, &GetModule(),
                                      &Farm_Module::OnChanged<TMsgReqFarmSF, TMsgRspFarmSF>);
 }
@@ -117,16 +120,18 @@ void Farm_Module::SendReqQueryOneFarm(int soil) {
 }
 
 void Farm_Module::RefreshIfDue(int soil) {
-  constexpr double nextTry = 300;  // s, in case the server refuses
-  const auto plot = GetModuleData().plots.find(soil);
-  if (plot == GetModuleData().plots.end() || plot->second.nextQueryTime > Time::RealNow() || IsVisit()) return;
-  plot->second.nextQueryTime = Time::RealNow() + nextTry;
+  const auto found = GetModuleData().plots.find(soil);
+  if (found == GetModuleData().plots.end() || IsVisit()) return;
+  Plot& plot = found->second;
+  if (plot.nextQueryTime > Time::RealNow()) return;
+  constexpr double retryDelay = 300;  // s, in case the server refuses. Otherwise the reply brings a new Plot
+  plot.nextQueryTime = Time::RealNow() + retryDelay;
   SendReqQueryOneFarm(soil);
 }
 
-void Farm_Module::OnPlotRefreshed(const TMsgReqQueryOneFarm& request, const Ref<TMsgRspQueryOneFarm>& answer) {
-  if (answer && answer->iRet != 0) return ProtoErrorTip::ShowTips(answer->iRet);
-  OnChanged(request, answer);
+void Farm_Module::OnPlotRefreshed(const TMsgReqQueryOneFarm& request, const Ref<TMsgRspQueryOneFarm>& reply) {
+  if (reply && reply->iRet != 0) return ProtoErrorTip::ShowTips(reply->iRet);
+  OnChanged(request, reply);
 }
 
 void Farm_Module::SendReqFarmUnlock() {
@@ -134,37 +139,38 @@ void Farm_Module::SendReqFarmUnlock() {
                                      &Farm_Module::OnUnlocked);
 }
 
-void Farm_Module::OnUnlocked(const TMsgReqFarmUnlock& request, const Ref<TMsgRspFarmUnlock>& answer) {
-  constexpr int bought = 10002;
-  OnChanged(request, answer);
-  if (!answer || !answer->stSoilInfo || IsVisit()) return;
-  CSoundMgr::Instance().MPlaySound(bought);
-  const int next = answer->stSoilInfo->iSoilID + 1;  // the player may be able to buy this one now
-  if (next <= MaxSoildNum) SendReqQueryOneFarm(next);
+void Farm_Module::OnUnlocked(const TMsgReqFarmUnlock& request, const Ref<TMsgRspFarmUnlock>& reply) {
+  OnChanged(request, reply);
+  if (!reply || !reply->stSoilInfo || IsVisit()) return;
+  constexpr int purchaseSound = 10002;
+  CSoundMgr::Instance().MPlaySound(purchaseSound);
+  const int nextSoil = reply->stSoilInfo->iSoilID + 1;  // the player may be able to buy this plot now
+  if (nextSoil <= MaxSoildNum) SendReqQueryOneFarm(nextSoil);
 }
 
-void Farm_Module::SendReqFarmGet(int soil, bool doubled) {
+void Farm_Module::SendReqFarmGet(int soil, bool hasWatchedAd) {
   const auto request = Make<TMsgReqFarmGet>();
   request->iSoilID = soil;
-  request->bDouble = doubled;
+  request->bDouble = hasWatchedAd;
   ProtoController::SendUnlessPending(E_MSG_ID_FARM_GET, request, &GetModule(), &Farm_Module::OnHarvested);
 }
 
-void Farm_Module::OnHarvested(const TMsgReqFarmGet& request, const Ref<TMsgRspFarmGet>& answer) {
-  OnChanged(request, answer);
-  if (!answer || IsVisit()) return;
-  if (const Node* const land = FindPlotNode(request.iSoilID)) {
-    PlayFlyToWarehouse(land->WorldTransform().position, answer->iFruitID, answer->iGetNum);
+void Farm_Module::OnHarvested(const TMsgReqFarmGet& request, const Ref<TMsgRspFarmGet>& reply) {
+  OnChanged(request, reply);
+  if (!reply || IsVisit()) return;
+  if (const Node* const plotNode = FindPlotNode(request.iSoilID)) {
+    PlayFlyToWarehouse(plotNode->WorldTransform().position, reply->iFruitID, reply->iGetNum);
   }
 }
 
 // --- setting plots
 
-static Farm_Module::Plot PlotFrom(const Ref<TSoilInfo>& soil) {
-  constexpr int64_t longest = 1'000'000'000;  // s. Limits odd values from the server
-  const double nextStage = Time::RealNow() + double(std::clamp<int64_t>(soil->uiNextStageTime, 0, longest));
-  Farm_Module::Plot plot{soil, nextStage};
-  if (plot.IsGrowing()) plot.nextQueryTime = nextStage + 1;  // a second later, so that the server has changed the stage
+static Farm_Module::Plot ToPlot(const Ref<TSoilInfo>& soil) {
+  constexpr int64_t maxSeconds = 1'000'000'000;  // against odd values from the server
+  const auto secondsLeft = double(std::clamp<int64_t>(soil->uiNextStageTime, 0, maxSeconds));
+  Farm_Module::Plot plot{soil, Time::RealNow() + secondsLeft};
+  // A second later, so that the server has changed the stage.
+  if (plot.IsGrowing()) plot.nextQueryTime = plot.nextStageTime + 1;
   return plot;
 }
 
@@ -172,7 +178,7 @@ void Farm_Module::SetFarm(const Records<TSoilInfo>& soils) {
   auto& plots = GetModuleData().plots;
   plots.clear();
   for (const auto& soil : soils) {
-    if (soil && soil->iSoilID >= 1 && soil->iSoilID <= MaxSoildNum) plots.try_emplace(soil->iSoilID, PlotFrom(soil));
+    if (soil && soil->iSoilID >= 1 && soil->iSoilID <= MaxSoildNum) plots.try_emplace(soil->iSoilID, ToPlot(soil));
   }
   ShowAll();
 }
@@ -184,32 +190,32 @@ void Farm_Module::ShowAll() {
 bool Farm_Module::ReplaceItem(const Ref<TSoilInfo>& soil) {
   auto& plots = GetModuleData().plots;
   if (plots.empty()) Diagnostic::Error("RspQueryFarmInfo error!!");
-  const auto known = plots.find(soil->iSoilID);
-  if (known == plots.end()) return false;
-  known->second = PlotFrom(soil);
+  const auto plot = plots.find(soil->iSoilID);
+  if (plot == plots.end()) return false;
+  plot->second = ToPlot(soil);
   return true;
 }
 
 void Farm_Module::OnTownBuilt() { GetModule().GetModuleData().spawnedPlots.clear(); }
 
-// A friend may have fewer plots than the player. The others look locked during the visit.
 void Farm_Module::Show(int soil) {
-  auto& data = GetModuleData();
+  ModuleData& data = GetModuleData();
   const Plot* const plot = data.FindPlot(soil);
-  Ref<TSoilInfo> shown = plot ? plot->soil : nullptr;
-  if (data.spawnedPlots.contains(soil)) {
-    if (!shown) {
-      shown = Make<TSoilInfo>();
-      shown->iSoilID = soil;
-      shown->iStatus = EN_SOIL_STATUS_LOCK;
+  Ref<TSoilInfo> info = plot ? plot->soil : nullptr;
+  const bool hasEntities = data.spawnedPlots.contains(soil);
+  if (hasEntities) {
+    if (!info) {  // a friend may have fewer plots than the player. The others look locked during the visit
+      info = Make<TSoilInfo>();
+      info->iSoilID = soil;
+      info->iStatus = EN_SOIL_STATUS_LOCK;
     }
-    return X2LBridge::Post(MLEvent_TransmitData{.IDFind = soil, .ObjToEntity = shown});
+    return X2LBridge::Post(MLEvent_TransmitData{.IDFind = soil, .ObjToEntity = info});
   }
-  const Node* const place = shown ? FindPlotNode(soil) : nullptr;
+  const Node* const place = info ? FindPlotNode(soil) : nullptr;
   if (!place) return;
   data.spawnedPlots.insert(soil);
-  CreateTownEntity(ETypeEntity::LobbyObj, CLobbyObjEntity50100::Type, *place, shown);
-  CreateTownEntity(ETypeEntity::LobbyObj, CLobbyObjEntity50150::Type, *place, shown);
+  CreateTownEntity(ETypeEntity::LobbyObj, CLobbyObjEntity50100::Type, *place, info);  // the ground
+  CreateTownEntity(ETypeEntity::LobbyObj, CLobbyObjEntity50150::Type, *place, info);  // the crop
 }
 
 // --- the player at a plot
@@ -221,63 +227,73 @@ void Farm_Module::SetNearbyPlot(int soil) {
 }
 
 void Farm_Module::OnContextButton(int soil) {
-  auto& data = GetModuleData();
-  const auto known = data.plots.find(soil);
-  if (known == data.plots.end() || known->second.isChanging) return;
-  Plot* const plot = &known->second;
-  switch (plot->soil->iStatus) {
-    case EN_SOIL_STATUS_DEFAULT:
+  ModuleData& data = GetModuleData();
+  const auto found = data.plots.find(soil);
+  if (found == data.plots.end() || found->second.isChanging) return;
+  Plot& plot = found->second;
+  switch (plot.soil->iStatus) {
+    case EN_SOIL_STATUS_DEFAULT: {
+      constexpr int seeds = 0;  // the window lists seeds
       data.plotToSow = soil;
-      UseItem_Module::GetModule().GetModuleData().UseType = 0;  // the window lists seeds
+      UseItem_Module::GetModule().GetModuleData().UseType = seeds;
       return App_Panel::Instance().ShowWindow(PanelType::WindowID_UseItem);
+    }
     case EN_SOIL_STATUS_USEING:
     case EN_SOIL_STATUS_HUAFEI:
-    case EN_SOIL_STATUS_GROWN:
-      if (!plot->IsRipe()) {  // asks whether to remove the crop
-        App_Panel::Instance().ShowSceneQuestion("提示", "确定铲除该作物吗？", [soil] { GetModule().RemoveCrop(soil); });
-        return;
-      }
-      if (!AdPopMoudle::GetModule().CanPlayAd(ShowTypeEnum::Fram)) return Harvest(*plot, false);
-      return AdPopMoudle::GetModule().ShowOffer(
-          {.ShowType = ShowTypeEnum::Fram,
-           .CallBackInMain = [soil](OptStatusEnum choice) { GetModule().OnHarvestChoice(soil, choice); }});
+    case EN_SOIL_STATUS_GROWN: return plot.IsRipe() ? OfferHarvest(plot) : OfferRemoval(soil);
     case EN_SOIL_STATUS_CAN_UNLOCK: return OfferUnlock(soil);
     default: return;
   }
 }
 
-void Farm_Module::Harvest(Plot& plot, bool doubled) {
-  if (!plot.IsRipe() || std::exchange(plot.isChanging, true)) return;
+// Offers an ad for a better harvest, unless the player has watched all ads of the day.
+void Farm_Module::OfferHarvest(Plot& plot) {
+  constexpr bool hasWatchedAd = false;
+  if (!AdPopMoudle::GetModule().CanPlayAd(ShowTypeEnum::Fram)) return Harvest(plot, hasWatchedAd);
+  const auto onChoice = [soil = plot.soil->iSoilID](OptStatusEnum choice) {
+    GetModule().OnHarvestChoice(soil, choice);
+  };
+  AdPopMoudle::GetModule().ShowOffer({.ShowType = ShowTypeEnum::Fram, .CallBackInMain = onChoice});
+}
+
+// After an ad, all ripe plots are harvested, for twice the fruits; without one, only this plot. It is always the
+// player's own farm, even if he has begun a visit meanwhile.
+void Farm_Module::OnHarvestChoice(int soil, OptStatusEnum choice) {
+  const bool hasWatchedAd = choice == OptStatusEnum::ShowADSuccess;
+  if (!hasWatchedAd && choice != OptStatusEnum::NormalOpt) return;
+  ModuleData& data = GetModuleData();
+  for (auto& [id, plot] : data.ownPlots ? *data.ownPlots : data.plots) {
+    if (hasWatchedAd || id == soil) Harvest(plot, hasWatchedAd);
+  }
+}
+
+void Farm_Module::Harvest(Plot& plot, bool hasWatchedAd) {
+  if (!plot.IsRipe() || plot.isChanging) return;
+  plot.isChanging = true;
   const auto crop = CDTMgr::Instance().DT_FarmItem.GetItemByID(plot.soil->iPlantID);
   if (crop) CSoundMgr::Instance().MPlaySound(crop->iOptSoundId);
-  SendReqFarmGet(plot.soil->iSoilID, doubled);
+  SendReqFarmGet(plot.soil->iSoilID, hasWatchedAd);
 }
 
-// The crop may have ripened while the player was asked: then it stays.
+void Farm_Module::OfferRemoval(int soil) {  // "note", "remove this crop?"
+  App_Panel::Instance().ShowSceneQuestion("提示", "确定铲除该作物吗？", [soil] { GetModule().RemoveCrop(soil); });
+}
+
 void Farm_Module::RemoveCrop(int soil) {
   const Plot* const plot = GetModuleData().FindPlot(soil);
-  if (plot && plot->IsGrowing() && BeginChange(soil)) SendReqUproot(soil);
+  const bool canRemove = plot && plot->IsGrowing();  // false: the crop has ripened during the question, and stays
+  if (canRemove && BeginChange(soil)) SendReqUproot(soil);
 }
 
-void Farm_Module::OfferUnlock(int soil) {
+void Farm_Module::OfferUnlock(int soil) {  // "this plot costs"
   const auto row = CDTMgr::Instance().DT_Farm.GetItemByID(soil);
   ShowPriceQuestion("扩建这块土地需要消耗", row ? row->sUnlockCost : "", [soil] { GetModule().Unlock(soil); });
 }
 
-// The request doesn't say which plot: the server sells the next one. If this one has been sold meanwhile, that would be
-// another plot with another price.
+// The request doesn't name a plot: the server sells the next one. If the plot of the question has been sold meanwhile,
+// that would be another plot with another price.
 void Farm_Module::Unlock(int soil) {
   const Plot* const plot = GetModuleData().FindPlot(soil);
-  if (plot && plot->soil->iStatus == EN_SOIL_STATUS_CAN_UNLOCK && BeginChange(soil)) SendReqFarmUnlock();
-}
-
-// After an ad, all ripe plots are harvested, for twice the fruit; without one, only this plot. It is always the
-// player's own farm, even if he has begun a visit meanwhile.
-void Farm_Module::OnHarvestChoice(int soil, OptStatusEnum choice) {
-  const bool watched = choice == OptStatusEnum::ShowADSuccess;
-  if (!watched && choice != OptStatusEnum::NormalOpt) return;
-  auto& data = GetModuleData();
-  for (auto& [id, plot] : data.own ? *data.own : data.plots) {
-    if (watched || id == soil) Harvest(plot, watched);
-  }
+  const bool isForSale = plot && plot->soil->iStatus == EN_SOIL_STATUS_CAN_UNLOCK;
+  if (isForSale && BeginChange(soil)) SendReqFarmUnlock();
 }
