@@ -21,19 +21,28 @@
 
 using testing::Contains;
 using testing::Not;
+using testing::StartsWith;
 using enum E_MSG_ID;
 
 namespace {
 
+// Items. Wheat is a seed for 20 s, and ripe after 100 s. A plot brings 5 pieces.
 enum { coins = 2, seed = 1001, wheat = 30201, compost = 30205 };
+constexpr std::size_t fruitsPerPlot = 5;
 
-// Wheat is a seed for 20 s, and ripe after 100 s. A plot gives 5 pieces.
+// The grounds that a plot shows, by the names of their nodes.
+constexpr const char *emptyGround = "default", *sownGround = "using", *fertilisedGround = "huafei",
+                     *groundForSale = "canunlock", *lockedGround = "unlock";
+
+constexpr const char *harvest = "收割", *fertilise = "施肥", *ok = "确定";  // buttons
+constexpr const char *removalQuestion = "确定铲除该作物吗？", *purchaseQuestion = "扩建这块土地需要消耗";
+
 struct FarmTest : LobbyTest {
   FarmTest() {
     account.store[seed] = 5;
-    const auto slot = account.bag[0] = Make<TBagSlot>();
-    slot->iItemID = compost;
-    slot->iItemCount = 2;
+    const auto stack = account.bag[0] = Make<TBagSlot>();
+    stack->iItemID = compost;
+    stack->iItemCount = 2;
     BackPack_Module::GetModule().SendPropAllDataReq();
     WareHouse_Module::GetModule().SendStoreQueryReq();
     GoToTown();
@@ -50,8 +59,8 @@ struct FarmTest : LobbyTest {
   }
   void Sow(int soil) {
     UsePlot(soil);
-    hand.Press("小麦种子");
-    hand.Press("种植");
+    hand.Press("小麦种子");  // wheat seeds
+    hand.Press("种植");      // sow
     RunSeconds(0.3);
   }
   int Status(int soil) { return FarmOf(account)->vSoilList[std::size_t(soil - 1)]->iStatus; }
@@ -64,17 +73,17 @@ struct FarmTest : LobbyTest {
     return "";
   }
   template <class View>
-  static std::vector<View*> FindViews() {
-    std::vector<View*> seen;
-    for (const auto& root : Node::Roots()) std::ranges::copy(root->GetAllBelow<View>(), std::back_inserter(seen));
-    std::erase_if(seen, [](const View* view) { return !view->BaseEntSelf; });
-    return seen;
+  static std::vector<View*> FindViews() {  // those that show an entity
+    std::vector<View*> views;
+    for (const auto& root : Node::Roots()) std::ranges::copy(root->GetAllBelow<View>(), std::back_inserter(views));
+    std::erase_if(views, [](const View* view) { return !view->BaseEntSelf; });
+    return views;
   }
-  static std::string ShownGround(int soil) {  // the ground that is shown, such as "using", or "huafei" with compost
-    for (const CLobbyObjView50100* const land : FindViews<CLobbyObjView50100>()) {
-      if (dynamic_cast<const FieldEntity&>(*land->BaseEntSelf).SoilID != soil) continue;
-      for (const auto& look : land->GetNode().Child("child").Children()) {
-        if (look->IsActive()) return look->name;
+  static std::string ShownGround(int soil) {
+    for (const CLobbyObjView50100* const view : FindViews<CLobbyObjView50100>()) {
+      if (dynamic_cast<const FieldEntity&>(*view->BaseEntSelf).SoilID != soil) continue;
+      for (const auto& ground : view->GetNode().Child("child").Children()) {
+        if (ground->IsActive()) return ground->name;
       }
     }
     return "";
@@ -88,104 +97,107 @@ struct FarmTest : LobbyTest {
 }  // namespace
 
 TEST_F(FarmTest, SowsFertilisesAndHarvestsACrop) {
-  EXPECT_EQ(ShownGround(1), "default");
+  EXPECT_EQ(ShownGround(1), emptyGround);
   Sow(1);
-  EXPECT_EQ(ShownGround(1), "using");
+  EXPECT_EQ(ShownGround(1), sownGround);
   EXPECT_EQ(StoredCount(seed), 4);
-  EXPECT_EQ(VisibleLabel(), "种子 00:00:20");
+  EXPECT_EQ(VisibleLabel(), "种子 00:00:20");  // "seed"
   RunSeconds(2);
   EXPECT_EQ(VisibleLabel(), "种子 00:00:18");
-  hand.Press("2");  // the two pieces of compost in the shortcut bar
-  hand.Press("2");
-  hand.Press("施肥");
+  hand.Press("2");  // selects the two pieces of compost in the shortcut bar
+  hand.Press("2");  // shows their button
+  hand.Press(fertilise);
   RunSeconds(0.3);
-  EXPECT_EQ(ShownGround(1), "huafei");
+  EXPECT_EQ(ShownGround(1), fertilisedGround);
   EXPECT_EQ(account.OwnedCount(compost), 1);
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("施肥")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(fertilise)));
   RunSeconds(100);
-  EXPECT_EQ(VisibleLabel(), "小麦 ");
+  EXPECT_EQ(VisibleLabel(), "小麦 ");  // "wheat"
   UsePlot(1);
-  hand.Press("收割");
+  hand.Press(harvest);
   RunSeconds(0.3);
-  EXPECT_EQ(StoredCount(wheat), 5);
-  EXPECT_EQ(CountFlyingItems(), 5u);
-  EXPECT_EQ(ShownGround(1), "default");
+  EXPECT_EQ(StoredCount(wheat), int(fruitsPerPlot));
+  EXPECT_EQ(CountFlyingItems(), fruitsPerPlot);
+  EXPECT_EQ(ShownGround(1), emptyGround);
   RunSeconds(20);
   EXPECT_EQ(CountFlyingItems(), 0u);
 }
 
 TEST_F(FarmTest, GrowsCropsFasterWithTrophies) {
-  for (const int cup : {1, 2}) {  // together, crops grow 15 % faster
+  for (const int id : {1, 2}) {  // together, crops grow 15 % faster
     const auto trophy = Make<TCupInfo>();
-    trophy->iCupID = cup;
+    trophy->iCupID = id;
     MuseumOf(account)->vCupList.push_back(trophy);
   }
   Sow(1);
-  EXPECT_EQ(VisibleLabel(), "种子 00:00:17");
-  RunSeconds(88);  // without the trophies, 100 s
+  EXPECT_EQ(VisibleLabel(), "种子 00:00:17");  // 20 s / 1.15
+  RunSeconds(88);                              // 100 s / 1.15, and a bit more
   EXPECT_EQ(Status(1), EN_SOIL_STATUS_GROWN);
 }
 
 TEST_F(FarmTest, HarvestsAllRipePlotsTwofoldForAnAd) {
-  for (const int soil : {1, 2}) Sow(soil);
-  RunSeconds(110);
+  Sow(1);
+  Sow(2);
+  RunSeconds(110);  // until these are ripe
   Sow(3);
   UsePlot(1);
-  hand.Press("观看广告");
+  hand.Press("观看广告");  // watch the ad
   RunSeconds(1);
-  EXPECT_EQ(StoredCount(wheat), 2 * 2 * 5);
-  EXPECT_EQ(CountFlyingItems(), 20u);
+  constexpr std::size_t fruits = 2 * 2 * fruitsPerPlot;  // of two plots, twofold
+  EXPECT_EQ(StoredCount(wheat), int(fruits));
+  EXPECT_EQ(CountFlyingItems(), fruits);
   EXPECT_EQ(Status(3), EN_SOIL_STATUS_USEING);
-  EXPECT_EQ(AdPopMoudle::GetModule().GetModuleData().AdCount.at(0), 1);
+  EXPECT_EQ(AdPopMoudle::GetModule().GetModuleData().AdCount.at(std::size_t(ShowTypeEnum::Fram)), 1);
 }
 
 TEST_F(FarmTest, BuysTheNextPlotAndClearsACrop) {
-  EXPECT_EQ(ShownGround(4), "canunlock");
+  EXPECT_EQ(ShownGround(4), groundForSale);
   UsePlot(4);
-  EXPECT_THAT(hand.ReadScreen(), Contains("扩建这块土地需要消耗"));
+  EXPECT_THAT(hand.ReadScreen(), Contains(purchaseQuestion));
   server.ChangeItems(account, {{coins, 150}});
-  hand.Press("确定");
+  hand.Press(ok);
   RunSeconds(0.5);
-  EXPECT_EQ(account.OwnedCount(coins), 50);
-  EXPECT_EQ(ShownGround(4), "default");
-  EXPECT_EQ(ShownGround(5), "canunlock");
+  EXPECT_EQ(account.OwnedCount(coins), 50);  // the plot costs 100
+  EXPECT_EQ(ShownGround(4), emptyGround);
+  EXPECT_EQ(ShownGround(5), groundForSale);
   Sow(4);
   UsePlot(4);
-  hand.Press("确定");
+  hand.Press(ok);  // removes the crop
   RunSeconds(0.3);
-  EXPECT_EQ(ShownGround(4), "default");
+  EXPECT_EQ(ShownGround(4), emptyGround);
 }
 
 TEST_F(FarmTest, SowsOnceWhenThePlayerSowsAgainBeforeTheReply) {
-  constexpr int pumpkin = 1101;
-  account.store[pumpkin] = 1;
+  constexpr int pumpkinSeed = 1101;
+  account.store[pumpkinSeed] = 1;
   server.quirks.maxReplySeconds = 4;
   UsePlot(1);
-  for (const int kind : {int(seed), pumpkin}) Farm_Module::SendReqFarming(kind);
+  Farm_Module::SendReqFarming(seed);
+  Farm_Module::SendReqFarming(pumpkinSeed);
   RunSeconds(5);
   EXPECT_EQ(StoredCount(seed), 4);
-  EXPECT_EQ(StoredCount(pumpkin), 1);
+  EXPECT_EQ(StoredCount(pumpkinSeed), 1);
 }
 
 TEST_F(FarmTest, KeepsACropThatRipensWhileThePlayerIsAsked) {
   Sow(1);
   RunSeconds(90);
   UsePlot(1);
-  EXPECT_THAT(hand.ReadScreen(), Contains("确定铲除该作物吗？"));
-  RunSeconds(20);
-  hand.Press("确定");
+  EXPECT_THAT(hand.ReadScreen(), Contains(removalQuestion));
+  RunSeconds(20);  // the crop is ripe after 100 s
+  hand.Press(ok);
   RunSeconds(0.3);
   EXPECT_EQ(Status(1), EN_SOIL_STATUS_GROWN);
 }
 
-// The label says "00:00:00" until the reply brings the next stage.
+// When the crop's time is over, the client requests the plot. Until the reply, the crop isn't ripe for the client.
 TEST_F(FarmTest, KeepsACropThatHasRipenedBeforeTheClientKnows) {
   const auto& farm = Farm_Module::GetModule().GetModuleData();
   Sow(1);
   RunSeconds(90);
   UsePlot(1);
   while (farm.FindPlot(1)->SecondsLeft() > 0) RunFrame(0.1);
-  hand.Press("确定");
+  hand.Press(ok);
   RunFrames();
   EXPECT_EQ(Status(1), EN_SOIL_STATUS_GROWN);
   EXPECT_TRUE(farm.FindPlot(1)->IsRipe());
@@ -195,57 +207,54 @@ TEST_F(FarmTest, KeepsACropThatHasRipenedBeforeTheClientKnows) {
 TEST_F(FarmTest, BuysNoFurtherPlotWhenTheReplyToAPurchaseWasLost) {
   server.ChangeItems(account, {{coins, 1000}});
   UsePlot(4);
-  LoseReplyTo([&] { hand.Press("确定"); });
-  EXPECT_EQ(ShownGround(4), "canunlock");
+  LoseReplyTo([&] { hand.Press(ok); });
+  EXPECT_EQ(ShownGround(4), groundForSale);  // though the player has bought the plot
   UsePlot(4);
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("扩建这块土地需要消耗")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(purchaseQuestion)));
   Farm_Module::SendReqQueryFarmInfo();  // as after each login
   RunSeconds(0.5);
-  EXPECT_EQ(ShownGround(4), "default");
-  EXPECT_EQ(ShownGround(5), "canunlock");
-  EXPECT_EQ(account.OwnedCount(coins), 900);
+  EXPECT_EQ(ShownGround(4), emptyGround);
+  EXPECT_EQ(ShownGround(5), groundForSale);
+  EXPECT_EQ(account.OwnedCount(coins), 1000 - 100);
 }
 
 TEST_F(FarmTest, ShowsAFriendsFarmOnlyDuringTheVisit) {
-  constexpr int64_t friendly = 88;
-  MakeFriends(server, 77, friendly);
+  constexpr int64_t friendsAccount = 88;
+  MakeFriends(server, 77, friendsAccount);
   Sow(2);
-  const auto visit = [&] {
-    const auto host = Make<TFriendAccountID>();
-    host->uUin = friendly;
-    FriendVisit_Module::GetModule().SendReqVisitFriend(host);
-    RunSeconds(0.3);
-  };
-  visit();
-  EXPECT_EQ(ShownGround(2), "default");
+  const auto host = Make<TFriendAccountID>();
+  host->uUin = friendsAccount;
+  FriendVisit_Module::GetModule().SendReqVisitFriend(host);
+  RunSeconds(0.3);
+  EXPECT_EQ(ShownGround(2), emptyGround);
   RunSeconds(30);  // the player's own crop grows meanwhile
-  EXPECT_EQ(ShownGround(2), "default");
+  EXPECT_EQ(ShownGround(2), emptyGround);
   Farm_Module::SendReqQueryOneFarm(2);
   RunSeconds(0.3);
-  EXPECT_EQ(ShownGround(2), "default");
-  server.RefuseNext(E_MSG_ID_QUERY_FARM_INFO, E_SVR_RET_FAILED);
-  App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendVisit);
+  EXPECT_EQ(ShownGround(2), emptyGround);
+  server.RefuseNext(E_MSG_ID_QUERY_FARM_INFO, E_SVR_RET_FAILED);       // so the client has only what it remembers
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendVisit);  // ends the visit
   RunSeconds(0.3);
-  EXPECT_EQ(ShownGround(2), "using");
+  EXPECT_EQ(ShownGround(2), sownGround);
 }
 
 TEST_F(FarmTest, RequestsAPlotAgainWhenTheReplyWasLost) {
   Sow(1);
-  RunSeconds(20);
+  RunSeconds(20);  // the next stage is due
   server.ignoresRequests = true;
   RunSeconds(5);
   server.ignoresRequests = false;
-  RunSeconds(17);
-  EXPECT_EQ(VisibleLabel().substr(0, 6), "嫩芽");
+  RunSeconds(17);                                   // after 15 s, the request is overdue, and the farm is refreshed
+  EXPECT_THAT(VisibleLabel(), StartsWith("嫩芽"));  // "sprout"
 }
 
 TEST_F(FarmTest, RequestsAPlotAgainFiveMinutesAfterARefusal) {
   Sow(1);
   server.RefuseNext(E_MSG_ID_QUERY_ONE_FARM, E_SVR_RET_DCACHE_SYS_ERROR);
   RunSeconds(300);
-  EXPECT_EQ(VisibleLabel().substr(0, 6), "种子");
+  EXPECT_THAT(VisibleLabel(), StartsWith("种子"));  // "seed"
   RunSeconds(25);
-  EXPECT_EQ(VisibleLabel().substr(0, 6), "小麦");  // ripe meanwhile
+  EXPECT_THAT(VisibleLabel(), StartsWith("小麦"));  // "wheat": it has ripened meanwhile
 }
 
 // Otherwise the player would try to sow and to harvest where he can't.
@@ -253,29 +262,30 @@ TEST_F(FarmTest, ShowsAChangeWhoseReplyWasUnreadable) {
   Sow(1);
   RunSeconds(110);
   server.DamageNextReply(E_MSG_ID_FARM_GET);
-  Farm_Module::SendReqFarmGet(1, false);
+  Farm_Module::SendReqFarmGet(1);
   RunSeconds(0.5);
   EXPECT_EQ(Status(1), EN_SOIL_STATUS_DEFAULT);
-  EXPECT_EQ(ShownGround(1), "default");
+  EXPECT_EQ(ShownGround(1), emptyGround);
   server.DamageNextReply(E_MSG_ID_FARMING);
   Farm_Module::SendReqFarming(seed);
   RunSeconds(0.5);
-  EXPECT_EQ(ShownGround(1), "using");
+  EXPECT_EQ(ShownGround(1), sownGround);
 }
 
 TEST_F(FarmTest, RequestsTheFarmAgainWhileAnOlderRequestHasNoReply) {
-  int asked = 0;
+  int requestCount = 0;
   server.On(E_MSG_ID_QUERY_FARM_INFO, [&](LobbyClient& client, const TMsgReqQueryFarmInfo&) {
-    if (++asked > 1) client.SendReply(E_MSG_ID_QUERY_FARM_INFO, FarmOf(account));
+    const bool isFirst = ++requestCount == 1;
+    if (!isFirst) client.SendReply(E_MSG_ID_QUERY_FARM_INFO, FarmOf(account));
   });
   UsePlot(1);
-  server.DamageNextReply(E_MSG_ID_FARMING);
+  server.DamageNextReply(E_MSG_ID_FARMING);  // so the client requests the whole farm
   Farm_Module::SendReqFarming(seed);
   RunSeconds(0.5);
-  EXPECT_EQ(ShownGround(1), "default");
+  EXPECT_EQ(ShownGround(1), emptyGround);
   Farm_Module::SendReqQueryFarmInfo();
   RunSeconds(0.5);
-  EXPECT_EQ(ShownGround(1), "using");
+  EXPECT_EQ(ShownGround(1), sownGround);
 }
 
 TEST_F(FarmTest, CreatesOneLandAndOneCropPerPlot) {
@@ -284,8 +294,8 @@ TEST_F(FarmTest, CreatesOneLandAndOneCropPerPlot) {
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
     Farm_Module::SendReqQueryFarmInfo();
     RunSeconds(0.3);
-    EXPECT_EQ(FindViews<CLobbyObjView50100>().size(), 18u);
-    EXPECT_EQ(FindViews<CLobbyObjView50150>().size(), 18u);
+    EXPECT_EQ(FindViews<CLobbyObjView50100>().size(), std::size_t(Farm_Module::MaxSoildNum));  // the ground
+    EXPECT_EQ(FindViews<CLobbyObjView50150>().size(), std::size_t(Farm_Module::MaxSoildNum));  // the crops
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching()) RunFrame();
     RunSeconds(1);
@@ -302,33 +312,37 @@ TEST_F(FarmTest, EmptiesAPlotWhoseCropTheTablesNoLongerHave) {
   Farm_Module::SendReqFarming(rye);
   RunSeconds(0.3);
   EXPECT_EQ(Status(1), EN_SOIL_STATUS_USEING);
-  LoadSampleGame();
+  LoadSampleGame();  // without rye
   EXPECT_EQ(Status(1), EN_SOIL_STATUS_DEFAULT);
 }
 
-// Plots with numbers outside of 1 to 18 are left out, and of two with the same number the first one counts.
+// Plots with numbers outside of 1 to 18 are left out. If two plots have the same number, the first one counts.
 TEST_F(FarmTest, IgnoresImpossiblePlotsFromTheServer) {
+  constexpr int unknownStatus = 77, unknownCrop = 4711;
   server.On(E_MSG_ID_QUERY_FARM_INFO, [](LobbyClient& client, const TMsgReqQueryFarmInfo&) {
     const auto reply = Make<TMsgRspQueryFarmInfo>();
     for (const int id : {-1, 0, 2, 2, 19, 1'000'000, 1}) {
       const auto soil = Make<TSoilInfo>();
       soil->iSoilID = id;
-      soil->iStatus = id == 2 ? int(EN_SOIL_STATUS_USEING) : 77;
-      soil->iPlantID = 4711;
+      soil->iStatus = id == 2 ? int(EN_SOIL_STATUS_USEING) : unknownStatus;
+      soil->iPlantID = unknownCrop;
       soil->uiNextStageTime = -5;
       reply->vSoilList.push_back(soil);
     }
     client.SendReply(E_MSG_ID_QUERY_FARM_INFO, reply);
   });
-  std::vector<int> asked;  // the plots that the client requests, because their crops should have grown
+  std::vector<int> requestedPlots;  // because their crops should have grown
   server.On(E_MSG_ID_QUERY_ONE_FARM,
-            [&](LobbyClient&, const TMsgReqQueryOneFarm& request) { asked.push_back(request.iSoilID); });
+            [&](LobbyClient&, const TMsgReqQueryOneFarm& request) { requestedPlots.push_back(request.iSoilID); });
   Farm_Module::SendReqQueryFarmInfo();
   RunSeconds(5);
-  EXPECT_THAT(asked, testing::UnorderedElementsAre(1, 2));
+  EXPECT_THAT(requestedPlots, testing::UnorderedElementsAre(1, 2));
   EXPECT_EQ(ShownGround(1), "");
-  EXPECT_EQ(ShownGround(2), "using");
-  EXPECT_EQ(ShownGround(3), "unlock");
+  EXPECT_EQ(ShownGround(2), sownGround);
+  EXPECT_EQ(ShownGround(3), lockedGround);
+}
+
+TEST_F(FarmTest, ShowsAtMost30FlyingFruits) {
   PlayFlyToWarehouse({}, wheat, 1'000'000'000);
-  EXPECT_EQ(CountFlyingItems(), 30u);  // never more at once
+  EXPECT_EQ(CountFlyingItems(), 30u);
 }
