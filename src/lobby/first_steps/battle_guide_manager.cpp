@@ -14,18 +14,20 @@ BattleGuideManager& BattleGuideManager::Instance() {
   return instance;
 }
 
-// The hero takes no damage during the tutorial. mHeroDamageReduct changes only at its start and end, because the debug
-// tool sets this flag, too.
 void BattleGuideManager::Publish() const {
-  BattleContext::Publish([&](BattleContext& run) {
-    if (run.isTutorial != isStart) run.mHeroDamageReduct = isStart;
-    run.isTutorial = isStart;
-    run.guideStep = GetCurGuideStep();
+  BattleContext::Publish([&](BattleContext& context) {
+    // The hero takes no damage during the tutorial. This flag changes only at the tutorial's start and end, since the
+    // debug tool sets the flag, too.
+    const bool startsOrEnds = context.isTutorial != isStart;
+    if (startsOrEnds) context.mHeroDamageReduct = isStart;
+    context.isTutorial = isStart;
+    context.guideStep = GetCurGuideStep();
   });
 }
 
 EBattleGuideStep BattleGuideManager::GetCurGuideStep() const {
-  return battleGuides[std::min(curGuideIndex, battleGuides.size() - 1)].guideStep;
+  const std::size_t last = battleGuides.size() - 1;
+  return battleGuides[std::min(curGuideIndex, last)].guideStep;
 }
 
 void BattleGuideManager::StartGuide() {
@@ -50,48 +52,53 @@ void BattleGuideManager::Reset() {
   Publish();
 }
 
-void BattleGuideManager::HandleGuideUpdate(EBattleGuideStep guide, int step, bool forceUpdate) {
+void BattleGuideManager::HandleGuideUpdate(EBattleGuideStep guide, int subStep, bool forceUpdate) {
   if (!isStart) return;
   if (forceUpdate) {
-    const auto forced = std::ranges::find(battleGuides, guide, &BattleGuideStep::guideStep);
-    if (forced == battleGuides.end()) return;
-    curGuideIndex = std::size_t(forced - battleGuides.begin());
+    const auto found = std::ranges::find(battleGuides, guide, &BattleGuideStep::guideStep);
+    if (found == battleGuides.end()) return;
+    curGuideIndex = std::size_t(found - battleGuides.begin());
   }
-  if (curGuideIndex == battleGuides.size() || battleGuides[curGuideIndex].guideStep != guide) return;
-  if (UpdateState(battleGuides[curGuideIndex], step, forceUpdate) == EBattleGuideState::Finish) ++curGuideIndex;
+  if (curGuideIndex == battleGuides.size()) return;
+  BattleGuideStep& current = battleGuides[curGuideIndex];
+  if (current.guideStep != guide) return;
+  if (UpdateState(current, subStep, forceUpdate) == EBattleGuideState::Finish) ++curGuideIndex;
   Publish();
 }
 
-// Ignores a sub-step that isn't the next one: the battle may report them twice, or in another order.
-BattleGuideManager::EBattleGuideState BattleGuideManager::UpdateState(BattleGuideStep& guide, int step,
+// Ignores a sub-step that isn't the next one: the battle may report sub-steps twice, or in another order.
+BattleGuideManager::EBattleGuideState BattleGuideManager::UpdateState(BattleGuideStep& guide, int subStep,
                                                                       bool forceUpdate) {
-  if (forceUpdate) guide.curStep = step - 1;
-  if (step == guide.curStep + 1) {
-    guide.curStep = step;
-    DoActionInCurStep(guide.guideStep, step);
+  if (forceUpdate) guide.curStep = subStep - 1;
+  if (subStep == guide.curStep + 1) {
+    guide.curStep = subStep;
+    DoActionInCurStep(guide.guideStep, subStep);
   }
   return guide.curStep == guide.totalStep ? EBattleGuideState::Finish : EBattleGuideState::Doing;
 }
 
-void BattleGuideManager::DoActionInCurStep(EBattleGuideStep guide, int step) {
+void BattleGuideManager::DoActionInCurStep(EBattleGuideStep guide, int subStep) {
   using Steps = N::Mode_BattleGuide;
   using enum NewPlayerReport;
-  const auto report = [](NewPlayerReport what) { BattleGuide_Module::GetModule().SendReportNewPlayerReq(what); };
-  // The battle pauses with sub-step 1, when the player is shown a button, and goes on with 2, when he has pressed it.
-  const auto waitForButton = [&](NewPlayerReport pressed) {
-    GameMgr::SetPauseGame(step == 1, this);
-    if (step == 2) report(pressed);
+  const auto report = [](NewPlayerReport event) { BattleGuide_Module::GetModule().SendReportNewPlayerReq(event); };
+  // The battle pauses while the player is shown a button (sub-step 1), and goes on when he has pressed it (2).
+  const auto waitForButton = [&](NewPlayerReport eventOfPress) {
+    GameMgr::SetPauseGame(subStep == 1, this);
+    if (subStep == 2) report(eventOfPress);
   };
   switch (guide) {
     case EGuide_ControlJoyStick:
-      if (step == 1) App_Panel::Instance().ShowWindow(PanelType::WindowID_BattleGuide);
-      if (step == 3) report(JoystickUsed);
-      return CUIFrame::SendNotification(Steps::Step_ControlJoyStick, step);
-    case EGuide_Aattack: waitForButton(Attacked); return CUIFrame::SendNotification(Steps::Step_Attack, step);
-    case EGuide_Skill: waitForButton(SkillUsed); return CUIFrame::SendNotification(Steps::Step_Skill, step);
+      if (subStep == 1) App_Panel::Instance().ShowWindow(PanelType::WindowID_BattleGuide);
+      if (subStep == 3) report(JoystickUsed);
+      return CUIFrame::SendNotification(Steps::Step_ControlJoyStick, subStep);
+    case EGuide_Aattack: waitForButton(Attacked); return CUIFrame::SendNotification(Steps::Step_Attack, subStep);
+    case EGuide_Skill: waitForButton(SkillUsed); return CUIFrame::SendNotification(Steps::Step_Skill, subStep);
     case EGuide_Finish:
-      if (step == 3) GuideOver(), report(TutorialOver);
-      return CUIFrame::SendNotification(Steps::Step_Finish, step);
-    case EGuide_PickAxe: return CUIFrame::SendNotification(Steps::Step_PickAxe, step);
+      if (subStep == 3) {
+        GuideOver();
+        report(TutorialOver);
+      }
+      return CUIFrame::SendNotification(Steps::Step_Finish, subStep);
+    case EGuide_PickAxe: return CUIFrame::SendNotification(Steps::Step_PickAxe, subStep);
   }
 }

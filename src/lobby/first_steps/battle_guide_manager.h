@@ -12,27 +12,30 @@ class BattleGuideManager {
   static BattleGuideManager& Instance();
   bool isStart = false;  // the tutorial is on
   void StartGuide();
-  void GuideOver();  // the player has finished the tutorial: reports it to the server
-  void Reset();      // the same without a report: the player has logged out
-  // guide, step: a step and its sub-step, from 1 on. forceUpdate: continues there, even if earlier steps aren't done.
-  void HandleGuideUpdate(EBattleGuideStep guide, int step, bool forceUpdate);
+  void GuideOver();  // ends the tutorial, and reports to the server that the player has finished it
+  void Reset();      // ends it without a report, since the player has logged out
+  // The battle has reached this sub-step (from 1 on) of a step. forceUpdate: the tutorial goes on there, even if the
+  // player hasn't done the steps before.
+  void HandleGuideUpdate(EBattleGuideStep guide, int subStep, bool forceUpdate);
   EBattleGuideStep GetCurGuideStep() const;  // after the tutorial: its last step
 
  private:
   enum class EBattleGuideState { Doing, Finish };
   struct BattleGuideStep {
     EBattleGuideStep guideStep;
-    int totalStep;  // number of sub-steps
-    int curStep;    // the last sub-step that was reached; 0: none yet
+    int totalStep;  // the number of its sub-steps
+    int curStep;    // the sub-step that was reached last; 0: none yet
   };
-  EBattleGuideState UpdateState(BattleGuideStep& guide, int step, bool forceUpdate);
-  void DoActionInCurStep(EBattleGuideStep guide, int step);
+  EBattleGuideState UpdateState(BattleGuideStep& guide, int subStep, bool forceUpdate);
+  void DoActionInCurStep(EBattleGuideStep guide, int subStep);
   void Publish() const;  // for the battle, which runs on another core
 
-  static constexpr std::array<BattleGuideStep, 4> initialSteps{{{EBattleGuideStep::EGuide_ControlJoyStick, 3, 0},
-                                                                {EBattleGuideStep::EGuide_Aattack, 2, 0},
-                                                                {EBattleGuideStep::EGuide_Skill, 2, 0},
-                                                                {EBattleGuideStep::EGuide_Finish, 3, 0}}};
+  // The game also has a step in which the player picks up an axe (EGuide_PickAxe). It isn't part of the tutorial now.
+  static constexpr std::array<BattleGuideStep, 4> initialSteps{
+      {{.guideStep = EBattleGuideStep::EGuide_ControlJoyStick, .totalStep = 3, .curStep = 0},
+       {.guideStep = EBattleGuideStep::EGuide_Aattack, .totalStep = 2, .curStep = 0},
+       {.guideStep = EBattleGuideStep::EGuide_Skill, .totalStep = 2, .curStep = 0},
+       {.guideStep = EBattleGuideStep::EGuide_Finish, .totalStep = 3, .curStep = 0}}};
   std::array<BattleGuideStep, 4> battleGuides = initialSteps;
-  std::size_t curGuideIndex = 0;
+  std::size_t curGuideIndex = 0;  // of the current step; battleGuides.size(): all are done
 };

@@ -14,53 +14,60 @@ void BattleGuide_Module::ClearData() {
   BattleGuideManager::Instance().Reset();
 }
 
-// A server may have fewer steps than the client: then the others don't matter. Its list is also empty if nothing is
-// done.
 bool BattleGuide_Module::IsUnfinished(NewbieType type) {
   const auto& steps = GetModuleData().finishSteps;
-  const auto place = std::size_t(type);
-  return steps.empty() || (place < steps.size() && steps[place] < GUIDE_STEPS[place]);
+  if (steps.empty()) return true;  // so far, no step is done
+  const auto index = std::size_t(type);
+  const bool doesServerHaveIt = index < steps.size();  // a server may have fewer steps than the client
+  return doesServerHaveIt && steps[index] < GUIDE_STEPS[index];
 }
 
-// The player starts after the last step that the server has noted: a report of an earlier one may have been refused.
+// The player starts after the last step that the server has noted. An earlier one may be missing in the list, since its
+// report was refused.
 std::optional<NewbieType> BattleGuide_Module::CheckToStartGuide() {
-  const std::size_t counted = std::min(GetModuleData().finishSteps.size(), std::size(GUIDE_STEPS));
-  if (counted == 0) return NewbieType::Intro;
-  std::optional<NewbieType> first;
-  for (std::size_t i = counted; i-- > 0 && IsUnfinished(NewbieType(i));) first = NewbieType(i);
-  return first;
+  const std::size_t stepCount = std::min(GetModuleData().finishSteps.size(), std::size(GUIDE_STEPS));
+  if (stepCount == 0) return NewbieType::Intro;
+  std::optional<NewbieType> start;
+  for (std::size_t i = stepCount; i-- > 0 && IsUnfinished(NewbieType(i));) start = NewbieType(i);
+  return start;
 }
 
-void BattleGuide_Module::OnGameEntered(const std::vector<int>& steps) {
-  GetModuleData().finishSteps = steps;
+void BattleGuide_Module::OnGameEntered(const std::vector<int>& finishSteps) {
+  GetModuleData().finishSteps = finishSteps;
   ReportMissingSteps();
 }
 
 // Without these reports, the player would have to do the steps again after his next login.
 void BattleGuide_Module::ReportMissingSteps() {
+  constexpr bool isRepeated = true;
   for (const NewbieType type : GetModuleData().reportedSteps) {
-    if (IsUnfinished(type)) ReportStep(type, true);
+    if (IsUnfinished(type)) ReportStep(type, isRepeated);
   }
 }
 
 void BattleGuide_Module::SendSetNewBieStepReq(NewbieType type) {
   GetModuleData().reportedSteps.insert(type);
-  ReportStep(type, false);
+  constexpr bool isRepeated = false;
+  ReportStep(type, isRepeated);
 }
-void BattleGuide_Module::ReportStep(NewbieType type, bool isAgain) {
+
+void BattleGuide_Module::ReportStep(NewbieType type, bool isRepeated) {
   const auto request = Make<TSetNewbieStepReq>();
   request->iStep = GUIDE_STEPS[int(type)];
   request->iNewBieType = int(type);
   ProtoController::SendUnlessPending(E_MSG_ID_SET_NEWBIE_STEP, request, this, &BattleGuide_Module::SetNewBieStepRsp,
-                                     isAgain, OnRefusal::PassReply);
+                                     isRepeated, OnRefusal::PassReply);
 }
-void BattleGuide_Module::SetNewBieStepRsp(const TSetNewbieStepReq&, const Ref<TSetNewbieStepRsp>& rsp, bool isAgain) {
-  if (rsp && rsp->iRet == 0) {
-    GetModuleData().finishSteps = rsp->vCurrFinishedStep;
-  } else if (!isAgain) {  // refused or lost: repeats it once now, and then in each scene
-    if (rsp) ProtoErrorTip::ShowTips(rsp->iRet);
-    ReportMissingSteps();
+
+void BattleGuide_Module::SetNewBieStepRsp(const TSetNewbieStepReq&, const Ref<TSetNewbieStepRsp>& reply,
+                                          bool isRepeated) {
+  if (reply && reply->iRet == 0) {
+    GetModuleData().finishSteps = reply->vCurrFinishedStep;
+    return;
   }
+  if (isRepeated) return;  // the next scene repeats the report once more
+  if (reply) ProtoErrorTip::ShowTips(reply->iRet);
+  ReportMissingSteps();
 }
 
 void BattleGuide_Module::SendQueryNewbieStepReq() {
@@ -74,8 +81,8 @@ void BattleGuide_Module::SendModifyNickNameReq(const std::string& name) {
   request->sNewNick = name;
   ProtoController::SendUnlessPending(E_MSG_ID_MODIFY_NICK, request, this, &BattleGuide_Module::ModifyNickNameRsp);
 }
-void BattleGuide_Module::ModifyNickNameRsp(const TModifyNickReq& request, const Ref<TModifyNickRsp>& rsp) {
-  if (!rsp) return;
+void BattleGuide_Module::ModifyNickNameRsp(const TModifyNickReq& request, const Ref<TModifyNickRsp>& reply) {
+  if (!reply) return;
   Login_Module::GetModule().SetPlayerName(request.sNewNick);
   CUIFrame::SendNotification(N::Mode_LoginGuide::NameIsVaild);
 }
@@ -84,8 +91,9 @@ void BattleGuide_Module::SendGetRecommandNameReq() {
   ProtoController::SendUnlessPending(E_MSG_ID_GET_RECOMMAND_NAME, Make<TMsgReqGetRecommandName>(), this,
                                      &BattleGuide_Module::GetRecommandNameRsp);
 }
-void BattleGuide_Module::GetRecommandNameRsp(const TMsgReqGetRecommandName&, const Ref<TMsgRspGetRecommandName>& rsp) {
-  if (rsp) GetModuleData().recommandNames = rsp->vNameList;
+void BattleGuide_Module::GetRecommandNameRsp(const TMsgReqGetRecommandName&,
+                                             const Ref<TMsgRspGetRecommandName>& reply) {
+  if (reply) GetModuleData().recommandNames = reply->vNameList;
 }
 
 void BattleGuide_Module::SendReportNewPlayerReq(NewPlayerReport report) {

@@ -1,5 +1,5 @@
-// The window of the tutorial battle. It shows what to do next: a text, a moving finger, and an effect over the button
-// that the player has to press.
+// The window of the tutorial battle. It shows the player what to do next: a text, a moving finger, and an effect over
+// the button that he has to press.
 #include "core/framework/resource_mgr.h"
 #include "lobby/first_steps/battle_guide_manager.h"
 #include "platform/engine/tween.h"
@@ -12,12 +12,13 @@ namespace {
 using Steps = N::Mode_BattleGuide;
 
 class BattleGuide_Panel : public CPanelBase {
+  // The places of the stick and of the buttons; pickPos: the context button.
   Child<Node> joyPos{this, "joyPos"}, attackPos{this, "attackPos"}, skillPos{this, "skillPos"},
       pickPos{this, "pickPos"};
   Child<Node> guideTipPanel{this, "guideTipPanel"};
   Child<Text> txtGuideTip{this, "guideTipPanel/txtGuideTip"};
   Child<Image> imgFinger{this, "imgFinger"};
-  Weak<Node> clickEffect;
+  Weak<Node> clickEffect;  // null: the effect is missing
   std::vector<Weak<Tween>> fingerTweens;
 
   void OnInitialize() override {
@@ -27,13 +28,13 @@ class BattleGuide_Panel : public CPanelBase {
     HideEffect();
     HideTip();
   }
-  void OnClose() override { StopFingers(); }
+  void OnClose() override { StopFinger(); }
 
   void ShowTip(const char* text) {
     txtGuideTip->text = text;
     guideTipPanel->SetActive(true);
   }
-  void HideTip() {
+  void HideTip() {  // and the finger
     guideTipPanel->SetActive(false);
     imgFinger->GetNode().SetActive(false);
   }
@@ -48,67 +49,95 @@ class BattleGuide_Panel : public CPanelBase {
     if (clickEffect) clickEffect->SetActive(false);
   }
 
-  // Moves the finger to and fro around its place, until StopFingers(). period: s, for each way.
-  void DoFingerAnimation(bool vertical, float distance, double period) {
+  // Moves the finger up and down around the stick, until StopFinger().
+  void MoveFingerAtStick() {
+    constexpr float distance = 30;       // from the middle
+    constexpr double moveSeconds = 0.9;  // from one end to the other
+    constexpr double waitSeconds = 0.2;  // at each end
     Node& finger = imgFinger->GetNode();
-    const Vector3 start = finger.local.position;
-    const Vector3 way = vertical ? Vector3{0, distance, 0} : Vector3{-distance, 0, 0};
+    finger.SetActive(true);
+    finger.local.position = joyPos->local.position;
+    const Vector3 middle = finger.local.position;
     Tween& tween = Tween::Start(Weak<Object>(&finger)).Unscaled();
-    for (const Vector3 end : {start + way, start - way}) {
+    for (const Vector3 end : {middle + Vector3{0, distance, 0}, middle - Vector3{0, distance, 0}}) {
       tween
-          .To<Vector3>([&finger] { return finger.local.position; }, end, period,
-                       [&finger](Vector3 now) { finger.local.position = now; }, Ease::OutQuint)
-          .Wait(0.2);
+          .To<Vector3>([&finger] { return finger.local.position; }, end, moveSeconds,
+                       [&finger](Vector3 position) { finger.local.position = position; }, Ease::OutQuint)
+          .Wait(waitSeconds);
     }
-    tween.Loops(-1);
+    constexpr int forEver = -1;
+    tween.Loops(forEver);
     fingerTweens.push_back(&tween);
   }
-  void StopFingers() {
-    for (const auto& finger : std::exchange(fingerTweens, {})) {
-      if (finger) finger->Kill();
+  void StopFinger() {
+    for (const auto& tween : std::exchange(fingerTweens, {})) {
+      if (tween) tween->Kill();
     }
   }
 
-  // Each notification belongs to a step of the tutorial, and its body is the sub-step.
-  void OnControlNotify(const Notification& news) override {
-    if (!news.Body.Is<int>()) return;
-    const int step = news.Body.As<int>();
-    if (news.Name == Steps::Step_ControlJoyStick) ControlJoyStick(step);
-    if (news.Name == Steps::Step_Attack) PressButton(step, "点击攻击按钮就能发动攻击啦", *attackPos);
-    if (news.Name == Steps::Step_Skill) PressButton(step, "怪物好多，开启技能消灭怪物", *skillPos);
-    if (news.Name == Steps::Step_PickAxe) PickAxe(step);
-    if (news.Name == Steps::Step_Finish) Finish(step);
+  // Each notification belongs to a step of the tutorial, and its body is the sub-step that was reached.
+  void OnControlNotify(const Notification& notification) override {
+    if (!notification.Body.Is<int>()) return;
+    const int subStep = notification.Body.As<int>();
+    const std::string& name = notification.Name;
+    if (name == Steps::Step_ControlJoyStick) ShowJoyStickStep(subStep);
+    if (name == Steps::Step_Attack)  // "press the button to attack"
+      ShowButtonStep(subStep, "点击攻击按钮就能发动攻击啦", *attackPos);
+    if (name == Steps::Step_Skill)  // "so many monsters! Use your skill"
+      ShowButtonStep(subStep, "怪物好多，开启技能消灭怪物", *skillPos);
+    if (name == Steps::Step_PickAxe) ShowAxeStep(subStep);
+    if (name == Steps::Step_Finish) ShowFinishStep(subStep);
   }
-  void ControlJoyStick(int step) {
-    if (step == 1) HideTip();
-    if (step == 2) {
-      ShowTip("滑动摇动杆移动到下个房间");
-      imgFinger->GetNode().SetActive(true);
-      imgFinger->GetNode().local.position = joyPos->local.position;
-      DoFingerAnimation(true, 30, 0.9);
+  void ShowJoyStickStep(int subStep) {
+    if (subStep == 1) HideTip();
+    if (subStep == 2) {
+      ShowTip("滑动摇动杆移动到下个房间");  // "move the stick, and go to the next room"
+      MoveFingerAtStick();
     }
-    if (step == 3) StopFingers(), HideTip();
+    if (subStep == 3) {
+      StopFinger();
+      HideTip();
+    }
   }
-  void PressButton(int step, const char* tip, const Node& place) {
-    if (step == 1) {
+  void ShowButtonStep(int subStep, const char* tip, const Node& button) {
+    if (subStep == 1) {
       ShowTip(tip);
       imgFinger->GetNode().SetActive(false);
-      ShowEffect(place);
+      ShowEffect(button);
     }
-    if (step == 2) HideTip(), HideEffect();
+    if (subStep == 2) {
+      HideTip();
+      HideEffect();
+    }
   }
-  void PickAxe(int step) {
-    if (step == 1) ShowTip("前面有把斧头，走过去捡起来看看");
-    if (step == 2) HideTip();
-    if (step == 3) ShowTip("拾取斧头 就可以砍树了"), ShowEffect(*pickPos);
-    if (step == 4) ShowTip("现在可以砍树咯~"), HideEffect();
-    if (step == 5) guideTipPanel->SetActive(false), HideEffect();
+  void ShowAxeStep(int subStep) {                                 // not part of the tutorial now
+    if (subStep == 1) ShowTip("前面有把斧头，走过去捡起来看看");  // "there is an axe: go and pick it up"
+    if (subStep == 2) HideTip();
+    if (subStep == 3) {
+      ShowTip("拾取斧头 就可以砍树了");  // "take the axe, and you can fell trees"
+      ShowEffect(*pickPos);
+    }
+    if (subStep == 4) {
+      ShowTip("现在可以砍树咯~");  // "now you can fell trees"
+      HideEffect();
+    }
+    if (subStep == 5) {
+      guideTipPanel->SetActive(false);
+      HideEffect();
+    }
   }
-  void Finish(int step) {
-    if (step == 1) ShowTip("通关了，前往下一个房间"), HideEffect();
-    if (step == 2) txtGuideTip->text = "点击按钮进入下一关", ShowEffect(*pickPos);
-    if (step == 3) {
-      HideTip(), HideEffect();
+  void ShowFinishStep(int subStep) {
+    if (subStep == 1) {
+      ShowTip("通关了，前往下一个房间");  // "you have won: go to the next room"
+      HideEffect();
+    }
+    if (subStep == 2) {
+      txtGuideTip->text = "点击按钮进入下一关";  // "press the button for the next level"
+      ShowEffect(*pickPos);
+    }
+    if (subStep == 3) {
+      HideTip();
+      HideEffect();
       App_Panel::Instance().CloseWindow(PanelType::WindowID_BattleGuide);
     }
   }

@@ -21,13 +21,14 @@ constexpr int nini = SelectInitRoleMgr::ID_NINI, kaka = SelectInitRoleMgr::ID_KA
 
 class RoleInit_Panel : public CPanelBase {
   Child<Node> loadingPanel{this, "loadingPanel"}, mainPanel{this, "mainPanel"};
-  Child<CButtonVok> btnSelNini{this, "mainPanel/btnSelNini", "妮妮"}, btnSelKaka{this, "mainPanel/btnSelKaka", "卡卡"},
-      btnEnter{this, "mainPanel/btnEnter", "进入游戏"}, btnRandom{this, "mainPanel/btnRandom", "随机"};
-  Child<InputField> inputField{this, "mainPanel/inputField", "名字"};
-  Child<Text> charName{this, "mainPanel/charName"};
+  Child<CButtonVok> btnSelNini{this, "mainPanel/btnSelNini", "妮妮"}, btnSelKaka{this, "mainPanel/btnSelKaka", "卡卡"};
+  Child<CButtonVok> btnEnter{this, "mainPanel/btnEnter", "进入游戏"};  // "enter the game"
+  Child<CButtonVok> btnRandom{this, "mainPanel/btnRandom", "随机"};    // "random": proposes a name
+  Child<InputField> inputField{this, "mainPanel/inputField", "名字"};  // "name"
+  Child<Text> charName{this, "mainPanel/charName"};                    // of the hero
   Child<Image> imgSex{this, "mainPanel/imgSex"};
   int selectRoleID = kaka;
-  bool hasDirtyText = false;
+  bool hasDirtyText = false;  // the name had a forbidden word, in whose place it has stars now
 
   void OnInitialize() override {
     btnSelNini->onClick = [this] { Pick(nini); };
@@ -35,9 +36,10 @@ class RoleInit_Panel : public CPanelBase {
     btnRandom->onClick = [this] { inputField->Set(RandomName()); };
     btnEnter->onClick = [this] { Enter(); };
     inputField->onValueChanged = [this](const std::string& text) {
-      bool dirty = false;
-      const std::string filtered = DirtyTextFilter::FilterText(text, dirty);
-      // Set() below calls this function again, with a text that is clean by then. So `dirty` doesn't tell it.
+      bool isDirty = false;
+      const std::string filtered = DirtyTextFilter::FilterText(text, isDirty);
+      // Set() below calls this function again, with the filtered text. Then isDirty is false, but the stars are still
+      // there.
       hasDirtyText = filtered.find('*') != std::string::npos;
       if (filtered != text) inputField->Set(filtered);
     };
@@ -45,49 +47,52 @@ class RoleInit_Panel : public CPanelBase {
   void OnOpen() override {  // clears what another player may have typed and picked before
     mainPanel->SetActive(false);
     inputField->Set("");
-    Show(kaka);
+    ShowHero(kaka);
     BattleGuide_Module::GetModule().SendGetRecommandNameReq();
   }
 
-  void Show(int hero) {
+  void ShowHero(int hero) {
+    const bool isNini = hero == nini;
     selectRoleID = hero;
-    charName->text = hero == nini ? "妮妮" : "卡卡";
-    imgSex->sprite =
-        Assets::Load<Sprite>(hero == nini ? "Images/Guide/icon_female_login" : "Images/Guide/icon_male_login");
+    charName->text = isNini ? "妮妮" : "卡卡";
+    imgSex->sprite = Assets::Load<Sprite>(isNini ? "Images/Guide/icon_female_login" : "Images/Guide/icon_male_login");
   }
   void Pick(int hero) {
     SelectInitRoleMgr* const scene = SelectInitRoleMgr::Find();
     if (!scene) return Diagnostic::Error("[RoleInit_Panel]=>cant find selectInitRoleMgr");
-    // Not while a hero runs, nor after the player has pressed "进入游戏" with the hero that he had picked.
+    // The player can't pick another hero while one runs, nor while the server still has to confirm his choice.
     if (scene->IsMoving() || RoleEditing_Module::IsFirstHeroPending(selectRoleID)) return;
     scene->MoveForward(hero);
-    Show(hero);
+    ShowHero(hero);
   }
   static std::string RandomName() {
-    const auto& names = BattleGuide_Module::GetModule().GetModuleData().recommandNames;
-    return names.empty() ? RandomNickNameMgr::GetRandomName(8)
-                         : names[std::size_t(LocalRandom::Next(0, int(names.size())))];
+    constexpr int letters = 8;
+    const auto& proposals = BattleGuide_Module::GetModule().GetModuleData().recommandNames;
+    if (proposals.empty()) return RandomNickNameMgr::GetRandomName(letters);
+    return proposals[std::size_t(LocalRandom::Next(0, int(proposals.size())))];
   }
   void Enter() {
-    if (Trim(inputField->text).empty()) return FloatTipsManager::Show("名字不能为空");
-    if (hasDirtyText) return FloatTipsManager::Show("昵称含非法字符，请重新输入");
+    if (Trim(inputField->text).empty()) return FloatTipsManager::Show("名字不能为空");  // "type a name"
+    if (hasDirtyText) return FloatTipsManager::Show("昵称含非法字符，请重新输入");      // "forbidden word"
     BattleGuide_Module::GetModule().SendModifyNickNameReq(inputField->text);
   }
 
-  void OnControlNotify(const Notification& news) override {
+  void OnControlNotify(const Notification& notification) override {
+    const std::string& name = notification.Name;
     BattleGuide_Module& guide = BattleGuide_Module::GetModule();
-    if (news.Name == Notifications::ShowLoading) {
+    if (name == Notifications::ShowLoading) {
       loadingPanel->SetActive(true);
       mainPanel->SetActive(false);
-    } else if (news.Name == Notifications::CloseLoading) {
-      CallLater("CloseLoading", 0.1, [this] { loadingPanel->SetActive(false); });
-    } else if (news.Name == Notifications::VideoPlayFinish) {
+    } else if (name == Notifications::CloseLoading) {
+      constexpr double delay = 0.1;  // s
+      CallLater("CloseLoading", delay, [this] { loadingPanel->SetActive(false); });
+    } else if (name == Notifications::VideoPlayFinish) {
       mainPanel->SetActive(true);
-    } else if (news.Name == Notifications::NameIsVaild) {
+    } else if (name == Notifications::NameIsVaild) {
       RoleEditing_Module::GetModule().SendSelectRoleNewbieReq(selectRoleID);
       guide.SendReportNewPlayerReq(NewPlayerReport::NameAccepted);
-    } else if (news.Name == Notifications::EnterGuide && !BattleGuideManager::Instance().isStart &&
-               CGameBoot::Instance()) {
+    } else if (name == Notifications::EnterGuide) {  // the server has noted the first hero
+      if (BattleGuideManager::Instance().isStart || !CGameBoot::Instance()) return;
       guide.SendSetNewBieStepReq(NewbieType::FirstHero);
       BattleGuideManager::Instance().StartGuide();
       CGameBoot::Instance()->EnterToBattle();

@@ -16,24 +16,29 @@ using Notifications = N::Mode_LoginGuide;
 
 // --- a hero who runs
 
-void RoleInitMoveCtrl::Init(Node& figure, Vector3 origin, Vector3 middle, bool standsInMiddle) {
-  model = &figure;
-  originPos = origin;
-  shownPos = middle;
-  posInOrigin = !standsInMiddle;
-  originEuler = figure.local.rotation;
-  aniSrc = &*figure.Require<ModelMask>().AnimatorBodyObj;
-  Transform world = figure.WorldTransform();
+void RoleInitMoveCtrl::Init(Node& newModel, Vector3 newOriginPos, Vector3 newShownPos, bool startsInMiddle) {
+  model = &newModel;
+  originPos = newOriginPos;
+  shownPos = newShownPos;
+  posInOrigin = !startsInMiddle;
+  originEuler = model->local.rotation;
+  aniSrc = &*model->Require<ModelMask>().AnimatorBodyObj;
+  Transform world = model->WorldTransform();
   world.position = posInOrigin ? originPos : shownPos;
-  figure.SetWorldTransform(world);
+  model->SetWorldTransform(world);
   aniSrc->Play("Idle");
 }
 
 void RoleInitMoveCtrl::MoveForward() {
-  if (model && std::exchange(posInOrigin, false)) RunTo(shownPos);
+  if (!model || !posInOrigin) return;
+  posInOrigin = false;
+  RunTo(shownPos);
 }
+
 void RoleInitMoveCtrl::MoveBack() {
-  if (model && !std::exchange(posInOrigin, true)) RunTo(originPos);
+  if (!model || posInOrigin) return;
+  posInOrigin = true;
+  RunTo(originPos);
 }
 
 void RoleInitMoveCtrl::RunTo(Vector3 target) {
@@ -47,14 +52,15 @@ void RoleInitMoveCtrl::RunTo(Vector3 target) {
 
 void RoleInitMoveCtrl::Update() {
   if (!isMoving || !model) return;
-  constexpr float near = 0.1f;
   Transform world = model->WorldTransform();
   const Vector3 step = dir * float(moveSpeed * Time::Delta());
-  const float left = (targetPos - world.position).Length();
-  const bool arrives = left < near || left <= step.Length();  // a slow frame may take him past it
-  world.position = arrives ? targetPos : world.position + step;
+  const float distanceLeft = (targetPos - world.position).Length();
+  // The last step ends exactly at the target. In a slow frame, the step may be longer than the way that is left.
+  constexpr float near = 0.1f;
+  const bool isLastStep = distanceLeft < near || distanceLeft <= step.Length();
+  world.position = isLastStep ? targetPos : world.position + step;
   model->SetWorldTransform(world);
-  if (!arrives) return;
+  if (!isLastStep) return;
   isMoving = false;
   model->local.rotation = originEuler;
   aniSrc->Play("Idle");
@@ -66,18 +72,18 @@ void SelectInitRoleMgr::Build() {
   Node& root = Node::Create("RoleSelectManager");
   root.Add<VideoPlayer>();
   Node& background = Node::Create("BG", &root);
-  constexpr float height = CGameMgr::DesignHeight;  // of the visible part, on each screen
-  const float ratio = float(UIEventListenerMgr::ScreenWidth()) / float(UIEventListenerMgr::ScreenHeight());
-  background.Add<Rectangle>().SetSize({height * ratio, height});
+  constexpr float height = CGameMgr::DesignHeight;  // each screen shows so much, and the width that follows from it
+  const float aspectRatio = float(UIEventListenerMgr::ScreenWidth()) / float(UIEventListenerMgr::ScreenHeight());
+  background.Add<Rectangle>().SetSize({height * aspectRatio, height});
   background.Add<Image>();
-  const auto place = [&](const char* name, Vector3 position) -> Node& {
+  const auto addPlace = [&](const char* name, Vector3 position) -> Node& {
     Node& node = Node::Create(name, &root);
     node.local.position = position;
     return node;
   };
-  place("modelParent_NINI", {-2, 0, 3}).Add<RoleInitMoveCtrl>();
-  place("modelParent_KAKA", {2, 0, 3}).Add<RoleInitMoveCtrl>();
-  place("midPos", {0, 0, 0});
+  addPlace("modelParent_NINI", {-2, 0, 3}).Add<RoleInitMoveCtrl>();
+  addPlace("modelParent_KAKA", {2, 0, 3}).Add<RoleInitMoveCtrl>();
+  addPlace("midPos", {0, 0, 0});
   root.Add<SelectInitRoleMgr>();
 }
 
@@ -110,19 +116,27 @@ void SelectInitRoleMgr::PlayVideo() {
 
 void SelectInitRoleMgr::LoadRole(int hero) {
   const std::string path = Format("ModelPrefab/Hero/entity{0}", hero);
-  LoadAssetSync_Control::LoadGameObj(path, [self = Weak(this), hero, path](Node* figure) {
+  LoadAssetSync_Control::LoadGameObj(path, [self = Weak(this), hero, path](Node* modelTemplate) {
     if (!self) return;
-    if (!figure) return Diagnostic::Error("[SelectInitRoleMgr]bodystring:{0} is create failed!", path);
+    if (!modelTemplate) return Diagnostic::Error("[SelectInitRoleMgr]bodystring:{0} is create failed!", path);
     RoleInitMoveCtrl& control = hero == ID_NINI ? self->Nini() : self->Kaka();
-    Node& model = figure->Clone(&control.GetNode());
-    model.local = {.rotation = Quaternion::Euler(12, 0, 0)};
-    control.Init(model, model.WorldTransform().position, self->GetNode().Child("midPos").WorldTransform().position,
-                 hero == ID_KAKA);
-    if (++self->LoadedCnt == 2) CUIFrame::SendNotification(Notifications::CloseLoading);  // both heroes
+    Node& model = modelTemplate->Clone(&control.GetNode());
+    constexpr float tilt = 12;  // degrees
+    model.local = {.rotation = Quaternion::Euler(tilt, 0, 0)};
+    const Vector3 middle = self->GetNode().Child("midPos").WorldTransform().position;
+    const bool startsInMiddle = hero == ID_KAKA;
+    control.Init(model, model.WorldTransform().position, middle, startsInMiddle);
+    const bool areBothLoaded = ++self->LoadedCnt == 2;
+    if (areBothLoaded) CUIFrame::SendNotification(Notifications::CloseLoading);
   });
 }
 
 void SelectInitRoleMgr::MoveForward(int hero) {
-  hero == ID_NINI ? Nini().MoveForward() : Nini().MoveBack();
-  hero == ID_KAKA ? Kaka().MoveForward() : Kaka().MoveBack();
+  if (hero == ID_NINI) {
+    Nini().MoveForward();
+    Kaka().MoveBack();
+  } else {
+    Nini().MoveBack();
+    Kaka().MoveForward();
+  }
 }

@@ -1,5 +1,5 @@
-// The scene in which a new player sees the intro and picks his first hero: two of them stand there, and the picked one
-// runs forward to the middle.
+// The scene in which a new player sees the intro and picks his first hero. Two heroes, Nini and Kaka, stand there, and
+// the picked one runs to the middle.
 #pragma once
 
 #include "lobby/heroes/role_editing_module.h"
@@ -10,11 +10,11 @@
 // Moves one of the heroes between his own place and the middle.
 class RoleInitMoveCtrl : public Component {
  public:
-  void Init(Node& model, Vector3 origin, Vector3 middle, bool standsInMiddle);
-  void MoveForward();
-  void MoveBack();
+  void Init(Node& model, Vector3 originPos, Vector3 shownPos, bool startsInMiddle);
+  void MoveForward();  // to the middle, unless he is there
+  void MoveBack();     // to his own place, unless he is there
   bool IsMoving() const { return isMoving; }
-  static constexpr float moveSpeed = 1.5f;  // each run takes 1 / 1.5 s, however long the way is
+  static constexpr float moveSpeed = 1.5f;  // runs per second: each run takes 1 / 1.5 s, whatever its length is
 
  private:
   void Update() override;
@@ -22,9 +22,9 @@ class RoleInitMoveCtrl : public Component {
   Weak<Node> model;
   Weak<ClipPlayer> aniSrc;
   Vector3 originPos, shownPos;  // his own place, and the middle
-  Vector3 targetPos, dir;       // of the current run; dir is the whole way
-  Quaternion originEuler;
-  bool posInOrigin = true;  // stands at his own place, or runs there
+  Vector3 targetPos, dir;       // of the last run: its end, and the way from its start to its end
+  Quaternion originEuler;       // the rotation of the standing model
+  bool posInOrigin = true;      // he stands at his own place, or runs there
   bool isMoving = false;
 };
 
@@ -33,7 +33,7 @@ class SelectInitRoleMgr : public Component {
   static constexpr int ID_NINI = RoleEditing_Module::firstHeroes[0], ID_KAKA = RoleEditing_Module::firstHeroes[1];
   static void Build();               // creates the scene's nodes
   static SelectInitRoleMgr* Find();  // null in other scenes
-  void MoveForward(int hero);        // and the other hero back
+  void MoveForward(int hero);        // this hero runs to the middle, and the other one back
   bool IsMoving() const { return Nini().IsMoving() || Kaka().IsMoving(); }
 
  private:
