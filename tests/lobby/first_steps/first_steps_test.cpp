@@ -1,3 +1,4 @@
+// The first steps of a new player, whose reports may be refused or lost.
 #include "app/lobby/first_steps.h"
 
 #include "app/lobby/login.h"
@@ -12,17 +13,17 @@
 using enum E_MSG_ID;
 using testing::ElementsAre;
 
-void RegisterFirstSteps(LobbyServer& server);
+void RegisterFirstSteps(LobbyServer& server);  // sets the sample server's answers
 
 namespace {
 
 struct FirstStepsTest : LobbyTest {
   FirstStepsTest() : LobbyTest(0) {}
-  void LogIn() {
+  void LogInAsNewPlayer() {
     TownLogin{.stopsAtIntro = true}.Run(server, hand, [this] { RunFrame(); });
   }
   LobbyAccount& Account() { return AccountOf(server, "player_1"); }
-  // What the server has noted, by NewbieType.
+  // What the server has noted, by NewbieType: 1 for a step that is done.
   std::array<int, 3>& StoredSteps() { return Account().GetData<FirstSteps>().done; }
   void GoToTown() {
     player.EnterTown();
@@ -35,85 +36,96 @@ struct FirstStepsTest : LobbyTest {
 TEST(FirstSteps, StartsAfterTheLastStepThatIsDone) {
   using enum NewbieType;
   BattleGuide_Module& guide = BattleGuide_Module::GetModule();
-  const std::pair<std::vector<int>, std::optional<NewbieType>> cases[] = {
-      {{}, Intro},        {{0, 0, 0}, Intro}, {{1, 0, 0}, FirstHero}, {{1, 1, 0}, TutorialBattle}, {{1, 1, 1}, {}},
-      {{0}, Intro},       {{1}, {}},        // this server only has the intro
-      {{1, 1, 1, 0}, {}}, {{0, 1, 1}, {}},  // the report of the intro was refused
+  constexpr std::nullopt_t nothing = std::nullopt;  // the player goes to the town
+  const struct {
+    std::vector<int> finishSteps;
+    std::optional<NewbieType> start;
+  } cases[] = {
+      {{}, Intro},
+      {{0, 0, 0}, Intro},
+      {{1, 0, 0}, FirstHero},
+      {{1, 1, 0}, TutorialBattle},
+      {{1, 1, 1}, nothing},
+      {{0, 1, 1}, nothing},     // the report of the intro was refused
+      {{0}, Intro},             // this server has only the intro
+      {{1}, nothing},           // the same
+      {{1, 1, 1, 0}, nothing},  // this server has a step that the client doesn't know
   };
-  for (const auto& [steps, first] : cases) {
-    guide.GetModuleData().finishSteps = steps;
-    EXPECT_EQ(guide.CheckToStartGuide(), first) << testing::PrintToString(steps);
+  for (const auto& [finishSteps, start] : cases) {
+    guide.GetModuleData().finishSteps = finishSteps;
+    EXPECT_EQ(guide.CheckToStartGuide(), start) << testing::PrintToString(finishSteps);
   }
 }
 
 TEST_F(FirstStepsTest, ReportsAStepAgainInTheTownWhenTheServerHasNotNotedIt) {
-  LogIn();
-  static int told;
-  PlayerDialogs::ShowTip = [](std::string) { ++told; };
+  LogInAsNewPlayer();
+  static int tipCount;
+  PlayerDialogs::ShowTip = [](std::string) { ++tipCount; };
   const auto refuse = [](LobbyClient& client, const TSetNewbieStepReq&) {
     client.Refuse(E_MSG_ID_SET_NEWBIE_STEP, E_SVR_RET_ZONE_MATTAIN);
   };
-  struct {
+  const struct {
     std::function<void()> begin;
-    int tips;
-  } const troubles[] = {{[&] { server.On(E_MSG_ID_SET_NEWBIE_STEP, refuse); }, 3},
-                        {[&] { server.IgnoreNext(E_MSG_ID_SET_NEWBIE_STEP); }, 0},
-                        {[&] { server.ignoresRequests = true; }, 0}};
-  for (const auto& [begin, tips] : troubles) {
+    int tips;                                                               // that the player reads
+  } faults[] = {{[&] { server.On(E_MSG_ID_SET_NEWBIE_STEP, refuse); }, 3},  // one for each step, none for repetitions
+                {[&] { server.IgnoreNext(E_MSG_ID_SET_NEWBIE_STEP); }, 0},
+                {[&] { server.ignoresRequests = true; }, 0}};
+  for (const auto& [beginFault, tips] : faults) {
     StoredSteps() = {};
     BattleGuide_Module::GetModule().GetModuleData() = {.finishSteps = {0, 0, 0}};
-    told = 0;
-    begin();
+    tipCount = 0;
+    beginFault();
     for (const auto step : {NewbieType::Intro, NewbieType::FirstHero, NewbieType::TutorialBattle}) {
       BattleGuide_Module::GetModule().SendSetNewBieStepReq(step);
       RunSeconds(2);
     }
     server.ignoresRequests = false;
     GoToTown();
-    RegisterFirstSteps(server);
-    RunSeconds(40);
+    RegisterFirstSteps(server);  // ends the refusals
+    RunSeconds(40);              // until requests without a reply have ended
     GoToTown();
     EXPECT_THAT(StoredSteps(), ElementsAre(1, 1, 1));
-    EXPECT_EQ(told, tips);
+    EXPECT_EQ(tipCount, tips);
   }
 }
 
 TEST_F(FirstStepsTest, ReportsAStepOnceWhenTheServerDoesNotHaveIt) {
-  LogIn();
-  int heard = 0;
+  LogInAsNewPlayer();
+  int reportCount = 0;
   server.On(E_MSG_ID_SET_NEWBIE_STEP, [&](LobbyClient& client, const TSetNewbieStepReq&) {
-    ++heard;
+    ++reportCount;
     const auto reply = Make<TSetNewbieStepRsp>();
-    reply->vCurrFinishedStep = {1, 1};
+    reply->vCurrFinishedStep = {1, 1};  // without the tutorial battle
     client.SendReply(E_MSG_ID_SET_NEWBIE_STEP, reply);
   });
   BattleGuide_Module::GetModule().SendSetNewBieStepReq(NewbieType::TutorialBattle);
   RunSeconds(1);
   GoToTown();
-  EXPECT_EQ(heard, 1);
+  EXPECT_EQ(reportCount, 1);
 }
 
 // A second repetition would follow only in the next town or battle.
 TEST_F(FirstStepsTest, RepeatsTheReportOfAStepOnceWhenItGetsNoReply) {
-  LogIn();
-  std::vector<int> heard;
+  LogInAsNewPlayer();
+  std::vector<int> reportedSteps;
   server.On(E_MSG_ID_SET_NEWBIE_STEP,
-            [&](LobbyClient&, const TSetNewbieStepReq& request) { heard.push_back(request.iNewBieType); });
+            [&](LobbyClient&, const TSetNewbieStepReq& request) { reportedSteps.push_back(request.iNewBieType); });
   BattleGuide_Module::GetModule().SendSetNewBieStepReq(NewbieType::TutorialBattle);
-  RunSeconds(200);
-  EXPECT_EQ(std::ranges::count(heard, int(NewbieType::TutorialBattle)), 2) << testing::PrintToString(heard);
+  RunSeconds(200);  // each request ends after 75 s at the latest
+  EXPECT_EQ(std::ranges::count(reportedSteps, int(NewbieType::TutorialBattle)), 2)
+      << testing::PrintToString(reportedSteps);
 }
 
 TEST_F(FirstStepsTest, KeepsTheWeaponsInTheTownDuringASecondTutorial) {
   constexpr int blade = 90001;
-  LogIn();
+  LogInAsNewPlayer();
   SkipFirstSteps(Account());
   Login_Module::GetModule().LogOut();
   RunSeconds(1);
-  hand.Press("确定");
-  StoredSteps() = {1, 1, 0};
+  hand.Press("确定");         // OK: the player has read that he is logged out
+  StoredSteps() = {1, 1, 0};  // the tutorial battle isn't done
   Account().GetData<TownWeapons>().carried = {blade};
-  hand.Press("登录");
+  hand.Press("登录");  // log in
   RunSeconds(5);
   ASSERT_TRUE(BattleGuideManager::Instance().isStart);
   EXPECT_THAT(Account().GetData<TownWeapons>().carried, ElementsAre(blade));
