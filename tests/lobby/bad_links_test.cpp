@@ -1,6 +1,6 @@
 // Evenings with a bad connection: a simulated player does random things, while replies are late, lost, refused or
-// damaged and the connection ends again and again. In the end he must see what the server has, and must have bought
-// nothing twice. Each number is another evening, and always the same one:
+// damaged, and the connection ends again and again. In the end, he must see what the server has, and must have bought
+// nothing twice. Each number is the seed of another evening, which is always the same:
 //   BAD_EVENINGS=1-200 build/debug/tests/test_lobby --gtest_filter=BadLinks.*
 #include <gtest/gtest.h>
 
@@ -38,8 +38,8 @@ namespace {
 
 class RandomPlay {
  public:
-  explicit RandomPlay(int number)
-      : random(unsigned(number)), player(link.port, 0, [this] {
+  explicit RandomPlay(int seed)
+      : random(unsigned(seed)), player(link.port, 0, [this] {
           if (framesToDisconnect-- == 0) link.Die();
           link.PollUntilIdle();
         }) {
@@ -54,7 +54,7 @@ class RandomPlay {
     link.heartbeatsBypassDelay = RandomBelow(2);
     server.quirks = RandomQuirks(random);
     Reconnect();
-    for (const int thing : {axe, barrel, compost}) found[thing] = account->OwnedCount(thing) + CountOnGround(thing);
+    for (const int item : trackedItems) received[item] = account->OwnedCount(item) + CountOnGround(item);
   }
 
   void Play(int steps) {
@@ -64,44 +64,47 @@ class RandomPlay {
       RunSeconds(RandomBelow(30) / 10.0);
     }
     link.delay = server.quirks.maxReplySeconds = 0;
-    // Time for late replies to come and for lost ones to be noticed, one after the other.
+    // Late replies come now, and the client notices the lost ones, one after the other. That takes 90 to 300 s.
     for (int i = 0; i < 9 || (i < 30 && ProtoController::HasPendingRequests()); ++i) RunSeconds(10);
     Earnings_Module::GetModule().Refresh();  // as after a login: requests a reward that was lost twice
     RunSeconds(5);
-    for (int i = 0; i < 20 && ProtoController::HasPendingRequests(); ++i)
-      RunSeconds(0.1);  // a hello to the server may be pending
+    // A hello to the server may be pending.
+    for (int i = 0; i < 20 && ProtoController::HasPendingRequests(); ++i) RunSeconds(0.1);
   }
 
-  // The connection ends this number of rendered frames after the run's end. -1: it stays.
-  void WinRun(int pictures) {
+  static constexpr int never = -1;
+  // The player wins a run, and must get its reward once. The connection ends so many rendered frames after the run.
+  void WinRun(int newFramesToDisconnect) {
     StartRun();
     constexpr int beans = 10, gold = 400;
-    const int had = account->OwnedCount(beans), hadAxes = account->OwnedCount(axe);
-    framesToDisconnect = pictures;
+    const int beansBefore = account->OwnedCount(beans), axesBefore = account->OwnedCount(axe);
+    framesToDisconnect = newFramesToDisconnect;
     X2MBridge::Post(LMEvent_OnGameOver{.bWin = true, .Golds = gold, .OutBPItems = {{.Numebr = 1, .IiD = axe}}});
     RunSeconds(0.1);
-    hand.Press("领取");
+    hand.Press("领取");  // collect
     while (!CGameBoot::IsLobbyState() || CGameBoot::Instance()->IsSwitching()) player.RunFrame();
     for (int i = 0; i < 4; ++i) RunSeconds(10);
-    EXPECT_EQ(account->OwnedCount(beans) - had, 30 + gold / 4);
-    EXPECT_EQ(account->OwnedCount(axe) - hadAxes, 1);
+    constexpr int beansForVictory = 30;
+    EXPECT_EQ(account->OwnedCount(beans) - beansBefore, beansForVictory + gold / 4);
+    EXPECT_EQ(account->OwnedCount(axe) - axesBefore, 1);
     EXPECT_EQ(int(Player_Module::GetModule().GetCoinNumById(beans)), account->OwnedCount(beans));
   }
 
-  // In a run, alone. The connection ends this number of rendered frames after the window offers a revival.
-  void PayForRevival(int pictures) {
+  // The hero dies in a run, alone. The player pays for a revival, and must pay once. The connection ends so many
+  // rendered frames after the offer.
+  void PayForRevival(int newFramesToDisconnect) {
     constexpr int coins = 2, price = 50;
-    const int had = account->OwnedCount(coins);
+    const int coinsBefore = account->OwnedCount(coins);
     App_Panel::Instance().ShowWindow(PanelType::WindowID_AloneRevive);
     player.RunSeconds(0.2);
-    framesToDisconnect = pictures;
+    framesToDisconnect = newFramesToDisconnect;
     link.delay = 0.1;
     for (int presses = 0; IsReviveOpen() && presses < 5; ++presses) {
-      hand.Press("50");
+      hand.Press("50");  // the price is on the button
       RunSeconds(40);
     }
     EXPECT_FALSE(IsReviveOpen());
-    EXPECT_EQ(had - account->OwnedCount(coins), price);
+    EXPECT_EQ(coinsBefore - account->OwnedCount(coins), price);
   }
   void StartRun() {
     CGameBoot::Instance()->EnterToBattle();
@@ -115,34 +118,36 @@ class RandomPlay {
   // Compares what the player sees with the server's state, which all features request once more.
   void ExpectServerState() {
     EXPECT_FALSE(ProtoController::HasPendingRequests());
-    const std::string seen = DescribeClientState();
+    const std::string stateBefore = DescribeClientState();
     RefreshAllFeatures();
     player.RunSeconds(5);
-    EXPECT_EQ(seen, DescribeClientState());
+    EXPECT_EQ(stateBefore, DescribeClientState());
     for (const auto& [coin, balance] : account->balances)
       EXPECT_EQ(int(Player_Module::GetModule().GetCoinNumById(coin)), balance) << coin;
     for (const auto& [kind, list] : Shop_Module::GetModule().GetModuleData().AllSaleItemList) {
-      for (const auto& offer : list)  // what he has bought of it
-        found[offer->iItemId] += offer->iBuyNum * CDTMgr::Instance().DT_SaleItem.GetDataById(offer->iSaleId)->iItemNum;
+      for (const auto& offer : list) {
+        const int itemsPerPurchase = CDTMgr::Instance().DT_SaleItem.GetDataById(offer->iSaleId)->iItemNum;
+        received[offer->iItemId] += offer->iBuyNum * itemsPerPurchase;
+      }
     }
-    for (const int thing : {axe, barrel, compost}) {
-      const int there = account->OwnedCount(thing) + CountOnGround(thing);
-      EXPECT_LE(there, found[thing]) << thing << " was doubled";
-      EXPECT_GE(there, found[thing] - broken[thing]) << thing << " was lost";
+    for (const int item : trackedItems) {
+      const int count = account->OwnedCount(item) + CountOnGround(item);
+      EXPECT_LE(count, received[item]) << item << " was doubled";
+      EXPECT_GE(count, received[item] - broken[item]) << item << " was lost";
     }
-    for (const auto& [what, level] : requestedLevels)
-      EXPECT_LE(LevelOf(what), level) << what << " was raised twice for one press";
+    for (const auto& [upgraded, level] : requestedLevels)
+      EXPECT_LE(LevelOf(upgraded), level) << upgraded << " was raised twice for one press";
   }
 
  private:
-  int RandomBelow(int below) { return int(random() % unsigned(below)); }
+  int RandomBelow(int limit) { return int(random() % unsigned(limit)); }
   static bool IsReviveOpen() { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_AloneRevive); }
 
   void RunSeconds(double seconds) {
     for (; seconds > 0; --seconds) {
       player.RunSeconds(std::min(seconds, 1.0));
-      if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel))
-        hand.Press("确定");  // the question whether to connect again
+      const bool isAsked = App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel);
+      if (isAsked) hand.Press("确定");  // OK: the client may connect again
     }
   }
   void Reconnect() {
@@ -151,30 +156,30 @@ class RandomPlay {
   }
 
   void CauseServerFault() {
-    constexpr int changes = 8;  // only these may be refused: a refused list is missing until the next login
-    const E_MSG_ID some[] = {
+    constexpr int refusable = 8;  // the first of the list. A refused list would be missing until the next login
+    const E_MSG_ID requests[] = {
         E_MSG_ID_UPGRADE_ROLE,         E_MSG_ID_STORE_UP,        E_MSG_ID_BUY_SALE_ITEM, E_MSG_ID_WORKSHOP_UP_LEVEL,
         E_MSG_ID_STORE_DELETE,         E_MSG_ID_CHANGE_ITEM_NUM, E_MSG_ID_BAG_SWAP,      E_MSG_ID_BAG_TIDY,
         E_MSG_ID_GET_ALL_ROLE,         E_MSG_ID_STORE_QUERY,     E_MSG_ID_GET_BAG_LIST,  E_MSG_ID_QUERY_SALE_ITEM_LIST,
         E_MSG_ID_BATCH_CHANGE_ITEM_NUM};
-    const E_MSG_ID one = some[RandomBelow(int(std::size(some)))];
+    const E_MSG_ID request = requests[RandomBelow(int(std::size(requests)))];
     switch (RandomBelow(6)) {
-      case 0: return server.RefuseNext(some[RandomBelow(changes)], E_SVR_RET_FAILED);
-      case 1: return server.DamageNextReply(one);
-      case 2: return server.IgnoreNext(one);
+      case 0: return server.RefuseNext(requests[RandomBelow(refusable)], E_SVR_RET_FAILED);
+      case 1: return server.DamageNextReply(request);
+      case 2: return server.IgnoreNext(request);
       case 3: return link.Die();
-      default: link.delay = RandomBelow(2) ? RandomBelow(25) : 0;
+      default: link.delay = RandomBelow(2) ? RandomBelow(25) : 0;  // s
     }
   }
 
   // --- the player
 
-  // He sometimes presses again before he sees a result.
+  // The player sometimes presses again before he sees a result.
   void PressRepeatedly(const std::function<void()>& press) {
     press();
-    for (const double later : {0.3, 0.7}) {
+    for (const double pause : {0.3, 0.7}) {
       if (RandomBelow(3) != 0) return;
-      RunSeconds(later);
+      RunSeconds(pause);
       press();
     }
   }
@@ -186,7 +191,8 @@ class RandomPlay {
         const auto& heroes = RoleEditing_Module::GetModule().GetModuleData().rolesInfo;
         if (heroes.empty()) return;
         const int hero = heroes[std::size_t(RandomBelow(int(heroes.size())))]->iRoleID;
-        return RequestUpgrade(hero, [=] { RoleEditing_Module::GetModule().SendUpgradeRoleReq(hero, 1); });
+        constexpr int stars = 1;
+        return RequestUpgrade(hero, [=] { RoleEditing_Module::GetModule().SendUpgradeRoleReq(hero, stars); });
       }
       case 1: return RequestUpgrade(warehouse, [] { WareHouse_Module::GetModule().SendStoreUpReq(); });
       case 2: {
@@ -200,15 +206,15 @@ class RandomPlay {
             Shop_Module::GetModule().GetSaleItemList(EN_SALE_TYPE(1 + RandomBelow(EN_SALE_TYPE_MYSTICAL)));
         if (offers.empty()) return;
         const Ref offer = offers[std::size_t(RandomBelow(int(offers.size())))];
-        // The client couldn't tell it from one that is being picked up.
+        // The client couldn't tell a bought axe from one that is being picked up.
         if (offer->iItemId == axe && ProtoController::IsPending(E_MSG_ID_CHANGE_ITEM_NUM)) return;
         return PressRepeatedly([=] { Shop_Module::GetModule().SendBuySaleItemReq(*offer); });
       }
       case 4: {
-        const auto shop = E_WORKSHOP_TYPE(RandomBelow(E_WORKSHOP_TYPE_MAX));
+        const auto workshop = E_WORKSHOP_TYPE(RandomBelow(E_WORKSHOP_TYPE_MAX));
         return PressRepeatedly([=] {
-          WorkShop_Module::GetModule().SendWorkshopUpLevelReq(shop,
-                                                              WorkShop_Module::GetModule().GetWorkShopLv(shop) + 1);
+          WorkShop_Module& workshops = WorkShop_Module::GetModule();
+          workshops.SendWorkshopUpLevelReq(workshop, workshops.GetWorkShopLv(workshop) + 1);
         });
       }
     }
@@ -216,97 +222,103 @@ class RandomPlay {
 
   void UseBag() {
     BackPack_Module& bag = BackPack_Module::GetModule();
-    const std::vector<PropData> items = bag.GetModuleData()._Item;
-    const auto find = [&](int item, int count) {
-      found[item] += count;
+    const std::vector<PropData> stacks = bag.GetModuleData()._Item;
+    const auto pickUp = [&](int item, int count) {
+      received[item] += count;
       bag.PickUp({.Numebr = count, .IiD = item});
     };
     if (RandomBelow(10) == 0) {
       const int reward = RandomBelow(2) ? axe : compost;
-      ++found[reward];
+      ++received[reward];
       return bag.SendChangeItemReq({{.Numebr = 1, .IiD = reward}}, OrginType::Battle);
     }
-    if (items.empty() || RandomBelow(4) == 0) return RandomBelow(2) ? find(axe, 1) : find(barrel, 1 + RandomBelow(3));
-    PropData one = items[std::size_t(RandomBelow(int(items.size())))];
+    if (stacks.empty() || RandomBelow(4) == 0)
+      return RandomBelow(2) ? pickUp(axe, 1) : pickUp(barrel, 1 + RandomBelow(3));
+    PropData chosen = stacks[std::size_t(RandomBelow(int(stacks.size())))];
     // Does nothing once the item has left its slot.
-    const auto press = [&](const std::function<void(const PropData&)>& use) {
+    const auto pressChosen = [&](const std::function<void(const PropData&)>& use) {
       PressRepeatedly([&] {
-        for (const PropData& item : std::vector(bag.GetModuleData()._Item)) {
-          if (item.Locaposint == one.Locaposint && item.IiD == one.IiD) return use(item);
+        for (const PropData& stack : std::vector(bag.GetModuleData()._Item)) {
+          if (stack.Locaposint == chosen.Locaposint && stack.IiD == chosen.IiD) return use(stack);
         }
       });
     };
     switch (RandomBelow(5)) {
       case 0: return PressRepeatedly([&] { bag.SendPropTidyReq(); });
-      case 1: return press([&, place = RandomBelow(20)](const PropData& item) { bag.Move(item, place, true); });
-      case 2: return press([&](const PropData& item) { bag.Discard(item); });
+      case 1: {
+        constexpr bool isInBagWindow = true;
+        const int toSlot = RandomBelow(20);
+        return pressChosen([&](const PropData& stack) { bag.Move(stack, toSlot, isInBagWindow); });
+      }
+      case 2: return pressChosen([&](const PropData& stack) { bag.Discard(stack); });
       case 3:
-        if (one.IiD == axe || one.IiD == barrel || one.IiD == compost) return;
-        return press([&](PropData item) {
+        if (std::ranges::count(trackedItems, chosen.IiD) > 0) return;
+        return pressChosen([&](PropData item) {
           item.Numebr = 1;
           bag.Consume(item);
         });
       case 4:
-        if (one.IiD != axe) return;
-        one.Wear = int16_t(RandomBelow(3) * 10);
-        broken[axe] += one.Wear == 0;
-        return bag.UpdateItemWear(one);
+        if (chosen.IiD != axe) return;
+        chosen.Wear = int16_t(RandomBelow(3) * 10);  // at 0, the axe breaks
+        broken[axe] += chosen.Wear == 0;
+        return bag.UpdateItemWear(chosen);
     }
   }
   enum { axe = 30301, barrel = 70001, compost = 30205 };
-  std::map<int, int> found, broken;  // counts of these three items
+  static constexpr int trackedItems[] = {axe, barrel, compost};
+  std::map<int, int> received, broken;  // counts, by item
   static int CountOnGround(int item) {
     int count = 0;
     WorldMgr::Get()->ForEachEntity([&](const BaseEntity& entity) {
-      const auto* const thing = dynamic_cast<const CGameObjFoodEntity4001*>(&entity);
-      if (!thing || !thing->CanOperate || !thing->dropData) return;  // or it is for sale
-      if (thing->dropData->ItemId == item) count += thing->dropData->ItemCout;
+      const auto* const pickup = dynamic_cast<const CGameObjFoodEntity4001*>(&entity);
+      if (!pickup || !pickup->CanOperate || !pickup->dropData) return;  // not an item, or one that is only shown
+      if (pickup->dropData->ItemId == item) count += pickup->dropData->ItemCout;
     });
     return count;
   }
 
-  // Buys the level after the one that the player sees.
-  void RequestUpgrade(int what, const std::function<void()>& raise) {
+  // Buys the level after the one that the player sees. upgraded: a hero's id, or `warehouse`.
+  void RequestUpgrade(int upgraded, const std::function<void()>& sendRequest) {
     PressRepeatedly([&] {
-      requestedLevels[what] = std::max(requestedLevels[what], LevelOf(what) + 1);
-      raise();
-      if (RandomBelow(3) == 0) raise();  // a double press
+      requestedLevels[upgraded] = std::max(requestedLevels[upgraded], LevelOf(upgraded) + 1);
+      sendRequest();
+      if (RandomBelow(3) == 0) sendRequest();  // a double press
     });
   }
   static constexpr int warehouse = 0;
-  static int LevelOf(int what) {
-    if (what == warehouse) return WareHouse_Module::GetModule().GetModuleData().StoreLevel;
-    const TCliRoleInfo* const hero = RoleEditing_Module::GetModule().Find(what);
+  static int LevelOf(int upgraded) {
+    if (upgraded == warehouse) return WareHouse_Module::GetModule().GetModuleData().StoreLevel;
+    const TCliRoleInfo* const hero = RoleEditing_Module::GetModule().Find(upgraded);
     return hero ? hero->nLvl : 0;
   }
 
   static std::string DescribeClientState() {
     const auto& store = WareHouse_Module::GetModule().GetModuleData();
-    std::string seen = Format("warehouse {0}, {1} used:", store.StoreLevel, store.UsedCapacity);
+    std::string state = Format("warehouse {0}, {1} used:", store.StoreLevel, store.UsedCapacity);
     std::map<int, int> items;
     for (const auto& item : store.GetAllItem()) items[item->iItemID] = int(item->uItemCount);
-    for (const auto& [item, count] : items) seen += Format(" {0}x{1}", count, item);
-    seen += "\nheroes:";
+    for (const auto& [item, count] : items) state += Format(" {0}x{1}", count, item);
+    state += "\nheroes:";
     for (const auto& hero : RoleEditing_Module::GetModule().GetModuleData().rolesInfo)
-      seen += Format(" {0} of {1}", hero->iRoleID, hero->nLvl);
-    seen += "\nworkshops:";
-    for (int shop = 0; shop < E_WORKSHOP_TYPE_MAX; ++shop)
-      seen += Format(" {0}", WorkShop_Module::GetModule().GetWorkShopLv(E_WORKSHOP_TYPE(shop)));
-    seen += "\nbought:";
+      state += Format(" {0} of {1}", hero->iRoleID, hero->nLvl);
+    state += "\nworkshops:";
+    for (int type = 0; type < E_WORKSHOP_TYPE_MAX; ++type)
+      state += Format(" {0}", WorkShop_Module::GetModule().GetWorkShopLv(E_WORKSHOP_TYPE(type)));
+    state += "\nbought:";
     for (const auto& [kind, list] : Shop_Module::GetModule().GetModuleData().AllSaleItemList) {
       if (kind == EN_SALE_TYPE_HHZ) continue;  // the merchant has a list of his own
-      for (const auto& offer : list) seen += Format(" {0}x{1}", offer->iBuyNum, offer->iSaleId);
+      for (const auto& offer : list) state += Format(" {0}x{1}", offer->iBuyNum, offer->iSaleId);
     }
-    std::map<int, std::string> slots;
-    for (const PropData& item : BackPack_Module::GetModule().GetModuleData()._Item)
-      slots[item.Locaposint] = Format(" {0}: {1}x{2}", item.Locaposint, item.Numebr, item.IiD);
-    seen += "\nbag:";
-    for (const auto& [index, slot] : slots) seen += slot;
-    return seen;
+    std::map<int, std::string> slots;  // sorts the stacks by their slots
+    for (const PropData& stack : BackPack_Module::GetModule().GetModuleData()._Item)
+      slots[stack.Locaposint] = Format(" {0}: {1}x{2}", stack.Locaposint, stack.Numebr, stack.IiD);
+    state += "\nbag:";
+    for (const auto& [slot, description] : slots) state += description;
+    return state;
   }
 
   std::minstd_rand random;
-  int framesToDisconnect = -1;  // rendered frames until the connection ends. Below 0: it stays
+  int framesToDisconnect = never;  // rendered frames until the connection ends. Below 0: it doesn't end
   LobbyServer server;
   BadLink link{server};
   LobbyPlayer player;
@@ -318,24 +330,24 @@ class RandomPlay {
 }  // namespace
 
 TEST(BadLinks, ShowTheServersStateInTheEnd) {
-  const char* const given = std::getenv("BAD_EVENINGS");
   int first = 1, last = 3;
-  if (given && std::sscanf(given, "%d-%d", &first, &last) == 1) last = first;
-  for (int number = first; number <= last; ++number) {
-    SCOPED_TRACE(number);
-    RandomPlay evening(number);
+  const char* const range = std::getenv("BAD_EVENINGS");  // such as "1-200" or "7"
+  if (range && std::sscanf(range, "%d-%d", &first, &last) == 1) last = first;
+  for (int seed = first; seed <= last; ++seed) {
+    SCOPED_TRACE(seed);
+    RandomPlay evening(seed);
     evening.Play(150);
     evening.ExpectServerState();
-    TakeFailures();
+    TakeFailures();  // the bad connection causes some
     if (HasFailure()) break;
   }
 }
 
 TEST(BadLinks, CreditARunOnceWheneverTheConnectionEnds) {
   RandomPlay evening(1);
-  for (int pictures = 0; pictures < 12; ++pictures) {
-    SCOPED_TRACE(pictures);
-    evening.WinRun(pictures);
+  for (int framesToDisconnect = 0; framesToDisconnect < 12; ++framesToDisconnect) {
+    SCOPED_TRACE(framesToDisconnect);
+    evening.WinRun(framesToDisconnect);
   }
   TakeFailures();
 }
@@ -343,9 +355,9 @@ TEST(BadLinks, CreditARunOnceWheneverTheConnectionEnds) {
 TEST(BadLinks, ChargeARevivalOnceWheneverTheConnectionEnds) {
   RandomPlay evening(1);
   evening.StartRun();
-  for (int pictures = 0; pictures < 8; ++pictures) {
-    SCOPED_TRACE(pictures);
-    evening.PayForRevival(pictures);
+  for (int framesToDisconnect = 0; framesToDisconnect < 8; ++framesToDisconnect) {
+    SCOPED_TRACE(framesToDisconnect);
+    evening.PayForRevival(framesToDisconnect);
   }
   TakeFailures();
 }
@@ -353,6 +365,6 @@ TEST(BadLinks, ChargeARevivalOnceWheneverTheConnectionEnds) {
 TEST(BadLinks, CreditARunThoughTheServerForgotTheRequest) {
   RandomPlay evening(1);
   evening.IgnoreNextReward();
-  evening.WinRun(-1);
+  evening.WinRun(RandomPlay::never);
   TakeFailures();
 }

@@ -21,20 +21,22 @@ struct ScenesTest : LobbyTest {
     while (CGameBoot::Instance()->IsSwitching() || IsOpen(WindowID_Loading)) RunFrame();
   }
   static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
-  // Opens all windows, and each kind of question.
+  // Opens all windows and each kind of question, and offers an ad. The callbacks note the player's answers.
   void OpenAll() {
     for (const auto& row : GamePanelList::windowClass()) {
       const bool isQuestion = row.id == WindowID_CommonPopPanel || row.id == WindowID_PopPanelCost;
       if (row.ClassName && !isQuestion && row.id != WindowID_AdPop) windows.ShowWindow(row.id);
     }
-    const auto told = [this](const char* what) { return [this, what] { answers.push_back(what); }; };
-    windows.ShowSceneQuestion("", "clear it?", told("clear"), told("no"));
-    windows.ShowCommonPopPanel("", "again?", told("again"));
-    windows.ShowSceneQuestion("", "leave?", told("leave"), told("no"));
-    for (const char* const what : {"build", "unlock"}) windows.ShowPopPanelConst(what, {}, told(what), told("no"));
-    AdPopMoudle::GetModule().ShowOffer({.ShowType = ShowTypeEnum::Item, .CallBackInMain = [this](OptStatusEnum answer) {
-                                          answers.push_back(Format("ad {0}", int(answer)));
-                                        }});
+    const auto note = [this](const char* answer) { return [this, answer] { answers.push_back(answer); }; };
+    windows.ShowSceneQuestion("", "clear it?", note("clear"), note("no"));
+    windows.ShowCommonPopPanel("", "again?", note("again"));
+    windows.ShowSceneQuestion("", "leave?", note("leave"), note("no"));
+    windows.ShowPopPanelConst("build", {}, note("build"), note("no"));
+    windows.ShowPopPanelConst("unlock", {}, note("unlock"), note("no"));
+    const auto noteChoice = [this](OptStatusEnum choice) {
+      answers.push_back(choice == OptStatusEnum::ClickBack ? "ad declined" : "ad accepted");
+    };
+    AdPopMoudle::GetModule().ShowOffer({.ShowType = ShowTypeEnum::Item, .CallBackInMain = noteChoice});
   }
   std::vector<std::string> answers;
   App_Panel& windows = App_Panel::Instance();
@@ -46,27 +48,29 @@ TEST_F(ScenesTest, ClosesTheScenesWindowsAndKeepsTheOthers) {
   CGameBoot& boot = *CGameBoot::Instance();
   const struct {
     const char* name;
-    std::function<void()> leave;
-  } ways[] = {{"home", LeaveBattle},
-              {"out", [&] { boot.EnterToBattle(); }},
+    std::function<void()> leaveScene;
+    bool logsOut = false;
+  } ways[] = {{"to the town", LeaveBattle},
+              {"into a battle", [&] { boot.EnterToBattle(); }},
               {"to the first screen", [&] { boot.EnterMainStartScene(); }},
-              {"log-out", [] { Login_Module::GetModule().LogOut(); }}};
-  for (const auto enter : {&CGameBoot::EnterToLobby, &CGameBoot::EnterToBattle}) {
-    for (const auto& [name, leave] : ways) {
+              {"log-out", [] { Login_Module::GetModule().LogOut(); }, true}};
+  for (const auto enterScene : {&CGameBoot::EnterToLobby, &CGameBoot::EnterToBattle}) {
+    for (const auto& [name, leaveScene, logsOut] : ways) {
       SCOPED_TRACE(name);
-      (boot.*enter)({});
+      (boot.*enterScene)({});
       WaitForScene();
       OpenAll();
-      leave();
-      const bool logsOut = std::string_view(name) == "log-out";
+      leaveScene();
       for (const auto& row : GamePanelList::windowClass()) {
         if (!row.ClassName) continue;
-        const bool isAboutHim = row.id == WindowID_RealNameVerifyTips || row.id == WindowID_RealNameVerifyPanel ||
-                                row.id == WindowID_Logging;
-        EXPECT_EQ(IsOpen(row.id), row.OutlivesScene() && !(logsOut && isAboutHim)) << row.ClassName;
+        const bool isAboutPlayer = row.id == WindowID_RealNameVerifyTips || row.id == WindowID_RealNameVerifyPanel ||
+                                   row.id == WindowID_Logging;
+        const bool stays = row.OutlivesScene() && !(logsOut && isAboutPlayer);
+        EXPECT_EQ(IsOpen(row.id), stays) << row.ClassName;
       }
-      EXPECT_THAT(hand.ReadScreen(), Contains(logsOut ? "账号被踢下线，请退出游戏！" : "again?"));
-      EXPECT_THAT(std::exchange(answers, {}), ElementsAre("ad 0"));
+      constexpr const char* loggedOut = "账号被踢下线，请退出游戏！";  // "you have been logged out"
+      EXPECT_THAT(hand.ReadScreen(), Contains(logsOut ? loggedOut : "again?"));
+      EXPECT_THAT(std::exchange(answers, {}), ElementsAre("ad declined"));  // the questions got no answer
       windows.CloseAllWindows();
       WaitForScene();
       TakeFailures();               // some windows had nothing to show
@@ -97,29 +101,32 @@ TEST_F(ScenesTest, OpensTheTownsWindowAfterEachSceneChange) {
     boot.EnterToBattle();
     boot.EnterToLobby();  // while the scene changes
     WaitForScene();
-    EXPECT_TRUE(IsOpen(WindowID_Lobby) && !IsOpen(WindowID_Battle));
+    EXPECT_TRUE(IsOpen(WindowID_Lobby));
+    EXPECT_FALSE(IsOpen(WindowID_Battle));
   }
 }
 
 TEST_F(ScenesTest, ShowsATownsRewardAfterTheRun) {
   CGameBoot::Instance()->EnterToBattle();
   WaitForScene();
-  constexpr int bread = 30101, axe = 30301;
-  CommonReward_Module::ShowWindow({{1, bread, 7}});
-  CommonReward_Module::ShowWindow({{1, axe, 8}});
+  constexpr CommonRewardItemInfo sevenBreads{.ItemType = 1, .ItemId = 30101, .ItemCount = 7},
+      eightAxes{.ItemType = 1, .ItemId = 30301, .ItemCount = 8};
+  CommonReward_Module::ShowWindow({sevenBreads});
+  CommonReward_Module::ShowWindow({eightAxes});
   RunSeconds(1);
   EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));
   LeaveBattle();
   WaitForScene();
   EXPECT_THAT(hand.ReadScreen(), AllOf(Contains("7"), Contains("8")));
-  hand.Press("返回");
+  hand.Press("返回");  // back
 
+  // After a log-out, the next player doesn't see the reward.
   CGameBoot::Instance()->EnterToBattle();
   WaitForScene();
-  CommonReward_Module::ShowWindow({{1, bread, 7}});
+  CommonReward_Module::ShowWindow({sevenBreads});
   Login_Module::GetModule().LogOut();
   WaitForScene();
-  hand.Press("确定");
+  hand.Press("确定");  // OK
   TownLogin{.account = "player_2"}.Run(server, hand, [this] { RunFrame(); });
   WaitForScene();
   EXPECT_FALSE(IsOpen(WindowID_CommonReward_Panel));

@@ -23,22 +23,23 @@ struct OnAnyScreen : testing::WithParamInterface<ScreenSize>, ScopedScreenSize, 
     RunFrames();
     return *CUIFrame::Instance().GetControl(GamePanelList::Row(window).ClassName)->ViewObj;
   }
-  static Vector2 ToPixels(Vector3 place) {  // in pixels
-    const Vector3 share = Camera::Find("UICamera")->WorldToViewport(place);
-    return {share.x * float(GetParam().width), share.y * float(GetParam().height)};
+  static Vector2 ToPixels(Vector3 worldPosition) {
+    const Vector3 viewport = Camera::Find("UICamera")->WorldToViewport(worldPosition);  // from 0 to 1
+    return {viewport.x * float(GetParam().width), viewport.y * float(GetParam().height)};
   }
-  static void ExpectAt(const Node& thing, Vector2 finger) {
-    const Vector2 seen = ToPixels(thing.WorldTransform().position);
-    EXPECT_NEAR(seen.x, finger.x, 0.1);
-    EXPECT_NEAR(seen.y, finger.y, 0.1);
+  static void ExpectAt(const Node& node, Vector2 pixels) {
+    const Vector2 actual = ToPixels(node.WorldTransform().position);
+    EXPECT_NEAR(actual.x, pixels.x, 0.1);
+    EXPECT_NEAR(actual.y, pixels.y, 0.1);
   }
-  void ExpectToFollow(const char* text, Vector2 finger) {
-    Node& thing = hand.Find(text);
-    hand.PutFinger(thing);
-    hand.MoveFinger(finger);  // the drag begins here
-    const Vector2 before = ToPixels(thing.WorldTransform().position);
-    hand.MoveFinger(finger);
-    ExpectAt(thing, before + finger);
+  // Drags the node with this text. It has to move exactly as far as the finger.
+  void ExpectToFollow(const char* text, Vector2 distance) {
+    Node& node = hand.Find(text);
+    hand.PutFinger(node);
+    hand.MoveFinger(distance);  // begins the drag
+    const Vector2 before = ToPixels(node.WorldTransform().position);
+    hand.MoveFinger(distance);
+    ExpectAt(node, before + distance);
     hand.LiftFinger();
   }
 };
@@ -81,11 +82,11 @@ TEST_P(OnAnyScreen, ListFollowsTheFinger) {
 }
 
 TEST_P(OnAnyScreen, DraggedItemFollowsTheFinger) {
-  constexpr int bread = 30101;
-  const auto lies = server.Account(77).bag[6] = Make<TBagSlot>();
-  lies->usIndex = 6;
-  lies->iItemID = bread;
-  lies->iItemCount = 55;
+  constexpr int slot = 6, bread = 30101;
+  const auto stack = server.Account(77).bag[slot] = Make<TBagSlot>();
+  stack->usIndex = slot;
+  stack->iItemID = bread;
+  stack->iItemCount = 55;
   BackPack_Module::GetModule().SendPropAllDataReq();
   Open(PanelType::WindowID_BackPack);
   ExpectToFollow("55", {100, 60});
@@ -98,13 +99,17 @@ TEST_P(OnAnyScreen, StickFollowsTheThumb) {
   const Node& knob = stick.Child("offset/ImgTouch");
   const auto ring = [&] { return ScreenRectOf(stick.Child("offset/ImgBg")); };
   EXPECT_TRUE(ring().IsInside(ScreenRectOf(*Node::Find("UIRoot"))));
-  const Vector2 thumb{float(GetParam().width) * 0.1f, float(GetParam().height) * 0.1f};
-  const Vector3 corner = Camera::Find("UICamera")->ViewportToWorld({0.1f, 0.1f, 0});
-  EXPECT_TRUE((ScreenRect{{corner.x, corner.y}, {corner.x, corner.y}}.IsInside(ScreenRectOf(stick))));
+  // The thumb touches the lower left corner of the screen, which has to belong to the stick's area.
+  constexpr float share = 0.1f;  // of the screen's width and height
+  const Vector2 thumb{float(GetParam().width) * share, float(GetParam().height) * share};
+  const Vector3 thumbInWorld = Camera::Find("UICamera")->ViewportToWorld({share, share, 0});
+  const Vector2 point{thumbInWorld.x, thumbInWorld.y};
+  EXPECT_TRUE((ScreenRect{point, point}.IsInside(ScreenRectOf(stick))));
   hand.PutFinger(stick, thumb);
   ExpectAt(knob, thumb);
-  const Vector2 way{(ToPixels({ring().max.x, 0, 0}).x - thumb.x) * 0.9f, 0};
-  hand.MoveFinger(way);
-  ExpectAt(knob, thumb + way);
+  const float ringRight = ToPixels({ring().max.x, 0, 0}).x;
+  const Vector2 distance{(ringRight - thumb.x) * 0.9f, 0};  // not quite to the edge of the ring, where the knob stops
+  hand.MoveFinger(distance);
+  ExpectAt(knob, thumb + distance);
   hand.LiftFinger();
 }

@@ -32,15 +32,28 @@ class AllWindowsTest : public UiTest {
     sounds.SoundGroups = {{"UI", SoundType::UISound}, {"A", SoundType::Sound}};
     RunFrame(0);
   }
-  // A window with the buttons "确定" and "取消" must also have a text that says what it asks.
+  // If a part of a window has the buttons OK and cancel, it must also have a text or a field that says what it asks.
   static void ExpectNoEmptyQuestion(const Node& window) {
-    for (const Button* const button : window.GetAllBelow<Button>(true)) {
-      const Node& question = *button->GetNode().Parent();
-      std::multiset<std::string> words;
-      for (const Text* const text : question.GetAllBelow<Text>(true)) words.insert(text->text);
-      for (const InputField* const field : question.GetAllBelow<InputField>(true)) words.insert(field->GetNode().name);
-      words.erase("");
-      if (words.contains("确定") && words.contains("取消")) EXPECT_GT(words.size(), 2u) << window.name;
+    constexpr const char *ok = "确定", *cancel = "取消";
+    constexpr bool alsoHidden = true;
+    for (const Button* const button : window.GetAllBelow<Button>(alsoHidden)) {
+      const Node& part = *button->GetNode().Parent();
+      std::multiset<std::string> texts;
+      for (const Text* const text : part.GetAllBelow<Text>(alsoHidden)) texts.insert(text->text);
+      for (const InputField* const field : part.GetAllBelow<InputField>(alsoHidden))
+        texts.insert(field->GetNode().name);
+      texts.erase("");
+      if (texts.contains(ok) && texts.contains(cancel)) EXPECT_GT(texts.size(), 2u) << window.name;
+    }
+  }
+  // A player can only scroll a list whose lines have a common parent with a layout.
+  static void ExpectScrollableLists(const Node& window) {
+    constexpr bool alsoHidden = true;
+    for (const ScrollRect* const list : window.GetAllBelow<ScrollRect>(alsoHidden)) {
+      const auto& children = list->GetNode().Children();
+      const bool hasContent =
+          std::ranges::any_of(children, [](const auto& child) { return child->template Get<LayoutGroup>(); });
+      EXPECT_TRUE(hasContent) << window.name << " cannot move " << list->GetNode().name;
     }
   }
   // Sends the window all notifications that it listens to, without their data.
@@ -55,29 +68,28 @@ class AllWindowsTest : public UiTest {
 
 }  // namespace
 
-// Also after all modules have lost their data.
+// Each window also gets its notifications without their data, and stays open while all modules lose their data.
 TEST_F(AllWindowsTest, OpenCloseAndOpenAgainWithoutAFailure) {
   ErrorLog errors;
-  int opened = 0;
+  int windowCount = 0;
   for (const auto& row : GamePanelList::windowClass()) {
     if (!row.ClassName || !Windows::Find(row.ClassName)) continue;
-    ++opened;
+    ++windowCount;
     for (int round = 0; round < 2; ++round) {
       panels.ShowWindow(row.id);
       EXPECT_TRUE(panels.IsWindowOpened(row.id)) << row.ClassName;
       for (int i = 0; i < 15; ++i) RunFrame(0.02);
       EXPECT_THAT(errors.Take(), IsEmpty()) << row.ClassName;
       if (!panels.IsWindowOpened(row.id)) continue;  // it has nothing to show
-      const bool isTold = row.id == PanelType::WindowID_CommonPopPanel || row.id == PanelType::WindowID_PopPanelCost;
-      if (!isTold) ExpectNoEmptyQuestion(*CUIFrame::Instance().GetControl(row.ClassName)->ViewObj);
-      for (const ScrollRect* const list :
-           CUIFrame::Instance().GetControl(row.ClassName)->ViewObj->GetAllBelow<ScrollRect>(true)) {
-        const auto& inside = list->GetNode().Children();
-        EXPECT_TRUE(std::ranges::any_of(inside, [](const auto& child) { return child->template Get<LayoutGroup>(); }))
-            << row.ClassName << " cannot move " << list->GetNode().name;
-      }
+      const Node& window = *CUIFrame::Instance().GetControl(row.ClassName)->ViewObj;
+      // These two get their question from the caller, and here there is none.
+      const bool hasCallersQuestion =
+          row.id == PanelType::WindowID_CommonPopPanel || row.id == PanelType::WindowID_PopPanelCost;
+      if (!hasCallersQuestion) ExpectNoEmptyQuestion(window);
+      ExpectScrollableLists(window);
       NotifyWithoutBody(row.ClassName);
-      errors.Take(), TakeFailures();  // errors in the log are allowed
+      errors.Take();
+      TakeFailures();  // a notification without its data may cause some
       ModuleBase::ClearAllData();
       CUIFrame::SendNotification(PUB_NOTIFICATION);
       for (int i = 0; i < 15; ++i) RunFrame(0.02);
@@ -86,10 +98,10 @@ TEST_F(AllWindowsTest, OpenCloseAndOpenAgainWithoutAFailure) {
     }
     EXPECT_THAT(errors.Take(), IsEmpty()) << row.ClassName;
   }
-  EXPECT_GT(opened, 3);
-  for (int i = 0; i < 20 * opened; ++i) RunFrame(27);  // closed windows are destroyed one after the other
+  EXPECT_GT(windowCount, 3);
+  for (int i = 0; i < 20 * windowCount; ++i) RunFrame(27);  // closed windows are destroyed one after the other
   for (const char* const layer : {"UIRoot", "PanelTop"}) {
-    for (const auto& left : Node::Find(layer)->Children()) ADD_FAILURE() << left->name << " is still there";
+    for (const auto& child : Node::Find(layer)->Children()) ADD_FAILURE() << child->name << " is still there";
   }
   EXPECT_THAT(errors.Take(), IsEmpty());
 }
@@ -98,14 +110,14 @@ TEST_F(AllWindowsTest, GuideMarksAButtonUntilItIsPressed) {
   RegisterEffectTemplates();
   using Steps = N::Mode_BattleGuide;
   panels.ShowWindow(PanelType::WindowID_BattleGuide);
-  const auto glimmers = [&](const char* news, int step) {
-    CUIFrame::SendNotification(news, step);
+  const auto marksButton = [&](const char* tutorialStep, int subStep) {
+    CUIFrame::SendNotification(tutorialStep, subStep);
     for (int i = 0; i < 50; ++i) RunFrame(0.1);
     return !Node::Find("UIRoot")->GetAllBelow<ParticleSystem>().empty();
   };
-  EXPECT_TRUE(glimmers(Steps::Step_PickAxe, 3));
-  EXPECT_FALSE(glimmers(Steps::Step_PickAxe, 4));
-  EXPECT_TRUE(glimmers(Steps::Step_Finish, 2));
+  EXPECT_TRUE(marksButton(Steps::Step_PickAxe, 3));   // "take the axe"
+  EXPECT_FALSE(marksButton(Steps::Step_PickAxe, 4));  // the hero has the axe
+  EXPECT_TRUE(marksButton(Steps::Step_Finish, 2));    // "press the button for the next level"
 }
 
 TEST_F(AllWindowsTest, RecorderListsActionsInTheirOrder) {
