@@ -157,7 +157,7 @@ class Achievement_Panel : public CPanelBase {
   void OnInitialize() override;
   void OnOpen() override {
     BtnObj->Choose(AchievementTabs::all);
-    RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
+    RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);  // RIZeRezeded: the ads
   }
   void OnFill() override;
   static Row<THonorValue> ClaimableAward() {  // the next award; null: the player can't claim it now

@@ -28,7 +28,7 @@ void AdPopMoudle::OnCreate() {
 
 void AdPopMoudle::ClearData() {
   Module::ClearData();
-  RIZeRezeded::ClearCallbacks();
+  RIZeRezeded::ClearCallbacks();  // RIZeRezeded: the ads
   ReadLimits();
 }
 

@@ -13,7 +13,7 @@ namespace {
 
 class AdPopPanel : public CPanelBase {
   void OnInitialize() override;
-  void OnOpen() override { RIZeRezeded::LoadAd(QVAdTypeEnum::Reward); }
+  void OnOpen() override { RIZeRezeded::LoadAd(QVAdTypeEnum::Reward); }  // RIZeRezeded: the ads
   void OnFill() override;
   void OnClose() override { AdPopMoudle::GetModule().AnswerOffer(OptStatusEnum::ClickBack); }
   bool ShowReward(const AdPopMoudle::Offer& offer);  // false: the tables don't have it

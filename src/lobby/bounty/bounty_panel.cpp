@@ -112,7 +112,7 @@ class NpcRewardTask_Panel : public CPanelBase {
   void OnInitialize() override;
   void OnOpen() override {
     Board().ReqGetDayTaskInfo();
-    RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
+    RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);  // RIZeRezeded: the ads
   }
   void OnClose() override {
     for (std::size_t i = 0; i < m_targetType_Models.size(); ++i) m_targetType_Models[i].Reset();

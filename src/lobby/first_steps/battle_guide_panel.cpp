@@ -80,11 +80,11 @@ class BattleGuide_Panel : public CPanelBase {
     if (!notification.Body.Is<int>()) return;
     const int subStep = notification.Body.As<int>();
     const std::string& name = notification.Name;
+    constexpr const char* attackTip = "点击攻击按钮就能发动攻击啦";  // "press the button to attack"
+    constexpr const char* skillTip = "怪物好多，开启技能消灭怪物";   // "so many monsters! Use your skill"
     if (name == Steps::Step_ControlJoyStick) ShowJoyStickStep(subStep);
-    if (name == Steps::Step_Attack)  // "press the button to attack"
-      ShowButtonStep(subStep, "点击攻击按钮就能发动攻击啦", *attackPos);
-    if (name == Steps::Step_Skill)  // "so many monsters! Use your skill"
-      ShowButtonStep(subStep, "怪物好多，开启技能消灭怪物", *skillPos);
+    if (name == Steps::Step_Attack) ShowButtonStep(subStep, attackTip, *attackPos);
+    if (name == Steps::Step_Skill) ShowButtonStep(subStep, skillTip, *skillPos);
     if (name == Steps::Step_PickAxe) ShowAxeStep(subStep);
     if (name == Steps::Step_Finish) ShowFinishStep(subStep);
   }
@@ -110,7 +110,8 @@ class BattleGuide_Panel : public CPanelBase {
       HideEffect();
     }
   }
-  void ShowAxeStep(int subStep) {                                 // not part of the tutorial now
+  // The tutorial has no such step now.
+  void ShowAxeStep(int subStep) {
     if (subStep == 1) ShowTip("前面有把斧头，走过去捡起来看看");  // "there is an axe: go and pick it up"
     if (subStep == 2) HideTip();
     if (subStep == 3) {
