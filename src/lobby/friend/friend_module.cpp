@@ -38,9 +38,9 @@ void Friend_Module::SendGetFriendListReq() {
   ProtoController::SendRequest(E_MSG_ID_GET_FRIEND_LIST, Make<TMsgReqGetFriendList>(), this, &Friend_Module::OnFriends);
 }
 
-void Friend_Module::OnFriends(const TMsgReqGetFriendList&, const Ref<TMsgResGetFriendList>& answer) {
-  if (!answer) return;
-  GetModuleData().friendList = answer->vecFriendList;
+void Friend_Module::OnFriends(const TMsgReqGetFriendList&, const Ref<TMsgResGetFriendList>& reply) {
+  if (!reply) return;
+  GetModuleData().friendList = reply->vecFriendList;
   SortFriendList();
   CUIFrame::SendNotification(Notifications::Friend_GetFriendList);
 }
@@ -67,8 +67,8 @@ void Friend_Module::SendDeleteFriendReq(int64_t id) {
                                      &Friend_Module::OnDeleted);
 }
 
-void Friend_Module::OnDeleted(const TMsgReqDeleteFriend& request, const Ref<TMsgResDeleteFriend>& answer) {
-  if (!answer) return;
+void Friend_Module::OnDeleted(const TMsgReqDeleteFriend& request, const Ref<TMsgResDeleteFriend>& reply) {
+  if (!reply) return;
   std::erase_if(GetModuleData().friendList, [&](const auto& one) { return one->uUin == request.stFriendID->uUin; });
   SendGetFriendListReq();
 }
@@ -90,9 +90,9 @@ void Friend_Module::SendFindUserByUinReq(const Ref<TFriendAccountID>& player) {
                                      &Friend_Module::OnFound);
 }
 
-void Friend_Module::OnFound(const TMsgReqFindUserByUin&, const Ref<TMsgResFindUserByUin>& answer) {
-  if (!answer || !answer->stSimpleProfile) return;
-  GetModuleData().FindFriendData = answer;
+void Friend_Module::OnFound(const TMsgReqFindUserByUin&, const Ref<TMsgResFindUserByUin>& reply) {
+  if (!reply || !reply->stSimpleProfile) return;
+  GetModuleData().FindFriendData = reply;
   CUIFrame::SendNotification(Notifications::Friend_FindFriend);
 }
 
@@ -106,8 +106,8 @@ void Friend_Module::SendApplyForFriendReq(const Ref<TFriendAccountID>& player) {
                                      &Friend_Module::OnApplied);
 }
 
-void Friend_Module::OnApplied(const TMsgReqApplyForFriend&, const Ref<TMsgResApplyForFriend>& answer) {
-  if (answer) FloatTipsManager::Show("已发送请求");
+void Friend_Module::OnApplied(const TMsgReqApplyForFriend&, const Ref<TMsgResApplyForFriend>& reply) {
+  if (reply) FloatTipsManager::Show("已发送请求");
   CUIFrame::SendNotification(Notifications::Friend_ClickedAddFriend);
 }
 
@@ -125,9 +125,9 @@ static bool IsAnswerPending(const Ref<TSimpleProfile>& applicant) {
          ProtoController::IsPending(E_MSG_ID_REFUSE_FOR_RRIEND, *RequestFor<TMsgReqRefuseForFriend>(player));
 }
 
-void Friend_Module::OnApplicants(const TMsgReqGetApplyList&, const Ref<TMsgResGetApplyList>& answer) {
-  if (!answer) return;
-  GetModuleData().applyList = answer->vecApplyList;
+void Friend_Module::OnApplicants(const TMsgReqGetApplyList&, const Ref<TMsgResGetApplyList>& reply) {
+  if (!reply) return;
+  GetModuleData().applyList = reply->vecApplyList;
   std::erase_if(GetModuleData().applyList, IsAnswerPending);
   CUIFrame::SendNotification(Notifications::Friend_GetApplyList);
 }
@@ -138,8 +138,8 @@ void Friend_Module::SendAgreeForFriendReq(const Ref<TFriendAccountID>& player) {
   RemoveApplicant(player->uUin);
 }
 
-void Friend_Module::OnAgreed(const TMsgReqAgreeForFriend&, const Ref<TMsgResAgreeForFriend>& answer) {
-  if (answer) Refresh();
+void Friend_Module::OnAgreed(const TMsgReqAgreeForFriend&, const Ref<TMsgResAgreeForFriend>& reply) {
+  if (reply) Refresh();
 }
 
 void Friend_Module::SendRefuseForFriendReq(const Ref<TFriendAccountID>& player) {
@@ -148,8 +148,8 @@ void Friend_Module::SendRefuseForFriendReq(const Ref<TFriendAccountID>& player) 
   RemoveApplicant(player->uUin);
 }
 
-void Friend_Module::OnRefused(const TMsgReqRefuseForFriend&, const Ref<TMsgResRefuseForFriend>& answer) {
-  if (answer) SendGetApplyListReq();
+void Friend_Module::OnRefused(const TMsgReqRefuseForFriend&, const Ref<TMsgResRefuseForFriend>& reply) {
+  if (reply) SendGetApplyListReq();
 }
 
 // Removes the applicant before the server has replied. If it refuses, the next list brings him back.
@@ -164,6 +164,6 @@ void Friend_Module::SendInviteFriendPVPReq(const Ref<TMsgReqInviteFriendPVP>& in
   ProtoController::SendRequest(E_MSG_ID_INVITE_FRIEND_PVP, invitation, this, &Friend_Module::OnInvited);
 }
 
-void Friend_Module::OnInvited(const TMsgReqInviteFriendPVP&, const Ref<TMsgResInviteFriendPVP>& answer) {
-  if (answer) FloatTipsManager::Show("已发送请求");
+void Friend_Module::OnInvited(const TMsgReqInviteFriendPVP&, const Ref<TMsgResInviteFriendPVP>& reply) {
+  if (reply) FloatTipsManager::Show("已发送请求");
 }

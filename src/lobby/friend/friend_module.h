@@ -34,15 +34,15 @@ class Friend_Module : public Module<Friend_Module> {
   void SendGetFriendProfileReq(const Ref<TFriendAccountID>& player);
 
  private:
-  void OnFriends(const TMsgReqGetFriendList&, const Ref<TMsgResGetFriendList>& answer);
+  void OnFriends(const TMsgReqGetFriendList&, const Ref<TMsgResGetFriendList>& reply);
   void OnProfile(const TMsgReqGetFriendProfile&, const Ref<TMsgResGetFriendProfile>&) {}
-  void OnFound(const TMsgReqFindUserByUin&, const Ref<TMsgResFindUserByUin>& answer);
-  void OnApplied(const TMsgReqApplyForFriend&, const Ref<TMsgResApplyForFriend>& answer);
-  void OnAgreed(const TMsgReqAgreeForFriend&, const Ref<TMsgResAgreeForFriend>& answer);
-  void OnRefused(const TMsgReqRefuseForFriend&, const Ref<TMsgResRefuseForFriend>& answer);
-  void OnDeleted(const TMsgReqDeleteFriend&, const Ref<TMsgResDeleteFriend>& answer);
-  void OnApplicants(const TMsgReqGetApplyList&, const Ref<TMsgResGetApplyList>& answer);
-  void OnInvited(const TMsgReqInviteFriendPVP&, const Ref<TMsgResInviteFriendPVP>& answer);
+  void OnFound(const TMsgReqFindUserByUin&, const Ref<TMsgResFindUserByUin>& reply);
+  void OnApplied(const TMsgReqApplyForFriend&, const Ref<TMsgResApplyForFriend>& reply);
+  void OnAgreed(const TMsgReqAgreeForFriend&, const Ref<TMsgResAgreeForFriend>& reply);
+  void OnRefused(const TMsgReqRefuseForFriend&, const Ref<TMsgResRefuseForFriend>& reply);
+  void OnDeleted(const TMsgReqDeleteFriend&, const Ref<TMsgResDeleteFriend>& reply);
+  void OnApplicants(const TMsgReqGetApplyList&, const Ref<TMsgResGetApplyList>& reply);
+  void OnInvited(const TMsgReqInviteFriendPVP&, const Ref<TMsgResInviteFriendPVP>& reply);
   void SortFriendList();
   void RemoveApplicant(int64_t uin);
 };

@@ -143,14 +143,14 @@ class Friend_Panel : public CPanelBase {
     Chat_Module::GetModule().SendGetMsgRedPoint(friendId);
   }
 
-  void OnControlNotify(const Notification& news) override {
-    if (news.Name == Notifications::Friend_GetFriendList) {
+  void OnControlNotify(const Notification& notification) override {
+    if (notification.Name == Notifications::Friend_GetFriendList) {
       if (fetching) fetching->Stop();
       fetching = Run(FetchConversations());
     }
-    if (news.Name == Notifications::Friend_FindFriend) showsSearchResult = AddFriendBtn->isOn;
-    if (news.Name == Notifications::Friend_ClickedAddFriend) showsSearchResult = false;
-    if (const auto* const push = news.Body.Entity<TMsgNotifyFriendMsg>()) RequestConversation(push->uin);
+    if (notification.Name == Notifications::Friend_FindFriend) showsSearchResult = AddFriendBtn->isOn;
+    if (notification.Name == Notifications::Friend_ClickedAddFriend) showsSearchResult = false;
+    if (const auto* const push = notification.Body.Entity<TMsgNotifyFriendMsg>()) RequestConversation(push->uin);
   }
 
   void OnFill() override {

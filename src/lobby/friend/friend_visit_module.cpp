@@ -36,16 +36,16 @@ void FriendVisit_Module::SendReqVisitFriend(const Ref<TFriendAccountID>& host) {
 
 // A refusal starts a visit, too: the window with the way back is open, and EndVisit() shows the player's own things
 // again.
-void FriendVisit_Module::OnVisiting(const TMsgReqVisitFriend& request, const Ref<TMsgResVisitFriend>& answer) {
+void FriendVisit_Module::OnVisiting(const TMsgReqVisitFriend& request, const Ref<TMsgResVisitFriend>& reply) {
   if (request.stFriend->uUin != GetModuleData().requestedHost)
     return;  // the player has gone back, or visits another friend
   GetModuleData().requestedHost = 0;
   SetVisiting(true);
-  if (!answer) return;
+  if (!reply) return;
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend);
-  Farm_Module::GetModule().BeginVisit(answer->stFarm);
-  Rangeland_Module::GetModule().BeginVisit(answer->stPasture);
-  Achievement_Module::GetModule().SetMuseumData(answer->stMuseum);
+  Farm_Module::GetModule().BeginVisit(reply->stFarm);
+  Rangeland_Module::GetModule().BeginVisit(reply->stPasture);
+  Achievement_Module::GetModule().SetMuseumData(reply->stMuseum);
   WeaponPlatform_Module::GetModule().OnEnter2FriendHome();
 }
 

@@ -25,5 +25,5 @@ class FriendVisit_Module : public Module<FriendVisit_Module> {
  private:
   void ClearData() override;
   void SetVisiting(bool visits);
-  void OnVisiting(const TMsgReqVisitFriend&, const Ref<TMsgResVisitFriend>& answer);
+  void OnVisiting(const TMsgReqVisitFriend&, const Ref<TMsgResVisitFriend>& reply);
 };

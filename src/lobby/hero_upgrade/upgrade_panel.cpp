@@ -41,8 +41,9 @@ void UpgradePanel::OnFill() {
   }
 }
 
-void UpgradePanel::OnControlNotify(const Notification& news) {
-  if (news.Name == N::Mode_Role::RoleUpgrade) App_Panel::Instance().CloseWindow(PanelType::WindowID_RoleUpgrade);
+void UpgradePanel::OnControlNotify(const Notification& notification) {
+  if (notification.Name == N::Mode_Role::RoleUpgrade)
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_RoleUpgrade);
 }
 
 void UpgradeItem::UpdateUI(int itemId, int needed) {

@@ -17,7 +17,7 @@ class UpgradeItem : public Component {  // an item of the price
 class UpgradePanel : public CPanelBase {
   void OnInitialize() override;
   void OnFill() override;
-  void OnControlNotify(const Notification& news) override;
+  void OnControlNotify(const Notification& notification) override;
 
   Child<CButtonVok> BtnBg{this, "BtnBg", "返回"}, BtnUpgrade{this, "BtnUpgrade", "升星"};
   Child<AttributeBars> SliderItems{this, "SliderItems"};

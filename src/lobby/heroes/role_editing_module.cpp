@@ -161,16 +161,16 @@ void RoleEditing_Module::SendGetAllRoleReq() {
   ProtoController::SendRequest(E_MSG_ID_GET_ALL_ROLE, Make<TMsgReqGetAllRole>(), this, &RoleEditing_Module::OnAllRoles);
 }
 
-void RoleEditing_Module::OnAllRoles(const TMsgReqGetAllRole&, const Ref<TMsgResGetAllRole>& answer) {
-  if (!answer) return;
+void RoleEditing_Module::OnAllRoles(const TMsgReqGetAllRole&, const Ref<TMsgResGetAllRole>& reply) {
+  if (!reply) return;
   auto& data = GetModuleData();
-  data.rolesInfo = answer->vecCliRoleInfo;
+  data.rolesInfo = reply->vecCliRoleInfo;
   data.isUpgradeUnclear = false;
   std::erase_if(data.rolesInfo, [](const auto& hero) { return !IsValid(hero); });
   const auto unowned = std::ranges::find_if(firstHeroes, [&](int hero) { return !Find(hero); });
   if (unowned != std::end(firstHeroes)) CDT_Character_Char::RemovedRoleID = *unowned;
   data.upgradeDatas = ReadSteps();  // each time, because an update may have changed the tables
-  const int selected = answer->iCurrentRoleID != 0 ? answer->iCurrentRoleID : firstHeroes[0];
+  const int selected = reply->iCurrentRoleID != 0 ? reply->iCurrentRoleID : firstHeroes[0];
   const auto hero = std::ranges::find(data.rolesInfo, selected, &TCliRoleInfo::iRoleID);
   Select(hero != data.rolesInfo.end() ? *hero : nullptr);
   for (const auto& owned : data.rolesInfo) UpdateUpgraded_Attributes(owned->iRoleID);
@@ -180,27 +180,27 @@ void RoleEditing_Module::OnAllRoles(const TMsgReqGetAllRole&, const Ref<TMsgResG
 void RoleEditing_Module::SendGetRoleInfoReq(int hero) {
   SendHeroRequest(E_MSG_ID_GET_ROLE_INFO, hero, &RoleEditing_Module::OnRoleInfo);
 }
-void RoleEditing_Module::OnRoleInfo(const TMsgReqGetRoleInfo&, const Ref<TMsgResGetRoleInfo>& answer) {
-  if (answer && IsValid(answer->stCliRoleInfo)) AddRoleInfo(answer->stCliRoleInfo);
+void RoleEditing_Module::OnRoleInfo(const TMsgReqGetRoleInfo&, const Ref<TMsgResGetRoleInfo>& reply) {
+  if (reply && IsValid(reply->stCliRoleInfo)) AddRoleInfo(reply->stCliRoleInfo);
 }
 
 void RoleEditing_Module::SendSelectRoleReq(int hero) {
   SendHeroRequest(E_MSG_ID_SELECT_ROLE, hero, &RoleEditing_Module::OnSelected);
 }
-void RoleEditing_Module::OnSelected(const TMsgReqSelectRole&, const Ref<TMsgResSelectRole>& answer) {
-  if (!answer || !IsValid(answer->stCliRoleInfo)) return;
-  Select(answer->stCliRoleInfo);
+void RoleEditing_Module::OnSelected(const TMsgReqSelectRole&, const Ref<TMsgResSelectRole>& reply) {
+  if (!reply || !IsValid(reply->stCliRoleInfo)) return;
+  Select(reply->stCliRoleInfo);
   CUIFrame::SendNotification(N::Mode_Role::ChangedRole);
 }
 
 void RoleEditing_Module::SendUnlockRoleReq(int hero) {
   SendHeroRequest(E_MSG_ID_UNLOCK_ROLE, hero, &RoleEditing_Module::OnUnlocked);
 }
-void RoleEditing_Module::OnUnlocked(const TMsgReqUnlockRole&, const Ref<TMsgResUnlockRole>& answer) {
-  if (!answer || !IsValid(answer->stCliRoleInfo)) return;
-  AddRoleInfo(answer->stCliRoleInfo);
-  Select(answer->stCliRoleInfo);
-  CUIFrame::SendNotification(N::Mode_Role::UnlockRole, answer->stCliRoleInfo);
+void RoleEditing_Module::OnUnlocked(const TMsgReqUnlockRole&, const Ref<TMsgResUnlockRole>& reply) {
+  if (!reply || !IsValid(reply->stCliRoleInfo)) return;
+  AddRoleInfo(reply->stCliRoleInfo);
+  Select(reply->stCliRoleInfo);
+  CUIFrame::SendNotification(N::Mode_Role::UnlockRole, reply->stCliRoleInfo);
 }
 
 void RoleEditing_Module::SendUpgradeRoleReq(int hero, int upgradelvl) {
@@ -210,13 +210,13 @@ void RoleEditing_Module::SendUpgradeRoleReq(int hero, int upgradelvl) {
   request->iUpgradeLvl = upgradelvl;
   ProtoController::SendUnlessPending(E_MSG_ID_UPGRADE_ROLE, request, this, &RoleEditing_Module::OnUpgraded);
 }
-void RoleEditing_Module::OnUpgraded(const TMsgReqUpgradeRole&, const Ref<TMsgResUpgradeRole>& answer) {
-  GetModuleData().isUpgradeUnclear = !answer;
-  if (!answer || !IsValid(answer->stCliRoleInfo)) return;
-  AddRoleInfo(answer->stCliRoleInfo);
+void RoleEditing_Module::OnUpgraded(const TMsgReqUpgradeRole&, const Ref<TMsgResUpgradeRole>& reply) {
+  GetModuleData().isUpgradeUnclear = !reply;
+  if (!reply || !IsValid(reply->stCliRoleInfo)) return;
+  AddRoleInfo(reply->stCliRoleInfo);
   UpdateCurrSelectRole();
-  UpdateUpgraded_Attributes(answer->stCliRoleInfo->iRoleID);
-  CUIFrame::SendNotification(N::Mode_Role::RoleUpgrade, answer->stCliRoleInfo);
+  UpdateUpgraded_Attributes(reply->stCliRoleInfo->iRoleID);
+  CUIFrame::SendNotification(N::Mode_Role::RoleUpgrade, reply->stCliRoleInfo);
 }
 
 // --- the first hero
@@ -234,23 +234,23 @@ void RoleEditing_Module::SendSelectRoleNewbieReq(int hero) {
                                      &RoleEditing_Module::OnFirstHeroChosen, OnRefusal::PassReply);
 }
 // The player has a first hero already, and goes on with him.
-void RoleEditing_Module::OnFirstHeroExists(const TMsgReqGetAllRole& request, const Ref<TMsgResGetAllRole>& answer) {
-  if (!answer) return;
-  OnAllRoles(request, answer);
+void RoleEditing_Module::OnFirstHeroExists(const TMsgReqGetAllRole& request, const Ref<TMsgResGetAllRole>& reply) {
+  if (!reply) return;
+  OnAllRoles(request, reply);
   CUIFrame::SendNotification(N::Mode_LoginGuide::EnterGuide);
 }
-void RoleEditing_Module::OnFirstHeroChosen(const TMsgReqSelectRoleNewBie&, const Ref<TMsgResSelectRoleNewBie>& answer) {
-  if (answer && answer->iRet == E_SVR_RET_ROLE_EXIST) {  // the reply to an earlier choice was lost
+void RoleEditing_Module::OnFirstHeroChosen(const TMsgReqSelectRoleNewBie&, const Ref<TMsgResSelectRoleNewBie>& reply) {
+  if (reply && reply->iRet == E_SVR_RET_ROLE_EXIST) {  // the reply to an earlier choice was lost
     return ProtoController::SendRequest(E_MSG_ID_GET_ALL_ROLE, Make<TMsgReqGetAllRole>(), this,
                                         &RoleEditing_Module::OnFirstHeroExists);
   }
-  if (answer && answer->iRet != E_SVR_RET_SUCCESS) {
-    ProtoErrorTip::ShowTips(answer->iRet);
-    return VUDEVIzorazo::TrackError("create_Role_Failed", ProtoErrorTip::GetErrorText(answer->iRet));
+  if (reply && reply->iRet != E_SVR_RET_SUCCESS) {
+    ProtoErrorTip::ShowTips(reply->iRet);
+    return VUDEVIzorazo::TrackError("create_Role_Failed", ProtoErrorTip::GetErrorText(reply->iRet));
   }
-  if (!answer || !IsValid(answer->stCliRoleInfo)) return;
-  const int hero = answer->stCliRoleInfo->iRoleID;
-  Select(answer->stCliRoleInfo);
+  if (!reply || !IsValid(reply->stCliRoleInfo)) return;
+  const int hero = reply->stCliRoleInfo->iRoleID;
+  Select(reply->stCliRoleInfo);
   if (hero == firstHeroes[0]) CDT_Character_Char::RemovedRoleID = firstHeroes[1];
   if (hero == firstHeroes[1]) CDT_Character_Char::RemovedRoleID = firstHeroes[0];
   SendGetAllRoleReq();

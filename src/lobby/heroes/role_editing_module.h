@@ -60,12 +60,12 @@ class RoleEditing_Module : public Module<RoleEditing_Module> {
 
  private:
   void ClearData() override;
-  void OnAllRoles(const TMsgReqGetAllRole&, const Ref<TMsgResGetAllRole>& answer);
-  void OnRoleInfo(const TMsgReqGetRoleInfo&, const Ref<TMsgResGetRoleInfo>& answer);
-  void OnSelected(const TMsgReqSelectRole&, const Ref<TMsgResSelectRole>& answer);
-  void OnUnlocked(const TMsgReqUnlockRole&, const Ref<TMsgResUnlockRole>& answer);
-  void OnUpgraded(const TMsgReqUpgradeRole&, const Ref<TMsgResUpgradeRole>& answer);
-  void OnFirstHeroExists(const TMsgReqGetAllRole&, const Ref<TMsgResGetAllRole>& answer);
-  void OnFirstHeroChosen(const TMsgReqSelectRoleNewBie&, const Ref<TMsgResSelectRoleNewBie>& answer);
+  void OnAllRoles(const TMsgReqGetAllRole&, const Ref<TMsgResGetAllRole>& reply);
+  void OnRoleInfo(const TMsgReqGetRoleInfo&, const Ref<TMsgResGetRoleInfo>& reply);
+  void OnSelected(const TMsgReqSelectRole&, const Ref<TMsgResSelectRole>& reply);
+  void OnUnlocked(const TMsgReqUnlockRole&, const Ref<TMsgResUnlockRole>& reply);
+  void OnUpgraded(const TMsgReqUpgradeRole&, const Ref<TMsgResUpgradeRole>& reply);
+  void OnFirstHeroExists(const TMsgReqGetAllRole&, const Ref<TMsgResGetAllRole>& reply);
+  void OnFirstHeroChosen(const TMsgReqSelectRoleNewBie&, const Ref<TMsgResSelectRoleNewBie>& reply);
   void Select(Ref<TCliRoleInfo> hero);
 };

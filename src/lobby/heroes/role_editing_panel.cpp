@@ -217,10 +217,10 @@ std::function<void()> RoleEditing_Panel::UpdateUnlockCondition(const TCharacter_
 
 // --- notifications
 
-void RoleEditing_Panel::OnControlNotify(const Notification& news) {
-  if (news.Name == N::Mode_Role::ChangedRole) ChangeRole(SelectedHero());
-  if (news.Name != N::Mode_Role::RoleUpgrade) return;
-  const auto* const hero = news.Body.Entity<TCliRoleInfo>();
+void RoleEditing_Panel::OnControlNotify(const Notification& notification) {
+  if (notification.Name == N::Mode_Role::ChangedRole) ChangeRole(SelectedHero());
+  if (notification.Name != N::Mode_Role::RoleUpgrade) return;
+  const auto* const hero = notification.Body.Entity<TCliRoleInfo>();
   if (!hero || hero->iRoleID != roleid) return;
   modelCtrl->SetRoleAnimationQueue({"Victory", "Idle"});
   if (starUp) starUp->Stop();
@@ -266,8 +266,8 @@ void RoleSelect_Panel::OnFill() {
   RoleSelect_UICtrl::UpdateButton(*btn_switchRole, Roster().Find(roleid), roleid);
 }
 
-void RoleSelect_Panel::OnControlNotify(const Notification& news) {
-  if (news.Name == N::Mode_Role::ChangedRole) App_Panel::Instance().CloseWindow(window);
+void RoleSelect_Panel::OnControlNotify(const Notification& notification) {
+  if (notification.Name == N::Mode_Role::ChangedRole) App_Panel::Instance().CloseWindow(window);
 }
 
 void RegisterHeroes(Windows& windows) {

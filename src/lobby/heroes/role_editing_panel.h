@@ -68,7 +68,7 @@ class RoleEditing_Panel : public HeroPanel {
   void OnOpen() override;
   void OnFill() override;
   void OnClose() override;
-  void OnControlNotify(const Notification& news) override;
+  void OnControlNotify(const Notification& notification) override;
   void ShowModel(const TCharacter_Char& hero) override;
   void UpdateNextStar(const TCharacter_Char& hero, int stars);
   void UpdateAwaken(const TCharacter_Char& hero, int stars);
@@ -100,7 +100,7 @@ class RoleSelect_Panel : public HeroPanel {
 
  private:
   void OnFill() override;
-  void OnControlNotify(const Notification& news) override;
+  void OnControlNotify(const Notification& notification) override;
   void ShowModel(const TCharacter_Char& hero) override;
   Child<Node> switchBtn_unlocked{this, "btn_switchRole/Unlocked", "选择"},
       switchBtn_locked{this, "btn_switchRole/Locked", "解锁"};

@@ -38,7 +38,7 @@ class ItemTips_Panel : public CPanelBase {
   void OnOpen() override { isHidden = false; }
   void OnFill() override;
   void OnClose() override { mTxtSubDesc->text = ""; }
-  void OnControlNotify(const Notification& news) override;
+  void OnControlNotify(const Notification& notification) override;
   void Show(bool shown) {
     mItemBg->GetNode().SetActive(shown);
     mBg->GetNode().SetActive(shown);
@@ -128,11 +128,11 @@ void ItemTips_Panel::MoveToTarget() {
   mTxtSubDesc->GetNode().local.position.x = Data().isReverse ? 20 - mItemBg->Size().x : -20;
 }
 
-void ItemTips_Panel::OnControlNotify(const Notification& news) {
-  if (news.Name == N::Mode_ItemTip::ReOpenUI) isHidden = false;
-  if (news.Name == N::Mode_ItemTip::Close) Hide();
-  if (news.Name == N::Mode_ItemTip::AddCustomStr && news.Body.Is<std::string>())
-    Data().addtionalContent = news.Body.As<std::string>();
+void ItemTips_Panel::OnControlNotify(const Notification& notification) {
+  if (notification.Name == N::Mode_ItemTip::ReOpenUI) isHidden = false;
+  if (notification.Name == N::Mode_ItemTip::Close) Hide();
+  if (notification.Name == N::Mode_ItemTip::AddCustomStr && notification.Body.Is<std::string>())
+    Data().addtionalContent = notification.Body.As<std::string>();
 }
 
 }  // namespace

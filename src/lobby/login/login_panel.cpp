@@ -103,26 +103,26 @@ void Login_Panel::OnClose() {
   CancelCalls("SendZoneListReqRepeat");
 }
 
-void Login_Panel::OnControlNotify(const Notification& news) {
+void Login_Panel::OnControlNotify(const Notification& notification) {
   using Login = N::Mode_Login;
   Login_Module& login = Login_Module::GetModule();
   auto& data = login.GetModuleData();
-  if (news.Name == Login::Plat_Regist_Rsp && data._RegistRsp) {
+  if (notification.Name == Login::Plat_Regist_Rsp && data._RegistRsp) {
     if (TypedAccount() == typedToRegister) FillAccount(data._RegistRsp->sUid, data._RegistRsp->sPasswd);
-  } else if (news.Name == Login::OfficialWriteLocal) {
+  } else if (notification.Name == Login::OfficialWriteLocal) {
     data._sUserName = input_account->text;
     data._sPassword = input_pwd->text;
     data._isPhoneNumber = LoginInput::IsInputPhone(input_account->text);
     if (data._isPhoneNumber) data._sPhoneNumber = data._sUserName, data._sPhonePwd = data._sPassword;
     login.AppendAccountInfoBySelf();
-  } else if (news.Name == Login::ResetPwd && news.Body.Is<std::string>()) {
-    input_pwd->Set(news.Body.As<std::string>());
-  } else if (news.Name == Login::Annoucement && data._SysNoticeRsp && !data._SysNoticeRsp->sNotices.empty()) {
+  } else if (notification.Name == Login::ResetPwd && notification.Body.Is<std::string>()) {
+    input_pwd->Set(notification.Body.As<std::string>());
+  } else if (notification.Name == Login::Annoucement && data._SysNoticeRsp && !data._SysNoticeRsp->sNotices.empty()) {
     _txtAnnouceContent->text = data._SysNoticeRsp->sNotices;
-  } else if (news.Name == Login::OpenAnnoucement && login.IsNoticeNew()) {
+  } else if (notification.Name == Login::OpenAnnoucement && login.IsNoticeNew()) {
     ShowAnnoucement(true);
     login.OnNoticeShown();
-  } else if (news.Name == Login::OfficialLoginFail) {
+  } else if (notification.Name == Login::OfficialLoginFail) {
     loginPanelMgr.OpenNewPanel(&*_AccountLogin);
   }
 }

@@ -42,7 +42,7 @@ class Login_Panel : public CPanelBase {
   void OnOpen() override;
   void OnFill() override;
   void OnClose() override;
-  void OnControlNotify(const Notification& news) override;
+  void OnControlNotify(const Notification& notification) override;
 
   void FillAccount(const std::string& account, const std::string& password);
   void FillLastAccount();  // clears the fields if there is none

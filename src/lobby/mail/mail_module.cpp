@@ -46,15 +46,15 @@ Routine Mail_Module::RefreshPeriodically() {
   }
 }
 
-void Mail_Module::OnList(const TMsgReqGetMailList&, const Ref<TMsgResGetMailList>& answer) {
-  if (!answer) return;
+void Mail_Module::OnList(const TMsgReqGetMailList&, const Ref<TMsgResGetMailList>& reply) {
+  if (!reply) return;
   auto& data = GetModuleData();
-  data.MailDatas = answer->vecMailList;
+  data.MailDatas = reply->vecMailList;
   data.areAllClaimed = false;
   std::ranges::stable_sort(data.MailDatas, {}, SortKeyOf);
   UpdateRedPoint();
   CUIFrame::SendNotification(N::LobbyUI::UpdateMailRedPoint);
-  CUIFrame::SendNotification(N::Mail::mail_List, answer);
+  CUIFrame::SendNotification(N::Mail::mail_List, reply);
 }
 
 // --- reading
@@ -67,12 +67,12 @@ void Mail_Module::SendReadMailReq(int mailID, int mailType) {
   ProtoController::SendUnlessPending(E_MSG_ID_READ_MAIL, request, this, &Mail_Module::OnRead, OnRefusal::PassReply);
 }
 
-void Mail_Module::OnRead(const TMsgReqReadMail& request, const Ref<TMsgResReadMail>& answer) {
+void Mail_Module::OnRead(const TMsgReqReadMail& request, const Ref<TMsgResReadMail>& reply) {
   GetModuleData().MailReadItemList.erase(request.iMailId);
-  if (!answer) return;
+  if (!reply) return;
   TMailData* const mail = Find(request.iMailId);  // also if the server refused, because it was read already
   if (mail && mail->iStatus == E_MAIL_STATUS_NORMAL) mail->iStatus = E_MAIL_STATUS_READ;
-  CUIFrame::SendNotification(N::Mail::ReadMail, answer);
+  CUIFrame::SendNotification(N::Mail::ReadMail, reply);
 }
 
 // --- claiming
@@ -85,15 +85,15 @@ void Mail_Module::SendGetMailAccessoryReq(int mailID, int mailType) {
   ProtoController::SendUnlessPending(E_MSG_ID_GET_MAILACCESSORY, request, this, &Mail_Module::OnClaimed);
 }
 
-void Mail_Module::OnClaimed(const TMsgReqGetMailAccessory& request, const Ref<TMsgResGetMailAccessory>& answer) {
+void Mail_Module::OnClaimed(const TMsgReqGetMailAccessory& request, const Ref<TMsgResGetMailAccessory>& reply) {
   GetModuleData().MailAlreayHandAwardList.erase(request.iMailId);
-  if (!answer) return CUIFrame::SendNotification(N::Mail::getMailAccessory);  // the window shows the button again
-  if (TMailData* const mail = Find(answer->iMailId)) mail->iStatus = E_MAIL_STATUS_AWARD;
+  if (!reply) return CUIFrame::SendNotification(N::Mail::getMailAccessory);  // the window shows the button again
+  if (TMailData* const mail = Find(reply->iMailId)) mail->iStatus = E_MAIL_STATUS_AWARD;
   UpdateRedPoint();
-  if (answer->reptRewards.empty()) return;
-  CommonReward_Module::ShowWindow(RewardsOf(answer->reptRewards));
+  if (reply->reptRewards.empty()) return;
+  CommonReward_Module::ShowWindow(RewardsOf(reply->reptRewards));
   CUIFrame::SendNotification(N::LobbyUI::UpdateMailRedPoint);
-  CUIFrame::SendNotification(N::Mail::getMailAccessory, answer);
+  CUIFrame::SendNotification(N::Mail::getMailAccessory, reply);
 }
 
 void Mail_Module::SendBatchGetMailAccessoryReq(int mailType) {
@@ -103,15 +103,15 @@ void Mail_Module::SendBatchGetMailAccessoryReq(int mailType) {
   ProtoController::SendUnlessPending(E_MSG_ID_BATGET_MAILACCESSORY, request, this, &Mail_Module::OnAllClaimed);
 }
 
-void Mail_Module::OnAllClaimed(const TMsgReqBatchGetMailAccessory&, const Ref<TMsgResBatchGetMailAccessory>& answer) {
+void Mail_Module::OnAllClaimed(const TMsgReqBatchGetMailAccessory&, const Ref<TMsgResBatchGetMailAccessory>& reply) {
   GetModuleData().MailAlreayHandAwardList.clear();
-  if (!answer) return CUIFrame::SendNotification(N::Mail::getMailAccessory);  // the window shows the button again
+  if (!reply) return CUIFrame::SendNotification(N::Mail::getMailAccessory);  // the window shows the button again
   GetModuleData().bHasAvailableReward = false;
-  if (answer->vecRewards.empty()) return;
+  if (reply->vecRewards.empty()) return;
   GetModuleData().areAllClaimed = true;
   CUIFrame::SendNotification(N::LobbyUI::UpdateMailRedPoint);
-  CUIFrame::SendNotification(N::Mail::quick_GetMailAccessory, answer);
-  CommonReward_Module::ShowWindow(RewardsOf(answer->vecRewards));
+  CUIFrame::SendNotification(N::Mail::quick_GetMailAccessory, reply);
+  CommonReward_Module::ShowWindow(RewardsOf(reply->vecRewards));
 }
 
 // --- deleting
@@ -143,10 +143,10 @@ void Mail_Module::SendDelMailReq(int deleteMailID, int type) {
   ProtoController::SendUnlessPending(E_MSG_ID_DEL_MAIL, request, this, &Mail_Module::OnDeleted);
 }
 
-void Mail_Module::OnDeleted(const TMsgReqDelMail&, const Ref<TMsgResDelMail>& answer) {
-  if (!answer) return;  // refused, or no reply: the mail stays
-  std::erase_if(GetModuleData().MailDatas, [&](const auto& mail) { return mail->iMailId == answer->iMailId; });
-  CUIFrame::SendNotification(N::Mail::delMail, answer);
+void Mail_Module::OnDeleted(const TMsgReqDelMail&, const Ref<TMsgResDelMail>& reply) {
+  if (!reply) return;  // refused, or no reply: the mail stays
+  std::erase_if(GetModuleData().MailDatas, [&](const auto& mail) { return mail->iMailId == reply->iMailId; });
+  CUIFrame::SendNotification(N::Mail::delMail, reply);
 }
 
 void Mail_Module::SendBatDelMailReq(const std::vector<int>& deleteMailIDs, const std::vector<int>& types) {
@@ -157,10 +157,10 @@ void Mail_Module::SendBatDelMailReq(const std::vector<int>& deleteMailIDs, const
   ProtoController::SendUnlessPending(E_MSG_ID_BATDEL_MAIL, request, this, &Mail_Module::OnSomeDeleted);
 }
 
-void Mail_Module::OnSomeDeleted(const TMsgReqBatDelMail&, const Ref<TMsgResBatDelMail>& answer) {
-  if (!answer) return;
+void Mail_Module::OnSomeDeleted(const TMsgReqBatDelMail&, const Ref<TMsgResBatDelMail>& reply) {
+  if (!reply) return;
   std::erase_if(GetModuleData().MailDatas, [&](const auto& mail) {
-    return std::ranges::find(answer->vecMailId, mail->iMailId) != answer->vecMailId.end();
+    return std::ranges::find(reply->vecMailId, mail->iMailId) != reply->vecMailId.end();
   });
-  CUIFrame::SendNotification(N::Mail::batDelMail, answer);
+  CUIFrame::SendNotification(N::Mail::batDelMail, reply);
 }

@@ -38,11 +38,11 @@ class Mail_Module : public Module<Mail_Module> {
   int GetMailTotalCount() { return int(GetAllMailInfo().size()); }
 
  private:
-  void OnList(const TMsgReqGetMailList&, const Ref<TMsgResGetMailList>& answer);
-  void OnRead(const TMsgReqReadMail& request, const Ref<TMsgResReadMail>& answer);
-  void OnClaimed(const TMsgReqGetMailAccessory& request, const Ref<TMsgResGetMailAccessory>& answer);
-  void OnAllClaimed(const TMsgReqBatchGetMailAccessory&, const Ref<TMsgResBatchGetMailAccessory>& answer);
-  void OnDeleted(const TMsgReqDelMail&, const Ref<TMsgResDelMail>& answer);
-  void OnSomeDeleted(const TMsgReqBatDelMail&, const Ref<TMsgResBatDelMail>& answer);
+  void OnList(const TMsgReqGetMailList&, const Ref<TMsgResGetMailList>& reply);
+  void OnRead(const TMsgReqReadMail& request, const Ref<TMsgResReadMail>& reply);
+  void OnClaimed(const TMsgReqGetMailAccessory& request, const Ref<TMsgResGetMailAccessory>& reply);
+  void OnAllClaimed(const TMsgReqBatchGetMailAccessory&, const Ref<TMsgResBatchGetMailAccessory>& reply);
+  void OnDeleted(const TMsgReqDelMail&, const Ref<TMsgResDelMail>& reply);
+  void OnSomeDeleted(const TMsgReqBatDelMail&, const Ref<TMsgResBatDelMail>& reply);
   void UpdateRedPoint();
 };

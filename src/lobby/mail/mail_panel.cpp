@@ -143,8 +143,8 @@ class Mail_Panel : public CPanelBase {
     SetDeleting(false);
     list->Set({0, 1});
   }
-  void OnControlNotify(const Notification& news) override {
-    if (news.Name == N::Mail::quick_GetMailAccessory) Select(-1);
+  void OnControlNotify(const Notification& notification) override {
+    if (notification.Name == N::Mail::quick_GetMailAccessory) Select(-1);
   }
 
   void OnFill() override {

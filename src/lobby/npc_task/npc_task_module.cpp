@@ -61,10 +61,10 @@ void NPCTask_Module::SendReqQueryTaskInfo() {
                                &NPCTask_Module::OnPeople);
 }
 
-void NPCTask_Module::OnPeople(const TMsgReqQueryAllNpcBaseInfo&, const Ref<TMsgResQueryAllNpcBaseInfo>& answer) {
-  if (!answer) return;
+void NPCTask_Module::OnPeople(const TMsgReqQueryAllNpcBaseInfo&, const Ref<TMsgResQueryAllNpcBaseInfo>& reply) {
+  if (!reply) return;
   auto& people = GetModuleData().NpcFavoInfos;
-  people = answer->vecBaseNpcInfo;
+  people = reply->vecBaseNpcInfo;
   std::erase(people, nullptr);
   std::ranges::sort(people, {}, [](const auto& person) { return person->iNpcID; });
   PublishLists();
@@ -81,9 +81,9 @@ void NPCTask_Module::SendReqQueryNpcBaseInfo(int npc) {
   ProtoController::SendRequest(E_MSG_ID_QUERY_NPC_BASE_INFO, request, this, &NPCTask_Module::OnPerson);
 }
 
-void NPCTask_Module::OnPerson(const TMsgReqQueryNpcBaseInfo&, const Ref<TMsgResQueryNpcBaseInfo>& answer) {
-  if (!answer || !answer->stBaseNpcInfo) return;
-  const auto& person = answer->stBaseNpcInfo;
+void NPCTask_Module::OnPerson(const TMsgReqQueryNpcBaseInfo&, const Ref<TMsgResQueryNpcBaseInfo>& reply) {
+  if (!reply || !reply->stBaseNpcInfo) return;
+  const auto& person = reply->stBaseNpcInfo;
   auto& people = GetModuleData().NpcFavoInfos;
   const auto known = std::ranges::find(people, person->iNpcID, [](const auto& each) { return each->iNpcID; });
   if (known != people.end()) *known = person;
@@ -102,13 +102,13 @@ void NPCTask_Module::SendReqAddNpc(int npc) {
   request->iNpcID = npc;
   ProtoController::SendRequest(E_MSG_ID_ADD_NPC, request, this, &NPCTask_Module::OnNpcAdded);
 }
-void NPCTask_Module::OnNpcAdded(const TMsgReqAddNpc&, const Ref<TMsgResAddNpc>& answer) {
-  if (answer) SendReqGetTaskInfo();
+void NPCTask_Module::OnNpcAdded(const TMsgReqAddNpc&, const Ref<TMsgResAddNpc>& reply) {
+  if (reply) SendReqGetTaskInfo();
 }
 
-void NPCTask_Module::ParseChangeNtf(const Ref<TMsgChangeNotify>& news) {
+void NPCTask_Module::ParseChangeNtf(const Ref<TMsgChangeNotify>& notification) {
   ModuleData& data = GetModuleData();
-  for (const auto& change : news->astChangeTypeList) {
+  for (const auto& change : notification->astChangeTypeList) {
     if (change && change->usType == NotifyType_Npc) SendReqQueryTaskInfo();
     if (!change || change->usType != NotifyTYPE_Npc_Lvl) continue;
     for (const auto& person : change->astChangeItemlist) {
@@ -148,12 +148,12 @@ void NPCTask_Module::SendReqGetTaskInfo() {
   ProtoController::SendRequest(E_MSG_ID_GET_TASK_INFO, Make<TMsgReqGetTaskInfo>(), this, &NPCTask_Module::OnTasks);
 }
 
-void NPCTask_Module::OnTasks(const TMsgReqGetTaskInfo&, const Ref<TMsgResGetTaskInfo>& answer) {
-  if (!answer) return;
+void NPCTask_Module::OnTasks(const TMsgReqGetTaskInfo&, const Ref<TMsgResGetTaskInfo>& reply) {
+  if (!reply) return;
   auto& data = GetModuleData();
   data.TaskList.clear();
   std::vector<int> changed;
-  for (const auto& task : answer->vecTaskData) {
+  for (const auto& task : reply->vecTaskData) {
     if (!task) continue;
     auto& tasks = data.TaskList;
     const auto known = std::ranges::find(tasks, task->iTaskId, [](const auto& each) { return each->iTaskId; });
@@ -292,9 +292,9 @@ void NPCTask_Module::AfterTalk::RemoveLeaver() const {
   }
 }
 
-void NPCTask_Module::OnTaskAccepted(const TMsgReqAcceptTask& request, const Ref<TMsgResAcceptTask>& answer,
+void NPCTask_Module::OnTaskAccepted(const TMsgReqAcceptTask& request, const Ref<TMsgResAcceptTask>& reply,
                                     AfterTalk afterTalk) {
-  if (!answer) return;
+  if (!reply) return;
   afterTalk.RemoveLeaver();
   SetState(request.iTaskId, E_TASK_STATE_PROGRESS);
 }
@@ -310,22 +310,22 @@ void NPCTask_Module::SetState(int id, E_TASK_STATE state) {
   SendReqGetTaskInfo();
 }
 
-void NPCTask_Module::OnProgress(const TMsgReqReportTaskProgress&, const Ref<TMsgResReportTaskProgress>& answer,
+void NPCTask_Module::OnProgress(const TMsgReqReportTaskProgress&, const Ref<TMsgResReportTaskProgress>& reply,
                                 AfterTalk afterTalk) {
-  if (!answer) return;
+  if (!reply) return;
   afterTalk.RemoveLeaver();
   SendReqGetTaskInfo();
 }
 
-void NPCTask_Module::OnTaskAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgResDrawTaskAward>& answer,
+void NPCTask_Module::OnTaskAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgResDrawTaskAward>& reply,
                                  AfterTalk afterTalk) {
-  if (!answer) return;
+  if (!reply) return;
   afterTalk.RemoveLeaver();
   // In the run of the talk, the hero gets the items there. Otherwise a window in the town shows them.
   if (CGameBootState::IsBattleState() && afterTalk.IsSameScene())
-    DropAward(answer->vecRewards);
+    DropAward(reply->vecRewards);
   else
-    ShowAward(answer->vecRewards);
+    ShowAward(reply->vecRewards);
   SetState(request.iTaskId, E_TASK_STATE_ALREADY);
 }
 
@@ -365,8 +365,8 @@ void NPCTask_Module::SendReqHHZStoreRefresh(bool free) {
   ProtoController::SendRequest(E_MSG_ID_HHZ_STORE_REFRESH, request, &GetModule(), &NPCTask_Module::OnNewStore);
   ChangeStore([](auto& store) { store.reset(); });
 }
-void NPCTask_Module::OnNewStore(const TMsgReqHHZStoreRefresh&, const Ref<TMsgResHHZStoreRefresh>& answer) {
-  if (answer && answer->stPanel) SetStore(*answer->stPanel);
+void NPCTask_Module::OnNewStore(const TMsgReqHHZStoreRefresh&, const Ref<TMsgResHHZStoreRefresh>& reply) {
+  if (reply && reply->stPanel) SetStore(*reply->stPanel);
 }
 
 void NPCTask_Module::SetStore(const TMsgResHHZStore& store) {

@@ -76,25 +76,25 @@ class NPCTask_Module : public Module<NPCTask_Module> {
  private:
   void OnCreate() override;
   void ClearData() override;
-  void ParseChangeNtf(const Ref<TMsgChangeNotify>& news);
+  void ParseChangeNtf(const Ref<TMsgChangeNotify>& notification);
   void OnZeroTime(const Ref<TMsgZeroTimeNotify>&);
-  void OnPeople(const TMsgReqQueryAllNpcBaseInfo&, const Ref<TMsgResQueryAllNpcBaseInfo>& answer);
-  void OnPerson(const TMsgReqQueryNpcBaseInfo&, const Ref<TMsgResQueryNpcBaseInfo>& answer);
-  void OnNpcAdded(const TMsgReqAddNpc&, const Ref<TMsgResAddNpc>& answer);
-  void OnTasks(const TMsgReqGetTaskInfo& request, const Ref<TMsgResGetTaskInfo>& answer);
-  void OnTaskAccepted(const TMsgReqAcceptTask& request, const Ref<TMsgResAcceptTask>& answer, AfterTalk afterTalk);
-  void OnProgress(const TMsgReqReportTaskProgress&, const Ref<TMsgResReportTaskProgress>& answer, AfterTalk afterTalk);
-  void OnTaskAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgResDrawTaskAward>& answer, AfterTalk afterTalk);
+  void OnPeople(const TMsgReqQueryAllNpcBaseInfo&, const Ref<TMsgResQueryAllNpcBaseInfo>& reply);
+  void OnPerson(const TMsgReqQueryNpcBaseInfo&, const Ref<TMsgResQueryNpcBaseInfo>& reply);
+  void OnNpcAdded(const TMsgReqAddNpc&, const Ref<TMsgResAddNpc>& reply);
+  void OnTasks(const TMsgReqGetTaskInfo& request, const Ref<TMsgResGetTaskInfo>& reply);
+  void OnTaskAccepted(const TMsgReqAcceptTask& request, const Ref<TMsgResAcceptTask>& reply, AfterTalk afterTalk);
+  void OnProgress(const TMsgReqReportTaskProgress&, const Ref<TMsgResReportTaskProgress>& reply, AfterTalk afterTalk);
+  void OnTaskAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgResDrawTaskAward>& reply, AfterTalk afterTalk);
   static void SendProgress(int kind, int desire, int value, AfterTalk afterTalk);
   static void DropAward(const Records<TItemInfo>& items);  // in a run: before the hero, or straight to him in a team
   void ShowAward(const Records<TItemInfo>& items);
   void PublishTasks(const std::vector<int>& tasks);
   void SetState(int id, E_TASK_STATE state);
-  void OnTour(const TMsgReqGetTumeimeiNpcInfo&, const Ref<TMsgResGetTumeimeiNpcInfo>& answer);
-  void OnDispatched(const TMsgReqDispatchTour&, const Ref<TMsgResDispatchTour>& answer);
-  void OnDayAward(const TMsgReqGetNpcDayAward& request, const Ref<TMsgResGetNpcDayAward>& answer);
-  void OnAnimalEvent(const TMsgReqDoAnimalEvent&, const Ref<TMsgResDoAnimalEvent>& answer);
-  void OnNewStore(const TMsgReqHHZStoreRefresh&, const Ref<TMsgResHHZStoreRefresh>& answer);
+  void OnTour(const TMsgReqGetTumeimeiNpcInfo&, const Ref<TMsgResGetTumeimeiNpcInfo>& reply);
+  void OnDispatched(const TMsgReqDispatchTour&, const Ref<TMsgResDispatchTour>& reply);
+  void OnDayAward(const TMsgReqGetNpcDayAward& request, const Ref<TMsgResGetNpcDayAward>& reply);
+  void OnAnimalEvent(const TMsgReqDoAnimalEvent&, const Ref<TMsgResDoAnimalEvent>& reply);
+  void OnNewStore(const TMsgReqHHZStoreRefresh&, const Ref<TMsgResHHZStoreRefresh>& reply);
   void OnPersonUpdated(const Ref<TBaseNpcInfo>& person);
   void SetTour(Ref<TTumeimeiInfo> now);
   void ChangeTour(void (*change)(TTumeimeiInfo& tour));

@@ -40,9 +40,10 @@ void NPCTips::OnEnable() {
 }
 void NPCTips::OnDisable() { CUIFrame::Instance().onNotification.Remove({this, &NPCTips::OnNotification}); }
 
-void NPCTips::OnNotification(const Notification& news) {
-  if (news.Name == N::Mode_NPCTask::Mode_NPCTaskTipsStateUpdate) UpdateState();  // the hero has moved
-  if (news.Name == N::Mode_Loading::CloseLoadingActually || news.Name == N::Mode_NPCTask::Mode_NPCTaskInfoUpdate)
+void NPCTips::OnNotification(const Notification& notification) {
+  if (notification.Name == N::Mode_NPCTask::Mode_NPCTaskTipsStateUpdate) UpdateState();  // the hero has moved
+  if (notification.Name == N::Mode_Loading::CloseLoadingActually ||
+      notification.Name == N::Mode_NPCTask::Mode_NPCTaskInfoUpdate)
     StartFirstTaskScene();
 }
 

@@ -20,7 +20,7 @@ class NPCTips : public Component {
   };
   void OnEnable() override;
   void OnDisable() override;
-  void OnNotification(const Notification& news);
+  void OnNotification(const Notification& notification);
   void UpdateState();
   static void StartFirstTaskScene();
   void ShowArrow(State state, NPCView* npc);  // None, null: hides the arrow

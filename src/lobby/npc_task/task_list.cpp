@@ -49,14 +49,16 @@ bool NPCTask_SummaryPanel::HasFinishedTask() const { return Count(E_TASK_STATE_F
 void NPCTask_SummaryPanel::CountTasks() { taskCount = Count(E_TASK_STATE_PROGRESS); }
 
 // Also shows a tip about each finished task, which doesn't open the list.
-bool NPCTask_SummaryPanel::HandleNotification(const Notification& news) {
+bool NPCTask_SummaryPanel::HandleNotification(const Notification& notification) {
   using Notifications = N::Mode_NPCTask;
-  if (news.Name == Notifications::Mode_NPCTaskShowDetail && news.Body.Is<int>()) detailTaskId = news.Body.As<int>();
-  if (news.Name == Notifications::Mode_NPCTaskFinish && news.Body.Is<int>()) {
-    const auto task = NPCTask_Module::GetModule().GetTaskByID(news.Body.As<int>());
+  if (notification.Name == Notifications::Mode_NPCTaskShowDetail && notification.Body.Is<int>())
+    detailTaskId = notification.Body.As<int>();
+  if (notification.Name == Notifications::Mode_NPCTaskFinish && notification.Body.Is<int>()) {
+    const auto task = NPCTask_Module::GetModule().GetTaskByID(notification.Body.As<int>());
     if (task) MarlGameViewMgr::Get().ShowTaskFinishTextTips("完成：" + task->sTaskName);
   }
-  if (news.Name != Notifications::Mode_NPCTaskInfoUpdate) return news.Name == Notifications::Mode_ShowTaskList;
+  if (notification.Name != Notifications::Mode_NPCTaskInfoUpdate)
+    return notification.Name == Notifications::Mode_ShowTaskList;
   const auto before = taskCount;
   CountTasks();
   return taskCount > before;

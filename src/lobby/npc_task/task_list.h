@@ -55,8 +55,8 @@ class NPCTask_SummaryPanel : public Component {
   void CountTasks();  // remembers how many are in progress, to notice a new one
   void Fill();
   bool HandleNotification(
-      const Notification& news);  // true: the bar has to show the list, for example because of a new task
-  bool HasFinishedTask() const;   // a task can be handed in
+      const Notification& notification);  // true: the bar has to show the list, for example because of a new task
+  bool HasFinishedTask() const;           // a task can be handed in
   void CloseDetail() { detailTaskId = 0; }
   bool IsDetailShown() const { return DetailPanel->GetNode().IsActive(); }
 

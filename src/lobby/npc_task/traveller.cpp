@@ -35,15 +35,15 @@ void NPCTask_Module::OnZeroTime(const Ref<TMsgZeroTimeNotify>&) {
   if (GetModuleData().TumeimeiInfo) SendGetTumeimeiNpcInfo();
 }
 
-void NPCTask_Module::OnTour(const TMsgReqGetTumeimeiNpcInfo&, const Ref<TMsgResGetTumeimeiNpcInfo>& answer) {
+void NPCTask_Module::OnTour(const TMsgReqGetTumeimeiNpcInfo&, const Ref<TMsgResGetTumeimeiNpcInfo>& reply) {
   constexpr int unknown = 10903;  // the player has not met her
-  if (!answer || answer->iRet == unknown) return;
-  const bool isRefused = answer->iRet != 0, wasRefused = std::exchange(GetModuleData().isTourRefused, isRefused);
+  if (!reply || reply->iRet == unknown) return;
+  const bool isRefused = reply->iRet != 0, wasRefused = std::exchange(GetModuleData().isTourRefused, isRefused);
   if (isRefused) {
-    if (!wasRefused) ProtoErrorTip::ShowTips(answer->iRet);
+    if (!wasRefused) ProtoErrorTip::ShowTips(reply->iRet);
     return QueryTourIn(retrySeconds);
   }
-  if (answer->stTumeimeiInfo) SetTour(answer->stTumeimeiInfo);
+  if (reply->stTumeimeiInfo) SetTour(reply->stTumeimeiInfo);
 }
 
 // Takes over her state from any reply, and brings the town in line with it: the traveller, her animal and her award
@@ -99,8 +99,8 @@ void NPCTask_Module::SendDispatchTour(int item, int count) {
   ProtoController::SendRequest(E_MSG_ID_DISPATCH_TOUR, request, &GetModule(), &NPCTask_Module::OnDispatched);
 }
 
-void NPCTask_Module::OnDispatched(const TMsgReqDispatchTour&, const Ref<TMsgResDispatchTour>& answer) {
-  if (answer && answer->stTumeimeiInfo) SetTour(answer->stTumeimeiInfo);
+void NPCTask_Module::OnDispatched(const TMsgReqDispatchTour&, const Ref<TMsgResDispatchTour>& reply) {
+  if (reply && reply->stTumeimeiInfo) SetTour(reply->stTumeimeiInfo);
 }
 
 // --- the daily award and the animals
@@ -118,12 +118,10 @@ void NPCTask_Module::SendNpcDaliyAward(bool doubled) {
   ProtoController::SendRequest(E_MSG_ID_GET_NPC_DAY_AWARD, request, &GetModule(), &NPCTask_Module::OnDayAward);
 }
 
-void NPCTask_Module::OnDayAward(const TMsgReqGetNpcDayAward& request, const Ref<TMsgResGetNpcDayAward>& answer) {
-  if (!answer) return;
-  if (answer->vecRewards.empty()) {
-    return Diagnostic::Error("[NPCTask_Module] ParseNpcDailyAward rewardnfos == null");
-  }
-  Records<TItemInfo> award = answer->vecRewards;
+void NPCTask_Module::OnDayAward(const TMsgReqGetNpcDayAward& request, const Ref<TMsgResGetNpcDayAward>& reply) {
+  if (!reply) return;
+  if (reply->vecRewards.empty()) { return Diagnostic::Error("[NPCTask_Module] ParseNpcDailyAward rewardnfos == null"); }
+  Records<TItemInfo> award = reply->vecRewards;
   if (request.bAdDouble) {  // an ad also gives tickets
     const auto tickets = Make<TItemInfo>();
     tickets->iItemId = adTickets.ItemId;
@@ -152,9 +150,9 @@ void NPCTask_Module::SendDoAnimalEvent(int option) {
   ProtoController::SendRequest(E_MSG_ID_DO_ANIMAL_EVENT, request, this, &NPCTask_Module::OnAnimalEvent);
 }
 
-void NPCTask_Module::OnAnimalEvent(const TMsgReqDoAnimalEvent&, const Ref<TMsgResDoAnimalEvent>& answer) {
-  if (!answer) return;
-  ShowAward(answer->vecRewards);
+void NPCTask_Module::OnAnimalEvent(const TMsgReqDoAnimalEvent&, const Ref<TMsgResDoAnimalEvent>& reply) {
+  if (!reply) return;
+  ShowAward(reply->vecRewards);
   ChangeTour([](TTumeimeiInfo& tour) { tour.iZoonID = 0; });
   Achievement_Module::SendAchiValuereq(int(EN_ACHI_TYPE::EN_ACHI_TYPE_RECEIVE_ANIMAL_COUNT), 1);
 }
