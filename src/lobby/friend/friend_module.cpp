@@ -19,11 +19,16 @@ static Ref<Request> RequestFor(const Ref<TFriendAccountID>& player) {
   return request;
 }
 
-Ref<TFriendAccountID> Friend_Module::AccountOf(const TSimpleProfile& player) {
+Ref<TFriendAccountID> Friend_Module::StrangerAccountOf(const TSimpleProfile& player) {
   const auto account = Make<TFriendAccountID>();
   account->uUin = player.uUin;
   account->iZoneID = player.iZoneID;
-  account->eOpenPlatType = player.eOpenPlatType;
+  return account;
+}
+
+Ref<TFriendAccountID> Friend_Module::AccountOf(const TSimpleProfile& friendProfile) {
+  const auto account = StrangerAccountOf(friendProfile);
+  account->eOpenPlatType = friendProfile.eOpenPlatType;
   return account;
 }
 
@@ -46,12 +51,12 @@ void Friend_Module::OnFriends(const TMsgReqGetFriendList&, const Ref<TMsgResGetF
 }
 
 void Friend_Module::SortFriendList() {
-  std::ranges::stable_sort(GetModuleData().friendList, std::greater(), [](const auto& one) { return one->iState; });
+  std::ranges::stable_sort(GetModuleData().friendList, std::greater(), &TSimpleProfile::iState);  // EClientStatus
 }
 
 TSimpleProfile* Friend_Module::GetFriendDataByUin(int64_t uin) {
   const auto& friends = GetModuleData().friendList;
-  const auto found = std::ranges::find(friends, uin, [](const auto& one) { return one->uUin; });
+  const auto found = std::ranges::find(friends, uin, &TSimpleProfile::uUin);
   return found == friends.end() ? nullptr : found->Get();
 }
 
@@ -61,15 +66,16 @@ void Friend_Module::SendGetFriendProfileReq(const Ref<TFriendAccountID>& player)
 }
 
 void Friend_Module::SendDeleteFriendReq(int64_t id) {
-  const TSimpleProfile* const former = GetFriendDataByUin(id);
-  if (!former) return;
-  ProtoController::SendUnlessPending(E_MSG_ID_DELETE_FRIEND, RequestFor<TMsgReqDeleteFriend>(AccountOf(*former)), this,
+  const TSimpleProfile* const profile = GetFriendDataByUin(id);
+  if (!profile) return;
+  ProtoController::SendUnlessPending(E_MSG_ID_DELETE_FRIEND, RequestFor<TMsgReqDeleteFriend>(AccountOf(*profile)), this,
                                      &Friend_Module::OnDeleted);
 }
 
 void Friend_Module::OnDeleted(const TMsgReqDeleteFriend& request, const Ref<TMsgResDeleteFriend>& reply) {
   if (!reply) return;
-  std::erase_if(GetModuleData().friendList, [&](const auto& one) { return one->uUin == request.stFriendID->uUin; });
+  const int64_t deletedId = request.stFriendID->uUin;
+  std::erase_if(GetModuleData().friendList, [&](const auto& profile) { return profile->uUin == deletedId; });
   SendGetFriendListReq();
 }
 
@@ -80,7 +86,7 @@ bool Friend_Module::Search(const std::string& typed) {
   if (!id || *id == Login_Module::Uin) return false;
   const auto player = Make<TFriendAccountID>();
   player->uUin = *id;
-  player->iZoneID = 0;
+  player->iZoneID = 0;  // unknown: the player types an id without a zone
   SendFindUserByUinReq(player);
   return true;
 }
@@ -97,8 +103,9 @@ void Friend_Module::OnFound(const TMsgReqFindUserByUin&, const Ref<TMsgResFindUs
 }
 
 bool Friend_Module::IsFoundPlayerFriend() {
+  constexpr int friends = 1;  // other values: no friends
   const auto& found = GetModuleData().FindFriendData;
-  return found && found->relationship == 1;  // 1: a friend
+  return found && found->relationship == friends;
 }
 
 void Friend_Module::SendApplyForFriendReq(const Ref<TFriendAccountID>& player) {
@@ -107,8 +114,8 @@ void Friend_Module::SendApplyForFriendReq(const Ref<TFriendAccountID>& player) {
 }
 
 void Friend_Module::OnApplied(const TMsgReqApplyForFriend&, const Ref<TMsgResApplyForFriend>& reply) {
-  if (reply) FloatTipsManager::Show("已发送请求");
-  CUIFrame::SendNotification(Notifications::Friend_ClickedAddFriend);
+  if (reply) FloatTipsManager::Show("已发送请求");                     // "request sent"
+  CUIFrame::SendNotification(Notifications::Friend_ClickedAddFriend);  // also after a refusal: ends the search
 }
 
 void Friend_Module::SendGetApplyListReq() {
@@ -116,18 +123,17 @@ void Friend_Module::SendGetApplyListReq() {
                                &Friend_Module::OnApplicants);
 }
 
-// True until the server has replied to the player's answer. A list from before still has the applicant.
+// The player has accepted or refused this applicant, but the server hasn't replied yet.
 static bool IsAnswerPending(const Ref<TSimpleProfile>& applicant) {
-  const auto player = Make<TFriendAccountID>();
-  player->uUin = applicant->uUin;
-  player->iZoneID = applicant->iZoneID;
-  return ProtoController::IsPending(E_MSG_ID_AGREE_FOR_FRIEND, *RequestFor<TMsgReqAgreeForFriend>(player)) ||
-         ProtoController::IsPending(E_MSG_ID_REFUSE_FOR_RRIEND, *RequestFor<TMsgReqRefuseForFriend>(player));
+  const auto account = Friend_Module::StrangerAccountOf(*applicant);
+  return ProtoController::IsPending(E_MSG_ID_AGREE_FOR_FRIEND, *RequestFor<TMsgReqAgreeForFriend>(account)) ||
+         ProtoController::IsPending(E_MSG_ID_REFUSE_FOR_RRIEND, *RequestFor<TMsgReqRefuseForFriend>(account));
 }
 
 void Friend_Module::OnApplicants(const TMsgReqGetApplyList&, const Ref<TMsgResGetApplyList>& reply) {
   if (!reply) return;
   GetModuleData().applyList = reply->vecApplyList;
+  // The server may have sent this list before the player's answer arrived there.
   std::erase_if(GetModuleData().applyList, IsAnswerPending);
   CUIFrame::SendNotification(Notifications::Friend_GetApplyList);
 }
@@ -152,9 +158,9 @@ void Friend_Module::OnRefused(const TMsgReqRefuseForFriend&, const Ref<TMsgResRe
   if (reply) SendGetApplyListReq();
 }
 
-// Removes the applicant before the server has replied. If it refuses, the next list brings him back.
+// Removes the applicant before the server has replied. If the server refuses the answer, the next list has him again.
 void Friend_Module::RemoveApplicant(int64_t uin) {
-  std::erase_if(GetModuleData().applyList, [&](const auto& one) { return one->uUin == uin; });
+  std::erase_if(GetModuleData().applyList, [&](const auto& applicant) { return applicant->uUin == uin; });
   CUIFrame::SendNotification(Notifications::Friend_GetApplyList);
 }
 
@@ -165,5 +171,5 @@ void Friend_Module::SendInviteFriendPVPReq(const Ref<TMsgReqInviteFriendPVP>& in
 }
 
 void Friend_Module::OnInvited(const TMsgReqInviteFriendPVP&, const Ref<TMsgResInviteFriendPVP>& reply) {
-  if (reply) FloatTipsManager::Show("已发送请求");
+  if (reply) FloatTipsManager::Show("已发送请求");  // "request sent"
 }

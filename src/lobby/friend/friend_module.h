@@ -8,8 +8,8 @@
 class Friend_Module : public Module<Friend_Module> {
  public:
   struct ModuleData {
-    Records<TSimpleProfile> friendList;        // those who are online come first
-    Records<TSimpleProfile> applyList;         // applicants without an answer
+    Records<TSimpleProfile> friendList;        // those in a battle come first, and those who are offline last
+    Records<TSimpleProfile> applyList;         // applicants whom the player has neither accepted nor refused
     Ref<TMsgResFindUserByUin> FindFriendData;  // the last player who was found; null: none so far
     bool IsShowTrue = false;                   // set by the window of the player's room; nothing reads this
     bool ShowInviteBtn = false;                // the player is in a room, to which he can invite friends
@@ -28,7 +28,9 @@ class Friend_Module : public Module<Friend_Module> {
 
   TSimpleProfile* GetFriendDataByUin(int64_t uin);  // null: not a friend
   bool IsFoundPlayerFriend();                       // the player in FindFriendData is a friend already
-  static Ref<TFriendAccountID> AccountOf(const TSimpleProfile& player);
+  static Ref<TFriendAccountID> AccountOf(const TSimpleProfile& friendProfile);
+  // Requests about an applicant, or about a player who was found, name him without his platform.
+  static Ref<TFriendAccountID> StrangerAccountOf(const TSimpleProfile& player);
 
   // --- nothing here calls these
   void SendGetFriendProfileReq(const Ref<TFriendAccountID>& player);

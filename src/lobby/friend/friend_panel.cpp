@@ -18,9 +18,9 @@ static Friend_Module& Friends() { return Friend_Module::GetModule(); }
 
 namespace {
 
-enum FriendListType { E_NormalFriend = 1, E_ApplyFriend, E_SearchList };  // a friend, an applicant, a search result
+enum FriendListType { E_NormalFriend = 1, E_ApplyFriend, E_SearchList };  // a friend, an applicant, a found player
 
-// A player in one of the lists.
+// A line in one of the lists: a player with the buttons for his type.
 struct Friend_Item : Component {
   Child<Image> Image_Icon{this, "Image_Icon"};
   Child<Text> Text_Name{this, "Text_Name"}, Text_Account{this, "Text_Account"};
@@ -42,15 +42,13 @@ struct Friend_Item : Component {
     Btn_AddFriend->GetNode().SetActive(!Friends().IsFoundPlayerFriend());
     Txt_TipsFriend->GetNode().SetActive(Friends().IsFoundPlayerFriend());
 
-    const auto stranger = Make<TFriendAccountID>();  // no platform, as in IsAnswerPending() of friend_module.cpp
-    stranger->uUin = player.uUin;
-    stranger->iZoneID = player.iZoneID;
+    const auto stranger = Friend_Module::StrangerAccountOf(player);
     Btn_AcceptFriend->onClick = [stranger] { Friends().SendAgreeForFriendReq(stranger); };
     Btn_RefuseFriend->onClick = [stranger] { Friends().SendRefuseForFriendReq(stranger); };
     Btn_AddFriend->onClick = [stranger] {
-      if (Friends().IsFoundPlayerFriend()) return FloatTipsManager::Show("该玩家已经是你的好友");
+      if (Friends().IsFoundPlayerFriend())
+        return FloatTipsManager::Show("该玩家已经是你的好友");  // "this player is your friend already"
       Friends().SendApplyForFriendReq(stranger);
-      App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendHint);  // which nothing here opens
     };
     Btn_Home->onClick = [account = Friend_Module::AccountOf(player)] {
       FriendVisit_Module::GetModule().ShowVisitQuestion(account);
@@ -83,9 +81,9 @@ class Friend_Panel : public CPanelBase {
   Child<Text> question{this, "AffirmPanel/own:text"};
   Child<CButtonVok> EnterBtn{this, "AffirmPanel/EnterBtn", "确定"}, CancelBtn{this, "AffirmPanel/CancelBtn", "取消"};
 
-  bool showsSearchResult = false;  // `strangers` has the search result; false: the applicants
-  int64_t CurrRomeFriendId = 0;    // the friend to delete if the player confirms it
-  Ref<RunningRoutine> fetching;    // FetchConversations()
+  bool showsSearchResult = false;    // `strangers` has the search result; false: the applicants
+  int64_t CurrRomeFriendId = 0;      // the friend to remove ("Rome") if the player confirms it
+  Ref<RunningRoutine> fetchRoutine;  // runs FetchConversations()
 
   void OnInitialize() override {
     AddTab(*MyFriendBtn, *FriendPanel);
@@ -106,8 +104,8 @@ class Friend_Panel : public CPanelBase {
     tabs->Add(tab);
     page.SetActive(false);
     tab.onValueChanged = [this, &tab, &page](bool on) {
-      constexpr Color selected{0.2f, 0.6f, 0.9f}, other;
-      tab.GetNode().Child("Text").Require<Text>().color = on ? selected : other;
+      constexpr Color selected{0.2f, 0.6f, 0.9f}, unselected;  // blue, white
+      tab.GetNode().Child("Text").Require<Text>().color = on ? selected : unselected;
       page.SetActive(on);
       showsSearchResult = false;
       FillLater();
@@ -119,22 +117,24 @@ class Friend_Panel : public CPanelBase {
     AffirmPanel->GetNode().SetActive(false);
     MyFriendBtn->Set(true);
   }
-  // The closing has ended FetchConversations().
-  void OnClose() override { Chat_Module::GetModule().GetModuleData().bEnableToUpdate = true; }
+  void OnClose() override {
+    // FetchConversations() ends with the window, perhaps before it could do this.
+    Chat_Module::GetModule().GetModuleData().bEnableToUpdate = true;
+  }
 
-  // Requests the conversations with all friends, one every two frames. A frame handles one reply, and each friend needs
-  // two requests: if all were sent at once, the player's next request would wait behind them. The chat sorts its
-  // friends only after the last one, so that they don't move under the finger.
+  // Requests the conversations with all friends, a friend every two frames. The client handles one reply in each frame,
+  // and each friend needs two requests. If all were sent at once, the player's next request would wait behind them. The
+  // chat sorts its friends when all were requested, so that they don't move under the player's finger.
   Routine FetchConversations() {
-    bool& isOrdered = Chat_Module::GetModule().GetModuleData().bEnableToUpdate;
-    isOrdered = false;
-    const auto all = Friends().GetModuleData().friendList;
-    for (const auto& one : all) {
-      RequestConversation(one->uUin);
+    bool& canChatSortFriends = Chat_Module::GetModule().GetModuleData().bEnableToUpdate;
+    canChatSortFriends = false;
+    const auto friendList = Friends().GetModuleData().friendList;  // a copy: the module's list may change meanwhile
+    for (const auto& profile : friendList) {
+      RequestConversation(profile->uUin);
       co_await NextFrame();
       co_await NextFrame();
     }
-    isOrdered = true;
+    canChatSortFriends = true;
     FillLater();
   }
 
@@ -145,12 +145,13 @@ class Friend_Panel : public CPanelBase {
 
   void OnControlNotify(const Notification& notification) override {
     if (notification.Name == Notifications::Friend_GetFriendList) {
-      if (fetching) fetching->Stop();
-      fetching = Run(FetchConversations());
+      if (fetchRoutine) fetchRoutine->Stop();
+      fetchRoutine = Run(FetchConversations());
     }
     if (notification.Name == Notifications::Friend_FindFriend) showsSearchResult = AddFriendBtn->isOn;
     if (notification.Name == Notifications::Friend_ClickedAddFriend) showsSearchResult = false;
-    if (const auto* const push = notification.Body.Entity<TMsgNotifyFriendMsg>()) RequestConversation(push->uin);
+    if (const auto* const message = notification.Body.Entity<TMsgNotifyFriendMsg>())
+      RequestConversation(message->uin);  // with the friend who has just written
   }
 
   void OnFill() override {
@@ -169,14 +170,18 @@ class Friend_Panel : public CPanelBase {
         ChatPanel->JumpToChat(id);
       };
     });
-    const bool isFound = showsSearchResult && data.FindFriendData;
-    const auto shown = isFound ? Records<TSimpleProfile>{data.FindFriendData->stSimpleProfile} : data.applyList;
-    strangers.Fill(shown, &TSimpleProfile::uUin, [&](Friend_Item& line, const TSimpleProfile& player) {
-      line.Show(player, isFound ? E_SearchList : E_ApplyFriend);
-    });
+    if (showsSearchResult && data.FindFriendData)
+      ShowStrangers({data.FindFriendData->stSimpleProfile}, E_SearchList);
+    else
+      ShowStrangers(data.applyList, E_ApplyFriend);
     RedDot->SetActive(!AddFriendBtn->isOn && !data.applyList.empty());
     mBtnChatRedpoint->SetActive(!ChatBtn->isOn && Chat_Module::GetModule().GetModuleData().bHasUnread);
     if (ChatBtn->isOn) ChatPanel->Fill();
+  }
+
+  void ShowStrangers(const Records<TSimpleProfile>& players, FriendListType type) {
+    strangers.Fill(players, &TSimpleProfile::uUin,
+                   [type](Friend_Item& line, const TSimpleProfile& player) { line.Show(player, type); });
   }
 
   void Search() {
@@ -184,10 +189,11 @@ class Friend_Panel : public CPanelBase {
   }
 };
 
-// First asks whether the player wants to visit the friend. During the visit, it has the button that leads back.
+// First asks whether the player wants to visit the friend. During the visit, this window has the button that leads
+// back.
 class FriendVisit_Panel : public CPanelBase {
   Child<RaycastImage> affirmPanel{this, "affirmPanel"};
-  Child<Text> question{this, "affirmPanel/own:text", "确定拜访该好友吗？"};
+  Child<Text> question{this, "affirmPanel/own:text", "确定拜访该好友吗？"};  // "visit this friend?"
   Child<CButtonVok> okBtn{this, "affirmPanel/okBtn", "确定"}, cancelBtn{this, "affirmPanel/cancelBtn", "取消"};
   Child<CButtonVok> backBtn{this, "backBtn", "返回"};
   static FriendVisit_Module& Visit() { return FriendVisit_Module::GetModule(); }
@@ -197,19 +203,24 @@ class FriendVisit_Panel : public CPanelBase {
   void OnInitialize() override {
     cancelBtn->onClick = backBtn->onClick = CloseVisit;
     okBtn->onClick = [this] {
+      constexpr int noHostError = -41;  // the window was opened without ShowVisitQuestion()
       const Ref<TFriendAccountID> host = Visit().GetModuleData().host;
-      if (!host) return ProtoErrorTip::ShowTips(-41);  // the window was opened without ShowVisitQuestion()
+      if (!host) return ProtoErrorTip::ShowTips(noHostError);
       Visit().SendReqVisitFriend(host);
-      ShowQuestion(false);  // last: SendReqVisitFriend() has called OnShowAgain()
+      ShowBackButton();  // last, because SendReqVisitFriend() calls OnShowAgain()
     };
   }
-  void ShowQuestion(bool on) {  // false: shows the way back
-    affirmPanel->GetNode().SetActive(on);
-    backBtn->GetNode().SetActive(!on);
+  void ShowQuestion() {
+    affirmPanel->GetNode().SetActive(true);
+    backBtn->GetNode().SetActive(false);
   }
-  void OnOpen() override { ShowQuestion(true); }
-  void OnShowAgain() override { ShowQuestion(true); }  // after a refusal, for another friend
-  void OnClose() override { Visit().EndVisit(); }      // a match or an invitation closes the window, too
+  void ShowBackButton() {
+    affirmPanel->GetNode().SetActive(false);
+    backBtn->GetNode().SetActive(true);
+  }
+  void OnOpen() override { ShowQuestion(); }
+  void OnShowAgain() override { ShowQuestion(); }  // a visit was refused, and the player chose another friend
+  void OnClose() override { Visit().EndVisit(); }  // a match or an invitation closes the window, too
 };
 
 }  // namespace

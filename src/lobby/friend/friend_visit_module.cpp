@@ -16,9 +16,9 @@ void FriendVisit_Module::ClearData() {
   SetVisiting(false);
 }
 
-void FriendVisit_Module::SetVisiting(bool visits) {
-  GetModuleData().InFreindLobby = visits;
-  TownContext::Publish([&](TownContext& town) { town.isVisitingFriend = visits; });
+void FriendVisit_Module::SetVisiting(bool isVisiting) {
+  GetModuleData().InFreindLobby = isVisiting;
+  TownContext::Publish([&](TownContext& town) { town.isVisitingFriend = isVisiting; });
 }
 
 void FriendVisit_Module::ShowVisitQuestion(const Ref<TFriendAccountID>& host) {
@@ -28,18 +28,17 @@ void FriendVisit_Module::ShowVisitQuestion(const Ref<TFriendAccountID>& host) {
 
 void FriendVisit_Module::SendReqVisitFriend(const Ref<TFriendAccountID>& host) {
   App_Panel::Instance().ShowWindow(PanelType::WindowID_FriendVisit);  // has the button that leads back
-  GetModuleData().requestedHost = host->uUin;
+  GetModuleData().requestedHostId = host->uUin;
   const auto request = Make<TMsgReqVisitFriend>();
   request->stFriend = host;
   ProtoController::SendUnlessPending(E_MSG_ID_VISIT_FRIEND, request, this, &FriendVisit_Module::OnVisiting);
 }
 
-// A refusal starts a visit, too: the window with the way back is open, and EndVisit() shows the player's own things
-// again.
+// A refusal starts a visit, too: the window with the back button is open already. The player leaves with this button.
 void FriendVisit_Module::OnVisiting(const TMsgReqVisitFriend& request, const Ref<TMsgResVisitFriend>& reply) {
-  if (request.stFriend->uUin != GetModuleData().requestedHost)
-    return;  // the player has gone back, or visits another friend
-  GetModuleData().requestedHost = 0;
+  const bool isOutdated = request.stFriend->uUin != GetModuleData().requestedHostId;
+  if (isOutdated) return;  // the player has gone back, or chosen another friend
+  GetModuleData().requestedHostId = 0;
   SetVisiting(true);
   if (!reply) return;
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend);
@@ -50,7 +49,7 @@ void FriendVisit_Module::OnVisiting(const TMsgReqVisitFriend& request, const Ref
 }
 
 void FriendVisit_Module::EndVisit() {
-  GetModuleData().requestedHost = 0;
+  GetModuleData().requestedHostId = 0;
   if (!GetModuleData().InFreindLobby) return;
   Farm_Module::GetModule().EndVisit();
   Rangeland_Module::GetModule().EndVisit();

@@ -11,19 +11,19 @@
 class FriendVisit_Module : public Module<FriendVisit_Module> {
  public:
   struct ModuleData {
-    Ref<TFriendAccountID> host;  // the friend whom the player last chose for a visit
-    int64_t requestedHost = 0;   // the friend whose home was requested. 0: the reply came, or the player went back
-    bool InFreindLobby = false;  // a visit, from the server's reply on, even if it refuses
+    Ref<TFriendAccountID> host;   // the friend whom the player last chose for a visit
+    int64_t requestedHostId = 0;  // the friend whose home was requested. 0: the reply came, or the player went back
+    bool InFreindLobby = false;   // true during a visit, from the server's reply on, even if the server refuses
   };
 
-  void ShowVisitQuestion(const Ref<TFriendAccountID>& host);  // asks the player whether he wants to
+  void ShowVisitQuestion(const Ref<TFriendAccountID>& host);  // asks the player whether he wants to visit this friend
   void SendReqVisitFriend(const Ref<TFriendAccountID>& host);
-  void EndVisit();  // ends the visit; does nothing if there is none
+  void EndVisit();  // does nothing if there is no visit
   // For ProtoController. Requests the friends again, since a host who refuses a visit may have ended the friendship.
   const Handler<> refresh{&Friend_Module::GetModule(), &Friend_Module::Refresh};
 
  private:
   void ClearData() override;
-  void SetVisiting(bool visits);
+  void SetVisiting(bool isVisiting);
   void OnVisiting(const TMsgReqVisitFriend&, const Ref<TMsgResVisitFriend>& reply);
 };
