@@ -19,19 +19,38 @@ using enum E_MSG_ID;
 
 namespace {
 
-constexpr int64_t own = 77, ming = (int64_t(3) << 32) + 88, hua = 99;  // account ids may have more than 32 bits
+// The accounts of the player and of two others. Account ids may have more than 32 bits.
+constexpr int64_t own = 77, ming = (int64_t(3) << 32) + 88, hua = 99;
+constexpr const char *mingsName = "小明", *huasName = "小华";
+
+// --- the window of friends
+constexpr const char *friendsTab = "我的好友", *addFriendTab = "添加好友", *chatTab = "好友聊天";
+constexpr const char *visitButton = "拜访", *chatButton = "聊天", *deleteButton = "删除";  // beside a friend
+constexpr const char *acceptButton = "同意", *refuseButton = "拒绝";                       // beside an applicant
+constexpr const char *accountField = "请输入账号ID", *searchButton = "搜索", *addButton = "添加";
+constexpr const char *messageField = "请输入内容", *sendButton = "发送";
+constexpr const char *okButton = "确定", *cancelButton = "取消", *backButton = "返回";
+
+constexpr const char *hello = "你好", *areYouThere = "在吗";  // messages
 
 class FriendTest : public LobbyTest {
  protected:
   FriendTest() {
-    server.Account(ming).nick = "小明";
-    server.Account(hua).nick = "小华";
+    server.Account(ming).nick = mingsName;
+    server.Account(hua).nick = huasName;
   }
   void Open() {  // requests the friends first, like a login
     Friend_Module::GetModule().SendGetFriendListReq();
     RunSeconds(1);
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Friend);
     RunSeconds(1);
+  }
+  void VisitMing() {
+    App_Panel::Instance().ShowWindow(PanelType::WindowID_Friend);
+    RunFrame();
+    hand.Press(visitButton, mingsName);
+    hand.Press(okButton);
+    RunFrames(3);
   }
   static bool HasUnreadChat() {
     return GameUtility::FindDeepChild(*Node::Find("UIRoot"), "ChatBtn")->Child("RedDot").IsActive();
@@ -42,133 +61,131 @@ class FriendTest : public LobbyTest {
 
 TEST_F(FriendTest, FindsAddsAcceptsAndDeletesFriends) {
   Open();
-  hand.Press("添加好友");
-  hand.Type("请输入账号ID", std::to_string(ming));
-  hand.Press("搜索");
-  EXPECT_THAT(hand.ReadScreen(), Contains("小明"));
-  hand.Press("添加", "小明");
-  EXPECT_THAT(hand.ReadScreen(), Contains("已发送请求"));
-  EXPECT_FALSE(ApplyForFriend(server, own, ming));  // he has this request already
+  hand.Press(addFriendTab);
+  hand.Type(accountField, std::to_string(ming));
+  hand.Press(searchButton);
+  EXPECT_THAT(hand.ReadScreen(), Contains(mingsName));
+  hand.Press(addButton, mingsName);
+  EXPECT_THAT(hand.ReadScreen(), Contains("已发送请求"));  // "request sent"
+  EXPECT_FALSE(ApplyForFriend(server, own, ming));         // the server has this application already
 
+  MakeFriends(server, own, ming);  // Ming accepts
   ApplyForFriend(server, hua, own);
-  MakeFriends(server, own, ming);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend);
   Open();
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf(std::vector<std::string>{"小明", "账号ID：" + std::to_string(ming)}));
-  hand.Press("添加好友");
-  hand.Press("同意", "小华");
-  hand.Press("我的好友");
-  hand.Press("删除", "小明");
-  hand.Press("确定");
+  const std::string mingsAccount = "账号ID：" + std::to_string(ming);  // "account: …"
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf(std::vector<std::string>{mingsName, mingsAccount}));
+  hand.Press(addFriendTab);
+  hand.Press(acceptButton, huasName);
+  hand.Press(friendsTab);
+  hand.Press(deleteButton, mingsName);
+  hand.Press(okButton);
   RunSeconds(1);
-  EXPECT_THAT(hand.ReadScreen(), Contains("小华"));
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("小明")));
+  EXPECT_THAT(hand.ReadScreen(), Contains(huasName));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(mingsName)));
 }
 
-TEST_F(FriendTest, TwoPlayersWhoHaveAskedEachOtherAreListedOnce) {
+TEST_F(FriendTest, AFriendIsNoApplicantAnyMoreIfBothPlayersHadApplied) {
   ApplyForFriend(server, hua, own);
   ApplyForFriend(server, own, hua);
-  MakeFriends(server, hua, own);  // Hua agrees
+  MakeFriends(server, hua, own);  // Hua accepts
   Open();
-  EXPECT_THAT(hand.ReadScreen(), Contains("小华"));
-  hand.Press("添加好友");
+  EXPECT_THAT(hand.ReadScreen(), Contains(huasName));
+  hand.Press(addFriendTab);
   RunSeconds(1);
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("同意")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(acceptButton)));
 }
 
-TEST_F(FriendTest, ARefusedApplicantMayAskAgain) {
+TEST_F(FriendTest, ARefusedApplicantCanApplyAgain) {
   ApplyForFriend(server, hua, own);
   Open();
-  hand.Press("添加好友");
-  hand.Press("拒绝", "小华");
+  hand.Press(addFriendTab);
+  hand.Press(refuseButton, huasName);
   RunSeconds(1);
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("小华")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(huasName)));
   EXPECT_TRUE(ApplyForFriend(server, hua, own));
 }
 
 TEST_F(FriendTest, AnApplicantLeavesTheListAtOnceAndReturnsWhenTheServerRefuses) {
   ApplyForFriend(server, hua, own);
   Open();
-  hand.Press("添加好友");
+  hand.Press(addFriendTab);
   server.RefuseNext(E_MSG_ID_AGREE_FOR_FRIEND, E_SVR_RET_FAILED);
-  hand.Press("同意", "小华");
+  hand.Press(acceptButton, huasName);
   RunSeconds(1);
-  EXPECT_THAT(hand.ReadScreen(), Contains("小华"));
+  EXPECT_THAT(hand.ReadScreen(), Contains(huasName));
   server.ignoresRequests = true;
-  hand.Press("同意", "小华");
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("小华")));
+  hand.Press(acceptButton, huasName);
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(huasName)));  // without a reply
 }
 
-TEST_F(FriendTest, AnOlderListDoesNotBringAnAnsweredApplicantBack) {
+TEST_F(FriendTest, AListFromBeforeTheAnswerDoesNotShowTheApplicantAgain) {
   ApplyForFriend(server, hua, own);
   Open();
-  hand.Press("添加好友");
+  hand.Press(addFriendTab);
   server.quirks.maxReplySeconds = 4;
-  Friend_Module::GetModule().Refresh();
-  hand.Press("同意", "小华");
-  for (int i = 0; i < 100; ++i) {
+  Friend_Module::GetModule().Refresh();  // the server sends this list while it still has the applicant
+  hand.Press(acceptButton, huasName);
+  for (int i = 0; i < 100; ++i) {  // for 10 s, in which all replies come
     RunSeconds(0.1);
-    EXPECT_THAT(hand.ReadScreen(), Not(Contains("同意")));
+    EXPECT_THAT(hand.ReadScreen(), Not(Contains(acceptButton)));
   }
-  hand.Press("我的好友");
-  EXPECT_THAT(hand.ReadScreen(), Contains("小华"));
+  hand.Press(friendsTab);
+  EXPECT_THAT(hand.ReadScreen(), Contains(huasName));
 }
 
 TEST_F(FriendTest, PutsTheCaretBehindTheTextWhenTheFieldIsTappedAgain) {
   MakeFriends(server, own, ming);
   Open();
-  hand.Press("聊天", "小明");
+  hand.Press(chatButton, mingsName);
   const auto& chat = *Node::Find("UIRoot")->GetAllBelow<Chat_Panel>()[0];
   auto& field = chat.GetNode().Child("Input/InputCtrl").Require<InputField>();
   field.Select();
-  field.Set("你好<sprite=07>");
+  field.Set("你好<sprite=07>");  // two characters and a picture, which counts as one
   field.Deselect();
   field.Select();
-  EXPECT_EQ(field.caretPosition, 3);  // a picture counts as one character
+  EXPECT_EQ(field.caretPosition, 3);
 }
 
 TEST_F(FriendTest, ShowsMessagesFromALostConnectionAfterTheNextLogin) {
   MakeFriends(server, own, ming);
   Open();
-  hand.Press("聊天", "小明");
+  hand.Press(chatButton, mingsName);
   server.DisconnectAll();
-  SendFriendMessage(server, ming, own, "你好");
+  SendFriendMessage(server, ming, own, hello);  // its notification is lost
   RunSeconds(3);
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("你好")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(hello)));
   Friend_Module::GetModule().Refresh();  // like each login
   RunSeconds(1);
-  EXPECT_THAT(hand.ReadScreen(), Contains("你好"));
+  EXPECT_THAT(hand.ReadScreen(), Contains(hello));
 }
 
 TEST_F(FriendTest, AVisitEndsWhenItsWindowIsClosedInAnyWay) {
   MakeFriends(server, own, ming);
   Open();
-  const auto visit = [&] {
-    App_Panel::Instance().ShowWindow(PanelType::WindowID_Friend);
-    RunFrame();
-    hand.Press("拜访", "小明");
-    hand.Press("确定");
-    for (int i = 0; i < 3; ++i) RunFrame();
-  };
-  visit();
+  VisitMing();
   EXPECT_TRUE(TownContext::Get().isVisitingFriend);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Friend));
-  hand.Press("返回");
+  hand.Press(backButton);
   EXPECT_FALSE(TownContext::Get().isVisitingFriend);
-  visit();
+  VisitMing();
   App_Panel::Instance().TempCloseAllWindow();  // an invitation does this
   EXPECT_FALSE(TownContext::Get().isVisitingFriend);
+}
 
-  Weak<LobbyClient> asked;
-  server.On(E_MSG_ID::E_MSG_ID_VISIT_FRIEND, [&](LobbyClient& client, const TMsgReqVisitFriend&) { asked = &client; });
-  visit();
-  hand.Press("返回");  // before the reply comes
+TEST_F(FriendTest, AReplyToAVisitThatThePlayerHasLeftStartsNoVisit) {
+  MakeFriends(server, own, ming);
+  Open();
+  Weak<LobbyClient> visitor;  // the server doesn't reply until it is told to
+  server.On(E_MSG_ID_VISIT_FRIEND, [&](LobbyClient& client, const TMsgReqVisitFriend&) { visitor = &client; });
+  VisitMing();
+  hand.Press(backButton);
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Friend);
   RunFrame();
-  hand.Press("拜访", "小明");
-  asked->SendReply(E_MSG_ID::E_MSG_ID_VISIT_FRIEND, Make<TMsgResVisitFriend>());
+  hand.Press(visitButton, mingsName);  // opens the question of a second visit, which the player doesn't answer
+  visitor->SendReply(E_MSG_ID_VISIT_FRIEND, Make<TMsgResVisitFriend>());
   RunSeconds(1);
-  EXPECT_FALSE(TownContext::Get().isVisitingFriend);  // the question of the second visit is still open
+  EXPECT_FALSE(TownContext::Get().isVisitingFriend);
 }
 
 TEST_F(FriendTest, CanVisitAnotherFriendAfterARefusal) {
@@ -176,252 +193,268 @@ TEST_F(FriendTest, CanVisitAnotherFriendAfterARefusal) {
   MakeFriends(server, own, hua);
   Open();
   server.RefuseNext(E_MSG_ID_VISIT_FRIEND, E_SVR_RET_FAILED);
-  for (const char* const host : {"小明", "小华"}) {
-    hand.Press("拜访", host);
-    hand.Press("确定");
+  for (const char* const host : {mingsName, huasName}) {
+    hand.Press(visitButton, host);
+    hand.Press(okButton);
     RunSeconds(0.5);
   }
-  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Friend));  // the second visit has begun
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Friend));  // the second visit has closed it
 }
 
 TEST_F(FriendTest, DeletingAFriendRemovesHisUnreadMessages) {
   MakeFriends(server, own, ming);
-  SendFriendMessage(server, ming, own, "你好");
+  SendFriendMessage(server, ming, own, hello);
   Open();
   EXPECT_TRUE(HasUnreadChat());
-  hand.Press("删除", "小明");
-  hand.Press("确定");
+  hand.Press(deleteButton, mingsName);
+  hand.Press(okButton);
   RunSeconds(1);
   EXPECT_FALSE(HasUnreadChat());
 }
 
-TEST_F(FriendTest, NamesTheFriendInTheQuestionBeforeItDeletesHim) {
+TEST_F(FriendTest, AsksWithTheFriendsNameBeforeItDeletesHim) {
   MakeFriends(server, own, ming);
   MakeFriends(server, own, hua);
   Open();
-  for (const std::string name : {"小明", "小华"}) {
-    hand.Press("删除", name);
-    EXPECT_THAT(hand.ReadScreen(), Contains("确定删除好友" + name + "吗？"));
-    hand.Press("取消");
+  for (const std::string name : {mingsName, huasName}) {
+    hand.Press(deleteButton, name);
+    EXPECT_THAT(hand.ReadScreen(), Contains("确定删除好友" + name + "吗？"));  // "delete your friend …?"
+    hand.Press(cancelButton);
   }
 }
 
-TEST_F(FriendTest, ARefusalRemovesAFriendWhoHasEndedTheFriendship) {
-  const auto isListed = [&] {
+TEST_F(FriendTest, ARefusedVisitOrMessageRemovesAFriendWhoHasEndedTheFriendship) {
+  // On the server, the two aren't friends, so it refuses visits and messages. But at first its list still has Ming.
+  bool isMingInServersList = true;
+  server.On(E_MSG_ID_GET_FRIEND_LIST, [&](LobbyClient& client, const TMsgReqGetFriendList&) {
+    const auto reply = Make<TMsgResGetFriendList>();
+    if (isMingInServersList) reply->vecFriendList = {ProfileOf(server, ming)};
+    client.SendReply(E_MSG_ID_GET_FRIEND_LIST, reply);
+  });
+  const auto isFriendAfterASecond = [&] {
     RunSeconds(1);
     return Friend_Module::GetModule().GetFriendDataByUin(ming) != nullptr;
   };
-  bool isFriend = true;
-  server.On(E_MSG_ID_GET_FRIEND_LIST, [&](LobbyClient& client, const TMsgReqGetFriendList&) {
-    const auto reply = Make<TMsgResGetFriendList>();
-    if (isFriend) reply->vecFriendList = {ProfileOf(server, ming)};
-    client.SendReply(E_MSG_ID_GET_FRIEND_LIST, reply);
-  });
-  for (const bool visits : {true, false}) {
-    isFriend = true;
+  for (const bool isVisit : {true, false}) {
+    isMingInServersList = true;
     Open();
-    hand.Press("我的好友");
-    hand.Press(visits ? "拜访" : "聊天", "小明");
-    isFriend = false;
-    EXPECT_TRUE(isListed());
-    if (!visits) hand.Type("请输入内容", "你好");
-    hand.Press(visits ? "确定" : "发送");
-    EXPECT_FALSE(isListed());
-    if (visits) hand.Press("返回");
+    hand.Press(friendsTab);
+    hand.Press(isVisit ? visitButton : chatButton, mingsName);
+    isMingInServersList = false;
+    EXPECT_TRUE(isFriendAfterASecond());  // the client doesn't know yet
+    if (!isVisit) hand.Type(messageField, hello);
+    hand.Press(isVisit ? okButton : sendButton);
+    EXPECT_FALSE(isFriendAfterASecond());
+    if (isVisit) hand.Press(backButton);
   }
 }
 
-// The window requests the conversations with all friends.
-TEST_F(FriendTest, ManyFriendsDoNotDelayOtherRequests) {
-  for (int64_t one = 1000; one < 1100; ++one) MakeFriends(server, own, one);
+// The window requests the conversations with all friends, one after the other.
+TEST_F(FriendTest, ASearchNeedNotWaitForTheConversationsWithManyFriends) {
+  for (int64_t id = 1000; id < 1100; ++id) MakeFriends(server, own, id);
   Open();
-  for (int i = 0; i < 50; ++i) RunFrame();
-  hand.Press("添加好友");
-  hand.Type("请输入账号ID", std::to_string(hua));
-  hand.Press("搜索");
-  for (int i = 0; i < 5; ++i) RunFrame();
-  EXPECT_THAT(hand.ReadScreen(), Contains("小华"));
+  RunFrames(50);  // the window requests the conversations with 25 friends meanwhile
+  hand.Press(addFriendTab);
+  hand.Type(accountField, std::to_string(hua));
+  hand.Press(searchButton);
+  RunFrames();
+  EXPECT_THAT(hand.ReadScreen(), Contains(huasName));
 }
 
 TEST_F(FriendTest, OnlyTheOrderOfTheChatWaitsForAllConversations) {
-  constexpr int64_t last = 1199;
+  constexpr int64_t lastFriend = 1199;
+  constexpr const char* iAmHua = "我是小华";
   MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);
-  for (int64_t one = 1000; one <= last; ++one) MakeFriends(server, own, one);
-  SendFriendMessage(server, hua, own, "我是小华");
-  SendFriendMessage(server, last, own, "在吗");
+  for (int64_t id = 1000; id <= lastFriend; ++id) MakeFriends(server, own, id);
+  SendFriendMessage(server, hua, own, iAmHua);
+  SendFriendMessage(server, lastFriend, own, areYouThere);
   Open();
-  const auto isFirst = [](int64_t id) {
+  const auto isFirstInChat = [](int64_t id) {
     const Node& label = *GameUtility::FindDeepChild(*Node::Find("UIRoot"), "Labels")->Children().front();
-    return label.Child("TxtDialog").Require<Text>().text == "玩家ID:" + std::to_string(id);
+    return label.Child("TxtDialog").Require<Text>().text == "玩家ID:" + std::to_string(id);  // "player …"
   };
-  hand.Press("聊天", "小明");
+
+  // The player can read each conversation at once, and scroll the list of friends.
+  hand.Press(chatButton, mingsName);
   RunFrames();
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("我是小华")));
-  hand.Press("小华");
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(iAmHua)));
+  hand.Press(huasName);
   RunFrames();
-  EXPECT_THAT(hand.ReadScreen(), Contains("我是小华"));
+  EXPECT_THAT(hand.ReadScreen(), Contains(iAmHua));
   ScrollRect& list = GameUtility::FindDeepChild(*Node::Find("UIRoot"), "labels")->Require<ScrollRect>();
   list.Set({0, 0});
-  EXPECT_EQ(list.Position().y, 0);
-  EXPECT_TRUE(isFirst(hua));
-  Chat_Module::GetModule().SendGetMsgRedPoint(last);
+  EXPECT_EQ(list.Position().y, 0);  // its lower end
+
+  // The last friend's message is newer than Hua's. But he moves to the top only when all conversations were requested.
+  EXPECT_TRUE(isFirstInChat(hua));
+  Chat_Module::GetModule().SendGetMsgRedPoint(lastFriend);
   RunFrames();
-  EXPECT_TRUE(isFirst(hua));
+  EXPECT_TRUE(isFirstInChat(hua));
   while (!Chat_Module::GetModule().GetModuleData().bEnableToUpdate) RunFrame();
   RunFrames();
-  EXPECT_TRUE(isFirst(last));
-  EXPECT_THAT(hand.ReadScreen(), Contains("我是小华"));
+  EXPECT_TRUE(isFirstInChat(lastFriend));
+  EXPECT_THAT(hand.ReadScreen(), Contains(iAmHua));  // the conversation stays
 }
 
 TEST_F(FriendTest, ShowsTagsThatPlayersTypeAsPlainText) {
-  server.Account(ming).nick = "<size=300>";
+  constexpr const char* name = "<size=300>";
+  server.Account(ming).nick = name;
   MakeFriends(server, own, ming);
-  for (const char* const line : {"我<3你>", "<(^_^)>", "<<s03>好<s07"}) SendFriendMessage(server, ming, own, line);
+  for (const char* const message : {"我<3你>", "<(^_^)>", "<<s03>好<s07"})
+    SendFriendMessage(server, ming, own, message);
   Open();
-  hand.Press("删除", "<size=300>");
+  hand.Press(deleteButton, name);
   EXPECT_THAT(hand.ReadScreen(), Contains("确定删除好友<size=300>吗？"));
-  hand.Press("取消");
-  hand.Press("聊天", "<size=300>");
+  hand.Press(cancelButton);
+  hand.Press(chatButton, name);
   RunSeconds(1);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"<size=300>", "我<3你>", "<(^_^)>", "<好<s07"}));
-  hand.Type("请输入内容", "<b>");
+  // Only "<s03>" is a tag of the chat: a picture, which the hand doesn't read.
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({name, "我<3你>", "<(^_^)>", "<好<s07"}));
+  hand.Type(messageField, "<b>");
   EXPECT_THAT(hand.ReadScreen(), Contains("<b>"));
-  hand.Press("发送");
+  hand.Press(sendButton);
   RunSeconds(1);
   EXPECT_EQ(Chat_Module::GetModule().GetChatDataByID(ming).back()->cont, "<b>");
 }
 
-// This client refuses them itself. A changed client could send them.
+// The windows of this client refuse them already. A changed client could send them.
 TEST_F(FriendTest, TheServerRefusesLongMessagesAndNamesWithControlCharacters) {
   MakeFriends(server, own, ming);
   Open();
-  const auto isTaken = [&](const std::string& line) {
-    const auto count = [] { return Chat_Module::GetModule().GetChatDataByID(ming).size(); };
-    const std::size_t before = count();
-    Chat_Module::GetModule().SendFriendMsgReq(ming, line);
+  const auto isAccepted = [&](const std::string& message) {
+    const auto countMessages = [] { return Chat_Module::GetModule().GetChatDataByID(ming).size(); };
+    const std::size_t before = countMessages();
+    Chat_Module::GetModule().SendFriendMsgReq(ming, message);
     RunSeconds(0.5);
-    return count() > before;
+    return countMessages() > before;
   };
-  EXPECT_TRUE(isTaken(std::string(50, 'a')));
-  EXPECT_FALSE(isTaken(std::string(51, 'a')));
-  for (const std::string name : {"小\n红", "小\x7F红", "小\u0085红", "小红"}) {
+  EXPECT_TRUE(isAccepted(std::string(50, 'a')));
+  EXPECT_FALSE(isAccepted(std::string(51, 'a')));
+
+  constexpr const char* goodName = "小红";
+  for (const std::string name : {"小\n红", "小\x7F红", "小\u0085红", goodName}) {
     BattleGuide_Module::GetModule().SendModifyNickNameReq(name);
     RunSeconds(0.5);
-    EXPECT_EQ(server.Account(own).nick == name, name == "小红");
+    EXPECT_EQ(server.Account(own).nick == name, name == goodName);
   }
-  EXPECT_EQ(std::exchange(server.clientErrors, {}).size(), 3);
+  EXPECT_EQ(std::exchange(server.clientErrors, {}).size(), 3);  // the server complains about the three names
 }
 
 TEST_F(FriendTest, InsertsPicturesIntoTheText) {
   MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);
   Open();
-  hand.Press("聊天", "小明");
-  hand.Type("请输入内容", "你好");
-  hand.Press("表情");
+  hand.Press(chatButton, mingsName);
+  hand.Type(messageField, hello);
+  hand.Press("表情");  // the button that shows the pictures
   const auto& pictures = GameUtility::FindDeepChild(*Node::Find("UIRoot"), "EmojiPanel")->Children();
   for (const std::size_t picture : {3, 12}) hand.Press(*pictures.at(picture));
-  hand.Press("发送");
+  hand.Press(sendButton);
   RunSeconds(1);
   EXPECT_EQ(Chat_Module::GetModule().GetChatDataByID(ming).back()->cont, "你好<s03><s12>");
 }
 
-TEST_F(FriendTest, KeepsTheTypedTextWhenTheServerRefusesIt) {
+TEST_F(FriendTest, ShowsARefusedMessageInTheFieldOfItsConversationAgain) {
   MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);
   Open();
-  hand.Press("聊天", "小明");
-  hand.Type("请输入内容", "你好");
+  hand.Press(chatButton, mingsName);
+  hand.Type(messageField, hello);
   server.RefuseNext(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_FAILED);
-  hand.Press("发送");
+  hand.Press(sendButton);
   RunSeconds(1);
-  EXPECT_THAT(hand.ReadScreen(), Contains("你好"));
-  RunSeconds(5);
-  Weak<LobbyClient> asked;
-  server.On(E_MSG_ID_SEND_FRIEND_MSG, [&](LobbyClient& client, const TMsgReqSendMsg&) { asked = &client; });
-  hand.Press("发送");
-  hand.Press("小华");
-  asked->Refuse(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_MSG_TOO_LONG);
+  EXPECT_THAT(hand.ReadScreen(), Contains(hello));
+
+  RunSeconds(5);  // the player can send a message every 5 s
+  Weak<LobbyClient> sender;
+  server.On(E_MSG_ID_SEND_FRIEND_MSG, [&](LobbyClient& client, const TMsgReqSendMsg&) { sender = &client; });
+  hand.Press(sendButton);
+  hand.Press(huasName);  // goes to another conversation before the refusal comes
+  sender->Refuse(E_MSG_ID_SEND_FRIEND_MSG, E_SVR_RET_MSG_TOO_LONG);
   RunSeconds(1);
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("你好")));
-  hand.Press("小明");
-  EXPECT_THAT(hand.ReadScreen(), Contains("你好"));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(hello)));
+  hand.Press(mingsName);
+  EXPECT_THAT(hand.ReadScreen(), Contains(hello));
 }
 
-TEST_F(FriendTest, SortsTheFriendsWhenTheWindowWasClosedTooEarly) {
+TEST_F(FriendTest, SortsTheChatAfterTheWindowWasClosedBeforeAllConversationsCame) {
   MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);
-  SendFriendMessage(server, ming, own, "你好");
+  SendFriendMessage(server, ming, own, hello);
   Open();
   Friend_Module::GetModule().Refresh();
-  while (Chat_Module::GetModule().GetModuleData().bEnableToUpdate) RunFrame();
+  while (Chat_Module::GetModule().GetModuleData().bEnableToUpdate) RunFrame();  // until the window requests them again
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend);
-  server.ignoresRequests = true;
+  server.ignoresRequests = true;  // so the window doesn't request them once more
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Friend);
   RunSeconds(1);
-  hand.Press("好友聊天");
-  EXPECT_THAT(hand.ReadScreen(), Contains("你好"));
+  hand.Press(chatTab);
+  EXPECT_THAT(hand.ReadScreen(), Contains(hello));  // Ming comes first, because his message is unread
 }
 
 TEST_F(FriendTest, SendsAndShowsMessages) {
   MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);
-  SendFriendMessage(server, ming, own, "<s03>你好");
+  SendFriendMessage(server, ming, own, "<s03>你好");  // "<s03>" is a picture
   Open();
   EXPECT_TRUE(HasUnreadChat());
-  hand.Press("好友聊天");
-  EXPECT_THAT(hand.ReadScreen(), Contains("你好"));  // the friend with an unread message comes first
-  hand.Press("我的好友");
+  hand.Press(chatTab);
+  EXPECT_THAT(hand.ReadScreen(), Contains(hello));  // the friend with an unread message comes first
+  hand.Press(friendsTab);
   EXPECT_FALSE(HasUnreadChat());
-  hand.Press("好友聊天");
-  hand.Type("请输入内容", "在吗");
+
+  // A message that comes doesn't disturb the typed text. It has 15 characters, and a line has up to 13.
+  hand.Press(chatTab);
+  hand.Type(messageField, areYouThere);
   SendFriendMessage(server, ming, own, "一二三四五六七八九十一二三四五");
   RunSeconds(1);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"在吗", "一二三四五六七八九十一二三\n四五"}));
-  hand.Press("发送");
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({areYouThere, "一二三四五六七八九十一二三\n四五"}));
+
+  hand.Press(sendButton);
   RunSeconds(1);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"在吗", "请输入内容"}));
-  hand.Type("请输入内容", "再见");
-  hand.Press("发送");
-  EXPECT_THAT(hand.ReadScreen(), Contains("发送消息过于频繁，请稍后再试"));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({areYouThere, messageField}));  // the field is empty: it shows its label
+  hand.Type(messageField, "再见");                                            // "goodbye"
+  hand.Press(sendButton);
+  EXPECT_THAT(hand.ReadScreen(), Contains("发送消息过于频繁，请稍后再试"));  // "too many messages, try again later"
 }
 
 TEST_F(FriendTest, MessagesNeverOverlapWhenTheConversationChanges) {
   MakeFriends(server, own, hua);
   MakeFriends(server, own, ming);
-  for (int i = 0; i < 9; ++i) SendFriendMessage(server, ming, own, "你好");
-  for (const char* const line : {"一二三四五六七八九十一二三四五", "在吗"}) SendFriendMessage(server, hua, own, line);
-  const auto model = Assets::FindTemplate("Prefab/UI/Friend/Friend_Panel")->GetAllBelow<ChatContentItem>(true);
-  model.front()->TxtDialog->GetNode().Add<ContentSizeFitter>();  // like the template
+  for (int i = 0; i < 9; ++i) SendFriendMessage(server, ming, own, hello);
+  SendFriendMessage(server, hua, own, "一二三四五六七八九十一二三四五");  // two lines
+  SendFriendMessage(server, hua, own, areYouThere);
+  const auto prototypes = Assets::FindTemplate("Prefab/UI/Friend/Friend_Panel")->GetAllBelow<ChatContentItem>(true);
+  prototypes.front()->TxtDialog->GetNode().Add<ContentSizeFitter>();  // like the template of a device
   Open();
-  hand.Press("聊天", "小明");
-  for (const auto& [press, last] : {std::pair("小华", "在吗"), {"小明", "你好"}, {"小华", "在吗"}}) {
-    SCOPED_TRACE(press);
-    hand.Press(press);
+  hand.Press(chatButton, mingsName);
+  for (const char* const name : {huasName, mingsName, huasName}) {
+    SCOPED_TRACE(name);
+    hand.Press(name);
     const Node& list = *GameUtility::FindDeepChild(*Node::Find("UIRoot"), "ScrollView");
-    const Node& talk = list.Child("Content");
-    const auto words = talk.GetAllBelow<Text>();
-    ExpectNoOverlap(words);
-    EXPECT_EQ(words.back()->text, press);  // his name comes last, below his messages
-    EXPECT_NEAR(ScreenRectOf(words.back()->GetNode()).min.y, ScreenRectOf(list).min.y, 1);
-    for (const ChatContentItem* const bubble : talk.GetAllBelow<ChatContentItem>()) {
-      const Text& said = *bubble->TxtDialog;
-      EXPECT_EQ(said.GetNode().Require<Rectangle>().Size().x, said.PreferredWidth());
+    const Node& conversation = list.Child("Content");
+    const auto texts = conversation.GetAllBelow<Text>();
+    ExpectNoOverlap(texts);
+    EXPECT_EQ(texts.back()->text, name);  // below the last message. It stands at the lower end of the list:
+    EXPECT_NEAR(ScreenRectOf(texts.back()->GetNode()).min.y, ScreenRectOf(list).min.y, 1);
+    for (const ChatContentItem* const bubble : conversation.GetAllBelow<ChatContentItem>()) {
+      const Text& message = *bubble->TxtDialog;
+      EXPECT_EQ(message.GetNode().Require<Rectangle>().Size().x, message.PreferredWidth());
     }
   }
 }
 
 TEST_F(FriendTest, ScrollsToTheNewestMessageOfALongConversation) {
   MakeFriends(server, own, ming);
-  for (int i = 0; i < 50; ++i) SendFriendMessage(server, ming, own, "你好");  // the client requests 50
+  for (int i = 0; i < 50; ++i) SendFriendMessage(server, ming, own, hello);  // the client requests 50
   Open();
-  hand.Press("聊天", "小明");
+  hand.Press(chatButton, mingsName);
   RunSeconds(1);
-  ScrollRect& talk = GameUtility::FindDeepChild(*Node::Find("UIRoot"), "ScrollView")->Require<ScrollRect>();
-  talk.Set({0, 1});
-  SendFriendMessage(server, ming, own, "在吗");
-  const auto& bubbles = talk.GetNode().Child("Content").Children();
-  while (bubbles.back()->Require<ChatContentItem>().TxtDialog->text != "在吗") RunFrame();
-  EXPECT_EQ(talk.Position().y, 0);  // in the frame in which the message appears
+  ScrollRect& conversation = GameUtility::FindDeepChild(*Node::Find("UIRoot"), "ScrollView")->Require<ScrollRect>();
+  conversation.Set({0, 1});  // the player scrolls to the oldest message
+  SendFriendMessage(server, ming, own, areYouThere);
+  const auto& bubbles = conversation.GetNode().Child("Content").Children();
+  while (bubbles.back()->Require<ChatContentItem>().TxtDialog->text != areYouThere) RunFrame();
+  EXPECT_EQ(conversation.Position().y, 0);  // at the newest message, in the frame in which it appears
 }
