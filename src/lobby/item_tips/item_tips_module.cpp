@@ -3,6 +3,7 @@
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 
+// Shows the tip that the module has now, also if the window still shows an earlier one.
 static void OpenTipWindow() {
   if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ItemTip))
     CUIFrame::SendNotification(N::Mode_ItemTip::ReOpenUI);
@@ -13,7 +14,15 @@ static void OpenTipWindow() {
 void ItemTips_Module::ShowItemTipInternal(int itemId, Weak<Node> target, float offsetX, float offsetY, ItemTipType type,
                                           std::string addtionalContent) {
   auto& data = GetModule().GetModuleData();
-  data = {type, itemId, target, offsetX, offsetY, "", "", std::move(addtionalContent), data.isReverse};
+  data = {.mType = type,
+          .itemID = itemId,
+          .mTarget = target,
+          .offsetX = offsetX,
+          .offsetY = offsetY,
+          .customName = "",
+          .customContent = "",
+          .addtionalContent = std::move(addtionalContent),
+          .isReverse = data.isReverse};
   OpenTipWindow();
 }
 

@@ -12,9 +12,10 @@ class ItemTips_Module : public Module<ItemTips_Module> {
  public:
   struct ModuleData {
     ItemTipType mType{};
-    int itemID = 0;                         // its id in the table that mType names
-    Weak<Node> mTarget;                     // the icon
-    float offsetX = 0, offsetY = 0;         // the box overlaps the icon by offsetX, and stands offsetY above it
+    int itemID = 0;      // its id in the table that mType names
+    Weak<Node> mTarget;  // the icon
+    // Units of the window. The box overlaps the icon by offsetX, and stands offsetY above it.
+    float offsetX = 0, offsetY = 0;
     std::string customName, customContent;  // for ItemTipType::Custom
     std::string addtionalContent;           // one more line below the text
     bool isReverse = false;                 // the box stands to the left of the icon. Set it before each call

@@ -18,16 +18,18 @@ namespace {
 
 struct Tip {
   std::string name, text;
-  bool hasLineBreaks = false;  // the text has its line breaks. Otherwise it is cut into lines of equal length
+  bool hasLineBreaks = false;  // false: the window cuts the text into lines of equal length
 };
 
-// Some rows have a text for tips, with line breaks and other escapes such as "\n". If an escape is wrong, the text is
-// shown as it stands in the table.
-Tip MakeTip(std::string_view name, std::string_view forTips, std::string_view otherwise) {
-  if (forTips.empty()) return {std::string(name), std::string(otherwise)};
+// Some rows have a text that was written for tips. It has escapes for its line breaks ("\n") and other characters. If
+// an escape is wrong, the player sees the text as it stands in the table.
+Tip MakeTip(std::string_view name, std::string_view textForTips, std::string_view otherText) {
+  if (textForTips.empty()) return {std::string(name), std::string(otherText)};
+  Tip tip{std::string(name), std::string(textForTips), true};
   try {
-    return {std::string(name), Unescape(forTips), true};
-  } catch (const Failure&) { return {std::string(name), std::string(forTips), true}; }
+    tip.text = Unescape(textForTips);
+  } catch (const Failure&) {}
+  return tip;
 }
 
 class ItemTips_Panel : public CPanelBase {
@@ -39,46 +41,44 @@ class ItemTips_Panel : public CPanelBase {
   void OnFill() override;
   void OnClose() override { mTxtSubDesc->text = ""; }
   void OnControlNotify(const Notification& notification) override;
-  void Show(bool shown) {
-    mItemBg->GetNode().SetActive(shown);
-    mBg->GetNode().SetActive(shown);
+  void SetVisible(bool isVisible) {
+    mItemBg->GetNode().SetActive(isVisible);
+    mBg->GetNode().SetActive(isVisible);
   }
   void Hide() {
     isHidden = true;
-    Show(false);
+    SetVisible(false);
   }
   std::optional<Tip> Describe() const;
   void MoveToTarget();
 
-  bool isHidden = false;  // after a press. The window stays open, and can show the next tip
-  Child<MaskFiltersUI> mBg{this, "mBg"};
-  Child<Rectangle> mItemBg{this, "mItemBg"};
+  bool isHidden = false;                      // after a press. The window stays open, and can show the next tip
+  Child<MaskFiltersUI> mBg{this, "mBg"};      // covers the screen, and notices each press
+  Child<Rectangle> mItemBg{this, "mItemBg"};  // the box
   Child<Text> mTxtName{this, "mItemBg/mTxtName"}, mTxtDesc{this, "mItemBg/mTxtDesc"},
       mTxtSubDesc{this, "mItemBg/mTxtSubDesc"};
 };
 
 auto& Data() { return ItemTips_Module::GetModule().GetModuleData(); }
 
-// `bean` and `id` name the record and its id in the error if there is no such row. Id 0 is no error: there was no tip
-// yet.
+// Returns describe(*row), or nothing if the table has no row with the tip's id. The log then names the missing record
+// with `recordName` and `idName`. There is no error for the id 0: it means that no tip was requested yet.
 template <class T, class Describe>
-std::optional<Tip> DescribeRow(Row<T> row, const char* bean, const char* id, Describe describe) {
+std::optional<Tip> DescribeRow(Row<T> row, const char* recordName, const char* idName, Describe describe) {
   if (row) return describe(*row);
   if (Data().itemID != 0)
-    Diagnostic::Error("[ItemTipUICtrl] RefreshUI {0} == null, {1} = {2}", bean, id, Data().itemID);
+    Diagnostic::Error("[ItemTipUICtrl] RefreshUI {0} == null, {1} = {2}", recordName, idName, Data().itemID);
   return std::nullopt;
 }
 
 std::optional<Tip> ItemTips_Panel::Describe() const {
   const auto& tables = CDTMgr::Instance();
   const int id = Data().itemID;
-  const auto plain = [](std::string_view name, std::string_view text) {
-    return Tip{std::string(name), std::string(text)};
-  };
+  constexpr const char* noTextForTips = "";
   switch (Data().mType) {
     case ItemTipType::Skill:
       return DescribeRow(tables.DT_Skill_Skill.GetItemByID(id), "mSkillBean", "skillID",
-                         [&](const auto& row) { return plain(row.sSkillName, row.sSkillDesc); });
+                         [](const auto& row) { return MakeTip(row.sSkillName, noTextForTips, row.sSkillDesc); });
     case ItemTipType::Item:
       return DescribeRow(tables.DT_Item.GetItemByID(id), "mItemBean", "skillID",
                          [](const auto& row) { return MakeTip(row.sName, row.sDescInTip, row.sDec); });
@@ -87,10 +87,10 @@ std::optional<Tip> ItemTips_Panel::Describe() const {
                          [](const auto& row) { return MakeTip(row.sName, row.sDescInTip, row.sDesc); });
     case ItemTipType::Char:
       return DescribeRow(tables.DT_Character_Char.GetItemByID(id), "mCharBean", "charID",
-                         [&](const auto& row) { return plain(row.sName, row.sHeroIntro); });
+                         [](const auto& row) { return MakeTip(row.sName, noTextForTips, row.sHeroIntro); });
     case ItemTipType::Buff:
       return DescribeRow(tables.DT_Buff_Alone.GetItemByID(id), "mBuffBean", "buffID",
-                         [&](const auto& row) { return plain(row.sNotes, row.sNotes); });
+                         [](const auto& row) { return MakeTip(row.sNotes, noTextForTips, row.sNotes); });
     case ItemTipType::Skin:
       return DescribeRow(tables.DT_Character_Skin.GetItemByID(id), "mSkinBean", "buffID",
                          [](const auto& row) { return MakeTip(row.sName, row.sDescInTip, row.sSkinIntro); });
@@ -103,29 +103,36 @@ void ItemTips_Panel::OnFill() {
   constexpr int charactersPerLine = 15;
   if (isHidden) return;
   const auto tip = Describe();
-  Show(bool(tip));
+  SetVisible(bool(tip));
   if (!tip) return;
   mTxtName->text = tip->name;
   mTxtDesc->text = tip->hasLineBreaks ? tip->text : CommonFunction::SplitStrToLines(tip->text, charactersPerLine);
   mTxtSubDesc->text = Data().addtionalContent;
-  mItemBg->pivot = {0.5f, tip->hasLineBreaks ? 0.25f : 0.5f};
+  mItemBg->pivot = {0.5f, tip->hasLineBreaks ? 0.25f : 0.5f};  // the box of a text for tips stands higher
   mItemBg->GetNode().LayOut();
   MoveToTarget();
 }
 
 void ItemTips_Panel::MoveToTarget() {
   const Node* const target = Data().mTarget.Get();
-  if (!target) return Show(false);  // the icon is gone
+  if (!target) return SetVisible(false);  // the icon is gone
+  constexpr float margins = 60;           // of the box, left and right of its texts
+  constexpr float indent = 20;            // of the additional line
+  const float direction = Data().isReverse ? -1 : 1;
   Node& box = mItemBg->GetNode();
-  const float mirror = Data().isReverse ? -1 : 1;
-  const float width = std::max(mTxtName->PreferredWidth(), mTxtDesc->PreferredWidth());
-  const auto* const place = target->Get<Rectangle>();
+
+  // the place beside the icon
+  const float boxWidth = std::max(mTxtName->PreferredWidth(), mTxtDesc->PreferredWidth()) + margins;
+  const auto* const icon = target->Get<Rectangle>();
+  const float iconHeight = icon ? icon->Size().y : 0;
+  const Vector3 offset{direction * (boxWidth / 2 - Data().offsetX), iconHeight + Data().offsetY, 0};
   const Transform parent = box.Parent()->WorldTransform();  // may be scaled
-  const Vector3 offset{mirror * ((width + 60) / 2 - Data().offsetX), (place ? place->Size().y : 0) + Data().offsetY, 0};
   box.SetWorldTransform(parent * Transform{.position = target->WorldTransform().RelativeTo(parent).position + offset});
-  box.local.scale = {mirror, 1, 1};  // mirrors the box, and its texts once more, so that they can be read
-  for (const auto& child : box.Children()) child->local.scale = {mirror, 1, 1};
-  mTxtSubDesc->GetNode().local.position.x = Data().isReverse ? 20 - mItemBg->Size().x : -20;
+
+  // To the left of the icon, the box is mirrored. Its texts are mirrored a second time, so that they can be read.
+  box.local.scale = {direction, 1, 1};
+  for (const auto& child : box.Children()) child->local.scale = {direction, 1, 1};
+  mTxtSubDesc->GetNode().local.position.x = Data().isReverse ? indent - mItemBg->Size().x : -indent;
 }
 
 void ItemTips_Panel::OnControlNotify(const Notification& notification) {
