@@ -12,61 +12,66 @@
 
 StrengthenData& IntensifyPower_Module::GetStrengthenData(int hero) {
   ModuleData& data = GetModuleData();
-  const Weak<BaseEntityView> host(MarlGameViewMgr::Get().OwnHeroView());
-  if (!(data.heroView == host)) {  // a payment that is still pending counts for the new figure
-    data.heroView = host;
+  const Weak<BaseEntityView> heroView(MarlGameViewMgr::Get().OwnHeroView());
+  if (!(data.heroView == heroView)) {  // a new figure. A payment that is still pending counts for this figure
+    data.heroView = heroView;
     data.heroes.clear();
   }
-  auto& known = data.heroes[hero];
-  if (!known) known = Make<StrengthenData>();
-  return *known;
+  auto& state = data.heroes[hero];
+  if (!state) state = Make<StrengthenData>();
+  return *state;
 }
 
 static const std::vector<UpgradeData>& StepsOf(int hero) {
   return RoleEditing_Module::GetModule().GetModuleData().upgradeDatas[hero];
 }
 
-// A hero without an unlock condition can't be raised. isLock means the opposite of its name: the class can be raised.
 bool IntensifyPower_Module::CanRaise(const TCharacter_Char& hero) {
-  return !hero.sCondi.empty() && GetStrengthenData(hero.iID).isLock;
+  const bool hasUnlockCondition = !hero.sCondi.empty();
+  return hasUnlockCondition && GetStrengthenData(hero.iID).isLock;  // isLock means the opposite of its name
 }
 
-const UpgradeData* IntensifyPower_Module::Next(int hero) {
+const UpgradeData* IntensifyPower_Module::GetNextStep(int hero) {
   const auto& steps = StepsOf(hero);
   const auto next = std::ranges::find(steps, GetStrengthenData(hero).lv + 1, &UpgradeData::index);
   return next == steps.end() ? nullptr : &*next;
 }
 
-bool IntensifyPower_Module::IsHighest(int hero) { return GetStrengthenData(hero).lv >= int(StepsOf(hero).size()); }
+bool IntensifyPower_Module::HasHighestClass(int hero) {
+  return GetStrengthenData(hero).lv >= int(StepsOf(hero).size());
+}
 
 bool IntensifyPower_Module::RaiseIfPaid() {
   ModuleData& data = GetModuleData();
   if (!data.payment || BackPack_Module::GetModule().GetModuleData().ledger.IsPending(data.payment)) return false;
   const bool isPaid = std::exchange(data.payment, nullptr)->doneCount > 0;
-  if (isPaid) ++GetStrengthenData(data.raisedHero).lv;
+  if (isPaid) ++GetStrengthenData(data.paidHero).lv;
   return isPaid;
 }
 
-// One stack of the bag has to be enough for the whole price. There is only one payment at a time.
 IntensifyPower_Module::RaiseResult IntensifyPower_Module::RequestRaise(int hero) {
+  // The last press has just raised a class, or its payment is still pending: this one does nothing more.
   if (RaiseIfPaid() || GetModuleData().payment) return RaiseResult::Impossible;
+
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(hero);
   if (!row || !CanRaise(*row)) return RaiseResult::Locked;
-  // The highest class can't be reached: the game has it so.
-  if (GetStrengthenData(hero).lv + 1 >= int(StepsOf(hero).size())) return RaiseResult::TooHigh;
-  const UpgradeData* const next = Next(hero);
+  const int nextClass = GetStrengthenData(hero).lv + 1, highestClass = int(StepsOf(hero).size());
+  if (nextClass >= highestClass) return RaiseResult::TooHigh;  // the game never sells the highest class
+  const UpgradeData* const next = GetNextStep(hero);
   if (!next || next->costType.empty()) return RaiseResult::Impossible;
+
+  // The price is the first item of the list. A single stack of the bag has to be enough for it.
   const int item = next->costType[0], count = next->costNum[0];
   auto& bag = BackPack_Module::GetModule();
   std::vector<PropData> stacks;
   std::ranges::copy_if(bag.GetModuleData()._Item, std::back_inserter(stacks),
                        [&](const PropData& stack) { return stack.IiD == item; });
   if (stacks.empty()) return RaiseResult::Impossible;
-  const auto stack = std::ranges::find_if(
-      stacks, [&](const PropData& one) { return bag.GetModuleData().AvailableCount(one) >= count; });
+  const auto isEnough = [&](const PropData& stack) { return bag.GetModuleData().AvailableCount(stack) >= count; };
+  const auto stack = std::ranges::find_if(stacks, isEnough);
   if (stack == stacks.end()) return RaiseResult::CannotPay;
-  stack->Numebr = count;
+  stack->Numebr = count;  // Consume() takes this many
   GetModuleData().payment = bag.Consume(*stack);
-  GetModuleData().raisedHero = hero;
+  GetModuleData().paidHero = hero;
   return RaiseResult::Requested;
 }

@@ -1,5 +1,5 @@
-// Raises the class of heroes for items of the bag. The classes are only kept here, not by the server, and start at 0
-// again with each new figure of the player's hero, for example in the next run. Nothing here opens the window for it.
+// Raises the class of heroes for items of the bag. Only the client keeps these classes. They start at 0 again when the
+// player's hero gets a new figure, for example in the next run. Nothing here opens the window for it.
 #pragma once
 
 #include <map>
@@ -12,7 +12,7 @@ struct TCharacter_Char;
 struct UpgradeData;
 
 struct StrengthenData : Object {
-  int lv = 0;                             // the class
+  int lv = 0;                             // the hero's class; 0: not raised yet
   bool isLock = true;                     // despite its name, true: the class can be raised
   int AwkaeSkill = 0, AwkaeSkillTwo = 0;  // skills that have awoken; 0: none
 };
@@ -21,18 +21,19 @@ class IntensifyPower_Module : public Module<IntensifyPower_Module> {
  public:
   struct ModuleData {
     Weak<BaseEntityView> heroView;              // the figure of the player's hero to which `heroes` belongs
-    std::map<int, Ref<StrengthenData>> heroes;  // by hero
+    std::map<int, Ref<StrengthenData>> heroes;  // by hero id
     Ref<BagLedger::Change> payment;             // the payment that the server hasn't confirmed yet; null: none
-    int raisedHero = 0;                         // the hero whose class it raises
+    int paidHero = 0;                           // the hero whose class rises with this payment
   };
   StrengthenData& GetStrengthenData(int hero);
   bool CanRaise(const TCharacter_Char& hero);
-  const UpgradeData* Next(int hero);  // the step to the next class; null: none
-  bool IsHighest(int hero);
+  const UpgradeData* GetNextStep(int hero);  // what the next class brings and costs; null: there is none
+  bool HasHighestClass(int hero);
 
-  // Asked: the server has the request. Impossible: nothing happens. The player only sees a hint for the other three.
+  // Requested: the server is asked to take the price. Impossible: nothing happens, and the player sees nothing. With
+  // the other three, the window shows a hint.
   enum class RaiseResult { Requested, Locked, TooHigh, CannotPay, Impossible };
-  RaiseResult RequestRaise(int hero);  // asks the server to take the price of the next class
+  RaiseResult RequestRaise(int hero);
   // Raises the class if the server has taken the price since the last call. Call it before the classes are shown.
   bool RaiseIfPaid();
 };

@@ -29,8 +29,9 @@ class Intensify_Btn : public Component {  // an awakening skill. A long press sh
     icon->sprite = MarlGameViewMgr::GetItemIcon(std::to_string(skill->iSkillIcon));
     Lock->SetActive(!isAwake);
     const std::string_view format = isAwake ? "{0}" : "<color=gray>{0}</color>";
+    const char* const condition = isAwake ? "" : "\n解锁条件:升级到";  // "to unlock, upgrade to": it ends like that
     Name->text = Format(format, skill->sSkillName);
-    Words->text = Format(format, skill->sSkillDesc) + (isAwake ? "" : "\n解锁条件:升级到");
+    Description->text = Format(format, skill->sSkillDesc) + condition;
     button->onLongPressing = [this] { FloatingWindow->SetActive(true); };
     button->onLongPressUp = [this] { FloatingWindow->SetActive(false); };
     FloatingWindow->SetActive(false);
@@ -40,7 +41,7 @@ class Intensify_Btn : public Component {  // an awakening skill. A long press sh
   Child<CLongPressBtn> button{this, ""};
   Child<Image> icon{this, "own:icon"};
   Child<Node> Lock{this, "Lock"}, FloatingWindow{this, "FloatingWindow"};
-  Child<Text> Name{this, "FloatingWindow/Name"}, Words{this, "FloatingWindow/Text"};
+  Child<Text> Name{this, "FloatingWindow/Name"}, Description{this, "FloatingWindow/Text"};
 };
 
 class IntensifyPower_Panel : public CPanelBase {
@@ -50,17 +51,19 @@ class IntensifyPower_Panel : public CPanelBase {
   }
   void OnOpen() override {
     HintText->GetNode().SetActive(false);
-    // The player never sees the first hero that he didn't choose.
+    // A new player chooses one of two heroes, and never sees the other.
     const bool isHidden = NowShadeId == CDT_Character_Char::RemovedRoleID;
-    Choose(isHidden ? CDTMgr::Instance().DT_Character_Char.GetAllHeros().front()->iID : NowShadeId);
+    ShowHero(isHidden ? CDTMgr::Instance().DT_Character_Char.GetAllHeros().front()->iID : NowShadeId);
   }
   void OnFill() override;
-  void Choose(int hero);
+  void ShowHero(int hero);
+  void ShowSkills(const TCharacter_Char& hero);
+  void ShowNextClass(const TCharacter_Char& hero);
   void Upgrade();
-  void ShowHint(const char* words);
+  void ShowHint(const char* text);
 
-  int NowShadeId = 1001;  // the hero that the window shows; 1001: the first one of the table
-  Ref<RunningRoutine> hint;
+  int NowShadeId = RoleEditing_Module::firstHeroes[0];  // the hero that the window shows
+  Ref<RunningRoutine> hintRoutine;                      // hides the hint after a second
   Child<Text> Name{this, "Name"}, Profession{this, "Profession"}, SkillName{this, "SkillName"},
       SkillDes{this, "SkillDes"}, NextClass{this, "Upgrade"}, UpGradGold{this, "UpGradGold"},
       AccountGold{this, "AccountGold"}, HintText{this, "HintText"};
@@ -75,7 +78,7 @@ class IntensifyPower_Panel : public CPanelBase {
   Child<RoleModelCtrl> modelCtrl{this, "RolePos/modelCtrl"};
 };
 
-void IntensifyPower_Panel::Choose(int hero) {
+void IntensifyPower_Panel::ShowHero(int hero) {
   NowShadeId = hero;
   FillLater();
   modelCtrl->Initialize(Format("ModelPrefab/Hero/entity{0}", hero));
@@ -86,50 +89,58 @@ void IntensifyPower_Panel::OnFill() {
   if (Classes().RaiseIfPaid()) modelCtrl->SetRoleAnimation("Victory");
   const auto heroes = CDTMgr::Instance().DT_Character_Char.GetAllHeros();
   SelectRoleItem.Fill(heroes, &TCharacter_Char::iID, [&](RoleSelectData& line, const TCharacter_Char& hero) {
-    line.UpdateUI(hero, hero.iID, hero.iID == NowShadeId, *group, [this](int id) { Choose(id); });
+    line.UpdateUI(hero, hero.iID, hero.iID == NowShadeId, *group, [this](int id) { ShowHero(id); });
   });
   AccountGold->text = "0";  // gold only exists during a run
   const auto found = std::ranges::find(heroes, NowShadeId, [](const auto& hero) { return hero->iID; });
   if (found == heroes.end()) return;
   const TCharacter_Char& hero = **found;
-  const StrengthenData& now = Classes().GetStrengthenData(hero.iID);
   Name->text = hero.sName;
   Profession->text = hero.sTitle;
+  ShowSkills(hero);
+  ShowNextClass(hero);
+  const int currentClass = Classes().GetStrengthenData(hero.iID).lv;
+  for (std::size_t i = 0; i < ClassStar.size(); ++i) ClassStar[i].SetActive(int(i) < currentClass);
+}
+
+void IntensifyPower_Panel::ShowSkills(const TCharacter_Char& hero) {
+  const StrengthenData& state = Classes().GetStrengthenData(hero.iID);
   const auto skills = SkillsOf(hero.sSkills);
   SkillName->text = skills[0] ? skills[0]->sSkillName : "";
   SkillDes->text = skills[0] ? skills[0]->sSkillDesc : "";
-  AwakenSkill->UpdateUI(skills[1], skills[1] && skills[1]->iSkillID == now.AwkaeSkill);
-  AwakenSkillTwo->UpdateUI(skills[2], skills[2] && skills[2]->iSkillID == now.AwkaeSkillTwo);
-  const UpgradeData* const next = Classes().Next(hero.iID);
-  const bool mayRise = Classes().CanRaise(hero);
+  AwakenSkill->UpdateUI(skills[1], skills[1] && skills[1]->iSkillID == state.AwkaeSkill);
+  AwakenSkillTwo->UpdateUI(skills[2], skills[2] && skills[2]->iSkillID == state.AwkaeSkillTwo);
+}
+
+void IntensifyPower_Panel::ShowNextClass(const TCharacter_Char& hero) {
+  const UpgradeData* const next = Classes().GetNextStep(hero.iID);
+  const bool canRaise = Classes().CanRaise(hero), hasHighestClass = Classes().HasHighestClass(hero.iID);
   NextClass->text = next ? next->desc : "";
-  UpGradGold->text = mayRise ? "" : "未解锁";
-  UpClass->GetNode().SetActive(mayRise && next);
-  UpClass->text = std::to_string(next && !next->costNum.empty() ? next->costNum[0] : 0);
-  UpClassText->text = "升级";
-  UpgradeBtn->SetEnabledLook(mayRise);
-  const bool isHighest = Classes().IsHighest(hero.iID);
-  MaxStar->SetActive(isHighest);
-  UpgradeBtn->GetNode().SetActive(!isHighest);
-  for (std::size_t i = 0; i < ClassStar.size(); ++i) ClassStar[i].SetActive(int(i) < now.lv);
+  UpGradGold->text = canRaise ? "" : "未解锁";  // "locked"
+  UpClass->GetNode().SetActive(canRaise && next);
+  UpClass->text = std::to_string(next && !next->costNum.empty() ? next->costNum[0] : 0);  // the price
+  UpClassText->text = "升级";                                                             // "upgrade"
+  UpgradeBtn->SetEnabledLook(canRaise);
+  UpgradeBtn->GetNode().SetActive(!hasHighestClass);
+  MaxStar->SetActive(hasHighestClass);
 }
 
 void IntensifyPower_Panel::Upgrade() {
   using enum IntensifyPower_Module::RaiseResult;
   switch (Classes().RequestRaise(NowShadeId)) {
-    case Locked: return ShowHint("未解锁");
-    case TooHigh: return ShowHint("当前等级无法晋升");
-    case CannotPay: modelCtrl->SetRoleAnimation("Defeat"); return ShowHint("道具不足");
+    case Locked: return ShowHint("未解锁");                                              // "locked"
+    case TooHigh: return ShowHint("当前等级无法晋升");                                   // "no higher class"
+    case CannotPay: modelCtrl->SetRoleAnimation("Defeat"); return ShowHint("道具不足");  // "too few items"
     case Requested:
     case Impossible: return;
   }
 }
 
-void IntensifyPower_Panel::ShowHint(const char* words) {
-  HintText->text = words;
+void IntensifyPower_Panel::ShowHint(const char* text) {
+  HintText->text = text;
   HintText->GetNode().SetActive(true);
-  if (hint) hint->Stop();
-  hint = Run(After(1, [this] { HintText->GetNode().SetActive(false); }));
+  if (hintRoutine) hintRoutine->Stop();
+  hintRoutine = Run(After(1, [this] { HintText->GetNode().SetActive(false); }));
 }
 
 }  // namespace

@@ -7,7 +7,7 @@
 
 class UpgradeItem : public Component {  // an item of the price
  public:
-  void UpdateUI(int itemId, int needed);  // 0: hides this place
+  void UpdateUI(int itemId, int needed);  // itemId 0: hides this place
 
  private:
   Child<Image> ImgQulity{this, "ImgQulity"}, ImgItem{this, "ImgQulity/ImgItem"};

@@ -20,33 +20,33 @@ std::array<Row<TSkill_skill>, 3> SkillsOf(std::string_view skillCell) {
 
 HeroAttributes::HeroAttributes(const TCharacter_Char& hero, int stars)
     : HP(hero.iHP), MP(hero.iMP), Shield(hero.iShield), Crit(hero.iCritRate) {
-  const auto sums = RoleEditing_Module::GetModule().GetStarBonuses(hero.iID, stars);
-  HP += sums.addHP, MP += sums.addMP, Shield += sums.addShield, Crit += sums.addCrit;
+  const auto bonuses = RoleEditing_Module::GetModule().GetStarBonuses(hero.iID, stars);
+  HP += bonuses.addHP, MP += bonuses.addMP, Shield += bonuses.addShield, Crit += bonuses.addCrit;
 }
 
 void RoleSelectData::UpdateUI(const TCharacter_Char& hero, int icon, bool isShown, ToggleGroup& group,
-                              std::function<void(int hero)> choose) {
+                              std::function<void(int hero)> onChosen) {
   name->text = hero.sName;
   img->sprite = ResourceMgr::LoadRes<Sprite>(Format("Images/RoleIcon/{0}", icon));
   selectHighlight->SetActive(isShown);
-  btn_select->onValueChanged = nullptr;
+  btn_select->onValueChanged = nullptr;  // Set() below is no choice of the player
   group.Add(*btn_select);
   btn_select->Set(isShown);
-  btn_select->onValueChanged = [this, id = hero.iID, choose = std::move(choose)](bool on) {
+  btn_select->onValueChanged = [this, id = hero.iID, onChosen = std::move(onChosen)](bool on) {
     selectHighlight->SetActive(on);
-    if (on) choose(id);
+    if (on) onChosen(id);
   };
 }
 
-Ref<Sprite> HeroStars::StarSprite(bool lit) {
-  return ResourceManager::Load<Sprite>(lit ? "Images/Common/icon_star_3" : "Images/Common/icon_star_2");
+Ref<Sprite> HeroStars::StarSprite(bool isLit) {
+  return ResourceManager::Load<Sprite>(isLit ? "Images/Common/icon_star_3" : "Images/Common/icon_star_2");
 }
 
-void HeroStars::UpdateLevel(int level) {
-  if (level < 0) return;
-  transBigStars->SetActive(level > smallStarCount);
-  transSmallStars->SetActive(level <= smallStarCount);
-  for (int i = 0; i < smallStarCount; ++i) small[std::size_t(i)].sprite = StarSprite(i < level);
+void HeroStars::UpdateLevel(int starCount) {
+  if (starCount < 0) return;
+  transBigStars->SetActive(starCount > smallStarCount);
+  transSmallStars->SetActive(starCount <= smallStarCount);
+  for (int i = 0; i < smallStarCount; ++i) small[std::size_t(i)].sprite = StarSprite(i < starCount);
 }
 
 void SliderItem::UpdateUI(int value, int max) {
@@ -54,12 +54,12 @@ void SliderItem::UpdateUI(int value, int max) {
   TextCount->text = std::to_string(value);
 }
 
-// The last numbers are the values that fill the bars.
 void AttributeBars::UpdateUI(const HeroAttributes& attributes, int critUnit) {
-  SliderHP->UpdateUI(attributes.HP, 15);
-  SliderEnergy->UpdateUI(attributes.MP, 250);
-  SliderShield->UpdateUI(attributes.Shield, 10);
-  SliderCrit->UpdateUI(attributes.Crit / critUnit, 50);
+  constexpr int fullHP = 15, fullMP = 250, fullShield = 10, fullCrit = 50;  // these values fill the bars
+  SliderHP->UpdateUI(attributes.HP, fullHP);
+  SliderEnergy->UpdateUI(attributes.MP, fullMP);
+  SliderShield->UpdateUI(attributes.Shield, fullShield);
+  SliderCrit->UpdateUI(attributes.Crit / critUnit, fullCrit);
 }
 
 SliderItem* AttributeBars::FindBar(std::string_view param) {

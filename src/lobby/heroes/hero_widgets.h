@@ -16,17 +16,17 @@ struct TSkill_skill;
 // cell.
 std::array<Row<TSkill_skill>, 3> SkillsOf(std::string_view skillCell);
 
-struct HeroAttributes {
-  HeroAttributes(const TCharacter_Char& hero, int stars);  // with the bonuses of these stars
+struct HeroAttributes {  // of a hero with this number of stars
+  HeroAttributes(const TCharacter_Char& hero, int stars);
   int HP, MP, Shield;
   int Crit;  // in hundredths of a percent
 };
 
 class RoleSelectData : public Component {  // a hero in the list
  public:
-  // `isShown`: the window shows this hero now. `choose` is called when the player taps the entry.
+  // `isShown`: the window shows this hero now. `onChosen` is called when the player taps the entry.
   void UpdateUI(const TCharacter_Char& hero, int icon, bool isShown, ToggleGroup& group,
-                std::function<void(int hero)> choose);
+                std::function<void(int hero)> onChosen);
 
  private:
   Child<Toggle> btn_select{this, ""};
@@ -38,12 +38,12 @@ class RoleSelectData : public Component {  // a hero in the list
 class HeroStars : public Component {
  public:
   static constexpr int smallStarCount = 6;  // with seven stars, one big star is shown in place of the small ones
-  void UpdateLevel(int level);
-  // The star that a hero gets with this level, from 1 on.
-  Image& Star(int level) { return level > smallStarCount ? *big : small[std::size_t(level - 1)]; }
-  static Ref<Sprite> StarSprite(bool lit);
+  void UpdateLevel(int starCount);
+  // The star that a hero got last when he has this many, from 1 on.
+  Image& Star(int starCount) { return starCount > smallStarCount ? *big : small[std::size_t(starCount - 1)]; }
 
  private:
+  static Ref<Sprite> StarSprite(bool isLit);
   Child<Node> transSmallStars{this, "Sstars"}, transBigStars{this, "Lstars"};
   ChildArray<Image> small{this, "Sstars/star", smallStarCount};
   Child<Image> big{this, "Lstars/star"};
@@ -61,12 +61,13 @@ class SliderItem : public Component {  // an attribute's bar
 
 class AttributeBars : public Component {
  public:
-  // `critUnit`: the critical rate is divided by this, so 100 shows it in percent.
-  void UpdateUI(const HeroAttributes& attributes, int critUnit);
+  // `critUnit`: the unit in which the critical rate is shown, in hundredths of a percent.
+  void UpdateUI(const HeroAttributes& attributes, int critUnit = percent);
   void ShowUpgrade(std::string_view param, int value);  // "+50" at a bar, for the next star. Empty: none
   SliderItem* FindBar(std::string_view param);          // HPMax, MPMax, ShieldMax or CritMax; null for other names
 
  private:
+  static constexpr int percent = 100;
   Child<SliderItem> SliderHP{this, "SliderHP"}, SliderEnergy{this, "SliderEnergy"}, SliderShield{this, "SliderShield"},
       SliderCrit{this, "SliderCrit"};
 };

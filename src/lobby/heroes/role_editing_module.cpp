@@ -41,24 +41,27 @@ bool RoleEditing_Module::IsSelected(int hero) {
 
 bool RoleEditing_Module::CanSwitchHero() {
   const bool inTeam = TeamUp_Module::GetModule().IsInTeam();
-  if (inTeam) FloatTipsManager::Show("组队状态下不可切换角色");
+  if (inTeam) FloatTipsManager::Show("组队状态下不可切换角色");  // "you can't change your hero in a team"
   return !inTeam;
 }
 
-// Heroes are the rows with iTypeID 1. Others, and impossible stars, are left out.
+// False, and an error in the log, if the server sends a hero that the tables don't have, or an impossible number of
+// stars.
 static bool IsValid(const Ref<TCliRoleInfo>& hero) {
   if (!hero) return false;
+  constexpr int heroType = 1;  // the table also has monsters, people and animals
   const auto row = CDTMgr::Instance().DT_Character_Char.GetItemByID(hero->iRoleID);
-  if (row && row->iTypeID == 1 && hero->nLvl >= 0 && hero->nLvl <= RoleEditing_Module::ROLE_MAX_LEVEL) return true;
+  const bool isHero = row && row->iTypeID == heroType;
+  if (isHero && hero->nLvl >= 0 && hero->nLvl <= RoleEditing_Module::ROLE_MAX_LEVEL) return true;
   Diagnostic::Error("[RoleEditing_Module] no hero {0} of {1} stars", hero->iRoleID, hero->nLvl);
   return false;
 }
 
 void RoleEditing_Module::AddRoleInfo(Ref<TCliRoleInfo> newInfo) {
   auto& heroes = GetModuleData().rolesInfo;
-  const auto known = std::ranges::find(heroes, newInfo->iRoleID, &TCliRoleInfo::iRoleID);
-  if (known != heroes.end())
-    *known = std::move(newInfo);
+  const auto oldInfo = std::ranges::find(heroes, newInfo->iRoleID, &TCliRoleInfo::iRoleID);
+  if (oldInfo != heroes.end())
+    *oldInfo = std::move(newInfo);
   else
     heroes.push_back(std::move(newInfo));
 }
@@ -72,26 +75,26 @@ void RoleEditing_Module::AddRoleInfo(int newInfoId) {
 
 // --- the selected hero
 
-// Tells the next battle and the town. Null: the hero and stars of a new BattleContext.
+// Passes the hero on to the next battle and to the town. Null: they get the hero and stars of a new BattleContext.
 void RoleEditing_Module::Select(Ref<TCliRoleInfo> hero) {
   const BattleContext defaults;
-  const int id = hero ? hero->iRoleID : defaults.iRoleID, level = hero ? hero->nLvl : defaults.nLvl;
+  const int id = hero ? hero->iRoleID : defaults.iRoleID, stars = hero ? hero->nLvl : defaults.nLvl;
   GetModuleData().currSelectRole = std::move(hero);
-  MLEvent_ChangeRoleInfo news;
-  BattleContext::Publish([&](BattleContext& run) {
-    news.ChangeID = std::exchange(run.iRoleID, id) != id;
-    news.LevelUp = std::exchange(run.nLvl, level) != level;
+  MLEvent_ChangeRoleInfo change;
+  BattleContext::Publish([&](BattleContext& context) {
+    change.ChangeID = std::exchange(context.iRoleID, id) != id;
+    change.LevelUp = std::exchange(context.nLvl, stars) != stars;
   });
-  if ((!news.ChangeID && !news.LevelUp) || !CGameBootState::IsLobbyState()) return;
-  X2LBridge::Post(news);
+  if ((!change.ChangeID && !change.LevelUp) || !CGameBootState::IsLobbyState()) return;
+  X2LBridge::Post(change);
   WeaponPlatform_Module::GetModule().OnHeroChange();
 }
 
 void RoleEditing_Module::UpdateCurrSelectRole() {
   const auto& data = GetModuleData();
   if (!data.currSelectRole) return;
-  const auto known = std::ranges::find(data.rolesInfo, data.currSelectRole->iRoleID, &TCliRoleInfo::iRoleID);
-  if (known != data.rolesInfo.end()) Select(*known);
+  const auto owned = std::ranges::find(data.rolesInfo, data.currSelectRole->iRoleID, &TCliRoleInfo::iRoleID);
+  if (owned != data.rolesInfo.end()) Select(*owned);
 }
 
 // --- stars and what they add
@@ -117,23 +120,24 @@ static UpgradeData ReadStep(std::string_view cell) {
   return step;
 }
 
+// The steps of all heroes, by hero id. A step that can't be read is left out, and reported.
 static std::map<int, std::vector<UpgradeData>> ReadSteps() {
-  std::map<int, std::vector<UpgradeData>> all;
+  std::map<int, std::vector<UpgradeData>> stepsByHero;
   for (const auto& hero : CDTMgr::Instance().DT_Character_Char.GetAllHeros()) {
-    auto& steps = all[hero->iID];
+    auto& steps = stepsByHero[hero->iID];
     for (const std::string& cell : CDTMgr::SpliteStrToString(hero->sStrengthen, '|')) {
       try {
         steps.push_back(ReadStep(cell));
       } catch (...) { ReportFailure(Format("hero {0}, step {1}", hero->iID, cell).c_str()); }
     }
   }
-  return all;
+  return stepsByHero;
 }
 
 Additional_Attributes RoleEditing_Module::GetStarBonuses(int hero, int stars) {
   Additional_Attributes sums;
   for (const UpgradeData& step : GetModuleData().upgradeDatas[hero]) {
-    if (step.index > stars) continue;  // not by position: steps with errors are missing in the list
+    if (step.index > stars) continue;
     if (step.param == "HPMax") sums.addHP += step.value;
     if (step.param == "MPMax") sums.addMP += step.value;
     if (step.param == "ShieldMax") sums.addShield += step.value;
@@ -149,12 +153,13 @@ void RoleEditing_Module::UpdateUpgraded_Attributes(int id) {
 
 // --- requests and their replies
 
+// Sends a request that contains nothing but a hero's id.
 template <class Request, class Reply>
 static void SendHeroRequest(E_MSG_ID id, int hero,
-                            void (RoleEditing_Module::*then)(const Request&, const Ref<Reply>&)) {
+                            void (RoleEditing_Module::*onReply)(const Request&, const Ref<Reply>&)) {
   const auto request = Make<Request>();
   request->iRoleID = hero;
-  ProtoController::SendUnlessPending(id, request, &RoleEditing_Module::GetModule(), then);
+  ProtoController::SendUnlessPending(id, request, &RoleEditing_Module::GetModule(), onReply);
 }
 
 void RoleEditing_Module::SendGetAllRoleReq() {
@@ -167,12 +172,15 @@ void RoleEditing_Module::OnAllRoles(const TMsgReqGetAllRole&, const Ref<TMsgResG
   data.rolesInfo = reply->vecCliRoleInfo;
   data.isUpgradeUnclear = false;
   std::erase_if(data.rolesInfo, [](const auto& hero) { return !IsValid(hero); });
-  const auto unowned = std::ranges::find_if(firstHeroes, [&](int hero) { return !Find(hero); });
-  if (unowned != std::end(firstHeroes)) CDT_Character_Char::RemovedRoleID = *unowned;
+
+  // The player never sees the first hero that he didn't choose.
+  const auto unchosen = std::ranges::find_if(firstHeroes, [&](int hero) { return !Find(hero); });
+  if (unchosen != std::end(firstHeroes)) CDT_Character_Char::RemovedRoleID = *unchosen;
+
   data.upgradeDatas = ReadSteps();  // each time, because an update may have changed the tables
-  const int selected = reply->iCurrentRoleID != 0 ? reply->iCurrentRoleID : firstHeroes[0];
-  const auto hero = std::ranges::find(data.rolesInfo, selected, &TCliRoleInfo::iRoleID);
-  Select(hero != data.rolesInfo.end() ? *hero : nullptr);
+  const int selectedId = reply->iCurrentRoleID != 0 ? reply->iCurrentRoleID : firstHeroes[0];  // 0: none selected
+  const auto selected = std::ranges::find(data.rolesInfo, selectedId, &TCliRoleInfo::iRoleID);
+  Select(selected != data.rolesInfo.end() ? *selected : nullptr);
   for (const auto& owned : data.rolesInfo) UpdateUpgraded_Attributes(owned->iRoleID);
   CUIFrame::SendNotification(N::Mode_Role::UpdateData);
 }
@@ -204,7 +212,7 @@ void RoleEditing_Module::OnUnlocked(const TMsgReqUnlockRole&, const Ref<TMsgResU
 }
 
 void RoleEditing_Module::SendUpgradeRoleReq(int hero, int upgradelvl) {
-  if (GetModuleData().isUpgradeUnclear) return;  // otherwise he might buy one star more than he sees
+  if (GetModuleData().isUpgradeUnclear) return;  // otherwise the player could buy one star more than he sees
   const auto request = Make<TMsgReqUpgradeRole>();
   request->iRoleID = hero;
   request->iUpgradeLvl = upgradelvl;
@@ -233,20 +241,15 @@ void RoleEditing_Module::SendSelectRoleNewbieReq(int hero) {
   ProtoController::SendUnlessPending(E_MSG_ID_SELECT_ROLE_NEWBIE, FirstHeroRequest(hero), this,
                                      &RoleEditing_Module::OnFirstHeroChosen, OnRefusal::PassReply);
 }
-// The player has a first hero already, and goes on with him.
-void RoleEditing_Module::OnFirstHeroExists(const TMsgReqGetAllRole& request, const Ref<TMsgResGetAllRole>& reply) {
-  if (!reply) return;
-  OnAllRoles(request, reply);
-  CUIFrame::SendNotification(N::Mode_LoginGuide::EnterGuide);
-}
 void RoleEditing_Module::OnFirstHeroChosen(const TMsgReqSelectRoleNewBie&, const Ref<TMsgResSelectRoleNewBie>& reply) {
-  if (reply && reply->iRet == E_SVR_RET_ROLE_EXIST) {  // the reply to an earlier choice was lost
+  if (reply && reply->iRet == E_SVR_RET_ROLE_EXIST) {
+    // The player has a first hero already, because the reply to an earlier choice was lost. He goes on with that hero.
     return ProtoController::SendRequest(E_MSG_ID_GET_ALL_ROLE, Make<TMsgReqGetAllRole>(), this,
                                         &RoleEditing_Module::OnFirstHeroExists);
   }
   if (reply && reply->iRet != E_SVR_RET_SUCCESS) {
     ProtoErrorTip::ShowTips(reply->iRet);
-    return VUDEVIzorazo::TrackError("create_Role_Failed", ProtoErrorTip::GetErrorText(reply->iRet));
+    return VUDEVIzorazo::TrackError("create_Role_Failed", ProtoErrorTip::GetErrorText(reply->iRet));  // analytics
   }
   if (!reply || !IsValid(reply->stCliRoleInfo)) return;
   const int hero = reply->stCliRoleInfo->iRoleID;
@@ -256,4 +259,9 @@ void RoleEditing_Module::OnFirstHeroChosen(const TMsgReqSelectRoleNewBie&, const
   SendGetAllRoleReq();
   CUIFrame::SendNotification(N::Mode_LoginGuide::EnterGuide);
   VUDEVIzorazo::TrackCreateRole(hero);
+}
+void RoleEditing_Module::OnFirstHeroExists(const TMsgReqGetAllRole& request, const Ref<TMsgResGetAllRole>& reply) {
+  if (!reply) return;
+  OnAllRoles(request, reply);
+  CUIFrame::SendNotification(N::Mode_LoginGuide::EnterGuide);
 }

@@ -17,7 +17,7 @@ struct UpgradeData {  // what a hero's next star brings and costs
   std::vector<int> costType, costNum;  // item ids, and how many of each
 };
 
-struct Additional_Attributes {  // the sum of a hero's steps
+struct Additional_Attributes {  // what the stars of a hero add, in the units of UpgradeData::value
   int addHP = 0, addMP = 0, addShield = 0, addCrit = 0;
 };
 
@@ -30,14 +30,15 @@ class RoleEditing_Module : public Module<RoleEditing_Module> {
   struct ModuleData {
     Ref<TCliRoleInfo> currSelectRole;  // the hero that the player plays; null: not known yet
     Records<TCliRoleInfo> rolesInfo;   // the heroes that he owns
-    bool isUpgradeUnclear = false;     // the last upgrade was refused, or has no reply: see the next list
-    std::map<int, std::vector<UpgradeData>> upgradeDatas;  // of all heroes, by their ids
-    std::map<int, Additional_Attributes> additionalAttributes;
+    // The last upgrade was refused, or got no reply. The next list of heroes tells how many stars the hero has.
+    bool isUpgradeUnclear = false;
+    std::map<int, std::vector<UpgradeData>> upgradeDatas;       // by hero id; also of heroes that he doesn't own
+    std::map<int, Additional_Attributes> additionalAttributes;  // by hero id
   };
   const TCliRoleInfo* Find(int hero);  // null: the player doesn't own this hero
   bool IsSelected(int hero);
-  static bool CanSwitchHero();                                // false in a team's room: then the player also sees a tip
-  Additional_Attributes GetStarBonuses(int hero, int stars);  // what the hero's steps add up to this number of stars
+  static bool CanSwitchHero();  // false in a team's room: then the player also sees a tip
+  Additional_Attributes GetStarBonuses(int hero, int stars);
 
   void Refresh() { SendGetAllRoleReq(); }
   void SendGetAllRoleReq();
@@ -45,7 +46,7 @@ class RoleEditing_Module : public Module<RoleEditing_Module> {
   void SendUnlockRoleReq(int hero);                   // buys the hero
   void SendUpgradeRoleReq(int hero, int upgradelvl);  // buys so many stars
   void SendSelectRoleNewbieReq(int hero);             // chooses the first hero of a new player
-  static bool IsFirstHeroPending(int hero);           // true until the reply to that comes
+  static bool IsFirstHeroPending(int hero);           // the player has chosen this first hero, but no reply came yet
 
   void AddRoleInfo(Ref<TCliRoleInfo> newInfo);  // adds a hero, or replaces his old state
   void AddRoleInfo(int newInfoId);              // adds a hero without stars, which the player has got as a reward

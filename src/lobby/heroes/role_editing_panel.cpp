@@ -24,14 +24,15 @@
 static RoleEditing_Module& Roster() { return RoleEditing_Module::GetModule(); }
 static int SelectedHero() {
   const auto& selected = Roster().GetModuleData().currSelectRole;
-  return selected ? selected->iRoleID : 1001;
+  return selected ? selected->iRoleID : RoleEditing_Module::firstHeroes[0];
 }
 
 // --- both windows
 
 void HeroPanel::OnInitialize() {
+  constexpr float degreesPerUnit = 1;
   modelCtrl->viewType = ModelViewType::ShowByRenderTexture;
-  rotation = RoleSelect_UICtrl::InitRoleModel(*modelCtrl, roleRotation.Get(), 1);
+  rotation = RoleSelect_UICtrl::InitRoleModel(*modelCtrl, roleRotation.Get(), degreesPerUnit);
   btnClose->onClick = [this] { App_Panel::Instance().CloseWindow(window); };
   UseGridLayout(roleSelectionTogGroup->GetNode());
 }
@@ -88,7 +89,7 @@ void RoleEditing_Panel::OnClose() {
 
 void RoleEditing_Panel::ShowModel(const TCharacter_Char& hero) {
   const TCliRoleInfo* const owned = Roster().Find(hero.iID);
-  modelCtrl->bResetModelEuler = true;
+  modelCtrl->bResetModelEuler = true;  // each hero is seen from the front at first
   UpdateRoleModel(hero.iID, CommonFunction::GetStrengthenWeaponID(hero.iID, owned ? owned->nLvl : 0, hero.iWeaponID));
 }
 
@@ -103,42 +104,46 @@ void RoleEditing_Panel::OnFill() {
   const int stars = owned ? owned->nLvl : 0;
   UpdateRoleTitle(*hero);
   transRoleLvl->UpdateLevel(stars);
-  basicAttriPanel->UpdateUI(HeroAttributes(*hero, stars), 100);  // 100: critical rate in percent
+  basicAttriPanel->UpdateUI(HeroAttributes(*hero, stars));
   UpdateNextStar(*hero, stars);
   if (const auto skill = SkillsOf(hero->sSkills)[0]) skillPanel->UpdateSkill(*skill, skill->iSkillIcon);
   UpdateAwaken(*hero, stars);
   UpdateButton(*hero, owned);
 }
 
-// The next star: its text is shown for each hero, but the number at the attribute's bar only for the selected one.
+// The next star's text is shown for each hero, but its number at the attribute's bar only for the selected hero.
 void RoleEditing_Panel::UpdateNextStar(const TCharacter_Char& hero, int stars) {
   const auto& steps = Roster().GetModuleData().upgradeDatas[hero.iID];
-  const auto next = std::ranges::find(steps, stars + 1, &UpgradeData::index);
-  nextStarAttribute = next == steps.end() ? "" : next->param;
-  upgradeText->text = next == steps.end() ? "" : next->desc;
-  basicAttriPanel->ShowUpgrade(Roster().IsSelected(hero.iID) ? nextStarAttribute : "",
-                               next == steps.end() ? 0 : next->value);
+  const auto found = std::ranges::find(steps, stars + 1, &UpgradeData::index);
+  const UpgradeData next = found == steps.end() ? UpgradeData() : *found;
+  nextStarAttribute = next.param;
+  upgradeText->text = next.desc;
+  basicAttriPanel->ShowUpgrade(Roster().IsSelected(hero.iID) ? nextStarAttribute : "", next.value);
 }
 
+// Shows the skills that awake with the fifth and the seventh star.
 void RoleEditing_Panel::UpdateAwaken(const TCharacter_Char& hero, int stars) {
   struct Awakening {
     Row<TSkill_skill> skill;
-    int unlockLvl = 0;
+    int unlockLvl = 0;  // stars; 0: not found yet
   };
   const auto& tables = CDTMgr::Instance();
-  std::array<Awakening, 2> found;
-  for (const auto& step : CellEntries(hero.sStrengthen, 2)) {
+  Awakening first, second;
+  for (const auto& step : CellEntries(hero.sStrengthen, 2)) {  // "number of stars;id in DT_Character_Strength"
     const auto row = tables.DT_Character_Strength.GetItemByID(step[1]);
     if (!row) continue;
-    // Despite their names, these two columns have skill ids; up to 1: none. The first step with a skill counts.
-    const auto take = [&](Awakening& awakening, int skill, int unlockLvl) {
-      if (awakening.unlockLvl == 0 && skill > 1) awakening = {tables.DT_Skill_Skill.GetItemByID(skill), unlockLvl};
+    const auto setIfFirst = [&](Awakening& awakening, int skill, int unlockLvl) {
+      const bool isSkill = skill > 1;  // 0 and 1: the step has none
+      if (awakening.unlockLvl == 0 && isSkill) awakening = {tables.DT_Skill_Skill.GetItemByID(skill), unlockLvl};
     };
-    take(found[0], row->iStrengthenSkillIcon, RoleEditing_Module::AWAKEN1ST_UNLOCK_LVL);
-    take(found[1], row->iAwakenSkillIcon, RoleEditing_Module::AWAKEN2ND_UNLOCK_LVL);
+    // Despite their names, these two columns have ids of skills.
+    setIfFirst(first, row->iStrengthenSkillIcon, RoleEditing_Module::AWAKEN1ST_UNLOCK_LVL);
+    setIfFirst(second, row->iAwakenSkillIcon, RoleEditing_Module::AWAKEN2ND_UNLOCK_LVL);
   }
   std::vector<Awakening> shown;
-  std::ranges::copy_if(found, std::back_inserter(shown), [](const Awakening& one) { return bool(one.skill); });
+  for (const Awakening& awakening : {first, second}) {
+    if (awakening.skill) shown.push_back(awakening);
+  }
   awakenPref.Fill(shown, &Awakening::unlockLvl, [&](AwakenGridData& cell, const Awakening& awakening) {
     cell.UpdateUI(*awakening.skill, stars < awakening.unlockLvl, awakening.unlockLvl);
   });
@@ -147,14 +152,16 @@ void RoleEditing_Panel::UpdateAwaken(const TCharacter_Char& hero, int stars) {
 void AwakenGridData::UpdateUI(const TSkill_skill& skill, bool islocked, int unlockLvl) {
   skillIcon->sprite = MarlGameViewMgr::GetSkillIcon(skill.iSkillIcon);
   lockIcon->SetActive(islocked);
-  longPressBtn->longPressTime = 0.6f;
+  longPressBtn->longPressTime = 0.6f;  // s
   longPressBtn->onLongPressing = [=, this, id = skill.iSkillID] {
-    const Node& parent = *GetNode().Parent();
-    const auto* const place = parent.Get<Rectangle>();
-    ItemTips_Module::GetModule().GetModuleData().isReverse = place && GetNode().local.position.x > place->Size().x / 2;
-    const std::string condition =
-        islocked ? Format("<color=#31A0F9>解锁条件：升级到{0}星</color>", unlockLvl) : std::string();
-    ItemTips_Module::ShowItemTipInternal(id, &GetNode(), 75, islocked ? 30 : 15, ItemTipType::Skill, condition);
+    // The tip of a skill in the right half of the list opens to the left.
+    const auto* const list = GetNode().Parent()->Get<Rectangle>();
+    ItemTips_Module::GetModule().GetModuleData().isReverse = list && GetNode().local.position.x > list->Size().x / 2;
+    std::string condition;
+    if (islocked) condition = Format("<color=#31A0F9>解锁条件：升级到{0}星</color>", unlockLvl);  // "with {0} stars"
+    constexpr float offsetX = 75;
+    const float offsetY = islocked ? 30 : 15;  // the condition needs one more line
+    ItemTips_Module::ShowItemTipInternal(id, &GetNode(), offsetX, offsetY, ItemTipType::Skill, condition);
   };
   longPressBtn->onLongPressUp = [] {
     if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ItemTip))
@@ -169,7 +176,8 @@ void RoleEditing_Panel::UpdateButton(const TCharacter_Char& hero, const TCliRole
   switchBtn_locked->SetActive(!owned);
   switchBtn_unlocked->SetActive(owned && !isSelected);
   switchBtn_upgrade->SetActive(isSelected);
-  btn_switchRole->GetNode().SetActive(!isSelected || owned->nLvl < RoleEditing_Module::ROLE_MAX_LEVEL);
+  const bool hasAllStars = isSelected && owned->nLvl >= RoleEditing_Module::ROLE_MAX_LEVEL;
+  btn_switchRole->GetNode().SetActive(!hasAllStars);
   const int id = hero.iID;
   if (!owned) {
     btn_switchRole->onClick = UpdateUnlockCondition(hero);
@@ -186,14 +194,14 @@ void RoleEditing_Panel::UpdateButton(const TCharacter_Char& hero, const TCliRole
 std::function<void()> RoleEditing_Panel::UpdateUnlockCondition(const TCharacter_Char& hero) {
   // sCondi is "kind;item;count", such as "1;10;300": 300 of the item 10. For TopUp, the last number is the price in
   // yuan.
-  enum Kind { Item = 1, TopUp, AdShop, SignIn };
+  enum Kind { Item = 1, TopUp, AdShop, SignIn };  // TopUp: real money
   const auto condition = CellNumbers(hero.sCondi, ';');
   const bool isKnown = condition.size() == 3;
   const int kind = isKnown ? condition[0] : 0;
   txt_unlock_Count->text = std::to_string(isKnown ? condition[2] : 0);
   ObjUnlockCost->SetActive(kind == Item);
   TxtUnlockCondi->alignment = kind == Item ? TextAnchor::MiddleLeft : TextAnchor::MiddleCenter;
-  const auto goTo = [this](PanelType other) {
+  const auto openInstead = [this](PanelType other) {
     return [this, other] {
       App_Panel::Instance().CloseWindow(window);
       App_Panel::Instance().ShowWindow(other);
@@ -203,14 +211,18 @@ std::function<void()> RoleEditing_Panel::UpdateUnlockCondition(const TCharacter_
     case Item: {
       const auto item = CDTMgr::Instance().DT_Item.GetItemByID(condition[1]);
       ImgItemCost->sprite = item ? MarlGameViewMgr::GetItemIcon(item->sIcon) : nullptr;
-      TxtUnlockCondi->text = "解锁";
+      TxtUnlockCondi->text = "解锁";  // "unlock"
       return [id = hero.iID] { Roster().SendUnlockRoleReq(id); };
     }
     case TopUp:
       TxtUnlockCondi->text = Format("解锁  ¥{0}", condition[2]);
-      return [] { FloatTipsManager::Show("充值暂未开放"); };
-    case AdShop: TxtUnlockCondi->text = "广告商店获得"; return goTo(PanelType::WindowID_AdShop);
-    case SignIn: TxtUnlockCondi->text = "七日签到获得"; return goTo(PanelType::WindowID_SignIn_SevenDay);
+      return [] { FloatTipsManager::Show("充值暂未开放"); };  // "you can't pay with money yet"
+    case AdShop:
+      TxtUnlockCondi->text = "广告商店获得";  // "in the ad shop"
+      return openInstead(PanelType::WindowID_AdShop);
+    case SignIn:
+      TxtUnlockCondi->text = "七日签到获得";  // "from the seven-day sign-in"
+      return openInstead(PanelType::WindowID_SignIn_SevenDay);
     default: TxtUnlockCondi->text = ""; return {};
   }
 }
@@ -223,14 +235,15 @@ void RoleEditing_Panel::OnControlNotify(const Notification& notification) {
   const auto* const hero = notification.Body.Entity<TCliRoleInfo>();
   if (!hero || hero->iRoleID != roleid) return;
   modelCtrl->SetRoleAnimationQueue({"Victory", "Idle"});
-  if (starUp) starUp->Stop();
-  starUp = Run(PlayStarUp(hero->nLvl));
+  if (starUpRoutine) starUpRoutine->Stop();
+  starUpRoutine = Run(PlayStarUp(hero->nLvl));
 }
 
-// The hero has this number of stars now. Until the last effect begins, the player can't press anything.
+// stars: how many the hero has now. Until the last effect begins, the player can't press anything.
 Routine RoleEditing_Panel::PlayStarUp(int stars) {
   if (stars < 1) co_return;
-  SliderItem* const raised = basicAttriPanel->FindBar(nextStarAttribute);  // before OnFill() sets it for the next star
+  // Has to be the first step: OnFill() soon changes nextStarAttribute to that of the following star.
+  SliderItem* const raisedBar = basicAttriPanel->FindBar(nextStarAttribute);
   Image& star = transRoleLvl->Star(stars);
   PlayEffect("LevelUp", *modelBase, {70, 200, 0}, 1);
   if (stars == RoleEditing_Module::ROLE_MAX_LEVEL) PlayEffect("Star_Fit", *star.GetNode().Parent(), {}, 1);
@@ -238,32 +251,36 @@ Routine RoleEditing_Panel::PlayStarUp(int stars) {
   co_await Seconds(0.6);
   PlayEffect("StarUp", star.GetNode(), {}, 1);
   co_await Seconds(1);
-  if (raised) PlayEffect("AttributeUp", raised->GetNode(), {-408, -195, 0}, 1.4);
+  if (raisedBar) PlayEffect("AttributeUp", raisedBar->GetNode(), {-408, -195, 0}, 1.4);
   disableClickBG->SetEnabled(false);
 }
 
-void RoleEditing_Panel::PlayEffect(const char* name, Node& parent, Vector3 position, double aliveTime) {
+void RoleEditing_Panel::PlayEffect(const char* name, Node& parent, Vector3 position, double seconds) {
   const Node* const original = ResourceMgr::LoadGameObj(Format("Effect/Prefab/Main/Strong/{0}", name));
   if (!original) return;
   Node& effect = original->Clone(&parent);
   effect.local = {.position = position};
-  CallLater(name, aliveTime, [effect = Ref(&effect)] { effect->Destroy(); });  // also if the window has been closed
+  CallLater(name, seconds, [effect = Ref(&effect)] { effect->Destroy(); });  // also if the window has been closed
 }
 
 // --- the simple window
 
-// It shows the model and the icon of hero 1001 for all heroes.
-void RoleSelect_Panel::ShowModel(const TCharacter_Char&) { UpdateRoleModel(1001, 90001); }
+// This window shows the same model and icon for all heroes.
+static constexpr int modelOfAllHeroes = 1001, weaponOfAllHeroes = 90001;
+
+void RoleSelect_Panel::ShowModel(const TCharacter_Char&) { UpdateRoleModel(modelOfAllHeroes, weaponOfAllHeroes); }
 
 void RoleSelect_Panel::OnFill() {
-  FillList([](const TCharacter_Char&) { return 1001; });
+  FillList([](const TCharacter_Char&) { return modelOfAllHeroes; });
   const auto hero = ShownHero();
   if (!hero) return;
   UpdateRoleTitle(*hero);
-  basicAttriPanel->UpdateUI(HeroAttributes(*hero, 0), 10);  // this window shows the critical rate ten times as high
+  constexpr int noStars = 0, critUnit = 10;  // with this unit, the critical rate looks ten times as high
+  basicAttriPanel->UpdateUI(HeroAttributes(*hero, noStars), critUnit);
   RoleSelect_UICtrl::UpdateSkill(hero->sSkills, *skillPanel);
   RoleSelect_UICtrl::UpdateWeapon(hero->iWeaponID, *weaponTitle, *weaponContent, *weaponIcon);
-  RoleSelect_UICtrl::UpdateButton(*btn_switchRole, Roster().Find(roleid), roleid);
+  const bool isOwned = Roster().Find(roleid) != nullptr;
+  RoleSelect_UICtrl::UpdateButton(*btn_switchRole, isOwned, roleid);
 }
 
 void RoleSelect_Panel::OnControlNotify(const Notification& notification) {

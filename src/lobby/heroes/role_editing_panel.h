@@ -18,21 +18,22 @@ class HeroPanel : public CPanelBase {  // what both windows have in common
  protected:
   explicit HeroPanel(PanelType window) : window(window) {}
   void OnInitialize() override;
-  void OnOpen() override;     // shows the player's hero
-  void ChangeRole(int hero);  // shows this hero
+  void OnOpen() override;     // shows the selected hero
+  void ChangeRole(int hero);  // shows this hero, but doesn't select him
   void UpdateRoleModel(int model, int weapon);
   void UpdateRoleTitle(const TCharacter_Char& hero);
   Row<TCharacter_Char> ShownHero() const;  // the row of `roleid`; null: the player doesn't get to see this hero
-  // Lists all heroes. `icon` gets a hero's row and returns the id of his icon.
-  template <class Icon>
-  void FillList(Icon icon) {
+  // Lists all heroes. `getIcon` gets a hero's row and returns the id of his icon.
+  template <class GetIcon>
+  void FillList(GetIcon getIcon) {
     roleSelectPref.Fill(Heroes(), &TCharacter_Char::iID, [&](RoleSelectData& line, const TCharacter_Char& hero) {
-      line.UpdateUI(hero, icon(hero), hero.iID == roleid, *roleSelectionTogGroup, [this](int id) { ChangeRole(id); });
+      line.UpdateUI(hero, getIcon(hero), hero.iID == roleid, *roleSelectionTogGroup,
+                    [this](int id) { ChangeRole(id); });
     });
   }
 
-  const PanelType window;
-  int roleid = 0;  // the hero that the window shows
+  const PanelType window;  // the id of this window
+  int roleid = 0;          // the hero that the window shows
   Child<Text> coinCount{this, "coinCount"}, roleName{this, "roleName"}, roleTitle{this, "roleTitle"};
   Child<RoleModelCtrl> modelCtrl{this, "modelCtrl"};
   Child<HeroStars> transRoleLvl{this, "transRoleLvl"};
@@ -52,7 +53,7 @@ class HeroPanel : public CPanelBase {  // what both windows have in common
 
 class AwakenGridData : public Component {  // a skill that awakes with the stars. A long press shows a tip
  public:
-  void UpdateUI(const TSkill_skill& skill, bool islocked, int unlockLvl);
+  void UpdateUI(const TSkill_skill& skill, bool islocked, int unlockLvl);  // unlockLvl: stars
 
  private:
   Child<CLongPressBtn> longPressBtn{this, ""};
@@ -76,11 +77,11 @@ class RoleEditing_Panel : public HeroPanel {
   // Shows how the player can get this hero, and returns what a press on the button does for it.
   std::function<void()> UpdateUnlockCondition(const TCharacter_Char& hero);
   Routine PlayStarUp(int stars);  // the effects of a new star
-  void PlayEffect(const char* name, Node& parent, Vector3 position, double aliveTime);
+  void PlayEffect(const char* name, Node& parent, Vector3 position, double seconds);
 
-  int originRoleID = 0;           // the selected hero when the window opened
-  std::string nextStarAttribute;  // the attribute that the next star raises
-  Ref<RunningRoutine> starUp;
+  int originRoleID = 0;               // the selected hero when the window opened
+  std::string nextStarAttribute;      // the attribute that the next star raises
+  Ref<RunningRoutine> starUpRoutine;  // runs PlayStarUp()
   Child<Text> txtCoinCount{this, "txtCoinCount"}, TextLumoCount{this, "TextLumoCount"},
       upgradeText{this, "upgradeText"};
   ChildList<AwakenGridData> awakenPref{this, "AwakenPanel/Content/awakenPref"};

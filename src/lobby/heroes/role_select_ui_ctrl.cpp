@@ -40,12 +40,13 @@ void RoleSelect_UICtrl::UpdateWeapon(int weapon, Text& title, Text& content, Ima
   if (const auto sprite = MarlGameViewMgr::GetWeaponIcon(item->sIcon)) icon.sprite = sprite;
 }
 
-void RoleSelect_UICtrl::UpdateButton(CButtonVok& button, bool available, int roleid) {
+void RoleSelect_UICtrl::UpdateButton(CButtonVok& button, bool isOwned, int roleid) {
   Node& node = button.GetNode();
-  if (Node* const unlocked = node.FindChild("Unlocked")) unlocked->SetActive(available);
-  if (Node* const locked = node.FindChild("Locked")) locked->SetActive(!available);
-  node.SetActive(!available || !RoleEditing_Module::GetModule().IsSelected(roleid));
-  button.onClick = [=] { available ? SwitchRole(roleid) : UnlockRole(roleid); };
+  if (Node* const unlocked = node.FindChild("Unlocked")) unlocked->SetActive(isOwned);
+  if (Node* const locked = node.FindChild("Locked")) locked->SetActive(!isOwned);
+  const bool isSelected = isOwned && RoleEditing_Module::GetModule().IsSelected(roleid);
+  node.SetActive(!isSelected);
+  button.onClick = [=] { isOwned ? SwitchRole(roleid) : UnlockRole(roleid); };
 }
 
 void RoleSelect_UICtrl::SwitchRole(int hero) { RoleEditing_Module::GetModule().SendSelectRoleReq(hero); }
