@@ -27,6 +27,11 @@ using enum E_MSG_ID;
 namespace {
 
 constexpr int ranger = 1001, wheat = 30201;
+constexpr const char* upgradeButton = "升级";  // in the window of heroes, and in that of classes
+constexpr const char* buyStarButton = "升星";  // in the window that upgradeButton opens
+constexpr const char* tooFewItems = "道具不足";
+constexpr int classPrice = 5;  // wheat, for the ranger's first class and for his second
+constexpr int fontSize = 24;   // of item tips
 
 class HeroUpgradeTest : public LobbyTest {
  protected:
@@ -38,7 +43,7 @@ class HeroUpgradeTest : public LobbyTest {
     App_Panel::Instance().ShowWindow(PanelType::WindowID_RoleEditing);
     RunSeconds(0.5);
   }
-  Node& Awakening(std::size_t index) {  // a skill that awakes, in the window
+  Node& AwakeningSkill(std::size_t index) {  // a skill that awakes with the hero's stars, in the window of heroes
     const Node* const list = GameUtility::FindDeepChild(*Node::Find("UIRoot"), "AwakenPanel");
     return *list->Children().at(0)->Children().at(index);
   }
@@ -51,58 +56,66 @@ TEST_F(HeroUpgradeTest, TakesThePriceOfAStarFromTheWarehouse) {
   server.ChangeItems(account, {{wheat, 8}}, NotifyType_Store);
   WareHouse_Module::GetModule().SendStoreQueryReq();
   RunSeconds(0.5);
-  hand.Press("升级");
+  hand.Press(upgradeButton);
   RunSeconds(0.5);
+  // "Maximum life +50". The star costs 5 wheat, and the player has 8. The hero has a life of 600 now.
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"生命上限+50", "8/5", "600"}));
-  hand.Press("升星");
+  hand.Press(buyStarButton);
   RunSeconds(0.5);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RoleUpgrade));
-  EXPECT_ANY_THROW(hand.Press("升级"));  // the effects cover the window
+  EXPECT_ANY_THROW(hand.Press(upgradeButton));  // nothing can be pressed during the effects
   RunSeconds(3);
   EXPECT_THAT(hand.ReadScreen(), Contains("650"));
-  hand.Press("升级");
+
+  hand.Press(upgradeButton);
   RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), Contains("3/5"));
-  hand.Press("升星");
+  hand.Press(buyStarButton);
   RunSeconds(0.5);
-  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RoleUpgrade));  // refused
+  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RoleUpgrade));  // refused: it stays open
 }
 
 TEST_F(HeroUpgradeTest, PlaysTheEffectsOfANewStarAndRemovesThem) {
-  const auto shine = [] {  // the nodes that have effects
-    std::set<std::string> places;
+  const auto nodesWithEffects = [] {
+    std::set<std::string> names;
     for (const ParticleSystem* const effect : Node::Find("UIRoot")->GetAllBelow<ParticleSystem>(true))
-      places.insert(effect->GetNode().Parent()->name);
-    return places;
+      names.insert(effect->GetNode().Parent()->name);
+    return names;
   };
-  const auto rise = [&](int stars, double seconds) {
+  const auto giveStars = [&](int stars, double seconds) {  // and waits so many seconds
     const auto& hero = RoleEditing_Module::GetModule().GetModuleData().rolesInfo.at(0);
     hero->nLvl = int16_t(stars);
     CUIFrame::SendNotification(N::Mode_Role::RoleUpgrade, hero);
     RunSeconds(seconds);
-    return shine();
   };
-  EXPECT_THAT(rise(1, 0.3), ElementsAre("Base"));  // the hero's pedestal
-  EXPECT_THAT(rise(2, 0.8), ElementsAre("Base", "star"));
-  EXPECT_THAT(rise(7, 0.3), ElementsAre("Base", "Lstars", "star"));
+  // The effects begin at the hero's pedestal ("Base"), after 0.6 s at the star, and after 1.6 s at the attribute that
+  // rises. The seventh star also has an effect at its row ("Lstars").
+  giveStars(1, 0.3);
+  EXPECT_THAT(nodesWithEffects(), ElementsAre("Base"));
+  giveStars(2, 0.8);
+  EXPECT_THAT(nodesWithEffects(), ElementsAre("Base", "star"));
+  giveStars(7, 0.3);
+  EXPECT_THAT(nodesWithEffects(), ElementsAre("Base", "Lstars", "star"));  // "star": still that of the second star
   RunSeconds(1.5);
-  EXPECT_THAT(shine(), ElementsAre("SliderHP"));
+  EXPECT_THAT(nodesWithEffects(), ElementsAre("SliderHP"));
   RunSeconds(1.5);
-  EXPECT_THAT(shine(), IsEmpty());
+  EXPECT_THAT(nodesWithEffects(), IsEmpty());
 
-  rise(3, 0.8);
+  // The window closes during the effects.
+  giveStars(3, 0.8);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_RoleEditing);
   RunSeconds(1.5);
   App_Panel::Instance().ShowWindow(PanelType::WindowID_RoleEditing);
   RunSeconds(0.5);
-  EXPECT_THAT(shine(), IsEmpty());
-  hand.Press("升级");  // nothing covers the button
+  EXPECT_THAT(nodesWithEffects(), IsEmpty());
+  hand.Press(upgradeButton);  // nothing covers the button
 
-  rise(3, 0.8);
+  // A run begins during the effects.
+  giveStars(3, 0.8);
   CGameBoot::Instance()->EnterToBattle();
   while (CGameBoot::Instance()->IsSwitching()) RunFrame();
   RunSeconds(2);
-  EXPECT_THAT(shine(), IsEmpty());
+  EXPECT_THAT(nodesWithEffects(), IsEmpty());
 }
 
 TEST_F(HeroUpgradeTest, ShowsAStarWhoseReplyWasLostWithTheNextList) {
@@ -110,85 +123,92 @@ TEST_F(HeroUpgradeTest, ShowsAStarWhoseReplyWasLostWithTheNextList) {
   GiveHero(account, ranger)->nLvl = 3;
   RoleEditing_Module::GetModule().Refresh();
   RunSeconds(0.5);
-  hand.Press("升级");
+  hand.Press(upgradeButton);
   RunSeconds(0.5);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"生命上限+50", "750"}));
-  LoseReplyTo([&] { hand.Press("升星"); });
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"生命上限+50", "750"}));  // the fourth star: "maximum life +50"
+  LoseReplyTo([&] { hand.Press(buyStarButton); });
   RoleEditing_Module::GetModule().Refresh();  // as after each login
   RunSeconds(0.5);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"开局更强", "800"}));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"开局更强", "800"}));  // the fifth star: "a stronger start"
 }
 
-TEST_F(HeroUpgradeTest, ShowsTheRightStepWhenAnotherOneIsMissing) {
+TEST_F(HeroUpgradeTest, ShowsTheNextStarIfAnotherOneIsMissingInTheTable) {
   auto& steps = RoleEditing_Module::GetModule().GetModuleData().upgradeDatas[ranger];
   for (UpgradeData& step : steps) step.desc = Format("star {0}", step.index);
   ASSERT_GT(steps.size(), 2u);
-  steps.erase(steps.begin() + 1);
+  steps.erase(steps.begin() + 1);  // the second star
   const auto hero = Make<TCliRoleInfo>();
   hero->iRoleID = ranger;
   hero->nLvl = 2;
   RoleEditing_Module::GetModule().AddRoleInfo(hero);
-  hand.Press("升级");
+  hand.Press(upgradeButton);
   RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), Contains("star 3"));
 }
 
-TEST_F(HeroUpgradeTest, KeepsSkillsThatTheCellLacks) {
+TEST_F(HeroUpgradeTest, ACellWithFewerSkillsOnlyReplacesThoseThatItHas) {
   RoleUpgrade_UICtrl skills;
   skills.UpdateAwakenData("2001|2002|2003|2004");
   skills.UpdateAwakenData("none|2005");
-  EXPECT_EQ(skills.defaultSKL_Name, "强壮");
-  EXPECT_EQ(skills.awakenSKL1_Name, "坚韧");
-  EXPECT_EQ(skills.awakenSKL2_Name, "迅捷");
+  EXPECT_EQ(skills.defaultSKL_Name, "强壮");  // 2001
+  EXPECT_EQ(skills.awakenSKL1_Name, "坚韧");  // 2005
+  EXPECT_EQ(skills.awakenSKL2_Name, "迅捷");  // 2003
   EXPECT_THAT(RoleUpgrade_UICtrl::StrSplite("", '|'), testing::IsEmpty());
 }
 
 TEST_F(HeroUpgradeTest, ShowsATipWhileTheFingerHoldsASkill) {
-  bool shown = false;
+  constexpr const char* tip = "解锁条件：升级到5星";  // "you need five stars"
+  bool wasShown = false;
   Hand finger([&] {
     RunFrame();
     const auto texts = hand.ReadScreen();
-    shown = shown || std::ranges::find(texts, "解锁条件：升级到5星") != texts.end();
+    wasShown = wasShown || std::ranges::find(texts, tip) != texts.end();
   });
-  finger.Hold(Awakening(0), 60);
-  EXPECT_TRUE(shown);
+  constexpr int frames = 60;  // almost a second. The tip appears after 0.6 s
+  finger.Hold(AwakeningSkill(0), frames);
+  EXPECT_TRUE(wasShown);
   RunSeconds(0.5);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_ItemTip));
 }
 
-// The next press hides the tip, and also does what it does without a tip.
-TEST_F(HeroUpgradeTest, PlacesATipBesideItsTarget) {
-  const Weak<Node> target(&Awakening(0));
-  ItemTips_Module::ShowItemTipCustom(target, 75, 15, "Name", "一二三四五六七八九十一二三四五六七八九十");
+TEST_F(HeroUpgradeTest, ATipStandsBesideItsTargetUntilTheNextPress) {
+  constexpr float overlap = 75, height = 15;
+  const Weak<Node> target(&AwakeningSkill(0));
+  ItemTips_Module::ShowItemTipCustom(target, overlap, height, "Name", "一二三四五六七八九十一二三四五六七八九十");
   RunSeconds(0.5);
+  // A line has up to 15 characters. Together with two margins of 30, it is as wide as the box.
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"Name", "一二三四五六七八九十一二三四五\n六七八九十"}));
   const Node& box = *GameUtility::FindDeepChild(*Node::Find("PanelTop"), "mItemBg");
-  const float width = TextWidth("一二三四五六七八九十一二三四五", 24);
-  EXPECT_NEAR(box.WorldTransform().position.x - target->WorldTransform().position.x, (width + 60) / 2 - 75, 0.1);
-  hand.Press("妮妮");
+  const float boxWidth = TextWidth("一二三四五六七八九十一二三四五", fontSize) + 60;
+  EXPECT_NEAR(box.WorldTransform().position.x - target->WorldTransform().position.x, boxWidth / 2 - overlap, 0.1);
+
+  hand.Press("妮妮");  // the ranger, in the list: the press also reaches what is behind the tip
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("Name")));
   CUIFrame::SendNotification(N::Mode_ItemTip::AddCustomStr, std::string("more"));
   RunSeconds(0.5);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("Name")));  // more text doesn't bring the tip back
-  ItemTips_Module::ShowItemTipInternal(wheat, target, 75, 15, ItemTipType::Item);
+  ItemTips_Module::ShowItemTipInternal(wheat, target, overlap, height, ItemTipType::Item);
   RunSeconds(0.5);
-  EXPECT_THAT(hand.ReadScreen(), Contains("小麦"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("小麦"));  // "wheat"
 }
 
 // The template of a real game can have a box that grows with its text. The test builds one.
 TEST_F(HeroUpgradeTest, PlacesTheExtraTextOfATipAtTheEdgeOfItsBox) {
-  Node& art = Assets::FindTemplate("Prefab/UI/Tips/ItemTip_Panel")->Child("offset/mItemBg");
-  art.Add<LayoutGroup>();
-  for (Node* const fits : {&art, &art.Child("mTxtName")}) fits->Add<ContentSizeFitter>();
+  Node& boxTemplate = Assets::FindTemplate("Prefab/UI/Tips/ItemTip_Panel")->Child("offset/mItemBg");
+  boxTemplate.Add<LayoutGroup>();
+  for (Node* const growing : {&boxTemplate, &boxTemplate.Child("mTxtName")}) growing->Add<ContentSizeFitter>();
   for (const char* const name : {"一二三四五六七八九十", "一二三四五六七八九十一二三四五", "一二三四五六"}) {
     ItemTips_Module::GetModule().GetModuleData().isReverse = true;
-    ItemTips_Module::ShowItemTipCustom(&Awakening(0), 0, 0, name, "");
+    ItemTips_Module::ShowItemTipCustom(&AwakeningSkill(0), 0, 0, name, "");
     RunSeconds(0.5);
     const Node& box = *GameUtility::FindDeepChild(*Node::Find("PanelTop"), "mItemBg");
-    EXPECT_EQ(box.Require<Rectangle>().Size().x, TextWidth(name, 24));
-    EXPECT_EQ(box.Child("mTxtSubDesc").local.position.x, 20 - TextWidth(name, 24));
+    const float boxWidth = TextWidth(name, fontSize);
+    EXPECT_EQ(box.Require<Rectangle>().Size().x, boxWidth);
+    EXPECT_EQ(box.Child("mTxtSubDesc").local.position.x, 20 - boxWidth);  // mirrored, so this is 20 from its edge
   }
 }
+
+// --- classes. They are another kind of upgrade, which the player pays with items of the bag
 
 TEST_F(HeroUpgradeTest, RaisesAClassOnlyWhenTheServerHasTakenThePrice) {
   BackPack_Module::GetModule().SendPropAllDataReq();
@@ -196,45 +216,47 @@ TEST_F(HeroUpgradeTest, RaisesAClassOnlyWhenTheServerHasTakenThePrice) {
   RunSeconds(1);
   X2MBridge::Post(LMEvent_OnIntenify{.RoleId = ranger});
   RunSeconds(0.5);
-  const int& level = IntensifyPower_Module::GetModule().GetStrengthenData(ranger).lv;
+  const int& heroClass = IntensifyPower_Module::GetModule().GetStrengthenData(ranger).lv;
   server.RefuseNext(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_FAILED);
-  hand.Press("升级");
+  hand.Press(upgradeButton);
   RunSeconds(0.5);
-  EXPECT_EQ(level, 0);
-  for (const bool arrives : {false, true}) {  // the request. Its reply is lost in both cases
-    (arrives ? server.dropsReplies : server.ignoresRequests) = true;
-    hand.Press("升级");
+  EXPECT_EQ(heroClass, 0);
+
+  // No reply comes, whether the request has arrived or not. The next list of the bag tells it.
+  for (const bool hasArrived : {false, true}) {
+    (hasArrived ? server.dropsReplies : server.ignoresRequests) = true;
+    hand.Press(upgradeButton);
     RunSeconds(0.5);
-    hand.Press("升级");  // while the first request is pending
+    hand.Press(upgradeButton);  // while the first request is pending
     RunSeconds(0.5);
-    EXPECT_EQ(level, 0);
+    EXPECT_EQ(heroClass, 0);
     server.dropsReplies = server.ignoresRequests = false;
     server.DisconnectAll();
     RunSeconds(3);
     BackPack_Module::GetModule().SendPropAllDataReq();  // as after each login
     RunSeconds(3);
-    EXPECT_EQ(level, arrives ? 1 : 0);
-    EXPECT_EQ(account.OwnedCount(wheat), arrives ? 7 : 12);
+    EXPECT_EQ(heroClass, hasArrived ? 1 : 0);
+    EXPECT_EQ(account.OwnedCount(wheat), hasArrived ? 12 - classPrice : 12);
   }
 }
 
 TEST_F(HeroUpgradeTest, RaisesNoClassForAPartOfThePrice) {
   BackPack_Module& bag = BackPack_Module::GetModule();
   IntensifyPower_Module& classes = IntensifyPower_Module::GetModule();
-  server.ChangeItems(account, {{wheat, 5}});
+  server.ChangeItems(account, {{wheat, classPrice}});
   bag.SendPropAllDataReq();
   RunSeconds(1);
-  server.IgnoreNext(E_MSG_ID_BAG_TIDY);  // without this reply, payments wait: the slots may change
+  server.IgnoreNext(E_MSG_ID_BAG_TIDY);  // the payment waits for this reply, since tidying changes the slots
   bag.SendPropTidyReq();
   ASSERT_EQ(classes.RequestRaise(ranger), IntensifyPower_Module::RaiseResult::Requested);
-  server.ChangeItems(account, {{wheat, -2}});
+  server.ChangeItems(account, {{wheat, -2}});  // meanwhile, the player uses two for something else
   RunSeconds(1);
   server.DisconnectAll();
   RunSeconds(3);
   bag.SendPropAllDataReq();  // as after each login
   RunSeconds(1);
   EXPECT_FALSE(classes.RaiseIfPaid());
-  EXPECT_EQ(account.OwnedCount(wheat), 3);
+  EXPECT_EQ(account.OwnedCount(wheat), classPrice - 2);
 
   server.ChangeItems(account, {{wheat, 2}});
   RunSeconds(1);
@@ -244,27 +266,28 @@ TEST_F(HeroUpgradeTest, RaisesNoClassForAPartOfThePrice) {
   EXPECT_EQ(classes.GetStrengthenData(ranger).lv, 1);
 }
 
-TEST_F(HeroUpgradeTest, RaisesAClassWhenTheBagsChangeComesAfterTheReply) {
+TEST_F(HeroUpgradeTest, APaymentWhoseBagChangeComesLateRaisesOnlyOneClass) {
   IntensifyPower_Module& classes = IntensifyPower_Module::GetModule();
-  server.ChangeItems(account, {{wheat, 10}});
+  server.ChangeItems(account, {{wheat, 2 * classPrice}});
   BackPack_Module::GetModule().SendPropAllDataReq();
   RunSeconds(1);
-  int paid = 0;  // taken, but the change of the bag isn't sent yet
+  // The server accepts the first payment, but changes the bag only during the second request, which it refuses.
+  int unsentChange = 0;  // below 0: the price of the first payment
   server.On(E_MSG_ID_CHANGE_ITEM_NUM, [&](LobbyClient& client, const TMsgReqGetItem& request) {
     const auto reply = Make<TMsgRspGetItem>();
     reply->iItemID = request.iItemID;
     reply->iItemCount = request.iItemCount;
-    if (paid != 0) {
-      server.ChangeItems(account, {{wheat, paid}});
+    if (unsentChange != 0) {
+      server.ChangeItems(account, {{wheat, unsentChange}});
       reply->iRet = E_SVR_RET_FAILED;
     }
     client.SendReply(E_MSG_ID_CHANGE_ITEM_NUM, reply);
-    paid = request.iItemCount;
+    unsentChange = request.iItemCount;
   });
-  for (const bool pays : {true, false}) {  // the first payment's change of the bag comes during the second request
+  for (const bool isAccepted : {true, false}) {
     ASSERT_EQ(classes.RequestRaise(ranger), IntensifyPower_Module::RaiseResult::Requested);
     RunSeconds(1);
-    EXPECT_EQ(classes.RaiseIfPaid(), pays);
+    EXPECT_EQ(classes.RaiseIfPaid(), isAccepted);
   }
 }
 
@@ -272,14 +295,14 @@ TEST_F(HeroUpgradeTest, RaisesAClassForItemsOfTheBag) {
   BackPack_Module::GetModule().SendPropAllDataReq();
   server.ChangeItems(account, {{wheat, 12}});
   RunSeconds(1);
-  X2MBridge::Post(LMEvent_OnIntenify{.RoleId = ranger});
+  X2MBridge::Post(LMEvent_OnIntenify{.RoleId = ranger});  // opens the window
   RunSeconds(0.5);
-  for (const int left : {7, 2, 2}) {  // the third time, the player has too little
-    hand.Press("升级");
+  for (const int wheatLeft : {7, 2, 2}) {  // the third time, the player has too little
+    hand.Press(upgradeButton);
     RunSeconds(0.5);
-    EXPECT_EQ(account.OwnedCount(wheat), left);
+    EXPECT_EQ(account.OwnedCount(wheat), wheatLeft);
   }
-  EXPECT_THAT(hand.ReadScreen(), Contains("道具不足"));
+  EXPECT_THAT(hand.ReadScreen(), Contains(tooFewItems));
   RunSeconds(1);
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("道具不足")));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(tooFewItems)));
 }

@@ -17,14 +17,18 @@
 
 using testing::Contains;
 using testing::ElementsAre;
-using testing::IsEmpty;
 using testing::IsSupersetOf;
 using testing::Not;
 using enum E_MSG_ID;
 
 namespace {
 
-constexpr int ranger = 1001, warden = 1101, scout = 1002;  // the scout costs 300 beans
+constexpr int ranger = 1001, warden = 1101;  // a new player chooses one of them
+constexpr int scout = 1002;                  // costs 300 beans
+constexpr const char *rangersName = "妮妮", *wardensName = "卡卡", *scoutsName = "莉莉", *knightsName = "当当",
+                     *prophetsName = "灵灵", *monksName = "默默";
+constexpr const char *selectButton = "选择", *unlockButton = "解锁", *upgradeButton = "升级";
+constexpr int scoutsWeapon = 80002, anotherWeapon = 80003;
 constexpr int beans = 10, wheat = 30201;
 
 class HeroesTest : public LobbyTest {
@@ -52,28 +56,31 @@ class HeroesTest : public LobbyTest {
 
 }  // namespace
 
-TEST_F(HeroesTest, ShowsTheUnlockedOrSelectedHeroInTheTown) {
+TEST_F(HeroesTest, ShowsAHeroInTheTownAfterThePlayerHasUnlockedOrSelectedHim) {
   EXPECT_EQ(TownHero().IDType, ranger);
-  TownHero().WeaponComp->OnPickWeapon(80003);
+  TownHero().WeaponComp->OnPickWeapon(anotherWeapon);
   Open(PanelType::WindowID_RoleEditing);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"妮妮", "莉莉", "当当", "灵灵", "默默", "升级"}));
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("卡卡")));  // the first hero that the player didn't choose
+  EXPECT_THAT(hand.ReadScreen(),
+              IsSupersetOf({rangersName, scoutsName, knightsName, prophetsName, monksName, upgradeButton}));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(wardensName)));  // the first hero that the player didn't choose
 
-  hand.Press("莉莉");
-  hand.Press("解锁");  // the player has too few beans
+  // The player unlocks the scout.
+  hand.Press(scoutsName);
+  hand.Press(unlockButton);  // without beans
   RunSeconds(0.5);
   EXPECT_EQ(TownHero().IDType, ranger);
   server.ChangeItems(account, {{beans, 350}});
   RunSeconds(0.5);
-  hand.Press("解锁");
+  hand.Press(unlockButton);
   RunSeconds(0.5);
   EXPECT_EQ(TownHero().IDType, scout);
-  EXPECT_THAT(Weapons(), testing::UnorderedElementsAre(80002, 80003));
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"50", "升级"}));  // 50 beans are left
+  EXPECT_THAT(Weapons(), testing::UnorderedElementsAre(scoutsWeapon, anotherWeapon));
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"50", upgradeButton}));  // 50 beans are left
 
-  hand.Press("妮妮");
+  // He selects the ranger again.
+  hand.Press(rangersName);
   EXPECT_EQ(TownHero().IDType, scout);  // the player only looks at the other hero
-  hand.Press("选择");
+  hand.Press(selectButton);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_RoleEditing);  // before the reply comes
   RunSeconds(0.5);
   EXPECT_EQ(TownHero().IDType, ranger);
@@ -81,17 +88,17 @@ TEST_F(HeroesTest, ShowsTheUnlockedOrSelectedHeroInTheTown) {
   EXPECT_EQ(BattleContext::Get().iRoleID, ranger);
 }
 
-TEST_F(HeroesTest, StartsARunWithTheNewHerosWeaponRightAfterTheChoice) {
+TEST_F(HeroesTest, ARunHasTheHeroWhoWasSelectedJustBeforeAndHisWeapon) {
   GiveHero(account, scout);
   roster.SendGetAllRoleReq();
   RunSeconds(0.5);
-  server.quirks.maxReplySeconds = 2;
+  server.quirks.maxReplySeconds = 2;  // the reply may come after the run was requested
   roster.SendSelectRoleReq(scout);
   for (; CGameBoot::IsLobbyState(); RunFrame()) TeamUp_Module::GetModule().StartSoloRun();  // until a run begins
   while (CGameBoot::Instance()->IsSwitching()) RunFrame();
   RunSeconds(1);
   EXPECT_EQ(TownHero().IDType, scout);
-  EXPECT_THAT(Weapons(), ElementsAre(80002));
+  EXPECT_THAT(Weapons(), ElementsAre(scoutsWeapon));
 }
 
 TEST_F(HeroesTest, ShowsAllHeroesOnTheScreenInBothWindows) {
@@ -105,44 +112,45 @@ TEST_F(HeroesTest, ShowsAllHeroesOnTheScreenInBothWindows) {
 
 TEST_F(HeroesTest, TellsHowThePlayerCanGetTheOtherHeroes) {
   Open(PanelType::WindowID_RoleEditing);
-  hand.Press("当当");
-  hand.Press("解锁  ¥30");
-  EXPECT_THAT(hand.ReadScreen(), Contains("充值暂未开放"));
-  for (const auto& [hero, how] : {std::pair("灵灵", "广告商店获得"), std::pair("默默", "七日签到获得")}) {
-    hand.Press(hero);
-    EXPECT_THAT(hand.ReadScreen(), Contains(how));
-  }
+  hand.Press(knightsName);
+  hand.Press("解锁  ¥30");                                   // "unlock for 30 yuan"
+  EXPECT_THAT(hand.ReadScreen(), Contains("充值暂未开放"));  // "you can't pay with money yet"
+  hand.Press(prophetsName);
+  EXPECT_THAT(hand.ReadScreen(), Contains("广告商店获得"));  // "in the ad shop"
+  hand.Press(monksName);
+  EXPECT_THAT(hand.ReadScreen(), Contains("七日签到获得"));  // "from the seven-day sign-in"
 }
 
 TEST_F(HeroesTest, TakesThePriceOfAStarAndStrengthensTheHeroAtOnce) {
   Open(PanelType::WindowID_RoleEditing);
   const int64_t health = TownHero().HPMaxValue();
-  roster.SendUpgradeRoleReq(ranger, 1);  // the warehouse is empty: the server refuses
+  constexpr int stars = 1, price = 5, healthOfFirstStar = 50;
+  roster.SendUpgradeRoleReq(ranger, stars);  // the warehouse is empty: the server refuses
   RunSeconds(0.5);
   EXPECT_EQ(roster.Find(ranger)->nLvl, 0);
-  server.ChangeItems(account, {{wheat, 7}}, NotifyType_Store);
-  roster.SendUpgradeRoleReq(ranger, 1);
+  server.ChangeItems(account, {{wheat, price + 2}}, NotifyType_Store);
+  roster.SendUpgradeRoleReq(ranger, stars);
   RunSeconds(0.5);
   EXPECT_EQ(roster.Find(ranger)->nLvl, 1);
-  EXPECT_EQ(roster.GetAddtionalHP(ranger), 50);
+  EXPECT_EQ(roster.GetAddtionalHP(ranger), healthOfFirstStar);
   EXPECT_EQ(TownHero().StrengthenLevel, 1);
-  EXPECT_EQ(TownHero().HPMaxValue(), health + 50);
+  EXPECT_EQ(TownHero().HPMaxValue(), health + healthOfFirstStar);
   EXPECT_EQ(account.OwnedCount(wheat, NotifyType_Store), 2);
   EXPECT_EQ(BattleContext::Get().nLvl, 1);
 }
 
-TEST_F(HeroesTest, ClosesTheSimpleWindowAfterTheChoice) {
+TEST_F(HeroesTest, TheSimpleWindowClosesWhenAHeroWasSelected) {
   GiveHero(account, scout);
   roster.SendGetAllRoleReq();
   Open(PanelType::WindowID_RoleSelect);
-  hand.Press("莉莉");
-  hand.Press("选择");
+  hand.Press(scoutsName);
+  hand.Press(selectButton);
   RunSeconds(0.5);
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RoleSelect));
   EXPECT_EQ(TownHero().IDType, scout);
 }
 
-TEST_F(HeroesTest, MarksTheChosenHeroInAList) {
+TEST_F(HeroesTest, AListMarksOnlyTheHeroWhoWasChosenLast) {
   struct List : Component {
     Child<ToggleGroup> group{this, "list"};
     ChildList<RoleSelectData> heroes{this, "list/hero"};
@@ -162,10 +170,11 @@ TEST_F(HeroesTest, MarksTheChosenHeroInAList) {
 TEST_F(HeroesTest, IgnoresImpossibleHeroesFromTheServer) {
   server.On(E_MSG_ID_GET_ALL_ROLE, [](LobbyClient& client, const TMsgReqGetAllRole&) {
     const auto reply = Make<TMsgResGetAllRole>();
-    for (const auto& [id, level] : {std::pair(999, 0), std::pair(warden, 3), std::pair(scout, -1)}) {
+    constexpr int unknownHero = 999;
+    for (const auto& [id, stars] : {std::pair(unknownHero, 0), std::pair(warden, 3), std::pair(scout, -1)}) {
       reply->vecCliRoleInfo.push_back(Make<TCliRoleInfo>());
       reply->vecCliRoleInfo.back()->iRoleID = id;
-      reply->vecCliRoleInfo.back()->nLvl = int16_t(level);
+      reply->vecCliRoleInfo.back()->nLvl = int16_t(stars);
     }
     reply->iCurrentRoleID = warden;
     client.SendReply(E_MSG_ID_GET_ALL_ROLE, reply);
@@ -176,28 +185,32 @@ TEST_F(HeroesTest, IgnoresImpossibleHeroesFromTheServer) {
   EXPECT_EQ(TownHero().IDType, warden);
   EXPECT_EQ(TownHero().StrengthenLevel, 3);
   EXPECT_EQ(CDT_Character_Char::RemovedRoleID, ranger);
+
+  // The client forgets the account.
   ModuleBase::ClearAllData();
   RunSeconds(0.5);
   EXPECT_EQ(CDT_Character_Char::RemovedRoleID, 0);  // another account may have chosen this hero
-  EXPECT_EQ(BattleContext::Get().iRoleID, warden);
+  EXPECT_EQ(BattleContext::Get().iRoleID, warden);  // the default
   EXPECT_EQ(BattleContext::Get().nLvl, 0);
 }
 
-TEST_F(HeroesTest, SkipsAStepThatCannotBeRead) {
+TEST_F(HeroesTest, SkipsAStarThatCannotBeRead) {
+  // The first and the third star have the strengthening 1, which adds health. The second has 999, which doesn't exist.
   AddToSampleGame("[Character_Char]\niID iTypeID sStrengthen\n1099 1 1;1|2;999|3;1\n");
   roster.SendGetAllRoleReq();
   RunSeconds(0.5);
   EXPECT_EQ(TakeFailures().size(), 1u);
-  const int each = roster.GetStarBonuses(1099, 1).addHP;
-  EXPECT_GT(each, 0);
-  EXPECT_EQ(roster.GetStarBonuses(1099, 2).addHP, each);
-  EXPECT_EQ(roster.GetStarBonuses(1099, 3).addHP, 2 * each);
+  const auto getHealth = [&](int stars) { return roster.GetStarBonuses(1099, stars).addHP; };
+  const int healthOfOneStar = getHealth(1);
+  EXPECT_GT(healthOfOneStar, 0);
+  EXPECT_EQ(getHealth(2), healthOfOneStar);
+  EXPECT_EQ(getHealth(3), 2 * healthOfOneStar);
 }
 
 struct NewcomerTest : HeroesTest {
   NewcomerTest() : HeroesTest({}) {}
 };
-TEST_F(NewcomerTest, ChoosesHisFirstHeroAndNeverSeesTheOther) {
+TEST_F(NewcomerTest, ANewPlayerChoosesOneOfTwoHeroesAndNeverSeesTheOther) {
   EXPECT_EQ(TownHero().IDType, warden);  // the default until the player has a hero
   roster.SendSelectRoleNewbieReq(scout);
   RunSeconds(0.5);
