@@ -1,5 +1,5 @@
-// The parts of the login window for registration, logins by phone, and lost accounts and passwords. They are hidden at
-// first, and no button of the window opens them yet.
+// The parts of the login window for registration, logins by phone, and lost accounts and passwords. They are hidden,
+// and no button of the window opens them yet.
 #pragma once
 
 #include <string>
@@ -27,13 +27,13 @@ class AccountPart : public Component {
 struct PasswordField : Component {
   Child<InputField> field{this, ""};
   Child<Toggle> show{this, "toggle_showPwd"};
-  Child<Image> selected{this, "selected"};  // shown while the player types here
+  Child<Image> selected{this, "selected"};  // a mark: the player is typing here
 
  private:
   void Awake() override;
 };
 
-// Takes the name of a new account. "下一步" only checks the name.
+// Takes the name of a new account. "下一步" ("next") only checks the name.
 class LoginRegist_Panel : public AccountPart {
   void OnCreate() override;
   void OnLanguageChange() override;
@@ -48,17 +48,17 @@ class VerifyCodePart : public AccountPart {
  protected:
   void OnLanguageChange() override;
   void OnBtn_SendVerification();
-  bool HasPhoneAndCode() const;  // tells the player what is wrong with the phone number
+  bool HasPhoneAndCode() const;  // also tells the player what is wrong with the phone number
   void StorePhone() const;       // for the next login
   Child<CButtonVok> btn_GetVerifyCode{this, "btn_GetVerifyCode", "获取验证码"}, btn_Back{this, "btn_Back", "返回"};
   Child<Text> title{this, "bg/Title"}, VertifySentTip{this, "VertifySentTip"};
   Child<InputField> input_PhoneNum{this, "input_PhoneNum", "手机号"}, input_Vertify{this, "input_Vertify", "验证码"};
 
  private:
-  void VerifyCountDown();  // shows the seconds that are left, and again each second
+  void VerifyCountDown();  // shows the seconds that are left, and calls itself each second
 };
 
-// Only "下一步" and "返回" have an effect.
+// The buttons "next" and "back" work. btn_OneKey_Reg only sends a notification that nothing uses.
 class LoginPhoneReg_Panel : public VerifyCodePart {
   void OnCreate() override;
   void OnLanguageChange() override;

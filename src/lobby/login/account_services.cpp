@@ -1,4 +1,5 @@
-// Services for accounts that no server offers yet.
+// Services for accounts that no server offers yet: lost names and passwords, phone numbers, guests. The requests only
+// connect to the server. The functions for replies are ready, but nothing calls them.
 #include <algorithm>
 
 #include "config/common_text.h"
@@ -12,7 +13,7 @@
 
 using Notifications = N::Mode_Login;
 
-// Shows the error's text, if the server has refused.
+// Returns true if the server has refused, and shows the player the error's text.
 static bool ShowIfRefused(int code) {
   if (code != 0) ProtoErrorTip::ShowTips(code);
   return code != 0;

@@ -28,15 +28,16 @@ void LoginAccounts::ClearData() {
 // The number of places in the store that may hold an account. If the stored number is damaged, all places count, so
 // that no account is lost.
 static int CountPlaces() {
-  constexpr int most = 1000;
+  constexpr int allPlaces = 1000;
   if (!SaveLocalData::HasKey(Key::sLogin_account_number)) return 0;
-  const int stored = ParseInt(SaveLocalData::GetString(Key::sLogin_account_number, "")).value_or(most);
-  return stored < 0 || stored > most ? most : stored;
+  const int stored = ParseInt(SaveLocalData::GetString(Key::sLogin_account_number, "")).value_or(allPlaces);
+  const bool isDamaged = stored < 0 || stored > allPlaces;
+  return isDamaged ? allPlaces : stored;
 }
 
 std::span<const LoginAccountInfo> LoginAccounts::GetRecent() const {
-  constexpr std::size_t most = 10;
-  return std::span(accounts).first(std::min(accounts.size(), most));
+  constexpr std::size_t maxCount = 10;
+  return std::span(accounts).first(std::min(accounts.size(), maxCount));
 }
 
 const LoginAccountInfo* LoginAccounts::FindAccountInfo(const std::string& account) const {
@@ -45,28 +46,27 @@ const LoginAccountInfo* LoginAccounts::FindAccountInfo(const std::string& accoun
 }
 
 void LoginAccounts::AppendAccountInfo(const LoginAccountInfo& account) {
-  const auto known = std::ranges::find(accounts, account.sAccount, &LoginAccountInfo::sAccount);
-  if (known == accounts.end())
+  const auto existing = std::ranges::find(accounts, account.sAccount, &LoginAccountInfo::sAccount);
+  if (existing == accounts.end())
     accounts.push_back(account);
   else
-    *known = account;
+    *existing = account;
 }
 
 const LoginAccountInfo* LoginAccounts::FindLastGuestAccount() const {
-  const auto found =
-      std::ranges::find_if(accounts, [](const auto& one) { return !LoginInput::IsInputPhone(one.sAccount); });
+  const auto found = std::ranges::find_if_not(accounts, LoginInput::IsInputPhone, &LoginAccountInfo::sAccount);
   return found == accounts.end() ? nullptr : &*found;
 }
 
 void LoginAccounts::OnBindPhone(const std::string& account, const std::string& phone, const std::string& password) {
-  const auto known = std::ranges::find(accounts, account, &LoginAccountInfo::sAccount);
-  const bool isKnown = known != accounts.end();
-  LoginAccountInfo& bound = isKnown ? *known : accounts.emplace_back();
-  bound.sAccount = phone;
-  bound.sPassword = password;
-  bound.isPhone = true;
-  bound.nLastLoginTime = TimeUtil::GetTimestampByDataTime(DateTime::Now());
-  if (isKnown) {
+  const auto existing = std::ranges::find(accounts, account, &LoginAccountInfo::sAccount);
+  const bool exists = existing != accounts.end();
+  LoginAccountInfo& phoneAccount = exists ? *existing : accounts.emplace_back();
+  phoneAccount.sAccount = phone;
+  phoneAccount.sPassword = password;
+  phoneAccount.isPhone = true;
+  phoneAccount.nLastLoginTime = TimeUtil::GetTimestampByDataTime(DateTime::Now());
+  if (exists) {
     auto& data = Login_Module::GetModule().GetModuleData();
     data._sPhoneNumber = phone;
     data._sPhonePwd = password;
@@ -77,7 +77,8 @@ void LoginAccounts::OnBindPhone(const std::string& account, const std::string& p
 
 // The list isn't sorted by nLastLoginTime, because the device's clock may have been set back.
 void LoginAccounts::PutFirst(const std::string& account) {
-  std::stable_partition(accounts.begin(), accounts.end(), [&](const auto& one) { return one.sAccount == account; });
+  std::stable_partition(accounts.begin(), accounts.end(),
+                        [&](const LoginAccountInfo& info) { return info.sAccount == account; });
 }
 
 void LoginAccounts::WriteAccountToLocal() {
@@ -95,7 +96,9 @@ void LoginAccounts::WriteAccountToLocal() {
 }
 
 void LoginAccounts::DeleteAccount(const std::string& account) {
-  if (std::erase_if(accounts, [&](const auto& one) { return one.sAccount == account; }) == 0) return;
+  const auto deletedCount =
+      std::erase_if(accounts, [&](const LoginAccountInfo& info) { return info.sAccount == account; });
+  if (deletedCount == 0) return;
   for (int i = 0, places = CountPlaces(); i < places; ++i) {
     for (const char* const key : {Key::sLogin_account, Key::sLogin_pwd, Key::sLogin_time, Key::sLogin_IsPhoneNumber})
       SaveLocalData::DeleteKey(key + std::to_string(i));

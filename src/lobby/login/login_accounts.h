@@ -1,5 +1,5 @@
-// The accounts that have been used on this device, the last used one first, and the server's list of zones. Both stay
-// when the player logs out. The accounts are stored with their passwords, in the encrypted store and nowhere else.
+// The accounts that have been used on this device, and the server's list of zones. Both stay when the player logs out.
+// The accounts are stored with their passwords, in the encrypted store and nowhere else.
 #pragma once
 
 #include <cstdint>
@@ -19,20 +19,20 @@ struct LoginAccountInfo {
 
 class LoginAccounts : public Module<LoginAccounts> {
  public:
-  const std::vector<LoginAccountInfo>& All() const { return accounts; }
+  const std::vector<LoginAccountInfo>& All() const { return accounts; }  // the last used account comes first
   std::span<const LoginAccountInfo> GetRecent() const;      // the first ten, for the list in the login window
-  void AppendAccountInfo(const LoginAccountInfo& account);  // replaces the one with the same name
-  void PutFirst(const std::string& account);                // the last used one
-  void DeleteAccount(const std::string& account);           // from the store, too
+  void AppendAccountInfo(const LoginAccountInfo& account);  // replaces an account with the same name
+  void PutFirst(const std::string& account);                // call it when the player has used this account
+  void DeleteAccount(const std::string& account);           // also deletes it from the store
   void WriteAccountToLocal();
   void ReadAccountFromLocal();
 
   Ref<TMsgResQueryZoneList> _ZoneListInfoRsp;  // null until the server has sent it
-  int64_t verifiedUin = 0;                     // who has proved his real name since the client's start; 0: nobody
+  int64_t verifiedUin = 0;  // the player who has proved his real name since the client was started; 0: none
 
   // --- nothing here calls these
   const LoginAccountInfo* FindAccountInfo(const std::string& account) const;
-  const LoginAccountInfo* FindLastGuestAccount() const;  // the last used one that is no phone number
+  const LoginAccountInfo* FindLastGuestAccount() const;  // the last used account whose name is no phone number
   // From now on the player logs in with his phone number. The store doesn't change before that login.
   void OnBindPhone(const std::string& account, const std::string& phone, const std::string& password);
 

@@ -1,4 +1,5 @@
-// Checks what the player has typed. The functions on "Valid" show him the first thing that is wrong.
+// Checks what the player has typed. The functions whose names end in "Valid" also show him the first thing that is
+// wrong.
 #pragma once
 
 #include <string>
@@ -7,7 +8,7 @@
 
 struct LoginInput {
   static bool IsInputPhone(const std::string& text);  // a 1 and ten more digits
-  // 6 to 18 letters of any script, digits and "_". The first one is a Latin letter.
+  // 6 to 18 letters of any script, digits and "_", beginning with a Latin letter.
   static bool IsInputAccountValid(const std::string& text);
   static bool IsInputPasswordValid(const std::string& text);  // 6 to 20 characters
   static bool IsInputPhoneNumValid(const std::string& text);  // 11 characters, and no Latin letter

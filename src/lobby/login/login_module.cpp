@@ -74,14 +74,14 @@ void Login_Module::SetPlayerName(const std::string& name) {
 
 void Login_Module::AppendAccountInfoBySelf() {
   ModuleData& data = GetModuleData();
-  const bool phone = data._isPhoneNumber;
-  const std::string& name = phone ? data._sPhoneNumber : data._sUserName;
+  const bool isPhone = data._isPhoneNumber;
+  const std::string& name = isPhone ? data._sPhoneNumber : data._sUserName;
   LoginAccounts& accounts = LoginAccounts::GetModule();
-  accounts.AppendAccountInfo({.isPhone = phone,
+  accounts.AppendAccountInfo({.isPhone = isPhone,
                               .zoneID = ZoneId,
                               .nLastLoginTime = TimeUtil::GetTimestampByDataTime(DateTime::Now()),
                               .sAccount = name,
-                              .sPassword = phone ? data._sPhonePwd : data._sPassword});
+                              .sPassword = isPhone ? data._sPhonePwd : data._sPassword});
   accounts.PutFirst(name);
   accounts.WriteAccountToLocal();
 }
@@ -97,13 +97,13 @@ void Login_Module::Connect() {
 // account, the client closes the connection and begins a new one.
 template <class Request, class Reply>
 void Login_Module::SendAccountReq(E_MSG_ID id, const Ref<Request>& request,
-                                  void (Login_Module::*then)(const Request&, const Ref<Reply>&)) {
+                                  void (Login_Module::*onReply)(const Request&, const Ref<Reply>&)) {
   if (Login_Control::IsLogined) return;
-  const Ref<TarsStruct> before = GetModuleData().accountRequest;
+  const Ref<TarsStruct> lastRequest = GetModuleData().accountRequest;
   // A login and a registration with the same name and password have the same bytes.
-  const bool isSameAccount = before && before->Encoded() == request->Encoded();
+  const bool isSameAccount = lastRequest && lastRequest->Encoded() == request->Encoded();
   if (isSameAccount && ProtoController::IsAccountRequestPending()) return;
-  if (before && !isSameAccount) {
+  if (lastRequest && !isSameAccount) {
     const bool awaitsZones = ProtoController::IsPending(E_MSG_ID_QUERY_ZONE_LIST);
     const bool awaitsNotices = ProtoController::IsPending(E_MSG_ID_SYS_NOTICES);
     const bool awaitsData = ProtoController::IsPending(E_MSG_ID_RES_DOWNLOAD);
@@ -118,10 +118,10 @@ void Login_Module::SendAccountReq(E_MSG_ID id, const Ref<Request>& request,
   GetModuleData().accountRequest = request;
   Connect();
   App_Panel::Instance().ShowWindow(WindowID_Logging);
-  ProtoController::SendRequest(id, request, this, then, OnRefusal::PassReply);
+  ProtoController::SendRequest(id, request, this, onReply, OnRefusal::PassReply);
 }
 
-// Shows what went wrong. Null: the reply was lost.
+// Returns true if a request for an account has failed, and shows the player why. rsp: null if the reply was lost.
 template <class Reply>
 static bool ShowIfFailed(const Ref<Reply>& rsp) {
   if (rsp && rsp->iRet == 0) return false;
@@ -166,11 +166,11 @@ void Login_Module::OnPhoneLogin(const TMsgReqLoginByPhone& request, const Ref<TM
 void Login_Module::ParseLoginRsp(const Ref<TMsgResLogin>& rsp) {
   App_Panel::Instance().HideLoadingUI();
   if (ShowIfFailed(rsp)) {
-    if (rsp) VUDEVIzorazo::TrackError("Login_failed", ProtoErrorTip::GetErrorText(rsp->iRet));
+    if (rsp) VUDEVIzorazo::TrackError("Login_failed", ProtoErrorTip::GetErrorText(rsp->iRet));  // analytics
     return;
   }
-  // Without a token the player can't enter the game.
-  if (!rsp->stTokenInfo) return App_Panel::Instance().CloseWindow(WindowID_Logging);
+  const bool canEnterGame = bool(rsp->stTokenInfo);
+  if (!canEnterGame) return App_Panel::Instance().CloseWindow(WindowID_Logging);
   GetModuleData()._loginRsp = rsp;
   Uin = rsp->uUin;
   OpenId = rsp->sOpenID;
@@ -214,13 +214,11 @@ void Login_Module::SendZoneListReq() {
                                &Login_Module::ParseZoneListRsp);
 }
 
-// If there is nothing to request again, a hello takes its place: its reply shows whether those of older requests were
-// lost.
 void Login_Module::Refresh() {
   if (mFirstRequestZone)
     SendZoneListReq();
   else
-    HeartbeatMgr::SendIfConnected();
+    HeartbeatMgr::SendIfConnected();  // its reply shows that those of overdue requests were lost
 }
 
 void Login_Module::ParseZoneListRsp(const TMsgReqQueryZoneList&, const Ref<TMsgResQueryZoneList>& rsp) {
@@ -244,20 +242,21 @@ void Login_Module::SysNoticesRsp(const TMsgReqSysNotices&, const Ref<TMsgResSysN
   CUIFrame::SendNotification(N::Mode_Login::OpenAnnoucement);
 }
 
-// The keys of the last announcement that opened by itself.
-constexpr const char *shownTitle = "AnnoucementTitle", *shownContent = "AnnoucementContent";
+// The settings that keep the last announcement that opened by itself.
+constexpr const char *shownTitleKey = "AnnoucementTitle", *shownContentKey = "AnnoucementContent";
 
 // The announcement opens by itself only if the player hasn't seen it yet, and only once after the client was started.
 bool Login_Module::IsNoticeNew() {
   const auto& notice = GetModuleData()._SysNoticeRsp;
   if (!bFirstLogin || !notice || Trim(notice->sNotices).empty()) return false;
-  return StoredSettings::Text(shownTitle) != notice->sTitle || StoredSettings::Text(shownContent) != notice->sNotices;
+  return StoredSettings::Text(shownTitleKey) != notice->sTitle ||
+         StoredSettings::Text(shownContentKey) != notice->sNotices;
 }
 
 void Login_Module::OnNoticeShown() {
   const TMsgResSysNotices& notice = *GetModuleData()._SysNoticeRsp;
-  StoredSettings::Set(shownTitle, notice.sTitle);
-  StoredSettings::Set(shownContent, notice.sNotices);
+  StoredSettings::Set(shownTitleKey, notice.sTitle);
+  StoredSettings::Set(shownContentKey, notice.sNotices);
   bFirstLogin = false;
 }
 
@@ -266,15 +265,16 @@ void Login_Module::OnNoticeShown() {
 void Login_Module::SendEnterGameReq(const Ref<TMsgResLogin>& login) {
   if (!login || !login->stTokenInfo) return;
   Connect();
-  // Each request in the game carries the zone. After a lost connection, OnLoginSuccessed() requests the list instead:
-  // once, and not with each attempt to enter.
+  // Each request in the game carries the zone. After a lost connection, there may be several attempts to enter. So
+  // OnLoginSuccessed() requests the list then, and only once.
   if (mFirstRequestZone && !Login_Control::IsLogined) SendZoneListReq();
+
   const DeviceInfo device = DeviceInfo::Read();
   const auto phone = Make<TMobilePhoneInfo>();
   phone->sOSType = device.system.substr(0, device.system.find(' '));
   phone->sOSVersion = device.system;
   phone->sPhoneMode = device.model;
-  phone->sTeleComOper = "cmnet";  // this and the other constants are the same for all devices
+  phone->sTeleComOper = "cmnet";  // this and the constants below are the same for all devices
   phone->eNetworkType = 4;
   phone->iScreenHight = Screen::height;
   phone->iScreenWidth = Screen::width;
@@ -282,6 +282,7 @@ void Login_Module::SendEnterGameReq(const Ref<TMsgResLogin>& login) {
   phone->iMemory = device.memoryMB;
   phone->sMacAddr = "105";
   phone->sIMEI = VUDEVIzorazo::GetAndroiIMEI();
+
   const auto request = Make<TMsgReqEnterGame>();
   request->stTokenInfo = login->stTokenInfo;
   request->stMobilePhoneInfo = phone;
@@ -289,7 +290,7 @@ void Login_Module::SendEnterGameReq(const Ref<TMsgResLogin>& login) {
                                      OnRefusal::PassReply);
 }
 
-// True if the server itself has a problem. So the same player may be let in a moment later.
+// True for errors that pass: the server itself has a problem, and may let the same player in a moment later.
 static bool IsTemporaryFailure(int code) {
   constexpr int codes[] = {
       E_SVR_RET_FAILED,         E_SVR_RET_DCACHE_SYS_ERROR, E_SVR_RET_GETUIN_FAILED,  E_SVR_RET_GETUSERDATA_FAILED,
@@ -302,20 +303,31 @@ bool Login_Module::IsSessionError(int code) {
   return code == E_SVR_RET_NO_SESSION || code == E_SVR_RET_NOT_FOUND_SESSION || code == E_SVR_RET_TOKEN_EXPIRE;
 }
 
+static void SetBalances(const TBasic& player) {
+  auto& balances = Player_Module::GetModule().GetModuleData();
+  balances.LumoCoin = uint32_t(player.uDiamonds);
+  balances.LumoBean = uint32_t(player.uBean);
+  for (const auto& property : player.vecBasicProp) {
+    if (property->iID == int(CoinType::AdTicket)) balances.AdTicket = uint32_t(property->iNum);
+  }
+}
+
 void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame&, const Ref<TMsgResEnterGame>& rsp) {
-  // After a lost connection, the client tries again until the server lets the player in.
-  if (Login_Control::IsLogined && (!rsp || IsTemporaryFailure(rsp->iRet))) {
+  const bool isReturn = Login_Control::IsLogined;  // after a lost connection, and not with a login
+  if (isReturn && (!rsp || IsTemporaryFailure(rsp->iRet))) {
     if (rsp && !std::exchange(isErrorShown, true)) ProtoErrorTip::ShowTips(rsp->iRet);
     return RetryEnterGame();
   }
-  if (Login_Control::IsLogined && IsSessionError(rsp->iRet) && CGameBoot::IsBattleState()) {
+  if (isReturn && IsSessionError(rsp->iRet) && CGameBoot::IsBattleState()) {
     isSessionExpired = true;
-    return RetryEnterGame();  // refused again in the town, the player is logged out
+    return RetryEnterGame();  // the player may finish his run. Back in the town, the next refusal logs him out
   }
   if (ShowIfFailed(rsp)) {
-    if (Login_Control::IsLogined) LogOut();  // all requests wait for the entry, which is refused for good
+    if (isReturn) LogOut();  // all other requests wait for the entry, and it has failed for good
     return;
   }
+
+  // The player is in the game.
   App_Panel::Instance().CloseWindow(WindowID_Logging);
   EndReconnection();
   SendFlageCfgReq();
@@ -323,24 +335,20 @@ void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame&, const Ref<TMsgResE
   BattleGuide_Module::GetModule().OnGameEntered(rsp->vCurrFinishedStep);
   svrTime = rsp->lSvrTime;
   svrTimeReceived = Clock::Get().MonotonicNs();
-  if (rsp->stBasicInfo) {
-    auto& balances = Player_Module::GetModule().GetModuleData();
-    balances.LumoCoin = uint32_t(rsp->stBasicInfo->uDiamonds);
-    balances.LumoBean = uint32_t(rsp->stBasicInfo->uBean);
-    for (const auto& property : rsp->stBasicInfo->vecBasicProp) {
-      if (property->iID == int(CoinType::AdTicket)) balances.AdTicket = uint32_t(property->iNum);
-    }
-  }
+  if (rsp->stBasicInfo) SetBalances(*rsp->stBasicInfo);
   CUIFrame::SendNotification(N::Mode_Login::Plat_EnterGame_Rsp, rsp);
   OnLoginSuccessed();
-  if (std::exchange(Login_Control::IsReEnterGame, false)) return;  // the rest follows only on a login
+  if (std::exchange(Login_Control::IsReEnterGame, false)) return;
+
+  // Only after a login.
   LogReportMgr::instance().ReportCurNewestLogFileToServer(std::to_string(Uin), OpenId);
   RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
 }
 
 void Login_Module::OnLoginSuccessed() {
   NetWorkMgr::Instance()->RegisterReconnection(this);
-  if (!Login_Control::IsLogined) {
+  const bool isLogin = !Login_Control::IsLogined;  // false: the player returns after a lost connection
+  if (isLogin) {
     VUDEVIzorazo::LoginAnalytics(std::to_string(Uin), "");
     VUDEVIzorazo::TrackRegistTime(TimeUtil::GetDataTimeByTimestamp(GetModuleData()._enterGameRsp->lRegistryTM));
     EnterFirstScene();
@@ -350,15 +358,16 @@ void Login_Module::OnLoginSuccessed() {
   Login_Control::IsLogined = true;
   HeartbeatMgr::getInstance()->startHeartbeat();
   RefreshAllFeatures();
-  // In the next frame, so that the rewards of ads come after the queries above. In the replies to these, a reward would
-  // be mistaken for one that a run has earned and whose report was lost.
+  // Claims the reward of an ad that ended without a connection. This waits for the next frame, so that the requests
+  // above are sent first. If their replies had the reward already, it would be mistaken for one that a run has earned.
   CGameBoot::AddTaskInMainThread(RIZeRezeded::TryResend);
 }
 
 void Login_Module::EnterFirstScene() {
-  const auto step = BattleGuide_Module::GetModule().CheckToStartGuide();
-  if (!step) return CGameBoot::Instance()->EnterToLobby(VUDEVIzorazo::TrackEnterMain);
-  if (step != NewbieType::TutorialBattle) return CGameBoot::Instance()->EnterToInitRole();
+  const auto guideStep = BattleGuide_Module::GetModule().CheckToStartGuide();
+  const bool isGuideFinished = !guideStep;
+  if (isGuideFinished) return CGameBoot::Instance()->EnterToLobby(VUDEVIzorazo::TrackEnterMain);
+  if (guideStep != NewbieType::TutorialBattle) return CGameBoot::Instance()->EnterToInitRole();
   // A player who has to play the tutorial a second time may have weapons. They stay in the town.
   WeaponPlatform_Module::GetModule().GetModuleData().keepsServerList = true;
   BattleGuideManager::Instance().StartGuide();
@@ -389,5 +398,6 @@ void Login_Module::LogOut() {
   CGameBoot& boot = *CGameBoot::Instance();
   boot.CancelQueuedScenes();  // otherwise a town that waits to load would come first
   boot.EnterMainStartScene();
-  App_Panel::Instance().ShowCommonPopPanel("", "账号被踢下线，请退出游戏！", {});
+  const char* const text = "账号被踢下线，请退出游戏！";  // "your account was logged out, please leave the game"
+  App_Panel::Instance().ShowCommonPopPanel("", text, {});
 }

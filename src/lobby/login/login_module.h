@@ -39,7 +39,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
     Ref<TMsgResEnterGame> _enterGameRsp;  // with the player's name in stBasicInfo
     Ref<TMsgResSysNotices> _SysNoticeRsp;
     Ref<TarsStruct> accountRequest;                              // the last login or registration; null: none yet
-    std::optional<int64_t> codeRequestTime;                      // monotonic ns; empty: no code, or it was refused
+    std::optional<int64_t> codeRequestTime;                      // of a verification code: monotonic ns; empty: none
     std::vector<GameClient::TChannelADInfo> mChannelADInfoList;  // the ad ids of each distribution channel
   };
   std::string PlayerName();                     // empty before the login
@@ -56,21 +56,21 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void OnNoticeShown();  // it won't open by itself again
   void SendEnterGameReq(const Ref<TMsgResLogin>& login);
   void LogOut();  // forgets everything of this player, and leads back to the login window
-  // True if the server has forgotten this player's login during a run, for example by a restart. He may finish the run.
-  // Then he has to log in again, because the server wouldn't pay for another run.
+  // True if the server has forgotten this player's login during a run, for example by a restart. The player may finish
+  // the run. Then he has to log in again, because the server wouldn't credit the rewards of another run.
   bool IsSessionExpired() const { return isSessionExpired; }
-  // True for the error codes of a server that doesn't know the player's login.
-  static bool IsSessionError(int code);
+  static bool IsSessionError(int code);  // true for the error codes of a server that doesn't know the player's login
 
   // After a lost connection (reconnection.cpp).
   void SendEnterGameReqRelogin();
-  void ReConnection(bool bCall);  // false: a repetition
+  void ReConnection(bool bCall);  // true: begins to check for a connection. False: checks once more
 
   // Account services (account_services.cpp, phone_codes.cpp). No server offers them yet: these functions only connect
   // to the server.
   void sendFindAccountReq(const std::string& phone);
   void sendFindPasswdReq(const std::string& phone, const std::string& code);
-  void sendIdentifyCodeReq(const std::string& phone, std::function<void(bool)> callback);  // called after a refusal
+  // Requests a verification code. If the server refuses, it calls callback(false).
+  void sendIdentifyCodeReq(const std::string& phone, std::function<void(bool)> callback);
   int SecondsToNextCode();  // until the player may request another code; 0: now
   void SendResetPasswdReq(const std::string& password);
   void SendFlageCfgReq();  // only writes to the log
@@ -105,7 +105,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void ClearData() override;
   template <class Request, class Reply>
   void SendAccountReq(E_MSG_ID id, const Ref<Request>& request,
-                      void (Login_Module::*then)(const Request&, const Ref<Reply>&));
+                      void (Login_Module::*onReply)(const Request&, const Ref<Reply>&));
   void EndSession();
   void OnLogin(const TMsgReqLoginByName&, const Ref<TMsgResLogin>& rsp);
   void OnPhoneLogin(const TMsgReqLoginByPhone&, const Ref<TMsgResLogin>& rsp);
@@ -132,7 +132,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   Ref<RunningRoutine> reconnectRoutine;       // waits for the next attempt
   bool isErrorShown = false;                  // the player has read why the server doesn't let him back in
   bool isSessionExpired = false;              // see IsSessionExpired()
-  int failedAttempts = 0;                     // failed attempts to enter again, in a row
+  int failedAttempts = 0;                     // to enter the game again, in a row
   static inline int64_t svrTime = 0;          // Unix seconds, at the last entry into the game; 0: none yet
   static inline int64_t svrTimeReceived = 0;  // when it came, monotonic ns
 };

@@ -59,16 +59,19 @@ void Login_Panel::OnInitialize() {
     part->GetNode().SetActive(false);
   }
 
+  // the buttons
   btn_login->onClick = [this] { OnBtnLogin(); };
   btn_register->onClick = [this] { OnBtnRegister(); };
   btn_registerByTourist->onClick = [this] {
-    typedToRegister = TypedAccount();
+    accountToRegister = TypedAccount();
     Login_Module::GetModule().SendRegistryByTourist();
   };
   btn_accountOption->onClick = [this] { OnBtnAccountOption(); };
   btn_annouce->onClick = [this] { OnBtnAnnouce(); };
   btnLoginQQ->onClick = btnLoginWechat->onClick = [this] { OnSocialLogin(); };
   _btnAnnouceClose->onClick = _btnAnnouceConfirm->onClick = [this] { ShowAnnoucement(false); };
+
+  // the fields
   for (InputField* const field : {&*input_account, &*input_pwd}) {
     field->onEndEdit = [field](const std::string& text) {
       bool hasDirtyText = false;
@@ -80,6 +83,7 @@ void Login_Panel::OnInitialize() {
     input_pwd->isPassword = !show;
     if (Image* const eye = toggle_showPwd->GetNode().Get<Image>()) eye->SetEnabled(!show);
   };
+
   Login_Module::mFirstRequestZone = true;
   Login_Module::GetModule().SendZoneListReq();
 }
@@ -88,14 +92,20 @@ void Login_Panel::OnOpen() {
   loginPanelMgr.ClearLoginPanelStack();
   Login_Module::GetModule().SendSysNoticesReq();
   if (Build::IsIOS()) ShowSplash(false);
-  CallLater("SendHeartBeat", 10, HeartbeatMgr::SendIfConnected, 20);  // HeartbeatMgr itself begins with the login
-  const auto askForZones = [this] {
-    if (!Login_Module::mFirstRequestZone) return CancelCalls("SendZoneListReqRepeat");
+
+  // HeartbeatMgr only begins to send hellos after the login.
+  constexpr double firstHello = 10, helloInterval = 20;  // s
+  CallLater("SendHeartBeat", firstHello, HeartbeatMgr::SendIfConnected, helloInterval);
+
+  const auto requestMissingZones = [this] {
+    const bool haveZonesCome = !Login_Module::mFirstRequestZone;
+    if (haveZonesCome) return CancelCalls("SendZoneListReqRepeat");
     // Not while the player is asked whether to connect again: a request would connect without his answer.
     if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel)) return;
     Login_Module::GetModule().SendZoneListReq();
   };
-  CallLater("SendZoneListReqRepeat", 5, askForZones, 5);  // each 5 s
+  constexpr double zonesInterval = 5;  // s
+  CallLater("SendZoneListReqRepeat", zonesInterval, requestMissingZones, zonesInterval);
 }
 
 void Login_Panel::OnClose() {
@@ -108,7 +118,7 @@ void Login_Panel::OnControlNotify(const Notification& notification) {
   Login_Module& login = Login_Module::GetModule();
   auto& data = login.GetModuleData();
   if (notification.Name == Login::Plat_Regist_Rsp && data._RegistRsp) {
-    if (TypedAccount() == typedToRegister) FillAccount(data._RegistRsp->sUid, data._RegistRsp->sPasswd);
+    if (TypedAccount() == accountToRegister) FillAccount(data._RegistRsp->sUid, data._RegistRsp->sPasswd);
   } else if (notification.Name == Login::OfficialWriteLocal) {
     data._sUserName = input_account->text;
     data._sPassword = input_pwd->text;
@@ -141,8 +151,9 @@ void Login_Panel::FillLastAccount() {
 void Login_Panel::OnBtnLogin() {
   const std::string account = input_account->text, password = input_pwd->text;
   if (LoginInput::IsInputPhone(account)) {
+    // These calls only show the player what is wrong. To log in with a phone number, he needs LoginPhone_Panel.
     LoginInput::IsInputPhoneNumValid(account) && LoginInput::IsInputPasswordValid(password);
-    return;  // only checked here: LoginPhone_Panel logs in with phone numbers
+    return;
   }
   if (LoginInput::IsInputAccountValid(account) && LoginInput::IsInputPasswordValid(password))
     Login_Module::GetModule().SendLoginReq(account, password, E_LOGIN_TYPE_USERNAME);
@@ -151,7 +162,7 @@ void Login_Panel::OnBtnLogin() {
 void Login_Panel::OnBtnRegister() {
   const std::string account = input_account->text, password = input_pwd->text;
   if (!LoginInput::IsInputAccountValid(account) || !LoginInput::IsInputPasswordValid(password)) return;
-  typedToRegister = TypedAccount();
+  accountToRegister = TypedAccount();
   Login_Module::GetModule().SendPlatRegistReq(account, password);
 }
 
@@ -162,18 +173,20 @@ void Login_Panel::OnSocialLogin() {
 // --- the accounts that were used before
 
 void Login_Panel::OnFill() {
-  const auto id = [](const LoginAccountInfo& account) { return std::hash<std::string>()(account.sAccount); };
-  accountOption.Fill(LoginAccounts::GetModule().GetRecent(), id,
-                     [this](AccountOption& option, const LoginAccountInfo& account) {
-                       option.txtAccount->text = account.sAccount;
-                       option.choose->onClick = [this, account] { ChooseAccount(account); };
-                       option.BtnDele->onClick = [this, name = account.sAccount] {
-                         LoginAccounts::GetModule().DeleteAccount(name);
-                         // The password must not stay: the next player could log in with it.
-                         if (input_account->text == name) FillLastAccount();
-                         FillLater();
-                       };
-                     });
+  const auto getLineId = [](const LoginAccountInfo& account) { return std::hash<std::string>()(account.sAccount); };
+  const auto showAccount = [this](AccountOption& line, const LoginAccountInfo& account) {
+    line.txtAccount->text = account.sAccount;
+    line.choose->onClick = [this, account] { ChooseAccount(account); };
+    line.BtnDele->onClick = [this, name = account.sAccount] { DeleteAccount(name); };
+  };
+  accountOption.Fill(LoginAccounts::GetModule().GetRecent(), getLineId, showAccount);
+}
+
+void Login_Panel::DeleteAccount(const std::string& account) {
+  LoginAccounts::GetModule().DeleteAccount(account);
+  // The password must not stay in the field: the next player could log in with it.
+  if (input_account->text == account) FillLastAccount();
+  FillLater();
 }
 
 void Login_Panel::ChooseAccount(const LoginAccountInfo& account) {
@@ -189,16 +202,14 @@ void Login_Panel::OnBtnAccountOption() {
   scale = {1, -scale.y, 1};  // its arrow points the other way
 }
 
-// --- the announcement, which takes the place of the fields
-
 void Login_Panel::ShowAnnoucement(bool show) {
   _annoucementPanel->SetActive(show);
   _AccountLogin->SetActive(!show);
 }
 
 void Logging_Panel::Update() {
-  Transform& place = circle->GetNode().local;
-  place.rotation = place.rotation * Quaternion::Euler(0, 0, float(-angular * Time::Delta()));
+  Quaternion& rotation = circle->GetNode().local.rotation;
+  rotation = rotation * Quaternion::Euler(0, 0, float(-angular * Time::Delta()));
 }
 
 // --- the windows and the notifications that they get

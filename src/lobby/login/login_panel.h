@@ -34,7 +34,7 @@ struct AccountOption : Component {
 class Login_Panel : public CPanelBase {
  public:
   LoginPanelMgr loginPanelMgr;
-  void SetPanelActive(bool accountLogin) { _AccountLogin->SetActive(accountLogin); }
+  void SetPanelActive(bool accountLogin) { _AccountLogin->SetActive(accountLogin); }  // the fields and buttons
   void ShowSplash(bool show) { Splash->SetActive(show); }
 
  private:
@@ -45,20 +45,21 @@ class Login_Panel : public CPanelBase {
   void OnControlNotify(const Notification& notification) override;
 
   void FillAccount(const std::string& account, const std::string& password);
-  void FillLastAccount();  // clears the fields if there is none
+  void FillLastAccount();  // clears the fields if no account was used on this device
   // The account and the password.
   std::pair<std::string, std::string> TypedAccount() const { return {input_account->text, input_pwd->text}; }
   void ChooseAccount(const LoginAccountInfo& account);
+  void DeleteAccount(const std::string& account);
   void OnBtnAccountOption();
   void OnBtnLogin();
   void OnBtnRegister();
-  void OnSocialLogin();  // asks for the terms of use. There is no such login yet
-  void ShowAnnoucement(bool show);
+  void OnSocialLogin();             // asks for the terms of use. There is no such login yet
+  void ShowAnnoucement(bool show);  // in place of the fields and buttons
   void OnBtnAnnouce() { ShowAnnoucement(!_annoucementPanel->IsActive()); }
 
-  // What TypedAccount() was when the player registered. If he types something else meanwhile, the reply doesn't replace
-  // it.
-  std::pair<std::string, std::string> typedToRegister;
+  // TypedAccount() when the player pressed the button for a registration. If he types something else before the reply
+  // comes, the reply doesn't replace that.
+  std::pair<std::string, std::string> accountToRegister;
 
   Child<Node> Splash{this, "Splash"}, _AccountLogin{this, "login"};
   Child<Text> txtAccount{this, "login/bg_InputAcc/own:txtAccount", "账号"};
@@ -91,8 +92,8 @@ class Login_Panel : public CPanelBase {
       _btnAnnouceConfirm{this, "AnnoucementPanel/bg/BtnOK", "确定"};
 };
 
-// A turning circle, while the player is being registered or logged in. It doesn't cover the login window, so he can
-// still choose another account.
+// A turning circle that the player sees while he is being registered or logged in. The login window still reacts to
+// him, so that he can choose another account.
 class Logging_Panel : public CPanelBase {
  public:
   float angular = 1;  // degrees a second

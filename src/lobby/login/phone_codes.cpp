@@ -6,11 +6,11 @@
 #include "platform/clock.h"
 
 int Login_Module::SecondsToNextCode() {
-  constexpr int64_t betweenCodes = 120, second = 1'000'000'000;  // s; ns
-  const auto asked = GetModuleData().codeRequestTime;
-  if (!asked) return 0;
-  const int64_t begun = (Clock::Get().MonotonicNs() - *asked) / second + 1;  // the current second counts, too
-  return int(std::max<int64_t>(betweenCodes - begun, 0));
+  constexpr int64_t secondsBetweenCodes = 120, second = 1'000'000'000;  // second: in ns
+  const auto requestTime = GetModuleData().codeRequestTime;
+  if (!requestTime) return 0;
+  const int64_t begunSeconds = (Clock::Get().MonotonicNs() - *requestTime) / second + 1;  // with the current second
+  return int(std::max<int64_t>(secondsBetweenCodes - begunSeconds, 0));
 }
 
 void Login_Module::sendIdentifyCodeReq(const std::string&, std::function<void(bool)> callback) {

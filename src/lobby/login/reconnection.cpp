@@ -1,4 +1,5 @@
-// Brings the player back into the game after the connection was lost.
+// Brings the player back into the game after the connection was lost. NetworkStateHandler makes a new connection. Then
+// the client sends E_MSG_ID_ENTER_GAME again, until the server accepts it.
 #include "core/log/diagnostic.h"
 #include "lobby/login/login_module.h"
 #include "net/qv_network.h"
@@ -18,7 +19,7 @@ void Login_Module::SendEnterGameReqRelogin() {
   SendEnterGameReq(login);
 }
 
-// The server wants the player to enter the game again.
+// The server asks the client to enter the game again.
 void Login_Module::ParseReloginNotify(const Ref<TMsgPushReLoginNotify>&) {
   App_Panel::Instance().HideLoadingUI();
   if (!Login_Control::IsLogined || std::exchange(Login_Control::IsReconnLogining, true)) return;
@@ -26,14 +27,17 @@ void Login_Module::ParseReloginNotify(const Ref<TMsgPushReLoginNotify>&) {
 }
 
 // Call it if the server didn't let the player back in, for a reason that may pass. Does nothing without a connection,
-// or while ReConnection() looks for one: then the request is sent anyway as soon as there is one.
+// or while ReConnection() waits for one: the next connection sends the request anyway.
 void Login_Module::RetryEnterGame() {
   if (!Login_Control::IsLogined || Login_Control::IsReconnLogining || !NetWorkMgr::IsConnected()) return;
   Login_Control::reConnectCount = Login_Control::Idle;  // ScheduleReconnect() stops ReConnection()
-  // Every 5 s, and after a minute every 30 s. If the server doesn't know the player, it stays at 5 s: when he comes
-  // home from his run, the next refusal has to log him out soon.
-  constexpr int aMinute = 12;
-  ScheduleReconnect(++failedAttempts > aMinute && !isSessionExpired ? 30 : 5, [this] {
+
+  // Tries every 5 s, and after a minute every 30 s. If the server has forgotten the player's login, it stays at 5 s:
+  // when he comes home from his run, the next refusal has to log him out soon.
+  constexpr double shortPause = 5, longPause = 30;  // s
+  constexpr int attemptsInAMinute = 12;
+  const bool isLongAgo = ++failedAttempts > attemptsInAMinute;
+  ScheduleReconnect(isLongAgo && !isSessionExpired ? longPause : shortPause, [this] {
     if (NetWorkMgr::IsConnected()) SendEnterGameReqRelogin();
   });
 }
@@ -50,17 +54,19 @@ void Login_Module::EndReconnection() {
   if (reconnectRoutine) reconnectRoutine->Stop();
 }
 
-// Enters the game again as soon as there is a connection: looks for one ten times, every 5 s. NetworkStateHandler is
-// what connects again. bCall is false for the looks after the first; true does nothing while these go on.
+// Checks up to ten times, every 5 s, whether there is a connection. With the first one that it finds, the client enters
+// the game again. bCall: true for the first check, false for the later ones.
 void Login_Module::ReConnection(bool bCall) {
-  if (bCall && Login_Control::reConnectCount < Login_Control::Idle) return;
+  const bool isChecking = Login_Control::reConnectCount < Login_Control::Idle;
+  if (bCall && isChecking) return;
   if (NetWorkMgr::IsConnected()) {
     SendEnterGameReqRelogin();
     Login_Control::reConnectCount = Login_Control::Idle;
     return App_Panel::Instance().HideLoadingUI();
   }
   --Login_Control::reConnectCount;
-  ScheduleReconnect(5, [this] { OnReConnect(); });
+  constexpr double pause = 5;  // s
+  ScheduleReconnect(pause, [this] { OnReConnect(); });
 }
 
 void Login_Module::OnReConnect() {

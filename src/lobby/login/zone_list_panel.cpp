@@ -9,12 +9,12 @@ using enum ECommonText;
 
 void ZoneList_Panel::ZoneGroupOption::Awake() {
   toggle->onValueChanged = [this](bool on) {
-    if (const auto tell = on ? SelectCallback : DeselectCallback) tell(groupID);
+    if (const auto callback = on ? SelectCallback : DeselectCallback) callback(groupID);
   };
 }
 void ZoneList_Panel::ZoneOption::Awake() {
   toggle->onValueChanged = [this](bool) {
-    if (const auto tell = SelectCallback) tell();
+    if (const auto callback = SelectCallback) callback();
   };
 }
 
@@ -23,7 +23,7 @@ void ZoneList_Panel::OnCreate() {
   btn_Back->onClick = [this] { OnBtnBackClick(); };
 }
 
-void ZoneList_Panel::Move(int groupID, Node& parent) {
+void ZoneList_Panel::MoveZones(int groupID, Node& parent) {
   const auto group = _ZoneDic.find(groupID);
   if (group == _ZoneDic.end()) return;
   for (const auto& option : group->second) {
@@ -31,15 +31,14 @@ void ZoneList_Panel::Move(int groupID, Node& parent) {
   }
 }
 
-// If the player has picked no zone, and has never played in one (iLastZone 0), he gets the newest.
 void ZoneList_Panel::OnBtnBackClick() {
   auto& data = Login_Module::GetModule().GetModuleData();
   const auto& zones = LoginAccounts::GetModule()._ZoneListInfoRsp;
-  if (bIsSelectZone) {
+  const bool isNewPlayer = zones && zones->iLastZone < 1;  // he hasn't played in any zone yet
+  if (bIsSelectZone)
     data._zoneID = currZoneID;
-  } else if (zones && zones->iLastZone < 1) {
+  else if (isNewPlayer)
     data._zoneID = zones->iNewestZone;
-  }
   Back();
   Window().ShowSplash(true);
 }

@@ -14,7 +14,7 @@ class ZoneList_Panel : public AccountPart {
     Child<Toggle> toggle{this, ""};
     Child<Text> _txtZoneName{this, "Background/ZoneName"};
     int groupID = 0;
-    std::function<void(int groupID)> SelectCallback, DeselectCallback;
+    std::function<void(int groupID)> SelectCallback, DeselectCallback;  // may be empty
 
    private:
     void Awake() override;
@@ -43,17 +43,17 @@ class ZoneList_Panel : public AccountPart {
   ZoneOption& SpawnZoneOption() { return Spawn(*_ZonePref, _ZoneQueue, *OptionObjPool); }
   void DespawnZoneGroup(ZoneGroupOption& option) { Despawn(option, _ZoneGroupQueue); }
   void DespawnZone(ZoneOption& option) { Despawn(option, _ZoneQueue); }
-  void ZoneGroupSelect(int groupID) { Move(groupID, *transZoneList); }
-  void ZoneGroupDeselect(int groupID) { Move(groupID, *OptionObjPool); }
+  void ZoneGroupSelect(int groupID) { MoveZones(groupID, *transZoneList); }
+  void ZoneGroupDeselect(int groupID) { MoveZones(groupID, *OptionObjPool); }
 
  private:
   void OnCreate() override;
   void OnBtnBackClick();
-  // Without an unused option, it copies the model.
+  // Takes an option out of the pool. If the pool is empty, it copies the prototype.
   template <class Option>
-  Option& Spawn(Option& model, std::vector<Weak<Option>>& pool, Node& parent) {
-    while (!pool.empty() && !pool.back()) pool.pop_back();
-    if (pool.empty()) return model.GetNode().Clone(&parent).template Require<Option>();
+  Option& Spawn(Option& prototype, std::vector<Weak<Option>>& pool, Node& parent) {
+    while (!pool.empty() && !pool.back()) pool.pop_back();  // options that were destroyed
+    if (pool.empty()) return prototype.GetNode().Clone(&parent).template Require<Option>();
     Option& option = *pool.back();
     pool.pop_back();
     option.GetNode().SetParent(&parent);
@@ -64,7 +64,7 @@ class ZoneList_Panel : public AccountPart {
     option.GetNode().SetParent(&*OptionObjPool);
     pool.push_back(&option);
   }
-  void Move(int groupID, Node& parent);  // the zones of this group
+  void MoveZones(int groupID, Node& parent);  // puts the zones of this group below `parent`
 
   Child<Button> btn_Back{this, "btn_Back", "返回"};
   Child<Node> transZoneGroupList{this, "transZoneGroupList"}, transZoneList{this, "transZoneList"},
@@ -74,7 +74,7 @@ class ZoneList_Panel : public AccountPart {
   Child<Text> IconNormal{this, "bg/IconExample/IconNormal/Text"}, IconCrowded{this, "bg/IconExample/IconCrowded/Text"},
       IconMantain{this, "bg/IconExample/IconMantain/Text"}, IconNewZone{this, "bg/IconExample/IconNewZone/Text"},
       IconHotZone{this, "bg/IconExample/IconHotZone/Text"}, IconRecomand{this, "bg/IconExample/IconRecomand/Text"};
-  // Unused options.
+  // The pools of unused options.
   std::vector<Weak<ZoneGroupOption>> _ZoneGroupQueue;
   std::vector<Weak<ZoneOption>> _ZoneQueue;
 };
