@@ -10,7 +10,7 @@ using enum E_MSG_ID;
 
 TMailData* Mail_Module::Find(int mailID) {
   const auto& mails = GetModuleData().MailDatas;
-  const auto found = std::ranges::find(mails, mailID, [](const auto& mail) { return mail->iMailId; });
+  const auto found = std::ranges::find(mails, mailID, &TMailData::iMailId);
   return found == mails.end() ? nullptr : found->Get();
 }
 
@@ -40,9 +40,10 @@ void Mail_Module::SendGetMailListReq() {
 }
 
 Routine Mail_Module::RefreshPeriodically() {
+  constexpr double pause = 30;  // s
   for (;;) {
     SendGetMailListReq();
-    co_await Seconds(30);
+    co_await Seconds(pause);
   }
 }
 
@@ -70,7 +71,8 @@ void Mail_Module::SendReadMailReq(int mailID, int mailType) {
 void Mail_Module::OnRead(const TMsgReqReadMail& request, const Ref<TMsgResReadMail>& reply) {
   GetModuleData().MailReadItemList.erase(request.iMailId);
   if (!reply) return;
-  TMailData* const mail = Find(request.iMailId);  // also if the server refused, because it was read already
+  // The server refuses if the mail was read already, perhaps on another device. Then it counts as read, too.
+  TMailData* const mail = Find(request.iMailId);
   if (mail && mail->iStatus == E_MAIL_STATUS_NORMAL) mail->iStatus = E_MAIL_STATUS_READ;
   CUIFrame::SendNotification(N::Mail::ReadMail, reply);
 }
@@ -118,12 +120,13 @@ void Mail_Module::OnAllClaimed(const TMsgReqBatchGetMailAccessory&, const Ref<TM
 
 bool Mail_Module::Delete(const std::set<int>& mails) {
   std::vector<int> ids, types;
-  bool allClaimed = true;
+  bool areAllDeleted = true;
   for (const int id : mails) {
     const TMailData* const mail = Find(id);
     if (!mail) continue;
-    if (!mail->vecAccessoryData.empty() && StatusOf(*mail) != E_MAIL_STATUS_AWARD) {
-      allClaimed = false;
+    const bool hasUnclaimedItems = !mail->vecAccessoryData.empty() && StatusOf(*mail) != E_MAIL_STATUS_AWARD;
+    if (hasUnclaimedItems) {
+      areAllDeleted = false;
       continue;
     }
     ids.push_back(id);
@@ -133,7 +136,7 @@ bool Mail_Module::Delete(const std::set<int>& mails) {
     SendDelMailReq(ids[0], types[0]);
   else
     SendBatDelMailReq(ids, types);
-  return allClaimed;
+  return areAllDeleted;
 }
 
 void Mail_Module::SendDelMailReq(int deleteMailID, int type) {

@@ -14,10 +14,11 @@ class Mail_Module : public Module<Mail_Module> {
  public:
   struct ModuleData {
     Records<TMailData> MailDatas;
-    std::set<int> MailReadItemList, MailAlreayHandAwardList;  // mails with a pending request: to read, to claim
-    // All were claimed together. Until the next list, each counts as claimed, whatever its iStatus.
+    std::set<int> MailReadItemList;         // mails that are being read: the server hasn't replied yet
+    std::set<int> MailAlreayHandAwardList;  // despite its name: mails that are being claimed
+    // All mails were claimed together. Until the next list, each counts as claimed, whatever its iStatus.
     bool areAllClaimed = false;
-    bool bHasAvailableReward = false;  // for the red point: there are unread mails
+    bool bHasAvailableReward = false;  // despite its name: there are unread mails. Shows the red point in the town
   };
 
   void Refresh() { SendGetMailListReq(); }
@@ -27,12 +28,12 @@ class Mail_Module : public Module<Mail_Module> {
   void SendBatchGetMailAccessoryReq(int mailType);         // claims all mails of this type
   void SendDelMailReq(int deleteMailID, int type);
   void SendBatDelMailReq(const std::vector<int>& deleteMailIDs, const std::vector<int>& types);  // a type for each mail
-  bool Delete(const std::set<int>& mails);  // false: keeps some, which aren't claimed
-  Routine RefreshPeriodically();            // requests the list every 30 s; runs while the player is in the town
+  bool Delete(const std::set<int>& mails);  // false: mails with unclaimed items were kept
+  Routine RefreshPeriodically();            // runs while the player is in the town
 
   const Records<TMailData>& GetAllMailInfo() { return GetModuleData().MailDatas; }
-  TMailData* Find(int mailID);  // null: not in the list
-  E_MAIL_STATUS StatusOf(const TMailData& mail);
+  TMailData* Find(int mailID);                    // null: not in the list
+  E_MAIL_STATUS StatusOf(const TMailData& mail);  // use this, not iStatus: see areAllClaimed
 
   // --- nothing here calls these
   int GetMailTotalCount() { return int(GetAllMailInfo().size()); }

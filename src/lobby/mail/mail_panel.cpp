@@ -19,7 +19,7 @@ static Mail_Module& Mails() { return Mail_Module::GetModule(); }
 
 namespace {
 
-struct MailItem : Component {
+struct MailItem : Component {  // a line in the list
   Child<CButtonVok> btnOpen{this, ""};
   Child<Toggle> toggle{this, "Toggle", "选择"};
   Child<Rectangle> mainPanel{this, "mainPanel"};
@@ -38,36 +38,37 @@ struct MailItem : Component {
       mail_time_text->text = Format("{0}-{1}-{2}", sent.year, sent.month, sent.day);
     }
     constexpr int day = 24 * 60 * 60;  // s
-    const int64_t left = mail.iExpireTime - GlobalTimer::GetGlobalTimeStamp();
-    mail_residueTime_text->GetNode().SetActive(mail.iMailType != E_MAIL_TYPE_FRIEND_MAIL && mail.iExpireTime > 0);
-    mail_residueTime_text->text = Format("剩余{0}天", left / day + 1);
+    const int64_t secondsLeft = mail.iExpireTime - GlobalTimer::GetGlobalTimeStamp();
+    const bool canExpire = mail.iMailType != E_MAIL_TYPE_FRIEND_MAIL && mail.iExpireTime > 0;
+    mail_residueTime_text->GetNode().SetActive(canExpire);
+    mail_residueTime_text->text = Format("剩余{0}天", secondsLeft / day + 1);  // "{0} days left", with the current one
     mail_closed->SetActive(!isOpened);
     mail_opened->SetActive(isOpened);
     RedPoint->SetActive(!mail.vecAccessoryData.empty() && status != E_MAIL_STATUS_AWARD);
   }
-  void ShowToggle(bool show, bool on) {
-    constexpr float itsWidth = 35;
-    toggle->Set(on);
-    toggle->GetNode().SetActive(show);
-    mainPanel->GetNode().local.position.x = show ? itsWidth : 0;
+  void ShowCheckBox(bool isVisible, bool isChecked) {
+    constexpr float width = 35;
+    toggle->Set(isChecked);
+    toggle->GetNode().SetActive(isVisible);
+    mainPanel->GetNode().local.position.x = isVisible ? width : 0;
   }
 };
 
-struct MailAwardItem : Component {
+struct MailAwardItem : Component {  // an item that came with the open mail
   Child<Image> award_bg{this, "award_bg"}, mail_dow_award_image{this, "mail_dow_award_image"};
   Child<Text> mail_award_count{this, "mail_award_count"};
 
   void Show(const TItemInfo& award) {
     const auto item = CDTMgr::Instance().DT_Item.GetItemByID(award.iItemId);
-    if (!item) return Diagnostic::Error("[MailAwardItem] 找不到相应item itemid={0}", award.iItemId);
+    if (!item) return Diagnostic::Error("[MailAwardItem] 找不到相应item itemid={0}", award.iItemId);  // "no such item"
     MarlGameViewMgr::SetQualityFrame(award_bg.Get(), item->iQuality);
     mail_dow_award_image->sprite = MarlGameViewMgr::GetItemIcon(item->sIcon);
     mail_award_count->text = std::to_string(award.iItemCount);
   }
 };
 
-// Turns escapes such as \n into the characters that the sender meant. If they are wrong, the text stays as it is.
-std::string Body(const std::string& content) {
+// Replaces escapes such as \n by the characters that the sender meant. If an escape is wrong, all stay as they are.
+std::string ReplaceEscapes(const std::string& content) {
   try {
     return Unescape(content);
   } catch (const Failure&) { return content; }
@@ -88,7 +89,7 @@ struct MailReadPanel : Component {
     const bool isClaimed = Mails().StatusOf(mail) == E_MAIL_STATUS_AWARD ||
                            Mails().GetModuleData().MailAlreayHandAwardList.contains(mail.iMailId);
     mail_read_title_text->text = mail.sTitle;
-    mial_content_text->text = Body(mail.sContent);
+    mial_content_text->text = ReplaceEscapes(mail.sContent);
     mail_down_bar->SetActive(!mail.vecAccessoryData.empty());
     main_down_award_item.Fill(mail.vecAccessoryData, &TItemInfo::iItemId, &MailAwardItem::Show);
     mail_reciver_btn->GetNode().SetActive(!isClaimed);
@@ -116,35 +117,37 @@ class Mail_Panel : public CPanelBase {
   Child<CButtonVok> mail_second_canel_btn{this, "mail_delete_tip_panel/mail_second_canel_btn", "取消"},
       mail_second_ok_btn{this, "mail_delete_tip_panel/mail_second_ok_btn", "确定"};
 
-  int selected_mailID = -1;      // the open mail; -1: none
-  bool isDeleting = false;       // each line has a check box
-  std::set<int> CheckMailItems;  // the checked ones
+  static constexpr int noMail = -1;
+  int selected_mailID = noMail;  // the open mail
+  bool isDeleting = false;       // the player checks the mails that he wants to delete
+  std::set<int> CheckMailItems;  // the checked mails
 
   void OnInitialize() override {
-    Select(-1);
+    Select(noMail);
     SetDeleting(false);
     CloseBtn->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_Mail); };
     mail_manager_btn->onClick = [this] { SetDeleting(true); };
     mail_reciverAll_btn->onClick = [this] {
       Mails().SendBatchGetMailAccessoryReq(E_MAIL_TYPE_SYS_MAIL);
       Mails().SendGetMailListReq();
-      FillLater();  // takes the button away with which the open mail could be claimed again
+      FillLater();  // hides the button for claiming the open mail
     };
     mail_canel_btn->onClick = mail_second_canel_btn->onClick = [this] { SetDeleting(false); };
     mail_ok_btn->onClick = [this] { mail_delete_tip_panel->GetNode().SetActive(!CheckMailItems.empty()); };
     mail_second_ok_btn->onClick = [this] { DeleteChecked(); };
     mail_read_panel->btnClose->onClick = [this] {
-      Select(-1);
+      Select(noMail);
       FillLater();
     };
   }
   void OnClose() override {
-    Select(-1);
+    Select(noMail);
     SetDeleting(false);
-    list->Set({0, 1});
+    list->Set({0, 1});  // to the top
   }
   void OnControlNotify(const Notification& notification) override {
-    if (notification.Name == N::Mail::quick_GetMailAccessory) Select(-1);
+    const bool areAllClaimed = notification.Name == N::Mail::quick_GetMailAccessory;
+    if (areAllClaimed) Select(noMail);
   }
 
   void OnFill() override {
@@ -155,9 +158,9 @@ class Mail_Panel : public CPanelBase {
       const int id = mail.iMailId;
       line.Show(mail);
       line.mail_image_frame->SetActive(id == selected_mailID);
-      line.ShowToggle(isDeleting, CheckMailItems.contains(id));
-      line.toggle->onValueChanged = [this, id](bool on) {
-        if (on)
+      line.ShowCheckBox(isDeleting, CheckMailItems.contains(id));
+      line.toggle->onValueChanged = [this, id](bool isChecked) {
+        if (isChecked)
           CheckMailItems.insert(id);
         else
           CheckMailItems.erase(id);
@@ -170,12 +173,12 @@ class Mail_Panel : public CPanelBase {
     if (selected)
       mail_read_panel->Show(*selected);
     else
-      Select(-1);
+      Select(noMail);
   }
 
   void Select(int id) {
     selected_mailID = id;
-    mail_read_panel->GetNode().SetActive(id != -1);
+    mail_read_panel->GetNode().SetActive(id != noMail);
   }
 
   void Read(int id) {
@@ -193,14 +196,14 @@ class Mail_Panel : public CPanelBase {
     browseBar->SetActive(!on);
     deleteBar->SetActive(on);
     mail_delete_tip_panel->GetNode().SetActive(false);
-    if (on) Select(-1);
+    if (on) Select(noMail);
     FillLater();
   }
 
   void DeleteChecked() {
     const std::set<int> checked = CheckMailItems;
     SetDeleting(false);
-    if (!Mails().Delete(checked)) FloatTipsManager::Show("含有未接收邮件");
+    if (!Mails().Delete(checked)) FloatTipsManager::Show("含有未接收邮件");  // "some mails have unclaimed items"
   }
 };
 
