@@ -28,7 +28,7 @@
 
 using enum E_MSG_ID;
 
-static constexpr int traveller = 2001, merchant = 2005;
+static constexpr int traveller = 2001, merchant = 2005;  // ids of people
 
 void NPCTask_Module::OnCreate() {
   ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &NPCTask_Module::ParseChangeNtf);
@@ -66,12 +66,12 @@ void NPCTask_Module::OnPeople(const TMsgReqQueryAllNpcBaseInfo&, const Ref<TMsgR
   auto& people = GetModuleData().NpcFavoInfos;
   people = reply->vecBaseNpcInfo;
   std::erase(people, nullptr);
-  std::ranges::sort(people, {}, [](const auto& person) { return person->iNpcID; });
+  std::ranges::sort(people, {}, &TBaseNpcInfo::iNpcID);
   PublishLists();
   SendReqGetTaskInfo();
   if (!CGameBootState::IsLobbyState()) return;
   CreateLobbyNPC(people);
-  ShowAward({});  // awards that came during a run
+  ShowAward({});  // shows awards that came during a run
   for (const auto& person : people) OnPersonUpdated(person);
 }
 
@@ -85,8 +85,8 @@ void NPCTask_Module::OnPerson(const TMsgReqQueryNpcBaseInfo&, const Ref<TMsgResQ
   if (!reply || !reply->stBaseNpcInfo) return;
   const auto& person = reply->stBaseNpcInfo;
   auto& people = GetModuleData().NpcFavoInfos;
-  const auto known = std::ranges::find(people, person->iNpcID, [](const auto& each) { return each->iNpcID; });
-  if (known != people.end()) *known = person;
+  const auto oldState = std::ranges::find(people, person->iNpcID, &TBaseNpcInfo::iNpcID);
+  if (oldState != people.end()) *oldState = person;
   PublishLists();
   OnPersonUpdated(person);
 }
@@ -113,8 +113,9 @@ void NPCTask_Module::ParseChangeNtf(const Ref<TMsgChangeNotify>& notification) {
     if (!change || change->usType != NotifyTYPE_Npc_Lvl) continue;
     for (const auto& person : change->astChangeItemlist) {
       if (!person) continue;
-      const bool isNew = person->iCurCnt == 1;  // level 1: the person didn't know the player before
-      if (person->iChangeCnt > 0) {
+      constexpr int firstLevel = 1;  // the person didn't know the player before
+      const bool isNew = person->iCurCnt == firstLevel, hasRisen = person->iChangeCnt > 0;
+      if (hasRisen) {
         (isNew ? data.ChangeItem : data.ChangeItemLv).push_back(person);
         App_Panel::Instance().ShowWindow(isNew ? PanelType::WindowID_NpcKnowPanel
                                                : PanelType::WindowID_NpcFavorUpPanel);
@@ -128,7 +129,7 @@ void NPCTask_Module::ParseChangeNtf(const Ref<TMsgChangeNotify>& notification) {
 
 Ref<TUserTaskInfo> NPCTask_Module::GetTaskByID(int task) {
   const auto& tasks = GetModuleData().TaskList;
-  const auto found = std::ranges::find(tasks, task, [](const auto& each) { return each->iTaskId; });
+  const auto found = std::ranges::find(tasks, task, &TUserTaskInfo::iTaskId);
   return found == tasks.end() ? nullptr : *found;
 }
 
@@ -151,27 +152,27 @@ void NPCTask_Module::SendReqGetTaskInfo() {
 void NPCTask_Module::OnTasks(const TMsgReqGetTaskInfo&, const Ref<TMsgResGetTaskInfo>& reply) {
   if (!reply) return;
   auto& data = GetModuleData();
-  data.TaskList.clear();
-  std::vector<int> changed;
+  auto& tasks = data.TaskList;
+  tasks.clear();
+  std::vector<int> taskIds;
   for (const auto& task : reply->vecTaskData) {
     if (!task) continue;
-    auto& tasks = data.TaskList;
-    const auto known = std::ranges::find(tasks, task->iTaskId, [](const auto& each) { return each->iTaskId; });
-    if (known == tasks.end()) {
+    taskIds.push_back(task->iTaskId);
+    const auto duplicate = std::ranges::find(tasks, task->iTaskId, &TUserTaskInfo::iTaskId);
+    if (duplicate == tasks.end())
       tasks.push_back(task);
-    } else {
-      *known = task;
-    }
-    changed.push_back(task->iTaskId);
+    else
+      *duplicate = task;
+
     const bool isFinished = task->bTaskState >= E_TASK_STATE_FINISHED;
-    const auto [before, isNew] = data.wasFinished.try_emplace(task->iTaskId, isFinished);
-    if (!isNew && !std::exchange(before->second, isFinished) && isFinished) {
-      CUIFrame::SendNotification(N::Mode_NPCTask::Mode_NPCTaskFinish, task->iTaskId);
-    }
+    const auto [wasFinished, isNewTask] = data.wasFinished.try_emplace(task->iTaskId, isFinished);
+    const bool isFinishedNow = !isNewTask && isFinished && !wasFinished->second;
+    wasFinished->second = isFinished;
+    if (isFinishedNow) CUIFrame::SendNotification(N::Mode_NPCTask::Mode_NPCTaskFinish, task->iTaskId);
   }
   App_Panel::Instance().ShowFriendInvite();  // the bar at the side, which lists the tasks
   RefreshCostTask();
-  PublishTasks(changed);
+  PublishTasks(taskIds);
 }
 
 // Tells the logic core and the windows about the new state of these tasks.
@@ -190,8 +191,8 @@ static Ref<TUserTaskInfo> CopyOf(const TUserTaskInfo& task) {
   return copy;
 }
 
-// Returns the task with its deliveries counted: the items lie in the bag and in the warehouse. If a task has several
-// deliveries, the last one decides whether it is finished.
+// Returns a copy of the task that says how many of the items to deliver the player has, in the bag and in the
+// warehouse. If a task has several deliveries, the last one decides whether it is finished.
 static Ref<TUserTaskInfo> CountDeliveries(const TUserTaskInfo& task) {
   const auto counted = CopyOf(task);
   for (const auto& desire : counted->vecDesire) {
@@ -207,14 +208,14 @@ static Ref<TUserTaskInfo> CountDeliveries(const TUserTaskInfo& task) {
 }
 
 void NPCTask_Module::RefreshCostTask() {
-  std::vector<int> changed;
+  std::vector<int> changedTasks;  // finished now, or not any more
   for (auto& task : GetModule().GetModuleData().TaskList) {
     const auto isDelivery = [](const auto& desire) { return desire && desire->iCommonId == E_TASK_TARGET_COST; };
     if (std::ranges::none_of(task->vecDesire, isDelivery)) continue;
-    const int before = std::exchange(task, CountDeliveries(*task))->bTaskState;
-    if (task->bTaskState != before) changed.push_back(task->iTaskId);
+    const int oldState = std::exchange(task, CountDeliveries(*task))->bTaskState;
+    if (task->bTaskState != oldState) changedTasks.push_back(task->iTaskId);
   }
-  if (!changed.empty()) GetModule().PublishTasks(changed);
+  if (!changedTasks.empty()) GetModule().PublishTasks(changedTasks);
 }
 
 void NPCTask_Module::SendProgress(int kind, int desire, int value, AfterTalk afterTalk) {
@@ -231,52 +232,61 @@ void NPCTask_Module::SendProgress(int kind, int desire, int value, AfterTalk aft
 void NPCTask_Module::FinishTalk(int lastLine) {
   const auto task = GetModuleData().CurTaskInfo;
   if (!task) return;
-  const auto now = GetTaskByID(task->iTaskId);
-  if (now && now->bTaskState > task->bTaskState) return;  // the reply to an earlier talk came during this one
+  const auto newestState = GetTaskByID(task->iTaskId);
+  if (newestState && newestState->bTaskState > task->bTaskState)
+    return;  // the reply to an earlier talk came during this one
   const auto row = CDTMgr::Instance().DT_TaskInfo.GetItemByID(task->iTaskId);
-  if (!row) return Diagnostic::Error("对应任务找不到:{0}", task->iTaskId);
+  if (!row) return Diagnostic::Error("对应任务找不到:{0}", task->iTaskId);  // "no such task"
+  if (task->bTaskState == E_TASK_STATE_INITIALIZE)
+    AcceptTask(*row);
+  else if (task->bTaskState <= E_TASK_STATE_FINISHED)
+    HandInTask(*task, *row, lastLine);
+}
+
+void NPCTask_Module::AcceptTask(const TTaskInfo& row) {
   AfterTalk afterTalk{.scene = CGameBoot::Instance()->Launcher()};
+  // The person leaves the town if the hero has to find him in a run. The person with the first task leaves, too.
+  constexpr int firstTask = 1;
+  const bool waitsInRun = row.iNpcID == row.iNpcCompleteID;
+  if (waitsInRun || row.iTaskId == firstTask) afterTalk.leaver = row.iNpcID;
+  const auto request = Make<TMsgReqAcceptTask>();
+  request->iTaskId = row.iTaskId;
+  ProtoController::SendUnlessPending(E_MSG_ID_ACCEPT_TASK, request, this, &NPCTask_Module::OnTaskAccepted, afterTalk);
+}
 
-  // A new task: the player accepts it.
-  if (task->bTaskState == E_TASK_STATE_INITIALIZE) {
-    constexpr int first = 1;
-    // The person leaves the town if the hero has to find him in a run. The one with the first task leaves, too.
-    if (row->iNpcID == row->iNpcCompleteID || task->iTaskId == first) afterTalk.leaver = row->iNpcID;
-    const auto request = Make<TMsgReqAcceptTask>();
-    request->iTaskId = task->iTaskId;
-    return ProtoController::SendUnlessPending(E_MSG_ID_ACCEPT_TASK, request, this, &NPCTask_Module::OnTaskAccepted,
-                                              afterTalk);
-  }
-  if (task->bTaskState > E_TASK_STATE_FINISHED) return;
+// Reports a goal that the player reaches by talking, and draws the task's award. iNpcCompleteID is the person with whom
+// he completes a task in progress, and iNpcSubmitID the one to whom he hands in a finished task; 0: nobody.
+void NPCTask_Module::HandInTask(const TUserTaskInfo& task, const TTaskInfo& row, int lastLine) {
+  const auto awardRequest = Make<TMsgReqGetTaskInfo>();
+  awardRequest->iTaskId = task.iTaskId;
+  if (ProtoController::IsPending(E_MSG_ID_DRAW_TASK_AWARD, *awardRequest)) return;  // of the last talk
 
-  // An accepted task: some goals are reached by this talk, and the client reports them.
-  const auto request = Make<TMsgReqGetTaskInfo>();
-  request->iTaskId = task->iTaskId;
-  if (ProtoController::IsPending(E_MSG_ID_DRAW_TASK_AWARD, *request)) return;  // the last talk has no reply yet
-  const auto desire = task->vecDesire.empty() ? nullptr : task->vecDesire[0];
-  const int kind = desire ? desire->iCommonId : 0;
-  const bool reports = (kind == E_TASK_TARGET_DIALOG && task->bTaskState == E_TASK_STATE_PROGRESS) ||
-                       kind == E_TASK_TARGET_RESCUE || kind == E_TASK_TARGET_COST;
-  // In a run, the award waits if somebody takes the task back: the player draws it when he talks to that person.
-  const bool drawsLater = !CGameBootState::IsLobbyState() && row->iNpcSubmitID != 0;
-  const auto livesHere = [&](const auto& person) { return person->iNpcID == row->iNpcSubmitID; };
-  if (!CGameBootState::IsLobbyState())
-    afterTalk.leaver = task->bTaskState == E_TASK_STATE_PROGRESS ? row->iNpcCompleteID : row->iNpcSubmitID;
-  else if (std::ranges::none_of(GetModuleData().NpcFavoInfos, livesHere))
-    afterTalk.leaver = row->iNpcSubmitID;  // he came into the town only to take this task back
-  if (reports) {
-    const int value = kind == E_TASK_TARGET_DIALOG   ? lastLine
-                      : kind == E_TASK_TARGET_RESCUE ? row->iNpcID
-                                                     : desire->iDesireNum;
-    SendProgress(kind, desire->iDesireId, value, drawsLater ? afterTalk : AfterTalk());
-  }
-  if (drawsLater) {
-    if (!reports) afterTalk.RemoveLeaver();
-    return;
+  // The person who disappears afterwards.
+  const bool isInTown = CGameBootState::IsLobbyState();
+  AfterTalk afterTalk{.scene = CGameBoot::Instance()->Launcher()};
+  const auto isSubmitPerson = [&](const auto& person) { return person->iNpcID == row.iNpcSubmitID; };
+  if (!isInTown)
+    afterTalk.leaver = task.bTaskState == E_TASK_STATE_PROGRESS ? row.iNpcCompleteID : row.iNpcSubmitID;
+  else if (std::ranges::none_of(GetModuleData().NpcFavoInfos, isSubmitPerson))
+    afterTalk.leaver = row.iNpcSubmitID;  // he doesn't live in the town, and came only for this task
+
+  // The goal.
+  const bool isAwardLater = !isInTown && row.iNpcSubmitID != 0;  // the player gets it when he talks to that person
+  const auto goal = task.vecDesire.empty() ? nullptr : task.vecDesire[0];
+  const int kind = goal ? goal->iCommonId : 0;
+  const bool isTalk = kind == E_TASK_TARGET_DIALOG && task.bTaskState == E_TASK_STATE_PROGRESS;
+  const bool isReported = isTalk || kind == E_TASK_TARGET_RESCUE || kind == E_TASK_TARGET_COST;
+  if (isReported) {
+    const int value = isTalk ? lastLine : kind == E_TASK_TARGET_RESCUE ? row.iNpcID : goal->iDesireNum;
+    SendProgress(kind, goal->iDesireId, value, isAwardLater ? afterTalk : AfterTalk());
   }
 
-  // The award.
-  ProtoController::SendRequest(E_MSG_ID_DRAW_TASK_AWARD, request, this, &NPCTask_Module::OnTaskAward, afterTalk);
+  // The award. The person disappears with the reply to the last of these requests.
+  if (!isAwardLater) {
+    ProtoController::SendRequest(E_MSG_ID_DRAW_TASK_AWARD, awardRequest, this, &NPCTask_Module::OnTaskAward, afterTalk);
+  } else if (!isReported) {
+    afterTalk.RemoveLeaver();
+  }
 }
 
 bool NPCTask_Module::AfterTalk::IsSameScene() const {
@@ -296,17 +306,17 @@ void NPCTask_Module::OnTaskAccepted(const TMsgReqAcceptTask& request, const Ref<
                                     AfterTalk afterTalk) {
   if (!reply) return;
   afterTalk.RemoveLeaver();
-  SetState(request.iTaskId, E_TASK_STATE_PROGRESS);
+  SetTaskState(request.iTaskId, E_TASK_STATE_PROGRESS);
 }
 
 // Changes the state at once, in case the player talks to the person again, and then requests the list.
-void NPCTask_Module::SetState(int id, E_TASK_STATE state) {
-  for (auto& task : GetModuleData().TaskList) {
-    if (task->iTaskId != id) continue;
-    task = CopyOf(*task);
-    task->bTaskState = state;
+void NPCTask_Module::SetTaskState(int task, E_TASK_STATE state) {
+  for (auto& info : GetModuleData().TaskList) {
+    if (info->iTaskId != task) continue;
+    info = CopyOf(*info);
+    info->bTaskState = state;
   }
-  PublishTasks({id});
+  PublishTasks({task});
   SendReqGetTaskInfo();
 }
 
@@ -321,12 +331,12 @@ void NPCTask_Module::OnTaskAward(const TMsgReqGetTaskInfo& request, const Ref<TM
                                  AfterTalk afterTalk) {
   if (!reply) return;
   afterTalk.RemoveLeaver();
-  // In the run of the talk, the hero gets the items there. Otherwise a window in the town shows them.
-  if (CGameBootState::IsBattleState() && afterTalk.IsSameScene())
+  const bool isStillInRun = CGameBootState::IsBattleState() && afterTalk.IsSameScene();
+  if (isStillInRun)
     DropAward(reply->vecRewards);
   else
-    ShowAward(reply->vecRewards);
-  SetState(request.iTaskId, E_TASK_STATE_ALREADY);
+    ShowAward(reply->vecRewards);  // in the town
+  SetTaskState(request.iTaskId, E_TASK_STATE_ALREADY);
 }
 
 void NPCTask_Module::DropAward(const Records<TItemInfo>& items) {
@@ -338,26 +348,28 @@ void NPCTask_Module::DropAward(const Records<TItemInfo>& items) {
   for (const PropData& prop : props.PropDataList) X2LBridge::Post(MLEvent_PropPick{.propData = prop});
 }
 
-// Shows awards in a window. In a run, they wait for the town. If another award's window is open, the new ones come
-// after it.
+// Shows these items in a window, together with all that the player hasn't seen yet. In a run, they wait for the town.
+// If the window is open, it opens once more when the player closes it.
 void NPCTask_Module::ShowAward(const Records<TItemInfo>& items) {
-  auto& shown = GetModuleData().AwardItemList;
-  std::ranges::copy_if(items, std::back_inserter(shown), &Ref<TItemInfo>::operator bool);
-  if (!shown.empty() && CGameBootState::IsLobbyState())
+  auto& unseen = GetModuleData().AwardItemList;
+  std::ranges::copy_if(items, std::back_inserter(unseen), &Ref<TItemInfo>::operator bool);
+  if (!unseen.empty() && CGameBootState::IsLobbyState())
     App_Panel::Instance().ShowWindow(PanelType::WindowID_NpcAwardPanel);
 }
 
 // --- the merchant
+
+static constexpr int emptyShelf = 0;
 
 static void ChangeStore(const std::function<void(std::optional<TownContext::Store>& store)>& change) {
   TownContext::Publish([&](TownContext& town) { change(town.store); });
   X2MBridge::Post(LMEvent_DiQoShopOrInfoRefresh{.IsShopReFresh = true});
 }
 
-// The shop requests the merchant's goods, too. Its lists also tell the result of a purchase whose reply was lost.
+// The shop's module requests the goods. They also show it whether a purchase without a reply has succeeded.
 void NPCTask_Module::SendReqHHZStore() { CommonShop_Module::GetModule().Refresh(); }
 
-// Until the reply comes, the shelves are empty and there is no price, because the next refresh may cost more.
+// Until the reply comes, the shelves are empty, and the town has no price for other goods: the next time may cost more.
 void NPCTask_Module::SendReqHHZStoreRefresh(bool free) {
   const auto request = Make<TMsgReqHHZStoreRefresh>();
   request->bAdFree = free;
@@ -371,14 +383,14 @@ void NPCTask_Module::OnNewStore(const TMsgReqHHZStoreRefresh&, const Ref<TMsgRes
 
 void NPCTask_Module::SetStore(const TMsgResHHZStore& store) {
   std::vector<int> sales(store.vecSaleID.begin(), store.vecSaleID.end());
-  std::ranges::replace_if(sales, CommonShop_Module::IsPurchasePending, 0);
-  ChangeStore([&](auto& offered) {
-    offered = {.saleIDs = sales, .refresh = {.cost = store.iNextRefreshCost, .freeCount = store.shFreeCnt}};
+  std::ranges::replace_if(sales, CommonShop_Module::IsPurchasePending, emptyShelf);
+  ChangeStore([&](auto& townStore) {
+    townStore = {.saleIDs = sales, .refresh = {.cost = store.iNextRefreshCost, .freeCount = store.shFreeCnt}};
   });
 }
 
 void NPCTask_Module::RemoveFromStore(int sale) {
   ChangeStore([=](auto& store) {
-    if (store) std::ranges::replace(store->saleIDs, sale, 0);
+    if (store) std::ranges::replace(store->saleIDs, sale, emptyShelf);
   });
 }

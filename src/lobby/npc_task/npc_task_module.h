@@ -14,6 +14,7 @@
 #include "proto/task.h"
 
 struct TChangeItem;
+struct TTaskInfo;
 struct TMsgChangeNotify;
 struct TMsgReqHHZStoreRefresh;
 struct TMsgResHHZStore;
@@ -27,24 +28,24 @@ class NPCTask_Module : public Module<NPCTask_Module> {
     Records<TUserTaskInfo> TaskList;      // in the server's order
     int CurNpcID = 0;                     // the person who talks to the player
     Ref<TUserTaskInfo> CurTaskInfo;       // the task that they talk about; null: none
-    std::map<int, bool> wasFinished;      // by task id: finished or paid in the server's last list
+    std::map<int, bool> wasFinished;      // by task id: the player had finished it in the server's last list
     Ref<TTumeimeiInfo> TumeimeiInfo;      // the traveller's tour and daily award; null: not known yet
     bool isTourRefused = false;           // the last query of the tour was refused, and the player has seen a tip
     Records<TItemInfo> AwardItemList;     // awards that the player has got, but not seen in a window yet
-    Records<TChangeItem> ChangeItem;      // people who know the player now; their windows haven't been shown yet
-    Records<TChangeItem> ChangeItemLv;    // people who like the player more than before; likewise
-    bool isDailyAwardBoxCreated = false;  // the box stands in the town
+    Records<TChangeItem> ChangeItem;      // people who know the player now. He hasn't seen their windows yet
+    Records<TChangeItem> ChangeItemLv;    // people who like the player more than before. Their windows wait, too
+    bool isDailyAwardBoxCreated = false;  // the traveller's award stands in the town, in a box
   };
   // What happens when the server has accepted the result of a talk.
   struct AfterTalk {
     Weak<Component> scene;  // the launcher of the town or the run in which they talked
-    int leaver = 0;         // the person who disappears then; 0: nobody. If the server refuses, he has to stay
+    int leaver = 0;         // the person who disappears then; 0: nobody
     bool IsSameScene() const;
     void RemoveLeaver() const;
   };
   static bool IsNPC(int id) { return id >= 2000 && id <= 3999; }  // animals are NPCs, too
   Ref<TUserTaskInfo> GetTaskByID(int task);                       // null: the server doesn't list it
-  Records<TUserTaskInfo> AcceptedTasks();                         // in progress, finished or paid
+  Records<TUserTaskInfo> AcceptedTasks();                         // without those that are only offered
   static void SetCurNpcID(int npc, Ref<TUserTaskInfo> task);
   static void SetNPCCreated();  // a new town is being built: it has no award box
 
@@ -54,10 +55,11 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   void SendReqQueryNpcBaseInfo(int npc);  // requests one person
   void SendReqAddNpc(int npc);            // makes a person know the player. For the debug tool
   void SendReqGetTaskInfo();              // requests all tasks
-  // The player has heard all of the talk about CurTaskInfo. Accepts the task, or reports its goal and draws its award.
-  // `lastLine` is an id in DT_NPCDialog; 0: the person had nothing to say.
+  // Call it when the player has heard all of the talk about CurTaskInfo. Accepts a new task, or reports what the talk
+  // has reached and draws the award. `lastLine` is an id in DT_NPCDialog; 0: the person had nothing to say.
   void FinishTalk(int lastLine);
-  // Reports progress of a goal: an E_TASK_TARGET_TYPE, the goal's iDesireId, and for example the killed monster's id.
+  // Reports progress of a goal. kind: an E_TASK_TARGET_TYPE. desire: the goal's iDesireId. value: depends on the kind,
+  // for example the killed monster's id.
   static void SendReqReportTaskProgress(int kind, int desire, int value) { SendProgress(kind, desire, value, {}); }
   static void RefreshCostTask();  // counts the items of deliveries again. Called when the player's items have changed
 
@@ -86,17 +88,19 @@ class NPCTask_Module : public Module<NPCTask_Module> {
   void OnProgress(const TMsgReqReportTaskProgress&, const Ref<TMsgResReportTaskProgress>& reply, AfterTalk afterTalk);
   void OnTaskAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgResDrawTaskAward>& reply, AfterTalk afterTalk);
   static void SendProgress(int kind, int desire, int value, AfterTalk afterTalk);
+  void AcceptTask(const TTaskInfo& row);
+  void HandInTask(const TUserTaskInfo& task, const TTaskInfo& row, int lastLine);
   static void DropAward(const Records<TItemInfo>& items);  // in a run: before the hero, or straight to him in a team
   void ShowAward(const Records<TItemInfo>& items);
   void PublishTasks(const std::vector<int>& tasks);
-  void SetState(int id, E_TASK_STATE state);
+  void SetTaskState(int task, E_TASK_STATE state);
   void OnTour(const TMsgReqGetTumeimeiNpcInfo&, const Ref<TMsgResGetTumeimeiNpcInfo>& reply);
   void OnDispatched(const TMsgReqDispatchTour&, const Ref<TMsgResDispatchTour>& reply);
   void OnDayAward(const TMsgReqGetNpcDayAward& request, const Ref<TMsgResGetNpcDayAward>& reply);
   void OnAnimalEvent(const TMsgReqDoAnimalEvent&, const Ref<TMsgResDoAnimalEvent>& reply);
   void OnNewStore(const TMsgReqHHZStoreRefresh&, const Ref<TMsgResHHZStoreRefresh>& reply);
   void OnPersonUpdated(const Ref<TBaseNpcInfo>& person);
-  void SetTour(Ref<TTumeimeiInfo> now);
+  void SetTour(Ref<TTumeimeiInfo> tour);
   void ChangeTour(void (*change)(TTumeimeiInfo& tour));
   void PublishLists();
   static void QueryTourIn(int64_t seconds);

@@ -21,13 +21,13 @@
 
 namespace {
 
-class NpcTask_Panel : public CPanelBase {
+class NpcTask_Panel : public CPanelBase {  // the talk
   Child<Image> ImgNpc{this, "ImgNpc"}, ImgHero{this, "ImgHero"};
   Child<Text> TxtRoleName{this, "TxtRoleName"}, TxtContent{this, "TxtContent"};
   Child<CButtonVok> BtnNext{this, "BtnNext", "继续"}, BtnClose{this, "BtnClose", "离开"};
-  std::vector<int> lines;        // ids in DT_NPCDialog
-  std::size_t CurPlayIndex = 0;  // the line that the player reads
-  int NpcID = 0;
+  std::vector<int> lineIds;      // ids in DT_NPCDialog
+  std::size_t CurPlayIndex = 0;  // the place in `lineIds` of the line that the player reads
+  int NpcID = 0;                 // the person who talks to the player
 
   void OnInitialize() override {
     BtnClose->onClick = [] { App_Panel::Instance().CloseWindow(PanelType::WindowID_NpcTaskPanel); };
@@ -36,14 +36,14 @@ class NpcTask_Panel : public CPanelBase {
   void OnOpen() override {
     CurPlayIndex = 0;
     NpcID = NPCTask_Module::GetModule().GetModuleData().CurNpcID;
-    lines = Lines();
+    lineIds = FindLines();
     EnableWalking(false);
     CUIFrame::SendNotification(N::Mode_Friend::Friend_CloseTask);  // closes the list at the side
   }
   void OnClose() override { EnableWalking(true); }
-  void EnableWalking(bool on) const {  // the person stands still during the talk
-    DoInSoloWorld([npc = NpcID, on] {
-      if (NPCEntity* const speaker = GetNpc(npc)) speaker->EnableMove(on);
+  void EnableWalking(bool canWalk) const {  // the person stands still during the talk
+    DoInSoloWorld([npc = NpcID, canWalk] {
+      if (NPCEntity* const speaker = GetNpc(npc)) speaker->EnableMove(canWalk);
     });
   }
 
@@ -51,47 +51,49 @@ class NpcTask_Panel : public CPanelBase {
   static Row<TTaskInfo> TaskRow() {
     return Task() ? CDTMgr::Instance().DT_TaskInfo.GetItemByID(Task()->iTaskId) : nullptr;
   }
-  bool IsInvolvedIn(const TTaskInfo& row) const {  // the person gives, completes or takes back this task
+  bool IsInvolvedIn(const TTaskInfo& row) const {  // the person gives or completes this task, or it is handed in to him
     return NpcID == row.iNpcID || NpcID == row.iNpcCompleteID || NpcID == row.iNpcSubmitID;
   }
-  std::vector<int> Lines() const {
+  std::vector<int> FindLines() const {  // empty: the person has nothing to say
     const auto task = Task();
     const auto row = TaskRow();
     if (!row || !IsInvolvedIn(*row)) return {};
-    const std::string_view talk = !CGameBootState::IsLobbyState()               ? row->sTaskDialog
+    const std::string_view cell = !CGameBootState::IsLobbyState()               ? row->sTaskDialog
                                   : task->bTaskState == E_TASK_STATE_INITIALIZE ? row->sDialog
                                                                                 : row->sFinishDialog;
-    return CellNumbers(talk, '|');
+    return CellNumbers(cell, '|');
   }
 
-  // Without any line, the first press already ends the talk, with the same result.
+  // Shows the next line, or ends the talk. If the person has nothing to say, the first press ends it, with the same
+  // result for the task.
   void Next() {
-    if (++CurPlayIndex < lines.size()) return FillLater();
+    if (++CurPlayIndex < lineIds.size()) return FillLater();
     App_Panel::Instance().CloseWindow(PanelType::WindowID_NpcTaskPanel);
     if (const auto row = TaskRow(); row && !IsInvolvedIn(*row)) return;
-    NPCTask_Module::GetModule().FinishTalk(lines.empty() ? 0 : lines.back());
+    NPCTask_Module::GetModule().FinishTalk(lineIds.empty() ? 0 : lineIds.back());
   }
 
-  static void Show(Image& portrait, std::string_view picture, int id, bool speaks) {
-    constexpr float quiet = 144 / 255.0f;
-    portrait.sprite = ResourceManager::Load<Sprite>(Format(picture, id));
-    portrait.color = speaks ? Color{} : Color{quiet, quiet, quiet, 1};
-    const float size = speaks ? 1.2f : 1;
+  // path: "{0}" stands for the id. The one who speaks is larger, and the other one is gray.
+  static void ShowPortrait(Image& portrait, std::string_view path, int id, bool isSpeaking) {
+    constexpr float gray = 144 / 255.0f;
+    portrait.sprite = ResourceManager::Load<Sprite>(Format(path, id));
+    portrait.color = isSpeaking ? Color{} : Color{gray, gray, gray, 1};
+    const float size = isSpeaking ? 1.2f : 1;
     portrait.GetNode().local.scale = {size, size, size};
   }
   void OnFill() override {
-    const auto line =
-        CurPlayIndex < lines.size() ? CDTMgr::Instance().DT_NPCDialog.GetItemByID(lines[CurPlayIndex]) : nullptr;
+    const bool hasLine = CurPlayIndex < lineIds.size();
+    const auto line = hasLine ? CDTMgr::Instance().DT_NPCDialog.GetItemByID(lineIds[CurPlayIndex]) : nullptr;
     TxtRoleName->text = line ? line->sRoleName : "";
     TxtContent->text = line ? line->sContent : "";
-    const bool isHero = line && line->sRoleName == "我";  // "I"
+    const bool isHeroSpeaking = line && line->sRoleName == "我";  // "I"
     const BaseEntityView* const hero = MarlGameViewMgr::Get().OwnHeroView();
-    Show(*ImgNpc, "Images/Npc/img_npc_{0}", NpcID, !isHero);
-    Show(*ImgHero, "Images/Npc/img_role_{0}", hero ? hero->BaseEntSelf->IDType : 0, isHero);
+    ShowPortrait(*ImgNpc, "Images/Npc/img_npc_{0}", NpcID, !isHeroSpeaking);
+    ShowPortrait(*ImgHero, "Images/Npc/img_role_{0}", hero ? hero->BaseEntSelf->IDType : 0, isHeroSpeaking);
   }
 };
 
-struct AwardCell : Component {
+struct AwardCell : Component {  // an item that the player has got
   Child<Image> Icon{this, "Icon"};
   Child<Text> Number{this, "Number"}, Name{this, "Name"};
 
@@ -109,18 +111,18 @@ class NpcAward_Panel : public CPanelBase {
   Child<LayoutGroup> PropTransform{this, "PropTransform"};
   ChildList<AwardCell> cells{this, "PropTransform/own:cell"};
   Child<CButtonVok> BakcBtn{this, "BakcBtn", "返回"};
-  Records<TItemInfo> shown;
+  Records<TItemInfo> items;
 
-  static void Leave() { App_Panel::Instance().CloseWindow(PanelType::WindowID_NpcAwardPanel); }
+  static void CloseWindow() { App_Panel::Instance().CloseWindow(PanelType::WindowID_NpcAwardPanel); }
   void OnInitialize() override {
-    BakcBtn->onClick = Leave;
+    BakcBtn->onClick = CloseWindow;
     UseGridLayout(PropTransform->GetNode());
   }
   void OnOpen() override {
-    shown = std::exchange(NPCTask_Module::GetModule().GetModuleData().AwardItemList, {});
-    if (shown.empty()) Run(After(0, Leave));  // the window before this one has shown everything
+    items = std::exchange(NPCTask_Module::GetModule().GetModuleData().AwardItemList, {});
+    if (items.empty()) Run(After(0, CloseWindow));  // the last window has shown all items already
   }
-  void OnFill() override { cells.Fill(shown, &TItemInfo::iItemId, &AwardCell::Show); }
+  void OnFill() override { cells.Fill(items, &TItemInfo::iItemId, &AwardCell::Show); }
 };
 
 }  // namespace

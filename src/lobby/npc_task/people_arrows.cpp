@@ -19,11 +19,12 @@
 static bool IsInView(const NPCView& npc) {
   const Camera* const camera = Camera::Find("MainCamera");
   if (!camera || !npc.GetNode().IsActive()) return true;
-  const Vector3 place = camera->WorldToViewport(npc.GetNode().WorldTransform().position);
-  return place.z > 0 && place.x >= 0 && place.x <= 1 && place.y >= 0 && place.y <= 1;
+  const Vector3 onScreen = camera->WorldToViewport(npc.GetNode().WorldTransform().position);
+  const bool isBeforeCamera = onScreen.z > 0;
+  return isBeforeCamera && onScreen.x >= 0 && onScreen.x <= 1 && onScreen.y >= 0 && onScreen.y <= 1;
 }
 
-// The people who give a new task, or take back a finished one.
+// The people who have a new task for the player, or wait for a finished one.
 static std::set<int> PeopleWithTasks() {
   std::set<int> people;
   for (const auto& task : NPCTask_Module::GetModule().GetModuleData().TaskList) {
@@ -50,44 +51,48 @@ void NPCTips::OnNotification(const Notification& notification) {
 // The person with the first task stays hidden until this event starts the scene. So it is posted when the player sees
 // the town, and again when tasks arrive after that.
 void NPCTips::StartFirstTaskScene() {
-  constexpr int first = 1;
-  const auto task = NPCTask_Module::GetModule().GetTaskByID(first);
-  const bool isCovered = App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading);
-  if (!isCovered && task && task->bTaskState == E_TASK_STATE_INITIALIZE) X2LBridge::Post(MLEvent_M2L_FirstTaskGuide{});
+  constexpr int firstTask = 1;
+  const auto task = NPCTask_Module::GetModule().GetTaskByID(firstTask);
+  const bool isTownCovered = App_Panel::Instance().IsWindowOpened(PanelType::WindowID_Loading);
+  const bool isNew = task && task->bTaskState == E_TASK_STATE_INITIALIZE;
+  if (!isTownCovered && isNew) X2LBridge::Post(MLEvent_M2L_FirstTaskGuide{});
 }
 
 void NPCTips::UpdateState() {
-  const auto waitsOutside = [awaited = PeopleWithTasks()](const NPCView* npc) {
-    return npc && !IsInView(*npc) && awaited.contains(npc->BaseEntSelf->IDType);
+  const auto needsArrow = [people = PeopleWithTasks()](const NPCView* npc) {
+    return npc && !IsInView(*npc) && people.contains(npc->BaseEntSelf->IDType);
   };
-  // The arrow stays at the same person until he no longer needs it. Then the one with the lowest id is next.
+  // The arrow stays at the same person until he no longer needs it. Then the person with the lowest id is next.
   if (m_CurState == None) {
-    constexpr int first = 2001, last = 2005;
+    constexpr int firstPerson = 2001, lastPerson = 2005;
     m_CurNPCView = {};
-    for (int id = last; id >= first; --id) {
+    for (int id = lastPerson; id >= firstPerson; --id) {
       auto* const npc = dynamic_cast<NPCView*>(MarlGameViewMgr::Get().FindViewByConfigID(id));
-      if (waitsOutside(npc)) m_CurNPCView = npc;
+      if (needsArrow(npc)) m_CurNPCView = npc;
     }
   }
   const auto* const hero = MarlGameViewMgr::Get().OwnHeroView();
   NPCView* const npc = m_CurNPCView.Get();
-  if (!hero || !waitsOutside(npc)) return ShowArrow(None, nullptr);
+  if (!hero || !needsArrow(npc)) return ShowArrow(None, nullptr);
   ShowArrow(GetArrowState(hero->GetNode().WorldTransform().position - npc->GetNode().WorldTransform().position), npc);
 }
 
-NPCTips::State NPCTips::GetArrowState(Vector3 way) {
-  if (way.x == 0 && way.z == 0) return None;
-  if (std::abs(way.x) < std::abs(way.z)) return way.z < 0 ? Up : Down;
-  return way.x < 0 ? Right : Left;
+// On the screen, x grows to the right, and z grows upward.
+NPCTips::State NPCTips::GetArrowState(Vector3 fromPersonToHero) {
+  const float x = fromPersonToHero.x, z = fromPersonToHero.z;
+  if (x == 0 && z == 0) return None;
+  const bool isVertical = std::abs(x) < std::abs(z);
+  if (isVertical) return z < 0 ? Up : Down;
+  return x < 0 ? Right : Left;
 }
 
 void NPCTips::ShowArrow(State state, NPCView* npc) {
   m_CurState = state;
   m_CurNPCView = npc;
-  for (const auto& [shows, arrow] :
+  for (const auto& [arrowState, arrow] :
        {std::pair(Up, up.Get()), {Left, left.Get()}, {Right, right.Get()}, {Down, down.Get()}}) {
-    arrow->GetNode().SetActive(shows == state);
-    if (shows != state) continue;
+    arrow->GetNode().SetActive(arrowState == state);
+    if (arrowState != state) continue;
     const auto row = CDTMgr::Instance().DT_NPC.GetItemByID(npc->BaseEntSelf->IDType);
     arrow->TextName->text = row ? row->sRoleName : "";
   }

@@ -1,6 +1,6 @@
-// Leads the player to tasks in the town. An arrow at the edge of the screen points to a person who is off the
-// screen, and who gives a task or takes back a finished one. And for a new player, this starts the scene that shows his
-// first task.
+// Leads the player to tasks in the town. An arrow at the edge of the screen points to a person who is off the screen,
+// and who has a new task for him or waits for a finished one. And for a new player, this starts the scene that shows
+// his first task.
 #pragma once
 
 #include "platform/engine/children.h"
@@ -12,11 +12,11 @@ struct Notification;
 class NPCTips : public Component {
  public:
   enum State { None, Up, Left, Right, Down };
-  static State GetArrowState(Vector3 way);  // `way` leads from the person to the hero
+  static State GetArrowState(Vector3 fromPersonToHero);
 
  private:
   struct Arrow : Component {
-    Child<Text> TextName{this, "TextName"};
+    Child<Text> TextName{this, "TextName"};  // the person's name
   };
   void OnEnable() override;
   void OnDisable() override;

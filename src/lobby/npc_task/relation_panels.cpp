@@ -22,7 +22,7 @@
 
 namespace {
 
-class Relation_Panel : public CPanelBase {
+class Relation_Panel : public CPanelBase {  // what both windows have in common
  protected:
   explicit Relation_Panel(PanelType id) : id(id) {}
   void OnInitialize() override {
@@ -34,18 +34,18 @@ class Relation_Panel : public CPanelBase {
     EnableModelCamera(false);
     modelCtrl->Reset();
   }
-  void ShowNextPerson(Records<TChangeItem>& waiting);  // takes the next person from this list, and shows his name
-  void ShowModel(RoleModelCtrl::Callback loaded) {
+  void ShowNextPerson(Records<TChangeItem>& people);  // takes the first person from this list, and shows his name
+  void ShowModel(RoleModelCtrl::Callback onLoaded) {
     EnableModelCamera(true);
-    modelCtrl->Initialize(Format("ModelPrefab/Npc/{0}_01", npc), std::move(loaded));
+    modelCtrl->Initialize(Format("ModelPrefab/Npc/{0}_01", npc), std::move(onLoaded));
   }
   void EnableModelCamera(bool on) const {
     if (UIModelMgr* const models = UIModelMgr::Instance()) models->SetCameraActive(on, this);
   }
 
   static constexpr float sideways = -35;  // degrees
-  int npc = 0;
-  Ref<TNotifyNpcFavorChanage> change;  // the old and the new level; null: missing or damaged
+  int npc = 0;                            // the person; 0: the list was empty
+  Ref<TNotifyNpcFavorChanage> change;     // his old and his new level; null: missing or damaged
   Child<RoleModelCtrl> modelCtrl{this, "modelCtrl"};
   Child<Text> TxtName{this, "TxtName"};
   Child<FavourBar> bar{this, "own:bar"};
@@ -55,18 +55,18 @@ class Relation_Panel : public CPanelBase {
   const PanelType id;
 };
 
-void Relation_Panel::ShowNextPerson(Records<TChangeItem>& waiting) {
-  const auto news = waiting.empty() ? nullptr : waiting.front();
-  if (news) waiting.erase(waiting.begin());
-  npc = news ? int(news->iID) : 0;
+void Relation_Panel::ShowNextPerson(Records<TChangeItem>& people) {
+  const auto person = people.empty() ? nullptr : people.front();
+  if (person) people.erase(people.begin());
+  npc = person ? int(person->iID) : 0;
   const auto row = CDTMgr::Instance().DT_NPC.GetItemByID(npc);
   TxtName->text = row ? row->sRoleName : "";
   change = nullptr;
-  if (news && !news->vecExtData.empty()) {
-    const auto told = Make<TNotifyNpcFavorChanage>();
+  if (person && !person->vecExtData.empty()) {  // an encoded record
+    const auto record = Make<TNotifyNpcFavorChanage>();
     try {
-      told->ReadFrom({reinterpret_cast<const char*>(news->vecExtData.data()), news->vecExtData.size()});
-      change = told;
+      record->ReadFrom({reinterpret_cast<const char*>(person->vecExtData.data()), person->vecExtData.size()});
+      change = record;
     } catch (const Failure&) { ReportFailure("what somebody thinks of the player"); }
   }
   bar->GetNode().SetActive(bool(change));
@@ -80,12 +80,15 @@ class NpcKnow_Panel : public Relation_Panel {
   void OnOpen() override {
     ShowNextPerson(NPCTask_Module::GetModule().GetModuleData().ChangeItem);
     modelCtrl->modelLocalPos = {-22, -11, 60};
-    ShowModel([this](Node&) {  // walks in
+    ShowModel([this](Node&) {
+      constexpr Vector3 wayIn{0, 0, -180};
+      constexpr float seconds = 2;
       modelCtrl->SetRotation(sideways);
       modelCtrl->SetRoleAnimation("Run");
-      modelCtrl->SetModelMoveDelta({0, 0, -180}, 2, [this] { modelCtrl->SetRoleAnimation("Idle"); });
+      modelCtrl->SetModelMoveDelta(wayIn, seconds, [this] { modelCtrl->SetRoleAnimation("Idle"); });
     });
-    if (change) bar->Show(npc, 1, change->iFavorCount);
+    constexpr int firstLevel = 1;
+    if (change) bar->Show(npc, firstLevel, change->iFavorCount);
   }
 };
 
@@ -96,21 +99,22 @@ class NpcFavorUp_Panel : public Relation_Panel {
  private:
   void OnOpen() override;
   void OnClose() override;
-  Routine Grow();
-  static void Play(EffectHandle& held, int effect, Node& place);
+  Routine GrowBar();
+  static void PlayEffect(EffectHandle& handle, int effect, Node& place);
 
   Child<Node> TransRootProg{this, "TransRootProg"}, EffRoleFull{this, "EffRoleFull"};
-  EffectHandle EffAdd, EffFull;
+  EffectHandle EffAdd, EffFull;  // at the end of the bar while it grows, and when it is full
 };
 
 void NpcFavorUp_Panel::OnOpen() {
-  constexpr int known = 20024, liked = 20025;
+  constexpr int knownSound = 20024, likedSound = 20025;
   EffRoleFull->SetActive(false);
   ShowNextPerson(NPCTask_Module::GetModule().GetModuleData().ChangeItemLv);
-  CSoundMgr::Instance().MPlaySound(change && change->iCurLvl == 1 ? known : liked);
+  const bool isFirstLevel = change && change->iCurLvl == 1;
+  CSoundMgr::Instance().MPlaySound(isFirstLevel ? knownSound : likedSound);
   ShowModel([this](Node&) { modelCtrl->SetRotation(sideways); });
   modelCtrl->SetRoleAnimation("Idle");
-  if (change) Run(Grow());
+  if (change) Run(GrowBar());
 }
 
 void NpcFavorUp_Panel::OnClose() {
@@ -120,36 +124,38 @@ void NpcFavorUp_Panel::OnClose() {
 }
 
 // The bar grows from 0 until it is full, and then shows the person's new level and favour.
-Routine NpcFavorUp_Panel::Grow() {
-  constexpr int growing = 5000000, full = 5000001;
-  constexpr double growsFor = 2, isFullFor = 0.6;  // s
+Routine NpcFavorUp_Panel::GrowBar() {
+  constexpr int growingEffect = 5000000, fullEffect = 5000001;
+  constexpr double growingSeconds = 2, fullSeconds = 0.6;
   const auto next = CDTMgr::Instance().DT_NPCLevel.GetItemByNpcIDAndLv(npc, change->iBefoLvl + 1);
-  Play(EffAdd, growing, *bar->TransDest);
-  for (double passed = 0; passed < growsFor; passed += Time::Delta()) {
-    const double share = passed / growsFor;
-    bar->Show(npc, change->iBefoLvl, next ? int(std::ceil((share > 0.9 ? 1 : share) * next->iFavor)) : 0);
+  const int neededFavour = next ? next->iFavor : 0;  // fills the bar
+  PlayEffect(EffAdd, growingEffect, *bar->TransDest);
+  for (double passed = 0; passed < growingSeconds; passed += Time::Delta()) {
+    const double progress = passed / growingSeconds;
+    const double filledPart = progress > 0.9 ? 1 : progress;  // the bar is full before this step ends
+    bar->Show(npc, change->iBefoLvl, int(std::ceil(filledPart * neededFavour)));
     co_await NextFrame();
   }
   EffAdd.Release();
-  Play(EffFull, full, *TransRootProg);
+  PlayEffect(EffFull, fullEffect, *TransRootProg);
   EffRoleFull->SetActive(true);
-  co_await Seconds(isFullFor);
+  co_await Seconds(fullSeconds);
   EffFull.Release();
   bar->Show(npc, change->iCurLvl, change->iFavorCount);
 }
 
-// Shows an effect at this place, until `held` lets go of it.
-void NpcFavorUp_Panel::Play(EffectHandle& held, int effect, Node& place) {
+// Shows an effect at this place, until the handle is released.
+void NpcFavorUp_Panel::PlayEffect(EffectHandle& handle, int effect, Node& place) {
   const auto row = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(effect);
   if (!row) return;
-  const auto put = [receive = held.NewCallback(), place = Weak(&place)](Weak<PoolLease> lent) {
-    if (lent && place) {
-      lent->GetNode().SetParent(place.Get());
-      lent->GetNode().local = {};
+  const auto onLoaded = [setHandle = handle.NewCallback(), place = Weak(&place)](Weak<PoolLease> lease) {
+    if (lease && place) {
+      lease->GetNode().SetParent(place.Get());
+      lease->GetNode().local = {};
     }
-    receive(lent);
+    setHandle(lease);
   };
-  MarlGameViewMgr::Get().EffectCache().GetAsync(std::string(row->sPath), put);
+  MarlGameViewMgr::Get().EffectCache().GetAsync(std::string(row->sPath), onLoaded);
 }
 
 }  // namespace

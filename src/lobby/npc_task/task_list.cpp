@@ -12,20 +12,22 @@
 #include "ui/framework/ui_frame.h"
 #include "view/marl_game_view_mgr.h"
 
-static const char* GetTaskStateStr(int state) {  // an E_TASK_STATE
-  constexpr const char* names[] = {"未接取", "进行中", "已完成", "已领取"};
+static const char* GetTaskStateStr(int state) {                              // an E_TASK_STATE
+  constexpr const char* names[] = {"未接取", "进行中", "已完成", "已领取"};  // offered, in progress, finished, rewarded
   return state < int(std::size(names)) ? names[state] : "";
 }
 
-// The bar at the side passes this on to NPCTask_SummaryPanel::HandleNotification(). 0: closes the details.
+// The bar at the side passes this on to NPCTask_SummaryPanel::HandleNotification().
+static constexpr int noTask = 0;  // closes the details
 static void ShowDetail(int task) { CUIFrame::SendNotification(N::Mode_NPCTask::Mode_NPCTaskShowDetail, task); }
 
 // --- the list
 
 void NPCTask_DescItem::Show(const TSimpleDesire& desire) {
   const bool isDone = desire.iCurrentNum >= desire.iDesireNum;
-  TxtName->text = Format("<color=#9FD3F6>{0}</color><color=#{1}>({2}/{3})</color>", desire.sDesireName,
-                         isDone ? "00FF00" : "9FD3F6", desire.iCurrentNum, desire.iDesireNum);
+  const char* const progressColour = isDone ? "00FF00" : "9FD3F6";  // green, light blue
+  TxtName->text = Format("<color=#9FD3F6>{0}</color><color=#{1}>({2}/{3})</color>", desire.sDesireName, progressColour,
+                         desire.iCurrentNum, desire.iDesireNum);
   Arrow->SetActive(false);
 }
 
@@ -40,28 +42,27 @@ void NPCTask_SummaryItem::Show(const TUserTaskInfo& task) {
   BtnSelf->onClick = [id = task.iTaskId] { ShowDetail(id); };
 }
 
-static std::ptrdiff_t Count(int state) {
+static std::ptrdiff_t CountTasksIn(E_TASK_STATE state) {
   return std::ranges::count_if(NPCTask_Module::GetModule().AcceptedTasks(),
                                [&](const auto& task) { return task->bTaskState == state; });
 }
-bool NPCTask_SummaryPanel::HasFinishedTask() const { return Count(E_TASK_STATE_FINISHED) > 0; }
+bool NPCTask_SummaryPanel::HasFinishedTask() const { return CountTasksIn(E_TASK_STATE_FINISHED) > 0; }
 
-void NPCTask_SummaryPanel::CountTasks() { taskCount = Count(E_TASK_STATE_PROGRESS); }
+void NPCTask_SummaryPanel::CountTasks() { taskCount = CountTasksIn(E_TASK_STATE_PROGRESS); }
 
-// Also shows a tip about each finished task, which doesn't open the list.
 bool NPCTask_SummaryPanel::HandleNotification(const Notification& notification) {
   using Notifications = N::Mode_NPCTask;
   if (notification.Name == Notifications::Mode_NPCTaskShowDetail && notification.Body.Is<int>())
     detailTaskId = notification.Body.As<int>();
   if (notification.Name == Notifications::Mode_NPCTaskFinish && notification.Body.Is<int>()) {
     const auto task = NPCTask_Module::GetModule().GetTaskByID(notification.Body.As<int>());
-    if (task) MarlGameViewMgr::Get().ShowTaskFinishTextTips("完成：" + task->sTaskName);
+    if (task) MarlGameViewMgr::Get().ShowTaskFinishTextTips("完成：" + task->sTaskName);  // "finished: …"
   }
-  if (notification.Name != Notifications::Mode_NPCTaskInfoUpdate)
-    return notification.Name == Notifications::Mode_ShowTaskList;
-  const auto before = taskCount;
+  if (notification.Name == Notifications::Mode_ShowTaskList) return true;
+  if (notification.Name != Notifications::Mode_NPCTaskInfoUpdate) return false;
+  const auto oldCount = taskCount;
   CountTasks();
-  return taskCount > before;
+  return taskCount > oldCount;
 }
 
 void NPCTask_SummaryPanel::Fill() {
@@ -81,7 +82,7 @@ void NPCTask_AwardItem::Show(const TItemInfo& award) {
 
 void NPCTask_DetailPanel::Awake() {
   TransItemRoot->axis = LayoutAxis::Horizontal;
-  BtnClose->onClick = [] { ShowDetail(0); };
+  BtnClose->onClick = [] { ShowDetail(noTask); };
 }
 
 void NPCTask_DetailPanel::Show(const TUserTaskInfo& task) {

@@ -1,5 +1,5 @@
-// The player's tasks for the town's people, in the bar at the side (lobby/side_bar): a list with their goals, and a
-// panel with the details of the task that he has pressed.
+// The tasks that the player has from the town's people, in the bar at the side (lobby/side_bar): a list of the tasks
+// with their goals, and a panel with the details of the task that he has pressed.
 #pragma once
 
 #include <cstddef>
@@ -29,7 +29,7 @@ struct NPCTask_SummaryItem : Component {  // a task in the list
   void Show(const TUserTaskInfo& task);
 };
 
-struct NPCTask_AwardItem : Component {
+struct NPCTask_AwardItem : Component {  // an item that the player will get for the task
   Child<Image> ImgBg{this, "ImgBg"}, ImgItem{this, "ImgItem"};
   Child<Text> TxtNum{this, "TxtNum"};
 
@@ -52,11 +52,11 @@ class NPCTask_DetailPanel : public Component {
 
 class NPCTask_SummaryPanel : public Component {
  public:
-  void CountTasks();  // remembers how many are in progress, to notice a new one
+  void CountTasks();  // remembers how many tasks are in progress, to notice a new one
   void Fill();
-  bool HandleNotification(
-      const Notification& notification);  // true: the bar has to show the list, for example because of a new task
-  bool HasFinishedTask() const;           // a task can be handed in
+  // Returns true if the bar has to show the list, for example because of a new task.
+  bool HandleNotification(const Notification& notification);
+  bool HasFinishedTask() const;  // a task can be handed in
   void CloseDetail() { detailTaskId = 0; }
   bool IsDetailShown() const { return DetailPanel->GetNode().IsActive(); }
 

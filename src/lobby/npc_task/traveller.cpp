@@ -22,8 +22,10 @@
 
 using enum E_MSG_ID;
 
-static constexpr int traveller = 2001;
-static constexpr int retrySeconds = 10;  // s, if the server refuses, or says that she is still away
+static constexpr int traveller = 2001;          // the id of this person
+static constexpr int retrySeconds = 10;         // if the server refuses, or says that she is still away
+enum TourState : uint8_t { InTown, OnTour };    // TTumeimeiInfo::Status
+enum AwardState : uint8_t { NotTaken, Taken };  // TTumeimeiInfo::AwardStatus
 
 void NPCTask_Module::SendGetTumeimeiNpcInfo() {
   ProtoController::SendUnlessPending(E_MSG_ID_GET_TUMEIMEI_NPC_INFO, Make<TMsgReqGetTumeimeiNpcInfo>(), this,
@@ -36,59 +38,64 @@ void NPCTask_Module::OnZeroTime(const Ref<TMsgZeroTimeNotify>&) {
 }
 
 void NPCTask_Module::OnTour(const TMsgReqGetTumeimeiNpcInfo&, const Ref<TMsgResGetTumeimeiNpcInfo>& reply) {
-  constexpr int unknown = 10903;  // the player has not met her
-  if (!reply || reply->iRet == unknown) return;
+  const bool hasNotMetHer = reply && reply->iRet == E_SVR_RET_UNKNOW_NPC;
+  if (!reply || hasNotMetHer) return;
   const bool isRefused = reply->iRet != 0, wasRefused = std::exchange(GetModuleData().isTourRefused, isRefused);
-  if (isRefused) {
+  if (isRefused) {  // the player sees the error only once
     if (!wasRefused) ProtoErrorTip::ShowTips(reply->iRet);
     return QueryTourIn(retrySeconds);
   }
   if (reply->stTumeimeiInfo) SetTour(reply->stTumeimeiInfo);
 }
 
-// Takes over her state from any reply, and brings the town in line with it: the traveller, her animal and her award
-// box.
-void NPCTask_Module::SetTour(Ref<TTumeimeiInfo> now) {
+// Takes over the traveller's state from a reply. The town then shows her, her animal and the box with her award as this
+// state says.
+void NPCTask_Module::SetTour(Ref<TTumeimeiInfo> tour) {
   auto& data = GetModuleData();
-  const Ref<TTumeimeiInfo> before = std::exchange(data.TumeimeiInfo, now);
-  const bool isAway = now->Status != 0, wasAway = before && before->Status != 0;  // 0: she is in the town
+  const Ref<TTumeimeiInfo> oldTour = std::exchange(data.TumeimeiInfo, tour);
+  const bool isAway = tour->Status != InTown, wasAway = oldTour && oldTour->Status != InTown;
   if (isAway) {
-    const int64_t left = now->uComeBackTM - GlobalTimer::GetGlobalTimeStamp();
-    QueryTourIn(left > 0 ? left : retrySeconds);
+    const int64_t secondsLeft = tour->uComeBackTM - GlobalTimer::GetGlobalTimeStamp();
+    QueryTourIn(secondsLeft > 0 ? secondsLeft : retrySeconds);
   }
-  const auto walksOut = [](int who) { X2LBridge::Post(LMEvent_TumeimeiStartToTour{.EntityID = who}); };
-  const bool isInTown = CGameBootState::IsLobbyState();
-  if (isInTown && before && isAway && !wasAway)
-    walksOut(traveller);  // before isTravellerOnTour, which could hide her at once
+
+  // The traveller. The event that lets her walk out of the town comes first: isTravellerOnTour could hide her at once.
+  const auto letWalkOut = [](int npc) { X2LBridge::Post(LMEvent_TumeimeiStartToTour{.EntityID = npc}); };
+  const bool isPlayerInTown = CGameBootState::IsLobbyState();
+  if (isPlayerInTown && oldTour && isAway && !wasAway) letWalkOut(traveller);
   TownContext::Publish([&](TownContext& town) { town.isTravellerOnTour = isAway; });
-  if (!isInTown) return;
+  if (!isPlayerInTown) return;
   const bool comesHome = wasAway && !isAway;
   if (comesHome) X2LBridge::Post(MLEvent_NpcComeBackFromTour{.EntityID = traveller});
-  // iZoonID is her animal; 0: none.
-  if (before && before->iZoonID > 0 && before->iZoonID != now->iZoonID) walksOut(before->iZoonID);
-  if (now->iZoonID > 0) CreateAnimalNPC(now->iZoonID, comesHome);
-  if (now->AwardStatus == 0 && !now->vecDayAward.empty())  // 0: not taken yet
+
+  // Her animal: iZoonID, or 0.
+  if (oldTour && oldTour->iZoonID > 0 && oldTour->iZoonID != tour->iZoonID) letWalkOut(oldTour->iZoonID);
+  if (tour->iZoonID > 0) CreateAnimalNPC(tour->iZoonID, comesHome);
+
+  // The box with her daily award.
+  const bool hasAward = tour->AwardStatus == NotTaken && !tour->vecDayAward.empty();
+  if (hasAward)
     CreateDailyAwardBox();
   else if (std::exchange(data.isDailyAwardBoxCreated, false))
-    DoInSoloWorld(CLobbyObjEntity50250::Open);
+    DoInSoloWorld(CLobbyObjEntity50250::Open);  // the box opens and disappears
 }
 
-// Makes a change that the server has made, too, but that the reply doesn't have.
+// For changes that the server has made without sending the new state.
 void NPCTask_Module::ChangeTour(void (*change)(TTumeimeiInfo& tour)) {
-  const auto& before = GetModuleData().TumeimeiInfo;
-  if (!before) return;
-  const auto now = Make<TTumeimeiInfo>();
-  now->ReadFrom(before->Encoded());
-  change(*now);
-  SetTour(now);
+  const auto& oldTour = GetModuleData().TumeimeiInfo;
+  if (!oldTour) return;
+  const auto newTour = Make<TTumeimeiInfo>();
+  newTour->ReadFrom(oldTour->Encoded());
+  change(*newTour);
+  SetTour(newTour);
 }
 
 void NPCTask_Module::QueryTourIn(int64_t seconds) {
-  const auto ask = [] {  // meanwhile, another player may have logged in
+  const auto queryIfAway = [] {  // checks again, because another player may have logged in meanwhile
     const auto& tour = GetModule().GetModuleData().TumeimeiInfo;
-    if (tour && tour->Status != 0) GetModule().SendGetTumeimeiNpcInfo();
+    if (tour && tour->Status != InTown) GetModule().SendGetTumeimeiNpcInfo();
   };
-  GlobalTimerSystem::Instance().AddTimerEventInTime(TumeimeiReturnTimerEventArgs::EventID, seconds, ask);
+  GlobalTimerSystem::Instance().AddTimerEventInTime(TumeimeiReturnTimerEventArgs::EventID, seconds, queryIfAway);
 }
 
 void NPCTask_Module::SendDispatchTour(int item, int count) {
@@ -130,13 +137,15 @@ void NPCTask_Module::OnDayAward(const TMsgReqGetNpcDayAward& request, const Ref<
     award.push_back(tickets);
   }
   ShowAward(award);
-  ChangeTour([](TTumeimeiInfo& tour) { tour.AwardStatus = 1; });  // 1: taken
+  ChangeTour([](TTumeimeiInfo& tour) { tour.AwardStatus = Taken; });
 }
 
+// atExit: the animal comes home with the traveller, and walks in from the town's exit.
 void NPCTask_Module::CreateAnimalNPC(int animal, bool atExit) {
+  constexpr int anyAnimal = 3001;  // all animals have the places and paths of this one
   const Node* const place = Node::Find(atExit ? "exit" : "pos3001");
   if (place) {
-    CreateTownEntity(ETypeEntity::NPCAnimal, animal, *place, GetPosPathList(traveller), GetOutDoorPathList(3001),
+    CreateTownEntity(ETypeEntity::NPCAnimal, animal, *place, GetPosPathList(traveller), GetOutDoorPathList(anyAnimal),
                      atExit);
   }
 }
