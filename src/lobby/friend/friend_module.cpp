@@ -50,8 +50,9 @@ void Friend_Module::OnFriends(const TMsgReqGetFriendList&, const Ref<TMsgResGetF
   CUIFrame::SendNotification(Notifications::Friend_GetFriendList);
 }
 
+// First those in a battle, then those who are online, and then the others: the highest EClientStatus comes first.
 void Friend_Module::SortFriendList() {
-  std::ranges::stable_sort(GetModuleData().friendList, std::greater(), &TSimpleProfile::iState);  // EClientStatus
+  std::ranges::stable_sort(GetModuleData().friendList, std::greater(), &TSimpleProfile::iState);
 }
 
 TSimpleProfile* Friend_Module::GetFriendDataByUin(int64_t uin) {

@@ -63,7 +63,8 @@ class Friend_Panel : public CPanelBase {
       AddFriendBtn{this, "own:tabs/AddFriendBtn", "添加好友"}, ChatBtn{this, "own:tabs/ChatBtn", "好友聊天"};
   Child<Node> RedDot{this, "own:tabs/AddFriendBtn/RedDot"}, mBtnChatRedpoint{this, "own:tabs/ChatBtn/RedDot"};
 
-  Child<Node> FriendPanel{this, "FriendPanel"}, Masking{this, "FriendPanel/Masking"};
+  Child<Node> FriendPanel{this, "FriendPanel"};
+  Child<Node> Masking{this, "FriendPanel/Masking"};  // visible while the player has no friends
   Child<ScrollRect> friendsList{this, "FriendPanel/own:list"};
   Child<LayoutGroup> Grid{this, "FriendPanel/own:list/Grid"};
   ChildList<Friend_Item> friends{this, "FriendPanel/own:list/Grid/Friend_Item"};

@@ -92,7 +92,7 @@ void IntensifyPower_Panel::OnFill() {
     line.UpdateUI(hero, hero.iID, hero.iID == NowShadeId, *group, [this](int id) { ShowHero(id); });
   });
   AccountGold->text = "0";  // gold only exists during a run
-  const auto found = std::ranges::find(heroes, NowShadeId, [](const auto& hero) { return hero->iID; });
+  const auto found = std::ranges::find(heroes, NowShadeId, &TCharacter_Char::iID);
   if (found == heroes.end()) return;
   const TCharacter_Char& hero = **found;
   Name->text = hero.sName;

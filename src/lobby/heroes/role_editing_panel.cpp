@@ -46,7 +46,7 @@ std::vector<Row<TCharacter_Char>> HeroPanel::Heroes() { return CDTMgr::Instance(
 
 Row<TCharacter_Char> HeroPanel::ShownHero() const {
   const auto heroes = Heroes();
-  const auto found = std::ranges::find(heroes, roleid, [](const auto& hero) { return hero->iID; });
+  const auto found = std::ranges::find(heroes, roleid, &TCharacter_Char::iID);
   return found == heroes.end() ? nullptr : *found;
 }
 
@@ -74,7 +74,7 @@ void RoleEditing_Panel::OnOpen() {
   originRoleID = roleid;
 }
 
-// If the player has selected another hero, that one walks into the town now.
+// If the player has selected another hero, the new hero walks into the town now.
 void RoleEditing_Panel::OnClose() {
   if (SelectedHero() != originRoleID) {
     const MLEvent_EntityBirth birth{.isHost = true, .isShow = true};
@@ -196,9 +196,9 @@ std::function<void()> RoleEditing_Panel::UpdateUnlockCondition(const TCharacter_
   // yuan.
   enum Kind { Item = 1, TopUp, AdShop, SignIn };  // TopUp: real money
   const auto condition = CellNumbers(hero.sCondi, ';');
-  const bool isKnown = condition.size() == 3;
-  const int kind = isKnown ? condition[0] : 0;
-  txt_unlock_Count->text = std::to_string(isKnown ? condition[2] : 0);
+  const bool hasCondition = condition.size() == 3;
+  const int kind = hasCondition ? condition[0] : 0;
+  txt_unlock_Count->text = std::to_string(hasCondition ? condition[2] : 0);
   ObjUnlockCost->SetActive(kind == Item);
   TxtUnlockCondi->alignment = kind == Item ? TextAnchor::MiddleLeft : TextAnchor::MiddleCenter;
   const auto openInstead = [this](PanelType other) {

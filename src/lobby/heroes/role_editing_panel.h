@@ -79,11 +79,12 @@ class RoleEditing_Panel : public HeroPanel {
   Routine PlayStarUp(int stars);  // the effects of a new star
   void PlayEffect(const char* name, Node& parent, Vector3 position, double seconds);
 
-  int originRoleID = 0;               // the selected hero when the window opened
-  std::string nextStarAttribute;      // the attribute that the next star raises
-  Ref<RunningRoutine> starUpRoutine;  // runs PlayStarUp()
-  Child<Text> txtCoinCount{this, "txtCoinCount"}, TextLumoCount{this, "TextLumoCount"},
-      upgradeText{this, "upgradeText"};
+  int originRoleID = 0;                              // the selected hero when the window opened
+  std::string nextStarAttribute;                     // the attribute that the next star raises
+  Ref<RunningRoutine> starUpRoutine;                 // runs PlayStarUp()
+  Child<Text> txtCoinCount{this, "txtCoinCount"};    // despite its name, the player's ad tickets
+  Child<Text> TextLumoCount{this, "TextLumoCount"};  // his beans
+  Child<Text> upgradeText{this, "upgradeText"};      // what the next star brings
   ChildList<AwakenGridData> awakenPref{this, "AwakenPanel/Content/awakenPref"};
   Child<Node> switchBtn_unlocked{this, "btn_switchRole/Unlocked", "选择"},
       switchBtn_upgrade{this, "btn_switchRole/Upgrade", "升级"}, switchBtn_locked{this, "btn_switchRole/Locked"};

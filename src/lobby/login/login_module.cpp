@@ -104,13 +104,14 @@ void Login_Module::SendAccountReq(E_MSG_ID id, const Ref<Request>& request,
   const bool isSameAccount = lastRequest && lastRequest->Encoded() == request->Encoded();
   if (isSameAccount && ProtoController::IsAccountRequestPending()) return;
   if (lastRequest && !isSameAccount) {
+    // The login window also waits for replies on the old connection. These requests are sent once more.
     const bool awaitsZones = ProtoController::IsPending(E_MSG_ID_QUERY_ZONE_LIST);
     const bool awaitsNotices = ProtoController::IsPending(E_MSG_ID_SYS_NOTICES);
     const bool awaitsData = ProtoController::IsPending(E_MSG_ID_RES_DOWNLOAD);
     const ModuleData data = GetModuleData();  // with the code for a phone, which this login may need
     EndSession();
     GetModuleData() = data;
-    Connect();  // first: the requests below belong to the new connection
+    Connect();
     if (awaitsZones) SendZoneListReq();
     if (awaitsNotices) SendSysNoticesReq();
     if (awaitsData) DataTableUpdateManager::GetModule().CheckAgain();
@@ -215,7 +216,8 @@ void Login_Module::SendZoneListReq() {
 }
 
 void Login_Module::Refresh() {
-  if (mFirstRequestZone)
+  const bool isZoneListMissing = mFirstRequestZone;
+  if (isZoneListMissing)
     SendZoneListReq();
   else
     HeartbeatMgr::SendIfConnected();  // its reply shows that those of overdue requests were lost
