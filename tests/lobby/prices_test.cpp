@@ -12,51 +12,66 @@
 
 using testing::Contains;
 
+namespace {
+
+constexpr int ranger = 1001;
+constexpr const char *tooFewCoins = "卢莫币不足", *tooFewBeans = "卢莫豆不足", *tooFewItems = "道具不足";
+
+void BuyStar() {
+  constexpr int stars = 1;
+  RoleEditing_Module::GetModule().GetModuleData().isUpgradeUnclear = false;  // as after a list of the heroes
+  RoleEditing_Module::GetModule().SendUpgradeRoleReq(ranger, stars);
+}
+void EnlargeWarehouse() {
+  WareHouse_Module::GetModule().GetModuleData().mayHaveUpgraded = false;  // as after a list of its items
+  WareHouse_Module::GetModule().SendStoreUpReq();
+}
+void RefreshMerchantsGoods() {
+  constexpr bool hasWatchedAd = false;
+  NPCTask_Module::SendReqHHZStoreRefresh(hasWatchedAd);
+}
+
 struct PriceTest : LobbyTest {};
 
-TEST_F(PriceTest, NamesTheMoneyThatIsMissing) {
-  constexpr int coins = 2, wheat = 30201, hero = 1001;
+}  // namespace
+
+TEST_F(PriceTest, NamesTheMoneyOrItemsThatAreMissing) {
+  constexpr int coins = 2, wheat = 30201;
   LobbyAccount& account = server.Account(77);
-  GiveHero(account, hero);
+  GiveHero(account, ranger);
   Rangeland_Module::GetModule().GetModuleData().usLevel = 1;
-  const auto raise = [] {
-    RoleEditing_Module::GetModule().GetModuleData().isUpgradeUnclear = false;  // as after a list of the heroes
-    RoleEditing_Module::GetModule().SendUpgradeRoleReq(hero, 1);
-  };
-  const auto enlarge = [] {
-    WareHouse_Module::GetModule().GetModuleData().mayHaveUpgraded = false;
-    WareHouse_Module::GetModule().SendStoreUpReq();
-  };
-  const struct {
-    const char *what, *expectedTip;
+  struct Case {
+    const char *purchase, *expectedTip;
     std::function<void()> request;
-  } cases[] = {
-      {"warehouse", "卢莫币不足", enlarge},
-      {"plot", "卢莫币不足", Farm_Module::SendReqFarmUnlock},
-      {"ranch", "卢莫币不足", [] { Rangeland_Module::GetModule().SendPastureUpReq(); }},
-      {"workshop", "卢莫币不足",
-       [] { WorkShop_Module::GetModule().SendWorkshopUpLevelReq(E_ITEM_USE_TYPE_SMITHY, 1); }},
-      {"the merchant's next goods", "卢莫币不足", [] { NPCTask_Module::SendReqHHZStoreRefresh(false); }},
-      {"a star for wheat", "道具不足", raise},
-      {"a star for wheat and beans", "卢莫豆不足",
+  };
+  const Case cases[] = {
+      // The player has nothing.
+      {"warehouse", tooFewCoins, EnlargeWarehouse},
+      {"plot", tooFewCoins, Farm_Module::SendReqFarmUnlock},
+      {"ranch", tooFewCoins, [] { Rangeland_Module::GetModule().SendPastureUpReq(); }},
+      {"workshop", tooFewCoins, [] { WorkShop_Module::GetModule().SendWorkshopUpLevelReq(E_ITEM_USE_TYPE_SMITHY, 1); }},
+      {"the merchant's next goods", tooFewCoins, RefreshMerchantsGoods},
+      {"a star for wheat", tooFewItems, BuyStar},
+      // He has only a part of the price.
+      {"a star for wheat and beans", tooFewBeans,
        [&] {
          account.store[wheat] = 99;
-         GiveHero(account, hero)->nLvl = 5;
-         raise();
+         GiveHero(account, ranger)->nLvl = 5;
+         BuyStar();
        }},
-      {"warehouse, without timber", "道具不足",
+      {"warehouse, for coins and timber", tooFewItems,
        [&] {
          account.storeLevel = 2;
          account.balances[coins] = 1000;
-         enlarge();
+         EnlargeWarehouse();
        }},
   };
-  NPCTask_Module::SendReqHHZStoreRefresh(false);  // uses up the free refresh
+  RefreshMerchantsGoods();  // the first time is free
   RunSeconds(1);
-  for (const auto& [what, reads, asks] : cases) {
-    asks();
+  for (const auto& [purchase, expectedTip, request] : cases) {
+    request();
     RunSeconds(0.5);
-    EXPECT_THAT(hand.ReadScreen(), Contains(reads)) << what;
-    RunSeconds(5);
+    EXPECT_THAT(hand.ReadScreen(), Contains(expectedTip)) << purchase;
+    RunSeconds(5);  // until the text has disappeared
   }
 }
