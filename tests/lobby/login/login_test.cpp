@@ -1358,10 +1358,10 @@ TEST_F(LoginTest, StartsTheTutorialWhenTheReplyToTheChoiceOfTheHeroWasLost) {
   EXPECT_EQ(std::exchange(server.clientErrors, {}).size(), 1u);
 }
 
-TEST_F(LoginTest, EndsAScriptedWalkWhenThePlayerIsLoggedOut) {
+TEST_F(LoginTest, TheHandStopsWalkingWhenThePlayerIsLoggedOut) {
   LogIn("player_1");
   server.Push(Login_Module::Uin, E_MSG_ID_PUSH_KICKEDOUT, *Make<TMsgPushKickedout>());
-  hand.WalkTo({40, 0, 0});  // also returns when there is no hero any more
+  hand.WalkTo({40, 0, 0});  // has to return, though the hero is removed before he gets there
   EXPECT_FALSE(MarlGameViewMgr::Get().OwnHeroView());
 }
 
