@@ -19,8 +19,8 @@
 #include "view/hud/object_label.h"
 #include "view/marl_game_view_mgr.h"
 
-static constexpr int dung = 204;   // the item that a dropping gives
-static constexpr float reach = 1;  // the hero stands at things that are no farther away
+static constexpr int dungItem = 204;  // what the player gets for a dropping
+static constexpr float reach = 1;     // the hero "stands at" things up to this distance
 
 RL_Lobby_AnimalManager& RL_Lobby_AnimalManager::Instance() {
   static RL_Lobby_AnimalManager instance;
@@ -32,33 +32,38 @@ RL_Lobby_AnimalManager& RL_Lobby_AnimalManager::Instance() {
 static Node& NodeOf(const Weak<Node>& dropping) { return *dropping; }
 static Node& NodeOf(const Weak<RL_Lobby_Animal>& animal) { return animal->GetNode(); }
 
-// The nearest visible thing that is closer than `least`; the list's end: there is none.
+// The visible animal or dropping that is nearest to the hero, and closer than maxDistance. The list's end: none.
 template <class Things>
-static auto FindNearest(const Things& things, Vector3 hero, float least = std::numeric_limits<float>::max()) {
+static auto FindNearest(const Things& things, Vector3 heroPosition,
+                        float maxDistance = std::numeric_limits<float>::max()) {
   auto nearest = things.end();
+  float nearestDistance = maxDistance;
   for (auto thing = things.begin(); thing != things.end(); ++thing) {
     if (!*thing || !NodeOf(*thing).IsActive()) continue;
-    const float distance = (NodeOf(*thing).WorldTransform().position - hero).Length();
-    if (distance < least) least = distance, nearest = thing;
+    const float distance = (NodeOf(*thing).WorldTransform().position - heroPosition).Length();
+    if (distance >= nearestDistance) continue;
+    nearest = thing;
+    nearestDistance = distance;
   }
   return nearest;
 }
 
 void RL_Lobby_AnimalManager::UpdateNearest(const BaseEntityView& hero) {
-  const Vector3 place = hero.GetNode().WorldTransform().position;
-  if (Neutral_Module::GetModule().GetModuleData().hasTarget) {
+  const Vector3 heroPosition = hero.GetNode().WorldTransform().position;
+  const bool isAtOtherThing = Neutral_Module::GetModule().GetModuleData().hasTarget;  // such as a person or a house
+  if (isAtOtherThing) {
     SetNUll();
   } else {
-    CheckNearestAnimal(place);
-    CheckNearestShit(place);
+    CheckNearestAnimal(heroPosition);
+    CheckNearestShit(heroPosition);
   }
   CheckCanOperation(hero.EntID);
 }
 
 // The hero stays at the same animal until he leaves it, even if another one comes closer.
-void RL_Lobby_AnimalManager::CheckNearestAnimal(Vector3 hero) {
-  if (nearestAnimal && (nearestAnimal->GetNode().WorldTransform().position - hero).Length() <= reach) return;
-  const auto nearest = FindNearest(animals, hero, reach);
+void RL_Lobby_AnimalManager::CheckNearestAnimal(Vector3 heroPosition) {
+  if (nearestAnimal && (nearestAnimal->GetNode().WorldTransform().position - heroPosition).Length() <= reach) return;
+  const auto nearest = FindNearest(animals, heroPosition, reach);
   SetNearestAnimal(nearest == animals.end() ? nullptr : nearest->Get());
 }
 
@@ -70,8 +75,8 @@ void RL_Lobby_AnimalManager::SetNearestAnimal(RL_Lobby_Animal* animal) {
   Neutral_Module::GetModule().SetNearby(&Neutral_Module::ModuleData::animal, animal ? animal->Slot().iAnimalID : 0);
 }
 
-void RL_Lobby_AnimalManager::CheckNearestShit(Vector3 hero) {
-  const auto nearest = FindNearest(droppings, hero, reach);
+void RL_Lobby_AnimalManager::CheckNearestShit(Vector3 heroPosition) {
+  const auto nearest = FindNearest(droppings, heroPosition, reach);
   nearestDropping = nearest == droppings.end() ? Weak<Node>() : *nearest;
 }
 
@@ -90,45 +95,51 @@ void RL_Lobby_AnimalManager::Deactivate() {
 // --- the hero's button
 
 // A grown animal comes first, then a dropping. Anywhere else on the ranch, the button hatches eggs.
-void RL_Lobby_AnimalManager::CheckCanOperation(int hero) {
+void RL_Lobby_AnimalManager::CheckCanOperation(int heroEntity) {
   using enum SkillBtnState;
-  ButtonAction now{.hero = hero, .use = Rangeland_Module::IsHeroOnPasture() ? eGraze : eNull};
-  if (nearestAnimal && nearestAnimal->IsGrown())
-    now = {hero, eRangelandAnimal, nearestAnimal->Slot().iSlotID};
-  else if (nearestDropping)
-    now = {hero, eRangelandAnimal, {}};
-  if (now == buttonAction) return;
-  buttonAction = now;
-  ShowDroppingLabel(now.use == eRangelandAnimal && !now.slot);
-  ContextButton::SetMainCoreAction(now.use, [now] { now.use == eGraze ? OnGrazy() : OnRangeLandOperation(now.slot); });
+  const bool canReap = nearestAnimal && nearestAnimal->IsGrown();
+  const bool canPickUp = !canReap && nearestDropping;
+  ButtonAction action{.heroEntity = heroEntity};
+  if (canReap) action.slotToReap = nearestAnimal->Slot().iSlotID;
+  if (canReap || canPickUp) {
+    action.use = eRangelandAnimal;
+  } else if (Rangeland_Module::IsHeroOnPasture()) {
+    action.use = eGraze;
+  }
+  if (action == buttonAction) return;
+  buttonAction = action;
+  ShowDroppingLabel(canPickUp);
+  ContextButton::SetMainCoreAction(
+      action.use, [action] { action.use == eGraze ? OnGrazy() : OnRangeLandOperation(action.slotToReap); });
 }
 
 void RL_Lobby_AnimalManager::OnGrazy() {
-  constexpr int graze = 1;  // the window lists eggs
-  X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = graze});
+  constexpr int eggs = 1;  // see UseItem_Module
+  X2MBridge::Post(LMEvent_OpenUseItem_Panel{.UseType = eggs});
 }
 
-void RL_Lobby_AnimalManager::OnRangeLandOperation(std::optional<int> slot) {
-  Rangeland_Module& ranch = Rangeland_Module::GetModule();
+void RL_Lobby_AnimalManager::OnRangeLandOperation(std::optional<int> animalSlot) {
   if (TownContext::Get().isVisitingFriend) return;
-  slot ? ranch.Reap(*slot) : ranch.SendPasturePickupShitReq();
+  Rangeland_Module& ranch = Rangeland_Module::GetModule();
+  animalSlot ? ranch.Reap(*animalSlot) : ranch.SendPasturePickupShitReq();
 }
 
-bool RL_Lobby_AnimalManager::FeedAnimal(int item, int cell) {
+bool RL_Lobby_AnimalManager::FeedAnimal(int item, int bagCell) {
   RL_Lobby_Animal* const animal = Instance().GetNearestAnimal();
-  if (animal) animal->Feed(item, cell);
+  if (animal) animal->Feed(item, bagCell);
   return animal;
 }
 
 // --- replies
 
-// The reply doesn't say which dropping, so the one nearest to the hero goes.
+// The reply doesn't say which dropping was picked up, so the nearest one disappears.
 void RL_Lobby_AnimalManager::OnPickUpShit() {
   const BaseEntityView* const hero = MarlGameViewMgr::Get().OwnHeroView();
   const auto nearest = hero ? FindNearest(droppings, hero->GetNode().WorldTransform().position) : droppings.end();
   nearestDropping = {};
   if (nearest == droppings.end()) return;
-  PlayFlyToWarehouse((*nearest)->WorldTransform().position, dung, 1);
+  constexpr int pieces = 1;
+  PlayFlyToWarehouse((*nearest)->WorldTransform().position, dungItem, pieces);
   (*nearest)->Destroy();
   droppings.erase(nearest);
 }
@@ -138,33 +149,33 @@ void RL_Lobby_AnimalManager::OnPastureReap(const TMsgResPastureReap& reaped) {
     if (const auto row = animal->GetRow()) CSoundMgr::Instance().MPlaySound(row->iOptSoundId);
     PlayFlyToWarehouse(animal->GetNode().WorldTransform().position, reaped.iItemID, reaped.iCount);
     animal->DestroySelf();
-    std::erase_if(animals, [](const auto& one) { return !one; });
+    std::erase_if(animals, [](const auto& shownAnimal) { return !shownAnimal; });  // the destroyed one
   }
   SetNearestAnimal(nullptr);
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);
 }
 
-// --- the name of a dropping
+// --- the label with the name of a dropping
 
 namespace {
 
 class BianBianState : public Component {
   Child<Text> Txt_Name{this, "NormalState/Image/Txt_Name"};
   void Awake() override {
-    if (const auto item = CDTMgr::Instance().DT_Item.GetItemByID(dung)) Txt_Name->text = item->sName;
+    if (const auto item = CDTMgr::Instance().DT_Item.GetItemByID(dungItem)) Txt_Name->text = item->sName;
   }
 };
 
 }  // namespace
 
-static constexpr const char* namePath = "Prefab/UI/Rangeland/BianBianState";
+static constexpr const char* labelPath = "Prefab/UI/Rangeland/BianBianState";
 
-void RegisterDroppingLabel() { RegisterWidget<BianBianState>(namePath); }
+void RegisterDroppingLabel() { RegisterWidget<BianBianState>(labelPath); }
 
 void RL_Lobby_AnimalManager::ShowDroppingLabel(bool show) {
-  const Node* const original = show && !m_BianBianUI ? ResourceMgr::LoadGameObj(namePath) : nullptr;
-  if (original) {
-    m_BianBianUI = &original->Clone(MarlGameViewMgr::Get().UIRoot_Common());
+  const bool isFirstTime = show && !m_BianBianUI;
+  if (const Node* const labelTemplate = isFirstTime ? ResourceMgr::LoadGameObj(labelPath) : nullptr) {
+    m_BianBianUI = &labelTemplate->Clone(MarlGameViewMgr::Get().UIRoot_Common());
     m_BianBianUI->local = {};
   }
   if (m_BianBianUI) m_BianBianUI->SetActive(show);
@@ -172,5 +183,6 @@ void RL_Lobby_AnimalManager::ShowDroppingLabel(bool show) {
 
 void RL_Lobby_AnimalManager::UpdateDroppingLabel() const {
   if (!m_BianBianUI || !m_BianBianUI->IsActive() || !nearestDropping) return;
-  PlaceOnScreen(*m_BianBianUI, nearestDropping->WorldTransform().position + Vector3{0, 2.5f, 0});
+  constexpr Vector3 aboveDropping{0, 2.5f, 0};
+  PlaceOnScreen(*m_BianBianUI, nearestDropping->WorldTransform().position + aboveDropping);
 }

@@ -14,17 +14,20 @@ class RL_Lobby_AnimalManager : public RanchHerd {
  public:
   static RL_Lobby_AnimalManager& Instance();
 
-  void UpdateNearest(const BaseEntityView& hero);  // finds what the hero stands at. In each frame, except during visits
-  void SetNUll();                                  // the hero stands at nothing here
-  void Deactivate();                               // the same, and takes back the hero's button
-  void UpdateDroppingLabel() const;                // moves the name over the dropping
+  // Finds what the hero stands at, and gives his button the matching action. Called in each frame, except during
+  // visits.
+  void UpdateNearest(const BaseEntityView& hero);
+  void SetNUll();                    // forgets the animal and the dropping at the hero
+  void Deactivate();                 // also hides the dropping's label, and takes the action from the hero's button
+  void UpdateDroppingLabel() const;  // keeps the label above the dropping on the screen
 
-  static bool FeedAnimal(int item, int cell);  // feeds the animal at the hero; false: there is none
+  // Feeds the animal at the hero with an item from this cell of the bag. False: he stands at no animal.
+  static bool FeedAnimal(int item, int bagCell);
   RL_Lobby_Animal* GetNearestAnimal() const { return nearestAnimal ? nearestAnimal.Get() : nullptr; }
 
   // --- presses of the hero's button
-  static void OnRangeLandOperation(std::optional<int> slot);  // reaps this animal; empty: picks up a dropping
-  static void OnGrazy();                                      // opens the choice of an egg
+  static void OnRangeLandOperation(std::optional<int> animalSlot);  // reaps this animal; empty: picks up a dropping
+  static void OnGrazy();  // opens the window in which he chooses an egg to hatch
 
   // --- replies of the server
   void OnPickUpShit();
@@ -34,21 +37,21 @@ class RL_Lobby_AnimalManager : public RanchHerd {
   bool IsNearestAnimalExist() const { return bool(nearestAnimal); }
 
  private:
-  struct ButtonAction {  // what the ranch wants the hero's button to do (see ContextButton::ButtonAction)
-    int hero = 0;        // entity id: a new hero gets the button again
-    SkillBtnState use{};
-    std::optional<int> slot;  // of the animal to reap; empty: it is about a dropping, or about grazing
+  struct ButtonAction {   // what the hero's button does on the ranch (see ContextButton::SetMainCoreAction)
+    int heroEntity = 0;   // its id. If the player changes his hero, the new hero's button needs the action, too
+    SkillBtnState use{};  // eRangelandAnimal: reaps or picks up; eGraze: hatches an egg; eNull: nothing
+    std::optional<int> slotToReap;  // empty: no animal to reap
     bool operator==(const ButtonAction&) const = default;
   };
-  void CheckNearestAnimal(Vector3 hero);
-  void CheckNearestShit(Vector3 hero);
-  void CheckCanOperation(int hero);
-  void SetNearestAnimal(RL_Lobby_Animal* animal);
+  void CheckNearestAnimal(Vector3 heroPosition);
+  void CheckNearestShit(Vector3 heroPosition);
+  void CheckCanOperation(int heroEntity);
+  void SetNearestAnimal(RL_Lobby_Animal* animal);  // null: none
   void ShowDroppingLabel(bool show);
 
   Weak<RL_Lobby_Animal> nearestAnimal;
   Weak<Node> nearestDropping;
-  Weak<Node> m_BianBianUI;  // the label with the dropping's name
+  Weak<Node> m_BianBianUI;  // the label with the dropping's name. null: not created yet
   ButtonAction buttonAction;
 };
 

@@ -22,11 +22,12 @@ static constexpr const char *animalPath = "Prefab/UI/Rangeland/RangelandAnimal",
                             *labelPath = "Prefab/UI/Rangeland/RangelandAnimalState",
                             *droppingPath = "Prefab/UI/Rangeland/BianBian";
 
-// Takes the animal's part of a cell with one for each stage, such as the names "小鸡;半大鸡;母鸡".
+// A cell has an entry for each stage of an animal's growth, such as the names "小鸡;半大鸡;母鸡" (chick, young hen,
+// hen). Returns the entry for this animal's stage.
 static std::string EntryForStage(std::string_view cell, const TAnimalSlot& animal) {
-  const auto ages = Split(cell, ';');
-  const auto age = std::size_t(animal.iAnimalStatus);
-  return age < ages.size() ? std::string(ages[age]) : "";
+  const auto entries = Split(cell, ';');
+  const auto stage = std::size_t(animal.iAnimalStatus);
+  return stage < entries.size() ? std::string(entries[stage]) : "";
 }
 
 // --- the label over an animal
@@ -39,15 +40,16 @@ void RL_Lobby_AnimalState::SetTarget(Node& animal) {
 
 void RL_Lobby_AnimalState::UpdateSelfWithAnimalSlotData(const TAnimalSlot& animal, const TPastureItem& row) {
   Txt_AnimalName->text = EntryForStage(row.sName, animal);
-  for (int i = 0; i < 3; ++i) kinds[i]->SetActive(i == row.iType);
-  const std::string how = EntryForStage(row.sDes, animal);
+  for (int type = 0; type < 3; ++type) typeIcons[type]->SetActive(type == row.iType);
+  const std::string stateText = EntryForStage(row.sDes, animal);
   const bool isGrown = animal.iAnimalStatus == EN_ANIMAL_STATUS_GROWN;
-  if (animal.bIsAte && !isGrown) {
-    return timeLeft->CountDownTo(Rangeland_Module::GetModule().NextStageTime(animal),
-                                 [how](int seconds) { return how + " " + TimeUtil::ConvertSecsToTime(seconds); });
+  if (animal.bIsAte && !isGrown) {  // it grows
+    return timeLeft->CountDownTo(Rangeland_Module::GetModule().NextStageTime(animal), [stateText](int seconds) {
+      return stateText + " " + TimeUtil::ConvertSecsToTime(seconds);
+    });
   }
   timeLeft->Stop();
-  Txt_AnimalState->text = isGrown ? how : how + "<color=#ff0000>(饥饿中)</color>";
+  Txt_AnimalState->text = isGrown ? stateText : stateText + "<color=#ff0000>(饥饿中)</color>";  // "hungry"
 }
 
 void RL_Lobby_AnimalState::SetIsNearestAnimal(bool nearest) {
@@ -57,24 +59,26 @@ void RL_Lobby_AnimalState::SetIsNearestAnimal(bool nearest) {
 
 void RL_Lobby_AnimalState::ShowNormalState() {
   NormalState->SetActive(IsNearestAnimal);
-  GetNode().SetActive(IsNearestAnimal || FeedState->IsActive());  // without content, it needs no updates
+  GetNode().SetActive(IsNearestAnimal || FeedState->IsActive());  // an empty label needs no updates
 }
 
-void RL_Lobby_AnimalState::ShowFeedState(bool likes) {
+void RL_Lobby_AnimalState::ShowFeedState(bool likesFood) {
+  constexpr double duration = 3;  // s
   NormalState->SetActive(false);
   FeedState->SetActive(true);
-  EnjoyIt->SetActive(likes);
-  NotEnjoy->SetActive(!likes);
+  EnjoyIt->SetActive(likesFood);
+  NotEnjoy->SetActive(!likesFood);
   GetNode().SetActive(true);
-  CancelCalls("reaction");
-  CallLater("reaction", 3, [this] {  // after 3 s
+  CancelCalls("reaction");  // of the food before
+  CallLater("reaction", duration, [this] {
     FeedState->SetActive(false);
     ShowNormalState();
   });
 }
 
 void RL_Lobby_AnimalState::LateUpdate() {
-  if (Target) PlaceOnScreen(GetNode(), Target->WorldTransform().position + Vector3{0, 4.5f, 0});
+  constexpr Vector3 aboveAnimal{0, 4.5f, 0};
+  if (Target) PlaceOnScreen(GetNode(), Target->WorldTransform().position + aboveAnimal);
 }
 
 // --- an animal
@@ -85,9 +89,9 @@ Row<TPastureItem> RL_Lobby_Animal::GetRow() const {
 bool RL_Lobby_Animal::IsGrown() const { return mAnimaliSlotData->iAnimalStatus == EN_ANIMAL_STATUS_GROWN; }
 
 void RL_Lobby_Animal::InitSelfWithSlotData(const Ref<TAnimalSlot>& animal) {
-  if (const Node* const original = ResourceMgr::LoadGameObj(labelPath)) {
-    AnimalState =
-        &MarlGameViewMgr::CloneToParent<RL_Lobby_AnimalState>(*original, *MarlGameViewMgr::Get().UIRoot_Common());
+  if (const Node* const labelTemplate = ResourceMgr::LoadGameObj(labelPath)) {
+    Node& labels = *MarlGameViewMgr::Get().UIRoot_Common();
+    AnimalState = &MarlGameViewMgr::CloneToParent<RL_Lobby_AnimalState>(*labelTemplate, labels);
     AnimalState->SetTarget(GetNode());
   }
   UpdateSelf(animal);
@@ -95,8 +99,8 @@ void RL_Lobby_Animal::InitSelfWithSlotData(const Ref<TAnimalSlot>& animal) {
 }
 
 void RL_Lobby_Animal::UpdateSelf(const Ref<TAnimalSlot>& animal) {
-  const auto before = std::exchange(mAnimaliSlotData, animal);
-  if (!before || before->iAnimalID != animal->iAnimalID || before->iAnimalStatus != animal->iAnimalStatus) BindModel();
+  const auto old = std::exchange(mAnimaliSlotData, animal);
+  if (!old || old->iAnimalID != animal->iAnimalID || old->iAnimalStatus != animal->iAnimalStatus) BindModel();
   if (const auto row = GetRow(); row && AnimalState) AnimalState->UpdateSelfWithAnimalSlotData(*animal, *row);
 }
 
@@ -105,26 +109,33 @@ static bool IsIdleClip(std::string_view clip) {
   return name.find("run") == name.npos && name.find("dead") == name.npos && name.find("hit") == name.npos;
 }
 
+// Replaces the model: each stage of the animal's growth has its own.
 void RL_Lobby_Animal::BindModel() {
   if (model) model->Destroy();
   animation = {};
   m_AniNames.clear();
+
+  // --- finds the template
   const auto row = GetRow();
   if (!row) return Diagnostic::Error("PastureItem ID = {0}的数据无法找到", mAnimaliSlotData->iAnimalID);
-  const std::string figure = EntryForStage(row->sMonsterID, *mAnimaliSlotData);
-  const auto character = CDTMgr::Instance().DT_Character_Char.GetItemByID(ParseInt(figure).value_or(0));
-  if (!character) return Diagnostic::Error("Character ID = {0}的数据无法找到", figure);
+  const std::string characterID = EntryForStage(row->sMonsterID, *mAnimaliSlotData);
+  const auto character = CDTMgr::Instance().DT_Character_Char.GetItemByID(ParseInt(characterID).value_or(0));
+  if (!character) return Diagnostic::Error("Character ID = {0}的数据无法找到", characterID);
   const std::string path(character->sModelID);
-  const Node* const original = Assets::FindTemplate(path);
-  if (!original) return Diagnostic::Error("[RL_Lobby_Animal]无法加载到模型资源:{0}", path);
-  Node& made = original->Clone(&GetNode());
+  const Node* const modelTemplate = Assets::FindTemplate(path);
+  if (!modelTemplate) return Diagnostic::Error("[RL_Lobby_Animal]无法加载到模型资源:{0}", path);
+
+  // --- creates the model
+  Node& newModel = modelTemplate->Clone(&GetNode());
   const float scale = ParseFloat(character->sBodyScale).value_or(1);
-  made.local = {.scale = {scale, scale, scale}};
-  model = &made;
-  if (!made.Get<ModelMask>()) return Diagnostic::Error("[RL_Lobby_Animal] Mask == null");
-  const auto players = made.GetAllBelow<ClipPlayer>();
-  if (players.empty()) return Diagnostic::Error("[RL_Lobby_Animal] Animation == null");
-  animation = players[0];
+  newModel.local = {.scale = {scale, scale, scale}};
+  model = &newModel;
+
+  // --- finds its clips
+  if (!newModel.Get<ModelMask>()) return Diagnostic::Error("[RL_Lobby_Animal] Mask == null");
+  const auto clipPlayers = newModel.GetAllBelow<ClipPlayer>();
+  if (clipPlayers.empty()) return Diagnostic::Error("[RL_Lobby_Animal] Animation == null");
+  animation = clipPlayers[0];
   for (const std::string& name : animation->ClipNames()) {
     if (IsIdleClip(name)) m_AniNames.push_back(name);
   }
@@ -136,7 +147,7 @@ void RL_Lobby_Animal::PlayClip(const std::string& name) {
 }
 
 void RL_Lobby_Animal::NormalRandMove() {
-  constexpr float speed = 0.5f;
+  constexpr float speed = 0.5f;  // per second
   StartMovePos = GetNode().local.position;
   EndMovePos = Rangeland_Module::GetRandomPosInRangland();
   HaveMoveTime = 0;
@@ -147,7 +158,7 @@ void RL_Lobby_Animal::NormalRandMove() {
 }
 
 void RL_Lobby_Animal::NormalRandPlay() {
-  HaveMoveTime = NeedMoveTime = 0;
+  HaveMoveTime = NeedMoveTime = 0;  // without idle clips, the animal walks on in the next frame
   if (!m_AniNames.empty()) {
     const std::string& name = m_AniNames[std::size_t(LocalRandom::Next(0, int(m_AniNames.size())))];
     NeedMoveTime = animation->Find(name)->Length();
@@ -159,7 +170,8 @@ void RL_Lobby_Animal::NormalRandPlay() {
 void RL_Lobby_Animal::Update() {
   if (isNearest || state == E_Waiting) return;
   HaveMoveTime += Time::Delta();
-  if (HaveMoveTime >= NeedMoveTime) return state == E_Moving ? NormalRandPlay() : NormalRandMove();
+  const bool isOver = HaveMoveTime >= NeedMoveTime;
+  if (isOver) return state == E_Moving ? NormalRandPlay() : NormalRandMove();
   if (state == E_Moving) {
     GetNode().local.position = StartMovePos.Lerp(EndMovePos, float(HaveMoveTime / NeedMoveTime));
   }
@@ -167,14 +179,14 @@ void RL_Lobby_Animal::Update() {
 
 void RL_Lobby_Animal::SetIsNearestAnimal(bool nearest) {
   isNearest = nearest;
-  PlayClip(nearest ? "Idle" : "Run");
+  PlayClip(nearest ? "Idle" : "Run");  // after an interrupted idle clip, it runs on the spot
   if (const auto row = GetRow(); row && nearest) CSoundMgr::Instance().MPlaySound(row->iNearSoundId);
   if (AnimalState) AnimalState->SetIsNearestAnimal(nearest);
 }
 
-void RL_Lobby_Animal::Feed(int item, int cell) {
-  const auto likes = Rangeland_Module::GetModule().Feed(*mAnimaliSlotData, item, cell);
-  if (likes && AnimalState) AnimalState->ShowFeedState(*likes);
+void RL_Lobby_Animal::Feed(int item, int bagCell) {
+  const auto likesFood = Rangeland_Module::GetModule().Feed(*mAnimaliSlotData, item, bagCell);
+  if (likesFood && AnimalState) AnimalState->ShowFeedState(*likesFood);  // empty: it doesn't eat any more
 }
 
 void RL_Lobby_Animal::OnDisable() {
@@ -186,13 +198,14 @@ void RL_Lobby_Animal::OnDestroy() {
 
 // --- the herd
 
-static Node* SpawnOnRanch(const char* path, std::string name, Node& ranch) {
-  const Node* const original = ResourceMgr::LoadGameObj(path);
-  if (!original) return nullptr;
-  Node& made = original->Clone(&ranch);
-  made.name = std::move(name);
-  made.local = {.position = Rangeland_Module::GetRandomPosInRangland()};
-  return &made;
+// Creates an animal or a dropping at a random place.
+static Node* SpawnOnRanch(const char* templatePath, std::string name, Node& ranch) {
+  const Node* const itsTemplate = ResourceMgr::LoadGameObj(templatePath);
+  if (!itsTemplate) return nullptr;
+  Node& node = itsTemplate->Clone(&ranch);
+  node.name = std::move(name);
+  node.local = {.position = Rangeland_Module::GetRandomPosInRangland()};
+  return &node;
 }
 
 RL_Lobby_Animal* RanchHerd::Find(int slot) const {
@@ -202,44 +215,45 @@ RL_Lobby_Animal* RanchHerd::Find(int slot) const {
 }
 
 void RanchHerd::AddAnimal(const Ref<TAnimalSlot>& animal, Node& ranch) {
-  if (RL_Lobby_Animal* const known = Find(animal->iSlotID)) return known->UpdateSelf(animal);
-  Node* const made = SpawnOnRanch(animalPath, Format("Animal_{0}_{1}", animal->iAnimalID, animal->iSlotID), ranch);
-  if (!made) return;
-  animals.push_back(made->Get<RL_Lobby_Animal>());
+  if (RL_Lobby_Animal* const shownAnimal = Find(animal->iSlotID)) return shownAnimal->UpdateSelf(animal);
+  Node* const node = SpawnOnRanch(animalPath, Format("Animal_{0}_{1}", animal->iAnimalID, animal->iSlotID), ranch);
+  if (!node) return;
+  animals.push_back(node->Get<RL_Lobby_Animal>());
   animals.back()->InitSelfWithSlotData(animal);
 }
 
 void RanchHerd::UpdateAllAnimals(Node& ranch) {
   Rangeland_Module& module = Rangeland_Module::GetModule();
   std::erase_if(animals, [&](const Weak<RL_Lobby_Animal>& animal) {
-    if (animal && module.GetAnimalSlotBySlotID(animal->Slot().iSlotID)) return false;
-    if (animal) animal->DestroySelf();
-    return true;
+    const bool isStillThere = animal && module.GetAnimalSlotBySlotID(animal->Slot().iSlotID);
+    if (animal && !isStillThere) animal->DestroySelf();
+    return !isStillThere;
   });
   for (const auto& animal : module.GetModuleData().vAnimal) AddAnimal(animal, ranch);
 }
 
 void RanchHerd::UpdateAnimal(const Ref<TAnimalSlot>& animal) {
-  if (RL_Lobby_Animal* const known = Find(animal->iSlotID)) known->UpdateSelf(animal);
+  if (RL_Lobby_Animal* const shownAnimal = Find(animal->iSlotID)) shownAnimal->UpdateSelf(animal);
 }
 
 void RanchHerd::UpdateAllShit(Node& ranch) {
-  constexpr int most = 30;
-  const int count = std::clamp(Rangeland_Module::GetModule().GetModuleData().usShitNum, 0, most);
-  for (; int(droppings.size()) > count; droppings.pop_back()) {  // for example, if the reply to a pick-up was lost
+  constexpr int maxDroppings = 30;
+  const int count = std::clamp(Rangeland_Module::GetModule().GetModuleData().usShitNum, 0, maxDroppings);
+  while (int(droppings.size()) > count) {  // for example, if the reply to a pick-up was lost
     if (droppings.back()) droppings.back()->Destroy();
+    droppings.pop_back();
   }
   while (int(droppings.size()) < count) {
     droppings.push_back(SpawnOnRanch(droppingPath, Format("BianBian_{0}", droppings.size()), ranch));
   }
 }
 
-void RanchHerd::ShowOrHideSelf(bool shown) {
+void RanchHerd::ShowOrHideSelf(bool isShown) {
   for (const auto& animal : animals) {
-    if (animal) animal->GetNode().SetActive(shown);
+    if (animal) animal->GetNode().SetActive(isShown);
   }
   for (const auto& dropping : droppings) {
-    if (dropping) dropping->SetActive(shown);
+    if (dropping) dropping->SetActive(isShown);
   }
 }
 
@@ -254,6 +268,6 @@ void RanchHerd::DestroyAll() {
 
 void RegisterRanchTemplates() {
   Assets::AddTemplate<RL_Lobby_Animal>(animalPath);
-  Assets::AddTemplate(droppingPath, [](Node&) {});
+  Assets::AddTemplate(droppingPath, [](Node&) {});  // has no components
   RegisterWidget<RL_Lobby_AnimalState>(labelPath);
 }

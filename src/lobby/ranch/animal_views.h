@@ -14,27 +14,28 @@
 struct TPastureItem;
 
 // The label over an animal. While the hero stands at the animal, the label shows the animal's name and state. When he
-// offers food, it shows for 3 s whether the animal likes that.
+// offers food, the label shows for 3 s whether the animal likes the food.
 class RL_Lobby_AnimalState : public Component {
  public:
   void SetTarget(Node& animal);
   void UpdateSelfWithAnimalSlotData(const TAnimalSlot& animal, const TPastureItem& row);
-  void SetIsNearestAnimal(bool nearest);
-  void ShowFeedState(bool likes);
+  void SetIsNearestAnimal(bool nearest);  // true: the hero stands at the animal
+  void ShowFeedState(bool likesFood);
 
  private:
-  void OnEnable() override { LateUpdate(); }  // otherwise it would stand at the wrong place for a frame
+  void OnEnable() override { LateUpdate(); }  // otherwise the label would be at the wrong place for a frame
   void LateUpdate() override;
   void ShowNormalState();
+  // NormalState has the animal's name and state; FeedState has the two pictures of whether the animal likes the food.
   Child<Node> NormalState{this, "NormalState"}, FeedState{this, "FeedState"}, EnjoyIt{this, "FeedState/EnjoyIt"},
       NotEnjoy{this, "FeedState/NotEnjoy"};
-  // Pictures, by TPastureItem::iType.
-  Child<Node> kinds[3] = {{this, "NormalState/Obj_AnimalState/0"},
-                          {this, "NormalState/Obj_AnimalState/1"},
-                          {this, "NormalState/Obj_AnimalState/2"}};
+  // One icon for each TPastureItem::iType.
+  Child<Node> typeIcons[3] = {{this, "NormalState/Obj_AnimalState/0"},
+                              {this, "NormalState/Obj_AnimalState/1"},
+                              {this, "NormalState/Obj_AnimalState/2"}};
   Child<Text> Txt_AnimalName{this, "NormalState/Txt_AnimalName"}, Txt_AnimalState{this, "NormalState/Txt_AnimalState"};
-  Child<CountdownText> timeLeft{this, "NormalState/Txt_AnimalState"};
-  Weak<Node> Target;
+  Child<CountdownText> timeLeft{this, "NormalState/Txt_AnimalState"};  // writes into Txt_AnimalState
+  Weak<Node> Target;                                                   // the animal
   bool IsNearestAnimal = false;
 };
 
@@ -44,8 +45,8 @@ class RL_Lobby_Animal : public Component {
  public:
   void InitSelfWithSlotData(const Ref<TAnimalSlot>& animal);
   void UpdateSelf(const Ref<TAnimalSlot>& animal);  // takes over the server's newest state
-  void SetIsNearestAnimal(bool nearest);
-  void Feed(int item, int cell);  // from this cell of the bag
+  void SetIsNearestAnimal(bool nearest);            // true: the hero stands at it, so it stops
+  void Feed(int item, int bagCell);                 // offers an item from this cell of the bag
   void DestroySelf() { GetNode().Destroy(); }
   const TAnimalSlot& Slot() const { return *mAnimaliSlotData; }
   bool IsGrown() const;
@@ -55,24 +56,24 @@ class RL_Lobby_Animal : public Component {
   void Wait() { state = E_Waiting; }  // stays where it is, for good
 
  private:
-  enum E_Animal_State { E_Waiting, E_Moving, E_Play };
+  enum E_Animal_State { E_Waiting, E_Moving, E_Play };  // E_Play: plays an idle clip
   void Update() override;
   void OnDisable() override;
   void OnDestroy() override;
   void BindModel();
-  void NormalRandMove();
-  void NormalRandPlay();
+  void NormalRandMove();  // begins the walk to a random place
+  void NormalRandPlay();  // begins a random idle clip
   void PlayClip(const std::string& name);
 
   Ref<TAnimalSlot> mAnimaliSlotData;
-  Weak<RL_Lobby_AnimalState> AnimalState;
+  Weak<RL_Lobby_AnimalState> AnimalState;  // the label over the animal
   Weak<Node> model;
   Weak<ClipPlayer> animation;
   std::vector<std::string> m_AniNames;  // the idle clips of its model
   E_Animal_State state = E_Waiting;
-  Vector3 StartMovePos, EndMovePos;
-  double HaveMoveTime = 0, NeedMoveTime = 0;  // s, passed and in all, of the walk or of the idle clip
-  bool isNearest = false;
+  Vector3 StartMovePos, EndMovePos;           // of the walk
+  double HaveMoveTime = 0, NeedMoveTime = 0;  // s, of the walk or of the idle clip: since its start, and its length
+  bool isNearest = false;                     // the hero stands at the animal
 };
 
 class RanchHerd {
@@ -81,7 +82,7 @@ class RanchHerd {
   void UpdateAllAnimals(Node& ranch);  // adds, updates and removes, by the list of Rangeland_Module
   void UpdateAnimal(const Ref<TAnimalSlot>& animal);
   void UpdateAllShit(Node& ranch);  // shows as many droppings as there are, but at most 30
-  void ShowOrHideSelf(bool shown);
+  void ShowOrHideSelf(bool isShown);
   void DestroyAll();
   RL_Lobby_Animal* Find(int slot) const;
 

@@ -12,7 +12,8 @@
 static RL_Lobby_AnimalManager& OwnHerd() { return RL_Lobby_AnimalManager::Instance(); }
 
 void RL_Lobby_Randland::Start() {
-  CallLater("begin", 0.5, [this] { ShowCurrentState(); });
+  constexpr double delay = 0.5;  // s. Until then, the ranch is empty, and ignores notifications
+  CallLater("begin", delay, [this] { ShowCurrentState(); });
 }
 
 void RL_Lobby_Randland::ShowCurrentState() {
@@ -22,14 +23,14 @@ void RL_Lobby_Randland::ShowCurrentState() {
     OwnHerd().UpdateAllAnimals(GetNode());
     OwnHerd().UpdateAllShit(GetNode());
   }
-  for (const auto news :
+  for (const auto notification :
        {E_MSG_UpdateAllAnimals, E_MSG_AddNewAnimals, E_MSG_UpdateShitNum, E_MSG_VisitFriend, E_MSG_ExitVisitFriend}) {
-    Rangeland_Lobby_Controller::addRecvHandler(news, {this, &RL_Lobby_Randland::OnControllerNotify});
+    Rangeland_Lobby_Controller::addRecvHandler(notification, {this, &RL_Lobby_Randland::OnControllerNotify});
   }
 }
 
-void RL_Lobby_Randland::OnControllerNotify(E_Rangeland_LOBBY_MSG_ID news, const Ref<TAnimalSlot>& animal) {
-  switch (news) {
+void RL_Lobby_Randland::OnControllerNotify(E_Rangeland_LOBBY_MSG_ID notification, const Ref<TAnimalSlot>& animal) {
+  switch (notification) {
     case E_MSG_UpdateAllAnimals:
       OwnHerd().ShowOrHideSelf(true);  // a visit has hidden them
       return animal ? OwnHerd().UpdateAnimal(animal) : OwnHerd().UpdateAllAnimals(GetNode());
@@ -44,7 +45,7 @@ void RL_Lobby_Randland::OnControllerNotify(E_Rangeland_LOBBY_MSG_ID news, const 
 void RL_Lobby_Randland::VisitFriend() {
   OwnHerd().Deactivate();
   OwnHerd().ShowOrHideSelf(false);
-  friendHerd.DestroyAll();  // those of the last friend, if the player goes from one to the next
+  friendHerd.DestroyAll();  // the player may come from another friend
   friendHerd.UpdateAllAnimals(GetNode());
   friendHerd.UpdateAllShit(GetNode());
 }

@@ -12,11 +12,11 @@ class RL_Lobby_Randland : public Component {
   void OnDestroy() override;
   void ShowCurrentState();  // and then listens to the notifications of Rangeland_Module
   void VisitFriend();
-  void OnControllerNotify(E_Rangeland_LOBBY_MSG_ID news, const Ref<TAnimalSlot>& animal);
-  RanchHerd friendHerd;  // of the friend whom the player visits. RL_Lobby_AnimalManager has the player's own
+  void OnControllerNotify(E_Rangeland_LOBBY_MSG_ID notification, const Ref<TAnimalSlot>& animal);
+  RanchHerd friendHerd;  // of the friend whom the player visits. RL_Lobby_AnimalManager has the player's own herd
 };
 
-class RL_Lobby_Level : public Component {  // the sign, such as "(2/4)": two animals, and room for four
+class RL_Lobby_Level : public Component {  // the sign, such as "(2/4)": the ranch has two animals, and room for four
  private:
   void Awake() override;
   void UpdateAnimalValue();

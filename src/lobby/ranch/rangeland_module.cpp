@@ -22,31 +22,31 @@
 
 using enum E_MSG_ID;
 
-static void Notify(E_Rangeland_LOBBY_MSG_ID what, const Ref<TAnimalSlot>& animal = nullptr) {
-  Rangeland_Lobby_Controller::SendNotification(what, animal);
+static void Notify(E_Rangeland_LOBBY_MSG_ID notification, const Ref<TAnimalSlot>& animal = nullptr) {
+  Rangeland_Lobby_Controller::SendNotification(notification, animal);
 }
 
 // Replies are always about the player's own ranch. During a visit they are ignored, because the friend's ranch is
 // shown: EndVisit() requests everything afterwards.
-template <class Answer>
-static bool IsForShownRanch(const Ref<Answer>& answer) {
-  return answer && !TownContext::Get().isVisitingFriend;
+template <class Reply>
+static bool IsForShownRanch(const Ref<Reply>& reply) {
+  return reply && !TownContext::Get().isVisitingFriend;
 }
 
 void Rangeland_Module::OnCreate() {
   ProtoController::addRecvCallback(E_MSG_ID_ZERO_TIME_NOTIFY, this, &Rangeland_Module::OnZeroTime);
 }
 
-// --- all of it
+// --- the whole ranch
 
 void Rangeland_Module::SendQueryPastureInfoReq() {
   ProtoController::SendRequest(E_MSG_ID_QUERY_PASTURE_INFO, Make<TMsgReqQueryPastureInfo>(), this,
                                &Rangeland_Module::OnPasture);
 }
 
-void Rangeland_Module::OnPasture(const TMsgReqQueryPastureInfo&, const Ref<TMsgResQueryPastureInfo>& answer) {
-  if (!IsForShownRanch(answer)) return;
-  SetPasture(*answer);
+void Rangeland_Module::OnPasture(const TMsgReqQueryPastureInfo&, const Ref<TMsgResQueryPastureInfo>& reply) {
+  if (!IsForShownRanch(reply)) return;
+  SetPasture(*reply);
   UpdateScene();
 }
 
@@ -67,9 +67,9 @@ void Rangeland_Module::SetPasture(const TMsgResQueryPastureInfo& ranch) {
   for (const auto& animal : data.vAnimal) UpdateGrowth(*animal);
 }
 
-void Rangeland_Module::OnZeroTime(const Ref<TMsgZeroTimeNotify>& news) {
-  if (!IsForShownRanch(news)) return;
-  GetModuleData().usShitNum = news->iShitNum;
+void Rangeland_Module::OnZeroTime(const Ref<TMsgZeroTimeNotify>& notification) {
+  if (!IsForShownRanch(notification)) return;
+  GetModuleData().usShitNum = notification->iShitNum;
   Notify(E_MSG_UpdateShitNum);
 }
 
@@ -83,22 +83,22 @@ Ref<TAnimalSlot> Rangeland_Module::GetAnimalSlotBySlotID(int slot) {
 
 bool Rangeland_Module::Replace(const Ref<TAnimalSlot>& animal) {
   auto& animals = GetModuleData().vAnimal;
-  const auto old = std::ranges::find(animals, animal->iSlotID, [](const auto& known) { return known->iSlotID; });
+  const auto old = std::ranges::find(animals, animal->iSlotID, [](const auto& listed) { return listed->iSlotID; });
   if (old == animals.end()) return false;
   *old = animal;
   UpdateGrowth(*animal);
   return true;
 }
 
-// The server sends times in seconds from now on.
 void Rangeland_Module::UpdateGrowth(const TAnimalSlot& animal) {
   auto& growths = GetModuleData().growths;
   growths.erase(animal.iSlotID);
-  const double stage = double(animal.uiNextStageTime), refresh = double(animal.uiNeedRefreshTime);
-  if (!animal.bIsAte || animal.iAnimalStatus == EN_ANIMAL_STATUS_GROWN || stage <= 0) return;
+  const double secondsToStage = double(animal.uiNextStageTime), secondsToRefresh = double(animal.uiNeedRefreshTime);
+  const bool isGrowing = animal.bIsAte && animal.iAnimalStatus != EN_ANIMAL_STATUS_GROWN && secondsToStage > 0;
+  if (!isGrowing) return;
   const double now = Time::RealNow();
-  growths[animal.iSlotID] = {.nextStageTime = now + stage,
-                             .nextQueryTime = now + (refresh > 0 ? std::min(stage, refresh) : stage)};
+  const double secondsToQuery = secondsToRefresh > 0 ? std::min(secondsToStage, secondsToRefresh) : secondsToStage;
+  growths[animal.iSlotID] = {.nextStageTime = now + secondsToStage, .nextQueryTime = now + secondsToQuery};
 }
 
 double Rangeland_Module::NextStageTime(const TAnimalSlot& animal) {
@@ -108,11 +108,11 @@ double Rangeland_Module::NextStageTime(const TAnimalSlot& animal) {
 }
 
 void Rangeland_Module::RefreshDueAnimals() {
-  constexpr double nextTry = 300;  // s, in case the server refuses
+  constexpr double retryDelay = 300;  // s, if the server refuses the request
   const double now = Time::RealNow();
   for (auto& [slot, growth] : GetModuleData().growths) {
     if (growth.nextQueryTime > now) continue;
-    growth.nextQueryTime = now + nextTry;
+    growth.nextQueryTime = now + retryDelay;
     SendPastureQueryOneReq(slot);
   }
 }
@@ -124,38 +124,38 @@ void Rangeland_Module::SendPastureQueryOneReq(int slot) {
                                      OnRefusal::PassReply);
 }
 
-void Rangeland_Module::OnAnimal(const TMsgReqPastureQueryOne&, const Ref<TMsgResPastureQueryOne>& answer) {
-  if (answer && answer->iRet != 0) return ProtoErrorTip::ShowTips(answer->iRet);
-  if (!IsForShownRanch(answer) || !answer->stAniMalInfo || !Replace(answer->stAniMalInfo)) return;
-  GetModuleData().iFodderNum = answer->iFodderNum;
-  Notify(E_MSG_UpdateAllAnimals, answer->stAniMalInfo);
+void Rangeland_Module::OnAnimal(const TMsgReqPastureQueryOne&, const Ref<TMsgResPastureQueryOne>& reply) {
+  if (reply && reply->iRet != 0) return ProtoErrorTip::ShowTips(reply->iRet);
+  if (!IsForShownRanch(reply) || !reply->stAniMalInfo || !Replace(reply->stAniMalInfo)) return;
+  GetModuleData().iFodderNum = reply->iFodderNum;
+  Notify(E_MSG_UpdateAllAnimals, reply->stAniMalInfo);
 }
 
 // --- feeding and reaping
 
-std::optional<bool> Rangeland_Module::Feed(const TAnimalSlot& animal, int item, int cell) {
+std::optional<bool> Rangeland_Module::Feed(const TAnimalSlot& animal, int item, int bagCell) {
   if (animal.iAnimalStatus == EN_ANIMAL_STATUS_GROWN) {
-    FloatTipsManager::Show("我吃不下了");
+    FloatTipsManager::Show("我吃不下了");  // "I can't eat any more"
     return std::nullopt;
   }
   const auto row = CDTMgr::Instance().DT_PastureItem.GetItemByID(animal.iAnimalID);
   const auto foods = row ? CellItems(row->sFeedEffect) : std::vector<CellItem>();
-  const bool likes = std::ranges::count(foods, item, &CellItem::id) > 0;
-  if (likes) SendPastureFeedReq(animal.iSlotID, item, cell);
-  return likes;
+  const bool likesItem = std::ranges::count(foods, item, &CellItem::id) > 0;
+  if (likesItem) SendPastureFeedReq(animal.iSlotID, item, bagCell);
+  return likesItem;
 }
 
-void Rangeland_Module::SendPastureFeedReq(int slot, int item, int cell) {
+void Rangeland_Module::SendPastureFeedReq(int slot, int item, int bagCell) {
   const auto request = Make<TMsgReqPastureFeed>();
   request->iSlotID = slot;
   request->iItem = item;
-  request->iIndex = cell;
+  request->iIndex = bagCell;
   ProtoController::SendUnlessPending(E_MSG_ID_PASTURE_FEED, request, this, &Rangeland_Module::OnFed);
 }
 
-void Rangeland_Module::OnFed(const TMsgReqPastureFeed&, const Ref<TMsgResPastureFeed>& answer) {
-  if (!IsForShownRanch(answer) || !answer->stAniMalInfo || !Replace(answer->stAniMalInfo)) return;
-  Notify(E_MSG_UpdateAllAnimals, answer->stAniMalInfo);
+void Rangeland_Module::OnFed(const TMsgReqPastureFeed&, const Ref<TMsgResPastureFeed>& reply) {
+  if (!IsForShownRanch(reply) || !reply->stAniMalInfo || !Replace(reply->stAniMalInfo)) return;
+  Notify(E_MSG_UpdateAllAnimals, reply->stAniMalInfo);
 }
 
 bool Rangeland_Module::Pasture::CanReap(const TAnimalSlot& animal) const {
@@ -171,17 +171,18 @@ void Rangeland_Module::Reap(int slot) {
                  .CallBackInMain = [slot](OptStatusEnum choice) { GetModule().OnReapChoice(slot, choice); }});
 }
 
-// After an ad, all grown animals are reaped, for twice the yield; without one, only this animal. It is always the
-// player's own ranch, even if he has begun a visit meanwhile.
+// If the player has watched an ad, all grown animals are reaped, and each yields twice as much. Without an ad, only the
+// animal in this slot is reaped.
 void Rangeland_Module::OnReapChoice(int slot, OptStatusEnum choice) {
-  const bool watched = choice == OptStatusEnum::ShowADSuccess;
-  if (!watched && choice != OptStatusEnum::NormalOpt) return;
+  const bool hasWatchedAd = choice == OptStatusEnum::ShowADSuccess;
+  if (!hasWatchedAd && choice != OptStatusEnum::NormalOpt) return;  // the ad failed, or the player closed the offer
   ModuleData& data = GetModuleData();
-  Pasture& own = data.ownPasture ? *data.ownPasture : data;
-  for (const auto& animal : own.vAnimal) {
-    if ((!watched && animal->iSlotID != slot) || !own.CanReap(*animal)) continue;
-    own.reaping.insert(animal->iSlotID);
-    SendPastureReapReq(animal->iSlotID, watched);
+  Pasture& ownRanch = data.ownPasture ? *data.ownPasture : data;  // he may have begun a visit since the offer
+  for (const auto& animal : ownRanch.vAnimal) {
+    const bool isChosen = hasWatchedAd || animal->iSlotID == slot;
+    if (!isChosen || !ownRanch.CanReap(*animal)) continue;
+    ownRanch.reaping.insert(animal->iSlotID);
+    SendPastureReapReq(animal->iSlotID, hasWatchedAd);
   }
 }
 
@@ -192,13 +193,13 @@ void Rangeland_Module::SendPastureReapReq(int slot, bool isDouble) {
   ProtoController::SendUnlessPending(E_MSG_ID_PASTURE_REAP, request, this, &Rangeland_Module::OnReaped);
 }
 
-void Rangeland_Module::OnReaped(const TMsgReqPastureReap&, const Ref<TMsgResPastureReap>& answer) {
-  if (!IsForShownRanch(answer)) return;
+void Rangeland_Module::OnReaped(const TMsgReqPastureReap&, const Ref<TMsgResPastureReap>& reply) {
+  if (!IsForShownRanch(reply)) return;
   auto& animals = GetModuleData().vAnimal;
-  if (const auto gone = GetAnimalSlotBySlotID(answer->iSlotID)) animals.erase(std::ranges::find(animals, gone));
-  GetModuleData().growths.erase(answer->iSlotID);
-  GetModuleData().reaping.erase(answer->iSlotID);
-  RL_Lobby_AnimalManager::Instance().OnPastureReap(*answer);
+  if (const auto reaped = GetAnimalSlotBySlotID(reply->iSlotID)) animals.erase(std::ranges::find(animals, reaped));
+  GetModuleData().growths.erase(reply->iSlotID);
+  GetModuleData().reaping.erase(reply->iSlotID);
+  RL_Lobby_AnimalManager::Instance().OnPastureReap(*reply);
   Notify(E_MSG_UpdateAnimalNum);
 }
 
@@ -212,29 +213,28 @@ Vector3 Rangeland_Module::GetRandomPosInRangland() {
 bool Rangeland_Module::IsHeroOnPasture() {
   const BaseEntityView* const hero = MarlGameViewMgr::Get().OwnHeroView();
   if (!hero) return false;
-  const Vector3 place = hero->GetNode().local.position;
-  return place.x > -22.5f && place.x < -10.5f && place.z > 4 && place.z < 13.2f;
+  const Vector3 position = hero->GetNode().local.position;
+  return position.x > -22.5f && position.x < -10.5f && position.z > 4 && position.z < 13.2f;
 }
 
-bool Rangeland_Module::GrazeAnimation(int egg) {
+bool Rangeland_Module::GrazeAnimation(int eggItem) {
   if (IsHeroOnPasture()) {
-    GetModule().SendPastureGrazeReq(egg, 0);
+    GetModule().SendPastureGrazeReq(eggItem);
     return true;
   }
-  FloatTipsManager::Show("宠物必须在牧场放养！");
+  FloatTipsManager::Show("宠物必须在牧场放养！");  // "Pets have to be put out on the ranch!"
   return false;
 }
 
-void Rangeland_Module::SendPastureGrazeReq(int animal, int index) {
+void Rangeland_Module::SendPastureGrazeReq(int eggItem) {
   const auto request = Make<TMsgReqPastureGraze>();
-  request->iAnimalID = animal;
-  request->iIndex = index;
+  request->iAnimalID = eggItem;  // the server knows which animal is in it
   ProtoController::SendUnlessPending(E_MSG_ID_PASTURE_GRAZE, request, this, &Rangeland_Module::OnAnimalAdded);
 }
 
-void Rangeland_Module::OnAnimalAdded(const TMsgReqPastureGraze&, const Ref<TMsgResPastureGraze>& answer) {
-  if (!IsForShownRanch(answer) || !answer->stAniMalInfo) return;
-  const Ref<TAnimalSlot>& animal = answer->stAniMalInfo;
+void Rangeland_Module::OnAnimalAdded(const TMsgReqPastureGraze&, const Ref<TMsgResPastureGraze>& reply) {
+  if (!IsForShownRanch(reply) || !reply->stAniMalInfo) return;
+  const Ref<TAnimalSlot>& animal = reply->stAniMalInfo;
   if (!Replace(animal)) {
     GetModuleData().vAnimal.push_back(animal);
     UpdateGrowth(*animal);
@@ -256,11 +256,11 @@ void Rangeland_Module::SendPastureUpReq() {
   ProtoController::SendUnlessPending(E_MSG_ID_PASTURE_UP, request, this, &Rangeland_Module::OnUpgraded);
 }
 
-void Rangeland_Module::OnUpgraded(const TMsgReqPastureUp&, const Ref<TMsgResPastureUp>& answer) {
-  constexpr int raised = 10002;
-  if (!IsForShownRanch(answer)) return;
-  CSoundMgr::Instance().MPlaySound(raised);
-  GetModuleData().usLevel = answer->usLevel;
+void Rangeland_Module::OnUpgraded(const TMsgReqPastureUp&, const Ref<TMsgResPastureUp>& reply) {
+  constexpr int levelUpSound = 10002;
+  if (!IsForShownRanch(reply)) return;
+  CSoundMgr::Instance().MPlaySound(levelUpSound);
+  GetModuleData().usLevel = reply->usLevel;
   Notify(E_MSG_UpdateAnimalNum);
 }
 
@@ -270,11 +270,11 @@ void Rangeland_Module::SendPastureAddFodderReq(int count) {
   ProtoController::SendUnlessPending(E_MSG_ID_PASTURE_ADD_FODDER, request, this, &Rangeland_Module::OnFodderAdded);
 }
 
-void Rangeland_Module::OnFodderAdded(const TMsgReqPastureAddFodder&, const Ref<TMsgResPastureAddFodder>& answer) {
-  constexpr int poured = 20040;
-  if (!IsForShownRanch(answer)) return;
-  CSoundMgr::Instance().MPlaySound(poured);
-  GetModuleData().iFodderNum = answer->iFodderNum;
+void Rangeland_Module::OnFodderAdded(const TMsgReqPastureAddFodder&, const Ref<TMsgResPastureAddFodder>& reply) {
+  constexpr int fodderSound = 20040;
+  if (!IsForShownRanch(reply)) return;
+  CSoundMgr::Instance().MPlaySound(fodderSound);
+  GetModuleData().iFodderNum = reply->iFodderNum;
   SendQueryPastureInfoReq();  // hungry animals have eaten
 }
 
@@ -283,26 +283,26 @@ void Rangeland_Module::SendPasturePickupShitReq() {
                                      &Rangeland_Module::OnPickedUp);
 }
 
-void Rangeland_Module::OnPickedUp(const TMsgReqPasturePickupShit&, const Ref<TMsgResPasturePickupShit>& answer) {
-  if (!IsForShownRanch(answer)) return;
-  GetModuleData().usShitNum = answer->usShitNum;
+void Rangeland_Module::OnPickedUp(const TMsgReqPasturePickupShit&, const Ref<TMsgResPasturePickupShit>& reply) {
+  if (!IsForShownRanch(reply)) return;
+  GetModuleData().usShitNum = reply->usShitNum;
   RL_Lobby_AnimalManager::Instance().OnPickUpShit();
-  Notify(E_MSG_UpdateShitNum);  // at most 30 are shown, so another one can appear
+  Notify(E_MSG_UpdateShitNum);  // the town shows up to 30 droppings. If there are more, another one appears now
 }
 
 // --- a visit to a friend
 
-void Rangeland_Module::BeginVisit(const Ref<TMsgResQueryPastureInfo>& ranch) {
+void Rangeland_Module::BeginVisit(const Ref<TMsgResQueryPastureInfo>& friendRanch) {
   ModuleData& data = GetModuleData();
-  if (!data.ownPasture) data.ownPasture = Pasture(data);
-  SetPasture(ranch ? *ranch : *Make<TMsgResQueryPastureInfo>());
+  if (!data.ownPasture) data.ownPasture = Pasture(data);  // set already if the player comes from another friend
+  SetPasture(friendRanch ? *friendRanch : *Make<TMsgResQueryPastureInfo>());
   Notify(E_MSG_UpdateAnimalNum);
   Notify(E_MSG_VisitFriend);
 }
 
 void Rangeland_Module::EndVisit() {
   ModuleData& data = GetModuleData();
-  if (data.ownPasture) static_cast<Pasture&>(data) = *data.ownPasture;
+  if (data.ownPasture) static_cast<Pasture&>(data) = *data.ownPasture;  // shown until the reply comes
   data.ownPasture.reset();
   Notify(E_MSG_ExitVisitFriend);
   UpdateScene();

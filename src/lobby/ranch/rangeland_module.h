@@ -19,69 +19,69 @@ enum E_RANGELAND_PANEL_TYPE { E_RANGELAND_UPGRADE, E_RANGELAND_FEED };  // the p
 
 class Rangeland_Module : public Module<Rangeland_Module> {
  public:
-  struct Growth {  // in Time::Real()
+  struct Growth {  // times by Time::RealNow()
     double nextStageTime;
     double nextQueryTime;  // when to request the animal again
   };
   struct Pasture {
     int usLevel = 1;
     Records<TAnimalSlot> vAnimal;
-    std::map<int, Growth> growths;                  // by slot, without hungry and grown animals
-    std::set<int> reaping;                          // slots whose animals the server has been asked to reap
-    bool CanReap(const TAnimalSlot& animal) const;  // can be reaped
+    std::map<int, Growth> growths;                  // by slot. Hungry and grown animals don't grow, and aren't listed
+    std::set<int> reaping;                          // slots of animals that are being reaped. A refresh clears the set
     int usShitNum = 0;                              // droppings
-    int iFodderNum = 0;                             // in the store: animals eat from it by themselves
+    int iFodderNum = 0;                             // fodder in the store. The animals eat from it by themselves
+    bool CanReap(const TAnimalSlot& animal) const;  // it has grown, and isn't being reaped yet
   };
   struct ModuleData : Pasture {
     E_RANGELAND_PANEL_TYPE CurrentType = E_RANGELAND_FEED;
-    std::optional<Pasture> ownPasture;  // the player's ranch, while the rest of this is a friend's
+    std::optional<Pasture> ownPasture;  // during a visit: the player's own ranch. The fields above are the friend's
   };
 
   void Refresh() { SendQueryPastureInfoReq(); }
   void SendQueryPastureInfoReq();
-  void SendPastureUpReq();                          // buys the next level
-  void SendPastureGrazeReq(int animal, int index);  // hatches an egg: `animal` is its item id, the index is always 0
-  void SendPastureQueryOneReq(int slot);
+  void SendPastureUpReq();                // buys the next level
+  void SendPastureGrazeReq(int eggItem);  // hatches an egg
+  void SendPastureQueryOneReq(int slot);  // requests the newest state of one animal
   void SendPastureAddFodderReq(int count);
-  void SendPastureFeedReq(int slot, int item, int cell);  // from this cell of the bag
+  void SendPastureFeedReq(int slot, int item, int bagCell);
   void SendPasturePickupShitReq();
-  void SendPastureReapReq(int slot, bool isDouble);
+  void SendPastureReapReq(int slot, bool isDouble = false);  // isDouble: the player has watched an ad for it
 
-  // Feeds an animal from this cell of the bag. False: it doesn't like the item, and gets nothing. Empty: it has grown
-  // and eats no more, and the player sees a tip.
-  std::optional<bool> Feed(const TAnimalSlot& animal, int item, int cell);
+  // Feeds an animal with an item from this cell of the bag. False: it doesn't like the item, and gets nothing. Empty:
+  // it has grown and doesn't eat any more, and the player sees a tip.
+  std::optional<bool> Feed(const TAnimalSlot& animal, int item, int bagCell);
   void Reap(int slot);  // if the animal has grown. Offers an ad first, while there are ads left for today
 
   Ref<TAnimalSlot> GetAnimalSlotBySlotID(int slot);  // null: the slot is empty
-  double NextStageTime(const TAnimalSlot& animal);   // the time of its next stage, in Time::Real()
+  double NextStageTime(const TAnimalSlot& animal);   // of a fed animal, by Time::RealNow()
   void RefreshDueAnimals();                          // requests animals whose next stage is due. In each rendered frame
 
   static Vector3 GetRandomPosInRangland();  // relative to the scene's ranch
   static bool IsHeroOnPasture();
   static void OpenRangelandPanel(E_RANGELAND_PANEL_TYPE page);
   // Hatches an egg: its animal grazes from now on. False: the hero isn't on the ranch, and the player sees a tip.
-  static bool GrazeAnimation(int egg);
+  static bool GrazeAnimation(int eggItem);
 
   // --- a visit to a friend
-  void BeginVisit(const Ref<TMsgResQueryPastureInfo>& ranch);
+  void BeginVisit(const Ref<TMsgResQueryPastureInfo>& friendRanch);  // null: shows an empty ranch
   void EndVisit();  // shows the own ranch as it was, and requests its new state
 
  private:
   void OnCreate() override;
-  void OnPasture(const TMsgReqQueryPastureInfo&, const Ref<TMsgResQueryPastureInfo>& answer);
-  void OnUpgraded(const TMsgReqPastureUp&, const Ref<TMsgResPastureUp>& answer);
-  void OnAnimalAdded(const TMsgReqPastureGraze&, const Ref<TMsgResPastureGraze>& answer);
-  void OnAnimal(const TMsgReqPastureQueryOne&, const Ref<TMsgResPastureQueryOne>& answer);
-  void OnFodderAdded(const TMsgReqPastureAddFodder&, const Ref<TMsgResPastureAddFodder>& answer);
-  void OnFed(const TMsgReqPastureFeed&, const Ref<TMsgResPastureFeed>& answer);
-  void OnPickedUp(const TMsgReqPasturePickupShit&, const Ref<TMsgResPasturePickupShit>& answer);
-  void OnReaped(const TMsgReqPastureReap&, const Ref<TMsgResPastureReap>& answer);
-  void OnZeroTime(const Ref<TMsgZeroTimeNotify>& news);
+  void OnPasture(const TMsgReqQueryPastureInfo&, const Ref<TMsgResQueryPastureInfo>& reply);
+  void OnUpgraded(const TMsgReqPastureUp&, const Ref<TMsgResPastureUp>& reply);
+  void OnAnimalAdded(const TMsgReqPastureGraze&, const Ref<TMsgResPastureGraze>& reply);
+  void OnAnimal(const TMsgReqPastureQueryOne&, const Ref<TMsgResPastureQueryOne>& reply);
+  void OnFodderAdded(const TMsgReqPastureAddFodder&, const Ref<TMsgResPastureAddFodder>& reply);
+  void OnFed(const TMsgReqPastureFeed&, const Ref<TMsgResPastureFeed>& reply);
+  void OnPickedUp(const TMsgReqPasturePickupShit&, const Ref<TMsgResPasturePickupShit>& reply);
+  void OnReaped(const TMsgReqPastureReap&, const Ref<TMsgResPastureReap>& reply);
+  void OnZeroTime(const Ref<TMsgZeroTimeNotify>& notification);
   void OnReapChoice(int slot, OptStatusEnum choice);
   void SetPasture(const TMsgResQueryPastureInfo& ranch);
   static void UpdateScene();
   void UpdateGrowth(const TAnimalSlot& animal);
-  bool Replace(const Ref<TAnimalSlot>& animal);  // the one in the same slot; false: that slot was empty
+  bool Replace(const Ref<TAnimalSlot>& animal);  // replaces the animal in its slot; false: the slot was empty
 };
 
 // Notifications for the ranch in the town's scene (ranch_land.h).
@@ -102,8 +102,10 @@ class Rangeland_Lobby_Controller {
   }
 
   // --- nothing here calls these
-  static void removeRecvHandler(E_Rangeland_LOBBY_MSG_ID id, const Listener& one) { recvSwitch[id].Remove(one); }
-  static void removeRecvHandler(E_Rangeland_LOBBY_MSG_ID id) { recvSwitch[id].Clear(); }
+  static void removeRecvHandler(E_Rangeland_LOBBY_MSG_ID id, const Listener& listener) {
+    recvSwitch[id].Remove(listener);
+  }
+  static void removeRecvHandler(E_Rangeland_LOBBY_MSG_ID id) { recvSwitch[id].Clear(); }  // all of this notification
 
  private:
   static inline std::array<HandlerList<E_Rangeland_LOBBY_MSG_ID, const Ref<TAnimalSlot>&>, 6> recvSwitch;
