@@ -33,22 +33,16 @@ using testing::SizeIs;
 
 namespace {
 
-enum {
-  egg = 60001,
-  hay = 21002,
-  dung = 204,
-  wheat = 30201,
-  bread = 30101,
-  timber = 30202,
-  hen = 1,
-  goat = 2,
-  lamb = 11
-};
+enum Item { egg = 60001, hay = 21002, dung = 204, wheat = 30201, bread = 30101, timber = 30202, coins = 2 };
+// A hen eats one hay, grows for 20 s, eats two, and grows for 40 s. Then it can be reaped for three pieces of
+// bread.
+enum AnimalKind { hen = 1, goat = 2, lamb = 11 };
 constexpr int64_t own = 77, ming = 88, hua = 99;  // accounts: the player, and two friends
 
 struct RanchTest : LobbyTest {
   Ranch& RanchData(int64_t uin) { return server.Account(uin).GetData<Ranch>(); }
-  static Ranch::Animal Animal(int slot, int kind, int stage = 0) {
+  // Without a stage, the animal is small and hungry.
+  static Ranch::Animal Animal(int slot, int kind, int stage = EN_ANIMAL_STATUS_SMALL) {
     return {.slot = slot, .kind = kind, .stage = stage, .hasEaten = stage == EN_ANIMAL_STATUS_GROWN};
   }
   void GoToTown() {
@@ -56,28 +50,28 @@ struct RanchTest : LobbyTest {
     player.EnterTown();
     RunSeconds(1);
   }
-  void OpenWindow() {
+  void OpenShortcutBar() {  // it is a part of the town's window
     WareHouse_Module::GetModule().SendStoreQueryReq();
     App_Panel::Instance().ShowWindow(PanelType::WindowID_Lobby);
     RunSeconds(2);
   }
-  void Visit(int64_t host) {
-    const auto friendship = Make<TFriendAccountID>();
-    friendship->uUin = host;
-    FriendVisit_Module::GetModule().SendReqVisitFriend(friendship);
+  void Visit(int64_t friendUin) {
+    const auto friendID = Make<TFriendAccountID>();
+    friendID->uUin = friendUin;
+    FriendVisit_Module::GetModule().SendReqVisitFriend(friendID);
     RunSeconds(0.5);
   }
   // The animals that the scene shows, by kind and slot: "1 2" is a hen in slot 2.
   static std::vector<std::string> ShownAnimals() {
-    std::vector<std::string> seen;
+    std::vector<std::string> shown;
     for (const RL_Lobby_Animal* const animal : Node::Find("Rangeland")->GetAllBelow<RL_Lobby_Animal>())
-      seen.push_back(Format("{0} {1}", animal->Slot().iAnimalID, animal->Slot().iSlotID));
-    return seen;
+      shown.push_back(Format("{0} {1}", animal->Slot().iAnimalID, animal->Slot().iSlotID));
+    return shown;
   }
+  static bool IsDropping(const Node& node) { return node.name.starts_with("BianBian"); }
   static int CountDroppings() {  // that the scene shows
-    return int(std::ranges::count_if(Node::Find("Rangeland")->Children(), [](const auto& thing) {
-      return thing->name.starts_with("BianBian") && thing->IsActive();
-    }));
+    return int(std::ranges::count_if(Node::Find("Rangeland")->Children(),
+                                     [](const auto& node) { return IsDropping(*node) && node->IsActive(); }));
   }
   static std::string Sign() { return Node::Find("Rangeland/sign/textAnimalValue")->Require<TextMesh>().text; }
 
@@ -94,20 +88,24 @@ TEST_F(RanchTest, ShowsTheAnimalsAndDroppingsThatTheServerLists) {
   module.SendQueryPastureInfoReq();
   RunSeconds(0.5);
   EXPECT_THAT(ShownAnimals(), ElementsAre("1 1", "2 2"));
-  EXPECT_EQ(Sign(), "(2/4)");                                                   // two animals, with room for four
-  EXPECT_EQ(CountDroppings(), 30);                                              // the scene never shows more
-  RanchData(own).animals = {Animal(2, goat), Animal(3, 999), Animal(4, lamb)};  // the tables don't know 999
+  EXPECT_EQ(Sign(), "(2/4)");       // two animals, with room for four
+  EXPECT_EQ(CountDroppings(), 30);  // the scene doesn't show more
+
+  constexpr int unknownKind = 999;  // not in the tables
+  RanchData(own).animals = {Animal(2, goat), Animal(3, unknownKind), Animal(4, lamb)};
   module.SendQueryPastureInfoReq();
   RunSeconds(0.5);
-  EXPECT_THAT(ShownAnimals(), ElementsAre("2 2", "999 3", "11 4"));
-  EXPECT_EQ(Node::Find("Rangeland")->GetAllBelow<ModelMask>().size(), 2u);
+  const auto isShown = ElementsAre("2 2", "999 3", "11 4");
+  EXPECT_THAT(ShownAnimals(), isShown);
+  EXPECT_EQ(Node::Find("Rangeland")->GetAllBelow<ModelMask>().size(), 2u);  // the unknown animal has no model
   EXPECT_THAT(TakeFailures(), IsEmpty());
-  for (int run = 0; run < 3; ++run) {
+
+  for (int battle = 0; battle < 3; ++battle) {
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching()) RunFrame();
     RunSeconds(1);
     GoToTown();
-    EXPECT_THAT(ShownAnimals(), ElementsAre("2 2", "999 3", "11 4"));
+    EXPECT_THAT(ShownAnimals(), isShown);
     EXPECT_EQ(CountDroppings(), 30);
   }
 }
@@ -117,28 +115,29 @@ TEST_F(RanchTest, RequestsAnAnimalOnceWhenItsNextStageIsDue) {
   GoToTown();
   const auto animal = [this] { return module.GetAnimalSlotBySlotID(1); };
   EXPECT_TRUE(animal()->bIsAte);
-  RunSeconds(17);
+  RunSeconds(17);  // the hen needs 20 s, and GoToTown() took some of them
   EXPECT_EQ(animal()->iAnimalStatus, EN_ANIMAL_STATUS_SMALL);
   RunSeconds(3);
   EXPECT_EQ(animal()->iAnimalStatus, EN_ANIMAL_STATUS_MID);
-  EXPECT_FALSE(animal()->bIsAte);  // the store is empty
-  int asked = 0;
+  EXPECT_FALSE(animal()->bIsAte);  // it has eaten the only fodder before
+
+  int requests = 0;
   server.On(E_MSG_ID_PASTURE_QUERY_ONE, [&](LobbyClient& client, const TMsgReqPastureQueryOne&) {
-    ++asked;
+    ++requests;
     client.Refuse(E_MSG_ID_PASTURE_QUERY_ONE, E_SVR_RET_DCACHE_SYS_ERROR);
   });
-  RunSeconds(50);
-  EXPECT_EQ(asked, 0);  // a hungry animal doesn't grow
+  RunSeconds(50);          // longer than the 40 s of the next stage
+  EXPECT_EQ(requests, 0);  // a hungry animal doesn't grow
   RanchData(own).fodder = 2;
   module.SendQueryPastureInfoReq();
-  RunSeconds(100);
-  EXPECT_EQ(asked, 1);
+  RunSeconds(100);         // after 40 s, the animal is due
+  EXPECT_EQ(requests, 1);  // after the refusal, the client waits for 5 minutes
 }
 
 TEST_F(RanchTest, RequestsAnAnimalAgainFiveMinutesAfterARefusal) {
   RanchData(own) = {.fodder = 1, .animals = {Animal(1, hen)}};
   GoToTown();
-  server.RefuseNext(E_MSG_ID_PASTURE_QUERY_ONE, E_SVR_RET_DCACHE_SYS_ERROR);
+  server.RefuseNext(E_MSG_ID_PASTURE_QUERY_ONE, E_SVR_RET_DCACHE_SYS_ERROR);  // 20 s after the meal
   RunSeconds(300);
   EXPECT_EQ(module.GetAnimalSlotBySlotID(1)->iAnimalStatus, EN_ANIMAL_STATUS_SMALL);
   RunSeconds(25);
@@ -148,7 +147,7 @@ TEST_F(RanchTest, RequestsAnAnimalAgainFiveMinutesAfterARefusal) {
 TEST_F(RanchTest, RequestsAnAnimalAgainWhenTheReplyWasLost) {
   RanchData(own) = {.fodder = 1, .animals = {Animal(1, hen)}};
   GoToTown();
-  server.DamageNextReply(E_MSG_ID_PASTURE_QUERY_ONE);
+  server.DamageNextReply(E_MSG_ID_PASTURE_QUERY_ONE);  // 20 s after the meal
   RunSeconds(35);
   EXPECT_EQ(module.GetAnimalSlotBySlotID(1)->iAnimalStatus, EN_ANIMAL_STATUS_MID);
 }
@@ -159,11 +158,11 @@ TEST_F(RanchTest, ShowsAChangeWhoseReplyWasUnreadable) {
   server.Account(own).store[egg] = 1;
   GoToTown();
   server.DamageNextReply(E_MSG_ID_PASTURE_REAP);
-  module.SendPastureReapReq(5, false);
+  module.SendPastureReapReq(5);
   RunSeconds(0.5);
   EXPECT_THAT(ShownAnimals(), IsEmpty());
   server.DamageNextReply(E_MSG_ID_PASTURE_GRAZE);
-  module.SendPastureGrazeReq(egg, 0);
+  module.SendPastureGrazeReq(egg);
   RunSeconds(0.5);
   EXPECT_THAT(ShownAnimals(), ElementsAre("1 1"));
   server.DamageNextReply(E_MSG_ID_PASTURE_PICKUP_SHIT);
@@ -178,39 +177,39 @@ TEST_F(RanchTest, ShowsAFriendsRanchOnlyDuringTheVisit) {
   RanchData(own) = {.droppings = 2, .fodder = 5, .animals = {Animal(1, hen), Animal(2, hen, EN_ANIMAL_STATUS_GROWN)}};
   RanchData(ming) = {.level = 3, .droppings = 1, .fodder = 9, .animals = {Animal(1, goat)}};
   GoToTown();
-  const auto isOwn = [&] {
+  const auto expectOwnRanch = [&] {
     EXPECT_THAT(ShownAnimals(), ElementsAre("1 1", "1 2"));
     EXPECT_EQ(CountDroppings(), 2);
     EXPECT_EQ(Sign(), "(2/2)");
   };
-  const auto isHis = [&] {
+  const auto expectFriendsRanch = [&] {
     EXPECT_THAT(ShownAnimals(), ElementsAre("2 1"));
     EXPECT_EQ(CountDroppings(), 1);
     EXPECT_EQ(Sign(), "(1/8)");
   };
-  isOwn();
+  expectOwnRanch();
   for (int visit = 0; visit < 3; ++visit) {
     Visit(ming);
-    isHis();
-    // Replies about the player's own ranch, and the notification at midnight, must not change the friend's.
+    expectFriendsRanch();
+    // Replies about the player's own ranch, and the notification at midnight, must not change the friend's ranch.
     module.SendPastureQueryOneReq(1);
-    module.SendPastureReapReq(2, false);
-    const auto news = Make<TMsgZeroTimeNotify>();
-    news->iShitNum = 7;
-    server.Push(own, E_MSG_ID_ZERO_TIME_NOTIFY, *news);
+    module.SendPastureReapReq(2);
+    const auto notification = Make<TMsgZeroTimeNotify>();
+    notification->iShitNum = 7;
+    server.Push(own, E_MSG_ID_ZERO_TIME_NOTIFY, *notification);
     RunSeconds(30);
-    isHis();
+    expectFriendsRanch();
     FriendVisit_Module::GetModule().EndVisit();
-    isOwn();  // at once, without a reply
-    RanchData(own).animals = {Animal(1, hen), Animal(2, hen, EN_ANIMAL_STATUS_GROWN)};
+    expectOwnRanch();                                                                   // at once, without a reply
+    RanchData(own).animals = {Animal(1, hen), Animal(2, hen, EN_ANIMAL_STATUS_GROWN)};  // the reaped one is back
     RunSeconds(0.5);
-    isOwn();
+    expectOwnRanch();
     App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendVisit);
   }
 }
 
 TEST_F(RanchTest, ClearsTheFirstFriendsRanchWhenTheNextVisitBegins) {
-  for (const int64_t host : {ming, hua}) MakeFriends(server, own, host);
+  for (const int64_t friendUin : {ming, hua}) MakeFriends(server, own, friendUin);
   RanchData(ming).droppings = 3;
   RanchData(hua).droppings = 1;
   GoToTown();
@@ -232,41 +231,43 @@ TEST_F(RanchTest, ShowsNoAnimalsAtAFriendWhoHasNone) {
 namespace {
 
 struct RanchPlay : RanchTest {
-  // Opens the town, with these items in the warehouse, and five pieces of wheat in the shortcut bar.
-  void StartInTown(std::map<int, int> store) {
-    LocalRandom::Seed(2);  // the animals always take the same ways
-    account.store = std::move(store);
-    const auto atHand = account.bag[0] = Make<TBagSlot>();
-    atHand->iItemID = wheat;
-    atHand->iItemCount = 5;
+  // Enters the town, with these items (and their counts) in the warehouse, and five pieces of wheat in the shortcut
+  // bar.
+  void StartInTown(std::map<int, int> warehouse) {
+    LocalRandom::Seed(2);  // the animals walk to the same places in each run
+    account.store = std::move(warehouse);
+    const auto firstBox = account.bag[0] = Make<TBagSlot>();
+    firstBox->iItemID = wheat;
+    firstBox->iItemCount = 5;
     BackPack_Module::GetModule().SendPropAllDataReq();
     GoToTown();
-    OpenWindow();
+    OpenShortcutBar();
   }
+  // Walks towards the animal until the hero stands at this one, or at another one on the way.
   void WalkToAnimal(int slot) {
     const auto& ranch = RL_Lobby_AnimalManager::Instance();
-    for (int step = 0; step < 10 && !ranch.IsNearestAnimalExist(); ++step) {  // it walks on meanwhile
+    for (int attempt = 0; attempt < 10 && !ranch.IsNearestAnimalExist(); ++attempt) {  // the animal walks, too
       hand.WalkTo(ranch.Find(slot)->GetNode().WorldTransform().position);
       RunSeconds(0.3);
     }
   }
-  void WalkToFreeGrass() {
-    for (const Vector3 place : {Vector3{-21, 0, 7}, Vector3{-12, 0, 7}, Vector3{-21, 0, 12}, Vector3{-12, 0, 12}}) {
-      hand.WalkTo(place);
+  void WalkAwayFromAnimals() {  // to a corner of the ranch
+    for (const Vector3 corner : {Vector3{-21, 0, 7}, Vector3{-12, 0, 7}, Vector3{-21, 0, 12}, Vector3{-12, 0, 12}}) {
+      hand.WalkTo(corner);
       if (!RL_Lobby_AnimalManager::Instance().IsNearestAnimalExist()) return;
     }
   }
-  void FeedByHand() {
+  void FeedWheat() {  // to the animal at the hero
     for (const BackPack_Item* const box : Node::Find("UIRoot")->GetAllBelow<BackPack_Item>()) {
       if (!box->Item() || box->Item()->IiD != wheat) continue;
-      hand.Press(box->GetNode());
-      hand.Press(box->GetNode());
-      hand.Press("喂食");
+      hand.Press(box->GetNode());  // selects it
+      hand.Press(box->GetNode());  // shows what the hero can do with it
+      hand.Press("喂食");          // "feed"
       return RunSeconds(0.5);
     }
-    ADD_FAILURE() << "no wheat at hand";
+    ADD_FAILURE() << "no wheat in the shortcut bar";
   }
-  void OpenRanch() {
+  void OpenRanchWindow() {
     hand.Use(*Node::Find("Entrance/50003"));
     RunSeconds(0.3);
   }
@@ -277,50 +278,57 @@ struct RanchPlay : RanchTest {
 
 TEST_F(RanchPlay, HatchesFeedsAndReapsAnAnimal) {
   StartInTown({{egg, 1}, {hay, 3}});
-  WalkToFreeGrass();
+
+  // --- hatches the egg
+  WalkAwayFromAnimals();
   hand.PressContextButton();
-  hand.Press("鸡蛋");
-  hand.Press("放养");
+  hand.Press("鸡蛋");  // "egg"
+  hand.Press("放养");  // "put out to graze"
   RunSeconds(0.5);
   EXPECT_THAT(ShownAnimals(), ElementsAre("1 1"));
   EXPECT_EQ(Sign(), "(1/2)");
   EXPECT_EQ(account.OwnedCount(egg, NotifyType_Store), 0);
 
+  // --- feeds the chick by hand
   WalkToAnimal(1);
-  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小鸡", "叽叽叫(饥饿中)"}));
-  FeedByHand();
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"小鸡", "叽叽叫(饥饿中)"}));  // "chick", "cheeps (hungry)"
+  FeedWheat();
   EXPECT_EQ(account.OwnedCount(wheat), 4);
   EXPECT_TRUE(RanchData(own).animals[0].hasEaten);
-  RunSeconds(3);
+  RunSeconds(3);  // so long, the label shows that the chick likes wheat. Then it shows the time to the next stage
   EXPECT_THAT(hand.ReadScreen(), Contains(testing::StartsWith("叽叽叫 00:00:0")));
 
+  // --- fills the store, from which the chick eats by itself
   hand.Use(*Node::Find("Entrance/50014"));
   RunSeconds(0.3);
   hand.Press("+");
   const auto& amount = hand.Find("1").Require<InputField>();
   hand.Type("1", "99");
   EXPECT_EQ(amount.text, "3");  // there is no more hay
-  hand.Press("确定");
+  hand.Press("确定");           // "ok"
   RunSeconds(10);
   EXPECT_EQ(RanchData(own).fodder, 1);  // the animal has eaten two of three
   RunSeconds(40);
   EXPECT_EQ(module.GetAnimalSlotBySlotID(1)->iAnimalStatus, EN_ANIMAL_STATUS_GROWN);
 
+  // --- a grown hen doesn't eat
   WalkToAnimal(1);
-  FeedByHand();
-  EXPECT_THAT(hand.ReadScreen(), Contains("我吃不下了"));
+  FeedWheat();
+  EXPECT_THAT(hand.ReadScreen(), Contains("我吃不下了"));  // "I can't eat any more"
   EXPECT_EQ(account.OwnedCount(wheat), 4);
+
+  // --- reaps the hen, as soon as the bag has room for the yield
   const auto reap = [&] {
     WalkToAnimal(1);
     hand.PressContextButton();
     RunSeconds(0.3);
-    hand.Press("收获");
+    hand.Press("收获");  // "reap", without an ad
     RunSeconds(0.5);
   };
   constexpr int axe = 30301, boxes = 54;
   server.ChangeItems(account, {{axe, boxes}});  // fills the bag: each axe takes a box
   reap();
-  EXPECT_THAT(ShownAnimals(), ElementsAre("1 1"));  // there is no room for its yield yet
+  EXPECT_THAT(ShownAnimals(), ElementsAre("1 1"));
   server.ChangeItems(account, {{axe, -1}});
   reap();
   EXPECT_THAT(ShownAnimals(), IsEmpty());
@@ -330,13 +338,14 @@ TEST_F(RanchPlay, HatchesFeedsAndReapsAnAnimal) {
 
 TEST_F(RanchPlay, TakesOnlyAsMuchFodderAsFitsIntoTheStore) {
   StartInTown({{hay, 5}});
-  const int room = CDTMgr::Instance().DT_Global.Number(2004).value();
-  RanchData(own).fodder = room - 2;
-  for (const int left : {3, 3}) {
+  constexpr int storeSizeRow = 2004;
+  const int storeSize = CDTMgr::Instance().DT_Global.Number(storeSizeRow).value();
+  RanchData(own).fodder = storeSize - 2;
+  for (int attempt = 0; attempt < 2; ++attempt) {
     module.SendPastureAddFodderReq(5);
     RunSeconds(0.5);
-    EXPECT_EQ(RanchData(own).fodder, room);
-    EXPECT_EQ(account.OwnedCount(hay, NotifyType_Store), left);
+    EXPECT_EQ(RanchData(own).fodder, storeSize);
+    EXPECT_EQ(account.OwnedCount(hay, NotifyType_Store), 3);  // two were moved, and then the store was full
   }
 }
 
@@ -347,14 +356,15 @@ TEST_F(RanchPlay, ReapsAllGrownAnimalsTwofoldForAnAd) {
   for (const int slot : {1, 3}) {
     WalkToAnimal(slot);  // the hero may meet the small one first
     if (RL_Lobby_AnimalManager::Instance().GetNearestAnimal()->IsGrown()) break;
-    WalkToFreeGrass();
+    WalkAwayFromAnimals();
   }
   hand.PressContextButton();
   RunSeconds(0.3);
-  hand.Press("观看广告");
+  hand.Press("观看广告");  // "watch an ad"
   RunSeconds(1);
   EXPECT_THAT(ShownAnimals(), ElementsAre("1 2"));
-  EXPECT_EQ(account.OwnedCount(bread), 2 * 2 * 3);
+  constexpr int hens = 2, yield = 3;
+  EXPECT_EQ(account.OwnedCount(bread), hens * yield * 2);
 }
 
 TEST_F(RanchPlay, PicksUpOneDroppingPerPress) {
@@ -362,12 +372,12 @@ TEST_F(RanchPlay, PicksUpOneDroppingPerPress) {
   StartInTown({});
   for (int left = 1; left >= 0; --left) {
     const Node* dropping = nullptr;
-    for (const auto& thing : Node::Find("Rangeland")->Children()) {
-      if (thing->name.starts_with("BianBian")) dropping = thing.Get();
+    for (const auto& node : Node::Find("Rangeland")->Children()) {
+      if (IsDropping(*node)) dropping = node.Get();
     }
     ASSERT_TRUE(dropping);
     hand.WalkTo(dropping->WorldTransform().position);
-    EXPECT_THAT(hand.ReadScreen(), Contains("便便"));
+    EXPECT_THAT(hand.ReadScreen(), Contains("便便"));  // the dropping's label
     hand.PressContextButton();
     RunSeconds(0.5);
     EXPECT_EQ(RanchData(own).droppings, left);
@@ -380,20 +390,21 @@ TEST_F(RanchPlay, PicksUpOneDroppingPerPress) {
 TEST_F(RanchPlay, ShowsLabelsAtTheRightPlaceFromTheirFirstFrame) {
   RanchData(own) = {.droppings = 1, .animals = {Animal(1, hen)}};
   StartInTown({});
-  std::set<std::string> seen;
+  std::set<std::string> seenLabels;
   Hand walker{[&] {
     RunFrame();
     for (const auto& label : MarlGameViewMgr::Get().UIRoot_Common()->Children()) {
       if (!label->IsActiveInScene() || !label->name.ends_with("State(Clone)")) continue;
-      if (seen.insert(label->name).second) EXPECT_NE(label->local.position, Vector3{}) << label->name;
+      const bool isFirstFrame = seenLabels.insert(label->name).second;
+      if (isFirstFrame) EXPECT_NE(label->local.position, Vector3{}) << label->name;
     }
   }};
-  for (const auto& thing : std::vector(Node::Find("Rangeland")->Children())) {
-    if (thing->name.starts_with("BianBian")) walker.WalkTo(thing->WorldTransform().position);
+  for (const auto& node : std::vector(Node::Find("Rangeland")->Children())) {
+    if (IsDropping(*node)) walker.WalkTo(node->WorldTransform().position);
   }
-  for (int step = 0; step < 10 && seen.size() < 2; ++step)
+  for (int attempt = 0; attempt < 10 && seenLabels.size() < 2; ++attempt)
     walker.WalkTo(RL_Lobby_AnimalManager::Instance().Find(1)->GetNode().WorldTransform().position);
-  EXPECT_THAT(seen, SizeIs(2));
+  EXPECT_THAT(seenLabels, SizeIs(2));  // of the dropping and of the animal
 }
 
 TEST_F(RanchPlay, ForgetsTheAnimalAtTheHeroWhenTheServerNoLongerListsIt) {
@@ -408,43 +419,42 @@ TEST_F(RanchPlay, ForgetsTheAnimalAtTheHeroWhenTheServerNoLongerListsIt) {
 }
 
 TEST_F(RanchTest, ShowsTheGrowingTimeOfAFedAnimalWithoutARefreshTime) {
-  const auto fed = Make<TAnimalSlot>();
-  fed->iSlotID = 1;
-  fed->iAnimalID = hen;
-  fed->bIsAte = true;
-  fed->uiNextStageTime = 3600;
+  const auto fedHen = Make<TAnimalSlot>();
+  fedHen->iSlotID = 1;
+  fedHen->iAnimalID = hen;
+  fedHen->bIsAte = true;
+  fedHen->uiNextStageTime = 3600;  // s. uiNeedRefreshTime stays 0
   const auto ranch = Make<TMsgResQueryPastureInfo>();
-  ranch->vAnimal = {fed};
+  ranch->vAnimal = {fedHen};
   server.On(E_MSG_ID_QUERY_PASTURE_INFO, [&](LobbyClient& client, const TMsgReqQueryPastureInfo&) {
     client.SendReply(E_MSG_ID_QUERY_PASTURE_INFO, ranch);
   });
   GoToTown();
-  EXPECT_NEAR(module.NextStageTime(*fed) - Time::RealNow(), 3600, 10);
+  constexpr double loadingSeconds = 10;  // at most
+  EXPECT_NEAR(module.NextStageTime(*fedHen) - Time::RealNow(), 3600, loadingSeconds);
 }
 
 TEST_F(RanchPlay, BuysEachLevelForItsPriceUpToTheLast) {
-  constexpr int coins = 2;
   StartInTown({{timber, 10}});
-  server.ChangeItems(account, {{coins, 400}});
+  server.ChangeItems(account, {{coins, 400}});  // the levels cost 100, and 300 with ten pieces of timber
   for (const char* const sign : {"(0/4)", "(0/8)"}) {
-    OpenRanch();
-    EXPECT_THAT(hand.ReadScreen(), Contains("扩展牧场需要消耗"));
-    hand.Press("确定");
+    OpenRanchWindow();
+    EXPECT_THAT(hand.ReadScreen(), Contains("扩展牧场需要消耗"));  // "Enlarging the ranch costs"
+    hand.Press("确定");                                            // "ok"
     RunSeconds(0.5);
     EXPECT_EQ(Sign(), sign);
   }
   EXPECT_EQ(account.OwnedCount(coins), 0);
-  OpenRanch();
-  EXPECT_THAT(hand.ReadScreen(), Contains("牧场已达最高等级"));
+  OpenRanchWindow();
+  EXPECT_THAT(hand.ReadScreen(), Contains("牧场已达最高等级"));  // "The ranch has its highest level"
   hand.Press("确定");
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RangelandPanel));
 }
 
 TEST_F(RanchPlay, BuysNothingIfTheLevelChangedWhileThePlayerWasAsked) {
-  constexpr int coins = 2;
   StartInTown({{timber, 10}});
   server.ChangeItems(account, {{coins, 400}});
-  OpenRanch();
+  OpenRanchWindow();
   account.GetData<Ranch>().level = 2;  // an earlier purchase whose reply was lost
   Rangeland_Module::GetModule().SendQueryPastureInfoReq();
   RunSeconds(0.5);
@@ -454,25 +464,26 @@ TEST_F(RanchPlay, BuysNothingIfTheLevelChangedWhileThePlayerWasAsked) {
 }
 
 TEST_F(RanchPlay, GivesTheHeroNoButtonAtAFriendsRanch) {
-  const auto button = [] { return (*MarlGameViewMgr::Get().SkillButtons)[SkillBtns::Interaction].State; };
+  const auto buttonState = [] { return (*MarlGameViewMgr::Get().SkillButtons)[SkillBtns::Interaction].State; };
   server.Account(ming).nick = "小明";
   MakeFriends(server, own, ming);
   RanchData(ming).animals = {Animal(1, hen, EN_ANIMAL_STATUS_GROWN)};
   StartInTown({});
-  WalkToFreeGrass();
-  EXPECT_EQ(button(), SkillBtnState::eGraze);
+  WalkAwayFromAnimals();
+  EXPECT_EQ(buttonState(), SkillBtnState::eGraze);
   Friend_Module::GetModule().SendGetFriendListReq();
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Friend);
   RunSeconds(0.5);
-  hand.Press("拜访", "小明");
-  hand.Press("确定");
+  hand.Press("拜访", "小明");  // "visit", in ming's line
+  hand.Press("确定");          // "ok"
   RunSeconds(0.5);
-  EXPECT_EQ(button(), SkillBtnState::eNull);
+  EXPECT_EQ(buttonState(), SkillBtnState::eNull);
   ASSERT_THAT(ShownAnimals(), ElementsAre("1 1"));
-  hand.WalkTo(Node::Find("Rangeland")->GetAllBelow<RL_Lobby_Animal>()[0]->GetNode().WorldTransform().position);
-  EXPECT_EQ(button(), SkillBtnState::eNull);
-  EXPECT_THAT(hand.ReadScreen(), Not(Contains("母鸡")));
-  hand.Press("返回");
+  const RL_Lobby_Animal* const friendsHen = Node::Find("Rangeland")->GetAllBelow<RL_Lobby_Animal>()[0];
+  hand.WalkTo(friendsHen->GetNode().WorldTransform().position);
+  EXPECT_EQ(buttonState(), SkillBtnState::eNull);
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("母鸡")));  // "hen", on the label
+  hand.Press("返回");                                     // "back"
   RunSeconds(0.5);
-  EXPECT_EQ(button(), SkillBtnState::eGraze);
+  EXPECT_EQ(buttonState(), SkillBtnState::eGraze);
 }
