@@ -32,43 +32,46 @@ bool RealName_Module::IsVerified() const {
   return verified != 0 && verified == Login_Module::Uin;
 }
 
-// Shows the notice after 10 s, so that the player can finish what he is doing.
+// The notice opens after 10 s, so that the player can finish what he is doing.
 void RealName_Module::NotifyMsgAnti(const Ref<TMsgNotifyAnti>& notice) {
   if (!notice) return;
-  constexpr int64_t longest = 1'000'000;  // s
+  constexpr int64_t maxLeftTime = 1'000'000;  // s. The number comes from outside
   GetModuleData().NotifyMsgAnti = notice;
   GetModuleData().noticeTime = Time::RealNow();
-  GetModuleData().noticeEnd = Time::RealNow() + double(std::clamp<int64_t>(notice->lLeftTime, 0, longest));
-  CGameBoot::Instance()->Run(After(10, [this, player = logoutCount] {
-    const bool isCheckShown = App_Panel::Instance().IsWindowOpened(WindowID_RealNameVerifyPanel);
-    if (player == logoutCount && GetModuleData().NotifyMsgAnti && !isCheckShown && !IsVerified())
+  GetModuleData().playingEnd = Time::RealNow() + double(std::clamp<int64_t>(notice->lLeftTime, 0, maxLeftTime));
+  constexpr double delay = 10;  // s
+  CGameBoot::Instance()->Run(After(delay, [this, logoutsBefore = logoutCount] {
+    const bool isSamePlayer = logoutCount == logoutsBefore;
+    const bool isCheckOpen = App_Panel::Instance().IsWindowOpened(WindowID_RealNameVerifyPanel);
+    if (isSamePlayer && GetModuleData().NotifyMsgAnti && !isCheckOpen && !IsVerified())
       App_Panel::Instance().ShowWindow(WindowID_RealNameVerifyTips);
   }));
   CUIFrame::SendNotification(N::RealNameVerify::NotifyMsgAnti, notice);
 }
 
 bool RealName_Module::IsForMinor(const TMsgNotifyAnti& notice) {
-  return notice.iTips >= 10002 && notice.iTips <= 10006;
+  constexpr int firstForMinors = 10002, lastForMinors = 10006;  // texts in DT_Global
+  return notice.iTips >= firstForMinors && notice.iTips <= lastForMinors;
 }
 
 void RealName_Module::ConfirmNotice() {
   const Ref<TMsgNotifyAnti> notice = GetModuleData().NotifyMsgAnti;
-  const bool timeLeft = GetModuleData().noticeEnd > Time::RealNow();
+  const bool hasTimeLeft = GetModuleData().playingEnd > Time::RealNow();
   App_Panel::Instance().CloseWindow(WindowID_RealNameVerifyTips);
   if (!notice) return;
   if (IsForMinor(*notice)) {
     if (notice->iType == MustStop) Login_Module::GetModule().LogOut();
     return;
   }
-  sIsConstraint = notice->iType != MayContinue || !timeLeft;
+  sIsConstraint = notice->iType != MayContinue || !hasTimeLeft;
   App_Panel::Instance().ShowWindow(WindowID_RealNameVerifyPanel);
 }
 
-// Runs after each login. A notice from the evening before is out of date if the server lets the player in again. 12
-// hours tell it from a notice of the same night, which is still valid after midnight.
+// Called after each login. Yesterday's notice is out of date if the server lets the player in again. But a notice of
+// the same night is still valid after midnight. So its age decides, and not its date.
 void RealName_Module::Refresh() {
-  constexpr double longest = 12 * 60 * 60;  // s
-  if (GetModuleData().NotifyMsgAnti && Time::RealNow() - GetModuleData().noticeTime > longest) {
+  constexpr double maxNoticeAge = 12 * 60 * 60;  // s
+  if (GetModuleData().NotifyMsgAnti && Time::RealNow() - GetModuleData().noticeTime > maxNoticeAge) {
     GetModuleData().NotifyMsgAnti = nullptr;
     App_Panel::Instance().CloseWindow(WindowID_RealNameVerifyTips);
   }
@@ -80,47 +83,50 @@ void RealName_Module::SendQueryRealNameInfo() {
                                      &RealName_Module::ParseQueryRealNameRsp);
 }
 
-void RealName_Module::ParseQueryRealNameRsp(const TMsgReqQueryRealNameAuth&, const Ref<TMsgResQueryRealNameAuth>& rsp) {
-  if (!rsp) return;
-  GetModuleData().QueryRealNameRsp = rsp;
-  CUIFrame::SendNotification(N::RealNameVerify::QueryRealNameAuth, rsp);
+void RealName_Module::ParseQueryRealNameRsp(const TMsgReqQueryRealNameAuth&,
+                                            const Ref<TMsgResQueryRealNameAuth>& reply) {
+  if (!reply) return;
+  GetModuleData().QueryRealNameRsp = reply;
+  CUIFrame::SendNotification(N::RealNameVerify::QueryRealNameAuth, reply);
 }
 
 void RealName_Module::Verify(const std::string& name, const std::string& idNumber) {
-  const auto onChecked = [this, name, idNumber, player = logoutCount](bool valid) {
-    if (player != logoutCount) return;
-    isChecking = false;
-    const DateTime today = Login_Module::GetFixedDateTimeNow();
-    if (valid) return SendAntiAuthenticationReq(CommonFunction::IsIDNumberAdult(idNumber, today), name, idNumber, "1");
-    App_Panel::Instance().ShowCommonPopPanel("", "身份信息不正确", {});
-  };
   if (isChecking) return;
+  const auto onChecked = [this, name, idNumber, logoutsBefore = logoutCount](bool isValid) {
+    if (logoutCount != logoutsBefore) return;  // the player has logged out meanwhile
+    isChecking = false;
+    if (!isValid) {
+      App_Panel::Instance().ShowCommonPopPanel("", "身份信息不正确", {});  // "The name or the number is wrong"
+      return;
+    }
+    const DateTime today = Login_Module::GetFixedDateTimeNow();
+    SendAntiAuthenticationReq(CommonFunction::IsIDNumberAdult(idNumber, today), name, idNumber);
+  };
   if (name.empty() || !CommonFunction::IsIdNumbValid(idNumber)) return onChecked(false);
   isChecking = true;
   std::thread([onChecked, name, idNumber] {
     SetThreadName("RealName");
-    const bool valid = GameCommonFuns::SendToWebCheck(name, idNumber);
-    CGameBoot::AddTaskInMainThread([=] { onChecked(valid); });
+    const bool isValid = GameCommonFuns::SendToWebCheck(name, idNumber);
+    CGameBoot::AddTaskInMainThread([=] { onChecked(isValid); });
   }).detach();
 }
 
-void RealName_Module::SendAntiAuthenticationReq(int iAge, const std::string& name, const std::string& IDCard,
-                                                const std::string& cardType) {
+void RealName_Module::SendAntiAuthenticationReq(int ageStatus, const std::string& name, const std::string& idNumber) {
   const auto request = Make<TMsgReqAntiAuthentication>();
-  request->iAgeStatus = iAge;
+  request->iAgeStatus = ageStatus;
   request->sRealName = name;
-  request->sIdCard = IDCard;
-  request->sCardType = cardType;
+  request->sIdCard = idNumber;
+  request->sCardType = "1";  // an identity card
   ProtoController::SendUnlessPending(E_MSG_ID_ANTI_AUTHENTICATION, request, this,
                                      &RealName_Module::ParseAntiAuthenticationRsp);
 }
 
 void RealName_Module::ParseAntiAuthenticationRsp(const TMsgReqAntiAuthentication&,
-                                                 const Ref<TMsgResAntiAuthentication>& rsp) {
-  if (!rsp) return;
+                                                 const Ref<TMsgResAntiAuthentication>& reply) {
+  if (!reply) return;
   LoginAccounts::GetModule().verifiedUin = Login_Module::Uin;
-  CUIFrame::SendNotification(N::RealNameVerify::AntiAuthentication, rsp);
+  CUIFrame::SendNotification(N::RealNameVerify::AntiAuthentication, reply);
   App_Panel::Instance().CloseWindow(WindowID_RealNameVerifyPanel);
   App_Panel::Instance().CloseWindow(WindowID_RealNameVerifyTips);
-  App_Panel::Instance().ShowCommonPopPanel("", "实名认证成功", {});
+  App_Panel::Instance().ShowCommonPopPanel("", "实名认证成功", {});  // "Your name has been verified"
 }

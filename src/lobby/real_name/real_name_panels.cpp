@@ -16,7 +16,7 @@ using enum PanelType;
 
 void CloseWindow(PanelType window) { App_Panel::Instance().CloseWindow(window); }
 
-class RealName_VerifyTipsPanel : public CPanelBase {
+class RealName_VerifyTipsPanel : public CPanelBase {  // the notice
   Child<Text> txtContent{this, "txtContent"};
   Child<CountdownText> TxtLeftTime{this, "TxtLeftTime"};
   Child<Button> btn_cancel{this, "btn_cancel"}, btn_ok{this, "btn_ok"};
@@ -33,27 +33,29 @@ class RealName_VerifyTipsPanel : public CPanelBase {
     if (!notice) return;
     const auto row = CDTMgr::Instance().DT_Global.GetItemByID(notice->iTips);
     txtContent->text = row ? std::string(row->sParam1) : "";
-    const bool limit = RealName_Module::IsForMinor(*notice);
-    const bool mayGoOn = notice->iType == RealName_Module::MayContinue,
-               mayNot = notice->iType == RealName_Module::MustStop;
-    if (mayGoOn) {
-      text_cancel->text = limit ? "继续游戏" : "继续体验";
+    const bool isForMinor = RealName_Module::IsForMinor(*notice);
+    const bool mayContinue = notice->iType == RealName_Module::MayContinue;
+    const bool mustStop = notice->iType == RealName_Module::MustStop;
+    if (mayContinue) {
+      text_cancel->text = isForMinor ? "继续游戏" : "继续体验";  // "continue to play" : "continue the trial"
       btn_cancel->interactable = true;
     }
-    if (mayNot) btn_cancel->interactable = false;
-    if (mayGoOn || mayNot) {
-      text_ok->text = limit ? "确定" : "前往认证";
+    if (mustStop) btn_cancel->interactable = false;
+    if (mayContinue || mustStop) {
+      text_ok->text = isForMinor ? "确定" : "前往认证";  // "ok" : "go to the check"
       btn_ok->interactable = true;
     }
-    TxtLeftTime->CountDownTo(RealName_Module::GetModule().GetModuleData().noticeEnd,
-                             [](int seconds) { return Format("剩余时间：{0}分钟", (seconds + 59) / 60); });
+    TxtLeftTime->CountDownTo(RealName_Module::GetModule().GetModuleData().playingEnd, [](int seconds) {
+      const int minutes = (seconds + 59) / 60;  // rounded up
+      return Format("剩余时间：{0}分钟", minutes);
+    });
   }
 };
 
-class RealName_VerifyPanel : public CPanelBase {
+class RealName_VerifyPanel : public CPanelBase {  // the check
   Child<InputField> input_name{this, "input_name", "真实姓名"}, input_cardID{this, "input_cardID", "身份证号"};
   Child<Button> btn_cancel{this, "btn_cancel", "取消"}, btn_ok{this, "btn_ok", "确定"};
-  std::string sInput_name;  // as typed. The field hides forbidden words while it isn't selected
+  std::string sInput_name;  // as typed. While the field isn't selected, it shows stars in place of forbidden words
 
   void OnInitialize() override {
     btn_cancel->onClick = [] { CloseWindow(WindowID_RealNameVerifyPanel); };
@@ -63,8 +65,8 @@ class RealName_VerifyPanel : public CPanelBase {
     input_name->onSelect = [this](const std::string&) { input_name->Set(sInput_name); };
     input_name->onEndEdit = [this](const std::string& text) {
       sInput_name = text;
-      bool dirty = false;
-      input_name->Set(DirtyTextFilter::FilterText(text, dirty));
+      bool hasForbiddenWords = false;
+      input_name->Set(DirtyTextFilter::FilterText(text, hasForbiddenWords));
     };
   }
   void OnOpen() override {  // clears what was typed before
@@ -78,7 +80,9 @@ class RealName_VerifyPanel : public CPanelBase {
 }  // namespace
 
 void RegisterRealName(Windows& windows) {
-  const auto news = {Notifications::NotifyMsgAnti, Notifications::QueryRealNameAuth, Notifications::AntiAuthentication};
-  windows.Add<RealName_VerifyTipsPanel>("RealName_VerifyTipsControl", "RealName/RealName_VerifyTipsPanel", news);
-  windows.Add<RealName_VerifyPanel>("Realname_Control", "RealName/RealName_VerifyPanel", news);
+  const auto notifications = {Notifications::NotifyMsgAnti, Notifications::QueryRealNameAuth,
+                              Notifications::AntiAuthentication};
+  windows.Add<RealName_VerifyTipsPanel>("RealName_VerifyTipsControl", "RealName/RealName_VerifyTipsPanel",
+                                        notifications);
+  windows.Add<RealName_VerifyPanel>("Realname_Control", "RealName/RealName_VerifyPanel", notifications);
 }

@@ -13,14 +13,14 @@
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
 
-static constexpr double maxWait = 10;  // s, for a reply. Then the player can give up
+static constexpr double maxWait = 10;  // s, for a reply. After that, the player can give up
 
 void AloneRevive_Moudle::OnOpen() {
   GameMgr::SetPauseGame(true, this);
   ModuleData& data = GetModuleData();
   ++data.offerId;
   data.waitEnd = 0;
-  data.pendingRequest = nullptr;  // if a reply from before still comes, it was paid for, and revives the hero now
+  data.pendingRequest = nullptr;  // if its reply still comes, the player has paid, and the hero is revived now
   data.coinsBefore = 0;
   data.hasWatchedAd = false;
 }
@@ -38,30 +38,33 @@ void AloneRevive_Moudle::GiveUp() {
   App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);
 }
 
-// While a request is pending, there is no second one, also after maxWait: a slow server would take both payments.
+// While a request is pending, there is no second one, not even after maxWait: a slow server would take both payments.
 bool AloneRevive_Moudle::CanRequest() { return !IsWaiting() && !GetModuleData().pendingRequest; }
 
-static uint32_t Coins() { return Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin); }
+static uint32_t GetBalance() { return Player_Module::GetModule().GetCoinNum(CoinType::LumoCoin); }
 
-// If the reply to an earlier payment was lost, the balance shows whether the server has taken the coins. After a lost
-// connection, the exclusive turn waits for the next login, which brings the new balance.
 void AloneRevive_Moudle::Pay() {
   if (!CanRequest()) return;
-  if (GetModuleData().coinsBefore == 0) return SendReqRebirth(ReviveType::LumoCoin);
+  const bool isFirstTry = GetModuleData().coinsBefore == 0;
+  if (isFirstTry) return SendReqRebirth(ReviveType::LumoCoin);
+
+  // If the reply to the first try was lost, the balance shows whether the server has taken the coins. After a lost
+  // connection, the exclusive turn waits for the next login, which brings the new balance.
   ProtoController::RunExclusively([this, offer = GetModuleData().offerId] {
     if (GetModuleData().offerId != offer || !CanRequest()) return;
-    if (Coins() < GetModuleData().coinsBefore) return Revive();
+    const bool hasPaid = GetBalance() < GetModuleData().coinsBefore;
+    if (hasPaid) return Revive();
     SendReqRebirth(ReviveType::LumoCoin);
   });
 }
 
-// If the ad ends after the window has closed, the player only gets its tickets.
 void AloneRevive_Moudle::WatchAd() {
   if (!CanRequest()) return;
-  if (GetModuleData().hasWatchedAd) return SendReqRebirth(ReviveType::Ad);  // the reply was lost
+  if (GetModuleData().hasWatchedAd) return SendReqRebirth(ReviveType::Ad);  // the last try failed: no second ad
   ClaimAfterAd(AdSituationEnum::AloneRevive, [offer = GetModuleData().offerId] {
     AloneRevive_Moudle& revive = GetModule();
-    if (revive.GetModuleData().offerId != offer || revive.GetModuleData().pendingRequest) return;
+    const bool isWindowStillOpen = revive.GetModuleData().offerId == offer;
+    if (!isWindowStillOpen || revive.GetModuleData().pendingRequest) return;  // the player only gets the ad's tickets
     revive.GetModuleData().hasWatchedAd = true;
     revive.SendReqRebirth(ReviveType::Ad);
   });
@@ -70,7 +73,7 @@ void AloneRevive_Moudle::WatchAd() {
 void AloneRevive_Moudle::SendReqRebirth(ReviveType way) {
   ModuleData& data = GetModuleData();
   data.CurReviceType = way;
-  if (way == ReviveType::LumoCoin) data.coinsBefore = Coins();
+  if (way == ReviveType::LumoCoin) data.coinsBefore = GetBalance();
   data.waitEnd = Time::RealNow() + maxWait;
   const auto request = data.pendingRequest = Make<TMsgReqRebirth>();
   request->iRebirthWay = int(way);
@@ -80,7 +83,8 @@ void AloneRevive_Moudle::SendReqRebirth(ReviveType way) {
 
 void AloneRevive_Moudle::OnResRebirth(const TMsgReqRebirth& request, const Ref<TMsgResRebirth>& reply) {
   ModuleData& data = GetModuleData();
-  if (!reply && data.pendingRequest.Get() != &request) return;  // lost, but the player waits for a newer one
+  const bool isNewest = data.pendingRequest.Get() == &request;
+  if (!reply && !isNewest) return;  // the player waits for the newest request
   data.pendingRequest = nullptr;
   data.waitEnd = 0;
   if (!reply) return;

@@ -10,21 +10,23 @@ class AloneRevive_Moudle : public Module<AloneRevive_Moudle> {
  public:
   struct ModuleData {
     ReviveType CurReviceType = ReviveType::Ad;  // what the player has chosen last
-    int offerId = 0;     // changes when the window opens or closes: an ad that ends later has no effect on it
-    double waitEnd = 0;  // in Time::Real. The buttons do nothing before
-    Ref<TMsgReqRebirth> pendingRequest;  // the newest request, until its reply. Null: none
-    uint32_t coinsBefore = 0;            // when a revival for coins was last requested; 0: not requested for this death
-    bool hasWatchedAd = false;           // the player has watched an ad for this death
+    int offerId = 0;     // changes when the window opens or closes, so that an ad that ends later revives nobody
+    double waitEnd = 0;  // s, by Time::RealNow(). The buttons do nothing until then
+    Ref<TMsgReqRebirth> pendingRequest;  // the newest request, until its reply comes. null: none
+    uint32_t coinsBefore = 0;   // the balance when the player last tried to pay for this death; 0: he hasn't tried
+    bool hasWatchedAd = false;  // for this death
   };
-  void OnOpen();   // the window opens: pauses the battle
+  void OnOpen();   // of the window: pauses the battle
   void OnClose();  // ends the pause
-  void GiveUp();
+
+  // --- the window's three buttons
+  void GiveUp();  // ends the run
   void Pay();
   void WatchAd();
 
  private:
-  bool IsWaiting();
-  bool CanRequest();
+  bool IsWaiting();   // for a reply, at most 10 s
+  bool CanRequest();  // a revival
   void SendReqRebirth(ReviveType way);
   void OnResRebirth(const TMsgReqRebirth&, const Ref<TMsgResRebirth>& reply);
   void Revive();

@@ -23,7 +23,7 @@ class AloneRevive_Panel : public CPanelBase {
   }
   void OnClose() override { AloneRevive_Moudle::GetModule().OnClose(); }
   void OnFill() override {
-    constexpr int revivalPrice = 1003;  // a cell such as "1;2;50"
+    constexpr int revivalPrice = 1003;  // its cell, such as "1;2;50", is: kind;item;count
     const auto row = CDTMgr::Instance().DT_Global.GetItemByID(revivalPrice);
     const auto price = row ? CellItems(row->sParam1) : std::vector<CellItem>();
     if (price.empty()) return;
