@@ -29,16 +29,15 @@ Rewards RewardsOf(std::string_view cell) {
   return rewards;
 }
 
-void ClaimAfterAd(AdSituationEnum why, std::function<void()> claim, bool showsTickets) {
-  const auto onEnd = [claim = std::move(claim)](AdPlayState end) {
-    if (end == AdPlayState::Suc) claim();
+void ClaimAfterAd(AdSituationEnum situation, std::function<void()> claim, bool showsTickets) {
+  const auto onAdEnd = [claim = std::move(claim)](AdPlayState result) {
+    if (result == AdPlayState::Suc) claim();
   };
-  RIZeRezeded::ShowAd(onEnd, QVAdTypeEnum::Reward, why, showsTickets);
+  RIZeRezeded::ShowAd(onAdEnd, QVAdTypeEnum::Reward, situation, showsTickets);
 }
 
-// If the window is open or has to wait for the town, the new items come after the earlier ones.
 void CommonReward_Module::ShowWindow(const Rewards& items) {
-  Rewards& list = GetModule().GetModuleData().ItemList;
-  list.insert(list.end(), items.begin(), items.end());
+  Rewards& shownItems = GetModule().GetModuleData().ItemList;
+  shownItems.insert(shownItems.end(), items.begin(), items.end());
   App_Panel::Instance().ShowWindow(PanelType::WindowID_CommonReward_Panel);
 }

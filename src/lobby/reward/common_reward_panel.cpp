@@ -10,7 +10,6 @@
 #include "ui/widgets/button_vok.h"
 #include "view/marl_game_view_mgr.h"
 
-// A hero has the golden frame. One hero has no number, several do.
 std::optional<RewardDisplay> GetRewardDisplay(const CommonRewardItemInfo& reward) {
   if (reward.IsHero()) {
     constexpr int gold = 5;
@@ -18,7 +17,7 @@ std::optional<RewardDisplay> GetRewardDisplay(const CommonRewardItemInfo& reward
     if (!hero) return std::nullopt;
     return RewardDisplay{.icon = ResourceMgr::LoadRes<Sprite>(Format("Images/RoleIcon/{0}", hero->sIcon)),
                          .name = std::string(hero->sName),
-                         .number = reward.ItemCount < 2 ? "" : std::to_string(reward.ItemCount),
+                         .number = reward.ItemCount < 2 ? "" : std::to_string(reward.ItemCount),  // no "1"
                          .quality = gold};
   }
   const auto item = CDTMgr::Instance().DT_Item.GetItemByID(reward.ItemId);
@@ -33,25 +32,25 @@ void CommonRewardItem::SetEff(int quality) {
   for (std::size_t i = 0; i < effects.size(); ++i) effects[i].SetActive(int(i) + 1 == quality);
 }
 
-void CommonRewardItem::Show(const RewardDisplay& look) {
-  MarlGameViewMgr::SetQualityFrame(frame.Get(), look.quality);
-  SetEff(look.quality);
-  if (look.icon) Icon->sprite = look.icon;
-  Number->text = look.number;
-  Name->text = look.name;
+void CommonRewardItem::Show(const RewardDisplay& reward) {
+  MarlGameViewMgr::SetQualityFrame(frame.Get(), reward.quality);
+  SetEff(reward.quality);
+  if (reward.icon) Icon->sprite = reward.icon;
+  Number->text = reward.number;
+  Name->text = reward.name;
   GetNode().SetActive(true);
 }
 
-void RewardCells::Show(const Rewards& rewards, const char* missing) {
+void RewardCells::Show(const Rewards& rewards, const char* itemError) {
   for (std::size_t i = 0; i < cells.size(); ++i) cells[i].GetNode().SetActive(false);
   for (std::size_t i = 0; i < std::min(rewards.size(), cells.size()); ++i) {
-    const auto look = GetRewardDisplay(rewards[i]);
-    if (!look && rewards[i].IsHero())
+    if (const auto display = GetRewardDisplay(rewards[i])) {
+      cells[i].Show(*display);
+    } else if (rewards[i].IsHero()) {
       return Diagnostic::Error("[通用奖励弹窗]没有找到正确的角色配置 {0}", rewards[i].ItemId);
-    if (look)
-      cells[i].Show(*look);
-    else
-      Diagnostic::Error("{0}{1}", missing, rewards[i].ItemId);
+    } else {
+      Diagnostic::Error("{0}{1}", itemError, rewards[i].ItemId);
+    }
   }
 }
 
@@ -68,7 +67,7 @@ class CommonReward_Panel : public CPanelBase {
 
   void OnClose() override { CommonReward_Module::GetModule().GetModuleData().ItemList.clear(); }
 
-  Child<RewardCells> PropTransform{this, "PropTransform"};
+  Child<RewardCells> PropTransform{this, "PropTransform"};  // the rewards
   Child<CButtonVok> BakcBtn{this, "BakcBtn", "返回"};
 };
 

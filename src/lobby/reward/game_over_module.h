@@ -8,5 +8,6 @@
 struct GameOver_Module {
   static inline std::optional<LMEvent_OnGameOver> gameoverEvt;  // of the last run
   static inline int Count = 0;                                  // ad tickets that the player got during the run
-  static inline int runNumber = 0;  // the run's number: an ad that ends in the next run doesn't count there
+  // Counts the runs. An ad that ends in a later run adds no tickets to that run's Count.
+  static inline int runNumber = 0;
 };

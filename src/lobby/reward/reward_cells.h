@@ -9,16 +9,16 @@
 #include "platform/engine/widgets.h"
 
 struct RewardDisplay {
-  Ref<Sprite> icon;
+  Ref<Sprite> icon;  // null: can't be loaded
   std::string name, number;
-  int quality = 0;
+  int quality = 0;  // 1: white, 2: green, 3: blue, 4: purple, 5: gold
 };
 std::optional<RewardDisplay> GetRewardDisplay(const CommonRewardItemInfo& reward);  // empty: the tables don't have it
 
 class CommonRewardItem : public Component {  // one reward
  public:
-  void Show(const RewardDisplay& look);
-  void SetEff(int quality);  // the glow. 1: white, 5: gold
+  void Show(const RewardDisplay& reward);
+  void SetEff(int quality);  // turns on the glow of this quality
 
  private:
   Child<Image> frame{this, ""}, Icon{this, "Icon"};
@@ -28,9 +28,9 @@ class CommonRewardItem : public Component {  // one reward
 
 class RewardCells : public Component {
  public:
-  // Shows as many as there are cells. An item that the tables don't have is logged as `missing` and its id, and its
-  // cell stays empty.
-  void Show(const Rewards& rewards, const char* missing);
+  // Shows as many rewards as there are cells. If the tables don't have an item, this logs `itemError` with its id, and
+  // its cell stays empty. If they don't have a hero, the cells after him stay empty, too.
+  void Show(const Rewards& rewards, const char* itemError);
 
  private:
   ChildArray<CommonRewardItem> cells{this, "item", 10};

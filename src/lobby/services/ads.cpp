@@ -17,9 +17,9 @@
 #include "ui/framework/app_panel.h"
 #include "ui/texts/float_tips.h"
 
-// The name of the situation in the analytics' events.
+// The name of the situation in the events for the analytics.
 static const char* Label(AdSituationEnum situation) {
-  constexpr const char* labels[] = {"农场一键收割双倍奖励",
+  constexpr const char* labels[] = {"农场一键收割双倍奖励",  // Farm, and so on
                                     "农场收割双倍奖励",
                                     "蒂奇商店免费刷新",
                                     "蒂奇商店免费购买",
@@ -43,15 +43,15 @@ void RIZeRezeded::LoadAd(QVAdTypeEnum adType) {
 }
 
 // A callback that throws must not keep the player from the tickets, nor from the next ad.
-static void CallBack(const RIZeRezeded::PlayCallback& callback, AdPlayState end) {
+static void CallBack(const RIZeRezeded::PlayCallback& callback, AdPlayState result) {
   try {
-    callback(end);
+    callback(result);
   } catch (...) { ReportFailure("end of an ad"); }
 }
 
 static constexpr double timeout = 15;  // s, for a plugin or a server that doesn't react
-// Until these times (Time::RealNow) ShowAd() refuses another ad: while the last one hasn't ended, and while the server
-// hasn't replied to all requests.
+// ShowAd() refuses another ad while the last one hasn't ended, and while the server hasn't replied to all requests, but
+// only until these times (by Time::RealNow()).
 static double showingUntil = 0, claimingUntil = 0;
 
 void RIZeRezeded::ClaimReward(const std::function<void()>& claim) {
@@ -61,33 +61,41 @@ void RIZeRezeded::ClaimReward(const std::function<void()>& claim) {
 
 // Adds the ad's tickets to the callback. The window at the end of a run lists them if the ad began in the same run.
 static RIZeRezeded::PlayCallback WithTickets(RIZeRezeded::PlayCallback callback, bool showsTickets) {
-  return [callback = std::move(callback), showsTickets, run = GameOver_Module::runNumber](AdPlayState end) {
-    if (end != AdPlayState::Suc) return CallBack(callback, end);
+  return [callback = std::move(callback), showsTickets, run = GameOver_Module::runNumber](AdPlayState result) {
+    if (result != AdPlayState::Suc) return CallBack(callback, result);
     // After ClaimReward(), the next ad waits for the replies to all requests, also to the one for the tickets.
-    RIZeRezeded::ClaimReward([&] { CallBack(callback, end); });
+    RIZeRezeded::ClaimReward([&] { CallBack(callback, result); });
     Shop_Module::GetModule().SendBuyAdTicketByWatchAdReq(showsTickets);
-    if (run == GameOver_Module::runNumber) GameOver_Module::Count += adTickets.ItemCount;
+    const bool isSameRun = GameOver_Module::runNumber == run;
+    if (isSameRun) GameOver_Module::Count += adTickets.ItemCount;
   };
 }
 
 bool RIZeRezeded::ShowAd(PlayCallback adPlayCb, QVAdTypeEnum adType, AdSituationEnum situation, bool showsTickets) {
   if (!VUDEVIzorazo::Instance()) return false;
   const bool isClaiming = Time::RealNow() < claimingUntil && ProtoController::HasPendingRequests();
-  const bool isComing = Time::RealNow() < showingUntil && AdPlayCb;  // its callback would be lost
-  if (NeedResend || isClaiming || isComing) return FloatTipsManager::Show("奖励领取中，请稍候"), false;
+  const bool isShowing = Time::RealNow() < showingUntil && AdPlayCb;  // another ad would replace its callback
+  if (NeedResend || isClaiming || isShowing) {
+    FloatTipsManager::Show("奖励领取中，请稍候");  // "Your reward is on its way. Please wait a moment"
+    return false;
+  }
   adPlayCb = WithTickets(std::move(adPlayCb), showsTickets);
-  if (!VUDEVIzorazo::IsChannelHasAd()) return adPlayCb(AdPlayState::Suc), true;
-  AdSituation = situation;
-  if (std::exchange(CurState, LoadState::NotStart) == LoadState::Loaded) {
-    HoldCallback(AdPlayCb, std::move(adPlayCb));
-    showingUntil = Time::RealNow() + timeout;
-    if (!VUDEVIzorazo::ShowAd(int(adType))) OnAdPlayFail();
+  if (!VUDEVIzorazo::IsChannelHasAd()) {
+    adPlayCb(AdPlayState::Suc);
     return true;
   }
-  FloatTipsManager::Show("广告加载失败");
-  VUDEVIzorazo::TrackAd("ad_show_failed", adType, Label(situation));
-  LoadAd(QVAdTypeEnum::Reward);
-  return false;
+  AdSituation = situation;
+  const bool isLoaded = std::exchange(CurState, LoadState::NotStart) == LoadState::Loaded;
+  if (!isLoaded) {
+    FloatTipsManager::Show("广告加载失败");  // "The ad couldn't be loaded"
+    VUDEVIzorazo::TrackAd("ad_show_failed", adType, Label(situation));
+    LoadAd(QVAdTypeEnum::Reward);
+    return false;
+  }
+  HoldCallback(AdPlayCb, std::move(adPlayCb));
+  showingUntil = Time::RealNow() + timeout;
+  if (!VUDEVIzorazo::ShowAd(int(adType))) OnAdPlayFail();
+  return true;
 }
 
 void RIZeRezeded::ObtainAd(QVAdTypeEnum adType, const std::string& sAdID) {
@@ -95,7 +103,7 @@ void RIZeRezeded::ObtainAd(QVAdTypeEnum adType, const std::string& sAdID) {
 }
 void RIZeRezeded::ReleaseAd(QVAdTypeEnum adType) { VUDEVIzorazo::ReleaseAd(int(adType)); }
 
-// --- the plugin's answers
+// --- the reports of the ad plugin
 
 void RIZeRezeded::OnAdLoadFail() {
   if (CurState == LoadState::Loading) CurState = LoadState::NotStart;
@@ -108,15 +116,15 @@ void RIZeRezeded::ReportSuccess(const PlayCallback& callback) {
   callback(AdPlayState::Suc);
 }
 
-// Holds a callback until the ad ends or the server can be reached. Meanwhile the mask window blocks all buttons:
-// another one could undo what the player watches the ad for.
-void RIZeRezeded::HoldCallback(PlayCallback& place, PlayCallback callback) {
-  place = std::move(callback);
+// Holds a callback until the ad ends or the server can be reached. Meanwhile the mask window blocks all buttons: the
+// player could undo what he watches the ad for.
+void RIZeRezeded::HoldCallback(PlayCallback& holder, PlayCallback callback) {
+  holder = std::move(callback);
   App_Panel::Instance().ShowWindow(PanelType::WindowID_Mask);
 }
-RIZeRezeded::PlayCallback RIZeRezeded::ReleaseCallback(PlayCallback& place) {
-  if (place) App_Panel::Instance().CloseWindow(PanelType::WindowID_Mask);
-  return std::exchange(place, nullptr);
+RIZeRezeded::PlayCallback RIZeRezeded::ReleaseCallback(PlayCallback& holder) {
+  if (holder) App_Panel::Instance().CloseWindow(PanelType::WindowID_Mask);
+  return std::exchange(holder, nullptr);
 }
 
 void RIZeRezeded::OnAdReward() {
@@ -129,7 +137,7 @@ void RIZeRezeded::OnAdReward() {
   LoadAd(QVAdTypeEnum::Reward);
 }
 
-// Also comes after OnAdReward(). Then AdPlayCb is empty already.
+// If the player has watched the ad to its end, OnAdReward() came before, and AdPlayCb is empty.
 void RIZeRezeded::OnAdClose() {
   if (const PlayCallback callback = ReleaseCallback(AdPlayCb)) callback(AdPlayState::Fail);
   LoadAd(QVAdTypeEnum::Reward);
@@ -151,14 +159,16 @@ void QVSDKCallback::OnMessage(std::string_view name, std::string_view text) {
 // json: {"ResultType":"4","AdType":1}. ResultType is a text, and AdType a QVAdTypeEnum. Other fields aren't used.
 void QVSDKCallback::OnAdResult(std::string_view json) {
   if (json.empty()) return Diagnostic::Error("[QVSDKCallback] ParseJsonData jsonStr is empty");
-  const auto answer = nlohmann::json::parse(json, nullptr, false);
-  const auto type = answer.is_object() ? answer.find("ResultType") : answer.end();
-  if (type == answer.end() || !type->is_string()) return Diagnostic::Error("[QVSDKCallback] no answer");
-  const std::string& result = type->get_ref<const std::string&>();
-  const auto kind = answer.find("AdType");
-  const bool known =
-      kind != answer.end() && kind->is_number_integer() && kind->get<int>() >= 0 && kind->get<int>() <= 6;
-  const auto adType = known ? QVAdTypeEnum(kind->get<int>()) : QVAdTypeEnum::Reward;
+  constexpr bool throwsErrors = false;
+  const auto report = nlohmann::json::parse(json, nullptr, throwsErrors);
+  const auto resultField = report.is_object() ? report.find("ResultType") : report.end();
+  if (resultField == report.end() || !resultField->is_string()) return Diagnostic::Error("[QVSDKCallback] no answer");
+  const std::string& result = resultField->get_ref<const std::string&>();
+
+  const auto typeField = report.find("AdType");
+  const int type = typeField != report.end() && typeField->is_number_integer() ? typeField->get<int>() : -1;
+  const bool isKnownType = type >= int(QVAdTypeEnum::Splash) && type <= int(QVAdTypeEnum::Feed);
+  const auto adType = isKnownType ? QVAdTypeEnum(type) : QVAdTypeEnum::Reward;
   if (result == "1") RIZeRezeded::OnAdPlay(adType);
   if (result == "2") RIZeRezeded::OnAdClick(adType);
   if (result == "3") RIZeRezeded::OnAdClose();

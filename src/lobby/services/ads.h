@@ -1,5 +1,6 @@
-// Rewarded ads: the player watches an ad, and gets something for it. All windows that offer ads use this class. It
-// keeps an ad loaded, shows it, requests the tickets that each ad brings, and calls the window's callback at the end.
+// Rewarded ads: the player watches an ad, and gets something for it. All windows that offer ads use RIZeRezeded. It
+// keeps an ad loaded, shows it, requests the tickets that the player gets for each ad, and calls the window's callback
+// at the end.
 //
 // If the lobby server can't be reached at the end of an ad, the callback waits until the player has entered the game
 // again. By then the window, the run or the town may be gone. So a callback must not use them: it gives the reward by
@@ -38,9 +39,9 @@ class RIZeRezeded {  // the rewarded ads
  public:
   using PlayCallback = std::function<void(AdPlayState)>;
   static void LoadAd(QVAdTypeEnum adType);  // windows that offer an ad call it when they open
-  // Returns true if the callback will be called. False: no ad is loaded, or the last one isn't settled yet. The player
-  // reads that, and may try again. On devices without ads, the callback gets Suc at once. showsTickets: a window shows
-  // the tickets. Otherwise the caller shows them, together with his own reward.
+  // Returns true if the callback will be called. False: no ad is loaded, or the reward of the last one hasn't come yet.
+  // Then the player sees a tip, and may try again. On devices without ads, the callback gets Suc at once. showsTickets:
+  // opens a window with the tickets. Otherwise the caller shows them, together with his own reward.
   static bool ShowAd(PlayCallback adPlayCb, QVAdTypeEnum adType, AdSituationEnum situation, bool showsTickets = false);
   // Calls `claim`, which requests something that can be had for an ad. The next ad waits until the server has replied.
   // Otherwise the player might watch it for something that he already gets.
@@ -60,15 +61,14 @@ class RIZeRezeded {  // the rewarded ads
   static void OnAdReward();
   static void OnAdClose();
   static void OnAdPlayFail() { OnAdClose(); }
-  static void HoldCallback(PlayCallback& place, PlayCallback callback);
-  static PlayCallback ReleaseCallback(
-      PlayCallback& place);                                 // empties the place, and returns what it held; may be empty
-  static void ReportSuccess(const PlayCallback& callback);  // the ad was watched to its end
+  static void HoldCallback(PlayCallback& holder, PlayCallback callback);
+  static PlayCallback ReleaseCallback(PlayCallback& holder);  // returns the callback, if any, and empties the holder
+  static void ReportSuccess(const PlayCallback& callback);    // the player has watched the ad to its end
 
   static inline LoadState CurState = LoadState::NotStart;
   static inline PlayCallback AdPlayCb;    // of the ad that is shown; empty: none, or its reward has come
   static inline PlayCallback NeedResend;  // of an ad that has ended while the server was out of reach; empty: none
-  static inline AdSituationEnum AdSituation = AdSituationEnum::Default;
+  static inline AdSituationEnum AdSituation = AdSituationEnum::Default;  // of the ad that is shown
 };
 
 // Gets the messages of the ad plugin. It sends them to the node with the name "QVSDKCallback".

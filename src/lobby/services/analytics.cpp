@@ -20,10 +20,10 @@ void VUDEVIzorazo::Awake() {
   instance = this;
   channel = Channel;
   if (channel != QVChannel::eDefault) return;
-  constexpr const char* answers = "QVSDKCallback";
+  constexpr const char* receiver = "QVSDKCallback";  // the node that gets the reports of the ad plugin
   Node::Create("QVSDK", &GetNode());
-  Node::Create(answers, &GetNode()).Add<QVSDKCallback>();
-  Services::Try([] { Services::ads->Init(answers); });
+  Node::Create(receiver, &GetNode()).Add<QVSDKCallback>();
+  Services::Try([] { Services::ads->Init(receiver); });
   ObtainAd(int(QVAdTypeEnum::Reward), ADID_VIDEO);
 }
 
@@ -129,11 +129,11 @@ void VUDEVIzorazo::TrackGuide(EBattleGuideStep step) {
   Track("guide", {{"guide_id", int(step)}, {"guide_desc", name()}});
 }
 
-void VUDEVIzorazo::TrackUIClick(QVTrackUITypeEnum where) {
+void VUDEVIzorazo::TrackUIClick(QVTrackUITypeEnum target) {
   constexpr const char* names[] = {"牧场",       "农场",   "仓库", "悬赏公告", "食物制造台", "武器制造台",
                                    "工具制造台", "商店",   "成就", "图腾",     "好友",       "副本入口",
                                    "兔美美",     "旅行者", "胖哒", "慕斯",     "墨家小飞",   "黑胡子蒂奇"};
-  Track("ui_click", {{"ui_name", names[int(where) - 1]}});
+  Track("ui_click", {{"ui_name", names[int(target) - 1]}});
 }
 
 void VUDEVIzorazo::TrackRoleUse(int hero) {
@@ -142,20 +142,20 @@ void VUDEVIzorazo::TrackRoleUse(int hero) {
 }
 
 void VUDEVIzorazo::TrackRevive(ReviveType way) {
-  constexpr const char* names[] = {"看广告复活", "卢莫豆复活", "队友救助"};
+  constexpr const char* names[] = {"看广告复活", "卢莫豆复活", "队友救助"};  // see ReviveType
   Track("resurrection", {{"resurrection_type", names[int(way)]}});
 }
 
 void VUDEVIzorazo::TrackDeath(const std::string& hero) { Track("death", {{"death_type", hero}}); }
 
-static Properties DungeonProperties(int map, bool won, bool team, int members) {
-  return {{"Dungeon_id", map}, {"Dungeon_result", won ? 1 : 2}, {"Dungeon_Team_up", team ? members : 0}};
+static Properties DungeonProperties(int map, bool isWon, bool isTeam, int memberCount) {
+  return {{"Dungeon_id", map}, {"Dungeon_result", isWon ? 1 : 2}, {"Dungeon_Team_up", isTeam ? memberCount : 0}};
 }
-void VUDEVIzorazo::TrackDungeon(int map, bool won, bool team, int members) {
-  Track("Dungeon", DungeonProperties(map, won, team, members));
+void VUDEVIzorazo::TrackDungeon(int map, bool isWon, bool isTeam, int memberCount) {
+  Track("Dungeon", DungeonProperties(map, isWon, isTeam, memberCount));
 }
-void VUDEVIzorazo::TrackWeaponUse(int map, bool won, bool team, int members, int weapon) {
-  Properties properties = DungeonProperties(map, won, team, members);
+void VUDEVIzorazo::TrackWeaponUse(int map, bool isWon, bool isTeam, int memberCount, int weapon) {
+  Properties properties = DungeonProperties(map, isWon, isTeam, memberCount);
   properties["weapon_id"] = weapon;
   Track("Dungeon_weapon_use", std::move(properties));
 }

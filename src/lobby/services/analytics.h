@@ -10,7 +10,7 @@
 
 enum class QVChannel { eDefault, eFenwold };  // how the game is distributed; eFenwold has no ads
 
-enum class QVTrackUITypeEnum {  // what the player has pressed in the town
+enum class QVTrackUITypeEnum {  // what the player has pressed in the town. The last six are people
   Rangeland = 1,
   Farm,
   WareHouse,
@@ -47,13 +47,14 @@ class VUDEVIzorazo : public Component {
   static void ReleaseAd(int iAdType);
   static bool IsChannelHasAd();  // only Android has ads
 
-  // --- analytics. Nothing is sent from the editor, nor on Windows. An empty appId is the game itself
+  // --- analytics. Nothing is sent from the editor, nor on Windows. appId: an application of the service; empty: the
+  // game
   using Properties = Analytics::Properties;
   static void Track(const std::string& event, Properties properties, const std::string& appId = "");
   static void LoginAnalytics(const std::string& account, const std::string& appId);
   static void LogoutAnalytics();
   static void TrackRegistTime(DateTime time);
-  static std::string GetAndroiIMEI();  // not the IMEI, but the analytics' id of the device
+  static std::string GetAndroiIMEI();  // not the IMEI, but the id that the analytics service gives to the device
   static void FlushTrack(const std::string& appId = "");
 
   static void TrackError(const std::string& event, const std::string& reason);
@@ -62,12 +63,14 @@ class VUDEVIzorazo : public Component {
   static void TrackEnterMain();  // the player has come into the town after his login
   static void TrackAd(const std::string& event, QVAdTypeEnum type, const std::string& situation);
   static void TrackGuide(EBattleGuideStep step);
-  static void TrackUIClick(QVTrackUITypeEnum where);
+  static void TrackUIClick(QVTrackUITypeEnum target);
   static void TrackRoleUse(int hero);
   static void TrackRevive(ReviveType way);
   static void TrackDeath(const std::string& hero);
-  static void TrackDungeon(int map, bool won, bool team, int members);
-  static void TrackWeaponUse(int map, bool won, bool team, int members, int weapon);
+
+  // --- at the end of a run: its result, the hero's weapon, and each item that the player has brought home
+  static void TrackDungeon(int map, bool isWon, bool isTeam, int memberCount);
+  static void TrackWeaponUse(int map, bool isWon, bool isTeam, int memberCount, int weapon);
   static void TrackDungeonOutput(int item, int count);
   static void OnQuitApp();
 
@@ -78,7 +81,7 @@ class VUDEVIzorazo : public Component {
   static void CallAnalytics(const std::function<void(Analytics& analytics)>& call);
 
   static inline Weak<VUDEVIzorazo> instance;
-  static inline std::atomic<QVChannel> channel = QVChannel::eDefault;
+  static inline std::atomic<QVChannel> channel = QVChannel::eDefault;  // a copy of Channel, for any thread
   static inline bool SDKInited = false;     // the event "game_start" was sent, and "game_end" wasn't yet
   static inline int64_t GameStartTime = 0;  // monotonic ns
 };

@@ -30,17 +30,18 @@ void SelkoVoiceSdk::InitVoiceSdk() {
 }
 
 void SelkoVoiceSdk::JoinChannelSingleMode(const std::string& sUseId, const std::string& strChannelID) {
-  constexpr int freeTalker = 1;
-  const int code = Call(&VoiceChat::JoinChannel, sUseId, strChannelID, freeTalker, false);
+  constexpr int freeTalker = 1;  // a role in the channel
+  constexpr bool extraFlag = false;
+  const int code = Call(&VoiceChat::JoinChannel, sUseId, strChannelID, freeTalker, extraFlag);
   if (code != 0) return OnSelkoError(code);
   inChannel = true;
-  OnSelkoError(Call(&VoiceChat::SetVadCallbackEnabled, true));
+  OnSelkoError(Call(&VoiceChat::SetVadCallbackEnabled, true));  // sends SpeakStart and SpeakEnd: see OnEvent()
 }
 
 void SelkoVoiceSdk::LeaveChannelAll() {
   inChannel = false;
   OnSelkoError(Call(&VoiceChat::LeaveChannelAll));
-  if (!microphoneMute) SetMicrophoneState(true);  // OnEvent() turns it on when the next channel has been joined
+  if (!microphoneMute) SetMicrophoneState(true);  // OnEvent() unmutes it when the player has joined the next channel
 }
 void SelkoVoiceSdk::SetOutputToSpeaker(bool on) { OnSelkoError(Call(&VoiceChat::SetOutputToSpeaker, on)); }
 void SelkoVoiceSdk::SetVolume(int percent) { OnSelkoError(Call(&VoiceChat::SetVolume, percent)); }
@@ -48,13 +49,13 @@ int SelkoVoiceSdk::GetVolume() { return Services::voice->Volume(); }
 bool SelkoVoiceSdk::GetMicrophoneMute() { return Services::voice->IsMicrophoneMute(); }
 bool SelkoVoiceSdk::GetSpeakerMute() { return Services::voice->IsSpeakerMute(); }
 
-void SelkoVoiceSdk::SetMicrophoneState(bool mute) {
-  microphoneMute = mute;
-  Services::Try([=] { Services::voice->MuteMicrophone(mute); });
+void SelkoVoiceSdk::SetMicrophoneState(bool isMuted) {
+  microphoneMute = isMuted;
+  Services::Try([=] { Services::voice->MuteMicrophone(isMuted); });
 }
-void SelkoVoiceSdk::SetSpeakerState(bool mute) {
-  speakerMute = mute;
-  Services::Try([=] { Services::voice->MuteSpeaker(mute); });
+void SelkoVoiceSdk::SetSpeakerState(bool isMuted) {
+  speakerMute = isMuted;
+  Services::Try([=] { Services::voice->MuteSpeaker(isMuted); });
 }
 
 void SelkoVoiceSdk::OnDestroy() {
@@ -69,19 +70,20 @@ void SelkoVoiceSdk::OnMessage(std::string_view name, std::string_view text) {
 // text: "2,0,31,": the event, an error code, the channel, and a value that depends on the event.
 void SelkoVoiceSdk::OnEvent(std::string_view text) {
   enum { Joined = 2, SpeakStart = 20, SpeakEnd = 21, MicrophoneOn = 29, SpeakerOn = 31 };
+  constexpr int volume = 70;  // %
   const auto fields = Split(text, ',');
   const auto event = fields.size() < 4 ? std::nullopt : ParseInt(fields[0]);
   if (!event) throw Failure("no event of the voice chat: " + std::string(text));
   switch (*event) {
-    case Joined:  // the player may have left the channel meanwhile
-      if (inChannel) SetMicrophoneState(false);
+    case Joined:
+      if (inChannel) SetMicrophoneState(false);  // the player may have left the channel meanwhile
       return;
     case SpeakStart: return CUIFrame::SendNotification(N::Mode_Voice_Sdk::On_SomeBody_Speak_Start);
     case SpeakEnd: return CUIFrame::SendNotification(N::Mode_Voice_Sdk::On_SomeBody_Speak_End);
-    case MicrophoneOn:
+    case MicrophoneOn:  // the player can be heard, so he also hears the others
       SetSpeakerState(false);
       return CUIFrame::SendNotification(N::Mode_Voice_Sdk::On_Voice_State_Chane);
-    case SpeakerOn: return SetVolume(70);
+    case SpeakerOn: return SetVolume(volume);
     default: return;
   }
 }
@@ -103,11 +105,11 @@ void VoiceOpratePanel::Refresh() {
   Btn_Microphone->Show(SelkoVoiceSdk::MicrophoneState());
 }
 
-void VoiceOpratePanel::ShowSpeaking(bool on) {
-  animator_Speaker->SetEnabled(on);
-  if (on) animator_Speaker->Play("VoiceSpeak");
-  image_1->GetNode().SetActive(on);
-  image_2->GetNode().SetActive(on);
+void VoiceOpratePanel::ShowSpeaking(bool isSpeaking) {
+  animator_Speaker->SetEnabled(isSpeaking);
+  if (isSpeaking) animator_Speaker->Play("VoiceSpeak");
+  image_1->GetNode().SetActive(isSpeaking);
+  image_2->GetNode().SetActive(isSpeaking);
 }
 
 // Muting the speaker also mutes the microphone: a player who hears nobody can't be heard.
@@ -119,8 +121,11 @@ void VoiceOpratePanel::OnSpeaker() {
 
 // The microphone can't be turned on while the speaker is muted.
 void VoiceOpratePanel::OnMicrophone() {
-  if (SelkoVoiceSdk::MicrophoneState() && SelkoVoiceSdk::SpeakerState())
-    return FloatTipsManager::ShowImmediately("请先点击小喇叭按钮开启语音聊天!", "", 1.5f);
+  if (SelkoVoiceSdk::MicrophoneState() && SelkoVoiceSdk::SpeakerState()) {
+    constexpr float duration = 1.5f;  // s
+    // "First tap the loudspeaker to turn on the voice chat!"
+    return FloatTipsManager::ShowImmediately("请先点击小喇叭按钮开启语音聊天!", "", duration);
+  }
   SelkoVoiceSdk::SetMicrophoneState(!SelkoVoiceSdk::MicrophoneState());
   Refresh();
 }

@@ -20,10 +20,11 @@ class SelkoVoiceSdk : public Component {
   static void SetOutputToSpeaker(bool on);
   static void SetVolume(int percent);
 
-  static bool MicrophoneState() { return microphoneMute; }  // true: muted
-  static bool SpeakerState() { return speakerMute; }        // true: muted
-  static void SetMicrophoneState(bool mute);
-  static void SetSpeakerState(bool mute);
+  // These states are true while the device is muted.
+  static bool MicrophoneState() { return microphoneMute; }
+  static bool SpeakerState() { return speakerMute; }
+  static void SetMicrophoneState(bool isMuted);
+  static void SetSpeakerState(bool isMuted);
 
   // --- nothing here calls these
   static int GetVolume();
@@ -39,14 +40,14 @@ class SelkoVoiceSdk : public Component {
 
   static inline Weak<SelkoVoiceSdk> instance;
   static inline bool microphoneMute = true, speakerMute = false;
-  static inline bool inChannel = false;  // has joined one, or is about to
+  static inline bool inChannel = false;  // the player has joined a channel, or is about to
 };
 
 // The buttons for the microphone and the speaker. They are part of several windows.
 class VoiceOpratePanel : public Component {
  public:
-  void Refresh();              // on "On_Voice_State_Chane"
-  void ShowSpeaking(bool on);  // another member speaks
+  void Refresh();                      // shows the current state. Windows call it on "On_Voice_State_Chane"
+  void ShowSpeaking(bool isSpeaking);  // whether another member speaks
 
  private:
   void Awake() override;
@@ -57,12 +58,12 @@ class VoiceOpratePanel : public Component {
   struct MuteButton : Component {
     Child<Button> button{this, ""};
     Child<Node> enable{this, "Enable"}, disable{this, "DisAble"};
-    void Show(bool mute) {
-      enable->SetActive(!mute);
-      disable->SetActive(mute);
+    void Show(bool isMuted) {
+      enable->SetActive(!isMuted);
+      disable->SetActive(isMuted);
     }
   };
   Child<MuteButton> Btn_Speaker{this, "Btn_Speaker"}, Btn_Microphone{this, "Btn_Microphone"};
-  Child<Animator> animator_Speaker{this, "animator_Speaker"};
+  Child<Animator> animator_Speaker{this, "animator_Speaker"};  // moves the two images while another member speaks
   Child<Image> image_1{this, "image_1"}, image_2{this, "image_2"};
 };
