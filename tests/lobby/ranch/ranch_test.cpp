@@ -34,8 +34,7 @@ using testing::SizeIs;
 namespace {
 
 enum Item { egg = 60001, hay = 21002, dung = 204, wheat = 30201, bread = 30101, timber = 30202, coins = 2 };
-// A hen eats one hay, grows for 20 s, eats two, and grows for 40 s. Then it can be reaped for three pieces of
-// bread.
+// A hen eats one hay, grows for 20 s, eats two, and grows for 40 s. Then it can be reaped, for three loaves of bread.
 enum AnimalKind { hen = 1, goat = 2, lamb = 11 };
 constexpr int64_t own = 77, ming = 88, hua = 99;  // accounts: the player, and two friends
 

@@ -21,40 +21,53 @@ struct RealNameTest : LobbyTest {
     TownLogin{}.Run(server, hand, [this] { RunFrame(); });
     RunSeconds(3);  // each frame handles one reply, and there are many after the login
   }
-  // tips: the text's row in DT_Global. 10001: the account isn't verified; 10003: today's playing time is over.
-  void SendNotice(int type, int tips, int seconds) {
+  // The account isn't verified, and the player may play for 100 s more.
+  void SendNoticeOfUnknownAge() { SendNotice(RealName_Module::MayContinue, unknownAge, 100); }
+  // The player is a minor, and today's playing time is over.
+  void SendNoticeOfTimeOver() { SendNotice(RealName_Module::MustStop, timeOver, 0); }
+  static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
+
+  static constexpr int noticeDelay = 10;  // s, until the client opens the window of a notice
+
+ private:
+  static constexpr int unknownAge = 10001, timeOver = 10003;  // texts in DT_Global
+  void SendNotice(int type, int text, int secondsLeft) {
     const auto notice = Make<TMsgNotifyAnti>();
     notice->iType = type;
-    notice->iTips = tips;
-    notice->lLeftTime = seconds;
+    notice->iTips = text;
+    notice->lLeftTime = secondsLeft;
     server.Push(Login_Module::Uin, E_MSG_ID_PUSH_MSG_ANTI, *notice);
   }
-  static bool IsOpen(PanelType window) { return App_Panel::Instance().IsWindowOpened(window); }
 };
+
+// The reply of the web service that checks whether a name and an identity card belong together.
+constexpr const char* belongTogether = "HTTP/1.1 200 OK\r\n\r\n{\"error_code\": 0, \"result\": {\"isok\": true}}";
+constexpr const char* endOfRequest = "\r\n\r\n";
+constexpr const char* adultsCard = "11010519491231002X";  // born on 31 December 1949; X is the check digit
 
 }  // namespace
 
 TEST_F(RealNameTest, ANoticeCountsDownAndLeadsToTheCheckOrOut) {
-  SendNotice(RealName_Module::MayContinue, 10001, 100);
-  RunSeconds(9);
+  SendNoticeOfUnknownAge();
+  RunSeconds(noticeDelay - 1);
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));
   RunSeconds(2);
-  EXPECT_THAT(hand.ReadScreen(), Contains("剩余时间：2分钟"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("剩余时间：2分钟"));  // "Time left: 2 minutes": 89 s, rounded up
   RunSeconds(31);
   EXPECT_THAT(hand.ReadScreen(), Contains("剩余时间：1分钟"));
-  hand.Press("前往认证");
+  hand.Press("前往认证");  // "go to the check"
   ASSERT_TRUE(IsOpen(WindowID_RealNameVerifyPanel));
-  hand.Type("真实姓名", "张三");
-  hand.Type("身份证号", "11010519491231002Y");  // the last character is wrong
-  hand.Press("确定");
+  hand.Type("真实姓名", "张三");                // real name
+  hand.Type("身份证号", "11010519491231002Y");  // number of the identity card. The last character is wrong
+  hand.Press("确定");                           // "ok"
   RunFrame(), RunFrame();
-  EXPECT_THAT(hand.ReadScreen(), Contains("身份信息不正确"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("身份信息不正确"));  // "The name or the number is wrong"
   hand.Press("确定");
-  hand.Press("取消");
+  hand.Press("取消");  // "cancel"
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyPanel));
 
-  SendNotice(RealName_Module::MustStop, 10003, 0);
-  RunSeconds(11);
+  SendNoticeOfTimeOver();
+  RunSeconds(noticeDelay + 1);
   hand.Press("确定");
   RunSeconds(1);
   EXPECT_FALSE(Login_Control::IsLogined);
@@ -62,28 +75,28 @@ TEST_F(RealNameTest, ANoticeCountsDownAndLeadsToTheCheckOrOut) {
 }
 
 TEST_F(RealNameTest, ANoticeForThePreviousPlayerOpensNoWindow) {
-  SendNotice(RealName_Module::MayContinue, 10001, 100);
+  SendNoticeOfUnknownAge();
   RunSeconds(2);
   Login_Module::GetModule().LogOut();
   RunSeconds(1);
   hand.Press("确定");
   TownLogin{.account = "player_2"}.Run(server, hand, [this] { RunFrame(); });
   RunSeconds(3);
-  SendNotice(RealName_Module::MayContinue, 10001, 100);
-  RunSeconds(9);
-  EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));
+  SendNoticeOfUnknownAge();
+  RunSeconds(noticeDelay - 1);
+  EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));  // the delay of the first notice is over, but not of the second
   RunSeconds(2);
   EXPECT_TRUE(IsOpen(WindowID_RealNameVerifyTips));
 }
 
 TEST_F(RealNameTest, ANoticeIsGoneWhenThePlayerReturnsAfterTwelveHours) {
   for (const int hours : {11, 13}) {
-    SendNotice(RealName_Module::MustStop, 10003, 0);
-    RunSeconds(11);
+    SendNoticeOfTimeOver();
+    RunSeconds(noticeDelay + 1);
     ASSERT_TRUE(IsOpen(WindowID_RealNameVerifyTips));
     player.clock.AdvanceNs(hours * int64_t(3600e9));
     server.DisconnectAll();
-    RunSeconds(5);
+    RunSeconds(5);  // the client logs in again
     EXPECT_EQ(IsOpen(WindowID_RealNameVerifyTips), hours < 12);
     EXPECT_TRUE(Login_Control::IsLogined);
   }
@@ -92,45 +105,43 @@ TEST_F(RealNameTest, ANoticeIsGoneWhenThePlayerReturnsAfterTwelveHours) {
 TEST_F(RealNameTest, ShowsNoNoticeAfterTheCheck) {
   const TestServer service;
   GameCommonFuns::identityCheckUrl = Format("http://127.0.0.1:{0}", service.port);
-  const auto asked =
-      ServeOnce(service, "HTTP/1.1 200 OK\r\n\r\n{\"error_code\": 0, \"result\": {\"isok\": true}}", "\r\n\r\n");
+  const auto webRequest = ServeOnce(service, belongTogether, endOfRequest);
   App_Panel::Instance().ShowWindow(WindowID_RealNameVerifyPanel);
   RunFrame();
   hand.Type("真实姓名", "张三");
-  hand.Type("身份证号", "11010519491231002X");
+  hand.Type("身份证号", adultsCard);
   hand.Press("确定");
-  asked.wait();
+  webRequest.wait();
   WaitFor([] { return RealName_Module::GetModule().IsVerified(); }, [this] { RunFrame(); });
-  EXPECT_THAT(hand.ReadScreen(), Contains("实名认证成功"));
+  EXPECT_THAT(hand.ReadScreen(), Contains("实名认证成功"));  // "Your name has been verified"
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyPanel));
   hand.Press("确定");
-  SendNotice(RealName_Module::MayContinue, 10001, 100);
-  RunSeconds(12);
+  SendNoticeOfUnknownAge();
+  RunSeconds(noticeDelay + 2);
   EXPECT_FALSE(IsOpen(WindowID_RealNameVerifyTips));
 }
 
-// The clock of the device is wrong.
 TEST_F(RealNameTest, SendsTheNameAsTypedAndTheAgeByTheServersDate) {
   const TestServer service;
   GameCommonFuns::identityCheckUrl = Format("http://127.0.0.1:{0}", service.port);
-  auto asked =
-      ServeOnce(service, "HTTP/1.1 200 OK\r\n\r\n{\"error_code\": 0, \"result\": {\"isok\": true}}", "\r\n\r\n");
-  std::string told;
+  auto webRequest = ServeOnce(service, belongTogether, endOfRequest);
+  std::string report;  // to the lobby server: name, card, age
   server.On(E_MSG_ID_ANTI_AUTHENTICATION, [&](LobbyClient& client, const TMsgReqAntiAuthentication& request) {
-    told = Format("{0} {1} {2}", request.sRealName, request.sIdCard, request.iAgeStatus);
+    report = Format("{0} {1} {2}", request.sRealName, request.sIdCard, request.iAgeStatus);
     client.SendReply(E_MSG_ID_ANTI_AUTHENTICATION, Make<TMsgResAntiAuthentication>());
   });
-  player.clock.SetWallClock(DateTime::Of(1950, 1, 1).ticks);
+  player.clock.SetWallClock(DateTime::Of(1950, 1, 1).ticks);  // the device's clock is wrong: he would be a baby
   App_Panel::Instance().ShowWindow(WindowID_RealNameVerifyPanel);
   RunFrame();
-  hand.Type("真实姓名", "张外挂 ");
-  EXPECT_THAT(hand.ReadScreen(), Contains("张** "));
-  hand.Type("身份证号", " 11010519491231002X ");
+  hand.Type("真实姓名", "张外挂 ");                   // the last two characters are a forbidden word
+  EXPECT_THAT(hand.ReadScreen(), Contains("张** "));  // and hidden while the field isn't selected
+  hand.Type("身份证号", std::string(" ") + adultsCard + " ");
   InputField& name = *hand.Find("张** ").Parent()->GetAllBelow<InputField>().at(0);
   name.Select();
   name.Deselect();
   hand.Press("确定");
-  EXPECT_THAT(asked.get(), testing::HasSubstr("cardNo=11010519491231002X&realName=%E5%BC%A0%E5%A4%96%E6%8C%82 HTTP"));
-  WaitFor([&] { return !told.empty(); }, [this] { RunFrame(); });
-  EXPECT_EQ(told, "张外挂 11010519491231002X 1");
+  EXPECT_THAT(webRequest.get(),
+              testing::HasSubstr("cardNo=11010519491231002X&realName=%E5%BC%A0%E5%A4%96%E6%8C%82 HTTP"));
+  WaitFor([&] { return !report.empty(); }, [this] { RunFrame(); });
+  EXPECT_EQ(report, Format("张外挂 {0} {1}", adultsCard, int(EN_AUTH_ADULTS)));
 }

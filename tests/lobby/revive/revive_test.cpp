@@ -12,9 +12,10 @@ using enum E_MSG_ID;
 
 namespace {
 
-constexpr int coins = 2;
+constexpr int coins = 2, price = 50;
+// Texts on the buttons. That of the first one is the price.
+constexpr const char *payButton = "50", *adButton = "看广告复活", *giveUpButton = "放弃";
 
-// A revival costs 50 coins, which is also the text of its button.
 struct ReviveTest : LobbyTest {
   ReviveTest() {
     CGameBoot::Instance()->EnterToBattle();
@@ -37,32 +38,32 @@ TEST_F(ReviveTest, ChargesOnceForSeveralPresses) {
   OpenReviveWindow();
   EXPECT_TRUE(GameMgr::PauseGame());
   server.ignoresRequests = true;
-  for (int i = 0; i < 3; ++i) hand.Press("50");
-  hand.Press("放弃");  // ignored while the request is pending
+  for (int press = 0; press < 3; ++press) hand.Press(payButton);
+  hand.Press(giveUpButton);  // ignored while the request is pending
   EXPECT_TRUE(IsOpen());
   server.ignoresRequests = false;
-  RunSeconds(16);  // no reply comes
+  RunSeconds(16);  // after 15 s, the request ends without a reply
   server.RefuseNext(E_MSG_ID_REBIRTH, E_SVR_RET_DIAMOND_NOT_ENOUGH);
-  hand.Press("50");
+  hand.Press(payButton);
   RunFrames();
   EXPECT_TRUE(IsOpen());
-  const int before = account.balances[coins];
-  hand.Press("50");
+  const int balance = account.balances[coins];
+  hand.Press(payButton);
   RunFrames();
   EXPECT_FALSE(IsOpen());
   EXPECT_FALSE(GameMgr::PauseGame());
-  EXPECT_EQ(account.balances[coins], before - 50);
+  EXPECT_EQ(account.balances[coins], balance - price);
 }
 
 TEST_F(ReviveTest, SendsOneRequestToASlowServer) {
   OpenReviveWindow();
-  std::vector<Weak<LobbyClient>> asked;
-  server.On(E_MSG_ID_REBIRTH, [&](LobbyClient& client, const TMsgReqRebirth&) { asked.push_back(&client); });
-  hand.Press("50");
-  RunSeconds(11);
-  for (const char* const way : {"50", "看广告复活"}) hand.Press(way);
-  EXPECT_EQ(asked.size(), 1u);
-  asked[0]->SendReply(E_MSG_ID_REBIRTH, Make<TMsgResRebirth>());
+  std::vector<Weak<LobbyClient>> requests;  // by the client that sent them
+  server.On(E_MSG_ID_REBIRTH, [&](LobbyClient& client, const TMsgReqRebirth&) { requests.push_back(&client); });
+  hand.Press(payButton);
+  RunSeconds(11);  // after 10 s, the player may give up, but not pay again
+  for (const char* const button : {payButton, adButton}) hand.Press(button);
+  EXPECT_EQ(requests.size(), 1u);
+  requests[0]->SendReply(E_MSG_ID_REBIRTH, Make<TMsgResRebirth>());
   RunFrames();
   EXPECT_FALSE(IsOpen());
 }
@@ -71,14 +72,14 @@ TEST_F(ReviveTest, KeepsTheButtonsLockedWhenAnOlderRequestEnds) {
   account.balances[coins] = 120;
   OpenReviveWindow();
   server.ignoresRequests = true;
-  hand.Press("50");
+  hand.Press(payButton);
   RunSeconds(11);
   App_Panel::Instance().CloseWindow(PanelType::WindowID_AloneRevive);
   OpenReviveWindow();
-  hand.Press("50");
-  RunSeconds(5);  // the first request ends as lost
+  hand.Press(payButton);
+  RunSeconds(5);  // after 15 s, the first request ends without a reply
   server.ignoresRequests = false;
-  hand.Press("50");
+  hand.Press(payButton);  // ignored: the second request is still pending
   RunFrames();
   EXPECT_EQ(account.balances[coins], 120);
   EXPECT_TRUE(IsOpen());
@@ -87,24 +88,25 @@ TEST_F(ReviveTest, KeepsTheButtonsLockedWhenAnOlderRequestEnds) {
 TEST_F(ReviveTest, TakesNoCoinsForAnAd) {
   account.balances[coins] = 60;
   OpenReviveWindow();
-  hand.Press("看广告复活");
+  hand.Press(adButton);
   RunFrames();
   EXPECT_FALSE(IsOpen());
   EXPECT_EQ(account.balances[coins], 60);
 }
 
 TEST_F(ReviveTest, NeedsNoSecondAdAfterALostReply) {
+  constexpr const char* adWasShown = "ads ShowAd 1";
   OpenReviveWindow();
   server.dropsReplies = true;
-  hand.Press("看广告复活");
+  hand.Press(adButton);
   RunFrames();
   server.dropsReplies = false;
   server.DisconnectAll();
-  RunSeconds(3);
+  RunSeconds(3);  // the client connects again
   EXPECT_TRUE(IsOpen());
-  EXPECT_THAT(ServiceLog::Take(), testing::Contains("ads ShowAd 1"));
-  hand.Press("看广告复活");
+  EXPECT_THAT(ServiceLog::Take(), testing::Contains(adWasShown));
+  hand.Press(adButton);
   RunFrames();
   EXPECT_FALSE(IsOpen());
-  EXPECT_THAT(ServiceLog::Take(), testing::Not(testing::Contains("ads ShowAd 1")));
+  EXPECT_THAT(ServiceLog::Take(), testing::Not(testing::Contains(adWasShown)));
 }

@@ -15,14 +15,17 @@ using testing::StartsWith;
 
 namespace {
 
-// RIZeRezeded shows ads, and VUDEVIzorazo reports to the analytics. The reports of the ad plugin: "1" the ad begins,
-// "2" the player taps it, "3" he closes it, "4" he has earned his reward, "5" loaded, "6" not loaded, "7" it can't be
-// shown.
+// Reports of the ad plugin.
+constexpr const char *adBegins = HeadlessServices::adBegins, *adTapped = "2", *adClosed = HeadlessServices::adClosed,
+                     *adRewarded = HeadlessServices::adRewarded, *adLoaded = HeadlessServices::adLoaded,
+                     *adNotLoaded = "6", *adNotShown = "7";
+
+// RIZeRezeded shows ads, and VUDEVIzorazo reports to the analytics.
 struct ServicesTest : LobbyTest {
   ~ServicesTest() override {
     Build::platform = Build::Platform::Android;
-    HeadlessServices::adLoadResults = {"5"};
-    HeadlessServices::adShowResults = {"1", "4", "3"};
+    HeadlessServices::adLoadResults = {adLoaded};
+    HeadlessServices::adShowResults = {adBegins, adRewarded, adClosed};
     HeadlessServices::voiceResult = 0;
     RIZeRezeded::ClearCallbacks();
   }
@@ -30,7 +33,7 @@ struct ServicesTest : LobbyTest {
     RIZeRezeded::LoadAd(QVAdTypeEnum::Reward);
     RunFrames();
   }
-  // Shows an ad. At its end, Take() has "a pays" or "a fails".
+  // Shows an ad. At its end, TakeResults() has "NAME pays" or "NAME fails". Returns false if no ad can be shown.
   bool ShowAd(const std::string& name) {
     return RIZeRezeded::ShowAd(
         [this, name](AdPlayState state) { results.push_back(name + (state == AdPlayState::Suc ? " pays" : " fails")); },
@@ -61,30 +64,34 @@ struct BrokenAnalytics : Analytics {
 struct VoiceButtons : Component {
   Child<VoiceOpratePanel> panel{this, "panel"};
 };
+void JoinChannel() { SelkoVoiceSdk::JoinChannelSingleMode("77", "31"); }  // the player's and the team's number
 
 }  // namespace
 
 TEST_F(ServicesTest, GivesTheRewardOfAnAdOnceAndLoadsTheNextAd) {
   LoadAd();
-  HeadlessServices::adLoadResults = {"6"};
+  HeadlessServices::adLoadResults = {adNotLoaded};
   LoadAd();  // doesn't load another ad, since one is there
   ServiceLog::Take();
   EXPECT_TRUE(ShowAd("a"));
   EXPECT_THAT(TakeResults(), IsEmpty());  // the ad isn't over
   RunFrames();
   EXPECT_THAT(TakeResults(), ElementsAre("a pays"));
-  EXPECT_THAT(ServiceLog::Take(), Contains(AllOf(StartsWith("track ad_show "), HasSubstr("ad_situation=广告商店"))));
+  EXPECT_THAT(ServiceLog::Take(),
+              Contains(AllOf(StartsWith("track ad_show "), HasSubstr("ad_situation=广告商店"))));  // the ad shop
   RunSeconds(2);  // until the server has replied about the reward
   EXPECT_FALSE(ShowAd("early"));
-  EXPECT_THAT(hand.ReadScreen(), Contains("广告加载失败"));
-  HeadlessServices::adLoadResults = {"5"};
+  EXPECT_THAT(hand.ReadScreen(), Contains("广告加载失败"));  // "The ad couldn't be loaded"
+  HeadlessServices::adLoadResults = {adLoaded};
   LoadAd();
-  for (const auto& [answers, end] : std::initializer_list<std::pair<std::vector<std::string>, const char*>>{
-           {{"1", "3"}, "b fails"}, {{"7"}, "b fails"}, {{"1", "2", "4", "3"}, "b pays"}}) {
-    HeadlessServices::adShowResults = answers;
+  for (const auto& [reports, result] : std::initializer_list<std::pair<std::vector<std::string>, const char*>>{
+           {{adBegins, adClosed}, "b fails"},
+           {{adNotShown}, "b fails"},
+           {{adBegins, adTapped, adRewarded, adClosed}, "b pays"}}) {
+    HeadlessServices::adShowResults = reports;
     EXPECT_TRUE(ShowAd("b"));
     RunFrames();
-    EXPECT_THAT(TakeResults(), ElementsAre(end));
+    EXPECT_THAT(TakeResults(), ElementsAre(result));
   }
 }
 
@@ -96,11 +103,10 @@ TEST_F(ServicesTest, HoldsTheRewardOfAnAdUntilTheServerCanBeReached) {
   RunFrames();
   EXPECT_FALSE(ShowAd("b"));
   EXPECT_THAT(TakeResults(), IsEmpty());
-  RIZeRezeded::TryResend();
-  RIZeRezeded::TryResend();
+  for (int login = 0; login < 2; ++login) RIZeRezeded::TryResend();
   EXPECT_THAT(TakeResults(), ElementsAre("a pays"));
-  EXPECT_FALSE(ShowAd("b"));  // the server hasn't replied about the reward yet
-  RunSeconds(16);
+  EXPECT_FALSE(ShowAd("b"));               // the server hasn't replied about the reward yet
+  RunSeconds(16);                          // ShowAd() waits for this reply for 15 s at most
   Build::platform = Build::Platform::IOS;  // a device without ads
   EXPECT_TRUE(ShowAd("c"));
   EXPECT_THAT(TakeResults(), ElementsAre("c pays"));
@@ -130,7 +136,7 @@ TEST_F(ServicesTest, GivesTheNextRewardWhenACallbackThrows) {
     RIZeRezeded::ShowAd([](AdPlayState) { throw Failure("gone"); }, QVAdTypeEnum::Reward, AdSituationEnum::Shop);
     RunFrames();
     EXPECT_THAT(TakeFailures(), ElementsAre("end of an ad: gone"));
-    RunSeconds(2);
+    RunSeconds(2);  // until the server has replied about the ad's tickets
     EXPECT_TRUE(ShowAd(name));
     RunFrames();
     EXPECT_THAT(TakeResults(), ElementsAre(std::string(name) + " pays"));
@@ -141,9 +147,11 @@ TEST_F(ServicesTest, GivesTheNextRewardWhenACallbackThrows) {
 TEST_F(ServicesTest, LogsDamagedMessagesOfTheAdPlugin) {
   ErrorLog errors;
   Node& plugin = *Node::Find("ObjRoot/QVSDKCallback");
-  for (const char* const answer : {"", "{", "[]", "{}", "{\"ResultType\":4}", "{\"ResultType\":\"9\"}"})
-    plugin.SendMessage("OnAdResult", answer);
+  for (const char* const report : {"", "{", "[]", "{}", R"({"ResultType":4})"})
+    plugin.SendMessage("OnAdResult", report);
   EXPECT_EQ(errors.Take().size(), 5u);
+  plugin.SendMessage("OnAdResult", R"({"ResultType":"9"})");  // a newer plugin may send more kinds of reports
+  EXPECT_THAT(errors.Take(), IsEmpty());
   LoadAd();
   EXPECT_TRUE(ShowAd("a"));
   RunFrames();
@@ -153,48 +161,49 @@ TEST_F(ServicesTest, LogsDamagedMessagesOfTheAdPlugin) {
 TEST_F(ServicesTest, TurnsTheMicrophoneOnInAVoiceChannelAndMutesWithTheButtons) {
   VoiceOpratePanel& panel = *Node::Create("voice", Node::Find("UIRoot")).Add<VoiceButtons>().panel;
   RunFrame();
-  SelkoVoiceSdk::JoinChannelSingleMode("77", "31");
+  JoinChannel();
   RunFrames();
   EXPECT_FALSE(SelkoVoiceSdk::MicrophoneState());
   panel.Refresh();
-  const auto press = [&](const char* button) {
+  const auto press = [&](const char* button) {  // returns what the player can do then
     hand.Press(panel.GetNode().Child(button));
-    return std::string(SelkoVoiceSdk::MicrophoneState() ? "muted" : "speaks") +
-           (SelkoVoiceSdk::SpeakerState() ? ", deaf" : ", hears");
+    return std::string(SelkoVoiceSdk::MicrophoneState() ? "can't speak" : "speaks") +
+           (SelkoVoiceSdk::SpeakerState() ? ", can't hear" : ", hears");
   };
-  EXPECT_EQ(press("Btn_Speaker"), "muted, deaf");  // muting the speaker also mutes the microphone
-  EXPECT_EQ(press("Btn_Microphone"), "muted, deaf");
+  EXPECT_EQ(press("Btn_Speaker"), "can't speak, can't hear");  // muting the speaker also mutes the microphone
+  EXPECT_EQ(press("Btn_Microphone"), "can't speak, can't hear");
+  // "First tap the loudspeaker to turn on the voice chat!"
   EXPECT_THAT(hand.ReadScreen(), Contains("请先点击小喇叭按钮开启语音聊天!"));
-  EXPECT_EQ(press("Btn_Speaker"), "muted, hears");
+  EXPECT_EQ(press("Btn_Speaker"), "can't speak, hears");
   EXPECT_EQ(press("Btn_Microphone"), "speaks, hears");
   ServiceLog::Take();
   SelkoVoiceSdk::LeaveChannelAll();
   EXPECT_THAT(ServiceLog::Take(), ElementsAre("voice LeaveChannelAll", "voice microphone off"));
-  SelkoVoiceSdk::JoinChannelSingleMode("77", "31");
+  JoinChannel();
   SelkoVoiceSdk::LeaveChannelAll();
   RunFrames();  // until the event comes that the channel was joined
   EXPECT_TRUE(SelkoVoiceSdk::MicrophoneState());
 
-  HeadlessServices::voiceResult = 7;
+  HeadlessServices::voiceResult = 7;  // an error code
   ErrorLog errors;
-  SelkoVoiceSdk::JoinChannelSingleMode("77", "31");
+  JoinChannel();
   EXPECT_THAT(errors.Take(), ElementsAre("【SelkoVoiceSdk 】OnSelkoError errorCode:7"));
 }
 
-// The next battle uses the same window.
+// The buttons belong to a window that each battle opens again.
 TEST_F(ServicesTest, ShowsTheCurrentStateWhenTheVoiceButtonsOpenAgain) {
   VoiceOpratePanel& panel = *Node::Create("voice", Node::Find("UIRoot")).Add<VoiceButtons>().panel;
-  const auto shown = [&](const char* part) { return panel.GetNode().Child(part).IsActive(); };
+  const auto isShown = [&](const char* part) { return panel.GetNode().Child(part).IsActive(); };
   for (int battle = 0; battle < 2; ++battle) {
     panel.GetNode().SetActive(true);
     RunFrame();
-    EXPECT_TRUE(shown("Btn_Microphone/DisAble"));
-    EXPECT_FALSE(shown("image_1"));
+    EXPECT_TRUE(isShown("Btn_Microphone/DisAble"));  // muted: the player is in no channel yet
+    EXPECT_FALSE(isShown("image_1"));                // of a member who speaks
     panel.GetNode().SetActive(false);
-    SelkoVoiceSdk::JoinChannelSingleMode("77", "31");
+    JoinChannel();
     RunFrames();
     panel.GetNode().SetActive(true);
-    EXPECT_TRUE(shown("Btn_Microphone/Enable"));
+    EXPECT_TRUE(isShown("Btn_Microphone/Enable"));
     panel.ShowSpeaking(true);
     panel.GetNode().SetActive(false);
     SelkoVoiceSdk::LeaveChannelAll();
