@@ -26,7 +26,7 @@ void M::LoginAutoPop() {
 
 // --- the days
 
-static Rewards RewardsOf(int day) {
+static Rewards RewardsOfDay(int day) {
   const auto row = CDT_Activity_SignSevenDay::Instance().GetSignDataByDay(day);
   return row ? RewardsOf(row->sAward) : Rewards();
 }
@@ -36,9 +36,10 @@ void M::RefreshAllTasks() {
   ModuleData& data = GetModuleData();
   data.TaskInfos.clear();
   for (int day = 1; day <= SignIn_MaxDayNum; ++day) {
-    const bool isNext = !data.AllCanGetRewardHasGet && day == data.HasSignInDay + 1;
-    const auto state = isNext ? NoGetSignInReward : day <= data.HasSignInDay ? AlreadyGetReward : UnmetPremiseCondition;
-    data.TaskInfos.push_back({day, state, RewardsOf(day)});
+    const bool canClaim = !data.AllCanGetRewardHasGet && day == data.HasSignInDay + 1;
+    const bool isClaimed = day <= data.HasSignInDay;
+    const auto state = canClaim ? NoGetSignInReward : isClaimed ? AlreadyGetReward : UnmetPremiseCondition;
+    data.TaskInfos.push_back({day, state, RewardsOfDay(day)});
   }
 }
 
@@ -67,26 +68,27 @@ void M::ChangeServTime(const std::string& sTime) {
   ProtoController::SendRequest(E_MSG_ID_GM_CHANGE_SVR_TM, request, this, &M::OnTime);
 }
 
-void M::OnState(const TMsgReqSignPanel&, const Ref<TMsgResSignPanel>& answer) {
-  if (!answer) return;
-  GetModuleData().HasSignInDay = answer->shSignDay;
-  GetModuleData().AllCanGetRewardHasGet = answer->bTodayGet;
+void M::OnState(const TMsgReqSignPanel&, const Ref<TMsgResSignPanel>& reply) {
+  if (!reply) return;
+  GetModuleData().HasSignInDay = reply->shSignDay;
+  GetModuleData().AllCanGetRewardHasGet = reply->bTodayGet;
   RefreshAllTasks();
   NotifyWindows();
 }
 
-void M::OnAward(const TMsgReqGetSignAward&, const Ref<TMsgResGetSignAward>& answer) {
-  if (!answer) return;
-  GetModuleData().HasSignInDay = answer->shSignDay;
-  GetModuleData().AllCanGetRewardHasGet = answer->bTodayGet;
-  if (const TaskInfo* const day = GetTaskInfoByDay(answer->shSignDay)) CommonReward_Module::ShowWindow(day->Rewards);
+void M::OnAward(const TMsgReqGetSignAward&, const Ref<TMsgResGetSignAward>& reply) {
+  if (!reply) return;
+  GetModuleData().HasSignInDay = reply->shSignDay;
+  GetModuleData().AllCanGetRewardHasGet = reply->bTodayGet;
+  const TaskInfo* const claimedDay = GetTaskInfoByDay(reply->shSignDay);
+  if (claimedDay) CommonReward_Module::ShowWindow(claimedDay->Rewards);
   RefreshAllTasks();
   NotifyWindows();
 }
 
 // The server has changed what the player owns. This module only cares about new heroes, which may be a reward.
-void M::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& news) {
-  for (const auto& type : news->astChangeTypeList) {
+void M::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& notification) {
+  for (const auto& type : notification->astChangeTypeList) {
     if (type->usType != NotifyType_Role) continue;
     for (const auto& hero : type->astChangeItemlist) RoleEditing_Module::GetModule().AddRoleInfo(hero->iID);
   }
