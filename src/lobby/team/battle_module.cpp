@@ -46,7 +46,7 @@ void Battle_Module::LogRecord(const Ref<Record>& record) {
   Diagnostic::Log("Battle_Module {0}", ClassName(typeid(*record)));
 }
 
-// Sends a report whose reply only goes to the log. Without a connection, it is sent after the next login.
+// Without a connection, the report is sent after the next login.
 template <class Reply, class Request>
 void Battle_Module::Report(E_MSG_ID id, const Ref<Request>& request) {
   ProtoController::SendRequest(id, request, this, &Battle_Module::OnReported<Request, Reply>, OnRefusal::PassReply);
@@ -64,18 +64,19 @@ bool Battle_Module::IsTeamMode() {
 }
 
 int Battle_Module::GetMemPos() const {
-  const auto* const own = match ? match->OwnMember() : nullptr;
-  return own ? own->cMemPos : 0;
+  const auto* const ownMember = match ? match->OwnMember() : nullptr;
+  return ownMember ? ownMember->cMemPos : 0;
 }
 
 int64_t Battle_Module::GetCaptainUin() const {
-  return match && match->room && !match->room->PVPRoomMemInfo.empty() ? match->room->PVPRoomMemInfo[0]->lMemGid : 0;
+  const bool isInRoom = match && match->room && !match->room->PVPRoomMemInfo.empty();
+  return isInRoom ? match->room->PVPRoomMemInfo[0]->lMemGid : 0;
 }
 
 // Each match has a battle server of its own, so the player leaves the last match first.
 void Battle_Module::StartMatch(Ref<TNotifyPvpMatchStart> start) {
   if (match) match->Leave();
-  pushedFrames.clear();
+  firstFramesReceived.clear();
   match = Make<TeamMatch>(start);
   match->Connect();
 }
@@ -90,17 +91,17 @@ void Battle_Module::PublishPlayers() const {
   });
 }
 
-// A new match that is still looking for its server goes on: it may have been announced while the player came home.
+// A match that still connects to its server goes on: it may have been announced while the town was loading.
 void Battle_Module::Reset() {
   if (match && match->stage != TeamMatch::Stage::Connecting) match->Leave();
   BattleContext::Publish([](BattleContext& run) { run.weapons = std::nullopt; });
   allClientSendInputDatas.clear();
   allServerNotifySyncDatas.clear();
-  pushedFrames.clear();
+  firstFramesReceived.clear();
 }
 
 void Battle_Module::ClearData() {
-  if (const auto last = std::exchange(match, nullptr)) last->Leave();
+  if (const auto lastMatch = std::exchange(match, nullptr)) lastMatch->Leave();
   Reset();
 }
 
@@ -136,18 +137,19 @@ void Battle_Module::ParserRudpSyncDataRsp(const Ref<TNotifySync>& rsp) {
   if (rsp->OneGroupFrameData.empty()) {
     return Diagnostic::Error("Battle_Module ParserRudpSyncDataRsp rsp data is 0.{0}", rsp->MaxFrameID);
   }
-  const int first = rsp->OneGroupFrameData[0]->FrameID;
-  if (!pushedFrames.insert(first).second && first != 0)
-    return;  // a repeated push. Those that begin with frame 0 all count
+  const int firstFrame = rsp->OneGroupFrameData[0]->FrameID;
+  const bool isRepeated = !firstFramesReceived.insert(firstFrame).second;
+  if (isRepeated && firstFrame != 0) return;  // all messages that begin with frame 0 count
   allServerNotifySyncDatas.push_back({rsp, TimeText(), battleStatus.seed});
   PassToLogic<E_MSG_UDP_ID_NOTIFY_SYNC>(rsp);
 }
 
 void Battle_Module::ParserRudpPvpPlayerStateNotify(const Ref<TNotifyPVPPlayerStatus>& rsp) {
-  constexpr int gone = 5;  // from this status on, the member is out of the battle
+  constexpr int firstGoneStatus = 5;  // from this status on, the member is out of the battle
   if (match && match->stage == TeamMatch::Stage::Playing)
     return PassToLogic<E_MSG_UDP_ID_NOTIFY_PVP_PLAYER_STATUS>(rsp);
-  if (match && match->stage != TeamMatch::Stage::Over && rsp->Status >= gone) {
+  // The battle hasn't started yet: OnKickOff() keeps the notification until then.
+  if (match && match->stage != TeamMatch::Stage::Over && rsp->Status >= firstGoneStatus) {
     const auto notice = Make<TNotifyPVPKickOff>();
     notice->MemPos = rsp->MemPos;
     notice->iReason = rsp->Status;
@@ -179,7 +181,7 @@ void Battle_Module::SendRUdpDiscardItemReq(Ref<TMsgReqPopDiscardItem> request) {
 
 void Battle_Module::SendGameOver(bool won, std::span<const PropData> items) {
   const int stage = battleStatus.stage, layer = battleStatus.layer;
-  constexpr int map = 0;  // the maps of a run have names, but no numbers
+  constexpr int mapId = 0;  // the maps of a run have names, but no numbers
   if (IsTeamMode()) {
     const auto request = Make<TMsgReqFinishPVP>();
     request->MemPos = uint8_t(GetMemPos());
@@ -188,16 +190,17 @@ void Battle_Module::SendGameOver(bool won, std::span<const PropData> items) {
     X2NBridge::Send_NMEvent_SendData(E_MSG_UDP_ID_PVP_FINISH, request);
   } else {
     const auto request = Make<TMsgReqSinglePlayFinish>();
-    request->iMapID = map;
+    request->iMapID = mapId;
     request->iChapterID = stage;
     request->iSectionID = layer;
     request->bWin = won;
     request->lBattleTime = FP::FromRaw(battleStatus.aliveTime).Floor();
     Report<TMsgResSinglePlayFinish>(E_MSG_ID_SINGLE_PLAY_FINISH, request);
   }
-  const int heroes = BattleContext::Get().TeamCount();
-  VUDEVIzorazo::TrackDungeon(map, won, IsTeamMode(), heroes);
-  VUDEVIzorazo::TrackWeaponUse(map, won, IsTeamMode(), heroes, battleStatus.mainWeaponID);
+  // Analytics.
+  const int heroCount = BattleContext::Get().TeamCount();
+  VUDEVIzorazo::TrackDungeon(mapId, won, IsTeamMode(), heroCount);
+  VUDEVIzorazo::TrackWeaponUse(mapId, won, IsTeamMode(), heroCount, battleStatus.mainWeaponID);
   for (const PropData& item : items) VUDEVIzorazo::TrackDungeonOutput(item.IiD, item.Numebr);
 }
 
@@ -207,7 +210,8 @@ void Battle_Module::OnBattleOver(const Ref<Record>&) {
 }
 
 void Battle_Module::SendSingleGameStartReq() {
-  if (match && (match->IsInBattle() || match->stage == TeamMatch::Stage::LoadingScene)) return;
+  const bool isTeamsBattle = match && (match->IsInBattle() || match->stage == TeamMatch::Stage::LoadingScene);
+  if (isTeamsBattle) return;
   if (match) match->Leave();
   Report<TMsgResSinglePlayStart>(E_MSG_ID_SINGLE_PLAY_START, Make<TMsgReqSinglePlayStart>());
 }

@@ -1,5 +1,6 @@
-// The player's battle, as the servers see it: sends the inputs of a team's battle and receives its frames, and reports
-// the start and the end of battles. The battle itself runs on the logic core. Main thread.
+// Exchanges the messages about the player's battle with the servers. In a team's battle, that is mostly the inputs of
+// this player, and the frames with the inputs of all players, over the connection to the battle server ("RUdp"). The
+// battle itself runs on the logic core. Main thread.
 #pragma once
 
 #include <set>
@@ -13,21 +14,29 @@ enum class E_MSG_ID : int32_t;
 
 class Battle_Module : public Module<Battle_Module> {
  public:
-  static bool IsTeamMode();  // the player is in the battle of a team, which may still load
-  int GetMemPos() const;     // the player's place in the battle's room; 0: in no room
-  Ref<TeamMatch> match;      // the last one, which may be over; null: none yet
+  // --- the match: a team's battle, and the way into it
+  Ref<TeamMatch> match;  // the last one, which may be over; null: none yet
   void StartMatch(Ref<TNotifyPvpMatchStart> start);
-  void PublishPlayers() const;  // publishes who plays. Call it before a battle or a town starts
-  void SendRUdpLoadingProgressReq(int progress);
-  void SendRUdpLoadingProgressReq(Ref<TMsgReqPopLoadingProgress> report);
-  void SendRUdpSyncDataReq(Ref<TFrameOnePlayerInput> input);
-  void SendRudpPvpFrameReq(Ref<TMsgReqFrame> frames);
-  void SendGameOver(bool won, std::span<const PropData> items = {});  // items: what the player has won, for analytics
-  void SendSingleGameStartReq();                                      // does nothing in the battle of a team
-  void SendUpdateItemWear(const PropData& item);
   // The player's team has been called to a battle that isn't there yet. The loading window covers everything meanwhile.
   bool IsMatchStarting() const { return match && match->IsStarting(); }
-  void Reset();  // the player is back in the town
+  static bool IsTeamMode();     // the player is in the battle of a team, which may still load
+  int GetMemPos() const;        // the player's place in the battle's room; 0: in no room
+  void PublishPlayers() const;  // writes into BattleContext who plays. Call it before a battle or a town starts
+  void Reset();                 // the player is back in the town
+
+  // --- to the battle server
+  void SendRUdpLoadingProgressReq(int progress);  // how much of the battle has loaded, %
+  void SendRUdpLoadingProgressReq(Ref<TMsgReqPopLoadingProgress> report);
+  void SendRUdpSyncDataReq(Ref<TFrameOnePlayerInput> input);  // what the player does in one logic frame
+  void SendRudpPvpFrameReq(Ref<TMsgReqFrame> frames);         // requests frames that haven't arrived
+
+  // --- to the lobby server
+  void SendSingleGameStartReq();  // a battle without a team starts. Does nothing in the battle of a team
+  void SendUpdateItemWear(const PropData& item);
+
+  // The battle is over. In a team's battle, this goes to the battle server, otherwise to the lobby server.
+  // items: what the player has won, for analytics.
+  void SendGameOver(bool won, std::span<const PropData> items = {});
 
   // For the debug tool: all inputs sent and all frames received. Seed is the state of the battle's random source.
   template <class Record>
@@ -51,15 +60,17 @@ class Battle_Module : public Module<Battle_Module> {
   void ParserRudpSyncDataRsp(const Ref<TNotifySync>& rsp);
   void ParserRudpPvpPlayerStateNotify(const Ref<TNotifyPVPPlayerStatus>& rsp);
   template <class Record>
-  void OnBattleOver(const Ref<Record>&);  // the battle is over: closes the connection to its server
+  void OnBattleOver(const Ref<Record>&);  // closes the connection to the battle server
   template <E_MSG_ID id, class Record>
   void PassToLogic(const Ref<Record>& record);
   template <class Record>
-  void LogRecord(const Ref<Record>&);  // only its name
+  void LogRecord(const Ref<Record>&);  // only the record's class
+  // Sends a report to the lobby server. The reply only goes to the log.
   template <class Reply, class Request>
   void Report(E_MSG_ID id, const Ref<Request>& request);
   template <class Request, class Reply>
   void OnReported(const Request&, const Ref<Reply>& reply);
 
-  std::set<int> pushedFrames;  // the first frame of each push, to find repeated ones
+  // For each message with frames that has come, the number of its first frame. A repeated message is ignored.
+  std::set<int> firstFramesReceived;
 };

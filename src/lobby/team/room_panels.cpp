@@ -31,31 +31,32 @@ namespace {
 
 // --- a room and its members
 
-// One of the four places in a room. `member` is null if it is free.
+// One of the four places in a room, with its member's hero, name and buttons.
 struct TeamUp_MemCtrl : Component {
   Child<Node> Info{this, "Info"}, Empty{this, "Empty"};
   Child<Image> Avator{this, "Info/Avator"};
   Child<Text> Name{this, "Info/Name"};
   Child<Node> Captain{this, "Info/Avator/Captain"};
-  Child<CButtonVok> BtnKick{this, "Info/Avator/BtnKick", "移出"}, AddBtn{this, "AddBtn", "加好友"};
+  Child<CButtonVok> BtnKick{this, "Info/Avator/BtnKick", "移出"},  // removes the member
+      AddBtn{this, "AddBtn", "加好友"};                            // makes friends with the member
 
-  void Show(const TMatchRoomInfo& room, const TMatchRoomMemInfo* member) {
+  void Show(const TMatchRoomInfo& room, const TMatchRoomMemInfo* member) {  // null: the place is free
     Info->SetActive(member);
     Empty->SetActive(!member);
-    const int64_t own = Login_Module::Uin, id = member ? member->lMemGid : 0;
-    const bool isStranger = member && id != own && !Friend_Module::GetModule().GetFriendDataByUin(id);
+    const int64_t player = Login_Module::Uin, id = member ? member->lMemGid : 0;
+    const bool isStranger = member && id != player && !Friend_Module::GetModule().GetFriendDataByUin(id);
     AddBtn->GetNode().SetActive(isStranger);
     if (!member) return;
     Name->text = EscapeTags(std::string(member->sNickName.begin(), member->sNickName.end()));
     const int hero = member->stPlayingInfo ? member->stPlayingInfo->iPlayerID : 0;
     Avator->sprite = ResourceMgr::LoadRes<Sprite>(Format("Images/RoleIcon/{0}", hero));
     Captain->SetActive(room.lRoomOwner == id);
-    BtnKick->GetNode().SetActive(room.lRoomOwner == own && id != own);
+    BtnKick->GetNode().SetActive(room.lRoomOwner == player && id != player);
     BtnKick->onClick = [id] { Rooms().SendCancelTempTeamReq(id); };
     AddBtn->onClick = [id] {
-      const auto player = Make<TFriendAccountID>();
-      player->uUin = id;
-      Friend_Module::GetModule().SendApplyForFriendReq(player);
+      const auto account = Make<TFriendAccountID>();
+      account->uUin = id;
+      Friend_Module::GetModule().SendApplyForFriendReq(account);
     };
   }
 };
@@ -63,16 +64,17 @@ struct TeamUp_MemCtrl : Component {
 // Always shows four places.
 void ShowMembers(ChildList<TeamUp_MemCtrl>& places, const TMatchRoomInfo& room) {
   struct MemberSlot {
-    const TMatchRoomMemInfo* member = nullptr;
-    int64_t Id() const { return member ? member->lMemGid : 0; }  // for Rows::Fill()
+    const TMatchRoomMemInfo* member = nullptr;                   // null: free
+    int64_t Id() const { return member ? member->lMemGid : 0; }  // for ChildList::Fill()
   };
-  std::array<MemberSlot, 4> all;
-  for (std::size_t i = 0; i < std::min(all.size(), room.vecMemInfo.size()); ++i) all[i] = {room.vecMemInfo[i].Get()};
-  places.Fill(all, &MemberSlot::Id,
-              [&](TeamUp_MemCtrl& line, const MemberSlot& place) { line.Show(room, place.member); });
+  std::array<MemberSlot, 4> slots;
+  const std::size_t memberCount = std::min(slots.size(), room.vecMemInfo.size());
+  for (std::size_t i = 0; i < memberCount; ++i) slots[i] = {room.vecMemInfo[i].Get()};
+  places.Fill(slots, &MemberSlot::Id,
+              [&](TeamUp_MemCtrl& place, const MemberSlot& slot) { place.Show(room, slot.member); });
 }
 
-// A room in the list. isFound: the player has looked for its number, so it has another background.
+// A room in the list. isFound: the player has searched for this room's number, so it has another background.
 struct TeamUp_SingleRoomCtrl : Component {
   Child<Image> bg{this, ""};
   Child<Text> TxtMode{this, "TxtMode"}, TxtRoomID{this, "TxtRoomID"};
@@ -97,11 +99,11 @@ class TeamUp_Panel : public CPanelBase {
   Child<CButtonVok> btnClose{this, "btnClose", "关闭"}, btnQuery{this, "btnQuery", "查找"},
       btnCreate{this, "btnCreate", "创建队伍"}, btnRefresh{this, "btnRefresh"};
   Child<Text> Refresh{this, "btnRefresh/Refresh", "刷新"};
-  Child<CountdownText> CDing{this, "btnRefresh/CDing"};  // the button's cooldown
+  Child<CountdownText> CDing{this, "btnRefresh/CDing"};  // on the button, while the player has to wait: "3S"
   Child<ScrollRect> list{this, "own:list"};
   Child<LayoutGroup> roomsParent{this, "own:list/roomsParent"};
   ChildList<TeamUp_SingleRoomCtrl> rooms{this, "own:list/roomsParent/roomPref"};
-  Child<RaycastImage> queryPanel{this, "queryPanel"};
+  Child<RaycastImage> queryPanel{this, "queryPanel"};  // the search for a room by its number
   Child<InputField> inputQuery{this, "queryPanel/bg/InputField", "请输入队伍ID"};
   Child<CButtonVok> btnSendQuery{this, "queryPanel/bg/BtnQuery", "搜索"},
       btnCloseQuery{this, "queryPanel/bg/BtnClose", "返回"};
@@ -133,9 +135,9 @@ class TeamUp_Panel : public CPanelBase {
     FillLater();  // the button shows the countdown
   }
 
-  void OnControlNotify(const Notification& news) override {
-    if (news.Name == Notifications::QueryRoomSuc) CloseQuery();
-    if (news.Name == Notifications::CreateRoomSuc || news.Name == Notifications::JoinRoomSuc)
+  void OnControlNotify(const Notification& notification) override {
+    if (notification.Name == Notifications::QueryRoomSuc) CloseQuery();
+    if (notification.Name == Notifications::CreateRoomSuc || notification.Name == Notifications::JoinRoomSuc)
       App_Panel::Instance().CloseWindow(PanelType::WindowID_TeamUp);
   }
 
@@ -145,10 +147,10 @@ class TeamUp_Panel : public CPanelBase {
                [&](TeamUp_SingleRoomCtrl& line, const TMatchRoomInfo& room) {
                  line.Show(room, &room == data.myQueryRoom.Get());
                });
-    const bool waits = Time::RealNow() < data.nextRefreshTime;
-    btnRefresh->SetEnabledLook(!waits);
-    Refresh->GetNode().SetActive(!waits);
-    CDing->GetNode().SetActive(waits);
+    const bool isCoolingDown = Time::RealNow() < data.nextRefreshTime;
+    btnRefresh->SetEnabledLook(!isCoolingDown);
+    Refresh->GetNode().SetActive(!isCoolingDown);
+    CDing->GetNode().SetActive(isCoolingDown);
     // `seconds` is rounded up. With 1 less, the last second shows "0S".
     CDing->CountDownTo(
         data.nextRefreshTime, [](int seconds) { return Format("{0}S", std::max(seconds - 1, 0)); },
@@ -159,6 +161,7 @@ class TeamUp_Panel : public CPanelBase {
 // --- the player's own room
 
 class MyRoomTip_Panel : public CPanelBase {
+  // One of these two is visible: the room, or for a second the notice that the player has left it.
   Child<Node> mainPanel{this, "mainPanel"}, transKickTip{this, "transKickTip"};
   Child<Text> kickTip{this, "transKickTip/own:text", "您已离开队伍"};
   Child<CButtonVok> btnClose{this, "mainPanel/btnClose", "退出队伍"};
@@ -166,8 +169,8 @@ class MyRoomTip_Panel : public CPanelBase {
   Child<CountdownText> txtRoomTime{this, "mainPanel/txtRoomTime"};
   ChildList<TeamUp_MemCtrl> memberList{this, "mainPanel/transMembers/Member"};
   Child<ToggleGroup> toggleGroup{this, "mainPanel/own:status"};
-  Child<Toggle> togSetPvt{this, "mainPanel/own:status/togSetPvt", "私密"},
-      togSetPub{this, "mainPanel/own:status/togSetPub", "公开"};
+  Child<Toggle> togSetPvt{this, "mainPanel/own:status/togSetPvt", "私密"},  // private
+      togSetPub{this, "mainPanel/own:status/togSetPub", "公开"};            // public
   Child<VoiceOpratePanel> voiceOprate{this, "mainPanel/voiceOprate"};
   Child<RaycastImage> closeConfirmPanel{this, "closeConfirmPanel"};
   Child<Text> exitConfirmTitle{this, "closeConfirmPanel/bg/Title", "确定退出队伍吗？"};
@@ -192,8 +195,9 @@ class MyRoomTip_Panel : public CPanelBase {
     toggleGroup->Add(toggle);
     toggle.onValueChanged = [this, status](bool on) {
       if (!on || !sendsStatus) return;
-      EnableStatusToggles(false);  // for 1 s
-      Run(After(1, [this] { EnableStatusToggles(true); }));
+      constexpr double cooldown = 1;  // s
+      EnableStatusToggles(false);
+      Run(After(cooldown, [this] { EnableStatusToggles(true); }));
       Rooms().SendSetRoomStatusReq(status);
     };
   }
@@ -214,28 +218,29 @@ class MyRoomTip_Panel : public CPanelBase {
     Friend_Module::GetModule().GetModuleData().ShowInviteBtn = false;
   }
 
-  void OnControlNotify(const Notification& news) override {
-    if (news.Name == Notifications::KickFromMyRoom) ShowKickTip();
-    if (news.Name == Notifications::ReEnterRoomSuc) CancelKickTip();
+  void OnControlNotify(const Notification& notification) override {
+    if (notification.Name == Notifications::KickFromMyRoom) ShowKickTip();
+    if (notification.Name == Notifications::ReEnterRoomSuc) CancelKickTip();
     using Voice = N::Mode_Voice_Sdk;
-    if (news.Name == Voice::On_Voice_State_Chane) voiceOprate->Refresh();
-    if (news.Name == Voice::On_SomeBody_Speak_Start) voiceOprate->ShowSpeaking(true);
-    if (news.Name == Voice::On_SomeBody_Speak_End) voiceOprate->ShowSpeaking(false);
+    if (notification.Name == Voice::On_Voice_State_Chane) voiceOprate->Refresh();
+    if (notification.Name == Voice::On_SomeBody_Speak_Start) voiceOprate->ShowSpeaking(true);
+    if (notification.Name == Voice::On_SomeBody_Speak_End) voiceOprate->ShowSpeaking(false);
   }
 
-  // Shows for 1 s that the player is out of the room, and then the list of rooms.
+  // Shows for 1 s that the player isn't in the room any more, and then the list of rooms.
   void ShowKickTip() {
+    constexpr double readingTime = 1;  // s
     closeConfirmPanel->GetNode().SetActive(false);
     mainPanel->SetActive(false);
     transKickTip->SetActive(true);
     Friend_Module::GetModule().GetModuleData().IsShowTrue = false;
-    kickTipRoutine = Run(After(1, [] {
+    kickTipRoutine = Run(After(readingTime, [] {
       App_Panel::Instance().CloseWindow(PanelType::WindowID_MyRoomTip);
       App_Panel::Instance().ShowWindow(PanelType::WindowID_TeamUp);
     }));
   }
 
-  // The player is in a room again within this second.
+  // For a player who is in a room again within this second: shows the room, and not the list.
   void CancelKickTip() {
     if (!kickTipRoutine || !kickTipRoutine->IsRunning()) return;
     kickTipRoutine->Stop();
@@ -264,17 +269,19 @@ class MyRoomTip_Panel : public CPanelBase {
 
 struct TeamUp_NotifyInvite_Item : Component {
   Child<Text> Txt_Name{this, "Txt_Name"}, Txt_ModeType{this, "Txt_ModeType"};
-  Child<Slider> bar{this, "Slider"};
+  Child<Slider> bar{this, "Slider"};  // shrinks until the invitation ends
   Child<CButtonVok> Btn_Agree{this, "Btn_Agree", "同意"}, Btn_Refuse{this, "Btn_Refuse", "拒绝"};
-  double end = 0;  // by Time::RealNow
+  double end = 0;  // of the invitation, by Time::RealNow()
 
-  void Show(const TeamUp_Module::Invitation& shown) {
-    end = shown.end;
-    Txt_Name->text = EscapeTags(shown.notification->stSimpleProfile->sNickName);
-    const bool isAdventure = shown.notification->iModeType == MODE_TYPE_MULTIPLAYER_RATE;
+  void Show(const TeamUp_Module::Invitation& invitation) {
+    end = invitation.end;
+    Txt_Name->text = EscapeTags(invitation.notification->stSimpleProfile->sNickName);
+    const bool isAdventure = invitation.notification->iModeType == MODE_TYPE_MULTIPLAYER_RATE;
     Txt_ModeType->text = isAdventure ? "冒险模式组队邀请" : "组队邀请";
-    Btn_Agree->onClick = [from = shown.InviterUin()] { Rooms().SendAcceptJoinRoomReq(true, from); };
-    Btn_Refuse->onClick = [from = shown.InviterUin()] { Rooms().SendAcceptJoinRoomReq(false, from); };
+    constexpr bool accept = true, refuse = false;
+    const int64_t inviter = invitation.InviterUin();
+    Btn_Agree->onClick = [=] { Rooms().SendAcceptJoinRoomReq(accept, inviter); };
+    Btn_Refuse->onClick = [=] { Rooms().SendAcceptJoinRoomReq(refuse, inviter); };
   }
   void Update() override { bar->Set(float((end - Time::RealNow()) / TeamUp_Module::invitationSeconds)); }
 };
@@ -290,7 +297,7 @@ class TeamUp_NotifyInvite_Panel : public CPanelBase {
   }
 };
 
-// --- the entrance to the runs
+// --- the choice between a run with a team and without
 
 class FuBenEntrance_Panel : public CPanelBase {
   Child<CButtonVok> btnSinglePlay{this, "btnSinglePlay", "单人游戏"}, btnMultiPlay{this, "btnMultiPlay", "多人游戏"},
@@ -307,9 +314,10 @@ class FuBenEntrance_Panel : public CPanelBase {
     btnClose->onClick = Close;
   }
   void OnOpen() override { CSoundMgr::Instance().MPauseMusic(); }
-  void OnClose() override {  // a battle has its own music
+  void OnClose() override {
     const auto boot = CGameBoot::Instance();
-    if (!boot || !boot->IsSwitching()) CSoundMgr::Instance().MResumeMusic();
+    const bool isSceneChanging = boot && boot->IsSwitching();  // the next scene has its own music
+    if (!isSceneChanging) CSoundMgr::Instance().MResumeMusic();
   }
 };
 

@@ -20,7 +20,7 @@
 
 using enum E_MSG_ID;
 
-static constexpr double retrySeconds = 3;  // s without a reply, or after an incomplete one
+static constexpr double retrySeconds = 3;  // s until a request without a proper reply is repeated
 
 void TeamMatch::OnCreated() {
   using Udp = RUdpTarsHandler;
@@ -55,20 +55,19 @@ void TeamMatch::Finish() {
   End();
 }
 
-// The last request asks the lobby server whether the player is still in a team's room.
 void TeamMatch::GiveUp() {
   X2NBridge::Send_MNEvent_DisConnect();
   SelkoVoiceSdk::LeaveChannelAll();
   Finish();
-  TeamUp_Module::GetModule().SendQueryCurrentRoomReq();
+  TeamUp_Module::GetModule().SendQueryCurrentRoomReq();  // the player may still be in the team's room in the lobby
 }
 
 const TOnePVPRoomMemInfo* TeamMatch::OwnMember() const {
   if (!room) return nullptr;
   const auto& members = room->PVPRoomMemInfo;
-  const auto own =
+  const auto found =
       std::ranges::find(members, int64_t(Login_Module::Uin), [](const auto& member) { return member->lMemGid; });
-  return own == members.end() ? nullptr : own->Get();
+  return found == members.end() ? nullptr : found->Get();
 }
 
 // --- the connection to the battle server
@@ -81,12 +80,12 @@ void TeamMatch::Connect() {
     Diagnostic::Error("OnNotifyMatchStartRsp ip addr error:{0}", address);
     return GiveUp();
   }
-  constexpr int most = 6;          // attempts, until the player is asked whether to go on
-  constexpr double handshake = 2;  // s for each
+  constexpr int attemptsBeforeQuestion = 6;  // then the player is asked whether to go on
+  constexpr double secondsPerAttempt = 2;    // s
   isRoomPending = false;
   X2NBridge::Send_MNEvent_StopUDP();
   X2NBridge::Send_MNEvent_StartUDPConnect(std::string(parts[0]), *port);
-  if (++udpConnectTimes < most) return RunLater(handshake, &TeamMatch::CheckConnection);
+  if (++udpConnectTimes < attemptsBeforeQuestion) return RunLater(secondsPerAttempt, &TeamMatch::CheckConnection);
   const auto retry = [match = Weak(this)] {
     if (!match) return;
     match->udpConnectTimes = 0;
@@ -106,7 +105,7 @@ void TeamMatch::CheckConnection() {
 
 // --- the battle's room
 
-// Without a reply, the client connects again, just as if it hadn't reached the server.
+// If no reply comes, the client connects again, just as if it hadn't reached the server.
 void TeamMatch::EnterRoom() {
   const auto request = Make<TMsgReqPVPEnterRoom>();
   request->iCltVersion = 1;
@@ -118,29 +117,33 @@ void TeamMatch::EnterRoom() {
   RunLater(retrySeconds, &TeamMatch::Connect);
 }
 
-// Ignores the reply if no request is pending: it may be that of an earlier match's server. Also while a scene loads,
-// since the connection may end with the old scene. Then RunLater() connects again in the new one.
 void TeamMatch::OnRoomEntered(const Ref<TMsgResPVPEnterRoom>& rsp) {
-  if (CGameBoot::Instance()->IsSwitching() || !std::exchange(isRoomPending, false)) return;
+  // While a scene loads, the reply is ignored: the connection may end with the old scene. The next step, which already
+  // waits, connects again in the new scene.
+  if (CGameBoot::Instance()->IsSwitching()) return;
+  // Without a pending request, the reply may be that of an earlier match's server.
+  if (!std::exchange(isRoomPending, false)) return;
   if (rsp->iRet != E_SVR_RET_SUCCESS) {
     ProtoErrorTip::ShowTips(rsp->iRet);
     return GiveUp();
   }
-  const bool isFirst = !room;  // false: the player has entered again after a lost connection
+  const bool isFirstEntry = !room;  // false: the player has entered again after a lost connection
   room = rsp;
   stage = Stage::RequestingProfiles;
   udpConnectTimes = 0;
   if (room->PVPRoomMemInfo.empty()) return GiveUpWithError();
-  constexpr double longest = 30;  // s, until the profiles of all members are there
-  RunLater(longest, &TeamMatch::GiveUpWithError);
+  constexpr double profilesTimeout = 30;  // s. The other members wait for this player, so he can't take longer
+  RunLater(profilesTimeout, &TeamMatch::GiveUpWithError);
   RequestProfiles();
-  if (!isFirst) return;
-  if (const auto* const own = OwnMember(); own && own->stPlayingInfo)
-    VUDEVIzorazo::TrackRoleUse(own->stPlayingInfo->iPlayerID);
+  if (!isFirstEntry) return;
+  if (const auto* const ownMember = OwnMember(); ownMember && ownMember->stPlayingInfo)
+    VUDEVIzorazo::TrackRoleUse(ownMember->stPlayingInfo->iPlayerID);  // for analytics
   TeamUp_Module::GetModule().OnBattleEntered();
 }
 
-// Enters the room again. The server may refuse, if the player has lost his place.
+// Enters the room again. The server may refuse this if the player has lost his place. In other stages, the connection
+// is handled elsewhere: Connect() repeats its attempts, EnterBattle() looks for a loss at its end, and later the battle
+// tells the player.
 void TeamMatch::OnOffLine() {
   if (stage != Stage::RequestingProfiles) return;
   stage = Stage::Connecting;
@@ -156,36 +159,36 @@ void TeamMatch::RequestProfiles() {
                                OnRefusal::PassReply);
 }
 
-void TeamMatch::OnProfiles(const TMsgReqGetMemberInfoBatch&, const Ref<TMsgResGetMemberInfoBatch>& answer) {
+void TeamMatch::OnProfiles(const TMsgReqGetMemberInfoBatch&, const Ref<TMsgResGetMemberInfoBatch>& reply) {
   if (stage != Stage::RequestingProfiles) return;
-  const auto isKnown = [&](const auto& member) {
-    return std::ranges::any_of(answer->vecMemberInfo, [&](const auto& one) { return one->uUin == member->lMemGid; });
+  const auto hasProfile = [&](const auto& member) {
+    return std::ranges::any_of(reply->vecMemberInfo,
+                               [&](const auto& profile) { return profile->uUin == member->lMemGid; });
   };
-  if (!answer || answer->iRet != E_SVR_RET_SUCCESS || !std::ranges::all_of(room->PVPRoomMemInfo, isKnown)) {
-    if (answer) Diagnostic::Error("TeamMatch OnMembers {0}, {1} members", answer->iRet, answer->vecMemberInfo.size());
+  if (!reply || reply->iRet != E_SVR_RET_SUCCESS || !std::ranges::all_of(room->PVPRoomMemInfo, hasProfile)) {
+    if (reply) Diagnostic::Error("TeamMatch OnMembers {0}, {1} members", reply->iRet, reply->vecMemberInfo.size());
     CGameBoot::Instance()->Run(After(retrySeconds, [match = Weak(this)] {
       if (match) match->RequestProfiles();
     }));
     return;
   }
-  profiles = answer;
+  profiles = reply;
   stage = Stage::LoadingScene;
   nextStep->Stop();
   nextStep = CGameBoot::Instance()->Run(EnterBattle());
 }
 
-// The other members wait for this player, so he can't take longer.
 void TeamMatch::GiveUpWithError() {
   FloatTipsManager::Show("连接战斗服务器异常");
   GiveUp();
 }
 
-// Loads the battle's scene. The cores of the town end with it, which needs some care:
-// - The network core is one of them, so it first has to send the report of the progress.
+// Loads the battle's scene. The town's cores end meanwhile, and the battle's cores start. This needs some care:
+// - The network core ends, too. So the scene changes only after this core has sent the first report of the progress.
 // - The town's world must not see a team's battle. So the stage changes only when that world has ended.
-// - Nobody hears if the connection is lost meanwhile. So this is checked at the end, and then reported to the battle.
+// - While there are no cores, a lost connection isn't reported. So this is checked at the end.
 Routine TeamMatch::EnterBattle() {
-  ReportProgress(Make<TMsgReqPopLoadingProgress>());
+  ReportProgress(Make<TMsgReqPopLoadingProgress>());  // 0 %
   co_await Until([] {
     const auto network = X2NBridge::Instance();
     return !network || !network->HasEvents();
@@ -202,12 +205,12 @@ Routine TeamMatch::EnterBattle() {
 
 // The server starts the battle as soon as all devices have reported 100 %. Until then, this report is repeated.
 void TeamMatch::ReportProgress(Ref<TMsgReqPopLoadingProgress> report) {
-  constexpr int loaded = 100;  // %
-  constexpr double pause = 2;  // s
+  constexpr int loaded = 100;        // %
+  constexpr double repeatAfter = 2;  // s
   X2NBridge::Send_NMEvent_SendData(E_MSG_UDP_ID_POP_LOADING_PROGRESS, report);
   if (report->Progress < loaded || stage != Stage::WaitingForPlayers) return;
   lastReport = report;
-  RunLater(pause, &TeamMatch::ReportAgain);
+  RunLater(repeatAfter, &TeamMatch::ReportAgain);
 }
 void TeamMatch::ReportAgain() { ReportProgress(lastReport); }
 
@@ -230,18 +233,17 @@ void TeamMatch::OnStart(const Ref<TNotifyPVPStart>& rsp) {
   for (const auto& notice : std::exchange(queuedKickOffs, {})) OnKickOff(notice);
 }
 
-// A member is out of the battle. Some devices may have loaded it already, and others not yet. So the notification waits
-// until the battle starts, and all apply it then. Before the client has asked for the room, it belongs to an earlier
-// match.
+// A member is out of the battle. Some devices may have loaded the battle already, and others not yet. So the
+// notification waits until the battle starts, and all devices apply it then.
 void TeamMatch::OnKickOff(const Ref<TNotifyPVPKickOff>& notice) {
-  if (!hasRequestedRoom) return;
+  if (!hasRequestedRoom) return;  // the notification belongs to an earlier match
   if (stage == Stage::Playing) {
     return X2LBridge::Post(MLEvent_OnRecvUdpSyncData{.msg_id = E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, .tarsMsg = notice});
   }
-  const auto* const own = OwnMember();
-  if (!own || own->cMemPos != notice->MemPos) return queuedKickOffs.push_back(notice);
-  // The player himself is out. That counts like a lost connection. Before the scene loads, OnOffLine() enters the room
-  // again. While it loads, only the connection is closed, and EnterBattle() reports that at its end. Afterwards, the
+  const auto* const ownMember = OwnMember();
+  if (!ownMember || ownMember->cMemPos != notice->MemPos) return queuedKickOffs.push_back(notice);
+  // This player is out. That counts like a lost connection. Before the scene loads, OnOffLine() enters the room again.
+  // While the scene loads, only the connection is closed, and EnterBattle() reports that at its end. Afterwards, the
   // player is asked to leave.
   if (stage == Stage::LoadingScene) return GameUdpClient::RudpDestroy();
   X2MBridge::Post(NMEvent_UDPOffLine{});
