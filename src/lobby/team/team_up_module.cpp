@@ -26,6 +26,8 @@
 using enum E_MSG_ID;
 using Notifications = N::Mode_TeamUp;
 
+enum : uint8_t { Accepted, Refused };  // values of Action, in the messages about invitations
+
 void TeamUp_Module::OnCreate() {
   using M = TeamUp_Module;
   ProtoController::addRecvCallback(E_MSG_ID_PUSH_PVP_MATCH_START, this, &M::ParserNotifyMatchStartRsp);
@@ -38,7 +40,7 @@ void TeamUp_Module::OnCreate() {
 void TeamUp_Module::ClearData() {
   Module::ClearData();
   weapons = std::nullopt;
-  myRoomInfo = nullptr;  // so SetRoom() shows no change: the town has gone
+  myRoomInfo = nullptr;  // so that SetRoom() changes nothing in the town, which has gone
   SetRoom(nullptr);
 }
 
@@ -48,16 +50,15 @@ std::string TeamUp_Module::GetRoomID(int64_t room) { return Format("{0:D6}", roo
 
 static bool IsInTown() { return CGameBoot::SceneState == ESceneState::Lobby; }
 
-// Also true if the player's team has been called to a battle that isn't there yet.
+// Also true in the town if the player's team has been called to a battle that isn't there yet.
 static bool IsPlaying() {
   const Ref<TeamMatch> match = Battle_Module::GetModule().match;
   return !IsInTown() || (match && match->stage != TeamMatch::Stage::Over);
 }
 
-// --- the other members, who stand in the player's town
+// --- the heroes of the other members, who stand in the player's town
 
-// Brings the member's hero into the player's town, or removes him.
-static void ShowMember(const TMatchRoomMemInfo& member, bool show) {
+static void ShowMember(const TMatchRoomMemInfo& member, bool show) {  // false: removes the hero from the town
   if (member.lMemGid == Login_Module::Uin) return;
   const int hero = member.stPlayingInfo ? member.stPlayingInfo->iPlayerID : 0;
   const MLEvent_EntityBirth birth{.needCreate = show, .entityID = hero, .uin = member.lMemGid, .isShow = show};
@@ -70,33 +71,28 @@ static bool IsMember(const TMatchRoomInfo* room, int64_t uin) {
 
 // Removes the members who have left, and brings in the new ones. Null: no room.
 static void UpdateMembersInTown(const TMatchRoomInfo* before, const TMatchRoomInfo* now) {
-  const auto show = [](const TMatchRoomInfo* room, const TMatchRoomInfo* other, bool show) {
-    if (!room) return;
-    for (const auto& member : room->vecMemInfo) {
-      if (!IsMember(other, member->lMemGid)) ShowMember(*member, show);
-    }
+  const auto membersOf = [](const TMatchRoomInfo* room) {
+    return room ? room->vecMemInfo : Records<TMatchRoomMemInfo>();
   };
-  show(before, now, false);
-  show(now, before, true);
+  for (const auto& member : membersOf(before)) {
+    if (!IsMember(now, member->lMemGid)) ShowMember(*member, false);
+  }
+  for (const auto& member : membersOf(now)) {
+    if (!IsMember(before, member->lMemGid)) ShowMember(*member, true);
+  }
 }
 
 // --- entering and leaving a room
 
-// Does everything that follows if the player is in another room, or in none, whatever has caused it.
+// Call this when the player has joined or left a room, and when a reply has the newest state of his room.
 void TeamUp_Module::SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime) {
   const Ref<TMatchRoomInfo> before = std::exchange(myRoomInfo, std::move(room));
-  if (dismissTimer) dismissTimer->StopTimer();
-  const double left = double(dismissTime - GlobalTimer::GetGlobalTimeStamp());
-  const bool ends = IsInTeam() && left > 0;
-  GetModuleData().roomEndTime = ends ? Time::RealNow() + left : 0;
-  dismissTimer = {};
-  if (ends)
-    dismissTimer = Timer::StartTimer(&Timer::GetTimerGameObj(), {this, &TeamUp_Module::OnDismissed}, left,
-                                     {.countsWhilePaused = true});
+  StartDismissTimer(dismissTime);
   BattleContext::Publish([this](BattleContext& run) { run.isInTeamRoom = IsInTeam(); });
   UpdateMembersInTown(before.Get(), myRoomInfo.Get());
   if (IsInTeam() && sentWeapons != weapons) SendWeapons();  // they have changed since the request to join
-  if (before && IsInTeam() && before->lRoomID == myRoomInfo->lRoomID) return;
+  const bool isSameRoom = before && IsInTeam() && before->lRoomID == myRoomInfo->lRoomID;
+  if (isSameRoom) return;
   if (before && !IsPlaying()) SelkoVoiceSdk::LeaveChannelAll();  // in its battle, a team can still talk
   if (IsInTeam()) {
     RemoveInvitation(nullptr);
@@ -106,6 +102,19 @@ void TeamUp_Module::SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime) {
   }
 }
 
+// When the time is over, the room also ends on this device.
+void TeamUp_Module::StartDismissTimer(int64_t dismissTime) {
+  if (dismissTimer) dismissTimer->StopTimer();
+  dismissTimer = {};
+  const double secondsLeft = double(dismissTime - GlobalTimer::GetGlobalTimeStamp());
+  const bool hasEnd = IsInTeam() && secondsLeft > 0;
+  GetModuleData().roomEndTime = hasEnd ? Time::RealNow() + secondsLeft : 0;
+  if (!hasEnd) return;
+  dismissTimer = Timer::StartTimer(&Timer::GetTimerGameObj(), {this, &TeamUp_Module::OnDismissed}, secondsLeft,
+                                   {.countsWhilePaused = true});
+}
+
+// Leaves the room if uin is the player himself. Otherwise removes another member, which only the captain can.
 static Ref<TMsgReqCancelPVPMatchTempTeam> MakeRemoveRequest(int64_t uin, const TMatchRoomInfo& room) {
   const auto request = Make<TMsgReqCancelPVPMatchTempTeam>();
   request->iModeType = room.iModeType;
@@ -114,26 +123,26 @@ static Ref<TMsgReqCancelPVPMatchTempTeam> MakeRemoveRequest(int64_t uin, const T
   return request;
 }
 
-// If the server refuses to let him leave, it isn't asked again: OnTownLoaded() finds the room later.
-bool TeamUp_Module::ConfirmJoin(const TMatchRoomInfo& room) {
-  if (!IsPlaying()) return true;
+// The request to leave isn't repeated if the server refuses it: OnTownLoaded() finds the room later.
+bool TeamUp_Module::LeaveAgainIfPlaying(const TMatchRoomInfo& room) {
+  if (!IsPlaying()) return false;
   ProtoController::SendUnlessPending(E_MSG_ID_PVP_MATCH_CANCEL_TEMP_TEAM, MakeRemoveRequest(Login_Module::Uin, room),
-                                     this, &TeamUp_Module::OnDeclined, OnRefusal::PassReply);
-  return false;
+                                     this, &TeamUp_Module::OnLeftAgain, OnRefusal::PassReply);
+  return true;
 }
 
 void TeamUp_Module::OnBattleEntered() {
   GetModuleData().matchRoomInfoList.clear();
   GetModuleData().myQueryRoom = nullptr;
-  App_Panel::Instance().CloseWindow(PanelType::WindowID_MyRoomTip);  // first: SetRoom() would make it open the list
+  // Closed before SetRoom(), which would make this window open the list of rooms.
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_MyRoomTip);
   RemoveInvitation(nullptr);
   SetRoom(nullptr);
 }
 
-// Also requests the player's room: the reply that took him into it may have been lost.
 void TeamUp_Module::OnTownLoaded() {
   UpdateMembersInTown(nullptr, myRoomInfo.Get());
-  SendQueryCurrentRoomReq();
+  SendQueryCurrentRoomReq();  // the player may be in a room without knowing it: a reply may have been lost
   ShowInvitations();
 }
 
@@ -141,7 +150,7 @@ void TeamUp_Module::OpenMyRoom() {
   Friend_Module::GetModule().GetModuleData().ShowInviteBtn = true;
   App_Panel::Instance().ShowWindow(PanelType::WindowID_MyRoomTip);
   App_Panel::Instance().ShowFriendInvite();
-  Friend_Module::GetModule().SendGetFriendListReq();  // with those who are online by now
+  Friend_Module::GetModule().SendGetFriendListReq();  // to show which friends are online now
 }
 
 // --- the members
@@ -149,25 +158,35 @@ void TeamUp_Module::OpenMyRoom() {
 enum { Joined = 1, Left, Changed };  // values of TMsgNotifyPVPMatchTempTeam::bChangeType
 void TeamUp_Module::ChangeMemOfMyRoom(int change, const Ref<TMatchRoomMemInfo>& member) {
   auto& members = myRoomInfo->vecMemInfo;
-  const auto known = std::ranges::find(members, member->lMemGid, [](const auto& one) { return one->lMemGid; });
-  if (change == Joined || change == Left) ShowMember(*member, change == Joined);
-  if (change == Joined && known == members.end()) members.push_back(member);
-  if (change == Left && known != members.end()) members.erase(known);
-  if (change == Changed && known != members.end()) *known = member;
-  if (change == Changed && known == members.end())
-    Diagnostic::Error("[TeamUp_Module] ChangeMemOfMyRoom=> 找不到要修改的玩家 gid= {0}", member->lMemGid);
+  const auto listed = std::ranges::find(members, member->lMemGid, [](const auto& one) { return one->lMemGid; });
+  const bool isListed = listed != members.end();
+  switch (change) {
+    case Joined:
+      ShowMember(*member, true);
+      if (!isListed) members.push_back(member);
+      break;
+    case Left:
+      ShowMember(*member, false);
+      if (isListed) members.erase(listed);
+      break;
+    case Changed:
+      if (isListed)
+        *listed = member;
+      else
+        Diagnostic::Error("[TeamUp_Module] ChangeMemOfMyRoom=> 找不到要修改的玩家 gid= {0}", member->lMemGid);
+  }
 }
 
-void TeamUp_Module::OnMemberChange(const Ref<TMsgNotifyPVPMatchTempTeam>& push) {
-  if (!push || !IsInTeam()) return;
-  // A notification about the player himself always means that he is out.
-  if (push->stRoomMemInfo && push->stRoomMemInfo->lMemGid == Login_Module::Uin) return SetRoom(nullptr);
-  myRoomInfo->lRoomOwner = push->lRoomOwner;
-  myRoomInfo->iMatchType = push->iMatchType;
-  myRoomInfo->iMapID = push->iMapID;
-  myRoomInfo->iModeType = push->iModeType;
-  myRoomInfo->lRoomID = push->lRoomID;
-  if (push->stRoomMemInfo) ChangeMemOfMyRoom(push->bChangeType, push->stRoomMemInfo);
+void TeamUp_Module::OnMemberChange(const Ref<TMsgNotifyPVPMatchTempTeam>& notification) {
+  if (!notification || !IsInTeam()) return;
+  // A notification about the player himself always means that he is out of the room.
+  if (notification->stRoomMemInfo && notification->stRoomMemInfo->lMemGid == Login_Module::Uin) return SetRoom(nullptr);
+  myRoomInfo->lRoomOwner = notification->lRoomOwner;
+  myRoomInfo->iMatchType = notification->iMatchType;
+  myRoomInfo->iMapID = notification->iMapID;
+  myRoomInfo->iModeType = notification->iModeType;
+  myRoomInfo->lRoomID = notification->lRoomID;
+  if (notification->stRoomMemInfo) ChangeMemOfMyRoom(notification->bChangeType, notification->stRoomMemInfo);
   CUIFrame::SendNotification(Notifications::Notify_TeamMemChange);
 }
 
@@ -177,13 +196,13 @@ void TeamUp_Module::SendCancelTempTeamReq(int64_t uin) {
                                      &TeamUp_Module::OnRemoved);
 }
 
-void TeamUp_Module::OnRemoved(const TMsgReqCancelPVPMatchTempTeam&, const Ref<TMsgResCancelPVPMatchTempTeam>& answer) {
-  if (!answer || !IsInTeam()) return;
-  if (answer->lKickGid == Login_Module::Uin) return SetRoom(nullptr);
+void TeamUp_Module::OnRemoved(const TMsgReqCancelPVPMatchTempTeam&, const Ref<TMsgResCancelPVPMatchTempTeam>& reply) {
+  if (!reply || !IsInTeam()) return;
+  if (reply->lKickGid == Login_Module::Uin) return SetRoom(nullptr);
   const auto& members = myRoomInfo->vecMemInfo;
-  const auto gone = std::ranges::find(members, answer->lKickGid, [](const auto& one) { return one->lMemGid; });
-  if (gone == members.end()) return;
-  ChangeMemOfMyRoom(Left, Ref(*gone));
+  const auto removed = std::ranges::find(members, reply->lKickGid, [](const auto& one) { return one->lMemGid; });
+  if (removed == members.end()) return;
+  ChangeMemOfMyRoom(Left, Ref(*removed));
   CUIFrame::SendNotification(Notifications::Notify_TeamMemChange);
 }
 
@@ -202,28 +221,27 @@ static void JoinVoice(int64_t room) {
   SelkoVoiceSdk::JoinChannelSingleMode(std::to_string(Login_Module::Uin), std::to_string(room));
 }
 
-void TeamUp_Module::OnRoomMade(const TMsgReqPvpMatchAddTempTeam&, const Ref<TMsgResPvpMatchAddTempTeam>& answer) {
-  if (!answer || !answer->stMatchRoomInfo || !ConfirmJoin(*answer->stMatchRoomInfo)) return;
-  SetRoom(answer->stMatchRoomInfo, answer->lDismissTM);
+void TeamUp_Module::OnRoomMade(const TMsgReqPvpMatchAddTempTeam&, const Ref<TMsgResPvpMatchAddTempTeam>& reply) {
+  if (!reply || !reply->stMatchRoomInfo || LeaveAgainIfPlaying(*reply->stMatchRoomInfo)) return;
+  SetRoom(reply->stMatchRoomInfo, reply->lDismissTM);
   JoinVoice(myRoomInfo->lRoomID);
   CUIFrame::SendNotification(Notifications::CreateRoomSuc);
 }
 
-void TeamUp_Module::SendEnterTempTeamReq(int mode, int match, int map, int64_t room, int64_t inviter) {
+void TeamUp_Module::SendEnterTempTeamReq(int mode, int match, int map, int64_t room) {
   if (IsInTeam()) return FloatTipsManager::Show("请先退出当前所在队伍");
   const auto request = Make<TMsgReqPvpMatchEnterTempTeam>();
   request->iModeType = mode;
   request->iMatchType = match;
   request->iMapID = map;
   request->lRoomID = room;
-  request->lInviteUID = inviter;
   SendWeapons();
   ProtoController::SendUnlessPending(E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM, request, this, &TeamUp_Module::OnEntered);
 }
 
-void TeamUp_Module::OnEntered(const TMsgReqPvpMatchEnterTempTeam&, const Ref<TMsgResPvpMatchEnterTempTeam>& answer) {
-  if (!answer || !answer->stMatchRoomInfo || !ConfirmJoin(*answer->stMatchRoomInfo)) return;
-  SetRoom(answer->stMatchRoomInfo, answer->lDismissTM);
+void TeamUp_Module::OnEntered(const TMsgReqPvpMatchEnterTempTeam&, const Ref<TMsgResPvpMatchEnterTempTeam>& reply) {
+  if (!reply || !reply->stMatchRoomInfo || LeaveAgainIfPlaying(*reply->stMatchRoomInfo)) return;
+  SetRoom(reply->stMatchRoomInfo, reply->lDismissTM);
   JoinVoice(myRoomInfo->lRoomID);
   CUIFrame::SendNotification(Notifications::JoinRoomSuc);
 }
@@ -234,41 +252,42 @@ void TeamUp_Module::SendFindMatchRoomReq(int64_t room) {
   ProtoController::SendUnlessPending(E_MSG_ID_PVP_MATCH_FIND_ROOM, request, this, &TeamUp_Module::OnRoomFound);
 }
 
-void TeamUp_Module::OnRoomFound(const TMsgReqPvpMatchFindRoom&, const Ref<TMsgResPvpMatchFindRoom>& answer) {
-  if (!answer) return;
-  GetModuleData().myQueryRoom = answer->stMatchRoomInfo;
+void TeamUp_Module::OnRoomFound(const TMsgReqPvpMatchFindRoom&, const Ref<TMsgResPvpMatchFindRoom>& reply) {
+  if (!reply) return;
+  GetModuleData().myQueryRoom = reply->stMatchRoomInfo;
   CUIFrame::SendNotification(Notifications::QueryRoomSuc);
 }
 
 Records<TMatchRoomInfo> TeamUp_Module::RoomsToShow() {
-  const Ref<TMatchRoomInfo> wanted = GetModuleData().myQueryRoom;
-  Records<TMatchRoomInfo> shown = GetModuleData().matchRoomInfoList;
-  if (!wanted) return shown;
-  std::erase_if(shown, [&](const auto& room) { return room->lRoomID == wanted->lRoomID; });
-  shown.insert(shown.begin(), wanted);
-  return shown;
+  const Ref<TMatchRoomInfo> found = GetModuleData().myQueryRoom;
+  Records<TMatchRoomInfo> rooms = GetModuleData().matchRoomInfoList;
+  if (!found) return rooms;
+  std::erase_if(rooms, [&](const auto& room) { return room->lRoomID == found->lRoomID; });
+  rooms.insert(rooms.begin(), found);
+  return rooms;
 }
 
 void TeamUp_Module::RefreshRooms() {
-  constexpr double pause = 4;  // s
-  double& end = GetModuleData().nextRefreshTime;
-  if (Time::RealNow() < end) return;
-  end = Time::RealNow() + pause;
+  constexpr double cooldown = 4;  // s
+  double& nextRefreshTime = GetModuleData().nextRefreshTime;
+  if (Time::RealNow() < nextRefreshTime) return;
+  nextRefreshTime = Time::RealNow() + cooldown;
   SendQueryRoomListReq();
 }
 
-void TeamUp_Module::SendQueryRoomListReq(int64_t room, int count) {
+void TeamUp_Module::SendQueryRoomListReq() {
   const auto request = Make<TMsgReqPvpMatchQueryRoomList>();
-  request->lRoomID = room;
-  request->iQueryNum = count;
+  request->lRoomID = 0;  // no particular room
+  request->iQueryNum = 50;
   ProtoController::SendUnlessPending(E_MSG_ID_PVP_MATCH_QUERY_ROOM_LIST, request, this, &TeamUp_Module::OnList);
 }
 
-void TeamUp_Module::OnList(const TMsgReqPvpMatchQueryRoomList&, const Ref<TMsgResPvpMatchQueryRoomList>& answer) {
-  if (!answer) return;
-  const auto& rooms = GetModuleData().matchRoomInfoList = answer->vecMatchRoomInfoList;
-  const auto wanted = std::ranges::find(rooms, answer->lRoomID, [](const auto& room) { return room->lRoomID; });
-  GetModuleData().myQueryRoom = answer->lRoomID > 0 && wanted != rooms.end() ? *wanted : nullptr;
+void TeamUp_Module::OnList(const TMsgReqPvpMatchQueryRoomList&, const Ref<TMsgResPvpMatchQueryRoomList>& reply) {
+  if (!reply) return;
+  const auto& rooms = GetModuleData().matchRoomInfoList = reply->vecMatchRoomInfoList;
+  // The server may name a room that the list shows first. Otherwise, the new list ends an earlier search.
+  const auto named = std::ranges::find(rooms, reply->lRoomID, [](const auto& room) { return room->lRoomID; });
+  GetModuleData().myQueryRoom = reply->lRoomID > 0 && named != rooms.end() ? *named : nullptr;
   CUIFrame::SendNotification(Notifications::QueryRoomsListSuc);
 }
 
@@ -281,17 +300,17 @@ void TeamUp_Module::SendSetRoomStatusReq(int openStatus) {
   ProtoController::SendUnlessPending(E_MSG_ID_SET_ROOM_STATUS, request, this, &TeamUp_Module::OnStatusSet);
 }
 
-void TeamUp_Module::OnStatusSet(const TMsgReqSetRoomStatus&, const Ref<TMsgResSetRoomStatus>& answer) {
-  if (answer && IsInTeam()) myRoomInfo->iOpenStatus = answer->iOpenStatus;
-  CUIFrame::SendNotification(
-      Notifications::Notify_RoomStatusChange);  // also after a refusal, so that the toggles go back
+void TeamUp_Module::OnStatusSet(const TMsgReqSetRoomStatus&, const Ref<TMsgResSetRoomStatus>& reply) {
+  if (reply && IsInTeam()) myRoomInfo->iOpenStatus = reply->iOpenStatus;
+  // Also after a refusal, so that the toggles go back.
+  CUIFrame::SendNotification(Notifications::Notify_RoomStatusChange);
 }
 
-void TeamUp_Module::OnStatusChange(const Ref<TMsgNotifySetRoomStatus>& push) {
-  if (!push || !IsInTeam()) return;
-  myRoomInfo->iOpenStatus = push->iOpenStatus;
-  myRoomInfo->iModeType = push->iModeType;
-  myRoomInfo->iMatchType = push->iMatchType;
+void TeamUp_Module::OnStatusChange(const Ref<TMsgNotifySetRoomStatus>& notification) {
+  if (!notification || !IsInTeam()) return;
+  myRoomInfo->iOpenStatus = notification->iOpenStatus;
+  myRoomInfo->iModeType = notification->iModeType;
+  myRoomInfo->iMatchType = notification->iMatchType;
   CUIFrame::SendNotification(Notifications::Notify_RoomStatusChange);
 }
 
@@ -304,14 +323,15 @@ void TeamUp_Module::SendQueryCurrentRoomReq() {
                                      OnRefusal::PassReply);
 }
 
-// The player may be in a run without a team. Then ConfirmJoin() leaves the room: otherwise the captain's start would
-// take him out of the run.
-void TeamUp_Module::OnCurrentRoom(const TMsgReqQueryCurrentRoom&, const Ref<TMsgResQueryCurrentRoom>& answer) {
+// If the player is in a run without a team, he leaves the room: otherwise he would be taken out of his run when the
+// captain starts the team's battle.
+void TeamUp_Module::OnCurrentRoom(const TMsgReqQueryCurrentRoom&, const Ref<TMsgResQueryCurrentRoom>& reply) {
   const Ref<TeamMatch> match = Battle_Module::GetModule().match;
-  if (!answer || answer->iRet != 0 || (match && match->stage != TeamMatch::Stage::Over)) return;
-  const Ref<TMatchRoomInfo> room = answer->stMatchRoomInfo;
+  const bool isInMatch = match && match->stage != TeamMatch::Stage::Over;
+  if (!reply || reply->iRet != 0 || isInMatch) return;
+  const Ref<TMatchRoomInfo> room = reply->stMatchRoomInfo;
   if (!room) return SetRoom(nullptr);
-  if (!ConfirmJoin(*room)) return;
+  if (LeaveAgainIfPlaying(*room)) return;
   const auto request = Make<TMsgReqReAddTempTeam>();
   request->lRoomID = room->lRoomID;
   request->iModeType = room->iModeType;
@@ -322,12 +342,12 @@ void TeamUp_Module::OnCurrentRoom(const TMsgReqQueryCurrentRoom&, const Ref<TMsg
                                      OnRefusal::PassReply);
 }
 
-void TeamUp_Module::OnReEntered(const TMsgReqReAddTempTeam&, const Ref<TMsgResReAddTempTeam>& answer) {
-  if (!answer) return;  // Refresh() asks again after the next login
-  if (answer->iRet != 0) ProtoErrorTip::ShowTips(answer->iRet);
-  if (answer->iRet != 0 || !answer->stMatchRoomInfo) return SetRoom(nullptr);
-  if (!ConfirmJoin(*answer->stMatchRoomInfo)) return;
-  SetRoom(answer->stMatchRoomInfo, answer->lDismissTM);
+void TeamUp_Module::OnReEntered(const TMsgReqReAddTempTeam&, const Ref<TMsgResReAddTempTeam>& reply) {
+  if (!reply) return;  // Refresh() asks again after the next login
+  if (reply->iRet != 0) ProtoErrorTip::ShowTips(reply->iRet);
+  if (reply->iRet != 0 || !reply->stMatchRoomInfo) return SetRoom(nullptr);
+  if (LeaveAgainIfPlaying(*reply->stMatchRoomInfo)) return;
+  SetRoom(reply->stMatchRoomInfo, reply->lDismissTM);
   if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_MyRoomTip))
     CUIFrame::SendNotification(Notifications::ReEnterRoomSuc);
   else
@@ -337,12 +357,13 @@ void TeamUp_Module::OnReEntered(const TMsgReqReAddTempTeam&, const Ref<TMsgResRe
 // --- invitations
 
 void TeamUp_Module::Invite(const TFriendAccountID& player) {
-  constexpr double pause = 5;  // s
+  constexpr double cooldown = 5;  // s
   if (!IsInTeam()) return;
-  auto& invited = GetModuleData().inviteTimes;
-  const auto last = invited.find(player.uUin);
-  if (last != invited.end() && Time::RealNow() - last->second <= pause) return FloatTipsManager::Show("邀请太频繁了");
-  invited[player.uUin] = Time::RealNow();
+  auto& inviteTimes = GetModuleData().inviteTimes;
+  const auto last = inviteTimes.find(player.uUin);
+  const bool isTooSoon = last != inviteTimes.end() && Time::RealNow() - last->second <= cooldown;
+  if (isTooSoon) return FloatTipsManager::Show("邀请太频繁了");
+  inviteTimes[player.uUin] = Time::RealNow();
   const auto invitation = Make<TMsgReqInviteFriendPVP>();
   invitation->uFriendUin = player.uUin;
   invitation->iFriendZoneID = player.iZoneID;
@@ -354,26 +375,26 @@ void TeamUp_Module::Invite(const TFriendAccountID& player) {
   Friend_Module::GetModule().SendInviteFriendPVPReq(invitation);
 }
 
-// Waits by Time::RealNow, as the invitation's bar does. Other timers slow down with the game's time.
+// Waits by Time::RealNow(), as the invitation's bar does. Most other timers slow down with the game's time.
 Routine TeamUp_Module::RemoveInvitationLater(Invitation invitation) {
   const auto isOver = [end = invitation.end] { return Time::RealNow() >= end; };
   co_await Until(isOver);
   GetModule().RemoveInvitation(invitation.notification);
 }
 
-// Outside the town, the invitation waits for the player to come home, until its time is over. A friend has one
-// invitation at a time. If the player can see it, it stays, and a second one is ignored. Otherwise the second one
-// replaces it.
-void TeamUp_Module::OnInvited(const Ref<TMsgNotifyInviteFriendPVP>& push) {
-  if (!push || !push->stSimpleProfile) return;
+// Outside the town, the invitation isn't shown: it waits for the player to come home, until its time is over.
+void TeamUp_Module::OnInvited(const Ref<TMsgNotifyInviteFriendPVP>& notification) {
+  if (!notification || !notification->stSimpleProfile) return;
   auto& pending = GetModuleData().InviteFriendPVPNotifyList;
-  const auto known = std::ranges::find(pending, push->stSimpleProfile->uUin, &Invitation::InviterUin);
-  const bool isLoading = CGameBoot::Instance()->IsSwitching();
-  if (known != pending.end() && IsInTown() && !isLoading) return;
-  if (known != pending.end()) pending.erase(known);
-  constexpr std::size_t most = 3;
-  if (pending.size() == most) pending.erase(pending.begin());
-  pending.push_back({push, Time::RealNow() + invitationSeconds});
+  // Each friend has one invitation at a time. If the player can see it, it stays, since he may be about to press one of
+  // its buttons. Otherwise the new one replaces it.
+  const auto earlier = std::ranges::find(pending, notification->stSimpleProfile->uUin, &Invitation::InviterUin);
+  const bool isVisible = IsInTown() && !CGameBoot::Instance()->IsSwitching();
+  if (earlier != pending.end() && isVisible) return;
+  if (earlier != pending.end()) pending.erase(earlier);
+  constexpr std::size_t maxInvitations = 3;
+  if (pending.size() == maxInvitations) pending.erase(pending.begin());
+  pending.push_back({notification, Time::RealNow() + invitationSeconds});
   CGameBoot::Instance()->Run(RemoveInvitationLater(pending.back()));
   if (IsInTown()) ShowInvitations();
 }
@@ -403,25 +424,26 @@ void TeamUp_Module::SendAcceptJoinRoomReq(bool accept, int64_t inviter) {
   request->lInviteUID = invitation.stSimpleProfile->uUin;
   request->iInviteZoneID = invitation.stSimpleProfile->iZoneID;
   request->eInviteOpenPlatType = invitation.stSimpleProfile->eOpenPlatType;
-  request->Action = accept ? 0 : 1;
+  request->Action = accept ? Accepted : Refused;
   if (accept) SendWeapons();
   ProtoController::SendUnlessPending(E_MSG_ID_ACCEPT_JOIN_ROOM, request, this, &TeamUp_Module::OnJoinReply);
   RemoveInvitation(found->notification);
 }
 
-// The server also replies if the player has refused the invitation. He has joined only if he is a member of the room in
-// the reply, and if that isn't the room he was in before.
-void TeamUp_Module::OnJoinReply(const TMsgReqAcceptJoinRoom&, const Ref<TMsgResAcceptJoinRoom>& answer) {
-  const Ref<TMatchRoomInfo> room = answer ? answer->stMatchRoomInfo : nullptr;
-  if (!IsMember(room.Get(), Login_Module::Uin) || (myRoomInfo && myRoomInfo->lRoomID == room->lRoomID)) return;
-  if (!ConfirmJoin(*room)) return;
+// The reply also comes if the player has refused the invitation. He has joined if the reply has a room of which he is a
+// member, and if he wasn't in that room before.
+void TeamUp_Module::OnJoinReply(const TMsgReqAcceptJoinRoom&, const Ref<TMsgResAcceptJoinRoom>& reply) {
+  const Ref<TMatchRoomInfo> room = reply ? reply->stMatchRoomInfo : nullptr;
+  const bool isMember = IsMember(room.Get(), Login_Module::Uin);
+  if (!isMember || (myRoomInfo && myRoomInfo->lRoomID == room->lRoomID)) return;
+  if (LeaveAgainIfPlaying(*room)) return;
   App_Panel::Instance().TempCloseAllWindow();
   App_Panel::Instance().ShowTownWindows();
-  SetRoom(room, answer->lDismissTM);
+  SetRoom(room, reply->lDismissTM);
 }
 
-void TeamUp_Module::OnInvitationAnswered(const Ref<TNotifyAcceptJoinRoom>& push) {
-  if (push && push->Action != 0) FloatTipsManager::Show("对方拒绝组队邀请");
+void TeamUp_Module::OnInvitationAnswered(const Ref<TNotifyAcceptJoinRoom>& notification) {
+  if (notification && notification->Action != Accepted) FloatTipsManager::Show("对方拒绝组队邀请");
 }
 
 // --- the start of a battle
@@ -451,17 +473,17 @@ void TeamUp_Module::ParserNotifyMatchStartRsp(const Ref<TNotifyPvpMatchStart>& r
 }
 
 // True for requests that change the hero, his weapons or his team. A run must not start before their replies.
-// An invitation that the player declines (Action 1) changes nothing.
 static bool IsPreparation(E_MSG_ID id, const TarsStruct& request) {
-  constexpr E_MSG_ID all[] = {E_MSG_ID_WEAPON_PLAT_PICK,
-                              E_MSG_ID_SELECT_ROLE,
-                              E_MSG_ID_UNLOCK_ROLE,
-                              E_MSG_ID_UPGRADE_ROLE,
-                              E_MSG_ID_ACCEPT_JOIN_ROOM,
-                              E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM,
-                              E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM};
+  constexpr E_MSG_ID preparations[] = {E_MSG_ID_WEAPON_PLAT_PICK,
+                                       E_MSG_ID_SELECT_ROLE,
+                                       E_MSG_ID_UNLOCK_ROLE,
+                                       E_MSG_ID_UPGRADE_ROLE,
+                                       E_MSG_ID_ACCEPT_JOIN_ROOM,
+                                       E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM,
+                                       E_MSG_ID_PVP_MATCH_ENTER_TEMP_TEAM};
   const auto* const invitation = dynamic_cast<const TMsgReqAcceptJoinRoom*>(&request);
-  return std::ranges::find(all, id) != std::end(all) && (!invitation || invitation->Action == 0);
+  const bool isRefusal = invitation && invitation->Action == Refused;  // which changes nothing
+  return std::ranges::find(preparations, id) != std::end(preparations) && !isRefusal;
 }
 
 void TeamUp_Module::StartSoloRun() {
@@ -470,8 +492,9 @@ void TeamUp_Module::StartSoloRun() {
   WeaponPlatform_Module& rack = WeaponPlatform_Module::GetModule();
   const bool isChanging = rack.GetModuleData().syncState == WeaponPlatform_Module::SyncState::Changing;
   if (isChanging || ProtoController::IsReplyExpected(IsPreparation)) return FloatTipsManager::Show("正在准备，请稍候");
-  if (ProtoController::IsPending(E_MSG_ID_WEAPON_PLAT_PICK))
-    rack.MarkUnconfirmed();  // overdue: the server may have changed the weapons
+  // If the reply about a weapon from the rack is overdue, the run starts all the same. But the server may have changed
+  // the hero's weapons.
+  if (ProtoController::IsPending(E_MSG_ID_WEAPON_PLAT_PICK)) rack.MarkUnconfirmed();
   SendWeaponToBattle();
   CGameBoot::Instance()->EnterToBattle();
   if (const auto& hero = RoleEditing_Module::GetModule().GetModuleData().currSelectRole)
